@@ -1,0 +1,65 @@
+# The words in which CMakeLists.txt describes the tree.
+
+# room(FOLDER [USES room...] [LINKS library...] [DEFINES macro...])
+#
+# A folder with one job. Its .cpp files become a static library named after the folder
+# ("database/storage" is database_storage), its x_test.cpp files the tests of that library, its
+# include/ what other rooms see of it. It sees the include/ of the rooms it uses and no other, so
+# that a forbidden include does not compile. A folder without code yet is passed over.
+function(room folder)
+  cmake_parse_arguments(ROOM "" "" "USES;LINKS;DEFINES" ${ARGN})
+  string(REPLACE "/" "_" name ${folder})
+  set(path ${PROJECT_SOURCE_DIR}/${folder})
+  file(GLOB sources CONFIGURE_DEPENDS ${path}/*.cpp)
+  set(tests ${sources})
+  list(FILTER sources EXCLUDE REGEX "_test\\.cpp$")
+  list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
+  if(NOT sources)
+    return()
+  endif()
+
+  add_library(${name} STATIC ${sources})
+  target_include_directories(${name} PUBLIC ${path}/include PRIVATE ${path})
+  target_compile_definitions(${name} PRIVATE ${ROOM_DEFINES})
+  foreach(used ${ROOM_USES})
+    string(REPLACE "/" "_" used ${used})
+    if(TARGET ${used})
+      target_link_libraries(${name} PUBLIC ${used})
+    endif()
+  endforeach()
+  target_link_libraries(${name} PUBLIC ${ROOM_LINKS})
+
+  if(tests)
+    add_executable(${name}_tests ${tests})
+    target_include_directories(${name}_tests PRIVATE ${path})
+    target_link_libraries(${name}_tests PRIVATE ${name} GTest::gmock GTest::gtest_main)
+    set_target_properties(${name}_tests PROPERTIES
+      RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/tests)
+    gtest_discover_tests(${name}_tests DISCOVERY_MODE PRE_TEST)
+  endif()
+endfunction()
+
+# shared_library(NAME ROOMS room... EXPORTS FILE)
+#
+# A deliverable that hosts load: libNAME.so of whole rooms. The version script FILE names its
+# exports; everything else stays inside.
+function(shared_library name)
+  cmake_parse_arguments(LIB "" "EXPORTS" "ROOMS" ${ARGN})
+  set(carried "")
+  foreach(room ${LIB_ROOMS})
+    string(REPLACE "/" "_" room ${room})
+    if(TARGET ${room})
+      list(APPEND carried ${room})
+    endif()
+  endforeach()
+  set(exports ${PROJECT_SOURCE_DIR}/${LIB_EXPORTS})
+  if(NOT carried OR NOT EXISTS ${exports})
+    return()
+  endif()
+  add_library(${name} SHARED)
+  set_target_properties(${name} PROPERTIES LINKER_LANGUAGE CXX LINK_DEPENDS ${exports})
+  list(JOIN carried "," joined)
+  target_link_libraries(${name} PRIVATE "$<LINK_LIBRARY:WHOLE_ARCHIVE,${joined}>")
+  target_link_options(${name} PRIVATE
+    -Wl,--version-script=${exports} -Wl,--no-undefined -Wl,--gc-sections)
+endfunction()
