@@ -1,0 +1,15 @@
+// The two ways to one checksum, apart for their tests.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+namespace krv {
+
+uint32_t Crc32ByTables(uint32_t crc, std::span<const std::byte> bytes);
+
+// Only where the processor multiplies without carries ("pclmul").
+uint32_t Crc32ByMultiplication(uint32_t crc, std::span<const std::byte> bytes);
+
+}  // namespace krv

@@ -1,0 +1,73 @@
+// Encryption of a database's pages under its password.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+
+namespace krv {
+
+// The values are stored in database files. A file may hold others: those are refused.
+enum class TKRVCipherType : uint8_t {
+  Rijndael_128,
+  Rijndael_256,
+  DES_Single,
+  DES_Triple,
+  Blowfish,
+  Twofish_128,
+  Twofish_256,
+  Square,
+};
+
+// By value of TKRVCipherType.
+inline constexpr std::array<std::string_view, 8> kCipherTypeNames = {
+    "Rijndael_128", "Rijndael_256", "DES_Single",  "DES_Triple",
+    "Blowfish",     "Twofish_128",  "Twofish_256", "Square"};
+
+constexpr bool IsCipherType(TKRVCipherType type) {
+  return static_cast<size_t>(type) < kCipherTypeNames.size();
+}
+
+struct TKRVPassword {
+  std::string Text;  // empty: the database is plain
+  TKRVCipherType CipherType = TKRVCipherType::Rijndael_128;
+};
+
+class BufferCipher;
+
+// The ciphers of one database. Keys are derived from the password once for each cipher type that is
+// used, on first use; pages are then coded independently and in any order, each call starting
+// afresh. One object serves one thread at a time. Its keys are wiped when it goes.
+class DatabaseCipher {
+ public:
+  explicit DatabaseCipher(std::string_view password);
+  ~DatabaseCipher();
+  DatabaseCipher(DatabaseCipher&&) noexcept;
+  DatabaseCipher& operator=(DatabaseCipher&&) noexcept;
+
+  // Both leave everything untouched and return false when there is no such cipher type.
+
+  // Writes as many bytes to `stored` as `plain` has. The two may be the same bytes, but not overlap
+  // otherwise: a page can stay plain in memory while its encrypted copy goes to the file.
+  [[nodiscard]] bool Encrypt(TKRVCipherType type, std::span<const std::byte> plain,
+                             std::byte* stored);
+  [[nodiscard]] bool Decrypt(TKRVCipherType type, std::span<std::byte> bytes);
+
+ private:
+  const BufferCipher* Find(TKRVCipherType type);
+
+  std::string password_;
+  std::array<std::unique_ptr<const BufferCipher>, kCipherTypeNames.size()> ciphers_;
+};
+
+// The same for a single buffer, in place: derives the key on every call.
+[[nodiscard]] bool EncryptBufferByCipherType(TKRVCipherType type, std::span<std::byte> buffer,
+                                             std::string_view password);
+[[nodiscard]] bool DecryptBufferByCipherType(TKRVCipherType type, std::span<std::byte> buffer,
+                                             std::string_view password);
+
+}  // namespace krv
