@@ -39,6 +39,15 @@ function(room folder)
   endif()
 endfunction()
 
+# headers(FOLDER)
+#
+# The include/ of a folder that has no code of its own, for rooms to use like any other room.
+function(headers folder)
+  string(REPLACE "/" "_" name ${folder})
+  add_library(${name} INTERFACE)
+  target_include_directories(${name} INTERFACE ${PROJECT_SOURCE_DIR}/${folder}/include)
+endfunction()
+
 # shared_library(NAME ROOMS room... EXPORTS FILE)
 #
 # A deliverable that hosts load: libNAME.so of whole rooms. The version script FILE names its

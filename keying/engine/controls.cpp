@@ -1,0 +1,111 @@
+// One table, made from the rows of control_list.def, tells the few rules below how to treat each
+// control.
+
+#include "controls.h"
+
+#include <algorithm>
+#include <limits>
+
+namespace kvx {
+namespace {
+
+constexpr ControlInfo kControls[] = {
+#define ONE(entry, key, label, value, stage, kind) \
+  {#key, label, ControlKind::kind, stage, 1, {entry}, {value}},
+#define THREE(first, second, third, key, label, a, b, c, stage, kind) \
+  {#key, label, ControlKind::kind, stage, 3, {first, second, third}, {a, b, c}},
+#include "control_list.def"
+};
+
+// The row in kControls of each entry's control.
+constexpr uint8_t kNobody = 255;
+constexpr auto kRowOfEntry = [] {
+  std::array<uint8_t, KEL_CONTROLS> rows{};
+  rows.fill(kNobody);
+  for (uint8_t row = 0; row < std::size(kControls); ++row) {
+    for (int i = 0; i < kControls[row].count; ++i) rows[kControls[row].entries[i]] = row;
+  }
+  return rows;
+}();
+static_assert(std::ranges::count(kRowOfEntry, kNobody) == 1, "only entry 41 is free");
+
+constexpr int32_t Saturate(int64_t number) {
+  return static_cast<int32_t>(std::clamp<int64_t>(number, std::numeric_limits<int32_t>::min(),
+                                                  std::numeric_limits<int32_t>::max()));
+}
+
+// How much larger the stored value of a scaled control is than for 8-bit pictures. Pictures of real
+// numbers have a full scale of 1: their values are kept as they are.
+int32_t Scale(const ControlTable& table) { return std::max(table.GetPixMaxRaw() / 255, 1); }
+
+}  // namespace
+
+std::span<const ControlInfo> AllControls() { return kControls; }
+
+const ControlInfo& InfoOf(Control control) {
+  return kControls[kRowOfEntry[static_cast<size_t>(control)]];
+}
+
+const char* ControlTable::GetLabel(size_t entry) {
+  const uint8_t row = kRowOfEntry[entry];
+  return row == kNobody ? "" : kControls[row].label;
+}
+
+int ControlTable::GetStageCode(size_t entry) {
+  const uint8_t row = kRowOfEntry[entry];
+  return row == kNobody ? kNoStage : kControls[row].stage;
+}
+
+void ControlTable::ResetAll() {
+  std::fill_n(block_, KEL_CONTROLS, 0);
+  ResetPixMax();  // first: others depend on it
+  for (const ControlInfo& info : kControls) Reset(info.Id());
+}
+
+void ControlTable::Set(Control control, const Triple& values) {
+  const ControlInfo& info = InfoOf(control);
+  Triple stored = values;
+  if (info.kind == ControlKind::Negated) stored[0] = Saturate(-int64_t{values[0]});
+  if (info.kind == ControlKind::Scaled) {
+    for (int32_t& value : stored) value = Saturate(int64_t{value} * Scale(*this));
+  }
+  if (info.kind != ControlKind::Plain) {
+    const bool changes =
+        !std::equal(stored.begin(), stored.begin() + info.count, GetRaw(control).begin());
+    SetDirtyRaw(changes ? info.stage : kNoStage);
+  }
+  SetRaw(control, stored);
+}
+
+Triple ControlTable::Get(Control control) const {
+  const ControlInfo& info = InfoOf(control);
+  Triple values = GetRaw(control);
+  if (info.kind == ControlKind::Negated) values[0] = Saturate(-int64_t{values[0]});
+  if (info.kind == ControlKind::Scaled) {
+    for (int32_t& value : values) value /= Scale(*this);
+  }
+  return values;
+}
+
+void ControlTable::SetRaw(Control control, const Triple& values) {
+  const ControlInfo& info = InfoOf(control);
+  for (int i = 0; i < info.count; ++i) block_[info.entries[i]] = values[i];
+}
+
+Triple ControlTable::GetRaw(Control control) const {
+  const ControlInfo& info = InfoOf(control);
+  Triple values{};
+  for (int i = 0; i < info.count; ++i) values[i] = block_[info.entries[i]];
+  return values;
+}
+
+void ControlTable::Reset(Control control) {
+  const ControlInfo& info = InfoOf(control);
+  Triple values = info.defaults;
+  if (info.kind == ControlKind::Scaled) {
+    for (int32_t& value : values) value = Saturate(int64_t{value} * Scale(*this));
+  }
+  SetRaw(control, values);
+}
+
+}  // namespace kvx

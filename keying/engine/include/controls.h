@@ -1,0 +1,107 @@
+// The settings of the library: 203 controls in the host's block of 250 integers.
+//
+// A control has one entry of the block or three. Passes compute with the stored values. Commands,
+// settings files and sliders show command values, which differ for two kinds of controls (below).
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <span>
+
+#include "kvx32.h"
+#include "to_int.h"
+
+namespace kvx {
+
+using Triple = std::array<int32_t, 3>;
+
+// Every control, as the number of its (first) entry.
+enum class Control : uint8_t {
+#define ONE(entry, key, ...) key = entry,
+#define THREE(first, second, third, key, ...) key = first,
+#include "control_list.def"
+};
+
+enum class ControlKind : uint8_t {
+  Plain,    // setting it leaves Dirty alone
+  Tracked,  // setting it writes its stage into Dirty: kNoStage when the value stays the same
+  Negated,  // tracked; the command value is minus the stored one
+  Scaled,   // tracked; the command value is for 8-bit pictures, the stored one for those at hand
+};
+
+// A stage is the first image buffer that a change of the control makes stale, or one of these.
+constexpr int kNoStage = 100;
+constexpr int kAllStages = 101;
+
+struct ControlInfo {
+  const char* key;
+  const char* label;
+  ControlKind kind;
+  uint8_t stage;
+  uint8_t count;  // of entries: 1 or 3
+  std::array<uint8_t, 3> entries;
+  Triple defaults;  // stored values for 8-bit pictures
+
+  Control Id() const { return Control{entries[0]}; }
+};
+
+std::span<const ControlInfo> AllControls();
+const ControlInfo& InfoOf(Control control);
+
+// Reads and writes the controls in a block of the caller's, which must outlive the table.
+class ControlTable {
+ public:
+  explicit ControlTable(int32_t* block) : block_(block) {}
+
+  // Writes the factory settings over the whole block.
+  void ResetAll();
+
+  int32_t* GetBlock() const { return block_; }
+
+  // By entry, 0 to 249.
+  int32_t GetValue(size_t entry) const { return block_[entry]; }
+  static const char* GetLabel(size_t entry);
+  static int GetStageCode(size_t entry);
+
+  // Any control, by command value. A control of one entry uses the first number only.
+  void Set(Control control, const Triple& values);
+  Triple Get(Control control) const;
+
+  // Any control, by stored value. Dirty stays as it is.
+  void SetRaw(Control control, const Triple& values);
+  Triple GetRaw(Control control) const;
+
+  // Back to the factory setting. Dirty stays as it is.
+  void Reset(Control control);
+
+  // The same for each control by its name: SetProxy, GetProxy, GetToleranceRaw, ResetHue ... The
+  // setters that take real numbers cut them toward zero.
+#define ONE(entry, key, ...)                                                  \
+  void Set##key(int32_t value) { Set(Control::key, {value}); }                \
+  void Set##key##FromDouble(double value) { Set##key(ToInt(value)); }         \
+  int32_t Get##key() const { return Get(Control::key)[0]; }                   \
+  void Set##key##Raw(int32_t value) { block_[entry] = value; }                \
+  void Set##key##RawFromDouble(double value) { Set##key##Raw(ToInt(value)); } \
+  int32_t Get##key##Raw() const { return block_[entry]; }                     \
+  void Reset##key() { Reset(Control::key); }
+#define THREE(first, second, third, key, ...)                                             \
+  void Set##key(int32_t a, int32_t b, int32_t c) { Set(Control::key, {a, b, c}); }        \
+  void Set##key##FromDouble(double a, double b, double c) {                               \
+    Set##key(ToInt(a), ToInt(b), ToInt(c));                                               \
+  }                                                                                       \
+  Triple Get##key() const { return Get(Control::key); }                                   \
+  void Set##key##Raw(int32_t a, int32_t b, int32_t c) {                                   \
+    block_[first] = a, block_[second] = b, block_[third] = c;                             \
+  }                                                                                       \
+  void Set##key##RawFromDouble(double a, double b, double c) {                            \
+    Set##key##Raw(ToInt(a), ToInt(b), ToInt(c));                                          \
+  }                                                                                       \
+  Triple Get##key##Raw() const { return {block_[first], block_[second], block_[third]}; } \
+  void Reset##key() { Reset(Control::key); }
+#include "control_list.def"
+
+ private:
+  int32_t* block_;
+};
+
+}  // namespace kvx

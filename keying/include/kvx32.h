@@ -1,0 +1,168 @@
+/* The keying library kvx32: pulls a matte from a shot against a coloured backing, removes spill and
+ * flare, and composites the subject over a new background.
+ *
+ * A host owns all memory it passes: the pixels, the image array and the control block. For a
+ * sequence of frames it
+ *   1. fills a control block with KelInitControls and KelExecuteCommands, or brings a saved one,
+ *   2. puts image records made by KelMakeImage into the slots of the inputs and of the output,
+ *   3. enables the optional inputs with KelEnableInput,
+ *   4. calls KelRender for every frame,
+ *   5. releases the records with KelDestroyImage.
+ * Callbacks and the log are shared by the whole process: set the callbacks before the first render,
+ * and render one frame at a time. */
+#ifndef KVX32_H
+#define KVX32_H
+
+#include <stdint.h>
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* What a component of a pixel is. */
+enum KelPixelType {
+  KEL_8_BIT = 1,
+  KEL_16_BIT = 2,
+  KEL_FLOAT = 3,  /* 0 to 1 */
+  KEL_ONE_BIT = 4 /* one bit of a byte that several images share; of use inside the library only */
+};
+
+/* The order of the components in a pixel. Images of three channels have no alpha. */
+enum KelPixelOrder { KEL_RGBA = 0, KEL_ARGB = 1, KEL_ABGR = 2, KEL_BGRA = 3, KEL_GRAB = 4 };
+
+/* An image over somebody else's pixels. Rows run from the top. */
+typedef struct KelImg {
+  int32_t width;
+  int32_t height;
+  int32_t channels;
+  int32_t rowPad; /* components between the end of a row and the next */
+  int32_t shift;  /* 1: every pixel; 2, 3, 4: every second, fourth, eighth pixel and row */
+  uint32_t type;  /* KelPixelType */
+  int32_t order;  /* KelPixelOrder; of a one-bit image, the mask of its bit */
+  void *data;
+  int32_t pixelStride; /* bytes */
+  int32_t rowStride;   /* bytes */
+  float maxValue;      /* of a component at full scale */
+} KelImg;
+
+/* The images of a render; a null pointer is an absent image. */
+enum KelSlot {
+  KEL_FOREGROUND = 0,
+  KEL_CLEAN_PLATE = 1, /* the backing without the subject */
+  KEL_BACKGROUND = 2,
+  KEL_GARBAGE_MATTE = 3,
+  KEL_HOLDOUT_MATTE = 4,
+  KEL_OUTPUT = 25,
+  KEL_AUXILIARY_DISPLAY = 47,
+  KEL_SLOTS = 48
+};
+typedef KelImg *ImageSlotArray[KEL_SLOTS];
+
+/* The settings of the library. */
+enum { KEL_CONTROLS = 250 };
+typedef int32_t ControlBlock[KEL_CONTROLS];
+
+/* The entries of a control block that a host sets itself, besides those that have a function below.
+ * All others are set by name: see KelExecuteCommands. */
+enum KelControl {
+  KEL_BACKING_COLOR =
+      75,                /* three entries: the two other channels, then that of the backing, in the
+                            range of the pixels; -1, -1, -1 until it is known, and then no keying */
+  KEL_COLOR_INDEX = 120, /* the channel of the backing: 0 blue, 1 green, 2 red */
+  KEL_LOGGING = 130      /* 1: the library appends to its log file */
+};
+
+/* Images */
+
+/* Describes pixels of the host; null when memory runs out or the arguments describe no image. */
+KelImg *KelMakeImage(void *data, int type, int width, int height, int channels, int rowPad,
+                     int order);
+KelImg *makeKelImg(void *data, int type, int width, int height, int channels, int rowPad,
+                   int order);
+
+/* Releases the record, never the pixels. Null is ignored. */
+void KelDestroyImage(KelImg *image);
+void destroyKelImg(KelImg *image);
+
+/* Divides the colours of an image by its alpha, in place. 0 when it has no alpha. */
+int KelLumaPremul(KelImg *image);
+
+/* An estimate of the memory one render takes. */
+int KelBytesNeeded(int width, int height, int channels, int type);
+
+/* Controls */
+
+/* Writes the factory settings over the whole block. */
+void KelInitControls(ControlBlock controls);
+
+/* 1234, when host and library agree on the layout of an initialised block. */
+int KelGetEndianTest(ControlBlock controls);
+
+/* The optional inputs by slot, KEL_CLEAN_PLATE to KEL_HOLDOUT_MATTE. For the background
+ * KelInputIsEnabled returns the compositing mode: 2 over the image, 1 over a plain colour. */
+void KelEnableInput(ControlBlock controls, int slot);
+void KelDisableInput(ControlBlock controls, int slot);
+int KelInputIsEnabled(ControlBlock controls, int slot);
+
+void KelSetFrameInfo(ControlBlock controls, int start, int current, int finish);
+
+/* 1 while no backing colour is known. */
+int KelNoBacking(ControlBlock controls);
+
+/* 1 when two blocks differ. */
+int KelControlsChanged(ControlBlock a, ControlBlock b);
+
+/* The value of a component at full scale: 255 or 65535. */
+void KelSetPixMax(ControlBlock controls, int value);
+
+/* 1: rows are counted from the bottom. */
+void KelSetFlipDisplay(ControlBlock controls, int value);
+
+/* What a render writes to the output: 15 the processed foreground with its matte, 16 the matte,
+ * 23 the composite. Mind the order of the arguments. */
+void KelSetOutputBufferIndex(int index, ControlBlock controls);
+int KelGetOutputBufferIndex(ControlBlock controls);
+
+/* Settings files */
+
+/* Writes the controls as a text of commands. 0 when the file can't be written. */
+int KelSaveControls(ControlBlock controls, const char *path);
+
+/* Runs a file of such commands on the block. 0, or 1 when the file can't be read or a command
+ * fails; those before it have taken effect. The first argument is not used. */
+int KelExecuteCommands(void *unused, ControlBlock controls, const char *path);
+
+/* Rendering */
+
+/* Keys the foreground and writes the output. 1, or 0 when memory ran out and the output is not to
+ * be used. */
+int KelRender(ImageSlotArray images, ControlBlock controls);
+
+/* Callbacks. Each setter returns its argument; null switches a callback off, and gives the memory
+ * callbacks back to the C library. */
+
+typedef const char *(*KelGlueVersionFn)(int zero);
+/* Puts the images of the frame `offset` frames from the current one into the slots. 0: done. */
+typedef int (*KelChangeFrameFn)(ImageSlotArray images, int offset);
+/* Loads a file into the slot of its kind. 0: done; -3: its size is not that of the foreground. */
+typedef int (*KelLoadImageFn)(ImageSlotArray images, const char *path);
+typedef void *(*KelAllocateBytesFn)(int count);
+typedef void (*KelFreeBytesFn)(void *bytes);
+/* Says that the image in KEL_AUXILIARY_DISPLAY is new. */
+typedef void (*KelAuxDisplayFn)(void);
+
+KelGlueVersionFn KelGlueVersionFunc(KelGlueVersionFn callback);
+KelChangeFrameFn KelChangeFrameFunc(KelChangeFrameFn callback);
+KelLoadImageFn KelGetCleanPlateFunc(KelLoadImageFn callback);
+KelLoadImageFn KelGetBackgroundFunc(KelLoadImageFn callback);
+KelLoadImageFn KelGetGarbageFunc(KelLoadImageFn callback);
+KelLoadImageFn KelGetHoldoutFunc(KelLoadImageFn callback);
+KelAllocateBytesFn KelAllocateBytesFunc(KelAllocateBytesFn callback);
+KelFreeBytesFn KelFreeBytesFunc(KelFreeBytesFn callback);
+KelAuxDisplayFn KelAuxDisplayFunc(KelAuxDisplayFn callback);
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif
