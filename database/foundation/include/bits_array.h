@@ -1,0 +1,64 @@
+// Sets of record and page numbers, and the null bits of records.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+#include <vector>
+
+namespace krv {
+
+// Bit N of a packed buffer: the lowest bit of the first byte is bit 0. A set bit in a record's null
+// bitmap marks that field null.
+inline bool IsBitSet(size_t n, const std::byte* buffer) {
+  return (std::to_integer<unsigned>(buffer[n / 8]) >> (n % 8) & 1) != 0;
+}
+inline void SetBitValue(bool value, size_t n, std::byte* buffer) {
+  const std::byte mask{static_cast<unsigned char>(1u << (n % 8))};
+  buffer[n / 8] = value ? buffer[n / 8] | mask : buffer[n / 8] & ~mask;
+}
+
+// `BitCount` bits that know how many of them are set and where the n-th set one is. Memory goes
+// only to the neighbourhoods of set bits, so the numbers can be large and far apart. A number
+// outside the array raises: 10394 in GetBit, 10395 in SetBit, 10428 in GetNthSetBitNo, 10429 in
+// GetSetBitOrdinal.
+class TKRVBitsArray {
+ public:
+  int64_t BitCount() const { return bitCount_; }
+  int64_t SetBitCount() const { return setCount_; }
+
+  void SetSize(int64_t bitCount);  // new bits are clear
+  void SetAllBits();
+
+  bool GetBit(int64_t n) const;
+  void SetBit(int64_t n, bool value);  // quickest for rising numbers
+
+  int64_t GetNthSetBitNo(int64_t ordinal) const;  // counted from 0
+  int64_t GetSetBitOrdinal(int64_t n) const;      // set bits up to and with n, minus one
+
+  std::optional<int64_t> FindBitValue(bool value) const;  // the first such bit
+
+  // The next set bit before or after `from`, which itself doesn't count; without it from either
+  // end.
+  std::optional<int64_t> FindSetBit(bool forward, std::optional<int64_t> from = {}) const;
+
+ private:
+  static constexpr int64_t kChunkBits = 4096;
+  struct Chunk {
+    int64_t number;  // of bit number / kChunkBits
+    int64_t before;  // set bits in earlier chunks, where `counted_` covers this one
+    int64_t count;   // set bits
+    std::array<uint64_t, kChunkBits / 64> words;
+  };
+
+  size_t FindChunk(int64_t number) const;  // the first whose number isn't lower
+  void CountUpTo(size_t chunk) const;
+
+  std::vector<Chunk> chunks_;  // in the order of their numbers
+  mutable size_t counted_ = 0;
+  int64_t bitCount_ = 0;
+  int64_t setCount_ = 0;
+};
+
+}  // namespace krv

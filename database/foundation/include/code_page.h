@@ -1,0 +1,30 @@
+// The 8-bit text of databases: code page 1252, one byte a character.
+#pragma once
+
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace krv {
+
+// Every byte has a wide character of its own. The way back gives '?' for characters that the code
+// page lacks.
+char16_t WideCharacter(char character);
+std::u16string WidenText(std::string_view text);
+std::string NarrowText(std::u16string_view text);
+
+// UTF-8 is what the world outside speaks. Nothing comes back for text that isn't UTF-8, or holds a
+// character that the code page lacks.
+std::string TextToUtf8(std::string_view text);
+std::string WideTextToUtf8(std::u16string_view text);
+std::optional<std::string> TextFromUtf8(std::string_view utf8);
+
+std::string UpperCase(std::string_view text);
+std::string LowerCase(std::string_view text);
+std::u16string UpperCase(std::u16string_view text);
+std::u16string LowerCase(std::u16string_view text);
+
+// Names of tables, fields and the like.
+bool EqualIgnoringCase(std::string_view left, std::string_view right);
+
+}  // namespace krv

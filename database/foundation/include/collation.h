@@ -1,0 +1,28 @@
+// The order of text. It is part of the database file, since indexes are stored in it, and therefore
+// the same on every machine: symbols, digits, letters; a, A, accented a, b.
+#pragma once
+
+#include <cstddef>
+#include <string_view>
+
+namespace krv {
+
+// Below 0, 0 or above 0. Letters decide first, over the whole text, then accents, then case; so 2
+// and -2 mean that the texts differ in their letters, 1 and -1 that only accents or case tell them
+// apart. Text that goes on can overturn the latter: between the cut beginnings of two longer texts,
+// 1 and -1 decide nothing.
+//
+// Unless case is ignored, 0 means equal characters throughout, so equal text can be found by
+// hashing its bytes. Text ends at its first zero character or at the end of the view.
+int CompareText(std::string_view left, std::string_view right, bool ignoreCase = false);
+
+// The same for UTF-16 text at any address, such as inside a record. The sizes are in bytes.
+int CompareWideText(const std::byte* left, size_t leftSize, const std::byte* right,
+                    size_t rightSize, bool ignoreCase = false);
+int CompareWideText(std::u16string_view left, std::u16string_view right, bool ignoreCase = false);
+
+// SQL's LIKE: '%' stands for any run of characters, '_' for any one; there is no escape character.
+bool MatchLikePattern(std::string_view text, std::string_view pattern, bool ignoreCase);
+bool MatchLikePatternWide(std::u16string_view text, std::u16string_view pattern, bool ignoreCase);
+
+}  // namespace krv

@@ -1,0 +1,54 @@
+// Days, times and the data sets' date-time numbers, with their texts.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace krv {
+
+// A date-time value in a record.
+struct TKRVTimeStamp {
+  int32_t Date = 0;  // the day; day 1 is 1 January of year 1
+  int32_t Time = 0;  // milliseconds since midnight
+
+  auto operator<=>(const TKRVTimeStamp&) const = default;
+};
+
+inline constexpr int32_t kEmptyDate = INT32_MIN;  // no day, in a Date or in a time stamp
+inline constexpr int32_t kMillisecondsPerDay = 86400000;
+
+// The date-time number of data sets: whole days since 30 December 1899, and the part of the day as
+// a fraction. Both parts have the number's sign, so that -1.25 is 29 December, 06:00.
+using TDateTime = double;
+
+TDateTime DateToDateTime(int32_t day);
+int32_t DateTimeToDate(TDateTime value);
+TDateTime TimeToDateTime(int32_t milliseconds);
+int32_t DateTimeToTime(TDateTime value);
+TDateTime TimeStampToDateTime(TKRVTimeStamp stamp);
+TKRVTimeStamp DateTimeToTimeStamp(TDateTime value);
+
+struct CalendarDate {
+  int year = 0, month = 0, day = 0;
+};
+
+// Nothing when there is no such day, or its year lies outside 1 to 9999.
+std::optional<int32_t> DayFromCalendar(CalendarDate date);
+CalendarDate CalendarFromDay(int32_t day);
+
+// "2004-01-31", "13:05:09" (with ".250" behind it where there are milliseconds), and both with a
+// blank between them; a date-time at midnight prints only its date. The same everywhere, whatever
+// the environment says. The readers also take a missing part of the time ("13:05").
+std::string DateToText(int32_t day);
+std::string TimeToText(int32_t milliseconds);
+std::string TimeStampToText(TKRVTimeStamp stamp);
+std::optional<int32_t> DateFromText(std::string_view text);
+std::optional<int32_t> TimeFromText(std::string_view text);
+std::optional<TKRVTimeStamp> TimeStampFromText(std::string_view text);
+
+// Now, in local time.
+TKRVTimeStamp CurrentTimeStamp();
+
+}  // namespace krv

@@ -1,0 +1,19 @@
+// The order of values where they lie: in records and index keys, without making a TKRVVariant.
+#pragma once
+
+#include <cstddef>
+
+#include "sql_types.h"
+
+namespace krv {
+
+// Compares two fields of one type: below 0, 0 or above 0. Nulls are the caller's business. Of text,
+// no more than `size` bytes are read on either side, which for the cut columns of index keys is
+// less than the whole field; 1 and -1 then decide nothing (CompareText says why). Other types
+// ignore `size`, but for Bytes and VarBytes, which are ordered byte by byte.
+using FieldComparator = int (*)(const std::byte* left, const std::byte* right, size_t size);
+
+// Look it up once for a column, not once for a record. 30047 for types without an order (BLOBs).
+FieldComparator GetFieldComparator(BaseType type, bool ignoreCase);
+
+}  // namespace krv

@@ -1,0 +1,195 @@
+// A value of one base type: what expressions compute with, parameters carry and columns default to.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <span>
+#include <string>
+#include <string_view>
+
+#include "date_time.h"
+#include "krv_exception.h"
+#include "sql_types.h"
+
+namespace krv {
+
+class TKRVStream;
+
+// The bytes have the form of a record field of that type (sql_types.h), so that a value moves into
+// and out of records without conversion; a large object is simply its bytes, a text ends with the
+// only zero character it has. Numbers and short texts lie inside the object: no heap block.
+//
+// A value can also borrow its bytes, from a record for example (SetReference): these must then
+// outlive it. Copies always own theirs.
+class TKRVVariant {
+ public:
+  explicit TKRVVariant(BaseType type = BaseType::None) : type_(type) {}  // null
+  TKRVVariant(const TKRVVariant& other);
+  TKRVVariant(TKRVVariant&& other) noexcept;
+  TKRVVariant& operator=(const TKRVVariant& other);
+  TKRVVariant& operator=(TKRVVariant&& other) noexcept;
+  ~TKRVVariant() {
+    if (place_ == Place::Heap) FreeHeap();
+  }
+
+  BaseType DataType() const { return type_; }
+  bool IsNull() const { return null_; }
+  void CheckNotNull() const;  // 30016 for null
+  void SetNull() { null_ = true; }
+  void Clear(BaseType type = BaseType::None);  // null of that type
+
+  bool IsString() const { return IsBaseStringType(type_); }
+  bool IsWideString() const { return IsBaseWideStringType(type_); }
+  bool IsNumeric() const { return IsBaseNumericType(type_); }
+  bool IsDateTime() const { return IsBaseDateTimeType(type_); }
+  bool IsBlob() const { return IsBaseBlobType(type_); }
+
+  // The bytes as they are. Text that is given without its closing zero gets one; what follows the
+  // first zero is dropped.
+  std::span<const std::byte> Data() const { return {Bytes(), size_}; }
+  void SetData(std::span<const std::byte> data, BaseType type);
+  void SetReference(std::span<const std::byte> data, BaseType type);
+
+  // Copies the bytes out. False for null and for empty text. 20056 when they don't fit.
+  bool GetData(std::span<std::byte> buffer) const;
+
+  // The quick way for callers who know the type: no conversion, no check. T is the C++ type of that
+  // base type, so that Put(BaseType::Integer, int32_t{5}) can be read by As<int32_t>().
+  template <class T>
+  void Put(BaseType type, T value) {
+    static_assert(sizeof value <= kInline);
+    if (place_ == Place::Heap) FreeHeap();
+    place_ = Place::Inline;
+    std::memcpy(inline_, &value, sizeof value);
+    size_ = sizeof value;
+    type_ = type;
+    null_ = false;
+  }
+  template <class T>
+  T As() const {
+    T value;
+    std::memcpy(&value, Bytes(), sizeof value);
+    return value;
+  }
+  // Of Char, String: the characters where they lie.
+  std::string_view Text() const { return {reinterpret_cast<const char*>(Bytes()), size_ - 1}; }
+
+  int64_t GetStringLength() const;  // in characters; -1 for null and for what is no text
+
+  // Converts the value. ConvertToType raises 30051 or 30052 and leaves it untouched when that can't
+  // be done; SetDataType makes it a null of the new type instead.
+  void ConvertToType(BaseType type);
+  void SetDataType(BaseType type);
+
+  // The getters convert to the wanted type, and raise 30016 for null. The setters convert to the
+  // value's own type, which it keeps; only a value without type takes the setter's. Empty text
+  // makes a null. Conversions to a narrower integer keep the low bits.
+  int8_t GetAsShortInt() const { return Get<int8_t>(BaseType::ShortInt); }
+  int16_t GetAsSmallInt() const { return Get<int16_t>(BaseType::SmallInt); }
+  int32_t GetAsInteger() const { return Get<int32_t>(BaseType::Integer); }
+  int64_t GetAsLargeInt() const { return Get<int64_t>(BaseType::LargeInt); }
+  uint8_t GetAsByte() const { return Get<uint8_t>(BaseType::Byte); }
+  uint16_t GetAsWord() const { return Get<uint16_t>(BaseType::Word); }
+  uint32_t GetAsCardinal() const { return Get<uint32_t>(BaseType::Cardinal); }
+  float GetAsSingle() const { return Get<float>(BaseType::Single); }
+  double GetAsDouble() const { return Get<double>(BaseType::Float); }
+  long double GetAsExtended() const;
+  bool GetAsBoolean() const { return Get<int16_t>(BaseType::Logical) != 0; }
+  double GetAsCurrency() const { return Get<double>(BaseType::Currency); }
+  int32_t GetAsDate() const { return Get<int32_t>(BaseType::Date); }
+  int32_t GetAsTime() const { return Get<int32_t>(BaseType::Time); }
+  TKRVTimeStamp GetAsTimeStamp() const { return Get<TKRVTimeStamp>(BaseType::DateTime); }
+  TDateTime GetAsDateTime() const { return TimeStampToDateTime(GetAsTimeStamp()); }
+  TDateTime GetAsDateAsDateTime() const { return DateToDateTime(GetAsDate()); }
+  TDateTime GetAsTimeAsDateTime() const { return TimeToDateTime(GetAsTime()); }
+  std::string GetAsString() const;
+  std::u16string GetAsWideString() const;
+
+  void SetAsShortInt(int8_t value) { Set(BaseType::ShortInt, value); }
+  void SetAsSmallInt(int16_t value) { Set(BaseType::SmallInt, value); }
+  void SetAsInteger(int32_t value) { Set(BaseType::Integer, value); }
+  void SetAsLargeInt(int64_t value) { Set(BaseType::LargeInt, value); }
+  void SetAsByte(uint8_t value) { Set(BaseType::Byte, value); }
+  void SetAsWord(uint16_t value) { Set(BaseType::Word, value); }
+  void SetAsCardinal(uint32_t value) { Set(BaseType::Cardinal, value); }
+  void SetAsSingle(float value) { Set(BaseType::Single, value); }
+  void SetAsDouble(double value) { Set(BaseType::Float, value); }
+  void SetAsExtended(long double value);
+  void SetAsBoolean(bool value) { Set(BaseType::Logical, static_cast<int16_t>(value ? -1 : 0)); }
+  void SetAsCurrency(double value) { Set(BaseType::Currency, value); }
+  void SetAsDate(int32_t day) { Set(BaseType::Date, day); }
+  void SetAsTime(int32_t milliseconds) { Set(BaseType::Time, milliseconds); }
+  void SetAsTimeStamp(TKRVTimeStamp stamp) { Set(BaseType::DateTime, stamp); }
+  void SetAsDateTime(TDateTime value) { SetAsTimeStamp(DateTimeToTimeStamp(value)); }
+  void SetAsDateFromDateTime(TDateTime value) { SetAsDate(DateTimeToDate(value)); }
+  void SetAsTimeFromDateTime(TDateTime value) { SetAsTime(DateTimeToTime(value)); }
+  void SetAsString(std::string_view value);
+  void SetAsWideString(std::u16string_view value);
+
+  // Arithmetic in place, in the common type of both (GetCommonBaseDataType); integers wrap at the
+  // type's width and divide as integers, text is joined by Add. Nulls: x + null = null, but text
+  // stays text; null + x = x; a product or quotient with null is null. 30124, 30126 and 30127 for
+  // types that don't compute, 30128 for a division by zero or one that overflows.
+  void Add(const TKRVVariant& other);
+  void Multiply(const TKRVVariant& other);
+  void Divide(const TKRVVariant& other);
+  void Negate();  // 30123 for types that don't compute
+
+  // Below 0, 0 or above 0. A null comes before every value and equals another null. With `partial`,
+  // two texts are compared over the length of the shorter. 30044 for types that don't compare.
+  int Compare(const TKRVVariant& other, bool ignoreCase = false, bool partial = false) const;
+
+  // The form in which definitions store a value; a null has no bytes but keeps its type.
+  void SaveToStream(TKRVStream& stream) const;
+  void LoadFromStream(TKRVStream& stream);
+
+ private:
+  static constexpr size_t kInline = 24;
+  enum class Place : uint8_t { Inline, Heap, Borrowed };
+
+  const std::byte* Bytes() const { return place_ == Place::Inline ? inline_ : outside_.data; }
+  std::byte* Resize(size_t size);  // room for new bytes; the old ones are gone
+  void FreeHeap();
+
+  template <class T>
+  T Get(BaseType type) const {
+    if (type_ == type && !null_) return As<T>();
+    return Converted(type).template As<T>();
+  }
+  template <class T>
+  void Set(BaseType type, T value) {
+    if (type_ == type || type_ == BaseType::None) {
+      Put(type, value);
+    } else {
+      TKRVVariant given;
+      given.Put(type, value);
+      SetConverted(given);
+    }
+  }
+  TKRVVariant Converted(BaseType type) const;
+  void SetConverted(const TKRVVariant& given);
+
+  struct Outside {
+    std::byte* data;  // written to only when it is ours
+    size_t capacity;
+  };
+  union {
+    alignas(8) std::byte inline_[kInline];
+    Outside outside_;
+  };
+  uint32_t size_ = 0;
+  BaseType type_;
+  bool null_ = true;
+  Place place_ = Place::Inline;
+};
+
+// The type in which two types are combined by arithmetic, or compared; None when they don't go
+// together. Arithmetic follows a fixed table, in which the order of the two counts (a Currency and
+// an Integer give an Integer, an Integer and a Currency a Currency). Comparison takes a type that
+// holds every value of both.
+BaseType GetCommonBaseDataType(BaseType left, BaseType right, bool forComparison = false);
+AdvancedType GetCommonAdvancedDataType(AdvancedType left, AdvancedType right,
+                                       bool forComparison = false);
+
+}  // namespace krv
