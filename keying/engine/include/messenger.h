@@ -1,0 +1,40 @@
+// How the library speaks to its editing window: lines of script, evaluated over there.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+namespace kvx {
+
+// Who evaluates scripts. The shell fills this in with an interpreter, tests with a recorder.
+class ScriptHost {
+ public:
+  struct Result {
+    int code = 0;  // 0: success
+    std::string text;
+  };
+
+  virtual ~ScriptHost() = default;
+  virtual Result Evaluate(const std::string& script) = 0;
+};
+
+// Sends script to the window, and drops it when there is no window.
+class kvxMessenger {
+ public:
+  explicit kvxMessenger(ScriptHost* window) : window_(window) {}
+
+  bool HasWindow() const { return window_ != nullptr; }
+
+  // Formats as printf does and evaluates the text. Returns the code of its result; failures are
+  // logged. Texts from outside go in as ScriptWord makes them.
+  [[gnu::format(printf, 2, 3)]] int Send(const char* format, ...) const;
+
+ private:
+  ScriptHost* window_;
+};
+
+// A text as one word of a script, which nothing in it can end or run: {text}, or the text with
+// backslashes where braces won't do.
+std::string ScriptWord(std::string_view text);
+
+}  // namespace kvx
