@@ -1,0 +1,64 @@
+// The header that begins every page of a database file. page_header.cpp draws its bytes.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <string>
+
+namespace krv {
+
+// The values are stored.
+enum class PageType : uint16_t {
+  Unknown,
+  Empty,
+  ExtentMap,
+  FreeSpaceMap,
+  SystemDirectory,
+  Sessions,
+  TableList,
+  TableLocks,
+  TableMetadata,
+  TableMostUpdated,
+  Records,
+  Blobs,
+  Index,
+  Any = 255,  // never stored: asks for a page of whatever type
+};
+
+struct PageHeader {
+  static constexpr size_t kSize = 40;
+
+  int32_t changeCounter = 0;
+  PageType type = PageType::Unknown;
+  int32_t nextPage = -1;    // of a chain; -1 ends it
+  uint32_t dataCrc = 0;     // of the plain data; 0 unless the page is encrypted
+  uint8_t cipherType = 0;   // 0 unless the page is encrypted
+  int32_t ownerTable = -1;  // of record pages only
+
+  // `bytes` are the kSize first bytes of a page.
+  static PageHeader Read(const std::byte* bytes);
+  void Write(std::byte* bytes) const;
+  static PageType ReadType(const std::byte* bytes) {
+    PageType type;
+    std::memcpy(&type, bytes + 8, sizeof type);
+    return type;
+  }
+
+  // Marks a change, so that other processes drop their copy of the page.
+  void CountChange();
+
+  // Stored in place of the change counter of a page that was given back.
+  static constexpr int32_t kFreed = 0x7FFFFFFF;
+  bool IsFreed() const { return changeCounter == kFreed; }
+
+  bool operator==(const PageHeader&) const = default;
+};
+
+// The name of a stored page type in messages. Others fail with 30382.
+std::string GetPageTypeName(PageType type);
+
+// Fails with the caller's error code when a page is of another type than wanted.
+void CheckPageType(PageType found, PageType wanted, int32_t errorCode);
+
+}  // namespace krv

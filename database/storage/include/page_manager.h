@@ -1,0 +1,249 @@
+// Storage in pages of one size: the pages as last committed, which all sessions share, and the
+// changes of each session, which only it sees until it commits them.
+//
+//   HeldPage page = manager.GetPage(session, number, PageType::Index);
+//   page.SetModified();  // before its first byte changes
+//   page.Data()[0] = std::byte{1};
+//
+// A page stays in memory, at one place, while a HeldPage names it. Finding one that is in memory
+// costs a look into a hash table: no copy, no allocation, no virtual call.
+//
+// A manager takes no lock: its callers hold the lock of their database. Failures are EKRVException;
+// what a failed operation changed is undone by the PageSavepoint around it.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <deque>
+#include <memory>
+#include <utility>
+#include <vector>
+
+#include "page_header.h"
+
+namespace krv {
+
+class TKRVPageManager;
+
+// Real sessions count from 0.
+inline constexpr int32_t kNoSession = -1;
+inline constexpr int32_t kSystemSession = -2;  // the engine itself, which commits at once
+
+// A page in memory. Only managers look inside; everyone else has a HeldPage.
+struct TKRVPage {
+  std::byte* Buffer = nullptr;             // header first
+  std::unique_ptr<std::byte[]> OwnBuffer;  // empty: `Buffer` is where the manager stores the page
+  int32_t PageNo = -1;
+  int32_t UseCount = 0;
+  int32_t SessionID = kNoSession;  // that took the page last
+  int32_t ChangedBy = kNoSession;  // the session whose change this is; kNoSession: as committed
+  uint32_t Generation = 0;         // of the manager, when the page was last known to be current
+  uint32_t SavedIn = 0;            // the savepoint that can restore the whole page
+  bool EncryptOnWrite = true;
+  bool Touched = false;  // since the cache last looked for a page to drop
+  TKRVPageManager* Manager = nullptr;
+  TKRVPage* Next = nullptr;                     // in the hash table
+  TKRVPage *Newer = nullptr, *Older = nullptr;  // among the committed pages
+};
+
+// The right to use a page. Its end releases the page.
+class HeldPage {
+ public:
+  HeldPage() = default;
+  HeldPage(HeldPage&& other) noexcept : page_(std::exchange(other.page_, nullptr)) {}
+  HeldPage& operator=(HeldPage&& other) noexcept {
+    std::swap(page_, other.page_);
+    return *this;
+  }
+  ~HeldPage() { Release(); }
+
+  explicit operator bool() const { return page_ != nullptr; }
+  int32_t PageNo() const { return page_->PageNo; }
+  std::byte* Header() const { return page_->Buffer; }  // where pages have headers
+  inline std::byte* Data() const;                      // PageDataSize() bytes
+
+  // Says, before the first byte changes, that the page will change. Other sessions go on seeing it
+  // as committed.
+  inline void SetModified() const;
+
+  // The same for `size` bytes from `offset` of the data only. Cheaper within a savepoint.
+  inline void SetModified(size_t offset, size_t size) const;
+
+  // Never encrypt this new page: other processes read and write its bytes in place.
+  void KeepPlain() const { page_->EncryptOnWrite = false; }
+
+  void Release() {
+    if (page_) --page_->UseCount;
+    page_ = nullptr;
+  }
+
+ private:
+  friend class TKRVPageManager;
+  explicit HeldPage(TKRVPage* page) : page_(page) { ++page->UseCount; }
+
+  TKRVPage* page_ = nullptr;
+};
+
+class TKRVPageManager {
+ public:
+  TKRVPageManager(const TKRVPageManager&) = delete;
+  TKRVPageManager& operator=(const TKRVPageManager&) = delete;
+  virtual ~TKRVPageManager();
+
+  size_t PageSize() const { return pageSize_; }
+  size_t PageHeaderSize() const { return headerSize_; }  // PageHeader::kSize, or 0 without headers
+  size_t PageDataSize() const { return pageSize_ - headerSize_; }
+  virtual int32_t GetPageCount() { return pageCount_; }
+
+  // A new page, already modified, with zeros for data.
+  HeldPage AddPage(int32_t session, PageType type);
+
+  // Fails when there is no such page or it is of another type.
+  HeldPage GetPage(int32_t session, int32_t pageNo, PageType type) {
+    TKRVPage* page = Find(session, pageNo);
+    if (!page || page->Generation != generation_) page = Fetch(session, pageNo);
+    if (page->SessionID != session) Take(*page, session);
+    if (headerSize_ > 0) CheckType(*page, type);
+    page->Touched = true;
+    return HeldPage(page);
+  }
+
+  // Gives the page back when the session commits.
+  virtual void RemovePage(int32_t session, int32_t pageNo);
+
+  // Commit and rollback; no changed page may be held. What a failing commit could not write stays
+  // with the session. Managers that hand out their storage itself can't roll back.
+  virtual void ApplyChanges(int32_t session);
+  void CancelChanges(int32_t session);
+  bool HasChanges(int32_t session) const;
+
+  // How many committed pages stay in memory.
+  void SetMaxCachedPages(size_t count) { maxCachedPages_ = count; }
+
+ protected:
+  TKRVPageManager(size_t pageSize, size_t headerSize);
+
+  // The storage behind the pages.
+  virtual void InternalAddPage(TKRVPage& page) = 0;  // sets PageNo, and a buffer of zeros
+  virtual void InternalRemovePage(int32_t pageNo) = 0;
+  virtual void InternalReadPage(TKRVPage& page) = 0;  // sets the buffer
+  virtual void InternalWritePage(TKRVPage& page) = 0;
+
+  // Where other processes write too: makes sure that the page is as stored. Each committed page
+  // passes here once after generation_ has changed.
+  virtual void RefreshIfChanged(TKRVPage&) {}
+
+  // Makes sure that the page has a buffer of its own. A new one has undefined content.
+  void AllocBuffer(TKRVPage& page) const;
+
+  int32_t pageCount_ = 0;
+  uint32_t generation_ = 0;
+
+ private:
+  friend class HeldPage;
+  friend class PageSavepoint;
+
+  // What a session did since its last commit or rollback, in this order.
+  struct SessionPages {
+    int32_t session;
+    std::vector<TKRVPage*> dirty;
+    std::vector<int32_t> added, removed;
+  };
+
+  // What the current savepoint needs to undo its session's changes.
+  struct Undo {
+    struct Range {
+      TKRVPage* page;
+      size_t offset, size;  // in the page; its old bytes follow those of the range before
+    };
+    uint32_t savepoint = 0;  // 0: there is none
+    int32_t session = kNoSession;
+    size_t dirty = 0, added = 0, removed = 0;  // sizes of the session's lists at its start
+    std::vector<Range> ranges;
+    std::vector<std::byte> bytes;
+  };
+
+  // The session's own version of a page, else the committed one, else null.
+  TKRVPage* Find(int32_t session, int32_t pageNo) const {
+    TKRVPage* committed = nullptr;
+    for (TKRVPage* page = Bucket(pageNo); page; page = page->Next) {
+      if (page->PageNo != pageNo) continue;
+      if (page->ChangedBy == session) return page;
+      if (page->ChangedBy == kNoSession) committed = page;
+    }
+    return committed;
+  }
+  TKRVPage*& Bucket(int32_t pageNo) const {
+    return buckets_[static_cast<uint32_t>(pageNo) & (bucketCount_ - 1)];
+  }
+
+  static void CheckType(const TKRVPage& page, PageType wanted) {
+    const PageType found = PageHeader::ReadType(page.Buffer);
+    if (found != wanted && wanted != PageType::Any) FailType(wanted, found);
+  }
+  [[noreturn]] static void FailType(PageType wanted, PageType found);
+  static void Take(TKRVPage& page, int32_t session);
+
+  TKRVPage* Fetch(int32_t session, int32_t pageNo);
+  void Change(TKRVPage& page, size_t offset, size_t size);
+  void UndoChanges();
+  void ForgetSavepoint();
+  SessionPages& PagesOf(int32_t session);
+
+  std::unique_ptr<TKRVPage> NewPage();
+  TKRVPage* Insert(std::unique_ptr<TKRVPage> page);
+  void Drop(TKRVPage* page);
+  void Cache(TKRVPage* page);
+  void Uncache(TKRVPage* page);
+  void MakeRoom();
+
+  const size_t pageSize_, headerSize_;
+
+  // All pages in memory by number. A number may have a committed version and changed ones.
+  std::unique_ptr<TKRVPage*[]> buckets_;
+  size_t bucketCount_;  // a power of two
+  size_t pagesInMemory_ = 0;
+  std::vector<std::unique_ptr<TKRVPage>> spare_;
+
+  // The committed ones among them, by arrival.
+  TKRVPage *newest_ = nullptr, *oldest_ = nullptr;
+  size_t cachedPages_ = 0;
+  size_t maxCachedPages_ = 1000;
+
+  std::deque<SessionPages> sessions_;
+  Undo undo_;
+  uint32_t lastSavepoint_ = 0;
+};
+
+// Undoes what a session changes during the life of this object, unless Keep() is called. Pages
+// taken meanwhile must be released before. One inside another leaves the work to the outer one; a
+// commit or rollback of the session keeps.
+class PageSavepoint {
+ public:
+  PageSavepoint(TKRVPageManager& manager, int32_t session);
+  ~PageSavepoint();
+  PageSavepoint(const PageSavepoint&) = delete;
+  PageSavepoint& operator=(const PageSavepoint&) = delete;
+
+  void Keep();
+
+ private:
+  TKRVPageManager& manager_;
+  uint32_t number_ = 0;  // 0: inside another one, or done
+};
+
+std::byte* HeldPage::Data() const { return page_->Buffer + page_->Manager->headerSize_; }
+
+void HeldPage::SetModified() const {
+  const TKRVPageManager& manager = *page_->Manager;
+  if (page_->ChangedBy != page_->SessionID || page_->SavedIn != manager.undo_.savepoint)
+    page_->Manager->Change(*page_, 0, manager.pageSize_);
+}
+
+void HeldPage::SetModified(size_t offset, size_t size) const {
+  const TKRVPageManager& manager = *page_->Manager;
+  if (page_->ChangedBy != page_->SessionID || page_->SavedIn != manager.undo_.savepoint)
+    page_->Manager->Change(*page_, manager.headerSize_ + offset, size);
+}
+
+}  // namespace krv

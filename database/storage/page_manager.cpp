@@ -1,0 +1,319 @@
+// Every page in memory is in one hash table by its number. A page as committed is also in the
+// cache, which has a limit; the first change moves it from there to its session, and the others
+// read what the storage has. So one number can stand for several versions, in practice two at most.
+//
+// When room is needed, the cache drops the page that came first, but passes over those used since
+// it last looked: reading a page never has to reorder a list.
+
+#include "page_manager.h"
+
+#include <algorithm>
+#include <cstring>
+#include <random>
+
+#include "krv_exception.h"
+
+namespace krv {
+namespace {
+
+constexpr size_t kSparePages = 64;
+constexpr int32_t kFreed =
+    -3;  // in ChangedBy: the page is gone, its change has yet to be forgotten
+
+int32_t RandomChangeCounter() {
+  static std::minstd_rand random{std::random_device{}()};
+  return std::uniform_int_distribution<int32_t>(0, 0x3FFFFFFE)(random);
+}
+
+}  // namespace
+
+TKRVPageManager::TKRVPageManager(size_t pageSize, size_t headerSize)
+    : pageSize_(pageSize),
+      headerSize_(headerSize),
+      buckets_(std::make_unique<TKRVPage*[]>(256)),
+      bucketCount_(256) {}
+
+TKRVPageManager::~TKRVPageManager() {
+  for (size_t i = 0; i < bucketCount_; ++i)
+    for (TKRVPage* page = buckets_[i]; page;) delete std::exchange(page, page->Next);
+}
+
+// Taking pages
+
+HeldPage TKRVPageManager::AddPage(int32_t session, PageType type) {
+  SessionPages& changes = PagesOf(session);
+  changes.dirty.reserve(changes.dirty.size() + 1);
+  changes.added.reserve(changes.added.size() + 1);
+  std::unique_ptr<TKRVPage> page = NewPage();
+  InternalAddPage(*page);
+  if (page->PageNo == -1) throw EKRVException(20064, "Invalid page number");
+  changes.added.push_back(page->PageNo);
+  if (headerSize_ > 0)
+    PageHeader{.changeCounter = RandomChangeCounter(), .type = type}.Write(page->Buffer);
+
+  // Another process may have freed the number after this one read the page.
+  if (TKRVPage* old = Find(kNoSession, page->PageNo); old && old->UseCount == 0) {
+    Uncache(old);
+    Drop(old);
+  }
+  page->SessionID = page->ChangedBy = session;
+  page->SavedIn = undo_.savepoint;
+  page->Generation = generation_;
+  changes.dirty.push_back(page.get());
+  return HeldPage(Insert(std::move(page)));
+}
+
+TKRVPage* TKRVPageManager::Fetch(int32_t session, int32_t pageNo) {
+  if (session == kNoSession) throw EKRVException(20186, "Invalid Session ID");
+  TKRVPage* page = Find(session, pageNo);
+  if (!page) {
+    MakeRoom();
+    std::unique_ptr<TKRVPage> read = NewPage();
+    read->PageNo = pageNo;
+    read->SessionID = session;
+    InternalReadPage(*read);
+    page = Insert(std::move(read));
+    Cache(page);
+  } else if (page->ChangedBy == kNoSession) {
+    RefreshIfChanged(*page);
+  }
+  page->Generation = generation_;
+  return page;
+}
+
+void TKRVPageManager::Take(TKRVPage& page, int32_t session) {
+  if (page.UseCount > 0) throw EKRVException(20090, "Page is used by other session");
+  page.SessionID = session;
+}
+
+void TKRVPageManager::FailType(PageType wanted, PageType found) {
+  throw EKRVException::CreateFmt(
+      20153, "Invalid page type. Possibly data is corrupted. Expected type %d, but found %d",
+      static_cast<int>(wanted), static_cast<int>(found));
+}
+
+void TKRVPageManager::RemovePage(int32_t session, int32_t pageNo) {
+  PagesOf(session).removed.push_back(pageNo);
+}
+
+// Changing pages
+
+void TKRVPageManager::Change(TKRVPage& page, size_t offset, size_t size) {
+  bool storageHasOld = false;
+  if (page.ChangedBy != page.SessionID) {
+    PagesOf(page.SessionID).dirty.push_back(&page);
+    Uncache(&page);
+    page.ChangedBy = page.SessionID;
+    storageHasOld = page.OwnBuffer != nullptr;
+  }
+  const bool save = undo_.savepoint && undo_.session == page.SessionID && !storageHasOld;
+  if (save) {
+    undo_.ranges.push_back({&page, offset, size});
+    undo_.bytes.insert(undo_.bytes.end(), page.Buffer + offset, page.Buffer + offset + size);
+  }
+  if (!save || size == pageSize_) page.SavedIn = undo_.savepoint;
+}
+
+PageSavepoint::PageSavepoint(TKRVPageManager& manager, int32_t session) : manager_(manager) {
+  auto& undo = manager.undo_;
+  if (undo.savepoint) return;
+  const auto& changes = manager.PagesOf(session);
+  undo.session = session;
+  undo.dirty = changes.dirty.size();
+  undo.added = changes.added.size();
+  undo.removed = changes.removed.size();
+  if (++manager.lastSavepoint_ == 0) ++manager.lastSavepoint_;
+  number_ = undo.savepoint = manager.lastSavepoint_;
+}
+
+void PageSavepoint::Keep() {
+  if (number_ && number_ == manager_.undo_.savepoint) manager_.ForgetSavepoint();
+  number_ = 0;
+}
+
+PageSavepoint::~PageSavepoint() {
+  if (number_ && number_ == manager_.undo_.savepoint) manager_.UndoChanges();
+}
+
+void TKRVPageManager::ForgetSavepoint() {
+  undo_.savepoint = 0;
+  undo_.ranges.clear();
+  undo_.bytes.clear();
+}
+
+void TKRVPageManager::UndoChanges() {
+  size_t end = undo_.bytes.size();
+  for (size_t i = undo_.ranges.size(); i-- > 0;) {
+    const auto& [page, offset, size] = undo_.ranges[i];
+    end -= size;
+    std::memcpy(page->Buffer + offset, undo_.bytes.data() + end, size);
+  }
+
+  SessionPages& changes = PagesOf(undo_.session);
+  while (changes.dirty.size() > undo_.dirty) {
+    TKRVPage* page = changes.dirty.back();
+    changes.dirty.pop_back();
+    Drop(page);
+  }
+  while (changes.added.size() > undo_.added) {
+    const int32_t pageNo = changes.added.back();
+    changes.added.pop_back();
+    try {
+      InternalRemovePage(pageNo);
+    } catch (const EKRVException&) {
+      // The page stays marked as used: space is lost, no data.
+    }
+  }
+  changes.removed.resize(undo_.removed);
+  ForgetSavepoint();
+}
+
+// Commit and rollback
+
+bool TKRVPageManager::HasChanges(int32_t session) const {
+  return std::ranges::any_of(sessions_, [&](const SessionPages& changes) {
+    return changes.session == session &&
+           !(changes.dirty.empty() && changes.added.empty() && changes.removed.empty());
+  });
+}
+
+void TKRVPageManager::ApplyChanges(int32_t session) {
+  if (!HasChanges(session)) return;
+  SessionPages& changes = PagesOf(session);
+  for (const TKRVPage* page : changes.dirty)
+    if (page->UseCount > 0) throw EKRVException(20086, "Cannot write used page");
+  if (undo_.session == session) ForgetSavepoint();
+
+  // Both lists shrink by what is done, so that a failure leaves the rest.
+  std::ranges::reverse(changes.removed);
+  for (; !changes.removed.empty(); changes.removed.pop_back()) {
+    const int32_t pageNo = changes.removed.back();
+    InternalRemovePage(pageNo);
+    if (TKRVPage* page = Find(session, pageNo); page && page->ChangedBy == session)
+      page->ChangedBy = kFreed;
+    if (TKRVPage* page = Find(kNoSession, pageNo)) {
+      Uncache(page);
+      Drop(page);
+    }
+  }
+  changes.added.clear();
+
+  std::ranges::sort(changes.dirty, std::greater(), &TKRVPage::PageNo);
+  for (; !changes.dirty.empty(); changes.dirty.pop_back()) {
+    TKRVPage* page = changes.dirty.back();
+    if (page->ChangedBy == kFreed) {
+      Drop(page);
+      continue;
+    }
+    InternalWritePage(*page);
+    if (TKRVPage* old = Find(kNoSession, page->PageNo)) {
+      Uncache(old);
+      Drop(old);
+    }
+    if (cachedPages_ < maxCachedPages_) {
+      page->ChangedBy = kNoSession;
+      Cache(page);
+    } else {
+      Drop(page);
+    }
+  }
+}
+
+void TKRVPageManager::CancelChanges(int32_t session) {
+  if (!HasChanges(session)) return;
+  SessionPages& changes = PagesOf(session);
+  for (const TKRVPage* page : changes.dirty)
+    if (page->UseCount > 0) throw EKRVException(20088, "Cannot remove used page");
+  if (undo_.session == session) ForgetSavepoint();
+
+  for (; !changes.dirty.empty(); changes.dirty.pop_back()) Drop(changes.dirty.back());
+  changes.removed.clear();
+  for (; !changes.added.empty(); changes.added.pop_back()) InternalRemovePage(changes.added.back());
+}
+
+TKRVPageManager::SessionPages& TKRVPageManager::PagesOf(int32_t session) {
+  for (SessionPages& changes : sessions_)
+    if (changes.session == session) return changes;
+  return sessions_.emplace_back(SessionPages{session, {}, {}, {}});
+}
+
+// Pages in memory
+
+std::unique_ptr<TKRVPage> TKRVPageManager::NewPage() {
+  if (spare_.empty()) {
+    auto page = std::make_unique<TKRVPage>();
+    page->Manager = this;
+    return page;
+  }
+  std::unique_ptr<TKRVPage> page = std::move(spare_.back());
+  spare_.pop_back();
+  std::unique_ptr<std::byte[]> buffer = std::move(page->OwnBuffer);
+  *page = {};
+  page->Manager = this;
+  page->OwnBuffer = std::move(buffer);
+  page->Buffer = page->OwnBuffer.get();
+  return page;
+}
+
+void TKRVPageManager::AllocBuffer(TKRVPage& page) const {
+  if (!page.OwnBuffer) page.OwnBuffer = std::make_unique_for_overwrite<std::byte[]>(pageSize_);
+  page.Buffer = page.OwnBuffer.get();
+}
+
+TKRVPage* TKRVPageManager::Insert(std::unique_ptr<TKRVPage> owned) {
+  if (pagesInMemory_ >= bucketCount_) {
+    const auto old = std::move(buckets_);
+    const size_t oldCount = bucketCount_;
+    buckets_ = std::make_unique<TKRVPage*[]>(2 * oldCount);
+    bucketCount_ = 2 * oldCount;
+    for (size_t i = 0; i < oldCount; ++i)
+      for (TKRVPage* page = old[i]; page;) {
+        TKRVPage* next = page->Next;
+        page->Next = std::exchange(Bucket(page->PageNo), page);
+        page = next;
+      }
+  }
+  ++pagesInMemory_;
+  TKRVPage* page = owned.release();
+  page->Next = std::exchange(Bucket(page->PageNo), page);
+  return page;
+}
+
+void TKRVPageManager::Drop(TKRVPage* page) {
+  TKRVPage** link = &Bucket(page->PageNo);
+  while (*link != page) link = &(*link)->Next;
+  *link = page->Next;
+  --pagesInMemory_;
+  std::unique_ptr<TKRVPage> owned(page);
+  if (spare_.size() < kSparePages) spare_.push_back(std::move(owned));
+}
+
+void TKRVPageManager::Cache(TKRVPage* page) {
+  page->Newer = nullptr;
+  page->Older = newest_;
+  (newest_ ? newest_->Newer : oldest_) = page;
+  newest_ = page;
+  ++cachedPages_;
+}
+
+void TKRVPageManager::Uncache(TKRVPage* page) {
+  (page->Newer ? page->Newer->Older : newest_) = page->Older;
+  (page->Older ? page->Older->Newer : oldest_) = page->Newer;
+  --cachedPages_;
+}
+
+void TKRVPageManager::MakeRoom() {
+  // Two rounds: the first may find every page touched.
+  for (size_t tries = 2 * cachedPages_; cachedPages_ >= maxCachedPages_ && tries > 0; --tries) {
+    TKRVPage* page = oldest_;
+    Uncache(page);
+    if (page->UseCount == 0 && !page->Touched) {
+      Drop(page);
+    } else {
+      page->Touched = false;
+      Cache(page);
+    }
+  }
+}
+
+}  // namespace krv
