@@ -1,0 +1,51 @@
+// What tables ask of an expression: the query engine's TKRVExpression answers.
+//
+//   condition.AssignRecordBuffer(buffer);            // once for a scan
+//   while (ReadNext(buffer)) if (condition.IsTrue()) ...
+//
+// A field node keeps its field's number, offset and type (TKRVFieldDef) and reads the value where
+// it lies in the buffer; TKRVVariant::SetReference makes it a value without copying.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "typed_value.h"
+
+namespace krv {
+
+// How a key stands to the one that is looked for, in the order of values.
+enum class TKRVKeyRelation : uint8_t { Any, Equal, Less, Greater, LessOrEqual, GreaterOrEqual };
+
+// "field relation value", by which a scan may find records through an index.
+struct TKRVFieldComparison {
+  size_t FieldNo;  // of the table
+  TKRVKeyRelation Relation;
+  const TKRVVariant* Value;  // the expression's, until it is evaluated or changed; a null stands
+                             // for the records whose field is NULL (Equal) or is not (Greater)
+  bool IgnoreCase;
+};
+
+class TKRVBaseExpression {
+ public:
+  virtual ~TKRVBaseExpression() = default;
+
+  // The record whose fields the expression reads from now on. Its bytes may change between two
+  // evaluations.
+  virtual void AssignRecordBuffer(const std::byte* record) = 0;
+
+  // Evaluates the expression as a condition. NULL is false.
+  virtual bool IsTrue() = 0;
+
+  // Nothing to evaluate: every record passes.
+  virtual bool IsEmpty() const = 0;
+
+  // Appends comparisons of a field with a value that stays the same for all records, each of which
+  // must be true for the whole to be true: the whole itself, or the operands of its ANDs. A scan
+  // uses them to read fewer records, and still evaluates the expression on each one that it reads;
+  // so it is right to leave any of them out.
+  virtual void ListComparisons(std::vector<TKRVFieldComparison>& found) const = 0;
+};
+
+}  // namespace krv

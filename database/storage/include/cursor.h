@@ -1,0 +1,282 @@
+// One user's place in one table: records are read and written through it and nothing else.
+//
+//   TKRVLocalCursor people(session, "People");
+//   people.Open();
+//   OwnedRecord record = people.AllocRecordBuffer();
+//   people.RecordBuffer = record.get();              // reads fill it, writes take it
+//   while (people.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok) ...
+//
+// Stepping allocates nothing. A cursor is used by one thread at a time; different cursors of a
+// database may be used by different threads, one of which works at a time.
+//
+// Failures are EKRVException, but for what another user may cause: Edit, Post, Delete and Cancel
+// leave that in StatusCode.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "base_expression.h"
+#include "blob_stream.h"
+#include "constraint_definitions.h"
+#include "field_definitions.h"
+#include "index_definitions.h"
+#include "record_buffer.h"
+#include "session.h"
+
+namespace krv {
+
+class TKRVIndexPositionCache;
+class TKRVRecordBitmap;
+class TKRVTableData;
+
+enum class TKRVGetMode : uint8_t { Current, Next, Prior };
+enum class TKRVGetResult : uint8_t {
+  Ok,
+  Bof,       // nothing before
+  Eof,       // nothing after, or no record at all
+  NotFound,  // the current record is gone, or no longer passes the filter
+};
+
+// What Edit, Post, Delete and Cancel leave in StatusCode.
+enum TKRVCursorStatus : int32_t {
+  csOk = 0,
+  csAddFailed = -1,
+  csUpdateFailed = -2,
+  csDeleteFailed = -3,
+  csUpdateOfModified = -4,
+  csDeleteOfModified = -5,
+  csUpdateOfDeleted = -6,
+  csDeleteOfDeleted = -7,
+  csPostFailed = -8,  // the message is in StatusText
+  csUpdateOfTemporary = -9,
+  csDeleteOfTemporary = -10,
+  csCancelOfTemporary = -11,
+  csRecordLocked = -12,
+  csTableLocked = -13,
+};
+std::string_view GetCursorStatusText(int32_t status);  // of 0 and -8: empty
+
+struct TKRVBookmark {
+  TKRVRecordID RecordID;
+  bool Bof = false, Eof = false;
+};
+
+// One end of a range of keys: the first `FieldCount` columns of the cursor's index, as fields of a
+// record buffer.
+struct TKRVRangeBound {
+  const std::byte* Key = nullptr;  // the caller's; null: no bound
+  bool Exclusive = false;
+  int32_t FieldCount = 0;
+};
+
+// The cursor's state, which its table works on, and access to fields.
+class TKRVCursor {
+ public:
+  TKRVCursor(const TKRVCursor&) = delete;
+  TKRVCursor& operator=(const TKRVCursor&) = delete;
+
+  // Set before Open.
+  TKRVLocalSession* Session = nullptr;
+  std::string TableName;
+  bool Exclusive = false;    // nobody else may have the table open
+  bool InMemory = false;     // temporary data of the table never goes to files
+  bool IsTemporary = false;  // no defaults, no constraints from indexes
+
+  // The caller's buffers: the current record, and the record as it was when editing began.
+  std::byte* RecordBuffer = nullptr;
+  std::byte* OldRecordBuffer = nullptr;
+
+  TKRVFieldDefs TableFieldDefs;
+  TKRVFieldDefs FieldDefs;  // those the cursor shows; TableFieldNo says which of the table's
+  TKRVIndexDefs IndexDefs;
+  TKRVConstraintDefs ConstraintDefs;
+
+  // Bytes of a record buffer (record_buffer.h): up to the record ID, and in all. Who keeps
+  // calculated fields behind the record raises BufferSize.
+  size_t DataSize = 0;
+  size_t BufferSize = 0;
+  size_t RecordSize() const { return DataSize + TKRVRecordID::kSize + 1; }
+  size_t FullRecordSize() const { return DataSize + TKRVRecordID::kSize; }  // also of a key buffer
+
+  // The place: on a record, before the first one or after the last one.
+  TKRVRecordID CurrentRecordID;
+  bool Bof = true;
+  bool Eof = false;
+  TKRVBookmark GetBookmark() const { return {CurrentRecordID, Bof, Eof}; }
+  void SetBookmark(const TKRVBookmark& mark) {
+    CurrentRecordID = mark.RecordID;
+    Bof = mark.Bof;
+    Eof = mark.Eof;
+  }
+
+  int32_t StatusCode = csOk;
+  std::string StatusText;
+
+  OwnedRecord AllocRecordBuffer() const { return std::make_unique<std::byte[]>(BufferSize); }
+
+  // Fields are counted in FieldDefs, or in TableFieldDefs when `byTableField` is set. A number
+  // beyond them raises 20191, 10317, 20192 or 20193.
+  //
+  // GetFieldValue gives the bytes in RecordBuffer: valid until they change. SetFieldValue converts
+  // to the field's type.
+  void GetFieldValue(TKRVVariant& value, size_t field, bool byTableField = false) const;
+  void SetFieldValue(const TKRVVariant& value, size_t field, std::byte* record = nullptr,
+                     bool byTableField = false);
+
+  // The same in the form of data sets, in which SHORTINT has 2 bytes, CARDINAL 8, and SINGLE and
+  // EXTENDED are 8-byte numbers. False for NULL; without `value`, or for a BLOB, only that is
+  // answered. Setting no value, or empty text, makes the field NULL. 10005, 10006 for bad numbers.
+  bool GetFieldData(size_t field, std::byte* value, const std::byte* record) const;
+  void SetFieldData(size_t field, const std::byte* value, std::byte* record);
+
+  // Shows only these fields of the table, in this order. An alias, unless empty, renames its field;
+  // one that is taken gets "_1", "_2" ... behind it.
+  void SetProjection(std::span<const std::string> names, std::span<const std::string> aliases);
+
+  // The order of the records. An empty name is storage order.
+  void SetIndexName(std::string_view name);
+  const std::string& IndexName() const { return indexName_; }
+  int32_t IndexID() const { return indexID_; }  // -1: storage order
+  bool IsIndexSelected() const { return indexID_ != -1; }
+
+  // Which records there are for this cursor: those that pass all of these.
+  void SetFilter(std::unique_ptr<TKRVBaseExpression> filter);  // null: none
+  void SetSQLFilterExpression(TKRVBaseExpression* filter);     // the caller's; null: none
+  void SetFilterCallback(std::function<bool(const std::byte* record)> accepts);
+  void SetRange(TKRVRangeBound low, TKRVRangeBound high);  // on the current index
+  void CancelRange() { SetRange({}, {}); }
+  void SetDistinctKeyCount(int32_t columns);  // only the first record of those that are equal in so
+                                              // many columns of the index; 0: all
+
+  bool IsFiltered() const { return filter_ || sqlFilter_ || filterCallback_; }
+  bool IsRangeSet() const { return low_.Key || high_.Key; }
+  bool NeedsRecordBitmap() const { return IsFiltered() || IsRangeSet() || distinctKeyCount_ > 0; }
+
+  // Changes outside a session's transaction wait for CommitImplicitTransaction.
+  bool InImplicitTransaction() const { return inImplicitTransaction_; }
+  bool TableLockHeld = false;  // the table's own note: it locked its file for this cursor
+
+ protected:
+  TKRVCursor();
+  ~TKRVCursor();
+
+ private:
+  friend class TKRVTableData;
+  friend class TKRVScan;
+
+  void InvalidateRecordBitmap();
+
+  std::string indexName_;
+  int32_t indexID_ = -1;
+  std::unique_ptr<TKRVBaseExpression> filter_;
+  TKRVBaseExpression* sqlFilter_ = nullptr;
+  std::function<bool(const std::byte*)> filterCallback_;
+  TKRVRangeBound low_, high_;
+  int32_t distinctKeyCount_ = 0;
+
+ protected:
+  bool projectionSet_ = false;
+  bool inImplicitTransaction_ = false;
+  std::unique_ptr<TKRVRecordBitmap> recordBitmap_;
+  std::unique_ptr<TKRVIndexPositionCache> positionCache_;
+};
+
+class TKRVLocalCursor : public TKRVCursor {
+ public:
+  TKRVLocalCursor(TKRVLocalSession& session, std::string_view tableName);
+  ~TKRVLocalCursor();  // closes
+
+  // Whole tables; the cursor ends closed. CreateTable replaces a table of that name. 20132 to 20134
+  // when there is no such table, 20017 or 10150 when another cursor has it open.
+  void CreateTable(const TKRVFieldDefs& fields, const TKRVIndexDefs& indexes = {},
+                   const TKRVConstraintDefs& constraints = {});
+  void DeleteTable();
+  void EmptyTable();
+  void RenameTable(std::string_view newName);  // 30451, 30452 for a name that is taken
+
+  void Open();  // before the first record; 10028 when there is no such table
+  void Close();
+  bool IsOpen() const { return tableData_ != nullptr; }
+
+  // Copies the table's definitions, and works out the sizes of buffers. Open does so too.
+  void InitFieldDefs();
+
+  void RenameField(std::string_view oldName, std::string_view newName);
+  void AddIndex(const TKRVIndexDef& index);  // 20022 when the name is taken
+  void DeleteIndex(std::string_view name);   // 20021 when there is none
+  void DeleteAllIndexes();
+
+  // Finds or makes an index that sorts by these columns and returns its name. It lasts as long as
+  // some cursor has the table open.
+  std::string CreateTemporaryIndex(std::span<const TKRVIndexColumn> columns);
+  // Also makes it the current one and shows only the first record of equal ones.
+  void ActivateTemporaryIndex(std::span<const TKRVIndexColumn> columns);
+
+  // All fields NULL, then defaults.
+  void InitRecord(std::byte* record, bool applyDefaults = true);
+  void FreeRecordBuffer(OwnedRecord& record);  // with the BLOB values that it alone holds
+
+  // Reading and moving. After a success the record is in RecordBuffer.
+  TKRVGetResult GetRecord(TKRVGetMode mode);
+  void SetToBegin();
+  void SetToEnd();
+  int64_t GetRecordCount();
+  int64_t GetRecNo();  // from 1; -1 when on no record
+  void SetRecNo(int64_t number);
+
+  // The first record in which all these fields have these values; the place stays when there is
+  // none. `fields` are separated by semicolons.
+  struct LocateOptions {
+    bool CaseInsensitive = false;
+    bool PartialKey = false;  // text may go on
+  };
+  bool Locate(std::string_view fields, std::span<const TKRVVariant> values, LocateOptions options);
+  bool Locate(TKRVBaseExpression& condition);
+  bool LocateByComparison(std::string_view field, TKRVKeyRelation relation,
+                          const TKRVVariant& value);
+  // The first record whose key in the current index stands so to `key`. 20258 without an index.
+  bool FindKey(TKRVKeyRelation relation, const std::byte* key, int32_t fieldCount);
+
+  // Editing, in the terms of data sets. The stored record is compared with what the user saw, so
+  // that nobody's change is lost; a multi-user database locks record and table from Edit to Post or
+  // Cancel. `isInsert`: RecordBuffer is a new record.
+  void Edit();
+  void Post(bool isInsert);
+  void Delete();  // goes to the next record, else the prior one
+  void Cancel(bool isInsert);
+  bool CheckConstraints(bool isInsert);
+  int64_t GetLastAutoincValue(size_t field);  // that this session drew; 30012 when none
+
+  // A BLOB field of RecordBuffer, counted in FieldDefs. The cursor owns the stream until CloseBlob,
+  // which stores what was written in RecordBuffer. Null when another user deleted the record;
+  // 10115 when the field is already open for writing.
+  TKRVLocalBLOBStream* OpenBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert = false,
+                                bool isEdit = false);
+  void CloseBlob(TKRVLocalBLOBStream* stream);
+  void CloseBlob(size_t field);  // all streams of the field
+  void CloseAllBlobs(bool onlyWritable = false);
+
+  // Outside a session's transaction: everything until the commit is one change.
+  void BeginImplicitTransaction();
+  void CommitImplicitTransaction();
+  void RollbackImplicitTransaction();
+
+  // Holds the database for several operations in a row. Also saves taking its lock for each.
+  void LockTableData();
+  void UnlockTableData();
+
+  TKRVTableData* TableData() const { return tableData_; }
+
+ private:
+  TKRVTableData* tableData_ = nullptr;
+  std::vector<std::unique_ptr<TKRVLocalBLOBStream>> blobStreams_;
+};
+
+}  // namespace krv

@@ -1,0 +1,86 @@
+// What field, index and constraint definitions have in common: a name, an ID, and lists of them.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "code_page.h"
+#include "krv_exception.h"
+
+namespace krv {
+
+class TKRVStream;
+
+struct TKRVMetaObjectDef {
+  static constexpr size_t kMaxNameSize = 255;  // a file holds no more: longer names are cut
+
+  std::string Name;
+  int32_t ObjectID = -1;  // unique in the database; -1 until the database has given one
+
+ protected:
+  void LoadBase(TKRVStream& stream);
+  void SaveBase(TKRVStream& stream) const;
+};
+
+// An ordered list. Names are found whatever their case. Like any vector, it moves its items when it
+// grows: hold on to a number or an ObjectID, not to a reference.
+template <class Def>
+class TKRVMetaObjectDefs {
+ public:
+  size_t GetCount() const { return items_.size(); }
+  bool IsEmpty() const { return items_.empty(); }
+  Def& operator[](size_t index) { return items_[index]; }
+  const Def& operator[](size_t index) const { return items_[index]; }
+  auto begin() { return items_.begin(); }
+  auto end() { return items_.end(); }
+  auto begin() const { return items_.begin(); }
+  auto end() const { return items_.end(); }
+
+  Def& Add(Def def = {}) { return items_.emplace_back(std::move(def)); }
+  void Insert(size_t index, Def def) { items_.insert(items_.begin() + index, std::move(def)); }
+  void Delete(size_t index) { items_.erase(items_.begin() + index); }
+  void Clear() { items_.clear(); }
+  void Move(size_t from, size_t to) {
+    Def moved = std::move(items_[from]);
+    Delete(from);
+    Insert(to, std::move(moved));
+  }
+
+  // -1 or null when there is none.
+  int IndexOfName(std::string_view name) const {
+    return IndexOf([&](const Def& def) { return EqualIgnoringCase(def.Name, name); });
+  }
+  int IndexOfObjectID(int32_t id) const {
+    return IndexOf([&](const Def& def) { return def.ObjectID == id; });
+  }
+  const Def* FindByName(std::string_view name) const { return At(IndexOfName(name)); }
+  const Def* FindByObjectID(int32_t id) const { return At(IndexOfObjectID(id)); }
+  Def* FindByName(std::string_view name) { return const_cast<Def*>(At(IndexOfName(name))); }
+  Def* FindByObjectID(int32_t id) { return const_cast<Def*>(At(IndexOfObjectID(id))); }
+
+  // 10424 when two items have the same name.
+  void CheckNames() const {
+    for (size_t i = 1; i < items_.size(); ++i) {
+      if (IndexOfName(items_[i].Name) != static_cast<int>(i)) {
+        throw EKRVException::CreateFmt(10424, "Duplicate field name %s", items_[i].Name);
+      }
+    }
+  }
+
+ protected:
+  std::vector<Def> items_;
+
+ private:
+  int IndexOf(auto matches) const {
+    const auto found = std::ranges::find_if(items_, matches);
+    return found == items_.end() ? -1 : static_cast<int>(found - items_.begin());
+  }
+  const Def* At(int index) const { return index < 0 ? nullptr : &items_[index]; }
+};
+
+}  // namespace krv

@@ -1,0 +1,51 @@
+// The indexes of a table. A table of a database file keeps them there, the temporary ones apart, in
+// the form that index_definitions.cpp draws.
+#pragma once
+
+#include <cstdint>
+#include <initializer_list>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "definition_list.h"
+
+namespace krv {
+
+struct TKRVIndexColumn {
+  std::string Name;  // of the field
+  bool Descending = false;
+  bool CaseInsensitive = false;
+  int32_t MaxIndexedSize = 20;  // how many leading bytes of the field a key holds
+};
+
+struct TKRVIndexDef : TKRVMetaObjectDef {
+  std::vector<TKRVIndexColumn> Columns;
+  bool Unique = false;
+  bool Primary = false;
+  int32_t RootPageNo = -1;  // of its tree; -1 until it is built
+
+  bool Temporary = false;     // made for one session's sorting; ends with the table's last cursor
+  int32_t SessionID = -1;     // whose temporary index it is
+  int32_t ChangeCounter = 0;  // of the records, when a temporary index was last in step with them
+
+  void LoadFromStream(TKRVStream& stream);
+  void SaveToStream(TKRVStream& stream) const;
+};
+
+class TKRVIndexDefs : public TKRVMetaObjectDefs<TKRVIndexDef> {
+ public:
+  TKRVIndexDef& AddIndexDef(std::string_view name, std::vector<TKRVIndexColumn> columns);
+
+  // The ID of the first index that sorts by these columns and maybe by more after them. Temporary
+  // indexes of other sessions don't count, nor does the sizes of columns.
+  std::optional<int32_t> FindMatchingIndex(std::span<const TKRVIndexColumn> columns,
+                                           int32_t session) const;
+
+  void LoadFromStream(TKRVStream& stream);
+  void SaveToStream(TKRVStream& stream) const;
+};
+
+}  // namespace krv

@@ -1,0 +1,85 @@
+// One user of one database: the unit of connection and of transactions.
+//
+//   TKRVLocalSession session;
+//   session.DatabaseName = "orders";
+//   session.DatabaseFileName = "orders.krv";
+//   session.SetConnected(true);
+//   session.StartTransaction();
+//   ...                                             // cursors of the session work
+//   session.Commit();
+#pragma once
+
+#include <cstdint>
+#include <map>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "database_cipher.h"
+
+namespace krv {
+
+class TKRVDatabaseData;
+
+// What tables see of a session.
+class TKRVBaseSession {
+ public:
+  // "MEMORY" and "TEMP", exactly so, are the databases of the process: they have no file.
+  std::string DatabaseName;
+  std::string DatabaseFileName;
+  bool ReadOnly = false;  // asked for; after connecting also when the file can't be written
+  bool Exclusive = false;
+  bool MultiUser = false;    // other processes may have the file open; after connecting: they may
+  bool NeedsRepair = false;  // found when connecting: the file was not closed properly
+  int32_t MaxConnections = 500;
+
+  int32_t SessionID = -1;  // given by the database
+  bool InTransaction = false;
+
+  // The last value that this session drew for an autoincrement field, by the field's ObjectID.
+  std::map<int32_t, int64_t> SequenceValues;
+};
+
+class TKRVLocalSession : public TKRVBaseSession {
+ public:
+  TKRVLocalSession() = default;
+  TKRVLocalSession(const TKRVLocalSession&) = delete;
+  TKRVLocalSession& operator=(const TKRVLocalSession&) = delete;
+  ~TKRVLocalSession();  // disconnects; a transaction is rolled back
+
+  // Of a file to be created; after connecting, those of the open one.
+  TKRVPassword Password;
+  int32_t PageSize = 4096;
+  int32_t ExtentPageCount = 8;
+
+  // All sessions of a process that name the same file share it. 20235 when one is multi-user and
+  // the other is not; 30445 for a wrong password.
+  void SetConnected(bool connected);
+  bool GetConnected() const { return databaseData_ != nullptr; }
+
+  // Creates the file; the session stays disconnected. 20092 when the database is open.
+  void CreateDatabase();
+
+  std::vector<std::string> GetTablesList();
+  bool TableExists(std::string_view name);
+
+  // Without a transaction, each change is committed by itself. With `flushBuffers`, a commit
+  // returns when the data is on the disk. 20229 without a transaction.
+  void StartTransaction() { InTransaction = true; }
+  void Commit(bool flushBuffers = false);
+  void Rollback();
+  void FlushBuffers();
+
+  // Of a database file; nothing for the others.
+  void TruncateDatabaseFile();  // gives unused pages at its end back
+  bool GetIgnorePageOwner() const;
+  void SetIgnorePageOwner(bool ignore);  // for copying damaged files: see TKRVDiskDatabaseData
+
+  TKRVDatabaseData* DatabaseData() const { return databaseData_; }
+
+ private:
+  TKRVDatabaseData* databaseData_ = nullptr;
+};
+
+}  // namespace krv
