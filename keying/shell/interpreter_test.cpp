@@ -1,0 +1,78 @@
+#include "interpreter.h"
+
+#include <gmock/gmock.h>
+
+#include "control_text.h"
+
+namespace kvx {
+namespace {
+
+using testing::ElementsAre;
+using testing::HasSubstr;
+
+class InterpreterTest : public testing::Test {
+ protected:
+  InterpreterTest() { controls.ResetAll(); }
+
+  ControlBlock block;
+  ControlTable controls{block};
+  Interpreter interpreter{controls};
+};
+
+TEST_F(InterpreterTest, CommandsSetAndGetControls) {
+  const auto result = interpreter.Evaluate("setPixMax 65535\nsetTolerance 5 5 10\ngetTolerance");
+  EXPECT_EQ(result.code, 0);
+  EXPECT_EQ(result.text, "5 5 10");
+  EXPECT_THAT(controls.GetToleranceRaw(), ElementsAre(1285, 1285, 2570));
+  EXPECT_EQ(interpreter.Evaluate("setCleanup 1; setCleanUp 90; setunpublished 3").code, 0);
+  EXPECT_EQ(controls.GetCleanup(), 1);
+  EXPECT_EQ(controls.GetCleanUp(), 90);
+}
+
+TEST_F(InterpreterTest, WrittenSettingsComeBack) {
+  controls.SetPixMax(65535);
+  controls.SetInnerBlackGloss(7);
+  controls.SetSolidBGColor(1, 2, 3);
+  controls.SetCorrection(10, 20, 30);
+  controls.SetHue(-12);
+  ControlBlock other;
+  ControlTable read(other);
+  read.ResetAll();
+  EXPECT_EQ(Interpreter(read).Evaluate(WriteSettings(controls)).code, 0);
+  EXPECT_EQ(WriteSettings(read), WriteSettings(controls));
+  EXPECT_EQ(read.GetInnerBlackGlossRaw(), -7);
+  EXPECT_THAT(read.GetSolidBGColorRaw(), ElementsAre(257, 514, 771));
+}
+
+TEST_F(InterpreterTest, AnErrorStopsTheScriptWhereItStands) {
+  const std::pair<const char*, const char*> cases[] = {
+      {"setNoSuchThing 1", "invalid command name \"setNoSuchThing\""},
+      {"setHue", "wrong # args"},
+      {"setBackingColor 1 2", "wrong # args"},
+      {"setHue blue", "expected integer but got \"blue\""},
+      {"exec touch /tmp/x", "invalid command name \"exec\""},
+      {"open /etc/passwd", "invalid command name \"open\""},
+      {"source /etc/passwd", "invalid command name \"source\""},
+      {"exit", "invalid command name \"exit\""},
+  };
+  for (const auto& [line, message] : cases) {
+    controls.ResetAll();
+    const auto result = interpreter.Evaluate(std::string("setGate1 1\n") + line + "\nsetGate2 2\n");
+    EXPECT_EQ(result.code, 1) << line;
+    EXPECT_THAT(result.text, HasSubstr(message));
+    EXPECT_EQ(controls.GetGate1(), 1);
+    EXPECT_EQ(controls.GetGate2(), 100);
+  }
+}
+
+TEST_F(InterpreterTest, RetiredSettingsAndCommentsDoNothing) {
+  ControlBlock before;
+  std::ranges::copy(block, before);
+  EXPECT_EQ(
+      interpreter.Evaluate("#\n#\tSettings\n#\nsetRed_k2 1 x\r\nsetCompositeEdges\nreturn").code,
+      0);
+  EXPECT_THAT(block, testing::ElementsAreArray(before));
+}
+
+}  // namespace
+}  // namespace kvx
