@@ -1,0 +1,66 @@
+// A file that several processes use together: what each lets the others do while it has the file
+// open, and locks on single bytes that end with the process.
+//
+// Both rest on locks of the open file, so they work between the files that one process opens too,
+// and closing one file leaves the locks of another alone. They bind only those who ask: nothing
+// stops a program that opens the file without this class.
+//
+// Failures are std::system_error. One thread at a time uses an object.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <span>
+#include <string>
+
+namespace platform {
+
+class SharedFile {
+ public:
+  enum class Access { Read, ReadWrite };
+  enum class Others { Nothing, Read, Write, ReadWrite };  // what they may do meanwhile
+
+  SharedFile() = default;
+  SharedFile(const SharedFile&) = delete;
+  SharedFile& operator=(const SharedFile&) = delete;
+  ~SharedFile() { Close(); }
+
+  // Fails with std::errc::text_file_busy when someone has the file open in a way that excludes
+  // this one.
+  void Open(const std::string& path, Access access, Others others);
+
+  // Makes an empty file, of others untouched until it is closed. It replaces one of that name,
+  // though write-protected, unless someone has that open.
+  void Create(const std::string& path);
+
+  void Close();
+  bool IsOpen() const { return handle_ >= 0; }
+
+  // Returns how many bytes there were, fewer than asked for only at the end of the file.
+  size_t Read(std::span<std::byte> buffer, int64_t position) const;
+  void Write(std::span<const std::byte> data, int64_t position) const;
+
+  int64_t GetSize() const;
+  // Growing takes the space on the disk at once where the file system can: later writes there don't
+  // fail for want of it.
+  void SetSize(int64_t size) const;
+  void Sync() const;
+
+  // False when anyone holds one of the bytes, this object included. An object opened for reading
+  // excludes writers only. Bytes may lie beyond the end of the file.
+  bool TryLock(int64_t position, int64_t count);
+  // Exactly a range that TryLock took; false for any other.
+  bool Unlock(int64_t position, int64_t count);
+  bool IsLocked(int64_t position, int64_t count) const;
+
+ private:
+  void OpenHandle(const std::string& path, Access access, int flags);
+  bool Announce(Others others);
+
+  int handle_ = -1;
+  Access access_ = Access::Read;
+  std::map<int64_t, int64_t> locked_;  // end of each range by its start
+};
+
+}  // namespace platform

@@ -1,0 +1,191 @@
+// Four bytes far beyond any content say how a file is open. Whoever reads, writes, or keeps others
+// from reading or writing, holds the byte for it with a shared lock:
+//
+//   kModes + 0  reads            kModes + 2  keeps others from reading
+//   kModes + 1  writes           kModes + 3  keeps others from writing
+//
+// An opener first takes its own bytes, then looks whether anyone has the opposite ones. Two that
+// exclude each other may thus both be refused when they come at the same moment, but never both be
+// let in.
+
+#include "shared_file.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cerrno>
+#include <system_error>
+#include <utility>
+
+namespace platform {
+namespace {
+
+constexpr int64_t kModes = int64_t{1} << 62;
+constexpr int kReads = 0, kWrites = 1, kDeniesRead = 2, kDeniesWrite = 3;
+
+[[noreturn]] void Fail(int error, const char* action) {
+  throw std::system_error(error, std::generic_category(), action);
+}
+
+template <class Call>
+auto Retry(Call call) {
+  auto result = call();
+  while (result < 0 && errno == EINTR) result = call();
+  return result;
+}
+
+struct flock Range(short type, int64_t position, int64_t count) {
+  struct flock range = {};
+  range.l_type = type;
+  range.l_whence = SEEK_SET;
+  range.l_start = position;
+  range.l_len = count;
+  return range;
+}
+
+bool TrySetLock(int handle, short type, int64_t position, int64_t count) {
+  struct flock range = Range(type, position, count);
+  if (Retry([&] { return fcntl(handle, F_OFD_SETLK, &range); }) == 0) return true;
+  if (errno == EAGAIN || errno == EACCES) return false;
+  Fail(errno, "lock");
+}
+
+// Whether another open file holds any lock there.
+bool HasLock(int handle, int64_t position, int64_t count) {
+  struct flock range = Range(F_WRLCK, position, count);
+  if (Retry([&] { return fcntl(handle, F_OFD_GETLK, &range); }) != 0) Fail(errno, "lock");
+  return range.l_type != F_UNLCK;
+}
+
+}  // namespace
+
+void SharedFile::Open(const std::string& path, Access access, Others others) {
+  OpenHandle(path, access, 0);
+  if (Announce(others)) return;
+  Close();
+  Fail(ETXTBSY, "open");
+}
+
+void SharedFile::Create(const std::string& path) {
+  try {
+    OpenHandle(path, Access::ReadWrite, O_CREAT);
+  } catch (const std::system_error& failure) {
+    if (failure.code() != std::errc::permission_denied) throw;
+    Open(path, Access::Read, Others::Nothing);
+    Close();
+    if (unlink(path.c_str()) != 0) Fail(errno, "replace");
+    OpenHandle(path, Access::ReadWrite, O_CREAT | O_EXCL);
+  }
+  if (!Announce(Others::Nothing)) {
+    Close();
+    Fail(ETXTBSY, "create");
+  }
+  SetSize(0);
+}
+
+void SharedFile::OpenHandle(const std::string& path, Access access, int flags) {
+  // O_NONBLOCK: a pipe of that name must not stop the program.
+  flags |= (access == Access::Read ? O_RDONLY : O_RDWR) | O_CLOEXEC | O_NONBLOCK;
+  handle_ = Retry([&] { return open(path.c_str(), flags, 0666); });
+  if (handle_ < 0) Fail(errno, "open");
+  access_ = access;
+  struct stat status;
+  if (fstat(handle_, &status) == 0 && S_ISREG(status.st_mode)) return;
+  Close();
+  Fail(EINVAL, "open");
+}
+
+bool SharedFile::Announce(Others others) {
+  const bool writes = access_ == Access::ReadWrite;
+  const bool deniesRead = others == Others::Nothing || others == Others::Write;
+  const bool deniesWrite = others == Others::Nothing || others == Others::Read;
+  const std::pair<int, bool> mine[] = {
+      {kReads, true}, {kWrites, writes}, {kDeniesRead, deniesRead}, {kDeniesWrite, deniesWrite}};
+  try {
+    for (const auto& [byte, held] : mine)
+      if (held && !TrySetLock(handle_, F_RDLCK, kModes + byte, 1)) return false;
+    for (const auto& [byte, held] : mine)
+      if (held && HasLock(handle_, kModes + (byte ^ 2), 1)) return false;
+  } catch (const std::system_error&) {
+    // A file system without locks: everyone may do everything.
+  }
+  return true;
+}
+
+void SharedFile::Close() {
+  if (handle_ >= 0) close(handle_);
+  handle_ = -1;
+  locked_.clear();
+}
+
+size_t SharedFile::Read(std::span<std::byte> buffer, int64_t position) const {
+  size_t done = 0;
+  while (done < buffer.size()) {
+    const ssize_t count = Retry([&] {
+      return pread(handle_, buffer.data() + done, buffer.size() - done,
+                   position + static_cast<int64_t>(done));
+    });
+    if (count < 0) Fail(errno, "read");
+    if (count == 0) break;
+    done += static_cast<size_t>(count);
+  }
+  return done;
+}
+
+void SharedFile::Write(std::span<const std::byte> data, int64_t position) const {
+  for (size_t done = 0; done < data.size();) {
+    const ssize_t count = Retry([&] {
+      return pwrite(handle_, data.data() + done, data.size() - done,
+                    position + static_cast<int64_t>(done));
+    });
+    if (count < 0) Fail(errno, "write");
+    done += static_cast<size_t>(count);
+  }
+}
+
+int64_t SharedFile::GetSize() const {
+  struct stat status;
+  if (fstat(handle_, &status) != 0) Fail(errno, "size");
+  return status.st_size;
+}
+
+void SharedFile::SetSize(int64_t size) const {
+  const int64_t old = GetSize();
+  if (size > old) {
+    if (Retry([&] { return fallocate(handle_, 0, old, size - old); }) == 0) return;
+    if (errno != EOPNOTSUPP) Fail(errno, "resize");
+  }
+  if (size != old && Retry([&] { return ftruncate(handle_, size); }) != 0) Fail(errno, "resize");
+}
+
+void SharedFile::Sync() const {
+  if (fdatasync(handle_) != 0) Fail(errno, "sync");
+}
+
+bool SharedFile::TryLock(int64_t position, int64_t count) {
+  const auto next = locked_.lower_bound(position);
+  if (next != locked_.end() && next->first < position + count) return false;
+  if (next != locked_.begin() && std::prev(next)->second > position) return false;
+  const short type = access_ == Access::Read ? F_RDLCK : F_WRLCK;
+  if (!TrySetLock(handle_, type, position, count)) return false;
+  locked_.emplace_hint(next, position, position + count);
+  return true;
+}
+
+bool SharedFile::Unlock(int64_t position, int64_t count) {
+  const auto held = locked_.find(position);
+  if (held == locked_.end() || held->second != position + count) return false;
+  TrySetLock(handle_, F_UNLCK, position, count);
+  locked_.erase(held);
+  return true;
+}
+
+bool SharedFile::IsLocked(int64_t position, int64_t count) const {
+  const auto next = locked_.lower_bound(position);
+  if (next != locked_.end() && next->first < position + count) return true;
+  if (next != locked_.begin() && std::prev(next)->second > position) return true;
+  return HasLock(handle_, position, count);
+}
+
+}  // namespace platform

@@ -1,0 +1,116 @@
+#include "shared_file.h"
+
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <array>
+#include <filesystem>
+#include <system_error>
+
+namespace platform {
+namespace {
+
+using Access = SharedFile::Access;
+using Others = SharedFile::Others;
+
+class SharedFileTest : public testing::Test {
+ protected:
+  ~SharedFileTest() override { std::filesystem::remove(path); }
+
+  bool Opens(SharedFile& file, Access access, Others others) {
+    try {
+      file.Open(path, access, others);
+      return true;
+    } catch (const std::system_error& failure) {
+      EXPECT_EQ(failure.code(), std::errc::text_file_busy);
+      return false;
+    }
+  }
+
+  const std::string path = testing::TempDir() + "shared_file_" + std::to_string(getpid()) + ".test";
+};
+
+TEST_F(SharedFileTest, OpensOnlyWhereTheOthersAllow) {
+  SharedFile().Create(path);
+  const struct {
+    Access firstDoes;
+    Others firstAllows;
+    Access secondDoes;
+    Others secondAllows;
+    bool together;
+  } cases[] = {
+      {Access::ReadWrite, Others::ReadWrite, Access::ReadWrite, Others::ReadWrite, true},
+      {Access::ReadWrite, Others::Nothing, Access::Read, Others::ReadWrite, false},
+      {Access::Read, Others::ReadWrite, Access::ReadWrite, Others::Nothing, false},
+      {Access::Read, Others::Read, Access::Read, Others::Read, true},
+      {Access::Read, Others::Read, Access::ReadWrite, Others::ReadWrite, false},
+      {Access::ReadWrite, Others::ReadWrite, Access::Read, Others::Read, false},
+      {Access::Read, Others::ReadWrite, Access::ReadWrite, Others::Write, false},
+  };
+  for (size_t i = 0; i < std::size(cases); ++i) {
+    const auto& c = cases[i];
+    SharedFile first, second;
+    EXPECT_TRUE(Opens(first, c.firstDoes, c.firstAllows));
+    EXPECT_EQ(Opens(second, c.secondDoes, c.secondAllows), c.together) << "case " << i;
+    first.Close();
+    EXPECT_TRUE(second.IsOpen() || Opens(second, c.secondDoes, c.secondAllows)) << "case " << i;
+  }
+}
+
+TEST_F(SharedFileTest, ReplacesAProtectedFileButNoneInUse) {
+  const std::array content{std::byte{1}, std::byte{2}};
+  SharedFile file, other;
+  file.Create(path);
+  file.Write(content, 0);
+  file.Close();
+  chmod(path.c_str(), 0444);
+  file.Create(path);
+  EXPECT_EQ(file.GetSize(), 0);
+  file.Write(content, 0);
+  file.Close();
+
+  ASSERT_TRUE(Opens(other, Access::Read, Others::ReadWrite));
+  EXPECT_THROW(file.Create(path), std::system_error);
+  EXPECT_EQ(other.GetSize(), 2);
+}
+
+TEST_F(SharedFileTest, LocksBytesAgainstEveryoneItselfIncluded) {
+  SharedFile first, second, reader;
+  SharedFile().Create(path);
+  ASSERT_TRUE(Opens(first, Access::ReadWrite, Others::ReadWrite));
+  ASSERT_TRUE(Opens(second, Access::ReadWrite, Others::ReadWrite));
+  ASSERT_TRUE(Opens(reader, Access::Read, Others::ReadWrite));
+
+  EXPECT_TRUE(first.TryLock(10, 5));
+  for (SharedFile* file : {&first, &second, &reader}) {
+    EXPECT_FALSE(file->TryLock(14, 1));
+    EXPECT_FALSE(file->TryLock(5, 6));
+    EXPECT_TRUE(file->IsLocked(0, 100));
+    EXPECT_FALSE(file->IsLocked(15, 5));
+    EXPECT_FALSE(file->IsLocked(5, 5));
+  }
+  EXPECT_FALSE(second.Unlock(10, 5));
+  EXPECT_FALSE(first.Unlock(10, 1));
+  EXPECT_TRUE(first.Unlock(10, 5));
+  EXPECT_TRUE(reader.TryLock(12, 1));
+  EXPECT_FALSE(second.TryLock(12, 1));
+  reader.Close();
+  EXPECT_TRUE(second.TryLock(12, 1));
+}
+
+TEST_F(SharedFileTest, ReadsWhatThereIs) {
+  SharedFile file;
+  file.Create(path);
+  file.SetSize(10);
+  file.Write(std::array{std::byte{7}}, 9);
+  std::array<std::byte, 4> buffer;
+  EXPECT_EQ(file.Read(buffer, 8), 2u);
+  EXPECT_EQ(buffer[1], std::byte{7});
+  EXPECT_EQ(file.Read(buffer, 10), 0u);
+  file.SetSize(3);
+  EXPECT_EQ(file.GetSize(), 3);
+}
+
+}  // namespace
+}  // namespace platform
