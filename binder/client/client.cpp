@@ -1,0 +1,131 @@
+// The state of the glue and its way up and down. The binder's five base procs come first, then the
+// interfaces without which nothing works, then the library's own objects.
+
+#include <exception>
+
+#include "binder_procs.h"
+#include "zev_client.h"
+#include "zev_errors.h"
+#include "zev_methods.h"
+
+namespace zev {
+namespace {
+
+struct Client {
+  ZEVGetProcAddress* getProcAddress = nullptr;
+  _t_ZEV base{};
+  std::span<LazyTerminate* const> objects;
+  ClientForm form = ClientForm::Graphics;
+  uint32_t starts = 0;
+  bool started = false;  // from here on a missing proc is an error
+};
+constinit Client client;
+
+bool StartObjects() {
+  for (size_t i = 0; i < client.objects.size(); ++i) {
+    bool started = false;
+    try {
+      started = client.objects[i]->Initialize();
+    } catch (const CZEVError&) {  // reported when it was made
+    } catch (const std::exception& failure) {
+      ZEVClientReportError(failure.what());
+    } catch (...) {
+    }
+    if (!started) {
+      while (i > 0) client.objects[--i]->Terminate();
+      return false;
+    }
+  }
+  return true;
+}
+
+}  // namespace
+
+bool ZEVClientInitialize(ZEVGetProcAddress* getProcAddress, std::span<LazyTerminate* const> objects,
+                         ClientForm form) {
+  if (client.getProcAddress) return true;
+  if (!getProcAddress || !FetchZEV(getProcAddress, &client.base)) return false;
+  client.getProcAddress = getProcAddress;
+  client.objects = objects;
+  client.form = form;
+  client.started = false;
+  ++client.starts;
+  if (GetInterfaceProcs<_t_ZEVContainerInterface>() && GetInterfaceProcs<_t_ZEVErrorInterface>() &&
+      GetInterfaceProcs<_t_ZEVStringInterface>() && GetInterfaceProcs<_t_ZEVMemoryInterface>()) {
+    client.started = true;
+    if (StartObjects()) return true;
+  }
+  client.getProcAddress = nullptr;
+  return false;
+}
+
+void ZEVClientTerminate() {
+  if (!client.getProcAddress) return;
+  for (size_t i = client.objects.size(); i > 0;) client.objects[--i]->Terminate();
+  DeleteMethodTables();
+  client.getProcAddress = nullptr;
+}
+
+void ZEVClientUnload() {
+  for (size_t i = client.objects.size(); i > 0;) client.objects[--i]->Unload();
+  ForgetMethodTables();
+  client.getProcAddress = nullptr;
+  cachedProcs<_t_ZEVContainerInterface>.procs.Release = [](ZEVContainer*) {};
+  cachedProcs<_t_ZEVStringInterface>.procs.DeleteStringAtom = [](ZEVStringAtom*) {};
+  cachedProcs<_t_ZEVErrorInterface>.procs.Release = [](ZEVError*) {};
+  cachedProcs<_t_ZEVSharedBuffInterface>.procs.Release = [](ZEVSharedBuff*) {};
+  cachedProcs<_t_ZEVMemoryInterface>.procs.Free = [](void*) {};
+}
+
+uint64_t BinderStamp() {
+  if (!client.getProcAddress) return 0;
+  return uint64_t{client.starts} << 32 | static_cast<uint32_t>(client.base.ZEVGetUnregisterCount());
+}
+
+ClientForm CurrentClientForm() { return client.form; }
+
+ZEVProc ZEVClientGetProcAddress(const char* interfaceName, const char* method, const char* proc) {
+  if (!client.getProcAddress) return nullptr;
+  const ZEVProc address = client.getProcAddress(interfaceName, method, proc);
+  // A missing interface of the binder's would take the error with it.
+  if (!address && client.started && client.form == ClientForm::Graphics &&
+      !std::string_view(interfaceName).starts_with("ZEV"))
+    throw CZEVError("Missing Interface", "ZEV");
+  return address;
+}
+
+bool ZEVClientRegisterProcAddress(const char* interfaceName, const char* method, const char* proc,
+                                  ZEVProc address) {
+  return client.getProcAddress &&
+         client.base.ZEVRegisterProcAddress(interfaceName, method, proc, address) != 0;
+}
+
+void ZEVClientUnregisterInterface(const char* interfaceName) {
+  if (client.getProcAddress) client.base.ZEVUnregisterInterface(interfaceName);
+}
+
+int32_t ZEVClientGetUnregisterCount() {
+  return client.getProcAddress ? client.base.ZEVGetUnregisterCount() : 0;
+}
+
+void ZEVClientReportError(const char* text) {
+  if (client.getProcAddress) client.base.ZEVReportError(text);
+}
+
+bool FetchInterfaceProcs(std::span<const ZEVProcName> names, const char* interfaceName,
+                         std::span<ZEVProc> procs) {
+  for (size_t i = 0; i < names.size(); ++i) {
+    procs[i] = ZEVClientGetProcAddress(interfaceName, names[i].method, names[i].proc);
+    if (!procs[i]) return false;
+  }
+  return true;
+}
+
+bool RegisterProcs(std::span<const ProcRow> rows, const char* interfaceName,
+                   RegisterProc* registerProc) {
+  for (const ProcRow& row : rows)
+    if (!registerProc(interfaceName, row.method, row.proc, row.address)) return false;
+  return true;
+}
+
+}  // namespace zev

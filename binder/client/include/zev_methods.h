@@ -1,0 +1,60 @@
+// The methods of containers, looked up once.
+//
+// Containers published under the same interfaces have the same signature, hence the same methods:
+// one table serves them all. When an interface was unregistered somewhere, the next use of a table
+// refills it in place, so that older holders go on through the new procs.
+#pragma once
+
+#include <iterator>
+#include <span>
+
+#include "zev.h"
+
+namespace zev {
+
+// Asked when a container lacks a method, for a proc to put in its place; null: none.
+using MethodFallback = ZEVProc(ZEVContainer* container, const char* method, const char* proc);
+
+// Looks every method up. Throws CZEVError for a missing one; in the font engine's form the answer
+// is false instead. `procs` is changed only when all were found.
+bool FetchMethodTable(std::span<const ZEVProcName> names, ZEVContainer* container,
+                      MethodFallback* fallback, std::span<ZEVProc> procs);
+
+struct TZEVVTab;
+
+// The tables of one record of methods, one for each signature met so far, the newest first.
+struct ZEVVTabList {
+  TZEVVTab* first = nullptr;
+  ZEVVTabList* next = nullptr;  // among the lists that have tables
+};
+
+// The record for `container`, as bytes. Throws HVNException "couldn't get signature" for null and
+// for a container without interfaces. Null only in the font engine's form.
+const void* GetMethodTable(ZEVVTabList& list, std::span<const ZEVProcName> names,
+                           ZEVContainer* container, MethodFallback* fallback);
+
+template <typename Methods>
+constinit inline ZEVVTabList methodTables;
+
+// Specialised, beside the record, for methods that older containers may lack.
+template <typename Methods>
+inline constexpr MethodFallback* methodFallback = nullptr;
+
+template <typename Methods>
+const Methods* GetMethodTable(ZEVContainer* container) {
+  static_assert(sizeof(Methods) == std::size(Methods::kProcs) * sizeof(ZEVProc));
+  return static_cast<const Methods*>(
+      GetMethodTable(methodTables<Methods>, Methods::kProcs, container, methodFallback<Methods>));
+}
+
+// The object that a container holds under an implementation name. Get throws the binder's error
+// when there is none; Find answers null.
+class ZEVStringAtomRef;
+void* GetContainerInstance(ZEVContainer* container, const ZEVStringAtomRef& implementation);
+void* FindContainerInstance(ZEVContainer* container, const ZEVStringAtomRef& implementation);
+
+// What ZEVClientTerminate and ZEVClientUnload do to all tables.
+void DeleteMethodTables();
+void ForgetMethodTables();
+
+}  // namespace zev

@@ -1,0 +1,118 @@
+#include <cstdint>
+#include <cstring>
+#include <new>
+#include <vector>
+
+#include "binder_procs.h"
+#include "zev_holders.h"
+#include "zev_methods.h"
+
+namespace zev {
+
+// A block of the binder's memory, followed by the procs.
+struct TZEVVTab {
+  TZEVVTab* next;
+  ZEVStringAtomRef signature;  // compared by the address of its text
+  uint64_t stamp;              // BinderStamp when the procs were fetched
+  ZEVProc* Procs() { return reinterpret_cast<ZEVProc*>(this + 1); }
+};
+
+namespace {
+
+constinit ZEVVTabList* usedLists = nullptr;
+
+using Procs = std::vector<ZEVProc, ZEVAllocator<ZEVProc>>;
+
+const _t_ZEVContainerInterface& Containers() { return BinderProcs<_t_ZEVContainerInterface>(); }
+
+// The record that the container shows without a call. Its place is the binder's word, asked for
+// once.
+const ZEVPrimaryInstance& PrimaryInstance(ZEVContainer* container) {
+  static const ptrdiff_t offset = Containers().GetOffsetToPrimaryInstance(nullptr);
+  return *reinterpret_cast<const ZEVPrimaryInstance*>(reinterpret_cast<const char*>(container) +
+                                                      offset);
+}
+
+void DeleteTable(TZEVVTab* table) {
+  table->~TZEVVTab();
+  ZEVClientFree(table);
+}
+
+}  // namespace
+
+bool FetchMethodTable(std::span<const ZEVProcName> names, ZEVContainer* container,
+                      MethodFallback* fallback, std::span<ZEVProc> procs) {
+  const bool engine = CurrentClientForm() == ClientForm::FontEngine;
+  Procs found(names.size());
+  for (size_t i = 0; i < names.size(); ++i) {
+    const ZEVStringAtomRef proc(names[i].proc), method(names[i].method);
+    const bool mustFind = !fallback && !engine;
+    Check(Containers().GetMethod(&found[i], container, method.get(), proc.get(), mustFind));
+    if (!found[i] && engine) return false;
+    if (!found[i] && fallback) found[i] = fallback(container, names[i].method, names[i].proc);
+    if (!found[i]) throw CZEVError("missing method", "ZEV");
+  }
+  std::memcpy(procs.data(), found.data(), found.size() * sizeof(ZEVProc));
+  return true;
+}
+
+const void* GetMethodTable(ZEVVTabList& list, std::span<const ZEVProcName> names,
+                           ZEVContainer* container, MethodFallback* fallback) {
+  const char* signature = container ? PrimaryInstance(container).signature : nullptr;
+  if (!signature || !*signature) throw HVNException("couldn't get signature");
+
+  const uint64_t stamp = BinderStamp();
+  for (TZEVVTab* table = list.first; table; table = table->next) {
+    if (table->signature.Text() != signature) continue;
+    if (table->stamp != stamp) {
+      if (!FetchMethodTable(names, container, fallback, {table->Procs(), names.size()}))
+        return nullptr;
+      table->stamp = stamp;
+    }
+    return table->Procs();
+  }
+
+  Procs procs(names.size());
+  if (!FetchMethodTable(names, container, fallback, procs)) return nullptr;
+  ZEVStringAtomRef atom(signature);
+  void* block = ZEVClientAllocate(sizeof(TZEVVTab) + names.size() * sizeof(ZEVProc));
+  auto* table = new (block) TZEVVTab{list.first, std::move(atom), stamp};
+  std::memcpy(table->Procs(), procs.data(), procs.size() * sizeof(ZEVProc));
+  if (!list.first) {
+    list.next = usedLists;
+    usedLists = &list;
+  }
+  list.first = table;
+  return table->Procs();
+}
+
+void DeleteMethodTables() {
+  while (ZEVVTabList* list = usedLists) {
+    usedLists = list->next;
+    while (TZEVVTab* table = list->first) {
+      list->first = table->next;
+      DeleteTable(table);
+    }
+  }
+}
+
+void ForgetMethodTables() {
+  for (; usedLists; usedLists = usedLists->next) usedLists->first = nullptr;
+}
+
+void* GetContainerInstance(ZEVContainer* container, const ZEVStringAtomRef& implementation) {
+  if (container) {
+    const ZEVPrimaryInstance& primary = PrimaryInstance(container);
+    if (primary.implementation && primary.implementation == implementation.Text())
+      return primary.instance;
+  }
+  void* instance = nullptr;
+  Check(Containers().NGetInstance(&instance, container, implementation.get()));
+  return instance;
+}
+
+void* FindContainerInstance(ZEVContainer* container, const ZEVStringAtomRef& implementation) {
+  return Containers().GetInstance(container, implementation.get());
+}
+
+}  // namespace zev
