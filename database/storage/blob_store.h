@@ -1,0 +1,90 @@
+// The BLOB values of one table. Each engine has a store of its own.
+//
+// A BLOB field takes 10 bytes in a record buffer:
+//
+//   0  6  the reference to the stored value, all that is stored with the record
+//   6  4  a value that was written but not posted: its number in PendingBlobs, 0 for none
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <memory>
+#include <unordered_map>
+
+#include "stream.h"
+
+namespace krv {
+
+// Where a value is stored. What the two numbers mean is the engine's business: on disk a page and
+// the value's ID in it. Page 0 and -1 are no value.
+struct TKRVBlobReference {
+  static constexpr size_t kSize = 6;
+
+  int32_t Page = -1;
+  int16_t BlobID = -1;
+
+  bool IsValue() const { return Page != 0 && Page != -1; }
+  static TKRVBlobReference Read(const std::byte* field) {
+    TKRVBlobReference reference;
+    std::memcpy(&reference.Page, field, 4);
+    std::memcpy(&reference.BlobID, field + 4, 2);
+    return reference;
+  }
+  void Write(std::byte* field) const {
+    std::memcpy(field, &Page, 4);
+    std::memcpy(field + 4, &BlobID, 2);
+  }
+
+  bool operator==(const TKRVBlobReference&) const = default;
+};
+
+// What is stored of a value: the image that TKRVCompressedBLOBStream made, from its first byte to
+// its last, and two numbers without which it can't be read. The rest is in the field's definition.
+struct TKRVBlobImage {
+  std::unique_ptr<TKRVStream> Stream;
+  int32_t BlockCount = 0;
+  int64_t UncompressedSize = 0;
+};
+
+// Used under the lock of the database.
+class TKRVBlobStore {
+ public:
+  virtual ~TKRVBlobStore() = default;
+
+  virtual TKRVBlobReference WriteBlob(int32_t session, const TKRVBlobImage& image) = 0;
+  // Fills the numbers, and the stream, which is given empty. The position doesn't matter.
+  virtual void ReadBlob(int32_t session, TKRVBlobReference reference, TKRVBlobImage& image) = 0;
+  virtual void DeleteBlob(int32_t session, TKRVBlobReference reference) = 0;
+};
+
+// Values on their way from a BLOB stream to a posted record. Buffers are copied and thrown away by
+// their users, so a number is never used again: one whose value is gone counts as none.
+class PendingBlobs {
+ public:
+  static uint32_t NumberIn(const std::byte* field) {
+    uint32_t number;
+    std::memcpy(&number, field + TKRVBlobReference::kSize, 4);
+    return number;
+  }
+
+  TKRVBlobImage* Find(const std::byte* field) {
+    const auto found = images_.find(NumberIn(field));
+    return found == images_.end() ? nullptr : &found->second;
+  }
+  void Put(std::byte* field, TKRVBlobImage image) {
+    Drop(field);
+    images_.emplace(++last_, std::move(image));
+    std::memcpy(field + TKRVBlobReference::kSize, &last_, 4);
+  }
+  void Drop(std::byte* field) {
+    images_.erase(NumberIn(field));
+    std::memset(field + TKRVBlobReference::kSize, 0, 4);
+  }
+
+ private:
+  std::unordered_map<uint32_t, TKRVBlobImage> images_;
+  uint32_t last_ = 0;
+};
+
+}  // namespace krv

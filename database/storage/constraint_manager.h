@@ -1,0 +1,37 @@
+// The constraints of one table, and whether a record keeps them.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "constraint_definitions.h"
+
+namespace krv {
+
+class TKRVTableData;
+
+class TKRVBaseConstraintManager {
+ public:
+  explicit TKRVBaseConstraintManager(TKRVTableData& table) : table_(table) {}
+
+  TKRVConstraintDefs Defs;
+
+  // Gives constraints the IDs of the fields and indexes that they name, and names to those without:
+  // "$C_NotNull$TABLE$FIELD". 30325 to 30332 and 30027 for what the table doesn't have.
+  void BindConstraints();
+
+  void AddIndexConstraint(const TKRVIndexDef& index);  // what the index demands, if anything
+  void RemoveIndexConstraint(int32_t indexID);
+
+  // Raises for the first constraint that the record breaks. `oldRecord` is the stored one that it
+  // replaces; null for a new record.
+  void CheckConstraints(int32_t session, const std::byte* record, const std::byte* oldRecord);
+
+ private:
+  void CheckKey(int32_t session, const TKRVConstraintDef& constraint, const std::byte* record,
+                const std::byte* oldRecord);
+
+  TKRVTableData& table_;
+};
+
+}  // namespace krv

@@ -1,0 +1,65 @@
+// One open database: the sessions connected to it, the tables in use, and the lock under which all
+// work on it is done.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "session.h"
+
+namespace krv {
+
+class TKRVPageManager;
+class TKRVTableData;
+
+class TKRVDatabaseData {
+ public:
+  explicit TKRVDatabaseData(std::string_view name);
+  virtual ~TKRVDatabaseData();
+  TKRVDatabaseData(const TKRVDatabaseData&) = delete;
+  TKRVDatabaseData& operator=(const TKRVDatabaseData&) = delete;
+
+  const std::string Name;  // of a file its path; "MEMORY" and "TEMP" have none
+  bool ReadOnly = false;
+  bool MultiUser = false;
+
+  // One thread at a time works on a database. The lock nests.
+  std::recursive_mutex& Lock() { return lock_; }
+
+  // Gives the session its ID and fills in what it tells about the database.
+  virtual void ConnectSession(TKRVLocalSession& session);
+  virtual void DisconnectSession(TKRVLocalSession& session);
+  bool HasSessions() const { return !sessions_.empty(); }
+
+  virtual void CreateDatabase() {}
+  virtual std::vector<std::string> GetTablesList();
+  bool TableExists(std::string_view name);
+
+  // An object for a table that is in use, or about to be created. It stays until its last cursor is
+  // closed, and longer where the object is all that there is of the table.
+  TKRVTableData* FindTableData(std::string_view name);
+  TKRVTableData& GetTableData(std::string_view name);  // makes one when there is none
+  void FreeTableData(TKRVTableData* table);
+
+  virtual int32_t GetNextObjectID() { return ++lastObjectID_; }
+
+  virtual void Commit(int32_t session, bool flushBuffers);
+  virtual void Rollback(int32_t session);
+  virtual void FlushBuffers() {}
+
+ protected:
+  virtual std::unique_ptr<TKRVTableData> CreateTableData(std::string_view name) = 0;
+
+  std::recursive_mutex lock_;
+  std::vector<TKRVLocalSession*> sessions_;
+  std::vector<std::unique_ptr<TKRVTableData>> tables_;
+
+ private:
+  int32_t lastObjectID_ = 0;
+};
+
+}  // namespace krv

@@ -1,0 +1,53 @@
+// The columns of one table at work: autoincrement counters, defaults, and the two forms of a
+// record.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "cursor.h"
+#include "field_definitions.h"
+
+namespace krv {
+
+class TKRVBaseFieldManager {
+ public:
+  TKRVFieldDefs Defs;
+
+  // The last value that was given out, for each field; 0 for those that don't count.
+  std::vector<int64_t> AutoincCounters;
+
+  // Takes definitions over, with offsets and fresh counters.
+  void SetDefs(const TKRVFieldDefs& defs);
+  void InitAutoincCounters();
+  bool HasBlobFields() const { return !blobFields_.empty(); }
+  const std::vector<size_t>& BlobFields() const { return blobFields_; }
+
+  // 20160 when the maximum is passed, unless the field starts again.
+  int64_t GetNextAutoincValue(size_t field);
+
+  void ApplyDefaults(std::byte* record) const;
+  // Autoincrement fields that are NULL get their next value; a value that is there pulls the
+  // counter along. The session remembers either.
+  void ApplyAutoincValues(TKRVBaseSession& session, std::byte* record);
+  int64_t GetLastAutoincValue(const TKRVBaseSession& session, size_t field) const;  // 30012
+
+  // Between a record buffer and the stored form, which is the same but for BLOB fields: these keep
+  // the first 6 of their 10 bytes.
+  void RecordToBuffer(const std::byte* stored, std::byte* record) const;
+  void BufferToRecord(const std::byte* record, std::byte* stored) const;
+
+  // Whether two buffers would be stored alike.
+  bool RecordBuffersEqual(const std::byte* a, const std::byte* b) const;
+
+ private:
+  // Neighbouring fields move together: without BLOBs a record is one run.
+  struct Run {
+    size_t memory, stored, size;
+  };
+  std::vector<Run> runs_;
+  std::vector<size_t> blobFields_;
+};
+
+}  // namespace krv

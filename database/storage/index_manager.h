@@ -1,0 +1,65 @@
+// The indexes of one table, kept in step with its records.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "index_definitions.h"
+#include "page_manager.h"
+#include "record_buffer.h"
+
+namespace krv {
+
+class TKRVBTreeRecordIndex;
+class TKRVTableData;
+
+class TKRVBaseIndexManager {
+ public:
+  // Temporary indexes have their pages in `temporaryPages`, which may be the same manager.
+  TKRVBaseIndexManager(TKRVTableData& table, TKRVPageManager& pages,
+                       TKRVPageManager& temporaryPages);
+  ~TKRVBaseIndexManager();
+
+  TKRVIndexDefs Defs;
+
+  TKRVBTreeRecordIndex& GetIndex(int32_t id);  // 20018 when there is none
+  TKRVPageManager& TemporaryPages() { return temporaryPages_; }
+
+  // Build trees over the records there are. AddIndex gives the index its ID and returns it.
+  int32_t AddIndex(int32_t session, const TKRVIndexDef& def);
+  void BuildAllIndexes(int32_t session);
+  int32_t FindOrCreateTemporaryIndex(int32_t session, std::span<const TKRVIndexColumn> columns);
+  void RebuildStaleTemporaryIndexes(int32_t session);  // other processes changed the records
+
+  void DropIndex(int32_t session, int32_t id);
+  void DropAllIndexes(int32_t session);
+  void EmptyAllIndexes(int32_t session);
+  void RenameField(std::string_view oldName, std::string_view newName);
+
+  // The order matters, since trees look at stored records: a record is stored before its keys, and
+  // moved or deleted after them.
+  void InsertRecordKeys(int32_t session, const std::byte* record, TKRVRecordID id);
+  void UpdateRecordKeys(int32_t session, const std::byte* oldRecord, const std::byte* newRecord,
+                        TKRVRecordID id);
+  void DeleteRecordKeys(int32_t session, const std::byte* record, TKRVRecordID id);
+
+  // After the record manager has counted a change that the keys followed.
+  void MarkCurrent();
+
+ private:
+  void BuildIndex(int32_t session, TKRVIndexDef& def);
+  TKRVPageManager& PagesOf(const TKRVIndexDef& def) {
+    return def.Temporary ? temporaryPages_ : pages_;
+  }
+
+  TKRVTableData& table_;
+  TKRVPageManager& pages_;
+  TKRVPageManager& temporaryPages_;
+  std::vector<std::unique_ptr<TKRVBTreeRecordIndex>> open_;
+};
+
+}  // namespace krv

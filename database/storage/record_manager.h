@@ -1,0 +1,45 @@
+// The records of one table in storage order. Each engine has a manager of its own.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+
+#include "cursor.h"
+#include "record_buffer.h"
+
+namespace krv {
+
+// Records are given and taken in the form of record buffers. Managers are used under the lock of
+// their database.
+class TKRVBaseRecordManager {
+ public:
+  virtual ~TKRVBaseRecordManager() = default;
+
+  int64_t RecordCount = 0;
+  int32_t ChangeCounter = 0;  // grows with every change: bitmaps and temporary indexes compare it
+
+  virtual void Clear(int32_t session) = 0;
+  virtual TKRVRecordID InsertRecord(int32_t session, const std::byte* record) = 0;
+
+  // These three are false when the ID names no record.
+  virtual bool UpdateRecord(int32_t session, const std::byte* record, TKRVRecordID id) = 0;
+  virtual bool DeleteRecord(int32_t session, TKRVRecordID id) = 0;
+  virtual bool ReadRecord(int32_t session, TKRVRecordID id, std::byte* record) = 0;
+
+  // Goes one record forward or back and reads it: Ok, Bof or Eof, which `place` then says too. The
+  // record that is left need not exist any more.
+  virtual TKRVGetResult Step(int32_t session, TKRVBookmark& place, bool forward,
+                             std::byte* record) = 0;
+
+  // Places in storage order, counted from 1: exact ones, and an estimate for the cost of a scan.
+  virtual int64_t GetPhysicalRecNo(int32_t session, TKRVRecordID id) = 0;  // -1: no such record
+  virtual std::optional<TKRVRecordID> SeekPhysicalRecNo(int32_t session, int64_t number) = 0;
+  virtual int64_t GetApproxRecNo(TKRVRecordID id) = 0;
+
+  // Numbers for sets of records. They have the order of the storage and may have gaps.
+  virtual int64_t RecordIDToRecordNo(TKRVRecordID id) const = 0;
+  virtual TKRVRecordID RecordNoToRecordID(int64_t number) const = 0;
+};
+
+}  // namespace krv

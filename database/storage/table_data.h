@@ -1,0 +1,135 @@
+// One table of one database, shared by all cursors that have it open. This class is what tables of
+// every engine do alike: navigation, changes in their right order, indexes, constraints and BLOB
+// values. An engine gives it a record manager and a BLOB store, and fills in the marked places.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "blob_store.h"
+#include "constraint_manager.h"
+#include "cursor.h"
+#include "database_data.h"
+#include "field_manager.h"
+#include "index_manager.h"
+#include "page_manager.h"
+#include "record_manager.h"
+
+namespace krv {
+
+// Locks on a table of a file that several processes have open. The values are stored in the file.
+enum class TKRVTableLockType : uint8_t {
+  Open = 0,
+  Read = 1,
+  Edit = 2,
+  Transaction = 3,
+  Write = 4,
+  Exclusive = 6,
+};
+
+class TKRVTableData {
+ public:
+  virtual ~TKRVTableData();
+  TKRVTableData(const TKRVTableData&) = delete;
+  TKRVTableData& operator=(const TKRVTableData&) = delete;
+
+  TKRVDatabaseData& Database;
+  std::string Name;
+
+  TKRVBaseFieldManager Fields;
+  TKRVBaseConstraintManager Constraints;
+  std::unique_ptr<TKRVBaseIndexManager> Indexes;
+  std::unique_ptr<TKRVBaseRecordManager> Records;
+
+  // The table as a whole. A cursor passed to these is not open.
+  virtual void CreateTable(TKRVCursor& cursor, const TKRVFieldDefs& fields,
+                           const TKRVIndexDefs& indexes, const TKRVConstraintDefs& constraints) = 0;
+  virtual void DeleteTable(TKRVCursor& cursor) = 0;
+  virtual void EmptyTable(TKRVCursor& cursor) = 0;
+  virtual void RenameTable(TKRVCursor& cursor, std::string_view newName) = 0;
+
+  // The first cursor may have to load the table, the last one to unload it.
+  virtual void OpenCursor(TKRVCursor& cursor);
+  virtual void CloseCursor(TKRVCursor& cursor);
+  bool HasCursors() const { return !cursors_.empty(); }
+  virtual bool EndsWithLastCursor() const = 0;  // the object, not the table
+
+  // Structure.
+  void RenameField(std::string_view oldName, std::string_view newName);
+  void CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index);
+  void DropIndex(TKRVCursor& cursor, int32_t indexID);
+  std::string CreateTemporaryIndex(TKRVCursor& cursor, std::span<const TKRVIndexColumn> columns);
+
+  // Reading. All of it goes through the cursor's filters, range and index.
+  TKRVGetResult GetRecord(TKRVCursor& cursor, TKRVGetMode mode);
+  bool Locate(TKRVCursor& cursor, TKRVBaseExpression& condition);
+  bool FindKey(TKRVCursor& cursor, TKRVKeyRelation relation, const std::byte* key,
+               int32_t fieldCount);
+  int64_t GetRecordCount(TKRVCursor& cursor);
+  int64_t GetRecNo(TKRVCursor& cursor);
+  void SetRecNo(TKRVCursor& cursor, int64_t number);
+
+  // Writing. Either everything changes (record, keys, BLOB values) or nothing does. False when the
+  // record is gone.
+  void InsertRecord(TKRVCursor& cursor);
+  bool UpdateRecord(TKRVCursor& cursor);  // from OldRecordBuffer to RecordBuffer
+  bool DeleteRecord(TKRVCursor& cursor);
+
+  // BLOB fields of the cursor's record buffer, by their number in the table.
+  std::unique_ptr<TKRVLocalBLOBStream> OpenBlob(TKRVCursor& cursor, size_t field,
+                                                TKRVBlobOpenMode mode);
+  void CloseBlob(TKRVCursor& cursor, TKRVLocalBLOBStream& stream);
+  void DropPendingBlobs(std::byte* record);
+
+  virtual void CommitChanges(int32_t session, bool inTransaction);
+  virtual void RollbackChanges(int32_t session, bool inTransaction);
+
+  // Engines may refuse changes of records, and keep temporary data in memory.
+  virtual bool IsAppendOnly() const { return false; }
+
+  // ---- What tables of files do besides; the others do nothing. ----
+
+  // Locks against other processes; true when they are had. A try that fails is followed by a sleep.
+  virtual bool LockTable(int32_t session, TKRVTableLockType, int tries, int delayMs);
+  virtual void UnlockTable(int32_t session, TKRVTableLockType, bool onlyIfHeld);
+  virtual bool LockRecord(int32_t session, TKRVRecordID, int tries, int delayMs);
+  virtual void UnlockRecord(int32_t session, TKRVRecordID);
+
+  // Takes over what other processes changed: record count and autoincrement counters.
+  virtual void ReadMostUpdated(int32_t session);
+
+  // After a rollback of the session.
+  virtual void AfterRollback(int32_t session);
+
+ protected:
+  TKRVTableData(TKRVDatabaseData& database, std::string_view name);
+
+  // Gives all definitions their object IDs, takes copies and binds them to one another.
+  void TakeDefinitions(const TKRVFieldDefs& fields, const TKRVIndexDefs& indexes,
+                       const TKRVConstraintDefs& constraints);
+
+  // The pages of the table's indexes; those of temporary ones may be elsewhere.
+  virtual TKRVPageManager& Pages() = 0;
+
+  // Null for a table without BLOB fields.
+  virtual TKRVBlobStore* Blobs() = 0;
+
+  // Called within every change, before anything else and after everything else; what they do is
+  // undone with it. A failure of either undoes the change.
+  virtual void BeforeChange(TKRVCursor&) {}
+  virtual void AfterChange(TKRVCursor&) {}
+
+  // Definitions changed: a table of a file stores them.
+  virtual void StructureChanged(int32_t /*session*/) {}
+
+  std::vector<TKRVCursor*> cursors_;
+  PendingBlobs pendingBlobs_;
+};
+
+}  // namespace krv
