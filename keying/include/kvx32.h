@@ -18,6 +18,9 @@
 #ifdef __cplusplus
 extern "C" {
 #endif
+#ifdef __GNUC__
+#pragma GCC visibility push(default)
+#endif
 
 /* What a component of a pixel is. */
 enum KelPixelType {
@@ -161,6 +164,9 @@ KelAllocateBytesFn KelAllocateBytesFunc(KelAllocateBytesFn callback);
 KelFreeBytesFn KelFreeBytesFunc(KelFreeBytesFn callback);
 KelAuxDisplayFn KelAuxDisplayFunc(KelAuxDisplayFn callback);
 
+#ifdef __GNUC__
+#pragma GCC visibility pop
+#endif
 #ifdef __cplusplus
 }
 #endif

@@ -1,0 +1,27 @@
+// PNG files as plain pixels.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+struct Picture {
+  int width = 0;
+  int height = 0;
+  int channels = 0;             // 1 grey, 3 colour, 4 colour and alpha
+  int depth = 0;                // bits per component: 8 or 16
+  std::vector<uint8_t> pixels;  // rows from the top, without gaps; 16 bits in the machine's order
+
+  size_t RowBytes() const { return size_t(width) * channels * (depth / 8); }
+};
+
+// All kinds of PNG come out as one of the kinds above. Throws std::runtime_error, whose text names
+// the file and says what is wrong with it.
+Picture ReadPng(const std::string& path);
+
+// Leaves no half-written file behind when it throws std::runtime_error.
+void WritePng(const std::string& path, const Picture& picture);
+
+// The same picture with 8 or 16 bits per component.
+Picture WithDepth(const Picture& picture, int depth);

@@ -1,0 +1,152 @@
+// libpng reports errors by a jump. The functions between setjmp and the calls that may jump hold
+// nothing that needs destroying: all of that lives in their callers.
+
+#include "png_file.h"
+
+#include <png.h>
+
+#include <cerrno>
+#include <csetjmp>
+#include <cstdio>
+#include <cstring>
+#include <memory>
+#include <stdexcept>
+
+namespace {
+
+using File = std::unique_ptr<FILE, int (*)(FILE*)>;
+
+File Open(const std::string& path, const char* mode) {
+  File file(std::fopen(path.c_str(), mode), std::fclose);
+  if (!file) throw std::runtime_error(path + ": " + std::strerror(errno));
+  return file;
+}
+
+void KeepMessage(png_structp png, png_const_charp message) {
+  *static_cast<std::string*>(png_get_error_ptr(png)) = message;
+  png_longjmp(png, 1);
+}
+
+void IgnoreWarning(png_structp, png_const_charp) {}
+
+struct Reader {
+  explicit Reader(std::string& message)
+      : png(png_create_read_struct(PNG_LIBPNG_VER_STRING, &message, KeepMessage, IgnoreWarning)),
+        info(png ? png_create_info_struct(png) : nullptr) {
+    if (!info) throw std::bad_alloc();
+  }
+  ~Reader() { png_destroy_read_struct(&png, &info, nullptr); }
+  png_structp png;
+  png_infop info;
+};
+
+struct Writer {
+  explicit Writer(std::string& message)
+      : png(png_create_write_struct(PNG_LIBPNG_VER_STRING, &message, KeepMessage, IgnoreWarning)),
+        info(png ? png_create_info_struct(png) : nullptr) {
+    if (!info) throw std::bad_alloc();
+  }
+  ~Writer() { png_destroy_write_struct(&png, &info); }
+  png_structp png;
+  png_infop info;
+};
+
+bool ReadHeader(const Reader& reader, FILE* file, Picture& picture) {
+  if (setjmp(png_jmpbuf(reader.png))) return false;
+  png_init_io(reader.png, file);
+  png_read_info(reader.png, reader.info);
+  png_set_expand(reader.png);  // palettes, few bits, and transparency kept apart
+  png_set_swap(reader.png);
+  if (png_get_color_type(reader.png, reader.info) == PNG_COLOR_TYPE_GRAY_ALPHA ||
+      (png_get_color_type(reader.png, reader.info) == PNG_COLOR_TYPE_GRAY &&
+       png_get_valid(reader.png, reader.info, PNG_INFO_tRNS))) {
+    png_set_gray_to_rgb(reader.png);
+  }
+  png_set_interlace_handling(reader.png);
+  png_read_update_info(reader.png, reader.info);
+  picture.width = static_cast<int>(png_get_image_width(reader.png, reader.info));
+  picture.height = static_cast<int>(png_get_image_height(reader.png, reader.info));
+  picture.channels = png_get_channels(reader.png, reader.info);
+  picture.depth = png_get_bit_depth(reader.png, reader.info);
+  return true;
+}
+
+bool ReadPixels(const Reader& reader, uint8_t** rows) {
+  if (setjmp(png_jmpbuf(reader.png))) return false;
+  png_read_image(reader.png, rows);
+  png_read_end(reader.png, nullptr);
+  return true;
+}
+
+bool WriteAll(const Writer& writer, FILE* file, const Picture& picture, uint8_t** rows) {
+  if (setjmp(png_jmpbuf(writer.png))) return false;
+  png_init_io(writer.png, file);
+  const int color = picture.channels == 1   ? PNG_COLOR_TYPE_GRAY
+                    : picture.channels == 3 ? PNG_COLOR_TYPE_RGB
+                                            : PNG_COLOR_TYPE_RGB_ALPHA;
+  png_set_IHDR(writer.png, writer.info, picture.width, picture.height, picture.depth, color,
+               PNG_INTERLACE_NONE, PNG_COMPRESSION_TYPE_DEFAULT, PNG_FILTER_TYPE_DEFAULT);
+  png_set_compression_level(writer.png, 3);
+  png_set_filter(writer.png, PNG_FILTER_TYPE_BASE, PNG_FILTER_SUB | PNG_FILTER_UP);
+  png_write_info(writer.png, writer.info);
+  png_set_swap(writer.png);
+  png_write_image(writer.png, rows);
+  png_write_end(writer.png, nullptr);
+  return true;
+}
+
+std::vector<uint8_t*> Rows(const Picture& picture) {
+  std::vector<uint8_t*> rows(picture.height);
+  for (int y = 0; y < picture.height; ++y) {
+    rows[y] = const_cast<uint8_t*>(picture.pixels.data()) + y * picture.RowBytes();
+  }
+  return rows;
+}
+
+}  // namespace
+
+Picture ReadPng(const std::string& path) {
+  const File file = Open(path, "rb");
+  std::string message;
+  const Reader reader(message);
+  Picture picture;
+  if (!ReadHeader(reader, file.get(), picture)) throw std::runtime_error(path + ": " + message);
+  try {
+    picture.pixels.resize(picture.RowBytes() * picture.height);
+  } catch (const std::exception&) {
+    throw std::runtime_error(path + ": the picture is too large for the memory");
+  }
+  std::vector<uint8_t*> rows = Rows(picture);
+  if (!ReadPixels(reader, rows.data())) throw std::runtime_error(path + ": " + message);
+  return picture;
+}
+
+void WritePng(const std::string& path, const Picture& picture) {
+  File file = Open(path, "wb");
+  std::string message;
+  const Writer writer(message);
+  std::vector<uint8_t*> rows = Rows(picture);
+  const bool written = WriteAll(writer, file.get(), picture, rows.data());
+  if (std::fclose(file.release()) == 0 && written) return;
+  if (message.empty()) message = std::strerror(errno);
+  std::remove(path.c_str());
+  throw std::runtime_error(path + ": " + message);
+}
+
+Picture WithDepth(const Picture& picture, int depth) {
+  if (picture.depth == depth) return picture;
+  Picture result = picture;
+  result.depth = depth;
+  result.pixels.resize(result.RowBytes() * result.height);
+  const size_t count = size_t(picture.width) * picture.height * picture.channels;
+  if (depth == 16) {
+    auto* to = reinterpret_cast<uint16_t*>(result.pixels.data());
+    for (size_t i = 0; i < count; ++i) to[i] = static_cast<uint16_t>(picture.pixels[i] * 257);
+  } else {
+    const auto* from = reinterpret_cast<const uint16_t*>(picture.pixels.data());
+    for (size_t i = 0; i < count; ++i) {
+      result.pixels[i] = static_cast<uint8_t>((from[i] + 128) / 257);
+    }
+  }
+  return result;
+}

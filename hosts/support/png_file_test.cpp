@@ -1,0 +1,59 @@
+#include "png_file.h"
+
+#include <gmock/gmock.h>
+
+#include <cstdio>
+#include <fstream>
+#include <stdexcept>
+
+namespace {
+
+std::string Path(const char* name) { return testing::TempDir() + "png_file_test_" + name; }
+
+TEST(PngFileTest, PicturesComeBackAsTheyWere) {
+  for (const int channels : {1, 3, 4}) {
+    for (const int depth : {8, 16}) {
+      Picture picture{.width = 5, .height = 3, .channels = channels, .depth = depth, .pixels = {}};
+      for (size_t i = 0; i < picture.RowBytes() * 3; ++i) picture.pixels.push_back(i * 37);
+      const std::string path = Path("round.png");
+      WritePng(path, picture);
+      const Picture read = ReadPng(path);
+      std::remove(path.c_str());
+      EXPECT_EQ(read.width, 5);
+      EXPECT_EQ(read.height, 3);
+      EXPECT_EQ(read.channels, channels);
+      EXPECT_EQ(read.depth, depth);
+      EXPECT_EQ(read.pixels, picture.pixels);
+      EXPECT_EQ(WithDepth(WithDepth(picture, 16), depth).pixels, picture.pixels);
+    }
+  }
+}
+
+std::string ErrorOf(const std::string& path) {
+  try {
+    ReadPng(path);
+  } catch (const std::runtime_error& error) {
+    return error.what();
+  }
+  return "";
+}
+
+TEST(PngFileTest, ErrorsNameTheFile) {
+  EXPECT_EQ(ErrorOf("/no/such.png"), "/no/such.png: No such file or directory");
+
+  const std::string path = Path("broken.png");
+  std::ofstream(path) << "GIF89a and so on";
+  EXPECT_EQ(ErrorOf(path), path + ": Not a PNG file");
+
+  const Picture picture{
+      .width = 64, .height = 64, .channels = 1, .depth = 8, .pixels = std::vector<uint8_t>(4096)};
+  WritePng(path, picture);
+  std::ifstream whole(path, std::ios::binary);
+  std::string bytes(std::istreambuf_iterator<char>(whole), {});
+  std::ofstream(path, std::ios::binary) << bytes.substr(0, bytes.size() / 2);
+  EXPECT_THAT(ErrorOf(path), testing::StartsWith(path + ": "));
+  std::remove(path.c_str());
+  EXPECT_THROW(WritePng("/no/such/folder/a.png", picture), std::runtime_error);
+}
+
+}  // namespace

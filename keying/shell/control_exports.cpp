@@ -1,0 +1,82 @@
+// The exports that read and write single controls in a block of the host.
+
+#include <algorithm>
+
+#include "controls.h"
+#include "kvx32.h"
+
+namespace {
+
+using kvx::ControlTable;
+
+// An optional input: the control that switches it on, its values for that, and its bit in
+// InputFlagBits.
+struct OptionalInput {
+  kvx::Control control;
+  int32_t off, on;
+  int32_t flag;
+};
+
+const OptionalInput* FindInput(int slot) {
+  static constexpr OptionalInput kInputs[] = {
+      {kvx::Control::CleanPlate, 0, 1, 0x04},
+      {kvx::Control::BGMode, 1, 2, 0x08},
+      {kvx::Control::Garbage, 0, 1, 0x01},
+      {kvx::Control::Holdout, 0, 1, 0x02},
+  };
+  return slot >= KEL_CLEAN_PLATE && slot <= KEL_HOLDOUT_MATTE ? &kInputs[slot - 1] : nullptr;
+}
+
+}  // namespace
+
+void KelInitControls(ControlBlock block) { ControlTable(block).ResetAll(); }
+
+int KelGetEndianTest(ControlBlock block) { return ControlTable(block).GetEndianTest(); }
+
+void KelEnableInput(ControlBlock block, int slot) {
+  const OptionalInput* input = FindInput(slot);
+  if (!input) return;
+  ControlTable controls(block);
+  controls.Set(input->control, {input->on});
+  controls.SetInputFlagBits(controls.GetInputFlagBits() | input->flag);
+}
+
+void KelDisableInput(ControlBlock block, int slot) {
+  const OptionalInput* input = FindInput(slot);
+  if (!input) return;
+  ControlTable controls(block);
+  controls.Set(input->control, {input->off});
+  controls.SetInputFlagBits(controls.GetInputFlagBits() & ~input->flag);
+}
+
+int KelInputIsEnabled(ControlBlock block, int slot) {
+  const OptionalInput* input = FindInput(slot);
+  return input ? ControlTable(block).Get(input->control)[0] : 0;
+}
+
+void KelSetFrameInfo(ControlBlock block, int start, int current, int finish) {
+  ControlTable controls(block);
+  controls.SetFrameStart(start);
+  controls.SetFrameCurrent(current);
+  controls.SetFrameFinish(finish);
+}
+
+int KelNoBacking(ControlBlock block) {
+  return ControlTable(block).GetBackingColorRaw() == kvx::Triple{-1, -1, -1};
+}
+
+int KelControlsChanged(ControlBlock a, ControlBlock b) {
+  return !std::equal(a, a + KEL_CONTROLS, b);
+}
+
+void KelSetPixMax(ControlBlock block, int value) { ControlTable(block).SetPixMax(value); }
+
+void KelSetFlipDisplay(ControlBlock block, int value) {
+  ControlTable(block).SetInvertDisplay(value);
+}
+
+void KelSetOutputBufferIndex(int index, ControlBlock block) {
+  ControlTable(block).SetOutBuff(index);
+}
+
+int KelGetOutputBufferIndex(ControlBlock block) { return ControlTable(block).GetOutBuff(); }

@@ -1,0 +1,133 @@
+// The exports, as a host sees them.
+
+#include <gmock/gmock.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <fstream>
+
+#include "controls.h"
+#include "host_callbacks.h"
+#include "kvx32.h"
+#include "upgrade_controls.h"
+
+namespace kvx {
+namespace {
+
+class ExportsTest : public testing::Test {
+ protected:
+  ExportsTest() { KelInitControls(block); }
+
+  // What KelExecuteCommands makes of a file with this text.
+  int Execute(const std::string& text) {
+    const std::string path = testing::TempDir() + "exports_test.settings";
+    std::ofstream(path, std::ios::binary) << text;
+    const int code = KelExecuteCommands(nullptr, block, path.c_str());
+    std::remove(path.c_str());
+    return code;
+  }
+
+  ControlBlock block;
+  ControlTable controls{block};
+};
+
+TEST_F(ExportsTest, OptionalInputsAreSwitchedByTheirSlot) {
+  EXPECT_EQ(KelInputIsEnabled(block, KEL_BACKGROUND), 1);
+  controls.SetInputFlagBits(0x100);
+  for (int slot = KEL_FOREGROUND; slot <= 5; ++slot) KelEnableInput(block, slot);
+  EXPECT_EQ(controls.GetInputFlagBits(), 0x10F);
+  EXPECT_EQ(KelInputIsEnabled(block, KEL_CLEAN_PLATE), 1);
+  EXPECT_EQ(KelInputIsEnabled(block, KEL_BACKGROUND), 2);
+  EXPECT_EQ(KelInputIsEnabled(block, KEL_GARBAGE_MATTE), 1);
+  EXPECT_EQ(KelInputIsEnabled(block, KEL_HOLDOUT_MATTE), 1);
+  EXPECT_EQ(KelInputIsEnabled(block, 5), 0);
+  KelDisableInput(block, KEL_BACKGROUND);
+  KelDisableInput(block, KEL_GARBAGE_MATTE);
+  EXPECT_EQ(controls.GetInputFlagBits(), 0x106);
+  EXPECT_EQ(controls.GetBGMode(), 1);
+  EXPECT_EQ(controls.GetGarbage(), 0);
+}
+
+TEST_F(ExportsTest, SmallHelpersReadAndWriteTheirControls) {
+  EXPECT_EQ(KelGetEndianTest(block), 1234);
+  EXPECT_EQ(KelNoBacking(block), 1);
+  controls.SetBackingColor(-1, -1, 200);
+  EXPECT_EQ(KelNoBacking(block), 0);
+
+  controls.SetDirty(16);
+  KelSetOutputBufferIndex(5, block);
+  EXPECT_EQ(KelGetOutputBufferIndex(block), 5);
+  EXPECT_EQ(controls.GetDirty(), 16);
+
+  KelSetFrameInfo(block, 10, 15, 40);
+  EXPECT_EQ(controls.GetFrameStart(), 10);
+  EXPECT_EQ(controls.GetFrameCurrent(), 15);
+  EXPECT_EQ(controls.GetFrameFinish(), 40);
+
+  ControlBlock other;
+  std::ranges::copy(block, other);
+  EXPECT_EQ(KelControlsChanged(block, other), 0);
+  ++other[249];
+  EXPECT_EQ(KelControlsChanged(block, other), 1);
+}
+
+TEST_F(ExportsTest, SettingsFilesAreWrittenAndRead) {
+  const std::string path = testing::TempDir() + "exports_test.saved";
+  controls.SetHue(33);
+  ASSERT_EQ(KelSaveControls(block, path.c_str()), 1);
+  ControlBlock other;
+  KelInitControls(other);
+  EXPECT_EQ(KelExecuteCommands(nullptr, other, path.c_str()), 0);
+  EXPECT_EQ(ControlTable(other).GetHue(), 33);
+  std::remove(path.c_str());
+
+  EXPECT_EQ(KelSaveControls(block, "/no/such/folder/settings"), 0);
+  EXPECT_EQ(KelSaveControls(block, "/dev/full"), 0);
+
+  EXPECT_EQ(Execute("#\tHeader\r\nsetPixMax 1023\r\n"), 0);
+  EXPECT_EQ(controls.GetPixMax(), 1023);
+  EXPECT_EQ(controls.GetAlgorithm(), 0);
+  EXPECT_EQ(controls.GetBGMode(), 2);
+  EXPECT_EQ(Execute("setHue 1\nsetGate1 2\nprocess\nsetHue 3\n"), 1);
+  EXPECT_EQ(controls.GetHue(), 1);
+
+  controls.SetBGMode(4);
+  EXPECT_EQ(KelExecuteCommands(nullptr, block, "/no/such/file"), 1);
+  EXPECT_EQ(controls.GetBGMode(), 2) << "also without a file";
+}
+
+TEST_F(ExportsTest, MemoryCallbacksFallBackToTheCLibrary) {
+  const KelAllocateBytesFn none = [](int) -> void* { return nullptr; };
+  EXPECT_EQ(KelAllocateBytesFunc(none), none);
+  EXPECT_EQ(hostCallbacks.allocateBytes, none);
+  KelAllocateBytesFunc(nullptr);
+  KelFreeBytesFunc(nullptr);
+  hostCallbacks.freeBytes(hostCallbacks.allocateBytes(10));
+}
+
+TEST_F(ExportsTest, OldControlsAreUpgradedOnce) {
+  controls.SetControlsVersion(149);
+  controls.SetColorIndex(1);
+  controls.SetAlgorithm(1);
+  controls.SetProxy(4);
+  controls.SetReferenceWidth(720000);
+  controls.SetClassicBlur(3);
+  controls.SetGate2(70);
+  UpgradeControls(controls);
+  EXPECT_EQ(controls.GetControlsVersion(), 150);
+  EXPECT_EQ(controls.GetAlgorithm(), 0);
+  EXPECT_EQ(controls.GetProxy(), 1);
+  EXPECT_EQ(controls.GetDetailRectW(), 720000);
+  EXPECT_EQ(controls.GetClassicBlur(), 0);
+  EXPECT_EQ(controls.GetClassicGate2(), 0);
+  EXPECT_EQ(controls.GetClassicGate1(), 50);
+  EXPECT_EQ(controls.GetGate2(), 70) << "was not at its factory setting";
+  EXPECT_EQ(controls.GetYCrCbVal(), 50);
+
+  controls.SetClassicBlur(3);
+  UpgradeControls(controls);
+  EXPECT_EQ(controls.GetClassicBlur(), 3);
+}
+
+}  // namespace
+}  // namespace kvx

@@ -1,0 +1,18 @@
+// No exception may leave the library.
+#pragma once
+
+#include <utility>
+
+namespace kvx {
+
+// What body returns, or `failure` when it throws: memory has run out.
+template <typename Result, typename Body>
+Result Guarded(Result failure, Body&& body) noexcept {
+  try {
+    return std::forward<Body>(body)();
+  } catch (...) {
+    return failure;
+  }
+}
+
+}  // namespace kvx

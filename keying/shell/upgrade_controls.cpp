@@ -1,0 +1,32 @@
+#include "upgrade_controls.h"
+
+#include "green_defaults.h"
+
+namespace kvx {
+
+void UpgradeControls(ControlTable& controls) {
+  constexpr int kVersion = 150;
+  if (controls.GetControlsVersion() == kVersion) return;
+
+  using enum Control;
+  // The classic settings had other meanings.
+  for (const Control control :
+       {ClassicWhiteBalance, ClassicGrayBalance, ClassicBlackBalance, ClassicGate1, ClassicGate2,
+        ClassicVeiling, ClassicReflected, ClassicMatteDensity, ClassicBlackGloss,
+        ClassicCoolDensity, ClassicWarmDensity, ClassicShrink, ClassicBlur, ClassicCUThreshold,
+        ClassicCleanUp}) {
+    controls.Reset(control);
+  }
+  controls.SetAlgorithm(0);
+  controls.SetProxy(1);
+  controls.SetDynaProxy(1);
+  controls.SetControlsVersion(kVersion);
+  controls.SetDetailRectX(0);
+  controls.SetDetailRectY(0);
+  controls.SetDetailRectW(controls.GetReferenceWidth());
+  controls.SetDetailRectH(controls.GetReferenceHeight());
+
+  SetGreenDefaults(controls, kvxMessenger(nullptr));
+}
+
+}  // namespace kvx
