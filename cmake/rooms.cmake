@@ -69,8 +69,10 @@ function(shared_library name)
   file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/empty.cpp CONTENT "")
   add_library(${name} SHARED ${PROJECT_BINARY_DIR}/empty.cpp)
   set_target_properties(${name} PROPERTIES LINKER_LANGUAGE CXX LINK_DEPENDS ${exports})
+  # Whole, also where one of them is named again because another uses it.
   list(JOIN carried "," joined)
-  target_link_libraries(${name} PRIVATE "$<LINK_LIBRARY:WHOLE_ARCHIVE,${joined}>")
+  set_target_properties(${name} PROPERTIES LINK_LIBRARY_OVERRIDE "WHOLE_ARCHIVE,${joined}")
+  target_link_libraries(${name} PRIVATE ${carried})
   target_link_options(${name} PRIVATE
     -Wl,--version-script=${exports} -Wl,--no-undefined -Wl,--gc-sections)
 endfunction()
