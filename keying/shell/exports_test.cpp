@@ -96,6 +96,31 @@ TEST_F(ExportsTest, SettingsFilesAreWrittenAndRead) {
   EXPECT_EQ(controls.GetBGMode(), 2) << "also without a file";
 }
 
+TEST_F(ExportsTest, ImagesDescribeThePixelsOfTheHost) {
+  uint8_t pixels[4 * 3 * 3] = {};
+  KelImg* image = KelMakeImage(pixels, KEL_8_BIT, 3, 3, 4, 0, KEL_BGRA);
+  ASSERT_TRUE(image);
+  EXPECT_EQ(image->data, pixels);
+  EXPECT_EQ(image->rowStride, 12);
+  EXPECT_EQ(KelLumaPremul(image), 1);
+  EXPECT_EQ(pixels[0], 255) << "transparent pixels become white";
+  EXPECT_EQ(pixels[3], 0);
+  KelDestroyImage(image);
+  destroyKelImg(nullptr);
+
+  image = makeKelImg(pixels, KEL_8_BIT, 3, 3, 3, 0, KEL_RGBA);
+  EXPECT_EQ(KelLumaPremul(image), 0);
+  destroyKelImg(image);
+  EXPECT_EQ(KelMakeImage(pixels, 9, 3, 3, 3, 0, KEL_RGBA), nullptr);
+  EXPECT_EQ(KelMakeImage(pixels, KEL_8_BIT, -3, 3, 3, 0, KEL_RGBA), nullptr);
+}
+
+TEST_F(ExportsTest, TheMemoryEstimateStopsAtTheLargestNumber) {
+  EXPECT_EQ(KelBytesNeeded(720, 486, 4, KEL_8_BIT), 77389920);
+  EXPECT_EQ(KelBytesNeeded(720, 486, 4, KEL_FLOAT), 61993440);
+  EXPECT_EQ(KelBytesNeeded(8192, 4320, 4, KEL_8_BIT), INT32_MAX);
+}
+
 TEST_F(ExportsTest, MemoryCallbacksFallBackToTheCLibrary) {
   const KelAllocateBytesFn none = [](int) -> void* { return nullptr; };
   EXPECT_EQ(KelAllocateBytesFunc(none), none);
