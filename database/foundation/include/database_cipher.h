@@ -37,7 +37,7 @@ struct TKRVPassword {
   TKRVCipherType CipherType = TKRVCipherType::Rijndael_128;
 };
 
-class BufferCipher;
+class TCipher;
 
 // The ciphers of one database. Keys are derived from the password once for each cipher type that is
 // used, on first use; pages are then coded independently and in any order, each call starting
@@ -46,8 +46,8 @@ class DatabaseCipher {
  public:
   explicit DatabaseCipher(std::string_view password);
   ~DatabaseCipher();
-  DatabaseCipher(DatabaseCipher&&) noexcept;
-  DatabaseCipher& operator=(DatabaseCipher&&) noexcept;
+  DatabaseCipher(const DatabaseCipher&) = delete;
+  DatabaseCipher& operator=(const DatabaseCipher&) = delete;
 
   // Both leave everything untouched and return false when there is no such cipher type.
 
@@ -58,10 +58,10 @@ class DatabaseCipher {
   [[nodiscard]] bool Decrypt(TKRVCipherType type, std::span<std::byte> bytes);
 
  private:
-  const BufferCipher* Find(TKRVCipherType type);
+  TCipher* Find(TKRVCipherType type);
 
   std::string password_;
-  std::array<std::unique_ptr<const BufferCipher>, kCipherTypeNames.size()> ciphers_;
+  std::array<std::unique_ptr<TCipher>, kCipherTypeNames.size()> ciphers_;
 };
 
 // The same for a single buffer, in place: derives the key on every call.

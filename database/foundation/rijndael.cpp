@@ -1,0 +1,191 @@
+// Rijndael, with keys of 16 and 24 bytes as everybody knows it. Longer keys are expanded in a way
+// of our own, which database files depend on, so the processor's instructions are given round keys
+// and never expand any.
+
+#include "rijndael.h"
+
+#include <immintrin.h>
+
+#include "byte_field.h"
+#include "cipher_of.h"
+
+namespace krv {
+namespace {
+
+constexpr RoundTables kTables(0x11B, {0x1F, 0x3E, 0x7C, 0xF8, 0xF1, 0xE3, 0xC7, 0x8F}, 0x63);
+
+constexpr uint32_t SubstituteWord(uint32_t word) {
+  uint32_t out = 0;
+  for (int i = 0; i < 32; i += 8) out |= uint32_t{kTables.substitute[word >> i & 0xFF]} << i;
+  return out;
+}
+
+class Rijndael {
+ public:
+  static constexpr std::string_view kClassName = "TCipher_Rijndael";
+  static constexpr size_t kBlockBytes = 16, kMaxKeyBytes = 32;
+  using Block = CodingBlock<kBlockBytes>;
+
+  void SetKey(std::span<const std::byte> key) {
+    // Keys are padded with zeros to 4, 6 or 8 words.
+    const size_t words = key.size() <= 16 ? 4 : key.size() <= 24 ? 6 : 8;
+    rounds_ = words + 6;
+    std::array<uint32_t, 8> group{};
+    std::memcpy(&group, key.data(), key.size());
+
+    // Each group of words is made from the one before it.
+    uint32_t constant = 1;
+    uint32_t* const expanded = encrypting_[0].data();
+    const size_t count = 4 * (rounds_ + 1);
+    for (size_t at = 0; at < count; at += words) {
+      std::copy_n(group.begin(), std::min(words, count - at), expanded + at);
+      group[0] ^= SubstituteWord(std::rotr(group[words - 1], 8)) ^ constant;
+      constant = FieldProduct(constant, 2, 0x11B);
+      for (size_t i = 1; i < words; ++i) group[i] ^= group[i - 1];
+      if (words == 8) {
+        // The second half is chained twice: this is not the standard's expansion.
+        group[4] ^= SubstituteWord(group[3]);
+        for (size_t i = 5; i < words; ++i) group[i] ^= group[i - 1];
+      }
+    }
+
+    for (size_t round = 0; round <= rounds_; ++round) {
+      decrypting_[round] = encrypting_[rounds_ - round];
+      if (round == 0 || round == rounds_) continue;
+      for (uint32_t& word : decrypting_[round]) word = kTables.Gather(word);
+    }
+  }
+
+ protected:
+  std::array<Block, 15> encrypting_, decrypting_;  // round keys in their order of use
+  size_t rounds_;
+};
+
+class RijndaelByTables : public Rijndael {
+ public:
+  Block Encrypt(Block block) const {
+    return Run<1>(block, encrypting_, kTables.spread, kTables.substitute);
+  }
+  Block Decrypt(Block block) const {
+    return Run<3>(block, decrypting_, kTables.gather, kTables.restore);
+  }
+
+ private:
+  // `Shift` is how many words further the next byte of a word comes from.
+  template <size_t Shift, class Keys, class Tables, class Last>
+  Block Run(Block state, const Keys& keys, const Tables& tables, const Last& last) const {
+    const auto byte = [&](size_t word, size_t place) {
+      return state[(word + place * Shift) % 4] >> (8 * place) & 0xFF;
+    };
+    state = state ^ keys[0];
+    for (size_t round = 1; round < rounds_; ++round) {
+      Block next = keys[round];
+      for (size_t word = 0; word < 4; ++word) {
+        for (size_t place = 0; place < 4; ++place) {
+          next[word] ^= tables[place][byte(word, place)];
+        }
+      }
+      state = next;
+    }
+    Block out = keys[rounds_];
+    for (size_t word = 0; word < 4; ++word) {
+      for (size_t place = 0; place < 4; ++place) {
+        out[word] ^= uint32_t{last[byte(word, place)]} << (8 * place);
+      }
+    }
+    return out;
+  }
+};
+
+__m128i LoadWide(const void* from) { return _mm_loadu_si128(static_cast<const __m128i*>(from)); }
+void StoreWide(void* to, __m128i value) { _mm_storeu_si128(static_cast<__m128i*>(to), value); }
+
+class RijndaelByInstructions : public Rijndael {
+ public:
+  Block Encrypt(Block block) const {
+    Block feedback{};
+    EncryptRun(feedback, AsBytes(block), AsBytes(block), 1);
+    return block;
+  }
+  Block Decrypt(Block block) const {
+    Block feedback{};
+    DecryptRun(feedback, AsBytes(block), AsBytes(block), 1);
+    return block;
+  }
+
+  // Each block waits for the one before it, so the wait is all that counts: the next input is made
+  // ready with the key and the old feedback, and only the newest output is missing.
+  [[gnu::target("aes")]] void EncryptRun(Block& feedback, const std::byte* source, std::byte* dest,
+                                         size_t blocks) const {
+    const __m128i first = LoadWide(&encrypting_[0]);
+    __m128i sum = LoadWide(&feedback);
+    __m128i out = _mm_setzero_si128();
+    for (size_t i = 0; i < blocks; ++i) {
+      const __m128i ready = _mm_xor_si128(LoadWide(source + 16 * i), _mm_xor_si128(first, sum));
+      __m128i state = _mm_xor_si128(ready, out);
+      sum = _mm_xor_si128(sum, out);
+      for (size_t round = 1; round < rounds_; ++round) {
+        state = _mm_aesenc_si128(state, LoadWide(&encrypting_[round]));
+      }
+      out = _mm_aesenclast_si128(state, LoadWide(&encrypting_[rounds_]));
+      StoreWide(dest + 16 * i, out);
+    }
+    StoreWide(&feedback, _mm_xor_si128(sum, out));
+  }
+
+  // Decrypted blocks don't wait for one another: eight go through the rounds together.
+  [[gnu::target("aes")]] void DecryptRun(Block& feedback, const std::byte* source, std::byte* dest,
+                                         size_t blocks) const {
+    constexpr size_t kLanes = 8;
+    __m128i sum = LoadWide(&feedback);
+    for (; blocks >= kLanes; blocks -= kLanes) {
+      DecryptLanes<kLanes>(sum, source, dest);
+      source += 16 * kLanes;
+      dest += 16 * kLanes;
+    }
+    for (; blocks > 0; --blocks) {
+      DecryptLanes<1>(sum, source, dest);
+      source += 16;
+      dest += 16;
+    }
+    StoreWide(&feedback, sum);
+  }
+
+ private:
+  static std::byte* AsBytes(Block& block) { return reinterpret_cast<std::byte*>(&block); }
+
+  template <size_t kLanes>
+  [[gnu::target("aes"), gnu::always_inline]] void DecryptLanes(__m128i& sum,
+                                                               const std::byte* source,
+                                                               std::byte* dest) const {
+    __m128i states[kLanes], sums[kLanes];
+    for (size_t i = 0; i < kLanes; ++i) {
+      const __m128i in = LoadWide(source + 16 * i);
+      states[i] = _mm_xor_si128(in, LoadWide(&decrypting_[0]));
+      sums[i] = sum;
+      sum = _mm_xor_si128(sum, in);
+    }
+    for (size_t round = 1; round < rounds_; ++round) {
+      const __m128i key = LoadWide(&decrypting_[round]);
+      for (__m128i& state : states) state = _mm_aesdec_si128(state, key);
+    }
+    const __m128i last = LoadWide(&decrypting_[rounds_]);
+    for (size_t i = 0; i < kLanes; ++i) {
+      StoreWide(dest + 16 * i, _mm_xor_si128(_mm_aesdeclast_si128(states[i], last), sums[i]));
+    }
+  }
+};
+
+}  // namespace
+
+constinit const TCipherClass TCipher_RijndaelByTables = MakeCipherClass<RijndaelByTables>();
+constinit const TCipherClass TCipher_RijndaelByInstructions =
+    MakeCipherClass<RijndaelByInstructions>();
+
+constinit const TCipherClass TCipher_Rijndael{Rijndael::kClassName, [] {
+                                                return __builtin_cpu_supports("aes")
+                                                           ? TCipher_RijndaelByInstructions.Make()
+                                                           : TCipher_RijndaelByTables.Make();
+                                              }};
+
+}  // namespace krv
