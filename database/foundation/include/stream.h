@@ -28,6 +28,7 @@ class TKRVStream {
   virtual size_t Write(std::span<const std::byte> data) = 0;
 
   // A position may lie beyond the end: nothing is read there, and a write fills the gap with zeros.
+  // One below 0 isn't taken.
   virtual int64_t GetPosition() = 0;
   virtual void SetPosition(int64_t position) = 0;
 
@@ -58,7 +59,9 @@ class TKRVMemoryStream : public TKRVStream {
   size_t Read(std::span<std::byte> buffer) override;
   size_t Write(std::span<const std::byte> data) override;
   int64_t GetPosition() override { return position_; }
-  void SetPosition(int64_t position) override { position_ = position; }
+  void SetPosition(int64_t position) override {
+    if (position >= 0) position_ = position;
+  }
 
   std::span<std::byte> Memory() { return content_; }
 
@@ -73,7 +76,7 @@ class TKRVFileStream : public TKRVStream {
 
   // 10104 when the file can't be created, 10105 when it can't be opened.
   TKRVFileStream(const std::string& fileName, Mode mode);
-  // A file without a name, readable by this process alone, that ends with the stream.
+  // A file without a name, which no other process can open, that ends with the stream.
   static std::unique_ptr<TKRVFileStream> CreateTemporary();
   ~TKRVFileStream() override;
 
@@ -82,7 +85,9 @@ class TKRVFileStream : public TKRVStream {
   size_t Read(std::span<std::byte> buffer) override;
   size_t Write(std::span<const std::byte> data) override;
   int64_t GetPosition() override { return position_; }
-  void SetPosition(int64_t position) override { position_ = position; }
+  void SetPosition(int64_t position) override {
+    if (position >= 0) position_ = position;
+  }
 
  private:
   explicit TKRVFileStream(int handle) : handle_(handle) {}
@@ -120,6 +125,8 @@ class TKRVTemporaryStream : public TKRVStream {
 // not reached.
 void SaveDataToStream(std::span<const std::byte> data, TKRVStream& stream, int32_t code);
 void LoadDataFromStream(std::span<std::byte> buffer, TKRVStream& stream, int32_t code);
+// Takes a size that the stream itself gave: no memory goes to more than the stream holds.
+std::vector<std::byte> LoadBytes(int64_t size, TKRVStream& stream, int32_t code);
 void SetStreamPosition(TKRVStream& stream, int32_t code, int64_t position);
 
 // The same for one number, little-endian.

@@ -1,0 +1,136 @@
+#include "code_page.h"
+
+#include <algorithm>
+#include <array>
+
+#include "characters.h"
+
+namespace krv {
+
+namespace {
+
+// What a change of case makes of each byte. Letters whose other case the code page lacks stay.
+constexpr std::array<char, 256> CaseTable(char16_t (*change)(char16_t)) {
+  std::array<char, 256> table{};
+  for (unsigned byte = 0; byte < 256; ++byte) {
+    table[byte] =
+        Narrow(change(Widen(static_cast<unsigned char>(byte)))).value_or(static_cast<char>(byte));
+  }
+  return table;
+}
+constexpr std::array<char, 256> kUpper = CaseTable(UpperOf);
+constexpr std::array<char, 256> kLower = CaseTable(LowerOf);
+
+std::string Translate(std::string_view text, const std::array<char, 256>& table) {
+  std::string result(text);
+  for (char& c : result) c = table[static_cast<unsigned char>(c)];
+  return result;
+}
+
+void AppendUtf8(char32_t c, std::string& utf8) {
+  const auto tail = [&](int shift) { utf8 += static_cast<char>(0x80 | (c >> shift & 0x3F)); };
+  if (c < 0x80) {
+    utf8 += static_cast<char>(c);
+  } else if (c < 0x800) {
+    utf8 += static_cast<char>(0xC0 | c >> 6);
+    tail(0);
+  } else if (c < 0x10000) {
+    utf8 += static_cast<char>(0xE0 | c >> 12);
+    tail(6);
+    tail(0);
+  } else {
+    utf8 += static_cast<char>(0xF0 | c >> 18);
+    tail(12);
+    tail(6);
+    tail(0);
+  }
+}
+
+// Takes one character off the front of `utf8`.
+std::optional<char32_t> TakeUtf8(std::string_view& utf8) {
+  const auto lead = static_cast<unsigned char>(utf8[0]);
+  const size_t size = lead < 0x80 ? 1 : lead < 0xC0 ? 0 : lead < 0xE0 ? 2 : lead < 0xF0 ? 3 : 4;
+  if (size == 0 || size > utf8.size()) return {};
+  char32_t c = size == 1 ? lead : lead & (0x7F >> size);
+  for (size_t i = 1; i < size; ++i) {
+    const auto tail = static_cast<unsigned char>(utf8[i]);
+    if ((tail & 0xC0) != 0x80) return {};
+    c = c << 6 | (tail & 0x3F);
+  }
+  utf8.remove_prefix(size);
+  return c;
+}
+
+}  // namespace
+
+char16_t WideCharacter(char character) { return Widen(static_cast<unsigned char>(character)); }
+
+std::u16string WidenText(std::string_view text) {
+  std::u16string wide(text.size(), u'\0');
+  std::ranges::transform(text, wide.begin(), WideCharacter);
+  return wide;
+}
+
+std::string NarrowText(std::u16string_view text) {
+  std::string narrow(text.size(), '\0');
+  std::ranges::transform(text, narrow.begin(), [](char16_t c) { return Narrow(c).value_or('?'); });
+  return narrow;
+}
+
+std::string TextToUtf8(std::string_view text) {
+  std::string utf8;
+  utf8.reserve(text.size());
+  for (char c : text) AppendUtf8(WideCharacter(c), utf8);
+  return utf8;
+}
+
+std::string WideTextToUtf8(std::u16string_view text) {
+  std::string utf8;
+  utf8.reserve(text.size());
+  for (size_t i = 0; i < text.size(); ++i) {
+    const auto isSurrogate = [](char16_t c, char16_t first) { return (c & 0xFC00) == first; };
+    char32_t c = text[i];
+    if (isSurrogate(text[i], 0xD800) && i + 1 < text.size() && isSurrogate(text[i + 1], 0xDC00)) {
+      c = 0x10000 + ((c - 0xD800) << 10) + (text[++i] - 0xDC00);
+    } else if (isSurrogate(text[i], 0xD800) || isSurrogate(text[i], 0xDC00)) {
+      c = 0xFFFD;  // half a character
+    }
+    AppendUtf8(c, utf8);
+  }
+  return utf8;
+}
+
+std::optional<std::string> TextFromUtf8(std::string_view utf8) {
+  std::string text;
+  text.reserve(utf8.size());
+  while (!utf8.empty()) {
+    const auto wide = TakeUtf8(utf8);
+    const auto narrow = wide ? Narrow(*wide) : std::nullopt;
+    if (!narrow) return {};
+    text += *narrow;
+  }
+  return text;
+}
+
+std::string UpperCase(std::string_view text) { return Translate(text, kUpper); }
+std::string LowerCase(std::string_view text) { return Translate(text, kLower); }
+
+std::u16string UpperCase(std::u16string_view text) {
+  std::u16string result(text);
+  std::ranges::transform(result, result.begin(), UpperOf);
+  return result;
+}
+
+std::u16string LowerCase(std::u16string_view text) {
+  std::u16string result(text);
+  std::ranges::transform(result, result.begin(), LowerOf);
+  return result;
+}
+
+bool EqualIgnoringCase(std::string_view left, std::string_view right) {
+  return std::ranges::equal(left, right, [](char a, char b) {
+    return kLower[static_cast<unsigned char>(a)] == kLower[static_cast<unsigned char>(b)];
+  });
+}
+
+}  // namespace krv

@@ -1,0 +1,172 @@
+// A character has a weight of three parts: its letter (or symbol, or digit), its accent and its
+// case. The first difference in letters ends a comparison; of accents and cases the first
+// difference is remembered and counts only if the letters turn out equal to the end.
+
+#include "collation.h"
+
+#include <array>
+#include <cstdint>
+#include <cstring>
+#include <functional>
+
+#include "characters.h"
+
+namespace krv {
+
+namespace {
+
+struct Weight {
+  uint16_t letter = 0;
+  uint16_t accent = 0;
+  uint16_t capital = 0;
+
+  bool operator==(const Weight&) const = default;
+};
+
+// The letters of the alphabet leave room for one more behind each.
+constexpr uint16_t kDigits = 0x110;
+constexpr uint16_t kLetters = 0x120;
+
+// What each small letter from 0xDF to 0xFF and from 0x100 to 0x17F is without its accent.
+constexpr std::string_view kPlainLatin1 = "saaaaaaaceeeeiiiidnooooo.ouuuuyty";
+constexpr std::string_view kPlainExtended =
+    "aaaaaaccccccccddddeeeeeeeeeegggggggghhhhiiiiiiiiiiiijjkkkllllllllll"
+    "nnnnnnnnnoooooooorrrrrrssssssssttttttuuuuuuuuuuuuwwyyyzzzzzzs";
+static_assert(kPlainLatin1.size() == 33 && kPlainExtended.size() == 128);
+
+constexpr Weight Weigh(char16_t c) {
+  const char16_t lower = LowerOf(c);
+  const uint16_t capital = lower != c;
+
+  char plain = 0;
+  if (lower >= u'a' && lower <= u'z') {
+    return {static_cast<uint16_t>(kLetters + (lower - u'a') * 2), 0, capital};
+  } else if (lower >= 0xDF && lower <= 0xFF && lower != 0xF7) {
+    plain = kPlainLatin1[lower - 0xDFu];
+  } else if (lower >= 0x100 && lower < 0x180) {
+    plain = kPlainExtended[lower - 0x100u];
+  } else if (lower == 0x192) {
+    plain = 'f';
+  }
+  if (plain) {
+    // Sharp s, ae, eth, thorn and oe are letters of their own.
+    const bool own =
+        lower == 0xDF || lower == 0xE6 || lower == 0xF0 || lower == 0xFE || lower == 0x153;
+    return {static_cast<uint16_t>(kLetters + (plain - 'a') * 2 + own), lower, capital};
+  }
+
+  if (c >= u'0' && c <= u'9') return {static_cast<uint16_t>(kDigits + (c - u'0')), 0, 0};
+  // Symbols go by their byte in the code page, and everything that it lacks by its own number.
+  if (c < 0x100) return {c, 0, 0};
+  if (const auto byte = Narrow(c)) return {static_cast<unsigned char>(*byte), c, 0};
+  return {lower, 0, capital};
+}
+
+constexpr auto kWeights = [] {
+  std::array<Weight, 256> weights;
+  for (unsigned byte = 0; byte < 256; ++byte) {
+    weights[byte] = Weigh(Widen(static_cast<unsigned char>(byte)));
+  }
+  return weights;
+}();
+
+const Weight& WeightOf(unsigned char c) { return kWeights[c]; }
+Weight WeightOf(char16_t c) { return c < 0x80 ? kWeights[c] : Weigh(c); }
+
+// `left` and `right` give the character at a place, and zero from the text's end on. Zero weighs
+// less than all others.
+int Compare(auto left, auto right, bool ignoreCase) {
+  int accent = 0;
+  int capital = 0;
+  for (size_t i = 0;; ++i) {
+    const auto a = left(i);
+    const auto b = right(i);
+    if (a == b) {
+      if (a == 0) return accent != 0 ? accent : capital;
+      continue;
+    }
+    const Weight& x = WeightOf(a);
+    const Weight& y = WeightOf(b);
+    if (x.letter != y.letter) return x.letter < y.letter ? -2 : 2;
+    if (x.accent != y.accent) {
+      if (accent == 0) accent = x.accent < y.accent ? -1 : 1;
+    } else if (capital == 0 && !ignoreCase) {
+      capital = x.capital < y.capital ? -1 : 1;
+    }
+  }
+}
+
+auto CharactersOf(std::string_view text) {
+  return [text](size_t i) {
+    return i < text.size() ? static_cast<unsigned char>(text[i]) : static_cast<unsigned char>(0);
+  };
+}
+
+auto WideCharactersOf(const std::byte* text, size_t size) {
+  return [text, size](size_t i) {
+    char16_t c = 0;
+    if (i * 2 + 1 < size) std::memcpy(&c, text + i * 2, 2);
+    return c;
+  };
+}
+
+const std::byte* BytesOf(std::u16string_view text) {
+  return reinterpret_cast<const std::byte*>(text.data());
+}
+
+// A run of any length is tried at its shortest first; when the pattern fails later, only the last
+// run has to grow, since an earlier one can't help.
+template <class Text>
+bool MatchLike(Text text, Text pattern, auto isSame) {
+  size_t at = 0;
+  size_t next = 0;
+  size_t run = Text::npos;  // behind the last '%' met
+  size_t runEnd = 0;
+  while (at < text.size()) {
+    if (next < pattern.size() && pattern[next] == '%') {
+      run = ++next;
+      runEnd = at;
+    } else if (next < pattern.size() && (pattern[next] == '_' || isSame(text[at], pattern[next]))) {
+      ++at;
+      ++next;
+    } else if (run == Text::npos) {
+      return false;
+    } else if (run == pattern.size()) {
+      return true;
+    } else {
+      at = ++runEnd;
+      next = run;
+    }
+  }
+  return pattern.find_first_not_of('%', next) == Text::npos;
+}
+
+}  // namespace
+
+int CompareText(std::string_view left, std::string_view right, bool ignoreCase) {
+  return Compare(CharactersOf(left), CharactersOf(right), ignoreCase);
+}
+
+int CompareWideText(const std::byte* left, size_t leftSize, const std::byte* right,
+                    size_t rightSize, bool ignoreCase) {
+  return Compare(WideCharactersOf(left, leftSize), WideCharactersOf(right, rightSize), ignoreCase);
+}
+
+int CompareWideText(std::u16string_view left, std::u16string_view right, bool ignoreCase) {
+  return CompareWideText(BytesOf(left), left.size() * 2, BytesOf(right), right.size() * 2,
+                         ignoreCase);
+}
+
+bool MatchLikePattern(std::string_view text, std::string_view pattern, bool ignoreCase) {
+  if (!ignoreCase) return MatchLike(text, pattern, std::ranges::equal_to());
+  return MatchLike(text, pattern, [](unsigned char a, unsigned char b) {
+    return kWeights[a].letter == kWeights[b].letter && kWeights[a].accent == kWeights[b].accent;
+  });
+}
+
+bool MatchLikePatternWide(std::u16string_view text, std::u16string_view pattern, bool ignoreCase) {
+  if (!ignoreCase) return MatchLike(text, pattern, std::ranges::equal_to());
+  return MatchLike(text, pattern, [](char16_t a, char16_t b) { return LowerOf(a) == LowerOf(b); });
+}
+
+}  // namespace krv

@@ -1,0 +1,130 @@
+#include "collation.h"
+
+#include <gtest/gtest.h>
+
+#include <set>
+#include <string>
+
+#include "code_page.h"
+
+namespace krv {
+namespace {
+
+std::string Character(int byte) { return std::string(1, static_cast<char>(byte)); }
+
+TEST(Collation, OrdersSymbolsDigitsAndLetters) {
+  // Each before the next, in both kinds of text. \xE4 is a with diaeresis, \xE6 the letter ae.
+  const char* const words[] = {"",
+                               " ",
+                               "-",
+                               "_",
+                               "\x80",
+                               "0",
+                               "10",
+                               "2",
+                               "a",
+                               "A",
+                               "\xE4",
+                               "\xC4",
+                               "aa",
+                               "Aa",
+                               "AA",
+                               "ab",
+                               "Ab",
+                               "\xC4"
+                               "b",
+                               "az",
+                               "\xE6",
+                               "b",
+                               "z"};
+  for (size_t i = 0; i < std::size(words); ++i) {
+    for (size_t k = 0; k < std::size(words); ++k) {
+      const int sign = (i > k) - (i < k);
+      const auto signOf = [](int result) { return (result > 0) - (result < 0); };
+      EXPECT_EQ(signOf(CompareText(words[i], words[k])), sign) << words[i] << " " << words[k];
+      EXPECT_EQ(signOf(CompareWideText(WidenText(words[i]), WidenText(words[k]))), sign)
+          << words[i] << " " << words[k];
+    }
+  }
+}
+
+TEST(Collation, TellsLettersFromAccentsAndCase) {
+  EXPECT_EQ(CompareText("apple", "APPLF"), -2);
+  EXPECT_EQ(CompareText("apple", "Apple"), -1);
+  EXPECT_EQ(CompareText("\xE4pple", "Apple"),
+            1);  // the accent counts, though it comes with the case
+  EXPECT_EQ(CompareText("apple", "APPLE", true), 0);
+  EXPECT_EQ(CompareText("\xE4pple", "apple", true), 1);
+  EXPECT_EQ(CompareText("a\x01", "a"), 2) << "no character is passed over";
+  EXPECT_EQ(CompareText(std::string_view("a\0b", 3), "a"), 0) << "text ends at a zero";
+  EXPECT_EQ(CompareWideText(u"\u010D\u0416", u"\u010C\u0436", true), 0);
+  EXPECT_EQ(CompareWideText(u"\u010Dz", u"d"), -2) << "c with caron sorts as c";
+}
+
+TEST(Collation, TakesOnlyEqualCharactersForEqual) {
+  for (int a = 0; a < 256; ++a) {
+    for (int b = 0; b < 256; ++b) {
+      EXPECT_EQ(CompareText(Character(a), Character(b)) == 0, a == b) << a << " " << b;
+    }
+  }
+}
+
+TEST(Like, MatchesPatterns) {
+  const struct {
+    const char* text;
+    const char* pattern;
+    bool matches;
+  } cases[] = {{"abc", "a%", true},
+               {"abc", "%c", true},
+               {"abc", "a_c", true},
+               {"abc", "%", true},
+               {"abc", "abc%", true},
+               {"abc", "ab", false},
+               {"", "%%", true},
+               {"", "_", false},
+               {"", "", true},
+               {"a", "a%%", true},
+               {"ab", "a%c", false},
+               {"abcbcd", "a%bcd", true},
+               {"aXbXc", "%X%X_", true},
+               {"100%", "100%", true},
+               {"mississippi", "%iss%ip%i", true},
+               {"mississippi", "%iss%pi_", false}};
+  for (const auto& c : cases) {
+    EXPECT_EQ(MatchLikePattern(c.text, c.pattern, false), c.matches) << c.text << " " << c.pattern;
+    EXPECT_EQ(MatchLikePatternWide(WidenText(c.text), WidenText(c.pattern), false), c.matches);
+  }
+  EXPECT_TRUE(MatchLikePattern("ABC\xC4", "abc\xE4", true));
+  EXPECT_FALSE(MatchLikePattern("ABC", "abc", false));
+  // Many runs cost no more than the lengths multiplied.
+  std::string runs;
+  for (int i = 0; i < 1000; ++i) runs += "%a";
+  EXPECT_FALSE(MatchLikePattern(std::string(5000, 'a'), runs + "b", false));
+}
+
+TEST(CodePage, GoesToUtf8AndBack) {
+  std::string all;
+  for (int byte = 1; byte < 256; ++byte) all += static_cast<char>(byte);
+  EXPECT_EQ(TextFromUtf8(TextToUtf8(all)), all);
+  EXPECT_EQ(NarrowText(WidenText(all)), all);
+  EXPECT_EQ(TextToUtf8("\x80 5"), "\u20AC 5");
+  EXPECT_EQ(NarrowText(u"\u0416"), "?");
+  EXPECT_EQ(WideTextToUtf8(u"\U0001F600\xD800"), "\U0001F600\uFFFD");
+  for (const char* wrong : {"\u0416", "\xC3", "\x80", "\xE2\x82"}) {
+    EXPECT_EQ(TextFromUtf8(wrong), std::nullopt);
+  }
+}
+
+TEST(CodePage, ChangesCase) {
+  EXPECT_EQ(UpperCase("stra\xDF"
+                      "e \x9E\xFF"),
+            "STRA\xDF"
+            "E \x8E\x9F");
+  EXPECT_EQ(LowerCase("\xC4.\xD7"), "\xE4.\xD7");
+  EXPECT_EQ(UpperCase(u"\u0436\u03C9\u010D\u017E"), u"\u0416\u03A9\u010C\u017D");
+  EXPECT_TRUE(EqualIgnoringCase("Orders", "ORDERS"));
+  EXPECT_FALSE(EqualIgnoringCase("Orders", "Order"));
+}
+
+}  // namespace
+}  // namespace krv

@@ -1,0 +1,183 @@
+#include "date_time.h"
+
+#include <chrono>
+#include <cmath>
+#include <ctime>
+
+#include "format_text.h"
+
+namespace krv {
+
+namespace {
+
+constexpr int32_t kFirstDateTime = 693594;  // 30 December 1899, the day of date-time number 0
+
+int32_t ToInt32(double value) {
+  if (!(value > INT32_MIN)) return INT32_MIN;
+  return value < INT32_MAX ? static_cast<int32_t>(value) : INT32_MAX;
+}
+
+// Reads fields of digits with fixed characters between them.
+class FieldReader {
+ public:
+  explicit FieldReader(std::string_view text) : rest_(text) {
+    while (rest_.starts_with(' ')) rest_.remove_prefix(1);
+    while (rest_.ends_with(' ')) rest_.remove_suffix(1);
+  }
+
+  bool Number(size_t mostDigits, int& value) {
+    size_t digits = 0;
+    value = 0;
+    while (digits < mostDigits && digits < rest_.size() && rest_[digits] >= '0' &&
+           rest_[digits] <= '9') {
+      value = value * 10 + (rest_[digits++] - '0');
+    }
+    rest_.remove_prefix(digits);
+    return digits > 0;
+  }
+
+  bool Character(char character) {
+    if (!rest_.starts_with(character)) return false;
+    rest_.remove_prefix(1);
+    return true;
+  }
+
+  bool AtEnd() const { return rest_.empty(); }
+  std::string_view Rest() const { return rest_; }
+
+ private:
+  std::string_view rest_;
+};
+
+std::optional<int32_t> ReadDate(FieldReader& text) {
+  CalendarDate date;
+  if (text.Number(4, date.year) && text.Character('-') && text.Number(2, date.month) &&
+      text.Character('-') && text.Number(2, date.day)) {
+    return DayFromCalendar(date);
+  }
+  return {};
+}
+
+std::optional<int32_t> ReadTime(FieldReader& text) {
+  int hour = 0, minute = 0, second = 0, milliseconds = 0;
+  if (!text.Number(2, hour) || !text.Character(':') || !text.Number(2, minute)) return {};
+  if (text.Character(':')) {
+    if (!text.Number(2, second)) return {};
+    if (text.Character('.')) {
+      const size_t before = text.Rest().size();
+      if (!text.Number(3, milliseconds)) return {};
+      for (size_t digits = before - text.Rest().size(); digits < 3; ++digits) milliseconds *= 10;
+    }
+  }
+  if (hour > 23 || minute > 59 || second > 59) return {};
+  return ((hour * 60 + minute) * 60 + second) * 1000 + milliseconds;
+}
+
+}  // namespace
+
+TDateTime DateToDateTime(int32_t day) { return static_cast<double>(day) - kFirstDateTime; }
+
+int32_t DateTimeToDate(TDateTime value) { return ToInt32(std::trunc(value) + kFirstDateTime); }
+
+TDateTime TimeToDateTime(int32_t milliseconds) {
+  return static_cast<double>(milliseconds % kMillisecondsPerDay) / kMillisecondsPerDay;
+}
+
+int32_t DateTimeToTime(TDateTime value) {
+  double whole;
+  return ToInt32(std::nearbyint(std::modf(value, &whole) * kMillisecondsPerDay));
+}
+
+TDateTime TimeStampToDateTime(TKRVTimeStamp stamp) {
+  return DateToDateTime(stamp.Date) + TimeToDateTime(stamp.Time);
+}
+
+TKRVTimeStamp DateTimeToTimeStamp(TDateTime value) {
+  TKRVTimeStamp stamp{DateTimeToDate(value), DateTimeToTime(value)};
+  // Half a millisecond before midnight is midnight.
+  if (stamp.Time == kMillisecondsPerDay) stamp = {stamp.Date + 1, 0};
+  if (stamp.Time == -kMillisecondsPerDay) stamp = {stamp.Date - 1, 0};
+  return stamp;
+}
+
+std::optional<int32_t> DayFromCalendar(CalendarDate date) {
+  using namespace std::chrono;
+  const year_month_day calendar{year(date.year), month(static_cast<unsigned>(date.month)),
+                                day(static_cast<unsigned>(date.day))};
+  if (date.year < 1 || date.year > 9999 || !calendar.ok()) return {};
+  constexpr sys_days kBefore{year(1) / January / 1};
+  return (sys_days(calendar) - kBefore).count() + 1;
+}
+
+CalendarDate CalendarFromDay(int32_t day) {
+  // Eras of 400 years, which are all alike, counted from 1 March of year 0 so that the leap day
+  // ends its year. The library's calendar stops at year 32767, day numbers don't.
+  constexpr int64_t kDaysPerEra = 146097;
+  const int64_t days = int64_t{day} + 305;
+  const int64_t era = (days >= 0 ? days : days - (kDaysPerEra - 1)) / kDaysPerEra;
+  const int64_t dayOfEra = days - era * kDaysPerEra;
+  const int64_t yearOfEra =
+      (dayOfEra - dayOfEra / 1460 + dayOfEra / 36524 - dayOfEra / 146096) / 365;
+  const int64_t dayOfYear = dayOfEra - (365 * yearOfEra + yearOfEra / 4 - yearOfEra / 100);
+  const int64_t monthFromMarch = (5 * dayOfYear + 2) / 153;
+  const int64_t month = monthFromMarch < 10 ? monthFromMarch + 3 : monthFromMarch - 9;
+  return {.year = static_cast<int>(yearOfEra + era * 400 + (month <= 2)),
+          .month = static_cast<int>(month),
+          .day = static_cast<int>(dayOfYear - (153 * monthFromMarch + 2) / 5 + 1)};
+}
+
+std::string DateToText(int32_t day) {
+  const CalendarDate date = CalendarFromDay(day);
+  return FormatText("%.4d-%.2d-%.2d", {date.year, date.month, date.day});
+}
+
+std::string TimeToText(int32_t milliseconds) {
+  milliseconds %= kMillisecondsPerDay;
+  if (milliseconds < 0) milliseconds += kMillisecondsPerDay;
+  const int32_t seconds = milliseconds / 1000;
+  std::string text =
+      FormatText("%.2d:%.2d:%.2d", {seconds / 3600, seconds / 60 % 60, seconds % 60});
+  if (milliseconds % 1000) text += FormatText(".%.3d", {milliseconds % 1000});
+  return text;
+}
+
+std::string TimeStampToText(TKRVTimeStamp stamp) {
+  if (stamp.Date == kEmptyDate) return TimeToText(stamp.Time);
+  if (stamp.Time == 0) return DateToText(stamp.Date);
+  return DateToText(stamp.Date) + ' ' + TimeToText(stamp.Time);
+}
+
+std::optional<int32_t> DateFromText(std::string_view text) {
+  FieldReader reader(text);
+  const auto day = ReadDate(reader);
+  return reader.AtEnd() ? day : std::nullopt;
+}
+
+std::optional<int32_t> TimeFromText(std::string_view text) {
+  FieldReader reader(text);
+  const auto time = ReadTime(reader);
+  return reader.AtEnd() ? time : std::nullopt;
+}
+
+std::optional<TKRVTimeStamp> TimeStampFromText(std::string_view text) {
+  FieldReader reader(text);
+  const auto day = ReadDate(reader);
+  if (!day) return {};
+  if (reader.AtEnd()) return TKRVTimeStamp{*day, 0};
+  if (!reader.Character(' ') && !reader.Character('T')) return {};
+  const auto time = ReadTime(reader);
+  if (!time || !reader.AtEnd()) return {};
+  return TKRVTimeStamp{*day, *time};
+}
+
+TKRVTimeStamp CurrentTimeStamp() {
+  timespec now{};
+  clock_gettime(CLOCK_REALTIME, &now);
+  tm local{};
+  localtime_r(&now.tv_sec, &local);
+  const auto day = DayFromCalendar({local.tm_year + 1900, local.tm_mon + 1, local.tm_mday});
+  const int seconds = (local.tm_hour * 60 + local.tm_min) * 60 + local.tm_sec;
+  return {day.value_or(kEmptyDate), seconds * 1000 + static_cast<int32_t>(now.tv_nsec / 1000000)};
+}
+
+}  // namespace krv

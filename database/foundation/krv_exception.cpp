@@ -1,0 +1,15 @@
+#include "krv_exception.h"
+
+namespace krv {
+
+// The two forms print codes of fewer than five digits differently: with zeros and with blanks.
+EKRVException::EKRVException(int32_t nativeError, std::string_view message)
+    : std::runtime_error(std::string(message) +
+                         FormatText(" - Native error: %.5d", {FormatArg(nativeError)})),
+      NativeError(nativeError) {}
+
+EKRVException::EKRVException(const std::string& formatted, int32_t nativeError)
+    : std::runtime_error(formatted + FormatText(" - Native error: %5d", {FormatArg(nativeError)})),
+      NativeError(nativeError) {}
+
+}  // namespace krv

@@ -1,0 +1,237 @@
+// Storage of a value, its accessors and its stored form. Conversions, arithmetic and comparison
+// have files of their own.
+
+#include "typed_value.h"
+
+#include <algorithm>
+
+#include "stream.h"
+#include "value_conversion.h"
+
+namespace krv {
+
+namespace {
+
+constexpr size_t kExtendedSize = 10;
+
+// The bytes of a text up to its first zero character.
+size_t TextSize(std::span<const std::byte> data, bool wide) {
+  if (data.empty()) return 0;
+  if (!wide) {
+    const void* end = std::memchr(data.data(), 0, data.size());
+    return end ? static_cast<size_t>(static_cast<const std::byte*>(end) - data.data())
+               : data.size();
+  }
+  size_t size = 0;
+  while (size + 2 <= data.size() &&
+         (data[size] != std::byte{0} || data[size + 1] != std::byte{0})) {
+    size += 2;
+  }
+  return size;
+}
+
+}  // namespace
+
+TKRVVariant::TKRVVariant(const TKRVVariant& other) : type_(other.type_) { *this = other; }
+
+TKRVVariant::TKRVVariant(TKRVVariant&& other) noexcept : type_(BaseType::None) {
+  *this = std::move(other);
+}
+
+TKRVVariant& TKRVVariant::operator=(const TKRVVariant& other) {
+  if (this == &other) return *this;
+  if (!other.null_) {
+    if (other.size_) std::memcpy(Resize(other.size_), other.Bytes(), other.size_);
+    size_ = other.size_;
+  }
+  type_ = other.type_;
+  null_ = other.null_;
+  return *this;
+}
+
+TKRVVariant& TKRVVariant::operator=(TKRVVariant&& other) noexcept {
+  if (this == &other) return *this;
+  if (place_ == Place::Heap) FreeHeap();
+  std::memcpy(inline_, other.inline_, kInline);  // whichever of the two it is
+  size_ = other.size_;
+  type_ = other.type_;
+  null_ = other.null_;
+  place_ = other.place_;
+  other.place_ = Place::Inline;
+  other.size_ = 0;
+  other.null_ = true;
+  return *this;
+}
+
+std::byte* TKRVVariant::Resize(size_t size) {
+  if (place_ == Place::Heap && outside_.capacity >= size) return outside_.data;
+  if (size > INT32_MAX) throw EKRVException(30015, "GetMem error: a value ends at 2 GB");
+  std::byte* block = size > kInline ? new std::byte[size] : nullptr;
+  if (place_ == Place::Heap) FreeHeap();
+  if (!block) {
+    place_ = Place::Inline;
+    return inline_;
+  }
+  outside_ = {block, size};
+  place_ = Place::Heap;
+  return block;
+}
+
+void TKRVVariant::FreeHeap() { delete[] outside_.data; }
+
+void TKRVVariant::CheckNotNull() const {
+  if (null_) throw EKRVException(30016, "Value is Null");
+}
+
+void TKRVVariant::Clear(BaseType type) {
+  if (place_ == Place::Heap) FreeHeap();
+  place_ = Place::Inline;
+  size_ = 0;
+  type_ = type;
+  null_ = true;
+}
+
+void TKRVVariant::SetData(std::span<const std::byte> data, BaseType type) {
+  size_t size = data.size();
+  size_t terminator = 0;
+  if (IsBaseStringType(type)) {
+    terminator = IsBaseWideStringType(type) ? 2 : 1;
+    size = TextSize(data, terminator == 2);
+  }
+  std::byte* bytes = Resize(size + terminator);
+  if (size) std::memmove(bytes, data.data(), size);  // the data may be this value's own
+  std::fill_n(bytes + size, terminator, std::byte{0});
+  size_ = static_cast<uint32_t>(size + terminator);
+  type_ = type;
+  null_ = false;
+}
+
+void TKRVVariant::SetReference(std::span<const std::byte> data, BaseType type) {
+  if (IsBaseStringType(type)) {
+    const size_t terminator = IsBaseWideStringType(type) ? 2 : 1;
+    const size_t size = TextSize(data, terminator == 2) + terminator;
+    if (size > data.size()) return SetData(data, type);
+    data = data.first(size);
+  }
+  if (place_ == Place::Heap) FreeHeap();
+  outside_ = {const_cast<std::byte*>(data.data()), 0};
+  place_ = Place::Borrowed;
+  size_ = static_cast<uint32_t>(data.size());
+  type_ = type;
+  null_ = false;
+}
+
+bool TKRVVariant::GetData(std::span<std::byte> buffer) const {
+  if (null_ || (IsString() && size_ <= 1)) return false;
+  if (buffer.size() < size_) throw EKRVException(20056, "Buffer size exceeded");
+  std::copy_n(Bytes(), size_, buffer.data());
+  return true;
+}
+
+int64_t TKRVVariant::GetStringLength() const {
+  if (null_ || !IsString()) return -1;
+  return IsWideString() ? size_ / 2 - 1 : size_ - 1;
+}
+
+void TKRVVariant::ConvertToType(BaseType type) {
+  if (type == type_) return;
+  if (null_) return Clear(type);
+  *this = Converted(type);
+}
+
+void TKRVVariant::SetDataType(BaseType type) {
+  try {
+    ConvertToType(type);
+  } catch (const EKRVException&) {
+    Clear(type);
+  }
+}
+
+TKRVVariant TKRVVariant::Converted(BaseType type) const {
+  CheckNotNull();
+  return ConvertValue(*this, type);
+}
+
+void TKRVVariant::SetConverted(const TKRVVariant& given) { *this = ConvertValue(given, type_); }
+
+long double TKRVVariant::GetAsExtended() const {
+  if (type_ != BaseType::Extended || null_) return Converted(BaseType::Extended).GetAsExtended();
+  return LoadExtended(Bytes());
+}
+
+void TKRVVariant::SetAsExtended(long double value) {
+  TKRVVariant given;
+  given.SetData({reinterpret_cast<const std::byte*>(&value), kExtendedSize}, BaseType::Extended);
+  if (type_ == BaseType::Extended || type_ == BaseType::None) {
+    *this = std::move(given);
+  } else {
+    SetConverted(given);
+  }
+}
+
+std::string TKRVVariant::GetAsString() const {
+  if (!null_ && (type_ == BaseType::String || type_ == BaseType::Char)) return std::string(Text());
+  const TKRVVariant text = Converted(BaseType::String);
+  return std::string(text.Text());
+}
+
+std::u16string TKRVVariant::GetAsWideString() const {
+  if (null_ || !IsWideString()) return Converted(BaseType::WideString).GetAsWideString();
+  std::u16string text(size_ / 2 - 1, u'\0');
+  std::memcpy(text.data(), Bytes(), text.size() * 2);
+  return text;
+}
+
+void TKRVVariant::SetAsString(std::string_view value) {
+  const auto bytes = std::as_bytes(std::span(value));
+  if (value.empty() || value[0] == '\0') {
+    Clear(type_ == BaseType::None ? BaseType::String : type_);
+  } else if (type_ == BaseType::None || type_ == BaseType::String || type_ == BaseType::Char) {
+    SetData(bytes, type_ == BaseType::None ? BaseType::String : type_);
+  } else {
+    TKRVVariant given;
+    given.SetData(bytes, BaseType::String);
+    SetConverted(given);
+  }
+}
+
+void TKRVVariant::SetAsWideString(std::u16string_view value) {
+  const auto bytes = std::as_bytes(std::span(value));
+  if (value.empty() || value[0] == u'\0') {
+    Clear(type_ == BaseType::None ? BaseType::WideString : type_);
+  } else if (type_ == BaseType::None || IsWideString()) {
+    SetData(bytes, type_ == BaseType::None ? BaseType::WideString : type_);
+  } else {
+    TKRVVariant given;
+    given.SetData(bytes, BaseType::WideString);
+    SetConverted(given);
+  }
+}
+
+// The stored form is the type and the null flag, a byte each, and unless null an int32 size and the
+// bytes.
+
+constexpr uint8_t kNullFlag = 0xFF;
+
+void TKRVVariant::SaveToStream(TKRVStream& stream) const {
+  SaveValue(type_, stream, 10179);
+  SaveValue(null_ ? kNullFlag : uint8_t{0}, stream, 10180);
+  if (null_) return;
+  SaveValue(static_cast<int32_t>(size_), stream, 10181);
+  SaveDataToStream(Data(), stream, 10182);
+}
+
+void TKRVVariant::LoadFromStream(TKRVStream& stream) {
+  const auto type = LoadValue<BaseType>(stream, 10183);
+  Clear(type);
+  if (LoadValue<uint8_t>(stream, 10184) != 0) return;
+  const auto size = LoadValue<int32_t>(stream, 10185);
+  const std::vector<std::byte> data = LoadBytes(size, stream, 10186);
+  const bool hasFixedSize = !IsString() && !IsBlob() && type < BaseType::Bytes;
+  if (hasFixedSize && data.size() != GetDataTypeSize(type, 0)) {
+    throw EKRVException(10186, "Invalid size of a stored value");
+  }
+  SetData(data, type);
+}
+
+}  // namespace krv

@@ -1,0 +1,254 @@
+#include <cmath>
+#include <limits>
+#include <type_traits>
+#include <vector>
+
+#include "typed_value.h"
+#include "value_conversion.h"
+
+namespace krv {
+
+namespace {
+
+// The common type in arithmetic, by the left (row) and right operand's base type from Char on.
+// clang-format off
+constexpr uint8_t kCommonTypes[24][24] = {
+    { 1,  2,  3,  4,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  0,  1,  0,  1,  1,  0,  0},
+    { 2,  2,  2,  4,  2,  2,  2,  2,  2,  2,  2,  2,  2,  2,  2,  2,  2,  0,  2,  0,  2,  2,  0,  0},
+    { 3,  2,  3,  4,  3,  3,  3,  3,  3,  3,  3,  3,  3,  3,  3,  3,  3,  0,  3,  0,  3,  3,  0,  0},
+    { 4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  0,  4,  0,  4,  4,  0,  0},
+    { 1,  2,  3,  4,  5,  6,  7,  8,  6, 10, 11, 12, 13, 14, 15, 16, 17,  0,  0,  0,  5, 22,  0,  0},
+    { 1,  2,  3,  4,  6,  6,  7,  8,  6, 10, 11, 12, 13, 14, 15, 16, 17,  0,  0,  0,  6, 22,  0,  0},
+    { 1,  2,  3,  4,  7,  7,  7,  8,  7,  7,  8, 12, 13, 14, 15, 16, 17,  0,  0,  0,  7, 22,  0,  0},
+    { 1,  2,  3,  4,  8,  8,  8,  8,  8,  8,  8, 12, 13, 14, 15, 16, 17,  0,  0,  0,  8, 22,  0,  0},
+    { 1,  2,  3,  4,  6,  6,  7,  8,  9, 10, 11, 12, 13, 14, 15, 16, 17,  0,  0,  0,  9, 22,  0,  0},
+    { 1,  2,  3,  4,  7,  7,  7,  8, 10, 10, 11, 12, 13, 14, 15, 16, 17,  0,  0,  0, 10, 22,  0,  0},
+    { 1,  2,  3,  4,  8,  8,  8,  8, 11, 11, 11, 12, 13, 14, 15, 16, 17,  0,  0,  0, 11, 22,  0,  0},
+    { 1,  2,  3,  4, 12, 12, 12, 12, 12, 12, 12, 12, 13, 14, 15, 16, 17,  0,  0,  0, 12, 22,  0,  0},
+    { 1,  2,  3,  4, 13, 13, 13, 13, 13, 13, 13, 13, 13, 14, 15, 16, 17,  0,  0,  0, 13, 22,  0,  0},
+    { 1,  2,  3,  4, 14, 14, 14, 14, 14, 14, 14, 14, 14, 14, 15, 16, 17,  0,  0,  0, 14, 22,  0,  0},
+    { 1,  2,  3,  4, 15, 15, 15, 15, 15, 15, 15, 15, 15, 15, 15, 17, 17,  0,  0,  0,  0,  0,  0,  0},
+    { 1,  2,  3,  4, 16, 16, 16, 16, 16, 16, 16, 16, 16, 16, 17, 16, 17,  0,  0,  0,  0,  0,  0,  0},
+    { 1,  2,  3,  4, 17, 17, 17, 17, 17, 17, 17, 17, 17, 17, 17, 17, 17,  0,  0,  0,  0,  0,  0,  0},
+    { 0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0},
+    { 1,  2,  3,  4,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  1,  0,  0,  0,  0,  0},
+    { 0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0},
+    { 1,  2,  3,  4,  5,  6,  7,  8,  9, 10, 11, 12, 13, 14,  0,  0,  0,  0,  0,  0, 21,  0,  0,  0},
+    { 1,  2,  3,  4,  5,  6,  7,  8,  9, 10, 11, 12, 13, 14,  0,  0,  0,  0,  0,  0,  0, 22,  0,  0},
+    { 0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0},
+    { 0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0},
+};
+// clang-format on
+
+constexpr size_t kTypes = std::size(kCommonTypes);
+
+// Every value of both numbers, dates, times or truths, without loss.
+BaseType HoldingType(BaseType left, BaseType right) {
+  if (left == right) return left;
+  if (IsInteger(left) && IsInteger(right)) return BaseType::LargeInt;
+  const auto isLong = [](BaseType type) {
+    return type == BaseType::LargeInt || type == BaseType::Extended;
+  };
+  return isLong(left) || isLong(right) ? BaseType::Extended : BaseType::Float;
+}
+
+enum class Operation { Add, Multiply, Divide };
+
+EKRVException DivisionError(std::string_view reason) {
+  return EKRVException::CreateFmt(30128, "Division error: %s", reason);
+}
+
+template <std::integral T>
+T Calculate(Operation operation, T left, T right) {
+  // Sums and products wrap, which only unsigned numbers may.
+  if (operation == Operation::Add) {
+    return static_cast<T>(static_cast<uint64_t>(left) + static_cast<uint64_t>(right));
+  }
+  if (operation == Operation::Multiply) {
+    return static_cast<T>(static_cast<uint64_t>(left) * static_cast<uint64_t>(right));
+  }
+  if (right == 0) throw DivisionError("Division by zero");
+  if (std::is_signed_v<T> && left == std::numeric_limits<T>::min() && right == static_cast<T>(-1)) {
+    throw DivisionError("Integer overflow");
+  }
+  return static_cast<T>(left / right);
+}
+
+template <std::floating_point T>
+T Calculate(Operation operation, T left, T right) {
+  if (operation == Operation::Add) return left + right;
+  if (operation == Operation::Multiply) return left * right;
+  if (right == 0) throw DivisionError("Division by zero");
+  const T quotient = left / right;
+  if (std::isinf(quotient) && !std::isinf(left)) throw DivisionError("Floating point overflow");
+  return quotient;
+}
+
+TKRVTimeStamp Calculate(Operation operation, TKRVTimeStamp left, TKRVTimeStamp right) {
+  // A time alone has no day to add to the other's.
+  if (left.Date == kEmptyDate) std::swap(left, right);
+  const bool timeAlone = operation == Operation::Add && right.Date == kEmptyDate;
+  const int32_t day = timeAlone ? left.Date : Calculate(operation, left.Date, right.Date);
+  const int32_t time = Calculate(operation, left.Time, right.Time);
+  return {day + time / kMillisecondsPerDay, time % kMillisecondsPerDay};
+}
+
+template <class T>
+void CalculateIn(Operation operation, TKRVVariant& value, const TKRVVariant& other) {
+  value.Put(value.DataType(), Calculate(operation, value.As<T>(), other.As<T>()));
+}
+
+void Join(TKRVVariant& value, const TKRVVariant& other) {
+  const size_t terminator = value.IsWideString() ? 2 : 1;
+  const auto left = value.Data().first(value.Data().size() - terminator);
+  const auto right = other.Data();
+  std::vector<std::byte> joined;
+  joined.reserve(left.size() + right.size());
+  joined.insert(joined.end(), left.begin(), left.end());
+  joined.insert(joined.end(), right.begin(), right.end());
+  value.SetData(joined, value.DataType());
+}
+
+constexpr struct {
+  std::string_view sign;
+  int32_t wrongTypes;
+} kOperations[] = {{"+", 30124}, {"*", 30126}, {"/", 30127}};
+
+// Neither value is null.
+void Combine(Operation operation, TKRVVariant& value, const TKRVVariant& given) {
+  const BaseType common = GetCommonBaseDataType(value.DataType(), given.DataType());
+  const auto fail = [&] {
+    const auto& [sign, code] = kOperations[static_cast<size_t>(operation)];
+    return EKRVException::CreateFmt(code, "Not numeric argument in numeric operator '%s'", sign);
+  };
+  if (common == BaseType::None) throw fail();
+  if (IsBaseStringType(common) && operation != Operation::Add) throw fail();
+
+  TKRVVariant converted;
+  if (given.DataType() != common) converted = ConvertValue(given, common);
+  const TKRVVariant& other = given.DataType() != common ? converted : given;
+  value.ConvertToType(common);
+  switch (common) {
+    case BaseType::Char:
+    case BaseType::String:
+    case BaseType::WideChar:
+    case BaseType::WideString:
+      return Join(value, other);
+    case BaseType::ShortInt:
+      return CalculateIn<int8_t>(operation, value, other);
+    case BaseType::SmallInt:
+      return CalculateIn<int16_t>(operation, value, other);
+    case BaseType::Integer:
+    case BaseType::Date:
+    case BaseType::Time:
+      return CalculateIn<int32_t>(operation, value, other);
+    case BaseType::LargeInt:
+      return CalculateIn<int64_t>(operation, value, other);
+    case BaseType::Byte:
+      return CalculateIn<uint8_t>(operation, value, other);
+    case BaseType::Word:
+      return CalculateIn<uint16_t>(operation, value, other);
+    case BaseType::Cardinal:
+      return CalculateIn<uint32_t>(operation, value, other);
+    case BaseType::Single:
+      return CalculateIn<float>(operation, value, other);
+    case BaseType::Float:
+    case BaseType::Currency:
+      return CalculateIn<double>(operation, value, other);
+    case BaseType::Extended:
+      return value.SetAsExtended(
+          Calculate(operation, value.GetAsExtended(), other.GetAsExtended()));
+    case BaseType::DateTime:
+      return CalculateIn<TKRVTimeStamp>(operation, value, other);
+    case BaseType::Logical:
+      return value.SetAsBoolean(value.GetAsBoolean() || other.GetAsBoolean());
+    default:
+      throw fail();
+  }
+}
+
+template <std::signed_integral T>
+T Negative(T value) {
+  if (value == std::numeric_limits<T>::min()) throw EKRVException(30123, "Integer overflow");
+  return static_cast<T>(-value);
+}
+
+}  // namespace
+
+BaseType GetCommonBaseDataType(BaseType left, BaseType right, bool forComparison) {
+  const size_t row = static_cast<size_t>(left) - 1;
+  const size_t column = static_cast<size_t>(right) - 1;
+  if (row >= kTypes || column >= kTypes) return BaseType::None;
+  const auto common = static_cast<BaseType>(kCommonTypes[row][column]);
+  if (!forComparison || common == BaseType::None) return common;
+  // Text is compared with a date as a date.
+  if (IsBaseStringType(left) && IsBaseDateTimeType(right)) return right;
+  if (IsBaseStringType(right) && IsBaseDateTimeType(left)) return left;
+  if (IsBaseStringType(common) || common == BaseType::DateTime) return common;
+  return HoldingType(left, right);
+}
+
+AdvancedType GetCommonAdvancedDataType(AdvancedType left, AdvancedType right, bool forComparison) {
+  const BaseType leftBase = AdvancedTypeToBaseType(left);
+  const BaseType rightBase = AdvancedTypeToBaseType(right);
+  const BaseType common = GetCommonBaseDataType(leftBase, rightBase, forComparison);
+  if (common == BaseType::None) return AdvancedType::None;
+  if (common == leftBase) return left;
+  return common == rightBase ? right : BaseTypeToAdvancedType(common);
+}
+
+void TKRVVariant::Add(const TKRVVariant& other) {
+  if (other.null_) {
+    if (!IsString()) SetNull();
+  } else if (null_) {
+    *this = other;
+  } else {
+    Combine(Operation::Add, *this, other);
+  }
+}
+
+void TKRVVariant::Multiply(const TKRVVariant& other) {
+  if (other.null_) SetNull();
+  if (!null_) Combine(Operation::Multiply, *this, other);
+}
+
+void TKRVVariant::Divide(const TKRVVariant& other) {
+  if (other.null_) SetNull();
+  if (!null_) Combine(Operation::Divide, *this, other);
+}
+
+void TKRVVariant::Negate() {
+  if (null_) return;
+  switch (type_) {
+    case BaseType::ShortInt:
+      return Put(type_, Negative(As<int8_t>()));
+    case BaseType::SmallInt:
+      return Put(type_, Negative(As<int16_t>()));
+    case BaseType::Integer:
+    case BaseType::Date:
+      return Put(type_, Negative(As<int32_t>()));
+    case BaseType::LargeInt:
+      return Put(type_, Negative(As<int64_t>()));
+    // The next wider signed type has room for the negative number.
+    case BaseType::Byte:
+      return Put(BaseType::SmallInt, static_cast<int16_t>(-As<uint8_t>()));
+    case BaseType::Word:
+      return Put(BaseType::Integer, -int32_t{As<uint16_t>()});
+    case BaseType::Cardinal:
+      return Put(BaseType::LargeInt, -int64_t{As<uint32_t>()});
+    case BaseType::Single:
+      return Put(type_, -As<float>());
+    case BaseType::Float:
+    case BaseType::Currency:
+      return Put(type_, -As<double>());
+    case BaseType::Extended:
+      return SetAsExtended(-GetAsExtended());
+    case BaseType::Logical:
+      return SetAsBoolean(!GetAsBoolean());
+    default:
+      throw EKRVException::CreateFmt(30123, "Cannot invert value with not numeric type '%s'",
+                                     BaseTypeToSQLName(type_));
+  }
+}
+
+}  // namespace krv

@@ -1,0 +1,149 @@
+#include <algorithm>
+#include <cstring>
+
+#include "collation.h"
+#include "field_order.h"
+#include "typed_value.h"
+#include "value_conversion.h"
+
+namespace krv {
+
+namespace {
+
+template <class T>
+int Order(const T& left, const T& right) {
+  return (left > right) - (left < right);
+}
+
+template <class T>
+int CompareNumbers(const std::byte* left, const std::byte* right, size_t) {
+  T a, b;
+  std::memcpy(&a, left, sizeof a);
+  std::memcpy(&b, right, sizeof b);
+  return Order(a, b);
+}
+
+int CompareExtended(const std::byte* left, const std::byte* right, size_t) {
+  return Order(LoadExtended(left), LoadExtended(right));
+}
+
+int CompareTruths(const std::byte* left, const std::byte* right, size_t) {
+  constexpr std::byte kZero{0};
+  const bool a = left[0] != kZero || left[1] != kZero;
+  const bool b = right[0] != kZero || right[1] != kZero;
+  return a - b;
+}
+
+template <bool kIgnoreCase>
+int CompareNarrow(const std::byte* left, const std::byte* right, size_t size) {
+  return CompareText({reinterpret_cast<const char*>(left), size},
+                     {reinterpret_cast<const char*>(right), size}, kIgnoreCase);
+}
+
+template <bool kIgnoreCase>
+int CompareWide(const std::byte* left, const std::byte* right, size_t size) {
+  return CompareWideText(left, size, right, size, kIgnoreCase);
+}
+
+int CompareBytes(const std::byte* left, const std::byte* right, size_t size) {
+  return std::memcmp(left, right, size);
+}
+
+EKRVException NoOrder(BaseType type) {
+  return EKRVException::CreateFmt(30047, "Unknown DataType: '%s'", BaseTypeToSQLName(type));
+}
+
+// Two texts of one kind, or byte strings, of which the shorter may be the beginning of the longer.
+int CompareLengths(const TKRVVariant& left, const TKRVVariant& right, bool ignoreCase,
+                   bool partial) {
+  auto a = left.Data();
+  auto b = right.Data();
+  if (!left.IsString()) {
+    return std::lexicographical_compare_three_way(a.begin(), a.end(), b.begin(), b.end()) < 0
+               ? -1
+               : !std::ranges::equal(a, b);
+  }
+  if (partial) {
+    const size_t terminator = left.IsWideString() ? 2 : 1;
+    const size_t shorter = std::min(a.size(), b.size()) - terminator;
+    a = a.first(shorter);
+    b = b.first(shorter);
+  }
+  if (left.IsWideString()) {
+    return CompareWideText(a.data(), a.size(), b.data(), b.size(), ignoreCase);
+  }
+  return CompareText({reinterpret_cast<const char*>(a.data()), a.size()},
+                     {reinterpret_cast<const char*>(b.data()), b.size()}, ignoreCase);
+}
+
+}  // namespace
+
+FieldComparator GetFieldComparator(BaseType type, bool ignoreCase) {
+  switch (type) {
+    case BaseType::Char:
+    case BaseType::String:
+      return ignoreCase ? CompareNarrow<true> : CompareNarrow<false>;
+    case BaseType::WideChar:
+    case BaseType::WideString:
+      return ignoreCase ? CompareWide<true> : CompareWide<false>;
+    case BaseType::ShortInt:
+      return CompareNumbers<int8_t>;
+    case BaseType::SmallInt:
+      return CompareNumbers<int16_t>;
+    case BaseType::Integer:
+    case BaseType::Date:
+    case BaseType::Time:
+      return CompareNumbers<int32_t>;
+    case BaseType::LargeInt:
+      return CompareNumbers<int64_t>;
+    case BaseType::Byte:
+      return CompareNumbers<uint8_t>;
+    case BaseType::Word:
+      return CompareNumbers<uint16_t>;
+    case BaseType::Cardinal:
+      return CompareNumbers<uint32_t>;
+    case BaseType::Single:
+      return CompareNumbers<float>;
+    case BaseType::Float:
+    case BaseType::Currency:
+      return CompareNumbers<double>;
+    case BaseType::Extended:
+      return CompareExtended;
+    case BaseType::DateTime:
+      return CompareNumbers<TKRVTimeStamp>;
+    case BaseType::Logical:
+      return CompareTruths;
+    case BaseType::Bytes:
+    case BaseType::VarBytes:
+      return CompareBytes;
+    default:
+      throw NoOrder(type);
+  }
+}
+
+int TKRVVariant::Compare(const TKRVVariant& other, bool ignoreCase, bool partial) const {
+  if (null_ || other.null_) return other.null_ - null_;
+
+  const auto isWhole = [](BaseType type) {
+    return IsBetween(BaseType::ShortInt, type, BaseType::Cardinal);
+  };
+  if (isWhole(type_) && isWhole(other.type_)) return Order(ReadInteger(*this), ReadInteger(other));
+
+  const bool asText = type_ == BaseType::Memo || type_ == BaseType::WideMemo;
+  if (type_ == other.type_ && !asText) {
+    if (IsString() || type_ >= BaseType::Bytes) {
+      return CompareLengths(*this, other, ignoreCase, partial);
+    }
+    return GetFieldComparator(type_, ignoreCase)(Bytes(), other.Bytes(), size_);
+  }
+
+  BaseType common = GetCommonBaseDataType(type_, other.type_, true);
+  if (type_ == BaseType::WideMemo && other.type_ == type_) common = BaseType::WideString;
+  if (common == BaseType::None) {
+    throw EKRVException::CreateFmt(30044, "Cannot compare Incompatible DataTypes: '%s' and '%s'",
+                                   BaseTypeToSQLName(type_), BaseTypeToSQLName(other.type_));
+  }
+  return ConvertValue(*this, common).Compare(ConvertValue(other, common), ignoreCase, partial);
+}
+
+}  // namespace krv

@@ -1,0 +1,397 @@
+// A value is read as one of a few things (whole number, number, text, time stamp) and written as
+// the wanted type from there.
+
+#include "value_conversion.h"
+
+#include <charconv>
+#include <cmath>
+#include <string>
+
+#include "code_page.h"
+
+namespace krv {
+
+namespace {
+
+// "This value can't be converted"; the caller says it with the names of the types.
+struct NoConversion {};
+
+// The values of text: without blanks around and without a leading plus.
+std::string_view NumberText(std::string_view text) {
+  const size_t first = text.find_first_not_of(' ');
+  if (first == std::string_view::npos) throw NoConversion();
+  text = text.substr(first, text.find_last_not_of(' ') - first + 1);
+  if (text.size() > 1 && text[0] == '+' && text[1] != '-') text.remove_prefix(1);
+  return text;
+}
+
+int64_t IntegerFromText(std::string_view text) {
+  text = NumberText(text);
+  int64_t value = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+  if (error != std::errc() || end != text.data() + text.size()) throw NoConversion();
+  return value;
+}
+
+long double FloatFromText(std::string_view text) {
+  text = NumberText(text);
+  const char first = text[text[0] == '-' && text.size() > 1 ? 1 : 0];
+  if (first != '.' && (first < '0' || first > '9')) throw NoConversion();  // no "inf", no "nan"
+  long double value = 0;
+  const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
+  if (error != std::errc() || end != text.data() + text.size()) throw NoConversion();
+  return value;
+}
+
+int64_t Truncate(long double value) {
+  constexpr long double kLimit = 9223372036854775808.0L;
+  if (!(value >= -kLimit && value < kLimit)) throw NoConversion();
+  return static_cast<int64_t>(value);
+}
+
+double RoundCurrency(long double value) {
+  return static_cast<double>(std::nearbyint(value * 10000) / 10000);
+}
+
+// Fifteen digits, which hide what a binary fraction adds to a decimal one, or a Single's six to
+// nine; exponents as "1.5E20".
+std::string FloatToText(const TKRVVariant& value) {
+  char text[64];
+  long double number = ReadFloat(value) + 0.0L;  // no minus before a zero
+  if (value.DataType() == BaseType::Single) {
+    const auto shortest = std::to_chars(text, std::end(text), value.As<float>());
+    std::from_chars(text, shortest.ptr, number);
+  }
+  const auto end = std::to_chars(text, std::end(text), number, std::chars_format::general, 15).ptr;
+  std::string result(text, end);
+  const size_t exponent = result.find('e');
+  if (exponent == std::string::npos) return result;
+  const int power = std::atoi(result.c_str() + exponent + 1);
+  return result.substr(0, exponent) + 'E' + std::to_string(power);
+}
+
+// What a value is, beside its type.
+enum class Kind { Text, WideText, Bytes, Integer, Float, Date, Time, Stamp, Logical, None };
+
+Kind KindOf(BaseType type) {
+  switch (type) {
+    case BaseType::Char:
+    case BaseType::String:
+      return Kind::Text;
+    case BaseType::WideChar:
+    case BaseType::WideString:
+      return Kind::WideText;
+    case BaseType::Blob:
+    case BaseType::Memo:
+    case BaseType::WideMemo:
+      return Kind::Bytes;
+    case BaseType::ShortInt:
+    case BaseType::SmallInt:
+    case BaseType::Integer:
+    case BaseType::LargeInt:
+    case BaseType::Byte:
+    case BaseType::Word:
+    case BaseType::Cardinal:
+      return Kind::Integer;
+    case BaseType::Single:
+    case BaseType::Float:
+    case BaseType::Extended:
+    case BaseType::Currency:
+      return Kind::Float;
+    case BaseType::Date:
+      return Kind::Date;
+    case BaseType::Time:
+      return Kind::Time;
+    case BaseType::DateTime:
+      return Kind::Stamp;
+    case BaseType::Logical:
+      return Kind::Logical;
+    case BaseType::None:
+    case BaseType::Bytes:
+    case BaseType::VarBytes:
+      return Kind::None;
+  }
+  return Kind::None;
+}
+
+bool IsText(Kind kind) {
+  return kind == Kind::Text || kind == Kind::WideText || kind == Kind::Bytes;
+}
+bool IsMoment(Kind kind) { return kind == Kind::Date || kind == Kind::Time || kind == Kind::Stamp; }
+
+bool CanConvert(BaseType from, BaseType to) {
+  const Kind source = KindOf(from);
+  const Kind target = KindOf(to);
+  if (source == Kind::None || target == Kind::None) return false;
+  // A large object of unknown content is text at most.
+  if (from == BaseType::Blob || to == BaseType::Blob) return IsText(source) && IsText(target);
+  if (to == BaseType::Memo || to == BaseType::WideMemo) return IsText(source);
+  if (source == Kind::Logical) return !IsMoment(target) && to != BaseType::Currency;
+  return from != BaseType::Currency || !IsMoment(target);
+}
+
+std::string TextOf(const TKRVVariant& value) {
+  switch (KindOf(value.DataType())) {
+    case Kind::Text:
+      return std::string(value.Text());
+    case Kind::WideText:
+      return NarrowText(value.GetAsWideString());
+    case Kind::Bytes: {
+      const auto data = value.Data();
+      if (value.DataType() != BaseType::WideMemo) {
+        return {reinterpret_cast<const char*>(data.data()), data.size()};
+      }
+      TKRVVariant wide;
+      wide.SetData(data, BaseType::WideString);
+      return NarrowText(wide.GetAsWideString());
+    }
+    case Kind::Integer:
+      return std::to_string(ReadInteger(value));
+    case Kind::Float:
+      if (value.DataType() != BaseType::Currency) return FloatToText(value);
+      {
+        TKRVVariant rounded;
+        rounded.Put(BaseType::Float, RoundCurrency(ReadFloat(value)));
+        return FloatToText(rounded);
+      }
+    case Kind::Date: {
+      const auto day = value.As<int32_t>();
+      return day == kEmptyDate ? "" : DateToText(day);
+    }
+    case Kind::Time: {
+      const auto time = value.As<int32_t>();
+      return time == 0 ? "" : TimeToText(time);
+    }
+    case Kind::Stamp: {
+      const auto stamp = value.As<TKRVTimeStamp>();
+      return stamp == TKRVTimeStamp{kEmptyDate, 0} ? "" : TimeStampToText(stamp);
+    }
+    case Kind::Logical:
+      return value.As<int16_t>() ? "True" : "False";
+    case Kind::None:
+      break;
+  }
+  throw NoConversion();
+}
+
+long double FloatOf(TKRVTimeStamp stamp) {
+  return (stamp.Date == kEmptyDate ? 0.0L : stamp.Date) +
+         static_cast<long double>(stamp.Time) / kMillisecondsPerDay;
+}
+
+int64_t IntegerOf(const TKRVVariant& value) {
+  const Kind kind = KindOf(value.DataType());
+  if (IsText(kind)) return IntegerFromText(TextOf(value));
+  if (kind == Kind::Float) return Truncate(ReadFloat(value));
+  if (kind == Kind::Stamp) return value.As<TKRVTimeStamp>().Date;
+  return ReadInteger(value);
+}
+
+// For the types of 32 bits and less. Numbers lose their high bits there, but text has to be in
+// range.
+int32_t NarrowIntegerOf(const TKRVVariant& value) {
+  const int64_t number = IntegerOf(value);
+  if (IsText(KindOf(value.DataType())) &&
+      !IsBetween(int64_t{INT32_MIN}, number, int64_t{UINT32_MAX})) {
+    throw NoConversion();
+  }
+  return static_cast<int32_t>(number);
+}
+
+long double FloatOf(const TKRVVariant& value) {
+  const Kind kind = KindOf(value.DataType());
+  if (IsText(kind)) return FloatFromText(TextOf(value));
+  if (kind == Kind::Stamp) return FloatOf(value.As<TKRVTimeStamp>());
+  return ReadFloat(value);
+}
+
+int32_t DayOf(const TKRVVariant& value) {
+  if (!IsText(KindOf(value.DataType()))) return static_cast<int32_t>(IntegerOf(value));
+  const auto day = DateFromText(TextOf(value));
+  if (!day) throw NoConversion();
+  return *day;
+}
+
+int32_t TimeOf(const TKRVVariant& value) {
+  const Kind kind = KindOf(value.DataType());
+  if (kind == Kind::Stamp) return value.As<TKRVTimeStamp>().Time;
+  if (IsText(kind)) {
+    const auto time = TimeFromText(TextOf(value));
+    if (!time) throw NoConversion();
+    return *time;
+  }
+  const int64_t number = IntegerOf(value);
+  return static_cast<int32_t>(kind == Kind::Integer ? number : number % kMillisecondsPerDay);
+}
+
+TKRVTimeStamp StampOf(const TKRVVariant& value) {
+  const Kind kind = KindOf(value.DataType());
+  if (kind == Kind::Time) return {kEmptyDate, value.As<int32_t>()};
+  if (IsText(kind)) {
+    const auto stamp = TimeStampFromText(TextOf(value));
+    if (!stamp) throw NoConversion();
+    return *stamp;
+  }
+  TKRVTimeStamp stamp{static_cast<int32_t>(IntegerOf(value)), 0};
+  if (kind != Kind::Float) return stamp;
+  const long double number = ReadFloat(value);
+  stamp.Time =
+      static_cast<int32_t>(std::nearbyint((number - std::trunc(number)) * kMillisecondsPerDay));
+  return stamp.Time < kMillisecondsPerDay ? stamp : TKRVTimeStamp{stamp.Date + 1, 0};
+}
+
+bool TruthOf(const TKRVVariant& value) {
+  const Kind kind = KindOf(value.DataType());
+  if (IsText(kind)) {
+    const std::string text = UpperCase(TextOf(value));
+    return text == "1" || text == "TRUE";
+  }
+  if (kind == Kind::Float) return ReadFloat(value) != 0;
+  if (kind == Kind::Date) return value.As<int32_t>() != kEmptyDate;
+  if (kind == Kind::Stamp) return value.As<TKRVTimeStamp>() != TKRVTimeStamp{kEmptyDate, 0};
+  return ReadInteger(value) != 0;
+}
+
+void PutBytes(TKRVVariant& value, BaseType type, const void* data, size_t size) {
+  value.SetData({static_cast<const std::byte*>(data), size}, type);
+}
+
+// Text of one or two bytes a character, in a large object or not.
+void PutText(const TKRVVariant& from, BaseType type, TKRVVariant& to) {
+  const Kind kind = KindOf(from.DataType());
+  if (type == BaseType::Blob && kind != Kind::Text) {
+    // A large object takes the characters as they are.
+    const auto data = from.Data();
+    return to.SetData(kind == Kind::WideText ? data.first(data.size() - 2) : data, type);
+  }
+  if (IsBaseWideStringType(type) || type == BaseType::WideMemo) {
+    const std::u16string text =
+        kind == Kind::WideText ? from.GetAsWideString() : WidenText(TextOf(from));
+    return PutBytes(to, type, text.data(), text.size() * 2);
+  }
+  const std::string text = TextOf(from);
+  PutBytes(to, type, text.data(), text.size());
+}
+
+TKRVVariant Convert(const TKRVVariant& value, BaseType type) {
+  TKRVVariant result;
+  switch (type) {
+    case BaseType::Char:
+    case BaseType::String:
+    case BaseType::WideChar:
+    case BaseType::WideString:
+    case BaseType::Blob:
+    case BaseType::Memo:
+    case BaseType::WideMemo:
+      PutText(value, type, result);
+      break;
+    case BaseType::ShortInt:
+    case BaseType::Byte:
+      result.Put(type, static_cast<int8_t>(NarrowIntegerOf(value)));
+      break;
+    case BaseType::SmallInt:
+    case BaseType::Word:
+      result.Put(type, static_cast<int16_t>(NarrowIntegerOf(value)));
+      break;
+    case BaseType::Integer:
+    case BaseType::Cardinal:
+      result.Put(type, NarrowIntegerOf(value));
+      break;
+    case BaseType::LargeInt:
+      result.Put(type, IntegerOf(value));
+      break;
+    case BaseType::Single:
+      result.Put(type, static_cast<float>(FloatOf(value)));
+      break;
+    case BaseType::Float:
+      result.Put(type, static_cast<double>(FloatOf(value)));
+      break;
+    case BaseType::Currency: {
+      const long double number = FloatOf(value);
+      const Kind kind = KindOf(value.DataType());
+      result.Put(type, IsText(kind) || kind == Kind::Stamp ? RoundCurrency(number)
+                                                           : static_cast<double>(number));
+      break;
+    }
+    case BaseType::Extended: {
+      const long double number = FloatOf(value);
+      PutBytes(result, type, &number, 10);
+      break;
+    }
+    case BaseType::Date:
+      result.Put(type, DayOf(value));
+      break;
+    case BaseType::Time:
+      result.Put(type, TimeOf(value));
+      break;
+    case BaseType::DateTime:
+      result.Put(type, StampOf(value));
+      break;
+    case BaseType::Logical:
+      result.Put(type, static_cast<int16_t>(TruthOf(value) ? -1 : 0));
+      break;
+    case BaseType::None:
+    case BaseType::Bytes:
+    case BaseType::VarBytes:
+      throw NoConversion();
+  }
+  return result;
+}
+
+}  // namespace
+
+bool IsInteger(BaseType type) {
+  return IsBetween(BaseType::ShortInt, type, BaseType::Cardinal) || type == BaseType::Logical ||
+         type == BaseType::Date || type == BaseType::Time;
+}
+
+int64_t ReadInteger(const TKRVVariant& value) {
+  switch (value.DataType()) {
+    case BaseType::ShortInt:
+      return value.As<int8_t>();
+    case BaseType::SmallInt:
+      return value.As<int16_t>();
+    case BaseType::LargeInt:
+      return value.As<int64_t>();
+    case BaseType::Byte:
+      return value.As<uint8_t>();
+    case BaseType::Word:
+      return value.As<uint16_t>();
+    case BaseType::Cardinal:
+      return value.As<uint32_t>();
+    case BaseType::Logical:
+      return value.As<int16_t>() != 0;
+    default:
+      return value.As<int32_t>();
+  }
+}
+
+long double ReadFloat(const TKRVVariant& value) {
+  switch (value.DataType()) {
+    case BaseType::Single:
+      return value.As<float>();
+    case BaseType::Float:
+    case BaseType::Currency:
+      return value.As<double>();
+    case BaseType::Extended:
+      return LoadExtended(value.Data().data());
+    default:
+      return static_cast<long double>(ReadInteger(value));
+  }
+}
+
+TKRVVariant ConvertValue(const TKRVVariant& value, BaseType type) {
+  const auto fail = [&](int32_t code) {
+    return EKRVException::CreateFmt(code, "Cannot cast from '%s' to '%s'",
+                                    BaseTypeToSQLName(value.DataType()), BaseTypeToSQLName(type));
+  };
+  if (value.DataType() == type) return value;
+  if (!CanConvert(value.DataType(), type)) throw fail(30052);
+  try {
+    return Convert(value, type);
+  } catch (const NoConversion&) {
+    throw fail(30051);
+  }
+}
+
+}  // namespace krv

@@ -1,0 +1,28 @@
+// Conversion between base types.
+#pragma once
+
+#include <cfloat>
+#include <cstddef>
+#include <cstring>
+
+#include "typed_value.h"
+
+namespace krv {
+
+// `value`, which isn't null, as a value of another type. 30051 when this one can't be converted
+// (text that is no number, say), 30052 when the two types never can.
+TKRVVariant ConvertValue(const TKRVVariant& value, BaseType type);
+
+inline long double LoadExtended(const std::byte* bytes) {
+  static_assert(LDBL_MANT_DIG == 64, "an EXTENDED is the processor's own 80-bit number");
+  long double value = 0;
+  std::memcpy(&value, bytes, 10);
+  return value;
+}
+
+// Of a value that IsNumeric, a Date, a Time or a Logical: no failure.
+bool IsInteger(BaseType type);  // and not a floating point number
+int64_t ReadInteger(const TKRVVariant& value);
+long double ReadFloat(const TKRVVariant& value);
+
+}  // namespace krv
