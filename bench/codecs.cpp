@@ -35,6 +35,20 @@ void Cipher(benchmark::State& state) {
 BENCHMARK(Cipher<true>)->Name("Encrypt")->DenseRange(0, 7);
 BENCHMARK(Cipher<false>)->Name("Decrypt")->DenseRange(0, 7);
 
+// A commit of several pages.
+void EncryptPages(benchmark::State& state) {
+  DatabaseCipher cipher("password");
+  std::vector<std::byte> plain(state.range(0) * kPageData, std::byte{'x'}), stored = plain;
+  std::vector<CodedCopy> pages;
+  for (size_t at = 0; at < plain.size(); at += kPageData)
+    pages.push_back({&plain[at], &stored[at]});
+  for (auto _ : state) {
+    benchmark::DoNotOptimize(cipher.EncryptPages(TKRVCipherType::Rijndael_128, kPageData, pages));
+  }
+  state.SetBytesProcessed(state.iterations() * plain.size());
+}
+BENCHMARK(EncryptPages)->DenseRange(1, 8);
+
 }  // namespace
 }  // namespace krv
 

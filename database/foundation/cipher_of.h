@@ -43,6 +43,7 @@ class CipherOf final : public TCipher {
  private:
   static constexpr size_t kBytes = Algorithm::kBlockBytes;
   using Block = CodingBlock<kBytes>;
+  static constexpr bool kSideBySide = requires { &Algorithm::template EncryptRuns<1>; };
 
   static Block Load(const std::byte* from) {
     Block block;
@@ -62,8 +63,9 @@ class CipherOf final : public TCipher {
     Block feedback = Load(feedback_.data());
     switch (ChainMode) {
       case TChainMode::Accumulating:
-        if constexpr (requires { &Algorithm::EncryptRun; }) {
-          algorithm_.EncryptRun(feedback, source, dest, blocks);
+        if constexpr (kSideBySide) {
+          const CodedCopy buffer{source, dest};
+          algorithm_.template EncryptRuns<1>(&feedback, &buffer, blocks);
         } else {
           for (size_t at = 0; at < whole; at += kBytes) {
             const Block out = algorithm_.Encrypt(Load(source + at) ^ feedback);
@@ -141,6 +143,35 @@ class CipherOf final : public TCipher {
         return;
     }
     CodeTail(feedback, source + whole, dest + whole, tail);
+  }
+
+  void EncryptEach(std::span<const CodedCopy> buffers, size_t size) override {
+    if constexpr (kSideBySide) {
+      if (ChainMode == TChainMode::Accumulating) {
+        EncryptGroups<8>(buffers, size);
+        return;
+      }
+    }
+    for (const CodedCopy& buffer : buffers) {
+      ResetFeedback();
+      Encrypt(buffer.Plain, buffer.Stored, size);
+    }
+  }
+
+  template <size_t kBuffers>
+  void EncryptGroups(std::span<const CodedCopy> buffers, size_t size) {
+    ResetFeedback();
+    const Block start = Load(feedback_.data());
+    for (; buffers.size() >= kBuffers; buffers = buffers.subspan(kBuffers)) {
+      Block feedbacks[kBuffers];
+      std::ranges::fill(feedbacks, start);
+      algorithm_.template EncryptRuns<kBuffers>(feedbacks, buffers.data(), size / kBytes);
+      const size_t tail = size % kBytes, whole = size - tail;
+      for (size_t i = 0; i < kBuffers; ++i) {
+        CodeTail(feedbacks[i], buffers[i].Plain + whole, buffers[i].Stored + whole, tail);
+      }
+    }
+    if constexpr (kBuffers > 1) EncryptGroups<kBuffers - 1>(buffers, size);
   }
 
   // The bytes behind the last whole block, both ways; keeps the feedback.

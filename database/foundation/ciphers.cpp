@@ -71,6 +71,11 @@ void TCipher::DecryptBuffer(const std::byte* source, std::byte* dest, size_t siz
   Decrypt(source, dest, size);
 }
 
+void TCipher::EncryptBuffers(std::span<const CodedCopy> buffers, size_t size) {
+  RequireKey();
+  EncryptEach(buffers, size);
+}
+
 void TCipher::ChangeFeedback(TCodingAction action) {
   if (action == TCodingAction::actWipe) {
     FillFromSeed(TimeOfDaySeed(), std::span(feedback_).first(GetSizes().BlockBytes));

@@ -59,6 +59,13 @@ bool DatabaseCipher::Decrypt(TKRVCipherType type, std::span<std::byte> bytes) {
   return cipher != nullptr;
 }
 
+bool DatabaseCipher::EncryptPages(TKRVCipherType type, size_t size,
+                                  std::span<const CodedCopy> pages) {
+  TCipher* const cipher = Find(type);
+  if (cipher != nullptr) cipher->EncryptBuffers(pages, size);
+  return cipher != nullptr;
+}
+
 bool EncryptBufferByCipherType(TKRVCipherType type, std::span<std::byte> buffer,
                                std::string_view password) {
   return DatabaseCipher(password).Encrypt(type, buffer, buffer.data());

@@ -74,6 +74,22 @@ TEST(DatabaseCipher, StoresPagesInTheFormOfTheirType) {
   }
 }
 
+TEST(DatabaseCipher, EncryptsPagesTogetherAsOneByOne) {
+  constexpr size_t kPages = 13, kSize = 4056;  // a group of eight and one of five
+  DatabaseCipher cipher("abc");
+  const std::vector<std::byte> plain = Sample(kPages * kSize);
+  for (const TKRVCipherType type : {TKRVCipherType::Rijndael_256, TKRVCipherType::Square}) {
+    std::vector<std::byte> together = plain, single = plain;
+    std::vector<CodedCopy> pages;
+    for (size_t at = 0; at < plain.size(); at += kSize) {
+      pages.push_back({&together[at], &together[at]});
+      ASSERT_TRUE(cipher.Encrypt(type, std::span(plain).subspan(at, kSize), &single[at]));
+    }
+    ASSERT_TRUE(cipher.EncryptPages(type, kSize, pages));
+    EXPECT_EQ(together, single);
+  }
+}
+
 TEST(DatabaseCipher, RefusesUnknownTypes) {
   const std::vector<std::byte> plain = Sample(40);
   std::vector<std::byte> bytes = plain;

@@ -104,7 +104,8 @@ class RijndaelByInstructions : public Rijndael {
  public:
   Block Encrypt(Block block) const {
     Block feedback{};
-    EncryptRun(feedback, AsBytes(block), AsBytes(block), 1);
+    const CodedCopy copy{AsBytes(block), AsBytes(block)};
+    EncryptRuns<1>(&feedback, &copy, 1);
     return block;
   }
   Block Decrypt(Block block) const {
@@ -113,24 +114,37 @@ class RijndaelByInstructions : public Rijndael {
     return block;
   }
 
-  // Each block waits for the one before it, so the wait is all that counts: the next input is made
-  // ready with the key and the old feedback, and only the newest output is missing.
-  [[gnu::target("aes")]] void EncryptRun(Block& feedback, const std::byte* source, std::byte* dest,
-                                         size_t blocks) const {
-    const __m128i first = LoadWide(&encrypting_[0]);
-    __m128i sum = LoadWide(&feedback);
-    __m128i out = _mm_setzero_si128();
-    for (size_t i = 0; i < blocks; ++i) {
-      const __m128i ready = _mm_xor_si128(LoadWide(source + 16 * i), _mm_xor_si128(first, sum));
-      __m128i state = _mm_xor_si128(ready, out);
-      sum = _mm_xor_si128(sum, out);
-      for (size_t round = 1; round < rounds_; ++round) {
-        state = _mm_aesenc_si128(state, LoadWide(&encrypting_[round]));
-      }
-      out = _mm_aesenclast_si128(state, LoadWide(&encrypting_[rounds_]));
-      StoreWide(dest + 16 * i, out);
+  // Each block of a buffer waits for the one before it, so the wait is all that counts: the next
+  // input is made ready with the key and the old feedback, and only the newest output is missing.
+  // Other buffers fill the time.
+  template <size_t kBuffers>
+  [[gnu::target("aes")]] void EncryptRuns(Block* feedbacks, const CodedCopy* buffers,
+                                          size_t blocks) const {
+    const __m128i first = LoadWide(&encrypting_[0]), last = LoadWide(&encrypting_[rounds_]);
+    __m128i sums[kBuffers], outs[kBuffers], states[kBuffers];
+    for (size_t i = 0; i < kBuffers; ++i) {
+      sums[i] = LoadWide(&feedbacks[i]);
+      outs[i] = _mm_setzero_si128();
     }
-    StoreWide(&feedback, _mm_xor_si128(sum, out));
+    for (size_t at = 0; at < 16 * blocks; at += 16) {
+      for (size_t i = 0; i < kBuffers; ++i) {
+        const __m128i ready =
+            _mm_xor_si128(LoadWide(buffers[i].Plain + at), _mm_xor_si128(first, sums[i]));
+        states[i] = _mm_xor_si128(ready, outs[i]);
+        sums[i] = _mm_xor_si128(sums[i], outs[i]);
+      }
+      for (size_t round = 1; round < rounds_; ++round) {
+        const __m128i key = LoadWide(&encrypting_[round]);
+        for (__m128i& state : states) state = _mm_aesenc_si128(state, key);
+      }
+      for (size_t i = 0; i < kBuffers; ++i) {
+        outs[i] = _mm_aesenclast_si128(states[i], last);
+        StoreWide(buffers[i].Stored + at, outs[i]);
+      }
+    }
+    for (size_t i = 0; i < kBuffers; ++i) {
+      StoreWide(&feedbacks[i], _mm_xor_si128(sums[i], outs[i]));
+    }
   }
 
   // Decrypted blocks don't wait for one another: eight go through the rounds together.

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "database_cipher.h"
 #include "hashes.h"
 #include "protection.h"
 
@@ -65,10 +66,15 @@ class TCipher : public TProtection {
   // Forgets the key and all that was derived from it.
   void WipeState();
 
-  // Source and destination may be the same bytes, but not overlap otherwise. All three throw
+  // Source and destination may be the same bytes, but not overlap otherwise. They throw
   // ECipherException 3 before a key is set.
   void EncryptBuffer(const std::byte* source, std::byte* dest, size_t size);
   void DecryptBuffer(const std::byte* source, std::byte* dest, size_t size);
+
+  // Encrypts buffers of `size` bytes, each from the initialisation vector. Several at once go
+  // faster where blocks of different buffers needn't wait for one another.
+  void EncryptBuffers(std::span<const CodedCopy> buffers, size_t size);
+
   void BeginProcess(TCodingAction action) override;
 
   void ProcessBlock(std::span<std::byte> buffer, TCodingAction action) override;
@@ -82,6 +88,7 @@ class TCipher : public TProtection {
   virtual void EncryptBlock(std::byte* block) const = 0;
   virtual void Encrypt(const std::byte* source, std::byte* dest, size_t size) = 0;
   virtual void Decrypt(const std::byte* source, std::byte* dest, size_t size) = 0;
+  virtual void EncryptEach(std::span<const CodedCopy> buffers, size_t size) = 0;
 
   alignas(16) BlockBytes feedback_;
   alignas(16) BlockBytes work_;

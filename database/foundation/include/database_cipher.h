@@ -39,6 +39,12 @@ struct TKRVPassword {
 
 class TCipher;
 
+// The two may be the same bytes, but not overlap otherwise.
+struct CodedCopy {
+  const std::byte* Plain;
+  std::byte* Stored;
+};
+
 // The ciphers of one database. Keys are derived from the password once for each cipher type that is
 // used, on first use; pages are then coded independently and in any order, each call starting
 // afresh. One object serves one thread at a time. Its keys are wiped when it goes.
@@ -56,6 +62,11 @@ class DatabaseCipher {
   [[nodiscard]] bool Encrypt(TKRVCipherType type, std::span<const std::byte> plain,
                              std::byte* stored);
   [[nodiscard]] bool Decrypt(TKRVCipherType type, std::span<std::byte> bytes);
+
+  // The pages of a commit, each of `size` bytes, with the same result as one by one. With the
+  // Rijndael types it takes little longer for eight pages than for one.
+  [[nodiscard]] bool EncryptPages(TKRVCipherType type, size_t size,
+                                  std::span<const CodedCopy> pages);
 
  private:
   TCipher* Find(TKRVCipherType type);
