@@ -43,6 +43,11 @@ struct PassContext {
   int width;
   int height;
   int maxValue;  // of a component at full scale: 255 or 65535
+
+  // Where the images lie in the frame, and how wide that is, counted in their own pixels.
+  int left = 0;
+  int top = 0;
+  int frameWidth = width;
 };
 
 }  // namespace kvx

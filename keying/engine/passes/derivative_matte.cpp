@@ -6,7 +6,7 @@
 namespace kvx {
 
 void ComputeDerivativeMatte(const PassContext& pass, const KelImg& foreground, const KelImg&,
-                            const KelImg&, const DerivativeRegions&, const KelImg& processed,
+                            const KelImg*, const DerivativeRegions&, const KelImg& processed,
                             const KelImg& matte) {
   kvxImgUtils::Copy(foreground, processed);
   kvxImgUtils::Fill(matte, pass.maxValue);

@@ -5,7 +5,7 @@
 
 namespace kvx {
 
-void FlareCorrectPass(const PassContext&, const KelImg& input, const KelImg&, const KelImg&,
+void FlareCorrectPass(const PassContext&, const KelImg& input, const KelImg&, const KelImg*,
                       const KelImg& output) {
   kvxImgUtils::Copy(input, output);
 }

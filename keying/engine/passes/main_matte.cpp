@@ -6,7 +6,7 @@
 namespace kvx {
 
 void ComputeMatteAndPFG(const PassContext& pass, const KelImg& foreground, const KelImg&,
-                        const KelImg&, const KelImg& processed, const KelImg& matte) {
+                        const KelImg*, const KelImg& processed, const KelImg& matte) {
   kvxImgUtils::Copy(foreground, processed);
   kvxImgUtils::Fill(matte, pass.maxValue);
 }

@@ -52,7 +52,7 @@ void FinalBGRef(const PassContext& pass, const KelImg& cleanPlate, const KelImg&
 // main_matte.cpp: the matte and the processed foreground, against the backing colour or, with
 // ScreenCorrect or CleanPlate, against the reference picture.
 void ComputeMatteAndPFG(const PassContext& pass, const KelImg& foreground, const KelImg& reference,
-                        const KelImg& clear, const KelImg& processed, const KelImg& matte);
+                        const KelImg* clear, const KelImg& processed, const KelImg& matte);
 
 // derivative_matte.cpp: the same where edges are soft, with a treatment of their own for the pixels
 // between subject and backing.
@@ -63,7 +63,7 @@ struct DerivativeRegions {
   const KelImg& distance;  // one component of 16 bits
 };
 void ComputeDerivativeMatte(const PassContext& pass, const KelImg& foreground,
-                            const KelImg& reference, const KelImg& clear,
+                            const KelImg& reference, const KelImg* clear,
                             const DerivativeRegions& regions, const KelImg& processed,
                             const KelImg& matte);
 
@@ -83,7 +83,7 @@ void ClassicFastRender(const PassContext& pass, const ClassicImages& images);
 
 // flare_correction.cpp: replaces the backing's light on the subject by that of the surroundings.
 void FlareCorrectPass(const PassContext& pass, const KelImg& input, const KelImg& matte,
-                      const KelImg& clear, const KelImg& output);
+                      const KelImg* clear, const KelImg& output);
 
 // color_conform.cpp: brings the subject's colours to those of the new background.
 void ColorConformPass(const PassContext& pass, const KelImg& input, const KelImg& matte,

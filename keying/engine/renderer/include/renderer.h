@@ -1,0 +1,135 @@
+// Keys frames: holds the images of a shot and brings those up to date that a change of controls
+// made stale.
+//
+// Headless, a renderer lives for one frame: load the inputs, the foreground last, then either
+// outputResult or RenderClassic. The editing window keeps one and calls process after every change.
+#pragma once
+
+#include <array>
+#include <bitset>
+#include <cstdint>
+#include <memory>
+
+#include "buffer_names.h"
+#include "controls.h"
+#include "image_buffers.h"
+#include "messenger.h"
+#include "pass_context.h"
+#include "process_rects.h"
+#include "undo_history.h"
+
+namespace kvx {
+
+class kvxRenderer {
+ public:
+  // Works on the controls and the array of 48 images of the caller, which both outlive it. `window`
+  // is null when there is no editing window.
+  kvxRenderer(ControlTable& controls, KelImg** images, ScriptHost* window);
+  ~kvxRenderer();
+
+  // Takes an image of the host into its slot. The foreground sets the size of all others, and fits
+  // controls made for another size or depth of pixels to its own.
+  void LoadInput(const KelImg* image, size_t slot);
+
+  // Renders once, in the window what is on display first. 1, or 0 when memory ran out.
+  int process();
+
+  // Renders whatever the output needs and writes it into the host's output image, which is left
+  // alone when its size or pixel type are not those of the foreground. 1, or 0 when memory ran out.
+  int outputResult();
+
+  // The same for headless renders with the classic algorithm and a known backing colour.
+  int RenderClassic();
+
+  // Marks all buffers as not valid; the inputs stay.
+  void InvalidateAll() { buffers_.InvalidateFrom(kCorrectedForeground); }
+
+  // Whole images and what passes see of them; null for an empty slot.
+  const KelImg* GetFullImage(size_t slot) const { return buffers_.Full(slot); }
+  const KelImg* GetImage(size_t slot) const { return buffers_.View(slot); }
+
+  // The newest matte and processed foreground there are,
+  size_t MatteBufferIndex() const;
+  size_t ForegroundBufferIndex() const;
+  // and for one of their slots, the one that will hold the last stage of the present controls.
+  // Other slots are their own.
+  size_t ResolveBufferIndex(size_t slot) const;
+
+  ControlTable& GetControls() { return controls_; }
+  const kvxMessenger& GetMessenger() const { return messenger_; }
+  BufferNameTable& GetBufferNames() { return buffers_.names; }
+  UndoHistory& GetHistory() { return history_; }
+  int GetWidth() const { return width_; }
+  int GetHeight() const { return height_; }
+  bool IsBusy() const { return busy_; }
+  bool WasAborted() const { return aborted_; }
+
+  // Shows how far a render is; nothing without a window.
+  void UpdateProgress(const char* label, int part, int whole) const;
+
+ private:
+  friend class Pipeline;
+
+  // Keeps the threads of a render while it lives. The innermost of several does nothing.
+  class Workers {
+   public:
+    explicit Workers(kvxRenderer& renderer)
+        : pool_(renderer.workers_ ? nullptr : &renderer.workers_) {
+      if (pool_) *pool_ = std::make_unique<WorkerPool>();
+    }
+    ~Workers() {
+      if (pool_) pool_->reset();
+    }
+    Workers(const Workers&) = delete;
+    Workers& operator=(const Workers&) = delete;
+
+   private:
+    std::unique_ptr<WorkerPool>* pool_;
+  };
+
+  // process.cpp
+  void RunPasses();
+  void PrepareControls();  // those that follow from others
+  size_t NextStaleBuffer() const;
+  void ShowOnAuxiliaryDisplay();
+
+  // output.cpp
+  const KelImg* FindOutput() const;
+  void WriteOutput(size_t choice);
+
+  // Adds the present value of a control to the history.
+  void Record(Control control);
+
+  void StartShot(const KelImg& foreground);
+  void AdaptControls(const KelImg& foreground);
+  void ResetCrop();
+
+  // renderer_buffers.cpp
+  bool PrepareInputs();
+  bool AllocateBuffers();
+  bool AdoptOutput(KelPixelType type, int order);
+
+  ControlTable& controls_;
+  KelImg** images_;
+  kvxMessenger messenger_;
+  ImageBuffers buffers_;
+  WorkPlanes planes_;
+  UndoHistory history_;
+
+  // The controls that the buffers were made with.
+  std::array<int32_t, KEL_CONTROLS> previousBlock_;
+  ControlTable previous_{previousBlock_.data()};
+
+  std::array<int, 8> allocatedFor_{};    // the toggles that chose the buffers there are
+  std::unique_ptr<WorkerPool> workers_;  // while something is rendered
+
+  int width_ = 0, height_ = 0;    // of the foreground
+  uint32_t hostType_ = 0;         // its pixel type as the host gave it
+  ProcessRects rects_;            // of the last render
+  std::bitset<kBuffers> merged_;  // buffers that garbage or holdout matte went into
+  bool busy_ = false;
+  bool aborted_ = false;  // the last render stopped because the user did something else
+  bool muted_ = false;    // no progress while what is off screen is rendered
+};
+
+}  // namespace kvx

@@ -1,0 +1,55 @@
+// What the user did to the controls, line by line of the window's history list.
+//
+// The history holds every change since the first values of all controls. Bookmark k marks how many
+// of them line k covers: going there replays them from the start.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+namespace kvx {
+
+// Whether a control describes the key. Those that don't (what is shown, busy flags, frame numbers)
+// never enter the history and survive every replay.
+bool IsHistoryControl(size_t entry);
+
+class UndoHistory {
+ public:
+  explicit UndoHistory(const int32_t* block);
+
+  // Belongs to the bookmark that is closed next.
+  void AddChange(size_t entry, int32_t value);
+
+  // Closes a bookmark, makes it current and returns its index.
+  size_t Checkpoint();
+
+  size_t GetCurrent() const { return current_; }
+  bool HasRedo() const { return current_ + 1 < bookmarks_.size(); }
+
+  // Forgets the bookmarks after the current one with their changes. Changes that belong to no
+  // bookmark yet are kept. Returns the current bookmark.
+  size_t DiscardRedo();
+
+  // Replay the changes up to a bookmark into the block and make it current; the neighbours of the
+  // current one for Undo and Redo. False, and nothing done, when there is no such bookmark.
+  bool GoTo(int32_t* block, size_t bookmark);
+  bool Undo(int32_t* block) { return current_ > 0 && GoTo(block, current_ - 1); }
+  bool Redo(int32_t* block) { return GoTo(block, current_ + 1); }
+
+  // The entry of the first change after a bookmark; kNothing when there is none.
+  static constexpr size_t kNothing = 197;
+  size_t ControlOfBookmark(size_t bookmark) const;
+
+ private:
+  struct ControlChange {
+    size_t entry;
+    int32_t value;
+  };
+
+  size_t current_ = 0;
+  std::vector<size_t> bookmarks_;  // never descend
+  std::vector<ControlChange> changes_;
+};
+
+}  // namespace kvx

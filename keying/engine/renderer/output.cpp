@@ -1,0 +1,142 @@
+// How the result gets into the host's output image.
+
+#include <algorithm>
+#include <new>
+
+#include "log.h"
+#include "pipeline.h"
+#include "renderer.h"
+
+namespace kvx {
+
+// The output can't be written unless it is like the foreground the host gave.
+const KelImg* kvxRenderer::FindOutput() const {
+  const KelImg* const output = buffers_.Full(kOutput);
+  if (!output || !buffers_.Full(kForeground)) return nullptr;
+  if (output->width == width_ && output->height == height_ && output->type == hostType_)
+    return output;
+  LogPrintf("Output differs from the foreground in size or pixel type and is not written");
+  return nullptr;
+}
+
+int kvxRenderer::outputResult() {
+  if (!buffers_.Full(kForeground)) return 1;
+  size_t choice = static_cast<size_t>(controls_.GetOutBuff());
+  if (choice == kMainForeground) choice = kShadowForeground;
+  if (choice == kMainMatte) choice = kShadowedMatte;
+  const int shown = controls_.GetCurrBuff(), proxy = controls_.GetProxy();
+  const int dynaProxy = controls_.GetDynaProxy();
+  controls_.SetDetailRect(0);
+  if (controls_.GetFrameOffset() && controls_.GetGUI() && hostCallbacks.changeFrame)
+    hostCallbacks.changeFrame(images_, 0);
+
+  const Workers workers(*this);
+  int done = 1;
+  const Triple backing = controls_.GetBackingColorRaw();
+  if (std::ranges::count(backing, -1) == 0) {
+    const bool complete = shown == kComposite && choice == kComposite && controls_.GetGUI() &&
+                          proxy == 1 && rects_.view == rects_.process &&
+                          !controls_.GetFrameOffset() && !aborted_;
+    controls_.SetCurrBuff(static_cast<int32_t>(choice));
+    if (!complete) {
+      controls_.SetProxy(1);
+      controls_.SetDynaProxy(0);
+      LogPrintf("outputResult::frame offset = %d", controls_.GetFrameOffset());
+      LogPrintf("outputResult::Current buffer = %s, Output buffer = %s",
+                buffers_.names.GetName(controls_.GetCurrBuff()), buffers_.names.GetName(choice));
+      InvalidateAll();
+      LogPrintf("outputResult::rendering...");
+      done = process();
+      LogPrintf("outputResult::finished rendering. Conforming output...");
+    }
+  }
+  if (done) WriteOutput(choice);
+
+  // Nobody is to see the guess at the backing.
+  if (const KelImg* reference = buffers_.Full(kReference);
+      reference && controls_.GetScreenCorrect()) {
+    LogPrintf("outputResult::obscuring BG ref");
+    workers_->ForRows(height_, [&](int first, int last) {
+      kvxImgUtils::Fill(RowsOf(*reference, first, last), 0);
+    });
+    buffers_.InvalidateFrom(kReference);
+  }
+  controls_.SetProxy(dynaProxy ? 1 : proxy);
+  controls_.SetDynaProxy(dynaProxy);
+  controls_.SetCurrBuff(shown);
+  LogPrintf("outputResult::Done. CurrBuff = %s", buffers_.names.GetName(shown));
+  return done;
+}
+
+void kvxRenderer::WriteOutput(size_t choice) {
+  const KelImg* const output = FindOutput();
+  if (!output || choice < kMainForeground || choice > kShadowMatte) return;
+  const size_t matte = MatteBufferIndex(), foreground = ForegroundBufferIndex();
+  const auto inBands = [&](auto write) {
+    workers_->ForRows(height_, [&](int first, int last) {
+      const auto rows = [&](size_t slot) { return RowsOf(*buffers_.Full(slot), first, last); };
+      write(rows, RowsOf(*output, first, last));
+    });
+  };
+  const auto copy = [&](size_t slot) {
+    if (buffers_.Full(slot)->data == output->data) return;
+    inBands([&](auto rows, const KelImg& to) { kvxImgUtils::Copy(rows(slot), to); });
+  };
+  const auto expand = [&](size_t slot) {
+    inBands([&](auto rows, const KelImg& to) { kvxImgUtils::ExpandGrey(rows(slot), to); });
+  };
+
+  switch (choice) {
+    case kCleanupMatte:
+    case kShadowedMatte:
+      if (!buffers_.names.IsValid(matte)) break;
+      LogPrintf("outputResult::outputting MATTE");
+      return expand(matte);
+    case kComposite:
+      if (!buffers_.names.IsValid(kComposite)) break;
+      LogPrintf("outputResult::outputting KVX_COMPOSITE");
+      return copy(kComposite);
+    case kShadowMatte:
+      if (!buffers_.names.IsValid(kShadowMatte)) break;
+      LogPrintf("outputResult::outputting filtered shadow channel");
+      return expand(kShadowMatte);
+    default:
+      if (!buffers_.names.IsValid(foreground) || !buffers_.names.IsValid(matte)) break;
+      LogPrintf("outputResult::outputting %s (%d), and %s (%d)", buffers_.names.GetName(foreground),
+                int(foreground), buffers_.names.GetName(matte), int(matte));
+      if (controls_.GetNoOutputMatte()) return copy(foreground);
+      return inBands([&](auto rows, const KelImg& to) {
+        kvxImgUtils::CombineColorAndMatte(rows(foreground), rows(matte), to);
+      });
+  }
+  LogPrintf("outputResult::copying fg to output");
+  copy(kForeground);
+}
+
+int kvxRenderer::RenderClassic() {
+  const KelImg* const output = FindOutput();
+  if (!output) return 1;
+  const Workers workers(*this);
+  try {
+    if (!PrepareInputs()) return 0;
+    // Pixels of real numbers are computed with 16 bits.
+    const KelImg& foreground = *buffers_.Full(kForeground);
+    size_t target = kOutput;
+    if (output->type != foreground.type) {
+      target = kFlareForeground;
+      if (!buffers_.Create(target, width_, height_, output->channels,
+                           static_cast<KelPixelType>(foreground.type), output->order))
+        return 0;
+    }
+    const KelImg* const garbage = controls_.GetGarbage() ? buffers_.Full(kGarbageMatte) : nullptr;
+    rects_ = ComputeProcessRects(controls_, width_, height_, garbage);
+    Pipeline(*this, kCorrectedForeground).RunClassicOutput(rects_, target);
+    if (target != kOutput) kvxImgUtils::Copy(*buffers_.Full(target), *output);
+  } catch (const std::bad_alloc&) {
+    LogPrintf("out of memory");
+    return 0;
+  }
+  return 1;
+}
+
+}  // namespace kvx

@@ -1,0 +1,473 @@
+#include "pipeline.h"
+
+#include <algorithm>
+
+#include "log.h"
+#include "passes.h"
+
+namespace kvx {
+namespace {
+
+// A view has every pixel of its rectangle, or every second, fourth or eighth.
+int ProxyOf(const ControlTable& controls) {
+  const int proxy = controls.GetProxy();
+  return proxy == 2 || proxy == 4 || proxy == 8 ? proxy : 1;
+}
+
+// Kernels are set for the frame size of the shot's set-up and for full resolution.
+void ScaleKernels(ControlTable& controls, int width, int proxy) {
+  const int reference = controls.GetReferenceWidth() / 1000;
+  const int enlarged = reference > 0 ? width / reference : 1;
+  if (proxy == 1 && enlarged == 1) return;
+  for (const Control control : {Control::KernelRadius, Control::OuterShrink, Control::InnerShrink,
+                                Control::CUShrink, Control::CUBlur, Control::ShadowBlur}) {
+    const double scaled = double(controls.GetRaw(control)[0] / proxy) * enlarged + 1;
+    controls.SetRaw(control, {ToInt(scaled)});
+  }
+}
+
+// One control serves both directions.
+void SyncVerticalKernels(ControlTable& controls) {
+  controls.SetKernelHeightRaw(controls.GetKernelRadiusRaw());
+  controls.SetCUShrinkVRaw(controls.GetCUShrinkRaw());
+  controls.SetCUBlurVRaw(controls.GetCUBlurRaw());
+  controls.SetShadowBlurVRaw(controls.GetShadowBlurRaw());
+}
+
+// How much of the progress bar a pass gets, by a guess at how many there will be.
+int ProgressStep(const ControlTable& controls, size_t display) {
+  const int passes = controls.GetSubject() + 2 * controls.GetScreenCorrect() +
+                     controls.GetRedCorrect() + controls.GetCompressionCorrection() +
+                     controls.GetInterp() + controls.GetCleanPlate() + controls.GetMpfg() +
+                     controls.GetFlare() + controls.GetColorConform() + controls.GetCleanup() +
+                     controls.GetShadow() + controls.GetGarbage() + (controls.GetProxy() > 1) + 1;
+  return 100 / std::max(ToInt(passes * (display + 1) / 25.0) + 1, 1) + 1;
+}
+
+void ClearBitPlane(const KelImg& region) {
+  for (int y = 0; y < region.height; ++y) {
+    auto* const row = reinterpret_cast<uint8_t*>(RowAddress(region, y));
+    for (int x = 0; x < region.rowStride; ++x) row[x] &= static_cast<uint8_t>(~region.order);
+  }
+}
+
+}  // namespace
+
+Pipeline::Pipeline(kvxRenderer& renderer, size_t firstStale)
+    : renderer_(renderer),
+      working_(renderer.controls_),
+      buffers_(renderer.buffers_),
+      names_(renderer.buffers_.names),
+      firstStale_(firstStale),
+      proxy_(ProxyOf(working_)),
+      hasBacking_(working_.GetBackingColorRaw() != Triple{-1, -1, -1}) {
+  std::copy_n(working_.GetBlock(), KEL_CONTROLS, block_.begin());
+  ScaleKernels(controls_, renderer.width_, proxy_);
+  SyncVerticalKernels(controls_);
+
+  int display = controls_.GetCurrBuff();
+  if (controls_.GetSplit()) display = std::max(display, controls_.GetCurrBuff2());
+  display_ = static_cast<size_t>(std::clamp<int>(display, 0, kBuffers - 1));
+  progressStep_ = ProgressStep(controls_, display_);
+  matteOnly_ = !controls_.GetSplit() &&
+               (display_ == kMainMatte || display_ == kCleanupMatte || display_ == kShadowedMatte);
+  if (matteOnly_) display_ = renderer.ResolveBufferIndex(display_);
+  working_.SetMattePipe(matteOnly_);
+}
+
+void Pipeline::Run(const ProcessRects& rects, bool fillNoProcess) {
+  static constexpr const char* kOffscreen[] = {"Top offscreen", "Left offscreen", "Right offscreen",
+                                               "Bottom offscreen"};
+  const kvxMessenger& window = renderer_.messenger_;
+  if (fillNoProcess) FillNoProcessAreas(rects);
+  if (firstStale_ == kBuffers) {
+    LogPrintf("View Rectangle: nothing is dirty, will not re-render");
+    SetView(rects.view);
+    return;
+  }
+
+  LogPrintf("View Rectangle: %s is dirty, will re-render", names_.GetName(firstStale_));
+  SetView(rects.view);
+  KeyRect();
+  window.Send("redraw");
+  window.Send("update");
+  renderer_.UpdateProgress("Processing", 100, 100);
+  if (!controls_.GetGUI()) return;
+
+  renderer_.muted_ = true;
+  for (size_t i = 0; i < rects.offscreen.size() && !working_.GetAbort(); ++i) {
+    if (!rects.offscreen[i].IsValid()) continue;
+    LogPrintf("%s: %s is dirty, will re-render", kOffscreen[i], names_.GetName(firstStale_));
+    buffers_.InvalidateFrom(firstStale_);
+    if (wholeFrameCorrected_) Keep(kCorrectedForeground);
+    SetView(rects.offscreen[i]);
+    KeyRect();
+    window.Send("update");
+  }
+  renderer_.muted_ = false;
+  // What was finished is so in a part of the frame only.
+  if (working_.GetAbort()) buffers_.InvalidateFrom(firstStale_);
+}
+
+void Pipeline::RunClassicOutput(const ProcessRects& rects, size_t output) {
+  const size_t wanted = static_cast<size_t>(controls_.GetOutBuff());
+  const bool composite = wanted == kComposite && buffers_.Full(kBackground);
+  for (const ImgRect& rect : rects.noProcess) {
+    if (!rect.IsValid()) continue;
+    SetView(rect);
+    kvxImgUtils::Fill(At(output), 0);
+    if (composite) kvxImgUtils::Copy(At(kBackground), At(output));
+    if (composite || wanted == kMainMatte) kvxImgUtils::SetOpaque(At(output));
+  }
+  SetView(rects.process);
+  const ClassicImages images{.foreground = At(kForeground),
+                             .cleanPlate = IfOn(controls_.GetCleanPlate(), kCleanPlate),
+                             .background = IfOn(composite, kBackground),
+                             .garbage = IfOn(controls_.GetGarbage(), kGarbageMatte),
+                             .holdout = IfOn(controls_.GetHoldout(), kHoldoutMatte),
+                             .matte = nullptr,
+                             .output = At(output)};
+  if (controls_.GetClassicShrink() || controls_.GetClassicBlur() || controls_.GetColorConform()) {
+    LogPrintf("kvxMain::KelRender::calling classic render");
+    ClassicRender(Context(), images);
+  } else {
+    LogPrintf("kvxMain::KelRender::calling classic fast render");
+    ClassicFastRender(Context(), images);
+  }
+}
+
+void Pipeline::SetView(const ImgRect& rect) {
+  rect_ = rect;
+  buffers_.SetViewRect(rect, proxy_, controls_.GetInvertDisplay());
+}
+
+PassContext Pipeline::Context() const {
+  return {.controls = controls_,
+          .workers = *renderer_.workers_,
+          .planes = renderer_.planes_,
+          .width = At(kForeground).width,
+          .height = At(kForeground).height,
+          .maxValue = static_cast<int>(At(kForeground).maxValue),
+          .left = rect_.x0 / proxy_,
+          .top = rect_.y0 / proxy_,
+          .frameWidth = renderer_.width_ / proxy_};
+}
+
+bool Pipeline::Begin(const char* logLine, const char* label) {
+  LogPrintf("%s", logLine);
+  progress_ += progressStep_;
+  renderer_.UpdateProgress(label, progress_, 100);
+  if (working_.GetAbort()) finished_ = true;
+  return !finished_;
+}
+
+void Pipeline::Complete(size_t slot) {
+  buffers_.MarkComputed(slot);
+  Keep(slot);
+}
+
+void Pipeline::Keep(size_t slot) {
+  names_.SetValid(slot);
+  if (proxy_ == 1) names_.SetFullResolution(slot);
+  made_.set(slot);
+}
+
+// Around the part that is keyed nothing of the shot remains: the matte is clear, and the background
+// is seen.
+void Pipeline::FillNoProcessAreas(const ProcessRects& rects) {
+  for (size_t i = 0; i < rects.noProcess.size(); ++i) {
+    const ImgRect& rect = rects.noProcess[i];
+    if (!rect.IsValid()) continue;
+    LogPrintf("filling noProcess rect [%d] (%d, %d) (%d, %d)", int(i), rect.x0, rect.y0, rect.x1,
+              rect.y1);
+    SetView(rect);
+    const size_t matte = renderer_.ResolveBufferIndex(kMainMatte);
+    const size_t processed = renderer_.ResolveBufferIndex(kMainForeground);
+    LogPrintf("kvxRenderer::draw_garbage_area() setting matte");
+    kvxImgUtils::Fill(At(matte), 0);
+    LogPrintf("kvxRenderer::draw_garbage_area() setting pfg (%d)", int(processed));
+    kvxImgUtils::Fill(At(processed), 0);
+    if (controls_.GetGUI() && !names_.IsValid(kOverlay))
+      kvxImgUtils::Copy(At(kForeground), At(kOverlay));
+    ComposeBackground(processed, matte);
+  }
+}
+
+void Pipeline::KeyRect() {
+  made_.reset();
+  finished_ = !hasBacking_;
+  if (display_ == kForeground) {
+    LogPrintf("......................skipping all processes");
+    finished_ = true;
+  }
+  if (controls_.GetAlgorithm() == 1 && !finished_) {
+    PullClassicMatte();
+  } else {
+    CorrectForeground();
+    FindRegions();
+    MakeReference();
+    PullMatte();
+    FinishForeground();
+    MergeMattes();
+  }
+  if (display_ == kComposite || display_ == kSnapshot) Composite();
+  if (made_.any()) working_.SetUpdateThumbs(1);
+}
+
+void Pipeline::CorrectForeground() {
+  if (controls_.GetRedCorrect() && Needs(kSubjectRegion) &&
+      Begin("Computing Subject Region", "SubjectRegion")) {
+    ComputeSubjectRegion(Context(), At(kForeground), At(kSubjectRegion));
+    ShrinkSubjectRegion(Context(), At(kSubjectRegion));
+    Complete(kSubjectRegion);
+  }
+
+  if (controls_.GetCompressionCorrection() && Needs(kCorrectedForeground) &&
+      Begin("Computing Compression Corrected FG", "CompressionCorrection")) {
+    // Samples are shared in places that only the whole frame tells.
+    PassContext whole = Context();
+    whole.width = renderer_.width_;
+    whole.height = renderer_.height_;
+    const std::array<int32_t, KEL_CONTROLS> before = block_;
+    CorrectCompression(whole, controls_, *buffers_.Full(kForeground),
+                       *buffers_.Full(kCorrectedForeground));
+    Complete(kCorrectedForeground);
+    if (controls_.GetCleanPlate() && buffers_.Full(kCleanPlate)) {
+      CorrectCompression(whole, controls_, *buffers_.Full(kCleanPlate),
+                         *buffers_.Full(kCorrectedCleanPlate));
+      Keep(kCorrectedCleanPlate);
+    }
+    wholeFrameCorrected_ = true;
+    // What it found out about the picture is no change that asks for another render.
+    for (size_t i = 0; i < block_.size(); ++i) {
+      if (block_[i] != before[i]) working_.GetBlock()[i] = renderer_.previousBlock_[i] = block_[i];
+    }
+  }
+
+  if (controls_.GetRedCorrect() && Needs(kCorrectedForeground) &&
+      Begin("Computing Red Corrected FG", "RedCorrect")) {
+    RedCorrectFG(Context(), At(kForeground), At(kSubjectRegion), At(kCorrectedForeground));
+    Complete(kCorrectedForeground);
+  }
+  FinishAt(kCorrectedForeground);
+}
+
+void Pipeline::FindRegions() {
+  const bool screenCorrect = controls_.GetScreenCorrect();
+  if (!buffers_.Full(kClearRegion)) return;
+  if (Needs(kClearRegion) && (screenCorrect || controls_.GetUpdateThumbs()) &&
+      Begin("Computing Clear Region", "PrelimMatte")) {
+    ComputeClearRegion(Context(), At(CorrectedForeground()),
+                       IfOn(controls_.GetCleanPlate(), CorrectedCleanPlate()),
+                       IfOn(controls_.GetHoldout(), kHoldoutMatte), At(kClearRegion),
+                       At(kCrudeMatte));
+    Complete(kClearRegion);
+    Keep(kCrudeMatte);
+  }
+  if (renderer_.messenger_.HasWindow() && controls_.GetGUI() && Needs(kOverlay) &&
+      Begin("Rendering Foreground Overlay", "RenderOverlay")) {
+    const size_t region = controls_.GetOverlayMode() == 2 ? kSubjectRegion : kClearRegion;
+    RenderForegroundOverlay(Context(), At(kForeground), IfOn(controls_.GetGarbage(), kGarbageMatte),
+                            At(region), At(kOverlay));
+    Keep(kOverlay);
+  }
+  if (!screenCorrect) {
+    LogPrintf("Clearing overlay");
+    ClearBitPlane(*buffers_.Full(kClearRegion));
+  }
+  FinishAt(kOverlay);
+}
+
+void Pipeline::MakeReference() {
+  if (!controls_.GetScreenCorrect()) return;
+  const KelImg* const cleanPlate = IfOn(controls_.GetCleanPlate(), CorrectedCleanPlate());
+  const bool needsDetail = cleanPlate && Needs(kCleanPlateReference);
+  // The clean plate's detail goes into a fresh reference, once.
+  if ((Needs(kReference) || needsDetail) && Begin("Computing KVX_BG_REF", "Interpolate")) {
+    InterpolateBGRef(Context(), At(CorrectedForeground()), At(kClearRegion), At(kDistance),
+                     At(kReference));
+    ComputeShadowChannel(Context(), At(kReference), At(kShadowChannel));
+    Complete(kReference);
+    Complete(kShadowChannel);
+  }
+  FinishAt(kReference);
+  if (cleanPlate && Needs(kCleanPlateReference) &&
+      Begin("Computing KVX_FINAL_BG_REF", "ClearFrame")) {
+    InterpolateBGRef(Context(), *cleanPlate, At(kClearRegion), At(kDistance),
+                     At(kCleanPlateReference));
+    FinalBGRef(Context(), *cleanPlate, At(kCleanPlateReference), At(kReference),
+               At(kShadowChannel));
+    Complete(kCleanPlateReference);
+  }
+  FinishAt(kShadowChannel);
+}
+
+void Pipeline::PullMatte() {
+  size_t reference = kForeground;
+  if (names_.IsValid(kReference)) {
+    reference = kReference;
+  } else if (buffers_.Full(kCleanPlate)) {
+    reference = CorrectedCleanPlate();
+  }
+  LogPrintf("Ref buffer is %s", names_.GetName(reference));
+
+  const bool stale = Needs(kMainMatte) || (!matteOnly_ && Needs(kMainForeground));
+  if (stale && Begin("Computing Matte and PFG", "MainMatte")) {
+    const KelImg& foreground = At(CorrectedForeground());
+    const KelImg* const clear = IfOn(controls_.GetScreenCorrect(), kClearRegion);
+    if (controls_.GetAlgorithm() == 2) {
+      ComputeDerivativeMatte(Context(), foreground, At(reference), clear,
+                             {.opaque = At(kOpaqueRegion),
+                              .backing = At(kBackingRegion),
+                              .between = At(kBetweenRegion),
+                              .distance = At(kDistance)},
+                             At(kMainForeground), At(kMainMatte));
+    } else {
+      ComputeMatteAndPFG(Context(), foreground, At(reference), clear, At(kMainForeground),
+                         At(kMainMatte));
+    }
+    Complete(kMainMatte);
+    if (controls_.GetRedCorrect())
+      TransparencyBalance(Context(), At(kMainMatte), At(kMainForeground));
+    if (!matteOnly_) Keep(kMainForeground);
+  }
+  FinishAt(kMainMatte);
+  FinishAt(kMainForeground);
+}
+
+void Pipeline::FinishForeground() {
+  const KelImg* const clear = IfOn(controls_.GetScreenCorrect(), kClearRegion);
+  if (!matteOnly_ && controls_.GetFlare() && Needs(kFlareForeground) &&
+      Begin("Computing Flare Corrected PFG", "Spill")) {
+    FlareCorrectPass(Context(), At(kMainForeground), At(kMainMatte), clear, At(kFlareForeground));
+    Complete(kFlareForeground);
+  }
+  FinishAt(kFlareForeground);
+
+  if (!matteOnly_ && controls_.GetColorConform() && Needs(kConformForeground) &&
+      Begin("Computing Color Conformed PFG", "ColorCorrect")) {
+    ColorConformPass(Context(), At(NewestForeground(kConformForeground)), At(kMainMatte),
+                     At(kConformForeground));
+    Complete(kConformForeground);
+  }
+  FinishAt(kConformForeground);
+
+  if (controls_.GetCleanup() &&
+      (Needs(kCleanupMatte) || (!matteOnly_ && Needs(kCleanupForeground))) &&
+      Begin("Computing Cleanup Matte and PFG", "CleanUp")) {
+    CleanupPass(Context(), At(NewestForeground(kCleanupForeground)), At(kMainMatte),
+                At(kCleanupForeground), At(kCleanupMatte));
+    Complete(kCleanupMatte);
+    if (!matteOnly_) Keep(kCleanupForeground);
+  }
+  FinishAt(kCleanupMatte);
+  FinishAt(kCleanupForeground);
+
+  if (controls_.GetScreenCorrect() && controls_.GetShadow() &&
+      (Needs(kShadowedMatte) || (!matteOnly_ && Needs(kShadowForeground))) &&
+      Begin("Computing Shadow Enhanced Matte and PFG", "ShadowFilter")) {
+    const size_t matte = names_.IsValid(kCleanupMatte) ? kCleanupMatte : kMainMatte;
+    ShadowPass(Context(), At(NewestForeground(kShadowForeground)), At(matte), At(kShadowChannel),
+               At(kShadowForeground), At(kShadowedMatte), At(kShadowMatte));
+    Complete(kShadowedMatte);
+    Keep(kShadowMatte);
+    if (!matteOnly_) Keep(kShadowForeground);
+  }
+  FinishAt(kShadowedMatte);
+  FinishAt(kShadowForeground);
+}
+
+void Pipeline::PullClassicMatte() {
+  if (firstStale_ <= kConformForeground && Begin("Computing Classic Matte", "LinearMatte")) {
+    const ClassicImages images{.foreground = At(kForeground),
+                               .cleanPlate = IfOn(controls_.GetCleanPlate(), kCleanPlate),
+                               .background = nullptr,
+                               .garbage = IfOn(controls_.GetGarbage(), kGarbageMatte),
+                               .holdout = IfOn(controls_.GetHoldout(), kHoldoutMatte),
+                               .matte = &At(kMainMatte),
+                               .output = At(kFlareForeground)};
+    const bool fast = !controls_.GetClassicShrink() && !controls_.GetClassicBlur() &&
+                      !controls_.GetColorConform();
+    (fast ? ClassicFastRender : ClassicRender)(Context(), images);
+    Complete(kMainMatte);
+    Keep(kFlareForeground);
+  }
+}
+
+// Garbage and holdout matte go into the newest matte and processed foreground, in place: into each
+// once, after it was made.
+void Pipeline::MergeMattes() {
+  const size_t matte = renderer_.MatteBufferIndex(), processed = renderer_.ForegroundBufferIndex();
+  const bool newMatte = made_[matte], newForeground = made_[processed];
+  if (!newMatte && !newForeground) return;
+  const auto inBands = [&](auto merge) {
+    renderer_.workers_->ForRows(At(kForeground).height, merge);
+  };
+
+  if (const KelImg* garbage = IfOn(controls_.GetGarbage(), kGarbageMatte)) {
+    LogPrintf("merging %s and garbage matte, blanking %s", names_.GetName(matte),
+              names_.GetName(processed));
+    renderer_.UpdateProgress("GarbageMatte", progress_ += progressStep_, 100);
+    inBands([&](int first, int last) {
+      for (const size_t slot : {matte, processed}) {
+        if (made_[slot])
+          kvxImgUtils::ApplyGarbage(RowsOf(*garbage, first, last), RowsOf(At(slot), first, last));
+      }
+    });
+    renderer_.merged_.set(matte).set(processed);
+  }
+  if (const KelImg* holdout = IfOn(controls_.GetHoldout(), kHoldoutMatte)) {
+    LogPrintf("Computing Holdout area for %s and %s", names_.GetName(processed),
+              names_.GetName(matte));
+    renderer_.UpdateProgress("HoldoutMatte", progress_ += progressStep_, 100);
+    const KelImg& foreground = At(CorrectedForeground());
+    inBands([&](int first, int last) {
+      kvxImgUtils::ApplyHoldout(RowsOf(foreground, first, last), RowsOf(*holdout, first, last),
+                                newMatte, RowsOf(At(processed), first, last),
+                                RowsOf(At(matte), first, last));
+    });
+    renderer_.merged_.set(matte).set(processed);
+  }
+}
+
+void Pipeline::Composite() {
+  if (!controls_.GetComposite() || !Needs(kComposite) || !Begin("Compositing", "Composite")) return;
+  const size_t matte = renderer_.MatteBufferIndex(), processed = renderer_.ForegroundBufferIndex();
+  LogPrintf("kvxRenderer::process: composite using %s and %s", names_.GetName(processed),
+            names_.GetName(matte));
+  ComposeBackground(processed, matte);
+  Keep(kComposite);
+}
+
+void Pipeline::ComposeBackground(size_t processed, size_t matte) {
+  const PassContext pass = Context();
+  switch (controls_.GetBGMode()) {
+    case 1:
+      return CompositeSolid(pass, At(processed), At(matte), At(kComposite));
+    case 2:
+      if (const KelImg* background = buffers_.View(kBackground))
+        return CompositeBackground(pass, At(processed), At(matte), *background, At(kComposite));
+      [[fallthrough]];
+    case 4:
+      return CompositeChecker(pass, At(processed), At(matte), At(kComposite));
+    case 3:
+      return CompositeRamp(pass, At(processed), At(matte), At(kComposite));
+  }
+}
+
+size_t Pipeline::CorrectedForeground() const {
+  return names_.IsValid(kCorrectedForeground) ? kCorrectedForeground : kForeground;
+}
+
+size_t Pipeline::CorrectedCleanPlate() const {
+  return names_.IsValid(kCorrectedCleanPlate) ? kCorrectedCleanPlate : kCleanPlate;
+}
+
+// The processed foreground that the pass for `slot` starts from.
+size_t Pipeline::NewestForeground(size_t slot) const {
+  for (const size_t earlier : {kCleanupForeground, kConformForeground, kFlareForeground})
+    if (earlier < slot && names_.IsValid(earlier)) return earlier;
+  return kMainForeground;
+}
+
+}  // namespace kvx

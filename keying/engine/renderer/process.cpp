@@ -1,0 +1,269 @@
+// What the renderer does around a run of the passes: it finds out what a change of controls made
+// stale, keeps dependent controls in step and tells the editing window how things stand.
+
+#include <algorithm>
+#include <new>
+
+#include "control_text.h"
+#include "log.h"
+#include "passes.h"
+#include "pipeline.h"
+#include "renderer.h"
+
+namespace kvx {
+namespace {
+
+struct Change {
+  size_t entry = UndoHistory::kNothing;
+  size_t stale = kBuffers;  // the first buffer it concerns
+};
+
+// Of all changes of controls, the one that reaches back furthest.
+Change FirstChange(const std::array<int32_t, KEL_CONTROLS>& before, const ControlTable& now) {
+  Change first;
+  for (size_t entry = 0; entry < before.size(); ++entry) {
+    if (before[entry] == now.GetValue(entry) || !IsHistoryControl(entry)) continue;
+    const int stage = ControlTable::GetStageCode(entry);
+    if (stage == kNoStage) continue;
+    const size_t stale = stage == kAllStages ? size_t{kCorrectedForeground} : size_t(stage);
+    if (stale < first.stale) first = {entry, stale};
+  }
+  return first;
+}
+
+void SendNodeTree(const ControlTable& controls, const kvxMessenger& window, bool hasBackground) {
+  const bool cleanPlate = controls.GetCleanPlate(), screen = controls.GetScreenCorrect();
+  const bool red = controls.GetRedCorrect(), garbage = controls.GetGarbage();
+  const bool holdout = controls.GetHoldout(), composite = controls.GetComposite();
+  const struct {
+    const char* name;
+    bool shown;
+  } nodes[] = {{"Foreground", true},
+               {"CleanPlate", cleanPlate},
+               {"Holdout", holdout},
+               {"DeCompress", controls.GetCompressionCorrection() != 0},
+               {"SubjectOverlay", red},
+               {"RedCorrect", red},
+               {"ScreenOverlay", screen},
+               {"Interp", screen},
+               {"Clearf", cleanPlate && screen},
+               {"MPFG", true},
+               {"Flare", true},
+               {"ColorC", controls.GetColorConform() != 0},
+               {"CleanUp", controls.GetCleanup() != 0},
+               {"Shadow", controls.GetShadow() != 0},
+               {"Garbage", garbage},
+               {"Min", garbage},
+               {"Holdout", holdout},
+               {"Max", holdout},
+               {"Background", hasBackground && controls.GetBGMode() == 2},
+               {"Comp", composite},
+               {"Out", composite}};
+  window.Send("clear_tree");
+  for (const auto& node : nodes)
+    if (node.shown) window.Send("make_node %s", node.name);
+}
+
+}  // namespace
+
+// The first buffer that the present controls need and that is not valid.
+size_t kvxRenderer::NextStaleBuffer() const {
+  const bool screen = controls_.GetScreenCorrect(), shadow = controls_.GetShadow();
+  const struct {
+    size_t slot;
+    bool needed;
+  } order[] = {
+      {kCorrectedForeground, controls_.GetCompressionCorrection() || controls_.GetRedCorrect()},
+      {kClearRegion, screen},
+      {kReference, screen},
+      {kMainMatte, true},
+      {kFlareForeground, controls_.GetFlare() || controls_.GetAlgorithm() == 1},
+      {kConformForeground, controls_.GetColorConform() && controls_.GetAlgorithm() != 1},
+      {kCleanupMatte, controls_.GetCleanup() && controls_.GetAlgorithm() != 1},
+      {kShadowChannel, shadow},
+      {kShadowForeground, shadow},
+      {kComposite, true}};
+  for (const auto& [slot, needed] : order)
+    if (needed && !buffers_.names.IsValid(slot)) return slot;
+  return kBuffers;
+}
+
+void kvxRenderer::PrepareControls() {
+  const int before = previous_.GetAlgorithm(), now = controls_.GetAlgorithm();
+  if ((before == 1) != (now == 1)) {
+    // The open panel has a counterpart for the other algorithm.
+    const bool classic = now == 1;
+    switch (controls_.GetSliderBank()) {
+      case 1:
+        if (classic) messenger_.Send("flip_down_cmc");
+        break;
+      case 6:
+        if (classic) messenger_.Send("flip_down_cfc");
+        break;
+      case 8:
+        if (classic) messenger_.Send("flip_down_ccu");
+        break;
+      case 10:
+        if (!classic) messenger_.Send("flip_down_mmc");
+        break;
+      case 11:
+        if (!classic) messenger_.Send("flip_down_cu");
+        break;
+      case 12:
+        if (!classic) messenger_.Send("flip_down_fc");
+        break;
+    }
+  }
+  if (!controls_.GetScreenCorrect() && controls_.GetShadow()) {
+    controls_.SetShadowResume(1);
+    controls_.SetShadow(0);
+  } else if (controls_.GetScreenCorrect() && controls_.GetShadowResume()) {
+    controls_.SetShadowResume(0);
+    controls_.SetShadow(1);
+  }
+  if (controls_.GetShadowLo() >= controls_.GetShadowHi()) {
+    controls_.SetShadowLoFromDouble(controls_.GetShadowHi() - 1.0);
+    messenger_.Send(" sync_user_ShadowLo %d", controls_.GetShadowLo());
+  }
+  if (controls_.GetMono()) controls_.SetFlare(0);
+  if (controls_.GetAutoCC() && controls_.GetFGSample()[2] != -1 &&
+      controls_.GetBGSample()[2] != -1) {
+    AutoConformColors(controls_);
+    for (const Control control : {Control::Level, Control::Black, Control::Gamma}) Record(control);
+    messenger_.Send("appendHistory 176 Conform colors");
+    for (const Control control : {Control::Level, Control::Gamma, Control::Black})
+      messenger_.Send(" sync_auto_%s %s", InfoOf(control).key,
+                      ValuesText(controls_, control).c_str());
+    controls_.SetBGSample(-1, -1, -1);
+    controls_.SetFGSample(-1, -1, -1);
+    controls_.SetAutoCC(0);
+  }
+}
+
+int kvxRenderer::process() {
+  if (busy_) return 1;
+  if (controls_.GetCancel()) {
+    messenger_.Send("kvx_Cancel");
+    return 1;
+  }
+  loggingEnabled = controls_.GetLogging() != 0;
+  LogPrintf("\nBegin render...");
+  const bool suspended = controls_.GetSuspendRendering();
+  messenger_.Send(".cdisplay configure -bg %s", suspended ? "#904040" : "#545454");
+  if (!buffers_.Full(kForeground) || suspended) {
+    LogPrintf("Nothing to do. Leaving process loop early.");
+    return 1;
+  }
+
+  busy_ = true;
+  const Workers workers(*this);
+  bool done = false;
+  try {
+    done = PrepareInputs() && AllocateBuffers();
+    if (done) RunPasses();
+  } catch (const std::bad_alloc&) {
+    LogPrintf("out of memory");
+    InvalidateAll();
+    done = false;
+  }
+  busy_ = false;
+
+  if (controls_.GetCancel()) {
+    LogPrintf(">>>>>user pressed Cancel");
+    messenger_.Send("kvx_Cancel");
+  }
+  if (controls_.GetOK()) {
+    LogPrintf(">>>>>user pressed OK ");
+    messenger_.Send("kvx_OK");
+  }
+  if (done) ShowOnAuxiliaryDisplay();
+  controls_.SetAbort(0);
+  return done;
+}
+
+void kvxRenderer::RunPasses() {
+  controls_.SetAbort(0);
+  PrepareControls();
+  const Change change = FirstChange(previousBlock_, controls_);
+  buffers_.InvalidateFrom(change.stale);
+  size_t stale = std::min(change.stale, NextStaleBuffer());
+  // Passes after a buffer that garbage or holdout matte went into would take them in twice.
+  if (stale < kComposite) {
+    for (size_t slot = kMainForeground; slot < stale; ++slot)
+      if (merged_[slot] && buffers_.names.IsValid(slot)) stale = slot;
+    merged_.reset();
+  }
+  buffers_.InvalidateFrom(stale);
+  if (change.stale == kBuffers) {
+    LogPrintf("No controls changed,  %s is dirty", buffers_.names.GetName(stale));
+  } else {
+    LogPrintf("%s changed (%d),  %s is dirty(%d)", ControlTable::GetLabel(change.entry),
+              int(change.entry), buffers_.names.GetName(stale), int(stale));
+  }
+
+  // Rectangles outside the keyed one show the background and have to be filled again with it.
+  const KelImg* const garbage = controls_.GetGarbage() ? buffers_.Full(kGarbageMatte) : nullptr;
+  const ProcessRects rects = ComputeProcessRects(controls_, width_, height_, garbage);
+  if (!rects.process.Inside(rects_.process)) {
+    LogPrintf("process rectangle grew. Forcing re-render.");
+    InvalidateAll();
+    stale = kCorrectedForeground;
+  }
+  const bool fill = !controls_.GetGUI() || controls_.GetVirgin() ||
+                    rects.process != rects_.process ||
+                    previous_.GetProxy() > controls_.GetProxy() ||
+                    previous_.GetBGMode() != controls_.GetBGMode() ||
+                    previous_.GetFrameOffset() != controls_.GetFrameOffset() ||
+                    previous_.GetSolidBGColorRaw() != controls_.GetSolidBGColorRaw();
+  if (fill) controls_.SetVirgin(0);
+  rects_ = rects;
+  std::copy_n(controls_.GetBlock(), KEL_CONTROLS, previousBlock_.begin());
+
+  if (controls_.GetNodeView())
+    SendNodeTree(controls_, messenger_, buffers_.Full(kBackground) != nullptr);
+  messenger_.Send("customCursorSet . sleepy\n");
+  messenger_.Send("customCursorSet .cdisplay sleepy\n");
+  messenger_.Send("sync_process_toggles");
+  Pipeline(*this, stale).Run(rects, fill);
+
+  UpdateProgress("Processing", 100, 100);
+  messenger_.Send("customCursorSet . arrow\n");
+  const int tool = controls_.GetMouseTool();
+  const bool drops = tool >= 1 && tool <= 16 && !(tool >= 12 && tool <= 14);
+  messenger_.Send(drops ? "customCursorSet .cdisplay\tdropper" : "customCursorSet .cdisplay arrow");
+  if (controls_.GetUpdateThumbs()) {
+    buffers_.SetViewRect({0, 0, width_, height_}, 1, controls_.GetInvertDisplay());
+    messenger_.Send("update_thumbs");
+    controls_.SetUpdateThumbs(0);
+  }
+  messenger_.Send("focus .cdisplay");
+  controls_.SetDetailRect(0);
+  for (const Control control : {Control::CurrBuff, Control::CurrBuff2}) {
+    const int32_t shown = controls_.GetRaw(control)[0];
+    if (shown >= 0) controls_.SetRaw(control, {int32_t(ResolveBufferIndex(shown))});
+  }
+  controls_.SetMattePipe(0);
+
+  aborted_ = controls_.GetAbort();
+  if (aborted_) {
+    LogPrintf(">>>>>user interaction triggered abort render");
+  } else {
+    SyncSliders(controls_, messenger_);
+  }
+}
+
+void kvxRenderer::ShowOnAuxiliaryDisplay() {
+  const KelImg* const display = buffers_.Full(kAuxiliaryDisplay);
+  if (!hostCallbacks.auxDisplay || !display || !controls_.GetGUI()) return;
+  const int shown = controls_.GetCurrBuff();
+  const KelImg* const image = shown >= 0 && shown < kBuffers ? buffers_.Full(shown) : nullptr;
+  if (!image) return;
+  if (image->width == display->width && image->height == display->height) {
+    kvxImgUtils::Copy(*image, *display);
+  } else {
+    kvxImgUtils::ScaleTo(*image, *display);
+  }
+  hostCallbacks.auxDisplay();
+}
+
+}  // namespace kvx

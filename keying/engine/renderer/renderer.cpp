@@ -1,0 +1,189 @@
+#include "renderer.h"
+
+#include <cmath>
+
+#include "control_text.h"
+#include "log.h"
+
+namespace kvx {
+namespace {
+
+int FullScale(const KelImg& foreground) { return foreground.type == KEL_8_BIT ? 255 : 65535; }
+
+bool IsUnset(const Triple& color) { return color == Triple{-1, -1, -1}; }
+
+}  // namespace
+
+kvxRenderer::kvxRenderer(ControlTable& controls, KelImg** images, ScriptHost* window)
+    : controls_(controls),
+      images_(images),
+      messenger_(window),
+      buffers_(images),
+      history_(controls.GetBlock()) {
+  std::copy_n(controls.GetBlock(), KEL_CONTROLS, previousBlock_.begin());
+}
+
+kvxRenderer::~kvxRenderer() {
+  LogPrintf("destroying buffers...");
+  for (size_t slot = 0; slot < kBuffers; ++slot) buffers_.Destroy(slot);
+  // The sample points they count go with the renderer.
+  controls_.SetRotoYesPoints(0);
+  controls_.SetRotoNoPoints(0);
+  controls_.SetFlareYesPoints(0);
+  controls_.SetFlareNoPoints(0);
+  LogPrintf("exiting  destructor");
+}
+
+void kvxRenderer::LoadInput(const KelImg* image, size_t slot) {
+  const bool isInput = slot <= kHoldoutMatte || slot == kOutput || slot == kAuxiliaryDisplay;
+  if (!image || !isInput || !IsImage(*image)) return;
+  LogPrintf("loading %s", buffers_.names.GetName(slot));
+  buffers_.Adopt(slot, *image);
+  buffers_.names.SetHostOwned(slot);
+  buffers_.names.SetValid(slot);
+  if (slot != kForeground) return;
+
+  width_ = image->width;
+  height_ = image->height;
+  hostType_ = image->type;
+  planes_.SetSize(width_, height_);
+  if (IsUnset(controls_.GetBackingColorRaw())) {
+    StartShot(*image);
+  } else {
+    AdaptControls(*image);
+  }
+}
+
+// Settings for a shot that nobody has worked on.
+void kvxRenderer::StartShot(const KelImg& foreground) {
+  const int kernel = std::max(width_, height_) / 256;
+  const int full = FullScale(foreground), half = full / 2;
+  controls_.SetOuterShrink(kernel);
+  controls_.SetInnerShrink(kernel);
+  controls_.SetCurrBuff(kForeground);
+  ResetCrop();
+  controls_.SetPixMax(full);
+  controls_.SetPixelOrder(foreground.order);
+  controls_.SetKernelRadius(2);
+  messenger_.Send("sync_auto_KernelRadius %d", std::max(2, kernel));
+  controls_.SetReferenceWidth(width_ * 1000);
+  controls_.SetReferenceHeight(height_ * 1000);
+  for (const Control control :
+       {Control::CropLeft, Control::CropTop, Control::CropRight, Control::CropBottom,
+        Control::OuterShrink, Control::KernelRadius, Control::Shadow})
+    Record(control);
+  messenger_.Send("helpabout_proc");
+  messenger_.Send("kvx_load_prefs [getPrefsPath]/interface.prefs");
+  controls_.SetSolidBGColorRaw(half, half, half);
+  controls_.SetReflectedRaw(half, half, half);
+  controls_.SetClassicReflectedRaw(half, half, half);
+  controls_.SetClassicAutoDensityColorRaw(full, full, full);
+  controls_.SetShadowHiRaw(full);
+  controls_.SetBackingColorRaw(-1, -1, -1);
+}
+
+// Fits settings made for a frame of another size, or for pixels of another depth, to this one.
+void kvxRenderer::AdaptControls(const KelImg& foreground) {
+  const int full = FullScale(foreground), old = controls_.GetPixMax();
+  LogPrintf("Foreground: max pixel = %f, controls PixMax = %d", double(full), old);
+  messenger_.Send("init_slider_ticks");
+
+  controls_.SetCropLeftFromDouble(controls_.GetCropLeftPer10K() / 10000.0 * width_);
+  controls_.SetCropTopFromDouble(controls_.GetCropTopPer10K() / 10000.0 * height_);
+  controls_.SetCropRightFromDouble(controls_.GetCropRightPer10K() / 10000.0 * width_);
+  controls_.SetCropBottomFromDouble(controls_.GetCropBottomPer10K() / 10000.0 * height_);
+  const double oldWidth = controls_.GetReferenceWidth() / 1000.0;
+  const double oldHeight = controls_.GetReferenceHeight() / 1000.0;
+  if (oldWidth > 0 && width_ != oldWidth)
+    controls_.SetSampleXFromDouble(std::floor(controls_.GetSampleX() * width_ / oldWidth + 0.5));
+  if (oldHeight > 0 && height_ != oldHeight)
+    controls_.SetSampleYFromDouble(controls_.GetSampleY() * height_ / oldHeight);
+
+  LogPrintf("old max pix value: %d ", old);
+  LogPrintf("new max pix value: %d ", full);
+  if (old <= 0) LogPrintf("invalid max pix value: %d ", old);
+  if (old != full) {
+    const double scale = old > 0 ? double(full) / old : 1;
+    for (const Control control :
+         {Control::Tolerance, Control::ShadowTint, Control::Reflected, Control::BackingColor,
+          Control::ShadowLo, Control::ShadowHi, Control::CUThreshold}) {
+      Triple values = controls_.GetRaw(control);
+      for (int32_t& value : values) value = ToInt(value * scale);
+      controls_.SetRaw(control, values);
+    }
+    controls_.SetPixMax(full);
+  }
+  if (controls_.GetColorIndex() == 1) {
+    messenger_.Send("sync_def_ClassicGate2\t%d", 0);
+    messenger_.Send("sync_def_ClassicGate1\t%d", 50);
+    messenger_.Send("sync_def_Gate2\t%d", 50);
+  }
+  for (const Control control :
+       {Control::CropLeft, Control::CropTop, Control::CropRight, Control::CropBottom})
+    Record(control);
+  messenger_.Send("relabel");
+}
+
+void kvxRenderer::ResetCrop() {
+  controls_.SetCropLeft(-1);
+  controls_.SetCropTop(-1);
+  controls_.SetCropRight(width_);
+  controls_.SetCropBottom(height_);
+  controls_.SetCropLeftPer10KFromDouble(-10000.0 / width_);
+  controls_.SetCropTopPer10KFromDouble(-10000.0 / height_);
+  controls_.SetCropRightPer10K(10000);
+  controls_.SetCropBottomPer10K(10000);
+}
+
+void kvxRenderer::Record(Control control) {
+  const ControlInfo& info = InfoOf(control);
+  for (int i = 0; i < info.count; ++i)
+    history_.AddChange(info.entries[i], controls_.GetValue(info.entries[i]));
+}
+
+size_t kvxRenderer::MatteBufferIndex() const {
+  if (controls_.GetAlgorithm() == 1) return kMainMatte;
+  for (const size_t slot : {kShadowedMatte, kCleanupMatte})
+    if (buffers_.names.IsValid(slot)) return slot;
+  return kMainMatte;
+}
+
+size_t kvxRenderer::ForegroundBufferIndex() const {
+  if (controls_.GetAlgorithm() == 1) return kFlareForeground;
+  for (const size_t slot : {kShadowForeground, kCleanupForeground, kConformForeground})
+    if (buffers_.names.IsValid(slot)) return slot;
+  return controls_.GetFlare() && buffers_.names.IsValid(kFlareForeground) ? kFlareForeground
+                                                                          : kMainForeground;
+}
+
+size_t kvxRenderer::ResolveBufferIndex(size_t slot) const {
+  const bool classic = controls_.GetAlgorithm() == 1;
+  switch (slot) {
+    case kMainMatte:
+    case kCleanupMatte:
+    case kShadowedMatte:
+      if (classic) return kMainMatte;
+      return controls_.GetShadow()    ? kShadowedMatte
+             : controls_.GetCleanup() ? kCleanupMatte
+                                      : kMainMatte;
+    case kMainForeground:
+    case kFlareForeground:
+    case kConformForeground:
+    case kCleanupForeground:
+    case kShadowForeground:
+      if (classic) return kFlareForeground;
+      return controls_.GetShadow()         ? kShadowForeground
+             : controls_.GetCleanup()      ? kCleanupForeground
+             : controls_.GetColorConform() ? kConformForeground
+             : controls_.GetFlare()        ? kFlareForeground
+                                           : kMainForeground;
+    default:
+      return slot;
+  }
+}
+
+void kvxRenderer::UpdateProgress(const char* label, int part, int whole) const {
+  if (!muted_) messenger_.Send("update_progress {%s} %d\n", label, ToInt(100.0 / whole * part));
+}
+
+}  // namespace kvx

@@ -1,0 +1,153 @@
+// Which images a render needs, and of what shape.
+
+#include <cstring>
+#include <vector>
+
+#include "log.h"
+#include "renderer.h"
+
+namespace kvx {
+namespace {
+
+enum class Shape {
+  Color,      // as the foreground
+  Matte,      // one component, as deep as the foreground's
+  Composite,  // always with an alpha
+  Distance,   // one component of 16 bits
+};
+
+struct Need {
+  Buffer slot;
+  Shape shape;
+  bool wanted;
+  int progress;  // percent, told once the buffer is there; 0: nothing is told
+};
+
+// One byte a pixel holds a bit of each of these.
+constexpr struct {
+  Buffer slot;
+  uint8_t mask;
+} kRegions[] = {{kClearRegion, 0x40},  {kSubjectRegion, 0x20}, {kCrudeMatte, 0x04},
+                {kOpaqueRegion, 0x08}, {kBackingRegion, 0x10}, {kBetweenRegion, 0x80}};
+
+}  // namespace
+
+// Makes the inputs fit the foreground: passes read them at the same place, as the same type.
+bool kvxRenderer::PrepareInputs() {
+  const KelPixelType type = buffers_.Full(kForeground)->type == KEL_8_BIT ? KEL_8_BIT : KEL_16_BIT;
+  for (size_t slot = kForeground; slot <= kHoldoutMatte; ++slot) {
+    const KelImg* const image = buffers_.Full(slot);
+    if (!image) continue;
+    if (image->width < width_ || image->height < height_) {
+      LogPrintf("%s is smaller than the foreground and not used", buffers_.names.GetName(slot));
+      buffers_.Destroy(slot);
+      continue;
+    }
+    if (image->type == type) continue;
+    const KelImg original = *image;
+    if (!buffers_.Create(slot, width_, height_, original.channels, type, original.order))
+      return false;
+    const KelImg& converted = *buffers_.Full(slot);
+    workers_->ForRows(height_, [&](int first, int last) {
+      kvxImgUtils::Copy(RowsOf(original, first, last), RowsOf(converted, first, last));
+    });
+    buffers_.names.SetValid(slot);
+  }
+  return true;
+}
+
+// Makes the buffers that are missing. False when there is no memory, or the user cancelled.
+bool kvxRenderer::AllocateBuffers() {
+  const bool window = controls_.GetGUI(), screenCorrect = controls_.GetScreenCorrect();
+  const int algorithm = controls_.GetAlgorithm();
+  const bool main = algorithm != 1;
+  const bool correct = controls_.GetCompressionCorrection() || controls_.GetRedCorrect();
+  const bool cleanup = controls_.GetCleanup(), shadow = controls_.GetShadow();
+  const std::array<int, 8> toggles = {screenCorrect,
+                                      controls_.GetCompressionCorrection(),
+                                      controls_.GetRedCorrect(),
+                                      cleanup,
+                                      controls_.GetColorConform(),
+                                      shadow,
+                                      algorithm,
+                                      controls_.GetCleanPlate()};
+  if (toggles == allocatedFor_ && window && !aborted_ && !controls_.GetClassicBlur() &&
+      !controls_.GetClassicShrink() && buffers_.Full(kFlareForeground)) {
+    LogPrintf("process toggles match previous render, no buffers allocated");
+    return true;
+  }
+  LogPrintf("allocating buffers...");
+
+  const KelImg& foreground = *buffers_.Full(kForeground);
+  const KelPixelType type = static_cast<KelPixelType>(foreground.type);
+  // Orders that put something behind the third component need a fourth.
+  const bool wide =
+      foreground.order == KEL_ARGB || foreground.order == KEL_ABGR || foreground.order == KEL_GRAB;
+
+  UpdateProgress("Loading", 5, 100);
+  const bool regions = window || screenCorrect || controls_.GetRedCorrect() || algorithm == 2 ||
+                       controls_.GetUpdateThumbs();
+  if (regions && !buffers_.Full(kClearRegion)) {
+    if (!buffers_.Create(kClearRegion, width_, height_, 1, KEL_ONE_BIT, kRegions[0].mask))
+      return false;
+    KelImg region = *buffers_.Full(kClearRegion);
+    std::memset(region.data, 0, size_t(region.rowStride) * height_);
+    for (const auto& [slot, mask] : kRegions) {
+      region.order = mask;
+      if (slot != kClearRegion) buffers_.Adopt(slot, region);
+    }
+  }
+  UpdateProgress("Loading", 15, 100);
+
+  const Need needs[] = {
+      {kCorrectedForeground, Shape::Color, correct, 25},
+      {kCorrectedCleanPlate, Shape::Color, correct, 35},
+      {kOverlay, Shape::Color, window, 0},
+      {kSnapshot, Shape::Color, window, 40},
+      {kReference, Shape::Color, screenCorrect && main, 45},
+      {kDistance, Shape::Distance, (screenCorrect && main) || algorithm == 2, 0},
+      {kShadowChannel, Shape::Matte, screenCorrect, 48},
+      {kCleanPlateReference, Shape::Color, screenCorrect || controls_.GetCleanPlate(), 53},
+      {kMainMatte, Shape::Matte, true, 0},
+      {kMainForeground, Shape::Color, main, 59},
+      {kFlareForeground, Shape::Color, true, 0},
+      {kConformForeground, Shape::Color, controls_.GetColorConform() != 0, 0},
+      {kCleanupMatte, Shape::Matte, cleanup, 0},
+      {kCleanupForeground, Shape::Color, cleanup, 65},
+      {kShadowMatte, Shape::Matte, shadow, 0},
+      {kShadowedMatte, Shape::Matte, shadow, 0},
+      {kShadowForeground, Shape::Color, shadow, 68},
+      {kComposite, Shape::Composite, true, 95},
+  };
+  for (const Need& need : needs) {
+    if (controls_.GetCancel()) return false;
+    if (need.wanted && !buffers_.Full(need.slot)) {
+      const bool isColor = need.shape == Shape::Color;
+      const int channels = need.shape == Shape::Composite ? 4 : isColor ? (wide ? 4 : 3) : 1;
+      const int order = need.shape == Shape::Matte ? KEL_ARGB : foreground.order;
+      if (need.slot == kComposite && AdoptOutput(type, order)) continue;
+      if (!buffers_.Create(need.slot, width_, height_, channels,
+                           need.shape == Shape::Distance ? KEL_16_BIT : type, order))
+        return false;
+      // What the window shows has to be opaque from the start.
+      if (window) kvxImgUtils::SetOpaque(*buffers_.Full(need.slot));
+    }
+    if (need.progress) UpdateProgress("Loading", need.progress, 100);
+  }
+  allocatedFor_ = toggles;
+  UpdateProgress("Loading", 100, 100);
+  return true;
+}
+
+// Where the composite is all that the host wants, it can be made in the host's own image.
+bool kvxRenderer::AdoptOutput(KelPixelType type, int order) {
+  const KelImg* const output = buffers_.Full(kOutput);
+  if (controls_.GetGUI() || controls_.GetOutBuff() != kComposite || !output ||
+      output->width != width_ || output->height != height_ || output->type != type ||
+      output->channels != 4 || output->order != order)
+    return false;
+  buffers_.Adopt(kComposite, *output);
+  return true;
+}
+
+}  // namespace kvx
