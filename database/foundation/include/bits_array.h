@@ -46,17 +46,18 @@ class TKRVBitsArray {
  private:
   static constexpr int64_t kChunkBits = 4096;
   struct Chunk {
-    int64_t number;  // of bit number / kChunkBits
-    int64_t before;  // set bits in earlier chunks, where `counted_` covers this one
-    int64_t count;   // set bits
-    std::array<uint64_t, kChunkBits / 64> words;
+    int64_t number;          // of the first bit, divided by kChunkBits
+    int64_t count = 0;       // of set bits
+    mutable int64_t before;  // set bits in earlier chunks; see CountBefore
+    std::array<uint64_t, kChunkBits / 64> words{};
   };
 
   size_t FindChunk(int64_t number) const;  // the first whose number isn't lower
-  void CountUpTo(size_t chunk) const;
+  int64_t CountBefore(size_t chunk) const;
+  void Check(int64_t n, int64_t count, int32_t code) const;
 
-  std::vector<Chunk> chunks_;  // in the order of their numbers
-  mutable size_t counted_ = 0;
+  std::vector<Chunk> chunks_;   // in the order of their numbers
+  mutable size_t counted_ = 0;  // of how many of them `before` is right
   int64_t bitCount_ = 0;
   int64_t setCount_ = 0;
 };
