@@ -114,7 +114,7 @@ class TKRVPageManager {
   // Commit and rollback; no changed page may be held. What a failing commit could not write stays
   // with the session. Managers that hand out their storage itself can't roll back.
   virtual void ApplyChanges(int32_t session);
-  void CancelChanges(int32_t session);
+  virtual void CancelChanges(int32_t session);
   bool HasChanges(int32_t session) const;
 
   // How many committed pages stay in memory.

@@ -1,0 +1,143 @@
+#include "database_file.h"
+
+#include <cstring>
+#include <string_view>
+#include <system_error>
+#include <thread>
+#include <vector>
+
+#include "database_header.h"
+#include "krv_exception.h"
+#include "little_endian.h"
+
+namespace krv {
+
+std::function<void(std::chrono::microseconds)> SleepBetweenTries = [](auto pause) {
+  std::this_thread::sleep_for(pause);
+};
+
+void TKRVDatabaseFile::CreateFile(const std::string& fileName) {
+  if (fileName.empty()) throw EKRVException(30374, "Cannot create file with blank FileName");
+  name_ = fileName;
+  try {
+    file_.Create(fileName);
+  } catch (const std::system_error& failure) {
+    throw EKRVException::CreateFmt(30361,
+                                   "Cannot create file: '%s' Error code: %d. ErrorMessage: %s",
+                                   fileName, failure.code().value(), failure.code().message());
+  }
+}
+
+void TKRVDatabaseFile::OpenFile(const std::string& fileName, Access access, Others others) {
+  name_ = fileName;
+  try {
+    file_.Open(fileName, access, others);
+  } catch (const std::system_error& failure) {
+    throw EKRVException::CreateFmt(30364, "Cannot open file:'%s' Error code: %d. ErrorMessage: %s",
+                                   fileName, failure.code().value(), failure.code().message());
+  }
+}
+
+void TKRVDatabaseFile::ReadBuffer(std::span<std::byte> buffer, int32_t errorCode,
+                                  int64_t position) {
+  std::error_code error;
+  try {
+    if (position >= 0 && file_.Read(buffer, position) == buffer.size()) return;
+  } catch (const std::system_error& failure) {
+    error = failure.code();
+  }
+  throw EKRVException::CreateFmt(
+      errorCode,
+      "Cannot Read from file: '%s' Position = %d, Count = %d, FilePosition = %d, FileSize = %d, "
+      "ErrorCode:%d. ErrorMessage: %s",
+      name_, position, buffer.size(), position, GetSize(), error.value(),
+      error ? error.message() : "The file ends before");
+}
+
+void TKRVDatabaseFile::WriteBuffer(std::span<const std::byte> data, int32_t errorCode,
+                                   int64_t position) {
+  try {
+    file_.Write(data, position);
+  } catch (const std::system_error& failure) {
+    throw EKRVException::CreateFmt(
+        errorCode,
+        "Cannot Write to file: '%s' Position = %d, Count = %d, FilePosition = %d, FileSize = %d, "
+        "ErrorCode:%d. ErrorMessage: %s",
+        name_, position, data.size(), position, GetSize(), failure.code().value(),
+        failure.code().message());
+  }
+}
+
+int64_t TKRVDatabaseFile::GetSize() {
+  try {
+    return file_.GetSize();
+  } catch (const std::system_error& failure) {
+    throw EKRVException::CreateFmt(
+        30371, "Cannot Get File Size for file: '%s'. ErrorCode:%d. ErrorMessage: %s", name_,
+        failure.code().value(), failure.code().message());
+  }
+}
+
+void TKRVDatabaseFile::SetSize(int64_t size) {
+  try {
+    file_.SetSize(size);
+  } catch (const std::system_error& failure) {
+    throw EKRVException::CreateFmt(
+        30370, "Cannot Truncate File '%s' to %d bytes. ErrorCode:%d. ErrorMessage: %s", name_, size,
+        failure.code().value(), failure.code().message());
+  }
+}
+
+void TKRVDatabaseFile::FlushFileBuffers() {
+  try {
+    file_.Sync();
+  } catch (const std::system_error& failure) {
+    throw EKRVException::CreateFmt(
+        30379, "Cannot flush file buffers for file: '%s'. ErrorCode:%d. ErrorMessage: %s", name_,
+        failure.code().value(), failure.code().message());
+  }
+}
+
+template <class Action>
+bool TKRVDatabaseFile::Locking(Action action) {
+  try {
+    return action() || locksUnsupported_;
+  } catch (const std::system_error&) {
+    locksUnsupported_ = true;
+    return true;
+  }
+}
+
+bool TKRVDatabaseFile::LockByte(int64_t position, int64_t count) {
+  return Locking([&] { return file_.TryLock(position, count); });
+}
+
+bool TKRVDatabaseFile::UnlockByte(int64_t position, int64_t count) {
+  return Locking([&] { return file_.Unlock(position, count); });
+}
+
+bool TKRVDatabaseFile::IsByteLocked(int64_t position, int64_t count) {
+  return !Locking([&] { return !file_.IsLocked(position, count); });
+}
+
+int64_t TKRVDatabaseFile::FindSignature() {
+  // Each window repeats the end of the one before, where a signature may begin.
+  constexpr size_t kFound = DatabaseHeader::kSignature.size() + 2;
+  std::vector<std::byte> window(1 << 20);
+  for (int64_t start = 0;;) {
+    size_t size = 0;
+    try {
+      size = file_.Read(window, start);
+    } catch (const std::system_error&) {
+    }
+    const std::string_view text(reinterpret_cast<const char*>(window.data()), size);
+    for (size_t at = 0; (at = text.find(DatabaseHeader::kSignature, at)) != text.npos; ++at)
+      if (at + kFound <= size &&
+          Load<int16_t>(&window[at + kFound - 2]) == static_cast<int16_t>(DatabaseHeader::kSize))
+        return start + static_cast<int64_t>(at);
+    if (size < window.size()) return 0;
+    start += static_cast<int64_t>(size - kFound + 1);
+  }
+}
+
+}  // namespace krv

@@ -1,0 +1,76 @@
+// The file of a database: SharedFile with the engine's failures, and the way to wait for a lock
+// that another process holds.
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <span>
+#include <string>
+
+#include "shared_file.h"
+
+namespace krv {
+
+// What RetryWithSleep does between two tries. Tests replace it, to count the time instead of
+// spending it.
+extern std::function<void(std::chrono::microseconds)> SleepBetweenTries;
+
+// Calls `test` until it is true; false after `tries` times `delay` of waiting. Most locks are held
+// for microseconds, so the first pauses are short.
+template <class Test>
+bool RetryWithSleep(int tries, std::chrono::milliseconds delay, Test test) {
+  using std::chrono::microseconds;
+  const microseconds longest = delay, limit = tries * longest;
+  microseconds pause = std::min(longest, microseconds(20)), waited{0};
+  while (!test()) {
+    if (waited >= limit) return false;
+    SleepBetweenTries(pause);
+    waited += pause;
+    pause = std::min(longest, 2 * pause);
+  }
+  return true;
+}
+
+class TKRVDatabaseFile {
+ public:
+  using Access = platform::SharedFile::Access;
+  using Others = platform::SharedFile::Others;
+
+  // Makes an empty file that only this object uses. It replaces one of that name, unless someone
+  // has that open. 30361; 30374 for an empty name.
+  void CreateFile(const std::string& fileName);
+  void OpenFile(const std::string& fileName, Access access, Others others);  // 30364
+  void CloseFile() { file_.Close(); }
+
+  // All or nothing: the caller's `errorCode` is raised when there are fewer bytes.
+  void ReadBuffer(std::span<std::byte> buffer, int32_t errorCode, int64_t position);
+  void WriteBuffer(std::span<const std::byte> data, int32_t errorCode, int64_t position);
+
+  int64_t GetSize();           // 30371
+  void SetSize(int64_t size);  // 30370; growing reserves the space
+  void FlushFileBuffers();     // 30379
+
+  // Locks of bytes between all who have the file open, this object included. On a file system
+  // without such locks, where processes can't be kept apart, everything is granted.
+  bool LockByte(int64_t position, int64_t count = 1);
+  bool UnlockByte(int64_t position, int64_t count = 1);
+  bool IsByteLocked(int64_t position, int64_t count = 1);
+
+  // Where the database begins: behind other data, if it was appended to some. 0 when there is none.
+  int64_t FindSignature();
+
+  const std::string& FileName() const { return name_; }
+
+ private:
+  template <class Action>
+  bool Locking(Action action);
+
+  platform::SharedFile file_;
+  std::string name_;
+  bool locksUnsupported_ = false;
+};
+
+}  // namespace krv

@@ -1,0 +1,71 @@
+// What stands before the first page of a database file. database_header.cpp draws the bytes.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <string_view>
+
+#include "database_cipher.h"
+
+namespace krv {
+
+struct DatabaseHeader {
+  static constexpr std::string_view kSignature = "KORVEL00DATABASE";
+  static constexpr size_t kSize = 76;
+  static constexpr double kVersion = 4.83;
+  static constexpr double kOldVersion = 2.99;  // older files: pages may not name their table
+
+  enum CommitState : uint8_t { Writing = 1, Consistent = 2 };
+
+  double version = kVersion;
+  uint16_t pageSize = 0;
+  uint16_t pagesPerExtent = 0;
+  int32_t pageCount = 0;
+  int32_t lastUsedPage = -1;
+  int32_t commitCounter = 0;
+  uint8_t commitState = Consistent;
+  bool encrypted = false;
+
+  static constexpr int64_t kCommitCounterOffset = 38;
+
+  // 10470 without the signature, 20237 for numbers that no database has.
+  static DatabaseHeader Read(std::span<const std::byte, kSize> bytes);
+  void Write(std::span<std::byte, kSize> bytes) const;
+
+  // 20237 for sizes that a database can't have.
+  static void CheckSizes(int32_t pageSize, int32_t pagesPerExtent);
+
+  bool operator==(const DatabaseHeader&) const = default;
+};
+
+// Tells whether a password is right, before any page is read.
+struct PasswordCheck {
+  static constexpr size_t kSize = 280;
+  static constexpr size_t kCheckSize = 256;
+
+  TKRVCipherType cipherType = {};
+  std::array<std::byte, kCheckSize> check = {};  // encrypted; zeros in a plain database
+  uint32_t crc = 0;                              // of the plain bytes
+
+  // 20237 when the block isn't one.
+  static PasswordCheck Read(std::span<const std::byte, kSize> bytes);
+  void Write(std::span<std::byte, kSize> bytes) const;
+
+  static PasswordCheck Make(DatabaseCipher& cipher, TKRVCipherType type);
+  bool Accepts(DatabaseCipher& cipher) const;
+};
+
+// Where things stand, counted from the start of the header. The locks are bytes without content.
+struct DatabaseLayout {
+  static constexpr int64_t kPasswordCheck = DatabaseHeader::kSize;
+  static constexpr int64_t kLockArea = kPasswordCheck + PasswordCheck::kSize;
+  static constexpr size_t kLockAreaSize = 20;
+  static constexpr int64_t kAllTablesLock = kLockArea + 3;
+  static constexpr int64_t kDatabaseLock = kLockArea + 4;
+  static constexpr int64_t kNextObjectID = kLockArea + kLockAreaSize;
+  static constexpr int64_t kFirstPage = kNextObjectID + 4;
+};
+
+}  // namespace krv

@@ -1,0 +1,436 @@
+// Header and free-space maps belong to whoever holds the database lock, a byte in the file. Under
+// it they are read once, changed in memory and written once. A sole writer keeps them in memory for
+// good and writes them with its commits, so that its file always shows the last commit whole.
+//
+// In a file with a password, the data of a page is encrypted, but never its header. Each page stays
+// plain in memory.
+
+#include "disk_page_manager.h"
+
+#include <sys/stat.h>
+
+#include <array>
+#include <cstring>
+#include <random>
+#include <utility>
+
+#include "crc32.h"
+#include "krv_exception.h"
+#include "little_endian.h"
+
+namespace krv {
+namespace {
+
+using std::chrono::milliseconds;
+
+constexpr int kLockTries = 4500;
+constexpr milliseconds kLockDelay(20);
+
+constexpr size_t kCounterOffset = 4;  // of the change counter in a page
+
+bool IsWriteProtected(const std::string& fileName) {
+  struct stat status;
+  return stat(fileName.c_str(), &status) == 0 &&
+         (status.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH)) == 0;
+}
+
+bool CanWrite(const std::string& fileName, TKRVDatabaseFile::Others others) {
+  try {
+    TKRVDatabaseFile().OpenFile(fileName, TKRVDatabaseFile::Access::ReadWrite, others);
+    return true;
+  } catch (const EKRVException&) {
+    return false;
+  }
+}
+
+void CheckCipherType(TKRVCipherType type) {
+  if (!IsCipherType(type)) throw EKRVException(20237, "Invalid database format");
+}
+
+}  // namespace
+
+// The right to use header and maps. Finish() writes what changed; without it, what the file has
+// holds. One inside another is part of it.
+class TKRVDiskPageManager::HeaderUse {
+ public:
+  enum Lock { Always, ForOthers };
+
+  HeaderUse(TKRVDiskPageManager& manager, int32_t errorCode, Lock lock = ForOthers,
+            int tries = kLockTries)
+      : manager_(manager),
+        locked_(manager.headerUses_ == 0 && (lock == Always || !manager.soleWriter_)) {
+    if (locked_) {
+      const int64_t byte = manager.start_ + DatabaseLayout::kDatabaseLock;
+      if (!RetryWithSleep(tries, kLockDelay, [&] { return manager.file_->LockByte(byte); }))
+        throw EKRVException(errorCode, "Database is locked");
+      try {
+        if (!manager.soleWriter_) manager.ReadHeader();
+      } catch (...) {
+        manager.file_->UnlockByte(byte);
+        throw;
+      }
+    }
+    ++manager.headerUses_;
+  }
+
+  ~HeaderUse() {
+    --manager_.headerUses_;
+    if (locked_) manager_.file_->UnlockByte(manager_.start_ + DatabaseLayout::kDatabaseLock);
+  }
+
+  void Finish() {
+    if (locked_) manager_.WriteFreeSpace();
+  }
+
+ private:
+  TKRVDiskPageManager& manager_;
+  const bool locked_;
+};
+
+// Creating and opening
+
+struct TKRVDiskPageManager::OpenedFile {
+  std::unique_ptr<TKRVDatabaseFile> file = std::make_unique<TKRVDatabaseFile>();
+  int64_t start = 0;
+  int64_t nextObjectID = DatabaseLayout::kNextObjectID;
+  bool readOnly = false, multiUser = false, exclusive = false;
+  DatabaseHeader header;
+  TKRVPassword password;
+};
+
+TKRVDiskPageManager::TKRVDiskPageManager(OpenedFile opened)
+    : TKRVPageManager(opened.header.pageSize, PageHeader::kSize),
+      file_(std::move(opened.file)),
+      start_(opened.start),
+      nextObjectID_(opened.start + opened.nextObjectID),
+      firstPage_(nextObjectID_ + 4),
+      readOnly_(opened.readOnly),
+      multiUser_(opened.multiUser),
+      exclusive_(opened.exclusive),
+      password_(std::move(opened.password)),
+      cipher_(password_.Text),
+      header_(opened.header),
+      storedHeader_(opened.header),
+      knownCommits_(opened.header.commitCounter),
+      encrypted_(opened.header.encrypted ? opened.header.pageSize : 0),
+      freeSpace_(*this, header_) {}
+
+std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::CreateDatabaseFile(
+    const std::string& fileName, const TKRVPassword& password, int32_t pagesPerExtent,
+    int32_t pageSize) {
+  OpenedFile created;
+  created.exclusive = true;
+  created.password = password;
+  created.header.encrypted = !password.Text.empty();
+  created.header.CheckSizes(pageSize, pagesPerExtent);
+  created.header.pageSize = static_cast<uint16_t>(pageSize);
+  created.header.pagesPerExtent = static_cast<uint16_t>(pagesPerExtent);
+
+  PasswordCheck check;
+  if (created.header.encrypted) {
+    CheckCipherType(password.CipherType);
+    DatabaseCipher cipher(password.Text);
+    check = PasswordCheck::Make(cipher, password.CipherType);
+  }
+
+  std::array<std::byte, DatabaseLayout::kFirstPage> bytes = {};
+  const std::span all(bytes);
+  created.header.Write(all.first<DatabaseHeader::kSize>());
+  check.Write(all.subspan<DatabaseLayout::kPasswordCheck, PasswordCheck::kSize>());
+  Store(all, DatabaseLayout::kLockArea, static_cast<int16_t>(DatabaseLayout::kLockAreaSize));
+  created.file->CreateFile(fileName);
+  created.file->WriteBuffer(bytes, 10462, 0);
+
+  std::unique_ptr<TKRVDiskPageManager> manager(new TKRVDiskPageManager(std::move(created)));
+  manager->soleWriter_ = true;
+  return manager;
+}
+
+std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
+    const std::string& fileName, const TKRVPassword& password, OpenMode& mode) {
+  using Access = TKRVDatabaseFile::Access;
+  using Others = TKRVDatabaseFile::Others;
+  if (!mode.readOnly) {
+    if (IsWriteProtected(fileName)) {
+      mode.readOnly = true;
+      mode.multiUser = false;
+    } else {
+      // A single user may write only when nobody else has the file open.
+      mode.readOnly = !CanWrite(fileName, mode.multiUser ? Others::ReadWrite : Others::Write);
+    }
+  }
+
+  OpenedFile opened;
+  opened.readOnly = mode.readOnly;
+  opened.exclusive = mode.exclusive && !mode.readOnly;
+  opened.multiUser = mode.multiUser && !opened.exclusive;
+  TKRVDatabaseFile& file = *opened.file;
+  file.OpenFile(fileName, mode.readOnly ? Access::Read : Access::ReadWrite,
+                opened.exclusive ? Others::Nothing : Others::ReadWrite);
+
+  opened.start = file.FindSignature();
+  const int64_t lock = opened.start + DatabaseLayout::kDatabaseLock;
+  if (!RetryWithSleep(kLockTries, kLockDelay, [&] { return file.LockByte(lock); }))
+    throw EKRVException(20230, "Database is locked");
+  std::array<std::byte, DatabaseLayout::kFirstPage> bytes;
+  file.ReadBuffer(bytes, 10464, opened.start);
+  file.UnlockByte(lock);
+
+  const std::span all(bytes);
+  opened.header = DatabaseHeader::Read(all.first<DatabaseHeader::kSize>());
+  mode.needsRepair = opened.header.commitState != DatabaseHeader::Consistent ||
+                     opened.header.version < DatabaseHeader::kOldVersion;
+  const auto check =
+      PasswordCheck::Read(all.subspan<DatabaseLayout::kPasswordCheck, PasswordCheck::kSize>());
+  if (opened.header.encrypted) {
+    CheckCipherType(check.cipherType);
+    opened.password = {password.Text, check.cipherType};
+    DatabaseCipher cipher(password.Text);
+    if (!check.Accepts(cipher))
+      throw EKRVException(30445, "Cannot open database because incorrect password");
+  }
+  const auto lockAreaSize = Load<int16_t>(all, DatabaseLayout::kLockArea);
+  if (lockAreaSize < 5) throw EKRVException(20237, "Invalid database format");
+  opened.nextObjectID = DatabaseLayout::kLockArea + lockAreaSize;
+  return std::unique_ptr<TKRVDiskPageManager>(new TKRVDiskPageManager(std::move(opened)));
+}
+
+TKRVDiskPageManager::~TKRVDiskPageManager() {
+  if (!HasChanges(0) && !HasChanges(kSystemSession)) SetSoleWriter(false);
+}
+
+void TKRVDiskPageManager::SetSoleWriter(bool sole) {
+  if (soleWriter_ && !sole) {
+    try {
+      HeaderUse use(*this, 20231, HeaderUse::Always);
+      use.Finish();
+    } catch (const EKRVException&) {
+      // The file shows the last commit: some free pages may count as used.
+    }
+  }
+  soleWriter_ = sole && !readOnly_;
+}
+
+// Header
+
+void TKRVDiskPageManager::ReadHeader() {
+  std::array<std::byte, DatabaseHeader::kSize> bytes;
+  file_->ReadBuffer(bytes, 10464, start_);
+  DatabaseHeader header = DatabaseHeader::Read(bytes);
+  // Pages in memory have their size from when the file was opened.
+  header.pageSize = header_.pageSize;
+  header.pagesPerExtent = header_.pagesPerExtent;
+  header_ = storedHeader_ = header;
+  freeSpace_.ForgetMaps();
+}
+
+void TKRVDiskPageManager::WriteHeader() {
+  std::array<std::byte, DatabaseHeader::kSize> bytes;
+  header_.Write(bytes);
+  file_->WriteBuffer(bytes, 10462, start_);
+  storedHeader_ = header_;
+}
+
+// A process may end between the two. Bits of pages behind the last used one mean nothing, so the
+// header says first that there are more of them, and last that there are fewer.
+void TKRVDiskPageManager::WriteFreeSpace() {
+  if (header_.lastUsedPage > storedHeader_.lastUsedPage) WriteHeader();
+  freeSpace_.WriteMaps();
+  if (header_ != storedHeader_) WriteHeader();
+}
+
+int32_t TKRVDiskPageManager::GetPageCount() {
+  const HeaderUse use(*this, 20236, HeaderUse::ForOthers, 0);
+  return header_.pageCount;
+}
+
+void TKRVDiskPageManager::TruncateFreeTail() {
+  HeaderUse use(*this, 20231);
+  RemoveTailPages(header_.pageCount - header_.lastUsedPage - int64_t{1});
+  use.Finish();
+}
+
+void TKRVDiskPageManager::ExtendFile(int64_t pages) {
+  const int64_t count = header_.pageCount + pages;
+  if (count > INT32_MAX) throw EKRVException(20064, "Invalid page number");
+  file_->SetSize(GetPagePosition(count));
+  header_.pageCount = static_cast<int32_t>(count);
+}
+
+void TKRVDiskPageManager::RemoveTailPages(int64_t pages) {
+  if (pages <= 0 || pages > header_.pageCount) return;
+  header_.pageCount -= static_cast<int32_t>(pages);
+  file_->SetSize(GetPagePosition(header_.pageCount));
+}
+
+// Commits
+
+void TKRVDiskPageManager::ApplyChanges(int32_t session) {
+  if (!HasChanges(session)) return;
+  HeaderUse use(*this, 20213, HeaderUse::Always);
+  if (header_.commitCounter != knownCommits_) ++generation_;
+
+  // A file that some interrupted commit left damaged stays marked so.
+  const uint8_t state = header_.commitState;
+  header_.commitState = DatabaseHeader::Writing;
+  WriteHeader();
+  TKRVPageManager::ApplyChanges(session);
+  freeSpace_.WriteMaps();
+  header_.commitCounter = static_cast<int32_t>(static_cast<uint32_t>(header_.commitCounter) + 1);
+  header_.commitState = state;
+  WriteHeader();
+  knownCommits_ = header_.commitCounter;
+}
+
+void TKRVDiskPageManager::CancelChanges(int32_t session) {
+  if (!HasChanges(session)) return;
+  HeaderUse use(*this, 20232);
+  TKRVPageManager::CancelChanges(session);
+  use.Finish();
+}
+
+void TKRVDiskPageManager::CheckForCommitsOfOthers() {
+  if (soleWriter_ || exclusive_) return;
+  std::array<std::byte, 4> counter;
+  file_->ReadBuffer(counter, 10464, start_ + DatabaseHeader::kCommitCounterOffset);
+  if (Load<int32_t>(counter.data()) == knownCommits_) return;
+  knownCommits_ = Load<int32_t>(counter.data());
+  ++generation_;
+}
+
+void TKRVDiskPageManager::RefreshIfChanged(TKRVPage& page) {
+  std::array<std::byte, 4> stored;
+  file_->ReadBuffer(stored, 20197, GetPagePosition(page.PageNo, kCounterOffset));
+  const auto counter = Load<int32_t>(stored.data());
+  if (counter == PageHeader::kFreed)
+    Store(page.Buffer + kCounterOffset, counter);
+  else if (counter != Load<int32_t>(page.Buffer + kCounterOffset))
+    InternalReadPage(page);
+}
+
+// Pages
+
+int64_t TKRVDiskPageManager::GetPagePosition(int64_t pageNo, size_t offset) const {
+  if (pageNo < 0) throw EKRVException::CreateFmt(10471, "Invalid PageNo = %d", pageNo);
+  return firstPage_ + pageNo * static_cast<int64_t>(PageSize()) + static_cast<int64_t>(offset);
+}
+
+void TKRVDiskPageManager::RemovePage(int32_t session, int32_t pageNo) {
+  freeSpace_.CheckNotFreeSpacePage(pageNo);
+  TKRVPageManager::RemovePage(session, pageNo);
+}
+
+void TKRVDiskPageManager::InternalAddPage(TKRVPage& page) {
+  AllocBuffer(page);
+  std::memset(page.Buffer, 0, PageSize());
+  HeaderUse use(*this, 20231);
+  page.PageNo = freeSpace_.AllocatePage();
+  use.Finish();
+}
+
+void TKRVDiskPageManager::InternalRemovePage(int32_t pageNo) {
+  HeaderUse use(*this, 20232);
+  std::array<std::byte, 4> freed;
+  Store(freed.data(), PageHeader::kFreed);
+  file_->WriteBuffer(freed, 20198, GetPagePosition(pageNo, kCounterOffset));
+  freeSpace_.FreePage(pageNo);
+  use.Finish();
+}
+
+void TKRVDiskPageManager::ReadPlainPage(TKRVPage& page) {
+  AllocBuffer(page);
+  file_->ReadBuffer({page.Buffer, PageSize()}, 10474, GetPagePosition(page.PageNo));
+}
+
+void TKRVDiskPageManager::InternalReadPage(TKRVPage& page) {
+  if (page.PageNo >= 0) freeSpace_.CheckNotFreeSpacePage(page.PageNo);
+  ReadPlainPage(page);
+  if (!header_.encrypted) return;
+  const PageHeader header = PageHeader::Read(page.Buffer);
+  const std::span data(page.Buffer + PageHeader::kSize, PageDataSize());
+  if (!cipher_.Decrypt(static_cast<TKRVCipherType>(header.cipherType), data) ||
+      CRC32(0, data) != header.dataCrc)
+    throw EKRVException::CreateFmt(30446, "Decrypt page error. Check CRC failed. PageNo: %d",
+                                   page.PageNo);
+}
+
+void TKRVDiskPageManager::CountChange(TKRVPage& page) {
+  PageHeader header{.changeCounter = Load<int32_t>(page.Buffer + kCounterOffset)};
+  header.CountChange();
+  Store(page.Buffer + kCounterOffset, header.changeCounter);
+}
+
+void TKRVDiskPageManager::InternalWritePage(TKRVPage& page) {
+  CountChange(page);
+  const std::byte* image = page.Buffer;
+  if (header_.encrypted && page.EncryptOnWrite) {
+    PageHeader header = PageHeader::Read(page.Buffer);
+    const std::span data(page.Buffer + PageHeader::kSize, PageDataSize());
+    header.cipherType = static_cast<uint8_t>(password_.CipherType);
+    header.dataCrc = CRC32(0, data);
+    header.Write(encrypted_.data());
+    if (!cipher_.Encrypt(password_.CipherType, data, encrypted_.data() + PageHeader::kSize))
+      throw EKRVException::CreateFmt(10469, "Cannot encrypt page. PageNo: %d", page.PageNo);
+    image = encrypted_.data();
+  }
+  file_->WriteBuffer({image, PageSize()}, 10469, GetPagePosition(page.PageNo));
+}
+
+void TKRVDiskPageManager::InitPage(TKRVPage& page, PageType type) const {
+  AllocBuffer(page);
+  std::memset(page.Buffer, 0, PageSize());
+  PageHeader{.type = type}.Write(page.Buffer);
+}
+
+void TKRVDiskPageManager::WriteMapPage(TKRVPage& page) {
+  CountChange(page);
+  file_->WriteBuffer({page.Buffer, PageSize()}, 10469, GetPagePosition(page.PageNo));
+}
+
+void TKRVDiskPageManager::ReadPagePart(int32_t pageNo, size_t offset, std::span<std::byte> buffer) {
+  if (offset + buffer.size() > PageSize())
+    throw EKRVException::CreateFmt(10476, "Error - invalid page offset = %d, page size = %d",
+                                   offset + buffer.size(), PageSize());
+  file_->ReadBuffer(buffer, 10474, GetPagePosition(pageNo, offset));
+}
+
+void TKRVDiskPageManager::WritePagePart(int32_t pageNo, size_t offset,
+                                        std::span<const std::byte> data) {
+  if (offset + data.size() > PageSize())
+    throw EKRVException::CreateFmt(10477, "Error - invalid page offset = %d, page size = %d",
+                                   offset + data.size(), PageSize());
+  file_->WriteBuffer(data, 10475, GetPagePosition(pageNo, offset));
+}
+
+bool TKRVDiskPageManager::LockPageByte(int32_t pageNo, size_t offset, size_t count) {
+  return file_->LockByte(GetPagePosition(pageNo, offset), static_cast<int64_t>(count));
+}
+bool TKRVDiskPageManager::UnlockPageByte(int32_t pageNo, size_t offset, size_t count) {
+  return file_->UnlockByte(GetPagePosition(pageNo, offset), static_cast<int64_t>(count));
+}
+bool TKRVDiskPageManager::IsPageByteLocked(int32_t pageNo, size_t offset, size_t count) {
+  return file_->IsByteLocked(GetPagePosition(pageNo, offset), static_cast<int64_t>(count));
+}
+
+// Object IDs
+
+int32_t TKRVDiskPageManager::GetNextObjectID() {
+  if (lastObjectID_) return ++*lastObjectID_;
+  if (!RetryWithSleep(kLockTries, kLockDelay, [&] { return file_->LockByte(nextObjectID_); }))
+    throw EKRVException(30401, "Cannot get NextObjectID. File area is Locked.");
+  struct Unlocker {
+    TKRVDiskPageManager& manager;
+    ~Unlocker() { manager.file_->UnlockByte(manager.nextObjectID_); }
+  } const unlocker{*this};
+
+  std::array<std::byte, 4> bytes;
+  file_->ReadBuffer(bytes, 30400, nextObjectID_);
+  const auto id = static_cast<int32_t>(Load<uint32_t>(bytes.data()) + 1);
+  if (readOnly_)
+    return *(lastObjectID_ = id + static_cast<int32_t>(std::random_device{}() % 10000));
+  Store(bytes.data(), id);
+  file_->WriteBuffer(bytes, 30404, nextObjectID_);
+  return id;
+}
+
+}  // namespace krv

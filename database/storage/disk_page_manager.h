@@ -1,0 +1,129 @@
+// The pages of a database file, shared with other processes.
+//
+// A commit writes the session's pages between two writes of the header, which say that a commit is
+// under way and that it is done: a process that ends in between leaves a file that asks for repair.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+#include <vector>
+
+#include "database_file.h"
+#include "database_header.h"
+#include "free_space.h"
+#include "page_manager.h"
+
+namespace krv {
+
+class TKRVDiskPageManager : public TKRVPageManager {
+ public:
+  // A new file with no page yet, used by nobody else until the manager goes.
+  static std::unique_ptr<TKRVDiskPageManager> CreateDatabaseFile(const std::string& fileName,
+                                                                 const TKRVPassword& password,
+                                                                 int32_t pagesPerExtent,
+                                                                 int32_t pageSize);
+
+  // How to open a file, and after that how it was opened.
+  struct OpenMode {
+    bool multiUser = false;    // others may write it too; cleared for a write-protected file
+    bool exclusive = false;    // others may not even open it
+    bool readOnly = false;     // set when the file can't be written
+    bool needsRepair = false;  // found: a commit was interrupted, or the format is old
+  };
+  // 30445 for a wrong password; 10470 and 20237 for what is no database.
+  static std::unique_ptr<TKRVDiskPageManager> OpenDatabaseFile(const std::string& fileName,
+                                                               const TKRVPassword& password,
+                                                               OpenMode& mode);
+  ~TKRVDiskPageManager() override;
+
+  bool IsMultiUser() const { return multiUser_; }
+  bool IsExclusive() const { return exclusive_; }
+  const TKRVPassword& GetPassword() const { return password_; }
+  int32_t PagesPerExtent() const { return header_.pagesPerExtent; }
+  double Version() const { return header_.version; }
+  TKRVDatabaseFile& File() { return *file_; }
+
+  // Says that no other process will write while this manager lives: what it knows of the file stays
+  // true, and page allocation reaches the file with the next commit.
+  void SetSoleWriter(bool sole);
+
+  // Call it at the start of every operation on shared pages, with the locks that keep others from
+  // changing them: finds out whether pages in memory may be outdated.
+  void CheckForCommitsOfOthers();
+
+  int32_t GetPageCount() override;  // 20236 while another process uses the header
+  void RemovePage(int32_t session, int32_t pageNo) override;
+  void ApplyChanges(int32_t session) override;
+  void CancelChanges(int32_t session) override;
+  void TruncateFreeTail();  // gives all free pages at the end of the file back
+
+  // IDs for tables, fields, indexes and constraints. A read-only file can't remember them: there
+  // they count on from a random number and are unique in this manager.
+  int32_t GetNextObjectID();
+
+  // Bytes of a page as they are in the file: past the cache, never encrypted. `offset` counts from
+  // the page header. 10476 and 10477 beyond the page.
+  void ReadPagePart(int32_t pageNo, size_t offset, std::span<std::byte> buffer);
+  void WritePagePart(int32_t pageNo, size_t offset, std::span<const std::byte> data);
+
+  // Locks on such bytes. One try each.
+  bool LockPageByte(int32_t pageNo, size_t offset, size_t count = 1);
+  bool UnlockPageByte(int32_t pageNo, size_t offset, size_t count = 1);
+  bool IsPageByteLocked(int32_t pageNo, size_t offset, size_t count = 1);
+
+  // Held by who creates, deletes, renames or opens a table.
+  bool LockAllTablesByte() { return file_->LockByte(start_ + DatabaseLayout::kAllTablesLock); }
+  bool UnlockAllTablesByte() { return file_->UnlockByte(start_ + DatabaseLayout::kAllTablesLock); }
+
+  // While set, record pages count as their table's whatever they say: for copying damaged files.
+  bool ignorePageOwner = false;
+
+ protected:
+  void InternalAddPage(TKRVPage& page) override;
+  void InternalRemovePage(int32_t pageNo) override;
+  void InternalReadPage(TKRVPage& page) override;
+  void InternalWritePage(TKRVPage& page) override;
+  void RefreshIfChanged(TKRVPage& page) override;
+
+ private:
+  friend class TKRVDatabaseFreeSpaceManager;
+  class HeaderUse;
+  struct OpenedFile;
+
+  explicit TKRVDiskPageManager(OpenedFile opened);
+
+  int64_t GetPagePosition(int64_t pageNo, size_t offset = 0) const;
+  void ReadHeader();
+  void WriteHeader();
+  void WriteFreeSpace();
+  void ReadPlainPage(TKRVPage& page);
+  static void CountChange(TKRVPage& page);
+
+  // For the free-space manager, whose maps pass the cache by.
+  void InitPage(TKRVPage& page, PageType type) const;
+  void ReadMapPage(TKRVPage& page) { ReadPlainPage(page); }
+  void WriteMapPage(TKRVPage& page);
+  void ExtendFile(int64_t pages);
+  void RemoveTailPages(int64_t pages);
+
+  const std::unique_ptr<TKRVDatabaseFile> file_;
+  const int64_t start_;  // of the database in the file
+  const int64_t nextObjectID_, firstPage_;
+  const bool readOnly_, multiUser_, exclusive_;
+  bool soleWriter_ = false;
+  const TKRVPassword password_;
+  DatabaseCipher cipher_;
+
+  DatabaseHeader header_, storedHeader_;  // in memory, and as the file has it
+  int headerUses_ = 0;
+  int32_t knownCommits_;                 // the commit counter that pages in memory belong to
+  std::optional<int32_t> lastObjectID_;  // of a read-only file
+  std::vector<std::byte> encrypted_;     // a page on its way to the file
+  TKRVDatabaseFreeSpaceManager freeSpace_;
+};
+
+}  // namespace krv

@@ -1,0 +1,238 @@
+// Two kinds of maps lie among the pages that they describe. With D bytes of data in a page and E
+// pages in an extent:
+//
+//   free-space map k   page k * 8D; bit i of its data tells about page k * 8D + i: 1 = used
+//   extent map k       page k * 4D * E, or the one behind it where a free-space map stands; two
+//   bits
+//                      for each of 4D extents: 3 = all pages used, 1 = some free, 0 = not looked
+//                      yet
+//
+// A search reads an extent map for an extent with free pages, then takes the first free page of the
+// free-space map that covers it. Bits of pages behind the last used one mean nothing: a process may
+// have ended between writing a map and the header.
+
+#include "free_space.h"
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+
+#include "database_header.h"
+#include "disk_page_manager.h"
+#include "krv_exception.h"
+#include "little_endian.h"
+
+namespace krv {
+
+namespace {
+
+// The first byte from `start` that isn't `full`, or `size`.
+size_t SkipFull(const std::byte* data, size_t size) {
+  size_t at = 0;
+  while (at + 8 <= size && Load<uint64_t>(data + at) == ~uint64_t{0}) at += 8;
+  while (at < size && data[at] == std::byte{0xFF}) ++at;
+  return at;
+}
+
+}  // namespace
+
+TKRVDatabaseFreeSpaceManager::TKRVDatabaseFreeSpaceManager(TKRVDiskPageManager& manager,
+                                                           DatabaseHeader& header)
+    : manager_(manager),
+      header_(header),
+      pagesPerExtent_(header.pagesPerExtent),
+      pagesPerMap_(static_cast<int64_t>(manager.PageDataSize()) * 8),
+      extentsPerMap_(static_cast<int64_t>(manager.PageDataSize()) * 4),
+      pagesPerExtentMap_(extentsPerMap_ * pagesPerExtent_),
+      random_(std::random_device{}()) {}
+
+// The maps
+
+bool TKRVDatabaseFreeSpaceManager::Map::IsSet(int64_t bit) const {
+  return (Data()[bit / 8] >> (bit % 8) & std::byte{1}) != std::byte{0};
+}
+
+void TKRVDatabaseFreeSpaceManager::Map::Set(int64_t bit, size_t width, unsigned value) {
+  std::byte& byte = Data()[bit / 8];
+  const std::byte mask = std::byte((1u << width) - 1) << (bit % 8);
+  const std::byte wanted = (byte & ~mask) | std::byte(value) << (bit % 8);
+  changed |= byte != wanted;
+  byte = wanted;
+}
+
+int64_t TKRVDatabaseFreeSpaceManager::ExtentMapPage(int64_t index) const {
+  const int64_t page = index * pagesPerExtentMap_;
+  return page % pagesPerMap_ == 0 ? page + 1 : page;
+}
+
+bool TKRVDatabaseFreeSpaceManager::IsFreeSpacePage(int32_t pageNo) const {
+  return pageNo % pagesPerMap_ == 0 || pageNo == ExtentMapPage(pageNo / pagesPerExtentMap_);
+}
+
+void TKRVDatabaseFreeSpaceManager::CheckNotFreeSpacePage(int32_t pageNo) const {
+  if (IsFreeSpacePage(pageNo))
+    throw EKRVException::CreateFmt(30434, "Cannot delete PFS or EAM page. PageNo=%d", pageNo);
+}
+
+TKRVDatabaseFreeSpaceManager::Map& TKRVDatabaseFreeSpaceManager::Load(int64_t pageNo, PageType type,
+                                                                      int32_t errorCode) {
+  if (const auto known = maps_.find(pageNo); known != maps_.end()) return known->second;
+  Map map;
+  map.page.PageNo = static_cast<int32_t>(pageNo);
+  manager_.ReadMapPage(map.page);
+  CheckPageType(PageHeader::ReadType(map.page.Buffer), type, errorCode);
+  return maps_.emplace(pageNo, std::move(map)).first->second;
+}
+
+void TKRVDatabaseFreeSpaceManager::CreateMap(int64_t pageNo, PageType type) {
+  Map map;
+  map.page.PageNo = static_cast<int32_t>(pageNo);
+  manager_.InitPage(map.page, type);
+  map.Data()[0] = std::byte{1};  // the map itself is used; or: its first extent has free pages
+  map.changed = true;
+  maps_.insert_or_assign(pageNo, std::move(map));
+}
+
+TKRVDatabaseFreeSpaceManager::Map& TKRVDatabaseFreeSpaceManager::FreeSpaceMapOf(int64_t pageNo,
+                                                                                int32_t errorCode) {
+  return Load(pageNo / pagesPerMap_ * pagesPerMap_, PageType::FreeSpaceMap, errorCode);
+}
+
+TKRVDatabaseFreeSpaceManager::Map& TKRVDatabaseFreeSpaceManager::ExtentMapOf(int64_t pageNo,
+                                                                             int32_t errorCode) {
+  return Load(ExtentMapPage(pageNo / pagesPerExtentMap_), PageType::ExtentMap, errorCode);
+}
+
+void TKRVDatabaseFreeSpaceManager::WriteMaps() {
+  for (auto& [pageNo, map] : maps_)
+    if (map.changed) {
+      manager_.WriteMapPage(map.page);
+      map.changed = false;
+    }
+}
+
+// Taking pages
+
+int32_t TKRVDatabaseFreeSpaceManager::AllocatePage() {
+  const int64_t page = FindFreePage();
+  return static_cast<int32_t>(page < 0 ? AllocateNewPages() : page);
+}
+
+int64_t TKRVDatabaseFreeSpaceManager::GrowCount() const {
+  return header_.pageCount == 0 ? 6 : std::max(header_.pageCount / int64_t{10}, pagesPerExtent_);
+}
+
+int64_t TKRVDatabaseFreeSpaceManager::FindFreePage() {
+  if (header_.lastUsedPage < 0) return -1;
+  const int64_t last = header_.lastUsedPage / pagesPerExtentMap_;
+  int64_t found = SearchExtentMap(last);
+  if (found < 0 && last > 0) {
+    // Pages may be free further in front: one look there each time finds them in the long run.
+    const int64_t latest = std::max<int64_t>(last - 2, 0);
+    found = SearchExtentMap(std::uniform_int_distribution<int64_t>(0, latest)(random_));
+  }
+  if (found >= 0) {
+    SetUsed(found, true);
+    header_.lastUsedPage = std::max(header_.lastUsedPage, static_cast<int32_t>(found));
+    UpdateExtent(found);
+  }
+  return found;
+}
+
+int64_t TKRVDatabaseFreeSpaceManager::SearchExtentMap(int64_t index) {
+  const Map& extents = Load(ExtentMapPage(index), PageType::ExtentMap, 30423);
+  const size_t size = manager_.PageDataSize();
+  int64_t extent = -1;
+  for (size_t at = SkipFull(extents.Data(), size); at < size && extent < 0; ++at)
+    for (int64_t i = 0; i < 4 && extent < 0; ++i)
+      if (!extents.IsSet(static_cast<int64_t>(at) * 8 + 2 * i + 1))
+        extent = index * extentsPerMap_ + static_cast<int64_t>(at) * 4 + i;
+  if (extent < 0) return -1;
+
+  const int64_t first = extent * pagesPerExtent_ / pagesPerMap_;
+  const int64_t last = ((extent + 1) * pagesPerExtent_ - 1) / pagesPerMap_;
+  for (int64_t k = first; k <= last && k * pagesPerMap_ < header_.lastUsedPage; ++k) {
+    const std::byte* used = Load(k * pagesPerMap_, PageType::FreeSpaceMap, 30423).Data();
+    const size_t at = SkipFull(used, size);
+    if (at == size) continue;
+    const int bit = std::countr_one(std::to_integer<uint8_t>(used[at]));
+    const int64_t page = k * pagesPerMap_ + static_cast<int64_t>(at) * 8 + bit;
+    return page < header_.pageCount ? page : -1;
+  }
+  return -1;
+}
+
+int64_t TKRVDatabaseFreeSpaceManager::AllocateNewPages() {
+  const int64_t old = header_.lastUsedPage;
+  int64_t page = old + 1;
+  while (IsFreeSpacePage(static_cast<int32_t>(page))) ++page;
+  while (header_.pageCount <= page) manager_.ExtendFile(GrowCount());
+
+  // The maps that the new page is the first to need.
+  const auto countUpTo = [](int64_t last, int64_t each) { return last < 0 ? 0 : last / each + 1; };
+  for (int64_t k = countUpTo(old, pagesPerMap_); k < countUpTo(page, pagesPerMap_); ++k)
+    CreateMap(k * pagesPerMap_, PageType::FreeSpaceMap);
+  for (int64_t k = countUpTo(old, pagesPerExtentMap_); k < countUpTo(page, pagesPerExtentMap_);
+       ++k) {
+    CreateMap(ExtentMapPage(k), PageType::ExtentMap);
+    SetUsed(ExtentMapPage(k), true);
+  }
+  SetUsed(page, true);
+  header_.lastUsedPage = static_cast<int32_t>(page);
+  for (int64_t touched = old + 1; touched <= page; ++touched) UpdateExtent(touched);
+  return page;
+}
+
+// Giving pages back
+
+void TKRVDatabaseFreeSpaceManager::FreePage(int32_t pageNo) {
+  if (!IsPageUsed(pageNo)) throw EKRVException::CreateFmt(30427, "Page: %d already free", pageNo);
+  SetUsed(pageNo, false);
+  UpdateExtent(pageNo);
+  if (pageNo != header_.lastUsedPage) return;
+  header_.lastUsedPage = static_cast<int32_t>(FindLastUsedPage());
+
+  const int64_t step = GrowCount();
+  const int64_t free = header_.pageCount - header_.lastUsedPage - int64_t{1};
+  if (free >= step) manager_.RemoveTailPages(free / step * step);
+}
+
+int64_t TKRVDatabaseFreeSpaceManager::FindLastUsedPage() {
+  int64_t page = header_.lastUsedPage - int64_t{1};
+  while (page >= 0) {
+    const Map& map = FreeSpaceMapOf(page, 30432);
+    int64_t bit = page % pagesPerMap_;
+    page -= bit;
+    while (bit >= 0 && !map.IsSet(bit))
+      bit -= bit % 8 == 7 && map.Data()[bit / 8] == std::byte{0} ? 8 : 1;
+    page += bit;
+    if (bit >= 0) {
+      if (!IsFreeSpacePage(static_cast<int32_t>(page))) return page;
+      --page;
+    }
+  }
+  return -1;
+}
+
+// One page in the maps
+
+void TKRVDatabaseFreeSpaceManager::SetUsed(int64_t pageNo, bool used) {
+  if (pageNo < 0 || pageNo >= header_.pageCount)
+    throw EKRVException::CreateFmt(30430, "Page: %d cannot be addressed. TotalPageCount=%d", pageNo,
+                                   header_.pageCount);
+  FreeSpaceMapOf(pageNo, 30424).Set(pageNo % pagesPerMap_, 1, used);
+}
+
+void TKRVDatabaseFreeSpaceManager::UpdateExtent(int64_t pageNo) {
+  const int64_t extent = pageNo / pagesPerExtent_;
+  int64_t used = 0;
+  while (used < pagesPerExtent_ && IsPageUsed(extent * pagesPerExtent_ + used)) ++used;
+  ExtentMapOf(pageNo, 30428).Set(extent % extentsPerMap_ * 2, 2, used == pagesPerExtent_ ? 3 : 1);
+}
+
+bool TKRVDatabaseFreeSpaceManager::IsPageUsed(int64_t pageNo) {
+  return pageNo <= header_.lastUsedPage &&
+         FreeSpaceMapOf(pageNo, 30430).IsSet(pageNo % pagesPerMap_);
+}
+
+}  // namespace krv

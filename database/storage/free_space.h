@@ -1,0 +1,71 @@
+// Which pages of a database file are used, and where the next one comes from. free_space.cpp tells
+// how the file keeps that.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <map>
+#include <random>
+
+#include "page_manager.h"
+
+namespace krv {
+
+struct DatabaseHeader;
+class TKRVDiskPageManager;
+
+// Works under the database lock of its page manager, whose header it keeps: pageCount and
+// lastUsedPage. Both the header and the maps change in memory; the page manager says when they go
+// to the file and when another process may have changed them.
+class TKRVDatabaseFreeSpaceManager {
+ public:
+  TKRVDatabaseFreeSpaceManager(TKRVDiskPageManager& manager, DatabaseHeader& header);
+
+  int32_t AllocatePage();  // growing the file when it is full
+
+  // Also gives the end of the file back when enough pages there are free.
+  void FreePage(int32_t pageNo);  // 30427 when it is free already
+
+  // Map pages belong to nobody: 30434.
+  void CheckNotFreeSpacePage(int32_t pageNo) const;
+  bool IsFreeSpacePage(int32_t pageNo) const;
+
+  void WriteMaps();
+  void ForgetMaps() { maps_.clear(); }
+
+ private:
+  struct Map {
+    TKRVPage page;
+    bool changed = false;
+
+    std::byte* Data() const { return page.Buffer + PageHeader::kSize; }
+    bool IsSet(int64_t bit) const;
+    void Set(int64_t bit, size_t width, unsigned value);
+  };
+
+  Map& Load(int64_t pageNo, PageType type, int32_t errorCode);
+  void CreateMap(int64_t pageNo, PageType type);
+  Map& FreeSpaceMapOf(int64_t pageNo, int32_t errorCode);
+  Map& ExtentMapOf(int64_t pageNo, int32_t errorCode);
+  int64_t ExtentMapPage(int64_t index) const;
+
+  int64_t GrowCount() const;
+  int64_t FindFreePage();
+  int64_t SearchExtentMap(int64_t index);
+  int64_t AllocateNewPages();
+  void SetUsed(int64_t pageNo, bool used);
+  void UpdateExtent(int64_t pageNo);
+  bool IsPageUsed(int64_t pageNo);
+  int64_t FindLastUsedPage();
+
+  TKRVDiskPageManager& manager_;
+  DatabaseHeader& header_;
+  const int64_t pagesPerExtent_;
+  const int64_t pagesPerMap_;    // of one free-space map
+  const int64_t extentsPerMap_;  // of one extent map
+  const int64_t pagesPerExtentMap_;
+  std::map<int64_t, Map> maps_;  // by page number
+  std::minstd_rand random_;
+};
+
+}  // namespace krv
