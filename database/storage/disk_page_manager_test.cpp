@@ -1,0 +1,280 @@
+#include "disk_page_manager.h"
+
+#include <fstream>
+#include <iterator>
+#include <set>
+
+#include "little_endian.h"
+#include "test_files.h"
+
+namespace krv {
+namespace {
+
+using Manager = std::unique_ptr<TKRVDiskPageManager>;
+using OpenMode = TKRVDiskPageManager::OpenMode;
+
+Manager Create(const TestFile& file, const TKRVPassword& password = {}, int32_t pagesPerExtent = 8,
+               int32_t pageSize = 4096) {
+  return TKRVDiskPageManager::CreateDatabaseFile(file.path, password, pagesPerExtent, pageSize);
+}
+
+Manager Open(const TestFile& file, OpenMode mode = {}, const std::string& password = {}) {
+  return TKRVDiskPageManager::OpenDatabaseFile(file.path, {password}, mode);
+}
+
+std::string ContentOf(const TestFile& file) {
+  std::ifstream stream(file.path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(stream), {}};
+}
+
+int32_t AddPage(TKRVDiskPageManager& manager, char content, int32_t session = 0) {
+  const HeldPage page = manager.AddPage(session, PageType::Records);
+  std::memset(page.Data(), content, manager.PageDataSize());
+  return page.PageNo();
+}
+
+char ContentOf(TKRVDiskPageManager& manager, int32_t pageNo, int32_t session = 0) {
+  return static_cast<char>(manager.GetPage(session, pageNo, PageType::Records).Data()[0]);
+}
+
+TEST(DiskPageManager, WritesTheFormatToTheByte) {
+  const TestFile file;
+  {
+    const Manager manager = Create(file, {}, 8, 4096);
+    EXPECT_EQ(ContentOf(file).size(), 380u);
+    EXPECT_EQ(AddPage(*manager, 'a'), 2);
+    manager->ApplyChanges(0);
+  }
+  const std::string bytes = ContentOf(file);
+  ASSERT_EQ(bytes.size(), 380u + 6 * 4096);
+  const std::string header =
+      std::string("KORVEL00DATABASE\x4C\x00", 18) + "\x52\xB8\x1E\x85\xEB\x51\x13\x40" +
+      std::string("\x00\x10\x08\x00\x06\x00\x00\x00\x02\x00\x00\x00\x01\x00\x00\x00\x02\x00", 18) +
+      std::string(32, '\0');
+  EXPECT_EQ(bytes.substr(0, 76), header);
+  EXPECT_EQ(bytes.substr(76, 304), std::string("\x18\x01", 2) + std::string(278, '\0') +
+                                       std::string("\x14\x00", 2) + std::string(22, '\0'));
+
+  const auto page = [&](int number) { return bytes.substr(380 + number * 4096, 4096); };
+  EXPECT_EQ(page(0).substr(8, 2), std::string("\x03\x00", 2));
+  EXPECT_EQ(page(0).substr(40), '\x07' + std::string(4055, '\0'));
+  EXPECT_EQ(page(1).substr(8, 2), std::string("\x02\x00", 2));
+  EXPECT_EQ(page(1).substr(40), '\x01' + std::string(4055, '\0'));
+  EXPECT_EQ(page(2).substr(0, 4), "KRVP");
+  EXPECT_EQ(
+      page(2).substr(8, 32),
+      std::string("\x0A\0\xFF\xFF\xFF\xFF\0\0\0\0\0\0\0\0\xFF\xFF\xFF\xFF\xFF\xFF\xFF\xFF", 22) +
+          std::string(10, '\0'));
+  EXPECT_EQ(page(2).substr(40), std::string(4056, 'a'));
+}
+
+TEST(DiskPageManager, NeverGivesAPageTwiceNorAMap) {
+  // Small pages and extents bring many maps: a free-space map every 1728 pages, and an extent map
+  // every 1728 (two pages to an extent) or 2592 (three).
+  for (const int32_t pagesPerExtent : {2, 3, 8}) {
+    const TestFile file;
+    const Manager manager = Create(file, {}, pagesPerExtent, 256);
+    std::set<int32_t> used;
+    const auto add = [&] {
+      const int32_t page = manager->AddPage(0, PageType::Records).PageNo();
+      EXPECT_TRUE(used.insert(page).second) << page;
+      EXPECT_EQ(ErrorOf([&] { manager->GetPage(0, page, PageType::Records); }), 0) << page;
+      return page;
+    };
+    for (int i = 0; i < 6000; ++i) add();
+    manager->ApplyChanges(0);
+    const int32_t last = *used.rbegin();
+    EXPECT_LT(last, 6020);
+    EXPECT_LE(manager->GetPageCount(), last + 1 + last / 10 + 8);
+
+    // What is free in the maps at the end comes first again, and the file shrinks with its end.
+    for (int32_t page = last; page > 3000; --page)
+      if (used.erase(page)) manager->RemovePage(0, page);
+    manager->ApplyChanges(0);
+    EXPECT_LT(manager->GetPageCount(), 3400);
+    for (int i = 0; i < 6000; ++i) add();
+    manager->ApplyChanges(0);
+    EXPECT_LT(*used.rbegin(), 9040);
+  }
+}
+
+TEST(DiskPageManager, FreesAndReusesPages) {
+  const TestFile file;
+  const Manager manager = Create(file);
+  for (char c = 'a'; c <= 'd'; ++c) AddPage(*manager, c);  // 2 to 5
+  manager->ApplyChanges(0);
+  EXPECT_EQ(manager->GetPageCount(), 6);
+  manager->RemovePage(0, 3);
+  manager->RemovePage(0, 3);
+  EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(0); }), 30427);
+  manager->CancelChanges(0);
+  EXPECT_EQ(AddPage(*manager, 'x'), 3);
+  manager->CancelChanges(0);
+  for (const int32_t page : {4, 5}) manager->RemovePage(0, page);
+  manager->ApplyChanges(0);
+  EXPECT_EQ(manager->GetPageCount(), 6);
+  EXPECT_EQ(AddPage(*manager, 'y'), 3);
+  for (const int32_t map : {0, 1}) {
+    EXPECT_EQ(ErrorOf([&] { manager->RemovePage(0, map); }), 30434);
+    EXPECT_EQ(ErrorOf([&] { manager->GetPage(0, map, PageType::Any); }), 30434);
+  }
+  EXPECT_NE(ErrorOf([&] { manager->GetPage(0, 100, PageType::Any); }), 0);
+  EXPECT_NE(ErrorOf([&] { manager->GetPage(0, -1, PageType::Any); }), 0);
+}
+
+TEST(DiskPageManager, EncryptsPagesButNotMaps) {
+  for (int type = 0; type < 8; ++type) {
+    const TestFile file;
+    {
+      const Manager manager = Create(file, {"open sesame", static_cast<TKRVCipherType>(type)});
+      AddPage(*manager, 'a');
+      HeldPage plain = manager->AddPage(0, PageType::Sessions);
+      plain.KeepPlain();
+      plain.Data()[9] = std::byte{'p'};
+      plain.Release();
+      manager->ApplyChanges(0);
+      EXPECT_EQ(ContentOf(*manager, 2), 'a') << "the page in memory stays plain";
+    }
+    const std::string bytes = ContentOf(file);
+    EXPECT_EQ(bytes.find("aaa"), std::string::npos);
+    EXPECT_EQ(bytes[380 + 40], '\x0F');
+    EXPECT_EQ(bytes[380 + 3 * 4096 + 49], 'p');
+    EXPECT_EQ(bytes[380 + 2 * 4096 + 20], type);
+
+    EXPECT_EQ(ErrorOf([&] { Open(file); }), 30445);
+    EXPECT_EQ(ErrorOf([&] { Open(file, {}, "sesame"); }), 30445);
+    EXPECT_EQ(ContentOf(*Open(file, {}, "open sesame"), 2), 'a');
+
+    std::fstream(file.path, std::ios::binary | std::ios::in | std::ios::out)
+        .seekp(380 + 2 * 4096 + 100)
+        .put('?');
+    EXPECT_EQ(ErrorOf([&] { ContentOf(*Open(file, {}, "open sesame"), 2); }), 30446);
+  }
+}
+
+TEST(DiskPageManager, ShowsCommitsToOthersAndNothingElse) {
+  const TestFile file;
+  {
+    const Manager manager = Create(file);
+    AddPage(*manager, 'a');
+    AddPage(*manager, 'b');
+    manager->ApplyChanges(0);
+  }
+  const Manager first = Open(file, {.multiUser = true}), second = Open(file, {.multiUser = true});
+  EXPECT_EQ(ContentOf(*second, 2), 'a');
+  {
+    const HeldPage page = first->GetPage(1, 2, PageType::Records);
+    page.SetModified();
+    page.Data()[0] = std::byte{'c'};
+  }
+  const int32_t added = AddPage(*first, 'n', 1);
+  EXPECT_NE(AddPage(*second, 'm', 2), added);
+  second->CheckForCommitsOfOthers();
+  EXPECT_EQ(ContentOf(*second, 2), 'a');
+
+  first->ApplyChanges(1);
+  second->CheckForCommitsOfOthers();
+  EXPECT_EQ(ContentOf(*second, 2), 'c');
+  EXPECT_EQ(ContentOf(*second, added), 'n');
+  second->ApplyChanges(2);
+
+  first->RemovePage(1, 3);
+  first->ApplyChanges(1);
+  EXPECT_EQ(AddPage(*first, 'e', 1), 3);
+  first->ApplyChanges(1);
+  second->CheckForCommitsOfOthers();
+  EXPECT_EQ(ContentOf(*second, 3), 'e');
+
+  std::set<int32_t> ids;
+  for (int i = 0; i < 5; ++i)
+    ids.merge(std::set{first->GetNextObjectID(), second->GetNextObjectID()});
+  EXPECT_EQ(ids, (std::set{1, 2, 3, 4, 5, 6, 7, 8, 9, 10}));
+}
+
+TEST(DiskPageManager, OpensAsTheFileAllows) {
+  const TestFile file;
+  Create(file);
+  OpenMode first, second, exclusive{.exclusive = true}, shared{.multiUser = true};
+  {
+    const Manager one = TKRVDiskPageManager::OpenDatabaseFile(file.path, {}, first);
+    const Manager two = TKRVDiskPageManager::OpenDatabaseFile(file.path, {}, second);
+    EXPECT_FALSE(first.readOnly);
+    EXPECT_TRUE(second.readOnly) << "a single user only reads what another one has open";
+    const int32_t id = two->GetNextObjectID();
+    EXPECT_EQ(two->GetNextObjectID(), id + 1);
+    EXPECT_EQ(one->GetNextObjectID(), 1);
+  }
+  const Manager three = TKRVDiskPageManager::OpenDatabaseFile(file.path, {}, exclusive);
+  EXPECT_EQ(ErrorOf([&] { TKRVDiskPageManager::OpenDatabaseFile(file.path, {}, shared); }), 30364);
+  EXPECT_EQ(ErrorOf([&] { Create(file); }), 30361);
+}
+
+TEST(DiskPageManager, AnInterruptedCommitStaysKnown) {
+  const TestFile file;
+  {
+    const Manager manager = Create(file);
+    AddPage(*manager, 'a');
+    manager->ApplyChanges(0);
+  }
+  std::fstream(file.path, std::ios::binary | std::ios::in | std::ios::out).seekp(42).put(1);
+  for (int i = 0; i < 2; ++i) {
+    OpenMode mode;
+    const Manager manager = TKRVDiskPageManager::OpenDatabaseFile(file.path, {}, mode);
+    EXPECT_TRUE(mode.needsRepair);
+    AddPage(*manager, 'b');
+    manager->ApplyChanges(0);
+  }
+}
+
+TEST(DiskPageManager, FindsADatabaseBehindOtherData) {
+  const TestFile file;
+  {
+    const Manager manager = Create(file);
+    AddPage(*manager, 'a');
+    manager->ApplyChanges(0);
+  }
+  const std::string database = ContentOf(file);
+  const std::string decoy = "KORVEL00DATABASE";
+  for (const size_t start : {size_t{1}, size_t{9990}, (size_t{1} << 20) - 9}) {
+    std::string bytes(start, '-');
+    if (start > decoy.size()) bytes.replace(0, decoy.size(), decoy);
+    std::ofstream(file.path, std::ios::binary) << bytes << database;
+    const Manager manager = Open(file);
+    EXPECT_EQ(ContentOf(*manager, 2), 'a');
+    EXPECT_EQ(AddPage(*manager, 'b'), 3);
+    manager->ApplyChanges(0);
+    EXPECT_EQ(ContentOf(file).substr(0, start), bytes);
+  }
+}
+
+TEST(DiskPageManager, RefusesWhatIsNoDatabase) {
+  const TestFile file;
+  Create(file);
+  const std::string good = ContentOf(file);
+  const struct {
+    size_t offset;
+    std::string bytes;
+    int32_t error;
+  } cases[] = {
+      {0, "k", 10470},                                  // no signature
+      {26, std::string(2, '\0'), 20237},                // page size
+      {28, std::string("\1\0", 2), 20237},              // pages per extent
+      {30, std::string("\xFF\xFF\xFF\xFF", 4), 20237},  // page count
+      {34, std::string("\1\0\0\0", 4), 20237},          // last used page, beyond the count
+      {43, "\1", 30445},                                // encrypted, with zeros to check
+      {76, std::string(1, 0), 20237},                   // size of the password check
+      {356, "\4", 20237},                               // size of the lock area
+  };
+  for (const auto& c : cases) {
+    std::string bad = good;
+    bad.replace(c.offset, c.bytes.size(), c.bytes);
+    std::ofstream(file.path, std::ios::binary) << bad;
+    EXPECT_EQ(ErrorOf([&] { Open(file, {}, "x"); }), c.error) << "offset " << c.offset;
+  }
+  std::ofstream(file.path, std::ios::binary) << good.substr(0, 100);
+  EXPECT_EQ(ErrorOf([&] { Open(file); }), 10464);
+  EXPECT_EQ(ErrorOf([&] { Create(file, {"x", static_cast<TKRVCipherType>(8)}); }), 20237);
+}
+
+}  // namespace
+}  // namespace krv

@@ -1,0 +1,39 @@
+// For the tests of what lies in files.
+#pragma once
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+#include <string>
+
+#include "krv_exception.h"
+
+namespace krv {
+
+// The name of a file that may come to be, and is gone after the test.
+class TestFile {
+ public:
+  TestFile() : path(testing::TempDir() + "krv_" + std::to_string(getpid()) + "_" + Count()) {}
+  ~TestFile() { std::filesystem::remove(path); }
+  const std::string path;
+
+ private:
+  static std::string Count() {
+    static int count = 0;
+    return std::to_string(++count) + ".krv";
+  }
+};
+
+// The native error that `action` fails with; 0 when it doesn't.
+template <class Action>
+int32_t ErrorOf(Action action) {
+  try {
+    action();
+  } catch (const EKRVException& failure) {
+    return failure.NativeError;
+  }
+  return 0;
+}
+
+}  // namespace krv
