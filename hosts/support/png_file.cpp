@@ -150,3 +150,17 @@ Picture WithDepth(const Picture& picture, int depth) {
   }
   return result;
 }
+
+Picture InColor(Picture picture) {
+  if (picture.channels != 1) return picture;
+  const size_t bytes = picture.depth / 8;
+  std::vector<uint8_t> pixels;
+  pixels.reserve(picture.pixels.size() * 3);
+  for (size_t i = 0; i < picture.pixels.size(); i += bytes) {
+    const auto grey = picture.pixels.begin() + i;
+    for (int channel = 0; channel < 3; ++channel) pixels.insert(pixels.end(), grey, grey + bytes);
+  }
+  picture.channels = 3;
+  picture.pixels = std::move(pixels);
+  return picture;
+}

@@ -65,14 +65,16 @@ typedef KelImg *ImageSlotArray[KEL_SLOTS];
 enum { KEL_CONTROLS = 250 };
 typedef int32_t ControlBlock[KEL_CONTROLS];
 
-/* The entries of a control block that a host sets itself, besides those that have a function below.
- * All others are set by name: see KelExecuteCommands. */
+/* The entries of a control block that a host may want to set itself, besides those that have a
+ * function below. All others are set by name: see KelExecuteCommands. */
 enum KelControl {
-  KEL_BACKING_COLOR =
-      75,                /* three entries: the two other channels, then that of the backing, in the
-                            range of the pixels; -1, -1, -1 until it is known, and then no keying */
-  KEL_COLOR_INDEX = 120, /* the channel of the backing: 0 blue, 1 green, 2 red */
-  KEL_LOGGING = 130      /* 1: the library appends to its log file */
+  KEL_ALGORITHM = 0,      /* 0 main, 1 classic, 2 main with soft edges treated apart */
+  KEL_MONO = 24,          /* 0 for a coloured backing; 3 black, 4 grey, 5 white */
+  KEL_BACKING_COLOR = 75, /* three entries in the range of the pixels: the two other channels, then
+                             that of the backing; -1, -1, -1 until it is known: no keying then */
+  KEL_COLOR_INDEX = 120,  /* the channel of the backing: 0 blue, 1 green, 2 red; the other two come
+                             in the order red, green, blue, or blue, green for a red backing */
+  KEL_LOGGING = 130       /* 1: the library appends to its log file */
 };
 
 /* Images */

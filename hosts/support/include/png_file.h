@@ -14,6 +14,12 @@ struct Picture {
   std::vector<uint8_t> pixels;  // rows from the top, without gaps; 16 bits in the machine's order
 
   size_t RowBytes() const { return size_t(width) * channels * (depth / 8); }
+
+  // The component at an index that counts all components before it.
+  int At(size_t component) const {
+    return depth == 8 ? pixels[component]
+                      : reinterpret_cast<const uint16_t*>(pixels.data())[component];
+  }
 };
 
 // All kinds of PNG come out as one of the kinds above. Throws std::runtime_error, whose text names
@@ -25,3 +31,6 @@ void WritePng(const std::string& path, const Picture& picture);
 
 // The same picture with 8 or 16 bits per component.
 Picture WithDepth(const Picture& picture, int depth);
+
+// A grey picture as a colour picture; any other as it is.
+Picture InColor(Picture picture);

@@ -1,0 +1,181 @@
+#include "auto_setup.h"
+
+#include <gmock/gmock.h>
+
+namespace kvx {
+namespace {
+
+using testing::ElementsAre;
+
+class AutoSetupTest : public testing::Test {
+ protected:
+  AutoSetupTest() {
+    controls.ResetAll();
+    controls.SetBackingColor(40, 60, 200);
+  }
+
+  FlareSample Click(const Triple& color, double transparency, bool remove) const {
+    return {color, transparency, FlareSampleModel(color, transparency, controls), remove};
+  }
+
+  ControlBlock block;
+  ControlTable controls{block};
+};
+
+TEST_F(AutoSetupTest, SpillSamplesMoveTheParameterTheyDependOn) {
+  // As blue as half the backing, and not much of the others: a middle level.
+  const Triple murky = {30, 35, 110};
+  const FlareLevels levels = FlareSampleModel(murky, 0.2, controls);
+  ASSERT_GT(levels.level, 0.15);
+  ASSERT_LT(levels.level, 0.95);
+
+  FitFlareControls({Click(murky, 0.2, true)}, controls);
+  EXPECT_EQ(controls.GetGrayBalance(), 20) << "a fifth of the way from 0 to 100";
+  EXPECT_EQ(controls.GetWhiteBalance(), 100);
+  EXPECT_EQ(controls.GetGate1(), 50);
+
+  controls.ResetGrayBalance();
+  FitFlareControls({Click(murky, 0.2, false)}, controls);
+  EXPECT_EQ(controls.GetGrayBalance(), -20);
+}
+
+TEST_F(AutoSetupTest, SpillOnPlainBackingIsNoSample) {
+  controls.SetGrayBalance(29);
+  controls.SetGate1(-500);
+  FitFlareControls({Click({40, 60, 200}, 1.0, true)}, controls);
+  EXPECT_EQ(controls.GetGrayBalance(), 29);
+  EXPECT_EQ(controls.GetGate1(), -400) << "brought back into its range";
+}
+
+// The share of backing that the main matte sees in a colour.
+double BackingIn(const Triple& color, const ControlTable& controls) {
+  const Triple backing = controls.GetBackingColorRaw();
+  const double key = backing[2];
+  double own[2];
+  for (int i = 0; i < 2; ++i) {
+    const double offset =
+        (key - backing[i]) / key * controls.GetBlackGlossRaw() / 100 * controls.GetPixMax();
+    own[i] = std::max((key * (color[i] - offset) - color[2] * (backing[i] - offset)) /
+                          (key * (255 - offset) / 255 - (backing[i] - offset)),
+                      0.0);
+  }
+  const double both = std::min(own[0], own[1]);
+  const auto level = [&](double term, int side) {
+    return (color[2] - controls.GetMatteDensityRaw() / 100.0 * term -
+            side / 100.0 * (term - both)) /
+           key;
+  };
+  return std::min(level(own[0], controls.GetWarmDensityRaw()),
+                  level(own[1], controls.GetCoolDensityRaw()));
+}
+
+TEST_F(AutoSetupTest, SampledColoursBecomeOpaque) {
+  const Triple colors[] = {{60, 80, 160}, {20, 20, 60}, {120, 130, 190}, {90, 60, 150}};
+  for (const Triple& color : colors) {
+    controls.ResetAll();
+    controls.SetBackingColor(40, 60, 200);
+    ASSERT_GT(BackingIn(color, controls), 0.1);
+    EXPECT_TRUE(MainOpaqueSetup(color, controls));
+    EXPECT_NEAR(BackingIn(color, controls), 0, 0.02) << testing::PrintToString(color);
+    EXPECT_THAT(controls.GetBackingColor(), ElementsAre(40, 60, 200));
+  }
+  EXPECT_FALSE(MainOpaqueSetup({200, 150, 100}, controls)) << "never was transparent";
+}
+
+TEST_F(AutoSetupTest, ClassicSamplesAreRememberedByBrightness) {
+  ClassicOpaqueSetup({150, 100, 180}, controls);
+  EXPECT_THAT(controls.GetClassicAutoDensityColor(), ElementsAre(150, 100, 180));
+  EXPECT_THAT(controls.GetClassicAutoGlossColor(), ElementsAre(0, 0, 0));
+  EXPECT_EQ(controls.GetClassicMatteDensity(), 120);
+  ClassicOpaqueSetup({20, 30, 60}, controls);
+  EXPECT_THAT(controls.GetClassicAutoGlossColor(), ElementsAre(20, 30, 60));
+  EXPECT_LT(controls.GetClassicBlackGlossRaw(), 0);
+}
+
+TEST_F(AutoSetupTest, GreySamplesUseTheChannelThatChangesLeast) {
+  controls.SetBackingColor(20, 20, 20);
+  MonoOpaqueSetup({20, 148, 84}, controls);
+  EXPECT_THAT(controls.GetMonoGlossRaw(), ElementsAre(100, 200, 100));
+  MonoOpaqueSetup({20, 20, 20}, controls);
+  EXPECT_THAT(controls.GetMonoGlossRaw(), ElementsAre(100, 200, 100)) << "the backing itself";
+
+  controls.ResetMonoGloss();
+  MonoNoiseSetup({20, 45, 20}, {20, 20, 20}, controls);
+  EXPECT_THAT(controls.GetMonoDensityRaw(), ElementsAre(100, 111, 100));
+}
+
+TEST_F(AutoSetupTest, ShadowRangeKeepsItsWidth) {
+  HoldShadowSetup(230, controls);
+  EXPECT_EQ(controls.GetShadowLo(), 230);
+  EXPECT_EQ(controls.GetShadowHi(), 255);
+  ShadowNoiseSetup(40, controls);
+  EXPECT_EQ(controls.GetShadowHi(), 40);
+  EXPECT_EQ(controls.GetShadowLo(), 0);
+}
+
+TEST_F(AutoSetupTest, CleanupFollowsNoiseAndDetail) {
+  controls.SetCleanUp(129);
+  NoiseCleanupSetup(255, controls);
+  EXPECT_EQ(controls.GetCleanUp(), 129) << "was clear already";
+  controls.SetCleanUp(100);
+  NoiseCleanupSetup(127, controls);
+  EXPECT_EQ(controls.GetCleanUp(), 201);
+  EXPECT_EQ(controls.GetCUThreshold(), 0);
+  DetailCleanupSetup(229, controls);
+  EXPECT_EQ(controls.GetCUThreshold(), 259);
+
+  ClassicNoiseSetup(0, controls);
+  EXPECT_EQ(controls.GetClassicCleanUp(), 100);
+  ClassicNoiseSetup(51, controls);
+  EXPECT_EQ(controls.GetClassicCleanUp(), 500);
+  ClassicDetailSetup(200, controls);
+  ClassicDetailSetup(250, controls);
+  EXPECT_EQ(controls.GetClassicCUThreshold(), 55);
+}
+
+TEST_F(AutoSetupTest, WithoutBoundsTheClearRegionIsTheUsualOne) {
+  for (const int grown : {1, -1}) {
+    ColorClearRegionSetup({}, {}, grown > 0, controls);
+    EXPECT_THAT(controls.GetToleranceRaw(), ElementsAre(5 + grown, 5 + grown, 10));
+    EXPECT_EQ(controls.GetOuterMatteDensity(), 100 - grown);
+    EXPECT_EQ(controls.GetOuterBlackGlossRaw(), -2 + grown);
+  }
+}
+
+// Whether the clear region takes a colour in, by the vote of its second channel.
+bool IsClear(const Triple& color, const ControlTable& controls) {
+  const Triple backing = controls.GetBackingColorRaw();
+  const double a = color[2] / 255.0, x = color[1] / 255.0;
+  const double b = backing[2] / 255.0;
+  const double y = (backing[1] + controls.GetToleranceRaw()[1]) / 255.0;
+  const double offset = (b - y) * controls.GetOuterBlackGlossRaw() / 100 / b;
+  if (a <= b) return a * y / b + (b - a) * offset / b > x;
+  const double own = (b * (x - offset) - a * (y - offset)) / (b * (1 - offset) - (y - offset));
+  return (a - controls.GetOuterMatteDensityRaw() / 100.0 * own) / b >= 1;
+}
+
+TEST_F(AutoSetupTest, TheClearRegionTellsYesFromNo) {
+  const Triple backing = controls.GetBackingColor();
+  const Triple yes[] = {{44, 80, 190}, {38, 75, 170}, {38, 70, 215}};
+  const Triple no[] = {{110, 130, 150}, {60, 100, 180}, {90, 120, 220}};
+  std::vector<ClearPoint> in, out;
+  for (const Triple& color : yes) in.push_back({color, backing});
+  for (const Triple& color : no) out.push_back({color, backing});
+  ColorClearRegionSetup(in, out, true, controls);
+  for (const Triple& color : yes)
+    EXPECT_TRUE(IsClear(color, controls)) << testing::PrintToString(color);
+  for (const Triple& color : no)
+    EXPECT_FALSE(IsClear(color, controls)) << testing::PrintToString(color);
+}
+
+TEST_F(AutoSetupTest, GreyBackingsAreCutHalfWay) {
+  const Triple white = {255, 255, 255};
+  autoPrelim({{{204, 255, 255}, white}}, {{{102, 200, 255}, white}}, controls);
+  // 0.2 may pass, 0.6 may not: full at 0.4.
+  EXPECT_THAT(controls.GetMonoRotoDensity(), ElementsAre(166, 200, 200));
+  autoPrelim({{{0, 0, 0}, white}}, {}, controls);
+  EXPECT_THAT(controls.GetMonoRotoDensity(), ElementsAre(150, 150, 150));
+}
+
+}  // namespace
+}  // namespace kvx

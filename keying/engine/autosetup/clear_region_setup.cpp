@@ -1,0 +1,205 @@
+// A pixel belongs to the clear region when its colour is close enough to the reference in both
+// channels that aren't the backing's. Each has a tolerance, a gloss and a density of its own, which
+// are fitted one after the other: every point bounds the value at which its vote would change, and
+// the value nearest to a usual one is taken between the bounds.
+
+#include <algorithm>
+#include <cmath>
+#include <limits>
+#include <span>
+#include <utility>
+
+#include "auto_setup.h"
+
+namespace kvx {
+namespace {
+
+// A point as one of the two channels sees it, in shares of full scale.
+struct Point {
+  double a, x;  // its colour: the backing's channel and this one
+  double b, y;  // the same of the reference
+};
+
+std::vector<Point> PointsOf(std::span<const ClearPoint> points, int role, double fullScale) {
+  std::vector<Point> result;
+  for (const auto& [color, reference] : points) {
+    result.push_back({color[2] / fullScale, color[role] / fullScale, reference[2] / fullScale,
+                      reference[role] / fullScale});
+  }
+  return result;
+}
+
+struct ClearParameters {
+  double tolerance, gloss, density;
+};
+
+double FitClearTolerance(const std::vector<Point>& yes, const std::vector<Point>& no) {
+  constexpr double kUsual = 0.02;
+  double low = -10, high = 10, room = 10;
+  double gapLow = 10, gapHigh = -10;  // values between these don't do
+  for (const auto& [a, x, b, y] : yes) {
+    if (a > b) continue;
+    low = std::max(low, x - y);
+    if (a == b) continue;
+    room = std::min(room, b - y);
+    low = std::max(low, -y - 1);
+
+    // Some gloss must tell this point from each that is no backing: where the two need the same
+    // gloss, the tolerance is a root of a quadratic.
+    for (const auto& [a2, x2, b2, y2] : no) {
+      const double own = x * b - a * y, other = x2 * b2 - a2 * y2;
+      const double N = a * b * (b2 - a2) - a2 * b2 * (b - a);
+      const double B =
+          -(b2 - a2) * (a * b * (b2 - y2) + b2 * own) + (b - a) * (a2 * b2 * (b - y) + b * other);
+      const double C = own * b * (b2 - y2) * (b2 - a2) - other * b2 * (b - y) * (b - a);
+      const double discriminant = B * B - 4 * N * C;
+      if (discriminant < 0 || a2 > b2) continue;
+      if (a2 == b2) {
+        high = std::min(high, x2 - y2);
+        continue;
+      }
+      const double root = std::sqrt(discriminant);
+      const auto allowed = [&](double value) { return value <= b - y && value <= b2 - y2; };
+      if (N != 0) {
+        const double first = (-B - std::copysign(root, N)) / (2 * N);
+        const double second = (-B + std::copysign(root, N)) / (2 * N);
+        if (!allowed(first)) continue;
+        if (N > 0) low = std::max(low, first);
+        if (N < 0) gapLow = std::min(gapLow, first);
+        if (!allowed(second)) continue;
+        if (N > 0) high = std::min(high, second);
+        if (N < 0) gapHigh = std::max(gapHigh, second);
+      }
+      room = std::min(room, b2 - y2);
+      low = std::max(low, -y2 - 1);
+    }
+  }
+  high = std::min(high, room);
+
+  if (low > kUsual && low < gapLow) return low;
+  if (high < kUsual && high > gapHigh) return high;
+  const double below = kUsual - gapLow, above = gapHigh - kUsual;
+  if (below > 0 && above > below) return gapLow;
+  if (above > 0 && below > above) return gapHigh;
+  return kUsual;
+}
+
+double FitClearGloss(const std::vector<Point>& yes, const std::vector<Point>& no,
+                     double tolerance) {
+  double low = -100, high = 100;
+  const auto bound = [&](const std::vector<Point>& points, auto&& take) {
+    for (const auto& [a, x, b, y] : points) {
+      if (a > b) continue;
+      low = std::max(low, b < 1 ? -b / (1 - b) : low);
+      const double farther = y + tolerance;
+      if (farther < b && a != b) take(b * (x * b - farther * a) / ((b - farther) * (b - a)));
+    }
+  };
+  bound(yes, [&](double gloss) { low = std::max(low, gloss); });
+  bound(no, [&](double gloss) { high = std::min(high, gloss); });
+  if (high < low) std::swap(low, high);
+  return std::clamp(-0.02, low, high);
+}
+
+double FitClearDensity(const std::vector<Point>& yes, const std::vector<Point>& no,
+                       double tolerance, double gloss) {
+  double low = -1000, high = 1000;
+  const auto bound = [&](const std::vector<Point>& points, auto&& take) {
+    for (const auto& [a, x, b, y] : points) {
+      if (a < b || b == 0) continue;
+      const double farther = y + tolerance;
+      const double offset = (b - farther) * gloss / b;
+      const double own = b * (x - offset) - a * (farther - offset);
+      if (own == 0) continue;
+      if (a == b) {
+        if (own > 0 && x > farther) take(0);
+      } else {
+        const double limit = (a - b) * (b * (1 - offset) - (farther - offset)) / own;
+        if (limit > 0) take(limit);
+      }
+    }
+  };
+  bound(yes, [&](double density) { high = std::min(high, density); });
+  bound(no, [&](double density) { low = std::max(low, density); });
+  if (high < low) std::swap(low, high);
+  return std::min(std::max(1.0, low), high);
+}
+
+// The points that one channel has to keep out: those that the other doesn't exceed in it, but at
+// least the one that comes closest to that; among equals the first or the last.
+std::vector<ClearPoint> PointsToExclude(const std::vector<ClearPoint>& no, int role, int other,
+                                        bool firstOfEquals) {
+  const auto excess = [&](const ClearPoint& point) {
+    return int64_t{point.color[other]} - point.color[role];
+  };
+  size_t closest = 0;
+  for (size_t i = 1; i < no.size(); ++i) {
+    const bool closer =
+        firstOfEquals ? excess(no[i]) < excess(no[closest]) : excess(no[i]) <= excess(no[closest]);
+    if (closer) closest = i;
+  }
+  std::vector<ClearPoint> result;
+  for (size_t i = 0; i < no.size(); ++i) {
+    if (i == closest || excess(no[i]) <= 0) result.push_back(no[i]);
+  }
+  return result;
+}
+
+}  // namespace
+
+void ColorClearRegionSetup(const std::vector<ClearPoint>& yes, const std::vector<ClearPoint>& no,
+                           bool growing, ControlTable& controls) {
+  const double fullScale = std::max(controls.GetPixMax(), 1);
+  const auto fit = [&](int role, int other, bool firstOfEquals) {
+    const auto in = PointsOf(yes, role, fullScale);
+    const auto out = PointsOf(PointsToExclude(no, role, other, firstOfEquals), role, fullScale);
+    ClearParameters found;
+    found.tolerance = FitClearTolerance(in, out);
+    found.gloss = FitClearGloss(in, out, found.tolerance);
+    found.density = FitClearDensity(in, out, found.tolerance, found.gloss);
+    return found;
+  };
+  const ClearParameters q = fit(1, 0, true);
+  const ClearParameters p = fit(0, 1, false);
+
+  const int more = growing ? 1 : -1;
+  controls.SetToleranceRaw(ToInt(p.tolerance * fullScale) + more,
+                           ToInt(q.tolerance * fullScale) + more, controls.GetToleranceRaw()[2]);
+  controls.SetOuterMatteDensityFromDouble(100 * q.density - more);
+  controls.SetOuterBlackGlossRawFromDouble(100 * q.gloss + more);
+  controls.SetOuterMatteDensity2FromDouble(100 * p.density - more);
+  controls.SetOuterBlackGloss2RawFromDouble(100 * p.gloss + more);
+}
+
+void autoPrelim(const std::vector<ClearPoint>& yes, const std::vector<ClearPoint>& no,
+                ControlTable& controls) {
+  const double fullScale = std::max(controls.GetPixMax(), 1);
+  const auto distances = [&](const ClearPoint& point) {
+    std::array<double, 3> result;
+    for (int i = 0; i < 3; ++i) {
+      result[i] = std::abs(double(point.reference[i]) - point.color[i]) / fullScale;
+    }
+    return result;
+  };
+
+  std::array<double, 3> farthestYes{0, 0, 0}, nearestNo{1, 1, 1};
+  for (const ClearPoint& point : yes) {
+    const auto distance = distances(point);
+    for (int i = 0; i < 3; ++i) farthestYes[i] = std::max(farthestYes[i], distance[i]);
+  }
+  // The channel in which a point differs most has to keep it out.
+  for (const ClearPoint& point : no) {
+    const auto distance = distances(point);
+    const size_t i = std::ranges::max_element(distance) - distance.begin();
+    nearestNo[i] = std::min(nearestNo[i], distance[i]);
+  }
+
+  std::array<double, 3> density;
+  for (int i = 0; i < 3; ++i) {
+    const double middle = (farthestYes[i] + nearestNo[i]) / 2;
+    density[i] = middle < 1 ? 1 / (1 - middle) : 1.5;
+  }
+  controls.SetMonoRotoDensityFromDouble(100 * density[0], 100 * density[1], 100 * density[2]);
+}
+
+}  // namespace kvx
