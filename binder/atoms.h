@@ -1,0 +1,58 @@
+// Names that are equal only when they are the same: one counted copy of every text in use.
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <string_view>
+#include <utility>
+
+#include "zev.h"
+
+struct ZEVStringAtom {
+  std::atomic<int32_t> references;
+  uint32_t table;  // the table that it stands in; see atoms.cpp
+  size_t hash;
+  size_t length;
+  char text[];  // ends with a zero
+};
+
+namespace binder {
+
+// A text and its hash, for look-ups that should not make atoms. Null counts as the empty text.
+struct Name {
+  std::string_view text;
+  size_t hash;
+
+  Name(const char* text) : Name(std::string_view(text ? text : "")) {}
+  explicit Name(std::string_view text) : text(text), hash(std::hash<std::string_view>()(text)) {}
+  Name(const ZEVStringAtom* atom);
+};
+
+// One reference to an atom, or none.
+class Atom {
+ public:
+  Atom() = default;
+  explicit Atom(const Name& name);         // makes the atom when there is none
+  static Atom Share(ZEVStringAtom* atom);  // adds a reference
+  Atom(const Atom& other) { *this = Share(other.atom_); }
+  Atom(Atom&& other) noexcept : atom_(std::exchange(other.atom_, nullptr)) {}
+  Atom& operator=(Atom other) noexcept {
+    std::swap(atom_, other.atom_);
+    return *this;
+  }
+  ~Atom();
+
+  ZEVStringAtom* get() const { return atom_; }
+  const char* Text() const { return atom_ ? atom_->text : ""; }
+  bool operator==(const Atom&) const = default;
+
+ private:
+  ZEVStringAtom* atom_ = nullptr;
+};
+
+void StartAtoms();
+void StopAtoms();  // reports "string memory leak" when atoms are left
+bool RegisterStringInterface();
+
+}  // namespace binder

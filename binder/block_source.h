@@ -1,0 +1,54 @@
+// Where large pieces of memory come from and go back to: the host's procs, or malloc.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <cstdlib>
+#include <limits>
+#include <mutex>
+
+#include "zev.h"
+
+namespace binder {
+
+class BlockSource {
+ public:
+  // What a block needs to go back to where it came from, whatever the source has become since.
+  struct Origin {
+    void* block;
+    ZEVBlockFree* free;
+
+    void GiveBack() const {
+      const std::lock_guard guard(lock_);
+      free(block);
+    }
+  };
+
+  constexpr BlockSource(ZEVBlockAllocate* allocate, ZEVBlockFree* free)
+      : allocate_(allocate), free_(free) {}
+
+  // `size` bytes whose address plus `offset` is a multiple of 16; null when exhausted. A host's
+  // procs are never called by two threads at once.
+  void* Take(size_t size, size_t offset, Origin& origin) const {
+    if (size > std::numeric_limits<size_t>::max() - kAlignment) return nullptr;
+    const std::lock_guard guard(lock_);
+    void* block = allocate_(size + kAlignment);
+    if (!block) return nullptr;
+    origin = {block, free_};
+    const size_t beyond = (reinterpret_cast<uintptr_t>(block) + offset) % kAlignment;
+    return static_cast<std::byte*>(block) + (kAlignment - beyond) % kAlignment;
+  }
+
+  bool Gave(const Origin& origin) const { return origin.free == free_; }
+
+ private:
+  static constexpr size_t kAlignment = 16;
+  static constinit inline std::mutex lock_;
+
+  ZEVBlockAllocate* allocate_;
+  ZEVBlockFree* free_;
+};
+
+inline constexpr BlockSource kMallocSource(std::malloc, std::free);
+
+}  // namespace binder

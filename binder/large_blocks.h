@@ -1,0 +1,32 @@
+// Blocks that are too large for a pool come whole from the block source. One that was freed is kept
+// for reuse, unless it is very large.
+//
+// In front of the data lies a record that ends in zeros, where a pool's block has its header; no
+// header of a pool reads so.
+#pragma once
+
+#include <cstddef>
+#include <mutex>
+
+#include "block_source.h"
+
+namespace binder {
+
+class LargeBlocks {
+ public:
+  static constexpr size_t kMaxKept = 131071;
+
+  void* Allocate(size_t size, const BlockSource& source);  // null when the source is exhausted
+  void Free(void* block, const BlockSource& source);
+  static size_t BlockSize(const void* block);
+
+  void Forget();  // gives back what is kept
+
+ private:
+  struct Record;
+
+  std::mutex lock_;
+  Record* kept_ = nullptr;
+};
+
+}  // namespace binder
