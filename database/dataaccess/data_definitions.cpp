@@ -1,0 +1,53 @@
+#include "data_definitions.h"
+
+#include <algorithm>
+
+#include "code_page.h"
+#include "database_error.h"
+
+namespace krv {
+
+std::vector<std::string> SplitNameList(std::string_view names) {
+  std::vector<std::string> list;
+  while (!names.empty()) {
+    const size_t end = std::min(names.find_first_of(";,"), names.size());
+    std::string_view name = names.substr(0, end);
+    while (name.starts_with(' ')) name.remove_prefix(1);
+    while (name.ends_with(' ')) name.remove_suffix(1);
+    if (!name.empty()) list.emplace_back(name);
+    names.remove_prefix(std::min(end + 1, names.size()));
+  }
+  return list;
+}
+
+std::string JoinNameList(const std::vector<std::string>& names) {
+  std::string list;
+  for (const std::string& name : names) {
+    if (!list.empty()) list += ';';
+    list += name;
+  }
+  return list;
+}
+
+template <class Def>
+const Def* TDefinitionList<Def>::Find(std::string_view name) const {
+  const auto found = std::ranges::find_if(
+      *this, [name](const Def& def) { return EqualIgnoringCase(def.Name, name); });
+  return found == this->end() ? nullptr : &*found;
+}
+template class TDefinitionList<TFieldDef>;
+template class TDefinitionList<TIndexDef>;
+
+const TIndexDef& FindIndexForFields(const TIndexDefs& indexes, std::string_view fields) {
+  const auto wanted = SplitNameList(fields);
+  for (const TIndexDef& index : indexes) {
+    const auto names = SplitNameList(index.Fields);
+    if (names.size() >= wanted.size() &&
+        std::equal(wanted.begin(), wanted.end(), names.begin(), EqualIgnoringCase)) {
+      return index;
+    }
+  }
+  DatabaseError("No index for fields '" + std::string(fields) + "'");
+}
+
+}  // namespace krv

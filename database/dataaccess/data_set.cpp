@@ -1,0 +1,345 @@
+// The current record lies in the active buffer. A move reads the next one into the spare buffer and
+// exchanges the two, so that a failed move leaves everything as it was.
+
+#include "data_set.h"
+
+#include <algorithm>
+
+#include "code_page.h"
+
+namespace krv {
+
+TDataSet::~TDataSet() {
+  while (!sources_.empty()) sources_.back()->SetDataSet(nullptr);
+}
+
+void TDataSet::Open() {
+  if (Active()) return;
+  Notify(BeforeOpen);
+  try {
+    OpenCursor();
+    active_ = AllocRecordBuffer();
+    spare_ = AllocRecordBuffer();
+    state_ = dsBrowse;
+    InternalFirst();
+    hasRecord_ = Fetch(gmNext);
+    bof_ = true;
+    eof_ = !hasRecord_;
+  } catch (...) {
+    state_ = dsInactive;
+    FreeRecordBuffer(active_);
+    FreeRecordBuffer(spare_);
+    CloseCursor();
+    throw;
+  }
+  DataEvent(deUpdateState);
+  Notify(AfterOpen);
+}
+
+void TDataSet::Close() {
+  if (!Active()) return;
+  Notify(BeforeClose);
+  if (state_ == dsEdit || state_ == dsInsert) InternalCancel();
+  state_ = dsInactive;
+  bof_ = eof_ = true;
+  hasRecord_ = modified_ = false;
+  DataEvent(deUpdateState);
+  FreeRecordBuffer(active_);
+  FreeRecordBuffer(spare_);
+  CloseCursor();
+  Notify(AfterClose);
+}
+
+void TDataSet::CheckActive() const {
+  if (!Active()) DatabaseError("Cannot perform this operation on a closed dataset", this);
+}
+
+void TDataSet::CheckInactive() const {
+  if (Active()) DatabaseError("Cannot perform this operation on an open dataset", this);
+}
+
+void TDataSet::SetState(TDataSetState state) {
+  if (state == state_) return;
+  state_ = state;
+  modified_ = false;
+  DataEvent(deUpdateState);
+}
+
+void TDataSet::DataEvent(TDataEvent event, TField* field) {
+  if (event == deFieldChange) {
+    modified_ = true;
+    if (field && field->FieldKind == TFieldKind::fkData) GetCalcFields(active_.get());
+  }
+  // Whether a data set is open is told in any case.
+  if (disabled_ > 0 && event != deUpdateState) return;
+  for (TDataSource* source : std::vector(sources_)) source->DataEvent(event, field);
+}
+
+void TDataSet::EnableControls() {
+  if (disabled_ > 0 && --disabled_ == 0) DataEvent(deDataSetChange);
+}
+
+bool TDataSet::IsLinkedTo(const TDataSource* source) const {
+  while (source && source->DataSet() != this) {
+    source = source->DataSet() ? source->DataSet()->GetDataSource() : nullptr;
+  }
+  return source != nullptr;
+}
+
+// Moving
+
+bool TDataSet::Fetch(TGetMode mode) {
+  if (GetRecord(spare_.get(), mode) != grOK) return false;
+  GetCalcFields(spare_.get());
+  active_.swap(spare_);
+  return true;
+}
+
+void TDataSet::UpdateCursorPos() {
+  if (hasRecord_) InternalSetToRecord(active_.get());
+}
+
+void TDataSet::Resync() {
+  hasRecord_ = Fetch(gmCurrent) || Fetch(gmNext) || Fetch(gmPrior);
+  bof_ = eof_ = !hasRecord_;
+  DataEvent(deDataSetChange);
+}
+
+void TDataSet::MoveToEnd(bool first) {
+  CheckBrowseMode();
+  Notify(BeforeScroll);
+  first ? InternalFirst() : InternalLast();
+  hasRecord_ = Fetch(first ? gmNext : gmPrior);
+  bof_ = first || !hasRecord_;
+  eof_ = !first || !hasRecord_;
+  DataEvent(deDataSetChange);
+  Notify(AfterScroll);
+}
+
+void TDataSet::First() { MoveToEnd(true); }
+void TDataSet::Last() { MoveToEnd(false); }
+
+int TDataSet::MoveBy(int distance) {
+  CheckBrowseMode();
+  const bool forward = distance > 0;
+  if (distance == 0 || (forward ? eof_ : bof_)) return 0;
+  Notify(BeforeScroll);
+  UpdateCursorPos();
+  bof_ = eof_ = false;
+  int moved = 0;
+  for (; moved != distance; moved += forward ? 1 : -1) {
+    if (Fetch(forward ? gmNext : gmPrior)) continue;
+    (forward ? eof_ : bof_) = true;
+    break;
+  }
+  DataEvent(deDataSetChange);
+  Notify(AfterScroll);
+  return moved;
+}
+
+TBookmark TDataSet::GetBookmark() {
+  return hasRecord_ ? GetBookmarkData(active_.get()) : TBookmark();
+}
+
+void TDataSet::GotoBookmark(const TBookmark& bookmark) {
+  if (bookmark.empty()) return;
+  CheckBrowseMode();
+  Notify(BeforeScroll);
+  InternalGotoBookmark(bookmark);
+  Resync();
+  Notify(AfterScroll);
+}
+
+void TDataSet::Refresh() {
+  CheckBrowseMode();
+  Notify(BeforeRefresh);
+  UpdateCursorPos();
+  InternalRefresh();
+  Resync();
+  Notify(AfterRefresh);
+}
+
+// Editing
+
+void TDataSet::CheckBrowseMode() {
+  CheckActive();
+  DataEvent(deCheckBrowseMode);
+  if (state_ == dsSetKey) {
+    Post();
+  } else if (state_ == dsEdit || state_ == dsInsert) {
+    modified_ ? Post() : Cancel();
+  }
+}
+
+void TDataSet::CheckCanModify() const {
+  if (!GetCanModify()) DatabaseError("Cannot modify a read-only dataset", this);
+}
+
+void TDataSet::Attempt(void (TDataSet::*operation)(), const ErrorEvent& onError) {
+  for (;;) {
+    try {
+      return (this->*operation)();
+    } catch (const std::exception& error) {
+      TDataAction action = daFail;
+      if (onError) onError(*this, error, action);
+      if (action == daFail) throw;
+      if (action == daAbort) throw EAbort();
+    }
+  }
+}
+
+void TDataSet::Insert() { BeginInsert(false); }
+void TDataSet::Append() { BeginInsert(true); }
+
+void TDataSet::BeginInsert(bool append) {
+  CheckBrowseMode();
+  CheckCanModify();
+  Notify(BeforeInsert);
+  Notify(BeforeScroll);
+  if (append) {
+    InternalLast();
+    hasRecord_ = Fetch(gmPrior);
+  } else {
+    UpdateCursorPos();
+  }
+  active_.swap(spare_);
+  hadRecord_ = std::exchange(hasRecord_, true);
+  state_ = dsInsert;
+  try {
+    InternalInitRecord(active_.get());
+    ClearCalcFields(active_.get());
+    InternalInsert();
+    DoOnNewRecord();
+  } catch (...) {
+    EndEdit();
+    throw;
+  }
+  modified_ = false;
+  bof_ = eof_ = false;
+  DataEvent(deUpdateState);
+  DataEvent(deDataSetChange);
+  Notify(AfterInsert);
+  Notify(AfterScroll);
+}
+
+void TDataSet::DoOnNewRecord() { Notify(OnNewRecord); }
+
+void TDataSet::Edit() {
+  if (state_ == dsEdit || state_ == dsInsert) return;
+  CheckActive();
+  if (!hasRecord_) return Insert();
+  CheckBrowseMode();
+  CheckCanModify();
+  Notify(BeforeEdit);
+  UpdateCursorPos();
+  Attempt(&TDataSet::InternalEdit, OnEditError);
+  for (auto& field : fields_) field->Modified = false;
+  SetState(dsEdit);
+  Notify(AfterEdit);
+}
+
+void TDataSet::CheckRequiredFields() const {
+  for (const auto& field : fields_) {
+    // The engine gives an autoincrement field its value when the record is stored.
+    if (field->Required && field->FieldKind == TFieldKind::fkData && field->DataType != ftAutoInc &&
+        field->IsNull()) {
+      DatabaseError("Field '" + field->DisplayName() + "' must have a value");
+    }
+  }
+}
+
+void TDataSet::Post() {
+  CheckActive();
+  if (state_ != dsEdit && state_ != dsInsert) return;
+  DataEvent(deCheckBrowseMode);
+  CheckRequiredFields();
+  Notify(BeforePost);
+  Attempt(&TDataSet::InternalPost, OnPostError);
+  SetState(dsBrowse);
+  UpdateCursorPos();
+  Resync();
+  Notify(AfterPost);
+}
+
+// Back to the record before an insert, or to the stored one before an edit.
+void TDataSet::EndEdit() {
+  const bool inserting = state_ == dsInsert;
+  SetState(dsBrowse);
+  if (inserting) {
+    active_.swap(spare_);
+    hasRecord_ = hadRecord_;
+  }
+  UpdateCursorPos();
+  Resync();
+}
+
+void TDataSet::Cancel() {
+  if (state_ != dsEdit && state_ != dsInsert) return;
+  Notify(BeforeCancel);
+  InternalCancel();
+  EndEdit();
+  Notify(AfterCancel);
+}
+
+void TDataSet::Delete() {
+  CheckActive();
+  if (state_ == dsInsert || state_ == dsSetKey) return Cancel();
+  if (!hasRecord_) DatabaseError("Cannot perform this operation on an empty dataset", this);
+  CheckCanModify();
+  Notify(BeforeDelete);
+  Notify(BeforeScroll);
+  if (state_ == dsEdit) Cancel();
+  UpdateCursorPos();
+  Attempt(&TDataSet::InternalDelete, OnDeleteError);
+  Resync();
+  Notify(AfterDelete);
+  Notify(AfterScroll);
+}
+
+// Fields
+
+TField* TDataSet::FindField(std::string_view name) const {
+  const auto found = std::ranges::find_if(
+      fields_, [name](const auto& field) { return EqualIgnoringCase(field->FieldName, name); });
+  return found == fields_.end() ? nullptr : found->get();
+}
+
+TField& TDataSet::FieldByName(std::string_view name) const {
+  if (TField* field = FindField(name)) return *field;
+  DatabaseError("Field '" + std::string(name) + "' not found", this);
+}
+
+TField& TDataSet::AddCalculatedField(const TFieldDef& def) {
+  CheckInactive();
+  auto field = std::make_unique<TField>(*this, def, TFieldKind::fkCalculated, -1);
+  field->Offset = calcFieldsSize_;
+  // A byte that says whether there is a value, and the value.
+  calcFieldsSize_ += 1 + GetDataTypeSize(field->ValueType(), static_cast<size_t>(def.Size));
+  return *fields_.emplace_back(std::move(field));
+}
+
+void TDataSet::CreateFields() {
+  DestroyFields();
+  std::vector<std::unique_ptr<TField>> columns;
+  for (const TFieldDef& def : FieldDefs) {
+    const auto number = static_cast<int32_t>(columns.size() + 1);
+    columns.push_back(std::make_unique<TField>(*this, def, TFieldKind::fkData, number));
+  }
+  fields_.insert(fields_.begin(), std::make_move_iterator(columns.begin()),
+                 std::make_move_iterator(columns.end()));
+}
+
+void TDataSet::DestroyFields() {
+  std::erase_if(fields_, [](const auto& field) { return field->FieldKind == TFieldKind::fkData; });
+}
+
+void TDataSet::GetCalcFields(std::byte* buffer) {
+  if (calcFieldsSize_ == 0 || !buffer || state_ == dsCalcFields) return;
+  const TemporaryState calculating(*this, dsCalcFields);
+  std::byte* const before = std::exchange(calcBuffer_, buffer);
+  ClearCalcFields(buffer);
+  Notify(OnCalcFields);
+  calcBuffer_ = before;
+}
+
+}  // namespace krv

@@ -1,0 +1,88 @@
+// How others follow a data set: a data source stands for it, and links watch the source.
+#pragma once
+
+#include <functional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "component.h"
+
+namespace krv {
+
+class TDataLink;
+class TDataSet;
+class TField;
+
+enum TDataEvent {
+  deFieldChange,      // a value of the current record
+  deDataSetChange,    // the current record is another one, or other records are there
+  deUpdateState,      // opened, closed, begun or ended an edit
+  deCheckBrowseMode,  // the data set is about to leave the record
+};
+
+class TDataSource : public TComponent {
+ public:
+  explicit TDataSource(TComponent* owner = nullptr) : TComponent(owner) {}
+  ~TDataSource() override;
+
+  TDataSet* DataSet() const { return dataSet_; }
+  void SetDataSet(TDataSet* dataSet);
+
+ private:
+  friend class TDataLink;
+  friend class TDataSet;
+  void DataEvent(TDataEvent event, TField* field);
+
+  TDataSet* dataSet_ = nullptr;
+  std::vector<TDataLink*> links_;
+};
+
+class TDataLink {
+ public:
+  TDataLink() = default;
+  virtual ~TDataLink();
+  TDataLink(const TDataLink&) = delete;
+  TDataLink& operator=(const TDataLink&) = delete;
+
+  TDataSource* DataSource() const { return dataSource_; }
+  virtual void SetDataSource(TDataSource* dataSource);
+
+  TDataSet* DataSet() const { return dataSource_ ? dataSource_->DataSet() : nullptr; }
+  bool Active() const { return active_; }  // the data set is open
+
+ protected:
+  virtual void ActiveChanged() {}
+  virtual void RecordChanged(TField* /*field; null: all*/) {}
+  virtual void CheckBrowseMode() {}
+
+ private:
+  friend class TDataSource;
+  void DataEvent(TDataEvent event, TField* field);
+  void UpdateActive();
+
+  TDataSource* dataSource_ = nullptr;
+  bool active_ = false;
+};
+
+// The link of a detail data set to its master: watches some of the master's fields.
+class TMasterDataLink : public TDataLink {
+ public:
+  const std::string& FieldNames() const { return fieldNames_; }
+  void SetFieldNames(std::string_view names);
+  const std::vector<TField*>& Fields() const {
+    return fields_;
+  }  // empty while the master is closed
+
+  std::function<void()> OnMasterChange, OnMasterDisable;
+
+ protected:
+  void ActiveChanged() override;
+  void RecordChanged(TField* field) override;
+
+ private:
+  std::string fieldNames_;
+  std::vector<TField*> fields_;
+};
+
+}  // namespace krv

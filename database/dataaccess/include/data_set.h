@@ -1,0 +1,260 @@
+// Records that an application walks through, one at a time, and edits.
+//
+//   for (table.First(); !table.Eof(); table.Next()) total += table.FieldByName("Price").AsFloat();
+//
+//   table.Insert();
+//   table.FieldByName("Name").SetAsString("Anna");
+//   table.Post();
+//
+// TDataSet knows the states and their order, and keeps the current record in a buffer. Where
+// records come from and go to is the business of its descendants (the Internal... operations and
+// their like).
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <utility>
+#include <vector>
+
+#include "component.h"
+#include "data_definitions.h"
+#include "data_link.h"
+#include "database_error.h"
+#include "field.h"
+#include "stream.h"
+
+namespace krv {
+
+enum TDataSetState : uint8_t {
+  dsInactive,
+  dsBrowse,
+  dsEdit,
+  dsInsert,
+  dsSetKey,      // the fields show a key that is being filled in
+  dsCalcFields,  // within OnCalcFields
+  dsFilter,      // within OnFilterRecord
+};
+
+enum TGetMode : uint8_t { gmCurrent, gmNext, gmPrior };
+enum TGetResult : uint8_t { grOK, grBOF, grEOF, grError };
+enum TBlobStreamMode : uint8_t { bmRead, bmWrite, bmReadWrite };
+
+// What an error event wants: give up with the message, give up silently (EAbort), or try again.
+enum TDataAction : uint8_t { daFail, daAbort, daRetry };
+
+class EAbort : public std::runtime_error {
+ public:
+  EAbort() : std::runtime_error("Operation aborted") {}
+};
+
+struct TLocateOptions {
+  bool CaseInsensitive = false;
+  bool PartialKey = false;  // text may go on
+};
+
+struct TFilterOptions {
+  bool CaseInsensitive = false;
+  bool NoPartialCompare = false;
+};
+
+using TRecordBuffer = std::unique_ptr<std::byte[]>;
+using TBookmark = std::vector<std::byte>;  // empty: no record
+
+class TDataSet : public TComponent {
+ public:
+  using NotifyEvent = std::function<void(TDataSet&)>;
+  using ErrorEvent = std::function<void(TDataSet&, const std::exception&, TDataAction&)>;
+
+  NotifyEvent BeforeOpen, AfterOpen, BeforeClose, AfterClose;
+  NotifyEvent BeforeInsert, AfterInsert, BeforeEdit, AfterEdit, BeforePost, AfterPost;
+  NotifyEvent BeforeCancel, AfterCancel, BeforeDelete, AfterDelete;
+  NotifyEvent BeforeScroll, AfterScroll, BeforeRefresh, AfterRefresh;
+  NotifyEvent OnNewRecord, OnCalcFields;
+  ErrorEvent OnEditError, OnPostError, OnDeleteError;
+
+  explicit TDataSet(TComponent* owner = nullptr) : TComponent(owner) {}
+  // Descendants close in their own destructors: here nothing is left that could.
+  ~TDataSet() override;
+
+  TDataSetState State() const { return state_; }
+  bool Active() const { return state_ != dsInactive; }
+  void SetActive(bool active) { active ? Open() : Close(); }
+  void Open();
+  void Close();  // an unfinished edit is dropped
+
+  // Moving posts an edit that changed something.
+  void First();
+  void Last();
+  void Next() { MoveBy(1); }
+  void Prior() { MoveBy(-1); }
+  int MoveBy(int distance);          // returns how far it came
+  bool Bof() const { return bof_; }  // First was called, or Prior found nothing more
+  bool Eof() const { return eof_; }
+  bool IsEmpty() const { return !hasRecord_; }
+  TBookmark GetBookmark();
+  void GotoBookmark(const TBookmark& bookmark);
+  void Refresh();
+
+  void Insert();
+  void Append();
+  void Edit();
+  virtual void Post();
+  void Cancel();
+  void Delete();
+  bool Modified() const { return modified_; }
+  virtual bool GetCanModify() const { return true; }
+  void CheckBrowseMode();  // ends an edit, as moving does
+
+  const std::vector<std::unique_ptr<TField>>& Fields() const { return fields_; }
+  TField* FindField(std::string_view name) const;      // null when there is none
+  TField& FieldByName(std::string_view name) const;    // EDatabaseError when there is none
+  TField& AddCalculatedField(const TFieldDef& field);  // while closed
+  TFieldDefs FieldDefs;  // of the columns: read from the data set when it opens
+
+  virtual int64_t GetRecordCount() { return -1; }
+  virtual int64_t GetRecNo() { return -1; }  // from 1
+  virtual void SetRecNo(int64_t) {}
+
+  // The records that pass `Filter` and OnFilterRecord, while `Filtered`.
+  const std::string& Filter() const { return filter_; }
+  bool Filtered() const { return filtered_; }
+  TFilterOptions FilterOptions() const { return filterOptions_; }
+  const std::function<void(TDataSet&, bool& accept)>& OnFilterRecord() const {
+    return onFilterRecord_;
+  }
+  virtual void SetFilter(std::string_view text) { filter_ = text; }
+  virtual void SetFiltered(bool filtered) { filtered_ = filtered; }
+  virtual void SetFilterOptions(TFilterOptions options) { filterOptions_ = options; }
+  virtual void SetOnFilterRecord(std::function<void(TDataSet&, bool& accept)> accepts) {
+    onFilterRecord_ = std::move(accepts);
+  }
+
+  // Among the filtered records, also while not `Filtered`. False, and no move, when there is none.
+  bool FindFirst() { return FindRecord(true, true); }
+  bool FindLast() { return FindRecord(true, false); }
+  bool FindNext() { return FindRecord(false, true); }
+  bool FindPrior() { return FindRecord(false, false); }
+
+  // By the values of some fields; Lookup doesn't move and gives other fields of the record that it
+  // found, or nothing.
+  virtual bool Locate(std::string_view /*keyFields*/, const std::vector<TKRVVariant>& /*values*/,
+                      TLocateOptions = {}) {
+    return false;
+  }
+  virtual std::vector<TKRVVariant> Lookup(std::string_view /*keyFields*/,
+                                          const std::vector<TKRVVariant>& /*values*/,
+                                          std::string_view /*resultFields*/) {
+    return {};
+  }
+
+  // A BLOB field's value, to read or write in pieces. It is stored when the stream ends.
+  virtual std::unique_ptr<TKRVStream> CreateBlobStream(TField& field, TBlobStreamMode mode) = 0;
+
+  // What a field holds in the record that the state shows; false for NULL.
+  virtual bool GetFieldData(const TField& field, TKRVVariant& value) = 0;
+  virtual void SetFieldData(TField& field, const TKRVVariant& value) = 0;  // a null stores NULL
+
+  // The source whose records this data set follows.
+  virtual TDataSource* GetDataSource() const { return nullptr; }
+  bool IsLinkedTo(const TDataSource* source) const;
+
+  // Links hear nothing between the two; they may be nested.
+  void DisableControls() { ++disabled_; }
+  void EnableControls();
+
+  virtual void DataEvent(TDataEvent event, TField* field = nullptr);
+
+ protected:
+  // Called by Open and Close. OpenCursor raises when it can't, CloseCursor never does.
+  virtual void OpenCursor() = 0;
+  virtual void CloseCursor() = 0;
+
+  virtual TRecordBuffer AllocRecordBuffer() = 0;
+  virtual void FreeRecordBuffer(TRecordBuffer& buffer) { buffer.reset(); }
+
+  // The descendant's own place among the records. GetRecord moves it and fills the buffer.
+  virtual TGetResult GetRecord(std::byte* buffer, TGetMode mode) = 0;
+  virtual void InternalFirst() = 0;  // before the first record
+  virtual void InternalLast() = 0;   // after the last one
+  virtual void InternalSetToRecord(const std::byte* buffer) = 0;
+  virtual TBookmark GetBookmarkData(const std::byte* buffer) = 0;
+  virtual void InternalGotoBookmark(const TBookmark& bookmark) = 0;
+
+  // Of the current record, which is in ActiveBuffer.
+  virtual void InternalInitRecord(std::byte* buffer) = 0;
+  virtual void InternalInsert() {}
+  virtual void InternalEdit() {}
+  virtual void InternalPost() = 0;
+  virtual void InternalCancel() {}
+  virtual void InternalDelete() = 0;
+  virtual void InternalRefresh() {}
+
+  virtual void DoOnNewRecord();
+  virtual bool FindRecord(bool /*restart*/, bool /*forward*/) { return false; }
+  virtual void ClearCalcFields(std::byte* /*buffer*/) {}
+
+  std::byte* ActiveBuffer() const { return active_.get(); }
+  std::byte* CalcBuffer() const { return calcBuffer_; }
+  size_t CalcFieldsSize() const { return calcFieldsSize_; }
+
+  void CreateFields();  // from FieldDefs, before the calculated ones
+  void DestroyFields();
+  void GetCalcFields(std::byte* buffer);
+
+  void SetState(TDataSetState state);
+  void SetModified(bool modified) { modified_ = modified; }
+  void CheckActive() const;
+  void CheckInactive() const;
+
+  void Notify(const NotifyEvent& event) {
+    if (event) event(*this);
+  }
+  void UpdateCursorPos();  // the descendant's place becomes the current record
+  void Resync();           // reads the record at the descendant's place, or a neighbour of it
+
+  // Shows another state for as long as the object lives, without telling anybody.
+  class TemporaryState {
+   public:
+    TemporaryState(TDataSet& dataSet, TDataSetState state)
+        : dataSet_(dataSet), before_(std::exchange(dataSet.state_, state)) {}
+    ~TemporaryState() { dataSet_.state_ = before_; }
+    TemporaryState(const TemporaryState&) = delete;
+
+   private:
+    TDataSet& dataSet_;
+    TDataSetState before_;
+  };
+
+ private:
+  friend class TDataSource;
+
+  bool Fetch(TGetMode mode);  // into the active buffer; it stays when there is no such record
+  void MoveToEnd(bool first);
+  void BeginInsert(bool append);
+  void EndEdit();
+  void CheckCanModify() const;
+  void CheckRequiredFields() const;
+  void Attempt(void (TDataSet::*operation)(), const ErrorEvent& onError);
+
+  TDataSetState state_ = dsInactive;
+  bool bof_ = true, eof_ = true, hasRecord_ = false, modified_ = false;
+  TRecordBuffer active_, spare_;  // the current record, and room for the next one
+  bool hadRecord_ = false;        // while inserting: `spare_` is the record before
+  std::byte* calcBuffer_ = nullptr;
+  size_t calcFieldsSize_ = 0;
+  int disabled_ = 0;
+
+  std::vector<std::unique_ptr<TField>> fields_;
+  std::vector<TDataSource*> sources_;
+
+  std::string filter_;
+  TFilterOptions filterOptions_;
+  bool filtered_ = false;
+  std::function<void(TDataSet&, bool& accept)> onFilterRecord_;
+};
+
+}  // namespace krv

@@ -1,0 +1,77 @@
+// One column of a data set, with its value in the current record.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <string>
+#include <string_view>
+
+#include "data_definitions.h"
+#include "typed_value.h"
+
+namespace krv {
+
+class TDataSet;
+
+enum class TFieldKind : uint8_t { fkData, fkCalculated };
+
+// A data set makes its fields when it opens, one for each column. An application may add calculated
+// ones before that (TDataSet::AddCalculatedField), which OnCalcFields fills.
+class TField {
+ public:
+  TField(TDataSet& dataSet, const TFieldDef& def, TFieldKind kind, int32_t fieldNo)
+      : FieldName(def.Name),
+        DataType(def.DataType),
+        Size(def.Size),
+        Required(def.Required),
+        FieldKind(kind),
+        FieldNo(fieldNo),
+        dataSet_(dataSet) {}
+
+  const std::string FieldName;
+  const TFieldType DataType;
+  const int32_t Size;
+  bool Required;
+  const TFieldKind FieldKind;
+  const int32_t FieldNo;  // of the column, from 1; of a calculated field -1
+  size_t Offset = 0;      // of a calculated field, among the calculated ones
+  std::string DisplayLabel;
+  bool Modified = false;  // of a BLOB field: written to since the record began to be edited
+
+  // Called with a new value before it is stored; what it raises keeps the old one.
+  std::function<void(TField& field, const TKRVVariant& value)> OnValidate;
+
+  TDataSet& DataSet() const { return dataSet_; }
+  const std::string& DisplayName() const { return DisplayLabel.empty() ? FieldName : DisplayLabel; }
+  bool IsBlob() const;
+  BaseType ValueType() const;  // of the values that GetValue gives
+
+  // Null when the field is NULL or the data set has no record. BLOBs are read whole.
+  TKRVVariant GetValue() const;
+  // Converts to the field's type. Only while the data set is being edited.
+  void SetValue(const TKRVVariant& value);
+  void Clear() { SetValue(TKRVVariant()); }
+  void Assign(const TField& source) { SetValue(source.GetValue()); }
+
+  bool IsNull() const;
+
+  // NULL reads as nothing, 0 and false.
+  std::string AsString() const;
+  int32_t AsInteger() const { return static_cast<int32_t>(AsLargeInt()); }
+  int64_t AsLargeInt() const;
+  double AsFloat() const;
+  bool AsBoolean() const;
+  TDateTime AsDateTime() const;
+
+  void SetAsString(std::string_view value);
+  void SetAsInteger(int32_t value) { SetAsLargeInt(value); }
+  void SetAsLargeInt(int64_t value);
+  void SetAsFloat(double value);
+  void SetAsBoolean(bool value);
+  void SetAsDateTime(TDateTime value);
+
+ private:
+  TDataSet& dataSet_;
+};
+
+}  // namespace krv

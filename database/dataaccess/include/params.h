@@ -1,0 +1,34 @@
+// The values that an application puts into an SQL text.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "typed_value.h"
+
+namespace krv {
+
+struct TParam {
+  std::string Name = {};
+  TKRVVariant Value{};  // without a type until somebody sets it
+  bool Bound = false;   // the application gave the value; others come from the master data set
+
+  void SetValue(TKRVVariant value) {
+    Value = std::move(value);
+    Bound = true;
+  }
+};
+
+class TParams : public std::vector<TParam> {
+ public:
+  // The parameters of an SQL text, in its order: one for each name written as ":name", and
+  // "Param1", "Param2" ... for question marks. Quotes and comments hold none.
+  static TParams ParseSQL(std::string_view text);
+
+  TParam* FindParam(std::string_view name);    // in any case; null when there is none
+  TParam& ParamByName(std::string_view name);  // EDatabaseError when there is none
+  void AssignValues(const TParams& source);    // to those of the same names
+};
+
+}  // namespace krv
