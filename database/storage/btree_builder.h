@@ -1,0 +1,27 @@
+// Fills an empty B-tree from entries that come in order: each page is written once.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "btree.h"
+
+namespace krv {
+
+class TKRVBTreeBuilder {
+ public:
+  TKRVBTreeBuilder(TKRVBTree& tree, int32_t session) : tree_(tree), session_(session) {}
+
+  void Add(const std::byte* key, const std::byte* value) { Add(0, key, value); }
+  void Finish();
+
+ private:
+  void Add(size_t level, const std::byte* key, const std::byte* value);
+
+  TKRVBTree& tree_;
+  int32_t session_;
+  std::vector<TKRVBTreePage> lastPages_;  // of each level, the leaves' first
+};
+
+}  // namespace krv

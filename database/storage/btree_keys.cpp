@@ -1,0 +1,129 @@
+#include "btree_keys.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace krv {
+namespace {
+
+int Sign(int order) { return (order > 0) - (order < 0); }
+
+}  // namespace
+
+int TKRVBTreeKeyRef::Compare(const TKRVBTreeProbe& probe, const std::byte* key) const {
+  const int64_t number = NumberOf(key);
+  return (probe.Number > number) - (probe.Number < number);
+}
+
+int TKRVBTreeKeyRef::CompareRecords(int32_t, const TKRVBTreeProbe&, const std::byte*) const {
+  return 0;
+}
+
+TKRVRecordKeyRef::TKRVRecordKeyRef(const TKRVIndexDef& index, const TKRVFieldDefs& fields,
+                                   TKRVBaseRecordManager& records)
+    : records_(records), recordSize_(fields.GetMemoryRecordSize()) {
+  KeySize = 0;
+  ValueSize = TKRVRecordID::kSize;
+  for (const TKRVIndexColumn& part : index.Columns) {
+    const int fieldNo = fields.IndexOfName(part.Name);
+    if (fieldNo < 0)
+      throw EKRVException::CreateFmt(20043, "Cannot find index field '%s'", part.Name);
+    const TKRVFieldDef& field = fields[fieldNo];
+    const bool isCut = field.MemorySize > part.MaxIndexedSize;
+    const int32_t size = isCut ? std::max(part.MaxIndexedSize, 0) : field.MemorySize;
+    columns_.push_back({
+        .Compare = GetFieldComparator(field.Type, part.CaseInsensitive),
+        .KeyOffset = KeySize,
+        .Size = static_cast<size_t>(size),
+        .FieldNo = static_cast<size_t>(fieldNo),
+        .RecordOffset = static_cast<size_t>(field.MemoryOffset),
+        .FieldSize = static_cast<size_t>(field.MemorySize),
+        .IsCut = isCut,
+        .IsText = IsBaseStringType(field.Type),
+        .IsWide = IsBaseWideStringType(field.Type),
+        .IsDescending = part.Descending,
+    });
+    KeySize += 1 + columns_.back().Size + (isCut ? 2 : 0);
+  }
+  if (columns_.empty()) throw EKRVException(20057, "Invalid index for search");
+  ColumnCount = columns_.size();
+
+  const BaseType first = fields[columns_[0].FieldNo].Type;
+  isNumber_ = !columns_[0].IsCut && !columns_[0].IsDescending &&
+              (first == BaseType::Integer || first == BaseType::Date || first == BaseType::Time);
+  numberOffset_ = 1;
+}
+
+void TKRVRecordKeyRef::MakeKey(const std::byte* record, std::byte* key) const {
+  std::memset(key, 0, KeySize);
+  for (const Column& column : columns_) {
+    if (IsBitSet(column.FieldNo, record))
+      key[column.KeyOffset] = std::byte{1};
+    else
+      std::memcpy(key + column.KeyOffset + 1, record + column.RecordOffset, column.Size);
+  }
+}
+
+// Whether a cut text is whole after all.
+bool TKRVRecordKeyRef::EndsInside(const Column& column, const std::byte* value) {
+  if (!column.IsText) return false;
+  if (!column.IsWide) return std::memchr(value, 0, column.Size) != nullptr;
+  for (size_t i = 0; i + 1 < column.Size; i += 2)
+    if (value[i] == std::byte{0} && value[i + 1] == std::byte{0}) return true;
+  return false;
+}
+
+int TKRVRecordKeyRef::Compare(const TKRVBTreeProbe& probe, const std::byte* key) const {
+  for (size_t i = 0; i < probe.Columns; ++i) {
+    const Column& column = columns_[i];
+    const std::byte *left = probe.Key + column.KeyOffset, *right = key + column.KeyOffset;
+    const bool leftIsNull = *left != std::byte{0}, rightIsNull = *right != std::byte{0};
+    int order;
+    if (leftIsNull || rightIsNull) {
+      order = rightIsNull - leftIsNull;
+    } else {
+      order = column.Compare(left + 1, right + 1, column.Size);
+      // Between cut texts a difference in accents or case can still be overturned. When all letters
+      // are the same, both texts end inside or neither does.
+      const bool isOpen = column.IsText ? order >= -1 && order <= 1 : order == 0;
+      if (column.IsCut && isOpen && !EndsInside(column, left + 1)) return kUndecided;
+    }
+    if (order != 0) return column.IsDescending ? -Sign(order) : Sign(order);
+  }
+  return 0;
+}
+
+int TKRVRecordKeyRef::CompareRecordBuffers(const std::byte* a, const std::byte* b,
+                                           size_t columns) const {
+  for (size_t i = 0; i < columns; ++i) {
+    const Column& column = columns_[i];
+    const bool leftIsNull = IsBitSet(column.FieldNo, a), rightIsNull = IsBitSet(column.FieldNo, b);
+    const int order =
+        leftIsNull || rightIsNull
+            ? rightIsNull - leftIsNull
+            : column.Compare(a + column.RecordOffset, b + column.RecordOffset, column.FieldSize);
+    if (order != 0) return column.IsDescending ? -Sign(order) : Sign(order);
+  }
+  return 0;
+}
+
+const std::byte* TKRVRecordKeyRef::ReadRecord(int32_t session, const std::byte* id,
+                                              OwnedRecord& buffer) const {
+  if (!buffer) buffer = std::make_unique<std::byte[]>(recordSize_);
+  if (!records_.ReadRecord(session, TKRVRecordID::Read(id), buffer.get()))
+    throw EKRVException(20170, "Cannot retreive record for index");
+  return buffer.get();
+}
+
+int TKRVRecordKeyRef::CompareRecords(int32_t session, const TKRVBTreeProbe& probe,
+                                     const std::byte* value) const {
+  return CompareRecordBuffers(probe.Record, ReadRecord(session, value, right_), probe.Columns);
+}
+
+int TKRVRecordKeyRef::CompareStored(int32_t session, const std::byte* leftID,
+                                    const std::byte* rightID) const {
+  const std::byte* left = ReadRecord(session, leftID, left_);
+  return CompareRecordBuffers(left, ReadRecord(session, rightID, right_), ColumnCount);
+}
+
+}  // namespace krv

@@ -1,0 +1,109 @@
+// What the keys of a B-tree look like, and their order.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "field_definitions.h"
+#include "field_order.h"
+#include "index_definitions.h"
+#include "record_buffer.h"
+#include "record_manager.h"
+
+namespace krv {
+
+// What is looked for in a tree.
+struct TKRVBTreeProbe {
+  const std::byte* Key;
+  size_t Columns;                     // how many leading columns of it count
+  const std::byte* Record = nullptr;  // that the key is made of
+  const TKRVRecordID* ID = nullptr;   // tells apart entries that are equal in all columns
+  int64_t Number = 0;                 // the key, where IsNumeric
+};
+
+// Keys of `KeySize` bytes that are compared as they lie in the pages. This class alone does for
+// keys that are single int32 numbers.
+class TKRVBTreeKeyRef {
+ public:
+  size_t KeySize = 4;
+  size_t ValueSize = 2;  // of a leaf's entry
+  size_t ColumnCount = 1;
+
+  virtual ~TKRVBTreeKeyRef() = default;
+
+  // Where the first column alone decides and is an int32, entries compare as numbers.
+  bool IsNumeric(const TKRVBTreeProbe& probe) const { return isNumber_ && probe.Columns == 1; }
+  int64_t NumberOf(const std::byte* key) const {
+    if (numberOffset_ != 0 && key[0] != std::byte{0}) return INT64_MIN;  // NULL
+    int32_t number;
+    std::memcpy(&number, key + numberOffset_, sizeof number);
+    return number;
+  }
+
+  // A probe for all of a key, without the record that it is made of.
+  TKRVBTreeProbe ProbeFor(const std::byte* key) const {
+    return {key, ColumnCount, nullptr, nullptr, isNumber_ ? NumberOf(key) : 0};
+  }
+
+  // Below 0, 0 or above 0 as the probe comes before, with or after the key. kUndecided: both begin
+  // alike and at least one of them is cut; CompareRecords knows.
+  static constexpr int kUndecided = 2;
+  virtual int Compare(const TKRVBTreeProbe& probe, const std::byte* key) const;
+  virtual int CompareRecords(int32_t session, const TKRVBTreeProbe& probe,
+                             const std::byte* value) const;
+
+ protected:
+  bool isNumber_ = true;  // the first column
+  size_t numberOffset_ = 0;
+};
+
+// Keys made of a record's columns:
+//
+//   for each column  1 byte, 1 for NULL
+//                    the field as in the record buffer; of a field longer than the column's
+//                    MaxIndexedSize only so many bytes, and 2 zeros
+//
+// A cut column may leave two keys undecided. Then the records themselves are compared, so those of
+// the entries must still be stored as they were when their keys were made.
+class TKRVRecordKeyRef : public TKRVBTreeKeyRef {
+ public:
+  // 20043 when a column names no field.
+  TKRVRecordKeyRef(const TKRVIndexDef& index, const TKRVFieldDefs& fields,
+                   TKRVBaseRecordManager& records);
+
+  size_t RecordSize() const { return recordSize_; }
+  void MakeKey(const std::byte* record, std::byte* key) const;
+  TKRVBTreeProbe MakeProbe(const std::byte* record, std::byte* key, size_t columns) const {
+    MakeKey(record, key);
+    return {key, columns, record, nullptr, isNumber_ ? NumberOf(key) : 0};
+  }
+
+  int Compare(const TKRVBTreeProbe& probe, const std::byte* key) const override;
+  int CompareRecords(int32_t session, const TKRVBTreeProbe& probe,
+                     const std::byte* value) const override;
+
+  // The order of two stored records in all columns.
+  int CompareStored(int32_t session, const std::byte* leftID, const std::byte* rightID) const;
+
+  // The order of two records by their first columns.
+  int CompareRecordBuffers(const std::byte* a, const std::byte* b, size_t columns) const;
+
+ private:
+  struct Column {
+    FieldComparator Compare;
+    size_t KeyOffset;  // of the NULL byte
+    size_t Size;       // of the value in the key
+    size_t FieldNo, RecordOffset, FieldSize;
+    bool IsCut, IsText, IsWide, IsDescending;
+  };
+  static bool EndsInside(const Column& column, const std::byte* value);
+  const std::byte* ReadRecord(int32_t session, const std::byte* id, OwnedRecord& buffer) const;
+
+  std::vector<Column> columns_;
+  TKRVBaseRecordManager& records_;
+  size_t recordSize_;
+  mutable OwnedRecord left_, right_;  // for stored records
+};
+
+}  // namespace krv

@@ -1,0 +1,117 @@
+#include "btree_page_index.h"
+
+#include <cstring>
+
+#include "little_endian.h"
+
+namespace krv {
+namespace {
+
+TKRVBTreeProbe ProbeOf(const int32_t& pageNo) {
+  return {reinterpret_cast<const std::byte*>(&pageNo), 1, nullptr, nullptr, pageNo};
+}
+
+}  // namespace
+
+int32_t TKRVBTreePageIndex::PageNoAt(const TKRVBTreePage& leaf, size_t i) {
+  return Load<int32_t>({leaf.KeyAt(i), 4}, 0);
+}
+
+size_t TKRVBTreePageIndex::UsageAt(const TKRVBTreePage& leaf, size_t i) {
+  return Load<uint16_t>({leaf.ValueAt(i), 2}, 0);
+}
+
+std::optional<int32_t> TKRVBTreePageIndex::FindPageWithRoom(int32_t session, size_t amount) const {
+  TKRVKeyPath path;
+  if (!tree_.Last(session, path)) return {};
+  const TKRVBTreePage last = tree_.LeafAt(session, path);
+  for (size_t i = last.Count(); i-- > 0;)
+    if (HasRoom(UsageAt(last, i), amount)) return PageNoAt(last, i);
+  if (last.PrevPageNo() == -1) return {};
+  tree_.First(session, path);
+  const TKRVBTreePage first = tree_.LeafAt(session, path);
+  for (size_t i = 0; i < first.Count(); ++i)
+    if (HasRoom(UsageAt(first, i), amount)) return PageNoAt(first, i);
+  return {};
+}
+
+void TKRVBTreePageIndex::AddUsage(int32_t session, size_t amount, int32_t pageNo) {
+  TKRVKeyPath path;
+  if (!tree_.Find(session, ProbeOf(pageNo), path)) {
+    const auto used = static_cast<uint16_t>(amount);
+    tree_.Insert(session, ProbeOf(pageNo), reinterpret_cast<const std::byte*>(&used));
+    return;
+  }
+  TKRVBTreePage leaf = tree_.LeafAt(session, path);
+  const size_t used = UsageAt(leaf, path.Leaf().Position);
+  if (!HasRoom(used, amount))
+    throw EKRVException(20106, "Cannot add data item to page. Page is full");
+  const auto sum = static_cast<uint16_t>(used + amount);
+  leaf.SetValueAt(path.Leaf().Position, reinterpret_cast<const std::byte*>(&sum));
+}
+
+void TKRVBTreePageIndex::RemoveUsage(int32_t session, size_t amount, int32_t pageNo) {
+  TKRVKeyPath path;
+  if (!tree_.Find(session, ProbeOf(pageNo), path))
+    throw EKRVException(20111, "Invalid page number");
+  {
+    TKRVBTreePage leaf = tree_.LeafAt(session, path);
+    const size_t used = UsageAt(leaf, path.Leaf().Position);
+    if (used < amount || used == 0) throw EKRVException(20112, "Index error: page is empty");
+    if (used > amount) {
+      const auto rest = static_cast<uint16_t>(used - amount);
+      leaf.SetValueAt(path.Leaf().Position, reinterpret_cast<const std::byte*>(&rest));
+      return;
+    }
+  }
+  tree_.Delete(session, ProbeOf(pageNo));
+}
+
+std::optional<int32_t> TKRVBTreePageIndex::GetFirstPage(int32_t session) const {
+  return Neighbour(session, TKRVKeyRelation::Greater, INT32_MIN);
+}
+std::optional<int32_t> TKRVBTreePageIndex::GetLastPage(int32_t session) const {
+  return Neighbour(session, TKRVKeyRelation::Less, INT32_MAX);
+}
+std::optional<int32_t> TKRVBTreePageIndex::GetNextPage(int32_t session, int32_t pageNo) const {
+  return Neighbour(session, TKRVKeyRelation::Greater, pageNo);
+}
+std::optional<int32_t> TKRVBTreePageIndex::GetPriorPage(int32_t session, int32_t pageNo) const {
+  return Neighbour(session, TKRVKeyRelation::Less, pageNo);
+}
+
+std::optional<int32_t> TKRVBTreePageIndex::Neighbour(int32_t session, TKRVKeyRelation relation,
+                                                     int32_t pageNo) const {
+  TKRVKeyPath path;
+  const bool isNext = relation == TKRVKeyRelation::Greater;
+  if (!tree_.Seek(session, relation, isNext, ProbeOf(pageNo), path)) return {};
+  return PageNoAt(tree_.LeafAt(session, path), path.Leaf().Position);
+}
+
+TKRVBTreeRecordPageIndex::Place TKRVBTreeRecordPageIndex::FindPageByRecordNo(
+    int32_t session, int64_t recordNo) const {
+  TKRVKeyPath path;
+  if (recordNo >= 0 && tree_.First(session, path)) {
+    do {
+      const TKRVBTreePage leaf = tree_.LeafAt(session, path);
+      const auto used = static_cast<int64_t>(UsageAt(leaf, path.Leaf().Position));
+      if (recordNo < used) return {PageNoAt(leaf, path.Leaf().Position), recordNo};
+      recordNo -= used;
+    } while (tree_.Next(session, path));
+  }
+  throw EKRVException(20113, "Cannot set RecNo greater than RecordCount");
+}
+
+int64_t TKRVBTreeRecordPageIndex::GetRecordsBefore(int32_t session, int32_t pageNo) const {
+  TKRVKeyPath path;
+  if (!tree_.Find(session, ProbeOf(pageNo), path))
+    throw EKRVException(20114, "Invalid page number");
+  int64_t before = 0;
+  while (tree_.Prior(session, path)) {
+    before += static_cast<int64_t>(
+        UsageAt(tree_.LeafAt(session, path), static_cast<size_t>(path.Leaf().Position)));
+  }
+  return before;
+}
+
+}  // namespace krv

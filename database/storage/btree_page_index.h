@@ -1,0 +1,81 @@
+// The pages of one table that hold its records, or its BLOB values, and how much of each is used.
+//
+// It is a B-tree of page numbers; a page is in it for as long as something is in the page.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+
+#include "btree.h"
+#include "btree_keys.h"
+
+namespace krv {
+
+class TKRVBTreePageIndex {
+ public:
+  explicit TKRVBTreePageIndex(TKRVPageManager& pages) : pages_(pages), tree_(pages, keys_) {}
+  virtual ~TKRVBTreePageIndex() = default;
+  TKRVBTreePageIndex(const TKRVBTreePageIndex&) = delete;
+  TKRVBTreePageIndex& operator=(const TKRVBTreePageIndex&) = delete;
+
+  int32_t GetRootPageNo() const { return tree_.RootPageNo; }  // -1: there is no tree
+  void SetRootPageNo(int32_t pageNo) { tree_.RootPageNo = pageNo; }
+  void CreateTree(int32_t session) { tree_.Create(session); }
+  void DropTree(int32_t session) { tree_.Drop(session); }
+  void EmptyTree(int32_t session) { tree_.Empty(session); }
+
+  // Looks only among the last pages and the first ones, so that it costs the same in any table.
+  std::optional<int32_t> FindPageWithRoom(int32_t session, size_t amount) const;
+
+  void AddUsage(int32_t session, size_t amount, int32_t pageNo);     // 20106 when it doesn't fit
+  void RemoveUsage(int32_t session, size_t amount, int32_t pageNo);  // 20111 for unknown pages
+
+  std::optional<int32_t> GetFirstPage(int32_t session) const;
+  std::optional<int32_t> GetLastPage(int32_t session) const;
+  // The page itself need not be there any more.
+  std::optional<int32_t> GetNextPage(int32_t session, int32_t pageNo) const;
+  std::optional<int32_t> GetPriorPage(int32_t session, int32_t pageNo) const;
+
+ protected:
+  virtual bool HasRoom(size_t used, size_t amount) const = 0;
+
+  static int32_t PageNoAt(const TKRVBTreePage& leaf, size_t i);
+  static size_t UsageAt(const TKRVBTreePage& leaf, size_t i);
+  std::optional<int32_t> Neighbour(int32_t session, TKRVKeyRelation relation, int32_t pageNo) const;
+
+  TKRVPageManager& pages_;
+  TKRVBTreeKeyRef keys_;
+  TKRVBTree tree_;
+};
+
+// Of record pages: usage is the number of records.
+class TKRVBTreeRecordPageIndex : public TKRVBTreePageIndex {
+ public:
+  using TKRVBTreePageIndex::TKRVBTreePageIndex;
+  size_t RecordsPerPage = 0;
+
+  // Records are counted from 0 in storage order. 20113 beyond the last one.
+  struct Place {
+    int32_t PageNo;
+    int64_t IndexInPage;
+  };
+  Place FindPageByRecordNo(int32_t session, int64_t recordNo) const;
+  int64_t GetRecordsBefore(int32_t session, int32_t pageNo) const;
+
+ protected:
+  bool HasRoom(size_t used, size_t) const override { return used < RecordsPerPage; }
+};
+
+// Of pages that several BLOB values share: usage is the bytes they take.
+class TKRVBTreeBlobPageIndex : public TKRVBTreePageIndex {
+ public:
+  using TKRVBTreePageIndex::TKRVBTreePageIndex;
+
+ protected:
+  bool HasRoom(size_t used, size_t amount) const override {
+    return used + amount < pages_.PageDataSize() - 2;
+  }
+};
+
+}  // namespace krv

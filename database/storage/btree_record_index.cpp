@@ -1,0 +1,174 @@
+#include "btree_record_index.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+#include "btree_builder.h"
+
+namespace krv {
+namespace {
+
+const std::byte* AsBytes(const TKRVRecordID& id, std::byte (&bytes)[TKRVRecordID::kSize]) {
+  id.Write(bytes);
+  return bytes;
+}
+
+}  // namespace
+
+TKRVBTreeRecordIndex::TKRVBTreeRecordIndex(const TKRVIndexDef& def, const TKRVFieldDefs& fields,
+                                           TKRVBaseRecordManager& records, TKRVPageManager& pages)
+    : ID(def.ObjectID),
+      IsUnique(def.Unique || def.Primary),
+      Tree(pages, keys_, def.RootPageNo),
+      keys_(def, fields, records),
+      records_(records),
+      key_(std::make_unique<std::byte[]>(keys_.KeySize)) {}
+
+void TKRVBTreeRecordIndex::Create(int32_t session) {
+  Tree.Create(session);
+  if (records_.RecordCount > 0) Build(session);
+}
+
+// Keys are gathered in batches, sorted and written out. One batch is nearly always enough; should
+// there be more, they go into the tree one by one, which their order still makes quick.
+void TKRVBTreeRecordIndex::Build(int32_t session) {
+  constexpr size_t kBatchBytes = size_t{256} << 20;
+  const size_t entrySize = keys_.KeySize + TKRVRecordID::kSize;
+  const size_t batchSize = std::min<uint64_t>(kBatchBytes / entrySize, records_.RecordCount);
+  const OwnedRecord record = std::make_unique<std::byte[]>(keys_.RecordSize());
+  std::vector<std::byte> entries;
+  std::vector<uint32_t> order;
+  entries.reserve(batchSize * entrySize);
+
+  const auto keyOf = [&](uint32_t i) { return entries.data() + i * entrySize; };
+  const auto isBefore = [&](uint32_t a, uint32_t b) {
+    const std::byte *left = keyOf(a), *right = keyOf(b);
+    int result = keys_.Compare(keys_.ProbeFor(left), right);
+    if (result == TKRVBTreeKeyRef::kUndecided)
+      result = keys_.CompareStored(session, left + keys_.KeySize, right + keys_.KeySize);
+    if (result != 0) return result < 0;
+    return TKRVRecordID::Read(left + keys_.KeySize) < TKRVRecordID::Read(right + keys_.KeySize);
+  };
+
+  TKRVBookmark place;
+  place.Bof = true;
+  for (bool isFirstBatch = true; !place.Eof; isFirstBatch = false) {
+    entries.clear();
+    while (entries.size() < batchSize * entrySize &&
+           records_.Step(session, place, true, record.get()) == TKRVGetResult::Ok) {
+      entries.resize(entries.size() + entrySize);
+      std::byte* entry = entries.data() + entries.size() - entrySize;
+      keys_.MakeKey(record.get(), entry);
+      place.RecordID.Write(entry + keys_.KeySize);
+    }
+    order.resize(entries.size() / entrySize);
+    if (order.empty()) break;
+    std::iota(order.begin(), order.end(), 0);
+    if (!std::ranges::is_sorted(order, isBefore)) std::ranges::sort(order, isBefore);
+
+    if (isFirstBatch) {
+      TKRVBTreeBuilder builder(Tree, session);
+      for (const uint32_t i : order) builder.Add(keyOf(i), keyOf(i) + keys_.KeySize);
+      builder.Finish();
+      continue;
+    }
+    for (const uint32_t i : order) {
+      const auto id = TKRVRecordID::Read(keyOf(i) + keys_.KeySize);
+      if (!records_.ReadRecord(session, id, record.get()))
+        throw EKRVException(20170, "Cannot retreive record for index");
+      InsertKey(session, record.get(), id);
+    }
+  }
+}
+
+void TKRVBTreeRecordIndex::InsertKey(int32_t session, const std::byte* record, TKRVRecordID id) {
+  TKRVBTreeProbe probe = ProbeOf(record, ColumnCount());
+  probe.ID = &id;
+  std::byte value[TKRVRecordID::kSize];
+  Tree.Insert(session, probe, AsBytes(id, value));
+}
+
+void TKRVBTreeRecordIndex::DeleteKey(int32_t session, const std::byte* record, TKRVRecordID id) {
+  TKRVBTreeProbe probe = ProbeOf(record, ColumnCount());
+  probe.ID = &id;
+  if (!Tree.Delete(session, probe))
+    throw EKRVException(20027, "Index error: cannot delete entry. Entry not found");
+}
+
+void TKRVBTreeRecordIndex::UpdateKey(int32_t session, const std::byte* oldRecord,
+                                     const std::byte* newRecord, TKRVRecordID id) {
+  if (CompareKeys(oldRecord, newRecord, ColumnCount()) == 0) return;
+  DeleteKey(session, oldRecord, id);
+  InsertKey(session, newRecord, id);
+}
+
+bool TKRVBTreeRecordIndex::CanInsertKey(int32_t session, const std::byte* record) const {
+  if (!IsUnique) return true;
+  TKRVKeyPath path;
+  return !Tree.Seek(session, TKRVKeyRelation::Equal, true, ProbeOf(record, ColumnCount()), path);
+}
+
+bool TKRVBTreeRecordIndex::IsInside(const std::byte* record, const TKRVIndexBound& bound) const {
+  if (bound.Relation == TKRVKeyRelation::Any) return true;
+  const int order = CompareKeys(record, bound.Record, bound.Columns);
+  switch (bound.Relation) {
+    case TKRVKeyRelation::Less:
+      return order < 0;
+    case TKRVKeyRelation::Greater:
+      return order > 0;
+    case TKRVKeyRelation::LessOrEqual:
+      return order <= 0;
+    case TKRVKeyRelation::GreaterOrEqual:
+      return order >= 0;
+    default:
+      return order == 0;
+  }
+}
+
+bool TKRVBTreeRecordIndex::Seek(int32_t session, const TKRVIndexBound& bound, bool first,
+                                TKRVKeyPath& path) const {
+  if (bound.Relation == TKRVKeyRelation::Any)
+    return first ? Tree.First(session, path) : Tree.Last(session, path);
+  return Tree.Seek(session, bound.Relation, first, ProbeOf(bound.Record, bound.Columns), path);
+}
+
+bool TKRVBTreeRecordIndex::FindPosition(int32_t session, TKRVRecordID id, const std::byte* record,
+                                        TKRVKeyPath& path) const {
+  TKRVBTreeProbe probe = ProbeOf(record, ColumnCount());
+  probe.ID = &id;
+  return Tree.Find(session, probe, path);
+}
+
+TKRVRecordID TKRVBTreeRecordIndex::RecordAt(int32_t session, const TKRVKeyPath& path) const {
+  const TKRVBTreePage leaf = Tree.LeafAt(session, path);
+  const auto position = static_cast<size_t>(path.Leaf().Position);
+  if (position >= leaf.Count()) TKRVBTreePage::FailCorrupt();
+  return TKRVRecordID::Read(leaf.ValueAt(position));
+}
+
+int64_t TKRVBTreeRecordIndex::GetRecNo(int32_t session, TKRVRecordID id,
+                                       const std::byte* record) const {
+  TKRVKeyPath path;
+  return FindPosition(session, id, record, path) ? Tree.CountBefore(session, path) + 1 : -1;
+}
+
+TKRVRecordID TKRVBTreeRecordIndex::SeekRecNo(int32_t session, int64_t number) const {
+  TKRVKeyPath path;
+  if (!Tree.SeekNumber(session, number - 1, path))
+    throw EKRVException(20075, "Cannot set RecNo greater than RecordCount");
+  return RecordAt(session, path);
+}
+
+int64_t TKRVBTreeRecordIndex::EstimateKeyCount(int32_t session, const TKRVIndexBound& low,
+                                               const TKRVIndexBound& high,
+                                               int64_t recordCount) const {
+  TKRVKeyPath path;
+  if (!Seek(session, low, true, path)) return 0;
+  const double from = path.RelativePosition();
+  if (!Seek(session, high, false, path)) return 0;
+  const auto part = static_cast<double>(recordCount) * (path.RelativePosition() - from);
+  return std::clamp<int64_t>(std::llrint(part) + 1, 0, recordCount);
+}
+
+}  // namespace krv

@@ -1,0 +1,89 @@
+// One index of a table: its records in the order of some columns.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+
+#include "btree.h"
+#include "btree_keys.h"
+#include "cursor.h"
+#include "index_definitions.h"
+
+namespace krv {
+
+// One end of a range of an index: entries that stand so to the first columns of a record.
+struct TKRVIndexBound {
+  TKRVKeyRelation Relation = TKRVKeyRelation::Any;
+  const std::byte* Record = nullptr;
+  size_t Columns = 0;
+};
+
+// Where a cursor stands in its index, so that the next step need not look for it. Worth something
+// only while no record changes.
+class TKRVIndexPositionCache {
+ public:
+  int32_t IndexID = -1;
+  int32_t ChangeCounter = -1;
+  TKRVRecordID RecordID;
+  TKRVKeyPath Path;
+
+  bool IsAt(int32_t index, int32_t changeCounter, TKRVRecordID id) const {
+    return IndexID == index && ChangeCounter == changeCounter && RecordID == id;
+  }
+};
+
+class TKRVBTreeRecordIndex {
+ public:
+  TKRVBTreeRecordIndex(const TKRVIndexDef& def, const TKRVFieldDefs& fields,
+                       TKRVBaseRecordManager& records, TKRVPageManager& pages);
+
+  const int32_t ID;
+  const bool IsUnique;  // or primary
+  TKRVBTree Tree;
+  size_t ColumnCount() const { return keys_.ColumnCount; }
+
+  // Makes the tree and fills it with the records there are.
+  void Create(int32_t session);
+
+  // A record is stored before its key goes in, and is still as it was when its key goes out. 20027
+  // when the tree lacks the old key.
+  void InsertKey(int32_t session, const std::byte* record, TKRVRecordID id);
+  void DeleteKey(int32_t session, const std::byte* record, TKRVRecordID id);
+  void UpdateKey(int32_t session, const std::byte* oldRecord, const std::byte* newRecord,
+                 TKRVRecordID id);
+
+  // Whether a unique index has no such key yet; others don't mind.
+  bool CanInsertKey(int32_t session, const std::byte* record) const;
+
+  // The order of two records.
+  int CompareKeys(const std::byte* a, const std::byte* b, size_t columns) const {
+    return keys_.CompareRecordBuffers(a, b, columns);
+  }
+  bool IsInside(const std::byte* record, const TKRVIndexBound& bound) const;
+
+  // The first or last entry inside a bound.
+  bool Seek(int32_t session, const TKRVIndexBound& bound, bool first, TKRVKeyPath& path) const;
+  bool FindPosition(int32_t session, TKRVRecordID id, const std::byte* record,
+                    TKRVKeyPath& path) const;
+  TKRVRecordID RecordAt(int32_t session, const TKRVKeyPath& path) const;
+
+  // Places in the order of the index, from 1.
+  int64_t GetRecNo(int32_t session, TKRVRecordID id, const std::byte* record) const;  // or -1
+  TKRVRecordID SeekRecNo(int32_t session, int64_t number) const;  // 20075 beyond the last one
+
+  int64_t EstimateKeyCount(int32_t session, const TKRVIndexBound& low, const TKRVIndexBound& high,
+                           int64_t recordCount) const;
+
+ private:
+  TKRVBTreeProbe ProbeOf(const std::byte* record, size_t columns) const {
+    return keys_.MakeProbe(record, key_.get(), columns);
+  }
+  void Build(int32_t session);
+
+  TKRVRecordKeyRef keys_;
+  TKRVBaseRecordManager& records_;
+  OwnedRecord key_;  // of the last probe
+};
+
+}  // namespace krv
