@@ -98,7 +98,8 @@ size_t TKRVBTree::Search(int32_t session, const TKRVBTreePage& page, const TKRVB
   return search([&](const std::byte* key) { return keys_.Compare(probe, key); });
 }
 
-// To the leaf where such an entry is or would be. The position may be the leaf's end.
+// To the place where the probe would be, before or behind equal entries. The position may be the
+// end of a leaf.
 void TKRVBTree::Descend(int32_t session, const TKRVBTreeProbe& probe, bool behindEqual,
                         TKRVKeyPath& path) const {
   path.Clear();
@@ -165,6 +166,7 @@ bool TKRVBTree::Prior(int32_t session, TKRVKeyPath& path) const {
 }
 
 bool TKRVBTree::Find(int32_t session, const TKRVBTreeProbe& probe, TKRVKeyPath& path) const {
+  if (!probe.ID) return Seek(session, TKRVKeyRelation::Equal, true, probe, path);
   Descend(session, probe, false, path);
   const TKRVKeyPath::Level at = path.Leaf();
   return at.Position < at.Count &&
@@ -378,20 +380,19 @@ void TKRVBTree::CheckOrder(int32_t code, int32_t pageNo, size_t entry, const std
 }
 
 void TKRVBTree::CheckIntegrity(int32_t session) const {
-  std::vector<int32_t> lastOfLevel;
+  LastPages lastOfLevel;
+  lastOfLevel.fill(-1);
   CheckPage(session, RootPageNo, nullptr, nullptr, 0, lastOfLevel);
 }
 
 // `lower` and `upper`: the separators around the page. `lastOfLevel`: the page that was met last on
 // each level.
 void TKRVBTree::CheckPage(int32_t session, int32_t pageNo, const std::byte* lower,
-                          const std::byte* upper, int32_t depth,
-                          std::vector<int32_t>& lastOfLevel) const {
+                          const std::byte* upper, int32_t depth, LastPages& lastOfLevel) const {
   const TKRVBTreePage page = Load(session, pageNo);
   if (depth == TKRVKeyPath::kMaxLevels)
     throw EKRVException::CreateFmt(
         20032, "Index integrity violated. Circular links. PageNo=%d EntryNo=%d", pageNo, 0);
-  if (lastOfLevel.size() == static_cast<size_t>(depth)) lastOfLevel.push_back(-1);
   const int32_t prev = std::exchange(lastOfLevel[depth], pageNo);
   if (page.PrevPageNo() != prev || (prev != -1 && Load(session, prev).NextPageNo() != pageNo))
     throw EKRVException::CreateFmt(

@@ -6,9 +6,9 @@
 // done.
 #pragma once
 
+#include <array>
 #include <cstddef>
 #include <cstdint>
-#include <vector>
 
 #include "base_expression.h"
 #include "btree_keys.h"
@@ -30,7 +30,7 @@ class TKRVBTree {
   void Drop(int32_t session);
   void Empty(int32_t session);
 
-  // Where the tree tells equal keys apart, the probe has an ID.
+  // Entries are unique: where keys may be equal, the probe has an ID.
   void Insert(int32_t session, const TKRVBTreeProbe& probe, const std::byte* value);
   bool Delete(int32_t session, const TKRVBTreeProbe& probe);  // false when there is no such entry
 
@@ -98,8 +98,9 @@ class TKRVBTree {
   void FreePagesBelow(int32_t session, int32_t pageNo, int32_t& budget);
   void CheckOrder(int32_t code, int32_t pageNo, size_t entry, const std::byte* lower,
                   const std::byte* upper) const;
+  using LastPages = std::array<int32_t, TKRVKeyPath::kMaxLevels>;
   void CheckPage(int32_t session, int32_t pageNo, const std::byte* lower, const std::byte* upper,
-                 int32_t depth, std::vector<int32_t>& lastOfLevel) const;
+                 int32_t depth, LastPages& lastOfLevel) const;
 
   TKRVPageManager& pages_;
   const TKRVBTreeKeyRef& keys_;

@@ -48,6 +48,9 @@ class TKRVConstraintDefs : public TKRVMetaObjectDefs<TKRVConstraintDef> {
 
   void LoadFromStream(TKRVStream& stream);
   void SaveToStream(TKRVStream& stream) const;
+
+ private:
+  TKRVConstraintDef& Add(TKRVConstraintType type, std::string_view target);
 };
 
 // Adds what a primary or unique index demands, named "C_PK" or "C_Unique" and "$COLUMN" for each

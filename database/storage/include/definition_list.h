@@ -23,6 +23,9 @@ struct TKRVMetaObjectDef {
   int32_t ObjectID = -1;  // unique in the database; -1 until the database has given one
 
  protected:
+  // Files hold 255 for true; when read, anything but 0 is.
+  static uint8_t StoredFlag(bool flag) { return flag ? 255 : 0; }
+
   void LoadBase(TKRVStream& stream);
   void SaveBase(TKRVStream& stream) const;
 };
@@ -41,7 +44,7 @@ class TKRVMetaObjectDefs {
   auto begin() const { return items_.begin(); }
   auto end() const { return items_.end(); }
 
-  Def& Add(Def def = {}) { return items_.emplace_back(std::move(def)); }
+  Def& Add(Def def = Def()) { return items_.emplace_back(std::move(def)); }
   void Insert(size_t index, Def def) { items_.insert(items_.begin() + index, std::move(def)); }
   void Delete(size_t index) { items_.erase(items_.begin() + index); }
   void Clear() { items_.clear(); }

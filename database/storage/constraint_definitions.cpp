@@ -1,0 +1,179 @@
+// A list is its count (4 bytes), and for each constraint a type byte and the definition. After name
+// and ID it has three references: the first is always empty, the second names the table, the third
+// is Target. In NotNull and Check they take
+//
+//   4  three object IDs, 4 bytes each
+//      three names: 1 byte n + 1, 1 byte n, n bytes
+//      of Check only: minimum and maximum, as TKRVVariant stores them
+//
+// and in PrimaryKey and Unique
+//
+//   4  three object IDs
+//      three names: 4 bytes n + 1, 1 byte n, n bytes
+//   4  number of columns
+//      for each: 4 bytes object ID, and a name like those above
+
+#include "constraint_definitions.h"
+
+#include <array>
+
+#include "stream.h"
+
+namespace krv {
+namespace {
+
+// The raise codes of one kind's elements: three IDs, and for each of the three names its size and
+// its bytes.
+struct Codes {
+  std::array<int32_t, 3> ids;
+  std::array<int32_t, 3> sizes;
+  std::array<int32_t, 3> names;
+};
+constexpr Codes kLoadNotNull = {
+    {10249, 10250, 10251}, {10252, 10254, 10256}, {10253, 10255, 10257}};
+constexpr Codes kSaveNotNull = {
+    {10240, 10241, 10242}, {10243, 10245, 10247}, {10244, 10246, 10248}};
+constexpr Codes kLoadCheck = {{10230, 10231, 10232}, {10233, 10235, 10237}, {10234, 10236, 10238}};
+constexpr Codes kSaveCheck = {{10227, 10228, 10229}, {10221, 10223, 10225}, {10222, 10224, 10226}};
+constexpr Codes kLoadKey = {{30303, 30304, 30317}, {30305, 30307, 30321}, {30306, 30308, 30322}};
+constexpr Codes kSaveKey = {{30313, 30314, 30318}, {30315, 30317, 30323}, {30316, 30318, 30324}};
+
+const Codes& CodesOf(TKRVConstraintType type, bool load) {
+  if (type == TKRVConstraintType::NotNull) return load ? kLoadNotNull : kSaveNotNull;
+  if (type == TKRVConstraintType::Check) return load ? kLoadCheck : kSaveCheck;
+  return load ? kLoadKey : kSaveKey;
+}
+
+// `Size` is the type of the size in front. A byte can't say that 255 characters follow.
+template <class Size>
+constexpr size_t kMaxName = sizeof(Size) == 1 ? 254 : 255;
+
+template <class Size>
+std::string LoadName(TKRVStream& stream, int32_t sizeCode, int32_t code) {
+  std::array<std::byte, 256> image{};
+  const auto size = LoadValue<Size>(stream, sizeCode);
+  if (size < 1 || static_cast<size_t>(size) > image.size())
+    throw EKRVException(sizeCode, "Invalid constraint name");
+  LoadDataFromStream(std::span(image).first(size), stream, code);
+  const auto length = std::to_integer<size_t>(image[0]);
+  if (length >= static_cast<size_t>(size)) throw EKRVException(code, "Invalid constraint name");
+  return {reinterpret_cast<const char*>(&image[1]), length};
+}
+
+template <class Size>
+void SaveName(std::string_view name, TKRVStream& stream, int32_t sizeCode, int32_t code) {
+  name = name.substr(0, kMaxName<Size>);
+  SaveValue(static_cast<Size>(name.size() + 1), stream, sizeCode);
+  SaveValue(static_cast<uint8_t>(name.size()), stream, code);
+  SaveDataToStream(std::as_bytes(std::span(name)), stream, code);
+}
+
+}  // namespace
+
+void TKRVConstraintDef::LoadFromStream(TKRVStream& stream) {
+  LoadBase(stream);
+  const Codes& codes = CodesOf(Type, true);
+  LoadValue<int32_t>(stream, codes.ids[0]);
+  LoadValue<int32_t>(stream, codes.ids[1]);
+  Target.ObjectID = LoadValue<int32_t>(stream, codes.ids[2]);
+  const auto loadName = [&](int i) {
+    return IsKey() ? LoadName<int32_t>(stream, codes.sizes[i], codes.names[i])
+                   : LoadName<uint8_t>(stream, codes.sizes[i], codes.names[i]);
+  };
+  loadName(0);
+  TableName = loadName(1);
+  Target.Name = loadName(2);
+  if (Type == TKRVConstraintType::Check) {
+    MinValue.LoadFromStream(stream);
+    MaxValue.LoadFromStream(stream);
+  }
+  if (!IsKey()) return;
+  Columns.clear();
+  for (int32_t left = LoadValue<int32_t>(stream, 30309); left > 0; --left) {
+    const auto id = LoadValue<int32_t>(stream, 30310);
+    Columns.push_back({LoadName<int32_t>(stream, 30311, 30312), id});
+  }
+}
+
+void TKRVConstraintDef::SaveToStream(TKRVStream& stream) const {
+  SaveBase(stream);
+  const Codes& codes = CodesOf(Type, false);
+  SaveValue(int32_t{0}, stream, codes.ids[0]);
+  SaveValue(int32_t{0}, stream, codes.ids[1]);
+  SaveValue(Target.ObjectID, stream, codes.ids[2]);
+  const std::string_view names[] = {"", TableName, Target.Name};
+  for (int i = 0; i < 3; ++i) {
+    if (IsKey())
+      SaveName<int32_t>(names[i], stream, codes.sizes[i], codes.names[i]);
+    else
+      SaveName<uint8_t>(names[i], stream, codes.sizes[i], codes.names[i]);
+  }
+  if (Type == TKRVConstraintType::Check) {
+    MinValue.SaveToStream(stream);
+    MaxValue.SaveToStream(stream);
+  }
+  if (!IsKey()) return;
+  SaveValue(static_cast<int32_t>(Columns.size()), stream, 30319);
+  for (const Reference& column : Columns) {
+    SaveValue(column.ObjectID, stream, 30320);
+    SaveName<int32_t>(column.Name, stream, 30321, 30322);
+  }
+}
+
+TKRVConstraintDef& TKRVConstraintDefs::Add(TKRVConstraintType type, std::string_view target) {
+  TKRVConstraintDef& def = TKRVMetaObjectDefs::Add();
+  def.Type = type;
+  def.Target.Name = target;
+  return def;
+}
+
+TKRVConstraintDef& TKRVConstraintDefs::AddNotNull(std::string_view field) {
+  return Add(TKRVConstraintType::NotNull, field);
+}
+TKRVConstraintDef& TKRVConstraintDefs::AddCheck(std::string_view field, TKRVVariant min,
+                                                TKRVVariant max) {
+  TKRVConstraintDef& def = Add(TKRVConstraintType::Check, field);
+  def.MinValue = std::move(min);
+  def.MaxValue = std::move(max);
+  return def;
+}
+TKRVConstraintDef& TKRVConstraintDefs::AddPrimary(std::string_view index) {
+  return Add(TKRVConstraintType::PrimaryKey, index);
+}
+TKRVConstraintDef& TKRVConstraintDefs::AddUnique(std::string_view index) {
+  return Add(TKRVConstraintType::Unique, index);
+}
+
+void TKRVConstraintDefs::LoadFromStream(TKRVStream& stream) {
+  Clear();
+  for (int32_t left = LoadValue<int32_t>(stream, 10159); left > 0; --left) {
+    const auto type = LoadValue<uint8_t>(stream, 10220);
+    if (type > 4 || type == 1)
+      throw EKRVException::CreateFmt(30316, "Unknown Constraint Type: '%d'", type);
+    Add(static_cast<TKRVConstraintType>(type), "").LoadFromStream(stream);
+  }
+}
+
+void TKRVConstraintDefs::SaveToStream(TKRVStream& stream) const {
+  SaveValue(static_cast<int32_t>(GetCount()), stream, 10158);
+  for (const TKRVConstraintDef& def : items_) {
+    SaveValue(def.Type, stream, 10219);
+    def.SaveToStream(stream);
+  }
+}
+
+TKRVConstraintDef* CreateConstraintFromIndexDef(const TKRVIndexDef& index,
+                                                TKRVConstraintDefs& constraints) {
+  if (!index.Primary && !index.Unique) return nullptr;
+  TKRVConstraintDef& def =
+      index.Primary ? constraints.AddPrimary(index.Name) : constraints.AddUnique(index.Name);
+  def.Target.ObjectID = index.ObjectID;
+  def.Name = index.Primary ? "C_PK" : "C_Unique";
+  for (const TKRVIndexColumn& column : index.Columns) {
+    def.Name += '$' + column.Name;
+    def.Columns.push_back({column.Name, 0});
+  }
+  return &def;
+}
+
+}  // namespace krv
