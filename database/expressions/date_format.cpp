@@ -1,0 +1,322 @@
+// A picture is compiled once into words and literal text. At each place the longest word wins:
+// MONTH before MON, HH24 before HH.
+
+#include "date_format.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+
+#include "krv_exception.h"
+
+namespace krv {
+
+namespace {
+
+enum TPictureWord : uint8_t {
+  // clang-format off
+  kYYYY, kYY, kYEAR, kQ, kMONTH, kMON, kMM, kM, kRM, kDDD, kDD, kDAY, kDY, kDW, kD,
+  kHH12, kHH24, kHH, kH12, kH24, kH, kNN, kN, kSS, kS, kAMPM,
+  // clang-format on
+  kLiteral,
+};
+
+struct TWordInfo {
+  std::string_view name;
+  int maxLength;  // of the text that it formats to
+};
+constexpr std::array<TWordInfo, kLiteral> kWords = {{
+    {"YYYY", 4}, {"YY", 2},   {"YEAR", 4}, {"Q", 1},  {"MONTH", 9}, {"MON", 3}, {"MM", 2},
+    {"M", 2},    {"RM", 4},   {"DDD", 3},  {"DD", 2}, {"DAY", 12},  {"DY", 3},  {"DW", 2},
+    {"D", 2},    {"HH12", 2}, {"HH24", 2}, {"HH", 2}, {"H12", 2},   {"H24", 2}, {"H", 2},
+    {"NN", 2},   {"N", 2},    {"SS", 2},   {"S", 2},  {"AMPM", 2},
+}};
+constexpr size_t kMaxWordLength = 5;
+constexpr TPictureWord kFirstTimeWord = kHH12;
+
+constexpr std::array<std::string_view, 12> kRomanMonths = {"I",   "II",   "III", "IV", "V",  "VI",
+                                                           "VII", "VIII", "IX",  "X",  "XI", "XII"};
+
+constexpr std::array<std::string_view, 12> kMonths = {
+    "January", "February", "March",     "April",   "May",      "June",
+    "July",    "August",   "September", "October", "November", "December"};
+constexpr std::array<std::string_view, 7> kWeekdays = {
+    "Monday", "Tuesday", "Wednesday", "Thursday", "Friday", "Saturday", "Sunday"};
+constexpr size_t kShortName = 3;  // letters of a shortened name
+
+char ToUpper(char c) { return c >= 'a' && c <= 'z' ? static_cast<char>(c - 32) : c; }
+
+// The longest picture word at the start of `text`, or kLiteral.
+TPictureWord MatchWord(std::string_view text) {
+  for (size_t length = std::min(kMaxWordLength, text.size()); length > 0; --length) {
+    for (size_t i = 0; i < kWords.size(); ++i) {
+      if (std::ranges::equal(text.substr(0, length), kWords[i].name, {}, ToUpper)) {
+        return static_cast<TPictureWord>(i);
+      }
+    }
+  }
+  return kLiteral;
+}
+
+// Takes fields from a text in order.
+class TFieldReader {
+ public:
+  explicit TFieldReader(std::string_view text) : text_(text) {}
+
+  std::string_view Take(size_t length) {
+    const std::string_view taken = text_.substr(0, length);
+    text_.remove_prefix(taken.size());
+    return taken;
+  }
+
+  int Number(size_t length) {
+    const std::string_view field = Take(length);
+    const std::string_view digits =
+        field.substr(std::min(field.find_first_not_of(' '), field.size()));
+    int value = 0;
+    const auto [end, error] = std::from_chars(digits.begin(), digits.end(), value);
+    if (error != std::errc() || end != digits.end()) {
+      throw EKRVException::CreateFmt(30129, "'%s' is not a valid integer value", field);
+    }
+    return value;
+  }
+
+  // One digit, or two when a second one follows.
+  int ShortNumber() {
+    const bool two = text_.size() > 1 && text_[1] >= '0' && text_[1] <= '9';
+    return Number(two ? 2 : 1);
+  }
+
+ private:
+  std::string_view text_;
+};
+
+}  // namespace
+
+TDateFormater::TDateFormater(std::string_view picture) {
+  std::string literal;
+  const auto endLiteral = [&] {
+    if (!literal.empty()) tokens_.push_back({kLiteral, std::move(literal)});
+    literal.clear();
+  };
+  for (size_t i = 0; i < picture.size();) {
+    const char c = picture[i];
+    if (c == '\'' || c == '"') {
+      endLiteral();
+      const size_t start = i + 1;
+      const size_t closing = picture.find(c, start);
+      const std::string_view quoted = picture.substr(start, closing - start);
+      if (closing == std::string_view::npos) {
+        literal = quoted;
+        break;
+      }
+      tokens_.push_back({kLiteral, std::string(quoted)});
+      i = closing + 1;
+      continue;
+    }
+    const TPictureWord word = MatchWord(picture.substr(i));
+    if (word == kLiteral) {
+      literal += c;
+      ++i;
+      continue;
+    }
+    endLiteral();
+    const size_t length = kWords[word].name.size();
+    tokens_.push_back({word, std::string(picture.substr(i, length))});
+    i += length;
+  }
+  endLiteral();
+}
+
+std::string TDateFormater::DateTimeToText(TDateTime value) const {
+  const TKRVTimeStamp stamp = DateTimeToTimeStamp(value);
+  const auto [y, m, d] = CalendarFromDay(stamp.Date);
+  const int weekday = (stamp.Date - 1) % 7;  // day 1 was a Monday
+  const int seconds = stamp.Time / 1000;
+  const int hour = seconds / 3600;
+  const int minute = seconds / 60 % 60;
+  const int second = seconds % 60;
+
+  std::string text;
+  const auto plain = [&text](int number) { text += std::to_string(number); };
+  const auto padded = [&text](int number, size_t width = 2) {
+    const std::string digits = std::to_string(number);
+    text.append(width - std::min(width, digits.size()), '0') += digits;
+  };
+  for (const TDateFormatToken& token : tokens_) {
+    switch (token.Kind) {
+      case kYYYY:
+      case kYEAR:
+        padded(y, 4);
+        break;
+      case kYY:
+        padded(y % 100);
+        break;
+      case kQ:
+        plain((m - 1) / 3 + 1);
+        break;
+      case kMONTH:
+        text += kMonths[m - 1];
+        break;
+      case kMON:
+        text += kMonths[m - 1].substr(0, kShortName);
+        break;
+      case kMM:
+        padded(m);
+        break;
+      case kM:
+        plain(m);
+        break;
+      case kRM:
+        text += kRomanMonths[m - 1];
+        break;
+      case kDDD:
+        text += kWeekdays[weekday].substr(0, kShortName);
+        break;
+      case kDD:
+        padded(d);
+        break;
+      case kDAY:
+        text += kWeekdays[weekday];
+        break;
+      case kDY:
+        plain(stamp.Date - *DayFromCalendar({y, 1, 1}) + 1);
+        break;
+      case kDW:
+        plain(weekday + 1);
+        break;
+      case kD:
+        plain(d);
+        break;
+      case kHH12:
+      case kHH:
+        padded(hour % 12);
+        break;
+      case kH12:
+      case kH:
+        plain(hour % 12);
+        break;
+      case kHH24:
+        padded(hour);
+        break;
+      case kH24:
+        plain(hour);
+        break;
+      case kNN:
+        padded(minute);
+        break;
+      case kN:
+        plain(minute);
+        break;
+      case kSS:
+        padded(second);
+        break;
+      case kS:
+        plain(second);
+        break;
+      case kAMPM:
+        text += hour > 11 ? "PM" : "AM";
+        break;
+      default:
+        text += token.Text;
+    }
+  }
+  return text;
+}
+
+TDateTime TDateFormater::TextToDateTime(std::string_view text) const {
+  int y = 0, m = 0, d = 0, hour = 0, minute = 0, second = 0;
+  TFieldReader reader(text);
+  for (const TDateFormatToken& token : tokens_) {
+    switch (token.Kind) {
+      case kYYYY:
+      case kYEAR:
+        y = reader.Number(4);
+        break;
+      case kYY:
+        y = reader.Number(2);
+        y += y < 30 ? 2000 : 1900;
+        break;
+      case kQ:
+        m = (reader.Number(1) - 1) * 3 + 1;
+        break;
+      case kMM:
+        m = reader.Number(2);
+        break;
+      case kM:
+        m = reader.ShortNumber();
+        break;
+      case kDD:
+        d = reader.Number(2);
+        break;
+      case kD:
+        d = reader.ShortNumber();
+        break;
+      case kHH24:
+        hour = reader.Number(2);
+        break;
+      case kHH12:
+      case kHH:
+      case kH24:
+        hour = reader.ShortNumber();
+        break;
+      case kNN:
+        minute = reader.Number(2);
+        break;
+      case kN:
+        minute = reader.ShortNumber();
+        break;
+      case kSS:
+        second = reader.Number(2);
+        break;
+      case kS:
+        second = reader.ShortNumber();
+        break;
+      case kAMPM: {
+        const std::string_view half = reader.Take(2);
+        if (std::ranges::equal(half, std::string_view("PM"), {}, ToUpper)) {
+          hour += 12;
+        } else if (!std::ranges::equal(half, std::string_view("AM"), {}, ToUpper)) {
+          throw EKRVException::CreateFmt(30129, "AM/PM word expected, but '%s' found", half);
+        }
+        break;
+      }
+      default:
+        // Names and literal text give no value.
+        reader.Take(token.Text.size());
+    }
+  }
+
+  // Without a whole date it is day 0 of date-time numbers.
+  TDateTime date = 0;
+  if (y != 0 && m != 0 && d != 0) {
+    const std::optional<int32_t> day = DayFromCalendar({y, m, d});
+    if (!day) throw EKRVException::CreateFmt(30129, "'%s' is not a valid date", text);
+    date = DateToDateTime(*day);
+  }
+  const bool isTime =
+      hour >= 0 && hour < 24 && minute >= 0 && minute < 60 && second >= 0 && second < 60;
+  if (!isTime) throw EKRVException::CreateFmt(30129, "'%s' is not a valid time", text);
+  const TDateTime time = TimeToDateTime(((hour * 60 + minute) * 60 + second) * 1000);
+  return date < 0 ? date - time : date + time;
+}
+
+int TDateFormater::MaxTextLength() const {
+  size_t length = 0;
+  for (const TDateFormatToken& token : tokens_) {
+    length += token.Kind == kLiteral ? token.Text.size() : kWords[token.Kind].maxLength;
+  }
+  return static_cast<int>(length);
+}
+
+AdvancedType TDateFormater::ResultType() const {
+  bool hasDate = false, hasTime = false;
+  for (const TDateFormatToken& token : tokens_) {
+    if (token.Kind == kLiteral) continue;
+    (token.Kind < kFirstTimeWord ? hasDate : hasTime) = true;
+  }
+  if (hasDate == hasTime) return AdvancedType::DateTime;
+  return hasDate ? AdvancedType::Date : AdvancedType::Time;
+}
+
+}  // namespace krv

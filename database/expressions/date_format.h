@@ -1,0 +1,40 @@
+// Pictures such as YYYY-MM-DD HH24:NN:SS, which TODATE and TOSTRING read and write dates by.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "date_time.h"
+#include "sql_types.h"
+
+namespace krv {
+
+struct TDateFormatToken {
+  uint8_t Kind;  // the number of a picture word, or literal text; see date_format.cpp
+  std::string Text;
+};
+
+class TDateFormater {
+ public:
+  // Every text is a picture: letters that form no word stand for themselves, as does text in
+  // single or double quotes.
+  explicit TDateFormater(std::string_view picture);
+
+  // Raises an EKRVException when the text has no number where the picture asks for one, or when
+  // the numbers make no date or time. Without a whole date it is 30 December 1899.
+  TDateTime TextToDateTime(std::string_view text) const;
+  std::string DateTimeToText(TDateTime value) const;
+
+  // The longest text that DateTimeToText gives.
+  int MaxTextLength() const;
+
+  // Date for a picture of date words alone, Time for one of time words alone, else DateTime.
+  AdvancedType ResultType() const;
+
+ private:
+  std::vector<TDateFormatToken> tokens_;
+};
+
+}  // namespace krv

@@ -1,0 +1,68 @@
+#include "date_format.h"
+
+#include <gtest/gtest.h>
+
+#include "krv_exception.h"
+
+namespace krv {
+namespace {
+
+TDateTime At(CalendarDate date, int hour = 0, int minute = 0, int second = 0) {
+  return DateToDateTime(*DayFromCalendar(date)) +
+         TimeToDateTime(((hour * 60 + minute) * 60 + second) * 1000);
+}
+
+TEST(DateFormat, WritesDates) {
+  const TDateTime moment = At({2024, 8, 3}, 15, 4, 9);  // a Saturday
+  const struct {
+    const char* picture;
+    const char* text;
+  } cases[] = {
+      {"YYYY-MM-DD HH24:NN:SS", "2024-08-03 15:04:09"},
+      {"d.m.yy h24:n:s", "3.8.24 15:4:9"},
+      {"DD.MON.YY DDD", "03.Aug.24 Sat"},
+      {"DAY MONTH RM", "Saturday August VIII"},
+      {"YYYY 'Q' Q", "2024 Q 3"},
+      {"\"'\"DY''DW", "'2166"},
+      {"HH12 H AMPM", "03 3 PM"},
+      {"YEAR 'to the end DD", "2024 to the end DD"},
+  };
+  for (const auto& c : cases) EXPECT_EQ(TDateFormater(c.picture).DateTimeToText(moment), c.text);
+  EXPECT_EQ(TDateFormater("HH12 AMPM").DateTimeToText(At({2024, 1, 1}, 12)), "00 PM");
+}
+
+TEST(DateFormat, ReadsDates) {
+  const CalendarDate noDate{1899, 12, 30};
+  const struct {
+    const char* picture;
+    const char* text;
+    TDateTime moment;
+  } cases[] = {
+      {"MM/DD/YY", "05/03/07", At({2007, 5, 3})},    {"MM/DD/YY", "05/03/45", At({1945, 5, 3})},
+      {"YYYY Q DD", "2024 3 15", At({2024, 7, 15})}, {"YYYY Q", "2024 3", At(noDate)},
+      {"D.M.YYYY", "7.8.2024", At({2024, 8, 7})},    {"D.M.YYYY", "17.12.2024", At({2024, 12, 17})},
+      {"HH24:NN", "23:59", At(noDate, 23, 59)},      {"HH:NN AMPM", "00:30 pm", At(noDate, 12, 30)},
+  };
+  for (const auto& c : cases) {
+    EXPECT_DOUBLE_EQ(TDateFormater(c.picture).TextToDateTime(c.text), c.moment) << c.text;
+  }
+  const struct {
+    const char* picture;
+    const char* text;
+  } bad[] = {{"HH:NN AMPM", "12:30 PM"}, {"HH AMPM", "10 XM"},     {"YYYY", "20x4"},
+             {"YYYY-MM", "2024"},        {"YYYYMMDD", "20230229"}, {"NN", "60"}};
+  for (const auto& c : bad) {
+    EXPECT_THROW(TDateFormater(c.picture).TextToDateTime(c.text), EKRVException) << c.text;
+  }
+}
+
+TEST(DateFormat, KnowsItsResult) {
+  EXPECT_EQ(TDateFormater("YYYY").ResultType(), AdvancedType::Date);
+  EXPECT_EQ(TDateFormater("HH24 'Y'").ResultType(), AdvancedType::Time);
+  EXPECT_EQ(TDateFormater("YYYY HH").ResultType(), AdvancedType::DateTime);
+  EXPECT_EQ(TDateFormater("'Y'").ResultType(), AdvancedType::DateTime);
+  EXPECT_EQ(TDateFormater("RM-MONTH").MaxTextLength(), 14);
+}
+
+}  // namespace
+}  // namespace krv

@@ -1,0 +1,203 @@
+#include "expr_conditions.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "bits_array.h"
+#include "collation.h"
+#include "integer_field.h"
+#include "krv_exception.h"
+
+namespace krv {
+
+namespace {
+
+bool Holds(TKRVExprOperator op, int order) {
+  switch (op) {
+    case TKRVExprOperator::Equal:
+      return order == 0;
+    case TKRVExprOperator::NotEqual:
+      return order != 0;
+    case TKRVExprOperator::Greater:
+      return order > 0;
+    case TKRVExprOperator::Less:
+      return order < 0;
+    case TKRVExprOperator::GreaterOrEqual:
+      return order >= 0;
+    case TKRVExprOperator::LessOrEqual:
+      return order <= 0;
+    default:
+      throw EKRVException::CreateFmt(30117, "Unknown operator: '%s'", OperatorToString(op));
+  }
+}
+
+}  // namespace
+
+const TKRVVariant& TKRVExprNodeCondition::GetValue() {
+  const TTruth truth = GetTruth();
+  if (truth == TTruth::Unknown) {
+    value_.SetNull();
+  } else {
+    value_.Put(BaseType::Logical, static_cast<int16_t>(truth == TTruth::True ? -1 : 0));
+  }
+  return value_;
+}
+
+void TKRVExprNodeComparison::Bind(const TKRVScope& scope) {
+  TKRVExprNodeCondition::Bind(scope);
+  quick_ = Quick::None;
+  if (Options.PartialCompare) return;
+  for (const size_t side : {0, 1}) {
+    const TKRVExprNodeField* field = Children[side]->AsField();
+    const auto* constant = dynamic_cast<TKRVExprNodeConst*>(Children[1 - side].get());
+    if (field && constant && !constant->Value.IsNull()) {
+      quickOp_ = side == 0 ? Operator : MirrorComparison(Operator);
+      PrepareQuickWay(*field, constant->Value);
+    }
+  }
+}
+
+void TKRVExprNodeComparison::PrepareQuickWay(const TKRVExprNodeField& field,
+                                             const TKRVVariant& constant) {
+  column_ = field.GetColumn();
+  const BaseType type = column_->Type;
+  const BaseType other = constant.DataType();
+  if ((IsIntegerType(type) && IsIntegerType(other)) ||
+      (type == other && (type == BaseType::Date || type == BaseType::Time))) {
+    quick_ = Quick::Integer;
+    integer_ = LoadInteger(other, constant.Data().data());
+  } else if (type == BaseType::Float && (other == BaseType::Float || other == BaseType::Integer)) {
+    quick_ = Quick::Float;
+    float_ = constant.GetAsDouble();
+  } else if (IsBaseStringType(type) && !IsBaseWideStringType(type) && constant.IsString() &&
+             !constant.IsWideString()) {
+    quick_ = Quick::Text;
+    text_ = constant.Text();
+  }
+}
+
+int TKRVExprNodeComparison::CompareQuickly(const std::byte* record) const {
+  const std::byte* bytes = record + column_->Offset;
+  switch (quick_) {
+    case Quick::Integer: {
+      const int64_t value = LoadInteger(column_->Type, bytes);
+      return (value > integer_) - (value < integer_);
+    }
+    case Quick::Float: {
+      const double value = LoadField<double>(bytes);
+      return (value > float_) - (value < float_);
+    }
+    default: {
+      const auto* text = reinterpret_cast<const char*>(bytes);
+      const std::string_view value(text, strnlen(text, column_->Size));
+      // Text is equal only when its bytes are, unless case is ignored.
+      if (!Options.CaseInsensitive && quickOp_ <= TKRVExprOperator::NotEqual) {
+        return value == text_ ? 0 : 1;
+      }
+      return CompareText(value, text_, Options.CaseInsensitive);
+    }
+  }
+}
+
+TTruth TKRVExprNodeComparison::GetTruth() {
+  if (quick_ != Quick::None) {
+    const std::byte* record = *column_->Record;
+    if (!record || IsBitSet(column_->FieldNo, record)) return TTruth::False;
+    return ToTruth(Holds(quickOp_, CompareQuickly(record)));
+  }
+  const TKRVVariant& left = Children[0]->GetValue();
+  if (left.IsNull()) return TTruth::False;
+  const TKRVVariant& right = Children[1]->GetValue();
+  if (right.IsNull()) return TTruth::False;
+  return ToTruth(
+      Holds(Operator, left.Compare(right, Options.CaseInsensitive, Options.PartialCompare)));
+}
+
+TTruth TKRVExprNodeQuantified::GetTruth() {
+  return ToTruth(subquery_->Compares(Children[0]->GetValue(), Operator, quantifier_));
+}
+
+TTruth TKRVExprNodeSubqueryTest::GetTruth() {
+  switch (Operator) {
+    case TKRVExprOperator::In:
+      return ToTruth(subquery_->Contains(Children[0]->GetValue()));
+    case TKRVExprOperator::NotIn:
+      return ToTruth(!subquery_->Contains(Children[0]->GetValue()));
+    default:
+      return ToTruth(subquery_->HasRows());
+  }
+}
+
+TTruth TKRVExprNodeBoolean::GetTruth() {
+  switch (Operator) {
+    case TKRVExprOperator::Not:
+      return Opposite(Children[0]->GetTruth());
+    case TKRVExprOperator::And:
+    case TKRVExprOperator::Or: {
+      // One child can decide alone; otherwise an Unknown one does.
+      const TTruth decisive = Operator == TKRVExprOperator::Or ? TTruth::True : TTruth::False;
+      TTruth result = Opposite(decisive);
+      for (const Ptr& child : Children) {
+        const TTruth truth = child->GetTruth();
+        if (truth == decisive) return truth;
+        if (truth == TTruth::Unknown) result = truth;
+      }
+      return result;
+    }
+    case TKRVExprOperator::In:
+      return IsInList();
+    case TKRVExprOperator::NotIn:
+      return Opposite(IsInList());
+    case TKRVExprOperator::Between:
+      return IsBetween();
+    case TKRVExprOperator::NotBetween:
+      return Opposite(IsBetween());
+    case TKRVExprOperator::Like:
+      return IsLike();
+    case TKRVExprOperator::NotLike:
+      return Opposite(IsLike());
+    case TKRVExprOperator::IsNull:
+      return ToTruth(Children[0]->GetValue().IsNull());
+    case TKRVExprOperator::IsNotNull:
+      return ToTruth(!Children[0]->GetValue().IsNull());
+    default:
+      throw EKRVException::CreateFmt(30116, "Unknown operator: '%s'", OperatorToString(Operator));
+  }
+}
+
+TTruth TKRVExprNodeBoolean::IsInList() {
+  const TKRVVariant& value = Children[0]->GetValue();
+  if (value.IsNull()) return TTruth::Unknown;
+  for (size_t i = 1; i < Children.size(); ++i) {
+    const TKRVVariant& item = Children[i]->GetValue();
+    if (!item.IsNull() && value.Compare(item, true) == 0) return TTruth::True;
+  }
+  return TTruth::False;
+}
+
+TTruth TKRVExprNodeBoolean::IsBetween() {
+  const TKRVVariant& value = Children[0]->GetValue();
+  const TKRVVariant& low = Children[1]->GetValue();
+  const TKRVVariant& high = Children[2]->GetValue();
+  if (value.IsNull() || low.IsNull() || high.IsNull()) return TTruth::Unknown;
+  return ToTruth(value.Compare(low, true) >= 0 && value.Compare(high, true) <= 0);
+}
+
+TTruth TKRVExprNodeBoolean::IsLike() {
+  const TKRVVariant& value = Children[0]->GetValue();
+  const TKRVVariant& pattern = Children[1]->GetValue();
+  if (value.IsNull() || pattern.IsNull()) return TTruth::Unknown;
+  if (value.IsString() && pattern.IsString() && !value.IsWideString() && !pattern.IsWideString()) {
+    return ToTruth(MatchLikePattern(value.Text(), pattern.Text(), false));
+  }
+  const BaseType common = GetCommonBaseDataType(value.DataType(), pattern.DataType());
+  if (!IsBaseStringType(common)) {
+    throw EKRVException::CreateFmt(30120, "Not string argument in function '%s'", "LIKE");
+  }
+  return ToTruth(
+      IsBaseWideStringType(common)
+          ? MatchLikePatternWide(value.GetAsWideString(), pattern.GetAsWideString(), false)
+          : MatchLikePattern(value.GetAsString(), pattern.GetAsString(), false));
+}
+
+}  // namespace krv

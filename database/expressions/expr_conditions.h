@@ -1,0 +1,90 @@
+// Nodes that answer True, False or Unknown.
+#pragma once
+
+#include "expression_parser.h"
+
+namespace krv {
+
+// What the conditions have in common: their value is their answer.
+class TKRVExprNodeCondition : public TKRVExprNode {
+ public:
+  using TKRVExprNode::TKRVExprNode;
+  const TKRVVariant& GetValue() final;
+  TTruth GetTruth() override = 0;
+
+ private:
+  TKRVVariant value_{BaseType::Logical};
+};
+
+// "left op right". With a null on either side the answer is False, and so it is for "<>"; never
+// Unknown.
+class TKRVExprNodeComparison final : public TKRVExprNodeCondition {
+ public:
+  TKRVExprNodeComparison(TKRVExprOperator op, Ptr left, Ptr right, TComparisonOptions options)
+      : TKRVExprNodeCondition(op, std::move(left), std::move(right)), Options(options) {}
+
+  const TComparisonOptions Options;
+
+  TTruth GetTruth() override;
+  void Bind(const TKRVScope& scope) override;
+
+ private:
+  // A column against a constant of a kind that compares without conversion. The constant stands on
+  // the right, so `op_` may be mirrored.
+  enum class Quick : uint8_t { None, Integer, Float, Text };
+  void PrepareQuickWay(const TKRVExprNodeField& field, const TKRVVariant& constant);
+  int CompareQuickly(const std::byte* record) const;
+
+  Quick quick_ = Quick::None;
+  TKRVExprOperator quickOp_ = TKRVExprOperator::None;
+  const TKRVColumn* column_ = nullptr;
+  int64_t integer_ = 0;
+  double float_ = 0;
+  std::string_view text_;
+};
+
+// "value op ANY (SELECT …)" or "value op ALL (SELECT …)".
+class TKRVExprNodeQuantified final : public TKRVExprNodeCondition {
+ public:
+  TKRVExprNodeQuantified(TKRVExprOperator op, TKRVQuantifier quantifier, Ptr value,
+                         std::unique_ptr<TKRVExprNodeSubquery> subquery)
+      : TKRVExprNodeCondition(op, std::move(value)),
+        quantifier_(quantifier),
+        subquery_(subquery.get()) {
+    Children.push_back(std::move(subquery));
+  }
+  TTruth GetTruth() override;
+
+ private:
+  TKRVQuantifier quantifier_;
+  TKRVExprNodeSubquery* subquery_;
+};
+
+// NOT, AND and OR over conditions; IS NULL and its opposite; BETWEEN; LIKE; IN over a list.
+class TKRVExprNodeBoolean final : public TKRVExprNodeCondition {
+ public:
+  using TKRVExprNodeCondition::TKRVExprNodeCondition;
+  TTruth GetTruth() override;
+
+ private:
+  TTruth IsInList();
+  TTruth IsBetween();
+  TTruth IsLike();
+};
+
+// EXISTS (SELECT …), and IN over a SELECT.
+class TKRVExprNodeSubqueryTest final : public TKRVExprNodeCondition {
+ public:
+  TKRVExprNodeSubqueryTest(TKRVExprOperator op, Ptr value,
+                           std::unique_ptr<TKRVExprNodeSubquery> subquery)
+      : TKRVExprNodeCondition(op), subquery_(subquery.get()) {
+    if (value) Children.push_back(std::move(value));
+    Children.push_back(std::move(subquery));
+  }
+  TTruth GetTruth() override;
+
+ private:
+  TKRVExprNodeSubquery* subquery_;
+};
+
+}  // namespace krv

@@ -1,0 +1,110 @@
+#include "expr_node.h"
+
+#include <algorithm>
+
+#include "bits_array.h"
+#include "krv_exception.h"
+
+namespace krv {
+
+TTruth TKRVExprNode::GetTruth() {
+  const TKRVVariant& value = GetValue();
+  return value.IsNull() ? TTruth::Unknown : ToTruth(value.GetAsBoolean());
+}
+
+void TKRVExprNode::Bind(const TKRVScope& scope) {
+  for (const Ptr& child : Children) child->Bind(scope);
+}
+
+size_t TKRVExprNode::GetOuterDepth() const {
+  size_t depth = 0;
+  for (const Ptr& child : Children) depth = std::max(depth, child->GetOuterDepth());
+  return depth;
+}
+
+bool TKRVExprNode::IsFixed() const {
+  return std::ranges::all_of(Children, [](const Ptr& child) { return child->IsFixed(); });
+}
+
+bool TKRVExprNode::AppliesTo(TKRVRowSource& rows) const {
+  return std::ranges::all_of(Children, [&](const Ptr& child) { return child->AppliesTo(rows); });
+}
+
+AdvancedType TKRVExprNode::GetDataType() const { return GetChildrenType(); }
+
+AdvancedType TKRVExprNode::GetChildrenType() const {
+  AdvancedType type = Children.empty() ? AdvancedType::None : Children[0]->GetDataType();
+  for (size_t i = 1; i < Children.size() && type != AdvancedType::None; ++i) {
+    type = GetCommonAdvancedDataType(type, Children[i]->GetDataType());
+  }
+  if (type == AdvancedType::None) throw EKRVException(30283, "Cannot determine expression type");
+  return type;
+}
+
+size_t TKRVExprNode::GetDataSize() { return 0; }
+
+size_t TKRVExprNode::GetChildrenSize() const {
+  size_t size = 0;
+  for (const Ptr& child : Children) size += child->GetDataSize();
+  return size;
+}
+
+bool TKRVExprNode::IsAggregated() const {
+  return std::ranges::any_of(Children, [](const Ptr& child) { return child->IsAggregated(); });
+}
+
+void TKRVExprNode::ResetAggregate() {
+  for (const Ptr& child : Children) child->ResetAggregate();
+}
+
+void TKRVExprNode::Accumulate() {
+  for (const Ptr& child : Children) child->Accumulate();
+}
+
+size_t TKRVExprNodeConst::GetDataSize() {
+  return static_cast<size_t>(std::max<int64_t>(Value.GetStringLength(), 0));
+}
+
+const TKRVVariant& TKRVExprNodeField::GetValue() {
+  if (!column_.Record) throw EKRVException(30196, "Dataset and AO not assigned");
+  const std::byte* record = *column_.Record;
+  if (!record || IsBitSet(column_.FieldNo, record)) {
+    value_.Clear(column_.Type);
+  } else if (IsBaseBlobType(column_.Type)) {
+    column_.Rows->ReadLargeObject(column_, value_);
+  } else {
+    value_.SetReference({record + column_.Offset, column_.Size}, column_.Type);
+  }
+  return value_;
+}
+
+void TKRVExprNodeField::Bind(const TKRVScope& scope) {
+  for (size_t depth = 0; depth < scope.size(); ++depth) {
+    TKRVColumn column;
+    const size_t count = scope[depth]->FindColumn(TableName, FieldName, column);
+    if (count > 1) {
+      throw EKRVException::CreateFmt(10404, "Ambiguous field reference to '%s'", FieldName);
+    }
+    if (count == 1) {
+      column_ = column;
+      outerDepth_ = depth;
+      return;
+    }
+  }
+  throw EKRVException::CreateFmt(30115, "Field '%s' not found",
+                                 TableName.empty() ? FieldName : TableName + "." + FieldName);
+}
+
+bool TKRVExprNodeField::AppliesTo(TKRVRowSource& rows) const {
+  TKRVColumn column;
+  return outerDepth_ > 0 || rows.FindColumn(TableName, FieldName, column) == 1;
+}
+
+AdvancedType TKRVExprNodeField::GetDataType() const {
+  if (!column_.Record) throw EKRVException(30284, "Cannot determine expression type");
+  return column_.Declared;
+}
+
+size_t TKRVExprNodeField::GetDataSize() { return column_.Length; }
+
+}  // namespace krv

@@ -1,0 +1,156 @@
+#include <algorithm>
+
+#include "code_page.h"
+#include "expr_values.h"
+#include "krv_exception.h"
+
+namespace krv {
+
+namespace {
+
+constexpr size_t kDefaultLength = 4096;
+
+// Without the blanks and control characters at the chosen ends.
+template <class View>
+View Trimmed(View text, bool atStart, bool atEnd) {
+  const auto isBlank = [](auto c) {
+    return static_cast<std::make_unsigned_t<decltype(c)>>(c) <= ' ';
+  };
+  while (atStart && !text.empty() && isBlank(text.front())) text.remove_prefix(1);
+  while (atEnd && !text.empty() && isBlank(text.back())) text.remove_suffix(1);
+  return text;
+}
+
+}  // namespace
+
+const TKRVVariant& TKRVExprNodeStringFunction::GetValue() {
+  switch (Operator) {
+    case TKRVExprOperator::Concatenate:
+      Concatenate();
+      break;
+    case TKRVExprOperator::Length: {
+      const TKRVVariant& argument = Children[0]->GetValue();
+      int64_t length = 0;
+      if (!argument.IsNull()) {
+        length = argument.IsString() ? argument.GetStringLength()
+                                     : static_cast<int64_t>(argument.GetAsString().size());
+      }
+      value_.Put(BaseType::Integer, static_cast<int32_t>(length));
+      break;
+    }
+    case TKRVExprOperator::Position:
+      FindPosition();
+      break;
+    case TKRVExprOperator::Substring:
+      CutSubstring();
+      break;
+    default:
+      ChangeText();
+  }
+  return value_;
+}
+
+void TKRVExprNodeStringFunction::Concatenate() {
+  value_ = Children[0]->GetValue();
+  if (!value_.IsString()) value_.ConvertToType(BaseType::String);
+  for (size_t i = 1; i < Children.size(); ++i) value_.Add(Children[i]->GetValue());
+}
+
+void TKRVExprNodeStringFunction::FindPosition() {
+  const TKRVVariant& wanted = Children[0]->GetValue();
+  const TKRVVariant& text = Children[1]->GetValue();
+  size_t position;
+  if (text.IsWideString()) {
+    position = text.GetAsWideString().find(wanted.GetAsWideString());
+  } else {
+    position = text.GetAsString().find(wanted.GetAsString());
+  }
+  value_.Put(BaseType::Integer, static_cast<int32_t>(position + 1));  // npos gives 0
+}
+
+void TKRVExprNodeStringFunction::CutSubstring() {
+  const TKRVVariant& text = Children[0]->GetValue();
+  const int64_t start = std::max(Children[1]->GetValue().GetAsInteger(), 1);
+  const int64_t count =
+      Children.size() > 2 ? std::max(Children[2]->GetValue().GetAsInteger(), 0) : INT32_MAX;
+  value_.Clear(text.IsWideString() ? BaseType::WideString : BaseType::String);
+  if (text.IsNull()) return;
+  const auto cut = [&](auto whole) {
+    const size_t from = std::min(static_cast<size_t>(start - 1), whole.size());
+    return whole.substr(from, static_cast<size_t>(count));
+  };
+  if (text.IsWideString()) {
+    value_.SetAsWideString(cut(text.GetAsWideString()));
+  } else {
+    value_.SetAsString(cut(text.GetAsString()));
+  }
+}
+
+void TKRVExprNodeStringFunction::ChangeText() {
+  using enum TKRVExprOperator;
+  const TKRVVariant& argument = Children[0]->GetValue();
+  value_.Clear(argument.IsWideString() ? BaseType::WideString : BaseType::String);
+  if (argument.IsNull()) return;
+  const auto changed = [this](const auto& text) {
+    using Text = std::decay_t<decltype(text)>;
+    switch (Operator) {
+      case Upper:
+        return UpperCase(text);
+      case Lower:
+        return LowerCase(text);
+      case Trim:
+      case LTrim:
+      case RTrim:
+        return Text(Trimmed(std::basic_string_view<typename Text::value_type>(text),
+                            Operator != RTrim, Operator != LTrim));
+      default:
+        throw EKRVException::CreateFmt(30131, "Unknown operator: '%s'", OperatorToString(Operator));
+    }
+  };
+  if (argument.IsWideString()) {
+    value_.SetAsWideString(changed(argument.GetAsWideString()));
+  } else {
+    value_.SetAsString(changed(argument.GetAsString()));
+  }
+}
+
+AdvancedType TKRVExprNodeStringFunction::GetDataType() const {
+  if (Operator == TKRVExprOperator::Length || Operator == TKRVExprOperator::Position) {
+    return AdvancedType::Integer;
+  }
+  if (Operator == TKRVExprOperator::Concatenate) {
+    const AdvancedType common = GetChildrenType();
+    return IsAdvancedStringType(common) ? common : AdvancedType::String;
+  }
+  const AdvancedType type = Children[0]->GetDataType();
+  switch (AdvancedTypeToBaseType(type)) {
+    case BaseType::Memo:
+      return AdvancedType::String;
+    case BaseType::WideMemo:
+      return AdvancedType::WideString;
+    default:
+      return type;
+  }
+}
+
+size_t TKRVExprNodeStringFunction::GetDataSize() {
+  using enum TKRVExprOperator;
+  switch (Operator) {
+    case Length:
+    case Position:
+      return 0;
+    case Concatenate: {
+      const AdvancedType type = GetDataType();
+      for (Ptr& child : Children) CastTo(type, child);
+      return GetChildrenSize();
+    }
+    default: {
+      const size_t size = Children[0]->GetDataSize();
+      if (size || !IsAdvancedStringType(GetDataType())) return size;
+      const bool hasLength = Operator == Substring && Children.size() > 2;
+      return hasLength ? std::max(Children[2]->GetValue().GetAsInteger(), 0) : kDefaultLength;
+    }
+  }
+}
+
+}  // namespace krv

@@ -1,0 +1,113 @@
+// Nodes that compute numbers, text and dates.
+#pragma once
+
+#include <functional>
+#include <string_view>
+
+#include "date_format.h"
+#include "expr_node.h"
+
+namespace krv {
+
+// Sums, products and mathematical functions. TKRVVariant has the rules for nulls and mixed types.
+class TKRVExprNodeArithmetic final : public TKRVExprNode {
+ public:
+  using TKRVExprNode::TKRVExprNode;
+  const TKRVVariant& GetValue() override;
+  AdvancedType GetDataType() const override;
+  size_t GetDataSize() override;
+  bool IsFixed() const override;
+
+ private:
+  void ComputeFunction();  // of value_
+
+  TKRVVariant value_;
+};
+
+// Joins text, changes its case, trims it, measures it, searches it and cuts it.
+class TKRVExprNodeStringFunction final : public TKRVExprNode {
+ public:
+  using TKRVExprNode::TKRVExprNode;
+  const TKRVVariant& GetValue() override;
+  AdvancedType GetDataType() const override;
+  size_t GetDataSize() override;
+
+ private:
+  void Concatenate();
+  void FindPosition();
+  void CutSubstring();
+  void ChangeText();
+
+  TKRVVariant value_;
+};
+
+// The clock, and dates from and to text by a picture.
+class TKRVExprNodeDateFunction final : public TKRVExprNode {
+ public:
+  explicit TKRVExprNodeDateFunction(TKRVExprOperator op) : TKRVExprNode(op), formatter_("") {}
+  TKRVExprNodeDateFunction(TKRVExprOperator op, std::string_view picture, Ptr argument)
+      : TKRVExprNode(op, std::move(argument)), formatter_(picture) {}
+  const TKRVVariant& GetValue() override;
+  AdvancedType GetDataType() const override;
+  size_t GetDataSize() override;
+
+ private:
+  TDateFormater formatter_;
+  TKRVVariant value_;
+};
+
+// CAST(value AS type [(length)]): the children are the value and, when given, the length.
+class TKRVExprNodeCast final : public TKRVExprNode {
+ public:
+  TKRVExprNodeCast(AdvancedType type, Ptr operand, Ptr length)
+      : TKRVExprNode(TKRVExprOperator::Cast, std::move(operand)), type_(type) {
+    if (length) Children.push_back(std::move(length));
+  }
+  const TKRVVariant& GetValue() override;
+  AdvancedType GetDataType() const override { return type_; }
+  size_t GetDataSize() override;
+
+ private:
+  const AdvancedType type_;
+  TKRVVariant value_;
+};
+
+// CASE. The children are the compared value (of a simple CASE only), then a WHEN and a THEN each,
+// and last the ELSE value when there is one.
+class TKRVExprNodeCase final : public TKRVExprNode {
+ public:
+  TKRVExprNodeCase(std::vector<Ptr> children, bool isSearched, bool hasElse)
+      : TKRVExprNode(TKRVExprOperator::None), isSearched_(isSearched), hasElse_(hasElse) {
+    Children = std::move(children);
+  }
+  const TKRVVariant& GetValue() override;
+  AdvancedType GetDataType() const override;
+  size_t GetDataSize() override;
+
+ private:
+  size_t FirstWhen() const { return isSearched_ ? 0 : 1; }
+  size_t EndOfWhens() const { return Children.size() - (hasElse_ ? 1 : 0); }
+  void ForEachResult(const std::function<void(Ptr&)>& visit);
+
+  const bool isSearched_;
+  const bool hasElse_;
+  const TKRVVariant null_;
+};
+
+// ROWNUM: 1, 2, 3 … with every evaluation.
+class TKRVExprNodeRowNumber final : public TKRVExprNode {
+ public:
+  TKRVExprNodeRowNumber() : TKRVExprNode(TKRVExprOperator::RowNumber) {}
+  const TKRVVariant& GetValue() override;
+  AdvancedType GetDataType() const override { return AdvancedType::Integer; }
+  bool IsFixed() const override { return false; }
+
+ private:
+  TKRVVariant value_;
+  int32_t count_ = 0;
+};
+
+// Puts a CAST to `type` around a node that yields another type.
+void CastTo(AdvancedType type, TKRVExprNode::Ptr& node);
+
+}  // namespace krv

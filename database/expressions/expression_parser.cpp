@@ -1,0 +1,273 @@
+// Conditions, by recursive descent. The operand of a predicate is read once; what follows it tells
+// which predicate it is.
+
+#include "expression_parser.h"
+
+#include "expr_conditions.h"
+#include "krv_exception.h"
+
+namespace krv {
+
+namespace {
+
+TKRVExprOperator ComparisonOf(const TToken& token) {
+  using enum TKRVExprOperator;
+  if (token.TokenType != tktString) return None;
+  const std::string_view text = token.Text;
+  if (text == "=") return Equal;
+  if (text == "<>") return NotEqual;
+  if (text == ">") return Greater;
+  if (text == "<") return Less;
+  if (text == ">=") return GreaterOrEqual;
+  if (text == "<=") return LessOrEqual;
+  return None;
+}
+
+TKRVExprNodeConst* AsConstant(const TKRVExprNode::Ptr& node) {
+  return dynamic_cast<TKRVExprNodeConst*>(node.get());
+}
+
+// Takes the asterisk from the end of a text constant.
+bool StripPartialMarker(const TKRVExprNode::Ptr& node) {
+  TKRVExprNodeConst* constant = AsConstant(node);
+  if (!constant || constant->Value.IsNull() || !constant->Value.IsString()) return false;
+  const std::string text = constant->Value.GetAsString();
+  if (!text.ends_with('*')) return false;
+  constant->Value.SetAsString(std::string_view(text).substr(0, text.size() - 1));
+  return true;
+}
+
+}  // namespace
+
+TKRVExpressionParser::TNesting::TNesting(TKRVExpressionParser& parser) : parser_(parser) {
+  if (parser_.depth_ == kMaxNesting) {
+    throw EKRVException::CreateFmt(30602, "Expression is nested too deeply at line %d, column %d",
+                                   parser_.token_.LineNum, parser_.token_.ColumnNum);
+  }
+  ++parser_.depth_;
+}
+
+TKRVExprNode::Ptr TKRVExpressionParser::ParseCondition() {
+  Load();
+  if (Is(tktNone)) {
+    throw EKRVException::CreateFmt(30118,
+                                   "Unexpected end of SQL command found at line %d, column %d",
+                                   token_.LineNum, token_.ColumnNum);
+  }
+  return ParseOr();
+}
+
+TKRVExprNode::Ptr TKRVExpressionParser::ParseOr() {
+  const TNesting nesting(*this);
+  Ptr first = ParseAnd();
+  if (!Is(Keyword::Or)) return first;
+  auto node = std::make_unique<TKRVExprNodeBoolean>(TKRVExprOperator::Or, std::move(first));
+  while (Accept(Keyword::Or)) node->Children.push_back(ParseAnd());
+  return node;
+}
+
+TKRVExprNode::Ptr TKRVExpressionParser::ParseAnd() {
+  Ptr first = ParseNot();
+  if (!Is(Keyword::And)) return first;
+  auto node = std::make_unique<TKRVExprNodeBoolean>(TKRVExprOperator::And);
+  const auto add = [&node](Ptr condition) {
+    if (condition->Operator != TKRVExprOperator::And) {
+      node->Children.push_back(std::move(condition));
+      return;
+    }
+    for (Ptr& child : condition->Children) node->Children.push_back(std::move(child));
+  };
+  add(std::move(first));
+  while (Accept(Keyword::And)) add(ParseNot());
+  return node;
+}
+
+TKRVExprNode::Ptr TKRVExpressionParser::ParseNot() {
+  const bool isNegated = Accept(Keyword::Not);
+  Ptr test = ParseTest();
+  if (!isNegated) return test;
+  return std::make_unique<TKRVExprNodeBoolean>(TKRVExprOperator::Not, std::move(test));
+}
+
+TKRVExprNode::Ptr TKRVExpressionParser::ParseTest() {
+  using enum TKRVExprOperator;
+  Ptr condition = ParseConditionPrimary();
+  if (!condition) Fail(30066, "Boolean expression expected, but '%s' found at line %d, column %d");
+  if (!Accept(Keyword::Is)) return condition;
+  bool isNegated = Accept(Keyword::Not);
+  if (Accept(Keyword::Unknown)) {
+    return std::make_unique<TKRVExprNodeBoolean>(isNegated ? IsNotNull : IsNull,
+                                                 std::move(condition));
+  }
+  if (Accept(Keyword::False)) {
+    isNegated = !isNegated;
+  } else if (!Accept(Keyword::True)) {
+    FailExpecting(30067, "TRUE, FALSE or UNKNOWN");
+  }
+  if (!isNegated) return condition;
+  return std::make_unique<TKRVExprNodeBoolean>(Not, std::move(condition));
+}
+
+// A parenthesis opens a condition, never a value: (a + b) > 3 has to be written 3 < (a + b).
+TKRVExprNode::Ptr TKRVExpressionParser::ParseConditionPrimary() {
+  if (!Is(tktLeftParenthesis) || IsQueryExpression(lexer_.GetPosition() + 1)) {
+    return ParsePredicate();
+  }
+  Advance();
+  Ptr condition = ParseOr();
+  Expect(tktRightParenthesis, 30071);
+  return condition;
+}
+
+TKRVExprNode::Ptr TKRVExpressionParser::ParsePredicate() {
+  using enum TKRVExprOperator;
+  if (Ptr literal = ParseBooleanLiteral()) return literal;
+  if (Is(Keyword::Exists)) return ParseExists();
+
+  const size_t start = lexer_.GetPosition();
+  Ptr value = ParseValue();
+  if (value) {
+    if (const TKRVExprOperator op = ComparisonOf(token_); op != None) {
+      Advance();
+      if (Ptr comparison = ParseComparison(std::move(value), op)) return comparison;
+    } else if (Accept(Keyword::Is)) {
+      const bool isNegated = Accept(Keyword::Not);
+      if (Accept(Keyword::Null)) {
+        return std::make_unique<TKRVExprNodeBoolean>(isNegated ? IsNotNull : IsNull,
+                                                     std::move(value));
+      }
+    } else {
+      const bool isNegated = Accept(Keyword::Not);
+      if (Accept(Keyword::Like)) {
+        if (Ptr pattern = ParseValue()) {
+          return std::make_unique<TKRVExprNodeBoolean>(isNegated ? NotLike : Like, std::move(value),
+                                                       std::move(pattern));
+        }
+      } else if (Accept(Keyword::Between)) {
+        Ptr low = ParseValue();
+        Ptr high = low && Accept(Keyword::And) ? ParseValue() : nullptr;
+        if (high) {
+          return std::make_unique<TKRVExprNodeBoolean>(
+              isNegated ? NotBetween : Between, std::move(value), std::move(low), std::move(high));
+        }
+      } else if (Accept(Keyword::In)) {
+        if (Ptr test = ParseInList(std::move(value), isNegated)) return test;
+      }
+    }
+  }
+  GoBack(start);
+  return nullptr;
+}
+
+TKRVExprNode::Ptr TKRVExpressionParser::ParseComparison(Ptr left, TKRVExprOperator op) {
+  const bool isAll = Accept(Keyword::All);
+  if (isAll || Accept(Keyword::Any) || Accept(Keyword::Some)) {
+    auto subquery = ParseSubquery(false);
+    if (!subquery) return nullptr;
+    return std::make_unique<TKRVExprNodeQuantified>(
+        op, isAll ? TKRVQuantifier::All : TKRVQuantifier::Any, std::move(left),
+        std::move(subquery));
+  }
+
+  Ptr right = ParseValue();
+  if (!right) return nullptr;
+  TComparisonOptions options = options_;
+  if (options.PartialCompare) {
+    const bool leftIsPartial = StripPartialMarker(left);
+    options.PartialCompare = StripPartialMarker(right) || leftIsPartial;
+  }
+  // Everybody writes "name = NULL" once.
+  if (op == TKRVExprOperator::Equal || op == TKRVExprOperator::NotEqual) {
+    for (auto [field, other] : {std::pair(&left, &right), std::pair(&right, &left)}) {
+      const TKRVExprNodeConst* constant = AsConstant(*other);
+      if ((*field)->AsField() && constant && constant->Value.IsNull()) {
+        return std::make_unique<TKRVExprNodeBoolean>(
+            op == TKRVExprOperator::Equal ? TKRVExprOperator::IsNull : TKRVExprOperator::IsNotNull,
+            std::move(*field));
+      }
+    }
+  }
+  return std::make_unique<TKRVExprNodeComparison>(op, std::move(left), std::move(right), options);
+}
+
+// The commas of the list may be left out.
+TKRVExprNode::Ptr TKRVExpressionParser::ParseInList(Ptr value, bool isNegated) {
+  const TKRVExprOperator op = isNegated ? TKRVExprOperator::NotIn : TKRVExprOperator::In;
+  if (!Is(tktLeftParenthesis)) return nullptr;
+  TToken next;
+  lexer_.PeekNextToken(next);
+  if (IsReservedWord(next, Keyword::Select)) {
+    return std::make_unique<TKRVExprNodeSubqueryTest>(op, std::move(value), ParseSubquery(false));
+  }
+  Advance();
+  auto node = std::make_unique<TKRVExprNodeBoolean>(op, std::move(value));
+  do {
+    Ptr item = ParseValue();
+    if (!item) return nullptr;
+    node->Children.push_back(std::move(item));
+    Accept(tktComma);
+  } while (!Accept(tktRightParenthesis));
+  return node;
+}
+
+TKRVExprNode::Ptr TKRVExpressionParser::ParseExists() {
+  const size_t start = lexer_.GetPosition();
+  Advance();
+  const bool isQuery = Is(Keyword::Select) ||
+                       (Is(tktLeftParenthesis) && IsQueryExpression(lexer_.GetPosition() + 1));
+  if (!isQuery) {
+    GoBack(start);
+    return nullptr;
+  }
+  const bool hasParenthesis = Accept(tktLeftParenthesis);
+  if (!host_) Fail(30603, "A filter cannot hold a subquery: '%s' found at line %d, column %d");
+  auto subquery = host_->ParseSubquery(lexer_, false, false);
+  Load();
+  if (hasParenthesis) Expect(tktRightParenthesis, 30071);
+  return std::make_unique<TKRVExprNodeSubqueryTest>(TKRVExprOperator::Exists, nullptr,
+                                                    std::move(subquery));
+}
+
+void TKRVExpressionParser::GoBack(size_t position) {
+  lexer_.SetPosition(position);
+  Load();
+}
+
+bool TKRVExpressionParser::Accept(Keyword word) {
+  if (!Is(word)) return false;
+  Advance();
+  return true;
+}
+
+bool TKRVExpressionParser::Accept(TTokenType type) {
+  if (!Is(type)) return false;
+  Advance();
+  return true;
+}
+
+void TKRVExpressionParser::Expect(TTokenType type, int code) {
+  if (Accept(type)) return;
+  FailExpecting(code, type == tktLeftParenthesis ? "(" : type == tktRightParenthesis ? ")" : ",");
+}
+
+void TKRVExpressionParser::Expect(Keyword word, int code) {
+  if (!Accept(word)) FailExpecting(code, KeywordText(word));
+}
+
+void TKRVExpressionParser::FailExpecting(int code, std::string_view expected) const {
+  throw EKRVException::CreateFmt(code, "Token '%s' expected, but '%s' found at line %d, column %d",
+                                 expected, token_.Text, token_.LineNum, token_.ColumnNum);
+}
+
+void TKRVExpressionParser::Fail(int code, std::string_view format) const {
+  throw EKRVException::CreateFmt(code, format, token_.Text, token_.LineNum, token_.ColumnNum);
+}
+
+void TKRVExpressionParser::RequireArgument(const Ptr& argument, int code,
+                                           std::string_view function) const {
+  if (argument) return;
+  throw EKRVException::CreateFmt(code, "Argument expected for function '%s' at line %d, column %d",
+                                 function, token_.LineNum, token_.ColumnNum);
+}
+
+}  // namespace krv

@@ -1,0 +1,341 @@
+#include "expression.h"
+
+#include <gtest/gtest.h>
+
+#include "krv_exception.h"
+#include "test_rows.h"
+
+namespace krv {
+namespace {
+
+class Expression : public testing::Test {
+ protected:
+  Expression() {
+    rows_.Add("a", AdvancedType::Integer, "7");
+    rows_.Add("b", AdvancedType::Integer, "2");
+    rows_.Add("f", AdvancedType::Float, "2.5");
+    rows_.Add("name", AdvancedType::String, "Smith");
+    rows_.Add("date", AdvancedType::Date, "2024-03-15");
+    rows_.Add("nothing", AdvancedType::Integer, "");
+    rows_.Add("empty", AdvancedType::String, "");
+    rows_.Add("flag", AdvancedType::Logical, "true");
+    rows_.Add("text", AdvancedType::Memo, "a long story");
+    rows_.Add("big", AdvancedType::LargeInt, "5000000000");
+  }
+
+  TKRVExpression Parse(const std::string& text, bool isCondition, TComparisonOptions options = {}) {
+    lexer_ = std::make_unique<TKRVLexer>(text, &params_);
+    lexer_->NextCommand();
+    TKRVExpressionParser parser(*lexer_, nullptr, options);
+    TKRVExpression expression(isCondition ? parser.ParseCondition() : parser.ParseExpression());
+    expression.Bind({&rows_});
+    return expression;
+  }
+  // The value as text, and what the parser left of the text.
+  std::string Evaluate(const std::string& text) {
+    TKRVExpression expression = Parse(text, false);
+    if (expression.IsEmpty()) return "no value";
+    const TKRVVariant& value = expression.GetValue();
+    std::string result = value.IsNull() ? "<null>" : value.GetAsString();
+    TToken rest;
+    if (lexer_->GetCurrentToken(rest)) result += " and then " + std::string(rest.Text);
+    return result;
+  }
+  TTruth Test(const std::string& text, TComparisonOptions options = {}) {
+    return Parse(text, true, options).Root()->GetTruth();
+  }
+  static std::string MessageOf(const std::function<void()>& action) {
+    try {
+      action();
+      return "no error";
+    } catch (const EKRVException& e) {
+      return e.what();
+    }
+  }
+
+  TTestRows rows_{"t"};
+  TKRVSQLParams params_;
+  std::unique_ptr<TKRVLexer> lexer_;
+};
+
+TEST_F(Expression, ComputesValues) {
+  const struct {
+    const char* text;
+    const char* value;
+  } cases[] = {
+      {"1 + 2 * 3 - 4", "3"},
+      {"a - b - 1", "4"},
+      {"a / b * 3", "9"},
+      {"-a + 1", "-6"},
+      {"(a + b) * 2", "18"},
+      {"a * -1", "-7"},
+      {"a + f", "9.5"},
+      {"2147483646 + 1", "2147483647"},
+      {"2147483647 + 1", "2147483648"},
+      {"big + 1", "5000000001"},
+      {"nothing + 5", "5"},
+      {"5 + nothing", "<null>"},
+      {"5 * nothing", "<null>"},
+      {"t.a", "7"},
+      {"[date]", "2024-03-15"},
+      {"t.date", "2024-03-15"},
+      {"'ab' || 'cd'", "abcd"},
+      {"'ab' + 'cd'", "abcd"},
+      {"1 + 2 || 'x'", "12x"},
+      {"a + b || name", "72Smith"},
+      {"name + '!'", "Smith!"},
+      {"empty || name", "Smith"},
+      {"name || empty", "Smith"},
+      {"''", "<null>"},
+      {"\"text\"", "text"},
+      {"ABS(-3) + SQR(a) + SQRT(4)", "54"},
+      {"ROUND(2.5) + ROUND(3.5)", "6"},
+      {"CEIL(f) * 10 + FLOOR(f)", "32"},
+      {"POWER(2, 10)", "1024"},
+      {"SIGN(-f)", "-1"},
+      {"UPPER(name) || LOWER('ABC')", "SMITHabc"},
+      {"TRIM('  x ') || '|' || LTRIM(' y ') || '|' || RTRIM(' z ')", "x|y | z"},
+      {"LENGTH(name) + LENGTH(empty)", "5"},
+      {"LENGTH(text)", "12"},
+      {"POS('it', name)", "3"},
+      {"POSITION('no' IN name)", "0"},
+      {"SUBSTRING('abcdef' FROM 2 FOR 3)", "bcd"},
+      {"SUBSTRING('abcdef', 4)", "def"},
+      {"SUBSTRING(name, 9)", "<null>"},
+      {"CAST('12' AS INTEGER) + 1", "13"},
+      {"CAST('abcdef' AS CHAR(3))", "abc"},
+      {"CAST(NULL, INTEGER)", "<null>"},
+      {"CASE a WHEN 1 THEN 'one' WHEN 7 THEN 'seven' END", "seven"},
+      {"CASE name WHEN 'SMITH' THEN 1 ELSE 2 END", "1"},
+      {"CASE NULL WHEN NULL THEN 1 END", "1"},
+      {"CASE WHEN nothing > 1 THEN 1 WHEN a > 1 THEN 2 END", "2"},
+      {"CASE WHEN TRUE THEN NULL ELSE 2 END", "2"},
+      {"CASE WHEN FALSE THEN 1 END", "<null>"},
+      {"TODATE('05/03/07', 'MM/DD/YY')", "2007-05-03"},
+      {"TOSTRING([date], 'D.M.YYYY')", "15.3.2024"},
+      {"TOSTRING([date] FROM 'DY')", "75"},
+      {"MIMETOBIN('aGVsbG8=')", "hello"},
+      {"flag", "True"},
+      {"TRUE", "True"},
+      // What follows the value stays.
+      {"a b", "7 and then b"},
+      {"'x' || , 1", "x and then ||"},
+      {"a - 'x'", "7 and then -"},
+      {"date", "no value"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(MessageOf([&] { EXPECT_EQ(Evaluate(c.text), c.value) << c.text; }), "no error")
+        << c.text;
+  }
+}
+
+TEST_F(Expression, AnswersConditions) {
+  using enum TTruth;
+  const struct {
+    const char* text;
+    TTruth answer;
+  } cases[] = {
+      {"a = 7", True},
+      {"7 > a", False},
+      {"3 < (a + b)", True},
+      {"a <> b AND a >= 7 AND b <= 2", True},
+      {"f = 2.5 AND f > 2 AND big > 4999999999", True},
+      {"name = 'smith'", False},
+      {"name = 'Smith' AND name < 'Smithy' AND name > 'Smit'", True},
+      {"[date] = '2024-03-15' AND [date] > '2024-03-14'", True},
+      {"a = 1 OR b = 2 AND a = 7", True},
+      {"(a = 1 OR b = 2) AND a = 8", False},
+      {"nothing = 1", False},
+      {"nothing <> 1", False},
+      {"NOT nothing = 1", True},
+      {"nothing = NULL", True},
+      {"NULL <> a", True},
+      {"name = ''", False},
+      {"empty = ''", True},
+      {"nothing IS NULL AND a IS NOT NULL", True},
+      {"nothing = 1 IS UNKNOWN", False},
+      {"a = 1 IS FALSE", True},
+      {"a = 7 IS NOT TRUE", False},
+      {"flag = TRUE", True},
+      {"a IN (1, 7)", True},
+      {"a NOT IN (1 2 3)", True},
+      {"name IN ('SMITH')", True},
+      {"nothing IN (1)", Unknown},
+      {"a = 7 AND nothing IN (1)", Unknown},
+      {"a = 1 AND nothing IN (1)", False},
+      {"a = 7 OR nothing IN (1)", True},
+      {"a BETWEEN 7 AND 9 AND b = 2", True},
+      {"name NOT BETWEEN 'SMITH' AND 'smith'", False},
+      {"name LIKE 'Sm%'", True},
+      {"name LIKE 'sm%'", False},
+      {"name NOT LIKE '_mith'", False},
+      {"text LIKE '%long%'", True},
+      {"TRUE", True},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(MessageOf([&] { EXPECT_EQ(Test(c.text), c.answer) << c.text; }), "no error")
+        << c.text;
+  }
+  const TComparisonOptions filter{.CaseInsensitive = true, .PartialCompare = true};
+  EXPECT_EQ(Test("name = 'SM*'", filter), True);
+  EXPECT_EQ(Test("name = 'SM'", filter), False);
+
+  TKRVExpression condition = Parse("a <> 0", true);
+  rows_.SetMissing(true);
+  EXPECT_FALSE(condition.IsTrue()) << "the missing partner of an outer join is null";
+}
+
+TEST_F(Expression, Aggregates) {
+  const struct {
+    const char* text;
+    const char* value;
+    AdvancedType type;
+  } cases[] = {
+      {"COUNT(*)", "4", AdvancedType::Integer},
+      {"COUNT(a)", "3", AdvancedType::Integer},
+      {"COUNT(DISTINCT a)", "2", AdvancedType::Integer},
+      {"SUM(a)", "4000000001", AdvancedType::LargeInt},
+      {"AVG(a * 1.0) * 3", "4000000001", AdvancedType::Float},
+      {"MIN(a) + MAX(a)", "2000000001", AdvancedType::Integer},
+  };
+  for (const auto& c : cases) {
+    TKRVExpression expression = Parse(c.text, false);
+    EXPECT_TRUE(expression.IsAggregated());
+    expression.Root()->ResetAggregate();
+    for (const char* value : {"1", "2000000000", "", "2000000000"}) {
+      rows_.Set(0, value);
+      expression.Root()->Accumulate();
+    }
+    EXPECT_EQ(expression.GetValue().GetAsString(), c.value) << c.text;
+    EXPECT_EQ(expression.GetValue().GetAsString(), c.value) << "reading changes nothing";
+    EXPECT_EQ(expression.Root()->GetDataType(), c.type) << c.text;
+  }
+}
+
+TEST_F(Expression, KnowsTheColumnThatHoldsItsValues) {
+  const struct {
+    const char* text;
+    AdvancedType type;
+    size_t size;
+  } cases[] = {
+      {"a + f", AdvancedType::Float, 0},
+      {"name + name", AdvancedType::String, 40},
+      {"name || 'abc'", AdvancedType::String, 23},
+      {"name || a", AdvancedType::String, 31},
+      {"a || b", AdvancedType::String, 22},
+      {"UPPER(name)", AdvancedType::String, 20},
+      {"CAST(a AS VARCHAR)", AdvancedType::String, 11},
+      {"CASE a WHEN 1 THEN 'one' ELSE name END", AdvancedType::String, 20},
+      {"TOSTRING([date], 'MONTH')", AdvancedType::String, 9},
+      {"LENGTH(name)", AdvancedType::Integer, 0},
+  };
+  for (const auto& c : cases) {
+    TKRVExpression expression = Parse(c.text, false);
+    EXPECT_EQ(expression.Root()->GetDataType(), c.type) << c.text;
+    EXPECT_EQ(expression.Root()->GetDataSize(), c.size) << c.text;
+  }
+  TKRVExpression mixed = Parse("CASE WHEN a = 7 THEN 1 ELSE 'x' END", false);
+  mixed.Root()->GetDataSize();
+  EXPECT_TRUE(mixed.GetValue().IsString()) << "all branches yield the type of the column";
+}
+
+TEST_F(Expression, ReportsErrorsWhereTheyAre) {
+  const struct {
+    const char* text;
+    const char* message;
+  } cases[] = {
+      {"(a + b) > 3",
+       "Boolean expression expected, but 'a' found at line 1, column 2 - Native error: 30066"},
+      {"flag",
+       "Boolean expression expected, but 'flag' found at line 1, column 1 - Native error: 30066"},
+      {"a = 1 AND",
+       "Boolean expression expected, but '' found at line 1, column 7 - Native error: 30066"},
+      {"a = 1 IS 5",
+       "Token 'TRUE, FALSE or UNKNOWN' expected, but '5' found at line 1, column 10 - Native "
+       "error: 30067"},
+      {"unknown_field = 1", "Field 'unknown_field' not found - Native error: 30115"},
+      {"SUBSTRING('abc' 2) = 'x'",
+       "Token ',' or 'from' expected, but '2' found at line 1, column 17 - Native error: 30100"},
+      {"CAST(a AS FOO) = 1",
+       "Cannot convert an expression to specified type: 'Unknown' - Native error: 30077"},
+      {"CAST(a AS BLOB) = 1",
+       "Cannot convert an expression to specified type: 'BLOB' - Native error: 30077"},
+      {"CASE a WHEN 1 THEN 'a'",
+       "Token 'END' expected, but '' found at line 1, column 20 - Native error: 30472"},
+      {"TOSTRING([date], name) = 'x'",
+       "Const DateFormat string expected, but 'name' found at line 1, column 18 - Native error: "
+       "30096"},
+      {"a = (SELECT b FROM t)",
+       "A filter cannot hold a subquery: '(' found at line 1, column 5 - Native error: 30603"},
+      {"a = 99999999999999999999", "Cannot cast from 'STRING' to 'LARGEINT' - Native error: 30051"},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(MessageOf([&] { Test(c.text); }), c.message) << c.text;
+  }
+  const std::string deep = std::string(100000, '(') + "a = 1" + std::string(100000, ')');
+  EXPECT_EQ(MessageOf([&] { Test(deep); }).find("Expression is nested too deeply"), 0u);
+}
+
+TEST_F(Expression, ReadsEachTokenOnce) {
+  // Every level is a sum until the last one turns out to be text.
+  const size_t depth = 200;
+  std::string text = "name";
+  for (size_t i = 0; i < depth; ++i) text = "(" + text + " + a)";
+  EXPECT_EQ(Evaluate(text + " || 'x'"), "Smith" + std::string(depth, '7') + "x");
+}
+
+TEST_F(Expression, OffersScansItsComparisons) {
+  const struct {
+    const char* text;
+    const char* comparisons;  // field number, relation, key
+  } cases[] = {
+      {"a = 5 AND 2 < b", "0 = 5; 1 > 2; "},
+      {"a = 1 + 1 AND (b <= 3 AND b >= 1)", "0 = 2; 1 <= 3; 1 >= 1; "},
+      {"a = 1 OR b = 2", ""},
+      {"a <> 1", ""},
+      {"a = b", ""},
+      {"a < 2.5 AND a > 2.0", "0 > 2; "},
+      {"a = '5' AND a < '5'", "0 = 5; "},
+      {"UPPER(name) > 'M'", "3 >= M ignoring case; "},
+      {"name = 'longer than the column is'", ""},
+      {"[date] = '2024-03-15'", "4 = 2024-03-15; "},
+      {"nothing IS NULL AND a IS NOT NULL", "5 = null; 0 > null; "},
+  };
+  static constexpr const char* kRelations[] = {"any", "=", "<", ">", "<=", ">="};
+  for (const auto& c : cases) {
+    std::vector<TKRVFieldComparison> found;
+    const TKRVExpression condition = Parse(c.text, true);
+    condition.ListComparisons(found);
+    std::string text;
+    for (const TKRVFieldComparison& comparison : found) {
+      text += std::to_string(comparison.FieldNo) + " " +
+              kRelations[static_cast<size_t>(comparison.Relation)] + " " +
+              (comparison.Value->IsNull() ? "null" : comparison.Value->GetAsString()) +
+              (comparison.IgnoreCase ? " ignoring case; " : "; ");
+    }
+    EXPECT_EQ(text, c.comparisons) << c.text;
+  }
+}
+
+TEST_F(Expression, GivesAwayConditionsThatApplyElsewhere) {
+  TTestRows others("u");
+  others.Add("k", AdvancedType::Integer, "7");
+  TTestRows outside("v");
+  outside.Add("z", AdvancedType::Integer, "1");
+
+  lexer_ = std::make_unique<TKRVLexer>("t.a = 7 AND u.k = 7 AND z = 1 AND name = 'Smith'", nullptr);
+  lexer_->NextCommand();
+  TKRVExpression condition(TKRVExpressionParser(*lexer_).ParseCondition());
+  condition.Root()->Children[2]->Bind({&rows_, &outside});
+  TKRVExpression moved =
+      condition.TakeConditions([&](TKRVExprNode& node) { return node.AppliesTo(others); });
+  EXPECT_EQ(moved.Root()->Children.size(), 2u) << "u.k = 7, and z = 1 of the enclosing query";
+  EXPECT_EQ(condition.Root()->Children.size(), 2u);
+  moved.Bind({&others, &outside});
+  EXPECT_TRUE(moved.IsTrue());
+  moved.AndWith(std::move(condition));
+  EXPECT_EQ(moved.Root()->Children.size(), 4u);
+}
+
+}  // namespace
+}  // namespace krv

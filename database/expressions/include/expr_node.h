@@ -1,0 +1,115 @@
+// The nodes of an expression: a tree whose leaves are constants and columns.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "expr_operator.h"
+#include "row_source.h"
+#include "typed_value.h"
+
+namespace krv {
+
+// What a condition answers.
+enum class TTruth : uint8_t { False, True, Unknown };
+
+constexpr TTruth ToTruth(bool value) { return value ? TTruth::True : TTruth::False; }
+constexpr TTruth Opposite(TTruth truth) {
+  if (truth == TTruth::Unknown) return truth;
+  return ToTruth(truth == TTruth::False);
+}
+
+class TKRVExprNodeField;
+
+// Before the first evaluation a node is bound to the rows it reads. Then one evaluation follows the
+// other, and each reads the rows where they stand: nothing is allocated for a row, but for text
+// that had to be made.
+class TKRVExprNode {
+ public:
+  using Ptr = std::unique_ptr<TKRVExprNode>;
+
+  template <class... Nodes>
+  explicit TKRVExprNode(TKRVExprOperator op, Nodes... children) : Operator(op) {
+    Children.reserve(sizeof...(children));
+    (Children.push_back(std::move(children)), ...);
+  }
+  virtual ~TKRVExprNode() = default;
+
+  const TKRVExprOperator Operator;
+  std::vector<Ptr> Children;
+
+  // The value for the current rows. It holds until the rows move or this node is evaluated again.
+  virtual const TKRVVariant& GetValue() = 0;
+  // The same, read as a condition.
+  virtual TTruth GetTruth();
+
+  // Finds every column in the innermost scope that has it. 30115 for a name that no scope has,
+  // 10404 for one that a scope has twice. Can be repeated with other rows.
+  virtual void Bind(const TKRVScope& scope);
+  // These are known after Bind.
+  virtual size_t GetOuterDepth() const;  // how many scopes further out than its own it reads
+  virtual bool IsFixed() const;          // the value stays while the rows of its own scope go by
+  // Whether `rows`, which are a part of its own scope's, have every column that it reads there.
+  virtual bool AppliesTo(TKRVRowSource& rows) const;
+
+  // The type and the declared length (0 unless it is text) of a column that holds the values.
+  // 30283 when there is no such type. Asking for the size makes all branches of a CASE yield one
+  // type.
+  virtual AdvancedType GetDataType() const;
+  virtual size_t GetDataSize();
+
+  virtual bool IsAggregated() const;
+  virtual void ResetAggregate();
+  virtual void Accumulate();  // takes the current row into every aggregate
+
+  virtual TKRVExprNodeField* AsField() { return nullptr; }
+
+ protected:
+  // The common type of all children.
+  AdvancedType GetChildrenType() const;
+  size_t GetChildrenSize() const;
+};
+
+class TKRVExprNodeConst final : public TKRVExprNode {
+ public:
+  explicit TKRVExprNodeConst(TKRVVariant value)
+      : TKRVExprNode(TKRVExprOperator::None), Value(std::move(value)) {}
+
+  TKRVVariant Value;
+
+  const TKRVVariant& GetValue() override { return Value; }
+  AdvancedType GetDataType() const override { return BaseTypeToAdvancedType(Value.DataType()); }
+  size_t GetDataSize() override;
+  bool IsFixed() const override { return true; }
+};
+
+class TKRVExprNodeField final : public TKRVExprNode {
+ public:
+  TKRVExprNodeField(std::string_view table, std::string_view name)
+      : TKRVExprNode(TKRVExprOperator::None), TableName(table), FieldName(name) {}
+
+  std::string TableName;  // as written; may be empty
+  std::string FieldName;
+
+  // Null while unbound.
+  const TKRVColumn* GetColumn() const { return column_.Record ? &column_ : nullptr; }
+
+  const TKRVVariant& GetValue() override;
+  void Bind(const TKRVScope& scope) override;
+  size_t GetOuterDepth() const override { return outerDepth_; }
+  bool IsFixed() const override { return outerDepth_ > 0; }
+  bool AppliesTo(TKRVRowSource& rows) const override;
+  AdvancedType GetDataType() const override;
+  size_t GetDataSize() override;
+  TKRVExprNodeField* AsField() override { return this; }
+
+ private:
+  TKRVColumn column_;
+  size_t outerDepth_ = 0;
+  TKRVVariant value_;
+};
+
+}  // namespace krv

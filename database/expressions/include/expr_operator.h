@@ -1,0 +1,91 @@
+// What a node of an expression does.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+namespace krv {
+
+enum class TKRVExprOperator : uint8_t {
+  None,
+  // comparisons
+  Equal,
+  NotEqual,
+  Greater,
+  Less,
+  GreaterOrEqual,
+  LessOrEqual,
+  // conditions
+  Not,
+  And,
+  Or,
+  In,
+  NotIn,
+  Exists,
+  Between,
+  NotBetween,
+  Like,
+  NotLike,
+  IsNull,
+  IsNotNull,
+  // arithmetic
+  Sum = 21,  // of all children; a difference adds a negated one
+  Negate,
+  Multiply,
+  Divide,
+  // text
+  Concatenate,
+  Upper,
+  Lower,
+  Trim,
+  LTrim,
+  RTrim,
+  Length,
+  Position,
+  Substring,
+  // aggregates
+  SumOf,
+  Average,
+  Minimum,
+  Maximum,
+  Count,
+  CountAll,
+  // dates
+  Now,
+  CurrentDate,
+  CurrentTime,
+  ToDate,
+  ToString,
+  // others
+  Cast,
+  LastAutoinc,
+  MimeToBin,
+  RowNumber,
+  // mathematics
+  Abs,
+  Acos,
+  Asin,
+  Atan,
+  Ceil,
+  Cos,
+  Exp,
+  Floor,
+  Log,
+  Power,
+  Random,
+  Round,
+  Sign,
+  Sin,
+  Square,
+  SquareRoot,
+};
+
+// The operator as messages name it; "unknown" for those that no message names.
+std::string_view OperatorToString(TKRVExprOperator op);
+
+// The comparison that holds when the operands are exchanged, and the one that holds when this one
+// doesn't.
+TKRVExprOperator MirrorComparison(TKRVExprOperator op);
+TKRVExprOperator NegateComparison(TKRVExprOperator op);
+
+}  // namespace krv

@@ -1,0 +1,23 @@
+// What expressions need of a nested SELECT. The statements of the query engine implement it.
+#pragma once
+
+#include "expr_node.h"
+
+namespace krv {
+
+enum class TKRVQuantifier : uint8_t { None, All, Any };
+
+// GetValue gives the only field of the only row.
+class TKRVExprNodeSubquery : public TKRVExprNode {
+ public:
+  TKRVExprNodeSubquery() : TKRVExprNode(TKRVExprOperator::None) {}
+
+  virtual bool HasRows() = 0;
+  // IN: a null finds a null.
+  virtual bool Contains(const TKRVVariant& probe) = 0;
+  // "probe op ANY" or "probe op ALL". Without rows both are false.
+  virtual bool Compares(const TKRVVariant& probe, TKRVExprOperator op,
+                        TKRVQuantifier quantifier) = 0;
+};
+
+}  // namespace krv

@@ -1,0 +1,63 @@
+// An expression with its tree: what statements, operators, filters and scans share.
+#pragma once
+
+#include <deque>
+#include <functional>
+#include <memory>
+#include <string_view>
+#include <vector>
+
+#include "base_expression.h"
+#include "expr_node.h"
+#include "expression_parser.h"
+
+namespace krv {
+
+// A condition or a value. Bind it to the rows that it reads, then evaluate it for each of them.
+class TKRVExpression final : public TKRVBaseExpression {
+ public:
+  TKRVExpression();
+  explicit TKRVExpression(TKRVExprNode::Ptr root);
+  TKRVExpression(TKRVExpression&&) noexcept;
+  TKRVExpression& operator=(TKRVExpression&&) noexcept;
+  ~TKRVExpression() override;
+
+  // A condition that is the whole text, as the filters of data sets are. 30119 for empty text,
+  // 20260 when something follows.
+  static TKRVExpression ParseFilter(std::string_view text, TComparisonOptions options = {});
+
+  // Binding. `scope` begins with the expression's own rows.
+  void Bind(const TKRVScope& scope);
+  // Makes the expression a scan's condition: its own rows are the records that the scan assigns,
+  // `outer` are the enclosing queries'.
+  void BindToScan(std::unique_ptr<TKRVScanRows> rows, const TKRVScope& outer = {});
+
+  // What scans ask (base_expression.h).
+  void AssignRecordBuffer(const std::byte* record) override;
+  bool IsTrue() override;  // 30110 without a root
+  bool IsEmpty() const override { return !root_; }
+  void ListComparisons(std::vector<TKRVFieldComparison>& found) const override;
+
+  const TKRVVariant& GetValue() { return root_->GetValue(); }
+
+  TKRVExprNode* Root() const { return root_.get(); }
+  TKRVExprNodeField* AsField() const { return root_ ? root_->AsField() : nullptr; }
+  bool IsAggregated() const { return root_ && root_->IsAggregated(); }
+
+  // Both conditions must hold. The other one is left empty.
+  void AndWith(TKRVExpression other);
+
+  // Takes out those operands of the outermost ANDs, or the whole, for which `wanted` says so.
+  TKRVExpression TakeConditions(const std::function<bool(TKRVExprNode&)>& wanted);
+
+  // Every column that the expression names, those inside aggregates only when asked for.
+  void ForEachField(const std::function<void(TKRVExprNodeField&)>& visit,
+                    bool insideAggregates = true) const;
+
+ private:
+  TKRVExprNode::Ptr root_;
+  std::unique_ptr<TKRVScanRows> rows_;    // of a scan's condition
+  mutable std::deque<TKRVVariant> keys_;  // that ListComparisons gave away
+};
+
+}  // namespace krv

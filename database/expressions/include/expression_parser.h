@@ -1,0 +1,130 @@
+// SQL text to expression trees: conditions (WHERE a = 1 AND …) and values (a + 1).
+#pragma once
+
+#include "expr_node.h"
+#include "expr_subquery.h"
+#include "lexer.h"
+
+namespace krv {
+
+// What an expression may need of the statement around it.
+class TKRVExpressionHost {
+ public:
+  virtual ~TKRVExpressionHost() = default;
+
+  // Reads the SELECT at the lexer's current token and leaves the lexer behind it. With
+  // `singleField` the result must have one column, with `singleRow` one row.
+  virtual std::unique_ptr<TKRVExprNodeSubquery> ParseSubquery(TKRVLexer& lexer, bool singleField,
+                                                              bool singleRow) = 0;
+  // The last value that the session drew for an autoincrement field.
+  virtual TKRVExprNode::Ptr MakeLastAutoinc(std::string_view table, bool inMemory,
+                                            std::string_view field) = 0;
+};
+
+struct TComparisonOptions {
+  bool CaseInsensitive = false;
+  bool PartialCompare = false;  // of text that a condition compares: a constant that ends with an
+                                // asterisk is compared only as far as it goes
+};
+
+// Each operation reads from the lexer's current token and leaves the lexer on the first token that
+// it didn't use. Each token is read once, whatever the expression; nesting is limited (30602).
+class TKRVExpressionParser {
+ public:
+  // Without a host, as in a filter, there are no subqueries (30603).
+  explicit TKRVExpressionParser(TKRVLexer& lexer, TKRVExpressionHost* host = nullptr,
+                                TComparisonOptions options = {})
+      : lexer_(lexer), host_(host), options_(options) {}
+
+  // 30118 at the end of the statement, 30066 when there is no condition.
+  TKRVExprNode::Ptr ParseCondition();
+  // 30136 at the end of the statement; null when there is no value.
+  TKRVExprNode::Ptr ParseExpression();
+
+ private:
+  using Ptr = TKRVExprNode::Ptr;
+
+  // Conditions, from loose to tight (expression_parser.cpp).
+  Ptr ParseOr();
+  Ptr ParseAnd();
+  Ptr ParseNot();
+  Ptr ParseTest();
+  Ptr ParseConditionPrimary();
+  Ptr ParsePredicate();
+  Ptr ParseComparison(Ptr left, TKRVExprOperator op);
+  Ptr ParseInList(Ptr value, bool isNegated);
+  Ptr ParseExists();
+
+  // Values (value_parser.cpp).
+  struct TFactor {
+    Ptr node;
+    bool isNumeric = false;  // fits into sums and products
+    bool isText = false;     // fits into concatenations
+  };
+  struct TItem;
+  Ptr ParseValue();
+  Ptr ParseNumber();
+  Ptr ParseText();
+  enum class TItemsEnd : uint8_t { Sum, Concatenation, Broken };
+  TItemsEnd ReadItems(std::vector<TItem>& items);
+  Ptr MakeSum(std::vector<TItem>& items) const;
+  Ptr MakeConcatenation(std::vector<TItem>& items, TItemsEnd end);
+  TFactor ParseFactor();
+  Ptr ParsePrimary();
+  Ptr ParseLiteral();
+  Ptr ParseBooleanLiteral();
+  Ptr ParseNull();
+  Ptr ParseField();
+  std::unique_ptr<TKRVExprNodeSubquery> ParseSubquery(bool singleRow);
+
+  // Function calls (function_parser.cpp).
+  Ptr ParseAggregate();
+  Ptr ParseNumericFunction();
+  Ptr ParseMathFunction(TKRVExprOperator op);
+  Ptr ParseStringFunction();
+  Ptr ParseSubstring();
+  Ptr ParseToString();
+  Ptr ParseDateFunction();
+  Ptr ParseCast();
+  Ptr ParseCase();
+  Ptr ParseMimeToBin();
+
+  // Tokens.
+  bool Is(Keyword word) const { return IsReservedWord(token_, word); }
+  bool Is(TTokenType type) const { return token_.TokenType == type; }
+  bool IsSymbol(std::string_view text) const {
+    return token_.TokenType == tktString && token_.Text == text;
+  }
+  void Load() { lexer_.GetCurrentToken(token_); }
+  void Advance() { lexer_.GetNextToken(token_); }
+  void GoBack(size_t position);
+  bool Accept(Keyword word);
+  bool Accept(TTokenType type);
+  // The "Token '%s' expected" message.
+  void Expect(TTokenType type, int code);
+  void Expect(Keyword word, int code);
+  [[noreturn]] void FailExpecting(int code, std::string_view expected) const;
+  // `format` takes the token's text, line and column last.
+  [[noreturn]] void Fail(int code, std::string_view format) const;
+  void RequireArgument(const Ptr& argument, int code, std::string_view function) const;
+  bool IsQueryExpression(size_t position) const;
+
+  static constexpr size_t kMaxNesting = 300;
+  // One level of the text's nesting.
+  class TNesting {
+   public:
+    explicit TNesting(TKRVExpressionParser& parser);
+    ~TNesting() { --parser_.depth_; }
+
+   private:
+    TKRVExpressionParser& parser_;
+  };
+
+  TKRVLexer& lexer_;
+  TKRVExpressionHost* const host_;
+  const TComparisonOptions options_;
+  TToken token_;
+  size_t depth_ = 0;
+};
+
+}  // namespace krv

@@ -1,0 +1,52 @@
+// Where expressions find the columns they name: a cursor over a table, or an operator of a query.
+#pragma once
+
+#include <cstddef>
+#include <string_view>
+#include <vector>
+
+#include "sql_types.h"
+#include "typed_value.h"
+
+namespace krv {
+
+class TKRVRowSource;
+
+// A column's place in the records that go by. Whoever moves to the next row changes the address
+// behind `Record`; expressions notice nothing else.
+struct TKRVColumn {
+  // Where the current record's address stands. While that is null the row has no record on this
+  // side, as for the missing partner of an outer join, and the column is NULL.
+  const std::byte* const* Record = nullptr;
+
+  size_t FieldNo = 0;  // counts the bits of the record's null bitmap
+  size_t Offset = 0;   // of the value in the record
+  size_t Size = 0;     // its bytes there
+  BaseType Type = BaseType::None;
+  AdvancedType Declared = AdvancedType::None;
+  size_t Length = 0;              // declared characters of text, or bytes; else 0
+  TKRVRowSource* Rows = nullptr;  // reads the large objects
+};
+
+class TKRVRowSource {
+ public:
+  virtual ~TKRVRowSource() = default;
+
+  // How many columns go by that name, in any case, in that table (or its alias; empty: any).
+  // `column` describes the first of them.
+  virtual size_t FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) = 0;
+
+  // The whole BLOB or MEMO of the current record, which is not null.
+  virtual void ReadLargeObject(const TKRVColumn& column, TKRVVariant& value) = 0;
+};
+
+// The records of a table, as a scan reads them.
+class TKRVScanRows : public TKRVRowSource {
+ public:
+  const std::byte* Record = nullptr;  // the current one
+};
+
+// The rows around an expression, from its own outwards through the enclosing queries.
+using TKRVScope = std::vector<TKRVRowSource*>;
+
+}  // namespace krv

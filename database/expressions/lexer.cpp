@@ -1,0 +1,332 @@
+// One pass over the script. Characters fall into classes by a table; a token's text is a part of
+// the script itself wherever no character had to be dropped.
+
+#include "lexer.h"
+
+#include <algorithm>
+#include <array>
+
+#include "krv_exception.h"
+
+namespace krv {
+
+namespace {
+
+enum TCharClass : uint8_t {
+  kWordChar,  // continues a word
+  kSpace,
+  kBreak,  // ends a word or a number and starts a token of its own
+  kSign,   // ends a word, may belong to a number's exponent
+  kPoint,
+  kSemicolon,
+};
+
+constexpr std::array<uint8_t, 256> MakeCharClasses() {
+  std::array<uint8_t, 256> classes{};
+  for (unsigned char c : {' ', '\t', '\r', '\n'}) classes[c] = kSpace;
+  for (unsigned char c : {'>', '<', '=', '(', ')', ',', '/', '*', ':', '?', '|'}) {
+    classes[c] = kBreak;
+  }
+  classes['+'] = classes['-'] = kSign;
+  classes['.'] = kPoint;
+  classes[';'] = kSemicolon;
+  return classes;
+}
+constexpr std::array<uint8_t, 256> kCharClasses = MakeCharClasses();
+
+bool IsDigit(char c) { return c >= '0' && c <= '9'; }
+
+}  // namespace
+
+class TTokenizer {
+ public:
+  TTokenizer(TKRVLexer& lexer, const TKRVSQLParams* params)
+      : lexer_(lexer),
+        params_(params),
+        next_(lexer.text_.data()),
+        end_(next_ + lexer.text_.size()),
+        lineStart_(next_) {}
+
+  void Run() {
+    for (SkipBlanks(); next_ != end_; SkipBlanks()) {
+      if (*next_ == ';') {
+        ++next_;
+        EndCommand();
+      } else {
+        ReadToken();
+      }
+    }
+    EndCommand();
+  }
+
+ private:
+  struct TPlace {
+    int32_t line = 1;
+    int32_t column = 1;
+  };
+
+  char Peek(size_t distance) const {
+    return static_cast<size_t>(end_ - next_) > distance ? next_[distance] : '\0';
+  }
+  TCharClass ClassOf(char c) const {
+    return static_cast<TCharClass>(kCharClasses[static_cast<unsigned char>(c)]);
+  }
+  TPlace Here() const { return {line_, static_cast<int32_t>(next_ - lineStart_) + 1}; }
+  bool AtComment() const {
+    return (*next_ == '-' && Peek(1) == '-') || (*next_ == '/' && Peek(1) == '*');
+  }
+
+  // Steps over one character and keeps count of lines. A carriage return takes no column.
+  void Step() {
+    const char c = *next_++;
+    if (c == '\n') {
+      ++line_;
+      lineStart_ = next_;
+    } else if (c == '\r') {
+      ++lineStart_;
+    }
+  }
+
+  void SkipBlanks() {
+    while (next_ != end_) {
+      if (ClassOf(*next_) == kSpace) {
+        Step();
+      } else if (*next_ == '-' && Peek(1) == '-') {
+        while (next_ != end_ && *next_ != '\n') ++next_;
+      } else if (*next_ == '/' && Peek(1) == '*') {
+        next_ += 2;
+        while (next_ != end_ && !(*next_ == '*' && Peek(1) == '/')) Step();
+        next_ += std::min<ptrdiff_t>(2, end_ - next_);
+      } else {
+        return;
+      }
+    }
+  }
+
+  void ReadToken() {
+    const TPlace place = Here();
+    token_ = {};
+    token_.LineNum = place.line;
+    token_.ColumnNum = place.column;
+    const char* const start = next_;
+    switch (*next_) {
+      case '\'':
+      case '"':
+        ReadQuoted(tktQuotedString, *next_);
+        break;
+      case '[':
+        ReadQuoted(tktBracketedString, ']');
+        break;
+      case '`':
+        ReadQuoted(tktString, '`');
+        break;
+      case '(':
+        ++depth_;
+        lastOpening_ = place;
+        TakeSymbol(tktLeftParenthesis, 1);
+        break;
+      case ')':
+        --depth_;
+        lastClosing_ = place;
+        TakeSymbol(tktRightParenthesis, 1);
+        break;
+      case ',':
+        TakeSymbol(tktComma, 1);
+        break;
+      case '+':
+      case '-':
+      case '*':
+      case '/':
+      case '=':
+        TakeSymbol(tktString, 1);
+        break;
+      case '|':
+        TakeSymbol(tktString, Peek(1) == '|' ? 2 : 1);
+        break;
+      case '<':
+        TakeSymbol(tktString, Peek(1) == '=' || Peek(1) == '>' ? 2 : 1);
+        break;
+      case '>':
+        TakeSymbol(tktString, Peek(1) == '=' ? 2 : 1);
+        break;
+      case '.':
+        if (IsDigit(Peek(1))) {
+          ReadNumber();
+        } else {
+          TakeSymbol(tktDot, 1);
+        }
+        break;
+      default:
+        if (IsDigit(*next_)) {
+          ReadNumber();
+        } else {
+          ++next_;
+          while (next_ != end_ && ClassOf(*next_) == kWordChar) ++next_;
+          token_.Text = {start, next_};
+          ClassifyWord();
+        }
+    }
+    lexer_.tokens_.push_back(token_);
+  }
+
+  void TakeSymbol(TTokenType type, size_t length) {
+    token_.TokenType = type;
+    token_.Text = {next_, length};
+    next_ += length;
+  }
+
+  // The closing character written twice stands for itself once.
+  void ReadQuoted(TTokenType type, char closing) {
+    token_.TokenType = type;
+    const TPlace opening = Here();
+    const char* start = ++next_;
+    std::string dropped;  // the text before `start` once something had to be left out
+    bool whole = true;
+    while (next_ != end_) {
+      if (*next_ == closing) {
+        if (Peek(1) != closing) break;
+        dropped.append(start, ++next_);
+        whole = false;
+        start = ++next_;
+      } else if (closing == '`' && *next_ == '\\') {
+        dropped.append(start, next_);
+        whole = false;
+        start = ++next_;
+        if (next_ != end_ && *next_ != closing) Step();
+      } else {
+        Step();
+      }
+    }
+    if (whole) {
+      token_.Text = {start, next_};
+    } else {
+      dropped.append(start, next_);
+      token_.Text = lexer_.unquoted_.emplace_back(std::move(dropped));
+    }
+    if (next_ == end_) {
+      unterminated_ = true;
+      lastQuote_ = opening;
+    } else {
+      ++next_;
+    }
+  }
+
+  void ReadNumber() {
+    const char* const start = next_;
+    bool isInteger = true;
+    for (; next_ != end_; ++next_) {
+      const char c = *next_;
+      if (IsDigit(c)) continue;
+      const TCharClass kind = ClassOf(c);
+      const bool afterExponent = next_ != start && (next_[-1] == 'E' || next_[-1] == 'e');
+      if (kind == kSpace || kind == kBreak || kind == kSemicolon || AtComment() ||
+          (kind == kSign && !afterExponent)) {
+        break;
+      }
+      if (kind == kWordChar && c != 'E' && c != 'e') {
+        const TPlace place = Here();
+        throw EKRVException::CreateFmt(30062, "Invalid numeric symbol '%s' at line %d, column %d",
+                                       std::string(1, c), place.line, place.column);
+      }
+      if (kind != kSign) isInteger = false;
+    }
+    token_.TokenType = isInteger ? tktInt : tktFloat;
+    token_.Text = {start, next_};
+  }
+
+  void ClassifyWord() {
+    const char first = token_.Text.front();
+    if (first == ':' || first == '?') {
+      ResolveParameter(first == '?');
+      return;
+    }
+    token_.ReservedWord = FindKeyword(token_.Text);
+    token_.TokenType = token_.ReservedWord == Keyword::None ? tktString : tktReservedWord;
+  }
+
+  void ResolveParameter(bool byOrder) {
+    const TKRVSQLParam* param = nullptr;
+    if (byOrder) {
+      const size_t index = questionMarks_++;
+      token_.Text = lexer_.unquoted_.emplace_back("Param" + std::to_string(questionMarks_));
+      if (params_ && index < params_->Count()) param = &params_->Items(index);
+    } else {
+      token_.Text.remove_prefix(1);
+      if (params_) param = params_->FindParam(token_.Text);
+    }
+    if (!param) {
+      throw EKRVException::CreateFmt(30358, "Value for parameter '%s' not found", token_.Text);
+    }
+    if (param->DataType() == BaseType::None) {
+      throw EKRVException::CreateFmt(20271, "Parameter \"%s\" is of an unknown data type",
+                                     param->Name);
+    }
+    token_.TokenType = tktParameter;
+    token_.ParamValue = &lexer_.values_.emplace_back(*param);
+  }
+
+  void EndCommand() {
+    const size_t count = lexer_.tokens_.size() - firstToken_;
+    if (depth_ > 0) {
+      throw EKRVException::CreateFmt(30059, "Missing symbol ')' at line %d, column %d",
+                                     lastOpening_.line, lastOpening_.column);
+    }
+    if (depth_ < 0) {
+      throw EKRVException::CreateFmt(30060, "Unexpected symbol ')' found at line %d, column %d",
+                                     lastClosing_.line, lastClosing_.column);
+    }
+    if (unterminated_) {
+      throw EKRVException::CreateFmt(30061, "Unterminated string at line %d, column %d",
+                                     lastQuote_.line, lastQuote_.column);
+    }
+    if (count) lexer_.commands_.push_back({firstToken_, count});
+    firstToken_ += count;
+  }
+
+  TKRVLexer& lexer_;
+  const TKRVSQLParams* const params_;
+  const char* next_;
+  const char* const end_;
+  const char* lineStart_;
+  int32_t line_ = 1;
+  TToken token_;
+  size_t firstToken_ = 0;  // of the open statement
+  int64_t depth_ = 0;      // of its parentheses
+  size_t questionMarks_ = 0;
+  bool unterminated_ = false;
+  TPlace lastOpening_, lastClosing_, lastQuote_;
+};
+
+TKRVLexer::TKRVLexer(std::string text, const TKRVSQLParams* params) : text_(std::move(text)) {
+  TTokenizer(*this, params).Run();
+}
+
+bool TKRVLexer::NextCommand() {
+  if (nextCommand_ >= commands_.size()) return false;
+  const TSQLCommand& command = commands_[nextCommand_++];
+  current_ = tokens_.data() + command.firstToken;
+  currentCount_ = command.tokenCount;
+  position_ = 0;
+  return true;
+}
+
+bool TKRVLexer::GetNextToken(TToken& token) {
+  const bool found = PeekNextToken(token);
+  if (position_ < currentCount_) ++position_;
+  return found;
+}
+
+bool TKRVLexer::At(size_t position, TToken& token) const {
+  if (position < currentCount_) {
+    token = current_[position];
+    return true;
+  }
+  token = {};
+  if (currentCount_) {
+    token.LineNum = current_[currentCount_ - 1].LineNum;
+    token.ColumnNum = current_[currentCount_ - 1].ColumnNum;
+  }
+  return false;
+}
+
+}  // namespace krv

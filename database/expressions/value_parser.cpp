@@ -1,0 +1,338 @@
+// Values. Whether "a + b" adds or joins text shows only later, at "a + b + 'x'" or
+// "a + b || c". So the factors are read into a flat list first, and become nodes when the list is
+// complete: nothing is read twice.
+
+#include <charconv>
+
+#include "expr_conditions.h"
+#include "expr_values.h"
+#include "expression_parser.h"
+#include "krv_exception.h"
+
+namespace krv {
+
+namespace {
+
+bool IsNonNumericConstant(const TKRVExprNode& node) {
+  const auto* constant = dynamic_cast<const TKRVExprNodeConst*>(&node);
+  return constant && !constant->Value.IsNumeric();
+}
+
+TKRVExprNode::Ptr MakeConstant(TKRVVariant value) {
+  return std::make_unique<TKRVExprNodeConst>(std::move(value));
+}
+
+bool IsName(const TToken& token) {
+  if (token.TokenType == tktBracketedString) return true;
+  static constexpr std::string_view kOperatorCharacters = "+-*/=<>|";
+  return token.TokenType == tktString &&
+         (token.Text.empty() ||
+          kOperatorCharacters.find(token.Text.front()) == std::string_view::npos);
+}
+
+}  // namespace
+
+// A factor with what stands before it.
+struct TKRVExpressionParser::TItem {
+  char op;            // '+' before a sum's term, '*' or '/' before another factor of it
+  bool isNegated;     // by a minus
+  bool joinsText;     // can be a part of a concatenation
+  size_t opPosition;  // where the operator stands
+  Ptr node;
+};
+
+TKRVExprNode::Ptr TKRVExpressionParser::ParseExpression() {
+  Load();
+  if (Is(tktNone)) {
+    throw EKRVException::CreateFmt(30136,
+                                   "Unexpected end of SQL command found at line %d, column %d",
+                                   token_.LineNum, token_.ColumnNum);
+  }
+  return ParseValue();
+}
+
+TKRVExprNode::Ptr TKRVExpressionParser::ParseValue() {
+  const TNesting nesting(*this);
+  const size_t start = lexer_.GetPosition();
+  std::vector<TItem> items;
+  const TItemsEnd end = ReadItems(items);
+  if (end == TItemsEnd::Sum) return MakeSum(items);
+  if (Ptr text = MakeConcatenation(items, end)) return text;
+  GoBack(start);
+  if (Ptr literal = ParseBooleanLiteral()) return literal;
+  return ParseMimeToBin();
+}
+
+TKRVExprNode::Ptr TKRVExpressionParser::ParseNumber() {
+  const TNesting nesting(*this);
+  const size_t start = lexer_.GetPosition();
+  std::vector<TItem> items;
+  if (ReadItems(items) == TItemsEnd::Sum) return MakeSum(items);
+  GoBack(start);
+  return nullptr;
+}
+
+TKRVExprNode::Ptr TKRVExpressionParser::ParseText() {
+  const TNesting nesting(*this);
+  const size_t start = lexer_.GetPosition();
+  std::vector<TItem> items;
+  if (Ptr text = MakeConcatenation(items, TItemsEnd::Concatenation)) return text;
+  GoBack(start);
+  return nullptr;
+}
+
+// Reads factors for as long as they can make a sum of products. Concatenation: a factor was text,
+// or
+// "||" follows. Broken: a factor is missing, and the lexer stands on the operator before it.
+TKRVExpressionParser::TItemsEnd TKRVExpressionParser::ReadItems(std::vector<TItem>& items) {
+  char op = '+';
+  while (true) {
+    const size_t opPosition = lexer_.GetPosition();
+    if (!items.empty()) {
+      if (IsSymbol("||")) return TItemsEnd::Concatenation;
+      if (IsSymbol("*") || IsSymbol("/")) {
+        op = token_.Text.front();
+        Advance();
+      } else if (IsSymbol("+") || IsSymbol("-")) {
+        op = '+';
+      } else {
+        return TItemsEnd::Sum;
+      }
+    }
+    // The sign of a sum's term is the operator before it.
+    const bool isNegated = IsSymbol("-");
+    const bool isPlus = IsSymbol("+");
+    if (isNegated || isPlus) Advance();
+    TFactor factor = ParseFactor();
+    if (!factor.node) {
+      GoBack(opPosition);
+      return TItemsEnd::Broken;
+    }
+    const bool isNumeric = factor.isNumeric;
+    const bool joinsText = factor.isText && op == '+' && !isNegated && isPlus == !items.empty();
+    items.push_back({op, isNegated, joinsText, opPosition, std::move(factor.node)});
+    if (!isNumeric) return TItemsEnd::Concatenation;
+  }
+}
+
+TKRVExprNode::Ptr TKRVExpressionParser::MakeSum(std::vector<TItem>& items) const {
+  std::vector<Ptr> terms;
+  size_t quotients = 0;  // they nest to the left
+  for (TItem& item : items) {
+    Ptr factor = std::move(item.node);
+    if (item.isNegated) {
+      factor =
+          std::make_unique<TKRVExprNodeArithmetic>(TKRVExprOperator::Negate, std::move(factor));
+    }
+    if (item.op == '+') {
+      terms.push_back(std::move(factor));
+      continue;
+    }
+    if (++quotients > kMaxNesting) {
+      throw EKRVException::CreateFmt(30602, "Expression is nested too deeply at line %d, column %d",
+                                     token_.LineNum, token_.ColumnNum);
+    }
+    const auto op = item.op == '*' ? TKRVExprOperator::Multiply : TKRVExprOperator::Divide;
+    terms.back() =
+        std::make_unique<TKRVExprNodeArithmetic>(op, std::move(terms.back()), std::move(factor));
+  }
+  if (terms.size() == 1) return std::move(terms[0]);
+  auto sum = std::make_unique<TKRVExprNodeArithmetic>(TKRVExprOperator::Sum);
+  sum->Children = std::move(terms);
+  return sum;
+}
+
+// Takes the parts from `items` and then, unless they ended otherwise, from the text.
+TKRVExprNode::Ptr TKRVExpressionParser::MakeConcatenation(std::vector<TItem>& items,
+                                                          TItemsEnd end) {
+  std::vector<Ptr> parts;
+  for (TItem& item : items) {
+    if (!item.joinsText) {
+      GoBack(item.opPosition);
+      end = TItemsEnd::Broken;
+      break;
+    }
+    parts.push_back(std::move(item.node));
+  }
+  while (end == TItemsEnd::Concatenation && (parts.empty() || IsSymbol("||") || IsSymbol("+"))) {
+    const size_t opPosition = lexer_.GetPosition();
+    if (!parts.empty()) Advance();
+    TFactor factor = ParseFactor();
+    if (!factor.isText) {
+      GoBack(opPosition);
+      break;
+    }
+    parts.push_back(std::move(factor.node));
+  }
+  if (parts.empty()) return nullptr;
+  if (parts.size() == 1) return std::move(parts[0]);
+  auto joined = std::make_unique<TKRVExprNodeStringFunction>(TKRVExprOperator::Concatenate);
+  joined->Children = std::move(parts);
+  return joined;
+}
+
+TKRVExpressionParser::TFactor TKRVExpressionParser::ParseFactor() {
+  if (Ptr primary = ParsePrimary()) {
+    const bool isNumeric = !IsNonNumericConstant(*primary);
+    return {std::move(primary), isNumeric, true};
+  }
+  if (Ptr function = ParseNumericFunction()) return {std::move(function), true, false};
+  if (Ptr function = ParseStringFunction()) return {std::move(function), false, true};
+  if (Ptr function = ParseDateFunction()) return {std::move(function), false, true};
+  return {};
+}
+
+TKRVExprNode::Ptr TKRVExpressionParser::ParsePrimary() {
+  switch (token_.TokenType) {
+    case tktNone:
+    case tktRightParenthesis:
+    case tktComma:
+    case tktDot:
+      return nullptr;
+    case tktQuotedString:
+    case tktInt:
+    case tktFloat:
+    case tktParameter:
+      return ParseLiteral();
+    case tktLeftParenthesis: {
+      if (IsQueryExpression(lexer_.GetPosition() + 1)) return ParseSubquery(true);
+      Advance();
+      Ptr value = ParseValue();
+      if (value) Expect(tktRightParenthesis, 30071);
+      return value;
+    }
+    default:
+      break;
+  }
+  if (Ptr field = ParseField()) return field;
+  if (Is(Keyword::Select)) return ParseSubquery(true);
+  if (Ptr null = ParseNull()) return null;
+  if (Ptr aggregate = ParseAggregate()) return aggregate;
+  if (Ptr choice = ParseCase()) return choice;
+  return ParseCast();
+}
+
+TKRVExprNode::Ptr TKRVExpressionParser::ParseLiteral() {
+  TKRVVariant value;
+  const char* const end = token_.Text.data() + token_.Text.size();
+  switch (token_.TokenType) {
+    case tktQuotedString:
+      value.Clear(BaseType::String);
+      value.SetAsString(token_.Text);  // empty text stays null
+      break;
+    case tktInt: {
+      int64_t number = 0;
+      const auto parsed = std::from_chars(token_.Text.data(), end, number);
+      if (parsed.ec != std::errc()) {
+        value.SetAsString(token_.Text);
+        value.ConvertToType(BaseType::LargeInt);  // raises
+      }
+      if (number < INT32_MAX) {
+        value.Put(BaseType::Integer, static_cast<int32_t>(number));
+      } else {
+        value.Put(BaseType::LargeInt, number);
+      }
+      break;
+    }
+    case tktFloat: {
+      double number = 0;
+      const auto parsed = std::from_chars(token_.Text.data(), end, number);
+      if (parsed.ec != std::errc() || parsed.ptr != end) {
+        Fail(30604, "'%s' is not a number, at line %d, column %d");
+      }
+      value.Put(BaseType::Float, number);
+      break;
+    }
+    default: {
+      const TKRVVariant& given = *token_.ParamValue;
+      if (given.DataType() == BaseType::Logical || given.IsDateTime()) return nullptr;
+      value = given;
+    }
+  }
+  Advance();
+  return MakeConstant(std::move(value));
+}
+
+TKRVExprNode::Ptr TKRVExpressionParser::ParseBooleanLiteral() {
+  TKRVVariant value;
+  if (Is(Keyword::True) || Is(Keyword::False)) {
+    value.SetAsBoolean(Is(Keyword::True));
+  } else if (Is(tktParameter) && token_.ParamValue->DataType() == BaseType::Logical) {
+    value = *token_.ParamValue;
+  } else {
+    return nullptr;
+  }
+  Advance();
+  return MakeConstant(std::move(value));
+}
+
+TKRVExprNode::Ptr TKRVExpressionParser::ParseNull() {
+  if (!Accept(Keyword::Null)) return nullptr;
+  return MakeConstant(TKRVVariant(BaseType::Integer));
+}
+
+// A reserved word can only name a table here: its column needs brackets.
+TKRVExprNode::Ptr TKRVExpressionParser::ParseField() {
+  if (!IsName(token_) && !Is(tktReservedWord)) return nullptr;
+  TToken next;
+  lexer_.PeekNextToken(next);
+  const TToken first = token_;
+  if (next.TokenType == tktDot) {
+    Advance();
+    Advance();
+    if (!IsName(token_) && !Is(tktReservedWord) && !IsSymbol("*")) {
+      Fail(30605, "Field name expected, but '%s' found at line %d, column %d");
+    }
+    auto field = std::make_unique<TKRVExprNodeField>(first.Text, token_.Text);
+    Advance();
+    return field;
+  }
+  if (!IsName(first) || next.TokenType == tktLeftParenthesis) return nullptr;
+  Advance();
+  return std::make_unique<TKRVExprNodeField>(std::string_view(), first.Text);
+}
+
+// Whether the text from `position`, which stands behind a parenthesis, is a SELECT or several that
+// are combined, rather than a value that begins with one.
+bool TKRVExpressionParser::IsQueryExpression(size_t position) const {
+  TToken token;
+  size_t depth = 0;
+  while (lexer_.TokenAt(position + depth, token) && token.TokenType == tktLeftParenthesis) {
+    if (++depth > kMaxNesting) return false;
+  }
+  if (!IsReservedWord(token, Keyword::Select)) return false;
+  if (depth == 0) return true;
+
+  // ((SELECT …) + 1) is a value, ((SELECT …) UNION …) and ((SELECT …)) are not.
+  size_t open = 0;
+  do {
+    if (!lexer_.TokenAt(position++, token)) return false;
+    if (token.TokenType == tktLeftParenthesis) ++open;
+    if (token.TokenType == tktRightParenthesis) --open;
+  } while (open);
+  lexer_.TokenAt(position, token);
+  switch (token.ReservedWord) {
+    case Keyword::Union:
+    case Keyword::Except:
+    case Keyword::Minus:
+    case Keyword::Intersect:
+    case Keyword::Order:
+      return true;
+    default:
+      return token.TokenType == tktRightParenthesis;
+  }
+}
+
+std::unique_ptr<TKRVExprNodeSubquery> TKRVExpressionParser::ParseSubquery(bool singleRow) {
+  const bool hasParenthesis = Is(tktLeftParenthesis) && IsQueryExpression(lexer_.GetPosition() + 1);
+  if (!hasParenthesis && !Is(Keyword::Select)) return nullptr;
+  const TNesting nesting(*this);
+  if (!host_) Fail(30603, "A filter cannot hold a subquery: '%s' found at line %d, column %d");
+  if (hasParenthesis) Advance();
+  auto subquery = host_->ParseSubquery(lexer_, true, singleRow);
+  Load();
+  if (hasParenthesis) Expect(tktRightParenthesis, 30071);
+  return subquery;
+}
+
+}  // namespace krv

@@ -1,0 +1,31 @@
+// The records of a table as rows for expressions.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "row_source.h"
+
+namespace krv {
+
+class TKRVLocalCursor;
+struct TKRVFieldDef;
+
+// Describes a field of a table as the column of a row.
+TKRVColumn DescribeColumn(const TKRVFieldDef& field, size_t fieldNo);
+
+// Columns are found by their names in the table, and by those under which the cursor shows them.
+class TKRVTableRows final : public TKRVScanRows {
+ public:
+  TKRVTableRows(TKRVLocalCursor& cursor, std::string_view alias) : cursor_(cursor), alias_(alias) {}
+  TKRVTableRows(const TKRVTableRows&) = delete;  // columns point into it
+
+  size_t FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) override;
+  void ReadLargeObject(const TKRVColumn& column, TKRVVariant& value) override;
+
+ private:
+  TKRVLocalCursor& cursor_;
+  const std::string alias_;
+};
+
+}  // namespace krv
