@@ -1,0 +1,32 @@
+// Room for what a decompressor writes, when only an upper limit of its size is known.
+#pragma once
+
+#include <algorithm>
+#include <cstddef>
+#include <vector>
+
+namespace krv {
+
+class GrowingOutput {
+ public:
+  // One byte more than expected fits, so that too much is noticed.
+  GrowingOutput(size_t inputSize, size_t expectedSize)
+      : limit_(expectedSize + 1), bytes_(std::min(limit_, 4 * inputSize + 256)) {}
+
+  // The free end, made larger when it is empty. It stays empty once the limit is reached.
+  std::span<std::byte> Free(size_t used) {
+    if (used == bytes_.size()) bytes_.resize(std::min(limit_, 2 * bytes_.size()));
+    return std::span(bytes_).subspan(used);
+  }
+
+  std::vector<std::byte> Finish(size_t used) {
+    bytes_.resize(used);
+    return std::move(bytes_);
+  }
+
+ private:
+  size_t limit_;
+  std::vector<std::byte> bytes_;
+};
+
+}  // namespace krv
