@@ -1,0 +1,29 @@
+// Tables copied and rebuilt, whole.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "record_copy.h"
+#include "table_structure.h"
+
+namespace krv {
+
+struct TKRVTableCopyOptions : TKRVCopyOptions {
+  bool CopyIndexes = true;
+  bool Overwrite = false;  // a table of that name; otherwise 30448
+};
+
+// Copies a table into another database, or under another name. With IgnoreErrors, what can't be
+// copied is left out and named in `log`. False when anything was, or when the copy was ended.
+bool CopyTable(TKRVLocalSession& source, std::string_view name, TKRVLocalSession& dest,
+               std::string_view newName, const TKRVTableCopyOptions& options, std::string& log);
+
+// Gives a table another structure. Its data go along: columns are matched by ObjectID, else by
+// name. The old table stays until the new one is complete; when that fails, or Progress ends it,
+// nothing has changed. False in the latter case; `log` says why. 20180 within a transaction.
+bool RestructureTable(TKRVLocalSession& session, std::string_view name,
+                      const TKRVTableStructure& wanted, const TKRVCopyOptions& options,
+                      std::string& log);
+
+}  // namespace krv

@@ -1,0 +1,39 @@
+// What a table consists of, as SQL and applications describe it; and tables made from that.
+#pragma once
+
+#include <string_view>
+
+#include "field_definitions.h"
+#include "index_definitions.h"
+
+namespace krv {
+
+class TKRVLocalCursor;
+class TKRVLocalSession;
+
+// A column with what it demands of its values. A column that a table already has keeps its
+// ObjectID, by which its data are found when the table gets another structure.
+struct TKRVAdvFieldDef : TKRVFieldDef {
+  bool Required = false;           // no NULL
+  TKRVVariant MinValue, MaxValue;  // null: no bound
+};
+
+class TKRVAdvFieldDefs : public TKRVMetaObjectDefs<TKRVAdvFieldDef> {
+ public:
+  TKRVAdvFieldDef& AddFieldDef(std::string_view name, AdvancedType type, int32_t length = 0);
+};
+
+struct TKRVTableStructure {
+  TKRVAdvFieldDefs Fields;
+  TKRVIndexDefs Indexes;  // also primary keys and unique ones
+};
+
+// Of the table that the cursor has open, without temporary indexes.
+TKRVTableStructure ReadStructure(const TKRVLocalCursor& cursor);
+
+// Makes an empty table, in place of one of that name. 20182 within a transaction; 30453 for text
+// without a length, 20257 for BLOBs with an impossible compression mode.
+void CreateTable(TKRVLocalSession& session, std::string_view name,
+                 const TKRVTableStructure& structure);
+
+}  // namespace krv

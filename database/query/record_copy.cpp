@@ -1,0 +1,137 @@
+#include "record_copy.h"
+
+#include <cmath>
+
+#include "cursor_record.h"
+#include "engine_error.h"
+
+namespace krv {
+
+namespace {
+
+// Changes that are kept in memory until they are committed together.
+constexpr int64_t kRecordsPerCommit = 10000;
+
+void CopyBlob(TKRVLocalCursor& source, size_t field, TKRVLocalCursor& dest, size_t destField) {
+  TKRVLocalBLOBStream* from = source.OpenBlob(field, TKRVBlobOpenMode::Read);
+  if (!from) return dest.SetFieldData(destField, nullptr, dest.RecordBuffer);
+  try {
+    TKRVLocalBLOBStream* to = dest.OpenBlob(destField, TKRVBlobOpenMode::Write, true);
+    to->LoadFromStream(*from);
+    dest.CloseBlob(to);
+  } catch (...) {
+    source.CloseBlob(from);
+    throw;
+  }
+  source.CloseBlob(from);
+}
+
+// Ends the copy's implicit transaction, with a rollback unless the last record went well.
+class CopyTransaction {
+ public:
+  explicit CopyTransaction(TKRVLocalCursor& cursor) : cursor_(cursor) {
+    cursor_.BeginImplicitTransaction();
+  }
+  ~CopyTransaction() {
+    if (!done_) cursor_.RollbackImplicitTransaction();
+  }
+  CopyTransaction(const CopyTransaction&) = delete;
+
+  void CommitSoFar() {
+    cursor_.CommitImplicitTransaction();
+    cursor_.BeginImplicitTransaction();
+  }
+  void Commit() {
+    cursor_.CommitImplicitTransaction();
+    done_ = true;
+  }
+
+ private:
+  TKRVLocalCursor& cursor_;
+  bool done_ = false;
+};
+
+}  // namespace
+
+TCursorRecords::TCursorRecords(TKRVLocalCursor& cursor)
+    : cursor_(cursor), record_(std::make_unique<CursorRecord>(cursor)) {
+  cursor_.SetToBegin();
+}
+
+TCursorRecords::~TCursorRecords() = default;
+
+int64_t TCursorRecords::GetRecordCount() { return cursor_.GetRecordCount(); }
+
+bool TCursorRecords::Next() {
+  record_->Select();
+  return cursor_.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;
+}
+
+std::string_view TCursorRecords::FieldName(size_t field) const {
+  return cursor_.FieldDefs[field].Name;
+}
+
+void TCursorRecords::CopyField(size_t field, TKRVLocalCursor& dest, size_t destField) {
+  record_->Select();
+  if (IsBaseBlobType(cursor_.FieldDefs[field].Type) &&
+      cursor_.GetFieldData(field, nullptr, record_->Bytes())) {
+    return CopyBlob(cursor_, field, dest, destField);
+  }
+  TKRVVariant value;
+  cursor_.GetFieldValue(value, field);
+  dest.SetFieldValue(value, destField);
+}
+
+bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector<int>& destFields,
+                 const TKRVCopyOptions& options, std::string& log) {
+  const int span = options.ProgressTo - options.ProgressFrom;
+  const int64_t count = source.GetRecordCount();
+  const int64_t step = span == 0 ? 1 : count / span + 1;
+
+  CursorRecord record(dest);
+  bool complete = true;
+  CopyTransaction transaction(dest);
+  for (int64_t number = 1; source.Next(); ++number) {
+    record.Select();
+    dest.InitRecord(record.Bytes());
+    for (size_t field = 0; field < destFields.size(); ++field) {
+      if (destFields[field] < 0) continue;
+      const auto destField = static_cast<size_t>(destFields[field]);
+      try {
+        source.CopyField(field, dest, destField);
+      } catch (const std::exception& error) {
+        log += FormatText(
+            "Error copying table. Record #%d, field '%s' was copied with Null value due to error: "
+            "%s\r\n",
+            {number, source.FieldName(field), std::string_view(error.what())});
+        if (!options.IgnoreErrors) throw;
+        dest.SetFieldData(destField, nullptr, record.Bytes());
+        complete = false;
+      }
+    }
+    try {
+      dest.Post(true);
+      CheckEngineResult(dest.StatusCode, dest.StatusText);
+    } catch (const std::exception& error) {
+      log += FormatText("Error copying table. Record #%d was not imported due to error: %s\r\n\r\n",
+                        {number, std::string_view(error.what())});
+      if (!options.IgnoreErrors) throw;
+      dest.Cancel(true);
+      complete = false;
+    }
+    if (number % kRecordsPerCommit == 0) transaction.CommitSoFar();
+    if ((number - 1) % step == 0 && options.Progress) {
+      const double part = count > 0 ? static_cast<double>(number) / static_cast<double>(count) : 1;
+      const int percent = static_cast<int>(std::nearbyint(part * span)) + options.ProgressFrom;
+      if (!options.Progress(percent)) {
+        log += "Terminated by User.\r\n";
+        complete = false;
+        break;
+      }
+    }
+  }
+  transaction.Commit();
+  return complete;
+}
+
+}  // namespace krv

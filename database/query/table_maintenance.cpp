@@ -1,0 +1,109 @@
+#include "table_maintenance.h"
+
+#include <numeric>
+
+#include "cursor.h"
+#include "unique_name.h"
+
+namespace krv {
+
+namespace {
+
+std::string FreeTableName(TKRVLocalSession& session, std::string_view prefix) {
+  for (;;) {
+    std::string name = MakeUniqueName(prefix);
+    if (!session.TableExists(name)) return name;
+  }
+}
+
+}  // namespace
+
+bool CopyTable(TKRVLocalSession& source, std::string_view name, TKRVLocalSession& dest,
+               std::string_view newName, const TKRVTableCopyOptions& options, std::string& log) {
+  TKRVLocalCursor from(source, name);
+  from.Open();
+  TKRVTableStructure structure = ReadStructure(from);
+  if (!options.CopyIndexes) structure.Indexes.Clear();
+
+  const auto fail = [&](const EKRVException& error) {
+    if (!options.IgnoreErrors) throw error;
+    log += error.what();
+    log += "\r\n";
+    return false;
+  };
+  const std::string& file = dest.DatabaseFileName;
+  if (source.DatabaseData() == dest.DatabaseData() && EqualIgnoringCase(name, newName)) {
+    return fail(
+        EKRVException::CreateFmt(30447, "Cannot copy table '%s.%s' into it self", file, name));
+  }
+  if (!options.Overwrite && dest.TableExists(newName)) {
+    return fail(EKRVException::CreateFmt(30448, "Table '%s.%s' already exists", file, newName));
+  }
+  try {
+    CreateTable(dest, newName, structure);
+  } catch (const std::exception& error) {
+    return fail(EKRVException::CreateFmt(30450, "Create table '%s.%s' error: '%s'", file, newName,
+                                         std::string_view(error.what())));
+  }
+
+  TKRVLocalCursor to(dest, newName);
+  to.Exclusive = true;
+  to.Open();
+  std::vector<int> destFields(from.FieldDefs.GetCount());
+  std::iota(destFields.begin(), destFields.end(), 0);
+  TCursorRecords records(from);
+  return CopyRecords(records, to, destFields, options, log);
+}
+
+bool RestructureTable(TKRVLocalSession& session, std::string_view name,
+                      const TKRVTableStructure& wanted, const TKRVCopyOptions& options,
+                      std::string& log) {
+  if (session.InTransaction) {
+    throw EKRVException::CreateFmt(
+        20180, "Cannot perform '%s' operation on a database in transaction", "RestructureTable");
+  }
+  const std::string table(name);
+  const std::string newName = FreeTableName(session, "NEW_" + table + "_");
+  try {
+    CreateTable(session, newName, wanted);
+  } catch (const std::exception& error) {
+    log += FormatText("Error restructuring table. Cannot create table due to error: %s\r\n",
+                      {std::string_view(error.what())});
+    return false;
+  }
+
+  TKRVLocalCursor to(session, newName);
+  to.Exclusive = true;
+  bool complete = false;
+  try {
+    TKRVLocalCursor from(session, name);
+    from.Exclusive = true;
+    from.Open();
+    to.Open();
+    std::vector<int> destFields;
+    for (const TKRVFieldDef& field : from.FieldDefs) {
+      const int sameField = wanted.Fields.IndexOfObjectID(field.ObjectID);
+      destFields.push_back(sameField >= 0 ? sameField : wanted.Fields.IndexOfName(field.Name));
+    }
+    TCursorRecords records(from);
+    complete = CopyRecords(records, to, destFields, options, log);
+  } catch (...) {
+    to.DeleteTable();
+    throw;
+  }
+  if (!complete) {
+    to.DeleteTable();
+    return false;
+  }
+  to.Close();
+
+  // Between these steps the table is there twice, never not at all.
+  const std::string oldName = FreeTableName(session, "OLD_" + table + "_");
+  TKRVLocalCursor old(session, name);
+  old.RenameTable(oldName);
+  to.RenameTable(name);
+  old.DeleteTable();
+  return true;
+}
+
+}  // namespace krv

@@ -1,0 +1,90 @@
+#include "table_structure.h"
+
+#include "cursor.h"
+
+namespace krv {
+
+namespace {
+
+constexpr int32_t kGuidLength = 38;
+
+void Prepare(TKRVVariant& value, BaseType type) {
+  if (!value.IsNull() && value.IsString() && value.GetStringLength() == 0) value.SetNull();
+  value.ConvertToType(type);
+}
+
+void Check(const TKRVAdvFieldDef& field, std::string_view table) {
+  if (field.Length == 0 && IsAdvancedStringOrBytesType(field.Declared)) {
+    throw EKRVException::CreateFmt(30453, "Cannot create table '%s' with field: %s %s(%d)", table,
+                                   field.Name, BaseTypeToSQLName(field.Type), field.Length);
+  }
+  if (IsAdvancedBlobType(field.Declared) &&
+      field.BlobCompressionAlgorithm != TKRVCompressionAlgorithm::None &&
+      !IsBetween(1, field.BlobCompressionMode, 9)) {
+    throw EKRVException::CreateFmt(20257,
+                                   "Invalid BlobCompressionMode (must be in 1..9 range) for blob "
+                                   "field '%s'. Cannot create table '%s'",
+                                   field.Name, table);
+  }
+}
+
+}  // namespace
+
+TKRVAdvFieldDef& TKRVAdvFieldDefs::AddFieldDef(std::string_view name, AdvancedType type,
+                                               int32_t length) {
+  TKRVAdvFieldDef& field = Add();
+  field.Name = name;
+  field.SetDataType(type, type == AdvancedType::Guid ? kGuidLength : length);
+  return field;
+}
+
+TKRVTableStructure ReadStructure(const TKRVLocalCursor& cursor) {
+  TKRVTableStructure structure;
+  for (const TKRVFieldDef& field : cursor.TableFieldDefs) {
+    static_cast<TKRVFieldDef&>(structure.Fields.Add()) = field;
+  }
+  for (const TKRVConstraintDef& constraint : cursor.ConstraintDefs) {
+    if (constraint.IsKey()) continue;  // comes with its index
+    TKRVAdvFieldDef* field = structure.Fields.FindByObjectID(constraint.Target.ObjectID);
+    if (!field) {
+      throw EKRVException::CreateFmt(30032, "Field #%d not found", constraint.Target.ObjectID);
+    }
+    if (constraint.Type == TKRVConstraintType::NotNull) field->Required = true;
+    if (constraint.Type == TKRVConstraintType::Check) {
+      field->MinValue = constraint.MinValue;
+      field->MaxValue = constraint.MaxValue;
+    }
+  }
+  for (const TKRVIndexDef& index : cursor.IndexDefs) {
+    if (!index.Temporary) structure.Indexes.Add(index);
+  }
+  return structure;
+}
+
+void CreateTable(TKRVLocalSession& session, std::string_view name,
+                 const TKRVTableStructure& structure) {
+  TKRVFieldDefs fields;
+  TKRVConstraintDefs constraints;
+  for (TKRVAdvFieldDef field : structure.Fields) {
+    Check(field, name);
+    Prepare(field.DefaultValue, field.Type);
+    Prepare(field.MinValue, field.Type);
+    Prepare(field.MaxValue, field.Type);
+    if (field.Required) constraints.AddNotNull(field.Name);
+    if (!field.MinValue.IsNull() || !field.MaxValue.IsNull()) {
+      constraints.AddCheck(field.Name, field.MinValue, field.MaxValue);
+    }
+    fields.Add(std::move(field));
+  }
+  for (const TKRVIndexDef& index : structure.Indexes) {
+    CreateConstraintFromIndexDef(index, constraints);
+  }
+  if (session.InTransaction) {
+    throw EKRVException::CreateFmt(
+        20182, "Cannot perform '%s' operation on a database in transaction", "CreateTable");
+  }
+  TKRVLocalCursor cursor(session, name);
+  cursor.CreateTable(fields, structure.Indexes, constraints);
+}
+
+}  // namespace krv
