@@ -107,6 +107,13 @@ std::vector<uint8_t*> Rows(const Picture& picture) {
 
 Picture ReadPng(const std::string& path) {
   const File file = Open(path, "rb");
+  uint8_t signature[8] = {};
+  if (std::fread(signature, 1, sizeof signature, file.get()) != sizeof signature ||
+      png_sig_cmp(signature, 0, sizeof signature) != 0) {
+    throw std::runtime_error(path + ": not a PNG picture");
+  }
+  std::rewind(file.get());
+
   std::string message;
   const Reader reader(message);
   Picture picture;

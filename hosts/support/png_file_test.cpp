@@ -42,8 +42,8 @@ TEST(PngFileTest, ErrorsNameTheFile) {
   EXPECT_EQ(ErrorOf("/no/such.png"), "/no/such.png: No such file or directory");
 
   const std::string path = Path("broken.png");
-  std::ofstream(path) << "GIF89a and so on";
-  EXPECT_EQ(ErrorOf(path), path + ": Not a PNG file");
+  std::ofstream(path) << "GIF89a";
+  EXPECT_EQ(ErrorOf(path), path + ": not a PNG picture");
 
   const Picture picture{
       .width = 64, .height = 64, .channels = 1, .depth = 8, .pixels = std::vector<uint8_t>(4096)};

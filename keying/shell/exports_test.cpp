@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <algorithm>
+#include <array>
 #include <cstdio>
 #include <fstream>
 
@@ -113,6 +114,49 @@ TEST_F(ExportsTest, ImagesDescribeThePixelsOfTheHost) {
   destroyKelImg(image);
   EXPECT_EQ(KelMakeImage(pixels, 9, 3, 3, 3, 0, KEL_RGBA), nullptr);
   EXPECT_EQ(KelMakeImage(pixels, KEL_8_BIT, -3, 3, 3, 0, KEL_RGBA), nullptr);
+}
+
+// A small shot: backing on the left, subject on the right.
+class RenderTest : public ExportsTest {
+ protected:
+  static constexpr int kWidth = 16, kHeight = 4;
+
+  RenderTest() {
+    for (int i = 0; i < kWidth * kHeight; ++i) {
+      const bool backing = i % kWidth < kWidth / 2;
+      shot[i] = backing ? Pixel{30, 40, 200} : Pixel{200, 150, 100};
+    }
+    images[KEL_FOREGROUND] = KelMakeImage(shot, KEL_8_BIT, kWidth, kHeight, 3, 0, KEL_RGBA);
+    images[KEL_OUTPUT] = KelMakeImage(result, KEL_8_BIT, kWidth, kHeight, 3, 0, KEL_RGBA);
+  }
+  ~RenderTest() override {
+    for (KelImg* image : images) KelDestroyImage(image);
+  }
+
+  using Pixel = std::array<uint8_t, 3>;
+  Pixel shot[kWidth * kHeight], result[kWidth * kHeight] = {};
+  ImageSlotArray images{};
+};
+
+TEST_F(RenderTest, WithoutABackingColourThePictureComesBack) {
+  controls.SetCurrBuff(7);
+  controls.SetProxy(4);
+  controls.SetCancel(1);
+  controls.SetGUI(1);
+  EXPECT_EQ(KelRender(images, block), 1);
+  EXPECT_THAT(result, testing::ElementsAreArray(shot));
+  EXPECT_EQ(controls.GetCurrBuff(), 7);
+  EXPECT_EQ(controls.GetProxy(), 4);
+  EXPECT_EQ(controls.GetCancel(), 0);
+  EXPECT_EQ(controls.GetVirgin(), 1);
+  EXPECT_EQ(controls.GetGUI(), 0);
+}
+
+TEST_F(RenderTest, ReportsThatMemoryRanOut) {
+  KelAllocateBytesFunc([](int) -> void* { return nullptr; });
+  controls.SetBackingColor(30, 40, 200);
+  EXPECT_EQ(KelRender(images, block), 0);
+  KelAllocateBytesFunc(nullptr);
 }
 
 TEST_F(ExportsTest, TheMemoryEstimateStopsAtTheLargestNumber) {
