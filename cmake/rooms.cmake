@@ -1,13 +1,13 @@
 # The words in which CMakeLists.txt describes the tree.
 
-# room(FOLDER [USES room...] [LINKS library...] [DEFINES macro...])
+# room(FOLDER [USES room...] [LINKS library...] [DEFINES macro...] [OPTIONS flag...])
 #
 # A folder with one job. Its .cpp files become a static library named after the folder
 # ("database/storage" is database_storage), its x_test.cpp files the tests of that library, its
 # include/ what other rooms see of it. It sees the include/ of the rooms it uses and no other, so
 # that a forbidden include does not compile. A folder without code yet is passed over.
 function(room folder)
-  cmake_parse_arguments(ROOM "" "" "USES;LINKS;DEFINES" ${ARGN})
+  cmake_parse_arguments(ROOM "" "" "USES;LINKS;DEFINES;OPTIONS" ${ARGN})
   string(REPLACE "/" "_" name ${folder})
   set(path ${PROJECT_SOURCE_DIR}/${folder})
   file(GLOB sources CONFIGURE_DEPENDS ${path}/*.cpp)
@@ -21,6 +21,7 @@ function(room folder)
   add_library(${name} STATIC ${sources})
   target_include_directories(${name} PUBLIC ${path}/include PRIVATE ${path})
   target_compile_definitions(${name} PRIVATE ${ROOM_DEFINES})
+  target_compile_options(${name} PRIVATE ${ROOM_OPTIONS})
   foreach(used ${ROOM_USES})
     string(REPLACE "/" "_" used ${used})
     if(TARGET ${used})

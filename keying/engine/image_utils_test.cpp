@@ -2,75 +2,66 @@
 
 #include <gmock/gmock.h>
 
-#include <cstdint>
+#include <cmath>
 #include <vector>
+
+#include "picture.h"
 
 namespace kvx {
 namespace {
 
 using testing::ElementsAre;
 
-// An image of one row that owns its pixels.
-template <typename T>
-struct Row : std::vector<T> {
-  Row(int channels, int order, std::vector<T> values)
-      : std::vector<T>(std::move(values)),
-        image(
-            MakeKelImg(this->data(),
-                       std::is_same_v<T, float> ? KEL_FLOAT : static_cast<KelPixelType>(sizeof(T)),
-                       static_cast<int>(this->size()) / channels, 1, channels, 0, order)) {}
-  KelImg image;
-};
-using Bytes = Row<uint8_t>;
-using Words = Row<uint16_t>;
-using Floats = Row<float>;
+using Bytes = Picture<uint8_t>;
+using Words = Picture<uint16_t>;
+using Floats = Picture<float>;
 
 TEST(ImageUtilsTest, CopiesKeepColoursAcrossOrdersAndDepths) {
   const Bytes rgb(3, KEL_RGBA, {10, 20, 255});
   Bytes argb(4, KEL_ARGB, {7, 0, 0, 0});
   kvxImgUtils::Copy(rgb.image, argb.image);
-  EXPECT_THAT(argb, ElementsAre(7, 10, 20, 255));
+  EXPECT_THAT(argb.values, ElementsAre(7, 10, 20, 255));
 
   Words wide(3, KEL_BGRA, {0, 0, 0});
   kvxImgUtils::Copy(argb.image, wide.image);
-  EXPECT_THAT(wide, ElementsAre(65535, 5140, 2570));
+  EXPECT_THAT(wide.values, ElementsAre(65535, 5140, 2570));
 
   Floats real(3, KEL_RGBA, {0, 0, 0});
   kvxImgUtils::Copy(wide.image, real.image);
-  EXPECT_THAT(real, ElementsAre(10 / 255.0f, 20 / 255.0f, 1.0f));
-  real[0] = -3;
-  real[1] = NAN;
+  EXPECT_THAT(real.values, ElementsAre(10 / 255.0f, 20 / 255.0f, 1.0f));
+  real.values[0] = -3;
+  real.values[1] = NAN;
   kvxImgUtils::Copy(real.image, wide.image);
-  EXPECT_THAT(wide, ElementsAre(65535, 0, 0));
+  EXPECT_THAT(wide.values, ElementsAre(65535, 0, 0));
 
   const Bytes grey(1, KEL_ARGB, {90});
   kvxImgUtils::Copy(grey.image, argb.image);
-  EXPECT_THAT(argb, ElementsAre(7, 90, 90, 90));
+  EXPECT_THAT(argb.values, ElementsAre(7, 90, 90, 90));
   kvxImgUtils::ExpandGrey(grey.image, argb.image);
-  EXPECT_THAT(argb, ElementsAre(255, 90, 90, 90));
+  EXPECT_THAT(argb.values, ElementsAre(255, 90, 90, 90));
 }
 
 TEST(ImageUtilsTest, ScalesByTheNearestPixel) {
   const Bytes small(1, 0, {1, 2, 3});
-  Bytes large(1, 0, std::vector<uint8_t>(7));
+  Bytes large(7, 1, 1);
   kvxImgUtils::ScaleTo(small.image, large.image);
-  EXPECT_THAT(large, ElementsAre(1, 1, 1, 2, 2, 3, 3));
+  EXPECT_THAT(large.values, ElementsAre(1, 1, 1, 2, 2, 3, 3));
 }
 
 TEST(ImageUtilsTest, TheBoxOfAMatteHasABorder) {
-  std::vector<uint8_t> matte(8 * 6);
-  const KelImg image = MakeKelImg(matte.data(), KEL_8_BIT, 8, 6, 1, 0, 0);
-  EXPECT_EQ(kvxImgUtils::BoundingBox(image), (ImgRect{-1, -1, 1, 1}));
-  matte[2 * 8 + 3] = 1;
-  EXPECT_EQ(kvxImgUtils::BoundingBox(image), (ImgRect{2, 1, 4, 3}));
-  matte[3 * 8 + 1] = matte[4 * 8 + 6] = 1;
-  EXPECT_EQ(kvxImgUtils::BoundingBox(image), (ImgRect{0, 1, 7, 5}));
+  Bytes matte(8, 6, 1);
+  EXPECT_EQ(kvxImgUtils::BoundingBox(matte.image), (ImgRect{-1, -1, 1, 1}));
+  matte.SetPixel(3, 2, {1});
+  EXPECT_EQ(kvxImgUtils::BoundingBox(matte.image), (ImgRect{2, 1, 4, 3}));
+  matte.SetPixel(1, 3, {1});
+  matte.SetPixel(6, 4, {1});
+  EXPECT_EQ(kvxImgUtils::BoundingBox(matte.image), (ImgRect{0, 1, 7, 5}));
 }
 
 TEST(ImageUtilsTest, ColoursAreDividedByAlpha) {
   Bytes pixels(4, KEL_RGBA, {100, 50, 25, 128, 9, 9, 9, 0, 200, 1, 0, 100});
   EXPECT_TRUE(kvxImgUtils::LumaPremul(pixels.image));
-  EXPECT_THAT(pixels, ElementsAre(199, 99, 49, 128, 255, 255, 255, 0, 255, 2, 0, 100));
+  EXPECT_THAT(pixels.values, ElementsAre(199, 99, 49, 128, 255, 255, 255, 0, 255, 2, 0, 100));
   Bytes opaque(3, KEL_RGBA, {1, 2, 3});
   EXPECT_FALSE(kvxImgUtils::LumaPremul(opaque.image));
 }
@@ -81,25 +72,24 @@ TEST(ImageUtilsTest, GarbageAndHoldoutMerge) {
   Bytes matte(1, KEL_ARGB, {255, 255, 255});
   kvxImgUtils::ApplyGarbage(garbage.image, processed.image);
   kvxImgUtils::ApplyGarbage(garbage.image, matte.image);
-  EXPECT_THAT(processed, ElementsAre(100, 50, 25, 20, 10, 5, 0, 0, 0));
-  EXPECT_THAT(matte, ElementsAre(255, 51, 0));
+  EXPECT_THAT(processed.values, ElementsAre(100, 50, 25, 20, 10, 5, 0, 0, 0));
+  EXPECT_THAT(matte.values, ElementsAre(255, 51, 0));
 
   const Bytes shot(3, KEL_RGBA, {1, 2, 3, 4, 5, 6, 7, 8, 9});
   const Bytes holdout(1, 0, {255, 60, 0});
   kvxImgUtils::ApplyHoldout(shot.image, holdout.image, true, processed.image, matte.image);
-  EXPECT_THAT(processed, ElementsAre(100, 50, 25, 4, 5, 6, 0, 0, 0));
-  EXPECT_THAT(matte, ElementsAre(255, 60, 0));
+  EXPECT_THAT(processed.values, ElementsAre(100, 50, 25, 4, 5, 6, 0, 0, 0));
+  EXPECT_THAT(matte.values, ElementsAre(255, 60, 0));
   kvxImgUtils::Fill(processed.image, 99);
   kvxImgUtils::ApplyHoldout(shot.image, holdout.image, false, processed.image, matte.image);
-  EXPECT_THAT(processed, ElementsAre(1, 2, 3, 99, 99, 99, 99, 99, 99));
+  EXPECT_THAT(processed.values, ElementsAre(1, 2, 3, 99, 99, 99, 99, 99, 99));
 }
 
 TEST(ImageUtilsTest, OutlinesFollowTheEdgeOfAMatte) {
-  std::vector<uint8_t> matte(3 * 5);
-  const KelImg image = MakeKelImg(matte.data(), KEL_8_BIT, 3, 5, 1, 0, 0);
-  matte[0] = 200;
+  Bytes matte(3, 5, 1);
+  matte.SetPixel(0, 0, {200});
   std::vector<float> segments;
-  kvxImgUtils::OutlineSegments(image, segments);
+  kvxImgUtils::OutlineSegments(matte.image, segments);
   EXPECT_THAT(segments, ElementsAre(1, 0, 1, 2, 1, 2, 0, 2));
 }
 

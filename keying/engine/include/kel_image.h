@@ -81,13 +81,15 @@ struct Pixels {
   explicit Pixels(const KelImg& image)
       : data(static_cast<T*>(image.data)),
         rowStep(image.rowStride / ptrdiff_t{sizeof(T)}),
-        step(ptrdiff_t{image.channels} << (image.shift - 1)) {}
+        step(ptrdiff_t{image.channels} << (image.shift - 1)),
+        channels(image.channels) {}
 
   T* Row(int y) const { return data + y * rowStep; }
 
   T* data;
   ptrdiff_t rowStep;  // components from a row to the next
   ptrdiff_t step;     // components from a pixel to the next
+  int channels;
 };
 
 // Calls body with a zero of the image's component type.

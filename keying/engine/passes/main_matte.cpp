@@ -1,14 +1,241 @@
-// Passes its input through for now.
+// A pixel's level says how much of it is backing: full scale where it is clean, 0 on the subject,
+// less where the subject is more than opaque. Levels are made from the colours (backing_model.h)
+// and stretched around edges (level_stretch.h). The processed foreground is the pixel less the
+// backing in proportion to its level, the matte is full scale less the level.
+//
+// All of that happens row by row, so that the levels of a row are still at hand when the next step
+// wants them; no plane of levels is ever written.
 
-#include "image_utils.h"
+#include <cstdlib>
+#include <vector>
+
+#include "backing_model.h"
+#include "color_run.h"
+#include "level_stretch.h"
 #include "passes.h"
 
 namespace kvx {
+namespace {
 
-void ComputeMatteAndPFG(const PassContext& pass, const KelImg& foreground, const KelImg&,
-                        const KelImg*, const KelImg& processed, const KelImg& matte) {
-  kvxImgUtils::Copy(foreground, processed);
-  kvxImgUtils::Fill(matte, pass.maxValue);
+// Levels reach up to half of full scale squared.
+template <typename T>
+using LevelOf = std::conditional_t<sizeof(T) == 1, int16_t, int32_t>;
+
+template <typename T>
+constexpr int kFull = std::numeric_limits<T>::max();
+
+template <typename T>
+constexpr int kLevelLimit = kFull<T>*(int64_t{kFull<T>}) / 2;
+
+// What the rows of a frame have in common.
+template <typename T>
+struct Shot {
+  Shot(const PassContext& pass_, const KelImg& foregroundImage, const KelImg& referenceImage)
+      : pass(pass_),
+        foreground(foregroundImage),
+        reference(referenceImage),
+        at(GetRoleOffsets(foregroundImage, pass.controls.GetColorIndex())),
+        referenceAt(GetRoleOffsets(referenceImage, pass.controls.GetColorIndex())),
+        hasReference(pass.controls.GetScreenCorrect() || pass.controls.GetCleanPlate()),
+        isMono(pass.controls.GetMono()),
+        settings(pass.controls, pass.maxValue),
+        color(pass.controls.GetBackingColorRaw()),
+        backing(color[0], color[1], color[2], settings),
+        monoDensity(pass.controls.GetMonoDensityRaw()),
+        monoGloss(pass.controls.GetMonoGlossRaw()),
+        veiling(pass.controls.GetVeilingRaw()) {}
+
+  const PassContext& pass;
+  const Pixels<const T> foreground, reference;
+  const RoleOffsets at, referenceAt;
+  const bool hasReference, isMono;
+  const MatteSettings settings;
+  const Triple color;
+  const Backing backing;
+  const Triple monoDensity, monoGloss, veiling;
+};
+
+template <typename T>
+class Levels {
+ public:
+  using Level = LevelOf<T>;
+
+  explicit Levels(const Shot<T>& shot) : shot_(shot), row_(shot.pass.width + kRun) {}
+
+  const Level* Row(int y) {
+    ForRuns(shot_.pass.width, [&](int x, int count) {
+      Level* const level = row_.data() + x;
+      colors_.Load(shot_.foreground, x, y, count);
+      if (shot_.hasReference) references_.Load(shot_.reference, x, y, count);
+      const T *p = colors_[shot_.at.p], *q = colors_[shot_.at.q], *s = colors_[shot_.at.s];
+      if (shot_.isMono) {
+        FromGrey(p, q, s, level);
+      } else if (shot_.hasReference) {
+        FromReference(p, q, s, level);
+      } else {
+        FromBacking(p, q, s, level);
+      }
+    });
+    return row_.data();
+  }
+
+ private:
+  static Level LevelFor(double fraction) {
+    return static_cast<Level>(static_cast<int32_t>(kFull<T> * fraction));
+  }
+
+  void FromBacking(const T* p, const T* q, const T* s, Level* __restrict level) const {
+    const Backing backing = shot_.backing;
+    const MatteSettings set = shot_.settings;
+    for (int i = 0; i < kRun; ++i)
+      level[i] = LevelFor(BackingFraction(p[i], q[i], s[i], backing, set));
+  }
+
+  void FromReference(const T* p, const T* q, const T* s, Level* __restrict level) const {
+    const RoleOffsets at = shot_.referenceAt;
+    const T *backP = references_[at.p], *backQ = references_[at.q], *backS = references_[at.s];
+    const MatteSettings set = shot_.settings;
+    for (int i = 0; i < kRun; ++i)
+      level[i] = LevelFor(
+          BackingFraction(p[i], q[i], s[i], Backing(backP[i], backQ[i], backS[i], set), set));
+  }
+
+  // A black, white or grey backing has no channel that stands out: what counts is the distance.
+  void FromGrey(const T* p, const T* q, const T* s, Level* __restrict level) const {
+    constexpr double kLimit = kLevelLimit<T>;
+    const RoleOffsets at = shot_.referenceAt;
+    const int places[] = {at.p, at.q, at.s};
+    const T* const colors[] = {p, q, s};
+    double least[kRun];
+    std::fill_n(least, kRun, kLimit);
+    for (int role = 0; role < 3; ++role) {
+      const double density = shot_.monoDensity[role] / 100.0, gloss = shot_.monoGloss[role] / 100.0;
+      for (int i = 0; i < kRun; ++i) {
+        const int backing = shot_.hasReference ? references_[places[role]][i] : shot_.color[role];
+        const double distance = std::abs(colors[role][i] - backing);
+        least[i] = Min(least[i], density * (kFull<T> - gloss * distance));
+      }
+    }
+    for (int i = 0; i < kRun; ++i) level[i] = static_cast<Level>(int32_t(Max(least[i], -kLimit)));
+  }
+
+  const Shot<T>& shot_;
+  std::vector<Level> row_;
+  ColorRun<T> colors_, references_;
+};
+
+// The foreground less the backing in proportion to the levels.
+template <typename T>
+class ForegroundWriter {
+ public:
+  ForegroundWriter(const Shot<T>& shot, const KelImg& processed, const KelImg* clear)
+      : shot_(shot),
+        output_(processed),
+        to_(GetRoleOffsets(processed, shot.pass.controls.GetColorIndex())),
+        clear_(clear) {
+    result_.Fill(GetChannelOffsets(processed).a, kFull<T>);
+    for (int role = 0; role < 3; ++role)
+      std::fill_n(backing_[role], kRun, static_cast<float>(shot.color[role]));
+  }
+
+  void Write(int y, const LevelOf<T>* levels) {
+    const RoleOffsets at = shot_.at, backAt = shot_.referenceAt;
+    ForRuns(shot_.pass.width, [&](int x, int count) {
+      colors_.Load(shot_.foreground, x, y, count);
+      if (shot_.hasReference) {
+        references_.Load(shot_.reference, x, y, count);
+        std::copy_n(references_[backAt.p], kRun, backing_[0]);
+        std::copy_n(references_[backAt.q], kRun, backing_[1]);
+        std::copy_n(references_[backAt.s], kRun, backing_[2]);
+      }
+      Subtract(colors_[at.p], levels + x, backing_[0], shot_.veiling[0], result_[to_.p]);
+      Subtract(colors_[at.q], levels + x, backing_[1], shot_.veiling[1], result_[to_.q]);
+      Subtract(colors_[at.s], levels + x, backing_[2], shot_.veiling[2], result_[to_.s]);
+      if (clear_) {
+        const Region region(*clear_);
+        const uint8_t* bits = region.Row(y);
+        for (int i = 0; i < count; ++i)
+          if (region.Test(bits, x + i))
+            result_[to_.p][i] = result_[to_.q][i] = result_[to_.s][i] = 0;
+      }
+      result_.Store(output_, x, y, count);
+    });
+  }
+
+ private:
+  static void Subtract(const T* color, const LevelOf<T>* level, const float* backing, int veiling,
+                       T* __restrict rest) {
+    // A hair less than its due, so that a whole number isn't missed and the rest cut by one more.
+    const double part = (1 - 0x1p-40) * veiling / (100.0 * kFull<T>);
+    for (int i = 0; i < kRun; ++i) {
+      const double share = double(Max<int32_t>(level[i], 0)) * backing[i] * part;
+      rest[i] = static_cast<T>(int32_t(Limit(color[i] - share, 0.0, double(kFull<T>))));
+    }
+  }
+
+  const Shot<T>& shot_;
+  const Pixels<T> output_;
+  const RoleOffsets to_;
+  const KelImg* const clear_;
+  ColorRun<T> colors_, references_, result_;
+  alignas(64) float backing_[3][kRun];
+};
+
+template <typename T>
+void WriteMatte(const Shot<T>& shot, int y, const LevelOf<T>* levels, const KelImg& matte,
+                const KelImg* clear) {
+  const Pixels<T> output(matte);
+  ColorRun<T> opacity;
+  ForRuns(shot.pass.width, [&](int x, int count) {
+    for (int i = 0; i < kRun; ++i)
+      opacity[0][i] = static_cast<T>(kFull<T> - Limit<int32_t>(levels[x + i], 0, kFull<T>));
+    if (clear) {
+      const Region region(*clear);
+      const uint8_t* bits = region.Row(y);
+      for (int i = 0; i < count; ++i)
+        if (region.Test(bits, x + i)) opacity[0][i] = 0;
+    }
+    opacity.Store(output, x, y, count);
+  });
+}
+
+}  // namespace
+
+void ComputeMatteAndPFG(const PassContext& pass, const KelImg& foreground, const KelImg& reference,
+                        const KelImg* clear, const KelImg& processed, const KelImg& matte) {
+  // A window as large as this takes longer than it can be worth.
+  constexpr int kMostRadius = 255;
+  const int radius = std::clamp(pass.controls.GetKernelRadiusRaw(), 0, kMostRadius);
+  WithComponentType(foreground, [&](auto zero) {
+    using T = decltype(zero);
+    const Shot<T> shot(pass, foreground, reference);
+    const auto pull = [&](int first, int last) {
+      Levels<T> levels(shot);
+      ForegroundWriter<T> writer(shot, processed, clear);
+      using Low = LevelStretch<StretchTo::Zero, LevelOf<T>, Levels<T>>;
+      if (shot.hasReference) {
+        Low low(levels, pass.width, pass.height, radius, first, kFull<T>, clear);
+        for (int y = first; y < last; ++y) {
+          const LevelOf<T>* row = low.Row(y);
+          writer.Write(y, row);
+          WriteMatte(shot, y, row, matte, clear);
+        }
+        return;
+      }
+      Low low(levels, pass.width, pass.height, radius, std::max(first - radius, 0), kFull<T>,
+              clear);
+      LevelStretch<StretchTo::FullScale, LevelOf<T>, Low> high(low, pass.width, pass.height, radius,
+                                                               first, kFull<T>, clear);
+      for (int y = first; y < last; ++y) {
+        // The matte is stretched twice, the foreground made with the levels before the second time.
+        WriteMatte<T>(shot, y, high.Row(y), matte, nullptr);
+        writer.Write(y, high.SourceRow(y));
+      }
+    };
+    // Every strip makes the rows around it a second time.
+    pass.workers.ForRows(pass.height, pull,
+                         std::max(pass.height / (2 * pass.workers.Count()), 16 * radius) + 1);
+  });
 }
 
 }  // namespace kvx

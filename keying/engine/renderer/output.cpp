@@ -104,7 +104,10 @@ void kvxRenderer::WriteOutput(size_t choice) {
       if (!buffers_.names.IsValid(foreground) || !buffers_.names.IsValid(matte)) break;
       LogPrintf("outputResult::outputting %s (%d), and %s (%d)", buffers_.names.GetName(foreground),
                 int(foreground), buffers_.names.GetName(matte), int(matte));
-      if (controls_.GetNoOutputMatte()) return copy(foreground);
+      if (controls_.GetNoOutputMatte()) {
+        copy(foreground);
+        return kvxImgUtils::SetOpaque(*output);
+      }
       return inBands([&](auto rows, const KelImg& to) {
         kvxImgUtils::CombineColorAndMatte(rows(foreground), rows(matte), to);
       });

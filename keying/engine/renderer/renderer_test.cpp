@@ -5,32 +5,18 @@
 #include <string>
 #include <vector>
 
+#include "picture.h"
+
 namespace kvx {
 namespace {
 
 using testing::Contains;
 using testing::ElementsAre;
 
-// Pixels of a host, with their record.
-template <typename T>
-struct Picture {
-  Picture(KelPixelType type, int width, int height, int channels, int order, std::vector<T> pixel)
-      : image(MakeKelImg(nullptr, type, width, height, channels, 0, order)) {
-    for (int i = 0; i < width * height; ++i)
-      values.insert(values.end(), pixel.begin(), pixel.end());
-    image.data = values.data();
-  }
-  std::vector<T> Pixel(int x, int y) const {
-    const auto first = values.begin() + (y * image.width + x) * image.channels;
-    return {first, first + image.channels};
-  }
-  std::vector<T> values;
-  KelImg image;
-};
-
-Picture<uint8_t> Plain(std::vector<uint8_t> pixel, int width = 16, int height = 9) {
-  const int channels = static_cast<int>(pixel.size());
-  return {KEL_8_BIT, width, height, channels, KEL_RGBA, std::move(pixel)};
+Picture<uint8_t> Plain(std::initializer_list<uint8_t> pixel, int width = 16, int height = 9) {
+  Picture<uint8_t> picture(width, height, static_cast<int>(pixel.size()));
+  picture.Fill(pixel);
+  return picture;
 }
 
 // Records what the renderer says to the editing window, and does what the user does meanwhile.
@@ -81,6 +67,102 @@ TEST_F(RendererTest, OutputsUnlikeTheForegroundStayUntouched) {
   EXPECT_THAT(output.Pixel(0, 0), ElementsAre(1, 2, 3, 4));
 }
 
+// Half clean backing, half subject.
+struct KeyTest : RendererTest {
+  KeyTest() {
+    for (int y = 0; y < 9; ++y)
+      for (int x = 8; x < 16; ++x) shot.SetPixel(x, y, {200, 150, 90});
+    images[KEL_FOREGROUND] = &shot.image;
+    images[KEL_OUTPUT] = &output.image;
+    controls.SetBackingColorRaw(30, 60, 200);
+    controls.SetFlare(0);
+  }
+
+  Picture<uint8_t> shot = Plain({30, 60, 200}), output = Plain({0, 0, 0, 7});
+};
+
+TEST_F(KeyTest, WritesWhatTheHostAsksFor) {
+  const struct {
+    Buffer choice;
+    std::vector<uint8_t> backing, subject;
+  } cases[] = {{kMainForeground, {0, 0, 0, 0}, {200, 150, 90, 255}},
+               {kMainMatte, {0, 0, 0, 255}, {255, 255, 255, 255}},
+               {kComposite, {128, 128, 128, 255}, {200, 150, 90, 255}}};
+  for (const auto& c : cases) {
+    controls.SetOutBuff(c.choice);
+    EXPECT_EQ(Render(), 1);
+    EXPECT_EQ(output.Pixel(2, 4), c.backing) << c.choice;
+    EXPECT_EQ(output.Pixel(13, 4), c.subject) << c.choice;
+  }
+  // Another pixel order needs a copy of the composite.
+  output.image.order = KEL_BGRA;
+  EXPECT_EQ(Render(), 1);
+  EXPECT_EQ(output.Pixel(13, 4), (std::vector<uint8_t>{90, 150, 200, 255}));
+}
+
+TEST_F(KeyTest, CropsAndMattesConfineTheSubject) {
+  controls.SetOutBuff(kComposite);
+  controls.SetBGMode(2);
+  auto background = Plain({1, 2, 3});
+  images[KEL_BACKGROUND] = &background.image;
+  auto garbage = Plain({255}), holdout = Plain({0});
+  garbage.SetPixel(10, 4, {0});
+  holdout.SetPixel(3, 4, {255});
+  images[KEL_GARBAGE_MATTE] = &garbage.image;
+  images[KEL_HOLDOUT_MATTE] = &holdout.image;
+  controls.SetGarbage(1);
+  controls.SetHoldout(1);
+  controls.SetCropRightPer10K(7500);
+  controls.SetCropBottomPer10K(10000);
+  EXPECT_EQ(Render(), 1);
+  const std::vector<uint8_t> behind = {1, 2, 3, 255};
+  EXPECT_EQ(output.Pixel(2, 4), behind) << "backing";
+  EXPECT_EQ(output.Pixel(3, 4), (std::vector<uint8_t>{30, 60, 200, 255})) << "held out";
+  EXPECT_EQ(output.Pixel(10, 4), behind) << "garbage";
+  EXPECT_EQ(output.Pixel(11, 4), (std::vector<uint8_t>{200, 150, 90, 255})) << "subject";
+  EXPECT_EQ(output.Pixel(12, 4), behind) << "cropped";
+
+  auto small = Plain({255}, 15, 9);
+  images[KEL_GARBAGE_MATTE] = &small.image;
+  EXPECT_EQ(Render(), 1);
+  EXPECT_EQ(output.Pixel(10, 4), (std::vector<uint8_t>{200, 150, 90, 255})) << "too small to use";
+}
+
+TEST_F(KeyTest, PixelsOfRealNumbersAreKeyed) {
+  Picture<float> real(16, 9, 3), result(16, 9, 4);
+  kvxImgUtils::Copy(shot.image, real.image);
+  images[KEL_FOREGROUND] = &real.image;
+  images[KEL_OUTPUT] = &result.image;
+  for (const int algorithm : {0, 1}) {
+    ControlBlock saved;
+    std::ranges::copy(block, saved);
+    controls.SetAlgorithm(algorithm);
+    EXPECT_EQ(Render(), 1);
+    EXPECT_EQ(images[KEL_FOREGROUND], &real.image);
+    EXPECT_NEAR(result.Pixel(13, 4)[0], 200 / 255.0, 1e-4);
+    EXPECT_EQ(result.Pixel(2, 4)[3], 0.0f);
+    std::ranges::copy(saved, block);
+  }
+}
+
+TEST_F(KeyTest, WithoutMemoryTheRenderFails) {
+  static int left;
+  hostCallbacks.allocateBytes = [](int bytes) -> void* {
+    return left-- > 0 ? std::malloc(bytes) : nullptr;
+  };
+  int failures = 0;
+  for (int buffers = 0; buffers < 20; ++buffers) {
+    left = buffers;
+    output.Fill({1, 2, 3, 4});
+    if (Render()) continue;
+    ++failures;
+    EXPECT_THAT(output.Pixel(0, 0), ElementsAre(1, 2, 3, 4));
+  }
+  hostCallbacks = {};
+  EXPECT_GT(failures, 2);
+  EXPECT_LT(failures, 20);
+}
+
 TEST_F(RendererTest, ANewShotSetsItsControls) {
   const struct { int width, height, kernel; } cases[] = {{720, 486, 2}, {2048, 1556, 8}};
   for (const auto& c : cases) {
@@ -101,7 +183,7 @@ TEST_F(RendererTest, ANewShotSetsItsControls) {
 TEST_F(RendererTest, ControlsFollowTheDepthOfPixels) {
   controls.SetBackingColorRaw(10, 20, 255);
   controls.SetShadowHiRaw(255);
-  Picture<uint16_t> shot(KEL_16_BIT, 4, 4, 3, KEL_RGBA, {0, 0, 0});
+  Picture<uint16_t> shot(4, 4, 3);
   kvxRenderer renderer(controls, images, nullptr);
   renderer.LoadInput(&shot.image, KEL_FOREGROUND);
   EXPECT_THAT(controls.GetBackingColorRaw(), ElementsAre(2570, 5140, 65535));

@@ -1,0 +1,87 @@
+// The passes of the keying engine one by one, on one thread, at 1920x1080. `ns` is the time for a
+// pixel, `per_buffer` that for each image the pass reads or writes: 1 or less is the aim.
+#include <benchmark/benchmark.h>
+
+#include <algorithm>
+#include <cmath>
+#include <vector>
+
+#include "passes.h"
+
+namespace kvx {
+namespace {
+
+constexpr int kWidth = 1920, kHeight = 1080;
+
+template <typename T>
+struct Picture {
+  explicit Picture(int channels)
+      : values(size_t(kWidth) * kHeight * channels),
+        image(MakeKelImg(values.data(), sizeof(T), kWidth, kHeight, channels, 0, KEL_RGBA)) {}
+  std::vector<T> values;
+  KelImg image;
+};
+
+// A soft-edged subject before an uneven, noisy blue backing.
+template <typename T>
+struct Scene {
+  static constexpr int kFull = std::numeric_limits<T>::max();
+
+  Scene() {
+    controls.ResetAll();
+    controls.SetPixMax(kFull);
+    controls.SetBackingColorRaw(Scaled(25), Scaled(50), Scaled(190));
+    uint32_t random = 1;
+    for (int y = 0; y < kHeight; ++y) {
+      for (int x = 0; x < kWidth; ++x) {
+        const double far = std::hypot(x - kWidth / 2, (y - kHeight / 2) * 1.3) - 420;
+        const double subject = std::clamp(0.5 - far / 24, 0.0, 1.0);
+        const int shade = x / 100 + y / 100;
+        const int colors[2][3] = {{25, 50, 175 + shade}, {180 - shade, 120 + (x ^ y) % 32, 100}};
+        for (int c = 0; c < 3; ++c) {
+          random = random * 1664525 + 1013904223;
+          const double color = colors[0][c] * (1 - subject) + colors[1][c] * subject;
+          const double noise = (random >> 24) / 64.0 - 2;
+          foreground.values[(size_t(y) * kWidth + x) * 3 + c] = Scaled(color + noise);
+        }
+      }
+    }
+  }
+  static T Scaled(double byte) {
+    return static_cast<T>(std::clamp(byte / 255 * kFull, 0.0, double(kFull)));
+  }
+
+  ControlBlock block;
+  ControlTable controls{block};
+  WorkerPool workers{1};
+  WorkPlanes planes;
+  Picture<T> foreground{3}, processed{3}, second{3}, composite{4}, matte{1};
+  PassContext pass{controls, workers, planes, kWidth, kHeight, kFull};
+};
+
+template <typename T, typename Pass>
+void Run(benchmark::State& state, int buffers, Pass run) {
+  static Scene<T> scene;
+  run(scene);
+  for (auto _ : state) run(scene);
+  // A rate is per second: inverted it is the seconds for a billion pixels, or the ns for one.
+  const double pixels = double(kWidth) * kHeight * state.iterations() / 1e9;
+  using benchmark::Counter;
+  state.counters["ns"] = Counter(pixels, Counter::kIsRate | Counter::kInvert);
+  state.counters["per_buffer"] = Counter(pixels * buffers, Counter::kIsRate | Counter::kInvert);
+}
+
+template <typename T>
+void MainMatte(benchmark::State& state) {
+  Run<T>(state, 3, [](Scene<T>& s) {
+    ComputeMatteAndPFG(s.pass, s.foreground.image, s.foreground.image, nullptr, s.processed.image,
+                       s.matte.image);
+  });
+}
+BENCHMARK(MainMatte<uint8_t>)->Unit(benchmark::kMillisecond);
+BENCHMARK(MainMatte<uint16_t>)->Unit(benchmark::kMillisecond);
+
+}  // namespace
+}  // namespace kvx
+
+BENCHMARK_MAIN();

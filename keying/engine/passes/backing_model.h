@@ -1,0 +1,78 @@
+// How much of the backing a colour contains, told from how far the channel of the backing stands
+// out from the two others. Colours are in role order: P and Q the others, S the channel of the
+// backing.
+//
+// The functions are written without branches, for loops that the compiler turns into vector code.
+#pragma once
+
+#include "controls.h"
+
+namespace kvx {
+
+// By value, and in the form that vector code has an instruction for.
+template <typename T>
+constexpr T Min(T a, T b) {
+  return a < b ? a : b;
+}
+template <typename T>
+constexpr T Max(T a, T b) {
+  return a > b ? a : b;
+}
+template <typename T>
+constexpr T Limit(T value, T low, T high) {
+  return Min(Max(value, low), high);
+}
+
+struct MatteSettings {
+  double density, gloss, cool, warm, full;
+
+  MatteSettings(const ControlTable& controls, int maxValue)
+      : density(controls.GetMatteDensityRaw() / 100.0),
+        gloss(controls.GetBlackGlossRaw() / 100.0),
+        cool(controls.GetCoolDensityRaw() / 100.0),
+        warm(controls.GetWarmDensityRaw() / 100.0),
+        full(maxValue) {}
+};
+
+// A backing colour with what follows from it alone. One without any S counts as the darkest there
+// is.
+struct Backing {
+  double p, q, s;
+  double glossP, glossQ;  // the levels from which P and Q are counted
+  double spanP, spanQ;    // what P and Q of a colour without backing are measured by
+
+  Backing(double p_, double q_, double s_, const MatteSettings& set)
+      : p(p_),
+        q(q_),
+        s(Max(s_, 1.0)),
+        glossP(Gloss(p, set)),
+        glossQ(Gloss(q, set)),
+        spanP(Span(p, glossP, set)),
+        spanQ(Span(q, glossQ, set)) {}
+
+ private:
+  double Gloss(double other, const MatteSettings& set) const {
+    const double gloss = Min((s - other) * set.gloss / s * set.full, other);
+    // No backing is brighter than full scale: there the bound is out of reach.
+    return Max(gloss, set.full * (s - other) / Min(s - set.full, -1.0));
+  }
+  double Span(double other, double gloss, const MatteSettings& set) const {
+    const double span = s * (set.full - gloss) / set.full - (other - gloss);
+    return span == 0 ? 1 : span;
+  }
+};
+
+// 1 for clean backing, 0 for opaque subject. Never beyond half of full scale either way.
+inline double BackingFraction(double p, double q, double s, const Backing& back,
+                              const MatteSettings& set) {
+  const double hueP =
+      Max((back.s * (p - back.glossP) - s * (back.p - back.glossP)) / back.spanP, 0.0);
+  const double hueQ =
+      Max((back.s * (q - back.glossQ) - s * (back.q - back.glossQ)) / back.spanQ, 0.0);
+  const double hue = Min(hueP, hueQ);
+  const double restP = s - set.density * hueP - set.warm * (hueP - hue);
+  const double restQ = s - set.density * hueQ - set.cool * (hueQ - hue);
+  return Limit(Min(restP, restQ) / back.s, -set.full / 2, set.full / 2);
+}
+
+}  // namespace kvx

@@ -1,0 +1,104 @@
+// Pixels of a row taken a run at a time, their components apart, so that the arithmetic of a pass
+// runs on vectors:
+//
+//   ForRuns(width, [&](int x, int count) {
+//     colors.Load(input, x, y, count);
+//     for (int i = 0; i < kRun; ++i) ... colors[at.r][i] ...
+//     result.Store(output, x, y, count);
+//   });
+//
+// Loops go over the whole run: their fixed length is worth more than the few pixels that the last
+// run of a row computes for nothing.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+#include <type_traits>
+
+#include "kel_image.h"
+
+namespace kvx {
+
+constexpr int kRun = 64;
+
+template <typename Body>
+void ForRuns(int width, Body&& body) {
+  for (int x = 0; x < width; x += kRun) body(x, std::min(kRun, width - x));
+}
+
+// Room for the product of two components.
+template <typename T>
+using Product = std::conditional_t<sizeof(T) == 1, uint16_t, uint32_t>;
+
+// a * b / full scale, cut.
+template <typename T>
+constexpr T Scale(T a, T b) {
+  // (2^n - 1) goes into a product as often as 2^n goes into the product and what is left over.
+  constexpr int kBits = 8 * sizeof(T);
+  const Product<T> product = static_cast<Product<T>>(Product<T>{a} * Product<T>{b});
+  const Product<T> raised = static_cast<Product<T>>(product + 1 + (product >> kBits));
+  return static_cast<T>(raised >> kBits);
+}
+
+template <typename T>
+class ColorRun {
+ public:
+  T* operator[](int component) { return parts_[component]; }
+  const T* operator[](int component) const { return parts_[component]; }
+
+  // What is stored in a component that no loop writes: the alpha of an output.
+  void Fill(int component, int value) {
+    std::fill_n(parts_[component], kRun, static_cast<T>(value));
+  }
+
+  void Load(const Pixels<const T>& image, int x, int y, int count) {
+    const T* pixel = image.Row(y) + x * image.step;
+    if (count == kRun && image.step == 1) {
+      std::copy_n(pixel, kRun, parts_[0]);
+    } else if (count == kRun && image.step == 3) {
+      for (int i = 0; i < kRun; ++i) {
+        parts_[0][i] = pixel[3 * i];
+        parts_[1][i] = pixel[3 * i + 1];
+        parts_[2][i] = pixel[3 * i + 2];
+      }
+    } else if (count == kRun && image.step == 4 && image.channels == 4) {
+      for (int i = 0; i < kRun; ++i) {
+        parts_[0][i] = pixel[4 * i];
+        parts_[1][i] = pixel[4 * i + 1];
+        parts_[2][i] = pixel[4 * i + 2];
+        parts_[3][i] = pixel[4 * i + 3];
+      }
+    } else {
+      for (int i = 0; i < count; ++i, pixel += image.step)
+        for (int c = 0; c < image.channels; ++c) parts_[c][i] = pixel[c];
+    }
+  }
+
+  void Store(const Pixels<T>& image, int x, int y, int count) const {
+    T* pixel = image.Row(y) + x * image.step;
+    if (count == kRun && image.step == 1) {
+      std::copy_n(parts_[0], kRun, pixel);
+    } else if (count == kRun && image.step == 3) {
+      for (int i = 0; i < kRun; ++i) {
+        pixel[3 * i] = parts_[0][i];
+        pixel[3 * i + 1] = parts_[1][i];
+        pixel[3 * i + 2] = parts_[2][i];
+      }
+    } else if (count == kRun && image.step == 4 && image.channels == 4) {
+      for (int i = 0; i < kRun; ++i) {
+        pixel[4 * i] = parts_[0][i];
+        pixel[4 * i + 1] = parts_[1][i];
+        pixel[4 * i + 2] = parts_[2][i];
+        pixel[4 * i + 3] = parts_[3][i];
+      }
+    } else {
+      for (int i = 0; i < count; ++i, pixel += image.step)
+        for (int c = 0; c < image.channels; ++c) pixel[c] = parts_[c][i];
+    }
+  }
+
+ private:
+  alignas(64) T parts_[4][kRun] = {};
+};
+
+}  // namespace kvx
