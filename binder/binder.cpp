@@ -1,9 +1,14 @@
 // The exports: the binder's way up and down. Everything else is found through the registry.
 
+#include "cache.h"
 #include "containers.h"
 #include "errors.h"
+#include "filters.h"
 #include "memory.h"
+#include "progress.h"
 #include "registry.h"
+#include "shared_buffers.h"
+#include "streams.h"
 #include "zev.h"
 
 namespace binder {
@@ -23,9 +28,11 @@ struct Host {
 
 void Stop() {
   StopContainers();
+  StopStreams();
   StopErrors();
   StopRegistry();
   StopAtoms();
+  StopCache();
   StopMemory();
 }
 
@@ -38,8 +45,12 @@ bool Start(const Host& host) {
     StartRegistry(host.unregisterCount);
     StartErrors();
     StartContainers();
+    StartCache(host.cacheGrowth, host.multiThreaded);
+    StartStreams();
     return RegisterMemoryInterface() && RegisterMemoryDebugInterface() &&
            RegisterErrorInterface() && RegisterContainerInterfaces() && RegisterStringInterface() &&
+           RegisterSharedBufferInterface() && RegisterCacheInterface() &&
+           RegisterProgressInterface() && RegisterStreamInterfaces() && RegisterFilterInterface() &&
            RegisterBaseProcs(host.reportError, host.multiThreaded);
   });
 }

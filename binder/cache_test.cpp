@@ -1,0 +1,151 @@
+#include <deque>
+#include <thread>
+
+#include "test_binder.h"
+
+namespace binder {
+namespace {
+
+// Data of the cache that knows what became of it.
+struct Data {
+  int purged = 0, released = 0;
+  static void End(void* data, uint8_t purged) {
+    ++(purged ? static_cast<Data*>(data)->purged : static_cast<Data*>(data)->released);
+  }
+};
+
+class CacheTest : public BinderTest {
+ protected:
+  ~CacheTest() override {
+    for (ZEVCacheItem* item : items) cache.Release(item);
+    EXPECT_EQ(cache.CurrentCacheSize(), 0u);
+  }
+
+  // New data that took `time` to build; its item is the last of `items`.
+  Data& Attach(size_t size, uint64_t time) {
+    Data& data = all.emplace_back();
+    ZEVCacheItem* item = items.emplace_back(cache.NewCacheID());
+    uint64_t start;
+    cache.GetCacheTime(&start);
+    start -= time;
+    EXPECT_EQ(cache.Attach(item, &data, size, Data::End, &start), &data);
+    return data;
+  }
+
+  _t_ZEVCacheInterface cache = Fetch<_t_ZEVCacheInterface>(find);
+  std::vector<ZEVCacheItem*> items;
+  std::deque<Data> all;
+};
+
+constexpr uint64_t kSecond = 1000000000;
+
+TEST_F(CacheTest, KeepsTheFirstDataAttached) {
+  Data data, other;
+  ZEVCacheItem* item = items.emplace_back(cache.NewCacheID());
+  uint64_t start = 0;
+  EXPECT_EQ(cache.MarkNoPurge(item, &start), nullptr);
+  EXPECT_NE(start, 0u);
+  EXPECT_EQ(cache.Attach(item, &data, 0, nullptr, &start), nullptr);
+  EXPECT_EQ(cache.Attach(item, &data, 0, Data::End, &start), &data);
+  EXPECT_EQ(cache.CurrentCacheSize(), 1u);
+  EXPECT_EQ(cache.Attach(item, &other, 100, Data::End, &start), &data);
+  cache.Add(item, 9, &start);
+  EXPECT_EQ(cache.CurrentCacheSize(), 10u);
+  cache.MarkPurge(item);
+  cache.AddRef(item);
+  cache.Release(item);
+  EXPECT_EQ(data.released, 0);
+  cache.Release(item);
+  items.clear();
+  EXPECT_EQ(data.released, 1);
+  EXPECT_EQ(data.purged, 0);
+}
+
+TEST_F(CacheTest, PurgesTheCheapestFirstAndNothingInUse) {
+  const Data& dear = Attach(100, kSecond);
+  const Data& cheap = Attach(100, 1);
+  const Data& marked = Attach(100, 0);
+  cache.MarkNoPurge(items.back(), nullptr);
+  items.push_back(cache.NewCacheID());
+
+  ZEVCachePurge* purge = cache.NewCachePurge();
+  EXPECT_EQ(cache.NewCachePurge(), nullptr);
+  EXPECT_EQ(cache.PurgeNextBlock(purge), 1);
+  EXPECT_EQ(cheap.purged, 1);
+  EXPECT_EQ(dear.purged, 0);
+  EXPECT_EQ(cache.PurgeNextBlock(purge), 1);
+  EXPECT_EQ(dear.purged, 1);
+  EXPECT_EQ(cache.PurgeNextBlock(purge), 0);
+  cache.MarkPurge(items[2]);
+  cache.DeleteCachePurge(purge);
+  EXPECT_EQ(marked.purged, 0);
+
+  purge = cache.NewCachePurge();
+  EXPECT_EQ(cache.PurgeNextBlock(purge), 1);
+  EXPECT_EQ(marked.purged, 1);
+  cache.DeleteCachePurge(purge);
+}
+
+// The client drops an item as soon as its data goes.
+TEST_F(CacheTest, AnItemMayBeReleasedWhileItIsPurged) {
+  static _t_ZEVCacheInterface* procs;
+  procs = &cache;
+  uint64_t start = 0;
+  for (int i = 0; i < 3; ++i) {
+    ZEVCacheItem* item = cache.NewCacheID();
+    cache.Attach(
+        item, item, 10,
+        [](void* data, uint8_t purged) {
+          if (purged) procs->Release(static_cast<ZEVCacheItem*>(data));
+        },
+        &start);
+  }
+  ZEVCachePurge* purge = cache.NewCachePurge();
+  for (int i = 0; i < 3; ++i) EXPECT_EQ(cache.PurgeNextBlock(purge), 1);
+  EXPECT_EQ(cache.PurgeNextBlock(purge), 0);
+  cache.DeleteCachePurge(purge);
+}
+
+TEST_F(CacheTest, AThreadPurgesWhatIsTooMuch) {
+  for (int i = 0; i < 30; ++i) Attach(100000, kSecond);
+  while (cache.CurrentCacheSize() > 2000000) std::this_thread::yield();
+}
+
+TEST(SingleThreadedCache, PurgesBeforeAttachReturnsButNotWhatItReturns) {
+  const auto allocate = [](size_t size) { return std::malloc(size); };
+  const auto free = [](void* block) { std::free(block); };
+  const auto cache = Fetch<_t_ZEVCacheInterface>(ZEVInitialize(allocate, free, nullptr));
+  std::vector<Data> data(21);
+  std::vector<ZEVCacheItem*> items;
+  uint64_t start;
+  for (Data& each : data) {
+    cache.GetCacheTime(&start);
+    items.push_back(cache.NewCacheID());
+    // The last is the cheapest of all.
+    start -= &each == &data.back() ? 0 : kSecond;
+    EXPECT_EQ(cache.Attach(items.back(), &each, 100000, Data::End, &start), &each);
+  }
+  EXPECT_EQ(cache.CurrentCacheSize(), 1500000u);
+  EXPECT_EQ(data.back().purged, 0);
+  for (ZEVCacheItem* item : items) cache.Release(item);
+  ZEVTerminate();
+}
+
+TEST(LeftCacheItem, OutlastsTheBinder) {
+  HostHeap heap;
+  ZEVGetProcAddress* find = ZEVInitialize(HostHeap::Allocate, HostHeap::Free, nullptr);
+  const auto cache = Fetch<_t_ZEVCacheInterface>(find);
+  Data data;
+  ZEVCacheItem* item = cache.NewCacheID();
+  uint64_t start = 0;
+  cache.Attach(item, &data, 10, Data::End, &start);
+  ZEVTerminate();
+  ASSERT_TRUE(ZEVInitialize(nullptr, nullptr, nullptr));
+  EXPECT_EQ(cache.CurrentCacheSize(), 0u);
+  cache.Release(item);
+  EXPECT_EQ(data.released, 1);
+  ZEVTerminate();
+}
+
+}  // namespace
+}  // namespace binder

@@ -1,0 +1,180 @@
+#include <deque>
+
+#include "test_binder.h"
+
+namespace binder {
+namespace {
+
+using Texts = std::vector<std::string>;
+
+// What a client's sink got, or a client's filter was told.
+struct Log {
+  std::string text;
+  int ends = 0;
+  static Log& Of(void* user) { return *static_cast<Log*>(user); }
+  static ZEVError* Write(void* user, const void* buffer, uint32_t length) {
+    Of(user).text.append(static_cast<const char*>(buffer), length);
+    return nullptr;
+  }
+  static void Close(void* user) { Of(user).text += "|"; }
+  static const char* Name(void*) { return "DCTDecode"; }
+  static void Image(void* user, int32_t a, int32_t b, int32_t c) {
+    Of(user).text += std::to_string(a * 100 + b * 10 + c);
+  }
+  static void End(void* user) { ++Of(user).ends; }
+};
+
+class FilterTest : public BinderTest {
+ protected:
+  ~FilterTest() override {
+    for (ZEVFilter* object : objects) filters.Release(object);
+    for (const Log& log : logs) EXPECT_EQ(log.ends, 1);
+  }
+  ZEVFilter* Sink(Log& log) {
+    ZEVFilter* sink = nullptr;
+    EXPECT_EQ(filters.NewClientDataSink(&sink, &log, Log::Write, Log::End), nullptr);
+    return objects.emplace_back(sink);
+  }
+  ZEVFilter* Identity(ZEVFilter* target) {
+    ZEVFilter* filter = nullptr;
+    EXPECT_EQ(filters.NewIdentityFilter(&filter, target), nullptr);
+    return objects.emplace_back(filter);
+  }
+  ZEVFilter* Closing(ZEVFilter* target, Log& log) {
+    ZEVFilter* filter = nullptr;
+    EXPECT_EQ(filters.NewFilterJPEG(&filter, target, &log, nullptr, Log::Close, Log::Name, Log::End,
+                                    Log::Image, nullptr),
+              nullptr);
+    return objects.emplace_back(filter);
+  }
+
+  _t_ZEVFilterInterface filters = Fetch<_t_ZEVFilterInterface>(find);
+  std::vector<ZEVFilter*> objects;
+  std::deque<Log> logs;
+};
+
+TEST_F(FilterTest, BytesReachTheSinkOfTheChain) {
+  Log &first = logs.emplace_back(), &second = logs.emplace_back(), &closed = logs.emplace_back();
+  ZEVFilter* sink = Sink(first);
+  ZEVFilter* last = Closing(sink, closed);
+  ZEVFilter* chain = Identity(last);
+  EXPECT_EQ(filters.Write(chain, "abc", 3), nullptr);
+  EXPECT_EQ(first.text, "abc");
+  EXPECT_EQ(filters.PeekTarget(chain), last);
+  EXPECT_EQ(filters.IsFilter(chain), 1);
+  EXPECT_EQ(filters.IsFilter(sink), 0);
+  EXPECT_EQ(filters.IsFilter(nullptr), 0);
+  EXPECT_STREQ(filters.GetPostScriptFilter(chain), "");
+  EXPECT_STREQ(filters.GetPostScriptFilter(last), "DCTDecode");
+  filters.SetImageParameters(last, 1, 2, 3);
+  filters.SetImageParameters(chain, 1, 2, 3);
+  filters.SetCompressionParameters(last, 0.5f);
+  EXPECT_EQ(closed.text, "123");
+
+  ZEVFilterChainState* state = nullptr;
+  EXPECT_EQ(filters.GetChainState(&state, chain), nullptr);
+  EXPECT_EQ(filters.SetDataSink(chain, Sink(second)), nullptr);
+  EXPECT_EQ(closed.text, "123|");
+  EXPECT_EQ(filters.Write(chain, "def", 3), nullptr);
+  filters.ResetChainState(state);
+  EXPECT_EQ(filters.Write(chain, "ghi", 3), nullptr);
+  EXPECT_EQ(first.text, "abcghi");
+  EXPECT_EQ(second.text, "def");
+  filters.Close(chain);
+  EXPECT_EQ(closed.text, "123||");
+}
+
+TEST_F(FilterTest, NoChainBecomesALoop) {
+  Log& log = logs.emplace_back();
+  ZEVFilter* last = Identity(Sink(log));
+  ZEVFilter* chain = Identity(last);
+  ZEVFilter* other = Identity(chain);  // leads to the chain from outside
+  constexpr char kLoop[] = "illegal call to SetDataSink (would create loop)";
+  for (ZEVFilter* sink : {chain, last, other})
+    EXPECT_EQ(MessageOf(filters.SetDataSink(chain, sink)), kLoop);
+  EXPECT_EQ(Reports(), Texts(3, kLoop));
+  EXPECT_EQ(MessageOf(filters.SetDataSink(chain, nullptr)), "Missing ZEV Method");
+  EXPECT_EQ(MessageOf(filters.SetDataSink(objects[0], last)), "not a ZEVFilterImpl");
+  EXPECT_EQ(Reports().size(), 1u);
+  EXPECT_EQ(filters.Write(other, "abc", 3), nullptr);
+  EXPECT_EQ(log.text, "abc");
+}
+
+TEST_F(FilterTest, EarlierProcsAnswerWithFlags) {
+  const auto newSink = Find<ZEVFilterNewClientDataSinkProc>(
+      "ZEVFilterInterface", "NewClientDataSink", "ZEVFilterNewClientDataSinkProc");
+  const auto write = Find<ZEVFilterWriteProc>("ZEVFilterInterface", "Write", "ZEVFilterWriteProc");
+  static int32_t answer;
+  answer = 1;
+  objects.push_back(newSink(
+      &logs.emplace_back(), [](void*, const void*, uint32_t) { return answer; }, Log::End));
+  EXPECT_EQ(write(objects[0], "abc", 3), 1);
+  answer = 0;
+  EXPECT_EQ(write(objects[0], "abc", 3), 0);
+  EXPECT_EQ(MessageOf(filters.Write(objects[0], "abc", 3)), "Unknown Hovan Error");
+  EXPECT_EQ(Reports().size(), 2u);
+
+  Log& log = logs.emplace_back();  // ended though there is no filter
+  ZEVFilter* filter = objects[0];
+  EXPECT_EQ(MessageOf(filters.NewClientFilter(&filter, nullptr, &log, Log::Write, Log::Close,
+                                              Log::Name, Log::End)),
+            "Missing ZEV Method");
+  EXPECT_EQ(filter, nullptr);
+}
+
+// ---- Progress and shared buffers ----
+
+TEST_F(FilterTest, ProgressAsksItsClient) {
+  const auto progress = Fetch<_t_ZEVProgressInterface>(find);
+  ZEVProgress* none = progress.NewNullProgress();
+  EXPECT_EQ(progress.Update(none, 0.5f, 0, 0), 0);
+  progress.Release(none);
+
+  struct Client {
+    int32_t answer = 0;
+    float fraction = 0;
+    intptr_t detail = 0;
+    int ends = 0;
+  } client;
+  ZEVProgress* asked = progress.NewClientProgress(
+      &client,
+      [](void* user, float fraction, intptr_t detail, intptr_t code) {
+        auto* told = static_cast<Client*>(user);
+        told->fraction = fraction;
+        told->detail = detail;
+        return told->answer + static_cast<int32_t>(code);
+      },
+      [](void* user) { ++static_cast<Client*>(user)->ends; });
+  EXPECT_EQ(progress.Update(asked, 0.25f, reinterpret_cast<intptr_t>(&client), 0), 0);
+  EXPECT_EQ(client.fraction, 0.25f);
+  EXPECT_EQ(client.detail, reinterpret_cast<intptr_t>(&client));
+  EXPECT_EQ(progress.Update(asked, 0.25f, 0, 5), 1);
+  progress.AddRef(asked);
+  progress.Release(asked);
+  EXPECT_EQ(client.ends, 0);
+  progress.Release(asked);
+  EXPECT_EQ(client.ends, 1);
+}
+
+TEST_F(FilterTest, SharedBuffersEndTheirData) {
+  const auto buffers = Fetch<_t_ZEVSharedBuffInterface>(find);
+  int ends = 0;
+  const auto end = [](void* data) { ++*static_cast<int*>(data); };
+  ZEVSharedBuff* clients = buffers.NewBuffer(sizeof ends, &ends, end);
+  ZEVSharedBuff* lent = buffers.NewBuffer(sizeof ends, &ends, nullptr);
+  ZEVSharedBuff* own = buffers.NewBuffer(100, nullptr, nullptr);
+  ZEVSharedBuff* empty = buffers.NewBuffer(0, nullptr, nullptr);
+  EXPECT_EQ(buffers.NewBuffer(16, nullptr, end), nullptr);
+  EXPECT_EQ(buffers.GetBuffer(clients), &ends);
+  EXPECT_EQ(buffers.GetSize(own), 100u);
+  EXPECT_TRUE(buffers.GetBuffer(own));
+  EXPECT_TRUE(empty);
+  buffers.AddRef(clients);
+  for (ZEVSharedBuff* buffer : {lent, own, empty, clients}) buffers.Release(buffer);
+  EXPECT_EQ(ends, 0);
+  buffers.Release(clients);
+  EXPECT_EQ(ends, 1);
+}
+
+}  // namespace
+}  // namespace binder

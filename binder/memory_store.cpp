@@ -1,0 +1,89 @@
+// Bytes in chunks that double in size up to a limit, so that growing never moves what is written.
+// The list of chunks tells where each begins; the one last used is tried first.
+
+#include <algorithm>
+#include <cstring>
+#include <vector>
+
+#include "memory.h"
+#include "stores.h"
+#include "var_size_pool.h"
+
+namespace binder {
+namespace {
+
+class MemoryStore : public Store {
+ public:
+  MemoryStore() = default;
+  MemoryStore(const MemoryStore&) = delete;
+  MemoryStore& operator=(const MemoryStore&) = delete;
+  ~MemoryStore() override {
+    for (const Chunk& chunk : chunks_) Free(chunk.data);
+  }
+
+  size_t Read(int64_t position, std::span<std::byte> bytes) override {
+    const size_t count = std::min<int64_t>(bytes.size(), std::max<int64_t>(size_ - position, 0));
+    for (size_t done = 0; done < count;) {
+      const std::span<std::byte> place = PlaceOf(position + done);
+      const size_t step = std::min(place.size(), count - done);
+      std::memcpy(&bytes[done], place.data(), step);
+      done += step;
+    }
+    return count;
+  }
+
+  void Write(int64_t position, std::span<const std::byte> bytes) override {
+    while (!bytes.empty()) {
+      if (position == capacity_) AddChunk(bytes.size());
+      const std::span<std::byte> place = PlaceOf(position);
+      const size_t step = std::min(place.size(), bytes.size());
+      std::memcpy(place.data(), bytes.data(), step);
+      bytes = bytes.subspan(step);
+      position += step;
+      size_ = std::max(size_, position);
+    }
+  }
+
+  int64_t End() override { return size_; }
+
+ private:
+  struct Chunk {
+    int64_t start;
+    size_t capacity;
+    std::byte* data;
+  };
+
+  // From the byte at `position` to the end of its chunk.
+  std::span<std::byte> PlaceOf(int64_t position) {
+    if (position < chunks_[current_].start || position >= EndOf(chunks_[current_])) {
+      const auto next = std::ranges::upper_bound(chunks_, position, {}, &Chunk::start);
+      current_ = next - chunks_.begin() - 1;
+    }
+    const Chunk& chunk = chunks_[current_];
+    const size_t offset = position - chunk.start;
+    return {chunk.data + offset, chunk.capacity - offset};
+  }
+  static int64_t EndOf(const Chunk& chunk) { return chunk.start + chunk.capacity; }
+
+  void AddChunk(size_t toWrite) {
+    const size_t last = chunks_.empty() ? 0 : chunks_.back().capacity;
+    const size_t capacity =
+        std::min(std::max({2 * last, size_t{256}, 2 * toWrite}), VarSizePool::kMaxSize);
+    chunks_.reserve(chunks_.size() + 1);
+    chunks_.push_back({capacity_, capacity, static_cast<std::byte*>(Allocate(capacity))});
+    capacity_ += capacity;
+  }
+
+  std::vector<Chunk, Allocator<Chunk>> chunks_;
+  size_t current_ = 0;
+  int64_t capacity_ = 0;
+  int64_t size_ = 0;
+};
+
+}  // namespace
+
+std::shared_ptr<Store> NewMemoryStore() {
+  return std::allocate_shared<MemoryStore>(Allocator<MemoryStore>());
+}
+
+}  // namespace binder
