@@ -1,5 +1,7 @@
 #include "expression.h"
 
+#include <algorithm>
+
 #include "expr_conditions.h"
 #include "krv_exception.h"
 
@@ -93,7 +95,7 @@ void TKRVExpression::ListComparisons(std::vector<TKRVFieldComparison>& found) co
       const bool isNull = node.Operator == TKRVExprOperator::IsNull;
       found.push_back({field->GetColumn()->FieldNo,
                        isNull ? TKRVKeyRelation::Equal : TKRVKeyRelation::Greater,
-                       &keys_.emplace_back(field->GetColumn()->Type), false});
+                       &keys_.emplace_front(field->GetColumn()->Type), false});
       return;
     }
     const auto* comparison = dynamic_cast<const TKRVExprNodeComparison*>(&node);
@@ -118,11 +120,20 @@ void TKRVExpression::ListComparisons(std::vector<TKRVFieldComparison>& found) co
       TKRVVariant key = value.GetValue();
       const TKRVColumn& column = *field->GetColumn();
       if (!ConvertToKey(column, relation, key)) return;
-      found.push_back({column.FieldNo, relation, &keys_.emplace_back(std::move(key)), ignoreCase});
+      found.push_back({column.FieldNo, relation, &keys_.emplace_front(std::move(key)), ignoreCase});
       return;
     }
   };
   if (root_) list(*root_, list);
+}
+
+bool TKRVExpression::HasSubquery() const {
+  const auto contains = [](const TKRVExprNode& node, auto&& self) -> bool {
+    return dynamic_cast<const TKRVExprNodeSubquery*>(&node) ||
+           std::ranges::any_of(node.Children,
+                               [&](const auto& child) { return self(*child, self); });
+  };
+  return root_ && contains(*root_, contains);
 }
 
 void TKRVExpression::AndWith(TKRVExpression other) {

@@ -39,21 +39,9 @@ bool StripPartialMarker(const TKRVExprNode::Ptr& node) {
 
 }  // namespace
 
-TKRVExpressionParser::TNesting::TNesting(TKRVExpressionParser& parser) : parser_(parser) {
-  if (parser_.depth_ == kMaxNesting) {
-    throw EKRVException::CreateFmt(30602, "Expression is nested too deeply at line %d, column %d",
-                                   parser_.token_.LineNum, parser_.token_.ColumnNum);
-  }
-  ++parser_.depth_;
-}
-
 TKRVExprNode::Ptr TKRVExpressionParser::ParseCondition() {
-  Load();
-  if (Is(tktNone)) {
-    throw EKRVException::CreateFmt(30118,
-                                   "Unexpected end of SQL command found at line %d, column %d",
-                                   token_.LineNum, token_.ColumnNum);
-  }
+  LoadToken();
+  if (Is(tktNone)) FailAt(30118, "Unexpected end of SQL command found at line %d, column %d");
   return ParseOr();
 }
 
@@ -110,10 +98,10 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseTest() {
 
 // A parenthesis opens a condition, never a value: (a + b) > 3 has to be written 3 < (a + b).
 TKRVExprNode::Ptr TKRVExpressionParser::ParseConditionPrimary() {
-  if (!Is(tktLeftParenthesis) || IsQueryExpression(lexer_.GetPosition() + 1)) {
+  if (!Is(tktLeftParenthesis) || IsQueryExpression(Lexer.GetPosition() + 1)) {
     return ParsePredicate();
   }
-  Advance();
+  NextToken();
   Ptr condition = ParseOr();
   Expect(tktRightParenthesis, 30071);
   return condition;
@@ -124,11 +112,11 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParsePredicate() {
   if (Ptr literal = ParseBooleanLiteral()) return literal;
   if (Is(Keyword::Exists)) return ParseExists();
 
-  const size_t start = lexer_.GetPosition();
+  const size_t start = Lexer.GetPosition();
   Ptr value = ParseValue();
   if (value) {
-    if (const TKRVExprOperator op = ComparisonOf(token_); op != None) {
-      Advance();
+    if (const TKRVExprOperator op = ComparisonOf(Token); op != None) {
+      NextToken();
       if (Ptr comparison = ParseComparison(std::move(value), op)) return comparison;
     } else if (Accept(Keyword::Is)) {
       const bool isNegated = Accept(Keyword::Not);
@@ -155,7 +143,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParsePredicate() {
       }
     }
   }
-  GoBack(start);
+  GoTo(start);
   return nullptr;
 }
 
@@ -195,11 +183,11 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseInList(Ptr value, bool isNegated) {
   const TKRVExprOperator op = isNegated ? TKRVExprOperator::NotIn : TKRVExprOperator::In;
   if (!Is(tktLeftParenthesis)) return nullptr;
   TToken next;
-  lexer_.PeekNextToken(next);
+  Lexer.PeekNextToken(next);
   if (IsReservedWord(next, Keyword::Select)) {
     return std::make_unique<TKRVExprNodeSubqueryTest>(op, std::move(value), ParseSubquery(false));
   }
-  Advance();
+  NextToken();
   auto node = std::make_unique<TKRVExprNodeBoolean>(op, std::move(value));
   do {
     Ptr item = ParseValue();
@@ -211,63 +199,28 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseInList(Ptr value, bool isNegated) {
 }
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseExists() {
-  const size_t start = lexer_.GetPosition();
-  Advance();
-  const bool isQuery = Is(Keyword::Select) ||
-                       (Is(tktLeftParenthesis) && IsQueryExpression(lexer_.GetPosition() + 1));
+  const size_t start = Lexer.GetPosition();
+  NextToken();
+  const bool isQuery =
+      Is(Keyword::Select) || (Is(tktLeftParenthesis) && IsQueryExpression(Lexer.GetPosition() + 1));
   if (!isQuery) {
-    GoBack(start);
+    GoTo(start);
     return nullptr;
   }
   const bool hasParenthesis = Accept(tktLeftParenthesis);
   if (!host_) Fail(30603, "A filter cannot hold a subquery: '%s' found at line %d, column %d");
-  auto subquery = host_->ParseSubquery(lexer_, false, false);
-  Load();
+  auto subquery = host_->ParseSubquery(Lexer, false, false);
+  LoadToken();
   if (hasParenthesis) Expect(tktRightParenthesis, 30071);
   return std::make_unique<TKRVExprNodeSubqueryTest>(TKRVExprOperator::Exists, nullptr,
                                                     std::move(subquery));
-}
-
-void TKRVExpressionParser::GoBack(size_t position) {
-  lexer_.SetPosition(position);
-  Load();
-}
-
-bool TKRVExpressionParser::Accept(Keyword word) {
-  if (!Is(word)) return false;
-  Advance();
-  return true;
-}
-
-bool TKRVExpressionParser::Accept(TTokenType type) {
-  if (!Is(type)) return false;
-  Advance();
-  return true;
-}
-
-void TKRVExpressionParser::Expect(TTokenType type, int code) {
-  if (Accept(type)) return;
-  FailExpecting(code, type == tktLeftParenthesis ? "(" : type == tktRightParenthesis ? ")" : ",");
-}
-
-void TKRVExpressionParser::Expect(Keyword word, int code) {
-  if (!Accept(word)) FailExpecting(code, KeywordText(word));
-}
-
-void TKRVExpressionParser::FailExpecting(int code, std::string_view expected) const {
-  throw EKRVException::CreateFmt(code, "Token '%s' expected, but '%s' found at line %d, column %d",
-                                 expected, token_.Text, token_.LineNum, token_.ColumnNum);
-}
-
-void TKRVExpressionParser::Fail(int code, std::string_view format) const {
-  throw EKRVException::CreateFmt(code, format, token_.Text, token_.LineNum, token_.ColumnNum);
 }
 
 void TKRVExpressionParser::RequireArgument(const Ptr& argument, int code,
                                            std::string_view function) const {
   if (argument) return;
   throw EKRVException::CreateFmt(code, "Argument expected for function '%s' at line %d, column %d",
-                                 function, token_.LineNum, token_.ColumnNum);
+                                 function, Token.LineNum, Token.ColumnNum);
 }
 
 }  // namespace krv

@@ -273,7 +273,7 @@ TEST_F(Expression, ReportsErrorsWhereTheyAre) {
     EXPECT_EQ(MessageOf([&] { Test(c.text); }), c.message) << c.text;
   }
   const std::string deep = std::string(100000, '(') + "a = 1" + std::string(100000, ')');
-  EXPECT_EQ(MessageOf([&] { Test(deep); }).find("Expression is nested too deeply"), 0u);
+  EXPECT_EQ(MessageOf([&] { Test(deep); }).find("SQL is nested too deeply"), 0u);
 }
 
 TEST_F(Expression, ReadsEachTokenOnce) {

@@ -58,7 +58,7 @@ TKRVExprOperator MathFunctionOf(Keyword word) {
 TKRVExprNode::Ptr TKRVExpressionParser::ParseAggregate() {
   using enum TKRVExprOperator;
   TKRVExprOperator op;
-  switch (token_.ReservedWord) {
+  switch (Token.ReservedWord) {
     case Keyword::Count:
       op = Count;
       break;
@@ -77,10 +77,10 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseAggregate() {
     default:
       return nullptr;
   }
-  Advance();
+  NextToken();
   Expect(tktLeftParenthesis, 30074);
   if (op == Count && IsSymbol("*")) {
-    Advance();
+    NextToken();
     Expect(tktRightParenthesis, 30073);
     return std::make_unique<TKRVExprNodeAggregated>(CountAll, nullptr, false);
   }
@@ -92,10 +92,10 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseAggregate() {
 }
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseNumericFunction() {
-  switch (token_.ReservedWord) {
+  switch (Token.ReservedWord) {
     case Keyword::Pos:
     case Keyword::Position: {
-      Advance();
+      NextToken();
       Expect(tktLeftParenthesis, 30078);
       Ptr wanted = ParseText();
       RequireArgument(wanted, 30079, "POS");
@@ -107,7 +107,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseNumericFunction() {
                                                           std::move(wanted), std::move(text));
     }
     case Keyword::Length: {
-      Advance();
+      NextToken();
       Expect(tktLeftParenthesis, 30083);
       Ptr text = ParseText();
       RequireArgument(text, 30085, "LENGTH");
@@ -116,32 +116,32 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseNumericFunction() {
                                                           std::move(text));
     }
     case Keyword::LastAutoInc: {
-      Advance();
+      NextToken();
       Expect(tktLeftParenthesis, 30086);
-      const std::string_view table = token_.Text;
-      Advance();
+      const std::string_view table = Token.Text;
+      NextToken();
       const bool inMemory = Accept(Keyword::Memory);
       Expect(tktComma, 30334);
-      const std::string_view field = token_.Text;
-      Advance();
+      const std::string_view field = Token.Text;
+      NextToken();
       Expect(tktRightParenthesis, 30089);
       if (!host_) throw EKRVException(30603, "A filter cannot use LASTAUTOINC");
       return host_->MakeLastAutoinc(table, inMemory, field);
     }
     case Keyword::RowNum:
-      Advance();
+      NextToken();
       return std::make_unique<TKRVExprNodeRowNumber>();
     default: {
-      const TKRVExprOperator op = MathFunctionOf(token_.ReservedWord);
+      const TKRVExprOperator op = MathFunctionOf(Token.ReservedWord);
       return op == TKRVExprOperator::None ? nullptr : ParseMathFunction(op);
     }
   }
 }
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseMathFunction(TKRVExprOperator op) {
-  const std::string_view name = KeywordText(token_.ReservedWord);
+  const std::string_view name = KeywordText(Token.ReservedWord);
   const bool isPower = op == TKRVExprOperator::Power;
-  Advance();
+  NextToken();
   Expect(tktLeftParenthesis, isPower ? 20264 : 20261);
   Ptr argument = ParseNumber();
   RequireArgument(argument, isPower ? 20265 : 20262, name);
@@ -150,9 +150,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseMathFunction(TKRVExprOperator op) {
     return std::make_unique<TKRVExprNodeArithmetic>(op, std::move(argument));
   }
   if (!Accept(tktComma)) {
-    throw EKRVException::CreateFmt(20267,
-                                   "comma (\",\") expected but not found at line %d, column %d",
-                                   token_.LineNum, token_.ColumnNum);
+    FailAt(20267, "comma (\",\") expected but not found at line %d, column %d");
   }
   Ptr exponent = ParseNumber();
   RequireArgument(exponent, 20268, name);
@@ -163,7 +161,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseMathFunction(TKRVExprOperator op) {
 TKRVExprNode::Ptr TKRVExpressionParser::ParseStringFunction() {
   using enum TKRVExprOperator;
   TKRVExprOperator op;
-  switch (token_.ReservedWord) {
+  switch (Token.ReservedWord) {
     case Keyword::Upper:
       op = Upper;
       break;
@@ -186,21 +184,21 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseStringFunction() {
     default:
       return nullptr;
   }
-  Advance();
+  NextToken();
   Expect(tktLeftParenthesis, 30090);
   Ptr text = ParseText();
   if (!Is(tktRightParenthesis)) FailExpecting(30091, ")");
   if (!text) {
     throw EKRVException::CreateFmt(
         30092, "String argument expected for function '%s', but '%s' found at line %d, column %d",
-        OperatorToString(op), token_.Text, token_.LineNum, token_.ColumnNum);
+        OperatorToString(op), Token.Text, Token.LineNum, Token.ColumnNum);
   }
-  Advance();
+  NextToken();
   return std::make_unique<TKRVExprNodeStringFunction>(op, std::move(text));
 }
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseSubstring() {
-  Advance();
+  NextToken();
   Expect(tktLeftParenthesis, 30098);
   Ptr text = ParseText();
   RequireArgument(text, 30099, "SUBSTRING");
@@ -221,7 +219,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseSubstring() {
 }
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseToString() {
-  Advance();
+  NextToken();
   Expect(tktLeftParenthesis, 30093);
   Ptr value = ParseValue();
   RequireArgument(value, 30094, "TOSTRING");
@@ -229,8 +227,8 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseToString() {
   if (!Is(tktQuotedString)) {
     Fail(30096, "Const DateFormat string expected, but '%s' found at line %d, column %d");
   }
-  const std::string_view picture = token_.Text;
-  Advance();
+  const std::string_view picture = Token.Text;
+  NextToken();
   Expect(tktRightParenthesis, 30097);
   return std::make_unique<TKRVExprNodeDateFunction>(TKRVExprOperator::ToString, picture,
                                                     std::move(value));
@@ -238,20 +236,20 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseToString() {
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseDateFunction() {
   using enum TKRVExprOperator;
-  switch (token_.ReservedWord) {
+  switch (Token.ReservedWord) {
     case Keyword::SysDate:
     case Keyword::Now:
     case Keyword::CurrentTimestamp:
-      Advance();
+      NextToken();
       return std::make_unique<TKRVExprNodeDateFunction>(Now);
     case Keyword::CurrentTime:
-      Advance();
+      NextToken();
       return std::make_unique<TKRVExprNodeDateFunction>(CurrentTime);
     case Keyword::CurrentDate:
-      Advance();
+      NextToken();
       return std::make_unique<TKRVExprNodeDateFunction>(CurrentDate);
     case Keyword::ToDate: {
-      Advance();
+      NextToken();
       Expect(tktLeftParenthesis, 30105);
       Ptr text = ParseText();
       RequireArgument(text, 30107, "ToDate");
@@ -259,15 +257,15 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseDateFunction() {
       if (!Is(tktQuotedString)) {
         Fail(30109, "Const DateFormat string expected, but '%s' found at line %d, column %d");
       }
-      const std::string_view picture = token_.Text;
-      Advance();
+      const std::string_view picture = Token.Text;
+      NextToken();
       Expect(tktRightParenthesis, 30106);
       return std::make_unique<TKRVExprNodeDateFunction>(ToDate, picture, std::move(text));
     }
     default:
-      if (!Is(tktParameter) || !token_.ParamValue->IsDateTime()) return nullptr;
-      auto constant = std::make_unique<TKRVExprNodeConst>(*token_.ParamValue);
-      Advance();
+      if (!Is(tktParameter) || !Token.ParamValue->IsDateTime()) return nullptr;
+      auto constant = std::make_unique<TKRVExprNodeConst>(*Token.ParamValue);
+      NextToken();
       return constant;
   }
 }
@@ -278,12 +276,12 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseCast() {
   Ptr operand = ParseValue();
   RequireArgument(operand, 30076, "CAST");
   if (!Accept(tktComma)) Expect(Keyword::As, 30076);
-  const AdvancedType type = SQLNameToAdvancedType(token_.Text);
+  const AdvancedType type = SQLNameToAdvancedType(Token.Text);
   if (!IsCastableAdvancedType(type)) {
     throw EKRVException::CreateFmt(30077, "Cannot convert an expression to specified type: '%s'",
                                    AdvancedTypeToSQLName(type));
   }
-  Advance();
+  NextToken();
   Ptr length;
   if (Accept(tktLeftParenthesis)) {
     length = ParseNumber();
@@ -341,10 +339,10 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseMimeToBin() {
   if (!Is(tktQuotedString)) {
     throw EKRVException::CreateFmt(
         30480, "String argument expected for function '%s', but '%s' found at line %d, column %d",
-        "MimeToBin()", token_.Text, token_.LineNum, token_.ColumnNum);
+        "MimeToBin()", Token.Text, Token.LineNum, Token.ColumnNum);
   }
-  const std::string_view text = token_.Text;
-  Advance();
+  const std::string_view text = Token.Text;
+  NextToken();
   Expect(tktRightParenthesis, 30481);
   std::string bytes;
   try {

@@ -47,16 +47,20 @@ class TTokenizer {
         end_(next_ + lexer.text_.size()),
         lineStart_(next_) {}
 
-  void Run() {
+  // Reads up to the end of a statement that has tokens; false at the end of the text.
+  bool ReadCommand() {
+    depth_ = 0;
+    unterminated_ = false;
     for (SkipBlanks(); next_ != end_; SkipBlanks()) {
-      if (*next_ == ';') {
-        ++next_;
-        EndCommand();
-      } else {
+      if (*next_ != ';') {
         ReadToken();
+        continue;
       }
+      ++next_;
+      if (!lexer_.tokens_.empty()) break;
     }
-    EndCommand();
+    CheckEnd();
+    return !lexer_.tokens_.empty();
   }
 
  private:
@@ -265,8 +269,7 @@ class TTokenizer {
     token_.ParamValue = &lexer_.values_.emplace_back(*param);
   }
 
-  void EndCommand() {
-    const size_t count = lexer_.tokens_.size() - firstToken_;
+  void CheckEnd() const {
     if (depth_ > 0) {
       throw EKRVException::CreateFmt(30059, "Missing symbol ')' at line %d, column %d",
                                      lastOpening_.line, lastOpening_.column);
@@ -279,8 +282,6 @@ class TTokenizer {
       throw EKRVException::CreateFmt(30061, "Unterminated string at line %d, column %d",
                                      lastQuote_.line, lastQuote_.column);
     }
-    if (count) lexer_.commands_.push_back({firstToken_, count});
-    firstToken_ += count;
   }
 
   TKRVLexer& lexer_;
@@ -290,41 +291,39 @@ class TTokenizer {
   const char* lineStart_;
   int32_t line_ = 1;
   TToken token_;
-  size_t firstToken_ = 0;  // of the open statement
-  int64_t depth_ = 0;      // of its parentheses
-  size_t questionMarks_ = 0;
+  size_t questionMarks_ = 0;  // in the whole text
+  int64_t depth_ = 0;         // of the statement's parentheses
   bool unterminated_ = false;
   TPlace lastOpening_, lastClosing_, lastQuote_;
 };
 
-TKRVLexer::TKRVLexer(std::string text, const TKRVSQLParams* params) : text_(std::move(text)) {
-  TTokenizer(*this, params).Run();
-}
+TKRVLexer::TKRVLexer(std::string text, const TKRVSQLParams* params)
+    : text_(std::move(text)), tokenizer_(std::make_unique<TTokenizer>(*this, params)) {}
+TKRVLexer::~TKRVLexer() = default;
 
 bool TKRVLexer::NextCommand() {
-  if (nextCommand_ >= commands_.size()) return false;
-  const TSQLCommand& command = commands_[nextCommand_++];
-  current_ = tokens_.data() + command.firstToken;
-  currentCount_ = command.tokenCount;
+  tokens_.clear();
+  unquoted_.clear();
+  values_.clear();
   position_ = 0;
-  return true;
+  return tokenizer_->ReadCommand();
 }
 
 bool TKRVLexer::GetNextToken(TToken& token) {
   const bool found = PeekNextToken(token);
-  if (position_ < currentCount_) ++position_;
+  if (position_ < tokens_.size()) ++position_;
   return found;
 }
 
-bool TKRVLexer::At(size_t position, TToken& token) const {
-  if (position < currentCount_) {
-    token = current_[position];
+bool TKRVLexer::TokenAt(size_t position, TToken& token) const {
+  if (position < tokens_.size()) {
+    token = tokens_[position];
     return true;
   }
   token = {};
-  if (currentCount_) {
-    token.LineNum = current_[currentCount_ - 1].LineNum;
-    token.ColumnNum = current_[currentCount_ - 1].ColumnNum;
+  if (!tokens_.empty()) {
+    token.LineNum = tokens_.back().LineNum;
+    token.ColumnNum = tokens_.back().ColumnNum;
   }
   return false;
 }

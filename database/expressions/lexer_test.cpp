@@ -57,9 +57,9 @@ TEST(Lexer, GivesParametersTheirValues) {
   EXPECT_EQ(Describe("? :P1,?", &params), "param:Param1 param:P1 , param:Param2 ;");
 
   TKRVLexer lexer(":P1", &params);
-  first.SetAsInteger(6);  // the token has a copy
   TToken token;
   ASSERT_TRUE(lexer.NextCommand());
+  first.SetAsInteger(6);  // the token has a copy
   ASSERT_TRUE(lexer.GetCurrentToken(token));
   EXPECT_EQ(token.ParamValue->GetAsInteger(), 5);
 }
@@ -94,14 +94,15 @@ TEST(Lexer, RefusesBrokenText) {
   };
   for (const auto& c : cases) {
     try {
-      TKRVLexer(c.text, &params);
+      Describe(c.text, &params);
       ADD_FAILURE() << c.text;
     } catch (const EKRVException& e) {
       EXPECT_EQ(e.NativeError, c.code) << c.text;
       EXPECT_EQ(std::string(e.what()).find(c.message), 0u) << e.what();
     }
   }
-  EXPECT_THROW(TKRVLexer("?, ?", &params), EKRVException) << "more question marks than parameters";
+  params.Items(0).SetAsInteger(1);
+  EXPECT_THROW(Describe("?; ?", &params), EKRVException) << "more question marks than parameters";
 }
 
 }  // namespace

@@ -22,14 +22,6 @@ TKRVExprNode::Ptr MakeConstant(TKRVVariant value) {
   return std::make_unique<TKRVExprNodeConst>(std::move(value));
 }
 
-bool IsName(const TToken& token) {
-  if (token.TokenType == tktBracketedString) return true;
-  static constexpr std::string_view kOperatorCharacters = "+-*/=<>|";
-  return token.TokenType == tktString &&
-         (token.Text.empty() ||
-          kOperatorCharacters.find(token.Text.front()) == std::string_view::npos);
-}
-
 }  // namespace
 
 // A factor with what stands before it.
@@ -42,42 +34,44 @@ struct TKRVExpressionParser::TItem {
 };
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseExpression() {
-  Load();
-  if (Is(tktNone)) {
-    throw EKRVException::CreateFmt(30136,
-                                   "Unexpected end of SQL command found at line %d, column %d",
-                                   token_.LineNum, token_.ColumnNum);
-  }
+  LoadToken();
+  if (Is(tktNone)) FailAt(30136, "Unexpected end of SQL command found at line %d, column %d");
   return ParseValue();
 }
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseValue() {
+  // The usual value of an INSERT.
+  if (Is(tktInt) || Is(tktFloat) || Is(tktQuotedString)) {
+    TToken next;
+    Lexer.PeekNextToken(next);
+    if (next.TokenType == tktComma || next.TokenType == tktRightParenthesis) return ParseLiteral();
+  }
   const TNesting nesting(*this);
-  const size_t start = lexer_.GetPosition();
+  const size_t start = Lexer.GetPosition();
   std::vector<TItem> items;
   const TItemsEnd end = ReadItems(items);
   if (end == TItemsEnd::Sum) return MakeSum(items);
   if (Ptr text = MakeConcatenation(items, end)) return text;
-  GoBack(start);
+  GoTo(start);
   if (Ptr literal = ParseBooleanLiteral()) return literal;
   return ParseMimeToBin();
 }
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseNumber() {
   const TNesting nesting(*this);
-  const size_t start = lexer_.GetPosition();
+  const size_t start = Lexer.GetPosition();
   std::vector<TItem> items;
   if (ReadItems(items) == TItemsEnd::Sum) return MakeSum(items);
-  GoBack(start);
+  GoTo(start);
   return nullptr;
 }
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseText() {
   const TNesting nesting(*this);
-  const size_t start = lexer_.GetPosition();
+  const size_t start = Lexer.GetPosition();
   std::vector<TItem> items;
   if (Ptr text = MakeConcatenation(items, TItemsEnd::Concatenation)) return text;
-  GoBack(start);
+  GoTo(start);
   return nullptr;
 }
 
@@ -87,12 +81,12 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseText() {
 TKRVExpressionParser::TItemsEnd TKRVExpressionParser::ReadItems(std::vector<TItem>& items) {
   char op = '+';
   while (true) {
-    const size_t opPosition = lexer_.GetPosition();
+    const size_t opPosition = Lexer.GetPosition();
     if (!items.empty()) {
       if (IsSymbol("||")) return TItemsEnd::Concatenation;
       if (IsSymbol("*") || IsSymbol("/")) {
-        op = token_.Text.front();
-        Advance();
+        op = Token.Text.front();
+        NextToken();
       } else if (IsSymbol("+") || IsSymbol("-")) {
         op = '+';
       } else {
@@ -102,10 +96,10 @@ TKRVExpressionParser::TItemsEnd TKRVExpressionParser::ReadItems(std::vector<TIte
     // The sign of a sum's term is the operator before it.
     const bool isNegated = IsSymbol("-");
     const bool isPlus = IsSymbol("+");
-    if (isNegated || isPlus) Advance();
+    if (isNegated || isPlus) NextToken();
     TFactor factor = ParseFactor();
     if (!factor.node) {
-      GoBack(opPosition);
+      GoTo(opPosition);
       return TItemsEnd::Broken;
     }
     const bool isNumeric = factor.isNumeric;
@@ -128,10 +122,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::MakeSum(std::vector<TItem>& items) const
       terms.push_back(std::move(factor));
       continue;
     }
-    if (++quotients > kMaxNesting) {
-      throw EKRVException::CreateFmt(30602, "Expression is nested too deeply at line %d, column %d",
-                                     token_.LineNum, token_.ColumnNum);
-    }
+    if (++quotients > kMaxNesting) FailAt(30602, kTooDeep);
     const auto op = item.op == '*' ? TKRVExprOperator::Multiply : TKRVExprOperator::Divide;
     terms.back() =
         std::make_unique<TKRVExprNodeArithmetic>(op, std::move(terms.back()), std::move(factor));
@@ -148,18 +139,18 @@ TKRVExprNode::Ptr TKRVExpressionParser::MakeConcatenation(std::vector<TItem>& it
   std::vector<Ptr> parts;
   for (TItem& item : items) {
     if (!item.joinsText) {
-      GoBack(item.opPosition);
+      GoTo(item.opPosition);
       end = TItemsEnd::Broken;
       break;
     }
     parts.push_back(std::move(item.node));
   }
   while (end == TItemsEnd::Concatenation && (parts.empty() || IsSymbol("||") || IsSymbol("+"))) {
-    const size_t opPosition = lexer_.GetPosition();
-    if (!parts.empty()) Advance();
+    const size_t opPosition = Lexer.GetPosition();
+    if (!parts.empty()) NextToken();
     TFactor factor = ParseFactor();
     if (!factor.isText) {
-      GoBack(opPosition);
+      GoTo(opPosition);
       break;
     }
     parts.push_back(std::move(factor.node));
@@ -183,7 +174,7 @@ TKRVExpressionParser::TFactor TKRVExpressionParser::ParseFactor() {
 }
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParsePrimary() {
-  switch (token_.TokenType) {
+  switch (Token.TokenType) {
     case tktNone:
     case tktRightParenthesis:
     case tktComma:
@@ -195,8 +186,8 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParsePrimary() {
     case tktParameter:
       return ParseLiteral();
     case tktLeftParenthesis: {
-      if (IsQueryExpression(lexer_.GetPosition() + 1)) return ParseSubquery(true);
-      Advance();
+      if (IsQueryExpression(Lexer.GetPosition() + 1)) return ParseSubquery(true);
+      NextToken();
       Ptr value = ParseValue();
       if (value) Expect(tktRightParenthesis, 30071);
       return value;
@@ -214,17 +205,17 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParsePrimary() {
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseLiteral() {
   TKRVVariant value;
-  const char* const end = token_.Text.data() + token_.Text.size();
-  switch (token_.TokenType) {
+  const char* const end = Token.Text.data() + Token.Text.size();
+  switch (Token.TokenType) {
     case tktQuotedString:
       value.Clear(BaseType::String);
-      value.SetAsString(token_.Text);  // empty text stays null
+      value.SetAsString(Token.Text);  // empty text stays null
       break;
     case tktInt: {
       int64_t number = 0;
-      const auto parsed = std::from_chars(token_.Text.data(), end, number);
+      const auto parsed = std::from_chars(Token.Text.data(), end, number);
       if (parsed.ec != std::errc()) {
-        value.SetAsString(token_.Text);
+        value.SetAsString(Token.Text);
         value.ConvertToType(BaseType::LargeInt);  // raises
       }
       if (number < INT32_MAX) {
@@ -236,7 +227,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseLiteral() {
     }
     case tktFloat: {
       double number = 0;
-      const auto parsed = std::from_chars(token_.Text.data(), end, number);
+      const auto parsed = std::from_chars(Token.Text.data(), end, number);
       if (parsed.ec != std::errc() || parsed.ptr != end) {
         Fail(30604, "'%s' is not a number, at line %d, column %d");
       }
@@ -244,12 +235,12 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseLiteral() {
       break;
     }
     default: {
-      const TKRVVariant& given = *token_.ParamValue;
+      const TKRVVariant& given = *Token.ParamValue;
       if (given.DataType() == BaseType::Logical || given.IsDateTime()) return nullptr;
       value = given;
     }
   }
-  Advance();
+  NextToken();
   return MakeConstant(std::move(value));
 }
 
@@ -257,12 +248,12 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseBooleanLiteral() {
   TKRVVariant value;
   if (Is(Keyword::True) || Is(Keyword::False)) {
     value.SetAsBoolean(Is(Keyword::True));
-  } else if (Is(tktParameter) && token_.ParamValue->DataType() == BaseType::Logical) {
-    value = *token_.ParamValue;
+  } else if (Is(tktParameter) && Token.ParamValue->DataType() == BaseType::Logical) {
+    value = *Token.ParamValue;
   } else {
     return nullptr;
   }
-  Advance();
+  NextToken();
   return MakeConstant(std::move(value));
 }
 
@@ -273,64 +264,33 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseNull() {
 
 // A reserved word can only name a table here: its column needs brackets.
 TKRVExprNode::Ptr TKRVExpressionParser::ParseField() {
-  if (!IsName(token_) && !Is(tktReservedWord)) return nullptr;
+  if (!IsName() && !Is(tktReservedWord)) return nullptr;
   TToken next;
-  lexer_.PeekNextToken(next);
-  const TToken first = token_;
+  Lexer.PeekNextToken(next);
+  const TToken first = Token;
   if (next.TokenType == tktDot) {
-    Advance();
-    Advance();
-    if (!IsName(token_) && !Is(tktReservedWord) && !IsSymbol("*")) {
+    NextToken();
+    NextToken();
+    if (!IsName() && !Is(tktReservedWord) && !IsSymbol("*")) {
       Fail(30605, "Field name expected, but '%s' found at line %d, column %d");
     }
-    auto field = std::make_unique<TKRVExprNodeField>(first.Text, token_.Text);
-    Advance();
+    auto field = std::make_unique<TKRVExprNodeField>(first.Text, Token.Text);
+    NextToken();
     return field;
   }
   if (!IsName(first) || next.TokenType == tktLeftParenthesis) return nullptr;
-  Advance();
+  NextToken();
   return std::make_unique<TKRVExprNodeField>(std::string_view(), first.Text);
 }
 
-// Whether the text from `position`, which stands behind a parenthesis, is a SELECT or several that
-// are combined, rather than a value that begins with one.
-bool TKRVExpressionParser::IsQueryExpression(size_t position) const {
-  TToken token;
-  size_t depth = 0;
-  while (lexer_.TokenAt(position + depth, token) && token.TokenType == tktLeftParenthesis) {
-    if (++depth > kMaxNesting) return false;
-  }
-  if (!IsReservedWord(token, Keyword::Select)) return false;
-  if (depth == 0) return true;
-
-  // ((SELECT …) + 1) is a value, ((SELECT …) UNION …) and ((SELECT …)) are not.
-  size_t open = 0;
-  do {
-    if (!lexer_.TokenAt(position++, token)) return false;
-    if (token.TokenType == tktLeftParenthesis) ++open;
-    if (token.TokenType == tktRightParenthesis) --open;
-  } while (open);
-  lexer_.TokenAt(position, token);
-  switch (token.ReservedWord) {
-    case Keyword::Union:
-    case Keyword::Except:
-    case Keyword::Minus:
-    case Keyword::Intersect:
-    case Keyword::Order:
-      return true;
-    default:
-      return token.TokenType == tktRightParenthesis;
-  }
-}
-
 std::unique_ptr<TKRVExprNodeSubquery> TKRVExpressionParser::ParseSubquery(bool singleRow) {
-  const bool hasParenthesis = Is(tktLeftParenthesis) && IsQueryExpression(lexer_.GetPosition() + 1);
+  const bool hasParenthesis = Is(tktLeftParenthesis) && IsQueryExpression(Lexer.GetPosition() + 1);
   if (!hasParenthesis && !Is(Keyword::Select)) return nullptr;
   const TNesting nesting(*this);
   if (!host_) Fail(30603, "A filter cannot hold a subquery: '%s' found at line %d, column %d");
-  if (hasParenthesis) Advance();
-  auto subquery = host_->ParseSubquery(lexer_, true, singleRow);
-  Load();
+  if (hasParenthesis) NextToken();
+  auto subquery = host_->ParseSubquery(Lexer, true, singleRow);
+  LoadToken();
   if (hasParenthesis) Expect(tktRightParenthesis, 30071);
   return subquery;
 }

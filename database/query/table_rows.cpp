@@ -1,5 +1,7 @@
 #include "table_rows.h"
 
+#include <algorithm>
+
 #include "cursor.h"
 
 namespace krv {
@@ -33,11 +35,19 @@ size_t TKRVTableRows::FindColumn(std::string_view table, std::string_view name,
 }
 
 void TKRVTableRows::ReadLargeObject(const TKRVColumn& column, TKRVVariant& value) {
+  // The cursor counts the fields that it shows.
+  const auto shown = std::ranges::find(cursor_.FieldDefs, static_cast<int32_t>(column.FieldNo),
+                                       &TKRVFieldDef::TableFieldNo);
+  if (shown == cursor_.FieldDefs.end()) {
+    throw EKRVException::CreateFmt(30115, "Field '%s' not found",
+                                   cursor_.TableFieldDefs[column.FieldNo].Name);
+  }
+  const auto field = static_cast<size_t>(shown - cursor_.FieldDefs.begin());
   std::byte* const before = cursor_.RecordBuffer;
   cursor_.RecordBuffer = const_cast<std::byte*>(Record);
   std::vector<std::byte> bytes;
   try {
-    TKRVLocalBLOBStream* stream = cursor_.OpenBlob(column.FieldNo, TKRVBlobOpenMode::Read);
+    TKRVLocalBLOBStream* stream = cursor_.OpenBlob(field, TKRVBlobOpenMode::Read);
     if (stream) {
       bytes.resize(static_cast<size_t>(stream->GetSize()));
       stream->SetPosition(0);

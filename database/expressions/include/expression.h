@@ -1,7 +1,7 @@
 // An expression with its tree: what statements, operators, filters and scans share.
 #pragma once
 
-#include <deque>
+#include <forward_list>
 #include <functional>
 #include <memory>
 #include <string_view>
@@ -43,6 +43,7 @@ class TKRVExpression final : public TKRVBaseExpression {
   TKRVExprNode* Root() const { return root_.get(); }
   TKRVExprNodeField* AsField() const { return root_ ? root_->AsField() : nullptr; }
   bool IsAggregated() const { return root_ && root_->IsAggregated(); }
+  bool HasSubquery() const;
 
   // Both conditions must hold. The other one is left empty.
   void AndWith(TKRVExpression other);
@@ -56,8 +57,8 @@ class TKRVExpression final : public TKRVBaseExpression {
 
  private:
   TKRVExprNode::Ptr root_;
-  std::unique_ptr<TKRVScanRows> rows_;    // of a scan's condition
-  mutable std::deque<TKRVVariant> keys_;  // that ListComparisons gave away
+  std::unique_ptr<TKRVScanRows> rows_;           // of a scan's condition
+  mutable std::forward_list<TKRVVariant> keys_;  // that ListComparisons gave away
 };
 
 }  // namespace krv

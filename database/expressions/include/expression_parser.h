@@ -3,7 +3,7 @@
 
 #include "expr_node.h"
 #include "expr_subquery.h"
-#include "lexer.h"
+#include "token_reader.h"
 
 namespace krv {
 
@@ -29,12 +29,12 @@ struct TComparisonOptions {
 
 // Each operation reads from the lexer's current token and leaves the lexer on the first token that
 // it didn't use. Each token is read once, whatever the expression; nesting is limited (30602).
-class TKRVExpressionParser {
+class TKRVExpressionParser : private TKRVTokenReader {
  public:
   // Without a host, as in a filter, there are no subqueries (30603).
   explicit TKRVExpressionParser(TKRVLexer& lexer, TKRVExpressionHost* host = nullptr,
                                 TComparisonOptions options = {})
-      : lexer_(lexer), host_(host), options_(options) {}
+      : TKRVTokenReader(lexer), host_(host), options_(options) {}
 
   // 30118 at the end of the statement, 30066 when there is no condition.
   TKRVExprNode::Ptr ParseCondition();
@@ -89,42 +89,10 @@ class TKRVExpressionParser {
   Ptr ParseCase();
   Ptr ParseMimeToBin();
 
-  // Tokens.
-  bool Is(Keyword word) const { return IsReservedWord(token_, word); }
-  bool Is(TTokenType type) const { return token_.TokenType == type; }
-  bool IsSymbol(std::string_view text) const {
-    return token_.TokenType == tktString && token_.Text == text;
-  }
-  void Load() { lexer_.GetCurrentToken(token_); }
-  void Advance() { lexer_.GetNextToken(token_); }
-  void GoBack(size_t position);
-  bool Accept(Keyword word);
-  bool Accept(TTokenType type);
-  // The "Token '%s' expected" message.
-  void Expect(TTokenType type, int code);
-  void Expect(Keyword word, int code);
-  [[noreturn]] void FailExpecting(int code, std::string_view expected) const;
-  // `format` takes the token's text, line and column last.
-  [[noreturn]] void Fail(int code, std::string_view format) const;
   void RequireArgument(const Ptr& argument, int code, std::string_view function) const;
-  bool IsQueryExpression(size_t position) const;
 
-  static constexpr size_t kMaxNesting = 300;
-  // One level of the text's nesting.
-  class TNesting {
-   public:
-    explicit TNesting(TKRVExpressionParser& parser);
-    ~TNesting() { --parser_.depth_; }
-
-   private:
-    TKRVExpressionParser& parser_;
-  };
-
-  TKRVLexer& lexer_;
   TKRVExpressionHost* const host_;
   const TComparisonOptions options_;
-  TToken token_;
-  size_t depth_ = 0;
 };
 
 }  // namespace krv

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <memory>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -29,7 +30,7 @@ enum TTokenType : uint8_t {
   tktDot,
 };
 
-// A copy is cheap; text and value live as long as the lexer.
+// A copy is cheap. Text and value live until the lexer goes to another statement.
 struct TToken {
   TTokenType TokenType = tktNone;
   Keyword ReservedWord = Keyword::None;
@@ -42,48 +43,42 @@ struct TToken {
 // Only tokens of kind tktReservedWord have a keyword.
 inline bool IsReservedWord(const TToken& token, Keyword word) { return token.ReservedWord == word; }
 
+// Reads one statement after the other, each when it is asked for: a long script never has all of
+// its tokens in memory.
 class TKRVLexer {
  public:
-  // Reads the whole text; every error of the text is raised here. The parameters' values are
-  // copied; `params` may be null when the text holds none.
+  // `params` may be null when the text holds none.
   TKRVLexer(std::string text, const TKRVSQLParams* params);
+  ~TKRVLexer();
   TKRVLexer(const TKRVLexer&) = delete;
   TKRVLexer& operator=(const TKRVLexer&) = delete;
 
-  size_t CommandCount() const { return commands_.size(); }
-  // Goes to the next statement (the first one after construction); false past the last.
+  // Goes to the next statement, the first one after construction; false past the last. Errors of
+  // its text are raised here. The tokens of the statement before end with it.
   bool NextCommand();
 
   // These read the current statement. At its end they answer false and give a token of kind
   // tktNone that keeps the place of the last one.
-  bool GetCurrentToken(TToken& token) const { return At(position_, token); }
-  bool PeekNextToken(TToken& token) const { return At(position_ + 1, token); }
+  bool GetCurrentToken(TToken& token) const { return TokenAt(position_, token); }
+  bool PeekNextToken(TToken& token) const { return TokenAt(position_ + 1, token); }
   bool GetNextToken(TToken& token);
+  bool TokenAt(size_t position, TToken& token) const;
 
   // An index of a token within the current statement.
   size_t GetPosition() const { return position_; }
   void SetPosition(size_t position) { position_ = position; }
-  bool TokenAt(size_t position, TToken& token) const { return At(position, token); }
+
+  size_t Nesting = 0;  // of the parsers at work, which keep it
 
  private:
-  struct TSQLCommand {
-    size_t firstToken;
-    size_t tokenCount;
-  };
-
-  bool At(size_t position, TToken& token) const;
+  friend class TTokenizer;
 
   const std::string text_;
-  std::vector<TToken> tokens_;  // of all statements, one after the other
-  std::vector<TSQLCommand> commands_;
-  std::deque<std::string> unquoted_;  // token texts that differ from the script
-  std::deque<TKRVVariant> values_;
-  size_t nextCommand_ = 0;
-  const TToken* current_ = nullptr;  // the current statement's tokens
-  size_t currentCount_ = 0;
+  const std::unique_ptr<class TTokenizer> tokenizer_;
+  std::vector<TToken> tokens_;  // of the current statement
   size_t position_ = 0;
-
-  friend class TTokenizer;
+  std::deque<std::string> unquoted_;  // token texts that differ from the script
+  std::deque<TKRVVariant> values_;    // of its parameters, copied
 };
 
 }  // namespace krv

@@ -1,0 +1,63 @@
+// The token under the eyes of a parser, and the questions that all parsers ask about it.
+#pragma once
+
+#include <string_view>
+
+#include "lexer.h"
+
+namespace krv {
+
+// Reads from the lexer's current token on. Errors name the token that stands there.
+class TKRVTokenReader {
+ protected:
+  explicit TKRVTokenReader(TKRVLexer& lexer) : Lexer(lexer) { LoadToken(); }
+
+  TKRVLexer& Lexer;
+  TToken Token;  // of kind tktNone at the end of the statement
+
+  void LoadToken() { Lexer.GetCurrentToken(Token); }  // after others have read
+  void NextToken() { Lexer.GetNextToken(Token); }
+  void GoTo(size_t position) {
+    Lexer.SetPosition(position);
+    LoadToken();
+  }
+
+  bool Is(Keyword word) const { return IsReservedWord(Token, word); }
+  bool Is(TTokenType type) const { return Token.TokenType == type; }
+  bool IsSymbol(std::string_view text) const { return Is(tktString) && Token.Text == text; }
+  bool IsName() const { return IsName(Token); }
+  static bool IsName(const TToken& token);  // in any kind of quotes or none; no reserved word
+  // Whether the text from `position`, which stands behind a parenthesis, is a SELECT or several
+  // that are combined, rather than a value or a table that begins with one.
+  bool IsQueryExpression(size_t position) const;
+
+  // Steps over the token when it is that one.
+  bool Accept(Keyword word);
+  bool Accept(TTokenType type);
+  bool AcceptSymbol(std::string_view text);
+
+  // Steps over the token, or raises "Token '%s' expected, but '%s' found at line %d, column %d".
+  void Expect(Keyword word, int code);
+  void Expect(TTokenType type, int code);  // a parenthesis, a comma or a dot
+  [[noreturn]] void FailExpecting(int code, std::string_view expected) const;
+
+  // `format` takes the token's text, line and column; FailAt only the line and column.
+  [[noreturn]] void Fail(int code, std::string_view format) const;
+  [[noreturn]] void FailAt(int code, std::string_view format) const;
+
+  // Keep one for as long as a part of the text is read that may hold others like it: 30602 when
+  // there are too many in each other.
+  class TNesting {
+   public:
+    explicit TNesting(const TKRVTokenReader& reader);
+    ~TNesting() { --lexer_.Nesting; }
+    TNesting(const TNesting&) = delete;
+
+   private:
+    TKRVLexer& lexer_;
+  };
+  static constexpr size_t kMaxNesting = 300;
+  static constexpr std::string_view kTooDeep = "SQL is nested too deeply at line %d, column %d";
+};
+
+}  // namespace krv

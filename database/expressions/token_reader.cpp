@@ -1,0 +1,99 @@
+#include "token_reader.h"
+
+#include "krv_exception.h"
+
+namespace krv {
+
+TKRVTokenReader::TNesting::TNesting(const TKRVTokenReader& reader) : lexer_(reader.Lexer) {
+  if (lexer_.Nesting == kMaxNesting) reader.FailAt(30602, kTooDeep);
+  ++lexer_.Nesting;
+}
+
+bool TKRVTokenReader::IsName(const TToken& token) {
+  if (token.TokenType != tktString) {
+    return token.TokenType == tktBracketedString || token.TokenType == tktQuotedString;
+  }
+  static constexpr std::string_view kOperatorCharacters = "+-*/=<>|";
+  return token.Text.empty() ||
+         kOperatorCharacters.find(token.Text.front()) == std::string_view::npos;
+}
+
+bool TKRVTokenReader::Accept(Keyword word) {
+  if (!Is(word)) return false;
+  NextToken();
+  return true;
+}
+
+bool TKRVTokenReader::Accept(TTokenType type) {
+  if (!Is(type)) return false;
+  NextToken();
+  return true;
+}
+
+bool TKRVTokenReader::AcceptSymbol(std::string_view text) {
+  if (!IsSymbol(text)) return false;
+  NextToken();
+  return true;
+}
+
+void TKRVTokenReader::Expect(Keyword word, int code) {
+  if (!Accept(word)) FailExpecting(code, KeywordText(word));
+}
+
+void TKRVTokenReader::Expect(TTokenType type, int code) {
+  if (Accept(type)) return;
+  switch (type) {
+    case tktLeftParenthesis:
+      FailExpecting(code, "(");
+    case tktRightParenthesis:
+      FailExpecting(code, ")");
+    case tktComma:
+      FailExpecting(code, ",");
+    default:
+      FailExpecting(code, ".");
+  }
+}
+
+bool TKRVTokenReader::IsQueryExpression(size_t position) const {
+  TToken token;
+  size_t depth = 0;
+  while (Lexer.TokenAt(position + depth, token) && token.TokenType == tktLeftParenthesis) {
+    if (++depth > kMaxNesting) return false;
+  }
+  if (!IsReservedWord(token, Keyword::Select)) return false;
+  if (depth == 0) return true;
+
+  // ((SELECT …) + 1) is a value, ((SELECT …) UNION …) and ((SELECT …)) are not.
+  size_t open = 0;
+  do {
+    if (!Lexer.TokenAt(position++, token)) return false;
+    if (token.TokenType == tktLeftParenthesis) ++open;
+    if (token.TokenType == tktRightParenthesis) --open;
+  } while (open);
+  Lexer.TokenAt(position, token);
+  switch (token.ReservedWord) {
+    case Keyword::Union:
+    case Keyword::Except:
+    case Keyword::Minus:
+    case Keyword::Intersect:
+    case Keyword::Order:
+      return true;
+    default:
+      return token.TokenType == tktRightParenthesis;
+  }
+}
+
+void TKRVTokenReader::FailExpecting(int code, std::string_view expected) const {
+  throw EKRVException::CreateFmt(code, "Token '%s' expected, but '%s' found at line %d, column %d",
+                                 expected, Token.Text, Token.LineNum, Token.ColumnNum);
+}
+
+void TKRVTokenReader::Fail(int code, std::string_view format) const {
+  throw EKRVException::CreateFmt(code, format, Token.Text, Token.LineNum, Token.ColumnNum);
+}
+
+void TKRVTokenReader::FailAt(int code, std::string_view format) const {
+  throw EKRVException::CreateFmt(code, format, Token.LineNum, Token.ColumnNum);
+}
+
+}  // namespace krv

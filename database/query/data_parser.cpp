@@ -1,0 +1,134 @@
+#include "data_parser.h"
+
+#include "krv_exception.h"
+#include "sql_query.h"
+
+namespace krv {
+
+void TKRVDataParser::RequireToken(int code) const {
+  if (Is(tktNone)) FailAt(code, kEndOfCommand);
+}
+
+void TKRVDataParser::ParseTarget(TKRVTableName& table, int code, int memoryCode) {
+  table.InMemory = Accept(Keyword::Memory);
+  if (!IsName() && !Is(tktReservedWord))
+    Fail(table.InMemory ? memoryCode : code, kTableNameExpected);
+  table.TableName = Token.Text;
+  NextToken();
+}
+
+std::unique_ptr<TKRVSQLCommand> TKRVDataParser::ParseInsert() {
+  auto insert = std::make_unique<TKRVSQLInsert>();
+  NextToken();
+  RequireToken(30205);
+  Expect(Keyword::Into, 30206);
+  ParseTarget(insert->Table, 30207, 30208);
+  RequireToken(30209);
+  ParsePassword(insert->Table.Password, 30210);
+  RequireToken(30211);
+  if (Is(tktLeftParenthesis) && !IsQueryExpression(Lexer.GetPosition() + 1)) ParseColumns(*insert);
+  if (Accept(Keyword::Values)) {
+    ParseValues(*insert);
+  } else {
+    insert->Query = std::make_unique<TKRVSQLQuery>(Lexer, Host);
+    LoadToken();
+  }
+  ExpectEnd();
+  return insert;
+}
+
+void TKRVDataParser::ParseColumns(TKRVSQLInsert& insert) {
+  do {
+    NextToken();
+    if (!IsName() && !Is(tktReservedWord)) {
+      Fail(2156, "Field name expected, but '%s' found at line %d, column %d");
+    }
+    insert.FieldNames.emplace_back(Token.Text);
+    NextToken();
+  } while (Is(tktComma));
+  if (!Accept(tktRightParenthesis)) {
+    Fail(30212, "')' or ',' symbol expected, but '%s' found at line %d, column %d");
+  }
+  RequireToken(30213);
+}
+
+void TKRVDataParser::ParseValues(TKRVSQLInsert& insert) {
+  if (!Is(tktLeftParenthesis)) {
+    Fail(30214, "'(' symbol expected, but '%s' found at line %d, column %d");
+  }
+  do {
+    NextToken();
+    RequireToken(30203);
+    TKRVExpression value = ParseValue();
+    if (value.IsEmpty()) Fail(30357, "Error parsing parameter '%s' at line %d, column %d");
+    insert.Values.push_back(std::move(value));
+  } while (Is(tktComma));
+  if (!insert.FieldNames.empty() && insert.FieldNames.size() != insert.Values.size()) {
+    throw EKRVException::CreateFmt(20259,
+                                   "Number of field names doesn't equal to the number of field "
+                                   "values: %d <> %d. Found at line %d, column %d",
+                                   insert.FieldNames.size(), insert.Values.size(), Token.LineNum,
+                                   Token.ColumnNum);
+  }
+  Expect(tktRightParenthesis, 30212);
+}
+
+std::unique_ptr<TKRVSQLCommand> TKRVDataParser::ParseUpdate() {
+  auto update = std::make_unique<TKRVSQLUpdate>();
+  NextToken();
+  ParseTarget(update->Table, 30217, 30218);
+  ParseAlias(update->Pseudonym);
+  ParsePassword(update->Table.Password, 30219);
+  Expect(Keyword::Set, 30220);
+  ParseAssignment(*update);
+  while (Accept(tktComma)) {
+    RequireToken(30223);
+    ParseAssignment(*update);
+  }
+  if (Accept(Keyword::Where)) {
+    update->Condition = ParseCondition();
+  } else if (!Is(tktNone)) {
+    FailExpecting(30222, ",");
+  }
+  ExpectEnd();
+  return update;
+}
+
+// A column may be qualified by the name of the table.
+void TKRVDataParser::ParseAssignment(TKRVSQLUpdate& update) {
+  std::string field(Token.Text);
+  NextToken();
+  if (Is(tktDot) && EqualIgnoringCase(field, update.Table.TableName)) {
+    NextToken();
+    field = Token.Text;
+    NextToken();
+  }
+  if (!AcceptSymbol("=")) FailExpecting(30221, "=");
+  TKRVExpression value = ParseValue();
+  if (value.IsEmpty()) Fail(30357, "Error parsing parameter '%s' at line %d, column %d");
+  update.FieldNames.push_back(std::move(field));
+  update.Values.push_back(std::move(value));
+}
+
+std::unique_ptr<TKRVSQLCommand> TKRVDataParser::ParseDelete() {
+  NextToken();
+  const TToken start = Token;
+  std::unique_ptr<TKRVSelect> select = TKRVSelectParser(Lexer, Host).ParseClauses();
+  LoadToken();
+  ExpectEnd();
+  const TKRVTableReference& source = select->TableRefs[0];
+  const bool isOneTable = select->TableRefs.size() == 1 && !source.IsJoin() && !source.Subquery &&
+                          select->GroupByFields.empty() && select->HavingCondition.IsEmpty();
+  if (!isOneTable) {
+    throw EKRVException::CreateFmt(30607,
+                                   "DELETE needs the records of one table, at line %d, column %d",
+                                   start.LineNum, start.ColumnNum);
+  }
+  auto statement = std::make_unique<TKRVSQLDelete>();
+  statement->Table = source.Table;
+  statement->Pseudonym = source.Pseudonym;
+  statement->Condition = std::move(select->WhereCondition);
+  return statement;
+}
+
+}  // namespace krv

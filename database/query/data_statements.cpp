@@ -1,0 +1,138 @@
+#include "data_statements.h"
+
+#include <deque>
+#include <numeric>
+
+#include "engine_error.h"
+#include "field_value.h"
+#include "krv_exception.h"
+#include "record_selection.h"
+#include "table_rows.h"
+
+namespace krv {
+
+namespace {
+
+size_t FindField(const TKRVCursor& cursor, std::string_view name) {
+  const int field = cursor.FieldDefs.IndexOfName(name);
+  if (field < 0) throw EKRVException::CreateFmt(30115, "Field '%s' not found", name);
+  return static_cast<size_t>(field);
+}
+
+// The cursor's record becomes a new one, ready to be filled in.
+void StartRecord(TOpenTable& target) { target.Cursor.InitRecord(target.Record.Bytes()); }
+
+void PostRecord(TKRVLocalCursor& cursor, bool isInsert) {
+  cursor.Post(isInsert);
+  if (cursor.StatusCode == csOk) return;
+  const EKRVEngineError error(cursor.StatusCode, cursor.StatusText);
+  cursor.Cancel(isInsert);
+  throw error;
+}
+
+}  // namespace
+
+void TKRVSQLInsert::Execute(TKRVSQLTables& tables) {
+  RowsAffected = 0;
+  if (!Query) {
+    InsertValues(tables.OpenForInserts(Table));
+    return;
+  }
+  Query->Execute(tables);
+  TKRVLocalCursor* const source = Query->GetResultCursor();
+  const std::unique_ptr<TOpenTable> target = tables.Open(Table);
+  AsOneChange(target->Cursor, [&] { InsertRows(*target, *source); });
+}
+
+std::vector<size_t> TKRVSQLInsert::FindFields(const TKRVCursor& target, size_t valueCount) const {
+  const size_t fieldCount = FieldNames.empty() ? target.FieldDefs.GetCount() : FieldNames.size();
+  if (FieldNames.empty() ? valueCount > fieldCount : valueCount != fieldCount) {
+    throw EKRVException::CreateFmt(
+        20259, "Number of field names doesn't equal to the number of field values: %d <> %d",
+        fieldCount, valueCount);
+  }
+  std::vector<size_t> fields(valueCount);
+  std::iota(fields.begin(), fields.end(), size_t{0});
+  for (size_t i = 0; i < FieldNames.size(); ++i) fields[i] = FindField(target, FieldNames[i]);
+  return fields;
+}
+
+void TKRVSQLInsert::InsertValues(TOpenTable& target) {
+  const std::vector<size_t> fields = FindFields(target.Cursor, Values.size());
+  StartRecord(target);
+  for (size_t i = 0; i < Values.size(); ++i) {
+    Values[i].Bind({});
+    AssignValueToField(target.Cursor, fields[i], Values[i].GetValue(), true);
+  }
+  PostRecord(target.Cursor, true);
+  RowsAffected = 1;
+}
+
+void TKRVSQLInsert::InsertRows(TOpenTable& target, TKRVLocalCursor& source) {
+  const std::vector<size_t> fields = FindFields(target.Cursor, source.FieldDefs.GetCount());
+  TKRVTableRows rows(source, {});
+  rows.Record = source.RecordBuffer;
+  std::deque<TKRVExprNodeField> columns;
+  for (const TKRVFieldDef& field : source.FieldDefs) {
+    columns.emplace_back(std::string_view(), field.Name).Bind({&rows});
+  }
+  source.SetToBegin();
+  while (source.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok) {
+    StartRecord(target);
+    for (size_t i = 0; i < columns.size(); ++i) {
+      AssignValueToField(target.Cursor, fields[i], columns[i].GetValue(), true);
+    }
+    PostRecord(target.Cursor, true);
+    ++RowsAffected;
+  }
+}
+
+void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
+  RowsAffected = 0;
+  const std::unique_ptr<TOpenTable> table = tables.Open(Table);
+  TKRVLocalCursor& cursor = table->Cursor;
+
+  std::vector<size_t> fields;
+  TKRVTableRows rows(cursor, Pseudonym);
+  rows.Record = table->Record.Bytes();
+  bool readsOtherRecords = false;
+  for (size_t i = 0; i < Values.size(); ++i) {
+    fields.push_back(FindField(cursor, FieldNames[i]));
+    Values[i].Bind({&rows});
+    readsOtherRecords |= Values[i].HasSubquery();
+  }
+
+  // Every value is computed from the record as it was. Subqueries may read other records of the
+  // table, so they are all evaluated before the first change.
+  std::vector<TKRVVariant> computed;
+  const auto compute = [&] {
+    for (TKRVExpression& value : Values) computed.push_back(value.GetValue());
+  };
+  TKRVRecordSelection selection(*table, Condition, Pseudonym,
+                                readsOtherRecords ? compute : std::function<void()>());
+  RowsAffected = selection.ForEach([&](size_t number) {
+    if (!readsOtherRecords) {
+      computed.clear();
+      compute();
+      number = 0;
+    }
+    cursor.Edit();
+    CheckEngineResult(cursor.StatusCode, cursor.StatusText);
+    for (size_t i = 0; i < fields.size(); ++i) {
+      AssignValueToField(cursor, fields[i], computed[number * fields.size() + i], false);
+    }
+    PostRecord(cursor, false);
+  });
+}
+
+void TKRVSQLDelete::Execute(TKRVSQLTables& tables) {
+  RowsAffected = 0;
+  const std::unique_ptr<TOpenTable> table = tables.Open(Table);
+  TKRVRecordSelection selection(*table, Condition, Pseudonym);
+  RowsAffected = selection.ForEach([&](size_t) {
+    table->Cursor.Delete();
+    CheckEngineResult(table->Cursor.StatusCode, table->Cursor.StatusText);
+  });
+}
+
+}  // namespace krv

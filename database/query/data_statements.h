@@ -1,0 +1,51 @@
+// INSERT, UPDATE and DELETE, as data_parser.h reads them.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "query_parts.h"
+#include "sql_command.h"
+
+namespace krv {
+
+// INSERT INTO … VALUES, or INSERT INTO … SELECT.
+class TKRVSQLInsert final : public TKRVSQLCommand {
+ public:
+  void Execute(TKRVSQLTables& tables) override;
+
+  TKRVTableName Table;
+  std::vector<std::string> FieldNames;    // empty: the table's fields in order
+  std::vector<TKRVExpression> Values;     // of VALUES
+  std::unique_ptr<TKRVSQLCommand> Query;  // else
+
+ private:
+  // The fields that take the values, in their order.
+  std::vector<size_t> FindFields(const TKRVCursor& target, size_t valueCount) const;
+  void InsertValues(TOpenTable& target);
+  void InsertRows(TOpenTable& target, TKRVLocalCursor& source);
+};
+
+class TKRVSQLUpdate final : public TKRVSQLCommand {
+ public:
+  void Execute(TKRVSQLTables& tables) override;
+
+  TKRVTableName Table;
+  std::string Pseudonym;
+  std::vector<std::string> FieldNames;
+  std::vector<TKRVExpression> Values;  // one for each field
+  TKRVExpression Condition;            // empty: all records
+};
+
+class TKRVSQLDelete final : public TKRVSQLCommand {
+ public:
+  void Execute(TKRVSQLTables& tables) override;
+
+  TKRVTableName Table;
+  std::string Pseudonym;
+  TKRVExpression Condition;  // empty: all records
+};
+
+}  // namespace krv

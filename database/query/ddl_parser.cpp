@@ -1,0 +1,424 @@
+#include "ddl_parser.h"
+
+#include <charconv>
+#include <limits>
+
+#include "krv_exception.h"
+
+namespace krv {
+
+namespace {
+
+constexpr std::string_view kBlankCommand = "Blank SQL command";
+constexpr std::string_view kFieldNameExpected =
+    "Field name expected, but '%s' found at line %d, column %d";
+constexpr std::string_view kIndexExpected =
+    "'INDEX' keyword expected, but '%s' found at line %d, column %d";
+constexpr std::string_view kClosingExpected =
+    "')' or ',' symbol expected, but '%s' found at line %d, column %d";
+constexpr std::string_view kOpeningExpected =
+    "'(' symbol expected, but '%s' found at line %d, column %d";
+
+// The autoincrement type that counts in an integer type; None for other types.
+AdvancedType AutoincTypeOf(AdvancedType type) {
+  using enum AdvancedType;
+  switch (type) {
+    case ShortInt:
+      return AutoIncShortInt;
+    case SmallInt:
+      return AutoIncSmallInt;
+    case Integer:
+      return AutoInc;
+    case LargeInt:
+      return AutoIncLargeInt;
+    case Byte:
+      return AutoIncByte;
+    case Word:
+      return AutoIncWord;
+    case Cardinal:
+      return AutoIncCardinal;
+    default:
+      return IsAdvancedAutoincType(type) ? type : None;
+  }
+}
+
+// A key or index without a name is named after its columns.
+void GiveName(TKRVIndexDef& index) {
+  if (!index.Name.empty()) return;
+  index.Name = index.Primary ? "C_PK" : index.Unique ? "C_Unique" : "i";
+  for (const TKRVIndexColumn& column : index.Columns) index.Name += "$" + column.Name;
+}
+
+}  // namespace
+
+void TKRVDDLParser::RequireToken(int code) const {
+  if (Is(tktNone)) throw EKRVException(code, kBlankCommand);
+}
+
+void TKRVDDLParser::CheckEnd() const {
+  if (!Is(tktNone)) Fail(30246, kUnexpectedToken);
+}
+
+// The word after CREATE, DROP or ALTER is none of those that can stand there.
+void TKRVDDLParser::FailAtObject(int code, int endCode) const {
+  if (Is(tktNone)) FailAt(endCode, kEndOfCommand);
+  Fail(code, "Object type keyword expected, but '%s' found at line %d, column %d");
+}
+
+TKRVDDLParser::CommandPtr TKRVDDLParser::ParseCreate() {
+  if (Accept(Keyword::Table)) return ParseCreateTable();
+  if (Is(Keyword::Unique) || Is(Keyword::Index)) return ParseCreateIndex();
+  FailAtObject(30147, 30148);
+}
+
+TKRVDDLParser::CommandPtr TKRVDDLParser::ParseDrop() {
+  if (Accept(Keyword::Index)) return ParseDropIndex();
+  if (!Accept(Keyword::Table)) FailAtObject(30149, 30150);
+  RequireToken(30251);
+  if (Accept(Keyword::If)) Expect(Keyword::Exists, 30485);
+  auto drop = std::make_unique<TKRVDDLDropTable>();
+  drop->Table = ParseTableName(30230, 30231);
+  CheckEnd();
+  return drop;
+}
+
+TKRVDDLParser::CommandPtr TKRVDDLParser::ParseTruncate() {
+  RequireToken(30490);
+  Accept(Keyword::Table);
+  auto truncate = std::make_unique<TKRVDDLTruncateTable>();
+  truncate->Table = ParseTableName(30230, 30231);
+  CheckEnd();
+  return truncate;
+}
+
+TKRVDDLParser::CommandPtr TKRVDDLParser::ParseRename() {
+  Accept(Keyword::Table);
+  RequireToken(30353);
+  auto rename = std::make_unique<TKRVDDLAlterTable>();
+  rename->Table = ParseTableName(30230, 30231);
+  Expect(Keyword::To, 30355);
+  rename->NewName = Token.Text;
+  NextToken();
+  ExpectEnd();
+  return rename;
+}
+
+TKRVDDLParser::CommandPtr TKRVDDLParser::ParseAlter() {
+  if (!Accept(Keyword::Table)) FailAtObject(30151, 30152);
+  RequireToken(30261);
+  auto alter = std::make_unique<TKRVDDLAlterTable>();
+  alter->Table = ParseTableName(30230, 30231);
+  if (Accept(Keyword::Add)) {
+    alter->AlterKind = TKRVAlterKind::AddColumns;
+    alter->Columns = ParseColumnList();
+  } else if (Accept(Keyword::Modify)) {
+    alter->AlterKind = TKRVAlterKind::ModifyColumns;
+    alter->Columns = ParseColumnList();
+  } else if (Accept(Keyword::Drop)) {
+    alter->AlterKind = TKRVAlterKind::DropColumns;
+    NextToken();  // COLUMN or a parenthesis
+    alter->DropFieldNames = ParseFieldNameList();
+    Accept(tktRightParenthesis);
+  } else if (Accept(Keyword::Rename)) {
+    if (!Accept(Keyword::To)) {
+      alter->AlterKind = TKRVAlterKind::RenameColumn;
+      Accept(Keyword::Column);
+      alter->OldName = Token.Text;
+      NextToken();
+      Expect(Keyword::To, 30352);
+    }
+    alter->NewName = Token.Text;
+    NextToken();
+  } else {
+    Fail(Is(tktReservedWord) ? 30252 : 30253,
+         "ADD, DROP or MODIFY keyword expected, but '%s' found at line %d, column %d");
+  }
+  ExpectEnd();
+  return alter;
+}
+
+TKRVDDLParser::CommandPtr TKRVDDLParser::ParseCreateTable() {
+  RequireToken(30249);
+  auto create = std::make_unique<TKRVDDLCreateTable>();
+  if (Accept(Keyword::If)) {
+    Expect(Keyword::Not, 30486);
+    Expect(Keyword::Exists, 30487);
+    create->IfNotExists = true;
+  }
+  create->Table = ParseTableName(30230, 30231);
+  create->Columns = ParseColumnList();
+  CheckEnd();
+  return create;
+}
+
+// CREATE [UNIQUE] INDEX name ON table (column [ASC | DESC] [CASE | NOCASE] {, column …}). A
+// PASSWORD may stand among the columns; it has no effect.
+TKRVDDLParser::CommandPtr TKRVDDLParser::ParseCreateIndex() {
+  auto create = std::make_unique<TKRVDDLCreateIndex>();
+  create->Index.Unique = Accept(Keyword::Unique);
+  if (!Accept(Keyword::Index)) Fail(Is(tktReservedWord) ? 30268 : 30267, kIndexExpected);
+  if (!IsName() && !Is(tktReservedWord)) {
+    Fail(30269, "index name expected, but '%s' found at line %d, column %d");
+  }
+  create->Index.Name = Token.Text;
+  NextToken();
+  if (!Accept(Keyword::On)) {
+    Fail(Is(tktReservedWord) ? 30271 : 30270,
+         "'ON' keyword expected, but '%s' found at line %d, column %d");
+  }
+  if (!IsName() && !Is(tktReservedWord)) Fail(30272, kTableNameExpected);
+  create->Table.TableName = Token.Text;
+  NextToken();
+  if (!Accept(tktLeftParenthesis)) Fail(30273, kOpeningExpected);
+  std::string password;
+  do {
+    if (Is(Keyword::Password)) {
+      ParsePassword(password, 30275);
+      if (!Is(tktComma) && !Is(tktRightParenthesis)) Fail(30276, kClosingExpected);
+    } else {
+      create->Index.Columns.push_back(ParseIndexColumn());
+    }
+  } while (Accept(tktComma));
+  Expect(tktRightParenthesis, 30276);
+  ExpectEnd();
+  return create;
+}
+
+TKRVDDLParser::CommandPtr TKRVDDLParser::ParseDropIndex() {
+  auto drop = std::make_unique<TKRVDDLDropIndex>();
+  const auto takeName = [this](int code) {
+    if (Is(tktNone)) FailAt(code, kEndOfCommand);
+    std::string name(Token.Text);
+    NextToken();
+    return name;
+  };
+  drop->Table.TableName = takeName(30278);
+  if (Is(tktNone)) FailAt(30279, kEndOfCommand);
+  Expect(tktDot, 30280);
+  drop->IndexName = takeName(30281);
+  std::string password;  // has no effect
+  ParsePassword(password, 30282);
+  ExpectEnd();
+  return drop;
+}
+
+TSQLColumnList TKRVDDLParser::ParseColumnList() {
+  TSQLColumnList columns;
+  Expect(tktLeftParenthesis, 30226);
+  do {
+    if (!IsName() && !Is(tktReservedWord)) Fail(30227, kFieldNameExpected);
+    if (Accept(Keyword::Primary)) {
+      ParseTableKey(columns);
+    } else if (Is(Keyword::Unique) || Is(Keyword::Index)) {
+      ParseTableIndex(columns);
+    } else {
+      ParseColumn(columns);
+    }
+  } while (Accept(tktComma));
+  Expect(tktRightParenthesis, 30229);
+  for (TKRVIndexDef& index : columns.Indexes) GiveName(index);
+  return columns;
+}
+
+// PRIMARY [KEY] [name] (columns)
+void TKRVDDLParser::ParseTableKey(TSQLColumnList& columns) {
+  Accept(Keyword::Key);
+  TKRVIndexDef& index = columns.Indexes.emplace_back();
+  index.Primary = true;
+  if (!Is(tktLeftParenthesis)) {
+    index.Name = Token.Text;
+    NextToken();
+  }
+  index.Columns = ParseIndexColumns();
+}
+
+// [UNIQUE] INDEX [name] (columns)
+void TKRVDDLParser::ParseTableIndex(TSQLColumnList& columns) {
+  TKRVIndexDef& index = columns.Indexes.emplace_back();
+  index.Unique = Accept(Keyword::Unique);
+  if (!Accept(Keyword::Index)) Fail(Is(tktReservedWord) ? 30268 : 30267, kIndexExpected);
+  if (!Is(tktLeftParenthesis)) {
+    if (!IsName() && !Is(tktReservedWord)) {
+      Fail(30269, "index name expected, but '%s' found at line %d, column %d");
+    }
+    index.Name = Token.Text;
+    NextToken();
+  }
+  index.Columns = ParseIndexColumns();
+}
+
+std::vector<TKRVIndexColumn> TKRVDDLParser::ParseIndexColumns() {
+  std::vector<TKRVIndexColumn> columns;
+  if (!Accept(tktLeftParenthesis)) Fail(30273, kOpeningExpected);
+  do columns.push_back(ParseIndexColumn());
+  while (Accept(tktComma));
+  Expect(tktRightParenthesis, 30276);
+  return columns;
+}
+
+TKRVIndexColumn TKRVDDLParser::ParseIndexColumn() {
+  if (!IsName() && !Is(tktReservedWord)) Fail(30274, kFieldNameExpected);
+  TKRVIndexColumn column;
+  column.Name = Token.Text;
+  NextToken();
+  while (true) {
+    if (Accept(Keyword::Desc)) {
+      column.Descending = true;
+    } else if (Accept(Keyword::NoCase)) {
+      column.CaseInsensitive = true;
+    } else if (!Accept(Keyword::Asc) && !Accept(Keyword::Case)) {
+      return column;
+    }
+  }
+}
+
+void TKRVDDLParser::ParseColumn(TSQLColumnList& columns) {
+  TSQLFieldDef field;
+  if (Accept(Keyword::If)) {
+    Expect(Keyword::Not, 30488);
+    Expect(Keyword::Exists, 30489);
+    field.IfNotExists = true;
+  }
+  field.Name = Token.Text;
+  NextToken();
+  if (!IsName() && !Is(tktReservedWord)) {
+    Fail(30228, "Field type expected, but '%s' found at line %d, column %d");
+  }
+  ParseColumnType(field);
+  ParseColumnAttributes(columns, field);
+  columns.Fields.push_back(std::move(field));
+}
+
+void TKRVDDLParser::ParseColumnType(TSQLFieldDef& field) {
+  field.DataType = SQLNameToAdvancedType(Token.Text);
+  if (field.DataType == AdvancedType::None) {
+    Fail(30232, "Unknown field type '%s' at line %d, column %d");
+  }
+  NextToken();
+  if (IsAdvancedStringOrBytesType(field.DataType)) {
+    if (!Accept(tktLeftParenthesis)) Fail(30233, kOpeningExpected);
+    const std::string_view text = Token.Text;
+    const auto parsed = std::from_chars(text.data(), text.data() + text.size(), field.Size);
+    if (!Is(tktInt) || parsed.ec != std::errc()) {
+      Fail(30235, "Decimal constant expected, but '%s' found at line %d, column %d");
+    }
+    NextToken();
+    if (!Accept(tktRightParenthesis)) Fail(30236, kClosingExpected);
+  } else if (IsAdvancedAutoincType(field.DataType) && Accept(tktLeftParenthesis)) {
+    ParseAutoincOptions(field);
+  }
+}
+
+void TKRVDDLParser::ParseAutoincOptions(TSQLFieldDef& field) {
+  while (!Accept(tktRightParenthesis)) {
+    if (Is(tktNone)) FailAt(30290, kEndOfCommand);
+    if (Accept(tktComma)) continue;
+    if (Accept(Keyword::Increment)) {
+      field.AutoincIncrement = ParseInteger();
+    } else if (Accept(Keyword::InitialValue)) {
+      field.AutoincInitialValue = ParseInteger();
+    } else if (Accept(Keyword::MinValue)) {
+      field.AutoincMinValue = ParseInteger();
+    } else if (Accept(Keyword::MaxValue)) {
+      field.AutoincMaxValue = ParseInteger();
+    } else if (Accept(Keyword::NoMinValue)) {
+      field.AutoincMinValue = 0;
+    } else if (Accept(Keyword::NoMaxValue)) {
+      field.AutoincMaxValue = std::numeric_limits<int64_t>::max();
+    } else if (Accept(Keyword::Cycled)) {
+      field.AutoincCycled = true;
+    } else if (Accept(Keyword::NoCycled)) {
+      field.AutoincCycled = false;
+    } else if (field.DataType == AdvancedType::AutoInc) {
+      const AdvancedType type = AutoincTypeOf(SQLNameToAdvancedType(Token.Text));
+      if (type == AdvancedType::None) {
+        Fail(30295, "Unsupported Autoinc DataType (%s) found at line %d, column %d");
+      }
+      field.DataType = type;
+      NextToken();
+    } else {
+      Fail(30294, kUnexpectedToken);
+    }
+  }
+}
+
+void TKRVDDLParser::ParseColumnAttributes(TSQLColumnList& columns, TSQLFieldDef& field) {
+  const auto addKey = [&](bool isPrimary) {
+    TKRVIndexDef& index = columns.Indexes.emplace_back();
+    index.Primary = isPrimary;
+    index.Unique = !isPrimary;
+    index.Columns.emplace_back().Name = field.Name;
+  };
+  while (!Is(tktRightParenthesis) && !Is(tktComma)) {
+    if (Is(tktNone)) FailAt(30161, kEndOfCommand);
+    if (Accept(Keyword::Not)) {
+      if (!Is(tktReservedWord)) FailAt(30237, kEndOfCommand);
+      if (!Accept(Keyword::Null)) {
+        Fail(2011, "'NULL' expected (for NOT NULL), but '%s' found at line %d, column %d");
+      }
+      field.Required = true;
+    } else if (Accept(Keyword::Null)) {
+      field.Required = false;
+    } else if (Accept(Keyword::BlobBlockSize)) {
+      field.BlobBlockSize = static_cast<int32_t>(ParseInteger());
+    } else if (Accept(Keyword::BlobCompressionMode)) {
+      field.BlobCompressionMode = static_cast<uint8_t>(ParseInteger());
+    } else if (Accept(Keyword::BlobCompressionAlgorithm)) {
+      field.BlobCompressionAlgorithm = GetCompressionAlgorithmByName(Token.Text);
+      NextToken();
+    } else if (Accept(Keyword::Default)) {
+      if (field.DefaultValue) {
+        throw EKRVException::CreateFmt(30299, "default value for column '%s' declared twice",
+                                       field.Name);
+      }
+      field.DefaultValue = ParseConstant();
+    } else if (Accept(Keyword::MinValue)) {
+      field.MinValue = ParseConstant();
+    } else if (Accept(Keyword::MaxValue)) {
+      field.MaxValue = ParseConstant();
+    } else if (Accept(Keyword::NoMinValue)) {
+      field.MinValue = TKRVVariant();
+    } else if (Accept(Keyword::NoMaxValue)) {
+      field.MaxValue = TKRVVariant();
+    } else if (Accept(Keyword::Primary)) {
+      Accept(Keyword::Key);
+      addKey(true);
+    } else if (Accept(Keyword::Unique)) {
+      addKey(false);
+    } else if (IsName() || Is(tktReservedWord)) {
+      NextToken();  // words that other systems know
+    } else {
+      Fail(30229, kClosingExpected);
+    }
+  }
+}
+
+// NULL, text or a number with its sign. Text becomes what the column needs when the table is made.
+TKRVVariant TKRVDDLParser::ParseConstant() {
+  if (Accept(Keyword::Null)) return TKRVVariant();
+  const bool isNegated = AcceptSymbol("-");
+  if (!isNegated) AcceptSymbol("+");
+  if (Is(tktNone)) FailAt(30161, kEndOfCommand);
+  TKRVVariant value(BaseType::String);
+  value.SetAsString(Token.Text);
+  if (Is(tktInt)) value.ConvertToType(BaseType::LargeInt);
+  if (Is(tktFloat)) value.ConvertToType(BaseType::Float);
+  if (isNegated) value.Negate();
+  NextToken();
+  return value;
+}
+
+int64_t TKRVDDLParser::ParseInteger() {
+  constexpr std::string_view kMessage = "Integer expected, but '%s' found at line %d, column %d";
+  const bool isNegated = AcceptSymbol("-");
+  if (!Is(tktInt)) Fail(30292, kMessage);
+  int64_t value = 0;
+  const std::string_view text = Token.Text;
+  if (std::from_chars(text.data(), text.data() + text.size(), value).ec != std::errc()) {
+    Fail(30291, kMessage);
+  }
+  NextToken();
+  return isNegated ? -value : value;
+}
+
+}  // namespace krv

@@ -1,0 +1,152 @@
+#include "ddl_statements.h"
+
+#include "krv_exception.h"
+#include "table_maintenance.h"
+
+namespace krv {
+
+namespace {
+
+// Any failure of the work becomes one that says what was being done.
+void Wrapped(int code, std::string_view format, const std::function<void()>& work) {
+  try {
+    work();
+  } catch (const std::exception& error) {
+    throw EKRVException::CreateFmt(code, format, error.what());
+  }
+}
+
+void CheckNoTransaction(const TKRVLocalSession& session, int code, std::string_view operation) {
+  if (!session.InTransaction) return;
+  throw EKRVException::CreateFmt(code, "Cannot perform '%s' operation on a database in transaction",
+                                 operation);
+}
+
+void AddIndexes(const TSQLColumnList& columns, TKRVTableStructure& structure) {
+  for (const TKRVIndexDef& index : columns.Indexes) structure.Indexes.Add(index);
+}
+
+}  // namespace
+
+void TSQLFieldDef::ApplyTo(TKRVAdvFieldDef& field) const {
+  field.Name = Name;
+  const auto set = [](auto& attribute, const auto& given) {
+    if (given) attribute = *given;
+  };
+  set(field.Required, Required);
+  set(field.AutoincIncrement, AutoincIncrement);
+  set(field.AutoincInitialValue, AutoincInitialValue);
+  set(field.AutoincMinValue, AutoincMinValue);
+  set(field.AutoincMaxValue, AutoincMaxValue);
+  set(field.AutoincCycled, AutoincCycled);
+  set(field.BlobBlockSize, BlobBlockSize);
+  set(field.BlobCompressionMode, BlobCompressionMode);
+  set(field.BlobCompressionAlgorithm, BlobCompressionAlgorithm);
+  set(field.DefaultValue, DefaultValue);
+  set(field.MinValue, MinValue);
+  set(field.MaxValue, MaxValue);
+}
+
+void TKRVDDLCreateTable::Execute(TKRVSQLTables& tables) {
+  TKRVLocalSession& session = tables.GetSession(Table);
+  if (session.TableExists(Table.TableName)) {
+    if (IfNotExists) return;
+    throw EKRVException::CreateFmt(30247, "Cannot create table. Table '%s' already exists",
+                                   Table.TableName);
+  }
+  Wrapped(30248, "Error creating table: '%s'", [&] {
+    TKRVTableStructure structure;
+    for (const TSQLFieldDef& column : Columns.Fields) {
+      column.ApplyTo(structure.Fields.AddFieldDef(column.Name, column.DataType, column.Size));
+    }
+    AddIndexes(Columns, structure);
+    CreateTable(session, Table.TableName, structure);
+  });
+}
+
+void TKRVDDLDropTable::Execute(TKRVSQLTables& tables) {
+  TKRVLocalSession& session = tables.GetSession(Table);
+  if (!session.TableExists(Table.TableName)) return;
+  Wrapped(30250, "Error dropping table: '%s'", [&] {
+    CheckNoTransaction(session, 20183, "DeleteTable");
+    TKRVLocalCursor(session, Table.TableName).DeleteTable();
+  });
+}
+
+void TKRVDDLTruncateTable::Execute(TKRVSQLTables& tables) {
+  TKRVLocalSession& session = tables.GetSession(Table);
+  if (!session.TableExists(Table.TableName)) return;
+  Wrapped(30491, "Error truncating table: '%s'",
+          [&] { TKRVLocalCursor(session, Table.TableName).EmptyTable(); });
+}
+
+void TKRVDDLAlterTable::Execute(TKRVSQLTables& tables) {
+  TKRVLocalSession& session = tables.GetSession(Table);
+  Wrapped(30265, "Error altering table: '%s'", [&] { Alter(session); });
+}
+
+void TKRVDDLAlterTable::Alter(TKRVLocalSession& session) {
+  if (AlterKind == TKRVAlterKind::RenameTable) {
+    CheckNoTransaction(session, 20181, "RenameTable");
+    TKRVLocalCursor(session, Table.TableName).RenameTable(NewName);
+    return;
+  }
+  TKRVLocalCursor cursor(session, Table.TableName);
+  if (AlterKind == TKRVAlterKind::RenameColumn) {
+    CheckNoTransaction(session, 20179, "RenameField");
+    cursor.Exclusive = true;
+    cursor.Open();
+    cursor.RenameField(OldName, NewName);
+    return;
+  }
+
+  cursor.Open();
+  TKRVTableStructure structure = ReadStructure(cursor);
+  cursor.Close();
+  ChangeStructure(structure);
+  std::string log;
+  if (!RestructureTable(session, Table.TableName, structure, {}, log)) {
+    throw EKRVException::CreateFmt(30347, "Restructure table error: '%s'", log);
+  }
+}
+
+void TKRVDDLAlterTable::ChangeStructure(TKRVTableStructure& structure) const {
+  for (const std::string& name : DropFieldNames) {
+    const int field = structure.Fields.IndexOfName(name);
+    if (field < 0) throw EKRVException::CreateFmt(30349, "Field '%s' not found", name);
+    structure.Fields.Delete(static_cast<size_t>(field));
+  }
+  for (const TSQLFieldDef& column : Columns.Fields) {
+    TKRVAdvFieldDef* field = structure.Fields.FindByName(column.Name);
+    if (AlterKind == TKRVAlterKind::ModifyColumns) {
+      if (!field) throw EKRVException::CreateFmt(30259, "Field '%s' not found", column.Name);
+      field->SetDataType(column.DataType, column.Size);
+    } else if (field) {
+      if (column.IfNotExists) continue;
+      throw EKRVException::CreateFmt(30351, "Field by name '%s' already exists", column.Name);
+    } else {
+      field = &structure.Fields.AddFieldDef(column.Name, column.DataType, column.Size);
+    }
+    column.ApplyTo(*field);
+  }
+  AddIndexes(Columns, structure);
+}
+
+void TKRVDDLCreateIndex::Execute(TKRVSQLTables& tables) {
+  const std::unique_ptr<TOpenTable> table = tables.Open(Table);
+  CheckNoTransaction(*table->Cursor.Session, 20175, "AddIndex");
+  for (const TKRVIndexColumn& column : Index.Columns) {
+    if (!table->Cursor.TableFieldDefs.FindByName(column.Name)) {
+      throw EKRVException::CreateFmt(20050, "Cannot find index field '%s'", column.Name);
+    }
+  }
+  table->Cursor.AddIndex(Index);
+}
+
+void TKRVDDLDropIndex::Execute(TKRVSQLTables& tables) {
+  const std::unique_ptr<TOpenTable> table = tables.Open(Table);
+  CheckNoTransaction(*table->Cursor.Session, 20177, "DeleteIndex");
+  table->Cursor.DeleteIndex(IndexName);
+}
+
+}  // namespace krv

@@ -1,0 +1,103 @@
+// The statements that make, change and drop tables and indexes, as ddl_parser.h reads them. None of
+// them runs within a transaction.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "index_definitions.h"
+#include "sql_command.h"
+#include "table_structure.h"
+
+namespace krv {
+
+// A column of a column list. What the statement doesn't mention is not there, so that MODIFY leaves
+// it as it is.
+struct TSQLFieldDef {
+  std::string Name;
+  bool IfNotExists = false;
+  AdvancedType DataType = AdvancedType::None;
+  int32_t Size = 0;
+
+  std::optional<bool> Required;
+  std::optional<int64_t> AutoincIncrement, AutoincInitialValue, AutoincMinValue, AutoincMaxValue;
+  std::optional<bool> AutoincCycled;
+  std::optional<int32_t> BlobBlockSize;
+  std::optional<uint8_t> BlobCompressionMode;
+  std::optional<TKRVCompressionAlgorithm> BlobCompressionAlgorithm;
+  std::optional<TKRVVariant> DefaultValue, MinValue, MaxValue;  // a null one: none
+
+  void ApplyTo(TKRVAdvFieldDef& field) const;
+};
+
+struct TSQLColumnList {
+  std::vector<TSQLFieldDef> Fields;
+  std::vector<TKRVIndexDef> Indexes;  // of keys and INDEX entries
+};
+
+class TKRVDDLCreateTable final : public TKRVSQLCommand {
+ public:
+  void Execute(TKRVSQLTables& tables) override;
+
+  TKRVTableName Table;
+  bool IfNotExists = false;
+  TSQLColumnList Columns;
+};
+
+// A table that doesn't exist is no error for the next two.
+class TKRVDDLDropTable final : public TKRVSQLCommand {
+ public:
+  void Execute(TKRVSQLTables& tables) override;
+
+  TKRVTableName Table;
+};
+
+class TKRVDDLTruncateTable final : public TKRVSQLCommand {
+ public:
+  void Execute(TKRVSQLTables& tables) override;
+
+  TKRVTableName Table;
+};
+
+enum class TKRVAlterKind : uint8_t {
+  AddColumns,
+  DropColumns,
+  ModifyColumns,
+  RenameColumn,
+  RenameTable
+};
+
+class TKRVDDLAlterTable final : public TKRVSQLCommand {
+ public:
+  void Execute(TKRVSQLTables& tables) override;
+
+  TKRVTableName Table;
+  TKRVAlterKind AlterKind = TKRVAlterKind::RenameTable;
+  TSQLColumnList Columns;  // to add or modify
+  std::vector<std::string> DropFieldNames;
+  std::string OldName, NewName;  // of the column; the table has only a new one
+
+ private:
+  void Alter(TKRVLocalSession& session);
+  void ChangeStructure(TKRVTableStructure& structure) const;
+};
+
+class TKRVDDLCreateIndex final : public TKRVSQLCommand {
+ public:
+  void Execute(TKRVSQLTables& tables) override;
+
+  TKRVTableName Table;
+  TKRVIndexDef Index;
+};
+
+class TKRVDDLDropIndex final : public TKRVSQLCommand {
+ public:
+  void Execute(TKRVSQLTables& tables) override;
+
+  TKRVTableName Table;
+  std::string IndexName;
+};
+
+}  // namespace krv

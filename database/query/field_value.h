@@ -1,0 +1,14 @@
+// Computed values into the fields of a table.
+#pragma once
+
+#include "cursor.h"
+
+namespace krv {
+
+// Stores the value in a field (counted in FieldDefs) of the cursor's record, converted to the
+// field's type. Large objects take the bytes of text and of other large objects as they are. While
+// the record is a new one, `isInsert` is set.
+void AssignValueToField(TKRVLocalCursor& cursor, size_t field, const TKRVVariant& value,
+                        bool isInsert);
+
+}  // namespace krv

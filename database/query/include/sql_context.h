@@ -1,0 +1,27 @@
+// What SQL statements ask of the program that runs them: the query component answers.
+#pragma once
+
+#include <string_view>
+
+#include "session.h"
+
+namespace krv {
+
+class TKRVSQLContext {
+ public:
+  virtual ~TKRVSQLContext() = default;
+
+  // Of the query's database, connected.
+  virtual TKRVLocalSession& GetSession() = 0;
+  // Of the database component with that name, as in SELECT … INTO name.table.
+  virtual TKRVLocalSession& GetSessionOf(std::string_view databaseName) = 0;
+
+  virtual void StartTransaction() = 0;
+  virtual void Commit(bool flushBuffers) = 0;
+  virtual void Rollback() = 0;
+
+  bool InMemory = false;          // tables are those of the MEMORY database
+  bool DisableTempFiles = false;  // intermediate tables stay in memory
+};
+
+}  // namespace krv

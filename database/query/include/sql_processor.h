@@ -1,0 +1,50 @@
+// Runs SQL scripts.
+//
+//   TKRVSQLProcessor processor(context);
+//   processor.SQLText = "SELECT * FROM people WHERE age > ?";
+//   processor.Params.Add().SetAsInteger(17);
+//   if (TKRVLocalCursor* rows = processor.ExecQuery()) ...
+#pragma once
+
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "expression_parser.h"
+#include "sql_context.h"
+#include "sql_params.h"
+
+namespace krv {
+
+class TKRVLocalCursor;
+class TKRVSQLCommand;
+class TKRVSQLTables;
+
+class TKRVSQLProcessor {
+ public:
+  explicit TKRVSQLProcessor(TKRVSQLContext& context);
+  ~TKRVSQLProcessor();
+  TKRVSQLProcessor(const TKRVSQLProcessor&) = delete;
+
+  std::string SQLText;
+  TKRVSQLParams Params;
+  bool RequestLive = false;  // a SELECT over one table may give the table itself, to be edited
+
+  // Parses the whole script, so that an error anywhere in it leaves everything as it was, and then
+  // executes its statements in order. An error ends the script there. Returns the rows of the last
+  // statement, before the first one, or null; they stay until the next call.
+  TKRVLocalCursor* ExecQuery();
+
+  int64_t RowsAffected() const { return rowsAffected_; }  // by all statements together
+  bool ResultReadOnly() const { return resultReadOnly_; }
+
+ private:
+  class TScript;
+
+  TKRVSQLContext& context_;
+  std::unique_ptr<TScript> script_;
+  int64_t rowsAffected_ = 0;
+  bool resultReadOnly_ = true;
+};
+
+}  // namespace krv

@@ -1,0 +1,35 @@
+// The records that an UPDATE or a DELETE is about.
+#pragma once
+
+#include <functional>
+#include <string_view>
+#include <vector>
+
+#include "expression.h"
+#include "sql_tables.h"
+
+namespace krv {
+
+// They are all found before the first one changes, so that a change never meets a record again or
+// hides another.
+class TKRVRecordSelection {
+ public:
+  // Without a condition: all records. `onFound` is called for each while it is the current one.
+  TKRVRecordSelection(TOpenTable& table, TKRVExpression& condition, std::string_view pseudonym,
+                      const std::function<void()>& onFound = {});
+
+  // Calls `change` with the number of each record, which is then the cursor's current one, and
+  // returns how many there were. Records that others deleted in the meantime are passed over.
+  // Outside a transaction, all changes are kept or none.
+  int64_t ForEach(const std::function<void(size_t number)>& change);
+
+ private:
+  TOpenTable& table_;
+  std::vector<TKRVRecordID> records_;
+};
+
+// Runs `work` as one change of the cursor's table, unless a transaction of the session is open,
+// which then decides.
+void AsOneChange(TKRVLocalCursor& cursor, const std::function<void()>& work);
+
+}  // namespace krv

@@ -1,0 +1,379 @@
+#include "select_parser.h"
+
+#include <charconv>
+
+#include "krv_exception.h"
+
+namespace krv {
+
+namespace {
+
+bool HasInto(const TKRVQueryExpression& query) {
+  if (query.Select) return !query.Select->Into.TableName.empty();
+  return HasInto(*query.Left) || HasInto(*query.Right);
+}
+
+}  // namespace
+
+void TKRVStatementReader::ExpectEnd() const {
+  if (Is(tktNone)) return;
+  Fail(20260, "End of SQL command expected, but '%s' found at line %d, column %d");
+}
+
+TKRVExpression TKRVStatementReader::ParseValue() {
+  TKRVExpression value(TKRVExpressionParser(Lexer, &Host).ParseExpression());
+  LoadToken();
+  return value;
+}
+
+TKRVExpression TKRVStatementReader::ParseCondition() {
+  TKRVExpression condition(TKRVExpressionParser(Lexer, &Host).ParseCondition());
+  LoadToken();
+  return condition;
+}
+
+std::vector<std::string> TKRVStatementReader::ParseFieldNameList() {
+  std::vector<std::string> names;
+  do {
+    if (!IsName()) {
+      if (names.empty()) {
+        Fail(10408, "Field name expected, but expression '%s...' found at line %d, column %d");
+      }
+      Fail(10406, kUnexpectedToken);
+    }
+    names.emplace_back(Token.Text);
+    NextToken();
+  } while (Accept(tktComma));
+  return names;
+}
+
+bool TKRVStatementReader::ParseAlias(std::string& name) {
+  if (Accept(Keyword::As)) {
+    if (!IsName()) {
+      Fail(30177, "Field pseudonym expected, but '%s' found at line %d, column %d");
+    }
+  } else if (!IsName() || Is(tktQuotedString)) {
+    return false;
+  }
+  name = Token.Text;
+  NextToken();
+  return true;
+}
+
+TKRVTableName TKRVStatementReader::ParseTableName(int code, int memoryCode) {
+  TKRVTableName table;
+  table.InMemory = Accept(Keyword::Memory);
+  const auto takeName = [&] {
+    if (!IsName() && !Is(tktReservedWord)) {
+      Fail(table.InMemory ? memoryCode : code, kTableNameExpected);
+    }
+    std::string name(Token.Text);
+    NextToken();
+    return name;
+  };
+  table.TableName = takeName();
+  if (Accept(tktDot)) {
+    table.DatabaseName = std::move(table.TableName);
+    table.TableName = takeName();
+  }
+  return table;
+}
+
+void TKRVStatementReader::ParsePassword(std::string& password, int code) {
+  if (!Accept(Keyword::Password)) return;
+  if (!Is(tktQuotedString)) {
+    // What stands here may be the password itself.
+    throw EKRVException::CreateFmt(
+        code,
+        "Quoted password expected (for PASSWORD \"passwordData\"), but '%s' found at line %d, "
+        "column %d",
+        "***", Token.LineNum, Token.ColumnNum);
+  }
+  password = Token.Text;
+  NextToken();
+}
+
+std::unique_ptr<TKRVQueryExpression> TKRVSelectParser::ParseQuery() {
+  QueryPtr query = ParseQueryExpression();
+  query->SortSpecs = ParseOrderBy();
+  if (!query->Select && HasInto(*query)) {
+    throw EKRVException(20272,
+                        "UNION subselect cannot contain INTO caluse. Use SELECT * INTO table FROM "
+                        "(select ... union select ...) instead");
+  }
+  return query;
+}
+
+std::unique_ptr<TKRVSelect> TKRVSelectParser::ParseClauses() {
+  auto select = std::make_unique<TKRVSelect>();
+  ParseClausesOf(*select);
+  return select;
+}
+
+TKRVSelectParser::QueryPtr TKRVSelectParser::ParseQueryExpression() {
+  const TNesting nesting(*this);
+  QueryPtr query = ParseQueryTerm();
+  while (true) {
+    if (Accept(Keyword::Union)) {
+      query = ParseSetOperation(TKRVSetOperation::Union, std::move(query));
+    } else if (Accept(Keyword::Except) || Accept(Keyword::Minus)) {
+      query = ParseSetOperation(TKRVSetOperation::Except, std::move(query));
+    } else {
+      return query;
+    }
+  }
+}
+
+TKRVSelectParser::QueryPtr TKRVSelectParser::ParseQueryTerm() {
+  QueryPtr query = ParseQueryPrimary();
+  while (Accept(Keyword::Intersect)) {
+    query = ParseSetOperation(TKRVSetOperation::Intersect, std::move(query));
+  }
+  return query;
+}
+
+// Behind the operator. Only UNION, EXCEPT and MINUS take a whole term on their right.
+TKRVSelectParser::QueryPtr TKRVSelectParser::ParseSetOperation(TKRVSetOperation operation,
+                                                               QueryPtr left) {
+  auto query = std::make_unique<TKRVQueryExpression>();
+  query->Operation = operation;
+  query->Depth = left->Depth + 1;
+  if (query->Depth > kMaxNesting) FailAt(30602, kTooDeep);
+  query->Left = std::move(left);
+  query->All = Accept(Keyword::All);
+  query->Corresponding = Accept(Keyword::Corresponding);
+  if (query->Corresponding && Accept(Keyword::By)) {
+    Expect(tktLeftParenthesis, 30193);
+    query->CorrespondingFields = ParseFieldNameList();
+    Expect(tktRightParenthesis, 30193);
+  }
+  query->Right = operation == TKRVSetOperation::Intersect ? ParseQueryPrimary() : ParseQueryTerm();
+  return query;
+}
+
+TKRVSelectParser::QueryPtr TKRVSelectParser::ParseQueryPrimary() {
+  if (Accept(tktLeftParenthesis)) {
+    QueryPtr query = ParseQueryExpression();
+    Expect(tktRightParenthesis, 30194);
+    return query;
+  }
+  if (!Is(Keyword::Select)) FailExpecting(30194, "SELECT");
+  auto query = std::make_unique<TKRVQueryExpression>();
+  query->Select = ParseSelect();
+  return query;
+}
+
+std::unique_ptr<TKRVSelect> TKRVSelectParser::ParseSelect() {
+  auto select = std::make_unique<TKRVSelect>();
+  NextToken();
+  select->Distinct = Accept(Keyword::Distinct);
+  if (!select->Distinct) Accept(Keyword::All);
+  ParseTop(*select);
+  ParseSelectList(*select);
+  ParseInto(select->Into);
+  ParseClausesOf(*select);
+  return select;
+}
+
+void TKRVSelectParser::ParseTop(TKRVSelect& select) {
+  if (!Accept(Keyword::Top)) return;
+  const auto takeNumber = [this](int code) {
+    int64_t number = 0;
+    const std::string_view text = Token.Text;
+    const auto parsed = std::from_chars(text.data(), text.data() + text.size(), number);
+    if (!Is(tktInt) || parsed.ec != std::errc()) {
+      Fail(code, "Integer expected, but '%s' found at line %d, column %d");
+    }
+    NextToken();
+    return number;
+  };
+  select.TopCount = takeNumber(30158);
+  if (Accept(tktComma)) select.TopFirstRow = takeNumber(30159);
+}
+
+void TKRVSelectParser::ParseSelectList(TKRVSelect& select) {
+  if (AcceptSymbol("*")) return;
+  do {
+    TKRVSelectListItem item;
+    item.Expression = ParseValue();
+    if (item.Expression.IsEmpty()) {
+      Fail(30160, "Expression expected, but '%s' found at line %d, column %d");
+    }
+    if (Accept(Keyword::As) && !IsName()) {
+      Fail(30162, "Field pseudonym expected, but '%s' found at line %d, column %d");
+    }
+    if (IsName()) {
+      item.Pseudonym = Token.Text;
+      NextToken();
+    }
+    if (TKRVExprNodeField* field = item.Expression.AsField()) {
+      item.TableName = std::move(field->TableName);
+      item.FieldName = std::move(field->FieldName);
+      item.Expression = {};
+    }
+    select.SelectList.push_back(std::move(item));
+  } while (Accept(tktComma));
+}
+
+void TKRVSelectParser::ParseInto(TKRVIntoTable& into) {
+  if (!Accept(Keyword::Into)) return;
+  into.InMemory = Accept(Keyword::Memory);
+  into.Immediate = into.InMemory && Accept(Keyword::Immediate);
+  const auto takeName = [&](int code) {
+    if (!IsName() && !Is(tktReservedWord)) Fail(code, kTableNameExpected);
+    std::string name(Token.Text);
+    NextToken();
+    return name;
+  };
+  into.TableName = takeName(30165);
+  if (Accept(tktDot)) {
+    into.DatabaseName = std::move(into.TableName);
+    into.TableName = takeName(30166);
+  }
+}
+
+void TKRVSelectParser::ParseFrom(TKRVSelect& select) {
+  Expect(Keyword::From, 30184);
+  int code = 30180;
+  do {
+    TKRVTableReference reference;
+    if (!ParseTableReference(reference)) Fail(code, kTableNameExpected);
+    select.TableRefs.push_back(std::move(reference));
+    code = 30181;
+  } while (Accept(tktComma));
+}
+
+void TKRVSelectParser::ParseClausesOf(TKRVSelect& select) {
+  ParseFrom(select);
+  if (Accept(Keyword::Where)) select.WhereCondition = ParseCondition();
+  if (Accept(Keyword::Group)) {
+    Expect(Keyword::By, 30185);
+    select.GroupByFields = ParseFieldList();
+  }
+  if (Accept(Keyword::Having)) select.HavingCondition = ParseCondition();
+  select.SortSpecs = ParseOrderBy();
+}
+
+// False when no reference begins here.
+bool TKRVSelectParser::ParseTableReference(TKRVTableReference& reference) {
+  const TNesting nesting(*this);
+  if (Is(Keyword::Select)) {
+    reference.Subquery = ParseQuery();
+  } else if (Is(tktLeftParenthesis)) {
+    if (IsQueryExpression(Lexer.GetPosition() + 1)) {
+      NextToken();
+      reference.Subquery = ParseQuery();
+    } else {
+      NextToken();
+      if (!ParseTableReference(reference)) {
+        Fail(30179, "Field name expected, but '%s' found at line %d, column %d");
+      }
+    }
+    Expect(tktRightParenthesis, 30179);
+    ParseAlias(reference.Pseudonym);
+  } else if (IsName() || Is(tktReservedWord)) {
+    reference.Table = ParseTableName(30180, 30180);
+    ParseAlias(reference.Pseudonym);
+    ParsePassword(reference.Table.Password, 30178);
+  } else {
+    return false;
+  }
+  ParseJoins(reference);
+  return true;
+}
+
+void TKRVSelectParser::ParseJoins(TKRVTableReference& reference) {
+  for (size_t depth = 0;; ++depth) {
+    if (depth > kMaxNesting) FailAt(30602, kTooDeep);
+    TKRVJoinType type = TKRVJoinType::Inner;
+    bool natural = false;
+    bool hasWords = false;
+    // Each of these words must be followed by another one.
+    const auto acceptWord = [&](Keyword word, int code) {
+      if (!Accept(word)) return false;
+      if (!Is(tktReservedWord)) Fail(code, kUnexpectedToken);
+      return hasWords = true;
+    };
+    if (acceptWord(Keyword::Cross, 30168)) {
+      type = TKRVJoinType::Cross;
+    } else {
+      natural = acceptWord(Keyword::Natural, 30169);
+      if (acceptWord(Keyword::Left, 30171)) {
+        type = TKRVJoinType::Left;
+      } else if (acceptWord(Keyword::Right, 30172)) {
+        type = TKRVJoinType::Right;
+      } else if (acceptWord(Keyword::Full, 30173)) {
+        type = TKRVJoinType::Full;
+      } else {
+        acceptWord(Keyword::Inner, 30170);
+      }
+      if (hasWords) acceptWord(Keyword::Outer, 30174);
+    }
+    if (!Accept(Keyword::Join)) {
+      if (hasWords) FailExpecting(30175, "JOIN");
+      return;
+    }
+
+    auto right = std::make_unique<TKRVTableReference>();
+    if (!ParseTableReference(*right)) Fail(30176, kTableNameExpected);
+    auto left = std::make_unique<TKRVTableReference>(std::move(reference));
+    reference = {};
+    reference.Left = std::move(left);
+    reference.Right = std::move(right);
+    reference.JoinType = type;
+    reference.Natural = natural;
+    if (Accept(Keyword::On)) {
+      reference.OnCondition = ParseCondition();
+    } else if (Accept(Keyword::Using)) {
+      Expect(tktLeftParenthesis, 30167);
+      reference.UsingFields = ParseFieldNameList();
+      Expect(tktRightParenthesis, 30167);
+    }
+  }
+}
+
+std::vector<TKRVFieldReference> TKRVSelectParser::ParseFieldList() {
+  std::vector<TKRVFieldReference> fields;
+  do {
+    const TToken start = Token;
+    if (!fields.empty() && !IsName() && !Is(tktReservedWord)) Fail(10410, kUnexpectedToken);
+    const TKRVExpression value = ParseValue();
+    const TKRVExprNodeField* field = value.AsField();
+    if (!field) {
+      Token = start;
+      Fail(10409, "Field name expected, but expression '%s...' found at line %d, column %d");
+    }
+    fields.push_back({field->TableName, field->FieldName});
+  } while (Accept(tktComma));
+  return fields;
+}
+
+std::vector<TKRVSortSpecification> TKRVSelectParser::ParseOrderBy() {
+  std::vector<TKRVSortSpecification> specifications;
+  if (!Accept(Keyword::Order)) return specifications;
+  Expect(Keyword::By, 30188);
+  const auto takeName = [this](int code, std::string_view message) {
+    if (!IsName() && !Is(tktReservedWord) && !Is(tktInt)) Fail(code, message);
+    std::string name(Token.Text);
+    NextToken();
+    return name;
+  };
+  int code = 30187;
+  std::string_view message = "Field name expected, but '%s' found at line %d, column %d";
+  do {
+    TKRVSortSpecification specification;
+    specification.FieldName = takeName(code, message);
+    code = 30189;
+    message = kUnexpectedToken;
+    if (Accept(tktDot)) {
+      specification.TableName = std::move(specification.FieldName);
+      specification.FieldName = takeName(30186, kUnexpectedToken);
+    }
+    specification.Descending = Accept(Keyword::Desc);
+    if (!specification.Descending) Accept(Keyword::Asc);
+    specifications.push_back(std::move(specification));
+  } while (Accept(tktComma));
+  return specifications;
+}
+
+}  // namespace krv

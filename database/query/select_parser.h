@@ -1,0 +1,73 @@
+// The text of queries into query_parts.h.
+#pragma once
+
+#include "query_parts.h"
+#include "token_reader.h"
+
+namespace krv {
+
+// Names and lists that the statements have in common.
+class TKRVStatementReader : protected TKRVTokenReader {
+ public:
+  // `host` serves the expressions of the statement, and lives longer than they do.
+  TKRVStatementReader(TKRVLexer& lexer, TKRVExpressionHost& host)
+      : TKRVTokenReader(lexer), Host(host) {}
+
+ protected:
+  static constexpr std::string_view kEndOfCommand =
+      "Unexpected end of SQL command found at line %d, column %d";
+  static constexpr std::string_view kUnexpectedToken =
+      "Unexpected token '%s' found at line %d, column %d";
+  static constexpr std::string_view kTableNameExpected =
+      "Table name expected, but '%s' found at line %d, column %d";
+
+  TKRVExpressionHost& Host;
+
+  // 20260 when something is left of the statement.
+  void ExpectEnd() const;
+
+  TKRVExpression ParseValue();  // empty when there is none
+  TKRVExpression ParseCondition();
+
+  // "name {, name}": 10408 and 10406.
+  std::vector<std::string> ParseFieldNameList();
+  // "[AS] name": 30177.
+  bool ParseAlias(std::string& name);
+  // "[MEMORY] [file.]table". One of the codes is raised where no table name stands.
+  TKRVTableName ParseTableName(int code, int memoryCode);
+  // "[PASSWORD 'text']".
+  void ParsePassword(std::string& password, int code);
+};
+
+// Each operation starts at the lexer's current token and leaves the lexer on the first one that it
+// didn't use.
+class TKRVSelectParser : private TKRVStatementReader {
+ public:
+  using TKRVStatementReader::TKRVStatementReader;
+
+  // SELECTs, combined or alone, with an ORDER BY for the whole.
+  std::unique_ptr<TKRVQueryExpression> ParseQuery();
+
+  // What follows SELECT * in the text: FROM, WHERE and so on. DELETE is written so.
+  std::unique_ptr<TKRVSelect> ParseClauses();
+
+ private:
+  using QueryPtr = std::unique_ptr<TKRVQueryExpression>;
+
+  QueryPtr ParseQueryExpression();
+  QueryPtr ParseQueryTerm();
+  QueryPtr ParseQueryPrimary();
+  QueryPtr ParseSetOperation(TKRVSetOperation operation, QueryPtr left);
+  std::unique_ptr<TKRVSelect> ParseSelect();
+  void ParseTop(TKRVSelect& select);
+  void ParseSelectList(TKRVSelect& select);
+  void ParseInto(TKRVIntoTable& into);
+  void ParseFrom(TKRVSelect& select);
+  void ParseClausesOf(TKRVSelect& select);
+  bool ParseTableReference(TKRVTableReference& reference);
+  void ParseJoins(TKRVTableReference& reference);
+  std::vector<TKRVFieldReference> ParseFieldList();
+  std::vector<TKRVSortSpecification> ParseOrderBy();
+};
+
+}  // namespace krv

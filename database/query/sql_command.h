@@ -1,0 +1,26 @@
+// A statement of a script: parsed when it is made, executed later.
+#pragma once
+
+#include <cstdint>
+
+#include "sql_tables.h"
+
+namespace krv {
+
+class TKRVSQLCommand {
+ public:
+  virtual ~TKRVSQLCommand() = default;
+
+  virtual void Execute(TKRVSQLTables& tables) = 0;
+
+  // The rows of the last execution, or null. They end with the statement.
+  virtual TKRVLocalCursor* GetResultCursor() { return nullptr; }
+
+  int64_t RowsAffected = 0;  // by the last execution
+
+  // A query over one table may give the table itself, to be edited, instead of a copy.
+  bool RequestLive = false;
+  bool ResultReadOnly = true;  // after the execution
+};
+
+}  // namespace krv

@@ -1,0 +1,18 @@
+#include "transaction_statements.h"
+
+namespace krv {
+
+std::unique_ptr<TKRVSQLCommand> TKRVTransactionParser::ParseStart() {
+  NextToken();
+  if (Is(tktNone)) FailAt(30459, "Unexpected end of SQL command found at line %d, column %d");
+  Expect(Keyword::Transaction, 30460);
+  return std::make_unique<TKRVSQLStartTransaction>();
+}
+
+std::unique_ptr<TKRVSQLCommand> TKRVTransactionParser::ParseCommit() {
+  auto commit = std::make_unique<TKRVSQLCommit>();
+  for (; !Is(tktNone); NextToken()) commit->Flush |= Is(Keyword::Flush);
+  return commit;
+}
+
+}  // namespace krv

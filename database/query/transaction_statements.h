@@ -1,0 +1,36 @@
+// START TRANSACTION, COMMIT and ROLLBACK.
+#pragma once
+
+#include "sql_command.h"
+#include "token_reader.h"
+
+namespace krv {
+
+class TKRVSQLStartTransaction final : public TKRVSQLCommand {
+ public:
+  void Execute(TKRVSQLTables& tables) override { tables.Context().StartTransaction(); }
+};
+
+class TKRVSQLCommit final : public TKRVSQLCommand {
+ public:
+  void Execute(TKRVSQLTables& tables) override { tables.Context().Commit(Flush); }
+
+  bool Flush = false;  // wait until the data are on the disk
+};
+
+class TKRVSQLRollback final : public TKRVSQLCommand {
+ public:
+  void Execute(TKRVSQLTables& tables) override { tables.Context().Rollback(); }
+};
+
+// Each starts at the statement's first word. What follows the words that count, such as WORK or
+// ISOLATION LEVEL, is read over.
+class TKRVTransactionParser : private TKRVTokenReader {
+ public:
+  explicit TKRVTransactionParser(TKRVLexer& lexer) : TKRVTokenReader(lexer) {}
+
+  std::unique_ptr<TKRVSQLCommand> ParseStart();
+  std::unique_ptr<TKRVSQLCommand> ParseCommit();
+};
+
+}  // namespace krv
