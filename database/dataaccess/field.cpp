@@ -18,7 +18,8 @@ TKRVVariant TField::GetValue() const {
 
 void TField::SetValue(const TKRVVariant& value) {
   TKRVVariant converted = value;
-  converted.ConvertToType(ValueType());
+  // Whether a large object holds narrow text, wide text or neither is known to the data set alone.
+  if (!IsBlob()) converted.ConvertToType(ValueType());
   if (OnValidate) OnValidate(*this, converted);
   dataSet_.SetFieldData(*this, converted);
 }

@@ -1,0 +1,253 @@
+#include "database.h"
+
+#include <filesystem>
+
+#include "database_error.h"
+#include "database_session.h"
+#include "engine_data_set.h"
+#include "krv_exception.h"
+
+namespace krv {
+
+namespace {
+
+constexpr int32_t kWrongPassword = 30445;
+
+}  // namespace
+
+TKRVDatabase::TKRVDatabase(TComponent* owner)
+    : TComponent(owner), sessionName_(SessionNameFor(owner)) {
+  auto* session = dynamic_cast<TKRVSession*>(owner);
+  session_ = session ? session : &GetSession(sessionName_);
+  sessionName_ = session_->SessionName();
+  session_->AddDatabase(*this);
+}
+
+TKRVDatabase::~TKRVDatabase() {
+  Close();
+  session_->RemoveDatabase(*this);
+}
+
+// Checks
+
+void TKRVDatabase::CheckDatabaseName() const {
+  if (databaseName_.empty() && !temporary_) DatabaseError("Database name missing", this);
+}
+
+void TKRVDatabase::CheckClosed() const {
+  if (handle_) DatabaseError("Cannot perform this operation on an open database", this);
+}
+
+void TKRVDatabase::CheckActive() const {
+  if (!handle_) DatabaseError("Cannot perform this operation on a closed database", this);
+}
+
+void TKRVDatabase::CheckDuplicateName(std::string_view name) {
+  if (name.empty()) return;
+  TKRVDatabase* other = session_->FindDatabase(name);
+  if (!other || other == this || (other->HandleShared && HandleShared)) return;
+  if (!other->temporary_ || other->useCount_ > 0) {
+    DatabaseError("Cannot perform this operation on an open database", this);
+  }
+  delete other;
+}
+
+// Makes the component one of the session that it names.
+void TKRVDatabase::BindSession(bool activate) {
+  TKRVSession* session = activate ? &GetSession(sessionName_) : FindSession(sessionName_);
+  if (session && session != session_) {
+    session_->RemoveDatabase(*this);
+    session_ = session;
+    session_->AddDatabase(*this);
+    try {
+      CheckDuplicateName(databaseName_);
+    } catch (...) {
+      databaseName_.clear();
+      throw;
+    }
+  }
+  if (activate) session_->SetActive(true);
+}
+
+// Properties
+
+void TKRVDatabase::SetDatabaseName(std::string_view name) {
+  if (name == databaseName_) return;
+  CheckClosed();
+  CheckDuplicateName(name);
+  databaseName_ = name;
+}
+
+void TKRVDatabase::SetDatabaseFileName(std::string_view name) {
+  if (name == fileName_) return;
+  Close();
+  fileName_ = name;
+}
+
+void TKRVDatabase::SetSessionName(std::string_view name) {
+  CheckClosed();
+  sessionName_ = name;
+  BindSession(false);
+}
+
+void TKRVDatabase::SetKeepConnection(bool keep) {
+  keepConnection_ = keep;
+  if (!keep && useCount_ == 0) Close();
+}
+
+// Opening
+
+std::unique_ptr<TKRVLocalSession> TKRVDatabase::MakeHandle() const {
+  auto handle = std::make_unique<TKRVLocalSession>();
+  handle->DatabaseName = databaseName_;
+  handle->DatabaseFileName = fileName_;
+  handle->Password = Settings.Password;
+  handle->PageSize = Settings.PageSize;
+  handle->ExtentPageCount = Settings.ExtentPageCount;
+  handle->MaxConnections = Settings.MaxConnections;
+  handle->ReadOnly = ReadOnly;
+  handle->Exclusive = Exclusive;
+  handle->MultiUser = MultiUser;
+  return handle;
+}
+
+void TKRVDatabase::Open() {
+  if (handle_) return;
+  const std::lock_guard lock(SessionListLock());
+  CheckDatabaseName();
+  BindSession(true);
+  if (HandleShared) {
+    for (TKRVDatabase* other : session_->Databases()) {
+      if (other->ownHandle_ && other->HandleShared &&
+          EqualIgnoringCase(other->databaseName_, databaseName_)) {
+        handle_ = other->handle_;
+        return;
+      }
+    }
+  }
+  if (!temporary_ && !std::filesystem::exists(fileName_)) {
+    DatabaseError("Database file '" + fileName_ + "' does not exist", this);
+  }
+  for (;;) {
+    try {
+      Connect();
+      break;
+    } catch (const EKRVException& error) {
+      ownHandle_.reset();
+      if (error.NativeError != kWrongPassword || !AskPassword()) throw;
+    }
+  }
+  handle_ = ownHandle_.get();
+  session_->DBNotification(TKRVDatabaseEvent::Opened, *this);
+}
+
+// Leaves an open connection, and the settings of the file.
+void TKRVDatabase::Connect() {
+  const auto connect = [this] {
+    ownHandle_ = MakeHandle();
+    ownHandle_->SetConnected(true);
+    Settings = {ownHandle_->PageSize, ownHandle_->ExtentPageCount, ownHandle_->MaxConnections,
+                ownHandle_->Password};
+  };
+  connect();
+  if (ownHandle_->NeedsRepair && !SilentMode && WantsRepair()) {
+    ownHandle_.reset();
+    RepairBeforeUse();
+    connect();
+  }
+  ReadOnly = ownHandle_->ReadOnly;
+}
+
+bool TKRVDatabase::AskPassword() {
+  if (OnPassword) {
+    bool retry = false;
+    OnPassword(*this, retry);
+    return retry;
+  }
+  const auto password = Dialogs().AskPassword(fileName_);
+  if (password) Settings.Password.Text = *password;
+  return password.has_value();
+}
+
+void TKRVDatabase::Close() {
+  if (!handle_ || closing_) return;
+  const std::lock_guard lock(SessionListLock());
+  closing_ = true;  // the data sets that close now would close it again
+  session_->DBNotification(TKRVDatabaseEvent::Closed, *this);
+  CloseDataSets();
+  // Who borrowed the connection can't go on without it.
+  for (TKRVDatabase* other : std::vector(session_->Databases())) {
+    if (ownHandle_ && other != this && other->handle_ == handle_) other->Close();
+  }
+  handle_ = nullptr;
+  ownHandle_.reset();
+  useCount_ = 0;
+  closing_ = false;
+}
+
+void TKRVDatabase::CloseDataSets() {
+  while (!dataSets_.empty()) dataSets_.back()->Disconnect();  // each leaves the list as it closes
+}
+
+// The file
+
+void TKRVDatabase::CreateDatabase() {
+  CheckDatabaseName();
+  CheckClosed();
+  const std::lock_guard lock(SessionListLock());
+  BindSession(true);
+  MakeHandle()->CreateDatabase();
+}
+
+void TKRVDatabase::DeleteDatabase() {
+  CheckDatabaseName();
+  CheckClosed();
+  std::error_code error;
+  std::filesystem::remove(fileName_, error);
+  if (error) DatabaseError("Cannot delete '" + fileName_ + "': " + error.message(), this);
+}
+
+void TKRVDatabase::TruncateDatabaseFile() {
+  CheckClosed();
+  Open();
+  try {
+    handle_->TruncateDatabaseFile();
+  } catch (...) {
+    Close();
+    throw;
+  }
+  Close();
+}
+
+std::vector<std::string> TKRVDatabase::GetTablesList() {
+  const bool wasOpen = Connected();
+  Open();
+  std::vector<std::string> tables = handle_->GetTablesList();
+  if (!wasOpen) Close();
+  return tables;
+}
+
+bool TKRVDatabase::TableExists(std::string_view name) {
+  Open();
+  return handle_->TableExists(name);
+}
+
+// Transactions
+
+void TKRVDatabase::StartTransaction() {
+  CheckActive();
+  if (handle_->InTransaction) DatabaseError("Database already in transaction");
+  handle_->StartTransaction();
+}
+
+void TKRVDatabase::Commit(bool flushBuffers) {
+  CheckActive();
+  handle_->Commit(flushBuffers);
+}
+
+void TKRVDatabase::Rollback() {
+  CheckActive();
+  handle_->Rollback();
+}
+
+}  // namespace krv

@@ -1,0 +1,135 @@
+// A damaged database, or one of an older format, is copied table by table into a new file. The old
+// file is replaced only when the copy is complete and on the disk.
+
+#include <filesystem>
+
+#include "database.h"
+#include "database_error.h"
+#include "database_session.h"
+#include "krv_exception.h"
+#include "table_maintenance.h"
+
+namespace krv {
+
+namespace {
+
+// A name that no file has yet: "orders.krv.damaged", "orders.krv.damaged2" ...
+std::string FreeFileName(const std::string& name) {
+  std::string free = name;
+  for (int number = 2; std::filesystem::exists(free); ++number)
+    free = name + std::to_string(number);
+  return free;
+}
+
+}  // namespace
+
+bool TKRVDatabase::WantsRepair() {
+  if (OnNeedRepair) {
+    bool repair = false;
+    OnNeedRepair(*this, repair);
+    return repair;
+  }
+  return Dialogs().Confirm(
+      "Database file was not correctly closed last time. Do you want to repair it?");
+}
+
+void TKRVDatabase::RepairBeforeUse() {
+  std::string errors;
+  try {
+    RepairDatabase(errors);
+  } catch (const std::exception& error) {
+    throw EKRVException::CreateFmt(20238, "Cannot convert database to the new format. %s",
+                                   std::string_view(error.what()));
+  }
+  if (!errors.empty()) Dialogs().ShowMessage(errors);
+}
+
+bool TKRVDatabase::RepairDatabase(std::string& errors) {
+  const std::string copy = fileName_ + ".tmp";
+  try {
+    TKRVProgressReport report(*this, BeforeRepair, OnRepairProgress, AfterRepair,
+                              "Repairing Database...", SilentMode);
+    const auto progress = [&report](int percent) { return report.Show(percent); };
+    if (!CopyDatabase(copy, {}, progress, true, errors)) {
+      if (errors.empty()) errors = "Unknown error";
+      std::filesystem::remove(copy);
+      return false;
+    }
+    if (!errors.empty()) {
+      const std::string kept = FreeFileName(fileName_ + ".damaged");
+      std::filesystem::create_hard_link(fileName_, kept);
+      errors += "The old file is kept as '" + kept + "'.\r\n";
+    }
+    std::filesystem::rename(copy, fileName_);
+  } catch (...) {
+    std::error_code ignored;
+    std::filesystem::remove(copy, ignored);
+    throw;
+  }
+  return true;
+}
+
+bool TKRVDatabase::CopyDatabase(const std::string& fileName,
+                                const std::optional<TKRVDatabaseSettings>& settings,
+                                const std::function<bool(int percent)>& progress, bool ignoreErrors,
+                                std::string& errors) {
+  CheckDatabaseName();
+  CheckClosed();
+  const std::lock_guard lock(SessionListLock());
+  BindSession(true);
+  errors.clear();
+
+  const auto source = MakeHandle();
+  source->Exclusive = true;
+  source->SetConnected(true);
+  source->SetIgnorePageOwner(true);
+
+  TKRVLocalSession dest;
+  dest.DatabaseFileName = fileName;
+  dest.Password = settings ? settings->Password : source->Password;
+  dest.PageSize = settings ? settings->PageSize : source->PageSize;
+  dest.ExtentPageCount = settings ? settings->ExtentPageCount : source->ExtentPageCount;
+  dest.MaxConnections = settings ? settings->MaxConnections : source->MaxConnections;
+  try {
+    dest.CreateDatabase();
+    dest.SetConnected(true);
+  } catch (const std::exception& error) {
+    throw EKRVException::CreateFmt(30449, "Create database error: '%s'",
+                                   std::string_view(error.what()));
+  }
+
+  const std::vector<std::string> tables = source->GetTablesList();
+  const int count = static_cast<int>(tables.size());
+  int copied = 0;
+  for (int i = 0; i < count; ++i) {
+    const std::string& table = tables[static_cast<size_t>(i)];
+    bool ended = false;
+    TKRVTableCopyOptions options;
+    options.IgnoreErrors = ignoreErrors;
+    options.ProgressFrom = i * 100 / count;
+    options.ProgressTo = std::max(options.ProgressFrom, (i + 1) * 100 / count - 1);
+    options.Progress = [&](int percent) {
+      ended = progress && !progress(percent);
+      return !ended;
+    };
+    try {
+      CopyTable(*source, table, dest, table, options, errors);
+    } catch (const std::exception& error) {
+      const auto problem =
+          EKRVException::CreateFmt(20199, "Problem occured while copying table '%s': '%s'", table,
+                                   std::string_view(error.what()));
+      if (!ignoreErrors) throw problem;
+      errors += problem.what();
+      errors += "\r\n";
+    }
+    if (ended) return false;
+    copied += dest.TableExists(table);
+  }
+  if (copied == 0 && count > 0) return false;
+  if (progress) progress(100);
+  dest.TruncateDatabaseFile();
+  dest.FlushBuffers();
+  return true;
+}
+
+}  // namespace krv

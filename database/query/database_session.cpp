@@ -1,0 +1,216 @@
+#include "database_session.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "code_page.h"
+#include "database.h"
+#include "database_error.h"
+#include "engine_data_set.h"
+#include "krv_exception.h"
+
+namespace krv {
+
+namespace {
+
+struct SessionList {
+  std::vector<TKRVSession*> sessions;
+  std::vector<bool> autoNumbers;  // taken
+};
+
+SessionList& List() {
+  static SessionList list;
+  return list;
+}
+
+std::vector<TKRVSession*> OtherSessionsOf(const TComponent* owner, const TKRVSession* self) {
+  std::vector<TKRVSession*> others;
+  if (!owner) return others;
+  for (TComponent* component : owner->Components()) {
+    auto* session = dynamic_cast<TKRVSession*>(component);
+    if (session && session != self) others.push_back(session);
+  }
+  return others;
+}
+
+}  // namespace
+
+std::recursive_mutex& SessionListLock() {
+  static std::recursive_mutex lock;
+  return lock;
+}
+
+TKRVSession& DefaultSession() {
+  static TKRVSession session;
+  if (session.SessionName().empty()) session.SetSessionName("Default");
+  return session;
+}
+
+TKRVSession* FindSession(std::string_view name) {
+  if (name.empty()) return &DefaultSession();
+  DefaultSession();  // joins the list on first use
+  for (TKRVSession* session : List().sessions) {
+    if (EqualIgnoringCase(session->SessionName(), name)) return session;
+  }
+  return nullptr;
+}
+
+TKRVSession& GetSession(std::string_view name) {
+  if (TKRVSession* session = FindSession(name)) return *session;
+  throw EKRVException::CreateFmt(20002, "Invalid session name '%s'", name);
+}
+
+TKRVSession::TKRVSession(TComponent* owner) : TComponent(owner) {
+  for (const TKRVSession* other : OtherSessionsOf(owner, this)) {
+    if (other->AutoSessionName()) {
+      DatabaseError("Cannot add a session to the form or data-module while session '" +
+                        other->Name() + "' has AutoSessionName enabled",
+                    this);
+    }
+  }
+  const std::lock_guard lock(SessionListLock());
+  List().sessions.push_back(this);
+}
+
+TKRVSession::~TKRVSession() {
+  const std::lock_guard lock(SessionListLock());
+  SetActive(false);
+  SetAutoSessionName(false);
+  // Databases that outlive their session go over to the default one.
+  while (!databases_.empty()) databases_.back()->SetSessionName("");
+  std::erase(List().sessions, this);
+}
+
+void TKRVSession::CheckInactive() const {
+  if (active_) DatabaseError("Cannot perform this operation on an active session", this);
+}
+
+void TKRVSession::SetActive(bool active) {
+  const std::lock_guard lock(SessionListLock());
+  if (active == active_) return;
+  if (active) {
+    if (OnStartup) OnStartup(*this);
+    if (sessionName_.empty()) DatabaseError("Session name missing", this);
+    if (this != &DefaultSession()) DefaultSession().SetActive(true);
+  } else {
+    for (size_t i = databases_.size(); i-- > 0;) {
+      databases_[i]->temporary_ ? delete databases_[i] : databases_[i]->Close();
+    }
+  }
+  active_ = active;
+}
+
+void TKRVSession::SetSessionName(std::string_view name) {
+  if (autoSessionName_) {
+    DatabaseError("Cannot modify SessionName while AutoSessionName is enabled", this);
+  }
+  CheckInactive();
+  const std::lock_guard lock(SessionListLock());
+  for (const TKRVSession* session : List().sessions) {
+    if (!name.empty() && session != this && EqualIgnoringCase(session->sessionName_, name)) {
+      DatabaseError("Duplicate session name '" + std::string(name) + "'", this);
+    }
+  }
+  sessionName_ = name;
+}
+
+void TKRVSession::SetAutoSessionName(bool automatic) {
+  if (automatic == autoSessionName_) return;
+  const std::lock_guard lock(SessionListLock());
+  std::vector<bool>& taken = List().autoNumbers;
+  if (automatic) {
+    CheckInactive();
+    if (!OtherSessionsOf(Owner(), this).empty()) {
+      DatabaseError(
+          "Cannot enable AutoSessionName property with more than one session on a form or "
+          "data-module",
+          this);
+    }
+    const auto free = std::ranges::find(taken, false);
+    autoNumber_ = static_cast<int>(free - taken.begin());
+    free == taken.end() ? taken.push_back(true) : void(*free = true);
+  } else {
+    taken[static_cast<size_t>(autoNumber_)] = false;
+  }
+  autoSessionName_ = automatic;
+  if (automatic) UpdateAutoSessionName();
+}
+
+void TKRVSession::SetName(std::string_view name) {
+  TComponent::SetName(name);
+  if (autoSessionName_) UpdateAutoSessionName();
+}
+
+void TKRVSession::UpdateAutoSessionName() {
+  sessionName_ = Name() + "_" + std::to_string(autoNumber_ + 1);
+  if (!Owner()) return;
+  for (TComponent* component : Owner()->Components()) {
+    if (auto* dataSet = dynamic_cast<TKRVDataSet*>(component))
+      dataSet->SetSessionName(sessionName_);
+    if (auto* database = dynamic_cast<TKRVDatabase*>(component)) {
+      database->SetSessionName(sessionName_);
+    }
+  }
+}
+
+std::string SessionNameFor(const TComponent* owner) {
+  for (const TKRVSession* session : OtherSessionsOf(owner, nullptr)) {
+    if (session->AutoSessionName()) return session->SessionName();
+  }
+  return "";
+}
+
+TKRVDatabase& TKRVSession::OpenDatabase(std::string_view databaseName, const TComponent* owner) {
+  const std::lock_guard lock(SessionListLock());
+  SetActive(true);
+  TKRVDatabase* database = FindDatabase(databaseName, owner);
+  std::unique_ptr<TKRVDatabase> made;
+  if (!database) {
+    made = std::make_unique<TKRVDatabase>(this);
+    database = made.get();
+    database->databaseName_ = databaseName;
+    database->keepConnection_ = KeepConnections;
+    database->temporary_ = true;
+    database->SilentMode = true;
+  }
+  database->Open();
+  ++database->useCount_;
+  made.release();  // ends with its last use, or with the session
+  return *database;
+}
+
+void TKRVSession::CloseDatabase(TKRVDatabase& database) {
+  const std::lock_guard lock(SessionListLock());
+  if (database.useCount_ > 0) --database.useCount_;
+  if (database.useCount_ > 0 || database.keepConnection_ || database.closing_) return;
+  database.temporary_ ? delete &database : database.Close();
+}
+
+TKRVDatabase* TKRVSession::FindDatabase(std::string_view name, const TComponent* owner) const {
+  const auto isNamed = [name](const TKRVDatabase* database) {
+    return EqualIgnoringCase(database->DatabaseName(), name);
+  };
+  for (TKRVDatabase* database : databases_) {
+    if (owner && database->Owner() == owner && database->HandleShared && isNamed(database)) {
+      return database;
+    }
+  }
+  for (TKRVDatabase* database : databases_) {
+    if ((!database->DatabaseName().empty() || database->temporary_) && isNamed(database)) {
+      return database;
+    }
+  }
+  return nullptr;
+}
+
+void TKRVSession::AddDatabase(TKRVDatabase& database) {
+  databases_.push_back(&database);
+  DBNotification(TKRVDatabaseEvent::Added, database);
+}
+
+void TKRVSession::RemoveDatabase(TKRVDatabase& database) {
+  std::erase(databases_, &database);
+  DBNotification(TKRVDatabaseEvent::Removed, database);
+}
+
+}  // namespace krv

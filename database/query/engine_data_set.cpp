@@ -1,0 +1,480 @@
+#include "engine_data_set.h"
+
+#include <algorithm>
+
+#include "cursor_record.h"
+#include "database.h"
+#include "database_session.h"
+#include "definition_conversions.h"
+#include "engine_error.h"
+#include "expression.h"
+#include "field_stream.h"
+#include "table_rows.h"
+
+namespace krv {
+
+namespace {
+
+constexpr std::string_view kMemoryDatabase = "MEMORY";
+
+EKRVException NotEditing(int32_t code) {
+  return EKRVException(code, "Dataset not in edit or insert mode");
+}
+
+// Puts the cursor back where it was.
+class KeptPlace {
+ public:
+  explicit KeptPlace(TKRVLocalCursor& cursor)
+      : cursor_(cursor), place_(cursor.GetBookmark()), record_(cursor.RecordBuffer) {}
+  ~KeptPlace() {
+    cursor_.SetBookmark(place_);
+    cursor_.RecordBuffer = record_;
+  }
+  KeptPlace(const KeptPlace&) = delete;
+
+ private:
+  TKRVLocalCursor& cursor_;
+  TKRVBookmark place_;
+  std::byte* record_;
+};
+
+}  // namespace
+
+TKRVDataSet::TKRVDataSet(TComponent* owner)
+    : TDataSet(owner), sessionName_(SessionNameFor(owner)) {}
+
+TKRVDataSet::~TKRVDataSet() = default;
+
+// Properties
+
+void TKRVDataSet::SetDatabaseName(std::string_view name) {
+  CheckInactive();
+  inMemory_ = EqualIgnoringCase(name, kMemoryDatabase);
+  databaseName_ = inMemory_ ? kMemoryDatabase : name;
+}
+
+void TKRVDataSet::SetSessionName(std::string_view name) {
+  CheckInactive();
+  sessionName_ = name;
+}
+
+void TKRVDataSet::SetInMemory(bool inMemory) {
+  CheckInactive();
+  inMemory_ = inMemory;
+  if (inMemory) databaseName_ = kMemoryDatabase;
+}
+
+// The database
+
+void TKRVDataSet::SetDatabaseUsage(Usage reason, bool wanted) {
+  if (usage_.test(reason) == wanted) return;
+  if (wanted && usage_.none()) {
+    if (databaseName_.empty()) DatabaseError("DatabaseName property is blank", this);
+    database_ = &GetSession(sessionName_).OpenDatabase(databaseName_, Owner());
+    database_->dataSets_.push_back(this);
+  }
+  usage_.set(reason, wanted);
+  if (usage_.none()) {
+    TKRVDatabase& database = *std::exchange(database_, nullptr);
+    std::erase(database.dataSets_, this);
+    database.Session().CloseDatabase(database);
+  }
+}
+
+TKRVLocalSession& TKRVDataSet::Handle() const { return *database_->Handle(); }
+
+void TKRVDataSet::OpenCursor() {
+  SetDatabaseUsage(duCursor, true);
+  cursor_ = CreateHandle();
+  if (!cursor_) throw EKRVException(20001, "Error creating table handle");
+  FieldDefs = EngineFieldDefsToFieldDefs(cursor_->FieldDefs, cursor_->ConstraintDefs);
+  CreateFields();
+  cursor_->BufferSize = cursor_->RecordSize() + CalcFieldsSize();
+  SelectIndex(cursor_->IndexName());
+  if (Filtered()) ActivateFilters();
+  CursorOpened();
+}
+
+void TKRVDataSet::CloseCursor() {
+  editBuffer_.reset();
+  indexFields_.clear();
+  DestroyFields();
+  if (cursor_) {
+    DeactivateFilters();
+    cursor_ = nullptr;
+    DestroyHandle();
+  }
+  SetDatabaseUsage(duCursor, false);
+}
+
+void TKRVDataSet::SelectIndex(std::string_view name) {
+  cursor_->SetIndexName(name);
+  indexFields_.clear();
+  if (name.empty()) return;
+  const TKRVIndexDef* index = cursor_->IndexDefs.FindByName(name);
+  if (!index) throw EKRVException::CreateFmt(10325, "Cannot find index %s", name);
+  for (const TKRVIndexColumn& column : index->Columns) {
+    if (TField* field = FindField(column.Name)) indexFields_.push_back(field);
+  }
+}
+
+bool TKRVDataSet::IsIndexField(const TField& field) const {
+  return std::ranges::find(indexFields_, &field) != indexFields_.end();
+}
+
+// Records
+
+TRecordBuffer TKRVDataSet::AllocRecordBuffer() { return cursor_->AllocRecordBuffer(); }
+
+void TKRVDataSet::FreeRecordBuffer(TRecordBuffer& buffer) {
+  if (!buffer || !cursor_) return buffer.reset();
+  if (cursor_->RecordBuffer == buffer.get()) cursor_->RecordBuffer = nullptr;
+  cursor_->FreeRecordBuffer(buffer);
+}
+
+TGetResult TKRVDataSet::GetRecord(std::byte* buffer, TGetMode mode) {
+  constexpr TKRVGetMode kModes[] = {TKRVGetMode::Current, TKRVGetMode::Next, TKRVGetMode::Prior};
+  cursor_->RecordBuffer = buffer;
+  switch (cursor_->GetRecord(kModes[mode])) {
+    case TKRVGetResult::Ok:
+      cursor_->CurrentRecordID.Write(buffer + cursor_->DataSize);
+      buffer[cursor_->FullRecordSize()] = std::byte{0};
+      return grOK;
+    case TKRVGetResult::Bof:
+      return grBOF;
+    case TKRVGetResult::Eof:
+      return grEOF;
+    default:
+      return grError;
+  }
+}
+
+void TKRVDataSet::InternalSetToRecord(const std::byte* buffer) {
+  cursor_->SetBookmark({.RecordID = TKRVRecordID::Read(buffer + cursor_->DataSize)});
+}
+
+TBookmark TKRVDataSet::GetBookmarkData(const std::byte* buffer) {
+  const std::byte* id = buffer + cursor_->DataSize;
+  return {id, id + TKRVRecordID::kSize};
+}
+
+void TKRVDataSet::InternalGotoBookmark(const TBookmark& bookmark) {
+  cursor_->SetBookmark({.RecordID = TKRVRecordID::Read(bookmark.data())});
+}
+
+bool TKRVDataSet::BookmarkValid(const TBookmark& bookmark) {
+  if (bookmark.empty() || !Active()) return false;
+  const KeptPlace place(*cursor_);
+  const CursorRecord record(*cursor_);
+  InternalGotoBookmark(bookmark);
+  return cursor_->GetRecord(TKRVGetMode::Current) == TKRVGetResult::Ok;
+}
+
+int TKRVDataSet::CompareBookmarks(const TBookmark& left, const TBookmark& right) {
+  if (left.empty() || right.empty()) return static_cast<int>(left.empty()) - right.empty();
+  const KeptPlace place(*cursor_);
+  const CursorRecord record(*cursor_);
+  const auto numberOf = [this](const TBookmark& bookmark) -> int64_t {
+    InternalGotoBookmark(bookmark);
+    const bool exists = cursor_->GetRecord(TKRVGetMode::Current) == TKRVGetResult::Ok;
+    return exists ? cursor_->GetRecNo() : -1;
+  };
+  const int64_t a = numberOf(left), b = numberOf(right);
+  return (a > b) - (a < b);
+}
+
+int64_t TKRVDataSet::GetRecordCount() { return cursor_ ? cursor_->GetRecordCount() : 0; }
+
+int64_t TKRVDataSet::GetRecNo() {
+  if (State() == dsInsert || IsEmpty()) return -1;
+  const KeptPlace place(*cursor_);
+  InternalSetToRecord(ActiveBuffer());
+  return cursor_->GetRecNo();
+}
+
+void TKRVDataSet::SetRecNo(int64_t number) {
+  CheckBrowseMode();
+  Notify(BeforeScroll);
+  cursor_->SetRecNo(number);
+  Resync();
+  Notify(AfterScroll);
+}
+
+// Editing
+
+void TKRVDataSet::InternalInitRecord(std::byte* buffer) {
+  cursor_->InitRecord(buffer);
+  TKRVRecordID{-1, 0xFFFF}.Write(buffer + cursor_->DataSize);
+}
+
+void TKRVDataSet::InternalEdit() {
+  editBuffer_ = std::make_unique<std::byte[]>(cursor_->BufferSize);
+  std::copy_n(ActiveBuffer(), cursor_->RecordSize(), editBuffer_.get());
+  cursor_->RecordBuffer = ActiveBuffer();
+  cursor_->Edit();
+  if (cursor_->StatusCode != csOk) editBuffer_.reset();
+  CheckEngineResult(cursor_->StatusCode, cursor_->StatusText);
+}
+
+void TKRVDataSet::InternalPost() {
+  const bool isInsert = State() == dsInsert;
+  cursor_->RecordBuffer = ActiveBuffer();
+  cursor_->OldRecordBuffer = editBuffer_.get();
+  cursor_->Post(isInsert);
+  cursor_->OldRecordBuffer = nullptr;
+  // After a failure the user goes on editing, and may try again.
+  if (cursor_->StatusCode == csOk) editBuffer_.reset();
+  CheckEngineResult(cursor_->StatusCode, cursor_->StatusText);
+}
+
+void TKRVDataSet::InternalCancel() {
+  cursor_->RecordBuffer = ActiveBuffer();
+  cursor_->Cancel(State() == dsInsert);
+  editBuffer_.reset();
+  CheckEngineResult(cursor_->StatusCode, cursor_->StatusText);
+}
+
+void TKRVDataSet::InternalDelete() {
+  cursor_->RecordBuffer = ActiveBuffer();
+  cursor_->Delete();
+  CheckEngineResult(cursor_->StatusCode, cursor_->StatusText);
+}
+
+// Fields. A calculated one has a byte that is 1 when it holds a value, and then the value, behind
+// the record.
+
+std::byte* TKRVDataSet::GetActiveRecBuf() const {
+  switch (State()) {
+    case dsBrowse:
+      return IsEmpty() ? nullptr : ActiveBuffer();
+    case dsEdit:
+    case dsInsert:
+      return ActiveBuffer();
+    case dsCalcFields:
+      return CalcBuffer();
+    case dsFilter:
+      return filterBuffer_;
+    default:
+      return nullptr;
+  }
+}
+
+void TKRVDataSet::ClearCalcFields(std::byte* buffer) {
+  std::fill_n(buffer + cursor_->RecordSize(), CalcFieldsSize(), std::byte{0});
+}
+
+bool TKRVDataSet::GetFieldData(const TField& field, TKRVVariant& value) {
+  std::byte* record = GetActiveRecBuf();
+  if (!record) return false;
+  if (field.FieldKind == TFieldKind::fkCalculated) {
+    const std::byte* data = record + cursor_->RecordSize() + field.Offset;
+    if (data[0] == std::byte{0}) return false;
+    const size_t size = GetDataTypeSize(field.ValueType(), static_cast<size_t>(field.Size));
+    value.SetData({data + 1, size}, field.ValueType());
+    return true;
+  }
+  const auto column = static_cast<size_t>(field.FieldNo - 1);
+  const KeptPlace place(*cursor_);
+  cursor_->RecordBuffer = record;
+  if (!cursor_->GetFieldData(column, nullptr, record)) return false;
+  if (IsBaseBlobType(cursor_->FieldDefs[column].Type)) {
+    ReadBlob(column, record, value);
+  } else {
+    TKRVVariant inRecord;
+    cursor_->GetFieldValue(inRecord, column);
+    value = inRecord;  // with bytes of its own
+  }
+  return !value.IsNull();
+}
+
+void TKRVDataSet::SetFieldData(TField& field, const TKRVVariant& value) {
+  std::byte* record = GetActiveRecBuf();
+  if (State() == dsBrowse || State() == dsFilter || !record) throw NotEditing(10007);
+  if (field.FieldKind == TFieldKind::fkCalculated) {
+    std::byte* data = record + cursor_->RecordSize() + field.Offset;
+    const size_t size = GetDataTypeSize(field.ValueType(), static_cast<size_t>(field.Size));
+    data[0] = static_cast<std::byte>(value.GetData({data + 1, size}));
+    return;
+  }
+  if (State() == dsSetKey && !indexFields_.empty() && !IsIndexField(field)) {
+    throw EKRVException::CreateFmt(20019, "Field %s is not in the current index",
+                                   field.DisplayName());
+  }
+  const auto column = static_cast<size_t>(field.FieldNo - 1);
+  if (IsBaseBlobType(cursor_->FieldDefs[column].Type) && !value.IsNull()) {
+    WriteBlob(column, record, value);
+    field.Modified = true;
+  } else {
+    cursor_->SetFieldValue(value, column, record);
+  }
+  if (State() != dsCalcFields) DataEvent(deFieldChange, &field);
+}
+
+// BLOBs
+
+TKRVLocalBLOBStream* TKRVDataSet::OpenBlob(size_t column, std::byte* record,
+                                           TKRVBlobOpenMode mode) {
+  if (mode != TKRVBlobOpenMode::Read && State() != dsEdit && State() != dsInsert) {
+    throw NotEditing(10111);
+  }
+  const KeptPlace place(*cursor_);
+  cursor_->RecordBuffer = record;
+  InternalSetToRecord(record);
+  return cursor_->OpenBlob(column, mode, State() == dsInsert, State() == dsEdit);
+}
+
+void TKRVDataSet::ReadBlob(size_t column, std::byte* record, TKRVVariant& value) {
+  TKRVLocalBLOBStream* stream = OpenBlob(column, record, TKRVBlobOpenMode::Read);
+  if (!stream) return value.SetNull();
+  value.SetData(LoadBytes(stream->GetSize(), *stream, 10152), cursor_->FieldDefs[column].Type);
+  cursor_->CloseBlob(stream);
+}
+
+void TKRVDataSet::WriteBlob(size_t column, std::byte* record, const TKRVVariant& value) {
+  TKRVVariant converted = value;
+  converted.ConvertToType(cursor_->FieldDefs[column].Type);
+  TKRVLocalBLOBStream* stream = OpenBlob(column, record, TKRVBlobOpenMode::Write);
+  SaveDataToStream(converted.Data(), *stream, 10153);
+  const KeptPlace place(*cursor_);
+  cursor_->RecordBuffer = record;
+  cursor_->CloseBlob(stream);
+}
+
+std::unique_ptr<TKRVStream> TKRVDataSet::CreateBlobStream(TField& field, TBlobStreamMode mode) {
+  if (mode != bmRead && ReadOnly) throw EKRVException(10107, "Dataset is in read only mode");
+  auto stream = std::make_unique<TKRVBLOBStream>(*this, field, mode);
+  if (!stream->IsOpen() && State() == dsBrowse && !refreshing_) {
+    // Another user deleted the record.
+    refreshing_ = true;
+    Refresh();
+    refreshing_ = false;
+  }
+  return stream;
+}
+
+// Filters
+
+void TKRVDataSet::ActivateFilters() {
+  std::unique_ptr<TKRVExpression> filter;
+  if (!Filter().empty()) {
+    filter = std::make_unique<TKRVExpression>(TKRVExpression::ParseFilter(
+        Filter(), TComparisonOptions{.CaseInsensitive = FilterOptions().CaseInsensitive,
+                                     .PartialCompare = !FilterOptions().NoPartialCompare}));
+    filter->BindToScan(std::make_unique<TKRVTableRows>(*cursor_, ""));
+  }
+  cursor_->SetFilter(std::move(filter));
+  if (Filtered() && OnFilterRecord()) {
+    cursor_->SetFilterCallback([this](const std::byte* record) { return AcceptRecord(record); });
+  } else {
+    cursor_->SetFilterCallback({});
+  }
+}
+
+void TKRVDataSet::DeactivateFilters() {
+  cursor_->SetFilter(nullptr);
+  cursor_->SetFilterCallback({});
+}
+
+bool TKRVDataSet::AcceptRecord(const std::byte* record) {
+  const TemporaryState filtering(*this, dsFilter);
+  filterBuffer_ = const_cast<std::byte*>(record);  // nothing writes to it in this state
+  bool accept = true;
+  OnFilterRecord()(*this, accept);
+  return accept;
+}
+
+void TKRVDataSet::SetFiltered(bool filtered) {
+  if (Active()) CheckBrowseMode();
+  TDataSet::SetFiltered(filtered);
+  if (!Active()) return;
+  filtered ? ActivateFilters() : DeactivateFilters();
+  First();
+}
+
+void TKRVDataSet::SetFilter(std::string_view text) {
+  if (Active()) CheckBrowseMode();
+  TDataSet::SetFilter(text);
+  if (Active() && Filtered()) SetFiltered(true);
+}
+
+void TKRVDataSet::SetFilterOptions(TFilterOptions options) {
+  if (Active()) CheckBrowseMode();
+  TDataSet::SetFilterOptions(options);
+  if (Active() && Filtered()) SetFiltered(true);
+}
+
+void TKRVDataSet::SetOnFilterRecord(std::function<void(TDataSet&, bool& accept)> accepts) {
+  if (Active()) CheckBrowseMode();
+  TDataSet::SetOnFilterRecord(std::move(accepts));
+  if (Active() && Filtered()) SetFiltered(true);
+}
+
+// Searches
+
+bool TKRVDataSet::FindRecord(bool restart, bool forward) {
+  CheckBrowseMode();
+  Notify(BeforeScroll);
+  UpdateCursorPos();
+  if (restart) forward ? InternalFirst() : InternalLast();
+  const TKRVBookmark before = cursor_->GetBookmark();
+  if (!Filtered()) ActivateFilters();
+  bool found = false;
+  try {
+    const CursorRecord record(*cursor_);
+    found =
+        cursor_->GetRecord(forward ? TKRVGetMode::Next : TKRVGetMode::Prior) == TKRVGetResult::Ok;
+  } catch (...) {
+    if (!Filtered()) DeactivateFilters();
+    throw;
+  }
+  if (!Filtered()) DeactivateFilters();
+  if (!found) {
+    cursor_->SetBookmark(before);
+    return false;
+  }
+  Resync();
+  Notify(AfterScroll);
+  return true;
+}
+
+bool TKRVDataSet::LocateRecord(std::string_view keyFields, const std::vector<TKRVVariant>& values,
+                               TLocateOptions options, std::byte* buffer) {
+  cursor_->RecordBuffer = buffer;
+  return cursor_->Locate(
+      keyFields, values,
+      {.CaseInsensitive = options.CaseInsensitive, .PartialKey = options.PartialKey});
+}
+
+bool TKRVDataSet::Locate(std::string_view keyFields, const std::vector<TKRVVariant>& values,
+                         TLocateOptions options) {
+  if (!Active()) throw EKRVException(10271, "Cannot perform LOCATE on a closed dataset");
+  CheckBrowseMode();
+  Notify(BeforeScroll);
+  {
+    const CursorRecord record(*cursor_);
+    if (!LocateRecord(keyFields, values, options, record.Bytes())) return false;
+  }
+  Resync();
+  Notify(AfterScroll);
+  return true;
+}
+
+std::vector<TKRVVariant> TKRVDataSet::Lookup(std::string_view keyFields,
+                                             const std::vector<TKRVVariant>& values,
+                                             std::string_view resultFields) {
+  if (!Active()) throw EKRVException(10271, "Cannot perform LOCATE on a closed dataset");
+  CheckBrowseMode();
+  const KeptPlace place(*cursor_);
+  const CursorRecord record(*cursor_);
+  std::vector<TKRVVariant> results;
+  if (!LocateRecord(keyFields, values, {}, record.Bytes())) return results;
+  GetCalcFields(record.Bytes());
+  const TemporaryState reading(*this, dsFilter);
+  filterBuffer_ = record.Bytes();
+  for (const std::string& name : SplitNameList(resultFields)) {
+    results.push_back(FieldByName(name).GetValue());
+  }
+  return results;
+}
+
+}  // namespace krv

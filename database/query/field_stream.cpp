@@ -1,0 +1,64 @@
+#include "field_stream.h"
+
+#include "engine_data_set.h"
+
+namespace krv {
+
+namespace {
+
+constexpr TKRVBlobOpenMode kModes[] = {TKRVBlobOpenMode::Read, TKRVBlobOpenMode::Write,
+                                       TKRVBlobOpenMode::ReadWrite};
+
+}  // namespace
+
+TKRVBLOBStream::TKRVBLOBStream(TKRVDataSet& dataSet, TField& field, TBlobStreamMode mode)
+    : dataSet_(dataSet), field_(field) {
+  if (mode != bmRead && dataSet.ReadOnly) {
+    throw EKRVException(10106, "Dataset is in read only mode");
+  }
+  std::byte* record = dataSet.GetActiveRecBuf();
+  engineStream_ =
+      record ? dataSet.OpenBlob(static_cast<size_t>(field.FieldNo - 1), record, kModes[mode])
+             : nullptr;
+  if (!engineStream_) return;
+  engineStream_->OnEnd = [this] { engineStream_ = nullptr; };
+  Modified = mode == bmWrite;  // the old value is gone
+}
+
+TKRVBLOBStream::~TKRVBLOBStream() {
+  if (!engineStream_) return;
+  engineStream_->OnEnd = {};
+  TKRVLocalCursor& cursor = *dataSet_.Cursor();
+  cursor.RecordBuffer = dataSet_.GetActiveRecBuf();
+  cursor.CloseBlob(engineStream_);
+  if (!Modified) return;
+  field_.Modified = true;
+  dataSet_.DataEvent(deFieldChange, &field_);
+}
+
+int64_t TKRVBLOBStream::GetSize() { return engineStream_ ? engineStream_->GetSize() : 0; }
+
+void TKRVBLOBStream::SetSize(int64_t size) {
+  if (!engineStream_) return;
+  engineStream_->SetSize(size);
+  Modified = true;
+}
+
+size_t TKRVBLOBStream::Read(std::span<std::byte> buffer) {
+  return engineStream_ ? engineStream_->Read(buffer) : 0;
+}
+
+size_t TKRVBLOBStream::Write(std::span<const std::byte> data) {
+  if (!engineStream_) return 0;
+  const size_t written = engineStream_->Write(data);
+  Modified |= written > 0;
+  return written;
+}
+
+int64_t TKRVBLOBStream::GetPosition() { return engineStream_ ? engineStream_->GetPosition() : 0; }
+
+void TKRVBLOBStream::SetPosition(int64_t position) {
+  if (engineStream_) engineStream_->SetPosition(position);
+}
+
+}  // namespace krv

@@ -1,0 +1,128 @@
+// An application's connection to one database file. Data sets find it by its DatabaseName.
+//
+//   TKRVDatabase database;
+//   database.SetDatabaseName("orders");
+//   database.SetDatabaseFileName("orders.krv");
+//   database.Open();
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "component.h"
+#include "dialogs.h"
+#include "session.h"
+
+namespace krv {
+
+class TKRVDataSet;
+class TKRVSession;
+
+// How a database file is made. After opening, a component has those of its file.
+struct TKRVDatabaseSettings {
+  int32_t PageSize = 4096;
+  int32_t ExtentPageCount = 8;
+  int32_t MaxConnections = 500;
+  TKRVPassword Password;
+};
+
+class TKRVDatabase : public TComponent {
+ public:
+  static constexpr std::string_view CurrentVersion = "4.83 ";
+
+  explicit TKRVDatabase(TComponent* owner = nullptr);
+  ~TKRVDatabase() override;
+
+  bool Exclusive = false;
+  bool ReadOnly = false;
+  bool MultiUser = false;         // other processes may have the file open too
+  bool HandleShared = false;      // components of one name and session use one connection
+  bool SilentMode = false;        // no questions about repair, no progress
+  bool DisableTempFiles = false;  // temporary tables stay in memory
+  TKRVDatabaseSettings Settings;
+
+  // Asked for a password after a wrong one; sets it and `retry`. Without it, the dialogs ask.
+  std::function<void(TKRVDatabase&, bool& retry)> OnPassword;
+  // Asked whether a file that was not closed properly shall be repaired. Without it, the dialogs
+  // ask.
+  std::function<void(TKRVDatabase&, bool& repair)> OnNeedRepair;
+  TKRVNotifyEvent BeforeRepair, AfterRepair;
+  TKRVProgressEvent OnRepairProgress;
+
+  const std::string& DatabaseName() const { return databaseName_; }
+  void SetDatabaseName(std::string_view name);  // while closed
+  const std::string& DatabaseFileName() const { return fileName_; }
+  void SetDatabaseFileName(std::string_view name);  // closes
+  const std::string& SessionName() const { return sessionName_; }
+  void SetSessionName(std::string_view name);  // while closed; empty: the default session
+  bool KeepConnection() const { return keepConnection_; }
+  void SetKeepConnection(bool keep);  // otherwise closes with its last data set
+
+  bool Connected() const { return handle_ != nullptr; }
+  void SetConnected(bool connected) { connected ? Open() : Close(); }
+  void Open();
+  void Close();  // with all its data sets
+  void CloseDataSets();
+
+  // While closed.
+  void CreateDatabase();
+  void DeleteDatabase();
+  void TruncateDatabaseFile();  // gives unused pages back to the file system
+
+  // Copies every table that can be read into a new file, which then replaces this one. `errors`
+  // says what could not be copied; the old file is then kept beside the new one. False when nothing
+  // was replaced.
+  bool RepairDatabase(std::string& errors);
+
+  // Copies all tables into a new file. Without `settings` it gets those of this one. With
+  // `ignoreErrors`, `errors` collects what failed; otherwise the first failure is raised. False
+  // when `progress` ended it, or no table could be copied.
+  bool CopyDatabase(const std::string& fileName,
+                    const std::optional<TKRVDatabaseSettings>& settings,
+                    const std::function<bool(int percent)>& progress, bool ignoreErrors,
+                    std::string& errors);
+
+  // A closed component is opened for these two; GetTablesList closes it again.
+  std::vector<std::string> GetTablesList();
+  bool TableExists(std::string_view name);
+
+  void StartTransaction();
+  void Commit(bool flushBuffers = false);
+  void Rollback();
+  bool InTransaction() const { return handle_ && handle_->InTransaction; }
+
+  TKRVLocalSession* Handle() const { return handle_; }
+  TKRVSession& Session() const { return *session_; }
+
+ private:
+  friend class TKRVDataSet;
+  friend class TKRVSession;
+
+  void CheckDatabaseName() const;
+  void CheckClosed() const;
+  void CheckActive() const;
+  void CheckDuplicateName(std::string_view name);
+  void BindSession(bool activate);
+  std::unique_ptr<TKRVLocalSession> MakeHandle() const;
+  void Connect();
+  bool AskPassword();
+  bool WantsRepair();
+  void RepairBeforeUse();
+
+  std::string databaseName_, fileName_, sessionName_;
+  bool keepConnection_ = true;
+  bool temporary_ = false;  // made by its session for a data set
+  int useCount_ = 0;        // by data sets
+  bool closing_ = false;
+  TKRVSession* session_;
+  std::unique_ptr<TKRVLocalSession> ownHandle_;
+  TKRVLocalSession* handle_ = nullptr;  // may be another component's
+  std::vector<TKRVDataSet*> dataSets_;
+};
+
+}  // namespace krv

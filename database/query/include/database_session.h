@@ -1,0 +1,82 @@
+// The sessions of a program: each knows the database components that its data sets use, and opens
+// one where the application made none.
+#pragma once
+
+#include <cstdint>
+#include <functional>
+#include <mutex>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "component.h"
+
+namespace krv {
+
+class TKRVDatabase;
+
+enum class TKRVDatabaseEvent : uint8_t { Opened, Closed, Added, Removed };
+
+class TKRVSession : public TComponent {
+ public:
+  explicit TKRVSession(TComponent* owner = nullptr);
+  ~TKRVSession() override;
+
+  bool KeepConnections = true;  // of databases that the session itself opens: also while unused
+  std::function<void(TKRVSession&)> OnStartup;
+  std::function<void(TKRVDatabaseEvent, TKRVDatabase&)> OnDBNotify;
+
+  // Inactive, it has no open database. Opening one activates it.
+  bool Active() const { return active_; }
+  void SetActive(bool active);
+
+  // Data sets and databases name their session. No two sessions have the same name.
+  const std::string& SessionName() const { return sessionName_; }
+  void SetSessionName(std::string_view name);  // while inactive
+
+  // Names the session after the component, and everything on its form after the session.
+  bool AutoSessionName() const { return autoSessionName_; }
+  void SetAutoSessionName(bool automatic);
+  void SetName(std::string_view name) override;
+
+  // One more use of the database of that name, opened if need be, and one less.
+  TKRVDatabase& OpenDatabase(std::string_view databaseName, const TComponent* owner = nullptr);
+  void CloseDatabase(TKRVDatabase& database);
+
+  // Null when there is none. Those of `owner` that share their handle come first.
+  TKRVDatabase* FindDatabase(std::string_view name, const TComponent* owner = nullptr) const;
+  const std::vector<TKRVDatabase*>& Databases() const { return databases_; }
+
+  // For database components.
+  void AddDatabase(TKRVDatabase& database);
+  void RemoveDatabase(TKRVDatabase& database);
+  void DBNotification(TKRVDatabaseEvent event, TKRVDatabase& database) {
+    if (OnDBNotify) OnDBNotify(event, database);
+  }
+
+ private:
+  void CheckInactive() const;
+  void UpdateAutoSessionName();
+
+  bool active_ = false;
+  std::string sessionName_;
+  bool autoSessionName_ = false;
+  int autoNumber_ = -1;
+  std::vector<TKRVDatabase*> databases_;
+};
+
+// The one named "Default" is always there.
+TKRVSession& DefaultSession();
+
+// By name, in any case; an empty name is the default session.
+TKRVSession* FindSession(std::string_view name);  // null when there is none
+TKRVSession& GetSession(std::string_view name);   // 20002 when there is none
+
+// The name that components of this owner start with: that of a session with AutoSessionName, or
+// none.
+std::string SessionNameFor(const TComponent* owner);
+
+// Held while sessions and their databases change: one thread at a time opens or closes one.
+std::recursive_mutex& SessionListLock();
+
+}  // namespace krv

@@ -1,0 +1,59 @@
+// What the database components ask the user, and tell of long work.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <optional>
+#include <string>
+#include <string_view>
+
+namespace krv {
+
+class TComponent;
+
+// This class asks nobody and tells nothing: no password, and every answer is no.
+class TKRVDialogs {
+ public:
+  virtual ~TKRVDialogs() = default;
+
+  virtual std::optional<std::string> AskPassword(std::string_view /*fileName*/) { return {}; }
+  virtual bool Confirm(std::string_view /*question*/) { return false; }
+  virtual void ShowMessage(std::string_view /*text*/) {}
+
+  virtual void StartWait(std::string_view /*message*/) {}
+  virtual bool ShowProgress(int /*percent*/) { return true; }  // false: the user wants it to end
+  virtual void StopWait() {}
+};
+
+// On the terminal that the program was started from, even when its input and output are files.
+// Without a terminal it is as silent as the class above.
+std::unique_ptr<TKRVDialogs> MakeTerminalDialogs();
+
+// Those in use: silent ones until a program sets others.
+TKRVDialogs& Dialogs();
+void SetDialogs(std::unique_ptr<TKRVDialogs> dialogs);
+
+using TKRVNotifyEvent = std::function<void(TComponent& sender)>;
+using TKRVProgressEvent =
+    std::function<void(TComponent& sender, int percentDone, bool& continueWork)>;
+
+// Tells of one piece of long work from its beginning to its end: to the component's events where it
+// has them, else, unless silent, to the dialogs.
+class TKRVProgressReport {
+ public:
+  TKRVProgressReport(TComponent& sender, const TKRVNotifyEvent& before,
+                     const TKRVProgressEvent& onProgress, const TKRVNotifyEvent& after,
+                     std::string_view message, bool silent);
+  ~TKRVProgressReport();
+  TKRVProgressReport(const TKRVProgressReport&) = delete;
+
+  bool Show(int percent);  // false: end the work
+
+ private:
+  TComponent& sender_;
+  const TKRVProgressEvent& onProgress_;
+  const TKRVNotifyEvent& after_;
+  bool silent_;
+};
+
+}  // namespace krv

@@ -1,0 +1,134 @@
+// What tables and queries have in common: records that an engine cursor reads and writes.
+#pragma once
+
+#include <bitset>
+#include <functional>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "cursor.h"
+#include "data_set.h"
+
+namespace krv {
+
+class TKRVDatabase;
+
+class TKRVDataSet : public TDataSet {
+ public:
+  explicit TKRVDataSet(TComponent* owner = nullptr);
+  ~TKRVDataSet() override;
+
+  bool ReadOnly = false;
+
+  // The database component or, without one, nothing but "MEMORY": the tables of this process.
+  const std::string& DatabaseName() const { return databaseName_; }
+  void SetDatabaseName(std::string_view name);  // while closed, like the next two
+  const std::string& SessionName() const { return sessionName_; }
+  void SetSessionName(std::string_view name);
+  bool InMemory() const { return inMemory_; }
+  void SetInMemory(bool inMemory);
+
+  virtual void Disconnect() { Close(); }  // lets go of the database
+
+  int64_t GetRecordCount() override;
+  int64_t GetRecNo() override;
+  void SetRecNo(int64_t number) override;
+  bool GetCanModify() const override { return !ReadOnly; }
+  bool IsIndexField(const TField& field) const;  // of the current index
+
+  void SetFilter(std::string_view text) override;
+  void SetFiltered(bool filtered) override;
+  void SetFilterOptions(TFilterOptions options) override;
+  void SetOnFilterRecord(std::function<void(TDataSet&, bool& accept)> accepts) override;
+
+  bool Locate(std::string_view keyFields, const std::vector<TKRVVariant>& values,
+              TLocateOptions options = {}) override;
+  std::vector<TKRVVariant> Lookup(std::string_view keyFields,
+                                  const std::vector<TKRVVariant>& values,
+                                  std::string_view resultFields) override;
+
+  bool BookmarkValid(const TBookmark& bookmark);
+  // By their places: below 0, 0 or above 0. No bookmark comes after all others.
+  int CompareBookmarks(const TBookmark& left, const TBookmark& right);
+
+  std::unique_ptr<TKRVStream> CreateBlobStream(TField& field, TBlobStreamMode mode) override;
+  bool GetFieldData(const TField& field, TKRVVariant& value) override;
+  void SetFieldData(TField& field, const TKRVVariant& value) override;
+
+ protected:
+  // Why a data set needs its database. It holds it while there is any reason.
+  enum Usage { duCursor, duExecute, duTableMaintenance, duFieldDefs, duIndexDefs, duUsages };
+  void SetDatabaseUsage(Usage reason, bool wanted);
+
+  // Holds the database for one operation.
+  class DatabaseUse {
+   public:
+    DatabaseUse(TKRVDataSet& dataSet, Usage reason) : dataSet_(dataSet), reason_(reason) {
+      dataSet_.SetDatabaseUsage(reason_, true);
+    }
+    ~DatabaseUse() { dataSet_.SetDatabaseUsage(reason_, false); }
+    DatabaseUse(const DatabaseUse&) = delete;
+
+   private:
+    TKRVDataSet& dataSet_;
+    Usage reason_;
+  };
+
+  TKRVDatabase& Database() const { return *database_; }  // while there is a reason
+  TKRVLocalSession& Handle() const;                      // its connection
+
+  // The descendant's open cursor, which it goes on owning; null when there is none.
+  virtual TKRVLocalCursor* CreateHandle() = 0;
+  virtual void DestroyHandle() = 0;
+  virtual void CursorOpened() {}
+  TKRVLocalCursor* Cursor() const { return cursor_; }
+
+  // The buffer in which fields find their values now; null when there is none.
+  virtual std::byte* GetActiveRecBuf() const;
+  void SelectIndex(std::string_view name);  // of the cursor
+  const std::vector<TField*>& IndexFields() const { return indexFields_; }
+
+  void OpenCursor() override;
+  void CloseCursor() override;
+  TRecordBuffer AllocRecordBuffer() override;
+  void FreeRecordBuffer(TRecordBuffer& buffer) override;
+  TGetResult GetRecord(std::byte* buffer, TGetMode mode) override;
+  void InternalFirst() override { cursor_->SetToBegin(); }
+  void InternalLast() override { cursor_->SetToEnd(); }
+  void InternalSetToRecord(const std::byte* buffer) override;
+  TBookmark GetBookmarkData(const std::byte* buffer) override;
+  void InternalGotoBookmark(const TBookmark& bookmark) override;
+  void InternalInitRecord(std::byte* buffer) override;
+  void InternalEdit() override;
+  void InternalPost() override;
+  void InternalCancel() override;
+  void InternalDelete() override;
+  bool FindRecord(bool restart, bool forward) override;
+  void ClearCalcFields(std::byte* buffer) override;
+
+ private:
+  friend class TKRVBLOBStream;
+
+  void ActivateFilters();
+  void DeactivateFilters();
+  bool AcceptRecord(const std::byte* record);
+  void ReadBlob(size_t column, std::byte* record, TKRVVariant& value);
+  void WriteBlob(size_t column, std::byte* record, const TKRVVariant& value);
+  TKRVLocalBLOBStream* OpenBlob(size_t column, std::byte* record, TKRVBlobOpenMode mode);
+  bool LocateRecord(std::string_view keyFields, const std::vector<TKRVVariant>& values,
+                    TLocateOptions options, std::byte* buffer);
+
+  std::string databaseName_, sessionName_;
+  bool inMemory_ = false;
+  std::bitset<duUsages> usage_;
+  TKRVDatabase* database_ = nullptr;
+  TKRVLocalCursor* cursor_ = nullptr;
+  TRecordBuffer editBuffer_;           // the record as it was when editing began
+  std::byte* filterBuffer_ = nullptr;  // within OnFilterRecord
+  std::vector<TField*> indexFields_;   // of the current index
+  bool refreshing_ = false;
+};
+
+}  // namespace krv

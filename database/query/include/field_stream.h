@@ -1,0 +1,36 @@
+// The value of a BLOB field of a data set's current record, open for reading or writing.
+#pragma once
+
+#include "data_set.h"
+
+namespace krv {
+
+class TKRVDataSet;
+class TKRVLocalBLOBStream;
+
+// What was written is stored in the record when the stream ends; the record is stored by Post.
+class TKRVBLOBStream : public TKRVStream {
+ public:
+  // 10106 for writing to a read-only data set, 10111 for writing while it isn't edited. bmWrite
+  // starts with an empty value.
+  TKRVBLOBStream(TKRVDataSet& dataSet, TField& field, TBlobStreamMode mode);
+  ~TKRVBLOBStream() override;
+
+  // False when another user deleted the record; there is nothing to read then.
+  bool IsOpen() const { return engineStream_ != nullptr; }
+
+  int64_t GetSize() override;
+  void SetSize(int64_t size) override;
+  size_t Read(std::span<std::byte> buffer) override;
+  size_t Write(std::span<const std::byte> data) override;
+  int64_t GetPosition() override;
+  void SetPosition(int64_t position) override;
+  void Truncate() { SetSize(GetPosition()); }
+
+ private:
+  TKRVDataSet& dataSet_;
+  TField& field_;
+  TKRVLocalBLOBStream* engineStream_;  // the cursor's
+};
+
+}  // namespace krv

@@ -1,0 +1,79 @@
+// The data set of an SQL text.
+//
+//   TKRVQuery query;
+//   query.SetDatabaseName("company");
+//   query.SetSQL("SELECT Name FROM People WHERE Age > :Age");
+//   query.Params.ParamByName("Age").SetValue(age);
+//   query.Open();
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "engine_data_set.h"
+#include "params.h"
+
+namespace krv {
+
+class TKRVQuery : public TKRVDataSet {
+ public:
+  explicit TKRVQuery(TComponent* owner = nullptr);
+  ~TKRVQuery() override;
+
+  // One statement or several. A new text closes the query and finds its parameters anew; those of
+  // the same names keep their values.
+  const std::string& SQL() const { return sql_; }
+  void SetSQL(std::string_view text);
+  TParams Params;
+  bool ParamCheck = true;    // otherwise Params are the application's own
+  bool RequestLive = false;  // a SELECT over one table shall give the table itself, to be edited
+
+  // Parameters without a value take that of the field with their name in this source's record.
+  TDataSource* DataSource() const { return masterLink_.DataSource(); }
+  void SetDataSource(TDataSource* source);
+  TDataSource* GetDataSource() const override { return DataSource(); }
+
+  // Open runs the text and shows the rows of its last statement; 20001 when that gives none.
+  // ExecSQL wants no rows. Run opens the query when there are rows, and says so.
+  void ExecSQL();
+  bool Run();
+  int64_t RowsAffected() const { return rowsAffected_; }  // by all statements; -1: nothing ran yet
+
+  void Disconnect() override;
+  bool GetCanModify() const override;
+
+ protected:
+  TKRVLocalCursor* CreateHandle() override;
+  void DestroyHandle() override;
+  void InternalRefresh() override;
+
+ private:
+  class Context;
+  class MasterLink : public TDataLink {
+   public:
+    explicit MasterLink(TKRVQuery& query) : query_(query) {}
+
+   protected:
+    void ActiveChanged() override { query_.RefreshParams(); }
+    void RecordChanged(TField* field) override {
+      if (!field) query_.RefreshParams();
+    }
+
+   private:
+    TKRVQuery& query_;
+  };
+
+  TKRVLocalCursor* Execute();
+  void RefreshParams();
+
+  std::string sql_;
+  std::unique_ptr<Context> context_;  // with the processor that owns the rows
+  TKRVLocalCursor* rows_ = nullptr;   // of a run that is about to be opened
+  int64_t rowsAffected_ = -1;
+  MasterLink masterLink_{*this};
+};
+
+}  // namespace krv

@@ -1,0 +1,121 @@
+// The data set of one table, with all that can be done to a table as a whole.
+//
+//   TKRVTable people;
+//   people.SetDatabaseName("company");
+//   people.SetTableName("People");
+//   people.SetIndexFieldNames("LastName;FirstName");
+//   people.Open();
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "dialogs.h"
+#include "engine_data_set.h"
+#include "table_maintenance.h"
+
+namespace krv {
+
+class TKRVTable : public TKRVDataSet {
+ public:
+  explicit TKRVTable(TComponent* owner = nullptr);
+  ~TKRVTable() override;
+
+  bool Exclusive = false;  // nobody else may have the table open
+  const std::string& TableName() const { return tableName_; }
+  void SetTableName(std::string_view name);  // while closed
+  bool Exists();                             // false also when the database can't be opened
+
+  // The order of the records: by an index, named or found by its fields (EDatabaseError when there
+  // is none), or neither, which is storage order.
+  const std::string& IndexName() const { return indexName_; }
+  const std::string& IndexFieldNames() const { return indexFieldNames_; }
+  void SetIndexName(std::string_view name) { SetIndex(name, ""); }
+  void SetIndexFieldNames(std::string_view fields) { SetIndex("", fields); }
+  TIndexDefs IndexDefs;  // read when the table opens
+
+  // Only the records whose index fields lie between two keys. Both are filled in like a record:
+  //   table.SetRangeStart();  table.FieldByName("Year").SetAsInteger(1990);
+  //   table.SetRangeEnd();    table.FieldByName("Year").SetAsInteger(1999);
+  //   table.ApplyRange();
+  // Index fields that are left out at the end of a key don't bound the range.
+  void SetRangeStart() { EditKey(rangeStart_); }
+  void SetRangeEnd() { EditKey(rangeEnd_); }
+  void ApplyRange();
+  void CancelRange();
+  void Post() override;
+
+  // Only the records whose first index fields equal these fields of the master's current record;
+  // new records start with them.
+  TDataSource* MasterSource() const { return masterLink_.DataSource(); }
+  void SetMasterSource(TDataSource* source);
+  const std::string& MasterFields() const { return masterLink_.FieldNames(); }
+  void SetMasterFields(std::string_view names) { masterLink_.SetFieldNames(names); }
+  TDataSource* GetDataSource() const override { return MasterSource(); }
+
+  int64_t GetLastAutoincValue(std::string_view field);  // that this session drew; 30012 when none
+
+  // The table as a whole, while closed. None of these runs within a transaction, but for
+  // EmptyTable.
+  void CreateTable();  // as FieldDefs and IndexDefs say
+  void CreateTable(const TKRVTableStructure& structure);
+  void DeleteTable();  // closes it
+  void EmptyTable();
+  void RenameTable(std::string_view newName);
+  void RenameField(std::string_view oldName, std::string_view newName);
+  TKRVTableStructure GetStructure();
+
+  // Also while open.
+  void AddIndex(const TIndexDef& index);
+  void DeleteIndex(std::string_view name);
+
+  // These report to their events or, without them, to the dialogs. False when something was left
+  // out; `log` then says what and why.
+  bool RestructureTable(const TKRVTableStructure& wanted, std::string& log);
+  // Becomes a copy of another data set, whatever its kind. `sourceIndexes` are those of a source
+  // that is no table of the engine.
+  bool ImportTable(TDataSet& source, std::string& log, const TIndexDefs& sourceIndexes = {});
+  // Into another database file, unless `fileName` is empty.
+  bool CopyTable(std::string_view newName, const std::string& fileName,
+                 const TKRVPassword& password, TKRVTableCopyOptions options, std::string& log);
+
+  TKRVNotifyEvent BeforeCopy, AfterCopy, BeforeImport, AfterImport, BeforeRestructure,
+      AfterRestructure;
+  TKRVProgressEvent OnCopyProgress, OnImportProgress, OnRestructureProgress;
+
+ protected:
+  TKRVLocalCursor* CreateHandle() override;
+  void DestroyHandle() override;
+  void CursorOpened() override;
+  std::byte* GetActiveRecBuf() const override;
+  void DoOnNewRecord() override;
+
+ private:
+  struct KeyBuffer {
+    TRecordBuffer Data;  // null: no bound
+    int32_t FieldCount = 0;
+  };
+
+  void CheckTableName() const;
+  void CheckNoTransaction(int32_t code, std::string_view operation) const;
+  TKRVLocalCursor MakeCursor() const;
+  void SetIndex(std::string_view name, std::string_view fields);
+  std::string FindIndexName() const;
+
+  void ForgetRange();
+  void EditKey(KeyBuffer& key);
+  void CountFields(KeyBuffer& key);
+  bool SetCursorRange();
+  void CheckMasterRange();
+  void MasterChanged();
+  void MasterDisabled();
+
+  std::string tableName_, indexName_, indexFieldNames_;
+  std::unique_ptr<TKRVLocalCursor> ownCursor_;
+  KeyBuffer rangeStart_, rangeEnd_;
+  TRecordBuffer appliedStart_, appliedEnd_;  // what the cursor's range refers to
+  KeyBuffer* editedKey_ = nullptr;
+  TMasterDataLink masterLink_;
+};
+
+}  // namespace krv

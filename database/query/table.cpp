@@ -1,0 +1,204 @@
+#include "table.h"
+
+#include <algorithm>
+
+#include "database.h"
+#include "definition_conversions.h"
+
+namespace krv {
+
+TKRVTable::TKRVTable(TComponent* owner) : TKRVDataSet(owner) {
+  masterLink_.OnMasterChange = [this] { MasterChanged(); };
+  masterLink_.OnMasterDisable = [this] { MasterDisabled(); };
+}
+
+TKRVTable::~TKRVTable() {
+  masterLink_.OnMasterChange = masterLink_.OnMasterDisable = {};
+  Close();
+}
+
+void TKRVTable::SetTableName(std::string_view name) {
+  CheckInactive();
+  tableName_ = name;
+}
+
+void TKRVTable::CheckTableName() const {
+  if (tableName_.find_first_not_of(' ') == std::string::npos) {
+    DatabaseError("Missing TableName property", this);
+  }
+}
+
+bool TKRVTable::Exists() {
+  if (DatabaseName().empty()) return false;
+  try {
+    const DatabaseUse use(*this, duTableMaintenance);
+    return Handle().TableExists(tableName_);
+  } catch (const std::exception&) {
+    return false;
+  }
+}
+
+// Opening
+
+TKRVLocalCursor* TKRVTable::CreateHandle() {
+  CheckTableName();
+  auto cursor = std::make_unique<TKRVLocalCursor>(Handle(), tableName_);
+  cursor->Exclusive = Exclusive;
+  cursor->InMemory = InMemory() || Database().DisableTempFiles;
+  cursor->Open();
+  IndexDefs = EngineIndexDefsToIndexDefs(cursor->IndexDefs);
+  cursor->SetIndexName(FindIndexName());
+  ownCursor_ = std::move(cursor);
+  return ownCursor_.get();
+}
+
+void TKRVTable::DestroyHandle() {
+  ForgetRange();
+  appliedStart_.reset();
+  appliedEnd_.reset();
+  ownCursor_.reset();
+}
+
+void TKRVTable::CursorOpened() { CheckMasterRange(); }
+
+std::string TKRVTable::FindIndexName() const {
+  return indexFieldNames_.empty() ? indexName_
+                                  : FindIndexForFields(IndexDefs, indexFieldNames_).Name;
+}
+
+void TKRVTable::SetIndex(std::string_view name, std::string_view fields) {
+  if (name == indexName_ && fields == indexFieldNames_) return;
+  if (Active()) CheckBrowseMode();
+  const std::string nameBefore = std::exchange(indexName_, name);
+  const std::string fieldsBefore = std::exchange(indexFieldNames_, fields);
+  if (!Active()) return;
+  try {
+    SelectIndex(FindIndexName());
+  } catch (...) {
+    indexName_ = nameBefore;
+    indexFieldNames_ = fieldsBefore;
+    throw;
+  }
+  ForgetRange();
+  SetCursorRange();
+  CheckMasterRange();
+  UpdateCursorPos();
+  Resync();
+}
+
+// Ranges
+
+std::byte* TKRVTable::GetActiveRecBuf() const {
+  return State() == dsSetKey ? editedKey_->Data.get() : TKRVDataSet::GetActiveRecBuf();
+}
+
+void TKRVTable::ForgetRange() {
+  rangeStart_ = {};
+  rangeEnd_ = {};
+}
+
+void TKRVTable::EditKey(KeyBuffer& key) {
+  CheckBrowseMode();
+  key.Data = std::make_unique<std::byte[]>(Cursor()->BufferSize);
+  Cursor()->InitRecord(key.Data.get(), false);
+  editedKey_ = &key;
+  SetState(dsSetKey);
+}
+
+void TKRVTable::Post() {
+  if (State() != dsSetKey) return TKRVDataSet::Post();
+  CountFields(*editedKey_);
+  SetState(dsBrowse);
+}
+
+void TKRVTable::CountFields(KeyBuffer& key) {
+  key.FieldCount = 0;
+  for (size_t i = 0; i < IndexFields().size(); ++i) {
+    if (!IndexFields()[i]->IsNull()) key.FieldCount = static_cast<int32_t>(i + 1);
+  }
+  if (key.FieldCount == 0) key.Data.reset();
+}
+
+// False when the cursor has this range already. The cursor refers to the keys, so it gets copies
+// that stay while new ones are filled in.
+bool TKRVTable::SetCursorRange() {
+  const size_t size = Cursor()->FullRecordSize();
+  const auto isSame = [size](const TRecordBuffer& a, const TRecordBuffer& b) {
+    return a && b ? std::equal(a.get(), a.get() + size, b.get()) : !a && !b;
+  };
+  if (isSame(appliedStart_, rangeStart_.Data) && isSame(appliedEnd_, rangeEnd_.Data)) return false;
+  const auto copy = [size](const TRecordBuffer& key) {
+    if (!key) return TRecordBuffer();
+    auto bytes = std::make_unique<std::byte[]>(size);
+    std::copy_n(key.get(), size, bytes.get());
+    return bytes;
+  };
+  TRecordBuffer start = copy(rangeStart_.Data), end = copy(rangeEnd_.Data);
+  Cursor()->SetRange({.Key = start.get(), .FieldCount = rangeStart_.FieldCount},
+                     {.Key = end.get(), .FieldCount = rangeEnd_.FieldCount});
+  appliedStart_ = std::move(start);
+  appliedEnd_ = std::move(end);
+  return true;
+}
+
+void TKRVTable::ApplyRange() {
+  CheckBrowseMode();
+  if (SetCursorRange()) First();
+}
+
+void TKRVTable::CancelRange() {
+  CheckBrowseMode();
+  ForgetRange();
+  UpdateCursorPos();
+  if (SetCursorRange()) Resync();
+}
+
+// Master and detail
+
+void TKRVTable::SetMasterSource(TDataSource* source) {
+  if (IsLinkedTo(source)) DatabaseError("Circular datalinks are not allowed", this);
+  masterLink_.SetDataSource(source);
+}
+
+void TKRVTable::CheckMasterRange() {
+  const std::vector<TField*>& masterFields = masterLink_.Fields();
+  if (masterFields.empty()) return;
+  const size_t count = std::min(masterFields.size(), IndexFields().size());
+  rangeStart_.Data = std::make_unique<std::byte[]>(Cursor()->BufferSize);
+  Cursor()->InitRecord(rangeStart_.Data.get(), false);
+  for (size_t i = 0; i < count; ++i) {
+    Cursor()->SetFieldValue(masterFields[i]->GetValue(),
+                            static_cast<size_t>(IndexFields()[i]->FieldNo - 1),
+                            rangeStart_.Data.get());
+  }
+  rangeStart_.FieldCount = rangeEnd_.FieldCount = static_cast<int32_t>(count);
+  rangeEnd_.Data = std::make_unique<std::byte[]>(Cursor()->BufferSize);
+  std::copy_n(rangeStart_.Data.get(), Cursor()->BufferSize, rangeEnd_.Data.get());
+  SetCursorRange();
+}
+
+void TKRVTable::MasterChanged() {
+  if (!Active()) return;
+  CheckBrowseMode();
+  CheckMasterRange();
+  First();
+}
+
+void TKRVTable::MasterDisabled() {
+  if (Active()) CancelRange();
+}
+
+void TKRVTable::DoOnNewRecord() {
+  const std::vector<TField*>& masterFields = masterLink_.Fields();
+  for (size_t i = 0; i < std::min(masterFields.size(), IndexFields().size()); ++i) {
+    IndexFields()[i]->Assign(*masterFields[i]);
+  }
+  TKRVDataSet::DoOnNewRecord();
+}
+
+int64_t TKRVTable::GetLastAutoincValue(std::string_view field) {
+  CheckActive();
+  return Cursor()->GetLastAutoincValue(static_cast<size_t>(FieldByName(field).FieldNo - 1));
+}
+
+}  // namespace krv

@@ -1,0 +1,229 @@
+// What TKRVTable does to a table as a whole.
+
+#include "database.h"
+#include "database_session.h"
+#include "definition_conversions.h"
+#include "table.h"
+
+namespace krv {
+
+namespace {
+
+// The records of any data set.
+class DataSetRecords : public TRecordSource {
+ public:
+  explicit DataSetRecords(TDataSet& source) : source_(source), place_(source.GetBookmark()) {
+    source_.DisableControls();
+  }
+  ~DataSetRecords() override {
+    source_.GotoBookmark(place_);
+    source_.EnableControls();
+  }
+
+  int64_t GetRecordCount() override { return source_.GetRecordCount(); }
+  bool Next() override {
+    begun_ ? source_.Next() : source_.First();
+    begun_ = true;
+    return !source_.Eof();
+  }
+  std::string_view FieldName(size_t field) const override {
+    return source_.Fields()[field]->FieldName;
+  }
+  void CopyField(size_t field, TKRVLocalCursor& dest, size_t destField) override {
+    const TKRVVariant value = source_.Fields()[field]->GetValue();
+    if (value.IsNull() || !IsBaseBlobType(dest.FieldDefs[destField].Type)) {
+      return dest.SetFieldValue(value, destField);
+    }
+    TKRVLocalBLOBStream* stream = dest.OpenBlob(destField, TKRVBlobOpenMode::Write, true);
+    SaveDataToStream(WithoutGraphicHeader(value.Data()), *stream, 10154);
+    dest.CloseBlob(stream);
+  }
+
+ private:
+  // Other data sets put eight bytes before a picture: 1, 256 and the size of the rest.
+  static std::span<const std::byte> WithoutGraphicHeader(std::span<const std::byte> data) {
+    struct {
+      int16_t count, type;
+      int32_t size;
+    } header;
+    if (data.size() < sizeof header) return data;
+    std::memcpy(&header, data.data(), sizeof header);
+    const auto rest = data.subspan(sizeof header);
+    const bool isHeader =
+        header.count == 1 && header.type == 256 && static_cast<size_t>(header.size) == rest.size();
+    return isHeader ? rest : data;
+  }
+
+  TDataSet& source_;
+  TBookmark place_;
+  bool begun_ = false;
+};
+
+}  // namespace
+
+TKRVLocalCursor TKRVTable::MakeCursor() const { return TKRVLocalCursor(Handle(), tableName_); }
+
+void TKRVTable::CheckNoTransaction(int32_t code, std::string_view operation) const {
+  if (!Handle().InTransaction) return;
+  throw EKRVException::CreateFmt(code, "Cannot perform '%s' operation on a database in transaction",
+                                 operation);
+}
+
+void TKRVTable::CreateTable() {
+  TKRVTableStructure structure;
+  structure.Fields = FieldDefsToAdvFieldDefs(FieldDefs);
+  for (const TIndexDef& index : IndexDefs) {
+    structure.Indexes.Add(BuildEngineIndexDef(index, FieldDefs));
+  }
+  CreateTable(structure);
+}
+
+void TKRVTable::CreateTable(const TKRVTableStructure& structure) {
+  CheckInactive();
+  CheckTableName();
+  const DatabaseUse use(*this, duTableMaintenance);
+  krv::CreateTable(Handle(), tableName_, structure);
+}
+
+void TKRVTable::DeleteTable() {
+  Close();
+  CheckTableName();
+  const DatabaseUse use(*this, duTableMaintenance);
+  CheckNoTransaction(20183, "DeleteTable");
+  MakeCursor().DeleteTable();
+}
+
+void TKRVTable::EmptyTable() {
+  CheckInactive();
+  const DatabaseUse use(*this, duTableMaintenance);
+  MakeCursor().EmptyTable();
+}
+
+void TKRVTable::RenameTable(std::string_view newName) {
+  CheckInactive();
+  CheckTableName();
+  const DatabaseUse use(*this, duTableMaintenance);
+  CheckNoTransaction(20181, "RenameTable");
+  MakeCursor().RenameTable(newName);
+  tableName_ = newName;
+}
+
+void TKRVTable::RenameField(std::string_view oldName, std::string_view newName) {
+  CheckInactive();
+  const DatabaseUse use(*this, duTableMaintenance);
+  CheckNoTransaction(20179, "RenameField");
+  TKRVLocalCursor cursor = MakeCursor();
+  cursor.Exclusive = true;
+  cursor.Open();
+  cursor.RenameField(oldName, newName);
+}
+
+TKRVTableStructure TKRVTable::GetStructure() {
+  if (Active()) return ReadStructure(*Cursor());
+  CheckTableName();
+  const DatabaseUse use(*this, duFieldDefs);
+  TKRVLocalCursor cursor = MakeCursor();
+  cursor.Open();
+  return ReadStructure(cursor);
+}
+
+void TKRVTable::AddIndex(const TIndexDef& index) {
+  if (Active()) CheckBrowseMode();
+  const DatabaseUse use(*this, duIndexDefs);
+  TKRVLocalCursor closed = MakeCursor();
+  TKRVLocalCursor& cursor = Active() ? *Cursor() : closed;
+  cursor.Open();
+  CheckNoTransaction(20175, "AddIndex");
+  cursor.AddIndex(BuildEngineIndexDef(
+      index, EngineFieldDefsToFieldDefs(cursor.FieldDefs, cursor.ConstraintDefs)));
+  IndexDefs = EngineIndexDefsToIndexDefs(cursor.IndexDefs);
+}
+
+void TKRVTable::DeleteIndex(std::string_view name) {
+  if (Active()) CheckBrowseMode();
+  const DatabaseUse use(*this, duIndexDefs);
+  TKRVLocalCursor closed = MakeCursor();
+  TKRVLocalCursor& cursor = Active() ? *Cursor() : closed;
+  cursor.Open();
+  CheckNoTransaction(20177, "DeleteIndex");
+  cursor.DeleteIndex(name);
+  IndexDefs = EngineIndexDefsToIndexDefs(cursor.IndexDefs);
+}
+
+bool TKRVTable::RestructureTable(const TKRVTableStructure& wanted, std::string& log) {
+  CheckInactive();
+  const DatabaseUse use(*this, duTableMaintenance);
+  TKRVProgressReport report(*this, BeforeRestructure, OnRestructureProgress, AfterRestructure,
+                            "Restructure Table...", Database().SilentMode);
+  TKRVCopyOptions options;
+  options.Progress = [&report](int percent) { return report.Show(percent); };
+  return krv::RestructureTable(Handle(), tableName_, wanted, options, log);
+}
+
+bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs& sourceIndexes) {
+  CheckInactive();
+  const size_t before = log.size();
+  TKRVTableStructure structure;
+  if (auto* table = dynamic_cast<TKRVTable*>(&source)) {
+    structure = table->GetStructure();
+  } else {
+    structure.Fields = FieldDefsToAdvFieldDefs(source.FieldDefs);
+    for (TIndexDef index : sourceIndexes) {
+      if (index.Fields.empty()) {
+        log +=
+            FormatText("Cannot import index '%s'. Index type is not supported, index skipped\r\n",
+                       {index.Name});
+        continue;
+      }
+      if (index.Name.empty()) index.Name = "idxPrimaryKey";
+      structure.Indexes.Add(BuildEngineIndexDef(index, source.FieldDefs));
+    }
+  }
+  const DatabaseUse use(*this, duTableMaintenance);
+  try {
+    CreateTable(structure);
+  } catch (const std::exception& error) {
+    log += FormatText("Error importing table. Cannot create table due to error: %s\r\n",
+                      {std::string_view(error.what())});
+    return false;
+  }
+
+  TKRVProgressReport report(*this, BeforeImport, OnImportProgress, AfterImport, "Import Table...",
+                            Database().SilentMode);
+  TKRVCopyOptions options;
+  options.IgnoreErrors = true;
+  options.Progress = [&report](int percent) { return report.Show(percent); };
+  TKRVLocalCursor cursor = MakeCursor();
+  cursor.Open();
+  std::vector<int> destFields;
+  for (const auto& field : source.Fields()) {
+    destFields.push_back(cursor.FieldDefs.IndexOfName(field->FieldName));
+  }
+  std::string errors;
+  DataSetRecords records(source);
+  CopyRecords(records, cursor, destFields, options, errors);
+  if (!errors.empty()) {
+    log += FormatText("Error importing table. Cannot copy data due to error: %s\r\n", {errors});
+  }
+  return log.size() == before;
+}
+
+bool TKRVTable::CopyTable(std::string_view newName, const std::string& fileName,
+                          const TKRVPassword& password, TKRVTableCopyOptions options,
+                          std::string& log) {
+  const DatabaseUse use(*this, duTableMaintenance);
+  TKRVLocalSession other;
+  if (!fileName.empty()) {
+    other.DatabaseFileName = fileName;
+    other.Password = password;
+    other.MultiUser = Database().MultiUser;
+    other.SetConnected(true);
+  }
+  TKRVProgressReport report(*this, BeforeCopy, OnCopyProgress, AfterCopy, "Copy Table...",
+                            Database().SilentMode);
+  if (!options.Progress) options.Progress = [&report](int percent) { return report.Show(percent); };
+  return krv::CopyTable(Handle(), tableName_, fileName.empty() ? Handle() : other, newName, options,
+                        log);
+}
+
+}  // namespace krv
