@@ -152,6 +152,23 @@ TEST_F(RenderTest, WithoutABackingColourThePictureComesBack) {
   EXPECT_EQ(controls.GetGUI(), 0);
 }
 
+TEST_F(RenderTest, TheSubjectStandsBeforeTheNewBackground) {
+  Pixel landscape[kWidth * kHeight];
+  std::ranges::fill(landscape, Pixel{90, 160, 70});
+  images[KEL_BACKGROUND] = KelMakeImage(landscape, KEL_8_BIT, kWidth, kHeight, 3, 0, KEL_RGBA);
+  KelEnableInput(block, KEL_BACKGROUND);
+  KelSetOutputBufferIndex(23, block);
+  controls.SetBackingColor(30, 40, 200);
+  EXPECT_EQ(KelRender(images, block), 1);
+  EXPECT_EQ(result[0], landscape[0]);
+  EXPECT_EQ(result[kWidth - 1], shot[kWidth - 1]);
+
+  KelSetOutputBufferIndex(16, block);
+  EXPECT_EQ(KelRender(images, block), 1);
+  EXPECT_EQ(result[0], (Pixel{0, 0, 0}));
+  EXPECT_EQ(result[kWidth - 1], (Pixel{255, 255, 255}));
+}
+
 TEST_F(RenderTest, ReportsThatMemoryRanOut) {
   KelAllocateBytesFunc([](int) -> void* { return nullptr; });
   controls.SetBackingColor(30, 40, 200);
