@@ -1,16 +1,491 @@
-// Passes its input through for now.
+// The linear colour-difference keyer. A pixel's clearness is the part of it that is backing: 1
+// where that is clean, 0 on the subject. All steps but the shrink and the blur of the matte concern
+// one pixel alone: the fast render takes each run of pixels through them at once, the full render
+// puts the clearness and the colours into planes in between.
 
-#include "image_utils.h"
+#include <cmath>
+#include <vector>
+
+#include "backing_model.h"
+#include "color_run.h"
+#include "conform.h"
 #include "passes.h"
 
 namespace kvx {
+namespace {
 
-void ClassicRender(const PassContext&, const ClassicImages& images) {
-  kvxImgUtils::Copy(images.foreground, images.output);
+constexpr double kHair = 1e-6;  // what a whole number may lack after some arithmetic
+
+struct ClassicSettings {
+  ClassicSettings(const ControlTable& controls, int maxValue)
+      : full(maxValue),
+        density(controls.GetClassicMatteDensityRaw() / 100.0),
+        gloss(-controls.GetClassicBlackGlossRaw() * full / 255),
+        warm(1 - controls.GetClassicWarmDensityRaw() / 100.0),
+        cool(1 - controls.GetClassicCoolDensityRaw() / 100.0),
+        white((controls.GetClassicWhiteBalanceRaw() - 50) / 150.0 + 0.5),
+        grey(controls.GetClassicGrayBalanceRaw() / 100.0),
+        black(controls.GetClassicBlackBalanceRaw() / 100.0),
+        gate1(2 * (1 - (controls.GetClassicGate1Raw() + 300) / 600.0)),
+        gate2(1 - (controls.GetClassicGate2Raw() + 300) / 600.0),
+        cleanUp(controls.GetClassicCleanUpRaw() / 100.0),
+        threshold(controls.GetClassicCUThresholdRaw() / full),
+        suppressesFlare(controls.GetFlare()),
+        cleansUp(controls.GetCleanup()) {
+    std::ranges::copy(controls.GetBackingColorRaw(), backing);
+    std::ranges::copy(controls.GetClassicReflectedRaw(), reflected);
+    for (int role = 0; role < 3; ++role) veiling[role] = controls.GetClassicVeiling()[role] / 100.0;
+  }
+
+  double full, density, gloss, warm, cool;
+  double white, grey, black, gate1, gate2;
+  double cleanUp, threshold;
+  bool suppressesFlare, cleansUp;
+  double backing[3], reflected[3], veiling[3];  // in role order
+};
+
+// The state of a run of pixels on its way. Colours are whole numbers.
+struct ClassicRun {
+  alignas(64) double color[3][kRun] = {};
+  alignas(64) double backing[3][kRun] = {};
+  alignas(64) double clearness[kRun] = {};
+};
+
+double Cut(double value) { return int32_t(value); }
+
+void PullClearness(const ClassicSettings& settings, ClassicRun& run) {
+  const ClassicSettings set = settings;
+  for (int i = 0; i < kRun; ++i) {
+    const double backing = Max(run.backing[2][i] - set.gloss, 10.0);
+    const double spanP = Max(backing - set.density * run.backing[0][i], 1.0);
+    const double spanQ = Max(backing - set.density * run.backing[1][i], 1.0);
+    const double key = Max(run.color[2][i] - set.gloss, 0.0);
+    const double byP = (key - set.density * run.color[0][i]) / spanP;
+    const double byQ = (key - set.density * run.color[1][i]) / spanQ;
+    double clearness = Min(byP, byQ);
+    clearness = set.warm * byQ > clearness ? 1.02 * set.warm * byQ : clearness;
+    clearness = set.cool * byP > clearness ? 1.02 * set.cool * byP : clearness;
+    run.clearness[i] = Min(Max(clearness, 0.0), key / backing);
+  }
 }
 
-void ClassicFastRender(const PassContext&, const ClassicImages& images) {
-  kvxImgUtils::Copy(images.foreground, images.output);
+void SubtractBacking(const ClassicSettings& set, ClassicRun& run) {
+  for (int role = 0; role < 3; ++role) {
+    const double veiling = set.veiling[role];
+    for (int i = 0; i < kRun; ++i) {
+      const double backing = Cut(run.backing[role][i] * veiling + kHair);
+      run.color[role][i] = Cut(Max(run.color[role][i] - backing * run.clearness[i] + kHair, 0.0));
+    }
+  }
+  for (double& clearness : run.clearness) clearness = Min(clearness, 1.0);
+}
+
+// What the channel of the backing has above the two others is exchanged for the light of the
+// surroundings.
+void SuppressFlare(const ClassicSettings& settings, ClassicRun& run) {
+  const ClassicSettings set = settings;
+  const double key = set.backing[2] == 0 ? 1 : set.backing[2];
+  const double excess = Max(set.reflected[2] - Max(set.reflected[0], set.reflected[1]), 0.0);
+  const double changeS = (set.reflected[2] + excess - set.backing[2]) / key;
+  const double takeS = set.reflected[2] / key;
+  const double changeP = (set.reflected[0] - set.backing[0]) / key;
+  const double changeQ = (set.reflected[1] - set.backing[1]) / key;
+  for (int i = 0; i < kRun; ++i) {
+    const double p = run.color[0][i], q = run.color[1][i], s = run.color[2][i];
+    const double level = Max(s * set.white + set.grey * Min(s, set.full - s) +
+                                 set.black * (set.full - s - run.clearness[i] * set.full),
+                             0.0);
+    const double low = Min(p, q);
+    const double flare = Max(level - low - set.gate1 * (q - low) - set.gate2 * (p - low), 0.0);
+    const double sure = Max(level - Max(p, q), 0.0);
+    run.color[2][i] = Cut(Limit(s + flare * changeS - sure * takeS + kHair, 0.0, set.full));
+    run.color[1][i] = Cut(Limit(q + sure * changeQ + kHair, 0.0, set.full));
+    run.color[0][i] = Cut(Limit(p + sure * changeP + kHair, 0.0, set.full));
+  }
+}
+
+void CleanUp(const ClassicSettings& set, ClassicRun& run) {
+  for (int i = 0; i < kRun; ++i) {
+    const double removed = Limit((run.clearness[i] - set.threshold) * set.cleanUp, 0.0, 1.0);
+    for (int role = 0; role < 3; ++role)
+      run.color[role][i] = Cut(run.color[role][i] * (1 - removed) + kHair);
+    run.clearness[i] = Min(run.clearness[i] + removed * (1 - run.clearness[i]), 1.0);
+  }
+}
+
+// The images of a render, read and written a run at a time.
+template <typename T>
+class ClassicShot {
+ public:
+  ClassicShot(const PassContext& pass, const ClassicImages& images)
+      : settings(pass.controls, pass.maxValue),
+        pass_(pass),
+        colorIndex_(pass.controls.GetColorIndex()),
+        choice_(pass.controls.GetOutBuff()),
+        foreground_(images.foreground),
+        at_(GetRoleOffsets(images.foreground, colorIndex_)),
+        cleanPlate_(Input(images.cleanPlate, images)),
+        background_(Input(images.background, images)),
+        garbage_(Input(images.garbage, images)),
+        holdout_(Input(images.holdout, images)),
+        output_(images.output),
+        to_(GetRoleOffsets(images.output, colorIndex_)),
+        alpha_(GetChannelOffsets(images.output).a),
+        matte_(images.matte ? *images.matte : images.output),
+        matteAlpha_(images.matte ? GetChannelOffsets(*images.matte).a : 0),
+        images_(images) {}
+
+  const ClassicSettings settings;
+
+  // Colours and backing of a run of the foreground.
+  void Load(int x, int y, int count, ClassicRun& run) {
+    colors_.Load(foreground_, x, y, count);
+    Spread(colors_, at_, run.color);
+    if (images_.cleanPlate) {
+      colors_.Load(cleanPlate_, x, y, count);
+      Spread(colors_, GetRoleOffsets(*images_.cleanPlate, colorIndex_), run.backing);
+    } else {
+      for (int role = 0; role < 3; ++role)
+        std::fill_n(run.backing[role], kRun, settings.backing[role]);
+    }
+  }
+
+  // Merges garbage and holdout matte. The latter holds where it is set at all or, with
+  // `ifStronger`, where it is more opaque than the matte.
+  void Merge(int x, int y, int count, bool ifStronger, ClassicRun& run) {
+    if (images_.garbage) {
+      colors_.Load(garbage_, x, y, count);
+      const T* const keep = colors_[GetChannelOffsets(*images_.garbage).a];
+      for (int i = 0; i < kRun; ++i) {
+        const double kept = keep[i] / settings.full;
+        for (int role = 0; role < 3; ++role)
+          run.color[role][i] = Cut(run.color[role][i] * kept + kHair);
+        run.clearness[i] = 1 - (1 - run.clearness[i]) * kept;
+      }
+    }
+    if (images_.holdout) {
+      colors_.Load(holdout_, x, y, count);
+      const T* const held = colors_[GetChannelOffsets(*images_.holdout).a];
+      const T* pixel = foreground_.Row(y) + x * foreground_.step;
+      for (int i = 0; i < count; ++i, pixel += foreground_.step) {
+        const double opacity = (1 - run.clearness[i]) * settings.full;
+        if (ifStronger ? held[i] <= opacity : !held[i]) continue;
+        run.color[0][i] = pixel[at_.p];
+        run.color[1][i] = pixel[at_.q];
+        run.color[2][i] = pixel[at_.s];
+        run.clearness[i] = 0;
+      }
+    }
+  }
+
+  void Store(int x, int y, int count, const ClassicRun& run) {
+    T opacity[kRun];
+    for (int i = 0; i < kRun; ++i)
+      opacity[i] = static_cast<T>(int32_t((1 - run.clearness[i]) * settings.full + kHair));
+
+    if (images_.matte) {
+      T* out = matte_.Row(y) + x * matte_.step + matteAlpha_;
+      for (int i = 0; i < count; ++i, out += matte_.step) *out = opacity[i];
+    } else if (choice_ == kMatteOnly) {
+      result_.Fill(alpha_, pass_.maxValue);
+      for (const int place : {to_.p, to_.q, to_.s}) std::copy_n(opacity, kRun, result_[place]);
+      return result_.Store(output_, x, y, count);
+    } else if (images_.background) {
+      colors_.Load(background_, x, y, count);
+      const RoleOffsets behind = GetRoleOffsets(*images_.background, colorIndex_);
+      result_.Fill(alpha_, pass_.maxValue);
+      Add(run.color[0], colors_[behind.p], run.clearness, result_[to_.p]);
+      Add(run.color[1], colors_[behind.q], run.clearness, result_[to_.q]);
+      Add(run.color[2], colors_[behind.s], run.clearness, result_[to_.s]);
+      return result_.Store(output_, x, y, count);
+    }
+    std::copy_n(opacity, kRun, result_[alpha_]);
+    const int places[] = {to_.p, to_.q, to_.s};
+    for (int role = 0; role < 3; ++role) {
+      T* __restrict out = result_[places[role]];
+      for (int i = 0; i < kRun; ++i) out[i] = static_cast<T>(int32_t(run.color[role][i]));
+    }
+    result_.Store(output_, x, y, count);
+  }
+
+ private:
+  static constexpr int kMatteOnly = 16;
+
+  static const KelImg& Input(const KelImg* image, const ClassicImages& images) {
+    return image ? *image : images.foreground;
+  }
+  static void Spread(const ColorRun<T>& run, RoleOffsets at, double (*colors)[kRun]) {
+    const T *p = run[at.p], *q = run[at.q], *s = run[at.s];
+    for (int i = 0; i < kRun; ++i) {
+      colors[0][i] = p[i];
+      colors[1][i] = q[i];
+      colors[2][i] = s[i];
+    }
+  }
+  void Add(const double* color, const T* behind, const double* clearness, T* __restrict out) const {
+    const double full = settings.full;
+    for (int i = 0; i < kRun; ++i)
+      out[i] = static_cast<T>(int32_t(Min(behind[i] * clearness[i] + color[i] + kHair, full)));
+  }
+
+  const PassContext& pass_;
+  const int colorIndex_, choice_;
+  const Pixels<const T> foreground_;
+  const RoleOffsets at_;
+  const Pixels<const T> cleanPlate_, background_, garbage_, holdout_;
+  const Pixels<T> output_;
+  const RoleOffsets to_;
+  const int alpha_;
+  const Pixels<T> matte_;
+  const int matteAlpha_;
+  const ClassicImages& images_;
+  ColorRun<T> colors_, result_;
+};
+
+// A plane of numbers, one for a pixel, that may be asked for places beyond its edges: these have
+// the numbers of the edge.
+template <typename Number>
+struct ClassicPlane {
+  ClassicPlane(const PassContext& pass, size_t plane)
+      : data(reinterpret_cast<Number*>(pass.planes.Get(plane))),
+        width(pass.width),
+        height(pass.height) {}
+
+  Number* Row(int y) const { return data + size_t(std::clamp(y, 0, height - 1)) * width; }
+
+  // A row with `border` numbers more at both ends.
+  void CopyRow(int y, int border, Number* out) const {
+    const Number* const row = Row(y);
+    std::fill_n(out, border, row[0]);
+    std::copy_n(row, width, out + border);
+    std::fill_n(out + border + width, border, row[width - 1]);
+  }
+
+  Number* data;
+  int width, height;
+};
+
+// The greatest clearness around each pixel: what shrinks the matte. The window reaches as many
+// pixels into each of four directions as the control says, or none.
+class ClassicShrink {
+ public:
+  explicit ClassicShrink(const ControlTable& controls) {
+    const int tenths = std::clamp(controls.GetClassicShrinkRaw(), 0, 50);
+    size_ = tenths / 10;
+    part_ = tenths % 10 / 10.0;
+    left_ = controls.GetTrimLeft() != 0;
+    right_ = controls.GetTrimRight() != 0;
+    up_ = controls.GetTrimTop() != 0;
+    down_ = controls.GetTrimBottom() != 0;
+    isOn_ = tenths && (left_ || right_ || up_ || down_);
+  }
+
+  bool IsOn() const { return isOn_; }
+
+  void Run(const PassContext& pass, const ClassicPlane<int32_t>& levels,
+           const ClassicPlane<int32_t>& shrunk) const {
+    // A part of a pixel more leads that far toward the greatest in a window larger by one.
+    const ClassicPlane<int32_t> window(pass, 5), larger(pass, 6);
+    const int width = pass.width;
+    pass.workers.ForRows(pass.height, [&](int first, int last) {
+      std::vector<int32_t> row(width + 2 * kBorder);
+      for (int y = first; y < last; ++y) {
+        levels.CopyRow(y, kBorder, row.data());
+        const auto reach = [&](int size, int32_t* __restrict out) {
+          std::copy_n(&row[kBorder], width, out);
+          for (int by = -size * left_; by <= size * right_; ++by) {
+            const int32_t* const from = &row[kBorder + by];
+            for (int x = 0; x < width; ++x) out[x] = Max(out[x], from[x]);
+          }
+        };
+        reach(size_, window.Row(y));
+        if (part_ > 0) reach(size_ + 1, larger.Row(y));
+      }
+    });
+    pass.workers.ForRows(pass.height, [&](int first, int last) {
+      std::vector<int32_t> greatest(width);
+      const auto reach = [&](const ClassicPlane<int32_t>& plane, int size, int y,
+                             int32_t* __restrict out) {
+        std::copy_n(plane.Row(y), width, out);
+        for (int by = -size * up_; by <= size * down_; ++by) {
+          const int32_t* const from = plane.Row(y + by);
+          for (int x = 0; x < width; ++x) out[x] = Max(out[x], from[x]);
+        }
+      };
+      for (int y = first; y < last; ++y) {
+        int32_t* const out = shrunk.Row(y);
+        reach(window, size_, y, out);
+        if (part_ == 0) continue;
+        reach(larger, size_ + 1, y, greatest.data());
+        for (int x = 0; x < width; ++x)
+          out[x] = int32_t(out[x] * (1 - part_) + greatest[x] * part_ + kHair);
+      }
+    });
+  }
+
+ private:
+  static constexpr int kBorder = 5;
+
+  int size_;
+  double part_;
+  bool left_, right_, up_, down_, isOn_;
+};
+
+// The means of a square around each place of a row.
+template <typename Number>
+class ClassicBlur {
+ public:
+  ClassicBlur(int width, int size)
+      : size_(size), sums_(width + 2 * size + 1), row_(width + 2 * size) {}
+
+  void Run(const ClassicPlane<Number>& plane, int y, Number* out) {
+    const int length = static_cast<int>(row_.size());
+    std::fill(sums_.begin(), sums_.end(), 0);
+    for (int by = -size_; by <= size_; ++by) {
+      plane.CopyRow(y + by, size_, row_.data());
+      for (int x = 0; x < length; ++x) sums_[x + 1] += row_[x];
+    }
+    for (int x = 0; x < length; ++x) sums_[x + 1] += sums_[x];
+    const int side = 2 * size_ + 1;
+    for (int x = 0; x < plane.width; ++x)
+      out[x] = static_cast<Number>((sums_[x + side] - sums_[x]) / (side * side));
+  }
+
+ private:
+  int size_;
+  std::vector<int64_t> sums_;  // of all places before one, in all rows of the square
+  std::vector<Number> row_;
+};
+
+void ConformRun(const Conform& conform, bool curves, int colorIndex, double full, ClassicRun& run) {
+  double* channels[3];
+  for (int role = 0; role < 3; ++role)
+    channels[KeyChannelIndex(colorIndex, role)] = run.color[role];
+  if (curves) {
+    for (int c = 0; c < 3; ++c) {
+      const PixelCurve curve = conform.Curve(c);
+      double* const color = channels[c];
+      for (int i = 0; i < kRun; ++i)
+        color[i] = Cut(Limit(curve.At(color[i], run.clearness[i]), 0.0, full));
+    }
+  }
+  if (!conform.ChangesHue()) return;
+  for (int i = 0; i < kRun; ++i) {
+    const auto rgb =
+        conform.ChangeHue({int(channels[0][i]), int(channels[1][i]), int(channels[2][i])});
+    for (int c = 0; c < 3; ++c) channels[c][i] = rgb[c];
+  }
+}
+
+}  // namespace
+
+void ClassicFastRender(const PassContext& pass, const ClassicImages& images) {
+  WithComponentType(images.foreground, [&](auto zero) {
+    using T = decltype(zero);
+    pass.workers.ForRows(pass.height, [&](int first, int last) {
+      ClassicShot<T> shot(pass, images);
+      ClassicRun run;
+      for (int y = first; y < last; ++y) {
+        ForRuns(pass.width, [&](int x, int count) {
+          shot.Load(x, y, count, run);
+          PullClearness(shot.settings, run);
+          SubtractBacking(shot.settings, run);
+          if (shot.settings.suppressesFlare) SuppressFlare(shot.settings, run);
+          if (shot.settings.cleansUp) CleanUp(shot.settings, run);
+          shot.Merge(x, y, count, true, run);
+          shot.Store(x, y, count, run);
+        });
+      }
+    });
+  });
+}
+
+void ClassicRender(const PassContext& pass, const ClassicImages& images) {
+  WithComponentType(images.foreground, [&](auto zero) {
+    using T = decltype(zero);
+    const ControlTable& controls = pass.controls;
+    const ClassicPlane<T> colors[] = {{pass, 0}, {pass, 1}, {pass, 2}};
+    const ClassicPlane<int32_t> levels(pass, 3), shrunk(pass, 4);
+    const double full = pass.maxValue;
+    if (pass.width <= 0 || pass.height <= 0) return;
+
+    pass.workers.ForRows(pass.height, [&](int first, int last) {
+      ClassicShot<T> shot(pass, images);
+      ClassicRun run;
+      for (int y = first; y < last; ++y) {
+        ForRuns(pass.width, [&](int x, int count) {
+          shot.Load(x, y, count, run);
+          PullClearness(shot.settings, run);
+          for (int i = 0; i < count; ++i)
+            levels.Row(y)[x + i] = ToInt(run.clearness[i] * full + kHair);
+        });
+      }
+    });
+
+    const ClassicShrink shrink(controls);
+    if (shrink.IsOn()) shrink.Run(pass, levels, shrunk);
+
+    const Conform conform(controls, pass.maxValue);
+    pass.workers.ForRows(pass.height, [&](int first, int last) {
+      ClassicShot<T> shot(pass, images);
+      ClassicRun run;
+      for (int y = first; y < last; ++y) {
+        ForRuns(pass.width, [&](int x, int count) {
+          shot.Load(x, y, count, run);
+          int32_t* const level = levels.Row(y) + x;
+          for (int i = 0; i < count; ++i) run.clearness[i] = level[i] / full;
+          SubtractBacking(shot.settings, run);
+          if (shrink.IsOn()) {
+            const int32_t* const more = shrunk.Row(y) + x;
+            for (int i = 0; i < count; ++i) {
+              const double part = Min(more[i] / full, 1.0);
+              for (int role = 0; role < 3; ++role)
+                run.color[role][i] = Cut(run.color[role][i] * (1 - part) + kHair);
+              run.clearness[i] += part * (1 - run.clearness[i]);
+            }
+          }
+          if (shot.settings.suppressesFlare) SuppressFlare(shot.settings, run);
+          ConformRun(conform, controls.GetColorConform(), controls.GetColorIndex(), full, run);
+          for (int i = 0; i < count; ++i) {
+            level[i] = int32_t(run.clearness[i] * full + kHair);
+            for (int role = 0; role < 3; ++role)
+              colors[role].Row(y)[x + i] = static_cast<T>(run.color[role][i]);
+          }
+        });
+      }
+    });
+
+    const int blur = std::clamp(controls.GetClassicBlurRaw(), 0, 5);
+    pass.workers.ForRows(pass.height, [&](int first, int last) {
+      ClassicShot<T> shot(pass, images);
+      ClassicRun run;
+      ClassicBlur<T> blurColor(pass.width, blur);
+      ClassicBlur<int32_t> blurLevel(pass.width, blur);
+      std::vector<T> softColors[3];
+      for (std::vector<T>& row : softColors) row.resize(pass.width);
+      std::vector<int32_t> softLevels(pass.width);
+      for (int y = first; y < last; ++y) {
+        if (blur > 0) {
+          blurLevel.Run(levels, y, softLevels.data());
+          for (int role = 0; role < 3; ++role)
+            blurColor.Run(colors[role], y, softColors[role].data());
+        }
+        ForRuns(pass.width, [&](int x, int count) {
+          const int32_t* const level = (blur > 0 ? softLevels.data() : levels.Row(y)) + x;
+          for (int i = 0; i < count; ++i) {
+            // Inside the subject nothing is blurred.
+            const bool soft = blur > 0 && level[i] != 0;
+            run.clearness[i] = level[i] / full;
+            for (int role = 0; role < 3; ++role)
+              run.color[role][i] = soft ? softColors[role][x + i] : colors[role].Row(y)[x + i];
+          }
+          if (shot.settings.cleansUp) CleanUp(shot.settings, run);
+          shot.Merge(x, y, count, false, run);
+          shot.Store(x, y, count, run);
+        });
+      }
+    });
+  });
 }
 
 }  // namespace kvx

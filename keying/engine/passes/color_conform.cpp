@@ -1,15 +1,51 @@
-// Passes its input through for now.
-
-#include "image_utils.h"
+#include "backing_model.h"
+#include "color_run.h"
+#include "conform.h"
 #include "passes.h"
 
 namespace kvx {
 
-void ColorConformPass(const PassContext&, const KelImg& input, const KelImg&,
+void ColorConformPass(const PassContext& pass, const KelImg& input, const KelImg& matte,
                       const KelImg& output) {
-  kvxImgUtils::Copy(input, output);
+  WithComponentType(input, [&](auto zero) {
+    using T = decltype(zero);
+    const Pixels<const T> source(input), mattes(matte);
+    const Pixels<T> result(output);
+    const ChannelOffsets from = GetChannelOffsets(input), to = GetChannelOffsets(output);
+    const int fromPlaces[] = {from.r, from.g, from.b}, toPlaces[] = {to.r, to.g, to.b};
+    const Conform conform(pass.controls, pass.maxValue);
+    const double full = pass.maxValue;
+    pass.workers.ForRows(pass.height, [&](int first, int last) {
+      ColorRun<T> colors, opacity, conformed;
+      conformed.Fill(to.a, pass.maxValue);
+      for (int y = first; y < last; ++y) {
+        ForRuns(pass.width, [&](int x, int count) {
+          colors.Load(source, x, y, count);
+          opacity.Load(mattes, x, y, count);
+          for (int c = 0; c < 3; ++c) {
+            const T *color = colors[fromPlaces[c]], *matted = opacity[0];
+            T* __restrict changed = conformed[toPlaces[c]];
+            const PixelCurve curve = conform.Curve(c);
+            for (int i = 0; i < kRun; ++i) {
+              const double clearness = (full - matted[i]) / full;
+              const double value = curve.At(color[i], clearness);
+              changed[i] = static_cast<T>(int32_t(Limit(value, 0.0, full)));
+            }
+          }
+          if (conform.ChangesHue()) {
+            for (int i = 0; i < count; ++i) {
+              const auto [r, g, b] =
+                  conform.ChangeHue({conformed[to.r][i], conformed[to.g][i], conformed[to.b][i]});
+              conformed[to.r][i] = static_cast<T>(r);
+              conformed[to.g][i] = static_cast<T>(g);
+              conformed[to.b][i] = static_cast<T>(b);
+            }
+          }
+          conformed.Store(result, x, y, count);
+        });
+      }
+    });
+  });
 }
-
-void AutoConformColors(ControlTable&) {}
 
 }  // namespace kvx

@@ -88,7 +88,8 @@ void FlareCorrectPass(const PassContext& pass, const KelImg& input, const KelImg
 // color_conform.cpp: brings the subject's colours to those of the new background.
 void ColorConformPass(const PassContext& pass, const KelImg& input, const KelImg& matte,
                       const KelImg& output);
-// Finds the curves that turn the sampled foreground colour into the sampled background colour.
+// auto_conform.cpp: finds the curves that make the sampled background colour of the foreground
+// colour.
 void AutoConformColors(ControlTable& controls);
 
 // cleanup.cpp: removes what faint backing a key leaves.

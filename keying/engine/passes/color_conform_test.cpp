@@ -1,0 +1,90 @@
+#include <numeric>
+
+#include "conform.h"
+#include "pass_test.h"
+
+namespace kvx {
+namespace {
+
+using testing::ElementsAre;
+
+struct ColorConformTest : PassTest {
+  // A grey ramp before a matte of the given opacity.
+  std::vector<uint8_t> Ramp(uint8_t opacity) {
+    Bytes ramp(256, 1, 3), matte(256, 1, 1), output(256, 1, 3);
+    for (int i = 0; i < 256; ++i) ramp.SetPixel(i, 0, {uint8_t(i), uint8_t(i), uint8_t(i)});
+    matte.Fill({opacity});
+    ColorConformPass(Context(ramp.image), ramp.image, matte.image, output.image);
+    std::vector<uint8_t> green(256);
+    for (int i = 0; i < 256; ++i) green[i] = output.Pixel(i, 0)[1];
+    return green;
+  }
+};
+
+TEST_F(ColorConformTest, FactorySettingsChangeNothing) {
+  std::vector<uint8_t> same(256);
+  std::iota(same.begin(), same.end(), 0);
+  for (const int opacity : {0, 1, 100, 255}) EXPECT_EQ(Ramp(opacity), same) << opacity;
+}
+
+TEST_F(ColorConformTest, CurvesStretchLiftAndBend) {
+  controls.SetLevelRaw(100, 50, 100);
+  EXPECT_EQ(Ramp(255)[100], 50);
+  controls.SetLevelRaw(100, 200, 100);
+  EXPECT_EQ(Ramp(255)[100], 200);
+  EXPECT_EQ(Ramp(255)[200], 255);
+  controls.SetLevelRaw(100, 100, 100);
+  controls.SetBlackRaw(0, 20, 0);
+  EXPECT_EQ(Ramp(255)[0], 51);
+  controls.SetBlackRaw(0, 0, 0);
+  controls.SetGammaRaw(0, 50, 0);
+  // The curve goes through one half at 0.5 - 0.33.
+  EXPECT_NEAR(Ramp(255)[43], 127, 1);
+  EXPECT_EQ(Ramp(255)[255], 255);
+}
+
+TEST_F(ColorConformTest, HueSaturationAndBrightness) {
+  const Bytes shot(3, KEL_RGBA, {200, 100, 50, 0, 255, 40, 90, 90, 90});
+  const Bytes matte(1, 0, {255, 255, 255});
+  Bytes output(3, 1, 3);
+  const auto run = [&](int hue, int saturation, int brightness) {
+    controls.SetHueRaw(hue);
+    controls.SetSaturationRaw(saturation);
+    controls.SetBrightnessRaw(brightness);
+    ColorConformPass(Context(shot.image), shot.image, matte.image, output.image);
+    return output.values;
+  };
+  EXPECT_EQ(run(600, 0, 0), shot.values) << "a full turn";
+  EXPECT_EQ(run(-600, 0, 0), shot.values);
+  EXPECT_THAT(run(200, 0, 0), ElementsAre(50, 200, 100, 40, 0, 255, 90, 90, 90));
+  EXPECT_THAT(run(0, -10000, 0), ElementsAre(200, 200, 200, 255, 255, 255, 90, 90, 90));
+  // Twice as bright, counted from -1.
+  EXPECT_THAT(run(0, 0, 69), ElementsAre(255, 200, 100, 0, 255, 80, 180, 180, 180));
+}
+
+TEST_F(ColorConformTest, OnePairOfSamplesMovesTheNearestPartOfTheCurve) {
+  const struct {
+    int from, to;
+    int black, level, gamma;           // before
+    int newBlack, newLevel, newGamma;  // after
+  } cases[] = {
+      {100, 100, 0, 100, 0, 0, 100, 0},      // nothing to do
+      {100, 100, 29, 130, 20, 29, 364, 19},  // the white end
+      {20, 60, 0, 100, 0, 20, 82, 0},        // the black end: its way to white gets longer
+      {204, 102, 0, 100, 0, 0, 100, -50},    // the bend
+  };
+  for (const auto& c : cases) {
+    controls.SetFGSampleRaw(c.from, c.from, c.from);
+    controls.SetBGSampleRaw(c.to, c.to, c.to);
+    controls.SetBlackRaw(c.black, c.black, c.black);
+    controls.SetLevelRaw(c.level, c.level, c.level);
+    controls.SetGammaRaw(c.gamma, c.gamma, c.gamma);
+    AutoConformColors(controls);
+    EXPECT_EQ(controls.GetBlackRaw()[1], c.newBlack) << c.from;
+    EXPECT_EQ(controls.GetLevelRaw()[1], c.newLevel) << c.from;
+    EXPECT_EQ(controls.GetGammaRaw()[1], c.newGamma) << c.from;
+  }
+}
+
+}  // namespace
+}  // namespace kvx

@@ -1,0 +1,55 @@
+#include "pass_test.h"
+
+namespace kvx {
+namespace {
+
+using testing::ElementsAre;
+
+struct FlareCorrectionTest : PassTest {
+  FlareCorrectionTest() { controls.SetBackingColorRaw(30, 60, 200); }
+
+  // Clean backing, black, a subject without flare, and subjects with more and less of it.
+  const Bytes shot{3, KEL_RGBA, {30,  60, 200, 0,   0,  0,  200, 150, 90, 100, 110,
+                                 150, 60, 80,  170, 15, 20, 90,  90,  60, 160}};
+  Bytes output{7, 1, 3};
+};
+
+TEST_F(FlareCorrectionTest, TheBackingsLightBecomesThatOfTheSurroundings) {
+  const Bytes clearMatte(7, 1, 1);
+  FlareCorrectPass(Context(shot.image), shot.image, clearMatte.image, nullptr, output.image);
+  EXPECT_THAT(output.values, ElementsAre(128, 128, 128, 0, 0, 0, 200, 150, 90, 127, 129, 128, 122,
+                                         123, 123, 58, 41, 57, 149, 87, 108));
+
+  controls.SetReflectedRaw(100, 50, 180);
+  controls.SetWhiteBalanceRaw(80);
+  controls.SetGrayBalanceRaw(30);
+  controls.SetBlackBalanceRaw(40);
+  controls.SetGate1Raw(30);
+  controls.SetGate2Raw(70);
+  controls.SetFlareStrengthRaw(90);
+  const Bytes halfMatte(1, 0, {127, 127, 127, 127, 127, 127, 127});
+  FlareCorrectPass(Context(shot.image), shot.image, halfMatte.image, nullptr, output.image);
+  EXPECT_THAT(output.values, ElementsAre(100, 50, 180, 0, 0, 0, 200, 150, 90, 130, 105, 141, 111,
+                                         72, 155, 50, 16, 81, 148, 63, 145));
+}
+
+TEST_F(FlareCorrectionTest, TheClearRegionPasses) {
+  const Bytes matte(7, 1, 1);
+  RegionPicture clear(7, 1);
+  clear.Set(4, 0);
+  FlareCorrectPass(Context(shot.image), shot.image, matte.image, &clear.image, output.image);
+  EXPECT_THAT(output.Pixel(4, 0), ElementsAre(60, 80, 170));
+  EXPECT_THAT(output.Pixel(0, 0), ElementsAre(128, 128, 128));
+}
+
+TEST_F(FlareCorrectionTest, ABackingWithoutItsColourHarmsNothing) {
+  const Bytes matte(7, 1, 1);
+  for (const int level : {0, 255}) {
+    controls.SetBackingColorRaw(level, level, level);
+    FlareCorrectPass(Context(shot.image), shot.image, matte.image, nullptr, output.image);
+    EXPECT_THAT(output.Pixel(1, 0), ElementsAre(0, 0, 0));
+  }
+}
+
+}  // namespace
+}  // namespace kvx
