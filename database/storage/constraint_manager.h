@@ -3,6 +3,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string_view>
 
 #include "constraint_definitions.h"
 
@@ -20,6 +21,8 @@ class TKRVBaseConstraintManager {
   // "$C_NotNull$TABLE$FIELD". 30325 to 30332 and 30027 for what the table doesn't have.
   void BindConstraints();
 
+  void RenameField(std::string_view oldName, std::string_view newName);
+
   void AddIndexConstraint(const TKRVIndexDef& index);  // what the index demands, if anything
   void RemoveIndexConstraint(int32_t indexID);
 
@@ -28,6 +31,7 @@ class TKRVBaseConstraintManager {
   void CheckConstraints(int32_t session, const std::byte* record, const std::byte* oldRecord);
 
  private:
+  void Bind(TKRVConstraintDef& def);
   void CheckKey(int32_t session, const TKRVConstraintDef& constraint, const std::byte* record,
                 const std::byte* oldRecord);
 

@@ -26,6 +26,8 @@ class TKRVDatabaseData {
   const std::string Name;  // of a file its path; "MEMORY" and "TEMP" have none
   bool ReadOnly = false;
   bool MultiUser = false;
+  bool IgnorePageOwner =
+      false;  // of a file: read records even from pages that seem another table's
 
   // One thread at a time works on a database. The lock nests.
   std::recursive_mutex& Lock() { return lock_; }
@@ -42,6 +44,7 @@ class TKRVDatabaseData {
   // An object for a table that is in use, or about to be created. It stays until its last cursor is
   // closed, and longer where the object is all that there is of the table.
   TKRVTableData* FindTableData(std::string_view name);
+  virtual TKRVTableData* FindTableToOpen(std::string_view name) { return FindTableData(name); }
   TKRVTableData& GetTableData(std::string_view name);  // makes one when there is none
   void FreeTableData(TKRVTableData* table);
 
@@ -50,6 +53,7 @@ class TKRVDatabaseData {
   virtual void Commit(int32_t session, bool flushBuffers);
   virtual void Rollback(int32_t session);
   virtual void FlushBuffers() {}
+  virtual void TruncateFreeTail() {}
 
  protected:
   virtual std::unique_ptr<TKRVTableData> CreateTableData(std::string_view name) = 0;

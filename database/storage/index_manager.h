@@ -25,6 +25,7 @@ class TKRVBaseIndexManager {
   ~TKRVBaseIndexManager();
 
   TKRVIndexDefs Defs;
+  void SetDefs(const TKRVIndexDefs& defs);  // others than before: no open index stays
 
   TKRVBTreeRecordIndex& GetIndex(int32_t id);  // 20018 when there is none
   TKRVPageManager& TemporaryPages() { return temporaryPages_; }
@@ -52,6 +53,7 @@ class TKRVBaseIndexManager {
 
  private:
   void BuildIndex(int32_t session, TKRVIndexDef& def);
+  void Forget(int32_t id);
   TKRVPageManager& PagesOf(const TKRVIndexDef& def) {
     return def.Temporary ? temporaryPages_ : pages_;
   }

@@ -120,15 +120,47 @@ class TKRVTableData {
   // Null for a table without BLOB fields.
   virtual TKRVBlobStore* Blobs() = 0;
 
-  // Called within every change, before anything else and after everything else; what they do is
-  // undone with it. A failure of either undoes the change.
-  virtual void BeforeChange(TKRVCursor&) {}
+  // Called at the end of every change of records. A failure undoes the change.
   virtual void AfterChange(TKRVCursor&) {}
 
   // Definitions changed: a table of a file stores them.
   virtual void StructureChanged(int32_t /*session*/) {}
 
+  void DeleteRecordBlobs(int32_t session, const std::byte* record);
+
   std::vector<TKRVCursor*> cursors_;
+
+ private:
+  class Reading;
+
+  class BlobChange {
+   public:
+    BlobChange(TKRVTableData& table, int32_t session, std::byte* record, const std::byte* stored);
+    ~BlobChange();
+    void Finish();
+
+   private:
+    struct Written {
+      std::byte* slot;
+      TKRVBlobReference before, now;
+    };
+    void Store(size_t fieldNo, const std::byte* stored);
+    void Undo();
+
+    TKRVTableData& table_;
+    int32_t session_;
+    std::byte* record_;
+    std::vector<Written> written_;
+    std::vector<TKRVBlobReference> obsolete_;
+  };
+
+  // Takes notice of what other processes changed.
+  void TakeOver(int32_t session);
+
+  void Change(TKRVCursor& cursor, auto change);
+  void ChangeStructure(TKRVCursor& cursor, auto change);
+  bool FindFirst(TKRVCursor& cursor, TKRVScan& scan, bool forward);
+
   PendingBlobs pendingBlobs_;
 };
 

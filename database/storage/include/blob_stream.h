@@ -11,6 +11,7 @@
 
 namespace krv {
 
+struct TKRVBlobImage;
 class TKRVCompressedBLOBStream;
 
 enum class TKRVBlobOpenMode : uint8_t {
@@ -39,8 +40,9 @@ class TKRVLocalBLOBStream : public TKRVStream {
   size_t FieldNo() const { return fieldNo_; }  // of the table
   TKRVBlobOpenMode Mode() const { return mode_; }
   bool IsWritable() const { return mode_ != TKRVBlobOpenMode::Read; }
-  TKRVCompressedBLOBStream& Data() { return *data_; }
-  TKRVStream& Image() { return *image_; }
+
+  // Ends the stream's use: what is stored of the value.
+  TKRVBlobImage TakeImage();
 
   // Called when the stream ends, for whoever still holds a pointer to it.
   std::function<void()> OnEnd;

@@ -32,9 +32,11 @@
 
 namespace krv {
 
+class TKRVDatabaseData;
 class TKRVIndexPositionCache;
-class TKRVRecordBitmap;
+class TKRVScan;
 class TKRVTableData;
+enum class TKRVTableLockType : uint8_t;
 
 enum class TKRVGetMode : uint8_t { Current, Next, Prior };
 enum class TKRVGetResult : uint8_t {
@@ -184,7 +186,7 @@ class TKRVCursor {
  protected:
   bool projectionSet_ = false;
   bool inImplicitTransaction_ = false;
-  std::unique_ptr<TKRVRecordBitmap> recordBitmap_;
+  std::unique_ptr<TKRVScan> scan_;
   std::unique_ptr<TKRVIndexPositionCache> positionCache_;
 };
 
@@ -275,6 +277,18 @@ class TKRVLocalCursor : public TKRVCursor {
   TKRVTableData* TableData() const { return tableData_; }
 
  private:
+  TKRVDatabaseData& Database() const;
+  TKRVTableData& Table(int32_t code) const;
+  void RequireTable(int32_t code) const;
+  void ChangeTable(auto change);
+  void TakeIndexDefs();
+  OwnedRecord ReadStored();
+  bool WaitForTable(TKRVTableLockType type, int tries, int delayMs);
+  void EndEdit();
+  void PostRecord(bool isInsert);
+  void DeleteRecord();
+  void CloseBlobs(auto matches);
+
   TKRVTableData* tableData_ = nullptr;
   std::vector<std::unique_ptr<TKRVLocalBLOBStream>> blobStreams_;
 };

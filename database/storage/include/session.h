@@ -79,6 +79,8 @@ class TKRVLocalSession : public TKRVBaseSession {
   TKRVDatabaseData* DatabaseData() const { return databaseData_; }
 
  private:
+  void RequireTransaction() const;
+
   TKRVDatabaseData* databaseData_ = nullptr;
 };
 

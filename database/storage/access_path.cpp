@@ -1,0 +1,130 @@
+// An index serves comparisons with its first columns: any number that ask for equality, and after
+// them one column with a lower bound, an upper bound or both. For the comparison of a field with a
+// value to become a key, the order of the index must be the order in which the two are compared,
+// and the value must have an exact counterpart among the field's.
+
+#include "access_path.h"
+
+#include <algorithm>
+
+#include "record_fields.h"
+#include "table_data.h"
+
+namespace krv {
+namespace {
+
+enum class Family { None, Text, Number, Time, Logical };
+
+Family FamilyOf(BaseType type) {
+  if (IsBaseStringType(type)) return Family::Text;
+  if (IsBaseNumericType(type)) return Family::Number;
+  if (IsBaseDateTimeType(type)) return Family::Time;
+  return type == BaseType::Logical ? Family::Logical : Family::None;
+}
+
+bool FitsColumn(const TKRVFieldDef& field, const TKRVIndexColumn& column,
+                const TKRVFieldComparison& comparison) {
+  const TKRVVariant& value = *comparison.Value;
+  const Family family = FamilyOf(field.Type);
+  if (family == Family::None) return false;
+  if (value.IsNull()) return true;
+  const BaseType common = GetCommonBaseDataType(field.Type, value.DataType(), true);
+  if (FamilyOf(common) != family) return false;
+  // What is the same but for case lies together in an index that ignores it, not the other way
+  // round.
+  if (family == Family::Text && comparison.IgnoreCase && !column.CaseInsensitive) return false;
+  TKRVVariant converted = value;
+  converted.SetDataType(field.Type);
+  return !converted.IsNull() && converted.Data().size() <= static_cast<size_t>(field.MemorySize) &&
+         converted.Compare(value) == 0;
+}
+
+// Accents and case that an index ignores may have decided the comparison.
+TKRVKeyRelation Widen(TKRVKeyRelation relation) {
+  if (relation == TKRVKeyRelation::Less) return TKRVKeyRelation::LessOrEqual;
+  if (relation == TKRVKeyRelation::Greater) return TKRVKeyRelation::GreaterOrEqual;
+  return relation;
+}
+
+TKRVKeyRelation Reverse(TKRVKeyRelation relation) {
+  using enum TKRVKeyRelation;
+  switch (relation) {
+    case Less:
+      return Greater;
+    case Greater:
+      return Less;
+    case LessOrEqual:
+      return GreaterOrEqual;
+    case GreaterOrEqual:
+      return LessOrEqual;
+    default:
+      return relation;
+  }
+}
+
+bool IsLowerBound(TKRVKeyRelation relation) {
+  return relation == TKRVKeyRelation::Greater || relation == TKRVKeyRelation::GreaterOrEqual;
+}
+
+}  // namespace
+
+AccessPath FindIndexRange(TKRVTableData& table, const TKRVIndexDef& def,
+                          std::span<const TKRVFieldComparison> comparisons) {
+  const TKRVFieldDefs& fields = table.Fields.Defs;
+  const auto size = static_cast<size_t>(fields.GetMemoryRecordSize());
+  AccessPath path;
+  const auto keyOf = [&](int i) {
+    if (!path.Keys[i]) path.Keys[i] = std::make_unique<std::byte[]>(size);
+    return path.Keys[i].get();
+  };
+
+  for (size_t columns = 0; columns < def.Columns.size(); ++columns) {
+    const TKRVIndexColumn& column = def.Columns[columns];
+    const int fieldNo = fields.IndexOfName(column.Name);
+    if (fieldNo < 0) break;
+    const TKRVFieldDef& field = fields[fieldNo];
+    const auto serves = [&](const TKRVFieldComparison& comparison) {
+      return comparison.FieldNo == static_cast<size_t>(fieldNo) &&
+             FitsColumn(field, column, comparison);
+    };
+
+    const TKRVFieldComparison *equal = nullptr, *low = nullptr, *high = nullptr;
+    for (const TKRVFieldComparison& comparison : comparisons) {
+      if (!serves(comparison)) continue;
+      if (comparison.Relation == TKRVKeyRelation::Equal)
+        equal = &comparison;
+      else
+        (IsLowerBound(comparison.Relation) != column.Descending ? low : high) = &comparison;
+    }
+    if (equal) {
+      StoreField(keyOf(0), fieldNo, field, *equal->Value);
+      path.Low = path.High = {TKRVKeyRelation::Equal, keyOf(0), columns + 1};
+      continue;
+    }
+    const auto bound = [&](const TKRVFieldComparison* comparison, int key) -> TKRVIndexBound {
+      StoreField(keyOf(key), fieldNo, field, *comparison->Value);
+      TKRVKeyRelation relation = comparison->Relation;
+      if (column.CaseInsensitive) relation = Widen(relation);
+      return {column.Descending ? Reverse(relation) : relation, keyOf(key), columns + 1};
+    };
+    if (high) {
+      if (columns > 0) std::copy_n(keyOf(0), size, keyOf(1));
+      path.High = bound(high, 1);
+    }
+    if (low) path.Low = bound(low, 0);
+    break;
+  }
+  if (path.Low.Record || path.High.Record) path.Index = &table.Indexes->GetIndex(def.ObjectID);
+  return path;
+}
+
+int64_t EstimateRecords(int32_t session, const TKRVTableData& table, const AccessPath& path) {
+  const int64_t count = table.Records->RecordCount;
+  if (!path.Index) return count;
+  if (path.Index->IsUnique && path.Low.Relation == TKRVKeyRelation::Equal &&
+      path.Low.Columns == path.Index->ColumnCount())
+    return std::min<int64_t>(count, 1);
+  return path.Index->EstimateKeyCount(session, path.Low, path.High, count);
+}
+
+}  // namespace krv

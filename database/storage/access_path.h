@@ -1,0 +1,35 @@
+// By which way a scan reads a table: all records in the cursor's order, or a range of an index.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "base_expression.h"
+#include "btree_record_index.h"
+#include "record_buffer.h"
+
+namespace krv {
+
+class TKRVTableData;
+
+struct AccessPath {
+  TKRVBTreeRecordIndex* Index = nullptr;  // null: storage order
+  TKRVIndexBound Low, High;
+
+  // What the bounds point to, unless it is the cursor's.
+  std::array<OwnedRecord, 2> Keys;
+};
+
+// The range of an index in which all records lie that make the comparisons true; an index with
+// which they have nothing to do gives a path without bounds. Records in the range may still fail
+// them.
+AccessPath FindIndexRange(TKRVTableData& table, const TKRVIndexDef& def,
+                          std::span<const TKRVFieldComparison> comparisons);
+
+// How many records a range holds, about.
+int64_t EstimateRecords(int32_t session, const TKRVTableData& table, const AccessPath& path);
+
+}  // namespace krv

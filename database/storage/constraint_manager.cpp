@@ -1,0 +1,136 @@
+#include "constraint_manager.h"
+
+#include <algorithm>
+#include <string>
+
+#include "btree_record_index.h"
+#include "record_fields.h"
+#include "table_data.h"
+
+namespace krv {
+namespace {
+
+template <class Defs>
+int32_t IDOf(const Defs& defs, std::string_view name, int32_t code, std::string_view message) {
+  const auto* def = defs.FindByName(name);
+  if (!def) throw EKRVException::CreateFmt(code, message, name);
+  return def->ObjectID;
+}
+
+std::string TextOf(const TKRVVariant& value) { return value.GetAsString(); }
+
+}  // namespace
+
+void TKRVBaseConstraintManager::BindConstraints() {
+  for (TKRVConstraintDef& def : Defs) Bind(def);
+}
+
+void TKRVBaseConstraintManager::Bind(TKRVConstraintDef& def) {
+  const auto& fields = table_.Fields.Defs;
+  const bool isPrimary = def.Type == TKRVConstraintType::PrimaryKey;
+  def.TableName = table_.Name;
+  if (def.IsKey()) {
+    def.Target.ObjectID = IDOf(table_.Indexes->Defs, def.Target.Name, isPrimary ? 30325 : 30326,
+                               "Index '%s' not found");
+    for (TKRVConstraintDef::Reference& column : def.Columns)
+      column.ObjectID =
+          IDOf(fields, column.Name, isPrimary ? 30331 : 30332, "Field '%s' not found");
+    return;
+  }
+  def.Target.ObjectID = IDOf(fields, def.Target.Name, 30027, "Field '%s' not found");
+  if (!def.Name.empty()) return;
+  const std::string base = (def.Type == TKRVConstraintType::NotNull ? "$C_NotNull$" : "$C_Check$") +
+                           def.TableName + '$' + def.Target.Name;
+  std::string name = base;
+  for (int i = 1; Defs.FindByName(name); ++i) name = base + std::to_string(i);
+  def.Name = name;
+}
+
+void TKRVBaseConstraintManager::RenameField(std::string_view oldName, std::string_view newName) {
+  const auto rename = [&](TKRVConstraintDef::Reference& field) {
+    if (EqualIgnoringCase(field.Name, oldName)) field.Name = newName;
+  };
+  for (TKRVConstraintDef& def : Defs) {
+    if (!def.IsKey()) rename(def.Target);
+    std::ranges::for_each(def.Columns, rename);
+  }
+}
+
+void TKRVBaseConstraintManager::AddIndexConstraint(const TKRVIndexDef& index) {
+  TKRVConstraintDef* def = CreateConstraintFromIndexDef(index, Defs);
+  if (!def) return;
+  def->ObjectID = table_.Database.GetNextObjectID();
+  Bind(*def);
+}
+
+void TKRVBaseConstraintManager::RemoveIndexConstraint(int32_t indexID) {
+  for (size_t i = 0; i < Defs.GetCount(); ++i) {
+    if (!Defs[i].IsKey() || Defs[i].Target.ObjectID != indexID) continue;
+    Defs.Delete(i);
+    return;
+  }
+}
+
+void TKRVBaseConstraintManager::CheckConstraints(int32_t session, const std::byte* record,
+                                                 const std::byte* oldRecord) {
+  const auto& fields = table_.Fields.Defs;
+  for (const TKRVConstraintDef& def : Defs) {
+    if (def.IsKey()) {
+      CheckKey(session, def, record, oldRecord);
+      continue;
+    }
+    const bool isCheck = def.Type == TKRVConstraintType::Check;
+    const int fieldNo = fields.IndexOfObjectID(def.Target.ObjectID);
+    if (fieldNo < 0)
+      throw EKRVException::CreateFmt(isCheck ? 30028 : 30024, "Field #%d not found",
+                                     def.Target.ObjectID);
+    const std::string& name = fields[fieldNo].Name;
+    TKRVVariant value;
+    ReferToField(record, fieldNo, fields[fieldNo], value);
+    if (!isCheck) {
+      if (value.IsNull())
+        throw EKRVException::CreateFmt(
+            30026, "Constraint '%s' violated. Value in field '%s' cannot be null", def.Name, name);
+      continue;
+    }
+    if (value.IsNull()) continue;
+    if (!def.MinValue.IsNull() && def.MinValue.Compare(value) > 0)
+      throw EKRVException::CreateFmt(
+          30029, "Constraint '%s' violated. Value in field '%s' cannot be lower than '%s'",
+          def.Name, name, TextOf(def.MinValue));
+    if (!def.MaxValue.IsNull() && def.MaxValue.Compare(value) < 0)
+      throw EKRVException::CreateFmt(
+          30030, "Constraint '%s' violated. Value in field '%s' cannot be greater than '%s'",
+          def.Name, name, TextOf(def.MaxValue));
+  }
+}
+
+void TKRVBaseConstraintManager::CheckKey(int32_t session, const TKRVConstraintDef& def,
+                                         const std::byte* record, const std::byte* oldRecord) {
+  const bool isPrimary = def.Type == TKRVConstraintType::PrimaryKey;
+  if (isPrimary) {
+    const auto isNull = [&](const TKRVConstraintDef::Reference& column) {
+      const int fieldNo = table_.Fields.Defs.IndexOfObjectID(column.ObjectID);
+      if (fieldNo < 0)
+        throw EKRVException::CreateFmt(30329, "Field #%d not found", column.ObjectID);
+      return IsBitSet(fieldNo, record);
+    };
+    if (std::ranges::all_of(def.Columns, isNull)) {
+      std::string names;
+      for (const auto& column : def.Columns) names += (names.empty() ? "" : ",") + column.Name;
+      throw EKRVException::CreateFmt(
+          30330, "Constraint '%s' violated. Value in field '%s' cannot be null", def.Name, names);
+    }
+  }
+  if (table_.Records->RecordCount == 0) return;
+  const TKRVBTreeRecordIndex& index = table_.Indexes->GetIndex(def.Target.ObjectID);
+  if (oldRecord && index.CompareKeys(oldRecord, record, index.ColumnCount()) == 0) return;
+  if (index.CanInsertKey(session, record)) return;
+  if (isPrimary)
+    throw EKRVException::CreateFmt(30319, "Primary Key constraint '%s' violated. Duplicate found.",
+                                   def.Name);
+  throw EKRVException::CreateFmt(30320, "Constraint unique '%s' violated. Duplicate found.",
+                                 def.Name);
+}
+
+}  // namespace krv

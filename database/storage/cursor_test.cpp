@@ -1,0 +1,476 @@
+// Tables used through cursors, as programs do before any SQL.
+
+#include "cursor.h"
+
+#include <gmock/gmock.h>
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+#include "expect_error.h"
+#include "field_search.h"
+
+namespace krv {
+namespace {
+
+using testing::ElementsAre;
+
+class CursorTest : public testing::Test {
+ protected:
+  CursorTest() {
+    session_.DatabaseName = "MEMORY";
+    session_.SetConnected(true);
+  }
+  ~CursorTest() override {
+    if (session_.TableExists("People")) TKRVLocalCursor(session_, "People").DeleteTable();
+  }
+
+  // People (id, name, age, notes) with a primary key on id and an index on name and age.
+  void CreatePeople() {
+    TKRVFieldDefs fields;
+    fields.AddFieldDef("id", AdvancedType::AutoInc);
+    fields.AddFieldDef("name", AdvancedType::String, 40);
+    fields.AddFieldDef("age", AdvancedType::SmallInt);
+    fields.AddFieldDef("notes", AdvancedType::Memo);
+    TKRVIndexDefs indexes;
+    indexes.AddIndexDef("PK", {{.Name = "id"}}).Primary = true;
+    indexes.AddIndexDef("byName", {{.Name = "name"}, {.Name = "age", .Descending = true}});
+    TKRVConstraintDefs constraints;
+    CreateConstraintFromIndexDef(indexes[0], constraints);
+    constraints.AddNotNull("name");
+    TKRVVariant youngest, oldest;
+    youngest.SetAsInteger(0);
+    oldest.SetAsInteger(150);
+    constraints.AddCheck("age", youngest, oldest);
+    TKRVLocalCursor(session_, "People").CreateTable(fields, indexes, constraints);
+  }
+
+  TKRVLocalSession session_;
+};
+
+// A cursor with a record buffer.
+class People : public TKRVLocalCursor {
+ public:
+  explicit People(TKRVLocalSession& session) : TKRVLocalCursor(session, "People") {
+    Open();
+    record_ = AllocRecordBuffer();
+    old_ = AllocRecordBuffer();
+    RecordBuffer = record_.get();
+    OldRecordBuffer = old_.get();
+  }
+  ~People() { FreeRecordBuffer(record_); }
+
+  void Set(size_t field, std::string_view text) {
+    TKRVVariant value;
+    value.SetAsString(text);
+    SetFieldValue(value, field);
+  }
+  std::string Get(size_t field) {
+    TKRVVariant value;
+    GetFieldValue(value, field);
+    return value.IsNull() ? "-" : value.GetAsString();
+  }
+  std::string Row() { return Get(0) + ' ' + Get(1) + ' ' + Get(2); }
+
+  void Insert(std::string_view name, std::string_view age) {
+    InitRecord(RecordBuffer);
+    Set(1, name);
+    Set(2, age);
+    Post(true);
+  }
+  void EditRecord() {
+    std::copy_n(RecordBuffer, BufferSize, OldRecordBuffer);
+    Edit();
+  }
+  std::vector<std::string> Rows(TKRVGetMode mode = TKRVGetMode::Next) {
+    std::vector<std::string> rows;
+    mode == TKRVGetMode::Next ? SetToBegin() : SetToEnd();
+    while (GetRecord(mode) == TKRVGetResult::Ok) rows.push_back(Row());
+    return rows;
+  }
+  bool Find(std::string_view fields, std::vector<std::string> texts, LocateOptions options = {}) {
+    std::vector<TKRVVariant> values(texts.size());
+    for (size_t i = 0; i < texts.size(); ++i) values[i].SetAsString(texts[i]);
+    return Locate(fields, values, options);
+  }
+  std::unique_ptr<FieldSearch> Where(std::string_view field, TKRVKeyRelation relation,
+                                     std::string_view text) {
+    auto search = std::make_unique<FieldSearch>();
+    TKRVVariant value;
+    value.SetAsString(text);
+    if (!text.empty()) value.ConvertToType(FieldDefs.FindByName(field)->Type);
+    search->Add(*this, field, relation, value);
+    return search;
+  }
+
+ private:
+  OwnedRecord record_, old_;
+};
+
+TEST_F(CursorTest, InsertsFindsChangesAndDeletes) {
+  CreatePeople();
+  People people(session_);
+  EXPECT_EQ(people.GetRecord(TKRVGetMode::Next), TKRVGetResult::Eof);
+  people.Insert("Bo", "30");
+  EXPECT_EQ(people.StatusCode, csOk) << people.StatusText;
+  people.Insert("Ann", "41");
+  people.Insert("Cy", "");
+  EXPECT_EQ(people.GetLastAutoincValue(0), 3);
+  EXPECT_THAT(people.Rows(), ElementsAre("1 Bo 30", "2 Ann 41", "3 Cy -"));
+
+  people.SetIndexName("BYNAME");
+  EXPECT_THAT(people.Rows(), ElementsAre("2 Ann 41", "1 Bo 30", "3 Cy -"));
+  EXPECT_THAT(people.Rows(TKRVGetMode::Prior), ElementsAre("3 Cy -", "1 Bo 30", "2 Ann 41"));
+
+  ASSERT_TRUE(people.Find("name", {"Bo"}));
+  people.EditRecord();
+  people.Set(1, "Zoe");
+  people.Post(false);
+  EXPECT_EQ(people.StatusCode, csOk);
+  EXPECT_THAT(people.Rows(), ElementsAre("2 Ann 41", "3 Cy -", "1 Zoe 30"));
+
+  ASSERT_TRUE(people.Find("id;name", {"3", "Cy"}));
+  people.Delete();
+  EXPECT_EQ(people.StatusCode, csOk);
+  EXPECT_EQ(people.GetRecord(TKRVGetMode::Current), TKRVGetResult::Ok);
+  EXPECT_EQ(people.Row(), "1 Zoe 30");  // the next one
+  people.Delete();
+  EXPECT_EQ(people.GetRecord(TKRVGetMode::Current), TKRVGetResult::Ok);
+  EXPECT_EQ(people.Row(), "2 Ann 41");  // there was only one before
+  people.Delete();
+  EXPECT_TRUE(people.Bof);
+  EXPECT_EQ(people.GetRecordCount(), 0);
+  people.Insert("Di", "1");
+  EXPECT_EQ(people.Row(), "4 Di 1");
+}
+
+TEST_F(CursorTest, RefusesWhatBreaksAConstraint) {
+  CreatePeople();
+  People people(session_);
+  people.Insert("Ann", "41");
+  const auto refuses = [&](const char* text) {
+    EXPECT_EQ(people.StatusCode, csPostFailed);
+    EXPECT_THAT(people.StatusText, testing::HasSubstr(text));
+  };
+  people.Insert("", "3");
+  refuses("Constraint '$C_NotNull$People$name' violated. Value in field 'name' cannot be null");
+  people.Insert("Bo", "151");
+  refuses("cannot be greater than '150'");
+  people.InitRecord(people.RecordBuffer);
+  people.Set(0, "1");
+  people.Set(1, "Bo");
+  people.Post(true);
+  refuses("Primary Key constraint 'C_PK$id' violated. Duplicate found.");
+  EXPECT_EQ(people.GetRecordCount(), 1);
+
+  // A value that is given pulls the counter along.
+  people.Set(0, "100");
+  people.Post(true);
+  people.Insert("Cy", "1");
+  EXPECT_EQ(people.Row(), "101 Cy 1");
+
+  // An unchanged key is no duplicate of itself.
+  people.EditRecord();
+  people.Set(2, "2");
+  people.Post(false);
+  EXPECT_EQ(people.StatusCode, csOk) << people.StatusText;
+}
+
+TEST_F(CursorTest, TellsThatAnotherChangedTheRecord) {
+  CreatePeople();
+  People mine(session_), theirs(session_);
+  mine.Insert("Ann", "41");
+  ASSERT_TRUE(mine.Find("name", {"Ann"}));
+  ASSERT_TRUE(theirs.Find("name", {"Ann"}));
+  mine.EditRecord();
+  theirs.EditRecord();
+  theirs.Set(2, "42");
+  theirs.Post(false);
+  mine.Set(2, "43");
+  mine.Post(false);
+  EXPECT_EQ(mine.StatusCode, csUpdateOfModified);
+  mine.Delete();
+  EXPECT_EQ(mine.StatusCode, csDeleteOfModified);
+  theirs.Delete();
+  mine.Post(false);
+  EXPECT_EQ(mine.StatusCode, csUpdateOfDeleted);
+  mine.Delete();
+  EXPECT_EQ(mine.StatusCode, csDeleteOfDeleted);
+}
+
+std::string ReadAll(TKRVStream& stream) {
+  std::string text(stream.GetSize(), '\0');
+  stream.SetPosition(0);
+  stream.Read(std::as_writable_bytes(std::span(text)));
+  return text;
+}
+
+void WriteAll(TKRVStream& stream, std::string_view text) {
+  stream.Write(std::as_bytes(std::span(text)));
+}
+
+TEST_F(CursorTest, KeepsBlobsWithTheirRecords) {
+  CreatePeople();
+  People people(session_);
+  constexpr size_t kNotes = 3;
+  people.InitRecord(people.RecordBuffer);
+  people.Set(1, "Ann");
+  WriteAll(*people.OpenBlob(kNotes, TKRVBlobOpenMode::Write, true), "first");
+  EXPECT_KRV_ERROR((people.OpenBlob(kNotes, TKRVBlobOpenMode::ReadWrite, true)), 10115,
+                   "BLOB field already");
+  people.Post(true);
+
+  const auto notes = [&] {
+    TKRVLocalBLOBStream* stream = people.OpenBlob(kNotes, TKRVBlobOpenMode::Read);
+    const std::string text = ReadAll(*stream);
+    EXPECT_KRV_ERROR(stream->Write({}), 10115, "Cannot write");
+    people.CloseBlob(stream);
+    return text;
+  };
+  EXPECT_EQ(notes(), "first");
+
+  // A value that was written but not posted ends with the edit.
+  people.EditRecord();
+  WriteAll(*people.OpenBlob(kNotes, TKRVBlobOpenMode::Write), "second");
+  people.CloseBlob(kNotes);
+  EXPECT_EQ(notes(), "second");
+  people.Cancel(false);
+  people.GetRecord(TKRVGetMode::Current);
+  EXPECT_EQ(notes(), "first");
+
+  people.EditRecord();
+  TKRVLocalBLOBStream* stream = people.OpenBlob(kNotes, TKRVBlobOpenMode::ReadWrite);
+  stream->SetPosition(stream->GetSize());
+  WriteAll(*stream, " and more");
+  people.Post(false);
+  people.GetRecord(TKRVGetMode::Current);
+  EXPECT_EQ(notes(), "first and more");
+
+  // A record that is inserted once more gets a value of its own.
+  people.Set(0, "7");
+  people.Post(true);
+  ASSERT_TRUE(people.Find("id", {"1"}));
+  people.Delete();
+  ASSERT_TRUE(people.Find("id", {"7"}));
+  EXPECT_EQ(notes(), "first and more");
+
+  people.EditRecord();
+  people.OpenBlob(kNotes, TKRVBlobOpenMode::ReadWrite)->SetSize(0);
+  people.Post(false);
+  EXPECT_EQ(people.Get(kNotes), "-");
+}
+
+TEST_F(CursorTest, ChangesTables) {
+  CreatePeople();
+  TKRVLocalCursor other(session_, "PEOPLE");
+  {
+    People people(session_);
+    people.Insert("Ann", "1");
+    EXPECT_KRV_ERROR(other.DeleteTable(), 20017, "Cannot delete table");
+    EXPECT_KRV_ERROR(other.RenameTable("Folk"), 10150, "Cannot rename table");
+
+    people.RenameField("name", "surname");
+    EXPECT_KRV_ERROR((people.RenameField("name", "x")), 30343, "Field 'name' not found");
+    EXPECT_KRV_ERROR((people.RenameField("id", "AGE")), 30344, "Cannot rename field");
+    people.SetIndexName("byName");
+    people.Insert("Al", "2");
+    EXPECT_THAT(people.Rows(), ElementsAre("2 Al 2", "1 Ann 1"));
+
+    // The primary key leaves with its index.
+    people.DeleteIndex("PK");
+    EXPECT_KRV_ERROR(people.DeleteIndex("PK"), 20021, "Cannot delete index 'PK'");
+    people.Set(0, "2");
+    people.Post(true);
+    EXPECT_EQ(people.StatusCode, csOk) << people.StatusText;
+    TKRVIndexDef unique;
+    unique.Name = "U";
+    unique.Unique = true;
+    unique.Columns = {{.Name = "id"}};
+    people.AddIndex(unique);
+    EXPECT_KRV_ERROR(people.AddIndex(unique), 20022, "Cannot create index 'U'");
+  }
+  other.RenameTable("People");
+  EXPECT_KRV_ERROR(other.RenameTable("People"), 30452, "Cannot rename table");
+  other.EmptyTable();
+  EXPECT_EQ(People(session_).GetRecordCount(), 0);
+  other.DeleteTable();
+  EXPECT_KRV_ERROR(other.DeleteTable(), 20132, "Table 'People' not found");
+  EXPECT_KRV_ERROR(other.Open(), 10028, "Table not found");
+  EXPECT_KRV_ERROR(other.CreateTable({}), 20128, "Error creating table");
+  EXPECT_FALSE(session_.TableExists("People"));
+}
+
+TEST_F(CursorTest, ShowsFieldsUnderOtherNames) {
+  CreatePeople();
+  People people(session_);
+  people.Insert("Ann", "41");
+  const std::vector<std::string> names = {"age", "name", "name"}, aliases = {"", "n", "n"};
+  people.SetProjection(names, aliases);
+  EXPECT_EQ(people.FieldDefs[2].Name, "n_1");
+  EXPECT_EQ(people.Get(0), "41");
+  EXPECT_EQ(people.Get(2), "Ann");
+  EXPECT_TRUE(people.Find("n_1", {"Ann"}));
+
+  // Data sets know smaller sets of types.
+  int16_t age = 0;
+  EXPECT_TRUE(people.GetFieldData(0, reinterpret_cast<std::byte*>(&age), people.RecordBuffer));
+  EXPECT_EQ(age, 41);
+  people.SetFieldData(1, reinterpret_cast<const std::byte*>(""), people.RecordBuffer);
+  EXPECT_FALSE(people.GetFieldData(1, nullptr, people.RecordBuffer));
+  EXPECT_KRV_ERROR((people.GetFieldData(3, nullptr, people.RecordBuffer)), 10005,
+                   "Invalid field number");
+}
+
+// Whatever the order and the conditions, a cursor shows what a loop over all records would.
+TEST_F(CursorTest, ShowsTheRightRecordsInTheRightOrder) {
+  CreatePeople();
+  People all(session_), view(session_);
+  std::mt19937 random(3);
+  const auto draw = [&](int below) { return static_cast<int>(random() % below); };
+
+  for (int round = 0; round < 250; ++round) {
+    for (int i = 0; i < 4; ++i) {
+      const int count = static_cast<int>(all.GetRecordCount());
+      if (count < 20 || draw(8) > round / 50) {
+        all.Insert(std::string(1 + draw(2), static_cast<char>('a' + draw(3))),
+                   draw(6) ? std::to_string(draw(9)) : "");
+        continue;
+      }
+      all.SetRecNo(1 + draw(count));
+      all.GetRecord(TKRVGetMode::Current);
+      if (draw(2)) {
+        all.Delete();
+      } else {
+        all.EditRecord();
+        all.Set(2, std::to_string(draw(9)));
+        all.Post(false);
+      }
+      ASSERT_EQ(all.StatusCode, csOk) << all.StatusText;
+    }
+
+    // What the view should show: records as id, name, age.
+    struct Person {
+      int id;
+      std::string name;
+      int age;  // -1: NULL
+      std::string row;
+    };
+    std::vector<Person> expected;
+    all.SetToBegin();
+    while (all.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok) {
+      const std::string age = all.Get(2);
+      expected.push_back(
+          {std::stoi(all.Get(0)), all.Get(1), age == "-" ? -1 : std::stoi(age), all.Row()});
+    }
+
+    const char* const orders[] = {"", "PK", "byName"};
+    view.SetIndexName(orders[draw(3)]);
+    if (view.IndexName() == "byName")
+      std::ranges::stable_sort(expected, [](const Person& a, const Person& b) {
+        return a.name != b.name ? a.name < b.name : a.age > b.age;
+      });
+
+    view.SetFilter(nullptr);
+    const int filter = draw(5);
+    const int limit = draw(9);
+    const std::string name(1 + draw(2), static_cast<char>('a' + draw(3)));
+    if (filter == 1) {
+      view.SetFilter(view.Where("name", TKRVKeyRelation::Equal, name));
+      std::erase_if(expected, [&](const Person& person) { return person.name != name; });
+    } else if (filter == 2) {
+      view.SetFilter(view.Where("age", TKRVKeyRelation::Less, std::to_string(limit)));
+      std::erase_if(expected, [&](const Person& person) { return person.age >= limit; });
+    } else if (filter == 3) {
+      view.SetFilter(view.Where("id", TKRVKeyRelation::GreaterOrEqual, std::to_string(100)));
+      std::erase_if(expected, [&](const Person& person) { return person.id < 100; });
+    }
+
+    view.SetDistinctKeyCount(0);
+    view.CancelRange();
+    OwnedRecord low = view.AllocRecordBuffer(), high = view.AllocRecordBuffer();
+    if (view.IndexName() == "byName" && draw(2)) {
+      TKRVVariant from, to;
+      from.SetAsString("aa");
+      to.SetAsString("b");
+      view.SetFieldValue(from, 1, low.get());
+      view.SetFieldValue(to, 1, high.get());
+      const bool exclusive = draw(2) != 0;
+      view.SetRange({low.get(), exclusive, 1}, {high.get(), exclusive, 1});
+      std::erase_if(expected, [&](const Person& person) {
+        return person.name < "aa" || person.name > "b" ||
+               (exclusive && (person.name == "aa" || person.name == "b"));
+      });
+    }
+    if (view.IndexName() == "byName" && draw(2)) {
+      view.SetDistinctKeyCount(1);
+      const auto rest = std::ranges::unique(expected, {}, &Person::name);
+      expected.erase(rest.begin(), rest.end());
+    }
+
+    std::vector<std::string> rows;
+    for (const Person& person : expected) rows.push_back(person.row);
+    SCOPED_TRACE(testing::Message()
+                 << "round " << round << ", order '" << view.IndexName() << "', filter " << filter);
+    if (draw(2)) {
+      // Counting makes a set of the records, which the steps then use.
+      ASSERT_EQ(view.GetRecordCount(), rows.size());
+    }
+    ASSERT_EQ(view.Rows(), rows);
+    ASSERT_EQ(view.GetRecordCount(), rows.size());
+    ASSERT_EQ(view.Rows(), rows);
+    std::ranges::reverse(rows);
+    ASSERT_EQ(view.Rows(TKRVGetMode::Prior), rows);
+    std::ranges::reverse(rows);
+    if (rows.empty()) continue;
+
+    const int at = draw(static_cast<int>(rows.size()));
+    view.SetRecNo(at + 1);
+    ASSERT_EQ(view.GetRecord(TKRVGetMode::Current), TKRVGetResult::Ok);
+    ASSERT_EQ(view.Row(), rows[at]);
+    ASSERT_EQ(view.GetRecNo(), at + 1);
+    ASSERT_EQ(view.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok, at + 1 < std::ssize(rows));
+    if (at + 1 < std::ssize(rows)) {
+      ASSERT_EQ(view.Row(), rows[at + 1]);
+    }
+
+    view.SetDistinctKeyCount(0);
+    rows = view.Rows();
+    const auto found = std::ranges::find_if(
+        rows, [&](const std::string& row) { return row.ends_with(' ' + std::to_string(limit)); });
+    ASSERT_EQ(view.Find("age", {std::to_string(limit)}), found != rows.end());
+    if (found != rows.end()) {
+      ASSERT_EQ(view.Row(), *found);
+    }
+  }
+}
+
+TEST_F(CursorTest, FindsKeys) {
+  CreatePeople();
+  People people(session_);
+  for (const char* name : {"Ann", "Bo", "Bo", "Di"}) people.Insert(name, "1");
+  OwnedRecord key = people.AllocRecordBuffer();
+  TKRVVariant value;
+  value.SetAsString("Bo");
+  people.SetFieldValue(value, 1, key.get());
+  EXPECT_KRV_ERROR((people.FindKey(TKRVKeyRelation::Equal, key.get(), 1)), 20258,
+                   "No active index");
+
+  people.SetIndexName("byName");
+  const std::pair<TKRVKeyRelation, const char*> cases[] = {{TKRVKeyRelation::Equal, "2"},
+                                                           {TKRVKeyRelation::GreaterOrEqual, "2"},
+                                                           {TKRVKeyRelation::Greater, "4"},
+                                                           {TKRVKeyRelation::Less, "1"},
+                                                           {TKRVKeyRelation::LessOrEqual, "3"}};
+  for (const auto& [relation, id] : cases) {
+    ASSERT_TRUE(people.FindKey(relation, key.get(), 1));
+    EXPECT_EQ(people.Get(0), id);
+  }
+  value.SetAsString("Cy");
+  people.SetFieldValue(value, 1, key.get());
+  EXPECT_FALSE(people.FindKey(TKRVKeyRelation::Equal, key.get(), 1));
+  EXPECT_EQ(people.Get(0), "3");  // the cursor stayed
+}
+
+}  // namespace
+}  // namespace krv

@@ -1,0 +1,66 @@
+#include "database_data.h"
+
+#include <algorithm>
+
+#include "code_page.h"
+#include "page_manager.h"
+#include "table_data.h"
+
+namespace krv {
+
+TKRVDatabaseData::TKRVDatabaseData(std::string_view name) : Name(name) {}
+
+TKRVDatabaseData::~TKRVDatabaseData() = default;
+
+void TKRVDatabaseData::ConnectSession(TKRVLocalSession& session) {
+  const std::lock_guard lock(lock_);
+  sessions_.push_back(&session);
+  session.SessionID = 0;
+}
+
+void TKRVDatabaseData::DisconnectSession(TKRVLocalSession& session) {
+  const std::lock_guard lock(lock_);
+  std::erase(sessions_, &session);
+}
+
+std::vector<std::string> TKRVDatabaseData::GetTablesList() {
+  const std::lock_guard lock(lock_);
+  std::vector<std::string> names;
+  for (const auto& table : tables_) names.push_back(table->Name);
+  return names;
+}
+
+bool TKRVDatabaseData::TableExists(std::string_view name) {
+  return std::ranges::any_of(
+      GetTablesList(), [&](const std::string& other) { return EqualIgnoringCase(other, name); });
+}
+
+TKRVTableData* TKRVDatabaseData::FindTableData(std::string_view name) {
+  const std::lock_guard lock(lock_);
+  for (const auto& table : tables_)
+    if (EqualIgnoringCase(table->Name, name)) return table.get();
+  return nullptr;
+}
+
+TKRVTableData& TKRVDatabaseData::GetTableData(std::string_view name) {
+  const std::lock_guard lock(lock_);
+  if (TKRVTableData* table = FindTableData(name)) return *table;
+  return *tables_.emplace_back(CreateTableData(name));
+}
+
+void TKRVDatabaseData::FreeTableData(TKRVTableData* table) {
+  const std::lock_guard lock(lock_);
+  std::erase_if(tables_, [&](const auto& owned) { return owned.get() == table; });
+}
+
+void TKRVDatabaseData::Commit(int32_t session, bool) {
+  const std::lock_guard lock(lock_);
+  for (const auto& table : tables_) table->CommitChanges(session, false);
+}
+
+void TKRVDatabaseData::Rollback(int32_t session) {
+  const std::lock_guard lock(lock_);
+  for (const auto& table : tables_) table->RollbackChanges(session, false);
+}
+
+}  // namespace krv

@@ -1,0 +1,48 @@
+#include "database_list.h"
+
+#include <algorithm>
+#include <filesystem>
+
+#include "memory_database.h"
+
+namespace krv {
+namespace {
+
+// However the path is written: locks between processes don't work between two handles of one.
+std::string FullPath(const std::string& fileName) {
+  std::error_code error;
+  const auto path = std::filesystem::weakly_canonical(fileName, error);
+  return error ? fileName : path.string();
+}
+
+}  // namespace
+
+// It is never destroyed: sessions that end with the program still find it.
+DatabaseDataList& DatabaseDataList::Instance() {
+  static DatabaseDataList& list = *new DatabaseDataList;
+  return list;
+}
+
+DatabaseDataList::DatabaseDataList() : memory_(std::make_unique<TKRVMemoryDatabaseData>()) {}
+
+TKRVDatabaseData* DatabaseDataList::Find(const TKRVLocalSession& session) {
+  const std::lock_guard lock(lock_);
+  if (session.DatabaseName == "MEMORY") return memory_.get();
+  const auto found =
+      std::ranges::find(files_, FullPath(session.DatabaseFileName), &TKRVDatabaseData::Name);
+  return found == files_.end() ? nullptr : found->get();
+}
+
+TKRVDatabaseData& DatabaseDataList::FindOrOpen(const TKRVLocalSession& session) {
+  const std::lock_guard lock(lock_);
+  if (TKRVDatabaseData* found = Find(session)) return *found;
+  throw EKRVException(20092, "Database files are not there yet");
+}
+
+void DatabaseDataList::RemoveIfUnused(TKRVDatabaseData& database) {
+  const std::lock_guard lock(lock_);
+  if (database.HasSessions()) return;
+  std::erase_if(files_, [&](const auto& owned) { return owned.get() == &database; });
+}
+
+}  // namespace krv

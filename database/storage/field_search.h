@@ -1,0 +1,41 @@
+// The condition of Locate: some fields compared with values.
+//
+// NULL is a value here, below all others.
+#pragma once
+
+#include <span>
+#include <string_view>
+#include <vector>
+
+#include "base_expression.h"
+#include "cursor.h"
+
+namespace krv {
+
+class FieldSearch : public TKRVBaseExpression {
+ public:
+  explicit FieldSearch(TKRVLocalCursor::LocateOptions options = {}) : options_(options) {}
+
+  // 30115 when the cursor has no such field.
+  void Add(const TKRVCursor& cursor, std::string_view field, TKRVKeyRelation relation,
+           const TKRVVariant& value);
+
+  void AssignRecordBuffer(const std::byte* record) override { record_ = record; }
+  bool IsTrue() override;
+  bool IsEmpty() const override { return tests_.empty(); }
+  void ListComparisons(std::vector<TKRVFieldComparison>& found) const override;
+
+ private:
+  struct Test {
+    size_t fieldNo;
+    const TKRVFieldDef* field;
+    TKRVKeyRelation relation;
+    TKRVVariant value;
+  };
+
+  TKRVLocalCursor::LocateOptions options_;
+  std::vector<Test> tests_;
+  const std::byte* record_ = nullptr;
+};
+
+}  // namespace krv

@@ -1,0 +1,121 @@
+#include "index_manager.h"
+
+#include <algorithm>
+
+#include "btree_record_index.h"
+#include "table_data.h"
+#include "unique_name.h"
+
+namespace krv {
+
+TKRVBaseIndexManager::TKRVBaseIndexManager(TKRVTableData& table, TKRVPageManager& pages,
+                                           TKRVPageManager& temporaryPages)
+    : table_(table), pages_(pages), temporaryPages_(temporaryPages) {}
+
+TKRVBaseIndexManager::~TKRVBaseIndexManager() = default;
+
+void TKRVBaseIndexManager::SetDefs(const TKRVIndexDefs& defs) {
+  open_.clear();
+  Defs = defs;
+}
+
+TKRVBTreeRecordIndex& TKRVBaseIndexManager::GetIndex(int32_t id) {
+  const auto found = std::ranges::find(open_, id, &TKRVBTreeRecordIndex::ID);
+  if (found != open_.end()) return **found;
+  const TKRVIndexDef* def = Defs.FindByObjectID(id);
+  if (!def) throw EKRVException(20018, "Index not found");
+  open_.push_back(std::make_unique<TKRVBTreeRecordIndex>(*def, table_.Fields.Defs, *table_.Records,
+                                                         PagesOf(*def)));
+  return *open_.back();
+}
+
+void TKRVBaseIndexManager::BuildIndex(int32_t session, TKRVIndexDef& def) {
+  TKRVBTreeRecordIndex& index = GetIndex(def.ObjectID);
+  index.Create(session);
+  def.RootPageNo = index.Tree.RootPageNo;
+  def.ChangeCounter = table_.Records->ChangeCounter;
+}
+
+int32_t TKRVBaseIndexManager::AddIndex(int32_t session, const TKRVIndexDef& def) {
+  TKRVIndexDef& added = Defs.Add(def);
+  added.ObjectID = table_.Database.GetNextObjectID();
+  added.RootPageNo = -1;
+  const int32_t id = added.ObjectID;
+  try {
+    BuildIndex(session, added);
+  } catch (...) {
+    Forget(id);
+    throw;
+  }
+  return id;
+}
+
+void TKRVBaseIndexManager::BuildAllIndexes(int32_t session) {
+  for (TKRVIndexDef& def : Defs) BuildIndex(session, def);
+}
+
+int32_t TKRVBaseIndexManager::FindOrCreateTemporaryIndex(int32_t session,
+                                                         std::span<const TKRVIndexColumn> columns) {
+  if (const auto found = Defs.FindMatchingIndex(columns, session)) return *found;
+  TKRVIndexDef def;
+  do def.Name = MakeUniqueName("TEMPORARY_INDEX_");
+  while (Defs.FindByName(def.Name));
+  def.Columns.assign(columns.begin(), columns.end());
+  def.Temporary = true;
+  def.SessionID = session;
+  return AddIndex(session, def);
+}
+
+void TKRVBaseIndexManager::RebuildStaleTemporaryIndexes(int32_t session) {
+  for (TKRVIndexDef& def : Defs) {
+    if (!def.Temporary || def.ChangeCounter == table_.Records->ChangeCounter) continue;
+    GetIndex(def.ObjectID).Tree.Drop(session);
+    BuildIndex(session, def);
+  }
+}
+
+void TKRVBaseIndexManager::Forget(int32_t id) {
+  std::erase_if(open_, [&](const auto& index) { return index->ID == id; });
+  Defs.Delete(Defs.IndexOfObjectID(id));
+}
+
+void TKRVBaseIndexManager::DropIndex(int32_t session, int32_t id) {
+  GetIndex(id).Tree.Drop(session);
+  Forget(id);
+}
+
+void TKRVBaseIndexManager::DropAllIndexes(int32_t session) {
+  while (!Defs.IsEmpty()) DropIndex(session, Defs[0].ObjectID);
+}
+
+void TKRVBaseIndexManager::EmptyAllIndexes(int32_t session) {
+  for (const TKRVIndexDef& def : Defs) GetIndex(def.ObjectID).Tree.Empty(session);
+}
+
+void TKRVBaseIndexManager::RenameField(std::string_view oldName, std::string_view newName) {
+  for (TKRVIndexDef& def : Defs)
+    for (TKRVIndexColumn& column : def.Columns)
+      if (EqualIgnoringCase(column.Name, oldName)) column.Name = newName;
+}
+
+void TKRVBaseIndexManager::InsertRecordKeys(int32_t session, const std::byte* record,
+                                            TKRVRecordID id) {
+  for (const TKRVIndexDef& def : Defs) GetIndex(def.ObjectID).InsertKey(session, record, id);
+}
+
+void TKRVBaseIndexManager::UpdateRecordKeys(int32_t session, const std::byte* oldRecord,
+                                            const std::byte* newRecord, TKRVRecordID id) {
+  for (const TKRVIndexDef& def : Defs)
+    GetIndex(def.ObjectID).UpdateKey(session, oldRecord, newRecord, id);
+}
+
+void TKRVBaseIndexManager::DeleteRecordKeys(int32_t session, const std::byte* record,
+                                            TKRVRecordID id) {
+  for (const TKRVIndexDef& def : Defs) GetIndex(def.ObjectID).DeleteKey(session, record, id);
+}
+
+void TKRVBaseIndexManager::MarkCurrent() {
+  for (TKRVIndexDef& def : Defs) def.ChangeCounter = table_.Records->ChangeCounter;
+}
+
+}  // namespace krv

@@ -1,0 +1,106 @@
+#include "database_list.h"
+#include "krv_exception.h"
+#include "session.h"
+
+namespace krv {
+
+TKRVLocalSession::~TKRVLocalSession() {
+  try {
+    SetConnected(false);
+  } catch (const std::exception&) {
+    // The database is closed as far as it could be.
+  }
+}
+
+void TKRVLocalSession::SetConnected(bool connected) {
+  if (connected == GetConnected()) return;
+  DatabaseDataList& databases = DatabaseDataList::Instance();
+  const std::lock_guard lock(databases.Lock());
+  if (connected) {
+    TKRVDatabaseData& database = databases.FindOrOpen(*this);
+    try {
+      database.ConnectSession(*this);
+    } catch (...) {
+      databases.RemoveIfUnused(database);
+      throw;
+    }
+    databaseData_ = &database;
+    ReadOnly = database.ReadOnly;
+    return;
+  }
+  TKRVDatabaseData& database = *databaseData_;
+  if (InTransaction) Rollback();
+  databaseData_ = nullptr;
+  try {
+    database.DisconnectSession(*this);
+  } catch (...) {
+    databases.RemoveIfUnused(database);
+    throw;
+  }
+  databases.RemoveIfUnused(database);
+}
+
+void TKRVLocalSession::CreateDatabase() {
+  DatabaseDataList& databases = DatabaseDataList::Instance();
+  const std::lock_guard lock(databases.Lock());
+  if (databases.Find(*this))
+    throw EKRVException(20092, "Cannot create database. Database is already open");
+  TKRVDatabaseData& database = databases.FindOrOpen(*this);
+  try {
+    database.CreateDatabase();
+  } catch (...) {
+    databases.RemoveIfUnused(database);
+    throw;
+  }
+  databases.RemoveIfUnused(database);
+}
+
+// Also before the session is connected: for the time of the question it is.
+std::vector<std::string> TKRVLocalSession::GetTablesList() {
+  const bool wasConnected = GetConnected();
+  SetConnected(true);
+  std::vector<std::string> names = databaseData_->GetTablesList();
+  SetConnected(wasConnected);
+  return names;
+}
+
+bool TKRVLocalSession::TableExists(std::string_view name) {
+  const bool wasConnected = GetConnected();
+  SetConnected(true);
+  const bool exists = databaseData_->TableExists(name);
+  SetConnected(wasConnected);
+  return exists;
+}
+
+void TKRVLocalSession::RequireTransaction() const {
+  if (!InTransaction || !databaseData_)
+    throw EKRVException(20229, "Database is not in transaction. Cannot perform operation");
+}
+
+void TKRVLocalSession::Commit(bool flushBuffers) {
+  RequireTransaction();
+  databaseData_->Commit(SessionID, flushBuffers);
+  InTransaction = false;
+}
+
+void TKRVLocalSession::Rollback() {
+  RequireTransaction();
+  databaseData_->Rollback(SessionID);
+  InTransaction = false;
+}
+
+void TKRVLocalSession::FlushBuffers() {
+  if (databaseData_) databaseData_->FlushBuffers();
+}
+
+void TKRVLocalSession::TruncateDatabaseFile() {
+  if (databaseData_) databaseData_->TruncateFreeTail();
+}
+bool TKRVLocalSession::GetIgnorePageOwner() const {
+  return databaseData_ && databaseData_->IgnorePageOwner;
+}
+void TKRVLocalSession::SetIgnorePageOwner(bool ignore) {
+  if (databaseData_) databaseData_->IgnorePageOwner = ignore;
+}
+
+}  // namespace krv

@@ -1,0 +1,144 @@
+#include "memory_database.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "stream.h"
+
+namespace krv {
+
+// Records
+
+void TKRVMemoryRecordManager::Clear(int32_t) {
+  records_ = {};
+  used_ = {};
+  RecordCount = 0;
+  ++ChangeCounter;
+}
+
+TKRVRecordID TKRVMemoryRecordManager::InsertRecord(int32_t, const std::byte* record) {
+  const TKRVRecordID id{static_cast<int32_t>(used_.size()), 0};
+  records_.insert(records_.end(), record, record + size_);
+  used_.push_back(1);
+  ++RecordCount;
+  ++ChangeCounter;
+  return id;
+}
+
+bool TKRVMemoryRecordManager::UpdateRecord(int32_t, const std::byte* record, TKRVRecordID id) {
+  if (!IsUsed(id)) return false;
+  std::memcpy(&records_[id.Page * size_], record, size_);
+  ++ChangeCounter;
+  return true;
+}
+
+bool TKRVMemoryRecordManager::DeleteRecord(int32_t, TKRVRecordID id) {
+  if (!IsUsed(id)) return false;
+  used_[id.Page] = 0;
+  while (!used_.empty() && !used_.back()) used_.pop_back();
+  records_.resize(used_.size() * size_);
+  --RecordCount;
+  ++ChangeCounter;
+  return true;
+}
+
+bool TKRVMemoryRecordManager::ReadRecord(int32_t, TKRVRecordID id, std::byte* record) {
+  if (!IsUsed(id)) return false;
+  std::memcpy(record, &records_[id.Page * size_], size_);
+  return true;
+}
+
+TKRVGetResult TKRVMemoryRecordManager::Step(int32_t, TKRVBookmark& place, bool forward,
+                                            std::byte* record) {
+  const auto end = static_cast<int64_t>(used_.size());
+  int64_t slot = place.Bof ? -1 : place.Eof ? end : place.RecordID.Page;
+  slot = forward ? std::max<int64_t>(slot, -1) + 1 : std::min(slot, end) - 1;
+  while (slot >= 0 && slot < end && !used_[slot]) slot += forward ? 1 : -1;
+  const bool isFound = slot >= 0 && slot < end;
+  place.Bof = !isFound && !forward;
+  place.Eof = !isFound && forward;
+  if (!isFound) return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
+  place.RecordID = {static_cast<int32_t>(slot), 0};
+  std::memcpy(record, &records_[slot * size_], size_);
+  return TKRVGetResult::Ok;
+}
+
+int64_t TKRVMemoryRecordManager::GetPhysicalRecNo(int32_t, TKRVRecordID id) {
+  if (!IsUsed(id)) return -1;
+  return std::count(used_.begin(), used_.begin() + id.Page + 1, 1);
+}
+
+std::optional<TKRVRecordID> TKRVMemoryRecordManager::SeekPhysicalRecNo(int32_t, int64_t number) {
+  if (number < 1 || number > RecordCount) return {};
+  if (static_cast<size_t>(RecordCount) == used_.size()) return RecordNoToRecordID(number - 1);
+  for (size_t slot = 0;; ++slot)
+    if (used_[slot] && --number == 0) return RecordNoToRecordID(static_cast<int64_t>(slot));
+}
+
+// BLOB values
+
+TKRVBlobReference TKRVMemoryBlobStore::WriteBlob(int32_t, const TKRVBlobImage& image) {
+  TKRVBlobImage stored{std::make_unique<TKRVMemoryStream>(), image.BlockCount,
+                       image.UncompressedSize};
+  stored.Stream->LoadFromStream(*image.Stream);
+  do ++last_;
+  while (last_ <= 0 || images_.contains(last_));
+  images_.emplace(last_, std::move(stored));
+  return {last_, 0};
+}
+
+void TKRVMemoryBlobStore::ReadBlob(int32_t, TKRVBlobReference reference, TKRVBlobImage& image) {
+  const auto found = images_.find(reference.Page);
+  if (found == images_.end()) throw EKRVException(10112, "Nil pointer occured");
+  image.Stream->LoadFromStream(*found->second.Stream);
+  image.BlockCount = found->second.BlockCount;
+  image.UncompressedSize = found->second.UncompressedSize;
+}
+
+void TKRVMemoryBlobStore::DeleteBlob(int32_t, TKRVBlobReference reference) {
+  images_.erase(reference.Page);
+}
+
+// Tables
+
+void TKRVMemoryTableData::CreateTable(TKRVCursor&, const TKRVFieldDefs& fields,
+                                      const TKRVIndexDefs& indexes,
+                                      const TKRVConstraintDefs& constraints) {
+  const std::lock_guard lock(Database.Lock());
+  Indexes = std::make_unique<TKRVBaseIndexManager>(*this, pages_, pages_);
+  TakeDefinitions(fields, indexes, constraints);
+  Records = std::make_unique<TKRVMemoryRecordManager>(Fields.Defs.GetMemoryRecordSize());
+  Indexes->BuildAllIndexes(0);
+  pages_.ApplyChanges(0);
+  isCreated_ = true;
+}
+
+void TKRVMemoryTableData::DeleteTable(TKRVCursor&) {
+  if (HasCursors())
+    throw EKRVException::CreateFmt(
+        20017, "Cannot delete table '%s'. Table is open by another dataset", Name);
+  isCreated_ = false;
+}
+
+void TKRVMemoryTableData::EmptyTable(TKRVCursor&) {
+  const std::lock_guard lock(Database.Lock());
+  Fields.InitAutoincCounters();
+  Indexes->EmptyAllIndexes(0);
+  pages_.ApplyChanges(0);
+  Records->Clear(0);
+  Indexes->MarkCurrent();
+  blobs_.Clear();
+}
+
+void TKRVMemoryTableData::RenameTable(TKRVCursor&, std::string_view newName) {
+  if (HasCursors())
+    throw EKRVException::CreateFmt(
+        10150, "Cannot rename table '%s'. Table is open by another dataset", Name);
+  Name = newName;
+}
+
+// Records don't wait for a commit, so keys must not either.
+void TKRVMemoryTableData::CommitChanges(int32_t session, bool) { pages_.ApplyChanges(session); }
+void TKRVMemoryTableData::RollbackChanges(int32_t session, bool) { pages_.ApplyChanges(session); }
+
+}  // namespace krv

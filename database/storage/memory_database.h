@@ -1,0 +1,95 @@
+// "MEMORY", the database of the process whose tables live in memory and end with it.
+//
+// Its sessions share everything at once: a rollback changes nothing.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <unordered_map>
+#include <vector>
+
+#include "database_data.h"
+#include "memory_page_manager.h"
+#include "table_data.h"
+
+namespace krv {
+
+// Records in one growing block. A record's ID is its slot.
+class TKRVMemoryRecordManager : public TKRVBaseRecordManager {
+ public:
+  explicit TKRVMemoryRecordManager(size_t recordSize) : size_(recordSize) {}
+
+  void Clear(int32_t session) override;
+  TKRVRecordID InsertRecord(int32_t session, const std::byte* record) override;
+  bool UpdateRecord(int32_t session, const std::byte* record, TKRVRecordID id) override;
+  bool DeleteRecord(int32_t session, TKRVRecordID id) override;
+  bool ReadRecord(int32_t session, TKRVRecordID id, std::byte* record) override;
+  TKRVGetResult Step(int32_t session, TKRVBookmark& place, bool forward,
+                     std::byte* record) override;
+  int64_t GetPhysicalRecNo(int32_t session, TKRVRecordID id) override;
+  std::optional<TKRVRecordID> SeekPhysicalRecNo(int32_t session, int64_t number) override;
+  int64_t GetApproxRecNo(TKRVRecordID id) override { return id.Page + 1; }
+  int64_t RecordIDToRecordNo(TKRVRecordID id) const override { return id.Page; }
+  TKRVRecordID RecordNoToRecordID(int64_t number) const override {
+    return {static_cast<int32_t>(number), 0};
+  }
+
+ private:
+  bool IsUsed(TKRVRecordID id) const {
+    return id.Page >= 0 && static_cast<size_t>(id.Page) < used_.size() && used_[id.Page];
+  }
+
+  const size_t size_;
+  std::vector<std::byte> records_;
+  std::vector<uint8_t> used_;  // by slot, 1 or 0; the last one always is
+};
+
+class TKRVMemoryBlobStore : public TKRVBlobStore {
+ public:
+  TKRVBlobReference WriteBlob(int32_t session, const TKRVBlobImage& image) override;
+  void ReadBlob(int32_t session, TKRVBlobReference reference, TKRVBlobImage& image) override;
+  void DeleteBlob(int32_t session, TKRVBlobReference reference) override;
+  void Clear() { images_.clear(); }
+
+ private:
+  std::unordered_map<int32_t, TKRVBlobImage> images_;
+  int32_t last_ = 0;
+};
+
+class TKRVMemoryTableData : public TKRVTableData {
+ public:
+  TKRVMemoryTableData(TKRVDatabaseData& database, std::string_view name)
+      : TKRVTableData(database, name) {}
+
+  void CreateTable(TKRVCursor& cursor, const TKRVFieldDefs& fields, const TKRVIndexDefs& indexes,
+                   const TKRVConstraintDefs& constraints) override;
+  void DeleteTable(TKRVCursor& cursor) override;
+  void EmptyTable(TKRVCursor& cursor) override;
+  void RenameTable(TKRVCursor& cursor, std::string_view newName) override;
+  bool EndsWithLastCursor() const override { return !isCreated_; }
+
+  void CommitChanges(int32_t session, bool inTransaction) override;
+  void RollbackChanges(int32_t session, bool inTransaction) override;
+
+ protected:
+  TKRVPageManager& Pages() override { return pages_; }
+  TKRVBlobStore* Blobs() override { return &blobs_; }
+
+ private:
+  TKRVMemoryPageManager pages_;
+  TKRVMemoryBlobStore blobs_;
+  bool isCreated_ = false;
+};
+
+class TKRVMemoryDatabaseData : public TKRVDatabaseData {
+ public:
+  TKRVMemoryDatabaseData() : TKRVDatabaseData("MEMORY") {}
+
+ protected:
+  std::unique_ptr<TKRVTableData> CreateTableData(std::string_view name) override {
+    return std::make_unique<TKRVMemoryTableData>(*this, name);
+  }
+};
+
+}  // namespace krv

@@ -1,0 +1,135 @@
+#include <algorithm>
+
+#include "compressed_blob_stream.h"
+#include "table_data.h"
+
+namespace krv {
+namespace {
+
+TKRVBlobReference ReferenceIn(const std::byte* record, size_t fieldNo, const TKRVFieldDef& field) {
+  return IsBitSet(fieldNo, record) ? TKRVBlobReference()
+                                   : TKRVBlobReference::Read(record + field.MemoryOffset);
+}
+
+}  // namespace
+
+// Gives the values that were written for a record a place, and their references to the record,
+// which forgets them again unless Finish is called. `stored` is the record that is replaced, if
+// any.
+TKRVTableData::BlobChange::BlobChange(TKRVTableData& table, int32_t session, std::byte* record,
+                                      const std::byte* stored)
+    : table_(table), session_(session), record_(record) {
+  try {
+    for (const size_t i : table.Fields.BlobFields()) Store(i, stored);
+  } catch (...) {
+    Undo();
+    throw;
+  }
+}
+
+TKRVTableData::BlobChange::~BlobChange() { Undo(); }
+
+void TKRVTableData::BlobChange::Store(size_t fieldNo, const std::byte* stored) {
+  const TKRVFieldDef& field = table_.Fields.Defs[fieldNo];
+  std::byte* const slot = record_ + field.MemoryOffset;
+  const TKRVBlobReference now = ReferenceIn(record_, fieldNo, field);
+  const TKRVBlobReference before =
+      stored ? ReferenceIn(stored, fieldNo, field) : TKRVBlobReference();
+  TKRVBlobStore& store = *table_.Blobs();
+
+  TKRVBlobReference next;
+  const TKRVBlobImage* pending =
+      IsBitSet(fieldNo, record_) ? nullptr : table_.pendingBlobs_.Find(slot);
+  if (pending) {
+    next = store.WriteBlob(session_, *pending);
+  } else if (now.IsValue() && now == before) {
+    return;
+  } else if (now.IsValue()) {
+    // The record was copied from another one: so is the value, which has one owner.
+    TKRVBlobImage copy{std::make_unique<TKRVTemporaryStream>()};
+    store.ReadBlob(session_, now, copy);
+    next = store.WriteBlob(session_, copy);
+  }
+  written_.push_back({slot, TKRVBlobReference::Read(slot), next});
+  next.Write(slot);
+  if (before.IsValue()) obsolete_.push_back(before);
+}
+
+void TKRVTableData::BlobChange::Finish() {
+  for (const TKRVBlobReference& reference : obsolete_)
+    table_.Blobs()->DeleteBlob(session_, reference);
+  for (const Written& blob : written_) table_.pendingBlobs_.Drop(blob.slot);
+  written_.clear();
+}
+
+void TKRVTableData::BlobChange::Undo() {
+  for (const Written& blob : written_) {
+    blob.before.Write(blob.slot);
+    try {
+      if (blob.now.IsValue()) table_.Blobs()->DeleteBlob(session_, blob.now);
+    } catch (const EKRVException&) {
+      // The pages are put back in any case.
+    }
+  }
+  written_.clear();
+}
+
+void TKRVTableData::DeleteRecordBlobs(int32_t session, const std::byte* record) {
+  for (const size_t i : Fields.BlobFields()) {
+    const TKRVBlobReference reference = ReferenceIn(record, i, Fields.Defs[i]);
+    if (reference.IsValue()) Blobs()->DeleteBlob(session, reference);
+  }
+}
+
+void TKRVTableData::DropPendingBlobs(std::byte* record) {
+  const std::lock_guard lock(Database.Lock());
+  for (const size_t i : Fields.BlobFields())
+    pendingBlobs_.Drop(record + Fields.Defs[i].MemoryOffset);
+}
+
+std::unique_ptr<TKRVLocalBLOBStream> TKRVTableData::OpenBlob(TKRVCursor& cursor, size_t fieldNo,
+                                                             TKRVBlobOpenMode mode) {
+  const std::lock_guard lock(Database.Lock());
+  const TKRVFieldDef& field = Fields.Defs[fieldNo];
+  if (!IsBaseBlobType(field.Type))
+    throw EKRVException::CreateFmt(20248, "Invalid blob field '%s'", field.Name);
+  if (field.BlobBlockSize <= 0) throw EKRVException(20149, "Stream block size = 0 is not allowed");
+  TKRVBlobDescriptor descriptor{
+      .BlockSize = field.BlobBlockSize,
+      .CompressionAlgorithm = field.BlobCompressionAlgorithm,
+      .CompressionMode = field.BlobCompressionMode,
+  };
+  TKRVBlobImage image{std::make_unique<TKRVTemporaryStream>(cursor.InMemory)};
+  const std::byte* const record = cursor.RecordBuffer;
+  const bool isNew = mode == TKRVBlobOpenMode::Write || !record || IsBitSet(fieldNo, record);
+  if (!isNew) {
+    const std::byte* const slot = record + field.MemoryOffset;
+    if (const TKRVBlobImage* pending = pendingBlobs_.Find(slot)) {
+      image.Stream->LoadFromStream(*pending->Stream);
+      image.BlockCount = pending->BlockCount;
+      image.UncompressedSize = pending->UncompressedSize;
+    } else if (const auto reference = TKRVBlobReference::Read(slot); reference.IsValue()) {
+      Blobs()->ReadBlob(cursor.Session->SessionID, reference, image);
+    }
+    descriptor.BlockCount = image.BlockCount;
+    descriptor.UncompressedSize = image.UncompressedSize;
+    image.Stream->SetPosition(0);
+  }
+  auto data = std::make_unique<TKRVCompressedBLOBStream>(*image.Stream, isNew, descriptor);
+  return std::make_unique<TKRVLocalBLOBStream>(std::move(image.Stream), std::move(data), fieldNo,
+                                               mode);
+}
+
+void TKRVTableData::CloseBlob(TKRVCursor& cursor, TKRVLocalBLOBStream& stream) {
+  if (!stream.Modified || !cursor.RecordBuffer) return;
+  const std::lock_guard lock(Database.Lock());
+  std::byte* const slot = cursor.RecordBuffer + Fields.Defs[stream.FieldNo()].MemoryOffset;
+  const bool isEmpty = stream.GetSize() == 0;
+  if (isEmpty)
+    pendingBlobs_.Drop(slot);
+  else
+    pendingBlobs_.Put(slot, stream.TakeImage());
+  SetBitValue(isEmpty, stream.FieldNo(), cursor.RecordBuffer);
+}
+
+}  // namespace krv

@@ -1,0 +1,119 @@
+// How records change. Trees look at stored records when the columns of their keys are cut, which
+// gives the order: a new record is stored before its keys; the keys of a changed or deleted one
+// move before it does.
+//
+// Pages go back to what they were when something fails on the way. What engines keep elsewhere does
+// not, so each step that could fail comes before those that they can't take back, or has its own
+// way back.
+
+#include <cstring>
+
+#include "table_data.h"
+#include "table_scan.h"
+
+namespace krv {
+
+// `change` does the work in the cursor's session.
+void TKRVTableData::Change(TKRVCursor& cursor, auto change) {
+  const int32_t session = cursor.Session->SessionID;
+  TakeOver(session);
+  const int64_t recordCount = Records->RecordCount;
+  const int32_t changeCounter = Records->ChangeCounter;
+  PageSavepoint pages(Pages(), session), temporaryPages(Indexes->TemporaryPages(), session);
+  try {
+    change(session);
+  } catch (...) {
+    Records->RecordCount = recordCount;
+    Records->ChangeCounter = changeCounter;
+    throw;
+  }
+  pages.Keep();
+  temporaryPages.Keep();
+  Indexes->MarkCurrent();
+  if (!cursor.InImplicitTransaction()) CommitChanges(session, cursor.Session->InTransaction);
+}
+
+void TKRVTableData::InsertRecord(TKRVCursor& cursor) {
+  const std::lock_guard lock(Database.Lock());
+  const int32_t before = Records->ChangeCounter;
+  std::byte* const record = cursor.RecordBuffer;
+  TKRVRecordID id;
+  Change(cursor, [&](int32_t session) {
+    BlobChange blobs(*this, session, record, nullptr);
+    id = Records->InsertRecord(session, record);
+    try {
+      Indexes->InsertRecordKeys(session, record, id);
+    } catch (...) {
+      Records->DeleteRecord(session, id);
+      throw;
+    }
+    AfterChange(cursor);
+    blobs.Finish();
+  });
+  TKRVBookmark place;
+  place.RecordID = id;
+  cursor.SetBookmark(place);
+  cursor.scan_->RecordStored(before, id, record);
+}
+
+bool TKRVTableData::UpdateRecord(TKRVCursor& cursor) {
+  const std::lock_guard lock(Database.Lock());
+  const int32_t before = Records->ChangeCounter;
+  const TKRVRecordID id = cursor.CurrentRecordID;
+  std::byte* const record = cursor.RecordBuffer;
+  const OwnedRecord stored = std::make_unique<std::byte[]>(Fields.Defs.GetMemoryRecordSize());
+  bool isFound = false;
+  Change(cursor, [&](int32_t session) {
+    isFound = Records->ReadRecord(session, id, stored.get());
+    if (!isFound) return;
+    BlobChange blobs(*this, session, record, stored.get());
+    Indexes->UpdateRecordKeys(session, stored.get(), record, id);
+    Records->UpdateRecord(session, record, id);
+    AfterChange(cursor);
+    blobs.Finish();
+  });
+  if (isFound) cursor.scan_->RecordStored(before, id, record);
+  return isFound;
+}
+
+bool TKRVTableData::DeleteRecord(TKRVCursor& cursor) {
+  const std::lock_guard lock(Database.Lock());
+  const TKRVRecordID id = cursor.CurrentRecordID;
+  const OwnedRecord stored = std::make_unique<std::byte[]>(cursor.BufferSize);
+
+  // Where the cursor goes afterwards: to the next record, or the one before, or the beginning.
+  const TKRVBookmark here = cursor.GetBookmark();
+  std::byte* const record = std::exchange(cursor.RecordBuffer, stored.get());
+  TKRVBookmark target;
+  target.Bof = true;
+  try {
+    for (const TKRVGetMode mode : {TKRVGetMode::Next, TKRVGetMode::Prior}) {
+      const bool isFound = GetRecord(cursor, mode) == TKRVGetResult::Ok;
+      if (isFound) target = cursor.GetBookmark();
+      cursor.SetBookmark(here);
+      if (isFound) break;
+    }
+  } catch (...) {
+    cursor.SetBookmark(here);
+    cursor.RecordBuffer = record;
+    throw;
+  }
+  cursor.RecordBuffer = record;
+
+  const int32_t before = Records->ChangeCounter;
+  bool isFound = false;
+  Change(cursor, [&](int32_t session) {
+    isFound = Records->ReadRecord(session, id, stored.get());
+    if (!isFound) return;
+    Indexes->DeleteRecordKeys(session, stored.get(), id);
+    Records->DeleteRecord(session, id);
+    DeleteRecordBlobs(session, stored.get());
+    AfterChange(cursor);
+  });
+  if (!isFound) return false;
+  cursor.scan_->RecordDeleted(before, id);
+  cursor.SetBookmark(target);
+  return true;
+}
+
+}  // namespace krv

@@ -1,0 +1,275 @@
+#include "table_data.h"
+
+#include <algorithm>
+
+#include "btree_record_index.h"
+#include "table_scan.h"
+
+namespace krv {
+
+TKRVTableData::TKRVTableData(TKRVDatabaseData& database, std::string_view name)
+    : Database(database), Name(name), Constraints(*this) {}
+
+TKRVTableData::~TKRVTableData() = default;
+
+// Other processes may not write while this one reads: a lock of the table's for the time of one
+// operation. Alone with the database, there is nothing to do.
+class TKRVTableData::Reading {
+ public:
+  Reading(TKRVTableData& table, int32_t session) : table_(table), session_(session) {
+    if (!table.Database.MultiUser) return;
+    constexpr int kTries = 2250, kDelayMs = 40;
+    isLocked_ = table.LockTable(session, TKRVTableLockType::Read, kTries, kDelayMs);
+  }
+  ~Reading() {
+    if (table_.Database.MultiUser && isLocked_)
+      table_.UnlockTable(session_, TKRVTableLockType::Read, false);
+  }
+  Reading(const Reading&) = delete;
+  Reading& operator=(const Reading&) = delete;
+
+  bool IsLocked() const { return isLocked_; }
+  void Require(int32_t code) const {
+    if (!isLocked_) throw EKRVException(code, "Table is locked");
+  }
+
+ private:
+  TKRVTableData& table_;
+  int32_t session_;
+  bool isLocked_ = true;
+};
+
+void TKRVTableData::TakeOver(int32_t session) {
+  if (Database.MultiUser) ReadMostUpdated(session);
+  Indexes->RebuildStaleTemporaryIndexes(session);
+}
+
+// Structure
+
+void TKRVTableData::TakeDefinitions(const TKRVFieldDefs& fields, const TKRVIndexDefs& indexes,
+                                    const TKRVConstraintDefs& constraints) {
+  if (fields.IsEmpty())
+    throw EKRVException(20128, "Error creating table - no fields were specified");
+  indexes.CheckNames();
+  const auto giveIDs = [&](auto& defs) {
+    for (auto& def : defs) def.ObjectID = Database.GetNextObjectID();
+  };
+  TKRVFieldDefs ownFields = fields;
+  giveIDs(ownFields);
+  Fields.SetDefs(ownFields);
+  Indexes->Defs = indexes;
+  giveIDs(Indexes->Defs);
+  Constraints.Defs = constraints;
+  giveIDs(Constraints.Defs);
+  Constraints.BindConstraints();
+}
+
+void TKRVTableData::OpenCursor(TKRVCursor& cursor) { cursors_.push_back(&cursor); }
+
+void TKRVTableData::CloseCursor(TKRVCursor& cursor) { std::erase(cursors_, &cursor); }
+
+void TKRVTableData::RenameField(std::string_view oldName, std::string_view newName) {
+  const std::lock_guard lock(Database.Lock());
+  TKRVFieldDef* field = Fields.Defs.FindByName(oldName);
+  if (!field) throw EKRVException::CreateFmt(30343, "Field '%s' not found", oldName);
+  if (const TKRVFieldDef* other = Fields.Defs.FindByName(newName); other && other != field)
+    throw EKRVException::CreateFmt(30344, "Cannot rename field '%s'. Field '%s' already exists",
+                                   oldName, newName);
+  field->Name = newName;
+  Indexes->RenameField(oldName, newName);
+  Constraints.RenameField(oldName, newName);
+  StructureChanged(kSystemSession);
+  CommitChanges(kSystemSession, false);
+}
+
+void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {
+  ChangeStructure(cursor, [&](int32_t session) {
+    const int32_t id = Indexes->AddIndex(session, index);
+    if (!index.Temporary && !cursor.IsTemporary)
+      Constraints.AddIndexConstraint(*Indexes->Defs.FindByObjectID(id));
+    return index.Temporary;
+  });
+}
+
+void TKRVTableData::DropIndex(TKRVCursor& cursor, int32_t indexID) {
+  ChangeStructure(cursor, [&](int32_t session) {
+    const TKRVIndexDef* index = Indexes->Defs.FindByObjectID(indexID);
+    const bool isTemporary = index && index->Temporary;
+    Indexes->DropIndex(session, indexID);
+    if (!isTemporary) Constraints.RemoveIndexConstraint(indexID);
+    return isTemporary;
+  });
+}
+
+std::string TKRVTableData::CreateTemporaryIndex(TKRVCursor& cursor,
+                                                std::span<const TKRVIndexColumn> columns) {
+  std::string name;
+  ChangeStructure(cursor, [&](int32_t session) {
+    const int32_t id = Indexes->FindOrCreateTemporaryIndex(session, columns);
+    name = Indexes->Defs.FindByObjectID(id)->Name;
+    return true;
+  });
+  return name;
+}
+
+// `change` tells whether it is temporary, and so nothing to store.
+void TKRVTableData::ChangeStructure(TKRVCursor& cursor, auto change) {
+  const std::lock_guard lock(Database.Lock());
+  const int32_t session = cursor.Session->SessionID;
+  TakeOver(session);
+  PageSavepoint pages(Pages(), session), temporaryPages(Indexes->TemporaryPages(), session);
+  const TKRVIndexDefs indexes = Indexes->Defs;
+  const TKRVConstraintDefs constraints = Constraints.Defs;
+  try {
+    if (!change(session)) StructureChanged(session);
+  } catch (...) {
+    Indexes->SetDefs(indexes);
+    Constraints.Defs = constraints;
+    throw;
+  }
+  pages.Keep();
+  temporaryPages.Keep();
+  CommitChanges(session, cursor.Session->InTransaction);
+}
+
+// Reading
+
+TKRVGetResult TKRVTableData::GetRecord(TKRVCursor& cursor, TKRVGetMode mode) {
+  const std::lock_guard lock(Database.Lock());
+  const int32_t session = cursor.Session->SessionID;
+  const Reading reading(*this, session);
+  if (!reading.IsLocked()) return TKRVGetResult::NotFound;
+  if (mode != TKRVGetMode::Current) TakeOver(session);
+  if (Records->RecordCount == 0) return TKRVGetResult::Eof;
+
+  if (mode == TKRVGetMode::Current) {
+    if (cursor.Bof || cursor.Eof ||
+        !Records->ReadRecord(session, cursor.CurrentRecordID, cursor.RecordBuffer))
+      return TKRVGetResult::NotFound;
+    cursor.CurrentRecordID.Write(cursor.RecordBuffer + cursor.DataSize);
+    return !cursor.NeedsRecordBitmap() || cursor.scan_->Accepts(cursor.RecordBuffer)
+               ? TKRVGetResult::Ok
+               : TKRVGetResult::NotFound;
+  }
+
+  const bool forward = mode == TKRVGetMode::Next;
+  TKRVBookmark place = cursor.GetBookmark();
+  TKRVGetResult result;
+  if (cursor.NeedsRecordBitmap() || cursor.IsIndexSelected()) {
+    result = cursor.scan_->Step(place, forward, cursor.RecordBuffer);
+  } else if (forward ? place.Eof : place.Bof) {
+    return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
+  } else {
+    result = Records->Step(session, place, forward, cursor.RecordBuffer);
+  }
+  if (result == TKRVGetResult::NotFound) return result;
+  cursor.SetBookmark(place);
+  if (result == TKRVGetResult::Ok) place.RecordID.Write(cursor.RecordBuffer + cursor.DataSize);
+  return result;
+}
+
+bool TKRVTableData::FindFirst(TKRVCursor& cursor, TKRVScan& scan, bool forward) {
+  TKRVBookmark place;
+  (forward ? place.Bof : place.Eof) = true;
+  if (Records->RecordCount == 0 ||
+      scan.Step(place, forward, cursor.RecordBuffer) != TKRVGetResult::Ok)
+    return false;
+  cursor.SetBookmark(place);
+  place.RecordID.Write(cursor.RecordBuffer + cursor.DataSize);
+  return true;
+}
+
+bool TKRVTableData::Locate(TKRVCursor& cursor, TKRVBaseExpression& condition) {
+  const std::lock_guard lock(Database.Lock());
+  const Reading reading(*this, cursor.Session->SessionID);
+  reading.Require(20214);
+  TakeOver(cursor.Session->SessionID);
+  TKRVScan scan(*this, cursor, &condition);
+  return FindFirst(cursor, scan, true);
+}
+
+bool TKRVTableData::FindKey(TKRVCursor& cursor, TKRVKeyRelation relation, const std::byte* key,
+                            int32_t fieldCount) {
+  const std::lock_guard lock(Database.Lock());
+  if (!cursor.IsIndexSelected())
+    throw EKRVException(20258,
+                        "No active index is set for Key search. Set Table.IndexName to the index "
+                        "on search fields.");
+  const Reading reading(*this, cursor.Session->SessionID);
+  reading.Require(20215);
+  TakeOver(cursor.Session->SessionID);
+  const size_t all = Indexes->GetIndex(cursor.IndexID()).ColumnCount();
+  const size_t columns = fieldCount > 0 ? std::min<size_t>(fieldCount, all) : all;
+  TKRVScan scan(*this, cursor, nullptr, {relation, key, columns});
+  // The nearest key: the last one of those before.
+  const bool isBefore =
+      relation == TKRVKeyRelation::Less || relation == TKRVKeyRelation::LessOrEqual;
+  return FindFirst(cursor, scan, !isBefore);
+}
+
+int64_t TKRVTableData::GetRecordCount(TKRVCursor& cursor) {
+  const std::lock_guard lock(Database.Lock());
+  const Reading reading(*this, cursor.Session->SessionID);
+  reading.Require(20218);
+  TakeOver(cursor.Session->SessionID);
+  return cursor.NeedsRecordBitmap() ? cursor.scan_->Count() : Records->RecordCount;
+}
+
+int64_t TKRVTableData::GetRecNo(TKRVCursor& cursor) {
+  const std::lock_guard lock(Database.Lock());
+  const int32_t session = cursor.Session->SessionID;
+  if (cursor.Bof || cursor.Eof) return -1;
+  const Reading reading(*this, session);
+  reading.Require(20217);
+  TakeOver(session);
+  if (cursor.NeedsRecordBitmap()) return cursor.scan_->GetRecNo(cursor.GetBookmark());
+  if (!cursor.IsIndexSelected()) return Records->GetPhysicalRecNo(session, cursor.CurrentRecordID);
+  const OwnedRecord record = std::make_unique<std::byte[]>(Fields.Defs.GetMemoryRecordSize());
+  if (!Records->ReadRecord(session, cursor.CurrentRecordID, record.get())) return -1;
+  return Indexes->GetIndex(cursor.IndexID())
+      .GetRecNo(session, cursor.CurrentRecordID, record.get());
+}
+
+void TKRVTableData::SetRecNo(TKRVCursor& cursor, int64_t number) {
+  const std::lock_guard lock(Database.Lock());
+  const int32_t session = cursor.Session->SessionID;
+  const Reading reading(*this, session);
+  reading.Require(20216);
+  TakeOver(session);
+  const int64_t count = cursor.NeedsRecordBitmap() ? cursor.scan_->Count() : Records->RecordCount;
+  if (count == 0) return;
+  number = std::clamp<int64_t>(number, 1, count);
+  TKRVBookmark place;
+  if (cursor.NeedsRecordBitmap()) {
+    place.RecordID = cursor.scan_->SeekRecNo(number);
+  } else if (cursor.IsIndexSelected()) {
+    place.RecordID = Indexes->GetIndex(cursor.IndexID()).SeekRecNo(session, number);
+  } else {
+    const auto id = Records->SeekPhysicalRecNo(session, number);
+    if (!id) return;
+    place.RecordID = *id;
+  }
+  cursor.SetBookmark(place);
+}
+
+// Sessions
+
+void TKRVTableData::CommitChanges(int32_t session, bool inTransaction) {
+  if (!inTransaction) Pages().ApplyChanges(session);
+  if (&Indexes->TemporaryPages() != &Pages()) Indexes->TemporaryPages().ApplyChanges(session);
+}
+
+void TKRVTableData::RollbackChanges(int32_t session, bool inTransaction) {
+  if (!inTransaction) Pages().CancelChanges(session);
+  AfterRollback(session);
+}
+
+void TKRVTableData::AfterRollback(int32_t session) { ReadMostUpdated(session); }
+
+bool TKRVTableData::LockTable(int32_t, TKRVTableLockType, int, int) { return true; }
+void TKRVTableData::UnlockTable(int32_t, TKRVTableLockType, bool) {}
+bool TKRVTableData::LockRecord(int32_t, TKRVRecordID, int, int) { return true; }
+void TKRVTableData::UnlockRecord(int32_t, TKRVRecordID) {}
+void TKRVTableData::ReadMostUpdated(int32_t) {}
+
+}  // namespace krv

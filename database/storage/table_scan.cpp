@@ -1,0 +1,303 @@
+#include "table_scan.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "table_data.h"
+
+namespace krv {
+
+TKRVScan::TKRVScan(TKRVTableData& table, TKRVCursor& cursor, TKRVBaseExpression* condition,
+                   TKRVIndexBound key)
+    : table_(table),
+      cursor_(cursor),
+      condition_(condition),
+      key_(key),
+      size_(table.Fields.Defs.GetMemoryRecordSize()),
+      record_(std::make_unique<std::byte[]>(size_ + TKRVRecordID::kSize + 1)) {}
+
+int32_t TKRVScan::Session() const { return cursor_.Session->SessionID; }
+
+// Conditions
+
+TKRVIndexBound TKRVScan::BoundOf(const TKRVRangeBound& bound, bool isLow) const {
+  using enum TKRVKeyRelation;
+  if (!bound.Key || !order_) return {};
+  const size_t all = order_->ColumnCount();
+  const size_t columns = bound.FieldCount > 0 ? std::min<size_t>(bound.FieldCount, all) : all;
+  return {
+      isLow ? (bound.Exclusive ? Greater : GreaterOrEqual) : (bound.Exclusive ? Less : LessOrEqual),
+      bound.Key, columns};
+}
+
+void TKRVScan::BindTo(const std::byte* record) {
+  for (TKRVBaseExpression* expression : {cursor_.filter_.get(), cursor_.sqlFilter_, condition_})
+    if (expression) expression->AssignRecordBuffer(record);
+}
+
+// The expressions are bound to the record.
+bool TKRVScan::Passes(const std::byte* record) {
+  if (order_ && !(order_->IsInside(record, low_) && order_->IsInside(record, high_) &&
+                  order_->IsInside(record, key_)))
+    return false;
+  for (TKRVBaseExpression* expression : {cursor_.filter_.get(), cursor_.sqlFilter_, condition_})
+    if (expression && !expression->IsEmpty() && !expression->IsTrue()) return false;
+  return !cursor_.filterCallback_ || cursor_.filterCallback_(record);
+}
+
+bool TKRVScan::Accepts(const std::byte* record) {
+  if (!isPlanned_) Plan();
+  BindTo(record);
+  return Passes(record);
+}
+
+// The way to the records
+
+void TKRVScan::Plan() {
+  isPlanned_ = true;
+  order_ = cursor_.IsIndexSelected() ? &table_.Indexes->GetIndex(cursor_.IndexID()) : nullptr;
+  low_ = BoundOf(cursor_.low_, true);
+  high_ = BoundOf(cursor_.high_, false);
+  path_ = {};
+  path_.Index = order_;
+  path_.Low = low_;
+  path_.High = high_;
+  isInOrder_ = true;
+  const bool hasKey = key_.Relation != TKRVKeyRelation::Any;
+  if (hasKey) path_.Low = path_.High = key_;
+  // Only the order of the index tells which records are the first of equal ones.
+  if (cursor_.distinctKeyCount_ > 0 || hasKey) return;
+
+  std::vector<TKRVFieldComparison> comparisons;
+  for (const TKRVBaseExpression* expression :
+       {cursor_.filter_.get(), cursor_.sqlFilter_, condition_})
+    if (expression && !expression->IsEmpty()) expression->ListComparisons(comparisons);
+  if (comparisons.empty()) return;
+
+  // A record costs most when it is fetched out of turn. A path that isn't in the cursor's order has
+  // to be walked to its end, and its records put in order.
+  const auto costOf = [&](const AccessPath& path) {
+    const int64_t records = EstimateRecords(Session(), table_, path);
+    return records * (!path.Index ? 1 : path.Index == order_ ? 3 : order_ ? 6 : 4);
+  };
+  int64_t lowest = costOf(path_);
+  for (const TKRVIndexDef& def : table_.Indexes->Defs) {
+    if (def.Temporary && def.SessionID != Session()) continue;
+    AccessPath path = FindIndexRange(table_, def, comparisons);
+    if (!path.Index) continue;
+    const int64_t cost = costOf(path);
+    if (cost >= lowest) continue;
+    lowest = cost;
+    isInOrder_ = path.Index == order_;
+    path_ = std::move(path);
+  }
+}
+
+// Steps
+
+TKRVGetResult TKRVScan::Step(TKRVBookmark& place, bool forward, std::byte* record) {
+  if (forward ? place.Eof : place.Bof) return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
+  if (!(isComplete_ && IsCurrent())) {
+    if (!isPlanned_ || place.Bof || place.Eof) Plan();
+    if (!isInOrder_) Complete();
+  }
+  BindTo(record_.get());
+  TKRVBookmark next = place;
+  const TKRVGetResult result = isComplete_ && IsCurrent() ? StepInSet(next, forward)
+                               : path_.Index              ? StepInIndex(next, forward)
+                                                          : StepInStorage(next, forward);
+  if (result == TKRVGetResult::NotFound) return result;
+  place = next;
+  place.Bof = result == TKRVGetResult::Bof;
+  place.Eof = result == TKRVGetResult::Eof;
+  if (result == TKRVGetResult::Ok) std::memcpy(record, record_.get(), size_);
+  return result;
+}
+
+bool TKRVScan::Read(TKRVRecordID id) {
+  if (!table_.Records->ReadRecord(Session(), id, record_.get())) return false;
+  id.Write(record_.get() + size_);
+  return true;
+}
+
+void TKRVScan::ReadAt(const TKRVKeyPath& path, TKRVBookmark& place) {
+  place = TKRVBookmark();
+  place.RecordID = path_.Index->RecordAt(Session(), path);
+  if (!Read(place.RecordID)) throw EKRVException(20253, "Cannot retreive record for index");
+}
+
+TKRVGetResult TKRVScan::StepInStorage(TKRVBookmark& place, bool forward) {
+  for (;;) {
+    const TKRVGetResult result = table_.Records->Step(Session(), place, forward, record_.get());
+    if (result != TKRVGetResult::Ok) return result;
+    place.RecordID.Write(record_.get() + size_);
+    if (Passes(record_.get())) return result;
+  }
+}
+
+// To the first entry that may be the one wanted. The record at `place` has been read.
+bool TKRVScan::FindStart(const TKRVBookmark& place, bool forward, TKRVKeyPath& path) {
+  TKRVBTreeRecordIndex& index = *path_.Index;
+  const TKRVIndexBound& start = forward ? path_.Low : path_.High;
+  if (place.Bof || place.Eof) return index.Seek(Session(), start, forward, path);
+  if (start.Relation != TKRVKeyRelation::Any) {
+    const int order = index.CompareKeys(record_.get(), start.Record, start.Columns);
+    const bool isStrict =
+        start.Relation == (forward ? TKRVKeyRelation::Greater : TKRVKeyRelation::Less);
+    if ((forward ? order < 0 : order > 0) || (order == 0 && isStrict))
+      return index.Seek(Session(), start, forward, path);
+  }
+  if (cursor_.distinctKeyCount_ > 0) {
+    const TKRVIndexBound beyond = {forward ? TKRVKeyRelation::Greater : TKRVKeyRelation::Less,
+                                   record_.get(), static_cast<size_t>(cursor_.distinctKeyCount_)};
+    return index.Seek(Session(), beyond, forward, path);
+  }
+  const TKRVIndexPositionCache& cache = *cursor_.positionCache_;
+  if (cache.IsAt(index.ID, table_.Records->ChangeCounter, place.RecordID))
+    path = cache.Path;
+  else if (!index.FindPosition(Session(), place.RecordID, record_.get(), path))
+    return false;
+  return forward ? index.Tree.Next(Session(), path) : index.Tree.Prior(Session(), path);
+}
+
+TKRVGetResult TKRVScan::StepInIndex(TKRVBookmark& place, bool forward) {
+  TKRVBTreeRecordIndex& index = *path_.Index;
+  if (!place.Bof && !place.Eof && !Read(place.RecordID)) return TKRVGetResult::NotFound;
+  const TKRVIndexBound& end = forward ? path_.High : path_.Low;
+  TKRVKeyPath path;
+  for (bool found = FindStart(place, forward, path); found;
+       found = forward ? index.Tree.Next(Session(), path) : index.Tree.Prior(Session(), path)) {
+    ReadAt(path, place);
+    if (!index.IsInside(record_.get(), end)) break;
+    if (!Passes(record_.get())) continue;
+    if (cursor_.distinctKeyCount_ > 0 && !forward && !ToFirstOfEqual(place, path)) continue;
+    TKRVIndexPositionCache& cache = *cursor_.positionCache_;
+    cache.IndexID = index.ID;
+    cache.ChangeCounter = table_.Records->ChangeCounter;
+    cache.RecordID = place.RecordID;
+    cache.Path = path;
+    return TKRVGetResult::Ok;
+  }
+  return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
+}
+
+// Going back, a scan meets the last of equal records; the cursor shows the first that passes.
+bool TKRVScan::ToFirstOfEqual(TKRVBookmark& place, TKRVKeyPath& path) {
+  TKRVBTreeRecordIndex& index = *path_.Index;
+  const OwnedRecord last = std::make_unique<std::byte[]>(size_);
+  std::memcpy(last.get(), record_.get(), size_);
+  const TKRVIndexBound equal = {TKRVKeyRelation::Equal, last.get(),
+                                static_cast<size_t>(cursor_.distinctKeyCount_)};
+  for (bool found = index.Seek(Session(), equal, true, path); found;
+       found = index.Tree.Next(Session(), path)) {
+    ReadAt(path, place);
+    if (Passes(record_.get())) return true;
+  }
+  return false;
+}
+
+// The set
+
+bool TKRVScan::IsCurrent() const { return changeCounter_ == table_.Records->ChangeCounter; }
+
+int64_t TKRVScan::NumberOf(TKRVRecordID id) {
+  if (!order_) return table_.Records->RecordIDToRecordNo(id);
+  TKRVKeyPath path;
+  if (!Read(id) || !order_->FindPosition(Session(), id, record_.get(), path)) return -1;
+  return path.ToNumber(order_->Tree.GetKeysPerPage());
+}
+
+TKRVRecordID TKRVScan::RecordOf(int64_t number) const {
+  if (!order_) return table_.Records->RecordNoToRecordID(number);
+  TKRVKeyPath path = TKRVKeyPath::FromNumber(number, order_->Tree.GetKeysPerPage());
+  if (!order_->Tree.Follow(Session(), path)) throw EKRVException(20252, "Record not found");
+  return order_->RecordAt(Session(), path);
+}
+
+// Puts all records into the set.
+void TKRVScan::Complete() {
+  if (isComplete_ && IsCurrent()) return;
+  if (!isPlanned_) Plan();
+  BindTo(record_.get());
+  set_ = {};
+  const auto add = [&](int64_t number) {
+    if (number >= set_.BitCount()) set_.SetSize(number + 1);
+    set_.SetBit(number, true);
+  };
+
+  TKRVBookmark place;
+  if (path_.Index) {
+    const bool isDistinct = cursor_.distinctKeyCount_ > 0;
+    const OwnedRecord last = std::make_unique<std::byte[]>(size_);
+    bool hasLast = false;
+    TKRVKeyPath path;
+    for (bool found = path_.Index->Seek(Session(), path_.Low, true, path); found;
+         found = path_.Index->Tree.Next(Session(), path)) {
+      ReadAt(path, place);
+      if (!path_.Index->IsInside(record_.get(), path_.High)) break;
+      if (isDistinct && hasLast &&
+          path_.Index->CompareKeys(record_.get(), last.get(), cursor_.distinctKeyCount_) == 0)
+        continue;
+      if (!Passes(record_.get())) continue;
+      if (isDistinct) std::memcpy(last.get(), record_.get(), size_);
+      hasLast = true;
+      add(isInOrder_ ? path.ToNumber(order_->Tree.GetKeysPerPage()) : NumberOf(place.RecordID));
+    }
+  } else {
+    place.Bof = true;
+    while (StepInStorage(place, true) == TKRVGetResult::Ok)
+      add(table_.Records->RecordIDToRecordNo(place.RecordID));
+  }
+  isComplete_ = true;
+  changeCounter_ = table_.Records->ChangeCounter;
+}
+
+TKRVGetResult TKRVScan::StepInSet(TKRVBookmark& place, bool forward) {
+  std::optional<int64_t> from;
+  if (!place.Bof && !place.Eof) {
+    from = NumberOf(place.RecordID);
+    if (*from < 0) return TKRVGetResult::NotFound;
+  }
+  const std::optional<int64_t> next = set_.FindSetBit(forward, from);
+  if (!next) return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
+  place.RecordID = RecordOf(*next);
+  if (!Read(place.RecordID)) throw EKRVException(20252, "Record not found");
+  return TKRVGetResult::Ok;
+}
+
+int64_t TKRVScan::Count() {
+  Complete();
+  return set_.SetBitCount();
+}
+
+int64_t TKRVScan::GetRecNo(const TKRVBookmark& place) {
+  Complete();
+  const int64_t number = NumberOf(place.RecordID);
+  if (number < 0 || number >= set_.BitCount() || !set_.GetBit(number)) return -1;
+  return set_.GetSetBitOrdinal(number) + 1;
+}
+
+TKRVRecordID TKRVScan::SeekRecNo(int64_t number) {
+  Complete();
+  return RecordOf(set_.GetNthSetBitNo(number - 1));
+}
+
+// Places in an index move with every change, numbers of records don't.
+
+void TKRVScan::RecordStored(int32_t before, TKRVRecordID id, const std::byte* record) {
+  if (!isComplete_ || order_ || changeCounter_ != before) return;
+  const int64_t number = table_.Records->RecordIDToRecordNo(id);
+  if (number >= set_.BitCount()) set_.SetSize(number + 1);
+  BindTo(record);
+  set_.SetBit(number, Passes(record));
+  changeCounter_ = table_.Records->ChangeCounter;
+}
+
+void TKRVScan::RecordDeleted(int32_t before, TKRVRecordID id) {
+  if (!isComplete_ || order_ || changeCounter_ != before) return;
+  const int64_t number = table_.Records->RecordIDToRecordNo(id);
+  if (number < set_.BitCount()) set_.SetBit(number, false);
+  changeCounter_ = table_.Records->ChangeCounter;
+}
+
+}  // namespace krv

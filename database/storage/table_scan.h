@@ -1,0 +1,85 @@
+// What one cursor sees of its table: the records that pass its filters and range, in the order of
+// its index or of the storage.
+//
+// Where the table can be read in the cursor's order, steps go from record to record. Where another
+// index leads to the records quicker, and for counting, a set of all of them is made first. It
+// serves until a record changes that this cursor doesn't know of.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "access_path.h"
+#include "bits_array.h"
+#include "cursor.h"
+
+namespace krv {
+
+class TKRVTableData;
+
+class TKRVScan {
+ public:
+  // `condition` and `key`, when given, must hold too. A scan may be short-lived, or live with its
+  // cursor.
+  TKRVScan(TKRVTableData& table, TKRVCursor& cursor, TKRVBaseExpression* condition = nullptr,
+           TKRVIndexBound key = {});
+
+  // The cursor's conditions have changed.
+  void Reset() { isPlanned_ = isComplete_ = false; }
+
+  // Goes to the next or prior record of the cursor's and reads it. Without one, `record` stays.
+  TKRVGetResult Step(TKRVBookmark& place, bool forward, std::byte* record);
+
+  bool Accepts(const std::byte* record);  // whether the cursor sees it
+
+  // Places are counted from 1.
+  int64_t Count();
+  int64_t GetRecNo(const TKRVBookmark& place);
+  TKRVRecordID SeekRecNo(int64_t number);
+
+  // A record was changed through this cursor: `before` is the table's change counter before that.
+  void RecordStored(int32_t before, TKRVRecordID id, const std::byte* record);
+  void RecordDeleted(int32_t before, TKRVRecordID id);
+
+ private:
+  int32_t Session() const;
+  void Plan();
+  void Complete();
+  bool IsCurrent() const;
+  void BindTo(const std::byte* record);
+  bool Passes(const std::byte* record);
+  TKRVIndexBound BoundOf(const TKRVRangeBound& bound, bool isLow) const;
+
+  TKRVGetResult StepInStorage(TKRVBookmark& place, bool forward);
+  TKRVGetResult StepInIndex(TKRVBookmark& place, bool forward);
+  TKRVGetResult StepInSet(TKRVBookmark& place, bool forward);
+  bool FindStart(const TKRVBookmark& place, bool forward, TKRVKeyPath& path);
+  bool ToFirstOfEqual(TKRVBookmark& place, TKRVKeyPath& path);
+  bool Read(TKRVRecordID id);
+  void ReadAt(const TKRVKeyPath& path, TKRVBookmark& place);
+
+  int64_t NumberOf(TKRVRecordID id);  // in the set; -1 for a record that is gone
+  TKRVRecordID RecordOf(int64_t number) const;
+
+  TKRVTableData& table_;
+  TKRVCursor& cursor_;
+  TKRVBaseExpression* condition_;
+  TKRVIndexBound key_;
+
+  TKRVBTreeRecordIndex* order_ = nullptr;  // the cursor's index
+  TKRVIndexBound low_, high_;              // the cursor's range
+  AccessPath path_;
+  bool isPlanned_ = false;
+  bool isInOrder_ = true;  // the path has the cursor's order
+
+  const size_t size_;   // of a record
+  OwnedRecord record_;  // the one being looked at, with its ID behind it
+
+  // Numbers of records, or of places in the index (TKRVKeyPath::ToNumber).
+  TKRVBitsArray set_;
+  bool isComplete_ = false;
+  int32_t changeCounter_ = 0;
+};
+
+}  // namespace krv
