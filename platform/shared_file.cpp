@@ -164,6 +164,7 @@ void SharedFile::Sync() const {
 }
 
 bool SharedFile::TryLock(int64_t position, int64_t count) {
+  const std::lock_guard guard(mutex_);
   const auto next = locked_.lower_bound(position);
   if (next != locked_.end() && next->first < position + count) return false;
   if (next != locked_.begin() && std::prev(next)->second > position) return false;
@@ -174,6 +175,7 @@ bool SharedFile::TryLock(int64_t position, int64_t count) {
 }
 
 bool SharedFile::Unlock(int64_t position, int64_t count) {
+  const std::lock_guard guard(mutex_);
   const auto held = locked_.find(position);
   if (held == locked_.end() || held->second != position + count) return false;
   TrySetLock(handle_, F_UNLCK, position, count);
@@ -181,10 +183,7 @@ bool SharedFile::Unlock(int64_t position, int64_t count) {
   return true;
 }
 
-bool SharedFile::IsLocked(int64_t position, int64_t count) const {
-  const auto next = locked_.lower_bound(position);
-  if (next != locked_.end() && next->first < position + count) return true;
-  if (next != locked_.begin() && std::prev(next)->second > position) return true;
+bool SharedFile::IsLockedElsewhere(int64_t position, int64_t count) const {
   return HasLock(handle_, position, count);
 }
 

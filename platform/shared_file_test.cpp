@@ -86,9 +86,9 @@ TEST_F(SharedFileTest, LocksBytesAgainstEveryoneItselfIncluded) {
   for (SharedFile* file : {&first, &second, &reader}) {
     EXPECT_FALSE(file->TryLock(14, 1));
     EXPECT_FALSE(file->TryLock(5, 6));
-    EXPECT_TRUE(file->IsLocked(0, 100));
-    EXPECT_FALSE(file->IsLocked(15, 5));
-    EXPECT_FALSE(file->IsLocked(5, 5));
+    EXPECT_EQ(file->IsLockedElsewhere(0, 100), file != &first);
+    EXPECT_FALSE(file->IsLockedElsewhere(15, 5));
+    EXPECT_FALSE(file->IsLockedElsewhere(5, 5));
   }
   EXPECT_FALSE(second.Unlock(10, 5));
   EXPECT_FALSE(first.Unlock(10, 1));

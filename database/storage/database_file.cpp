@@ -116,8 +116,8 @@ bool TKRVDatabaseFile::UnlockByte(int64_t position, int64_t count) {
   return Locking([&] { return file_.Unlock(position, count); });
 }
 
-bool TKRVDatabaseFile::IsByteLocked(int64_t position, int64_t count) {
-  return !Locking([&] { return !file_.IsLocked(position, count); });
+bool TKRVDatabaseFile::IsLockedElsewhere(int64_t position, int64_t count) {
+  return !Locking([&] { return !file_.IsLockedElsewhere(position, count); });
 }
 
 int64_t TKRVDatabaseFile::FindSignature() {

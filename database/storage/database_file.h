@@ -34,6 +34,12 @@ bool RetryWithSleep(int tries, std::chrono::milliseconds delay, Test test) {
   return true;
 }
 
+// The same for the short locks on areas of the file: for 90 seconds.
+template <class Test>
+bool RetryAreaLock(Test test) {
+  return RetryWithSleep(4500, std::chrono::milliseconds(20), test);
+}
+
 class TKRVDatabaseFile {
  public:
   using Access = platform::SharedFile::Access;
@@ -57,7 +63,7 @@ class TKRVDatabaseFile {
   // without such locks, where processes can't be kept apart, everything is granted.
   bool LockByte(int64_t position, int64_t count = 1);
   bool UnlockByte(int64_t position, int64_t count = 1);
-  bool IsByteLocked(int64_t position, int64_t count = 1);
+  bool IsLockedElsewhere(int64_t position, int64_t count);  // by another object
 
   // Where the database begins: behind other data, if it was appended to some. 0 when there is none.
   int64_t FindSignature();

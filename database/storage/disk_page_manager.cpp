@@ -21,11 +21,6 @@
 namespace krv {
 namespace {
 
-using std::chrono::milliseconds;
-
-constexpr int kLockTries = 4500;
-constexpr milliseconds kLockDelay(20);
-
 constexpr size_t kCounterOffset = 4;  // of the change counter in a page
 
 bool IsWriteProtected(const std::string& fileName) {
@@ -53,15 +48,15 @@ void CheckCipherType(TKRVCipherType type) {
 // holds. One inside another is part of it.
 class TKRVDiskPageManager::HeaderUse {
  public:
-  enum Lock { Always, ForOthers };
+  enum Lock { ForOthers, Always, ForOthersAtOnce };
 
-  HeaderUse(TKRVDiskPageManager& manager, int32_t errorCode, Lock lock = ForOthers,
-            int tries = kLockTries)
+  HeaderUse(TKRVDiskPageManager& manager, int32_t errorCode, Lock lock = ForOthers)
       : manager_(manager),
         locked_(manager.headerUses_ == 0 && (lock == Always || !manager.soleWriter_)) {
     if (locked_) {
       const int64_t byte = manager.start_ + DatabaseLayout::kDatabaseLock;
-      if (!RetryWithSleep(tries, kLockDelay, [&] { return manager.file_->LockByte(byte); }))
+      const auto take = [&] { return manager.file_->LockByte(byte); };
+      if (!(lock == ForOthersAtOnce ? take() : RetryAreaLock(take)))
         throw EKRVException(errorCode, "Database is locked");
       try {
         if (!manager.soleWriter_) manager.ReadHeader();
@@ -170,7 +165,7 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
 
   opened.start = file.FindSignature();
   const int64_t lock = opened.start + DatabaseLayout::kDatabaseLock;
-  if (!RetryWithSleep(kLockTries, kLockDelay, [&] { return file.LockByte(lock); }))
+  if (!RetryAreaLock([&] { return file.LockByte(lock); }))
     throw EKRVException(20230, "Database is locked");
   std::array<std::byte, DatabaseLayout::kFirstPage> bytes;
   file.ReadBuffer(bytes, 10464, opened.start);
@@ -240,7 +235,7 @@ void TKRVDiskPageManager::WriteFreeSpace() {
 }
 
 int32_t TKRVDiskPageManager::GetPageCount() {
-  const HeaderUse use(*this, 20236, HeaderUse::ForOthers, 0);
+  const HeaderUse use(*this, 20236, HeaderUse::ForOthersAtOnce);
   return header_.pageCount;
 }
 
@@ -408,15 +403,15 @@ bool TKRVDiskPageManager::LockPageByte(int32_t pageNo, size_t offset, size_t cou
 bool TKRVDiskPageManager::UnlockPageByte(int32_t pageNo, size_t offset, size_t count) {
   return file_->UnlockByte(GetPagePosition(pageNo, offset), static_cast<int64_t>(count));
 }
-bool TKRVDiskPageManager::IsPageByteLocked(int32_t pageNo, size_t offset, size_t count) {
-  return file_->IsByteLocked(GetPagePosition(pageNo, offset), static_cast<int64_t>(count));
+bool TKRVDiskPageManager::IsPageByteLockedElsewhere(int32_t pageNo, size_t offset, size_t count) {
+  return file_->IsLockedElsewhere(GetPagePosition(pageNo, offset), static_cast<int64_t>(count));
 }
 
 // Object IDs
 
 int32_t TKRVDiskPageManager::GetNextObjectID() {
   if (lastObjectID_) return ++*lastObjectID_;
-  if (!RetryWithSleep(kLockTries, kLockDelay, [&] { return file_->LockByte(nextObjectID_); }))
+  if (!RetryAreaLock([&] { return file_->LockByte(nextObjectID_); }))
     throw EKRVException(30401, "Cannot get NextObjectID. File area is Locked.");
   struct Unlocker {
     TKRVDiskPageManager& manager;

@@ -73,7 +73,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   // Locks on such bytes. One try each.
   bool LockPageByte(int32_t pageNo, size_t offset, size_t count = 1);
   bool UnlockPageByte(int32_t pageNo, size_t offset, size_t count = 1);
-  bool IsPageByteLocked(int32_t pageNo, size_t offset, size_t count = 1);
+  bool IsPageByteLockedElsewhere(int32_t pageNo, size_t offset, size_t count);
 
   // Held by who creates, deletes, renames or opens a table.
   bool LockAllTablesByte() { return file_->LockByte(start_ + DatabaseLayout::kAllTablesLock); }

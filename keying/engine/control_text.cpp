@@ -1,6 +1,7 @@
 #include "control_text.h"
 
 #include <cstdio>
+#include <memory>
 
 #include "format_text.h"
 
@@ -84,6 +85,19 @@ std::string WriteSettings(const ControlTable& controls) {
     text.append("set").append(InfoOf(control).key).append(" ");
     text.append(ValuesText(controls, control)).append("\n");
   }
+  return text;
+}
+
+std::optional<std::string> ReadTextFile(const char* path) {
+  const std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path, "r"), std::fclose);
+  if (!file) return std::nullopt;
+  std::string text;
+  char buffer[8192];
+  while (const size_t count = std::fread(buffer, 1, sizeof buffer, file.get())) {
+    text.append(buffer, count);
+  }
+  if (std::ferror(file.get())) return std::nullopt;
+  std::erase(text, '\r');
   return text;
 }
 

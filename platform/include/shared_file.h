@@ -5,12 +5,13 @@
 // and closing one file leaves the locks of another alone. They bind only those who ask: nothing
 // stops a program that opens the file without this class.
 //
-// Failures are std::system_error. One thread at a time uses an object.
+// Failures are std::system_error. Once open, an object serves several threads.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <map>
+#include <mutex>
 #include <span>
 #include <string>
 
@@ -52,7 +53,8 @@ class SharedFile {
   bool TryLock(int64_t position, int64_t count);
   // Exactly a range that TryLock took; false for any other.
   bool Unlock(int64_t position, int64_t count);
-  bool IsLocked(int64_t position, int64_t count) const;
+  // Whether someone else has one of the bytes.
+  bool IsLockedElsewhere(int64_t position, int64_t count) const;
 
  private:
   void OpenHandle(const std::string& path, Access access, int flags);
@@ -60,6 +62,7 @@ class SharedFile {
 
   int handle_ = -1;
   Access access_ = Access::Read;
+  std::mutex mutex_;                   // for locked_
   std::map<int64_t, int64_t> locked_;  // end of each range by its start
 };
 

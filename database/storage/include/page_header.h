@@ -39,10 +39,23 @@ struct PageHeader {
   // `bytes` are the kSize first bytes of a page.
   static PageHeader Read(const std::byte* bytes);
   void Write(std::byte* bytes) const;
+
+  // Single fields in place.
   static PageType ReadType(const std::byte* bytes) {
     PageType type;
     std::memcpy(&type, bytes + 8, sizeof type);
     return type;
+  }
+  static int32_t ReadNextPage(const std::byte* bytes) {
+    int32_t page;
+    std::memcpy(&page, bytes + 10, sizeof page);
+    return page;
+  }
+  static void WriteNextPage(std::byte* bytes, int32_t page) {
+    std::memcpy(bytes + 10, &page, sizeof page);
+  }
+  static void WriteOwnerTable(std::byte* bytes, int32_t table) {
+    std::memcpy(bytes + 22, &table, sizeof table);
   }
 
   // Marks a change, so that other processes drop their copy of the page.

@@ -2,6 +2,7 @@
 // window, and for whoever looks for a fault.
 #pragma once
 
+#include <optional>
 #include <string>
 
 #include "controls.h"
@@ -14,6 +15,9 @@ std::string ValuesText(const ControlTable& controls, Control control);
 
 // A settings file without its header: a line "setName values" for each control that is saved.
 std::string WriteSettings(const ControlTable& controls);
+
+// A whole file, with line ends as scripts know them. None when it can't be read.
+std::optional<std::string> ReadTextFile(const char* path);
 
 // Writes a text over a file. False when it could not all be written.
 bool WriteTextFile(const char* path, const std::string& text);

@@ -42,7 +42,8 @@ class kvxRenderer {
   int RenderClassic();
 
   // Marks all buffers as not valid; the inputs stay.
-  void InvalidateAll() { buffers_.InvalidateFrom(kCorrectedForeground); }
+  void InvalidateAll() { InvalidateFrom(kCorrectedForeground); }
+  void InvalidateFrom(size_t slot) { buffers_.InvalidateFrom(slot); }
 
   // Whole images and what passes see of them; null for an empty slot.
   const KelImg* GetFullImage(size_t slot) const { return buffers_.Full(slot); }
@@ -63,6 +64,15 @@ class kvxRenderer {
   int GetHeight() const { return height_; }
   bool IsBusy() const { return busy_; }
   bool WasAborted() const { return aborted_; }
+
+  // The controls of the last render.
+  const ControlTable& GetPreviousControls() const { return previous_; }
+
+  // Adds the present value of a control to the history.
+  void Record(Control control);
+
+  // Nothing is cropped.
+  void ResetCrop();
 
   // Shows how far a render is; nothing without a window.
   void UpdateProgress(const char* label, int part, int whole) const;
@@ -97,12 +107,8 @@ class kvxRenderer {
   const KelImg* FindOutput() const;
   void WriteOutput(size_t choice);
 
-  // Adds the present value of a control to the history.
-  void Record(Control control);
-
   void StartShot(const KelImg& foreground);
   void AdaptControls(const KelImg& foreground);
-  void ResetCrop();
 
   // renderer_buffers.cpp
   bool PrepareInputs();

@@ -1,0 +1,327 @@
+// Every stored value begins with 22 bytes:
+//
+//    0  2  ID of a small value in its page
+//    2  4  block count of the image that the compressed stream made
+//    6  8  size of the image
+//   14  8  uncompressed size
+//
+// A page of small values has their number in its first 2 bytes, then one value after the other. A
+// large value, whose ID is -1, has pages of its own:
+//
+//   first page   0 22  as above
+//               22  4  page where the list of pages begins
+//               26  2  offset in the data of that page
+//               28  4  number of pages in the list
+//               32     image, to the end of the page
+//   next pages   0     image
+//   list               the numbers of these pages, 4 bytes each, the first one included. It begins
+//                      behind the image, or in a new page where that ends with its page, and goes
+//                      on in linked pages
+
+#include "disk_blob_manager.h"
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+
+#include "krv_exception.h"
+#include "little_endian.h"
+
+namespace krv {
+namespace {
+
+constexpr size_t kValueHeader = 22;
+constexpr size_t kListPointer = kValueHeader;
+constexpr size_t kFirstImage = 32;
+constexpr int16_t kLargeID = -1;
+
+// Files written by some old versions use it for large values too.
+constexpr int16_t kAmbiguousID = 255;
+
+struct ValueHeader {
+  int16_t id;
+  int32_t blockCount;
+  int64_t imageSize, uncompressedSize;
+
+  static ValueHeader Read(const std::byte* bytes) {
+    return {Load<int16_t>(bytes), Load<int32_t>(bytes + 2), Load<int64_t>(bytes + 6),
+            Load<int64_t>(bytes + 14)};
+  }
+  void Write(std::byte* bytes) const {
+    Store(bytes, id);
+    Store(bytes + 2, blockCount);
+    Store(bytes + 6, imageSize);
+    Store(bytes + 14, uncompressedSize);
+  }
+  void Describe(TKRVBlobImage& image) const {
+    image.BlockCount = blockCount;
+    image.UncompressedSize = uncompressedSize;
+  }
+};
+
+[[noreturn]] void FailDamaged() { throw EKRVException(20162, "Cannot read BLOB field value"); }
+
+// A held page, seen as its small values.
+class SmallBlobPage {
+ public:
+  SmallBlobPage(HeldPage page, size_t size) : page_(std::move(page)), size_(size) {}
+
+  size_t Count() const { return Load<uint16_t>(page_.Data()); }
+  std::byte* At(size_t offset) const { return page_.Data() + offset; }
+  int32_t PageNo() const { return page_.PageNo(); }
+
+  // Calls `visit`(header, offset) for every value until it is false. Returns where it ended.
+  template <class Visit>
+  size_t ForEach(Visit visit) const {
+    size_t offset = 2;
+    for (size_t i = 0, count = Count(); i < count; ++i) {
+      if (offset + kValueHeader > size_) FailDamaged();
+      const ValueHeader header = ValueHeader::Read(At(offset));
+      if (header.imageSize < 0 ||
+          header.imageSize > static_cast<int64_t>(size_ - offset - kValueHeader))
+        FailDamaged();
+      if (!visit(header, offset)) break;
+      offset += kValueHeader + static_cast<size_t>(header.imageSize);
+    }
+    return offset;
+  }
+  size_t End() const {
+    return ForEach([](auto&, size_t) { return true; });
+  }
+  std::optional<size_t> Find(int16_t id) const {
+    std::optional<size_t> found;
+    ForEach([&](const ValueHeader& header, size_t offset) {
+      if (header.id == id) found = offset;
+      return !found;
+    });
+    return found;
+  }
+
+  int16_t NewID() const {
+    auto id = static_cast<int16_t>(Count());
+    while (id == kLargeID || Find(id)) ++id;
+    return id;
+  }
+  void SetCount(size_t count) const {
+    page_.SetModified(0, 2);
+    Store(page_.Data(), static_cast<uint16_t>(count));
+  }
+  void Touch(size_t offset, size_t size) const { page_.SetModified(offset, size); }
+
+ private:
+  HeldPage page_;
+  size_t size_;
+};
+
+}  // namespace
+
+struct TKRVDiskBlobManager::LargeValue {
+  ValueHeader header;
+  std::vector<int32_t> pages;      // of the image
+  std::vector<int32_t> listPages;  // of the list alone
+};
+
+template <class Small, class Large>
+void TKRVDiskBlobManager::Dispatch(int32_t session, TKRVBlobReference reference, Small small,
+                                   Large large) {
+  if (reference.BlobID == kAmbiguousID) {
+    std::optional<LargeValue> value;
+    try {
+      value = FindLarge(session, reference);
+    } catch (const EKRVException&) {
+    }
+    if (value) return large();
+  }
+  if (reference.BlobID == kLargeID) return large();
+  small();
+}
+
+TKRVBlobReference TKRVDiskBlobManager::WriteBlob(int32_t session, const TKRVBlobImage& image) {
+  const int64_t size = image.Stream->GetSize();
+  image.Stream->SetPosition(0);
+  if (size + 24 < static_cast<int64_t>(pages_.PageDataSize()))
+    return WriteSmall(session, image, static_cast<size_t>(size));
+  return WriteLarge(session, image, size);
+}
+
+void TKRVDiskBlobManager::ReadBlob(int32_t session, TKRVBlobReference reference,
+                                   TKRVBlobImage& image) {
+  Dispatch(
+      session, reference, [&] { ReadSmall(session, reference, image); },
+      [&] { ReadLarge(session, reference, image); });
+}
+
+void TKRVDiskBlobManager::DeleteBlob(int32_t session, TKRVBlobReference reference) {
+  Dispatch(
+      session, reference, [&] { DeleteSmall(session, reference); },
+      [&] { DeleteLarge(session, reference); });
+}
+
+void TKRVDiskBlobManager::DeleteIfLarge(int32_t session, TKRVBlobReference reference) {
+  Dispatch(
+      session, reference, [] {}, [&] { DeleteLarge(session, reference); });
+}
+
+void TKRVDiskBlobManager::DeleteAllSmall(int32_t session) {
+  for (auto page = index_.GetFirstPage(session); page; page = index_.GetNextPage(session, *page))
+    pages_.RemovePage(session, *page);
+  index_.EmptyTree(session);
+}
+
+// Small values
+
+TKRVBlobReference TKRVDiskBlobManager::WriteSmall(int32_t session, const TKRVBlobImage& image,
+                                                  size_t size) {
+  const size_t needed = kValueHeader + size;
+  const auto known = index_.FindPageWithRoom(session, needed);
+  const SmallBlobPage page(known ? pages_.GetPage(session, *known, PageType::Blobs)
+                                 : pages_.AddPage(session, PageType::Blobs),
+                           pages_.PageDataSize());
+  const size_t offset = page.End();
+  if (offset + needed > pages_.PageDataSize())
+    throw EKRVException(20173, "Cannot add blob. Page is full");
+  const int16_t id = page.NewID();
+  page.Touch(offset, needed);
+  ValueHeader{id, image.BlockCount, static_cast<int64_t>(size), image.UncompressedSize}.Write(
+      page.At(offset));
+  LoadDataFromStream({page.At(offset + kValueHeader), size}, *image.Stream, 20162);
+  page.SetCount(page.Count() + 1);
+  index_.AddUsage(session, needed, page.PageNo());
+  return {page.PageNo(), id};
+}
+
+void TKRVDiskBlobManager::ReadSmall(int32_t session, TKRVBlobReference reference,
+                                    TKRVBlobImage& image) {
+  const SmallBlobPage page(pages_.GetPage(session, reference.Page, PageType::Blobs),
+                           pages_.PageDataSize());
+  const auto offset = page.Find(reference.BlobID);
+  if (!offset) FailDamaged();
+  const ValueHeader header = ValueHeader::Read(page.At(*offset));
+  header.Describe(image);
+  SaveDataToStream({page.At(*offset + kValueHeader), static_cast<size_t>(header.imageSize)},
+                   *image.Stream, 20162);
+}
+
+void TKRVDiskBlobManager::DeleteSmall(int32_t session, TKRVBlobReference reference) {
+  const SmallBlobPage page(pages_.GetPage(session, reference.Page, PageType::Blobs),
+                           pages_.PageDataSize());
+  const auto offset = page.Find(reference.BlobID);
+  if (!offset) throw EKRVException(20171, "Cannot find blob field");
+  const size_t freed =
+      kValueHeader + static_cast<size_t>(ValueHeader::Read(page.At(*offset)).imageSize);
+  const size_t end = page.End();
+  page.Touch(*offset, end - *offset);
+  std::memmove(page.At(*offset), page.At(*offset + freed), end - *offset - freed);
+  page.SetCount(page.Count() - 1);
+  index_.RemoveUsage(session, freed, reference.Page);
+  if (page.Count() == 0) pages_.RemovePage(session, reference.Page);
+}
+
+// Large values
+
+TKRVBlobReference TKRVDiskBlobManager::WriteLarge(int32_t session, const TKRVBlobImage& image,
+                                                  int64_t size) {
+  const size_t pageSize = pages_.PageDataSize();
+  std::vector<int32_t> list;
+  HeldPage first, page;
+  size_t at = kFirstImage;
+  for (int64_t rest = size; rest > 0;) {
+    HeldPage next = pages_.AddPage(session, PageType::Blobs);
+    list.push_back(next.PageNo());
+    if (!first) {
+      first = std::move(next);
+      ValueHeader{kLargeID, image.BlockCount, size, image.UncompressedSize}.Write(first.Data());
+    } else {
+      page = std::move(next);
+      at = 0;
+    }
+    const size_t count = static_cast<size_t>(std::min<int64_t>(rest, pageSize - at));
+    LoadDataFromStream({(page ? page : first).Data() + at, count}, *image.Stream, 20162);
+    rest -= static_cast<int64_t>(count);
+    at += count;
+  }
+
+  if (at == pageSize) {
+    page = pages_.AddPage(session, PageType::Blobs);
+    at = 0;
+  }
+  const HeldPage& listStart = page ? page : first;
+  Store(first.Data() + kListPointer, listStart.PageNo());
+  Store(first.Data() + kListPointer + 4, static_cast<uint16_t>(at));
+  Store(first.Data() + kListPointer + 6, static_cast<int32_t>(list.size()));
+  std::byte* data = listStart.Data();
+  for (const int32_t number : list) {
+    if (at + 4 > pageSize) {
+      HeldPage next = pages_.AddPage(session, PageType::Blobs);
+      PageHeader::WriteNextPage((page ? page : first).Header(), next.PageNo());
+      page = std::move(next);
+      data = page.Data();
+      at = 0;
+    }
+    Store(data + at, number);
+    at += 4;
+  }
+  return {first.PageNo(), kLargeID};
+}
+
+TKRVDiskBlobManager::LargeValue TKRVDiskBlobManager::FindLarge(int32_t session,
+                                                               TKRVBlobReference reference) {
+  const size_t pageSize = pages_.PageDataSize();
+  LargeValue value;
+  HeldPage page = pages_.GetPage(session, reference.Page, PageType::Blobs);
+  value.header = ValueHeader::Read(page.Data());
+  const auto listPage = Load<int32_t>(page.Data() + kListPointer);
+  size_t at = Load<uint16_t>(page.Data() + kListPointer + 4);
+  const auto count = Load<int32_t>(page.Data() + kListPointer + 6);
+
+  // Sizes that belong together, and no more pages than the file has.
+  const int64_t bytes = count * static_cast<int64_t>(pageSize);
+  const int64_t unused = bytes - static_cast<int64_t>(kFirstImage) - value.header.imageSize;
+  if (bytes > pages_.File().GetSize() || value.header.imageSize <= 0 || unused < 0 ||
+      unused >= static_cast<int64_t>(pageSize) || at > pageSize)
+    FailDamaged();
+
+  if (listPage != reference.Page) page = pages_.GetPage(session, listPage, PageType::Blobs);
+  if (at == 0) value.listPages.push_back(listPage);
+  while (value.pages.size() < static_cast<size_t>(count)) {
+    if (at + 4 > pageSize) {
+      const int32_t next = PageHeader::ReadNextPage(page.Header());
+      page = pages_.GetPage(session, next, PageType::Blobs);
+      value.listPages.push_back(next);
+      at = 0;
+    }
+    value.pages.push_back(Load<int32_t>(page.Data() + at));
+    at += 4;
+  }
+  if (value.pages.front() != reference.Page) FailDamaged();
+  return value;
+}
+
+void TKRVDiskBlobManager::ReadLarge(int32_t session, TKRVBlobReference reference,
+                                    TKRVBlobImage& image) {
+  const LargeValue value = FindLarge(session, reference);
+  value.header.Describe(image);
+  int64_t rest = value.header.imageSize;
+  size_t at = kFirstImage;
+  for (const int32_t number : value.pages) {
+    const HeldPage page = pages_.GetPage(session, number, PageType::Blobs);
+    const size_t count = static_cast<size_t>(std::min<int64_t>(rest, pages_.PageDataSize() - at));
+    SaveDataToStream({page.Data() + at, count}, *image.Stream, 20162);
+    rest -= static_cast<int64_t>(count);
+    at = 0;
+  }
+}
+
+void TKRVDiskBlobManager::DeleteLarge(int32_t session, TKRVBlobReference reference) {
+  LargeValue value = FindLarge(session, reference);
+  std::vector<int32_t>& pages = value.pages;
+  pages.insert(pages.end(), value.listPages.begin(), value.listPages.end());
+
+  // Before anything is given up: a damaged list may name pages twice, or those of others.
+  std::ranges::sort(pages);
+  if (std::ranges::adjacent_find(pages) != pages.end()) FailDamaged();
+  for (const int32_t page : pages) pages_.GetPage(session, page, PageType::Blobs);
+  for (const int32_t page : pages) pages_.RemovePage(session, page);
+}
+
+}  // namespace krv

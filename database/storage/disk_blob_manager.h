@@ -1,0 +1,51 @@
+// The BLOB values of a table of a database file. disk_blob_manager.cpp draws their pages.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+#include "blob_store.h"
+#include "btree_page_index.h"
+#include "disk_page_manager.h"
+
+namespace krv {
+
+// Small values share pages; a large one has pages of its own.
+class TKRVDiskBlobManager : public TKRVBlobStore {
+ public:
+  explicit TKRVDiskBlobManager(TKRVDiskPageManager& pages) : pages_(pages), index_(pages) {}
+
+  // The shared pages, found through a tree whose root the table stores.
+  void CreateBlobStorage(int32_t session) { index_.CreateTree(session); }
+  void DropBlobStorage(int32_t session) { index_.DropTree(session); }
+  int32_t GetRootPageNo() const { return index_.GetRootPageNo(); }
+  void SetRootPageNo(int32_t pageNo) { index_.SetRootPageNo(pageNo); }
+
+  // For who deletes all values of a table: each large one, then all small ones at once.
+  void DeleteIfLarge(int32_t session, TKRVBlobReference reference);
+  void DeleteAllSmall(int32_t session);
+
+  TKRVBlobReference WriteBlob(int32_t session, const TKRVBlobImage& image) override;
+  void ReadBlob(int32_t session, TKRVBlobReference reference, TKRVBlobImage& image) override;
+  void DeleteBlob(int32_t session, TKRVBlobReference reference) override;
+
+ private:
+  struct LargeValue;
+
+  TKRVBlobReference WriteSmall(int32_t session, const TKRVBlobImage& image, size_t size);
+  TKRVBlobReference WriteLarge(int32_t session, const TKRVBlobImage& image, int64_t size);
+  void ReadSmall(int32_t session, TKRVBlobReference reference, TKRVBlobImage& image);
+  void ReadLarge(int32_t session, TKRVBlobReference reference, TKRVBlobImage& image);
+  void DeleteSmall(int32_t session, TKRVBlobReference reference);
+  void DeleteLarge(int32_t session, TKRVBlobReference reference);
+
+  LargeValue FindLarge(int32_t session, TKRVBlobReference reference);
+  template <class Small, class Large>
+  void Dispatch(int32_t session, TKRVBlobReference reference, Small small, Large large);
+
+  TKRVDiskPageManager& pages_;
+  TKRVBTreeBlobPageIndex index_;
+};
+
+}  // namespace krv

@@ -1,0 +1,117 @@
+#include "disk_blob_manager.h"
+
+#include <random>
+
+#include "little_endian.h"
+#include "test_files.h"
+
+namespace krv {
+namespace {
+
+class DiskBlobManager : public testing::Test {
+ protected:
+  DiskBlobManager() {
+    blobs.CreateBlobStorage(0);
+    manager->ApplyChanges(0);
+  }
+
+  static TKRVBlobImage ImageOf(std::vector<std::byte> content) {
+    const auto size = static_cast<int64_t>(content.size());
+    return {std::make_unique<TKRVMemoryStream>(std::move(content)), 3, 2 * size};
+  }
+  static std::vector<std::byte> Content(size_t size, int seed = 1) {
+    std::mt19937 random(seed);
+    std::vector<std::byte> content(size);
+    for (std::byte& byte : content) byte = std::byte(random());
+    return content;
+  }
+  TKRVBlobReference Write(const std::vector<std::byte>& content) {
+    return blobs.WriteBlob(0, ImageOf(content));
+  }
+  std::vector<std::byte> Read(TKRVBlobReference reference) {
+    TKRVBlobImage image = ImageOf({});
+    blobs.ReadBlob(0, reference, image);
+    const auto bytes = static_cast<TKRVMemoryStream&>(*image.Stream).Memory();
+    EXPECT_EQ(image.BlockCount, 3);
+    EXPECT_EQ(image.UncompressedSize, 2 * static_cast<int64_t>(bytes.size()));
+    return {bytes.begin(), bytes.end()};
+  }
+
+  const TestFile file;
+  const std::unique_ptr<TKRVDiskPageManager> manager =
+      TKRVDiskPageManager::CreateDatabaseFile(file.path, {}, 8, 4096);
+  TKRVDiskBlobManager blobs{*manager};
+};
+
+TEST_F(DiskBlobManager, KeepsValuesOfAllSizes) {
+  // With 4056 bytes in a page: the largest small one and the smallest large one; images that end at
+  // a page's end or leave less there than a page number; lists of one page and of several.
+  const struct {
+    size_t size;
+    int16_t id;
+  } cases[] = {{0, 0},     {1, 1},     {4031, 0},   {4032, -1},   {4024, 0},    {4056, -1},
+               {8080, -1}, {8078, -1}, {10000, -1}, {100000, -1}, {5000000, -1}};
+  std::vector<TKRVBlobReference> references;
+  for (const auto& c : cases) {
+    references.push_back(Write(Content(c.size)));
+    EXPECT_EQ(references.back().BlobID, c.id) << c.size;
+  }
+  manager->ApplyChanges(0);
+  manager->SetMaxCachedPages(10);
+  for (size_t i = 0; i < std::size(cases); ++i)
+    EXPECT_EQ(Read(references[i]), Content(cases[i].size)) << cases[i].size;
+
+  for (const auto reference : references) blobs.DeleteBlob(0, reference);
+  manager->ApplyChanges(0);
+  manager->TruncateFreeTail();
+  EXPECT_EQ(manager->GetPageCount(), 3) << "all pages came back";
+}
+
+TEST_F(DiskBlobManager, SharesPagesAmongSmallValues) {
+  const auto a = Write(Content(1000, 1)), b = Write(Content(1000, 2)), c = Write(Content(2500, 3));
+  EXPECT_EQ(a.Page, b.Page);
+  EXPECT_NE(a.Page, c.Page);
+  blobs.DeleteBlob(0, a);
+  EXPECT_EQ(Read(b), Content(1000, 2));
+  const auto d = Write(Content(2900, 4));
+  EXPECT_EQ(d.Page, b.Page);
+  EXPECT_EQ(Read(b), Content(1000, 2));
+  EXPECT_EQ(Read(d), Content(2900, 4));
+  EXPECT_EQ(ErrorOf([&] { Read({b.Page, 77}); }), 20162);
+  EXPECT_EQ(ErrorOf([&] { blobs.DeleteBlob(0, {b.Page, 77}); }), 20171);
+}
+
+TEST_F(DiskBlobManager, DamagedValuesEndInAnError) {
+  const auto small = Write(Content(100)), large = Write(Content(20000));
+  manager->ApplyChanges(0);
+  const struct {
+    TKRVBlobReference reference;
+    size_t offset;
+    int64_t value;
+    size_t size;
+  } cases[] = {
+      {small, 0, 0xFFFF, 2},     // number of values
+      {small, 8, INT64_MAX, 8},  // size
+      {small, 8, -1, 8},        {large, 6, INT64_MAX, 8},
+      {large, 6, -1, 8},        {large, 22, large.Page, 4},  // where the list is
+      {large, 26, 0xFFFF, 2},   {large, 28, INT32_MAX, 4},   // its length
+      {large, 28, -1, 4},
+  };
+  for (size_t i = 0; i < std::size(cases); ++i) {
+    const auto& c = cases[i];
+    {
+      const HeldPage page = manager->GetPage(0, c.reference.Page, PageType::Blobs);
+      page.SetModified();
+      std::memcpy(page.Data() + c.offset, &c.value, c.size);
+    }
+    if (i > 0) {
+      EXPECT_NE(ErrorOf([&] { Read(c.reference); }), 0) << "case " << i;
+    }
+    EXPECT_NE(ErrorOf([&] { blobs.DeleteBlob(0, c.reference); }), 0) << "case " << i;
+    manager->CancelChanges(0);
+  }
+  EXPECT_EQ(Read(large), Content(20000));
+}
+
+}  // namespace
+}  // namespace krv

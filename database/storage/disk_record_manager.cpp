@@ -1,0 +1,213 @@
+// A record page, whose header names the table, holds R records of S bytes:
+//
+//   offset              size
+//   0              ceil(R/8)  bit i set: there is a record in slot i
+//   ceil(R/8) + i*S        S  slot i: null bitmap and fields; of a BLOB field its reference
+//
+// R is the largest number for which that fits.
+
+#include "disk_record_manager.h"
+
+#include <bit>
+
+#include "krv_exception.h"
+#include "little_endian.h"
+
+namespace krv {
+
+// A held page, seen as its records.
+class TKRVDiskRecordManager::RecordPage {
+ public:
+  RecordPage() = default;
+  RecordPage(HeldPage page, size_t recordSize, size_t capacity)
+      : page_(std::move(page)), recordSize_(recordSize), capacity_(capacity) {}
+
+  explicit operator bool() const { return static_cast<bool>(page_); }
+  int32_t PageNo() const { return page_.PageNo(); }
+  bool IsUsed(size_t slot) const { return slot < capacity_ && IsBitSet(slot, page_.Data()); }
+  std::byte* At(size_t slot) const { return page_.Data() + OffsetOf(slot); }
+
+  void SetUsed(size_t slot, bool used) const {
+    page_.SetModified(slot / 8, 1);
+    SetBitValue(used, slot, page_.Data());
+  }
+  std::byte* Change(size_t slot) const {
+    page_.SetModified(OffsetOf(slot), recordSize_);
+    return At(slot);
+  }
+
+  // The first slot from `slot` on that is used, or free; the capacity when there is none.
+  size_t Find(size_t slot, bool used) const {
+    const std::byte other{static_cast<unsigned char>(used ? 0 : 0xFF)};
+    while (slot < capacity_ && IsBitSet(slot, page_.Data()) != used)
+      slot += slot % 8 == 0 && page_.Data()[slot / 8] == other ? 8 : 1;
+    return std::min(slot, capacity_);
+  }
+  // The last used slot before `slot`.
+  std::optional<size_t> FindBefore(size_t slot) const {
+    for (slot = std::min(slot, capacity_); slot-- > 0;)
+      if (IsBitSet(slot, page_.Data())) return slot;
+    return {};
+  }
+  size_t CountBefore(size_t slot) const {
+    size_t count = 0;
+    for (size_t i = Find(0, true); i < slot; i = Find(i + 1, true)) ++count;
+    return count;
+  }
+
+ private:
+  size_t OffsetOf(size_t slot) const { return NullBitmapSize(capacity_) + slot * recordSize_; }
+
+  HeldPage page_;
+  size_t recordSize_ = 0, capacity_ = 0;
+};
+
+void TKRVDiskRecordManager::Init() {
+  recordSize_ = static_cast<size_t>(fields_.Defs.GetRecordSize());
+  recordsPerPage_ = 8 * (pages_.PageDataSize() - 1) / (8 * recordSize_ + 1);
+  if (recordsPerPage_ == 0)
+    throw EKRVException(20174,
+                        "Cannot create table. Record is too large to fit in current database page. "
+                        "Please increase page size of database file or decrease record size");
+  index_.RecordsPerPage = recordsPerPage_;
+}
+
+void TKRVDiskRecordManager::DropStorage(int32_t session) {
+  Clear(session);
+  index_.DropTree(session);
+}
+
+void TKRVDiskRecordManager::Clear(int32_t session) {
+  for (auto page = index_.GetFirstPage(session); page; page = index_.GetNextPage(session, *page))
+    pages_.RemovePage(session, *page);
+  index_.EmptyTree(session);
+  RecordCount = 0;
+  ChangeCounter = 0;
+}
+
+// Single records
+
+bool TKRVDiskRecordManager::IsOwnPage(const HeldPage& page) const {
+  if (pages_.ignorePageOwner || pages_.Version() < DatabaseHeader::kOldVersion) return true;
+  const PageHeader header = PageHeader::Read(page.Header());
+  return header.type == PageType::Records && header.ownerTable == tableID_ && !header.IsFreed();
+}
+
+TKRVDiskRecordManager::RecordPage TKRVDiskRecordManager::FindPage(int32_t session, int32_t pageNo) {
+  try {
+    HeldPage page = pages_.GetPage(session, pageNo, PageType::Any);
+    if (IsOwnPage(page)) return RecordPage(std::move(page), recordSize_, recordsPerPage_);
+  } catch (const EKRVException&) {
+    // Of an old record ID there may be nothing left to read; a page of the table must be there.
+    if (index_.GetNextPage(session, pageNo - 1) == pageNo) throw;
+  }
+  return {};
+}
+
+TKRVRecordID TKRVDiskRecordManager::InsertRecord(int32_t session, const std::byte* record) {
+  HeldPage held;
+  if (const auto page = index_.FindPageWithRoom(session, 1)) {
+    held = pages_.GetPage(session, *page, PageType::Records);
+  } else {
+    held = pages_.AddPage(session, PageType::Records);
+    PageHeader::WriteOwnerTable(held.Header(), tableID_);
+  }
+  const RecordPage page(std::move(held), recordSize_, recordsPerPage_);
+  const size_t slot = page.Find(0, false);
+  if (slot == recordsPerPage_)
+    throw EKRVException(20141, "Cannot add record to page. Page is full");
+  page.SetUsed(slot, true);
+  fields_.BufferToRecord(record, page.Change(slot));
+  index_.AddUsage(session, 1, page.PageNo());
+  ++RecordCount;
+  ++ChangeCounter;
+  return {page.PageNo(), static_cast<uint16_t>(slot)};
+}
+
+bool TKRVDiskRecordManager::UpdateRecord(int32_t session, const std::byte* record,
+                                         TKRVRecordID id) {
+  const RecordPage page = FindPage(session, id.Page);
+  if (!page || !page.IsUsed(id.Slot)) return false;
+  fields_.BufferToRecord(record, page.Change(id.Slot));
+  ++ChangeCounter;
+  return true;
+}
+
+bool TKRVDiskRecordManager::DeleteRecord(int32_t session, TKRVRecordID id) {
+  const RecordPage page = FindPage(session, id.Page);
+  if (!page || !page.IsUsed(id.Slot)) return false;
+  page.SetUsed(id.Slot, false);
+  index_.RemoveUsage(session, 1, id.Page);
+  if (page.Find(0, true) == recordsPerPage_) pages_.RemovePage(session, id.Page);
+  --RecordCount;
+  ++ChangeCounter;
+  return true;
+}
+
+bool TKRVDiskRecordManager::ReadRecord(int32_t session, TKRVRecordID id, std::byte* record) {
+  const RecordPage page = FindPage(session, id.Page);
+  if (!page || !page.IsUsed(id.Slot)) return false;
+  fields_.RecordToBuffer(page.At(id.Slot), record);
+  return true;
+}
+
+// Storage order
+
+TKRVGetResult TKRVDiskRecordManager::Step(int32_t session, TKRVBookmark& place, bool forward,
+                                          std::byte* record) {
+  const auto end = [&] {
+    place.Bof = !forward;
+    place.Eof = forward;
+    return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
+  };
+  if (forward ? place.Eof : place.Bof) return end();
+
+  const bool fromEnd = place.Bof || place.Eof;
+  std::optional<int32_t> pageNo = place.RecordID.Page;
+  size_t slot = forward ? place.RecordID.Slot + size_t{1} : place.RecordID.Slot;
+  const auto turnPage = [&] { slot = forward ? 0 : recordsPerPage_; };
+  if (fromEnd) {
+    pageNo = forward ? index_.GetFirstPage(session) : index_.GetLastPage(session);
+    turnPage();
+  }
+  while (pageNo) {
+    if (const RecordPage page = FindPage(session, *pageNo)) {
+      const std::optional<size_t> found =
+          forward ? std::optional(page.Find(slot, true)) : page.FindBefore(slot);
+      if (found && *found < recordsPerPage_) {
+        fields_.RecordToBuffer(page.At(*found), record);
+        place = {.RecordID = {*pageNo, static_cast<uint16_t>(*found)}};
+        return TKRVGetResult::Ok;
+      }
+    }
+    pageNo = forward ? index_.GetNextPage(session, *pageNo) : index_.GetPriorPage(session, *pageNo);
+    turnPage();
+  }
+  return end();
+}
+
+int64_t TKRVDiskRecordManager::GetPhysicalRecNo(int32_t session, TKRVRecordID id) {
+  const RecordPage page = FindPage(session, id.Page);
+  if (!page || !page.IsUsed(id.Slot)) return -1;
+  return index_.GetRecordsBefore(session, id.Page) +
+         static_cast<int64_t>(page.CountBefore(id.Slot)) + 1;
+}
+
+std::optional<TKRVRecordID> TKRVDiskRecordManager::SeekPhysicalRecNo(int32_t session,
+                                                                     int64_t number) {
+  if (number < 1 || number > RecordCount) return {};
+  const auto place = index_.FindPageByRecordNo(session, number - 1);
+  const RecordPage page = FindPage(session, place.PageNo);
+  if (!page) return {};
+  size_t slot = page.Find(0, true);
+  for (int64_t i = 0; i < place.IndexInPage; ++i) slot = page.Find(slot + 1, true);
+  if (slot >= recordsPerPage_) return {};
+  return TKRVRecordID{place.PageNo, static_cast<uint16_t>(slot)};
+}
+
+TKRVRecordID TKRVDiskRecordManager::RecordNoToRecordID(int64_t number) const {
+  const auto records = static_cast<int64_t>(recordsPerPage_);
+  return {static_cast<int32_t>(number / records), static_cast<uint16_t>(number % records)};
+}
+
+}  // namespace krv

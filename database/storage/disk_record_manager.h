@@ -1,0 +1,61 @@
+// The records of a table of a database file. disk_record_manager.cpp draws their pages.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <optional>
+
+#include "btree_page_index.h"
+#include "disk_page_manager.h"
+#include "field_manager.h"
+#include "record_manager.h"
+
+namespace krv {
+
+class TKRVDiskRecordManager : public TKRVBaseRecordManager {
+ public:
+  // Without `fields` there is no record yet: see Init.
+  TKRVDiskRecordManager(TKRVDiskPageManager& pages, const TKRVBaseFieldManager& fields,
+                        int32_t tableID)
+      : pages_(pages), fields_(fields), tableID_(tableID), index_(pages) {}
+
+  // Call it when the fields are known. 20174 when not even one record fits in a page.
+  void Init();
+
+  // The table's pages, found through a tree whose root the table stores.
+  void CreateStorage(int32_t session) { index_.CreateTree(session); }
+  void DropStorage(int32_t session);
+  int32_t GetRootPageNo() const { return index_.GetRootPageNo(); }
+  void SetRootPageNo(int32_t pageNo) { index_.SetRootPageNo(pageNo); }
+
+  void Clear(int32_t session) override;
+  TKRVRecordID InsertRecord(int32_t session, const std::byte* record) override;
+  bool UpdateRecord(int32_t session, const std::byte* record, TKRVRecordID id) override;
+  bool DeleteRecord(int32_t session, TKRVRecordID id) override;
+  bool ReadRecord(int32_t session, TKRVRecordID id, std::byte* record) override;
+  TKRVGetResult Step(int32_t session, TKRVBookmark& place, bool forward,
+                     std::byte* record) override;
+  int64_t GetPhysicalRecNo(int32_t session, TKRVRecordID id) override;
+  std::optional<TKRVRecordID> SeekPhysicalRecNo(int32_t session, int64_t number) override;
+  int64_t GetApproxRecNo(TKRVRecordID) override { return RecordCount / 2; }
+  int64_t RecordIDToRecordNo(TKRVRecordID id) const override {
+    return id.Page * static_cast<int64_t>(recordsPerPage_) + id.Slot;
+  }
+  TKRVRecordID RecordNoToRecordID(int64_t number) const override;
+
+ private:
+  class RecordPage;
+
+  // Empty when the page isn't, or is no longer, one of this table.
+  RecordPage FindPage(int32_t session, int32_t pageNo);
+  bool IsOwnPage(const HeldPage& page) const;
+
+  TKRVDiskPageManager& pages_;
+  const TKRVBaseFieldManager& fields_;
+  const int32_t tableID_;
+  TKRVBTreeRecordPageIndex index_;
+  size_t recordSize_ = 0;  // as stored
+  size_t recordsPerPage_ = 0;
+};
+
+}  // namespace krv

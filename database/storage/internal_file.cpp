@@ -1,0 +1,237 @@
+// The file's bytes follow one another in the data of its pages, which the page headers link. The
+// first ten are a header, the content is the rest:
+//
+//   0  1  10
+//   1  4  bytes of content as stored
+//   5  4  bytes of content before compression; 0 in files of fixed size
+//   9  1  compression algorithm
+
+#include "internal_file.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <unordered_set>
+
+#include "krv_exception.h"
+#include "little_endian.h"
+
+namespace krv {
+namespace {
+
+constexpr size_t kHeaderSize = 10;
+
+// Compressed files hold the definitions of one table. A small damaged one must not fill the memory.
+constexpr int32_t kLargestCompressed = 64 << 20;
+
+struct FileHeader {
+  int32_t storedSize, dataSize;
+  TKRVCompressionAlgorithm algorithm;
+
+  static FileHeader Read(const std::byte* bytes) {
+    return {Load<int32_t>(bytes + 1), Load<int32_t>(bytes + 5),
+            Load<TKRVCompressionAlgorithm>(bytes + 9)};
+  }
+  void Write(std::byte* bytes) const {
+    Store(bytes, uint8_t{kHeaderSize});
+    Store(bytes + 1, storedSize);
+    Store(bytes + 5, dataSize);
+    Store(bytes + 9, algorithm);
+  }
+};
+
+// Gives a chain of pages back.
+void RemoveChain(TKRVPageManager& manager, int32_t session, int32_t first, PageType type) {
+  std::unordered_set<int32_t> pages;
+  for (int32_t page = first; page != -1;) {
+    if (!pages.insert(page).second) throw EKRVException(20237, "Invalid database format");
+    page = PageHeader::ReadNextPage(manager.GetPage(session, page, type).Header());
+  }
+  for (const int32_t page : pages) manager.RemovePage(session, page);
+}
+
+}  // namespace
+
+int32_t TKRVInternalDBTransactedAccessFile::CreateFile(int32_t session) {
+  const HeldPage page = manager_.AddPage(session, type_);
+  FileHeader{}.Write(page.Data());
+  return startPage_ = page.PageNo();
+}
+
+void TKRVInternalDBTransactedAccessFile::DeleteFile(int32_t session) {
+  RemoveChain(manager_, session, startPage_, type_);
+  startPage_ = -1;
+}
+
+std::vector<std::byte> TKRVInternalDBTransactedAccessFile::ReadFile(int32_t session) const {
+  HeldPage page = manager_.GetPage(session, startPage_, type_);
+  const FileHeader header = FileHeader::Read(page.Data());
+  const size_t wanted = static_cast<uint32_t>(header.storedSize);
+
+  // The content grows with the pages that are there, not with what the header promises.
+  std::vector<std::byte> content;
+  std::unordered_set<int32_t> pages;
+  for (size_t start = kHeaderSize;; start = 0) {
+    const size_t count = std::min(wanted - content.size(), manager_.PageDataSize() - start);
+    content.insert(content.end(), page.Data() + start, page.Data() + start + count);
+    if (content.size() == wanted) break;
+    const int32_t next = PageHeader::ReadNextPage(page.Header());
+    if (next == -1 || !pages.insert(next).second)
+      throw EKRVException::CreateFmt(
+          30388, "Cannot Read %d bytes from internal file. FileSize=%d. ReadSize=%d, Count=%d",
+          wanted, header.storedSize, wanted, content.size());
+    page = manager_.GetPage(session, next, type_);
+  }
+  if (header.algorithm == TKRVCompressionAlgorithm::None) return content;
+
+  if (header.dataSize >= 0 && header.dataSize <= kLargestCompressed) {
+    const size_t size = static_cast<size_t>(header.dataSize);
+    auto plain = DecompressBuffer(header.algorithm, content, size);
+    if (plain && plain->size() == size) return std::move(*plain);
+  }
+  throw EKRVException(20189, "Table file decompression error. Probably table is corrupted");
+}
+
+void TKRVInternalDBTransactedAccessFile::WriteFile(int32_t session,
+                                                   std::span<const std::byte> content,
+                                                   TKRVCompressionAlgorithm algorithm,
+                                                   uint8_t mode) {
+  std::optional<std::vector<std::byte>> compressed;
+  std::span<const std::byte> rest = content;
+  if (algorithm != TKRVCompressionAlgorithm::None) {
+    compressed = CompressBuffer(algorithm, mode, content);
+    if (!compressed) throw EKRVException(20187, "Table file compression error");
+    rest = *compressed;
+  }
+  const FileHeader header{static_cast<int32_t>(rest.size()), static_cast<int32_t>(content.size()),
+                          algorithm};
+
+  HeldPage page = manager_.GetPage(session, startPage_, type_);
+  for (size_t start = kHeaderSize;; start = 0) {
+    const size_t count = std::min(rest.size(), manager_.PageDataSize() - start);
+    page.SetModified(0, start + count);
+    if (start > 0) header.Write(page.Data());
+    std::copy_n(rest.data(), count, page.Data() + start);
+    rest = rest.subspan(count);
+    const int32_t next = PageHeader::ReadNextPage(page.Header());
+    if (rest.empty()) {
+      if (next == -1) return;
+      page.SetModified();
+      PageHeader::WriteNextPage(page.Header(), -1);
+      RemoveChain(manager_, session, next, type_);
+      return;
+    }
+    HeldPage following =
+        next == -1 ? manager_.AddPage(session, type_) : manager_.GetPage(session, next, type_);
+    if (next == -1) {
+      page.SetModified();
+      PageHeader::WriteNextPage(page.Header(), following.PageNo());
+    }
+    page = std::move(following);
+  }
+}
+
+int32_t TKRVInternalDBDirectAccessFile::CreateFile(int32_t size) {
+  const size_t data = manager_.PageDataSize();
+  const size_t count = (static_cast<size_t>(size) + kHeaderSize + data - 1) / data;
+  HeldPage last;
+  for (size_t i = 0; i < count; ++i) {
+    HeldPage page = manager_.AddPage(kSystemSession, type_);
+    page.KeepPlain();
+    if (last)
+      PageHeader::WriteNextPage(last.Header(), page.PageNo());
+    else
+      FileHeader{size, 0, {}}.Write(page.Data());
+    pages_.push_back(page.PageNo());
+    last = std::move(page);
+  }
+  size_ = size;
+  return StartPage();
+}
+
+void TKRVInternalDBDirectAccessFile::OpenFile(int32_t startPage) {
+  std::array<std::byte, PageHeader::kSize + kHeaderSize> bytes;
+  manager_.ReadPagePart(startPage, 0, bytes);
+  const int32_t size = FileHeader::Read(&bytes[PageHeader::kSize]).storedSize;
+  const size_t data = manager_.PageDataSize();
+  const size_t count = (static_cast<uint32_t>(size) + kHeaderSize + data - 1) / data;
+
+  std::unordered_set<int32_t> seen;
+  int32_t page = startPage;
+  for (size_t i = 0; i < count; ++i) {
+    if (size < 0 || !seen.insert(page).second)
+      throw EKRVException(20237, "Invalid database format");
+    manager_.ReadPagePart(page, 0, std::span(bytes).first<PageHeader::kSize>());
+    const PageHeader header = PageHeader::Read(bytes.data());
+    if (header.type != type_)
+      throw EKRVException::CreateFmt(20155, "Invalid PageType found: %d but wanted: %d",
+                                     static_cast<int>(header.type), static_cast<int>(type_));
+    pages_.push_back(page);
+    page = header.nextPage;
+  }
+  size_ = size;
+}
+
+void TKRVInternalDBDirectAccessFile::DeleteFile() {
+  for (const int32_t page : pages_) manager_.RemovePage(kSystemSession, page);
+  pages_.clear();
+  size_ = 0;
+}
+
+template <class Part>
+bool TKRVInternalDBDirectAccessFile::ForEachPart(int32_t position, size_t count, Part part) const {
+  if (position < 0 || position + count > static_cast<size_t>(size_))
+    throw EKRVException::CreateFmt(
+        20158, "Cannot write after end of file. FileSize=%d. Position=%d, Count=%d", size_,
+        position, count);
+  const size_t data = manager_.PageDataSize();
+  for (size_t done = 0, at = position + kHeaderSize; done < count;) {
+    const size_t size = std::min(count - done, data - at % data);
+    if (!part(pages_[at / data], PageHeader::kSize + at % data, size, done)) return false;
+    done += size;
+    at += size;
+  }
+  return true;
+}
+
+void TKRVInternalDBDirectAccessFile::DirectReadBuffer(std::span<std::byte> buffer,
+                                                      int32_t position) const {
+  ForEachPart(position, buffer.size(), [&](int32_t page, size_t offset, size_t count, size_t done) {
+    manager_.ReadPagePart(page, offset, buffer.subspan(done, count));
+    return true;
+  });
+}
+
+void TKRVInternalDBDirectAccessFile::DirectWriteBuffer(std::span<const std::byte> data,
+                                                       int32_t position) const {
+  ForEachPart(position, data.size(), [&](int32_t page, size_t offset, size_t count, size_t done) {
+    manager_.WritePagePart(page, offset, data.subspan(done, count));
+    return true;
+  });
+}
+
+bool TKRVInternalDBDirectAccessFile::LockBytes(int32_t position, int32_t count) const {
+  size_t locked = 0;
+  const bool all =
+      ForEachPart(position, count, [&](int32_t page, size_t offset, size_t size, size_t) {
+        if (!manager_.LockPageByte(page, offset, size)) return false;
+        locked += size;
+        return true;
+      });
+  if (!all) UnlockBytes(position, static_cast<int32_t>(locked));
+  return all;
+}
+
+bool TKRVInternalDBDirectAccessFile::UnlockBytes(int32_t position, int32_t count) const {
+  return ForEachPart(position, count, [&](int32_t page, size_t offset, size_t size, size_t) {
+    return manager_.UnlockPageByte(page, offset, size);
+  });
+}
+
+bool TKRVInternalDBDirectAccessFile::AreLockedElsewhere(int32_t position, int32_t count) const {
+  return !ForEachPart(position, count, [&](int32_t page, size_t offset, size_t size, size_t) {
+    return !manager_.IsPageByteLockedElsewhere(page, offset, size);
+  });
+}
+
+}  // namespace krv

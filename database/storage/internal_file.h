@@ -1,0 +1,76 @@
+// Small files inside a database file, kept in chains of pages. internal_file.cpp draws them.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "compression.h"
+#include "disk_page_manager.h"
+
+namespace krv {
+
+// Read and written whole, as part of a session's changes.
+class TKRVInternalDBTransactedAccessFile {
+ public:
+  TKRVInternalDBTransactedAccessFile(TKRVPageManager& manager, PageType type,
+                                     int32_t startPage = -1)
+      : manager_(manager), type_(type), startPage_(startPage) {}
+
+  int32_t StartPage() const { return startPage_; }
+  int32_t CreateFile(int32_t session);  // empty; returns the start page
+  void DeleteFile(int32_t session);
+
+  std::vector<std::byte> ReadFile(int32_t session) const;  // 30388, 20189 for damaged files
+  void WriteFile(int32_t session, std::span<const std::byte> content,
+                 TKRVCompressionAlgorithm algorithm = TKRVCompressionAlgorithm::None,
+                 uint8_t mode = 0);
+
+ private:
+  TKRVPageManager& manager_;
+  const PageType type_;
+  int32_t startPage_;
+};
+
+// A file of fixed size whose bytes processes change in place, outside all sessions, and lock. It is
+// never encrypted.
+class TKRVInternalDBDirectAccessFile {
+ public:
+  TKRVInternalDBDirectAccessFile(TKRVDiskPageManager& manager, PageType type)
+      : manager_(manager), type_(type) {}
+
+  // The new pages belong to the system session: there is a file when that has committed.
+  int32_t CreateFile(int32_t size);
+  void OpenFile(int32_t startPage);  // 20155, 20237 for what is none
+  void DeleteFile();                 // when the system session commits
+
+  int32_t StartPage() const { return pages_.front(); }
+  int32_t GetSize() const { return size_; }
+
+  // 20158 behind the end.
+  void DirectReadBuffer(std::span<std::byte> buffer, int32_t position) const;
+  void DirectWriteBuffer(std::span<const std::byte> data, int32_t position) const;
+
+  // Locks against other processes and against this one. One try each. Of the whole file it is a
+  // convention: take it before changing bytes or testing locks.
+  bool LockFile() const { return manager_.LockPageByte(StartPage(), 0); }
+  bool UnlockFile() const { return manager_.UnlockPageByte(StartPage(), 0); }
+  bool LockBytes(int32_t position, int32_t count = 1) const;
+  bool UnlockBytes(int32_t position, int32_t count = 1) const;
+
+  // Whether another process holds one of these bytes.
+  bool AreLockedElsewhere(int32_t position, int32_t count) const;
+
+ private:
+  // Calls part(page, offset in the page, count, done) for each page until one is false.
+  template <class Part>
+  bool ForEachPart(int32_t position, size_t count, Part part) const;
+
+  TKRVDiskPageManager& manager_;
+  const PageType type_;
+  std::vector<int32_t> pages_;
+  int32_t size_ = 0;
+};
+
+}  // namespace krv

@@ -1,0 +1,171 @@
+// The directory has 5 bytes for each file: what it is (1: table list, 2: sessions) and its start
+// page in 4 bytes. The sessions file has one byte for each slot; only locks on it mean something.
+// The table list has 272 bytes for each table:
+//
+//     0  256  name: its length, then the characters
+//   256    4  table ID
+//   260    4  start page of the definitions
+//   264    4  start page of the counters
+//   268    4  start page of the locks
+
+#include "system_files.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+
+#include "code_page.h"
+#include "database_file.h"
+#include "krv_exception.h"
+#include "little_endian.h"
+
+namespace krv {
+namespace {
+
+constexpr int32_t kDirectoryPage = 2;
+constexpr size_t kDirectoryEntry = 5;
+constexpr uint8_t kTableListEntry = 1, kSessionsEntry = 2;
+
+constexpr size_t kTableEntry = 272;
+constexpr size_t kLongestName = 255;
+
+}  // namespace
+
+TKRVSystemDirectory TKRVSystemDirectory::Load(TKRVDiskPageManager& manager) {
+  TKRVSystemDirectory directory;
+  const std::vector<std::byte> content =
+      TKRVInternalDBTransactedAccessFile(manager, PageType::SystemDirectory, kDirectoryPage)
+          .ReadFile(kSystemSession);
+  for (size_t at = 0; at + kDirectoryEntry <= content.size(); at += kDirectoryEntry) {
+    const auto page = krv::Load<int32_t>(&content[at + 1]);
+    if (content[at] == std::byte{kTableListEntry} && directory.tableList == -1)
+      directory.tableList = page;
+    if (content[at] == std::byte{kSessionsEntry} && directory.sessions == -1)
+      directory.sessions = page;
+  }
+  if (directory.tableList < 0 || directory.sessions < 0)
+    throw EKRVException(20237, "Invalid database format");
+  return directory;
+}
+
+void TKRVSystemDirectory::CreateFile(TKRVDiskPageManager& manager) {
+  TKRVInternalDBTransactedAccessFile file(manager, PageType::SystemDirectory);
+  const int32_t page = file.CreateFile(kSystemSession);
+  if (page != kDirectoryPage)
+    throw EKRVException::CreateFmt(
+        30392, "Error Creating SystemDirectory. SystemDirectoryPageNo=%d. Real PageNo=%d.", page,
+        kDirectoryPage);
+}
+
+void TKRVSystemDirectory::Save(TKRVDiskPageManager& manager) const {
+  std::array<std::byte, 2 * kDirectoryEntry> content;
+  Store(&content[0], kSessionsEntry);
+  Store(&content[1], sessions);
+  Store(&content[kDirectoryEntry], kTableListEntry);
+  Store(&content[kDirectoryEntry + 1], tableList);
+  TKRVInternalDBTransactedAccessFile(manager, PageType::SystemDirectory, kDirectoryPage)
+      .WriteFile(kSystemSession, content);
+}
+
+// Sessions
+
+class TKRVActiveSessionsFile::FileLock {
+ public:
+  FileLock(const TKRVInternalDBDirectAccessFile& file, int32_t errorCode) : file_(file) {
+    if (!RetryAreaLock([&] { return file.LockFile(); }))
+      throw EKRVException(errorCode, "Database is locked");
+  }
+  ~FileLock() { file_.UnlockFile(); }
+
+ private:
+  const TKRVInternalDBDirectAccessFile& file_;
+};
+
+int32_t TKRVActiveSessionsFile::Connect() {
+  const FileLock lock(file_, 20093);
+  for (int32_t slot = 0; slot < MaxConnections(); ++slot)
+    if (file_.LockBytes(slot)) return slot;
+  throw EKRVException(20094,
+                      "Cannot connect session. Maximum connections quantity exceeded or database "
+                      "is open in single-user mode");
+}
+
+void TKRVActiveSessionsFile::Disconnect(int32_t sessionID) {
+  const FileLock lock(file_, 20096);
+  if (!file_.UnlockBytes(sessionID)) throw EKRVException(20095, "Cannot disconnect session");
+}
+
+bool TKRVActiveSessionsFile::LockAllSlots() {
+  const FileLock lock(file_, 20240);
+  return !file_.AreLockedElsewhere(0, MaxConnections()) && file_.LockBytes(0, MaxConnections());
+}
+
+void TKRVActiveSessionsFile::UnlockAllSlots() {
+  const FileLock lock(file_, 20241);
+  file_.UnlockBytes(0, MaxConnections());
+}
+
+// Tables
+
+void TKRVTableListFile::Load() {
+  const std::vector<std::byte> content = file_.ReadFile(kSystemSession);
+  tables_.clear();
+  for (size_t at = 0; at + kTableEntry <= content.size(); at += kTableEntry) {
+    const std::byte* entry = &content[at];
+    tables_.push_back({.name = std::string(reinterpret_cast<const char*>(entry + 1),
+                                           std::to_integer<size_t>(*entry)),
+                       .tableID = krv::Load<int32_t>(entry + 256),
+                       .metadataPage = krv::Load<int32_t>(entry + 260),
+                       .mostUpdatedPage = krv::Load<int32_t>(entry + 264),
+                       .locksPage = krv::Load<int32_t>(entry + 268)});
+  }
+}
+
+void TKRVTableListFile::Save() {
+  std::vector<std::byte> content(tables_.size() * kTableEntry);
+  for (size_t i = 0; i < tables_.size(); ++i) {
+    const TKRVTableInfo& table = tables_[i];
+    std::byte* entry = &content[i * kTableEntry];
+    Store(entry, static_cast<uint8_t>(table.name.size()));
+    std::memcpy(entry + 1, table.name.data(), table.name.size());
+    Store(entry + 256, table.tableID);
+    Store(entry + 260, table.metadataPage);
+    Store(entry + 264, table.mostUpdatedPage);
+    Store(entry + 268, table.locksPage);
+  }
+  file_.WriteFile(kSystemSession, content);
+}
+
+const TKRVTableInfo* TKRVTableListFile::FindTable(std::string_view name) const {
+  const auto found = std::ranges::find_if(
+      tables_, [&](const TKRVTableInfo& table) { return EqualIgnoringCase(table.name, name); });
+  return found == tables_.end() ? nullptr : &*found;
+}
+
+void TKRVTableListFile::AddTable(const TKRVTableInfo& table) {
+  if (FindTable(table.name))
+    throw EKRVException::CreateFmt(30395, "Cannot create table. Table '%s' already exists",
+                                   table.name);
+  tables_.push_back(table);
+  tables_.back().name.resize(std::min(table.name.size(), kLongestName));
+}
+
+const TKRVTableInfo& TKRVTableListFile::GetTableInfo(std::string_view name) const {
+  const TKRVTableInfo* table = FindTable(name);
+  if (!table) throw EKRVException::CreateFmt(30396, "Table '%s' not exists.", name);
+  return *table;
+}
+
+void TKRVTableListFile::DeleteTable(std::string_view name) {
+  const TKRVTableInfo* table = FindTable(name);
+  if (!table) throw EKRVException::CreateFmt(30405, "Table '%s' not exists.", name);
+  tables_.erase(tables_.begin() + (table - tables_.data()));
+}
+
+void TKRVTableListFile::RenameTable(std::string_view name, std::string_view newName) {
+  const TKRVTableInfo* table = FindTable(name);
+  if (!table) throw EKRVException::CreateFmt(30397, "Table '%s' not exists.", name);
+  tables_[table - tables_.data()].name = newName.substr(0, kLongestName);
+}
+
+}  // namespace krv

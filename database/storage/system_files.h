@@ -1,0 +1,81 @@
+// The internal files that a whole database has: a directory of them, the session slots and the list
+// of tables. system_files.cpp draws them.
+//
+// What these classes change belongs to the system session; their callers commit it.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "internal_file.h"
+
+namespace krv {
+
+// Names the start pages of the other two. It starts at page 2 of every database.
+struct TKRVSystemDirectory {
+  int32_t tableList = -1;
+  int32_t sessions = -1;
+
+  static void CreateFile(TKRVDiskPageManager& manager);           // 30392 on another page
+  static TKRVSystemDirectory Load(TKRVDiskPageManager& manager);  // 20237 when one is missing
+  void Save(TKRVDiskPageManager& manager) const;
+};
+
+// Gives sessions of all processes IDs of their own. A slot is taken as long as its byte is locked,
+// so the end of a process frees its sessions.
+class TKRVActiveSessionsFile {
+ public:
+  explicit TKRVActiveSessionsFile(TKRVDiskPageManager& manager)
+      : file_(manager, PageType::Sessions) {}
+
+  int32_t CreateFile(int32_t maxConnections) { return file_.CreateFile(maxConnections); }
+  void OpenFile(int32_t startPage) { file_.OpenFile(startPage); }
+  int32_t MaxConnections() const { return file_.GetSize(); }
+
+  int32_t Connect();  // 20094 when no slot is free
+  void Disconnect(int32_t sessionID);
+
+  // For a single user: nobody else connects then. False when someone is connected.
+  bool LockAllSlots();
+  void UnlockAllSlots();
+
+ private:
+  class FileLock;
+  TKRVInternalDBDirectAccessFile file_;
+};
+
+struct TKRVTableInfo {
+  std::string name;
+  int32_t tableID = -1;
+  int32_t metadataPage = -1;  // start pages of the table's own files
+  int32_t mostUpdatedPage = -1;
+  int32_t locksPage = -1;  // also names the table among locks
+};
+
+// Other processes change the list too: Load() it, with the lock of all tables, before anything
+// else.
+class TKRVTableListFile {
+ public:
+  TKRVTableListFile(TKRVDiskPageManager& manager, int32_t startPage = -1)
+      : file_(manager, PageType::TableList, startPage) {}
+
+  int32_t CreateFile() { return file_.CreateFile(kSystemSession); }
+  void Load();
+  void Save();
+
+  const std::vector<TKRVTableInfo>& Tables() const { return tables_; }
+  const TKRVTableInfo* FindTable(std::string_view name) const;  // null when there is none
+
+  void AddTable(const TKRVTableInfo& table);                          // 30395
+  const TKRVTableInfo& GetTableInfo(std::string_view name) const;     // 30396
+  void DeleteTable(std::string_view name);                            // 30405
+  void RenameTable(std::string_view name, std::string_view newName);  // 30397
+
+ private:
+  TKRVInternalDBTransactedAccessFile file_;
+  std::vector<TKRVTableInfo> tables_;
+};
+
+}  // namespace krv

@@ -1,0 +1,274 @@
+// With room for N sessions, a table's locks file has 12 * N bytes:
+//
+//   t * N + s        locked while session s has the lock of type t, from 0 to 4
+//   5 * N + s        locked while session s has a record locked
+//   6 * N + 6 * s    the ID of that record, 6 bytes
+//
+// Locks are tested and taken while the whole file is locked; an exclusive lock is to keep it so. A
+// lock always has its byte, even where a stronger one of the same session covers it: that may be
+// released first.
+
+#include "table_locks.h"
+
+#include <algorithm>
+
+#include "krv_exception.h"
+
+namespace krv {
+namespace {
+
+using Type = TKRVTableLockType;
+
+constexpr size_t kTypes = 7;
+constexpr size_t kRecord = 5;  // the place of record locks among the types
+
+// For each requested type, the types that others must not have.
+//   requested       Open    Read    Edit    Transaction  Write          (record)  Exclusive
+constexpr std::array<std::array<bool, kTypes>, kTypes> kExcludes = [] {
+  std::array<std::array<bool, kTypes>, kTypes> table = {};
+  const auto exclude = [&](Type requested, std::initializer_list<Type> held) {
+    for (const Type type : held)
+      table[static_cast<size_t>(requested)][static_cast<size_t>(type)] = true;
+  };
+  exclude(Type::Read, {Type::Write});
+  exclude(Type::Edit, {Type::Transaction});
+  exclude(Type::Transaction, {Type::Transaction, Type::Write});  // editing may go on
+  exclude(Type::Write, {Type::Read, Type::Transaction, Type::Write});
+  for (size_t i = 0; i < kTypes; ++i) table[i][6] = table[6][i] = true;
+  return table;
+}();
+
+constexpr bool Excludes(Type requested, size_t held) {
+  return kExcludes[static_cast<size_t>(requested)][held];
+}
+
+// Whether nobody can get anything from a session's table with `strong` that `weak` would refuse.
+constexpr bool Covers(Type strong, Type weak) {
+  for (size_t requested = 0; requested < kTypes; ++requested)
+    if (kExcludes[requested][static_cast<size_t>(weak)] &&
+        !kExcludes[requested][static_cast<size_t>(strong)])
+      return false;
+  return true;
+}
+
+class FileLock {
+ public:
+  explicit FileLock(const TKRVInternalDBDirectAccessFile& file)
+      : file_(file), locked_(file.LockFile()) {}
+  ~FileLock() {
+    if (locked_) file_.UnlockFile();
+  }
+  explicit operator bool() const { return locked_; }
+  void Keep() { locked_ = false; }
+
+ private:
+  const TKRVInternalDBDirectAccessFile& file_;
+  bool locked_;
+};
+
+}  // namespace
+
+int32_t TKRVTableLocksFile::CreateFile(int32_t maxConnections) {
+  return file_.CreateFile(kBytesPerSession * maxConnections);
+}
+
+TKRVDatabaseTableLockManager::Table& TKRVDatabaseTableLockManager::TableOf(
+    const TKRVTableLocksFile& file) {
+  const auto found = tables_.find(file.StartPage());
+  if (found != tables_.end()) return found->second;
+  return tables_.emplace(file.StartPage(), Table{file, {}}).first->second;
+}
+
+bool TKRVDatabaseTableLockManager::LockTable(int32_t session, Type type,
+                                             const TKRVTableLocksFile& file, int tries,
+                                             std::chrono::milliseconds delay) {
+  if (session < 0 || session >= file.Sessions())
+    throw EKRVException(20200,
+                        "Cannot set table lock. Try to repair database or to increase number of "
+                        "allowed connections");
+  {
+    const std::lock_guard guard(mutex_);
+    Held& held = TableOf(file).sessions[session];
+    if (held.Has(type)) {
+      if (type == Type::Edit) return false;
+      ++held.counts[static_cast<size_t>(type)];
+      return true;
+    }
+  }
+  return RetryWithSleep(tries, delay, [&] {
+    const std::lock_guard guard(mutex_);
+    return TryLockTable(TableOf(file), session, type);
+  });
+}
+
+bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, Type type) {
+  const TKRVInternalDBDirectAccessFile& file = table.file.file_;
+  Held& held = table.sessions[session];
+  bool covered = false;
+  for (const Type own : {Type::Read, Type::Edit, Type::Transaction, Type::Write, Type::Exclusive})
+    covered |= held.Has(own) && Covers(own, type);
+
+  if (!covered) {
+    for (const auto& [other, locks] : table.sessions)
+      for (size_t i = 0; i < kTypes; ++i)
+        if (other != session && Excludes(type, i) &&
+            (locks.counts[i] > 0 || (i == kRecord && locks.record)))
+          return false;
+
+    FileLock lock(file);
+    if (!lock) return false;
+    const int32_t sessions = table.file.Sessions();
+    for (int32_t first = 0; first <= static_cast<int32_t>(kRecord);) {
+      int32_t last = first;
+      while (last <= static_cast<int32_t>(kRecord) && Excludes(type, last)) ++last;
+      if (last > first && file.AreLockedElsewhere(first * sessions, (last - first) * sessions))
+        return false;
+      first = last + 1;
+    }
+    if (type == Type::Exclusive)
+      lock.Keep();
+    else if (!file.LockBytes(table.file.ByteOf(type, session)))
+      throw EKRVException(20203, "Cannot set table lock");
+  } else if (!file.LockBytes(table.file.ByteOf(type, session))) {
+    throw EKRVException(20203, "Cannot set table lock");
+  }
+  held.counts[static_cast<size_t>(type)] = 1;
+  return true;
+}
+
+void TKRVDatabaseTableLockManager::ReleaseByte(const Table& table, int32_t session, Type type) {
+  const TKRVInternalDBDirectAccessFile& file = table.file.file_;
+  const bool released = type == Type::Exclusive
+                            ? file.UnlockFile()
+                            : file.UnlockBytes(table.file.ByteOf(type, session));
+  if (!released) throw EKRVException(20204, "Cannot unlock table");
+}
+
+void TKRVDatabaseTableLockManager::UnlockTable(int32_t session, Type type,
+                                               const TKRVTableLocksFile& file, bool onlyIfHeld) {
+  const std::lock_guard guard(mutex_);
+  Table& table = TableOf(file);
+  int& count = table.sessions[session].counts[static_cast<size_t>(type)];
+  if (count == 0) {
+    if (onlyIfHeld) return;
+    throw EKRVException(20202, "Cannot remove table lock. Lock not found");
+  }
+  if (--count > 0) return;
+  ReleaseByte(table, session, type);
+  if (type == Type::Open || type == Type::Exclusive) ForgetUnused();
+}
+
+// Every cursor has a lock of one of those types, so this finds tables that nobody uses any more.
+// Their locks file may be deleted next, and its page belong to another one.
+void TKRVDatabaseTableLockManager::ForgetUnused() {
+  std::erase_if(tables_, [](const auto& table) {
+    return std::ranges::all_of(table.second.sessions,
+                               [](const auto& held) { return held.second.IsEmpty(); });
+  });
+}
+
+// Records
+
+bool TKRVDatabaseTableLockManager::LockRecord(int32_t session, const TKRVTableLocksFile& file,
+                                              TKRVRecordID record, int tries,
+                                              std::chrono::milliseconds delay) {
+  {
+    const std::lock_guard guard(mutex_);
+    if (TableOf(file).sessions[session].record) return false;
+  }
+  return RetryWithSleep(tries, delay, [&] {
+    const std::lock_guard guard(mutex_);
+    return TryLockRecord(TableOf(file), session, record);
+  });
+}
+
+bool TKRVDatabaseTableLockManager::TryLockRecord(Table& table, int32_t session,
+                                                 TKRVRecordID record) {
+  const TKRVInternalDBDirectAccessFile& file = table.file.file_;
+  Held& held = table.sessions[session];
+  std::optional<FileLock> lock;
+  if (!held.Has(Type::Exclusive)) {
+    lock.emplace(file);
+    if (!*lock || IsRecordLockedByOthers(table, session, record)) return false;
+  }
+  const int32_t sessions = table.file.Sessions();
+  std::array<std::byte, TKRVRecordID::kSize> id;
+  record.Write(id.data());
+  if (!file.LockBytes(static_cast<int32_t>(kRecord) * sessions + session))
+    throw EKRVException(20205, "Cannot lock record");
+  file.DirectWriteBuffer(id, 6 * (sessions + session));
+  held.record = record;
+  return true;
+}
+
+bool TKRVDatabaseTableLockManager::IsRecordLockedByOthers(const Table& table, int32_t session,
+                                                          TKRVRecordID record) {
+  for (const auto& [other, locks] : table.sessions)
+    if (other != session && locks.record == record) return true;
+
+  const TKRVInternalDBDirectAccessFile& file = table.file.file_;
+  const int32_t sessions = table.file.Sessions();
+  const int32_t firstByte = static_cast<int32_t>(kRecord) * sessions;
+  if (!file.AreLockedElsewhere(firstByte, sessions)) return false;
+  std::vector<std::byte> ids(TKRVRecordID::kSize * sessions);
+  file.DirectReadBuffer(ids, 6 * sessions);
+  for (int32_t other = 0; other < sessions; ++other)
+    if (TKRVRecordID::Read(&ids[TKRVRecordID::kSize * other]) == record &&
+        file.AreLockedElsewhere(firstByte + other, 1))
+      return true;
+  return false;
+}
+
+void TKRVDatabaseTableLockManager::UnlockRecord(int32_t session, const TKRVTableLocksFile& file) {
+  const std::lock_guard guard(mutex_);
+  Table& table = TableOf(file);
+  Held& held = table.sessions[session];
+  if (!held.record) return;
+  held.record.reset();
+  if (!table.file.file_.UnlockBytes(static_cast<int32_t>(kRecord) * table.file.Sessions() +
+                                    session))
+    throw EKRVException(20206, "Cannot unlock record");
+}
+
+// Transactions
+
+std::vector<TKRVTableLocksFile> TKRVDatabaseTableLockManager::TablesWith(int32_t session,
+                                                                         auto condition) {
+  const std::lock_guard guard(mutex_);
+  std::vector<TKRVTableLocksFile> files;
+  for (const auto& [page, table] : tables_) {
+    const auto held = table.sessions.find(session);
+    if (held != table.sessions.end() && condition(held->second)) files.push_back(table.file);
+  }
+  return files;
+}
+
+bool TKRVDatabaseTableLockManager::LockModifiedTables(int32_t session) {
+  const auto changed =
+      TablesWith(session, [](const Held& held) { return held.Has(Type::Transaction); });
+  for (size_t i = 0; i < changed.size(); ++i) {
+    if (LockTable(session, Type::Write, changed[i], 900, std::chrono::milliseconds(100))) continue;
+    while (i-- > 0) UnlockTable(session, Type::Write, changed[i]);
+    return false;
+  }
+  return true;
+}
+
+void TKRVDatabaseTableLockManager::ReleaseTransactionLocks(int32_t session) {
+  const auto edited =
+      TablesWith(session, [](const Held& held) { return held.record && !held.Has(Type::Edit); });
+  for (const TKRVTableLocksFile& file : edited)
+    LockTable(session, Type::Edit, file, 900, std::chrono::milliseconds(100));
+
+  const std::lock_guard guard(mutex_);
+  for (auto& [page, table] : tables_) {
+    const auto held = table.sessions.find(session);
+    if (held == table.sessions.end()) continue;
+    for (const Type type : {Type::Transaction, Type::Write})
+      if (std::exchange(held->second.counts[static_cast<size_t>(type)], 0) > 0)
+        ReleaseByte(table, session, type);
+  }
+  ForgetUnused();
+}
+
+}  // namespace krv

@@ -1,0 +1,92 @@
+// Locks by which the sessions of all processes share the tables of a file. Each type says what its
+// holder does with the table; table_locks.cpp has the list of those that go together.
+#pragma once
+
+#include <array>
+#include <chrono>
+#include <cstdint>
+#include <map>
+#include <mutex>
+#include <optional>
+#include <vector>
+
+#include "internal_file.h"
+#include "record_buffer.h"
+#include "table_data.h"
+
+namespace krv {
+
+// The file of one table's locks. Its start page names the table.
+class TKRVTableLocksFile {
+ public:
+  explicit TKRVTableLocksFile(TKRVDiskPageManager& manager)
+      : file_(manager, PageType::TableLocks) {}
+
+  int32_t CreateFile(int32_t maxConnections);  // by the system session, which has yet to commit
+  void OpenFile(int32_t startPage) { file_.OpenFile(startPage); }
+  void DeleteFile() { file_.DeleteFile(); }
+  int32_t StartPage() const { return file_.StartPage(); }
+
+ private:
+  friend class TKRVDatabaseTableLockManager;
+  static constexpr int32_t kBytesPerSession = 12;
+
+  int32_t Sessions() const { return file_.GetSize() / kBytesPerSession; }
+  int32_t ByteOf(TKRVTableLockType type, int32_t session) const {
+    return static_cast<int32_t>(type) * Sessions() + session;
+  }
+
+  TKRVInternalDBDirectAccessFile file_;
+};
+
+// The locks that this process has in one database. Threads may share it: one that waits for a lock
+// doesn't keep the others from theirs.
+class TKRVDatabaseTableLockManager {
+ public:
+  // False when others have a lock that excludes this one, all through `tries` times `delay`. A
+  // session may take a lock again and then releases it as often; only a second edit lock is
+  // refused.
+  bool LockTable(int32_t session, TKRVTableLockType type, const TKRVTableLocksFile& table,
+                 int tries, std::chrono::milliseconds delay);
+
+  // 20202 when the session has no such lock, unless `onlyIfHeld`.
+  void UnlockTable(int32_t session, TKRVTableLockType type, const TKRVTableLocksFile& table,
+                   bool onlyIfHeld = false);
+
+  // A session locks one record of a table at a time: a second one is refused.
+  bool LockRecord(int32_t session, const TKRVTableLocksFile& table, TKRVRecordID record, int tries,
+                  std::chrono::milliseconds delay);
+  void UnlockRecord(int32_t session, const TKRVTableLocksFile& table);  // if there is one
+
+  // Around the end of a transaction. The first keeps everyone from reading the tables that it
+  // changed; false, and nothing is locked, when one can't be had. The second gives up all locks of
+  // the transaction but those under which records are being edited.
+  bool LockModifiedTables(int32_t session);
+  void ReleaseTransactionLocks(int32_t session);
+
+ private:
+  struct Held {
+    std::array<int, 7> counts = {};  // by type
+    std::optional<TKRVRecordID> record;
+
+    bool Has(TKRVTableLockType type) const { return counts[static_cast<size_t>(type)] > 0; }
+    bool IsEmpty() const { return !record && counts == std::array<int, 7>{}; }
+  };
+  struct Table {
+    TKRVTableLocksFile file;  // of its own: locks of a transaction outlive the table's cursors
+    std::map<int32_t, Held> sessions;
+  };
+
+  Table& TableOf(const TKRVTableLocksFile& file);
+  bool TryLockTable(Table& table, int32_t session, TKRVTableLockType type);
+  bool TryLockRecord(Table& table, int32_t session, TKRVRecordID record);
+  static bool IsRecordLockedByOthers(const Table& table, int32_t session, TKRVRecordID record);
+  static void ReleaseByte(const Table& table, int32_t session, TKRVTableLockType type);
+  void ForgetUnused();
+  std::vector<TKRVTableLocksFile> TablesWith(int32_t session, auto condition);
+
+  std::mutex mutex_;
+  std::map<int32_t, Table> tables_;  // by the start page of the locks file
+};
+
+}  // namespace krv

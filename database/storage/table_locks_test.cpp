@@ -1,0 +1,132 @@
+#include "table_locks.h"
+
+#include <functional>
+
+#include "system_files.h"
+#include "test_files.h"
+
+namespace krv {
+namespace {
+
+using Type = TKRVTableLockType;
+using std::chrono::milliseconds;
+
+// Two processes, as far as locks can tell, with room for 500 sessions: the locks file has two
+// pages.
+class TableLocks : public testing::Test {
+ protected:
+  struct Process {
+    std::unique_ptr<TKRVDiskPageManager> manager;
+    TKRVTableLocksFile table;
+    TKRVDatabaseTableLockManager locks;
+
+    Process(const TestFile& file, int32_t page)
+        : manager([&] {
+            TKRVDiskPageManager::OpenMode mode{.multiUser = true};
+            return TKRVDiskPageManager::OpenDatabaseFile(file.path, {}, mode);
+          }()),
+          table(*manager) {
+      table.OpenFile(page);
+    }
+    bool Lock(int32_t session, Type type) { return locks.LockTable(session, type, table, 1, {}); }
+    void Unlock(int32_t session, Type type) { locks.UnlockTable(session, type, table); }
+    bool LockRecord(int32_t session, TKRVRecordID record) {
+      return locks.LockRecord(session, table, record, 1, {});
+    }
+  };
+
+  int32_t CreateTable() {
+    const auto manager = TKRVDiskPageManager::CreateDatabaseFile(file.path, {}, 8, 4096);
+    const int32_t page = TKRVTableLocksFile(*manager).CreateFile(500);
+    manager->ApplyChanges(kSystemSession);
+    return page;
+  }
+
+  const TestFile file;
+  const int32_t page = CreateTable();
+  Process a{file, page}, b{file, page};
+};
+
+TEST_F(TableLocks, GoTogetherOrNot) {
+  const Type types[] = {Type::Open,        Type::Read,  Type::Edit,
+                        Type::Transaction, Type::Write, Type::Exclusive};
+  // Rows: held. Columns: requested by another session, here or elsewhere.
+  const char* const granted[] = {"111110", "111100", "111110", "110000", "101000", "000000"};
+  for (int held = 0; held < 6; ++held)
+    for (int requested = 0; requested < 6; ++requested) {
+      ASSERT_TRUE(a.Lock(3, types[held]));
+      for (Process* other : {&a, &b}) {
+        const bool got = other->Lock(499, types[requested]);
+        EXPECT_EQ(got, granted[held][requested] == '1') << held << " " << requested;
+        if (got) other->Unlock(499, types[requested]);
+      }
+      a.Unlock(3, types[held]);
+    }
+}
+
+TEST_F(TableLocks, LastUntilTheirOwnRelease) {
+  // Write covers reading; the read lock must still be there when it goes.
+  EXPECT_TRUE(a.Lock(1, Type::Write));
+  EXPECT_TRUE(a.Lock(1, Type::Read));
+  EXPECT_TRUE(a.Lock(1, Type::Read));
+  a.Unlock(1, Type::Write);
+  EXPECT_FALSE(b.Lock(2, Type::Write));
+  a.Unlock(1, Type::Read);
+  EXPECT_FALSE(b.Lock(2, Type::Write));
+  a.Unlock(1, Type::Read);
+  EXPECT_TRUE(b.Lock(2, Type::Write));
+
+  EXPECT_EQ(ErrorOf([&] { a.Unlock(1, Type::Read); }), 20202);
+  EXPECT_EQ(ErrorOf([&] { a.locks.UnlockTable(1, Type::Read, a.table, true); }), 0);
+  EXPECT_EQ(ErrorOf([&] { a.Lock(500, Type::Open); }), 20200);
+  EXPECT_TRUE(a.Lock(1, Type::Edit));
+  EXPECT_FALSE(a.Lock(1, Type::Edit));
+}
+
+TEST_F(TableLocks, KeepRecordsForOneSession) {
+  const TKRVRecordID first{7, 3}, second{7, 4};
+  EXPECT_TRUE(a.LockRecord(1, first));
+  EXPECT_FALSE(a.LockRecord(1, second));
+  EXPECT_FALSE(a.LockRecord(2, first));
+  EXPECT_FALSE(b.LockRecord(499, first));
+  EXPECT_TRUE(b.LockRecord(499, second));
+  a.locks.UnlockRecord(1, a.table);
+  EXPECT_TRUE(a.LockRecord(2, first));
+  EXPECT_FALSE(a.LockRecord(1, second));
+}
+
+TEST_F(TableLocks, EndATransactionWithoutLosingEdits) {
+  ASSERT_TRUE(a.Lock(1, Type::Transaction));
+  ASSERT_TRUE(a.LockRecord(1, {7, 3}));
+  ASSERT_TRUE(b.Lock(2, Type::Read));
+
+  // It waits for the reader, but not for ever.
+  milliseconds waited{0};
+  std::function<void(std::chrono::microseconds)> sleep =
+      std::exchange(SleepBetweenTries, [&](std::chrono::microseconds pause) {
+        waited += std::chrono::duration_cast<milliseconds>(pause);
+      });
+  EXPECT_FALSE(a.locks.LockModifiedTables(1));
+  SleepBetweenTries = sleep;
+  EXPECT_GT(waited, std::chrono::seconds(80));
+  EXPECT_LT(waited, std::chrono::seconds(100));
+
+  b.Unlock(2, Type::Read);
+  EXPECT_TRUE(a.locks.LockModifiedTables(1));
+  EXPECT_FALSE(b.Lock(2, Type::Read));
+  a.locks.ReleaseTransactionLocks(1);
+  EXPECT_TRUE(b.Lock(2, Type::Read));
+  a.Unlock(1, Type::Edit);
+}
+
+TEST_F(TableLocks, EndWithTheProcess) {
+  {
+    Process c(file, page);
+    ASSERT_TRUE(c.Lock(5, Type::Exclusive));
+    EXPECT_FALSE(a.Lock(1, Type::Open));
+  }
+  EXPECT_TRUE(a.Lock(1, Type::Open));
+}
+
+}  // namespace
+}  // namespace krv

@@ -1,0 +1,90 @@
+// What the commands and mouse tools of the editing window do to its renderer. The window hears of
+// it by script.
+#pragma once
+
+#include <initializer_list>
+#include <string>
+#include <vector>
+
+#include "auto_setup.h"
+#include "controls.h"
+#include "messenger.h"
+#include "renderer.h"
+
+namespace kvx {
+
+class WindowOperations {
+ public:
+  // `settings` runs the commands of settings files on the renderer's controls and can do nothing
+  // else. Both outlive the operations.
+  WindowOperations(kvxRenderer& renderer, ScriptHost& settings)
+      : renderer_(renderer),
+        controls_(renderer.GetControls()),
+        window_(renderer.GetMessenger()),
+        settings_(settings) {}
+
+  // History: back to how the controls were at a line of the list. What is shown stays as it is.
+  int GoToBookmark(size_t bookmark);  // renders, and returns what process does
+  void Undo();
+  void Redo();
+
+  // Groups of controls back to their factory settings. None of these renders.
+  void ResetFilm();
+  void ResetVideo();
+  void ResetRoto();
+  void ResetMatte();
+  void ResetFlare();
+  void ResetColor();
+  void ResetCleanup();
+  void ResetShadow();
+  // All groups, and what a new shot starts with.
+  void ResetDefaults();
+
+  // Settings files. False, after telling the user, when the file can't be read or written. A
+  // command that fails is told too; those before it have taken effect.
+  bool LoadSettings(const std::string& path);
+  bool SaveSettingsAs(const std::string& path);
+
+  void OnOK();
+
+  // Switch a stage on, open its panel, or both.
+  void enableMatte();
+  void EnableClearRegion();
+  void EnableCleanup();
+  void EnableColorConform();
+  void EnableShadow();
+  void ShowComposite();
+
+  void ShowError(const std::string& text);
+
+  // Mouse tools: the points clicked with one are collected, then samplesToIntelligence turns them
+  // into controls, as the MouseTool control says. Colours may be picked from another image.
+  void AddSamplePoint(int x, int y);
+  void samplesToIntelligence(const KelImg* picked = nullptr);
+
+  // Sets controls up for a backing of this colour, in the range of the pixels.
+  void setBackingColor(int r, int g, int b);
+
+ private:
+  struct Point {
+    int x, y;
+  };
+  class Sampler;
+
+  // Adds to the history what changed since the last render.
+  void RecordChangedControls();
+  template <typename Move>
+  void Replay(Move&& move);
+  void ResetControls(std::initializer_list<Control> controls);
+
+  kvxRenderer& renderer_;
+  ControlTable& controls_;
+  const kvxMessenger& window_;
+  ScriptHost& settings_;
+
+  std::vector<Point> clicked_;                    // since the last evaluation
+  std::vector<ClearPoint> yesPoints_, noPoints_;  // belong to the clear region, or don't
+  std::vector<FlareSample> flareSamples_;
+};
+
+}  // namespace kvx

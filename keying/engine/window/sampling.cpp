@@ -1,0 +1,423 @@
+// The mouse tools: from clicked points to controls. Every tool reads the pixels under its points,
+// hands their colours to a set-up, marks what that made stale and shows the window the new values.
+
+#include <algorithm>
+#include <cstdlib>
+
+#include "control_text.h"
+#include "green_defaults.h"
+#include "log.h"
+#include "window_operations.h"
+
+namespace kvx {
+namespace {
+
+using enum Control;
+
+enum Tool {
+  kSampleBacking = 1,
+  kMatchColor = 2,
+  kAddClear = 3,
+  kRemoveClear = 4,
+  kSampleOpaque = 5,
+  kHoldDetail = 7,
+  kRemoveNoise = 8,
+  kRemoveSpill = 10,
+  kTintShadow = 11,
+  kRestoreSpill = 15,
+  kSolidBackground = 16,
+};
+
+// Sums of colours, for their mean.
+struct Mean {
+  std::array<int64_t, 3> sums{};
+  int64_t count = 0;
+
+  void Add(const Triple& color) {
+    for (int i = 0; i < 3; ++i) sums[i] += color[i];
+    ++count;
+  }
+  Triple Get(int scale = 1) const {
+    return {int32_t(sums[0] * scale / count), int32_t(sums[1] * scale / count),
+            int32_t(sums[2] * scale / count)};
+  }
+};
+
+}  // namespace
+
+// One evaluation of the clicked points.
+class WindowOperations::Sampler {
+ public:
+  Sampler(WindowOperations& window, const KelImg* picked)
+      : w_(window),
+        renderer_(window.renderer_),
+        controls_(window.controls_),
+        picked_(picked),
+        foreground_(*renderer_.GetFullImage(kForeground)),
+        matte_(ImageOr(kMainMatte, foreground_)),
+        shadow_(ImageOr(kShadowChannel, foreground_)),
+        processed_(IsValid(kMainForeground) ? ImageOr(kMainForeground, foreground_) : foreground_),
+        newest_(IsValid(kFlareForeground) ? ImageOr(kFlareForeground, processed_) : processed_),
+        background_(picked ? *picked
+                    : controls_.GetBGMode() == 2
+                        ? ImageOr(kBackground, ImageOr(kComposite, foreground_))
+                        : ImageOr(kComposite, foreground_)),
+        cleanPlate_(controls_.GetCleanPlate() ? renderer_.GetFullImage(kCleanPlate) : nullptr),
+        fullScale_(std::max(controls_.GetPixMax(), 1)) {}
+
+  // Does what the tool says. The text for the history list; null when there is nothing to tell.
+  const char* Run(int tool);
+
+ private:
+  bool IsValid(size_t slot) const { return renderer_.GetBufferNames().IsValid(slot); }
+  const KelImg& ImageOr(size_t slot, const KelImg& other) const {
+    const KelImg* image = renderer_.GetFullImage(slot);
+    return image ? *image : other;
+  }
+
+  int ReadAt(const KelImg& image, Point at, int component) const {
+    return ToInt(ReadComponent(image, std::min(at.x, image.width - 1),
+                               std::min(at.y, image.height - 1), component));
+  }
+  // Red, green, blue.
+  Triple ColorAt(const KelImg& image, Point at) const {
+    const ChannelOffsets offsets = GetChannelOffsets(image);
+    return {ReadAt(image, at, offsets.r), ReadAt(image, at, offsets.g),
+            ReadAt(image, at, offsets.b)};
+  }
+  // The two other channels, then that of the backing.
+  Triple RolesAt(const KelImg& image, Point at) const {
+    const RoleOffsets offsets = GetRoleOffsets(image, controls_.GetColorIndex());
+    return {ReadAt(image, at, offsets.p), ReadAt(image, at, offsets.q),
+            ReadAt(image, at, offsets.s)};
+  }
+  Triple BackingAt(Point at) const {
+    return cleanPlate_ ? RolesAt(*cleanPlate_, at) : controls_.GetBackingColorRaw();
+  }
+  int TransparencyAt(const KelImg& matte, Point at) const {
+    return fullScale_ - ReadAt(matte, at, 0);
+  }
+  // The region holds the pixels that were computed: with Proxy 4, every fourth.
+  bool IsClear(Point at) const {
+    const KelImg* image = renderer_.GetFullImage(kClearRegion);
+    if (!image) return false;
+    const int step = std::max(controls_.GetProxy(), 1);
+    const Region region(*image);
+    return region.Test(region.Row(at.y / step * step), at.x / step * step);
+  }
+  bool IsShadow(Point at) const {
+    return controls_.GetScreenCorrect() && controls_.GetAlgorithm() != 1 && IsClear(at);
+  }
+
+  // Shows the new value of a control on its slider.
+  void Sync(Control control) const {
+    w_.window_.Send("sync_auto_%s\t%s", InfoOf(control).key,
+                    ValuesText(controls_, control).c_str());
+  }
+
+  const char* SampleBacking();
+  const char* MatchColor();
+  const char* SampleClearRegion(bool add);
+  const char* SampleOpaque();
+  const char* HoldDetail();
+  const char* RemoveNoise();
+  const char* SampleSpill(bool remove);
+  const char* TintShadow();
+  const char* PickSolidBackground();
+
+  WindowOperations& w_;
+  kvxRenderer& renderer_;
+  ControlTable& controls_;
+  const KelImg* picked_;
+  const KelImg& foreground_;
+  const KelImg& matte_;
+  const KelImg& shadow_;
+  const KelImg& processed_;   // the main matte's
+  const KelImg& newest_;      // after spill correction, if there is one
+  const KelImg& background_;  // where background colours are picked
+  const KelImg* cleanPlate_;  // null while none is used
+  int fullScale_;
+};
+
+const char* WindowOperations::Sampler::Run(int tool) {
+  switch (tool) {
+    case kSampleBacking:
+      return SampleBacking();
+    case kMatchColor:
+      return MatchColor();
+    case kAddClear:
+    case kRemoveClear:
+      return SampleClearRegion(tool == kAddClear);
+    case kSampleOpaque:
+      return SampleOpaque();
+    case kHoldDetail:
+      return HoldDetail();
+    case kRemoveNoise:
+      return RemoveNoise();
+    case kRemoveSpill:
+    case kRestoreSpill:
+      return SampleSpill(tool == kRemoveSpill);
+    case kTintShadow:
+      return TintShadow();
+    default:
+      return PickSolidBackground();
+  }
+}
+
+const char* WindowOperations::Sampler::SampleBacking() {
+  Mean color, place;
+  for (const Point at : w_.clicked_) {
+    color.Add(ColorAt(foreground_, at));
+    place.Add({at.x, at.y, 0});
+  }
+  const auto [r, g, b] = color.Get();
+  w_.setBackingColor(r, g, b);
+  w_.enableMatte();
+  w_.ShowComposite();
+  LogPrintf("samplesToIntelligence");
+  controls_.SetSampleX(place.Get()[0]);
+  controls_.SetSampleY(place.Get()[1]);
+  controls_.SetMouseTool(0);
+  Sync(BackingColor);
+  controls_.SetUpdateThumbs(1);
+  return "Sample backing color";
+}
+
+const char* WindowOperations::Sampler::MatchColor() {
+  LogPrintf("samplesToIntelligence::Sample Color Correct");
+  Mean foreground, background;
+  for (const Point at : w_.clicked_) {
+    if (picked_ || TransparencyAt(matte_, at) > fullScale_ / 2) {
+      background.Add(ColorAt(background_, at));
+    } else {
+      foreground.Add(ColorAt(newest_, at));
+    }
+  }
+  if (foreground.count) {
+    const auto [r, g, b] = foreground.Get();
+    controls_.SetFGSample(r, g, b);
+    LogPrintf("samplesToIntelligence::Color Correct FG %d %d %d", r, g, b);
+  }
+  if (background.count) {
+    const bool deeper = picked_ && picked_->type == KEL_8_BIT && foreground_.type != KEL_8_BIT;
+    const auto [r, g, b] = background.Get(deeper ? 256 : 1);
+    controls_.SetBGSample(r, g, b);
+    LogPrintf("samplesToIntelligence::Color Correct BG %d %d %d", r, g, b);
+  }
+  w_.EnableColorConform();
+  renderer_.InvalidateFrom(kConformForeground);
+  SyncSliders(controls_, w_.window_);
+  return nullptr;
+}
+
+const char* WindowOperations::Sampler::SampleClearRegion(bool add) {
+  LogPrintf("samplesToIntelligence Sample Clear Begin...");
+  if (cleanPlate_) LogPrintf("samplesToIntelligence will use clean plate sample points");
+  // The window takes points back by lowering their number.
+  std::vector<ClearPoint>&yes = w_.yesPoints_, &no = w_.noPoints_;
+  yes.resize(std::clamp<size_t>(std::max(controls_.GetRotoYesPoints(), 0), 0, yes.size()));
+  no.resize(std::clamp<size_t>(std::max(controls_.GetRotoNoPoints(), 0), 0, no.size()));
+  // Points that the region treats right already tell nothing new.
+  for (const Point at : w_.clicked_) {
+    if (IsClear(at) == add && !yes.empty() && !no.empty()) continue;
+    (add ? yes : no).push_back({RolesAt(foreground_, at), BackingAt(at)});
+  }
+  controls_.SetRotoYesPoints(static_cast<int32_t>(yes.size()));
+  controls_.SetRotoNoPoints(static_cast<int32_t>(no.size()));
+  LogPrintf("samplesToIntelligence::calling autoPrelim::%d yes points, %d no points, skp size = %d",
+            int(yes.size()), int(no.size()), int(std::max(yes.size(), no.size())));
+
+  const bool mono = controls_.GetMono();
+  if (mono) {
+    autoPrelim(yes, no, controls_);
+  } else {
+    ColorClearRegionSetup(yes, no, add, controls_);
+  }
+  w_.EnableClearRegion();
+  renderer_.InvalidateFrom(kClearRegion);
+  if (mono) {
+    Sync(MonoRotoDensity);
+  } else {
+    for (const Control control : {Tolerance, OuterBlackGloss, OuterBlackGloss2}) Sync(control);
+  }
+  return add ? "Add overlay" : "Remove overlay";
+}
+
+const char* WindowOperations::Sampler::SampleOpaque() {
+  LogPrintf("samplesToIntelligence Sample Opaque");
+  const bool mono = controls_.GetMono();
+  int most = 0;
+  for (const Point at : w_.clicked_) {
+    const int transparency = TransparencyAt(matte_, at);
+    if (transparency <= most) continue;
+    most = transparency;
+    const Triple color = RolesAt(foreground_, at);
+    if (mono) {
+      MonoOpaqueSetup(color, controls_);
+    } else {
+      ClassicOpaqueSetup(color, controls_);
+      MainOpaqueSetup(color, controls_);
+    }
+  }
+  w_.enableMatte();
+  renderer_.InvalidateFrom(kMainForeground);
+  if (mono) {
+    for (const Control control : {MonoDensity, MonoGloss}) Sync(control);
+  } else if (controls_.GetAlgorithm() == 1) {
+    for (const Control control : {ClassicMatteDensity, ClassicBlackGloss}) Sync(control);
+  } else {
+    for (const Control control : {MatteDensity, BlackGloss}) Sync(control);
+  }
+  return "Fill matte";
+}
+
+const char* WindowOperations::Sampler::HoldDetail() {
+  int mostShadow = 0, mostMatte = 0;
+  for (const Point at : w_.clicked_) {
+    const int shadow = TransparencyAt(shadow_, at), matte = TransparencyAt(matte_, at);
+    if (IsShadow(at) && shadow > mostShadow) {
+      mostShadow = shadow;
+      HoldShadowSetup(shadow, controls_);
+      w_.EnableShadow();
+    } else if (matte > mostMatte) {
+      mostMatte = matte;
+      DetailCleanupSetup(matte, controls_);
+      ClassicDetailSetup(matte, controls_);
+      w_.EnableCleanup();
+    }
+  }
+  renderer_.InvalidateFrom(kCleanupForeground);
+  for (const Control control : {CUThreshold, ShadowLo}) Sync(control);
+  return mostShadow ? "Hold Shadow" : "Restore Detail";
+}
+
+const char* WindowOperations::Sampler::RemoveNoise() {
+  const bool mono = controls_.GetMono();
+  int leastShadow = fullScale_, leastMatte = fullScale_;
+  for (const Point at : w_.clicked_) {
+    const int shadow = TransparencyAt(shadow_, at), matte = TransparencyAt(matte_, at);
+    if (mono) {
+      MonoNoiseSetup(RolesAt(foreground_, at), BackingAt(at), controls_);
+    } else if (IsShadow(at) && shadow < leastShadow) {
+      leastShadow = shadow;
+      ShadowNoiseSetup(shadow, controls_);
+      w_.EnableShadow();
+    } else if (matte < leastMatte) {
+      leastMatte = matte;
+      NoiseCleanupSetup(matte, controls_);
+      ClassicNoiseSetup(matte, controls_);
+      w_.EnableCleanup();
+    }
+  }
+  renderer_.InvalidateFrom(kCleanupForeground);
+  if (mono) {
+    for (const Control control : {MonoDensity, MonoGloss}) Sync(control);
+  } else {
+    for (const Control control : {CleanUp, ShadowHi}) Sync(control);
+  }
+  return "Remove noise";
+}
+
+const char* WindowOperations::Sampler::SampleSpill(bool remove) {
+  for (const Point at : w_.clicked_) {
+    const Triple color = RolesAt(processed_, at);
+    const double transparency = double(TransparencyAt(matte_, at)) / fullScale_;
+    w_.flareSamples_.push_back(
+        {color, transparency, FlareSampleModel(color, transparency, controls_), remove});
+  }
+  FitFlareControls(w_.flareSamples_, controls_);
+  renderer_.InvalidateFrom(kFlareForeground);
+  w_.window_.Send("flip_down_fc");
+  for (const Control control : {Gate2, Gate1, WhiteBalance, BlackBalance}) Sync(control);
+  return remove ? "Remove spill" : "Restore spill";
+}
+
+const char* WindowOperations::Sampler::TintShadow() {
+  auto [r, g, b] = ColorAt(background_, w_.clicked_.back());
+  while (r + g + b > fullScale_ / 2) {
+    for (int* component : {&r, &g, &b}) *component = ToInt(*component * 0.85);
+  }
+  controls_.SetShadowTint(r, g, b);
+  w_.EnableShadow();
+  renderer_.InvalidateFrom(kShadowForeground);
+  Sync(ShadowTint);
+  return "Tint shadow";
+}
+
+const char* WindowOperations::Sampler::PickSolidBackground() {
+  const auto [r, g, b] = ColorAt(background_, w_.clicked_.back());
+  controls_.SetSolidBGColorRaw(r, g, b);
+  renderer_.InvalidateFrom(kComposite);
+  return nullptr;
+}
+
+void WindowOperations::AddSamplePoint(int x, int y) {
+  if (!renderer_.GetFullImage(kForeground)) return;
+  clicked_.push_back(
+      {std::clamp(x, 0, renderer_.GetWidth() - 1), std::clamp(y, 0, renderer_.GetHeight() - 1)});
+}
+
+void WindowOperations::samplesToIntelligence(const KelImg* picked) {
+  LogPrintf("inside kvxRenderer::samplesToIntelligence");
+  const int tool = controls_.GetMouseTool();
+  const bool samples = (tool >= kSampleBacking && tool <= kSampleOpaque) || tool == kHoldDetail ||
+                       tool == kRemoveNoise || tool == kRemoveSpill || tool == kRestoreSpill ||
+                       tool == kSolidBackground ||
+                       (tool == kTintShadow && controls_.GetScreenCorrect());
+  if (!samples || clicked_.empty()) return;
+
+  const int detail = controls_.GetDetailRect();
+  controls_.SetDetailRect(0);
+  const char* const text = Sampler(*this, picked).Run(tool);
+  clicked_.clear();
+  RecordChangedControls();
+  if (text) window_.Send("appendHistory 176 Auto %s", text);
+  controls_.SetDetailRect(detail);
+}
+
+void WindowOperations::setBackingColor(int r, int g, int b) {
+  LogPrintf("inside kvxRenderer::setBackingColor");
+  enum { kBlack = 3, kGrey, kWhite };
+  const int fullScale = controls_.GetPixMax();
+  int mono = 0;
+  if (std::abs(r - g) + std::abs(b - g) < fullScale / 10) {
+    mono = (r + g + b) / 3 < fullScale / 2 ? kBlack : kWhite;
+  } else if (b > r && b > g) {
+    controls_.SetColorIndex(0);
+    window_.Send("set cindex blue\n");
+  } else if (g > r && g > b) {
+    controls_.SetColorIndex(1);
+    window_.Send("set cindex green\n");
+  } else if (r > g && r > b) {
+    controls_.SetColorIndex(2);
+    window_.Send("set cindex red\n");
+  } else {
+    mono = kGrey;
+  }
+  controls_.SetMono(mono);
+  if (mono) controls_.SetAlgorithm(0);
+  renderer_.Record(ColorIndex);
+  const int index = controls_.GetColorIndex();
+  LogPrintf("setBackingColor::color index = %d, backing = %d %d %d", index, r, g, b);
+
+  // Both are kept in role order.
+  const Triple backing = {r, g, b}, surroundings = controls_.GetSolidBGColorRaw();
+  const auto inRoles = [&](const Triple& color) {
+    return Triple{color[KeyChannelIndex(index, 0)], color[KeyChannelIndex(index, 1)],
+                  color[KeyChannelIndex(index, 2)]};
+  };
+  controls_.SetRaw(BackingColor, inRoles(backing));
+  controls_.SetRaw(Reflected, inRoles(surroundings));
+  SetGreenDefaults(controls_, window_);
+  controls_.SetReferenceWidth(renderer_.GetWidth() * 1000);
+  controls_.SetReferenceHeight(renderer_.GetHeight() * 1000);
+  for (const Control control :
+       {SampleX, SampleY, Gate1, Gate2, ClassicGate1, ClassicGate2, BackingColor, Reflected}) {
+    renderer_.Record(control);
+  }
+  window_.Send(" sync_auto_BackingColor %s", ValuesText(controls_, BackingColor).c_str());
+  window_.Send("relabel");
+  renderer_.InvalidateAll();
+}
+
+}  // namespace kvx

@@ -1,0 +1,211 @@
+#include "window_operations.h"
+
+#include "control_text.h"
+#include "green_defaults.h"
+#include "log.h"
+
+namespace kvx {
+
+using enum Control;
+
+void WindowOperations::ResetControls(std::initializer_list<Control> controls) {
+  for (const Control control : controls) controls_.Reset(control);
+}
+
+void WindowOperations::ResetFilm() {
+  ResetControls(
+      {InnerShrink, InnerMatteDensity, InnerBlackGloss, Correction, FCStrength, Transparency});
+  renderer_.InvalidateAll();
+  RecordChangedControls();
+}
+
+void WindowOperations::ResetVideo() {
+  ResetControls({CompressionType, WhichSample, YCrCbVal, ProgressiveInterlaced});
+  if (controls_.GetColorIndex() == 1) controls_.SetYCrCbVal(50);
+  RecordChangedControls();
+}
+
+void WindowOperations::ResetRoto() {
+  ResetControls({Tolerance, OuterMatteDensity, OuterBlackGloss, OuterMatteDensity2,
+                 OuterBlackGloss2, OuterShrink, MonoRotoDensity, MonoRotoGloss});
+  controls_.SetRotoYesPoints(0);
+  controls_.SetRotoNoPoints(0);
+  yesPoints_.clear();
+  noPoints_.clear();
+  renderer_.InvalidateAll();
+  RecordChangedControls();
+}
+
+void WindowOperations::ResetMatte() {
+  ResetControls({ClassicMatteDensity, ClassicBlackGloss, ClassicCoolDensity, ClassicWarmDensity,
+                 ClassicShrink, ClassicBlur, MonoDensity, MonoGloss, MatteDensity, BlackGloss,
+                 CoolDensity, WarmDensity, KernelRadius, TrimLeft, TrimRight, TrimBottom, TrimTop});
+  renderer_.GetBufferNames().Invalidate(kMainMatte);
+  RecordChangedControls();
+}
+
+void WindowOperations::ResetFlare() {
+  ResetControls({ClassicWhiteBalance, ClassicGrayBalance, ClassicBlackBalance, ClassicGate1,
+                 ClassicGate2, ClassicVeiling, ClassicReflected, WhiteBalance, GrayBalance,
+                 BlackBalance, Gate1, Gate2, FlareStrength, Veiling, Reflected});
+  controls_.SetFlareYesPoints(0);
+  controls_.SetFlareNoPoints(0);
+  flareSamples_.clear();
+  if (controls_.GetColorIndex() == 1) {
+    controls_.SetClassicGate2(0);
+    controls_.SetClassicGate1(50);
+    controls_.SetGate2(50);
+  }
+  renderer_.GetBufferNames().Invalidate(kFlareForeground);
+  RecordChangedControls();
+}
+
+void WindowOperations::ResetColor() {
+  ResetControls({FGSample, BGSample, Black, Level, Gamma, Hue, Saturation, Brightness});
+  renderer_.GetBufferNames().Invalidate(kConformForeground);
+  RecordChangedControls();
+}
+
+void WindowOperations::ResetCleanup() {
+  ResetControls({CUShrink, CUBlur, CUThreshold, CleanUp, ClassicCUThreshold, ClassicCleanUp});
+  renderer_.GetBufferNames().Invalidate(kCleanupMatte);
+  RecordChangedControls();
+}
+
+void WindowOperations::ResetShadow() {
+  ResetControls({Modulate, ShadowHi, ShadowLo, ShadowBlur, ShadowTint});
+  renderer_.GetBufferNames().Invalidate(kShadowedMatte);
+  RecordChangedControls();
+}
+
+void WindowOperations::ResetDefaults() {
+  renderer_.InvalidateAll();
+  ResetMatte();
+  ResetShadow();
+  ResetFlare();
+  ResetColor();
+  ResetRoto();
+  ResetCleanup();
+  ResetFilm();
+  ResetVideo();
+
+  controls_.SetFlare(1);
+  for (const Control control : {Algorithm, ColorConform, ScreenCorrect, CompressionCorrection,
+                                RedCorrect, Shadow, Cleanup}) {
+    controls_.Set(control, {0});
+  }
+  const int inputs = controls_.GetInputFlagBits();
+  controls_.SetGarbage(inputs & 0x01);
+  controls_.SetHoldout(inputs & 0x02);
+  controls_.SetCleanPlate(inputs & 0x04);
+  controls_.SetBGMode(inputs & 0x08 ? 2 : 1);
+
+  controls_.SetBackingColor(-1, -1, -1);
+  controls_.SetCurrBuff(kForeground);
+  renderer_.ResetCrop();
+  if (const KelImg* foreground = renderer_.GetImage(kForeground)) {
+    controls_.SetPixMaxFromDouble(foreground->maxValue);
+    controls_.SetPixelOrder(foreground->order);
+  }
+  const int width = renderer_.GetWidth();
+  const int kernel = width > 511 ? width / 256 : 2;
+  controls_.SetOuterShrink(kernel);
+  controls_.SetInnerShrink(kernel);
+  controls_.SetKernelRadius(2);
+  controls_.SetReferenceWidth(width * 1000);
+  controls_.SetReferenceHeight(renderer_.GetHeight() * 1000);
+  controls_.SetUpdateThumbs(1);
+  SetGreenDefaults(controls_, window_);
+  RecordChangedControls();
+}
+
+bool WindowOperations::LoadSettings(const std::string& path) {
+  const std::optional<std::string> commands = ReadTextFile(path.c_str());
+  if (!commands) {
+    ShowError("Can't read " + path);
+    return false;
+  }
+  controls_.SetAlgorithm(0);
+  controls_.SetBGMode(2);
+  ResetDefaults();
+  LogPrintf("Loading settings %s", path.c_str());
+  const ScriptHost::Result result = settings_.Evaluate(*commands);
+  if (result.code != 0) ShowError(path + ": " + result.text);
+
+  controls_.SetCancel(0);
+  for (size_t entry = 0; entry < KEL_CONTROLS; ++entry) {
+    if (IsHistoryControl(entry)) {
+      renderer_.GetHistory().AddChange(entry, controls_.GetValue(entry));
+    }
+  }
+  window_.Send("relabel");
+  renderer_.InvalidateAll();
+  controls_.SetCurrBuff(kComposite);
+  renderer_.process();
+  window_.Send("appendHistory 197 loadSettings");
+  window_.Send("display %d\nkey 97 0\n", controls_.GetCurrBuff());
+  return result.code == 0;
+}
+
+bool WindowOperations::SaveSettingsAs(const std::string& path) {
+  LogPrintf("Saving settings as %s", path.c_str());
+  const std::string header = "#\n#\tKelvane Corvane v1.4.1 Settings File\n#\n";
+  if (!WriteTextFile(path.c_str(), header + WriteSettings(controls_))) {
+    ShowError("Can't write " + path);
+    return false;
+  }
+  window_.Send("appendHistory 197 saveSettings");
+  return true;
+}
+
+void WindowOperations::OnOK() {
+  controls_.SetAutoCC(0);
+  controls_.SetOK(1);
+  controls_.SetControlsValid(1);
+}
+
+void WindowOperations::enableMatte() {
+  LogPrintf("inside kvxRenderer::enableMatte");
+  window_.Send(controls_.GetMono()             ? "flip_down_mono"
+               : controls_.GetAlgorithm() == 1 ? "flip_down_cmc"
+                                               : "flip_down_mmc");
+}
+
+void WindowOperations::EnableClearRegion() {
+  controls_.SetScreenCorrect(1);
+  controls_.SetClear(1);
+  window_.Send(controls_.GetMono() ? "flip_down_romo" : "flip_down_pmc");
+}
+
+void WindowOperations::EnableCleanup() {
+  controls_.SetCleanup(1);
+  window_.Send(controls_.GetAlgorithm() == 1 ? "flip_down_ccu" : "flip_down_cu");
+}
+
+void WindowOperations::EnableColorConform() {
+  const BufferNameTable& buffers = renderer_.GetBufferNames();
+  if (!buffers.IsPresent(kFlareForeground) && !buffers.IsPresent(kMainForeground)) return;
+  controls_.SetColorConform(1);
+  renderer_.Record(ColorConform);
+  controls_.SetAutoCC(1);
+  window_.Send("flip_down_cc");
+}
+
+void WindowOperations::EnableShadow() {
+  controls_.SetShadow(1);
+  window_.Send("flip_down_shad");
+}
+
+void WindowOperations::ShowComposite() {
+  const BufferNameTable& buffers = renderer_.GetBufferNames();
+  if (buffers.IsPresent(kMainMatte) && buffers.IsPresent(kMainForeground)) {
+    controls_.SetCurrBuff(kComposite);
+  }
+}
+
+void WindowOperations::ShowError(const std::string& text) {
+  window_.Send("tk_messageBox -icon error -type ok -title Error -message %s",
+               ScriptWord(text).c_str());
+}
+
+}  // namespace kvx

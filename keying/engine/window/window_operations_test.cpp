@@ -1,0 +1,191 @@
+#include "window_operations.h"
+
+#include <gmock/gmock.h>
+
+#include <cstdio>
+#include <fstream>
+
+namespace kvx {
+namespace {
+
+using testing::Contains;
+using testing::ElementsAre;
+using testing::HasSubstr;
+using testing::Not;
+
+// Stands for the editing window: writes down what it is told.
+struct Recorder : ScriptHost {
+  Result Evaluate(const std::string& script) override {
+    scripts.push_back(script);
+    return answer;
+  }
+  std::vector<std::string> scripts;
+  Result answer;
+};
+
+class WindowOperationsTest : public testing::Test {
+ protected:
+  static constexpr int kWidth = 64, kHeight = 32;
+
+  WindowOperationsTest() {
+    controls.ResetAll();
+    // Backing on the left, subject on the right.
+    for (int i = 0; i < kWidth * kHeight; ++i) {
+      pixels[i] = i % kWidth < kWidth / 2 ? Pixel{30, 200, 40} : Pixel{200, 150, 100};
+    }
+    renderer.LoadInput(&foreground, KEL_FOREGROUND);
+    window.scripts.clear();
+  }
+
+  using Pixel = std::array<uint8_t, 3>;
+  Pixel pixels[kWidth * kHeight];
+  KelImg foreground = MakeKelImg(pixels, KEL_8_BIT, kWidth, kHeight, 3, 0, KEL_RGBA);
+  ControlBlock block;
+  ControlTable controls{block};
+  ImageSlotArray images{};
+  Recorder window, settings;
+  kvxRenderer renderer{controls, images, &window};
+  WindowOperations operations{renderer, settings};
+};
+
+TEST_F(WindowOperationsTest, TheBackingDecidesWhichChannelKeys) {
+  const struct {
+    Triple color;
+    int index, mono;
+    Triple stored;
+  } cases[] = {
+      {{30, 40, 200}, 0, 0, {30, 40, 200}},     {{30, 200, 40}, 1, 0, {30, 40, 200}},
+      {{200, 30, 40}, 2, 0, {40, 30, 200}},     {{120, 122, 118}, 0, 3, {120, 122, 118}},
+      {{230, 232, 228}, 0, 5, {230, 232, 228}}, {{200, 200, 50}, 0, 4, {200, 200, 50}},
+  };
+  for (const auto& [color, index, mono, stored] : cases) {
+    controls.SetColorIndex(0);
+    operations.setBackingColor(color[0], color[1], color[2]);
+    EXPECT_EQ(controls.GetColorIndex(), index);
+    EXPECT_EQ(controls.GetMono(), mono);
+    EXPECT_THAT(controls.GetBackingColor(), testing::ElementsAreArray(stored));
+  }
+}
+
+TEST_F(WindowOperationsTest, ClickingTheBackingSetsTheKeyUp) {
+  controls.SetMouseTool(1);
+  operations.samplesToIntelligence();
+  EXPECT_THAT(window.scripts, testing::IsEmpty()) << "nothing was clicked";
+
+  operations.AddSamplePoint(-5, 10000);
+  operations.AddSamplePoint(10, 1);
+  operations.samplesToIntelligence();
+  EXPECT_THAT(controls.GetBackingColor(), ElementsAre(30, 40, 200));
+  EXPECT_EQ(controls.GetSampleX(), 5);
+  EXPECT_EQ(controls.GetSampleY(), 16);
+  EXPECT_EQ(controls.GetMouseTool(), 0);
+  EXPECT_EQ(controls.GetGate2(), 50) << "factory setting for green";
+  EXPECT_THAT(window.scripts,
+              testing::IsSupersetOf({"set cindex green\n", "sync_auto_Gate2\t50",
+                                     "sync_auto_BackingColor\t30 40 200", "flip_down_mmc",
+                                     "appendHistory 176 Auto Sample backing color"}));
+}
+
+TEST_F(WindowOperationsTest, ColoursArePickedFromOtherImages) {
+  const uint8_t picked[3] = {200, 180, 160};
+  const KelImg image = MakeKelImg(const_cast<uint8_t*>(picked), KEL_8_BIT, 1, 1, 3, 0, KEL_RGBA);
+  const auto pick = [&](int tool) {
+    controls.SetMouseTool(tool);
+    operations.AddSamplePoint(20, 20);
+    operations.samplesToIntelligence(&image);
+  };
+  pick(16);
+  EXPECT_THAT(controls.GetSolidBGColor(), ElementsAre(200, 180, 160));
+  pick(2);
+  EXPECT_THAT(controls.GetBGSample(), ElementsAre(200, 180, 160));
+  EXPECT_THAT(controls.GetFGSample(), ElementsAre(-1, -1, -1));
+  EXPECT_THAT(window.scripts, Not(Contains(HasSubstr("appendHistory"))));
+
+  pick(11);
+  EXPECT_THAT(controls.GetShadowTint(), ElementsAre(0, 0, 0)) << "no screen correction";
+  controls.SetScreenCorrect(1);
+  pick(11);
+  const auto [r, g, b] = controls.GetShadowTint();
+  EXPECT_GT(r, b);
+  EXPECT_LE(r + g + b, 127);
+}
+
+TEST_F(WindowOperationsTest, UndoReplaysTheKeyAndLeavesTheView) {
+  UndoHistory& history = renderer.GetHistory();
+  const auto change = [&](Control control, int value) {
+    controls.Set(control, {value});
+    renderer.Record(control);
+    history.Checkpoint();
+  };
+  change(Control::KernelRadius, 3);
+  change(Control::OuterShrink, 5);
+  change(Control::KernelRadius, 7);
+  controls.SetCurrBuff(16);
+
+  operations.Undo();
+  EXPECT_EQ(controls.GetKernelRadius(), 3);
+  EXPECT_EQ(controls.GetOuterShrink(), 5);
+  EXPECT_EQ(controls.GetCurrBuff(), 16);
+  EXPECT_THAT(window.scripts,
+              ElementsAre(".list selection clear 0 end", ".list selection set 1", "display 16"));
+  operations.Undo();
+  operations.Undo();
+  EXPECT_NE(controls.GetOuterShrink(), 5);
+  EXPECT_EQ(window.scripts[7], ".list selection set 0");
+  operations.Redo();
+  operations.Redo();
+  operations.Redo();
+  EXPECT_EQ(controls.GetKernelRadius(), 7);
+  EXPECT_EQ(operations.GoToBookmark(1), 1);
+  EXPECT_EQ(controls.GetKernelRadius(), 3);
+}
+
+TEST_F(WindowOperationsTest, DefaultsKeepTheInputsOfTheHost) {
+  controls.SetInputFlagBits(0x0F);
+  controls.SetColorIndex(1);
+  controls.SetAlgorithm(1);
+  controls.SetHue(30);
+  controls.SetCropLeft(9);
+  operations.ResetDefaults();
+  EXPECT_EQ(controls.GetGarbage(), 1);
+  EXPECT_EQ(controls.GetHoldout(), 2);
+  EXPECT_EQ(controls.GetCleanPlate(), 4);
+  EXPECT_EQ(controls.GetBGMode(), 2);
+  EXPECT_EQ(controls.GetAlgorithm(), 0);
+  EXPECT_EQ(controls.GetHue(), 0);
+  EXPECT_EQ(controls.GetCropLeft(), -1);
+  EXPECT_EQ(controls.GetCropRight(), kWidth);
+  EXPECT_EQ(controls.GetGate2(), 50);
+  EXPECT_EQ(controls.GetYCrCbVal(), 50);
+}
+
+TEST_F(WindowOperationsTest, SettingsAreSavedAndLoaded) {
+  const std::string path = testing::TempDir() + "window_operations_test {1}";
+  ASSERT_TRUE(operations.SaveSettingsAs(path));
+  EXPECT_THAT(window.scripts, ElementsAre("appendHistory 197 saveSettings"));
+
+  controls.SetHue(30);
+  ASSERT_TRUE(operations.LoadSettings(path));
+  std::remove(path.c_str());
+  ASSERT_EQ(settings.scripts.size(), 1u);
+  EXPECT_THAT(
+      settings.scripts[0],
+      testing::StartsWith("#\n#\tKelvane Corvane v1.4.1 Settings File\n#\nsetPixMax 255\n"));
+  EXPECT_EQ(controls.GetHue(), 0) << "what a file doesn't set is as in the factory";
+  EXPECT_THAT(window.scripts, Contains("appendHistory 197 loadSettings"));
+}
+
+TEST_F(WindowOperationsTest, TheUserHearsOfFilesThatFail) {
+  controls.SetHue(30);
+  EXPECT_FALSE(operations.LoadSettings("/no/such/file"));
+  EXPECT_EQ(controls.GetHue(), 30);
+  EXPECT_FALSE(operations.SaveSettingsAs("/no/such/folder/file"));
+  EXPECT_THAT(window.scripts,
+              ElementsAre("tk_messageBox -icon error -type ok -title Error -message {Can't read "
+                          "/no/such/file}",
+                          "tk_messageBox -icon error -type ok -title Error -message {Can't write "
+                          "/no/such/folder/file}"));
+}
+
+}  // namespace
+}  // namespace kvx
