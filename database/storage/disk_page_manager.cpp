@@ -107,7 +107,7 @@ TKRVDiskPageManager::TKRVDiskPageManager(OpenedFile opened)
       header_(opened.header),
       storedHeader_(opened.header),
       knownCommits_(opened.header.commitCounter),
-      encrypted_(opened.header.encrypted ? opened.header.pageSize : 0),
+      encrypted_(opened.header.encrypted ? kPreparedPages * opened.header.pageSize : 0),
       freeSpace_(*this, header_) {}
 
 std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::CreateDatabaseFile(
@@ -355,18 +355,34 @@ void TKRVDiskPageManager::CountChange(TKRVPage& page) {
   Store(page.Buffer + kCounterOffset, header.changeCounter);
 }
 
+// Pages are encrypted side by side: eight take little longer than one.
+void TKRVDiskPageManager::PrepareWrites(std::span<TKRVPage* const> pages) {
+  prepared_.clear();
+  if (!header_.encrypted) return;
+  std::array<CodedCopy, kPreparedPages> copies;
+  for (TKRVPage* page : pages) {
+    if (!page->EncryptOnWrite) continue;
+    copies[prepared_.size()] = {
+        page->Buffer + PageHeader::kSize,
+        encrypted_.data() + prepared_.size() * PageSize() + PageHeader::kSize};
+    prepared_.push_back(page);
+  }
+  if (!cipher_.EncryptPages(password_.CipherType, PageDataSize(),
+                            std::span(copies).first(prepared_.size())))
+    throw EKRVException(10469, "Cannot encrypt pages");
+}
+
 void TKRVDiskPageManager::InternalWritePage(TKRVPage& page) {
   CountChange(page);
   const std::byte* image = page.Buffer;
   if (header_.encrypted && page.EncryptOnWrite) {
+    const size_t place = std::ranges::find(prepared_, &page) - prepared_.begin();
+    const std::span stored = std::span(encrypted_).subspan(place * PageSize(), PageSize());
     PageHeader header = PageHeader::Read(page.Buffer);
-    const std::span data(page.Buffer + PageHeader::kSize, PageDataSize());
     header.cipherType = static_cast<uint8_t>(password_.CipherType);
-    header.dataCrc = CRC32(0, data);
-    header.Write(encrypted_.data());
-    if (!cipher_.Encrypt(password_.CipherType, data, encrypted_.data() + PageHeader::kSize))
-      throw EKRVException::CreateFmt(10469, "Cannot encrypt page. PageNo: %d", page.PageNo);
-    image = encrypted_.data();
+    header.dataCrc = CRC32(0, {page.Buffer + PageHeader::kSize, PageDataSize()});
+    header.Write(stored.data());
+    image = stored.data();
   }
   file_->WriteBuffer({image, PageSize()}, 10469, GetPagePosition(page.PageNo));
 }

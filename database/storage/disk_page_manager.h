@@ -86,6 +86,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void InternalAddPage(TKRVPage& page) override;
   void InternalRemovePage(int32_t pageNo) override;
   void InternalReadPage(TKRVPage& page) override;
+  void PrepareWrites(std::span<TKRVPage* const> pages) override;
   void InternalWritePage(TKRVPage& page) override;
   void RefreshIfChanged(TKRVPage& page) override;
 
@@ -122,7 +123,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
   int headerUses_ = 0;
   int32_t knownCommits_;                 // the commit counter that pages in memory belong to
   std::optional<int32_t> lastObjectID_;  // of a read-only file
-  std::vector<std::byte> encrypted_;     // a page on its way to the file
+  std::vector<TKRVPage*> prepared_;      // pages on their way to the file
+  std::vector<std::byte> encrypted_;     // and what it will hold of them, in the same order
   TKRVDatabaseFreeSpaceManager freeSpace_;
 };
 

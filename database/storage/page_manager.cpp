@@ -199,7 +199,11 @@ void TKRVPageManager::ApplyChanges(int32_t session) {
   changes.added.clear();
 
   std::ranges::sort(changes.dirty, std::greater(), &TKRVPage::PageNo);
-  for (; !changes.dirty.empty(); changes.dirty.pop_back()) {
+  for (size_t prepared = 0; !changes.dirty.empty(); changes.dirty.pop_back(), --prepared) {
+    if (prepared == 0) {
+      prepared = std::min(kPreparedPages, changes.dirty.size());
+      PrepareWrites(std::span(changes.dirty).last(prepared));
+    }
     TKRVPage* page = changes.dirty.back();
     if (page->ChangedBy == kFreed) {
       Drop(page);

@@ -16,6 +16,7 @@
 #include <cstdint>
 #include <deque>
 #include <memory>
+#include <span>
 #include <utility>
 #include <vector>
 
@@ -127,6 +128,9 @@ class TKRVPageManager {
   virtual void InternalAddPage(TKRVPage& page) = 0;  // sets PageNo, and a buffer of zeros
   virtual void InternalRemovePage(int32_t pageNo) = 0;
   virtual void InternalReadPage(TKRVPage& page) = 0;  // sets the buffer
+  // A commit writes its pages one by one, but tells of a few of them beforehand, each once.
+  static constexpr size_t kPreparedPages = 8;
+  virtual void PrepareWrites(std::span<TKRVPage* const>) {}
   virtual void InternalWritePage(TKRVPage& page) = 0;
 
   // Where other processes write too: makes sure that the page is as stored. Each committed page
