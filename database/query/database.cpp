@@ -1,5 +1,6 @@
 #include "database.h"
 
+#include <algorithm>
 #include <filesystem>
 
 #include "database_error.h"
@@ -186,7 +187,10 @@ void TKRVDatabase::Close() {
 }
 
 void TKRVDatabase::CloseDataSets() {
-  while (!dataSets_.empty()) dataSets_.back()->Disconnect();  // each leaves the list as it closes
+  for (TKRVDataSet* dataSet : std::vector(dataSets_)) {
+    // Closing one may have ended another.
+    if (std::ranges::find(dataSets_, dataSet) != dataSets_.end()) dataSet->Disconnect();
+  }
 }
 
 // The file

@@ -66,25 +66,26 @@ void TKRVDataSet::SetInMemory(bool inMemory) {
 
 // The database
 
-void TKRVDataSet::SetDatabaseUsage(Usage reason, bool wanted) {
-  if (usage_.test(reason) == wanted) return;
-  if (wanted && usage_.none()) {
+void TKRVDataSet::AcquireDatabase() {
+  if (databaseUses_ == 0) {
     if (databaseName_.empty()) DatabaseError("DatabaseName property is blank", this);
     database_ = &GetSession(sessionName_).OpenDatabase(databaseName_, Owner());
     database_->dataSets_.push_back(this);
   }
-  usage_.set(reason, wanted);
-  if (usage_.none()) {
-    TKRVDatabase& database = *std::exchange(database_, nullptr);
-    std::erase(database.dataSets_, this);
-    database.Session().CloseDatabase(database);
-  }
+  ++databaseUses_;
+}
+
+void TKRVDataSet::ReleaseDatabase() {
+  if (--databaseUses_ > 0) return;
+  TKRVDatabase& database = *std::exchange(database_, nullptr);
+  std::erase(database.dataSets_, this);
+  database.Session().CloseDatabase(database);
 }
 
 TKRVLocalSession& TKRVDataSet::Handle() const { return *database_->Handle(); }
 
 void TKRVDataSet::OpenCursor() {
-  SetDatabaseUsage(duCursor, true);
+  cursorUse_.emplace(*this);
   cursor_ = CreateHandle();
   if (!cursor_) throw EKRVException(20001, "Error creating table handle");
   FieldDefs = EngineFieldDefsToFieldDefs(cursor_->FieldDefs, cursor_->ConstraintDefs);
@@ -104,7 +105,7 @@ void TKRVDataSet::CloseCursor() {
     cursor_ = nullptr;
     DestroyHandle();
   }
-  SetDatabaseUsage(duCursor, false);
+  cursorUse_.reset();
 }
 
 void TKRVDataSet::SelectIndex(std::string_view name) {

@@ -86,14 +86,14 @@ TKRVLocalCursor* TKRVQuery::Execute() {
 
 void TKRVQuery::ExecSQL() {
   CheckInactive();
-  const DatabaseUse use(*this, duExecute);
+  const DatabaseUse use(*this);
   Execute();
   context_.reset();
 }
 
 bool TKRVQuery::Run() {
   CheckInactive();
-  const DatabaseUse use(*this, duExecute);
+  const DatabaseUse use(*this);
   rows_ = Execute();
   if (rows_) {
     Open();

@@ -31,7 +31,7 @@ void TKRVTable::CheckTableName() const {
 bool TKRVTable::Exists() {
   if (DatabaseName().empty()) return false;
   try {
-    const DatabaseUse use(*this, duTableMaintenance);
+    const DatabaseUse use(*this);
     return Handle().TableExists(tableName_);
   } catch (const std::exception&) {
     return false;

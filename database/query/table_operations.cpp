@@ -81,28 +81,28 @@ void TKRVTable::CreateTable() {
 void TKRVTable::CreateTable(const TKRVTableStructure& structure) {
   CheckInactive();
   CheckTableName();
-  const DatabaseUse use(*this, duTableMaintenance);
+  const DatabaseUse use(*this);
   krv::CreateTable(Handle(), tableName_, structure);
 }
 
 void TKRVTable::DeleteTable() {
   Close();
   CheckTableName();
-  const DatabaseUse use(*this, duTableMaintenance);
+  const DatabaseUse use(*this);
   CheckNoTransaction(20183, "DeleteTable");
   MakeCursor().DeleteTable();
 }
 
 void TKRVTable::EmptyTable() {
   CheckInactive();
-  const DatabaseUse use(*this, duTableMaintenance);
+  const DatabaseUse use(*this);
   MakeCursor().EmptyTable();
 }
 
 void TKRVTable::RenameTable(std::string_view newName) {
   CheckInactive();
   CheckTableName();
-  const DatabaseUse use(*this, duTableMaintenance);
+  const DatabaseUse use(*this);
   CheckNoTransaction(20181, "RenameTable");
   MakeCursor().RenameTable(newName);
   tableName_ = newName;
@@ -110,7 +110,7 @@ void TKRVTable::RenameTable(std::string_view newName) {
 
 void TKRVTable::RenameField(std::string_view oldName, std::string_view newName) {
   CheckInactive();
-  const DatabaseUse use(*this, duTableMaintenance);
+  const DatabaseUse use(*this);
   CheckNoTransaction(20179, "RenameField");
   TKRVLocalCursor cursor = MakeCursor();
   cursor.Exclusive = true;
@@ -121,7 +121,7 @@ void TKRVTable::RenameField(std::string_view oldName, std::string_view newName) 
 TKRVTableStructure TKRVTable::GetStructure() {
   if (Active()) return ReadStructure(*Cursor());
   CheckTableName();
-  const DatabaseUse use(*this, duFieldDefs);
+  const DatabaseUse use(*this);
   TKRVLocalCursor cursor = MakeCursor();
   cursor.Open();
   return ReadStructure(cursor);
@@ -129,7 +129,7 @@ TKRVTableStructure TKRVTable::GetStructure() {
 
 void TKRVTable::AddIndex(const TIndexDef& index) {
   if (Active()) CheckBrowseMode();
-  const DatabaseUse use(*this, duIndexDefs);
+  const DatabaseUse use(*this);
   TKRVLocalCursor closed = MakeCursor();
   TKRVLocalCursor& cursor = Active() ? *Cursor() : closed;
   cursor.Open();
@@ -141,7 +141,7 @@ void TKRVTable::AddIndex(const TIndexDef& index) {
 
 void TKRVTable::DeleteIndex(std::string_view name) {
   if (Active()) CheckBrowseMode();
-  const DatabaseUse use(*this, duIndexDefs);
+  const DatabaseUse use(*this);
   TKRVLocalCursor closed = MakeCursor();
   TKRVLocalCursor& cursor = Active() ? *Cursor() : closed;
   cursor.Open();
@@ -152,7 +152,7 @@ void TKRVTable::DeleteIndex(std::string_view name) {
 
 bool TKRVTable::RestructureTable(const TKRVTableStructure& wanted, std::string& log) {
   CheckInactive();
-  const DatabaseUse use(*this, duTableMaintenance);
+  const DatabaseUse use(*this);
   TKRVProgressReport report(*this, BeforeRestructure, OnRestructureProgress, AfterRestructure,
                             "Restructure Table...", Database().SilentMode);
   TKRVCopyOptions options;
@@ -179,7 +179,7 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
       structure.Indexes.Add(BuildEngineIndexDef(index, source.FieldDefs));
     }
   }
-  const DatabaseUse use(*this, duTableMaintenance);
+  const DatabaseUse use(*this);
   try {
     CreateTable(structure);
   } catch (const std::exception& error) {
@@ -211,7 +211,7 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
 bool TKRVTable::CopyTable(std::string_view newName, const std::string& fileName,
                           const TKRVPassword& password, TKRVTableCopyOptions options,
                           std::string& log) {
-  const DatabaseUse use(*this, duTableMaintenance);
+  const DatabaseUse use(*this);
   TKRVLocalSession other;
   if (!fileName.empty()) {
     other.DatabaseFileName = fileName;

@@ -1,9 +1,9 @@
 // What tables and queries have in common: records that an engine cursor reads and writes.
 #pragma once
 
-#include <bitset>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -58,25 +58,19 @@ class TKRVDataSet : public TDataSet {
   void SetFieldData(TField& field, const TKRVVariant& value) override;
 
  protected:
-  // Why a data set needs its database. It holds it while there is any reason.
-  enum Usage { duCursor, duExecute, duTableMaintenance, duFieldDefs, duIndexDefs, duUsages };
-  void SetDatabaseUsage(Usage reason, bool wanted);
-
-  // Holds the database for one operation.
+  // Holds the database component, opened if need be, for as long as it lives; they may be nested.
+  // An open data set has one.
   class DatabaseUse {
    public:
-    DatabaseUse(TKRVDataSet& dataSet, Usage reason) : dataSet_(dataSet), reason_(reason) {
-      dataSet_.SetDatabaseUsage(reason_, true);
-    }
-    ~DatabaseUse() { dataSet_.SetDatabaseUsage(reason_, false); }
+    explicit DatabaseUse(TKRVDataSet& dataSet) : dataSet_(dataSet) { dataSet_.AcquireDatabase(); }
+    ~DatabaseUse() { dataSet_.ReleaseDatabase(); }
     DatabaseUse(const DatabaseUse&) = delete;
 
    private:
     TKRVDataSet& dataSet_;
-    Usage reason_;
   };
 
-  TKRVDatabase& Database() const { return *database_; }  // while there is a reason
+  TKRVDatabase& Database() const { return *database_; }  // while it is held
   TKRVLocalSession& Handle() const;                      // its connection
 
   // The descendant's open cursor, which it goes on owning; null when there is none.
@@ -111,6 +105,8 @@ class TKRVDataSet : public TDataSet {
  private:
   friend class TKRVBLOBStream;
 
+  void AcquireDatabase();
+  void ReleaseDatabase();
   void ActivateFilters();
   void DeactivateFilters();
   bool AcceptRecord(const std::byte* record);
@@ -122,8 +118,9 @@ class TKRVDataSet : public TDataSet {
 
   std::string databaseName_, sessionName_;
   bool inMemory_ = false;
-  std::bitset<duUsages> usage_;
+  int databaseUses_ = 0;
   TKRVDatabase* database_ = nullptr;
+  std::optional<DatabaseUse> cursorUse_;
   TKRVLocalCursor* cursor_ = nullptr;
   TRecordBuffer editBuffer_;           // the record as it was when editing began
   std::byte* filterBuffer_ = nullptr;  // within OnFilterRecord
