@@ -198,13 +198,26 @@ bool TKRVTableData::FindKey(TKRVCursor& cursor, TKRVKeyRelation relation, const 
   const Reading reading(*this, cursor.Session->SessionID);
   reading.Require(20215);
   TakeOver(cursor.Session->SessionID);
-  const size_t all = Indexes->GetIndex(cursor.IndexID()).ColumnCount();
+  TKRVBTreeRecordIndex& index = Indexes->GetIndex(cursor.IndexID());
+  const size_t all = index.ColumnCount();
   const size_t columns = fieldCount > 0 ? std::min<size_t>(fieldCount, all) : all;
-  TKRVScan scan(*this, cursor, nullptr, {relation, key, columns});
+  const TKRVIndexBound bound = {relation, key, columns};
   // The nearest key: the last one of those before.
-  const bool isBefore =
-      relation == TKRVKeyRelation::Less || relation == TKRVKeyRelation::LessOrEqual;
-  return FindFirst(cursor, scan, !isBefore);
+  const bool isAfter =
+      relation != TKRVKeyRelation::Less && relation != TKRVKeyRelation::LessOrEqual;
+  if (cursor.NeedsRecordBitmap()) {
+    TKRVScan scan(*this, cursor, nullptr, bound);
+    return FindFirst(cursor, scan, isAfter);
+  }
+  TKRVKeyPath path;
+  if (!index.Seek(cursor.Session->SessionID, bound, isAfter, path)) return false;
+  TKRVBookmark place;
+  place.RecordID = index.RecordAt(cursor.Session->SessionID, path);
+  if (!Records->ReadRecord(cursor.Session->SessionID, place.RecordID, cursor.RecordBuffer))
+    throw EKRVException(20253, "Cannot retreive record for index");
+  place.RecordID.Write(cursor.RecordBuffer + cursor.DataSize);
+  cursor.SetBookmark(place);
+  return true;
 }
 
 int64_t TKRVTableData::GetRecordCount(TKRVCursor& cursor) {
