@@ -359,6 +359,11 @@ std::array<int, 3> AverageCorners(const Picture& frame) {
   return {int(sums[0] / count), int(sums[1] / count), int(sums[2] / count)};
 }
 
+// Green backings want other spill and noise settings than the factory's.
+constexpr int kGreen = 1;
+const std::vector<Setting> kGreenDefaults = {
+    {"ClassicGate2", {0}}, {"ClassicGate1", {50}}, {"Gate2", {50}}, {"YCrCbVal", {50}}};
+
 // Tells the library what the backing is: its strongest channel, or its brightness when it is grey.
 void SetBacking(int32_t* controls, const std::array<int, 3>& color, int fullScale) {
   const auto [r, g, b] = color;
@@ -375,7 +380,7 @@ void SetBacking(int32_t* controls, const std::array<int, 3>& color, int fullScal
   } else if (b > r && b > g) {
     index = 0;
   } else if (g > r && g > b) {
-    index = 1;
+    index = kGreen;
   } else if (r > g && r > b) {
     index = 2;
   } else {
@@ -385,8 +390,8 @@ void SetBacking(int32_t* controls, const std::array<int, 3>& color, int fullScal
 
   int32_t* backing = controls + KEL_BACKING_COLOR;
   backing[0] = index == 2 ? b : r;
-  backing[1] = index == 1 ? b : g;
-  backing[2] = index == 1 ? g : index == 2 ? r : b;
+  backing[1] = index == kGreen ? b : g;
+  backing[2] = index == kGreen ? g : index == 2 ? r : b;
 }
 
 // One line on a terminal that says how far the work is.
@@ -424,6 +429,9 @@ void Run(const Options& options) {
   if (options.backing || KelNoBacking(shot.controls)) {
     SetBacking(shot.controls, options.backing ? *options.backing : AverageCorners(shot.Frame()),
                shot.Frame().depth == 8 ? 255 : 65535);
+  }
+  if (options.settings.empty() && shot.controls[KEL_COLOR_INDEX] == kGreen) {
+    for (const Setting& setting : kGreenDefaults) ApplySetting(shot.controls, setting);
   }
   for (const Setting& setting : options.single) ApplySetting(shot.controls, setting);
 

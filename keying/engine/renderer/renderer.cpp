@@ -62,7 +62,10 @@ void kvxRenderer::StartShot(const KelImg& foreground) {
   controls_.SetInnerShrink(kernel);
   controls_.SetCurrBuff(kForeground);
   ResetCrop();
+  // The tolerances are kept in the range of the pixels: a new shot may change it.
+  const Triple tolerance = controls_.GetTolerance();
   controls_.SetPixMax(full);
+  controls_.Set(Control::Tolerance, tolerance);
   controls_.SetPixelOrder(foreground.order);
   controls_.SetKernelRadius(2);
   messenger_.Send("sync_auto_KernelRadius %d", std::max(2, kernel));

@@ -181,9 +181,13 @@ TEST_F(RendererTest, ANewShotSetsItsControls) {
 }
 
 TEST_F(RendererTest, ControlsFollowTheDepthOfPixels) {
+  Picture<uint16_t> shot(4, 4, 3);
+  kvxRenderer(controls, images, nullptr).LoadInput(&shot.image, KEL_FOREGROUND);
+  EXPECT_THAT(controls.GetToleranceRaw(), ElementsAre(1285, 1285, 2570));
+
+  controls.ResetAll();
   controls.SetBackingColorRaw(10, 20, 255);
   controls.SetShadowHiRaw(255);
-  Picture<uint16_t> shot(4, 4, 3);
   kvxRenderer renderer(controls, images, nullptr);
   renderer.LoadInput(&shot.image, KEL_FOREGROUND);
   EXPECT_THAT(controls.GetBackingColorRaw(), ElementsAre(2570, 5140, 65535));
