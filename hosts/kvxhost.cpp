@@ -188,16 +188,16 @@ void LoadSettings(int32_t* controls, const std::string& path) {
   // Which line was it? The one after the longest beginning of the file that works.
   std::vector<std::string> lines;
   for (std::string line; std::getline(file, line);) lines.push_back(line);
+  if (lines.empty()) throw UserError(path + " can't be read");
   size_t good = lines.size();
-  for (; good > 0; --good) {
+  for (; good > 1; --good) {
     std::string commands;
     for (size_t i = 0; i + 1 < good; ++i) commands += lines[i] + "\n";
     ControlBlock scratch;
     KelInitControls(scratch);
     if (RunCommands(scratch, commands) == 0) break;
   }
-  throw UserError(path + ", line " + std::to_string(good) +
-                  " is no setting: " + (good ? lines[good - 1] : ""));
+  throw UserError(path + ", line " + std::to_string(good) + " is no setting: " + lines[good - 1]);
 }
 
 void ApplySetting(int32_t* controls, const Setting& setting) {

@@ -140,22 +140,22 @@ void WritePng(const std::string& path, const Picture& picture) {
   throw std::runtime_error(path + ": " + message);
 }
 
-Picture WithDepth(const Picture& picture, int depth) {
+Picture WithDepth(Picture picture, int depth) {
   if (picture.depth == depth) return picture;
-  Picture result = picture;
-  result.depth = depth;
-  result.pixels.resize(result.RowBytes() * result.height);
+  const std::vector<uint8_t> source = std::move(picture.pixels);
+  picture.depth = depth;
+  picture.pixels = std::vector<uint8_t>(picture.RowBytes() * picture.height);
   const size_t count = size_t(picture.width) * picture.height * picture.channels;
   if (depth == 16) {
-    auto* to = reinterpret_cast<uint16_t*>(result.pixels.data());
-    for (size_t i = 0; i < count; ++i) to[i] = static_cast<uint16_t>(picture.pixels[i] * 257);
+    auto* to = reinterpret_cast<uint16_t*>(picture.pixels.data());
+    for (size_t i = 0; i < count; ++i) to[i] = static_cast<uint16_t>(source[i] * 257);
   } else {
-    const auto* from = reinterpret_cast<const uint16_t*>(picture.pixels.data());
+    const auto* from = reinterpret_cast<const uint16_t*>(source.data());
     for (size_t i = 0; i < count; ++i) {
-      result.pixels[i] = static_cast<uint8_t>((from[i] + 128) / 257);
+      picture.pixels[i] = static_cast<uint8_t>((from[i] + 128) / 257);
     }
   }
-  return result;
+  return picture;
 }
 
 Picture InColor(Picture picture) {

@@ -30,7 +30,7 @@ Picture ReadPng(const std::string& path);
 void WritePng(const std::string& path, const Picture& picture);
 
 // The same picture with 8 or 16 bits per component.
-Picture WithDepth(const Picture& picture, int depth);
+Picture WithDepth(Picture picture, int depth);
 
 // A grey picture as a colour picture; any other as it is.
 Picture InColor(Picture picture);

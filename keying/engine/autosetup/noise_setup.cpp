@@ -5,6 +5,7 @@
 #include <cmath>
 
 #include "auto_setup.h"
+#include "set_changed.h"
 
 namespace kvx {
 namespace {
@@ -12,11 +13,6 @@ namespace {
 // Between the lower and upper end of the shadow's range, and beyond a sample in the clean-up.
 constexpr int kShadowRange = 64;
 constexpr double kMargin = 0.12;
-
-// Stores a number only when it changed, for cutting 28.999... would lose a unit.
-void SetChanged(ControlTable& controls, Control control, double unit, double from, double to) {
-  if (to != from) controls.SetRaw(control, {ToInt(to * unit)});
-}
 
 }  // namespace
 

@@ -7,6 +7,7 @@
 #include <optional>
 
 #include "auto_setup.h"
+#include "set_changed.h"
 
 namespace kvx {
 namespace {
@@ -191,14 +192,10 @@ bool MainOpaqueSetup(const Triple& color, ControlTable& controls) {
 
   const auto pixel = [&](double share) { return ToInt(share * fullScale + 0.5); };
   controls.SetBackingColorRaw(pixel(model.p), pixel(model.q), pixel(model.s));
-  // What didn't change stays exactly as it was: cutting 28.999... would lose a unit.
-  const auto set = [&](Control control, double from, double to) {
-    if (to != from) controls.SetRaw(control, {ToInt(100 * to)});
-  };
-  set(Control::MatteDensity, before.density, model.density);
-  set(Control::BlackGloss, before.gloss, model.gloss);
-  set(Control::CoolDensity, before.cool, model.cool);
-  set(Control::WarmDensity, before.warm, model.warm);
+  SetChanged(controls, Control::MatteDensity, 100, before.density, model.density);
+  SetChanged(controls, Control::BlackGloss, 100, before.gloss, model.gloss);
+  SetChanged(controls, Control::CoolDensity, 100, before.cool, model.cool);
+  SetChanged(controls, Control::WarmDensity, 100, before.warm, model.warm);
   return true;
 }
 

@@ -1,0 +1,15 @@
+// How a set-up stores what it found.
+#pragma once
+
+#include "controls.h"
+
+namespace kvx {
+
+// Stores a number, times `unit`. One that the set-up left alone keeps its control exactly as it
+// was: cutting 28.999... would lose a unit.
+inline void SetChanged(ControlTable& controls, Control control, double unit, double from,
+                       double to) {
+  if (to != from) controls.SetRaw(control, {ToInt(to * unit)});
+}
+
+}  // namespace kvx
