@@ -1,0 +1,303 @@
+// Tables as data sets, on the tables of this process.
+
+#include <gtest/gtest.h>
+
+#include "database_session.h"
+#include "engine_error.h"
+#include "expect_error.h"
+#include "table.h"
+
+namespace krv {
+namespace {
+
+class MemoryTable : public TKRVTable {
+ public:
+  explicit MemoryTable(std::string_view name) {
+    SetInMemory(true);
+    SetTableName(name);
+  }
+
+  void Add(int id, std::string_view name, int year) {
+    Append();
+    FieldByName("Id").SetAsInteger(id);
+    FieldByName("Name").SetAsString(name);
+    FieldByName("Year").SetAsInteger(year);
+    TKRVTable::Post();
+  }
+  std::string Names() {
+    std::string names;
+    for (First(); !Eof(); Next()) names += FieldByName("Name").AsString() + " ";
+    return names;
+  }
+};
+
+class TableTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    table.FieldDefs = {{.Name = "Id", .DataType = ftInteger, .Required = true},
+                       {.Name = "Name", .DataType = ftString, .Size = 20},
+                       {.Name = "Year", .DataType = ftSmallint},
+                       {.Name = "Notes", .DataType = ftMemo}};
+    table.IndexDefs = {{.Name = "Key", .Fields = "Id", .Primary = true},
+                       {.Name = "ByYear", .Fields = "Year;Name"}};
+    table.CreateTable();
+    table.Open();
+    table.Add(1, "Anna", 1990);
+    table.Add(2, "Bert", 1985);
+    table.Add(3, "Carl", 1990);
+    table.Add(4, "Dora", 2001);
+  }
+  void TearDown() override { table.DeleteTable(); }
+
+  MemoryTable table{"People"};
+};
+
+TEST_F(TableTest, ShowsItsRecordsInTheOrderOfAnIndex) {
+  EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");
+  table.SetIndexName("ByYear");
+  EXPECT_EQ(table.Names(), "Bert Anna Carl Dora ");
+  table.SetIndexFieldNames("Id");
+  EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");
+  EXPECT_THROW(table.SetIndexFieldNames("Name"), EDatabaseError);
+  EXPECT_EQ(table.IndexFieldNames(), "Id");
+  EXPECT_EQ(table.GetRecordCount(), 4);
+  table.Last();
+  EXPECT_EQ(table.GetRecNo(), 4);
+}
+
+TEST_F(TableTest, EditsRecords) {
+  table.First();
+  table.Edit();
+  table.FieldByName("Name").SetAsString("Anne");
+  table.Post();
+  EXPECT_EQ(table.FieldByName("Name").AsString(), "Anne");
+  table.Next();
+  table.Delete();
+  EXPECT_EQ(table.Names(), "Anne Carl Dora ");
+
+  table.Append();
+  EXPECT_THROW(table.Post(), EDatabaseError) << "Id must have a value";
+  table.FieldByName("Id").SetAsInteger(1);
+  try {
+    table.Post();
+    ADD_FAILURE() << "the key is taken";
+  } catch (const EKRVEngineError& error) {
+    EXPECT_EQ(error.ErrorCode, -8);
+  }
+  table.FieldByName("Id").SetAsInteger(5);
+  table.Post();
+  EXPECT_EQ(table.GetRecordCount(), 4);
+}
+
+TEST_F(TableTest, StoresLargeObjects) {
+  const std::string text(200000, 'n');
+  TField& notes = table.FieldByName("Notes");
+  table.First();
+  EXPECT_TRUE(notes.IsNull());
+  table.Edit();
+  notes.SetAsString(text);
+  table.Post();
+  EXPECT_EQ(notes.AsString(), text);
+
+  table.Edit();
+  {
+    auto stream = table.CreateBlobStream(notes, bmReadWrite);
+    stream->SetSize(5);
+  }
+  EXPECT_TRUE(notes.Modified);
+  table.Post();
+  EXPECT_EQ(notes.AsString(), "nnnnn");
+  EXPECT_KRV_ERROR(table.CreateBlobStream(notes, bmWrite), 10111, "Dataset not in edit or insert");
+  EXPECT_EQ(table.CreateBlobStream(notes, bmRead)->GetSize(), 5);
+  table.ReadOnly = true;
+  EXPECT_KRV_ERROR(table.CreateBlobStream(notes, bmWrite), 10107, "Dataset is in read only mode");
+  EXPECT_THROW(table.Edit(), EDatabaseError);
+}
+
+TEST_F(TableTest, FiltersRecords) {
+  table.SetFilter("[Year] = 1990");
+  EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");
+  table.SetFiltered(true);
+  EXPECT_EQ(table.Names(), "Anna Carl ");
+  table.SetOnFilterRecord([&](TDataSet& self, bool& accept) {
+    accept = self.FieldByName("Name").AsString() != "Anna";
+  });
+  EXPECT_EQ(table.Names(), "Carl ");
+  table.SetFiltered(false);
+  EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");
+
+  table.First();
+  EXPECT_TRUE(table.FindNext());
+  EXPECT_EQ(table.FieldByName("Name").AsString(), "Carl");
+  EXPECT_FALSE(table.FindNext());
+  EXPECT_EQ(table.FieldByName("Name").AsString(), "Carl");
+}
+
+TEST_F(TableTest, FindsRecordsByTheirValues) {
+  TKRVVariant year(BaseType::Integer), name(BaseType::String);
+  year.SetAsInteger(1990);
+  name.SetAsString("c");
+  table.Last();
+  EXPECT_TRUE(
+      table.Locate("Year;Name", {year, name}, {.CaseInsensitive = true, .PartialKey = true}));
+  EXPECT_EQ(table.FieldByName("Id").AsInteger(), 3);
+  EXPECT_FALSE(table.Locate("Year;Name", {year, name}));
+  EXPECT_EQ(table.FieldByName("Id").AsInteger(), 3);
+
+  const auto found = table.Lookup("Year", {year}, "Name;Id");
+  ASSERT_EQ(found.size(), 2u);
+  EXPECT_EQ(found[0].GetAsString(), "Anna");
+  EXPECT_EQ(table.FieldByName("Id").AsInteger(), 3);
+}
+
+TEST_F(TableTest, ShowsARange) {
+  table.SetIndexName("ByYear");
+  table.SetRangeStart();
+  table.FieldByName("Year").SetAsInteger(1986);
+  EXPECT_KRV_ERROR(table.FieldByName("Id").SetAsInteger(1), 20019, "Field Id is not in");
+  table.SetRangeEnd();
+  table.FieldByName("Year").SetAsInteger(1990);
+  table.ApplyRange();
+  EXPECT_EQ(table.Names(), "Anna Carl ");
+  table.CancelRange();
+  EXPECT_EQ(table.GetRecordCount(), 4);
+}
+
+TEST_F(TableTest, FollowsItsMaster) {
+  MemoryTable years("Years");
+  years.FieldDefs = {{.Name = "Number", .DataType = ftInteger}};
+  years.CreateTable();
+  years.Open();
+  for (int year : {1985, 1990}) {
+    years.Append();
+    years.FieldByName("Number").SetAsInteger(year);
+    years.Post();
+  }
+  TDataSource source;
+  source.SetDataSet(&years);
+  table.SetIndexName("ByYear");
+  table.SetMasterFields("Number");
+  table.SetMasterSource(&source);
+  EXPECT_EQ(table.Names(), "Anna Carl ");
+  years.First();
+  EXPECT_EQ(table.Names(), "Bert ");
+  table.Append();
+  EXPECT_EQ(table.FieldByName("Year").AsInteger(), 1985);
+  table.Cancel();
+  EXPECT_THROW(years.SetMasterSource(&source), EDatabaseError);
+  table.SetMasterSource(nullptr);
+  EXPECT_EQ(table.GetRecordCount(), 4);
+  years.DeleteTable();
+}
+
+TEST_F(TableTest, KnowsBookmarks) {
+  table.First();
+  const TBookmark first = table.GetBookmark();
+  table.Last();
+  const TBookmark last = table.GetBookmark();
+  EXPECT_LT(table.CompareBookmarks(first, last), 0);
+  EXPECT_EQ(table.CompareBookmarks(last, last), 0);
+  EXPECT_EQ(table.CompareBookmarks({}, last), 1);
+  EXPECT_TRUE(table.BookmarkValid(last));
+  table.Delete();
+  EXPECT_FALSE(table.BookmarkValid(last));
+  table.GotoBookmark(first);
+  EXPECT_EQ(table.FieldByName("Id").AsInteger(), 1);
+}
+
+TEST_F(TableTest, IsRestructuredWithItsData) {
+  table.Close();
+  TKRVTableStructure wanted = table.GetStructure();
+  ASSERT_EQ(wanted.Indexes.GetCount(), 2u);
+  EXPECT_TRUE(wanted.Fields[0].Required);
+  wanted.Fields[1].Name = "FullName";
+  wanted.Fields[2].SetDataType(AdvancedType::String, 4);
+  wanted.Fields.Delete(3);
+  wanted.Indexes[1].Columns[1].Name = "FullName";
+  wanted.Fields.AddFieldDef("City", AdvancedType::String, 10).DefaultValue.SetAsString("Ulm");
+  std::string log;
+  EXPECT_TRUE(table.RestructureTable(wanted, log)) << log;
+  table.Open();
+  EXPECT_EQ(table.GetRecordCount(), 4);
+  EXPECT_EQ(table.FieldByName("FullName").AsString(), "Anna");
+  EXPECT_EQ(table.FieldByName("Year").AsString(), "1990");
+  EXPECT_EQ(table.FieldByName("City").AsString(), "Ulm");
+
+  // A value that the new structure refuses leaves everything as it was.
+  wanted = table.GetStructure();
+  wanted.Fields[2].MaxValue.SetAsString("1999");
+  table.Close();
+  EXPECT_ANY_THROW(table.RestructureTable(wanted, log));
+  table.Open();
+  EXPECT_EQ(table.GetRecordCount(), 4);
+  EXPECT_EQ(table.Fields().size(), 4u);
+}
+
+TEST_F(TableTest, IsImportedAndCopied) {
+  MemoryTable import("Import");
+  std::string log;
+  EXPECT_TRUE(import.ImportTable(table, log)) << log;
+  import.Open();
+  EXPECT_EQ(import.Names(), "Anna Bert Carl Dora ");
+  import.DeleteTable();
+
+  int last = 0;
+  table.OnCopyProgress = [&](TComponent&, int percent, bool&) { last = percent; };
+  EXPECT_TRUE(table.CopyTable("Copy", "", {}, {}, log)) << log;
+  EXPECT_EQ(last, 100);
+  EXPECT_KRV_ERROR(table.CopyTable("Copy", "", {}, {}, log), 30448, "Table '");
+  EXPECT_KRV_ERROR(table.CopyTable("people", "", {}, {}, log), 30447, "Cannot copy table");
+  MemoryTable copy("Copy");
+  EXPECT_TRUE(copy.Exists());
+  copy.RenameTable("Copy2");
+  copy.EmptyTable();
+  copy.Open();
+  EXPECT_TRUE(copy.IsEmpty());
+  copy.DeleteTable();
+  EXPECT_FALSE(copy.Exists());
+}
+
+TEST(Table, RefusesImpossibleDefinitions) {
+  MemoryTable table("Wrong");
+  EXPECT_THROW(TKRVTable().Open(), EDatabaseError) << "without a database";
+  table.FieldDefs = {{.Name = "Text", .DataType = ftString}};
+  EXPECT_KRV_ERROR(table.CreateTable(), 30453,
+                   "Cannot create table 'Wrong' with field: Text STRING(0)");
+  table.FieldDefs = {{.Name = "Id", .DataType = ftInteger}};
+  table.IndexDefs = {{.Name = "I", .Fields = "Name"}};
+  EXPECT_KRV_ERROR(table.CreateTable(), 20050, "Cannot find index field 'Name'");
+  TKRVTableStructure structure;
+  TKRVAdvFieldDef& blob = structure.Fields.AddFieldDef("Blob", AdvancedType::Blob);
+  blob.BlobCompressionAlgorithm = TKRVCompressionAlgorithm::Zlib;
+  blob.BlobCompressionMode = 10;
+  EXPECT_KRV_ERROR(table.CreateTable(structure), 20257, "Invalid BlobCompressionMode");
+}
+
+TEST(Session, KeepsNamesApart) {
+  TKRVSession first, second;
+  first.SetSessionName("Work");
+  EXPECT_THROW(second.SetSessionName("WORK"), EDatabaseError);
+  EXPECT_EQ(FindSession("work"), &first);
+  EXPECT_EQ(FindSession(""), &DefaultSession());
+  EXPECT_KRV_ERROR(GetSession("none"), 20002, "Invalid session name 'none'");
+  EXPECT_THROW(second.SetActive(true), EDatabaseError) << "without a name";
+
+  TComponent form;
+  auto* session = new TKRVSession(&form);
+  session->SetName("Session1");
+  auto* table = new TKRVTable(&form);
+  session->SetAutoSessionName(true);
+  EXPECT_EQ(session->SessionName(), "Session1_1");
+  EXPECT_EQ(table->SessionName(), "Session1_1");
+  EXPECT_EQ((new TKRVTable(&form))->SessionName(), "Session1_1");
+  EXPECT_THROW(new TKRVSession(&form), EDatabaseError);
+}
+
+TEST(EngineError, SaysWhatHappened) {
+  EXPECT_STREQ(EKRVEngineError(-12, "").what(), "Korvel Engine Error # -12 Record is locked");
+  EXPECT_STREQ(EKRVEngineError(-8, "too old").what(), "Korvel Engine Error # -8 too old");
+  EXPECT_NO_THROW(CheckEngineResult(0, "fine"));
+}
+
+}  // namespace
+}  // namespace krv
