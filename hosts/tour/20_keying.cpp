@@ -20,8 +20,10 @@ int main(int, char** words) {
     std::fprintf(stderr, "%s\n", error.what());
     return 1;
   }
-  const std::string command =
-      "kvxhost --background " + background + " -o " + folder + "/keyed " + shot;
+  // The clean-up takes out the noise that the key sees in the wall, and no more.
+  const std::string command = "kvxhost --background " + background +
+                              " --set Cleanup=1 --set CUThreshold=190 --set CleanUp=450 -o " +
+                              folder + "/keyed " + shot;
   std::printf("%s\n", command.c_str());
   std::fflush(stdout);
   if (std::system(command.c_str()) != 0) return 1;
