@@ -24,6 +24,19 @@ void TField::SetValue(const TKRVVariant& value) {
   dataSet_.SetFieldData(*this, converted);
 }
 
+template <class T>
+T TField::Read(T (TKRVVariant::*get)() const) const {
+  const TKRVVariant value = GetValue();
+  return value.IsNull() ? T() : (value.*get)();
+}
+
+template <class T>
+void TField::Write(void (TKRVVariant::*set)(T), T given) {
+  TKRVVariant value;
+  (value.*set)(given);
+  SetValue(value);
+}
+
 bool TField::IsNull() const {
   TKRVVariant value(ValueType());
   return !dataSet_.GetFieldData(*this, value);
@@ -34,54 +47,15 @@ std::string TField::AsString() const {
   return value.IsNull() ? "" : value.GetAsString();
 }
 
-int64_t TField::AsLargeInt() const {
-  const TKRVVariant value = GetValue();
-  return value.IsNull() ? 0 : value.GetAsLargeInt();
-}
+int64_t TField::AsLargeInt() const { return Read(&TKRVVariant::GetAsLargeInt); }
+double TField::AsFloat() const { return Read(&TKRVVariant::GetAsDouble); }
+bool TField::AsBoolean() const { return Read(&TKRVVariant::GetAsBoolean); }
+TDateTime TField::AsDateTime() const { return Read(&TKRVVariant::GetAsDateTime); }
 
-double TField::AsFloat() const {
-  const TKRVVariant value = GetValue();
-  return value.IsNull() ? 0 : value.GetAsDouble();
-}
-
-bool TField::AsBoolean() const {
-  const TKRVVariant value = GetValue();
-  return !value.IsNull() && value.GetAsBoolean();
-}
-
-TDateTime TField::AsDateTime() const {
-  const TKRVVariant value = GetValue();
-  return value.IsNull() ? 0 : value.GetAsDateTime();
-}
-
-void TField::SetAsString(std::string_view text) {
-  TKRVVariant value;
-  value.SetAsString(text);
-  SetValue(value);
-}
-
-void TField::SetAsLargeInt(int64_t number) {
-  TKRVVariant value;
-  value.SetAsLargeInt(number);
-  SetValue(value);
-}
-
-void TField::SetAsFloat(double number) {
-  TKRVVariant value;
-  value.SetAsDouble(number);
-  SetValue(value);
-}
-
-void TField::SetAsBoolean(bool truth) {
-  TKRVVariant value;
-  value.SetAsBoolean(truth);
-  SetValue(value);
-}
-
-void TField::SetAsDateTime(TDateTime moment) {
-  TKRVVariant value;
-  value.SetAsDateTime(moment);
-  SetValue(value);
-}
+void TField::SetAsString(std::string_view text) { Write(&TKRVVariant::SetAsString, text); }
+void TField::SetAsLargeInt(int64_t number) { Write(&TKRVVariant::SetAsLargeInt, number); }
+void TField::SetAsFloat(double number) { Write(&TKRVVariant::SetAsDouble, number); }
+void TField::SetAsBoolean(bool truth) { Write(&TKRVVariant::SetAsBoolean, truth); }
+void TField::SetAsDateTime(TDateTime moment) { Write(&TKRVVariant::SetAsDateTime, moment); }
 
 }  // namespace krv

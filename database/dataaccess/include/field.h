@@ -71,6 +71,11 @@ class TField {
   void SetAsDateTime(TDateTime value);
 
  private:
+  template <class T>
+  T Read(T (TKRVVariant::*get)() const) const;
+  template <class T>
+  void Write(void (TKRVVariant::*set)(T), T given);
+
   TDataSet& dataSet_;
 };
 
