@@ -110,6 +110,61 @@ TEST_F(WindowOperationsTest, ColoursArePickedFromOtherImages) {
   EXPECT_LE(r + g + b, 127);
 }
 
+// Whole rounds: the picture is keyed, a pixel that came out wrong is clicked, and comes out right.
+class MouseToolTest : public WindowOperationsTest {
+ protected:
+  // The middle of the picture becomes one colour, and everything is keyed against the backing.
+  void Key(const Pixel& middle) {
+    for (int i = 0; i < kWidth * kHeight; ++i) {
+      if (i % kWidth >= kWidth / 4 && i % kWidth < kWidth / 2) pixels[i] = middle;
+    }
+    Click(1, 0);
+    controls.SetCurrBuff(kComposite);
+    renderer.process();
+  }
+
+  void Click(int tool, int x) {
+    controls.SetMouseTool(tool);
+    operations.AddSamplePoint(x, kHeight / 2);
+    operations.samplesToIntelligence();
+    controls.SetCurrBuff(kComposite);
+    renderer.process();
+  }
+
+  // How opaque the middle is, 0 to 255.
+  double Opacity() const {
+    return ReadComponent(*renderer.GetFullImage(renderer.MatteBufferIndex()), kMiddle, kHeight / 2,
+                         0);
+  }
+
+  static constexpr int kMiddle = kWidth * 3 / 8;
+};
+
+TEST_F(MouseToolTest, SampledColoursBecomeOpaque) {
+  Key({60, 120, 70});
+  ASSERT_LT(Opacity(), 230);
+  Click(5, kMiddle);
+  EXPECT_GT(Opacity(), 250);
+}
+
+TEST_F(MouseToolTest, SampledNoiseBecomesClear) {
+  Key({40, 180, 50});
+  ASSERT_GT(Opacity(), 10);
+  Click(8, kMiddle);
+  EXPECT_LT(Opacity(), 2);
+}
+
+TEST_F(MouseToolTest, SampledSpillIsRemoved) {
+  Key({120, 160, 110});
+  const auto green = [&] {
+    return ReadComponent(*renderer.GetFullImage(renderer.ForegroundBufferIndex()), kMiddle,
+                         kHeight / 2, 1);
+  };
+  const double before = green();
+  Click(10, kMiddle);
+  EXPECT_LT(green(), before);
+}
+
 TEST_F(WindowOperationsTest, UndoReplaysTheKeyAndLeavesTheView) {
   UndoHistory& history = renderer.GetHistory();
   const auto change = [&](Control control, int value) {
