@@ -1,16 +1,15 @@
 // Many small blocks out of few large chunks, the best fit first.
 //
 // Free neighbours merge. One chunk that is wholly free is kept for reuse, further ones go back to
-// where they came from. Any thread may use a pool; a block tells the number of the pool it came
-// from.
+// where they came from. Any thread may use a pool; a block tells which pool it came from.
 #pragma once
 
 #include <cstddef>
 #include <cstdint>
 #include <exception>
-#include <mutex>
 
 #include "block_source.h"
+#include "spin_lock.h"
 
 namespace binder {
 
@@ -56,7 +55,7 @@ class VarSizePool {
 
   const uint16_t number_;
   uint16_t generation_ = 0;  // counts the calls of Forget
-  std::mutex lock_;
+  SpinLock lock_;
   uint64_t groups_ = 0;
   uint64_t lengths_[kLists / 64] = {};
   FreeBlock* free_[kLists] = {};
