@@ -35,16 +35,17 @@ void TKRVBTree::Drop(int32_t session) {
 
 void TKRVBTree::Empty(int32_t session) {
   int32_t budget = pages_.GetPageCount();  // no tree has more pages, however damaged it is
-  FreePagesBelow(session, RootPageNo, budget);
+  FreePagesBelow(session, RootPageNo, 1, budget);
   Load(session, RootPageNo).Init(true, true, keys_.ValueSize);
 }
 
-void TKRVBTree::FreePagesBelow(int32_t session, int32_t pageNo, int32_t& budget) {
+void TKRVBTree::FreePagesBelow(int32_t session, int32_t pageNo, int32_t depth, int32_t& budget) {
   const TKRVBTreePage page = Load(session, pageNo);
   if (page.IsLeaf()) return;
+  if (depth == TKRVKeyPath::kMaxLevels) TKRVBTreePage::FailCorrupt();
   for (size_t i = 0; i < page.Count(); ++i) {
     if (--budget <= 0) TKRVBTreePage::FailCorrupt();
-    FreePagesBelow(session, page.ChildAt(i), budget);
+    FreePagesBelow(session, page.ChildAt(i), depth + 1, budget);
     pages_.RemovePage(session, page.ChildAt(i));
   }
 }
@@ -152,11 +153,15 @@ bool TKRVBTree::Step(int32_t session, bool forward, TKRVKeyPath& path) const {
     }
   }
   if (level == path.Count - 1) return true;
+  const int32_t from = path.Leaf().PageNo;
   path.Count = level + 1;
   const TKRVKeyPath::Level at = path.Leaf();
   const TKRVBTreePage page = Load(session, at.PageNo);
   if (static_cast<size_t>(at.Position) >= page.Count()) TKRVBTreePage::FailCorrupt();
   WalkDown(session, page.ChildAt(at.Position), !forward, path);
+  // So no leaf is met twice: in a damaged tree several nodes may lead to one.
+  const TKRVBTreePage leaf = LeafAt(session, path);
+  if ((forward ? leaf.PrevPageNo() : leaf.NextPageNo()) != from) TKRVBTreePage::FailCorrupt();
   return true;
 }
 

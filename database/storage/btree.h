@@ -95,7 +95,7 @@ class TKRVBTree {
   void Merge(int32_t session, TKRVBTreePage& left, TKRVBTreePage& right, TKRVBTreePage& parent,
              size_t rightPosition);
   void CollapseRoot(int32_t session);
-  void FreePagesBelow(int32_t session, int32_t pageNo, int32_t& budget);
+  void FreePagesBelow(int32_t session, int32_t pageNo, int32_t depth, int32_t& budget);
   void CheckOrder(int32_t code, int32_t pageNo, size_t entry, const std::byte* lower,
                   const std::byte* upper) const;
   using LastPages = std::array<int32_t, TKRVKeyPath::kMaxLevels>;

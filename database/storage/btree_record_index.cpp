@@ -35,11 +35,10 @@ void TKRVBTreeRecordIndex::Create(int32_t session) {
 void TKRVBTreeRecordIndex::Build(int32_t session) {
   constexpr size_t kBatchBytes = size_t{256} << 20;
   const size_t entrySize = keys_.KeySize + TKRVRecordID::kSize;
-  const size_t batchSize = std::min<uint64_t>(kBatchBytes / entrySize, records_.RecordCount);
+  const size_t batchBytes = kBatchBytes / entrySize * entrySize;
   const OwnedRecord record = std::make_unique<std::byte[]>(keys_.RecordSize());
   std::vector<std::byte> entries;
   std::vector<uint32_t> order;
-  entries.reserve(batchSize * entrySize);
 
   const auto keyOf = [&](uint32_t i) { return entries.data() + i * entrySize; };
   const auto isBefore = [&](uint32_t a, uint32_t b) {
@@ -55,7 +54,7 @@ void TKRVBTreeRecordIndex::Build(int32_t session) {
   place.Bof = true;
   for (bool isFirstBatch = true; !place.Eof; isFirstBatch = false) {
     entries.clear();
-    while (entries.size() < batchSize * entrySize &&
+    while (entries.size() < batchBytes &&
            records_.Step(session, place, true, record.get()) == TKRVGetResult::Ok) {
       entries.resize(entries.size() + entrySize);
       std::byte* entry = entries.data() + entries.size() - entrySize;

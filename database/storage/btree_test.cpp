@@ -29,16 +29,22 @@ class SmallPages : public TKRVPageManager {
     ++pageCount_;
   }
   void InternalRemovePage(int32_t pageNo) override {
-    EXPECT_FALSE(stored_.at(pageNo).empty()) << "page " << pageNo << " freed twice";
-    stored_.at(pageNo).clear();
+    StoredPage(pageNo).clear();
     --pageCount_;
   }
   void InternalReadPage(TKRVPage& page) override {
     AllocBuffer(page);
-    std::ranges::copy(stored_.at(page.PageNo), page.Buffer);
+    std::ranges::copy(StoredPage(page.PageNo), page.Buffer);
   }
   void InternalWritePage(TKRVPage& page) override {
-    std::copy_n(page.Buffer, PageSize(), stored_.at(page.PageNo).begin());
+    std::copy_n(page.Buffer, PageSize(), StoredPage(page.PageNo).begin());
+  }
+
+ public:
+  std::vector<std::byte>& StoredPage(int32_t pageNo) {
+    if (pageNo < 0 || static_cast<size_t>(pageNo) >= stored_.size() || stored_[pageNo].empty())
+      throw EKRVException(1, "No such page");
+    return stored_[pageNo];
   }
 
  private:
@@ -255,6 +261,62 @@ TEST_P(RecordIndexTest, IsBuiltFromRecordsInAnyOrder) {
   for (int i = 0; i < 500; ++i) Delete(random_() % rows_.size());
   ASSERT_NO_FATAL_FAILURE(Check());
   index_->Tree.Drop(kSession);
+}
+
+// Whatever the pages say, operations end: with a result or an exception.
+TEST_P(RecordIndexTest, SurvivesDamage) {
+  for (int i = 0; i < 400; ++i) Insert(RandomRow());
+  pages_.ApplyChanges(kSession);
+  const int32_t pageCount = pages_.GetPageCount();
+  std::vector<std::vector<std::byte>> good;
+  for (int32_t i = 0; i < pageCount; ++i) good.push_back(pages_.StoredPage(i));
+
+  int failures = 0;
+  for (int round = 0; round < 400; ++round) {
+    SmallPages damaged;
+    damaged.SetMaxCachedPages(1);
+    for (const auto& page : good) {
+      const HeldPage added = damaged.AddPage(kSession, PageType::Index);
+      std::ranges::copy(page, added.Data());
+    }
+    damaged.ApplyChanges(kSession);
+    for (int i = 0; i < 3; ++i) {
+      std::vector<std::byte>& page = damaged.StoredPage(random_() % pageCount);
+      page[random_() % (random_() % 2 ? TKRVBTreePage::kHeaderSize : page.size())] =
+          std::byte(random_() % 4 == 0 ? 255 : random_() % pageCount);
+    }
+    TKRVIndexDef def = def_;
+    def.RootPageNo = index_->Tree.RootPageNo;
+    TKRVBTreeRecordIndex index(def, fields_, *records_, damaged);
+
+    const auto attempt = [&](auto operation) {
+      try {
+        operation();
+      } catch (const EKRVException&) {
+        ++failures;
+      }
+    };
+    TKRVKeyPath path;
+    attempt([&] {
+      for (bool found = index.Tree.First(kSession, path); found;)
+        found = index.Tree.Next(kSession, path);
+    });
+    attempt([&] {
+      for (bool found = index.Tree.Last(kSession, path); found;)
+        found = index.Tree.Prior(kSession, path);
+    });
+    attempt([&] { index.Tree.CheckIntegrity(kSession); });
+    attempt([&] { index.SeekRecNo(kSession, 399); });
+    for (int i = 0; i < 20; ++i) {
+      const Row& row = rows_[random_() % rows_.size()];
+      const OwnedRecord record = Encode(row);
+      attempt([&] { index.GetRecNo(kSession, row.id, record.get()); });
+      attempt([&] { index.DeleteKey(kSession, record.get(), row.id); });
+      attempt([&] { index.InsertKey(kSession, record.get(), row.id); });
+    }
+    attempt([&] { index.Tree.Empty(kSession); });
+  }
+  EXPECT_GT(failures, 100);
 }
 
 INSTANTIATE_TEST_SUITE_P(Columns, RecordIndexTest,
