@@ -3,6 +3,7 @@
 #include <benchmark/benchmark.h>
 
 #include <algorithm>
+#include <chrono>
 #include <cmath>
 #include <vector>
 
@@ -46,6 +47,8 @@ struct Scene {
         }
       }
     }
+    ComputeMatteAndPFG(pass, foreground.image, foreground.image, nullptr, processed.image,
+                       matte.image);
   }
   static T Scaled(double byte) {
     return static_cast<T>(std::clamp(byte / 255 * kFull, 0.0, double(kFull)));
@@ -59,16 +62,20 @@ struct Scene {
   PassContext pass{controls, workers, planes, kWidth, kHeight, kFull};
 };
 
+// The best of many runs: others use this machine too.
 template <typename T, typename Pass>
 void Run(benchmark::State& state, int buffers, Pass run) {
   static Scene<T> scene;
   run(scene);
-  for (auto _ : state) run(scene);
-  // A rate is per second: inverted it is the seconds for a billion pixels, or the ns for one.
-  const double pixels = double(kWidth) * kHeight * state.iterations() / 1e9;
-  using benchmark::Counter;
-  state.counters["ns"] = Counter(pixels, Counter::kIsRate | Counter::kInvert);
-  state.counters["per_buffer"] = Counter(pixels * buffers, Counter::kIsRate | Counter::kInvert);
+  double best = 1e9;
+  for (auto _ : state) {
+    const auto start = std::chrono::steady_clock::now();
+    run(scene);
+    const std::chrono::duration<double, std::nano> time = std::chrono::steady_clock::now() - start;
+    best = std::min(best, time.count() / (kWidth * kHeight));
+  }
+  state.counters["ns"] = best;
+  state.counters["per_buffer"] = best / buffers;
 }
 
 template <typename T>
@@ -78,8 +85,26 @@ void MainMatte(benchmark::State& state) {
                        s.matte.image);
   });
 }
-BENCHMARK(MainMatte<uint8_t>)->Unit(benchmark::kMillisecond);
-BENCHMARK(MainMatte<uint16_t>)->Unit(benchmark::kMillisecond);
+BENCHMARK(MainMatte<uint8_t>)->Iterations(50)->Unit(benchmark::kMillisecond);
+BENCHMARK(MainMatte<uint16_t>)->Iterations(50)->Unit(benchmark::kMillisecond);
+
+template <typename T>
+void Flare(benchmark::State& state) {
+  Run<T>(state, 3, [](Scene<T>& s) {
+    FlareCorrectPass(s.pass, s.processed.image, s.matte.image, nullptr, s.second.image);
+  });
+}
+BENCHMARK(Flare<uint8_t>)->Iterations(50)->Unit(benchmark::kMillisecond);
+BENCHMARK(Flare<uint16_t>)->Iterations(50)->Unit(benchmark::kMillisecond);
+
+template <typename T>
+void Composite(benchmark::State& state) {
+  Run<T>(state, 3, [](Scene<T>& s) {
+    CompositeSolid(s.pass, s.processed.image, s.matte.image, s.composite.image);
+  });
+}
+BENCHMARK(Composite<uint8_t>)->Iterations(50)->Unit(benchmark::kMillisecond);
+BENCHMARK(Composite<uint16_t>)->Iterations(50)->Unit(benchmark::kMillisecond);
 
 }  // namespace
 }  // namespace kvx

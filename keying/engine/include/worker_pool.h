@@ -9,6 +9,15 @@
 #include <type_traits>
 #include <vector>
 
+// Bodies are compiled a second time, with all they call, for processors with wider vectors; which
+// one runs is decided when the library is loaded. Both make the same bytes. The thread sanitizer
+// can't be there that early.
+#ifdef __SANITIZE_THREAD__
+#define KVX_WIDE_VECTORS
+#else
+#define KVX_WIDE_VECTORS [[gnu::target_clones("default", "arch=x86-64-v3"), gnu::flatten]]
+#endif
+
 namespace kvx {
 
 // The processors this process may use, 1 to 16.
@@ -30,16 +39,18 @@ class WorkerPool {
   // leaves a body is thrown here.
   template <typename Body>
   void ForRows(int rows, Body&& body, int strip = 0) {
-    Run({.call =
-             [](void* self, int first, int last) {
-               (*static_cast<std::remove_reference_t<Body>*>(self))(first, last);
-             },
+    Run({.call = Call<std::remove_reference_t<Body>>,
          .body = const_cast<void*>(static_cast<const void*>(std::addressof(body))),
          .rows = rows,
          .strip = strip});
   }
 
  private:
+  template <typename Body>
+  KVX_WIDE_VECTORS static void Call(void* body, int first, int last) {
+    (*static_cast<Body*>(body))(first, last);
+  }
+
   struct Job {
     void (*call)(void*, int, int);
     void* body;

@@ -50,6 +50,11 @@ struct Backing {
         spanP(Span(p, glossP, set)),
         spanQ(Span(q, glossQ, set)) {}
 
+  // How much of a colour without backing there is, told from P or Q.
+  double Hue(double other, double key, double backing, double gloss, double span) const {
+    return Max((s * (other - gloss) - key * (backing - gloss)) / span, 0.0);
+  }
+
  private:
   double Gloss(double other, const MatteSettings& set) const {
     const double gloss = Min((s - other) * set.gloss / s * set.full, other);
@@ -65,14 +70,19 @@ struct Backing {
 // 1 for clean backing, 0 for opaque subject. Never beyond half of full scale either way.
 inline double BackingFraction(double p, double q, double s, const Backing& back,
                               const MatteSettings& set) {
-  const double hueP =
-      Max((back.s * (p - back.glossP) - s * (back.p - back.glossP)) / back.spanP, 0.0);
-  const double hueQ =
-      Max((back.s * (q - back.glossQ) - s * (back.q - back.glossQ)) / back.spanQ, 0.0);
+  const double hueP = back.Hue(p, s, back.p, back.glossP, back.spanP);
+  const double hueQ = back.Hue(q, s, back.q, back.glossQ, back.spanQ);
   const double hue = Min(hueP, hueQ);
   const double restP = s - set.density * hueP - set.warm * (hueP - hue);
   const double restQ = s - set.density * hueQ - set.cool * (hueQ - hue);
   return Limit(Min(restP, restQ) / back.s, -set.full / 2, set.full / 2);
+}
+
+// The same as far as P or Q alone tells it, without cool and warm density: the smaller of both is
+// the answer above.
+inline double BackingFractionByOne(double hue, double s, const Backing& back,
+                                   const MatteSettings& set) {
+  return Limit((s - set.density * hue) / back.s, -set.full / 2, set.full / 2);
 }
 
 }  // namespace kvx

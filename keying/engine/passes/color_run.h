@@ -14,8 +14,10 @@
 #include <algorithm>
 #include <cstdint>
 #include <type_traits>
+#include <vector>
 
 #include "kel_image.h"
+#include "worker_pool.h"
 
 namespace kvx {
 
@@ -39,6 +41,32 @@ constexpr T Scale(T a, T b) {
   const Product<T> raised = static_cast<Product<T>>(product + 1 + (product >> kBits));
   return static_cast<T>(raised >> kBits);
 }
+
+// What follows from two components of 8 bits has only 65536 answers: they are made once a frame, by
+// the same function that answers for deeper pixels one by one.
+template <typename Answer>
+class PairTable {
+ public:
+  // answer(a, b) for all components a and b.
+  template <typename Function>
+  PairTable(WorkerPool& workers, Function answer) : answers_(256 * 256) {
+    workers.ForRows(256, [&](int first, int last) {
+      for (int b = first; b < last; ++b)
+        for (int a = 0; a < 256; ++a) answers_[b << 8 | a] = answer(a, b);
+    });
+  }
+
+  // The answers for a run of pixels.
+  void Look(const uint8_t* a, const uint8_t* b, Answer* __restrict answers) const {
+    uint16_t places[kRun];
+    for (int i = 0; i < kRun; ++i) places[i] = static_cast<uint16_t>(b[i] << 8 | a[i]);
+    const Answer* const all = answers_.data();
+    for (int i = 0; i < kRun; ++i) answers[i] = all[places[i]];
+  }
+
+ private:
+  std::vector<Answer> answers_;
+};
 
 template <typename T>
 class ColorRun {

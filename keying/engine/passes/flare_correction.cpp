@@ -3,7 +3,7 @@
 // certain; gates decide how far the larger is believed. That much of the backing's colour is then
 // exchanged for the colour of the surroundings.
 
-#include <limits>
+#include <optional>
 
 #include "backing_model.h"
 #include "color_run.h"
@@ -50,42 +50,158 @@ inline double FlareShare(double other, double level, double clearness, int role,
   const double backing = set.b[role] - floor;
   const double span = (set.full - floor) * set.backingLevel / set.full - backing;
   const double rest = (set.backingLevel * (other - floor) - level * backing) / OneForZero(span);
-  // Beyond this nothing changes any more, and it is still an integer.
-  return (level - Max(int32_t(Limit(rest, -1e9, 1e9)), 0)) / set.backingLevel;
+  // Beyond this nothing changes any more, and whole numbers still hold it.
+  return (level - int32_t(Limit(rest, 0.0, 1e6))) / set.backingLevel;
 }
 
+// For 8-bit pixels, as long as the matte plays no part in it.
+struct ShareTables {
+  ShareTables(WorkerPool& workers, const FlareSettings& set)
+      : byP(workers, [&](double p, double s) { return FlareShare(p, set.Level(s), 0, 0, set); }),
+        byQ(workers, [&](double q, double s) { return FlareShare(q, set.Level(s), 0, 1, set); }) {}
+
+  PairTable<double> byP, byQ;
+};
+
+// Takes a run of pixels through the pass.
 template <typename T>
-void Correct(const T* p, const T* q, const T* s, const T* opacity, const FlareSettings& set,
-             T* __restrict outP, T* __restrict outQ, T* __restrict outS) {
-  const double full = set.full;
-  for (int i = 0; i < kRun; ++i) {
-    const double x0 = p[i], x1 = q[i], x2 = s[i];
-    const double level = set.Level(x2), clearness = (full - opacity[i]) / full;
-    const double shareP = FlareShare(x0, level, clearness, 0, set);
-    const double shareQ = FlareShare(x1, level, clearness, 1, set);
-    const double sure = Min(shareP, shareQ);
-    const double likely =
-        Limit(sure + set.cool * Max(shareP - shareQ, 0.0) + set.warm * Max(shareQ - shareP, 0.0),
-              -full / 2, full / 2);
-
-    // From here on all numbers are whole.
-    const double most = int32_t(Limit(full * likely, 0.0, full));
-    const double least = int32_t(Limit(full * sure, 0.0, 1e9));
-    const double own = Max(Max(full * x0 - least * set.b[0], full * x1 - least * set.b[1]),
-                           Max(full * x2 - least * set.b[2], 0.0));
-    const double taken = int32_t((most * set.strength + (100 - set.strength) * least) / 100);
-    const double y0 = x0 * (taken * set.f[0] + own) / OneForZero(least * set.b[0] + own);
-    const double y1 = x1 * (taken * set.f[1] + own) / OneForZero(least * set.b[1] + own);
-    const double y2 = x2 * (taken * set.f[2] + own) / OneForZero(most * set.b[2] + own);
-
-    const int32_t z0 = int32_t(Limit(y0, 0.0, full)), z1 = int32_t(Limit(y1, 0.0, full));
-    // The backing's channel may exceed the others no further than in the surroundings.
-    const double cap = set.excess + Max(z0, z1) - Min(most - least, 0.0);
-    outP[i] = static_cast<T>(z0);
-    outQ[i] = static_cast<T>(z1);
-    outS[i] = static_cast<T>(int32_t(Limit(Min(y2, cap), 0.0, full)));
+class FlareCorrector {
+ public:
+  FlareCorrector(const FlareSettings& settings, const ShareTables* tables)
+      : set_(settings), tables_(tables) {
+    isWhole_ = true;
+    for (int role = 0; role < 3; ++role) isWhole_ &= IsByte(set_.b[role]) && IsByte(set_.f[role]);
   }
-}
+
+  void Run(const T* p, const T* q, const T* s, const T* opacity, T* outP, T* outQ, T* outS) {
+    Share(p, q, s, opacity);
+    Weigh();
+    int32_t highest = 0;
+    for (int i = 0; i < kRun; ++i) highest = Max(highest, Max(sure_[i], likely_[i]));
+    if (highest == 0) {
+      Cap(p, q, s, outP, outQ, outS);
+    } else if (sizeof(T) == 1 && isWhole_ && highest <= 255) {
+      ExchangeBytes(p, q, s, outP, outQ, outS);
+    } else {
+      Exchange(p, q, s, outP, outQ, outS);
+    }
+  }
+
+ private:
+  static bool IsByte(double value) { return value >= 0 && value <= 255; }
+
+  void Share(const T* p, const T* q, const T* s, const T* opacity) {
+    if constexpr (sizeof(T) == 1) {
+      if (tables_) {
+        tables_->byP.Look(p, s, shareP_);
+        tables_->byQ.Look(q, s, shareQ_);
+        return;
+      }
+    }
+    const FlareSettings set = set_;
+    for (int i = 0; i < kRun; ++i) {
+      const double level = set.Level(s[i]), clearness = (set.full - opacity[i]) / set.full;
+      shareP_[i] = FlareShare(p[i], level, clearness, 0, set);
+      shareQ_[i] = FlareShare(q[i], level, clearness, 1, set);
+    }
+  }
+
+  // So much of the backing's light is sure to be in a pixel, so much is likely, in components.
+  // Shares are far from the limits of whole numbers.
+  void Weigh() {
+    const double full = set_.full, cool = set_.cool, warm = set_.warm;
+    const int32_t most = int32_t(full);
+    for (int i = 0; i < kRun; ++i) {
+      const double byP = shareP_[i], byQ = shareQ_[i];
+      const double less = Min(byP, byQ), more = Max(byP, byQ);
+      const double gate = byP > byQ ? cool : warm;
+      sure_[i] = int32_t(full * less);
+      likely_[i] = int32_t(Limit(full * (less + gate * (more - less)), -1e9, 1e9));
+    }
+    for (int i = 0; i < kRun; ++i) {
+      sure_[i] = Max(sure_[i], 0);
+      likely_[i] = Limit(likely_[i], 0, most);
+    }
+  }
+
+  // For pixels without the backing's light. S may exceed P and Q no further than in the
+  // surroundings.
+  void Cap(const T* p, const T* q, const T* s, T* __restrict outP, T* __restrict outQ,
+           T* __restrict outS) const {
+    const int32_t excess = int32_t(Min(set_.excess, set_.full));
+    std::copy_n(p, kRun, outP);
+    std::copy_n(q, kRun, outQ);
+    for (int i = 0; i < kRun; ++i)
+      outS[i] = static_cast<T>(Min<int32_t>(s[i], excess + Max(p[i], q[i])));
+  }
+
+  // Takes what is sure of the backing's colour out of P and Q, what is likely out of S, and puts
+  // the colour of the surroundings in its place. The pixel's own colour is what exceeds the sure
+  // part. All numbers are whole.
+  void Exchange(const T* p, const T* q, const T* s, T* __restrict outP, T* __restrict outQ,
+                T* __restrict outS) const {
+    const FlareSettings set = set_;
+    const double full = set.full;
+    for (int i = 0; i < kRun; ++i) {
+      const double x0 = p[i], x1 = q[i], x2 = s[i], sure = sure_[i], likely = likely_[i];
+      const double own = Max(Max(full * x0 - sure * set.b[0], full * x1 - sure * set.b[1]),
+                             Max(full * x2 - sure * set.b[2], 0.0));
+      const double taken =
+          int32_t(Limit((likely * set.strength + (100 - set.strength) * sure) / 100, -2e9, 2e9));
+      const double y0 = x0 * (taken * set.f[0] + own) / OneForZero(sure * set.b[0] + own);
+      const double y1 = x1 * (taken * set.f[1] + own) / OneForZero(sure * set.b[1] + own);
+      const double y2 = x2 * (taken * set.f[2] + own) / OneForZero(likely * set.b[2] + own);
+
+      const int32_t z0 = int32_t(Limit(y0, 0.0, full)), z1 = int32_t(Limit(y1, 0.0, full));
+      const double cap = set.excess + Max(z0, z1) - Min(likely - sure, 0.0);
+      outP[i] = static_cast<T>(z0);
+      outQ[i] = static_cast<T>(z1);
+      outS[i] = static_cast<T>(int32_t(Limit(Min(y2, cap), 0.0, full)));
+    }
+  }
+
+  // color * taken / given, cut; more than 255 for what is more. The quotient of rounded numbers,
+  // made a hair smaller, is right or one too small: whole numbers tell.
+  static int32_t Quotient(int32_t color, int32_t taken, int32_t given) {
+    const int32_t product = color * taken;
+    const int32_t near = int32_t(Min(float(product) / float(given) * 0.999999f, 256.0f));
+    return near + (product - near * given >= given);
+  }
+
+  // The same, where all products fit 32 bits. Numbers of one size fill the registers best: bytes
+  // are spread before and packed afterwards.
+  void ExchangeBytes(const T* p, const T* q, const T* s, T* __restrict outP, T* __restrict outQ,
+                     T* __restrict outS) const {
+    const int32_t b0 = int32_t(set_.b[0]), b1 = int32_t(set_.b[1]), b2 = int32_t(set_.b[2]);
+    const int32_t f0 = int32_t(set_.f[0]), f1 = int32_t(set_.f[1]), f2 = int32_t(set_.f[2]);
+    const int32_t strength = int32_t(set_.strength), excess = int32_t(set_.excess);
+    alignas(64) int32_t x[3][kRun];
+    std::copy_n(p, kRun, x[0]);
+    std::copy_n(q, kRun, x[1]);
+    std::copy_n(s, kRun, x[2]);
+    for (int i = 0; i < kRun; ++i) {
+      const int32_t x0 = x[0][i], x1 = x[1][i], x2 = x[2][i], sure = sure_[i], likely = likely_[i];
+      const int32_t own =
+          Max(Max(255 * x0 - sure * b0, 255 * x1 - sure * b1), Max(255 * x2 - sure * b2, 0));
+      const int32_t taken = (likely * strength + (100 - strength) * sure) / 100;
+      const int32_t z0 = Min(Quotient(x0, taken * f0 + own, Max(sure * b0 + own, 1)), 255);
+      const int32_t z1 = Min(Quotient(x1, taken * f1 + own, Max(sure * b1 + own, 1)), 255);
+      const int32_t z2 = Quotient(x2, taken * f2 + own, Max(likely * b2 + own, 1));
+      x[0][i] = z0;
+      x[1][i] = z1;
+      x[2][i] = Min(z2, Min(excess + Max(z0, z1) - Min(likely - sure, 0), 255));
+    }
+    for (int i = 0; i < kRun; ++i) outP[i] = static_cast<T>(x[0][i]);
+    for (int i = 0; i < kRun; ++i) outQ[i] = static_cast<T>(x[1][i]);
+    for (int i = 0; i < kRun; ++i) outS[i] = static_cast<T>(x[2][i]);
+  }
+
+  const FlareSettings& set_;
+  const ShareTables* const tables_;
+  bool isWhole_;  // all colours are those of 8-bit pixels
+  alignas(64) double shareP_[kRun], shareQ_[kRun];
+  alignas(64) int32_t sure_[kRun], likely_[kRun];
+};
 
 }  // namespace
 
@@ -99,15 +215,18 @@ void FlareCorrectPass(const PassContext& pass, const KelImg& input, const KelImg
     const RoleOffsets from = GetRoleOffsets(input, colorIndex),
                       to = GetRoleOffsets(output, colorIndex);
     const FlareSettings settings(pass.controls, pass.maxValue);
+    std::optional<ShareTables> tables;
+    if (sizeof(T) == 1 && settings.black == 0) tables.emplace(pass.workers, settings);
     pass.workers.ForRows(pass.height, [&](int first, int last) {
       ColorRun<T> colors, opacity, corrected;
+      FlareCorrector<T> corrector(settings, tables ? &*tables : nullptr);
       corrected.Fill(GetChannelOffsets(output).a, pass.maxValue);
       for (int y = first; y < last; ++y) {
         ForRuns(pass.width, [&](int x, int count) {
           colors.Load(source, x, y, count);
-          opacity.Load(mattes, x, y, count);
-          Correct(colors[from.p], colors[from.q], colors[from.s], opacity[0], settings,
-                  corrected[to.p], corrected[to.q], corrected[to.s]);
+          if (!tables) opacity.Load(mattes, x, y, count);
+          corrector.Run(colors[from.p], colors[from.q], colors[from.s], opacity[0], corrected[to.p],
+                        corrected[to.q], corrected[to.s]);
           if (clear) {
             const Region region(*clear);
             const uint8_t* bits = region.Row(y);

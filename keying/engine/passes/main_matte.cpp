@@ -7,6 +7,7 @@
 // wants them; no plane of levels is ever written.
 
 #include <cstdlib>
+#include <optional>
 #include <vector>
 
 #include "backing_model.h"
@@ -27,6 +28,28 @@ constexpr int kFull = std::numeric_limits<T>::max();
 template <typename T>
 constexpr int kLevelLimit = kFull<T>*(int64_t{kFull<T>}) / 2;
 
+template <typename T>
+LevelOf<T> LevelFor(double fraction) {
+  return static_cast<LevelOf<T>>(static_cast<int32_t>(kFull<T> * fraction));
+}
+
+// Levels of 8-bit pixels before one backing colour, as far as P and S or Q and S tell them. The
+// smaller holds.
+struct LevelTables {
+  LevelTables(WorkerPool& workers, const Backing& back, const MatteSettings& set)
+      : byP(workers,
+            [&](double p, double s) {
+              const double hue = back.Hue(p, s, back.p, back.glossP, back.spanP);
+              return LevelFor<uint8_t>(BackingFractionByOne(hue, s, back, set));
+            }),
+        byQ(workers, [&](double q, double s) {
+          const double hue = back.Hue(q, s, back.q, back.glossQ, back.spanQ);
+          return LevelFor<uint8_t>(BackingFractionByOne(hue, s, back, set));
+        }) {}
+
+  PairTable<int16_t> byP, byQ;
+};
+
 // What the rows of a frame have in common.
 template <typename T>
 struct Shot {
@@ -43,7 +66,12 @@ struct Shot {
         backing(color[0], color[1], color[2], settings),
         monoDensity(pass.controls.GetMonoDensityRaw()),
         monoGloss(pass.controls.GetMonoGlossRaw()),
-        veiling(pass.controls.GetVeilingRaw()) {}
+        veiling(pass.controls.GetVeilingRaw()) {
+    if constexpr (sizeof(T) == 1) {
+      if (!hasReference && !isMono && settings.cool == 0 && settings.warm == 0)
+        tables.emplace(pass.workers, backing, settings);
+    }
+  }
 
   const PassContext& pass;
   const Pixels<const T> foreground, reference;
@@ -53,6 +81,7 @@ struct Shot {
   const Triple color;
   const Backing backing;
   const Triple monoDensity, monoGloss, veiling;
+  std::optional<LevelTables> tables;
 };
 
 template <typename T>
@@ -80,15 +109,20 @@ class Levels {
   }
 
  private:
-  static Level LevelFor(double fraction) {
-    return static_cast<Level>(static_cast<int32_t>(kFull<T> * fraction));
-  }
-
   void FromBacking(const T* p, const T* q, const T* s, Level* __restrict level) const {
+    if constexpr (sizeof(T) == 1) {
+      if (shot_.tables) {
+        Level byQ[kRun];
+        shot_.tables->byP.Look(p, s, level);
+        shot_.tables->byQ.Look(q, s, byQ);
+        for (int i = 0; i < kRun; ++i) level[i] = Min(level[i], byQ[i]);
+        return;
+      }
+    }
     const Backing backing = shot_.backing;
     const MatteSettings set = shot_.settings;
     for (int i = 0; i < kRun; ++i)
-      level[i] = LevelFor(BackingFraction(p[i], q[i], s[i], backing, set));
+      level[i] = LevelFor<T>(BackingFraction(p[i], q[i], s[i], backing, set));
   }
 
   void FromReference(const T* p, const T* q, const T* s, Level* __restrict level) const {
@@ -96,7 +130,7 @@ class Levels {
     const T *backP = references_[at.p], *backQ = references_[at.q], *backS = references_[at.s];
     const MatteSettings set = shot_.settings;
     for (int i = 0; i < kRun; ++i)
-      level[i] = LevelFor(
+      level[i] = LevelFor<T>(
           BackingFraction(p[i], q[i], s[i], Backing(backP[i], backQ[i], backS[i], set), set));
   }
 
@@ -148,9 +182,12 @@ class ForegroundWriter {
         std::copy_n(references_[backAt.q], kRun, backing_[1]);
         std::copy_n(references_[backAt.s], kRun, backing_[2]);
       }
-      Subtract(colors_[at.p], levels + x, backing_[0], shot_.veiling[0], result_[to_.p]);
-      Subtract(colors_[at.q], levels + x, backing_[1], shot_.veiling[1], result_[to_.q]);
-      Subtract(colors_[at.s], levels + x, backing_[2], shot_.veiling[2], result_[to_.s]);
+      LevelOf<T> highest = 0;
+      for (int i = 0; i < kRun; ++i) highest = Max(highest, levels[x + i]);
+      highest_ = highest;
+      Subtract(0, colors_[at.p], levels + x, result_[to_.p]);
+      Subtract(1, colors_[at.q], levels + x, result_[to_.q]);
+      Subtract(2, colors_[at.s], levels + x, result_[to_.s]);
       if (clear_) {
         const Region region(*clear_);
         const uint8_t* bits = region.Row(y);
@@ -163,10 +200,25 @@ class ForegroundWriter {
   }
 
  private:
-  static void Subtract(const T* color, const LevelOf<T>* level, const float* backing, int veiling,
-                       T* __restrict rest) {
+  void Subtract(int role, const T* color, const LevelOf<T>* level, T* __restrict rest) const {
+    if constexpr (sizeof(T) == 1) {
+      // Level times backing nearly always fits 16 bits: the rest is left to the general way.
+      const int backing = shot_.color[role];
+      if (!shot_.hasReference && shot_.veiling[role] == 100 && backing >= 0 && backing <= 255 &&
+          highest_ * backing <= 0xFF00) {
+        for (int i = 0; i < kRun; ++i) {
+          // Rounded up, as the rest is cut: by the same steps as in Scale.
+          const uint16_t whole = static_cast<uint16_t>(Max<int16_t>(level[i], 0) * backing + 254);
+          const uint16_t raised = static_cast<uint16_t>(whole + 1 + (whole >> 8));
+          const uint16_t share = raised >> 8;
+          rest[i] = static_cast<T>(color[i] - Min<uint16_t>(color[i], share));
+        }
+        return;
+      }
+    }
+    const float* const backing = backing_[role];
     // A hair less than its due, so that a whole number isn't missed and the rest cut by one more.
-    const double part = (1 - 0x1p-40) * veiling / (100.0 * kFull<T>);
+    const double part = (1 - 0x1p-40) * shot_.veiling[role] / (100.0 * kFull<T>);
     for (int i = 0; i < kRun; ++i) {
       const double share = double(Max<int32_t>(level[i], 0)) * backing[i] * part;
       rest[i] = static_cast<T>(int32_t(Limit(color[i] - share, 0.0, double(kFull<T>))));
@@ -179,6 +231,7 @@ class ForegroundWriter {
   const KelImg* const clear_;
   ColorRun<T> colors_, references_, result_;
   alignas(64) float backing_[3][kRun];
+  LevelOf<T> highest_ = 0;  // of the run
 };
 
 template <typename T>
