@@ -6,9 +6,11 @@
 //   static constexpr size_t kBlockBytes, kMaxKeyBytes;
 //   void SetKey(std::span<const std::byte> key);
 //   Block Encrypt(Block) const, Decrypt(Block) const;  // CodingBlock<kBlockBytes>
-// and may bring faster ways for whole runs of blocks in the mode of database files:
-//   void EncryptRun(Block& feedback, const std::byte* source, std::byte* dest, size_t blocks)
-//   const; void DecryptRun(...) const;
+// and may bring faster ways through whole runs of blocks in the mode of database files:
+//   template <size_t kBuffers>  // side by side
+//   void EncryptRuns(Block* feedbacks, const CodedCopy* buffers, size_t blocks) const;
+//   void DecryptRun(Block& feedback, const std::byte* source, std::byte* dest,
+//                   size_t blocks) const;
 #pragma once
 
 #include <string.h>

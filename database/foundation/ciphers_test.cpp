@@ -114,9 +114,20 @@ TEST(Ciphers, ChainBlocksAsTheModeSays) {
   }
 }
 
+TEST(Ciphers, KeepTheLastBlockAsACheck) {
+  const auto mac = TCipher_Square.Create("secret"), coded = TCipher_Square.Create("secret");
+  mac->ChainMode = TChainMode::ChainedMac;
+  coded->ChainMode = TChainMode::Chained;
+  std::string text = Count(48), unchanged = text;
+  mac->EncryptBuffer(Data(unchanged), Data(unchanged), unchanged.size());
+  coded->EncryptBuffer(Data(text), Data(text), text.size());
+  EXPECT_EQ(unchanged, Count(48));
+  EXPECT_TRUE(std::ranges::equal(mac->Feedback(), std::as_bytes(std::span(text)).last(16)));
+}
+
 TEST(Ciphers, RijndaelWritesTheSameWithAndWithoutInstructions) {
   if (!__builtin_cpu_supports("aes")) GTEST_SKIP();
-  for (const size_t keySize : {3, 16, 20, 32}) {
+  for (const size_t keySize : {0, 16, 20, 32}) {
     const auto tables = TCipher_RijndaelByTables.Create();
     const auto instructions = TCipher_RijndaelByInstructions.Create();
     const std::string key = Count(keySize);

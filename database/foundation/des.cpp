@@ -9,31 +9,40 @@
 namespace krv {
 namespace {
 
-constexpr uint8_t kSubstitutions[8][64] = {
-    {14, 4,  13, 1, 2,  15, 11, 8, 3, 10, 6, 12, 5,  9,  0,  7,  0,  15, 7,  4,  14, 2,
-     13, 1,  10, 6, 12, 11, 9,  5, 3, 8,  4, 1,  14, 8,  13, 6,  2,  11, 15, 12, 9,  7,
-     3,  10, 5,  0, 15, 12, 8,  2, 4, 9,  1, 7,  5,  11, 3,  14, 10, 0,  6,  13},
-    {15, 1,  8,  14, 6,  11, 3,  4, 9,  7,  2, 13, 12, 0,  5,  10, 3,  13, 4,  7, 15, 2,
-     8,  14, 12, 0,  1,  10, 6,  9, 11, 5,  0, 14, 7,  11, 10, 4,  13, 1,  5,  8, 12, 6,
-     9,  3,  2,  15, 13, 8,  10, 1, 3,  15, 4, 2,  11, 6,  7,  12, 0,  5,  14, 9},
-    {10, 0,  9,  14, 6, 3,  15, 5,  1,  13, 12, 7, 11, 4,  2,  8,  13, 7, 0,  9, 3, 4,
-     6,  10, 2,  8,  5, 14, 12, 11, 15, 1,  13, 6, 4,  9,  8,  15, 3,  0, 11, 1, 2, 12,
-     5,  10, 14, 7,  1, 10, 13, 0,  6,  9,  8,  7, 4,  15, 14, 3,  11, 5, 2,  12},
-    {7, 13, 14, 3, 0, 6,  9, 10, 1,  2, 8,  5, 11, 12, 4,  15, 13, 8,  11, 5, 6, 15,
-     0, 3,  4,  7, 2, 12, 1, 10, 14, 9, 10, 6, 9,  0,  12, 11, 7,  13, 15, 1, 3, 14,
-     5, 2,  8,  4, 3, 15, 0, 6,  10, 1, 13, 8, 9,  4,  5,  11, 12, 7,  2,  14},
-    {2,  12, 4, 1,  7,  10, 11, 6, 8, 5,  3, 15, 13, 0,  14, 9,  14, 11, 2,  12, 4,  7,
-     13, 1,  5, 0,  15, 10, 3,  9, 8, 6,  4, 2,  1,  11, 10, 13, 7,  8,  15, 9,  12, 5,
-     6,  3,  0, 14, 11, 8,  12, 7, 1, 14, 2, 13, 6,  15, 0,  9,  10, 4,  5,  3},
-    {12, 1,  10, 15, 9,  2,  6, 8,  0, 13, 3,  4,  14, 7,  5, 11, 10, 15, 4, 2, 7, 12,
-     9,  5,  6,  1,  13, 14, 0, 11, 3, 8,  9,  14, 15, 5,  2, 8,  12, 3,  7, 0, 4, 10,
-     1,  13, 11, 6,  4,  3,  2, 12, 9, 5,  15, 10, 11, 14, 1, 7,  6,  0,  8, 13},
-    {4, 11, 2,  14, 15, 0,  8,  13, 3, 12, 9,  7, 5,  10, 6,  1,  13, 0,  11, 7,  4, 9,
-     1, 10, 14, 3,  5,  12, 2,  15, 8, 6,  1,  4, 11, 13, 12, 3,  7,  14, 10, 15, 6, 8,
-     0, 5,  9,  2,  6,  11, 13, 8,  1, 4,  10, 7, 9,  5,  0,  15, 14, 2,  3,  12},
-    {13, 2, 8,  4, 6, 15, 11, 1,  10, 9,  3, 14, 5,  0,  12, 7,  1,  15, 13, 8, 10, 3,
-     7,  4, 12, 5, 6, 11, 0,  14, 9,  2,  7, 11, 4,  1,  9,  12, 14, 2,  0,  6, 10, 13,
-     15, 3, 5,  8, 2, 1,  14, 7,  4,  10, 8, 13, 15, 12, 9,  0,  3,  5,  6,  11}};
+// What six bits become, as hexadecimal digits: four rows of sixteen for each box.
+constexpr std::string_view kSubstitutions[8] = {
+    "E4D12FB83A6C5907"
+    "0F74E2D1A6CB9538"
+    "41E8D62BFC973A50"
+    "FC8249175B3EA06D",
+    "F18E6B34972DC05A"
+    "3D47F28EC01A69B5"
+    "0E7BA4D158C6932F"
+    "D8A13F42B67C05E9",
+    "A09E63F51DC7B428"
+    "D709346A285ECBF1"
+    "D6498F30B12C5AE7"
+    "1AD069874FE3B52C",
+    "7DE3069A1285BC4F"
+    "D8B56F03472C1AE9"
+    "A690CB7DF13E5284"
+    "3F06A1D8945BC72E",
+    "2C417AB6853FD0E9"
+    "EB2C47D150FA3986"
+    "421BAD78F9C5630E"
+    "B8C71E2D6F09A453",
+    "C1AF92680D34E75B"
+    "AF427C9561DE0B38"
+    "9EF528C3704A1DB6"
+    "432C95FABE17608D",
+    "4B2EF08D3C975A61"
+    "D0B7491AE35C2F86"
+    "14BDC37EAF680592"
+    "6BD814A7950FE23C",
+    "D2846FB1A93E50C7"
+    "1FD8A374C56B0E92"
+    "7B419CE206ADF358"
+    "21E74A8DFC90356B"};
 constexpr uint8_t kPermutation[32] = {16, 7, 20, 21, 29, 12, 28, 17, 1,  15, 23,
                                       26, 5, 18, 31, 10, 2,  8,  24, 14, 32, 27,
                                       3,  9, 19, 13, 30, 6,  22, 11, 4,  25};
@@ -53,7 +62,9 @@ constexpr auto kMixed = [] {
     for (uint32_t in = 0; in < 64; ++in) {
       // The outer two bits choose the row of a box.
       const uint32_t row = (in >> 4 & 2) | (in & 1), column = in >> 1 & 15;
-      const uint32_t out = uint32_t{kSubstitutions[box][16 * row + column]} << (28 - 4 * box);
+      const char digit = kSubstitutions[box][16 * row + column];
+      const uint32_t out = uint32_t(digit <= '9' ? digit - '0' : digit - 'A' + 10)
+                           << (28 - 4 * box);
       for (uint32_t bit = 0; bit < 32; ++bit) {
         mixed[box][in] |= (out >> (32 - kPermutation[bit]) & 1) << (31 - bit);
       }
@@ -146,7 +157,6 @@ class DesKeys {
     std::array<std::byte, kMaxKeyBytes> padded{};
     std::ranges::copy(key, padded.begin());
     for (size_t i = 0; i < kKeys; ++i) keys_[i].Set(&padded[8 * i]);
-    explicit_bzero(&padded, sizeof padded);
   }
 
  protected:
@@ -204,29 +214,28 @@ class TripleBlockDes : public DesKeys<3> {
   using Block = CodingBlock<kBlockBytes>;
 
   Block Encrypt(Block block) const {
-    const auto encrypt = [](const DesKey& key, Halves halves) { return key.Encrypt(halves); };
-    const auto decrypt = [](const DesKey& key, Halves halves) { return key.Decrypt(halves); };
-    return Run(block, keys_[0], encrypt, keys_[1], decrypt, keys_[2]);
+    return Run<&DesKey::Encrypt, &DesKey::Decrypt>(block, keys_[0], keys_[1], keys_[2]);
   }
   Block Decrypt(Block block) const {
-    const auto encrypt = [](const DesKey& key, Halves halves) { return key.Encrypt(halves); };
-    const auto decrypt = [](const DesKey& key, Halves halves) { return key.Decrypt(halves); };
-    return Run(block, keys_[2], decrypt, keys_[1], encrypt, keys_[0]);
+    return Run<&DesKey::Decrypt, &DesKey::Encrypt>(block, keys_[2], keys_[1], keys_[0]);
   }
 
  private:
-  template <class Outer, class Inner>
-  static Block Run(Block block, const DesKey& first, Outer outer, const DesKey& second, Inner inner,
-                   const DesKey& third) {
-    const auto all = [&](const DesKey& key, auto step) {
-      for (size_t at = 0; at < block.size(); at += 2) Write(step(key, Read(block, at)), block, at);
-    };
-    all(first, outer);
+  template <auto Outer, auto Inner>
+  static Block Run(Block block, const DesKey& first, const DesKey& second, const DesKey& third) {
+    ApplyToAll<Outer>(block, first);
     std::swap(block[1], block[2]);
-    all(second, inner);
+    ApplyToAll<Inner>(block, second);
     std::swap(block[1], block[2]);
-    all(third, outer);
+    ApplyToAll<Outer>(block, third);
     return block;
+  }
+
+  template <auto Step>
+  static void ApplyToAll(Block& block, const DesKey& key) {
+    for (size_t at = 0; at < block.size(); at += 2) {
+      Write((key.*Step)(Read(block, at)), block, at);
+    }
   }
 };
 

@@ -1,7 +1,6 @@
 #include "ppm_model.h"
 
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 #include "range_coder.h"
@@ -10,8 +9,8 @@ namespace krv {
 namespace {
 
 // Sizes and starting values belong to the stored format: a decoder must guess as the coder did.
-constexpr uint8_t kLargestFrequency =
-    124;                                  // 256 of them, and the escapes, stay below kLargestTotal
+// 256 symbols as frequent as allowed, and the escapes, stay below kLargestTotal.
+constexpr uint8_t kLargestFrequency = 124;
 constexpr uint32_t kOnlyTotal = 1 << 14;  // of a context that knows one symbol
 constexpr int kOnlyShift = 7;
 

@@ -31,7 +31,7 @@ class Rijndael {
     const size_t words = key.size() <= 16 ? 4 : key.size() <= 24 ? 6 : 8;
     rounds_ = words + 6;
     std::array<uint32_t, 8> group{};
-    std::memcpy(&group, key.data(), key.size());
+    std::ranges::copy(key, std::as_writable_bytes(std::span(group)).begin());
 
     // Each group of words is made from the one before it.
     uint32_t constant = 1;
@@ -190,16 +190,17 @@ class RijndaelByInstructions : public Rijndael {
   }
 };
 
+std::unique_ptr<TCipher> MakeFastest() {
+  return __builtin_cpu_supports("aes") ? TCipher_RijndaelByInstructions.Make()
+                                       : TCipher_RijndaelByTables.Make();
+}
+
 }  // namespace
 
 constinit const TCipherClass TCipher_RijndaelByTables = MakeCipherClass<RijndaelByTables>();
 constinit const TCipherClass TCipher_RijndaelByInstructions =
     MakeCipherClass<RijndaelByInstructions>();
 
-constinit const TCipherClass TCipher_Rijndael{Rijndael::kClassName, [] {
-                                                return __builtin_cpu_supports("aes")
-                                                           ? TCipher_RijndaelByInstructions.Make()
-                                                           : TCipher_RijndaelByTables.Make();
-                                              }};
+constinit const TCipherClass TCipher_Rijndael{Rijndael::kClassName, MakeFastest};
 
 }  // namespace krv

@@ -17,7 +17,7 @@ class Square {
 
   void SetKey(std::span<const std::byte> key) {
     Block words{};
-    std::memcpy(&words, key.data(), key.size());
+    std::ranges::copy(key, std::as_writable_bytes(std::span(words)).begin());
     uint32_t constant = 1;
     for (size_t round = 0; round <= kRounds; ++round) {
       encrypting_[round] = words;

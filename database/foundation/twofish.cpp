@@ -117,7 +117,6 @@ class Twofish {
                                                      std::span(stirring).first(groups))];
       }
     }
-    explicit_bzero(&padded, sizeof padded);
   }
 
   Block Encrypt(Block in) const {

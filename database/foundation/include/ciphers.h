@@ -6,6 +6,7 @@
 #include <cstdint>
 #include <memory>
 #include <span>
+#include <string>
 #include <string_view>
 #include <vector>
 
@@ -21,14 +22,13 @@ struct ECipherException : EProtection {
   int32_t ErrorCode;
 };
 
-// How the blocks of a buffer depend on one another. The last, incomplete block is xored with an
-// encrypted feedback, except in the fifth mode.
+// How the blocks of a buffer depend on one another.
 enum class TChainMode : uint8_t {
   Accumulating,     // the feedback collects all encrypted blocks; database files are stored so
   Chained,          // the feedback is the last encrypted block
   CipherFeedback,   // byte by byte
   OutputFeedback,   // byte by byte
-  Independent,      // no feedback
+  Independent,      // no feedback; a last, incomplete block can't be decrypted
   AccumulatingMac,  // the last three write nothing: the feedback is the result
   ChainedMac,
   CipherFeedbackMac,
@@ -66,8 +66,8 @@ class TCipher : public TProtection {
   // Forgets the key and all that was derived from it.
   void WipeState();
 
-  // Source and destination may be the same bytes, but not overlap otherwise. They throw
-  // ECipherException 3 before a key is set.
+  // Source and destination may be the same bytes, but not overlap otherwise. Without a key, coding
+  // throws ECipherException 3.
   void EncryptBuffer(const std::byte* source, std::byte* dest, size_t size);
   void DecryptBuffer(const std::byte* source, std::byte* dest, size_t size);
 
@@ -76,7 +76,6 @@ class TCipher : public TProtection {
   void EncryptBuffers(std::span<const CodedCopy> buffers, size_t size);
 
   void BeginProcess(TCodingAction action) override;
-
   void ProcessBlock(std::span<std::byte> buffer, TCodingAction action) override;
   void EndProcess(TCodingAction action) override;
 
