@@ -105,14 +105,11 @@ Atom Atom::Share(ZEVStringAtom* atom) {
 Atom::~Atom() { DropAtom(atom_); }
 
 void StartAtoms() {
-  Table* made = New<Table>();
-  const std::lock_guard guard(lock);
-  table = made;
+  table = New<Table>();
   ++tableNumber;
 }
 
 void StopAtoms() {
-  const std::lock_guard guard(lock);
   Table* stopped = std::exchange(table, nullptr);
   if (!stopped) return;
   if (stopped->empty())

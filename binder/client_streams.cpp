@@ -1,7 +1,6 @@
 // Streams that a client implements with callbacks.
 
 #include <algorithm>
-#include <limits>
 
 #include "errors.h"
 #include "memory.h"

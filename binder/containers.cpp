@@ -118,8 +118,9 @@ ZEVContainer* CloneContainer(ZEVContainer* source) {
   Required(source);
   ContainerRef clone(NewContainer());
   for (const Atom& name : source->interfaces) RegisterContainerInterface(clone.get(), name);
+  const Atom holder("ZEVContainerCloneInst");
   AddReference(source);
-  RegisterInstance(clone.get(), source, Atom("ZEVContainerCloneInst"),
+  RegisterInstance(clone.get(), source, holder,
                    [](void* held) { Release(static_cast<ZEVContainer*>(held)); });
   // Last, so that the clone shows the same primary instance.
   for (const Instance& instance : source->instances)

@@ -105,13 +105,15 @@ void ReportOutOfMemory() { Report(kOutOfMemory); }
 
 void ThrowOutOfMemory() {
   if (!core.hovan[ZEVErrorOutOfMemory]) throw std::bad_alloc();
-  ReportOutOfMemory();
-  throw InternalError(Share(core.hovan[ZEVErrorOutOfMemory]));
+  throw OutOfMemory(Share(core.hovan[ZEVErrorOutOfMemory]));
 }
 
 ZEVError* CurrentError() {
   try {
     throw;
+  } catch (const OutOfMemory& failure) {
+    ReportOutOfMemory();
+    return failure.NewReference();
   } catch (const InternalError& failure) {
     if (ZEVError* error = failure.NewReference()) return error;
   } catch (...) {
@@ -119,12 +121,11 @@ ZEVError* CurrentError() {
   return CoreError(ZEVErrorUnknown);
 }
 
-bool StartErrors() {
+void StartErrors() {
   core.missingMethod = MakeError(kMissingMethod, "ZEV", 0);
   core.hovan[ZEVErrorUnknown] = MakeError(kUnknown, "HVN", 0);
   core.hovan[ZEVErrorOutOfMemory] = MakeError(kOutOfMemory, "HVN", 1);
   core.hovan[ZEVErrorSilent] = MakeError("", "HVN", 2);
-  return true;
 }
 
 void StopErrors() {

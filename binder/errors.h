@@ -50,8 +50,13 @@ ZEVError* CoreError(int32_t index);  // with a new reference; reports the unknow
 [[noreturn]] void ThrowMissingMethod();              // a null argument: the binder's core error
 [[noreturn]] void ThrowNotOffered();                 // a method that an object lacks: a fresh error
 [[noreturn]] void ThrowMisuse(const char* message);  // a fresh error of component "HVN"
+[[noreturn]] void ThrowOutOfMemory();                // std::bad_alloc until the core errors stand
+
+// Reported at the border, where no lock is held any more: the host's callback may use the binder.
+struct OutOfMemory : InternalError {
+  using InternalError::InternalError;
+};
 void ReportOutOfMemory();
-[[noreturn]] void ThrowOutOfMemory();  // std::bad_alloc until the core errors stand
 
 // What a client's callback returned.
 inline void Check(ZEVError* error) {
@@ -81,12 +86,14 @@ template <typename Result, typename Body>
 Result ResultOr(Result failure, Body&& body) noexcept {
   try {
     return body();
+  } catch (const OutOfMemory&) {
+    ReportOutOfMemory();
   } catch (...) {
-    return failure;
   }
+  return failure;
 }
 
-bool StartErrors();  // makes the core errors
+void StartErrors();  // makes the core errors
 void StopErrors();
 bool RegisterErrorInterface();
 

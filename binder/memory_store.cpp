@@ -3,6 +3,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <vector>
 
 #include "memory.h"
@@ -14,13 +15,6 @@ namespace {
 
 class MemoryStore : public Store {
  public:
-  MemoryStore() = default;
-  MemoryStore(const MemoryStore&) = delete;
-  MemoryStore& operator=(const MemoryStore&) = delete;
-  ~MemoryStore() override {
-    for (const Chunk& chunk : chunks_) Free(chunk.data);
-  }
-
   size_t Read(int64_t position, std::span<std::byte> bytes) override {
     const size_t count = std::min<int64_t>(bytes.size(), std::max<int64_t>(size_ - position, 0));
     for (size_t done = 0; done < count;) {
@@ -47,10 +41,13 @@ class MemoryStore : public Store {
   int64_t End() override { return size_; }
 
  private:
+  struct Freeing {
+    void operator()(std::byte* bytes) const { Free(bytes); }
+  };
   struct Chunk {
     int64_t start;
     size_t capacity;
-    std::byte* data;
+    std::unique_ptr<std::byte, Freeing> data;
   };
 
   // From the byte at `position` to the end of its chunk.
@@ -61,7 +58,7 @@ class MemoryStore : public Store {
     }
     const Chunk& chunk = chunks_[current_];
     const size_t offset = position - chunk.start;
-    return {chunk.data + offset, chunk.capacity - offset};
+    return {chunk.data.get() + offset, chunk.capacity - offset};
   }
   static int64_t EndOf(const Chunk& chunk) { return chunk.start + chunk.capacity; }
 
@@ -69,8 +66,8 @@ class MemoryStore : public Store {
     const size_t last = chunks_.empty() ? 0 : chunks_.back().capacity;
     const size_t capacity =
         std::min(std::max({2 * last, size_t{256}, 2 * toWrite}), VarSizePool::kMaxSize);
-    chunks_.reserve(chunks_.size() + 1);
-    chunks_.push_back({capacity_, capacity, static_cast<std::byte*>(Allocate(capacity))});
+    std::unique_ptr<std::byte, Freeing> data(static_cast<std::byte*>(Allocate(capacity)));
+    chunks_.push_back({capacity_, capacity, std::move(data)});
     capacity_ += capacity;
   }
 

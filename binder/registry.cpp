@@ -88,10 +88,11 @@ ZEVProc FindProc(const Name& interfaceName, const Name& method, const Name& proc
 
 bool AddProc(const char* interfaceName, const char* method, const char* proc, ZEVProc address) {
   return ResultOr(false, [&] {
-    const std::lock_guard guard(lock);
+    Key key{Atom(interfaceName), Atom(method), Atom(proc)};
+    std::unique_lock held(lock);
     if (!registry) return false;
-    const bool added =
-        registry->try_emplace(Key{Atom(interfaceName), Atom(method), Atom(proc)}, address).second;
+    const bool added = registry->try_emplace(std::move(key), address).second;
+    held.unlock();
     if (!added) Report("Unknown Hovan Error");
     return added;
   });

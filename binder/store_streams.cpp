@@ -1,6 +1,5 @@
 // The binder's own streams: a position in a store.
 
-#include <limits>
 #include <utility>
 
 #include "errors.h"
