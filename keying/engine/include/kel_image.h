@@ -116,6 +116,15 @@ class Region {
     uint8_t& byte = row[ptrdiff_t{x} << shift_];
     byte = static_cast<uint8_t>(on ? byte | mask_ : byte & ~mask_);
   }
+  // A whole row, from bytes of 0 or 1.
+  void Write(int y, const uint8_t* on, int width) const {
+    uint8_t* const row = Row(y);
+    const uint8_t mask = mask_, others = static_cast<uint8_t>(~mask_);
+    for (int x = 0; x < width; ++x) {
+      uint8_t& byte = row[ptrdiff_t{x} << shift_];
+      byte = static_cast<uint8_t>((byte & others) | (on[x] * mask));
+    }
+  }
 
  private:
   uint8_t* data_;

@@ -1,11 +1,222 @@
-// Passes its input through for now.
+// A pixel is clear when both P and Q say so: each compares the pixel with the backing as the matte
+// does, with settings of its own. The region is made as a plane of bytes, 0 or 1, rid of islands
+// and shrunk, and then written.
 
-#include "image_utils.h"
+#include <optional>
+
+#include "backing_model.h"
+#include "color_run.h"
 #include "passes.h"
+#include "plane_filter.h"
 
 namespace kvx {
+namespace {
 
-void ComputeClearRegion(const PassContext&, const KelImg&, const KelImg*, const KelImg*,
-                        const KelImg&, const KelImg&) {}
+constexpr double OneForZero(double divisor) { return divisor == 0 ? 1 : divisor; }
+
+struct ClearSettings {
+  ClearSettings(const ControlTable& controls, int maxValue)
+      : full(maxValue),
+        densityP(controls.GetOuterMatteDensity2Raw() / 100.0),
+        densityQ(controls.GetOuterMatteDensityRaw() / 100.0),
+        glossP(controls.GetOuterBlackGloss2Raw() / 100.0),
+        glossQ(controls.GetOuterBlackGlossRaw() / 100.0) {
+    const Triple tolerances = controls.GetToleranceRaw();
+    for (int role = 0; role < 3; ++role) tolerance[role] = tolerances[role] / full;
+  }
+  double full, densityP, densityQ, glossP, glossQ;
+  double tolerance[3];
+};
+
+// Whether P or Q finds a pixel clear, as one that is darker than the backing (1) and as one that is
+// brighter (2). Values are parts of full scale; `backing` has the tolerance in it.
+inline int Vote(double other, double key, double backing, double backingKey, double density,
+                double gloss) {
+  backingKey = OneForZero(backingKey);
+  const double floor = (backingKey - backing) * gloss / backingKey;
+  const double shade = key * backing / backingKey + (backingKey - key) * floor / backingKey;
+  const double above = backing - floor;
+  const double hue =
+      (backingKey * (other - floor) - key * above) / OneForZero(backingKey * (1 - floor) - above);
+  const bool dark = key <= backingKey && shade > other;
+  const bool bright = key >= backingKey && (key - density * hue) / backingKey >= 1;
+  return dark | bright << 1;
+}
+
+template <typename T>
+class Classifier {
+ public:
+  Classifier(const PassContext& pass, const KelImg& foreground, const KelImg* cleanPlate)
+      : pass_(pass),
+        set_(pass.controls, pass.maxValue),
+        shot_(foreground),
+        plate_(cleanPlate ? *cleanPlate : foreground),
+        at_(GetRoleOffsets(foreground, pass.controls.GetColorIndex())),
+        plateAt_(
+            GetRoleOffsets(cleanPlate ? *cleanPlate : foreground, pass.controls.GetColorIndex())),
+        hasPlate_(pass.controls.GetCleanPlate()),
+        isMono_(pass.controls.GetMono()) {
+    const Triple color = pass.controls.GetBackingColorRaw();
+    for (int role = 0; role < 3; ++role) {
+      backing_[role] = color[role] / set_.full;
+      density_[role] = pass.controls.GetMonoRotoDensityRaw()[role] / 100.0;
+      gloss_[role] = pass.controls.GetMonoRotoGlossRaw()[role] / 100.0;
+    }
+    if constexpr (sizeof(T) == 1) {
+      if (!hasPlate_ && !isMono_) {
+        byP_.emplace(pass.workers, [&](double p, double s) { return VoteP(p, s, backing_); });
+        byQ_.emplace(pass.workers, [&](double q, double s) { return VoteQ(q, s, backing_); });
+      }
+    }
+  }
+
+  // Writes 1 for the clear pixels of a row, else 0.
+  void Row(int y, uint8_t* clear) const {
+    ColorRun<T> colors, plate;
+    ForRuns(pass_.width, [&](int x, int count) {
+      colors.Load(shot_, x, y, count);
+      if (hasPlate_) plate.Load(plate_, x, y, count);
+      const T *p = colors[at_.p], *q = colors[at_.q], *s = colors[at_.s];
+      uint8_t found[kRun];
+      if (isMono_) {
+        Grey({p, q, s}, {plate[plateAt_.p], plate[plateAt_.q], plate[plateAt_.s]}, found);
+      } else if (byP_) {
+        Look(p, q, s, found);
+      } else {
+        const T *pp = plate[plateAt_.p], *pq = plate[plateAt_.q], *ps = plate[plateAt_.s];
+        for (int i = 0; i < kRun; ++i) {
+          const double own[] = {pp[i] / set_.full, pq[i] / set_.full, ps[i] / set_.full};
+          const double* const backing = hasPlate_ ? own : backing_;
+          found[i] = (VoteP(p[i], s[i], backing) & VoteQ(q[i], s[i], backing)) != 0;
+        }
+      }
+      std::copy_n(found, count, clear + x);
+    });
+  }
+
+  // The same for what a clean plate alone tells: a difference that is backing and nothing else.
+  void CrudeRow(int y, uint8_t* clear) const {
+    ColorRun<T> colors, plate;
+    ForRuns(pass_.width, [&](int x, int count) {
+      colors.Load(shot_, x, y, count);
+      plate.Load(plate_, x, y, count);
+      const T *p = colors[at_.p], *q = colors[at_.q], *s = colors[at_.s];
+      const T *pp = plate[plateAt_.p], *pq = plate[plateAt_.q], *ps = plate[plateAt_.s];
+      uint8_t found[kRun];
+      for (int i = 0; i < kRun; ++i) {
+        const double key = ps[i] / set_.full - set_.tolerance[2];
+        const double byP = (s[i] - p[i]) / set_.full / OneForZero(key - pp[i] / set_.full);
+        const double byQ = (s[i] - q[i]) / set_.full / OneForZero(key - pq[i] / set_.full);
+        found[i] = Min(byP, byQ) >= 1;
+      }
+      std::copy_n(found, count, clear + x);
+    });
+  }
+
+ private:
+  uint8_t VoteP(double p, double s, const double* backing) const {
+    return static_cast<uint8_t>(Vote(p / set_.full, s / set_.full, backing[0] + set_.tolerance[0],
+                                     backing[2], set_.densityP, set_.glossP));
+  }
+  uint8_t VoteQ(double q, double s, const double* backing) const {
+    return static_cast<uint8_t>(Vote(q / set_.full, s / set_.full, backing[1] + set_.tolerance[1],
+                                     backing[2], set_.densityQ, set_.glossQ));
+  }
+
+  void Look(const T* p, const T* q, const T* s, uint8_t* __restrict found) const {
+    if constexpr (sizeof(T) == 1) {
+      uint8_t other[kRun];
+      byP_->Look(p, s, found);
+      byQ_->Look(q, s, other);
+      for (int i = 0; i < kRun; ++i) found[i] = (found[i] & other[i]) != 0;
+    }
+  }
+
+  void Grey(const std::array<const T*, 3>& color, const std::array<const T*, 3>& plate,
+            uint8_t* __restrict found) const {
+    for (int i = 0; i < kRun; ++i) {
+      double least = 2;
+      for (int role = 0; role < 3; ++role) {
+        const double backing = hasPlate_ ? plate[role][i] / set_.full : backing_[role];
+        const double distance = std::abs(color[role][i] / set_.full - backing);
+        least = Min(least, density_[role] * (1 - gloss_[role] * distance) + set_.tolerance[role]);
+      }
+      found[i] = least >= 1;
+    }
+  }
+
+  const PassContext& pass_;
+  const ClearSettings set_;
+  const Pixels<const T> shot_, plate_;
+  const RoleOffsets at_, plateAt_;
+  const bool hasPlate_, isMono_;
+  double backing_[3], density_[3], gloss_[3];
+  std::optional<PairTable<uint8_t>> byP_, byQ_;
+};
+
+// Turns pixels over that differ from at least `count` of their eight neighbours. The outermost rows
+// and columns are left as they are.
+void RemoveIslands(const PassContext& pass, int count, FilterPlane<uint8_t>& plane) {
+  plane.ByRows([&](int y, const uint8_t* row, uint8_t* __restrict out) {
+    std::copy_n(row, pass.width, out);
+    if (y < 2 || y >= pass.height - 2) return;
+    const uint8_t *above = row - pass.width, *below = row + pass.width;
+    for (int x = 1; x < pass.width - 1; ++x) {
+      const int set = above[x - 1] + above[x] + above[x + 1] + row[x - 1] + row[x + 1] +
+                      below[x - 1] + below[x] + below[x + 1];
+      const int unlike = row[x] ? 8 - set : set;
+      out[x] = row[x] ^ (unlike >= count);
+    }
+  });
+}
+
+void Write(const PassContext& pass, FilterPlane<uint8_t>& plane, const KelImg& image) {
+  const Region region(image);
+  pass.workers.ForRows(pass.height, [&](int first, int last) {
+    for (int y = first; y < last; ++y) region.Write(y, plane.Row(y), pass.width);
+  });
+}
+
+}  // namespace
+
+void ComputeClearRegion(const PassContext& pass, const KelImg& foreground, const KelImg* cleanPlate,
+                        const KelImg* holdout, const KelImg& clear, const KelImg& crudeMatte) {
+  const ControlTable& controls = pass.controls;
+  const int shrink = controls.GetOuterShrinkRaw();
+  const bool hasCrude = controls.GetCleanPlate() && !controls.GetMono();
+  FilterPlane<uint8_t> plane(pass);
+  WithComponentType(foreground, [&](auto zero) {
+    using T = decltype(zero);
+    const Classifier<T> classifier(pass, foreground, cleanPlate);
+    if (hasCrude) {
+      pass.workers.ForRows(pass.height, [&](int first, int last) {
+        for (int y = first; y < last; ++y) classifier.CrudeRow(y, plane.Row(y));
+      });
+      plane.Shrink(std::clamp(shrink, 0, 0xFFFF) + 1);
+      Write(pass, plane, crudeMatte);
+    }
+
+    const Region crude(crudeMatte);
+    const Pixels<const T> held(holdout ? *holdout : foreground);
+    const int alpha = holdout ? GetChannelOffsets(*holdout).a : 0;
+    pass.workers.ForRows(pass.height, [&](int first, int last) {
+      for (int y = first; y < last; ++y) {
+        uint8_t* const row = plane.Row(y);
+        classifier.Row(y, row);
+        if (hasCrude) {
+          const uint8_t* const bits = crude.Row(y);
+          for (int x = 0; x < pass.width; ++x) row[x] |= crude.Test(bits, x);
+        }
+        if (holdout) {
+          const T* hold = held.Row(y) + alpha;
+          for (int x = 0; x < pass.width; ++x, hold += held.step) row[x] &= *hold == 0;
+        }
+      }
+    });
+  });
+  if (controls.GetIslands() > 4) RemoveIslands(pass, controls.GetIslands(), plane);
+  plane.Shrink(shrink);
+  Write(pass, plane, clear);
+}
 
 }  // namespace kvx

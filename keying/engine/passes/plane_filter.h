@@ -33,6 +33,32 @@ class FilterPlane {
     GrowColumns(std::max(down, 0.0));
   }
 
+  // Every place takes the least number of those up to `size` away along its row, then along its
+  // column, as far as there are some.
+  void Shrink(int size) {
+    if (size <= 0) return;
+    const int across = std::min(size, width_), down = std::min(size, height_);
+    pass_.workers.ForRows(height_, [&](int first, int last) {
+      RowExtremes<T> extremes(width_, across);
+      std::vector<T> least(width_), greatest(width_);
+      for (int y = first; y < last; ++y) {
+        extremes.Find(Row(y), least.data(), greatest.data());
+        std::ranges::copy(least, Row(y));
+      }
+    });
+    ByColumns([&](int x, int width) {
+      ColumnExtremes<T> extremes(width, 2 * down + 1);
+      std::vector<T> greatest(width);
+      const auto source = [&](int y) { return Row(y) + x; };
+      for (int y = 0; y < down; ++y) extremes.Add(source(y));
+      for (int y = 0; y < height_; ++y) {
+        if (y > down) extremes.Drop([&](int i) { return source(y - down - 1 + i); });
+        if (y + down < height_) extremes.Add(source(y + down));
+        extremes.Find(next_ + size_t(y) * width_ + x, greatest.data());
+      }
+    });
+  }
+
   // Every place takes the rounded mean of what lies around it, as far as there is something.
   void Blur(int across, int down) {
     constexpr int kMost = 4000;  // sums stay within 32 bits
@@ -62,10 +88,7 @@ class FilterPlane {
     }
   }
 
- private:
-  // Columns are filtered in blocks of neighbours, which vector code takes side by side.
-  static constexpr int kBlock = 128;
-
+  // Any other filter: filter(y, row, out) makes the new row y. It may read the old rows around it.
   template <typename Filter>
   void ByRows(Filter filter) {
     pass_.workers.ForRows(height_, [&](int first, int last) {
@@ -73,6 +96,10 @@ class FilterPlane {
     });
     std::swap(now_, next_);
   }
+
+ private:
+  // Columns are filtered in blocks of neighbours, which vector code takes side by side.
+  static constexpr int kBlock = 128;
 
   // filter(x, width) for every block.
   template <typename Filter>

@@ -55,6 +55,25 @@ TEST_F(FilterPlaneTest, GrowsByWholeAndPartOfPixels) {
           });
 }
 
+TEST_F(FilterPlaneTest, ShrinksAlongRowsAndColumns) {
+  for (const int size : {0, 1, 5, 20, 1000}) {
+    planes.SetSize(kWidth, kHeight);
+    const PassContext pass{controls, workers, planes, kWidth, kHeight, 255};
+    FilterPlane<uint8_t> plane(pass);
+    for (int y = 0; y < kHeight; ++y) std::copy_n(&numbers[y * kWidth], kWidth, plane.Row(y));
+    plane.Shrink(size);
+    for (int y = 0; y < kHeight; ++y) {
+      for (int x = 0; x < kWidth; ++x) {
+        uint8_t least = 255;
+        for (int v = std::max(y - size, 0); v <= std::min(y + size, kHeight - 1); ++v)
+          for (int u = std::max(x - size, 0); u <= std::min(x + size, kWidth - 1); ++u)
+            least = std::min(least, numbers[v * kWidth + u]);
+        ASSERT_EQ(plane.Row(y)[x], least) << x << ", " << y << ", " << size;
+      }
+    }
+  }
+}
+
 TEST_F(FilterPlaneTest, BlursToRoundedMeans) {
   for (const int size : {1, 2, 6, 12, 100, 1000}) {
     Compare([&](auto& plane) { plane.Blur(size, 0); }, [&](auto& plane) { plane.Blur(0, size); },
