@@ -81,6 +81,7 @@ class PendingBlobs {
     images_.erase(NumberIn(field));
     std::memset(field + TKRVBlobReference::kSize, 0, 4);
   }
+  void Clear() { images_.clear(); }
 
  private:
   std::unordered_map<uint32_t, TKRVBlobImage> images_;

@@ -32,7 +32,7 @@ class CursorTest : public testing::Test {
     fields.AddFieldDef("id", AdvancedType::AutoInc);
     fields.AddFieldDef("name", AdvancedType::String, 40);
     fields.AddFieldDef("age", AdvancedType::SmallInt);
-    fields.AddFieldDef("notes", AdvancedType::Memo);
+    fields.AddFieldDef("notes", AdvancedType::Memo).DefaultValue.SetAsString("none");
     TKRVIndexDefs indexes;
     indexes.AddIndexDef("PK", {{.Name = "id"}}).Primary = true;
     indexes.AddIndexDef("byName", {{.Name = "name"}, {.Name = "age", .Descending = true}});
@@ -214,13 +214,6 @@ TEST_F(CursorTest, KeepsBlobsWithTheirRecords) {
   CreatePeople();
   People people(session_);
   constexpr size_t kNotes = 3;
-  people.InitRecord(people.RecordBuffer);
-  people.Set(1, "Ann");
-  WriteAll(*people.OpenBlob(kNotes, TKRVBlobOpenMode::Write, true), "first");
-  EXPECT_KRV_ERROR((people.OpenBlob(kNotes, TKRVBlobOpenMode::ReadWrite, true)), 10115,
-                   "BLOB field already");
-  people.Post(true);
-
   const auto notes = [&] {
     TKRVLocalBLOBStream* stream = people.OpenBlob(kNotes, TKRVBlobOpenMode::Read);
     const std::string text = ReadAll(*stream);
@@ -228,6 +221,14 @@ TEST_F(CursorTest, KeepsBlobsWithTheirRecords) {
     people.CloseBlob(stream);
     return text;
   };
+  people.InitRecord(people.RecordBuffer);
+  EXPECT_EQ(notes(), "none");
+  people.Set(1, "Ann");
+  WriteAll(*people.OpenBlob(kNotes, TKRVBlobOpenMode::Write, true), "first");
+  EXPECT_KRV_ERROR((people.OpenBlob(kNotes, TKRVBlobOpenMode::ReadWrite, true)), 10115,
+                   "BLOB field already");
+  people.Post(true);
+
   EXPECT_EQ(notes(), "first");
 
   // A value that was written but not posted ends with the edit.
@@ -443,6 +444,36 @@ TEST_F(CursorTest, ShowsTheRightRecordsInTheRightOrder) {
       ASSERT_EQ(view.Row(), *found);
     }
   }
+}
+
+TEST(TemporaryTables, OnlyGrow) {
+  TKRVLocalSession session;
+  session.DatabaseName = "TEMP";
+  session.SetConnected(true);
+  TKRVFieldDefs fields;
+  fields.AddFieldDef("id", AdvancedType::AutoInc);
+  fields.AddFieldDef("name", AdvancedType::String, 40);
+  fields.AddFieldDef("age", AdvancedType::SmallInt);
+  fields.AddFieldDef("notes", AdvancedType::Memo);
+  TKRVLocalCursor(session, "People").CreateTable(fields);
+  {
+    People people(session);
+    for (const char* name : {"Bo", "Ann", "Bo"}) people.Insert(name, "1");
+    people.EditRecord();
+    EXPECT_EQ(people.StatusCode, csUpdateOfTemporary);
+    people.Post(false);
+    EXPECT_EQ(people.StatusCode, csUpdateFailed);
+    people.Delete();
+    EXPECT_EQ(people.StatusCode, csDeleteOfTemporary);
+    EXPECT_THAT(people.Rows(), ElementsAre("1 Bo 1", "2 Ann 1", "3 Bo 1"));
+
+    const std::vector<TKRVIndexColumn> byName = {{.Name = "name"}};
+    people.ActivateTemporaryIndex(byName);
+    EXPECT_THAT(people.Rows(), ElementsAre("2 Ann 1", "1 Bo 1"));
+    people.Insert("Al", "1");
+    EXPECT_THAT(people.Rows(), ElementsAre("4 Al 1", "2 Ann 1", "1 Bo 1"));
+  }
+  TKRVLocalCursor(session, "People").DeleteTable();
 }
 
 TEST_F(CursorTest, FindsKeys) {

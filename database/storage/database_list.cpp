@@ -4,6 +4,7 @@
 #include <filesystem>
 
 #include "memory_database.h"
+#include "temporary_database.h"
 
 namespace krv {
 namespace {
@@ -23,11 +24,14 @@ DatabaseDataList& DatabaseDataList::Instance() {
   return list;
 }
 
-DatabaseDataList::DatabaseDataList() : memory_(std::make_unique<TKRVMemoryDatabaseData>()) {}
+DatabaseDataList::DatabaseDataList()
+    : memory_(std::make_unique<TKRVMemoryDatabaseData>()),
+      temporary_(std::make_unique<TKRVTemporaryDatabaseData>()) {}
 
 TKRVDatabaseData* DatabaseDataList::Find(const TKRVLocalSession& session) {
   const std::lock_guard lock(lock_);
   if (session.DatabaseName == "MEMORY") return memory_.get();
+  if (session.DatabaseName == "TEMP") return temporary_.get();
   const auto found =
       std::ranges::find(files_, FullPath(session.DatabaseFileName), &TKRVDatabaseData::Name);
   return found == files_.end() ? nullptr : found->get();

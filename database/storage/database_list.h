@@ -25,7 +25,7 @@ class DatabaseDataList {
  private:
   DatabaseDataList();
 
-  std::unique_ptr<TKRVDatabaseData> memory_;
+  std::unique_ptr<TKRVDatabaseData> memory_, temporary_;
   std::recursive_mutex lock_;
   std::vector<std::unique_ptr<TKRVDatabaseData>> files_;
 };

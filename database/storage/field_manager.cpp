@@ -68,7 +68,8 @@ int64_t TKRVBaseFieldManager::GetNextAutoincValue(size_t field) {
 
 void TKRVBaseFieldManager::ApplyDefaults(std::byte* record) const {
   for (size_t i = 0; i < Defs.GetCount(); ++i)
-    if (!Defs[i].DefaultValue.IsNull()) StoreField(record, i, Defs[i], Defs[i].DefaultValue);
+    if (!Defs[i].DefaultValue.IsNull() && !IsBaseBlobType(Defs[i].Type))
+      StoreField(record, i, Defs[i], Defs[i].DefaultValue);
 }
 
 void TKRVBaseFieldManager::ApplyAutoincValues(TKRVBaseSession& session, std::byte* record) {

@@ -27,7 +27,7 @@ class TKRVBaseFieldManager {
   // 20160 when the maximum is passed, unless the field starts again.
   int64_t GetNextAutoincValue(size_t field);
 
-  void ApplyDefaults(std::byte* record) const;
+  void ApplyDefaults(std::byte* record) const;  // but those of BLOB fields
   // Autoincrement fields that are NULL get their next value; a value that is there pulls the
   // counter along. The session remembers either.
   void ApplyAutoincValues(TKRVBaseSession& session, std::byte* record);

@@ -88,6 +88,11 @@ void TKRVBaseIndexManager::DropAllIndexes(int32_t session) {
   while (!Defs.IsEmpty()) DropIndex(session, Defs[0].ObjectID);
 }
 
+void TKRVBaseIndexManager::DropTemporaryIndexes(int32_t session) {
+  for (size_t i = Defs.GetCount(); i-- > 0;)
+    if (Defs[i].Temporary) DropIndex(session, Defs[i].ObjectID);
+}
+
 void TKRVBaseIndexManager::EmptyAllIndexes(int32_t session) {
   for (const TKRVIndexDef& def : Defs) GetIndex(def.ObjectID).Tree.Empty(session);
 }

@@ -38,6 +38,7 @@ class TKRVBaseIndexManager {
 
   void DropIndex(int32_t session, int32_t id);
   void DropAllIndexes(int32_t session);
+  void DropTemporaryIndexes(int32_t session);
   void EmptyAllIndexes(int32_t session);
   void RenameField(std::string_view oldName, std::string_view newName);
 

@@ -146,6 +146,17 @@ void TKRVLocalCursor::InitFieldDefs() {
     FieldDefs[i].TableFieldNo = static_cast<int32_t>(i);
 }
 
+bool TKRVLocalCursor::LockTable(TKRVTableLockType type, int tries, int delayMs) {
+  TKRVTableData& table = Table(20221);
+  const std::lock_guard lock(table.Database.Lock());
+  return WaitForTable(type, tries, delayMs);
+}
+void TKRVLocalCursor::UnlockTable(TKRVTableLockType type) {
+  TKRVTableData& table = Table(20222);
+  const std::lock_guard lock(table.Database.Lock());
+  table.UnlockTable(Session->SessionID, type, false);
+}
+
 void TKRVLocalCursor::LockTableData() { Table(10260).Database.Lock().lock(); }
 void TKRVLocalCursor::UnlockTableData() { Table(10261).Database.Lock().unlock(); }
 
@@ -209,7 +220,10 @@ void TKRVLocalCursor::InitRecord(std::byte* record, bool applyDefaults) {
   const size_t bitmapSize = NullBitmapSize(TableFieldDefs.GetCount());
   std::memset(record, 0xFF, bitmapSize);
   std::memset(record + bitmapSize, 0, DataSize - bitmapSize);
-  if (applyDefaults && !IsTemporary) Table(10260).Fields.ApplyDefaults(record);
+  if (!applyDefaults || IsTemporary) return;
+  TKRVTableData& table = Table(10260);
+  table.Fields.ApplyDefaults(record);
+  table.ApplyBlobDefaults(*this, record);
 }
 
 void TKRVLocalCursor::FreeRecordBuffer(OwnedRecord& record) {
@@ -391,7 +405,9 @@ void TKRVLocalCursor::PostRecord(bool isInsert) {
   }
   CurrentRecordID = TKRVRecordID::Read(RecordBuffer + DataSize);
   const OwnedRecord stored = ReadStored();
-  if (!stored)
+  if (table.IsAppendOnly())
+    StatusCode = csUpdateFailed;
+  else if (!stored)
     StatusCode = csUpdateOfDeleted;
   else if (!table.Fields.RecordBuffersEqual(OldRecordBuffer, stored.get()))
     StatusCode = csUpdateOfModified;
@@ -513,7 +529,7 @@ void TKRVLocalCursor::CloseBlob(TKRVLocalBLOBStream* stream) {
   // It leaves the list first: whoever is told of its end may ask the cursor to close it.
   const std::unique_ptr<TKRVLocalBLOBStream> closed = std::move(*found);
   blobStreams_.erase(found);
-  if (closed->IsWritable()) tableData_->CloseBlob(*this, *closed);
+  if (closed->IsWritable()) tableData_->CloseBlob(RecordBuffer, *closed);
 }
 
 void TKRVLocalCursor::CloseBlobs(auto matches) {

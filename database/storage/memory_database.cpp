@@ -101,16 +101,36 @@ void TKRVMemoryBlobStore::DeleteBlob(int32_t, TKRVBlobReference reference) {
 
 // Tables
 
-void TKRVMemoryTableData::CreateTable(TKRVCursor&, const TKRVFieldDefs& fields,
+std::unique_ptr<TKRVPageManager> TKRVMemoryTableData::MakePages() {
+  return std::make_unique<TKRVMemoryPageManager>();
+}
+std::unique_ptr<TKRVBaseRecordManager> TKRVMemoryTableData::MakeRecords(size_t recordSize) {
+  return std::make_unique<TKRVMemoryRecordManager>(recordSize);
+}
+std::unique_ptr<TKRVBlobStore> TKRVMemoryTableData::MakeBlobs() {
+  return std::make_unique<TKRVMemoryBlobStore>();
+}
+
+void TKRVMemoryTableData::CreateTable(TKRVCursor& cursor, const TKRVFieldDefs& fields,
                                       const TKRVIndexDefs& indexes,
                                       const TKRVConstraintDefs& constraints) {
   const std::lock_guard lock(Database.Lock());
-  Indexes = std::make_unique<TKRVBaseIndexManager>(*this, pages_, pages_);
+  isInMemoryOnly_ = cursor.InMemory;
+  pages_ = MakePages();
+  Indexes = std::make_unique<TKRVBaseIndexManager>(*this, *pages_, *pages_);
   TakeDefinitions(fields, indexes, constraints);
-  Records = std::make_unique<TKRVMemoryRecordManager>(Fields.Defs.GetMemoryRecordSize());
+  Records = MakeRecords(Fields.Defs.GetMemoryRecordSize());
+  blobs_ = MakeBlobs();
   Indexes->BuildAllIndexes(0);
-  pages_.ApplyChanges(0);
+  pages_->ApplyChanges(0);
   isCreated_ = true;
+}
+
+void TKRVMemoryTableData::CloseCursor(TKRVCursor& cursor) {
+  TKRVTableData::CloseCursor(cursor);
+  if (HasCursors()) return;
+  Indexes->DropTemporaryIndexes(0);
+  pages_->ApplyChanges(0);
 }
 
 void TKRVMemoryTableData::DeleteTable(TKRVCursor&) {
@@ -124,10 +144,10 @@ void TKRVMemoryTableData::EmptyTable(TKRVCursor&) {
   const std::lock_guard lock(Database.Lock());
   Fields.InitAutoincCounters();
   Indexes->EmptyAllIndexes(0);
-  pages_.ApplyChanges(0);
+  pages_->ApplyChanges(0);
   Records->Clear(0);
   Indexes->MarkCurrent();
-  blobs_.Clear();
+  blobs_ = MakeBlobs();
 }
 
 void TKRVMemoryTableData::RenameTable(TKRVCursor&, std::string_view newName) {
@@ -138,7 +158,7 @@ void TKRVMemoryTableData::RenameTable(TKRVCursor&, std::string_view newName) {
 }
 
 // Records don't wait for a commit, so keys must not either.
-void TKRVMemoryTableData::CommitChanges(int32_t session, bool) { pages_.ApplyChanges(session); }
-void TKRVMemoryTableData::RollbackChanges(int32_t session, bool) { pages_.ApplyChanges(session); }
+void TKRVMemoryTableData::CommitChanges(int32_t session, bool) { pages_->ApplyChanges(session); }
+void TKRVMemoryTableData::RollbackChanges(int32_t session, bool) { pages_->ApplyChanges(session); }
 
 }  // namespace krv

@@ -50,7 +50,6 @@ class TKRVMemoryBlobStore : public TKRVBlobStore {
   TKRVBlobReference WriteBlob(int32_t session, const TKRVBlobImage& image) override;
   void ReadBlob(int32_t session, TKRVBlobReference reference, TKRVBlobImage& image) override;
   void DeleteBlob(int32_t session, TKRVBlobReference reference) override;
-  void Clear() { images_.clear(); }
 
  private:
   std::unordered_map<int32_t, TKRVBlobImage> images_;
@@ -67,18 +66,26 @@ class TKRVMemoryTableData : public TKRVTableData {
   void DeleteTable(TKRVCursor& cursor) override;
   void EmptyTable(TKRVCursor& cursor) override;
   void RenameTable(TKRVCursor& cursor, std::string_view newName) override;
+  void CloseCursor(TKRVCursor& cursor) override;
   bool EndsWithLastCursor() const override { return !isCreated_; }
 
   void CommitChanges(int32_t session, bool inTransaction) override;
   void RollbackChanges(int32_t session, bool inTransaction) override;
 
  protected:
-  TKRVPageManager& Pages() override { return pages_; }
-  TKRVBlobStore* Blobs() override { return &blobs_; }
+  TKRVPageManager& Pages() override { return *pages_; }
+  TKRVBlobStore* Blobs() override { return blobs_.get(); }
+
+  // Where the table's data is.
+  virtual std::unique_ptr<TKRVPageManager> MakePages();
+  virtual std::unique_ptr<TKRVBaseRecordManager> MakeRecords(size_t recordSize);
+  virtual std::unique_ptr<TKRVBlobStore> MakeBlobs();
+
+  bool isInMemoryOnly_ = true;  // as the cursor that creates the table wants it
 
  private:
-  TKRVMemoryPageManager pages_;
-  TKRVMemoryBlobStore blobs_;
+  std::unique_ptr<TKRVPageManager> pages_;
+  std::unique_ptr<TKRVBlobStore> blobs_;
   bool isCreated_ = false;
 };
 

@@ -87,6 +87,17 @@ void TKRVTableData::DropPendingBlobs(std::byte* record) {
     pendingBlobs_.Drop(record + Fields.Defs[i].MemoryOffset);
 }
 
+void TKRVTableData::ApplyBlobDefaults(TKRVCursor& cursor, std::byte* record) {
+  for (const size_t i : Fields.BlobFields()) {
+    const TKRVVariant& value = Fields.Defs[i].DefaultValue;
+    if (value.IsNull()) continue;
+    const size_t terminator = !value.IsString() ? 0 : value.IsWideString() ? 2 : 1;
+    const auto stream = OpenBlob(cursor, i, TKRVBlobOpenMode::Write);
+    stream->Write(value.Data().first(value.Data().size() - terminator));
+    CloseBlob(record, *stream);
+  }
+}
+
 std::unique_ptr<TKRVLocalBLOBStream> TKRVTableData::OpenBlob(TKRVCursor& cursor, size_t fieldNo,
                                                              TKRVBlobOpenMode mode) {
   const std::lock_guard lock(Database.Lock());
@@ -120,16 +131,16 @@ std::unique_ptr<TKRVLocalBLOBStream> TKRVTableData::OpenBlob(TKRVCursor& cursor,
                                                mode);
 }
 
-void TKRVTableData::CloseBlob(TKRVCursor& cursor, TKRVLocalBLOBStream& stream) {
-  if (!stream.Modified || !cursor.RecordBuffer) return;
+void TKRVTableData::CloseBlob(std::byte* record, TKRVLocalBLOBStream& stream) {
+  if (!stream.Modified || !record) return;
   const std::lock_guard lock(Database.Lock());
-  std::byte* const slot = cursor.RecordBuffer + Fields.Defs[stream.FieldNo()].MemoryOffset;
+  std::byte* const slot = record + Fields.Defs[stream.FieldNo()].MemoryOffset;
   const bool isEmpty = stream.GetSize() == 0;
   if (isEmpty)
     pendingBlobs_.Drop(slot);
   else
     pendingBlobs_.Put(slot, stream.TakeImage());
-  SetBitValue(isEmpty, stream.FieldNo(), cursor.RecordBuffer);
+  SetBitValue(isEmpty, stream.FieldNo(), record);
 }
 
 }  // namespace krv

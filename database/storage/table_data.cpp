@@ -66,7 +66,10 @@ void TKRVTableData::TakeDefinitions(const TKRVFieldDefs& fields, const TKRVIndex
 
 void TKRVTableData::OpenCursor(TKRVCursor& cursor) { cursors_.push_back(&cursor); }
 
-void TKRVTableData::CloseCursor(TKRVCursor& cursor) { std::erase(cursors_, &cursor); }
+void TKRVTableData::CloseCursor(TKRVCursor& cursor) {
+  std::erase(cursors_, &cursor);
+  if (!HasCursors()) pendingBlobs_.Clear();
+}
 
 void TKRVTableData::RenameField(std::string_view oldName, std::string_view newName) {
   const std::lock_guard lock(Database.Lock());

@@ -20,18 +20,9 @@
 #include "index_manager.h"
 #include "page_manager.h"
 #include "record_manager.h"
+#include "table_lock_type.h"
 
 namespace krv {
-
-// Locks on a table of a file that several processes have open. The values are stored in the file.
-enum class TKRVTableLockType : uint8_t {
-  Open = 0,
-  Read = 1,
-  Edit = 2,
-  Transaction = 3,
-  Write = 4,
-  Exclusive = 6,
-};
 
 class TKRVTableData {
  public:
@@ -84,8 +75,9 @@ class TKRVTableData {
   // BLOB fields of the cursor's record buffer, by their number in the table.
   std::unique_ptr<TKRVLocalBLOBStream> OpenBlob(TKRVCursor& cursor, size_t field,
                                                 TKRVBlobOpenMode mode);
-  void CloseBlob(TKRVCursor& cursor, TKRVLocalBLOBStream& stream);
+  void CloseBlob(std::byte* record, TKRVLocalBLOBStream& stream);
   void DropPendingBlobs(std::byte* record);
+  void ApplyBlobDefaults(TKRVCursor& cursor, std::byte* record);
 
   virtual void CommitChanges(int32_t session, bool inTransaction);
   virtual void RollbackChanges(int32_t session, bool inTransaction);

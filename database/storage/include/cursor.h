@@ -29,6 +29,7 @@
 #include "index_definitions.h"
 #include "record_buffer.h"
 #include "session.h"
+#include "table_lock_type.h"
 
 namespace krv {
 
@@ -36,7 +37,6 @@ class TKRVDatabaseData;
 class TKRVIndexPositionCache;
 class TKRVScan;
 class TKRVTableData;
-enum class TKRVTableLockType : uint8_t;
 
 enum class TKRVGetMode : uint8_t { Current, Next, Prior };
 enum class TKRVGetResult : uint8_t {
@@ -150,7 +150,8 @@ class TKRVCursor {
 
   // Which records there are for this cursor: those that pass all of these.
   void SetFilter(std::unique_ptr<TKRVBaseExpression> filter);  // null: none
-  void SetSQLFilterExpression(TKRVBaseExpression* filter);     // the caller's; null: none
+  // The caller's, who sets it again when one of its values has changed; null: none.
+  void SetSQLFilterExpression(TKRVBaseExpression* filter);
   void SetFilterCallback(std::function<bool(const std::byte* record)> accepts);
   void SetRange(TKRVRangeBound low, TKRVRangeBound high);  // on the current index
   void CancelRange() { SetRange({}, {}); }
@@ -243,7 +244,8 @@ class TKRVLocalCursor : public TKRVCursor {
   bool Locate(TKRVBaseExpression& condition);
   bool LocateByComparison(std::string_view field, TKRVKeyRelation relation,
                           const TKRVVariant& value);
-  // The first record whose key in the current index stands so to `key`. 20258 without an index.
+  // The nearest record whose key in the current index stands so to `key`, the first `fieldCount`
+  // columns of the index (0: all) as fields of a record buffer. 20258 without an index.
   bool FindKey(TKRVKeyRelation relation, const std::byte* key, int32_t fieldCount);
 
   // Editing, in the terms of data sets. The stored record is compared with what the user saw, so
@@ -269,6 +271,11 @@ class TKRVLocalCursor : public TKRVCursor {
   void BeginImplicitTransaction();
   void CommitImplicitTransaction();
   void RollbackImplicitTransaction();
+
+  // Locks the table against other processes and sessions, for several reads that must fit together;
+  // false when theirs exclude it. Alone with a database, there is nothing to lock.
+  bool LockTable(TKRVTableLockType type, int tries, int delayMs);
+  void UnlockTable(TKRVTableLockType type);
 
   // Holds the database for several operations in a row. Also saves taking its lock for each.
   void LockTableData();

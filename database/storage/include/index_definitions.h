@@ -40,7 +40,7 @@ class TKRVIndexDefs : public TKRVMetaObjectDefs<TKRVIndexDef> {
   TKRVIndexDef& AddIndexDef(std::string_view name, std::vector<TKRVIndexColumn> columns);
 
   // The ID of the first index that sorts by these columns and maybe by more after them. Temporary
-  // indexes of other sessions don't count, nor does the sizes of columns.
+  // indexes of other sessions don't count; MaxIndexedSize doesn't matter.
   std::optional<int32_t> FindMatchingIndex(std::span<const TKRVIndexColumn> columns,
                                            int32_t session) const;
 

@@ -1,0 +1,18 @@
+// Locks on a table of a file that several processes have open.
+#pragma once
+
+#include <cstdint>
+
+namespace krv {
+
+// What the holder does with the table. The values are stored in the file.
+enum class TKRVTableLockType : uint8_t {
+  Open = 0,
+  Read = 1,         // keeps others from writing
+  Edit = 2,         // of records, which are locked one by one
+  Transaction = 3,  // with changes that others don't see yet
+  Write = 4,
+  Exclusive = 6,
+};
+
+}  // namespace krv
