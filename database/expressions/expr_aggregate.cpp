@@ -5,63 +5,65 @@
 
 namespace krv {
 
-void TKRVExprNodeAggregated::ResetAggregate() {
-  count_ = 0;
-  sum_.Clear();
-  seen_.clear();
+TKRVExprNodeAggregated::TGroup& TKRVExprNodeAggregated::At(size_t group) {
+  if (group >= groups_.size()) groups_.resize(group + 1);
+  return groups_[group];
 }
 
-bool TKRVExprNodeAggregated::IsNew(const TKRVVariant& value) {
+bool TKRVExprNodeAggregated::IsNew(TGroup& group, const TKRVVariant& value) {
+  if (!group.seen) group.seen = std::make_unique<std::unordered_set<std::string>>();
   const auto data = value.Data();
-  return seen_.emplace(reinterpret_cast<const char*>(data.data()), data.size()).second;
+  return group.seen->emplace(reinterpret_cast<const char*>(data.data()), data.size()).second;
 }
 
 // Whole numbers add up in 64 bits and SINGLE in double precision, so that a long column doesn't
 // run over or lose its small values.
-void TKRVExprNodeAggregated::AddNumber(const TKRVVariant& value) {
+void TKRVExprNodeAggregated::AddNumber(TGroup& group, const TKRVVariant& value) const {
   if (!value.IsNumeric()) {
     const int code = Operator == TKRVExprOperator::SumOf ? 30132 : 30133;
     throw EKRVException::CreateFmt(code, "Not numeric argument in numeric operator '%s'",
                                    OperatorToString(Operator));
   }
-  ++count_;
+  ++group.count;
+  TKRVVariant& total = group.total;
   const BaseType type = value.DataType();
   if (IsIntegerType(type)) {
-    const int64_t number = LoadInteger(type, value.Data().data());
-    int64_t total = sum_.IsNull() ? 0 : sum_.As<int64_t>();
-    if (__builtin_add_overflow(total, number, &total)) {
+    int64_t sum = total.IsNull() ? 0 : total.As<int64_t>();
+    if (__builtin_add_overflow(sum, LoadInteger(type, value.Data().data()), &sum)) {
       throw EKRVException::CreateFmt(30600, "Result of function '%s' is out of range",
                                      OperatorToString(Operator));
     }
-    sum_.Put(BaseType::LargeInt, total);
+    total.Put(BaseType::LargeInt, sum);
   } else if (type == BaseType::Extended) {
-    sum_.Add(value);
+    total.Add(value);
   } else {
-    const double total = sum_.IsNull() ? 0 : sum_.As<double>();
-    sum_.Put(BaseType::Float, total + value.GetAsDouble());
+    total.Put(BaseType::Float, (total.IsNull() ? 0 : total.As<double>()) + value.GetAsDouble());
   }
 }
 
-void TKRVExprNodeAggregated::Accumulate() {
+void TKRVExprNodeAggregated::Accumulate(size_t number) {
   using enum TKRVExprOperator;
+  TGroup& group = At(number);
   if (Operator == CountAll) {
-    ++count_;
+    ++group.count;
     return;
   }
   const TKRVVariant& value = Children[0]->GetValue();
-  if (value.IsNull() || (distinct_ && !IsNew(value))) return;
+  if (value.IsNull() || (distinct_ && !IsNew(group, value))) return;
   switch (Operator) {
     case SumOf:
     case Average:
-      AddNumber(value);
+      AddNumber(group, value);
       break;
     case Count:
-      ++count_;
+      ++group.count;
       break;
     case Minimum:
     case Maximum: {
-      const int order = sum_.IsNull() ? 0 : value.Compare(sum_, true);
-      if (sum_.IsNull() || (Operator == Minimum ? order < 0 : order > 0)) sum_ = value;
+      const int order = group.total.IsNull() ? 0 : value.Compare(group.total, true);
+      if (group.total.IsNull() || (Operator == Minimum ? order < 0 : order > 0)) {
+        group.total = value;
+      }
       break;
     }
     default:
@@ -69,21 +71,33 @@ void TKRVExprNodeAggregated::Accumulate() {
   }
 }
 
+void TKRVExprNodeAggregated::AddRows(int64_t count) { At(0).count += count; }
+
+void TKRVExprNodeAggregated::SelectGroup(size_t group) {
+  At(group);  // a group without rows has a value, too
+  selected_ = group;
+}
+
 const TKRVVariant& TKRVExprNodeAggregated::GetValue() {
+  if (selected_ >= groups_.size()) {
+    throw EKRVException::CreateFmt(30609, "Function '%s' cannot be used here",
+                                   OperatorToString(Operator));
+  }
+  const TGroup& group = groups_[selected_];
   switch (Operator) {
     case TKRVExprOperator::Count:
     case TKRVExprOperator::CountAll:
-      value_.Put(BaseType::Integer, static_cast<int32_t>(count_));
+      value_.Put(BaseType::Integer, static_cast<int32_t>(group.count));
       return value_;
     case TKRVExprOperator::Average:
-      if (sum_.IsNull()) {
+      if (group.total.IsNull()) {
         value_.Clear(BaseType::Float);
       } else {
-        value_.Put(BaseType::Float, sum_.GetAsDouble() / static_cast<double>(count_));
+        value_.Put(BaseType::Float, group.total.GetAsDouble() / static_cast<double>(group.count));
       }
       return value_;
     default:
-      return sum_;
+      return group.total;
   }
 }
 

@@ -53,14 +53,6 @@ bool TKRVExprNode::IsAggregated() const {
   return std::ranges::any_of(Children, [](const Ptr& child) { return child->IsAggregated(); });
 }
 
-void TKRVExprNode::ResetAggregate() {
-  for (const Ptr& child : Children) child->ResetAggregate();
-}
-
-void TKRVExprNode::Accumulate() {
-  for (const Ptr& child : Children) child->Accumulate();
-}
-
 size_t TKRVExprNodeConst::GetDataSize() {
   return static_cast<size_t>(std::max<int64_t>(Value.GetStringLength(), 0));
 }
@@ -71,7 +63,7 @@ const TKRVVariant& TKRVExprNodeField::GetValue() {
   if (!record || IsBitSet(column_.FieldNo, record)) {
     value_.Clear(column_.Type);
   } else if (IsBaseBlobType(column_.Type)) {
-    column_.Rows->ReadLargeObject(column_, value_);
+    column_.Rows->ReadLargeObject(column_, record + column_.Offset, value_);
   } else {
     value_.SetReference({record + column_.Offset, column_.Size}, column_.Type);
   }
@@ -80,13 +72,7 @@ const TKRVVariant& TKRVExprNodeField::GetValue() {
 
 void TKRVExprNodeField::Bind(const TKRVScope& scope) {
   for (size_t depth = 0; depth < scope.size(); ++depth) {
-    TKRVColumn column;
-    const size_t count = scope[depth]->FindColumn(TableName, FieldName, column);
-    if (count > 1) {
-      throw EKRVException::CreateFmt(10404, "Ambiguous field reference to '%s'", FieldName);
-    }
-    if (count == 1) {
-      column_ = column;
+    if (scope[depth]->FindColumn(TableName, FieldName, column_)) {
       outerDepth_ = depth;
       return;
     }
@@ -97,7 +83,7 @@ void TKRVExprNodeField::Bind(const TKRVScope& scope) {
 
 bool TKRVExprNodeField::AppliesTo(TKRVRowSource& rows) const {
   TKRVColumn column;
-  return outerDepth_ > 0 || rows.FindColumn(TableName, FieldName, column) == 1;
+  return outerDepth_ > 0 || rows.FindColumn(TableName, FieldName, column);
 }
 
 AdvancedType TKRVExprNodeField::GetDataType() const {

@@ -1,7 +1,5 @@
 #include "expression.h"
 
-#include <algorithm>
-
 #include "expr_conditions.h"
 #include "krv_exception.h"
 
@@ -128,12 +126,11 @@ void TKRVExpression::ListComparisons(std::vector<TKRVFieldComparison>& found) co
 }
 
 bool TKRVExpression::HasSubquery() const {
-  const auto contains = [](const TKRVExprNode& node, auto&& self) -> bool {
-    return dynamic_cast<const TKRVExprNodeSubquery*>(&node) ||
-           std::ranges::any_of(node.Children,
-                               [&](const auto& child) { return self(*child, self); });
-  };
-  return root_ && contains(*root_, contains);
+  bool found = false;
+  ForEachNode([&](const TKRVExprNode& node) {
+    return !(found |= dynamic_cast<const TKRVExprNodeSubquery*>(&node) != nullptr);
+  });
+  return found;
 }
 
 void TKRVExpression::AndWith(TKRVExpression other) {
@@ -168,13 +165,9 @@ TKRVExpression TKRVExpression::TakeConditions(const std::function<bool(TKRVExprN
   return taken;
 }
 
-void TKRVExpression::ForEachField(const std::function<void(TKRVExprNodeField&)>& visit,
-                                  bool insideAggregates) const {
+void TKRVExpression::ForEachNode(const std::function<bool(TKRVExprNode&)>& visit) const {
   const auto walk = [&](TKRVExprNode& node, auto&& self) -> void {
-    if (TKRVExprNodeField* field = node.AsField()) visit(*field);
-    const bool isAggregate =
-        node.Operator >= TKRVExprOperator::SumOf && node.Operator <= TKRVExprOperator::CountAll;
-    if (isAggregate && !insideAggregates) return;
+    if (!visit(node)) return;
     for (const auto& child : node.Children) self(*child, self);
   };
   if (root_) walk(*root_, walk);

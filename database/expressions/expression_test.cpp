@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include "expr_aggregate.h"
 #include "krv_exception.h"
 #include "test_rows.h"
 
@@ -189,25 +190,38 @@ TEST_F(Expression, Aggregates) {
   const struct {
     const char* text;
     const char* value;
+    const char* fives;  // the same of a group of fives
     AdvancedType type;
   } cases[] = {
-      {"COUNT(*)", "4", AdvancedType::Integer},
-      {"COUNT(a)", "3", AdvancedType::Integer},
-      {"COUNT(DISTINCT a)", "2", AdvancedType::Integer},
-      {"SUM(a)", "4000000001", AdvancedType::LargeInt},
-      {"AVG(a * 1.0) * 3", "4000000001", AdvancedType::Float},
-      {"MIN(a) + MAX(a)", "2000000001", AdvancedType::Integer},
+      {"COUNT(*)", "4", "4", AdvancedType::Integer},
+      {"COUNT(a)", "3", "4", AdvancedType::Integer},
+      {"COUNT(DISTINCT a)", "2", "1", AdvancedType::Integer},
+      {"SUM(a)", "4000000001", "20", AdvancedType::LargeInt},
+      {"AVG(a * 1.0) * 3", "4000000001", "15", AdvancedType::Float},
+      {"MIN(a) + MAX(a)", "2000000001", "10", AdvancedType::Integer},
   };
   for (const auto& c : cases) {
     TKRVExpression expression = Parse(c.text, false);
     EXPECT_TRUE(expression.IsAggregated());
-    expression.Root()->ResetAggregate();
+    std::vector<TKRVExprNodeAggregated*> aggregates;
+    expression.ForEachNode([&](TKRVExprNode& node) {
+      auto* aggregate = dynamic_cast<TKRVExprNodeAggregated*>(&node);
+      if (!aggregate) return true;
+      aggregate->BindArgument({&rows_});
+      aggregates.push_back(aggregate);
+      return false;
+    });
+    // Two groups, which take turns.
     for (const char* value : {"1", "2000000000", "", "2000000000"}) {
-      rows_.Set(0, value);
-      expression.Root()->Accumulate();
+      for (const size_t group : {0, 1}) {
+        rows_.Set(0, group == 0 ? value : "5");
+        for (auto* aggregate : aggregates) aggregate->Accumulate(group);
+      }
     }
-    EXPECT_EQ(expression.GetValue().GetAsString(), c.value) << c.text;
-    EXPECT_EQ(expression.GetValue().GetAsString(), c.value) << "reading changes nothing";
+    for (const size_t group : {0, 1, 0}) {
+      for (auto* aggregate : aggregates) aggregate->SelectGroup(group);
+      EXPECT_EQ(expression.GetValue().GetAsString(), group == 0 ? c.value : c.fives) << c.text;
+    }
     EXPECT_EQ(expression.Root()->GetDataType(), c.type) << c.text;
   }
 }

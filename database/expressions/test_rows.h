@@ -36,21 +36,24 @@ class TTestRows : public TKRVRowSource {
     TKRVVariant typed(columns_[field].Type);
     typed.SetAsString(value);
     SetBitValue(typed.IsNull(), field, bytes_.data());
-    std::copy(typed.Data().begin(), typed.Data().end(), bytes_.begin() + columns_[field].Offset);
-    if (IsBaseBlobType(columns_[field].Type)) largeObject_ = value;
+    if (IsBaseBlobType(columns_[field].Type)) {
+      largeObject_ = value;
+    } else {
+      std::ranges::copy(typed.Data(), bytes_.begin() + columns_[field].Offset);
+    }
   }
   void SetMissing(bool missing) { record_ = missing ? nullptr : bytes_.data(); }
 
-  size_t FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) override {
-    size_t count = 0;
+  bool FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) override {
     for (size_t i = 0; i < names_.size(); ++i) {
       if (!EqualIgnoringCase(names_[i], name)) continue;
       if (!table.empty() && !EqualIgnoringCase(name_, table)) continue;
-      if (++count == 1) column = columns_[i];
+      column = columns_[i];
+      return true;
     }
-    return count;
+    return false;
   }
-  void ReadLargeObject(const TKRVColumn& column, TKRVVariant& value) override {
+  void ReadLargeObject(const TKRVColumn& column, const std::byte*, TKRVVariant& value) override {
     value.SetData(std::as_bytes(std::span(largeObject_)), column.Type);
   }
 

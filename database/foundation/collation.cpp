@@ -147,6 +147,20 @@ int CompareText(std::string_view left, std::string_view right, bool ignoreCase) 
   return Compare(CharactersOf(left), CharactersOf(right), ignoreCase);
 }
 
+uint64_t GetTextPrefix(std::string_view text) {
+  constexpr int kLetterBits = 9, kLetterCount = 7;
+  static_assert(kLetters + 26 * 2 <= 1 << kLetterBits);
+  const auto characters = CharactersOf(text);
+  uint64_t prefix = 0;
+  bool hasEnded = false;
+  for (size_t i = 0; i < kLetterCount; ++i) {
+    const unsigned char c = hasEnded ? 0 : characters(i);
+    hasEnded = c == 0;
+    prefix = prefix << kLetterBits | WeightOf(c).letter;
+  }
+  return prefix;
+}
+
 int CompareWideText(const std::byte* left, size_t leftSize, const std::byte* right,
                     size_t rightSize, bool ignoreCase) {
   return Compare(WideCharactersOf(left, leftSize), WideCharactersOf(right, rightSize), ignoreCase);

@@ -44,8 +44,12 @@ TEST(Collation, OrdersSymbolsDigitsAndLetters) {
       EXPECT_EQ(signOf(CompareText(words[i], words[k])), sign) << words[i] << " " << words[k];
       EXPECT_EQ(signOf(CompareWideText(WidenText(words[i]), WidenText(words[k]))), sign)
           << words[i] << " " << words[k];
+      const uint64_t left = GetTextPrefix(words[i]);
+      const uint64_t right = GetTextPrefix(words[k]);
+      EXPECT_TRUE(left == right || (left < right) == (i < k)) << words[i] << " " << words[k];
     }
   }
+  EXPECT_LT(GetTextPrefix("abcdefg"), GetTextPrefix("abcdefh"));
 }
 
 TEST(Collation, TellsLettersFromAccentsAndCase) {

@@ -30,7 +30,7 @@ std::unique_ptr<TKRVSQLCommand> TKRVDataParser::ParseInsert() {
   if (Accept(Keyword::Values)) {
     ParseValues(*insert);
   } else {
-    insert->Query = std::make_unique<TKRVSQLQuery>(Lexer, Host);
+    insert->Query = std::make_unique<TKRVSQLQuery>(TKRVSelectParser(Lexer, Host).ParseQuery());
     LoadToken();
   }
   ExpectEnd();

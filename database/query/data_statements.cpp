@@ -1,5 +1,6 @@
 #include "data_statements.h"
 
+#include <cstring>
 #include <deque>
 #include <numeric>
 
@@ -35,12 +36,12 @@ void PostRecord(TKRVLocalCursor& cursor, bool isInsert) {
 void TKRVSQLInsert::Execute(TKRVSQLTables& tables) {
   RowsAffected = 0;
   if (!Query) {
-    InsertValues(tables.OpenForInserts(Table));
+    InsertValues(*tables.Open(Table));
     return;
   }
   Query->Execute(tables);
   TKRVLocalCursor* const source = Query->GetResultCursor();
-  const std::unique_ptr<TOpenTable> target = tables.Open(Table);
+  const auto target = tables.Open(Table);
   AsOneChange(target->Cursor, [&] { InsertRows(*target, *source); });
 }
 
@@ -89,7 +90,7 @@ void TKRVSQLInsert::InsertRows(TOpenTable& target, TKRVLocalCursor& source) {
 
 void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
   RowsAffected = 0;
-  const std::unique_ptr<TOpenTable> table = tables.Open(Table);
+  const auto table = tables.Open(Table);
   TKRVLocalCursor& cursor = table->Cursor;
 
   std::vector<size_t> fields;
@@ -102,6 +103,8 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
     readsOtherRecords |= Values[i].HasSubquery();
   }
 
+  const OwnedRecord old = cursor.AllocRecordBuffer();
+  cursor.OldRecordBuffer = old.get();
   // Every value is computed from the record as it was. Subqueries may read other records of the
   // table, so they are all evaluated before the first change.
   std::vector<TKRVVariant> computed;
@@ -116,6 +119,7 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
       compute();
       number = 0;
     }
+    std::memcpy(old.get(), table->Record.Bytes(), cursor.BufferSize);
     cursor.Edit();
     CheckEngineResult(cursor.StatusCode, cursor.StatusText);
     for (size_t i = 0; i < fields.size(); ++i) {
@@ -123,11 +127,12 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
     }
     PostRecord(cursor, false);
   });
+  cursor.OldRecordBuffer = nullptr;
 }
 
 void TKRVSQLDelete::Execute(TKRVSQLTables& tables) {
   RowsAffected = 0;
-  const std::unique_ptr<TOpenTable> table = tables.Open(Table);
+  const auto table = tables.Open(Table);
   TKRVRecordSelection selection(*table, Condition, Pseudonym);
   RowsAffected = selection.ForEach([&](size_t) {
     table->Cursor.Delete();

@@ -133,7 +133,7 @@ void TKRVDDLAlterTable::ChangeStructure(TKRVTableStructure& structure) const {
 }
 
 void TKRVDDLCreateIndex::Execute(TKRVSQLTables& tables) {
-  const std::unique_ptr<TOpenTable> table = tables.Open(Table);
+  const auto table = tables.Open(Table);
   CheckNoTransaction(*table->Cursor.Session, 20175, "AddIndex");
   for (const TKRVIndexColumn& column : Index.Columns) {
     if (!table->Cursor.TableFieldDefs.FindByName(column.Name)) {
@@ -144,7 +144,7 @@ void TKRVDDLCreateIndex::Execute(TKRVSQLTables& tables) {
 }
 
 void TKRVDDLDropIndex::Execute(TKRVSQLTables& tables) {
-  const std::unique_ptr<TOpenTable> table = tables.Open(Table);
+  const auto table = tables.Open(Table);
   CheckNoTransaction(*table->Cursor.Session, 20177, "DeleteIndex");
   table->Cursor.DeleteIndex(IndexName);
 }

@@ -93,6 +93,12 @@ void TKRVStatementReader::ParsePassword(std::string& password, int code) {
   NextToken();
 }
 
+std::unique_ptr<TKRVQueryExpression> TKRVSelectParser::ParseStatement() {
+  QueryPtr query = ParseQuery();
+  ExpectEnd();
+  return query;
+}
+
 std::unique_ptr<TKRVQueryExpression> TKRVSelectParser::ParseQuery() {
   QueryPtr query = ParseQueryExpression();
   query->SortSpecs = ParseOrderBy();

@@ -45,6 +45,9 @@ class TKRVSelectParser : private TKRVStatementReader {
  public:
   using TKRVStatementReader::TKRVStatementReader;
 
+  // A query that is the whole statement.
+  std::unique_ptr<TKRVQueryExpression> ParseStatement();
+
   // SELECTs, combined or alone, with an ORDER BY for the whole.
   std::unique_ptr<TKRVQueryExpression> ParseQuery();
 

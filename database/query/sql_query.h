@@ -3,21 +3,29 @@
 
 #include <memory>
 
+#include "expression_parser.h"
+#include "live_query.h"
 #include "query_parts.h"
+#include "result_table.h"
 #include "sql_command.h"
 
 namespace krv {
 
+// Its rows are a copy, unless a live result is wanted and the query shows a table as it is.
 class TKRVSQLQuery final : public TKRVSQLCommand {
  public:
-  TKRVSQLQuery(TKRVLexer& lexer, TKRVExpressionHost& host);
-  ~TKRVSQLQuery() override;
+  explicit TKRVSQLQuery(std::unique_ptr<TKRVQueryExpression> query) : query_(std::move(query)) {}
 
   void Execute(TKRVSQLTables& tables) override;
   TKRVLocalCursor* GetResultCursor() override;
 
  private:
+  void WriteInto(TKRVSQLTables& tables, const TKRVIntoTable& into);
+
   std::unique_ptr<TKRVQueryExpression> query_;
+  std::unique_ptr<TResultTable> result_;
+  std::unique_ptr<TOpenTable> into_;
+  std::unique_ptr<TLiveQuery> live_;
 };
 
 }  // namespace krv

@@ -1,5 +1,7 @@
 #include "sql_tables.h"
 
+#include <algorithm>
+
 #include "krv_exception.h"
 
 namespace krv {
@@ -19,9 +21,15 @@ TKRVLocalCursor& Opened(TKRVLocalCursor& cursor, const TKRVTableName& name) {
 }  // namespace
 
 TOpenTable::TOpenTable(TKRVLocalSession& session, const TKRVTableName& name)
-    : Cursor(session, name.TableName), Record(Opened(Cursor, name)) {}
+    : Name(name), Cursor(session, name.TableName), Record(Opened(Cursor, name)) {}
 
 TKRVLocalSession& TKRVSQLTables::GetSession(const TKRVTableName& name) {
+  CloseIdle();
+  return FindSession(name);
+}
+
+// Of the database that holds the table: the query's, the MEMORY database or another file.
+TKRVLocalSession& TKRVSQLTables::FindSession(const TKRVTableName& name) {
   if (name.InMemory || context_.InMemory) return GetOwnSession("MEMORY");
   if (name.DatabaseName.empty()) return context_.GetSession();
   auto [found, isNew] = files_.try_emplace(name.DatabaseName);
@@ -45,17 +53,23 @@ TKRVLocalSession& TKRVSQLTables::GetOwnSession(const std::string& databaseName) 
   return session;
 }
 
-std::unique_ptr<TOpenTable> TKRVSQLTables::Open(const TKRVTableName& name) {
-  return std::make_unique<TOpenTable>(GetSession(name), name);
+TKRVSQLTables::TTablePtr TKRVSQLTables::Open(const TKRVTableName& name) {
+  const auto found = std::ranges::find(idle_, name, &TOpenTable::Name);
+  if (found == idle_.end()) return {OpenAlone(name).release(), TReturn{this}};
+  TTablePtr table(found->release(), TReturn{this});
+  idle_.erase(found);
+  return table;
 }
 
-TOpenTable& TKRVSQLTables::OpenForInserts(const TKRVTableName& name) {
-  if (!inserts_ || insertsName_ != name) {
-    inserts_.reset();
-    inserts_ = Open(name);
-    insertsName_ = name;
-  }
-  return *inserts_;
+void TKRVSQLTables::Keep(TOpenTable* returned) {
+  constexpr size_t kMaxIdle = 16;
+  std::unique_ptr<TOpenTable> table(returned);
+  // Whoever changed the way in which the cursor shows its table doesn't give it back.
+  if (idle_.size() == kMaxIdle || table->Cursor.InImplicitTransaction()) return;
+  table->Cursor.SetSQLFilterExpression(nullptr);
+  table->Cursor.SetToBegin();
+  table->Record.Select();
+  idle_.push_back(std::move(table));
 }
 
 }  // namespace krv

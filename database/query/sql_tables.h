@@ -4,6 +4,7 @@
 #include <map>
 #include <memory>
 #include <string>
+#include <vector>
 
 #include "cursor.h"
 #include "cursor_record.h"
@@ -16,6 +17,7 @@ namespace krv {
 struct TOpenTable {
   TOpenTable(TKRVLocalSession& session, const TKRVTableName& name);
 
+  const TKRVTableName Name;
   TKRVLocalCursor Cursor;
   CursorRecord Record;
 };
@@ -26,27 +28,35 @@ class TKRVSQLTables {
 
   TKRVSQLContext& Context() { return context_; }
 
-  // Of the database that holds the table: the query's, the MEMORY database or another file.
+  // A table for one statement. It goes back to where it came from and stays open, so that thousands
+  // of statements in a row open it once.
+  struct TReturn {
+    TKRVSQLTables* tables;
+    void operator()(TOpenTable* table) const { tables->Keep(table); }
+  };
+  using TTablePtr = std::unique_ptr<TOpenTable, TReturn>;
+  TTablePtr Open(const TKRVTableName& name);  // 10303 when it can't be opened
+  // One that nobody else uses, in whatever state it was.
+  std::unique_ptr<TOpenTable> OpenAlone(const TKRVTableName& name) {
+    return std::make_unique<TOpenTable>(FindSession(name), name);
+  }
+
+  // For statements that work on whole tables: nothing stays open.
   TKRVLocalSession& GetSession(const TKRVTableName& name);
-  // Of temporary tables.
-  TKRVLocalSession& GetTempSession() { return GetOwnSession("TEMP"); }
+  void CloseIdle() { idle_.clear(); }
 
-  // 10303 when it can't be opened.
-  std::unique_ptr<TOpenTable> Open(const TKRVTableName& name);
-
-  // The table of the last call stays open, so that many INSERTs in a row open it once. Release it
-  // before any other statement.
-  TOpenTable& OpenForInserts(const TKRVTableName& name);
-  void ReleaseInserts() { inserts_.reset(); }
+  // Of intermediate tables.
+  TKRVLocalSession& GetTempSession() { return GetOwnSession("MEMORY"); }
 
  private:
+  TKRVLocalSession& FindSession(const TKRVTableName& name);
   TKRVLocalSession& GetOwnSession(const std::string& databaseName);
+  void Keep(TOpenTable* table);
 
   TKRVSQLContext& context_;
   std::map<std::string, TKRVLocalSession> processDatabases_;  // MEMORY and TEMP
   std::map<std::string, TKRVLocalSession> files_;
-  TKRVTableName insertsName_;
-  std::unique_ptr<TOpenTable> inserts_;
+  std::vector<std::unique_ptr<TOpenTable>> idle_;
 };
 
 }  // namespace krv

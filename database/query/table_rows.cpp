@@ -1,10 +1,29 @@
 #include "table_rows.h"
 
 #include <algorithm>
+#include <cstring>
+#include <utility>
 
 #include "cursor.h"
 
 namespace krv {
+
+namespace {
+
+// Another record for the cursor, for as long as this object lives.
+class RecordExchange {
+ public:
+  RecordExchange(TKRVCursor& cursor, std::byte* record)
+      : cursor_(cursor), before_(std::exchange(cursor.RecordBuffer, record)) {}
+  ~RecordExchange() { cursor_.RecordBuffer = before_; }
+  RecordExchange(const RecordExchange&) = delete;
+
+ private:
+  TKRVCursor& cursor_;
+  std::byte* const before_;
+};
+
+}  // namespace
 
 TKRVColumn DescribeColumn(const TKRVFieldDef& field, size_t fieldNo) {
   TKRVColumn column;
@@ -17,48 +36,42 @@ TKRVColumn DescribeColumn(const TKRVFieldDef& field, size_t fieldNo) {
   return column;
 }
 
-size_t TKRVTableRows::FindColumn(std::string_view table, std::string_view name,
-                                 TKRVColumn& column) {
+bool TKRVTableRows::FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) {
   const bool isOurs = table.empty() || EqualIgnoringCase(table, cursor_.TableName) ||
                       EqualIgnoringCase(table, alias_);
-  if (!isOurs) return 0;
+  if (!isOurs) return false;
   int fieldNo = cursor_.TableFieldDefs.IndexOfName(name);
   if (fieldNo < 0) {
     const TKRVFieldDef* shown = cursor_.FieldDefs.FindByName(name);
-    if (!shown) return 0;
+    if (!shown) return false;
     fieldNo = shown->TableFieldNo;
   }
   column = DescribeColumn(cursor_.TableFieldDefs[fieldNo], fieldNo);
   column.Record = &Record;
   column.Rows = this;
-  return 1;
+  return true;
 }
 
-void TKRVTableRows::ReadLargeObject(const TKRVColumn& column, TKRVVariant& value) {
-  // The cursor counts the fields that it shows.
+void TKRVTableRows::ReadLargeObject(const TKRVColumn& column, const std::byte* field,
+                                    TKRVVariant& value) {
+  // The cursor counts the fields that it shows, and reads from a record.
   const auto shown = std::ranges::find(cursor_.FieldDefs, static_cast<int32_t>(column.FieldNo),
                                        &TKRVFieldDef::TableFieldNo);
   if (shown == cursor_.FieldDefs.end()) {
     throw EKRVException::CreateFmt(30115, "Field '%s' not found",
                                    cursor_.TableFieldDefs[column.FieldNo].Name);
   }
-  const auto field = static_cast<size_t>(shown - cursor_.FieldDefs.begin());
-  std::byte* const before = cursor_.RecordBuffer;
-  cursor_.RecordBuffer = const_cast<std::byte*>(Record);
+  const OwnedRecord record = cursor_.AllocRecordBuffer();
+  std::memcpy(record.get() + column.Offset, field, column.Size);
+  const RecordExchange exchange(cursor_, record.get());
+  TKRVLocalBLOBStream* stream = cursor_.OpenBlob(
+      static_cast<size_t>(shown - cursor_.FieldDefs.begin()), TKRVBlobOpenMode::Read);
   std::vector<std::byte> bytes;
-  try {
-    TKRVLocalBLOBStream* stream = cursor_.OpenBlob(field, TKRVBlobOpenMode::Read);
-    if (stream) {
-      bytes.resize(static_cast<size_t>(stream->GetSize()));
-      stream->SetPosition(0);
-      bytes.resize(stream->Read(bytes));
-      cursor_.CloseBlob(stream);
-    }
-  } catch (...) {
-    cursor_.RecordBuffer = before;
-    throw;
+  if (stream) {
+    bytes.resize(static_cast<size_t>(stream->GetSize()));
+    bytes.resize(stream->Read(bytes));
+    cursor_.CloseBlob(stream);
   }
-  cursor_.RecordBuffer = before;
   value.SetData(bytes, column.Type);
 }
 

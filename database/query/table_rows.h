@@ -20,8 +20,9 @@ class TKRVTableRows final : public TKRVScanRows {
   TKRVTableRows(TKRVLocalCursor& cursor, std::string_view alias) : cursor_(cursor), alias_(alias) {}
   TKRVTableRows(const TKRVTableRows&) = delete;  // columns point into it
 
-  size_t FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) override;
-  void ReadLargeObject(const TKRVColumn& column, TKRVVariant& value) override;
+  bool FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) override;
+  void ReadLargeObject(const TKRVColumn& column, const std::byte* field,
+                       TKRVVariant& value) override;
 
  private:
   TKRVLocalCursor& cursor_;

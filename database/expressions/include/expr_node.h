@@ -46,8 +46,8 @@ class TKRVExprNode {
   // The same, read as a condition.
   virtual TTruth GetTruth();
 
-  // Finds every column in the innermost scope that has it. 30115 for a name that no scope has,
-  // 10404 for one that a scope has twice. Can be repeated with other rows.
+  // Finds every column in the innermost scope that has it. 30115 for a name that no scope has. Can
+  // be repeated with other rows.
   virtual void Bind(const TKRVScope& scope);
   // These are known after Bind.
   virtual size_t GetOuterDepth() const;  // how many scopes further out than its own it reads
@@ -62,8 +62,6 @@ class TKRVExprNode {
   virtual size_t GetDataSize();
 
   virtual bool IsAggregated() const;
-  virtual void ResetAggregate();
-  virtual void Accumulate();  // takes the current row into every aggregate
 
   virtual TKRVExprNodeField* AsField() { return nullptr; }
 

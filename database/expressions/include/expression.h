@@ -51,9 +51,8 @@ class TKRVExpression final : public TKRVBaseExpression {
   // Takes out those operands of the outermost ANDs, or the whole, for which `wanted` says so.
   TKRVExpression TakeConditions(const std::function<bool(TKRVExprNode&)>& wanted);
 
-  // Every column that the expression names, those inside aggregates only when asked for.
-  void ForEachField(const std::function<void(TKRVExprNodeField&)>& visit,
-                    bool insideAggregates = true) const;
+  // Visits the nodes from the root on. Those below a node are passed over when `visit` says false.
+  void ForEachNode(const std::function<bool(TKRVExprNode&)>& visit) const;
 
  private:
   TKRVExprNode::Ptr root_;

@@ -32,12 +32,13 @@ class TKRVRowSource {
  public:
   virtual ~TKRVRowSource() = default;
 
-  // How many columns go by that name, in any case, in that table (or its alias; empty: any).
-  // `column` describes the first of them.
-  virtual size_t FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) = 0;
+  // The first column with that name, in any case, in that table (or its alias; empty: any). False
+  // when there is none.
+  virtual bool FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) = 0;
 
-  // The whole BLOB or MEMO of the current record, which is not null.
-  virtual void ReadLargeObject(const TKRVColumn& column, TKRVVariant& value) = 0;
+  // The whole BLOB or MEMO of which a record has `field` in that column; it is not null.
+  virtual void ReadLargeObject(const TKRVColumn& column, const std::byte* field,
+                               TKRVVariant& value) = 0;
 };
 
 // The records of a table, as a scan reads them.

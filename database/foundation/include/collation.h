@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <string_view>
 
 namespace krv {
@@ -15,6 +16,10 @@ namespace krv {
 // Unless case is ignored, 0 means equal characters throughout, so equal text can be found by
 // hashing its bytes. Text ends at its first zero character or at the end of the view.
 int CompareText(std::string_view left, std::string_view right, bool ignoreCase = false);
+
+// A number for the beginning of a text: of two texts with different numbers, the one with the lower
+// number comes first. Equal numbers decide nothing. Saves sorts most comparisons.
+uint64_t GetTextPrefix(std::string_view text);
 
 // The same for UTF-16 text at any address, such as inside a record. The sizes are in bytes.
 int CompareWideText(const std::byte* left, size_t leftSize, const std::byte* right,

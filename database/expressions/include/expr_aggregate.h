@@ -1,0 +1,54 @@
+// SUM, AVG, MIN, MAX and COUNT over the rows of groups.
+#pragma once
+
+#include <memory>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "expr_node.h"
+
+namespace krv {
+
+// Counts for all groups at once, so that rows can come in any order.
+class TKRVExprNodeAggregated final : public TKRVExprNode {
+ public:
+  // COUNT(*) has no argument. With `distinct`, equal values count once.
+  TKRVExprNodeAggregated(TKRVExprOperator op, Ptr argument, bool distinct)
+      : TKRVExprNode(op), distinct_(distinct) {
+    if (argument) Children.push_back(std::move(argument));
+  }
+
+  void Reset() { groups_.clear(); }
+  void Accumulate(size_t group);   // takes the current row into a group
+  void AddRows(int64_t count);     // to the only group of a COUNT(*)
+  void SelectGroup(size_t group);  // whose value GetValue gives
+
+  // The argument reads the rows that are counted; all around the aggregate reads the groups.
+  void BindArgument(const TKRVScope& rows) { TKRVExprNode::Bind(rows); }
+  void Bind(const TKRVScope&) override {}
+
+  const TKRVVariant& GetValue() override;
+  AdvancedType GetDataType() const override;
+  size_t GetDataSize() override;
+  bool IsAggregated() const override { return true; }
+  bool IsFixed() const override { return false; }
+  bool AppliesTo(TKRVRowSource&) const override { return true; }
+
+ private:
+  struct TGroup {
+    int64_t count = 0;
+    TKRVVariant total;  // the sum, or the extreme of MIN and MAX
+    std::unique_ptr<std::unordered_set<std::string>> seen;
+  };
+  static bool IsNew(TGroup& group, const TKRVVariant& value);
+  void AddNumber(TGroup& group, const TKRVVariant& value) const;
+  TGroup& At(size_t group);
+
+  const bool distinct_;
+  std::vector<TGroup> groups_;
+  size_t selected_ = 0;
+  TKRVVariant value_;
+};
+
+}  // namespace krv

@@ -1,0 +1,89 @@
+#include <algorithm>
+
+#include "krv_exception.h"
+#include "tree_builder.h"
+
+namespace krv {
+
+std::unique_ptr<TKRVAOGroupBy> TKRVTreeBuilder::BuildGroups(TKRVSelect& select, Ptr source) const {
+  TKRVAO& rows = *source;
+  std::vector<TKRVGroupKey> keys;
+  for (const TKRVFieldReference& field : select.GroupByFields) {
+    keys.push_back(MakeGroupKey(field, select, rows));
+    keys.back().Expression.Bind(rows.ScopeWith(outer_));
+  }
+  auto groups = std::make_unique<TKRVAOGroupBy>(std::move(source), std::move(keys));
+  CheckGrouped(select, *groups, rows);
+  for (const TKRVSelectListItem& item : select.SelectList) {
+    groups->AddAggregates(item.Expression, outer_);
+  }
+  return groups;
+}
+
+// A name may be the pseudonym of something that the select list computes, a column, or the
+// pseudonym of a column.
+TKRVGroupKey TKRVTreeBuilder::MakeGroupKey(const TKRVFieldReference& field, TKRVSelect& select,
+                                           const TKRVAO& source) const {
+  const auto findItem = [&](bool isExpression) {
+    return std::ranges::find_if(select.SelectList, [&](const TKRVSelectListItem& item) {
+      return item.IsExpression() == isExpression && !item.Expression.IsAggregated() &&
+             EqualIgnoringCase(item.Pseudonym, field.FieldName);
+    });
+  };
+  if (field.TableName.empty()) {
+    const auto item = findItem(true);
+    if (item != select.SelectList.end()) {
+      TKRVGroupKey key{item->Pseudonym, {}, std::move(item->Expression)};
+      key.Source.SourceName = item->Pseudonym;
+      // The item now names the column of the group.
+      item->Expression = {};
+      item->FieldName = item->Pseudonym;
+      return key;
+    }
+  }
+  const TKRVFieldLink* column = source.FindField(field.TableName, field.FieldName);
+  if (!column && field.TableName.empty()) {
+    const auto item = findItem(false);
+    if (item != select.SelectList.end()) {
+      column = source.FindField(item->TableName, item->FieldName);
+    }
+  }
+  if (!column) {
+    throw EKRVException::CreateFmt(
+        20245,
+        "Invalid field for GROUP BY. Table name = '%s', FieldName = '%s', i = %d, FieldExists = %d",
+        field.TableName, field.FieldName, &field - select.GroupByFields.data(), 0);
+  }
+  return {column->FieldName, *column, {}};
+}
+
+// Outside aggregates, only what the rows of a group have in common has a value.
+void TKRVTreeBuilder::CheckGrouped(const TKRVSelect& select, TKRVAOGroupBy& groups,
+                                   const TKRVAO& source) const {
+  for (const TKRVSelectListItem& item : select.SelectList) {
+    if (!item.IsExpression()) {
+      if (item.AllFields() || groups.FindField(item.TableName, item.FieldName)) continue;
+      const TKRVFieldLink* column = source.FindField(item.TableName, item.FieldName);
+      if (!column) continue;  // told when the output is made, unless it is an enclosing query's
+      throw EKRVException::CreateFmt(
+          10342,
+          "Field is not included in GROUP BY list. Table name = '%s', Field name = '%s', "
+          "FieldNo = %d, Found field name = '%s'",
+          item.TableName, item.FieldName, column - source.Fields.data(), column->FieldName);
+    }
+    item.Expression.ForEachNode([&](TKRVExprNode& node) {
+      const TKRVExprNodeField* field = node.AsField();
+      if (field && !groups.FindField(field->TableName, field->FieldName) &&
+          source.FindField(field->TableName, field->FieldName)) {
+        throw EKRVException::CreateFmt(
+            20269,
+            "Expression (Name=\"%s\", DisplayName=\"%s\") cannot be used with GROUP BY. Possibly "
+            "expression is not aggregate, but it uses fields not included into group fields",
+            item.Pseudonym, item.Pseudonym);
+      }
+      return !dynamic_cast<const TKRVExprNodeAggregated*>(&node);
+    });
+  }
+}
+
+}  // namespace krv

@@ -1,0 +1,60 @@
+// GROUP BY: one row for each group of rows, with the values that they have in common.
+#pragma once
+
+#include <string>
+#include <unordered_map>
+#include <vector>
+
+#include "expr_aggregate.h"
+#include "made_records.h"
+#include "row_store.h"
+
+namespace krv {
+
+// What rows have in common in a group.
+struct TKRVGroupKey {
+  std::string Name;           // of the column in the operator's rows
+  TKRVFieldLink Source;       // of a plain column
+  TKRVExpression Expression;  // of a computed one
+};
+
+// The rows come in the order of the keys. Without keys there is exactly one, also without input.
+//
+// Whoever reads the rows may hold aggregates over the input: they are counted here, and show the
+// values of the current row's group.
+class TKRVAOGroupBy final : public TKRVAO {
+ public:
+  TKRVAOGroupBy(Ptr input, std::vector<TKRVGroupKey> keys);
+
+  // Takes notice of the aggregates in an expression that will read this operator's rows, and binds
+  // their arguments. The expression stays where it is, or moves with its tree.
+  void AddAggregates(const TKRVExpression& expression, const TKRVScope& outer);
+
+  void Bind(const TKRVScope& outer) override;
+  void First() override;
+  bool KeepsRecords() const override { return true; }
+
+ protected:
+  bool MakeRow() override;
+
+ private:
+  size_t FindGroup();
+
+  const Ptr input_;
+  std::vector<TKRVGroupKey> keys_;
+  std::vector<TKRVExprNodeAggregated*> aggregates_;
+  TRecordLayout layout_;
+
+  // Groups by the bytes of their key record, which are equal for equal values.
+  TRowArena arena_;
+  std::unordered_map<std::string_view, size_t> groups_;
+  std::vector<std::byte> key_;
+  struct TGroup {
+    const std::byte* record;
+    size_t number;  // in the aggregates
+  };
+  std::vector<TGroup> order_;
+  size_t next_ = 0;
+};
+
+}  // namespace krv

@@ -1,0 +1,80 @@
+#include "live_query.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "table_rows.h"
+
+namespace krv {
+
+namespace {
+
+// Everything that the query asks for can be had from one table as it is.
+bool IsPlain(const TKRVSelect& select) {
+  return select.TableRefs.size() == 1 && !select.TableRefs[0].IsJoin() &&
+         !select.TableRefs[0].Subquery && !select.Distinct && select.TopCount < 0 &&
+         select.Into.TableName.empty() && select.GroupByFields.empty() &&
+         select.HavingCondition.IsEmpty() &&
+         std::ranges::none_of(select.SelectList, [](const TKRVSelectListItem& item) {
+           return item.IsExpression() || item.AllFields();
+         });
+}
+
+}  // namespace
+
+std::unique_ptr<TLiveQuery> TLiveQuery::Open(TKRVSQLTables& tables, TKRVQueryExpression& query) {
+  if (!query.Select || !IsPlain(*query.Select)) return nullptr;
+  TKRVSelect& select = *query.Select;
+  const TKRVTableReference& source = select.TableRefs[0];
+  std::unique_ptr<TLiveQuery> live(new TLiveQuery(tables.OpenAlone(source.Table)));
+  TKRVTableRows rows(live->Cursor(), source.Pseudonym);
+  if (!select.WhereCondition.IsEmpty() && !select.WhereCondition.Root()->AppliesTo(rows)) {
+    return nullptr;
+  }
+  if (!live->Shows(select, query.SortSpecs.empty() ? select.SortSpecs : query.SortSpecs)) {
+    return nullptr;
+  }
+  if (select.WhereCondition.IsEmpty()) return live;
+  live->filter_ = std::move(select.WhereCondition);
+  live->filter_.BindToScan(std::make_unique<TKRVTableRows>(live->Cursor(), source.Pseudonym));
+  live->Cursor().SetSQLFilterExpression(&live->filter_);
+  return live;
+}
+
+// Sets the columns and the order. False when the query names something else than columns.
+bool TLiveQuery::Shows(const TKRVSelect& select, const std::vector<TKRVSortSpecification>& order) {
+  TKRVLocalCursor& cursor = Cursor();
+  TKRVTableRows rows(cursor, select.TableRefs[0].Pseudonym);
+  TKRVColumn column;
+  std::vector<std::string> names, aliases;
+  for (const TKRVSelectListItem& item : select.SelectList) {
+    if (!rows.FindColumn(item.TableName, item.FieldName, column)) return false;
+    names.push_back(cursor.TableFieldDefs[column.FieldNo].Name);
+    aliases.push_back(item.Pseudonym.empty() ? item.FieldName : item.Pseudonym);
+  }
+  if (!names.empty()) cursor.SetProjection(names, aliases);
+
+  std::vector<TKRVIndexColumn> index;
+  for (const TKRVSortSpecification& specification : order) {
+    const std::string& name = specification.FieldName;
+    size_t number = 0;
+    const auto parsed = std::from_chars(name.data(), name.data() + name.size(), number);
+    int field = cursor.FieldDefs.IndexOfName(name);
+    if (parsed.ec == std::errc() && parsed.ptr == name.data() + name.size()) {
+      field = number <= cursor.FieldDefs.GetCount() ? static_cast<int>(number) - 1 : -1;
+    } else if (field < 0 && rows.FindColumn(specification.TableName, name, column)) {
+      const auto shown = std::ranges::find(cursor.FieldDefs, static_cast<int32_t>(column.FieldNo),
+                                           &TKRVFieldDef::TableFieldNo);
+      if (shown != cursor.FieldDefs.end())
+        field = static_cast<int>(shown - cursor.FieldDefs.begin());
+    }
+    if (field < 0) return false;
+    TKRVIndexColumn& sorted = index.emplace_back();
+    sorted.Name = cursor.TableFieldDefs[cursor.FieldDefs[field].TableFieldNo].Name;
+    sorted.Descending = specification.Descending;
+  }
+  if (!index.empty()) cursor.SetIndexName(cursor.CreateTemporaryIndex(index));
+  return true;
+}
+
+}  // namespace krv

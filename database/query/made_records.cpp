@@ -1,0 +1,140 @@
+#include "made_records.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "bits_array.h"
+#include "record_buffer.h"
+
+namespace krv {
+
+namespace {
+
+constexpr size_t kReferenceSize = 10;  // of a large object in a table's record
+
+struct TLargeObjectCell {
+  const TKRVColumn* column;
+  std::byte reference[kReferenceSize];
+};
+constexpr size_t kCellSize = sizeof(TLargeObjectCell);
+
+TLargeObjectCell LoadCell(const std::byte* field) {
+  TLargeObjectCell cell;
+  std::memcpy(&cell, field, kCellSize);
+  return cell;
+}
+
+// The bytes of a text before its closing zero.
+size_t TextSize(const std::byte* text, size_t room, bool isWide) {
+  if (!isWide) return strnlen(reinterpret_cast<const char*>(text), room);
+  size_t size = 0;
+  while (size + 2 <= room && (text[size] != std::byte{0} || text[size + 1] != std::byte{0})) {
+    size += 2;
+  }
+  return size;
+}
+
+}  // namespace
+
+void ReadLargeObjectCell(const std::byte* field, TKRVVariant& value) {
+  const TLargeObjectCell cell = LoadCell(field);
+  cell.column->Rows->ReadLargeObject(*cell.column, cell.reference, value);
+}
+
+void TRecordLayout::TObjects::ReadLargeObject(const TKRVColumn&, const std::byte* field,
+                                              TKRVVariant& value) {
+  uint64_t number;
+  std::memcpy(&number, field, sizeof number);
+  value = values[number];
+}
+
+void TRecordLayout::AddColumn(AdvancedType type, size_t length) {
+  TKRVColumn& column = columns_.emplace_back();
+  column.Declared = type;
+  column.Type = AdvancedTypeToBaseType(type);
+  column.Length = length;
+  const bool isLarge = IsBaseBlobType(column.Type);
+  column.Size = isLarge ? kCellSize : GetDataTypeSize(column.Type, length);
+  hasLargeObjects_ |= isLarge;
+}
+
+void TRecordLayout::Finish(const std::byte* const* record, TKRVRowSource* reader) {
+  size_ = NullBitmapSize(columns_.size());
+  for (size_t i = 0; i < columns_.size(); ++i) {
+    TKRVColumn& column = columns_[i];
+    column.Record = record;
+    column.Rows = reader;
+    column.FieldNo = i;
+    column.Offset = size_;
+    size_ += column.Size;
+  }
+  objectColumns_ = columns_;
+  for (TKRVColumn& column : objectColumns_) column.Rows = &objects_;
+}
+
+void TRecordLayout::Copy(std::byte* record, size_t number, const TKRVColumn& source) {
+  const TKRVColumn& column = columns_[number];
+  const std::byte* const from = *source.Record;
+  const bool isNull = !from || IsBitSet(source.FieldNo, from);
+  SetBitValue(isNull, number, record);
+  std::byte* const to = record + column.Offset;
+  if (isNull) {
+    // Equal rows have equal bytes.
+    std::memset(to, 0, column.Size);
+    return;
+  }
+  const std::byte* const field = from + source.Offset;
+  if (column.Type != source.Type || column.Size < source.Size) {
+    TKRVVariant value;
+    if (IsBaseBlobType(source.Type)) {
+      source.Rows->ReadLargeObject(source, field, value);
+    } else {
+      value.SetReference({field, source.Size}, source.Type);
+    }
+    Put(record, number, value);
+  } else if (IsBaseStringType(column.Type)) {
+    // What a record has behind a text may be left from another one.
+    const size_t size = TextSize(field, source.Size, IsBaseWideStringType(column.Type));
+    std::memcpy(to, field, size);
+    std::memset(to + size, 0, column.Size - size);
+  } else if (!IsBaseBlobType(column.Type) || source.Size == kCellSize) {
+    std::memcpy(to, field, source.Size);
+  } else {
+    TLargeObjectCell cell{&source, {}};
+    std::memcpy(cell.reference, field, kReferenceSize);
+    std::memcpy(to, &cell, kCellSize);
+  }
+}
+
+void TRecordLayout::Put(std::byte* record, size_t number, const TKRVVariant& given) {
+  const TKRVColumn& column = columns_[number];
+  std::byte* const to = record + column.Offset;
+  SetBitValue(given.IsNull(), number, record);
+  std::memset(to, 0, column.Size);
+  if (given.IsNull()) return;
+
+  if (IsBaseBlobType(column.Type)) {
+    const uint64_t place = objects_.values.size();
+    objects_.values.push_back(given);
+    TLargeObjectCell cell{&objectColumns_[number], {}};
+    std::memcpy(cell.reference, &place, sizeof place);
+    std::memcpy(to, &cell, kCellSize);
+    return;
+  }
+  const TKRVVariant* value = &given;
+  TKRVVariant converted;
+  if (given.DataType() != column.Type) {
+    converted = given;
+    converted.ConvertToType(column.Type);
+    if (converted.IsNull()) return SetBitValue(true, number, record);
+    value = &converted;
+  }
+  // The last character of a full column is its closing zero.
+  const size_t room = IsBaseStringType(column.Type)
+                          ? column.Size - (IsBaseWideStringType(column.Type) ? 2 : 1)
+                          : column.Size;
+  const std::span<const std::byte> data = value->Data();
+  std::memcpy(to, data.data(), std::min(data.size(), room));
+}
+
+}  // namespace krv

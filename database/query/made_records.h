@@ -1,0 +1,58 @@
+// Records that operators make, in the form of table records: null bitmap, then the fields in order.
+//
+// Only large objects differ. Where a table's record has a reference that the table understands,
+// a made record has a TLargeObjectCell: the reference, and the column that understands it. So they
+// are not read before somebody wants them.
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <vector>
+
+#include "row_source.h"
+
+namespace krv {
+
+class TRecordLayout {
+ public:
+  TRecordLayout() = default;
+  TRecordLayout(const TRecordLayout&) = delete;  // columns point into it
+
+  // All columns are added before the first record is made. `record` is where the address of the
+  // current one will stand.
+  void AddColumn(AdvancedType type, size_t length);
+  void Finish(const std::byte* const* record, TKRVRowSource* reader);
+
+  const TKRVColumn& Column(size_t column) const { return columns_[column]; }
+  size_t ColumnCount() const { return columns_.size(); }
+  size_t RecordSize() const { return size_; }
+  bool HasLargeObjects() const { return hasLargeObjects_; }
+
+  // Fills a column from one of a row: of the same type, or converted to it. The source must stay
+  // for as long as the record.
+  void Copy(std::byte* record, size_t column, const TKRVColumn& source);
+  // From a value, converted. Text that is too long is cut.
+  void Put(std::byte* record, size_t column, const TKRVVariant& value);
+
+  void ForgetLargeObjects() { objects_.values.clear(); }  // those that Put took
+
+ private:
+  // Large objects that were computed.
+  struct TObjects : TKRVRowSource {
+    bool FindColumn(std::string_view, std::string_view, TKRVColumn&) override { return false; }
+    void ReadLargeObject(const TKRVColumn& column, const std::byte* field,
+                         TKRVVariant& value) override;
+    std::deque<TKRVVariant> values;
+  };
+
+  std::vector<TKRVColumn> columns_;
+  std::vector<TKRVColumn> objectColumns_;  // by column: how `objects_` gives them
+  TObjects objects_;
+  size_t size_ = 0;
+  bool hasLargeObjects_ = false;
+};
+
+// Reads a large object of a made record.
+void ReadLargeObjectCell(const std::byte* field, TKRVVariant& value);
+
+}  // namespace krv

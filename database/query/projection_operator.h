@@ -1,0 +1,56 @@
+// The select list: one new record for each row of the input.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "made_records.h"
+#include "query_operator.h"
+
+namespace krv {
+
+struct TKRVOutputColumn {
+  std::string Name;           // unique
+  TKRVFieldLink Source;       // of a plain column
+  TKRVExpression Expression;  // of a computed one; bound
+
+  // What the column holds. DescribeOutput finds it out.
+  AdvancedType Type = AdvancedType::None;
+  size_t Length = 0;
+};
+
+void DescribeOutput(TKRVOutputColumn& column);
+
+class TKRVAOTableExpr final : public TKRVAO {
+ public:
+  TKRVAOTableExpr(Ptr input, std::vector<TKRVOutputColumn> columns);
+
+  // Conditions that also name columns of the select list.
+  void TakeLateConditions(TKRVExpression conditions) { late_ = std::move(conditions); }
+
+  void Bind(const TKRVScope& outer) override;
+  void First() override;
+  bool IsFiltered() const override { return false; }
+  int64_t CountRows() override;
+
+ protected:
+  bool MakeRow() override;
+
+ private:
+  // The columns of the input and of the select list together.
+  struct TBoth : TKRVRowSource {
+    explicit TBoth(TKRVAOTableExpr& owner) : own(owner) {}
+    bool FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) override;
+    void ReadLargeObject(const TKRVColumn&, const std::byte*, TKRVVariant&) override {}
+    TKRVAOTableExpr& own;
+  };
+
+  const Ptr input_;
+  std::vector<TKRVOutputColumn> columns_;
+  TRecordLayout layout_;
+  std::vector<std::byte> record_;
+  TKRVExpression late_;
+  TBoth both_{*this};
+};
+
+}  // namespace krv

@@ -1,0 +1,59 @@
+#include "query_operator.h"
+
+#include "code_page.h"
+#include "made_records.h"
+
+namespace krv {
+
+bool TKRVFieldLink::IsIn(std::string_view table) const {
+  return table.empty() || EqualIgnoringCase(table, Alias) || EqualIgnoringCase(table, TableName);
+}
+
+bool TKRVFieldLink::IsCalled(std::string_view name) const {
+  return EqualIgnoringCase(name, FieldName) || EqualIgnoringCase(name, SourceName);
+}
+
+void TKRVAO::TakeConditions(TKRVExpression& conditions) {
+  condition_.AndWith(
+      conditions.TakeConditions([this](TKRVExprNode& node) { return node.AppliesTo(*this); }));
+}
+
+void TKRVAO::Bind(const TKRVScope& outer) { condition_.Bind(ScopeWith(outer)); }
+
+TKRVScope TKRVAO::ScopeWith(const TKRVScope& outer) {
+  TKRVScope scope{this};
+  scope.insert(scope.end(), outer.begin(), outer.end());
+  return scope;
+}
+
+void TKRVAO::SetAlias(const std::string& alias) {
+  for (TKRVFieldLink& field : Fields) {
+    field.TableName.clear();
+    field.Alias = alias;
+    field.SourceName = field.FieldName;
+  }
+}
+
+const TKRVFieldLink* TKRVAO::FindField(std::string_view table, std::string_view name) const {
+  for (const TKRVFieldLink& field : Fields) {
+    if (field.IsCalled(name) && field.IsIn(table)) return &field;
+  }
+  return nullptr;
+}
+
+bool TKRVAO::FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) {
+  const TKRVFieldLink* field = FindField(table, name);
+  if (field) column = field->Column;
+  return field != nullptr;
+}
+
+void TKRVAO::ReadLargeObject(const TKRVColumn&, const std::byte* field, TKRVVariant& value) {
+  ReadLargeObjectCell(field, value);
+}
+
+void TKRVAO::SetRecords(std::vector<size_t> sizes) {
+  recordSizes_ = std::move(sizes);
+  row_.assign(recordSizes_.size(), nullptr);
+}
+
+}  // namespace krv

@@ -1,0 +1,93 @@
+// The operators of which a query consists: each makes its rows, one after the other, from those of
+// its inputs.
+//
+//   scan -> join -> group -> projection -> order -> result
+//
+// A row is a tuple of records: one for a table, one for each table that a join has combined, one
+// for a row that an operator made itself. Nothing is copied on the way until somebody has to keep
+// rows; expressions and projections read the columns where they lie.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "expression.h"
+#include "field_definitions.h"
+
+namespace krv {
+
+// A column of an operator's rows.
+struct TKRVFieldLink {
+  std::string FieldName;         // unique among the operator's columns
+  std::string SourceName;        // its name in the table that it comes from
+  std::string TableName, Alias;  // of that table; either may qualify the column
+  TKRVColumn Column;
+
+  TKRVCompressionAlgorithm BlobCompressionAlgorithm = TKRVCompressionAlgorithm::None;
+  uint8_t BlobCompressionMode = 0;
+  int32_t BlobBlockSize = 102400;
+
+  bool IsIn(std::string_view table) const;  // any column is in the table ""
+  bool IsCalled(std::string_view name) const;
+};
+
+class TKRVAO : public TKRVRowSource {
+ public:
+  using Ptr = std::unique_ptr<TKRVAO>;
+
+  std::vector<TKRVFieldLink> Fields;
+
+  // Building. Takes those of the conditions over that can be answered with the columns of this
+  // operator or of one below it; its rows are then only those that make them true.
+  virtual void TakeConditions(TKRVExpression& conditions);
+  // When the tree is complete: binds all expressions. `outer` are the rows of the enclosing
+  // queries.
+  virtual void Bind(const TKRVScope& outer);
+
+  // Running. First goes before the first row; every run begins with it, and the rows of the
+  // enclosing queries may be others then. Next goes to the next row; false after the last one.
+  virtual void First() = 0;
+  bool Next() {
+    while (MakeRow()) {
+      if (condition_.IsEmpty() || condition_.IsTrue()) return true;
+    }
+    return false;
+  }
+
+  // The records of the current row, at places that stay. Null: no partner in an outer join.
+  const std::vector<const std::byte*>& Row() const { return row_; }
+  const std::vector<size_t>& RecordSizes() const { return recordSizes_; }
+  // Whether the records stay as they are until First is called again, or only until Next.
+  virtual bool KeepsRecords() const { return false; }
+
+  // Whether a condition has picked the rows from a table.
+  virtual bool IsFiltered() const { return false; }
+  // The number of rows where it is known without making them, else -1.
+  virtual int64_t CountRows() { return -1; }
+
+  // This operator's rows, and then those of the enclosing queries.
+  TKRVScope ScopeWith(const TKRVScope& outer);
+
+  // Gives all columns to one table of that name, as the alias of a derived table does.
+  void SetAlias(const std::string& alias);
+  // The first column that fits, or null. Qualified by `table` unless that is empty.
+  const TKRVFieldLink* FindField(std::string_view table, std::string_view name) const;
+
+  bool FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) override;
+  void ReadLargeObject(const TKRVColumn& column, const std::byte* field,
+                       TKRVVariant& value) override;
+
+ protected:
+  virtual bool MakeRow() = 0;  // the next one, whatever the condition says
+
+  // The rows will consist of records of these sizes. Before any column points to them.
+  void SetRecords(std::vector<size_t> sizes);
+
+  TKRVExpression condition_;
+  std::vector<const std::byte*> row_;
+  std::vector<size_t> recordSizes_;
+};
+
+}  // namespace krv

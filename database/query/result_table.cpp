@@ -1,0 +1,81 @@
+#include "result_table.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "engine_error.h"
+#include "field_value.h"
+#include "unique_name.h"
+
+namespace krv {
+
+namespace {
+
+TKRVFieldDefs DescribeFields(const TKRVAO& rows) {
+  TKRVFieldDefs defs;
+  for (const TKRVFieldLink& field : rows.Fields) {
+    TKRVFieldDef& def = defs.AddFieldDef(field.FieldName, field.Column.Declared,
+                                         static_cast<int32_t>(field.Column.Length));
+    def.BlobCompressionAlgorithm = field.BlobCompressionAlgorithm;
+    def.BlobCompressionMode = field.BlobCompressionMode;
+    def.BlobBlockSize = field.BlobBlockSize;
+  }
+  defs.CalcOffsets();
+  return defs;
+}
+
+TKRVTableName CreateFor(TKRVLocalSession& session, const TKRVAO& rows) {
+  TKRVTableName table;
+  do table.TableName = MakeUniqueName("TEMPORARY_TABLE_");
+  while (session.TableExists(table.TableName));
+  TKRVLocalCursor(session, table.TableName).CreateTable(DescribeFields(rows));
+  return table;
+}
+
+}  // namespace
+
+TResultTable::TResultTable(TKRVLocalSession& session, const TKRVAO& rows)
+    : table_(std::make_unique<TOpenTable>(session, CreateFor(session, rows))) {}
+
+TResultTable::~TResultTable() {
+  TKRVLocalSession& session = *table_->Cursor.Session;
+  const std::string name = table_->Name.TableName;
+  table_ = nullptr;
+  try {
+    TKRVLocalCursor(session, name).DeleteTable();
+  } catch (const std::exception&) {
+    // It ends with the process at the latest.
+  }
+}
+
+void TResultTable::TakeRows(TKRVAO& rows) {
+  TKRVLocalCursor& cursor = table_->Cursor;
+  const TKRVFieldDefs& fields = cursor.TableFieldDefs;
+  const bool hasLargeObjects = std::ranges::any_of(
+      fields, [](const TKRVFieldDef& field) { return IsBaseBlobType(field.Type); });
+  for (rows.First(); rows.Next();) {
+    const std::byte* const record = rows.Row()[0];
+    if (!hasLargeObjects) {
+      std::memcpy(table_->Record.Bytes(), record, cursor.DataSize);
+    } else {
+      cursor.InitRecord(table_->Record.Bytes(), false);
+      for (size_t i = 0; i < rows.Fields.size(); ++i) {
+        const TKRVColumn& column = rows.Fields[i].Column;
+        if (IsBitSet(column.FieldNo, record)) continue;
+        const std::byte* const field = record + column.Offset;
+        TKRVVariant value;
+        if (IsBaseBlobType(column.Type)) {
+          column.Rows->ReadLargeObject(column, field, value);
+        } else {
+          value.SetReference({field, column.Size}, column.Type);
+        }
+        AssignValueToField(cursor, i, value, true);
+      }
+    }
+    cursor.Post(true);
+    CheckEngineResult(cursor.StatusCode, cursor.StatusText);
+  }
+  cursor.SetToBegin();
+}
+
+}  // namespace krv

@@ -1,0 +1,26 @@
+// The rows of a query in a table, where programs can walk through them.
+#pragma once
+
+#include <string>
+
+#include "query_operator.h"
+#include "sql_tables.h"
+
+namespace krv {
+
+// A temporary table with the columns of an operator whose rows are single records. It ends with
+// this object.
+class TResultTable {
+ public:
+  TResultTable(TKRVLocalSession& session, const TKRVAO& rows);
+  ~TResultTable();
+
+  void TakeRows(TKRVAO& rows);
+
+  TKRVLocalCursor& Cursor() { return table_->Cursor; }
+
+ private:
+  std::unique_ptr<TOpenTable> table_;
+};
+
+}  // namespace krv

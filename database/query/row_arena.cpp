@@ -1,0 +1,60 @@
+#include "row_arena.h"
+
+#include <fcntl.h>
+#include <sys/mman.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cstdio>
+#include <new>
+
+namespace krv {
+
+namespace {
+
+constexpr size_t kFirstChunk = 4096;
+constexpr size_t kLargestChunk = size_t{16} << 20;
+constexpr size_t kMemoryLimit = size_t{512} << 20;  // beyond it, chunks lie in files
+
+// Memory whose bytes the system may keep in a file without a name. Null when there is no room.
+std::byte* MapTemporaryFile(size_t size) {
+  std::FILE* const file = std::tmpfile();
+  if (!file) return nullptr;
+  void* bytes = MAP_FAILED;
+  // Real room, so that a full disk is noticed here and not at a write into the memory.
+  if (posix_fallocate(fileno(file), 0, static_cast<off_t>(size)) == 0) {
+    bytes = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fileno(file), 0);
+  }
+  std::fclose(file);  // the mapping keeps it
+  return bytes == MAP_FAILED ? nullptr : static_cast<std::byte*>(bytes);
+}
+
+}  // namespace
+
+void TRowArena::AddChunk(size_t atLeast) {
+  const size_t size = std::max(atLeast, std::clamp(total_, kFirstChunk, kLargestChunk));
+  std::byte* bytes = nullptr;
+  const bool wantsFile = useFiles_ && total_ >= kMemoryLimit;
+  if (wantsFile) bytes = MapTemporaryFile(size);
+  const bool isFile = bytes != nullptr;
+  if (!bytes) bytes = static_cast<std::byte*>(::operator new(size));
+  chunks_.push_back({bytes, size, isFile});
+  next_ = bytes;
+  left_ = size;
+  total_ += size;
+}
+
+void TRowArena::Clear() {
+  for (const TChunk& chunk : chunks_) {
+    if (chunk.isFile) {
+      munmap(chunk.bytes, chunk.size);
+    } else {
+      ::operator delete(chunk.bytes);
+    }
+  }
+  chunks_.clear();
+  next_ = nullptr;
+  left_ = total_ = 0;
+}
+
+}  // namespace krv

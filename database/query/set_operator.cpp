@@ -1,0 +1,75 @@
+#include "set_operator.h"
+
+namespace krv {
+
+TKRVAOUnion::TKRVAOUnion(Ptr left, Ptr right, TKRVSetOperation operation, bool all, bool useFiles)
+    : left_(std::move(left)),
+      right_(std::move(right)),
+      operation_(operation),
+      all_(all),
+      isStreamed_(operation == TKRVSetOperation::Union && all),
+      store_(useFiles) {
+  SetRecords(left_->RecordSizes());
+  Fields = left_->Fields;
+  for (TKRVFieldLink& field : Fields) {
+    field.Column.Record = &row_[0];
+    field.Column.Rows = this;
+    if (!IsBaseBlobType(field.Column.Type)) columns_.emplace_back(*this, field.Column);
+  }
+}
+
+void TKRVAOUnion::Bind(const TKRVScope& outer) {
+  left_->Bind(outer);
+  right_->Bind(outer);
+  TKRVAO::Bind(outer);
+}
+
+void TKRVAOUnion::First() {
+  next_ = 0;
+  isRight_ = false;
+  if (isStreamed_) {
+    left_->First();
+  } else {
+    Collect();
+  }
+}
+
+void TKRVAOUnion::Collect() {
+  store_.Clear();
+  TRowSet known, others;
+  if (operation_ != TKRVSetOperation::Union) {
+    for (right_->First(); right_->Next();) others.Insert(*right_);
+  }
+  const bool wantsOthers = operation_ == TKRVSetOperation::Intersect;
+  for (left_->First(); left_->Next();) {
+    if (operation_ != TKRVSetOperation::Union && others.Contains(*left_) != wantsOthers) continue;
+    if (all_ || known.Insert(*left_)) store_.Add(*left_);
+  }
+  if (operation_ == TKRVSetOperation::Union) {
+    for (right_->First(); right_->Next();) {
+      if (known.Insert(*right_)) store_.Add(*right_);
+    }
+  }
+  store_.Sort(columns_);
+}
+
+bool TKRVAOUnion::MakeRow() {
+  if (!isStreamed_) {
+    if (next_ == store_.Count()) return false;
+    row_[0] = store_[next_++][0];
+    return true;
+  }
+  if (!isRight_) {
+    if (left_->Next()) {
+      row_[0] = left_->Row()[0];
+      return true;
+    }
+    isRight_ = true;
+    right_->First();
+  }
+  if (!right_->Next()) return false;
+  row_[0] = right_->Row()[0];
+  return true;
+}
+
+}  // namespace krv

@@ -1,0 +1,199 @@
+#include <algorithm>
+
+#include "krv_exception.h"
+#include "set_operator.h"
+#include "table_operator.h"
+#include "tree_builder.h"
+
+namespace krv {
+
+namespace {
+
+// Takes out the comparisons "left column = right column". A name that both sides have is ambiguous.
+std::vector<TKRVJoinPair> TakeJoinPairs(TKRVExpression& condition, const TKRVAO& left,
+                                        const TKRVAO& right) {
+  std::vector<TKRVJoinPair> pairs;
+  condition.TakeConditions([&](TKRVExprNode& node) {
+    if (node.Operator != TKRVExprOperator::Equal) return false;
+    const TKRVExprNodeField* const operands[] = {node.Children[0]->AsField(),
+                                                 node.Children[1]->AsField()};
+    const TKRVFieldLink* found[2][2];
+    for (size_t i = 0; i < 2; ++i) {
+      if (!operands[i]) return false;
+      found[i][0] = left.FindField(operands[i]->TableName, operands[i]->FieldName);
+      found[i][1] = right.FindField(operands[i]->TableName, operands[i]->FieldName);
+    }
+    for (size_t i = 0; i < 2; ++i) {
+      const TKRVFieldLink* const* other = found[1 - i];
+      if (found[i][0] && found[i][1] && (other[0] || other[1])) {
+        throw EKRVException::CreateFmt(i == 0 ? 10404 : 10405, "Ambiguous field reference to '%s'",
+                                       operands[i]->FieldName);
+      }
+    }
+    for (size_t i = 0; i < 2; ++i) {
+      const TKRVFieldLink* const l = found[i][0];
+      const TKRVFieldLink* const r = found[1 - i][1];
+      if (!l || !r) continue;
+      if (IsBaseBlobType(l->Column.Type) || IsBaseBlobType(r->Column.Type)) return false;
+      pairs.push_back({l->Column, r->Column});
+      return true;
+    }
+    return false;
+  });
+  return pairs;
+}
+
+std::vector<TKRVJoinPair> PairCommonFields(const TKRVAO& left, const TKRVAO& right) {
+  std::vector<TKRVJoinPair> pairs;
+  for (const TKRVFieldLink& r : right.Fields) {
+    for (const TKRVFieldLink& l : left.Fields) {
+      if (EqualIgnoringCase(l.FieldName, r.FieldName)) pairs.push_back({l.Column, r.Column});
+    }
+  }
+  return pairs;
+}
+
+std::vector<TKRVJoinPair> PairNamedFields(const std::vector<std::string>& names, const TKRVAO& left,
+                                          const TKRVAO& right) {
+  std::vector<TKRVJoinPair> pairs;
+  const auto find = [&](const TKRVAO& side, size_t i) {
+    const TKRVFieldLink* field = side.FindField({}, names[i]);
+    if (field) return field->Column;
+    throw EKRVException::CreateFmt(
+        &side == &left ? 10331 : 10332,
+        "Invalid field for join operation. Table name = '%s', FieldName = '%s', i = %d, "
+        "FieldExists = %d",
+        "", names[i], i, 0);
+  };
+  for (size_t i = 0; i < names.size(); ++i) pairs.push_back({find(left, i), find(right, i)});
+  return pairs;
+}
+
+// What a column of a set operation becomes that has one type on the left and another on the right.
+void Combine(TKRVOutputColumn& left, TKRVOutputColumn& right) {
+  constexpr size_t kLongestNumber = 26;
+  const AdvancedType type =
+      left.Type == right.Type ? left.Type : GetCommonAdvancedDataType(left.Type, right.Type);
+  if (type == AdvancedType::None) {
+    throw EKRVException::CreateFmt(30044, "Cannot compare Incompatible DataTypes: '%s' and '%s'",
+                                   AdvancedTypeToSQLName(left.Type),
+                                   AdvancedTypeToSQLName(right.Type));
+  }
+  size_t length = std::max(left.Length, right.Length);
+  if (left.Type != right.Type && IsAdvancedStringType(type)) {
+    length = std::max(length, kLongestNumber);
+  }
+  left.Type = right.Type = type;
+  left.Length = right.Length = length;
+}
+
+}  // namespace
+
+TKRVAO::Ptr TKRVTreeBuilder::BuildSource(TKRVSelect& select) {
+  TKRVExpression pending;
+  Ptr source;
+  for (TKRVTableReference& reference : select.TableRefs) {
+    Ptr next = BuildReference(reference, select.WhereCondition, pending);
+    if (!source) {
+      source = std::move(next);
+      continue;
+    }
+    const auto pairs = TakeJoinPairs(select.WhereCondition, *source, *next);
+    source = std::make_unique<TKRVAOJoin>(std::move(source), std::move(next),
+                                          pairs.empty() ? TKRVJoinType::Cross : TKRVJoinType::Inner,
+                                          pairs, useFiles_);
+  }
+  if (!pending.IsEmpty()) throw EKRVException(20270, "ON condition for JOIN is not applicable");
+  return source;
+}
+
+// `where` gives away what can serve as a join's columns. `pending` collects conditions of inner
+// joins that name tables further out.
+TKRVAO::Ptr TKRVTreeBuilder::BuildReference(TKRVTableReference& reference, TKRVExpression& where,
+                                            TKRVExpression& pending) {
+  Ptr rows;
+  if (reference.IsJoin()) {
+    rows = BuildJoin(reference, where, pending);
+  } else if (reference.Subquery) {
+    rows = Build(*reference.Subquery);
+  } else {
+    return std::make_unique<TKRVAOTable>(tables_, reference.Table, reference.Pseudonym);
+  }
+  if (reference.Subquery || !reference.Pseudonym.empty()) rows->SetAlias(reference.Pseudonym);
+  return rows;
+}
+
+TKRVAO::Ptr TKRVTreeBuilder::BuildJoin(TKRVTableReference& reference, TKRVExpression& where,
+                                       TKRVExpression& pending) {
+  const TKRVJoinType type = reference.JoinType;
+  const bool isInner = type == TKRVJoinType::Inner || type == TKRVJoinType::Cross;
+  // Below an outer join, a condition of WHERE could take rows away that the join has to keep.
+  TKRVExpression none;
+  TKRVExpression& innerWhere = isInner ? where : none;
+  TKRVExpression on = std::move(reference.OnCondition);
+  reference.OnCondition = {};
+  Ptr left = BuildReference(*reference.Left, innerWhere, on);
+  Ptr right = BuildReference(*reference.Right, innerWhere, on);
+
+  std::vector<TKRVJoinPair> pairs;
+  if (reference.Natural) {
+    pairs = PairCommonFields(*left, *right);
+  } else if (type != TKRVJoinType::Cross) {
+    pairs = reference.UsingFields.empty() ? TakeJoinPairs(on, *left, *right)
+                                          : PairNamedFields(reference.UsingFields, *left, *right);
+    if (isInner) {
+      const auto further = TakeJoinPairs(where, *left, *right);
+      pairs.insert(pairs.end(), further.begin(), further.end());
+    }
+  }
+  auto join =
+      std::make_unique<TKRVAOJoin>(std::move(left), std::move(right), type, pairs, useFiles_);
+  if (isInner) {
+    pending.AndWith(TakeUnknown(on, *join));
+    on.Bind(join->ScopeWith(outer_));
+    join->TakeConditions(on);
+  } else {
+    on.Bind(join->ScopeWith(outer_));
+    join->SetPartnerCondition(std::move(on));
+  }
+  return join;
+}
+
+TKRVAO::Ptr TKRVTreeBuilder::BuildSetOperation(TKRVQueryExpression& query) {
+  Ptr left = Build(*query.Left);
+  Ptr right = Build(*query.Right);
+  std::vector<TKRVOutputColumn> leftColumns, rightColumns;
+  const auto pair = [&](const TKRVFieldLink& l, const TKRVFieldLink& r) {
+    leftColumns.push_back({l.FieldName, l, {}});
+    rightColumns.push_back({l.FieldName, r, {}});
+    DescribeOutput(leftColumns.back());
+    DescribeOutput(rightColumns.back());
+    Combine(leftColumns.back(), rightColumns.back());
+  };
+
+  if (!query.Corresponding) {
+    if (left->Fields.size() != right->Fields.size()) {
+      throw EKRVException::CreateFmt(10338, "Error - different lists length. L1 = %d, L2 = %d",
+                                     left->Fields.size(), right->Fields.size());
+    }
+    for (size_t i = 0; i < left->Fields.size(); ++i) pair(left->Fields[i], right->Fields[i]);
+  }
+  const auto pairByName = [&](const std::string& name) {
+    const TKRVFieldLink* const l = left->FindField({}, name);
+    const TKRVFieldLink* const r = right->FindField({}, name);
+    if (l && r) pair(*l, *r);
+  };
+  if (query.Corresponding && query.CorrespondingFields.empty()) {
+    for (const TKRVFieldLink& field : left->Fields) pairByName(field.FieldName);
+  }
+  for (const std::string& name : query.CorrespondingFields) pairByName(name);
+  if (leftColumns.empty()) {
+    throw EKRVException::CreateFmt(10339, "Empty field list, item count = %d", 0);
+  }
+  left = std::make_unique<TKRVAOTableExpr>(std::move(left), std::move(leftColumns));
+  right = std::make_unique<TKRVAOTableExpr>(std::move(right), std::move(rightColumns));
+  return std::make_unique<TKRVAOUnion>(std::move(left), std::move(right), query.Operation,
+                                       query.All, useFiles_);
+}
+
+}  // namespace krv

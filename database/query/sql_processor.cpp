@@ -1,0 +1,113 @@
+#include "sql_processor.h"
+
+#include "data_parser.h"
+#include "ddl_parser.h"
+#include "krv_exception.h"
+#include "sql_query.h"
+#include "sql_subquery.h"
+#include "transaction_statements.h"
+
+namespace krv {
+
+// The script at work: its text, its statements and the tables that they have open.
+class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
+ public:
+  TScript(TKRVSQLContext& context, const std::string& text, const TKRVSQLParams& params)
+      : lexer_(text, &params), tables_(context) {
+    while (lexer_.NextCommand()) commands_.push_back(ParseCommand());
+    if (commands_.empty()) throw EKRVException(30145, "Blank SQL command");
+  }
+
+  // The last statement stays: its result belongs to it.
+  void Run(bool requestLive, int64_t& rows) {
+    for (auto& command : commands_) {
+      command->RequestLive = requestLive;
+      command->Execute(tables_);
+      rows += command->RowsAffected;
+      if (&command != &commands_.back()) command.reset();
+    }
+    tables_.CloseIdle();
+  }
+
+  TKRVSQLCommand& LastCommand() { return *commands_.back(); }
+
+ private:
+  std::unique_ptr<TKRVSQLCommand> ParseCommand();
+  std::unique_ptr<TKRVSQLCommand> ParseQuery() {
+    return std::make_unique<TKRVSQLQuery>(TKRVSelectParser(lexer_, *this).ParseStatement());
+  }
+
+  std::unique_ptr<TKRVExprNodeSubquery> ParseSubquery(TKRVLexer& lexer, bool singleField,
+                                                      bool singleRow) override {
+    return std::make_unique<TKRVSQLSubquery>(TKRVSelectParser(lexer, *this).ParseQuery(), tables_,
+                                             singleField, singleRow);
+  }
+  TKRVExprNode::Ptr MakeLastAutoinc(std::string_view table, bool inMemory,
+                                    std::string_view field) override {
+    return std::make_unique<TKRVExprNodeLastAutoinc>(tables_, table, inMemory, field);
+  }
+
+  TKRVLexer lexer_;
+  TKRVSQLTables tables_;
+  std::vector<std::unique_ptr<TKRVSQLCommand>> commands_;
+};
+
+std::unique_ptr<TKRVSQLCommand> TKRVSQLProcessor::TScript::ParseCommand() {
+  TToken token;
+  lexer_.GetCurrentToken(token);
+  // Statements that are read from behind their first word.
+  const auto ddl = [this, &token](auto parse) {
+    lexer_.GetNextToken(token);
+    return (TKRVDDLParser(lexer_, *this).*parse)();
+  };
+  switch (token.ReservedWord) {
+    case Keyword::Select:
+      return ParseQuery();
+    case Keyword::Insert:
+      return TKRVDataParser(lexer_, *this).ParseInsert();
+    case Keyword::Update:
+      return TKRVDataParser(lexer_, *this).ParseUpdate();
+    case Keyword::Delete:
+      return TKRVDataParser(lexer_, *this).ParseDelete();
+    case Keyword::Create:
+      return ddl(&TKRVDDLParser::ParseCreate);
+    case Keyword::Drop:
+      return ddl(&TKRVDDLParser::ParseDrop);
+    case Keyword::Alter:
+      return ddl(&TKRVDDLParser::ParseAlter);
+    case Keyword::Rename:
+      return ddl(&TKRVDDLParser::ParseRename);
+    case Keyword::Truncate:
+      return ddl(&TKRVDDLParser::ParseTruncate);
+    case Keyword::Start:
+      return TKRVTransactionParser(lexer_).ParseStart();
+    case Keyword::Commit:
+      return TKRVTransactionParser(lexer_).ParseCommit();
+    case Keyword::Rollback:
+      return std::make_unique<TKRVSQLRollback>();
+    default:
+      if (token.TokenType == tktLeftParenthesis) return ParseQuery();
+      throw EKRVException::CreateFmt(token.TokenType == tktReservedWord ? 30153 : 30154,
+                                     "SQL token expected, but '%s' found at line %d, column %d",
+                                     token.Text, token.LineNum, token.ColumnNum);
+  }
+}
+
+TKRVSQLProcessor::TKRVSQLProcessor(TKRVSQLContext& context) : context_(context) {}
+TKRVSQLProcessor::~TKRVSQLProcessor() = default;
+
+TKRVLocalCursor* TKRVSQLProcessor::ExecQuery() {
+  rowsAffected_ = 0;
+  resultReadOnly_ = true;
+  script_.reset();
+  auto script = std::make_unique<TScript>(context_, SQLText, Params);
+  script->Run(RequestLive, rowsAffected_);
+  script_ = std::move(script);
+  TKRVSQLCommand& last = script_->LastCommand();
+  resultReadOnly_ = last.ResultReadOnly;
+  TKRVLocalCursor* const rows = last.GetResultCursor();
+  if (rows) rows->SetToBegin();
+  return rows;
+}
+
+}  // namespace krv

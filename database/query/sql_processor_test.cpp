@@ -1,0 +1,260 @@
+#include "sql_processor.h"
+
+#include <gtest/gtest.h>
+
+#include "test_sql.h"
+
+namespace krv {
+namespace {
+
+struct SqlCase {
+  const char* script;
+  const char* result;
+};
+
+class Sql : public testing::Test, protected TTestSQL {
+ protected:
+  Sql() {
+    EXPECT_EQ(
+        RunSQL(
+            "CREATE TABLE customers (id INTEGER PRIMARY KEY, name VARCHAR(20), city VARCHAR(20));"
+            "INSERT INTO customers VALUES (1, 'Anna', 'Oslo');"
+            "INSERT INTO customers VALUES (2, 'Ben', 'Rome');"
+            "INSERT INTO customers VALUES (3, 'Cleo', 'Oslo');"
+            "INSERT INTO customers VALUES (4, 'Dan', NULL);"
+            "CREATE TABLE orders (id AUTOINC, customer INTEGER, total FLOAT, note MEMO);"
+            "INSERT INTO orders (customer, total, note) VALUES (1, 10, 'first');"
+            "INSERT INTO orders (customer, total) VALUES (1, 20.5);"
+            "INSERT INTO orders (customer, total, note) VALUES (2, 5, 'a longer note');"
+            "INSERT INTO orders (customer, total) VALUES (9, 7);"
+            "INSERT INTO orders (customer, total) VALUES (NULL, 1)"),
+        "9 rows")
+        << Message();
+  }
+  void Check(std::initializer_list<SqlCase> cases) {
+    for (const SqlCase& c : cases) {
+      EXPECT_EQ(RunSQL(c.script), c.result) << c.script << "\n" << Message();
+    }
+  }
+};
+
+TEST_F(Sql, SelectsColumnsAndRows) {
+  Check({
+      {"SELECT * FROM customers WHERE id < 3", "1|Anna|Oslo; 2|Ben|Rome"},
+      {"SELECT name n, id + 1 FROM customers c WHERE c.city = 'Oslo' AND customers.id <> 1",
+       "Cleo|4"},
+      {"SELECT name FROM customers WHERE city IS NULL OR name LIKE 'B%'", "Ben; Dan"},
+      {"SELECT id, note FROM orders WHERE note LIKE '%note'", "3|a longer note"},
+      {"SELECT customers.* FROM customers WHERE id = 2", "2|Ben|Rome"},
+      {"SELECT id * 2 AS twice FROM customers WHERE twice > 4 AND id < 4", "6"},
+      {"SELECT name AS who FROM customers WHERE who = 'Dan'", "Dan"},
+      {"SELECT nobody FROM customers", "error 10305"},
+      {"SELECT * FROM customers WHERE nobody = 1", "error 30115"},
+      {"SELECT * FROM nothing", "error 10303"},
+      {"SELECT * FROM customers WHERE COUNT(*) > 1", "error 30144"},
+  });
+  EXPECT_EQ(Names("SELECT id, id, name AS id, id + 1, total FROM orders, customers WHERE 1 = 2"),
+            "id|id_1|id_2|Expr4|total");
+  EXPECT_EQ(Names("SELECT * FROM customers a, customers b, customers c"),
+            "id|name|city|id_1|name_1|city_1|id_12|name_12|city_12");
+}
+
+TEST_F(Sql, OrdersAndCutsRows) {
+  Check({
+      {"SELECT name FROM customers ORDER BY name DESC", "Dan; Cleo; Ben; Anna"},
+      {"SELECT city, name FROM customers ORDER BY city, 2 DESC",
+       ".|Dan; Oslo|Cleo; Oslo|Anna; Rome|Ben"},
+      {"SELECT TOP 2 id FROM customers ORDER BY id DESC", "4; 3"},
+      {"SELECT TOP 2, 2 name FROM customers", "Ben; Cleo"},
+      {"SELECT TOP 0 name FROM customers", ""},
+      {"(SELECT TOP 2 name FROM customers) ORDER BY name DESC", "Dan; Cleo"},
+      {"SELECT DISTINCT city FROM customers", ".; Oslo; Rome"},
+      {"SELECT DISTINCT city FROM customers ORDER BY city DESC", "Rome; Oslo; ."},
+      {"SELECT name FROM customers ORDER BY city", "error 30195"},
+      {"SELECT name FROM customers ORDER BY 2", "error 20243"},
+      {"SELECT name FROM customers ORDER BY 0", "error 20243"},
+  });
+}
+
+TEST_F(Sql, JoinsTables) {
+  Check({
+      {"SELECT name, total FROM customers c, orders o WHERE c.id = o.customer",
+       "Anna|10; Anna|20.5; Ben|5"},
+      {"SELECT name, total FROM customers c JOIN orders o ON c.id = o.customer AND total > 6",
+       "Anna|10; Anna|20.5"},
+      {"SELECT name, total FROM customers c LEFT JOIN orders o ON c.id = o.customer",
+       "Anna|10; Anna|20.5; Ben|5; Cleo|.; Dan|."},
+      {"SELECT name, total FROM customers c LEFT JOIN orders o ON c.id = o.customer AND total > 6",
+       "Anna|10; Anna|20.5; Ben|.; Cleo|.; Dan|."},
+      {"SELECT name, total FROM customers c LEFT JOIN orders o ON c.id = o.customer WHERE total > "
+       "6",
+       "Anna|10; Anna|20.5"},
+      {"SELECT name, total FROM orders o RIGHT JOIN customers c ON c.id = o.customer AND city = "
+       "'Oslo'",
+       "Anna|10; Anna|20.5; Ben|.; Cleo|.; Dan|."},
+      {"SELECT name, total FROM customers c FULL JOIN orders o ON c.id = o.customer",
+       ".|1; Anna|10; Anna|20.5; Ben|5; Cleo|.; Dan|.; .|7"},
+      {"SELECT a.name, b.name FROM customers a JOIN customers b ON a.id < b.id AND a.id > 2",
+       "Cleo|Dan"},
+      {"SELECT COUNT(*) FROM customers, orders", "20"},
+      {"SELECT name FROM customers NATURAL JOIN (SELECT id FROM orders) x", "Anna; Ben; Cleo; Dan"},
+      {"SELECT c.name FROM customers c JOIN orders o USING (id) WHERE o.customer = 2", "Cleo"},
+      {"SELECT c.id, o.id FROM customers c JOIN orders o ON c.id = o.total", "1|5"},
+      {"SELECT a.name FROM customers a JOIN customers b JOIN orders o "
+       "ON a.id = b.id AND b.id = o.customer",
+       "Anna; Anna; Ben"},
+      {"SELECT * FROM customers a JOIN customers b ON id = id", "error 10404"},
+  });
+}
+
+TEST_F(Sql, GroupsRows) {
+  Check({
+      {"SELECT COUNT(*), SUM(total), MIN(total), MAX(total), AVG(total) FROM orders",
+       "5|43.5|1|20.5|8.7"},
+      {"SELECT COUNT(*), SUM(total) FROM orders WHERE id > 100", "0|."},
+      {"SELECT customer, COUNT(*) n, SUM(total) FROM orders GROUP BY customer",
+       ".|1|1; 1|2|30.5; 2|1|5; 9|1|7"},
+      {"SELECT customer FROM orders GROUP BY customer HAVING COUNT(*) > 1", "1"},
+      {"SELECT customer, SUM(total) sum_ FROM orders GROUP BY customer HAVING sum_ > 6 "
+       "ORDER BY sum_ DESC",
+       "1|30.5; 9|7"},
+      {"SELECT city, COUNT(*) FROM customers c JOIN orders o ON c.id = o.customer GROUP BY c.city",
+       "Oslo|2; Rome|1"},
+      {"SELECT id / 3 AS part, COUNT(*) FROM customers GROUP BY part", "0|2; 1|2"},
+      {"SELECT DISTINCT COUNT(*) FROM orders GROUP BY customer", "1; 2"},
+      {"SELECT COUNT(DISTINCT city), COUNT(city) FROM customers", "2|3"},
+      {"SELECT name, COUNT(*) FROM customers GROUP BY city", "error 10342"},
+      {"SELECT name || 'x', COUNT(*) FROM customers GROUP BY city", "error 20269"},
+      {"SELECT name FROM customers HAVING id > 1", "error 20244"},
+      {"SELECT COUNT(*) FROM customers GROUP BY nobody", "error 20245"},
+  });
+}
+
+TEST_F(Sql, CombinesQueries) {
+  Check({
+      {"SELECT city FROM customers UNION SELECT name FROM customers WHERE id < 2",
+       ".; Anna; Oslo; Rome"},
+      {"SELECT id FROM customers UNION ALL SELECT customer FROM orders",
+       "1; 2; 3; 4; 1; 1; 2; 9; ."},
+      {"SELECT id FROM customers INTERSECT SELECT customer FROM orders", "1; 2"},
+      {"SELECT customer FROM orders EXCEPT SELECT id FROM customers ORDER BY id DESC", ".; 9"},
+      {"(SELECT id FROM customers MINUS SELECT customer FROM orders) ORDER BY id DESC", "4; 3"},
+      {"SELECT id FROM customers WHERE id = 1 UNION SELECT total FROM orders WHERE id = 2",
+       "1; 20.5"},
+      {"SELECT id, name FROM customers UNION SELECT id FROM orders", "error 10338"},
+      {"SELECT note FROM orders WHERE id = 1 UNION SELECT note FROM orders WHERE id < 4",
+       "first; .; a longer note"},
+      {"SELECT x.id FROM (SELECT id FROM customers UNION SELECT id FROM orders) x WHERE x.id > 3",
+       "4; 5"},
+  });
+}
+
+TEST_F(Sql, AnswersSubqueries) {
+  Check({
+      {"SELECT name FROM customers WHERE id IN (SELECT customer FROM orders)", "Anna; Ben"},
+      {"SELECT name FROM customers WHERE id NOT IN (SELECT customer FROM orders)", "Cleo; Dan"},
+      {"SELECT name FROM customers c WHERE (EXISTS (SELECT * FROM orders WHERE customer = c.id)) "
+       "AND id > 1",
+       "Ben"},
+      {"SELECT name, (SELECT COUNT(*) FROM orders o WHERE o.customer = c.id) FROM customers c",
+       "Anna|2; Ben|1; Cleo|0; Dan|0"},
+      {"SELECT name FROM customers WHERE id = (SELECT MIN(customer) FROM orders)", "Anna"},
+      {"SELECT id FROM orders WHERE total >= ALL (SELECT total FROM orders)", "2"},
+      {"SELECT id FROM orders WHERE total > ANY (SELECT total FROM orders WHERE id < 3)", "2"},
+      {"SELECT id FROM orders WHERE total > ALL (SELECT total FROM orders WHERE id > 99)", ""},
+      {"SELECT c.name FROM customers c JOIN orders o ON c.id = o.customer "
+       "WHERE o.total = (SELECT MAX(total) FROM orders x WHERE x.customer = c.id)",
+       "Anna; Ben"},
+      {"SELECT name FROM customers WHERE id = (SELECT customer FROM orders)", "error 20247"},
+      {"SELECT name FROM customers WHERE id = (SELECT id FROM orders WHERE id > 9)", "error 20249"},
+      {"SELECT name FROM customers WHERE id = (SELECT id, total FROM orders)", "error 20246"},
+  });
+}
+
+TEST_F(Sql, ChangesRows) {
+  Check({
+      {"UPDATE customers SET city = 'Bergen' WHERE city = 'Oslo'", "2 rows"},
+      {"SELECT id, city FROM customers", "1|Bergen; 2|Rome; 3|Bergen; 4|."},
+      {"UPDATE customers SET id = id + 10", "4 rows"},
+      {"UPDATE customers c SET customers.name = city, city = name WHERE c.id = 12", "1 rows"},
+      {"SELECT name, city FROM customers WHERE id = 12", "Rome|Ben"},
+      {"UPDATE orders SET total = (SELECT MAX(total) FROM orders) + id WHERE id < 4", "3 rows"},
+      {"SELECT total FROM orders", "21.5; 22.5; 23.5; 7; 1"},
+      {"UPDATE orders SET note = NULL WHERE id = 1; SELECT id, note FROM orders WHERE id < 4",
+       "1|.; 2|.; 3|a longer note"},
+      {"DELETE FROM orders WHER id = 1", "error 20260"},
+      {"DELETE FROM orders o WHERE o.customer = 1 OR id IN (SELECT id FROM orders WHERE total < 2)",
+       "3 rows"},
+      {"SELECT id FROM orders", "3; 4"},
+      {"DELETE FROM orders; SELECT COUNT(*) FROM orders", "0"},
+      {"INSERT INTO customers (id, name) SELECT id + 10, name FROM customers WHERE id < 14",
+       "3 rows"},
+      {"SELECT COUNT(*), MAX(id) FROM customers", "7|23"},
+      {"INSERT INTO customers VALUES (13, 'twice', NULL)", "error -8"},
+      {"INSERT INTO customers (id) VALUES (1, 2)", "error 20259"},
+      {"INSERT INTO customers VALUES (1 2 3)", "error 30212"},
+      {"INSERT INTO customers", "error 30209"},
+      {"INSERT INTO customers (id) VALUES (99) x", "error 20260"},
+      {"UPDATE customers SET id = 1, ", "error 30223"},
+      {"UPDATE customers SET nobody = 1", "error 30115"},
+      {"SELECT city INTO places FROM customers WHERE id < 14; SELECT COUNT(*) FROM places", "3"},
+      {"SELECT * INTO places FROM places", "Bergen; Ben; Bergen"},
+  });
+}
+
+TEST_F(Sql, ChangesTables) {
+  Check({
+      {"CREATE TABLE t (a INTEGER NOT NULL DEFAULT 5, b CHAR(3), c AUTOINC(SMALLINT, INCREMENT 2, "
+       "INITIALVALUE 100), INDEX ix (b DESC NOCASE), date DATE)",
+       "0 rows"},
+      {"INSERT INTO t (b) VALUES ('x'); SELECT * FROM t", "5|x|102|."},
+      {"CREATE TABLE IF NOT EXISTS t (z INTEGER)", "0 rows"},
+      {"CREATE TABLE t (z INTEGER)", "error 30247"},
+      {"ALTER TABLE t ADD (d FLOAT DEFAULT -1.5, IF NOT EXISTS a INTEGER); SELECT * FROM t",
+       "5|x|102|.|-1.5"},
+      {"INSERT INTO t (a) VALUES (6); SELECT a, c, d FROM t WHERE a = 6", "6|104|-1.5"},
+      {"ALTER TABLE t DROP COLUMN [date], d; SELECT * FROM t", "5|x|102; 6|.|104"},
+      {"ALTER TABLE t MODIFY (b VARCHAR(10)); UPDATE t SET b = 'longer'; SELECT b FROM t",
+       "longer; longer"},
+      {"ALTER TABLE t RENAME COLUMN b TO text; SELECT text FROM t WHERE a = 5", "longer"},
+      {"RENAME TABLE t TO u; SELECT COUNT(*) FROM u", "2"},
+      {"CREATE UNIQUE INDEX iu ON u (a); INSERT INTO u (a) VALUES (5)", "error -8"},
+      {"DROP INDEX u.iu; INSERT INTO u (a) VALUES (5); SELECT COUNT(*) FROM u", "3"},
+      {"TRUNCATE TABLE u; SELECT COUNT(*) FROM u", "0"},
+      {"DROP TABLE u; DROP TABLE IF EXISTS u", "0 rows"},
+      {"CREATE TABLE v (a VARCHAR)", "error 30233"},
+      {"CREATE TABLE v (a INTEGER) x", "error 30246"},
+      {"CREATE TABLE v (a INTEGER NOT 5)", "error 30237"},
+      {"CREATE TABLE v (a AUTOINC(FLOAT))", "error 30295"},
+      {"CREATE VIEW v", "error 30147"},
+      {"DROP", "error 30150"},
+      {"GRANT x", "error 30153"},
+      {"hello", "error 30154"},
+      {" ; ", "error 30145"},
+  });
+}
+
+TEST_F(Sql, ShowsATableToBeEdited) {
+  Processor.RequestLive = true;
+  EXPECT_EQ(RunSQL("SELECT name who, id FROM customers WHERE id > 1 ORDER BY name DESC"),
+            "Dan|4; Cleo|3; Ben|2");
+  EXPECT_FALSE(Processor.ResultReadOnly());
+  EXPECT_EQ(RunSQL("SELECT id + 1 FROM customers WHERE id = 1"), "2");
+  EXPECT_TRUE(Processor.ResultReadOnly());
+}
+
+TEST_F(Sql, TakesParametersAndRunsNothingAfterAnError) {
+  Processor.Params.Add().SetAsInteger(3);
+  TKRVSQLParam& name = Processor.Params.Add();
+  name.Name = "who";
+  name.SetAsString("Cleo");
+  EXPECT_EQ(RunSQL("SELECT id FROM customers WHERE id = ? AND name = :WHO"), "3");
+  EXPECT_EQ(RunSQL("DELETE FROM orders; SELECT FROM"), "error 30160");
+  EXPECT_EQ(RunSQL("SELECT COUNT(*) FROM orders"), "5");
+  EXPECT_EQ(RunSQL("INSERT INTO orders (total) VALUES (1); SELECT LASTAUTOINC(orders, id) FROM "
+                   "customers WHERE id = 1"),
+            "6");
+}
+
+}  // namespace
+}  // namespace krv

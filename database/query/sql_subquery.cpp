@@ -1,0 +1,215 @@
+#include "sql_subquery.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "krv_exception.h"
+#include "tree_builder.h"
+
+namespace krv {
+
+namespace {
+
+// Values of one kind are equal when their keys are. Between kinds, only comparison tells.
+enum class TKind : char { Number, Text, Other };
+
+TKind KindOf(BaseType type) {
+  if (IsBaseNumericType(type) && type != BaseType::Extended) return TKind::Number;
+  if (IsBaseStringType(type) && !IsBaseWideStringType(type)) return TKind::Text;
+  return TKind::Other;
+}
+
+std::string KeyOf(const TKRVVariant& value) {
+  if (value.IsNull()) return "null";
+  const auto bytesOf = [](char mark, auto number) {
+    std::string key(1, mark);
+    key.append(reinterpret_cast<const char*>(&number), sizeof number);
+    return key;
+  };
+  if (KindOf(value.DataType()) == TKind::Text) return "t" + std::string(value.Text());
+  const BaseType type = value.DataType();
+  if (type == BaseType::Single || type == BaseType::Float || type == BaseType::Currency) {
+    constexpr double kLargest = 9e18;
+    const double number = value.GetAsDouble();
+    if (number != std::trunc(number) || std::abs(number) > kLargest) return bytesOf('f', number);
+    return bytesOf('i', static_cast<int64_t>(number));
+  }
+  return bytesOf('i', value.GetAsLargeInt());
+}
+
+}  // namespace
+
+bool TKRVSQLSubquery::TWatch::FindColumn(std::string_view table, std::string_view name,
+                                         TKRVColumn& column) {
+  const bool isFound = rows.FindColumn(table, name, column);
+  isRead |= isFound;
+  return isFound;
+}
+
+void TKRVSQLSubquery::Bind(const TKRVScope& scope) {
+  std::vector<std::unique_ptr<TWatch>> around;
+  TKRVScope watched;
+  for (TKRVRowSource* rows : scope) {
+    watched.push_back(around.emplace_back(std::make_unique<TWatch>(*rows)).get());
+  }
+  if (!rows_) {
+    rows_ = TKRVTreeBuilder(tables_, watched).Build(*query_);
+    if (singleField_ && rows_->Fields.size() != 1) {
+      throw EKRVException::CreateFmt(
+          20246, "Subquery must have only one result field, but subquery's FieldCount=%d",
+          rows_->Fields.size());
+    }
+  }
+  rows_->Bind(watched);
+  around_ = std::move(around);
+  hasRows_.reset();
+  hasValue_ = hasValues_ = false;
+}
+
+bool TKRVSQLSubquery::IsCorrelated() const {
+  return std::ranges::any_of(around_, [](const auto& watch) { return watch->isRead; });
+}
+
+size_t TKRVSQLSubquery::GetOuterDepth() const {
+  size_t depth = 0;
+  for (size_t i = 0; i < around_.size(); ++i) {
+    if (around_[i]->isRead) depth = i;
+  }
+  return depth;
+}
+
+bool TKRVSQLSubquery::IsFixed() const { return around_.empty() || !around_[0]->isRead; }
+
+bool TKRVSQLSubquery::AppliesTo(TKRVRowSource& rows) const {
+  return IsFixed() || &rows == &around_[0]->rows;
+}
+
+AdvancedType TKRVSQLSubquery::GetDataType() const { return rows_->Fields[0].Column.Declared; }
+size_t TKRVSQLSubquery::GetDataSize() { return rows_->Fields[0].Column.Length; }
+
+void TKRVSQLSubquery::Start() {
+  hasRows_.reset();
+  hasValue_ = hasValues_ = false;
+  rows_->First();
+}
+
+TKRVVariant TKRVSQLSubquery::ValueOfRow() const {
+  const TKRVColumn& column = rows_->Fields[0].Column;
+  const std::byte* const record = *column.Record;
+  TKRVVariant value(column.Type);
+  if (IsBitSet(column.FieldNo, record)) return value;
+  const std::byte* const field = record + column.Offset;
+  if (IsBaseBlobType(column.Type)) {
+    column.Rows->ReadLargeObject(column, field, value);
+  } else {
+    value.SetData({field, column.Size}, column.Type);
+  }
+  return value;
+}
+
+const TKRVVariant& TKRVSQLSubquery::GetValue() {
+  if (hasValue_ && !IsCorrelated()) return value_;
+  Start();
+  if (!rows_->Next()) {
+    throw EKRVException(20249, "Subquery must have one row, but it contains 0 rows");
+  }
+  value_ = ValueOfRow();
+  if (singleRow_ && rows_->Next()) {
+    throw EKRVException(20247, "Subquery must have only one row");
+  }
+  hasValue_ = true;
+  return value_;
+}
+
+bool TKRVSQLSubquery::HasRows() {
+  if (hasRows_ && !IsCorrelated()) return *hasRows_;
+  Start();
+  hasRows_ = rows_->Next();
+  return *hasRows_;
+}
+
+void TKRVSQLSubquery::ReadValues() {
+  if (hasValues_ && !IsCorrelated()) return;
+  Start();
+  values_.clear();
+  keys_.clear();
+  while (rows_->Next()) values_.push_back(ValueOfRow());
+  lowest_ = highest_ = nullptr;
+  const bool hasKeys = KindOf(rows_->Fields[0].Column.Type) != TKind::Other;
+  for (const TKRVVariant& value : values_) {
+    if (hasKeys) keys_.insert(KeyOf(value));
+    if (IsBaseBlobType(value.DataType())) continue;
+    if (!lowest_ || value.Compare(*lowest_) < 0) lowest_ = &value;
+    if (!highest_ || value.Compare(*highest_) > 0) highest_ = &value;
+  }
+  hasValues_ = true;
+}
+
+bool TKRVSQLSubquery::Contains(const TKRVVariant& probe) {
+  ReadValues();
+  const TKind kind = KindOf(rows_->Fields[0].Column.Type);
+  if (kind != TKind::Other && (probe.IsNull() || kind == KindOf(probe.DataType()))) {
+    return keys_.contains(KeyOf(probe));
+  }
+  return std::ranges::any_of(values_,
+                             [&](const TKRVVariant& value) { return probe.Compare(value) == 0; });
+}
+
+bool TKRVSQLSubquery::Compares(const TKRVVariant& probe, TKRVExprOperator op,
+                               TKRVQuantifier quantifier) {
+  using enum TKRVExprOperator;
+  ReadValues();
+  if (values_.empty()) return false;
+  const bool isAny = quantifier == TKRVQuantifier::Any;
+  if (op == Equal && isAny) return Contains(probe);
+  if (op == NotEqual && !isAny) return !Contains(probe);
+
+  const auto holds = [&](const TKRVVariant& value) {
+    const int order = probe.Compare(value);
+    switch (op) {
+      case Equal:
+        return order == 0;
+      case NotEqual:
+        return order != 0;
+      case Greater:
+        return order > 0;
+      case Less:
+        return order < 0;
+      case GreaterOrEqual:
+        return order >= 0;
+      default:
+        return order <= 0;
+    }
+  };
+  // Values of one kind are ordered as the probe sees them: the two at the ends tell everything.
+  if (lowest_ && KindOf(probe.DataType()) == KindOf(lowest_->DataType())) {
+    return isAny ? holds(*lowest_) || holds(*highest_) : holds(*lowest_) && holds(*highest_);
+  }
+  return isAny ? std::ranges::any_of(values_, holds) : std::ranges::all_of(values_, holds);
+}
+
+TKRVExprNodeLastAutoinc::TKRVExprNodeLastAutoinc(TKRVSQLTables& tables, std::string_view table,
+                                                 bool inMemory, std::string_view field)
+    : TKRVExprNode(TKRVExprOperator::LastAutoinc), tables_(tables), field_(field) {
+  table_.TableName = table;
+  table_.InMemory = inMemory;
+}
+
+size_t TKRVExprNodeLastAutoinc::FindField(TKRVLocalCursor& cursor) const {
+  const int field = cursor.TableFieldDefs.IndexOfName(field_);
+  if (field < 0) throw EKRVException::CreateFmt(30337, "Field '%s' not found", field_);
+  return static_cast<size_t>(field);
+}
+
+const TKRVVariant& TKRVExprNodeLastAutoinc::GetValue() {
+  const auto table = tables_.Open(table_);
+  value_.Put(BaseType::LargeInt, table->Cursor.GetLastAutoincValue(FindField(table->Cursor)));
+  return value_;
+}
+
+AdvancedType TKRVExprNodeLastAutoinc::GetDataType() const {
+  const auto table = tables_.Open(table_);
+  return table->Cursor.TableFieldDefs[FindField(table->Cursor)].Declared;
+}
+
+}  // namespace krv

@@ -1,0 +1,92 @@
+// A SELECT inside an expression.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <string>
+#include <unordered_set>
+#include <vector>
+
+#include "expr_subquery.h"
+#include "query_operator.h"
+#include "query_parts.h"
+#include "sql_tables.h"
+
+namespace krv {
+
+// Its operators are built once. When it reads the rows around it, it runs anew for each of them;
+// otherwise one run serves for all.
+class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
+ public:
+  TKRVSQLSubquery(std::unique_ptr<TKRVQueryExpression> query, TKRVSQLTables& tables,
+                  bool singleField, bool singleRow)
+      : query_(std::move(query)),
+        tables_(tables),
+        singleField_(singleField),
+        singleRow_(singleRow) {}
+
+  const TKRVVariant& GetValue() override;
+  bool HasRows() override;
+  bool Contains(const TKRVVariant& probe) override;
+  bool Compares(const TKRVVariant& probe, TKRVExprOperator op, TKRVQuantifier quantifier) override;
+
+  void Bind(const TKRVScope& scope) override;
+  size_t GetOuterDepth() const override;
+  bool IsFixed() const override;
+  bool AppliesTo(TKRVRowSource& rows) const override;
+  AdvancedType GetDataType() const override;
+  size_t GetDataSize() override;
+
+ private:
+  // The rows around, which remember whether the subquery reads them.
+  struct TWatch final : TKRVRowSource {
+    explicit TWatch(TKRVRowSource& source) : rows(source) {}
+    bool FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) override;
+    void ReadLargeObject(const TKRVColumn& column, const std::byte* field,
+                         TKRVVariant& value) override {
+      rows.ReadLargeObject(column, field, value);
+    }
+    TKRVRowSource& rows;
+    bool isRead = false;
+  };
+
+  bool IsCorrelated() const;
+  void Start();  // a run
+  TKRVVariant ValueOfRow() const;
+  void ReadValues();
+
+  const std::unique_ptr<TKRVQueryExpression> query_;
+  TKRVSQLTables& tables_;
+  const bool singleField_, singleRow_;
+  std::vector<std::unique_ptr<TWatch>> around_;
+  TKRVAO::Ptr rows_;
+
+  // What the last run found.
+  std::optional<bool> hasRows_;
+  bool hasValue_ = false;
+  TKRVVariant value_;
+  bool hasValues_ = false;
+  std::vector<TKRVVariant> values_;       // of the only column
+  std::unordered_set<std::string> keys_;  // by which values of the same kind are looked up
+  const TKRVVariant* lowest_ = nullptr;
+  const TKRVVariant* highest_ = nullptr;
+};
+
+// The last value that the session drew for an autoincrement field.
+class TKRVExprNodeLastAutoinc final : public TKRVExprNode {
+ public:
+  TKRVExprNodeLastAutoinc(TKRVSQLTables& tables, std::string_view table, bool inMemory,
+                          std::string_view field);
+  const TKRVVariant& GetValue() override;
+  AdvancedType GetDataType() const override;
+
+ private:
+  size_t FindField(TKRVLocalCursor& cursor) const;
+
+  TKRVSQLTables& tables_;
+  TKRVTableName table_;
+  const std::string field_;
+  TKRVVariant value_;
+};
+
+}  // namespace krv

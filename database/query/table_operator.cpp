@@ -1,0 +1,50 @@
+#include "table_operator.h"
+
+namespace krv {
+
+TKRVAOTable::TKRVAOTable(TKRVSQLTables& tables, const TKRVTableName& name, const std::string& alias)
+    : table_(tables.Open(name)), rows_(table_->Cursor, alias), alias_(alias) {
+  const TKRVFieldDefs& fields = table_->Cursor.TableFieldDefs;
+  SetRecords({table_->Cursor.DataSize});
+  for (size_t i = 0; i < fields.GetCount(); ++i) {
+    TKRVFieldLink& link = Fields.emplace_back();
+    link.FieldName = link.SourceName = fields[i].Name;
+    link.TableName = name.TableName;
+    link.Alias = alias;
+    link.Column = DescribeColumn(fields[i], i);
+    link.Column.Record = &row_[0];
+    link.Column.Rows = &rows_;
+    link.BlobCompressionAlgorithm = fields[i].BlobCompressionAlgorithm;
+    link.BlobCompressionMode = fields[i].BlobCompressionMode;
+    link.BlobBlockSize = fields[i].BlobBlockSize;
+  }
+}
+
+void TKRVAOTable::TakeConditions(TKRVExpression& conditions) {
+  scanCondition_.AndWith(
+      conditions.TakeConditions([this](TKRVExprNode& node) { return node.AppliesTo(*this); }));
+}
+
+void TKRVAOTable::Bind(const TKRVScope& outer) {
+  if (scanCondition_.IsEmpty()) return;
+  scanCondition_.BindToScan(std::make_unique<TKRVTableRows>(table_->Cursor, alias_), outer);
+}
+
+void TKRVAOTable::First() {
+  TKRVLocalCursor& cursor = table_->Cursor;
+  // Anew each time, since values of enclosing queries may be others now.
+  cursor.SetSQLFilterExpression(scanCondition_.IsEmpty() ? nullptr : &scanCondition_);
+  cursor.SetToBegin();
+}
+
+bool TKRVAOTable::MakeRow() {
+  const bool isFound = table_->Cursor.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;
+  row_[0] = isFound ? table_->Record.Bytes() : nullptr;
+  return isFound;
+}
+
+int64_t TKRVAOTable::CountRows() {
+  return scanCondition_.IsEmpty() ? table_->Cursor.GetRecordCount() : -1;
+}
+
+}  // namespace krv

@@ -1,0 +1,34 @@
+// The records of a table that pass a condition.
+#pragma once
+
+#include "expression.h"
+#include "query_operator.h"
+#include "sql_tables.h"
+#include "table_rows.h"
+
+namespace krv {
+
+class TKRVAOTable final : public TKRVAO {
+ public:
+  TKRVAOTable(TKRVSQLTables& tables, const TKRVTableName& name, const std::string& alias);
+
+  void First() override;
+  int64_t CountRows() override;
+  bool IsFiltered() const override { return !scanCondition_.IsEmpty(); }
+  void TakeConditions(TKRVExpression& conditions) override;
+  void Bind(const TKRVScope& outer) override;
+
+  // The table itself, for a result that can be edited. The condition stays its filter.
+  TKRVLocalCursor& Cursor() { return table_->Cursor; }
+
+ protected:
+  bool MakeRow() override;
+
+ private:
+  TKRVSQLTables::TTablePtr table_;
+  TKRVTableRows rows_;  // reads the large objects
+  const std::string alias_;
+  TKRVExpression scanCondition_;  // the table looks for the records itself, by an index if it can
+};
+
+}  // namespace krv

@@ -1,0 +1,203 @@
+#include "tree_builder.h"
+
+#include <algorithm>
+#include <charconv>
+
+#include "krv_exception.h"
+#include "order_operators.h"
+
+namespace krv {
+
+namespace {
+
+// A name that is taken gets "_1", "_2" … behind it.
+std::string MakeUnique(const std::string& name, const std::vector<TKRVOutputColumn>& columns) {
+  const auto isTaken = [&](const std::string& wanted) {
+    return std::ranges::any_of(
+        columns, [&](const auto& column) { return EqualIgnoringCase(column.Name, wanted); });
+  };
+  std::string unique = name;
+  for (int i = 1; isTaken(unique); ++i) unique = name + "_" + std::to_string(i);
+  return unique;
+}
+
+}  // namespace
+
+TKRVAO::Ptr TKRVTreeBuilder::Build(TKRVQueryExpression& query) {
+  if (query.Select) return BuildSelect(*query.Select, query.SortSpecs);
+  return Order(BuildSetOperation(query), query.SortSpecs, false, false);
+}
+
+TKRVAO::Ptr TKRVTreeBuilder::BuildSelect(TKRVSelect& select, const SortSpecs& orderOfAll) {
+  if (select.WhereCondition.IsAggregated()) {
+    throw EKRVException(30144, "Search condition is not applicable");
+  }
+  Ptr rows = BuildSource(select);
+  ResolveAliases(select.WhereCondition, select, *rows);
+  TKRVExpression late = TakeUnknown(select.WhereCondition, *rows);
+  select.WhereCondition.Bind(rows->ScopeWith(outer_));
+  rows->TakeConditions(select.WhereCondition);
+  if (!select.WhereCondition.IsEmpty()) {
+    throw EKRVException(30144, "Search condition is not applicable");
+  }
+  // Rows of one table that shall be distinct come in their own order.
+  const bool isOneTable = select.TableRefs.size() == 1 && !select.TableRefs[0].IsJoin() &&
+                          !select.TableRefs[0].Subquery;
+
+  const bool isGrouped = !select.GroupByFields.empty() ||
+                         std::ranges::any_of(select.SelectList, [](const TKRVSelectListItem& item) {
+                           return item.Expression.IsAggregated();
+                         });
+  if (isGrouped) {
+    ResolveAliases(select.HavingCondition, select, *rows);
+    std::unique_ptr<TKRVAOGroupBy> groups = BuildGroups(select, std::move(rows));
+    groups->AddAggregates(select.HavingCondition, outer_);
+    late.AndWith(TakeUnknown(select.HavingCondition, *groups));
+    select.HavingCondition.Bind(groups->ScopeWith(outer_));
+    groups->TakeConditions(select.HavingCondition);
+    rows = std::move(groups);
+  }
+  if (!select.HavingCondition.IsEmpty()) {
+    throw EKRVException(20244, "Having condition is not applicable");
+  }
+
+  std::vector<TKRVOutputColumn> columns = MakeOutput(select, *rows);
+  auto projection = std::make_unique<TKRVAOTableExpr>(std::move(rows), std::move(columns));
+  projection->TakeLateConditions(std::move(late));
+  rows = std::move(projection);
+
+  // Rows are put in order before TOP cuts them, by the order of the whole if it has to be.
+  const bool isCut = select.TopCount >= 0;
+  const bool takesOrderOfAll = isCut && select.SortSpecs.empty();
+  rows = Order(std::move(rows), takesOrderOfAll ? orderOfAll : select.SortSpecs, select.Distinct,
+               isOneTable && !isGrouped);
+  if (isCut) {
+    rows = std::make_unique<TKRVAOSQLTopRowCount>(std::move(rows), select.TopCount,
+                                                  select.TopFirstRow);
+  }
+  return takesOrderOfAll ? std::move(rows) : Order(std::move(rows), orderOfAll, false, false);
+}
+
+bool TKRVTreeBuilder::Knows(TKRVExprNode& condition, TKRVAO& rows) const {
+  const TKRVScope scope = rows.ScopeWith(outer_);
+  const auto knows = [&](TKRVExprNode& node, auto&& self) -> bool {
+    if (const TKRVExprNodeField* field = node.AsField()) {
+      TKRVColumn column;
+      return std::ranges::any_of(scope, [&](TKRVRowSource* source) {
+        return source->FindColumn(field->TableName, field->FieldName, column);
+      });
+    }
+    // The argument of an aggregate reads other rows.
+    return dynamic_cast<const TKRVExprNodeAggregated*>(&node) ||
+           std::ranges::all_of(node.Children,
+                               [&](const auto& child) { return self(*child, self); });
+  };
+  return knows(condition, knows);
+}
+
+// A condition may name a plain column by the pseudonym that the select list gives it.
+void TKRVTreeBuilder::ResolveAliases(TKRVExpression& condition, const TKRVSelect& select,
+                                     TKRVAO& rows) const {
+  condition.ForEachNode([&](TKRVExprNode& node) {
+    TKRVExprNodeField* const field = node.AsField();
+    if (!field || Knows(node, rows)) return true;
+    for (const TKRVSelectListItem& item : select.SelectList) {
+      const bool isMeant =
+          !item.IsExpression() && EqualIgnoringCase(item.Pseudonym, field->FieldName) &&
+          (field->TableName.empty() || EqualIgnoringCase(item.TableName, field->TableName));
+      if (!isMeant) continue;
+      field->TableName = item.TableName;
+      field->FieldName = item.FieldName;
+      break;
+    }
+    return true;
+  });
+}
+
+// Conditions that name what only the select list will make.
+TKRVExpression TKRVTreeBuilder::TakeUnknown(TKRVExpression& condition, TKRVAO& rows) const {
+  return condition.TakeConditions([&](TKRVExprNode& node) { return !Knows(node, rows); });
+}
+
+std::vector<TKRVOutputColumn> TKRVTreeBuilder::MakeOutput(TKRVSelect& select, TKRVAO& rows) const {
+  std::vector<TKRVOutputColumn> columns;
+  const TKRVScope scope = rows.ScopeWith(outer_);
+  const auto add = [&](const std::string& name, TKRVFieldLink source, TKRVExpression expression) {
+    TKRVOutputColumn column{MakeUnique(name, columns), std::move(source), std::move(expression)};
+    column.Expression.Bind(scope);
+    DescribeOutput(column);
+    columns.push_back(std::move(column));
+  };
+  const auto addAll = [&](const std::string& table) {
+    const size_t before = columns.size();
+    for (const TKRVFieldLink& field : rows.Fields) {
+      if (field.IsIn(table)) add(field.FieldName, field, {});
+    }
+    if (columns.size() == before) {
+      throw EKRVException::CreateFmt(10305, "Cannot find field %s", table + ".*");
+    }
+  };
+
+  if (select.SelectList.empty()) addAll({});
+  for (TKRVSelectListItem& item : select.SelectList) {
+    if (item.IsExpression()) {
+      const std::string name =
+          item.Pseudonym.empty() ? "Expr" + std::to_string(columns.size() + 1) : item.Pseudonym;
+      add(name, {}, std::move(item.Expression));
+      continue;
+    }
+    if (item.AllFields()) {
+      addAll(item.TableName);
+      continue;
+    }
+    const std::string& name = item.Pseudonym.empty() ? item.FieldName : item.Pseudonym;
+    if (const TKRVFieldLink* field = rows.FindField(item.TableName, item.FieldName)) {
+      add(name, *field, {});
+    } else {
+      // It may be a column of an enclosing query.
+      TKRVExpression outer(std::make_unique<TKRVExprNodeField>(item.TableName, item.FieldName));
+      if (!Knows(*outer.Root(), rows)) {
+        throw EKRVException::CreateFmt(10305, "Cannot find field %s", item.FieldName);
+      }
+      add(name, {}, std::move(outer));
+    }
+  }
+  return columns;
+}
+
+// With `orderByAll`, distinct rows are ordered by all columns that the order doesn't name.
+TKRVAO::Ptr TKRVTreeBuilder::Order(Ptr rows, const SortSpecs& order, bool distinct,
+                                   bool orderByAll) const {
+  std::vector<std::pair<size_t, bool>> columns;
+  for (const TKRVSortSpecification& specification : order) {
+    const std::string& name = specification.FieldName;
+    const TKRVFieldLink* field = nullptr;
+    int64_t number = 0;
+    const auto parsed = std::from_chars(name.data(), name.data() + name.size(), number);
+    if (specification.TableName.empty() && parsed.ec == std::errc() &&
+        parsed.ptr == name.data() + name.size()) {
+      if (number < 1 || number > static_cast<int64_t>(rows->Fields.size())) {
+        throw EKRVException::CreateFmt(20243, "Invalid field number in ORDER BY clause: %d",
+                                       number);
+      }
+      field = &rows->Fields[static_cast<size_t>(number - 1)];
+    } else {
+      field = rows->FindField(specification.TableName, name);
+    }
+    if (!field) {
+      throw EKRVException::CreateFmt(30195, "Column '%s' from ORDER BY clause not found", name);
+    }
+    columns.emplace_back(field - rows->Fields.data(), specification.Descending);
+  }
+  if (columns.empty() && !distinct) return rows;
+  if (distinct && orderByAll) {
+    for (size_t i = 0; i < rows->Fields.size(); ++i) {
+      const bool isNamed =
+          std::ranges::any_of(columns, [i](const auto& column) { return column.first == i; });
+      if (!isNamed) columns.emplace_back(i, false);
+    }
+  }
+  return std::make_unique<TKRVAOSorted>(std::move(rows), columns, distinct, useFiles_);
+}
+
+}  // namespace krv

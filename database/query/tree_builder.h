@@ -1,0 +1,54 @@
+// From what a query says to the operators that carry it out.
+#pragma once
+
+#include <string>
+#include <vector>
+
+#include "group_operator.h"
+#include "join_operator.h"
+#include "projection_operator.h"
+#include "query_parts.h"
+#include "sql_tables.h"
+
+namespace krv {
+
+// The rows of a finished tree are single records. Its expressions come out of the query, which is
+// left without them.
+class TKRVTreeBuilder {
+ public:
+  // `outer`: the rows of the enclosing queries, for a subquery.
+  TKRVTreeBuilder(TKRVSQLTables& tables, TKRVScope outer)
+      : tables_(tables), outer_(std::move(outer)), useFiles_(!tables.Context().DisableTempFiles) {}
+
+  TKRVAO::Ptr Build(TKRVQueryExpression& query);
+
+ private:
+  using Ptr = TKRVAO::Ptr;
+  using SortSpecs = std::vector<TKRVSortSpecification>;
+
+  // One SELECT (tree_builder.cpp).
+  Ptr BuildSelect(TKRVSelect& select, const SortSpecs& orderOfAll);
+  void ResolveAliases(TKRVExpression& condition, const TKRVSelect& select, TKRVAO& rows) const;
+  TKRVExpression TakeUnknown(TKRVExpression& condition, TKRVAO& rows) const;
+  bool Knows(TKRVExprNode& condition, TKRVAO& rows) const;
+  std::vector<TKRVOutputColumn> MakeOutput(TKRVSelect& select, TKRVAO& rows) const;
+  Ptr Order(Ptr rows, const SortSpecs& order, bool distinct, bool orderByAll) const;
+
+  // Groups (group_builder.cpp).
+  std::unique_ptr<TKRVAOGroupBy> BuildGroups(TKRVSelect& select, Ptr source) const;
+  TKRVGroupKey MakeGroupKey(const TKRVFieldReference& field, TKRVSelect& select,
+                            const TKRVAO& source) const;
+  void CheckGrouped(const TKRVSelect& select, TKRVAOGroupBy& groups, const TKRVAO& source) const;
+
+  // FROM and set operations (source_builder.cpp).
+  Ptr BuildSource(TKRVSelect& select);
+  Ptr BuildReference(TKRVTableReference& reference, TKRVExpression& where, TKRVExpression& pending);
+  Ptr BuildJoin(TKRVTableReference& reference, TKRVExpression& where, TKRVExpression& pending);
+  Ptr BuildSetOperation(TKRVQueryExpression& query);
+
+  TKRVSQLTables& tables_;
+  const TKRVScope outer_;
+  const bool useFiles_;
+};
+
+}  // namespace krv
