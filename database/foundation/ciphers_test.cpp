@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <string>
+#include <vector>
 
 #include "database_cipher.h"
 #include "hashes.h"
@@ -126,21 +127,26 @@ TEST(Ciphers, KeepTheLastBlockAsACheck) {
 }
 
 TEST(Ciphers, RijndaelWritesTheSameWithAndWithoutInstructions) {
-  if (!__builtin_cpu_supports("aes")) GTEST_SKIP();
-  for (const size_t keySize : {0, 16, 20, 32}) {
-    const auto tables = TCipher_RijndaelByTables.Create();
-    const auto instructions = TCipher_RijndaelByInstructions.Create();
-    const std::string key = Count(keySize);
-    tables->Init(std::as_bytes(std::span(key)));
-    instructions->Init(std::as_bytes(std::span(key)));
-    for (const size_t size : {5, 16, 8 * 16 + 15, 4056}) {  // one buffer goes on from the last
-      std::string byTables = Count(size), byInstructions = byTables;
-      tables->EncryptBuffer(Data(byTables), Data(byTables), size);
-      instructions->EncryptBuffer(Data(byInstructions), Data(byInstructions), size);
-      ASSERT_EQ(byTables, byInstructions) << keySize << ", " << size;
-      tables->DecryptBuffer(Data(byTables), Data(byTables), size);
-      instructions->DecryptBuffer(Data(byInstructions), Data(byInstructions), size);
-      ASSERT_EQ(byTables, byInstructions) << keySize << ", " << size;
+  std::vector<const TCipherClass*> fast;
+  if (__builtin_cpu_supports("aes")) fast.push_back(&TCipher_RijndaelByInstructions);
+  if (__builtin_cpu_supports("vaes") && __builtin_cpu_supports("avx2")) {
+    fast.push_back(&TCipher_RijndaelByWideInstructions);
+  }
+  for (const TCipherClass* fastClass : fast) {
+    for (const size_t keySize : {0, 16, 20, 32}) {
+      const std::string key = Count(keySize);
+      const auto byTables = TCipher_RijndaelByTables.Create(), byFast = fastClass->Create();
+      byTables->Init(std::as_bytes(std::span(key)));
+      byFast->Init(std::as_bytes(std::span(key)));
+      for (const size_t size : {5, 16, 31 * 16 + 15, 4056}) {  // one buffer goes on from the last
+        std::string expected = Count(size), bytes = expected;
+        byTables->EncryptBuffer(Data(expected), Data(expected), size);
+        byFast->EncryptBuffer(Data(bytes), Data(bytes), size);
+        ASSERT_EQ(bytes, expected) << keySize << ", " << size;
+        byTables->DecryptBuffer(Data(expected), Data(expected), size);
+        byFast->DecryptBuffer(Data(bytes), Data(bytes), size);
+        ASSERT_EQ(bytes, expected) << keySize << ", " << size;
+      }
     }
   }
 }

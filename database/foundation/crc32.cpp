@@ -50,6 +50,15 @@ template <int Bits>
                        _mm_clmulepi64_si128(remainder, factors, 0x11));
 }
 
+// The same for two remainders in one register.
+template <int Bits>
+[[gnu::target("vpclmulqdq,avx2")]] __m256i FoldBoth(__m256i remainders) {
+  const __m256i factors =
+      _mm256_broadcastsi128_si256(_mm_set_epi64x(Factor(Bits - 32), Factor(Bits + 32)));
+  return _mm256_xor_si256(_mm256_clmulepi64_epi128(remainders, factors, 0x00),
+                          _mm256_clmulepi64_epi128(remainders, factors, 0x11));
+}
+
 __m128i LoadStep(const std::byte* at) {
   return _mm_loadu_si128(reinterpret_cast<const __m128i*>(at));
 }
@@ -102,9 +111,38 @@ uint32_t Crc32ByTables(uint32_t crc, std::span<const std::byte> bytes) {
   return Crc32ByTables(Crc32ByTables(0, remainder), {at, left});
 }
 
+// The same with two remainders to a register. The last two are a message of 32 bytes with the same
+// checksum as all before.
+[[gnu::target("vpclmulqdq,avx2")]] uint32_t Crc32ByWideMultiplication(
+    uint32_t crc, std::span<const std::byte> bytes) {
+  constexpr size_t kLanes = 4, kWide = 2 * kStep;
+  if (bytes.size() < kLanes * kWide) return Crc32ByMultiplication(crc, bytes);
+  const auto* at = reinterpret_cast<const __m256i*>(bytes.data());
+  size_t left = bytes.size() - kLanes * kWide;
+  __m256i lanes[kLanes];
+  for (__m256i& lane : lanes) lane = _mm256_loadu_si256(at++);
+  lanes[0] =
+      _mm256_xor_si256(lanes[0], _mm256_zextsi128_si256(_mm_cvtsi32_si128(static_cast<int>(crc))));
+  for (; left >= kLanes * kWide; left -= kLanes * kWide) {
+    for (__m256i& lane : lanes) {
+      lane = _mm256_xor_si256(FoldBoth<kLanes * kWide * 8>(lane), _mm256_loadu_si256(at++));
+    }
+  }
+  __m256i joined = lanes[0];
+  for (size_t i = 1; i < kLanes; ++i) {
+    joined = _mm256_xor_si256(FoldBoth<kWide * 8>(joined), lanes[i]);
+  }
+  std::byte remainder[kWide];
+  _mm256_storeu_si256(reinterpret_cast<__m256i*>(remainder), joined);
+  return Crc32ByMultiplication(Crc32ByTables(0, remainder), bytes.last(left));
+}
+
 uint32_t CRC32(uint32_t crc, std::span<const std::byte> bytes) {
-  static const bool multiplies = __builtin_cpu_supports("pclmul");
-  return multiplies ? Crc32ByMultiplication(crc, bytes) : Crc32ByTables(crc, bytes);
+  static const auto path = __builtin_cpu_supports("vpclmulqdq") && __builtin_cpu_supports("avx2")
+                               ? Crc32ByWideMultiplication
+                           : __builtin_cpu_supports("pclmul") ? Crc32ByMultiplication
+                                                              : Crc32ByTables;
+  return path(crc, bytes);
 }
 
 }  // namespace krv

@@ -1,4 +1,4 @@
-// The two ways to one checksum, apart for their tests.
+// The ways to one checksum, apart for their tests.
 #pragma once
 
 #include <cstddef>
@@ -11,5 +11,8 @@ uint32_t Crc32ByTables(uint32_t crc, std::span<const std::byte> bytes);
 
 // Only where the processor multiplies without carries ("pclmul").
 uint32_t Crc32ByMultiplication(uint32_t crc, std::span<const std::byte> bytes);
+
+// Only where it multiplies two pairs of numbers at once ("vpclmulqdq" and "avx2").
+uint32_t Crc32ByWideMultiplication(uint32_t crc, std::span<const std::byte> bytes);
 
 }  // namespace krv

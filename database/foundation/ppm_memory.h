@@ -40,9 +40,6 @@ class PpmMemory {
   T* At(Ref ref) {
     return reinterpret_cast<T*>(memory_.get() + ref);
   }
-  Ref RefOf(const void* address) const {
-    return static_cast<Ref>(static_cast<const std::byte*>(address) - memory_.get());
-  }
 
  private:
   static constexpr size_t kClasses = 38;

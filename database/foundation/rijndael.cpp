@@ -150,23 +150,26 @@ class RijndaelByInstructions : public Rijndael {
   // Decrypted blocks don't wait for one another: eight go through the rounds together.
   [[gnu::target("aes")]] void DecryptRun(Block& feedback, const std::byte* source, std::byte* dest,
                                          size_t blocks) const {
-    constexpr size_t kLanes = 8;
     __m128i sum = LoadWide(&feedback);
-    for (; blocks >= kLanes; blocks -= kLanes) {
-      DecryptLanes<kLanes>(sum, source, dest);
-      source += 16 * kLanes;
-      dest += 16 * kLanes;
-    }
-    for (; blocks > 0; --blocks) {
-      DecryptLanes<1>(sum, source, dest);
-      source += 16;
-      dest += 16;
-    }
+    DecryptGroups<8>(sum, source, dest, blocks);
     StoreWide(&feedback, sum);
   }
 
  private:
   static std::byte* AsBytes(Block& block) { return reinterpret_cast<std::byte*>(&block); }
+
+  template <size_t kLanes>
+  [[gnu::target("aes"), gnu::always_inline]] void DecryptGroups(__m128i& sum,
+                                                                const std::byte* source,
+                                                                std::byte* dest,
+                                                                size_t blocks) const {
+    for (; blocks >= kLanes; blocks -= kLanes) {
+      DecryptLanes<kLanes>(sum, source, dest);
+      source += 16 * kLanes;
+      dest += 16 * kLanes;
+    }
+    if constexpr (kLanes > 1) DecryptGroups<kLanes / 2>(sum, source, dest, blocks);
+  }
 
   template <size_t kLanes>
   [[gnu::target("aes"), gnu::always_inline]] void DecryptLanes(__m128i& sum,
@@ -190,7 +193,48 @@ class RijndaelByInstructions : public Rijndael {
   }
 };
 
+// Newer processors take two blocks at once, which pays where blocks don't wait: in reading.
+class RijndaelByWideInstructions : public RijndaelByInstructions {
+ public:
+  [[gnu::target("vaes,avx2")]] void DecryptRun(Block& feedback, const std::byte* source,
+                                               std::byte* dest, size_t blocks) const {
+    constexpr size_t kPairs = 8;
+    const __m256i first = LoadTwice(decrypting_[0]), last = LoadTwice(decrypting_[rounds_]);
+    __m256i sum = LoadTwice(feedback);
+    for (; blocks >= 2 * kPairs; blocks -= 2 * kPairs) {
+      __m256i states[kPairs], sums[kPairs];
+      for (size_t i = 0; i < kPairs; ++i) {
+        const __m256i in = _mm256_loadu_si256(reinterpret_cast<const __m256i*>(source) + i);
+        states[i] = _mm256_xor_si256(in, first);
+        // The second block's feedback has the first block in it, the next pair's has both.
+        sums[i] = _mm256_xor_si256(sum, _mm256_permute2x128_si256(in, in, 0x08));
+        sum = _mm256_xor_si256(sum, _mm256_xor_si256(in, _mm256_permute2x128_si256(in, in, 0x01)));
+      }
+      for (size_t round = 1; round < rounds_; ++round) {
+        const __m256i key = LoadTwice(decrypting_[round]);
+        for (__m256i& state : states) state = _mm256_aesdec_epi128(state, key);
+      }
+      for (size_t i = 0; i < kPairs; ++i) {
+        _mm256_storeu_si256(reinterpret_cast<__m256i*>(dest) + i,
+                            _mm256_xor_si256(_mm256_aesdeclast_epi128(states[i], last), sums[i]));
+      }
+      source += 32 * kPairs;
+      dest += 32 * kPairs;
+    }
+    StoreWide(&feedback, _mm256_castsi256_si128(sum));
+    RijndaelByInstructions::DecryptRun(feedback, source, dest, blocks);
+  }
+
+ private:
+  [[gnu::target("avx2")]] static __m256i LoadTwice(const Block& block) {
+    return _mm256_broadcastsi128_si256(LoadWide(&block));
+  }
+};
+
 std::unique_ptr<TCipher> MakeFastest() {
+  if (__builtin_cpu_supports("vaes") && __builtin_cpu_supports("avx2")) {
+    return TCipher_RijndaelByWideInstructions.Make();
+  }
   return __builtin_cpu_supports("aes") ? TCipher_RijndaelByInstructions.Make()
                                        : TCipher_RijndaelByTables.Make();
 }
@@ -200,6 +244,8 @@ std::unique_ptr<TCipher> MakeFastest() {
 constinit const TCipherClass TCipher_RijndaelByTables = MakeCipherClass<RijndaelByTables>();
 constinit const TCipherClass TCipher_RijndaelByInstructions =
     MakeCipherClass<RijndaelByInstructions>();
+constinit const TCipherClass TCipher_RijndaelByWideInstructions =
+    MakeCipherClass<RijndaelByWideInstructions>();
 
 constinit const TCipherClass TCipher_Rijndael{Rijndael::kClassName, MakeFastest};
 

@@ -1,4 +1,4 @@
-// The two ways to one cipher, apart for their tests.
+// The ways to one cipher, apart for their tests.
 #pragma once
 
 #include "ciphers.h"
@@ -6,7 +6,7 @@
 namespace krv {
 
 extern const TCipherClass TCipher_RijndaelByTables;
-extern const TCipherClass
-    TCipher_RijndaelByInstructions;  // only where the processor has them ("aes")
+// Only where the processor has them: "aes", and for wide ones "vaes" and "avx2" too.
+extern const TCipherClass TCipher_RijndaelByInstructions, TCipher_RijndaelByWideInstructions;
 
 }  // namespace krv
