@@ -182,7 +182,7 @@ void Write(const PassContext& pass, FilterPlane<uint8_t>& plane, const KelImg& i
 void ComputeClearRegion(const PassContext& pass, const KelImg& foreground, const KelImg* cleanPlate,
                         const KelImg* holdout, const KelImg& clear, const KelImg& crudeMatte) {
   const ControlTable& controls = pass.controls;
-  const int shrink = controls.GetOuterShrinkRaw();
+  const int shrink = std::clamp(controls.GetOuterShrinkRaw(), 0, 0xFFFF);
   const bool hasCrude = controls.GetCleanPlate() && !controls.GetMono();
   FilterPlane<uint8_t> plane(pass);
   WithComponentType(foreground, [&](auto zero) {
@@ -192,7 +192,7 @@ void ComputeClearRegion(const PassContext& pass, const KelImg& foreground, const
       pass.workers.ForRows(pass.height, [&](int first, int last) {
         for (int y = first; y < last; ++y) classifier.CrudeRow(y, plane.Row(y));
       });
-      plane.Shrink(std::clamp(shrink, 0, 0xFFFF) + 1);
+      plane.Shrink(shrink + 1, shrink + 1);
       Write(pass, plane, crudeMatte);
     }
 
@@ -215,7 +215,7 @@ void ComputeClearRegion(const PassContext& pass, const KelImg& foreground, const
     });
   });
   if (controls.GetIslands() > 4) RemoveIslands(pass, controls.GetIslands(), plane);
-  plane.Shrink(shrink);
+  plane.Shrink(shrink, shrink);
   Write(pass, plane, clear);
 }
 

@@ -33,30 +33,10 @@ class FilterPlane {
     GrowColumns(std::max(down, 0.0));
   }
 
-  // Every place takes the least number of those up to `size` away along its row, then along its
-  // column, as far as there are some.
-  void Shrink(int size) {
-    if (size <= 0) return;
-    const int across = std::min(size, width_), down = std::min(size, height_);
-    pass_.workers.ForRows(height_, [&](int first, int last) {
-      RowExtremes<T> extremes(width_, across);
-      std::vector<T> least(width_), greatest(width_);
-      for (int y = first; y < last; ++y) {
-        extremes.Find(Row(y), least.data(), greatest.data());
-        std::ranges::copy(least, Row(y));
-      }
-    });
-    ByColumns([&](int x, int width) {
-      ColumnExtremes<T> extremes(width, 2 * down + 1);
-      std::vector<T> greatest(width);
-      const auto source = [&](int y) { return Row(y) + x; };
-      for (int y = 0; y < down; ++y) extremes.Add(source(y));
-      for (int y = 0; y < height_; ++y) {
-        if (y > down) extremes.Drop([&](int i) { return source(y - down - 1 + i); });
-        if (y + down < height_) extremes.Add(source(y + down));
-        extremes.Find(next_ + size_t(y) * width_ + x, greatest.data());
-      }
-    });
+  // Every place takes the least number of those up to so far away, as far as there are some.
+  void Shrink(int across, int down) {
+    if (across > 0) ShrinkRows(std::min(across, width_));
+    if (down > 0) ShrinkColumns(std::min(down, height_));
   }
 
   // Every place takes the rounded mean of what lies around it, as far as there is something.
@@ -138,6 +118,31 @@ class FilterPlane {
           out[x] = Part(row[x], Max(Max(row[x - 1], row[x]), row[x + 1]), part);
       });
     }
+  }
+
+  void ShrinkRows(int across) {
+    pass_.workers.ForRows(height_, [&](int first, int last) {
+      RowExtremes<T> extremes(width_, across);
+      std::vector<T> least(width_), greatest(width_);
+      for (int y = first; y < last; ++y) {
+        extremes.Find(Row(y), least.data(), greatest.data());
+        std::ranges::copy(least, Row(y));
+      }
+    });
+  }
+
+  void ShrinkColumns(int down) {
+    ByColumns([&](int x, int width) {
+      ColumnExtremes<T> extremes(width, 2 * down + 1);
+      std::vector<T> greatest(width);
+      const auto source = [&](int y) { return Row(y) + x; };
+      for (int y = 0; y < down; ++y) extremes.Add(source(y));
+      for (int y = 0; y < height_; ++y) {
+        if (y > down) extremes.Drop([&](int i) { return source(y - down - 1 + i); });
+        if (y + down < height_) extremes.Add(source(y + down));
+        extremes.Find(next_ + size_t(y) * width_ + x, greatest.data());
+      }
+    });
   }
 
   void GrowColumns(double size) {

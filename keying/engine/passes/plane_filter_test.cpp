@@ -61,7 +61,7 @@ TEST_F(FilterPlaneTest, ShrinksAlongRowsAndColumns) {
     const PassContext pass{controls, workers, planes, kWidth, kHeight, 255};
     FilterPlane<uint8_t> plane(pass);
     for (int y = 0; y < kHeight; ++y) std::copy_n(&numbers[y * kWidth], kWidth, plane.Row(y));
-    plane.Shrink(size);
+    plane.Shrink(size, size);
     for (int y = 0; y < kHeight; ++y) {
       for (int x = 0; x < kWidth; ++x) {
         uint8_t least = 255;

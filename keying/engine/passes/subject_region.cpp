@@ -1,12 +1,91 @@
-// Passes its input through for now.
+// Subject is what is more than opaque for the matte, with settings of its own. The edges of the
+// region are then taken off.
 
-#include "image_utils.h"
+#include <cstdlib>
+
+#include "backing_model.h"
+#include "color_run.h"
 #include "passes.h"
+#include "plane_filter.h"
 
 namespace kvx {
+namespace {
 
-void ComputeSubjectRegion(const PassContext&, const KelImg&, const KelImg&) {}
+double Cut(double value) { return int32_t(Limit(value, -2e9, 2e9)); }
+double OneForZero(double divisor) { return divisor == 0 ? 1 : divisor; }
 
-void ShrinkSubjectRegion(const PassContext&, const KelImg&) {}
+// P or Q of the backing, with the level from which that of a pixel is counted.
+struct SubjectSide {
+  SubjectSide(double backing_, double key, double gloss, double full)
+      : backing(backing_), floor(Cut((key - backing) * gloss / key * full)) {
+    span = OneForZero(key * (1 - floor / full) - (backing - floor));
+  }
+  double Hue(double other, double s, double key) const {
+    return Max(Cut((Cut(other - floor) * key - s * (backing - floor)) / span), 0.0);
+  }
+  double backing, floor, span;
+};
+
+// Takes up to `size` pixels off both ends of each run of a row, but never its middle. An end at the
+// edge of the picture is none.
+void ShrinkRuns(uint8_t* row, int width, int size) {
+  for (int first = 0; first < width; ++first) {
+    if (!row[first]) continue;
+    int last = first;
+    while (last + 1 < width && row[last + 1]) ++last;
+    for (int x = first; x <= last; ++x) {
+      const int left = x - first + 1 + (first == 0 ? width : 0);
+      const int right = last - x + 1 + (last == width - 1 ? width : 0);
+      row[x] = std::abs(left - right) <= 1 || std::min(left, right) > size;
+    }
+    first = last;
+  }
+}
+
+}  // namespace
+
+void ComputeSubjectRegion(const PassContext& pass, const KelImg& foreground,
+                          const KelImg& subject) {
+  const ControlTable& controls = pass.controls;
+  const int shrink = controls.GetInnerShrinkRaw();
+  const double density = controls.GetInnerMatteDensityRaw() / 100.0;
+  const double gloss = controls.GetInnerBlackGlossRaw() / 100.0;
+  const double cool = controls.GetInnerCoolDensityRaw() / 100.0;
+  const double warm = controls.GetInnerWarmDensityRaw() / 100.0;
+  const Triple backing = controls.GetBackingColorRaw();
+  const double key = Max(double(backing[2]), 1.0), full = pass.maxValue;
+  const SubjectSide sideP(backing[0], key, gloss, full), sideQ(backing[1], key, gloss, full);
+
+  FilterPlane<uint8_t> plane(pass);
+  WithComponentType(foreground, [&](auto zero) {
+    using T = decltype(zero);
+    const Pixels<const T> shot(foreground);
+    const RoleOffsets at = GetRoleOffsets(foreground, controls.GetColorIndex());
+    pass.workers.ForRows(pass.height, [&](int first, int last) {
+      ColorRun<T> colors;
+      uint8_t found[kRun];
+      for (int y = first; y < last; ++y) {
+        ForRuns(pass.width, [&](int x, int count) {
+          colors.Load(shot, x, y, count);
+          const T *p = colors[at.p], *q = colors[at.q], *s = colors[at.s];
+          for (int i = 0; i < kRun; ++i) {
+            const double hueP = sideP.Hue(p[i], s[i], key), hueQ = sideQ.Hue(q[i], s[i], key);
+            const double hue = Min(hueP, hueQ);
+            const double restP = s[i] - density * hueP - warm * (hueP - hue);
+            const double restQ = s[i] - density * hueQ - cool * (hueQ - hue);
+            found[i] = Min(restP, restQ) < 0;
+          }
+          std::copy_n(found, count, plane.Row(y) + x);
+        });
+        if (shrink > 0) ShrinkRuns(plane.Row(y), pass.width, shrink);
+      }
+    });
+  });
+  plane.Shrink(0, shrink);
+  const Region region(subject);
+  pass.workers.ForRows(pass.height, [&](int first, int last) {
+    for (int y = first; y < last; ++y) region.Write(y, plane.Row(y), pass.width);
+  });
+}
 
 }  // namespace kvx

@@ -218,7 +218,6 @@ void Pipeline::CorrectForeground() {
   if (controls_.GetRedCorrect() && Needs(kSubjectRegion) &&
       Begin("Computing Subject Region", "SubjectRegion")) {
     ComputeSubjectRegion(Context(), At(kForeground), At(kSubjectRegion));
-    ShrinkSubjectRegion(Context(), At(kSubjectRegion));
     Complete(kSubjectRegion);
   }
 

@@ -12,9 +12,8 @@
 
 namespace kvx {
 
-// subject_region.cpp: the pixels that are certainly subject, then shrunk to their inside.
+// subject_region.cpp: the inside of what is certainly subject.
 void ComputeSubjectRegion(const PassContext& pass, const KelImg& foreground, const KelImg& subject);
-void ShrinkSubjectRegion(const PassContext& pass, const KelImg& subject);
 
 // compression_correction.cpp: rebuilds colours that video compression stored once for several
 // pixels. Works on the whole frame. `controls` tells how the picture was compressed, and is told
@@ -22,8 +21,7 @@ void ShrinkSubjectRegion(const PassContext& pass, const KelImg& subject);
 void CorrectCompression(const PassContext& pass, ControlTable& controls, const KelImg& source,
                         const KelImg& destination);
 
-// red_correction.cpp: evens out specks outside the subject region. Source and destination may be
-// the same image.
+// red_correction.cpp: evens out specks outside the subject region.
 void RedCorrectFG(const PassContext& pass, const KelImg& source, const KelImg& subject,
                   const KelImg& destination);
 // After the matte: takes the tint out of transparent parts of the processed foreground.
