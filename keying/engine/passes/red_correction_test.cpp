@@ -63,7 +63,7 @@ TEST_F(SubjectRegionTest, KeepsTheInsideOfTheSubject) {
   controls.SetInnerShrinkRaw(0);
   EXPECT_EQ(Find("##..#####..####.#.."), "##..#####..####.#..");
   controls.SetInnerShrinkRaw(2);
-  EXPECT_EQ(Find("##......#.....##..#....#"), "##......#.....##..#...##");
+  EXPECT_EQ(Find("####..#####..####.#..###"), "##......#.....##..#....#");
   controls.SetInnerShrinkRaw(10);
   EXPECT_EQ(Find("..#####.."), "....#....") << "the middle stays";
 }

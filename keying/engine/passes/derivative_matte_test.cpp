@@ -1,0 +1,79 @@
+#include "pass_test.h"
+
+namespace kvx {
+namespace {
+
+using testing::ElementsAre;
+
+struct DerivativeMatteTest : PassTest {
+  DerivativeMatteTest() { controls.SetBackingColorRaw(30, 60, 200); }
+
+  void Pull(const Bytes& shot, const KelImg* clear = nullptr) {
+    const int width = shot.image.width, height = shot.image.height;
+    RegionPicture plane(width, height);
+    KelImg opaque = plane.image, backing = plane.image, between = plane.image;
+    opaque.order = 0x08, backing.order = 0x10, between.order = 0x80;
+    Words distance(width, height, 1);
+    Bytes foreground(width, height, 3), opacity(width, height, 1);
+    ComputeDerivativeMatte(Context(shot.image), shot.image, shot.image, clear,
+                           {opaque, backing, between, distance.image}, foreground.image,
+                           opacity.image);
+    processed = foreground.values;
+    matte = opacity.values;
+  }
+
+  // From subject on the left over a soft edge to the backing, each row alike.
+  static Bytes SoftEdge() {
+    Bytes shot(60, 12, 3);
+    for (int y = 0; y < 12; ++y) {
+      for (int x = 0; x < 60; ++x) {
+        const double part = std::clamp((x - 24) / 12.0, 0.0, 1.0);
+        const auto mix = [&](int subject, int backing) {
+          return static_cast<uint8_t>(subject + (backing - subject) * part);
+        };
+        shot.SetPixel(x, y, {mix(200, 30), mix(150, 60), mix(90, 200)});
+      }
+    }
+    return shot;
+  }
+
+  std::vector<uint8_t> processed, matte;
+};
+
+TEST_F(DerivativeMatteTest, SettledPixelsHaveTheirLevels) {
+  controls.SetDerivativeThresholdRaw(1000);
+  const Bytes shot(3, KEL_RGBA, {30, 60, 200, 15, 30, 100, 200, 150, 90, 110, 100, 150});
+  Pull(shot);
+  EXPECT_THAT(matte, ElementsAre(0, 128, 255, 195));
+  EXPECT_THAT(processed, ElementsAre(0, 0, 0, 0, 0, 0, 200, 150, 90, 102, 85, 102));
+}
+
+TEST_F(DerivativeMatteTest, SoftEdgesRunFromSubjectToBacking) {
+  const Bytes shot = SoftEdge();
+  Pull(shot);
+  int before = 255;
+  for (int x = 0; x < 60; ++x) {
+    const int opacity = matte[6 * 60 + x];
+    EXPECT_LE(opacity, before) << x;
+    before = opacity;
+  }
+  EXPECT_EQ(matte[6 * 60 + 20], 255);
+  EXPECT_EQ(matte[6 * 60 + 40], 0);
+  EXPECT_THAT(std::vector(&processed[(6 * 60 + 45) * 3], &processed[(6 * 60 + 46) * 3]),
+              ElementsAre(0, 0, 0));
+}
+
+TEST_F(DerivativeMatteTest, TheClearRegionIsClear) {
+  const Bytes shot = SoftEdge();
+  RegionPicture clear(60, 12);
+  clear.Set(3, 3);
+  Pull(shot, &clear.image);
+  EXPECT_EQ(matte[3 * 60 + 3], 255) << "only screen correction asks for the region";
+  controls.SetScreenCorrect(1);
+  Pull(shot, &clear.image);
+  EXPECT_EQ(matte[3 * 60 + 3], 0);
+  EXPECT_EQ(processed[(3 * 60 + 3) * 3], 0);
+}
+
+}  // namespace
+}  // namespace kvx
