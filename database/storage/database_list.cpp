@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
+#include "disk_database.h"
 #include "memory_database.h"
 #include "temporary_database.h"
 
@@ -40,7 +41,8 @@ TKRVDatabaseData* DatabaseDataList::Find(const TKRVLocalSession& session) {
 TKRVDatabaseData& DatabaseDataList::FindOrOpen(const TKRVLocalSession& session) {
   const std::lock_guard lock(lock_);
   if (TKRVDatabaseData* found = Find(session)) return *found;
-  throw EKRVException(20092, "Database files are not there yet");
+  return *files_.emplace_back(
+      std::make_unique<TKRVDiskDatabaseData>(FullPath(session.DatabaseFileName), session));
 }
 
 void DatabaseDataList::RemoveIfUnused(TKRVDatabaseData& database) {

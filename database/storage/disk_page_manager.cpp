@@ -82,6 +82,12 @@ class TKRVDiskPageManager::HeaderUse {
   const bool locked_;
 };
 
+TKRVDiskPageManager::NoCommits::NoCommits(TKRVDiskPageManager& manager)
+    : use_(std::make_unique<HeaderUse>(manager, 20231)) {
+  manager.CheckForCommitsOfOthers();
+}
+TKRVDiskPageManager::NoCommits::~NoCommits() = default;
+
 // Creating and opening
 
 struct TKRVDiskPageManager::OpenedFile {
@@ -299,7 +305,7 @@ void TKRVDiskPageManager::RefreshIfChanged(TKRVPage& page) {
   const auto counter = Load<int32_t>(stored.data());
   if (counter == PageHeader::kFreed)
     Store(page.Buffer + kCounterOffset, counter);
-  else if (counter != Load<int32_t>(page.Buffer + kCounterOffset))
+  else if (counter != PageHeader::ReadChangeCounter(page.Buffer))
     InternalReadPage(page);
 }
 

@@ -20,6 +20,8 @@
 namespace krv {
 
 class TKRVDiskPageManager : public TKRVPageManager {
+  class HeaderUse;
+
  public:
   // A new file with no page yet, used by nobody else until the manager goes.
   static std::unique_ptr<TKRVDiskPageManager> CreateDatabaseFile(const std::string& fileName,
@@ -51,9 +53,20 @@ class TKRVDiskPageManager : public TKRVPageManager {
   // true, and page allocation reaches the file with the next commit.
   void SetSoleWriter(bool sole);
 
-  // Call it at the start of every operation on shared pages, with the locks that keep others from
-  // changing them: finds out whether pages in memory may be outdated.
+  // Pages are only read under a lock that keeps others from committing changes of them: one that
+  // is written meanwhile could come half old, half new. Each time such a lock was taken, this finds
+  // out whether pages in memory may be outdated.
   void CheckForCommitsOfOthers();
+
+  // The lock for those who have no other: nobody commits anything. Only for moments.
+  class NoCommits {
+   public:
+    explicit NoCommits(TKRVDiskPageManager& manager);
+    ~NoCommits();
+
+   private:
+    const std::unique_ptr<HeaderUse> use_;
+  };
 
   int32_t GetPageCount() override;  // 20236 while another process uses the header
   void RemovePage(int32_t session, int32_t pageNo) override;
@@ -79,9 +92,6 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool LockAllTablesByte() { return file_->LockByte(start_ + DatabaseLayout::kAllTablesLock); }
   bool UnlockAllTablesByte() { return file_->UnlockByte(start_ + DatabaseLayout::kAllTablesLock); }
 
-  // While set, record pages count as their table's whatever they say: for copying damaged files.
-  bool ignorePageOwner = false;
-
  protected:
   void InternalAddPage(TKRVPage& page) override;
   void InternalRemovePage(int32_t pageNo) override;
@@ -92,7 +102,6 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
  private:
   friend class TKRVDatabaseFreeSpaceManager;
-  class HeaderUse;
   struct OpenedFile;
 
   explicit TKRVDiskPageManager(OpenedFile opened);

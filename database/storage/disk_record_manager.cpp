@@ -88,7 +88,7 @@ void TKRVDiskRecordManager::Clear(int32_t session) {
 // Single records
 
 bool TKRVDiskRecordManager::IsOwnPage(const HeldPage& page) const {
-  if (pages_.ignorePageOwner || pages_.Version() < DatabaseHeader::kOldVersion) return true;
+  if (ignoreOwner_ || pages_.Version() < DatabaseHeader::kOldVersion) return true;
   const PageHeader header = PageHeader::Read(page.Header());
   return header.type == PageType::Records && header.ownerTable == tableID_ && !header.IsFreed();
 }

@@ -14,10 +14,14 @@ namespace krv {
 
 class TKRVDiskRecordManager : public TKRVBaseRecordManager {
  public:
-  // Without `fields` there is no record yet: see Init.
+  // While `ignoreOwner` is set, pages are read whichever table they say they are of.
   TKRVDiskRecordManager(TKRVDiskPageManager& pages, const TKRVBaseFieldManager& fields,
-                        int32_t tableID)
-      : pages_(pages), fields_(fields), tableID_(tableID), index_(pages) {}
+                        int32_t tableID, const bool& ignoreOwner)
+      : pages_(pages),
+        fields_(fields),
+        tableID_(tableID),
+        ignoreOwner_(ignoreOwner),
+        index_(pages) {}
 
   // Call it when the fields are known. 20174 when not even one record fits in a page.
   void Init();
@@ -53,6 +57,7 @@ class TKRVDiskRecordManager : public TKRVBaseRecordManager {
   TKRVDiskPageManager& pages_;
   const TKRVBaseFieldManager& fields_;
   const int32_t tableID_;
+  const bool& ignoreOwner_;
   TKRVBTreeRecordPageIndex index_;
   size_t recordSize_ = 0;  // as stored
   size_t recordsPerPage_ = 0;

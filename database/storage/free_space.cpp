@@ -44,7 +44,7 @@ TKRVDatabaseFreeSpaceManager::TKRVDatabaseFreeSpaceManager(TKRVDiskPageManager& 
       pagesPerMap_(static_cast<int64_t>(manager.PageDataSize()) * 8),
       extentsPerMap_(static_cast<int64_t>(manager.PageDataSize()) * 4),
       pagesPerExtentMap_(extentsPerMap_ * pagesPerExtent_),
-      random_(std::random_device{}()) {}
+      random_(static_cast<uint32_t>(header.commitCounter) + 1) {}
 
 // The maps
 

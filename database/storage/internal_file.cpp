@@ -173,9 +173,8 @@ void TKRVInternalDBDirectAccessFile::OpenFile(int32_t startPage) {
 }
 
 void TKRVInternalDBDirectAccessFile::DeleteFile() {
+  // The object keeps them: locks on them have yet to be released.
   for (const int32_t page : pages_) manager_.RemovePage(kSystemSession, page);
-  pages_.clear();
-  size_ = 0;
 }
 
 template <class Part>

@@ -23,6 +23,11 @@ class TKRVInternalDBTransactedAccessFile {
   void DeleteFile(int32_t session);
 
   std::vector<std::byte> ReadFile(int32_t session) const;  // 30388, 20189 for damaged files
+
+  // Another one after every commit that changed the beginning of the file.
+  int32_t GetChangeCounter(int32_t session) const {
+    return PageHeader::ReadChangeCounter(manager_.GetPage(session, startPage_, type_).Header());
+  }
   void WriteFile(int32_t session, std::span<const std::byte> content,
                  TKRVCompressionAlgorithm algorithm = TKRVCompressionAlgorithm::None,
                  uint8_t mode = 0);

@@ -294,21 +294,6 @@ OwnedRecord TKRVLocalCursor::ReadStored() {
   return stored;
 }
 
-// Leaves the database to other threads while it waits.
-bool TKRVLocalCursor::WaitForTable(TKRVTableLockType type, int tries, int delayMs) {
-  const auto lock = [&] { return tableData_->LockTable(Session->SessionID, type, 1, 0); };
-  if (lock()) return true;
-  UnlockTableData();
-  const bool isLocked = RetryWithSleep(tries, std::chrono::milliseconds(delayMs), [&] {
-    LockTableData();
-    if (lock()) return true;
-    UnlockTableData();
-    return false;
-  });
-  if (!isLocked) LockTableData();
-  return isLocked;
-}
-
 void TKRVLocalCursor::EndEdit() {
   tableData_->UnlockRecord(Session->SessionID, CurrentRecordID);
   if (!Session->InTransaction)
@@ -328,7 +313,7 @@ void TKRVLocalCursor::Edit() {
   const int32_t session = Session->SessionID;
   const TKRVTableLockType type =
       Session->InTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Edit;
-  if (!WaitForTable(type, 900, 100)) {
+  if (!table.WaitForTable(Session->SessionID, type, 900, 100)) {
     StatusCode = csTableLocked;
     return;
   }
@@ -359,7 +344,7 @@ void TKRVLocalCursor::Post(bool isInsert) {
   }
   const TKRVTableLockType type =
       Session->InTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Write;
-  if (!WaitForTable(type, 2250, 40)) {
+  if (!table.WaitForTable(Session->SessionID, type, 2250, 40)) {
     StatusCode = csTableLocked;
     return;
   }
@@ -431,7 +416,7 @@ void TKRVLocalCursor::Delete() {
   const TKRVRecordID id = CurrentRecordID;
   const TKRVTableLockType type =
       Session->InTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Write;
-  if (!WaitForTable(type, 900, 100)) {
+  if (!table.WaitForTable(Session->SessionID, type, 900, 100)) {
     StatusCode = csTableLocked;
     return;
   }
@@ -506,7 +491,8 @@ TKRVLocalBLOBStream* TKRVLocalCursor::OpenBlob(size_t field, TKRVBlobOpenMode mo
                                    fieldNo, TableFieldDefs[fieldNo].Name);
 
   const bool isShared = Session->MultiUser;
-  if (isShared && !WaitForTable(TKRVTableLockType::Read, 2250, 40)) return nullptr;
+  if (isShared && !table.WaitForTable(Session->SessionID, TKRVTableLockType::Read, 2250, 40))
+    return nullptr;
   const auto release = [&] {
     if (isShared) table.UnlockTable(Session->SessionID, TKRVTableLockType::Read, false);
   };

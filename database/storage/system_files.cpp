@@ -165,6 +165,8 @@ void TKRVTableListFile::DeleteTable(std::string_view name) {
 void TKRVTableListFile::RenameTable(std::string_view name, std::string_view newName) {
   const TKRVTableInfo* table = FindTable(name);
   if (!table) throw EKRVException::CreateFmt(30397, "Table '%s' not exists.", name);
+  if (const TKRVTableInfo* other = FindTable(newName); other && other != table)
+    throw EKRVException::CreateFmt(30451, "Table %s already exists", newName);
   tables_[table - tables_.data()].name = newName.substr(0, kLongestName);
 }
 

@@ -71,7 +71,7 @@ class TKRVTableListFile {
   void AddTable(const TKRVTableInfo& table);                          // 30395
   const TKRVTableInfo& GetTableInfo(std::string_view name) const;     // 30396
   void DeleteTable(std::string_view name);                            // 30405
-  void RenameTable(std::string_view name, std::string_view newName);  // 30397
+  void RenameTable(std::string_view name, std::string_view newName);  // 30397, 30451
 
  private:
   TKRVInternalDBTransactedAccessFile file_;

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "btree_record_index.h"
+#include "database_file.h"
 #include "table_scan.h"
 
 namespace krv {
@@ -19,7 +20,7 @@ class TKRVTableData::Reading {
   Reading(TKRVTableData& table, int32_t session) : table_(table), session_(session) {
     if (!table.Database.MultiUser) return;
     constexpr int kTries = 2250, kDelayMs = 40;
-    isLocked_ = table.LockTable(session, TKRVTableLockType::Read, kTries, kDelayMs);
+    isLocked_ = table.WaitForTable(session, TKRVTableLockType::Read, kTries, kDelayMs);
   }
   ~Reading() {
     if (table_.Database.MultiUser && isLocked_)
@@ -119,6 +120,8 @@ std::string TKRVTableData::CreateTemporaryIndex(TKRVCursor& cursor,
 void TKRVTableData::ChangeStructure(TKRVCursor& cursor, auto change) {
   const std::lock_guard lock(Database.Lock());
   const int32_t session = cursor.Session->SessionID;
+  const Reading reading(*this, session);
+  reading.Require(20228);
   TakeOver(session);
   PageSavepoint pages(Pages(), session), temporaryPages(Indexes->TemporaryPages(), session);
   const TKRVIndexDefs indexes = Indexes->Defs;
@@ -282,7 +285,21 @@ void TKRVTableData::RollbackChanges(int32_t session, bool inTransaction) {
 
 void TKRVTableData::AfterRollback(int32_t session) { ReadMostUpdated(session); }
 
-bool TKRVTableData::LockTable(int32_t, TKRVTableLockType, int, int) { return true; }
+bool TKRVTableData::WaitForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs) {
+  if (LockTable(session, type)) return true;
+  std::recursive_mutex& database = Database.Lock();
+  database.unlock();
+  const bool isLocked = RetryWithSleep(tries, std::chrono::milliseconds(delayMs), [&] {
+    database.lock();
+    if (LockTable(session, type)) return true;
+    database.unlock();
+    return false;
+  });
+  if (!isLocked) database.lock();
+  return isLocked;
+}
+
+bool TKRVTableData::LockTable(int32_t, TKRVTableLockType) { return true; }
 void TKRVTableData::UnlockTable(int32_t, TKRVTableLockType, bool) {}
 bool TKRVTableData::LockRecord(int32_t, TKRVRecordID, int, int) { return true; }
 void TKRVTableData::UnlockRecord(int32_t, TKRVRecordID) {}

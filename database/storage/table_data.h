@@ -87,8 +87,11 @@ class TKRVTableData {
 
   // ---- What tables of files do besides; the others do nothing. ----
 
-  // Locks against other processes; true when they are had. A try that fails is followed by a sleep.
-  virtual bool LockTable(int32_t session, TKRVTableLockType, int tries, int delayMs);
+  // Locks against other processes and sessions; false when theirs exclude this one. Called with the
+  // lock of the database. WaitForTable tries for `tries` times `delayMs`, and leaves the database
+  // to other threads meanwhile.
+  virtual bool LockTable(int32_t session, TKRVTableLockType);
+  bool WaitForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs);
   virtual void UnlockTable(int32_t session, TKRVTableLockType, bool onlyIfHeld);
   virtual bool LockRecord(int32_t session, TKRVRecordID, int tries, int delayMs);
   virtual void UnlockRecord(int32_t session, TKRVRecordID);

@@ -14,11 +14,15 @@ namespace krv {
 // The name of a file that may come to be, and is gone after the test.
 class TestFile {
  public:
-  TestFile() : path(testing::TempDir() + "krv_" + std::to_string(getpid()) + "_" + Count()) {}
+  TestFile() : path(Folder() + "krv_" + std::to_string(getpid()) + "_" + Count()) {}
   ~TestFile() { std::filesystem::remove(path); }
   const std::string path;
 
  private:
+  // In memory where that can be had: the tests are not about the disk.
+  static std::string Folder() {
+    return access("/dev/shm", W_OK) == 0 ? "/dev/shm/" : testing::TempDir();
+  }
   static std::string Count() {
     static int count = 0;
     return std::to_string(++count) + ".krv";

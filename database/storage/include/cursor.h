@@ -290,7 +290,6 @@ class TKRVLocalCursor : public TKRVCursor {
   void ChangeTable(auto change);
   void TakeIndexDefs();
   OwnedRecord ReadStored();
-  bool WaitForTable(TKRVTableLockType type, int tries, int delayMs);
   void EndEdit();
   void PostRecord(bool isInsert);
   void DeleteRecord();

@@ -41,6 +41,11 @@ struct PageHeader {
   void Write(std::byte* bytes) const;
 
   // Single fields in place.
+  static int32_t ReadChangeCounter(const std::byte* bytes) {
+    int32_t counter;
+    std::memcpy(&counter, bytes + 4, sizeof counter);
+    return counter;
+  }
   static PageType ReadType(const std::byte* bytes) {
     PageType type;
     std::memcpy(&type, bytes + 8, sizeof type);

@@ -1,0 +1,169 @@
+#include "disk_database.h"
+
+#include <algorithm>
+
+#include "disk_table.h"
+#include "krv_exception.h"
+
+namespace krv {
+
+TKRVDiskDatabaseData::TKRVDiskDatabaseData(std::string_view fileName,
+                                           const TKRVLocalSession& settings)
+    : TKRVDatabaseData(fileName),
+      password_(settings.Password),
+      pageSize_(settings.PageSize),
+      pagesPerExtent_(settings.ExtentPageCount),
+      maxConnections_(settings.MaxConnections) {}
+
+TKRVDiskDatabaseData::~TKRVDiskDatabaseData() { CloseFile(); }
+
+TKRVDiskPageManager& TKRVDiskDatabaseData::Pages() {
+  if (!pages_) throw EKRVException(10459, "Error - database file is not opened.");
+  return *pages_;
+}
+
+void TKRVDiskDatabaseData::CreateDatabase() {
+  const std::lock_guard lock(lock_);
+  const auto pages =
+      TKRVDiskPageManager::CreateDatabaseFile(Name, password_, pagesPerExtent_, pageSize_);
+  TKRVSystemDirectory::CreateFile(*pages);
+  TKRVSystemDirectory directory;
+  directory.sessions = TKRVActiveSessionsFile(*pages).CreateFile(maxConnections_);
+  directory.tableList = TKRVTableListFile(*pages).CreateFile();
+  directory.Save(*pages);
+  pages->ApplyChanges(kSystemSession);
+}
+
+// Sessions
+
+void TKRVDiskDatabaseData::OpenFile(TKRVLocalSession& session) {
+  TKRVDiskPageManager::OpenMode mode{
+      .multiUser = session.MultiUser, .exclusive = session.Exclusive, .readOnly = session.ReadOnly};
+  pages_ = TKRVDiskPageManager::OpenDatabaseFile(Name, session.Password, mode);
+  const TKRVSystemDirectory directory = TKRVSystemDirectory::Load(*pages_);
+  sessionsFile_ = std::make_unique<TKRVActiveSessionsFile>(*pages_);
+  sessionsFile_->OpenFile(directory.sessions);
+  tableList_ = std::make_unique<TKRVTableListFile>(*pages_, directory.tableList);
+
+  multiUserWanted_ = mode.multiUser;
+  MultiUser = pages_->IsMultiUser();
+  needsRepair_ = mode.needsRepair;
+  // Alone with the file, unless a process that came before still has it open.
+  const bool alone = !MultiUser && sessionsFile_->LockAllSlots();
+  ReadOnly = mode.readOnly || (!MultiUser && !alone);
+  pages_->SetSoleWriter(alone && !ReadOnly);
+}
+
+void TKRVDiskDatabaseData::CloseFile() {
+  tables_.clear();
+  tableList_.reset();
+  sessionsFile_.reset();
+  pages_.reset();
+}
+
+void TKRVDiskDatabaseData::ConnectSession(TKRVLocalSession& session) {
+  const std::lock_guard lock(lock_);
+  const bool isFirst = !pages_;
+  try {
+    if (isFirst) OpenFile(session);
+    if (!isFirst && session.MultiUser != multiUserWanted_)
+      throw EKRVException(
+          20235, "Cannot open database in multi-user and signle-user mode at the same time");
+    session.SessionID = MultiUser ? sessionsFile_->Connect() : 0;
+  } catch (...) {
+    if (isFirst) CloseFile();
+    throw;
+  }
+  sessions_.push_back(&session);
+
+  session.MultiUser = multiUserWanted_;
+  session.ReadOnly = ReadOnly;
+  session.NeedsRepair = needsRepair_;
+  session.Password = pages_->GetPassword();
+  session.PageSize = static_cast<int32_t>(pages_->PageSize());
+  session.ExtentPageCount = pages_->PagesPerExtent();
+  session.MaxConnections = MaxConnections();
+}
+
+void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
+  const std::lock_guard lock(lock_);
+  const auto found = std::ranges::find(sessions_, &session);
+  if (found == sessions_.end()) return;
+  sessions_.erase(found);
+
+  // What wasn't committed must not be there for the next one with this ID.
+  const bool isShared = std::ranges::any_of(sessions_, [&](const TKRVLocalSession* other) {
+    return other->SessionID == session.SessionID && other->InTransaction;
+  });
+  if (!isShared) Rollback(session.SessionID);
+  session.InTransaction = false;
+  if (MultiUser) sessionsFile_->Disconnect(session.SessionID);
+  if (sessions_.empty()) CloseFile();
+}
+
+// Transactions
+
+void TKRVDiskDatabaseData::Commit(int32_t session, bool flushBuffers) {
+  // Whoever reads one of the tables may need the database to finish: wait without it.
+  if (MultiUser && !locks_.LockModifiedTables(session))
+    throw EKRVException(20233, "Cannot commit changes. Locks of modified tables failed");
+  const std::lock_guard lock(lock_);
+  Pages().ApplyChanges(session);
+  TKRVDatabaseData::Commit(session, flushBuffers);
+  if (flushBuffers) FlushBuffers();
+  if (MultiUser) locks_.ReleaseTransactionLocks(session);
+}
+
+void TKRVDiskDatabaseData::Rollback(int32_t session) {
+  const std::lock_guard lock(lock_);
+  Pages().CancelChanges(session);
+  TKRVDatabaseData::Rollback(session);
+  if (MultiUser) locks_.ReleaseTransactionLocks(session);
+}
+
+void TKRVDiskDatabaseData::TruncateFreeTail() {
+  const std::lock_guard lock(lock_);
+  Pages().TruncateFreeTail();
+}
+
+// Tables
+
+TKRVDiskDatabaseData::TablesLock::TablesLock(TKRVDiskDatabaseData& database) : database_(database) {
+  TKRVDiskPageManager& pages = database.Pages();
+  if (database.tablesLocks_ == 0) {
+    if (!RetryAreaLock([&] { return pages.LockAllTablesByte(); }))
+      throw EKRVException(20210, "Database tables are locked");
+    try {
+      pages.CheckForCommitsOfOthers();
+      database.tableList_->Load();
+    } catch (...) {
+      pages.UnlockAllTablesByte();
+      throw;
+    }
+  }
+  ++database.tablesLocks_;
+}
+
+TKRVDiskDatabaseData::TablesLock::~TablesLock() {
+  if (--database_.tablesLocks_ == 0) database_.pages_->UnlockAllTablesByte();
+}
+
+std::vector<std::string> TKRVDiskDatabaseData::GetTablesList() {
+  const std::lock_guard lock(lock_);
+  const TablesLock tables(*this);
+  std::vector<std::string> names;
+  for (const TKRVTableInfo& table : tables.List().Tables()) names.push_back(table.name);
+  return names;
+}
+
+TKRVTableData* TKRVDiskDatabaseData::FindTableToOpen(std::string_view name) {
+  const std::lock_guard lock(lock_);
+  const TablesLock tables(*this);
+  return tables.List().FindTable(name) ? &GetTableData(name) : nullptr;
+}
+
+std::unique_ptr<TKRVTableData> TKRVDiskDatabaseData::CreateTableData(std::string_view name) {
+  return std::make_unique<TKRVDiskTableData>(*this, name);
+}
+
+}  // namespace krv

@@ -1,0 +1,76 @@
+// The database of a file, for all sessions of this process that have it open.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "database_data.h"
+#include "disk_page_manager.h"
+#include "system_files.h"
+#include "table_locks.h"
+
+namespace krv {
+
+// The file is open from the first session to the last. Other processes may use it at the same time;
+// among them, sessions have IDs of their own. A database of a single user has one session, as far
+// as pages can tell: all of its sessions have the ID 0 and see each other's changes at once.
+class TKRVDiskDatabaseData : public TKRVDatabaseData {
+ public:
+  // `settings` say how CreateDatabase makes the file.
+  TKRVDiskDatabaseData(std::string_view fileName, const TKRVLocalSession& settings);
+  ~TKRVDiskDatabaseData() override;
+
+  void ConnectSession(TKRVLocalSession& session) override;     // 20235, 30445, 20094
+  void DisconnectSession(TKRVLocalSession& session) override;  // its transaction is rolled back
+  void CreateDatabase() override;
+  std::vector<std::string> GetTablesList() override;
+  int32_t GetNextObjectID() override { return Pages().GetNextObjectID(); }
+  void Commit(int32_t session, bool flushBuffers) override;  // 20233 when tables can't be locked
+  void Rollback(int32_t session) override;
+  void FlushBuffers() override { Pages().File().FlushFileBuffers(); }
+
+  void TruncateFreeTail() override;
+  TKRVTableData* FindTableToOpen(std::string_view name) override;
+
+  TKRVDiskPageManager& Pages();  // 10459 while no session is connected
+  TKRVDatabaseTableLockManager& Locks() { return locks_; }
+  int32_t MaxConnections() const { return sessionsFile_->MaxConnections(); }
+
+  // Keeps all processes from creating, deleting, renaming and opening tables, and brings the list
+  // of tables up to date. It nests.
+  class TablesLock {
+   public:
+    explicit TablesLock(TKRVDiskDatabaseData& database);  // 20210
+    ~TablesLock();
+    TablesLock(const TablesLock&) = delete;
+    TablesLock& operator=(const TablesLock&) = delete;
+
+    TKRVTableListFile& List() const { return *database_.tableList_; }
+
+   private:
+    TKRVDiskDatabaseData& database_;
+  };
+
+ protected:
+  std::unique_ptr<TKRVTableData> CreateTableData(std::string_view name) override;
+
+ private:
+  void OpenFile(TKRVLocalSession& session);
+  void CloseFile();
+
+  TKRVPassword password_;
+  int32_t pageSize_, pagesPerExtent_, maxConnections_;
+  bool multiUserWanted_ = false;  // by the sessions; an exclusive one has the file alone anyway
+  bool needsRepair_ = false;
+
+  std::unique_ptr<TKRVDiskPageManager> pages_;
+  std::unique_ptr<TKRVActiveSessionsFile> sessionsFile_;
+  std::unique_ptr<TKRVTableListFile> tableList_;
+  TKRVDatabaseTableLockManager locks_;
+  int tablesLocks_ = 0;
+};
+
+}  // namespace krv

@@ -1,0 +1,269 @@
+// Database files through sessions and cursors, in one process.
+
+#include "disk_database.h"
+
+#include <chrono>
+#include <cstdlib>
+#include <fstream>
+#include <iterator>
+#include <map>
+#include <random>
+
+#include "cursor.h"
+#include "test_files.h"
+
+namespace krv {
+namespace {
+
+class DiskDatabase : public testing::Test {
+ protected:
+  DiskDatabase() {
+    TKRVLocalSession session;
+    Name(session);
+    session.CreateDatabase();
+  }
+
+  void Name(TKRVLocalSession& session) const {
+    session.DatabaseName = "test";
+    session.DatabaseFileName = file.path;
+    session.MaxConnections = 10;
+  }
+  std::unique_ptr<TKRVLocalSession> Connect(bool multiUser = false) const {
+    auto session = std::make_unique<TKRVLocalSession>();
+    Name(*session);
+    session->MultiUser = multiUser;
+    session->SetConnected(true);
+    return session;
+  }
+
+  static void CreatePeople(TKRVLocalSession& session, const std::string& name = "People") {
+    TKRVFieldDefs fields;
+    fields.AddFieldDef("ID", AdvancedType::Integer);
+    fields.AddFieldDef("Name", AdvancedType::String, 30);
+    fields.AddFieldDef("Photo", AdvancedType::Blob);
+    TKRVIndexDefs indexes;
+    indexes.AddIndexDef("ByName", {{.Name = "Name"}});
+    TKRVLocalCursor(session, name).CreateTable(fields, indexes);
+  }
+
+  // A cursor with a buffer.
+  struct People : TKRVLocalCursor {
+    explicit People(TKRVLocalSession& session, const std::string& name = "People")
+        : TKRVLocalCursor(session, name) {
+      Open();
+      buffer = AllocRecordBuffer();
+      RecordBuffer = buffer.get();
+    }
+    void Put(size_t field, const std::string& text) {
+      TKRVVariant value;
+      value.SetAsString(text);
+      SetFieldValue(value, field);
+    }
+    void Insert(int id, const std::string& name, size_t photo = 0) {
+      InitRecord(RecordBuffer);
+      Put(0, std::to_string(id));
+      Put(1, name);
+      if (photo > 0) {
+        TKRVLocalBLOBStream* stream = OpenBlob(2, TKRVBlobOpenMode::Write, true);
+        stream->Write(std::vector<std::byte>(photo, std::byte(id)));
+        CloseBlob(stream);
+      }
+      Post(true);
+      EXPECT_EQ(StatusCode, 0) << StatusText;
+    }
+    std::string Get(size_t field) {
+      TKRVVariant value;
+      GetFieldValue(value, field);
+      return value.GetAsString();
+    }
+    std::map<std::string, std::string> All() {
+      std::map<std::string, std::string> all;
+      for (SetToBegin(); GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) all[Get(0)] = Get(1);
+      return all;
+    }
+    size_t PhotoSize() {
+      TKRVLocalBLOBStream* stream = OpenBlob(2, TKRVBlobOpenMode::Read);
+      const auto size = static_cast<size_t>(stream->GetSize());
+      std::vector<std::byte> content(size);
+      EXPECT_EQ(stream->Read(content), size);
+      CloseBlob(stream);
+      return size;
+    }
+    OwnedRecord buffer;
+  };
+
+  std::string Content() const {
+    std::ifstream stream(file.path, std::ios::binary);
+    return {std::istreambuf_iterator<char>(stream), {}};
+  }
+
+  const TestFile file;
+};
+
+using Names = std::map<std::string, std::string>;
+
+TEST_F(DiskDatabase, KeepsTablesWithAllTheyHave) {
+  {
+    const auto session = Connect();
+    CreatePeople(*session);
+    People people(*session);
+    people.Insert(1, "Ada", 100);
+    people.Insert(2, "Grace", 50000);
+    people.Insert(3, "Barbara");
+  }
+  const auto session = Connect();
+  EXPECT_EQ(session->GetTablesList(), std::vector<std::string>{"People"});
+  People people(*session, "PEOPLE");
+  EXPECT_EQ(people.All(), (Names{{"1", "Ada"}, {"2", "Grace"}, {"3", "Barbara"}}));
+  people.SetIndexName("ByName");
+  std::string order;
+  for (people.SetToBegin(); people.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;)
+    order += people.Get(1) + " ";
+  EXPECT_EQ(order, "Ada Barbara Grace ");
+  EXPECT_EQ(people.PhotoSize(), 50000u);
+
+  people.Delete();
+  people.SetToBegin();
+  people.GetRecord(TKRVGetMode::Next);
+  EXPECT_EQ(people.PhotoSize(), 100u);
+  EXPECT_EQ(people.All(), (Names{{"1", "Ada"}, {"3", "Barbara"}}));
+}
+
+TEST_F(DiskDatabase, RollsBackWhatIsNotCommitted) {
+  const auto session = Connect();
+  CreatePeople(*session);
+  People people(*session);
+  people.Insert(1, "Ada", 100);
+  session->StartTransaction();
+  for (int i = 2; i < 500; ++i) people.Insert(i, "Name" + std::to_string(i), i % 7 * 1000);
+  EXPECT_EQ(people.GetRecordCount(), 499);
+  session->Rollback();
+  EXPECT_EQ(people.All(), (Names{{"1", "Ada"}}));
+  EXPECT_EQ(people.GetRecordCount(), 1);
+
+  session->StartTransaction();
+  people.Insert(2, "Grace");
+  people.Close();
+  session->SetConnected(false);
+  session->SetConnected(true);
+  EXPECT_EQ(People(*session).All(), (Names{{"1", "Ada"}})) << "a lost transaction is no commit";
+}
+
+TEST_F(DiskDatabase, GivesAllSpaceOfDeletedTablesBack) {
+  const auto session = Connect();
+  session->TruncateDatabaseFile();
+  CreatePeople(*session);
+  const auto size = std::filesystem::file_size(file.path);
+  {
+    People people(*session);
+    session->StartTransaction();
+    for (int i = 0; i < 2000; ++i) people.Insert(i, "Name" + std::to_string(i), i % 50 * 200);
+    session->Commit();
+  }
+  TKRVLocalCursor(*session, "People").EmptyTable();
+  session->TruncateDatabaseFile();
+  EXPECT_LE(std::filesystem::file_size(file.path), size);
+  EXPECT_TRUE(People(*session).All().empty());
+
+  TKRVLocalCursor(*session, "People").RenameTable("Folk");
+  EXPECT_EQ(session->GetTablesList(), std::vector<std::string>{"Folk"});
+  TKRVLocalCursor(*session, "Folk").DeleteTable();
+  session->TruncateDatabaseFile();
+  EXPECT_EQ(std::filesystem::file_size(file.path), 380u + 5 * 4096) << "maps and system files";
+}
+
+TEST_F(DiskDatabase, AFailedTableLeavesNothingBehind) {
+  const auto session = Connect();
+  CreatePeople(*session);
+  session->TruncateDatabaseFile();
+  const auto size = std::filesystem::file_size(file.path);
+  TKRVFieldDefs fields;
+  fields.AddFieldDef("Wide", AdvancedType::Char, 5000);
+  TKRVLocalCursor wide(*session, "Wide");
+  EXPECT_EQ(ErrorOf([&] { wide.CreateTable(fields); }), 20174);
+  session->TruncateDatabaseFile();
+  EXPECT_EQ(std::filesystem::file_size(file.path), size);
+  EXPECT_EQ(session->GetTablesList().size(), 1u);
+}
+
+TEST_F(DiskDatabase, SessionsOfManyUsersSeeWhatIsCommitted) {
+  const auto first = Connect(true), second = Connect(true);
+  EXPECT_EQ(first->SessionID, 0);
+  EXPECT_EQ(second->SessionID, 1);
+  EXPECT_EQ(ErrorOf([&] { Connect(false); }), 20235);
+  CreatePeople(*first);
+  People mine(*first), theirs(*second);
+  first->StartTransaction();
+  mine.Insert(1, "Ada");
+  EXPECT_EQ(mine.All().size(), 1u);
+  EXPECT_EQ(theirs.All().size(), 0u);
+  first->Commit();
+  EXPECT_EQ(theirs.All(), (Names{{"1", "Ada"}}));
+  EXPECT_EQ(theirs.GetRecordCount(), 1);
+  theirs.Insert(2, "Grace");
+  EXPECT_EQ(mine.All().size(), 2u);
+
+  TKRVLocalCursor alone(*second, "People");
+  EXPECT_EQ(ErrorOf([&] { alone.DeleteTable(); }), 20017);
+}
+
+// Bytes changed at random, most of them where pages keep sizes, counts and links.
+TEST_F(DiskDatabase, DamagedFilesEndInAnErrorOrInRecords) {
+  {
+    const auto session = Connect();
+    CreatePeople(*session);
+    People people(*session);
+    session->StartTransaction();
+    for (int i = 0; i < 200; ++i)
+      people.Insert(i, "Name" + std::to_string(i), i == 7 ? 9000 : i % 5 * 20);
+    session->Commit();
+  }
+  const std::string good = Content();
+  const auto read = [&] {
+    const auto session = Connect();
+    People people(*session);
+    for (const char* index : {"", "ByName"}) {
+      people.SetIndexName(index);
+      int count = 0;
+      for (people.SetToBegin(); people.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) {
+        ASSERT_LT(++count, 100000) << "an endless table";
+        people.PhotoSize();
+      }
+    }
+    people.SetToBegin();
+    people.GetRecord(TKRVGetMode::Next);
+    people.Delete();
+    people.Insert(1000, "Name1000", 5000);
+  };
+
+  const char* wanted = std::getenv("KRV_DAMAGES");
+  const int damages = wanted ? std::atoi(wanted) : 600;
+  std::mt19937 random(2);
+  const auto pages = static_cast<uint32_t>((good.size() - 380) / 4096);
+  int failures = 0;
+  for (int i = 0; i < damages; ++i) {
+    std::string bad = good;
+    std::string what;
+    for (uint32_t bytes = 1 + random() % 3; bytes > 0; --bytes) {
+      const uint32_t page = random() % (pages + 1);
+      const size_t at = page == pages ? random() % 380 : 380 + page * 4096 + random() % 100;
+      const unsigned long values[] = {0, 1, 0x7F, 0x80, 0xFF, random()};
+      bad[at] = static_cast<char>(values[random() % std::size(values)]);
+      what += " " + std::to_string(at) + "=" + std::to_string(bad[at]);
+    }
+    std::ofstream(file.path, std::ios::binary) << bad;
+    const auto start = std::chrono::steady_clock::now();
+    try {
+      read();
+    } catch (const EKRVException&) {
+      ++failures;
+    }
+    const auto time = std::chrono::steady_clock::now() - start;
+    EXPECT_LT(time, std::chrono::seconds(1)) << what;
+  }
+  EXPECT_GT(failures, damages / 10);
+  EXPECT_LT(failures, damages);
+}
+
+}  // namespace
+}  // namespace krv

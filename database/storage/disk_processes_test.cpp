@@ -1,0 +1,267 @@
+// Several processes at one database file, and processes that end in the middle of their work.
+
+#include <signal.h>
+#include <sys/mman.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <atomic>
+#include <chrono>
+#include <cstdlib>
+#include <functional>
+#include <iostream>
+#include <map>
+#include <random>
+#include <thread>
+
+#include "btree_record_index.h"
+#include "cursor.h"
+#include "table_data.h"
+#include "test_files.h"
+
+namespace krv {
+namespace {
+
+// Runs `work` in a process of its own, which fails by an exception.
+pid_t Start(const std::function<void()>& work) {
+  const pid_t child = fork();
+  if (child != 0) return child;
+  try {
+    work();
+    _exit(0);
+  } catch (const std::exception& failure) {
+    std::cerr << failure.what() << std::endl;
+    _exit(1);
+  }
+}
+
+int WaitFor(pid_t child) {
+  int status = 0;
+  waitpid(child, &status, 0);
+  return status;
+}
+
+// Memory that a process shares with those it starts.
+template <class T>
+class Shared {
+ public:
+  Shared()
+      : value_(new (mmap(nullptr, sizeof(T), PROT_READ | PROT_WRITE, MAP_SHARED | MAP_ANONYMOUS, -1,
+                         0)) T()) {}
+  ~Shared() { munmap(value_, sizeof(T)); }
+  T* operator->() const { return value_; }
+  T& operator*() const { return *value_; }
+
+ private:
+  T* value_;
+};
+
+class DiskProcesses : public testing::Test {
+ protected:
+  void Name(TKRVLocalSession& session, bool multiUser) const {
+    session.DatabaseName = "test";
+    session.DatabaseFileName = file.path;
+    session.MultiUser = multiUser;
+    session.MaxConnections = 20;
+  }
+  void CreateDatabase() const {
+    TKRVLocalSession session;
+    Name(session, false);
+    session.CreateDatabase();
+  }
+  static void CreateTable(TKRVLocalSession& session, const std::string& name) {
+    TKRVFieldDefs fields;
+    fields.AddFieldDef("ID", AdvancedType::AutoInc);
+    fields.AddFieldDef("Batch", AdvancedType::Integer);
+    fields.AddFieldDef("Text", AdvancedType::String, 60);
+    TKRVIndexDefs indexes;
+    indexes.AddIndexDef("ByText", {{.Name = "Text"}});
+    TKRVLocalCursor(session, name).CreateTable(fields, indexes);
+  }
+
+  struct Cursor : TKRVLocalCursor {
+    Cursor(TKRVLocalSession& session, const std::string& name) : TKRVLocalCursor(session, name) {
+      Open();
+      buffer = AllocRecordBuffer();
+      old = AllocRecordBuffer();
+      RecordBuffer = buffer.get();
+      OldRecordBuffer = old.get();
+    }
+    int32_t Integer(size_t field) {
+      TKRVVariant value;
+      GetFieldValue(value, field);
+      return value.GetAsInteger();
+    }
+    std::string Text(size_t field) {
+      TKRVVariant value;
+      GetFieldValue(value, field);
+      return value.GetAsString();
+    }
+    void Set(size_t field, int32_t number) {
+      TKRVVariant value;
+      value.SetAsInteger(number);
+      SetFieldValue(value, field);
+    }
+    void Set(size_t field, const std::string& text) {
+      TKRVVariant value;
+      value.SetAsString(text);
+      SetFieldValue(value, field);
+    }
+    void Insert(int32_t batch, const std::string& text) {
+      InitRecord(RecordBuffer);
+      Set(1, batch);
+      Set(2, text);
+      Post(true);
+      if (StatusCode != csOk) throw std::runtime_error("insert: " + std::to_string(StatusCode));
+    }
+    OwnedRecord buffer, old;
+  };
+
+  const TestFile file;
+};
+
+// ---- Processes that are killed ----
+
+// What batch `n` has: records with texts of its own, some of which the next batches delete.
+constexpr int kBatchRecords = 7, kBatchesKept = 12;
+
+std::string TextOf(int batch, int i) {
+  return std::string(static_cast<size_t>(batch * 7 + i * 13) % 40, 'x') + std::to_string(batch) +
+         "/" + std::to_string(i);
+}
+
+TEST_F(DiskProcesses, LoseNothingThatWasCommittedWhenKilled) {
+  const char* wanted = std::getenv("KRV_KILLS");
+  const int kills = wanted ? std::atoi(wanted) : 60;
+  const Shared<std::atomic<int>> committed;
+  std::mt19937 random(1);
+  int interrupted = 0, checked = 0;
+  bool isFresh = true;
+
+  const auto write = [&] {
+    TKRVLocalSession session;
+    Name(session, false);
+    session.SetConnected(true);
+    Cursor cursor(session, "Batches");
+    for (int batch = *committed + 1;; ++batch) {
+      session.StartTransaction();
+      for (int i = 0; i < kBatchRecords; ++i) cursor.Insert(batch, TextOf(batch, i));
+      for (cursor.SetToBegin(); cursor.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;)
+        while (!cursor.Bof && !cursor.Eof && cursor.Integer(1) <= batch - kBatchesKept) {
+          cursor.Delete();
+          if (cursor.GetRecord(TKRVGetMode::Current) != TKRVGetResult::Ok) break;
+        }
+      session.Commit();
+      *committed = batch;
+    }
+  };
+
+  for (int round = 0; round < kills; ++round) {
+    if (isFresh) {
+      CreateDatabase();
+      TKRVLocalSession session;
+      Name(session, false);
+      session.SetConnected(true);
+      CreateTable(session, "Batches");
+      *committed = 0;
+      isFresh = false;
+    }
+    const pid_t child = Start(write);
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % 4000));
+    kill(child, SIGKILL);
+    ASSERT_TRUE(WIFSIGNALED(WaitFor(child)));
+
+    TKRVLocalSession session;
+    Name(session, false);
+    session.SetConnected(true);
+    if (session.NeedsRepair) {
+      ++interrupted;
+      isFresh = true;
+      continue;
+    }
+    ++checked;
+    // The last commit may have reached the file without being counted any more.
+    std::map<std::string, int> texts;
+    Cursor cursor(session, "Batches");
+    int last = *committed;
+    for (cursor.SetToBegin(); cursor.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) {
+      last = std::max(last, cursor.Integer(1));
+      ++texts[cursor.Text(2)];
+    }
+    ASSERT_LE(last, *committed + 1);
+    std::map<std::string, int> expected;
+    for (int batch = std::max(last - kBatchesKept + 1, 1); batch <= last; ++batch)
+      for (int i = 0; i < kBatchRecords; ++i) ++expected[TextOf(batch, i)];
+    ASSERT_EQ(texts, expected) << "after " << *committed << " commits";
+    ASSERT_EQ(cursor.GetRecordCount(), static_cast<int64_t>(expected.size()));
+    auto& index = cursor.TableData()->Indexes->GetIndex(cursor.IndexDefs[0].ObjectID);
+    ASSERT_NO_THROW(index.Tree.CheckIntegrity(0));
+    *committed = last;
+  }
+  std::cout << kills << " kills: " << checked << " files whole, " << interrupted
+            << " asked for repair" << std::endl;
+  EXPECT_GT(checked, 0);
+}
+
+// ---- Processes that work together ----
+
+TEST_F(DiskProcesses, ShareTablesWithoutLosingAnything) {
+  constexpr int kProcesses = 4, kRounds = 25;
+  CreateDatabase();
+  {
+    TKRVLocalSession session;
+    Name(session, true);
+    session.SetConnected(true);
+    CreateTable(session, "Shared");
+    Cursor(session, "Shared").Insert(0, "counter");
+  }
+  const auto work = [&](int number) {
+    TKRVLocalSession session;
+    Name(session, true);
+    session.SetConnected(true);
+    const std::string own = "Table" + std::to_string(number);
+    CreateTable(session, own);
+    Cursor mine(session, own), shared(session, "Shared");
+    for (int round = 0; round < kRounds; ++round) {
+      mine.Insert(round, "own");
+      shared.Insert(number, std::to_string(number) + "/" + std::to_string(round));
+      for (;;) {
+        shared.SetToBegin();
+        if (shared.GetRecord(TKRVGetMode::Next) != TKRVGetResult::Ok) continue;
+        std::copy_n(shared.RecordBuffer, shared.RecordSize(), shared.OldRecordBuffer);
+        shared.Edit();
+        if (shared.StatusCode != csOk) continue;
+        shared.Set(1, shared.Integer(1) + 1);
+        shared.Post(false);
+        if (shared.StatusCode == csOk) break;
+      }
+    }
+  };
+  std::vector<pid_t> children;
+  for (int i = 0; i < kProcesses; ++i) children.push_back(Start([&, i] { work(i); }));
+  for (const pid_t child : children) ASSERT_EQ(WaitFor(child), 0);
+
+  TKRVLocalSession session;
+  Name(session, false);
+  session.SetConnected(true);
+  EXPECT_FALSE(session.NeedsRepair);
+  EXPECT_EQ(session.GetTablesList().size(), size_t{kProcesses} + 1);
+  for (int i = 0; i < kProcesses; ++i)
+    EXPECT_EQ(Cursor(session, "Table" + std::to_string(i)).GetRecordCount(), kRounds);
+
+  Cursor shared(session, "Shared");
+  shared.SetToBegin();
+  ASSERT_EQ(shared.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+  EXPECT_EQ(shared.Integer(1), kProcesses * kRounds);
+  std::map<int32_t, int> ids;
+  std::map<std::string, int> texts;
+  do {
+    ++ids[shared.Integer(0)];
+    ++texts[shared.Text(2)];
+  } while (shared.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok);
+  EXPECT_EQ(ids.size(), size_t{kProcesses} * kRounds + 1) << "autoincrement values are drawn once";
+  EXPECT_EQ(texts.size(), size_t{kProcesses} * kRounds + 1);
+}
+
+}  // namespace
+}  // namespace krv

@@ -1,0 +1,354 @@
+// Definitions change with the table's structure. Their file, compressed, has:
+//
+//   fields, indexes, constraints   as their lists write themselves; no temporary index
+//   4  root page of the index of record pages
+//   4  root page of the index of BLOB pages, -1 without BLOB fields
+//
+// Counters change with every record and have a file of their own:
+//
+//   4          number of fields
+//   8 for each the last autoincrement value
+//   4          change counter of the records
+//   4          number of records
+
+#include "disk_table.h"
+
+#include <algorithm>
+#include <array>
+
+#include "btree_record_index.h"
+#include "krv_exception.h"
+#include "little_endian.h"
+#include "stream.h"
+
+namespace krv {
+namespace {
+
+constexpr int kOpenTries = 50, kOpenDelayMs = 100;
+
+}  // namespace
+
+TKRVDiskTableData::TKRVDiskTableData(TKRVDiskDatabaseData& database, std::string_view name)
+    : TKRVTableData(database, name), database_(database) {}
+
+TKRVDiskTableData::~TKRVDiskTableData() { Unload(); }
+
+// Loading
+
+// The managers of a table, still without definitions.
+void TKRVDiskTableData::Prepare(bool inMemory, int32_t tableID) {
+  TKRVDiskPageManager& pages = database_.Pages();
+  temporaryPages_.emplace(inMemory);
+  Indexes = std::make_unique<TKRVBaseIndexManager>(*this, pages, *temporaryPages_);
+  Records =
+      std::make_unique<TKRVDiskRecordManager>(pages, Fields, tableID, Database.IgnorePageOwner);
+  blobs_.emplace(pages);
+}
+
+void TKRVDiskTableData::LoadTable(const TKRVTableInfo& table, TKRVCursor& cursor) {
+  TKRVDiskPageManager& pages = database_.Pages();
+  Name = table.name;
+  Prepare(cursor.InMemory, table.tableID);
+  const TKRVDiskPageManager::NoCommits noCommits(pages);
+  locksFile_.emplace(pages).OpenFile(table.locksPage);
+  metadata_.emplace(pages, PageType::TableMetadata, table.metadataPage);
+  mostUpdated_.emplace(pages, PageType::TableMostUpdated, table.mostUpdatedPage);
+  ReadMetadata(cursor.Session->SessionID);
+  ReadMostUpdated(cursor.Session->SessionID);
+}
+
+void TKRVDiskTableData::Unload() {
+  Indexes.reset();
+  Records.reset();
+  blobs_.reset();
+  temporaryPages_.reset();
+  metadata_.reset();
+  mostUpdated_.reset();
+  locksFile_.reset();
+}
+
+void TKRVDiskTableData::OpenCursor(TKRVCursor& cursor) {
+  const std::lock_guard lock(Database.Lock());
+  const TKRVDiskDatabaseData::TablesLock tables(database_);
+  if (HasCursors() && cursor.Exclusive && !isExclusive_)
+    throw EKRVException::CreateFmt(20242,
+                                   "Cannot access table '%s' in exclusive mode. Probably the table "
+                                   "is open by another cursors",
+                                   Name);
+  const int32_t session = cursor.Session->SessionID;
+  const bool isFirst = !HasCursors();
+  try {
+    if (isFirst) LoadTable(tables.List().GetTableInfo(Name), cursor);
+    const auto type = cursor.Exclusive ? TKRVTableLockType::Exclusive : TKRVTableLockType::Open;
+    if (!WaitForTable(session, type, kOpenTries, kOpenDelayMs)) {
+      if (!cursor.Exclusive)
+        throw EKRVException::CreateFmt(20209, "Cannot open table '%s'. Table is locked", Name);
+      FailExclusive(20208);
+    }
+  } catch (...) {
+    if (isFirst) Unload();
+    throw;
+  }
+  cursor.TableLockHeld = true;
+  isExclusive_ = cursor.Exclusive;
+  TKRVTableData::OpenCursor(cursor);
+}
+
+void TKRVDiskTableData::FailExclusive(int32_t errorCode) const {
+  throw EKRVException::CreateFmt(
+      errorCode,
+      "Cannot access table '%s' in exclusive mode. Probably the table is "
+      "open by another user",
+      Name);
+}
+
+void TKRVDiskTableData::CloseCursor(TKRVCursor& cursor) {
+  const std::lock_guard lock(Database.Lock());
+  if (std::exchange(cursor.TableLockHeld, false))
+    UnlockTable(cursor.Session->SessionID,
+                isExclusive_ ? TKRVTableLockType::Exclusive : TKRVTableLockType::Open, false);
+  TKRVTableData::CloseCursor(cursor);
+  if (!HasCursors()) Unload();
+}
+
+// Definitions and counters
+
+void TKRVDiskTableData::ReadMetadata(int32_t session) {
+  TKRVMemoryStream stream(metadata_->ReadFile(session));
+  TKRVFieldDefs fields;
+  TKRVIndexDefs indexes;
+  fields.LoadFromStream(stream);
+  indexes.LoadFromStream(stream);
+  Constraints.Defs.LoadFromStream(stream);
+  if (fields.IsEmpty())
+    throw EKRVException(20142, "Error creating table - no fields were specified");
+  // Temporary indexes of those who have the table open stay.
+  for (const TKRVIndexDef& index : Indexes->Defs)
+    if (index.Temporary) indexes.Add(index);
+  Fields.SetDefs(fields);
+  Indexes->SetDefs(indexes);
+  countersOf_ = kNoSession;
+  DiskRecords().Init();
+  DiskRecords().SetRootPageNo(LoadValue<int32_t>(stream, 20189));
+  blobs_->SetRootPageNo(LoadValue<int32_t>(stream, 20189));
+}
+
+void TKRVDiskTableData::WriteMetadata(int32_t session) {
+  TKRVMemoryStream stream;
+  Fields.Defs.SaveToStream(stream);
+  Indexes->Defs.SaveToStream(stream);
+  Constraints.Defs.SaveToStream(stream);
+  SaveValue(DiskRecords().GetRootPageNo(), stream, 20187);
+  SaveValue(blobs_->GetRootPageNo(), stream, 20187);
+  metadata_->WriteFile(session, stream.Memory(), TKRVCompressionAlgorithm::Zlib, 1);
+}
+
+void TKRVDiskTableData::ReadMostUpdated(int32_t session) {
+  // Values that were drawn but not yet stored are ahead of the file: it is read only when it
+  // changed.
+  database_.Pages().CheckForCommitsOfOthers();
+  const int32_t change = mostUpdated_->GetChangeCounter(session);
+  if (countersOf_ == session && countersAt_ == change) return;
+
+  const std::vector<std::byte> content = mostUpdated_->ReadFile(session);
+  std::vector<int64_t>& autoinc = Fields.AutoincCounters;
+  const size_t size = 4 + 8 * autoinc.size() + 8;
+  if (content.size() < size || Load<int32_t>(content, 0) != static_cast<int32_t>(autoinc.size()))
+    throw EKRVException(20164, "Invalid table header data");
+  for (size_t i = 0; i < autoinc.size(); ++i) autoinc[i] = Load<int64_t>(content, 4 + 8 * i);
+  Records->ChangeCounter = Load<int32_t>(content, size - 8);
+  Records->RecordCount = Load<int32_t>(content, size - 4);
+  countersOf_ = session;
+  countersAt_ = change;
+}
+
+void TKRVDiskTableData::WriteMostUpdated(int32_t session) {
+  const std::vector<int64_t>& autoinc = Fields.AutoincCounters;
+  std::array<std::byte, 1024> small;
+  std::vector<std::byte> large;
+  const size_t size = 4 + 8 * autoinc.size() + 8;
+  if (size > small.size()) large.resize(size);
+  const std::span<std::byte> content = large.empty() ? std::span(small).first(size) : large;
+  Store(content, 0, static_cast<int32_t>(autoinc.size()));
+  for (size_t i = 0; i < autoinc.size(); ++i) Store(content, 4 + 8 * i, autoinc[i]);
+  Store(content, size - 8, Records->ChangeCounter);
+  Store(content, size - 4, static_cast<int32_t>(Records->RecordCount));
+  mostUpdated_->WriteFile(session, content);
+}
+
+void TKRVDiskTableData::AfterChange(TKRVCursor& cursor) {
+  WriteMostUpdated(cursor.Session->SessionID);
+}
+
+// Other processes know the indexes from when they opened the table: none may have it open while
+// they change.
+void TKRVDiskTableData::StructureChanged(int32_t session) {
+  if (structureChangedBy_ == -1 && session >= 0) {
+    if (!WaitForTable(session, TKRVTableLockType::Exclusive, kOpenTries, kOpenDelayMs))
+      FailExclusive(20228);
+    structureChangedBy_ = session;
+  }
+  WriteMetadata(session);
+}
+
+void TKRVDiskTableData::CommitChanges(int32_t session, bool inTransaction) {
+  TKRVTableData::CommitChanges(session, inTransaction);
+  if (inTransaction || structureChangedBy_ != session) return;
+  structureChangedBy_ = -1;
+  UnlockTable(session, TKRVTableLockType::Exclusive, true);
+}
+
+void TKRVDiskTableData::AfterRollback(int32_t session) {
+  if (!HasCursors()) return;
+  temporaryPages_->CancelChanges(session);
+  countersOf_ = kNoSession;
+  if (structureChangedBy_ == session) {
+    ReadMetadata(session);
+    structureChangedBy_ = -1;
+    UnlockTable(session, TKRVTableLockType::Exclusive, true);
+  }
+  // Among others, the next operation reads the counters, with the locks for that.
+  if (!Database.MultiUser) ReadMostUpdated(session);
+}
+
+// Whole tables
+
+// Has the table open for one operation, and nobody else has.
+class TKRVDiskTableData::ExclusiveOpening {
+ public:
+  ExclusiveOpening(TKRVDiskTableData& table, TKRVCursor& cursor)
+      : table_(table), cursor_(cursor), wasExclusive_(std::exchange(cursor.Exclusive, true)) {
+    try {
+      table.OpenCursor(cursor);
+    } catch (...) {
+      cursor.Exclusive = wasExclusive_;
+      throw;
+    }
+  }
+  ~ExclusiveOpening() {
+    table_.CloseCursor(cursor_);
+    cursor_.Exclusive = wasExclusive_;
+  }
+
+ private:
+  TKRVDiskTableData& table_;
+  TKRVCursor& cursor_;
+  const bool wasExclusive_;
+};
+
+void TKRVDiskTableData::CreateTable(TKRVCursor& cursor, const TKRVFieldDefs& fields,
+                                    const TKRVIndexDefs& indexes,
+                                    const TKRVConstraintDefs& constraints) {
+  const std::lock_guard lock(Database.Lock());
+  const TKRVDiskDatabaseData::TablesLock tables(database_);
+  TKRVDiskPageManager& pages = database_.Pages();
+  TKRVTableInfo table{.name = Name, .tableID = database_.GetNextObjectID()};
+  try {
+    Prepare(cursor.InMemory, table.tableID);
+    TakeDefinitions(fields, indexes, constraints);
+    DiskRecords().Init();
+    DiskRecords().CreateStorage(kSystemSession);
+    if (Fields.HasBlobFields()) blobs_->CreateBlobStorage(kSystemSession);
+    Indexes->BuildAllIndexes(kSystemSession);
+    table.locksPage = locksFile_.emplace(pages).CreateFile(database_.MaxConnections());
+    table.metadataPage =
+        metadata_.emplace(pages, PageType::TableMetadata).CreateFile(kSystemSession);
+    table.mostUpdatedPage =
+        mostUpdated_.emplace(pages, PageType::TableMostUpdated).CreateFile(kSystemSession);
+    WriteMetadata(kSystemSession);
+    WriteMostUpdated(kSystemSession);
+    tables.List().AddTable(table);
+    tables.List().Save();
+    pages.ApplyChanges(kSystemSession);
+  } catch (...) {
+    Unload();
+    pages.CancelChanges(kSystemSession);
+    tables.List().Load();
+    throw;
+  }
+  Unload();
+}
+
+void TKRVDiskTableData::DeleteAllBlobs(int32_t session) {
+  if (!Fields.HasBlobFields()) return;
+  const OwnedRecord record = std::make_unique<std::byte[]>(Fields.Defs.GetMemoryRecordSize());
+  TKRVBookmark place{.RecordID = {}, .Bof = true};
+  while (Records->Step(session, place, true, record.get()) == TKRVGetResult::Ok)
+    for (const size_t i : Fields.BlobFields()) {
+      const auto reference = TKRVBlobReference::Read(record.get() + Fields.Defs[i].MemoryOffset);
+      if (!IsBitSet(i, record.get()) && reference.IsValue())
+        blobs_->DeleteIfLarge(session, reference);
+    }
+  blobs_->DeleteAllSmall(session);
+}
+
+void TKRVDiskTableData::DeleteTable(TKRVCursor& cursor) {
+  const std::lock_guard lock(Database.Lock());
+  if (HasCursors())
+    throw EKRVException::CreateFmt(
+        20017, "Cannot delete table '%s'. Table is open by another dataset", Name);
+  const TKRVDiskDatabaseData::TablesLock tables(database_);
+  TKRVDiskPageManager& pages = database_.Pages();
+  const ExclusiveOpening opening(*this, cursor);
+  try {
+    PageSavepoint savepoint(pages, kSystemSession);
+    DeleteAllBlobs(kSystemSession);
+    if (Fields.HasBlobFields()) blobs_->DropBlobStorage(kSystemSession);
+    Indexes->DropAllIndexes(kSystemSession);
+    DiskRecords().DropStorage(kSystemSession);
+    metadata_->DeleteFile(kSystemSession);
+    mostUpdated_->DeleteFile(kSystemSession);
+    locksFile_->DeleteFile();
+    savepoint.Keep();
+  } catch (const EKRVException&) {
+    // A damaged table goes all the same. Its pages stay: which are its own, nobody can tell.
+  }
+  tables.List().DeleteTable(Name);
+  tables.List().Save();
+  pages.ApplyChanges(kSystemSession);
+}
+
+void TKRVDiskTableData::EmptyTable(TKRVCursor& cursor) {
+  const std::lock_guard lock(Database.Lock());
+  const ExclusiveOpening opening(*this, cursor);
+  const int32_t session = cursor.Session->SessionID;
+  PageSavepoint savepoint(database_.Pages(), session);
+  Fields.InitAutoincCounters();
+  Indexes->EmptyAllIndexes(session);
+  DeleteAllBlobs(session);
+  Records->Clear(session);
+  WriteMostUpdated(session);
+  savepoint.Keep();
+  CommitChanges(session, cursor.Session->InTransaction);
+}
+
+void TKRVDiskTableData::RenameTable(TKRVCursor& cursor, std::string_view newName) {
+  const std::lock_guard lock(Database.Lock());
+  const TKRVDiskDatabaseData::TablesLock tables(database_);
+  const ExclusiveOpening opening(*this, cursor);
+  tables.List().RenameTable(Name, newName);
+  tables.List().Save();
+  database_.Pages().ApplyChanges(kSystemSession);
+}
+
+// Locks
+
+bool TKRVDiskTableData::LockTable(int32_t session, TKRVTableLockType type) {
+  if (!Database.MultiUser) return true;
+  if (!database_.Locks().LockTable(session, type, *locksFile_, 1, {})) return false;
+  // What others committed before they let it go must be seen.
+  database_.Pages().CheckForCommitsOfOthers();
+  return true;
+}
+void TKRVDiskTableData::UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld) {
+  if (Database.MultiUser) database_.Locks().UnlockTable(session, type, *locksFile_, onlyIfHeld);
+}
+bool TKRVDiskTableData::LockRecord(int32_t session, TKRVRecordID record, int tries, int delayMs) {
+  return !Database.MultiUser || database_.Locks().LockRecord(session, *locksFile_, record, tries,
+                                                             std::chrono::milliseconds(delayMs));
+}
+void TKRVDiskTableData::UnlockRecord(int32_t session, TKRVRecordID) {
+  if (Database.MultiUser) database_.Locks().UnlockRecord(session, *locksFile_);
+}
+
+}  // namespace krv

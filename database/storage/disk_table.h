@@ -1,0 +1,76 @@
+// A table of a database file. disk_table.cpp draws the two files that belong to it besides its
+// records, BLOB values, indexes and locks.
+//
+// The object serves one round of cursors: the first one loads the table, the last one unloads it.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <string_view>
+
+#include "disk_blob_manager.h"
+#include "disk_database.h"
+#include "disk_record_manager.h"
+#include "internal_file.h"
+#include "table_data.h"
+#include "table_locks.h"
+#include "temporary_page_manager.h"
+
+namespace krv {
+
+class TKRVDiskTableData : public TKRVTableData {
+ public:
+  TKRVDiskTableData(TKRVDiskDatabaseData& database, std::string_view name);
+  ~TKRVDiskTableData() override;
+
+  void CreateTable(TKRVCursor& cursor, const TKRVFieldDefs& fields, const TKRVIndexDefs& indexes,
+                   const TKRVConstraintDefs& constraints) override;
+  void DeleteTable(TKRVCursor& cursor) override;
+  void EmptyTable(TKRVCursor& cursor) override;
+  void RenameTable(TKRVCursor& cursor, std::string_view newName) override;
+
+  void OpenCursor(TKRVCursor& cursor) override;  // 30396, 20208, 20209, 20242
+  void CloseCursor(TKRVCursor& cursor) override;
+  bool EndsWithLastCursor() const override { return true; }
+
+  void CommitChanges(int32_t session, bool inTransaction) override;
+  void AfterRollback(int32_t session) override;
+
+  bool LockTable(int32_t session, TKRVTableLockType type) override;
+  void UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld) override;
+  bool LockRecord(int32_t session, TKRVRecordID record, int tries, int delayMs) override;
+  void UnlockRecord(int32_t session, TKRVRecordID record) override;
+  void ReadMostUpdated(int32_t session) override;
+
+ protected:
+  TKRVPageManager& Pages() override { return database_.Pages(); }
+  TKRVBlobStore* Blobs() override { return Fields.HasBlobFields() ? &*blobs_ : nullptr; }
+  void AfterChange(TKRVCursor& cursor) override;
+  void StructureChanged(int32_t session) override;
+
+ private:
+  class ExclusiveOpening;
+
+  void Prepare(bool inMemory, int32_t tableID);
+  void LoadTable(const TKRVTableInfo& table, TKRVCursor& cursor);
+  void Unload();
+  [[noreturn]] void FailExclusive(int32_t errorCode) const;
+  void ReadMetadata(int32_t session);
+  void WriteMetadata(int32_t session);
+  void WriteMostUpdated(int32_t session);
+  void DeleteAllBlobs(int32_t session);
+  TKRVDiskRecordManager& DiskRecords() { return static_cast<TKRVDiskRecordManager&>(*Records); }
+
+  TKRVDiskDatabaseData& database_;
+  std::optional<TKRVTemporaryPageManager> temporaryPages_;
+  std::optional<TKRVDiskBlobManager> blobs_;
+  std::optional<TKRVInternalDBTransactedAccessFile> metadata_, mostUpdated_;
+  std::optional<TKRVTableLocksFile> locksFile_;
+
+  bool isExclusive_ = false;         // the cursor that has the table open
+  int32_t structureChangedBy_ = -1;  // the session that has yet to commit new definitions
+  int32_t countersOf_ = kNoSession;  // the session whose view of the counters is in memory
+  int32_t countersAt_ = 0;           // and the change counter of their file then
+};
+
+}  // namespace krv

@@ -1,0 +1,127 @@
+#include "temporary_records.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "free_memory.h"
+#include "krv_exception.h"
+
+namespace krv {
+namespace {
+
+constexpr size_t kBlockSize = 65536;
+
+}  // namespace
+
+TKRVTemporaryRecordManager::TKRVTemporaryRecordManager(size_t recordSize, int64_t memoryLimit)
+    : size_(recordSize),
+      memoryLimit_(memoryLimit),
+      blockRecords_(static_cast<int64_t>(std::max<size_t>(kBlockSize / recordSize, 1))) {}
+
+int64_t TKRVTemporaryRecordManager::MemoryLimit(size_t recordSize, bool inMemoryOnly) {
+  return inMemoryOnly ? INT64_MAX
+                      : platform::GetFreeMemorySize() / 10 / static_cast<int64_t>(recordSize);
+}
+
+void TKRVTemporaryRecordManager::Clear(int32_t) {
+  records_ = {};
+  lastBlock_ = {};
+  file_.reset();
+  fileBlocks_ = 0;
+  readBlockNo_ = -1;
+  RecordCount = 0;
+  ++ChangeCounter;
+}
+
+TKRVRecordID TKRVTemporaryRecordManager::InsertRecord(int32_t, const std::byte* record) {
+  std::vector<std::byte>& place = RecordCount < memoryLimit_ ? records_ : lastBlock_;
+  if (lastBlock_.size() == static_cast<size_t>(blockRecords_) * size_) {
+    if (!file_) file_ = TKRVFileStream::CreateTemporary();
+    file_->SetPosition(fileBlocks_ * static_cast<int64_t>(lastBlock_.size()));
+    SaveDataToStream(lastBlock_, *file_, 10125);
+    lastBlock_.clear();
+    ++fileBlocks_;
+  }
+  place.insert(place.end(), record, record + size_);
+  ++ChangeCounter;
+  return RecordNoToRecordID(RecordCount++);
+}
+
+bool TKRVTemporaryRecordManager::DeleteRecord(int32_t, TKRVRecordID id) {
+  if (RecordCount == 0 || RecordIDToRecordNo(id) != RecordCount - 1) return false;
+  std::vector<std::byte>& place = RecordCount <= memoryLimit_ ? records_ : lastBlock_;
+  place.resize(place.size() - size_);
+  --RecordCount;
+  ++ChangeCounter;
+  return true;
+}
+
+const std::byte* TKRVTemporaryRecordManager::Find(int64_t number) {
+  if (number < 0 || number >= RecordCount) return nullptr;
+  if (number < memoryLimit_) return &records_[static_cast<size_t>(number) * size_];
+  const int64_t inFile = number - memoryLimit_;
+  const size_t offset = static_cast<size_t>(inFile % blockRecords_) * size_;
+  const int64_t block = inFile / blockRecords_;
+  if (block == fileBlocks_) return &lastBlock_[offset];
+  if (block != readBlockNo_) {
+    readBlockNo_ = -1;
+    readBlock_.resize(static_cast<size_t>(blockRecords_) * size_);
+    SetStreamPosition(*file_, 10129, block * static_cast<int64_t>(readBlock_.size()));
+    LoadDataFromStream(readBlock_, *file_, 10130);
+    readBlockNo_ = block;
+  }
+  return &readBlock_[offset];
+}
+
+bool TKRVTemporaryRecordManager::ReadRecord(int32_t, TKRVRecordID id, std::byte* record) {
+  const std::byte* found = Find(RecordIDToRecordNo(id));
+  if (found) std::memcpy(record, found, size_);
+  return found;
+}
+
+TKRVGetResult TKRVTemporaryRecordManager::Step(int32_t session, TKRVBookmark& place, bool forward,
+                                               std::byte* record) {
+  int64_t number = place.Bof ? -1 : place.Eof ? RecordCount : RecordIDToRecordNo(place.RecordID);
+  number = std::clamp<int64_t>(number + (forward ? 1 : -1), -1, RecordCount);
+  place = {.RecordID = RecordNoToRecordID(number),
+           .Bof = number < 0,
+           .Eof = number == RecordCount && number >= 0};
+  if (place.Bof) return TKRVGetResult::Bof;
+  if (place.Eof) return TKRVGetResult::Eof;
+  ReadRecord(session, place.RecordID, record);
+  return TKRVGetResult::Ok;
+}
+
+int64_t TKRVTemporaryRecordManager::GetPhysicalRecNo(int32_t, TKRVRecordID id) {
+  const int64_t number = RecordIDToRecordNo(id);
+  return number < RecordCount ? number + 1 : -1;
+}
+
+std::optional<TKRVRecordID> TKRVTemporaryRecordManager::SeekPhysicalRecNo(int32_t, int64_t number) {
+  if (number < 1 || number > RecordCount) return {};
+  return RecordNoToRecordID(number - 1);
+}
+
+void TKRVTemporaryBlobStore::Clear() {
+  stream_ = std::make_unique<TKRVTemporaryStream>(inMemoryOnly_);
+  values_.clear();
+}
+
+TKRVBlobReference TKRVTemporaryBlobStore::WriteBlob(int32_t, const TKRVBlobImage& image) {
+  const int64_t position = stream_->GetSize();
+  stream_->SetPosition(position);
+  image.Stream->SaveToStream(*stream_);
+  values_.push_back({position, image.Stream->GetSize(), image.UncompressedSize, image.BlockCount});
+  return {static_cast<int32_t>(values_.size()), 0};
+}
+
+void TKRVTemporaryBlobStore::ReadBlob(int32_t, TKRVBlobReference reference, TKRVBlobImage& image) {
+  if (reference.Page < 1 || static_cast<size_t>(reference.Page) > values_.size())
+    throw EKRVException(10140, "Nil pointer occured");
+  const Value& value = values_[reference.Page - 1];
+  image.Stream->LoadFromStreamRange(*stream_, value.size, value.position);
+  image.BlockCount = value.blockCount;
+  image.UncompressedSize = value.uncompressedSize;
+}
+
+}  // namespace krv

@@ -1,0 +1,79 @@
+// What a temporary table keeps: records and BLOB values that are added and read, never changed.
+// Both stay in memory up to a limit and then go to temporary files.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <vector>
+
+#include "blob_store.h"
+#include "record_manager.h"
+#include "stream.h"
+
+namespace krv {
+
+// A record's ID is its number, counted from 0, in 48 bits.
+class TKRVTemporaryRecordManager : public TKRVBaseRecordManager {
+ public:
+  // Records from number `memoryLimit` on are in the file.
+  TKRVTemporaryRecordManager(size_t recordSize, int64_t memoryLimit);
+  static int64_t MemoryLimit(size_t recordSize, bool inMemoryOnly);
+
+  void Clear(int32_t session) override;
+  TKRVRecordID InsertRecord(int32_t session, const std::byte* record) override;
+  bool UpdateRecord(int32_t, const std::byte*, TKRVRecordID) override { return false; }
+  bool DeleteRecord(int32_t session,
+                    TKRVRecordID id) override;  // the last one: undoes its insertion
+  bool ReadRecord(int32_t session, TKRVRecordID id, std::byte* record) override;
+  TKRVGetResult Step(int32_t session, TKRVBookmark& place, bool forward,
+                     std::byte* record) override;
+  int64_t GetPhysicalRecNo(int32_t session, TKRVRecordID id) override;
+  std::optional<TKRVRecordID> SeekPhysicalRecNo(int32_t session, int64_t number) override;
+  int64_t GetApproxRecNo(TKRVRecordID id) override { return RecordIDToRecordNo(id) + 1; }
+  int64_t RecordIDToRecordNo(TKRVRecordID id) const override {
+    return static_cast<uint32_t>(id.Page) | static_cast<int64_t>(id.Slot) << 32;
+  }
+  TKRVRecordID RecordNoToRecordID(int64_t number) const override {
+    return {static_cast<int32_t>(number), static_cast<uint16_t>(number >> 32)};
+  }
+
+ private:
+  const std::byte* Find(int64_t number);
+
+  const size_t size_;
+  const int64_t memoryLimit_;
+  std::vector<std::byte> records_;
+
+  // The file has whole blocks of records; the last one, unless full, is here.
+  const int64_t blockRecords_;
+  int64_t fileBlocks_ = 0;
+  std::unique_ptr<TKRVFileStream> file_;
+  std::vector<std::byte> lastBlock_;
+  std::vector<std::byte> readBlock_;
+  int64_t readBlockNo_ = -1;
+};
+
+// Values of deleted records keep their place until the table is emptied.
+class TKRVTemporaryBlobStore : public TKRVBlobStore {
+ public:
+  explicit TKRVTemporaryBlobStore(bool inMemoryOnly) : inMemoryOnly_(inMemoryOnly) { Clear(); }
+  void Clear();
+
+  TKRVBlobReference WriteBlob(int32_t session, const TKRVBlobImage& image) override;
+  void ReadBlob(int32_t session, TKRVBlobReference reference, TKRVBlobImage& image) override;
+  void DeleteBlob(int32_t, TKRVBlobReference) override {}
+
+ private:
+  struct Value {
+    int64_t position, size, uncompressedSize;
+    int32_t blockCount;
+  };
+
+  const bool inMemoryOnly_;
+  std::unique_ptr<TKRVTemporaryStream> stream_;
+  std::vector<Value> values_;  // a reference's page is the place in here, counted from 1
+};
+
+}  // namespace krv
