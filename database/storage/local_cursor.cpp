@@ -149,7 +149,7 @@ void TKRVLocalCursor::InitFieldDefs() {
 bool TKRVLocalCursor::LockTable(TKRVTableLockType type, int tries, int delayMs) {
   TKRVTableData& table = Table(20221);
   const std::lock_guard lock(table.Database.Lock());
-  return WaitForTable(type, tries, delayMs);
+  return tableData_->WaitForTable(Session->SessionID, type, tries, delayMs);
 }
 void TKRVLocalCursor::UnlockTable(TKRVTableLockType type) {
   TKRVTableData& table = Table(20222);
