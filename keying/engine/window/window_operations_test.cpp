@@ -154,6 +154,26 @@ TEST_F(MouseToolTest, SampledNoiseBecomesClear) {
   EXPECT_LT(Opacity(), 2);
 }
 
+TEST_F(MouseToolTest, SampledPointsGrowAndShrinkTheClearRegion) {
+  const auto isClear = [&](int x) {
+    const Region region(*renderer.GetFullImage(kClearRegion));
+    return region.Test(region.Row(kHeight / 2), x);
+  };
+  Key({45, 185, 60});
+  controls.SetScreenCorrect(1);
+  renderer.process();
+  ASSERT_FALSE(isClear(kMiddle));
+  Click(3, kMiddle);
+  EXPECT_TRUE(isClear(kMiddle));
+  EXPECT_EQ(controls.GetRotoYesPoints(), 1);
+
+  Click(4, kWidth - 5);
+  EXPECT_EQ(controls.GetRotoNoPoints(), 1);
+  Click(4, kWidth - 6);
+  EXPECT_EQ(controls.GetRotoNoPoints(), 1) << "is outside already";
+  EXPECT_FALSE(isClear(kWidth - 5));
+}
+
 TEST_F(MouseToolTest, SampledSpillIsRemoved) {
   Key({120, 160, 110});
   const auto green = [&] {
