@@ -27,12 +27,12 @@ struct Host {
 };
 
 void Stop() {
+  StopCache();  // first: what it still throws away may hold containers
   StopContainers();
   StopStreams();
   StopErrors();
   StopRegistry();
   StopAtoms();
-  StopCache();
   StopMemory();
 }
 

@@ -2,6 +2,7 @@
 #include "zev_errors.h"
 
 namespace zev {
+
 CZEVError::CZEVError(int32_t coreError)
     : error_(BinderProcs<_t_ZEVErrorInterface>().GetCoreError(coreError)) {}
 

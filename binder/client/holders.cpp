@@ -2,6 +2,7 @@
 #include "zev_holders.h"
 
 namespace zev {
+
 ZEVStringAtomRef::ZEVStringAtomRef(const char* text)
     : atom_(BinderProcs<_t_ZEVStringInterface>().NewStringAtom(text)) {
   if (!atom_) ThrowZEVOutOfMemory();

@@ -19,14 +19,13 @@
  * interfaces with the same words (ZEV_INTERFACE).
  *
  * Rules that hold everywhere
- *   - No exception crosses these functions. A ZEVError* result is null for success; otherwise it is
- *     the caller's, who releases it. Other results are 0 or null for failure, unless said
- * otherwise.
+ *   - No exception crosses these functions. A ZEVError* result is null for success; otherwise the
+ *     caller releases it. Unless said otherwise, other results are 0 or null for failure.
  *   - A new container (streams included) has no reference yet: whoever keeps it adds the first with
  *     AddRef, and the Release that takes the last one away destroys it. All other new objects come
  *     with one reference, which is the caller's.
- *   - References may be added and dropped on any thread, except those of filters. A stream, a
- * filter chain, and a container while it is being built belong to one thread at a time.
+ *   - References may be added and dropped on any thread, except those of filters. A filter chain, a
+ *     stream, and a container that is being built belong to one thread at a time.
  *   - Procs and clients may keep what they fetched until the unregister count changes.
  */
 #ifndef ZEV_H
@@ -66,7 +65,8 @@ typedef void ZEVDeleteProc(void* object);
  *       PROC(Close, MyCloseProc)
  *     ZEV_INTERFACE(MyInterface)
  *
- * declares _t_MyInterface and FetchMyInterface. In C++ the record also knows its names.
+ * declares _t_MyInterface and FetchMyInterface; the functions' types are global. In C++ the record
+ * also knows its names.
  */
 typedef struct ZEVProcName {
   const char* method;
@@ -74,8 +74,9 @@ typedef struct ZEVProcName {
 } ZEVProcName;
 
 #define ZEV_PROC_NAME(method, proc) {#method, #proc},
-#define ZEV_FETCH_SLOT(method, proc) \
-  (procs->method = (proc*)getProcAddress(interfaceName, #method, #proc)) != NULL&&
+#define ZEV_FETCH_SLOT(method, proc)                                    \
+  procs->method = (proc*)getProcAddress(interfaceName, #method, #proc); \
+  missing |= !procs->method;
 #ifdef __cplusplus
 #define ZEV_SLOT(method, proc) ::proc* method;
 #define ZEV_OWN_NAMES(Interface)                        \
@@ -92,9 +93,9 @@ typedef struct ZEVProcName {
   } _t_##Interface;                                                                              \
   static inline int Fetch##Interface(ZEVGetProcAddress* getProcAddress, _t_##Interface* procs) { \
     const char* interfaceName = #Interface;                                                      \
-    if (Interface##_PROCS(ZEV_FETCH_SLOT) 1) return 1;                                           \
-    memset(procs, 0, sizeof *procs);                                                             \
-    return 0;                                                                                    \
+    int missing = 0;                                                                             \
+    Interface##_PROCS(ZEV_FETCH_SLOT) if (missing) memset(procs, 0, sizeof *procs);              \
+    return !missing;                                                                             \
   }
 
 /* ==== "ZEV": registering, and the state of the binder ==== */
