@@ -1,0 +1,181 @@
+// The database component on files.
+
+#include "database.h"
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "database_session.h"
+#include "expect_error.h"
+#include "table.h"
+
+namespace krv {
+namespace {
+
+class DatabaseTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    folder = std::filesystem::temp_directory_path() / ("krv_database_" + std::to_string(getpid()));
+    std::filesystem::create_directories(folder);
+    file = folder / "company.krv";
+    database.SetDatabaseName("Company");
+    database.SetDatabaseFileName(file);
+  }
+  void TearDown() override {
+    database.Close();
+    std::filesystem::remove_all(folder);
+  }
+
+  void AddPeople(int count) {
+    TKRVTable table;
+    table.SetDatabaseName("Company");
+    table.SetTableName("People");
+    if (!table.Exists()) {
+      table.FieldDefs = {{.Name = "Id", .DataType = ftAutoInc},
+                         {.Name = "Name", .DataType = ftString, .Size = 20},
+                         {.Name = "Notes", .DataType = ftMemo}};
+      table.IndexDefs = {{.Name = "Key", .Fields = "Id", .Primary = true}};
+      table.CreateTable();
+    }
+    table.Open();
+    for (int i = 0; i < count; ++i) {
+      table.Append();
+      table.FieldByName("Name").SetAsString("Name" + std::to_string(i));
+      table.FieldByName("Notes").SetAsString(std::string(300, 'n'));
+      table.Post();
+    }
+  }
+  int64_t CountPeople(std::string_view databaseName = "Company") {
+    TKRVTable table;
+    table.SetDatabaseName(databaseName);
+    table.SetTableName("People");
+    table.Open();
+    return table.GetRecordCount();
+  }
+
+  std::filesystem::path folder;
+  std::string file;
+  TKRVDatabase database;
+};
+
+TEST_F(DatabaseTest, IsCreatedOpenedAndDeleted) {
+  EXPECT_THROW(database.Open(), EDatabaseError) << "there is no file";
+  database.Settings.PageSize = 8192;
+  database.CreateDatabase();
+  EXPECT_FALSE(database.Connected());
+  database.Settings.PageSize = 4096;
+  database.Open();
+  EXPECT_EQ(database.Settings.PageSize, 8192) << "that of the file";
+  EXPECT_THROW(database.SetDatabaseName("Other"), EDatabaseError);
+  EXPECT_THROW(database.DeleteDatabase(), EDatabaseError);
+  AddPeople(10);
+  EXPECT_EQ(database.GetTablesList(), std::vector<std::string>{"People"});
+  database.Close();
+  database.TruncateDatabaseFile();
+  EXPECT_FALSE(database.Connected());
+  EXPECT_TRUE(database.TableExists("people"));
+  EXPECT_EQ(CountPeople(), 10);
+  database.Close();
+  database.DeleteDatabase();
+  EXPECT_FALSE(std::filesystem::exists(file));
+}
+
+TEST_F(DatabaseTest, AsksForThePassword) {
+  database.Settings.Password = {.Text = "secret", .CipherType = TKRVCipherType::Blowfish};
+  database.CreateDatabase();
+  database.Open();
+  AddPeople(3);
+  database.Close();
+
+  database.Settings.Password = {};
+  EXPECT_KRV_ERROR(database.Open(), 30445, "Cannot open database");
+  int asked = 0;
+  database.OnPassword = [&](TKRVDatabase& self, bool& retry) {
+    self.Settings.Password.Text = ++asked == 1 ? "guess" : "secret";
+    retry = true;
+  };
+  database.Open();
+  EXPECT_EQ(asked, 2);
+  EXPECT_EQ(database.Settings.Password.CipherType, TKRVCipherType::Blowfish);
+  EXPECT_EQ(CountPeople(), 3);
+}
+
+TEST_F(DatabaseTest, RunsTransactions) {
+  database.CreateDatabase();
+  EXPECT_THROW(database.StartTransaction(), EDatabaseError) << "closed";
+  database.Open();
+  AddPeople(1);
+  database.StartTransaction();
+  EXPECT_THROW(database.StartTransaction(), EDatabaseError);
+  AddPeople(5);
+  database.Rollback();
+  EXPECT_EQ(CountPeople(), 1);
+  database.StartTransaction();
+  AddPeople(5);
+  database.Commit();
+  EXPECT_EQ(CountPeople(), 6);
+  EXPECT_KRV_ERROR(database.Commit(), 20229, "Database is not in transaction");
+}
+
+TEST_F(DatabaseTest, SharesItsConnection) {
+  database.CreateDatabase();
+  database.HandleShared = true;
+  database.Open();
+  TKRVDatabase other;
+  other.HandleShared = true;
+  other.SetDatabaseName("COMPANY");
+  other.Open();
+  EXPECT_EQ(other.Handle(), database.Handle());
+  other.Close();
+  EXPECT_TRUE(database.Connected());
+  other.Open();
+  database.Close();
+  EXPECT_FALSE(other.Connected());
+}
+
+TEST_F(DatabaseTest, ClosesItsDataSets) {
+  database.CreateDatabase();
+  database.Open();
+  AddPeople(1);
+  TKRVTable table;
+  table.SetDatabaseName("Company");
+  table.SetTableName("People");
+  table.Open();
+  database.Close();
+  EXPECT_FALSE(table.Active());
+  database.SetKeepConnection(false);
+  table.Open();
+  EXPECT_TRUE(database.Connected());
+  table.Close();
+  EXPECT_FALSE(database.Connected()) << "with its last data set";
+}
+
+TEST_F(DatabaseTest, IsRepaired) {
+  database.Settings.PageSize = 1024;
+  database.CreateDatabase();
+  database.Open();
+  AddPeople(200);
+  database.Close();
+
+  int last = 0;
+  database.OnRepairProgress = [&](TComponent&, int percent, bool&) { last = percent; };
+  std::string errors;
+  EXPECT_TRUE(database.RepairDatabase(errors)) << errors;
+  EXPECT_EQ(errors, "");
+  EXPECT_EQ(last, 100);
+  EXPECT_FALSE(std::filesystem::exists(file + ".tmp"));
+  EXPECT_EQ(CountPeople(), 200);
+  EXPECT_EQ(database.Settings.PageSize, 1024);
+  AddPeople(1);  // the counter goes on
+  EXPECT_EQ(CountPeople(), 201);
+
+  database.Close();
+  database.OnRepairProgress = [](TComponent&, int, bool& goOn) { goOn = false; };
+  EXPECT_FALSE(database.RepairDatabase(errors));
+  EXPECT_EQ(CountPeople(), 201) << "an ended repair changes nothing";
+}
+
+}  // namespace
+}  // namespace krv
