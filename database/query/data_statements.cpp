@@ -111,9 +111,7 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
   const auto compute = [&] {
     for (TKRVExpression& value : Values) computed.push_back(value.GetValue());
   };
-  TKRVRecordSelection selection(*table, Condition, Pseudonym,
-                                readsOtherRecords ? compute : std::function<void()>());
-  RowsAffected = selection.ForEach([&](size_t number) {
+  const auto change = [&](size_t number) {
     if (!readsOtherRecords) {
       computed.clear();
       compute();
@@ -126,6 +124,11 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
       AssignValueToField(cursor, fields[i], computed[number * fields.size() + i], false);
     }
     PostRecord(cursor, false);
+  };
+  AsOneChange(cursor, [&] {
+    RowsAffected = TKRVRecordSelection(*table, Condition, Pseudonym,
+                                       readsOtherRecords ? compute : std::function<void()>())
+                       .ForEach(change);
   });
   cursor.OldRecordBuffer = nullptr;
 }
@@ -133,10 +136,11 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
 void TKRVSQLDelete::Execute(TKRVSQLTables& tables) {
   RowsAffected = 0;
   const auto table = tables.Open(Table);
-  TKRVRecordSelection selection(*table, Condition, Pseudonym);
-  RowsAffected = selection.ForEach([&](size_t) {
-    table->Cursor.Delete();
-    CheckEngineResult(table->Cursor.StatusCode, table->Cursor.StatusText);
+  AsOneChange(table->Cursor, [&] {
+    RowsAffected = TKRVRecordSelection(*table, Condition, Pseudonym).ForEach([&](size_t) {
+      table->Cursor.Delete();
+      CheckEngineResult(table->Cursor.StatusCode, table->Cursor.StatusText);
+    });
   });
 }
 

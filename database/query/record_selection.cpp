@@ -24,14 +24,12 @@ TKRVRecordSelection::TKRVRecordSelection(TOpenTable& table, TKRVExpression& cond
 int64_t TKRVRecordSelection::ForEach(const std::function<void(size_t)>& change) {
   TKRVLocalCursor& cursor = table_.Cursor;
   int64_t count = 0;
-  AsOneChange(cursor, [&] {
-    for (size_t i = 0; i < records_.size(); ++i) {
-      cursor.SetBookmark({.RecordID = records_[i]});
-      if (cursor.GetRecord(TKRVGetMode::Current) != TKRVGetResult::Ok) continue;
-      change(i);
-      ++count;
-    }
-  });
+  for (size_t i = 0; i < records_.size(); ++i) {
+    cursor.SetBookmark({.RecordID = records_[i]});
+    if (cursor.GetRecord(TKRVGetMode::Current) != TKRVGetResult::Ok) continue;
+    change(i);
+    ++count;
+  }
   return count;
 }
 
@@ -40,14 +38,24 @@ void AsOneChange(TKRVLocalCursor& cursor, const std::function<void()>& work) {
     work();
     return;
   }
-  cursor.BeginImplicitTransaction();
+  constexpr int kLockTries = 1125, kLockDelayMs = 80;
+  if (!cursor.LockTable(TKRVTableLockType::Write, kLockTries, kLockDelayMs)) {
+    throw EKRVException(20223, "Table is locked");
+  }
   try {
-    work();
+    cursor.BeginImplicitTransaction();
+    try {
+      work();
+    } catch (...) {
+      cursor.RollbackImplicitTransaction();
+      throw;
+    }
+    cursor.CommitImplicitTransaction();
   } catch (...) {
-    cursor.RollbackImplicitTransaction();
+    cursor.UnlockTable(TKRVTableLockType::Write);
     throw;
   }
-  cursor.CommitImplicitTransaction();
+  cursor.UnlockTable(TKRVTableLockType::Write);
 }
 
 }  // namespace krv

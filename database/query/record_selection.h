@@ -19,8 +19,7 @@ class TKRVRecordSelection {
                       const std::function<void()>& onFound = {});
 
   // Calls `change` with the number of each record, which is then the cursor's current one, and
-  // returns how many there were. Records that others deleted in the meantime are passed over.
-  // Outside a transaction, all changes are kept or none.
+  // returns how many there were.
   int64_t ForEach(const std::function<void(size_t number)>& change);
 
  private:
@@ -28,8 +27,9 @@ class TKRVRecordSelection {
   std::vector<TKRVRecordID> records_;
 };
 
-// Runs `work` as one change of the cursor's table, unless a transaction of the session is open,
-// which then decides.
+// Runs `work` as one change of the cursor's table: all of it is kept or nothing, and nobody else
+// changes the table meanwhile. A transaction of the session sees to that itself. 20223 when the
+// table stays locked.
 void AsOneChange(TKRVLocalCursor& cursor, const std::function<void()>& work);
 
 }  // namespace krv

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <bit>
 #include <cstring>
+#include <optional>
+#include <string_view>
 
 #include "bits_array.h"
 #include "collation.h"
@@ -28,13 +30,19 @@ uint64_t OrderOf(double value) {
   return bits & kTop ? ~bits : bits | kTop;
 }
 
-uint64_t OrderOf(BaseType type, const std::byte* field, size_t size) {
+std::string_view TextIn(const std::byte* field, size_t size) {
+  const auto* text = reinterpret_cast<const char*>(field);
+  return {text, strnlen(text, size)};
+}
+
+bool IsNarrowText(BaseType type) { return type == BaseType::Char || type == BaseType::String; }
+
+// Of text, the first `common` characters are passed over.
+uint64_t OrderOf(BaseType type, const std::byte* field, size_t size, size_t common) {
   switch (type) {
     case BaseType::Char:
-    case BaseType::String: {
-      const auto* text = reinterpret_cast<const char*>(field);
-      return GetTextPrefix({text, strnlen(text, size)}) << 1;
-    }
+    case BaseType::String:
+      return GetTextPrefix(TextIn(field, size).substr(common)) << 1;
     case BaseType::ShortInt:
       return OrderOf(int64_t{Load<int8_t>(field)});
     case BaseType::SmallInt:
@@ -63,13 +71,15 @@ uint64_t OrderOf(BaseType type, const std::byte* field, size_t size) {
   }
 }
 
-// Null below everything else.
-uint64_t GetPrefix(TRow row, const TSortColumn& column) {
+const std::byte* FieldOf(TRow row, const TSortColumn& column) {
   const std::byte* const record = row[column.record];
-  uint64_t prefix = 0;
-  if (record && !IsBitSet(column.fieldNo, record)) {
-    prefix = kTop | OrderOf(column.type, record + column.offset, column.size) >> 1;
-  }
+  return record && !IsBitSet(column.fieldNo, record) ? record + column.offset : nullptr;
+}
+
+// Null below everything else.
+uint64_t GetPrefix(TRow row, const TSortColumn& column, size_t common) {
+  const std::byte* const field = FieldOf(row, column);
+  const uint64_t prefix = field ? kTop | OrderOf(column.type, field, column.size, common) >> 1 : 0;
   return column.descending ? ~prefix : prefix;
 }
 
@@ -143,9 +153,26 @@ void TRowStore::Clear() {
   arena_.Clear();
 }
 
+// With which all texts of a column begin. They say nothing about the order.
+size_t TRowStore::CountCommonCharacters(const TSortColumn& column) const {
+  if (!IsNarrowText(column.type)) return 0;
+  std::optional<std::string_view> common;
+  for (const TEntry& entry : rows_) {
+    const std::byte* const field = FieldOf(entry.row, column);
+    if (!field) continue;
+    const std::string_view text = TextIn(field, column.size);
+    if (!common) common = text;
+    const auto end = std::ranges::mismatch(*common, text).in1;
+    common = common->substr(0, static_cast<size_t>(end - common->begin()));
+    if (common->empty()) break;
+  }
+  return common.value_or("").size();
+}
+
 void TRowStore::Sort(std::span<const TSortColumn> columns) {
   if (columns.empty()) return;
-  for (TEntry& entry : rows_) entry.prefix = GetPrefix(entry.row, columns[0]);
+  const size_t common = CountCommonCharacters(columns[0]);
+  for (TEntry& entry : rows_) entry.prefix = GetPrefix(entry.row, columns[0], common);
   const auto isBefore = [columns](const TEntry& a, const TEntry& b) {
     if (a.prefix != b.prefix) return a.prefix < b.prefix;
     return CompareRows(a.row, columns, b.row, columns) < 0;

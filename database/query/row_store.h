@@ -57,6 +57,8 @@ class TRowStore {
     uint64_t prefix;  // orders rows before anything else is looked at
   };
 
+  size_t CountCommonCharacters(const TSortColumn& column) const;
+
   TRowArena arena_;
   std::vector<TEntry> rows_;
 };

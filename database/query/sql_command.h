@@ -18,6 +18,8 @@ class TKRVSQLCommand {
 
   int64_t RowsAffected = 0;  // by the last execution
 
+  bool IsResultWanted = true;  // nobody sees the rows of a query in the middle of a script
+
   // A query over one table may give the table itself, to be edited, instead of a copy.
   bool RequestLive = false;
   bool ResultReadOnly = true;  // after the execution

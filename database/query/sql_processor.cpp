@@ -22,6 +22,7 @@ class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
   void Run(bool requestLive, int64_t& rows) {
     for (auto& command : commands_) {
       command->RequestLive = requestLive;
+      command->IsResultWanted = &command == &commands_.back();
       command->Execute(tables_);
       rows += command->RowsAffected;
       if (&command != &commands_.back()) command.reset();

@@ -10,7 +10,7 @@
 namespace krv {
 
 void TKRVSQLQuery::Execute(TKRVSQLTables& tables) {
-  if (RequestLive) {
+  if (RequestLive && IsResultWanted) {
     live_ = TLiveQuery::Open(tables, *query_);
     if (live_) {
       ResultReadOnly = false;
@@ -20,6 +20,11 @@ void TKRVSQLQuery::Execute(TKRVSQLTables& tables) {
   const TKRVIntoTable into = query_->Select ? query_->Select->Into : TKRVIntoTable();
   TKRVAO::Ptr rows = TKRVTreeBuilder(tables, {}).Build(*query_);
   rows->Bind({});
+  if (!IsResultWanted && into.TableName.empty()) {
+    for (rows->First(); rows->Next();) {
+    }
+    return;
+  }
   result_ = std::make_unique<TResultTable>(tables.GetTempSession(), *rows);
   result_->TakeRows(*rows);
   if (into.TableName.empty()) return;

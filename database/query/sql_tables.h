@@ -46,7 +46,7 @@ class TKRVSQLTables {
   void CloseIdle() { idle_.clear(); }
 
   // Of intermediate tables.
-  TKRVLocalSession& GetTempSession() { return GetOwnSession("MEMORY"); }
+  TKRVLocalSession& GetTempSession() { return GetOwnSession("TEMP"); }
 
  private:
   TKRVLocalSession& FindSession(const TKRVTableName& name);

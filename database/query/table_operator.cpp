@@ -30,8 +30,15 @@ void TKRVAOTable::Bind(const TKRVScope& outer) {
   scanCondition_.BindToScan(std::make_unique<TKRVTableRows>(table_->Cursor, alias_), outer);
 }
 
+TKRVAOTable::~TKRVAOTable() {
+  if (isLocked_) table_->Cursor.UnlockTable(TKRVTableLockType::Read);
+}
+
 void TKRVAOTable::First() {
+  constexpr int kLockTries = 900, kLockDelayMs = 100;
   TKRVLocalCursor& cursor = table_->Cursor;
+  if (!isLocked_) isLocked_ = cursor.LockTable(TKRVTableLockType::Read, kLockTries, kLockDelayMs);
+  if (!isLocked_) throw EKRVException(20225, "Table is locked");
   // Anew each time, since values of enclosing queries may be others now.
   cursor.SetSQLFilterExpression(scanCondition_.IsEmpty() ? nullptr : &scanCondition_);
   cursor.SetToBegin();

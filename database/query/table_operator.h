@@ -11,6 +11,7 @@ namespace krv {
 class TKRVAOTable final : public TKRVAO {
  public:
   TKRVAOTable(TKRVSQLTables& tables, const TKRVTableName& name, const std::string& alias);
+  ~TKRVAOTable() override;
 
   void First() override;
   int64_t CountRows() override;
@@ -18,15 +19,13 @@ class TKRVAOTable final : public TKRVAO {
   void TakeConditions(TKRVExpression& conditions) override;
   void Bind(const TKRVScope& outer) override;
 
-  // The table itself, for a result that can be edited. The condition stays its filter.
-  TKRVLocalCursor& Cursor() { return table_->Cursor; }
-
  protected:
   bool MakeRow() override;
 
  private:
   TKRVSQLTables::TTablePtr table_;
-  TKRVTableRows rows_;  // reads the large objects
+  bool isLocked_ = false;  // against changes by others, from the first row on
+  TKRVTableRows rows_;     // reads the large objects
   const std::string alias_;
   TKRVExpression scanCondition_;  // the table looks for the records itself, by an index if it can
 };
