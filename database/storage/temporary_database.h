@@ -1,8 +1,10 @@
 // "TEMP", the database of the process for results and other working tables. Records are added and
-// read, never changed.
+// read, never changed; what is too much for the memory goes to temporary files.
 #pragma once
 
 #include "memory_database.h"
+#include "temporary_page_manager.h"
+#include "temporary_records.h"
 
 namespace krv {
 
@@ -10,6 +12,17 @@ class TKRVTemporaryTableData : public TKRVMemoryTableData {
  public:
   using TKRVMemoryTableData::TKRVMemoryTableData;
   bool IsAppendOnly() const override { return true; }
+
+ protected:
+  std::unique_ptr<TKRVPageManager> MakePages() override {
+    return std::make_unique<TKRVTemporaryPageManager>(isInMemoryOnly_);
+  }
+  std::unique_ptr<TKRVBaseRecordManager> MakeRecords(size_t recordSize) override {
+    return std::make_unique<TKRVTemporaryRecordManager>(recordSize, isInMemoryOnly_);
+  }
+  std::unique_ptr<TKRVBlobStore> MakeBlobs() override {
+    return std::make_unique<TKRVTemporaryBlobStore>(isInMemoryOnly_);
+  }
 };
 
 class TKRVTemporaryDatabaseData : public TKRVDatabaseData {

@@ -10,18 +10,14 @@ namespace krv {
 namespace {
 
 constexpr size_t kBlockSize = 65536;
+constexpr size_t kSmallTable = 1 << 20;
 
 }  // namespace
 
-TKRVTemporaryRecordManager::TKRVTemporaryRecordManager(size_t recordSize, int64_t memoryLimit)
+TKRVTemporaryRecordManager::TKRVTemporaryRecordManager(size_t recordSize, bool inMemoryOnly)
     : size_(recordSize),
-      memoryLimit_(memoryLimit),
+      inMemoryOnly_(inMemoryOnly),
       blockRecords_(static_cast<int64_t>(std::max<size_t>(kBlockSize / recordSize, 1))) {}
-
-int64_t TKRVTemporaryRecordManager::MemoryLimit(size_t recordSize, bool inMemoryOnly) {
-  return inMemoryOnly ? INT64_MAX
-                      : platform::GetFreeMemorySize() / 10 / static_cast<int64_t>(recordSize);
-}
 
 void TKRVTemporaryRecordManager::Clear(int32_t) {
   records_ = {};
@@ -34,6 +30,10 @@ void TKRVTemporaryRecordManager::Clear(int32_t) {
 }
 
 TKRVRecordID TKRVTemporaryRecordManager::InsertRecord(int32_t, const std::byte* record) {
+  // Most tables are small: asking for the free memory waits for one that isn't.
+  if (memoryLimit_ == INT64_MAX && !inMemoryOnly_ && records_.size() >= kSmallTable)
+    memoryLimit_ =
+        std::max(platform::GetFreeMemorySize() / 10 / static_cast<int64_t>(size_), RecordCount);
   std::vector<std::byte>& place = RecordCount < memoryLimit_ ? records_ : lastBlock_;
   if (lastBlock_.size() == static_cast<size_t>(blockRecords_) * size_) {
     if (!file_) file_ = TKRVFileStream::CreateTemporary();
@@ -102,15 +102,10 @@ std::optional<TKRVRecordID> TKRVTemporaryRecordManager::SeekPhysicalRecNo(int32_
   return RecordNoToRecordID(number - 1);
 }
 
-void TKRVTemporaryBlobStore::Clear() {
-  stream_ = std::make_unique<TKRVTemporaryStream>(inMemoryOnly_);
-  values_.clear();
-}
-
 TKRVBlobReference TKRVTemporaryBlobStore::WriteBlob(int32_t, const TKRVBlobImage& image) {
-  const int64_t position = stream_->GetSize();
-  stream_->SetPosition(position);
-  image.Stream->SaveToStream(*stream_);
+  const int64_t position = stream_.GetSize();
+  stream_.SetPosition(position);
+  image.Stream->SaveToStream(stream_);
   values_.push_back({position, image.Stream->GetSize(), image.UncompressedSize, image.BlockCount});
   return {static_cast<int32_t>(values_.size()), 0};
 }
@@ -119,7 +114,7 @@ void TKRVTemporaryBlobStore::ReadBlob(int32_t, TKRVBlobReference reference, TKRV
   if (reference.Page < 1 || static_cast<size_t>(reference.Page) > values_.size())
     throw EKRVException(10140, "Nil pointer occured");
   const Value& value = values_[reference.Page - 1];
-  image.Stream->LoadFromStreamRange(*stream_, value.size, value.position);
+  image.Stream->LoadFromStreamRange(stream_, value.size, value.position);
   image.BlockCount = value.blockCount;
   image.UncompressedSize = value.uncompressedSize;
 }

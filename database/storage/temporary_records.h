@@ -17,9 +17,10 @@ namespace krv {
 // A record's ID is its number, counted from 0, in 48 bits.
 class TKRVTemporaryRecordManager : public TKRVBaseRecordManager {
  public:
-  // Records from number `memoryLimit` on are in the file.
-  TKRVTemporaryRecordManager(size_t recordSize, int64_t memoryLimit);
-  static int64_t MemoryLimit(size_t recordSize, bool inMemoryOnly);
+  TKRVTemporaryRecordManager(size_t recordSize, bool inMemoryOnly);
+
+  // Of records in memory, instead of a tenth of what is free. Call it before there are any.
+  void SetMemoryLimit(int64_t records) { memoryLimit_ = records; }
 
   void Clear(int32_t session) override;
   TKRVRecordID InsertRecord(int32_t session, const std::byte* record) override;
@@ -43,7 +44,8 @@ class TKRVTemporaryRecordManager : public TKRVBaseRecordManager {
   const std::byte* Find(int64_t number);
 
   const size_t size_;
-  const int64_t memoryLimit_;
+  const bool inMemoryOnly_;
+  int64_t memoryLimit_ = INT64_MAX;  // records from this number on are in the file
   std::vector<std::byte> records_;
 
   // The file has whole blocks of records; the last one, unless full, is here.
@@ -55,11 +57,10 @@ class TKRVTemporaryRecordManager : public TKRVBaseRecordManager {
   int64_t readBlockNo_ = -1;
 };
 
-// Values of deleted records keep their place until the table is emptied.
+// It is emptied by making a new one.
 class TKRVTemporaryBlobStore : public TKRVBlobStore {
  public:
-  explicit TKRVTemporaryBlobStore(bool inMemoryOnly) : inMemoryOnly_(inMemoryOnly) { Clear(); }
-  void Clear();
+  explicit TKRVTemporaryBlobStore(bool inMemoryOnly) : stream_(inMemoryOnly) {}
 
   TKRVBlobReference WriteBlob(int32_t session, const TKRVBlobImage& image) override;
   void ReadBlob(int32_t session, TKRVBlobReference reference, TKRVBlobImage& image) override;
@@ -71,8 +72,7 @@ class TKRVTemporaryBlobStore : public TKRVBlobStore {
     int32_t blockCount;
   };
 
-  const bool inMemoryOnly_;
-  std::unique_ptr<TKRVTemporaryStream> stream_;
+  TKRVTemporaryStream stream_;
   std::vector<Value> values_;  // a reference's page is the place in here, counted from 1
 };
 

@@ -1,0 +1,71 @@
+#include "temporary_records.h"
+
+#include <gtest/gtest.h>
+
+#include <cstring>
+
+#include "temporary_page_manager.h"
+
+namespace krv {
+namespace {
+
+TEST(TemporaryRecords, GoOnInAFile) {
+  // 64 KiB blocks of 1000-byte records: 65 in each; five records stay in memory.
+  TKRVTemporaryRecordManager records(1000, false);
+  records.SetMemoryLimit(5);
+  std::vector<std::byte> record(1000);
+  const auto insert = [&](int value) {
+    std::memcpy(record.data() + 990, &value, 4);
+    return records.InsertRecord(0, record.data());
+  };
+  const auto valueOf = [&] {
+    int value;
+    std::memcpy(&value, record.data() + 990, 4);
+    return value;
+  };
+  for (int i = 0; i < 500; ++i) {
+    EXPECT_EQ(records.RecordIDToRecordNo(insert(i)), i);
+    // As when a key can't be stored: the record goes again.
+    if (i % 65 < 6) {
+      EXPECT_TRUE(records.DeleteRecord(0, insert(-1)));
+    }
+  }
+  EXPECT_FALSE(records.DeleteRecord(0, records.RecordNoToRecordID(3)));
+
+  TKRVBookmark place{.RecordID = {}, .Bof = true};
+  for (int i = 0; i < 500; ++i) {
+    ASSERT_EQ(records.Step(0, place, true, record.data()), TKRVGetResult::Ok);
+    ASSERT_EQ(valueOf(), i);
+  }
+  EXPECT_EQ(records.Step(0, place, true, record.data()), TKRVGetResult::Eof);
+  for (int i = 499; i >= 0; --i) {
+    ASSERT_EQ(records.Step(0, place, false, record.data()), TKRVGetResult::Ok);
+    ASSERT_EQ(valueOf(), i);
+  }
+  EXPECT_EQ(records.Step(0, place, false, record.data()), TKRVGetResult::Bof);
+  records.Clear(0);
+  EXPECT_EQ(records.RecordIDToRecordNo(insert(7)), 0);
+}
+
+TEST(TemporaryPageManager, GoesOnInAFile) {
+  TKRVTemporaryPageManager manager(false);
+  manager.SetMemoryLimit(2);
+  manager.SetMaxCachedPages(3);
+  for (int i = 0; i < 10; ++i) {
+    EXPECT_EQ(manager.AddPage(0, PageType::Index).PageNo(), i);
+    manager.GetPage(0, i, PageType::Index).Data()[5] = std::byte(i);
+    manager.ApplyChanges(0);
+  }
+  for (int i = 0; i < 10; ++i)
+    EXPECT_EQ(manager.GetPage(0, i, PageType::Index).Data()[5], std::byte(i));
+  manager.RemovePage(0, 1);
+  manager.RemovePage(0, 7);
+  manager.ApplyChanges(0);
+  EXPECT_EQ(manager.AddPage(0, PageType::Index).PageNo(), 1);
+  const HeldPage again = manager.AddPage(0, PageType::Index);
+  EXPECT_EQ(again.PageNo(), 7);
+  EXPECT_EQ(again.Data()[5], std::byte{0});
+}
+
+}  // namespace
+}  // namespace krv
