@@ -1,0 +1,36 @@
+#!/usr/bin/env bash
+# Keys the picture of the tour, and checks that kvxhost says what is wrong when something is.
+#   kvxhost_test.sh BUILD-FOLDER
+set -euo pipefail
+export PATH=$1/bin:$PATH
+folder=$(mktemp -d)
+trap 'rm -rf "$folder"' EXIT
+"$1/tour/20_keying" "$folder" >/dev/null
+cd "$folder"
+
+failed=0
+# complains TEXT ARGUMENTS...: kvxhost fails on the arguments, and says TEXT.
+complains() {
+  local expected=$1 said
+  shift
+  if said=$(kvxhost "$@" 2>&1) || [[ $said != *"$expected"* ]]; then
+    printf 'kvxhost %s\n  should say: %s\n  said:       %s\n' "$*" "$expected" "$said"
+    failed=1
+  fi
+}
+
+shot=keying_shot.png
+kvxhost -o small --set CurrBuff=3 "$shot" >/dev/null
+printf 'GIF89a, really' >gif.png
+printf 'setHue 1\n\nsetFoo 3\nsetHue 2\n' >wrong.settings
+complains 'no frames given' -o new
+complains 'gif.png: not a PNG picture' -o new gif.png
+complains 'would be overwritten' -o . "$shot"
+complains 'would overwrite each other' -o new "$shot" "small/$shot"
+complains "there is no control 'Foo'" -o new --set Foo=1 "$shot"
+complains 'BackingColor takes three values' -o new --set BackingColor=1 "$shot"
+complains 'Hue takes one value' -o new --set Hue=1,2,3 "$shot"
+complains 'is not a list of whole numbers' -o new --backing blue "$shot"
+complains 'the numbers go from 0 to 255' -o new --backing 1,2,300 "$shot"
+complains 'wrong.settings, line 3 is no setting: setFoo 3' -o new --settings wrong.settings "$shot"
+exit $failed
