@@ -130,10 +130,11 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   DatabaseHeader header_, storedHeader_;  // in memory, and as the file has it
   int headerUses_ = 0;
-  int32_t knownCommits_;                 // the commit counter that pages in memory belong to
-  std::optional<int32_t> lastObjectID_;  // of a read-only file
-  std::vector<TKRVPage*> prepared_;      // pages on their way to the file
-  std::vector<std::byte> encrypted_;     // and what it will hold of them, in the same order
+  int32_t knownCommits_;                     // the commit counter that pages in memory belong to
+  const volatile std::byte* commitCounter_;  // the one in the file; null: has to be read
+  std::optional<int32_t> lastObjectID_;      // of a read-only file
+  std::vector<TKRVPage*> prepared_;          // pages on their way to the file
+  std::vector<std::byte> encrypted_;         // and what it will hold of them, in the same order
   TKRVDatabaseFreeSpaceManager freeSpace_;
 };
 
