@@ -1,0 +1,147 @@
+// Pallix runs an SQL script on a database file and prints the rows of its last statement.
+
+#include <cerrno>
+#include <cstdio>
+#include <cstring>
+#include <filesystem>
+#include <memory>
+#include <optional>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "database.h"
+#include "dialogs.h"
+#include "query.h"
+
+namespace {
+
+constexpr const char* kUsage =
+    R"(Pallix runs an SQL script on a database file and prints the rows of its last statement.
+
+  Pallix [--password-file FILE] DATABASE [SCRIPT]
+
+  DATABASE              is created when there is no such file
+  SCRIPT                a file of SQL statements; without it they come from standard input
+  --password-file FILE  the database's password is the first line of this file; without it you are
+                        asked when one is needed
+
+The first line of the output has the names of the fields; then each row is a line, its values
+separated by |, those that are NULL as <null>. Statements that change data say how many rows they
+affected. Other programs may use the database at the same time.
+)";
+
+struct Options {
+  std::string database;
+  std::string script;  // empty: standard input
+  std::optional<std::string> passwordFile;
+};
+
+std::optional<Options> ParseOptions(const std::vector<std::string>& words) {
+  Options options;
+  std::vector<std::string> names;
+  for (size_t i = 0; i < words.size(); ++i) {
+    if (words[i] == "--password-file" && i + 1 < words.size()) {
+      options.passwordFile = words[++i];
+    } else if (words[i].starts_with("--")) {
+      return {};
+    } else {
+      names.push_back(words[i]);
+    }
+  }
+  if (names.empty() || names.size() > 2) return {};
+  options.database = names[0];
+  if (names.size() == 2) options.script = names[1];
+  return options;
+}
+
+std::string ReadAll(std::FILE* file, const std::string& name) {
+  std::string text;
+  char part[1 << 16];
+  while (const size_t count = std::fread(part, 1, sizeof part, file)) text.append(part, count);
+  if (std::ferror(file)) throw std::runtime_error("Cannot read '" + name + "'");
+  return text;
+}
+
+std::string ReadFile(const std::string& name) {
+  std::FILE* const file = std::fopen(name.c_str(), "rb");
+  if (!file) throw std::runtime_error("Cannot open '" + name + "': " + std::strerror(errno));
+  const std::unique_ptr<std::FILE, int (*)(std::FILE*)> closer(file, std::fclose);
+  return ReadAll(file, name);
+}
+
+void PrintRows(krv::TKRVQuery& query) {
+  std::string text;
+  const auto flushOver = [&text](size_t size) {
+    if (text.size() <= size) return;
+    std::fwrite(text.data(), 1, text.size(), stdout);
+    text.clear();
+  };
+  for (const auto& field : query.Fields()) {
+    if (field != query.Fields().front()) text += '|';
+    text += field->FieldName;
+  }
+  text += '\n';
+  for (query.First(); !query.Eof(); query.Next()) {
+    for (const auto& field : query.Fields()) {
+      if (field != query.Fields().front()) text += '|';
+      const krv::TKRVVariant value = field->GetValue();
+      text += value.IsNull() ? "<null>" : value.GetAsString();
+    }
+    text += '\n';
+    flushOver(1 << 16);
+  }
+  flushOver(0);
+}
+
+void Run(const Options& options) {
+  krv::SetDialogs(krv::MakeTerminalDialogs());
+  const std::string script =
+      options.script.empty() ? ReadAll(stdin, "standard input") : ReadFile(options.script);
+
+  krv::TKRVDatabase database;
+  database.SetDatabaseName("Pallix");
+  database.SetDatabaseFileName(options.database);
+  database.MultiUser = true;
+  if (options.passwordFile) {
+    const std::string text = ReadFile(*options.passwordFile);
+    database.Settings.Password.Text = text.substr(0, text.find_first_of("\r\n"));
+  }
+  if (!std::filesystem::exists(options.database)) database.CreateDatabase();
+  database.Open();
+
+  krv::TKRVQuery query;
+  query.SetDatabaseName(database.DatabaseName());
+  query.ParamCheck = false;  // a script has no parameters
+  query.SetSQL(script);
+  if (query.Run()) {
+    PrintRows(query);
+  } else {
+    std::printf("RowsAffected: %lld\n", static_cast<long long>(query.RowsAffected()));
+  }
+  if (std::fflush(stdout) != 0 || std::ferror(stdout)) {
+    throw std::runtime_error(std::string("Cannot write the result: ") + std::strerror(errno));
+  }
+}
+
+}  // namespace
+
+int main(int count, char** words) {
+  const std::vector<std::string> arguments(words + 1, words + count);
+  if (arguments.size() == 1 && arguments[0] == "--help") {
+    std::fputs(kUsage, stdout);
+    return 0;
+  }
+  const auto options = ParseOptions(arguments);
+  if (!options) {
+    std::fputs(kUsage, stderr);
+    return 2;
+  }
+  try {
+    Run(*options);
+    return 0;
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "%s\n", error.what());
+    return 1;
+  }
+}
