@@ -1,0 +1,49 @@
+// The memory of the graphics manager: every block of it comes from here.
+//
+// Once the library has found its binder, blocks are the binder's; before that, and in tests that
+// run without one, they are malloc's. The library switches once, before its first object, and never
+// back, so a block always returns to where it came from.
+#pragma once
+
+#include <cstddef>
+#include <limits>
+#include <new>
+#include <vector>
+
+namespace olm {
+
+void* Allocate(size_t size);  // throws std::bad_alloc, which clients see as core error 1
+void Free(void* block) noexcept;
+
+void UseBinderMemory();
+
+// Base of classes whose objects live in this memory.
+class Allocated {
+ public:
+  static void* operator new(size_t size) { return Allocate(size); }
+  static void* operator new(size_t, void* place) { return place; }
+  static void operator delete(void* block) noexcept { Free(block); }
+};
+
+template <typename T>
+struct Allocator {
+  using value_type = T;
+  Allocator() = default;
+  template <typename U>
+  Allocator(const Allocator<U>&) {}
+
+  T* allocate(size_t count) {
+    if (count > std::numeric_limits<size_t>::max() / sizeof(T)) throw std::bad_array_new_length();
+    return static_cast<T*>(Allocate(count * sizeof(T)));
+  }
+  void deallocate(T* block, size_t) noexcept { Free(block); }
+  template <typename U>
+  bool operator==(const Allocator<U>&) const {
+    return true;
+  }
+};
+
+template <typename T>
+using Vector = std::vector<T, Allocator<T>>;
+
+}  // namespace olm

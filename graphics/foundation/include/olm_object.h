@@ -1,0 +1,127 @@
+// Objects that clients may hold as handles: colour spaces, paints, images, ports and their kin.
+//
+// Inside the library an object is held by Ref<T>, a plain count. A client holds it through a binder
+// container, which is made when the first handle is asked for and stays the object's only one. All
+// Refs together hold one reference to that container:
+//
+//     Ref, Ref, Ref ──> object ──(while there are Refs: 1 reference)──> container <── clients
+//                         ^                                                │
+//                         └────────── deleted with the container ──────────┘
+//
+// So a getter can lend the handle of whatever the library holds, and an object that a New proc made
+// and nobody kept goes with the release that ends its container. Objects without a container go
+// with their last Ref. Counts are plain: one thread at a time uses the graphics manager.
+#pragma once
+
+#include <concepts>
+#include <cstddef>
+#include <cstdint>
+#include <utility>
+
+#include "olm_errors.h"
+#include "olm_memory.h"
+#include "zev_client.h"
+
+namespace olm {
+
+// The names under which objects are published: an implementation and an interface each.
+enum class ObjectClass : uint8_t {
+  Port,
+  ColorSpace,
+  ColorSpaceList,
+  ColorProfile,
+  Paint,
+  Image,
+  ImageList,
+  DataSource,
+  Function,
+  FunctionList,
+  Halftone,
+  HalftoneList,
+  EPSClient,
+  OPI,
+  VirtualImageTile,
+  VirtualImageClient,
+};
+inline constexpr size_t kObjectClasses = 16;
+
+class OLMObject : public Allocated {
+ public:
+  explicit OLMObject(ObjectClass objectClass) : class_(objectClass) {}
+  OLMObject(const OLMObject&) = delete;
+  OLMObject& operator=(const OLMObject&) = delete;
+  virtual ~OLMObject() = default;
+
+  void AddRef() const {
+    if (references_++ == 0 && container_) HoldContainer();
+  }
+  void Release() const {
+    if (--references_ == 0) LetGo();
+  }
+
+  // The handle, lent: no reference is added for the caller. On an object that nobody holds yet this
+  // is what a New proc returns. Needs the binder.
+  ZEVContainer* GetContainer() const;
+
+ private:
+  void HoldContainer() const;
+  void LetGo() const;
+  void LoseContainer();
+
+  mutable ZEVContainer* container_ = nullptr;
+  mutable int32_t references_ = 0;
+  ObjectClass class_;
+};
+
+// The object behind a handle. Throws the binder's error when the container holds none of the class.
+OLMObject* GetContainerImpl(ZEVContainer* container, ObjectClass objectClass);
+// Null in that case, and for null.
+OLMObject* FindContainerImpl(ZEVContainer* container, ObjectClass objectClass);
+
+// One reference to an object of the library. T has AddRef and Release.
+template <typename T>
+class Ref {
+ public:
+  Ref() = default;
+  Ref(std::nullptr_t) {}
+  explicit Ref(T* object) : object_(object) {
+    if (object_) object_->AddRef();
+  }
+  Ref(const Ref& other) : Ref(other.object_) {}
+  Ref(Ref&& other) noexcept : object_(std::exchange(other.object_, nullptr)) {}
+  template <typename U>
+  requires std::convertible_to<U*, T*> Ref(const Ref<U>& other)
+      : Ref(static_cast<T*>(other.get())) {}
+  Ref& operator=(Ref other) noexcept {
+    std::swap(object_, other.object_);
+    return *this;
+  }
+  ~Ref() {
+    if (object_) object_->Release();
+  }
+
+  T* get() const { return object_; }
+  T& operator*() const { return *object_; }
+  T* operator->() const { return object_; }
+  explicit operator bool() const { return object_; }
+  bool operator==(const Ref& other) const { return object_ == other.object_; }
+
+ private:
+  T* object_ = nullptr;
+};
+
+template <typename T, typename... Arguments>
+Ref<T> New(Arguments&&... arguments) {
+  return Ref<T>(new T(std::forward<Arguments>(arguments)...));
+}
+
+// The 32 atoms behind ObjectClass; one of the library's lazy objects.
+class OLMAtoms : public zev::LazyTerminate {
+ public:
+  bool Initialize() override;
+  void Terminate() override;
+  void Unload() override;
+};
+extern constinit OLMAtoms olmAtoms;
+
+}  // namespace olm

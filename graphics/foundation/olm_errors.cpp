@@ -1,0 +1,11 @@
+#include "olm_errors.h"
+
+#include "zev_client.h"
+
+namespace olm {
+
+OLMBaseException::OLMBaseException()
+    : CZEVError(zev::BinderStamp() ? CZEVError(int32_t{0})
+                                   : CZEVError(static_cast<ZEVError*>(nullptr))) {}
+
+}  // namespace olm

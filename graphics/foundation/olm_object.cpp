@@ -1,0 +1,102 @@
+#include "olm_object.h"
+
+#include "zev_holders.h"
+
+namespace olm {
+namespace {
+
+struct ClassNames {
+  const char* implementation;
+  const char* interfaceName;
+};
+constexpr ClassNames kNames[kObjectClasses] = {
+    {"OLMPortZEVImpl", "OLMPortInterface"},
+    {"OLMColorSpaceImpl", "OLMColorSpaceInterface"},
+    {"OLMColorSpaceListImpl", "OLMColorSpaceListInterface"},
+    {"OLMColorProfileImpl", "OLMColorProfileInterface"},
+    {"OLMPaintImpl", "OLMPaintInterface"},
+    {"OLMImageImpl", "OLMImageInterface"},
+    {"OLMImageListImpl", "OLMImageListInterface"},
+    {"OLMDataSourceImpl", "OLMDataSourceInterface"},
+    {"OLMFunctionImpl", "OLMFunctionInterface"},
+    {"OLMFunctionListImpl", "OLMFunctionListInterface"},
+    {"OLMHalftoneImpl", "OLMHalftoneInterface"},
+    {"OLMHalftoneListImpl", "OLMHalftoneListInterface"},
+    {"OLMEPSClientImpl", "OLMEPSClientInterface"},
+    {"OLMOPIImpl", "OLMOPIInterface"},
+    {"OLMVirtualImageTileImpl", "OLMVirtualImageInterface"},
+    {"OLMVirtualImageClientImpl", "OLMVirtualImageInterface"},
+};
+
+struct Atoms {
+  zev::ZEVStringAtomRef implementation[kObjectClasses];
+  zev::ZEVStringAtomRef interfaceName[kObjectClasses];
+
+  Atoms() {
+    for (size_t i = 0; i < kObjectClasses; ++i) {
+      implementation[i] = zev::ZEVStringAtomRef(kNames[i].implementation);
+      interfaceName[i] = zev::ZEVStringAtomRef(kNames[i].interfaceName);
+    }
+  }
+};
+constinit zev::Lasting<Atoms> atoms;
+
+const Atoms& RequireAtoms() {
+  if (!atoms.get()) throw HVNException("the graphics manager is not initialized");
+  return *atoms.get();
+}
+
+}  // namespace
+
+constinit OLMAtoms olmAtoms;
+
+bool OLMAtoms::Initialize() {
+  atoms.Emplace();
+  return true;
+}
+void OLMAtoms::Terminate() { atoms.Terminate(); }
+void OLMAtoms::Unload() { atoms.Unload(); }
+
+ZEVContainer* OLMObject::GetContainer() const {
+  if (!container_) {
+    const size_t names = static_cast<size_t>(class_);
+    ZEVContainer* container = nullptr;
+    zev::Check(zev::GetInterfaceProcs<_t_ZEVContainerInterface>()->NewFullContainer(
+        &container, const_cast<OLMObject*>(this), RequireAtoms().implementation[names].get(),
+        [](void* object) { static_cast<OLMObject*>(object)->LoseContainer(); },
+        RequireAtoms().interfaceName[names].get()));
+    container_ = container;
+    if (references_ > 0) HoldContainer();
+  }
+  return container_;
+}
+
+// Also called by NewFullContainer when it fails, whoever still holds the object.
+void OLMObject::LoseContainer() {
+  container_ = nullptr;
+  if (references_ == 0) delete this;
+}
+
+void OLMObject::HoldContainer() const {
+  zev::GetInterfaceProcs<_t_ZEVContainerInterface>()->AddRef(container_);
+}
+
+void OLMObject::LetGo() const {
+  if (container_) {
+    zev::GetInterfaceProcs<_t_ZEVContainerInterface>()->Release(container_);
+  } else {
+    delete this;
+  }
+}
+
+OLMObject* GetContainerImpl(ZEVContainer* container, ObjectClass objectClass) {
+  return static_cast<OLMObject*>(zev::GetContainerInstance(
+      container, RequireAtoms().implementation[static_cast<size_t>(objectClass)]));
+}
+
+OLMObject* FindContainerImpl(ZEVContainer* container, ObjectClass objectClass) {
+  return static_cast<OLMObject*>(zev::FindContainerInstance(
+      container, RequireAtoms().implementation[static_cast<size_t>(objectClass)]));
+}
+
+}  // namespace olm

@@ -1,0 +1,39 @@
+// 16.16 fixed point, and exact ways from floating point to integers.
+//
+// Two families stand side by side and differ in rounding and range: never mix them. DevFixed... are
+// the device's, rounding down and held within +-16383; Fixed... and FloatToFixed are the client's,
+// rounding half away from zero within +-32767.
+#pragma once
+
+#include <cstdint>
+
+namespace olm {
+
+using Fixed = int32_t;
+inline constexpr Fixed kFixedOne = 0x10000;
+
+// The limits of device coordinates. Only a coordinate that was held back has exactly these values.
+inline constexpr Fixed kDevFixedMax = 0x3FFF0000;
+inline constexpr Fixed kDevFixedMin = -kDevFixedMax;
+
+struct FixedPoint {
+  Fixed x = 0, y = 0;
+  bool operator==(const FixedPoint&) const = default;
+};
+
+Fixed DevFixedMul(Fixed a, Fixed b);  // rounds down, wraps
+Fixed DevFixedDiv(Fixed a, Fixed b);  // truncates, saturates; by 0: the largest value
+Fixed DevFixedSqrt(Fixed x);          // of x <= 0: x
+// False when a coordinate was held back. NaN counts as negative.
+bool DevFloatToFixedPoint(float x, float y, FixedPoint& point);
+
+Fixed FloatToFixed(float x);
+
+// Roundings that saturate; NaN counts as negative.
+int32_t FloorToInt(double x);
+int32_t CeilToInt(double x);
+int32_t RoundToInt(double x);  // floor(x + 0.5)
+// A value of 0..1 as a byte: floor(255 x + 0.5), held within 0..255.
+uint8_t UnitToByte(float x);
+
+}  // namespace olm

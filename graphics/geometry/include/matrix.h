@@ -1,0 +1,69 @@
+// Matrices of six floats. Points are rows: x' = a x + c y + tx, y' = b x + d y + ty.
+#pragma once
+
+#include "fixed_point.h"
+#include "rect.h"
+
+namespace olm {
+
+struct FloatPoint {
+  float x = 0, y = 0;
+  bool operator==(const FloatPoint&) const = default;
+};
+
+struct FloatMatrix {
+  float a = 1, b = 0, c = 0, d = 1, tx = 0, ty = 0;
+
+  bool operator==(const FloatMatrix&) const = default;
+  bool IsIdentity() const { return *this == FloatMatrix{}; }
+
+  static FloatMatrix FromFixed(const Fixed (&values)[6]);
+
+  // What is added here happens before this matrix.
+  void Translate(float x, float y);
+  void Scale(float sx, float sy);
+  void Rotate(float degrees);
+  void Invert();  // a singular matrix stays as it is
+
+  FloatPoint TransformPoint(FloatPoint point) const;
+  FloatPoint TransformDistance(FloatPoint vector) const;  // without tx and ty
+  RectF TransformRectBounds(const RectF& rect) const;     // bounds of the four corners
+
+  // `first`, then `second`.
+  static FloatMatrix Concat(const FloatMatrix& first, const FloatMatrix& second);
+};
+
+// Maps a point in place; as a distance without the translation.
+using PointProc = void(const FloatMatrix& matrix, FloatPoint& point, bool distance);
+
+// A matrix that knows the cheapest way to map points.
+class TransformMatrix {
+ public:
+  TransformMatrix() = default;
+  explicit TransformMatrix(const FloatMatrix& matrix) { Set(matrix); }
+
+  void Set(const FloatMatrix& matrix);
+  const FloatMatrix& Get() const { return matrix_; }
+
+  PointProc* Proc() const { return proc_; }  // null: points stay as they are
+  void Map(FloatPoint& point, bool distance = false) const {
+    if (proc_) proc_(matrix_, point, distance);
+  }
+  // False when the result had to be held within +-16383.
+  bool TransformFixedPoint(FixedPoint& point) const;
+
+  void Translate(float x, float y);
+  void Scale(float sx, float sy);
+  void Invert();
+
+  // `n`, then `m`: the other way round than FloatMatrix::Concat.
+  static TransformMatrix Concat(const TransformMatrix& m, const FloatMatrix& n);
+
+ private:
+  void ChooseProc();
+
+  FloatMatrix matrix_;
+  PointProc* proc_ = nullptr;
+};
+
+}  // namespace olm

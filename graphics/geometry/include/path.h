@@ -1,0 +1,125 @@
+// Paths in device space.
+//
+// A path is a list of points in a buffer that saved states share: saving copies no point, the new
+// state appends behind a mark, and its end cuts the buffer back to there. States end in the reverse
+// order of their making.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "matrix.h"
+#include "olm_memory.h"
+
+namespace olm {
+
+enum class PathCode : int32_t {
+  Move,
+  Line,
+  Curve,          // three in a row: two control points and the end
+  Close,          // the point is the subpath's start
+  Break,          // in a stroker's input: jumps there and ends the piece before with a cap
+  ImplicitClose,  // a line that nobody drew: back to the start of an open subpath, along a clip
+                  // border
+};
+
+struct PathPoint {
+  float x, y;
+  PathCode code;
+  bool operator==(const PathPoint&) const = default;
+};
+struct FixedPathPoint {
+  Fixed x, y;
+  PathCode code;
+  bool operator==(const FixedPathPoint&) const = default;
+};
+static_assert(sizeof(PathPoint) == 12 && sizeof(FixedPathPoint) == 12);
+
+// Takes points one by one.
+class OLMFloatPathPointStream {
+ public:
+  virtual void PutPoint(const PathPoint& point) = 0;
+
+ protected:
+  ~OLMFloatPathPointStream() = default;
+};
+
+// Takes whole segments; an answer of false ends the walk.
+class PathSegmentSink {
+ public:
+  virtual bool Move(FloatPoint to) = 0;
+  virtual bool Line(FloatPoint to) = 0;
+  virtual bool Curve(FloatPoint control1, FloatPoint control2, FloatPoint to) = 0;
+  virtual bool Close() = 0;
+
+ protected:
+  ~PathSegmentSink() = default;
+};
+
+class FixedPathBuilder;
+
+class DevicePath : public Allocated {
+ public:
+  // Curves no further than curveTolerance from a line become lines.
+  explicit DevicePath(const TransformMatrix& matrix, float curveTolerance = 1.0f,
+                      float strokeCurveTolerance = 0.125f);
+  enum class Share { Buffer, Nothing };
+  // The path of a saved state, which starts as a copy of its parent's. With Share::Buffer the
+  // parent must outlive it and must not change before it ends.
+  DevicePath(DevicePath& parent, Share share);
+  ~DevicePath();
+
+  // ---- Matrix, from user to device space ----
+  const TransformMatrix& Matrix() const { return matrix_; }
+  const TransformMatrix& InverseMatrix() const;
+  // Both keep the matrix invertible by changing it slightly if need be.
+  void SetMatrix(const FloatMatrix& matrix);
+  void Concat(const FloatMatrix& first);  // applied before the present one
+  void Translate(float x, float y);
+  void Scale(float sx, float sy);
+
+  // ---- Building; points in user space, unless said otherwise ----
+  // All but MoveTo throw OLMInternalException on an empty path.
+  void NewPath();
+  void MoveTo(float x, float y) { AddPoint(x, y, PathCode::Move, true); }
+  void LineTo(float x, float y) { AddPoint(x, y, PathCode::Line, true); }
+  void RMoveTo(float dx, float dy);
+  void CurveTo(FloatPoint control1, FloatPoint control2, FloatPoint to);
+  void CurveToV(FloatPoint control2,
+                FloatPoint to);  // the first control point is the current point
+  void ClosePath();
+  void AddPoint(float x, float y, PathCode code, bool transform);  // else in device space
+
+  // ---- Reading; changes nothing that a client can see ----
+  bool IsEmpty() const;
+  std::span<const PathPoint> Points() const;   // as built, open subpaths unclosed
+  bool GetLastPoint(FloatPoint& point) const;  // in device space
+  bool GetBounds(RectF& bounds) const;         // of all points, control points included
+  void IteratePoints(OLMFloatPathPointStream& sink) const;
+  void IterateSegments(PathSegmentSink& sink) const;
+
+  // The points for the scan converter, held within +-16383, valid until the next call.
+  std::span<const FixedPathPoint> GetFixedPoints() const;
+  // The same in quarter pixels. False when the path is empty, misses the clip or spans too many
+  // pixels: then it is drawn without anti-aliasing. Otherwise the clip is turned into quarter
+  // pixels too, and a device coordinate is quarter/4 - offset.
+  bool GetSupersampledPoints(Rect16& clip, int16_t& offsetX, int16_t& offsetY,
+                             std::span<const FixedPathPoint>& points) const;
+
+  float StrokeCurveTolerance() const { return strokeCurveTolerance_; }
+
+ private:
+  TransformMatrix matrix_;
+  mutable TransformMatrix inverse_;
+  mutable bool inverseValid_ = false;
+  bool subpathOpen_ = false;
+  FloatPoint subpathStart_;
+  size_t baseMark_ = 0;  // points before it belong to saved states
+  size_t pathMark_ = 0;  // where the current path begins
+  std::shared_ptr<Vector<PathPoint>> buffer_;
+  float curveTolerance_;
+  float strokeCurveTolerance_;
+};
+
+}  // namespace olm

@@ -1,0 +1,41 @@
+// Rectangles: right and bottom lie outside.
+#pragma once
+
+#include <algorithm>
+#include <cstdint>
+
+namespace olm {
+
+struct FloatMatrix;
+
+template <typename T>
+struct Rect {
+  T left = 0, top = 0, right = 0, bottom = 0;
+
+  bool IsEmpty() const { return !(left < right && top < bottom); }
+  bool operator==(const Rect&) const = default;
+};
+using Rect16 = Rect<int16_t>;  // device pixels
+using Rect32 = Rect<int32_t>;
+using RectF = Rect<float>;
+
+// What no device reaches beyond.
+inline constexpr Rect16 kWholeRange{-32767, -32767, 32767, 32767};
+
+// False, and a rectangle of zeros, when they don't meet. A float bound that is no number counts as
+// not empty.
+template <typename T>
+bool IntersectRect(const Rect<T>& a, const Rect<T>& b, Rect<T>& common) {
+  common = {std::max(a.left, b.left), std::max(a.top, b.top), std::min(a.right, b.right),
+            std::min(a.bottom, b.bottom)};
+  if (!(common.left >= common.right || common.top >= common.bottom)) return true;
+  common = {};
+  return false;
+}
+
+// The device bounds of a rectangle's four corners under a matrix: of every pixel that is touched,
+// or with each bound on the nearest pixel edge. False when a corner had to be held within +-16383.
+bool TransformRect16Outer(const Rect16& from, const FloatMatrix& matrix, Rect16& to);
+bool TransformRect16Nearest(const Rect16& from, const FloatMatrix& matrix, Rect16& to);
+
+}  // namespace olm

@@ -1,0 +1,53 @@
+// The working holder of a run while it is built, clipped and handed on.
+#pragma once
+
+#include "matrix.h"
+#include "olm_memory.h"
+#include "path.h"
+#include "run.h"
+
+namespace olm {
+
+enum class FillRule : uint8_t { EvenOdd, NonZero };
+
+// What scan conversion needs room for; kept between calls so that it need not be found again.
+struct ScanScratch {
+  Vector<std::byte> bytes;
+};
+
+// Holds a run of its own or one that is somebody else's, which it never writes.
+class RunBuffer {
+ public:
+  RunBuffer() = default;
+  explicit RunBuffer(RunRef run) : own_(std::move(run)) {}
+  // The pixels that a rectangle touches under a matrix.
+  RunBuffer(const RectF& rect, const FloatMatrix& matrix);
+
+  const Run* get() const { return own_ ? own_.get() : borrowed_; }
+  explicit operator bool() const { return get(); }
+
+  // The lender must outlive this buffer or let it take another run first.
+  void Borrow(const RunBuffer& lender);
+  void SetCopy(const Run& run);
+  void Reset(RunRef run = {});
+
+  // The run of a path: plain spans, or with anti-aliasing coverage in 17 steps. The buffer is left
+  // empty when it fails.
+  void SetFromPath(const DevicePath& path, FillRule rule, const Rect16& clip, ScanScratch& scratch,
+                   bool antiAlias);
+  // The same from points at hand, in whole device units; outline: only the pixels that the segments
+  // pass through.
+  void SetFromPoints(std::span<const FixedPathPoint> points, FillRule rule, const Rect16& clip,
+                     ScanScratch& scratch, bool outline);
+
+  void Intersect(const Run& run);
+
+ private:
+  RunRef own_;
+  const Run* borrowed_ = nullptr;
+};
+
+// A coverage run of a mask of bytes, one for every pixel of the bounds, rows without padding.
+RunRef CoverageMaskToRun(const uint8_t* mask, const Rect16& bounds);
+
+}  // namespace olm

@@ -1,0 +1,63 @@
+// Stroking: what a graphics state says about lines, and the outline of a stroked path.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "path.h"
+#include "run_buffer.h"
+
+namespace olm {
+
+enum class LineCap : int32_t { Butt, Round, Square };
+enum class LineJoin : int32_t { Miter, Round, Bevel };
+
+// Options of a port that reach the stroker.
+struct StrokeOptions {
+  bool antiAlias = false;
+  bool second = false;  // port option 0x80
+  bool noThin = false;  // port option 0x400: hairlines are stroked like all lines
+  bool hint = false;    // port option 0x20000
+};
+
+class StrokeMachinery;  // outline path, stroker and dasher; one for a state and those saved from it
+
+class StrokeParams {
+ public:
+  StrokeParams();
+  StrokeParams(const StrokeParams&);
+  StrokeParams& operator=(const StrokeParams&);
+  ~StrokeParams();
+
+  // Each says whether anything changed. Values out of range are brought into it.
+  bool SetLineWidth(float width);
+  bool SetLineDash(float phase, std::span<const float> dashes);  // an odd count is stored twice
+  bool SetMiterLimit(float limit);
+  bool SetLineCap(int32_t cap);
+  bool SetLineJoin(int32_t join);
+  bool SetStrokeAdjust(bool adjust);
+
+  float lineWidth = 1;
+  float miterLimit = 10;
+  LineCap lineCap = LineCap::Butt;
+  LineJoin lineJoin = LineJoin::Miter;
+  bool strokeAdjust = true;
+  float dashPhase = 0;
+  Vector<float> dashes;  // empty: no dashing
+
+  // The pixels of the stroke of a path.
+  void StrokeToRun(RunBuffer& run, const DevicePath& path, const Rect16& clip, ScanScratch& scratch,
+                   const StrokeOptions& options) const;
+  // The path becomes the outline of its stroke. Emptied when that fails.
+  void StrokePathInPlace(DevicePath& path, bool skipStraightJoins,
+                         const StrokeOptions& options) const;
+  // The outline in pieces, in device space. Each begins with a move.
+  void StrokePathToSink(const DevicePath& path, const Rect16& clip, OLMFloatPathPointStream& sink,
+                        const StrokeOptions& options) const;
+
+ private:
+  std::shared_ptr<StrokeMachinery> machinery_;
+};
+
+}  // namespace olm

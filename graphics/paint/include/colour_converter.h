@@ -1,0 +1,54 @@
+// Turns colours of one space into colours of another, one by one or in rows.
+#pragma once
+
+#include <cstdint>
+
+#include "colour_space.h"
+
+namespace olm {
+
+// What a conversion asks of the port that it is for: which colorants have a plate of their own
+// there, so that they pass untouched.
+class PlateOwner {
+ public:
+  virtual bool IsColorantPlate(const char* colorant, bool isSpot) const = 0;
+  virtual uint32_t GetPortOptions() const = 0;
+
+ protected:
+  ~PlateOwner() = default;
+};
+
+// Which channels of the destination a colour paints.
+struct ChannelMask {
+  bool converted = false;  // the rest is set
+  bool paintsNone = false;
+  bool paintsAll = true;
+  uint8_t paints[16] = {};     // for each channel
+  bool overprintMode = false;  // components without ink don't paint
+  bool onlyNone = false;       // every colorant of the source is "None"
+  bool isAll = false;          // the source is the colorant "All"
+};
+
+class ColorConverter {
+ public:
+  // `port` may be null. Pixels of the destination start with an alpha byte if `destinationAlpha`.
+  ColorConverter(Ref<ColorSpace> source, Ref<ColorSpace> destination, const PlateOwner* port,
+                 ChannelMask* channels = nullptr, bool destinationAlpha = false);
+  ~ColorConverter();
+  ColorConverter(const ColorConverter&) = delete;
+  ColorConverter& operator=(const ColorConverter&) = delete;
+
+  bool NeedsConversion() const;
+
+  // Colour components only, on both sides.
+  void ConvertOne(const float* in, float* out) const;
+  void ConvertOneToBytes(const float* in, uint8_t* out) const;
+  // 8-bit components; an alpha byte of the source is skipped, one of the destination becomes 0.
+  void ConvertRow(const uint8_t* source, uint8_t* destination, int count, bool sourceAlpha);
+
+ private:
+  struct Route;
+  Route* route_;
+};
+
+}  // namespace olm

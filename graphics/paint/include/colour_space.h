@@ -1,0 +1,101 @@
+// How the numbers of a colour are to be read. Immutable, shared by everything that has a colour.
+#pragma once
+
+#include <cstdint>
+#include <span>
+#include <string>
+
+#include "colour_profile.h"
+#include "function.h"
+#include "olm_object.h"
+#include "pixel_format.h"
+
+namespace olm {
+
+class ColorSpaceList;
+
+class ColorSpace : public OLMObject {
+ public:
+  // ---- Making; arguments that don't fit throw OLMInternalException ----
+  static Ref<ColorSpace> NewBase(ColorFamily family, bool alpha, bool overprintMode = false);
+  static Ref<ColorSpace> NewUcrBg(ColorFamily family, Ref<Function> ucr, Ref<Function> bg);
+  static Ref<ColorSpace> NewCal(Ref<ColorProfile> profile, bool alpha, bool overprintMode);
+  // A colorant whose full tint is a colour of the alternate space, or whose tints a function maps.
+  static Ref<ColorSpace> NewSeparation(const char* name, Ref<ColorSpace> alternate,
+                                       std::span<const float> alternateColor, bool isSpot,
+                                       bool alpha, float solidity);
+  static Ref<ColorSpace> NewSeparation2(const char* name, Ref<ColorSpace> alternate,
+                                        Ref<Function> tint, bool isSpot, bool alpha,
+                                        float solidity);
+  // One colorant of a process space.
+  static Ref<ColorSpace> NewSeparation3(Ref<ColorSpace> process, int index, bool alpha);
+  static Ref<ColorSpace> NewDeviceN(std::span<const char* const> names, Ref<ColorSpace> alternate,
+                                    Ref<Function> tint, Ref<ColorSpaceList> list, bool alpha);
+  static Ref<ColorSpace> NewDeviceN2(std::span<const char* const> names, Ref<ColorProfile> profile,
+                                     Ref<ColorSpaceList> list, bool alpha);
+  static Ref<ColorSpace> NewIndexed(Ref<ColorSpace> base, const std::byte* table, int entries,
+                                    int entryBytes, uint32_t encoding);
+
+  // Gray without alpha: one for the whole library.
+  static const Ref<ColorSpace>& DeviceGray();
+  static void ReleaseDeviceGray();
+
+  // ---- Reading ----
+  ColorFamily GetFamily() const { return family_; }
+  ColorFamily GetBaseFamily() const;  // of an Indexed space that of its colours
+  bool HasAlpha() const { return hasAlpha_; }
+  int NumComponents() const { return numComponents_; }  // the alpha counts, and comes first
+  int NumColorComponents() const { return numComponents_ - hasAlpha_; }
+  std::span<const float> GetRange() const { return range_; }  // (least, most) pairs; often empty
+  const Ref<ColorSpace>& GetBase() const { return base_; }    // or alternate; null without one
+  const Ref<ColorProfile>& GetProfile() const { return profile_; }
+  bool GetOPM() const { return overprintMode_; }
+
+  std::span<const std::string> ColorantNames() const { return colorantNames_; }
+  bool IsSpotColor() const { return isSpot_; }
+  int ProcessIndex() const { return processIndex_; }  // -1: none
+  float Solidity() const { return solidity_; }
+  std::span<const float> AlternateColor() const { return alternateColor_; }
+  const Ref<Function>& TintTransform() const { return tint_; }
+
+  std::span<const std::byte> IndexedTable() const { return indexedTable_; }
+  int IndexedEntries() const { return indexedEntries_; }
+  int IndexedEntryBytes() const { return indexedEntryBytes_; }
+  uint32_t IndexedEncoding() const { return indexedEncoding_; }
+  // Where component i lies in an entry of the table.
+  std::span<const uint8_t> ComponentOrder() const { return componentOrder_; }
+
+  const Ref<Function>& GetUCR() const { return ucr_; }
+  const Ref<Function>& GetBG() const { return bg_; }
+  const Ref<ColorSpaceList>& GetCsList() const;
+
+  bool Equal(const ColorSpace& other) const;
+  // This space, or one that differs from it in the alpha only.
+  Ref<ColorSpace> WithAlpha(bool alpha) const;
+
+  // ---- Colours ----
+  void ClampToRange(const float* in, float* out) const;  // all components
+
+ private:
+  ColorSpace(ColorFamily family, int colorComponents, bool alpha);
+
+  ColorFamily family_;
+  bool hasAlpha_;
+  bool overprintMode_ = false;
+  bool isSpot_ = false;
+  int numComponents_;
+  int processIndex_ = -1;
+  float solidity_ = 0;
+  Vector<float> range_;
+  Vector<uint8_t> componentOrder_;
+  Ref<ColorProfile> profile_;
+  Ref<ColorSpace> base_;
+  Vector<float> alternateColor_;
+  Ref<Function> tint_, ucr_, bg_;
+  Vector<std::string> colorantNames_;
+  Vector<std::byte> indexedTable_;
+  int indexedEntries_ = 0, indexedEntryBytes_ = 0;
+  uint32_t indexedEncoding_ = 0;
+};
+
+}  // namespace olm

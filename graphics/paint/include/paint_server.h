@@ -1,0 +1,97 @@
+// Paints as clients make them, independent of any device.
+#pragma once
+
+#include <cstdint>
+
+#include "colour_space.h"
+#include "matrix.h"
+#include "olm_object.h"
+
+namespace olm {
+
+class RasterPaintServer;
+
+enum class PaintKind : int32_t {
+  Constant,
+  Image,
+  Mask,
+  Pattern,
+  FunctionShading,
+  AxialShading,
+  RadialShading,
+  MeshShading,
+  LatticeShading,
+  TransparencyGroup,
+  CompositeOfPaints,
+  CompositeOfImages,
+  DirectDevice,
+  Run,
+  EPS,
+};
+
+class PaintServer : public OLMObject {
+ public:
+  static constexpr RectF kUnbounded{-2147483392.0f, -2147483392.0f, 2147483392.0f, 2147483392.0f};
+
+  PaintServer(PaintKind kind, Ref<ColorSpace> space, const FloatMatrix& matrix = {},
+              uint32_t flags = 0)
+      : OLMObject(ObjectClass::Paint),
+        kind_(kind),
+        flags_(flags),
+        matrix_(matrix),
+        space_(std::move(space)) {}
+
+  PaintKind Kind() const { return kind_; }
+  uint32_t Flags() const { return flags_; }
+  const FloatMatrix& Matrix() const { return matrix_; }
+
+  // What of `rect` the paint can reach; zeros for nothing.
+  virtual RectF GetBoundingBox(const RectF& rect) const;
+  virtual const Ref<ColorSpace>& GetColorSpace() const { return space_; }  // null for masks
+
+  virtual bool HasAlpha() const { return false; }
+  virtual bool UsesTransparency() const { return HasAlpha(); }
+  virtual bool HasIntermediateValues() const { return true; }
+  virtual bool MayLeaveUnpainted() const { return false; }
+  virtual bool UsesNonNormalBlend() const { return false; }
+  virtual bool UsesOverPrint() const { return false; }
+  virtual bool Equal(const PaintServer&) const { return false; }
+
+  // The twin that makes pixels of this paint, which it keeps alive. OLMInternalException for paints
+  // that cannot be rasterised.
+  virtual Ref<RasterPaintServer> MakeRasterServer();
+
+ protected:
+  RectF bounds_ = kUnbounded;
+
+ private:
+  PaintKind kind_;
+  uint32_t flags_;
+  FloatMatrix matrix_;
+  Ref<ColorSpace> space_;
+};
+
+// One colour. The alpha, if the space has one, comes first.
+class ConstantPaintServer : public PaintServer {
+ public:
+  ConstantPaintServer(Ref<ColorSpace> space, const float* values);
+
+  std::span<const float> GetColorValues() const;  // without the alpha
+  float GetConstantAlpha() const;                 // 1 without one
+  // The same space object and the same values.
+  bool SameColor(const ConstantPaintServer& other) const;
+
+  bool HasAlpha() const override;
+  bool UsesTransparency() const override;
+  bool HasIntermediateValues() const override;
+  Ref<RasterPaintServer> MakeRasterServer() override;
+
+ private:
+  Vector<float> values_;
+};
+
+// Black in device gray: the paint of every new graphics state.
+const Ref<PaintServer>& GetDefaultColorServer();
+void ReleaseDefaultColorServer();
+
+}  // namespace olm

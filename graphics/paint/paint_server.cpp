@@ -1,0 +1,15 @@
+#include "paint_server.h"
+
+#include "raster_paint.h"
+
+namespace olm {
+
+RectF PaintServer::GetBoundingBox(const RectF& rect) const {
+  RectF common;
+  IntersectRect(rect, bounds_, common);
+  return common;
+}
+
+Ref<RasterPaintServer> PaintServer::MakeRasterServer() { throw OLMInternalException(); }
+
+}  // namespace olm

@@ -1,0 +1,103 @@
+// Graphics states: everything that drawing needs besides the target.
+#pragma once
+
+#include <memory>
+
+#include "path.h"
+#include "raster_painter.h"
+#include "run_buffer.h"
+#include "stroke.h"
+
+namespace olm {
+
+class Halftone;
+
+// The part that every port with a state has. Saved by Clone; the clone must go before its source.
+class BaseGState : public Allocated {
+ public:
+  explicit BaseGState(const TransformMatrix& matrix);
+  virtual ~BaseGState();
+  virtual std::unique_ptr<BaseGState> Clone();
+
+  // ---- Path; see DevicePath for what fails ----
+  DevicePath& Path() { return path_; }  // after changes through it call one of the two below
+  const DevicePath& Path() const { return path_; }
+  void PathChanged() { pathChanged_ = strokeChanged_ = true; }
+  void StrokeChanged() { strokeChanged_ = true; }
+
+  virtual void SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag);
+  // Null removes it. OLMInternalException for spaces other than Gray and Separation.
+  virtual void SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag);
+  virtual void ResetClip() {}
+
+  const FloatMatrix& ColorPaintMatrix() const;  // the paint's own, then the pattern matrix
+  const FloatMatrix& AlphaPaintMatrix() const;
+
+  StrokeParams stroke;
+  Ref<PaintServer> colorServer = GetDefaultColorServer();
+  Ref<PaintServer> alphaServer;
+  FloatMatrix patternMatrix, alphaMatrix;
+  bool colorServerFlag = false, alphaServerFlag = false;
+  float alpha = 1;
+  bool alphaIsShape = false;
+  bool overprint = false;
+  int32_t blendMode = 0;
+  float flatness = 1;
+  float smoothness = 0.01f;
+  uint32_t options = 0;  // a copy of the port's
+  Ref<CTransfer> transfer;
+  int32_t groupDepth = 0;
+  uint32_t groupFlags = 1;  // 1 isolated, 2 knockout
+
+ protected:
+  BaseGState(BaseGState& source);
+
+  DevicePath path_;
+  FloatMatrix colorPaintMatrix_, alphaPaintMatrix_;
+  bool pathChanged_ = true;
+  bool strokeChanged_ = true;
+};
+
+// With a clip, and the runs of the current path kept until it changes.
+class RasterGState : public BaseGState {
+ public:
+  RasterGState(const TransformMatrix& matrix, ScanScratch& scratch);
+  std::unique_ptr<BaseGState> Clone() override;
+
+  void SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) override;
+  void SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) override;
+  void ResetClip() override;
+
+  // Null when the clip isn't valid. `unclipped`: of the whole path, not only inside the clip.
+  const Run* GetFillRun(FillRule rule, const Rect16* within, bool unclipped);
+  const Run* GetStrokeRun(const Rect16* within, bool unclipped);
+  const Run* GetClipRun() const { return clipValid_ ? clip_.get() : nullptr; }
+
+  // Clips by the current path, its stroke, or a run.
+  const Run* ClipToRun(FillRule rule, bool stroke);
+  void ClipWithRun(const Run& run);
+
+  void SetColorRasterPaint(const IRasterPaint& paint, const FloatMatrix& matrix, bool flag);
+  void PushMaskPaint(const IRasterPaint& paint);
+  void PopMaskPaint();
+  void DropMaskPaints() { masks_ = nullptr; }
+
+  // For the run painter.
+  PaintState GetPaintState() const;
+
+  bool xorMode = false;
+
+ protected:
+  RasterGState(RasterGState& source);
+
+ private:
+  ScanScratch& scratch_;
+  RunBuffer clip_, fill_, strokeRun_;
+  FillRule fillRule_ = FillRule::NonZero;
+  bool fillUnclipped_ = false, strokeUnclipped_ = false;
+  bool clipValid_ = true, fillValid_ = false, strokeValid_ = false;
+  IRasterPaint colorPaint_, alphaPaint_;
+  Ref<MaskPaint> masks_;
+};
+
+}  // namespace olm

@@ -1,0 +1,202 @@
+// Ports: whatever can be drawn on. A port takes the operations of a page in the order in which they
+// are made; what it does with them is its class's business.
+//
+// Operations throw; the procs that clients call keep the error in the port. Null matrices have
+// become the identity by here.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "colour_converter.h"
+#include "graphics_state.h"
+#include "image.h"
+#include "linearization_table.h"
+#include "olm_object.h"
+#include "paint_server.h"
+
+struct OLMTextRun;
+struct OLMFloatTextRun;
+struct OLMHintedPoint;
+
+namespace olm {
+
+enum class PortType : int32_t { Raster = 0, DisplayList = 3, MultiPlex = 4, Resource = 7 };
+
+class BasePort : public OLMObject, public PlateOwner {
+ public:
+  using CallbackDataDestructor = void(void* data);
+
+  BasePort(PortType type, CallbackDataDestructor* destructor);
+  ~BasePort() override;  // ends the callback data
+
+  PortType GetPortType() const { return type_; }
+
+  // The latest error that was recorded; the binder's core error 2 never is.
+  const CZEVError& GetZEVError() const { return error_; }
+  virtual void RecordError(const CZEVError& error);
+
+  // ---- Plates ----
+  virtual void DefineSpotColorPlate(Ref<ColorSpace> space);  // of other families: the process space
+  virtual void SetProcessColorSpace(Ref<ColorSpace> space);
+  const Ref<ColorSpace>& GetProcessColorSpace() const { return processSpace_; }
+  virtual bool IsSpotColorPlate(const char* colorant, bool isSpot) const;
+  bool IsColorantPlate(const char* colorant, bool isSpot) const override;
+  Ref<ColorSpace> GetColorantColorSpace(const char* colorant) const;
+  bool IsSpotColorCs(const ColorSpace& space) const;
+  std::span<const Ref<ColorSpace>> SpotColors() const { return plates_; }
+
+  virtual BaseGState* GetGState() { return nullptr; }
+
+  // ---- Composed of the others ----
+  virtual void Rect(float x0, float y0, float x1, float y1);
+  virtual void Rotate(float degrees);
+  virtual void Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t flags);
+  virtual void ShowFloat(const OLMFloatTextRun* runs, const FloatMatrix& matrix, uint32_t mode);
+  virtual void AddComment(int32_t, const void*, size_t) {}
+
+  // ---- Options; request 0 reads, 1 sets, 2 adds, 3 clears bits. The answer is what was before
+  // ----
+  virtual uint32_t PortOptions(int32_t request, uint32_t bits) = 0;
+
+  // ---- Path ----
+  virtual void NewPath() = 0;
+  virtual void MoveTo(float x, float y) = 0;
+  virtual void RMoveTo(float dx, float dy) = 0;
+  virtual void LineTo(float x, float y) = 0;
+  virtual void CurveTo(float x1, float y1, float x2, float y2, float x3, float y3) = 0;
+  virtual void CurveToV(float x2, float y2, float x3, float y3) = 0;
+  virtual void ClosePath() = 0;
+  virtual void HintedMoveTo(const OLMHintedPoint& to) = 0;
+  virtual void HintedLineTo(const OLMHintedPoint& to) = 0;
+  virtual void HintedCurveTo(const OLMHintedPoint& control1, const OLMHintedPoint& control2,
+                             const OLMHintedPoint& to) = 0;
+
+  // ---- State ----
+  virtual void GSave() = 0;
+  virtual void GRestore() = 0;
+  virtual void Translate(float x, float y) = 0;
+  virtual void Scale(float sx, float sy) = 0;
+  virtual void Concat(const FloatMatrix& matrix) = 0;
+  virtual void SetLineWidth(float width) = 0;
+  virtual void SetLineDash(float phase, std::span<const float> dashes) = 0;
+  virtual void SetMiterLimit(float limit) = 0;
+  virtual void SetLineCap(int32_t cap) = 0;
+  virtual void SetLineJoin(int32_t join) = 0;
+  virtual void SetStrokeAdjust(bool adjust) = 0;
+  virtual void SetOverPrint(bool overprint) = 0;
+  virtual void SetBlendingMode(int32_t mode) = 0;
+  virtual void SetFlat(float flatness) = 0;
+  virtual void SetSmoothness(float smoothness) = 0;
+  virtual void SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) = 0;
+  virtual void SetAlpha(float alpha, bool isShape) = 0;
+  virtual void SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) = 0;
+  virtual void SetHalftone(Ref<OLMObject> halftone) = 0;
+  virtual void SetTransfer(Ref<Function> first, Ref<Function> second, Ref<Function> third,
+                           Ref<Function> fourth) = 0;
+
+  // ---- Painting and clipping ----
+  virtual void Fill() = 0;
+  virtual void EOFill() = 0;
+  virtual void FillClip() = 0;
+  virtual void Stroke() = 0;
+  virtual void Clip() = 0;
+  virtual void EOClip() = 0;
+  virtual void StrokePathClip() = 0;
+  virtual void ShadingFill(Ref<PaintServer> paint) = 0;
+  virtual void Show(const OLMTextRun* runs, const FloatMatrix& matrix, uint32_t flags) = 0;
+  virtual void TextClip(const OLMTextRun* runs, const FloatMatrix& matrix, uint32_t flags) = 0;
+  virtual void StartTransparencyGroup(const RectF& bounds, Ref<ColorSpace> space,
+                                      uint32_t flags) = 0;
+  virtual void EndTransparencyGroup() = 0;
+
+  int32_t textGridSize = 1;
+  void* callbackData = nullptr;
+  LinearizationTable linearization;
+
+ private:
+  PortType type_;
+  CallbackDataDestructor* destructor_;
+  CZEVError error_{static_cast<ZEVError*>(nullptr)};
+  Ref<ColorSpace> processSpace_;
+  Vector<Ref<ColorSpace>> plates_;  // Separations, at most 60
+};
+
+// A port with a stack of graphics states. Its fills discard the path.
+class GStatePort : public BasePort {
+ public:
+  GStatePort(PortType type, CallbackDataDestructor* destructor);
+  ~GStatePort() override;
+
+  BaseGState* GetGState() override { return &State(); }
+  uint32_t PortOptions(int32_t request, uint32_t bits) override;
+  uint32_t GetPortOptions() const override { return options_; }
+
+  void NewPath() override;
+  void MoveTo(float x, float y) override;
+  void RMoveTo(float dx, float dy) override;
+  void LineTo(float x, float y) override;
+  void CurveTo(float x1, float y1, float x2, float y2, float x3, float y3) override;
+  void CurveToV(float x2, float y2, float x3, float y3) override;
+  void ClosePath() override;
+  void HintedMoveTo(const OLMHintedPoint& to) override;
+  void HintedLineTo(const OLMHintedPoint& to) override;
+  void HintedCurveTo(const OLMHintedPoint& control1, const OLMHintedPoint& control2,
+                     const OLMHintedPoint& to) override;
+
+  void GSave() override;
+  void GRestore() override;  // the first state stays
+  void GRestoreAll();
+  void Translate(float x, float y) override;
+  void Scale(float sx, float sy) override;
+  void Concat(const FloatMatrix& matrix) override;
+  void SetLineWidth(float width) override;
+  void SetLineDash(float phase, std::span<const float> dashes) override;
+  void SetMiterLimit(float limit) override;
+  void SetLineCap(int32_t cap) override;
+  void SetLineJoin(int32_t join) override;
+  void SetStrokeAdjust(bool adjust) override;
+  void SetOverPrint(bool overprint) override;
+  void SetBlendingMode(int32_t mode) override;
+  void SetFlat(float flatness) override;
+  void SetSmoothness(float smoothness) override;
+  void SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) override;
+  void SetAlpha(float alpha, bool isShape) override;
+  void SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) override;
+  void SetHalftone(Ref<OLMObject> halftone) override;
+  void SetTransfer(Ref<Function> first, Ref<Function> second, Ref<Function> third,
+                   Ref<Function> fourth) override;
+
+  void Fill() override { NewPath(); }
+  void EOFill() override { NewPath(); }
+  void FillClip() override { NewPath(); }
+  void Stroke() override;
+  void Clip() override {}
+  void EOClip() override {}
+  void StrokePathClip() override {}
+  void ShadingFill(Ref<PaintServer> paint) override;
+  void Show(const OLMTextRun*, const FloatMatrix&, uint32_t) override {}
+  void TextClip(const OLMTextRun*, const FloatMatrix&, uint32_t) override {}
+  void StartTransparencyGroup(const RectF& bounds, Ref<ColorSpace> space, uint32_t flags) override;
+  void EndTransparencyGroup() override;
+
+  // ---- What only ports with a state can say ----
+  virtual void SetMatrix(const FloatMatrix& matrix);
+  const FloatMatrix& GetMatrix();
+  void InitClip();
+  void MapPoint(FloatPoint& point);
+  void InverseMapPoint(FloatPoint& point);
+  void IteratePathSegs(PathSegmentSink& sink);
+  virtual void SetXORMode(bool) {}
+
+ protected:
+  BaseGState& State() const;  // OLMInternalException before the first
+  void PushState(std::unique_ptr<BaseGState> state);
+
+ private:
+  Vector<std::unique_ptr<BaseGState>> states_;
+  uint32_t options_;
+};
+
+}  // namespace olm

@@ -1,0 +1,74 @@
+// Raster devices: where the pixels of a port go.
+//
+// Every device draws into the pixels of an image. Clients hold devices by plain pointers and count
+// them through AddRef and Release.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "image.h"
+#include "olm_object.h"
+#include "rect.h"
+
+namespace olm {
+
+class RasterPipeline;
+class RasterPort;
+
+// The kinds that clients name. The first three are a desktop's.
+enum class DeviceKind : uint8_t { Screen, HighResScreen, Printer, LowResMemory, HighResMemory };
+
+// "QUENNEL_WinDCDevice" and its kin. A leading part of a name is enough; the first match counts.
+bool LookupNamedDevice(const char* name, DeviceKind& kind);
+
+struct GroupFlags {
+  bool isolated = true;
+  bool knockout = false;
+  bool keepsShape = false;  // pixels carry a shape byte before the alpha
+};
+
+class RasDev : public Allocated {
+ public:
+  // Throws OLMInternalException for pixels that no device can have.
+  RasDev(DeviceKind kind, Ref<ImageObj> image);
+  // Of a transparency group over `parent`.
+  RasDev(Ref<RasDev> parent, Ref<ImageObj> image, GroupFlags flags);
+  ~RasDev();
+  RasDev(const RasDev&) = delete;
+  RasDev& operator=(const RasDev&) = delete;
+
+  void AddRef() { ++references_; }
+  void Release() {
+    if (--references_ <= 0) delete this;
+  }
+
+  // Draw into other pixels from now on. False, and nothing changed, when the image has another
+  // family or a format that doesn't do, and for the devices of a desktop.
+  bool Reset(Ref<ImageObj> image);
+  bool ResetLite(const Rect16& bounds, zev::TZEVSharedBuffer pixels, size_t rowBytes);
+
+  // Gives the device's colours a profile. OLMInternalException when its family is another.
+  void SetProfile(Ref<ColorProfile> profile);
+
+  const Ref<ImageObj>& Image() const { return image_; }
+  const Rect16& Bounds() const { return bounds_; }
+  RasDev* Parent() const { return parent_.get(); }
+  const GroupFlags& Group() const { return group_; }
+  bool HasAlpha() const;
+  RasterPipeline& Pipeline() const { return *pipeline_; }
+
+  RasterPort* owner = nullptr;  // the port that draws into the device
+  uintptr_t userData = 0;       // a client's word
+
+ private:
+  DeviceKind kind_;
+  GroupFlags group_;
+  Rect16 bounds_;
+  int32_t references_ = 0;
+  Ref<ImageObj> image_;
+  Ref<RasDev> parent_;
+  std::unique_ptr<RasterPipeline> pipeline_;
+};
+
+}  // namespace olm

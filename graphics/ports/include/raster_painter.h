@@ -1,0 +1,102 @@
+// The run painter: the one way by which a raster port puts colour on a device.
+#pragma once
+
+#include <cstdint>
+
+#include "linearization_table.h"
+#include "raster_device.h"
+#include "raster_paint.h"
+
+namespace olm {
+
+enum class BlendMode : int32_t {
+  Normal,
+  Multiply,
+  Screen,
+  Difference,
+  Darken,
+  Lighten,
+  ColorDodge,
+  ColorBurn,
+  Exclusion,
+  HardLight,
+  Overlay,
+  SoftLight,
+  Hue,
+  Saturation,
+  Color,
+  Luminosity,
+  Overprint,
+};
+
+// Port options that reach the painter.
+inline constexpr uint32_t kHighResDither = 0x20;
+inline constexpr uint32_t kNoDither = 0x1000;
+inline constexpr uint32_t kNoGammaForTransparency = 0x2000;
+inline constexpr uint32_t kPaintNothing = 0x4000;
+
+// A table of 256 bytes for each component, or null.
+class CTransfer : public Allocated {
+ public:
+  CTransfer(Ref<Function> first, Ref<Function> second, Ref<Function> third, Ref<Function> fourth);
+
+  void AddRef() { ++references_; }
+  void Release() {
+    if (--references_ <= 0) delete this;
+  }
+  const uint8_t* Table(int component);  // built on first use
+
+ private:
+  Ref<Function> functions_[4];
+  std::unique_ptr<uint8_t[]> tables_[4];
+  bool built_ = false;
+  int32_t references_ = 0;
+};
+
+struct MaskPaint : Allocated {
+  IRasterPaint paint;
+  Ref<MaskPaint> next;
+
+  void AddRef() { ++references_; }
+  void Release() {
+    if (--references_ <= 0) delete this;
+  }
+
+ private:
+  int32_t references_ = 0;
+};
+
+// How a graphics state colours what is painted.
+struct PaintState {
+  uint32_t options = 0;  // of the port
+  IRasterPaint color;    // never empty when something is painted
+  FloatMatrix colorMatrix;
+  IRasterPaint softMask;  // may be empty
+  FloatMatrix softMaskMatrix;
+  Ref<MaskPaint> masks;
+  Ref<CTransfer> transfer;
+  float alpha = 1;
+  bool alphaIsShape = false;
+  bool overprint = false;
+  bool xorMode = false;
+  int32_t blendMode = 0;  // BlendMode; others paint as Normal
+};
+
+// What the painter hears from the port.
+struct PaintPort {
+  const PlateOwner* plates = nullptr;
+  const LinearizationTable* linearization = nullptr;
+  uint64_t colorGeneration = 0;  // another one whenever the state's colour may be another
+  FloatMatrix currentMatrix;
+  int halftoneX = 0, halftoneY = 0;
+};
+
+// Generations are unique in the process, so that a device that several ports draw into never takes
+// the colour of one for another's.
+uint64_t NewColorGeneration();
+
+// Paints the colour of `state` where `shape`, `clip` and, unless it is empty, `further` all are.
+void SetupRasterPaint(RasDev& device, const IRasterPaint& shape, const IRasterPaint& clip,
+                      const IRasterPaint& further, const PaintState& state, const PaintPort& port);
+
+}  // namespace olm
