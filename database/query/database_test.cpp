@@ -6,9 +6,12 @@
 #include <unistd.h>
 
 #include <filesystem>
+#include <fstream>
+#include <iterator>
 
 #include "database_session.h"
 #include "expect_error.h"
+#include "page_header.h"
 #include "table.h"
 
 namespace krv {
@@ -175,6 +178,60 @@ TEST_F(DatabaseTest, IsRepaired) {
   database.OnRepairProgress = [](TComponent&, int, bool& goOn) { goOn = false; };
   EXPECT_FALSE(database.RepairDatabase(errors));
   EXPECT_EQ(CountPeople(), 201) << "an ended repair changes nothing";
+}
+
+// Spoils the definitions of the first table of a file.
+void DamageFirstTable(const std::string& file) {
+  std::fstream stream(file, std::ios::in | std::ios::out | std::ios::binary);
+  std::string bytes{std::istreambuf_iterator<char>(stream), {}};
+  for (size_t page = bytes.find("KRVP"); page != std::string::npos;
+       page = bytes.find("KRVP", page + 1)) {
+    const auto header = reinterpret_cast<const std::byte*>(bytes.data() + page);
+    if (PageHeader::ReadType(header) != PageType::TableMetadata) continue;
+    stream.clear();
+    stream.seekp(static_cast<std::streamoff>(page + PageHeader::kSize));
+    stream << std::string(200, '\xFF');
+    return;
+  }
+  ADD_FAILURE() << "no table";
+}
+
+TEST_F(DatabaseTest, IsRepairedWithoutWhatCannotBeRead) {
+  database.CreateDatabase();
+  database.Open();
+  TKRVTable lost;
+  lost.SetDatabaseName("Company");
+  lost.SetTableName("Lost");
+  lost.FieldDefs = {{.Name = "Id", .DataType = ftInteger}};
+  lost.CreateTable();
+  AddPeople(20);
+  database.Close();
+  DamageFirstTable(file);
+
+  std::string errors;
+  EXPECT_TRUE(database.RepairDatabase(errors));
+  EXPECT_NE(errors.find("Problem occured while copying table 'Lost'"), std::string::npos) << errors;
+  EXPECT_TRUE(std::filesystem::exists(file + ".damaged")) << "somebody may still save more";
+  EXPECT_EQ(database.GetTablesList(), std::vector<std::string>{"People"});
+  EXPECT_EQ(CountPeople(), 20);
+}
+
+TEST_F(DatabaseTest, RestructuresATableInOneStep) {
+  database.CreateDatabase();
+  database.Open();
+  AddPeople(50);
+  TKRVTable table;
+  table.SetDatabaseName("Company");
+  table.SetTableName("People");
+  TKRVTableStructure wanted = table.GetStructure();
+  wanted.Fields[1].Name = "FullName";
+  std::string log;
+  EXPECT_TRUE(table.RestructureTable(wanted, log)) << log;
+  EXPECT_EQ(database.GetTablesList(), std::vector<std::string>{"People"});
+  table.Open();
+  EXPECT_EQ(table.GetRecordCount(), 50);
+  EXPECT_EQ(table.FieldByName("FullName").AsString(), "Name0");
+  EXPECT_EQ(table.FieldByName("Notes").AsString().size(), 300u);
 }
 
 }  // namespace

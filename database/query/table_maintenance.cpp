@@ -62,48 +62,39 @@ bool RestructureTable(TKRVLocalSession& session, std::string_view name,
     throw EKRVException::CreateFmt(
         20180, "Cannot perform '%s' operation on a database in transaction", "RestructureTable");
   }
-  const std::string table(name);
-  const std::string newName = FreeTableName(session, "NEW_" + table + "_");
+  // The new table is built under another name and takes the old one's when it is complete.
+  const std::string otherName = FreeTableName(session, "OLD_" + std::string(name) + "_");
   try {
-    CreateTable(session, newName, wanted);
+    CreateTable(session, otherName, wanted);
   } catch (const std::exception& error) {
     log += FormatText("Error restructuring table. Cannot create table due to error: %s\r\n",
                       {std::string_view(error.what())});
     return false;
   }
 
-  TKRVLocalCursor to(session, newName);
-  to.Exclusive = true;
+  TKRVLocalCursor other(session, otherName);
   bool complete = false;
   try {
     TKRVLocalCursor from(session, name);
-    from.Exclusive = true;
+    from.Exclusive = other.Exclusive = true;
     from.Open();
-    to.Open();
+    other.Open();
     std::vector<int> destFields;
     for (const TKRVFieldDef& field : from.FieldDefs) {
       const int sameField = wanted.Fields.IndexOfObjectID(field.ObjectID);
       destFields.push_back(sameField >= 0 ? sameField : wanted.Fields.IndexOfName(field.Name));
     }
-    TCursorRecords records(from);
-    complete = CopyRecords(records, to, destFields, options, log);
+    {
+      TCursorRecords records(from);
+      complete = CopyRecords(records, other, destFields, options, log);
+    }
+    if (complete) from.ExchangeNames(other);
   } catch (...) {
-    to.DeleteTable();
+    other.DeleteTable();
     throw;
   }
-  if (!complete) {
-    to.DeleteTable();
-    return false;
-  }
-  to.Close();
-
-  // Between these steps the table is there twice, never not at all.
-  const std::string oldName = FreeTableName(session, "OLD_" + table + "_");
-  TKRVLocalCursor old(session, name);
-  old.RenameTable(oldName);
-  to.RenameTable(name);
-  old.DeleteTable();
-  return true;
+  other.DeleteTable();  // the old one, or what there is of the new one
+  return complete;
 }
 
 }  // namespace krv

@@ -53,6 +53,13 @@ void TKRVDatabaseData::FreeTableData(TKRVTableData* table) {
   std::erase_if(tables_, [&](const auto& owned) { return owned.get() == table; });
 }
 
+void TKRVDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second) {
+  const std::lock_guard lock(lock_);
+  first.Close();
+  second.Close();
+  std::swap(FindTableData(first.TableName)->Name, FindTableData(second.TableName)->Name);
+}
+
 void TKRVDatabaseData::Commit(int32_t session, bool) {
   const std::lock_guard lock(lock_);
   for (const auto& table : tables_) table->CommitChanges(session, false);

@@ -13,6 +13,7 @@
 
 namespace krv {
 
+class TKRVLocalCursor;
 class TKRVPageManager;
 class TKRVTableData;
 
@@ -47,6 +48,10 @@ class TKRVDatabaseData {
   virtual TKRVTableData* FindTableToOpen(std::string_view name) { return FindTableData(name); }
   TKRVTableData& GetTableData(std::string_view name);  // makes one when there is none
   void FreeTableData(TKRVTableData* table);
+
+  // Each of two tables takes the other's name, in one step for everybody. The cursors have them
+  // open, exclusively, and are closed; nobody gets at the tables in between.
+  virtual void ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second);
 
   virtual int32_t GetNextObjectID() { return ++lastObjectID_; }
 

@@ -162,6 +162,16 @@ TKRVTableData* TKRVDiskDatabaseData::FindTableToOpen(std::string_view name) {
   return tables.List().FindTable(name) ? &GetTableData(name) : nullptr;
 }
 
+void TKRVDiskDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second) {
+  const std::lock_guard lock(lock_);
+  const TablesLock tables(*this);
+  first.Close();
+  second.Close();
+  tables.List().ExchangeNames(first.TableName, second.TableName);
+  tables.List().Save();
+  Pages().ApplyChanges(kSystemSession);
+}
+
 std::unique_ptr<TKRVTableData> TKRVDiskDatabaseData::CreateTableData(std::string_view name) {
   return std::make_unique<TKRVDiskTableData>(*this, name);
 }

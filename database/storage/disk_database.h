@@ -34,6 +34,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
 
   void TruncateFreeTail() override;
   TKRVTableData* FindTableToOpen(std::string_view name) override;
+  void ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second) override;
 
   TKRVDiskPageManager& Pages();  // 10459 while no session is connected
   TKRVDatabaseTableLockManager& Locks() { return locks_; }

@@ -102,6 +102,10 @@ void TKRVLocalCursor::RenameTable(std::string_view newName) {
   TableName = newName;
 }
 
+void TKRVLocalCursor::ExchangeNames(TKRVLocalCursor& other) {
+  Database().ExchangeNames(*this, other);
+}
+
 void TKRVLocalCursor::Open() {
   if (tableData_) return;
   TKRVDatabaseData& database = Database();

@@ -170,4 +170,10 @@ void TKRVTableListFile::RenameTable(std::string_view name, std::string_view newN
   tables_[table - tables_.data()].name = newName.substr(0, kLongestName);
 }
 
+void TKRVTableListFile::ExchangeNames(std::string_view first, std::string_view second) {
+  const auto place = [this](std::string_view name) { return &GetTableInfo(name) - tables_.data(); };
+  const auto a = place(first), b = place(second);
+  std::swap(tables_[a].name, tables_[b].name);
+}
+
 }  // namespace krv

@@ -72,6 +72,7 @@ class TKRVTableListFile {
   const TKRVTableInfo& GetTableInfo(std::string_view name) const;     // 30396
   void DeleteTable(std::string_view name);                            // 30405
   void RenameTable(std::string_view name, std::string_view newName);  // 30397, 30451
+  void ExchangeNames(std::string_view first, std::string_view second);
 
  private:
   TKRVInternalDBTransactedAccessFile file_;

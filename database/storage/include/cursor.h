@@ -203,6 +203,9 @@ class TKRVLocalCursor : public TKRVCursor {
   void DeleteTable();
   void EmptyTable();
   void RenameTable(std::string_view newName);  // 30451, 30452 for a name that is taken
+  // Both cursors have their tables open, exclusively. They end closed, and each table has the
+  // other's name: so a rebuilt table takes the place of the old one in one step.
+  void ExchangeNames(TKRVLocalCursor& other);
 
   void Open();  // before the first record; 10028 when there is no such table
   void Close();
