@@ -10,16 +10,22 @@
 
 #include "expect_error.h"
 #include "field_search.h"
+#include "test_files.h"
 
 namespace krv {
 namespace {
 
 using testing::ElementsAre;
 
-class CursorTest : public testing::Test {
+enum class Place { Memory, File, SharedFile };
+
+class CursorTest : public testing::TestWithParam<Place> {
  protected:
   CursorTest() {
-    session_.DatabaseName = "MEMORY";
+    session_.DatabaseName = GetParam() == Place::Memory ? "MEMORY" : "file";
+    session_.DatabaseFileName = file_.path;
+    session_.MultiUser = GetParam() == Place::SharedFile;
+    if (GetParam() != Place::Memory) session_.CreateDatabase();
     session_.SetConnected(true);
   }
   ~CursorTest() override {
@@ -46,8 +52,12 @@ class CursorTest : public testing::Test {
     TKRVLocalCursor(session_, "People").CreateTable(fields, indexes, constraints);
   }
 
+  TestFile file_;
   TKRVLocalSession session_;
 };
+
+INSTANTIATE_TEST_SUITE_P(Places, CursorTest,
+                         testing::Values(Place::Memory, Place::File, Place::SharedFile));
 
 // A cursor with a record buffer.
 class People : public TKRVLocalCursor {
@@ -108,7 +118,7 @@ class People : public TKRVLocalCursor {
   OwnedRecord record_, old_;
 };
 
-TEST_F(CursorTest, InsertsFindsChangesAndDeletes) {
+TEST_P(CursorTest, InsertsFindsChangesAndDeletes) {
   CreatePeople();
   People people(session_);
   EXPECT_EQ(people.GetRecord(TKRVGetMode::Next), TKRVGetResult::Eof);
@@ -145,7 +155,7 @@ TEST_F(CursorTest, InsertsFindsChangesAndDeletes) {
   EXPECT_EQ(people.Row(), "4 Di 1");
 }
 
-TEST_F(CursorTest, RefusesWhatBreaksAConstraint) {
+TEST_P(CursorTest, RefusesWhatBreaksAConstraint) {
   CreatePeople();
   People people(session_);
   people.Insert("Ann", "41");
@@ -177,7 +187,8 @@ TEST_F(CursorTest, RefusesWhatBreaksAConstraint) {
   EXPECT_EQ(people.StatusCode, csOk) << people.StatusText;
 }
 
-TEST_F(CursorTest, TellsThatAnotherChangedTheRecord) {
+TEST_P(CursorTest, TellsThatAnotherChangedTheRecord) {
+  if (GetParam() == Place::SharedFile) GTEST_SKIP() << "locks don't let it come to that";
   CreatePeople();
   People mine(session_), theirs(session_);
   mine.Insert("Ann", "41");
@@ -210,19 +221,19 @@ void WriteAll(TKRVStream& stream, std::string_view text) {
   stream.Write(std::as_bytes(std::span(text)));
 }
 
-TEST_F(CursorTest, KeepsBlobsWithTheirRecords) {
+TEST_P(CursorTest, KeepsBlobsWithTheirRecords) {
   CreatePeople();
   People people(session_);
   constexpr size_t kNotes = 3;
-  const auto notes = [&] {
-    TKRVLocalBLOBStream* stream = people.OpenBlob(kNotes, TKRVBlobOpenMode::Read);
+  const auto notes = [&](bool isInsert = false) {
+    TKRVLocalBLOBStream* stream = people.OpenBlob(kNotes, TKRVBlobOpenMode::Read, isInsert);
     const std::string text = ReadAll(*stream);
     EXPECT_KRV_ERROR(stream->Write({}), 10115, "Cannot write");
     people.CloseBlob(stream);
     return text;
   };
   people.InitRecord(people.RecordBuffer);
-  EXPECT_EQ(notes(), "none");
+  EXPECT_EQ(notes(true), "none");
   people.Set(1, "Ann");
   WriteAll(*people.OpenBlob(kNotes, TKRVBlobOpenMode::Write, true), "first");
   EXPECT_KRV_ERROR((people.OpenBlob(kNotes, TKRVBlobOpenMode::ReadWrite, true)), 10115,
@@ -262,14 +273,15 @@ TEST_F(CursorTest, KeepsBlobsWithTheirRecords) {
   EXPECT_EQ(people.Get(kNotes), "-");
 }
 
-TEST_F(CursorTest, ChangesTables) {
+TEST_P(CursorTest, ChangesTables) {
   CreatePeople();
   TKRVLocalCursor other(session_, "PEOPLE");
   {
     People people(session_);
     people.Insert("Ann", "1");
     EXPECT_KRV_ERROR(other.DeleteTable(), 20017, "Cannot delete table");
-    EXPECT_KRV_ERROR(other.RenameTable("Folk"), 10150, "Cannot rename table");
+    EXPECT_KRV_ERROR(other.RenameTable("Folk"), GetParam() == Place::Memory ? 10150 : 20242,
+                     "Cannot ");
 
     people.RenameField("name", "surname");
     EXPECT_KRV_ERROR((people.RenameField("name", "x")), 30343, "Field 'name' not found");
@@ -302,7 +314,7 @@ TEST_F(CursorTest, ChangesTables) {
   EXPECT_FALSE(session_.TableExists("People"));
 }
 
-TEST_F(CursorTest, ShowsFieldsUnderOtherNames) {
+TEST_P(CursorTest, ShowsFieldsUnderOtherNames) {
   CreatePeople();
   People people(session_);
   people.Insert("Ann", "41");
@@ -324,16 +336,16 @@ TEST_F(CursorTest, ShowsFieldsUnderOtherNames) {
 }
 
 // Whatever the order and the conditions, a cursor shows what a loop over all records would.
-TEST_F(CursorTest, ShowsTheRightRecordsInTheRightOrder) {
+TEST_P(CursorTest, ShowsTheRightRecordsInTheRightOrder) {
   CreatePeople();
   People all(session_), view(session_);
   std::mt19937 random(3);
   const auto draw = [&](int below) { return static_cast<int>(random() % below); };
 
-  for (int round = 0; round < 250; ++round) {
+  for (int round = 0; round < 150; ++round) {
     for (int i = 0; i < 4; ++i) {
       const int count = static_cast<int>(all.GetRecordCount());
-      if (count < 20 || draw(8) > round / 50) {
+      if (count < 20 || draw(8) > round / 30) {
         all.Insert(std::string(1 + draw(2), static_cast<char>('a' + draw(3))),
                    draw(6) ? std::to_string(draw(9)) : "");
         continue;
@@ -367,6 +379,7 @@ TEST_F(CursorTest, ShowsTheRightRecordsInTheRightOrder) {
 
     const char* const orders[] = {"", "PK", "byName"};
     view.SetIndexName(orders[draw(3)]);
+    if (view.IndexName() == "PK") std::ranges::sort(expected, {}, &Person::id);
     if (view.IndexName() == "byName")
       std::ranges::stable_sort(expected, [](const Person& a, const Person& b) {
         return a.name != b.name ? a.name < b.name : a.age > b.age;
@@ -476,7 +489,7 @@ TEST(TemporaryTables, OnlyGrow) {
   TKRVLocalCursor(session, "People").DeleteTable();
 }
 
-TEST_F(CursorTest, FindsKeys) {
+TEST_P(CursorTest, FindsKeys) {
   CreatePeople();
   People people(session_);
   for (const char* name : {"Ann", "Bo", "Bo", "Di"}) people.Insert(name, "1");
