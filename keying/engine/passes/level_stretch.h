@@ -169,7 +169,7 @@ class LevelStretch {
         rowExtremes_(width, radius),
         columnExtremes_(width, window_) {}
 
-  const Level* Row(int y) {
+  KVX_WIDE_VECTORS const Level* Row(int y) {
     while (oldest_ < y - radius_) {
       columnExtremes_.Drop([&](int i) { return rows_[(oldest_ + i) % window_]; });
       ++oldest_;

@@ -91,7 +91,7 @@ class Levels {
 
   explicit Levels(const Shot<T>& shot) : shot_(shot), row_(shot.pass.width + kRun) {}
 
-  const Level* Row(int y) {
+  KVX_WIDE_VECTORS const Level* Row(int y) {
     ForRuns(shot_.pass.width, [&](int x, int count) {
       Level* const level = row_.data() + x;
       colors_.Load(shot_.foreground, x, y, count);
@@ -172,7 +172,7 @@ class ForegroundWriter {
       std::fill_n(backing_[role], kRun, static_cast<float>(shot.color[role]));
   }
 
-  void Write(int y, const LevelOf<T>* levels) {
+  KVX_WIDE_VECTORS void Write(int y, const LevelOf<T>* levels) {
     const RoleOffsets at = shot_.at, backAt = shot_.referenceAt;
     ForRuns(shot_.pass.width, [&](int x, int count) {
       colors_.Load(shot_.foreground, x, y, count);

@@ -1,0 +1,110 @@
+#include "compression_detection.h"
+#include "pass_test.h"
+
+namespace kvx {
+namespace {
+
+struct CompressionTest : PassTest {
+  // Brightness of its own for every pixel, a colour for each group of size x rows; the picture
+  // begins with a part of one.
+  static Bytes Thinned(int size, int rows, int phase, int width = 64, int height = 48) {
+    Bytes shot(width, height, 3);
+    uint32_t random = 11;
+    for (int y = 0; y < height; ++y) {
+      for (int x = 0; x < width; ++x) {
+        random = random * 1664525 + 1013904223;
+        const int luma = 60 + (random >> 24) % 40;
+        // Rows of a block are two apart: the picture is interlaced.
+        const int group = (x + size - phase) / size * 7 + (rows == 1 ? y : y / 4 * 2 + y % 2) * 13;
+        const auto byte = [&](int offset) { return static_cast<uint8_t>(luma + offset); };
+        shot.SetPixel(x, y,
+                      {byte(group * 5 % 37), byte(group * 3 % 23), byte(40 + group * 11 % 41)});
+      }
+    }
+    return shot;
+  }
+
+  CompressionFindings Detect(const Bytes& shot) {
+    SmallPicture picture(shot.image.width, shot.image.height);
+    for (int y = 0; y < picture.height; ++y)
+      for (int x = 0; x < picture.width; ++x) {
+        const std::vector<uint8_t> rgb = shot.Pixel(x, y);
+        picture.Row(y)[x] = {rgb[2], rgb[1], rgb[0]};
+      }
+    return DetectCompression(picture, true);
+  }
+};
+
+TEST_F(CompressionTest, FindsWhichPixelsShareAColour) {
+  const struct {
+    int size, rows, phase;
+    ColorSharing sharing;
+  } cases[] = {{1, 1, 0, ColorSharing::None},  {2, 1, 0, ColorSharing::Pairs},
+               {2, 1, 1, ColorSharing::Pairs}, {4, 1, 0, ColorSharing::Fours},
+               {4, 1, 2, ColorSharing::Fours}, {2, 2, 0, ColorSharing::Blocks}};
+  for (const auto& c : cases) {
+    const CompressionFindings found = Detect(Thinned(c.size, c.rows, c.phase));
+    EXPECT_EQ(found.sharing, c.sharing) << c.size << "x" << c.rows << " from " << c.phase;
+    EXPECT_EQ(found.offsetX, c.phase);
+    EXPECT_TRUE(found.dominant == 1 || found.dominant == 2) << "blue";
+    EXPECT_GT(found.average[0], found.average[1]);
+  }
+}
+
+TEST_F(CompressionTest, ClassesGoRoundTheColourCircle) {
+  const struct {
+    Bgr pixel;
+    int expected;
+  } cases[] = {{{9, 5, 1}, 1}, {{9, 1, 5}, 2}, {{9, 1, 9}, 3},        {{9, 9, 1}, 4},
+               {{1, 9, 5}, 5}, {{5, 9, 1}, 6}, {{1, 9, 9}, 7},        {{1, 5, 9}, 8},
+               {{5, 1, 9}, 9}, {{0, 0, 0}, 0}, {{255, 255, 255}, 10}, {{7, 7, 7}, 11}};
+  for (const auto& c : cases) EXPECT_EQ(ColorClass(c.pixel), c.expected);
+}
+
+TEST_F(CompressionTest, ColoursBetweenTwoGroupsAreMixed) {
+  // An edge from blue to orange, in pairs: the second pixel of each has the colour of the first.
+  Bytes shot(12, 2, 3), output(12, 2, 3);
+  for (int x = 0; x < 12; ++x)
+    for (const int y : {0, 1})
+      if (x < 6) {
+        shot.SetPixel(x, y, {40, 60, 200});
+      } else {
+        shot.SetPixel(x, y, {200, 120, 40});
+      }
+  controls.SetCompressionType(1);
+  CorrectCompression(Context(shot.image), controls, shot.image, output.image);
+  EXPECT_EQ(output.Pixel(2, 0), (std::vector<uint8_t>{41, 61, 201})) << "away from the edge";
+  const std::vector<uint8_t> edge = output.Pixel(5, 0);
+  EXPECT_GT(edge[0], 45);
+  EXPECT_LT(edge[2], 195);
+  EXPECT_EQ(output.Pixel(6, 1), (std::vector<uint8_t>{201, 121, 41}));
+
+  for (const int sample : {0, 1, 2, 3}) {
+    for (const int type : {0, 1, 2, 3}) {
+      controls.SetWhichSample(sample);
+      controls.SetCompressionType(type);
+      CorrectCompression(Context(shot.image), controls, shot.image, output.image);
+      if (type == 0 || sample == 0) {
+        EXPECT_EQ(output.values, shot.values);
+      }
+    }
+  }
+}
+
+TEST_F(CompressionTest, WhatIsFoundIsRemembered) {
+  const Bytes shot = Thinned(2, 1, 1);
+  Bytes output(64, 48, 3);
+  EXPECT_EQ(controls.GetCompressionType(), 100);
+  CorrectCompression(Context(shot.image), controls, shot.image, output.image);
+  EXPECT_EQ(controls.GetCompressionType(), 1);
+  EXPECT_EQ(controls.GetOffsetX(), 1);
+
+  const Words deep(8, 8, 3);
+  Words deepOutput(8, 8, 3);
+  controls.ResetCompressionType();
+  CorrectCompression(Context(deep.image), controls, deep.image, deepOutput.image);
+  EXPECT_EQ(controls.GetCompressionType(), 0);
+}
+
+}  // namespace
+}  // namespace kvx

@@ -1,0 +1,48 @@
+// Finds out how the colours of a picture were thinned out by video compression.
+#pragma once
+
+#include <array>
+#include <cstddef>
+#include <cstdint>
+#include <vector>
+
+namespace kvx {
+
+using Bgr = std::array<uint8_t, 3>;
+
+// An 8-bit picture no larger than a frame of standard television.
+struct SmallPicture {
+  static constexpr int kMostWidth = 720, kMostHeight = 576;
+
+  SmallPicture(int width_, int height_)
+      : width(width_), height(height_), pixels(size_t(width_) * height_) {}
+  Bgr* Row(int y) { return pixels.data() + size_t(y) * width; }
+  const Bgr* Row(int y) const { return pixels.data() + size_t(y) * width; }
+
+  int width, height;
+  std::vector<Bgr> pixels;
+};
+
+// How many pixels share a colour.
+enum class ColorSharing { None = 0, Pairs = 1, Fours = 2, Blocks = 3 };
+
+struct CompressionFindings {
+  ColorSharing sharing = ColorSharing::None;
+  int offsetX = 0, offsetY = 0;  // where the first group begins
+  // The colour class with the most pixels (0: none stands out), its neighbour in the colour circle
+  // and its average.
+  int dominant = 0, partner = 0;
+  Bgr average{};
+  // Places in a pixel that go with the dominant class; meaningful when there is one.
+  int first = 0, second = 0, third = 0;
+};
+
+// `greenBlue` looks for the dominant class among those of green and blue only. A difference of
+// colours up to `tolerance` is none; so many percent of the groups have to agree.
+constexpr int kTolerance = 2, kMinimumPercent = 95;
+CompressionFindings DetectCompression(const SmallPicture& picture, bool greenBlue);
+
+// 1 to 9 by which channels are the largest and the smallest; 10 white, 11 grey, 0 black.
+int ColorClass(const Bgr& pixel);
+
+}  // namespace kvx
