@@ -56,7 +56,7 @@ bool LinearizationTable::Build(const Function& function) {
   if (!StartsAtZero(domain) || !EndsAtOne(domain)) return false;
   if (!range.empty() && (!StartsAtZero(range) || !EndsAtOne(range))) return false;
 
-  Curve forward(function, forward_), threshold(function, threshold_);
+  Curve forward(function, samples_.forward), threshold(function, samples_.threshold);
   bool rises = true;
   for (int i = 0; i < 256; ++i) {
     rises &= forward.Add(i, i / 255.0);
@@ -66,19 +66,13 @@ bool LinearizationTable::Build(const Function& function) {
   if (!rises || !(forward.Last() >= kNearOne)) return false;
 
   // Black must come back as black, also where the function starts a little above 0.
-  threshold_[0] = 0;
+  samples_.threshold[0] = 0;
   int code = 0;
   for (int s = 0; s < 256; ++s) {
-    while (code < 255 && threshold_[code + 1] <= s * 256) ++code;
-    start_[s] = static_cast<uint8_t>(code);
+    while (code < 255 && samples_.threshold[code + 1] <= s * 256) ++code;
+    samples_.start[s] = static_cast<uint8_t>(code);
   }
   return true;
-}
-
-uint8_t LinearizationTable::InverseLinearize(uint16_t value) const {
-  int code = start_[value >> 8];
-  while (code < 255 && threshold_[code + 1] <= value) ++code;
-  return static_cast<uint8_t>(code);
 }
 
 }  // namespace olm

@@ -30,11 +30,11 @@ TEST(LinearizationTable, CodesComeBack) {
     ASSERT_TRUE(table.IsValid()) << exponent;
     for (int code = 0; code < 256; ++code) {
       // Where the function is flat, neighbouring codes are a single step apart.
-      const int back = table.InverseLinearize(table.Linearize(static_cast<uint8_t>(code)));
+      const int back = table.Samples().Inverse(table.Samples().forward[code]);
       EXPECT_NEAR(back, code, exponent > 2 && code < 8 ? 1 : 0) << exponent;
     }
-    EXPECT_EQ(table.InverseLinearize(0), 0);
-    EXPECT_EQ(table.InverseLinearize(65535), 255);
+    EXPECT_EQ(table.Samples().Inverse(0), 0);
+    EXPECT_EQ(table.Samples().Inverse(65535), 255);
   }
 }
 

@@ -31,6 +31,7 @@ struct PixelFormat {
   bool inverted = false;               // decodes from 1 to 0
   const std::byte* palette = nullptr;  // null without one
   uint16_t paletteEntries = 0, entryBytes = 0;
+  uint8_t paletteOrder[3] = {0, 1, 2};  // where red, green and blue lie in an entry
 };
 
 // Pixels in memory.

@@ -1,0 +1,156 @@
+#include "dither.h"
+
+#include <algorithm>
+#include <cstdlib>
+
+namespace olm {
+namespace {
+
+constexpr DitherCell kDispersed = {{0x78, 0x38, 0x68, 0x28}, {0x08, 0x58, 0x18, 0x48},
+                                   {0x60, 0x20, 0x70, 0x30}, {0x10, 0x40, 0x00, 0x50},
+                                   {0x6C, 0x2C, 0x7C, 0x3C}, {0x1C, 0x4C, 0x0C, 0x5C},
+                                   {0x74, 0x34, 0x64, 0x24}, {0x04, 0x54, 0x14, 0x44}};
+constexpr DitherCell kClustered = {{0x30, 0x58, 0x18, 0x10}, {0x38, 0x78, 0x60, 0x40},
+                                   {0x50, 0x70, 0x68, 0x28}, {0x00, 0x08, 0x48, 0x20},
+                                   {0x1C, 0x14, 0x34, 0x5C}, {0x64, 0x44, 0x3C, 0x7C},
+                                   {0x6C, 0x2C, 0x54, 0x74}, {0x4C, 0x24, 0x04, 0x0C}};
+constexpr DitherCell kClusteredInverted = {{0x48, 0x20, 0x60, 0x68}, {0x40, 0x00, 0x18, 0x38},
+                                           {0x28, 0x08, 0x10, 0x50}, {0x78, 0x70, 0x30, 0x58},
+                                           {0x64, 0x6C, 0x4C, 0x24}, {0x1C, 0x3C, 0x44, 0x04},
+                                           {0x14, 0x54, 0x2C, 0x0C}, {0x34, 0x5C, 0x7C, 0x74}};
+constexpr DitherCell kGray2Bits = {{0x28, 0x13, 0x23, 0x0D}, {0x03, 0x1D, 0x08, 0x18},
+                                   {0x20, 0x0B, 0x25, 0x10}, {0x05, 0x15, 0x00, 0x1B},
+                                   {0x23, 0x0D, 0x28, 0x13}, {0x08, 0x18, 0x03, 0x1D},
+                                   {0x25, 0x10, 0x20, 0x0B}, {0x00, 0x1B, 0x05, 0x15}};
+constexpr DitherCell kGray4Bits = {{7, 3, 6, 2}, {0, 5, 1, 4}, {6, 2, 7, 3}, {1, 4, 0, 5},
+                                   {6, 2, 7, 3}, {1, 4, 0, 5}, {7, 3, 6, 2}, {0, 5, 1, 4}};
+constexpr DitherCell kGrayOf16Colors = {{0x1E, 0x0E, 0x1A, 0x0A}, {0x02, 0x16, 0x06, 0x12},
+                                        {0x18, 0x08, 0x1C, 0x0C}, {0x04, 0x10, 0x00, 0x14},
+                                        {0x1A, 0x0A, 0x1E, 0x0E}, {0x06, 0x12, 0x02, 0x16},
+                                        {0x1C, 0x0C, 0x18, 0x08}, {0x00, 0x14, 0x04, 0x10}};
+constexpr DitherCell k16Colors = {{0x78, 0x38, 0x68, 0x28}, {0x08, 0x58, 0x18, 0x48},
+                                  {0x60, 0x20, 0x70, 0x30}, {0x10, 0x40, 0x00, 0x50},
+                                  {0x68, 0x28, 0x78, 0x38}, {0x18, 0x48, 0x08, 0x58},
+                                  {0x70, 0x30, 0x60, 0x20}, {0x00, 0x50, 0x10, 0x40}};
+constexpr DitherCell k256Colors = {{0x18, 0x0B, 0x15, 0x08}, {0x02, 0x12, 0x05, 0x0E},
+                                   {0x13, 0x06, 0x16, 0x0A}, {0x03, 0x0D, 0x00, 0x10},
+                                   {0x15, 0x08, 0x18, 0x0B}, {0x05, 0x0E, 0x02, 0x12},
+                                   {0x16, 0x0A, 0x13, 0x06}, {0x00, 0x10, 0x03, 0x0D}};
+
+// How many sums each of 16 levels takes, plus one.
+constexpr int kSixteenWidths[16] = {9, 9, 10, 9, 10, 9, 10, 9, 10, 9, 10, 9, 10, 9, 10, 130};
+
+// For each sum the index of its run; the last run takes what is left.
+template <size_t kCount>
+std::array<uint8_t, 256> SpreadLevels(const int (&widths)[kCount], int less) {
+  std::array<uint8_t, 256> levels;
+  levels.fill(kCount - 1);
+  size_t at = 0;
+  for (size_t level = 0; level < kCount; ++level)
+    for (int i = less; i < widths[level] && at < 256; ++i)
+      levels[at++] = static_cast<uint8_t>(level);
+  return levels;
+}
+
+struct Rgb {
+  int c[3];
+  int DistanceTo(const Rgb& other) const {
+    return std::abs(c[0] - other.c[0]) + std::abs(c[1] - other.c[1]) + std::abs(c[2] - other.c[2]);
+  }
+  bool IsGray() const { return c[0] == c[1] && c[1] == c[2]; }
+};
+
+// The first of the nearest entries.
+uint8_t FindNearest(const PixelFormat& format, const Rgb& wanted, bool graysOnly) {
+  int best = graysOnly ? -1 : 0, bestDistance = 3 * 256;
+  for (int i = 0; i < format.paletteEntries; ++i) {
+    const std::byte* entry = format.palette + i * format.entryBytes;
+    Rgb color;
+    for (int c = 0; c < 3; ++c) color.c[c] = static_cast<int>(entry[format.paletteOrder[c]]);
+    if (graysOnly && !color.IsGray()) continue;
+    const int distance = color.DistanceTo(wanted);
+    if (distance < bestDistance) {
+      best = i;
+      bestDistance = distance;
+    }
+  }
+  return best >= 0 ? static_cast<uint8_t>(best) : FindNearest(format, wanted, false);
+}
+
+}  // namespace
+
+const DitherCell* SelectDitherMatrix(const PixelFormat& format, bool highResolution) {
+  if (format.palette) return format.bitsPerPixel == 8 ? &k256Colors : &k16Colors;
+  if (format.family != ColorFamily::Gray) return nullptr;
+  switch (format.bitsPerPixel) {
+    case 1:
+      return !highResolution ? &kDispersed : format.inverted ? &kClusteredInverted : &kClustered;
+    case 2:
+      return &kGray2Bits;
+    case 4:
+      return &kGray4Bits;
+  }
+  return nullptr;
+}
+
+const DitherCell* SelectIndexedDitherMatrix(const PixelFormat& format) {
+  if (!format.palette) return nullptr;
+  return format.bitsPerPixel == 8 ? &kGray4Bits : &kGrayOf16Colors;
+}
+
+// Level n begins at 8 n + (n - 1)/4.
+int QuantizeTo5Bits(int value) {
+  int level = std::min(value / 8, 31);
+  while (level > 0 && 8 * level + (level - 1) / 4 > value) --level;
+  return level;
+}
+
+// Level n begins at 4 n + (n - 2)/16.
+int QuantizeTo6Bits(int value) {
+  int level = std::min(value / 4, 63);
+  while (level > 1 && 4 * level + (level - 2) / 16 > value) --level;
+  return level;
+}
+
+std::array<uint8_t, 256> BuildGrayLevels(int bitsPerPixel, bool inverted) {
+  std::array<uint8_t, 256> levels;
+  if (bitsPerPixel == 1) {
+    levels = SpreadLevels({126, 130}, 0);
+  } else if (bitsPerPixel == 2) {
+    levels = SpreadLevels({41, 43, 42, 130}, 0);
+  } else if (bitsPerPixel == 4) {
+    levels = SpreadLevels(kSixteenWidths, 1);
+  } else {
+    for (int i = 0; i < 256; ++i) levels[i] = static_cast<uint8_t>(i);
+  }
+  if (inverted)
+    for (uint8_t& level : levels)
+      level = static_cast<uint8_t>((1 << std::min(bitsPerPixel, 8)) - 1 - level);
+  return levels;
+}
+
+PaletteSearch::PaletteSearch(const PixelFormat& format)
+    : levels_(format.bitsPerPixel == 8 ? 6 : 2) {
+  const int step = 255 / (levels_ - 1);
+  for (int r = 0, i = 0; r < levels_; ++r)
+    for (int g = 0; g < levels_; ++g)
+      for (int b = 0; b < levels_; ++b)
+        nearest_[i++] = FindNearest(format, {r * step, g * step, b * step}, false);
+
+  if (levels_ == 6) {
+    gray_ = SpreadLevels(kSixteenWidths, 1);
+    for (uint8_t& entry : gray_)
+      entry = FindNearest(format, {entry * 17, entry * 17, entry * 17}, true);
+  } else {
+    constexpr int kGrays[] = {0, 64, 128, 192, 255};
+    gray_ = SpreadLevels({31, 32, 32, 32, 129}, 0);
+    for (uint8_t& entry : gray_)
+      entry = FindNearest(format, {kGrays[entry], kGrays[entry], kGrays[entry]}, true);
+  }
+}
+
+int PaletteSearch::SixLevels(int value) {
+  return (value >= 25) + (value >= 51) + (value >= 76) + (value >= 102) + (value >= 127);
+}
+
+}  // namespace olm

@@ -1,0 +1,52 @@
+// Ordered dither for devices with few levels. A colour is halved and raised by a threshold that
+// depends on where the pixel lies; what the sum reaches decides the level.
+#pragma once
+
+#include <array>
+#include <cstdint>
+
+#include "pixel_format.h"
+
+namespace olm {
+
+// Thresholds of 8 rows and 4 columns.
+using DitherCell = uint8_t[8][4];
+
+// For gray levels of up to 4 bits and for palettes. Null: not dithered. Of 1-bit gray there are a
+// dispersed cell for low resolutions and two clustered ones.
+const DitherCell* SelectDitherMatrix(const PixelFormat& format, bool highResolution);
+// For grays on a device with a palette.
+const DitherCell* SelectIndexedDitherMatrix(const PixelFormat& format);
+
+// Components of 16-bit pixels, already raised by a threshold of their own.
+int QuantizeTo5Bits(int value);
+int QuantizeTo6Bits(int value);
+inline constexpr uint8_t kDither5Offsets[4][4] = {
+    {0, 4, 1, 5}, {6, 2, 7, 3}, {1, 5, 0, 4}, {7, 3, 6, 2}};
+inline constexpr uint8_t kDither6Offsets[4][4] = {
+    {0, 2, 0, 2}, {3, 1, 3, 1}, {0, 2, 0, 2}, {3, 1, 3, 1}};
+
+// The level of each sum, for gray of 1, 2, 4 and, undithered, 8 bits.
+std::array<uint8_t, 256> BuildGrayLevels(int bitsPerPixel, bool inverted);
+
+// The entries of a palette that come nearest to what a device wants to show.
+class PaletteSearch {
+ public:
+  explicit PaletteSearch(const PixelFormat& format);
+
+  // Of a colour whose components are halved and raised.
+  uint8_t Find(int red, int green, int blue) const {
+    return nearest_[Level(red) * levels_ * levels_ + Level(green) * levels_ + Level(blue)];
+  }
+  uint8_t FindGray(int halfGray) const { return gray_[halfGray]; }
+
+ private:
+  int Level(int value) const { return levels_ == 2 ? value >= 127 : SixLevels(value); }
+  static int SixLevels(int value);
+
+  int levels_;  // of each component in the cube of colours that were searched for
+  std::array<uint8_t, 216> nearest_{};
+  std::array<uint8_t, 256> gray_{};
+};
+
+}  // namespace olm

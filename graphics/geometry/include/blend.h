@@ -1,0 +1,30 @@
+// Blend modes. Compositing is always Normal; another mode changes the source's colour first, to
+//
+//     (1 - a) source + a B(backdrop, source)
+//
+// with the backdrop's alpha a and the mode's function B.
+#pragma once
+
+#include <cstdint>
+
+#include "pixel_format.h"
+#include "pixel_planes.h"
+
+namespace olm {
+
+inline constexpr int kBlendModes = 17;
+inline constexpr int kOverprintMode = 16;
+
+// Changes the components of `source` in place. `alpha` is the backdrop's; null: opaque.
+using BlendProc = void(PixelPlanes& source, const PixelPlanes& backdrop, const uint8_t* alpha,
+                       int components, int count);
+
+// Null when the mode paints as Normal in colours of the family.
+BlendProc* GetBlendProc(ColorFamily family, int32_t mode);
+
+// Components without ink show the backdrop. `paints` says which have ink, with a byte for each;
+// null: those that differ from the family's "no ink".
+void OverprintRow(ColorFamily family, PixelPlanes& source, const PixelPlanes& backdrop,
+                  const uint8_t* alpha, const uint8_t* paints, int components, int count);
+
+}  // namespace olm

@@ -1,0 +1,65 @@
+// Reads and writes rows of any device format, a stretch at a time.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+
+#include "olm_memory.h"
+#include "pixel_format.h"
+#include "pixel_planes.h"
+
+namespace olm {
+
+// Where in the dither cell a stretch begins. Only the low bits count.
+struct DitherPhase {
+  int column = 0, row = 0;
+  bool on = true;  // only 16-bit pixels and colours of a palette can go without
+};
+
+// One colour as device pixels, for whole spans on packed formats.
+class Brush;
+
+class PixelCodec : public Allocated {
+ public:
+  // Whether devices can have the format.
+  static bool IsSupported(const PixelFormat& format);
+
+  // The palette must stay.
+  PixelCodec(const PixelFormat& format, bool highResolution);
+  ~PixelCodec();
+
+  // x counts from the start of the row. Components come in the order and sense of the colour
+  // family. At most PixelPlanes::kWidth pixels.
+  void Read(const uint8_t* row, int x, int count, PixelPlanes& planes) const;
+  // Pixels whose byte in `where` is 0 must be as they were read; some formats leave them alone.
+  void Write(uint8_t* row, int x, int count, const PixelPlanes& planes, const uint8_t* where,
+             DitherPhase phase) const;
+
+  // Sets a span to a brush of this format. `row` is the device's.
+  void FillSpan(uint8_t* pixels, int x, int count, const Brush& brush, int row) const;
+  void InvertSpan(uint8_t* pixels, int x, int count) const;
+  // `phase` is that of the pixel at the device's left in row 0.
+  Brush MakeBrush(const uint8_t* components, DitherPhase phase) const;
+
+ private:
+  struct Packed;  // what formats of other than whole bytes need
+
+  unsigned GetPacked(const uint8_t* row, int x) const;
+  void SetPacked(uint8_t* row, int x, unsigned pixel) const;
+  unsigned Quantize(const uint8_t* components, int column, int row, bool dither) const;
+
+  PixelFormat format_;
+  int8_t planeOf_[8] = {};  // for each byte of a pixel: a component, or one of the two below
+  static constexpr int8_t kAlphaPlane = kMaxComponents, kShapePlane = kMaxComponents + 1;
+  int bytes_ = 0;
+  std::unique_ptr<Packed> packed_;
+};
+
+class Brush {
+ private:
+  friend class PixelCodec;
+  uint16_t pixel_[8][4];
+  bool swapped_ = false;
+};
+
+}  // namespace olm

@@ -1,0 +1,63 @@
+// Puts a row of colour on a row of pixels: blends, then composites with Normal.
+//
+// The functions change `device` in place. `color` is what is painted, spoilt on the way. Where the
+// coverage is 0 a pixel stays as it is.
+#pragma once
+
+#include <cstdint>
+
+#include "blend.h"
+#include "pixel_planes.h"
+
+namespace olm {
+
+// Codes of samples in linear light and back.
+struct GammaTable {
+  uint16_t forward[256];
+  uint16_t threshold[256];  // where each code begins; that of 0 is 0
+  uint8_t start[256];       // the code of value s * 256
+
+  uint8_t Inverse(uint16_t value) const {  // the last code that begins at or before the value
+    int code = start[value >> 8];
+    while (code < 255 && threshold[code + 1] <= value) ++code;
+    return static_cast<uint8_t>(code);
+  }
+};
+
+struct RowRules {
+  ColorFamily family = ColorFamily::RGB;
+  int components = 3;
+  BlendProc* blend = nullptr;         // null: Normal
+  bool overprint = false;             // components without ink show what is below
+  const uint8_t* paints = nullptr;    // which have ink; see OverprintRow
+  const GammaTable* gamma = nullptr;  // mix in linear light
+  // Of the transparency group that the device belongs to.
+  bool isolated = true;
+  bool knockout = false;
+};
+
+// Normal, without alpha: the colour's share and the old share are rounded each by itself.
+void PaintRowFast(const RowRules& rules, const PixelPlanes& color, const uint8_t* coverage,
+                  int count, PixelPlanes& device);
+
+// Without alpha, in any mode. Rounds once.
+void PaintRowOpaque(const RowRules& rules, PixelPlanes& color, const uint8_t* coverage, int count,
+                    PixelPlanes& device);
+
+// With alpha. `groupAlpha` is that of the pixels below the group, one for each; null: by the rules,
+// 0 if isolated, else 255.
+void PaintRowAlpha(const RowRules& rules, PixelPlanes& color, const uint8_t* coverage,
+                   const uint8_t* groupAlpha, int count, PixelPlanes& device);
+
+// With alpha and shape: `shape` says how much of each pixel is touched at all, `coverage` how
+// opaque it becomes. `below` holds the colours under the group, for knockout groups that aren't
+// isolated.
+void PaintRowAlphaShape(const RowRules& rules, PixelPlanes& color, const uint8_t* coverage,
+                        const uint8_t* shape, const uint8_t* groupAlpha, const PixelPlanes* below,
+                        int count, PixelPlanes& device);
+
+// to = a b / 255. A stride of 0 repeats one byte.
+void MultiplyAlphaRow(const uint8_t* a, int aStride, const uint8_t* b, int bStride, uint8_t* to,
+                      int count);
+
+}  // namespace olm

@@ -1,0 +1,49 @@
+// One colour on pixels whose components have bytes of their own: the way of almost every fill.
+//
+// Pixels that are covered in part are mixed by one of three rules, which differ by a single step in
+// places and are kept apart:
+//   - coverage of a run's edges rounds once;
+//   - a constant alpha, and coverage that comes in rows, round the colour's share and the old share
+//     each by itself, and gray over exact white comes from a ramp of its own;
+//   - pixels with an alpha take the colour by its part of what the pixel then holds.
+#pragma once
+
+#include <cstdint>
+
+#include "pixel_layout.h"
+#include "run.h"
+
+namespace olm {
+
+class SolidPainter {
+ public:
+  // False for formats that this class doesn't know: packed pixels, and those that keep a shape.
+  static bool Knows(const PixelFormat& format);
+
+  // The components as the device counts them, without alpha.
+  SolidPainter(const PixelFormat& format, const uint8_t* components);
+
+  // Paints the part of a run that lies in `band`, which must lie in the rows' bounds.
+  void PaintRun(const PixelRows& rows, const Rect16& band, const Run& run, uint8_t alpha) const;
+
+  // Inverts the bits of the colour instead. Only for runs without partial coverage.
+  void InvertRun(const PixelRows& rows, const Rect16& band, const Run& run) const;
+
+  // Paints pixels of a row by a byte of coverage each. Rounds like a constant alpha.
+  void PaintCoverage(uint8_t* pixels, const uint8_t* coverage, int count) const;
+
+ private:
+  friend struct SolidKernels;
+
+  void SetGrayRamp(const PixelFormat& format, const uint8_t* components);
+
+  PixelLayout layout_;
+  alignas(8) uint8_t color_[8] = {};  // a pixel; twice when two fit
+  // The ramp: what gray becomes over white at each coverage.
+  bool hasRamp_ = false;
+  uint8_t ramp_[256];
+  uint8_t white_[8] = {};
+  uint8_t rampBytes_[8] = {};  // 255 where the ramp's value goes
+};
+
+}  // namespace olm

@@ -1,0 +1,298 @@
+// Pixels of whole bytes are taken apart byte by byte into the planes. Packed pixels, with the
+// leftmost in the highest bits, go one by one through tables: gray levels, 5-5-5 and 5-6-5 colour,
+// palettes.
+
+#include "pixel_codec.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <optional>
+
+#include "dither.h"
+#include "pixel_layout.h"
+
+namespace olm {
+
+struct PixelCodec::Packed : Allocated {
+  const DitherCell* cell;
+  const DitherCell* grayCell;
+  std::array<uint8_t, 256> grayLevels;
+  std::optional<PaletteSearch> palette;
+};
+
+bool PixelCodec::IsSupported(const PixelFormat& format) {
+  const int bits = format.bitsPerPixel;
+  const int extra = format.hasAlpha + format.hasShape;
+  if (format.hasShape && !format.hasAlpha) return false;
+  if (format.palette) return format.family == ColorFamily::RGB && extra == 0 && bits <= 8;
+  switch (format.family) {
+    case ColorFamily::Gray:
+      return bits == 8 * (1 + extra) || (extra == 0 && (bits == 1 || bits == 2 || bits == 4));
+    case ColorFamily::Separation:
+      return bits == 8 * (1 + extra);
+    case ColorFamily::RGB:
+      if (extra == 0 && bits == 16) return true;
+      [[fallthrough]];
+    case ColorFamily::Lab:
+      return bits == 8 * (3 + extra) || (extra == 0 && bits == 32);
+    case ColorFamily::CMYK:
+      return bits == 8 * (4 + extra);
+    default:
+      return false;
+  }
+}
+
+PixelCodec::PixelCodec(const PixelFormat& format, bool highResolution) : format_(format) {
+  const PixelLayout layout = PixelLayout::Of(format);
+  const bool is16BitColor = format.bitsPerPixel == 16 && format.components == 3;
+  if (layout.bytes > 0 && !is16BitColor) {
+    bytes_ = layout.bytes;
+    for (int8_t c = 0; c < format.components; ++c) planeOf_[layout.component[c]] = c;
+    if (layout.alpha >= 0) planeOf_[layout.alpha] = kAlphaPlane;
+    if (layout.shape >= 0) planeOf_[layout.shape] = kShapePlane;
+    if (layout.spare >= 0) planeOf_[layout.spare] = kShapePlane;
+    return;
+  }
+  packed_.reset(new Packed{{},
+                           SelectDitherMatrix(format, highResolution),
+                           SelectIndexedDitherMatrix(format),
+                           BuildGrayLevels(format.bitsPerPixel, format.inverted),
+                           {}});
+  if (format.palette) packed_->palette.emplace(format);
+}
+
+PixelCodec::~PixelCodec() = default;
+
+namespace {
+
+template <int kBytes>
+void Split(const uint8_t* pixels, int count, uint8_t* const* planes) {
+  for (int b = 0; b < kBytes; ++b) {
+    uint8_t* __restrict plane = planes[b];
+    for (int i = 0; i < count; ++i) plane[i] = pixels[i * kBytes + b];
+  }
+}
+
+template <int kBytes>
+void Join(uint8_t* pixels, int count, const uint8_t* const* planes) {
+  if constexpr (kBytes == 4) {
+    const uint8_t *p0 = planes[0], *p1 = planes[1], *p2 = planes[2], *p3 = planes[3];
+    for (int i = 0; i < count; ++i) {
+      const uint32_t pixel = p0[i] | p1[i] << 8 | p2[i] << 16 | static_cast<uint32_t>(p3[i]) << 24;
+      std::memcpy(pixels + i * 4, &pixel, 4);
+    }
+  } else {
+    for (int i = 0; i < count; ++i)
+      for (int b = 0; b < kBytes; ++b) pixels[i * kBytes + b] = planes[b][i];
+  }
+}
+
+template <typename Planes>
+auto* Plane(Planes& planes, int index) {
+  return index < kMaxComponents    ? planes.component[index]
+         : index == kMaxComponents ? planes.alpha
+                                   : planes.shape;
+}
+
+void Invert(uint8_t* bytes, int count) {
+  for (int i = 0; i < count; ++i) bytes[i] = static_cast<uint8_t>(~bytes[i]);
+}
+
+uint8_t Widen5(unsigned v) { return static_cast<uint8_t>(v << 3 | v >> 2); }
+uint8_t Widen6(unsigned v) { return static_cast<uint8_t>(v << 2 | v >> 4); }
+
+}  // namespace
+
+unsigned PixelCodec::GetPacked(const uint8_t* row, int x) const {
+  const int bits = format_.bitsPerPixel;
+  if (bits == 16) {
+    const uint8_t* pixel = row + x * 2;
+    return format_.encoding & kReversed ? pixel[0] | pixel[1] << 8 : pixel[0] << 8 | pixel[1];
+  }
+  const int bit = x * bits;
+  return row[bit >> 3] >> (8 - bits - (bit & 7)) & ((1 << bits) - 1);
+}
+
+void PixelCodec::SetPacked(uint8_t* row, int x, unsigned pixel) const {
+  const int bits = format_.bitsPerPixel;
+  if (bits == 16) {
+    const bool lowFirst = format_.encoding & kReversed;
+    row[x * 2] = static_cast<uint8_t>(lowFirst ? pixel : pixel >> 8);
+    row[x * 2 + 1] = static_cast<uint8_t>(lowFirst ? pixel >> 8 : pixel);
+    return;
+  }
+  const int bit = x * bits, shift = 8 - bits - (bit & 7);
+  const unsigned mask = ((1u << bits) - 1) << shift;
+  row[bit >> 3] = static_cast<uint8_t>((row[bit >> 3] & ~mask) | pixel << shift);
+}
+
+unsigned PixelCodec::Quantize(const uint8_t* components, int column, int row, bool dither) const {
+  const int r = components[0], g = components[1], b = components[2];
+  if (format_.bitsPerPixel == 16) {
+    const bool sixBits = format_.encoding & k565;
+    int red = r >> 3, green = sixBits ? g >> 2 : g >> 3, blue = b >> 3;
+    if (dither) {
+      const int offset5 = kDither5Offsets[row & 3][column & 3];
+      const int offset6 = kDither6Offsets[row & 3][column & 3];
+      red = QuantizeTo5Bits(r + offset5);
+      green = sixBits ? QuantizeTo6Bits(g + offset6) : QuantizeTo5Bits(g + offset5);
+      blue = QuantizeTo5Bits(b + offset5);
+    }
+    return static_cast<unsigned>(sixBits ? red << 11 | green << 5 | blue
+                                         : red << 10 | green << 5 | blue);
+  }
+  const int offset = dither && packed_->cell ? (*packed_->cell)[row & 7][column & 3] : 0;
+  if (packed_->palette)
+    return packed_->palette->Find((r >> 1) + offset, (g >> 1) + offset, (b >> 1) + offset);
+  return packed_->grayLevels[(r >> 1) + offset];
+}
+
+void PixelCodec::Read(const uint8_t* row, int x, int count, PixelPlanes& planes) const {
+  if (bytes_) {
+    uint8_t* to[8];
+    for (int b = 0; b < bytes_; ++b) to[b] = Plane(planes, planeOf_[b]);
+    const uint8_t* pixels = row + x * bytes_;
+    switch (bytes_) {
+      case 1:
+        std::memcpy(to[0], pixels, static_cast<size_t>(count));
+        break;
+      case 2:
+        Split<2>(pixels, count, to);
+        break;
+      case 3:
+        Split<3>(pixels, count, to);
+        break;
+      case 4:
+        Split<4>(pixels, count, to);
+        break;
+      case 5:
+        Split<5>(pixels, count, to);
+        break;
+      case 6:
+        Split<6>(pixels, count, to);
+        break;
+    }
+    if (format_.inverted)
+      for (int c = 0; c < format_.components; ++c) Invert(planes.component[c], count);
+    return;
+  }
+
+  for (int i = 0; i < count; ++i) {
+    const unsigned pixel = GetPacked(row, x + i);
+    if (packed_->palette) {
+      const std::byte* entry =
+          format_.palette +
+          std::min<unsigned>(pixel, format_.paletteEntries - 1u) * format_.entryBytes;
+      for (int c = 0; c < 3; ++c)
+        planes.component[c][i] = static_cast<uint8_t>(entry[format_.paletteOrder[c]]);
+    } else if (format_.bitsPerPixel == 16) {
+      const bool sixBits = format_.encoding & k565;
+      planes.component[0][i] = Widen5(pixel >> (sixBits ? 11 : 10) & 31);
+      planes.component[1][i] = sixBits ? Widen6(pixel >> 5 & 63) : Widen5(pixel >> 5 & 31);
+      planes.component[2][i] = Widen5(pixel & 31);
+    } else {
+      const unsigned levels = (1u << format_.bitsPerPixel) - 1;
+      const unsigned gray = pixel * (255 / levels);
+      planes.component[0][i] = static_cast<uint8_t>(format_.inverted ? 255 - gray : gray);
+    }
+  }
+}
+
+void PixelCodec::Write(uint8_t* row, int x, int count, const PixelPlanes& planes,
+                       const uint8_t* where, DitherPhase phase) const {
+  if (!bytes_) {
+    for (int i = 0; i < count; ++i) {
+      if (where && !where[i]) continue;
+      const uint8_t components[3] = {planes.component[0][i], planes.component[1][i],
+                                     planes.component[2][i]};
+      SetPacked(row, x + i, Quantize(components, phase.column + i, phase.row, phase.on));
+    }
+    return;
+  }
+
+  const uint8_t* from[8];
+  PixelPlanes inverted;
+  for (int b = 0; b < bytes_; ++b) {
+    from[b] = Plane(planes, planeOf_[b]);
+    if (format_.inverted && planeOf_[b] < kMaxComponents) {
+      uint8_t* copy = inverted.component[planeOf_[b]];
+      std::memcpy(copy, from[b], static_cast<size_t>(count));
+      Invert(copy, count);
+      from[b] = copy;
+    }
+  }
+  uint8_t* pixels = row + x * bytes_;
+  switch (bytes_) {
+    case 1:
+      std::memcpy(pixels, from[0], static_cast<size_t>(count));
+      break;
+    case 2:
+      Join<2>(pixels, count, from);
+      break;
+    case 3:
+      Join<3>(pixels, count, from);
+      break;
+    case 4:
+      Join<4>(pixels, count, from);
+      break;
+    case 5:
+      Join<5>(pixels, count, from);
+      break;
+    case 6:
+      Join<6>(pixels, count, from);
+      break;
+  }
+}
+
+// ---- Brushes ----
+
+Brush PixelCodec::MakeBrush(const uint8_t* components, DitherPhase phase) const {
+  Brush brush;
+  const bool gray = components[0] == components[1] && components[0] == components[2];
+  for (int y = 0; y < 8; ++y) {
+    for (int x = 0; x < 4; ++x) {
+      const int row = phase.row + y, column = phase.column + x;
+      brush.pixel_[y][x] = static_cast<uint16_t>(
+          packed_->palette && gray
+              ? packed_->palette->FindGray((components[0] >> 1) +
+                                           (*packed_->grayCell)[row & 7][column & 3])
+              : Quantize(components, column, row, phase.on));
+    }
+  }
+  brush.swapped_ = format_.bitsPerPixel == 16 && phase.on;
+  return brush;
+}
+
+void PixelCodec::FillSpan(uint8_t* pixels, int x, int count, const Brush& brush, int row) const {
+  const uint16_t* pattern = brush.pixel_[row & 7];
+  const int end = x + count;
+  if (brush.swapped_) {
+    // Dithered pixels lie in pairs, the second first; a span that begins within a pair keeps its
+    // own.
+    for (int i = x; i < end; ++i) SetPacked(pixels, i, pattern[(i == x ? i | 1 : i ^ 1) & 3]);
+    return;
+  }
+  const int perByte = 8 / format_.bitsPerPixel;
+  if (perByte > 1) {
+    // Whole bytes in the middle: one or two patterns take turns.
+    while (x < end && x % perByte) SetPacked(pixels, x, pattern[x & 3]), ++x;
+    if (end - x >= perByte) {
+      unsigned bytes[2] = {};
+      for (int i = 0; i < 2 * perByte; ++i) {
+        unsigned& byte = bytes[i / perByte];
+        byte = byte << format_.bitsPerPixel | pattern[(x + i) & 3];
+      }
+      for (int i = 0; end - x >= perByte; x += perByte, i ^= 1)
+        pixels[x / perByte] = static_cast<uint8_t>(bytes[i]);
+    }
+  }
+  for (; x < end; ++x) SetPacked(pixels, x, pattern[x & 3]);
+}
+
+void PixelCodec::InvertSpan(uint8_t* pixels, int x, int count) const {
+  const unsigned mask = (1u << format_.bitsPerPixel) - 1;
+  for (int i = x; i < x + count; ++i) SetPacked(pixels, i, GetPacked(pixels, i) ^ mask);
+}
+
+}  // namespace olm

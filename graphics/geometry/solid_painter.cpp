@@ -1,0 +1,353 @@
+// The loops are templates over the size of a pixel and the rule of mixing. A pixel is mixed as one
+// vector: its bytes widened to 16 bits, weighted, and narrowed again. Where two pixels fit into
+// eight bytes they are mixed together.
+
+#include "solid_painter.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "alpha_tables.h"
+
+namespace olm {
+namespace {
+
+using Bytes8 = uint8_t __attribute__((vector_size(8)));
+using Words8 = uint16_t __attribute__((vector_size(16)));
+
+Words8 Widen(Bytes8 bytes) { return __builtin_convertvector(bytes, Words8); }
+Bytes8 DivideBy255(Words8 t) { return __builtin_convertvector((t + (t >> 8)) >> 8, Bytes8); }
+
+template <int kBytes>
+Bytes8 Load(const uint8_t* from) {
+  Bytes8 bytes{};
+  std::memcpy(&bytes, from, kBytes);
+  return bytes;
+}
+template <int kBytes>
+void Store(uint8_t* to, Bytes8 bytes) {
+  std::memcpy(to, &bytes, kBytes);
+}
+uint64_t Bits(Bytes8 bytes) {
+  uint64_t bits;
+  std::memcpy(&bits, &bytes, sizeof bits);
+  return bits;
+}
+
+// How many pixels are mixed at once.
+template <int kBytes>
+constexpr int kPixels = 8 / kBytes;
+
+}  // namespace
+
+struct SolidKernels {
+  // ---- Rules: Mix changes kCount neighbouring pixels by the same coverage ----
+
+  template <int kBytes>
+  struct Once {
+    Once(const SolidPainter& painter, unsigned k)
+        : color(Widen(Load<8>(painter.color_)) * static_cast<uint16_t>(k) + 128),
+          keep(static_cast<uint16_t>(255 - k)) {}
+
+    template <int kCount>
+    void Mix(uint8_t* pixels) const {
+      Store<kBytes * kCount>(pixels,
+                             DivideBy255(Widen(Load<kBytes * kCount>(pixels)) * keep + color));
+    }
+
+    Words8 color;
+    uint16_t keep;
+  };
+
+  template <int kBytes>
+  struct Twice {
+    Twice(const SolidPainter& painter, unsigned k)
+        : color(DivideBy255(Widen(Load<8>(painter.color_)) * static_cast<uint16_t>(k) + 128)),
+          keep(static_cast<uint16_t>(255 - k)) {}
+
+    template <int kCount>
+    void Mix(uint8_t* pixels) const {
+      Store<kBytes * kCount>(
+          pixels, color + DivideBy255(Widen(Load<kBytes * kCount>(pixels)) * keep + 128));
+    }
+
+    Bytes8 color;
+    uint16_t keep;
+  };
+
+  template <int kBytes>
+  struct TwiceWithRamp {
+    TwiceWithRamp(const SolidPainter& painter, unsigned k) : twice(painter, k) {
+      white = Bits(Load<kBytes>(painter.white_));
+      const Bytes8 places = Load<8>(painter.rampBytes_);
+      ramp = places & painter.ramp_[k];
+    }
+
+    template <int kCount>
+    void Mix(uint8_t* pixels) const {
+      for (int i = 0; i < kCount; ++i, pixels += kBytes) {
+        if (Bits(Load<kBytes>(pixels)) == white)
+          Store<kBytes>(pixels, ramp);
+        else
+          twice.template Mix<1>(pixels);
+      }
+    }
+
+    Twice<kBytes> twice;
+    uint64_t white;
+    Bytes8 ramp;
+  };
+
+  // Over an opaque pixel this is the first rule, with an alpha of 255 on both sides.
+  template <int kBytes>
+  struct OverAlpha {
+    OverAlpha(const SolidPainter& painter, unsigned coverage)
+        : once(painter, coverage),
+          color(Widen(Load<8>(painter.color_))),
+          alphaAt(painter.layout_.alpha),
+          k(coverage) {}
+
+    template <int kCount>
+    void Mix(uint8_t* pixels) const {
+      if (pixels[alphaAt] == 255 && pixels[(kCount - 1) * kBytes + alphaAt] == 255) {
+        once.template Mix<kCount>(pixels);
+        return;
+      }
+      if (k == 0) return;
+      for (int i = 0; i < kCount; ++i, pixels += kBytes) {
+        const unsigned old = pixels[alphaAt], alpha = old + MulAlpha(255 - old, k);
+        const uint16_t part = AlphaDivTable[k][alpha];
+        Store<kBytes>(pixels,
+                      DivideBy255(Widen(Load<kBytes>(pixels)) * static_cast<uint16_t>(255 - part) +
+                                  color * part + 128));
+        pixels[alphaAt] = static_cast<uint8_t>(alpha);
+      }
+    }
+
+    Once<kBytes> once;
+    Words8 color;
+    int alphaAt;
+    unsigned k;
+  };
+
+  // ---- Stretches of a row ----
+
+  template <int kBytes>
+  static void Fill(const SolidPainter& painter, uint8_t* pixels, int count) {
+    const uint8_t* color = painter.color_;
+    if constexpr (kBytes == 1) {
+      std::memset(pixels, color[0], static_cast<size_t>(count));
+    } else {
+      const Bytes8 pixel = Load<8>(color);
+      constexpr int kStep = kPixels<kBytes>;
+      for (; count >= kStep; count -= kStep, pixels += kBytes * kStep)
+        Store<kBytes * kStep>(pixels, pixel);
+      for (; count > 0; --count, pixels += kBytes) Store<kBytes>(pixels, pixel);
+    }
+  }
+
+  template <int kBytes, typename Rule>
+  static void Mix(const Rule& rule, uint8_t* pixels, int count) {
+    constexpr int kStep = kPixels<kBytes>;
+    for (; count >= kStep; count -= kStep, pixels += kBytes * kStep)
+      rule.template Mix<kStep>(pixels);
+    for (; count > 0; --count, pixels += kBytes) rule.template Mix<1>(pixels);
+  }
+
+  // ---- Runs ----
+
+  template <int kBytes, typename Span>
+  static void ForSpans(const PixelRows& rows, const Rect16& band, const Run& run, Span paint) {
+    const auto pixel = [&](uint8_t* row, int x) { return row + (x - rows.bounds.left) * kBytes; };
+    if (run.kind == RunKind::Bitmap) {
+      const BitmapRows bitmap = GetBitmapRows(run);
+      for (int y = band.top; y < band.bottom; ++y) {
+        const uint8_t* bits =
+            bitmap.bits + static_cast<size_t>(y - run.bounds.top) * bitmap.rowBytes;
+        const auto isSet = [&](int x) {
+          const int i = x - run.bounds.left;
+          return bits[i >> 3] & 0x80 >> (i & 7);
+        };
+        for (int x = band.left; x < band.right; ++x) {
+          if (!isSet(x)) continue;
+          const int start = x;
+          while (x < band.right && isSet(x)) ++x;
+          paint(pixel(rows.Row(y), start), x - start);
+        }
+      }
+      return;
+    }
+    if (run.IsRect()) {
+      for (int y = band.top; y < band.bottom; ++y)
+        paint(pixel(rows.Row(y), band.left), band.right - band.left);
+      return;
+    }
+    SpanRows spans(run, band.top);
+    for (int y = band.top; y < band.bottom; ++y) {
+      uint8_t* row = rows.Row(y);
+      for (const RunSpan& span : spans.Next()) {
+        const int start = std::max(span.start, band.left), end = std::min(span.end, band.right);
+        if (start < end) paint(pixel(row, start), end - start);
+      }
+    }
+  }
+
+  template <int kBytes, template <int> typename Rule>
+  static void PaintCoverageRun(const SolidPainter& painter, const PixelRows& rows,
+                               const Rect16& band, const Run& run, uint8_t alpha) {
+    RunRowIterator iterator(run, band.top);
+    for (int y = band.top; y < band.bottom; ++y) {
+      const std::span<const CoverageEntry> entries = iterator.Next();
+      uint8_t* row = rows.Row(y) - rows.bounds.left * kBytes;
+      for (size_t i = 0; i < entries.size(); ++i) {
+        const CoverageEntry& entry = entries[i];
+        const int column = entry.column;
+        if (entry.at && column >= band.left && column < band.right) {
+          const unsigned k = MulAlpha(entry.at, alpha);
+          if (k == 255)
+            Store<kBytes>(row + column * kBytes, Load<8>(painter.color_));
+          else
+            Rule<kBytes>(painter, k).template Mix<1>(row + column * kBytes);
+        }
+        if (!entry.after || i + 1 == entries.size()) continue;
+        const int start = std::max<int>(column + 1, band.left);
+        const int end = std::min<int>(entries[i + 1].column, band.right);
+        if (start >= end) continue;
+        const unsigned k = MulAlpha(entry.after, alpha);
+        if (k == 255)
+          Fill<kBytes>(painter, row + start * kBytes, end - start);
+        else
+          Mix<kBytes>(Rule<kBytes>(painter, k), row + start * kBytes, end - start);
+      }
+    }
+  }
+
+  template <int kBytes>
+  static void PaintRun(const SolidPainter& painter, const PixelRows& rows, const Rect16& band,
+                       const Run& run, uint8_t alpha) {
+    const bool overAlpha = painter.layout_.alpha >= 0;
+    const auto mix = [&](const auto& rule) {
+      ForSpans<kBytes>(rows, band, run,
+                       [&](uint8_t* pixels, int count) { Mix<kBytes>(rule, pixels, count); });
+    };
+    if (run.kind == RunKind::Coverage) {
+      if (overAlpha)
+        PaintCoverageRun<kBytes, OverAlpha>(painter, rows, band, run, alpha);
+      else
+        PaintCoverageRun<kBytes, Once>(painter, rows, band, run, alpha);
+    } else if (alpha == 255) {
+      ForSpans<kBytes>(rows, band, run,
+                       [&](uint8_t* pixels, int count) { Fill<kBytes>(painter, pixels, count); });
+    } else if (overAlpha) {
+      mix(OverAlpha<kBytes>(painter, alpha));
+    } else if (painter.hasRamp_) {
+      mix(TwiceWithRamp<kBytes>(painter, alpha));
+    } else {
+      mix(Twice<kBytes>(painter, alpha));
+    }
+  }
+
+  template <int kBytes>
+  static void PaintCoverage(const SolidPainter& painter, uint8_t* pixels, const uint8_t* coverage,
+                            int count) {
+    const auto paint = [&]<typename Rule>(const Rule*) {
+      for (int i = 0; i < count; ++i, pixels += kBytes) {
+        if (coverage[i] == 255)
+          Store<kBytes>(pixels, Load<8>(painter.color_));
+        else if (coverage[i])
+          Rule(painter, coverage[i]).template Mix<1>(pixels);
+      }
+    };
+    if (painter.layout_.alpha >= 0)
+      paint(static_cast<const OverAlpha<kBytes>*>(nullptr));
+    else if (painter.hasRamp_)
+      paint(static_cast<const TwiceWithRamp<kBytes>*>(nullptr));
+    else
+      paint(static_cast<const Twice<kBytes>*>(nullptr));
+  }
+};
+
+namespace {
+
+// Calls a template for the size of a pixel.
+template <typename Call>
+void WithPixelSize(int bytes, Call call) {
+  switch (bytes) {
+    case 1:
+      return call.template operator()<1>();
+    case 2:
+      return call.template operator()<2>();
+    case 3:
+      return call.template operator()<3>();
+    case 4:
+      return call.template operator()<4>();
+    case 5:
+      return call.template operator()<5>();
+  }
+}
+
+}  // namespace
+
+bool SolidPainter::Knows(const PixelFormat& format) {
+  return !format.hasShape && PixelLayout::Of(format).bytes > 0;
+}
+
+SolidPainter::SolidPainter(const PixelFormat& format, const uint8_t* components)
+    : layout_(PixelLayout::Of(format)) {
+  for (int c = 0; c < format.components; ++c)
+    color_[layout_.component[c]] =
+        static_cast<uint8_t>(format.inverted ? 255 - components[c] : components[c]);
+  if (layout_.alpha >= 0) color_[layout_.alpha] = 255;
+  if (!format.hasAlpha && format.components >= 3) SetGrayRamp(format, components);
+  for (int i = layout_.bytes; i + layout_.bytes <= 8; i += layout_.bytes)
+    std::memcpy(color_ + i, color_, static_cast<size_t>(layout_.bytes));
+}
+
+// Counters of 16 bits that start at white and go down to the gray, or in CMYK up to its black.
+void SolidPainter::SetGrayRamp(const PixelFormat& format, const uint8_t* components) {
+  if (components[0] != components[1] || components[0] != components[2]) return;
+  hasRamp_ = true;
+  const bool cmyk = format.family == ColorFamily::CMYK;
+  const int gray = cmyk ? std::min(255, components[0] + components[3]) : components[0];
+  for (int k = 0; k < 256; ++k)
+    ramp_[k] = static_cast<uint8_t>((cmyk ? gray * (k + 1) : 65535 + k * (gray - 256)) >> 8);
+  for (int c = 0; c < format.components; ++c) {
+    white_[layout_.component[c]] = cmyk ? 0 : 255;
+    rampBytes_[layout_.component[c]] = cmyk && c < 3 ? 0 : 255;
+  }
+}
+
+void SolidPainter::PaintRun(const PixelRows& rows, const Rect16& band, const Run& run,
+                            uint8_t alpha) const {
+  Rect16 part;
+  if (alpha == 0 || !IntersectRect(band, run.bounds, part)) return;
+  WithPixelSize(layout_.bytes, [&]<int kBytes>() {
+    SolidKernels::PaintRun<kBytes>(*this, rows, part, run, alpha);
+  });
+}
+
+void SolidPainter::InvertRun(const PixelRows& rows, const Rect16& band, const Run& run) const {
+  Rect16 part;
+  if (!IntersectRect(band, run.bounds, part)) return;
+  WithPixelSize(layout_.bytes, [&]<int kBytes>() {
+    // All bits of the components; an alpha keeps its value.
+    Bytes8 bits{};
+    for (int c = 0; c < kMaxComponents; ++c) {
+      const int at = layout_.component[c];
+      if (at < kBytes && at != layout_.alpha && at != layout_.spare)
+        bits[at] = layout_.alpha >= 0 ? color_[at] : 255;
+    }
+    SolidKernels::ForSpans<kBytes>(rows, part, run, [&](uint8_t* pixels, int count) {
+      for (; count > 0; --count, pixels += kBytes)
+        Store<kBytes>(pixels, Load<kBytes>(pixels) ^ bits);
+    });
+  });
+}
+
+void SolidPainter::PaintCoverage(uint8_t* pixels, const uint8_t* coverage, int count) const {
+  WithPixelSize(layout_.bytes, [&]<int kBytes>() {
+    SolidKernels::PaintCoverage<kBytes>(*this, pixels, coverage, count);
+  });
+}
+
+}  // namespace olm
