@@ -9,7 +9,9 @@
 #include <span>
 #include <utility>
 
+#include "olm_memory.h"
 #include "rect.h"
+#include "zev_client.h"
 
 namespace olm {
 
@@ -66,15 +68,12 @@ class RunRowIterator {
  public:
   RunRowIterator(const Run& run, int row);
   std::span<const CoverageEntry> Next();  // rows outside the run are empty
-  // How many rows after the last one are the same.
-  int RowsToRepeat() const { return repeat_; }
 
  private:
-  const std::byte* block_;
-  const int16_t* record_ = nullptr;
-  int repeat_ = 0;
-  int above_ = 0;  // rows above the run that are still to come
-  int remaining_;
+  const int16_t* record_;  // the next one
+  std::span<const CoverageEntry> entries_;
+  int repeat_ = 0;  // how many more rows have the same entries
+  int above_, remaining_;
 };
 
 struct BitmapRows {
@@ -85,6 +84,7 @@ BitmapRows GetBitmapRows(const Run& run);
 
 // ---- Owning ----
 
+// Null is ignored.
 void ReleaseRun(Run* run) noexcept;
 
 // The owner of a run.
@@ -109,9 +109,33 @@ class RunRef {
   Run* run_ = nullptr;
 };
 
+// A run whose header is set and whose rows are still to be written: byteSize bytes in all.
+RunRef NewRun(RunKind kind, const Rect16& bounds, size_t byteSize);
 RunRef NewRectRun(const Rect16& bounds);
 RunRef CopyRun(const Run& run);
-size_t GetRunSize(const Run& run);  // with all of its blocks
+
+// Builds a coverage run from its top row down.
+class CoverageRunBuilder {
+ public:
+  explicit CoverageRunBuilder(int top);
+
+  // Entries in ascending order; the last must cover nothing after its column. A row that is the
+  // same as the one before is stored once.
+  void AddRow(std::span<const CoverageEntry> entries);
+
+  // The run, as wide as its rows. The builder is spent.
+  RunRef Finish();
+
+ private:
+  void Reserve(size_t more);
+
+  RunRef run_;
+  size_t capacity_, size_;
+  size_t lastRecord_ = 0;  // where the last row begins
+  int repeats_ = 0;        // how many rows it stands for
+  int top_, bottom_;
+  int left_ = 32767, right_ = -32767;
+};
 
 // New runs; the operands stay as they are.
 RunRef RunIntersect(const Run& a, const Run& b);
@@ -120,7 +144,16 @@ RunRef RunUnion(const Run& a, const Run& b);
 // Moves a run in place. False, and nothing moved, when it would leave the 16-bit range.
 bool RunTranslate(Run& run, int dx, int dy);
 
-// Empties the pool of run blocks down to `limit` bytes.
+// Runs come and go with every fill, so the blocks of the smallest and of the usual working size are
+// kept for the next. This frees kept ones until no more than `limit` bytes are left.
 void TrimRunBlocks(size_t limit);
+
+// Gives the kept blocks back when the library ends; one of its lazy objects.
+class OLMRunBaseTerminator : public zev::LazyTerminate {
+ public:
+  void Terminate() override { TrimRunBlocks(0); }
+  void Unload() override;
+};
+extern constinit OLMRunBaseTerminator runBaseTerminator;
 
 }  // namespace olm

@@ -1,0 +1,249 @@
+// Every run is one block:
+//
+//   offset  size  content
+//        0     4  0; 1 for a coverage run made of one rectangle
+//        4     4  kind: 0 bitmap, 2 spans, 3 coverage
+//        8     8  left, top, right, bottom
+//       16     4  size of the block in bytes
+//
+// Bitmap:
+//       20     4  bytes of a row: whole 32-bit words
+//       24        the rows, the leftmost pixel in the highest bit of a byte
+//
+// Spans; a plain rectangle ends at 20:
+//       20     2  the most spans of any row
+//       22        for each row their count and that many pairs (start, end), 16 bits each
+//
+// Coverage:
+//       20     4  0
+//       24     8  0; rows never go on elsewhere
+//       32        for each row a count of entries, 16 bits, and the entries: column (16 bits),
+//                 coverage at it, coverage after it (8 bits each). A count of -2 and a number stand
+//                 before a row that is the same that many times.
+
+#include "run.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "olm_errors.h"
+
+namespace olm {
+namespace {
+
+constexpr size_t kSpanRows = 22, kBitmapRows = 24, kCoverageRows = 32;
+constexpr int16_t kRepeat = -2;
+
+// ---- Blocks ----
+
+// What lies before a run in memory.
+struct alignas(8) Block {
+  size_t size;  // without this header
+};
+struct KeptBlock : Block {
+  KeptBlock* next;
+};
+
+// Blocks of one size that wait for their next use.
+struct BlockList {
+  size_t size;
+  KeptBlock* first = nullptr;
+};
+constexpr size_t kMostKept = 0x20000;
+constinit BlockList smallBlocks{Run::kHeaderSize}, workingBlocks{512};
+constinit size_t keptBytes = 0;
+
+Run* AllocRunBlock(size_t size) {
+  for (BlockList* list : {&smallBlocks, &workingBlocks}) {
+    if (size > list->size) continue;
+    size = list->size;
+    if (KeptBlock* block = list->first) {
+      list->first = block->next;
+      keptBytes -= size;
+      return reinterpret_cast<Run*>(static_cast<Block*>(block) + 1);
+    }
+    break;
+  }
+  Block* block = new (Allocate(sizeof(Block) + size)) Block{size};
+  return reinterpret_cast<Run*>(block + 1);
+}
+
+size_t Capacity(const Run* run) { return (reinterpret_cast<const Block*>(run) - 1)->size; }
+
+const int16_t* RowsAt(const Run& run, size_t offset) {
+  return reinterpret_cast<const int16_t*>(run.Bytes() + offset);
+}
+
+}  // namespace
+
+void ReleaseRun(Run* run) noexcept {
+  if (!run) return;
+  Block* block = reinterpret_cast<Block*>(run) - 1;
+  const size_t size = block->size;
+  for (BlockList* list : {&smallBlocks, &workingBlocks}) {
+    if (size != list->size || keptBytes + size > kMostKept) continue;
+    list->first = new (block) KeptBlock{{size}, list->first};
+    keptBytes += size;
+    return;
+  }
+  Free(block);
+}
+
+void TrimRunBlocks(size_t limit) {
+  for (BlockList* list : {&workingBlocks, &smallBlocks}) {
+    while (list->first && keptBytes > limit) {
+      KeptBlock* block = list->first;
+      list->first = block->next;
+      keptBytes -= list->size;
+      Free(block);
+    }
+  }
+}
+
+constinit OLMRunBaseTerminator runBaseTerminator;
+
+void OLMRunBaseTerminator::Unload() {
+  smallBlocks.first = workingBlocks.first = nullptr;
+  keptBytes = 0;
+}
+
+RunRef NewRun(RunKind kind, const Rect16& bounds, size_t byteSize) {
+  if (byteSize > UINT32_MAX) throw std::bad_alloc();
+  Run* run = AllocRunBlock(byteSize);
+  *run = {0, kind, bounds, static_cast<uint32_t>(byteSize)};
+  if (kind == RunKind::Coverage) std::memset(run->Bytes() + Run::kHeaderSize, 0, 12);
+  return RunRef(run);
+}
+
+RunRef NewRectRun(const Rect16& bounds) { return NewRun(RunKind::Spans, bounds, Run::kHeaderSize); }
+
+RunRef CopyRun(const Run& run) {
+  RunRef copy(AllocRunBlock(run.byteSize));
+  std::memcpy(copy.get(), &run, run.byteSize);
+  return copy;
+}
+
+// ---- Reading ----
+
+bool Run::IsEmpty() const {
+  if (bounds.left >= bounds.right) return true;
+  if (kind != RunKind::Bitmap) return false;
+  return std::all_of(Bytes() + kBitmapRows, Bytes() + byteSize,
+                     [](std::byte bits) { return bits == std::byte{0}; });
+}
+
+BitmapRows GetBitmapRows(const Run& run) {
+  uint32_t rowBytes;
+  std::memcpy(&rowBytes, run.Bytes() + Run::kHeaderSize, sizeof rowBytes);
+  return {reinterpret_cast<const uint8_t*>(run.Bytes() + kBitmapRows), rowBytes};
+}
+
+SpanRows::SpanRows(const Run& run, int row)
+    : record_(run.IsRect() ? nullptr : RowsAt(run, kSpanRows)),
+      rect_{run.bounds.left, run.bounds.right},
+      row_(std::min<int>(row, run.bounds.top)),
+      top_(run.bounds.top),
+      bottom_(run.bounds.bottom) {
+  while (row_ < row) Next();
+}
+
+std::span<const RunSpan> SpanRows::Next() {
+  const int row = row_++;
+  if (row < top_ || row >= bottom_) return {};
+  if (!record_) return {&rect_, 1};
+  const int16_t count = *record_;
+  const std::span spans(reinterpret_cast<const RunSpan*>(record_ + 1), static_cast<size_t>(count));
+  record_ += 1 + 2 * count;
+  return spans;
+}
+
+RunRowIterator::RunRowIterator(const Run& run, int row)
+    : record_(RowsAt(run, kCoverageRows)),
+      above_(std::max(run.bounds.top - row, 0)),
+      remaining_(run.bounds.bottom - run.bounds.top) {
+  for (int skip = row - run.bounds.top; skip > 0 && remaining_ > 0; --skip) Next();
+}
+
+std::span<const CoverageEntry> RunRowIterator::Next() {
+  if (above_ > 0) {
+    --above_;
+    return {};
+  }
+  if (remaining_ <= 0) return {};
+  --remaining_;
+  if (repeat_ > 0) {
+    --repeat_;
+  } else {
+    if (*record_ == kRepeat) {
+      repeat_ = record_[1] - 1;
+      record_ += 2;
+    }
+    const int16_t count = *record_;
+    entries_ = {reinterpret_cast<const CoverageEntry*>(record_ + 1), static_cast<size_t>(count)};
+    record_ += 1 + 2 * count;
+  }
+  return entries_;
+}
+
+// ---- Building ----
+
+namespace {
+
+size_t RowBytes(size_t entries) { return 2 + entries * sizeof(CoverageEntry); }
+
+}  // namespace
+
+CoverageRunBuilder::CoverageRunBuilder(int top)
+    : run_(NewRun(RunKind::Coverage, {}, 512)),
+      capacity_(Capacity(run_.get())),
+      size_(kCoverageRows),
+      top_(top),
+      bottom_(top) {}
+
+void CoverageRunBuilder::Reserve(size_t more) {
+  if (size_ + more <= capacity_) return;
+  capacity_ = std::max(size_ + more, 2 * capacity_);
+  RunRef larger = NewRun(RunKind::Coverage, {}, capacity_);
+  std::memcpy(larger.get(), run_.get(), size_);
+  run_ = std::move(larger);
+}
+
+void CoverageRunBuilder::AddRow(std::span<const CoverageEntry> entries) {
+  Reserve(RowBytes(entries.size()) + 4);
+  ++bottom_;
+  std::byte* bytes = run_->Bytes();
+  auto* last = reinterpret_cast<int16_t*>(bytes + lastRecord_);
+  if (repeats_ > 0 && repeats_ < 32767 && static_cast<size_t>(*last) == entries.size() &&
+      std::memcmp(last + 1, entries.data(), entries.size_bytes()) == 0) {
+    if (++repeats_ == 2) {  // make room for the mark
+      std::memmove(bytes + lastRecord_ + 4, bytes + lastRecord_, size_ - lastRecord_);
+      *last = kRepeat;
+      lastRecord_ += 4;
+      size_ += 4;
+      last += 2;
+    }
+    last[-1] = static_cast<int16_t>(repeats_);
+    return;
+  }
+
+  lastRecord_ = size_;
+  repeats_ = 1;
+  auto* record = reinterpret_cast<int16_t*>(bytes + size_);
+  *record = static_cast<int16_t>(entries.size());
+  if (!entries.empty()) {
+    std::memcpy(record + 1, entries.data(), entries.size_bytes());
+    left_ = std::min<int>(left_, entries.front().column);
+    right_ = std::max<int>(right_, entries.back().column + 1);
+  }
+  size_ += RowBytes(entries.size());
+}
+
+RunRef CoverageRunBuilder::Finish() {
+  if (left_ >= right_) return NewRectRun({-32767, -32767, -32767, -32767});
+  run_->bounds = {static_cast<int16_t>(left_), static_cast<int16_t>(top_),
+                  static_cast<int16_t>(right_), static_cast<int16_t>(bottom_)};
+  run_->byteSize = static_cast<uint32_t>(size_);
+  return std::move(run_);
+}
+
+}  // namespace olm
