@@ -148,12 +148,12 @@ int CompareText(std::string_view left, std::string_view right, bool ignoreCase) 
 }
 
 uint64_t GetTextPrefix(std::string_view text) {
-  constexpr int kLetterBits = 9, kLetterCount = 7;
+  constexpr int kLetterBits = 9;
   static_assert(kLetters + 26 * 2 <= 1 << kLetterBits);
   const auto characters = CharactersOf(text);
   uint64_t prefix = 0;
   bool hasEnded = false;
-  for (size_t i = 0; i < kLetterCount; ++i) {
+  for (size_t i = 0; i < kTextPrefixLetters; ++i) {
     const unsigned char c = hasEnded ? 0 : characters(i);
     hasEnded = c == 0;
     prefix = prefix << kLetterBits | WeightOf(c).letter;

@@ -4,14 +4,6 @@
 
 namespace krv {
 
-namespace {
-
-std::string_view TextOf(const std::byte* bytes, size_t size) {
-  return {reinterpret_cast<const char*>(bytes), size};
-}
-
-}  // namespace
-
 TKRVAOGroupBy::TKRVAOGroupBy(Ptr input, std::vector<TKRVGroupKey> keys)
     : input_(std::move(input)), keys_(std::move(keys)) {
   SetRecords({0});
@@ -49,8 +41,8 @@ void TKRVAOGroupBy::Bind(const TKRVScope& outer) {
   TKRVAO::Bind(outer);
 }
 
-// The group of the input's current row.
-size_t TKRVAOGroupBy::FindGroup() {
+// Of the input's current row.
+void TKRVAOGroupBy::ReadKey() {
   for (size_t i = 0; i < keys_.size(); ++i) {
     if (keys_[i].Expression.IsEmpty()) {
       layout_.Copy(key_.data(), i, keys_[i].Source.Column);
@@ -58,23 +50,13 @@ size_t TKRVAOGroupBy::FindGroup() {
       layout_.Put(key_.data(), i, keys_[i].Expression.GetValue());
     }
   }
-  const auto found = groups_.find(TextOf(key_.data(), key_.size()));
-  if (found != groups_.end()) return found->second;
-  std::byte* const record = arena_.Allocate(key_.size());
-  std::ranges::copy(key_, record);
-  const size_t number = order_.size();
-  groups_.emplace(TextOf(record, key_.size()), number);
-  order_.push_back({record, number});
-  return number;
 }
 
 void TKRVAOGroupBy::First() {
   next_ = 0;
-  order_.clear();
-  groups_.clear();
-  arena_.Clear();
+  groups_.Clear();
   for (TKRVExprNodeAggregated* aggregate : aggregates_) aggregate->Reset();
-  if (keys_.empty()) order_.push_back({arena_.Allocate(key_.size()), 0});
+  if (keys_.empty()) groups_.Insert(key_);
 
   // The table knows how many records it has.
   const bool onlyCounts =
@@ -84,27 +66,30 @@ void TKRVAOGroupBy::First() {
   const int64_t count = onlyCounts ? input_->CountRows() : -1;
   if (count >= 0) {
     for (TKRVExprNodeAggregated* aggregate : aggregates_) aggregate->AddRows(count);
-    return;
+  } else {
+    for (input_->First(); input_->Next();) {
+      ReadKey();
+      const size_t group = keys_.empty() ? 0 : groups_.Insert(key_).number;
+      for (TKRVExprNodeAggregated* aggregate : aggregates_) aggregate->Accumulate(group);
+    }
   }
 
-  input_->First();
-  while (input_->Next()) {
-    const size_t group = keys_.empty() ? 0 : FindGroup();
-    for (TKRVExprNodeAggregated* aggregate : aggregates_) aggregate->Accumulate(group);
-  }
-  if (keys_.empty()) return;
+  records_.clear();
+  for (size_t i = 0; i < groups_.Count(); ++i) records_.push_back(groups_[i].data());
+  order_.clear();
+  for (const std::byte* const& record : records_) order_.push_back({&record});
   std::vector<TSortColumn> columns;
   for (const TKRVFieldLink& field : Fields) columns.emplace_back(*this, field.Column);
-  std::ranges::sort(order_, [&](const TGroup& a, const TGroup& b) {
-    return CompareRows(&a.record, columns, &b.record, columns) < 0;
-  });
+  SortRows(order_, columns);
 }
 
 bool TKRVAOGroupBy::MakeRow() {
   if (next_ == order_.size()) return false;
-  const TGroup& group = order_[next_++];
-  row_[0] = group.record;
-  for (TKRVExprNodeAggregated* aggregate : aggregates_) aggregate->SelectGroup(group.number);
+  const TRow row = order_[next_++].row;
+  row_[0] = *row;
+  for (TKRVExprNodeAggregated* aggregate : aggregates_) {
+    aggregate->SelectGroup(static_cast<size_t>(row - records_.data()));
+  }
   return true;
 }
 

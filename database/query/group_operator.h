@@ -2,12 +2,12 @@
 #pragma once
 
 #include <string>
-#include <unordered_map>
 #include <vector>
 
 #include "expr_aggregate.h"
+#include "key_table.h"
 #include "made_records.h"
-#include "row_store.h"
+#include "row_order.h"
 
 namespace krv {
 
@@ -38,22 +38,19 @@ class TKRVAOGroupBy final : public TKRVAO {
   bool MakeRow() override;
 
  private:
-  size_t FindGroup();
+  void ReadKey();
 
   const Ptr input_;
   std::vector<TKRVGroupKey> keys_;
   std::vector<TKRVExprNodeAggregated*> aggregates_;
   TRecordLayout layout_;
 
-  // Groups by the bytes of their key record, which are equal for equal values.
-  TRowArena arena_;
-  std::unordered_map<std::string_view, size_t> groups_;
+  // Groups by the bytes of their key record, which are equal for equal values. The aggregates count
+  // them by the same numbers.
+  TKeyTable groups_;
   std::vector<std::byte> key_;
-  struct TGroup {
-    const std::byte* record;
-    size_t number;  // in the aggregates
-  };
-  std::vector<TGroup> order_;
+  std::vector<const std::byte*> records_;  // by group
+  std::vector<TSortedRow> order_;
   size_t next_ = 0;
 };
 

@@ -19,27 +19,35 @@ std::vector<TKRVFieldLink> TakeOverFields(const TKRVAO& input, const std::byte* 
 
 }  // namespace
 
-const std::string& TRowSet::KeyOf(const TKRVAO& rows) {
+TKeyTable::TKey TRowSet::KeyOf(const TKRVAO& rows) {
   const std::byte* const record = rows.Row()[0];
-  key_.assign(reinterpret_cast<const char*>(record), rows.RecordSizes()[0]);
+  const size_t size = rows.RecordSizes()[0];
+  key_.clear();
   for (const TKRVFieldLink& field : rows.Fields) {
     const TKRVColumn& column = field.Column;
     if (!IsBaseBlobType(column.Type)) continue;
     // Where the object lies says nothing about what it is.
-    key_.replace(column.Offset, column.Size, column.Size, '\0');
+    if (key_.empty()) key_.assign(record, record + size);
+    std::fill_n(key_.begin() + static_cast<ptrdiff_t>(column.Offset), column.Size, std::byte{0});
     if (IsBitSet(column.FieldNo, record)) continue;
     TKRVVariant object;
     column.Rows->ReadLargeObject(column, record + column.Offset, object);
     const std::span<const std::byte> bytes = object.Data();
-    key_ += std::to_string(bytes.size()) + ':';
-    key_.append(reinterpret_cast<const char*>(bytes.data()), bytes.size());
+    const uint64_t length = bytes.size();
+    const auto* const lengthBytes = reinterpret_cast<const std::byte*>(&length);
+    key_.insert(key_.end(), lengthBytes, lengthBytes + sizeof length);
+    key_.insert(key_.end(), bytes.begin(), bytes.end());
   }
-  return key_;
+  return key_.empty() ? TKeyTable::TKey(record, size) : key_;
 }
 
 TKRVAOSorted::TKRVAOSorted(Ptr input, const std::vector<std::pair<size_t, bool>>& columns,
-                           bool distinct, bool useFiles)
-    : input_(std::move(input)), distinct_(distinct), store_(useFiles) {
+                           bool distinct, int64_t limit, bool useFiles)
+    : input_(std::move(input)),
+      distinct_(distinct),
+      useFiles_(useFiles),
+      limit_(limit < 0 ? SIZE_MAX : static_cast<size_t>(limit)),
+      store_(useFiles) {
   SetRecords(input_->RecordSizes());
   Fields = TakeOverFields(*input_, &row_[0], this);
   for (const auto& [column, isDescending] : columns) {
@@ -56,17 +64,31 @@ void TKRVAOSorted::Bind(const TKRVScope& outer) {
 void TKRVAOSorted::First() {
   next_ = 0;
   store_.Clear();
-  TRowSet known;
-  input_->First();
-  while (input_->Next()) {
-    if (!distinct_ || known.Insert(*input_)) store_.Add(*input_);
+  TRowSet known(useFiles_);
+  // When there are many more rows than wanted, those at the end are dropped now and then. From then
+  // on, only rows before the last one that was kept are of interest.
+  constexpr size_t kFew = 1000;
+  const size_t most = limit_ < SIZE_MAX / 2 - kFew ? 2 * limit_ + kFew : SIZE_MAX;
+  TRow last = nullptr;
+  const auto cut = [&] {
+    store_.Sort(columns_);
+    store_.Truncate(limit_);
+  };
+  for (input_->First(); input_->Next();) {
+    if (last && CompareRows(input_->Row().data(), columns_, last, columns_) >= 0) continue;
+    if (distinct_ && !known.Insert(*input_)) continue;
+    store_.Add(*input_);
+    if (store_.Count() < most) continue;
+    cut();
+    if (limit_ == 0) return;
+    last = store_[limit_ - 1];
   }
-  store_.Sort(columns_);
+  cut();
 }
 
 bool TKRVAOSorted::MakeRow() {
   if (next_ == store_.Count()) return false;
-  row_[0] = store_[next_++][0];
+  row_[0] = store_.Visit(next_++)[0];
   return true;
 }
 

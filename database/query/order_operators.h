@@ -2,11 +2,9 @@
 // one record each.
 #pragma once
 
-#include <string>
-#include <string_view>
-#include <unordered_set>
 #include <vector>
 
+#include "key_table.h"
 #include "row_store.h"
 
 namespace krv {
@@ -14,23 +12,25 @@ namespace krv {
 // Rows that were met before.
 class TRowSet {
  public:
+  explicit TRowSet(bool useFiles) : keys_(useFiles) {}
+
   // False when an equal row is there already. Large objects are equal when their bytes are.
-  bool Insert(const TKRVAO& rows) { return keys_.insert(KeyOf(rows)).second; }
-  bool Contains(const TKRVAO& rows) { return keys_.contains(KeyOf(rows)); }
-  void Clear() { keys_.clear(); }
+  bool Insert(const TKRVAO& rows) { return keys_.Insert(KeyOf(rows)).isNew; }
+  bool Contains(const TKRVAO& rows) { return keys_.Contains(KeyOf(rows)); }
 
  private:
-  const std::string& KeyOf(const TKRVAO& rows);
+  TKeyTable::TKey KeyOf(const TKRVAO& rows);
 
-  std::unordered_set<std::string> keys_;
-  std::string key_;
+  TKeyTable keys_;
+  std::vector<std::byte> key_;
 };
 
 class TKRVAOSorted final : public TKRVAO {
  public:
-  // Without columns, the order stays. With `distinct`, only the first of equal rows counts.
+  // Without columns, the order stays. With `distinct`, only the first of equal rows counts. No more
+  // than `limit` rows are wanted; -1: all.
   TKRVAOSorted(Ptr input, const std::vector<std::pair<size_t, bool>>& columns, bool distinct,
-               bool useFiles);
+               int64_t limit, bool useFiles);
 
   void Bind(const TKRVScope& outer) override;
   void First() override;
@@ -41,7 +41,8 @@ class TKRVAOSorted final : public TKRVAO {
 
  private:
   const Ptr input_;
-  const bool distinct_;
+  const bool distinct_, useFiles_;
+  const size_t limit_;
   std::vector<TSortColumn> columns_;
   TRowStore store_;
   size_t next_ = 0;

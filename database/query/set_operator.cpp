@@ -8,6 +8,7 @@ TKRVAOUnion::TKRVAOUnion(Ptr left, Ptr right, TKRVSetOperation operation, bool a
       operation_(operation),
       all_(all),
       isStreamed_(operation == TKRVSetOperation::Union && all),
+      useFiles_(useFiles),
       store_(useFiles) {
   SetRecords(left_->RecordSizes());
   Fields = left_->Fields;
@@ -36,7 +37,7 @@ void TKRVAOUnion::First() {
 
 void TKRVAOUnion::Collect() {
   store_.Clear();
-  TRowSet known, others;
+  TRowSet known(useFiles_), others(useFiles_);
   if (operation_ != TKRVSetOperation::Union) {
     for (right_->First(); right_->Next();) others.Insert(*right_);
   }
@@ -56,7 +57,7 @@ void TKRVAOUnion::Collect() {
 bool TKRVAOUnion::MakeRow() {
   if (!isStreamed_) {
     if (next_ == store_.Count()) return false;
-    row_[0] = store_[next_++][0];
+    row_[0] = store_.Visit(next_++)[0];
     return true;
   }
   if (!isRight_) {

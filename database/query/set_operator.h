@@ -27,7 +27,8 @@ class TKRVAOUnion final : public TKRVAO {
   const TKRVSetOperation operation_;
   const bool all_;
   const bool isStreamed_;  // nothing has to be kept
-  bool isRight_ = false;   // the rows of the right input are being streamed
+  const bool useFiles_;
+  bool isRight_ = false;  // the rows of the right input are being streamed
   std::vector<TSortColumn> columns_;
   TRowStore store_;
   size_t next_ = 0;

@@ -67,6 +67,15 @@ TEST_F(Sql, OrdersAndCutsRows) {
       {"SELECT TOP 2 id FROM customers ORDER BY id DESC", "4; 3"},
       {"SELECT TOP 2, 2 name FROM customers", "Ben; Cleo"},
       {"SELECT TOP 0 name FROM customers", ""},
+      // More rows than are kept at a time.
+      {"SELECT TOP 3, 2 a.id * 100000 + b.id * 10000 + c.id * 1000 + d.id * 100 + e.id * 10 + f.id "
+       "x "
+       "FROM customers a, customers b, customers c, customers d, customers e, customers f "
+       "ORDER BY x DESC",
+       "444443; 444442; 444441"},
+      {"SELECT DISTINCT TOP 2 a.id + b.id + c.id + d.id + e.id + f.id x FROM customers a, "
+       "customers b, customers c, customers d, customers e, customers f ORDER BY x DESC",
+       "24; 23"},
       {"(SELECT TOP 2 name FROM customers) ORDER BY name DESC", "Dan; Cleo"},
       {"SELECT DISTINCT city FROM customers", ".; Oslo; Rome"},
       {"SELECT DISTINCT city FROM customers ORDER BY city DESC", "Rome; Oslo; ."},

@@ -25,7 +25,7 @@ std::string MakeUnique(const std::string& name, const std::vector<TKRVOutputColu
 
 TKRVAO::Ptr TKRVTreeBuilder::Build(TKRVQueryExpression& query) {
   if (query.Select) return BuildSelect(*query.Select, query.SortSpecs);
-  return Order(BuildSetOperation(query), query.SortSpecs, false, false);
+  return Order(BuildSetOperation(query), query.SortSpecs);
 }
 
 TKRVAO::Ptr TKRVTreeBuilder::BuildSelect(TKRVSelect& select, const SortSpecs& orderOfAll) {
@@ -69,13 +69,15 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSelect(TKRVSelect& select, const SortSpecs& or
   // Rows are put in order before TOP cuts them, by the order of the whole if it has to be.
   const bool isCut = select.TopCount >= 0;
   const bool takesOrderOfAll = isCut && select.SortSpecs.empty();
+  int64_t limit = -1;
+  if (isCut && __builtin_add_overflow(select.TopFirstRow - 1, select.TopCount, &limit)) limit = -1;
   rows = Order(std::move(rows), takesOrderOfAll ? orderOfAll : select.SortSpecs, select.Distinct,
-               isOneTable && !isGrouped);
+               isOneTable && !isGrouped, limit);
   if (isCut) {
     rows = std::make_unique<TKRVAOSQLTopRowCount>(std::move(rows), select.TopCount,
                                                   select.TopFirstRow);
   }
-  return takesOrderOfAll ? std::move(rows) : Order(std::move(rows), orderOfAll, false, false);
+  return takesOrderOfAll ? std::move(rows) : Order(std::move(rows), orderOfAll);
 }
 
 bool TKRVTreeBuilder::Knows(TKRVExprNode& condition, TKRVAO& rows) const {
@@ -165,9 +167,10 @@ std::vector<TKRVOutputColumn> TKRVTreeBuilder::MakeOutput(TKRVSelect& select, TK
   return columns;
 }
 
-// With `orderByAll`, distinct rows are ordered by all columns that the order doesn't name.
-TKRVAO::Ptr TKRVTreeBuilder::Order(Ptr rows, const SortSpecs& order, bool distinct,
-                                   bool orderByAll) const {
+// With `orderByAll`, distinct rows are ordered by all columns that the order doesn't name. Only the
+// first `limit` rows are wanted, unless that is -1.
+TKRVAO::Ptr TKRVTreeBuilder::Order(Ptr rows, const SortSpecs& order, bool distinct, bool orderByAll,
+                                   int64_t limit) const {
   std::vector<std::pair<size_t, bool>> columns;
   for (const TKRVSortSpecification& specification : order) {
     const std::string& name = specification.FieldName;
@@ -197,7 +200,7 @@ TKRVAO::Ptr TKRVTreeBuilder::Order(Ptr rows, const SortSpecs& order, bool distin
       if (!isNamed) columns.emplace_back(i, false);
     }
   }
-  return std::make_unique<TKRVAOSorted>(std::move(rows), columns, distinct, useFiles_);
+  return std::make_unique<TKRVAOSorted>(std::move(rows), columns, distinct, limit, useFiles_);
 }
 
 }  // namespace krv

@@ -32,7 +32,8 @@ class TKRVTreeBuilder {
   TKRVExpression TakeUnknown(TKRVExpression& condition, TKRVAO& rows) const;
   bool Knows(TKRVExprNode& condition, TKRVAO& rows) const;
   std::vector<TKRVOutputColumn> MakeOutput(TKRVSelect& select, TKRVAO& rows) const;
-  Ptr Order(Ptr rows, const SortSpecs& order, bool distinct, bool orderByAll) const;
+  Ptr Order(Ptr rows, const SortSpecs& order, bool distinct = false, bool orderByAll = false,
+            int64_t limit = -1) const;
 
   // Groups (group_builder.cpp).
   std::unique_ptr<TKRVAOGroupBy> BuildGroups(TKRVSelect& select, Ptr source) const;

@@ -17,8 +17,9 @@ namespace krv {
 // hashing its bytes. Text ends at its first zero character or at the end of the view.
 int CompareText(std::string_view left, std::string_view right, bool ignoreCase = false);
 
-// A number for the beginning of a text: of two texts with different numbers, the one with the lower
-// number comes first. Equal numbers decide nothing. Saves sorts most comparisons.
+// A number for the first letters of a text: of two texts with different numbers, the one with the
+// lower number comes first. Equal numbers decide nothing. Saves sorts most comparisons.
+inline constexpr size_t kTextPrefixLetters = 7;
 uint64_t GetTextPrefix(std::string_view text);
 
 // The same for UTF-16 text at any address, such as inside a record. The sizes are in bytes.

@@ -1,0 +1,107 @@
+#include "row_order.h"
+
+#include <gtest/gtest.h>
+
+#include <algorithm>
+#include <random>
+
+#include "key_table.h"
+#include "made_records.h"
+#include "row_store.h"
+
+namespace krv {
+namespace {
+
+// Rows of a number, a text and a fraction.
+class Numbered final : public TKRVAO {
+ public:
+  Numbered() {
+    SetRecords({0});
+    layout_.AddColumn(AdvancedType::LargeInt, 0);
+    layout_.AddColumn(AdvancedType::String, 30);
+    layout_.AddColumn(AdvancedType::Float, 0);
+    layout_.Finish(&row_[0], this);
+    recordSizes_[0] = layout_.RecordSize();
+    record_.resize(layout_.RecordSize());
+    row_[0] = record_.data();
+  }
+  void First() override {}
+  TSortColumn Column(size_t number, bool descending) const {
+    return {*this, layout_.Column(number), descending};
+  }
+  void Set(std::initializer_list<TKRVVariant> values) {
+    size_t column = 0;
+    for (const TKRVVariant& value : values) layout_.Put(record_.data(), column++, value);
+  }
+
+ protected:
+  bool MakeRow() override { return false; }
+
+ private:
+  TRecordLayout layout_;
+  std::vector<std::byte> record_;
+};
+
+template <class T>
+TKRVVariant ValueOf(BaseType type, T value) {
+  TKRVVariant variant;
+  variant.Put(type, value);
+  return variant;
+}
+
+TEST(RowOrder, IsThatOfComparisonsAndStable) {
+  std::mt19937 random(3);
+  const auto any = [&](int count) { return static_cast<int>(random() % count); };
+  const char* const words[] = {"a",    "A",        "\xE4",       "ab",         "aB",
+                               "same", "same beg", "same begin", "same Begin", "Zz"};
+  Numbered rows;
+  for (const int count : {5, 300, 3000}) {
+    TRowStore store(false);
+    for (int i = 0; i < count; ++i) {
+      TKRVVariant text(BaseType::String);
+      if (any(10) > 0) text.SetAsString(std::string(words[any(10)]) + words[any(10)]);
+      // Two neighbours that a shorter number would not tell apart.
+      const int64_t number = (any(2) ? INT64_MAX : INT64_MIN / 2) - any(2);
+      rows.Set({ValueOf(BaseType::LargeInt, number), text,
+                any(5) ? ValueOf(BaseType::Float, (any(9) - 4) / 2.0) : TKRVVariant()});
+      store.Add(rows);
+    }
+    for (const size_t first : {0, 1, 2}) {
+      const TSortColumn columns[] = {rows.Column(first, any(2)),
+                                     rows.Column((first + 1) % 3, any(2))};
+      std::vector<TRow> expected;
+      for (size_t i = 0; i < store.Count(); ++i) expected.push_back(store[i]);
+      std::ranges::stable_sort(
+          expected, [&](TRow a, TRow b) { return CompareRows(a, columns, b, columns) < 0; });
+      store.Sort(columns);
+      for (size_t i = 0; i < store.Count(); ++i) ASSERT_EQ(store[i], expected[i]) << i;
+    }
+  }
+}
+
+TEST(KeyTable, NumbersKeysInTheOrderInWhichTheyCome) {
+  TKeyTable table;
+  const auto key = [](size_t i) {
+    // Of all lengths; the first one is empty.
+    return std::vector<std::byte>(i % 40, static_cast<std::byte>(i / 40));
+  };
+  EXPECT_FALSE(table.Contains(key(7)));
+  constexpr size_t kCount = 5000;
+  size_t keys = 0;
+  for (size_t i = 0; i < kCount; ++i) {
+    const TKeyTable::TPlace place = table.Insert(key(i));
+    EXPECT_EQ(place.isNew, i % 40 != 0 || i == 0);
+    EXPECT_EQ(place.number, place.isNew ? keys : 0);
+    keys += place.isNew;
+  }
+  EXPECT_EQ(table.Count(), keys);
+  EXPECT_EQ(table.Find(key(41)), 40);
+  EXPECT_TRUE(std::ranges::equal(table[40], key(41)));
+  EXPECT_FALSE(table.Contains(key(kCount + 1)));
+  table.Clear();
+  EXPECT_FALSE(table.Contains(key(1)));
+  EXPECT_TRUE(table.Insert(key(1)).isNew);
+}
+
+}  // namespace
+}  // namespace krv
