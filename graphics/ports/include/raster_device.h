@@ -57,17 +57,24 @@ class RasDev : public Allocated {
   const GroupFlags& Group() const { return group_; }
   bool HasAlpha() const;
   RasterPipeline& Pipeline() const { return *pipeline_; }
+  bool IsOfDesktop() const { return kind_ < DeviceKind::LowResMemory; }
+  bool IsHighResolution() const {  // decides how 1-bit gray is dithered
+    return kind_ != DeviceKind::Screen && kind_ != DeviceKind::LowResMemory;
+  }
 
   RasterPort* owner = nullptr;  // the port that draws into the device
   uintptr_t userData = 0;       // a client's word
 
  private:
+  void SetUp();
+
   DeviceKind kind_;
   GroupFlags group_;
   Rect16 bounds_;
   int32_t references_ = 0;
   Ref<ImageObj> image_;
   Ref<RasDev> parent_;
+  zev::TZEVSharedBuffer buffer_;  // in place of the image's pixels
   std::unique_ptr<RasterPipeline> pipeline_;
 };
 

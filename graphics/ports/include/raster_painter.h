@@ -48,7 +48,8 @@ class CTransfer : public Allocated {
 
  private:
   Ref<Function> functions_[4];
-  std::unique_ptr<uint8_t[]> tables_[4];
+  Vector<uint8_t> tables_[4];
+  uint8_t source_[4] = {};  // whose table each component uses: equal functions share one
   bool built_ = false;
   int32_t references_ = 0;
 };
@@ -71,8 +72,10 @@ struct PaintState {
   uint32_t options = 0;  // of the port
   IRasterPaint color;    // never empty when something is painted
   FloatMatrix colorMatrix;
-  IRasterPaint softMask;  // may be empty
+  bool colorAlphaIsShape = false;  // what the colour leaves out counts as untouched
+  IRasterPaint softMask;           // may be empty
   FloatMatrix softMaskMatrix;
+  bool softMaskIsShape = false;
   Ref<MaskPaint> masks;
   Ref<CTransfer> transfer;
   float alpha = 1;

@@ -1,0 +1,27 @@
+// Shows a 1-bit image smaller than it is, in shades.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace olm {
+
+struct BitmapSource {
+  const uint8_t* rows;  // the leftmost pixel in the highest bit
+  size_t rowBytes;
+  int firstBit;  // of a row, 0 to 7
+  int width, height;
+};
+struct ShadeTarget {
+  uint8_t* rows;
+  size_t rowBytes;
+  int width, height;  // no larger than the source
+  int pixelBytes;
+  const uint8_t* ramp;      // 256 pixels, from all bits set to none
+  const uint8_t* emptyRow;  // what a row holds where no bit is set
+};
+
+// Each pixel of the target gets the shade of the share of set bits in its part of the source.
+void DownsampleBitmap(const BitmapSource& source, const ShadeTarget& target);
+
+}  // namespace olm

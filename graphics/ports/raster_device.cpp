@@ -1,0 +1,107 @@
+#include "raster_device.h"
+
+#include <cstring>
+
+#include "raster_pipeline.h"
+
+namespace olm {
+
+bool LookupNamedDevice(const char* name, DeviceKind& kind) {
+  static constexpr const char* kNames[] = {"QUENNEL_WinDCDevice", "QUENNEL_WinHiResDCDevice",
+                                           "QUENNEL_WinPrinter", "QUENNEL_LowResMemDevice",
+                                           "QUENNEL_HiResMemDevice"};
+  for (size_t i = 0; i < std::size(kNames); ++i) {
+    if (std::strncmp(kNames[i], name, std::strlen(name)) != 0) continue;
+    kind = static_cast<DeviceKind>(i);
+    return true;
+  }
+  return false;
+}
+
+namespace {
+
+// A group's device keeps what its flags ask for before each pixel's colour.
+PixelRows RowsOf(const ImageObj& image, const GroupFlags& flags) {
+  PixelRows rows = image.Rows();
+  rows.format.hasShape = flags.keepsShape;
+  return rows;
+}
+
+}  // namespace
+
+RasDev::RasDev(DeviceKind kind, Ref<ImageObj> image) : kind_(kind), image_(std::move(image)) {
+  SetUp();
+}
+
+RasDev::RasDev(Ref<RasDev> parent, Ref<ImageObj> image, GroupFlags flags)
+    : kind_(DeviceKind::LowResMemory),
+      group_(flags),
+      image_(std::move(image)),
+      parent_(std::move(parent)) {
+  if (!parent_) throw OLMInternalException();
+  SetUp();
+}
+
+void RasDev::SetUp() {
+  if (!image_ || !image_->Pixels()) throw OLMInternalException();
+  const PixelRows rows = RowsOf(*image_, group_);
+  pipeline_ = RasterPipeline::Make(rows, IsHighResolution());
+  if (!pipeline_) throw OLMInternalException();
+  bounds_ = rows.bounds;
+}
+
+RasDev::~RasDev() = default;
+
+bool RasDev::HasAlpha() const { return pipeline_->Rows().format.hasAlpha; }
+
+bool RasDev::Reset(Ref<ImageObj> image) {
+  if (IsOfDesktop() || !image || !image->Pixels()) return false;
+  const PixelRows rows = RowsOf(*image, group_);
+  const PixelFormat& old = pipeline_->Rows().format;
+  if (rows.format.family != old.family || rows.format.hasAlpha != old.hasAlpha ||
+      !rows.format.palette != !old.palette)
+    return false;
+  std::unique_ptr<RasterPipeline> pipeline = RasterPipeline::Make(rows, IsHighResolution());
+  if (!pipeline) return false;
+  pipeline_ = std::move(pipeline);
+  image_ = std::move(image);
+  bounds_ = rows.bounds;
+  buffer_ = {};
+  return true;
+}
+
+bool RasDev::ResetLite(const Rect16& bounds, zev::TZEVSharedBuffer pixels, size_t rowBytes) {
+  if (IsOfDesktop()) return false;
+  PixelRows rows = pipeline_->Rows();
+  const size_t width = static_cast<size_t>(bounds.right - bounds.left);
+  const size_t height = static_cast<size_t>(bounds.bottom - bounds.top);
+  if (bounds.IsEmpty() || !pixels.data() || rowBytes < (width * rows.format.bitsPerPixel + 7) / 8)
+    return false;
+  // Buffers over memory that a client manages itself state a size of 0 or 1.
+  if (pixels.size() > 1 && pixels.size() / rowBytes < height) return false;
+  rows.bounds = bounds;
+  rows.base = reinterpret_cast<uint8_t*>(pixels.data());
+  rows.rowBytes = rowBytes;
+  pipeline_->SetRows(rows);
+  bounds_ = bounds;
+  buffer_ = std::move(pixels);
+  return true;
+}
+
+void RasDev::SetProfile(Ref<ColorProfile> profile) {
+  const ColorSpace& space = *image_->GetColorSpace();
+  if (!profile || profile->GetColorSpaceFamily() != space.GetBaseFamily())
+    throw OLMInternalException();
+  Ref<ColorSpace> calibrated = ColorSpace::NewCal(profile, space.HasAlpha(), space.GetOPM());
+  if (space.GetFamily() == ColorFamily::Indexed)
+    calibrated =
+        ColorSpace::NewIndexed(calibrated, space.IndexedTable().data(), space.IndexedEntries(),
+                               space.IndexedEntryBytes(), space.IndexedEncoding());
+  image_->SetColorSpace(std::move(calibrated));
+  PixelRows rows = pipeline_->Rows();
+  rows.format.palette = image_->Rows().format.palette;
+  pipeline_->SetRows(rows);
+  pipeline_->solid.generation = 0;
+}
+
+}  // namespace olm

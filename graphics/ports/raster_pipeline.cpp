@@ -1,0 +1,51 @@
+#include "raster_pipeline.h"
+
+namespace olm {
+
+std::unique_ptr<RasterPipeline> RasterPipeline::Make(const PixelRows& rows, bool highResolution) {
+  constexpr int kFarthest = 16383;
+  const Rect16& bounds = rows.bounds;
+  if (!PixelCodec::IsSupported(rows.format) || bounds.IsEmpty() || bounds.left < -kFarthest ||
+      bounds.top < -kFarthest || bounds.right > kFarthest || bounds.bottom > kFarthest)
+    return nullptr;
+  return std::unique_ptr<RasterPipeline>(new RasterPipeline(rows, highResolution));
+}
+
+RasterPipeline::RasterPipeline(const PixelRows& rows, bool highResolution)
+    : rows_(rows),
+      highResolution_(highResolution),
+      codec_(new PixelCodec(rows.format, highResolution)) {}
+
+void RasterPipeline::SetRows(const PixelRows& rows) {
+  rows_ = rows;
+  codec_.reset(new PixelCodec(rows.format, highResolution_));
+  inkGeneration_ = 0;
+}
+
+void RasterPipeline::SetHighResolution(bool on) {
+  // Only one format looks at it.
+  if (on == highResolution_ || rows_.format.bitsPerPixel != 1) return;
+  highResolution_ = on;
+  SetRows(rows_);
+}
+
+const RasterPipeline::Ink& RasterPipeline::GetInk(CTransfer* transfer, DitherPhase phase) {
+  const bool direct = SolidPainter::Knows(rows_.format);
+  const bool samePhase = direct || (phase.column == inkPhase_.column &&
+                                    phase.row == inkPhase_.row && phase.on == inkPhase_.on);
+  if (inkGeneration_ && inkGeneration_ == solid.generation && samePhase) return ink_;
+
+  for (int c = 0; c < 4; ++c) {
+    const uint8_t* table = transfer ? transfer->Table(c) : nullptr;
+    ink_.components[c] = table ? table[solid.components[c]] : solid.components[c];
+  }
+  if (direct)
+    ink_.painter.emplace(rows_.format, ink_.components);
+  else if (!rows_.format.hasShape)
+    ink_.brush = codec_->MakeBrush(ink_.components, phase);
+  inkPhase_ = phase;
+  inkGeneration_ = solid.generation;
+  return ink_;
+}
+
+}  // namespace olm

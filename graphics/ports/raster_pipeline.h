@@ -1,0 +1,51 @@
+// The pixel end of a raster device: its format, and the colour that it painted last, ready to be
+// used again.
+#pragma once
+
+#include <optional>
+
+#include "pixel_codec.h"
+#include "raster_paint.h"
+#include "raster_painter.h"
+#include "solid_painter.h"
+
+namespace olm {
+
+class RasterPipeline : public Allocated {
+ public:
+  // Null for pixels that no device can have.
+  static std::unique_ptr<RasterPipeline> Make(const PixelRows& rows, bool highResolution);
+
+  const PixelRows& Rows() const { return rows_; }
+  // Other pixels of the same format.
+  void SetRows(const PixelRows& rows);
+
+  // How 1-bit gray is dithered; asked before each fill, because ports can change it.
+  void SetHighResolution(bool on);
+  const PixelCodec& Codec() const { return *codec_; }
+
+  // The colour that a constant paint left here by its Prepare.
+  SolidColor solid;
+
+  // The same after the state's transfer functions, for the two ways of painting it.
+  struct Ink {
+    uint8_t components[4];
+    std::optional<SolidPainter> painter;  // for pixels of whole bytes
+    Brush brush;                          // for others
+  };
+  // `phase` is that of the device's top left pixel.
+  const Ink& GetInk(CTransfer* transfer, DitherPhase phase);
+
+ private:
+  RasterPipeline(const PixelRows& rows, bool highResolution);
+
+  PixelRows rows_;
+  bool highResolution_;
+  std::unique_ptr<PixelCodec> codec_;
+
+  Ink ink_;
+  uint64_t inkGeneration_ = 0;  // of the colour that ink_ holds; 0: none
+  DitherPhase inkPhase_;
+};
+
+}  // namespace olm
