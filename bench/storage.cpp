@@ -7,10 +7,10 @@
 #include <sqlite3.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <ctime>
 #include <filesystem>
 #include <functional>
 #include <iostream>
@@ -38,17 +38,23 @@ struct Steps {
   std::function<void()> insert, find, walk, remove;
 };
 
-// Best of three rounds, in seconds.
+// Of this process, in the system too: what other programs do meanwhile hardly shows.
+double ProcessorSeconds() {
+  timespec time;
+  clock_gettime(CLOCK_PROCESS_CPUTIME_ID, &time);
+  return static_cast<double>(time.tv_sec) + static_cast<double>(time.tv_nsec) * 1e-9;
+}
+
+// Best of three rounds.
 std::vector<double> Measure(const std::function<Steps()>& open) {
   std::vector<double> best(4, 1e9);
   for (int round = 0; round < 3; ++round) {
     const Steps steps = open();
     const std::function<void()>* all[] = {&steps.insert, &steps.find, &steps.walk, &steps.remove};
     for (size_t i = 0; i < 4; ++i) {
-      const auto start = std::chrono::steady_clock::now();
+      const double start = ProcessorSeconds();
       (*all[i])();
-      const std::chrono::duration<double> time = std::chrono::steady_clock::now() - start;
-      best[i] = std::min(best[i], time.count());
+      best[i] = std::min(best[i], ProcessorSeconds() - start);
     }
   }
   return best;
@@ -64,7 +70,7 @@ std::string FileName(const std::string& name) {
   return path;
 }
 
-Steps Korvel(const std::string& password) {
+Steps Korvel(const std::string& password, bool multiUser = false) {
   struct State {
     TKRVLocalSession session;
     std::unique_ptr<TKRVLocalCursor> cursor;
@@ -81,6 +87,7 @@ Steps Korvel(const std::string& password) {
   session.DatabaseFileName = FileName("korvel.krv");
   session.Password = {password, TKRVCipherType::Rijndael_128};
   session.PageSize = kPageSize;
+  session.MultiUser = multiUser;
   session.CreateDatabase();
   session.SetConnected(true);
 
@@ -234,10 +241,11 @@ int main(int argc, char** argv) {
   std::iota(keys.begin(), keys.end(), 1);
   std::ranges::shuffle(keys, std::mt19937(1));
   try {
-    std::printf("%zu records, seconds %10s%10s%10s%10s\n", keys.size(), "insert", "find", "walk",
-                "delete");
+    std::printf("%zu records, processor seconds\n%24s%10s%10s%10s%10s\n", keys.size(), "", "insert",
+                "find", "walk", "delete");
     Print("plain", Measure([] { return Korvel(""); }));
     Print("encrypted", Measure([] { return Korvel("secret"); }));
+    Print("for several users", Measure([] { return Korvel("", true); }));
     Print("sqlite3, index", Measure([] {
             return Sqlite(
                 "CREATE TABLE records (id INTEGER, name TEXT);"

@@ -9,12 +9,14 @@
 
 #include <sys/stat.h>
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <random>
 #include <utility>
 
 #include "crc32.h"
+#include "free_memory.h"
 #include "krv_exception.h"
 #include "little_endian.h"
 
@@ -115,7 +117,10 @@ TKRVDiskPageManager::TKRVDiskPageManager(OpenedFile opened)
       knownCommits_(opened.header.commitCounter),
       commitCounter_(file_->Watch(start_ + DatabaseHeader::kCommitCounterOffset, 4)),
       encrypted_(opened.header.encrypted ? kPreparedPages * opened.header.pageSize : 0),
-      freeSpace_(*this, header_) {}
+      freeSpace_(*this, header_) {
+  // Little for one file; the system keeps the rest of it in memory anyway.
+  SetMaxCachedPages(std::clamp<int64_t>(platform::GetFreeMemorySize() / 65536, 10, 1000));
+}
 
 std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::CreateDatabaseFile(
     const std::string& fileName, const TKRVPassword& password, int32_t pagesPerExtent,

@@ -146,7 +146,6 @@ void TKRVDiskTableData::WriteMetadata(int32_t session) {
 void TKRVDiskTableData::ReadMostUpdated(int32_t session) {
   // Values that were drawn but not yet stored are ahead of the file: it is read only when it
   // changed.
-  database_.Pages().CheckForCommitsOfOthers();
   const int32_t change = mostUpdated_->GetChangeCounter(session);
   if (countersOf_ == session && countersAt_ == change) return;
 
@@ -335,9 +334,11 @@ void TKRVDiskTableData::RenameTable(TKRVCursor& cursor, std::string_view newName
 
 bool TKRVDiskTableData::LockTable(int32_t session, TKRVTableLockType type) {
   if (!Database.MultiUser) return true;
-  if (!database_.Locks().LockTable(session, type, *locksFile_, 1, {})) return false;
+  TKRVDatabaseTableLockManager& locks = database_.Locks();
+  const bool isNested = locks.KeepsWritersOut(session, *locksFile_);
+  if (!locks.LockTable(session, type, *locksFile_, 1, {})) return false;
   // What others committed before they let it go must be seen.
-  database_.Pages().CheckForCommitsOfOthers();
+  if (!isNested) database_.Pages().CheckForCommitsOfOthers();
   return true;
 }
 void TKRVDiskTableData::UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld) {

@@ -136,6 +136,17 @@ bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, T
   return true;
 }
 
+bool TKRVDatabaseTableLockManager::KeepsWritersOut(int32_t session,
+                                                   const TKRVTableLocksFile& file) {
+  const std::lock_guard guard(mutex_);
+  const auto table = tables_.find(file.StartPage());
+  if (table == tables_.end()) return false;
+  const auto held = table->second.sessions.find(session);
+  return held != table->second.sessions.end() &&
+         (held->second.Has(Type::Read) || held->second.Has(Type::Transaction) ||
+          held->second.Has(Type::Write) || held->second.Has(Type::Exclusive));
+}
+
 void TKRVDatabaseTableLockManager::ReleaseByte(const Table& table, int32_t session, Type type) {
   const TKRVInternalDBDirectAccessFile& file = table.file.file_;
   const bool released = type == Type::Exclusive

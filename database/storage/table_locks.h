@@ -53,6 +53,9 @@ class TKRVDatabaseTableLockManager {
   void UnlockTable(int32_t session, TKRVTableLockType type, const TKRVTableLocksFile& table,
                    bool onlyIfHeld = false);
 
+  // Whether the session has a lock under which nobody else commits changes of the table.
+  bool KeepsWritersOut(int32_t session, const TKRVTableLocksFile& table);
+
   // A session locks one record of a table at a time: a second one is refused.
   bool LockRecord(int32_t session, const TKRVTableLocksFile& table, TKRVRecordID record, int tries,
                   std::chrono::milliseconds delay);
