@@ -10,8 +10,6 @@
 
 namespace olm {
 
-class Halftone;
-
 // The part that every port with a state has. Saved by Clone; the clone must go before its source.
 class BaseGState : public Allocated {
  public:
@@ -46,6 +44,7 @@ class BaseGState : public Allocated {
   float smoothness = 0.01f;
   uint32_t options = 0;  // a copy of the port's
   Ref<CTransfer> transfer;
+  Ref<OLMObject> halftone;
   int32_t groupDepth = 0;
   uint32_t groupFlags = 1;  // 1 isolated, 2 knockout
 
@@ -84,6 +83,7 @@ class RasterGState : public BaseGState {
 
   // For the run painter.
   PaintState GetPaintState() const;
+  StrokeOptions GetStrokeOptions() const;
 
   bool xorMode = false;
 

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 
 #include "colour_converter.h"
@@ -114,6 +115,7 @@ class BasePort : public OLMObject, public PlateOwner {
   int32_t textGridSize = 1;
   void* callbackData = nullptr;
   LinearizationTable linearization;
+  std::optional<RectF> shadingBounds;  // on the device: what ShadingFill need not go beyond
 
  private:
   PortType type_;

@@ -72,18 +72,39 @@ class RasterPort : public GStatePort {
   void SetCursorProc(CursorProc* proc);
 
  private:
-  RasterGState& State();
-
   struct DeviceEntry {
     Ref<RasDev> device;
     int level;  // of the transparency group that it belongs to
   };
+  class CursorGuard {
+   public:
+    CursorGuard(const RasterPort& port, const Rect16& area);
+    ~CursorGuard();
+
+   private:
+    CursorProc* proc_;
+    void* data_;
+    Rect16 area_;
+  };
+
+  void Init(Ref<RasDev> device);
+  void AddPageDevice(Ref<RasDev> device);
+  template <typename Visit>
+  bool VisitDevices(int level, Visit visit);
+  RasDev* FindDevice(int index, int level);
+  RasterGState& State() const;
+
+  void Paint(const Run* run, FillRule rule, bool stroke);
+  void PaintRun(const RasterGState& state, const Run& run, const Run& clip, const Rect16& area);
+  static bool CanStrokeInPieces(const RasterGState& state);
+  void StrokeInPieces(RasterGState& state, const Run& clip, const Rect16& area);
+
   ScanScratch scratch_;
   Vector<DeviceEntry> devices_;
   int groupDepth_ = 0;
   bool usesDeviceManager_ = false;
   uint64_t colorGeneration_ = NewColorGeneration();
-  Rect16 bounds_;
+  Rect16 bounds_;  // of all devices
   int16_t halftoneX_ = 0, halftoneY_ = 0;
   uint32_t patternCache_[3] = {0x100000, 0, 1};
   CursorProc* cursorProc_ = nullptr;

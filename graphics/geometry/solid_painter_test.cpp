@@ -1,0 +1,127 @@
+#include "solid_painter.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "alpha_tables.h"
+
+namespace olm {
+namespace {
+
+using Bytes = std::vector<uint8_t>;
+
+PixelFormat Rgb(int bits, int encoding = 0, bool alpha = false) {
+  return {.family = ColorFamily::RGB,
+          .components = 3,
+          .hasAlpha = alpha,
+          .bitsPerPixel = static_cast<uint16_t>(bits),
+          .encoding = static_cast<uint16_t>(encoding)};
+}
+
+struct Canvas : PixelRows {
+  Canvas(const PixelFormat& pixelFormat, const Rect16& at, uint8_t value = 0)
+      : bytes(static_cast<size_t>(at.right - at.left) * (at.bottom - at.top) *
+                  pixelFormat.bitsPerPixel / 8,
+              value) {
+    format = pixelFormat;
+    bounds = at;
+    base = bytes.data();
+    rowBytes = bytes.size() / (at.bottom - at.top);
+  }
+  Bytes bytes;
+};
+
+// One row with a part covered, a full stretch and another part; then the same again.
+RunRef EdgedRun() {
+  const CoverageEntry row[] = {{1, 128, 255}, {10, 64, 0}};
+  CoverageRunBuilder builder(0);
+  builder.AddRow(row);
+  builder.AddRow(row);
+  return builder.Finish();
+}
+
+TEST(SolidPainter, CoverageOnEveryPixelSize) {
+  const uint8_t color[4] = {200, 100, 50, 25};
+  const PixelFormat cmyk{.family = ColorFamily::CMYK, .components = 4, .bitsPerPixel = 32};
+  for (const PixelFormat& format : {PixelFormat{}, Rgb(24), Rgb(24, kReversed), Rgb(32), cmyk}) {
+    Canvas canvas(format, {0, 0, 12, 2}, 80);
+    const SolidPainter painter(format, color);
+    painter.PaintRun(canvas, {0, 0, 11, 2}, *EdgedRun(), 255);
+    const PixelLayout layout = PixelLayout::Of(format);
+    for (int y = 0; y < 2; ++y) {
+      for (int x = 0; x < 12; ++x) {
+        const int coverage = x == 1 ? 128 : x == 10 ? 64 : x > 1 && x < 10 ? 255 : 0;
+        for (int c = 0; c < format.components; ++c)
+          EXPECT_EQ(canvas.Row(y)[x * layout.bytes + layout.component[c]],
+                    MixAlpha(color[c], 80, coverage))
+              << format.bitsPerPixel << " bits at " << x << ", " << y;
+      }
+    }
+  }
+}
+
+TEST(SolidPainter, StaysInTheBand) {
+  const uint8_t white[4] = {255, 255, 255, 255};
+  Canvas canvas({}, {0, 0, 12, 2});
+  const SolidPainter painter({}, white);
+  painter.PaintRun(canvas, {3, 1, 5, 2}, *EdgedRun(), 255);
+  painter.PaintRun(canvas, {8, 1, 9, 2}, *NewRectRun({-100, -100, 100, 100}), 255);
+  Bytes expected(24);
+  expected[15] = expected[16] = expected[20] = 255;
+  EXPECT_EQ(canvas.bytes, expected);
+}
+
+TEST(SolidPainter, PixelsWithAlphaTakeTheColorUndiluted) {
+  const uint8_t color[4] = {200, 100, 50, 0};
+  const PixelFormat format = Rgb(32, kReversed, true);
+  Canvas canvas(format, {0, 0, 12, 2});
+  const SolidPainter painter(format, color);
+  painter.PaintRun(canvas, canvas.bounds, *EdgedRun(), 255);
+  EXPECT_EQ(Bytes(canvas.bytes.begin() + 4, canvas.bytes.begin() + 12),
+            (Bytes{50, 100, 200, 128, 50, 100, 200, 255}));
+  // Again over the half covered pixel, and half transparent over a full one.
+  painter.PaintRun(canvas, canvas.bounds, *NewRectRun({1, 0, 3, 1}), 128);
+  EXPECT_EQ(canvas.bytes[7], UnionAlpha(128, 128));
+  EXPECT_EQ(canvas.bytes[11], 255);
+}
+
+// Where alphas are constant the colour's share and the old one are rounded each by itself, and gray
+// over exact white comes from a ramp.
+TEST(SolidPainter, ConstantAlpha) {
+  const uint8_t gray[4] = {90, 90, 90}, color[4] = {90, 91, 92};
+  for (const PixelFormat& format : {Rgb(32), Rgb(24)}) {
+    const int spare = format.bitsPerPixel == 32;
+    for (int alpha = 1; alpha < 255; alpha += 3) {
+      Canvas canvas(format, {0, 0, 3, 1}, 255);
+      if (spare) canvas.bytes[0] = canvas.bytes[4] = canvas.bytes[8] = 0;
+      canvas.bytes[spare] = 254;  // the first pixel isn't white
+      const RunRef run = NewRectRun({0, 0, 2, 1});
+      SolidPainter(format, gray).PaintRun(canvas, canvas.bounds, *run, static_cast<uint8_t>(alpha));
+      const int ramp = (65535 + alpha * (90 - 256)) >> 8;
+      EXPECT_EQ(canvas.bytes[3 + 2 * spare], ramp);
+      EXPECT_EQ(canvas.bytes[1 + spare], MulAlpha(90, alpha) + MulAlpha(255, 255 - alpha));
+      EXPECT_EQ(canvas.bytes[6 + 3 * spare], 255);
+
+      Canvas other(format, {0, 0, 1, 1}, 33);
+      SolidPainter(format, color).PaintRun(other, other.bounds, *run, static_cast<uint8_t>(alpha));
+      EXPECT_EQ(other.bytes[2 + spare], MulAlpha(92, alpha) + MulAlpha(33, 255 - alpha));
+    }
+  }
+}
+
+TEST(SolidPainter, InvertingTwiceRestores) {
+  const uint8_t color[4] = {1, 2, 3, 4};
+  for (const PixelFormat& format : {PixelFormat{}, Rgb(24), Rgb(32), Rgb(32, kReversed, true)}) {
+    Canvas canvas(format, {0, 0, 5, 2}, 77);
+    const SolidPainter painter(format, color);
+    const RunRef run = NewRectRun({1, 0, 4, 2});
+    painter.InvertRun(canvas, canvas.bounds, *run);
+    EXPECT_NE(canvas.bytes, Canvas(format, {0, 0, 5, 2}, 77).bytes);
+    painter.InvertRun(canvas, canvas.bounds, *run);
+    EXPECT_EQ(canvas.bytes, Canvas(format, {0, 0, 5, 2}, 77).bytes);
+  }
+}
+
+}  // namespace
+}  // namespace olm

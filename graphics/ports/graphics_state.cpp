@@ -1,0 +1,211 @@
+#include "graphics_state.h"
+
+namespace olm {
+namespace {
+
+constexpr uint32_t kAntiAliasPaths = 0x2;
+
+FloatMatrix PaintMatrix(const PaintServer& paint, const FloatMatrix& matrix) {
+  return FloatMatrix::Concat(paint.Matrix(), matrix);
+}
+
+}  // namespace
+
+// ---- What every port with a state has ----
+
+BaseGState::BaseGState(const TransformMatrix& matrix) : path_(matrix) {}
+
+BaseGState::BaseGState(BaseGState& source)
+    : stroke(source.stroke),
+      colorServer(source.colorServer),
+      alphaServer(source.alphaServer),
+      patternMatrix(source.patternMatrix),
+      alphaMatrix(source.alphaMatrix),
+      colorServerFlag(source.colorServerFlag),
+      alphaServerFlag(source.alphaServerFlag),
+      alpha(source.alpha),
+      alphaIsShape(source.alphaIsShape),
+      overprint(source.overprint),
+      blendMode(source.blendMode),
+      flatness(source.flatness),
+      smoothness(source.smoothness),
+      options(source.options),
+      transfer(source.transfer),
+      halftone(source.halftone),
+      groupDepth(source.groupDepth),
+      groupFlags(source.groupFlags),
+      path_(source.path_, DevicePath::Share::Buffer),
+      colorPaintMatrix_(source.colorPaintMatrix_),
+      alphaPaintMatrix_(source.alphaPaintMatrix_),
+      pathChanged_(source.pathChanged_),
+      strokeChanged_(source.strokeChanged_) {}
+
+BaseGState::~BaseGState() = default;
+
+std::unique_ptr<BaseGState> BaseGState::Clone() {
+  return std::unique_ptr<BaseGState>(new BaseGState(*this));
+}
+
+void BaseGState::SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
+  if (!paint) throw OLMBadParamException();
+  colorPaintMatrix_ = PaintMatrix(*paint, matrix);
+  colorServer = std::move(paint);
+  patternMatrix = matrix;
+  colorServerFlag = flag;
+}
+
+void BaseGState::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
+  if (paint) {
+    if (const Ref<ColorSpace>& space = paint->GetColorSpace();
+        space && space->GetFamily() != ColorFamily::Gray &&
+        space->GetFamily() != ColorFamily::Separation)
+      throw OLMInternalException();
+    alphaPaintMatrix_ = PaintMatrix(*paint, matrix);
+  }
+  alphaServer = std::move(paint);
+  alphaMatrix = matrix;
+  alphaServerFlag = flag;
+}
+
+// ---- With a clip ----
+
+RasterGState::RasterGState(const TransformMatrix& matrix, ScanScratch& scratch)
+    : BaseGState(matrix),
+      scratch_(scratch),
+      clip_(NewRectRun(kWholeRange)),
+      colorPaint_(colorServer) {}
+
+RasterGState::RasterGState(RasterGState& source)
+    : BaseGState(source),
+      xorMode(source.xorMode),
+      scratch_(source.scratch_),
+      fillRule_(source.fillRule_),
+      fillUnclipped_(source.fillUnclipped_),
+      strokeUnclipped_(source.strokeUnclipped_),
+      clipValid_(source.clipValid_),
+      fillValid_(source.fillValid_),
+      strokeValid_(source.strokeValid_),
+      colorPaint_(source.colorPaint_),
+      alphaPaint_(source.alphaPaint_),
+      masks_(source.masks_) {
+  clip_.Borrow(source.clip_);
+  fill_.Borrow(source.fill_);
+  strokeRun_.Borrow(source.strokeRun_);
+}
+
+std::unique_ptr<BaseGState> RasterGState::Clone() {
+  return std::unique_ptr<BaseGState>(new RasterGState(*this));
+}
+
+void RasterGState::SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
+  IRasterPaint raster(paint);
+  BaseGState::SetColorServer(std::move(paint), matrix, flag);
+  colorPaint_ = std::move(raster);
+}
+
+void RasterGState::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
+  IRasterPaint raster;
+  if (paint) raster = IRasterPaint(paint);
+  BaseGState::SetAlphaServer(std::move(paint), matrix, flag);
+  alphaPaint_ = std::move(raster);
+}
+
+void RasterGState::SetColorRasterPaint(const IRasterPaint& paint, const FloatMatrix& matrix,
+                                       bool flag) {
+  BaseGState::SetColorServer(paint.Paint(), matrix, flag);
+  colorPaint_ = paint;
+}
+
+// Runs that were limited to the old clip are of no use in a wider one.
+void RasterGState::ResetClip() {
+  clip_.Reset(NewRectRun(kWholeRange));
+  clipValid_ = true;
+  masks_ = nullptr;
+  PathChanged();
+}
+
+const Run* RasterGState::GetFillRun(FillRule rule, const Rect16* within, bool unclipped) {
+  if (!clipValid_) {
+    fillValid_ = false;
+    return nullptr;
+  }
+  if (fillValid_ && !pathChanged_ && rule == fillRule_ && (!unclipped || fillUnclipped_))
+    return fill_.get();
+  fillValid_ = false;
+  Rect16 bounds = unclipped ? kWholeRange : clip_.get()->bounds;
+  if (within) IntersectRect(bounds, *within, bounds);
+  fill_.SetFromPath(path_, rule, bounds, scratch_, options & kAntiAliasPaths);
+  fillRule_ = rule;
+  fillUnclipped_ = unclipped;
+  fillValid_ = true;
+  pathChanged_ = false;
+  return fill_.get();
+}
+
+const Run* RasterGState::GetStrokeRun(const Rect16* within, bool unclipped) {
+  if (!clipValid_) {
+    strokeValid_ = false;
+    return nullptr;
+  }
+  if (strokeValid_ && !strokeChanged_ && (!unclipped || strokeUnclipped_)) return strokeRun_.get();
+  strokeValid_ = false;
+  Rect16 bounds = unclipped ? kWholeRange : clip_.get()->bounds;
+  if (within) IntersectRect(bounds, *within, bounds);
+  stroke.StrokeToRun(strokeRun_, path_, bounds, scratch_, GetStrokeOptions());
+  strokeUnclipped_ = unclipped;
+  strokeValid_ = true;
+  strokeChanged_ = false;
+  return strokeRun_.get();
+}
+
+StrokeOptions RasterGState::GetStrokeOptions() const {
+  return {.antiAlias = (options & kAntiAliasPaths) != 0,
+          .second = (options & 0x80) != 0,
+          .noThin = (options & 0x400) != 0,
+          .hint = (options & 0x20000) != 0};
+}
+
+const Run* RasterGState::ClipToRun(FillRule rule, bool byStroke) {
+  const Run* run = byStroke ? GetStrokeRun(nullptr, false) : GetFillRun(rule, nullptr, false);
+  if (run) ClipWithRun(*run);
+  return run;
+}
+
+void RasterGState::ClipWithRun(const Run& run) {
+  if (!clip_) throw OLMInternalException();
+  clipValid_ = false;
+  clip_.Intersect(run);
+  clipValid_ = true;
+}
+
+void RasterGState::PushMaskPaint(const IRasterPaint& paint) {
+  Ref<MaskPaint> mask(new MaskPaint);
+  mask->paint = paint;
+  mask->next = std::move(masks_);
+  masks_ = std::move(mask);
+}
+
+void RasterGState::PopMaskPaint() {
+  if (masks_) masks_ = Ref<MaskPaint>(masks_->next);
+}
+
+PaintState RasterGState::GetPaintState() const {
+  return {
+      .options = options,
+      .color = colorPaint_,
+      .colorMatrix = colorPaintMatrix_,
+      .colorAlphaIsShape = colorServerFlag,
+      .softMask = alphaPaint_,
+      .softMaskMatrix = alphaPaintMatrix_,
+      .softMaskIsShape = alphaServerFlag,
+      .masks = masks_,
+      .transfer = transfer,
+      .alpha = alpha,
+      .alphaIsShape = alphaIsShape,
+      .overprint = overprint,
+      .xorMode = xorMode,
+      .blendMode = blendMode,
+  };
+}
+
+}  // namespace olm

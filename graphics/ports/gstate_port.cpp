@@ -1,0 +1,225 @@
+#include <utility>
+
+#include "port.h"
+
+namespace olm {
+
+GStatePort::GStatePort(PortType type, CallbackDataDestructor* destructor)
+    : BasePort(type, destructor), options_(type == PortType::Raster ? 0x200 : 0) {}
+
+GStatePort::~GStatePort() {
+  while (!states_.empty()) states_.pop_back();  // each state borrows from the one before
+}
+
+BaseGState& GStatePort::State() const {
+  if (states_.empty()) throw OLMInternalException();
+  return *states_.back();
+}
+
+void GStatePort::PushState(std::unique_ptr<BaseGState> state) {
+  states_.push_back(std::move(state));
+}
+
+uint32_t GStatePort::PortOptions(int32_t request, uint32_t bits) {
+  const uint32_t before = options_;
+  const uint32_t now = request == 1   ? bits
+                       : request == 2 ? before | bits
+                       : request == 3 ? before & ~bits
+                                      : before;
+  if ((now & 0xC0000) == 0x40000) throw OLMBadParamException();
+  options_ = now;
+  if (!states_.empty()) State().options = now;
+  return before;
+}
+
+// ---- Path ----
+
+void GStatePort::NewPath() {
+  State().Path().NewPath();
+  State().PathChanged();
+}
+
+void GStatePort::MoveTo(float x, float y) {
+  State().Path().MoveTo(x, y);
+  State().PathChanged();
+}
+
+void GStatePort::RMoveTo(float dx, float dy) {
+  State().Path().RMoveTo(dx, dy);
+  State().PathChanged();
+}
+
+void GStatePort::LineTo(float x, float y) {
+  State().Path().LineTo(x, y);
+  State().PathChanged();
+}
+
+void GStatePort::CurveTo(float x1, float y1, float x2, float y2, float x3, float y3) {
+  State().Path().CurveTo({x1, y1}, {x2, y2}, {x3, y3});
+  State().PathChanged();
+}
+
+void GStatePort::CurveToV(float x2, float y2, float x3, float y3) {
+  State().Path().CurveToV({x2, y2}, {x3, y3});
+  State().PathChanged();
+}
+
+void GStatePort::ClosePath() {
+  State().Path().ClosePath();
+  State().PathChanged();
+}
+
+void GStatePort::HintedMoveTo(const OLMHintedPoint&) { throw OLMInternalException(); }
+void GStatePort::HintedLineTo(const OLMHintedPoint&) { throw OLMInternalException(); }
+void GStatePort::HintedCurveTo(const OLMHintedPoint&, const OLMHintedPoint&,
+                               const OLMHintedPoint&) {
+  throw OLMInternalException();
+}
+
+// ---- State ----
+
+void GStatePort::GSave() { PushState(State().Clone()); }
+
+void GStatePort::GRestore() {
+  if (states_.size() > 1) states_.pop_back();
+  State().options = options_;
+}
+
+void GStatePort::GRestoreAll() {
+  while (states_.size() > 1) GRestore();
+}
+
+void GStatePort::Translate(float x, float y) { State().Path().Translate(x, y); }
+
+void GStatePort::Scale(float sx, float sy) {
+  State().Path().Scale(sx, sy);
+  State().StrokeChanged();
+}
+
+void GStatePort::Concat(const FloatMatrix& matrix) {
+  State().Path().Concat(matrix);
+  State().StrokeChanged();
+}
+
+void GStatePort::SetLineWidth(float width) {
+  if (State().stroke.SetLineWidth(width)) State().StrokeChanged();
+}
+
+void GStatePort::SetLineDash(float phase, std::span<const float> dashes) {
+  Vector<float> kept;
+  kept.reserve(dashes.size());
+  for (const float dash : dashes) {
+    kept.push_back(dash);
+    // A dash and a gap that are both nothing.
+    if (kept.size() % 2 == 0 && kept.back() == 0 && kept[kept.size() - 2] == 0)
+      kept.resize(kept.size() - 2);
+  }
+  if (State().stroke.SetLineDash(phase, kept)) State().StrokeChanged();
+}
+
+void GStatePort::SetMiterLimit(float limit) {
+  if (State().stroke.SetMiterLimit(limit)) State().StrokeChanged();
+}
+void GStatePort::SetLineCap(int32_t cap) {
+  if (State().stroke.SetLineCap(cap)) State().StrokeChanged();
+}
+void GStatePort::SetLineJoin(int32_t join) {
+  if (State().stroke.SetLineJoin(join)) State().StrokeChanged();
+}
+void GStatePort::SetStrokeAdjust(bool adjust) {
+  if (State().stroke.SetStrokeAdjust(adjust)) State().StrokeChanged();
+}
+
+void GStatePort::SetOverPrint(bool overprint) { State().overprint = overprint; }
+void GStatePort::SetBlendingMode(int32_t mode) {
+  if (mode < kBlendModes) State().blendMode = mode;
+}
+void GStatePort::SetFlat(float flatness) { State().flatness = flatness; }
+void GStatePort::SetSmoothness(float smoothness) { State().smoothness = smoothness; }
+
+void GStatePort::SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
+  State().SetColorServer(std::move(paint), matrix, flag);
+}
+void GStatePort::SetAlpha(float alpha, bool isShape) {
+  State().alpha = alpha;
+  State().alphaIsShape = isShape;
+}
+void GStatePort::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
+  State().SetAlphaServer(std::move(paint), matrix, flag);
+}
+void GStatePort::SetHalftone(Ref<OLMObject> halftone) { State().halftone = std::move(halftone); }
+void GStatePort::SetTransfer(Ref<Function> first, Ref<Function> second, Ref<Function> third,
+                             Ref<Function> fourth) {
+  State().transfer =
+      New<CTransfer>(std::move(first), std::move(second), std::move(third), std::move(fourth));
+}
+
+// ---- Painting ----
+
+void GStatePort::Stroke() {
+  constexpr uint32_t kAntiAlias = 0x2, kSecond = 0x80;
+  BaseGState& state = State();
+  state.stroke.StrokePathInPlace(
+      state.Path(), false,
+      {.antiAlias = (options_ & kAntiAlias) != 0, .second = (options_ & kSecond) != 0});
+  state.PathChanged();
+  Fill();
+}
+
+namespace {
+
+// Brings the state back however the painting ends.
+class SavedState {
+ public:
+  explicit SavedState(BasePort& port) : port_(port) { port.GSave(); }
+  ~SavedState() { port_.GRestore(); }
+
+ private:
+  BasePort& port_;
+};
+
+}  // namespace
+
+void GStatePort::ShadingFill(Ref<PaintServer> paint) {
+  if (!paint) throw OLMBadParamException();
+  const SavedState saved(*this);
+  SetColorServer(paint, {}, false);
+  RectF bounds = shadingBounds
+                     ? State().Path().InverseMatrix().Get().TransformRectBounds(*shadingBounds)
+                     : PaintServer::kUnbounded;
+  bounds = paint->GetBoundingBox(bounds);
+  if (paint->Kind() >= PaintKind::FunctionShading && paint->Kind() <= PaintKind::LatticeShading)
+    bounds = paint->Matrix().TransformRectBounds(bounds);
+  if (bounds.IsEmpty()) return;
+  NewPath();
+  Rect(bounds.left, bounds.top, bounds.right, bounds.bottom);
+  Fill();
+}
+
+void GStatePort::StartTransparencyGroup(const RectF&, Ref<ColorSpace>, uint32_t flags) {
+  GSave();
+  BaseGState& state = State();
+  state.alpha = 1;
+  state.alphaIsShape = false;
+  state.SetAlphaServer(nullptr, {}, false);
+  state.blendMode = 0;
+  ++state.groupDepth;
+  state.groupFlags = flags;
+}
+
+void GStatePort::EndTransparencyGroup() { GRestore(); }
+
+// ---- What only ports with a state can say ----
+
+void GStatePort::SetMatrix(const FloatMatrix& matrix) {
+  State().Path().SetMatrix(matrix);
+  State().StrokeChanged();
+}
+
+const FloatMatrix& GStatePort::GetMatrix() { return State().Path().Matrix().Get(); }
+void GStatePort::InitClip() { State().ResetClip(); }
+void GStatePort::MapPoint(FloatPoint& point) { State().Path().Matrix().Map(point); }
+void GStatePort::InverseMapPoint(FloatPoint& point) { State().Path().InverseMatrix().Map(point); }
+void GStatePort::IteratePathSegs(PathSegmentSink& sink) { State().Path().IterateSegments(sink); }
+
+}  // namespace olm
