@@ -23,12 +23,17 @@ size_t FindField(const TKRVCursor& cursor, std::string_view name) {
 // The cursor's record becomes a new one, ready to be filled in.
 void StartRecord(TOpenTable& target) { target.Cursor.InitRecord(target.Record.Bytes()); }
 
-void PostRecord(TKRVLocalCursor& cursor, bool isInsert) {
-  cursor.Post(isInsert);
+// A record that was refused is given up, with what it has open.
+void CheckCursor(TKRVLocalCursor& cursor) {
   if (cursor.StatusCode == csOk) return;
   const EKRVEngineError error(cursor.StatusCode, cursor.StatusText);
-  cursor.Cancel(isInsert);
+  cursor.CloseAllBlobs();
   throw error;
+}
+
+void PostRecord(TKRVLocalCursor& cursor) {
+  cursor.Post(true);
+  CheckCursor(cursor);
 }
 
 }  // namespace
@@ -65,7 +70,7 @@ void TKRVSQLInsert::InsertValues(TOpenTable& target) {
     Values[i].Bind({});
     AssignValueToField(target.Cursor, fields[i], Values[i].GetValue(), true);
   }
-  PostRecord(target.Cursor, true);
+  PostRecord(target.Cursor);
   RowsAffected = 1;
 }
 
@@ -83,7 +88,7 @@ void TKRVSQLInsert::InsertRows(TOpenTable& target, TKRVLocalCursor& source) {
     for (size_t i = 0; i < columns.size(); ++i) {
       AssignValueToField(target.Cursor, fields[i], columns[i].GetValue(), true);
     }
-    PostRecord(target.Cursor, true);
+    PostRecord(target.Cursor);
     ++RowsAffected;
   }
 }
@@ -118,12 +123,11 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
       number = 0;
     }
     std::memcpy(old.get(), table->Record.Bytes(), cursor.BufferSize);
-    cursor.Edit();
-    CheckEngineResult(cursor.StatusCode, cursor.StatusText);
     for (size_t i = 0; i < fields.size(); ++i) {
       AssignValueToField(cursor, fields[i], computed[number * fields.size() + i], false);
     }
-    PostRecord(cursor, false);
+    cursor.Replace();
+    CheckCursor(cursor);
   };
   AsOneChange(cursor, [&] {
     RowsAffected = TKRVRecordSelection(*table, Condition, Pseudonym,
@@ -138,8 +142,8 @@ void TKRVSQLDelete::Execute(TKRVSQLTables& tables) {
   const auto table = tables.Open(Table);
   AsOneChange(table->Cursor, [&] {
     RowsAffected = TKRVRecordSelection(*table, Condition, Pseudonym).ForEach([&](size_t) {
-      table->Cursor.Delete();
-      CheckEngineResult(table->Cursor.StatusCode, table->Cursor.StatusText);
+      table->Cursor.Remove();
+      CheckCursor(table->Cursor);
     });
   });
 }

@@ -33,29 +33,53 @@ int64_t TKRVRecordSelection::ForEach(const std::function<void(size_t)>& change) 
   return count;
 }
 
+namespace {
+
+// A lock on the cursor's table while this object lives.
+class TTableLock {
+ public:
+  TTableLock(TKRVLocalCursor& cursor, TKRVTableLockType type) : cursor_(cursor), type_(type) {
+    constexpr int kLockTries = 1125, kLockDelayMs = 80;
+    if (!cursor.LockTable(type, kLockTries, kLockDelayMs)) {
+      throw EKRVException(20223, "Table is locked");
+    }
+  }
+  ~TTableLock() {
+    // That of a transaction stays until it ends.
+    if (type_ == TKRVTableLockType::Transaction) return;
+    try {
+      cursor_.UnlockTable(type_);
+    } catch (const std::exception&) {
+      // It ends with the session at the latest.
+    }
+  }
+  TTableLock(const TTableLock&) = delete;
+
+ private:
+  TKRVLocalCursor& cursor_;
+  const TKRVTableLockType type_;
+};
+
+}  // namespace
+
 void AsOneChange(TKRVLocalCursor& cursor, const std::function<void()>& work) {
-  if (cursor.Session->InTransaction) {
+  const bool inTransaction = cursor.Session->InTransaction;
+  const TTableLock writing(
+      cursor, inTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Write);
+  // Saves every single read taking it.
+  const TTableLock reading(cursor, TKRVTableLockType::Read);
+  if (inTransaction) {
     work();
     return;
   }
-  constexpr int kLockTries = 1125, kLockDelayMs = 80;
-  if (!cursor.LockTable(TKRVTableLockType::Write, kLockTries, kLockDelayMs)) {
-    throw EKRVException(20223, "Table is locked");
-  }
+  cursor.BeginImplicitTransaction();
   try {
-    cursor.BeginImplicitTransaction();
-    try {
-      work();
-    } catch (...) {
-      cursor.RollbackImplicitTransaction();
-      throw;
-    }
-    cursor.CommitImplicitTransaction();
+    work();
   } catch (...) {
-    cursor.UnlockTable(TKRVTableLockType::Write);
+    cursor.RollbackImplicitTransaction();
     throw;
   }
-  cursor.UnlockTable(TKRVTableLockType::Write);
+  cursor.CommitImplicitTransaction();
 }
 
 }  // namespace krv

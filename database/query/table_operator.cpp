@@ -31,7 +31,12 @@ void TKRVAOTable::Bind(const TKRVScope& outer) {
 }
 
 TKRVAOTable::~TKRVAOTable() {
-  if (isLocked_) table_->Cursor.UnlockTable(TKRVTableLockType::Read);
+  if (!isLocked_) return;
+  try {
+    table_->Cursor.UnlockTable(TKRVTableLockType::Read);
+  } catch (const std::exception&) {
+    // It ends with the session at the latest.
+  }
 }
 
 void TKRVAOTable::First() {

@@ -348,6 +348,9 @@ bool TKRVDiskTableData::LockRecord(int32_t session, TKRVRecordID record, int tri
   return !Database.MultiUser || database_.Locks().LockRecord(session, *locksFile_, record, tries,
                                                              std::chrono::milliseconds(delayMs));
 }
+bool TKRVDiskTableData::IsRecordLocked(int32_t session, TKRVRecordID record) {
+  return Database.MultiUser && database_.Locks().IsRecordLocked(session, *locksFile_, record);
+}
 void TKRVDiskTableData::UnlockRecord(int32_t session, TKRVRecordID) {
   if (Database.MultiUser) database_.Locks().UnlockRecord(session, *locksFile_);
 }

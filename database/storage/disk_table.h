@@ -40,6 +40,7 @@ class TKRVDiskTableData : public TKRVTableData {
   void UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld) override;
   bool LockRecord(int32_t session, TKRVRecordID record, int tries, int delayMs) override;
   void UnlockRecord(int32_t session, TKRVRecordID record) override;
+  bool IsRecordLocked(int32_t session, TKRVRecordID record) override;
   void ReadMostUpdated(int32_t session) override;
 
  protected:

@@ -442,6 +442,34 @@ void TKRVLocalCursor::Delete() {
   release();
 }
 
+// Until nobody else is editing the current record; false, with a status, when that takes too long.
+bool TKRVLocalCursor::WaitForEditor() {
+  TKRVTableData& table = Table(10260);
+  StatusCode = csOk;
+  if (!Session->MultiUser || !table.IsRecordLocked(Session->SessionID, CurrentRecordID)) {
+    return true;
+  }
+  const bool isFree = RetryWithSleep(kRecordTries, std::chrono::milliseconds(kRecordDelayMs), [&] {
+    return !table.IsRecordLocked(Session->SessionID, CurrentRecordID);
+  });
+  if (!isFree) StatusCode = csRecordLocked;
+  return isFree;
+}
+
+void TKRVLocalCursor::Replace() {
+  TKRVTableData& table = Table(10260);
+  const std::lock_guard lock(table.Database.Lock());
+  if (WaitForEditor()) PostRecord(false);
+}
+
+void TKRVLocalCursor::Remove() {
+  TKRVTableData& table = Table(10260);
+  const std::lock_guard lock(table.Database.Lock());
+  if (!WaitForEditor()) return;
+  CurrentRecordID = TKRVRecordID::Read(RecordBuffer + DataSize);
+  DeleteRecord();
+}
+
 void TKRVLocalCursor::DeleteRecord() {
   const OwnedRecord stored = ReadStored();
   if (!stored)

@@ -303,6 +303,7 @@ bool TKRVTableData::LockTable(int32_t, TKRVTableLockType) { return true; }
 void TKRVTableData::UnlockTable(int32_t, TKRVTableLockType, bool) {}
 bool TKRVTableData::LockRecord(int32_t, TKRVRecordID, int, int) { return true; }
 void TKRVTableData::UnlockRecord(int32_t, TKRVRecordID) {}
+bool TKRVTableData::IsRecordLocked(int32_t, TKRVRecordID) { return false; }
 void TKRVTableData::ReadMostUpdated(int32_t) {}
 
 }  // namespace krv

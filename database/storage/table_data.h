@@ -95,6 +95,7 @@ class TKRVTableData {
   virtual void UnlockTable(int32_t session, TKRVTableLockType, bool onlyIfHeld);
   virtual bool LockRecord(int32_t session, TKRVRecordID, int tries, int delayMs);
   virtual void UnlockRecord(int32_t session, TKRVRecordID);
+  virtual bool IsRecordLocked(int32_t session, TKRVRecordID);  // by somebody else
 
   // Takes over what other processes changed: record count and autoincrement counters.
   virtual void ReadMostUpdated(int32_t session);

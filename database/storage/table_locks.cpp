@@ -230,6 +230,12 @@ bool TKRVDatabaseTableLockManager::IsRecordLockedByOthers(const Table& table, in
   return false;
 }
 
+bool TKRVDatabaseTableLockManager::IsRecordLocked(int32_t session, const TKRVTableLocksFile& file,
+                                                  TKRVRecordID record) {
+  const std::lock_guard guard(mutex_);
+  return IsRecordLockedByOthers(TableOf(file), session, record);
+}
+
 void TKRVDatabaseTableLockManager::UnlockRecord(int32_t session, const TKRVTableLocksFile& file) {
   const std::lock_guard guard(mutex_);
   Table& table = TableOf(file);

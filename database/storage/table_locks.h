@@ -60,6 +60,8 @@ class TKRVDatabaseTableLockManager {
   bool LockRecord(int32_t session, const TKRVTableLocksFile& table, TKRVRecordID record, int tries,
                   std::chrono::milliseconds delay);
   void UnlockRecord(int32_t session, const TKRVTableLocksFile& table);  // if there is one
+  bool IsRecordLocked(int32_t session, const TKRVTableLocksFile& table,
+                      TKRVRecordID record);  // by another session
 
   // Around the end of a transaction. The first keeps everyone from reading the tables that it
   // changed; false, and nothing is locked, when one can't be had. The second gives up all locks of

@@ -258,6 +258,11 @@ class TKRVLocalCursor : public TKRVCursor {
   void Post(bool isInsert);
   void Delete();  // goes to the next record, else the prior one
   void Cancel(bool isInsert);
+
+  // For many changes in a row, while LockTable keeps all others from writing: Edit and Post at
+  // once, and Delete, without locks for each record. Other users' edits are respected.
+  void Replace();
+  void Remove();
   bool CheckConstraints(bool isInsert);
   int64_t GetLastAutoincValue(size_t field);  // that this session drew; 30012 when none
 
@@ -294,6 +299,7 @@ class TKRVLocalCursor : public TKRVCursor {
   void TakeIndexDefs();
   OwnedRecord ReadStored();
   void EndEdit();
+  bool WaitForEditor();
   void PostRecord(bool isInsert);
   void DeleteRecord();
   void CloseBlobs(auto matches);
