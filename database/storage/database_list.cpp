@@ -3,7 +3,7 @@
 #include <algorithm>
 #include <filesystem>
 
-#include "disk_database.h"
+#include "file_databases.h"
 #include "memory_database.h"
 #include "temporary_database.h"
 
@@ -41,8 +41,7 @@ TKRVDatabaseData* DatabaseDataList::Find(const TKRVLocalSession& session) {
 TKRVDatabaseData& DatabaseDataList::FindOrOpen(const TKRVLocalSession& session) {
   const std::lock_guard lock(lock_);
   if (TKRVDatabaseData* found = Find(session)) return *found;
-  return *files_.emplace_back(
-      std::make_unique<TKRVDiskDatabaseData>(FullPath(session.DatabaseFileName), session));
+  return *files_.emplace_back(MakeDiskDatabase(FullPath(session.DatabaseFileName), session));
 }
 
 void DatabaseDataList::RemoveIfUnused(TKRVDatabaseData& database) {

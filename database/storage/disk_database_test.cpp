@@ -1,7 +1,5 @@
 // Database files through sessions and cursors, in one process.
 
-#include "disk_database.h"
-
 #include <chrono>
 #include <cstdlib>
 #include <fstream>

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "disk_table.h"
+#include "file_databases.h"
 #include "krv_exception.h"
 
 namespace krv {
@@ -174,6 +175,11 @@ void TKRVDiskDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor
 
 std::unique_ptr<TKRVTableData> TKRVDiskDatabaseData::CreateTableData(std::string_view name) {
   return std::make_unique<TKRVDiskTableData>(*this, name);
+}
+
+std::unique_ptr<TKRVDatabaseData> MakeDiskDatabase(std::string_view fileName,
+                                                   const TKRVLocalSession& settings) {
+  return std::make_unique<TKRVDiskDatabaseData>(fileName, settings);
 }
 
 }  // namespace krv

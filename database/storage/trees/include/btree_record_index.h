@@ -7,7 +7,6 @@
 
 #include "btree.h"
 #include "btree_keys.h"
-#include "cursor.h"
 #include "index_definitions.h"
 
 namespace krv {

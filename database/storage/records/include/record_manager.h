@@ -5,8 +5,8 @@
 #include <cstdint>
 #include <optional>
 
-#include "cursor.h"
 #include "record_buffer.h"
+#include "record_place.h"
 
 namespace krv {
 

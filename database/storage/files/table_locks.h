@@ -12,7 +12,7 @@
 
 #include "internal_file.h"
 #include "record_buffer.h"
-#include "table_data.h"
+#include "table_lock_type.h"
 
 namespace krv {
 

@@ -3,7 +3,7 @@
 #include <algorithm>
 
 #include "btree_record_index.h"
-#include "database_file.h"
+#include "retry.h"
 #include "table_scan.h"
 
 namespace krv {

@@ -9,8 +9,8 @@
 
 #include "btree_record_index.h"
 #include "cursor.h"
-#include "database_file.h"
 #include "field_search.h"
+#include "retry.h"
 #include "table_data.h"
 #include "table_scan.h"
 

@@ -3,7 +3,6 @@
 #include <cstring>
 #include <string_view>
 #include <system_error>
-#include <thread>
 #include <vector>
 
 #include "database_header.h"
@@ -11,10 +10,6 @@
 #include "little_endian.h"
 
 namespace krv {
-
-std::function<void(std::chrono::microseconds)> SleepBetweenTries = [](auto pause) {
-  std::this_thread::sleep_for(pause);
-};
 
 void TKRVDatabaseFile::CreateFile(const std::string& fileName) {
   if (fileName.empty()) throw EKRVException(30374, "Cannot create file with blank FileName");

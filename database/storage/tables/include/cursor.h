@@ -28,6 +28,7 @@
 #include "field_definitions.h"
 #include "index_definitions.h"
 #include "record_buffer.h"
+#include "record_place.h"
 #include "session.h"
 #include "table_lock_type.h"
 
@@ -37,14 +38,6 @@ class TKRVDatabaseData;
 class TKRVIndexPositionCache;
 class TKRVScan;
 class TKRVTableData;
-
-enum class TKRVGetMode : uint8_t { Current, Next, Prior };
-enum class TKRVGetResult : uint8_t {
-  Ok,
-  Bof,       // nothing before
-  Eof,       // nothing after, or no record at all
-  NotFound,  // the current record is gone, or no longer passes the filter
-};
 
 // What Edit, Post, Delete and Cancel leave in StatusCode.
 enum TKRVCursorStatus : int32_t {
@@ -64,11 +57,6 @@ enum TKRVCursorStatus : int32_t {
   csTableLocked = -13,
 };
 std::string_view GetCursorStatusText(int32_t status);  // of 0 and -8: empty
-
-struct TKRVBookmark {
-  TKRVRecordID RecordID;
-  bool Bof = false, Eof = false;
-};
 
 // One end of a range of keys: the first `FieldCount` columns of the cursor's index, as fields of a
 // record buffer.

@@ -1,0 +1,30 @@
+// Waiting for what others hold.
+#pragma once
+
+#include <algorithm>
+#include <chrono>
+#include <functional>
+
+namespace krv {
+
+// What RetryWithSleep does between two tries. Tests replace it, to count the time instead of
+// spending it.
+extern std::function<void(std::chrono::microseconds)> SleepBetweenTries;
+
+// Calls `test` until it is true; false after `tries` times `delay` of waiting. Most locks are held
+// for microseconds, so the first pauses are short.
+template <class Test>
+bool RetryWithSleep(int tries, std::chrono::milliseconds delay, Test test) {
+  using std::chrono::microseconds;
+  const microseconds longest = delay, limit = tries * longest;
+  microseconds pause = std::min(longest, microseconds(20)), waited{0};
+  while (!test()) {
+    if (waited >= limit) return false;
+    SleepBetweenTries(pause);
+    waited += pause;
+    pause = std::min(longest, 2 * pause);
+  }
+  return true;
+}
+
+}  // namespace krv
