@@ -1,0 +1,90 @@
+#include "fixed_point.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+#include <cstdlib>
+#include <limits>
+
+namespace olm {
+
+Fixed DevFixedMul(Fixed a, Fixed b) { return static_cast<Fixed>(int64_t{a} * b >> 16); }
+
+Fixed DevFixedDiv(Fixed a, Fixed b) {
+  const bool negative = (a < 0) != (b < 0) && b != 0;
+  const uint64_t dividend = static_cast<uint64_t>(std::abs(int64_t{a}));
+  const uint64_t divisor = static_cast<uint64_t>(std::abs(int64_t{b}));
+  if (dividend >> 15 >= divisor)
+    return negative ? std::numeric_limits<Fixed>::min() : std::numeric_limits<Fixed>::max();
+  const int64_t quotient = static_cast<int64_t>((dividend << 16) / divisor);
+  return static_cast<Fixed>(negative ? -quotient : quotient);
+}
+
+// Bit by bit. The cross terms lose what lies below the last bit, so that the roots of the smallest
+// numbers come out too large.
+Fixed DevFixedSqrt(Fixed x) {
+  if (x <= 0) return x;
+  const int leadingZeros = std::countl_zero(static_cast<uint32_t>(x));
+  const int half = (leadingZeros - 18) >> 1;
+  uint32_t root = 0x80000000u >> (half + 17);
+  uint32_t square = 0x80000000u >> (((leadingZeros + 2) & ~1) - 1);
+  int64_t rest = int64_t{x} - square;
+  if (rest == 0) return static_cast<Fixed>(root);
+  uint32_t bit = root >> 1;
+  for (int shift = half + 2; shift <= 16; ++shift) {
+    square >>= 2;
+    const int64_t cross = shift <= 0 ? int64_t{root} << -shift : int64_t{root} >> shift;
+    if (rest >= cross + square) {
+      rest -= cross + square;
+      root += bit;
+    }
+    bit >>= 1;
+  }
+  return static_cast<Fixed>(root);
+}
+
+namespace {
+
+bool ToDevice(float v, Fixed& fixed) {
+  constexpr float kFarthest = 16383;
+  if (!(v >= -kFarthest)) {
+    fixed = kDevFixedMin;
+    return false;
+  }
+  if (v > kFarthest) {
+    fixed = kDevFixedMax;
+    return false;
+  }
+  // The scaling is exact.
+  fixed = static_cast<Fixed>(std::floor(static_cast<double>(v) * 65536 + 0.5));
+  return true;
+}
+
+}  // namespace
+
+bool DevFloatToFixedPoint(float x, float y, FixedPoint& point) {
+  const bool xInside = ToDevice(x, point.x);
+  return ToDevice(y, point.y) && xInside;
+}
+
+Fixed FloatToFixed(float x) {
+  constexpr double kFarthest = 32767.0 * 65536;
+  const double scaled = static_cast<double>(x) * 65536 + (x >= 0 ? 0.5 : -0.5);
+  if (!(scaled > -kFarthest)) return -static_cast<Fixed>(kFarthest);
+  return static_cast<Fixed>(std::min(scaled, kFarthest));
+}
+
+int32_t FloorToInt(double x) {
+  if (!(x >= std::numeric_limits<int32_t>::min())) return std::numeric_limits<int32_t>::min();
+  return static_cast<int32_t>(std::min<double>(std::floor(x), std::numeric_limits<int32_t>::max()));
+}
+
+int32_t CeilToInt(double x) { return FloorToInt(std::ceil(x)); }
+int32_t RoundToInt(double x) { return FloorToInt(x + 0.5); }
+
+uint8_t UnitToByte(float x) {
+  if (!(x > 0)) return 0;
+  return x >= 1 ? 255 : static_cast<uint8_t>(255.0 * static_cast<double>(x) + 0.5);
+}
+
+}  // namespace olm
