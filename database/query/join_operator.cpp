@@ -192,10 +192,10 @@ void TKRVAOJoin::Show(const TSide& side, TRow row) {
 
 void TKRVAOJoin::FindRun() {
   if (runOf_ == outerRow_) return;
-  const TRow row = outer_->store[outerRow_];
+  const TRow row = outer_->store.Visit(outerRow_);
   const TRowStore& inner = inner_->store;
   const auto compareWith = [&](size_t i) {
-    return CompareRows(inner[i], inner_->keys, row, outer_->keys);
+    return CompareRows(inner.Visit(i), inner_->keys, row, outer_->keys);
   };
   if (outer_->keys.empty()) {
     runStart_ = 0;
