@@ -6,10 +6,6 @@ namespace krv {
 
 bool TField::IsBlob() const { return IsAdvancedBlobType(FieldTypeToAdvancedType(DataType)); }
 
-BaseType TField::ValueType() const {
-  return AdvancedTypeToBaseType(FieldTypeToAdvancedType(DataType));
-}
-
 TKRVVariant TField::GetValue() const {
   TKRVVariant value(ValueType());
   if (!dataSet_.GetFieldData(*this, value)) value.SetNull();

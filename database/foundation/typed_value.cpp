@@ -171,6 +171,7 @@ void TKRVVariant::SetAsExtended(long double value) {
 
 std::string TKRVVariant::GetAsString() const {
   if (!null_ && (type_ == BaseType::String || type_ == BaseType::Char)) return std::string(Text());
+  if (!null_ && IsNumeric() && IsInteger(type_)) return std::to_string(ReadInteger(*this));
   const TKRVVariant text = Converted(BaseType::String);
   return std::string(text.Text());
 }

@@ -1,6 +1,7 @@
 #include "engine_data_set.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "cursor_record.h"
 #include "database.h"
@@ -275,14 +276,16 @@ bool TKRVDataSet::GetFieldData(const TField& field, TKRVVariant& value) {
     return true;
   }
   const auto column = static_cast<size_t>(field.FieldNo - 1);
-  const KeptPlace place(*cursor_);
-  cursor_->RecordBuffer = record;
   if (!cursor_->GetFieldData(column, nullptr, record)) return false;
   if (IsBaseBlobType(cursor_->FieldDefs[column].Type)) {
+    const KeptPlace place(*cursor_);
+    cursor_->RecordBuffer = record;
     ReadBlob(column, record, value);
   } else {
     TKRVVariant inRecord;
+    std::byte* const current = std::exchange(cursor_->RecordBuffer, record);
     cursor_->GetFieldValue(inRecord, column);
+    cursor_->RecordBuffer = current;
     value = inRecord;  // with bytes of its own
   }
   return !value.IsNull();

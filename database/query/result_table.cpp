@@ -1,7 +1,6 @@
 #include "result_table.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "engine_error.h"
 #include "field_value.h"
@@ -56,21 +55,21 @@ void TResultTable::TakeRows(TKRVAO& rows) {
   for (rows.First(); rows.Next();) {
     const std::byte* const record = rows.Row()[0];
     if (!hasLargeObjects) {
-      std::memcpy(table_->Record.Bytes(), record, cursor.DataSize);
-    } else {
-      cursor.InitRecord(table_->Record.Bytes(), false);
-      for (size_t i = 0; i < rows.Fields.size(); ++i) {
-        const TKRVColumn& column = rows.Fields[i].Column;
-        if (IsBitSet(column.FieldNo, record)) continue;
-        const std::byte* const field = record + column.Offset;
-        TKRVVariant value;
-        if (IsBaseBlobType(column.Type)) {
-          column.Rows->ReadLargeObject(column, field, value);
-        } else {
-          value.SetReference({field, column.Size}, column.Type);
-        }
-        AssignValueToField(cursor, i, value, true);
+      cursor.AppendRecord(record);
+      continue;
+    }
+    cursor.InitRecord(table_->Record.Bytes(), false);
+    for (size_t i = 0; i < rows.Fields.size(); ++i) {
+      const TKRVColumn& column = rows.Fields[i].Column;
+      if (IsBitSet(column.FieldNo, record)) continue;
+      const std::byte* const field = record + column.Offset;
+      TKRVVariant value;
+      if (IsBaseBlobType(column.Type)) {
+        column.Rows->ReadLargeObject(column, field, value);
+      } else {
+        value.SetReference({field, column.Size}, column.Type);
       }
+      AssignValueToField(cursor, i, value, true);
     }
     cursor.Post(true);
     CheckEngineResult(cursor.StatusCode, cursor.StatusText);

@@ -1,5 +1,7 @@
 #include "table_operator.h"
 
+#include <algorithm>
+
 namespace krv {
 
 TKRVAOTable::TKRVAOTable(TKRVSQLTables& tables, const TKRVTableName& name, const std::string& alias)
@@ -47,12 +49,27 @@ void TKRVAOTable::First() {
   // Anew each time, since values of enclosing queries may be others now.
   cursor.SetSQLFilterExpression(scanCondition_.IsEmpty() ? nullptr : &scanCondition_);
   cursor.SetToBegin();
+  next_ = records_.data();
+  end_ = next_;
+  wanted_ = 1;
 }
 
 bool TKRVAOTable::MakeRow() {
-  const bool isFound = table_->Cursor.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;
-  row_[0] = isFound ? table_->Record.Bytes() : nullptr;
-  return isFound;
+  if (next_ == end_) ReadOn();
+  if (next_ == end_) return false;
+  row_[0] = next_;
+  next_ += table_->Cursor.RecordSize();
+  return true;
+}
+
+// Whoever wants one row pays for one; whoever takes more gets them cheaper.
+void TKRVAOTable::ReadOn() {
+  constexpr size_t kMost = 64;
+  const size_t size = table_->Cursor.RecordSize();
+  records_.resize(std::max(records_.size(), wanted_ * size));
+  next_ = records_.data();
+  end_ = next_ + table_->Cursor.GetNextRecords(records_.data(), wanted_) * size;
+  wanted_ = std::min(wanted_ * 4, kMost);
 }
 
 int64_t TKRVAOTable::CountRows() {

@@ -23,11 +23,18 @@ class TKRVAOTable final : public TKRVAO {
   bool MakeRow() override;
 
  private:
+  void ReadOn();
+
   TKRVSQLTables::TTablePtr table_;
   bool isLocked_ = false;  // against changes by others, from the first row on
   TKRVTableRows rows_;     // reads the large objects
   const std::string alias_;
   TKRVExpression scanCondition_;  // the table looks for the records itself, by an index if it can
+
+  std::vector<std::byte> records_;  // that were read together
+  const std::byte* next_ = nullptr;
+  const std::byte* end_ = nullptr;
+  size_t wanted_ = 1;
 };
 
 }  // namespace krv

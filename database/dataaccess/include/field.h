@@ -26,7 +26,8 @@ class TField {
         Required(def.Required),
         FieldKind(kind),
         FieldNo(fieldNo),
-        dataSet_(dataSet) {}
+        dataSet_(dataSet),
+        valueType_(AdvancedTypeToBaseType(FieldTypeToAdvancedType(def.DataType))) {}
 
   const std::string FieldName;
   const TFieldType DataType;
@@ -44,7 +45,7 @@ class TField {
   TDataSet& DataSet() const { return dataSet_; }
   const std::string& DisplayName() const { return DisplayLabel.empty() ? FieldName : DisplayLabel; }
   bool IsBlob() const;
-  BaseType ValueType() const;  // of the values that GetValue gives
+  BaseType ValueType() const { return valueType_; }  // of the values that GetValue gives
 
   // Null when the field is NULL or the data set has no record. BLOBs are read whole.
   TKRVVariant GetValue() const;
@@ -77,6 +78,7 @@ class TField {
   void Write(void (TKRVVariant::*set)(T), T given);
 
   TDataSet& dataSet_;
+  const BaseType valueType_;
 };
 
 }  // namespace krv

@@ -239,6 +239,10 @@ TKRVGetResult TKRVLocalCursor::GetRecord(TKRVGetMode mode) {
   return Table(10260).GetRecord(*this, mode);
 }
 
+size_t TKRVLocalCursor::GetNextRecords(std::byte* records, size_t count) {
+  return Table(10260).GetNextRecords(*this, records, count);
+}
+
 void TKRVLocalCursor::SetToBegin() {
   Bof = true;
   Eof = false;
@@ -499,6 +503,10 @@ bool TKRVLocalCursor::CheckConstraints(bool isInsert) {
   } catch (const EKRVException&) {
     return false;
   }
+}
+
+void TKRVLocalCursor::AppendRecord(const std::byte* record) {
+  Table(10260).AppendRecord(*this, record);
 }
 
 int64_t TKRVLocalCursor::GetLastAutoincValue(size_t field) {

@@ -158,20 +158,42 @@ TKRVGetResult TKRVTableData::GetRecord(TKRVCursor& cursor, TKRVGetMode mode) {
                : TKRVGetResult::NotFound;
   }
 
-  const bool forward = mode == TKRVGetMode::Next;
+  return Step(cursor, mode == TKRVGetMode::Next, cursor.RecordBuffer);
+}
+
+TKRVGetResult TKRVTableData::Step(TKRVCursor& cursor, bool forward, std::byte* record) {
   TKRVBookmark place = cursor.GetBookmark();
   TKRVGetResult result;
   if (cursor.NeedsRecordBitmap() || cursor.IsIndexSelected()) {
-    result = cursor.scan_->Step(place, forward, cursor.RecordBuffer);
+    result = cursor.scan_->Step(place, forward, record);
   } else if (forward ? place.Eof : place.Bof) {
     return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
   } else {
-    result = Records->Step(session, place, forward, cursor.RecordBuffer);
+    result = Records->Step(cursor.Session->SessionID, place, forward, record);
   }
   if (result == TKRVGetResult::NotFound) return result;
   cursor.SetBookmark(place);
-  if (result == TKRVGetResult::Ok) place.RecordID.Write(cursor.RecordBuffer + cursor.DataSize);
+  if (result == TKRVGetResult::Ok) place.RecordID.Write(record + cursor.DataSize);
   return result;
+}
+
+size_t TKRVTableData::GetNextRecords(TKRVCursor& cursor, std::byte* records, size_t count) {
+  const std::lock_guard lock(Database.Lock());
+  const Reading reading(*this, cursor.Session->SessionID);
+  reading.Require(20214);
+  TakeOver(cursor.Session->SessionID);
+  if (Records->RecordCount == 0) return 0;
+  size_t found = 0;
+  while (found < count && Step(cursor, true, records) == TKRVGetResult::Ok) {
+    records += cursor.RecordSize();
+    ++found;
+  }
+  return found;
+}
+
+void TKRVTableData::AppendRecord(TKRVCursor& cursor, const std::byte* record) {
+  const std::lock_guard lock(Database.Lock());
+  Records->InsertRecord(cursor.Session->SessionID, record);
 }
 
 bool TKRVTableData::FindFirst(TKRVCursor& cursor, TKRVScan& scan, bool forward) {

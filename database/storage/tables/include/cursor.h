@@ -219,6 +219,9 @@ class TKRVLocalCursor : public TKRVCursor {
 
   // Reading and moving. After a success the record is in RecordBuffer.
   TKRVGetResult GetRecord(TKRVGetMode mode);
+  // Reads the next records, up to `count`, and goes to the last of them: quicker than one by one.
+  // They lie one behind the other, each in RecordSize() bytes. Returns how many there were.
+  size_t GetNextRecords(std::byte* records, size_t count);
   void SetToBegin();
   void SetToEnd();
   int64_t GetRecordCount();
@@ -253,6 +256,10 @@ class TKRVLocalCursor : public TKRVCursor {
   void Remove();
   bool CheckConstraints(bool isInsert);
   int64_t GetLastAutoincValue(size_t field);  // that this session drew; 30012 when none
+
+  // Adds a record, as it is, to a temporary table without indexes and BLOB fields. The cursor stays
+  // where it is.
+  void AppendRecord(const std::byte* record);
 
   // A BLOB field of RecordBuffer, counted in FieldDefs. The cursor owns the stream until CloseBlob,
   // which stores what was written in RecordBuffer. Null when another user deleted the record;

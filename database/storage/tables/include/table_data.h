@@ -59,6 +59,7 @@ class TKRVTableData {
 
   // Reading. All of it goes through the cursor's filters, range and index.
   TKRVGetResult GetRecord(TKRVCursor& cursor, TKRVGetMode mode);
+  size_t GetNextRecords(TKRVCursor& cursor, std::byte* records, size_t count);
   bool Locate(TKRVCursor& cursor, TKRVBaseExpression& condition);
   bool FindKey(TKRVCursor& cursor, TKRVKeyRelation relation, const std::byte* key,
                int32_t fieldCount);
@@ -69,6 +70,7 @@ class TKRVTableData {
   // Writing. Either everything changes (record, keys, BLOB values) or nothing does. False when the
   // record is gone.
   void InsertRecord(TKRVCursor& cursor);
+  void AppendRecord(TKRVCursor& cursor, const std::byte* record);
   bool UpdateRecord(TKRVCursor& cursor);  // from OldRecordBuffer to RecordBuffer
   bool DeleteRecord(TKRVCursor& cursor);
 
@@ -152,6 +154,7 @@ class TKRVTableData {
 
   // Takes notice of what other processes changed.
   void TakeOver(int32_t session);
+  TKRVGetResult Step(TKRVCursor& cursor, bool forward, std::byte* record);
 
   void Change(TKRVCursor& cursor, auto change);
   void ChangeStructure(TKRVCursor& cursor, auto change);
