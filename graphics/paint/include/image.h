@@ -26,7 +26,8 @@ struct ImageLayout {
 class ImageObj : public OLMObject {
  public:
   // With pixels of its own, or over a client's buffer. A layout that doesn't fit the colour space,
-  // or a missing buffer, throws OLMBadParamException. Pixels of its own are not cleared.
+  // or a missing buffer, throws OLMBadParamException. Pixels of its own are not cleared. With the
+  // highest bit set in the layout's row bytes the buffer may be empty.
   ImageObj(Ref<ColorSpace> space, const ImageLayout& layout);
   ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, zev::TZEVSharedBuffer pixels);
 
@@ -50,6 +51,10 @@ class ImageObj : public OLMObject {
   PixelRows Rows() const;
 
  private:
+  struct NoPixels {};
+  ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, NoPixels);
+  size_t PixelBytes() const;
+
   Ref<ColorSpace> space_;
   Rect32 bounds_;
   int bitsPerPixel_;

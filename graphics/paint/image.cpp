@@ -1,0 +1,117 @@
+#include "image.h"
+
+#include <cstring>
+#include <limits>
+
+#include "zev_client.h"
+
+namespace olm {
+namespace {
+
+constexpr uint32_t kNoBufferNeeded = 0x80000000;  // in the row bytes of images over clients' memory
+
+bool Fits16(int32_t value) { return value == static_cast<int16_t>(value); }
+
+// Whether pixels of so many bits can hold the components of the space.
+bool FitsPixel(const ColorSpace& space, int bits) {
+  const int components = space.NumComponents();
+  const int n = components == 3 && bits == 32 ? 4 : components;
+  if (space.HasAlpha()) return bits == 8 * n || bits == 8 * n + 8;
+  return bits == n || bits == 2 * n || bits == 4 * n || bits == 8 * n || (n == 3 && bits == 16);
+}
+
+template <typename T>
+Vector<T> CopyOf(std::span<const T> values) {
+  return Vector<T>(values.begin(), values.end());
+}
+
+}  // namespace
+
+ImageObj::ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, NoPixels)
+    : OLMObject(ObjectClass::Image),
+      space_(std::move(space)),
+      bounds_(layout.bounds),
+      bitsPerPixel_(layout.bitsPerPixel),
+      rowBytes_(layout.rowBytes & ~kNoBufferNeeded),
+      encoding_(layout.encoding),
+      decode_(CopyOf(layout.decode)),
+      matte_(CopyOf(layout.matte)),
+      chromaKeyLow_(CopyOf(layout.chromaKeyLow)),
+      chromaKeyHigh_(CopyOf(layout.chromaKeyHigh)) {
+  const Rect32& b = bounds_;
+  if (!space_ || b.IsEmpty() || !Fits16(b.left) || !Fits16(b.top) || !Fits16(b.right) ||
+      !Fits16(b.bottom) || !FitsPixel(*space_, bitsPerPixel_))
+    throw OLMBadParamException();
+  const size_t rowBits = static_cast<size_t>(b.right - b.left) * static_cast<size_t>(bitsPerPixel_);
+  if (rowBytes_ == 0)
+    rowBytes_ = (rowBits + 31) / 32 * 4;
+  else if (rowBytes_ < (rowBits + 7) / 8)
+    throw OLMBadParamException();
+}
+
+ImageObj::ImageObj(Ref<ColorSpace> space, const ImageLayout& layout)
+    : ImageObj(std::move(space), layout, NoPixels{}) {
+  if (zev::BinderStamp()) {
+    shared_ = zev::TZEVSharedBuffer(PixelBytes());
+    pixels_ = shared_.data();
+  } else {
+    own_.resize(PixelBytes());
+    pixels_ = own_.data();
+  }
+}
+
+ImageObj::ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, zev::TZEVSharedBuffer pixels)
+    : ImageObj(std::move(space), layout, NoPixels{}) {
+  if (!pixels.data() && !(layout.rowBytes & kNoBufferNeeded)) throw OLMBadParamException();
+  // Buffers over memory that a client manages itself state a size of 0 or 1. The last row need not
+  // be padded.
+  const size_t width = static_cast<size_t>(bounds_.right - bounds_.left);
+  const size_t lastRow = (width * static_cast<size_t>(bitsPerPixel_) + 7) / 8;
+  if (pixels.size() > 1 && pixels.size() < PixelBytes() - rowBytes_ + lastRow)
+    throw OLMBadParamException();
+  shared_ = std::move(pixels);
+  pixels_ = shared_.data();
+}
+
+size_t ImageObj::PixelBytes() const {
+  return static_cast<size_t>(bounds_.bottom - bounds_.top) * rowBytes_;
+}
+
+void ImageObj::SetColorSpace(Ref<ColorSpace> space) { space_ = std::move(space); }
+
+Rect16 ImageObj::Bounds16() const {
+  return {static_cast<int16_t>(bounds_.left), static_cast<int16_t>(bounds_.top),
+          static_cast<int16_t>(bounds_.right), static_cast<int16_t>(bounds_.bottom)};
+}
+
+void ImageObj::InitBuffer(uint8_t value) {
+  if (pixels_) std::memset(pixels_, value, PixelBytes());
+}
+
+PixelRows ImageObj::Rows() const {
+  PixelRows rows;
+  PixelFormat& format = rows.format;
+  format.family = space_->GetBaseFamily();
+  format.hasAlpha = space_->HasAlpha();
+  format.bitsPerPixel = static_cast<uint16_t>(bitsPerPixel_);
+  format.encoding = encoding_;
+  format.inverted = decode_.size() >= 2 && decode_[1] <= decode_[0];
+  if (space_->GetFamily() == ColorFamily::Indexed) {
+    format.components = static_cast<int16_t>(space_->GetBase()->NumColorComponents());
+    format.palette = space_->IndexedTable().data();
+    format.paletteEntries = static_cast<uint16_t>(space_->IndexedEntries());
+    format.entryBytes = static_cast<uint16_t>(space_->IndexedEntryBytes());
+    const std::span<const uint8_t> order = space_->ComponentOrder();
+    const size_t alpha = space_->GetBase()->HasAlpha();
+    for (size_t c = 0; c < 3 && c + alpha < order.size(); ++c)
+      format.paletteOrder[c] = order[c + alpha];
+  } else {
+    format.components = static_cast<int16_t>(space_->NumColorComponents());
+  }
+  rows.bounds = Bounds16();
+  rows.base = reinterpret_cast<uint8_t*>(pixels_);
+  rows.rowBytes = rowBytes_;
+  return rows;
+}
+
+}  // namespace olm

@@ -1,0 +1,24 @@
+#include "raster_paint.h"
+
+#include "raster_run_servers.h"
+
+namespace olm {
+
+const Ref<ColorSpace>& RasterPaintServer::GetColorSpace() const {
+  static constinit const Ref<ColorSpace> none;
+  return paint_ ? paint_->GetColorSpace() : none;
+}
+
+IRasterPaint::IRasterPaint(Ref<PaintServer> paint) : paint_(std::move(paint)) {
+  if (paint_) server_ = paint_->MakeRasterServer();
+}
+
+const ConstantPaintServer* IRasterPaint::Constant() const {
+  return paint_ && paint_->Kind() == PaintKind::Constant
+             ? static_cast<const ConstantPaintServer*>(paint_.get())
+             : nullptr;
+}
+
+IRasterPaintRun::IRasterPaintRun(const Run& run) : IRasterPaint(MakeRunServer(run)) {}
+
+}  // namespace olm

@@ -1,0 +1,195 @@
+// Rows are usually asked for one after the other, so spans and coverage are read on from the last
+// row; any other row is found from the top.
+
+#include "raster_run_servers.h"
+
+#include <algorithm>
+#include <cstring>
+#include <optional>
+
+namespace olm {
+namespace {
+
+class RasterRunPaintServer : public RasterPaintServer {
+ public:
+  explicit RasterRunPaintServer(const Run& run) : RasterPaintServer(nullptr), run_(run) {}
+
+  void Prepare(Rect16& device, const FloatMatrix&, const FloatMatrix&, PaintContext& context,
+               bool) override {
+    IntersectRect(device, run_.bounds, device);
+    if (run_.IsRect()) return;
+    context.usesAlpha = true;
+    if (run_.kind == RunKind::Coverage) context.usesTransparency = true;
+  }
+  const Run* GetRun() const override { return &run_; }
+
+ protected:
+  // The rows from `y` on, which must be the one after the last unless they start anew.
+  template <typename Rows>
+  Rows& RowsAt(std::optional<Rows>& rows, int y) {
+    if (!rows || y != nextRow_) rows.emplace(run_, y);
+    nextRow_ = y + 1;
+    return *rows;
+  }
+
+  const Run& run_;
+
+ private:
+  int nextRow_ = 0;
+};
+
+constexpr uint8_t kFull = 255;
+
+class RasterRunRectPaintServer : public RasterRunPaintServer {
+ public:
+  using RasterRunPaintServer::RasterRunPaintServer;
+  void PaintRow(const RowRequest&, RowResult& result) override {
+    result.color = &kFull;
+    result.colorStride = 0;
+  }
+};
+
+class RasterRun0PaintServer : public RasterRunPaintServer {
+ public:
+  using RasterRunPaintServer::RasterRunPaintServer;
+  void PaintRow(const RowRequest& request, RowResult&) override {
+    const BitmapRows rows = GetBitmapRows(run_);
+    const uint8_t* bits =
+        rows.bits + static_cast<size_t>(request.y - run_.bounds.top) * rows.rowBytes;
+    const int first = request.x - run_.bounds.left;
+    for (int i = 0; i < request.width; ++i)
+      request.color[i] = bits[(first + i) >> 3] & 0x80 >> ((first + i) & 7) ? 255 : 0;
+  }
+};
+
+class RasterRun2PaintServer : public RasterRunPaintServer {
+ public:
+  using RasterRunPaintServer::RasterRunPaintServer;
+  void PaintRow(const RowRequest& request, RowResult& result) override {
+    const std::span<const RunSpan> spans = RowsAt(rows_, request.y).Next();
+    result.count = 0;
+    if (spans.empty()) return;
+    const int start = std::max<int>(request.x, spans.front().start);
+    const int end = std::min<int>(request.x + request.width, spans.back().end);
+    if (start >= end) return;
+    result.x = start;
+    result.count = end - start;
+    if (spans.size() == 1) {
+      result.color = &kFull;
+      result.colorStride = 0;
+      return;
+    }
+    std::memset(request.color, 0, static_cast<size_t>(result.count));
+    for (const RunSpan& span : spans) {
+      const int from = std::max<int>(start, span.start), to = std::min<int>(end, span.end);
+      if (from < to) std::memset(request.color + from - start, 255, static_cast<size_t>(to - from));
+    }
+  }
+
+ private:
+  std::optional<SpanRows> rows_;
+};
+
+class RasterRun3PaintServer : public RasterRunPaintServer {
+ public:
+  using RasterRunPaintServer::RasterRunPaintServer;
+  void PaintRow(const RowRequest& request, RowResult& result) override {
+    const std::span<const CoverageEntry> entries = RowsAt(rows_, request.y).Next();
+    result.count = 0;
+    if (entries.empty()) return;
+    const int start = std::max<int>(request.x, entries.front().column);
+    const int end = std::min<int>(request.x + request.width, entries.back().column + 1);
+    if (start >= end) return;
+    result.x = start;
+    result.count = end - start;
+    uint8_t* coverage = request.color - start;
+    for (size_t i = 0; i < entries.size(); ++i) {
+      const CoverageEntry& entry = entries[i];
+      if (entry.column >= start && entry.column < end) coverage[entry.column] = entry.at;
+      const int from = std::max<int>(entry.column + 1, start);
+      const int to = i + 1 < entries.size() ? std::min<int>(entries[i + 1].column, end) : from;
+      if (from < to) std::memset(coverage + from, entry.after, static_cast<size_t>(to - from));
+    }
+  }
+
+ private:
+  std::optional<RunRowIterator> rows_;
+};
+
+class RasterMaskPaintServer : public RasterPaintServer {
+ public:
+  explicit RasterMaskPaintServer(Ref<ImageObj> mask)
+      : RasterPaintServer(nullptr), mask_(std::move(mask)), rows_(mask_->Rows()) {}
+
+  void Prepare(Rect16& device, const FloatMatrix&, const FloatMatrix&, PaintContext& context,
+               bool) override {
+    IntersectRect(device, rows_.bounds, device);
+    context.usesAlpha = context.usesTransparency = true;
+  }
+  void PaintRow(const RowRequest& request, RowResult& result) override {
+    result.color = rows_.Row(request.y) + (request.x - rows_.bounds.left);
+  }
+
+ private:
+  Ref<ImageObj> mask_;
+  PixelRows rows_;
+};
+
+// Pixels of a group, each with an alpha in front if it has one.
+class RasterTransparencyGroupPaintServer : public RasterPaintServer {
+ public:
+  RasterTransparencyGroupPaintServer(Ref<ImageObj> image, bool hasAlpha)
+      : RasterPaintServer(nullptr),
+        image_(std::move(image)),
+        rows_(image_->Rows()),
+        hasAlpha_(hasAlpha) {}
+
+  const Ref<ColorSpace>& GetColorSpace() const override { return image_->GetColorSpace(); }
+  void Prepare(Rect16& device, const FloatMatrix&, const FloatMatrix&, PaintContext& context,
+               bool) override {
+    IntersectRect(device, rows_.bounds, device);
+    context.usesAlpha = context.usesTransparency = true;
+  }
+  void PaintRow(const RowRequest& request, RowResult& result) override {
+    const int pixelBytes = rows_.format.bitsPerPixel / 8;
+    const uint8_t* pixel = rows_.Row(request.y) + (request.x - rows_.bounds.left) * pixelBytes;
+    if (hasAlpha_) {
+      result.alpha = pixel;
+      result.alphaStride = pixelBytes;
+      result.format = RowFormat::AlphaFirst;
+    }
+    result.color = pixel + hasAlpha_;
+    result.colorStride = pixelBytes;
+  }
+
+ private:
+  Ref<ImageObj> image_;
+  PixelRows rows_;
+  bool hasAlpha_;
+};
+
+}  // namespace
+
+Ref<RasterPaintServer> MakeRunServer(const Run& run) {
+  switch (run.kind) {
+    case RunKind::Bitmap:
+      return New<RasterRun0PaintServer>(run);
+    case RunKind::Spans:
+      if (run.IsRect()) return New<RasterRunRectPaintServer>(run);
+      return New<RasterRun2PaintServer>(run);
+    case RunKind::Coverage:
+      return New<RasterRun3PaintServer>(run);
+  }
+  throw OLMInternalException();
+}
+
+IRasterPaint IRasterPaint::OfMask(Ref<ImageObj> mask) {
+  return IRasterPaint(Ref<RasterPaintServer>(New<RasterMaskPaintServer>(std::move(mask))));
+}
+
+IRasterPaint IRasterPaint::OfGroup(Ref<ImageObj> image, bool hasAlpha) {
+  return IRasterPaint(
+      Ref<RasterPaintServer>(New<RasterTransparencyGroupPaintServer>(std::move(image), hasAlpha)));
+}
+
+}  // namespace olm
