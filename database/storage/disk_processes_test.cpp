@@ -263,5 +263,45 @@ TEST_F(DiskProcesses, ShareTablesWithoutLosingAnything) {
   EXPECT_EQ(texts.size(), size_t{kProcesses} * kRounds + 1);
 }
 
+TEST_F(DiskProcesses, LookOnWhileASingleUserWrites) {
+  CreateDatabase();
+  const Shared<std::atomic<int>> written;
+  const pid_t writer = Start([&] {
+    TKRVLocalSession session;
+    Name(session, false);
+    session.SetConnected(true);
+    CreateTable(session, "Log");
+    Cursor log(session, "Log");
+    for (int i = 1;; ++i) {
+      log.Insert(i, std::string(50, 'x') + std::to_string(i));
+      *written = i;
+    }
+  });
+  while (*written == 0) std::this_thread::yield();
+
+  TKRVLocalSession session;
+  Name(session, false);
+  session.SetConnected(true);
+  EXPECT_TRUE(session.ReadOnly);
+  Cursor log(session, "Log");
+  for (int round = 0; round < 20; ++round) {
+    const int before = *written;
+    EXPECT_GE(log.GetRecordCount(), before);
+    while (*written < before + 20) std::this_thread::yield();
+  }
+  EXPECT_THROW(log.Insert(0, "mine"), EKRVException);
+  TKRVLocalCursor other(session, "Other");
+  TKRVFieldDefs fields;
+  fields.AddFieldDef("ID", AdvancedType::Integer);
+  EXPECT_EQ(ErrorOf([&] { other.CreateTable(fields); }), 20251);
+
+  kill(writer, SIGKILL);
+  WaitFor(writer);
+  int count = 0;
+  for (log.SetToBegin(); log.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;)
+    EXPECT_EQ(log.Text(2), std::string(50, 'x') + std::to_string(++count));
+  EXPECT_GE(count, *written);
+}
+
 }  // namespace
 }  // namespace krv

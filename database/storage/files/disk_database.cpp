@@ -47,11 +47,11 @@ void TKRVDiskDatabaseData::OpenFile(TKRVLocalSession& session) {
   tableList_ = std::make_unique<TKRVTableListFile>(*pages_, directory.tableList);
 
   multiUserWanted_ = mode.multiUser;
-  MultiUser = pages_->IsMultiUser();
   needsRepair_ = mode.needsRepair;
-  // Alone with the file, unless a process that came before still has it open.
-  const bool alone = !MultiUser && sessionsFile_->LockAllSlots();
-  ReadOnly = mode.readOnly || (!MultiUser && !alone);
+  // Alone with the file, unless a process that came before still has it open: then only to look on.
+  const bool alone = !pages_->IsMultiUser() && sessionsFile_->LockAllSlots();
+  MultiUser = !alone;
+  ReadOnly = mode.readOnly || (!pages_->IsMultiUser() && !alone);
   pages_->SetSoleWriter(alone && !ReadOnly);
 }
 
@@ -70,7 +70,7 @@ void TKRVDiskDatabaseData::ConnectSession(TKRVLocalSession& session) {
     if (!isFirst && session.MultiUser != multiUserWanted_)
       throw EKRVException(
           20235, "Cannot open database in multi-user and signle-user mode at the same time");
-    session.SessionID = MultiUser ? sessionsFile_->Connect() : 0;
+    session.SessionID = pages_->IsMultiUser() ? sessionsFile_->Connect() : 0;
   } catch (...) {
     if (isFirst) CloseFile();
     throw;
@@ -98,7 +98,7 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
   });
   if (!isShared) Rollback(session.SessionID);
   session.InTransaction = false;
-  if (MultiUser) sessionsFile_->Disconnect(session.SessionID);
+  if (pages_->IsMultiUser()) sessionsFile_->Disconnect(session.SessionID);
   if (sessions_.empty()) CloseFile();
 }
 
@@ -106,20 +106,20 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
 
 void TKRVDiskDatabaseData::Commit(int32_t session, bool flushBuffers) {
   // Whoever reads one of the tables may need the database to finish: wait without it.
-  if (MultiUser && !locks_.LockModifiedTables(session))
+  if (Pages().IsMultiUser() && !locks_.LockModifiedTables(session))
     throw EKRVException(20233, "Cannot commit changes. Locks of modified tables failed");
   const std::lock_guard lock(lock_);
   Pages().ApplyChanges(session);
   TKRVDatabaseData::Commit(session, flushBuffers);
   if (flushBuffers) FlushBuffers();
-  if (MultiUser) locks_.ReleaseTransactionLocks(session);
+  if (pages_->IsMultiUser()) locks_.ReleaseTransactionLocks(session);
 }
 
 void TKRVDiskDatabaseData::Rollback(int32_t session) {
   const std::lock_guard lock(lock_);
   Pages().CancelChanges(session);
   TKRVDatabaseData::Rollback(session);
-  if (MultiUser) locks_.ReleaseTransactionLocks(session);
+  if (pages_->IsMultiUser()) locks_.ReleaseTransactionLocks(session);
 }
 
 void TKRVDiskDatabaseData::TruncateFreeTail() {
@@ -171,6 +171,10 @@ void TKRVDiskDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor
   tables.List().ExchangeNames(first.TableName, second.TableName);
   tables.List().Save();
   Pages().ApplyChanges(kSystemSession);
+}
+
+void TKRVDiskDatabaseData::RequireWritable() const {
+  if (ReadOnly) throw EKRVException(20251, "Database is open for reading only");
 }
 
 std::unique_ptr<TKRVTableData> TKRVDiskDatabaseData::CreateTableData(std::string_view name) {

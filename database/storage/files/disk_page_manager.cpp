@@ -351,6 +351,9 @@ void TKRVDiskPageManager::InternalRemovePage(int32_t pageNo) {
 
 void TKRVDiskPageManager::ReadPlainPage(TKRVPage& page) {
   AllocBuffer(page);
+  // Who looks on while a single user writes has no locks on tables: no page may come half written.
+  std::optional<HeaderUse> noCommits;
+  if (!multiUser_ && headerUses_ == 0) noCommits.emplace(*this, 20231);
   file_->ReadBuffer({page.Buffer, PageSize()}, 10474, GetPagePosition(page.PageNo));
 }
 

@@ -176,12 +176,14 @@ void TKRVDiskTableData::WriteMostUpdated(int32_t session) {
 }
 
 void TKRVDiskTableData::AfterChange(TKRVCursor& cursor) {
+  database_.RequireWritable();
   WriteMostUpdated(cursor.Session->SessionID);
 }
 
 // Other processes know the indexes from when they opened the table: none may have it open while
 // they change.
 void TKRVDiskTableData::StructureChanged(int32_t session) {
+  database_.RequireWritable();
   if (structureChangedBy_ == -1 && session >= 0) {
     if (!WaitForTable(session, TKRVTableLockType::Exclusive, kOpenTries, kOpenDelayMs))
       FailExclusive(20228);
@@ -238,6 +240,7 @@ class TKRVDiskTableData::ExclusiveOpening {
 void TKRVDiskTableData::CreateTable(TKRVCursor& cursor, const TKRVFieldDefs& fields,
                                     const TKRVIndexDefs& indexes,
                                     const TKRVConstraintDefs& constraints) {
+  database_.RequireWritable();
   const std::lock_guard lock(Database.Lock());
   const TKRVDiskDatabaseData::TablesLock tables(database_);
   TKRVDiskPageManager& pages = database_.Pages();
@@ -282,6 +285,7 @@ void TKRVDiskTableData::DeleteAllBlobs(int32_t session) {
 }
 
 void TKRVDiskTableData::DeleteTable(TKRVCursor& cursor) {
+  database_.RequireWritable();
   const std::lock_guard lock(Database.Lock());
   if (HasCursors())
     throw EKRVException::CreateFmt(
@@ -308,6 +312,7 @@ void TKRVDiskTableData::DeleteTable(TKRVCursor& cursor) {
 }
 
 void TKRVDiskTableData::EmptyTable(TKRVCursor& cursor) {
+  database_.RequireWritable();
   const std::lock_guard lock(Database.Lock());
   const ExclusiveOpening opening(*this, cursor);
   const int32_t session = cursor.Session->SessionID;
@@ -322,6 +327,7 @@ void TKRVDiskTableData::EmptyTable(TKRVCursor& cursor) {
 }
 
 void TKRVDiskTableData::RenameTable(TKRVCursor& cursor, std::string_view newName) {
+  database_.RequireWritable();
   const std::lock_guard lock(Database.Lock());
   const TKRVDiskDatabaseData::TablesLock tables(database_);
   const ExclusiveOpening opening(*this, cursor);
@@ -333,7 +339,10 @@ void TKRVDiskTableData::RenameTable(TKRVCursor& cursor, std::string_view newName
 // Locks
 
 bool TKRVDiskTableData::LockTable(int32_t session, TKRVTableLockType type) {
-  if (!Database.MultiUser) return true;
+  if (!database_.Pages().IsMultiUser()) {
+    database_.Pages().CheckForCommitsOfOthers();
+    return true;
+  }
   TKRVDatabaseTableLockManager& locks = database_.Locks();
   const bool isNested = locks.KeepsWritersOut(session, *locksFile_);
   if (!locks.LockTable(session, type, *locksFile_, 1, {})) return false;
@@ -342,17 +351,19 @@ bool TKRVDiskTableData::LockTable(int32_t session, TKRVTableLockType type) {
   return true;
 }
 void TKRVDiskTableData::UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld) {
-  if (Database.MultiUser) database_.Locks().UnlockTable(session, type, *locksFile_, onlyIfHeld);
+  if (database_.Pages().IsMultiUser())
+    database_.Locks().UnlockTable(session, type, *locksFile_, onlyIfHeld);
 }
 bool TKRVDiskTableData::LockRecord(int32_t session, TKRVRecordID record, int tries, int delayMs) {
-  return !Database.MultiUser || database_.Locks().LockRecord(session, *locksFile_, record, tries,
-                                                             std::chrono::milliseconds(delayMs));
+  return !database_.Pages().IsMultiUser() ||
+         database_.Locks().LockRecord(session, *locksFile_, record, tries,
+                                      std::chrono::milliseconds(delayMs));
 }
 bool TKRVDiskTableData::IsRecordLocked(int32_t session, TKRVRecordID record) {
   return Database.MultiUser && database_.Locks().IsRecordLocked(session, *locksFile_, record);
 }
 void TKRVDiskTableData::UnlockRecord(int32_t session, TKRVRecordID) {
-  if (Database.MultiUser) database_.Locks().UnlockRecord(session, *locksFile_);
+  if (database_.Pages().IsMultiUser()) database_.Locks().UnlockRecord(session, *locksFile_);
 }
 
 }  // namespace krv
