@@ -77,3 +77,26 @@ function(shared_library name)
   target_link_options(${name} PRIVATE
     -Wl,--version-script=${exports} -Wl,--no-undefined -Wl,--gc-sections)
 endfunction()
+
+# program(NAME FOLDER USES room...)
+#
+# A deliverable that users start: the code of a folder, on top of rooms. Its x_test.cpp start it too;
+# the macro PROGRAM is its path.
+function(program name folder)
+  cmake_parse_arguments(PROGRAM "" "" "USES" ${ARGN})
+  string(REPLACE "/" "_" rooms "${PROGRAM_USES}")
+  file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${folder}/*.cpp)
+  set(tests ${sources})
+  list(FILTER sources EXCLUDE REGEX "_test\\.cpp$")
+  list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
+  add_executable(${name} ${sources})
+  target_link_libraries(${name} PRIVATE ${rooms})
+
+  add_executable(${name}_tests ${tests})
+  target_compile_definitions(${name}_tests PRIVATE PROGRAM="$<TARGET_FILE:${name}>")
+  target_link_libraries(${name}_tests PRIVATE GTest::gtest_main)
+  add_dependencies(${name}_tests ${name})
+  set_target_properties(${name}_tests PROPERTIES
+    RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/tests)
+  gtest_discover_tests(${name}_tests DISCOVERY_MODE PRE_TEST)
+endfunction()

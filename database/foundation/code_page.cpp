@@ -77,10 +77,23 @@ std::string NarrowText(std::u16string_view text) {
   return narrow;
 }
 
+void AppendTextAsUtf8(std::string_view text, std::string& utf8) {
+  const auto isPlain = [](char c) { return (c & 0x80) == 0; };
+  while (!text.empty()) {
+    // Most text is plain, and plain text is UTF-8 already.
+    const size_t plain =
+        static_cast<size_t>(std::ranges::find_if_not(text, isPlain) - text.begin());
+    utf8.append(text.substr(0, plain));
+    text.remove_prefix(plain);
+    if (text.empty()) return;
+    AppendUtf8(WideCharacter(text[0]), utf8);
+    text.remove_prefix(1);
+  }
+}
+
 std::string TextToUtf8(std::string_view text) {
   std::string utf8;
-  utf8.reserve(text.size());
-  for (char c : text) AppendUtf8(WideCharacter(c), utf8);
+  AppendTextAsUtf8(text, utf8);
   return utf8;
 }
 
@@ -100,13 +113,17 @@ std::string WideTextToUtf8(std::u16string_view text) {
   return utf8;
 }
 
-std::optional<std::string> TextFromUtf8(std::string_view utf8) {
+std::optional<std::string> TextFromUtf8(std::string_view utf8, size_t* wrong) {
   std::string text;
   text.reserve(utf8.size());
-  while (!utf8.empty()) {
-    const auto wide = TakeUtf8(utf8);
+  for (std::string_view rest = utf8; !rest.empty();) {
+    const size_t place = utf8.size() - rest.size();
+    const auto wide = TakeUtf8(rest);
     const auto narrow = wide ? Narrow(*wide) : std::nullopt;
-    if (!narrow) return {};
+    if (!narrow) {
+      if (wrong) *wrong = place;
+      return {};
+    }
     text += *narrow;
   }
   return text;

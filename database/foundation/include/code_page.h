@@ -14,10 +14,11 @@ std::u16string WidenText(std::string_view text);
 std::string NarrowText(std::u16string_view text);
 
 // UTF-8 is what the world outside speaks. Nothing comes back for text that isn't UTF-8, or holds a
-// character that the code page lacks.
+// character that the code page lacks; `wrong` then takes the place of that.
+void AppendTextAsUtf8(std::string_view text, std::string& utf8);
 std::string TextToUtf8(std::string_view text);
 std::string WideTextToUtf8(std::u16string_view text);
-std::optional<std::string> TextFromUtf8(std::string_view utf8);
+std::optional<std::string> TextFromUtf8(std::string_view utf8, size_t* wrong = nullptr);
 
 std::string UpperCase(std::string_view text);
 std::string LowerCase(std::string_view text);

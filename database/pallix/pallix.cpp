@@ -1,5 +1,8 @@
 // Pallix runs an SQL script on a database file and prints the rows of its last statement.
 
+#include <unistd.h>
+
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstring>
@@ -10,11 +13,15 @@
 #include <string>
 #include <vector>
 
+#include "code_page.h"
 #include "database.h"
 #include "dialogs.h"
 #include "query.h"
+#include "string_formats.h"
 
 namespace {
+
+using namespace krv;
 
 constexpr const char* kUsage =
     R"(Pallix runs an SQL script on a database file and prints the rows of its last statement.
@@ -60,7 +67,13 @@ std::string ReadAll(std::FILE* file, const std::string& name) {
   char part[1 << 16];
   while (const size_t count = std::fread(part, 1, sizeof part, file)) text.append(part, count);
   if (std::ferror(file)) throw std::runtime_error("Cannot read '" + name + "'");
-  return text;
+  // Databases know 256 characters, one byte each.
+  size_t wrong = 0;
+  if (auto known = TextFromUtf8(text, &wrong)) return *known;
+  const auto line =
+      1 + std::count(text.begin(), text.begin() + static_cast<ptrdiff_t>(wrong), '\n');
+  throw std::runtime_error("Line " + std::to_string(line) + " of '" + name +
+                           "' has a character that databases cannot store, or isn't UTF-8");
 }
 
 std::string ReadFile(const std::string& name) {
@@ -70,7 +83,37 @@ std::string ReadFile(const std::string& name) {
   return ReadAll(file, name);
 }
 
-void PrintRows(krv::TKRVQuery& query) {
+// The new file gets its name when it is complete, and only if no other program was first.
+void CreateDatabaseFile(const std::string& name, const TKRVDatabaseSettings& settings) {
+  const std::string unfinished = name + "." + std::to_string(getpid());
+  TKRVDatabase database;
+  database.SetDatabaseName("NewDatabase");
+  database.SetDatabaseFileName(unfinished);
+  database.Settings = settings;
+  database.CreateDatabase();
+  std::error_code error;
+  std::filesystem::create_hard_link(unfinished, name, error);
+  std::filesystem::remove(unfinished);
+  if (error && error != std::errc::file_exists) {
+    throw std::runtime_error("Cannot create '" + name + "': " + error.message());
+  }
+}
+
+void AppendValue(const TField& field, std::string& text) {
+  const TKRVVariant value = field.GetValue();
+  if (value.IsNull()) {
+    text += "<null>";
+  } else if (value.IsWideString() || value.DataType() == BaseType::WideMemo) {
+    text += WideTextToUtf8(value.GetAsWideString());
+  } else if (value.DataType() == BaseType::Blob || value.DataType() >= BaseType::Bytes) {
+    const auto bytes = value.Data();
+    text += EncodeToFormat({reinterpret_cast<const char*>(bytes.data()), bytes.size()}, kFormatHex);
+  } else {
+    AppendTextAsUtf8(value.GetAsString(), text);
+  }
+}
+
+void PrintRows(TKRVQuery& query) {
   std::string text;
   const auto flushOver = [&text](size_t size) {
     if (text.size() <= size) return;
@@ -79,14 +122,13 @@ void PrintRows(krv::TKRVQuery& query) {
   };
   for (const auto& field : query.Fields()) {
     if (field != query.Fields().front()) text += '|';
-    text += field->FieldName;
+    AppendTextAsUtf8(field->FieldName, text);
   }
   text += '\n';
   for (query.First(); !query.Eof(); query.Next()) {
     for (const auto& field : query.Fields()) {
       if (field != query.Fields().front()) text += '|';
-      const krv::TKRVVariant value = field->GetValue();
-      text += value.IsNull() ? "<null>" : value.GetAsString();
+      AppendValue(*field, text);
     }
     text += '\n';
     flushOver(1 << 16);
@@ -95,11 +137,11 @@ void PrintRows(krv::TKRVQuery& query) {
 }
 
 void Run(const Options& options) {
-  krv::SetDialogs(krv::MakeTerminalDialogs());
+  SetDialogs(MakeTerminalDialogs());
   const std::string script =
       options.script.empty() ? ReadAll(stdin, "standard input") : ReadFile(options.script);
 
-  krv::TKRVDatabase database;
+  TKRVDatabase database;
   database.SetDatabaseName("Pallix");
   database.SetDatabaseFileName(options.database);
   database.MultiUser = true;
@@ -107,10 +149,12 @@ void Run(const Options& options) {
     const std::string text = ReadFile(*options.passwordFile);
     database.Settings.Password.Text = text.substr(0, text.find_first_of("\r\n"));
   }
-  if (!std::filesystem::exists(options.database)) database.CreateDatabase();
+  if (!std::filesystem::exists(options.database)) {
+    CreateDatabaseFile(options.database, database.Settings);
+  }
   database.Open();
 
-  krv::TKRVQuery query;
+  TKRVQuery query;
   query.SetDatabaseName(database.DatabaseName());
   query.ParamCheck = false;  // a script has no parameters
   query.SetSQL(script);
@@ -122,6 +166,11 @@ void Run(const Options& options) {
   if (std::fflush(stdout) != 0 || std::ferror(stdout)) {
     throw std::runtime_error(std::string("Cannot write the result: ") + std::strerror(errno));
   }
+}
+
+// Messages quote the script, in the database's characters, and name files, in UTF-8.
+std::string ToUtf8(std::string_view message) {
+  return TextFromUtf8(message) ? std::string(message) : TextToUtf8(message);
 }
 
 }  // namespace
@@ -141,7 +190,7 @@ int main(int count, char** words) {
     Run(*options);
     return 0;
   } catch (const std::exception& error) {
-    std::fprintf(stderr, "%s\n", error.what());
+    std::fprintf(stderr, "%s\n", ToUtf8(error.what()).c_str());
     return 1;
   }
 }

@@ -1,0 +1,108 @@
+// Runs the program as its users do.
+
+#include <gtest/gtest.h>
+#include <sys/wait.h>
+#include <unistd.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+#include <string>
+
+namespace {
+
+struct Outcome {
+  int status;
+  std::string output;  // and errors
+};
+
+class Pallix : public testing::Test {
+ protected:
+  void SetUp() override {
+    folder_ = std::filesystem::temp_directory_path() / ("pallix_test_" + std::to_string(getpid()));
+    std::filesystem::create_directories(folder_);
+  }
+  void TearDown() override { std::filesystem::remove_all(folder_); }
+
+  std::string Path(const std::string& name) const { return folder_ / name; }
+  std::string Write(const std::string& name, const std::string& text) const {
+    std::ofstream(Path(name)) << text;
+    return Path(name);
+  }
+
+  // A running Pallix. It has no terminal, so that nobody can be asked.
+  FILE* Start(const std::string& arguments, const std::string& script) {
+    const std::string input = Write("script" + std::to_string(++scripts_), script);
+    return popen(("setsid -w " PROGRAM " " + arguments + " < " + input + " 2>&1").c_str(), "r");
+  }
+  static Outcome Finish(FILE* program) {
+    Outcome outcome;
+    for (int c; (c = std::fgetc(program)) != EOF;) outcome.output += static_cast<char>(c);
+    const int status = pclose(program);
+    outcome.status = WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+    return outcome;
+  }
+  Outcome Run(const std::string& arguments, const std::string& script) {
+    return Finish(Start(arguments, script));
+  }
+
+ private:
+  std::filesystem::path folder_;
+  int scripts_ = 0;
+};
+
+TEST_F(Pallix, PrintsTheRowsOfTheLastStatement) {
+  const std::string file = Path("a.krv");
+  Outcome run =
+      Run(file,
+          "CREATE TABLE t (id INTEGER PRIMARY KEY, name VARCHAR(20), price MONEY, b BYTES(2));"
+          "INSERT INTO t (id, name, price) VALUES (1, 'Käse', 2.5);"
+          "INSERT INTO t (id, name) VALUES (2, NULL);");
+  EXPECT_EQ(run.output, "RowsAffected: 2\n");
+  EXPECT_EQ(run.status, 0);
+  run = Run(file, "SELECT * FROM t ORDER BY id");
+  EXPECT_EQ(run.output, "id|name|price|b\n1|Käse|2.5|<null>\n2|<null>|<null>|<null>\n");
+  run = Run(file + " " + Write("query.sql", "SELECT id FROM t WHERE id > 5"), "");
+  EXPECT_EQ(run.output, "id\n");
+}
+
+TEST_F(Pallix, ReportsErrors) {
+  const Outcome unknown = Run(Path("a.krv"), "SELECT * FROM nothing");
+  EXPECT_EQ(unknown.status, 1);
+  EXPECT_NE(unknown.output.find(" - Native error: "), std::string::npos) << unknown.output;
+  EXPECT_EQ(Run(Path("a.krv"), "INSERT INTO t VALUES ('\xFF')").status, 1);
+  EXPECT_EQ(Run(Path("no/folder.krv"), "SELECT 1").status, 1);
+  EXPECT_EQ(Run("", "").status, 2);
+  EXPECT_EQ(Run("--password secret " + Path("a.krv"), "").status, 2);
+}
+
+TEST_F(Pallix, KeepsAPassword) {
+  const std::string file = Path("secret.krv");
+  const std::string password = "--password-file " + Write("password", "Tür und Tor\n") + " ";
+  Run(password + file, "CREATE TABLE t (a INTEGER); INSERT INTO t (a) VALUES (7);");
+  EXPECT_EQ(Run(password + file, "SELECT a FROM t").output, "a\n7\n");
+  const Outcome refused = Run(file, "SELECT a FROM t");
+  EXPECT_EQ(refused.status, 1);
+  EXPECT_NE(refused.output.find("30445"), std::string::npos) << refused.output;
+}
+
+TEST_F(Pallix, WorksOnAFileBesideOthers) {
+  const std::string file = Path("shared.krv");
+  constexpr int kPrograms = 3, kRows = 20;
+  Run(file, "CREATE TABLE log (id AUTOINC PRIMARY KEY, who INTEGER)");
+  FILE* programs[kPrograms];
+  for (int who = 0; who < kPrograms; ++who) {
+    std::string script;
+    for (int i = 0; i < kRows; ++i) {
+      script += "INSERT INTO log (who) VALUES (" + std::to_string(who) + ");\n";
+    }
+    programs[who] = Start(file, script);
+  }
+  for (FILE* program : programs) EXPECT_EQ(Finish(program).output, "RowsAffected: 20\n");
+  EXPECT_EQ(Run(file, "SELECT who, COUNT(*) AS n FROM log GROUP BY who").output,
+            "who|n\n0|20\n1|20\n2|20\n");
+  EXPECT_EQ(Run(file, "SELECT MIN(id) AS a, MAX(id) AS b FROM log").output, "a|b\n1|60\n");
+}
+
+}  // namespace
