@@ -32,15 +32,21 @@ TKRVLocalSession& TKRVSQLTables::GetSession(const TKRVTableName& name) {
 TKRVLocalSession& TKRVSQLTables::FindSession(const TKRVTableName& name) {
   if (name.InMemory || context_.InMemory) return GetOwnSession("MEMORY");
   if (name.DatabaseName.empty()) return context_.GetSession();
-  auto [found, isNew] = files_.try_emplace(name.DatabaseName);
-  TKRVLocalSession& session = found->second;
-  if (isNew) {
-    session.DatabaseName = name.DatabaseName;
-    session.DatabaseFileName = name.DatabaseName;
-    session.Password.Text = name.Password;
-    session.MultiUser = context_.GetSession().MultiUser;
+  TKRVLocalSession& session = files_[name.DatabaseName];
+  if (session.GetConnected()) return session;
+  session.DatabaseName = name.DatabaseName;
+  session.DatabaseFileName = name.DatabaseName;
+  session.Password.Text = name.Password;
+  session.MultiUser = context_.GetSession().MultiUser;
+  try {
+    session.SetConnected(true);
+  } catch (const EKRVException& error) {
+    // Somebody in this process has the file open in the other mode.
+    constexpr int32_t kOtherMode = 20235;
+    if (error.NativeError != kOtherMode) throw;
+    session.MultiUser = !session.MultiUser;
+    session.SetConnected(true);
   }
-  if (!session.GetConnected()) session.SetConnected(true);
   return session;
 }
 

@@ -34,8 +34,14 @@ class TTestContext : public TKRVSQLContext {
 
 class TTestSQL {
  public:
-  TTestContext Context;
-  TKRVSQLProcessor Processor{Context};
+  TTestSQL() : Processor(own_) {}
+  explicit TTestSQL(TKRVSQLContext& context) : Processor(context) {}
+
+ private:
+  TTestContext own_;
+
+ public:
+  TKRVSQLProcessor Processor;
 
   // The rows of the last statement as "a|b; c|d", NULL as a dot; or "N rows" of a change; or the
   // number of an error.

@@ -205,6 +205,42 @@ TEST_F(DiskDatabase, SessionsOfManyUsersSeeWhatIsCommitted) {
   EXPECT_EQ(ErrorOf([&] { alone.DeleteTable(); }), 20017);
 }
 
+TEST_F(DiskDatabase, ManyChangesAtOnceRespectThoseWhoEdit) {
+  const auto first = Connect(true), second = Connect(true);
+  CreatePeople(*first);
+  People mine(*first), theirs(*second);
+  mine.Insert(1, "Ada");
+  mine.Insert(2, "Grace");
+  ASSERT_EQ(theirs.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+  theirs.Edit();
+  ASSERT_EQ(theirs.StatusCode, 0);
+
+  std::chrono::microseconds waited{0};
+  const auto sleep =
+      std::exchange(SleepBetweenTries, [&](std::chrono::microseconds pause) { waited += pause; });
+  ASSERT_TRUE(mine.LockTable(TKRVTableLockType::Write, 1, 0));
+  mine.SetToBegin();
+  std::string results;
+  while (mine.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok) {
+    const OwnedRecord old = mine.AllocRecordBuffer();
+    std::memcpy(old.get(), mine.RecordBuffer, mine.BufferSize);
+    mine.OldRecordBuffer = old.get();
+    mine.Put(1, "new");
+    mine.Replace();
+    results += std::to_string(mine.StatusCode) + " ";
+  }
+  mine.SetToBegin();
+  mine.GetRecord(TKRVGetMode::Next);
+  mine.Remove();
+  results += std::to_string(mine.StatusCode);
+  mine.UnlockTable(TKRVTableLockType::Write);
+  SleepBetweenTries = sleep;
+  EXPECT_EQ(results, "-12 0 -12");
+  EXPECT_GT(waited, std::chrono::seconds(1)) << "the other user had time to finish";
+  theirs.Cancel(false);
+  EXPECT_EQ(theirs.All(), (Names{{"1", "Ada"}, {"2", "new"}}));
+}
+
 // Bytes changed at random, most of them where pages keep sizes, counts and links.
 TEST_F(DiskDatabase, DamagedFilesEndInAnErrorOrInRecords) {
   {

@@ -1,0 +1,75 @@
+// Scripts on database files, which other sessions use at the same time.
+
+#include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <filesystem>
+
+#include "test_sql.h"
+
+namespace krv {
+namespace {
+
+class SqlFiles : public testing::Test {
+ protected:
+  struct TFileContext : TTestContext {
+    explicit TFileContext(const std::string& path) {
+      file.DatabaseName = "file";
+      file.DatabaseFileName = path;
+      file.MultiUser = true;
+      if (!std::filesystem::exists(path)) file.CreateDatabase();
+      file.SetConnected(true);
+    }
+    TKRVLocalSession& GetSession() override { return file; }
+    void StartTransaction() override { file.StartTransaction(); }
+    void Commit(bool flushBuffers) override { file.Commit(flushBuffers); }
+    void Rollback() override { file.Rollback(); }
+    TKRVLocalSession file;
+  };
+  struct TUser {
+    explicit TUser(const std::string& path) : context(path) {}
+    std::string Run(const std::string& script) { return sql.RunSQL(script); }
+    TFileContext context;
+    TTestSQL sql{context};
+  };
+
+  SqlFiles() { std::filesystem::remove(path_); }
+  ~SqlFiles() override { std::filesystem::remove(path_); }
+
+  const std::string path_ = testing::TempDir() + "sql_" + std::to_string(getpid()) + ".krv";
+};
+
+TEST_F(SqlFiles, ChangeAllRowsOrNone) {
+  TUser me(path_), other(path_);
+  EXPECT_EQ(me.Run("CREATE TABLE t (id INTEGER PRIMARY KEY, a VARCHAR(10));"
+                   "INSERT INTO t VALUES (1, 'one'); INSERT INTO t VALUES (2, 'two');"
+                   "INSERT INTO t VALUES (5, 'five')"),
+            "3 rows");
+  const std::string all = "1|one; 2|two; 5|five";
+  EXPECT_EQ(me.Run("UPDATE t SET id = id + 3"), "error -8") << "2 + 3 is taken";
+  EXPECT_EQ(me.Run("INSERT INTO t SELECT id * 5, 'x' FROM t"), "error -8");
+  EXPECT_EQ(other.Run("SELECT * FROM t"), all);
+
+  EXPECT_EQ(me.Run("START TRANSACTION; DELETE FROM t WHERE id < 3; INSERT INTO t VALUES (7, NULL);"
+                   "SELECT * FROM t ORDER BY id"),
+            "5|five; 7|.");
+  EXPECT_EQ(other.Run("SELECT * FROM t"), all);
+  EXPECT_EQ(me.Run("ROLLBACK; SELECT * FROM t"), all);
+  EXPECT_EQ(me.Run("START TRANSACTION; UPDATE t SET a = 'new' WHERE id = 1; COMMIT WORK FLUSH"),
+            "1 rows");
+  EXPECT_EQ(other.Run("SELECT a FROM t WHERE id = 1"), "new");
+}
+
+TEST_F(SqlFiles, ReachTablesOfOtherFiles) {
+  TUser user(path_);
+  user.Run("CREATE TABLE t (a INTEGER); INSERT INTO t VALUES (1); INSERT INTO t VALUES (2)");
+  TTestSQL memory;
+  EXPECT_EQ(memory.RunSQL("SELECT a FROM [" + path_ + "].t x WHERE x.a > 1"), "2");
+  EXPECT_EQ(memory.RunSQL("CREATE TABLE [" + path_ + "].u (b INTEGER)"), "0 rows");
+  EXPECT_EQ(user.Run("SELECT COUNT(*) FROM u"), "0");
+  EXPECT_EQ(user.Run("SELECT a INTO MEMORY kept FROM t; SELECT a FROM MEMORY kept WHERE a = 1"),
+            "1");
+}
+
+}  // namespace
+}  // namespace krv
