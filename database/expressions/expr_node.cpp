@@ -71,10 +71,12 @@ const TKRVVariant& TKRVExprNodeField::GetValue() {
 }
 
 void TKRVExprNodeField::Bind(const TKRVScope& scope) {
-  for (size_t depth = 0; depth < scope.size(); ++depth) {
-    if (scope[depth]->FindColumn(TableName, FieldName, column_)) {
-      outerDepth_ = depth;
-      return;
+  for (const bool byHiddenName : {false, true}) {
+    for (size_t depth = 0; depth < scope.size(); ++depth) {
+      if (scope[depth]->FindColumn(TableName, FieldName, byHiddenName, column_)) {
+        outerDepth_ = depth;
+        return;
+      }
     }
   }
   throw EKRVException::CreateFmt(30115, "Field '%s' not found",

@@ -44,7 +44,8 @@ class TTestRows : public TKRVRowSource {
   }
   void SetMissing(bool missing) { record_ = missing ? nullptr : bytes_.data(); }
 
-  bool FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) override {
+  bool FindColumn(std::string_view table, std::string_view name, bool,
+                  TKRVColumn& column) override {
     for (size_t i = 0; i < names_.size(); ++i) {
       if (!EqualIgnoringCase(names_[i], name)) continue;
       if (!table.empty() && !EqualIgnoringCase(name_, table)) continue;

@@ -39,7 +39,9 @@ class TRecordLayout {
  private:
   // Large objects that were computed.
   struct TObjects : TKRVRowSource {
-    bool FindColumn(std::string_view, std::string_view, TKRVColumn&) override { return false; }
+    bool FindColumn(std::string_view, std::string_view, bool, TKRVColumn&) override {
+      return false;
+    }
     void ReadLargeObject(const TKRVColumn& column, const std::byte* field,
                          TKRVVariant& value) override;
     std::deque<TKRVVariant> values;

@@ -35,8 +35,9 @@ TKRVAOTableExpr::TKRVAOTableExpr(Ptr input, std::vector<TKRVOutputColumn> column
 }
 
 bool TKRVAOTableExpr::TBoth::FindColumn(std::string_view table, std::string_view name,
-                                        TKRVColumn& column) {
-  return own.input_->FindColumn(table, name, column) || own.FindColumn(table, name, column);
+                                        bool byHiddenName, TKRVColumn& column) {
+  return own.input_->FindColumn(table, name, byHiddenName, column) ||
+         own.FindColumn(table, name, byHiddenName, column);
 }
 
 void TKRVAOTableExpr::Bind(const TKRVScope& outer) {

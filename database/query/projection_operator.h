@@ -40,7 +40,8 @@ class TKRVAOTableExpr final : public TKRVAO {
   // The columns of the input and of the select list together.
   struct TBoth : TKRVRowSource {
     explicit TBoth(TKRVAOTableExpr& owner) : own(owner) {}
-    bool FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) override;
+    bool FindColumn(std::string_view table, std::string_view name, bool byHiddenName,
+                    TKRVColumn& column) override;
     void ReadLargeObject(const TKRVColumn&, const std::byte*, TKRVVariant&) override {}
     TKRVAOTableExpr& own;
   };

@@ -5,8 +5,11 @@
 
 namespace krv {
 
-bool TKRVFieldLink::IsIn(std::string_view table) const {
-  return table.empty() || EqualIgnoringCase(table, Alias) || EqualIgnoringCase(table, TableName);
+bool TKRVFieldLink::IsIn(std::string_view table, bool byHiddenName) const {
+  if (table.empty()) return true;
+  const bool isNameHidden = !Alias.empty();
+  if (isNameHidden && !byHiddenName) return EqualIgnoringCase(table, Alias);
+  return isNameHidden == byHiddenName && EqualIgnoringCase(table, TableName);
 }
 
 bool TKRVFieldLink::IsCalled(std::string_view name) const {
@@ -35,14 +38,21 @@ void TKRVAO::SetAlias(const std::string& alias) {
 }
 
 const TKRVFieldLink* TKRVAO::FindField(std::string_view table, std::string_view name) const {
+  const TKRVFieldLink* const field = FindField(table, name, false);
+  return field ? field : FindField(table, name, true);
+}
+
+const TKRVFieldLink* TKRVAO::FindField(std::string_view table, std::string_view name,
+                                       bool byHiddenName) const {
   for (const TKRVFieldLink& field : Fields) {
-    if (field.IsCalled(name) && field.IsIn(table)) return &field;
+    if (field.IsCalled(name) && field.IsIn(table, byHiddenName)) return &field;
   }
   return nullptr;
 }
 
-bool TKRVAO::FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) {
-  const TKRVFieldLink* field = FindField(table, name);
+bool TKRVAO::FindColumn(std::string_view table, std::string_view name, bool byHiddenName,
+                        TKRVColumn& column) {
+  const TKRVFieldLink* field = FindField(table, name, byHiddenName);
   if (field) column = field->Column;
   return field != nullptr;
 }

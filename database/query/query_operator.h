@@ -29,7 +29,8 @@ struct TKRVFieldLink {
   uint8_t BlobCompressionMode = 0;
   int32_t BlobBlockSize = 102400;
 
-  bool IsIn(std::string_view table) const;  // any column is in the table ""
+  // Any column is in the table "".
+  bool IsIn(std::string_view table, bool byHiddenName) const;
   bool IsCalled(std::string_view name) const;
 };
 
@@ -74,8 +75,12 @@ class TKRVAO : public TKRVRowSource {
   void SetAlias(const std::string& alias);
   // The first column that fits, or null. Qualified by `table` unless that is empty.
   const TKRVFieldLink* FindField(std::string_view table, std::string_view name) const;
+  const TKRVFieldLink* FindField(std::string_view table, std::string_view name,
+                                 bool byHiddenName) const;
 
-  bool FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) override;
+  using TKRVRowSource::FindColumn;
+  bool FindColumn(std::string_view table, std::string_view name, bool byHiddenName,
+                  TKRVColumn& column) override;
   void ReadLargeObject(const TKRVColumn& column, const std::byte* field,
                        TKRVVariant& value) override;
 

@@ -174,6 +174,9 @@ TEST_F(Sql, AnswersSubqueries) {
       {"SELECT c.name FROM customers c JOIN orders o ON c.id = o.customer "
        "WHERE o.total = (SELECT MAX(total) FROM orders x WHERE x.customer = c.id)",
        "Anna; Ben"},
+      {"SELECT id FROM orders WHERE total = (SELECT MAX(total) FROM orders o "
+       "WHERE o.customer = orders.customer)",
+       "2; 3; 4"},
       {"SELECT name FROM customers WHERE id = (SELECT customer FROM orders)", "error 20247"},
       {"SELECT name FROM customers WHERE id = (SELECT id FROM orders WHERE id > 9)", "error 20249"},
       {"SELECT name FROM customers WHERE id = (SELECT id, total FROM orders)", "error 20246"},

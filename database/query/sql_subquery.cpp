@@ -40,8 +40,8 @@ std::string KeyOf(const TKRVVariant& value) {
 }  // namespace
 
 bool TKRVSQLSubquery::TWatch::FindColumn(std::string_view table, std::string_view name,
-                                         TKRVColumn& column) {
-  const bool isFound = rows.FindColumn(table, name, column);
+                                         bool byHiddenName, TKRVColumn& column) {
+  const bool isFound = rows.FindColumn(table, name, byHiddenName, column);
   isRead |= isFound;
   return isFound;
 }

@@ -41,7 +41,8 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   // The rows around, which remember whether the subquery reads them.
   struct TWatch final : TKRVRowSource {
     explicit TWatch(TKRVRowSource& source) : rows(source) {}
-    bool FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) override;
+    bool FindColumn(std::string_view table, std::string_view name, bool byHiddenName,
+                    TKRVColumn& column) override;
     void ReadLargeObject(const TKRVColumn& column, const std::byte* field,
                          TKRVVariant& value) override {
       rows.ReadLargeObject(column, field, value);

@@ -36,9 +36,13 @@ TKRVColumn DescribeColumn(const TKRVFieldDef& field, size_t fieldNo) {
   return column;
 }
 
-bool TKRVTableRows::FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) {
-  const bool isOurs = table.empty() || EqualIgnoringCase(table, cursor_.TableName) ||
-                      EqualIgnoringCase(table, alias_);
+bool TKRVTableRows::FindColumn(std::string_view table, std::string_view name, bool byHiddenName,
+                               TKRVColumn& column) {
+  const bool isNameHidden = !alias_.empty();
+  const bool isOurs = table.empty() || (isNameHidden && !byHiddenName
+                                            ? EqualIgnoringCase(table, alias_)
+                                            : isNameHidden == byHiddenName &&
+                                                  EqualIgnoringCase(table, cursor_.TableName));
   if (!isOurs) return false;
   int fieldNo = cursor_.TableFieldDefs.IndexOfName(name);
   if (fieldNo < 0) {

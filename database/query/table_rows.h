@@ -20,7 +20,9 @@ class TKRVTableRows final : public TKRVScanRows {
   TKRVTableRows(TKRVLocalCursor& cursor, std::string_view alias) : cursor_(cursor), alias_(alias) {}
   TKRVTableRows(const TKRVTableRows&) = delete;  // columns point into it
 
-  bool FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) override;
+  using TKRVRowSource::FindColumn;
+  bool FindColumn(std::string_view table, std::string_view name, bool byHiddenName,
+                  TKRVColumn& column) override;
   void ReadLargeObject(const TKRVColumn& column, const std::byte* field,
                        TKRVVariant& value) override;
 

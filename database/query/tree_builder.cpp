@@ -132,8 +132,11 @@ std::vector<TKRVOutputColumn> TKRVTreeBuilder::MakeOutput(TKRVSelect& select, TK
   };
   const auto addAll = [&](const std::string& table) {
     const size_t before = columns.size();
-    for (const TKRVFieldLink& field : rows.Fields) {
-      if (field.IsIn(table)) add(field.FieldName, field, {});
+    for (const bool byHiddenName : {false, true}) {
+      for (const TKRVFieldLink& field : rows.Fields) {
+        if (field.IsIn(table, byHiddenName)) add(field.FieldName, field, {});
+      }
+      if (columns.size() > before) break;
     }
     if (columns.size() == before) {
       throw EKRVException::CreateFmt(10305, "Cannot find field %s", table + ".*");

@@ -8,6 +8,7 @@
 #include <random>
 
 #include "cursor.h"
+#include "retry.h"
 #include "test_files.h"
 
 namespace krv {

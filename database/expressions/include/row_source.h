@@ -32,9 +32,14 @@ class TKRVRowSource {
  public:
   virtual ~TKRVRowSource() = default;
 
-  // The first column with that name, in any case, in that table (or its alias; empty: any). False
-  // when there is none.
-  virtual bool FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) = 0;
+  // The first column with that name, in any case, in that table; an empty table is any. False when
+  // there is none. A table with an alias goes by that. It still answers to its own name, but only
+  // when `byHiddenName` asks, after everybody else was asked in vain.
+  virtual bool FindColumn(std::string_view table, std::string_view name, bool byHiddenName,
+                          TKRVColumn& column) = 0;
+  bool FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) {
+    return FindColumn(table, name, false, column) || FindColumn(table, name, true, column);
+  }
 
   // The whole BLOB or MEMO of which a record has `field` in that column; it is not null.
   virtual void ReadLargeObject(const TKRVColumn& column, const std::byte* field,
