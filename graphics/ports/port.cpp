@@ -34,7 +34,7 @@ void BasePort::DefineSpotColorPlate(Ref<ColorSpace> space) {
   if (space->GetFamily() < ColorFamily::Separation) return SetProcessColorSpace(std::move(space));
   if (space->GetFamily() > ColorFamily::Separation) throw OLMInternalException();
   if (space->ColorantNames().empty()) return;
-  const std::string& name = space->ColorantNames()[0];
+  const String& name = space->ColorantNames()[0];
   if (name == "All" || name == "None" || plates_.size() >= kMostPlates) return;
   for (const Ref<ColorSpace>& plate : plates_)
     if (plate->ColorantNames()[0] == name) return;
@@ -69,7 +69,7 @@ bool BasePort::IsColorantPlate(const char* colorant, bool isSpot) const {
 
 Ref<ColorSpace> BasePort::GetColorantColorSpace(const char* colorant) const {
   if (processSpace_) {
-    const std::span<const std::string> names = processSpace_->ColorantNames();
+    const std::span<const String> names = processSpace_->ColorantNames();
     const auto found = std::ranges::find(names, colorant);
     if (found != names.end())
       return ColorSpace::NewSeparation3(processSpace_, static_cast<int>(found - names.begin()),
@@ -83,7 +83,7 @@ Ref<ColorSpace> BasePort::GetColorantColorSpace(const char* colorant) const {
 bool BasePort::IsSpotColorCs(const ColorSpace& space) const {
   if (space.GetFamily() == ColorFamily::DeviceN) throw OLMInternalException();
   if (space.GetFamily() != ColorFamily::Separation) return false;
-  const std::span<const std::string> names = space.ColorantNames();
+  const std::span<const String> names = space.ColorantNames();
   return IsSpotColorPlate(names.empty() ? nullptr : names[0].c_str(), space.IsSpotColor());
 }
 

@@ -3,7 +3,6 @@
 
 #include <cstdint>
 #include <span>
-#include <string>
 
 #include "colour_profile.h"
 #include "function.h"
@@ -51,7 +50,7 @@ class ColorSpace : public OLMObject {
   const Ref<ColorProfile>& GetProfile() const { return profile_; }
   bool GetOPM() const { return overprintMode_; }
 
-  std::span<const std::string> ColorantNames() const { return colorantNames_; }
+  std::span<const String> ColorantNames() const { return colorantNames_; }
   bool IsSpotColor() const { return isSpot_; }
   int ProcessIndex() const { return processIndex_; }  // -1: none
   float Solidity() const { return solidity_; }
@@ -67,7 +66,9 @@ class ColorSpace : public OLMObject {
 
   const Ref<Function>& GetUCR() const { return ucr_; }
   const Ref<Function>& GetBG() const { return bg_; }
-  const Ref<ColorSpaceList>& GetCsList() const;
+  const Ref<ColorSpaceList>& GetCsList() const { return list_; }
+  std::span<const int16_t> UcrTable() const { return ucrTable_; }  // 256 entries, or none
+  std::span<const uint8_t> BgTable() const { return bgTable_; }
 
   bool Equal(const ColorSpace& other) const;
   // This space, or one that differs from it in the alpha only.
@@ -75,8 +76,18 @@ class ColorSpace : public OLMObject {
 
   // ---- Colours ----
   void ClampToRange(const float* in, float* out) const;  // all components
+  // The colour that a colour of a Separation, DeviceN or Indexed space stands for, in `target`: a
+  // space further down the line of bases. Without alpha on both sides.
+  void ConvertToBase(const float* in, float* out, const ColorSpace& target) const;
+
+  ~ColorSpace() override;
 
  private:
+  static Ref<ColorSpace> MakeSeparation(const char* name, Ref<ColorSpace> alternate,
+                                        std::span<const float> alternateColor, Ref<Function> tint,
+                                        bool isSpot, bool alpha, float solidity);
+  std::span<const float> TintTable() const;
+
   ColorSpace(ColorFamily family, int colorComponents, bool alpha);
 
   ColorFamily family_;
@@ -92,10 +103,29 @@ class ColorSpace : public OLMObject {
   Ref<ColorSpace> base_;
   Vector<float> alternateColor_;
   Ref<Function> tint_, ucr_, bg_;
-  Vector<std::string> colorantNames_;
+  Vector<int16_t> ucrTable_;
+  Vector<uint8_t> bgTable_;
+  mutable Vector<float> tintTable_;  // 256 colours of the alternate space, made when needed
+  Ref<ColorSpaceList> list_;
+  Vector<String> colorantNames_;
   Vector<std::byte> indexedTable_;
   int indexedEntries_ = 0, indexedEntryBytes_ = 0;
   uint32_t indexedEncoding_ = 0;
 };
+
+// Colour spaces in the order in which they came, each object once.
+class ColorSpaceList : public OLMObject {
+ public:
+  ColorSpaceList() : OLMObject(ObjectClass::ColorSpaceList) {}
+
+  bool AddColorSpace(Ref<ColorSpace> space);  // false when it is there already
+  std::span<const Ref<ColorSpace>> Spaces() const { return spaces_; }
+
+ private:
+  Vector<Ref<ColorSpace>> spaces_;
+};
+
+// "Red", "Cyan" and so on; null for components without a name.
+const char* ProcessColorantName(ColorFamily family, int index);
 
 }  // namespace olm

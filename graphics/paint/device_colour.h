@@ -1,0 +1,32 @@
+// The fixed formulas between gray, RGB, CMYK and Lab, for single colours and for rows of bytes. The
+// two don't agree to the last bit, and Lab rows from and to gray take the lightness as it is.
+#pragma once
+
+#include <cstdint>
+
+#include "pixel_format.h"
+
+namespace olm {
+
+// How RGB loses colour to black: 256 entries each, by the amount of black. Null: as much as there
+// is.
+struct UcrBgTables {
+  const int16_t* ucr = nullptr;
+  const uint8_t* bg = nullptr;
+};
+
+void ConvertDeviceColor(ColorFamily from, ColorFamily to, const float* in, float* out,
+                        const UcrBgTables& tables);
+
+// The colour lies in the last bytes of a pixel; bytes before it are skipped in the source and
+// become 0 in the destination.
+using DeviceRowProc = void(const uint8_t* source, int sourceBytes, uint8_t* destination,
+                           int destinationBytes, int count, const UcrBgTables& tables);
+// Null for equal families and for those that aren't a device's.
+DeviceRowProc* GetDeviceRowProc(ColorFamily from, ColorFamily to);
+
+inline constexpr int DeviceComponents(ColorFamily family) {
+  return family == ColorFamily::Gray ? 1 : family == ColorFamily::CMYK ? 4 : 3;
+}
+
+}  // namespace olm
