@@ -117,6 +117,8 @@ RunRef NewRun(RunKind kind, const Rect16& bounds, size_t byteSize) {
 
 RunRef NewRectRun(const Rect16& bounds) { return NewRun(RunKind::Spans, bounds, Run::kHeaderSize); }
 
+RunRef NewEmptyRun() { return NewRectRun({-32767, -32767, -32767, -32767}); }
+
 RunRef CopyRun(const Run& run) {
   RunRef copy(AllocRunBlock(run.byteSize));
   std::memcpy(copy.get(), &run, run.byteSize);
@@ -185,7 +187,81 @@ std::span<const CoverageEntry> RunRowIterator::Next() {
   return entries_;
 }
 
+// ---- Moving ----
+
+bool RunTranslate(Run& run, int dx, int dy) {
+  if (run.IsEmpty()) return true;
+  const Rect16& from = run.bounds;
+  const Rect32 to{from.left + dx, from.top + dy, from.right + dx, from.bottom + dy};
+  if (to.left < -32768 || to.top < -32768 || to.right > 32767 || to.bottom > 32767) return false;
+  run.bounds = {static_cast<int16_t>(to.left), static_cast<int16_t>(to.top),
+                static_cast<int16_t>(to.right), static_cast<int16_t>(to.bottom)};
+  if (dx == 0 || run.kind == RunKind::Bitmap || run.IsRect()) return true;
+
+  const auto move = [dx](int16_t& column) { column = static_cast<int16_t>(column + dx); };
+  const bool isCoverage = run.kind == RunKind::Coverage;
+  auto* next = reinterpret_cast<int16_t*>(run.Bytes() + (isCoverage ? kCoverageRows : kSpanRows));
+  const auto* end = reinterpret_cast<const int16_t*>(run.Bytes() + run.byteSize);
+  while (next < end) {
+    int count = *next++;
+    if (count == kRepeat) {
+      ++next;
+      continue;
+    }
+    for (; count > 0; --count, next += 2) {
+      move(next[0]);
+      if (!isCoverage) move(next[1]);
+    }
+  }
+  return true;
+}
+
 // ---- Building ----
+
+GrowingRun::GrowingRun(RunKind kind, size_t header, int top)
+    : run_(NewRun(kind, {}, 512)),
+      capacity_(Capacity(run_.get())),
+      size_(header),
+      top_(top),
+      bottom_(top) {}
+
+void GrowingRun::Grow(size_t more) {
+  capacity_ = std::max(size_ + more, 2 * capacity_);
+  RunRef larger = NewRun(run_->kind, {}, capacity_);
+  std::memcpy(larger.get(), run_.get(), size_);
+  run_ = std::move(larger);
+}
+
+RunRef GrowingRun::Finish(int left, int right) {
+  run_->bounds = {static_cast<int16_t>(left), static_cast<int16_t>(top_),
+                  static_cast<int16_t>(right), static_cast<int16_t>(bottom_)};
+  run_->byteSize = static_cast<uint32_t>(size_);
+  return std::move(run_);
+}
+
+SpanRunBuilder::SpanRunBuilder(int top) : GrowingRun(RunKind::Spans, kSpanRows, top) {}
+
+void SpanRunBuilder::AddRow(std::span<const RunSpan> spans) {
+  Reserve(2 + spans.size_bytes());
+  const auto count = static_cast<int16_t>(spans.size());
+  std::byte* record = run_->Bytes() + size_;
+  std::memcpy(record, &count, 2);
+  std::ranges::copy(spans, reinterpret_cast<RunSpan*>(record + 2));
+  size_ += 2 + spans.size_bytes();
+  mostSpans_ = std::max(mostSpans_, count);
+  if (bottom_++ == top_ && count == 1) first_ = spans[0];
+  isRect_ = isRect_ && count == 1 && spans[0].start == first_.start && spans[0].end == first_.end;
+}
+
+RunRef SpanRunBuilder::Finish(int left, int right) {
+  if (mostSpans_ == 0) return NewEmptyRun();
+  if (isRect_) {
+    size_ = Run::kHeaderSize;
+    return GrowingRun::Finish(first_.start, first_.end);
+  }
+  std::memcpy(run_->Bytes() + Run::kHeaderSize, &mostSpans_, 2);
+  return GrowingRun::Finish(left, right);
+}
 
 namespace {
 
@@ -194,56 +270,52 @@ size_t RowBytes(size_t entries) { return 2 + entries * sizeof(CoverageEntry); }
 }  // namespace
 
 CoverageRunBuilder::CoverageRunBuilder(int top)
-    : run_(NewRun(RunKind::Coverage, {}, 512)),
-      capacity_(Capacity(run_.get())),
-      size_(kCoverageRows),
-      top_(top),
-      bottom_(top) {}
+    : GrowingRun(RunKind::Coverage, kCoverageRows, top) {}
 
-void CoverageRunBuilder::Reserve(size_t more) {
-  if (size_ + more <= capacity_) return;
-  capacity_ = std::max(size_ + more, 2 * capacity_);
-  RunRef larger = NewRun(RunKind::Coverage, {}, capacity_);
-  std::memcpy(larger.get(), run_.get(), size_);
-  run_ = std::move(larger);
-}
-
-void CoverageRunBuilder::AddRow(std::span<const CoverageEntry> entries) {
-  Reserve(RowBytes(entries.size()) + 4);
-  ++bottom_;
-  std::byte* bytes = run_->Bytes();
-  auto* last = reinterpret_cast<int16_t*>(bytes + lastRecord_);
-  if (repeats_ > 0 && repeats_ < 32767 && static_cast<size_t>(*last) == entries.size() &&
-      std::memcmp(last + 1, entries.data(), entries.size_bytes()) == 0) {
-    if (++repeats_ == 2) {  // make room for the mark
-      std::memmove(bytes + lastRecord_ + 4, bytes + lastRecord_, size_ - lastRecord_);
-      *last = kRepeat;
-      lastRecord_ += 4;
-      size_ += 4;
-      last += 2;
-    }
-    last[-1] = static_cast<int16_t>(repeats_);
+void CoverageRunBuilder::AddRow(std::span<const CoverageEntry> entries, int rows) {
+  if (entries.empty() && lastRecord_ == 0) {
+    top_ = bottom_ += rows;
     return;
   }
-
-  lastRecord_ = size_;
-  repeats_ = 1;
-  auto* record = reinterpret_cast<int16_t*>(bytes + size_);
-  *record = static_cast<int16_t>(entries.size());
-  if (!entries.empty()) {
-    std::memcpy(record + 1, entries.data(), entries.size_bytes());
-    left_ = std::min<int>(left_, entries.front().column);
-    right_ = std::max<int>(right_, entries.back().column + 1);
+  Reserve(RowBytes(entries.size()) + 4);
+  bottom_ += rows;
+  std::byte* bytes = run_->Bytes();
+  auto* last = reinterpret_cast<int16_t*>(bytes + lastRecord_);
+  const bool repeats =
+      repeats_ > 0 && repeats_ + rows <= 32767 && static_cast<size_t>(*last) == entries.size() &&
+      (entries.empty() || std::memcmp(last + 1, entries.data(), entries.size_bytes()) == 0);
+  if (!repeats) {
+    lastRecord_ = size_;
+    repeats_ = 0;
+    last = reinterpret_cast<int16_t*>(bytes + size_);
+    *last = static_cast<int16_t>(entries.size());
+    std::ranges::copy(entries, reinterpret_cast<CoverageEntry*>(last + 1));
+    size_ += RowBytes(entries.size());
+    if (!entries.empty()) {
+      left_ = std::min<int>(left_, entries.front().column);
+      right_ = std::max<int>(right_, entries.back().column + (entries.back().at > 0));
+    }
   }
-  size_ += RowBytes(entries.size());
+  if (repeats_ <= 1 && repeats_ + rows > 1) {  // make room for the mark
+    std::memmove(last + 2, last, size_ - lastRecord_);
+    *last = kRepeat;
+    last += 2;
+    lastRecord_ += 4;
+    size_ += 4;
+  }
+  repeats_ += rows;
+  if (repeats_ > 1) last[-1] = static_cast<int16_t>(repeats_);
+  if (!entries.empty()) {
+    usedSize_ = size_;
+    usedBottom_ = bottom_;
+  }
 }
 
 RunRef CoverageRunBuilder::Finish() {
-  if (left_ >= right_) return NewRectRun({-32767, -32767, -32767, -32767});
-  run_->bounds = {static_cast<int16_t>(left_), static_cast<int16_t>(top_),
-                  static_cast<int16_t>(right_), static_cast<int16_t>(bottom_)};
-  run_->byteSize = static_cast<uint32_t>(size_);
-  return std::move(run_);
+  if (left_ >= right_) return NewEmptyRun();
+  size_ = usedSize_;
+  bottom_ = usedBottom_;
+  return GrowingRun::Finish(left_, right_);
 }
 
 }  // namespace olm

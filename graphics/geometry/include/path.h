@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <span>
 
 #include "matrix.h"
@@ -57,7 +58,11 @@ class PathSegmentSink {
   ~PathSegmentSink() = default;
 };
 
-class FixedPathBuilder;
+// The points that a path and those saved from it share, and the room for what is derived of them.
+struct PathBuff {
+  Vector<PathPoint> points;
+  Vector<FixedPathPoint> fixed;
+};
 
 class DevicePath : public Allocated {
  public:
@@ -99,17 +104,31 @@ class DevicePath : public Allocated {
   void IteratePoints(OLMFloatPathPointStream& sink) const;
   void IterateSegments(PathSegmentSink& sink) const;
 
-  // The points for the scan converter, held within +-16383, valid until the next call.
+  // The points for the scan converter, open subpaths closed, held within +-16383. They are valid
+  // until the next call, for this path or one that shares its buffer.
   std::span<const FixedPathPoint> GetFixedPoints() const;
-  // The same in quarter pixels. False when the path is empty, misses the clip or spans too many
-  // pixels: then it is drawn without anti-aliasing. Otherwise the clip is turned into quarter
-  // pixels too, and a device coordinate is quarter/4 - offset.
-  bool GetSupersampledPoints(Rect16& clip, int16_t& offsetX, int16_t& offsetY,
-                             std::span<const FixedPathPoint>& points) const;
+
+  // The same in quarter pixels.
+  struct QuarterPixels {
+    std::span<const FixedPathPoint> points;
+    Rect16 clip;           // what the path and the clip have in common
+    int offsetX, offsetY;  // a device coordinate is quarter / 4 - offset
+  };
+  // Nothing when the path is empty, misses the clip or spans too many pixels: then it is drawn
+  // without anti-aliasing.
+  std::optional<QuarterPixels> GetSupersampledPoints(const Rect16& clip) const;
 
   float StrokeCurveTolerance() const { return strokeCurveTolerance_; }
 
  private:
+  void AppendPoint(const PathPoint& point);
+  void CloseOpenSubpath();
+  const PathPoint& CurrentPoint() const;
+  void AppendCurve(FloatPoint control1, FloatPoint control2, FloatPoint to);
+  void MatrixChanged();
+  // The line back to the start of a subpath that is still open.
+  std::optional<PathPoint> ImplicitClose() const;
+
   TransformMatrix matrix_;
   mutable TransformMatrix inverse_;
   mutable bool inverseValid_ = false;
@@ -117,7 +136,7 @@ class DevicePath : public Allocated {
   FloatPoint subpathStart_;
   size_t baseMark_ = 0;  // points before it belong to saved states
   size_t pathMark_ = 0;  // where the current path begins
-  std::shared_ptr<Vector<PathPoint>> buffer_;
+  std::shared_ptr<PathBuff> buffer_;
   float curveTolerance_;
   float strokeCurveTolerance_;
 };

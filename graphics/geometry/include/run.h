@@ -112,29 +112,64 @@ class RunRef {
 // A run whose header is set and whose rows are still to be written: byteSize bytes in all.
 RunRef NewRun(RunKind kind, const Rect16& bounds, size_t byteSize);
 RunRef NewRectRun(const Rect16& bounds);
+RunRef NewEmptyRun();  // a rectangle far outside
 RunRef CopyRun(const Run& run);
 
+// A run that grows while its rows are written.
+class GrowingRun {
+ protected:
+  GrowingRun(RunKind kind, size_t header, int top);
+  void Reserve(size_t more) {
+    if (size_ + more > capacity_) Grow(more);
+  }
+  RunRef Finish(int left, int right);
+
+  RunRef run_;
+  size_t capacity_, size_;
+  int top_, bottom_;
+
+ private:
+  void Grow(size_t more);
+};
+
+// Builds a span list from its top row down.
+class SpanRunBuilder : GrowingRun {
+ public:
+  explicit SpanRunBuilder(int top);
+
+  // In ascending order, with a gap between any two.
+  void AddRow(std::span<const RunSpan> spans);
+  void AddRow(const RunSpan& span) { AddRow({&span, 1}); }
+  int Bottom() const { return bottom_; }
+
+  // The run, with its bounds from left to right. When each row has the same single span it is a
+  // rectangle. The builder is spent.
+  RunRef Finish(int left, int right);
+
+ private:
+  int16_t mostSpans_ = 0;
+  bool isRect_ = true;  // so far
+  RunSpan first_{};
+};
+
 // Builds a coverage run from its top row down.
-class CoverageRunBuilder {
+class CoverageRunBuilder : GrowingRun {
  public:
   explicit CoverageRunBuilder(int top);
 
-  // Entries in ascending order; the last must cover nothing after its column. A row that is the
-  // same as the one before is stored once.
-  void AddRow(std::span<const CoverageEntry> entries);
+  // Entries in ascending order; the last must cover nothing after its column. Rows that are the
+  // same are stored once; empty ones at the top and the bottom are left out.
+  void AddRow(std::span<const CoverageEntry> entries, int rows = 1);
 
   // The run, as wide as its rows. The builder is spent.
   RunRef Finish();
 
  private:
-  void Reserve(size_t more);
-
-  RunRef run_;
-  size_t capacity_, size_;
   size_t lastRecord_ = 0;  // where the last row begins
   int repeats_ = 0;        // how many rows it stands for
-  int top_, bottom_;
   int left_ = 32767, right_ = -32767;
+  size_t usedSize_ = 0;  // up to the last row that isn't empty
+  int usedBottom_ = 0;
 };
 
 // New runs; the operands stay as they are.

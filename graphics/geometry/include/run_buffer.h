@@ -1,6 +1,8 @@
 // The working holder of a run while it is built, clipped and handed on.
 #pragma once
 
+#include <memory>
+
 #include "matrix.h"
 #include "olm_memory.h"
 #include "path.h"
@@ -8,11 +10,23 @@
 
 namespace olm {
 
-enum class FillRule : uint8_t { EvenOdd, NonZero };
+enum class FillRule : uint8_t {
+  EvenOdd,
+  NonZero,
+  Outline,  // only the pixels that the segments pass through
+};
 
 // What scan conversion needs room for; kept between calls so that it need not be found again.
-struct ScanScratch {
-  Vector<std::byte> bytes;
+class ScanScratch {
+ public:
+  ScanScratch();
+  ~ScanScratch();
+
+  struct Room;
+  Room& Get();  // made when first needed
+
+ private:
+  std::unique_ptr<Room> room_;
 };
 
 // Holds a run of its own or one that is somebody else's, which it never writes.
@@ -35,10 +49,6 @@ class RunBuffer {
   // empty when it fails.
   void SetFromPath(const DevicePath& path, FillRule rule, const Rect16& clip, ScanScratch& scratch,
                    bool antiAlias);
-  // The same from points at hand, in whole device units; outline: only the pixels that the segments
-  // pass through.
-  void SetFromPoints(std::span<const FixedPathPoint> points, FillRule rule, const Rect16& clip,
-                     ScanScratch& scratch, bool outline);
 
   void Intersect(const Run& run);
 

@@ -1,0 +1,354 @@
+#include "path.h"
+
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "fixed_path_builder.h"
+#include "olm_errors.h"
+
+namespace olm {
+namespace {
+
+constexpr size_t kFirstPoints = 128;
+
+std::shared_ptr<PathBuff> NewPathBuff() {
+  auto buffer = std::allocate_shared<PathBuff>(Allocator<PathBuff>());
+  buffer->points.reserve(kFirstPoints);
+  return buffer;
+}
+
+}  // namespace
+
+DevicePath::DevicePath(const TransformMatrix& matrix, float curveTolerance,
+                       float strokeCurveTolerance)
+    : matrix_(matrix),
+      buffer_(NewPathBuff()),
+      curveTolerance_(curveTolerance),
+      strokeCurveTolerance_(strokeCurveTolerance) {}
+
+DevicePath::DevicePath(DevicePath& parent, Share share)
+    : matrix_(parent.matrix_),
+      inverse_(parent.inverse_),
+      inverseValid_(parent.inverseValid_),
+      subpathOpen_(parent.subpathOpen_),
+      subpathStart_(parent.subpathStart_),
+      baseMark_(parent.buffer_->points.size()),
+      pathMark_(parent.pathMark_),
+      buffer_(parent.buffer_),
+      curveTolerance_(parent.curveTolerance_),
+      strokeCurveTolerance_(parent.strokeCurveTolerance_) {
+  if (share == Share::Buffer) return;
+  const std::span<const PathPoint> points = parent.Points();
+  buffer_ = NewPathBuff();
+  buffer_->points.assign(points.begin(), points.end());
+  baseMark_ = pathMark_ = 0;
+}
+
+// A parent gets its buffer back as it was.
+DevicePath::~DevicePath() { buffer_->points.resize(baseMark_); }
+
+// ---- Matrix ----
+
+const TransformMatrix& DevicePath::InverseMatrix() const {
+  if (!inverseValid_) {
+    inverse_ = matrix_;
+    inverse_.Invert();
+    inverseValid_ = true;
+  }
+  return inverse_;
+}
+
+void DevicePath::MatrixChanged() {
+  inverseValid_ = false;
+  FloatMatrix m = matrix_.Get();
+  const float p = m.a * m.d, q = m.c * m.b;
+  if (p == 0 && q == 0) {
+    m.a = m.d = 0.001f;
+  } else if (p != 0 && q != 0) {
+    const float ratio = p / q;
+    if (!(ratio > 0.9999f && ratio < 1.0001f)) return;
+    m.a *= ratio > 1 ? 1.0001f : 0.9999f;
+  } else {
+    return;
+  }
+  matrix_.Set(m);
+}
+
+void DevicePath::SetMatrix(const FloatMatrix& matrix) {
+  matrix_.Set(matrix);
+  MatrixChanged();
+}
+void DevicePath::Concat(const FloatMatrix& first) {
+  matrix_ = TransformMatrix::Concat(matrix_, first);
+  MatrixChanged();
+}
+void DevicePath::Translate(float x, float y) {
+  matrix_.Translate(x, y);
+  inverseValid_ = false;
+}
+void DevicePath::Scale(float sx, float sy) {
+  matrix_.Scale(sx, sy);
+  MatrixChanged();
+}
+
+// ---- Building ----
+
+void DevicePath::NewPath() {
+  buffer_->points.resize(baseMark_);
+  pathMark_ = baseMark_;
+  subpathOpen_ = false;
+}
+
+// Leaves out what changes nothing: a move that another follows, a line that goes nowhere. A line of
+// no length right after a move is a dot and stays.
+void DevicePath::AppendPoint(const PathPoint& point) {
+  Vector<PathPoint>& points = buffer_->points;
+  if (points.size() > pathMark_) {
+    PathPoint& last = points.back();
+    switch (point.code) {
+      case PathCode::Move:
+        // What lies below the base mark is a saved state's.
+        if (last.code == PathCode::Move && points.size() > baseMark_) {
+          last = point;
+          return;
+        }
+        break;
+      case PathCode::Line:
+      case PathCode::ImplicitClose:
+        if (last.code != PathCode::Move && last.x == point.x && last.y == point.y) return;
+        break;
+      case PathCode::Close:
+        if (last.code == PathCode::Close) return;
+        break;
+      default:
+        break;
+    }
+  }
+  points.push_back(point);
+}
+
+const PathPoint& DevicePath::CurrentPoint() const {
+  if (IsEmpty()) throw OLMInternalException();
+  return buffer_->points.back();
+}
+
+void DevicePath::AddPoint(float x, float y, PathCode code, bool transform) {
+  if (code == PathCode::Move)
+    CloseOpenSubpath();
+  else
+    CurrentPoint();
+  FloatPoint point{x, y};
+  if (transform) matrix_.Map(point);
+  AppendPoint({point.x, point.y, code});
+  subpathOpen_ = true;
+  if (code == PathCode::Move) subpathStart_ = point;
+}
+
+void DevicePath::RMoveTo(float dx, float dy) {
+  const PathPoint& from = CurrentPoint();
+  FloatPoint way{dx, dy};
+  matrix_.Map(way, true);
+  AddPoint(from.x + way.x, from.y + way.y, PathCode::Move, false);
+}
+
+void DevicePath::CurveTo(FloatPoint control1, FloatPoint control2, FloatPoint to) {
+  CurrentPoint();
+  const FloatMatrix& m = matrix_.Get();
+  AppendCurve(m.TransformPoint(control1), m.TransformPoint(control2), m.TransformPoint(to));
+}
+
+void DevicePath::CurveToV(FloatPoint control2, FloatPoint to) {
+  const PathPoint& from = CurrentPoint();
+  const FloatMatrix& m = matrix_.Get();
+  AppendCurve({from.x, from.y}, m.TransformPoint(control2), m.TransformPoint(to));
+}
+
+void DevicePath::AppendCurve(FloatPoint control1, FloatPoint control2, FloatPoint to) {
+  const PathPoint& from = CurrentPoint();
+  const auto near = [this](float a, float b) { return std::abs(a - b) <= curveTolerance_; };
+  if (near(from.x, control1.x) && near(from.y, control1.y) && near(control2.x, to.x) &&
+      near(control2.y, to.y)) {
+    AppendPoint({to.x, to.y, PathCode::Line});
+  } else {
+    buffer_->points.insert(buffer_->points.end(), {{control1.x, control1.y, PathCode::Curve},
+                                                   {control2.x, control2.y, PathCode::Curve},
+                                                   {to.x, to.y, PathCode::Curve}});
+  }
+  subpathOpen_ = true;
+}
+
+void DevicePath::ClosePath() {
+  if (!subpathOpen_) return;
+  AddPoint(subpathStart_.x, subpathStart_.y, PathCode::Close, false);
+  subpathOpen_ = false;
+}
+
+std::optional<PathPoint> DevicePath::ImplicitClose() const {
+  if (!subpathOpen_ || IsEmpty()) return {};
+  const PathPoint& last = buffer_->points.back();
+  if (last.code == PathCode::Move || (last.x == subpathStart_.x && last.y == subpathStart_.y))
+    return {};
+  return PathPoint{subpathStart_.x, subpathStart_.y, PathCode::ImplicitClose};
+}
+
+void DevicePath::CloseOpenSubpath() {
+  if (const std::optional<PathPoint> close = ImplicitClose()) buffer_->points.push_back(*close);
+  subpathOpen_ = false;
+}
+
+// ---- Reading ----
+
+std::span<const PathPoint> DevicePath::Points() const {
+  return std::span(std::as_const(buffer_->points)).subspan(pathMark_);
+}
+
+bool DevicePath::IsEmpty() const { return buffer_->points.size() <= pathMark_; }
+
+bool DevicePath::GetLastPoint(FloatPoint& point) const {
+  if (IsEmpty()) return false;
+  point = {buffer_->points.back().x, buffer_->points.back().y};
+  return true;
+}
+
+bool DevicePath::GetBounds(RectF& bounds) const {
+  if (IsEmpty()) return false;
+  const std::span<const PathPoint> points = Points();
+  bounds = {points[0].x, points[0].y, points[0].x, points[0].y};
+  for (const PathPoint& point : points) {
+    bounds.left = std::min(bounds.left, point.x);
+    bounds.top = std::min(bounds.top, point.y);
+    bounds.right = std::max(bounds.right, point.x);
+    bounds.bottom = std::max(bounds.bottom, point.y);
+  }
+  return true;
+}
+
+void DevicePath::IteratePoints(OLMFloatPathPointStream& sink) const {
+  std::span<const PathPoint> points = Points();
+  if (!points.empty() && points.back().code == PathCode::Move)
+    points = points.first(points.size() - 1);
+  const PathPoint* last = nullptr;
+  for (const PathPoint& point : points) {
+    // What goes on after a close begins a subpath where the last one began.
+    if (last && last->code == PathCode::Close &&
+        (point.code == PathCode::Line || point.code == PathCode::Curve))
+      sink.PutPoint({last->x, last->y, PathCode::Move});
+    sink.PutPoint(point);
+    last = &point;
+  }
+  if (const std::optional<PathPoint> close = ImplicitClose()) sink.PutPoint(*close);
+}
+
+void DevicePath::IterateSegments(PathSegmentSink& sink) const {
+  const std::span<const PathPoint> points = Points();
+  for (size_t i = 0; i < points.size(); ++i) {
+    const FloatPoint to{points[i].x, points[i].y};
+    bool goOn = true;
+    switch (points[i].code) {
+      case PathCode::Move:
+        goOn = sink.Move(to);
+        break;
+      case PathCode::Line:
+        goOn = sink.Line(to);
+        break;
+      case PathCode::Curve:
+        if (i + 2 >= points.size()) return;
+        goOn =
+            sink.Curve(to, {points[i + 1].x, points[i + 1].y}, {points[i + 2].x, points[i + 2].y});
+        i += 2;
+        break;
+      case PathCode::Close:
+        goOn = sink.Close();
+        break;
+      case PathCode::ImplicitClose:
+        break;
+      default:
+        return;
+    }
+    if (!goOn) return;
+  }
+}
+
+// ---- For the scan converter ----
+
+namespace {
+
+// Sums are cut to single precision downwards, so that a coordinate never moves into the next pixel.
+float AddRoundingDown(float x, int offset) {
+  const double exact = static_cast<double>(x) + offset;
+  const float sum = static_cast<float>(exact);
+  if (!(sum > exact)) return sum;
+  return std::bit_cast<float>(std::bit_cast<int32_t>(sum) + (sum > 0 ? -1 : 1));
+}
+
+// Fills `fixed` with the points as `map` brings them into device space.
+template <typename Map>
+void ToFixed(std::span<const PathPoint> points, const std::optional<PathPoint>& close,
+             Vector<FixedPathPoint>& fixed, Map map) {
+  fixed.resize(points.size() + 1);
+  FixedPathPoint* next = fixed.data();
+  bool inside = true;
+  const auto put = [&](const PathPoint& point) {
+    const FloatPoint mapped = map(point);
+    FixedPoint to;
+    inside &= DevFloatToFixedPoint(mapped.x, mapped.y, to);
+    *next++ = {to.x, to.y, point.code};
+  };
+  for (const PathPoint& point : points) put(point);
+  if (close) put(*close);
+  fixed.resize(static_cast<size_t>(next - fixed.data()));
+  if (inside) return;
+
+  // Something had to be held back, which would bend the path: cut it instead.
+  FixedPathBuilder builder(fixed);
+  for (size_t i = 0; i < points.size(); ++i) {
+    if (points[i].code != PathCode::Curve) {
+      builder.AddPoint(map(points[i]), points[i].code);
+    } else if (i + 2 < points.size()) {
+      builder.CurveTo(map(points[i]), map(points[i + 1]), map(points[i + 2]));
+      i += 2;
+    }
+  }
+  if (close) builder.AddPoint(map(*close), close->code);
+}
+
+}  // namespace
+
+std::span<const FixedPathPoint> DevicePath::GetFixedPoints() const {
+  ToFixed(Points(), ImplicitClose(), buffer_->fixed, [](const PathPoint& point) {
+    return FloatPoint{point.x, point.y};
+  });
+  return buffer_->fixed;
+}
+
+std::optional<DevicePath::QuarterPixels> DevicePath::GetSupersampledPoints(
+    const Rect16& clip) const {
+  constexpr int kFarthest = 32767, kMostPixels = 4095 * 2 + 1;
+  RectF bounds;
+  if (!GetBounds(bounds)) return {};
+  Rect32 pixels{FloorToInt(bounds.left), FloorToInt(bounds.top), CeilToInt(bounds.right),
+                CeilToInt(bounds.bottom)};
+  if (pixels.left < -kFarthest || pixels.top < -kFarthest || pixels.right >= kFarthest ||
+      pixels.bottom >= kFarthest)
+    return {};
+  if (pixels.left == pixels.right) ++pixels.right;
+  if (pixels.top == pixels.bottom) ++pixels.bottom;
+  if (pixels.right - pixels.left > kMostPixels || pixels.bottom - pixels.top > kMostPixels)
+    return {};
+  Rect32 common;
+  if (!IntersectRect(pixels, {clip.left, clip.top, clip.right, clip.bottom}, common)) return {};
+
+  const int x = -4095 - pixels.left, y = -4095 - pixels.top;
+  const auto quarter = [](int pixel) { return static_cast<int16_t>(pixel * 4); };
+  ToFixed(Points(), ImplicitClose(), buffer_->fixed, [x, y](const PathPoint& point) {
+    return FloatPoint{AddRoundingDown(point.x, x) * 4, AddRoundingDown(point.y, y) * 4};
+  });
+  return QuarterPixels{.points = buffer_->fixed,
+                       .clip = {quarter(common.left + x), quarter(common.top + y),
+                                quarter(common.right + x), quarter(common.bottom + y)},
+                       .offsetX = x,
+                       .offsetY = y};
+}
+
+}  // namespace olm

@@ -1,0 +1,126 @@
+#include "path.h"
+
+#include <gmock/gmock.h>
+
+#include <string>
+
+#include "olm_errors.h"
+
+namespace olm {
+
+void PrintTo(const PathPoint& p, std::ostream* out) {
+  *out << "mlcxbi"[static_cast<int>(p.code)] << ' ' << p.x << ',' << p.y;
+}
+
+namespace {
+
+using testing::ElementsAre;
+using enum PathCode;
+
+struct Points : OLMFloatPathPointStream {
+  explicit Points(const DevicePath& path) { path.IteratePoints(*this); }
+  void PutPoint(const PathPoint& point) override { points.push_back(point); }
+  std::vector<PathPoint> points;
+};
+
+TEST(DevicePath, LeavesOutWhatChangesNothing) {
+  DevicePath path{TransformMatrix()};
+  EXPECT_THROW(path.LineTo(1, 1), OLMInternalException);
+  EXPECT_THROW(path.RMoveTo(1, 1), OLMInternalException);
+  path.MoveTo(1, 1);
+  path.MoveTo(2, 2);
+  EXPECT_THAT(path.Points(), ElementsAre(PathPoint{2, 2, Move}));
+  path.LineTo(2, 2);  // a dot
+  path.LineTo(2, 2);
+  path.LineTo(5, 2);
+  path.CurveTo({5.5f, 2}, {8, 2.5f}, {8, 3});  // as good as a line
+  path.MoveTo(9, 9);
+  EXPECT_THAT(path.Points(), ElementsAre(PathPoint{2, 2, Move}, PathPoint{2, 2, Line},
+                                         PathPoint{5, 2, Line}, PathPoint{8, 3, Line},
+                                         PathPoint{2, 2, ImplicitClose}, PathPoint{9, 9, Move}));
+}
+
+TEST(DevicePath, ReadingChangesNothing) {
+  DevicePath path(TransformMatrix({2, 0, 0, 2, 0, 0}));
+  path.MoveTo(0, 0);
+  path.LineTo(5, 0);
+  path.ClosePath();
+  path.LineTo(0, 5);
+  EXPECT_THAT(
+      Points(path).points,
+      ElementsAre(PathPoint{0, 0, Move}, PathPoint{10, 0, Line}, PathPoint{0, 0, Close},
+                  PathPoint{0, 0, Move}, PathPoint{0, 10, Line}, PathPoint{0, 0, ImplicitClose}));
+  RectF bounds;
+  EXPECT_TRUE(path.GetBounds(bounds));
+  EXPECT_EQ(bounds, (RectF{0, 0, 10, 10}));
+  EXPECT_EQ(path.GetFixedPoints().size(), 5u);
+  FloatPoint last;
+  EXPECT_TRUE(path.GetLastPoint(last));
+  EXPECT_EQ(last, (FloatPoint{0, 10}));
+  path.RMoveTo(1, 1);
+  EXPECT_TRUE(path.GetLastPoint(last));
+  EXPECT_EQ(last, (FloatPoint{2, 12}));
+}
+
+TEST(DevicePath, SavedPathsGoOnFromTheirParents) {
+  DevicePath path{TransformMatrix()};
+  path.MoveTo(0, 0);
+  path.LineTo(5, 0);
+  path.MoveTo(7, 7);
+  const std::vector before(path.Points().begin(), path.Points().end());
+  {
+    DevicePath saved(path, DevicePath::Share::Buffer);
+    saved.MoveTo(8, 8);  // must not replace the parent's move
+    saved.LineTo(9, 9);
+    EXPECT_EQ(saved.Points().size(), before.size() + 2);
+    saved.NewPath();
+    EXPECT_TRUE(saved.IsEmpty());
+    saved.MoveTo(1, 1);
+    EXPECT_EQ(saved.Points().size(), 1u);
+
+    DevicePath own(path, DevicePath::Share::Nothing);
+    own.NewPath();
+  }
+  EXPECT_THAT(path.Points(), testing::ElementsAreArray(before));
+}
+
+TEST(DevicePath, KeepsItsMatrixInvertible) {
+  for (const auto& [from, to] :
+       {std::pair<FloatMatrix, FloatMatrix>{{0, 0, 0, 0, 5, 5}, {0.001f, 0, 0, 0.001f, 5, 5}},
+        {{2, 1, 2, 1, 0, 0}, {2 * 0.9999f, 1, 2, 1, 0, 0}},
+        {{3, 1, 2, 1, 0, 0}, {3, 1, 2, 1, 0, 0}}}) {
+    DevicePath path{TransformMatrix()};
+    path.SetMatrix(from);
+    EXPECT_EQ(path.Matrix().Get(), to);
+  }
+}
+
+// What leaves the range goes on along its border.
+TEST(DevicePath, IsHeldWithinTheRangeOfDevices) {
+  const auto fixed = [](std::initializer_list<FloatPoint> points) {
+    DevicePath path{TransformMatrix()};
+    path.MoveTo(points.begin()->x, points.begin()->y);
+    for (const FloatPoint& p : std::span(points.begin(), points.size()).subspan(1))
+      path.LineTo(p.x, p.y);
+    std::string text;
+    for (const FixedPathPoint& p : path.GetFixedPoints())
+      text += "mlcxbi"[static_cast<int>(p.code)] + std::to_string(p.x / 65536) + ',' +
+              std::to_string(p.y / 65536) + ' ';
+    return text;
+  };
+  EXPECT_EQ(fixed({{0, 0}, {20000, 0}}), "m0,0 l16383,0 i0,0 ");
+  EXPECT_EQ(fixed({{30000, 10000}, {10000, 30000}}),
+            "m16383,10000 i16383,16383 i10000,16383 i16383,16383 i16383,10000 ");
+  EXPECT_EQ(fixed({{0, 0}, {32766, 32766}, {0, 1e30f}}), "m0,0 l16383,16383 i0,16383 i0,0 ");
+
+  DevicePath path{TransformMatrix()};
+  path.MoveTo(0, 0);
+  path.CurveTo({0, 1e9f}, {1e9f, 1e9f}, {1e9f, 0});
+  for (const FixedPathPoint& p : path.GetFixedPoints()) {
+    EXPECT_LE(std::abs(p.x), kDevFixedMax);
+    EXPECT_LE(std::abs(p.y), kDevFixedMax);
+  }
+}
+
+}  // namespace
+}  // namespace olm

@@ -1,0 +1,192 @@
+#include "run_buffer.h"
+
+#include <gtest/gtest.h>
+
+#include <cmath>
+#include <random>
+
+#include "run_pixels.h"
+
+namespace olm {
+namespace {
+
+DevicePath Polygon(std::initializer_list<FloatPoint> points) {
+  DevicePath path{TransformMatrix()};
+  bool first = true;
+  for (const FloatPoint& p : points) {
+    if (std::exchange(first, false))
+      path.MoveTo(p.x, p.y);
+    else
+      path.LineTo(p.x, p.y);
+  }
+  return path;
+}
+
+struct Filled {
+  Filled(const DevicePath& path, FillRule rule = FillRule::NonZero, bool antiAlias = false,
+         const Rect16& clip = kWholeRange) {
+    ScanScratch scratch;
+    buffer.SetFromPath(path, rule, clip, scratch, antiAlias);
+  }
+  const Run& Get() const { return *buffer.get(); }
+  RunBuffer buffer;
+};
+
+TEST(Fill, RectanglesCoverEveryPixelTheyTouch) {
+  const struct {
+    DevicePath path;
+    Rect16 bounds;
+  } cases[] = {
+      {Polygon({{0, 0}, {10, 0}, {10, 10}, {0, 10}}), {0, 0, 10, 10}},
+      {Polygon({{0.5f, 0.5f}, {10.5f, 0.5f}, {10.5f, 10.5f}, {0.5f, 10.5f}}), {0, 0, 11, 11}},
+      {Polygon({{2.5f, 3}, {7.5f, 3}}), {2, 3, 8, 4}},
+      {Polygon({{4, 4}, {4, 4}}), {4, 4, 5, 5}},
+      {Polygon({{0, 0}, {5, 0}, {10, 0}, {10, 10}, {5, 10}, {0, 10}, {0, 5}}), {0, 0, 10, 10}},
+      {Polygon({{4, 4}}), {-32767, -32767, -32767, -32767}},
+      {Polygon({{-1e6f, 2}, {1e6f, 2}, {1e6f, 4}, {-1e6f, 4}}), {-16383, 2, 16383, 4}},
+  };
+  for (const auto& c : cases) {
+    const Filled filled(c.path);
+    EXPECT_TRUE(filled.Get().IsRect());
+    EXPECT_EQ(filled.Get().bounds, c.bounds);
+  }
+  EXPECT_EQ(Filled(cases[0].path, FillRule::NonZero, false, {2, 2, 5, 5}).Get().bounds,
+            (Rect16{0, 2, 10, 5}));
+  EXPECT_EQ(RunBuffer(RectF{0, 0, 2, 2}, {3, 0, 0, 3, 0.5f, 0}).get()->bounds,
+            (Rect16{0, 0, 7, 6}));
+}
+
+TEST(Fill, ATouchedRowAddsNothingToTheOneAbove) {
+  EXPECT_EQ(PictureOf(Filled(Polygon({{0, 0}, {8, 0}, {4, 4}})).Get(), 9, 6),
+            "########.\n"
+            ".######..\n"
+            "..####...\n"
+            "...##....\n"
+            ".........\n"
+            ".........\n");
+  // A tip that the row above doesn't cover stays.
+  EXPECT_EQ(PictureOf(Filled(Polygon({{0, 0}, {2, 0}, {8, 2}, {1, 1}})).Get(), 9, 4),
+            "#####....\n"
+            ".#######.\n"
+            "........#\n"
+            ".........\n");
+}
+
+TEST(Fill, Rules) {
+  DevicePath nested = Polygon({{0, 0}, {8, 0}, {8, 6}, {0, 6}});
+  nested.MoveTo(2, 2);
+  nested.LineTo(6, 2);
+  nested.LineTo(6, 4);
+  nested.LineTo(2, 4);
+  EXPECT_EQ(Filled(nested).Get().bounds, (Rect16{0, 0, 8, 6}));
+  EXPECT_TRUE(Filled(nested).Get().IsRect());
+  // The upper side of the hole belongs to the row that it begins.
+  EXPECT_EQ(PictureOf(Filled(nested, FillRule::EvenOdd).Get(), 8, 6),
+            "########\n"
+            "########\n"
+            "########\n"
+            "##....##\n"
+            "########\n"
+            "########\n");
+  const DevicePath eight = Polygon({{0, 0}, {6, 0}, {0, 6}, {6, 6}});
+  EXPECT_EQ(PictureOf(Filled(eight).Get(), 6, 6),
+            PictureOf(Filled(eight, FillRule::EvenOdd).Get(), 6, 6));
+}
+
+TEST(Fill, OutlinesCoverOnlyTheirSegments) {
+  EXPECT_EQ(
+      PictureOf(Filled(Polygon({{0, 0}, {6.5f, 0.5f}, {6.5f, 4.5f}}), FillRule::Outline).Get(), 8,
+                6),
+      "#######.\n"
+      "......#.\n"
+      "......#.\n"
+      "......#.\n"
+      "......#.\n"
+      "........\n");
+}
+
+TEST(Fill, AntiAliasedRectangles) {
+  const Filled whole(Polygon({{0, 0}, {10, 0}, {10, 10}, {0, 10}}), FillRule::NonZero, true);
+  EXPECT_TRUE(whole.Get().IsRect());
+  EXPECT_EQ(whole.Get().bounds, (Rect16{0, 0, 10, 10}));
+
+  const Filled quarters(Polygon({{0.25f, 0.5f}, {3.25f, 0.5f}, {3.25f, 3.5f}, {0.25f, 3.5f}}),
+                        FillRule::NonZero, true);
+  EXPECT_EQ(quarters.Get().bounds, (Rect16{0, 0, 4, 4}));
+  const std::vector<uint8_t> expected{96,  128, 128, 32, 192, 255, 255, 64,
+                                      192, 255, 255, 64, 96,  128, 128, 32};
+  EXPECT_EQ(PixelsOf(quarters.Get(), {0, 0, 4, 4}), expected);
+  EXPECT_EQ(quarters.Get().byteSize, 32u + 10 + 4 + 10 + 10);  // the middle rows are one
+
+  const Filled sliver(Polygon({{1.5f, 1.5f}, {1.5f, 1.5f}}), FillRule::NonZero, true);
+  EXPECT_EQ(PixelsOf(sliver.Get(), {1, 1, 2, 2}), std::vector<uint8_t>{16});
+}
+
+// ---- Against a count of how often points are surrounded ----
+
+using Shape = std::vector<std::vector<FloatPoint>>;
+
+int Winding(const Shape& shape, double x, double y) {
+  int winding = 0;
+  for (const std::vector<FloatPoint>& loop : shape) {
+    for (size_t i = 0; i < loop.size(); ++i) {
+      const FloatPoint a = loop[i], b = loop[(i + 1) % loop.size()];
+      if ((a.y <= y) == (b.y <= y)) continue;
+      if (a.x + (y - a.y) * (b.x - a.x) / (b.y - a.y) <= x) winding += a.y <= y ? 1 : -1;
+    }
+  }
+  return winding;
+}
+
+double Distance(const Shape& shape, double x, double y) {
+  double nearest = 1e9;
+  for (const std::vector<FloatPoint>& loop : shape) {
+    for (size_t i = 0; i < loop.size(); ++i) {
+      const FloatPoint a = loop[i], b = loop[(i + 1) % loop.size()];
+      const double dx = b.x - a.x, dy = b.y - a.y, length = dx * dx + dy * dy;
+      const double t =
+          length > 0 ? std::clamp(((x - a.x) * dx + (y - a.y) * dy) / length, 0.0, 1.0) : 0;
+      nearest = std::min(nearest, std::hypot(a.x + t * dx - x, a.y + t * dy - y));
+    }
+  }
+  return nearest;
+}
+
+TEST(Fill, RandomShapesAreFilledWhereTheySurround) {
+  std::mt19937 random(7);
+  const auto coordinate = [&](int kind) {
+    const float v = static_cast<float>(random() % 4000) / 100;
+    return kind == 0 ? std::floor(v) : kind == 1 ? std::floor(v * 4) / 4 : v;
+  };
+  constexpr Rect16 kArea{-2, -2, 44, 44};
+  for (int round = 0; round < 300; ++round) {
+    Shape shape(1 + random() % 3);
+    DevicePath path{TransformMatrix()};
+    for (std::vector<FloatPoint>& loop : shape) {
+      loop.resize(3 + random() % 8);
+      for (FloatPoint& p : loop) p = {coordinate(round % 3), coordinate(round % 3)};
+      path.MoveTo(loop[0].x, loop[0].y);
+      for (const FloatPoint& p : std::span(loop).subspan(1)) path.LineTo(p.x, p.y);
+      if (random() % 2) path.ClosePath();
+    }
+    const FillRule rule = round % 2 ? FillRule::NonZero : FillRule::EvenOdd;
+    const Rect16 clip = round % 5 ? kWholeRange : Rect16{-100, 11, 100, 29};
+    for (const bool antiAlias : {false, true}) {
+      const std::vector<uint8_t> coverage =
+          PixelsOf(Filled(path, rule, antiAlias, clip).Get(), kArea);
+      size_t i = 0;
+      for (int y = kArea.top; y < kArea.bottom; ++y) {
+        for (int x = kArea.left; x < kArea.right; ++x, ++i) {
+          const bool clipped = y < clip.top || y >= clip.bottom;
+          if (!clipped && Distance(shape, x + 0.5, y + 0.5) < 1.5) continue;
+          const int winding = clipped ? 0 : Winding(shape, x + 0.5, y + 0.5);
+          const bool inside = rule == FillRule::NonZero ? winding != 0 : winding % 2 != 0;
+          ASSERT_EQ(coverage[i], inside ? 255 : 0) << "round " << round << " at " << x << ',' << y;
+        }
+      }
+    }
+  }
+}
+
+}  // namespace
+}  // namespace olm

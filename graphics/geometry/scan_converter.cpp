@@ -1,0 +1,310 @@
+// Edges begin and end in few rows. In those the spans are found with all rules; in the rows between
+// the same edges stay side by side, mostly just two of them, and a short loop does.
+
+#include "scan_converter.h"
+
+#include <algorithm>
+#include <climits>
+
+namespace olm {
+
+struct ScanScratch::Room {
+  ScanEdges edges;
+  Vector<const ScanEdge*> starts;
+  Vector<ActiveEdge> active, merged;
+  Vector<RunSpan> spans, previous;
+  std::unique_ptr<CoverageRows::Changes> changes;
+};
+
+ScanScratch::ScanScratch() = default;
+ScanScratch::~ScanScratch() = default;
+ScanScratch::Room& ScanScratch::Get() {
+  if (!room_) room_ = std::make_unique<Room>();
+  return *room_;
+}
+
+namespace {
+
+constexpr int Floor(Fixed x) { return x >> 16; }
+constexpr int Ceil(Fixed x) { return (x + 0xFFFF) >> 16; }
+
+// Whole pixels.
+class SpanListRows {
+ public:
+  explicit SpanListRows(int top) : run_(top) {}
+
+  void AddRow(std::span<const RunSpan> spans) { run_.AddRow(spans); }
+  int AddRowsBetween(const ActiveEdge& left, const ActiveEdge& right, int count) {
+    const RowExtent *a = left.extent, *b = right.extent;
+    for (int i = 0; i < count; ++i, a += left.step, b += right.step) {
+      if (b->min < a->min) return i;
+      run_.AddRow(SpanBetween(*a, *b));
+    }
+    return count;
+  }
+  RunRef Finish(int left, int right) { return run_.Finish(left, right); }
+
+ private:
+  SpanRunBuilder run_;
+};
+
+template <typename Rows>
+class Sweep {
+ public:
+  Sweep(ScanScratch::Room& room, FillRule rule, Rows& rows)
+      : room_(room),
+        rule_(rule),
+        rows_(rows),
+        next_(room.starts.data()),
+        end_(next_ + room.starts.size()) {
+    room_.active.clear();
+    room_.previous.clear();
+  }
+
+  void Run();
+
+ private:
+  void Activate();
+  void AddEventRow();
+  void AddQuietRows(int end);
+  bool AddQuietRow();
+  // How often the edges so far surround what follows; 0: not at all.
+  int Turn(int winding, const ActiveEdge& edge) const {
+    if (rule_ == FillRule::NonZero) return winding + edge.step;
+    return rule_ == FillRule::EvenOdd ? !winding : 0;
+  }
+
+  void AddSpan(int start, int end);
+  void EndRow();
+  bool IsCovered(int start, int end) const;
+
+  ScanScratch::Room& room_;
+  const FillRule rule_;
+  Rows& rows_;
+  const ScanEdge *const *next_, *const *const end_;  // edges that are still to begin
+  int row_ = 0;
+};
+
+template <typename Rows>
+void Sweep<Rows>::Run() {
+  row_ = (*next_)->top;
+  while (next_ != end_ || !room_.active.empty()) {
+    for (; room_.active.empty() && row_ < (*next_)->top; ++row_) EndRow();
+    Activate();
+    AddEventRow();
+    if (room_.active.empty()) continue;
+    int quietEnd = next_ == end_ ? INT_MAX : (*next_)->top;
+    for (const ActiveEdge& edge : room_.active) quietEnd = std::min(quietEnd, edge.bottom);
+    AddQuietRows(quietEnd);
+  }
+}
+
+// The edges that begin in this row join those that go on, from left to right.
+template <typename Rows>
+void Sweep<Rows>::Activate() {
+  Vector<ActiveEdge>& active = room_.active;
+  const auto before = [](const ActiveEdge& a, const ActiveEdge& b) {
+    return a.extent->min < b.extent->min;
+  };
+  // They have hardly changed their order.
+  for (size_t i = 1; i < active.size(); ++i) {
+    const ActiveEdge edge = active[i];
+    size_t place = i;
+    for (; place > 0 && before(edge, active[place - 1]); --place) active[place] = active[place - 1];
+    active[place] = edge;
+  }
+
+  const size_t old = active.size();
+  const RowExtent* extents = room_.edges.Extents();
+  for (; next_ != end_ && (*next_)->top == row_; ++next_) {
+    const ScanEdge& edge = **next_;
+    active.push_back({extents + edge.extent, edge.step, edge.bottom, edge.touchesLast});
+  }
+  if (old == 0 || old == active.size()) return;
+  room_.merged.resize(active.size());
+  const auto middle = active.begin() + static_cast<ptrdiff_t>(old);
+  std::merge(active.begin(), middle, middle, active.end(), room_.merged.begin(), before);
+  active.swap(room_.merged);
+}
+
+template <typename Rows>
+void Sweep<Rows>::AddEventRow() {
+  const Vector<ActiveEdge>& active = room_.active;
+  int heldStart = 0, heldEnd = 0;  // a span that only touches this row waits for the next one
+  bool held = false;
+  for (size_t i = 0; i < active.size();) {
+    const int start = Floor(active[i].extent->min);
+    int end = start + 1, winding = 0;
+    bool touches = rule_ != FillRule::Outline;
+    do {
+      const ActiveEdge& edge = active[i++];
+      end = std::max(end, Ceil(edge.extent->max));
+      touches = touches && edge.touchesLast && edge.bottom == row_;
+      winding = Turn(winding, edge);
+    } while (winding != 0 && i < active.size());
+
+    if (held && start <= heldEnd) AddSpan(heldStart, heldEnd);
+    held =
+        touches && (room_.spans.empty() || room_.spans.back().end < start) && IsCovered(start, end);
+    heldStart = start;
+    heldEnd = end;
+    if (!held) AddSpan(start, end);
+  }
+
+  // Edges that end here leave.
+  ActiveEdge* kept = room_.active.data();
+  for (ActiveEdge& edge : room_.active) {
+    if (edge.bottom == row_) continue;
+    edge.extent += edge.step;
+    *kept++ = edge;
+  }
+  room_.active.resize(static_cast<size_t>(kept - room_.active.data()));
+  const bool isLast = room_.active.empty() && next_ == end_;
+  if (!isLast || !room_.spans.empty()) EndRow();
+  ++row_;
+}
+
+template <typename Rows>
+void Sweep<Rows>::AddQuietRows(int end) {
+  Vector<ActiveEdge>& active = room_.active;
+  while (row_ < end) {
+    if (active.size() == 2 && rule_ != FillRule::Outline) {
+      ActiveEdge &left = active[0], &right = active[1];
+      if (const int count = rows_.AddRowsBetween(left, right, end - row_)) {
+        left.extent += count * left.step;
+        right.extent += count * right.step;
+        row_ += count;
+        room_.previous = {SpanBetween(left.extent[-left.step], right.extent[-right.step])};
+        continue;
+      }
+    } else if (AddQuietRow()) {
+      continue;
+    }
+    return;  // edges have crossed
+  }
+}
+
+// False when the edges don't stand in the order of the row before.
+template <typename Rows>
+bool Sweep<Rows>::AddQuietRow() {
+  Vector<ActiveEdge>& active = room_.active;
+  int last = INT_MIN, start = 0, winding = 0;
+  for (const ActiveEdge& edge : active) {
+    const int left = Floor(edge.extent->min);
+    if (left < last) {
+      room_.spans.clear();
+      return false;
+    }
+    last = left;
+    if (winding == 0) start = left;
+    winding = Turn(winding, edge);
+    if (winding == 0) AddSpan(start, std::max(Ceil(edge.extent->max), start + 1));
+  }
+  for (ActiveEdge& edge : active) edge.extent += edge.step;
+  EndRow();
+  ++row_;
+  return true;
+}
+
+template <typename Rows>
+void Sweep<Rows>::AddSpan(int start, int end) {
+  Vector<RunSpan>& spans = room_.spans;
+  if (!spans.empty() && spans.back().end >= start)
+    spans.back().end = std::max(spans.back().end, static_cast<int16_t>(end));
+  else
+    spans.push_back({static_cast<int16_t>(start), static_cast<int16_t>(end)});
+}
+
+template <typename Rows>
+void Sweep<Rows>::EndRow() {
+  rows_.AddRow(room_.spans);
+  room_.previous.swap(room_.spans);
+  room_.spans.clear();
+}
+
+// By the row above.
+template <typename Rows>
+bool Sweep<Rows>::IsCovered(int start, int end) const {
+  return std::ranges::any_of(
+      room_.previous, [&](const RunSpan& span) { return span.start <= start && span.end >= end; });
+}
+
+// ---- Paths ----
+
+// Of a path that is a rectangle in whole pixels: whether its points lie on one.
+bool IsRectangle(std::span<const FixedPathPoint> points) {
+  const size_t count = points.size();
+  if (count > 6) return false;
+  const auto sameX = [&](size_t a, size_t b) { return Floor(points[a].x) == Floor(points[b].x); };
+  const auto sameY = [&](size_t a, size_t b) { return Floor(points[a].y) == Floor(points[b].y); };
+  if (count < 4)
+    return (count == 2 || (sameX(0, 2) && sameY(0, 2))) && (sameX(0, 1) || sameY(0, 1));
+  for (const FixedPathPoint& point : points.subspan(1)) {
+    if (point.code != PathCode::Line && point.code != PathCode::Close &&
+        point.code != PathCode::ImplicitClose)
+      return false;
+  }
+  for (size_t i = 4; i < count; ++i)
+    if (!sameX(i, 0) || !sameY(i, 0)) return false;
+  return (sameX(0, 1) && sameY(1, 2) && sameX(2, 3) && sameY(3, 0)) ||
+         (sameY(0, 1) && sameX(1, 2) && sameY(2, 3) && sameX(3, 0));
+}
+
+// `fromRect` makes the run of a rectangle, `startRows` what takes the rows of another shape.
+template <typename FromRect, typename StartRows>
+RunRef Convert(std::span<const FixedPathPoint> points, FillRule rule, const Rect16& clip,
+               ScanScratch& scratch, FromRect fromRect, StartRows startRows) {
+  while (!points.empty() && points.back().code == PathCode::Move)
+    points = points.first(points.size() - 1);
+  if (points.size() < 2) return NewEmptyRun();
+
+  Rect32 bounds{points[0].x, points[0].y, points[0].x, points[0].y};
+  for (const FixedPathPoint& point : points) {
+    bounds = {std::min(bounds.left, point.x), std::min(bounds.top, point.y),
+              std::max(bounds.right, point.x), std::max(bounds.bottom, point.y)};
+  }
+  const int left = Floor(bounds.left), right = Ceil(bounds.right);
+  const int top = std::max<int>(Floor(bounds.top), clip.top);
+  const int bottom =
+      std::min<int>(std::max(Ceil(bounds.bottom), Floor(bounds.top) + 1), clip.bottom);
+  if (top >= bottom) return NewEmptyRun();
+  if (rule != FillRule::Outline && IsRectangle(points)) {
+    return fromRect({static_cast<int16_t>(left), static_cast<int16_t>(top),
+                     static_cast<int16_t>(std::max(right, left + 1)),
+                     static_cast<int16_t>(bottom)});
+  }
+
+  ScanScratch::Room& room = scratch.Get();
+  room.edges.Build(points, clip, rule == FillRule::Outline);
+  room.starts.clear();
+  for (const ScanEdge& edge : room.edges.Edges()) room.starts.push_back(&edge);
+  if (room.starts.empty()) return NewEmptyRun();
+  const RowExtent* extents = room.edges.Extents();
+  std::ranges::sort(room.starts, [extents](const ScanEdge* a, const ScanEdge* b) {
+    return a->top != b->top ? a->top < b->top : extents[a->extent].min < extents[b->extent].min;
+  });
+  auto rows = startRows(room, room.starts[0]->top);
+  Sweep sweep(room, rule, rows);
+  sweep.Run();
+  return rows.Finish(left - 1, right + 1);
+}
+
+}  // namespace
+
+RunRef ScanConvertPath(std::span<const FixedPathPoint> points, FillRule rule, const Rect16& clip,
+                       ScanScratch& scratch) {
+  return Convert(points, rule, clip, scratch, NewRectRun,
+                 [](ScanScratch::Room&, int top) { return SpanListRows(top); });
+}
+
+RunRef ScanConvertPath(const DevicePath::QuarterPixels& path, FillRule rule, ScanScratch& scratch) {
+  return Convert(
+      path.points, rule, path.clip, scratch,
+      [&](const Rect16& rect) { return CoverageRows::FromRect(rect, path.offsetX, path.offsetY); },
+      [&](ScanScratch::Room& room, int top) {
+        if (!room.changes) room.changes = std::make_unique<CoverageRows::Changes>();
+        return CoverageRows(*room.changes, top, path.offsetX, path.offsetY);
+      });
+}
+
+}  // namespace olm

@@ -1,0 +1,217 @@
+#include "scan_edges.h"
+
+#include <algorithm>
+#include <cmath>
+
+namespace olm {
+namespace {
+
+constexpr int kFraction = 0xFFFF;
+constexpr int Row(Fixed y) { return y >> 16; }
+
+void Widen(RowExtent& extent, Fixed a, Fixed b) {
+  extent.min = std::min({extent.min, a, b});
+  extent.max = std::max({extent.max, a, b});
+}
+
+}  // namespace
+
+void ScanEdges::Build(std::span<const FixedPathPoint> points, const Rect16& clip, bool outline) {
+  edges_.clear();
+  extentCount_ = 0;
+  clip_ = clip;
+  outline_ = outline;
+  StartSubpath({points[0].x, points[0].y});
+  for (size_t i = 1; i < points.size(); ++i) {
+    const FixedPoint point{points[i].x, points[i].y};
+    switch (points[i].code) {
+      case PathCode::Curve:
+        if (i + 2 >= points.size()) return EndSubpath();
+        CurveTo({points[i], points[i + 1], points[i + 2]});
+        i += 2;
+        break;
+      case PathCode::ImplicitClose:
+        if (!outline_) {
+          LineTo(point);
+          break;
+        }
+        [[fallthrough]];
+      case PathCode::Move:
+        EndSubpath();
+        StartSubpath(point);
+        break;
+      case PathCode::Close:
+        LineTo(point);
+        EndSubpath();
+        StartSubpath(point);
+        break;
+      default:
+        LineTo(point);
+    }
+  }
+  EndSubpath();
+}
+
+void ScanEdges::StartSubpath(const FixedPoint& start) {
+  start_ = last_ = start;
+  firstEdge_ = edges_.size();
+  firstExtent_ = extentCount_;
+  open_ = false;
+}
+
+void ScanEdges::EndSubpath() {
+  if (!outline_ && last_ != start_) LineTo(start_);
+  if (extentCount_ == firstExtent_) return;
+
+  if (edges_.size() == firstEdge_) {  // all of it lies in one row
+    const int row = Row(start_.y);
+    edges_.push_back({firstExtent_, row, row, 1, touches_});
+    if (!outline_) edges_.push_back({firstExtent_, row, row, -1, touches_});
+    return;
+  }
+  if (outline_ || !open_) return;
+
+  // Where the subpath began in the middle of an edge, its two parts meet in one row.
+  ScanEdge& first = edges_[firstEdge_];
+  ScanEdge& last = edges_.back();
+  if (&first == &last || first.step != last.step) return;
+  const RowExtent& shared = extents_[extentCount_ - 1];
+  Widen(extents_[firstExtent_], shared.min, shared.max);
+  if (first.step > 0) {
+    --last.bottom;
+    last.touchesLast = false;
+  } else {
+    ++last.top;
+    --last.extent;
+    first.touchesLast = false;
+  }
+  if (last.top > last.bottom) edges_.pop_back();
+}
+
+RowExtent* ScanEdges::AddExtents(size_t count) {
+  const size_t first = extentCount_;
+  extentCount_ += count;
+  if (extentCount_ > extents_.size()) extents_.resize(std::max(extentCount_, 2 * extents_.size()));
+  return &extents_[first];
+}
+
+void ScanEdges::LineTo(const FixedPoint& to) {
+  FixedPoint from = last_, end = to;
+  if (outline_ && (!(from.x & kFraction) || !(end.x & kFraction))) {
+    // A line along the boundary of two pixels belongs to the right one.
+    ++from.x;
+    ++end.x;
+  }
+  if (Row(from.y) == Row(end.y))
+    WithinRow(from, end);
+  else
+    AcrossRows(from, end);
+  last_ = to;
+}
+
+void ScanEdges::WithinRow(const FixedPoint& from, const FixedPoint& to) {
+  const int row = Row(to.y);
+  if (row < clip_.top || row >= clip_.bottom) return;
+  const bool touches = !(from.y & kFraction) && !(to.y & kFraction);
+  if (!open_) {
+    *AddExtents(1) = {std::min(from.x, to.x), std::max(from.x, to.x)};
+    touches_ = touches;
+    open_ = true;
+    return;
+  }
+  Widen(extents_[extentCount_ - 1], from.x, to.x);
+  if (edges_.size() == firstEdge_)
+    touches_ &= touches;
+  else if (edges_.back().step > 0)
+    edges_.back().touchesLast &= touches;
+}
+
+void ScanEdges::AcrossRows(const FixedPoint& from, const FixedPoint& to) {
+  const bool down = from.y < to.y;
+  const FixedPoint& upper = down ? from : to;
+  const FixedPoint& lower = down ? to : from;
+  const int top = std::max<int>(Row(upper.y), clip_.top);
+  const int bottom = std::min<int>(Row(lower.y), clip_.bottom - 1);
+  if (top > bottom) {
+    open_ = false;
+    return;
+  }
+  const bool cutAbove = top > Row(upper.y), cutBelow = bottom < Row(lower.y);
+  const int step = down ? 1 : -1;
+  const bool isFirst = edges_.size() == firstEdge_;
+  const bool goesOn = !isFirst && edges_.back().step == step;
+  const bool shares = open_ && (isFirst || goesOn);
+  const bool touches = !cutBelow && !(lower.y & kFraction);
+
+  const size_t rows = static_cast<size_t>(bottom - top + 1);
+  const size_t first = extentCount_ - shares;
+  const RowExtent before = shares ? extents_[first] : RowExtent{from.x, from.x};
+  AddExtents(rows - shares);
+  if (!goesOn)
+    edges_.push_back({first, top, bottom, step, touches && (down || !shares || touches_)});
+  ScanEdge& edge = edges_.back();
+  if (down) {
+    edge.bottom = bottom;
+    if (goesOn) edge.touchesLast = touches;
+  } else {
+    edge.top = top;
+    edge.extent = extentCount_ - 1;
+  }
+
+  // From row to row x grows by the slope.
+  const Fixed slope = DevFixedDiv(lower.x - upper.x, lower.y - upper.y);
+  const Fixed low = std::min(slope, 0), high = std::max(slope, 0);
+  const Fixed begin = cutAbove ? upper.x + DevFixedMul(top * kFixedOne - upper.y, slope) : upper.x;
+  Fixed x;  // where it leaves the row
+  if (top == bottom && !cutBelow)
+    x = lower.x;
+  else if (cutAbove)
+    x = begin + slope;
+  else
+    x = begin + DevFixedMul((top + 1) * kFixedOne - upper.y, slope);
+  RowExtent* extent = &extents_[edge.step > 0 ? first : extentCount_ - 1];
+  *extent = {std::min(begin, x), std::max(begin, x)};
+  for (int row = top + 1; row < bottom; ++row) {
+    extent += step;
+    *extent = {x + low, x + high};
+    x += slope;
+  }
+  if (bottom > top) {
+    const Fixed end = cutBelow ? x + slope : lower.x;
+    extent[step] = {std::min(x, end), std::max(x, end)};
+  }
+  if (shares) Widen(extents_[first], before.min, before.max);
+  open_ = down ? !cutBelow : !cutAbove;
+}
+
+// Cuts the curve into so many lines that none strays further than 1/64 from it.
+void ScanEdges::CurveTo(const FixedPathPoint (&points)[3]) {
+  const FixedPathPoint &p1 = points[0], &p2 = points[1], &p3 = points[2];
+  const auto [left, right] = std::minmax({last_.x, p1.x, p2.x, p3.x});
+  const auto [top, bottom] = std::minmax({last_.y, p1.y, p2.y, p3.y});
+  // Beyond the clip only the height of what returns counts.
+  const bool outside = left >> 16 >= clip_.right || (right + kFraction) >> 16 <= clip_.left ||
+                       Row(top) >= clip_.bottom || Row(bottom) < clip_.top;
+  if (outside) return LineTo({p3.x, p3.y});
+
+  struct Polynomial {
+    double a, b, c, d;
+    Polynomial(double p0, double c1, double c2, double end)
+        : a(end - p0 + 3 * (c1 - c2)), b(3 * (p0 - 2 * c1 + c2)), c(3 * (c1 - p0)), d(p0) {}
+    Fixed At(double t) const {
+      return static_cast<Fixed>(std::floor(((a * t + b) * t + c) * t + d));
+    }
+    // How far the curve bends, at most.
+    double Bend() const { return std::max(std::abs(b), std::abs(3 * a + b)); }
+  };
+  const Polynomial x(last_.x, p1.x, p2.x, p3.x), y(last_.y, p1.y, p2.y, p3.y);
+  const double bend = std::max(x.Bend(), y.Bend()) / kFixedOne;
+  const int count = static_cast<int>(std::sqrt(bend * (64 / 4.0))) + 1;
+  for (int i = 1; i < count; ++i) {
+    const double t = i / static_cast<double>(count);
+    LineTo({x.At(t), y.At(t)});
+  }
+  LineTo({p3.x, p3.y});
+}
+
+}  // namespace olm

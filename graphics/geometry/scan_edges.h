@@ -1,0 +1,81 @@
+// The edges of a path, row by row: the first half of scan conversion.
+//
+// An edge is a part of the path that goes only down or only up. For each row that it passes it
+// keeps the smallest and the largest x that it reaches there:
+//
+//        start ____                 edge 0 goes down, its rows lie one after the other
+//             /    \                edge 1 goes up, its rows lie in the order of the path too,
+//            / 1   0\               so that its top row comes last
+//           /________\              the horizontal line belongs to the last row of edge 0
+//
+// Neighbours of one edge share the row in which they meet, and so do the first and the last edge of
+// a subpath when they are one edge in truth.
+#pragma once
+
+#include <span>
+
+#include "path.h"
+#include "run.h"
+
+namespace olm {
+
+// What an edge reaches in one row.
+struct RowExtent {
+  Fixed min, max;
+};
+
+struct ScanEdge {
+  size_t extent;    // of the top row
+  int top, bottom;  // the first and the last row
+  int step;         // to the extent of the next row; also which way the edge turns: 1 down, -1 up
+  // The last row is only touched, by an end on its upper boundary.
+  bool touchesLast;
+};
+
+// An edge that reaches the present row, with its extent there.
+struct ActiveEdge {
+  const RowExtent* extent;
+  int step;
+  int bottom;
+  bool touchesLast;
+};
+
+// What two edges enclose in a row: at least a pixel.
+inline RunSpan SpanBetween(const RowExtent& left, const RowExtent& right) {
+  const int start = left.min >> 16;
+  const int end = (std::max(left.max, right.max) + 0xFFFF) >> 16;
+  return {static_cast<int16_t>(start), static_cast<int16_t>(std::max(end, start + 1))};
+}
+
+class ScanEdges {
+ public:
+  // Takes apart a path. Rows outside the clip are left out, all columns are kept. Outlines aren't
+  // closed.
+  void Build(std::span<const FixedPathPoint> points, const Rect16& clip, bool outline);
+
+  std::span<const ScanEdge> Edges() const { return edges_; }
+  const RowExtent* Extents() const { return extents_.data(); }
+
+ private:
+  void StartSubpath(const FixedPoint& start);
+  void EndSubpath();
+  void LineTo(const FixedPoint& to);
+  void CurveTo(const FixedPathPoint (&points)[3]);
+  void WithinRow(const FixedPoint& from, const FixedPoint& to);
+  void AcrossRows(const FixedPoint& from, const FixedPoint& to);
+  RowExtent* AddExtents(size_t count);
+
+  Vector<ScanEdge> edges_;
+  Vector<RowExtent> extents_;  // those in use come first
+  size_t extentCount_ = 0;
+  Rect16 clip_;
+  bool outline_ = false;
+
+  // The present subpath.
+  FixedPoint start_, last_;
+  size_t firstEdge_ = 0, firstExtent_ = 0;
+  bool open_ = false;     // the last extent is that of the row in which `last_` lies
+  bool touches_ = false;  // before the first edge: all so far lies on the row's upper boundary
+};
+
+}  // namespace olm
