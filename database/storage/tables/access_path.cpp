@@ -121,9 +121,7 @@ AccessPath FindIndexRange(TKRVTableData& table, const TKRVIndexDef& def,
 int64_t EstimateRecords(int32_t session, const TKRVTableData& table, const AccessPath& path) {
   const int64_t count = table.Records->RecordCount;
   if (!path.Index) return count;
-  if (path.Index->IsUnique && path.Low.Relation == TKRVKeyRelation::Equal &&
-      path.Low.Columns == path.Index->ColumnCount())
-    return std::min<int64_t>(count, 1);
+  if (path.IsSingle()) return std::min<int64_t>(count, 1);
   return path.Index->EstimateKeyCount(session, path.Low, path.High, count);
 }
 

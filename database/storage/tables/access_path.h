@@ -21,6 +21,12 @@ struct AccessPath {
 
   // What the bounds point to, unless it is the cursor's.
   std::array<OwnedRecord, 2> Keys;
+
+  // Whether there can't be more than one record.
+  bool IsSingle() const {
+    return Index && Index->IsUnique && Low.Relation == TKRVKeyRelation::Equal &&
+           Low.Columns == Index->ColumnCount();
+  }
 };
 
 // The range of an index in which all records lie that make the comparisons true; an index with

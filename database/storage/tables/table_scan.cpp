@@ -55,6 +55,7 @@ bool TKRVScan::Accepts(const std::byte* record) {
 
 void TKRVScan::Plan() {
   isPlanned_ = true;
+  single_ = {};
   order_ = cursor_.IsIndexSelected() ? &table_.Indexes->GetIndex(cursor_.IndexID()) : nullptr;
   low_ = BoundOf(cursor_.low_, true);
   high_ = BoundOf(cursor_.high_, false);
@@ -97,15 +98,16 @@ void TKRVScan::Plan() {
 
 TKRVGetResult TKRVScan::Step(TKRVBookmark& place, bool forward, std::byte* record) {
   if (forward ? place.Eof : place.Bof) return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
-  if (!(isComplete_ && IsCurrent())) {
-    if (!isPlanned_ || place.Bof || place.Eof) Plan();
-    if (!isInOrder_) Complete();
-  }
-  BindTo(record_.get());
   TKRVBookmark next = place;
-  const TKRVGetResult result = isComplete_ && IsCurrent() ? StepInSet(next, forward)
-                               : path_.Index              ? StepInIndex(next, forward)
-                                                          : StepInStorage(next, forward);
+  TKRVGetResult result;
+  if (!(isComplete_ && IsCurrent()) && (!isPlanned_ || place.Bof || place.Eof)) Plan();
+  BindTo(record_.get());
+  if ((isComplete_ && IsCurrent()) || !(path_.IsSingle() && StepToSingle(next, forward, result))) {
+    if (!isInOrder_) Complete();
+    result = isComplete_ && IsCurrent() ? StepInSet(next, forward)
+             : path_.Index              ? StepInIndex(next, forward)
+                                        : StepInStorage(next, forward);
+  }
   if (result == TKRVGetResult::NotFound) return result;
   place = next;
   place.Bof = result == TKRVGetResult::Bof;
@@ -194,6 +196,23 @@ bool TKRVScan::ToFirstOfEqual(TKRVBookmark& place, TKRVKeyPath& path) {
     if (Passes(record_.get())) return true;
   }
   return false;
+}
+
+// Where there is one record at most, its place among others says nothing, but for a step that
+// starts at another record: then this is false.
+bool TKRVScan::StepToSingle(TKRVBookmark& place, bool forward, TKRVGetResult& result) {
+  const bool isAtEnd = place.Bof || place.Eof;
+  if (!isAtEnd && (place.RecordID != single_ || !IsCurrent())) return false;
+  result = forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
+  TKRVKeyPath path;
+  if (!isAtEnd || !path_.Index->Seek(Session(), path_.Low, true, path)) return true;
+  ReadAt(path, place);
+  if (!Passes(record_.get())) return true;
+  single_ = place.RecordID;
+  isComplete_ = false;
+  changeCounter_ = table_.Records->ChangeCounter;
+  result = TKRVGetResult::Ok;
+  return true;
 }
 
 // The set

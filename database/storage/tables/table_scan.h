@@ -8,6 +8,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <vector>
 
 #include "access_path.h"
@@ -54,6 +55,7 @@ class TKRVScan {
   TKRVGetResult StepInStorage(TKRVBookmark& place, bool forward);
   TKRVGetResult StepInIndex(TKRVBookmark& place, bool forward);
   TKRVGetResult StepInSet(TKRVBookmark& place, bool forward);
+  bool StepToSingle(TKRVBookmark& place, bool forward, TKRVGetResult& result);
   bool FindStart(const TKRVBookmark& place, bool forward, TKRVKeyPath& path);
   bool ToFirstOfEqual(TKRVBookmark& place, TKRVKeyPath& path);
   bool Read(TKRVRecordID id);
@@ -71,7 +73,8 @@ class TKRVScan {
   TKRVIndexBound low_, high_;              // the cursor's range
   AccessPath path_;
   bool isPlanned_ = false;
-  bool isInOrder_ = true;  // the path has the cursor's order
+  bool isInOrder_ = true;               // the path has the cursor's order
+  std::optional<TKRVRecordID> single_;  // the only record of the path, when it was met
 
   const size_t size_;   // of a record
   OwnedRecord record_;  // the one being looked at, with its ID behind it
