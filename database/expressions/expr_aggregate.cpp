@@ -1,5 +1,7 @@
 #include "expr_aggregate.h"
 
+#include <cstring>
+
 #include "integer_field.h"
 #include "krv_exception.h"
 
@@ -10,10 +12,12 @@ TKRVExprNodeAggregated::TGroup& TKRVExprNodeAggregated::At(size_t group) {
   return groups_[group];
 }
 
-bool TKRVExprNodeAggregated::IsNew(TGroup& group, const TKRVVariant& value) {
-  if (!group.seen) group.seen = std::make_unique<std::unordered_set<std::string>>();
+bool TKRVExprNodeAggregated::IsNew(size_t group, const TKRVVariant& value) {
   const auto data = value.Data();
-  return group.seen->emplace(reinterpret_cast<const char*>(data.data()), data.size()).second;
+  key_.resize(sizeof group);
+  std::memcpy(key_.data(), &group, sizeof group);
+  key_.insert(key_.end(), data.begin(), data.end());
+  return seen_.Insert(key_).isNew;
 }
 
 // Whole numbers add up in 64 bits and SINGLE in double precision, so that a long column doesn't
@@ -49,7 +53,7 @@ void TKRVExprNodeAggregated::Accumulate(size_t number) {
     return;
   }
   const TKRVVariant& value = Children[0]->GetValue();
-  if (value.IsNull() || (distinct_ && !IsNew(group, value))) return;
+  if (value.IsNull() || (distinct_ && !IsNew(number, value))) return;
   switch (Operator) {
     case SumOf:
     case Average:

@@ -1,7 +1,10 @@
 #include "sql_subquery.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <cstring>
+#include <utility>
 
 #include "krv_exception.h"
 #include "tree_builder.h"
@@ -19,22 +22,23 @@ TKind KindOf(BaseType type) {
   return TKind::Other;
 }
 
-std::string KeyOf(const TKRVVariant& value) {
-  if (value.IsNull()) return "null";
-  const auto bytesOf = [](char mark, auto number) {
-    std::string key(1, mark);
-    key.append(reinterpret_cast<const char*>(&number), sizeof number);
-    return key;
-  };
-  if (KindOf(value.DataType()) == TKind::Text) return "t" + std::string(value.Text());
+// Of a value that isn't null. Text is its own key; numbers are written to `room`.
+TKeyTable::TKey KeyOf(const TKRVVariant& value, std::array<std::byte, 9>& room) {
   const BaseType type = value.DataType();
+  if (KindOf(type) == TKind::Text) return std::as_bytes(std::span(value.Text()));
+  const auto write = [&room](bool isWhole, auto number) {
+    static_assert(sizeof number == 8);
+    room[0] = std::byte{isWhole};
+    std::memcpy(&room[1], &number, sizeof number);
+    return TKeyTable::TKey(room);
+  };
   if (type == BaseType::Single || type == BaseType::Float || type == BaseType::Currency) {
     constexpr double kLargest = 9e18;
     const double number = value.GetAsDouble();
-    if (number != std::trunc(number) || std::abs(number) > kLargest) return bytesOf('f', number);
-    return bytesOf('i', static_cast<int64_t>(number));
+    if (number != std::trunc(number) || std::abs(number) > kLargest) return write(false, number);
+    return write(true, static_cast<int64_t>(number));
   }
-  return bytesOf('i', value.GetAsLargeInt());
+  return write(true, value.GetAsLargeInt());
 }
 
 }  // namespace
@@ -132,24 +136,38 @@ void TKRVSQLSubquery::ReadValues() {
   if (hasValues_ && !IsCorrelated()) return;
   Start();
   values_.clear();
-  keys_.clear();
-  while (rows_->Next()) values_.push_back(ValueOfRow());
+  keys_.Clear();
+  hasNull_ = false;
   lowest_ = highest_ = nullptr;
   const bool hasKeys = KindOf(rows_->Fields[0].Column.Type) != TKind::Other;
-  for (const TKRVVariant& value : values_) {
-    if (hasKeys) keys_.insert(KeyOf(value));
-    if (IsBaseBlobType(value.DataType())) continue;
-    if (!lowest_ || value.Compare(*lowest_) < 0) lowest_ = &value;
-    if (!highest_ || value.Compare(*highest_) > 0) highest_ = &value;
+  std::array<std::byte, 9> room;
+  while (rows_->Next()) {
+    TKRVVariant value = ValueOfRow();
+    if (value.IsNull()) {
+      if (std::exchange(hasNull_, true)) continue;
+    } else if (hasKeys && !keys_.Insert(KeyOf(value, room)).isNew) {
+      continue;
+    }
+    values_.push_back(std::move(value));
   }
   hasValues_ = true;
 }
 
+void TKRVSQLSubquery::FindEnds() {
+  if (lowest_ || IsBaseBlobType(rows_->Fields[0].Column.Type)) return;
+  for (const TKRVVariant& value : values_) {
+    if (!lowest_ || value.Compare(*lowest_) < 0) lowest_ = &value;
+    if (!highest_ || value.Compare(*highest_) > 0) highest_ = &value;
+  }
+}
+
 bool TKRVSQLSubquery::Contains(const TKRVVariant& probe) {
   ReadValues();
+  if (probe.IsNull()) return hasNull_;
   const TKind kind = KindOf(rows_->Fields[0].Column.Type);
-  if (kind != TKind::Other && (probe.IsNull() || kind == KindOf(probe.DataType()))) {
-    return keys_.contains(KeyOf(probe));
+  if (kind != TKind::Other && kind == KindOf(probe.DataType())) {
+    std::array<std::byte, 9> room;
+    return keys_.Contains(KeyOf(probe, room));
   }
   return std::ranges::any_of(values_,
                              [&](const TKRVVariant& value) { return probe.Compare(value) == 0; });
@@ -182,6 +200,7 @@ bool TKRVSQLSubquery::Compares(const TKRVVariant& probe, TKRVExprOperator op,
     }
   };
   // Values of one kind are ordered as the probe sees them: the two at the ends tell everything.
+  FindEnds();
   if (lowest_ && KindOf(probe.DataType()) == KindOf(lowest_->DataType())) {
     return isAny ? holds(*lowest_) || holds(*highest_) : holds(*lowest_) && holds(*highest_);
   }

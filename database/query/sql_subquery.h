@@ -4,10 +4,10 @@
 #include <memory>
 #include <optional>
 #include <string>
-#include <unordered_set>
 #include <vector>
 
 #include "expr_subquery.h"
+#include "key_table.h"
 #include "query_operator.h"
 #include "query_parts.h"
 #include "sql_tables.h"
@@ -55,6 +55,7 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   void Start();  // a run
   TKRVVariant ValueOfRow() const;
   void ReadValues();
+  void FindEnds();
 
   const std::unique_ptr<TKRVQueryExpression> query_;
   TKRVSQLTables& tables_;
@@ -67,9 +68,10 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   bool hasValue_ = false;
   TKRVVariant value_;
   bool hasValues_ = false;
-  std::vector<TKRVVariant> values_;       // of the only column
-  std::unordered_set<std::string> keys_;  // by which values of the same kind are looked up
-  const TKRVVariant* lowest_ = nullptr;
+  std::vector<TKRVVariant> values_;  // of the only column, each once where they have keys
+  TKeyTable keys_;                   // by which values of the same kind are looked up
+  bool hasNull_ = false;
+  const TKRVVariant* lowest_ = nullptr;  // of all values; null: not looked for yet
   const TKRVVariant* highest_ = nullptr;
 };
 

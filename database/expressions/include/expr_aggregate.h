@@ -1,12 +1,10 @@
 // SUM, AVG, MIN, MAX and COUNT over the rows of groups.
 #pragma once
 
-#include <memory>
-#include <string>
-#include <unordered_set>
 #include <vector>
 
 #include "expr_node.h"
+#include "key_table.h"
 
 namespace krv {
 
@@ -19,7 +17,10 @@ class TKRVExprNodeAggregated final : public TKRVExprNode {
     if (argument) Children.push_back(std::move(argument));
   }
 
-  void Reset() { groups_.clear(); }
+  void Reset() {
+    groups_.clear();
+    seen_.Clear();
+  }
   void Accumulate(size_t group);   // takes the current row into a group
   void AddRows(int64_t count);     // to the only group of a COUNT(*)
   void SelectGroup(size_t group);  // whose value GetValue gives
@@ -39,14 +40,15 @@ class TKRVExprNodeAggregated final : public TKRVExprNode {
   struct TGroup {
     int64_t count = 0;
     TKRVVariant total;  // the sum, or the extreme of MIN and MAX
-    std::unique_ptr<std::unordered_set<std::string>> seen;
   };
-  static bool IsNew(TGroup& group, const TKRVVariant& value);
+  bool IsNew(size_t group, const TKRVVariant& value);
   void AddNumber(TGroup& group, const TKRVVariant& value) const;
   TGroup& At(size_t group);
 
   const bool distinct_;
   std::vector<TGroup> groups_;
+  TKeyTable seen_;              // of DISTINCT: values behind the numbers of their groups
+  std::vector<std::byte> key_;  // the last one
   size_t selected_ = 0;
   TKRVVariant value_;
 };
