@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "code_page.h"
 #include "krv_exception.h"
 
 namespace krv {
@@ -35,7 +36,7 @@ TKRVLocalSession& TKRVSQLTables::FindSession(const TKRVTableName& name) {
   TKRVLocalSession& session = files_[name.DatabaseName];
   if (session.GetConnected()) return session;
   session.DatabaseName = name.DatabaseName;
-  session.DatabaseFileName = name.DatabaseName;
+  session.DatabaseFileName = TextToUtf8(name.DatabaseName);  // names of files are UTF-8
   session.Password.Text = name.Password;
   session.MultiUser = context_.GetSession().MultiUser;
   try {
