@@ -24,13 +24,17 @@ std::string FreeFileName(const std::string& name) {
 }  // namespace
 
 bool TKRVDatabase::WantsRepair() {
-  if (OnNeedRepair) {
+  if (OnNeedRepair && !ownHandle_->IsOldFormat) {
     bool repair = false;
     OnNeedRepair(*this, repair);
     return repair;
   }
   return Dialogs().Confirm(
-      "Database file was not correctly closed last time. Do you want to repair it?");
+      ownHandle_->IsOldFormat
+          ? "Database file you are opening is of old format. It will be converted to the current "
+            "Korvel Database format now. It is recommended to make a backup of the database before "
+            "continuing."
+          : "Database file was not correctly closed last time. Do you want to repair it?");
 }
 
 void TKRVDatabase::RepairBeforeUse() {

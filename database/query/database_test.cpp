@@ -216,6 +216,46 @@ TEST_F(DatabaseTest, IsRepairedWithoutWhatCannotBeRead) {
   EXPECT_EQ(CountPeople(), 20);
 }
 
+// Answers every question, and remembers what it was.
+struct Answers : TKRVDialogs {
+  bool Confirm(std::string_view text) override {
+    question = text;
+    return answer;
+  }
+  static inline std::string question;
+  static inline bool answer;
+};
+
+TEST_F(DatabaseTest, AsksBeforeItRepairsAndConverts) {
+  database.CreateDatabase();
+  database.Open();
+  AddPeople(3);
+  database.Close();
+  SetDialogs(std::make_unique<Answers>());
+  const struct {
+    std::streamoff offset;  // in the header of the file
+    std::string bytes;
+    const char* question;
+  } cases[] = {
+      {42, "\x01", "Database file was not correctly closed"},
+      {18, std::string("\0\0\0\0\0\0\0\x40", 8), "Database file you are opening is of old"}};
+  for (const auto& c : cases) {
+    std::fstream(file, std::ios::in | std::ios::out | std::ios::binary).seekp(c.offset) << c.bytes;
+    for (const bool answer : {false, true, false}) {
+      const bool isRepaired = Answers::answer;
+      Answers::answer = answer;
+      Answers::question.clear();
+      database.Open();
+      EXPECT_EQ(Answers::question.substr(0, 38),
+                std::string(isRepaired ? "" : c.question).substr(0, 38));
+      EXPECT_EQ(CountPeople(), 3);
+      database.Close();
+    }
+    Answers::answer = false;
+  }
+  SetDialogs(std::make_unique<TKRVDialogs>());
+}
+
 TEST_F(DatabaseTest, RestructuresATableInOneStep) {
   database.CreateDatabase();
   database.Open();

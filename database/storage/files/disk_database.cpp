@@ -80,6 +80,7 @@ void TKRVDiskDatabaseData::ConnectSession(TKRVLocalSession& session) {
   session.MultiUser = multiUserWanted_;
   session.ReadOnly = ReadOnly;
   session.NeedsRepair = needsRepair_;
+  session.IsOldFormat = pages_->Version() < DatabaseHeader::kOldVersion;
   session.Password = pages_->GetPassword();
   session.PageSize = static_cast<int32_t>(pages_->PageSize());
   session.ExtentPageCount = pages_->PagesPerExtent();

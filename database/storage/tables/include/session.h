@@ -30,8 +30,10 @@ class TKRVBaseSession {
   std::string DatabaseFileName;
   bool ReadOnly = false;  // asked for; after connecting also when the file can't be written
   bool Exclusive = false;
-  bool MultiUser = false;    // other processes may have the file open; after connecting: they may
-  bool NeedsRepair = false;  // found when connecting: the file was not closed properly
+  bool MultiUser = false;  // other processes may have the file open; after connecting: they may
+  // Found when connecting: the file was not closed properly, or comes from an old version.
+  bool NeedsRepair = false;
+  bool IsOldFormat = false;
   int32_t MaxConnections = 500;
 
   int32_t SessionID = -1;  // given by the database
