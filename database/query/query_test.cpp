@@ -1,0 +1,131 @@
+// SQL texts as data sets, on the tables of this process.
+
+#include "query.h"
+
+#include <gtest/gtest.h>
+
+#include "expect_error.h"
+#include "table.h"
+
+namespace krv {
+namespace {
+
+class QueryTest : public testing::Test {
+ protected:
+  void SetUp() override {
+    query.SetInMemory(true);
+    Run("CREATE TABLE cities (id INTEGER PRIMARY KEY, name VARCHAR(20));"
+        "CREATE TABLE people (name VARCHAR(20), city INTEGER, notes MEMO);"
+        "INSERT INTO cities (id, name) VALUES (1, 'Ulm'); INSERT INTO cities (id, name) VALUES (2, "
+        "'Bern');"
+        "INSERT INTO people (name, city) VALUES ('Anna', 1); INSERT INTO people (name, city) "
+        "VALUES ('Bert', 2);"
+        "INSERT INTO people (name, city) VALUES ('Carl', 1);");
+  }
+  void TearDown() override { Run("DROP TABLE people; DROP TABLE cities;"); }
+
+  void Run(std::string_view sql) {
+    query.SetSQL(sql);
+    query.ExecSQL();
+  }
+  static std::string Show(TDataSet& rows) {
+    std::string text;
+    for (rows.First(); !rows.Eof(); rows.Next()) {
+      for (const auto& field : rows.Fields()) text += field->AsString() + " ";
+      text += "| ";
+    }
+    return text;
+  }
+
+  TKRVQuery query;
+};
+
+TEST_F(QueryTest, ShowsRowsAndCountsChanges) {
+  EXPECT_EQ(query.RowsAffected(), 5);
+  query.SetSQL("SELECT name FROM people ORDER BY name DESC");
+  query.Open();
+  EXPECT_EQ(Show(query), "Carl | Bert | Anna | ");
+  EXPECT_EQ(query.GetRecordCount(), 3);
+  EXPECT_THROW(query.Edit(), EDatabaseError) << "the rows are a copy";
+  query.SetFilter("name <> 'Bert'");
+  query.SetFiltered(true);
+  EXPECT_EQ(Show(query), "Carl | Anna | ");
+  query.SetFiltered(false);
+
+  Run("UPDATE people SET city = 1");
+  EXPECT_EQ(query.RowsAffected(), 3);
+  EXPECT_FALSE(query.Run());
+  EXPECT_KRV_ERROR(query.Open(), 20001, "Error creating table handle");
+  query.SetSQL("");
+  EXPECT_KRV_ERROR(query.Open(), 20034, "No SQL statement available");
+  query.SetSQL("X");
+  EXPECT_KRV_ERROR(query.ExecSQL(), 30142, "No SQL statement available");
+  query.SetSQL("SELECT COUNT(*) AS n FROM people; ");
+  EXPECT_TRUE(query.Run());
+  EXPECT_EQ(query.FieldByName("n").AsInteger(), 3);
+}
+
+TEST_F(QueryTest, TakesParameters) {
+  query.SetSQL("SELECT name FROM people WHERE city = :City AND name > :name ORDER BY name");
+  ASSERT_EQ(query.Params.size(), 2u);
+  EXPECT_KRV_ERROR(query.Open(), 20271, "Parameter \"City\" is of an unknown data type");
+  TKRVVariant value;
+  value.SetAsInteger(1);
+  query.Params.ParamByName("CITY").SetValue(value);
+  value = TKRVVariant();
+  value.SetAsString("Anna");
+  query.Params.ParamByName("Name").SetValue(value);
+  query.Open();
+  EXPECT_EQ(Show(query), "Carl | ");
+  query.SetSQL("SELECT name FROM people WHERE city = :City");
+  EXPECT_FALSE(query.Active());
+  query.Open();
+  EXPECT_EQ(Show(query), "Anna | Carl | ") << "the value stays";
+}
+
+TEST_F(QueryTest, FollowsItsMaster) {
+  TKRVTable cities;
+  cities.SetInMemory(true);
+  cities.SetTableName("cities");
+  cities.Open();
+  TDataSource source;
+  source.SetDataSet(&cities);
+  query.SetDataSource(&source);
+  query.SetSQL("SELECT name FROM people WHERE city = :id");
+  query.Open();
+  EXPECT_EQ(Show(query), "Anna | Carl | ");
+  cities.Next();
+  EXPECT_EQ(Show(query), "Bert | ");
+  query.SetDataSource(nullptr);
+  query.Close();
+}
+
+TEST_F(QueryTest, EditsALiveResult) {
+  query.RequestLive = true;
+  query.SetSQL("SELECT * FROM people WHERE city = 1");
+  query.Open();
+  ASSERT_TRUE(query.GetCanModify());
+  query.Edit();
+  query.FieldByName("name").SetAsString("Anne");
+  query.FieldByName("notes").SetAsString("long");
+  query.Post();
+  query.Close();
+  query.SetSQL("SELECT name, notes FROM people ORDER BY name");
+  query.Open();
+  EXPECT_EQ(Show(query), "Anne long | Bert  | Carl  | ");
+}
+
+TEST_F(QueryTest, RefreshesACopyByRunningAgain) {
+  query.SetSQL("SELECT COUNT(*) AS n FROM people");
+  query.Open();
+  TKRVQuery other;
+  other.SetInMemory(true);
+  other.SetSQL("DELETE FROM people WHERE name = 'Bert'");
+  other.ExecSQL();
+  EXPECT_EQ(query.FieldByName("n").AsInteger(), 3);
+  query.Refresh();
+  EXPECT_EQ(query.FieldByName("n").AsInteger(), 2);
+}
+
+}  // namespace
+}  // namespace krv
