@@ -14,12 +14,6 @@ FixedPathBuilder::FixedPathBuilder(Vector<FixedPathPoint>& points) : points_(poi
   points_.clear();
 }
 
-// Far enough for every drawing, near enough for exact arithmetic. NaN counts as negative.
-FixedPathBuilder::Point FixedPathBuilder::Sane(FloatPoint point) {
-  const auto sane = [](double v) { return v > -1e9 ? std::min(v, 1e9) : -1e9; };
-  return {sane(point.x), sane(point.y)};
-}
-
 void FixedPathBuilder::Append(const Point& point, PathCode code) {
   const auto fixed = [](double v) {
     return static_cast<Fixed>(std::floor(std::clamp(v, -kBorder, kBorder) * 65536 + 0.5));
@@ -33,7 +27,7 @@ void FixedPathBuilder::Append(const Point& point, PathCode code) {
 }
 
 void FixedPathBuilder::AddPoint(FloatPoint to, PathCode code) {
-  const Point point = Sane(to);
+  const Point point = HeldBack(to);
   if (code == PathCode::Move) {
     Append(point, code);
     last_ = point;
@@ -66,48 +60,37 @@ void FixedPathBuilder::LineTo(const Point& to, PathCode code) {
   double done = 0;
   for (int i = 0; i < count; ++i) {
     const double next = cuts[i];
-    const auto at = [&](double t) {
-      return Point{from.x + t * (to.x - from.x), from.y + t * (to.y - from.y)};
-    };
+    const auto at = [&](double t) { return from + (to - from) * t; };
     const Point middle = at((done + next) / 2);
-    const bool inside = std::abs(middle.x) <= kBorder && std::abs(middle.y) <= kBorder;
-    Append(next == 1 ? to : at(next), inside ? code : PathCode::ImplicitClose);
+    Append(next == 1 ? to : at(next), middle.Reach() <= kBorder ? code : PathCode::ImplicitClose);
     done = next;
   }
   last_ = to;
 }
 
 void FixedPathBuilder::CurveTo(FloatPoint control1, FloatPoint control2, FloatPoint to) {
-  CurveTo({last_, Sane(control1), Sane(control2), Sane(to)});
+  CurveTo(Cubic{last_, HeldBack(control1), HeldBack(control2), HeldBack(to)});
 }
 
 // Halves until a piece lies inside, lies beyond one side, or is as good as a line.
-void FixedPathBuilder::CurveTo(const Point (&c)[4]) {
-  const auto all = [&](auto test) { return std::all_of(c, c + 4, test); };
-  if (all([](const Point& p) { return std::abs(p.x) <= kBorder && std::abs(p.y) <= kBorder; })) {
-    for (int i = 1; i < 4; ++i) Append(c[i], PathCode::Curve);
-    last_ = c[3];
+void FixedPathBuilder::CurveTo(const Cubic& curve) {
+  const auto all = [&](auto test) { return std::ranges::all_of(curve.p, test); };
+  if (all([](const Point& p) { return p.Reach() <= kBorder; })) {
+    for (int i = 1; i < 4; ++i) Append(curve.p[i], PathCode::Curve);
+    last_ = curve.p[3];
     return;
   }
-  const auto nearLine = [&](const Point& p, const Point& near, const Point& far) {
-    return std::abs(3 * p.x - 2 * near.x - far.x) < 0.1 &&
-           std::abs(3 * p.y - 2 * near.y - far.y) < 0.1;
-  };
   if (all([](const Point& p) { return p.x < -kBorder; }) ||
       all([](const Point& p) { return p.x > kBorder; }) ||
       all([](const Point& p) { return p.y < -kBorder; }) ||
-      all([](const Point& p) { return p.y > kBorder; }) ||
-      (nearLine(c[1], c[0], c[3]) && nearLine(c[2], c[3], c[0]))) {
-    LineTo(c[3], PathCode::Line);
+      all([](const Point& p) { return p.y > kBorder; }) || curve.CountLines(1.0 / 64) == 1) {
+    LineTo(curve.p[3], PathCode::Line);
     return;
   }
-  const auto middle = [](const Point& a, const Point& b) {
-    return Point{(a.x + b.x) / 2, (a.y + b.y) / 2};
-  };
-  const Point m01 = middle(c[0], c[1]), m12 = middle(c[1], c[2]), m23 = middle(c[2], c[3]);
-  const Point left = middle(m01, m12), right = middle(m12, m23), half = middle(left, right);
-  CurveTo({c[0], m01, left, half});
-  CurveTo({half, right, m23, c[3]});
+  Cubic first, second;
+  curve.Halve(first, second);
+  CurveTo(first);
+  CurveTo(second);
 }
 
 }  // namespace olm

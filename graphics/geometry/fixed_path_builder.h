@@ -6,6 +6,7 @@
 // outlines leave out.
 #pragma once
 
+#include "cubic.h"
 #include "path.h"
 
 namespace olm {
@@ -19,16 +20,12 @@ class FixedPathBuilder {
   void CurveTo(FloatPoint control1, FloatPoint control2, FloatPoint to);
 
  private:
-  struct Point {
-    double x, y;
-  };
-  static Point Sane(FloatPoint point);
   void LineTo(const Point& to, PathCode code);
-  void CurveTo(const Point (&curve)[4]);
+  void CurveTo(const Cubic& curve);
   void Append(const Point& point, PathCode code);
 
   Vector<FixedPathPoint>& points_;
-  Point last_{};
+  Point last_;
 };
 
 }  // namespace olm

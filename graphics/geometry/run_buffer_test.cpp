@@ -72,6 +72,33 @@ TEST(Fill, ATouchedRowAddsNothingToTheOneAbove) {
             ".........\n");
 }
 
+TEST(Fill, ShapesOnWholePixelsAreExact) {
+  const std::vector<FloatPoint> corners{{1, 1}, {7, 1}, {7, 3}, {5, 3}, {5, 5},
+                                        {8, 5}, {8, 7}, {2, 7}, {2, 4}, {1, 4}};
+  for (const bool reversed : {false, true}) {
+    for (size_t first = 0; first < corners.size(); ++first) {
+      DevicePath path{TransformMatrix()};
+      for (size_t i = 0; i < corners.size(); ++i) {
+        const size_t at = (reversed ? corners.size() - i : i) + first;
+        const FloatPoint& p = corners[at % corners.size()];
+        path.AddPoint(p.x, p.y, i ? PathCode::Line : PathCode::Move, false);
+      }
+      for (const bool antiAlias : {false, true}) {
+        ASSERT_EQ(PictureOf(Filled(path, FillRule::NonZero, antiAlias).Get(), 9, 8),
+                  ".........\n"
+                  ".######..\n"
+                  ".######..\n"
+                  ".####....\n"
+                  "..###....\n"
+                  "..######.\n"
+                  "..######.\n"
+                  ".........\n")
+            << "from corner " << first;
+      }
+    }
+  }
+}
+
 TEST(Fill, Rules) {
   DevicePath nested = Polygon({{0, 0}, {8, 0}, {8, 6}, {0, 6}});
   nested.MoveTo(2, 2);
@@ -80,11 +107,10 @@ TEST(Fill, Rules) {
   nested.LineTo(2, 4);
   EXPECT_EQ(Filled(nested).Get().bounds, (Rect16{0, 0, 8, 6}));
   EXPECT_TRUE(Filled(nested).Get().IsRect());
-  // The upper side of the hole belongs to the row that it begins.
   EXPECT_EQ(PictureOf(Filled(nested, FillRule::EvenOdd).Get(), 8, 6),
             "########\n"
             "########\n"
-            "########\n"
+            "##....##\n"
             "##....##\n"
             "########\n"
             "########\n");

@@ -74,7 +74,10 @@ class Sweep {
     return rule_ == FillRule::EvenOdd ? !winding : 0;
   }
 
+  template <typename Choose, typename Add>
+  void ForSpans(Choose choose, Add add);
   void AddSpan(int start, int end);
+  void MergeSpans();
   void EndRow();
   bool IsCovered(int start, int end) const;
 
@@ -129,26 +132,23 @@ void Sweep<Rows>::Activate() {
 
 template <typename Rows>
 void Sweep<Rows>::AddEventRow() {
-  const Vector<ActiveEdge>& active = room_.active;
-  int heldStart = 0, heldEnd = 0;  // a span that only touches this row waits for the next one
-  bool held = false;
-  for (size_t i = 0; i < active.size();) {
-    const int start = Floor(active[i].extent->min);
-    int end = start + 1, winding = 0;
-    bool touches = rule_ != FillRule::Outline;
-    do {
-      const ActiveEdge& edge = active[i++];
-      end = std::max(end, Ceil(edge.extent->max));
-      touches = touches && edge.touchesLast && edge.bottom == row_;
-      winding = Turn(winding, edge);
-    } while (winding != 0 && i < active.size());
-
-    if (held && start <= heldEnd) AddSpan(heldStart, heldEnd);
-    held =
-        touches && (room_.spans.empty() || room_.spans.back().end < start) && IsCovered(start, end);
-    heldStart = start;
-    heldEnd = end;
-    if (!held) AddSpan(start, end);
+  const auto touches = [&](const ActiveEdge& edge) {
+    return edge.touchesLast && edge.bottom == row_ && rule_ != FillRule::Outline;
+  };
+  size_t touching = 0;
+  const auto reaches = [&](const ActiveEdge& edge) {
+    const bool onlyTouches = touches(edge);
+    touching += onlyTouches;
+    return !onlyTouches;
+  };
+  ForSpans(reaches, [&](int start, int end) { AddSpan(start, end); });
+  if (touching) {
+    Vector<RunSpan>& spans = room_.spans;
+    const size_t before = spans.size();
+    ForSpans(touches, [&](int start, int end) {
+      if (!IsCovered(start, end)) spans.push_back({int16_t(start), int16_t(end)});
+    });
+    if (spans.size() > before) MergeSpans();
   }
 
   // Edges that end here leave.
@@ -184,6 +184,23 @@ void Sweep<Rows>::AddQuietRows(int end) {
   }
 }
 
+// What the chosen edges of the row surround.
+template <typename Rows>
+template <typename Choose, typename Add>
+void Sweep<Rows>::ForSpans(Choose choose, Add add) {
+  int start = 0, end = 0, winding = 0;
+  for (const ActiveEdge& edge : room_.active) {
+    if (!choose(edge)) continue;
+    if (winding == 0) {
+      start = Floor(edge.extent->min);
+      end = start + 1;
+    }
+    end = std::max(end, Ceil(edge.extent->max));
+    winding = Turn(winding, edge);
+    if (winding == 0) add(start, end);
+  }
+}
+
 // False when the edges don't stand in the order of the row before.
 template <typename Rows>
 bool Sweep<Rows>::AddQuietRow() {
@@ -213,6 +230,15 @@ void Sweep<Rows>::AddSpan(int start, int end) {
     spans.back().end = std::max(spans.back().end, static_cast<int16_t>(end));
   else
     spans.push_back({static_cast<int16_t>(start), static_cast<int16_t>(end)});
+}
+
+template <typename Rows>
+void Sweep<Rows>::MergeSpans() {
+  Vector<RunSpan>& spans = room_.spans;
+  std::ranges::sort(spans, {}, &RunSpan::start);
+  room_.previous.swap(spans);
+  spans.clear();
+  for (const RunSpan& span : room_.previous) AddSpan(span.start, span.end);
 }
 
 template <typename Rows>

@@ -9,9 +9,11 @@ namespace {
 constexpr int kFraction = 0xFFFF;
 constexpr int Row(Fixed y) { return y >> 16; }
 
-void Widen(RowExtent& extent, Fixed a, Fixed b) {
-  extent.min = std::min({extent.min, a, b});
-  extent.max = std::max({extent.max, a, b});
+// What two parts of an edge reach in one row. What only touches the row from above counts only as
+// long as there is nothing else.
+RowExtent Meet(const RowExtent& a, bool aTouches, const RowExtent& b, bool bTouches) {
+  if (aTouches != bTouches) return aTouches ? b : a;
+  return {std::min(a.min, b.min), std::max(a.max, b.max)};
 }
 
 }  // namespace
@@ -52,6 +54,9 @@ void ScanEdges::Build(std::span<const FixedPathPoint> points, const Rect16& clip
   EndSubpath();
 }
 
+// The upper one of a row. Outlines have nothing inside that could touch it.
+bool ScanEdges::IsOnBoundary(Fixed y) const { return !outline_ && !(y & kFraction); }
+
 void ScanEdges::StartSubpath(const FixedPoint& start) {
   start_ = last_ = start;
   firstEdge_ = edges_.size();
@@ -71,12 +76,14 @@ void ScanEdges::EndSubpath() {
   }
   if (outline_ || !open_) return;
 
-  // Where the subpath began in the middle of an edge, its two parts meet in one row.
   ScanEdge& first = edges_[firstEdge_];
   ScanEdge& last = edges_.back();
+  if (first.step < last.step)  // it began at a lower end
+    first.touchesLast = last.touchesLast = first.touchesLast && last.touchesLast;
   if (&first == &last || first.step != last.step) return;
-  const RowExtent& shared = extents_[extentCount_ - 1];
-  Widen(extents_[firstExtent_], shared.min, shared.max);
+  // It began in the middle of an edge, and the two parts of that meet in one row.
+  RowExtent& shared = extents_[firstExtent_];
+  shared = Meet(shared, first.step < 0 && first.touchesLast, extents_[extentCount_ - 1], touches_);
   if (first.step > 0) {
     --last.bottom;
     last.touchesLast = false;
@@ -112,18 +119,18 @@ void ScanEdges::LineTo(const FixedPoint& to) {
 void ScanEdges::WithinRow(const FixedPoint& from, const FixedPoint& to) {
   const int row = Row(to.y);
   if (row < clip_.top || row >= clip_.bottom) return;
-  const bool touches = !(from.y & kFraction) && !(to.y & kFraction);
+  const RowExtent extent{std::min(from.x, to.x), std::max(from.x, to.x)};
+  const bool touches = IsOnBoundary(from.y) && IsOnBoundary(to.y);
   if (!open_) {
-    *AddExtents(1) = {std::min(from.x, to.x), std::max(from.x, to.x)};
+    *AddExtents(1) = extent;
     touches_ = touches;
     open_ = true;
     return;
   }
-  Widen(extents_[extentCount_ - 1], from.x, to.x);
-  if (edges_.size() == firstEdge_)
-    touches_ &= touches;
-  else if (edges_.back().step > 0)
-    edges_.back().touchesLast &= touches;
+  RowExtent& shared = extents_[extentCount_ - 1];
+  shared = Meet(shared, touches_, extent, touches);
+  touches_ &= touches;
+  if (edges_.size() > firstEdge_ && edges_.back().step > 0) edges_.back().touchesLast = touches_;
 }
 
 void ScanEdges::AcrossRows(const FixedPoint& from, const FixedPoint& to) {
@@ -141,18 +148,18 @@ void ScanEdges::AcrossRows(const FixedPoint& from, const FixedPoint& to) {
   const bool isFirst = edges_.size() == firstEdge_;
   const bool goesOn = !isFirst && edges_.back().step == step;
   const bool shares = open_ && (isFirst || goesOn);
-  const bool touches = !cutBelow && !(lower.y & kFraction);
+  const bool touchesLast = !cutBelow && IsOnBoundary(lower.y);
 
   const size_t rows = static_cast<size_t>(bottom - top + 1);
   const size_t first = extentCount_ - shares;
-  const RowExtent before = shares ? extents_[first] : RowExtent{from.x, from.x};
+  const RowExtent before = shares ? extents_[first] : RowExtent{};
   AddExtents(rows - shares);
   if (!goesOn)
-    edges_.push_back({first, top, bottom, step, touches && (down || !shares || touches_)});
+    edges_.push_back({first, top, bottom, step, touchesLast && (down || !open_ || touches_)});
   ScanEdge& edge = edges_.back();
   if (down) {
     edge.bottom = bottom;
-    if (goesOn) edge.touchesLast = touches;
+    edge.touchesLast = touchesLast;
   } else {
     edge.top = top;
     edge.extent = extentCount_ - 1;
@@ -180,7 +187,8 @@ void ScanEdges::AcrossRows(const FixedPoint& from, const FixedPoint& to) {
     const Fixed end = cutBelow ? x + slope : lower.x;
     extent[step] = {std::min(x, end), std::max(x, end)};
   }
-  if (shares) Widen(extents_[first], before.min, before.max);
+  if (shares) extents_[first] = Meet(before, touches_, extents_[first], !down && touchesLast);
+  touches_ = down && touchesLast;
   open_ = down ? !cutBelow : !cutAbove;
 }
 

@@ -28,7 +28,8 @@ struct ScanEdge {
   size_t extent;    // of the top row
   int top, bottom;  // the first and the last row
   int step;         // to the extent of the next row; also which way the edge turns: 1 down, -1 up
-  // The last row is only touched, by an end on its upper boundary.
+  // The last row is only touched, by an end on its upper boundary. The edge that goes on from there
+  // says the same.
   bool touchesLast;
 };
 
@@ -63,6 +64,7 @@ class ScanEdges {
   void CurveTo(const FixedPathPoint (&points)[3]);
   void WithinRow(const FixedPoint& from, const FixedPoint& to);
   void AcrossRows(const FixedPoint& from, const FixedPoint& to);
+  bool IsOnBoundary(Fixed y) const;
   RowExtent* AddExtents(size_t count);
 
   Vector<ScanEdge> edges_;
@@ -75,7 +77,7 @@ class ScanEdges {
   FixedPoint start_, last_;
   size_t firstEdge_ = 0, firstExtent_ = 0;
   bool open_ = false;     // the last extent is that of the row in which `last_` lies
-  bool touches_ = false;  // before the first edge: all so far lies on the row's upper boundary
+  bool touches_ = false;  // that extent only lies on the upper boundary of the row
 };
 
 }  // namespace olm

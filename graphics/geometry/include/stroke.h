@@ -16,19 +16,16 @@ enum class LineJoin : int32_t { Miter, Round, Bevel };
 // Options of a port that reach the stroker.
 struct StrokeOptions {
   bool antiAlias = false;
-  bool second = false;  // port option 0x80
+  bool second = false;  // port option 0x80: changes nothing
   bool noThin = false;  // port option 0x400: hairlines are stroked like all lines
   bool hint = false;    // port option 0x20000
 };
 
-class StrokeMachinery;  // outline path, stroker and dasher; one for a state and those saved from it
+struct StrokeMachinery;  // what strokes; one for a state and those saved from it
 
 class StrokeParams {
  public:
   StrokeParams();
-  StrokeParams(const StrokeParams&);
-  StrokeParams& operator=(const StrokeParams&);
-  ~StrokeParams();
 
   // Each says whether anything changed. Values out of range are brought into it.
   bool SetLineWidth(float width);
@@ -57,6 +54,11 @@ class StrokeParams {
                         const StrokeOptions& options) const;
 
  private:
+  bool IsThin(const TransformMatrix& matrix, const StrokeOptions& options) const;
+  bool IsDashVisible(const FloatMatrix& matrix) const;
+  void Stroke(const DevicePath& path, const Rect16& clip, OLMFloatPathPointStream& sink,
+              const StrokeOptions& options, bool skipStraightJoins, bool closePieces) const;
+
   std::shared_ptr<StrokeMachinery> machinery_;
 };
 

@@ -1,0 +1,218 @@
+#include "dasher.h"
+
+namespace olm {
+
+void FloatDasher::Begin(std::span<const float> dashes, float phase, const FloatMatrix& inverse,
+                        const RectF& visible, OLMFloatPathPointStream& sink) {
+  inverse_ = inverse;
+  visible_ = visible;
+  sink_ = &sink;
+  SetPattern(dashes, phase,
+             std::max(std::max(std::abs(inverse.a), std::abs(inverse.b)),
+                      std::max(std::abs(inverse.c), std::abs(inverse.d))));
+  held_.clear();
+  StartSubpath({});
+}
+
+// A dash shorter than half a pixel takes what it lacks from its gap, and a pair shorter than a
+// pixel joins the next dash.
+void FloatDasher::SetPattern(std::span<const float> dashes, float phase, double pixel) {
+  pattern_.clear();
+  double carried = 0;
+  for (size_t i = 0; i + 1 < dashes.size(); i += 2) {
+    double dash = carried + dashes[i], gap = dashes[i + 1];
+    carried = 0;
+    if (dash + gap < pixel) {
+      if (i + 3 < dashes.size()) {
+        carried = dash + gap;
+        continue;
+      }
+    } else if (dash < pixel / 2) {
+      gap -= pixel / 2 - dash;
+      dash = pixel / 2;
+    }
+    pattern_.push_back(dash);
+    pattern_.push_back(gap);
+  }
+  period_ = 0;
+  for (const double length : pattern_) period_ += length;
+
+  double rest = std::fmod(std::abs(static_cast<double>(phase)), period_);
+  if (!std::isfinite(rest)) rest = 0;
+  if (phase < 0 && rest > 0) rest = period_ - rest;
+  start_ = {0, pattern_[0], true};
+  while (rest >= start_.remaining && start_.element + 1 < pattern_.size()) {
+    rest -= start_.remaining;
+    ++start_.element;
+    start_.remaining = pattern_[start_.element];
+    start_.on = !start_.on;
+  }
+  start_.remaining = std::max(start_.remaining - rest, 0.0);
+}
+
+void FloatDasher::StartSubpath(const Point& start) {
+  PutHeld();
+  subpathStart_ = current_ = start;
+  place_ = start_;
+  holds_ = place_.on;
+  controlCount_ = 0;
+}
+
+void FloatDasher::End() { PutHeld(); }
+
+void FloatDasher::PutPoint(const PathPoint& point) {
+  const Point to = HeldBack({point.x, point.y});
+  switch (point.code) {
+    case PathCode::Move:
+    case PathCode::Break:
+      StartSubpath(to);
+      return;
+    case PathCode::ImplicitClose:
+      current_ = to;
+      return;
+    case PathCode::Curve:
+      if (controlCount_ < 2) {
+        controls_[controlCount_++] = to;
+        return;
+      }
+      controlCount_ = 0;
+      Dash({current_, controls_[0], controls_[1], to}, false);
+      break;
+    default:
+      Dash({current_, current_, to, to}, true);
+  }
+  current_ = to;
+  if (point.code != PathCode::Close || held_.empty()) return;
+  if (place_.on && !holds_) {  // the last dash runs on into the first
+    for (const PathPoint& held : held_) sink_->PutPoint(held);
+    held_.clear();
+    return;
+  }
+  PutHeld();
+  if (place_.on) sink_->PutPoint(point);  // all of the subpath is one dash
+}
+
+// ---- Along one segment ----
+
+Point FloatDasher::At(double t) const {
+  return isLine_ ? segment_.p[0] + (segment_.p[3] - segment_.p[0]) * t : segment_.At(t);
+}
+
+void FloatDasher::Dash(const Cubic& segment, bool isLine) {
+  segment_ = segment;
+  isLine_ = isLine;
+  dashFrom_ = 0;
+  if (isLine)
+    DashLine();
+  else
+    DashCurve();
+  if (place_.on && dashFrom_ < 1) PutPiece(dashFrom_, 1);
+}
+
+void FloatDasher::DashLine() {
+  const Point from = segment_.p[0], way = segment_.p[3] - from;
+  const double length = UserLength(way);
+  // Under a matrix that squeezes one direction a pattern may be too fine to be seen there.
+  if (length / period_ > 16 * (way.Reach() + 1)) {
+    if (!place_.on) {
+      Put(from, PathCode::Move);
+      PutPiece(0, 1);
+    }
+    return;
+  }
+
+  // The part that can be seen.
+  double first = 0, last = 1;
+  const auto cut = [&](double start, double step, double low, double high) {
+    if (step == 0) {
+      if (start < low || start > high) last = 0;
+      return;
+    }
+    const double a = (low - start) / step, b = (high - start) / step;
+    first = std::max(first, std::min(a, b));
+    last = std::min(last, std::max(a, b));
+  };
+  cut(from.x, way.x, visible_.left, visible_.right);
+  cut(from.y, way.y, visible_.top, visible_.bottom);
+  if (first >= last) return Walk(0, 1, length, false);
+  Walk(0, first, first * length, false);
+  Walk(first, last, (last - first) * length, true);
+  Walk(last, 1, (1 - last) * length, false);
+}
+
+void FloatDasher::DashCurve() {
+  const int count = segment_.CountLines(1.0 / 16);
+  Point from = segment_.p[0];
+  for (int i = 1; i <= count; ++i) {
+    const double t = static_cast<double>(i) / count;
+    const Point to = segment_.At(t);
+    const bool isSeen =
+        std::max(from.x, to.x) >= visible_.left && std::min(from.x, to.x) <= visible_.right &&
+        std::max(from.y, to.y) >= visible_.top && std::min(from.y, to.y) <= visible_.bottom;
+    Walk((i - 1.0) / count, t, UserLength(to - from), isSeen);
+    from = to;
+  }
+}
+
+// Goes on by a length in user space, from one parameter of the segment to another.
+void FloatDasher::Walk(double from, double to, double length, bool isSeen) {
+  if (!(length > 0)) return;
+  const double step = (to - from) / length;
+  double done = 0;
+  if (!isSeen && length > period_) {  // whole periods pass unseen
+    done = length - std::fmod(length, period_);
+    if (place_.on) {
+      if (dashFrom_ < from) PutPiece(dashFrom_, from);
+      holds_ = false;
+      dashFrom_ = from + done * step;
+      Put(At(dashFrom_), PathCode::Move);
+    }
+  }
+  while (length - done >= place_.remaining) {
+    done += place_.remaining;
+    Switch(std::min(from + done * step, to));
+  }
+  place_.remaining -= length - done;
+}
+
+// From dash to gap or from gap to dash.
+void FloatDasher::Switch(double t) {
+  if (place_.on) {
+    PutPiece(dashFrom_, t);
+  } else {
+    dashFrom_ = t;
+    Put(At(t), PathCode::Move);
+  }
+  holds_ = false;
+  place_.element = (place_.element + 1) % pattern_.size();
+  place_.remaining = pattern_[place_.element];
+  place_.on = !place_.on;
+}
+
+// ---- What goes on to the sink ----
+
+void FloatDasher::PutPiece(double from, double to) {
+  if (isLine_) return Put(At(to), PathCode::Line);
+  const Cubic piece = segment_.Between(from, to);
+  if ((piece.p[1] - piece.p[0]).Reach() <= 1 && (piece.p[3] - piece.p[2]).Reach() <= 1)
+    return Put(piece.p[3], PathCode::Line);
+  for (int i = 1; i < 4; ++i) Put(piece.p[i], PathCode::Curve);
+}
+
+void FloatDasher::Put(const Point& point, PathCode code) {
+  const PathPoint record{static_cast<float>(point.x), static_cast<float>(point.y), code};
+  if (holds_)
+    held_.push_back(record);
+  else
+    sink_->PutPoint(record);
+}
+
+void FloatDasher::PutHeld() {
+  if (held_.empty()) return;
+  sink_->PutPoint(
+      {static_cast<float>(subpathStart_.x), static_cast<float>(subpathStart_.y), PathCode::Move});
+  for (const PathPoint& held : held_) sink_->PutPoint(held);
+  held_.clear();
+}
+
+}  // namespace olm

@@ -1,0 +1,64 @@
+// Cuts a path into the dashes of a pattern, on its way to the stroker.
+//
+// Points are in device space, lengths in user space. The first dash of a subpath is held back: when
+// the subpath closes within a dash, the two are one.
+#pragma once
+
+#include <span>
+
+#include "cubic.h"
+#include "path.h"
+
+namespace olm {
+
+class FloatDasher : public OLMFloatPathPointStream {
+ public:
+  // `inverse` leads from device to user space. Dashes that lie wholly outside `visible` may be left
+  // out. There are as many dashes as gaps, and not all of them are 0.
+  void Begin(std::span<const float> dashes, float phase, const FloatMatrix& inverse,
+             const RectF& visible, OLMFloatPathPointStream& sink);
+  void PutPoint(const PathPoint& point) override;
+  void End();
+
+ private:
+  void SetPattern(std::span<const float> dashes, float phase, double pixel);
+  void StartSubpath(const Point& start);
+  void Dash(const Cubic& segment, bool isLine);
+  void DashLine();
+  void DashCurve();
+  void Walk(double from, double to, double length, bool isSeen);
+  void Switch(double t);
+
+  Point At(double t) const;
+  void PutPiece(double from, double to);
+  void Put(const Point& point, PathCode code);
+  void PutHeld();
+  double UserLength(const Point& way) const { return Length(TransformDistance(inverse_, way)); }
+
+  FloatMatrix inverse_;
+  RectF visible_;
+  OLMFloatPathPointStream* sink_ = nullptr;
+
+  // The pattern, dashes and gaps in turn, and the place in it where subpaths begin.
+  struct Place {
+    size_t element;
+    double remaining;  // of the element
+    bool on;           // a dash, not a gap
+  };
+  Vector<double> pattern_;
+  double period_ = 0;
+  Place start_{}, place_{};
+
+  Point subpathStart_, current_;
+  Point controls_[2];
+  int controlCount_ = 0;
+
+  Vector<PathPoint> held_;  // the first dash, without its start
+  bool holds_ = false;      // the walk is still within it
+
+  Cubic segment_;
+  bool isLine_ = false;
+  double dashFrom_ = 0;  // where on the segment the present dash begins
+};
+
+}  // namespace olm

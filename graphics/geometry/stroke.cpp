@@ -1,0 +1,176 @@
+#include "stroke.h"
+
+#include "dasher.h"
+#include "olm_errors.h"
+#include "stroker.h"
+
+namespace olm {
+
+struct StrokeMachinery {
+  DevicePath outline{TransformMatrix()};
+  FloatStroker stroker;
+  FloatDasher dasher;
+};
+
+namespace {
+
+// Writes an outline into a path.
+class StrokeOutPoints : public OLMFloatPathPointStream {
+ public:
+  explicit StrokeOutPoints(DevicePath& path) : path_(path) {}
+
+  void PutPoint(const PathPoint& point) override {
+    if (point.code == PathCode::Close)
+      path_.ClosePath();
+    else
+      path_.AddPoint(point.x, point.y, point.code, false);
+  }
+
+ private:
+  DevicePath& path_;
+};
+
+// What a clip lets through of lines that reach `width` beyond their path in user space.
+RectF GrowClip(const Rect16& clip, float width, const FloatMatrix& matrix) {
+  const float x = width * (std::abs(matrix.a) + std::abs(matrix.c)) + 1;
+  const float y = width * (std::abs(matrix.b) + std::abs(matrix.d)) + 1;
+  return {clip.left - x, clip.top - y, clip.right + x, clip.bottom + y};
+}
+
+template <typename T>
+bool Change(T& value, T to) {
+  if (value == to) return false;
+  value = to;
+  return true;
+}
+
+}  // namespace
+
+// ---- What a state says about lines ----
+
+StrokeParams::StrokeParams()
+    : machinery_(std::allocate_shared<StrokeMachinery>(Allocator<StrokeMachinery>())) {}
+
+bool StrokeParams::SetLineWidth(float width) { return Change(lineWidth, width > 0 ? width : 0); }
+bool StrokeParams::SetMiterLimit(float limit) { return Change(miterLimit, limit > 1 ? limit : 1); }
+bool StrokeParams::SetStrokeAdjust(bool adjust) { return Change(strokeAdjust, adjust); }
+
+bool StrokeParams::SetLineCap(int32_t cap) {
+  return Change(lineCap, cap == 1 || cap == 2 ? static_cast<LineCap>(cap) : LineCap::Butt);
+}
+bool StrokeParams::SetLineJoin(int32_t join) {
+  return Change(lineJoin, join == 1 || join == 2 ? static_cast<LineJoin>(join) : LineJoin::Miter);
+}
+
+bool StrokeParams::SetLineDash(float phase, std::span<const float> pattern) {
+  if (phase == dashPhase && std::ranges::equal(pattern, dashes)) return false;
+  Vector<float> copy(pattern.begin(), pattern.end());
+  if (!std::ranges::all_of(copy, [](float length) { return length >= 0; })) {
+    dashes.clear();
+    return true;
+  }
+  if (copy.size() % 2) copy.insert(copy.end(), pattern.begin(), pattern.end());
+  dashes.swap(copy);
+  dashPhase = phase;
+  return true;
+}
+
+// ---- How they are drawn ----
+
+// A line so thin that only the pixels that it passes through are painted.
+bool StrokeParams::IsThin(const TransformMatrix& matrix, const StrokeOptions& options) const {
+  if (options.noThin) return false;
+  FloatPoint width{lineWidth, lineWidth};
+  matrix.Map(width, true);
+  if (!strokeAdjust && !options.hint) {
+    const float pixel = options.antiAlias ? 0.25f : 1.0f;
+    width.x += std::copysign(pixel, width.x);
+    width.y += std::copysign(pixel, width.y);
+  }
+  const double limit = options.hint && !strokeAdjust ? 1.404 : 2.8084497;
+  return static_cast<double>(width.x) * width.x + static_cast<double>(width.y) * width.y <
+         (options.antiAlias ? limit / 16 : limit);
+}
+
+bool StrokeParams::IsDashVisible(const FloatMatrix& matrix) const {
+  if (dashes.empty()) return false;
+  const float longest = std::ranges::max(dashes);
+  if (lineCap == LineCap::Square && longest <= lineWidth) return false;  // caps close every gap
+  return longest * std::max(Point(matrix.a, matrix.b).Reach(), Point(matrix.c, matrix.d).Reach()) >=
+         1;
+}
+
+// path ──> dasher, if need be ──> stroker ──> sink
+void StrokeParams::Stroke(const DevicePath& path, const Rect16& clip, OLMFloatPathPointStream& sink,
+                          const StrokeOptions& options, bool skipStraightJoins,
+                          bool closePieces) const {
+  const FloatMatrix matrix = path.Matrix().Get(), inverse = path.InverseMatrix().Get();
+  const RectF visible = GrowClip(clip, lineWidth * miterLimit, matrix);
+  FloatStroker& stroker = machinery_->stroker;
+  stroker.Begin({.width = lineWidth,
+                 .cap = lineCap,
+                 .join = lineJoin,
+                 .miterLimit = miterLimit,
+                 .matrix = matrix,
+                 .inverse = inverse,
+                 .adjust = strokeAdjust,
+                 .antiAlias = options.antiAlias,
+                 .skipStraightJoins = skipStraightJoins,
+                 .closePieces = closePieces,
+                 .visible = visible,
+                 .tolerance = path.StrokeCurveTolerance()},
+                sink);
+  if (IsDashVisible(matrix)) {
+    FloatDasher& dasher = machinery_->dasher;
+    dasher.Begin(dashes, dashPhase, inverse, visible, stroker);
+    path.IteratePoints(dasher);
+    dasher.End();
+  } else {
+    path.IteratePoints(stroker);
+  }
+  stroker.End();
+}
+
+void StrokeParams::StrokeToRun(RunBuffer& run, const DevicePath& path, const Rect16& clip,
+                               ScanScratch& scratch, const StrokeOptions& options) const {
+  const bool isThin = IsThin(path.Matrix(), options);
+  DevicePath& outline = machinery_->outline;
+  outline.NewPath();
+  StrokeOutPoints sink(outline);
+  if (!isThin) {
+    Stroke(path, clip, sink, options, true, false);
+    run.SetFromPath(outline, FillRule::NonZero, clip, scratch, options.antiAlias);
+    return;
+  }
+  const FloatMatrix& matrix = path.Matrix().Get();
+  const bool isDashed = IsDashVisible(matrix);
+  if (isDashed) {
+    FloatDasher& dasher = machinery_->dasher;
+    dasher.Begin(dashes, dashPhase, path.InverseMatrix().Get(), GrowClip(clip, lineWidth, matrix),
+                 sink);
+    path.IteratePoints(dasher);
+    dasher.End();
+  }
+  run.SetFromPath(isDashed ? outline : path, FillRule::Outline, clip, scratch, options.antiAlias);
+}
+
+void StrokeParams::StrokePathInPlace(DevicePath& path, bool skipStraightJoins,
+                                     const StrokeOptions& options) const {
+  DevicePath source(path, DevicePath::Share::Nothing);
+  path.NewPath();
+  try {
+    StrokeOutPoints sink(path);
+    Stroke(source, kWholeRange, sink, options, skipStraightJoins, true);
+  } catch (...) {
+    path.NewPath();
+    throw;
+  }
+}
+
+void StrokeParams::StrokePathToSink(const DevicePath& path, const Rect16& clip,
+                                    OLMFloatPathPointStream& sink,
+                                    const StrokeOptions& options) const {
+  Stroke(path, clip, sink, options, true, false);
+}
+
+}  // namespace olm
