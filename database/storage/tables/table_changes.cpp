@@ -56,64 +56,55 @@ void TKRVTableData::InsertRecord(TKRVCursor& cursor) {
   cursor.scan_->RecordStored(before, id, record);
 }
 
-bool TKRVTableData::UpdateRecord(TKRVCursor& cursor) {
-  const std::lock_guard lock(Database.Lock());
+void TKRVTableData::UpdateRecord(TKRVCursor& cursor, const std::byte* stored) {
   const int32_t before = Records->ChangeCounter;
   const TKRVRecordID id = cursor.CurrentRecordID;
   std::byte* const record = cursor.RecordBuffer;
-  const OwnedRecord stored = std::make_unique<std::byte[]>(Fields.Defs.GetMemoryRecordSize());
-  bool isFound = false;
   Change(cursor, [&](int32_t session) {
-    isFound = Records->ReadRecord(session, id, stored.get());
-    if (!isFound) return;
-    BlobChange blobs(*this, session, record, stored.get());
-    Indexes->UpdateRecordKeys(session, stored.get(), record, id);
+    BlobChange blobs(*this, session, record, stored);
+    Indexes->UpdateRecordKeys(session, stored, record, id);
     Records->UpdateRecord(session, record, id);
     AfterChange(cursor);
     blobs.Finish();
   });
-  if (isFound) cursor.scan_->RecordStored(before, id, record);
-  return isFound;
+  cursor.scan_->RecordStored(before, id, record);
 }
 
-bool TKRVTableData::DeleteRecord(TKRVCursor& cursor) {
-  const std::lock_guard lock(Database.Lock());
-  const TKRVRecordID id = cursor.CurrentRecordID;
-  const OwnedRecord stored = std::make_unique<std::byte[]>(cursor.BufferSize);
-
-  // Where the cursor goes afterwards: to the next record, or the one before, or the beginning.
-  const TKRVBookmark here = cursor.GetBookmark();
-  std::byte* const record = std::exchange(cursor.RecordBuffer, stored.get());
-  TKRVBookmark target;
-  target.Bof = true;
-  try {
-    for (const TKRVGetMode mode : {TKRVGetMode::Next, TKRVGetMode::Prior}) {
-      const bool isFound = GetRecord(cursor, mode) == TKRVGetResult::Ok;
-      if (isFound) target = cursor.GetBookmark();
-      cursor.SetBookmark(here);
-      if (isFound) break;
-    }
-  } catch (...) {
-    cursor.SetBookmark(here);
-    cursor.RecordBuffer = record;
-    throw;
-  }
-  cursor.RecordBuffer = record;
-
+void TKRVTableData::DeleteRecord(TKRVCursor& cursor, const std::byte* stored) {
   const int32_t before = Records->ChangeCounter;
-  bool isFound = false;
+  const TKRVRecordID id = cursor.CurrentRecordID;
   Change(cursor, [&](int32_t session) {
-    isFound = Records->ReadRecord(session, id, stored.get());
-    if (!isFound) return;
-    Indexes->DeleteRecordKeys(session, stored.get(), id);
+    Indexes->DeleteRecordKeys(session, stored, id);
     Records->DeleteRecord(session, id);
-    DeleteRecordBlobs(session, stored.get());
+    DeleteRecordBlobs(session, stored);
     AfterChange(cursor);
   });
-  if (!isFound) return false;
   cursor.scan_->RecordDeleted(before, id);
-  cursor.SetBookmark(target);
-  return true;
+}
+
+TKRVBookmark TKRVTableData::FindNeighbour(TKRVCursor& cursor) {
+  const TKRVBookmark here = cursor.GetBookmark();
+  const OwnedRecord scratch = cursor.AllocRecordBuffer();
+  std::byte* const record = std::exchange(cursor.RecordBuffer, scratch.get());
+  const auto restore = [&] {
+    cursor.SetBookmark(here);
+    cursor.RecordBuffer = record;
+  };
+  TKRVBookmark found;
+  found.Bof = true;
+  try {
+    for (const TKRVGetMode mode : {TKRVGetMode::Next, TKRVGetMode::Prior}) {
+      cursor.SetBookmark(here);
+      if (GetRecord(cursor, mode) != TKRVGetResult::Ok) continue;
+      found = cursor.GetBookmark();
+      break;
+    }
+  } catch (...) {
+    restore();
+    throw;
+  }
+  restore();
+  return found;
 }
 
 }  // namespace krv

@@ -251,7 +251,8 @@ class TKRVLocalCursor : public TKRVCursor {
   void Cancel(bool isInsert);
 
   // For many changes in a row, while LockTable keeps all others from writing: Edit and Post at
-  // once, and Delete, without locks for each record. Other users' edits are respected.
+  // once, and Delete, without locks for each record. Other users' edits are respected. Remove
+  // leaves the cursor where the record was.
   void Replace();
   void Remove();
   bool CheckConstraints(bool isInsert);
@@ -292,7 +293,7 @@ class TKRVLocalCursor : public TKRVCursor {
   void RequireTable(int32_t code) const;
   void ChangeTable(auto change);
   void TakeIndexDefs();
-  OwnedRecord ReadStored();
+  const std::byte* ReadStored();
   void EndEdit();
   bool WaitForEditor();
   void PostRecord(bool isInsert);
@@ -300,6 +301,7 @@ class TKRVLocalCursor : public TKRVCursor {
   void CloseBlobs(auto matches);
 
   TKRVTableData* tableData_ = nullptr;
+  OwnedRecord stored_;  // for ReadStored
   std::vector<std::unique_ptr<TKRVLocalBLOBStream>> blobStreams_;
 };
 

@@ -67,12 +67,15 @@ class TKRVTableData {
   int64_t GetRecNo(TKRVCursor& cursor);
   void SetRecNo(TKRVCursor& cursor, int64_t number);
 
-  // Writing. Either everything changes (record, keys, BLOB values) or nothing does. False when the
-  // record is gone.
+  // Writing. Either everything changes (record, keys, BLOB values) or nothing does. `stored` is the
+  // cursor's record as it is stored.
   void InsertRecord(TKRVCursor& cursor);
   void AppendRecord(TKRVCursor& cursor, const std::byte* record);
-  bool UpdateRecord(TKRVCursor& cursor);  // from OldRecordBuffer to RecordBuffer
-  bool DeleteRecord(TKRVCursor& cursor);
+  void UpdateRecord(TKRVCursor& cursor, const std::byte* stored);
+  void DeleteRecord(TKRVCursor& cursor, const std::byte* stored);  // the cursor stays in the gap
+  // Where a cursor should go when its record is deleted: to the next one, else the prior one, else
+  // before all.
+  TKRVBookmark FindNeighbour(TKRVCursor& cursor);
 
   // BLOB fields of the cursor's record buffer, by their number in the table.
   std::unique_ptr<TKRVLocalBLOBStream> OpenBlob(TKRVCursor& cursor, size_t field,

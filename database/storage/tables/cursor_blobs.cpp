@@ -1,0 +1,73 @@
+// The BLOB streams that a cursor has open.
+
+#include <algorithm>
+
+#include "cursor.h"
+#include "table_data.h"
+
+namespace krv {
+
+TKRVLocalBLOBStream* TKRVLocalCursor::OpenBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert,
+                                               bool isEdit) {
+  TKRVTableData& table = Table(10113);
+  const std::lock_guard lock(table.Database.Lock());
+  if (field >= FieldDefs.GetCount())
+    throw EKRVException::CreateFmt(10110, "Invalid field number - FieldNo = %d, FieldCount = %d",
+                                   field, FieldDefs.GetCount());
+  const auto fieldNo = static_cast<size_t>(FieldDefs[field].TableFieldNo);
+  const auto isOpenForWriting = [&](const auto& stream) {
+    return stream->FieldNo() == fieldNo && stream->IsWritable();
+  };
+  if (mode != TKRVBlobOpenMode::Read && std::ranges::any_of(blobStreams_, isOpenForWriting))
+    throw EKRVException::CreateFmt(10115, "BLOB field already opened. FieldNo = %d, FieldName = %s",
+                                   fieldNo, TableFieldDefs[fieldNo].Name);
+
+  const bool isShared = Session->MultiUser;
+  if (isShared && !table.WaitForTable(Session->SessionID, TKRVTableLockType::Read, 2250, 40))
+    return nullptr;
+  const auto release = [&] {
+    if (isShared) table.UnlockTable(Session->SessionID, TKRVTableLockType::Read, false);
+  };
+  TKRVLocalBLOBStream* opened = nullptr;
+  try {
+    if (!isShared || isInsert || isEdit || ReadStored())
+      opened = blobStreams_.emplace_back(table.OpenBlob(*this, fieldNo, mode)).get();
+  } catch (...) {
+    release();
+    throw;
+  }
+  release();
+  return opened;
+}
+
+void TKRVLocalCursor::CloseBlob(TKRVLocalBLOBStream* stream) {
+  const auto found =
+      std::ranges::find(blobStreams_, stream, [](const auto& owned) { return owned.get(); });
+  if (found == blobStreams_.end()) return;
+  // It leaves the list first: whoever is told of its end may ask the cursor to close it.
+  const std::unique_ptr<TKRVLocalBLOBStream> closed = std::move(*found);
+  blobStreams_.erase(found);
+  if (closed->IsWritable()) tableData_->CloseBlob(RecordBuffer, *closed);
+}
+
+void TKRVLocalCursor::CloseBlobs(auto matches) {
+  for (;;) {
+    const auto found = std::ranges::find_if(blobStreams_, matches);
+    if (found == blobStreams_.end()) return;
+    CloseBlob(found->get());
+  }
+}
+
+void TKRVLocalCursor::CloseBlob(size_t field) {
+  if (field >= FieldDefs.GetCount())
+    throw EKRVException::CreateFmt(10118, "Invalid field number - FieldNo = %d, FieldCount = %d",
+                                   field, FieldDefs.GetCount());
+  const auto fieldNo = static_cast<size_t>(FieldDefs[field].TableFieldNo);
+  CloseBlobs([=](const auto& stream) { return stream->FieldNo() == fieldNo; });
+}
+
+void TKRVLocalCursor::CloseAllBlobs(bool onlyWritable) {
+  CloseBlobs([=](const auto& stream) { return !onlyWritable || stream->IsWritable(); });
+}
+
+}  // namespace krv

@@ -1,0 +1,245 @@
+// How a user's changes reach the table.
+//
+// Between processes, a record is locked from Edit to Post or Cancel, and the table itself for as
+// long as a change takes. The stored record is compared with what the user saw, so that a change
+// that came between is told and not lost.
+
+#include <utility>
+
+#include "cursor.h"
+#include "retry.h"
+#include "table_data.h"
+
+namespace krv {
+namespace {
+
+constexpr int kRecordTries = 15, kRecordDelayMs = 100;
+
+}  // namespace
+
+// The current record as it is stored now: valid until the next call. Null when it is gone.
+const std::byte* TKRVLocalCursor::ReadStored() {
+  if (!stored_) stored_ = AllocRecordBuffer();
+  return tableData_->Records->ReadRecord(Session->SessionID, CurrentRecordID, stored_.get())
+             ? stored_.get()
+             : nullptr;
+}
+
+void TKRVLocalCursor::EndEdit() {
+  tableData_->UnlockRecord(Session->SessionID, CurrentRecordID);
+  if (!Session->InTransaction)
+    tableData_->UnlockTable(Session->SessionID, TKRVTableLockType::Edit, false);
+}
+
+void TKRVLocalCursor::Edit() {
+  TKRVTableData& table = Table(10260);
+  const std::lock_guard lock(table.Database.Lock());
+  StatusCode = csOk;
+  if (table.IsAppendOnly()) {
+    StatusCode = csUpdateOfTemporary;
+    return;
+  }
+  if (!Session->MultiUser) return;
+
+  const int32_t session = Session->SessionID;
+  const TKRVTableLockType type =
+      Session->InTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Edit;
+  if (!table.WaitForTable(Session->SessionID, type, 900, 100)) {
+    StatusCode = csTableLocked;
+    return;
+  }
+  if (!table.LockRecord(session, CurrentRecordID, kRecordTries, kRecordDelayMs)) {
+    table.UnlockTable(session, type, false);
+    StatusCode = csRecordLocked;
+    return;
+  }
+  try {
+    const std::byte* const stored = ReadStored();
+    if (!stored)
+      StatusCode = csUpdateOfDeleted;
+    else if (!table.Fields.RecordBuffersEqual(RecordBuffer, stored))
+      StatusCode = csUpdateOfModified;
+  } catch (...) {
+    EndEdit();
+    throw;
+  }
+  if (StatusCode != csOk) EndEdit();
+}
+
+void TKRVLocalCursor::Post(bool isInsert) {
+  TKRVTableData& table = Table(10260);
+  const std::lock_guard lock(table.Database.Lock());
+  if (!Session->MultiUser) {
+    PostRecord(isInsert);
+    return;
+  }
+  const TKRVTableLockType type =
+      Session->InTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Write;
+  if (!table.WaitForTable(Session->SessionID, type, 2250, 40)) {
+    StatusCode = csTableLocked;
+    return;
+  }
+  const auto release = [&] {
+    // After a refusal the user may mend the record and post again.
+    if (!isInsert && StatusCode != csPostFailed) EndEdit();
+    if (!Session->InTransaction) table.UnlockTable(Session->SessionID, type, false);
+  };
+  try {
+    PostRecord(isInsert);
+  } catch (...) {
+    release();
+    throw;
+  }
+  release();
+}
+
+void TKRVLocalCursor::PostRecord(bool isInsert) {
+  TKRVTableData& table = *tableData_;
+  StatusCode = csOk;
+  StatusText.clear();
+  try {
+    if (isInsert) {
+      if (Session->MultiUser) table.ReadMostUpdated(Session->SessionID);
+      table.Fields.ApplyAutoincValues(*Session, RecordBuffer);
+    }
+    if (!IsTemporary && !table.IsAppendOnly())
+      table.Constraints.CheckConstraints(Session->SessionID, RecordBuffer,
+                                         isInsert ? nullptr : OldRecordBuffer);
+  } catch (const std::exception& failure) {
+    StatusCode = csPostFailed;
+    StatusText = failure.what();
+    return;
+  }
+  CloseAllBlobs(true);
+
+  if (isInsert) {
+    constexpr std::byte kInserted{3};
+    table.InsertRecord(*this);
+    CurrentRecordID.Write(RecordBuffer + DataSize);
+    RecordBuffer[FullRecordSize()] = kInserted;
+    return;
+  }
+  CurrentRecordID = TKRVRecordID::Read(RecordBuffer + DataSize);
+  const std::byte* const stored = ReadStored();
+  if (table.IsAppendOnly())
+    StatusCode = csUpdateFailed;
+  else if (!stored)
+    StatusCode = csUpdateOfDeleted;
+  else if (!table.Fields.RecordBuffersEqual(OldRecordBuffer, stored))
+    StatusCode = csUpdateOfModified;
+  else
+    table.UpdateRecord(*this, stored);
+}
+
+void TKRVLocalCursor::Delete() {
+  TKRVTableData& table = Table(10260);
+  const std::lock_guard lock(table.Database.Lock());
+  if (table.IsAppendOnly()) {
+    StatusCode = csDeleteOfTemporary;
+    return;
+  }
+  CurrentRecordID = TKRVRecordID::Read(RecordBuffer + DataSize);
+  if (!Session->MultiUser) {
+    DeleteRecord();
+    return;
+  }
+  const int32_t session = Session->SessionID;
+  const TKRVRecordID id = CurrentRecordID;
+  const TKRVTableLockType type =
+      Session->InTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Write;
+  if (!table.WaitForTable(Session->SessionID, type, 900, 100)) {
+    StatusCode = csTableLocked;
+    return;
+  }
+  const auto release = [&] {
+    table.UnlockRecord(session, id);
+    if (!Session->InTransaction) table.UnlockTable(session, type, false);
+  };
+  if (!table.LockRecord(session, id, kRecordTries, kRecordDelayMs)) {
+    table.UnlockTable(session, type, false);
+    StatusCode = csRecordLocked;
+    return;
+  }
+  try {
+    DeleteRecord();
+  } catch (...) {
+    release();
+    throw;
+  }
+  release();
+}
+
+// Until nobody else is editing the current record; false, with a status, when that takes too long.
+bool TKRVLocalCursor::WaitForEditor() {
+  TKRVTableData& table = Table(10260);
+  StatusCode = csOk;
+  if (!Session->MultiUser || !table.IsRecordLocked(Session->SessionID, CurrentRecordID)) {
+    return true;
+  }
+  const bool isFree = RetryWithSleep(kRecordTries, std::chrono::milliseconds(kRecordDelayMs), [&] {
+    return !table.IsRecordLocked(Session->SessionID, CurrentRecordID);
+  });
+  if (!isFree) StatusCode = csRecordLocked;
+  return isFree;
+}
+
+void TKRVLocalCursor::Replace() {
+  TKRVTableData& table = Table(10260);
+  const std::lock_guard lock(table.Database.Lock());
+  if (WaitForEditor()) PostRecord(false);
+}
+
+void TKRVLocalCursor::Remove() {
+  TKRVTableData& table = Table(10260);
+  const std::lock_guard lock(table.Database.Lock());
+  if (!WaitForEditor()) return;
+  if (const std::byte* const stored = ReadStored())
+    table.DeleteRecord(*this, stored);
+  else
+    StatusCode = csDeleteOfDeleted;
+}
+
+void TKRVLocalCursor::DeleteRecord() {
+  const std::byte* const stored = ReadStored();
+  if (!stored) {
+    StatusCode = csDeleteOfDeleted;
+  } else if (!tableData_->Fields.RecordBuffersEqual(RecordBuffer, stored)) {
+    StatusCode = csDeleteOfModified;
+  } else {
+    StatusCode = csOk;
+    const TKRVBookmark next = tableData_->FindNeighbour(*this);
+    tableData_->DeleteRecord(*this, stored);
+    SetBookmark(next);
+  }
+}
+
+void TKRVLocalCursor::Cancel(bool isInsert) {
+  TKRVTableData& table = Table(10260);
+  const std::lock_guard lock(table.Database.Lock());
+  StatusCode = csOk;
+  CloseAllBlobs(true);
+  if (RecordBuffer) table.DropPendingBlobs(RecordBuffer);
+  if (Session->MultiUser && !isInsert) EndEdit();
+}
+
+bool TKRVLocalCursor::CheckConstraints(bool isInsert) {
+  TKRVTableData& table = Table(10260);
+  const std::lock_guard lock(table.Database.Lock());
+  try {
+    table.Constraints.CheckConstraints(Session->SessionID, RecordBuffer,
+                                       isInsert ? nullptr : OldRecordBuffer);
+    return true;
+  } catch (const EKRVException&) {
+    return false;
+  }
+}
+
+void TKRVLocalCursor::AppendRecord(const std::byte* record) {
+  Table(10260).AppendRecord(*this, record);
+}
+
+int64_t TKRVLocalCursor::GetLastAutoincValue(size_t field) {
+  return Table(10260).Fields.GetLastAutoincValue(*Session, field);
+}
+
+}  // namespace krv
