@@ -1,0 +1,187 @@
+#include "raster_painter.h"
+
+#include <gtest/gtest.h>
+
+#include <vector>
+
+#include "alpha_tables.h"
+
+namespace olm {
+namespace {
+
+using Bytes = std::vector<int>;
+
+Ref<ImageObj> Image(ColorFamily family, int bits, bool alpha, int encoding, int width) {
+  const ImageLayout layout{.bounds = {0, 0, width, 2},
+                           .bitsPerPixel = bits,
+                           .encoding = static_cast<uint16_t>(encoding)};
+  const auto image = New<ImageObj>(ColorSpace::NewBase(family, alpha), layout);
+  image->InitBuffer(0);
+  return image;
+}
+Ref<RasDev> Device(ColorFamily family, int bits, bool alpha = false, int encoding = 0,
+                   int width = 8) {
+  return New<RasDev>(DeviceKind::LowResMemory, Image(family, bits, alpha, encoding, width));
+}
+
+Bytes FirstRow(const RasDev& device, int bytes) {
+  const uint8_t* row = device.Image()->Rows().base;
+  return Bytes(row, row + bytes);
+}
+
+IRasterPaint Constant(ColorFamily family, std::initializer_list<float> values, bool alpha = false) {
+  return IRasterPaint(Ref<PaintServer>(
+      New<ConstantPaintServer>(ColorSpace::NewBase(family, alpha), values.begin())));
+}
+
+struct Painter {
+  PaintState state;
+  PaintPort port;
+
+  explicit Painter(IRasterPaint color) { state.color = std::move(color); }
+  void Paint(RasDev& device, const Run& shape, const Run& clip) {
+    port.colorGeneration = NewColorGeneration();
+    SetupRasterPaint(device, IRasterPaintRun(shape), IRasterPaintRun(clip), {}, state, port);
+  }
+  void Paint(RasDev& device, const Rect16& rect) {
+    Paint(device, *NewRectRun(rect), *NewRectRun(kWholeRange));
+  }
+};
+
+RunRef EdgeRun() {
+  const CoverageEntry row[] = {{1, 128, 255}, {3, 64, 0}};
+  CoverageRunBuilder builder(0);
+  builder.AddRow(row);
+  return builder.Finish();
+}
+
+TEST(RunPainter, OneColorOnEveryKindOfDevice) {
+  Painter painter(Constant(ColorFamily::RGB, {1, 0.5f, 0}));
+  const Rect16 second{1, 0, 2, 1};
+
+  auto device = Device(ColorFamily::RGB, 24);
+  painter.Paint(*device, second);
+  EXPECT_EQ(FirstRow(*device, 9), (Bytes{0, 0, 0, 255, 128, 0, 0, 0, 0}));
+
+  device = Device(ColorFamily::RGB, 32, false, kReversed);
+  painter.Paint(*device, second);
+  EXPECT_EQ(FirstRow(*device, 9), (Bytes{0, 0, 0, 0, 0, 128, 255, 0, 0}));
+
+  device = Device(ColorFamily::RGB, 32, true);
+  painter.Paint(*device, second);
+  EXPECT_EQ(FirstRow(*device, 9), (Bytes{0, 0, 0, 0, 255, 255, 128, 0, 0}));
+
+  device = Device(ColorFamily::Gray, 8);
+  painter.Paint(*device, second);
+  EXPECT_EQ(FirstRow(*device, 3), (Bytes{0, 152, 0}));  // 0.3 red and half of 0.59 green
+
+  device = Device(ColorFamily::CMYK, 32);
+  painter.Paint(*device, second);
+  EXPECT_EQ(FirstRow(*device, 8), (Bytes{0, 0, 0, 0, 0, 128, 255, 0}));
+
+  device = Device(ColorFamily::RGB, 16, false, k565);
+  painter.state.options = kNoDither;
+  painter.Paint(*device, second);
+  EXPECT_EQ(FirstRow(*device, 6), (Bytes{0, 0, 0xFC, 0x00, 0, 0}));
+
+  device = Device(ColorFamily::Gray, 1);
+  Painter(Constant(ColorFamily::Gray, {1})).Paint(*device, {3, 0, 6, 2});
+  EXPECT_EQ(FirstRow(*device, 1), Bytes{0x1C});
+}
+
+TEST(RunPainter, CoverageAndAlpha) {
+  for (const int bits : {8, 4}) {
+    const auto device = Device(ColorFamily::Gray, bits);
+    Painter painter(Constant(ColorFamily::Gray, {1}));
+    painter.Paint(*device, *EdgeRun(), *NewRectRun({0, 0, 3, 9}));
+    if (bits == 8)
+      EXPECT_EQ(FirstRow(*device, 5), (Bytes{0, 128, 255, 0, 0}));
+    else
+      EXPECT_NEAR(FirstRow(*device, 1)[0], 8, 1);  // as near as 4 bits and dither come
+  }
+  const auto device = Device(ColorFamily::Gray, 8);
+  Painter half(Constant(ColorFamily::Gray, {0.5f, 1}, true));  // half by the colour itself
+  half.Paint(*device, *EdgeRun(), *NewRectRun(kWholeRange));
+  EXPECT_EQ(FirstRow(*device, 5), (Bytes{0, 64, 128, 32, 0}));
+  half.state.alpha = 0.5f;
+  half.Paint(*device, {5, 0, 6, 1});
+  EXPECT_EQ(FirstRow(*device, 6)[5], 64);
+}
+
+// What goes by the rows must look like what is painted at once.
+TEST(RunPainter, RowsAgreeWithRuns) {
+  const RunRef edge = EdgeRun(), all = NewRectRun(kWholeRange);
+  for (const auto& [family, bits, alpha] : {std::tuple{ColorFamily::Gray, 8, false},
+                                            {ColorFamily::RGB, 24, false},
+                                            {ColorFamily::RGB, 32, true},
+                                            {ColorFamily::CMYK, 40, true},
+                                            {ColorFamily::RGB, 16, false}}) {
+    const auto direct = Device(family, bits, alpha), rows = Device(family, bits, alpha);
+    Painter painter(Constant(ColorFamily::RGB, {0.9f, 0.2f, 0.6f}));
+    painter.state.options = kNoDither;
+    painter.Paint(*direct, *edge, *all);
+    painter.state.softMask = Constant(ColorFamily::Gray, {1});
+    painter.Paint(*rows, *edge, *all);
+    const Bytes expected = FirstRow(*direct, bits), actual = FirstRow(*rows, bits);
+    for (int i = 0; i < bits; ++i) EXPECT_NEAR(actual[i], expected[i], 1) << bits << " at " << i;
+  }
+}
+
+TEST(RunPainter, MasksBlendAndTransfer) {
+  const auto gray = [](const PaintState& state) {
+    const auto device = Device(ColorFamily::Gray, 8);
+    device->Image()->InitBuffer(128);
+    Painter painter(state.color);
+    painter.state = state;
+    painter.Paint(*device, {0, 0, 1, 1});
+    return FirstRow(*device, 1)[0];
+  };
+  PaintState state;
+  state.color = Constant(ColorFamily::Gray, {0.5f});
+  EXPECT_EQ(gray(state), 128);
+  state.blendMode = static_cast<int32_t>(BlendMode::Multiply);
+  EXPECT_EQ(gray(state), 64);
+  state.blendMode = 99;
+  EXPECT_EQ(gray(state), 128);
+  state.options = kPaintNothing;
+  state.color = Constant(ColorFamily::Gray, {0});
+  EXPECT_EQ(gray(state), 128);
+
+  state = {};
+  state.color = Constant(ColorFamily::Gray, {1});
+  state.softMask = Constant(ColorFamily::Gray, {0.5f});
+  EXPECT_EQ(gray(state), 192);
+
+  state.softMask = {};
+  state.xorMode = true;
+  EXPECT_EQ(gray(state), 127);
+}
+
+TEST(RunPainter, GroupsThatKeepTheirShape) {
+  const auto device =
+      New<RasDev>(Device(ColorFamily::Gray, 8), Image(ColorFamily::RGB, 40, true, 0, 8),
+                  GroupFlags{.keepsShape = true});
+  Painter painter(Constant(ColorFamily::RGB, {1, 1, 1}));
+  painter.state.alpha = 0.5f;
+  painter.Paint(*device, {0, 0, 1, 1});
+  EXPECT_EQ(FirstRow(*device, 6), (Bytes{255, 128, 255, 255, 255, 0}));
+}
+
+TEST(RasterDevice, TakesOtherPixelsOfTheSameKind) {
+  const auto device = Device(ColorFamily::Gray, 8);
+  EXPECT_FALSE(device->Reset(Device(ColorFamily::RGB, 24)->Image()));
+  const auto larger = Device(ColorFamily::Gray, 8, false, 0, 20)->Image();
+  EXPECT_TRUE(device->Reset(larger));
+  EXPECT_EQ(device->Bounds().right, 20);
+  Painter(Constant(ColorFamily::Gray, {1})).Paint(*device, {15, 0, 16, 1});
+  EXPECT_EQ(larger->Rows().base[15], 255);
+
+  EXPECT_THROW(Device(ColorFamily::CMYK, 16), OLMInternalException);
+  DeviceKind kind;
+  EXPECT_TRUE(LookupNamedDevice("QUENNEL_WinP", kind));
+  EXPECT_EQ(kind, DeviceKind::Printer);
+  EXPECT_FALSE(LookupNamedDevice("QUENNEL_WinPrinter2", kind));
+}
+
+}  // namespace
+}  // namespace olm
