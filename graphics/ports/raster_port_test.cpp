@@ -1,0 +1,243 @@
+#include "raster_port.h"
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "device_manager.h"
+
+namespace olm {
+namespace {
+
+Ref<ImageObj> NewImage(int width, int height, ColorFamily family = ColorFamily::Gray,
+                       int bits = 8) {
+  const ImageLayout layout{.bounds = {0, 0, width, height}, .bitsPerPixel = bits};
+  const auto image = New<ImageObj>(ColorSpace::NewBase(family, false), layout);
+  image->InitBuffer(255);
+  return image;
+}
+
+// '#' is black, '.' white, '+' between.
+std::string Picture(const ImageObj& image) {
+  const PixelRows rows = image.Rows();
+  std::string text;
+  for (int y = rows.bounds.top; y < rows.bounds.bottom; ++y) {
+    for (int x = 0; x < rows.bounds.right; ++x) {
+      const uint8_t gray = rows.Row(y)[x];
+      text += gray == 0 ? '#' : gray == 255 ? '.' : '+';
+    }
+    text += '\n';
+  }
+  return text;
+}
+
+struct Page {
+  explicit Page(int width = 8, int height = 6) : image(NewImage(width, height)) {}
+  std::string Draw() const { return Picture(*image); }
+
+  Ref<ImageObj> image;
+  Ref<RasterPort> port = New<RasterPort>(image);
+};
+
+void SetGray(RasterPort& port, float gray) {
+  port.SetColorServer(New<ConstantPaintServer>(ColorSpace::DeviceGray(), &gray), {}, false);
+}
+
+TEST(RasterPort, FillsStrokesAndClips) {
+  Page page;
+  RasterPort& port = *page.port;
+  port.Rect(1, 1, 5, 4);
+  port.Fill();
+  EXPECT_TRUE(port.GetGState()->Path().IsEmpty());
+  EXPECT_EQ(page.Draw(),
+            "........\n"
+            ".####...\n"
+            ".####...\n"
+            ".####...\n"
+            "........\n"
+            "........\n");
+
+  page.image->InitBuffer(255);
+  port.GSave();
+  port.Rect(0, 0, 3, 9);
+  port.Clip();
+  port.EOFill();  // the path is still there
+  port.Rect(2, 1, 6, 5);
+  SetGray(port, 0.5f);
+  port.Fill();
+  port.GRestore();
+  port.MoveTo(5, 0.5f);
+  port.LineTo(5, 5.5f);
+  port.Stroke();
+  EXPECT_EQ(page.Draw(),
+            "###..#..\n"
+            "##+..#..\n"
+            "##+..#..\n"
+            "##+..#..\n"
+            "##+..#..\n"
+            "###..#..\n");
+
+  // Everything inside the clip, whatever the path.
+  port.Rect(6, 2, 8, 3);
+  port.Clip();
+  port.FillClip();
+  EXPECT_EQ(page.Draw().substr(9 * 2, 8), "##+..###");
+  port.InitClip();
+  SetGray(port, 1);
+  port.FillClip();
+  EXPECT_EQ(page.Draw().find('#'), std::string::npos);
+}
+
+TEST(RasterPort, AntiAliasedEdges) {
+  Page page;
+  page.port->PortOptions(2, 0x2);
+  page.port->Rect(1.5f, 1, 4, 3.25f);
+  page.port->Fill();
+  EXPECT_EQ(page.Draw(),
+            "........\n"
+            ".+##....\n"
+            ".+##....\n"
+            ".+++....\n"
+            "........\n"
+            "........\n");
+  const PixelRows rows = page.image->Rows();
+  EXPECT_EQ(rows.Row(1)[1], 127);
+  EXPECT_EQ(rows.Row(3)[2], 191);
+}
+
+TEST(RasterPort, HitTests) {
+  Page page(40, 40);
+  RasterPort& port = *page.port;
+  port.MoveTo(10, 10);
+  port.LineTo(30, 10);
+  port.LineTo(10, 30);
+  port.ClosePath();
+  EXPECT_EQ(port.InFill({0, 0, 40, 40}, FillRule::NonZero), HitResult::Whole);
+  EXPECT_EQ(port.InFill({12, 12, 14, 14}, FillRule::NonZero), HitResult::Part);
+  EXPECT_EQ(port.InFill({28, 28, 30, 30}, FillRule::NonZero), HitResult::Outside);
+  // As wide as the shape, but only across it.
+  EXPECT_EQ(port.InFill({0, 15, 40, 18}, FillRule::NonZero), HitResult::Part);
+  EXPECT_EQ(port.InStroke({12, 12, 14, 14}), HitResult::Outside);
+  EXPECT_EQ(port.InStroke({15, 9, 16, 11}), HitResult::Part);
+
+  port.Clip();
+  EXPECT_EQ(port.ClipClassDev({11, 11, 13, 13}), ClipResult::Inside);
+  EXPECT_EQ(port.ClipClassDev({28, 28, 30, 30}), ClipResult::Outside);
+  EXPECT_EQ(port.ClipClassDev({11, 11, 28, 16}), ClipResult::Partly);
+  port.Scale(2, 2);
+  EXPECT_EQ(port.ClipClass({5.5f, 5.5f, 6.5f, 6.5f}), ClipResult::Inside);
+}
+
+TEST(RasterPort, CachedRunsPaintAgain) {
+  Page page;
+  RasterPort& port = *page.port;
+  port.MoveTo(1, 1);
+  port.LineTo(5, 1);
+  port.LineTo(1, 5);
+  const size_t size = port.CurrentFillCacheSize(FillRule::NonZero, false);
+  ASSERT_GT(size, 20u);
+  alignas(8) std::byte bytes[512];
+  ASSERT_LE(size, sizeof bytes);
+  port.CurrentFillCache(FillRule::NonZero, false, bytes);
+  port.Fill();
+  const std::string expected = page.Draw();
+  page.image->InitBuffer(255);
+  port.RunFill(*reinterpret_cast<const olm::Run*>(bytes));
+  EXPECT_EQ(page.Draw(), expected);
+
+  port.Translate(20000, 0);
+  port.Rect(0, 0, 1, 1);
+  EXPECT_EQ(port.CurrentFillCacheSize(FillRule::NonZero, false), 0u);
+  EXPECT_ANY_THROW(port.RunClip(nullptr));
+}
+
+TEST(RasterPort, SeveralDevicesAndTheScreen) {
+  const Ref<ImageObj> images[] = {NewImage(4, 1), NewImage(8, 1)};
+  RasterPort port(images);
+  port.Rect(2, 0, 7, 1);
+  port.Fill();
+  EXPECT_EQ(Picture(*images[0]), "..##\n");
+  EXPECT_EQ(Picture(*images[1]), "..#####.\n");
+  EXPECT_EQ(port.GetImage(1, -1, nullptr), images[1]);
+  EXPECT_FALSE(port.GetImage(2, -1, nullptr));
+  EXPECT_THROW(port.SetDstProfile(nullptr, 2), OLMInternalException);
+
+  EXPECT_FALSE(OLMCoreStartup(0x50812));
+  ASSERT_TRUE(OLMCoreStartup(0x40812));
+  EXPECT_THROW(RasDevManager(), OLMInternalException);
+  {
+    RasterPort window(nullptr, nullptr);
+    window.Rect(10, 10, 11, 11);
+    window.Fill();
+    const PixelRows screen = RasDevManager::Get()->NthDevice(0)->Image()->Rows();
+    EXPECT_EQ(screen.Row(10)[10 * 4], 0);
+    EXPECT_EQ(screen.Row(10)[11 * 4], 255);
+    EXPECT_EQ(RasDevManager::Get()->NthDevice(1), nullptr);
+  }
+  OLMCoreShutdown();
+}
+
+TEST(GStatePort, StatesComeBack) {
+  Page page;
+  RasterPort& port = *page.port;
+  port.MoveTo(1, 1);
+  port.GSave();
+  port.LineTo(2, 2);
+  port.Scale(2, 2);
+  port.SetBlendingMode(16);
+  port.SetBlendingMode(17);
+  EXPECT_EQ(port.GetGState()->blendMode, 16);
+  port.GRestore();
+  EXPECT_EQ(port.GetGState()->Path().Points().size(), 1u);
+  EXPECT_TRUE(port.GetMatrix().IsIdentity());
+  port.GRestore();  // the first state stays
+  EXPECT_EQ(port.GetGState()->blendMode, 0);
+
+  EXPECT_EQ(port.PortOptions(2, 0x8), 0x200u);
+  EXPECT_EQ(port.PortOptions(3, 0x8), 0x208u);
+  EXPECT_THROW(port.PortOptions(1, 0x40000), OLMBadParamException);
+  EXPECT_EQ(port.PortOptions(0, 0), 0x200u);
+
+  const float dashes[] = {0, 0, 3, 2};
+  port.SetLineDash(0, dashes);
+  EXPECT_EQ(port.GetGState()->stroke.dashes.size(), 2u);
+
+  port.Rotate(90);
+  FloatPoint point{1, 0};
+  port.MapPoint(point);
+  EXPECT_NEAR(point.y, 1, 1e-6);
+  port.InverseMapPoint(point);
+  EXPECT_NEAR(point.x, 1, 1e-6);
+  EXPECT_THROW(
+      port.SetAlphaServer(New<ConstantPaintServer>(ColorSpace::NewBase(ColorFamily::RGB, false),
+                                                   std::array{0.f, 0.f, 0.f}.data()),
+                          {}, false),
+      OLMInternalException);
+}
+
+TEST(BasePort, Plates) {
+  Page page;
+  RasterPort& port = *page.port;
+  const float black[] = {0, 0, 0, 1};
+  const auto cmyk = ColorSpace::NewBase(ColorFamily::CMYK, false);
+  const auto spot = [&](const std::string& name) {
+    return ColorSpace::NewSeparation(name.c_str(), cmyk, black, true, true, 0);
+  };
+  for (int i = 0; i < 61; ++i) port.DefineSpotColorPlate(spot("Spot " + std::to_string(i)));
+  port.DefineSpotColorPlate(spot("All"));
+  EXPECT_EQ(port.SpotColors().size(), 60u);
+  EXPECT_FALSE(port.SpotColors()[0]->HasAlpha());
+  EXPECT_TRUE(port.IsSpotColorPlate("Spot 7", true));
+  EXPECT_FALSE(port.IsSpotColorPlate("spot 7", true));
+  EXPECT_TRUE(port.IsSpotColorPlate("All", true));
+  port.PortOptions(2, 0x800);
+  EXPECT_FALSE(port.IsSpotColorPlate("All", true));
+
+  port.DefineSpotColorPlate(cmyk);
+  EXPECT_TRUE(port.IsColorantPlate("Cyan", false));
+  EXPECT_EQ(port.GetColorantColorSpace("Magenta")->ProcessIndex(), 1);
+  EXPECT_THROW(port.GetColorantColorSpace("Gold"), OLMInternalException);
+}
+
+}  // namespace
+}  // namespace olm
