@@ -1,7 +1,7 @@
 // Two inputs as one: CROSS, INNER, LEFT, RIGHT and FULL joins.
 #pragma once
 
-#include "query_parts.h"
+#include "query_terms.h"
 #include "row_store.h"
 
 namespace krv {

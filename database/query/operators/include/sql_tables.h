@@ -8,7 +8,7 @@
 
 #include "cursor.h"
 #include "cursor_record.h"
-#include "query_parts.h"
+#include "query_terms.h"
 #include "sql_context.h"
 
 namespace krv {

@@ -2,7 +2,7 @@
 #pragma once
 
 #include "order_operators.h"
-#include "query_parts.h"
+#include "query_terms.h"
 
 namespace krv {
 

@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "expression.h"
+#include "query_terms.h"
 
 namespace krv {
 
@@ -34,20 +35,7 @@ struct TKRVSortSpecification {
   bool Descending = false;
 };
 
-enum class TKRVJoinType : uint8_t { Cross, Inner, Left, Right, Full };
-enum class TKRVSetOperation : uint8_t { None, Union, Except, Intersect };
-
 struct TKRVQueryExpression;
-
-// A table as statements name it.
-struct TKRVTableName {
-  std::string DatabaseName;  // the qualifier: a database file; empty: the query's database
-  std::string TableName;
-  std::string Password;  // of that file
-  bool InMemory = false;
-
-  bool operator==(const TKRVTableName&) const = default;
-};
 
 // A table, a derived table, or two of these joined.
 struct TKRVTableReference {
