@@ -103,7 +103,7 @@ TKRVGetResult TKRVScan::Step(TKRVBookmark& place, bool forward, std::byte* recor
   if (!(isComplete_ && IsCurrent()) && (!isPlanned_ || place.Bof || place.Eof)) Plan();
   BindTo(record_.get());
   if ((isComplete_ && IsCurrent()) || !(path_.IsSingle() && StepToSingle(next, forward, result))) {
-    if (!isInOrder_) Complete();
+    if (!isInOrder_) Collect();
     result = isComplete_ && IsCurrent() ? StepInSet(next, forward)
              : path_.Index              ? StepInIndex(next, forward)
                                         : StepInStorage(next, forward);
@@ -233,8 +233,9 @@ TKRVRecordID TKRVScan::RecordOf(int64_t number) const {
   return order_->RecordAt(Session(), path);
 }
 
-// Puts all records into the set.
-void TKRVScan::Complete() {
+// Fills the set. Of a range of an index, which leads to the records in any order, it gets them all:
+// they are only looked at when they are wanted, in the order of the storage.
+void TKRVScan::Collect() {
   if (isComplete_ && IsCurrent()) return;
   if (!isPlanned_) Plan();
   BindTo(record_.get());
@@ -245,7 +246,17 @@ void TKRVScan::Complete() {
   };
 
   TKRVBookmark place;
-  if (path_.Index) {
+  isTested_ = !path_.Index || order_;
+  if (!isTested_) {
+    const TKRVBTreeRecordIndex& index = *path_.Index;
+    TKRVKeyPath path, last;
+    bool found = index.Seek(Session(), path_.Low, true, path) &&
+                 index.Seek(Session(), path_.High, false, last) && path <= last;
+    while (found) {
+      add(table_.Records->RecordIDToRecordNo(index.RecordAt(Session(), path)));
+      found = path < last && index.Tree.Next(Session(), path);
+    }
+  } else if (path_.Index) {
     const bool isDistinct = cursor_.distinctKeyCount_ > 0;
     const OwnedRecord last = std::make_unique<std::byte[]>(size_);
     bool hasLast = false;
@@ -271,16 +282,35 @@ void TKRVScan::Complete() {
   changeCounter_ = table_.Records->ChangeCounter;
 }
 
+// Leaves exactly those records in the set that the cursor sees.
+void TKRVScan::Complete() {
+  Collect();
+  if (isTested_) return;
+  BindTo(record_.get());
+  for (auto number = set_.FindSetBit(true); number; number = set_.FindSetBit(true, number)) {
+    ReadNumber(*number);
+    if (!Passes(record_.get())) set_.SetBit(*number, false);
+  }
+  isTested_ = true;
+}
+
+TKRVRecordID TKRVScan::ReadNumber(int64_t number) {
+  const TKRVRecordID id = RecordOf(number);
+  if (!Read(id)) throw EKRVException(20252, "Record not found");
+  return id;
+}
+
 TKRVGetResult TKRVScan::StepInSet(TKRVBookmark& place, bool forward) {
   std::optional<int64_t> from;
   if (!place.Bof && !place.Eof) {
     from = NumberOf(place.RecordID);
     if (*from < 0) return TKRVGetResult::NotFound;
   }
-  const std::optional<int64_t> next = set_.FindSetBit(forward, from);
-  if (!next) return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
-  place.RecordID = RecordOf(*next);
-  if (!Read(place.RecordID)) throw EKRVException(20252, "Record not found");
+  do {
+    from = set_.FindSetBit(forward, from);
+    if (!from) return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
+    place.RecordID = ReadNumber(*from);
+  } while (!isTested_ && !Passes(record_.get()));
   return TKRVGetResult::Ok;
 }
 

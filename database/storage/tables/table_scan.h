@@ -46,6 +46,7 @@ class TKRVScan {
  private:
   int32_t Session() const;
   void Plan();
+  void Collect();
   void Complete();
   bool IsCurrent() const;
   void BindTo(const std::byte* record);
@@ -63,6 +64,7 @@ class TKRVScan {
 
   int64_t NumberOf(TKRVRecordID id);  // in the set; -1 for a record that is gone
   TKRVRecordID RecordOf(int64_t number) const;
+  TKRVRecordID ReadNumber(int64_t number);
 
   TKRVTableData& table_;
   TKRVCursor& cursor_;
@@ -81,7 +83,8 @@ class TKRVScan {
 
   // Numbers of records, or of places in the index (TKRVKeyPath::ToNumber).
   TKRVBitsArray set_;
-  bool isComplete_ = false;
+  bool isComplete_ = false;  // all records that the cursor sees are in the set
+  bool isTested_ = false;    // and no others
   int32_t changeCounter_ = 0;
 };
 
