@@ -10,11 +10,20 @@ TKRVAOGroupBy::TKRVAOGroupBy(Ptr input, std::vector<TKRVGroupKey> keys)
   for (TKRVGroupKey& key : keys_) {
     TKRVFieldLink& link = Fields.emplace_back(key.Source);
     link.FieldName = key.Name;
-    if (key.Expression.IsEmpty()) {
-      layout_.AddColumn(key.Source.Column.Declared, key.Source.Column.Length);
-    } else {
-      layout_.AddColumn(key.Expression.Root()->GetDataType(), key.Expression.Root()->GetDataSize());
+    AdvancedType type = key.Source.Column.Declared;
+    size_t length = key.Source.Column.Length;
+    if (!key.Expression.IsEmpty()) {
+      type = key.Expression.Root()->GetDataType();
+      length = key.Expression.Root()->GetDataSize();
     }
+    // Memos have no order; their text has one.
+    constexpr size_t kTextLength = 4096;
+    const BaseType base = AdvancedTypeToBaseType(type);
+    if (base == BaseType::Memo || base == BaseType::WideMemo) {
+      type = base == BaseType::Memo ? AdvancedType::String : AdvancedType::WideString;
+      length = kTextLength;
+    }
+    layout_.AddColumn(type, length);
   }
   layout_.Finish(&row_[0], this);
   for (size_t i = 0; i < keys_.size(); ++i) Fields[i].Column = layout_.Column(i);

@@ -132,6 +132,7 @@ TEST_F(Sql, GroupsRows) {
       {"SELECT id / 3 AS part, COUNT(*) FROM customers GROUP BY part", "0|2; 1|2"},
       {"SELECT DISTINCT COUNT(*) FROM orders GROUP BY customer", "1; 2"},
       {"SELECT COUNT(DISTINCT city), COUNT(city) FROM customers", "2|3"},
+      {"SELECT note, COUNT(*) FROM orders GROUP BY note", ".|3; a longer note|1; first|1"},
       {"SELECT name, COUNT(*) FROM customers GROUP BY city", "error 10342"},
       {"SELECT name || 'x', COUNT(*) FROM customers GROUP BY city", "error 20269"},
       {"SELECT name FROM customers HAVING id > 1", "error 20244"},
@@ -212,6 +213,27 @@ TEST_F(Sql, ChangesRows) {
       {"SELECT city INTO places FROM customers WHERE id < 14; SELECT COUNT(*) FROM places", "3"},
       {"SELECT * INTO places FROM places", "Bergen; Ben; Bergen"},
   });
+}
+
+TEST_F(Sql, KeepsLargeObjectsWhole) {
+  Check({
+      {"CREATE TABLE files (id INTEGER, data BLOB, text MEMO); "
+       "INSERT INTO files VALUES (1, MIMETOBIN('AAECAwA='), 'story'); "
+       "INSERT INTO files VALUES (2, 'abc', MIMETOBIN('YWJj')); SELECT id, text FROM files",
+       "1|story; 2|abc"},
+      {"UPDATE files SET text = text + ' of ' + id, data = text WHERE id = 1;"
+       "SELECT data, text FROM files",
+       "story|story of 1; abc|abc"},
+      {"SELECT text INTO texts FROM files WHERE id = 2; INSERT INTO texts SELECT text FROM files; "
+       "SELECT text FROM texts WHERE text LIKE '%a%'",
+       "abc; abc"},
+      {"INSERT INTO files (id, data) VALUES (3, MIMETOBIN('AAECAwA=')); "
+       "SELECT COUNT(*) FROM files a WHERE a.id = 3",
+       "1"},
+  });
+  TKRVLocalCursor* const rows =
+      (Processor.SQLText = "SELECT data FROM files WHERE id = 3", Processor.ExecQuery());
+  EXPECT_EQ(Describe(*rows), std::string("\0\1\2\3\0", 5));
 }
 
 TEST_F(Sql, ChangesTables) {
