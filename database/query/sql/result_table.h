@@ -18,6 +18,7 @@ class TResultTable {
   void TakeRows(TKRVAO& rows);
 
   TKRVLocalCursor& Cursor() { return table_->Cursor; }
+  const std::string& Name() const { return table_->Name.TableName; }
 
  private:
   std::unique_ptr<TOpenTable> table_;

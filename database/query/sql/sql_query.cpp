@@ -1,11 +1,8 @@
 #include "sql_query.h"
 
-#include <numeric>
-
-#include "record_copy.h"
-#include "record_selection.h"
-#include "table_structure.h"
+#include "table_maintenance.h"
 #include "tree_builder.h"
+#include "unique_name.h"
 
 namespace krv {
 
@@ -32,7 +29,8 @@ void TKRVSQLQuery::Execute(TKRVSQLTables& tables) {
   WriteInto(tables, into);
 }
 
-// The rows are all copied before the table is made: it may replace one that they come from.
+// The rows are all there before the table is made, which may replace one that they come from. That
+// one stays until the new table is complete.
 void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables, const TKRVIntoTable& into) {
   TKRVSQLContext& context = tables.Context();
   TKRVTableName target;
@@ -42,23 +40,26 @@ void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables, const TKRVIntoTable& into) {
   TKRVLocalSession& session =
       isElsewhere ? context.GetSessionOf(into.DatabaseName) : tables.GetSession(target);
 
-  TKRVLocalCursor& source = result_->Cursor();
-  TKRVTableStructure structure;
-  for (const TKRVFieldDef& field : source.TableFieldDefs) {
-    static_cast<TKRVFieldDef&>(structure.Fields.Add()) = field;
+  const bool replaces = session.TableExists(target.TableName);
+  const std::string name = replaces ? MakeUniqueName("TEMPORARY_TABLE_") : target.TableName;
+  TKRVLocalCursor table(session, name);
+  std::string log;
+  try {
+    CopyTable(tables.GetTempSession(), result_->Name(), session, name, {}, log);
+    if (replaces) {
+      TKRVLocalCursor old(session, target.TableName);
+      old.Exclusive = table.Exclusive = true;
+      old.Open();
+      table.Open();
+      old.ExchangeNames(table);
+      table.DeleteTable();
+    }
+  } catch (...) {
+    if (session.TableExists(name)) TKRVLocalCursor(session, name).DeleteTable();
+    throw;
   }
-  CreateTable(session, target.TableName, structure);
-  auto table = std::make_unique<TOpenTable>(session, target);
-  AsOneChange(table->Cursor, [&] {
-    TCursorRecords records(source);
-    std::vector<int> fields(source.FieldDefs.GetCount());
-    std::iota(fields.begin(), fields.end(), 0);
-    std::string log;
-    CopyRecords(records, table->Cursor, fields, {}, log);
-  });
-  table->Record.Select();
   result_ = nullptr;
-  into_ = std::move(table);
+  into_ = std::make_unique<TOpenTable>(session, target);
   ResultReadOnly = !RequestLive;
 }
 
