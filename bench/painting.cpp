@@ -7,6 +7,8 @@
 #include <chrono>
 #include <cmath>
 #include <cstdio>
+#include <cstdlib>
+#include <cstring>
 #include <numbers>
 #include <vector>
 
@@ -176,14 +178,17 @@ struct Cairo {
   cairo_t* context;
 };
 
-void Compare() {
+// Only shapes whose name contains `name`, at one size if it isn't 0.
+void Compare(const char* name, int onlySize) {
   Ours ours;
   Cairo cairo;
   std::printf("%-20s %5s %-11s %9s %9s %8s\n", "shape", "size", "colour", "ours us", "cairo us",
               "faster");
   double slowest = 1e9;
   for (const Shape& shape : kShapes) {
+    if (!std::strstr(shape.name, name)) continue;
     for (const int size : {8, 64, 256}) {
+      if (onlySize && size != onlySize) continue;
       for (const double alpha : {1.0, 0.5}) {
         const std::vector<Step> steps = shape.make(size);
         const double width = shape.lineWidth * size;
@@ -201,4 +206,6 @@ void Compare() {
 }  // namespace
 }  // namespace olm
 
-int main() { olm::Compare(); }
+int main(int count, char** arguments) {
+  olm::Compare(count > 1 ? arguments[1] : "", count > 2 ? std::atoi(arguments[2]) : 0);
+}

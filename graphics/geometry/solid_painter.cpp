@@ -1,6 +1,7 @@
 // The loops are templates over the size of a pixel and the rule of mixing. A pixel is mixed as one
 // vector: its bytes widened to 16 bits, weighted, and narrowed again. Where two pixels fit into
-// eight bytes they are mixed together.
+// eight bytes they are mixed together. Long stretches go by patterns of bytes that take the
+// processor's widest vectors.
 
 #include "solid_painter.h"
 
@@ -8,6 +9,7 @@
 #include <cstring>
 
 #include "alpha_tables.h"
+#include "wide_spans.h"
 
 namespace olm {
 namespace {
@@ -54,6 +56,15 @@ struct SolidKernels {
       Store<kBytes * kCount>(pixels,
                              DivideBy255(Widen(Load<kBytes * kCount>(pixels)) * keep + color));
     }
+    void Fill(MixPattern& pattern) const {
+      pattern.keep = keep;
+      for (size_t i = 0; i < kPatternBytes; ++i) pattern.weight[i] = color[i % kBytes];
+      std::memset(pattern.add, 0, kPatternBytes);
+    }
+    bool MixWide(uint8_t* pixels, size_t bytes, const MixPattern& pattern) const {
+      MixPatterns(pixels, bytes, pattern);
+      return true;
+    }
 
     Words8 color;
     uint16_t keep;
@@ -69,6 +80,15 @@ struct SolidKernels {
     void Mix(uint8_t* pixels) const {
       Store<kBytes * kCount>(
           pixels, color + DivideBy255(Widen(Load<kBytes * kCount>(pixels)) * keep + 128));
+    }
+    void Fill(MixPattern& pattern) const {
+      pattern.keep = keep;
+      for (size_t i = 0; i < kPatternBytes; ++i) pattern.add[i] = color[i % kBytes];
+      std::fill_n(pattern.weight, kPatternBytes, uint16_t{128});
+    }
+    bool MixWide(uint8_t* pixels, size_t bytes, const MixPattern& pattern) const {
+      MixPatterns(pixels, bytes, pattern);
+      return true;
     }
 
     Bytes8 color;
@@ -91,6 +111,28 @@ struct SolidKernels {
         else
           twice.template Mix<1>(pixels);
       }
+    }
+    // Over a white page the ramp's gray is all there is to write.
+    void Fill(MixPattern& pattern) const {
+      for (size_t i = 0; i < kPatternBytes; ++i) {
+        pattern.weight[i] = static_cast<uint8_t>(white >> (i % kBytes * 8));
+        pattern.add[i] = ramp[i % kBytes];
+      }
+    }
+    bool MixWide(uint8_t* pixels, size_t bytes, const MixPattern& pattern) const {
+      uint8_t whites[kPatternBytes];
+      std::copy_n(pattern.weight, kPatternBytes, whites);
+      while (bytes > 0) {
+        const size_t part = std::min(bytes, kPatternBytes);
+        if (std::memcmp(pixels, whites, part) == 0) {
+          std::memcpy(pixels, pattern.add, part);
+        } else {
+          for (size_t i = 0; i < part; i += kBytes) Mix<1>(pixels + i);
+        }
+        pixels += part;
+        bytes -= part;
+      }
+      return true;
     }
 
     Twice<kBytes> twice;
@@ -123,6 +165,11 @@ struct SolidKernels {
         pixels[alphaAt] = static_cast<uint8_t>(alpha);
       }
     }
+    void Fill(MixPattern& pattern) const { once.Fill(pattern); }
+    bool MixWide(uint8_t* pixels, size_t bytes, const MixPattern& pattern) const {
+      return kBytes == 4 && AreOpaque(pixels, bytes / 4, alphaAt) &&
+             once.MixWide(pixels, bytes, pattern);
+    }
 
     Once<kBytes> once;
     Words8 color;
@@ -132,13 +179,24 @@ struct SolidKernels {
 
   // ---- Stretches of a row ----
 
+  static constexpr int kWideWords = 24;  // from here on a call is worth it
+
+  // Whether a stretch is worth a call of the loops with wide vectors.
+  template <int kBytes>
+  static bool IsLong(int count) {
+    return kPatternBytes % kBytes == 0 && count * kBytes >= kWideWords * 4;
+  }
+
   template <int kBytes>
   static void Fill(const SolidPainter& painter, uint8_t* pixels, int count) {
-    const uint8_t* color = painter.color_;
     if constexpr (kBytes == 1) {
-      std::memset(pixels, color[0], static_cast<size_t>(count));
+      std::memset(pixels, painter.color_[0], static_cast<size_t>(count));
     } else {
-      const Bytes8 pixel = Load<8>(color);
+      if (kBytes == 4 && count >= kWideWords)
+        return FillWords(pixels, static_cast<size_t>(count), painter.Word());
+      if (IsLong<kBytes>(count))
+        return FillPatterns(pixels, static_cast<size_t>(count) * kBytes, painter.pattern_);
+      const Bytes8 pixel = Load<8>(painter.color_);
       constexpr int kStep = kPixels<kBytes>;
       for (; count >= kStep; count -= kStep, pixels += kBytes * kStep)
         Store<kBytes * kStep>(pixels, pixel);
@@ -146,18 +204,37 @@ struct SolidKernels {
     }
   }
 
+  // Mixes stretches by one coverage.
   template <int kBytes, typename Rule>
-  static void Mix(const Rule& rule, uint8_t* pixels, int count) {
-    constexpr int kStep = kPixels<kBytes>;
-    for (; count >= kStep; count -= kStep, pixels += kBytes * kStep)
-      rule.template Mix<kStep>(pixels);
-    for (; count > 0; --count, pixels += kBytes) rule.template Mix<1>(pixels);
-  }
+  class Mixer {
+   public:
+    // `longest`: of the stretches to come, in pixels.
+    Mixer(const SolidPainter& painter, unsigned k, int longest)
+        : rule_(painter, k), wide_(IsLong<kBytes>(longest)) {
+      if (wide_) rule_.Fill(pattern_);
+    }
+
+    void operator()(uint8_t* pixels, int count) const {
+      if (wide_ && IsLong<kBytes>(count) &&
+          rule_.MixWide(pixels, static_cast<size_t>(count) * kBytes, pattern_))
+        return;
+      constexpr int kStep = kPixels<kBytes>;
+      for (; count >= kStep; count -= kStep, pixels += kBytes * kStep)
+        rule_.template Mix<kStep>(pixels);
+      for (; count > 0; --count, pixels += kBytes) rule_.template Mix<1>(pixels);
+    }
+
+   private:
+    Rule rule_;
+    bool wide_;
+    MixPattern pattern_;
+  };
 
   // ---- Runs ----
 
   template <int kBytes, typename Span>
-  static void ForSpans(const PixelRows& rows, const Rect16& band, const Run& run, Span paint) {
+  static void ForSpans(const PixelRows& rows, const Rect16& band, const Run& run,
+                       const Span& paint) {
     const auto pixel = [&](uint8_t* row, int x) { return row + (x - rows.bounds.left) * kBytes; };
     if (run.kind == RunKind::Bitmap) {
       const BitmapRows bitmap = GetBitmapRows(run);
@@ -195,6 +272,8 @@ struct SolidKernels {
   template <int kBytes, template <int> typename Rule>
   static void PaintCoverageRun(const SolidPainter& painter, const PixelRows& rows,
                                const Rect16& band, const Run& run, uint8_t alpha) {
+    const int width = band.right - band.left;
+    const Mixer<kBytes, Rule<kBytes>> inside(painter, alpha, alpha == 255 ? 0 : width);
     RunRowIterator iterator(run, band.top);
     for (int y = band.top; y < band.bottom; ++y) {
       const std::span<const CoverageEntry> entries = iterator.Next();
@@ -213,11 +292,14 @@ struct SolidKernels {
         const int start = std::max<int>(column + 1, band.left);
         const int end = std::min<int>(entries[i + 1].column, band.right);
         if (start >= end) continue;
-        const unsigned k = MulAlpha(entry.after, alpha);
-        if (k == 255)
-          Fill<kBytes>(painter, row + start * kBytes, end - start);
+        uint8_t* pixels = row + start * kBytes;
+        if (entry.after == 255 && alpha == 255)
+          Fill<kBytes>(painter, pixels, end - start);
+        else if (entry.after == 255)
+          inside(pixels, end - start);
         else
-          Mix<kBytes>(Rule<kBytes>(painter, k), row + start * kBytes, end - start);
+          Mixer<kBytes, Rule<kBytes>>(painter, MulAlpha(entry.after, alpha), end - start)(
+              pixels, end - start);
       }
     }
   }
@@ -226,24 +308,28 @@ struct SolidKernels {
   static void PaintRun(const SolidPainter& painter, const PixelRows& rows, const Rect16& band,
                        const Run& run, uint8_t alpha) {
     const bool overAlpha = painter.layout_.alpha >= 0;
-    const auto mix = [&](const auto& rule) {
+    const auto mix = [&]<typename Rule>(const Rule*) {
       ForSpans<kBytes>(rows, band, run,
-                       [&](uint8_t* pixels, int count) { Mix<kBytes>(rule, pixels, count); });
+                       Mixer<kBytes, Rule>(painter, alpha, band.right - band.left));
     };
     if (run.kind == RunKind::Coverage) {
       if (overAlpha)
         PaintCoverageRun<kBytes, OverAlpha>(painter, rows, band, run, alpha);
       else
         PaintCoverageRun<kBytes, Once>(painter, rows, band, run, alpha);
+    } else if (kBytes == 4 && alpha == 255 && run.IsRect() && band.right - band.left >= 8) {
+      FillWords(rows.Row(band.top) + (band.left - rows.bounds.left) * kBytes,
+                static_cast<size_t>(band.right - band.left), painter.Word(),
+                static_cast<size_t>(band.bottom - band.top), rows.rowBytes);
     } else if (alpha == 255) {
       ForSpans<kBytes>(rows, band, run,
                        [&](uint8_t* pixels, int count) { Fill<kBytes>(painter, pixels, count); });
     } else if (overAlpha) {
-      mix(OverAlpha<kBytes>(painter, alpha));
+      mix(static_cast<const OverAlpha<kBytes>*>(nullptr));
     } else if (painter.hasRamp_) {
-      mix(TwiceWithRamp<kBytes>(painter, alpha));
+      mix(static_cast<const TwiceWithRamp<kBytes>*>(nullptr));
     } else {
-      mix(Twice<kBytes>(painter, alpha));
+      mix(static_cast<const Twice<kBytes>*>(nullptr));
     }
   }
 
@@ -301,6 +387,9 @@ SolidPainter::SolidPainter(const PixelFormat& format, const uint8_t* components)
   if (!format.hasAlpha && format.components >= 3) SetGrayRamp(format, components);
   for (int i = layout_.bytes; i + layout_.bytes <= 8; i += layout_.bytes)
     std::memcpy(color_ + i, color_, static_cast<size_t>(layout_.bytes));
+  static_assert(kPatternBytes == sizeof pattern_);
+  for (size_t i = 0; i < kPatternBytes; ++i)
+    pattern_[i] = color_[i % static_cast<size_t>(layout_.bytes)];
 }
 
 // Counters of 16 bits that start at white and go down to the gray, or in CMYK up to its black.

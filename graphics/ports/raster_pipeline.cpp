@@ -13,11 +13,13 @@ std::unique_ptr<RasterPipeline> RasterPipeline::Make(const PixelRows& rows, bool
 
 RasterPipeline::RasterPipeline(const PixelRows& rows, bool highResolution)
     : rows_(rows),
+      direct_(SolidPainter::Knows(rows.format)),
       highResolution_(highResolution),
       codec_(new PixelCodec(rows.format, highResolution)) {}
 
 void RasterPipeline::SetRows(const PixelRows& rows) {
   rows_ = rows;
+  direct_ = SolidPainter::Knows(rows.format);
   codec_.reset(new PixelCodec(rows.format, highResolution_));
   inkGeneration_ = 0;
 }
@@ -30,16 +32,15 @@ void RasterPipeline::SetHighResolution(bool on) {
 }
 
 const RasterPipeline::Ink& RasterPipeline::GetInk(CTransfer* transfer, DitherPhase phase) {
-  const bool direct = SolidPainter::Knows(rows_.format);
-  const bool samePhase = direct || (phase.column == inkPhase_.column &&
-                                    phase.row == inkPhase_.row && phase.on == inkPhase_.on);
+  const bool samePhase = direct_ || (phase.column == inkPhase_.column &&
+                                     phase.row == inkPhase_.row && phase.on == inkPhase_.on);
   if (inkGeneration_ && inkGeneration_ == solid.generation && samePhase) return ink_;
 
   for (int c = 0; c < 4; ++c) {
     const uint8_t* table = transfer ? transfer->Table(c) : nullptr;
     ink_.components[c] = table ? table[solid.components[c]] : solid.components[c];
   }
-  if (direct)
+  if (direct_)
     ink_.painter.emplace(rows_.format, ink_.components);
   else if (!rows_.format.hasShape)
     ink_.brush = codec_->MakeBrush(ink_.components, phase);

@@ -40,6 +40,7 @@ class RasterPipeline : public Allocated {
   RasterPipeline(const PixelRows& rows, bool highResolution);
 
   PixelRows rows_;
+  bool direct_;  // a SolidPainter can paint them
   bool highResolution_;
   std::unique_ptr<PixelCodec> codec_;
 

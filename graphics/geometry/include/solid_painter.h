@@ -9,6 +9,7 @@
 #pragma once
 
 #include <cstdint>
+#include <cstring>
 
 #include "pixel_layout.h"
 #include "run.h"
@@ -35,10 +36,16 @@ class SolidPainter {
  private:
   friend struct SolidKernels;
 
+  uint32_t Word() const {  // a pixel of four bytes
+    uint32_t word;
+    std::memcpy(&word, color_, sizeof word);
+    return word;
+  }
   void SetGrayRamp(const PixelFormat& format, const uint8_t* components);
 
   PixelLayout layout_;
   alignas(8) uint8_t color_[8] = {};  // a pixel; twice when two fit
+  uint8_t pattern_[96];               // as many as fit, for long stretches
   // The ramp: what gray becomes over white at each coverage.
   bool hasRamp_ = false;
   uint8_t ramp_[256];

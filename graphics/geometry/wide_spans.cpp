@@ -1,0 +1,62 @@
+#include "wide_spans.h"
+
+#include <cstring>
+
+// The loader picks the widest version that the processor can run.
+#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
+#define OLM_WIDE_VECTORS [[gnu::target_clones("default", "arch=x86-64-v3")]]
+#else
+#define OLM_WIDE_VECTORS
+#endif
+
+namespace olm {
+
+OLM_WIDE_VECTORS void MixPatterns(uint8_t* to, size_t bytes, const MixPattern& pattern) {
+  const uint16_t keep = pattern.keep;
+  const auto mix = [&](size_t count) {
+    for (size_t i = 0; i < count; ++i) {
+      const uint16_t t = static_cast<uint16_t>(to[i] * keep + pattern.weight[i]);
+      to[i] = static_cast<uint8_t>(pattern.add[i] + (static_cast<uint16_t>(t + (t >> 8)) >> 8));
+    }
+  };
+  for (; bytes >= kPatternBytes; bytes -= kPatternBytes, to += kPatternBytes) mix(kPatternBytes);
+  mix(bytes);
+}
+
+OLM_WIDE_VECTORS void FillPatterns(uint8_t* to, size_t bytes, const uint8_t* pattern) {
+  for (; bytes >= kPatternBytes; bytes -= kPatternBytes, to += kPatternBytes)
+    std::memcpy(to, pattern, kPatternBytes);
+  std::memcpy(to, pattern, bytes);
+}
+
+// The two ends of a row are stored wherever they lie, and what is between them by aligned vectors,
+// which never touch two lines of the cache.
+OLM_WIDE_VECTORS void FillWords(uint8_t* to, size_t count, uint32_t word, size_t rows,
+                                size_t rowBytes) {
+  using Vector = uint32_t __attribute__((vector_size(32)));
+  const Vector words = Vector{} + word;
+  for (; rows > 0; --rows, to += rowBytes) {
+    uint8_t* end = to + count * 4;
+    std::memcpy(to, &words, sizeof words);
+    std::memcpy(end - sizeof words, &words, sizeof words);
+    auto* at =
+        reinterpret_cast<Vector*>((reinterpret_cast<uintptr_t>(to) + sizeof words) & -sizeof words);
+    auto* last = reinterpret_cast<Vector*>(reinterpret_cast<uintptr_t>(end) & -sizeof words);
+    for (; last - at >= 4; at += 4) at[0] = at[1] = at[2] = at[3] = words;
+    for (; at < last; ++at) *at = words;
+  }
+}
+
+OLM_WIDE_VECTORS bool AreOpaque(const uint8_t* pixels, size_t count, int alphaAt) {
+  uint32_t common = ~uint32_t{0};
+  for (size_t i = 0; i < count; ++i) {
+    uint32_t pixel;
+    std::memcpy(&pixel, pixels + i * 4, 4);
+    common &= pixel;
+  }
+  uint8_t bytes[4];
+  std::memcpy(bytes, &common, 4);
+  return bytes[alphaAt] == 255;
+}
+
+}  // namespace olm

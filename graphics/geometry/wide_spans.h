@@ -1,0 +1,27 @@
+// Long stretches of one colour, for all the vector width that the processor has.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+namespace olm {
+
+// Bytes that repeat with every pixel of 1, 2, 3 or 4 bytes repeat with this length too.
+inline constexpr size_t kPatternBytes = 96;
+
+// to = add + (to * keep + weight) / 255 for each byte, rounded by the weight's 128.
+struct MixPattern {
+  alignas(32) uint16_t weight[kPatternBytes];
+  alignas(32) uint8_t add[kPatternBytes];
+  uint16_t keep;
+};
+
+void MixPatterns(uint8_t* to, size_t bytes, const MixPattern& pattern);
+void FillPatterns(uint8_t* to, size_t bytes, const uint8_t* pattern);
+// Rows of at least 8 words.
+void FillWords(uint8_t* to, size_t count, uint32_t word, size_t rows = 1, size_t rowBytes = 0);
+
+// Whether the byte at `alphaAt` of each pixel of four bytes is 255.
+bool AreOpaque(const uint8_t* pixels, size_t count, int alphaAt);
+
+}  // namespace olm
