@@ -90,7 +90,7 @@ TKRVTimeStamp Calculate(Operation operation, TKRVTimeStamp left, TKRVTimeStamp r
   const bool timeAlone = operation == Operation::Add && right.Date == kEmptyDate;
   const int32_t day = timeAlone ? left.Date : Calculate(operation, left.Date, right.Date);
   const int32_t time = Calculate(operation, left.Time, right.Time);
-  return {day + time / kMillisecondsPerDay, time % kMillisecondsPerDay};
+  return {Calculate(Operation::Add, day, time / kMillisecondsPerDay), time % kMillisecondsPerDay};
 }
 
 template <class T>

@@ -23,7 +23,8 @@ class HiddenInput {
   explicit HiddenInput(int terminal) : terminal_(terminal) {
     if (tcgetattr(terminal_, &before_) != 0) return;
     termios hidden = before_;
-    hidden.c_lflag &= ~static_cast<tcflag_t>(ECHO);
+    // An interrupt would leave the terminal without echo: it is a character like others meanwhile.
+    hidden.c_lflag &= ~static_cast<tcflag_t>(ECHO | ISIG);
     changed_ = tcsetattr(terminal_, TCSAFLUSH, &hidden) == 0;
   }
   ~HiddenInput() {
@@ -50,8 +51,11 @@ class TerminalDialogs : public TKRVDialogs {
       password = ReadLine();
     }
     Print("\n");
-    // Enter alone gives up.
-    return password && !password->empty() ? password : std::nullopt;
+    // Enter alone gives up, as an interrupt does.
+    constexpr char kInterrupt = 3;
+    if (!password || password->empty() || password->find(kInterrupt) != std::string::npos)
+      return {};
+    return password;
   }
 
   bool Confirm(std::string_view question) override {
