@@ -2,6 +2,8 @@
 
 #include <algorithm>
 #include <bit>
+#include <climits>
+#include <cstring>
 
 #include "entry_writer.h"
 
@@ -10,114 +12,202 @@ namespace {
 
 // The coverage of a pixel by the number of its quarters squared that are covered.
 constexpr uint8_t Coverage(int samples) {
-  return static_cast<uint8_t>(samples == 16 ? 255 : 16 * samples);
+  return static_cast<uint8_t>(16 * samples - samples / 16);
+}
+
+// A number for each of the four quarter rows of a pixel row.
+using Four = int __attribute__((vector_size(16)));
+
+Four Min(Four a, Four b) { return a < b ? a : b; }
+Four Max(Four a, Four b) { return a > b ? a : b; }
+Four SwapHalves(Four v) { return __builtin_shufflevector(v, v, 2, 3, 0, 1); }
+Four SwapPairs(Four v) { return __builtin_shufflevector(v, v, 1, 0, 3, 2); }
+int Least(Four v) {
+  v = Min(v, SwapHalves(v));
+  return Min(v, SwapPairs(v))[0];
+}
+int Most(Four v) { return -Least(-v); }
+int Sum(Four v) {
+  v += SwapHalves(v);
+  return (v + SwapPairs(v))[0];
+}
+
+// Writes one side of a span from where it lies in the four rows. Null when it begins left of
+// `free`, the first column without a side.
+template <bool kStart>
+CoverageEntry* PutSide(CoverageEntry* next, Four side, int& free, int offset) {
+  const int first = Least(side) >> 2, last = Most(side) >> 2;
+  if (first < free) return nullptr;
+  // The last side may have said what follows it, where now this one does.
+  if (first == free && next[-1].column == first - offset) --next;
+  free = last + 1;
+
+  const auto put = [&next, offset](int column, int samples, int samplesAfter) {
+    const auto coverage = [](int n) { return Coverage(kStart ? n : 16 - n); };
+    *next++ = {static_cast<int16_t>(column - offset), coverage(samples), coverage(samplesAfter)};
+  };
+  const int all = 16 * (last + 1) - Sum(side);  // samples right of it, up to the last column
+  if (first == last) {
+    put(first, all, 16);
+    return next;
+  }
+  const auto rightUpTo = [side](int column) { return Sum(Max(4 * column + 4 - side, Four{})); };
+  int before = 0, column = first;
+  for (; column + 1 < last; column += 2) {
+    const int right = rightUpTo(column), further = rightUpTo(column + 1);
+    put(column, right - before, further - right);
+    before = further;
+  }
+  if (column < last) {
+    const int right = rightUpTo(column);
+    put(column, right - before, all - right);
+    put(last + 1, 16, 16);
+  } else {
+    put(last, all - before, 16);
+  }
+  return next;
 }
 
 }  // namespace
 
-CoverageRows::CoverageRows(Changes& changes, int top, int offsetX, int offsetY)
-    : changes_(changes),
+// The extents of four rows, the upper first.
+struct FourExtents {
+  Four min, max;
+
+  FourExtents(const RowExtent* extent, int step) {
+    Four a, b;
+    const RowExtent* first = step > 0 ? extent : extent - 3;
+    std::memcpy(&a, first, sizeof a);
+    std::memcpy(&b, first + 2, sizeof b);
+    if (step > 0) {
+      min = __builtin_shufflevector(a, b, 0, 2, 4, 6);
+      max = __builtin_shufflevector(a, b, 1, 3, 5, 7);
+    } else {
+      min = __builtin_shufflevector(a, b, 6, 4, 2, 0);
+      max = __builtin_shufflevector(a, b, 7, 5, 3, 1);
+    }
+  }
+};
+
+CoverageRows::CoverageRows(Room& room, int top, int offsetX, int offsetY)
+    : room_(room),
       offsetX_(offsetX),
       offsetY_(offsetY),
       top_(top),
       row_(top),
-      firstWord_(std::size(changes.changed)),
-      lastWord_(-1),
-      run_((top >> 2) - offsetY) {}
-
-CoverageRows::~CoverageRows() {
-  if (firstWord_ <= lastWord_) changes_ = {};  // an exception came between
-}
-
-// A span is what begins at its start, less what begins at its end.
-void CoverageRows::AddSpan(int start, int end) {
-  for (const auto& [at, sign] : {std::pair{start, 1}, {end, -1}}) {
-    const int column = (at >> 2) - Changes::kFirst;
-    const int rest = at & 3;
-    changes_.change[column] = static_cast<int8_t>(changes_.change[column] + sign * (4 - rest));
-    changes_.change[column + 1] = static_cast<int8_t>(changes_.change[column + 1] + sign * rest);
-    for (const int changed : {column, column + 1})
-      changes_.changed[changed / 64] |= uint64_t{1} << changed % 64;
-    firstWord_ = std::min(firstWord_, column / 64);
-    lastWord_ = std::max(lastWord_, (column + 1) / 64);
-  }
+      run_((top >> 2) - offsetY) {
+  room_.spans.resize(std::max<size_t>(room_.spans.size(), 64));
+  next_ = room_.spans.data();
 }
 
 void CoverageRows::AddRow(std::span<const RunSpan> spans) {
-  if (row_ == top_ && spans.size() == 1) first_ = spans[0];
-  isRect_ =
-      isRect_ && spans.size() == 1 && spans[0].start == first_.start && spans[0].end == first_.end;
-  for (const RunSpan& span : spans) AddSpan(span.start, span.end);
-  if ((row_++ & 3) == 3) EndPixelRow();
-}
-
-void CoverageRows::EndPixelRow() {
-  EntryWriter entries(changes_.entries);
-  int samples = 0;
-  for (int word = firstWord_; word <= lastWord_; ++word) {
-    for (uint64_t& bits = changes_.changed[word]; bits != 0; bits &= bits - 1) {
-      const int column = word * 64 + std::countr_zero(bits);
-      samples += std::exchange(changes_.change[column], 0);
-      entries.Set(column + Changes::kFirst - offsetX_, Coverage(samples));
-    }
+  const size_t used = static_cast<size_t>(next_ - room_.spans.data());
+  if (used + spans.size() + 4 > room_.spans.size()) {
+    room_.spans.resize(2 * (used + spans.size() + 4));
+    next_ = room_.spans.data() + used;
   }
-  firstWord_ = std::size(changes_.changed);
-  lastWord_ = -1;
-  run_.AddRow(entries.Entries());
+  next_ = std::ranges::copy(spans, next_).out;
+  counts_[row_ & 3] = spans.size();
+  if ((row_++ & 3) == 3) EndPixelRow();
 }
 
 int CoverageRows::AddRowsBetween(const ActiveEdge& left, const ActiveEdge& right, int count) {
   const RowExtent *a = left.extent, *b = right.extent;
-  for (int done = 0; done < count;) {
-    if ((row_ & 3) == 0 && count - done >= 4 && AddPixelRowBetween(left, a, right, b)) {
+  int done = 0;
+  while (done < count) {
+    if ((row_ & 3) == 0 && count - done >= 4 && AddPixelRow({a, left.step}, {b, right.step})) {
+      done += 4;
       a += 4 * left.step;
       b += 4 * right.step;
-      done += 4;
-    } else {
-      if (b->min < a->min) return done;
-      const RunSpan span = SpanBetween(*a, *b);
-      AddRow({&span, 1});
-      a += left.step;
-      b += right.step;
-      ++done;
+      continue;
     }
+    if (a->min > b->min) break;
+    const RunSpan span = SpanBetween(*a, *b);
+    AddRow({&span, 1});
+    ++done;
+    a += left.step;
+    b += right.step;
   }
-  return count;
+  return done;
 }
 
-// Four rows at once, if the sides are so far apart that no pixel meets both.
-bool CoverageRows::AddPixelRowBetween(const ActiveEdge& left, const RowExtent* leftExtent,
-                                      const ActiveEdge& right, const RowExtent* rightExtent) {
-  int starts[4], ends[4];
-  for (int i = 0; i < 4; ++i) {
-    const RowExtent &a = leftExtent[i * left.step], &b = rightExtent[i * right.step];
-    if (b.min < a.min) return false;
-    const RunSpan span = SpanBetween(a, b);
-    starts[i] = span.start;
-    ends[i] = span.end;
+// False when a pixel meets both sides, or the edges cross.
+bool CoverageRows::AddPixelRow(const FourExtents& left, const FourExtents& right) {
+  const Four starts = left.min >> 16;
+  const Four ends = Max((Max(left.max, right.max) + 0xFFFF) >> 16, starts + 1);
+  if (Most(left.min > right.min ? Four{1, 1, 1, 1} : Four{})) return false;
+  int free = INT_MIN;
+  CoverageEntry* next = PutSide<true>(room_.entries, starts, free, offsetX_);
+  next = PutSide<false>(next, ends, free, offsetX_);
+  if (!next) return false;
+  run_.AddRow({room_.entries, next});
+  if (isRect_) {
+    const RunSpan span{static_cast<int16_t>(starts[0]), static_cast<int16_t>(ends[0])};
+    if (row_ == top_) first_ = span;
+    isRect_ = span == first_ && Least(starts) == Most(starts) && Least(ends) == Most(ends);
   }
-  const auto [minStart, maxStart] = std::minmax({starts[0], starts[1], starts[2], starts[3]});
-  const auto [minEnd, maxEnd] = std::minmax({ends[0], ends[1], ends[2], ends[3]});
-  if (maxStart >> 2 >= minEnd >> 2) return false;
-
-  EntryWriter entries(changes_.entries);
-  for (int column = minStart >> 2; column <= maxStart >> 2; ++column) {
-    int samples = 0;
-    for (const int start : starts) samples += std::clamp(4 * column + 4 - start, 0, 4);
-    entries.Set(column - offsetX_, Coverage(samples));
-  }
-  entries.Set((maxStart >> 2) + 1 - offsetX_, 255);
-  for (int column = minEnd >> 2; column <= maxEnd >> 2; ++column) {
-    int samples = 0;
-    for (const int end : ends) samples += std::clamp(end - 4 * column, 0, 4);
-    entries.Set(column - offsetX_, Coverage(samples));
-  }
-  entries.Set((maxEnd >> 2) + 1 - offsetX_, 0);
-  run_.AddRow(entries.Entries());
-  isRect_ = isRect_ && row_ > top_ && minStart == first_.start && maxStart == first_.start &&
-            minEnd == first_.end && maxEnd == first_.end;
   row_ += 4;
   return true;
+}
+
+void CoverageRows::EndPixelRow() {
+  const std::span<const RunSpan> spans(room_.spans.data(), next_);
+  if (isRect_) {
+    const int first = std::max(top_, (row_ - 1) & ~3);
+    if (first == top_ && !spans.empty()) first_ = spans[0];
+    isRect_ = spans.size() == static_cast<size_t>(row_ - first) &&
+              std::ranges::all_of(spans, [&](const RunSpan& span) { return span == first_; });
+  }
+  if (!PutSides()) PutChanges();
+  next_ = room_.spans.data();
+  std::ranges::fill(counts_, 0);
+}
+
+// Where the four rows have the same spans with slightly different ends, each side of a span is put
+// by itself. False when a pixel meets two sides.
+bool CoverageRows::PutSides() {
+  const size_t count = counts_[0];
+  if (count == 0 || counts_[1] != count || counts_[2] != count || counts_[3] != count) return false;
+  const RunSpan* a = room_.spans.data();
+  int free = INT_MIN;
+  CoverageEntry* next = room_.entries;
+  for (size_t i = 0; i < count; ++i, ++a) {
+    const RunSpan &b = a[count], &c = a[2 * count], &d = a[3 * count];
+    next = PutSide<true>(next, Four{a->start, b.start, c.start, d.start}, free, offsetX_);
+    if (next) next = PutSide<false>(next, Four{a->end, b.end, c.end, d.end}, free, offsetX_);
+    if (!next) return false;
+  }
+  run_.AddRow({room_.entries, next});
+  return true;
+}
+
+// Any spans: what begins at their starts, less what begins at their ends.
+void CoverageRows::PutChanges() {
+  EntryWriter entries(room_.entries);
+  int firstWord = std::size(room_.changed), lastWord = -1;
+  const auto change = [&](int at, int sign) {
+    const int column = (at >> 2) - Room::kFirst;
+    const int rest = at & 3;
+    room_.change[column] = static_cast<int8_t>(room_.change[column] + sign * (4 - rest));
+    room_.change[column + 1] = static_cast<int8_t>(room_.change[column + 1] + sign * rest);
+    for (const int changed : {column, column + 1})
+      room_.changed[changed / 64] |= uint64_t{1} << changed % 64;
+    firstWord = std::min(firstWord, column / 64);
+    lastWord = std::max(lastWord, (column + 1) / 64);
+  };
+  for (const RunSpan& span : std::span(room_.spans.data(), next_)) {
+    change(span.start, 1);
+    change(span.end, -1);
+  }
+  int samples = 0;
+  for (int word = firstWord; word <= lastWord; ++word) {
+    for (uint64_t& bits = room_.changed[word]; bits != 0; bits &= bits - 1) {
+      const int column = word * 64 + std::countr_zero(bits);
+      samples += std::exchange(room_.change[column], 0);
+      entries.Set(column + Room::kFirst - offsetX_, Coverage(samples));
+    }
+  }
+  run_.AddRow(entries.Entries());
 }
 
 RunRef CoverageRows::Finish(int left, int right) {

@@ -6,20 +6,24 @@
 
 namespace olm {
 
+struct FourExtents;
+
 class CoverageRows {
  public:
-  // Room for the changes within one row, all zero between rows.
-  struct Changes {
+  struct Room {
     static constexpr int kFirst = -4096, kColumns = 8256;
 
+    // The spans of the quarter rows of one pixel row, one row after the other; the first are in
+    // use.
+    Vector<RunSpan> spans;
+    CoverageEntry entries[kColumns];
+    // All zero between pixel rows:
     uint64_t changed[kColumns / 64] = {};  // a bit for each column that has a change
     int8_t change[kColumns] = {};          // of the covered quarters, against the column before
-    CoverageEntry entries[kColumns];
   };
 
   // The offsets are those of DevicePath::QuarterPixels.
-  CoverageRows(Changes& changes, int top, int offsetX, int offsetY);
-  ~CoverageRows();
+  CoverageRows(Room& room, int top, int offsetX, int offsetY);
 
   void AddRow(std::span<const RunSpan> spans);
   // Rows with one span between two edges, as long as `left` stays on the left; says how many.
@@ -29,16 +33,17 @@ class CoverageRows {
   static RunRef FromRect(const Rect16& quarters, int offsetX, int offsetY);
 
  private:
-  bool AddPixelRowBetween(const ActiveEdge& left, const RowExtent* leftExtent,
-                          const ActiveEdge& right, const RowExtent* rightExtent);
-  void AddSpan(int start, int end);
+  bool AddPixelRow(const FourExtents& left, const FourExtents& right);
   void EndPixelRow();
+  bool PutSides();
+  void PutChanges();
 
-  Changes& changes_;
+  Room& room_;
   const int offsetX_, offsetY_;
   const int top_;
-  int row_;  // the next, in quarters
-  int firstWord_, lastWord_;
+  int row_;                // the next, in quarters
+  RunSpan* next_;          // in the room, where there is always place for four
+  size_t counts_[4] = {};  // of spans in the quarter rows
   CoverageRunBuilder run_;
   bool isRect_ = true;  // so far
   RunSpan first_{};

@@ -8,18 +8,6 @@
 
 namespace olm {
 
-Fixed DevFixedMul(Fixed a, Fixed b) { return static_cast<Fixed>(int64_t{a} * b >> 16); }
-
-Fixed DevFixedDiv(Fixed a, Fixed b) {
-  const bool negative = (a < 0) != (b < 0) && b != 0;
-  const uint64_t dividend = static_cast<uint64_t>(std::abs(int64_t{a}));
-  const uint64_t divisor = static_cast<uint64_t>(std::abs(int64_t{b}));
-  if (dividend >> 15 >= divisor)
-    return negative ? std::numeric_limits<Fixed>::min() : std::numeric_limits<Fixed>::max();
-  const int64_t quotient = static_cast<int64_t>((dividend << 16) / divisor);
-  return static_cast<Fixed>(negative ? -quotient : quotient);
-}
-
 // Bit by bit. The cross terms lose what lies below the last bit, so that the roots of the smallest
 // numbers come out too large.
 Fixed DevFixedSqrt(Fixed x) {

@@ -250,7 +250,7 @@ void SpanRunBuilder::AddRow(std::span<const RunSpan> spans) {
   size_ += 2 + spans.size_bytes();
   mostSpans_ = std::max(mostSpans_, count);
   if (bottom_++ == top_ && count == 1) first_ = spans[0];
-  isRect_ = isRect_ && count == 1 && spans[0].start == first_.start && spans[0].end == first_.end;
+  isRect_ = isRect_ && count == 1 && spans[0] == first_;
 }
 
 RunRef SpanRunBuilder::Finish(int left, int right) {
@@ -267,6 +267,10 @@ namespace {
 
 size_t RowBytes(size_t entries) { return 2 + entries * sizeof(CoverageEntry); }
 
+std::span<const CoverageEntry> EntriesOf(const int16_t* record) {
+  return {reinterpret_cast<const CoverageEntry*>(record + 1), static_cast<size_t>(*record)};
+}
+
 }  // namespace
 
 CoverageRunBuilder::CoverageRunBuilder(int top)
@@ -282,8 +286,7 @@ void CoverageRunBuilder::AddRow(std::span<const CoverageEntry> entries, int rows
   std::byte* bytes = run_->Bytes();
   auto* last = reinterpret_cast<int16_t*>(bytes + lastRecord_);
   const bool repeats =
-      repeats_ > 0 && repeats_ + rows <= 32767 && static_cast<size_t>(*last) == entries.size() &&
-      (entries.empty() || std::memcmp(last + 1, entries.data(), entries.size_bytes()) == 0);
+      repeats_ > 0 && repeats_ + rows <= 32767 && std::ranges::equal(entries, EntriesOf(last));
   if (!repeats) {
     lastRecord_ = size_;
     repeats_ = 0;

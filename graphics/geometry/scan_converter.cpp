@@ -13,7 +13,7 @@ struct ScanScratch::Room {
   Vector<const ScanEdge*> starts;
   Vector<ActiveEdge> active, merged;
   Vector<RunSpan> spans, previous;
-  std::unique_ptr<CoverageRows::Changes> changes;
+  std::unique_ptr<CoverageRows::Room> coverage;
 };
 
 ScanScratch::ScanScratch() = default;
@@ -28,24 +28,18 @@ namespace {
 constexpr int Floor(Fixed x) { return x >> 16; }
 constexpr int Ceil(Fixed x) { return (x + 0xFFFF) >> 16; }
 
-// Whole pixels.
-class SpanListRows {
+// Rows of whole pixels become a list of spans.
+class SpanListRows : public SpanRunBuilder {
  public:
-  explicit SpanListRows(int top) : run_(top) {}
+  using SpanRunBuilder::SpanRunBuilder;
 
-  void AddRow(std::span<const RunSpan> spans) { run_.AddRow(spans); }
   int AddRowsBetween(const ActiveEdge& left, const ActiveEdge& right, int count) {
     const RowExtent *a = left.extent, *b = right.extent;
-    for (int i = 0; i < count; ++i, a += left.step, b += right.step) {
-      if (b->min < a->min) return i;
-      run_.AddRow(SpanBetween(*a, *b));
-    }
-    return count;
+    int done = 0;
+    for (; done < count && a->min <= b->min; ++done, a += left.step, b += right.step)
+      AddRow(SpanBetween(*a, *b));
+    return done;
   }
-  RunRef Finish(int left, int right) { return run_.Finish(left, right); }
-
- private:
-  SpanRunBuilder run_;
 };
 
 template <typename Rows>
@@ -67,6 +61,7 @@ class Sweep {
   void Activate();
   void AddEventRow();
   void AddQuietRows(int end);
+  void AddRowsBetween(int end);
   bool AddQuietRow();
   // How often the edges so far surround what follows; 0: not at all.
   int Turn(int winding, const ActiveEdge& edge) const {
@@ -111,6 +106,7 @@ void Sweep<Rows>::Activate() {
   };
   // They have hardly changed their order.
   for (size_t i = 1; i < active.size(); ++i) {
+    if (!before(active[i], active[i - 1])) continue;
     const ActiveEdge edge = active[i];
     size_t place = i;
     for (; place > 0 && before(edge, active[place - 1]); --place) active[place] = active[place - 1];
@@ -153,10 +149,9 @@ void Sweep<Rows>::AddEventRow() {
 
   // Edges that end here leave.
   ActiveEdge* kept = room_.active.data();
-  for (ActiveEdge& edge : room_.active) {
-    if (edge.bottom == row_) continue;
-    edge.extent += edge.step;
-    *kept++ = edge;
+  for (const ActiveEdge& edge : room_.active) {
+    if (edge.bottom != row_)
+      *kept++ = {edge.extent + edge.step, edge.step, edge.bottom, edge.touchesLast};
   }
   room_.active.resize(static_cast<size_t>(kept - room_.active.data()));
   const bool isLast = room_.active.empty() && next_ == end_;
@@ -166,22 +161,24 @@ void Sweep<Rows>::AddEventRow() {
 
 template <typename Rows>
 void Sweep<Rows>::AddQuietRows(int end) {
-  Vector<ActiveEdge>& active = room_.active;
-  while (row_ < end) {
-    if (active.size() == 2 && rule_ != FillRule::Outline) {
-      ActiveEdge &left = active[0], &right = active[1];
-      if (const int count = rows_.AddRowsBetween(left, right, end - row_)) {
-        left.extent += count * left.step;
-        right.extent += count * right.step;
-        row_ += count;
-        room_.previous = {SpanBetween(left.extent[-left.step], right.extent[-right.step])};
-        continue;
-      }
-    } else if (AddQuietRow()) {
-      continue;
-    }
-    return;  // edges have crossed
+  if (room_.active.size() == 2 && rule_ != FillRule::Outline) {
+    AddRowsBetween(end);
+    return;
   }
+  while (row_ < end && AddQuietRow()) {
+  }
+}
+
+// Two edges have one span between them.
+template <typename Rows>
+void Sweep<Rows>::AddRowsBetween(int end) {
+  ActiveEdge &left = room_.active[0], &right = room_.active[1];
+  const int count = rows_.AddRowsBetween(left, right, end - row_);
+  if (count == 0) return;
+  left.extent += count * left.step;
+  right.extent += count * right.step;
+  row_ += count;
+  room_.previous.assign(1, SpanBetween(left.extent[-left.step], right.extent[-right.step]));
 }
 
 // What the chosen edges of the row surround.
@@ -279,7 +276,7 @@ bool IsRectangle(std::span<const FixedPathPoint> points) {
 // `fromRect` makes the run of a rectangle, `startRows` what takes the rows of another shape.
 template <typename FromRect, typename StartRows>
 RunRef Convert(std::span<const FixedPathPoint> points, FillRule rule, const Rect16& clip,
-               ScanScratch& scratch, FromRect fromRect, StartRows startRows) {
+               ScanScratch& scratch, int rowsPerPixel, FromRect fromRect, StartRows startRows) {
   while (!points.empty() && points.back().code == PathCode::Move)
     points = points.first(points.size() - 1);
   if (points.size() < 2) return NewEmptyRun();
@@ -301,7 +298,7 @@ RunRef Convert(std::span<const FixedPathPoint> points, FillRule rule, const Rect
   }
 
   ScanScratch::Room& room = scratch.Get();
-  room.edges.Build(points, clip, rule == FillRule::Outline);
+  room.edges.Build(points, clip, rule == FillRule::Outline, rowsPerPixel);
   room.starts.clear();
   for (const ScanEdge& edge : room.edges.Edges()) room.starts.push_back(&edge);
   if (room.starts.empty()) return NewEmptyRun();
@@ -319,17 +316,17 @@ RunRef Convert(std::span<const FixedPathPoint> points, FillRule rule, const Rect
 
 RunRef ScanConvertPath(std::span<const FixedPathPoint> points, FillRule rule, const Rect16& clip,
                        ScanScratch& scratch) {
-  return Convert(points, rule, clip, scratch, NewRectRun,
+  return Convert(points, rule, clip, scratch, 1, NewRectRun,
                  [](ScanScratch::Room&, int top) { return SpanListRows(top); });
 }
 
 RunRef ScanConvertPath(const DevicePath::QuarterPixels& path, FillRule rule, ScanScratch& scratch) {
   return Convert(
-      path.points, rule, path.clip, scratch,
+      path.points, rule, path.clip, scratch, 4,
       [&](const Rect16& rect) { return CoverageRows::FromRect(rect, path.offsetX, path.offsetY); },
       [&](ScanScratch::Room& room, int top) {
-        if (!room.changes) room.changes = std::make_unique<CoverageRows::Changes>();
-        return CoverageRows(*room.changes, top, path.offsetX, path.offsetY);
+        if (!room.coverage) room.coverage = std::make_unique<CoverageRows::Room>();
+        return CoverageRows(*room.coverage, top, path.offsetX, path.offsetY);
       });
 }
 

@@ -7,6 +7,7 @@ namespace olm {
 namespace {
 
 constexpr int kFraction = 0xFFFF;
+constexpr double kNearness = 64;  // lines stay within this part of a pixel from their curve
 constexpr int Row(Fixed y) { return y >> 16; }
 
 // What two parts of an edge reach in one row. What only touches the row from above counts only as
@@ -18,11 +19,13 @@ RowExtent Meet(const RowExtent& a, bool aTouches, const RowExtent& b, bool bTouc
 
 }  // namespace
 
-void ScanEdges::Build(std::span<const FixedPathPoint> points, const Rect16& clip, bool outline) {
+void ScanEdges::Build(std::span<const FixedPathPoint> points, const Rect16& clip, bool outline,
+                      int rowsPerPixel) {
   edges_.clear();
   extentCount_ = 0;
   clip_ = clip;
   outline_ = outline;
+  linesPerBend_ = kNearness / rowsPerPixel / 4;
   StartSubpath({points[0].x, points[0].y});
   for (size_t i = 1; i < points.size(); ++i) {
     const FixedPoint point{points[i].x, points[i].y};
@@ -167,7 +170,6 @@ void ScanEdges::AcrossRows(const FixedPoint& from, const FixedPoint& to) {
 
   // From row to row x grows by the slope.
   const Fixed slope = DevFixedDiv(lower.x - upper.x, lower.y - upper.y);
-  const Fixed low = std::min(slope, 0), high = std::max(slope, 0);
   const Fixed begin = cutAbove ? upper.x + DevFixedMul(top * kFixedOne - upper.y, slope) : upper.x;
   Fixed x;  // where it leaves the row
   if (top == bottom && !cutBelow)
@@ -176,23 +178,27 @@ void ScanEdges::AcrossRows(const FixedPoint& from, const FixedPoint& to) {
     x = begin + slope;
   else
     x = begin + DevFixedMul((top + 1) * kFixedOne - upper.y, slope);
-  RowExtent* extent = &extents_[edge.step > 0 ? first : extentCount_ - 1];
-  *extent = {std::min(begin, x), std::max(begin, x)};
-  for (int row = top + 1; row < bottom; ++row) {
-    extent += step;
-    *extent = {x + low, x + high};
-    x += slope;
-  }
-  if (bottom > top) {
-    const Fixed end = cutBelow ? x + slope : lower.x;
-    extent[step] = {std::min(x, end), std::max(x, end)};
+  // Those of the path's order lie in memory from `first` on, so the rows between the first and the
+  // last are written upwards for both directions.
+  RowExtent* extents = &extents_[first];
+  const size_t last = rows - 1;
+  extents[down ? 0 : last] = {std::min(begin, x), std::max(begin, x)};
+  if (last > 0) {
+    const Fixed lastX = x + static_cast<Fixed>(last - 1) * slope;
+    const Fixed end = cutBelow ? lastX + slope : lower.x;
+    extents[down ? last : 0] = {std::min(lastX, end), std::max(lastX, end)};
+    if (last > 1) {
+      const Fixed width = std::abs(slope), way = down ? slope : -slope;
+      Fixed next = (down ? x : lastX - slope) + std::min(slope, 0);
+      for (size_t i = 1; i < last; ++i, next += way) extents[i] = {next, next + width};
+    }
   }
   if (shares) extents_[first] = Meet(before, touches_, extents_[first], !down && touchesLast);
   touches_ = down && touchesLast;
   open_ = down ? !cutBelow : !cutAbove;
 }
 
-// Cuts the curve into so many lines that none strays further than 1/64 from it.
+// Cuts the curve into so many lines that none strays further than 1/64 of a pixel from it.
 void ScanEdges::CurveTo(const FixedPathPoint (&points)[3]) {
   const FixedPathPoint &p1 = points[0], &p2 = points[1], &p3 = points[2];
   const auto [left, right] = std::minmax({last_.x, p1.x, p2.x, p3.x});
@@ -214,7 +220,7 @@ void ScanEdges::CurveTo(const FixedPathPoint (&points)[3]) {
   };
   const Polynomial x(last_.x, p1.x, p2.x, p3.x), y(last_.y, p1.y, p2.y, p3.y);
   const double bend = std::max(x.Bend(), y.Bend()) / kFixedOne;
-  const int count = static_cast<int>(std::sqrt(bend * (64 / 4.0))) + 1;
+  const int count = static_cast<int>(std::sqrt(bend * linesPerBend_)) + 1;
   for (int i = 1; i < count; ++i) {
     const double t = i / static_cast<double>(count);
     LineTo({x.At(t), y.At(t)});

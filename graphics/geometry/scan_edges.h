@@ -52,7 +52,8 @@ class ScanEdges {
  public:
   // Takes apart a path. Rows outside the clip are left out, all columns are kept. Outlines aren't
   // closed.
-  void Build(std::span<const FixedPathPoint> points, const Rect16& clip, bool outline);
+  void Build(std::span<const FixedPathPoint> points, const Rect16& clip, bool outline,
+             int rowsPerPixel);
 
   std::span<const ScanEdge> Edges() const { return edges_; }
   const RowExtent* Extents() const { return extents_.data(); }
@@ -72,6 +73,7 @@ class ScanEdges {
   size_t extentCount_ = 0;
   Rect16 clip_;
   bool outline_ = false;
+  double linesPerBend_ = 0;  // squared
 
   // The present subpath.
   FixedPoint start_, last_;

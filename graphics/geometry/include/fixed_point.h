@@ -21,9 +21,18 @@ struct FixedPoint {
   bool operator==(const FixedPoint&) const = default;
 };
 
-Fixed DevFixedMul(Fixed a, Fixed b);  // rounds down, wraps
-Fixed DevFixedDiv(Fixed a, Fixed b);  // truncates, saturates; by 0: the largest value
-Fixed DevFixedSqrt(Fixed x);          // of x <= 0: x
+// Rounds down, wraps.
+inline Fixed DevFixedMul(Fixed a, Fixed b) { return static_cast<Fixed>(int64_t{a} * b >> 16); }
+// Truncates, saturates; by 0: the largest value.
+inline Fixed DevFixedDiv(Fixed a, Fixed b) {
+  constexpr int64_t kMost = 0x7FFFFFFF;
+  if (b == 0) return kMost;
+  // Exact: the quotient is further from the next integer than a double can err.
+  const double quotient = static_cast<double>(int64_t{a} * kFixedOne) / b;
+  if (quotient >= 0x80000000u) return kMost;
+  return quotient <= -static_cast<double>(0x80000000u) ? -kMost - 1 : static_cast<Fixed>(quotient);
+}
+Fixed DevFixedSqrt(Fixed x);  // of x <= 0: x
 // False when a coordinate was held back. NaN counts as negative.
 bool DevFloatToFixedPoint(float x, float y, FixedPoint& point);
 

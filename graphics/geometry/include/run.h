@@ -43,12 +43,14 @@ static_assert(sizeof(Run) == Run::kHeaderSize);
 
 struct RunSpan {
   int16_t start, end;  // end lies outside
+  bool operator==(const RunSpan&) const = default;
 };
 // `at` covers the column itself, `after` those up to the next entry. Before the first entry of a
 // row nothing is covered; after its last neither.
 struct CoverageEntry {
   int16_t column;
   uint8_t at, after;
+  bool operator==(const CoverageEntry&) const = default;
 };
 
 // The rows of a span list or of a plain rectangle from `row` on, one after the other.
