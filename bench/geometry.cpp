@@ -1,6 +1,6 @@
-// From a path to its run, anti-aliased, beside what cairo takes to fill or stroke the same shape into
-// an image. `ratio` is cairo's time by ours: above 1 we are faster. Half of cairo's time and more is
-// painting, which the graphics manager still has to do.
+// From a path to its run, anti-aliased, beside what cairo takes to fill or stroke the same shape
+// into an image. `ratio` is cairo's time by ours: above 1 we are faster. Half of cairo's time and
+// more is painting, which the graphics manager still has to do.
 #include <benchmark/benchmark.h>
 #include <cairo/cairo.h>
 
@@ -36,11 +36,21 @@ struct Shape {
         steps.push_back({1, {at(first + static_cast<double>(i) / count, i % 2 ? r * inner : r)}});
     };
     switch (kind) {
-      case Aligned: corners(4, 0.125, 1); break;
-      case Rotated: corners(4, 0.07, 1); break;
-      case Triangle: corners(3, 0.07, 1); break;
-      case Polygon10: corners(10, 0.07, 0.5); break;
-      case Polygon40: corners(40, 0.07, 0.7); break;
+      case Aligned:
+        corners(4, 0.125, 1);
+        break;
+      case Rotated:
+        corners(4, 0.07, 1);
+        break;
+      case Triangle:
+        corners(3, 0.07, 1);
+        break;
+      case Polygon10:
+        corners(10, 0.07, 0.5);
+        break;
+      case Polygon40:
+        corners(40, 0.07, 0.7);
+        break;
       case Stroked:
         corners(5, 0.07, 0.5);
         closes = false;
@@ -50,12 +60,10 @@ struct Shape {
         start = at(0, r);
         for (int i = 0; i < 4; ++i) {
           const FloatPoint from = at(i / 4.0, r), to = at((i + 1) / 4.0, r);
-          const float k = 0.5523f;
-          const auto control = [&](FloatPoint p, FloatPoint along, float sign) {
-            (void)along;
-            return FloatPoint{p.x - sign * k * (p.y - middle), p.y + sign * k * (p.x - middle)};
+          const auto along = [middle](FloatPoint p, float way) {
+            return FloatPoint{p.x - way * (p.y - middle), p.y + way * (p.x - middle)};
           };
-          steps.push_back({3, {control(from, to, 1), control(to, from, -1), to}});
+          steps.push_back({3, {along(from, 0.5523f), along(to, -0.5523f), to}});
         }
     }
   }
@@ -118,8 +126,7 @@ double Time(Target& target, const Shape& shape, bool strokes) {
     constexpr int kEach = 20;
     const auto start = std::chrono::steady_clock::now();
     for (int i = 0; i < kEach; ++i) target.Draw(shape, strokes);
-    const std::chrono::duration<double, std::micro> time =
-        std::chrono::steady_clock::now() - start;
+    const std::chrono::duration<double, std::micro> time = std::chrono::steady_clock::now() - start;
     best = std::min(best, time.count() / kEach);
   }
   return best;
@@ -141,8 +148,7 @@ void Draw(benchmark::State& state, ShapeKind kind) {
   state.counters["cairo_us"] = peer;
   state.counters["ratio"] = peer / us;
 }
-#define SHAPE(kind) \
-  BENCHMARK_CAPTURE(Draw, kind, kind)->Arg(8)->Arg(64)->Arg(256)->Iterations(1)
+#define SHAPE(kind) BENCHMARK_CAPTURE(Draw, kind, kind)->Arg(8)->Arg(64)->Arg(256)->Iterations(1)
 SHAPE(Aligned);
 SHAPE(Rotated);
 SHAPE(Triangle);
