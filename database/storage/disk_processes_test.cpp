@@ -117,6 +117,12 @@ class DiskProcesses : public testing::Test {
     OwnedRecord buffer, old;
   };
 
+  void ShareTables(bool asThreads);
+
+  static TKRVBTreeRecordIndex& IndexOf(TKRVLocalCursor& cursor) {
+    return cursor.TableData()->Indexes->GetIndex(cursor.IndexDefs[0].ObjectID);
+  }
+
   const TestFile file;
 };
 
@@ -194,8 +200,7 @@ TEST_F(DiskProcesses, LoseNothingThatWasCommittedWhenKilled) {
       for (int i = 0; i < kBatchRecords; ++i) ++expected[TextOf(batch, i)];
     ASSERT_EQ(texts, expected) << "after " << *committed << " commits";
     ASSERT_EQ(cursor.GetRecordCount(), static_cast<int64_t>(expected.size()));
-    auto& index = cursor.TableData()->Indexes->GetIndex(cursor.IndexDefs[0].ObjectID);
-    ASSERT_NO_THROW(index.Tree.CheckIntegrity(0));
+    ASSERT_NO_THROW(IndexOf(cursor).Tree.CheckIntegrity(0));
     *committed = last;
   }
   std::cout << kills << " kills: " << checked << " files whole, " << interrupted
@@ -205,7 +210,8 @@ TEST_F(DiskProcesses, LoseNothingThatWasCommittedWhenKilled) {
 
 // ---- Processes that work together ----
 
-TEST_F(DiskProcesses, ShareTablesWithoutLosingAnything) {
+// All four work in one process, or each in its own.
+void DiskProcesses::ShareTables(bool asThreads) {
   constexpr int kProcesses = 4, kRounds = 25;
   CreateDatabase();
   {
@@ -224,6 +230,13 @@ TEST_F(DiskProcesses, ShareTablesWithoutLosingAnything) {
     Cursor mine(session, own), shared(session, "Shared");
     for (int round = 0; round < kRounds; ++round) {
       mine.Insert(round, "own");
+      if (round % 5 == 0) {
+        // Two records at once; every other time none.
+        session.StartTransaction();
+        for (const char* part : {"a", "b"})
+          shared.Insert(number, std::to_string(number) + "+" + std::to_string(round) + part);
+        round % 10 == 0 ? session.Commit() : session.Rollback();
+      }
       shared.Insert(number, std::to_string(number) + "/" + std::to_string(round));
       for (;;) {
         shared.SetToBegin();
@@ -237,9 +250,14 @@ TEST_F(DiskProcesses, ShareTablesWithoutLosingAnything) {
       }
     }
   };
-  std::vector<pid_t> children;
-  for (int i = 0; i < kProcesses; ++i) children.push_back(Start([&, i] { work(i); }));
-  for (const pid_t child : children) ASSERT_EQ(WaitFor(child), 0);
+  if (asThreads) {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < kProcesses; ++i) threads.emplace_back([&, i] { ASSERT_NO_THROW(work(i)); });
+  } else {
+    std::vector<pid_t> children;
+    for (int i = 0; i < kProcesses; ++i) children.push_back(Start([&, i] { work(i); }));
+    for (const pid_t child : children) ASSERT_EQ(WaitFor(child), 0);
+  }
 
   TKRVLocalSession session;
   Name(session, false);
@@ -259,9 +277,15 @@ TEST_F(DiskProcesses, ShareTablesWithoutLosingAnything) {
     ++ids[shared.Integer(0)];
     ++texts[shared.Text(2)];
   } while (shared.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok);
-  EXPECT_EQ(ids.size(), size_t{kProcesses} * kRounds + 1) << "autoincrement values are drawn once";
-  EXPECT_EQ(texts.size(), size_t{kProcesses} * kRounds + 1);
+  constexpr size_t kRecords = 1 + kProcesses * (kRounds + 2 * ((kRounds + 9) / 10));
+  EXPECT_EQ(ids.size(), kRecords) << "autoincrement values are drawn once";
+  EXPECT_EQ(texts.size(), kRecords);
+  EXPECT_EQ(shared.GetRecordCount(), static_cast<int64_t>(kRecords));
+  ASSERT_NO_THROW(IndexOf(shared).Tree.CheckIntegrity(0));
 }
+
+TEST_F(DiskProcesses, ShareTablesWithoutLosingAnything) { ShareTables(false); }
+TEST_F(DiskProcesses, ShareTablesAsThreadsToo) { ShareTables(true); }
 
 TEST_F(DiskProcesses, LookOnWhileASingleUserWrites) {
   CreateDatabase();

@@ -118,6 +118,7 @@ TKRVDiskPageManager::TKRVDiskPageManager(OpenedFile opened)
       commitCounter_(file_->Watch(start_ + DatabaseHeader::kCommitCounterOffset, 4)),
       encrypted_(opened.header.encrypted ? kPreparedPages * opened.header.pageSize : 0),
       freeSpace_(*this, header_) {
+  LimitPageCount();
   // Little for one file; the system keeps the rest of it in memory anyway.
   SetMaxCachedPages(std::clamp<int64_t>(platform::GetFreeMemorySize() / 65536, 10, 1000));
 }
@@ -228,7 +229,15 @@ void TKRVDiskPageManager::ReadHeader() {
   header.pageSize = header_.pageSize;
   header.pagesPerExtent = header_.pagesPerExtent;
   header_ = storedHeader_ = header;
+  LimitPageCount();
   freeSpace_.ForgetMaps();
+}
+
+// Free pages at the end may be gone: a process may have ended between giving them back and saying
+// so.
+void TKRVDiskPageManager::LimitPageCount() {
+  const int64_t pages = std::max<int64_t>(PagesInFile(), header_.lastUsedPage + int64_t{1});
+  header_.pageCount = static_cast<int32_t>(std::min<int64_t>(header_.pageCount, pages));
 }
 
 void TKRVDiskPageManager::WriteHeader() {
@@ -257,7 +266,13 @@ void TKRVDiskPageManager::TruncateFreeTail() {
   use.Finish();
 }
 
+int64_t TKRVDiskPageManager::PagesInFile() const {
+  return (file_->GetSize() - firstPage_) / static_cast<int64_t>(PageSize());
+}
+
 void TKRVDiskPageManager::ExtendFile(int64_t pages) {
+  // A header that promises pages which the file doesn't have would make it grow beyond all measure.
+  if (header_.lastUsedPage >= PagesInFile()) throw EKRVException(20237, "Invalid database format");
   const int64_t count = header_.pageCount + pages;
   if (count > INT32_MAX) throw EKRVException(20064, "Invalid page number");
   file_->SetSize(GetPagePosition(count));
@@ -267,7 +282,7 @@ void TKRVDiskPageManager::ExtendFile(int64_t pages) {
 void TKRVDiskPageManager::RemoveTailPages(int64_t pages) {
   if (pages <= 0 || pages > header_.pageCount) return;
   header_.pageCount -= static_cast<int32_t>(pages);
-  file_->SetSize(GetPagePosition(header_.pageCount));
+  if (header_.pageCount < PagesInFile()) file_->SetSize(GetPagePosition(header_.pageCount));
 }
 
 // Commits

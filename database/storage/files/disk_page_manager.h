@@ -110,6 +110,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void ReadHeader();
   void WriteHeader();
   void WriteFreeSpace();
+  int64_t PagesInFile() const;
+  void LimitPageCount();
   void ReadPlainPage(TKRVPage& page);
   static void CountChange(TKRVPage& page);
 

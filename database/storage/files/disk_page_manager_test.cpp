@@ -247,6 +247,39 @@ TEST(DiskPageManager, FindsADatabaseBehindOtherData) {
   }
 }
 
+TEST(DiskPageManager, DoesNotBelieveInPagesThatTheFileLacks) {
+  const TestFile file;
+  {
+    const Manager manager = Create(file);
+    AddPage(*manager, 'a');
+    manager->ApplyChanges(0);
+  }
+  const std::string good = ContentOf(file);
+  const struct {
+    int32_t pageCount, lastUsed;
+    int32_t error;
+  } cases[] = {
+      {INT32_MAX, 2, 0},  // a process ended between giving pages back and saying so
+      {INT32_MAX, INT32_MAX - 1, 10474},
+      {201, 200, 20237},
+  };
+  for (const auto& c : cases) {
+    std::string bad = good;
+    std::memcpy(&bad[30], &c.pageCount, 4);
+    std::memcpy(&bad[34], &c.lastUsed, 4);
+    std::ofstream(file.path, std::ios::binary) << bad;
+    const Manager manager = Open(file);
+    manager->SetSoleWriter(true);
+    const auto change = [&] {
+      for (int i = 0; i < 300; ++i) AddPage(*manager, 'b');
+      manager->RemovePage(0, 2);
+      manager->ApplyChanges(0);
+    };
+    EXPECT_EQ(ErrorOf(change), c.error);
+    EXPECT_LT(ContentOf(file).size(), size_t{2000000});
+  }
+}
+
 TEST(DiskPageManager, RefusesWhatIsNoDatabase) {
   const TestFile file;
   Create(file);

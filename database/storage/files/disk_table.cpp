@@ -338,29 +338,31 @@ void TKRVDiskTableData::RenameTable(TKRVCursor& cursor, std::string_view newName
 
 // Locks
 
-bool TKRVDiskTableData::LockTable(int32_t session, TKRVTableLockType type) {
-  if (!database_.Pages().IsMultiUser()) {
-    database_.Pages().CheckForCommitsOfOthers();
-    return true;
+TKRVLockAnswer TKRVDiskTableData::LockTable(int32_t session, TKRVTableLockType type) {
+  TKRVDiskPageManager& pages = database_.Pages();
+  bool mayHaveChanged = true;
+  if (pages.IsMultiUser()) {
+    TKRVDatabaseTableLockManager& locks = database_.Locks();
+    mayHaveChanged = !locks.KeepsWritersOut(session, *locksFile_);
+    const TKRVLockAnswer answer = locks.LockTable(session, type, *locksFile_);
+    if (answer != TKRVLockAnswer::Locked) return answer;
   }
-  TKRVDatabaseTableLockManager& locks = database_.Locks();
-  const bool isNested = locks.KeepsWritersOut(session, *locksFile_);
-  if (!locks.LockTable(session, type, *locksFile_, 1, {})) return false;
   // What others committed before they let it go must be seen.
-  if (!isNested) database_.Pages().CheckForCommitsOfOthers();
-  return true;
+  if (mayHaveChanged) pages.CheckForCommitsOfOthers();
+  return TKRVLockAnswer::Locked;
 }
 void TKRVDiskTableData::UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld) {
   if (database_.Pages().IsMultiUser())
     database_.Locks().UnlockTable(session, type, *locksFile_, onlyIfHeld);
 }
-bool TKRVDiskTableData::LockRecord(int32_t session, TKRVRecordID record, int tries, int delayMs) {
-  return !database_.Pages().IsMultiUser() ||
-         database_.Locks().LockRecord(session, *locksFile_, record, tries,
-                                      std::chrono::milliseconds(delayMs));
+TKRVLockAnswer TKRVDiskTableData::LockRecord(int32_t session, TKRVRecordID record) {
+  return database_.Pages().IsMultiUser()
+             ? database_.Locks().LockRecord(session, *locksFile_, record)
+             : TKRVLockAnswer::Locked;
 }
 bool TKRVDiskTableData::IsRecordLocked(int32_t session, TKRVRecordID record) {
-  return Database.MultiUser && database_.Locks().IsRecordLocked(session, *locksFile_, record);
+  return database_.Pages().IsMultiUser() &&
+         database_.Locks().IsRecordLocked(session, *locksFile_, record);
 }
 void TKRVDiskTableData::UnlockRecord(int32_t session, TKRVRecordID) {
   if (database_.Pages().IsMultiUser()) database_.Locks().UnlockRecord(session, *locksFile_);

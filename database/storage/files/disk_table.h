@@ -36,9 +36,9 @@ class TKRVDiskTableData : public TKRVTableData {
   void CommitChanges(int32_t session, bool inTransaction) override;
   void AfterRollback(int32_t session) override;
 
-  bool LockTable(int32_t session, TKRVTableLockType type) override;
+  TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType type) override;
   void UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld) override;
-  bool LockRecord(int32_t session, TKRVRecordID record, int tries, int delayMs) override;
+  TKRVLockAnswer LockRecord(int32_t session, TKRVRecordID record) override;
   void UnlockRecord(int32_t session, TKRVRecordID record) override;
   bool IsRecordLocked(int32_t session, TKRVRecordID record) override;
   void ReadMostUpdated(int32_t session) override;

@@ -79,26 +79,21 @@ TKRVDatabaseTableLockManager::Table& TKRVDatabaseTableLockManager::TableOf(
   return tables_.emplace(file.StartPage(), Table{file, {}}).first->second;
 }
 
-bool TKRVDatabaseTableLockManager::LockTable(int32_t session, Type type,
-                                             const TKRVTableLocksFile& file, int tries,
-                                             std::chrono::milliseconds delay) {
+TKRVLockAnswer TKRVDatabaseTableLockManager::LockTable(int32_t session, Type type,
+                                                       const TKRVTableLocksFile& file) {
   if (session < 0 || session >= file.Sessions())
     throw EKRVException(20200,
                         "Cannot set table lock. Try to repair database or to increase number of "
                         "allowed connections");
-  {
-    const std::lock_guard guard(mutex_);
-    Held& held = TableOf(file).sessions[session];
-    if (held.Has(type)) {
-      if (type == Type::Edit) return false;
-      ++held.counts[static_cast<size_t>(type)];
-      return true;
-    }
+  const std::lock_guard guard(mutex_);
+  Table& table = TableOf(file);
+  Held& held = table.sessions[session];
+  if (held.Has(type)) {
+    if (type == Type::Edit) return TKRVLockAnswer::Refused;
+    ++held.counts[static_cast<size_t>(type)];
+    return TKRVLockAnswer::Locked;
   }
-  return RetryWithSleep(tries, delay, [&] {
-    const std::lock_guard guard(mutex_);
-    return TryLockTable(TableOf(file), session, type);
-  });
+  return TryLockTable(table, session, type) ? TKRVLockAnswer::Locked : TKRVLockAnswer::Busy;
 }
 
 bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, Type type) {
@@ -180,17 +175,13 @@ void TKRVDatabaseTableLockManager::ForgetUnused() {
 
 // Records
 
-bool TKRVDatabaseTableLockManager::LockRecord(int32_t session, const TKRVTableLocksFile& file,
-                                              TKRVRecordID record, int tries,
-                                              std::chrono::milliseconds delay) {
-  {
-    const std::lock_guard guard(mutex_);
-    if (TableOf(file).sessions[session].record) return false;
-  }
-  return RetryWithSleep(tries, delay, [&] {
-    const std::lock_guard guard(mutex_);
-    return TryLockRecord(TableOf(file), session, record);
-  });
+TKRVLockAnswer TKRVDatabaseTableLockManager::LockRecord(int32_t session,
+                                                        const TKRVTableLocksFile& file,
+                                                        TKRVRecordID record) {
+  const std::lock_guard guard(mutex_);
+  Table& table = TableOf(file);
+  if (table.sessions[session].record) return TKRVLockAnswer::Refused;
+  return TryLockRecord(table, session, record) ? TKRVLockAnswer::Locked : TKRVLockAnswer::Busy;
 }
 
 bool TKRVDatabaseTableLockManager::TryLockRecord(Table& table, int32_t session,
@@ -264,7 +255,10 @@ bool TKRVDatabaseTableLockManager::LockModifiedTables(int32_t session) {
   const auto changed =
       TablesWith(session, [](const Held& held) { return held.Has(Type::Transaction); });
   for (size_t i = 0; i < changed.size(); ++i) {
-    if (LockTable(session, Type::Write, changed[i], 900, std::chrono::milliseconds(100))) continue;
+    if (RetryWithSleep(900, std::chrono::milliseconds(100), [&] {
+          return LockTable(session, Type::Write, changed[i]) == TKRVLockAnswer::Locked;
+        }))
+      continue;
     while (i-- > 0) UnlockTable(session, Type::Write, changed[i]);
     return false;
   }
@@ -274,8 +268,7 @@ bool TKRVDatabaseTableLockManager::LockModifiedTables(int32_t session) {
 void TKRVDatabaseTableLockManager::ReleaseTransactionLocks(int32_t session) {
   const auto edited =
       TablesWith(session, [](const Held& held) { return held.record && !held.Has(Type::Edit); });
-  for (const TKRVTableLocksFile& file : edited)
-    LockTable(session, Type::Edit, file, 900, std::chrono::milliseconds(100));
+  for (const TKRVTableLocksFile& file : edited) LockTable(session, Type::Edit, file);
 
   const std::lock_guard guard(mutex_);
   for (auto& [page, table] : tables_) {

@@ -3,7 +3,6 @@
 #pragma once
 
 #include <array>
-#include <chrono>
 #include <cstdint>
 #include <map>
 #include <mutex>
@@ -39,15 +38,13 @@ class TKRVTableLocksFile {
   TKRVInternalDBDirectAccessFile file_;
 };
 
-// The locks that this process has in one database. Threads may share it: one that waits for a lock
-// doesn't keep the others from theirs.
+// The locks that this process has in one database. Threads may share it.
 class TKRVDatabaseTableLockManager {
  public:
-  // False when others have a lock that excludes this one, all through `tries` times `delay`. A
-  // session may take a lock again and then releases it as often; only a second edit lock is
-  // refused.
-  bool LockTable(int32_t session, TKRVTableLockType type, const TKRVTableLocksFile& table,
-                 int tries, std::chrono::milliseconds delay);
+  // One try. A session may take a lock again and then releases it as often; only a second edit lock
+  // is refused.
+  TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType type,
+                           const TKRVTableLocksFile& table);
 
   // 20202 when the session has no such lock, unless `onlyIfHeld`.
   void UnlockTable(int32_t session, TKRVTableLockType type, const TKRVTableLocksFile& table,
@@ -57,14 +54,14 @@ class TKRVDatabaseTableLockManager {
   bool KeepsWritersOut(int32_t session, const TKRVTableLocksFile& table);
 
   // A session locks one record of a table at a time: a second one is refused.
-  bool LockRecord(int32_t session, const TKRVTableLocksFile& table, TKRVRecordID record, int tries,
-                  std::chrono::milliseconds delay);
+  TKRVLockAnswer LockRecord(int32_t session, const TKRVTableLocksFile& table, TKRVRecordID record);
   void UnlockRecord(int32_t session, const TKRVTableLocksFile& table);  // if there is one
   bool IsRecordLocked(int32_t session, const TKRVTableLocksFile& table,
                       TKRVRecordID record);  // by another session
 
   // Around the end of a transaction. The first keeps everyone from reading the tables that it
-  // changed; false, and nothing is locked, when one can't be had. The second gives up all locks of
+  // changed, and waits for those who do; false, and nothing is locked, after 90 seconds. The second
+  // gives up all locks of
   // the transaction but those under which records are being edited.
   bool LockModifiedTables(int32_t session);
   void ReleaseTransactionLocks(int32_t session);

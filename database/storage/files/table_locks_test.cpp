@@ -28,10 +28,12 @@ class TableLocks : public testing::Test {
           table(*manager) {
       table.OpenFile(page);
     }
-    bool Lock(int32_t session, Type type) { return locks.LockTable(session, type, table, 1, {}); }
+    bool Lock(int32_t session, Type type) {
+      return locks.LockTable(session, type, table) == TKRVLockAnswer::Locked;
+    }
     void Unlock(int32_t session, Type type) { locks.UnlockTable(session, type, table); }
     bool LockRecord(int32_t session, TKRVRecordID record) {
-      return locks.LockRecord(session, table, record, 1, {});
+      return locks.LockRecord(session, table, record) == TKRVLockAnswer::Locked;
     }
   };
 

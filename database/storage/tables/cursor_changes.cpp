@@ -48,7 +48,7 @@ void TKRVLocalCursor::Edit() {
     StatusCode = csTableLocked;
     return;
   }
-  if (!table.LockRecord(session, CurrentRecordID, kRecordTries, kRecordDelayMs)) {
+  if (!table.WaitForRecord(session, CurrentRecordID, kRecordTries, kRecordDelayMs)) {
     table.UnlockTable(session, type, false);
     StatusCode = csRecordLocked;
     return;
@@ -155,7 +155,7 @@ void TKRVLocalCursor::Delete() {
     table.UnlockRecord(session, id);
     if (!Session->InTransaction) table.UnlockTable(session, type, false);
   };
-  if (!table.LockRecord(session, id, kRecordTries, kRecordDelayMs)) {
+  if (!table.WaitForRecord(session, id, kRecordTries, kRecordDelayMs)) {
     table.UnlockTable(session, type, false);
     StatusCode = csRecordLocked;
     return;

@@ -307,23 +307,34 @@ void TKRVTableData::RollbackChanges(int32_t session, bool inTransaction) {
 
 void TKRVTableData::AfterRollback(int32_t session) { ReadMostUpdated(session); }
 
-bool TKRVTableData::WaitForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs) {
-  if (LockTable(session, type)) return true;
+bool TKRVTableData::WaitFor(int tries, int delayMs, auto lock) {
+  TKRVLockAnswer answer = lock();
+  if (answer != TKRVLockAnswer::Busy) return answer == TKRVLockAnswer::Locked;
   std::recursive_mutex& database = Database.Lock();
   database.unlock();
-  const bool isLocked = RetryWithSleep(tries, std::chrono::milliseconds(delayMs), [&] {
+  const bool isAnswered = RetryWithSleep(tries, std::chrono::milliseconds(delayMs), [&] {
     database.lock();
-    if (LockTable(session, type)) return true;
+    answer = lock();
+    if (answer != TKRVLockAnswer::Busy) return true;
     database.unlock();
     return false;
   });
-  if (!isLocked) database.lock();
-  return isLocked;
+  if (!isAnswered) database.lock();
+  return answer == TKRVLockAnswer::Locked;
 }
 
-bool TKRVTableData::LockTable(int32_t, TKRVTableLockType) { return true; }
+bool TKRVTableData::WaitForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs) {
+  return WaitFor(tries, delayMs, [&] { return LockTable(session, type); });
+}
+bool TKRVTableData::WaitForRecord(int32_t session, TKRVRecordID record, int tries, int delayMs) {
+  return WaitFor(tries, delayMs, [&] { return LockRecord(session, record); });
+}
+
+TKRVLockAnswer TKRVTableData::LockTable(int32_t, TKRVTableLockType) {
+  return TKRVLockAnswer::Locked;
+}
 void TKRVTableData::UnlockTable(int32_t, TKRVTableLockType, bool) {}
-bool TKRVTableData::LockRecord(int32_t, TKRVRecordID, int, int) { return true; }
+TKRVLockAnswer TKRVTableData::LockRecord(int32_t, TKRVRecordID) { return TKRVLockAnswer::Locked; }
 void TKRVTableData::UnlockRecord(int32_t, TKRVRecordID) {}
 bool TKRVTableData::IsRecordLocked(int32_t, TKRVRecordID) { return false; }
 void TKRVTableData::ReadMostUpdated(int32_t) {}

@@ -92,13 +92,13 @@ class TKRVTableData {
 
   // ---- What tables of files do besides; the others do nothing. ----
 
-  // Locks against other processes and sessions; false when theirs exclude this one. Called with the
-  // lock of the database. WaitForTable tries for `tries` times `delayMs`, and leaves the database
-  // to other threads meanwhile.
-  virtual bool LockTable(int32_t session, TKRVTableLockType);
+  // Locks against other processes and sessions. Called with the lock of the database, which the
+  // waiting ones leave to other threads: they try for `tries` times `delayMs`, and are false then.
+  virtual TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType);
   bool WaitForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs);
   virtual void UnlockTable(int32_t session, TKRVTableLockType, bool onlyIfHeld);
-  virtual bool LockRecord(int32_t session, TKRVRecordID, int tries, int delayMs);
+  virtual TKRVLockAnswer LockRecord(int32_t session, TKRVRecordID);
+  bool WaitForRecord(int32_t session, TKRVRecordID record, int tries, int delayMs);
   virtual void UnlockRecord(int32_t session, TKRVRecordID);
   virtual bool IsRecordLocked(int32_t session, TKRVRecordID);  // by somebody else
 
@@ -154,6 +154,8 @@ class TKRVTableData {
     std::vector<Written> written_;
     std::vector<TKRVBlobReference> obsolete_;
   };
+
+  bool WaitFor(int tries, int delayMs, auto lock);
 
   // Takes notice of what other processes changed.
   void TakeOver(int32_t session);

@@ -15,4 +15,10 @@ enum class TKRVTableLockType : uint8_t {
   Exclusive = 6,
 };
 
+enum class TKRVLockAnswer : uint8_t {
+  Locked,
+  Busy,     // until others let theirs go
+  Refused,  // the session itself has a lock that doesn't go with this one
+};
+
 }  // namespace krv
