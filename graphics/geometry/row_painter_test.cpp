@@ -57,7 +57,7 @@ TEST(RowPainter, OpaquePixelsMix) {
   // Half of white and half of black, in light: the code that stands for half the light.
   GammaTable gamma{};
   for (int i = 0; i < 256; ++i) {
-    gamma.forward[i] = static_cast<uint16_t>(i * i * 65535 / 65025);
+    gamma.forward[i] = static_cast<uint16_t>(i * i * 65535.0 / 65025);
     gamma.threshold[i] = i ? static_cast<uint16_t>((i - 0.5) * (i - 0.5) * 65535 / 65025) : 0;
   }
   RowRules linear = Gray();
