@@ -45,8 +45,16 @@ constexpr int kPixels = 8 / kBytes;
 struct SolidKernels {
   // ---- Rules: Mix changes kCount neighbouring pixels by the same coverage ----
 
+  // MixWide answers false when the stretch must go pixel by pixel.
+  struct Patterned {
+    static bool MixWide(uint8_t* pixels, size_t bytes, const MixPattern& pattern) {
+      MixPatterns(pixels, bytes, pattern);
+      return true;
+    }
+  };
+
   template <int kBytes>
-  struct Once {
+  struct Once : Patterned {
     Once(const SolidPainter& painter, unsigned k)
         : color(Widen(Load<8>(painter.color_)) * static_cast<uint16_t>(k) + 128),
           keep(static_cast<uint16_t>(255 - k)) {}
@@ -61,17 +69,13 @@ struct SolidKernels {
       for (size_t i = 0; i < kPatternBytes; ++i) pattern.weight[i] = color[i % kBytes];
       std::memset(pattern.add, 0, kPatternBytes);
     }
-    bool MixWide(uint8_t* pixels, size_t bytes, const MixPattern& pattern) const {
-      MixPatterns(pixels, bytes, pattern);
-      return true;
-    }
 
     Words8 color;
     uint16_t keep;
   };
 
   template <int kBytes>
-  struct Twice {
+  struct Twice : Patterned {
     Twice(const SolidPainter& painter, unsigned k)
         : color(DivideBy255(Widen(Load<8>(painter.color_)) * static_cast<uint16_t>(k) + 128)),
           keep(static_cast<uint16_t>(255 - k)) {}
@@ -85,10 +89,6 @@ struct SolidKernels {
       pattern.keep = keep;
       for (size_t i = 0; i < kPatternBytes; ++i) pattern.add[i] = color[i % kBytes];
       std::fill_n(pattern.weight, kPatternBytes, uint16_t{128});
-    }
-    bool MixWide(uint8_t* pixels, size_t bytes, const MixPattern& pattern) const {
-      MixPatterns(pixels, bytes, pattern);
-      return true;
     }
 
     Bytes8 color;

@@ -87,6 +87,7 @@ RasterGState::RasterGState(RasterGState& source)
       strokeValid_(source.strokeValid_),
       colorPaint_(source.colorPaint_),
       alphaPaint_(source.alphaPaint_),
+      clipPaint_(source.clipPaint_),
       masks_(source.masks_) {
   clip_.Borrow(source.clip_);
   fill_.Borrow(source.fill_);
@@ -118,6 +119,7 @@ void RasterGState::SetColorRasterPaint(const IRasterPaint& paint, const FloatMat
 
 // Runs that were limited to the old clip are of no use in a wider one.
 void RasterGState::ResetClip() {
+  clipPaint_ = {};
   clip_.Reset(NewRectRun(kWholeRange));
   clipValid_ = true;
   masks_ = nullptr;
@@ -165,6 +167,11 @@ StrokeOptions RasterGState::GetStrokeOptions() const {
           .hint = (options & 0x20000) != 0};
 }
 
+const IRasterPaint& RasterGState::GetClipPaint() {
+  if (!clipPaint_) clipPaint_ = IRasterPaintRun(*clip_.get());
+  return clipPaint_;
+}
+
 const Run* RasterGState::ClipToRun(FillRule rule, bool byStroke) {
   const Run* run = byStroke ? GetStrokeRun(nullptr, false) : GetFillRun(rule, nullptr, false);
   if (run) ClipWithRun(*run);
@@ -174,6 +181,7 @@ const Run* RasterGState::ClipToRun(FillRule rule, bool byStroke) {
 void RasterGState::ClipWithRun(const Run& run) {
   if (!clip_) throw OLMInternalException();
   clipValid_ = false;
+  clipPaint_ = {};
   clip_.Intersect(run);
   clipValid_ = true;
 }

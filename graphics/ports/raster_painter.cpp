@@ -90,6 +90,9 @@ class RasterPass {
         port_(port),
         constant_(state.color.Constant()),
         band_(device.Bounds()) {}
+  ~RasterPass() {
+    for (RasterPaintServer* server : prepared_) server->Finish();
+  }
 
   void Paint(const IRasterPaint& shape, const IRasterPaint& clip, const IRasterPaint& further);
 
@@ -126,6 +129,7 @@ class RasterPass {
   RowRules rules_;
   const RasterPipeline::Ink* ink_ = nullptr;
 
+  Vector<RasterPaintServer*> prepared_;
   const IRasterPaint* runs_[3] = {};
   int runCount_ = 0;
 
@@ -141,6 +145,8 @@ class RasterPass {
 // ---- Set-up ----
 
 bool RasterPass::Prepare(const IRasterPaint& paint, const FloatMatrix& matrix, bool asAlpha) {
+  // Runs and constant colours have nothing to finish.
+  if (!paint.Server()->GetRun() && !paint.Constant()) prepared_.push_back(paint.Server());
   paint.Server()->Prepare(band_, matrix, port_.currentMatrix, context_, asAlpha);
   return !band_.IsEmpty();
 }
@@ -182,8 +188,6 @@ void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
     if (PaintDirect()) return;
   }
   PaintRows();
-  state_.color.Server()->Finish();
-  if (state_.softMask) state_.softMask.Server()->Finish();
 }
 
 // False when the colour puts nothing down.

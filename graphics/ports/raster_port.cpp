@@ -201,19 +201,19 @@ void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
       run = state.GetStrokeRun(&area, false);
     } catch (const std::bad_alloc&) {
       if (!CanStrokeInPieces(state)) throw;
-      return StrokeInPieces(state, *clip, area);
+      return StrokeInPieces(state, area);
     }
   } else if (!run) {
     run = state.GetFillRun(rule, &area, false);
   }
   if (!run || !IntersectRect(run->bounds, area, area)) return;
   const CursorGuard cursor(*this, area);
-  PaintRun(state, *run, *clip, area);
+  PaintRun(state, *run, area);
 }
 
-void RasterPort::PaintRun(const RasterGState& state, const Run& run, const Run& clip,
-                          const Rect16& area) {
-  const IRasterPaintRun shapePaint(run), clipPaint(clip);
+void RasterPort::PaintRun(RasterGState& state, const Run& run, const Rect16& area) {
+  const IRasterPaintRun shapePaint(run);
+  const IRasterPaint& clipPaint = state.GetClipPaint();
   const PaintState paintState = state.GetPaintState();
   const PaintPort port{.plates = this,
                        .linearization = &linearization,
@@ -248,12 +248,12 @@ bool RasterPort::CanStrokeInPieces(const RasterGState& state) {
          !state.alphaServer && state.blendMode == 0 && !state.GetPaintState().masks;
 }
 
-void RasterPort::StrokeInPieces(RasterGState& state, const Run& clip, const Rect16& area) {
+void RasterPort::StrokeInPieces(RasterGState& state, const Rect16& area) {
   // Paints each piece of the outline when the next begins.
   class StepOutPoints : public OLMFloatPathPointStream {
    public:
-    StepOutPoints(RasterPort& port, const RasterGState& state, const Run& clip, const Rect16& area)
-        : port_(port), state_(state), clip_(clip), area_(area), piece_(TransformMatrix()) {}
+    StepOutPoints(RasterPort& port, RasterGState& state, const Rect16& area)
+        : port_(port), state_(state), area_(area), piece_(TransformMatrix()) {}
 
     void PutPoint(const PathPoint& point) override {
       if (point.code == PathCode::Move) PaintPiece();
@@ -265,21 +265,20 @@ void RasterPort::StrokeInPieces(RasterGState& state, const Run& clip, const Rect
         RunBuffer run;
         run.SetFromPath(piece_, FillRule::NonZero, area_, port_.scratch_,
                         state_.GetStrokeOptions().antiAlias);
-        port_.PaintRun(state_, *run.get(), clip_, area_);
+        port_.PaintRun(state_, *run.get(), area_);
       }
       piece_.NewPath();
     }
 
    private:
     RasterPort& port_;
-    const RasterGState& state_;
-    const Run& clip_;
+    RasterGState& state_;
     const Rect16& area_;
     DevicePath piece_;
   };
 
   const CursorGuard cursor(*this, area);
-  StepOutPoints pieces(*this, state, clip, area);
+  StepOutPoints pieces(*this, state, area);
   state.stroke.StrokePathToSink(state.Path(), area, pieces, state.GetStrokeOptions());
   pieces.PaintPiece();
 }

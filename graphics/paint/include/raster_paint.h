@@ -90,7 +90,7 @@ class RasterPaintServer : public Allocated {
   virtual void Prepare(Rect16& device, const FloatMatrix& paintMatrix, const FloatMatrix& current,
                        PaintContext& context, bool asAlpha) = 0;
   virtual void PaintRow(const RowRequest& request, RowResult& result) = 0;
-  virtual void Finish() {}
+  virtual void Finish() noexcept {}  // after each Prepare, however the fill ended
   virtual bool AllowsOverPrint() const { return false; }
 
   // The run that this server paints; null for all but run servers. It lets fills of one colour pass

@@ -71,6 +71,7 @@ class RasterGState : public BaseGState {
   const Run* GetFillRun(FillRule rule, const Rect16* within, bool unclipped);
   const Run* GetStrokeRun(const Rect16* within, bool unclipped);
   const Run* GetClipRun() const { return clipValid_ ? clip_.get() : nullptr; }
+  const IRasterPaint& GetClipPaint();  // of a valid clip
 
   // Clips by the current path, its stroke, or a run.
   const Run* ClipToRun(FillRule rule, bool stroke);
@@ -97,6 +98,7 @@ class RasterGState : public BaseGState {
   bool fillUnclipped_ = false, strokeUnclipped_ = false;
   bool clipValid_ = true, fillValid_ = false, strokeValid_ = false;
   IRasterPaint colorPaint_, alphaPaint_;
+  IRasterPaint clipPaint_;  // empty until it is asked for
   Ref<MaskPaint> masks_;
 };
 

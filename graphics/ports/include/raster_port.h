@@ -95,9 +95,9 @@ class RasterPort : public GStatePort {
   RasterGState& State() const;
 
   void Paint(const Run* run, FillRule rule, bool stroke);
-  void PaintRun(const RasterGState& state, const Run& run, const Run& clip, const Rect16& area);
+  void PaintRun(RasterGState& state, const Run& run, const Rect16& area);
   static bool CanStrokeInPieces(const RasterGState& state);
-  void StrokeInPieces(RasterGState& state, const Run& clip, const Rect16& area);
+  void StrokeInPieces(RasterGState& state, const Rect16& area);
 
   ScanScratch scratch_;
   Vector<DeviceEntry> devices_;
