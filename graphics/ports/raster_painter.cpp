@@ -17,8 +17,6 @@
 namespace olm {
 namespace {
 
-constexpr int kMostPixelBytes = 16;  // of the rows that paints answer with
-
 // The product is held in single precision, rounded down.
 uint8_t AlphaByte(float stateAlpha, float colorAlpha) {
   const double exact = static_cast<double>(stateAlpha) * colorAlpha;
@@ -291,21 +289,24 @@ void RasterPass::ForSpans(const Run& run, PaintSpan paint) {
 
 void RasterPass::PaintRows() {
   const int width = band_.right - band_.left;
+  // The colour comes in pixels of its own space and leaves in those of the device, each with room
+  // for an alpha and a spare byte.
+  size_t pixelBytes = static_cast<size_t>(format_.components) + 2;
+  if (!constant_) {
+    const Ref<ColorSpace>& space = state_.color.Server()->GetColorSpace();
+    pixelBytes = std::max(pixelBytes, static_cast<size_t>(space->NumComponents()) + 2);
+    converter_.emplace(space, context_.deviceSpace, port_.plates);
+  }
   const size_t bytes = static_cast<size_t>(width);
-  scratch_.resize(bytes * (4 + 2 * kMostPixelBytes));
+  scratch_.resize(bytes * (4 + 2 * pixelBytes));
   uint8_t* next = scratch_.data();
   const auto take = [&](size_t each) { return std::exchange(next, next + bytes * each); };
   uint8_t* coverage = take(1);
   uint8_t* shape = take(1);
   maskRow_ = take(1);
   alphaRow_ = take(1);
-  colorRow_ = take(kMostPixelBytes);
-  convertedRow_ = take(kMostPixelBytes);
-  if (!constant_) {
-    converter_.emplace(Ref<ColorSpace>(state_.color.Server()->GetColorSpace()),
-                       context_.deviceSpace, port_.plates);
-  }
-
+  colorRow_ = take(pixelBytes);
+  convertedRow_ = take(pixelBytes);
   for (int y = band_.top; y < band_.bottom; ++y) {
     coverage_.Start(coverage, band_.left, width, alpha_);
     shape_.Start(shape, band_.left, width, state_.alphaIsShape ? alpha_ : 255);
@@ -370,9 +371,9 @@ bool RasterPass::FetchColor(int y) {
   color_ = result.color;
   colorStride_ = result.colorStride;
   colorX_ = result.x;
-  if (!converter_->NeedsConversion() || result.format == RowFormat::DevicePixels) return true;
+  const bool convert = converter_->NeedsConversion() && result.format != RowFormat::DevicePixels;
   // The converter takes pixels side by side.
-  if (!result.channels.empty() || colorStride_ != components) {
+  if (!result.channels.empty() || (convert && colorStride_ != components)) {
     uint8_t* packed = colorRow_ == result.color ? convertedRow_ : colorRow_;
     for (int i = 0; i < result.count; ++i)
       for (int c = 0; c < components; ++c)
@@ -380,7 +381,9 @@ bool RasterPass::FetchColor(int y) {
             result.channels.empty() ? result.color[i * colorStride_ + c]
                                     : result.channels[c].samples[i * result.channels[c].stride];
     color_ = packed;
+    colorStride_ = components;
   }
+  if (!convert) return true;
   uint8_t* converted = color_ == convertedRow_ ? colorRow_ : convertedRow_;
   converter_->ConvertRow(color_, converted, result.count, false);
   color_ = converted;

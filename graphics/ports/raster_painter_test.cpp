@@ -157,6 +157,61 @@ TEST(RunPainter, MasksBlendAndTransfer) {
   EXPECT_EQ(gray(state), 127);
 }
 
+// A paint whose colour grows to the right and whose alpha falls.
+class Slope : public PaintServer {
+ public:
+  Slope(Ref<ColorSpace> space, bool channels)
+      : PaintServer(PaintKind::AxialShading, std::move(space)), channels_(channels) {}
+  Ref<RasterPaintServer> MakeRasterServer() override {
+    return New<Raster>(Ref<PaintServer>(this), channels_);
+  }
+  static inline int finished;
+
+ private:
+  class Raster : public RasterPaintServer {
+   public:
+    Raster(Ref<PaintServer> paint, bool channels)
+        : RasterPaintServer(std::move(paint)), channels_(channels) {}
+    void Prepare(Rect16& device, const FloatMatrix&, const FloatMatrix&, PaintContext&,
+                 bool) override {
+      device.right = std::min<int16_t>(device.right, 4);
+    }
+    void PaintRow(const RowRequest& request, RowResult& result) override {
+      const int components = GetColorSpace()->NumComponents();
+      for (int i = 0; i < request.width; ++i) {
+        std::fill_n(request.color + i * components, components,
+                    static_cast<uint8_t>((request.x + i) * 10));
+        request.alpha[i] = request.x + i < 3 ? 255 : 128;
+      }
+      result.colorStride = components;
+      result.alpha = request.alpha;
+      if (!channels_) return;
+      for (int c = 0; c < components; ++c) list_.push_back({request.color + c, components, false});
+      result.channels = list_;
+    }
+    void Finish() noexcept override { ++finished; }
+
+   private:
+    bool channels_;
+    std::vector<RowChannel> list_;
+  };
+  bool channels_;
+};
+
+TEST(RunPainter, ColorsThatComeInRows) {
+  for (const bool channels : {false, true}) {
+    for (const ColorFamily family : {ColorFamily::Gray, ColorFamily::RGB}) {
+      Slope::finished = 0;
+      const auto device = Device(ColorFamily::Gray, 8);
+      Painter painter(
+          IRasterPaint(Ref<PaintServer>(New<Slope>(ColorSpace::NewBase(family, false), channels))));
+      painter.Paint(*device, {1, 0, 8, 1});
+      EXPECT_EQ(FirstRow(*device, 6), (Bytes{0, 10, 20, 30 / 2, 0, 0}));
+      EXPECT_EQ(Slope::finished, 1);
+    }
+  }
+}
+
 TEST(RunPainter, GroupsThatKeepTheirShape) {
   const auto device =
       New<RasDev>(Device(ColorFamily::Gray, 8), Image(ColorFamily::RGB, 40, true, 0, 8),
