@@ -68,18 +68,16 @@ CoverageEntry* PutSide(CoverageEntry* next, Four side, int& free, int offset) {
   return next;
 }
 
-}  // namespace
-
-// The extents of four rows, the upper first.
+// The extents of an edge in four rows, the upper first.
 struct FourExtents {
   Four min, max;
 
-  FourExtents(const RowExtent* extent, int step) {
+  explicit FourExtents(const ActiveEdge& edge) {
     Four a, b;
-    const RowExtent* first = step > 0 ? extent : extent - 3;
+    const RowExtent* first = edge.step > 0 ? edge.extent : edge.extent - 3;
     std::memcpy(&a, first, sizeof a);
     std::memcpy(&b, first + 2, sizeof b);
-    if (step > 0) {
+    if (edge.step > 0) {
       min = __builtin_shufflevector(a, b, 0, 2, 4, 6);
       max = __builtin_shufflevector(a, b, 1, 3, 5, 7);
     } else {
@@ -88,6 +86,8 @@ struct FourExtents {
     }
   }
 };
+
+}  // namespace
 
 CoverageRows::CoverageRows(Room& room, int top, int offsetX, int offsetY)
     : room_(room),
@@ -111,40 +111,36 @@ void CoverageRows::AddRow(std::span<const RunSpan> spans) {
   if ((row_++ & 3) == 3) EndPixelRow();
 }
 
-int CoverageRows::AddRowsBetween(const ActiveEdge& left, const ActiveEdge& right, int count) {
-  const RowExtent *a = left.extent, *b = right.extent;
-  int done = 0;
-  while (done < count) {
-    if ((row_ & 3) == 0 && count - done >= 4 && AddPixelRow({a, left.step}, {b, right.step})) {
-      done += 4;
-      a += 4 * left.step;
-      b += 4 * right.step;
-      continue;
-    }
-    if (a->min > b->min) break;
-    const RunSpan span = SpanBetween(*a, *b);
-    AddRow({&span, 1});
-    ++done;
-    a += left.step;
-    b += right.step;
-  }
-  return done;
-}
-
-// False when a pixel meets both sides, or the edges cross.
-bool CoverageRows::AddPixelRow(const FourExtents& left, const FourExtents& right) {
-  const Four starts = left.min >> 16;
-  const Four ends = Max((Max(left.max, right.max) + 0xFFFF) >> 16, starts + 1);
-  if (Most(left.min > right.min ? Four{1, 1, 1, 1} : Four{})) return false;
+bool CoverageRows::AddPixelRow(std::span<const ActiveEdge> edges, std::span<const size_t> spanEnds,
+                               int left) {
+  if (row_ & 3 || left < 4) return false;
+  CoverageEntry* next = room_.entries;
   int free = INT_MIN;
-  CoverageEntry* next = PutSide<true>(room_.entries, starts, free, offsetX_);
-  next = PutSide<false>(next, ends, free, offsetX_);
-  if (!next) return false;
+  size_t i = 0;
+  Four before = Four{} + INT_MIN, disorder{}, starts{}, ends{};
+  for (const size_t end : spanEnds) {
+    const FourExtents first(edges[i]);
+    FourExtents last = first;
+    starts = first.min >> 16;
+    disorder |= starts < before;
+    before = starts;
+    while (++i < end) {
+      last = FourExtents(edges[i]);
+      disorder |= (last.min >> 16) < before;
+      before = last.min >> 16;
+    }
+    ends = Max((Max(first.max, last.max) + 0xFFFF) >> 16, starts + 1);
+    next = PutSide<true>(next, starts, free, offsetX_);
+    if (next) next = PutSide<false>(next, ends, free, offsetX_);
+    if (!next) return false;
+  }
+  if (Least(disorder)) return false;
   run_.AddRow({room_.entries, next});
   if (isRect_) {
     const RunSpan span{static_cast<int16_t>(starts[0]), static_cast<int16_t>(ends[0])};
     if (row_ == top_) first_ = span;
-    isRect_ = span == first_ && Least(starts) == Most(starts) && Least(ends) == Most(ends);
+    isRect_ = spanEnds.size() == 1 && span == first_ && Least(starts) == Most(starts) &&
+              Least(ends) == Most(ends);
   }
   row_ += 4;
   return true;

@@ -6,8 +6,6 @@
 
 namespace olm {
 
-struct FourExtents;
-
 class CoverageRows {
  public:
   struct Room {
@@ -26,14 +24,15 @@ class CoverageRows {
   CoverageRows(Room& room, int top, int offsetX, int offsetY);
 
   void AddRow(std::span<const RunSpan> spans);
-  // Rows with one span between two edges, as long as `left` stays on the left; says how many.
-  int AddRowsBetween(const ActiveEdge& left, const ActiveEdge& right, int count);
+  // Adds four rows at once, if so many are left, they make up one row of pixels, the edges keep
+  // their order, and no pixel meets two of them. Each of `spanEnds` follows the last edge of a
+  // span.
+  bool AddPixelRow(std::span<const ActiveEdge> edges, std::span<const size_t> spanEnds, int left);
   RunRef Finish(int left, int right);
 
   static RunRef FromRect(const Rect16& quarters, int offsetX, int offsetY);
 
  private:
-  bool AddPixelRow(const FourExtents& left, const FourExtents& right);
   void EndPixelRow();
   bool PutSides();
   void PutChanges();

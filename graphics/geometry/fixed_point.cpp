@@ -31,30 +31,6 @@ Fixed DevFixedSqrt(Fixed x) {
   return static_cast<Fixed>(root);
 }
 
-namespace {
-
-bool ToDevice(float v, Fixed& fixed) {
-  constexpr float kFarthest = 16383;
-  if (!(v >= -kFarthest)) {
-    fixed = kDevFixedMin;
-    return false;
-  }
-  if (v > kFarthest) {
-    fixed = kDevFixedMax;
-    return false;
-  }
-  // The scaling is exact.
-  fixed = static_cast<Fixed>(std::floor(static_cast<double>(v) * 65536 + 0.5));
-  return true;
-}
-
-}  // namespace
-
-bool DevFloatToFixedPoint(float x, float y, FixedPoint& point) {
-  const bool xInside = ToDevice(x, point.x);
-  return ToDevice(y, point.y) && xInside;
-}
-
 Fixed FloatToFixed(float x) {
   constexpr double kFarthest = 32767.0 * 65536;
   const double scaled = static_cast<double>(x) * 65536 + (x >= 0 ? 0.5 : -0.5);

@@ -8,10 +8,17 @@
 
 namespace olm {
 
+// Edges are sorted by the row and the place in which they begin.
+struct EdgeStart {
+  int64_t place;
+  const ScanEdge* edge;
+};
+
 struct ScanScratch::Room {
   ScanEdges edges;
-  Vector<const ScanEdge*> starts;
-  Vector<ActiveEdge> active, merged;
+  Vector<EdgeStart> starts;
+  Vector<ActiveEdge> active, merged, touching;
+  Vector<size_t> spanEnds;
   Vector<RunSpan> spans, previous;
   std::unique_ptr<CoverageRows::Room> coverage;
 };
@@ -32,14 +39,7 @@ constexpr int Ceil(Fixed x) { return (x + 0xFFFF) >> 16; }
 class SpanListRows : public SpanRunBuilder {
  public:
   using SpanRunBuilder::SpanRunBuilder;
-
-  int AddRowsBetween(const ActiveEdge& left, const ActiveEdge& right, int count) {
-    const RowExtent *a = left.extent, *b = right.extent;
-    int done = 0;
-    for (; done < count && a->min <= b->min; ++done, a += left.step, b += right.step)
-      AddRow(SpanBetween(*a, *b));
-    return done;
-  }
+  bool AddPixelRow(std::span<const ActiveEdge>, std::span<const size_t>, int) { return false; }
 };
 
 template <typename Rows>
@@ -58,42 +58,38 @@ class Sweep {
   void Run();
 
  private:
+  int NextStart() const { return next_ == end_ ? INT_MAX : next_->edge->top; }
   void Activate();
-  void AddEventRow();
+  int AddEventRow();
+  void AddTouching();
   void AddQuietRows(int end);
-  void AddRowsBetween(int end);
   bool AddQuietRow();
+  void RememberRow();
   // How often the edges so far surround what follows; 0: not at all.
   int Turn(int winding, const ActiveEdge& edge) const {
     if (rule_ == FillRule::NonZero) return winding + edge.step;
     return rule_ == FillRule::EvenOdd ? !winding : 0;
   }
 
-  template <typename Choose, typename Add>
-  void ForSpans(Choose choose, Add add);
   void AddSpan(int start, int end);
-  void MergeSpans();
   void EndRow();
   bool IsCovered(int start, int end) const;
 
   ScanScratch::Room& room_;
   const FillRule rule_;
   Rows& rows_;
-  const ScanEdge *const *next_, *const *const end_;  // edges that are still to begin
+  const EdgeStart *next_, *const end_;  // edges that are still to begin
   int row_ = 0;
 };
 
 template <typename Rows>
 void Sweep<Rows>::Run() {
-  row_ = (*next_)->top;
+  row_ = NextStart();
   while (next_ != end_ || !room_.active.empty()) {
-    for (; room_.active.empty() && row_ < (*next_)->top; ++row_) EndRow();
+    for (; room_.active.empty() && row_ < NextStart(); ++row_) EndRow();
     Activate();
-    AddEventRow();
-    if (room_.active.empty()) continue;
-    int quietEnd = next_ == end_ ? INT_MAX : (*next_)->top;
-    for (const ActiveEdge& edge : room_.active) quietEnd = std::min(quietEnd, edge.bottom);
-    AddQuietRows(quietEnd);
+    const int end = AddEventRow();
+    if (!room_.active.empty()) AddQuietRows(end);
   }
 }
 
@@ -101,123 +97,141 @@ void Sweep<Rows>::Run() {
 template <typename Rows>
 void Sweep<Rows>::Activate() {
   Vector<ActiveEdge>& active = room_.active;
+  const size_t old = active.size();
+  for (; next_ != end_ && next_->edge->top == row_; ++next_) {
+    const ScanEdge& edge = *next_->edge;
+    active.push_back(
+        {room_.edges.Extents() + edge.extent, edge.step, edge.bottom, edge.touchesLast});
+  }
+
   const auto before = [](const ActiveEdge& a, const ActiveEdge& b) {
     return a.extent->min < b.extent->min;
   };
-  // They have hardly changed their order.
-  for (size_t i = 1; i < active.size(); ++i) {
+  // Those that go on have hardly changed their order. A few new ones are quickly put between them,
+  // many are merged.
+  constexpr size_t kFew = 1000;
+  const bool areFew = old * (active.size() - old) < kFew;
+  for (size_t i = 1; i < (areFew ? active.size() : old); ++i) {
     if (!before(active[i], active[i - 1])) continue;
     const ActiveEdge edge = active[i];
     size_t place = i;
     for (; place > 0 && before(edge, active[place - 1]); --place) active[place] = active[place - 1];
     active[place] = edge;
   }
-
-  const size_t old = active.size();
-  const RowExtent* extents = room_.edges.Extents();
-  for (; next_ != end_ && (*next_)->top == row_; ++next_) {
-    const ScanEdge& edge = **next_;
-    active.push_back({extents + edge.extent, edge.step, edge.bottom, edge.touchesLast});
-  }
-  if (old == 0 || old == active.size()) return;
+  if (areFew) return;
   room_.merged.resize(active.size());
   const auto middle = active.begin() + static_cast<ptrdiff_t>(old);
   std::merge(active.begin(), middle, middle, active.end(), room_.merged.begin(), before);
   active.swap(room_.merged);
 }
 
+// Returns the next row in which an edge begins or ends.
 template <typename Rows>
-void Sweep<Rows>::AddEventRow() {
-  const auto touches = [&](const ActiveEdge& edge) {
-    return edge.touchesLast && edge.bottom == row_ && rule_ != FillRule::Outline;
-  };
-  size_t touching = 0;
-  const auto reaches = [&](const ActiveEdge& edge) {
-    const bool onlyTouches = touches(edge);
-    touching += onlyTouches;
-    return !onlyTouches;
-  };
-  ForSpans(reaches, [&](int start, int end) { AddSpan(start, end); });
-  if (touching) {
-    Vector<RunSpan>& spans = room_.spans;
-    const size_t before = spans.size();
-    ForSpans(touches, [&](int start, int end) {
-      if (!IsCovered(start, end)) spans.push_back({int16_t(start), int16_t(end)});
-    });
-    if (spans.size() > before) MergeSpans();
-  }
-
-  // Edges that end here leave.
+int Sweep<Rows>::AddEventRow() {
+  int nextEvent = NextStart();
+  room_.touching.clear();
   ActiveEdge* kept = room_.active.data();
-  for (const ActiveEdge& edge : room_.active) {
-    if (edge.bottom != row_)
-      *kept++ = {edge.extent + edge.step, edge.step, edge.bottom, edge.touchesLast};
-  }
-  room_.active.resize(static_cast<size_t>(kept - room_.active.data()));
-  const bool isLast = room_.active.empty() && next_ == end_;
-  if (!isLast || !room_.spans.empty()) EndRow();
-  ++row_;
-}
-
-template <typename Rows>
-void Sweep<Rows>::AddQuietRows(int end) {
-  if (room_.active.size() == 2 && rule_ != FillRule::Outline) {
-    AddRowsBetween(end);
-    return;
-  }
-  while (row_ < end && AddQuietRow()) {
-  }
-}
-
-// Two edges have one span between them.
-template <typename Rows>
-void Sweep<Rows>::AddRowsBetween(int end) {
-  ActiveEdge &left = room_.active[0], &right = room_.active[1];
-  const int count = rows_.AddRowsBetween(left, right, end - row_);
-  if (count == 0) return;
-  left.extent += count * left.step;
-  right.extent += count * right.step;
-  row_ += count;
-  room_.previous.assign(1, SpanBetween(left.extent[-left.step], right.extent[-right.step]));
-}
-
-// What the chosen edges of the row surround.
-template <typename Rows>
-template <typename Choose, typename Add>
-void Sweep<Rows>::ForSpans(Choose choose, Add add) {
   int start = 0, end = 0, winding = 0;
   for (const ActiveEdge& edge : room_.active) {
-    if (!choose(edge)) continue;
+    const bool endsHere = edge.bottom == row_;
+    if (endsHere && edge.touchesLast) {
+      room_.touching.push_back(edge);
+      continue;
+    }
     if (winding == 0) {
       start = Floor(edge.extent->min);
       end = start + 1;
     }
     end = std::max(end, Ceil(edge.extent->max));
     winding = Turn(winding, edge);
-    if (winding == 0) add(start, end);
+    if (winding == 0) AddSpan(start, end);
+    if (endsHere) continue;
+    *kept++ = {edge.extent + edge.step, edge.step, edge.bottom, edge.touchesLast};
+    nextEvent = std::min(nextEvent, edge.bottom);
   }
+  room_.active.resize(static_cast<size_t>(kept - room_.active.data()));
+  if (!room_.touching.empty()) AddTouching();
+  if (!room_.active.empty() || next_ != end_ || !room_.spans.empty()) EndRow();
+  ++row_;
+  return nextEvent;
+}
+
+// What the row is only touched by counts where the row above has nothing.
+template <typename Rows>
+void Sweep<Rows>::AddTouching() {
+  Vector<RunSpan>& spans = room_.spans;
+  const size_t before = spans.size();
+  int start = 0, end = 0, winding = 0;
+  for (const ActiveEdge& edge : room_.touching) {
+    if (winding == 0) {
+      start = Floor(edge.extent->min);
+      end = start + 1;
+    }
+    end = std::max(end, Ceil(edge.extent->max));
+    winding = Turn(winding, edge);
+    if (winding == 0 && !IsCovered(start, end)) spans.push_back({int16_t(start), int16_t(end)});
+  }
+  if (spans.size() == before) return;
+  std::ranges::sort(spans, {}, &RunSpan::start);
+  room_.previous.swap(spans);
+  spans.clear();
+  for (const RunSpan& span : room_.previous) AddSpan(span.start, span.end);
+}
+
+// Rows in which no edge begins or ends, until edges cross.
+template <typename Rows>
+void Sweep<Rows>::AddQuietRows(int end) {
+  Vector<ActiveEdge>& active = room_.active;
+  room_.spanEnds.clear();
+  int winding = 0;
+  for (size_t i = 0; i < active.size(); ++i) {
+    winding = Turn(winding, active[i]);
+    if (winding == 0) room_.spanEnds.push_back(i + 1);
+  }
+  bool knowsRow = true;
+  while (row_ < end) {
+    if (rows_.AddPixelRow(active, room_.spanEnds, end - row_)) {
+      for (ActiveEdge& edge : active) edge.extent += 4 * edge.step;
+      row_ += 4;
+      knowsRow = false;
+    } else {
+      if (!AddQuietRow()) break;
+      knowsRow = true;
+    }
+  }
+  if (!knowsRow) RememberRow();
 }
 
 // False when the edges don't stand in the order of the row before.
 template <typename Rows>
 bool Sweep<Rows>::AddQuietRow() {
   Vector<ActiveEdge>& active = room_.active;
-  int last = INT_MIN, start = 0, winding = 0;
-  for (const ActiveEdge& edge : active) {
-    const int left = Floor(edge.extent->min);
-    if (left < last) {
-      room_.spans.clear();
-      return false;
-    }
-    last = left;
-    if (winding == 0) start = left;
-    winding = Turn(winding, edge);
-    if (winding == 0) AddSpan(start, std::max(Ceil(edge.extent->max), start + 1));
+  for (size_t i = 1; i < active.size(); ++i)
+    if (Floor(active[i].extent->min) < Floor(active[i - 1].extent->min)) return false;
+  size_t first = 0;
+  for (const size_t end : room_.spanEnds) {
+    const RunSpan span = SpanBetween(*active[first].extent, *active[end - 1].extent);
+    AddSpan(span.start, span.end);
+    first = end;
   }
   for (ActiveEdge& edge : active) edge.extent += edge.step;
   EndRow();
   ++row_;
   return true;
+}
+
+// Finds again what the last row had.
+template <typename Rows>
+void Sweep<Rows>::RememberRow() {
+  size_t first = 0;
+  for (const size_t end : room_.spanEnds) {
+    const ActiveEdge &left = room_.active[first], &right = room_.active[end - 1];
+    const RunSpan span = SpanBetween(left.extent[-left.step], right.extent[-right.step]);
+    AddSpan(span.start, span.end);
+    first = end;
+  }
+  room_.previous.swap(room_.spans);
+  room_.spans.clear();
 }
 
 template <typename Rows>
@@ -227,15 +241,6 @@ void Sweep<Rows>::AddSpan(int start, int end) {
     spans.back().end = std::max(spans.back().end, static_cast<int16_t>(end));
   else
     spans.push_back({static_cast<int16_t>(start), static_cast<int16_t>(end)});
-}
-
-template <typename Rows>
-void Sweep<Rows>::MergeSpans() {
-  Vector<RunSpan>& spans = room_.spans;
-  std::ranges::sort(spans, {}, &RunSpan::start);
-  room_.previous.swap(spans);
-  spans.clear();
-  for (const RunSpan& span : room_.previous) AddSpan(span.start, span.end);
 }
 
 template <typename Rows>
@@ -300,13 +305,12 @@ RunRef Convert(std::span<const FixedPathPoint> points, FillRule rule, const Rect
   ScanScratch::Room& room = scratch.Get();
   room.edges.Build(points, clip, rule == FillRule::Outline, rowsPerPixel);
   room.starts.clear();
-  for (const ScanEdge& edge : room.edges.Edges()) room.starts.push_back(&edge);
-  if (room.starts.empty()) return NewEmptyRun();
   const RowExtent* extents = room.edges.Extents();
-  std::ranges::sort(room.starts, [extents](const ScanEdge* a, const ScanEdge* b) {
-    return a->top != b->top ? a->top < b->top : extents[a->extent].min < extents[b->extent].min;
-  });
-  auto rows = startRows(room, room.starts[0]->top);
+  for (const ScanEdge& edge : room.edges.Edges())
+    room.starts.push_back({(int64_t{edge.top} << 32) + extents[edge.extent].min, &edge});
+  if (room.starts.empty()) return NewEmptyRun();
+  std::ranges::sort(room.starts, {}, &EdgeStart::place);
+  auto rows = startRows(room, room.starts[0].edge->top);
   Sweep sweep(room, rule, rows);
   sweep.Run();
   return rows.Finish(left - 1, right + 1);

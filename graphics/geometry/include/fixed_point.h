@@ -5,6 +5,8 @@
 // rounding half away from zero within +-32767.
 #pragma once
 
+#include <algorithm>
+#include <cmath>
 #include <cstdint>
 
 namespace olm {
@@ -34,7 +36,15 @@ inline Fixed DevFixedDiv(Fixed a, Fixed b) {
 }
 Fixed DevFixedSqrt(Fixed x);  // of x <= 0: x
 // False when a coordinate was held back. NaN counts as negative.
-bool DevFloatToFixedPoint(float x, float y, FixedPoint& point);
+inline bool DevFloatToFixedPoint(float x, float y, FixedPoint& point) {
+  constexpr float kFarthest = kDevFixedMax / kFixedOne;
+  const auto fixed = [=](float v) {
+    const float held = v >= -kFarthest ? std::min(v, kFarthest) : -kFarthest;
+    return static_cast<Fixed>(std::floor(static_cast<double>(held) * kFixedOne + 0.5));
+  };
+  point = {fixed(x), fixed(y)};
+  return std::abs(x) <= kFarthest && std::abs(y) <= kFarthest;
+}
 
 Fixed FloatToFixed(float x);
 
