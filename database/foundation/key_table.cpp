@@ -2,14 +2,22 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 
 namespace krv {
 
 namespace {
 
-constexpr int kNumberBits = 40;
-constexpr uint64_t kNumberMask = (uint64_t{1} << kNumberBits) - 1;
+constexpr int kAddressBits = 48;
+constexpr uint64_t kAddressMask = (uint64_t{1} << kAddressBits) - 1;
 constexpr size_t kFirstSlots = 64;
+
+const std::byte* AddressIn(uint64_t slot) {
+  return reinterpret_cast<const std::byte*>(slot & kAddressMask);
+}
+uint64_t MakeSlot(const std::byte* stored, uint64_t hash) {
+  return reinterpret_cast<uint64_t>(stored) | (hash & ~kAddressMask);
+}
 
 // Eight bytes at a time. Every bit of the key reaches all bits of the hash.
 uint64_t HashOf(TKeyTable::TKey key) {
@@ -36,10 +44,9 @@ size_t TKeyTable::FindSlot(TKey key, uint64_t hash) const {
   for (size_t slot = hash & mask;; slot = (slot + 1) & mask) {
     const uint64_t entry = slots_[slot];
     if (entry == 0) return slot;
-    if ((entry ^ hash) >> kNumberBits != 0) continue;
-    const TStored& stored = keys_[(entry & kNumberMask) - 1];
-    if (stored.hash == hash && stored.size == key.size() &&
-        std::memcmp(stored.bytes, key.data(), key.size()) == 0) {
+    if ((entry ^ hash) >> kAddressBits != 0) continue;
+    const TKey stored = BytesOf(AddressIn(entry));
+    if (stored.size() == key.size() && std::memcmp(stored.data(), key.data(), key.size()) == 0) {
       return slot;
     }
   }
@@ -49,29 +56,32 @@ std::optional<size_t> TKeyTable::Find(TKey key) const {
   if (keys_.empty()) return {};
   const uint64_t entry = slots_[FindSlot(key, HashOf(key))];
   if (entry == 0) return {};
-  return (entry & kNumberMask) - 1;
+  return reinterpret_cast<const THeader*>(AddressIn(entry))->number;
 }
 
 TKeyTable::TPlace TKeyTable::Insert(TKey key) {
   if (keys_.size() * 2 >= slots_.size()) Grow();
   const uint64_t hash = HashOf(key);
-  const size_t slot = FindSlot(key, hash);
-  if (slots_[slot] != 0) return {(slots_[slot] & kNumberMask) - 1, false};
+  uint64_t& slot = slots_[FindSlot(key, hash)];
+  if (slot != 0) return {reinterpret_cast<const THeader*>(AddressIn(slot))->number, false};
+  if (std::max(key.size(), keys_.size()) > UINT32_MAX) throw std::bad_alloc();
   // In steps of 8, since records may be read where they lie.
-  std::byte* const bytes = arena_.Allocate((key.size() + 7) & ~size_t{7});
-  std::ranges::copy(key, bytes);
-  keys_.push_back({bytes, key.size(), hash});
-  slots_[slot] = keys_.size() | (hash & ~kNumberMask);
+  std::byte* const stored = arena_.Allocate((sizeof(THeader) + key.size() + 7) & ~size_t{7});
+  new (stored) THeader{static_cast<uint32_t>(key.size()), static_cast<uint32_t>(keys_.size())};
+  std::ranges::copy(key, stored + sizeof(THeader));
+  keys_.push_back(stored);
+  slot = MakeSlot(stored, hash);
   return {keys_.size() - 1, true};
 }
 
 void TKeyTable::Grow() {
   slots_.assign(std::max(slots_.size() * 2, kFirstSlots), 0);
   const size_t mask = slots_.size() - 1;
-  for (size_t i = 0; i < keys_.size(); ++i) {
-    size_t slot = keys_[i].hash & mask;
+  for (const std::byte* stored : keys_) {
+    const uint64_t hash = HashOf(BytesOf(stored));
+    size_t slot = hash & mask;
     while (slots_[slot] != 0) slot = (slot + 1) & mask;
-    slots_[slot] = (i + 1) | (keys_[i].hash & ~kNumberMask);
+    slots_[slot] = MakeSlot(stored, hash);
   }
 }
 

@@ -26,24 +26,27 @@ class TKeyTable {
   std::optional<size_t> Find(TKey key) const;
   bool Contains(TKey key) const { return Find(key).has_value(); }
 
-  TKey operator[](size_t number) const { return {keys_[number].bytes, keys_[number].size}; }
+  TKey operator[](size_t number) const { return BytesOf(keys_[number]); }
   size_t Count() const { return keys_.size(); }
   void Clear();
 
  private:
-  struct TStored {
-    const std::byte* bytes;
-    size_t size;
-    uint64_t hash;
+  // In front of a key's bytes.
+  struct THeader {
+    uint32_t size, number;
   };
+  static TKey BytesOf(const std::byte* stored) {
+    return {stored + sizeof(THeader), reinterpret_cast<const THeader*>(stored)->size};
+  }
+
   // The place of the key, or the empty one where it belongs.
   size_t FindSlot(TKey key, uint64_t hash) const;
   void Grow();
 
   TRowArena arena_;
-  std::vector<TStored> keys_;
-  // Numbers counted from 1, below the upper bits of their hashes. 0: empty. Half of them always
-  // are.
+  std::vector<const std::byte*> keys_;
+  // The addresses of keys, which have 48 bits, below 16 bits of their hashes. 0: empty. Half of
+  // them always are. So most searches touch two places in memory.
   std::vector<uint64_t> slots_;
 };
 
