@@ -5,7 +5,7 @@
 namespace krv {
 
 TKRVAOTable::TKRVAOTable(TKRVSQLTables& tables, const TKRVTableName& name, const std::string& alias)
-    : table_(tables.Open(name)), rows_(table_->Cursor, alias), alias_(alias) {
+    : tables_(tables), table_(tables.Open(name)), rows_(table_->Cursor, alias), alias_(alias) {
   const TKRVFieldDefs& fields = table_->Cursor.TableFieldDefs;
   SetRecords({table_->Cursor.DataSize});
   for (size_t i = 0; i < fields.GetCount(); ++i) {
@@ -46,6 +46,8 @@ void TKRVAOTable::First() {
   TKRVLocalCursor& cursor = table_->Cursor;
   if (!isLocked_) isLocked_ = cursor.LockTable(TKRVTableLockType::Read, kLockTries, kLockDelayMs);
   if (!isLocked_) throw EKRVException(20225, "Table is locked");
+  isInKept_ = StartInKept();
+  if (isInKept_) return;
   // Anew each time, since values of enclosing queries may be others now.
   cursor.SetSQLFilterExpression(scanCondition_.IsEmpty() ? nullptr : &scanCondition_);
   cursor.SetToBegin();
@@ -54,7 +56,39 @@ void TKRVAOTable::First() {
   wanted_ = 1;
 }
 
+// From the second run on, where no index of the table helps.
+bool TKRVAOTable::StartInKept() {
+  if (scanCondition_.IsEmpty() || ++runs_ < enoughRuns_) return false;
+  comparisons_.clear();
+  scanCondition_.ListComparisons(comparisons_);
+  if (!kept_) {
+    TKRVLocalCursor& cursor = table_->Cursor;
+    const std::vector<size_t> fields = TKeptTable::ChooseFields(cursor, comparisons_);
+    const bool hasIndex = std::ranges::any_of(cursor.IndexDefs, [&](const TKRVIndexDef& index) {
+      return std::ranges::any_of(fields, [&](size_t field) {
+        return EqualIgnoringCase(index.Columns[0].Name, cursor.TableFieldDefs[field].Name);
+      });
+    });
+    if (fields.empty() || hasIndex) {
+      enoughRuns_ = 2 * runs_;  // the values of a later run may allow more
+      return false;
+    }
+    cursor.SetSQLFilterExpression(nullptr);
+    kept_ = std::make_unique<TKeptTable>(cursor, fields, !tables_.Context().DisableTempFiles);
+  }
+  return kept_->Find(comparisons_, candidates_);
+}
+
 bool TKRVAOTable::MakeRow() {
+  if (isInKept_) {
+    while (!candidates_.empty()) {
+      row_[0] = candidates_.front();
+      candidates_ = candidates_.subspan(1);
+      scanCondition_.AssignRecordBuffer(row_[0]);
+      if (scanCondition_.IsTrue()) return true;
+    }
+    return false;
+  }
   if (next_ == end_) ReadOn();
   if (next_ == end_) return false;
   row_[0] = next_;

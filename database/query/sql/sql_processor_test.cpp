@@ -168,6 +168,12 @@ TEST_F(Sql, AnswersSubqueries) {
        "Ben"},
       {"SELECT name, (SELECT COUNT(*) FROM orders o WHERE o.customer = c.id) FROM customers c",
        "Anna|2; Ben|1; Cleo|0; Dan|0"},
+      // Run for one row after the other, with values that the column has, lacks or can't have.
+      {"SELECT id, (SELECT COUNT(*) FROM customers d WHERE d.city = c.city AND d.id <> c.id) "
+       "FROM customers c",
+       "1|1; 2|0; 3|1; 4|0"},
+      {"SELECT id, (SELECT MAX(name) FROM customers c WHERE c.id = o.total) FROM orders o",
+       "1|.; 2|.; 3|.; 4|.; 5|Anna"},
       {"SELECT name FROM customers WHERE id = (SELECT MIN(customer) FROM orders)", "Anna"},
       {"SELECT id FROM orders WHERE total >= ALL (SELECT total FROM orders)", "2"},
       {"SELECT id FROM orders WHERE total > ANY (SELECT total FROM orders WHERE id < 3)", "2"},

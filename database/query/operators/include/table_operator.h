@@ -1,7 +1,10 @@
 // The records of a table that pass a condition.
 #pragma once
 
+#include <memory>
+
 #include "expression.h"
+#include "kept_table.h"
 #include "query_operator.h"
 #include "sql_tables.h"
 #include "table_rows.h"
@@ -24,7 +27,9 @@ class TKRVAOTable final : public TKRVAO {
 
  private:
   void ReadOn();
+  bool StartInKept();
 
+  TKRVSQLTables& tables_;
   TKRVSQLTables::TTablePtr table_;
   bool isLocked_ = false;  // against changes by others, from the first row on
   TKRVTableRows rows_;     // reads the large objects
@@ -35,6 +40,13 @@ class TKRVAOTable final : public TKRVAO {
   const std::byte* next_ = nullptr;
   const std::byte* end_ = nullptr;
   size_t wanted_ = 1;
+
+  // For a run that finds its records in memory.
+  int64_t runs_ = 0, enoughRuns_ = 2;
+  std::vector<TKRVFieldComparison> comparisons_;
+  std::unique_ptr<TKeptTable> kept_;
+  bool isInKept_ = false;
+  TKeptTable::TRecords candidates_;
 };
 
 }  // namespace krv

@@ -1,0 +1,105 @@
+#include "kept_table.h"
+
+#include <algorithm>
+
+#include "bits_array.h"
+
+namespace krv {
+
+namespace {
+
+// Equal values of these types have equal bytes.
+bool HasKeys(BaseType type) {
+  switch (type) {
+    case BaseType::Char:
+    case BaseType::String:
+    case BaseType::ShortInt:
+    case BaseType::SmallInt:
+    case BaseType::Integer:
+    case BaseType::LargeInt:
+    case BaseType::Byte:
+    case BaseType::Word:
+    case BaseType::Cardinal:
+    case BaseType::Date:
+    case BaseType::Time:
+      return true;
+    default:
+      return false;
+  }
+}
+
+const TKRVFieldComparison* FindEqual(std::span<const TKRVFieldComparison> comparisons,
+                                     size_t field) {
+  const auto found = std::ranges::find_if(comparisons, [&](const TKRVFieldComparison& c) {
+    return c.FieldNo == field && c.Relation == TKRVKeyRelation::Equal && !c.IgnoreCase &&
+           !c.Value->IsNull();
+  });
+  return found == comparisons.end() ? nullptr : &*found;
+}
+
+}  // namespace
+
+std::vector<size_t> TKeptTable::ChooseFields(const TKRVLocalCursor& cursor,
+                                             std::span<const TKRVFieldComparison> comparisons) {
+  std::vector<size_t> fields;
+  for (size_t i = 0; i < cursor.TableFieldDefs.GetCount(); ++i) {
+    if (HasKeys(cursor.TableFieldDefs[i].Type) && FindEqual(comparisons, i)) fields.push_back(i);
+  }
+  return fields;
+}
+
+// Text ends with a zero, and the others have one size: no two lists of values give the same key.
+void TKeptTable::AddToKey(const TKRVVariant& value) {
+  const std::span<const std::byte> bytes = value.Data();
+  key_.insert(key_.end(), bytes.begin(), bytes.end());
+}
+
+TKeptTable::TKeptTable(TKRVLocalCursor& cursor, std::vector<size_t> fields, bool useFiles)
+    : defs_(cursor.TableFieldDefs), fields_(std::move(fields)), arena_(useFiles), keys_(useFiles) {
+  constexpr size_t kTogether = 64;
+  const size_t size = cursor.RecordSize();
+  std::vector<const std::byte*> found;
+  std::vector<size_t> keyOf;
+  TKRVVariant value;
+  cursor.SetToBegin();
+  for (size_t count = kTogether; count == kTogether;) {
+    std::byte* record = arena_.Allocate(kTogether * size);
+    count = cursor.GetNextRecords(record, kTogether);
+    for (size_t i = 0; i < count; ++i, record += size) {
+      const auto isNull = [record](size_t field) { return IsBitSet(field, record); };
+      if (std::ranges::any_of(fields_, isNull)) continue;  // it equals nothing
+      key_.clear();
+      for (const size_t field : fields_) {
+        const TKRVFieldDef& def = defs_[field];
+        value.SetReference({record + def.MemoryOffset, static_cast<size_t>(def.MemorySize)},
+                           def.Type);
+        AddToKey(value);
+      }
+      found.push_back(record);
+      keyOf.push_back(keys_.Insert(key_).number);
+    }
+  }
+
+  starts_.resize(keys_.Count() + 1);
+  for (const size_t key : keyOf) ++starts_[key + 1];
+  for (size_t i = 1; i < starts_.size(); ++i) starts_[i] += starts_[i - 1];
+  records_.resize(found.size());
+  std::vector<size_t> next = starts_;
+  for (size_t i = 0; i < found.size(); ++i) records_[next[keyOf[i]]++] = found[i];
+}
+
+bool TKeptTable::Find(std::span<const TKRVFieldComparison> comparisons, TRecords& records) {
+  key_.clear();
+  for (const size_t field : fields_) {
+    const TKRVFieldComparison* const equal = FindEqual(comparisons, field);
+    if (!equal) return false;
+    AddToKey(*equal->Value);
+  }
+  records = {};
+  if (const auto key = keys_.Find(key_)) {
+    records = TRecords(records_).subspan(starts_[*key], starts_[*key + 1] - starts_[*key]);
+  }
+  return true;
+}
+
+}  // namespace krv
