@@ -208,7 +208,6 @@ void TDataSet::BeginInsert(bool append) {
   try {
     InternalInitRecord(active_.get());
     ClearCalcFields(active_.get());
-    InternalInsert();
     DoOnNewRecord();
   } catch (...) {
     EndEdit();

@@ -66,19 +66,6 @@ void TKRVBitsArray::SetSize(int64_t bitCount) {
   bitCount_ = bitCount;
 }
 
-void TKRVBitsArray::SetAllBits() {
-  const int64_t bitCount = bitCount_;
-  const int64_t chunks = (bitCount + kChunkBits - 1) / kChunkBits;
-  chunks_.clear();
-  for (int64_t number = 0; number < chunks; ++number) {
-    Chunk& chunk = chunks_.emplace_back(Chunk{.number = number, .count = kChunkBits, .before = 0});
-    chunk.words.fill(~uint64_t{0});
-  }
-  counted_ = 0;
-  setCount_ = bitCount_ = chunks * kChunkBits;
-  SetSize(bitCount);
-}
-
 bool TKRVBitsArray::GetBit(int64_t n) const {
   Check(n, bitCount_, 10394);
   const int64_t number = n / kChunkBits;
@@ -134,20 +121,6 @@ int64_t TKRVBitsArray::GetSetBitOrdinal(int64_t n) const {
   const auto last = static_cast<size_t>(n % kChunkBits / 64);
   for (size_t i = 0; i < last; ++i) count += std::popcount(words[i]);
   return count + std::popcount(words[last] & (BitOf(n) | (BitOf(n) - 1))) - 1;
-}
-
-std::optional<int64_t> TKRVBitsArray::FindBitValue(bool value) const {
-  if (value) return FindSetBit(true);
-  // The first chunk that is missing or not full.
-  int64_t number = 0;
-  for (const Chunk& chunk : chunks_) {
-    if (chunk.number != number || chunk.count < kChunkBits) break;
-    ++number;
-  }
-  for (int64_t n = number * kChunkBits; n < bitCount_; ++n) {
-    if (!GetBit(n)) return n;
-  }
-  return {};
 }
 
 std::optional<int64_t> TKRVBitsArray::FindSetBit(bool forward, std::optional<int64_t> from) const {

@@ -52,20 +52,14 @@ TEST(BitsArray, CountsAndFindsSetBits) {
   }
 }
 
-TEST(BitsArray, SetsAllBits) {
+TEST(BitsArray, RefusesNumbersOutside) {
   TKRVBitsArray bits;
-  bits.SetSize(5000);
-  bits.SetAllBits();
-  EXPECT_EQ(bits.SetBitCount(), 5000);
-  EXPECT_EQ(bits.FindBitValue(false), std::nullopt);
-  bits.SetBit(4500, false);
-  EXPECT_EQ(bits.FindBitValue(false), 4500);
-  bits.SetSize(5);
-  EXPECT_EQ(bits.SetBitCount(), 5);
-  EXPECT_KRV_ERROR(bits.GetNthSetBitNo(5), 10428, "Invalid bit no = 5, number of bits = 5");
-  EXPECT_KRV_ERROR(bits.GetBit(-1), 10394, "Invalid bit no = -1");
-  bits.SetSize(0);
   EXPECT_EQ(bits.FindSetBit(true), std::nullopt);
+  bits.SetSize(5);
+  bits.SetBit(4, true);
+  EXPECT_KRV_ERROR(bits.GetNthSetBitNo(1), 10428, "Invalid bit no = 1, number of bits = 1");
+  EXPECT_KRV_ERROR(bits.GetBit(-1), 10394, "Invalid bit no = -1");
+  EXPECT_KRV_ERROR(bits.SetBit(5, true), 10395, "Invalid bit no = 5, number of bits = 5");
 }
 
 TEST(BitsArray, TakesNumbersFarApart) {

@@ -186,7 +186,6 @@ class TDataSet : public TComponent {
 
   // Of the current record, which is in ActiveBuffer.
   virtual void InternalInitRecord(std::byte* buffer) = 0;
-  virtual void InternalInsert() {}
   virtual void InternalEdit() {}
   virtual void InternalPost() = 0;
   virtual void InternalCancel() {}

@@ -29,15 +29,12 @@ class TKRVBitsArray {
   int64_t SetBitCount() const { return setCount_; }
 
   void SetSize(int64_t bitCount);  // new bits are clear
-  void SetAllBits();
 
   bool GetBit(int64_t n) const;
   void SetBit(int64_t n, bool value);  // quickest for rising numbers
 
   int64_t GetNthSetBitNo(int64_t ordinal) const;  // counted from 0
   int64_t GetSetBitOrdinal(int64_t n) const;      // set bits up to and with n, minus one
-
-  std::optional<int64_t> FindBitValue(bool value) const;  // the first such bit
 
   // The next set bit before or after `from`, which itself doesn't count; without it from either
   // end.
