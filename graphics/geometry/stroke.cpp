@@ -102,8 +102,7 @@ bool StrokeParams::IsDashVisible(const FloatMatrix& matrix) const {
 
 // path ──> dasher, if need be ──> stroker ──> sink
 void StrokeParams::Stroke(const DevicePath& path, const Rect16& clip, OLMFloatPathPointStream& sink,
-                          const StrokeOptions& options, bool skipStraightJoins,
-                          bool closePieces) const {
+                          const StrokeOptions& options, bool closeShapes, size_t longest) const {
   const FloatMatrix matrix = path.Matrix().Get(), inverse = path.InverseMatrix().Get();
   const RectF visible = GrowClip(clip, lineWidth * miterLimit, matrix);
   FloatStroker& stroker = machinery_->stroker;
@@ -115,8 +114,8 @@ void StrokeParams::Stroke(const DevicePath& path, const Rect16& clip, OLMFloatPa
                  .inverse = inverse,
                  .adjust = strokeAdjust,
                  .antiAlias = options.antiAlias,
-                 .skipStraightJoins = skipStraightJoins,
-                 .closePieces = closePieces,
+                 .closeShapes = closeShapes,
+                 .longest = longest,
                  .visible = visible,
                  .tolerance = path.StrokeCurveTolerance()},
                 sink);
@@ -138,7 +137,7 @@ void StrokeParams::StrokeToRun(RunBuffer& run, const DevicePath& path, const Rec
   outline.NewPath();
   StrokeOutPoints sink(outline);
   if (!isThin) {
-    Stroke(path, clip, sink, options, true, false);
+    Stroke(path, clip, sink, options, false, SIZE_MAX);
     run.SetFromPath(outline, FillRule::NonZero, clip, scratch, options.antiAlias);
     return;
   }
@@ -154,13 +153,12 @@ void StrokeParams::StrokeToRun(RunBuffer& run, const DevicePath& path, const Rec
   run.SetFromPath(isDashed ? outline : path, FillRule::Outline, clip, scratch, options.antiAlias);
 }
 
-void StrokeParams::StrokePathInPlace(DevicePath& path, bool skipStraightJoins,
-                                     const StrokeOptions& options) const {
+void StrokeParams::StrokePathInPlace(DevicePath& path, const StrokeOptions& options) const {
   DevicePath source(path, DevicePath::Share::Nothing);
   path.NewPath();
   try {
     StrokeOutPoints sink(path);
-    Stroke(source, kWholeRange, sink, options, skipStraightJoins, true);
+    Stroke(source, kWholeRange, sink, options, true, SIZE_MAX);
   } catch (...) {
     path.NewPath();
     throw;
@@ -170,7 +168,8 @@ void StrokeParams::StrokePathInPlace(DevicePath& path, bool skipStraightJoins,
 void StrokeParams::StrokePathToSink(const DevicePath& path, const Rect16& clip,
                                     OLMFloatPathPointStream& sink,
                                     const StrokeOptions& options) const {
-  Stroke(path, clip, sink, options, true, false);
+  constexpr size_t kLongest = 16;
+  Stroke(path, clip, sink, options, false, kLongest);
 }
 
 }  // namespace olm

@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <limits>
+#include <random>
 
 #include "dasher.h"
 #include "run_pixels.h"
@@ -62,7 +63,7 @@ TEST(StrokeParams, AreBroughtIntoRange) {
   EXPECT_TRUE(stroke.dashes.empty());
 }
 
-TEST(Stroke, PiecesOfAnOutline) {
+TEST(Stroke, Outlines) {
   StrokeParams stroke;
   stroke.SetStrokeAdjust(false);
   stroke.SetLineWidth(2);
@@ -73,9 +74,13 @@ TEST(Stroke, PiecesOfAnOutline) {
             "m10,11 l20,11 l20,9 l10,9 m10,9 l9,9 l9,11 l10,11 m20,11 l21,11 l21,9 l20,9 ");
   stroke.SetLineCap(0);
   const DevicePath corner = Lines({{0, 0}, {10, 0}, {10, 10}});
-  EXPECT_THAT(Outline(stroke, corner), testing::HasSubstr("m11,0 l11,-1 l10,-1 l10,0 "));
+  EXPECT_EQ(Outline(stroke, corner), "m0,1 l9,1 l9,10 l11,10 l11,-1 l0,-1 ");
   stroke.SetMiterLimit(1.2f);
-  EXPECT_THAT(Outline(stroke, corner), testing::HasSubstr("m10,0 l11,0 l10,-1 "));
+  EXPECT_EQ(Outline(stroke, corner), "m0,1 l9,1 l9,10 l11,10 l11,0 l10,-1 l0,-1 ");
+  DevicePath triangle = Lines({{0, 0}, {30, 0}, {0, 40}});
+  triangle.ClosePath();
+  stroke.SetMiterLimit(10);
+  EXPECT_EQ(Outline(stroke, triangle), "m1,1 l28,1 l1,37 l1,1 m-1,-1 l-1,43 l32,-1 l-1,-1 ");
 
   // A pen stretches with the matrix, however small that is.
   stroke.SetLineWidth(1);
@@ -134,6 +139,57 @@ TEST(Stroke, Pictures) {
   stroke.SetLineWidth(4);
   EXPECT_EQ(Stroked(stroke, Lines({{4, 3}, {4, 3}}), 8, 6, {.antiAlias = true}).substr(18, 9),
             "..####..\n");
+}
+
+// Whatever the path does, what lies within half the width of it is covered and no more than that.
+TEST(Stroke, RandomPathsAreCoveredOnBothSides) {
+  std::mt19937 random(3);
+  const auto coordinate = [&] { return 10 + static_cast<float>(random() % 4000) / 100; };
+  for (int round = 0; round < 100; ++round) {
+    StrokeParams stroke;
+    stroke.SetStrokeAdjust(false);
+    stroke.SetLineJoin(1);
+    stroke.SetLineCap(1);
+    const double half = 1 + random() % 60 / 10.0;
+    stroke.SetLineWidth(static_cast<float>(2 * half));
+    const float side = round % 3 ? 1.0f : -1.0f;  // also under a matrix that flips
+    DevicePath path(TransformMatrix({1, 0, 0, side, 0, side < 0 ? 60.0f : 0}));
+    std::vector<Point> trace;
+    const auto user = [&](FloatPoint p) { return FloatPoint{p.x, side < 0 ? 60 - p.y : p.y}; };
+    FloatPoint at{coordinate(), coordinate()};
+    path.MoveTo(user(at).x, user(at).y);
+    trace.push_back(at);
+    for (int i = 1 + static_cast<int>(random() % 5); i > 0; --i) {
+      const FloatPoint a{coordinate(), coordinate()}, b{coordinate(), coordinate()};
+      const FloatPoint to{coordinate(), coordinate()};
+      const bool isLine = random() % 2;
+      const Cubic curve = isLine ? Cubic{at, at, to, to} : Cubic{at, a, b, to};
+      if (isLine)
+        path.LineTo(user(to).x, user(to).y);
+      else
+        path.CurveTo(user(a), user(b), user(to));
+      for (int t = 1; t <= 200; ++t) trace.push_back(curve.At(t / 200.0));
+      at = to;
+    }
+    if (round % 2) {
+      path.ClosePath();
+      const Point from = trace.back(), way = trace.front() - from;
+      for (int t = 1; t <= 200; ++t) trace.push_back(from + way * (t / 200.0));
+    }
+
+    ScanScratch scratch;
+    RunBuffer run;
+    stroke.StrokeToRun(run, path, kWholeRange, scratch, {.antiAlias = true});
+    const std::vector<uint8_t> pixels = PixelsOf(*run.get(), {0, 0, 60, 60});
+    for (int i = 0; i < 3600; ++i) {
+      const Point center(i % 60 + 0.5, i / 60 + 0.5);
+      double distance = 1e9;
+      for (const Point& p : trace) distance = std::min(distance, Length(p - center));
+      if (std::abs(distance - half) < 1.2) continue;
+      ASSERT_EQ(pixels[i], distance < half ? 255 : 0)
+          << "round " << round << " at " << center.x << ',' << center.y;
+    }
+  }
 }
 
 // ---- Dashes ----

@@ -4,6 +4,8 @@ namespace olm {
 namespace {
 
 constexpr double kShortest = 1.0 / 1024;  // below it a segment has no direction
+constexpr double kNowhere = 1e-9;         // the same within a curve
+constexpr double kNear = 1.0 / 256;       // no gap is to be seen
 constexpr int kMostHalvings = 15;
 
 // Pixels are covered as soon as they are touched, which widens every stroke by one.
@@ -11,6 +13,12 @@ double AdjustStrokeWidth(double width, bool quarters) {
   const double unit = quarters ? 0.25 : 1;
   const double adjusted = std::max(std::floor(std::abs(width) / unit + 0.5) - 1, 0.0) * unit;
   return std::copysign(adjusted, width);
+}
+
+double Dot(const Point& a, const Point& b) { return a.x * b.x + a.y * b.y; }
+
+PathPoint Record(const Point& point, PathCode code) {
+  return {static_cast<float>(point.x), static_cast<float>(point.y), code};
 }
 
 }  // namespace
@@ -23,257 +31,353 @@ void FloatStroker::Begin(const StrokeStyle& style, OLMFloatPathPointStream& sink
                        (m.a == 0 && m.d == 0 && std::abs(m.b) == std::abs(m.c));
   double width = style.width;
   if (style.adjust) {
-    const Point device = TransformDistance(m, {width, width});
-    const Point adjusted =
-        TransformDistance(style.inverse, {AdjustStrokeWidth(device.x, style.antiAlias),
-                                          AdjustStrokeWidth(device.y, style.antiAlias)});
+    const Point device = ToDevice({width, width});
+    const Point adjusted = ToUser({AdjustStrokeWidth(device.x, style.antiAlias),
+                                   AdjustStrokeWidth(device.y, style.antiAlias)});
     width = (adjusted.x + adjusted.y) / 2;
   }
   halfWidth_ = width / 2;
   alignedHalfWidth_ = style.adjust && uniform ? std::abs(halfWidth_) * Point(m.a, m.b).Reach() : -1;
-  flips_ = static_cast<double>(m.c) * m.b > static_cast<double>(m.d) * m.a;
+  forward_ = static_cast<double>(m.c) * m.b > static_cast<double>(m.d) * m.a ? -1 : 1;
   const double threshold = style.width / (2 * static_cast<double>(style.miterLimit));
   miterThreshold_ = threshold * threshold;
-  hasDisk_ = false;
-  owesCaps_ = false;
+  left_.points.clear();
+  right_.points.clear();
   StartSubpath({});
 }
 
-void FloatStroker::End() { EndSubpath(); }
-
 void FloatStroker::PutPoint(const PathPoint& point) {
-  const Point to = HeldBack({point.x, point.y});
+  const Point to = Align(HeldBack({point.x, point.y}));
   switch (point.code) {
     case PathCode::Move:
     case PathCode::Break:
       EndSubpath();
       StartSubpath(to);
-      break;
+      return;
     case PathCode::ImplicitClose:
-      current_ = to;
-      break;
+      return;
     case PathCode::Curve:
       if (controlCount_ < 2) {
         controls_[controlCount_++] = to;
-      } else {
-        controlCount_ = 0;
-        StrokeCurve(controls_[0], controls_[1], to);
+        return;
       }
-      break;
+      controlCount_ = 0;
+      AddCurve(to);
+      return;
     default:
-      StrokeLine(to, point.code == PathCode::Close);
+      AddLine(to);
+      if (point.code == PathCode::Close) CloseSubpath();
   }
 }
+
+// ---- Subpaths ----
 
 void FloatStroker::StartSubpath(const Point& start) {
   start_ = current_ = start;
   controlCount_ = 0;
-  isEmpty_ = true;
-  isDot_ = owesCaps_ = false;
+  isDot_ = false;
+  segmentCount_ = 0;
 }
 
 void FloatStroker::EndSubpath() {
-  if (isEmpty_) {
-    if (!isDot_ || !IsVisible({start_})) return;
-    if (style_.cap == LineCap::Round)
-      Disk(start_);
-    else
-      PutPolygon({start_, start_});
-  } else if (owesCaps_) {
-    PutCap(start_, startSides_.minus, startSides_.plus);
-    PutCap(current_, endSides_.plus, endSides_.minus);
-  }
-}
-
-// ---- Segments ----
-
-void FloatStroker::StrokeLine(const Point& to, bool closes) {
-  Point from = current_, end = to;
-  AvoidPixelBoundary(from, end);
-  const Point way = end - from;
-  Point offset;
-  if (way.Reach() < kShortest || !GetOffset(way, offset)) {
-    isDot_ = true;
-  } else {
-    const Sides fromSides = SidesAt(from, offset), toSides = SidesAt(end, offset);
-    if (IsVisible({from, end}))
-      PutPolygon({fromSides.plus, toSides.plus, toSides.minus, fromSides.minus});
-    AddSegment(fromSides, toSides, from);
-    current_ = to;
-  }
-  if (!closes || isEmpty_) return;
-  if (IsVisible({start_})) Join(endSides_, startSides_, start_);
-  owesCaps_ = false;
-}
-
-// Joins a segment to the one before.
-void FloatStroker::AddSegment(const Sides& start, const Sides& end, const Point& from) {
-  if (isEmpty_) {
-    startSides_ = start;
-    start_ = from;
-    isEmpty_ = false;
-    owesCaps_ = true;
-  } else if (IsVisible({from})) {
-    Join(endSides_, start, from);
-  }
-  endSides_ = end;
-}
-
-void FloatStroker::StrokeCurve(Point control1, Point control2, const Point& to) {
-  Point from = current_, end = to;
-  AvoidPixelBoundary(from, control1);
-  AvoidPixelBoundary(end, control2);
-  const Cubic curve{from, control1, control2, end};
-  // Coordinates far out are coarser.
-  epsilon_ = kShortest;
-  for (const Point& p : curve.p) epsilon_ = std::max(epsilon_, p.Reach() / (1 << 22));
-  Point first, last;
-  if (!GetOffset(StartDirection(curve), first)) {
-    isDot_ = true;
-    return;
-  }
-  GetOffset(StartDirection(curve.Reversed()) * -1, last);
-  const Sides fromSides = SidesAt(from, first), toSides = SidesAt(end, last);
-  if (IsVisible({from, control1, control2, end})) {
-    Put(fromSides.plus, PathCode::Move);
-    last_ = fromSides.plus;
-    PutCurveSide(curve, 0);
-    Put(toSides.minus, PathCode::Line);
-    last_ = toSides.minus;
-    PutCurveSide(curve.Reversed(), 0);
-    if (style_.closePieces) Put(fromSides.plus, PathCode::Close);
-  }
-  AddSegment(fromSides, toSides, from);
-  current_ = to;
-}
-
-// The way to the first point that is another than the start.
-Point FloatStroker::StartDirection(const Cubic& curve) const {
-  const Point& start = curve.p[0];
-  for (const Point& p : {curve.p[1], curve.p[2]})
-    if ((p - start).Reach() >= epsilon_) return p - start;
-  return curve.p[3] - start;
-}
-
-// Puts the offset of one side of a curve, from the last point on.
-void FloatStroker::PutCurveSide(const Cubic& curve, int depth) {
-  Cubic offset;
-  if (!OffsetPiece(curve, offset) && depth < kMostHalvings) {
-    Cubic first, second;
-    curve.Halve(first, second);
-    PutCurveSide(first, depth + 1);
-    PutCurveSide(second, depth + 1);
-    return;
-  }
-  const auto& [p0, p1, p2, p3] = curve.p;
-  if (std::max({(p1 - p0).Reach(), (p2 - p0).Reach(), (p3 - p0).Reach()}) < epsilon_) return;
-  const auto& [o0, o1, o2, o3] = offset.p;
-  const auto side = [](const Point& from, const Point& to, const Point& p) {
-    return Cross(to - from, p - from);
-  };
-  // Where the bend is tighter than half the width, the spokes from the curve to its offset cross,
-  // and the offset runs backwards: it is put the way round that the rest turns.
-  const double a = side(last_, p0, p3), b = side(last_, p0, o3);
-  const double c = side(p3, o3, last_), d = side(p3, o3, p0);
-  if (a * b < 0 && c * d < 0) {
-    const Point crossing = last_ + (p0 - last_) * (c / (c - d));
-    Put(crossing, PathCode::Line);
-    Put(o3, PathCode::Line);
-    Put(o2, PathCode::Curve);
-    Put(o1, PathCode::Curve);
-    Put(last_, PathCode::Curve);
-    Put(crossing, PathCode::Line);
-    Put(o3, PathCode::Line);
-  } else {
-    Put(o1, PathCode::Curve);
-    Put(o2, PathCode::Curve);
-    Put(o3, PathCode::Curve);
-  }
-  last_ = o3;
-}
-
-// The cubic through the offsets of four points of the curve. False when it strays too far: then it
-// is only the best that there is.
-bool FloatStroker::OffsetPiece(const Cubic& curve, Cubic& offset) const {
-  const auto offsetAt = [&](const Point& point, const Point& tangent, const Point& instead) {
-    Point way;
-    GetOffset(tangent.Reach() > epsilon_ ? tangent : instead, way);
-    return point + way;
-  };
-  const Point start = StartDirection(curve), end = StartDirection(curve.Reversed()) * -1;
-  const Point o0 = offsetAt(curve.p[0], start, start);
-  const Point o1 = offsetAt(curve.At(1.0 / 3), curve.Derivative(1.0 / 3), start);
-  const Point o2 = offsetAt(curve.At(2.0 / 3), curve.Derivative(2.0 / 3), end);
-  const Point o3 = offsetAt(curve.p[3], end, end);
-  offset = {o0, (o0 * -5 + o1 * 18 - o2 * 9 + o3 * 2) * (1.0 / 6),
-            (o0 * 2 - o1 * 9 + o2 * 18 - o3 * 5) * (1.0 / 6), o3};
-
-  const Point tangent = curve.Derivative(0.5);
-  if (tangent.Reach() <= epsilon_) return false;
-  const Point middle = offsetAt(curve.At(0.5), tangent, tangent);
-  if ((middle - offset.At(0.5)).Reach() >= style_.tolerance) return false;
-
-  // Both must turn the same way throughout.
-  bool left = false, right = false;
-  for (const Cubic& c : {curve, offset}) {
-    for (int i = 0; i < 2; ++i) {
-      const double turn = Cross(c.p[i + 1] - c.p[i], c.p[i + 2] - c.p[i + 1]);
-      left |= turn > 0;
-      right |= turn < 0;
+  if (segmentCount_ > 0) {
+    PutShape(false);
+    PutCap(first_.Start(), first_.startOffset * -1);
+    PutCap(last_.End(), last_.endOffset);
+  } else if (isDot_ && IsVisible({start_})) {
+    if (style_.cap == LineCap::Round) {
+      PutCap(start_, ToDevice({halfWidth_, 0}));
+      PutCap(start_, ToDevice({-halfWidth_, 0}));
+    } else {
+      sink_->PutPoint(Record(start_, PathCode::Move));
+      sink_->PutPoint(Record(start_, PathCode::Line));
+      if (style_.closeShapes) sink_->PutPoint(Record(start_, PathCode::Close));
     }
   }
-  return !(left && right);
+}
+
+void FloatStroker::CloseSubpath() {
+  if (segmentCount_ == 0) return;
+  if (left_.points.empty()) {
+    // Nothing to be seen near the end.
+  } else if (isWhole_) {
+    Join(last_, first_);
+    for (Side* side : {&left_, &right_}) {  // the corner takes the place of the start
+      side->points.front() = side->points.back();
+      side->points.front().code = PathCode::Move;
+    }
+    PutShape(true);
+  } else {
+    AddSegment(Segment(first_));
+    PutShape(false);
+  }
+  StartSubpath(start_);
+}
+
+void FloatStroker::AddLine(const Point& to) {
+  const Point way = to - current_;
+  Segment line;
+  if (way.Reach() < kShortest || !GetOffset(way, line.startOffset)) {
+    isDot_ = true;
+    return;
+  }
+  line.curve = {current_, current_, to, to};
+  line.endOffset = line.startOffset;
+  const Point user = ToUser(way);
+  line.squareLength = Dot(user, user);
+  AddSegment(line);
+}
+
+void FloatStroker::AddCurve(const Point& to) {
+  Segment curve;
+  curve.curve = {current_, controls_[0], controls_[1], to};
+  curve.isLine = false;
+  if (!GetOffset(StartDirection(curve.curve), curve.startOffset)) {
+    isDot_ = true;
+    return;
+  }
+  GetOffset(StartDirection(curve.curve.Reversed()) * -1, curve.endOffset);
+  AddSegment(curve);
+}
+
+void FloatStroker::AddSegment(const Segment& segment) {
+  const auto& [p0, p1, p2, p3] = segment.curve.p;
+  if (!IsVisible({p0, p1, p2, p3})) {
+    PutShape(false);
+  } else {
+    if (followed_ >= style_.longest) {  // go on in a new shape, so that the two are joined
+      PutShape(false);
+      StartShape(last_);
+    }
+    if (left_.points.empty())
+      StartShape(segment);
+    else {
+      Join(last_, segment);
+      FollowSegment(segment);
+    }
+  }
+  if (segmentCount_++ == 0) first_ = segment;
+  last_ = segment;
+  current_ = p3;
+}
+
+// ---- Shapes ----
+
+void FloatStroker::Side::Put(const Point& point, PathCode code) {
+  points.push_back(Record(point, code));
+}
+
+void FloatStroker::StartShape(const Segment& segment) {
+  for (Side* side : {&left_, &right_})
+    side->Put(segment.Start() + segment.startOffset * side->sign, PathCode::Move);
+  isWhole_ = segmentCount_ == 0;
+  followed_ = 0;
+  FollowSegment(segment);
+}
+
+void FloatStroker::FollowSegment(const Segment& segment) {
+  ++followed_;
+  if (!segment.isLine) return FollowCurve(segment.curve, 0);
+  for (Side* side : {&left_, &right_})
+    side->Put(segment.End() + segment.endOffset * side->sign, PathCode::Line);
+}
+
+void FloatStroker::PutShape(bool isClosed) {
+  if (left_.points.empty()) return;
+  const auto close = [this](const PathPoint& start) {
+    if (style_.closeShapes) sink_->PutPoint({start.x, start.y, PathCode::Close});
+  };
+  for (const PathPoint& point : left_.points) sink_->PutPoint(point);
+  if (isClosed) close(left_.points.front());
+
+  // Backwards each record says how its successor is reached.
+  const Vector<PathPoint>& right = right_.points;
+  PathCode code = isClosed ? PathCode::Move : PathCode::Line;
+  for (size_t i = right.size(); i-- > 0; code = right[i].code)
+    sink_->PutPoint({right[i].x, right[i].y, code});
+  close(isClosed ? right.back() : left_.points.front());
+  left_.points.clear();
+  right_.points.clear();
 }
 
 // ---- Joins and caps ----
 
-void FloatStroker::Join(const Sides& before, const Sides& next, const Point& at) {
-  if (style_.skipStraightJoins && (before.plus - next.plus).Reach() < 1.0 / 256) return;
-  if (style_.join == LineJoin::Round) return Disk(at);
+void FloatStroker::Join(const Segment& before, const Segment& next) {
+  const Point &from = before.endOffset, &to = next.startOffset, &at = next.Start();
+  if ((from - to).Reach() < kNear) return;
+  const bool leftIsOutside = Cross(from, to) <= 0;
+  Side& outside = leftIsOutside ? left_ : right_;
+  Side& inside = leftIsOutside ? right_ : left_;
 
-  const bool plusIsOutside = Cross(before.plus - at, next.plus - at) <= 0;
-  if (style_.join == LineJoin::Miter) {
-    const Point middle = TransformDistance(style_.inverse, (before.plus + next.plus) * 0.5 - at);
-    const double square = middle.x * middle.x + middle.y * middle.y;
-    if (square > 0 && square >= miterThreshold_) {
-      const Point tip =
-          TransformDistance(style_.matrix, middle * (halfWidth_ * halfWidth_ / square));
-      if (plusIsOutside)
-        PutPolygon({before.plus, at + tip, next.plus, at});
-      else
-        PutPolygon({next.minus, at - tip, before.minus, at});
-      return;
-    }
+  // Where the sides meet when they go on, from the middle of the stroke.
+  const Point middle = ToUser((from + to) * 0.5);
+  const double square = Dot(middle, middle), squareHalf = halfWidth_ * halfWidth_;
+  const Point corner = square > 0 ? ToDevice(middle * (squareHalf / square)) : Point();
+
+  if (style_.join == LineJoin::Miter && square > 0 && square >= miterThreshold_) {
+    PutCorner(outside, before, next, at + corner * outside.sign);
+  } else if (style_.join == LineJoin::Round) {
+    PutArc(at, from * outside.sign, to * outside.sign,
+           [&](const Point& point) { outside.Put(point, PathCode::Curve); });
+  } else {
+    outside.Put(at + to * outside.sign, PathCode::Line);
   }
-  if (plusIsOutside)
-    PutPolygon({at, before.plus, next.plus});
-  else
-    PutPolygon({at, next.minus, before.minus});
+
+  // Inside they meet unless a line is too short for that.
+  const double back = square > 0 ? squareHalf * squareHalf / square - squareHalf : INFINITY;
+  if (4 * back <= std::min(before.squareLength, next.squareLength)) {
+    PutCorner(inside, before, next, at + corner * inside.sign);
+  } else {
+    inside.Put(at, PathCode::Line);
+    inside.Put(at + to * inside.sign, PathCode::Line);
+  }
 }
 
-// At an end of which `left` and `right` are the sides, looking back along the stroke.
-void FloatStroker::PutCap(const Point& at, const Point& left, const Point& right) {
+void FloatStroker::PutCorner(Side& side, const Segment& before, const Segment& next,
+                             const Point& corner) {
+  if (before.isLine) side.points.pop_back();
+  side.Put(corner, PathCode::Line);
+  if (!next.isLine) side.Put(next.Start() + next.startOffset * side.sign, PathCode::Line);
+}
+
+// From `offset` round the end to the other side.
+void FloatStroker::PutCap(const Point& at, const Point& offset) {
   if (style_.cap == LineCap::Butt || !IsVisible({at})) return;
-  if (style_.cap == LineCap::Round) return Disk(at);
-  const Point half = TransformDistance(style_.inverse, (left - right) * 0.5);
-  const Point way =
-      TransformDistance(style_.matrix, Point(half.y, -half.x) * (flips_ ? -1.0 : 1.0));
-  PutPolygon({left, left + way, right + way, right});
+  const Point start = at + offset, end = at - offset;
+  sink_->PutPoint(Record(start, PathCode::Move));
+  if (style_.cap == LineCap::Round) {
+    PutArc(at, offset, offset * -1,
+           [this](const Point& point) { sink_->PutPoint(Record(point, PathCode::Curve)); });
+  } else {
+    const Point user = ToUser(offset);
+    const Point way = ToDevice(Point(user.y, -user.x) * forward_);
+    for (const Point& point : {start + way, end + way, end})
+      sink_->PutPoint(Record(point, PathCode::Line));
+  }
+  if (style_.closeShapes) sink_->PutPoint(Record(start, PathCode::Close));
 }
 
-// Four quarters of a circle, made once for each stroke.
-void FloatStroker::Disk(const Point& center) {
-  if (!hasDisk_) {
-    const double r = halfWidth_, k = r * 0.5522848;
-    const Point circle[13] = {{0, r},   {k, r},   {r, k},  {r, 0},  {r, -k}, {k, -r}, {0, -r},
-                              {-k, -r}, {-r, -k}, {-r, 0}, {-r, k}, {-k, r}, {0, r}};
-    for (int i = 0; i < 13; ++i)
-      disk_[i] = TransformDistance(style_.matrix, circle[flips_ ? 12 - i : i]);
-    hasDisk_ = true;
+// Of the pen's circle, the shorter way; between opposite points the way forward.
+template <typename Put>
+void FloatStroker::PutArc(const Point& center, const Point& from, const Point& to, Put put) const {
+  const auto arc = [&](const Point& a, const Point& b) {  // no more than a quarter
+    const double square = Dot(a, a), sum = square + Dot(a, b);
+    const double k = 4.0 / 3 * (std::sqrt(2 * square * sum) - sum) / Cross(a, b);
+    put(center + ToDevice(a + Point(-a.y, a.x) * k));
+    put(center + ToDevice(b + Point(b.y, -b.x) * k));
+    put(center + ToDevice(b));
+  };
+  const Point start = ToUser(from), end = ToUser(to);
+  if (Dot(start, end) >= 0) return arc(start, end);
+  Point middle = start + end;
+  const double length = Length(middle), radius = Length(start);
+  middle =
+      length > 1e-6 * radius ? middle * (radius / length) : Point(start.y, -start.x) * forward_;
+  arc(start, middle);
+  arc(middle, end);
+}
+
+// ---- Curves ----
+
+// The way to the first point that is another than the start.
+Point FloatStroker::StartDirection(const Cubic& curve) {
+  const Point& start = curve.p[0];
+  for (const Point& p : {curve.p[1], curve.p[2]})
+    if ((p - start).Reach() > kNowhere) return p - start;
+  return curve.p[3] - start;
+}
+
+void FloatStroker::FollowCurve(const Cubic& curve, int depth) {
+  Cubic offsets[2];
+  if (OffsetPiece(curve, offsets)) {
+    FollowPiece(left_, curve, offsets[0]);
+    FollowPiece(right_, curve, offsets[1]);
+  } else if (depth < kMostHalvings) {
+    Cubic first, second;
+    curve.Halve(first, second);
+    FollowCurve(first, depth + 1);
+    FollowCurve(second, depth + 1);
+  } else {
+    // The curve turns on the spot.
+    Point from, to;
+    GetOffset(StartDirection(curve), from);
+    GetOffset(StartDirection(curve.Reversed()) * -1, to);
+    if ((from - to).Reach() >= kNear) TurnRound(curve.p[3], from, to);
   }
-  Put(center + disk_[0], PathCode::Move);
-  for (int i = 1; i < 13; ++i) Put(center + disk_[i], PathCode::Curve);
-  if (style_.closePieces) Put(center + disk_[0], PathCode::Close);
+}
+
+void FloatStroker::TurnRound(const Point& at, const Point& from, const Point& to) {
+  const bool leftIsOutside = Cross(from, to) <= 0;
+  Side& outside = leftIsOutside ? left_ : right_;
+  Side& inside = leftIsOutside ? right_ : left_;
+  PutArc(at, from * outside.sign, to * outside.sign,
+         [&](const Point& point) { outside.Put(point, PathCode::Curve); });
+  inside.Put(at, PathCode::Line);
+  inside.Put(at + to * inside.sign, PathCode::Line);
+}
+
+void FloatStroker::FollowPiece(Side& side, const Cubic& curve, const Cubic& offset) {
+  const Point &start = curve.p[0], &end = curve.p[3], &to = offset.p[3];
+  const Point from = FloatPoint{side.points.back().x, side.points.back().y};
+  // Where the bend is tighter than half the width, the spokes from the curve to its offset cross,
+  // and the offset runs backwards: it is put the way round that the rest turns.
+  const auto sideOf = [](const Point& a, const Point& b, const Point& p) {
+    return Cross(b - a, p - a);
+  };
+  const double a = sideOf(from, start, end), b = sideOf(from, start, to);
+  const double c = sideOf(end, to, from), d = sideOf(end, to, start);
+  if (a * b < 0 && c * d < 0) {
+    const Point crossing = from + (start - from) * (c / (c - d));
+    side.Put(crossing, PathCode::Line);
+    side.Put(to, PathCode::Line);
+    side.Put(offset.p[2], PathCode::Curve);
+    side.Put(offset.p[1], PathCode::Curve);
+    side.Put(from, PathCode::Curve);
+    side.Put(crossing, PathCode::Line);
+    side.Put(to, PathCode::Line);
+  } else {
+    for (int i = 1; i < 4; ++i) side.Put(offset.p[i], PathCode::Curve);
+  }
+}
+
+// The cubics through the offsets of four points of the curve, left and right. False when they stray
+// too far: then they are only the best that there is.
+bool FloatStroker::OffsetPiece(const Cubic& curve, Cubic (&offsets)[2]) const {
+  const auto offsetOf = [&](const Point& tangent, const Point& instead) {
+    Point offset;
+    GetOffset(tangent.Reach() > kNowhere ? tangent : instead, offset);
+    return offset;
+  };
+  const Point start = StartDirection(curve), end = StartDirection(curve.Reversed()) * -1;
+  const Point points[4] = {curve.p[0], curve.At(1.0 / 3), curve.At(2.0 / 3), curve.p[3]};
+  const Point ways[4] = {offsetOf(start, start), offsetOf(curve.Derivative(1.0 / 3), start),
+                         offsetOf(curve.Derivative(2.0 / 3), end), offsetOf(end, end)};
+  const Point tangent = curve.Derivative(0.5);
+  const Point middle = curve.At(0.5), middleWay = offsetOf(tangent, start);
+  // What turns by more than a quarter may pass these points and stray between them.
+  bool fits = tangent.Reach() > kNowhere && Dot(ways[0], ways[3]) >= 0 &&
+              Dot(ways[0], ways[1]) >= 0 && Dot(ways[2], ways[3]) >= 0;
+  for (int i = 0; i < 2; ++i) {
+    const double sign = i == 0 ? 1 : -1;
+    const Point o0 = points[0] + ways[0] * sign, o1 = points[1] + ways[1] * sign;
+    const Point o2 = points[2] + ways[2] * sign, o3 = points[3] + ways[3] * sign;
+    Cubic& offset = offsets[i];
+    offset = {o0, (o0 * -5 + o1 * 18 - o2 * 9 + o3 * 2) * (1.0 / 6),
+              (o0 * 2 - o1 * 9 + o2 * 18 - o3 * 5) * (1.0 / 6), o3};
+    fits = fits && (middle + middleWay * sign - offset.At(0.5)).Reach() < style_.tolerance;
+
+    // Both must turn the same way throughout.
+    bool left = false, right = false;
+    for (const Cubic& c : {curve, offset}) {
+      for (int k = 0; k < 2; ++k) {
+        const double turn = Cross(c.p[k + 1] - c.p[k], c.p[k + 2] - c.p[k + 1]);
+        left |= turn > 0;
+        right |= turn < 0;
+      }
+    }
+    fits = fits && !(left && right);
+  }
+  return fits;
 }
 
 // ---- Help ----
@@ -284,23 +388,19 @@ bool FloatStroker::GetOffset(const Point& direction, Point& offset) const {
   const Point side(direction.x * m.b - direction.y * m.a, direction.x * m.d - direction.y * m.c);
   const double length = Length(side);
   if (!(length > 0)) return false;
-  offset = TransformDistance(m, side * (halfWidth_ / length));
+  offset = ToDevice(side * (halfWidth_ / length));
   return true;
 }
 
 // A side on the very boundary of two pixels would cover one less than elsewhere.
-void FloatStroker::AvoidPixelBoundary(Point& a, Point& b) const {
-  if (alignedHalfWidth_ < 0) return;
+Point FloatStroker::Align(Point point) const {
+  if (alignedHalfWidth_ < 0) return point;
   const double pixels = style_.antiAlias ? 4 : 1;
   for (double Point::*const axis : {&Point::x, &Point::y}) {
-    const auto isOnBoundary = [&](const Point& p) {
-      const double side = (p.*axis + alignedHalfWidth_) * pixels;
-      return std::abs(side - std::round(side)) < 0.5 / 65536;
-    };
-    if (!isOnBoundary(a) && !isOnBoundary(b)) continue;
-    a.*axis += 0.004;
-    b.*axis += 0.004;
+    const double side = (point.*axis + alignedHalfWidth_) * pixels;
+    if (std::abs(side - std::nearbyint(side)) < 0.5 / 65536) point.*axis += 0.004;
   }
+  return point;
 }
 
 bool FloatStroker::IsVisible(std::initializer_list<Point> points) const {
@@ -313,19 +413,6 @@ bool FloatStroker::IsVisible(std::initializer_list<Point> points) const {
     below &= p.y > area.bottom;
   }
   return !(left || above || right || below);
-}
-
-void FloatStroker::Put(const Point& point, PathCode code) {
-  sink_->PutPoint({static_cast<float>(point.x), static_cast<float>(point.y), code});
-}
-
-void FloatStroker::PutPolygon(std::initializer_list<Point> points) {
-  PathCode code = PathCode::Move;
-  for (const Point& point : points) {
-    Put(point, code);
-    code = PathCode::Line;
-  }
-  if (style_.closePieces) Put(*points.begin(), PathCode::Close);
 }
 
 }  // namespace olm

@@ -1,9 +1,12 @@
 // Turns a path into the outline of its stroke.
 //
-// The outline comes in pieces, each a closed shape of its own that begins with a move: a
-// quadrilateral for each line, a band for each curve, a polygon or a disk for each join and cap.
-// All turn the same way, so that the non-zero rule fills them as one. Points are in device space,
-// but widths are the user's: under a matrix that stretches one direction a pen stretches too.
+// The outline follows both sides of a subpath at once. An open subpath becomes one shape, up one
+// side and down the other; a closed one becomes two, its outer and its inner side. Caps and what a
+// subpath repeats of itself are shapes of their own. All turn the same way, so that the non-zero
+// rule fills them as one.
+//
+// Points are in device space, but widths are the user's: under a matrix that stretches one
+// direction a pen stretches too.
 #pragma once
 
 #include "cubic.h"
@@ -21,10 +24,10 @@ struct StrokeStyle {
   FloatMatrix inverse;  // and back
   // Widths are such that all strokes of one width cover equally many pixels.
   bool adjust;
-  bool antiAlias;  // pixels are quarters of pixels
-  bool skipStraightJoins;
-  bool closePieces;  // with a record of their own
-  RectF visible;     // pieces outside may be left out
+  bool antiAlias;    // pixels are quarters of pixels
+  bool closeShapes;  // with a record of their own
+  size_t longest;    // a shape follows at most so many segments
+  RectF visible;     // what lies outside may be left out
   float tolerance;   // how far offset curves may stray
 };
 
@@ -32,59 +35,74 @@ class FloatStroker : public OLMFloatPathPointStream {
  public:
   void Begin(const StrokeStyle& style, OLMFloatPathPointStream& sink);
   void PutPoint(const PathPoint& point) override;
-  void End();
+  void End() { EndSubpath(); }
 
  private:
-  // The two sides of the stroke at a point.
-  struct Sides {
-    Point plus, minus;
+  struct Segment {
+    Cubic curve;  // of a line only the ends count
+    bool isLine = true;
+    Point startOffset, endOffset;  // from the middle of the stroke to its left side
+    double squareLength = 0;       // of a line, in user space
+
+    const Point& Start() const { return curve.p[0]; }
+    const Point& End() const { return curve.p[3]; }
   };
-  static Sides SidesAt(const Point& point, const Point& offset) {
-    return {point + offset, point - offset};
-  }
+  // One side as a path; the right one is followed backwards in the end.
+  struct Side {
+    Vector<PathPoint> points;
+    double sign;  // of the offsets
+
+    void Put(const Point& point, PathCode code);
+  };
 
   void StartSubpath(const Point& start);
   void EndSubpath();
-  void StrokeLine(const Point& to, bool closes);
-  void StrokeCurve(Point control1, Point control2, const Point& to);
-  void AddSegment(const Sides& start, const Sides& end, const Point& from);
+  void CloseSubpath();
+  void AddLine(const Point& to);
+  void AddCurve(const Point& to);
+  void AddSegment(const Segment& segment);
 
-  void Join(const Sides& before, const Sides& next, const Point& at);
-  void PutCap(const Point& at, const Point& left, const Point& right);
-  void Disk(const Point& center);
+  void StartShape(const Segment& segment);
+  void FollowSegment(const Segment& segment);
+  void PutShape(bool isClosed);
 
-  void PutCurveSide(const Cubic& curve, int depth);
-  bool OffsetPiece(const Cubic& curve, Cubic& offset) const;
-  Point StartDirection(const Cubic& curve) const;
+  void Join(const Segment& before, const Segment& next);
+  void PutCorner(Side& side, const Segment& before, const Segment& next, const Point& corner);
+  void PutCap(const Point& at, const Point& offset);
+  template <typename Put>
+  void PutArc(const Point& center, const Point& from, const Point& to, Put put) const;
 
+  void FollowCurve(const Cubic& curve, int depth);
+  void TurnRound(const Point& at, const Point& from, const Point& to);
+  void FollowPiece(Side& side, const Cubic& curve, const Cubic& offset);
+  bool OffsetPiece(const Cubic& curve, Cubic (&offsets)[2]) const;
+  static Point StartDirection(const Cubic& curve);
   bool GetOffset(const Point& direction, Point& offset) const;
-  void AvoidPixelBoundary(Point& a, Point& b) const;
-  bool IsVisible(std::initializer_list<Point> points) const;  // not all beyond one side
 
-  void Put(const Point& point, PathCode code);
-  void PutPolygon(std::initializer_list<Point> points);
+  Point Align(Point point) const;
+  bool IsVisible(std::initializer_list<Point> points) const;  // not all beyond one side
+  Point ToUser(const Point& way) const { return TransformDistance(style_.inverse, way); }
+  Point ToDevice(const Point& way) const { return TransformDistance(style_.matrix, way); }
 
   StrokeStyle style_;
   OLMFloatPathPointStream* sink_ = nullptr;
   double halfWidth_ = 0;
-  double miterThreshold_ = 0;
   double alignedHalfWidth_ = -1;  // in device space; below 0: sides need not avoid pixel boundaries
-  bool flips_ = false;            // the matrix turns left into right
-  bool hasDisk_ = false;
-  Point disk_[13];
+  double miterThreshold_ = 0;
+  double forward_ = 1;  // -1 when the matrix turns left into right
 
   // The present subpath.
   Point start_, current_;
   Point controls_[2];
   int controlCount_ = 0;
-  Sides startSides_, endSides_;
-  bool isEmpty_ = true;  // no segment with a direction yet
-  bool isDot_ = false;   // but one without
-  bool owesCaps_ = false;
+  bool isDot_ = false;  // there was a segment, but none with a direction
+  size_t segmentCount_ = 0;
+  Segment first_, last_;
 
-  // The side of a curve that is being put.
-  Point last_;
-  double epsilon_ = 0;
+  // The present shape.
+  Side left_{{}, 1}, right_{{}, -1};
+  size_t followed_ = 0;   // segments
+  bool isWhole_ = false;  // it follows the subpath from its start
 };
 
 }  // namespace olm

@@ -159,9 +159,8 @@ void GStatePort::SetTransfer(Ref<Function> first, Ref<Function> second, Ref<Func
 void GStatePort::Stroke() {
   constexpr uint32_t kAntiAlias = 0x2, kSecond = 0x80;
   BaseGState& state = State();
-  state.stroke.StrokePathInPlace(
-      state.Path(), false,
-      {.antiAlias = (options_ & kAntiAlias) != 0, .second = (options_ & kSecond) != 0});
+  state.stroke.StrokePathInPlace(state.Path(), {.antiAlias = (options_ & kAntiAlias) != 0,
+                                                .second = (options_ & kSecond) != 0});
   state.PathChanged();
   Fill();
 }

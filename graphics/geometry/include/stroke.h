@@ -47,9 +47,8 @@ class StrokeParams {
   void StrokeToRun(RunBuffer& run, const DevicePath& path, const Rect16& clip, ScanScratch& scratch,
                    const StrokeOptions& options) const;
   // The path becomes the outline of its stroke. Emptied when that fails.
-  void StrokePathInPlace(DevicePath& path, bool skipStraightJoins,
-                         const StrokeOptions& options) const;
-  // The outline in pieces, in device space. Each begins with a move.
+  void StrokePathInPlace(DevicePath& path, const StrokeOptions& options) const;
+  // The outline in device space, in small shapes that may overlap. Each begins with a move.
   void StrokePathToSink(const DevicePath& path, const Rect16& clip, OLMFloatPathPointStream& sink,
                         const StrokeOptions& options) const;
 
@@ -57,7 +56,7 @@ class StrokeParams {
   bool IsThin(const TransformMatrix& matrix, const StrokeOptions& options) const;
   bool IsDashVisible(const FloatMatrix& matrix) const;
   void Stroke(const DevicePath& path, const Rect16& clip, OLMFloatPathPointStream& sink,
-              const StrokeOptions& options, bool skipStraightJoins, bool closePieces) const;
+              const StrokeOptions& options, bool closeShapes, size_t longest) const;
 
   std::shared_ptr<StrokeMachinery> machinery_;
 };
