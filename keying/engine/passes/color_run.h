@@ -61,6 +61,7 @@ class PairTable {
     uint16_t places[kRun];
     for (int i = 0; i < kRun; ++i) places[i] = static_cast<uint16_t>(b[i] << 8 | a[i]);
     const Answer* const all = answers_.data();
+#pragma GCC unroll 16
     for (int i = 0; i < kRun; ++i) answers[i] = all[places[i]];
   }
 

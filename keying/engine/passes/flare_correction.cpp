@@ -3,6 +3,7 @@
 // certain; gates decide how far the larger is believed. That much of the backing's colour is then
 // exchanged for the colour of the surroundings.
 
+#include <array>
 #include <optional>
 
 #include "backing_model.h"
@@ -61,6 +62,11 @@ struct ShareTables {
         byQ(workers, [&](double q, double s) { return FlareShare(q, set.Level(s), 0, 1, set); }) {}
 
   PairTable<double> byP, byQ;
+
+  // What becomes of the nearly black pixels that clean backing leaves, most of many shots: p, q and
+  // s from the lowest byte up, by the lower four bits of each.
+  static constexpr int kDark = 16;
+  std::array<uint32_t, kDark * kDark * kDark> dark;
 };
 
 // Takes a run of pixels through the pass.
@@ -74,6 +80,14 @@ class FlareCorrector {
   }
 
   void Run(const T* p, const T* q, const T* s, const T* opacity, T* outP, T* outQ, T* outS) {
+    if constexpr (sizeof(T) == 1) {
+      if (tables_ && IsDark(p, q, s)) return LookUpDark(p, q, s, outP, outQ, outS);
+    }
+    Compute(p, q, s, opacity, outP, outQ, outS);
+  }
+
+  // The same without a look at the table of dark pixels, which this makes.
+  void Compute(const T* p, const T* q, const T* s, const T* opacity, T* outP, T* outQ, T* outS) {
     Share(p, q, s, opacity);
     Weigh();
     int32_t highest = 0;
@@ -89,6 +103,24 @@ class FlareCorrector {
 
  private:
   static bool IsByte(double value) { return value >= 0 && value <= 255; }
+
+  static bool IsDark(const T* p, const T* q, const T* s) {
+    uint8_t bits = 0;
+    for (int i = 0; i < kRun; ++i) bits |= p[i] | q[i] | s[i];
+    return bits < ShareTables::kDark;
+  }
+
+  void LookUpDark(const T* p, const T* q, const T* s, T* __restrict outP, T* __restrict outQ,
+                  T* __restrict outS) const {
+    uint16_t places[kRun];
+    uint32_t colors[kRun];
+    for (int i = 0; i < kRun; ++i) places[i] = static_cast<uint16_t>(p[i] | q[i] << 4 | s[i] << 8);
+#pragma GCC unroll 16
+    for (int i = 0; i < kRun; ++i) colors[i] = tables_->dark[places[i]];
+    for (int i = 0; i < kRun; ++i) outP[i] = static_cast<T>(colors[i]);
+    for (int i = 0; i < kRun; ++i) outQ[i] = static_cast<T>(colors[i] >> 8);
+    for (int i = 0; i < kRun; ++i) outS[i] = static_cast<T>(colors[i] >> 16);
+  }
 
   void Share(const T* p, const T* q, const T* s, const T* opacity) {
     if constexpr (sizeof(T) == 1) {
@@ -203,6 +235,21 @@ class FlareCorrector {
   alignas(64) int32_t sure_[kRun], likely_[kRun];
 };
 
+void FillDark(const FlareSettings& settings, ShareTables& tables) {
+  FlareCorrector<uint8_t> corrector(settings, &tables);
+  uint8_t p[kRun], q[kRun], s[kRun];
+  for (size_t first = 0; first < tables.dark.size(); first += kRun) {
+    for (int i = 0; i < kRun; ++i) {
+      p[i] = (first + i) & 15;
+      q[i] = (first + i) >> 4 & 15;
+      s[i] = static_cast<uint8_t>((first + i) >> 8);
+    }
+    uint8_t outP[kRun], outQ[kRun], outS[kRun];
+    corrector.Compute(p, q, s, nullptr, outP, outQ, outS);
+    for (int i = 0; i < kRun; ++i) tables.dark[first + i] = outP[i] | outQ[i] << 8 | outS[i] << 16;
+  }
+}
+
 }  // namespace
 
 void FlareCorrectPass(const PassContext& pass, const KelImg& input, const KelImg& matte,
@@ -216,7 +263,10 @@ void FlareCorrectPass(const PassContext& pass, const KelImg& input, const KelImg
                       to = GetRoleOffsets(output, colorIndex);
     const FlareSettings settings(pass.controls, pass.maxValue);
     std::optional<ShareTables> tables;
-    if (sizeof(T) == 1 && settings.black == 0) tables.emplace(pass.workers, settings);
+    if (sizeof(T) == 1 && settings.black == 0) {
+      tables.emplace(pass.workers, settings);
+      FillDark(settings, *tables);
+    }
     pass.workers.ForRows(pass.height, [&](int first, int last) {
       ColorRun<T> colors, opacity, corrected;
       FlareCorrector<T> corrector(settings, tables ? &*tables : nullptr);

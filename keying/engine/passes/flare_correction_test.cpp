@@ -42,6 +42,22 @@ TEST_F(FlareCorrectionTest, TheClearRegionPasses) {
   EXPECT_THAT(output.Pixel(0, 0), ElementsAre(128, 128, 128));
 }
 
+TEST_F(FlareCorrectionTest, DarkPixelsAmongThemselvesFareAsAmongOthers) {
+  Bytes dark(64, 64, 3), result(64, 64, 3), mixed(64, 64, 3), expected(64, 64, 3);
+  const Bytes matte(64, 64, 1);
+  for (int i = 0; i < 4096; ++i)
+    dark.SetPixel(i % 64, i / 64, {uint8_t(i & 15), uint8_t(i >> 4 & 15), uint8_t(i >> 8)});
+  mixed.values = dark.values;
+  mixed.image.data = mixed.values.data();
+  for (int y = 0; y < 64; ++y) mixed.SetPixel(0, y, {200, 150, 90});
+  FlareCorrectPass(Context(dark.image), dark.image, matte.image, nullptr, result.image);
+  FlareCorrectPass(Context(dark.image), mixed.image, matte.image, nullptr, expected.image);
+  for (int i = 0; i < 4096; ++i) {
+    if (i % 64 == 0) continue;
+    ASSERT_EQ(result.Pixel(i % 64, i / 64), expected.Pixel(i % 64, i / 64)) << i;
+  }
+}
+
 TEST_F(FlareCorrectionTest, ABackingWithoutItsColourHarmsNothing) {
   const Bytes matte(7, 1, 1);
   for (const int level : {0, 255}) {

@@ -124,8 +124,9 @@ class ColumnExtremes {
 
   void Join(const Level* low, const Level* high, const Level* otherLow, const Level* otherHigh,
             Level* least, Level* greatest) {
+    const int width = width_;
 #pragma GCC ivdep
-    for (int x = 0; x < width_; ++x) {
+    for (int x = 0; x < width; ++x) {
       least[x] = Min(low[x], otherLow[x]);
       greatest[x] = Max(high[x], otherHigh[x]);
     }
