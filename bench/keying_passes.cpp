@@ -49,6 +49,7 @@ struct Scene {
     }
     ComputeMatteAndPFG(pass, foreground.image, foreground.image, nullptr, processed.image,
                        matte.image);
+    workers.Finish();
   }
   static T Scaled(double byte) {
     return static_cast<T>(std::clamp(byte / 255 * kFull, 0.0, double(kFull)));
@@ -66,11 +67,15 @@ struct Scene {
 template <typename T, typename Pass>
 void Run(benchmark::State& state, int buffers, Pass run) {
   static Scene<T> scene;
-  run(scene);
+  const auto runAll = [&] {
+    run(scene);
+    scene.workers.Finish();
+  };
+  runAll();
   double best = 1e9;
   for (auto _ : state) {
     const auto start = std::chrono::steady_clock::now();
-    run(scene);
+    runAll();
     const std::chrono::duration<double, std::nano> time = std::chrono::steady_clock::now() - start;
     best = std::min(best, time.count() / (kWidth * kHeight));
   }

@@ -27,6 +27,27 @@ TEST(WorkerPoolTest, EveryRowIsDoneOnce) {
   }
 }
 
+TEST(WorkerPoolTest, WhatIsLeftForLaterRunsInOrder) {
+  WorkerPool pool(4);
+  std::vector<int> rows(1000, 1);
+  const auto each = [&rows](auto change) {
+    return [&rows, change](int first, int last) {
+      for (int y = first; y < last; ++y) rows[y] = change(rows[y]);
+    };
+  };
+  pool.ForRowsLater(1000, each([](int row) { return row + 4; }));
+  pool.ForRowsLater(1000, each([](int row) { return row * 3; }), 70);
+  EXPECT_EQ(rows[0], 1);
+  pool.ForRows(500, each([](int row) { return row - 1; }));
+  EXPECT_EQ(rows[0], 14);
+  EXPECT_EQ(rows[999], 15);
+  pool.ForRowsLater(10, each([](int) { return 0; }));
+  pool.ForRowsLater(20, each([](int) { return 1; }));
+  EXPECT_EQ(rows[5], 0);
+  pool.Finish();
+  EXPECT_EQ(rows[5], 1);
+}
+
 TEST(WorkerPoolTest, ExceptionsReachTheCaller) {
   WorkerPool pool(4);
   const auto fail = [](int first, int) {

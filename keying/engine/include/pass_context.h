@@ -30,10 +30,11 @@ class WorkPlanes {
   std::array<HostMemory, kCount> planes_;
 };
 
-// Passes change nothing but the pixels of the images they are told to write, and return when these
-// are complete. All images of a call have the size given here and, apart from one-bit regions and
-// the distance buffer, the component type of the foreground, 8 or 16 bits. A pass that runs out of
-// memory throws std::bad_alloc: the render then ends.
+// Passes change nothing but the pixels of the images they are told to write. These are complete
+// after workers.Finish(), which any other work of the pool waits for. All images of a call have the
+// size given here and, apart from one-bit regions and the distance buffer, the component type of
+// the foreground, 8 or 16 bits. A pass that runs out of memory throws std::bad_alloc: the render
+// then ends.
 struct PassContext {
   // As they were when the render began, in stored units, with the sizes of kernels scaled to the
   // images at hand.

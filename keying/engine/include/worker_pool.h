@@ -1,7 +1,11 @@
 // The threads of one render: started once, shared by all its passes, joined when the pool goes.
 #pragma once
 
+#include <algorithm>
+#include <atomic>
 #include <condition_variable>
+#include <cstddef>
+#include <cstdint>
 #include <exception>
 #include <memory>
 #include <mutex>
@@ -31,18 +35,41 @@ class WorkerPool {
   WorkerPool(const WorkerPool&) = delete;
   WorkerPool& operator=(const WorkerPool&) = delete;
 
-  int Count() const { return static_cast<int>(threads_.size()) + 1; }
+  int Count() const { return static_cast<int>(threads_.size()); }
 
   // Calls body(first, last) for strips of rows that together cover [0, rows), on all workers at
   // once, and returns when all are done. Which worker gets which strip varies, and so does their
-  // height unless `strip` gives it: a row's result must depend on neither. The first exception that
-  // leaves a body is thrown here.
+  // height, which but for the last is at least `least`: a row's result must depend on neither. The
+  // first exception that leaves a body is thrown here.
   template <typename Body>
-  void ForRows(int rows, Body&& body, int strip = 0) {
+  void ForRows(int rows, Body&& body, int least = 8) {
+    Finish();
+    ForRowsAside(rows, body, least);
+  }
+
+  // The same for the last loop of a pass, which need not be over when the pass is: it may run
+  // together with those of the passes after it, each strip through all of them while it is at hand.
+  // Of what others left here write, a body must not read rows but its own; all else it has to keep
+  // by value.
+  template <typename Body>
+  void ForRowsLater(int rows, Body body, int least = 8) {
+    if (rows != laterRows_) Finish();
+    laterRows_ = rows;
+    laterLeast_ = std::max(laterLeast_, least);
+    later_.push_back({Call<Body>, std::make_shared<Body>(std::move(body))});
+  }
+
+  // Does what was left for later. After the last time the threads end by themselves: what comes
+  // then is done by the caller alone.
+  void Finish(bool isLast = false);
+
+  // The same for work that has nothing to do with what was left for later, which stays left.
+  template <typename Body>
+  void ForRowsAside(int rows, Body&& body, int least = 8) {
     Run({.call = Call<std::remove_reference_t<Body>>,
          .body = const_cast<void*>(static_cast<const void*>(std::addressof(body))),
          .rows = rows,
-         .strip = strip});
+         .least = least});
   }
 
  private:
@@ -55,13 +82,23 @@ class WorkerPool {
     void (*call)(void*, int, int);
     void* body;
     int rows;
-    int strip;
+    int least;
     int next = 0;  // the first row not handed out yet
+  };
+
+  struct Later {
+    void (*call)(void*, int, int);
+    std::shared_ptr<void> body;
   };
 
   void Run(Job job);
   void Work(std::unique_lock<std::mutex>& lock);
-  void Serve();
+  void Wake();
+  void StartAfter(size_t worker);
+  void Serve(size_t worker);
+
+  std::vector<Later> later_;
+  int laterRows_ = 0, laterLeast_ = 0;
 
   std::mutex mutex_;  // guards all below
   std::condition_variable wake_, idle_;
@@ -69,7 +106,8 @@ class WorkerPool {
   int busy_ = 0;        // threads inside a body
   bool stop_ = false;
   std::exception_ptr error_;
-  std::vector<std::thread> threads_;
+  std::atomic<uint32_t> calls_ = 0;   // to wake; changes without the lock
+  std::vector<std::thread> threads_;  // the first is the caller's and stays empty
 };
 
 }  // namespace kvx

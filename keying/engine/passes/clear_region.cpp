@@ -64,8 +64,9 @@ class Classifier {
     }
     if constexpr (sizeof(T) == 1) {
       if (!hasPlate_ && !isMono_) {
-        byP_.emplace(pass.workers, [&](double p, double s) { return VoteP(p, s, backing_); });
-        byQ_.emplace(pass.workers, [&](double q, double s) { return VoteQ(q, s, backing_); });
+        PairTable<uint8_t>::FillTwo(
+            pass.workers, byP_.emplace(), [&](double p, double s) { return VoteP(p, s, backing_); },
+            byQ_.emplace(), [&](double q, double s) { return VoteQ(q, s, backing_); });
       }
     }
   }

@@ -1,3 +1,6 @@
+#include <array>
+#include <limits>
+
 #include "backing_model.h"
 #include "color_run.h"
 #include "conform.h"
@@ -12,14 +15,14 @@ void ColorConformPass(const PassContext& pass, const KelImg& input, const KelImg
     const Pixels<const T> source(input), mattes(matte);
     const Pixels<T> result(output);
     const ChannelOffsets from = GetChannelOffsets(input), to = GetChannelOffsets(output);
-    const int fromPlaces[] = {from.r, from.g, from.b}, toPlaces[] = {to.r, to.g, to.b};
+    const std::array fromPlaces = {from.r, from.g, from.b}, toPlaces = {to.r, to.g, to.b};
     const Conform conform(pass.controls, pass.maxValue);
     const double full = pass.maxValue;
-    pass.workers.ForRows(pass.height, [&](int first, int last) {
+    pass.workers.ForRowsLater(pass.height, [=, width = pass.width](int first, int last) {
       ColorRun<T> colors, opacity, conformed;
-      conformed.Fill(to.a, pass.maxValue);
+      conformed.Fill(to.a, std::numeric_limits<T>::max());
       for (int y = first; y < last; ++y) {
-        ForRuns(pass.width, [&](int x, int count) {
+        ForRuns(width, [&](int x, int count) {
           colors.Load(source, x, y, count);
           opacity.Load(mattes, x, y, count);
           for (int c = 0; c < 3; ++c) {

@@ -15,6 +15,7 @@ struct ColorConformTest : PassTest {
     for (int i = 0; i < 256; ++i) ramp.SetPixel(i, 0, {uint8_t(i), uint8_t(i), uint8_t(i)});
     matte.Fill({opacity});
     ColorConformPass(Context(ramp.image), ramp.image, matte.image, output.image);
+    workers.Finish();
     std::vector<uint8_t> green(256);
     for (int i = 0; i < 256; ++i) green[i] = output.Pixel(i, 0)[1];
     return green;
@@ -52,6 +53,7 @@ TEST_F(ColorConformTest, HueSaturationAndBrightness) {
     controls.SetSaturationRaw(saturation);
     controls.SetBrightnessRaw(brightness);
     ColorConformPass(Context(shot.image), shot.image, matte.image, output.image);
+    workers.Finish();
     return output.values;
   };
   EXPECT_EQ(run(600, 0, 0), shot.values) << "a full turn";

@@ -47,12 +47,17 @@ constexpr T Scale(T a, T b) {
 template <typename Answer>
 class PairTable {
  public:
-  // answer(a, b) for all components a and b.
-  template <typename Function>
-  PairTable(WorkerPool& workers, Function answer) : answers_(256 * 256) {
-    workers.ForRows(256, [&](int first, int last) {
-      for (int b = first; b < last; ++b)
-        for (int a = 0; a < 256; ++a) answers_[b << 8 | a] = answer(a, b);
+  PairTable() : answers_(256 * 256) {}
+
+  // Fills a table with answer(a, b) for all components a and b, and another one with its own.
+  template <typename Function, typename OtherFunction>
+  static void FillTwo(WorkerPool& workers, PairTable& table, Function answer, PairTable& other,
+                      OtherFunction otherAnswer) {
+    workers.ForRowsAside(256, [&](int first, int last) {
+      for (int b = first; b < last; ++b) {
+        for (int a = 0; a < 256; ++a) table.answers_[b << 8 | a] = answer(a, b);
+        for (int a = 0; a < 256; ++a) other.answers_[b << 8 | a] = otherAnswer(a, b);
+      }
     });
   }
 

@@ -17,7 +17,7 @@ void Lay(const PassContext& pass, const KelImg& processed, const KelImg& matte,
   const Pixels<const T> foreground(processed), opacity(matte);
   const Pixels<T> output(composite);
   const ChannelOffsets from = GetChannelOffsets(processed), to = GetChannelOffsets(composite);
-  pass.workers.ForRows(pass.height, [&](int first, int last) {
+  pass.workers.ForRowsLater(pass.height, [=, width = pass.width](int first, int last) {
     constexpr T kFull = std::numeric_limits<T>::max();
     ColorRun<T> colors, visible, behind, result;
     result.Fill(to.a, kFull);
@@ -28,7 +28,7 @@ void Lay(const PassContext& pass, const KelImg& processed, const KelImg& matte,
         sum[i] = static_cast<T>(subject[i] + std::min<T>(light[i], kFull - subject[i]));
     };
     for (int y = first; y < last; ++y) {
-      ForRuns(pass.width, [&](int x, int count) {
+      ForRuns(width, [&](int x, int count) {
         colors.Load(foreground, x, y, count);
         visible.Load(opacity, x, y, count);
         for (int i = 0; i < kRun; ++i) visible[0][i] = static_cast<T>(kFull - visible[0][i]);
@@ -57,7 +57,7 @@ void CompositeSolid(const PassContext& pass, const KelImg& processed, const KelI
     ColorRun<T> solid;
     for (int c = 0; c < 3; ++c) solid.Fill(c, std::clamp(color[c], 0, pass.maxValue));
     Lay<T>(pass, processed, matte, composite,
-           [&](int, int, int, const T* visible, ColorRun<T>& behind) {
+           [=](int, int, int, const T* visible, ColorRun<T>& behind) {
              for (int c = 0; c < 3; ++c) Dim(solid[c], visible, behind[c]);
            });
   });
@@ -70,10 +70,11 @@ void CompositeRamp(const PassContext& pass, const KelImg& processed, const KelIm
     using T = decltype(zero);
     const double width = std::max(pass.frameWidth, 1);
     Lay<T>(pass, processed, matte, composite,
-           [&](int x, int, int, const T* visible, ColorRun<T>& behind) {
+           [=, left = pass.left, full = pass.maxValue](int x, int, int, const T* visible,
+                                                       ColorRun<T>& behind) {
              for (int i = 0; i < kRun; ++i) {
-               const double light = visible[i] * double(pass.left + x + i) / width;
-               behind[0][i] = static_cast<T>(int32_t(std::min<double>(light, pass.maxValue)));
+               const double light = visible[i] * double(left + x + i) / width;
+               behind[0][i] = static_cast<T>(int32_t(std::min<double>(light, full)));
              }
              std::copy_n(behind[0], kRun, behind[1]);
              std::copy_n(behind[0], kRun, behind[2]);
@@ -88,7 +89,7 @@ void CompositeBackground(const PassContext& pass, const KelImg& processed, const
     const Pixels<const T> picture(background);
     const ChannelOffsets at = GetChannelOffsets(background);
     Lay<T>(pass, processed, matte, composite,
-           [&](int x, int y, int count, const T* visible, ColorRun<T>& behind) {
+           [=](int x, int y, int count, const T* visible, ColorRun<T>& behind) {
              ColorRun<T> colors;
              colors.Load(picture, x, y, count);
              Dim(colors[at.r], visible, behind[0]);
@@ -107,10 +108,11 @@ void CompositeChecker(const PassContext& pass, const KelImg& processed, const Ke
     const T dark = static_cast<T>(pass.maxValue / 2);
     const T bright = static_cast<T>(dark + pass.maxValue / 3);
     Lay<T>(pass, processed, matte, composite,
-           [&](int x, int y, int, const T* visible, ColorRun<T>& behind) {
-             const int row = (pass.top + y) / side;
+           [=, left = pass.left, top = pass.top](int x, int y, int, const T* visible,
+                                                 ColorRun<T>& behind) {
+             const int row = (top + y) / side;
              for (int i = 0; i < kRun; ++i) {
-               const bool isBright = (row ^ (pass.left + x + i) / side) & 1;
+               const bool isBright = (row ^ (left + x + i) / side) & 1;
                behind[0][i] = Scale(isBright ? bright : dark, visible[i]);
              }
              std::copy_n(behind[0], kRun, behind[1]);

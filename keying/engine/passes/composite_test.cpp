@@ -14,6 +14,7 @@ struct CompositeTest : PassTest {
 TEST_F(CompositeTest, ASolidColourFillsWhatTheMatteLeaves) {
   controls.SetSolidBGColorRaw(10, 128, 255);
   CompositeSolid(Context(processed.image), processed.image, matte.image, composite.image);
+  workers.Finish();
   EXPECT_THAT(composite.values, ElementsAre(200, 20, 9, 255, 255, 128, 10, 255, 128, 114, 105, 255,
                                             255, 255, 255, 255));
 }
@@ -22,6 +23,7 @@ TEST_F(CompositeTest, ABackgroundOfAnotherPixelOrderKeepsItsColours) {
   const Bytes background(4, KEL_ARGB, {0, 1, 2, 3, 0, 10, 128, 255, 0, 10, 128, 255, 0, 1, 2, 3});
   CompositeBackground(Context(processed.image), processed.image, matte.image, background.image,
                       composite.image);
+  workers.Finish();
   EXPECT_THAT(composite.values, ElementsAre(200, 20, 9, 255, 255, 128, 10, 255, 128, 114, 105, 255,
                                             253, 252, 251, 255));
 }
@@ -34,10 +36,12 @@ TEST_F(CompositeTest, RampAndCheckerboardSpanTheFrame) {
   pass.top = 16;
   pass.frameWidth = 60;
   CompositeRamp(pass, black.image, clear.image, output.image);
+  workers.Finish();
   EXPECT_THAT(output.Pixel(0, 0), ElementsAre(21845, 21845, 21845, 65535));
   EXPECT_EQ(output.Pixel(39, 39)[0], 65535 * 59 / 60);
 
   CompositeChecker(pass, black.image, clear.image, output.image);
+  workers.Finish();
   constexpr uint16_t kDark = 32767, kBright = 32767 + 21845;
   // The frame's squares begin at multiples of 16.
   EXPECT_EQ(output.Pixel(0, 0)[0], kDark);

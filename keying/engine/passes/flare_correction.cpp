@@ -4,6 +4,8 @@
 // exchanged for the colour of the surroundings.
 
 #include <array>
+#include <limits>
+#include <memory>
 #include <optional>
 
 #include "backing_model.h"
@@ -57,9 +59,14 @@ inline double FlareShare(double other, double level, double clearness, int role,
 
 // For 8-bit pixels, as long as the matte plays no part in it.
 struct ShareTables {
-  ShareTables(WorkerPool& workers, const FlareSettings& set)
-      : byP(workers, [&](double p, double s) { return FlareShare(p, set.Level(s), 0, 0, set); }),
-        byQ(workers, [&](double q, double s) { return FlareShare(q, set.Level(s), 0, 1, set); }) {}
+  ShareTables(WorkerPool& workers, const FlareSettings& set) {
+    const auto share = [&](double other, double s, int role) {
+      return FlareShare(other, set.Level(s), 0, role, set);
+    };
+    PairTable<double>::FillTwo(
+        workers, byP, [&](double p, double s) { return share(p, s, 0); }, byQ,
+        [&](double q, double s) { return share(q, s, 1); });
+  }
 
   PairTable<double> byP, byQ;
 
@@ -258,30 +265,31 @@ void FlareCorrectPass(const PassContext& pass, const KelImg& input, const KelImg
     using T = decltype(zero);
     const Pixels<const T> source(input), mattes(matte);
     const Pixels<T> result(output);
-    const int colorIndex = pass.controls.GetColorIndex();
-    const RoleOffsets from = GetRoleOffsets(input, colorIndex),
-                      to = GetRoleOffsets(output, colorIndex);
+    const int colorIndex = pass.controls.GetColorIndex(), alpha = GetChannelOffsets(output).a;
+    const RoleOffsets from = GetRoleOffsets(input, colorIndex);
+    const RoleOffsets to = GetRoleOffsets(output, colorIndex);
     const FlareSettings settings(pass.controls, pass.maxValue);
-    std::optional<ShareTables> tables;
+    std::shared_ptr<ShareTables> tables;
     if (sizeof(T) == 1 && settings.black == 0) {
-      tables.emplace(pass.workers, settings);
+      tables = std::make_shared<ShareTables>(pass.workers, settings);
       FillDark(settings, *tables);
     }
-    pass.workers.ForRows(pass.height, [&](int first, int last) {
+    const auto correct = [=, region = clear ? std::optional(*clear) : std::nullopt,
+                          width = pass.width](int first, int last) {
       ColorRun<T> colors, opacity, corrected;
-      FlareCorrector<T> corrector(settings, tables ? &*tables : nullptr);
-      corrected.Fill(GetChannelOffsets(output).a, pass.maxValue);
+      FlareCorrector<T> corrector(settings, tables.get());
+      corrected.Fill(alpha, std::numeric_limits<T>::max());
       for (int y = first; y < last; ++y) {
-        ForRuns(pass.width, [&](int x, int count) {
+        ForRuns(width, [&](int x, int count) {
           colors.Load(source, x, y, count);
           if (!tables) opacity.Load(mattes, x, y, count);
           corrector.Run(colors[from.p], colors[from.q], colors[from.s], opacity[0], corrected[to.p],
                         corrected[to.q], corrected[to.s]);
-          if (clear) {
-            const Region region(*clear);
-            const uint8_t* bits = region.Row(y);
+          if (region) {
+            const Region cleared(*region);
+            const uint8_t* bits = cleared.Row(y);
             for (int i = 0; i < count; ++i) {
-              if (!region.Test(bits, x + i)) continue;
+              if (!cleared.Test(bits, x + i)) continue;
               corrected[to.p][i] = colors[from.p][i];
               corrected[to.q][i] = colors[from.q][i];
               corrected[to.s][i] = colors[from.s][i];
@@ -290,7 +298,8 @@ void FlareCorrectPass(const PassContext& pass, const KelImg& input, const KelImg
           corrected.Store(result, x, y, count);
         });
       }
-    });
+    };
+    pass.workers.ForRowsLater(pass.height, correct);
   });
 }
 

@@ -17,6 +17,7 @@ struct FlareCorrectionTest : PassTest {
 TEST_F(FlareCorrectionTest, TheBackingsLightBecomesThatOfTheSurroundings) {
   const Bytes clearMatte(7, 1, 1);
   FlareCorrectPass(Context(shot.image), shot.image, clearMatte.image, nullptr, output.image);
+  workers.Finish();
   EXPECT_THAT(output.values, ElementsAre(128, 128, 128, 0, 0, 0, 200, 150, 90, 127, 129, 128, 122,
                                          123, 123, 58, 41, 57, 149, 87, 108));
 
@@ -29,6 +30,7 @@ TEST_F(FlareCorrectionTest, TheBackingsLightBecomesThatOfTheSurroundings) {
   controls.SetFlareStrengthRaw(90);
   const Bytes halfMatte(1, 0, {127, 127, 127, 127, 127, 127, 127});
   FlareCorrectPass(Context(shot.image), shot.image, halfMatte.image, nullptr, output.image);
+  workers.Finish();
   EXPECT_THAT(output.values, ElementsAre(100, 50, 180, 0, 0, 0, 200, 150, 90, 130, 105, 141, 111,
                                          72, 155, 50, 16, 81, 148, 63, 145));
 }
@@ -38,6 +40,7 @@ TEST_F(FlareCorrectionTest, TheClearRegionPasses) {
   RegionPicture clear(7, 1);
   clear.Set(4, 0);
   FlareCorrectPass(Context(shot.image), shot.image, matte.image, &clear.image, output.image);
+  workers.Finish();
   EXPECT_THAT(output.Pixel(4, 0), ElementsAre(60, 80, 170));
   EXPECT_THAT(output.Pixel(0, 0), ElementsAre(128, 128, 128));
 }
@@ -51,7 +54,9 @@ TEST_F(FlareCorrectionTest, DarkPixelsAmongThemselvesFareAsAmongOthers) {
   mixed.image.data = mixed.values.data();
   for (int y = 0; y < 64; ++y) mixed.SetPixel(0, y, {200, 150, 90});
   FlareCorrectPass(Context(dark.image), dark.image, matte.image, nullptr, result.image);
+  workers.Finish();
   FlareCorrectPass(Context(dark.image), mixed.image, matte.image, nullptr, expected.image);
+  workers.Finish();
   for (int i = 0; i < 4096; ++i) {
     if (i % 64 == 0) continue;
     ASSERT_EQ(result.Pixel(i % 64, i / 64), expected.Pixel(i % 64, i / 64)) << i;
@@ -63,6 +68,7 @@ TEST_F(FlareCorrectionTest, ABackingWithoutItsColourHarmsNothing) {
   for (const int level : {0, 255}) {
     controls.SetBackingColorRaw(level, level, level);
     FlareCorrectPass(Context(shot.image), shot.image, matte.image, nullptr, output.image);
+    workers.Finish();
     EXPECT_THAT(output.Pixel(1, 0), ElementsAre(0, 0, 0));
   }
 }

@@ -7,6 +7,7 @@
 // wants them; no plane of levels is ever written.
 
 #include <cstdlib>
+#include <memory>
 #include <optional>
 #include <vector>
 
@@ -36,16 +37,20 @@ LevelOf<T> LevelFor(double fraction) {
 // Levels of 8-bit pixels before one backing colour, as far as P and S or Q and S tell them. The
 // smaller holds.
 struct LevelTables {
-  LevelTables(WorkerPool& workers, const Backing& back, const MatteSettings& set)
-      : byP(workers,
-            [&](double p, double s) {
-              const double hue = back.Hue(p, s, back.p, back.glossP, back.spanP);
-              return LevelFor<uint8_t>(BackingFractionByOne(hue, s, back, set));
-            }),
-        byQ(workers, [&](double q, double s) {
-          const double hue = back.Hue(q, s, back.q, back.glossQ, back.spanQ);
-          return LevelFor<uint8_t>(BackingFractionByOne(hue, s, back, set));
-        }) {}
+  LevelTables(WorkerPool& workers, const Backing& back, const MatteSettings& set) {
+    const auto level = [&](double hue, double s) {
+      return LevelFor<uint8_t>(BackingFractionByOne(hue, s, back, set));
+    };
+    PairTable<int16_t>::FillTwo(
+        workers, byP,
+        [&](double p, double s) {
+          return level(back.Hue(p, s, back.p, back.glossP, back.spanP), s);
+        },
+        byQ,
+        [&](double q, double s) {
+          return level(back.Hue(q, s, back.q, back.glossQ, back.spanQ), s);
+        });
+  }
 
   PairTable<int16_t> byP, byQ;
 };
@@ -73,7 +78,7 @@ struct Shot {
     }
   }
 
-  const PassContext& pass;
+  const PassContext pass;
   const Pixels<const T> foreground, reference;
   const RoleOffsets at, referenceAt;
   const bool hasReference, isMono;
@@ -261,33 +266,34 @@ void ComputeMatteAndPFG(const PassContext& pass, const KelImg& foreground, const
   const int radius = std::clamp(pass.controls.GetKernelRadiusRaw(), 0, kMostRadius);
   WithComponentType(foreground, [&](auto zero) {
     using T = decltype(zero);
-    const Shot<T> shot(pass, foreground, reference);
-    const auto pull = [&](int first, int last) {
-      Levels<T> levels(shot);
-      ForegroundWriter<T> writer(shot, processed, clear);
+    const auto shot = std::make_shared<const Shot<T>>(pass, foreground, reference);
+    const auto pull = [=, region = clear ? std::optional(*clear) : std::nullopt](int first,
+                                                                                 int last) {
+      const int width = shot->pass.width, height = shot->pass.height;
+      const KelImg* const cleared = region ? &*region : nullptr;
+      Levels<T> levels(*shot);
+      ForegroundWriter<T> writer(*shot, processed, cleared);
       using Low = LevelStretch<StretchTo::Zero, LevelOf<T>, Levels<T>>;
-      if (shot.hasReference) {
-        Low low(levels, pass.width, pass.height, radius, first, kFull<T>, clear);
+      if (shot->hasReference) {
+        Low low(levels, width, height, radius, first, kFull<T>, cleared);
         for (int y = first; y < last; ++y) {
           const LevelOf<T>* row = low.Row(y);
           writer.Write(y, row);
-          WriteMatte(shot, y, row, matte, clear);
+          WriteMatte(*shot, y, row, matte, cleared);
         }
         return;
       }
-      Low low(levels, pass.width, pass.height, radius, std::max(first - radius, 0), kFull<T>,
-              clear);
-      LevelStretch<StretchTo::FullScale, LevelOf<T>, Low> high(low, pass.width, pass.height, radius,
-                                                               first, kFull<T>, clear);
+      Low low(levels, width, height, radius, std::max(first - radius, 0), kFull<T>, cleared);
+      LevelStretch<StretchTo::FullScale, LevelOf<T>, Low> high(low, width, height, radius, first,
+                                                               kFull<T>, cleared);
       for (int y = first; y < last; ++y) {
         // The matte is stretched twice, the foreground made with the levels before the second time.
-        WriteMatte<T>(shot, y, high.Row(y), matte, nullptr);
+        WriteMatte<T>(*shot, y, high.Row(y), matte, nullptr);
         writer.Write(y, high.SourceRow(y));
       }
     };
     // Every strip makes the rows around it a second time.
-    pass.workers.ForRows(pass.height, pull,
-                         std::max(pass.height / (2 * pass.workers.Count()), 16 * radius) + 1);
+    pass.workers.ForRowsLater(pass.height, pull, 16 * radius + 8);
   });
 }
 

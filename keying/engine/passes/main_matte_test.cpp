@@ -20,6 +20,7 @@ struct MainMatteTest : PassTest {
     Picture<T> opacity(width, height, 1);
     ComputeMatteAndPFG(Context(shot.image), shot.image, reference.image, clear, foreground.image,
                        opacity.image);
+    workers.Finish();
     processed.assign(foreground.values.begin(), foreground.values.end());
     matte.assign(opacity.values.begin(), opacity.values.end());
   }
@@ -118,6 +119,7 @@ TEST_F(MainMatteTest, AnyNumberOfWorkersMakesTheSameBytes) {
     Bytes foreground(150, 90, 3), opacity(150, 90, 1);
     PassContext pass{controls, one, planes, 150, 90, 255};
     ComputeMatteAndPFG(pass, shot.image, shot.image, nullptr, foreground.image, opacity.image);
+    one.Finish();
     EXPECT_TRUE(std::ranges::equal(foreground.values, expected.first)) << radius;
     EXPECT_TRUE(std::ranges::equal(opacity.values, expected.second)) << radius;
   }

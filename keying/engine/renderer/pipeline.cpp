@@ -137,6 +137,7 @@ void Pipeline::RunClassicOutput(const ProcessRects& rects, size_t output) {
 }
 
 void Pipeline::SetView(const ImgRect& rect) {
+  renderer_.workers_->Finish();
   rect_ = rect;
   buffers_.SetViewRect(rect, proxy_, controls_.GetInvertDisplay());
 }
@@ -156,6 +157,8 @@ PassContext Pipeline::Context() const {
 bool Pipeline::Begin(const char* logLine, const char* label) {
   LogPrintf("%s", logLine);
   progress_ += progressStep_;
+  // Who watches is told what is being done, not what is planned.
+  if (renderer_.messenger_.HasWindow()) renderer_.workers_->Finish();
   renderer_.UpdateProgress(label, progress_, 100);
   if (working_.GetAbort()) finished_ = true;
   return !finished_;
@@ -211,6 +214,7 @@ void Pipeline::KeyRect() {
     MergeMattes();
   }
   if (display_ == kComposite || display_ == kSnapshot) Composite();
+  renderer_.workers_->Finish();
   if (made_.any()) working_.SetUpdateThumbs(1);
 }
 
