@@ -58,12 +58,14 @@ struct LevelTables {
 // What the rows of a frame have in common.
 template <typename T>
 struct Shot {
-  Shot(const PassContext& pass_, const KelImg& foregroundImage, const KelImg& referenceImage)
-      : pass(pass_),
+  Shot(const PassContext& pass, const KelImg& foregroundImage, const KelImg& referenceImage)
+      : width(pass.width),
+        height(pass.height),
+        colorIndex(pass.controls.GetColorIndex()),
         foreground(foregroundImage),
         reference(referenceImage),
-        at(GetRoleOffsets(foregroundImage, pass.controls.GetColorIndex())),
-        referenceAt(GetRoleOffsets(referenceImage, pass.controls.GetColorIndex())),
+        at(GetRoleOffsets(foregroundImage, colorIndex)),
+        referenceAt(GetRoleOffsets(referenceImage, colorIndex)),
         hasReference(pass.controls.GetScreenCorrect() || pass.controls.GetCleanPlate()),
         isMono(pass.controls.GetMono()),
         settings(pass.controls, pass.maxValue),
@@ -78,7 +80,7 @@ struct Shot {
     }
   }
 
-  const PassContext pass;
+  const int width, height, colorIndex;
   const Pixels<const T> foreground, reference;
   const RoleOffsets at, referenceAt;
   const bool hasReference, isMono;
@@ -94,10 +96,10 @@ class Levels {
  public:
   using Level = LevelOf<T>;
 
-  explicit Levels(const Shot<T>& shot) : shot_(shot), row_(shot.pass.width + kRun) {}
+  explicit Levels(const Shot<T>& shot) : shot_(shot), row_(shot.width + kRun) {}
 
   KVX_WIDE_VECTORS const Level* Row(int y) {
-    ForRuns(shot_.pass.width, [&](int x, int count) {
+    ForRuns(shot_.width, [&](int x, int count) {
       Level* const level = row_.data() + x;
       colors_.Load(shot_.foreground, x, y, count);
       if (shot_.hasReference) references_.Load(shot_.reference, x, y, count);
@@ -170,7 +172,7 @@ class ForegroundWriter {
   ForegroundWriter(const Shot<T>& shot, const KelImg& processed, const KelImg* clear)
       : shot_(shot),
         output_(processed),
-        to_(GetRoleOffsets(processed, shot.pass.controls.GetColorIndex())),
+        to_(GetRoleOffsets(processed, shot.colorIndex)),
         clear_(clear) {
     result_.Fill(GetChannelOffsets(processed).a, kFull<T>);
     for (int role = 0; role < 3; ++role)
@@ -179,7 +181,7 @@ class ForegroundWriter {
 
   KVX_WIDE_VECTORS void Write(int y, const LevelOf<T>* levels) {
     const RoleOffsets at = shot_.at, backAt = shot_.referenceAt;
-    ForRuns(shot_.pass.width, [&](int x, int count) {
+    ForRuns(shot_.width, [&](int x, int count) {
       colors_.Load(shot_.foreground, x, y, count);
       if (shot_.hasReference) {
         references_.Load(shot_.reference, x, y, count);
@@ -244,7 +246,7 @@ void WriteMatte(const Shot<T>& shot, int y, const LevelOf<T>* levels, const KelI
                 const KelImg* clear) {
   const Pixels<T> output(matte);
   ColorRun<T> opacity;
-  ForRuns(shot.pass.width, [&](int x, int count) {
+  ForRuns(shot.width, [&](int x, int count) {
     for (int i = 0; i < kRun; ++i)
       opacity[0][i] = static_cast<T>(kFull<T> - Limit<int32_t>(levels[x + i], 0, kFull<T>));
     if (clear) {
@@ -269,7 +271,7 @@ void ComputeMatteAndPFG(const PassContext& pass, const KelImg& foreground, const
     const auto shot = std::make_shared<const Shot<T>>(pass, foreground, reference);
     const auto pull = [=, region = clear ? std::optional(*clear) : std::nullopt](int first,
                                                                                  int last) {
-      const int width = shot->pass.width, height = shot->pass.height;
+      const int width = shot->width, height = shot->height;
       const KelImg* const cleared = region ? &*region : nullptr;
       Levels<T> levels(*shot);
       ForegroundWriter<T> writer(*shot, processed, cleared);

@@ -30,7 +30,7 @@ int kvxRenderer::outputResult() {
   if (controls_.GetFrameOffset() && controls_.GetGUI() && hostCallbacks.changeFrame)
     hostCallbacks.changeFrame(images_, 0);
 
-  const Workers workers(*this);
+  Workers workers(*this);
   int done = 1;
   const Triple backing = controls_.GetBackingColorRaw();
   if (std::ranges::count(backing, -1) == 0) {
@@ -50,16 +50,22 @@ int kvxRenderer::outputResult() {
       LogPrintf("outputResult::finished rendering. Conforming output...");
     }
   }
-  if (done) WriteOutput(choice);
-
-  // Nobody is to see the guess at the backing.
-  if (const KelImg* reference = buffers_.Full(kReference);
-      reference && controls_.GetScreenCorrect()) {
-    LogPrintf("outputResult::obscuring BG ref");
-    workers_->ForRows(height_, [&](int first, int last) {
-      kvxImgUtils::Fill(RowsOf(*reference, first, last), 0);
-    });
-    buffers_.InvalidateFrom(kReference);
+  try {
+    if (done) WriteOutput(choice);
+    // Nobody is to see the guess at the backing.
+    if (const KelImg* reference = buffers_.Full(kReference);
+        reference && controls_.GetScreenCorrect()) {
+      LogPrintf("outputResult::obscuring BG ref");
+      workers_->ForRows(height_, [&](int first, int last) {
+        kvxImgUtils::Fill(RowsOf(*reference, first, last), 0);
+      });
+      buffers_.InvalidateFrom(kReference);
+    }
+    workers.Finish();
+  } catch (const std::bad_alloc&) {
+    LogPrintf("out of memory");
+    InvalidateAll();
+    done = 0;
   }
   controls_.SetProxy(dynaProxy ? 1 : proxy);
   controls_.SetDynaProxy(dynaProxy);
@@ -71,19 +77,24 @@ int kvxRenderer::outputResult() {
 void kvxRenderer::WriteOutput(size_t choice) {
   const KelImg* const output = FindOutput();
   if (!output || choice < kMainForeground || choice > kShadowMatte) return;
+  // A host may key in place: then the passes must be through with the shot.
+  if (IsInput(*output)) workers_->Finish();
   const size_t matte = MatteBufferIndex(), foreground = ForegroundBufferIndex();
-  const auto inBands = [&](auto write) {
-    workers_->ForRows(height_, [&](int first, int last) {
-      const auto rows = [&](size_t slot) { return RowsOf(*buffers_.Full(slot), first, last); };
-      write(rows, RowsOf(*output, first, last));
-    });
+  const auto inBands = [&](size_t slot, auto write) {
+    workers_->ForRowsLater(height_,
+                           [write, from = *buffers_.Full(slot), to = *output](int first, int last) {
+                             write(RowsOf(from, first, last), RowsOf(to, first, last), first, last);
+                           });
   };
   const auto copy = [&](size_t slot) {
     if (buffers_.Full(slot)->data == output->data) return;
-    inBands([&](auto rows, const KelImg& to) { kvxImgUtils::Copy(rows(slot), to); });
+    inBands(slot,
+            [](const KelImg& from, const KelImg& to, int, int) { kvxImgUtils::Copy(from, to); });
   };
   const auto expand = [&](size_t slot) {
-    inBands([&](auto rows, const KelImg& to) { kvxImgUtils::ExpandGrey(rows(slot), to); });
+    inBands(slot, [](const KelImg& from, const KelImg& to, int, int) {
+      kvxImgUtils::ExpandGrey(from, to);
+    });
   };
 
   switch (choice) {
@@ -104,16 +115,29 @@ void kvxRenderer::WriteOutput(size_t choice) {
       if (!buffers_.names.IsValid(foreground) || !buffers_.names.IsValid(matte)) break;
       LogPrintf("outputResult::outputting %s (%d), and %s (%d)", buffers_.names.GetName(foreground),
                 int(foreground), buffers_.names.GetName(matte), int(matte));
-      if (controls_.GetNoOutputMatte()) {
-        copy(foreground);
-        return kvxImgUtils::SetOpaque(*output);
-      }
-      return inBands([&](auto rows, const KelImg& to) {
-        kvxImgUtils::CombineColorAndMatte(rows(foreground), rows(matte), to);
-      });
+      return inBands(foreground,
+                     [alpha = *buffers_.Full(matte), isOpaque = controls_.GetNoOutputMatte() != 0](
+                         const KelImg& from, const KelImg& to, int first, int last) {
+                       if (isOpaque) {
+                         kvxImgUtils::Copy(from, to);
+                         kvxImgUtils::SetOpaque(to);
+                       } else {
+                         kvxImgUtils::CombineColorAndMatte(from, RowsOf(alpha, first, last), to);
+                       }
+                     });
   }
   LogPrintf("outputResult::copying fg to output");
   copy(kForeground);
+}
+
+// Whether an image shares memory with what the passes read.
+bool kvxRenderer::IsInput(const KelImg& image) const {
+  const auto end = [](const KelImg& of) { return RowAddress(of, of.height); };
+  for (size_t slot = kForeground; slot <= kHoldoutMatte; ++slot) {
+    const KelImg* const input = buffers_.Full(slot);
+    if (input && image.data < end(*input) && input->data < end(image)) return true;
+  }
+  return false;
 }
 
 int kvxRenderer::RenderClassic() {

@@ -214,7 +214,8 @@ void Pipeline::KeyRect() {
     MergeMattes();
   }
   if (display_ == kComposite || display_ == kSnapshot) Composite();
-  renderer_.workers_->Finish();
+  // Without a window the output is written in the same go.
+  if (controls_.GetGUI()) renderer_.workers_->Finish();
   if (made_.any()) working_.SetUpdateThumbs(1);
 }
 

@@ -156,11 +156,12 @@ int kvxRenderer::process() {
   }
 
   busy_ = true;
-  const Workers workers(*this);
+  Workers workers(*this);
   bool done = false;
   try {
     done = PrepareInputs() && AllocateBuffers();
     if (done) RunPasses();
+    workers.Finish();
   } catch (const std::bad_alloc&) {
     LogPrintf("out of memory");
     InvalidateAll();

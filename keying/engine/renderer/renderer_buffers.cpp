@@ -144,7 +144,7 @@ bool kvxRenderer::AdoptOutput(KelPixelType type, int order) {
   const KelImg* const output = buffers_.Full(kOutput);
   if (controls_.GetGUI() || controls_.GetOutBuff() != kComposite || !output ||
       output->width != width_ || output->height != height_ || output->type != type ||
-      output->channels != 4 || output->order != order)
+      output->channels != 4 || output->order != order || IsInput(*output))
     return false;
   buffers_.Adopt(kComposite, *output);
   return true;

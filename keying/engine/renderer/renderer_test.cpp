@@ -128,6 +128,23 @@ TEST_F(KeyTest, CropsAndMattesConfineTheSubject) {
   EXPECT_EQ(output.Pixel(10, 4), (std::vector<uint8_t>{200, 150, 90, 255})) << "too small to use";
 }
 
+TEST_F(KeyTest, AHostMayKeyInPlace) {
+  Picture<uint8_t> large(300, 200, 4), result(300, 200, 4);
+  uint32_t random = 3;
+  for (uint8_t& value : large.values) value = (random = random * 1664525 + 1013904223) >> 24;
+  images[KEL_FOREGROUND] = &large.image;
+  for (const int choice : {15, 16, 23}) {
+    const std::vector<uint8_t> before = large.values;
+    controls.SetOutBuff(choice);
+    images[KEL_OUTPUT] = &result.image;
+    Render();
+    images[KEL_OUTPUT] = &large.image;
+    Render();
+    EXPECT_EQ(large.values, result.values) << choice;
+    std::ranges::copy(before, large.values.begin());
+  }
+}
+
 TEST_F(KeyTest, PixelsOfRealNumbersAreKeyed) {
   Picture<float> real(16, 9, 3), result(16, 9, 4);
   kvxImgUtils::Copy(shot.image, real.image);

@@ -93,6 +93,11 @@ class kvxRenderer {
     Workers(const Workers&) = delete;
     Workers& operator=(const Workers&) = delete;
 
+    // Does what is left to do, unless an outer one will. Throws what the passes throw.
+    void Finish() {
+      if (pool_) (*pool_)->Finish(true);
+    }
+
    private:
     std::unique_ptr<WorkerPool>* pool_;
   };
@@ -106,6 +111,7 @@ class kvxRenderer {
   // output.cpp
   const KelImg* FindOutput() const;
   void WriteOutput(size_t choice);
+  bool IsInput(const KelImg& image) const;
 
   void StartShot(const KelImg& foreground);
   void AdaptControls(const KelImg& foreground);
