@@ -13,8 +13,8 @@
 
 #include <algorithm>
 #include <cstdint>
+#include <memory>
 #include <type_traits>
-#include <vector>
 
 #include "kel_image.h"
 #include "worker_pool.h"
@@ -47,7 +47,7 @@ constexpr T Scale(T a, T b) {
 template <typename Answer>
 class PairTable {
  public:
-  PairTable() : answers_(256 * 256) {}
+  PairTable() : answers_(std::make_unique_for_overwrite<Answer[]>(256 * 256)) {}
 
   // Fills a table with answer(a, b) for all components a and b, and another one with its own.
   template <typename Function, typename OtherFunction>
@@ -65,13 +65,13 @@ class PairTable {
   void Look(const uint8_t* a, const uint8_t* b, Answer* __restrict answers) const {
     uint16_t places[kRun];
     for (int i = 0; i < kRun; ++i) places[i] = static_cast<uint16_t>(b[i] << 8 | a[i]);
-    const Answer* const all = answers_.data();
+    const Answer* const all = answers_.get();
 #pragma GCC unroll 16
     for (int i = 0; i < kRun; ++i) answers[i] = all[places[i]];
   }
 
  private:
-  std::vector<Answer> answers_;
+  std::unique_ptr<Answer[]> answers_;
 };
 
 template <typename T>

@@ -295,7 +295,7 @@ void ComputeMatteAndPFG(const PassContext& pass, const KelImg& foreground, const
       }
     };
     // Every strip makes the rows around it a second time.
-    pass.workers.ForRowsLater(pass.height, pull, 16 * radius + 8);
+    pass.workers.ForRowsLater(pass.height, pull, 8 * std::max(radius, 1));
   });
 }
 

@@ -185,6 +185,7 @@ int kvxRenderer::process() {
 void kvxRenderer::RunPasses() {
   controls_.SetAbort(0);
   PrepareControls();
+  if (!KeepsStages()) InvalidateAll();
   const Change change = FirstChange(previousBlock_, controls_);
   buffers_.InvalidateFrom(change.stale);
   size_t stale = std::min(change.stale, NextStaleBuffer());

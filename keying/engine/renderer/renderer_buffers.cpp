@@ -20,7 +20,8 @@ struct Need {
   Buffer slot;
   Shape shape;
   bool wanted;
-  int progress;  // percent, told once the buffer is there; 0: nothing is told
+  int progress;                  // percent, told once the buffer is there; 0: nothing is told
+  Buffer stageOf = kForeground;  // the first of the stages that this is one of
 };
 
 // One byte a pixel holds a bit of each of these.
@@ -110,13 +111,13 @@ bool kvxRenderer::AllocateBuffers() {
       {kCleanPlateReference, Shape::Color, screenCorrect || controls_.GetCleanPlate(), 53},
       {kMainMatte, Shape::Matte, true, 0},
       {kMainForeground, Shape::Color, main, 59},
-      {kFlareForeground, Shape::Color, true, 0},
-      {kConformForeground, Shape::Color, controls_.GetColorConform() != 0, 0},
-      {kCleanupMatte, Shape::Matte, cleanup, 0},
-      {kCleanupForeground, Shape::Color, cleanup, 65},
+      {kFlareForeground, Shape::Color, true, 0, kMainForeground},
+      {kConformForeground, Shape::Color, controls_.GetColorConform() != 0, 0, kMainForeground},
+      {kCleanupMatte, Shape::Matte, cleanup, 0, kMainMatte},
+      {kCleanupForeground, Shape::Color, cleanup, 65, kMainForeground},
       {kShadowMatte, Shape::Matte, shadow, 0},
-      {kShadowedMatte, Shape::Matte, shadow, 0},
-      {kShadowForeground, Shape::Color, shadow, 68},
+      {kShadowedMatte, Shape::Matte, shadow, 0, kMainMatte},
+      {kShadowForeground, Shape::Color, shadow, 68, kMainForeground},
       {kComposite, Shape::Composite, true, 95},
   };
   for (const Need& need : needs) {
@@ -126,6 +127,10 @@ bool kvxRenderer::AllocateBuffers() {
       const int channels = need.shape == Shape::Composite ? 4 : isColor ? (wide ? 4 : 3) : 1;
       const int order = need.shape == Shape::Matte ? KEL_ARGB : foreground.order;
       if (need.slot == kComposite && AdoptOutput(type, order)) continue;
+      if (!KeepsStages() && need.stageOf && buffers_.Full(need.stageOf)) {
+        buffers_.Adopt(need.slot, *buffers_.Full(need.stageOf));
+        continue;
+      }
       if (!buffers_.Create(need.slot, width_, height_, channels,
                            need.shape == Shape::Distance ? KEL_16_BIT : type, order))
         return false;

@@ -121,6 +121,10 @@ class kvxRenderer {
   bool AllocateBuffers();
   bool AdoptOutput(KelPixelType type, int order);
 
+  // With a window every stage of the key has memory of its own, so that a change only repeats what
+  // comes after it. Without one the stages overwrite each other.
+  bool KeepsStages() const { return messenger_.HasWindow() || controls_.GetGUI(); }
+
   ControlTable& controls_;
   KelImg** images_;
   kvxMessenger messenger_;
