@@ -46,7 +46,8 @@ size_t TKeyTable::FindSlot(TKey key, uint64_t hash) const {
     if (entry == 0) return slot;
     if ((entry ^ hash) >> kAddressBits != 0) continue;
     const TKey stored = BytesOf(AddressIn(entry));
-    if (stored.size() == key.size() && std::memcmp(stored.data(), key.data(), key.size()) == 0) {
+    if (stored.size() == key.size() &&
+        (key.empty() || std::memcmp(stored.data(), key.data(), key.size()) == 0)) {
       return slot;
     }
   }
