@@ -1,0 +1,861 @@
+/*
+ * libOLM.so, the graphics manager: draws paths, colours and images on ports, into pictures in
+ * memory.
+ *
+ * A host hands it the binder's lookup function. Everything else is found there by name (zev.h says
+ * how an interface is described, fetched and called):
+ *
+ *     OLMInitialize(find);
+ *     _t_OLMNewColorSpaceInterface spaces;
+ *     FetchOLMNewColorSpaceInterface(find, &spaces);
+ *     ZEVContainer* rgb = spaces.NewBaseColorSpace(OLMFamilyRGB, 0, 0);
+ *
+ * Rules that hold everywhere
+ *   - Objects are containers. A New proc returns one without a reference: add the first to keep it.
+ *     Getters lend what the object holds, handles and pointers alike, as long as the object lives.
+ *   - No exception crosses these functions. What goes wrong with a port is kept in the port: see
+ *     GetZEVError. Other procs hand the text to the host's error callback and answer 0 or null.
+ *   - Flags are 0 for no and anything else for yes. A null matrix is the identity.
+ *   - One thread at a time uses the library.
+ */
+#ifndef OLM_H
+#define OLM_H
+
+#include "zev.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+#define OLM_EXPORT __attribute__((visibility("default")))
+
+OLM_EXPORT int32_t OLMGetVersion(void);
+/* 1, or 0: for a second call before OLMTerminate, and when the binder lacks something. After a
+ * failure too, only OLMTerminate makes way for another try. */
+OLM_EXPORT int32_t OLMInitialize(ZEVGetProcAddress* getProcAddress);
+OLM_EXPORT void OLMTerminate(void);
+
+/* ==== Records ==== */
+
+/* Points are rows: x' = a x + c y + tx, y' = b x + d y + ty. */
+typedef struct OLMMatrix {
+  float a, b, c, d, tx, ty;
+} OLMMatrix;
+typedef struct OLMPoint {
+  float x, y;
+} OLMPoint;
+/* x1 and y1 lie outside. */
+typedef struct OLMRect {
+  float x0, y0, x1, y1;
+} OLMRect;
+typedef struct OLMIntRect {
+  int32_t x0, y0, x1, y1;
+} OLMIntRect;
+typedef struct OLMDeviceRect {
+  int16_t x0, y0, x1, y1;
+} OLMDeviceRect;
+
+typedef struct OLMRasterDevice OLMRasterDevice;
+typedef struct OLMRun OLMRun; /* a region of device pixels */
+typedef struct OLMTextRun OLMTextRun;
+typedef struct OLMFloatTextRun OLMFloatTextRun;
+typedef struct OLMHintedPoint OLMHintedPoint;
+typedef struct OLMGradient OLMGradient;
+
+/* The answer to questions for a family or a type when there is none. */
+enum { OLMNoType = 0x40000000 };
+
+/* ==== "OLMNewColorSpaceInterface" and "OLMColorSpaceInterface" ====
+ * How the numbers of a colour are to be read. With alpha, the alpha is the first component.
+ */
+enum {
+  OLMFamilyGray = 0,
+  OLMFamilyRGB = 1,
+  OLMFamilyCMYK = 2,
+  OLMFamilyLab = 3,
+  OLMFamilySeparation = 4,
+  OLMFamilyDeviceN = 5,
+  OLMFamilyIndexed = 6,
+};
+
+/* `overprintMode` counts for CMYK only: components without ink leave the page as it is. */
+typedef ZEVContainer* OLMNewColorSpaceBaseProcV3(int32_t family, int32_t hasAlpha,
+                                                 int32_t overprintMode);
+typedef ZEVContainer* OLMNewColorSpaceUcrBgProc(int32_t family, ZEVContainer* undercolourRemoval,
+                                                ZEVContainer* blackGeneration);
+typedef ZEVContainer* OLMNewColorSpaceCalProcV3(ZEVContainer* profile, int32_t hasAlpha,
+                                                int32_t overprintMode);
+/* One ink, whose full tint looks like `alternateColor` in the alternate space. */
+typedef ZEVContainer* OLMNewColorSpaceSeparationProcV3(const char* colorant,
+                                                       ZEVContainer* alternate,
+                                                       const float* alternateColor,
+                                                       int32_t isSpotColor, int32_t hasAlpha,
+                                                       float solidity);
+/* The same with a function from tint to colour. */
+typedef ZEVContainer* OLMNewColorSpaceSeparation2ProcV3(const char* colorant,
+                                                        ZEVContainer* alternate,
+                                                        ZEVContainer* tintTransform,
+                                                        int32_t isSpotColor, int32_t hasAlpha,
+                                                        float solidity);
+/* One of the inks of a process space. */
+typedef ZEVContainer* OLMNewColorSpaceSeparation3ProcV2(ZEVContainer* process, uint32_t index,
+                                                        int32_t hasAlpha);
+/* As many names as the transform has inputs. The list may be null. */
+typedef ZEVContainer* OLMNewColorSpaceDeviceNProcV3(const char* const* colorants,
+                                                    ZEVContainer* alternate,
+                                                    ZEVContainer* tintTransform,
+                                                    ZEVContainer* colorSpaceList, int32_t hasAlpha);
+typedef ZEVContainer* OLMNewColorSpaceDeviceN2Proc(const char* const* colorants,
+                                                   ZEVContainer* profile,
+                                                   ZEVContainer* colorSpaceList, int32_t hasAlpha);
+/* `encoding` as in images. */
+typedef ZEVContainer* OLMNewColorSpaceIndexedProcV3(ZEVContainer* base, const void* table,
+                                                    int32_t entries, int32_t entryBytes,
+                                                    uint32_t encoding);
+
+#define OLMNewColorSpaceInterface_PROCS(PROC)                       \
+  PROC(NewBaseColorSpace, OLMNewColorSpaceBaseProcV3)               \
+  PROC(NewUcrBgColorSpace, OLMNewColorSpaceUcrBgProc)               \
+  PROC(NewCalColorSpace, OLMNewColorSpaceCalProcV3)                 \
+  PROC(NewSeparationColorSpace, OLMNewColorSpaceSeparationProcV3)   \
+  PROC(NewSeparation2ColorSpace, OLMNewColorSpaceSeparation2ProcV3) \
+  PROC(NewSeparation3ColorSpace, OLMNewColorSpaceSeparation3ProcV2) \
+  PROC(NewDeviceNColorSpace, OLMNewColorSpaceDeviceNProcV3)         \
+  PROC(NewDeviceN2ColorSpace, OLMNewColorSpaceDeviceN2Proc)         \
+  PROC(NewIndexedColorSpace, OLMNewColorSpaceIndexedProcV3)
+ZEV_INTERFACE(OLMNewColorSpaceInterface)
+
+typedef ZEVContainer* OLMNewColorSpaceDeviceNProcV2(const char* const* colorants,
+                                                    ZEVContainer* alternate,
+                                                    ZEVContainer* tintTransform, int32_t hasAlpha);
+typedef ZEVContainer* OLMNewColorSpaceBaseProcV2(int32_t family, int32_t hasAlpha);
+typedef ZEVContainer* OLMNewColorSpaceCalProcV2(ZEVContainer* profile, int32_t hasAlpha);
+#define OLMNewColorSpaceInterface_EARLIER_PROCS(PROC)       \
+  PROC(NewDeviceNColorSpace, OLMNewColorSpaceDeviceNProcV2) \
+  PROC(NewBaseColorSpace, OLMNewColorSpaceBaseProcV2)       \
+  PROC(NewCalColorSpace, OLMNewColorSpaceCalProcV2)
+
+/* The table of an Indexed space; nothing for others. */
+typedef struct OLMColorTab {
+  size_t entries;
+  const void* table;
+} OLMColorTab;
+
+typedef int32_t OLMColorSpaceGetFamilyProc(ZEVContainer* space);
+typedef int32_t OLMColorSpaceNumComponentsProc(ZEVContainer* space); /* the alpha counts */
+typedef int32_t OLMColorSpaceNumColorComponentsProc(ZEVContainer* space);
+typedef int32_t OLMColorSpaceHasAlphaProc(ZEVContainer* space);
+typedef int32_t OLMColorSpaceGetBaseFamilyProc(ZEVContainer* space);
+typedef ZEVContainer* OLMColorSpaceGetProfileProcV2(ZEVContainer* space);
+typedef const float* OLMColorSpaceGetRangeProc(ZEVContainer* space); /* (least, most) pairs */
+/* The base or alternate space, or the space itself. */
+typedef ZEVContainer* OLMColorSpaceGetBaseCsProcV2(ZEVContainer* space);
+typedef ZEVContainer* OLMColorSpaceGetUCRProc(ZEVContainer* space);
+typedef ZEVContainer* OLMColorSpaceGetBGProc(ZEVContainer* space);
+typedef int32_t OLMColorSpaceGetOPMProc(ZEVContainer* space);
+typedef const void* OLMColorSpaceGetIndexedTableProc(ZEVContainer* space);
+typedef int32_t OLMColorSpaceGetIndexedNumEntriesProcV2(ZEVContainer* space);
+typedef int32_t OLMColorSpaceGetIndexedNumCompsProcV2(ZEVContainer* space); /* bytes an entry */
+typedef uint32_t OLMColorSpaceGetIndexedEncodingProc(ZEVContainer* space);
+typedef const float* OLMColorSpaceGetAltColorsProc(ZEVContainer* space);
+typedef int32_t OLMColorSpaceGetSeparationIsSpotColorProc(ZEVContainer* space);
+typedef ZEVContainer* OLMColorSpaceGetTintTransformProcV2(ZEVContainer* space);
+typedef const char* OLMColorSpaceGetDeviceNColorantProc(ZEVContainer* space, uint32_t index);
+typedef ZEVContainer* OLMColorSpaceGetCsListProc(ZEVContainer* space);
+typedef int32_t OLMColorSpaceColorSpaceEqualProc(ZEVContainer* space, ZEVContainer* other);
+typedef void OLMColorSpaceFillColorTabProc(ZEVContainer* space, OLMColorTab* tab);
+/* Colour components only, on both sides. */
+typedef int32_t OLMColorSpaceConvertOneColor(ZEVContainer* space, ZEVContainer* destination,
+                                             const float* in, float* out);
+/* 8-bit samples of spaces without alpha. A pixel may have one byte more than components: it comes
+ * first, and is written as 0. 0 when the bits fit neither way. */
+typedef int32_t OLMColorSpaceConvertColorsV2(ZEVContainer* space, ZEVContainer* destination,
+                                             int32_t pixels, const void* in, int32_t inBits,
+                                             void* out, int32_t outBits);
+typedef const char* OLMColorSpaceGetSeparationColorantProc(ZEVContainer* space);
+
+#define OLMColorSpaceInterface_PROCS(PROC)                                  \
+  PROC(GetFamily, OLMColorSpaceGetFamilyProc)                               \
+  PROC(NumComponents, OLMColorSpaceNumComponentsProc)                       \
+  PROC(NumColorComponents, OLMColorSpaceNumColorComponentsProc)             \
+  PROC(HasAlpha, OLMColorSpaceHasAlphaProc)                                 \
+  PROC(GetBaseFamily, OLMColorSpaceGetBaseFamilyProc)                       \
+  PROC(GetProfile, OLMColorSpaceGetProfileProcV2)                           \
+  PROC(GetRange, OLMColorSpaceGetRangeProc)                                 \
+  PROC(GetBaseCs, OLMColorSpaceGetBaseCsProcV2)                             \
+  PROC(GetUCR, OLMColorSpaceGetUCRProc)                                     \
+  PROC(GetBG, OLMColorSpaceGetBGProc)                                       \
+  PROC(GetOPM, OLMColorSpaceGetOPMProc)                                     \
+  PROC(GetIndexedTable, OLMColorSpaceGetIndexedTableProc)                   \
+  PROC(GetIndexedNumEntries, OLMColorSpaceGetIndexedNumEntriesProcV2)       \
+  PROC(GetIndexedNumComps, OLMColorSpaceGetIndexedNumCompsProcV2)           \
+  PROC(GetIndexedEncoding, OLMColorSpaceGetIndexedEncodingProc)             \
+  PROC(GetAltColors, OLMColorSpaceGetAltColorsProc)                         \
+  PROC(GetSeparationIsSpotColor, OLMColorSpaceGetSeparationIsSpotColorProc) \
+  PROC(GetTintTransform, OLMColorSpaceGetTintTransformProcV2)               \
+  PROC(GetDeviceNColorant, OLMColorSpaceGetDeviceNColorantProc)             \
+  PROC(GetCsList, OLMColorSpaceGetCsListProc)                               \
+  PROC(ColorSpaceEqual, OLMColorSpaceColorSpaceEqualProc)                   \
+  PROC(FillColorTab, OLMColorSpaceFillColorTabProc)                         \
+  PROC(ConvertOneColor, OLMColorSpaceConvertOneColor)                       \
+  PROC(ConvertColors, OLMColorSpaceConvertColorsV2)                         \
+  PROC(GetSeparationColorant, OLMColorSpaceGetSeparationColorantProc)
+ZEV_INTERFACE(OLMColorSpaceInterface)
+
+/* ==== "OLMNewColorSpaceListInterface" and "OLMColorSpaceListInterface": each space once ==== */
+
+typedef ZEVContainer* OLMNewColorSpaceListProc(ZEVContainer* first);
+#define OLMNewColorSpaceListInterface_PROCS(PROC) PROC(NewColorSpaceList, OLMNewColorSpaceListProc)
+ZEV_INTERFACE(OLMNewColorSpaceListInterface)
+
+typedef void OLMColorSpaceListAddColorSpaceProc(ZEVContainer* list, ZEVContainer* space);
+typedef int32_t OLMColorSpaceListGetNumColorSpacesProc(ZEVContainer* list);
+typedef ZEVContainer* OLMColorSpaceListGetNthColorSpaceProc(ZEVContainer* list, uint32_t index);
+#define OLMColorSpaceListInterface_PROCS(PROC)                    \
+  PROC(AddColorSpace, OLMColorSpaceListAddColorSpaceProc)         \
+  PROC(GetNumColorSpaces, OLMColorSpaceListGetNumColorSpacesProc) \
+  PROC(GetNthColorSpace, OLMColorSpaceListGetNthColorSpaceProc)
+ZEV_INTERFACE(OLMColorSpaceListInterface)
+
+/* ==== "OLMNewImageInterface" and "OLMImageInterface" ====
+ * A rectangle of samples. The top row comes first; packed pixels start with the highest bits.
+ */
+enum {
+  OLMEncodingReversed = 0x100,  /* components in reverse order; 16-bit pixels low byte first */
+  OLMEncodingAlphaLast = 0x200, /* the alpha, or the spare byte of 32-bit colour, at the end */
+  OLMEncoding565 = 0x400,       /* 16-bit pixels with 6 bits of green, else 5 */
+};
+
+/* Samples within these bounds are not painted: a byte for each component. */
+typedef struct ImageChromaKey {
+  const uint8_t* low;
+  const uint8_t* high;
+} ImageChromaKey;
+
+/* With pixels of its own, not cleared. A `byteWidth` of 0 gives rows of whole 32-bit words.
+ * `decode` has a pair for each component, `matte` one value; both may be null. */
+typedef ZEVContainer* OLMNewImageAllocProcV4(ZEVContainer* space, const OLMIntRect* bounds,
+                                             int32_t bitsPerPixel, uint32_t byteWidth,
+                                             uint32_t encoding, const float* decode,
+                                             const ImageChromaKey* key, void* reserved,
+                                             const float* matte);
+/* Over the caller's pixels, which must be there for every row. With the highest bit of `byteWidth`
+ * set, the buffer may be null. */
+typedef ZEVContainer* OLMNewImageProcV5(ZEVContainer* space, const OLMIntRect* bounds,
+                                        int32_t bitsPerPixel, ZEVSharedBuff* pixels,
+                                        uint32_t byteWidth, uint32_t encoding, const float* decode,
+                                        const ImageChromaKey* key, void* reserved,
+                                        const float* matte);
+#define OLMNewImageInterface_PROCS(PROC) \
+  PROC(NewAlloc, OLMNewImageAllocProcV4) \
+  PROC(NewImage, OLMNewImageProcV5)
+ZEV_INTERFACE(OLMNewImageInterface)
+
+typedef ZEVContainer* OLMImageGetColorSpaceV3(ZEVContainer* image);
+typedef ZEVSharedBuff* OLMImageGetSharedBuffer(ZEVContainer* image);
+typedef void* OLMImagePeekBaseAddr(ZEVContainer* image); /* of the top row */
+typedef const OLMIntRect* OLMImageGetBounds(ZEVContainer* image);
+typedef size_t OLMImageGetBufferSize(ZEVContainer* image);
+typedef void OLMImageInitBuffer(ZEVContainer* image, int32_t value); /* every byte */
+typedef const ImageChromaKey* OLMImageGetChromaKey(ZEVContainer* image);
+typedef const float* OLMImageGetMatteColor(ZEVContainer* image);
+typedef int32_t OLMImageGetBitsPerPixelV2(ZEVContainer* image);
+typedef uint32_t OLMImageGetByteWidth(ZEVContainer* image);
+typedef ZEVContainer* OLMImageGetBaseColorSpaceV3(ZEVContainer* image);
+typedef const float* OLMImageGetDecode(ZEVContainer* image);
+typedef ZEVContainer* OLMImageGetOPI(ZEVContainer* image);
+typedef uint32_t OLMImageGetEncoding(ZEVContainer* image);
+typedef int32_t OLMImageIsVirtual(ZEVContainer* image);
+typedef ZEVContainer* OLMImageGetVirtualImage(ZEVContainer* image);
+typedef int32_t OLMImageIsEPS(ZEVContainer* image);
+typedef ZEVContainer* OLMImageGetEPSImage(ZEVContainer* image);
+
+#define OLMImageInterface_PROCS(PROC)                  \
+  PROC(GetColorSpace, OLMImageGetColorSpaceV3)         \
+  PROC(GetSharedBuffer, OLMImageGetSharedBuffer)       \
+  PROC(PeekBaseAddr, OLMImagePeekBaseAddr)             \
+  PROC(GetBounds, OLMImageGetBounds)                   \
+  PROC(GetBufferSize, OLMImageGetBufferSize)           \
+  PROC(InitBuffer, OLMImageInitBuffer)                 \
+  PROC(GetChromaKey, OLMImageGetChromaKey)             \
+  PROC(GetMatteColor, OLMImageGetMatteColor)           \
+  PROC(GetBitsPerPixel, OLMImageGetBitsPerPixelV2)     \
+  PROC(GetByteWidth, OLMImageGetByteWidth)             \
+  PROC(GetBaseColorSpace, OLMImageGetBaseColorSpaceV3) \
+  PROC(GetDecode, OLMImageGetDecode)                   \
+  PROC(GetOPI, OLMImageGetOPI)                         \
+  PROC(GetEncoding, OLMImageGetEncoding)               \
+  PROC(IsVirtual, OLMImageIsVirtual)                   \
+  PROC(GetVirtualImage, OLMImageGetVirtualImage)       \
+  PROC(IsEPS, OLMImageIsEPS)                           \
+  PROC(GetEPSImage, OLMImageGetEPSImage)
+ZEV_INTERFACE(OLMImageInterface)
+
+/* ==== "OLMNewImageListInterface" and "OLMImageListInterface": each image once ==== */
+
+typedef ZEVContainer* OLMNewImageListProcV2(ZEVContainer* first);
+#define OLMNewImageListInterface_PROCS(PROC) PROC(NewImageList, OLMNewImageListProcV2)
+ZEV_INTERFACE(OLMNewImageListInterface)
+
+typedef void OLMImageListAddImageProc(ZEVContainer* list, ZEVContainer* image);
+typedef int32_t OLMImageListGetNumImagesProc(ZEVContainer* list);
+typedef ZEVContainer* OLMImageListGetNthImageProcV2(ZEVContainer* list, uint32_t index);
+#define OLMImageListInterface_PROCS(PROC)          \
+  PROC(AddImage, OLMImageListAddImageProc)         \
+  PROC(GetNumImages, OLMImageListGetNumImagesProc) \
+  PROC(GetNthImage, OLMImageListGetNthImageProcV2)
+ZEV_INTERFACE(OLMImageListInterface)
+
+/* ==== "OLMNewPaintInterface" ==== */
+
+typedef struct AxialShadingCoords {
+  float x0, y0, x1, y1;
+  float t0, t1;
+  int32_t extendBefore, extendAfter;
+} AxialShadingCoords;
+typedef struct RadialShadingCoords {
+  float x0, y0, r0, x1, y1, r1;
+  float t0, t1;
+  int32_t extendBefore, extendAfter;
+} RadialShadingCoords;
+typedef struct FunctionShadingDomain {
+  OLMMatrix* matrix; /* from the domain to the shading */
+  float x0, x1, y0, y1;
+} FunctionShadingDomain;
+
+/* One colour: a value for each component of the space. */
+typedef ZEVContainer* OLMNewConstantServerProcV2(ZEVContainer* space, const float* values);
+typedef ZEVContainer* OLMNewAxialShadingServerProcV2(
+    ZEVContainer* space, const AxialShadingCoords* coords, ZEVContainer* functions,
+    const OLMMatrix* matrix, const float* background, const OLMRect* bbox, int32_t antiAlias);
+typedef ZEVContainer* OLMNewRadialShadingServerProcV2(
+    ZEVContainer* space, const RadialShadingCoords* coords, ZEVContainer* functions,
+    const OLMMatrix* matrix, const float* background, const OLMRect* bbox, int32_t antiAlias);
+typedef ZEVContainer* OLMNewFunctionShadingServerProcV2(
+    ZEVContainer* space, const FunctionShadingDomain* domain, ZEVContainer* functions,
+    const OLMMatrix* matrix, const float* background, const OLMRect* bbox, int32_t antiAlias);
+typedef ZEVContainer* OLMNewMeshShadingServerProcV2(ZEVContainer* space, int32_t type,
+                                                    ZEVContainer* mesh, const OLMMatrix* matrix,
+                                                    ZEVContainer* functions,
+                                                    const float* background, const OLMRect* bbox,
+                                                    int32_t antiAlias, int32_t clientWord);
+typedef ZEVContainer* OLMNewLatticeShadingServerProcV2(ZEVContainer* space, ZEVContainer* mesh,
+                                                       int32_t verticesPerRow,
+                                                       const OLMMatrix* matrix,
+                                                       ZEVContainer* functions,
+                                                       const float* background, const OLMRect* bbox,
+                                                       int32_t antiAlias, int32_t clientWord);
+typedef ZEVContainer* OLMNewPatternServerProcV6(ZEVContainer* cell, const OLMMatrix* matrix,
+                                                const OLMRect* bounds, const OLMPoint* steps,
+                                                ZEVContainer* space, const float* values,
+                                                int32_t type, uint32_t flags);
+typedef ZEVContainer* OLMNewSoftMaskServerProc(ZEVContainer* group, const OLMMatrix* matrix,
+                                               const OLMRect* bounds, uint32_t flags,
+                                               ZEVContainer* space, const float* backdrop,
+                                               ZEVContainer* transfer);
+typedef ZEVContainer* OLMNewImageServerProcV2(ZEVContainer* image, const OLMMatrix* matrix,
+                                              uint32_t flags);
+typedef ZEVContainer* OLMNewGradientServerProcV4(OLMGradient* gradient, const OLMMatrix* matrix,
+                                                 float originX, float originY, float length,
+                                                 float angle, float focalDistance, float focalAngle,
+                                                 int32_t clientValue, int32_t transfer);
+typedef ZEVContainer* OLMNewCompositeServerProcV3(ZEVContainer* images, const OLMMatrix* matrix);
+typedef ZEVContainer* OLMNewEPSServerProcV2(ZEVContainer* client, const OLMIntRect* bounds,
+                                            const OLMMatrix* matrix);
+typedef ZEVContainer* OLMNewEPSServer2Proc(ZEVContainer* client, ZEVContainer* image,
+                                           const OLMMatrix* matrix, const OLMMatrix* paintMatrix);
+typedef ZEVContainer* OLMNewMeshShadingFloatServerProc(
+    ZEVContainer* space, int32_t type, ZEVSharedBuff* floats, const OLMMatrix* matrix,
+    ZEVContainer* functions, const float* background, const OLMRect* bbox, int32_t noBackground);
+
+#define OLMNewPaintInterface_PROCS(PROC)                            \
+  PROC(NewConstantServer, OLMNewConstantServerProcV2)               \
+  PROC(NewAxialShadingServer, OLMNewAxialShadingServerProcV2)       \
+  PROC(NewRadialShadingServer, OLMNewRadialShadingServerProcV2)     \
+  PROC(NewFunctionShadingServer, OLMNewFunctionShadingServerProcV2) \
+  PROC(NewMeshShadingServer, OLMNewMeshShadingServerProcV2)         \
+  PROC(NewLatticeShadingServer, OLMNewLatticeShadingServerProcV2)   \
+  PROC(NewPatternServer, OLMNewPatternServerProcV6)                 \
+  PROC(NewSoftMaskServer, OLMNewSoftMaskServerProc)                 \
+  PROC(NewImageServer, OLMNewImageServerProcV2)                     \
+  PROC(NewGradientServer, OLMNewGradientServerProcV4)               \
+  PROC(NewCompositeServer, OLMNewCompositeServerProcV3)             \
+  PROC(NewEPSServer, OLMNewEPSServerProcV2)                         \
+  PROC(NewEPSServer2, OLMNewEPSServer2Proc)                         \
+  PROC(NewMeshShadingFloatServer, OLMNewMeshShadingFloatServerProc)
+ZEV_INTERFACE(OLMNewPaintInterface)
+
+typedef ZEVContainer* OLMNewEPSServerProc(ZEVContainer* client, ZEVContainer* image,
+                                          const OLMIntRect* bounds, const OLMMatrix* matrix);
+typedef ZEVContainer* OLMNewGradientServerProcV3(OLMGradient* gradient, const OLMMatrix* matrix,
+                                                 float originX, float originY, float length,
+                                                 float angle, float focalDistance, float focalAngle,
+                                                 int32_t clientValue);
+typedef ZEVContainer* OLMNewCompositeServerProcV2(ZEVContainer* images, const OLMMatrix* matrix);
+#define OLMNewPaintInterface_EARLIER_PROCS(PROC)      \
+  PROC(NewEPSServer, OLMNewEPSServerProc)             \
+  PROC(NewGradientServer, OLMNewGradientServerProcV3) \
+  PROC(NewCompositeServer, OLMNewCompositeServerProcV2)
+
+/* ==== "OLMPortInterface" ====
+ * A port is what is drawn on. It has a path, a state with matrix, clip, paint and line style, and
+ * keeps the latest error. Procs with a ZEVError* result do nothing but return that error once there
+ * is one; the earlier procs of the same names draw on and only keep it.
+ */
+enum {
+  OLMBlendNormal = 0,
+  OLMBlendMultiply = 1,
+  OLMBlendScreen = 2,
+  OLMBlendDifference = 3,
+  OLMBlendDarken = 4,
+  OLMBlendLighten = 5,
+  OLMBlendColorDodge = 6,
+  OLMBlendColorBurn = 7,
+  OLMBlendExclusion = 8,
+  OLMBlendHardLight = 9,
+  OLMBlendOverlay = 10,
+  OLMBlendSoftLight = 11,
+  OLMBlendHue = 12,
+  OLMBlendSaturation = 13,
+  OLMBlendColor = 14,
+  OLMBlendLuminosity = 15,
+  OLMBlendOverprint = 16, /* components without ink show what is below */
+};
+enum { OLMCapButt = 0, OLMCapRound = 1, OLMCapSquare = 2 };
+enum { OLMJoinMiter = 0, OLMJoinRound = 1, OLMJoinBevel = 2 };
+
+/* What PortOptions does with its bits; it reads them always. */
+enum { OLMOptionsRead = 0, OLMOptionsSet = 1, OLMOptionsAdd = 2, OLMOptionsClear = 3 };
+enum {
+  OLMOptionAntiAliasText = 0x1,
+  OLMOptionAntiAliasPaths = 0x2,
+  OLMOptionPaintNothing = 0x4000
+};
+
+typedef int32_t OLMPortGetPortTypeProc(ZEVContainer* port);
+typedef ZEVError* OLMPortGetZEVErrorProc(ZEVContainer* port); /* null, or a reference */
+typedef uint32_t OLMPortOptionsProcV2(ZEVContainer* port, int32_t operation, uint32_t bits);
+typedef void OLMPortSetLinearizationFunctionProc(ZEVContainer* port, ZEVContainer* function);
+typedef int32_t OLMPortIsSpotColorPlateProc(ZEVContainer* port, const char* colorant);
+typedef int32_t OLMPortIsSpotColorCsProc(ZEVContainer* port, ZEVContainer* space);
+typedef void OLMPortSetTextGridSizeProc(ZEVContainer* port, int32_t size);
+typedef void OLMPortSetTransferProc(ZEVContainer* port, ZEVContainer* first, ZEVContainer* second,
+                                    ZEVContainer* third, ZEVContainer* fourth);
+typedef void OLMPortSetFlatProc(ZEVContainer* port, float flatness);
+typedef void OLMPortSetSmoothnessProc(ZEVContainer* port, float smoothness);
+typedef void OLMPortSetHalftoneProc(ZEVContainer* port, ZEVContainer* halftone);
+typedef void OLMPortNewPathProc(ZEVContainer* port);
+typedef void OLMPortMoveToProc(ZEVContainer* port, float x, float y);
+typedef void OLMPortRMoveToProc(ZEVContainer* port, float dx, float dy);
+typedef void OLMPortLineToProc(ZEVContainer* port, float x, float y);
+typedef void OLMPortCurveToProc(ZEVContainer* port, float x1, float y1, float x2, float y2,
+                                float x3, float y3);
+/* The first control point is the current point. */
+typedef void OLMPortCurveToVProc(ZEVContainer* port, float x2, float y2, float x3, float y3);
+typedef void OLMPortClosePathProc(ZEVContainer* port);
+typedef void OLMPortHintedMoveToProc(ZEVContainer* port, const OLMHintedPoint* to);
+typedef void OLMPortHintedLineToProc(ZEVContainer* port, const OLMHintedPoint* to);
+typedef void OLMPortHintedCurveToProc(ZEVContainer* port, const OLMHintedPoint* control1,
+                                      const OLMHintedPoint* control2, const OLMHintedPoint* to);
+typedef void OLMPortRectProc(ZEVContainer* port, float x0, float y0, float x1, float y1);
+typedef ZEVError* OLMPortClipProcV2(ZEVContainer* port);
+typedef ZEVError* OLMPortEOClipProcV2(ZEVContainer* port);
+typedef ZEVError* OLMPortStrokePathClipProcV2(ZEVContainer* port);
+typedef void OLMPortSetAlphaProc(ZEVContainer* port, float alpha, int32_t isShape);
+/* A soft mask; null removes it. */
+typedef void OLMPortSetAlphaServerProcV4(ZEVContainer* port, ZEVContainer* paint,
+                                         const OLMMatrix* matrix, int32_t flag);
+typedef void OLMPortRemoveAlphaServerProc(ZEVContainer* port);
+typedef ZEVError* OLMPortStartTransparencyGroupProcV2(ZEVContainer* port, const OLMRect* bounds,
+                                                      ZEVContainer* space, int32_t isolated,
+                                                      int32_t knockout);
+typedef ZEVError* OLMPortEndTransparencyGroupProcV2(ZEVContainer* port);
+typedef void OLMPortSetOverPrintProc(ZEVContainer* port, int32_t overprint);
+typedef void OLMPortSetBlendingModeProc(ZEVContainer* port, int32_t mode);
+typedef void OLMPortGSaveProc(ZEVContainer* port);
+typedef void OLMPortGRestoreProc(ZEVContainer* port);
+typedef void OLMPortTranslateProc(ZEVContainer* port, float tx, float ty);
+typedef void OLMPortScaleProc(ZEVContainer* port, float sx, float sy);
+typedef void OLMPortConcatProc(ZEVContainer* port, const OLMMatrix* matrix);
+typedef void OLMPortRotateProc(ZEVContainer* port, float degrees);
+typedef void OLMPortSetLineWidthProc(ZEVContainer* port, float width);
+typedef void OLMPortSetLineDashProc(ZEVContainer* port, float phase, int32_t count,
+                                    const float* dashes);
+typedef void OLMPortSetLineCapProc(ZEVContainer* port, int32_t cap);
+typedef void OLMPortSetLineJoinProc(ZEVContainer* port, int32_t join);
+typedef void OLMPortSetMiterLimitProc(ZEVContainer* port, float limit);
+typedef void OLMPortSetStrokeAdjustProc(ZEVContainer* port, int32_t adjust);
+typedef void OLMPortSetColorServerProcV4(ZEVContainer* port, ZEVContainer* paint,
+                                         const OLMMatrix* matrix, int32_t flag);
+/* These paint and empty the path. */
+typedef ZEVError* OLMPortFillProcV2(ZEVContainer* port);
+typedef ZEVError* OLMPortEOFillProcV2(ZEVContainer* port);
+typedef ZEVError* OLMPortFillClipProcV2(ZEVContainer* port); /* the whole clip */
+typedef ZEVError* OLMPortStrokeProcV2(ZEVContainer* port);
+typedef ZEVError* OLMPortImageProcV2(ZEVContainer* port, ZEVContainer* image,
+                                     const OLMMatrix* matrix, uint32_t flags);
+typedef ZEVError* OLMPortShowProcV3(ZEVContainer* port, const OLMTextRun* run, uint32_t mode,
+                                    const OLMMatrix* matrix);
+typedef ZEVError* OLMPortTextClipProcV2(ZEVContainer* port, const OLMTextRun* run, uint32_t mode,
+                                        const OLMMatrix* matrix);
+typedef ZEVError* OLMPortShowFloatProcV3(ZEVContainer* port, const OLMFloatTextRun* run,
+                                         uint32_t mode, const OLMMatrix* matrix);
+typedef ZEVError* OLMPortShadingFillProcV2(ZEVContainer* port, ZEVContainer* paint);
+typedef void OLMPortDefineAllSpotColorsAsPlatesProc(ZEVContainer* port, int32_t flag);
+typedef void OLMPortDefineSpotColorPlateProcV2(ZEVContainer* port, ZEVContainer* space);
+typedef float OLMPortGetBlendingGammaProc(ZEVContainer* port); /* 1 */
+/* Colours mix in the space of this gamma; 1 ends that. */
+typedef void OLMPortSetBlendingGammaProc(ZEVContainer* port, float gamma);
+typedef int32_t OLMPortGetErrorProc(ZEVContainer* port); /* 1 when there is one */
+typedef int32_t OLMPortPeekErrorProc(ZEVContainer* port);
+typedef void OLMPortSetErrorProc(ZEVContainer* port); /* does nothing */
+
+#define OLMPortInterface_PROCS(PROC)                                        \
+  PROC(GetPortType, OLMPortGetPortTypeProc)                                 \
+  PROC(GetZEVError, OLMPortGetZEVErrorProc)                                 \
+  PROC(PortOptions, OLMPortOptionsProcV2)                                   \
+  PROC(SetLinearizationFunction, OLMPortSetLinearizationFunctionProc)       \
+  PROC(IsSpotColorPlate, OLMPortIsSpotColorPlateProc)                       \
+  PROC(IsSpotColorCs, OLMPortIsSpotColorCsProc)                             \
+  PROC(SetTextGridSize, OLMPortSetTextGridSizeProc)                         \
+  PROC(SetTransfer, OLMPortSetTransferProc)                                 \
+  PROC(SetFlat, OLMPortSetFlatProc)                                         \
+  PROC(SetSmoothness, OLMPortSetSmoothnessProc)                             \
+  PROC(SetHalftone, OLMPortSetHalftoneProc)                                 \
+  PROC(NewPath, OLMPortNewPathProc)                                         \
+  PROC(MoveTo, OLMPortMoveToProc)                                           \
+  PROC(RMoveTo, OLMPortRMoveToProc)                                         \
+  PROC(LineTo, OLMPortLineToProc)                                           \
+  PROC(CurveTo, OLMPortCurveToProc)                                         \
+  PROC(CurveToV, OLMPortCurveToVProc)                                       \
+  PROC(ClosePath, OLMPortClosePathProc)                                     \
+  PROC(HintedMoveTo, OLMPortHintedMoveToProc)                               \
+  PROC(HintedLineTo, OLMPortHintedLineToProc)                               \
+  PROC(HintedCurveTo, OLMPortHintedCurveToProc)                             \
+  PROC(Rect, OLMPortRectProc)                                               \
+  PROC(Clip, OLMPortClipProcV2)                                             \
+  PROC(EOClip, OLMPortEOClipProcV2)                                         \
+  PROC(StrokePathClip, OLMPortStrokePathClipProcV2)                         \
+  PROC(SetAlpha, OLMPortSetAlphaProc)                                       \
+  PROC(SetAlphaServer, OLMPortSetAlphaServerProcV4)                         \
+  PROC(RemoveAlphaServer, OLMPortRemoveAlphaServerProc)                     \
+  PROC(StartTransparencyGroup, OLMPortStartTransparencyGroupProcV2)         \
+  PROC(EndTransparencyGroup, OLMPortEndTransparencyGroupProcV2)             \
+  PROC(SetOverPrint, OLMPortSetOverPrintProc)                               \
+  PROC(SetBlendingMode, OLMPortSetBlendingModeProc)                         \
+  PROC(GSave, OLMPortGSaveProc)                                             \
+  PROC(GRestore, OLMPortGRestoreProc)                                       \
+  PROC(Translate, OLMPortTranslateProc)                                     \
+  PROC(Scale, OLMPortScaleProc)                                             \
+  PROC(Concat, OLMPortConcatProc)                                           \
+  PROC(Rotate, OLMPortRotateProc)                                           \
+  PROC(SetLineWidth, OLMPortSetLineWidthProc)                               \
+  PROC(SetLineDash, OLMPortSetLineDashProc)                                 \
+  PROC(SetLineCap, OLMPortSetLineCapProc)                                   \
+  PROC(SetLineJoin, OLMPortSetLineJoinProc)                                 \
+  PROC(SetMiterLimit, OLMPortSetMiterLimitProc)                             \
+  PROC(SetStrokeAdjust, OLMPortSetStrokeAdjustProc)                         \
+  PROC(SetColorServer, OLMPortSetColorServerProcV4)                         \
+  PROC(Fill, OLMPortFillProcV2)                                             \
+  PROC(EOFill, OLMPortEOFillProcV2)                                         \
+  PROC(FillClip, OLMPortFillClipProcV2)                                     \
+  PROC(Stroke, OLMPortStrokeProcV2)                                         \
+  PROC(Image, OLMPortImageProcV2)                                           \
+  PROC(Show, OLMPortShowProcV3)                                             \
+  PROC(TextClip, OLMPortTextClipProcV2)                                     \
+  PROC(ShowFloat, OLMPortShowFloatProcV3)                                   \
+  PROC(ShadingFill, OLMPortShadingFillProcV2)                               \
+  PROC(DefineAllSpotColorsAsPlates, OLMPortDefineAllSpotColorsAsPlatesProc) \
+  PROC(DefineSpotColorPlate, OLMPortDefineSpotColorPlateProcV2)             \
+  PROC(GetBlendingGamma, OLMPortGetBlendingGammaProc)                       \
+  PROC(SetBlendingGamma, OLMPortSetBlendingGammaProc)                       \
+  PROC(GetError, OLMPortGetErrorProc)                                       \
+  PROC(PeekError, OLMPortPeekErrorProc)                                     \
+  PROC(SetError, OLMPortSetErrorProc)
+ZEV_INTERFACE(OLMPortInterface)
+
+typedef uint32_t OLMPortOptionsProc(ZEVContainer* port, int32_t operation,
+                                    uint32_t bits); /* the options after the change */
+typedef void OLMPortClipProc(ZEVContainer* port);
+typedef void OLMPortEOClipProc(ZEVContainer* port);
+typedef void OLMPortStrokePathClipProc(ZEVContainer* port);
+typedef void OLMPortStartTransparencyGroupProc(ZEVContainer* port, const OLMRect* bounds,
+                                               ZEVContainer* space, int32_t isolated,
+                                               int32_t knockout);
+typedef void OLMPortEndTransparencyGroupProc(ZEVContainer* port);
+typedef void OLMPortFillProc(ZEVContainer* port);
+typedef void OLMPortEOFillProc(ZEVContainer* port);
+typedef void OLMPortFillClipProc(ZEVContainer* port);
+typedef void OLMPortStrokeProc(ZEVContainer* port);
+typedef void OLMPortImageProc(ZEVContainer* port, ZEVContainer* image, const OLMMatrix* matrix,
+                              uint32_t flags);
+typedef void OLMPortShowProcV2(ZEVContainer* port, const OLMTextRun* run, uint32_t mode,
+                               const OLMMatrix* matrix);
+typedef void OLMPortTextClipProc(ZEVContainer* port, const OLMTextRun* run, uint32_t mode,
+                                 const OLMMatrix* matrix);
+typedef void OLMPortShowFloatProcV2(ZEVContainer* port, const OLMFloatTextRun* run, uint32_t mode,
+                                    const OLMMatrix* matrix);
+typedef void OLMPortShadingFillProc(ZEVContainer* port, ZEVContainer* paint);
+#define OLMPortInterface_EARLIER_PROCS(PROC)                      \
+  PROC(PortOptions, OLMPortOptionsProc)                           \
+  PROC(Clip, OLMPortClipProc)                                     \
+  PROC(EOClip, OLMPortEOClipProc)                                 \
+  PROC(StrokePathClip, OLMPortStrokePathClipProc)                 \
+  PROC(StartTransparencyGroup, OLMPortStartTransparencyGroupProc) \
+  PROC(EndTransparencyGroup, OLMPortEndTransparencyGroupProc)     \
+  PROC(Fill, OLMPortFillProc)                                     \
+  PROC(EOFill, OLMPortEOFillProc)                                 \
+  PROC(FillClip, OLMPortFillClipProc)                             \
+  PROC(Stroke, OLMPortStrokeProc)                                 \
+  PROC(Image, OLMPortImageProc)                                   \
+  PROC(Show, OLMPortShowProcV2)                                   \
+  PROC(TextClip, OLMPortTextClipProc)                             \
+  PROC(ShowFloat, OLMPortShowFloatProcV2)                         \
+  PROC(ShadingFill, OLMPortShadingFillProc)
+
+/* ==== "OLMGStatePortInterface": ports that keep a state, as raster ports do ==== */
+
+/* The walk over a path ends when one of these answers 0. */
+typedef uint8_t OLMPathMoveProc(const OLMPoint* to, void* client);
+typedef uint8_t OLMPathLineProc(const OLMPoint* to, void* client);
+typedef uint8_t OLMPathCurveProc(const OLMPoint* control1, const OLMPoint* control2,
+                                 const OLMPoint* to, void* client);
+typedef uint8_t OLMPathCloseProc(void* client);
+
+typedef int32_t OLMGStatePortIsGStatePortProc(ZEVContainer* port);
+typedef void OLMGStatePortGetMatrixProc(ZEVContainer* port, OLMMatrix* matrix);
+typedef const OLMMatrix* OLMGStatePortGetHVNMatrixProc(ZEVContainer* port);
+typedef void OLMGStatePortGetStrokeParamsProc(ZEVContainer* port, float* lineWidth,
+                                              float* dashPhase, int32_t* dashCount,
+                                              const float** dashes, int32_t* lineCap,
+                                              int32_t* lineJoin, float* miterLimit,
+                                              int32_t* strokeAdjust);
+typedef void OLMGStatePortGetTransparencyGroupInfoProc(ZEVContainer* port, int32_t* depth,
+                                                       int32_t* isolated, int32_t* knockout);
+/* Points are in device space. */
+typedef void OLMGStatePortIteratePathSegsProc(ZEVContainer* port, OLMPathMoveProc* move,
+                                              OLMPathLineProc* line, OLMPathCurveProc* curve,
+                                              OLMPathCloseProc* close, void* client);
+typedef void OLMGStatePortSetMatrixProc(ZEVContainer* port, const OLMMatrix* matrix);
+typedef ZEVContainer* OLMGStatePortGetColorServerProcV2(ZEVContainer* port);
+typedef ZEVContainer* OLMGStatePortGetAlphaServerProcV2(ZEVContainer* port);
+typedef int32_t OLMGStatePortPSPassThroughProcV2(void); /* 0 */
+typedef void OLMGStatePortAddCommentProc(ZEVContainer* port, int32_t kind, const void* data,
+                                         size_t length);
+#define OLMGStatePortInterface_PROCS(PROC)                                  \
+  PROC(IsGStatePort, OLMGStatePortIsGStatePortProc)                         \
+  PROC(GetMatrix, OLMGStatePortGetMatrixProc)                               \
+  PROC(GetHVNMatrix, OLMGStatePortGetHVNMatrixProc)                         \
+  PROC(GetStrokeParams, OLMGStatePortGetStrokeParamsProc)                   \
+  PROC(GetTransparencyGroupInfo, OLMGStatePortGetTransparencyGroupInfoProc) \
+  PROC(IteratePathSegs, OLMGStatePortIteratePathSegsProc)                   \
+  PROC(SetMatrix, OLMGStatePortSetMatrixProc)                               \
+  PROC(GetColorServer, OLMGStatePortGetColorServerProcV2)                   \
+  PROC(GetAlphaServer, OLMGStatePortGetAlphaServerProcV2)                   \
+  PROC(PSPassThrough, OLMGStatePortPSPassThroughProcV2)                     \
+  PROC(AddComment, OLMGStatePortAddCommentProc)
+ZEV_INTERFACE(OLMGStatePortInterface)
+
+/* ==== "OLMRasterDeviceInterface": where a port's pixels go ====
+ * Devices come with one reference, which is the caller's. They draw into the pixels of an image.
+ */
+typedef OLMRasterDevice* OLMRasterDeviceAddRefProc(OLMRasterDevice* device);
+typedef void OLMRasterDeviceReleaseProc(OLMRasterDevice* device);
+/* The resolution decides how 1-bit gray is dithered. */
+typedef OLMRasterDevice* OLMRasterDeviceNewProc(ZEVContainer* image, int32_t highResolution);
+typedef OLMRasterDevice* OLMRasterDeviceNewNamedProc(ZEVContainer* image, const char* name);
+typedef OLMRasterDevice* OLMRasterDeviceNewGroupProc(OLMRasterDevice* parent, ZEVContainer* image,
+                                                     int32_t isolated, int32_t passThrough,
+                                                     int32_t shape);
+typedef int32_t OLMRasterDeviceResetProc(OLMRasterDevice* device, ZEVContainer* image);
+typedef int32_t OLMRasterDeviceResetLiteProc(OLMRasterDevice* device, const OLMDeviceRect* bounds,
+                                             ZEVSharedBuff* pixels, uint32_t byteWidth);
+typedef int32_t OLMRasterDeviceAvailProc(const char* name);
+typedef ZEVContainer* OLMRasterDevicePeekImageProc(OLMRasterDevice* device);
+typedef void OLMRasterDeviceSetUserData(OLMRasterDevice* device, uintptr_t data);
+typedef uintptr_t OLMRasterDeviceGetUserData(OLMRasterDevice* device);
+typedef int32_t OLMRasterDeviceSetProfile(OLMRasterDevice* device, ZEVContainer* profile);
+typedef ZEVContainer* OLMRasterDeviceWinInitImageObjProcV2(void* deviceContext, void* bitmap);
+#define OLMRasterDeviceInterface_PROCS(PROC)             \
+  PROC(AddRef, OLMRasterDeviceAddRefProc)                \
+  PROC(Release, OLMRasterDeviceReleaseProc)              \
+  PROC(NewRasterDev, OLMRasterDeviceNewProc)             \
+  PROC(NewNamedRasterDev, OLMRasterDeviceNewNamedProc)   \
+  PROC(NewGroupRasterDev, OLMRasterDeviceNewGroupProc)   \
+  PROC(ResetRasterDev, OLMRasterDeviceResetProc)         \
+  PROC(ResetRasterDevLite, OLMRasterDeviceResetLiteProc) \
+  PROC(RasterDevAvail, OLMRasterDeviceAvailProc)         \
+  PROC(PeekImage, OLMRasterDevicePeekImageProc)          \
+  PROC(SetUserData, OLMRasterDeviceSetUserData)          \
+  PROC(GetUserData, OLMRasterDeviceGetUserData)          \
+  PROC(SetProfile, OLMRasterDeviceSetProfile)            \
+  PROC(WinInitImageObj, OLMRasterDeviceWinInitImageObjProcV2)
+ZEV_INTERFACE(OLMRasterDeviceInterface)
+
+/* ==== "OLMNewRasterPortInterface" ====
+ * `error` receives null, or an error that the caller releases.
+ */
+typedef ZEVContainer* OLMRasterPortNewImagePortV3Proc(ZEVContainer* image, ZEVError** error);
+typedef ZEVContainer* OLMRasterPortNewWindowPortV3Proc(void* window, void* value, ZEVError** error);
+typedef ZEVContainer* OLMRasterPortNewBitmapPortV3Proc(void* deviceContext, void* unused,
+                                                       ZEVError** error);
+/* Draws on all images of a list at once; Separations among them take their own ink. */
+typedef ZEVContainer* OLMRasterPortNewCompositePortV3Proc(ZEVContainer* images, ZEVError** error);
+#define OLMNewRasterPortInterface_PROCS(PROC)           \
+  PROC(NewImagePort, OLMRasterPortNewImagePortV3Proc)   \
+  PROC(NewWindowPort, OLMRasterPortNewWindowPortV3Proc) \
+  PROC(NewBitmapPort, OLMRasterPortNewBitmapPortV3Proc) \
+  PROC(NewCompositePort, OLMRasterPortNewCompositePortV3Proc)
+ZEV_INTERFACE(OLMNewRasterPortInterface)
+
+/* ==== "OLMRasterPortInterface" ====
+ * A Current...Run is a copy, which the caller frees through "ZEVMemoryInterface". Bounds are lent
+ * until the port's path, clip or state changes. `withinClip` 0: of the whole path.
+ */
+enum { OLMHitOutside = 0, OLMHitWhole = 1, OLMHitPart = 2 };       /* what lies in the rectangle */
+enum { OLMClipPartly = 0, OLMClipInside = 1, OLMClipOutside = 2 }; /* where the rectangle lies */
+
+/* Called around painting on the screen: `phase` 0 before, 1 after. */
+typedef void OLMCursorProc(int32_t phase, const OLMDeviceRect* rect, void* callbackData);
+
+typedef int32_t OLMRasterPortIsRasterPortProc(ZEVContainer* port);
+typedef int32_t OLMRasterPortCurrentGStateLevelProc(ZEVContainer* port);
+typedef void OLMRasterPortGRestoreAllProc(ZEVContainer* port);
+typedef void OLMRasterPortInitClipProc(ZEVContainer* port);
+typedef int32_t OLMRasterPortSetDstProfileProcV2(ZEVContainer* port, ZEVContainer* profile,
+                                                 int32_t index);
+typedef ZEVContainer* OLMRasterPortGetImageProcV3(ZEVContainer* port, int32_t index, int32_t level,
+                                                  int32_t* keepsShape);
+typedef ZEVContainer* OLMRasterPortGetImageDataProc(ZEVContainer* port, int32_t index,
+                                                    const OLMIntRect* rect);
+typedef void OLMRasterPortRunClipProc(ZEVContainer* port, const OLMRun* run);
+typedef void OLMRasterPortRunFillProc(ZEVContainer* port, const OLMRun* run);
+typedef OLMRun* OLMRasterPortCurrentFillRunProc(ZEVContainer* port, int32_t evenOdd,
+                                                int32_t withinClip);
+typedef OLMRun* OLMRasterPortCurrentStrokeRunProc(ZEVContainer* port, int32_t withinClip);
+typedef OLMRun* OLMRasterPortCurrentClipRunProc(ZEVContainer* port);
+typedef const OLMDeviceRect* OLMRasterPortCurrentFillRunBoundsProc(ZEVContainer* port,
+                                                                   int32_t evenOdd,
+                                                                   int32_t withinClip);
+typedef const OLMDeviceRect* OLMRasterPortCurrentStrokeRunBoundsProc(ZEVContainer* port,
+                                                                     int32_t withinClip);
+typedef const OLMDeviceRect* OLMRasterPortCurrentClipRunBoundsProc(ZEVContainer* port);
+typedef int32_t OLMRasterPortInFillProc(ZEVContainer* port, const OLMDeviceRect* rect);
+typedef int32_t OLMRasterPortInEOFillProc(ZEVContainer* port, const OLMDeviceRect* rect);
+typedef int32_t OLMRasterPortInStrokeProc(ZEVContainer* port, const OLMDeviceRect* rect);
+typedef int32_t OLMRasterPortInShowProcV2(ZEVContainer* port, const OLMDeviceRect* rect,
+                                          const OLMTextRun* run, uint32_t mode);
+typedef int32_t OLMRasterPortInCacheProc(ZEVContainer* port, const OLMDeviceRect* rect,
+                                         const OLMRun* run);
+typedef int32_t OLMRasterPortMapPointProc(ZEVContainer* port, OLMPoint* point);
+typedef int32_t OLMRasterPortInverseMapPointProc(ZEVContainer* port, OLMPoint* point);
+typedef void OLMRasterPortSetCursorProc(ZEVContainer* port, OLMCursorProc* proc);
+typedef void OLMRasterPortSetVisRunProc(ZEVContainer* port, const OLMRun* run); /* does nothing */
+typedef void OLMRasterPortSetHalftoneOriginProc(ZEVContainer* port, int32_t x, int32_t y);
+typedef void* OLMRasterPortSetWinDCProcV2(ZEVContainer* port, ZEVProc proc, void* data);
+typedef void OLMRasterPortAttachCallbackDataProc(ZEVContainer* port, void* data);
+typedef void* OLMRasterPortGetCallbackDataProc(ZEVContainer* port);
+typedef void OLMRasterPortSetPatternCacheProc(ZEVContainer* port, uint32_t limit, uint32_t second,
+                                              uint32_t third);
+typedef int32_t OLMRasterPortClipClassProc(ZEVContainer* port, const OLMRect* userRect);
+typedef int32_t OLMRasterPortClipClassDevProc(ZEVContainer* port, const OLMDeviceRect* rect);
+typedef void OLMRasterPortSetXORModeProc(ZEVContainer* port, int32_t on);
+typedef ZEVError* OLMRasterPortPlatformDeviceProcV2(ZEVContainer* port, void* deviceContext);
+typedef ZEVError* OLMRasterPortPlatformBlitProcV2(ZEVContainer* port, void* window);
+typedef ZEVError* OLMRasterPortPlatformBitmapProcV2(ZEVContainer* port, void* bitmap);
+typedef void OLMRasterPortDefineSpotColorPlateProc(ZEVContainer* port, ZEVContainer* space);
+typedef void OLMRasterPortEnableHalftoningProc(ZEVContainer* port, int32_t on); /* does nothing */
+typedef void OLMRasterPortCacheClipProc(ZEVContainer* port, const OLMRun* run);
+typedef void OLMRasterPortCacheFillProc(ZEVContainer* port, const OLMRun* run);
+/* Bytes of runs, for callers who keep them. 0 when there are none to be had: for coverage runs
+ * other than the clip, and when the matrix moves by more than 16383. */
+enum { OLMCacheEvenOdd = 1, OLMCacheWithinClip = 2 };
+typedef size_t OLMRasterPortCurrentFillCacheSizeProc(ZEVContainer* port, uint32_t flags);
+typedef void OLMRasterPortCurrentFillCacheProc(ZEVContainer* port, uint32_t flags, void* bytes);
+typedef void OLMRasterPortCurrentFillBoundsProc(ZEVContainer* port, OLMDeviceRect* bounds);
+typedef size_t OLMRasterPortCurrentStrokeCacheSizeProc(ZEVContainer* port, int32_t withinClip);
+typedef void OLMRasterPortCurrentStrokeCacheProc(ZEVContainer* port, int32_t withinClip,
+                                                 void* bytes);
+typedef void OLMRasterPortCurrentStrokeBoundsProc(ZEVContainer* port, OLMDeviceRect* bounds);
+typedef size_t OLMRasterPortCurrentClipCacheSizeProc(ZEVContainer* port);
+typedef void OLMRasterPortCurrentClipCacheProc(ZEVContainer* port, void* bytes);
+typedef void OLMRasterPortCurrentClipBoundsProc(ZEVContainer* port, OLMDeviceRect* bounds);
+typedef void OLMRasterPortSetMatrixProc(ZEVContainer* port, const OLMMatrix* matrix);
+
+#define OLMRasterPortInterface_PROCS(PROC)                              \
+  PROC(IsRasterPort, OLMRasterPortIsRasterPortProc)                     \
+  PROC(CurrentGStateLevel, OLMRasterPortCurrentGStateLevelProc)         \
+  PROC(GRestoreAll, OLMRasterPortGRestoreAllProc)                       \
+  PROC(InitClip, OLMRasterPortInitClipProc)                             \
+  PROC(SetDstProfile, OLMRasterPortSetDstProfileProcV2)                 \
+  PROC(GetImage, OLMRasterPortGetImageProcV3)                           \
+  PROC(GetImageData, OLMRasterPortGetImageDataProc)                     \
+  PROC(RunClip, OLMRasterPortRunClipProc)                               \
+  PROC(RunFill, OLMRasterPortRunFillProc)                               \
+  PROC(CurrentFillRun, OLMRasterPortCurrentFillRunProc)                 \
+  PROC(CurrentStrokeRun, OLMRasterPortCurrentStrokeRunProc)             \
+  PROC(CurrentClipRun, OLMRasterPortCurrentClipRunProc)                 \
+  PROC(CurrentFillRunBounds, OLMRasterPortCurrentFillRunBoundsProc)     \
+  PROC(CurrentStrokeRunBounds, OLMRasterPortCurrentStrokeRunBoundsProc) \
+  PROC(CurrentClipRunBounds, OLMRasterPortCurrentClipRunBoundsProc)     \
+  PROC(InFill, OLMRasterPortInFillProc)                                 \
+  PROC(InEOFill, OLMRasterPortInEOFillProc)                             \
+  PROC(InStroke, OLMRasterPortInStrokeProc)                             \
+  PROC(InShow, OLMRasterPortInShowProcV2)                               \
+  PROC(InCache, OLMRasterPortInCacheProc)                               \
+  PROC(MapPoint, OLMRasterPortMapPointProc)                             \
+  PROC(InverseMapPoint, OLMRasterPortInverseMapPointProc)               \
+  PROC(SetCursorProc, OLMRasterPortSetCursorProc)                       \
+  PROC(SetVisRun, OLMRasterPortSetVisRunProc)                           \
+  PROC(SetHalftoneOrigin, OLMRasterPortSetHalftoneOriginProc)           \
+  PROC(SetWinDCProc, OLMRasterPortSetWinDCProcV2)                       \
+  PROC(AttachCallbackData, OLMRasterPortAttachCallbackDataProc)         \
+  PROC(GetCallbackData, OLMRasterPortGetCallbackDataProc)               \
+  PROC(SetPatternCache, OLMRasterPortSetPatternCacheProc)               \
+  PROC(ClipClass, OLMRasterPortClipClassProc)                           \
+  PROC(ClipClassDev, OLMRasterPortClipClassDevProc)                     \
+  PROC(SetXORMode, OLMRasterPortSetXORModeProc)                         \
+  PROC(PlatformDevice, OLMRasterPortPlatformDeviceProcV2)               \
+  PROC(PlatformBlit, OLMRasterPortPlatformBlitProcV2)                   \
+  PROC(PlatformBitmap, OLMRasterPortPlatformBitmapProcV2)               \
+  PROC(DefineSpotColorPlate, OLMRasterPortDefineSpotColorPlateProc)     \
+  PROC(EnableHalftoning, OLMRasterPortEnableHalftoningProc)             \
+  PROC(CacheClip, OLMRasterPortCacheClipProc)                           \
+  PROC(CacheFill, OLMRasterPortCacheFillProc)                           \
+  PROC(CurrentFillCacheSize, OLMRasterPortCurrentFillCacheSizeProc)     \
+  PROC(CurrentFillCache, OLMRasterPortCurrentFillCacheProc)             \
+  PROC(CurrentFillBounds, OLMRasterPortCurrentFillBoundsProc)           \
+  PROC(CurrentStrokeCacheSize, OLMRasterPortCurrentStrokeCacheSizeProc) \
+  PROC(CurrentStrokeCache, OLMRasterPortCurrentStrokeCacheProc)         \
+  PROC(CurrentStrokeBounds, OLMRasterPortCurrentStrokeBoundsProc)       \
+  PROC(CurrentClipCacheSize, OLMRasterPortCurrentClipCacheSizeProc)     \
+  PROC(CurrentClipCache, OLMRasterPortCurrentClipCacheProc)             \
+  PROC(CurrentClipBounds, OLMRasterPortCurrentClipBoundsProc)           \
+  PROC(SetMatrix, OLMRasterPortSetMatrixProc)
+ZEV_INTERFACE(OLMRasterPortInterface)
+
+typedef int32_t OLMRasterPortPlatformDeviceProc(ZEVContainer* port, void* deviceContext);
+typedef int32_t OLMRasterPortPlatformBlitProc(ZEVContainer* port, void* window);
+typedef int32_t OLMRasterPortPlatformBitmapProc(ZEVContainer* port, void* bitmap); /* 0 */
+typedef ZEVContainer* OLMRasterPortGetImageProc(ZEVContainer* port, int32_t index);
+typedef ZEVContainer* OLMRasterPortGetImageProcV2(ZEVContainer* port, int32_t index, int32_t depth);
+typedef ZEVContainer* OLMRasterPortNewImagePortV2Proc(ZEVContainer* image);
+typedef ZEVContainer* OLMRasterPortNewWindowPortV2Proc(void* window, void* value);
+typedef ZEVContainer* OLMRasterPortNewBitmapPortV2Proc(void* deviceContext, void* unused);
+typedef ZEVContainer* OLMRasterPortNewCompositePortV2Proc(ZEVContainer* images);
+#define OLMRasterPortInterface_EARLIER_PROCS(PROC)      \
+  PROC(PlatformDevice, OLMRasterPortPlatformDeviceProc) \
+  PROC(PlatformBlit, OLMRasterPortPlatformBlitProc)     \
+  PROC(PlatformBitmap, OLMRasterPortPlatformBitmapProc) \
+  PROC(GetImage, OLMRasterPortGetImageProc)             \
+  PROC(GetImage, OLMRasterPortGetImageProcV2)           \
+  PROC(NewImagePort, OLMRasterPortNewImagePortV2Proc)   \
+  PROC(NewWindowPort, OLMRasterPortNewWindowPortV2Proc) \
+  PROC(NewBitmapPort, OLMRasterPortNewBitmapPortV2Proc) \
+  PROC(NewCompositePort, OLMRasterPortNewCompositePortV2Proc)
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif
