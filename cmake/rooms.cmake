@@ -40,13 +40,25 @@ function(room folder)
   endif()
 endfunction()
 
-# headers(FOLDER)
+# headers(FOLDER [LINKS library...])
 #
 # The include/ of a folder that has no code of its own, for rooms to use like any other room.
 function(headers folder)
+  cmake_parse_arguments(HEADERS "" "" "LINKS" ${ARGN})
   string(REPLACE "/" "_" name ${folder})
   add_library(${name} INTERFACE)
   target_include_directories(${name} INTERFACE ${PROJECT_SOURCE_DIR}/${folder}/include)
+  target_link_libraries(${name} INTERFACE ${HEADERS_LINKS})
+endfunction()
+
+# plain_c(HEADER [FOLDER...])
+#
+# A test that a public header is C99; the folders hold what it includes.
+function(plain_c header)
+  get_filename_component(name ${header} NAME)
+  list(TRANSFORM ARGN PREPEND -I${PROJECT_SOURCE_DIR}/)
+  add_test(NAME ${name}.CompilesAsC COMMAND ${CMAKE_CXX_COMPILER} -x c -std=c99 -Wall -Wextra
+    -Werror -fsyntax-only ${ARGN} ${PROJECT_SOURCE_DIR}/${header})
 endfunction()
 
 # shared_library(NAME ROOMS room... EXPORTS FILE)

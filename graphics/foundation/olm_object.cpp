@@ -89,6 +89,11 @@ void OLMObject::LetGo() const {
   }
 }
 
+void OLMObject::ReleaseToClient() const {
+  if (--references_ == 0)
+    zev::GetInterfaceProcs<_t_ZEVContainerInterface>()->DecrementWithoutDelete(container_);
+}
+
 OLMObject* GetContainerImpl(ZEVContainer* container, ObjectClass objectClass) {
   return static_cast<OLMObject*>(zev::GetContainerInstance(
       container, RequireAtoms().implementation[static_cast<size_t>(objectClass)]));

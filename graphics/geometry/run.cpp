@@ -50,6 +50,7 @@ struct BlockList {
   KeptBlock* first = nullptr;
 };
 constexpr size_t kMostKept = 0x20000;
+constinit size_t mostKept = kMostKept;  // 0 while the library is down: the binder may go too
 constinit BlockList smallBlocks{Run::kHeaderSize}, workingBlocks{512};
 constinit size_t keptBytes = 0;
 
@@ -81,7 +82,7 @@ void ReleaseRun(Run* run) noexcept {
   Block* block = reinterpret_cast<Block*>(run) - 1;
   const size_t size = block->size;
   for (BlockList* list : {&smallBlocks, &workingBlocks}) {
-    if (size != list->size || keptBytes + size > kMostKept) continue;
+    if (size != list->size || keptBytes + size > mostKept) continue;
     list->first = new (block) KeptBlock{{size}, list->first};
     keptBytes += size;
     return;
@@ -102,6 +103,14 @@ void TrimRunBlocks(size_t limit) {
 
 constinit OLMRunBaseTerminator runBaseTerminator;
 
+bool OLMRunBaseTerminator::Initialize() {
+  mostKept = kMostKept;
+  return true;
+}
+void OLMRunBaseTerminator::Terminate() {
+  mostKept = 0;
+  TrimRunBlocks(0);
+}
 void OLMRunBaseTerminator::Unload() {
   smallBlocks.first = workingBlocks.first = nullptr;
   keptBytes = 0;

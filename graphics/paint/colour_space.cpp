@@ -15,12 +15,6 @@ const char* ProcessColorantName(ColorFamily family, int index) {
   return kNames[static_cast<int>(family)][index];
 }
 
-bool ColorSpaceList::AddColorSpace(Ref<ColorSpace> space) {
-  if (std::ranges::find(spaces_, space) != spaces_.end()) return false;
-  spaces_.push_back(std::move(space));
-  return true;
-}
-
 // ---- Making ----
 
 namespace {

@@ -35,9 +35,13 @@ ImageObj::ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, NoPixels)
       rowBytes_(layout.rowBytes & ~kNoBufferNeeded),
       encoding_(layout.encoding),
       decode_(CopyOf(layout.decode)),
-      matte_(CopyOf(layout.matte)),
-      chromaKeyLow_(CopyOf(layout.chromaKeyLow)),
-      chromaKeyHigh_(CopyOf(layout.chromaKeyHigh)) {
+      matte_(CopyOf(layout.matte)) {
+  if (!layout.chromaKeyLow.empty() && !layout.chromaKeyHigh.empty()) {
+    chromaKeyBytes_ = CopyOf(layout.chromaKeyLow);
+    chromaKeyBytes_.insert(chromaKeyBytes_.end(), layout.chromaKeyHigh.begin(),
+                           layout.chromaKeyHigh.end());
+    chromaKey_ = {chromaKeyBytes_.data(), chromaKeyBytes_.data() + layout.chromaKeyLow.size()};
+  }
   const Rect32& b = bounds_;
   if (!space_ || b.IsEmpty() || !Fits16(b.left) || !Fits16(b.top) || !Fits16(b.right) ||
       !Fits16(b.bottom) || !FitsPixel(*space_, bitsPerPixel_))

@@ -69,11 +69,17 @@ void GStatePort::ClosePath() {
   State().PathChanged();
 }
 
-void GStatePort::HintedMoveTo(const OLMHintedPoint&) { throw OLMInternalException(); }
-void GStatePort::HintedLineTo(const OLMHintedPoint&) { throw OLMInternalException(); }
+namespace {
+
+[[noreturn]] void RefuseHints() { throw HVNException("hinted outlines can't be drawn yet"); }
+
+}  // namespace
+
+void GStatePort::HintedMoveTo(const OLMHintedPoint&) { RefuseHints(); }
+void GStatePort::HintedLineTo(const OLMHintedPoint&) { RefuseHints(); }
 void GStatePort::HintedCurveTo(const OLMHintedPoint&, const OLMHintedPoint&,
                                const OLMHintedPoint&) {
-  throw OLMInternalException();
+  RefuseHints();
 }
 
 // ---- State ----

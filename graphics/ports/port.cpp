@@ -105,9 +105,11 @@ void BasePort::Rotate(float degrees) {
 }
 
 // Images and text are painted by servers that this library doesn't have yet.
-void BasePort::Image(Ref<ImageObj>, const FloatMatrix&, uint32_t) { throw OLMInternalException(); }
+void BasePort::Image(Ref<ImageObj>, const FloatMatrix&, uint32_t) {
+  throw HVNException("images can't be painted yet");
+}
 void BasePort::ShowFloat(const OLMFloatTextRun*, const FloatMatrix&, uint32_t) {
-  throw OLMInternalException();
+  throw HVNException("text can't be shown yet");
 }
 
 }  // namespace olm

@@ -157,9 +157,9 @@ void RasterPort::SetCursorProc(CursorProc* proc) { cursorProc_ = proc; }
 
 // Groups need devices of their own, which this library doesn't make yet.
 void RasterPort::StartTransparencyGroup(const RectF&, Ref<ColorSpace>, uint32_t) {
-  throw OLMInternalException();
+  throw HVNException("transparency groups can't be painted yet");
 }
-void RasterPort::EndTransparencyGroup() { throw OLMInternalException(); }
+void RasterPort::EndTransparencyGroup() { throw HVNException("there is no transparency group"); }
 
 // ---- Painting ----
 
@@ -303,6 +303,7 @@ void RasterPort::RunClip(const Run* run) {
 const Run* RasterPort::CurrentFillRun(FillRule rule, bool clipped) {
   return State().GetFillRun(rule, nullptr, !clipped);
 }
+const Run* RasterPort::CurrentFillRun() { return CurrentFillRun(State().LatestFillRule(), true); }
 const Run* RasterPort::CurrentStrokeRun(bool clipped) {
   return State().GetStrokeRun(nullptr, !clipped);
 }

@@ -63,6 +63,10 @@ class OLMObject : public Allocated {
   // is what a New proc returns. Needs the binder.
   ZEVContainer* GetContainer() const;
 
+  // Gives up a reference as Release does, but leaves an object that nobody holds any more to the
+  // client who is about to get its handle.
+  void ReleaseToClient() const;
+
  private:
   void HoldContainer() const;
   void LetGo() const;
@@ -105,6 +109,7 @@ class Ref {
   T* operator->() const { return object_; }
   explicit operator bool() const { return object_; }
   bool operator==(const Ref& other) const { return object_ == other.object_; }
+  T* Yield() { return std::exchange(object_, nullptr); }  // the reference is the caller's now
 
  private:
   T* object_ = nullptr;
@@ -113,6 +118,15 @@ class Ref {
 template <typename T, typename... Arguments>
 Ref<T> New(Arguments&&... arguments) {
   return Ref<T>(new T(std::forward<Arguments>(arguments)...));
+}
+
+// What a New proc returns: the handle without a reference for the caller, who adds the first. The
+// library must not hold the object for a while only, or it ends with that.
+template <typename T>
+ZEVContainer* HandOver(Ref<T>&& object) {
+  ZEVContainer* container = object->GetContainer();
+  object.Yield()->ReleaseToClient();
+  return container;
 }
 
 // The 32 atoms behind ObjectClass; one of the library's lazy objects.

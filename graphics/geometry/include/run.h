@@ -188,7 +188,8 @@ void TrimRunBlocks(size_t limit);
 // Gives the kept blocks back when the library ends; one of its lazy objects.
 class OLMRunBaseTerminator : public zev::LazyTerminate {
  public:
-  void Terminate() override { TrimRunBlocks(0); }
+  bool Initialize() override;
+  void Terminate() override;
   void Unload() override;
 };
 extern constinit OLMRunBaseTerminator runBaseTerminator;

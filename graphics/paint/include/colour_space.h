@@ -6,6 +6,7 @@
 
 #include "colour_profile.h"
 #include "function.h"
+#include "object_list.h"
 #include "olm_object.h"
 #include "pixel_format.h"
 
@@ -113,17 +114,7 @@ class ColorSpace : public OLMObject {
   uint32_t indexedEncoding_ = 0;
 };
 
-// Colour spaces in the order in which they came, each object once.
-class ColorSpaceList : public OLMObject {
- public:
-  ColorSpaceList() : OLMObject(ObjectClass::ColorSpaceList) {}
-
-  bool AddColorSpace(Ref<ColorSpace> space);  // false when it is there already
-  std::span<const Ref<ColorSpace>> Spaces() const { return spaces_; }
-
- private:
-  Vector<Ref<ColorSpace>> spaces_;
-};
+class ColorSpaceList : public ObjectList<ColorSpace, ObjectClass::ColorSpaceList> {};
 
 // "Red", "Cyan" and so on; null for components without a name.
 const char* ProcessColorantName(ColorFamily family, int index);

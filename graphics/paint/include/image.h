@@ -40,12 +40,17 @@ class ImageObj : public OLMObject {
   uint16_t Encoding() const { return encoding_; }
   std::span<const float> Decode() const { return decode_; }
   std::span<const float> Matte() const { return matte_; }
-  std::span<const uint8_t> ChromaKeyLow() const { return chromaKeyLow_; }
-  std::span<const uint8_t> ChromaKeyHigh() const { return chromaKeyHigh_; }
+  // A byte for each component: samples within these bounds are not painted.
+  struct ChromaKey {
+    const uint8_t* low;
+    const uint8_t* high;
+  };
+  const ChromaKey* GetChromaKey() const { return chromaKey_.low ? &chromaKey_ : nullptr; }
 
   std::byte* Pixels() const { return pixels_; }  // null for images whose pixels come on demand
   const zev::TZEVSharedBuffer& SharedPixels() const { return shared_; }
-  void InitBuffer(uint8_t value);  // fills all rows
+  size_t PixelBytes() const;       // of all rows
+  void InitBuffer(uint8_t value);  // fills them
 
   // The pixels in plain numbers. The palette is the colour space's own.
   PixelRows Rows() const;
@@ -53,7 +58,6 @@ class ImageObj : public OLMObject {
  private:
   struct NoPixels {};
   ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, NoPixels);
-  size_t PixelBytes() const;
 
   Ref<ColorSpace> space_;
   Rect32 bounds_;
@@ -61,10 +65,13 @@ class ImageObj : public OLMObject {
   size_t rowBytes_;
   uint16_t encoding_;
   Vector<float> decode_, matte_;
-  Vector<uint8_t> chromaKeyLow_, chromaKeyHigh_;
+  Vector<uint8_t> chromaKeyBytes_;
+  ChromaKey chromaKey_{};
   zev::TZEVSharedBuffer shared_;
   Vector<std::byte> own_;  // where there is no binder to share with
   std::byte* pixels_ = nullptr;
 };
+
+class ImageList : public ObjectList<ImageObj, ObjectClass::ImageList> {};
 
 }  // namespace olm

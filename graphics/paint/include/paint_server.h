@@ -76,8 +76,9 @@ class ConstantPaintServer : public PaintServer {
  public:
   ConstantPaintServer(Ref<ColorSpace> space, const float* values);
 
-  std::span<const float> GetColorValues() const;  // without the alpha
-  float GetConstantAlpha() const;                 // 1 without one
+  std::span<const float> GetValues() const { return values_; }  // held within the space's range
+  std::span<const float> GetColorValues() const;                // without the alpha
+  float GetConstantAlpha() const;                               // 1 without one
   // The same space object and the same values.
   bool SameColor(const ConstantPaintServer& other) const;
 

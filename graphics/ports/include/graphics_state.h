@@ -69,6 +69,7 @@ class RasterGState : public BaseGState {
 
   // Null when the clip isn't valid. `unclipped`: of the whole path, not only inside the clip.
   const Run* GetFillRun(FillRule rule, const Rect16* within, bool unclipped);
+  FillRule LatestFillRule() const { return fillRule_; }
   const Run* GetStrokeRun(const Rect16* within, bool unclipped);
   const Run* GetClipRun() const { return clipValid_ ? clip_.get() : nullptr; }
   const IRasterPaint& GetClipPaint();  // of a valid clip

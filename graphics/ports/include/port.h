@@ -150,6 +150,7 @@ class GStatePort : public BasePort {
   void GSave() override;
   void GRestore() override;  // the first state stays
   void GRestoreAll();
+  int StateLevel() const { return static_cast<int>(states_.size()); }  // 1: nothing is saved
   void Translate(float x, float y) override;
   void Scale(float sx, float sy) override;
   void Concat(const FloatMatrix& matrix) override;

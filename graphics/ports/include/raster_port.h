@@ -37,6 +37,7 @@ class RasterPort : public GStatePort {
   // ---- Runs; the port's own, until the path, the clip or the state changes; null without a clip
   // ----
   const Run* CurrentFillRun(FillRule rule, bool clipped);
+  const Run* CurrentFillRun();  // by the rule of the latest one, clipped
   const Run* CurrentStrokeRun(bool clipped);
   const Run* CurrentClipRun();
   void RunFill(const Run& run);

@@ -1,0 +1,24 @@
+// The interfaces that the library offers by name, file by file.
+#pragma once
+
+#include <span>
+
+#include "zev_client.h"
+
+namespace olm {
+
+struct PublishedInterface {
+  const char* name;
+  std::span<const zev::ProcRow> procs;
+};
+using InterfacesOfFile = std::span<const PublishedInterface>();
+
+InterfacesOfFile ColorSpaceInterfaces;
+InterfacesOfFile PaintInterfaces;
+InterfacesOfFile PortInterfaces;
+InterfacesOfFile RasterDeviceInterfaces;
+InterfacesOfFile GStatePortInterfaces;
+InterfacesOfFile RasterPortInterfaces;
+InterfacesOfFile ImageInterfaces;
+
+}  // namespace olm

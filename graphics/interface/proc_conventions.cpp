@@ -1,0 +1,51 @@
+#include "proc_conventions.h"
+
+#include <exception>
+#include <new>
+
+#include "zev_client.h"
+
+namespace olm {
+
+CZEVError CurrentError() {
+  try {
+    throw;
+  } catch (const CZEVError& failure) {
+    return failure;
+  } catch (const std::bad_alloc&) {
+    return CZEVError(ZEVErrorOutOfMemory);
+  } catch (const std::exception& failure) {
+    return CZEVError(failure.what(), "HVN");
+  } catch (...) {
+    return CZEVError(ZEVErrorUnknown);
+  }
+}
+
+void ReportCurrentError() {
+  try {
+    throw;
+  } catch (const std::bad_alloc&) {
+    zev::ZEVClientReportError(CZEVError(ZEVErrorOutOfMemory).what());
+  } catch (const std::exception& failure) {
+    zev::ZEVClientReportError(failure.what());
+  } catch (...) {
+    zev::ZEVClientReportError("unknown ZEV error");
+  }
+}
+
+void StoreCurrentError(ZEVContainer* port) {
+  const CZEVError error = CurrentError();
+  try {
+    if (OLMObject* object = FindContainerImpl(port, ObjectClass::Port))
+      static_cast<BasePort*>(object)->RecordError(error);
+  } catch (...) {  // called when the library is down
+  }
+}
+
+ZEVError* StoreAndReturnCurrentError(BasePort* port) {
+  const CZEVError error = CurrentError();
+  if (port) port->RecordError(error);
+  return error.NewReference();
+}
+
+}  // namespace olm

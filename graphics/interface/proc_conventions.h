@@ -1,0 +1,225 @@
+// What all procs of the library do alike: they find the objects behind their handles, call them,
+// and let no exception out. A failure takes one of four ways to the client:
+//
+//   Reported   its text goes to the host's error callback, the proc answers its failure value
+//   Stored     the port keeps the error
+//   StoredOr   the same in procs that answer something
+//   Returned   the port keeps the error and the proc returns it; a port that has one does nothing
+//
+// So most procs are one call. The kind of port that a proc needs is that of its body's parameter:
+//
+//     void OLMRasterPortInitClipProc(ZEVContainer* port) {
+//       Stored(port, [](GStatePort& p) { p.InitClip(); });
+//     }
+#pragma once
+
+#include <concepts>
+#include <type_traits>
+
+#include "image.h"
+#include "olm.h"
+#include "port.h"
+
+namespace olm {
+
+// ---- Arguments ----
+
+template <typename T>
+inline constexpr ObjectClass kClassOf = ObjectClass::Port;
+template <>
+inline constexpr ObjectClass kClassOf<ColorSpace> = ObjectClass::ColorSpace;
+template <>
+inline constexpr ObjectClass kClassOf<ColorSpaceList> = ObjectClass::ColorSpaceList;
+template <>
+inline constexpr ObjectClass kClassOf<ColorProfile> = ObjectClass::ColorProfile;
+template <>
+inline constexpr ObjectClass kClassOf<PaintServer> = ObjectClass::Paint;
+template <>
+inline constexpr ObjectClass kClassOf<ImageObj> = ObjectClass::Image;
+template <>
+inline constexpr ObjectClass kClassOf<ImageList> = ObjectClass::ImageList;
+template <>
+inline constexpr ObjectClass kClassOf<Function> = ObjectClass::Function;
+
+// The object behind a handle, which need not have a reference. Throws for null and for other kinds.
+template <typename T>
+T& ObjectOf(ZEVContainer* handle) {
+  if (!handle) throw HVNException("invalid container");
+  return static_cast<T&>(*GetContainerImpl(handle, kClassOf<T>));
+}
+
+// The same, to keep. When nobody does, an object whose handle has no reference yet ends here.
+template <typename T>
+Ref<T> Required(ZEVContainer* handle) {
+  return Ref<T>(&ObjectOf<T>(handle));
+}
+template <typename T>
+Ref<T> Optional(ZEVContainer* handle) {
+  return handle ? Required<T>(handle) : nullptr;
+}
+
+// Lends a handle; null for null.
+template <typename T>
+ZEVContainer* HandleOf(const Ref<T>& object) {
+  return object ? object->GetContainer() : nullptr;
+}
+
+// Lends an array; null for an empty one.
+template <typename T>
+const T* DataOf(std::span<const T> values) {
+  return values.empty() ? nullptr : values.data();
+}
+
+template <typename T>
+T& Given(T* argument) {
+  if (!argument) throw HVNException("an argument is missing");
+  return *argument;
+}
+
+inline FloatMatrix MatrixOf(const OLMMatrix* matrix) {
+  if (!matrix) return {};
+  return {matrix->a, matrix->b, matrix->c, matrix->d, matrix->tx, matrix->ty};
+}
+inline RectF RectOf(const OLMRect* rect) { return {Given(rect).x0, rect->y0, rect->x1, rect->y1}; }
+inline Rect32 RectOf(const OLMIntRect* rect) {
+  return {Given(rect).x0, rect->y0, rect->x1, rect->y1};
+}
+inline Rect16 RectOf(const OLMDeviceRect* rect) {
+  return {Given(rect).x0, rect->y0, rect->x1, rect->y1};
+}
+
+// ---- Failures; only inside a catch clause ----
+
+CZEVError CurrentError();  // what was thrown, as an error of the binder's
+void ReportCurrentError();
+void StoreCurrentError(ZEVContainer* port);            // nowhere when the handle is no port's
+ZEVError* StoreAndReturnCurrentError(BasePort* port);  // `port` may be null
+
+// ---- The four ways ----
+
+template <typename Result, typename Body>
+Result Reported(Result failure, Body body) {
+  try {
+    return body();
+  } catch (...) {
+    ReportCurrentError();
+    return failure;
+  }
+}
+template <typename Body>
+void Reported(Body body) {
+  try {
+    body();
+  } catch (...) {
+    ReportCurrentError();
+  }
+}
+
+// What `get` says of the object behind a handle.
+template <typename T, typename Get>
+auto Ask(ZEVContainer* handle, Get get) {
+  using Result = decltype(get(ObjectOf<T>(handle)));
+  return Reported(Result{}, [&] { return get(ObjectOf<T>(handle)); });
+}
+
+template <typename Result, typename Body, typename Port>
+std::type_identity<Port> ParameterOf(Result (Body::*)(Port&) const);
+
+template <typename Body>
+decltype(auto) CallPort(Body& body, BasePort& port) {
+  using Port = typename decltype(ParameterOf(&Body::operator()))::type;
+  if constexpr (std::same_as<Port, BasePort>) {
+    return body(port);
+  } else {
+    auto* wanted = dynamic_cast<Port*>(&port);
+    if (!wanted) throw HVNException("ports of this kind can't do that");
+    return body(*wanted);
+  }
+}
+
+template <typename Body>
+void Stored(ZEVContainer* port, Body body) {
+  try {
+    CallPort(body, ObjectOf<BasePort>(port));
+  } catch (...) {
+    StoreCurrentError(port);
+  }
+}
+
+template <typename Result, typename Body>
+Result StoredOr(Result failure, ZEVContainer* port, Body body) {
+  try {
+    return CallPort(body, ObjectOf<BasePort>(port));
+  } catch (...) {
+    StoreCurrentError(port);
+    return failure;
+  }
+}
+
+template <typename Body>
+ZEVError* Returned(ZEVContainer* handle, Body body) {
+  BasePort* port = nullptr;
+  try {
+    port = &ObjectOf<BasePort>(handle);
+    if (port->GetZEVError().Error()) return port->GetZEVError().NewReference();
+    CallPort(body, *port);
+    return nullptr;
+  } catch (...) {
+    return StoreAndReturnCurrentError(port);
+  }
+}
+
+// ---- Procs without a body of their own ----
+//
+// They take their parameters from the type in the public header:
+//
+//     constexpr ::OLMPortMoveToProc& OLMPortMoveToProc = StoredCall<&BasePort::MoveTo>;
+
+template <typename Port, typename Result, typename... Parameters>
+std::type_identity<Port> OwnerOf(Result (Port::*)(Parameters...));
+
+template <auto Method, typename... Arguments>
+void StoredCall(ZEVContainer* port, Arguments... arguments) {
+  using Port = typename decltype(OwnerOf(Method))::type;
+  Stored(port, [&](Port& p) { (p.*Method)(arguments...); });
+}
+template <auto Method, typename... Arguments>
+ZEVError* ReturnedCall(ZEVContainer* port, Arguments... arguments) {
+  using Port = typename decltype(OwnerOf(Method))::type;
+  return Returned(port, [&](Port& p) { (p.*Method)(arguments...); });
+}
+
+// For what the library can't do yet: it says so and answers null.
+template <const char* kText, typename Result, typename... Arguments>
+Result NotYet(Arguments...) {
+  zev::ZEVClientReportError(kText);
+  return Result();
+}
+
+// ---- Lists of objects ----
+
+template <typename List, typename T>
+ZEVContainer* NewListOf(ZEVContainer* first) {
+  return Reported<ZEVContainer*>(nullptr, [&] {
+    auto list = New<List>();
+    list->Add(Required<T>(first));
+    return HandOver(std::move(list));
+  });
+}
+template <typename List, typename T>
+void AddToList(ZEVContainer* list, ZEVContainer* object) {
+  Reported([&] { ObjectOf<List>(list).Add(Required<T>(object)); });
+}
+template <typename List>
+int32_t CountOfList(ZEVContainer* list) {
+  return Reported(0, [&] { return static_cast<int32_t>(ObjectOf<List>(list).Objects().size()); });
+}
+template <typename List>
+ZEVContainer* NthOfList(ZEVContainer* list, uint32_t index) {
+  return Reported<ZEVContainer*>(nullptr, [&]() -> ZEVContainer* {
+    const auto objects = ObjectOf<List>(list).Objects();
+    return index < objects.size() ? HandleOf(objects[index]) : nullptr;
+  });
+}
+
+}  // namespace olm

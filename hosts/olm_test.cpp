@@ -1,0 +1,380 @@
+// The graphics manager as a host meets it: the binder's lookup function, and names.
+
+#include "olm.h"
+
+#include <gmock/gmock.h>
+#include <malloc.h>
+
+#include <cstdlib>
+#include <string>
+#include <vector>
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+// Every interface that the library offers.
+#define ALL_INTERFACES(INTERFACE)          \
+  INTERFACE(OLMNewColorSpaceInterface)     \
+  INTERFACE(OLMColorSpaceInterface)        \
+  INTERFACE(OLMNewColorSpaceListInterface) \
+  INTERFACE(OLMColorSpaceListInterface)    \
+  INTERFACE(OLMNewImageInterface)          \
+  INTERFACE(OLMImageInterface)             \
+  INTERFACE(OLMNewImageListInterface)      \
+  INTERFACE(OLMImageListInterface)         \
+  INTERFACE(OLMNewPaintInterface)          \
+  INTERFACE(OLMPortInterface)              \
+  INTERFACE(OLMGStatePortInterface)        \
+  INTERFACE(OLMRasterDeviceInterface)      \
+  INTERFACE(OLMNewRasterPortInterface)     \
+  INTERFACE(OLMRasterPortInterface)
+
+// A host whose memory the sanitizers watch and which counts what is not given back.
+class GraphicsManager : public testing::Test {
+ protected:
+  GraphicsManager() {
+    reports.clear();
+    blocks = 0;
+    find = ZEVInitialize2(
+        nullptr, nullptr, [](size_t size) { return ++blocks, std::malloc(size); },
+        [](void* block, size_t size) {
+          blocks += !block;
+          return std::realloc(block, size);
+        },
+        [](void* block) {
+          blocks -= block != nullptr;
+          std::free(block);
+        },
+        malloc_usable_size, [](const char* text) { reports.push_back(text); });
+    EXPECT_TRUE(FetchZEVContainerInterface(find, &containers));
+    EXPECT_TRUE(FetchZEVErrorInterface(find, &errors));
+    EXPECT_TRUE(FetchZEVStringInterface(find, &strings));
+    EXPECT_TRUE(FetchZEVMemoryInterface(find, &memory));
+  }
+  ~GraphicsManager() override {
+    for (auto handle = held.rbegin(); handle != held.rend(); ++handle) containers.Release(*handle);
+    OLMTerminate();
+    ZEVTerminate();
+    EXPECT_EQ(blocks, 0) << "blocks of memory were not given back";
+  }
+
+  void Start() {
+    ASSERT_EQ(OLMInitialize(find), 1);
+#define FETCH(Interface) EXPECT_TRUE(Fetch##Interface(find, &Interface)) << #Interface;
+    ALL_INTERFACES(FETCH)
+#undef FETCH
+  }
+
+  ZEVContainer* Keep(ZEVContainer* handle) {
+    EXPECT_TRUE(handle);
+    if (handle) containers.AddRef(handle), held.push_back(handle);
+    return handle;
+  }
+  ZEVContainer* NewSpace(int32_t family) {
+    return Keep(OLMNewColorSpaceInterface.NewBaseColorSpace(family, 0, 0));
+  }
+  ZEVContainer* NewGrayImage(int32_t width, int32_t height) {
+    const OLMIntRect bounds = {0, 0, width, height};
+    ZEVContainer* image = Keep(OLMNewImageInterface.NewAlloc(
+        NewSpace(OLMFamilyGray), &bounds, 8, 0, 0, nullptr, nullptr, nullptr, nullptr));
+    OLMImageInterface.InitBuffer(image, 255);
+    return image;
+  }
+  // Draws on `image`, black.
+  ZEVContainer* NewPort(ZEVContainer* image) {
+    ZEVError* error = nullptr;
+    return Keep(OLMNewRasterPortInterface.NewImagePort(image, &error));
+  }
+  ZEVContainer* NewGray(float value) {
+    return OLMNewPaintInterface.NewConstantServer(gray, &value);
+  }
+  int At(ZEVContainer* image, int x, int y) {
+    const auto* pixels = static_cast<const uint8_t*>(OLMImageInterface.PeekBaseAddr(image));
+    return pixels[y * OLMImageInterface.GetByteWidth(image) + x];
+  }
+  std::string TextOf(ZEVError* error) {
+    return error ? strings.GetCString(errors.GetErrorMessage(error)) : "";
+  }
+
+#define DECLARE(Interface) _t_##Interface Interface{};
+  ALL_INTERFACES(DECLARE)
+#undef DECLARE
+  _t_ZEVContainerInterface containers;
+  _t_ZEVErrorInterface errors;
+  _t_ZEVStringInterface strings;
+  _t_ZEVMemoryInterface memory;
+  ZEVGetProcAddress* find;
+  ZEVContainer* gray = nullptr;
+  std::vector<ZEVContainer*> held;
+
+  static inline std::vector<std::string> reports;
+  static inline int blocks;
+};
+
+TEST_F(GraphicsManager, StartsOnceUntilItEnds) {
+  EXPECT_EQ(OLMGetVersion(), 0x40812);
+  OLMTerminate();  // nothing yet
+
+  EXPECT_EQ(OLMInitialize(nullptr), 0);
+  EXPECT_EQ(OLMInitialize(find), 0);
+  OLMTerminate();
+
+  for (int round = 0; round < 3; ++round) {
+    Start();
+    EXPECT_EQ(OLMInitialize(find), 0);
+    OLMTerminate();
+    EXPECT_FALSE(find("OLMPortInterface", "Fill", "OLMPortFillProcV2"));
+  }
+  EXPECT_THAT(reports, IsEmpty());
+}
+
+TEST_F(GraphicsManager, LeavesNamesToWhoeverHasThem) {
+  _t_ZEV binder;
+  ASSERT_TRUE(FetchZEV(find, &binder));
+  const auto other = reinterpret_cast<ZEVProc>(std::abort);
+  binder.ZEVRegisterProcAddress("OLMPortInterface", "GetPortType", "OLMPortGetPortTypeProc", other);
+  EXPECT_EQ(OLMInitialize(find), 0);
+  OLMTerminate();
+  EXPECT_EQ(find("OLMPortInterface", "GetPortType", "OLMPortGetPortTypeProc"), other);
+  EXPECT_FALSE(find("OLMColorSpaceInterface", "GetFamily", "OLMColorSpaceGetFamilyProc"));
+}
+
+TEST_F(GraphicsManager, DrawsByNames) {
+  Start();
+  ZEVContainer* image = NewGrayImage(10, 10);
+  ZEVContainer* port = NewPort(image);
+  EXPECT_EQ(OLMPortInterface.GetPortType(port), 0);
+  EXPECT_TRUE(OLMRasterPortInterface.IsRasterPort(port));
+  EXPECT_FALSE(OLMRasterPortInterface.IsRasterPort(image));
+
+  OLMPortInterface.Rect(port, 2, 2, 6, 6);
+  const OLMDeviceRect corner = {0, 0, 3, 3}, far = {7, 7, 9, 9};
+  EXPECT_EQ(OLMRasterPortInterface.InFill(port, &corner), OLMHitPart);
+  EXPECT_EQ(OLMRasterPortInterface.InFill(port, &far), OLMHitOutside);
+  OLMRun* run = OLMRasterPortInterface.CurrentFillRun(port, 0, 1);
+  EXPECT_FALSE(OLMPortInterface.Fill(port));
+  EXPECT_EQ(At(image, 1, 2), 255);
+  EXPECT_EQ(At(image, 2, 2), 0);
+  EXPECT_EQ(At(image, 5, 5), 0);
+  EXPECT_EQ(At(image, 6, 5), 255);
+
+  // The copy of the run lasts, moves nothing and is the client's.
+  const float white = 1;
+  OLMPortInterface.SetColorServer(
+      port, OLMNewPaintInterface.NewConstantServer(OLMImageInterface.GetColorSpace(image), &white),
+      nullptr, 0);
+  OLMRasterPortInterface.RunFill(port, run);
+  memory.Free(run);
+  EXPECT_EQ(At(image, 2, 2), 255);
+
+  // The port keeps its image, also when the client lets go.
+  EXPECT_EQ(OLMRasterPortInterface.GetImage(port, 0, -1, nullptr), image);
+  EXPECT_EQ(OLMRasterPortInterface.GetImage(port, 1, -1, nullptr), nullptr);
+  EXPECT_THAT(reports, IsEmpty());
+}
+
+TEST_F(GraphicsManager, KeepsTheErrorOfAPort) {
+  Start();
+  ZEVContainer* image = NewGrayImage(4, 4);
+  ZEVContainer* port = NewPort(image);
+  EXPECT_FALSE(OLMPortInterface.GetZEVError(port));
+  OLMPortInterface.SetColorServer(port, nullptr, nullptr, 0);
+  EXPECT_THAT(reports, ElementsAre("invalid container"));
+  EXPECT_EQ(OLMPortInterface.GetError(port), 1);
+  OLMPortInterface.SetError(port);
+  EXPECT_EQ(OLMPortInterface.PeekError(port), 1);
+
+  // Procs that return errors do nothing more; the earlier ones go on.
+  OLMPortInterface.Rect(port, 0, 0, 4, 4);
+  ZEVError* error = OLMPortInterface.Fill(port);
+  EXPECT_EQ(TextOf(error), "invalid container");
+  EXPECT_EQ(At(image, 0, 0), 255);
+  ZEVError* kept = OLMPortInterface.GetZEVError(port);
+  EXPECT_EQ(kept, error);
+  errors.Release(error);
+  errors.Release(kept);
+  reinterpret_cast<OLMPortFillProc*>(find("OLMPortInterface", "Fill", "OLMPortFillProc"))(port);
+  EXPECT_EQ(At(image, 0, 0), 0);
+
+  // What can't be painted yet says so.
+  ZEVContainer* other = NewPort(image);
+  error = OLMPortInterface.Image(other, image, nullptr, 0);
+  EXPECT_EQ(TextOf(error), "images can't be painted yet");
+  errors.Release(error);
+  EXPECT_EQ(OLMNewPaintInterface.NewImageServer(image, nullptr, 0), nullptr);
+  EXPECT_EQ(reports.back(), "images can't be painted yet");
+}
+
+TEST_F(GraphicsManager, KeepsTheLatestColours) {
+  Start();
+  gray = NewSpace(OLMFamilyGray);
+  ZEVContainer* first = NewGray(0);
+  for (int i = 1; i < 8; ++i) {
+    EXPECT_NE(NewGray(i / 10.0f), first);
+    EXPECT_EQ(NewGray(0), first);
+  }
+  ZEVContainer* second = NewGray(0.1f);
+  Keep(first);
+  NewGray(0.9f);  // takes the place of the one made first
+  EXPECT_EQ(NewGray(0.1f), second);
+  EXPECT_NE(NewGray(0), first);
+}
+
+TEST_F(GraphicsManager, TellsWhatAPortKeeps) {
+  Start();
+  ZEVContainer* port = NewPort(NewGrayImage(10, 10));
+  const OLMMatrix matrix = {2, 0, 0, 3, 1, 0};
+  OLMPortInterface.GSave(port);
+  OLMGStatePortInterface.SetMatrix(port, &matrix);
+  EXPECT_EQ(OLMRasterPortInterface.CurrentGStateLevel(port), 2);
+  OLMPoint point = {2, 1};
+  EXPECT_EQ(OLMRasterPortInterface.MapPoint(port, &point), 1);
+  EXPECT_EQ(point.x, 5);
+  EXPECT_EQ(point.y, 3);
+
+  const float dashes[] = {3, 0, 0, 2};
+  OLMPortInterface.SetLineDash(port, 1, 4, dashes);
+  int32_t count = 0, join = -1;
+  const float* kept = nullptr;
+  OLMGStatePortInterface.GetStrokeParams(port, nullptr, nullptr, &count, &kept, nullptr, &join,
+                                         nullptr, nullptr);
+  EXPECT_EQ(std::vector<float>(kept, kept + count), std::vector<float>(dashes, dashes + 4));
+  EXPECT_EQ(join, OLMJoinMiter);
+
+  OLMPortInterface.MoveTo(port, 0, 0);
+  OLMPortInterface.LineTo(port, 1, 1);
+  OLMPortInterface.ClosePath(port);
+  std::string walk;
+  OLMGStatePortInterface.IteratePathSegs(
+      port,
+      [](const OLMPoint* to, void* text) -> uint8_t {
+        *static_cast<std::string*>(text) += "m" + std::to_string(static_cast<int>(to->x));
+        return 1;
+      },
+      [](const OLMPoint* to, void* text) -> uint8_t {
+        *static_cast<std::string*>(text) += "l" + std::to_string(static_cast<int>(to->x));
+        return 0;
+      },
+      nullptr, nullptr, &walk);
+  EXPECT_EQ(walk, "m1l3");
+
+  EXPECT_EQ(OLMPortInterface.PortOptions(port, OLMOptionsAdd, OLMOptionAntiAliasPaths), 0x200u);
+  EXPECT_EQ(OLMPortInterface.PortOptions(port, OLMOptionsRead, 0), 0x202u);
+  OLMRasterPortInterface.GRestoreAll(port);
+  OLMMatrix now;
+  OLMGStatePortInterface.GetMatrix(port, &now);
+  EXPECT_EQ(now.a, 1);
+  EXPECT_FALSE(OLMPortInterface.GetError(port));
+}
+
+TEST_F(GraphicsManager, DescribesImagesAndSpaces) {
+  Start();
+  ZEVContainer* rgb = NewSpace(OLMFamilyRGB);
+  ZEVContainer* cmyk = NewSpace(OLMFamilyCMYK);
+  const uint8_t table[] = {255, 0, 0, 0, 255, 0};
+  ZEVContainer* indexed = Keep(OLMNewColorSpaceInterface.NewIndexedColorSpace(rgb, table, 2, 3, 0));
+  EXPECT_EQ(OLMColorSpaceInterface.GetBaseCs(indexed), rgb);
+  EXPECT_EQ(OLMColorSpaceInterface.GetBaseCs(rgb), rgb);
+  EXPECT_EQ(OLMColorSpaceInterface.GetBaseFamily(indexed), OLMFamilyRGB);
+  EXPECT_STREQ(OLMColorSpaceInterface.GetDeviceNColorant(cmyk, 2), "Yellow");
+  EXPECT_EQ(OLMColorSpaceInterface.GetDeviceNColorant(cmyk, 4), nullptr);
+  EXPECT_TRUE(OLMColorSpaceInterface.ColorSpaceEqual(rgb, NewSpace(OLMFamilyRGB)));
+  EXPECT_TRUE(OLMColorSpaceInterface.ColorSpaceEqual(nullptr, nullptr));
+  EXPECT_FALSE(OLMColorSpaceInterface.ColorSpaceEqual(rgb, nullptr));
+
+  const uint8_t red[] = {0, 255, 0, 0};  // a byte to skip
+  uint8_t ink[] = {9, 9, 9, 9, 9};
+  EXPECT_EQ(OLMColorSpaceInterface.ConvertColors(rgb, cmyk, 1, red, 32, ink, 40), 1);
+  EXPECT_THAT(ink, ElementsAre(0, 0, 255, 255, 0));
+  EXPECT_EQ(OLMColorSpaceInterface.ConvertColors(rgb, cmyk, 1, red, 16, ink, 32), 0);
+
+  const uint8_t low[] = {1}, high[] = {1};
+  const ImageChromaKey key = {low, high}, half = {low, nullptr};
+  const OLMIntRect bounds = {-1, 0, 8, 2};
+  const auto newImage = [&](int32_t bits, const ImageChromaKey* chromaKey) {
+    return OLMNewImageInterface.NewAlloc(indexed, &bounds, bits, 0, 0, nullptr, chromaKey, nullptr,
+                                         nullptr);
+  };
+  ZEVContainer* image = Keep(newImage(8, &key));
+  EXPECT_EQ(OLMImageInterface.GetByteWidth(image), 12u);
+  EXPECT_EQ(OLMImageInterface.GetBufferSize(image), 24u);
+  EXPECT_EQ(OLMImageInterface.GetBounds(image)->x0, -1);
+  EXPECT_EQ(OLMImageInterface.GetChromaKey(image)->high[0], 1);
+  EXPECT_EQ(OLMImageInterface.GetChromaKey(Keep(newImage(8, &half))), nullptr);
+  EXPECT_EQ(OLMImageInterface.GetBaseColorSpace(image), rgb);
+  EXPECT_THAT(reports, IsEmpty());
+  EXPECT_EQ(newImage(7, &key), nullptr);
+  EXPECT_FALSE(reports.empty());
+
+  ZEVContainer* list = Keep(OLMNewImageListInterface.NewImageList(image));
+  OLMImageListInterface.AddImage(list, image);
+  EXPECT_EQ(OLMImageListInterface.GetNumImages(list), 1);
+  EXPECT_EQ(OLMImageListInterface.GetNthImage(list, 0), image);
+  EXPECT_EQ(OLMImageListInterface.GetNthImage(list, 1), nullptr);
+}
+
+// Calls a proc with zeros, except that `handle` stands where the first argument is one.
+template <typename Result, typename... Arguments>
+Result CallWith(ZEVContainer*, Result (*proc)(Arguments...)) {
+  return proc(Arguments()...);
+}
+template <typename Result, typename... Arguments>
+Result CallWith(ZEVContainer* handle, Result (*proc)(ZEVContainer*, Arguments...)) {
+  return proc(handle, Arguments()...);
+}
+
+TEST_F(GraphicsManager, SurvivesMissingAndWrongArguments) {
+  Start();
+  ZEVContainer* image = NewGrayImage(4, 4);
+  ZEVContainer* list = Keep(OLMNewImageListInterface.NewImageList(image));
+  const auto call = [&](ZEVContainer* handle, auto* proc) {
+    using Result = decltype(CallWith(handle, proc));
+    if constexpr (std::is_same_v<Result, ZEVContainer*>) {
+      ZEVContainer* result = CallWith(handle, proc);  // new or lent
+      containers.AddRef(result);
+      containers.Release(result);
+    } else if constexpr (std::is_same_v<Result, ZEVError*>) {
+      errors.Release(CallWith(handle, proc));
+    } else if constexpr (std::is_same_v<Result, OLMRasterDevice*>) {
+      OLMRasterDeviceInterface.Release(CallWith(handle, proc));
+    } else if constexpr (std::is_same_v<Result, OLMRun*>) {
+      memory.Free(CallWith(handle, proc));
+    } else {
+      CallWith(handle, proc);
+    }
+  };
+  for (ZEVContainer* handle :
+       {static_cast<ZEVContainer*>(nullptr), NewSpace(OLMFamilyRGB), image, list, NewPort(image)}) {
+#define CALL(method, proc) call(handle, interface.method);
+#define CALL_ALL(Interface)            \
+  {                                    \
+    const auto& interface = Interface; \
+    Interface##_PROCS(CALL)            \
+  }
+    ALL_INTERFACES(CALL_ALL)
+#undef CALL_ALL
+#undef CALL
+  }
+  EXPECT_EQ(OLMPortInterface.GetPortType(image), int32_t{OLMNoType});
+}
+
+TEST_F(GraphicsManager, LetsGoOfObjectsThatOutliveIt) {
+  for (int round = 0; round < 2; ++round) {
+    Start();
+    ZEVContainer* port = NewPort(NewGrayImage(200, 200));
+    OLMPortInterface.MoveTo(port, 0, 0);
+    OLMPortInterface.LineTo(port, 200, 100);
+    OLMPortInterface.LineTo(port, 0, 200);
+    EXPECT_FALSE(OLMPortInterface.Fill(port));
+    OLMTerminate();
+    errors.Release(OLMPortInterface.Fill(port));  // too late, but harmless
+    while (!held.empty()) containers.Release(held.back()), held.pop_back();
+    ZEVTerminate();
+    EXPECT_EQ(blocks, 0);
+    find = ZEVInitialize(nullptr, nullptr, nullptr);
+  }
+}
+
+}  // namespace
