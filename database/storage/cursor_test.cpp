@@ -300,6 +300,9 @@ TEST_P(CursorTest, ChangesTables) {
     unique.Name = "U";
     unique.Unique = true;
     unique.Columns = {{.Name = "id"}};
+    EXPECT_KRV_ERROR(people.AddIndex(unique), 30320,
+                     "Constraint unique 'U' violated. Duplicate found.");
+    people.Delete();
     people.AddIndex(unique);
     EXPECT_KRV_ERROR(people.AddIndex(unique), 20022, "Cannot create index 'U'");
   }

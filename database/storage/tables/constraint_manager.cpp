@@ -126,11 +126,14 @@ void TKRVBaseConstraintManager::CheckKey(int32_t session, const TKRVConstraintDe
   const TKRVBTreeRecordIndex& index = table_.Indexes->GetIndex(def.Target.ObjectID);
   if (oldRecord && index.CompareKeys(oldRecord, record, index.ColumnCount()) == 0) return;
   if (index.CanInsertKey(session, record)) return;
+  RefuseDuplicate(isPrimary, def.Name);
+}
+
+void TKRVBaseConstraintManager::RefuseDuplicate(bool isPrimary, std::string_view name) {
   if (isPrimary)
     throw EKRVException::CreateFmt(30319, "Primary Key constraint '%s' violated. Duplicate found.",
-                                   def.Name);
-  throw EKRVException::CreateFmt(30320, "Constraint unique '%s' violated. Duplicate found.",
-                                 def.Name);
+                                   name);
+  throw EKRVException::CreateFmt(30320, "Constraint unique '%s' violated. Duplicate found.", name);
 }
 
 }  // namespace krv

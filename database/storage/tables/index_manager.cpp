@@ -31,7 +31,7 @@ TKRVBTreeRecordIndex& TKRVBaseIndexManager::GetIndex(int32_t id) {
 
 void TKRVBaseIndexManager::BuildIndex(int32_t session, TKRVIndexDef& def) {
   TKRVBTreeRecordIndex& index = GetIndex(def.ObjectID);
-  index.Create(session);
+  if (!index.Create(session)) TKRVBaseConstraintManager::RefuseDuplicate(def.Primary, def.Name);
   def.RootPageNo = index.Tree.RootPageNo;
   def.ChangeCounter = table_.Records->ChangeCounter;
 }

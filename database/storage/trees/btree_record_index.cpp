@@ -25,14 +25,14 @@ TKRVBTreeRecordIndex::TKRVBTreeRecordIndex(const TKRVIndexDef& def, const TKRVFi
       records_(records),
       key_(std::make_unique<std::byte[]>(keys_.KeySize)) {}
 
-void TKRVBTreeRecordIndex::Create(int32_t session) {
+bool TKRVBTreeRecordIndex::Create(int32_t session) {
   Tree.Create(session);
-  if (records_.RecordCount > 0) Build(session);
+  return records_.RecordCount == 0 || Build(session);
 }
 
 // Keys are gathered in batches, sorted and written out. One batch is nearly always enough; should
 // there be more, they go into the tree one by one, which their order still makes quick.
-void TKRVBTreeRecordIndex::Build(int32_t session) {
+bool TKRVBTreeRecordIndex::Build(int32_t session) {
   constexpr size_t kBatchBytes = size_t{256} << 20;
   const size_t entrySize = keys_.KeySize + TKRVRecordID::kSize;
   const size_t batchBytes = kBatchBytes / entrySize * entrySize;
@@ -41,14 +41,18 @@ void TKRVBTreeRecordIndex::Build(int32_t session) {
   std::vector<uint32_t> order;
 
   const auto keyOf = [&](uint32_t i) { return entries.data() + i * entrySize; };
-  const auto isBefore = [&](uint32_t a, uint32_t b) {
+  const auto compare = [&](uint32_t a, uint32_t b) {
     const std::byte *left = keyOf(a), *right = keyOf(b);
-    int result = keys_.Compare(keys_.ProbeFor(left), right);
-    if (result == TKRVBTreeKeyRef::kUndecided)
-      result = keys_.CompareStored(session, left + keys_.KeySize, right + keys_.KeySize);
-    if (result != 0) return result < 0;
-    return TKRVRecordID::Read(left + keys_.KeySize) < TKRVRecordID::Read(right + keys_.KeySize);
+    const int result = keys_.Compare(keys_.ProbeFor(left), right);
+    if (result != TKRVBTreeKeyRef::kUndecided) return result;
+    return keys_.CompareStored(session, left + keys_.KeySize, right + keys_.KeySize);
   };
+  const auto isBefore = [&](uint32_t a, uint32_t b) {
+    if (const int result = compare(a, b); result != 0) return result < 0;
+    return TKRVRecordID::Read(keyOf(a) + keys_.KeySize) <
+           TKRVRecordID::Read(keyOf(b) + keys_.KeySize);
+  };
+  const auto isSame = [&](uint32_t a, uint32_t b) { return compare(a, b) == 0; };
 
   TKRVBookmark place;
   place.Bof = true;
@@ -65,6 +69,7 @@ void TKRVBTreeRecordIndex::Build(int32_t session) {
     if (order.empty()) break;
     std::iota(order.begin(), order.end(), 0);
     if (!std::ranges::is_sorted(order, isBefore)) std::ranges::sort(order, isBefore);
+    if (IsUnique && std::ranges::adjacent_find(order, isSame) != order.end()) return false;
 
     if (isFirstBatch) {
       TKRVBTreeBuilder builder(Tree, session);
@@ -76,9 +81,11 @@ void TKRVBTreeRecordIndex::Build(int32_t session) {
       const auto id = TKRVRecordID::Read(keyOf(i) + keys_.KeySize);
       if (!records_.ReadRecord(session, id, record.get()))
         throw EKRVException(20170, "Cannot retreive record for index");
+      if (!CanInsertKey(session, record.get())) return false;
       InsertKey(session, record.get(), id);
     }
   }
+  return true;
 }
 
 void TKRVBTreeRecordIndex::InsertKey(int32_t session, const std::byte* record, TKRVRecordID id) {

@@ -30,6 +30,8 @@ class TKRVBaseConstraintManager {
   // replaces; null for a new record.
   void CheckConstraints(int32_t session, const std::byte* record, const std::byte* oldRecord);
 
+  [[noreturn]] static void RefuseDuplicate(bool isPrimary, std::string_view name);
+
  private:
   void Bind(TKRVConstraintDef& def);
   void CheckKey(int32_t session, const TKRVConstraintDef& constraint, const std::byte* record,

@@ -42,8 +42,9 @@ class TKRVBTreeRecordIndex {
   TKRVBTree Tree;
   size_t ColumnCount() const { return keys_.ColumnCount; }
 
-  // Makes the tree and fills it with the records there are.
-  void Create(int32_t session);
+  // Makes the tree and fills it with the records there are. False when a unique index finds records
+  // with the same key: such an index must not stay.
+  bool Create(int32_t session);
 
   // A record is stored before its key goes in, and is still as it was when its key goes out. 20027
   // when the tree lacks the old key.
@@ -78,7 +79,7 @@ class TKRVBTreeRecordIndex {
   TKRVBTreeProbe ProbeOf(const std::byte* record, size_t columns) const {
     return keys_.MakeProbe(record, key_.get(), columns);
   }
-  void Build(int32_t session);
+  bool Build(int32_t session);
 
   TKRVRecordKeyRef keys_;
   TKRVBaseRecordManager& records_;
