@@ -154,30 +154,35 @@ bool TKRVScan::FindStart(const TKRVBookmark& place, bool forward, TKRVKeyPath& p
                                    record_.get(), static_cast<size_t>(cursor_.distinctKeyCount_)};
     return index.Seek(Session(), beyond, forward, path);
   }
-  const TKRVIndexPositionCache& cache = *cursor_.positionCache_;
-  if (cache.IsAt(index.ID, table_.Records->ChangeCounter, place.RecordID))
-    path = cache.Path;
-  else if (!index.FindPosition(Session(), place.RecordID, record_.get(), path))
-    return false;
+  if (!index.FindPosition(Session(), place.RecordID, record_.get(), path)) return false;
   return forward ? index.Tree.Next(Session(), path) : index.Tree.Prior(Session(), path);
 }
 
 TKRVGetResult TKRVScan::StepInIndex(TKRVBookmark& place, bool forward) {
   TKRVBTreeRecordIndex& index = *path_.Index;
-  if (!place.Bof && !place.Eof && !Read(place.RecordID)) return TKRVGetResult::NotFound;
+  const int32_t changeCounter = table_.Records->ChangeCounter;
+  const bool isDistinct = cursor_.distinctKeyCount_ > 0;
   const TKRVIndexBound& end = forward ? path_.High : path_.Low;
-  TKRVKeyPath path;
-  for (bool found = FindStart(place, forward, path); found;
-       found = forward ? index.Tree.Next(Session(), path) : index.Tree.Prior(Session(), path)) {
+  const auto next = [&](TKRVKeyPath& path) {
+    return forward ? index.Tree.Next(Session(), path) : index.Tree.Prior(Session(), path);
+  };
+
+  // Mostly the last step ended here, and what it knew still holds.
+  TKRVIndexPositionCache& cache = *cursor_.positionCache_;
+  TKRVKeyPath& path = cache.Path;
+  const bool isKnown = !place.Bof && !place.Eof && !isDistinct &&
+                       cache.IsAt(index.ID, changeCounter, place.RecordID);
+  cache.IndexID = -1;
+  if (!isKnown && !place.Bof && !place.Eof && !Read(place.RecordID)) return TKRVGetResult::NotFound;
+  for (bool found = isKnown ? next(path) : FindStart(place, forward, path); found;
+       found = next(path)) {
     ReadAt(path, place);
     if (!index.IsInside(record_.get(), end)) break;
     if (!Passes(record_.get())) continue;
-    if (cursor_.distinctKeyCount_ > 0 && !forward && !ToFirstOfEqual(place, path)) continue;
-    TKRVIndexPositionCache& cache = *cursor_.positionCache_;
+    if (isDistinct && !forward && !ToFirstOfEqual(place, path)) continue;
     cache.IndexID = index.ID;
-    cache.ChangeCounter = table_.Records->ChangeCounter;
+    cache.ChangeCounter = changeCounter;
     cache.RecordID = place.RecordID;
-    cache.Path = path;
     return TKRVGetResult::Ok;
   }
   return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
