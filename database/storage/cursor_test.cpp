@@ -492,6 +492,20 @@ TEST(TemporaryTables, OnlyGrow) {
   TKRVLocalCursor(session, "People").DeleteTable();
 }
 
+TEST_P(CursorTest, LocatesTextByItsBeginning) {
+  CreatePeople();
+  People people(session_);
+  for (const char* name : {"A", "Bob", "ann", "Anna"}) people.Insert(name, "1");
+  EXPECT_FALSE(people.Find("name", {"An"}));
+  EXPECT_TRUE(people.Find("name", {"An"}, {.PartialKey = true}));
+  EXPECT_EQ(people.Get(0), "4");
+  EXPECT_TRUE(people.Find("name", {"AN"}, {.CaseInsensitive = true, .PartialKey = true}));
+  EXPECT_EQ(people.Get(0), "3");
+  EXPECT_FALSE(people.Find("name", {"Annabel"}, {.PartialKey = true}));
+  EXPECT_TRUE(people.Find("name", {"ANNA"}, {.CaseInsensitive = true}));
+  EXPECT_EQ(people.Get(0), "4");
+}
+
 TEST_P(CursorTest, FindsKeys) {
   CreatePeople();
   People people(session_);

@@ -18,6 +18,8 @@ bool FieldSearch::IsTrue() {
   return std::ranges::all_of(tests_, [&](const Test& test) {
     TKRVVariant value;
     ReferToField(record_, test.fieldNo, *test.field, value);
+    // The field may go on after the text that is looked for, not the other way round.
+    if (options_.PartialKey && value.GetStringLength() < test.value.GetStringLength()) return false;
     const int order = value.Compare(test.value, options_.CaseInsensitive, options_.PartialKey);
     using enum TKRVKeyRelation;
     switch (test.relation) {
