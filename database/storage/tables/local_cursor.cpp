@@ -7,8 +7,10 @@
 #include "retry.h"
 #include "table_data.h"
 #include "table_scan.h"
+#include "unique_name.h"
 
 namespace krv {
+
 TKRVLocalCursor::TKRVLocalCursor(TKRVLocalSession& session, std::string_view tableName) {
   Session = &session;
   TableName = tableName;
@@ -62,9 +64,25 @@ void TKRVLocalCursor::CreateTable(const TKRVFieldDefs& fields, const TKRVIndexDe
                                   const TKRVConstraintDefs& constraints) {
   const std::lock_guard lock(Database().Lock());
   Close();
-  if (Database().TableExists(TableName)) DeleteTable();
-  ChangeTable(
-      [&](TKRVTableData& table) { table.CreateTable(*this, fields, indexes, constraints); });
+  const auto create = [&] {
+    ChangeTable(
+        [&](TKRVTableData& table) { table.CreateTable(*this, fields, indexes, constraints); });
+  };
+  if (!Database().TableExists(TableName)) {
+    create();
+    return;
+  }
+  // The old table goes when the new one stands, and comes back when that fails.
+  const std::string name = TableName;
+  TKRVLocalCursor old(*Session, name);
+  old.RenameTable(MakeUniqueName("TEMPORARY_TABLE_"));
+  try {
+    create();
+  } catch (...) {
+    old.RenameTable(name);
+    throw;
+  }
+  old.DeleteTable();
 }
 
 void TKRVLocalCursor::DeleteTable() {
