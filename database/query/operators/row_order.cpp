@@ -27,11 +27,13 @@ T Load(const std::byte* bytes) {
 
 constexpr uint64_t kTop = uint64_t{1} << 63;
 
-uint64_t OrderOf(int64_t value) { return static_cast<uint64_t>(value) ^ kTop; }
-uint64_t OrderOf(double value) {
+// Numbers below kTop. Those of 64 bits lose their last one.
+uint64_t OrderOfSmall(int64_t value) { return static_cast<uint64_t>(value + (int64_t{1} << 62)); }
+uint64_t OrderOfLarge(int64_t value) { return (static_cast<uint64_t>(value) ^ kTop) >> 1; }
+uint64_t OrderOfFraction(double value) {
   if (value == 0) value = 0;  // of either sign
   const auto bits = std::bit_cast<uint64_t>(value);
-  return bits & kTop ? ~bits : bits | kTop;
+  return (bits & kTop ? ~bits : bits | kTop) >> 1;
 }
 
 bool IsNarrowText(BaseType type) { return type == BaseType::Char || type == BaseType::String; }
@@ -39,15 +41,15 @@ bool IsNarrowText(BaseType type) { return type == BaseType::Char || type == Base
 uint64_t OrderOf(BaseType type, const std::byte* field) {
   switch (type) {
     case BaseType::ShortInt:
-      return OrderOf(int64_t{Load<int8_t>(field)});
+      return OrderOfSmall(Load<int8_t>(field));
     case BaseType::SmallInt:
-      return OrderOf(int64_t{Load<int16_t>(field)});
+      return OrderOfSmall(Load<int16_t>(field));
     case BaseType::Integer:
     case BaseType::Date:
     case BaseType::Time:
-      return OrderOf(int64_t{Load<int32_t>(field)});
+      return OrderOfSmall(Load<int32_t>(field));
     case BaseType::LargeInt:
-      return OrderOf(Load<int64_t>(field));
+      return OrderOfLarge(Load<int64_t>(field));
     case BaseType::Byte:
       return Load<uint8_t>(field);
     case BaseType::Word:
@@ -55,14 +57,31 @@ uint64_t OrderOf(BaseType type, const std::byte* field) {
     case BaseType::Cardinal:
       return Load<uint32_t>(field);
     case BaseType::Single:
-      return OrderOf(double{Load<float>(field)});
+      return OrderOfFraction(Load<float>(field));
     case BaseType::Float:
     case BaseType::Currency:
-      return OrderOf(Load<double>(field));
+      return OrderOfFraction(Load<double>(field));
     case BaseType::DateTime:
-      return OrderOf(int64_t{Load<int32_t>(field)} << 32 | Load<uint32_t>(field + 4));
+      return OrderOfLarge(int64_t{Load<int32_t>(field)} << 32 | Load<uint32_t>(field + 4));
     default:
       return 0;
+  }
+}
+
+// Whether equal prefixes say that the values are equal.
+bool IsWholePrefix(BaseType type) {
+  switch (type) {
+    case BaseType::ShortInt:
+    case BaseType::SmallInt:
+    case BaseType::Integer:
+    case BaseType::Date:
+    case BaseType::Time:
+    case BaseType::Byte:
+    case BaseType::Word:
+    case BaseType::Cardinal:
+      return true;
+    default:
+      return false;
   }
 }
 
@@ -77,7 +96,7 @@ uint64_t GetPrefix(TRow row, const TSortColumn& column, size_t from) {
                                   strnlen(reinterpret_cast<const char*>(field), column.size));
       prefix = kTop | GetTextPrefix(text.substr(std::min(from, text.size())));
     } else {
-      prefix = kTop | OrderOf(column.type, field) >> 1;
+      prefix = kTop | OrderOf(column.type, field);
     }
   }
   return column.descending ? ~prefix : prefix;
@@ -113,10 +132,11 @@ class TSorter {
  private:
   static constexpr size_t kFew = 16, kMany = 512;
 
+  // Their prefixes are.
   static bool AreEqual(std::span<const TSortedRow> run, const TSortColumn& column) {
-    return std::ranges::all_of(run, [&](const TSortedRow& row) {
-      return CompareRows(row.row, {&column, 1}, run[0].row, {&column, 1}) == 0;
-    });
+    return IsWholePrefix(column.type) || std::ranges::all_of(run, [&](const TSortedRow& row) {
+             return CompareRows(row.row, {&column, 1}, run[0].row, {&column, 1}) == 0;
+           });
   }
 
   void SortByComparison(std::span<TSortedRow> rows, size_t column) {
