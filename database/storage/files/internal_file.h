@@ -64,8 +64,11 @@ class TKRVInternalDBDirectAccessFile {
   bool LockBytes(int32_t position, int32_t count = 1) const;
   bool UnlockBytes(int32_t position, int32_t count = 1) const;
 
-  // Whether another process holds one of these bytes.
+  // Whether another process holds one of these bytes, or the whole file.
   bool AreLockedElsewhere(int32_t position, int32_t count) const;
+  bool IsFileLockedElsewhere() const {
+    return manager_.IsPageByteLockedElsewhere(StartPage(), 0, 1);
+  }
 
  private:
   // Calls part(page, offset in the page, count, done) for each page until one is false.

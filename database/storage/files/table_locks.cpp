@@ -110,6 +110,10 @@ bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, T
             (locks.counts[i] > 0 || (i == kRecord && locks.record)))
           return false;
 
+    if (type == Type::Read && TryReadLock(table, session)) {
+      held.counts[static_cast<size_t>(type)] = 1;
+      return true;
+    }
     FileLock lock(file);
     if (!lock) return false;
     const int32_t sessions = table.file.Sessions();
@@ -129,6 +133,20 @@ bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, T
   }
   held.counts[static_cast<size_t>(type)] = 1;
   return true;
+}
+
+// Most locks are for a moment of reading. They can do without the lock of the file: whoever wants
+// to write either has that, or has his own byte, or will find this one. False when there is
+// someone; then the file's lock decides.
+bool TKRVDatabaseTableLockManager::TryReadLock(const Table& table, int32_t session) {
+  const TKRVInternalDBDirectAccessFile& file = table.file.file_;
+  const int32_t sessions = table.file.Sessions();
+  const int32_t byte = table.file.ByteOf(Type::Read, session);
+  if (!file.LockBytes(byte)) return false;
+  const int32_t firstWriter = table.file.ByteOf(Type::Write, 0);
+  if (!file.IsFileLockedElsewhere() && !file.AreLockedElsewhere(firstWriter, sessions)) return true;
+  file.UnlockBytes(byte);
+  return false;
 }
 
 bool TKRVDatabaseTableLockManager::KeepsWritersOut(int32_t session,

@@ -81,6 +81,7 @@ class TKRVDatabaseTableLockManager {
 
   Table& TableOf(const TKRVTableLocksFile& file);
   bool TryLockTable(Table& table, int32_t session, TKRVTableLockType type);
+  static bool TryReadLock(const Table& table, int32_t session);
   bool TryLockRecord(Table& table, int32_t session, TKRVRecordID record);
   static bool IsRecordLockedByOthers(const Table& table, int32_t session, TKRVRecordID record);
   static void ReleaseByte(const Table& table, int32_t session, TKRVTableLockType type);
