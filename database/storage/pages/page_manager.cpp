@@ -25,6 +25,11 @@ int32_t RandomChangeCounter() {
   return std::uniform_int_distribution<int32_t>(0, 0x3FFFFFFE)(random);
 }
 
+// The next push_back won't fail. Grows as that does: a change may have very many pages.
+void MakeRoomForOne(auto& list) {
+  if (list.size() == list.capacity()) list.reserve(2 * list.size() + 1);
+}
+
 }  // namespace
 
 TKRVPageManager::TKRVPageManager(size_t pageSize, size_t headerSize)
@@ -42,8 +47,8 @@ TKRVPageManager::~TKRVPageManager() {
 
 HeldPage TKRVPageManager::AddPage(int32_t session, PageType type) {
   SessionPages& changes = PagesOf(session);
-  changes.dirty.reserve(changes.dirty.size() + 1);
-  changes.added.reserve(changes.added.size() + 1);
+  MakeRoomForOne(changes.dirty);
+  MakeRoomForOne(changes.added);
   std::unique_ptr<TKRVPage> page = NewPage();
   InternalAddPage(*page);
   if (page->PageNo == -1) throw EKRVException(20064, "Invalid page number");
