@@ -68,8 +68,11 @@ void TKRVTableRows::ReadLargeObject(const TKRVColumn& column, const std::byte* f
   const OwnedRecord record = cursor_.AllocRecordBuffer();
   std::memcpy(record.get() + column.Offset, field, column.Size);
   const RecordExchange exchange(cursor_, record.get());
-  TKRVLocalBLOBStream* stream = cursor_.OpenBlob(
-      static_cast<size_t>(shown - cursor_.FieldDefs.begin()), TKRVBlobOpenMode::Read);
+  // As for a record being edited: whether the cursor's current one still exists doesn't matter.
+  constexpr bool kIsInsert = false, kIsEdit = true;
+  TKRVLocalBLOBStream* stream =
+      cursor_.OpenBlob(static_cast<size_t>(shown - cursor_.FieldDefs.begin()),
+                       TKRVBlobOpenMode::Read, kIsInsert, kIsEdit);
   std::vector<std::byte> bytes;
   if (stream) {
     bytes.resize(static_cast<size_t>(stream->GetSize()));

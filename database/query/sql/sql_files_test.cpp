@@ -60,6 +60,19 @@ TEST_F(SqlFiles, ChangeAllRowsOrNone) {
   EXPECT_EQ(other.Run("SELECT a FROM t WHERE id = 1"), "new");
 }
 
+TEST_F(SqlFiles, ReadLargeObjectsOfAnyRow) {
+  TUser user(path_);
+  user.Run(
+      "CREATE TABLE m (id INTEGER, next INTEGER, note MEMO); INSERT INTO m VALUES (1, 2, 'one');"
+      "INSERT INTO m VALUES (2, 3, 'two'); INSERT INTO m VALUES (3, 1, 'three')");
+  EXPECT_EQ(user.Run("SELECT id, note FROM m WHERE note LIKE 't%'"), "2|two; 3|three");
+  EXPECT_EQ(user.Run("SELECT a.id, b.note FROM m a JOIN m b ON a.next = b.id ORDER BY 1"),
+            "1|two; 2|three; 3|one");
+  EXPECT_EQ(user.Run("SELECT id, (SELECT note FROM m b WHERE b.id = a.next) FROM m a"),
+            "1|two; 2|three; 3|one");
+  EXPECT_EQ(user.Run("DELETE FROM m WHERE note < 'p'; SELECT id FROM m"), "2; 3");
+}
+
 TEST_F(SqlFiles, ReachTablesOfOtherFiles) {
   TUser user(path_);
   user.Run("CREATE TABLE t (a INTEGER); INSERT INTO t VALUES (1); INSERT INTO t VALUES (2)");
