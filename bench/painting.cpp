@@ -12,9 +12,8 @@
 #include <numbers>
 #include <vector>
 
-#include "raster_port.h"
+#include "olm.h"
 
-namespace olm {
 namespace {
 
 constexpr int kSide = 320;
@@ -98,46 +97,63 @@ double Measure(Call call) {
   return best;
 }
 
+// Ours is drawn as clients draw it: through procs that the binder found by name.
 struct Ours {
   Ours() {
-    const ImageLayout layout{
-        .bounds = {0, 0, kSide, kSide}, .bitsPerPixel = 32, .encoding = kReversed};
-    image = New<ImageObj>(ColorSpace::NewBase(ColorFamily::RGB, false), layout);
-    image->InitBuffer(255);
-    port = New<RasterPort>(image);
-    port->PortOptions(2, 0x2);  // anti-aliased paths
-    const float color[] = {0.8f, 0.3f, 0.1f};
-    port->SetColorServer(New<ConstantPaintServer>(image->GetColorSpace(), color), {}, false);
+    ZEVGetProcAddress* find = ZEVInitialize(nullptr, nullptr, nullptr);
+    _t_ZEVContainerInterface containers;
+    _t_OLMNewColorSpaceInterface newSpace;
+    _t_OLMNewImageInterface newImage;
+    _t_OLMNewRasterPortInterface newPort;
+    if (!OLMInitialize(find) || !FetchZEVContainerInterface(find, &containers) ||
+        !FetchOLMNewColorSpaceInterface(find, &newSpace) ||
+        !FetchOLMNewImageInterface(find, &newImage) ||
+        !FetchOLMNewRasterPortInterface(find, &newPort) ||
+        !FetchOLMNewPaintInterface(find, &newPaint) || !FetchOLMPortInterface(find, &procs))
+      std::exit(1);
+    space = newSpace.NewBaseColorSpace(OLMFamilyRGB, 0, 0);
+    containers.AddRef(space);
+    const OLMIntRect bounds = {0, 0, kSide, kSide};
+    ZEVContainer* image = newImage.NewAlloc(space, &bounds, 32, 0, OLMEncodingReversed, nullptr,
+                                            nullptr, nullptr, nullptr);
+    ZEVError* error = nullptr;
+    port = newPort.NewImagePort(image, &error);
+    containers.AddRef(port);
+    procs.PortOptions(port, OLMOptionsAdd, OLMOptionAntiAliasPaths);
   }
   void Draw(const std::vector<Step>& steps, double lineWidth, double alpha) {
-    port->SetAlpha(static_cast<float>(alpha), false);
+    const float color[] = {0.8f, 0.3f, 0.1f};
+    procs.SetColorServer(port, newPaint.NewConstantServer(space, color), nullptr, 0);
+    procs.SetAlpha(port, static_cast<float>(alpha), 0);
     for (const Step& step : steps) {
       float x[6];
       std::copy(step.x, step.x + 6, x);
       switch (step.kind) {
         case Step::Move:
-          port->MoveTo(x[0], x[1]);
+          procs.MoveTo(port, x[0], x[1]);
           break;
         case Step::Line:
-          port->LineTo(x[0], x[1]);
+          procs.LineTo(port, x[0], x[1]);
           break;
         case Step::Curve:
-          port->CurveTo(x[0], x[1], x[2], x[3], x[4], x[5]);
+          procs.CurveTo(port, x[0], x[1], x[2], x[3], x[4], x[5]);
           break;
         case Step::Close:
-          port->ClosePath();
+          procs.ClosePath(port);
           break;
       }
     }
     if (lineWidth > 0) {
-      port->SetLineWidth(static_cast<float>(lineWidth));
-      port->Stroke();
+      procs.SetLineWidth(port, static_cast<float>(lineWidth));
+      procs.Stroke(port);
     } else {
-      port->Fill();
+      procs.Fill(port);
     }
   }
-  Ref<ImageObj> image;
-  Ref<RasterPort> port;
+  _t_OLMPortInterface procs;
+  _t_OLMNewPaintInterface newPaint;
+  ZEVContainer* space;
+  ZEVContainer* port;
 };
 
 struct Cairo {
@@ -204,8 +220,7 @@ void Compare(const char* name, int onlySize) {
 }
 
 }  // namespace
-}  // namespace olm
 
 int main(int count, char** arguments) {
-  olm::Compare(count > 1 ? arguments[1] : "", count > 2 ? std::atoi(arguments[2]) : 0);
+  Compare(count > 1 ? arguments[1] : "", count > 2 ? std::atoi(arguments[2]) : 0);
 }

@@ -1,7 +1,8 @@
 #include "path.h"
 
+#include <smmintrin.h>
+
 #include <algorithm>
-#include <bit>
 #include <cmath>
 
 #include "fixed_path_builder.h"
@@ -278,8 +279,7 @@ namespace {
 float AddRoundingDown(float x, int offset) {
   const double exact = static_cast<double>(x) + offset;
   const float sum = static_cast<float>(exact);
-  if (!(sum > exact)) return sum;
-  return std::bit_cast<float>(std::bit_cast<int32_t>(sum) + (sum > 0 ? -1 : 1));
+  return sum > exact ? std::nextafter(sum, -INFINITY) : sum;
 }
 
 // Fills `fixed` with the points as `map` brings them into device space.
@@ -313,6 +313,31 @@ void ToFixed(std::span<const PathPoint> points, const std::optional<PathPoint>& 
   if (close) builder.AddPoint(map(*close), close->code);
 }
 
+// The same for quarter pixels, as AddRoundingDown(coordinate, offset) * 4, where nothing needs to
+// be held back. Both coordinates go at once, since anti-aliased fills do this for every point.
+// False when one is no number.
+bool ToQuarters(std::span<const PathPoint> points, const std::optional<PathPoint>& close, int x,
+                int y, Vector<FixedPathPoint>& fixed) {
+  constexpr int64_t kBeyondSingle = (1 << 29) - 1;  // bits that single precision doesn't have
+  using Bits = int64_t __attribute__((vector_size(16)));
+  const __m128d offset = {static_cast<double>(x), static_cast<double>(y)};
+  fixed.resize(points.size() + close.has_value());
+  FixedPathPoint* next = fixed.data();
+  const auto put = [offset](const PathPoint& point, FixedPathPoint* to) {
+    const __m128d exact = __m128d{point.x, point.y} + offset;
+    Bits bits = reinterpret_cast<Bits>(exact);
+    bits = (bits + ((exact < 0) & kBeyondSingle)) & ~kBeyondSingle;
+    const __m128d scaled = reinterpret_cast<__m128d>(bits) * (4.0 * kFixedOne) + 0.5;
+    _mm_storel_epi64(reinterpret_cast<__m128i*>(to), _mm_cvttpd_epi32(_mm_floor_pd(scaled)));
+    to->code = point.code;
+    return _mm_cmpunord_pd(exact, exact);
+  };
+  __m128d isNoNumber{};
+  for (const PathPoint& point : points) isNoNumber = _mm_or_pd(isNoNumber, put(point, next++));
+  if (close) put(*close, next);  // a point that was there before
+  return _mm_movemask_pd(isNoNumber) == 0;
+}
+
 }  // namespace
 
 std::span<const FixedPathPoint> DevicePath::GetFixedPoints() const {
@@ -341,9 +366,11 @@ std::optional<DevicePath::QuarterPixels> DevicePath::GetSupersampledPoints(
 
   const int x = -4095 - pixels.left, y = -4095 - pixels.top;
   const auto quarter = [](int pixel) { return static_cast<int16_t>(pixel * 4); };
-  ToFixed(Points(), ImplicitClose(), buffer_->fixed, [x, y](const PathPoint& point) {
-    return FloatPoint{AddRoundingDown(point.x, x) * 4, AddRoundingDown(point.y, y) * 4};
-  });
+  if (!ToQuarters(Points(), ImplicitClose(), x, y, buffer_->fixed)) {
+    ToFixed(Points(), ImplicitClose(), buffer_->fixed, [x, y](const PathPoint& point) {
+      return FloatPoint{AddRoundingDown(point.x, x) * 4, AddRoundingDown(point.y, y) * 4};
+    });
+  }
   return QuarterPixels{.points = buffer_->fixed,
                        .clip = {quarter(common.left + x), quarter(common.top + y),
                                 quarter(common.right + x), quarter(common.bottom + y)},

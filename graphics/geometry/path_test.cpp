@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <cmath>
+#include <random>
 #include <string>
 
 #include "olm_errors.h"
@@ -119,6 +121,32 @@ TEST(DevicePath, IsHeldWithinTheRangeOfDevices) {
   for (const FixedPathPoint& p : path.GetFixedPoints()) {
     EXPECT_LE(std::abs(p.x), kDevFixedMax);
     EXPECT_LE(std::abs(p.y), kDevFixedMax);
+  }
+}
+
+// Sums are cut to single precision downwards, so that nothing moves into the next pixel.
+TEST(DevicePath, QuarterPixelsAreRoundedDown) {
+  std::mt19937 random(1);
+  DevicePath path{TransformMatrix()};
+  for (int i = 0; i < 2000; ++i) {
+    const auto coordinate = [&] {
+      return std::ldexp(static_cast<float>(static_cast<int>(random() % 4000000) - 2000000),
+                        -static_cast<int>(random() % 40) - 10);
+    };
+    path.AddPoint(coordinate(), coordinate(), i ? PathCode::Line : PathCode::Move, false);
+  }
+  const auto quarters = path.GetSupersampledPoints(kWholeRange);
+  ASSERT_TRUE(quarters);
+  const auto expected = [](float x, int offset) {
+    const double exact = static_cast<double>(x) + offset;
+    float sum = static_cast<float>(exact);
+    if (sum > exact) sum = std::nextafter(sum, -INFINITY);
+    return static_cast<Fixed>(std::floor(sum * 4.0 * kFixedOne + 0.5));
+  };
+  for (size_t i = 0; i < path.Points().size(); ++i) {
+    const PathPoint& point = path.Points()[i];
+    ASSERT_EQ(quarters->points[i].x, expected(point.x, quarters->offsetX)) << point.x;
+    ASSERT_EQ(quarters->points[i].y, expected(point.y, quarters->offsetY)) << point.y;
   }
 }
 

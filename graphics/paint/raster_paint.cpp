@@ -19,6 +19,13 @@ const ConstantPaintServer* IRasterPaint::Constant() const {
              : nullptr;
 }
 
-IRasterPaintRun::IRasterPaintRun(const Run& run) : IRasterPaint(MakeRunServer(run)) {}
+IRasterPaint IRasterPaint::OfRun(const Run& run) { return IRasterPaint(MakeRunServer(run)); }
+
+IRasterPaintRun::IRasterPaintRun(const Run& run) {
+  RasterPaintServer* server = PlaceRunServer(run, place_);
+  server->AddRef();  // nobody deletes it
+  IRasterPaint::operator=(IRasterPaint(Ref<RasterPaintServer>(server)));
+}
+IRasterPaintRun::~IRasterPaintRun() { Server()->~RasterPaintServer(); }
 
 }  // namespace olm

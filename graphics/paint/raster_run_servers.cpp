@@ -168,19 +168,33 @@ class RasterTransparencyGroupPaintServer : public RasterPaintServer {
   bool hasAlpha_;
 };
 
+// Calls `make` for the class that serves a run.
+template <typename Make>
+auto ForClassOf(const Run& run, Make make) {
+  switch (run.kind) {
+    case RunKind::Bitmap:
+      return make.template operator()<RasterRun0PaintServer>();
+    case RunKind::Spans:
+      if (run.IsRect()) return make.template operator()<RasterRunRectPaintServer>();
+      return make.template operator()<RasterRun2PaintServer>();
+    case RunKind::Coverage:
+      return make.template operator()<RasterRun3PaintServer>();
+  }
+  throw OLMInternalException();
+}
+
 }  // namespace
 
 Ref<RasterPaintServer> MakeRunServer(const Run& run) {
-  switch (run.kind) {
-    case RunKind::Bitmap:
-      return New<RasterRun0PaintServer>(run);
-    case RunKind::Spans:
-      if (run.IsRect()) return New<RasterRunRectPaintServer>(run);
-      return New<RasterRun2PaintServer>(run);
-    case RunKind::Coverage:
-      return New<RasterRun3PaintServer>(run);
-  }
-  throw OLMInternalException();
+  return ForClassOf(run,
+                    [&]<typename Server>() -> Ref<RasterPaintServer> { return New<Server>(run); });
+}
+
+RasterPaintServer* PlaceRunServer(const Run& run, std::span<std::byte, 96> place) {
+  return ForClassOf(run, [&]<typename Server>() -> RasterPaintServer* {
+    static_assert(sizeof(Server) <= place.extent && alignof(Server) <= 8);
+    return new (place.data()) Server(run);
+  });
 }
 
 IRasterPaint IRasterPaint::OfMask(Ref<ImageObj> mask) {

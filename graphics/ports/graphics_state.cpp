@@ -99,9 +99,12 @@ std::unique_ptr<BaseGState> RasterGState::Clone() {
 }
 
 void RasterGState::SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
-  IRasterPaint raster(paint);
+  // The twin of a constant has no state, so the same colour goes on with the one it has.
+  const bool isSame = paint && colorPaint_.Constant() == paint.get();
+  IRasterPaint raster;
+  if (!isSame) raster = IRasterPaint(paint);
   BaseGState::SetColorServer(std::move(paint), matrix, flag);
-  colorPaint_ = std::move(raster);
+  if (!isSame) colorPaint_ = std::move(raster);
 }
 
 void RasterGState::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
@@ -168,7 +171,7 @@ StrokeOptions RasterGState::GetStrokeOptions() const {
 }
 
 const IRasterPaint& RasterGState::GetClipPaint() {
-  if (!clipPaint_) clipPaint_ = IRasterPaintRun(*clip_.get());
+  if (!clipPaint_) clipPaint_ = IRasterPaint::OfRun(*clip_.get());
   return clipPaint_;
 }
 

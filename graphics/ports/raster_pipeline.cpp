@@ -31,7 +31,7 @@ void RasterPipeline::SetHighResolution(bool on) {
   SetRows(rows_);
 }
 
-const RasterPipeline::Ink& RasterPipeline::GetInk(CTransfer* transfer, DitherPhase phase) {
+const RasterPipeline::Ink& RasterPipeline::GetInk(CTransfer* transfer, const DitherPhase& phase) {
   const bool samePhase = direct_ || (phase.column == inkPhase_.column &&
                                      phase.row == inkPhase_.row && phase.on == inkPhase_.on);
   if (inkGeneration_ && inkGeneration_ == solid.generation && samePhase) return ink_;

@@ -34,7 +34,7 @@ class RasterPipeline : public Allocated {
     Brush brush;                          // for others
   };
   // `phase` is that of the device's top left pixel.
-  const Ink& GetInk(CTransfer* transfer, DitherPhase phase);
+  const Ink& GetInk(CTransfer* transfer, const DitherPhase& phase);
 
  private:
   RasterPipeline(const PixelRows& rows, bool highResolution);

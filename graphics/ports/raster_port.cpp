@@ -132,11 +132,20 @@ void RasterPort::SetTransfer(Ref<Function> first, Ref<Function> second, Ref<Func
   GStatePort::SetTransfer(std::move(first), std::move(second), std::move(third), std::move(fourth));
 }
 
+namespace {
+
+bool IsSameColor(const PaintServer* a, const PaintServer* b) {
+  if (!a || !b || a->Kind() != PaintKind::Constant || b->Kind() != PaintKind::Constant)
+    return false;
+  return a == b || static_cast<const ConstantPaintServer*>(a)->SameColor(
+                       *static_cast<const ConstantPaintServer*>(b));
+}
+
+}  // namespace
+
 // Devices keep the colour they have converted while the generation stays.
 void RasterPort::SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
-  const auto* before = dynamic_cast<const ConstantPaintServer*>(State().colorServer.get());
-  const auto* now = dynamic_cast<const ConstantPaintServer*>(paint.get());
-  if (!before || !now || !now->SameColor(*before)) colorGeneration_ = NewColorGeneration();
+  if (!IsSameColor(paint.get(), State().colorServer.get())) colorGeneration_ = NewColorGeneration();
   GStatePort::SetColorServer(std::move(paint), matrix, flag);
 }
 

@@ -38,12 +38,16 @@ Fixed DevFixedSqrt(Fixed x);  // of x <= 0: x
 // False when a coordinate was held back. NaN counts as negative.
 inline bool DevFloatToFixedPoint(float x, float y, FixedPoint& point) {
   constexpr float kFarthest = kDevFixedMax / kFixedOne;
+  // Without branches: this is done for every point of a path.
   const auto fixed = [=](float v) {
-    const float held = v >= -kFarthest ? std::min(v, kFarthest) : -kFarthest;
-    return static_cast<Fixed>(std::floor(static_cast<double>(held) * kFixedOne + 0.5));
+    const float atLeast = v > -kFarthest ? v : -kFarthest;
+    const float held = atLeast < kFarthest ? atLeast : kFarthest;
+    const double exact = static_cast<double>(held) * kFixedOne + 0.5;
+    const Fixed truncated = static_cast<Fixed>(exact);
+    return truncated - (truncated > exact);
   };
   point = {fixed(x), fixed(y)};
-  return std::abs(x) <= kFarthest && std::abs(y) <= kFarthest;
+  return (std::abs(x) <= kFarthest) & (std::abs(y) <= kFarthest);
 }
 
 Fixed FloatToFixed(float x);

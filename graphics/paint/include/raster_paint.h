@@ -110,6 +110,8 @@ class IRasterPaint {
   explicit IRasterPaint(Ref<PaintServer> paint);
   explicit IRasterPaint(Ref<RasterPaintServer> server) : server_(std::move(server)) {}
 
+  // Paints a run, which must stay as it is meanwhile.
+  static IRasterPaint OfRun(const Run& run);
   // Paints through a mask of bytes, one for every pixel of the bounds.
   static IRasterPaint OfMask(Ref<ImageObj> mask);
   // Paints the pixels of a finished transparency group.
@@ -126,11 +128,15 @@ class IRasterPaint {
   Ref<RasterPaintServer> server_;
 };
 
-// Paints a run, which must stay as it is meanwhile.
+// Paints a run for the length of one fill, without taking memory. Copies must not outlive it.
 class IRasterPaintRun : public IRasterPaint {
  public:
-  IRasterPaintRun() = default;
   explicit IRasterPaintRun(const Run& run);
+  IRasterPaintRun(const IRasterPaintRun&) = delete;
+  ~IRasterPaintRun();
+
+ private:
+  alignas(8) std::byte place_[96];
 };
 
 }  // namespace olm
