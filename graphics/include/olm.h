@@ -464,7 +464,7 @@ typedef ZEVError* OLMPortStrokePathClipProcV2(ZEVContainer* port);
 typedef void OLMPortSetAlphaProc(ZEVContainer* port, float alpha, int32_t isShape);
 /* A soft mask; null removes it. */
 typedef void OLMPortSetAlphaServerProcV4(ZEVContainer* port, ZEVContainer* paint,
-                                         const OLMMatrix* matrix, int32_t flag);
+                                         const OLMMatrix* matrix, int32_t isShape);
 typedef void OLMPortRemoveAlphaServerProc(ZEVContainer* port);
 typedef ZEVError* OLMPortStartTransparencyGroupProcV2(ZEVContainer* port, const OLMRect* bounds,
                                                       ZEVContainer* space, int32_t isolated,
@@ -485,8 +485,9 @@ typedef void OLMPortSetLineCapProc(ZEVContainer* port, int32_t cap);
 typedef void OLMPortSetLineJoinProc(ZEVContainer* port, int32_t join);
 typedef void OLMPortSetMiterLimitProc(ZEVContainer* port, float limit);
 typedef void OLMPortSetStrokeAdjustProc(ZEVContainer* port, int32_t adjust);
+/* With `alphaIsShape` the page counts as untouched where the paint leaves it out. */
 typedef void OLMPortSetColorServerProcV4(ZEVContainer* port, ZEVContainer* paint,
-                                         const OLMMatrix* matrix, int32_t flag);
+                                         const OLMMatrix* matrix, int32_t alphaIsShape);
 /* These paint and empty the path. */
 typedef ZEVError* OLMPortFillProcV2(ZEVContainer* port);
 typedef ZEVError* OLMPortEOFillProcV2(ZEVContainer* port);

@@ -143,19 +143,19 @@ constexpr ::OLMPortSetBlendingModeProc& OLMPortSetBlendingModeProc =
 constexpr ::OLMPortSetAlphaProc& OLMPortSetAlphaProc = StoredCall<&BasePort::SetAlpha>;
 
 void OLMPortSetColorServerProcV4(ZEVContainer* port, ZEVContainer* paint, const OLMMatrix* matrix,
-                                 int32_t flag) {
+                                 int32_t alphaIsShape) {
   Stored(port, [&](BasePort& p) {
-    p.SetColorServer(Required<PaintServer>(paint), MatrixOf(matrix), flag & 1);
+    p.SetColorServer(Required<PaintServer>(paint), MatrixOf(matrix), alphaIsShape & 1);
   });
 }
 void OLMPortRemoveAlphaServerProc(ZEVContainer* port) {
   Stored(port, [](BasePort& p) { p.SetAlphaServer(nullptr, {}, false); });
 }
 void OLMPortSetAlphaServerProcV4(ZEVContainer* port, ZEVContainer* paint, const OLMMatrix* matrix,
-                                 int32_t flag) {
+                                 int32_t isShape) {
   if (!paint) return OLMPortRemoveAlphaServerProc(port);
   Stored(port, [&](BasePort& p) {
-    p.SetAlphaServer(Required<PaintServer>(paint), MatrixOf(matrix), flag & 1);
+    p.SetAlphaServer(Required<PaintServer>(paint), MatrixOf(matrix), isShape & 1);
   });
 }
 
