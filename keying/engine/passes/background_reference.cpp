@@ -34,7 +34,7 @@ void InterpolateBGRef(const PassContext& pass, const KelImg& source, const KelIm
         }
       }
     });
-    for (int32_t* plane : planes) spread.Smooth(plane);
+    spread.Smooth(planes);
     pass.workers.ForRows(pass.height, [&](int first, int last) {
       const auto store = [&](int32_t value) {
         return static_cast<T>(std::clamp(value, 0, pass.maxValue));

@@ -28,20 +28,29 @@ struct ClearSettings {
   double tolerance[3];
 };
 
-// Whether P or Q finds a pixel clear, as one that is darker than the backing (1) and as one that is
-// brighter (2). Values are parts of full scale; `backing` has the tolerance in it.
-inline int Vote(double other, double key, double backing, double backingKey, double density,
-                double gloss) {
-  backingKey = OneForZero(backingKey);
-  const double floor = (backingKey - backing) * gloss / backingKey;
-  const double shade = key * backing / backingKey + (backingKey - key) * floor / backingKey;
-  const double above = backing - floor;
-  const double hue =
-      (backingKey * (other - floor) - key * above) / OneForZero(backingKey * (1 - floor) - above);
-  const bool dark = key <= backingKey && shade > other;
-  const bool bright = key >= backingKey && (key - density * hue) / backingKey >= 1;
-  return dark | bright << 1;
-}
+// P or Q of the backing, `backing` with the tolerance in it, and what follows from it alone. Values
+// are parts of full scale.
+struct ClearSide {
+  ClearSide(double backing_, double key_, double density_, double gloss)
+      : backing(backing_),
+        key(OneForZero(key_)),
+        density(density_),
+        floor((key - backing) * gloss / key),
+        above(backing - floor),
+        span(OneForZero(key * (1 - floor) - above)) {}
+
+  // Whether this side finds a pixel clear, as one that is darker than the backing (1) and as one
+  // that is brighter (2). No branches, for vector code.
+  int32_t Vote(double other, double s) const {
+    const double shade = s * backing / key + (key - s) * floor / key;
+    const double hue = (key * (other - floor) - s * above) / span;
+    const int32_t dark = int32_t(s <= key) & int32_t(shade > other);
+    const int32_t bright = int32_t(s >= key) & int32_t((s - density * hue) / key >= 1);
+    return dark | bright << 1;
+  }
+
+  double backing, key, density, floor, above, span;
+};
 
 template <typename T>
 class Classifier {
@@ -64,9 +73,15 @@ class Classifier {
     }
     if constexpr (sizeof(T) == 1) {
       if (!hasPlate_ && !isMono_) {
-        PairTable<uint8_t>::FillTwo(
-            pass.workers, byP_.emplace(), [&](double p, double s) { return VoteP(p, s, backing_); },
-            byQ_.emplace(), [&](double q, double s) { return VoteQ(q, s, backing_); });
+        const ClearSide sideP = SideP(backing_[0], backing_[2]),
+                        sideQ = SideQ(backing_[1], backing_[2]);
+        const auto votes = [full = set_.full](const ClearSide& side) {
+          return [side, full](double other, double s) {
+            return static_cast<uint8_t>(side.Vote(other / full, s / full));
+          };
+        };
+        PairTable<uint8_t>::FillTwo(pass.workers, byP_.emplace(), votes(sideP), byQ_.emplace(),
+                                    votes(sideQ));
       }
     }
   }
@@ -84,12 +99,7 @@ class Classifier {
       } else if (byP_) {
         Look(p, q, s, found);
       } else {
-        const T *pp = plate[plateAt_.p], *pq = plate[plateAt_.q], *ps = plate[plateAt_.s];
-        for (int i = 0; i < kRun; ++i) {
-          const double own[] = {pp[i] / set_.full, pq[i] / set_.full, ps[i] / set_.full};
-          const double* const backing = hasPlate_ ? own : backing_;
-          found[i] = (VoteP(p[i], s[i], backing) & VoteQ(q[i], s[i], backing)) != 0;
-        }
+        Compute(p, q, s, plate, found);
       }
       std::copy_n(found, count, clear + x);
     });
@@ -115,13 +125,33 @@ class Classifier {
   }
 
  private:
-  uint8_t VoteP(double p, double s, const double* backing) const {
-    return static_cast<uint8_t>(Vote(p / set_.full, s / set_.full, backing[0] + set_.tolerance[0],
-                                     backing[2], set_.densityP, set_.glossP));
+  ClearSide SideP(double backing, double key) const {
+    return {backing + set_.tolerance[0], key, set_.densityP, set_.glossP};
   }
-  uint8_t VoteQ(double q, double s, const double* backing) const {
-    return static_cast<uint8_t>(Vote(q / set_.full, s / set_.full, backing[1] + set_.tolerance[1],
-                                     backing[2], set_.densityQ, set_.glossQ));
+  ClearSide SideQ(double backing, double key) const {
+    return {backing + set_.tolerance[1], key, set_.densityQ, set_.glossQ};
+  }
+
+  void Compute(const T* p, const T* q, const T* s, const ColorRun<T>& plate,
+               uint8_t* __restrict found) const {
+    const double full = set_.full;
+    int32_t votes[kRun];
+    if (hasPlate_) {
+      const T *pp = plate[plateAt_.p], *pq = plate[plateAt_.q], *ps = plate[plateAt_.s];
+      const ClearSettings set = set_;
+      for (int i = 0; i < kRun; ++i) {
+        const double key = ps[i] / full;
+        const ClearSide sideP(pp[i] / full + set.tolerance[0], key, set.densityP, set.glossP);
+        const ClearSide sideQ(pq[i] / full + set.tolerance[1], key, set.densityQ, set.glossQ);
+        votes[i] = sideP.Vote(p[i] / full, s[i] / full) & sideQ.Vote(q[i] / full, s[i] / full);
+      }
+    } else {
+      const ClearSide sideP = SideP(backing_[0], backing_[2]);
+      const ClearSide sideQ = SideQ(backing_[1], backing_[2]);
+      for (int i = 0; i < kRun; ++i)
+        votes[i] = sideP.Vote(p[i] / full, s[i] / full) & sideQ.Vote(q[i] / full, s[i] / full);
+    }
+    for (int i = 0; i < kRun; ++i) found[i] = votes[i] != 0;
   }
 
   void Look(const T* p, const T* q, const T* s, uint8_t* __restrict found) const {

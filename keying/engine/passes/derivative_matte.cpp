@@ -135,7 +135,7 @@ class DerivativeMatte {
       for (size_t i = size_t(y) * pass_.width; i < size_t(y + 1) * pass_.width; ++i)
         carried[i] = spread.Nearest()[i] < 0 ? 0 : levels_[spread.Nearest()[i]];
     });
-    spread.Smooth(carried);
+    spread.Smooth({&carried, 1});
   }
 
   void Recombine() const {

@@ -16,8 +16,23 @@ namespace {
 
 constexpr int kNone = -1;
 
-// (sum + count / 2) / count, cut toward zero.
-int32_t Mean(int64_t sum, int count) { return static_cast<int32_t>((sum + count / 2) / count); }
+// Means of up to so many numbers, (sum + count / 2) / count cut toward zero: by multiplication, as
+// division takes longer than all else here.
+class Means {
+ public:
+  explicit Means(int most) : parts_(most + 1) {
+    for (int count = 1; count <= most; ++count) parts_[count] = 1.0 / count;
+  }
+
+  int32_t Of(int64_t sum, int count) const {
+    const double rounded = static_cast<double>(sum + count / 2);
+    // Half of one more, away from zero: a whole quotient is not missed, and no other one reached.
+    return static_cast<int32_t>((rounded + (rounded < 0 ? -0.5 : 0.5)) * parts_[count]);
+  }
+
+ private:
+  std::vector<double> parts_;
+};
 
 }  // namespace
 
@@ -97,42 +112,58 @@ void RegionSpread::FindInColumns() {
       1);
 }
 
-void RegionSpread::Smooth(int32_t* plane) const {
-  const int width = pass_.width, height = pass_.height;
-  pass_.workers.ForRows(height, [&](int first, int last) {
+void RegionSpread::Smooth(std::span<int32_t* const> planes) const {
+  SmoothRows(planes);
+  SmoothColumns(planes);
+}
+
+void RegionSpread::SmoothRows(std::span<int32_t* const> planes) const {
+  const int width = pass_.width;
+  const Means means(width);
+  pass_.workers.ForRows(pass_.height, [&](int first, int last) {
     std::vector<int64_t> sums(width + 1);  // of all before a place
     for (int y = first; y < last; ++y) {
-      int32_t* const row = plane + size_t(y) * width;
-      for (int x = 0; x < width; ++x) sums[x + 1] = sums[x] + row[x];
-      const uint16_t* distance = distance_.Row(y);
-      for (int x = 0; x < width; ++x, distance += distance_.step) {
-        if (*distance == 0) continue;
-        const int from = std::max(x - *distance, 0), to = std::min(x + *distance + 1, width);
-        row[x] = Mean(sums[to] - sums[from], to - from);
+      for (int32_t* const plane : planes) {
+        int32_t* const row = plane + size_t(y) * width;
+        for (int x = 0; x < width; ++x) sums[x + 1] = sums[x] + row[x];
+        const uint16_t* distance = distance_.Row(y);
+        for (int x = 0; x < width; ++x, distance += distance_.step) {
+          if (*distance == 0) continue;
+          const int from = std::max(x - *distance, 0), to = std::min(x + *distance + 1, width);
+          row[x] = means.Of(sums[to] - sums[from], to - from);
+        }
       }
     }
   });
+}
+
+void RegionSpread::SmoothColumns(std::span<int32_t* const> planes) const {
   constexpr int kBlock = 16;  // the sums of so many columns stay at hand
+  const int width = pass_.width, height = pass_.height;
+  const Means means(height);
   pass_.workers.ForRows(
       (width + kBlock - 1) / kBlock,
       [&](int firstBlock, int lastBlock) {
         std::vector<int64_t> sums(size_t(height + 1) * kBlock);
         for (int block = firstBlock; block < lastBlock; ++block) {
           const int left = block * kBlock, count = std::min(kBlock, width - left);
-          for (int y = 0; y < height; ++y) {
-            const int32_t* const row = plane + size_t(y) * width + left;
-            const int64_t* const above = &sums[size_t(y) * kBlock];
-            int64_t* const below = &sums[size_t(y + 1) * kBlock];
-            for (int i = 0; i < count; ++i) below[i] = above[i] + row[i];
-          }
-          for (int y = 0; y < height; ++y) {
-            int32_t* const row = plane + size_t(y) * width + left;
-            const uint16_t* distance = distance_.Row(y) + left * distance_.step;
-            for (int i = 0; i < count; ++i, distance += distance_.step) {
-              if (*distance == 0) continue;
-              const int from = std::max(y - *distance, 0), to = std::min(y + *distance + 1, height);
-              row[i] =
-                  Mean(sums[size_t(to) * kBlock + i] - sums[size_t(from) * kBlock + i], to - from);
+          for (int32_t* const plane : planes) {
+            for (int y = 0; y < height; ++y) {
+              const int32_t* const row = plane + size_t(y) * width + left;
+              const int64_t* const above = &sums[size_t(y) * kBlock];
+              int64_t* const below = &sums[size_t(y + 1) * kBlock];
+              for (int i = 0; i < count; ++i) below[i] = above[i] + row[i];
+            }
+            for (int y = 0; y < height; ++y) {
+              int32_t* const row = plane + size_t(y) * width + left;
+              const uint16_t* distance = distance_.Row(y) + left * distance_.step;
+              for (int i = 0; i < count; ++i, distance += distance_.step) {
+                if (*distance == 0) continue;
+                const int from = std::max(y - *distance, 0);
+                const int to = std::min(y + *distance + 1, height);
+                row[i] = means.Of(sums[size_t(to) * kBlock + i] - sums[size_t(from) * kBlock + i],
+                                  to - from);
+              }
             }
           }
         }

@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "pass_context.h"
 
@@ -21,13 +22,14 @@ class RegionSpread {
   // The row of such a place. A half more keeps the product clear of the next whole number.
   int RowOf(int32_t place) const { return static_cast<int>((place + 0.5) * perWidth_); }
 
-  // The means of a plane, which holds what the nearest pixels have. Pixels of the region keep
-  // theirs.
-  void Smooth(int32_t* plane) const;
+  // The means of planes that hold what the nearest pixels have. Pixels of the region keep theirs.
+  void Smooth(std::span<int32_t* const> planes) const;
 
  private:
   void FindInRows(const KelImg& region);
   void FindInColumns();
+  void SmoothRows(std::span<int32_t* const> planes) const;
+  void SmoothColumns(std::span<int32_t* const> planes) const;
 
   const PassContext& pass_;
   const double perWidth_ = 1.0 / pass_.width;

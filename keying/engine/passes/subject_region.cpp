@@ -63,19 +63,23 @@ void ComputeSubjectRegion(const PassContext& pass, const KelImg& foreground,
     const RoleOffsets at = GetRoleOffsets(foreground, controls.GetColorIndex());
     pass.workers.ForRows(pass.height, [&](int first, int last) {
       ColorRun<T> colors;
-      uint8_t found[kRun];
+      // By value, so that nothing written to a row can change them.
+      const SubjectSide ownP = sideP, ownQ = sideQ;
+      const double ownKey = key, ownDensity = density, ownCool = cool, ownWarm = warm;
+      int32_t found[kRun];
       for (int y = first; y < last; ++y) {
+        uint8_t* const row = plane.Row(y);
         ForRuns(pass.width, [&](int x, int count) {
           colors.Load(shot, x, y, count);
           const T *p = colors[at.p], *q = colors[at.q], *s = colors[at.s];
           for (int i = 0; i < kRun; ++i) {
-            const double hueP = sideP.Hue(p[i], s[i], key), hueQ = sideQ.Hue(q[i], s[i], key);
+            const double hueP = ownP.Hue(p[i], s[i], ownKey), hueQ = ownQ.Hue(q[i], s[i], ownKey);
             const double hue = Min(hueP, hueQ);
-            const double restP = s[i] - density * hueP - warm * (hueP - hue);
-            const double restQ = s[i] - density * hueQ - cool * (hueQ - hue);
+            const double restP = s[i] - ownDensity * hueP - ownWarm * (hueP - hue);
+            const double restQ = s[i] - ownDensity * hueQ - ownCool * (hueQ - hue);
             found[i] = Min(restP, restQ) < 0;
           }
-          std::copy_n(found, count, plane.Row(y) + x);
+          for (int i = 0; i < count; ++i) row[x + i] = static_cast<uint8_t>(found[i]);
         });
         if (shrink > 0) ShrinkRuns(plane.Row(y), pass.width, shrink);
       }
