@@ -120,9 +120,14 @@ class Region {
   void Write(int y, const uint8_t* on, int width) const {
     uint8_t* const row = Row(y);
     const uint8_t mask = mask_, others = static_cast<uint8_t>(~mask_);
-    for (int x = 0; x < width; ++x) {
-      uint8_t& byte = row[ptrdiff_t{x} << shift_];
-      byte = static_cast<uint8_t>((byte & others) | (on[x] * mask));
+    const auto merge = [=](uint8_t byte, uint8_t bit) {
+      return static_cast<uint8_t>((byte & others) | (bit ? mask : 0));
+    };
+    if (shift_ == 0) {
+      for (int x = 0; x < width; ++x) row[x] = merge(row[x], on[x]);
+    } else {
+      for (int x = 0; x < width; ++x)
+        row[ptrdiff_t{x} << shift_] = merge(row[ptrdiff_t{x} << shift_], on[x]);
     }
   }
 

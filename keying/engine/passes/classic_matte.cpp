@@ -51,8 +51,6 @@ struct ClassicRun {
   alignas(64) double clearness[kRun] = {};
 };
 
-double Cut(double value) { return int32_t(value); }
-
 void PullClearness(const ClassicSettings& settings, ClassicRun& run) {
   const ClassicSettings set = settings;
   for (int i = 0; i < kRun; ++i) {
@@ -73,8 +71,9 @@ void SubtractBacking(const ClassicSettings& set, ClassicRun& run) {
   for (int role = 0; role < 3; ++role) {
     const double veiling = set.veiling[role];
     for (int i = 0; i < kRun; ++i) {
-      const double backing = Cut(run.backing[role][i] * veiling + kHair);
-      run.color[role][i] = Cut(Max(run.color[role][i] - backing * run.clearness[i] + kHair, 0.0));
+      const double backing = std::trunc(run.backing[role][i] * veiling + kHair);
+      run.color[role][i] =
+          std::trunc(Max(run.color[role][i] - backing * run.clearness[i] + kHair, 0.0));
     }
   }
   for (double& clearness : run.clearness) clearness = Min(clearness, 1.0);
@@ -98,9 +97,9 @@ void SuppressFlare(const ClassicSettings& settings, ClassicRun& run) {
     const double low = Min(p, q);
     const double flare = Max(level - low - set.gate1 * (q - low) - set.gate2 * (p - low), 0.0);
     const double sure = Max(level - Max(p, q), 0.0);
-    run.color[2][i] = Cut(Limit(s + flare * changeS - sure * takeS + kHair, 0.0, set.full));
-    run.color[1][i] = Cut(Limit(q + sure * changeQ + kHair, 0.0, set.full));
-    run.color[0][i] = Cut(Limit(p + sure * changeP + kHair, 0.0, set.full));
+    run.color[2][i] = std::trunc(Limit(s + flare * changeS - sure * takeS + kHair, 0.0, set.full));
+    run.color[1][i] = std::trunc(Limit(q + sure * changeQ + kHair, 0.0, set.full));
+    run.color[0][i] = std::trunc(Limit(p + sure * changeP + kHair, 0.0, set.full));
   }
 }
 
@@ -108,7 +107,7 @@ void CleanUp(const ClassicSettings& set, ClassicRun& run) {
   for (int i = 0; i < kRun; ++i) {
     const double removed = Limit((run.clearness[i] - set.threshold) * set.cleanUp, 0.0, 1.0);
     for (int role = 0; role < 3; ++role)
-      run.color[role][i] = Cut(run.color[role][i] * (1 - removed) + kHair);
+      run.color[role][i] = std::trunc(run.color[role][i] * (1 - removed) + kHair);
     run.clearness[i] = Min(run.clearness[i] + removed * (1 - run.clearness[i]), 1.0);
   }
 }
@@ -159,7 +158,7 @@ class ClassicShot {
       for (int i = 0; i < kRun; ++i) {
         const double kept = keep[i] / settings.full;
         for (int role = 0; role < 3; ++role)
-          run.color[role][i] = Cut(run.color[role][i] * kept + kHair);
+          run.color[role][i] = std::trunc(run.color[role][i] * kept + kHair);
         run.clearness[i] = 1 - (1 - run.clearness[i]) * kept;
       }
     }
@@ -338,22 +337,27 @@ class ClassicBlur {
   ClassicBlur(int width, int size)
       : size_(size), sums_(width + 2 * size + 1), row_(width + 2 * size) {}
 
-  void Run(const ClassicPlane<Number>& plane, int y, Number* out) {
+  void Run(const ClassicPlane<Number>& plane, int y, Number* __restrict out) {
     const int length = static_cast<int>(row_.size());
+    uint32_t* const sums = sums_.data();
     std::fill(sums_.begin(), sums_.end(), 0);
     for (int by = -size_; by <= size_; ++by) {
       plane.CopyRow(y + by, size_, row_.data());
-      for (int x = 0; x < length; ++x) sums_[x + 1] += row_[x];
+      const Number* const row = row_.data();
+      for (int x = 0; x < length; ++x) sums[x + 1] += row[x];
     }
-    for (int x = 0; x < length; ++x) sums_[x + 1] += sums_[x];
+    for (int x = 0; x < length; ++x) sums[x + 1] += sums[x];
+    // A half more keeps the product clear of the next whole number.
     const int side = 2 * size_ + 1;
+    const double part = 1.0 / (side * side);
     for (int x = 0; x < plane.width; ++x)
-      out[x] = static_cast<Number>((sums_[x + side] - sums_[x]) / (side * side));
+      out[x] = static_cast<Number>(int32_t((int32_t(sums[x + side] - sums[x]) + 0.5) * part));
   }
 
  private:
   int size_;
-  std::vector<int64_t> sums_;  // of all places before one, in all rows of the square
+  std::vector<uint32_t>
+      sums_;  // of all places before one, in all rows of the square; they may wrap
   std::vector<Number> row_;
 };
 
@@ -366,7 +370,7 @@ void ConformRun(const Conform& conform, bool curves, int colorIndex, double full
       const PixelCurve curve = conform.Curve(c);
       double* const color = channels[c];
       for (int i = 0; i < kRun; ++i)
-        color[i] = Cut(Limit(curve.At(color[i], run.clearness[i]), 0.0, full));
+        color[i] = std::trunc(Limit(curve.At(color[i], run.clearness[i]), 0.0, full));
     }
   }
   if (!conform.ChangesHue()) return;
@@ -413,11 +417,12 @@ void ClassicRender(const PassContext& pass, const ClassicImages& images) {
       ClassicShot<T> shot(pass, images);
       ClassicRun run;
       for (int y = first; y < last; ++y) {
+        int32_t* const level = levels.Row(y);
         ForRuns(pass.width, [&](int x, int count) {
           shot.Load(x, y, count, run);
           PullClearness(shot.settings, run);
           for (int i = 0; i < count; ++i)
-            levels.Row(y)[x + i] = ToInt(run.clearness[i] * full + kHair);
+            level[x + i] = static_cast<int32_t>(run.clearness[i] * full + kHair);
         });
       }
     });
@@ -440,16 +445,16 @@ void ClassicRender(const PassContext& pass, const ClassicImages& images) {
             for (int i = 0; i < count; ++i) {
               const double part = Min(more[i] / full, 1.0);
               for (int role = 0; role < 3; ++role)
-                run.color[role][i] = Cut(run.color[role][i] * (1 - part) + kHair);
+                run.color[role][i] = std::trunc(run.color[role][i] * (1 - part) + kHair);
               run.clearness[i] += part * (1 - run.clearness[i]);
             }
           }
           if (shot.settings.suppressesFlare) SuppressFlare(shot.settings, run);
           ConformRun(conform, controls.GetColorConform(), controls.GetColorIndex(), full, run);
-          for (int i = 0; i < count; ++i) {
-            level[i] = int32_t(run.clearness[i] * full + kHair);
-            for (int role = 0; role < 3; ++role)
-              colors[role].Row(y)[x + i] = static_cast<T>(run.color[role][i]);
+          for (int i = 0; i < count; ++i) level[i] = int32_t(run.clearness[i] * full + kHair);
+          for (int role = 0; role < 3; ++role) {
+            T* const color = colors[role].Row(y) + x;
+            for (int i = 0; i < count; ++i) color[i] = static_cast<T>(int32_t(run.color[role][i]));
           }
         });
       }
@@ -472,12 +477,12 @@ void ClassicRender(const PassContext& pass, const ClassicImages& images) {
         }
         ForRuns(pass.width, [&](int x, int count) {
           const int32_t* const level = (blur > 0 ? softLevels.data() : levels.Row(y)) + x;
-          for (int i = 0; i < count; ++i) {
+          for (int i = 0; i < count; ++i) run.clearness[i] = level[i] / full;
+          for (int role = 0; role < 3; ++role) {
+            const T* const color = colors[role].Row(y) + x;
+            const T* const soft = blur > 0 ? softColors[role].data() + x : color;
             // Inside the subject nothing is blurred.
-            const bool soft = blur > 0 && level[i] != 0;
-            run.clearness[i] = level[i] / full;
-            for (int role = 0; role < 3; ++role)
-              run.color[role][i] = soft ? softColors[role][x + i] : colors[role].Row(y)[x + i];
+            for (int i = 0; i < count; ++i) run.color[role][i] = level[i] ? soft[i] : color[i];
           }
           if (shot.settings.cleansUp) CleanUp(shot.settings, run);
           shot.Merge(x, y, count, false, run);

@@ -19,15 +19,14 @@ ConformCurve::ConformCurve(int32_t blackControl, int32_t levelControl, int32_t g
       span(1 / std::max(levelControl / 100.0, 0.01)),
       bend(BendFor(std::clamp(0.5 - 0.66 * gammaControl / 100.0, 0.0001, 0.9999))) {}
 
-LogHsv LogHsvFromRgb(const std::array<int, 3>& rgb, double fullLog) {
+LogHsv LogHsvFromRgb(const std::array<int, 3>& rgb, const std::vector<double>& logs) {
   const auto [r, g, b] = rgb;
-  std::array<int, 3> sorted = rgb;
-  std::ranges::sort(sorted);
-  const double low = std::log(sorted[0] + 1.0), mid = std::log(sorted[1] + 1.0);
-  const double high = std::log(sorted[2] + 1.0), range = high - low;
+  const double fullLog = logs.back();
+  const int least = std::min({r, g, b}), most = std::max({r, g, b});
+  const double low = logs[least], high = logs[most], range = high - low;
   LogHsv color{0, range / fullLog, high / fullLog};
-  if (range == 0) return color;
-  const double t = (mid - low) / range;
+  if (least == most) return color;
+  const double t = (logs[r + g + b - least - most] - low) / range;
   if (r >= g && g >= b) color.hue = t;
   if (g >= r && r >= b) color.hue = 2 - t;
   if (g >= b && b >= r) color.hue = 2 + t;
@@ -65,25 +64,27 @@ std::array<int, 3> RgbFromLogHsv(const LogHsv& color, double fullLog) {
 }
 
 Conform::Conform(const ControlTable& controls, int maxValue)
-    : fullLog_(std::log(maxValue + 1.0)),
-      full_(maxValue),
+    : full_(maxValue),
       changesHue_(controls.GetHueRaw() || controls.GetSaturationRaw() ||
                   controls.GetBrightnessRaw()),
       hue_(controls.GetHueRaw() / 100.0),
       saturation_(std::exp(controls.GetSaturationRaw() / 100.0)),
-      brightness_(controls.GetBrightnessRaw() / 100.0 / fullLog_) {
+      brightness_(controls.GetBrightnessRaw() / 100.0 / std::log(maxValue + 1.0)) {
   const Triple black = controls.GetBlackRaw(), level = controls.GetLevelRaw();
   const Triple gamma = controls.GetGammaRaw();
   for (int c = 0; c < 3; ++c)
     curves_[c] = PixelCurve(ConformCurve(black[c], level[c], gamma[c]), maxValue);
+  if (!changesHue_) return;
+  logs_.resize(maxValue + 1);
+  for (int i = 0; i <= maxValue; ++i) logs_[i] = std::log(i + 1.0);
 }
 
 std::array<int, 3> Conform::ChangeHue(const std::array<int, 3>& rgb) const {
-  LogHsv color = LogHsvFromRgb(rgb, fullLog_);
+  LogHsv color = LogHsvFromRgb(rgb, logs_);
   color.hue += hue_;
   color.saturation *= saturation_;
   color.value += brightness_;
-  std::array<int, 3> changed = RgbFromLogHsv(color, fullLog_);
+  std::array<int, 3> changed = RgbFromLogHsv(color, logs_.back());
   for (int& channel : changed) channel = std::clamp(channel, 0, full_);
   return changed;
 }

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <vector>
 
 #include "controls.h"
 
@@ -69,7 +70,7 @@ class Conform {
 
  private:
   std::array<PixelCurve, 3> curves_;
-  double fullLog_;
+  std::vector<double> logs_;  // empty while hues stay
   int full_;
   bool changesHue_;
   double hue_, saturation_, brightness_;

@@ -2,6 +2,8 @@
 // between what the subject and what the backing near them have as their levels: both are carried in
 // from the settled pixels around.
 
+#include <algorithm>
+#include <limits>
 #include <vector>
 
 #include "backing_model.h"
@@ -68,6 +70,18 @@ class DerivativeMatte {
     });
   }
 
+  // Marks the stretches of a row that begin and end on the subject.
+  void MarkTexture(const uint8_t* steep, const int32_t* level, uint8_t* marks) const {
+    std::fill_n(marks, pass_.width, 0);
+    const uint8_t* const end = steep + pass_.width;
+    for (const uint8_t* first = std::find(steep, end, 1); first != end;) {
+      const uint8_t* const last = std::find(first, end, 0);
+      if (level[first - steep] < 1 && level[last - 1 - steep] < 1)
+        std::fill(marks + (first - steep), marks + (last - steep), 1);
+      first = std::find(last, end, 1);
+    }
+  }
+
   // Marks the pixels between subject and backing: those with a large range of levels around them.
   // But a stretch of them that begins and ends on the subject, along its row as along its column,
   // is only a texture of the subject.
@@ -77,27 +91,25 @@ class DerivativeMatte {
         ToInt(pass_.controls.GetDerivativeThresholdRaw() / 100.0 * pass_.maxValue);
     auto* const steep = reinterpret_cast<uint8_t*>(pass_.planes.Get(0));
     auto* const texture = reinterpret_cast<uint8_t*>(pass_.planes.Get(1));
-    ForRows([&](int y) {
-      uint8_t* const row = steep + size_t(y) * width;
-      for (int x = 0; x < width; ++x) {
-        int64_t least = LevelRow(y)[x], greatest = least;
-        for (int v = std::max(y - 1, 0); v <= std::min(y + 1, height - 1); ++v) {
-          for (int u = std::max(x - 1, 0); u <= std::min(x + 1, width - 1); ++u) {
-            least = std::min<int64_t>(least, LevelRow(v)[u]);
-            greatest = std::max<int64_t>(greatest, LevelRow(v)[u]);
-          }
+    pass_.workers.ForRows(height, [&](int first, int last) {
+      std::vector<int32_t> least(width + 2), greatest(width + 2);  // of a column of three
+      for (int y = first; y < last; ++y) {
+        const int32_t *above = LevelRow(std::max(y - 1, 0)), *level = LevelRow(y);
+        const int32_t* const below = LevelRow(std::min(y + 1, height - 1));
+        int32_t *const low = least.data(), *const high = greatest.data();
+        for (int x = 0; x < width; ++x) {
+          low[x + 1] = Min(Min(above[x], level[x]), below[x]);
+          high[x + 1] = Max(Max(above[x], level[x]), below[x]);
         }
-        row[x] = greatest - least > threshold;
-      }
-      // Stretches along the row.
-      for (int x = 0; x < width; ++x) {
-        uint8_t* const mark = texture + size_t(y) * width;
-        mark[x] = 0;
-        if (!row[x]) continue;
-        int last = x;
-        while (last + 1 < width && row[last + 1]) ++last;
-        std::fill(mark + x, mark + last + 1, LevelRow(y)[x] < 1 && LevelRow(y)[last] < 1);
-        x = last;
+        low[0] = low[1], high[0] = high[1];
+        low[width + 1] = low[width], high[width + 1] = high[width];
+        uint8_t* const row = steep + size_t(y) * width;
+        for (int x = 0; x < width; ++x) {
+          const int64_t range = int64_t{Max(Max(high[x], high[x + 1]), high[x + 2])} -
+                                Min(Min(low[x], low[x + 1]), low[x + 2]);
+          row[x] = range > threshold;
+        }
+        MarkTexture(row, level, texture + size_t(y) * width);
       }
     });
     // Along the columns, for many of them side by side.
@@ -158,7 +170,7 @@ class DerivativeMatte {
     const Pixels<T> colors(processed), opacities(matte);
     const RoleOffsets to = GetRoleOffsets(processed, pass_.controls.GetColorIndex());
     const int alpha = GetChannelOffsets(processed).a;
-    const int64_t full = pass_.maxValue;
+    constexpr int64_t kFull = std::numeric_limits<T>::max();
     ForRows([&](int y) {
       const Region between(regions_.between);
       const uint8_t* const bits = between.Row(y);
@@ -167,22 +179,22 @@ class DerivativeMatte {
       for (int x = 0; x < pass_.width; ++x) {
         const size_t i = size_t(y) * pass_.width + x;
         const bool isClear = IsClear(x, y);
-        int64_t level = isClear ? full : levels_[i];
+        int64_t level = isClear ? kFull : levels_[i];
         const auto rest = [&](int color, int64_t backing) {
           // Rounded up, as the rest is cut.
           const int64_t part = level * backing;
-          const int64_t left = color - part / full - (part % full > 0);
-          return static_cast<T>(isClear ? 0 : std::clamp<int64_t>(left, 0, full));
+          const int64_t left = color - part / kFull - (part % kFull > 0);
+          return static_cast<T>(isClear ? 0 : std::clamp<int64_t>(left, 0, kFull));
         };
-        if (colors.channels == 4) out[alpha] = static_cast<T>(full);
+        if (colors.channels == 4) out[alpha] = static_cast<T>(kFull);
         out[to.p] = rest(pixel[at_.p], hasReference_ ? behind[referenceAt_.p] : color_[0]);
         out[to.q] = rest(pixel[at_.q], hasReference_ ? behind[referenceAt_.q] : color_[1]);
         out[to.s] = rest(pixel[at_.s], hasReference_ ? behind[referenceAt_.s] : color_[2]);
 
         // The backing nearby may be brighter than the one that the levels are counted by.
-        if (between.Test(bits, x) && !isClear && onBacking_[i] > full)
-          level = full * level / onBacking_[i];
-        *opacity = static_cast<T>(full - level);
+        if (between.Test(bits, x) && !isClear && onBacking_[i] > kFull)
+          level = kFull * level / onBacking_[i];
+        *opacity = static_cast<T>(kFull - level);
         pixel += shot_.step;
         behind += reference_.step;
         out += colors.step;

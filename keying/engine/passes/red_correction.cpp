@@ -2,6 +2,7 @@
 #include <vector>
 
 #include "backing_model.h"
+#include "color_run.h"
 #include "passes.h"
 
 namespace kvx {
@@ -13,51 +14,58 @@ void RedCorrectFG(const PassContext& pass, const KelImg& source, const KelImg& s
   WithComponentType(source, [&](auto zero) {
     using T = decltype(zero);
     const ControlTable& controls = pass.controls;
-    const double strength = controls.GetFCStrengthRaw() / 100.0;
+    const double strength = controls.GetFCStrengthRaw() / 100.0, full = pass.maxValue;
     const Triple correction = controls.GetCorrectionRaw();
-    const double partP = correction[0] / 100.0, partQ = correction[1] / 100.0;
-    const double partS = correction[2] / 100.0;
     const Pixels<const T> shot(source);
     const Pixels<T> output(destination);
     const RoleOffsets at = GetRoleOffsets(source, controls.GetColorIndex());
     const RoleOffsets to = GetRoleOffsets(destination, controls.GetColorIndex());
-    const int alpha = GetChannelOffsets(destination).a;
+    const int alpha = GetChannelOffsets(destination).a, width = pass.width;
     const Region inside(subject);
 
     pass.workers.ForRows(pass.height, [&](int first, int last) {
-      // The least and the greatest P in a column of three, with room for a neighbour at both ends.
-      std::vector<int> low(pass.width + 2), high(pass.width + 2);
+      // The least and the greatest P in a column of three, with a neighbour at both ends.
+      std::vector<int32_t> low(width + 2 + kRun), high(width + 2 + kRun);
+      ColorRun<T> above, colors, below, corrected;
+      corrected.Fill(alpha, pass.maxValue);
       for (int y = first; y < last; ++y) {
         const bool isLast = y == pass.height - 1;
-        const T *pixel = shot.Row(y), *above = shot.Row(std::max(y - 1, 0));
-        const T* const below = shot.Row(std::min(y + 1, pass.height - 1));
-        for (int x = 0; x < pass.width; ++x) {
-          const ptrdiff_t p = x * shot.step + at.p;
-          low[x + 1] = std::min({above[p], pixel[p], below[p]});
-          high[x + 1] = std::max({above[p], pixel[p], below[p]});
-        }
-        low.front() = low[1], high.front() = high[1];
-        low.back() = low[pass.width], high.back() = high[pass.width];
+        ForRuns(width, [&](int x, int count) {
+          above.Load(shot, x, std::max(y - 1, 0), count);
+          colors.Load(shot, x, y, count);
+          below.Load(shot, x, std::min(y + 1, pass.height - 1), count);
+          const T *a = above[at.p], *p = colors[at.p], *b = below[at.p];
+          for (int i = 0; i < kRun; ++i) {
+            low[x + 1 + i] = Min<int32_t>(Min(a[i], p[i]), b[i]);
+            high[x + 1 + i] = Max<int32_t>(Max(a[i], p[i]), b[i]);
+          }
+        });
+        low[0] = low[1], high[0] = high[1];
+        low[width + 1] = low[width], high[width + 1] = high[width];
 
         const uint8_t* const bits = inside.Row(y);
-        T* out = output.Row(y);
-        for (int x = 0; x < pass.width; ++x, pixel += shot.step, out += output.step) {
-          int p = pixel[at.p], q = pixel[at.q], s = pixel[at.s];
-          if (!isLast && !inside.Test(bits, x)) {
-            const int up = std::max({high[x], high[x + 1], high[x + 2]}) - p;
-            const int down = p - std::min({low[x], low[x + 1], low[x + 2]});
-            const double contrast =
-                (1 - strength) * std::min(up, down) + strength * std::max(up, down);
-            const int difference = p - ToInt(p - contrast);
-            p = std::clamp(ToInt(p - partP * difference), 0, pass.maxValue);
-            q = std::clamp(ToInt(q + partQ * difference), 0, pass.maxValue);
-            s = std::clamp(ToInt(s + partS * difference), 0, pass.maxValue);
+        ForRuns(width, [&](int x, int count) {
+          colors.Load(shot, x, y, count);
+          int32_t difference[kRun];
+          const int32_t *least = &low[x], *greatest = &high[x];
+          const T* const p = colors[at.p];
+          for (int i = 0; i < kRun; ++i) {
+            const double up = Max(Max(greatest[i], greatest[i + 1]), greatest[i + 2]) - p[i];
+            const double down = p[i] - Min(Min(least[i], least[i + 1]), least[i + 2]);
+            const double contrast = (1 - strength) * Min(up, down) + strength * Max(up, down);
+            difference[i] = p[i] - int32_t(Limit(p[i] - contrast, -full, 2 * full));
           }
-          if (output.channels == 4) out[alpha] = static_cast<T>(pass.maxValue);
-          out[to.p] = static_cast<T>(p);
-          out[to.q] = static_cast<T>(q);
-          out[to.s] = static_cast<T>(s);
-        }
+          for (int i = 0; i < count; ++i)
+            if (isLast || inside.Test(bits, x + i)) difference[i] = 0;
+          const auto move = [&](const T* color, double part, T* __restrict out) {
+            for (int i = 0; i < kRun; ++i)
+              out[i] = static_cast<T>(int32_t(Limit(color[i] + part * difference[i], 0.0, full)));
+          };
+          move(p, -correction[0] / 100.0, corrected[to.p]);
+          move(colors[at.q], correction[1] / 100.0, corrected[to.q]);
+          move(colors[at.s], correction[2] / 100.0, corrected[to.s]);
+          corrected.Store(output, x, y, count);
+        });
       }
     });
   });

@@ -1,7 +1,8 @@
 // Subject is what is more than opaque for the matte, with settings of its own. The edges of the
 // region are then taken off.
 
-#include <cstdlib>
+#include <algorithm>
+#include <cmath>
 
 #include "backing_model.h"
 #include "color_run.h"
@@ -11,17 +12,16 @@
 namespace kvx {
 namespace {
 
-double Cut(double value) { return int32_t(Limit(value, -2e9, 2e9)); }
 double OneForZero(double divisor) { return divisor == 0 ? 1 : divisor; }
 
 // P or Q of the backing, with the level from which that of a pixel is counted.
 struct SubjectSide {
   SubjectSide(double backing_, double key, double gloss, double full)
-      : backing(backing_), floor(Cut((key - backing) * gloss / key * full)) {
+      : backing(backing_), floor(std::trunc((key - backing) * gloss / key * full)) {
     span = OneForZero(key * (1 - floor / full) - (backing - floor));
   }
   double Hue(double other, double s, double key) const {
-    return Max(Cut((Cut(other - floor) * key - s * (backing - floor)) / span), 0.0);
+    return Max(std::trunc((std::trunc(other - floor) * key - s * (backing - floor)) / span), 0.0);
   }
   double backing, floor, span;
 };
@@ -29,16 +29,15 @@ struct SubjectSide {
 // Takes up to `size` pixels off both ends of each run of a row, but never its middle. An end at the
 // edge of the picture is none.
 void ShrinkRuns(uint8_t* row, int width, int size) {
-  for (int first = 0; first < width; ++first) {
-    if (!row[first]) continue;
-    int last = first;
-    while (last + 1 < width && row[last + 1]) ++last;
-    for (int x = first; x <= last; ++x) {
-      const int left = x - first + 1 + (first == 0 ? width : 0);
-      const int right = last - x + 1 + (last == width - 1 ? width : 0);
-      row[x] = std::abs(left - right) <= 1 || std::min(left, right) > size;
-    }
-    first = last;
+  uint8_t* const end = row + width;
+  for (uint8_t* first = std::find(row, end, 1); first != end;) {
+    uint8_t* const last = std::find(first, end, 0);
+    const ptrdiff_t length = last - first, cut = std::min<ptrdiff_t>(size, length);
+    uint8_t* const middle = first + (length - 1) / 2;
+    if (first != row) std::fill_n(first, cut, 0);
+    if (last != end) std::fill_n(last - cut, cut, 0);
+    if (first != row && last != end) std::fill_n(middle, length % 2 ? 1 : 2, 1);
+    first = std::find(last, end, 1);
   }
 }
 
