@@ -1,8 +1,42 @@
 #include "record_selection.h"
 
+#include <optional>
+
 #include "table_rows.h"
 
 namespace krv {
+
+namespace {
+
+// A lock on the cursor's table while this object lives.
+class TTableLock {
+ public:
+  TTableLock(TKRVLocalCursor& cursor, TKRVTableLockType type)
+      : cursor_(cursor),
+        type_(type),
+        stays_(cursor.Session->InTransaction && type == TKRVTableLockType::Transaction) {
+    constexpr int kLockTries = 1125, kLockDelayMs = 80;
+    if (!cursor.LockTable(type, kLockTries, kLockDelayMs)) {
+      throw EKRVException(20223, "Table is locked");
+    }
+  }
+  ~TTableLock() {
+    if (stays_) return;
+    try {
+      cursor_.UnlockTable(type_);
+    } catch (const std::exception&) {
+      // It ends with the session at the latest.
+    }
+  }
+  TTableLock(const TTableLock&) = delete;
+
+ private:
+  TKRVLocalCursor& cursor_;
+  const TKRVTableLockType type_;
+  const bool stays_;  // until the transaction ends
+};
+
+}  // namespace
 
 TKRVRecordSelection::TKRVRecordSelection(TOpenTable& table, TKRVExpression& condition,
                                          std::string_view pseudonym,
@@ -23,6 +57,10 @@ TKRVRecordSelection::TKRVRecordSelection(TOpenTable& table, TKRVExpression& cond
 
 int64_t TKRVRecordSelection::ForEach(const std::function<void(size_t)>& change) {
   TKRVLocalCursor& cursor = table_.Cursor;
+  // Others may be editing a record. When nobody can begin to, that has to be asked only once.
+  constexpr size_t kMany = 8;
+  std::optional<TTableLock> noEditing;
+  if (records_.size() > kMany) noEditing.emplace(cursor, TKRVTableLockType::Transaction);
   int64_t count = 0;
   for (size_t i = 0; i < records_.size(); ++i) {
     cursor.SetBookmark({.RecordID = records_[i]});
@@ -32,35 +70,6 @@ int64_t TKRVRecordSelection::ForEach(const std::function<void(size_t)>& change) 
   }
   return count;
 }
-
-namespace {
-
-// A lock on the cursor's table while this object lives.
-class TTableLock {
- public:
-  TTableLock(TKRVLocalCursor& cursor, TKRVTableLockType type) : cursor_(cursor), type_(type) {
-    constexpr int kLockTries = 1125, kLockDelayMs = 80;
-    if (!cursor.LockTable(type, kLockTries, kLockDelayMs)) {
-      throw EKRVException(20223, "Table is locked");
-    }
-  }
-  ~TTableLock() {
-    // That of a transaction stays until it ends.
-    if (type_ == TKRVTableLockType::Transaction) return;
-    try {
-      cursor_.UnlockTable(type_);
-    } catch (const std::exception&) {
-      // It ends with the session at the latest.
-    }
-  }
-  TTableLock(const TTableLock&) = delete;
-
- private:
-  TKRVLocalCursor& cursor_;
-  const TKRVTableLockType type_;
-};
-
-}  // namespace
 
 void AsOneChange(TKRVLocalCursor& cursor, const std::function<void()>& work) {
   const bool inTransaction = cursor.Session->InTransaction;

@@ -160,7 +160,8 @@ bool TKRVDatabaseTableLockManager::KeepsWritersOut(int32_t session,
           held->second.Has(Type::Write) || held->second.Has(Type::Exclusive));
 }
 
-void TKRVDatabaseTableLockManager::ReleaseByte(const Table& table, int32_t session, Type type) {
+void TKRVDatabaseTableLockManager::ReleaseByte(Table& table, int32_t session, Type type) {
+  if (type == Type::Transaction) table.sessions[session].isOnlyEditor = false;
   const TKRVInternalDBDirectAccessFile& file = table.file.file_;
   const bool released = type == Type::Exclusive
                             ? file.UnlockFile()
@@ -242,7 +243,18 @@ bool TKRVDatabaseTableLockManager::IsRecordLockedByOthers(const Table& table, in
 bool TKRVDatabaseTableLockManager::IsRecordLocked(int32_t session, const TKRVTableLocksFile& file,
                                                   TKRVRecordID record) {
   const std::lock_guard guard(mutex_);
-  return IsRecordLockedByOthers(TableOf(file), session, record);
+  Table& table = TableOf(file);
+  Held& held = table.sessions[session];
+  if (held.isOnlyEditor) return false;
+  if (IsRecordLockedByOthers(table, session, record)) return true;
+  // The lock of a transaction lets nobody begin to edit: those there are now are all.
+  held.isOnlyEditor = held.Has(Type::Transaction) &&
+                      !file.file_.AreLockedElsewhere(
+                          static_cast<int32_t>(kRecord) * file.Sessions(), file.Sessions()) &&
+                      std::ranges::none_of(table.sessions, [session](const auto& other) {
+                        return other.first != session && other.second.record;
+                      });
+  return false;
 }
 
 void TKRVDatabaseTableLockManager::UnlockRecord(int32_t session, const TKRVTableLocksFile& file) {

@@ -70,6 +70,7 @@ class TKRVDatabaseTableLockManager {
   struct Held {
     std::array<int, 7> counts = {};  // by type
     std::optional<TKRVRecordID> record;
+    bool isOnlyEditor = false;  // no other session has a record locked, or can get one
 
     bool Has(TKRVTableLockType type) const { return counts[static_cast<size_t>(type)] > 0; }
     bool IsEmpty() const { return !record && counts == std::array<int, 7>{}; }
@@ -84,7 +85,7 @@ class TKRVDatabaseTableLockManager {
   static bool TryReadLock(const Table& table, int32_t session);
   bool TryLockRecord(Table& table, int32_t session, TKRVRecordID record);
   static bool IsRecordLockedByOthers(const Table& table, int32_t session, TKRVRecordID record);
-  static void ReleaseByte(const Table& table, int32_t session, TKRVTableLockType type);
+  static void ReleaseByte(Table& table, int32_t session, TKRVTableLockType type);
   void ForgetUnused();
   std::vector<TKRVTableLocksFile> TablesWith(int32_t session, auto condition);
 

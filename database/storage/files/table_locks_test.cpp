@@ -97,6 +97,23 @@ TEST_F(TableLocks, KeepRecordsForOneSession) {
   EXPECT_FALSE(a.LockRecord(1, second));
 }
 
+TEST_F(TableLocks, TellWhichRecordsOthersEdit) {
+  const TKRVRecordID first{7, 3}, second{7, 4};
+  const auto isLocked = [&](TKRVRecordID record) {
+    return a.locks.IsRecordLocked(1, a.table, record);
+  };
+  ASSERT_TRUE(b.LockRecord(2, first));
+  ASSERT_TRUE(a.Lock(1, Type::Transaction));
+  EXPECT_TRUE(isLocked(first));
+  EXPECT_FALSE(isLocked(second));
+  b.locks.UnlockRecord(2, b.table);
+  EXPECT_FALSE(isLocked(first));
+  // From now on others can edit again.
+  a.Unlock(1, Type::Transaction);
+  ASSERT_TRUE(b.LockRecord(2, first));
+  EXPECT_TRUE(isLocked(first));
+}
+
 TEST_F(TableLocks, EndATransactionWithoutLosingEdits) {
   ASSERT_TRUE(a.Lock(1, Type::Transaction));
   ASSERT_TRUE(a.LockRecord(1, {7, 3}));
