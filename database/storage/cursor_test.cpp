@@ -6,7 +6,9 @@
 #include <gtest/gtest.h>
 
 #include <algorithm>
+#include <atomic>
 #include <random>
+#include <thread>
 
 #include "expect_error.h"
 #include "field_search.h"
@@ -515,6 +517,45 @@ TEST_P(CursorTest, LocatesTextByItsBeginning) {
   EXPECT_FALSE(people.Find("name", {"Annabel"}, {.PartialKey = true}));
   EXPECT_TRUE(people.Find("name", {"ANNA"}, {.CaseInsensitive = true}));
   EXPECT_EQ(people.Get(0), "4");
+}
+
+// Each thread has a session and a cursor of its own; they take turns at the database.
+TEST_P(CursorTest, ServesThreads) {
+  CreatePeople();
+  constexpr int kThreads = 4, kRecords = 50;
+  std::vector<std::thread> threads;
+  std::atomic<int> failures = 0;
+  for (int thread = 0; thread < kThreads; ++thread) {
+    threads.emplace_back([&, name = std::string(1, static_cast<char>('a' + thread))] {
+      try {
+        TKRVLocalSession session;
+        session.DatabaseName = session_.DatabaseName;
+        session.DatabaseFileName = session_.DatabaseFileName;
+        session.MultiUser = session_.MultiUser;
+        session.SetConnected(true);
+        People people(session);
+        people.SetFilter(people.Where("name", TKRVKeyRelation::Equal, name));
+        for (int i = 0; i < kRecords; ++i) {
+          people.Insert(name, std::to_string(i));
+          if (people.StatusCode != csOk || people.GetRecordCount() != i + 1) ++failures;
+        }
+        for (int i = 0; i < kRecords; i += 2) {
+          people.SetToBegin();
+          people.GetRecord(TKRVGetMode::Next);
+          people.Delete();
+          if (people.StatusCode != csOk) ++failures;
+        }
+      } catch (const std::exception& failure) {
+        ADD_FAILURE() << failure.what();
+      }
+    });
+  }
+  for (std::thread& thread : threads) thread.join();
+  EXPECT_EQ(failures, 0);
+  People people(session_);
+  EXPECT_EQ(people.GetRecordCount(), kThreads * kRecords / 2);
+  people.SetIndexName("byName");
+  EXPECT_EQ(people.Rows().size(), static_cast<size_t>(kThreads * kRecords / 2));
 }
 
 TEST_P(CursorTest, FindsKeys) {
