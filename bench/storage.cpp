@@ -35,7 +35,7 @@ std::vector<int32_t> keys;  // in random order; records come and go in that of t
 const std::string kText(kTextSize - 1, 'x');
 
 struct Steps {
-  std::function<void()> insert, find, walk, remove;
+  std::function<void()> insert, find, walk, remove, single;
 };
 
 // Of this process, in the system too: what other programs do meanwhile hardly shows.
@@ -47,11 +47,12 @@ double ProcessorSeconds() {
 
 // Best of three rounds.
 std::vector<double> Measure(const std::function<Steps()>& open) {
-  std::vector<double> best(4, 1e9);
+  std::vector<double> best(5, 1e9);
   for (int round = 0; round < 3; ++round) {
     const Steps steps = open();
-    const std::function<void()>* all[] = {&steps.insert, &steps.find, &steps.walk, &steps.remove};
-    for (size_t i = 0; i < 4; ++i) {
+    const std::function<void()>* all[] = {&steps.insert, &steps.find, &steps.walk, &steps.remove,
+                                          &steps.single};
+    for (size_t i = 0; i < std::size(all); ++i) {
       const double start = ProcessorSeconds();
       (*all[i])();
       best[i] = std::min(best[i], ProcessorSeconds() - start);
@@ -106,19 +107,23 @@ Steps Korvel(const std::string& password, bool multiUser = false) {
 
   const size_t id = cursor.FieldDefs[0].MemoryOffset, text = cursor.FieldDefs[1].MemoryOffset;
   Steps steps;
-  steps.insert = [=] {
+  const auto insert = [=](size_t count) {
     TKRVLocalCursor& rows = *state->cursor;
-    state->session.StartTransaction();
-    for (int32_t key = 1; key <= static_cast<int32_t>(keys.size()); ++key) {
+    for (int32_t key = 1; key <= static_cast<int32_t>(count); ++key) {
       rows.InitRecord(rows.RecordBuffer);
       rows.RecordBuffer[0] = std::byte{0};
       std::memcpy(rows.RecordBuffer + id, &key, 4);
       std::memcpy(rows.RecordBuffer + text, kText.data(), kText.size());
       rows.Post(true);
     }
-    state->session.Commit();
-    Require(rows.GetRecordCount() == static_cast<int64_t>(keys.size()));
+    Require(rows.GetRecordCount() == static_cast<int64_t>(count));
   };
+  steps.insert = [=] {
+    state->session.StartTransaction();
+    insert(keys.size());
+    state->session.Commit();
+  };
+  steps.single = [=] { insert(keys.size() / 10); };
   steps.find = [=] {
     TKRVLocalCursor& rows = *state->cursor;
     rows.SetIndexName("ByID");
@@ -181,18 +186,22 @@ Steps Sqlite(const char* table) {
              table);
 
   Steps steps;
-  steps.insert = [=] {
-    state->Run("BEGIN");
-    state->With("INSERT INTO records VALUES (?, ?)", [](sqlite3_stmt* statement) {
-      for (int32_t key = 1; key <= static_cast<int32_t>(keys.size()); ++key) {
+  const auto insert = [=](size_t count) {
+    state->With("INSERT INTO records VALUES (?, ?)", [=](sqlite3_stmt* statement) {
+      for (int32_t key = 1; key <= static_cast<int32_t>(count); ++key) {
         sqlite3_bind_int(statement, 1, key);
         sqlite3_bind_text(statement, 2, kText.data(), kText.size(), SQLITE_STATIC);
         Require(sqlite3_step(statement) == SQLITE_DONE);
         sqlite3_reset(statement);
       }
     });
+  };
+  steps.insert = [=] {
+    state->Run("BEGIN");
+    insert(keys.size());
     state->Run("COMMIT");
   };
+  steps.single = [=] { insert(keys.size() / 10); };
   steps.find = [=] {
     state->With("SELECT name FROM records WHERE id = ?", [](sqlite3_stmt* statement) {
       for (const int32_t key : keys) {
@@ -241,8 +250,8 @@ int main(int argc, char** argv) {
   std::iota(keys.begin(), keys.end(), 1);
   std::ranges::shuffle(keys, std::mt19937(1));
   try {
-    std::printf("%zu records, processor seconds\n%24s%10s%10s%10s%10s\n", keys.size(), "", "insert",
-                "find", "walk", "delete");
+    std::printf("%zu records, processor seconds\n%24s%10s%10s%10s%10s%10s\n", keys.size(), "",
+                "insert", "find", "walk", "delete", "single");
     Print("plain", Measure([] { return Korvel(""); }));
     Print("encrypted", Measure([] { return Korvel("secret"); }));
     Print("for several users", Measure([] { return Korvel("", true); }));
