@@ -8,6 +8,7 @@
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
+#include <filesystem>
 #include <functional>
 #include <iostream>
 #include <map>
@@ -16,6 +17,7 @@
 
 #include "btree_record_index.h"
 #include "cursor.h"
+#include "retry.h"
 #include "table_data.h"
 #include "test_files.h"
 
@@ -112,12 +114,23 @@ class DiskProcesses : public testing::Test {
       Set(1, batch);
       Set(2, text);
       Post(true);
-      if (StatusCode != csOk) throw std::runtime_error("insert: " + std::to_string(StatusCode));
+      if (StatusCode != csOk) throw EKRVException(-StatusCode, "Not inserted");
     }
     OwnedRecord buffer, old;
   };
 
+  static void RunAll(bool asThreads, int count, const std::function<void(int)>& work) {
+    if (asThreads) {
+      std::vector<std::jthread> threads;
+      for (int i = 0; i < count; ++i) threads.emplace_back([&, i] { ASSERT_NO_THROW(work(i)); });
+      return;
+    }
+    std::vector<pid_t> children;
+    for (int i = 0; i < count; ++i) children.push_back(Start([&, i] { work(i); }));
+    for (const pid_t child : children) ASSERT_EQ(WaitFor(child), 0);
+  }
   void ShareTables(bool asThreads);
+  void ComeAndGo(bool asThreads);
 
   static TKRVBTreeRecordIndex& IndexOf(TKRVLocalCursor& cursor) {
     return cursor.TableData()->Indexes->GetIndex(cursor.IndexDefs[0].ObjectID);
@@ -250,14 +263,7 @@ void DiskProcesses::ShareTables(bool asThreads) {
       }
     }
   };
-  if (asThreads) {
-    std::vector<std::jthread> threads;
-    for (int i = 0; i < kProcesses; ++i) threads.emplace_back([&, i] { ASSERT_NO_THROW(work(i)); });
-  } else {
-    std::vector<pid_t> children;
-    for (int i = 0; i < kProcesses; ++i) children.push_back(Start([&, i] { work(i); }));
-    for (const pid_t child : children) ASSERT_EQ(WaitFor(child), 0);
-  }
+  RunAll(asThreads, kProcesses, work);
 
   TKRVLocalSession session;
   Name(session, false);
@@ -286,6 +292,61 @@ void DiskProcesses::ShareTables(bool asThreads) {
 
 TEST_F(DiskProcesses, ShareTablesWithoutLosingAnything) { ShareTables(false); }
 TEST_F(DiskProcesses, ShareTablesAsThreadsToo) { ShareTables(true); }
+
+// Tables appear, change their names and vanish under each other's hands. Each step may be refused;
+// what is left is whole.
+void DiskProcesses::ComeAndGo(bool asThreads) {
+  CreateDatabase();
+  const auto work = [&](int number) {
+    TKRVLocalSession session;
+    Name(session, true);
+    session.SetConnected(true);
+    std::mt19937 random(number);
+    const auto name = [&] { return std::string(1, static_cast<char>('A' + random() % 3)); };
+    for (int round = 0; round < 60; ++round) {
+      try {
+        switch (random() % 5) {
+          case 0:
+            CreateTable(session, name());
+            break;
+          case 1:
+            TKRVLocalCursor(session, name()).DeleteTable();
+            break;
+          case 2:
+            TKRVLocalCursor(session, name()).RenameTable(name());
+            break;
+          default:
+            Cursor cursor(session, name());
+            for (int i = 0; i < 5; ++i) cursor.Insert(i, "text" + std::to_string(random() % 100));
+            if (cursor.GetRecordCount() < 5) throw std::runtime_error("records are gone");
+        }
+      } catch (const EKRVException&) {
+      }
+    }
+  };
+  // Nobody waits for long here.
+  const auto sleep = std::exchange(
+      SleepBetweenTries, [](auto) { std::this_thread::sleep_for(std::chrono::microseconds(100)); });
+  RunAll(asThreads, 4, work);
+  SleepBetweenTries = sleep;
+
+  TKRVLocalSession session;
+  Name(session, false);
+  session.SetConnected(true);
+  EXPECT_FALSE(session.NeedsRepair);
+  for (const std::string& table : session.GetTablesList()) {
+    Cursor cursor(session, table);
+    int64_t count = 0;
+    for (cursor.SetToBegin(); cursor.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) ++count;
+    EXPECT_EQ(count, cursor.GetRecordCount());
+    EXPECT_NO_THROW(IndexOf(cursor).Tree.CheckIntegrity(0));
+    cursor.DeleteTable();
+  }
+  session.TruncateDatabaseFile();
+  EXPECT_EQ(std::filesystem::file_size(file.path), 380u + 5 * 4096) << "pages are lost";
+}
+TEST_F(DiskProcesses, ComeAndGoWithTables) { ComeAndGo(false); }
+TEST_F(DiskProcesses, ComeAndGoWithTablesAsThreadsToo) { ComeAndGo(true); }
 
 TEST_F(DiskProcesses, LookOnWhileASingleUserWrites) {
   CreateDatabase();

@@ -150,6 +150,21 @@ TKRVDiskDatabaseData::TablesLock::~TablesLock() {
   if (--database_.tablesLocks_ == 0) database_.pages_->UnlockAllTablesByte();
 }
 
+void TKRVDiskDatabaseData::TablesLock::Commit() const {
+  try {
+    List().Save();
+    database_.pages_->ApplyChanges(kSystemSession);
+  } catch (...) {
+    if (!database_.pages_->HasUnfinishedCommit()) Cancel();
+    throw;
+  }
+}
+
+void TKRVDiskDatabaseData::TablesLock::Cancel() const {
+  database_.pages_->CancelChanges(kSystemSession);
+  List().Load();
+}
+
 std::vector<std::string> TKRVDiskDatabaseData::GetTablesList() {
   const std::lock_guard lock(lock_);
   const TablesLock tables(*this);
@@ -170,8 +185,7 @@ void TKRVDiskDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor
   first.Close();
   second.Close();
   tables.List().ExchangeNames(first.TableName, second.TableName);
-  tables.List().Save();
-  Pages().ApplyChanges(kSystemSession);
+  tables.Commit();
 }
 
 void TKRVDiskDatabaseData::RequireWritable() const {

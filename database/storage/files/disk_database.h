@@ -52,6 +52,10 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
 
     TKRVTableListFile& List() const { return *database_.tableList_; }
 
+    // Commits the list and all else that the system session changed, or takes it back.
+    void Commit() const;
+    void Cancel() const;
+
    private:
     TKRVDiskDatabaseData& database_;
   };

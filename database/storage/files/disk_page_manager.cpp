@@ -50,15 +50,14 @@ void CheckCipherType(TKRVCipherType type) {
 // holds. One inside another is part of it.
 class TKRVDiskPageManager::HeaderUse {
  public:
-  enum Lock { ForOthers, Always, ForOthersAtOnce };
+  enum Lock { ForOthers, Always };
 
   HeaderUse(TKRVDiskPageManager& manager, int32_t errorCode, Lock lock = ForOthers)
       : manager_(manager),
         locked_(manager.headerUses_ == 0 && (lock == Always || !manager.soleWriter_)) {
     if (locked_) {
       const int64_t byte = manager.start_ + DatabaseLayout::kDatabaseLock;
-      const auto take = [&] { return manager.file_->LockByte(byte); };
-      if (!(lock == ForOthersAtOnce ? take() : RetryAreaLock(take)))
+      if (!RetryAreaLock([&] { return manager.file_->LockByte(byte); }))
         throw EKRVException(errorCode, "Database is locked");
       try {
         if (!manager.soleWriter_) manager.ReadHeader();
@@ -256,7 +255,7 @@ void TKRVDiskPageManager::WriteFreeSpace() {
 }
 
 int32_t TKRVDiskPageManager::GetPageCount() {
-  const HeaderUse use(*this, 20236, HeaderUse::ForOthersAtOnce);
+  const HeaderUse use(*this, 20236);
   return header_.pageCount;
 }
 
@@ -296,11 +295,13 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
   const uint8_t state = header_.commitState;
   header_.commitState = DatabaseHeader::Writing;
   WriteHeader();
+  isCommitUnfinished_ = true;
   TKRVPageManager::ApplyChanges(session);
   freeSpace_.WriteMaps();
   header_.commitCounter = static_cast<int32_t>(static_cast<uint32_t>(header_.commitCounter) + 1);
   header_.commitState = state;
   WriteHeader();
+  isCommitUnfinished_ = false;
   knownCommits_ = header_.commitCounter;
 }
 

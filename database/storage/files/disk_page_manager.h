@@ -68,10 +68,12 @@ class TKRVDiskPageManager : public TKRVPageManager {
     const std::unique_ptr<HeaderUse> use_;
   };
 
-  int32_t GetPageCount() override;  // 20236 while another process uses the header
+  int32_t GetPageCount() override;
   void RemovePage(int32_t session, int32_t pageNo) override;
   void ApplyChanges(int32_t session) override;
   void CancelChanges(int32_t session) override;
+  // A commit failed after it had begun to write. Only going on with it can make the file whole.
+  bool HasUnfinishedCommit() const { return isCommitUnfinished_; }
   void TruncateFreeTail();  // gives all free pages at the end of the file back
 
   // IDs for tables, fields, indexes and constraints. A read-only file can't remember them: there
@@ -132,6 +134,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   DatabaseHeader header_, storedHeader_;  // in memory, and as the file has it
   int headerUses_ = 0;
+  bool isCommitUnfinished_ = false;
   int32_t knownCommits_;                     // the commit counter that pages in memory belong to
   const volatile std::byte* commitCounter_;  // the one in the file; null: has to be read
   std::optional<int32_t> lastObjectID_;      // of a read-only file

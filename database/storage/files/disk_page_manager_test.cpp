@@ -106,8 +106,7 @@ TEST(DiskPageManager, FreesAndReusesPages) {
   EXPECT_EQ(manager->GetPageCount(), 6);
   manager->RemovePage(0, 3);
   manager->RemovePage(0, 3);
-  EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(0); }), 30427);
-  manager->CancelChanges(0);
+  manager->ApplyChanges(0);
   EXPECT_EQ(AddPage(*manager, 'x'), 3);
   manager->CancelChanges(0);
   for (const int32_t page : {4, 5}) manager->RemovePage(0, page);

@@ -75,23 +75,30 @@ void TKRVDiskTableData::OpenCursor(TKRVCursor& cursor) {
                                    "Cannot access table '%s' in exclusive mode. Probably the table "
                                    "is open by another cursors",
                                    Name);
-  const int32_t session = cursor.Session->SessionID;
-  const bool isFirst = !HasCursors();
-  try {
-    if (isFirst) LoadTable(tables.List().GetTableInfo(Name), cursor);
-    const auto type = cursor.Exclusive ? TKRVTableLockType::Exclusive : TKRVTableLockType::Open;
-    if (!WaitForTable(session, type, kOpenTries, kOpenDelayMs)) {
-      if (!cursor.Exclusive)
-        throw EKRVException::CreateFmt(20209, "Cannot open table '%s'. Table is locked", Name);
-      FailExclusive(20208);
+  if (!HasCursors()) {
+    try {
+      LoadTable(tables.List().GetTableInfo(Name), cursor);
+    } catch (...) {
+      Unload();
+      throw;
     }
+  }
+  // From here on the table is in use: other threads may open and close it while this one waits.
+  TKRVTableData::OpenCursor(cursor);
+  const auto type = cursor.Exclusive ? TKRVTableLockType::Exclusive : TKRVTableLockType::Open;
+  try {
+    if (!WaitForTable(cursor.Session->SessionID, type, kOpenTries, kOpenDelayMs)) {
+      if (cursor.Exclusive) FailExclusive(20208);
+      throw EKRVException::CreateFmt(20209, "Cannot open table '%s'. Table is locked", Name);
+    }
+    cursor.OpenLock = type;
+    if (Name.empty())
+      throw EKRVException::CreateFmt(30396, "Table '%s' not exists.", cursor.TableName);
   } catch (...) {
-    if (isFirst) Unload();
+    CloseCursor(cursor);
     throw;
   }
-  cursor.TableLockHeld = true;
   isExclusive_ = cursor.Exclusive;
-  TKRVTableData::OpenCursor(cursor);
 }
 
 void TKRVDiskTableData::FailExclusive(int32_t errorCode) const {
@@ -104,9 +111,8 @@ void TKRVDiskTableData::FailExclusive(int32_t errorCode) const {
 
 void TKRVDiskTableData::CloseCursor(TKRVCursor& cursor) {
   const std::lock_guard lock(Database.Lock());
-  if (std::exchange(cursor.TableLockHeld, false))
-    UnlockTable(cursor.Session->SessionID,
-                isExclusive_ ? TKRVTableLockType::Exclusive : TKRVTableLockType::Open, false);
+  if (cursor.OpenLock) UnlockTable(cursor.Session->SessionID, *cursor.OpenLock, false);
+  cursor.OpenLock.reset();
   TKRVTableData::CloseCursor(cursor);
   if (!HasCursors()) Unload();
 }
@@ -181,19 +187,29 @@ void TKRVDiskTableData::AfterChange(TKRVCursor& cursor) {
 }
 
 // Other processes know the indexes from when they opened the table: none may have it open while
-// they change.
+// they change. Whoever has it will not close it soon, and the change is half done: no use in
+// leaving the database to others and waiting.
 void TKRVDiskTableData::StructureChanged(int32_t session) {
   database_.RequireWritable();
   if (structureChangedBy_ == -1 && session >= 0) {
-    if (!WaitForTable(session, TKRVTableLockType::Exclusive, kOpenTries, kOpenDelayMs))
-      FailExclusive(20228);
+    const auto lock = [&] {
+      return LockTable(session, TKRVTableLockType::Exclusive) == TKRVLockAnswer::Locked;
+    };
+    if (!RetryWithSleep(10, std::chrono::milliseconds(20), lock)) FailExclusive(20228);
     structureChangedBy_ = session;
   }
   WriteMetadata(session);
 }
 
 void TKRVDiskTableData::CommitChanges(int32_t session, bool inTransaction) {
-  TKRVTableData::CommitChanges(session, inTransaction);
+  try {
+    TKRVTableData::CommitChanges(session, inTransaction);
+  } catch (...) {
+    // Told that it failed, nobody expects the change with the next commit.
+    if (!inTransaction && !database_.Pages().HasUnfinishedCommit())
+      RollbackChanges(session, inTransaction);
+    throw;
+  }
   if (inTransaction || structureChangedBy_ != session) return;
   structureChangedBy_ = -1;
   UnlockTable(session, TKRVTableLockType::Exclusive, true);
@@ -260,12 +276,10 @@ void TKRVDiskTableData::CreateTable(TKRVCursor& cursor, const TKRVFieldDefs& fie
     WriteMetadata(kSystemSession);
     WriteMostUpdated(kSystemSession);
     tables.List().AddTable(table);
-    tables.List().Save();
-    pages.ApplyChanges(kSystemSession);
+    tables.Commit();
   } catch (...) {
     Unload();
-    pages.CancelChanges(kSystemSession);
-    tables.List().Load();
+    tables.Cancel();
     throw;
   }
   Unload();
@@ -307,8 +321,8 @@ void TKRVDiskTableData::DeleteTable(TKRVCursor& cursor) {
     // A damaged table goes all the same. Its pages stay: which are its own, nobody can tell.
   }
   tables.List().DeleteTable(Name);
-  tables.List().Save();
-  pages.ApplyChanges(kSystemSession);
+  tables.Commit();
+  Name.clear();
 }
 
 void TKRVDiskTableData::EmptyTable(TKRVCursor& cursor) {
@@ -316,6 +330,7 @@ void TKRVDiskTableData::EmptyTable(TKRVCursor& cursor) {
   const std::lock_guard lock(Database.Lock());
   const ExclusiveOpening opening(*this, cursor);
   const int32_t session = cursor.Session->SessionID;
+  if (cursor.Session->InTransaction) LockTable(session, TKRVTableLockType::Transaction);
   PageSavepoint savepoint(database_.Pages(), session);
   Fields.InitAutoincCounters();
   Indexes->EmptyAllIndexes(session);
@@ -332,8 +347,8 @@ void TKRVDiskTableData::RenameTable(TKRVCursor& cursor, std::string_view newName
   const TKRVDiskDatabaseData::TablesLock tables(database_);
   const ExclusiveOpening opening(*this, cursor);
   tables.List().RenameTable(Name, newName);
-  tables.List().Save();
-  database_.Pages().ApplyChanges(kSystemSession);
+  tables.Commit();
+  Name.clear();
 }
 
 // Locks

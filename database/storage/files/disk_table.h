@@ -2,6 +2,7 @@
 // records, BLOB values, indexes and locks.
 //
 // The object serves one round of cursors: the first one loads the table, the last one unloads it.
+// It loses its name when the table is deleted or renamed: then it is nobody's any more.
 #pragma once
 
 #include <cstdint>
@@ -68,7 +69,7 @@ class TKRVDiskTableData : public TKRVTableData {
   std::optional<TKRVInternalDBTransactedAccessFile> metadata_, mostUpdated_;
   std::optional<TKRVTableLocksFile> locksFile_;
 
-  bool isExclusive_ = false;         // the cursor that has the table open
+  bool isExclusive_ = false;         // whoever has the table open wants it alone
   int32_t structureChangedBy_ = -1;  // the session that has yet to commit new definitions
   int32_t countersOf_ = kNoSession;  // the session whose view of the counters is in memory
   int32_t countersAt_ = 0;           // and the change counter of their file then

@@ -186,7 +186,7 @@ int64_t TKRVDatabaseFreeSpaceManager::AllocateNewPages() {
 // Giving pages back
 
 void TKRVDatabaseFreeSpaceManager::FreePage(int32_t pageNo) {
-  if (!IsPageUsed(pageNo)) throw EKRVException::CreateFmt(30427, "Page: %d already free", pageNo);
+  if (!IsPageUsed(pageNo)) return;
   SetUsed(pageNo, false);
   UpdateExtent(pageNo);
   if (pageNo != header_.lastUsedPage) return;

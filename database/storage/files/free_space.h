@@ -24,7 +24,9 @@ class TKRVDatabaseFreeSpaceManager {
   int32_t AllocatePage();  // growing the file when it is full
 
   // Also gives the end of the file back when enough pages there are free.
-  void FreePage(int32_t pageNo);  // 30427 when it is free already
+  // Nothing for a page that is free already: a damaged table may name one twice, which is no reason
+  // to leave a commit half done.
+  void FreePage(int32_t pageNo);
 
   // Map pages belong to nobody: 30434.
   void CheckNotFreeSpacePage(int32_t pageNo) const;

@@ -93,7 +93,9 @@ TKRVLockAnswer TKRVDatabaseTableLockManager::LockTable(int32_t session, Type typ
     ++held.counts[static_cast<size_t>(type)];
     return TKRVLockAnswer::Locked;
   }
-  return TryLockTable(table, session, type) ? TKRVLockAnswer::Locked : TKRVLockAnswer::Busy;
+  if (TryLockTable(table, session, type)) return TKRVLockAnswer::Locked;
+  ForgetUnused();
+  return TKRVLockAnswer::Busy;
 }
 
 bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, Type type) {

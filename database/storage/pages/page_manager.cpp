@@ -7,6 +7,8 @@
 
 #include "page_manager.h"
 
+#include <unistd.h>
+
 #include <algorithm>
 #include <cstring>
 #include <random>
@@ -20,8 +22,15 @@ constexpr size_t kSparePages = 64;
 constexpr int32_t kFreed =
     -3;  // in ChangedBy: the page is gone, its change has yet to be forgotten
 
+// Other processes tell by this number that a page isn't the one that they knew. So a process must
+// not go on with the numbers of the one that started it.
 int32_t RandomChangeCounter() {
-  static std::minstd_rand random{std::random_device{}()};
+  thread_local std::mt19937 random;
+  thread_local pid_t seededBy = 0;
+  if (const pid_t process = getpid(); process != seededBy) {
+    random.seed(std::random_device{}());
+    seededBy = process;
+  }
   return std::uniform_int_distribution<int32_t>(0, 0x3FFFFFFE)(random);
 }
 

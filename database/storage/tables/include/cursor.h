@@ -17,6 +17,7 @@
 #include <cstdint>
 #include <functional>
 #include <memory>
+#include <optional>
 #include <span>
 #include <string>
 #include <string_view>
@@ -152,7 +153,8 @@ class TKRVCursor {
 
   // Changes outside a session's transaction wait for CommitImplicitTransaction.
   bool InImplicitTransaction() const { return inImplicitTransaction_; }
-  bool TableLockHeld = false;  // the table's own note: it locked its file for this cursor
+  // The table's own note: the lock that it took for this cursor.
+  std::optional<TKRVTableLockType> OpenLock;
 
  protected:
   TKRVCursor();
