@@ -26,6 +26,10 @@ IRasterPaintRun::IRasterPaintRun(const Run& run) {
   server->AddRef();  // nobody deletes it
   IRasterPaint::operator=(IRasterPaint(Ref<RasterPaintServer>(server)));
 }
-IRasterPaintRun::~IRasterPaintRun() { Server()->~RasterPaintServer(); }
+IRasterPaintRun::~IRasterPaintRun() {
+  RasterPaintServer* server = Server();
+  IRasterPaint::operator=({});
+  server->~RasterPaintServer();
+}
 
 }  // namespace olm
