@@ -87,9 +87,6 @@ class GraphicsManager : public testing::Test {
     ZEVError* error = nullptr;
     return Keep(OLMNewRasterPortInterface.NewImagePort(image, &error));
   }
-  ZEVContainer* NewGray(float value) {
-    return OLMNewPaintInterface.NewConstantServer(gray, &value);
-  }
   int At(ZEVContainer* image, int x, int y) {
     const auto* pixels = static_cast<const uint8_t*>(OLMImageInterface.PeekBaseAddr(image));
     return pixels[y * OLMImageInterface.GetByteWidth(image) + x];
@@ -106,7 +103,6 @@ class GraphicsManager : public testing::Test {
   _t_ZEVStringInterface strings;
   _t_ZEVMemoryInterface memory;
   ZEVGetProcAddress* find;
-  ZEVContainer* gray = nullptr;
   std::vector<ZEVContainer*> held;
 
   static inline std::vector<std::string> reports;
@@ -209,17 +205,20 @@ TEST_F(GraphicsManager, KeepsTheErrorOfAPort) {
 
 TEST_F(GraphicsManager, KeepsTheLatestColours) {
   Start();
-  gray = NewSpace(OLMFamilyGray);
-  ZEVContainer* first = NewGray(0);
+  ZEVContainer* gray = NewSpace(OLMFamilyGray);
+  const auto newGray = [&](float value) {
+    return OLMNewPaintInterface.NewConstantServer(gray, &value);
+  };
+  ZEVContainer* first = newGray(0);
   for (int i = 1; i < 8; ++i) {
-    EXPECT_NE(NewGray(i / 10.0f), first);
-    EXPECT_EQ(NewGray(0), first);
+    EXPECT_NE(newGray(i / 10.0f), first);
+    EXPECT_EQ(newGray(0), first);
   }
-  ZEVContainer* second = NewGray(0.1f);
+  ZEVContainer* second = newGray(0.1f);
   Keep(first);
-  NewGray(0.9f);  // takes the place of the one made first
-  EXPECT_EQ(NewGray(0.1f), second);
-  EXPECT_NE(NewGray(0), first);
+  newGray(0.9f);  // takes the place of the one made first
+  EXPECT_EQ(newGray(0.1f), second);
+  EXPECT_NE(newGray(0), first);
 }
 
 TEST_F(GraphicsManager, TellsWhatAPortKeeps) {

@@ -293,7 +293,7 @@ int32_t OLMRasterPortClipClassDevProc(ZEVContainer* port, const OLMDeviceRect* r
 
 // ---- What there is no text, window or device context for ----
 
-constexpr char kNoText[] = "text can't be hit yet";
+constexpr char kNoText[] = "text can't be shown yet";
 constexpr ::OLMRasterPortInShowProcV2& OLMRasterPortInShowProcV2 = NotYet<kNoText>;
 constexpr ::OLMRasterPortSetWinDCProcV2& OLMRasterPortSetWinDCProcV2 = NotYet<kNoWindows>;
 constexpr ::OLMRasterPortPlatformDeviceProc& OLMRasterPortPlatformDeviceProc = NotYet<kNoContexts>;

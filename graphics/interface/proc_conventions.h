@@ -25,27 +25,31 @@ namespace olm {
 // ---- Arguments ----
 
 template <typename T>
-inline constexpr ObjectClass kClassOf = ObjectClass::Port;
+struct ClassOf;
+template <ObjectClass kClass>
+using IsOf = std::integral_constant<ObjectClass, kClass>;
 template <>
-inline constexpr ObjectClass kClassOf<ColorSpace> = ObjectClass::ColorSpace;
+struct ClassOf<BasePort> : IsOf<ObjectClass::Port> {};
 template <>
-inline constexpr ObjectClass kClassOf<ColorSpaceList> = ObjectClass::ColorSpaceList;
+struct ClassOf<ColorSpace> : IsOf<ObjectClass::ColorSpace> {};
 template <>
-inline constexpr ObjectClass kClassOf<ColorProfile> = ObjectClass::ColorProfile;
+struct ClassOf<ColorSpaceList> : IsOf<ObjectClass::ColorSpaceList> {};
 template <>
-inline constexpr ObjectClass kClassOf<PaintServer> = ObjectClass::Paint;
+struct ClassOf<ColorProfile> : IsOf<ObjectClass::ColorProfile> {};
 template <>
-inline constexpr ObjectClass kClassOf<ImageObj> = ObjectClass::Image;
+struct ClassOf<PaintServer> : IsOf<ObjectClass::Paint> {};
 template <>
-inline constexpr ObjectClass kClassOf<ImageList> = ObjectClass::ImageList;
+struct ClassOf<ImageObj> : IsOf<ObjectClass::Image> {};
 template <>
-inline constexpr ObjectClass kClassOf<Function> = ObjectClass::Function;
+struct ClassOf<ImageList> : IsOf<ObjectClass::ImageList> {};
+template <>
+struct ClassOf<Function> : IsOf<ObjectClass::Function> {};
 
 // The object behind a handle, which need not have a reference. Throws for null and for other kinds.
 template <typename T>
 T& ObjectOf(ZEVContainer* handle) {
   if (!handle) throw HVNException("invalid container");
-  return static_cast<T&>(*GetContainerImpl(handle, kClassOf<T>));
+  return static_cast<T&>(*GetContainerImpl(handle, ClassOf<T>::value));
 }
 
 // The same, to keep. When nobody does, an object whose handle has no reference yet ends here.

@@ -190,7 +190,7 @@ void JoinsAndCaps(Canvas& page, double y) {
 void Dashes(Canvas& page, double x, double y) {
   const Saved saved(page);
   const float patterns[][4] = {
-      {18, 6, 18, 6}, {2, 8, 2, 8}, {0, 14, 0, 14}, {24, 8, 4, 8}, {14, 14, 14, 14}};
+      {18, 6, 18, 6}, {2, 8, 2, 8}, {0, 14, 0, 14}, {24, 8, 4, 8}, {13.82f, 13.82f}};
   for (int i = 0; i < 4; ++i) {
     names.port.SetLineCap(page.port, i == 2 ? OLMCapRound : OLMCapButt);
     names.port.SetLineDash(page.port, 0, 4, patterns[i]);
