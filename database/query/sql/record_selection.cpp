@@ -47,10 +47,17 @@ TKRVRecordSelection::TKRVRecordSelection(TOpenTable& table, TKRVExpression& cond
     condition.BindToScan(std::make_unique<TKRVTableRows>(cursor, pseudonym));
     cursor.SetSQLFilterExpression(&condition);
   }
+  // One by one, a record is the current one when it is told of.
+  const size_t together = onFound ? 1 : 64;
+  std::vector<std::byte> several(onFound ? 0 : together * cursor.RecordSize());
+  std::byte* const first = onFound ? table.Record.Bytes() : several.data();
   cursor.SetToBegin();
-  while (cursor.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok) {
-    records_.push_back(cursor.CurrentRecordID);
-    if (onFound) onFound();
+  for (size_t count = together; count == together;) {
+    count = cursor.GetNextRecords(first, together);
+    for (size_t i = 0; i < count; ++i) {
+      records_.push_back(TKRVRecordID::Read(first + i * cursor.RecordSize() + cursor.DataSize));
+      if (onFound) onFound();
+    }
   }
   cursor.SetSQLFilterExpression(nullptr);
 }
