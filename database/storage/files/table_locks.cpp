@@ -4,13 +4,14 @@
 //   5 * N + s        locked while session s has a record locked
 //   6 * N + 6 * s    the ID of that record, 6 bytes
 //
-// Locks are tested and taken while the whole file is locked; an exclusive lock is to keep it so. A
-// lock always has its byte, even where a stronger one of the same session covers it: that may be
-// released first.
+// Locks are tested and taken while the whole file is locked; an exclusive lock is to keep it so.
+// Where a stronger lock of the same session covers another, that gets its byte when the stronger
+// one goes.
 
 #include "table_locks.h"
 
 #include <algorithm>
+#include <utility>
 
 #include "krv_exception.h"
 
@@ -98,40 +99,45 @@ TKRVLockAnswer TKRVDatabaseTableLockManager::LockTable(int32_t session, Type typ
   return TKRVLockAnswer::Busy;
 }
 
+bool TKRVDatabaseTableLockManager::Held::Covers(Type type) const {
+  for (const Type own : {Type::Read, Type::Edit, Type::Transaction, Type::Write, Type::Exclusive})
+    if (hasByte[static_cast<size_t>(own)] && krv::Covers(own, type)) return true;
+  return false;
+}
+
+bool TKRVDatabaseTableLockManager::Held::HasUncovered() const {
+  for (const Type type : {Type::Write, Type::Transaction, Type::Edit, Type::Read, Type::Open})
+    if (Has(type) && !hasByte[static_cast<size_t>(type)] && !Covers(type)) return true;
+  return false;
+}
+
 bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, Type type) {
   const TKRVInternalDBDirectAccessFile& file = table.file.file_;
   Held& held = table.sessions[session];
-  bool covered = false;
-  for (const Type own : {Type::Read, Type::Edit, Type::Transaction, Type::Write, Type::Exclusive})
-    covered |= held.Has(own) && Covers(own, type);
-
-  if (!covered) {
+  if (!held.Covers(type)) {
     for (const auto& [other, locks] : table.sessions)
       for (size_t i = 0; i < kTypes; ++i)
         if (other != session && Excludes(type, i) &&
             (locks.counts[i] > 0 || (i == kRecord && locks.record)))
           return false;
 
-    if (type == Type::Read && TryReadLock(table, session)) {
-      held.counts[static_cast<size_t>(type)] = 1;
-      return true;
+    if (type != Type::Read || !TryReadLock(table, session)) {
+      FileLock lock(file);
+      if (!lock) return false;
+      const int32_t sessions = table.file.Sessions();
+      for (int32_t first = 0; first <= static_cast<int32_t>(kRecord);) {
+        int32_t last = first;
+        while (last <= static_cast<int32_t>(kRecord) && Excludes(type, last)) ++last;
+        if (last > first && file.AreLockedElsewhere(first * sessions, (last - first) * sessions))
+          return false;
+        first = last + 1;
+      }
+      if (type == Type::Exclusive)
+        lock.Keep();
+      else if (!file.LockBytes(table.file.ByteOf(type, session)))
+        throw EKRVException(20203, "Cannot set table lock");
     }
-    FileLock lock(file);
-    if (!lock) return false;
-    const int32_t sessions = table.file.Sessions();
-    for (int32_t first = 0; first <= static_cast<int32_t>(kRecord);) {
-      int32_t last = first;
-      while (last <= static_cast<int32_t>(kRecord) && Excludes(type, last)) ++last;
-      if (last > first && file.AreLockedElsewhere(first * sessions, (last - first) * sessions))
-        return false;
-      first = last + 1;
-    }
-    if (type == Type::Exclusive)
-      lock.Keep();
-    else if (!file.LockBytes(table.file.ByteOf(type, session)))
-      throw EKRVException(20203, "Cannot set table lock");
-  } else if (!file.LockBytes(table.file.ByteOf(type, session))) {
-    throw EKRVException(20203, "Cannot set table lock");
+    held.hasByte[static_cast<size_t>(type)] = true;
   }
   held.counts[static_cast<size_t>(type)] = 1;
   return true;
@@ -162,9 +168,31 @@ bool TKRVDatabaseTableLockManager::KeepsWritersOut(int32_t session,
           held->second.Has(Type::Write) || held->second.Has(Type::Exclusive));
 }
 
+// Gives bytes to the locks that are no longer covered.
+void TKRVDatabaseTableLockManager::ShowCovered(const Table& table, int32_t session, Held& held) {
+  for (const Type type : {Type::Write, Type::Transaction, Type::Edit, Type::Read, Type::Open}) {
+    bool& hasByte = held.hasByte[static_cast<size_t>(type)];
+    if (!held.Has(type) || hasByte || held.Covers(type)) continue;
+    if (!table.file.file_.LockBytes(table.file.ByteOf(type, session)))
+      throw EKRVException(20203, "Cannot set table lock");
+    hasByte = true;
+  }
+}
+
 void TKRVDatabaseTableLockManager::ReleaseByte(Table& table, int32_t session, Type type) {
-  if (type == Type::Transaction) table.sessions[session].isOnlyEditor = false;
+  Held& held = table.sessions[session];
+  if (type == Type::Transaction) held.isOnlyEditor = false;
+  if (!std::exchange(held.hasByte[static_cast<size_t>(type)], false)) return;
   const TKRVInternalDBDirectAccessFile& file = table.file.file_;
+  if (type == Type::Exclusive) {
+    ShowCovered(table, session, held);
+  } else if (held.HasUncovered()) {
+    // Nobody may look for locks in between.
+    if (!RetryAreaLock([&] { return file.LockFile(); }))
+      throw EKRVException(20204, "Cannot unlock table");
+    ShowCovered(table, session, held);
+    file.UnlockFile();
+  }
   const bool released = type == Type::Exclusive
                             ? file.UnlockFile()
                             : file.UnlockBytes(table.file.ByteOf(type, session));

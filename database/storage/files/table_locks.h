@@ -68,11 +68,14 @@ class TKRVDatabaseTableLockManager {
 
  private:
   struct Held {
-    std::array<int, 7> counts = {};  // by type
+    std::array<int, 7> counts = {};    // by type
+    std::array<bool, 7> hasByte = {};  // in the file; other locks are covered by one that has
     std::optional<TKRVRecordID> record;
     bool isOnlyEditor = false;  // no other session has a record locked, or can get one
 
     bool Has(TKRVTableLockType type) const { return counts[static_cast<size_t>(type)] > 0; }
+    bool Covers(TKRVTableLockType type) const;
+    bool HasUncovered() const;  // without a byte
     bool IsEmpty() const { return !record && counts == std::array<int, 7>{}; }
   };
   struct Table {
@@ -86,6 +89,7 @@ class TKRVDatabaseTableLockManager {
   bool TryLockRecord(Table& table, int32_t session, TKRVRecordID record);
   static bool IsRecordLockedByOthers(const Table& table, int32_t session, TKRVRecordID record);
   static void ReleaseByte(Table& table, int32_t session, TKRVTableLockType type);
+  static void ShowCovered(const Table& table, int32_t session, Held& held);
   void ForgetUnused();
   std::vector<TKRVTableLocksFile> TablesWith(int32_t session, auto condition);
 
