@@ -1,6 +1,6 @@
 #include "run_buffer.h"
 
-#include "olm_errors.h"
+#include "entry_writer.h"
 #include "scan_converter.h"
 
 namespace olm {
@@ -46,6 +46,19 @@ void RunBuffer::Intersect(const Run& run) {
   std::swap(common, own_);  // a failure leaves the buffer empty
   const Run* before = common ? common.get() : std::exchange(borrowed_, nullptr);
   own_ = RunIntersect(*before, run);
+}
+
+RunRef CoverageMaskToRun(const uint8_t* mask, const Rect16& bounds) {
+  CoverageRunBuilder run(bounds.top);
+  const int width = bounds.right - bounds.left;
+  Vector<CoverageEntry> room(static_cast<size_t>(std::max(width, 0)) + 1);
+  for (int y = bounds.top; y < bounds.bottom; ++y, mask += width) {
+    EntryWriter entries(room.data());
+    for (int x = 0; x < width; ++x) entries.Set(bounds.left + x, mask[x]);
+    entries.Set(bounds.right, 0);
+    run.AddRow(entries.Entries());
+  }
+  return run.Finish();
 }
 
 }  // namespace olm

@@ -148,6 +148,15 @@ TEST(Fill, AntiAliasedRectangles) {
   EXPECT_EQ(PixelsOf(sliver.Get(), {1, 1, 2, 2}), std::vector<uint8_t>{16});
 }
 
+TEST(CoverageMask, BecomesARun) {
+  const std::vector<uint8_t> mask{0, 0, 0, 0, 9, 9, 200, 255, 255, 0, 7, 255};
+  const Rect16 bounds{3, 5, 7, 8};
+  const RunRef run = CoverageMaskToRun(mask.data(), bounds);
+  EXPECT_EQ(PixelsOf(*run, bounds), mask);
+  EXPECT_EQ(run->bounds, (Rect16{3, 6, 7, 8}));
+  EXPECT_TRUE(CoverageMaskToRun(nullptr, {})->IsEmpty());
+}
+
 // ---- Against a count of how often points are surrounded ----
 
 using Shape = std::vector<std::vector<FloatPoint>>;

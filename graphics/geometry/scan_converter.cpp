@@ -5,6 +5,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <optional>
 
 namespace olm {
 
@@ -45,16 +46,13 @@ class SpanListRows : public SpanRunBuilder {
 template <typename Rows>
 class Sweep {
  public:
-  Sweep(ScanScratch::Room& room, FillRule rule, Rows& rows)
-      : room_(room),
-        rule_(rule),
-        rows_(rows),
-        next_(room.starts.data()),
-        end_(next_ + room.starts.size()) {
-    room_.active.clear();
+  Sweep(ScanScratch::Room& room, FillRule rule, Rows& rows, int top)
+      : room_(room), rule_(rule), rows_(rows), row_(top) {
     room_.previous.clear();
+    room_.spans.clear();
   }
 
+  // Adds the rows of the edges in the room, which lie below those of the last call.
   void Run();
 
  private:
@@ -72,19 +70,23 @@ class Sweep {
   }
 
   void AddSpan(int start, int end);
+  void AddEmptyRows();
   void EndRow();
   bool IsCovered(int start, int end) const;
 
   ScanScratch::Room& room_;
   const FillRule rule_;
   Rows& rows_;
-  const EdgeStart *next_, *const end_;  // edges that are still to begin
-  int row_ = 0;
+  const EdgeStart *next_ = nullptr, *end_ = nullptr;  // edges that are still to begin
+  int row_;
+  int emptyRows_ = 0;  // before this one, not added yet: the last rows of a run aren't empty
 };
 
 template <typename Rows>
 void Sweep<Rows>::Run() {
-  row_ = NextStart();
+  room_.active.clear();
+  next_ = room_.starts.data();
+  end_ = next_ + room_.starts.size();
   while (next_ != end_ || !room_.active.empty()) {
     for (; room_.active.empty() && row_ < NextStart(); ++row_) EndRow();
     Activate();
@@ -151,7 +153,7 @@ int Sweep<Rows>::AddEventRow() {
   }
   room_.active.resize(static_cast<size_t>(kept - room_.active.data()));
   if (!room_.touching.empty()) AddTouching();
-  if (!room_.active.empty() || next_ != end_ || !room_.spans.empty()) EndRow();
+  EndRow();
   ++row_;
   return nextEvent;
 }
@@ -189,6 +191,7 @@ void Sweep<Rows>::AddQuietRows(int end) {
     if (winding == 0) room_.spanEnds.push_back(i + 1);
   }
   bool knowsRow = true;
+  if (row_ < end) AddEmptyRows();
   while (row_ < end) {
     if (rows_.AddPixelRow(active, room_.spanEnds, end - row_)) {
       for (ActiveEdge& edge : active) edge.extent += 4 * edge.step;
@@ -244,8 +247,18 @@ void Sweep<Rows>::AddSpan(int start, int end) {
 }
 
 template <typename Rows>
+void Sweep<Rows>::AddEmptyRows() {
+  for (; emptyRows_ > 0; --emptyRows_) rows_.AddRow(std::span<const RunSpan>());
+}
+
+template <typename Rows>
 void Sweep<Rows>::EndRow() {
-  rows_.AddRow(room_.spans);
+  if (room_.spans.empty()) {
+    ++emptyRows_;
+  } else {
+    AddEmptyRows();
+    rows_.AddRow(room_.spans);
+  }
   room_.previous.swap(room_.spans);
   room_.spans.clear();
 }
@@ -278,8 +291,19 @@ bool IsRectangle(std::span<const FixedPathPoint> points) {
          (sameY(0, 1) && sameX(1, 2) && sameY(2, 3) && sameX(3, 0));
 }
 
+// How many rows the lines of a path cross within the clip, all in all.
+size_t CountRows(std::span<const FixedPathPoint> points, const Rect16& clip) {
+  const auto row = [&](size_t i) {
+    return std::clamp<int>(Floor(points[i].y), clip.top, clip.bottom);
+  };
+  size_t rows = 0;
+  for (size_t i = 1; i < points.size(); ++i)
+    rows += static_cast<size_t>(std::abs(row(i) - row(i - 1)));
+  return rows;
+}
+
 // `fromRect` makes the run of a rectangle, `startRows` what takes the rows of another shape.
-template <typename FromRect, typename StartRows>
+template <typename Rows, typename FromRect, typename StartRows>
 RunRef Convert(std::span<const FixedPathPoint> points, FillRule rule, const Rect16& clip,
                ScanScratch& scratch, int rowsPerPixel, FromRect fromRect, StartRows startRows) {
   while (!points.empty() && points.back().code == PathCode::Move)
@@ -302,35 +326,51 @@ RunRef Convert(std::span<const FixedPathPoint> points, FillRule rule, const Rect
                      static_cast<int16_t>(bottom)});
   }
 
+  // Edges keep an extent for each row. Those of long hatches would fill the memory, so they are
+  // taken band by band.
+  const size_t most = std::max<size_t>(1 << 20, 16 * points.size());
+  const int bands = static_cast<int>(CountRows(points, clip) / most) + 1;
+  const int end = std::min<int>(Floor(bounds.bottom) + 1, clip.bottom);  // with a row only touched
+  const int height = (end - top) / bands + 1;
   ScanScratch::Room& room = scratch.Get();
-  room.edges.Build(points, clip, rule == FillRule::Outline, rowsPerPixel);
-  room.starts.clear();
-  const RowExtent* extents = room.edges.Extents();
-  for (const ScanEdge& edge : room.edges.Edges())
-    room.starts.push_back({(int64_t{edge.top} << 32) + extents[edge.extent].min, &edge});
-  if (room.starts.empty()) return NewEmptyRun();
-  std::ranges::sort(room.starts, {}, &EdgeStart::place);
-  auto rows = startRows(room, room.starts[0].edge->top);
-  Sweep sweep(room, rule, rows);
-  sweep.Run();
-  return rows.Finish(left - 1, right + 1);
+  std::optional<Rows> rows;
+  std::optional<Sweep<Rows>> sweep;
+  for (int row = top; row < end; row += height) {
+    const Rect16 band{clip.left, static_cast<int16_t>(row), clip.right,
+                      static_cast<int16_t>(std::min(row + height, end))};
+    room.edges.Build(points, band, rule == FillRule::Outline, rowsPerPixel);
+    room.starts.clear();
+    const RowExtent* extents = room.edges.Extents();
+    for (const ScanEdge& edge : room.edges.Edges())
+      room.starts.push_back({(int64_t{edge.top} << 32) + extents[edge.extent].min, &edge});
+    if (room.starts.empty()) continue;
+    std::ranges::sort(room.starts, {}, &EdgeStart::place);
+    if (!sweep) {
+      const int first = room.starts[0].edge->top;
+      startRows(rows, room, first);
+      sweep.emplace(room, rule, *rows, first);
+    }
+    sweep->Run();
+  }
+  return rows ? rows->Finish(left - 1, right + 1) : NewEmptyRun();
 }
 
 }  // namespace
 
 RunRef ScanConvertPath(std::span<const FixedPathPoint> points, FillRule rule, const Rect16& clip,
                        ScanScratch& scratch) {
-  return Convert(points, rule, clip, scratch, 1, NewRectRun,
-                 [](ScanScratch::Room&, int top) { return SpanListRows(top); });
+  return Convert<SpanListRows>(
+      points, rule, clip, scratch, 1, NewRectRun,
+      [](std::optional<SpanListRows>& rows, ScanScratch::Room&, int top) { rows.emplace(top); });
 }
 
 RunRef ScanConvertPath(const DevicePath::QuarterPixels& path, FillRule rule, ScanScratch& scratch) {
-  return Convert(
+  return Convert<CoverageRows>(
       path.points, rule, path.clip, scratch, 4,
       [&](const Rect16& rect) { return CoverageRows::FromRect(rect, path.offsetX, path.offsetY); },
-      [&](ScanScratch::Room& room, int top) {
+      [&](std::optional<CoverageRows>& rows, ScanScratch::Room& room, int top) {
         if (!room.coverage) room.coverage = std::make_unique<CoverageRows::Room>();
-        return CoverageRows(*room.coverage, top, path.offsetX, path.offsetY);
+        rows.emplace(*room.coverage, top, path.offsetX, path.offsetY);
       });
 }
 

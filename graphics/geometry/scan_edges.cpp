@@ -189,8 +189,12 @@ void ScanEdges::AcrossRows(const FixedPoint& from, const FixedPoint& to) {
     extents[down ? last : 0] = {std::min(lastX, end), std::max(lastX, end)};
     if (last > 1) {
       const Fixed width = std::abs(slope), way = down ? slope : -slope;
-      Fixed next = (down ? x : lastX - slope) + std::min(slope, 0);
-      for (size_t i = 1; i < last; ++i, next += way) extents[i] = {next, next + width};
+      // Unsigned, since the step after the last may leave the range.
+      uint32_t next = static_cast<uint32_t>((down ? x : lastX - slope) + std::min(slope, 0));
+      for (size_t i = 1; i < last; ++i, next += static_cast<uint32_t>(way)) {
+        const Fixed min = static_cast<Fixed>(next);
+        extents[i] = {min, min + width};
+      }
     }
   }
   if (shares) extents_[first] = Meet(before, touches_, extents_[first], !down && touchesLast);

@@ -32,8 +32,11 @@ class StrokeOutPoints : public OLMFloatPathPointStream {
 
 // What a clip lets through of lines that reach `width` beyond their path in user space.
 RectF GrowClip(const Rect16& clip, float width, const FloatMatrix& matrix) {
-  const float x = width * (std::abs(matrix.a) + std::abs(matrix.c)) + 1;
-  const float y = width * (std::abs(matrix.b) + std::abs(matrix.d)) + 1;
+  const auto grow = [width](float a, float b) {
+    const float reach = width * (std::abs(a) + std::abs(b)) + 1;
+    return reach < kWidestStroke ? reach : kWidestStroke;
+  };
+  const float x = grow(matrix.a, matrix.c), y = grow(matrix.b, matrix.d);
   return {clip.left - x, clip.top - y, clip.right + x, clip.bottom + y};
 }
 
@@ -93,7 +96,9 @@ bool StrokeParams::IsThin(const TransformMatrix& matrix, const StrokeOptions& op
 }
 
 bool StrokeParams::IsDashVisible(const FloatMatrix& matrix) const {
-  if (dashes.empty()) return false;
+  float gaps = 0;
+  for (size_t i = 1; i < dashes.size(); i += 2) gaps += dashes[i];
+  if (gaps == 0) return false;
   const float longest = std::ranges::max(dashes);
   if (lineCap == LineCap::Square && longest <= lineWidth) return false;  // caps close every gap
   return longest * std::max(Point(matrix.a, matrix.b).Reach(), Point(matrix.c, matrix.d).Reach()) >=

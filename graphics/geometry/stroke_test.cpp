@@ -192,6 +192,42 @@ TEST(Stroke, RandomPathsAreCoveredOnBothSides) {
   }
 }
 
+// Nothing overflows, hangs or leaves its memory, whatever clients send.
+TEST(Stroke, TakesAnyCoordinates) {
+  std::mt19937 random(5);
+  const float values[] = {0,      -0.0f, 0.25f, 100,   -100,  16383, -16383,    16384,
+                          -20000, 32767, 1e5f,  -1e9f, 1e30f, NAN,   kInfinity, -kInfinity};
+  const auto value = [&] { return values[random() % 16]; };
+  const auto point = [&] { return FloatPoint{value(), value()}; };
+  ScanScratch scratch;
+  for (int round = 0; round < 100; ++round) {
+    DevicePath path(TransformMatrix({1, 0, 0, random() % 4 ? 1 : value(), 0, 0}));
+    path.MoveTo(value(), value());
+    for (int i = static_cast<int>(random() % 6); i >= 0; --i) {
+      if (random() % 3)
+        path.LineTo(value(), value());
+      else
+        path.CurveTo(point(), point(), point());
+      if (random() % 8 == 0) path.ClosePath();
+      if (random() % 8 == 0) path.MoveTo(value(), value());
+    }
+    StrokeParams stroke;
+    stroke.SetLineWidth(value());
+    stroke.SetMiterLimit(value());
+    stroke.SetLineJoin(static_cast<int32_t>(random() % 3));
+    stroke.SetLineCap(static_cast<int32_t>(random() % 3));
+    stroke.SetStrokeAdjust(random() % 2);
+    if (random() % 2) stroke.SetLineDash(value(), {{2000, value()}});
+    const Rect16 clip = random() % 2 ? Rect16{-5, -5, 300, 200} : kWholeRange;
+    const bool antiAlias = random() % 2;
+    RunBuffer run;
+    run.SetFromPath(path, static_cast<FillRule>(random() % 3), clip, scratch, antiAlias);
+    EXPECT_LE(run.get()->bounds.left, run.get()->bounds.right);
+    stroke.StrokeToRun(run, path, clip, scratch, {.antiAlias = antiAlias});
+    EXPECT_LE(run.get()->bounds.top, run.get()->bounds.bottom);
+  }
+}
+
 // ---- Dashes ----
 
 std::string Dashed(std::initializer_list<float> pattern, float phase, const DevicePath& path,

@@ -36,7 +36,8 @@ void FloatStroker::Begin(const StrokeStyle& style, OLMFloatPathPointStream& sink
                                    AdjustStrokeWidth(device.y, style.antiAlias)});
     width = (adjusted.x + adjusted.y) / 2;
   }
-  halfWidth_ = width / 2;
+  const double scale = std::max(Point(m.a, m.b).Reach(), Point(m.c, m.d).Reach());
+  halfWidth_ = std::min(width / 2, kWidestStroke / scale);
   alignedHalfWidth_ = style.adjust && uniform ? std::abs(halfWidth_) * Point(m.a, m.b).Reach() : -1;
   forward_ = static_cast<double>(m.c) * m.b > static_cast<double>(m.d) * m.a ? -1 : 1;
   const double threshold = style.width / (2 * static_cast<double>(style.miterLimit));
@@ -136,7 +137,7 @@ void FloatStroker::AddCurve(const Point& to) {
     isDot_ = true;
     return;
   }
-  GetOffset(StartDirection(curve.curve.Reversed()) * -1, curve.endOffset);
+  GetOffset(EndDirection(curve.curve), curve.endOffset);
   AddSegment(curve);
 }
 
@@ -287,9 +288,18 @@ Point FloatStroker::StartDirection(const Cubic& curve) {
   return curve.p[3] - start;
 }
 
+Point FloatStroker::EndDirection(const Cubic& curve) {
+  return StartDirection(curve.Reversed()) * -1;
+}
+
 void FloatStroker::FollowCurve(const Cubic& curve, int depth) {
+  const auto& [p0, p1, p2, p3] = curve.p;
   Cubic offsets[2];
-  if (OffsetPiece(curve, offsets)) {
+  if (!IsVisible({p0, p1, p2, p3})) {
+    Point way;
+    GetOffset(EndDirection(curve), way);
+    for (Side* side : {&left_, &right_}) side->Put(p3 + way * side->sign, PathCode::Line);
+  } else if (OffsetPiece(curve, offsets)) {
     FollowPiece(left_, curve, offsets[0]);
     FollowPiece(right_, curve, offsets[1]);
   } else if (depth < kMostHalvings) {
@@ -301,8 +311,8 @@ void FloatStroker::FollowCurve(const Cubic& curve, int depth) {
     // The curve turns on the spot.
     Point from, to;
     GetOffset(StartDirection(curve), from);
-    GetOffset(StartDirection(curve.Reversed()) * -1, to);
-    if ((from - to).Reach() >= kNear) TurnRound(curve.p[3], from, to);
+    GetOffset(EndDirection(curve), to);
+    if ((from - to).Reach() >= kNear) TurnRound(p3, from, to);
   }
 }
 
@@ -348,7 +358,7 @@ bool FloatStroker::OffsetPiece(const Cubic& curve, Cubic (&offsets)[2]) const {
     GetOffset(tangent.Reach() > kNowhere ? tangent : instead, offset);
     return offset;
   };
-  const Point start = StartDirection(curve), end = StartDirection(curve.Reversed()) * -1;
+  const Point start = StartDirection(curve), end = EndDirection(curve);
   const Point points[4] = {curve.p[0], curve.At(1.0 / 3), curve.At(2.0 / 3), curve.p[3]};
   const Point ways[4] = {offsetOf(start, start), offsetOf(curve.Derivative(1.0 / 3), start),
                          offsetOf(curve.Derivative(2.0 / 3), end), offsetOf(end, end)};
@@ -387,7 +397,7 @@ bool FloatStroker::GetOffset(const Point& direction, Point& offset) const {
   const FloatMatrix& m = style_.matrix;
   const Point side(direction.x * m.b - direction.y * m.a, direction.x * m.d - direction.y * m.c);
   const double length = Length(side);
-  if (!(length > 0)) return false;
+  if (!(length > 0 && length < INFINITY)) return false;
   offset = ToDevice(side * (halfWidth_ / length));
   return true;
 }

@@ -15,6 +15,9 @@
 
 namespace olm {
 
+// In pixels: wider than every device.
+inline constexpr float kWidestStroke = 1e5f;
+
 struct StrokeStyle {
   float width;
   LineCap cap;
@@ -77,6 +80,7 @@ class FloatStroker : public OLMFloatPathPointStream {
   void FollowPiece(Side& side, const Cubic& curve, const Cubic& offset);
   bool OffsetPiece(const Cubic& curve, Cubic (&offsets)[2]) const;
   static Point StartDirection(const Cubic& curve);
+  static Point EndDirection(const Cubic& curve);
   bool GetOffset(const Point& direction, Point& offset) const;
 
   Point Align(Point point) const;
