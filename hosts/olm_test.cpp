@@ -303,6 +303,15 @@ TEST_F(GraphicsManager, DescribesImagesAndSpaces) {
   EXPECT_EQ(OLMImageInterface.GetChromaKey(image)->high[0], 1);
   EXPECT_EQ(OLMImageInterface.GetChromaKey(Keep(newImage(8, &half))), nullptr);
   EXPECT_EQ(OLMImageInterface.GetBaseColorSpace(image), rgb);
+
+  // Drawing finds the nearest colour of the table.
+  const float green[] = {0, 1, 0};
+  ZEVContainer* port = NewPort(image);
+  OLMPortInterface.SetColorServer(port, OLMNewPaintInterface.NewConstantServer(rgb, green), nullptr,
+                                  0);
+  EXPECT_FALSE(OLMPortInterface.FillClip(port));
+  EXPECT_EQ(At(image, 8, 1), 1);
+
   EXPECT_THAT(reports, IsEmpty());
   EXPECT_EQ(newImage(7, &key), nullptr);
   EXPECT_FALSE(reports.empty());

@@ -44,7 +44,11 @@ void RasterPort::Init(Ref<RasDev> device) {
 
 // The colours of the page's devices are its plates.
 void RasterPort::AddPageDevice(Ref<RasDev> device) {
-  DefineSpotColorPlate(device->Image()->GetColorSpace());
+  const Ref<ColorSpace>& space = device->Image()->GetColorSpace();
+  if (space->GetFamily() == ColorFamily::Separation)
+    DefineSpotColorPlate(space);
+  else
+    SetProcessColorSpace(space);
   AddDevice(std::move(device));
 }
 
