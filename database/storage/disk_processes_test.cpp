@@ -157,9 +157,10 @@ TEST_F(DiskProcesses, LoseNothingThatWasCommittedWhenKilled) {
   int interrupted = 0, checked = 0;
   bool isFresh = true;
 
-  const auto write = [&] {
+  // By turns alone with the file and as one of many, who keep the free space up to date at once.
+  const auto write = [&](bool multiUser) {
     TKRVLocalSession session;
-    Name(session, false);
+    Name(session, multiUser);
     session.SetConnected(true);
     Cursor cursor(session, "Batches");
     for (int batch = *committed + 1;; ++batch) {
@@ -185,7 +186,7 @@ TEST_F(DiskProcesses, LoseNothingThatWasCommittedWhenKilled) {
       *committed = 0;
       isFresh = false;
     }
-    const pid_t child = Start(write);
+    const pid_t child = Start([&] { write(round % 2 == 1); });
     std::this_thread::sleep_for(std::chrono::microseconds(random() % 4000));
     kill(child, SIGKILL);
     ASSERT_TRUE(WIFSIGNALED(WaitFor(child)));

@@ -116,10 +116,11 @@ bool TKRVDatabaseFile::IsLockedElsewhere(int64_t position, int64_t count) {
 }
 
 int64_t TKRVDatabaseFile::FindSignature() {
-  // Each window repeats the end of the one before, where a signature may begin.
+  // Each window repeats the end of the one before, where a signature may begin. The first is small:
+  // there it is as a rule.
   constexpr size_t kFound = DatabaseHeader::kSignature.size() + 2;
-  std::vector<std::byte> window(1 << 20);
-  for (int64_t start = 0;;) {
+  std::vector<std::byte> window(DatabaseHeader::kSize);
+  for (int64_t start = 0;; window.resize(1 << 20)) {
     size_t size = 0;
     try {
       size = file_.Read(window, start);
