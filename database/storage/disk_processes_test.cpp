@@ -2,6 +2,7 @@
 
 #include <signal.h>
 #include <sys/mman.h>
+#include <sys/resource.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -220,6 +221,50 @@ TEST_F(DiskProcesses, LoseNothingThatWasCommittedWhenKilled) {
   std::cout << kills << " kills: " << checked << " files whole, " << interrupted
             << " asked for repair" << std::endl;
   EXPECT_GT(checked, 0);
+}
+
+// A file that may not grow any more, as on a full disk: whatever fails leaves nothing behind, and
+// the work can go on.
+TEST_F(DiskProcesses, AFullDiskStopsOnlyWhatNeedsIt) {
+  CreateDatabase();
+  const pid_t child = Start([&] {
+    signal(SIGXFSZ, SIG_IGN);
+    const rlimit limit{150000, 150000};
+    setrlimit(RLIMIT_FSIZE, &limit);
+    TKRVLocalSession session;
+    Name(session, false);
+    session.SetConnected(true);
+    CreateTable(session, "Log");
+    Cursor log(session, "Log");
+    int count = 0, failures = 0;
+    const auto insert = [&] {
+      try {
+        log.Insert(count, TextOf(count * 31 % 1000, count));
+        ++count;
+      } catch (const EKRVException&) {
+        ++failures;
+      }
+    };
+    while (failures < 20) insert();
+    session.StartTransaction();
+    for (int i = 0; i < 20; ++i) insert();
+    session.Commit();
+    log.SetToBegin();
+    log.GetRecord(TKRVGetMode::Next);
+    log.Delete();
+    if (log.GetRecordCount() != count - 1 || count < 500) throw std::runtime_error("wrong count");
+    IndexOf(log).Tree.CheckIntegrity(0);
+  });
+  ASSERT_EQ(WaitFor(child), 0);
+  TKRVLocalSession session;
+  Name(session, false);
+  session.SetConnected(true);
+  EXPECT_FALSE(session.NeedsRepair);
+  Cursor log(session, "Log");
+  int64_t count = 0;
+  for (log.SetToBegin(); log.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) ++count;
+  EXPECT_EQ(count, log.GetRecordCount());
+  EXPECT_NO_THROW(IndexOf(log).Tree.CheckIntegrity(0));
 }
 
 // ---- Processes that work together ----
