@@ -7,7 +7,7 @@ namespace olm {
 namespace {
 
 constexpr int kFraction = 0xFFFF;
-constexpr double kNearness = 64;  // lines stay within this part of a pixel from their curve
+constexpr double kNearness = 16;  // lines stay within this part of a pixel from their curve
 constexpr int Row(Fixed y) { return y >> 16; }
 
 // What two parts of an edge reach in one row. What only touches the row from above counts only as
@@ -202,7 +202,8 @@ void ScanEdges::AcrossRows(const FixedPoint& from, const FixedPoint& to) {
   open_ = down ? !cutBelow : !cutAbove;
 }
 
-// Cuts the curve into so many lines that none strays further than 1/64 of a pixel from it.
+// Cuts the curve into so many lines that none strays further than 1/16 of a pixel from it:
+// a quarter of what anti-aliasing tells apart.
 void ScanEdges::CurveTo(const FixedPathPoint (&points)[3]) {
   const FixedPathPoint &p1 = points[0], &p2 = points[1], &p3 = points[2];
   const auto [left, right] = std::minmax({last_.x, p1.x, p2.x, p3.x});
