@@ -144,10 +144,6 @@ TTruth TKRVExprNodeBoolean::GetTruth() {
       }
       return result;
     }
-    case TKRVExprOperator::In:
-      return IsInList();
-    case TKRVExprOperator::NotIn:
-      return Opposite(IsInList());
     case TKRVExprOperator::Between:
       return IsBetween();
     case TKRVExprOperator::NotBetween:
@@ -163,16 +159,6 @@ TTruth TKRVExprNodeBoolean::GetTruth() {
     default:
       throw EKRVException::CreateFmt(30116, "Unknown operator: '%s'", OperatorToString(Operator));
   }
-}
-
-TTruth TKRVExprNodeBoolean::IsInList() {
-  const TKRVVariant& value = Children[0]->GetValue();
-  if (value.IsNull()) return TTruth::Unknown;
-  for (size_t i = 1; i < Children.size(); ++i) {
-    const TKRVVariant& item = Children[i]->GetValue();
-    if (!item.IsNull() && value.Compare(item, true) == 0) return TTruth::True;
-  }
-  return TTruth::False;
 }
 
 TTruth TKRVExprNodeBoolean::IsBetween() {

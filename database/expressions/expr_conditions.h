@@ -60,14 +60,13 @@ class TKRVExprNodeQuantified final : public TKRVExprNodeCondition {
   TKRVExprNodeSubquery* subquery_;
 };
 
-// NOT, AND and OR over conditions; IS NULL and its opposite; BETWEEN; LIKE; IN over a list.
+// NOT, AND and OR over conditions; IS NULL and its opposite; BETWEEN; LIKE.
 class TKRVExprNodeBoolean final : public TKRVExprNodeCondition {
  public:
   using TKRVExprNodeCondition::TKRVExprNodeCondition;
   TTruth GetTruth() override;
 
  private:
-  TTruth IsInList();
   TTruth IsBetween();
   TTruth IsLike();
 };

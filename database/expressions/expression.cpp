@@ -5,43 +5,6 @@
 
 namespace krv {
 
-namespace {
-
-TKRVKeyRelation RelationOf(TKRVExprOperator op) {
-  switch (op) {
-    case TKRVExprOperator::Equal:
-      return TKRVKeyRelation::Equal;
-    case TKRVExprOperator::Greater:
-      return TKRVKeyRelation::Greater;
-    case TKRVExprOperator::Less:
-      return TKRVKeyRelation::Less;
-    case TKRVExprOperator::GreaterOrEqual:
-      return TKRVKeyRelation::GreaterOrEqual;
-    case TKRVExprOperator::LessOrEqual:
-      return TKRVKeyRelation::LessOrEqual;
-    default:
-      return TKRVKeyRelation::Any;
-  }
-}
-
-// Writes a value in the type of the column, so that "column relation key" says the same as with the
-// value itself. False when there is no such key.
-bool ConvertToKey(const TKRVColumn& column, TKRVKeyRelation relation, TKRVVariant& value) {
-  if (value.IsNull()) return false;
-  const TKRVVariant given = value;
-  value.SetDataType(column.Type);
-  if (value.IsNull() || value.Compare(given) != 0) return false;
-  const BaseType common = GetCommonBaseDataType(column.Type, given.DataType(), true);
-  if (IsBaseStringType(column.Type)) {
-    // Of a longer text, the key would hold only the beginning.
-    return static_cast<size_t>(value.GetStringLength()) <= column.Length;
-  }
-  // Numbers compared as text have another order.
-  return !IsBaseStringType(common) || relation == TKRVKeyRelation::Equal;
-}
-
-}  // namespace
-
 TKRVExpression::TKRVExpression() = default;
 TKRVExpression::TKRVExpression(TKRVExprNode::Ptr root) : root_(std::move(root)) {}
 TKRVExpression::TKRVExpression(TKRVExpression&&) noexcept = default;
@@ -78,51 +41,6 @@ void TKRVExpression::AssignRecordBuffer(const std::byte* record) { rows_->Record
 bool TKRVExpression::IsTrue() {
   if (!root_) throw EKRVException(30110, "Value is Null");
   return root_->GetTruth() == TTruth::True;
-}
-
-void TKRVExpression::ListComparisons(std::vector<TKRVFieldComparison>& found) const {
-  keys_.clear();
-  const auto list = [&](TKRVExprNode& node, auto&& self) -> void {
-    if (node.Operator == TKRVExprOperator::And) {
-      for (const auto& child : node.Children) self(*child, self);
-      return;
-    }
-    if (node.Operator == TKRVExprOperator::IsNull || node.Operator == TKRVExprOperator::IsNotNull) {
-      const TKRVExprNodeField* field = node.Children[0]->AsField();
-      if (!field || field->GetOuterDepth()) return;
-      const bool isNull = node.Operator == TKRVExprOperator::IsNull;
-      found.push_back({field->GetColumn()->FieldNo,
-                       isNull ? TKRVKeyRelation::Equal : TKRVKeyRelation::Greater,
-                       &keys_.emplace_front(field->GetColumn()->Type), false});
-      return;
-    }
-    const auto* comparison = dynamic_cast<const TKRVExprNodeComparison*>(&node);
-    if (!comparison || comparison->Options.PartialCompare) return;
-    for (const size_t side : {0, 1}) {
-      TKRVExprNode* tested = node.Children[side].get();
-      TKRVKeyRelation relation =
-          RelationOf(side == 0 ? node.Operator : MirrorComparison(node.Operator));
-      bool ignoreCase = comparison->Options.CaseInsensitive;
-      // What equals the value in capitals also equals it when case is ignored.
-      if (tested->Operator == TKRVExprOperator::Upper ||
-          tested->Operator == TKRVExprOperator::Lower) {
-        tested = tested->Children[0].get();
-        ignoreCase = true;
-        if (relation == TKRVKeyRelation::Greater) relation = TKRVKeyRelation::GreaterOrEqual;
-        if (relation == TKRVKeyRelation::Less) relation = TKRVKeyRelation::LessOrEqual;
-      }
-      const TKRVExprNodeField* field = tested->AsField();
-      TKRVExprNode& value = *node.Children[1 - side];
-      if (!field || field->GetOuterDepth() || !value.IsFixed()) continue;
-      if (relation == TKRVKeyRelation::Any) return;
-      TKRVVariant key = value.GetValue();
-      const TKRVColumn& column = *field->GetColumn();
-      if (!ConvertToKey(column, relation, key)) return;
-      found.push_back({column.FieldNo, relation, &keys_.emplace_front(std::move(key)), ignoreCase});
-      return;
-    }
-  };
-  if (root_) list(*root_, list);
 }
 
 bool TKRVExpression::HasSubquery() const {

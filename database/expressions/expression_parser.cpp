@@ -4,6 +4,7 @@
 #include "expression_parser.h"
 
 #include "expr_conditions.h"
+#include "expr_in_list.h"
 #include "krv_exception.h"
 
 namespace krv {
@@ -188,7 +189,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseInList(Ptr value, bool isNegated) {
     return std::make_unique<TKRVExprNodeSubqueryTest>(op, std::move(value), ParseSubquery(false));
   }
   NextToken();
-  auto node = std::make_unique<TKRVExprNodeBoolean>(op, std::move(value));
+  auto node = std::make_unique<TKRVExprNodeInList>(op, std::move(value));
   do {
     Ptr item = ParseValue();
     if (!item) return nullptr;

@@ -160,6 +160,10 @@ TEST_F(Expression, AnswersConditions) {
       {"flag = TRUE", True},
       {"a IN (1, 7)", True},
       {"a NOT IN (1 2 3)", True},
+      {"a IN (9, 3, 7, 1, 12, 4, 8, 6)", True},
+      {"a NOT IN (9, 3, 5, 1, 12, 4, 8, 6)", True},
+      {"a / 2.0 IN (9, 3, 5, 1, 12, 4, 8, 6)", False},
+      {"name IN ('x', 'B', 'SMITH', 'c', 'A', 'z', 'D', 'e')", True},
       {"name IN ('SMITH')", True},
       {"nothing IN (1)", Unknown},
       {"a = 7 AND nothing IN (1)", Unknown},
@@ -314,6 +318,7 @@ TEST_F(Expression, OffersScansItsComparisons) {
       {"name = 'longer than the column is'", ""},
       {"[date] = '2024-03-15'", "4 = 2024-03-15; "},
       {"nothing IS NULL AND a IS NOT NULL", "5 = null; 0 > null; "},
+      {"a BETWEEN 2 AND b", "0 >= 2 ignoring case; "},
   };
   static constexpr const char* kRelations[] = {"any", "=", "<", ">", "<=", ">="};
   for (const auto& c : cases) {
@@ -328,6 +333,31 @@ TEST_F(Expression, OffersScansItsComparisons) {
               (comparison.IgnoreCase ? " ignoring case; " : "; ");
     }
     EXPECT_EQ(text, c.comparisons) << c.text;
+  }
+}
+
+TEST_F(Expression, OffersScansItsAlternatives) {
+  const struct {
+    const char* text;
+    std::vector<size_t> comparisons;  // of each alternative, that of the second choice behind them
+  } cases[] = {
+      {"a = 5", {}},
+      {"a IN (5, 6)", {1, 1}},
+      {"a NOT IN (5, 6)", {}},
+      {"a IN (5, b)", {}},
+      {"a = 5 OR b > 2 AND b < 7 OR (a IN (1, 2))", {1, 2, 1, 1}},
+      {"a = 5 OR a <> 7", {}},
+      {"b = 1 AND (a = 5 OR a = 7) AND b IN (2)", {1, 1, 1}},
+  };
+  for (const auto& c : cases) {
+    std::vector<TKRVAlternatives> found;
+    const TKRVExpression condition = Parse(c.text, true);
+    condition.ListAlternatives(found);
+    std::vector<size_t> counts;
+    for (const TKRVAlternatives& alternatives : found) {
+      for (const auto& comparisons : alternatives) counts.push_back(comparisons.size());
+    }
+    EXPECT_EQ(counts, c.comparisons) << c.text;
   }
 }
 

@@ -37,6 +37,7 @@ class TKRVExpression final : public TKRVBaseExpression {
   bool IsTrue() override;  // 30110 without a root
   bool IsEmpty() const override { return !root_; }
   void ListComparisons(std::vector<TKRVFieldComparison>& found) const override;
+  void ListAlternatives(std::vector<TKRVAlternatives>& found) const override;
 
   const TKRVVariant& GetValue() { return root_->GetValue(); }
 
@@ -56,8 +57,10 @@ class TKRVExpression final : public TKRVBaseExpression {
 
  private:
   TKRVExprNode::Ptr root_;
-  std::unique_ptr<TKRVScanRows> rows_;           // of a scan's condition
-  mutable std::forward_list<TKRVVariant> keys_;  // that ListComparisons gave away
+  std::unique_ptr<TKRVScanRows> rows_;  // of a scan's condition
+
+  // That ListComparisons and ListAlternatives gave away.
+  mutable std::forward_list<TKRVVariant> keys_, otherKeys_;
 };
 
 }  // namespace krv

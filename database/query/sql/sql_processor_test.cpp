@@ -85,6 +85,27 @@ TEST_F(Sql, OrdersAndCutsRows) {
   });
 }
 
+TEST_F(Sql, FindsRowsInSeveralRangesOfIndexes) {
+  std::string script = "CREATE TABLE n (id INTEGER PRIMARY KEY, k INTEGER, INDEX k (k));";
+  for (int i = 1; i <= 200; ++i) {
+    script += "INSERT INTO n VALUES (" + std::to_string(i) + ", " + std::to_string(i % 50) + ");";
+  }
+  ASSERT_EQ(RunSQL(script), "200 rows") << Message();
+  for (const bool isLive : {false, true}) {
+    Processor.RequestLive = isLive;
+    Check({
+        {"SELECT id FROM n WHERE id IN (199, 5, 5, 1000)", "5; 199"},
+        {"SELECT id FROM n WHERE k = 7 OR id = 7 OR id BETWEEN 56 AND 58",
+         "7; 56; 57; 58; 107; 157"},
+        {"SELECT id FROM n WHERE k = 7 AND (id < 10 OR id > 150)", "7; 157"},
+        {"SELECT id, k FROM n WHERE id = 51 OR k = 0 OR id IN (3) ORDER BY k DESC, id DESC",
+         "3|3; 51|1; 200|0; 150|0; 100|0; 50|0"},
+        {"SELECT id FROM n WHERE (id = 9 OR id = 10) AND (k = 10 OR k = 11)", "10"},
+        {"SELECT id FROM n WHERE id = 9 OR id + 0 = 10", "9; 10"},
+    });
+  }
+}
+
 TEST_F(Sql, JoinsTables) {
   Check({
       {"SELECT name, total FROM customers c, orders o WHERE c.id = o.customer",

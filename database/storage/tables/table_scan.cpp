@@ -63,6 +63,7 @@ void TKRVScan::Plan() {
   path_.Index = order_;
   path_.Low = low_;
   path_.High = high_;
+  ranges_.clear();
   isInOrder_ = true;
   const bool hasKey = key_.Relation != TKRVKeyRelation::Any;
   if (hasKey) path_.Low = path_.High = key_;
@@ -70,28 +71,69 @@ void TKRVScan::Plan() {
   if (cursor_.distinctKeyCount_ > 0 || hasKey) return;
 
   std::vector<TKRVFieldComparison> comparisons;
+  std::vector<TKRVAlternatives> choices;
   for (const TKRVBaseExpression* expression :
-       {cursor_.filter_.get(), cursor_.sqlFilter_, condition_})
-    if (expression && !expression->IsEmpty()) expression->ListComparisons(comparisons);
-  if (comparisons.empty()) return;
+       {cursor_.filter_.get(), cursor_.sqlFilter_, condition_}) {
+    if (!expression || expression->IsEmpty()) continue;
+    expression->ListComparisons(comparisons);
+    expression->ListAlternatives(choices);
+  }
+  if (comparisons.empty() && choices.empty()) return;
 
-  // A record costs most when it is fetched out of turn. A path that isn't in the cursor's order has
-  // to be walked to its end, and its records put in order.
-  const auto costOf = [&](const AccessPath& path) {
-    const int64_t records = EstimateRecords(Session(), table_, path);
-    return records * (!path.Index ? 1 : path.Index == order_ ? 3 : order_ ? 6 : 4);
-  };
-  int64_t lowest = costOf(path_);
+  int64_t cost = CostOf(path_);
+  if (AccessPath path = FindCheaperRange(comparisons, cost); path.Index) {
+    isInOrder_ = path.Index == order_;
+    path_ = std::move(path);
+  }
+  for (TKRVAlternatives& alternatives : choices) {
+    std::vector<AccessPath> ranges = FindCheaperRanges(alternatives, comparisons, cost);
+    if (ranges.empty()) continue;
+    isInOrder_ = false;
+    path_ = {};
+    ranges_ = std::move(ranges);
+  }
+}
+
+// A record costs most when it is fetched out of turn. A path that isn't in the cursor's order has
+// to be walked to its end, and its records put in order.
+int64_t TKRVScan::CostOf(const AccessPath& path) const {
+  const int64_t records = EstimateRecords(Session(), table_, path);
+  return records * (!path.Index ? 1 : path.Index == order_ ? 3 : order_ ? 6 : 4);
+}
+
+// Without an index when no range costs less than `cost`, which becomes that of the cheapest.
+AccessPath TKRVScan::FindCheaperRange(std::span<const TKRVFieldComparison> comparisons,
+                                      int64_t& cost) const {
+  AccessPath cheapest;
   for (const TKRVIndexDef& def : table_.Indexes->Defs) {
     if (def.Temporary && def.SessionID != Session()) continue;
     AccessPath path = FindIndexRange(table_, def, comparisons);
     if (!path.Index) continue;
-    const int64_t cost = costOf(path);
-    if (cost >= lowest) continue;
-    lowest = cost;
-    isInOrder_ = path.Index == order_;
-    path_ = std::move(path);
+    const int64_t itsCost = CostOf(path);
+    if (itsCost >= cost) continue;
+    cost = itsCost;
+    cheapest = std::move(path);
   }
+  return cheapest;
+}
+
+// One range for each alternative, in all of which the comparisons are true as well.
+std::vector<AccessPath> TKRVScan::FindCheaperRanges(
+    TKRVAlternatives& alternatives, std::span<const TKRVFieldComparison> comparisons,
+    int64_t& cost) const {
+  constexpr int64_t kCostOfRange = 2;
+  std::vector<AccessPath> ranges;
+  int64_t rest = cost;
+  for (auto& alternative : alternatives) {
+    alternative.insert(alternative.end(), comparisons.begin(), comparisons.end());
+    rest -= kCostOfRange;
+    int64_t itsCost = rest;
+    ranges.push_back(FindCheaperRange(alternative, itsCost));
+    if (!ranges.back().Index) return {};
+    rest -= itsCost;
+  }
+  cost -= rest;
+  return ranges;
 }
 
 // Steps
@@ -251,15 +293,21 @@ void TKRVScan::Collect() {
   };
 
   TKRVBookmark place;
-  isTested_ = !path_.Index || order_;
-  if (!isTested_) {
-    const TKRVBTreeRecordIndex& index = *path_.Index;
-    TKRVKeyPath path, last;
-    bool found = index.Seek(Session(), path_.Low, true, path) &&
-                 index.Seek(Session(), path_.High, false, last) && path <= last;
-    while (found) {
-      add(table_.Records->RecordIDToRecordNo(index.RecordAt(Session(), path)));
-      found = path < last && index.Tree.Next(Session(), path);
+  isTested_ = isInOrder_ || order_;
+  if (!isInOrder_) {
+    // To place a record in the order of the cursor takes more than to test it.
+    const auto addRecord = [&](TKRVRecordID id) {
+      if (!order_ || (Read(id) && Passes(record_.get()))) add(NumberOf(id));
+    };
+    for (const AccessPath& range : ranges_.empty() ? std::span(&path_, 1) : std::span(ranges_)) {
+      const TKRVBTreeRecordIndex& index = *range.Index;
+      TKRVKeyPath path, last;
+      bool found = index.Seek(Session(), range.Low, true, path) &&
+                   index.Seek(Session(), range.High, false, last) && path <= last;
+      while (found) {
+        addRecord(index.RecordAt(Session(), path));
+        found = path < last && index.Tree.Next(Session(), path);
+      }
     }
   } else if (path_.Index) {
     const bool isDistinct = cursor_.distinctKeyCount_ > 0;
@@ -276,7 +324,7 @@ void TKRVScan::Collect() {
       if (!Passes(record_.get())) continue;
       if (isDistinct) std::memcpy(last.get(), record_.get(), size_);
       hasLast = true;
-      add(isInOrder_ ? path.ToNumber(order_->Tree.GetKeysPerPage()) : NumberOf(place.RecordID));
+      add(path.ToNumber(order_->Tree.GetKeysPerPage()));
     }
   } else {
     place.Bof = true;

@@ -9,6 +9,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <optional>
+#include <span>
 #include <vector>
 
 #include "access_path.h"
@@ -46,6 +47,12 @@ class TKRVScan {
  private:
   int32_t Session() const;
   void Plan();
+  int64_t CostOf(const AccessPath& path) const;
+  AccessPath FindCheaperRange(std::span<const TKRVFieldComparison> comparisons,
+                              int64_t& cost) const;
+  std::vector<AccessPath> FindCheaperRanges(TKRVAlternatives& alternatives,
+                                            std::span<const TKRVFieldComparison> comparisons,
+                                            int64_t& cost) const;
   void Collect();
   void Complete();
   bool IsCurrent() const;
@@ -74,6 +81,7 @@ class TKRVScan {
   TKRVBTreeRecordIndex* order_ = nullptr;  // the cursor's index
   TKRVIndexBound low_, high_;              // the cursor's range
   AccessPath path_;
+  std::vector<AccessPath> ranges_;  // instead of the path, when the records lie in several
   bool isPlanned_ = false;
   bool isInOrder_ = true;               // the path has the cursor's order
   std::optional<TKRVRecordID> single_;  // the only record of the path, when it was met

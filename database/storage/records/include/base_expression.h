@@ -27,6 +27,9 @@ struct TKRVFieldComparison {
   bool IgnoreCase;
 };
 
+// Lists of comparisons: all those of one list or more are true.
+using TKRVAlternatives = std::vector<std::vector<TKRVFieldComparison>>;
+
 class TKRVBaseExpression {
  public:
   virtual ~TKRVBaseExpression() = default;
@@ -46,6 +49,9 @@ class TKRVBaseExpression {
   // uses them to read fewer records, and still evaluates the expression on each one that it reads;
   // so it is right to leave any of them out.
   virtual void ListComparisons(std::vector<TKRVFieldComparison>& found) const = 0;
+
+  // The same for ORs and lists of values: appends alternatives that must hold, each for itself.
+  virtual void ListAlternatives(std::vector<TKRVAlternatives>& /*found*/) const {}
 };
 
 }  // namespace krv

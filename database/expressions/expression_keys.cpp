@@ -1,0 +1,155 @@
+// What an expression tells a scan, so that it finds records by an index.
+
+#include <algorithm>
+#include <ranges>
+
+#include "expr_conditions.h"
+#include "expr_in_list.h"
+#include "expression.h"
+
+namespace krv {
+
+namespace {
+
+TKRVKeyRelation RelationOf(TKRVExprOperator op) {
+  switch (op) {
+    case TKRVExprOperator::Equal:
+      return TKRVKeyRelation::Equal;
+    case TKRVExprOperator::Greater:
+      return TKRVKeyRelation::Greater;
+    case TKRVExprOperator::Less:
+      return TKRVKeyRelation::Less;
+    case TKRVExprOperator::GreaterOrEqual:
+      return TKRVKeyRelation::GreaterOrEqual;
+    case TKRVExprOperator::LessOrEqual:
+      return TKRVKeyRelation::LessOrEqual;
+    default:
+      return TKRVKeyRelation::Any;
+  }
+}
+
+// Writes a value in the type of the column, so that "column relation key" says the same as with the
+// value itself. False when there is no such key.
+bool ConvertToKey(const TKRVColumn& column, TKRVKeyRelation relation, TKRVVariant& value) {
+  if (value.IsNull()) return false;
+  const TKRVVariant given = value;
+  value.SetDataType(column.Type);
+  if (value.IsNull() || value.Compare(given) != 0) return false;
+  const BaseType common = GetCommonBaseDataType(column.Type, given.DataType(), true);
+  if (IsBaseStringType(column.Type)) {
+    // Of a longer text, the key would hold only the beginning.
+    return static_cast<size_t>(value.GetStringLength()) <= column.Length;
+  }
+  // Numbers compared as text have another order.
+  return !IsBaseStringType(common) || relation == TKRVKeyRelation::Equal;
+}
+
+class TLister {
+ public:
+  using TFound = std::vector<TKRVFieldComparison>;
+
+  explicit TLister(std::forward_list<TKRVVariant>& keys) : keys_(keys) {}
+
+  // What must be true for the node to be.
+  void List(TKRVExprNode& node, TFound& found) {
+    using enum TKRVExprOperator;
+    switch (node.Operator) {
+      case And:
+        for (const auto& child : node.Children) List(*child, found);
+        break;
+      case IsNull:
+        AddNull(*node.Children[0], TKRVKeyRelation::Equal, found);
+        break;
+      case IsNotNull:
+        AddNull(*node.Children[0], TKRVKeyRelation::Greater, found);
+        break;
+      case Between:
+        Add(*node.Children[0], TKRVKeyRelation::GreaterOrEqual, *node.Children[1], true, found);
+        Add(*node.Children[0], TKRVKeyRelation::LessOrEqual, *node.Children[2], true, found);
+        break;
+      default:
+        if (const auto* comparison = dynamic_cast<const TKRVExprNodeComparison*>(&node)) {
+          AddComparison(*comparison, found);
+        }
+    }
+  }
+
+  // The ways in which the node can be true. False when one of them says nothing to a scan.
+  bool ListWays(TKRVExprNode& node, TKRVAlternatives& ways) {
+    if (node.Operator == TKRVExprOperator::Or) {
+      return std::ranges::all_of(node.Children,
+                                 [&](const auto& child) { return ListWays(*child, ways); });
+    }
+    if (dynamic_cast<const TKRVExprNodeInList*>(&node) && node.Operator == TKRVExprOperator::In) {
+      return std::ranges::all_of(node.Children | std::views::drop(1), [&](const auto& item) {
+        return Add(*node.Children[0], TKRVKeyRelation::Equal, *item, true, ways.emplace_back());
+      });
+    }
+    List(node, ways.emplace_back());
+    return !ways.back().empty();
+  }
+
+ private:
+  static const TKRVColumn* OwnColumn(TKRVExprNode& node) {
+    const TKRVExprNodeField* field = node.AsField();
+    return field && !field->GetOuterDepth() ? field->GetColumn() : nullptr;
+  }
+
+  void AddNull(TKRVExprNode& tested, TKRVKeyRelation relation, TFound& found) {
+    const TKRVColumn* column = OwnColumn(tested);
+    if (!column) return;
+    found.push_back({column->FieldNo, relation, &keys_.emplace_front(column->Type), false});
+  }
+
+  void AddComparison(const TKRVExprNodeComparison& node, TFound& found) {
+    if (node.Options.PartialCompare) return;
+    TKRVExprNode &left = *node.Children[0], &right = *node.Children[1];
+    const bool ignoreCase = node.Options.CaseInsensitive;
+    if (Add(left, RelationOf(node.Operator), right, ignoreCase, found)) return;
+    Add(right, RelationOf(MirrorComparison(node.Operator)), left, ignoreCase, found);
+  }
+
+  // False when this is no comparison of a column with a value that stays, or has no key.
+  bool Add(TKRVExprNode& tested, TKRVKeyRelation relation, TKRVExprNode& value, bool ignoreCase,
+           TFound& found) {
+    const bool isInOneCase =
+        tested.Operator == TKRVExprOperator::Upper || tested.Operator == TKRVExprOperator::Lower;
+    const TKRVColumn* column = OwnColumn(isInOneCase ? *tested.Children[0] : tested);
+    if (!column || relation == TKRVKeyRelation::Any || !value.IsFixed()) return false;
+    // What equals the value in capitals also equals it when case is ignored.
+    if (isInOneCase && relation == TKRVKeyRelation::Greater) {
+      relation = TKRVKeyRelation::GreaterOrEqual;
+    }
+    if (isInOneCase && relation == TKRVKeyRelation::Less) relation = TKRVKeyRelation::LessOrEqual;
+    TKRVVariant key = value.GetValue();
+    if (!ConvertToKey(*column, relation, key)) return false;
+    found.push_back({column->FieldNo, relation, &keys_.emplace_front(std::move(key)),
+                     ignoreCase || isInOneCase});
+    return true;
+  }
+
+  std::forward_list<TKRVVariant>& keys_;
+};
+
+}  // namespace
+
+void TKRVExpression::ListComparisons(std::vector<TKRVFieldComparison>& found) const {
+  keys_.clear();
+  if (root_) TLister(keys_).List(*root_, found);
+}
+
+void TKRVExpression::ListAlternatives(std::vector<TKRVAlternatives>& found) const {
+  otherKeys_.clear();
+  if (!root_) return;
+  const auto list = [&](TKRVExprNode& node, auto&& self) -> void {
+    if (node.Operator == TKRVExprOperator::And) {
+      for (const auto& child : node.Children) self(*child, self);
+    } else if (node.Operator == TKRVExprOperator::Or || node.Operator == TKRVExprOperator::In) {
+      TKRVAlternatives ways;
+      if (TLister(otherKeys_).ListWays(node, ways)) found.push_back(std::move(ways));
+    }
+  };
+  list(*root_, list);
+}
+
+}  // namespace krv
