@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "prefix_sort.h"
+
 namespace krv {
 namespace {
 
@@ -38,6 +40,7 @@ TKRVRecordKeyRef::TKRVRecordKeyRef(const TKRVIndexDef& index, const TKRVFieldDef
         .FieldNo = static_cast<size_t>(fieldNo),
         .RecordOffset = static_cast<size_t>(field.MemoryOffset),
         .FieldSize = static_cast<size_t>(field.MemorySize),
+        .Type = field.Type,
         .IsCut = isCut,
         .IsText = IsBaseStringType(field.Type),
         .IsWide = IsBaseWideStringType(field.Type),
@@ -71,6 +74,23 @@ bool TKRVRecordKeyRef::EndsInside(const Column& column, const std::byte* value) 
   for (size_t i = 0; i + 1 < column.Size; i += 2)
     if (value[i] == std::byte{0} && value[i + 1] == std::byte{0}) return true;
   return false;
+}
+
+uint64_t TKRVRecordKeyRef::GetPrefix(const std::byte* key, size_t from) const {
+  constexpr uint64_t kNotNull = uint64_t{1} << 63;
+  const Column& column = columns_[0];
+  uint64_t prefix = 0;
+  if (key[0] == std::byte{0}) {
+    prefix = kNotNull;
+    // Nothing can be told from a part of a number.
+    if (column.IsText || !column.IsCut)
+      prefix |= GetFieldPrefix(column.Type, key + 1, column.Size, from);
+  }
+  return column.IsDescending ? ~prefix : prefix;
+}
+
+size_t TKRVRecordKeyRef::GetNextPrefix(size_t from) const {
+  return krv::GetNextPrefix(columns_[0].Type, columns_[0].Size, from);
 }
 
 int TKRVRecordKeyRef::Compare(const TKRVBTreeProbe& probe, const std::byte* key) const {

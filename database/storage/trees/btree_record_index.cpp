@@ -2,9 +2,9 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 #include "btree_builder.h"
+#include "prefix_sort.h"
 
 namespace krv {
 namespace {
@@ -33,12 +33,16 @@ bool TKRVBTreeRecordIndex::Create(int32_t session) {
 // Keys are gathered in batches, sorted and written out. One batch is nearly always enough; should
 // there be more, they go into the tree one by one, which their order still makes quick.
 bool TKRVBTreeRecordIndex::Build(int32_t session) {
-  constexpr size_t kBatchBytes = size_t{256} << 20;
+  constexpr size_t kBatchBytes = size_t{128} << 20;
   const size_t entrySize = keys_.KeySize + TKRVRecordID::kSize;
   const size_t batchBytes = kBatchBytes / entrySize * entrySize;
   const OwnedRecord record = std::make_unique<std::byte[]>(keys_.RecordSize());
   std::vector<std::byte> entries;
-  std::vector<uint32_t> order;
+  struct TEntry {
+    uint32_t number;
+    uint64_t prefix;
+  };
+  std::vector<TEntry> order, spare;
 
   const auto keyOf = [&](uint32_t i) { return entries.data() + i * entrySize; };
   const auto compare = [&](uint32_t a, uint32_t b) {
@@ -47,12 +51,25 @@ bool TKRVBTreeRecordIndex::Build(int32_t session) {
     if (result != TKRVBTreeKeyRef::kUndecided) return result;
     return keys_.CompareStored(session, left + keys_.KeySize, right + keys_.KeySize);
   };
-  const auto isBefore = [&](uint32_t a, uint32_t b) {
-    if (const int result = compare(a, b); result != 0) return result < 0;
-    return TKRVRecordID::Read(keyOf(a) + keys_.KeySize) <
-           TKRVRecordID::Read(keyOf(b) + keys_.KeySize);
+  // Entries come in the order of their record IDs, and keep it when they are equal.
+  const auto isBefore = [&](const TEntry& a, const TEntry& b) {
+    return compare(a.number, b.number) < 0;
   };
-  const auto isSame = [&](uint32_t a, uint32_t b) { return compare(a, b) == 0; };
+  const auto isSame = [&](const TEntry& a, const TEntry& b) {
+    return compare(a.number, b.number) == 0;
+  };
+  const auto sort = [&](std::span<TEntry> entriesToSort, size_t from, auto&& self) -> void {
+    for (TEntry& entry : entriesToSort) entry.prefix = keys_.GetPrefix(keyOf(entry.number), from);
+    SortByPrefix(entriesToSort, spare);
+    const size_t next = keys_.GetNextPrefix(from);
+    ForEachRun(entriesToSort, [&](std::span<TEntry> run) {
+      constexpr size_t kFew = 16;
+      if (next > 0 && run.size() > kFew)
+        self(run, next, self);
+      else if (!std::ranges::is_sorted(run, isBefore))
+        std::ranges::stable_sort(run, isBefore);
+    });
+  };
 
   TKRVBookmark place;
   place.Bof = true;
@@ -67,18 +84,19 @@ bool TKRVBTreeRecordIndex::Build(int32_t session) {
     }
     order.resize(entries.size() / entrySize);
     if (order.empty()) break;
-    std::iota(order.begin(), order.end(), 0);
-    if (!std::ranges::is_sorted(order, isBefore)) std::ranges::sort(order, isBefore);
+    for (size_t i = 0; i < order.size(); ++i) order[i].number = static_cast<uint32_t>(i);
+    sort(order, 0, sort);
     if (IsUnique && std::ranges::adjacent_find(order, isSame) != order.end()) return false;
 
     if (isFirstBatch) {
       TKRVBTreeBuilder builder(Tree, session);
-      for (const uint32_t i : order) builder.Add(keyOf(i), keyOf(i) + keys_.KeySize);
+      for (const TEntry& entry : order)
+        builder.Add(keyOf(entry.number), keyOf(entry.number) + keys_.KeySize);
       builder.Finish();
       continue;
     }
-    for (const uint32_t i : order) {
-      const auto id = TKRVRecordID::Read(keyOf(i) + keys_.KeySize);
+    for (const TEntry& entry : order) {
+      const auto id = TKRVRecordID::Read(keyOf(entry.number) + keys_.KeySize);
       if (!records_.ReadRecord(session, id, record.get()))
         throw EKRVException(20170, "Cannot retreive record for index");
       if (!CanInsertKey(session, record.get())) return false;

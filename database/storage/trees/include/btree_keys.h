@@ -86,6 +86,10 @@ class TKRVRecordKeyRef : public TKRVBTreeKeyRef {
   // The order of two stored records in all columns.
   int CompareStored(int32_t session, const std::byte* leftID, const std::byte* rightID) const;
 
+  // Of a key's first column, for sorting: see prefix_sort.h.
+  uint64_t GetPrefix(const std::byte* key, size_t from) const;
+  size_t GetNextPrefix(size_t from) const;
+
   // The order of two records by their first columns.
   int CompareRecordBuffers(const std::byte* a, const std::byte* b, size_t columns) const;
 
@@ -95,6 +99,7 @@ class TKRVRecordKeyRef : public TKRVBTreeKeyRef {
     size_t KeyOffset;  // of the NULL byte
     size_t Size;       // of the value in the key
     size_t FieldNo, RecordOffset, FieldSize;
+    BaseType Type;
     bool IsCut, IsText, IsWide, IsDescending;
   };
   static bool EndsInside(const Column& column, const std::byte* value);
