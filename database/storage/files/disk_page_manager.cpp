@@ -410,7 +410,7 @@ void TKRVDiskPageManager::PrepareWrites(std::span<TKRVPage* const> pages) {
 
 void TKRVDiskPageManager::InternalWritePage(TKRVPage& page) {
   CountChange(page);
-  const std::byte* image = page.Buffer;
+  std::span<const std::byte> image(page.Buffer, page.ChangedEnd);
   if (header_.encrypted && page.EncryptOnWrite) {
     const size_t place = std::ranges::find(prepared_, &page) - prepared_.begin();
     const std::span stored = std::span(encrypted_).subspan(place * PageSize(), PageSize());
@@ -418,9 +418,9 @@ void TKRVDiskPageManager::InternalWritePage(TKRVPage& page) {
     header.cipherType = static_cast<uint8_t>(password_.CipherType);
     header.dataCrc = CRC32(0, {page.Buffer + PageHeader::kSize, PageDataSize()});
     header.Write(stored.data());
-    image = stored.data();
+    image = stored;
   }
-  file_->WriteBuffer({image, PageSize()}, 10469, GetPagePosition(page.PageNo));
+  file_->WriteBuffer(image, 10469, GetPagePosition(page.PageNo));
 }
 
 void TKRVDiskPageManager::InitPage(TKRVPage& page, PageType type) const {

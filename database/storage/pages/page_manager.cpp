@@ -72,6 +72,7 @@ HeldPage TKRVPageManager::AddPage(int32_t session, PageType type) {
   }
   page->SessionID = page->ChangedBy = session;
   page->SavedIn = undo_.savepoint;
+  page->ChangedEnd = pageSize_;
   page->Generation = generation_;
   changes.dirty.push_back(page.get());
   return HeldPage(Insert(std::move(page)));
@@ -224,6 +225,7 @@ void TKRVPageManager::ApplyChanges(int32_t session) {
       continue;
     }
     InternalWritePage(*page);
+    page->ChangedEnd = 0;
     if (TKRVPage* old = Find(kNoSession, page->PageNo)) {
       Uncache(old);
       Drop(old);

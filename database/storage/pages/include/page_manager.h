@@ -12,6 +12,7 @@
 // what a failed operation changed is undone by the PageSavepoint around it.
 #pragma once
 
+#include <algorithm>
 #include <cstddef>
 #include <cstdint>
 #include <deque>
@@ -40,6 +41,7 @@ struct TKRVPage {
   int32_t ChangedBy = kNoSession;  // the session whose change this is; kNoSession: as committed
   uint32_t Generation = 0;         // of the manager, when the page was last known to be current
   uint32_t SavedIn = 0;            // the savepoint that can restore the whole page
+  size_t ChangedEnd = 0;           // behind this, the storage has the same bytes
   bool EncryptOnWrite = true;
   bool Touched = false;  // since the cache last looked for a page to drop
   TKRVPageManager* Manager = nullptr;
@@ -67,7 +69,7 @@ class HeldPage {
   // as committed.
   inline void SetModified() const;
 
-  // The same for `size` bytes from `offset` of the data only. Cheaper within a savepoint.
+  // The same for `size` bytes from `offset` of the data only. Less is saved and written.
   inline void SetModified(size_t offset, size_t size) const;
 
   // Never encrypt this new page: other processes read and write its bytes in place.
@@ -240,12 +242,14 @@ std::byte* HeldPage::Data() const { return page_->Buffer + page_->Manager->heade
 
 void HeldPage::SetModified() const {
   const TKRVPageManager& manager = *page_->Manager;
+  page_->ChangedEnd = manager.pageSize_;
   if (page_->ChangedBy != page_->SessionID || page_->SavedIn != manager.undo_.savepoint)
     page_->Manager->Change(*page_, 0, manager.pageSize_);
 }
 
 void HeldPage::SetModified(size_t offset, size_t size) const {
   const TKRVPageManager& manager = *page_->Manager;
+  page_->ChangedEnd = std::max(page_->ChangedEnd, manager.headerSize_ + offset + size);
   if (page_->ChangedBy != page_->SessionID || page_->SavedIn != manager.undo_.savepoint)
     page_->Manager->Change(*page_, manager.headerSize_ + offset, size);
 }
