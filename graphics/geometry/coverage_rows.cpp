@@ -32,25 +32,48 @@ int Sum(Four v) {
   return (v + SwapPairs(v))[0];
 }
 
-// Writes one side of a span from where it lies in the four rows. Null when it begins left of
-// `free`, the first column without a side.
-template <bool kStart>
-CoverageEntry* PutSide(CoverageEntry* next, Four side, int& free, int offset) {
-  const int first = Least(side) >> 2, last = Most(side) >> 2;
-  if (first < free) return nullptr;
-  // The last side may have said what follows it, where now this one does.
+// Writes the entries of one span after the other.
+struct SpanWriter {
+  CoverageEntry* next;
+  int offset;
+  int free = INT_MIN;  // the first column that the spans so far leave alone
+
+  // False when the span begins before that.
+  bool Put(Four starts, Four ends);
+
+ private:
+  void Put(int column, int samples, int samplesAfter) {
+    *next++ = {static_cast<int16_t>(column - offset), Coverage(samples), Coverage(samplesAfter)};
+  }
+  template <bool kStart>
+  void PutSide(Four side, int first, int last);
+  void PutThin(Four starts, Four ends, int first, int last);
+};
+
+bool SpanWriter::Put(Four starts, Four ends) {
+  const int first = Least(starts) >> 2, last = (Most(ends) - 1) >> 2;
+  if (first < free) return false;
+  // The last span may have said that nothing follows it, where now this one does.
   if (first == free && next[-1].column == first - offset) --next;
   free = last + 1;
+  const int startsEnd = Most(starts) >> 2, endsBegin = Least(ends) >> 2;
+  if (startsEnd < endsBegin) {
+    PutSide<true>(starts, first, startsEnd);
+    PutSide<false>(ends, endsBegin, Most(ends) >> 2);
+  } else {
+    PutThin(starts, ends, first, last);
+  }
+  return true;
+}
 
-  const auto put = [&next, offset](int column, int samples, int samplesAfter) {
-    const auto coverage = [](int n) { return Coverage(kStart ? n : 16 - n); };
-    *next++ = {static_cast<int16_t>(column - offset), coverage(samples), coverage(samplesAfter)};
+// One side of a span that leaves whole pixels between the two.
+template <bool kStart>
+void SpanWriter::PutSide(Four side, int first, int last) {
+  const auto put = [this](int column, int samples, int samplesAfter) {
+    Put(column, kStart ? samples : 16 - samples, kStart ? samplesAfter : 16 - samplesAfter);
   };
   const int all = 16 * (last + 1) - Sum(side);  // samples right of it, up to the last column
-  if (first == last) {
-    put(first, all, 16);
-    return next;
-  }
+  if (first == last) return put(first, all, 16);
   const auto rightUpTo = [side](int column) { return Sum(Max(4 * column + 4 - side, Four{})); };
   int before = 0, column = first;
   for (; column + 1 < last; column += 2) {
@@ -65,7 +88,17 @@ CoverageEntry* PutSide(CoverageEntry* next, Four side, int& free, int offset) {
   } else {
     put(last, all - before, 16);
   }
-  return next;
+}
+
+// A span whose sides meet in a pixel.
+void SpanWriter::PutThin(Four starts, Four ends, int first, int last) {
+  const auto samples = [&](int column) {
+    const Four left = Max(starts, Four{} + 4 * column), right = Min(ends, Four{} + 4 * column + 4);
+    return Sum(Max(right - left, Four{}));
+  };
+  int column = first;
+  for (; column < last; column += 2) Put(column, samples(column), samples(column + 1));
+  Put(column, column == last ? samples(column) : 0, 0);
 }
 
 // The extents of an edge in four rows, the upper first.
@@ -114,8 +147,7 @@ void CoverageRows::AddRow(std::span<const RunSpan> spans) {
 bool CoverageRows::AddPixelRow(std::span<const ActiveEdge> edges, std::span<const size_t> spanEnds,
                                int left) {
   if (row_ & 3 || left < 4) return false;
-  CoverageEntry* next = room_.entries;
-  int free = INT_MIN;
+  SpanWriter writer{room_.entries, offsetX_};
   size_t i = 0;
   Four before = Four{} + INT_MIN, disorder{}, starts{}, ends{};
   for (const size_t end : spanEnds) {
@@ -130,12 +162,10 @@ bool CoverageRows::AddPixelRow(std::span<const ActiveEdge> edges, std::span<cons
       before = last.min >> 16;
     }
     ends = Max((Max(first.max, last.max) + 0xFFFF) >> 16, starts + 1);
-    next = PutSide<true>(next, starts, free, offsetX_);
-    if (next) next = PutSide<false>(next, ends, free, offsetX_);
-    if (!next) return false;
+    if (!writer.Put(starts, ends)) return false;
   }
   if (Least(disorder)) return false;
-  run_.AddRow({room_.entries, next});
+  run_.AddRow({room_.entries, writer.next});
   if (isRect_) {
     const RunSpan span{static_cast<int16_t>(starts[0]), static_cast<int16_t>(ends[0])};
     if (row_ == top_) first_ = span;
@@ -154,26 +184,24 @@ void CoverageRows::EndPixelRow() {
     isRect_ = spans.size() == static_cast<size_t>(row_ - first) &&
               std::ranges::all_of(spans, [&](const RunSpan& span) { return span == first_; });
   }
-  if (!PutSides()) PutChanges();
+  if (!PutSpans()) PutChanges();
   next_ = room_.spans.data();
   std::ranges::fill(counts_, 0);
 }
 
-// Where the four rows have the same spans with slightly different ends, each side of a span is put
-// by itself. False when a pixel meets two sides.
-bool CoverageRows::PutSides() {
+// Where the four rows have the same spans with slightly different ends, each is put by itself.
+// False when a pixel meets two.
+bool CoverageRows::PutSpans() {
   const size_t count = counts_[0];
   if (count == 0 || counts_[1] != count || counts_[2] != count || counts_[3] != count) return false;
   const RunSpan* a = room_.spans.data();
-  int free = INT_MIN;
-  CoverageEntry* next = room_.entries;
+  SpanWriter writer{room_.entries, offsetX_};
   for (size_t i = 0; i < count; ++i, ++a) {
     const RunSpan &b = a[count], &c = a[2 * count], &d = a[3 * count];
-    next = PutSide<true>(next, Four{a->start, b.start, c.start, d.start}, free, offsetX_);
-    if (next) next = PutSide<false>(next, Four{a->end, b.end, c.end, d.end}, free, offsetX_);
-    if (!next) return false;
+    if (!writer.Put(Four{a->start, b.start, c.start, d.start}, Four{a->end, b.end, c.end, d.end}))
+      return false;
   }
-  run_.AddRow({room_.entries, next});
+  run_.AddRow({room_.entries, writer.next});
   return true;
 }
 

@@ -25,7 +25,7 @@ class CoverageRows {
 
   void AddRow(std::span<const RunSpan> spans);
   // Adds four rows at once, if so many are left, they make up one row of pixels, the edges keep
-  // their order, and no pixel meets two of them. Each of `spanEnds` follows the last edge of a
+  // their order, and no pixel meets two spans. Each of `spanEnds` follows the last edge of a
   // span.
   bool AddPixelRow(std::span<const ActiveEdge> edges, std::span<const size_t> spanEnds, int left);
   RunRef Finish(int left, int right);
@@ -34,7 +34,7 @@ class CoverageRows {
 
  private:
   void EndPixelRow();
-  bool PutSides();
+  bool PutSpans();
   void PutChanges();
 
   Room& room_;
