@@ -20,7 +20,7 @@ struct ScanScratch::Room {
   Vector<EdgeStart> starts;
   Vector<ActiveEdge> active, merged, touching;
   Vector<size_t> spanEnds;
-  Vector<RunSpan> spans, previous;
+  Vector<RunSpan> rows[2];
   std::unique_ptr<CoverageRows::Room> coverage;
 };
 
@@ -48,8 +48,8 @@ class Sweep {
  public:
   Sweep(ScanScratch::Room& room, FillRule rule, Rows& rows, int top)
       : room_(room), rule_(rule), rows_(rows), row_(top) {
-    room_.previous.clear();
-    room_.spans.clear();
+    spans_->clear();
+    previous_->clear();
   }
 
   // Adds the rows of the edges in the room, which lie below those of the last call.
@@ -79,6 +79,7 @@ class Sweep {
   Rows& rows_;
   const EdgeStart *next_ = nullptr, *end_ = nullptr;  // edges that are still to begin
   int row_;
+  Vector<RunSpan>*spans_ = &room_.rows[0], *previous_ = &room_.rows[1];  // this row and the last
   int emptyRows_ = 0;  // before this one, not added yet: the last rows of a run aren't empty
 };
 
@@ -161,7 +162,7 @@ int Sweep<Rows>::AddEventRow() {
 // What the row is only touched by counts where the row above has nothing.
 template <typename Rows>
 void Sweep<Rows>::AddTouching() {
-  Vector<RunSpan>& spans = room_.spans;
+  Vector<RunSpan>& spans = *spans_;
   const size_t before = spans.size();
   int start = 0, end = 0, winding = 0;
   for (const ActiveEdge& edge : room_.touching) {
@@ -175,9 +176,9 @@ void Sweep<Rows>::AddTouching() {
   }
   if (spans.size() == before) return;
   std::ranges::sort(spans, {}, &RunSpan::start);
-  room_.previous.swap(spans);
-  spans.clear();
-  for (const RunSpan& span : room_.previous) AddSpan(span.start, span.end);
+  std::swap(spans_, previous_);
+  spans_->clear();
+  for (const RunSpan& span : *previous_) AddSpan(span.start, span.end);
 }
 
 // Rows in which no edge begins or ends, until edges cross.
@@ -233,13 +234,13 @@ void Sweep<Rows>::RememberRow() {
     AddSpan(span.start, span.end);
     first = end;
   }
-  room_.previous.swap(room_.spans);
-  room_.spans.clear();
+  std::swap(spans_, previous_);
+  spans_->clear();
 }
 
 template <typename Rows>
 void Sweep<Rows>::AddSpan(int start, int end) {
-  Vector<RunSpan>& spans = room_.spans;
+  Vector<RunSpan>& spans = *spans_;
   if (!spans.empty() && spans.back().end >= start)
     spans.back().end = std::max(spans.back().end, static_cast<int16_t>(end));
   else
@@ -253,21 +254,21 @@ void Sweep<Rows>::AddEmptyRows() {
 
 template <typename Rows>
 void Sweep<Rows>::EndRow() {
-  if (room_.spans.empty()) {
+  if (spans_->empty()) {
     ++emptyRows_;
   } else {
     AddEmptyRows();
-    rows_.AddRow(room_.spans);
+    rows_.AddRow(*spans_);
   }
-  room_.previous.swap(room_.spans);
-  room_.spans.clear();
+  std::swap(spans_, previous_);
+  spans_->clear();
 }
 
 // By the row above.
 template <typename Rows>
 bool Sweep<Rows>::IsCovered(int start, int end) const {
   return std::ranges::any_of(
-      room_.previous, [&](const RunSpan& span) { return span.start <= start && span.end >= end; });
+      *previous_, [&](const RunSpan& span) { return span.start <= start && span.end >= end; });
 }
 
 // ---- Paths ----
