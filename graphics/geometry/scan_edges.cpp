@@ -60,7 +60,7 @@ void ScanEdges::Build(std::span<const FixedPathPoint> points, const Rect16& clip
 // The upper one of a row. Outlines have nothing inside that could touch it.
 bool ScanEdges::IsOnBoundary(Fixed y) const { return !outline_ && !(y & kFraction); }
 
-void ScanEdges::StartSubpath(const FixedPoint& start) {
+void ScanEdges::StartSubpath(FixedPoint start) {
   start_ = last_ = start;
   firstEdge_ = edges_.size();
   firstExtent_ = extentCount_;
@@ -105,7 +105,7 @@ RowExtent* ScanEdges::AddExtents(size_t count) {
   return &extents_[first];
 }
 
-void ScanEdges::LineTo(const FixedPoint& to) {
+void ScanEdges::LineTo(FixedPoint to) {
   FixedPoint from = last_, end = to;
   if (outline_ && (!(from.x & kFraction) || !(end.x & kFraction))) {
     // A line along the boundary of two pixels belongs to the right one.
@@ -119,7 +119,7 @@ void ScanEdges::LineTo(const FixedPoint& to) {
   last_ = to;
 }
 
-void ScanEdges::WithinRow(const FixedPoint& from, const FixedPoint& to) {
+void ScanEdges::WithinRow(FixedPoint from, FixedPoint to) {
   const int row = Row(to.y);
   if (row < clip_.top || row >= clip_.bottom) return;
   const RowExtent extent{std::min(from.x, to.x), std::max(from.x, to.x)};
@@ -136,10 +136,10 @@ void ScanEdges::WithinRow(const FixedPoint& from, const FixedPoint& to) {
   if (edges_.size() > firstEdge_ && edges_.back().step > 0) edges_.back().touchesLast = touches_;
 }
 
-void ScanEdges::AcrossRows(const FixedPoint& from, const FixedPoint& to) {
+void ScanEdges::AcrossRows(FixedPoint from, FixedPoint to) {
   const bool down = from.y < to.y;
-  const FixedPoint& upper = down ? from : to;
-  const FixedPoint& lower = down ? to : from;
+  const FixedPoint upper = down ? from : to;
+  const FixedPoint lower = down ? to : from;
   const int top = std::max<int>(Row(upper.y), clip_.top);
   const int bottom = std::min<int>(Row(lower.y), clip_.bottom - 1);
   if (top > bottom) {

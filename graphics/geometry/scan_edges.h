@@ -59,12 +59,12 @@ class ScanEdges {
   const RowExtent* Extents() const { return extents_.data(); }
 
  private:
-  void StartSubpath(const FixedPoint& start);
+  void StartSubpath(FixedPoint start);
   void EndSubpath();
-  void LineTo(const FixedPoint& to);
+  void LineTo(FixedPoint to);
   void CurveTo(const FixedPathPoint (&points)[3]);
-  void WithinRow(const FixedPoint& from, const FixedPoint& to);
-  void AcrossRows(const FixedPoint& from, const FixedPoint& to);
+  void WithinRow(FixedPoint from, FixedPoint to);
+  void AcrossRows(FixedPoint from, FixedPoint to);
   bool IsOnBoundary(Fixed y) const;
   RowExtent* AddExtents(size_t count);
 
