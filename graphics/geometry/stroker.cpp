@@ -364,9 +364,11 @@ bool FloatStroker::OffsetPiece(const Cubic& curve, Cubic (&offsets)[2]) const {
                          offsetOf(curve.Derivative(2.0 / 3), end), offsetOf(end, end)};
   const Point tangent = curve.Derivative(0.5);
   const Point middle = curve.At(0.5), middleWay = offsetOf(tangent, start);
-  // What turns by more than a quarter may pass these points and stray between them.
-  bool fits = tangent.Reach() > kNowhere && Dot(ways[0], ways[3]) >= 0 &&
-              Dot(ways[0], ways[1]) >= 0 && Dot(ways[2], ways[3]) >= 0;
+  // What turns by more than a quarter may pass these points and stray between them, if it is wide
+  // enough for that.
+  const bool turnsLittle =
+      Dot(ways[0], ways[3]) >= 0 && Dot(ways[0], ways[1]) >= 0 && Dot(ways[2], ways[3]) >= 0;
+  bool fits = tangent.Reach() > kNowhere && (turnsLittle || Length(ways[0]) <= style_.tolerance);
   for (int i = 0; i < 2; ++i) {
     const double sign = i == 0 ? 1 : -1;
     const Point o0 = points[0] + ways[0] * sign, o1 = points[1] + ways[1] * sign;
