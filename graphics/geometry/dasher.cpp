@@ -102,25 +102,33 @@ void FloatDasher::Dash(const Cubic& segment, bool isLine) {
   segment_ = segment;
   isLine_ = isLine;
   dashFrom_ = 0;
-  if (isLine)
+  if (IsTooFine()) {
+    if (!place_.on) {
+      Put(segment.p[0], PathCode::Move);
+      PutPiece(0, 1);
+    }
+  } else if (isLine) {
     DashLine();
-  else
+  } else {
     DashCurve();
+  }
   if (place_.on && dashFrom_ < 1) PutPiece(dashFrom_, 1);
+}
+
+// Under a matrix that squeezes one direction a pattern may be too fine to be seen there.
+bool FloatDasher::IsTooFine() const {
+  double length = 0, pixels = 1;
+  for (int i = 0; i < 3; ++i) {
+    const Point way = segment_.p[i + 1] - segment_.p[i];
+    length += UserLength(way);
+    pixels += way.Reach();
+  }
+  return length / period_ > 16 * pixels;
 }
 
 void FloatDasher::DashLine() {
   const Point from = segment_.p[0], way = segment_.p[3] - from;
   const double length = UserLength(way);
-  // Under a matrix that squeezes one direction a pattern may be too fine to be seen there.
-  if (length / period_ > 16 * (way.Reach() + 1)) {
-    if (!place_.on) {
-      Put(from, PathCode::Move);
-      PutPiece(0, 1);
-    }
-    return;
-  }
-
   // The part that can be seen.
   double first = 0, last = 1;
   const auto cut = [&](double start, double step, double low, double high) {

@@ -24,6 +24,7 @@ class FloatDasher : public OLMFloatPathPointStream {
   void SetPattern(std::span<const float> dashes, float phase, double pixel);
   void StartSubpath(const Point& start);
   void Dash(const Cubic& segment, bool isLine);
+  bool IsTooFine() const;
   void DashLine();
   void DashCurve();
   void Walk(double from, double to, double length, bool isSeen);

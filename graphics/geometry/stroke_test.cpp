@@ -228,6 +228,25 @@ TEST(Stroke, TakesAnyCoordinates) {
   }
 }
 
+// Rounding errors bend them to and fro, which is no reason to cut them.
+TEST(Stroke, StraightCurvesStayWhole) {
+  std::mt19937 random(2);
+  const auto coordinate = [&] { return static_cast<float>(random() % 100000) / 100; };
+  StrokeParams stroke;
+  stroke.SetLineWidth(9);
+  for (int i = 0; i < 500; ++i) {
+    const FloatPoint from{coordinate(), coordinate()}, to{coordinate(), coordinate()};
+    const auto at = [&](float t) {
+      return FloatPoint{from.x + (to.x - from.x) * t, from.y + (to.y - from.y) * t};
+    };
+    DevicePath path{TransformMatrix()};
+    path.MoveTo(from.x, from.y);
+    path.CurveTo(at(1 / 3.0f), at(2 / 3.0f), to);
+    const std::string outline = Outline(stroke, path);
+    ASSERT_LT(std::ranges::count(outline, ' '), 12) << outline;
+  }
+}
+
 // ---- Dashes ----
 
 std::string Dashed(std::initializer_list<float> pattern, float phase, const DevicePath& path,
@@ -276,6 +295,12 @@ TEST(Dash, WhatNobodySeesTakesNoTime) {
     EXPECT_EQ(Dashed({huge, huge}, 0, Lines({{0, 0}, {12, 0}})), "m0,0 l12,0 ");
     EXPECT_LT(Dashed({3, 2}, huge, Lines({{0, 0}, {huge, huge}}), visible).size(), 1500u);
   }
+
+  // Squeezed to nothing in one direction a pattern can't be told from a line.
+  DevicePath curve{TransformMatrix({1, 0, 0, 1e-9f, 0, 0})};
+  curve.MoveTo(0, 0);
+  curve.CurveTo({10, 1e10f}, {20, 0}, {30, 1e10f});
+  EXPECT_LT(Dashed({3, 2}, 0, curve).size(), 100u);
 }
 
 }  // namespace

@@ -378,13 +378,15 @@ bool FloatStroker::OffsetPiece(const Cubic& curve, Cubic (&offsets)[2]) const {
               (o0 * 2 - o1 * 9 + o2 * 18 - o3 * 5) * (1.0 / 6), o3};
     fits = fits && (middle + middleWay * sign - offset.At(0.5)).Reach() < style_.tolerance;
 
-    // Both must turn the same way throughout.
+    // Both must turn the same way throughout, as far as can be seen: what is straight turns to
+    // either side by rounding errors.
     bool left = false, right = false;
     for (const Cubic& c : {curve, offset}) {
       for (int k = 0; k < 2; ++k) {
-        const double turn = Cross(c.p[k + 1] - c.p[k], c.p[k + 2] - c.p[k + 1]);
-        left |= turn > 0;
-        right |= turn < 0;
+        const Point way = c.p[k + 1] - c.p[k], next = c.p[k + 2] - c.p[k + 1];
+        const double turn = Cross(way, next), least = kNear * (way.Reach() + next.Reach());
+        left |= turn > least;
+        right |= turn < -least;
       }
     }
     fits = fits && !(left && right);
