@@ -208,23 +208,35 @@ bool CoverageRows::PutSpans() {
 // Any spans: what begins at their starts, less what begins at their ends.
 void CoverageRows::PutChanges() {
   EntryWriter entries(room_.entries);
-  int firstWord = std::size(room_.changed), lastWord = -1;
+  if (next_ == room_.spans.data()) return run_.AddRow({});
+  // Mostly one word is marked again and again.
+  int word = ((room_.spans[0].start >> 2) - Room::kFirst) / 64, firstWord = word, lastWord = word;
+  uint64_t marks = 0;
+  const auto mark = [&](int column) {
+    if (column / 64 != word) {
+      room_.changed[word] |= std::exchange(marks, 0);
+      word = column / 64;
+      firstWord = std::min(firstWord, word);
+      lastWord = std::max(lastWord, word);
+    }
+    marks |= uint64_t{1} << column % 64;
+  };
   const auto change = [&](int at, int sign) {
     const int column = (at >> 2) - Room::kFirst;
     const int rest = at & 3;
     room_.change[column] = static_cast<int8_t>(room_.change[column] + sign * (4 - rest));
     room_.change[column + 1] = static_cast<int8_t>(room_.change[column + 1] + sign * rest);
-    for (const int changed : {column, column + 1})
-      room_.changed[changed / 64] |= uint64_t{1} << changed % 64;
-    firstWord = std::min(firstWord, column / 64);
-    lastWord = std::max(lastWord, (column + 1) / 64);
+    mark(column);
+    mark(column + 1);
   };
   for (const RunSpan& span : std::span(room_.spans.data(), next_)) {
     change(span.start, 1);
     change(span.end, -1);
   }
+  room_.changed[word] |= marks;
+
   int samples = 0;
-  for (int word = firstWord; word <= lastWord; ++word) {
+  for (word = firstWord; word <= lastWord; ++word) {
     for (uint64_t& bits = room_.changed[word]; bits != 0; bits &= bits - 1) {
       const int column = word * 64 + std::countr_zero(bits);
       samples += std::exchange(room_.change[column], 0);

@@ -172,7 +172,7 @@ void Sweep<Rows>::AddTouching() {
     }
     end = std::max(end, Ceil(edge.extent->max));
     winding = Turn(winding, edge);
-    if (winding == 0 && !IsCovered(start, end)) spans.push_back({int16_t(start), int16_t(end)});
+    if (winding == 0 && !IsCovered(start, end)) spans.push_back(MakeSpan(start, end));
   }
   if (spans.size() == before) return;
   std::ranges::sort(spans, {}, &RunSpan::start);
@@ -244,7 +244,7 @@ void Sweep<Rows>::AddSpan(int start, int end) {
   if (!spans.empty() && spans.back().end >= start)
     spans.back().end = std::max(spans.back().end, static_cast<int16_t>(end));
   else
-    spans.push_back({static_cast<int16_t>(start), static_cast<int16_t>(end)});
+    spans.push_back(MakeSpan(start, end));
 }
 
 template <typename Rows>

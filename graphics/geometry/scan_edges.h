@@ -12,6 +12,7 @@
 // a subpath when they are one edge in truth.
 #pragma once
 
+#include <bit>
 #include <span>
 
 #include "path.h"
@@ -41,11 +42,17 @@ struct ActiveEdge {
   bool touchesLast;
 };
 
+// Built as one number: processors are slow to read at once what was written in two parts.
+inline RunSpan MakeSpan(int start, int end) {
+  return std::bit_cast<RunSpan>((static_cast<uint32_t>(start) & 0xFFFF) | static_cast<uint32_t>(end)
+                                                                              << 16);
+}
+
 // What two edges enclose in a row: at least a pixel.
 inline RunSpan SpanBetween(const RowExtent& left, const RowExtent& right) {
   const int start = left.min >> 16;
   const int end = (std::max(left.max, right.max) + 0xFFFF) >> 16;
-  return {static_cast<int16_t>(start), static_cast<int16_t>(std::max(end, start + 1))};
+  return MakeSpan(start, std::max(end, start + 1));
 }
 
 class ScanEdges {
