@@ -3,29 +3,16 @@
 #include <algorithm>
 
 #include "bits_array.h"
+#include "prefix_sort.h"
 
 namespace krv {
 
 namespace {
 
-// Equal values of these types have equal bytes.
+// Whether equal values have equal bytes.
 bool HasKeys(BaseType type) {
-  switch (type) {
-    case BaseType::Char:
-    case BaseType::String:
-    case BaseType::ShortInt:
-    case BaseType::SmallInt:
-    case BaseType::Integer:
-    case BaseType::LargeInt:
-    case BaseType::Byte:
-    case BaseType::Word:
-    case BaseType::Cardinal:
-    case BaseType::Date:
-    case BaseType::Time:
-      return true;
-    default:
-      return false;
-  }
+  return IsWholePrefix(type) || type == BaseType::LargeInt || type == BaseType::Char ||
+         type == BaseType::String;
 }
 
 const TKRVFieldComparison* FindEqual(std::span<const TKRVFieldComparison> comparisons,
