@@ -298,8 +298,15 @@ class TTokenizer {
 };
 
 TKRVLexer::TKRVLexer(std::string text, const TKRVSQLParams* params)
-    : text_(std::move(text)), tokenizer_(std::make_unique<TTokenizer>(*this, params)) {}
+    : text_(std::move(text)), params_(params) {
+  Restart();
+}
 TKRVLexer::~TKRVLexer() = default;
+
+void TKRVLexer::Restart() {
+  tokens_.clear();
+  tokenizer_ = std::make_unique<TTokenizer>(*this, params_);
+}
 
 bool TKRVLexer::NextCommand() {
   tokens_.clear();

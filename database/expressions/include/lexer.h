@@ -56,6 +56,7 @@ class TKRVLexer {
   // Goes to the next statement, the first one after construction; false past the last. Errors of
   // its text are raised here. The tokens of the statement before end with it.
   bool NextCommand();
+  void Restart();  // before the first statement
 
   // These read the current statement. At its end they answer false and give a token of kind
   // tktNone that keeps the place of the last one.
@@ -74,7 +75,8 @@ class TKRVLexer {
   friend class TTokenizer;
 
   const std::string text_;
-  const std::unique_ptr<class TTokenizer> tokenizer_;
+  const TKRVSQLParams* const params_;
+  std::unique_ptr<class TTokenizer> tokenizer_;
   std::vector<TToken> tokens_;  // of the current statement
   size_t position_ = 0;
   std::deque<std::string> unquoted_;  // token texts that differ from the script

@@ -10,29 +10,44 @@
 namespace krv {
 
 // The script at work: its text, its statements and the tables that they have open.
+//
+// All statements are parsed before the first one runs. Of a long script, as dumps of tables are,
+// none is kept from that: each is parsed again when its turn comes. That takes less time than
+// filling the memory with all of them.
 class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
  public:
   TScript(TKRVSQLContext& context, const std::string& text, const TKRVSQLParams& params)
       : lexer_(text, &params), tables_(context) {
-    while (lexer_.NextCommand()) commands_.push_back(ParseCommand());
-    if (commands_.empty()) throw EKRVException(30145, "Blank SQL command");
+    constexpr size_t kMostKept = 64;
+    for (; lexer_.NextCommand(); ++count_) {
+      commands_.push_back(ParseCommand());
+      if (count_ >= kMostKept) commands_.clear();
+    }
+    if (count_ == 0) throw EKRVException(30145, "Blank SQL command");
+    if (commands_.empty()) lexer_.Restart();
   }
 
   // The last statement stays: its result belongs to it.
   void Run(bool requestLive, int64_t& rows) {
-    for (auto& command : commands_) {
-      command->RequestLive = requestLive;
-      command->IsResultWanted = &command == &commands_.back();
-      command->Execute(tables_);
-      rows += command->RowsAffected;
-      if (&command != &commands_.back()) command.reset();
+    for (size_t i = 0; i < count_; ++i) {
+      last_.reset();
+      last_ = TakeCommand(i);
+      last_->RequestLive = requestLive;
+      last_->IsResultWanted = i + 1 == count_;
+      last_->Execute(tables_);
+      rows += last_->RowsAffected;
     }
     tables_.CloseIdle();
   }
 
-  TKRVSQLCommand& LastCommand() { return *commands_.back(); }
+  TKRVSQLCommand& LastCommand() { return *last_; }
 
  private:
+  std::unique_ptr<TKRVSQLCommand> TakeCommand(size_t number) {
+    if (!commands_.empty()) return std::move(commands_[number]);
+    lexer_.NextCommand();
+    return ParseCommand();
+  }
   std::unique_ptr<TKRVSQLCommand> ParseCommand();
   std::unique_ptr<TKRVSQLCommand> ParseQuery() {
     return std::make_unique<TKRVSQLQuery>(TKRVSelectParser(lexer_, *this).ParseStatement());
@@ -50,7 +65,9 @@ class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
 
   TKRVLexer lexer_;
   TKRVSQLTables tables_;
+  size_t count_ = 0;  // of statements
   std::vector<std::unique_ptr<TKRVSQLCommand>> commands_;
+  std::unique_ptr<TKRVSQLCommand> last_;
 };
 
 std::unique_ptr<TKRVSQLCommand> TKRVSQLProcessor::TScript::ParseCommand() {
