@@ -61,21 +61,36 @@ void TKRVAOGroupBy::ReadKey() {
   }
 }
 
+// A table knows how many records it has, and an index where the lowest and highest values are.
+bool TKRVAOGroupBy::TakeFromTable() {
+  using enum TKRVExprOperator;
+  for (TKRVExprNodeAggregated* aggregate : aggregates_) {
+    aggregate->Reset();
+    if (aggregate->Operator == CountAll) {
+      const int64_t count = input_->CountRows();
+      if (count < 0) return false;
+      aggregate->AddRows(count);
+      continue;
+    }
+    if (aggregate->Operator != Minimum && aggregate->Operator != Maximum) return false;
+    const TKRVExprNodeField* const field = aggregate->Children[0]->AsField();
+    // Of text, an index has another order.
+    if (!field || IsBaseStringType(field->GetColumn()->Type)) return false;
+    const ptrdiff_t column = input_->NumberOf(*field->GetColumn());
+    const bool isFound =
+        column >= 0 && input_->GoToEnd(static_cast<size_t>(column), aggregate->Operator == Maximum);
+    if (!isFound) return false;
+    aggregate->Accumulate(0);
+  }
+  return true;
+}
+
 void TKRVAOGroupBy::First() {
   next_ = 0;
   groups_.Clear();
-  for (TKRVExprNodeAggregated* aggregate : aggregates_) aggregate->Reset();
   if (keys_.empty()) groups_.Insert(key_);
-
-  // The table knows how many records it has.
-  const bool onlyCounts =
-      keys_.empty() && std::ranges::all_of(aggregates_, [](const TKRVExprNode* aggregate) {
-        return aggregate->Operator == TKRVExprOperator::CountAll;
-      });
-  const int64_t count = onlyCounts ? input_->CountRows() : -1;
-  if (count >= 0) {
-    for (TKRVExprNodeAggregated* aggregate : aggregates_) aggregate->AddRows(count);
-  } else {
+  if (!keys_.empty() || !TakeFromTable()) {
+    for (TKRVExprNodeAggregated* aggregate : aggregates_) aggregate->Reset();
     for (input_->First(); input_->Next();) {
       ReadKey();
       const size_t group = keys_.empty() ? 0 : groups_.Insert(key_).number;

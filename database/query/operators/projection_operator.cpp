@@ -58,6 +58,18 @@ int64_t TKRVAOTableExpr::CountRows() {
   return late_.IsEmpty() && condition_.IsEmpty() ? input_->CountRows() : -1;
 }
 
+bool TKRVAOTableExpr::TakeOrder(const std::vector<std::pair<size_t, bool>>& columns) {
+  std::vector<std::pair<size_t, bool>> ofInput;
+  for (const auto& [column, isDescending] : columns) {
+    const TKRVOutputColumn& output = columns_[column];
+    const ptrdiff_t number =
+        output.Expression.IsEmpty() ? input_->NumberOf(output.Source.Column) : -1;
+    if (number < 0) return false;
+    ofInput.emplace_back(number, isDescending);
+  }
+  return input_->TakeOrder(ofInput);
+}
+
 bool TKRVAOTableExpr::MakeRow() {
   row_[0] = record_.data();
   while (input_->Next()) {

@@ -23,6 +23,13 @@ void TKRVAO::TakeConditions(TKRVExpression& conditions) {
 
 void TKRVAO::Bind(const TKRVScope& outer) { condition_.Bind(ScopeWith(outer)); }
 
+ptrdiff_t TKRVAO::NumberOf(const TKRVColumn& column) const {
+  const auto found = std::ranges::find_if(Fields, [&](const TKRVFieldLink& field) {
+    return field.Column.Record == column.Record && field.Column.FieldNo == column.FieldNo;
+  });
+  return found == Fields.end() ? -1 : found - Fields.begin();
+}
+
 TKRVScope TKRVAO::ScopeWith(const TKRVScope& outer) {
   TKRVScope scope{this};
   scope.insert(scope.end(), outer.begin(), outer.end());

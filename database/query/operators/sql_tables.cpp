@@ -74,6 +74,7 @@ void TKRVSQLTables::Keep(TOpenTable* returned) {
   // Whoever changed the way in which the cursor shows its table doesn't give it back.
   if (idle_.size() == kMaxIdle || table->Cursor.InImplicitTransaction()) return;
   table->Cursor.SetSQLFilterExpression(nullptr);
+  table->Cursor.SetIndexName({});
   table->Cursor.OldRecordBuffer = nullptr;
   table->Cursor.SetToBegin();
   table->Record.Select();

@@ -1,6 +1,9 @@
 #include "table_operator.h"
 
 #include <algorithm>
+#include <ranges>
+
+#include "field_search.h"
 
 namespace krv {
 
@@ -41,19 +44,72 @@ TKRVAOTable::~TKRVAOTable() {
   }
 }
 
-void TKRVAOTable::First() {
-  constexpr int kLockTries = 900, kLockDelayMs = 100;
-  TKRVLocalCursor& cursor = table_->Cursor;
-  if (!isLocked_) isLocked_ = cursor.LockTable(TKRVTableLockType::Read, kLockTries, kLockDelayMs);
+void TKRVAOTable::Lock() {
+  constexpr int kTries = 900, kDelayMs = 100;
+  if (!isLocked_) {
+    isLocked_ = table_->Cursor.LockTable(TKRVTableLockType::Read, kTries, kDelayMs);
+  }
   if (!isLocked_) throw EKRVException(20225, "Table is locked");
+}
+
+void TKRVAOTable::First() {
+  Lock();
   isInKept_ = StartInKept();
-  if (isInKept_) return;
-  // Anew each time, since values of enclosing queries may be others now.
-  cursor.SetSQLFilterExpression(scanCondition_.IsEmpty() ? nullptr : &scanCondition_);
-  cursor.SetToBegin();
+  if (!isInKept_) Start(order_, scanCondition_);
+}
+
+// Anew for each run, since values of enclosing queries may be others now.
+void TKRVAOTable::Start(const TOrder& order, TKRVBaseExpression& condition) {
+  TKRVLocalCursor& cursor = table_->Cursor;
+  if (cursor.IndexName() != order.Index) cursor.SetIndexName(order.Index);
+  cursor.SetSQLFilterExpression(condition.IsEmpty() ? nullptr : &condition);
+  order.IsBackwards ? cursor.SetToEnd() : cursor.SetToBegin();
+  isBackwards_ = order.IsBackwards;
   next_ = records_.data();
   end_ = next_;
   wanted_ = 1;
+}
+
+// With `keepsEqual`, rows that are equal in these columns come in the order of the storage.
+std::optional<TKRVAOTable::TOrder> TKRVAOTable::FindOrder(
+    const std::vector<std::pair<size_t, bool>>& columns, bool keepsEqual) const {
+  const TKRVLocalCursor& cursor = table_->Cursor;
+  for (const TKRVIndexDef& index : cursor.IndexDefs) {
+    if (index.Temporary || index.Columns.size() < columns.size()) continue;
+    const bool isBackwards = index.Columns[0].Descending != columns[0].second;
+    if (keepsEqual && index.Columns.size() > columns.size()) continue;
+    if (keepsEqual && isBackwards && !index.Unique && !index.Primary) continue;
+    const bool fits = std::ranges::equal(
+        columns, index.Columns | std::views::take(columns.size()),
+        [&](const std::pair<size_t, bool>& column, const TKRVIndexColumn& indexed) {
+          return !indexed.CaseInsensitive && (indexed.Descending != column.second) == isBackwards &&
+                 EqualIgnoringCase(indexed.Name, cursor.TableFieldDefs[column.first].Name);
+        });
+    if (fits) return TOrder{index.Name, isBackwards};
+  }
+  return std::nullopt;
+}
+
+// Rows that a condition picks are found better in another way.
+bool TKRVAOTable::TakeOrder(const std::vector<std::pair<size_t, bool>>& columns) {
+  if (!scanCondition_.IsEmpty()) return false;
+  const std::optional<TOrder> order = FindOrder(columns, true);
+  if (order) order_ = *order;
+  return order.has_value();
+}
+
+bool TKRVAOTable::GoToEnd(size_t column, bool highest) {
+  if (!scanCondition_.IsEmpty() || !condition_.IsEmpty()) return false;
+  const std::optional<TOrder> order = FindOrder({{column, highest}}, false);
+  if (!order) return false;
+  Lock();
+  const TKRVFieldDef& field = table_->Cursor.TableFieldDefs[column];
+  FieldSearch hasValue;
+  hasValue.Add(table_->Cursor, field.Name, TKRVKeyRelation::Greater, TKRVVariant(field.Type));
+  Start(*order, hasValue);
+  if (!MakeRow()) row_[0] = nullptr;
+  table_->Cursor.SetSQLFilterExpression(nullptr);
+  return true;
 }
 
 // From the second run on, where no index of the table helps.
@@ -102,7 +158,7 @@ void TKRVAOTable::ReadOn() {
   const size_t size = table_->Cursor.RecordSize();
   records_.resize(std::max(records_.size(), wanted_ * size));
   next_ = records_.data();
-  end_ = next_ + table_->Cursor.GetNextRecords(records_.data(), wanted_) * size;
+  end_ = next_ + table_->Cursor.GetNextRecords(records_.data(), wanted_, !isBackwards_) * size;
   wanted_ = std::min(wanted_ * 4, kMost);
 }
 

@@ -106,6 +106,27 @@ TEST_F(Sql, FindsRowsInSeveralRangesOfIndexes) {
   }
 }
 
+TEST_F(Sql, TakesTheEndsOfIndexes) {
+  const std::string all = "SELECT MAX(id), MIN(d), COUNT(*), MAX(k), MIN(k) FROM q";
+  Check({
+      {"CREATE TABLE q (id INTEGER PRIMARY KEY, d DATE, k INTEGER, INDEX d (d), INDEX k (k DESC))",
+       "0 rows"},
+      {all.c_str(), ".|.|0|.|."},
+      {"INSERT INTO q VALUES (3, NULL, NULL)", "1 rows"},
+      {all.c_str(), "3|.|1|.|."},
+      {"INSERT INTO q VALUES (4, '2024-01-03', 7); INSERT INTO q VALUES (6, '2024-01-02', 7);"
+       "INSERT INTO q VALUES (5, NULL, 2)",
+       "3 rows"},
+      {all.c_str(), "6|2024-01-02|4|7|2"},
+      {"SELECT MAX(id), COUNT(*), SUM(k) FROM q", "6|4|16"},
+      {"SELECT MAX(id) FROM q WHERE id < 6", "5"},
+      {"SELECT TOP 2 id, k FROM q ORDER BY k DESC", "4|7; 6|7"},
+      {"SELECT TOP 3 id, d FROM q ORDER BY d", "3|.; 5|.; 6|2024-01-02"},
+      {"SELECT TOP 3 id, d FROM q ORDER BY d DESC", "4|2024-01-03; 6|2024-01-02; 3|."},
+      {"SELECT TOP 2, 2 k, id x FROM q ORDER BY x DESC", "2|5; 7|4"},
+  });
+}
+
 TEST_F(Sql, JoinsTables) {
   Check({
       {"SELECT name, total FROM customers c, orders o WHERE c.id = o.customer",

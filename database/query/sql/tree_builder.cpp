@@ -203,6 +203,8 @@ TKRVAO::Ptr TKRVTreeBuilder::Order(Ptr rows, const SortSpecs& order, bool distin
       if (!isNamed) columns.emplace_back(i, false);
     }
   }
+  // The first rows of an index are there at once.
+  if (limit >= 0 && !distinct && rows->TakeOrder(columns)) return rows;
   return std::make_unique<TKRVAOSorted>(std::move(rows), columns, distinct, limit, useFiles_);
 }
 

@@ -246,8 +246,8 @@ TKRVGetResult TKRVLocalCursor::GetRecord(TKRVGetMode mode) {
   return Table(10260).GetRecord(*this, mode);
 }
 
-size_t TKRVLocalCursor::GetNextRecords(std::byte* records, size_t count) {
-  return Table(10260).GetNextRecords(*this, records, count);
+size_t TKRVLocalCursor::GetNextRecords(std::byte* records, size_t count, bool forward) {
+  return Table(10260).GetNextRecords(*this, records, count, forward);
 }
 
 void TKRVLocalCursor::SetToBegin() {

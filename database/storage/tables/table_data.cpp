@@ -177,14 +177,15 @@ TKRVGetResult TKRVTableData::Step(TKRVCursor& cursor, bool forward, std::byte* r
   return result;
 }
 
-size_t TKRVTableData::GetNextRecords(TKRVCursor& cursor, std::byte* records, size_t count) {
+size_t TKRVTableData::GetNextRecords(TKRVCursor& cursor, std::byte* records, size_t count,
+                                     bool forward) {
   const std::lock_guard lock(Database.Lock());
   const Reading reading(*this, cursor.Session->SessionID);
   reading.Require(20214);
   TakeOver(cursor.Session->SessionID);
   if (Records->RecordCount == 0) return 0;
   size_t found = 0;
-  while (found < count && Step(cursor, true, records) == TKRVGetResult::Ok) {
+  while (found < count && Step(cursor, forward, records) == TKRVGetResult::Ok) {
     records += cursor.RecordSize();
     ++found;
   }

@@ -39,6 +39,7 @@ class TKRVAOGroupBy final : public TKRVAO {
 
  private:
   void ReadKey();
+  bool TakeFromTable();
 
   const Ptr input_;
   std::vector<TKRVGroupKey> keys_;

@@ -32,6 +32,7 @@ class TKRVAOTableExpr final : public TKRVAO {
   void First() override;
   bool IsFiltered() const override { return false; }
   int64_t CountRows() override;
+  bool TakeOrder(const std::vector<std::pair<size_t, bool>>& columns) override;
 
  protected:
   bool MakeRow() override;

@@ -8,9 +8,11 @@
 // rows; expressions and projections read the columns where they lie.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 #include <memory>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "expression.h"
@@ -67,6 +69,12 @@ class TKRVAO : public TKRVRowSource {
   virtual bool IsFiltered() const { return false; }
   // The number of rows where it is known without making them, else -1.
   virtual int64_t CountRows() { return -1; }
+  // Whether the rows can come in the order of these columns without being sorted: numbers of
+  // columns, and whether they descend. From then on they do.
+  virtual bool TakeOrder(const std::vector<std::pair<size_t, bool>>& /*columns*/) { return false; }
+  // Goes to a row with the lowest or highest value of a column, or to one where it is NULL if that
+  // is so in all. False when only a run tells.
+  virtual bool GoToEnd(size_t /*column*/, bool /*highest*/) { return false; }
 
   // This operator's rows, and then those of the enclosing queries.
   TKRVScope ScopeWith(const TKRVScope& outer);
@@ -77,6 +85,8 @@ class TKRVAO : public TKRVRowSource {
   const TKRVFieldLink* FindField(std::string_view table, std::string_view name) const;
   const TKRVFieldLink* FindField(std::string_view table, std::string_view name,
                                  bool byHiddenName) const;
+  // The number of a column, or -1 when it comes from elsewhere.
+  ptrdiff_t NumberOf(const TKRVColumn& column) const;
 
   using TKRVRowSource::FindColumn;
   bool FindColumn(std::string_view table, std::string_view name, bool byHiddenName,

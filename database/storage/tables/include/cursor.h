@@ -222,8 +222,9 @@ class TKRVLocalCursor : public TKRVCursor {
   // Reading and moving. After a success the record is in RecordBuffer.
   TKRVGetResult GetRecord(TKRVGetMode mode);
   // Reads the next records, up to `count`, and goes to the last of them: quicker than one by one.
-  // They lie one behind the other, each in RecordSize() bytes. Returns how many there were.
-  size_t GetNextRecords(std::byte* records, size_t count);
+  // They lie one behind the other, each in RecordSize() bytes. Returns how many there were. Going
+  // back, the prior records.
+  size_t GetNextRecords(std::byte* records, size_t count, bool forward = true);
   void SetToBegin();
   void SetToEnd();
   int64_t GetRecordCount();

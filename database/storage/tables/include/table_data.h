@@ -59,7 +59,7 @@ class TKRVTableData {
 
   // Reading. All of it goes through the cursor's filters, range and index.
   TKRVGetResult GetRecord(TKRVCursor& cursor, TKRVGetMode mode);
-  size_t GetNextRecords(TKRVCursor& cursor, std::byte* records, size_t count);
+  size_t GetNextRecords(TKRVCursor& cursor, std::byte* records, size_t count, bool forward);
   bool Locate(TKRVCursor& cursor, TKRVBaseExpression& condition);
   bool FindKey(TKRVCursor& cursor, TKRVKeyRelation relation, const std::byte* key,
                int32_t fieldCount);
