@@ -8,6 +8,8 @@ namespace olm {
 
 class CoverageRows {
  public:
+  static constexpr int kRowsPerPixel = 4;
+
   struct Room {
     static constexpr int kFirst = -4096, kColumns = 8256;
 

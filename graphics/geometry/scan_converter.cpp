@@ -1,5 +1,6 @@
-// Edges begin and end in few rows. In those the spans are found with all rules; in the rows between
-// the same edges stay side by side, mostly just two of them, and a short loop does.
+// A sweep from the top row down over the edges that reach it, from left to right. Edges begin and
+// end in few rows, and there the spans are found with all rules. In the quiet rows between, the
+// same edges stay side by side, and one look at their order gives the spans of all.
 
 #include "scan_converter.h"
 
@@ -21,7 +22,7 @@ struct ScanScratch::Room {
   Vector<ActiveEdge> active, merged, touching;
   Vector<size_t> spanEnds;
   Vector<RunSpan> rows[2];
-  std::unique_ptr<CoverageRows::Room> coverage;
+  CoverageRows::Room coverage;
 };
 
 ScanScratch::ScanScratch() = default;
@@ -39,7 +40,10 @@ constexpr int Ceil(Fixed x) { return (x + 0xFFFF) >> 16; }
 // Rows of whole pixels become a list of spans.
 class SpanListRows : public SpanRunBuilder {
  public:
-  using SpanRunBuilder::SpanRunBuilder;
+  static constexpr int kRowsPerPixel = 1;
+
+  SpanListRows(CoverageRows::Room&, int top) : SpanRunBuilder(top) {}
+  static RunRef FromRect(const Rect16& rect) { return NewRectRun(rect); }
   bool AddPixelRow(std::span<const ActiveEdge>, std::span<const size_t>, int) { return false; }
 };
 
@@ -62,7 +66,7 @@ class Sweep {
   void AddTouching();
   void AddQuietRows(int end);
   bool AddQuietRow();
-  void RememberRow();
+  void AddSpansAbove(int rows);
   // How often the edges so far surround what follows; 0: not at all.
   int Turn(int winding, const ActiveEdge& edge) const {
     if (rule_ == FillRule::NonZero) return winding + edge.step;
@@ -203,7 +207,23 @@ void Sweep<Rows>::AddQuietRows(int end) {
       knowsRow = true;
     }
   }
-  if (!knowsRow) RememberRow();
+  if (knowsRow) return;
+  AddSpansAbove(1);
+  std::swap(spans_, previous_);
+  spans_->clear();
+}
+
+// The spans of the row so many above that of the edges.
+template <typename Rows>
+void Sweep<Rows>::AddSpansAbove(int rows) {
+  size_t first = 0;
+  for (const size_t end : room_.spanEnds) {
+    const ActiveEdge &left = room_.active[first], &right = room_.active[end - 1];
+    const RunSpan span =
+        SpanBetween(left.extent[-rows * left.step], right.extent[-rows * right.step]);
+    AddSpan(span.start, span.end);
+    first = end;
+  }
 }
 
 // False when the edges don't stand in the order of the row before.
@@ -212,30 +232,11 @@ bool Sweep<Rows>::AddQuietRow() {
   Vector<ActiveEdge>& active = room_.active;
   for (size_t i = 1; i < active.size(); ++i)
     if (Floor(active[i].extent->min) < Floor(active[i - 1].extent->min)) return false;
-  size_t first = 0;
-  for (const size_t end : room_.spanEnds) {
-    const RunSpan span = SpanBetween(*active[first].extent, *active[end - 1].extent);
-    AddSpan(span.start, span.end);
-    first = end;
-  }
+  AddSpansAbove(0);
   for (ActiveEdge& edge : active) edge.extent += edge.step;
   EndRow();
   ++row_;
   return true;
-}
-
-// Finds again what the last row had.
-template <typename Rows>
-void Sweep<Rows>::RememberRow() {
-  size_t first = 0;
-  for (const size_t end : room_.spanEnds) {
-    const ActiveEdge &left = room_.active[first], &right = room_.active[end - 1];
-    const RunSpan span = SpanBetween(left.extent[-left.step], right.extent[-right.step]);
-    AddSpan(span.start, span.end);
-    first = end;
-  }
-  std::swap(spans_, previous_);
-  spans_->clear();
 }
 
 template <typename Rows>
@@ -303,10 +304,9 @@ size_t CountRows(std::span<const FixedPathPoint> points, const Rect16& clip) {
   return rows;
 }
 
-// `fromRect` makes the run of a rectangle, `startRows` what takes the rows of another shape.
-template <typename Rows, typename FromRect, typename StartRows>
+template <typename Rows, typename... Offsets>
 RunRef Convert(std::span<const FixedPathPoint> points, FillRule rule, const Rect16& clip,
-               ScanScratch& scratch, int rowsPerPixel, FromRect fromRect, StartRows startRows) {
+               ScanScratch& scratch, Offsets... offsets) {
   while (!points.empty() && points.back().code == PathCode::Move)
     points = points.first(points.size() - 1);
   if (points.size() < 2) return NewEmptyRun();
@@ -322,9 +322,9 @@ RunRef Convert(std::span<const FixedPathPoint> points, FillRule rule, const Rect
       std::min<int>(std::max(Ceil(bounds.bottom), Floor(bounds.top) + 1), clip.bottom);
   if (top >= bottom) return NewEmptyRun();
   if (rule != FillRule::Outline && IsRectangle(points)) {
-    return fromRect({static_cast<int16_t>(left), static_cast<int16_t>(top),
-                     static_cast<int16_t>(std::max(right, left + 1)),
-                     static_cast<int16_t>(bottom)});
+    const auto bound = [](int v) { return static_cast<int16_t>(v); };
+    return Rows::FromRect(
+        {bound(left), bound(top), bound(std::max(right, left + 1)), bound(bottom)}, offsets...);
   }
 
   // Edges keep an extent for each row. Those of long hatches would fill the memory, so they are
@@ -339,7 +339,7 @@ RunRef Convert(std::span<const FixedPathPoint> points, FillRule rule, const Rect
   for (int row = top; row < end; row += height) {
     const Rect16 band{clip.left, static_cast<int16_t>(row), clip.right,
                       static_cast<int16_t>(std::min(row + height, end))};
-    room.edges.Build(points, band, rule == FillRule::Outline, rowsPerPixel);
+    room.edges.Build(points, band, rule == FillRule::Outline, Rows::kRowsPerPixel);
     room.starts.clear();
     const RowExtent* extents = room.edges.Extents();
     for (const ScanEdge& edge : room.edges.Edges())
@@ -348,7 +348,7 @@ RunRef Convert(std::span<const FixedPathPoint> points, FillRule rule, const Rect
     std::ranges::sort(room.starts, {}, &EdgeStart::place);
     if (!sweep) {
       const int first = room.starts[0].edge->top;
-      startRows(rows, room, first);
+      rows.emplace(room.coverage, first, offsets...);
       sweep.emplace(room, rule, *rows, first);
     }
     sweep->Run();
@@ -360,19 +360,11 @@ RunRef Convert(std::span<const FixedPathPoint> points, FillRule rule, const Rect
 
 RunRef ScanConvertPath(std::span<const FixedPathPoint> points, FillRule rule, const Rect16& clip,
                        ScanScratch& scratch) {
-  return Convert<SpanListRows>(
-      points, rule, clip, scratch, 1, NewRectRun,
-      [](std::optional<SpanListRows>& rows, ScanScratch::Room&, int top) { rows.emplace(top); });
+  return Convert<SpanListRows>(points, rule, clip, scratch);
 }
 
 RunRef ScanConvertPath(const DevicePath::QuarterPixels& path, FillRule rule, ScanScratch& scratch) {
-  return Convert<CoverageRows>(
-      path.points, rule, path.clip, scratch, 4,
-      [&](const Rect16& rect) { return CoverageRows::FromRect(rect, path.offsetX, path.offsetY); },
-      [&](std::optional<CoverageRows>& rows, ScanScratch::Room& room, int top) {
-        if (!room.coverage) room.coverage = std::make_unique<CoverageRows::Room>();
-        rows.emplace(*room.coverage, top, path.offsetX, path.offsetY);
-      });
+  return Convert<CoverageRows>(path.points, rule, path.clip, scratch, path.offsetX, path.offsetY);
 }
 
 }  // namespace olm

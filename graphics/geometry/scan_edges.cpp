@@ -17,6 +17,39 @@ RowExtent Meet(const RowExtent& a, bool aTouches, const RowExtent& b, bool bTouc
   return {std::min(a.min, b.min), std::max(a.max, b.max)};
 }
 
+// What a line reaches in the rows from top to bottom, which may be but a part of it. The extents
+// lie in the order of the path.
+void FillExtents(FixedPoint upper, FixedPoint lower, int top, int bottom, int step,
+                 RowExtent* extents) {
+  const bool cutAbove = top > Row(upper.y), cutBelow = bottom < Row(lower.y);
+  // From row to row x grows by the slope.
+  const Fixed slope = DevFixedDiv(lower.x - upper.x, lower.y - upper.y);
+  const Fixed begin = cutAbove ? upper.x + DevFixedMul(top * kFixedOne - upper.y, slope) : upper.x;
+  Fixed x;  // where it leaves the row
+  if (top == bottom && !cutBelow)
+    x = lower.x;
+  else if (cutAbove)
+    x = begin + slope;
+  else
+    x = begin + DevFixedMul((top + 1) * kFixedOne - upper.y, slope);
+
+  const int last = bottom - top;
+  const bool down = step > 0;
+  extents[down ? 0 : last] = {std::min(begin, x), std::max(begin, x)};
+  if (last == 0) return;
+  const Fixed lastX = x + (last - 1) * slope;
+  const Fixed end = cutBelow ? lastX + slope : lower.x;
+  extents[down ? last : 0] = {std::min(lastX, end), std::max(lastX, end)};
+  if (last == 1) return;
+  const Fixed width = std::abs(slope);
+  // Unsigned, since the step after the last may leave the range.
+  uint32_t next = static_cast<uint32_t>((down ? x : lastX - slope) + std::min(slope, 0));
+  for (int i = 1; i < last; ++i, next += static_cast<uint32_t>(step * slope)) {
+    const Fixed min = static_cast<Fixed>(next);
+    extents[i] = {min, min + width};
+  }
+}
+
 }  // namespace
 
 void ScanEdges::Build(std::span<const FixedPathPoint> points, const Rect16& clip, bool outline,
@@ -146,12 +179,11 @@ void ScanEdges::AcrossRows(FixedPoint from, FixedPoint to) {
     open_ = false;
     return;
   }
-  const bool cutAbove = top > Row(upper.y), cutBelow = bottom < Row(lower.y);
   const int step = down ? 1 : -1;
   const bool isFirst = edges_.size() == firstEdge_;
   const bool goesOn = !isFirst && edges_.back().step == step;
   const bool shares = open_ && (isFirst || goesOn);
-  const bool touchesLast = !cutBelow && IsOnBoundary(lower.y);
+  const bool touchesLast = bottom == Row(lower.y) && IsOnBoundary(lower.y);
 
   const size_t rows = static_cast<size_t>(bottom - top + 1);
   const size_t first = extentCount_ - shares;
@@ -168,38 +200,10 @@ void ScanEdges::AcrossRows(FixedPoint from, FixedPoint to) {
     edge.extent = extentCount_ - 1;
   }
 
-  // From row to row x grows by the slope.
-  const Fixed slope = DevFixedDiv(lower.x - upper.x, lower.y - upper.y);
-  const Fixed begin = cutAbove ? upper.x + DevFixedMul(top * kFixedOne - upper.y, slope) : upper.x;
-  Fixed x;  // where it leaves the row
-  if (top == bottom && !cutBelow)
-    x = lower.x;
-  else if (cutAbove)
-    x = begin + slope;
-  else
-    x = begin + DevFixedMul((top + 1) * kFixedOne - upper.y, slope);
-  // Those of the path's order lie in memory from `first` on, so the rows between the first and the
-  // last are written upwards for both directions.
-  RowExtent* extents = &extents_[first];
-  const size_t last = rows - 1;
-  extents[down ? 0 : last] = {std::min(begin, x), std::max(begin, x)};
-  if (last > 0) {
-    const Fixed lastX = x + static_cast<Fixed>(last - 1) * slope;
-    const Fixed end = cutBelow ? lastX + slope : lower.x;
-    extents[down ? last : 0] = {std::min(lastX, end), std::max(lastX, end)};
-    if (last > 1) {
-      const Fixed width = std::abs(slope), way = down ? slope : -slope;
-      // Unsigned, since the step after the last may leave the range.
-      uint32_t next = static_cast<uint32_t>((down ? x : lastX - slope) + std::min(slope, 0));
-      for (size_t i = 1; i < last; ++i, next += static_cast<uint32_t>(way)) {
-        const Fixed min = static_cast<Fixed>(next);
-        extents[i] = {min, min + width};
-      }
-    }
-  }
+  FillExtents(upper, lower, top, bottom, step, &extents_[first]);
   if (shares) extents_[first] = Meet(before, touches_, extents_[first], !down && touchesLast);
   touches_ = down && touchesLast;
-  open_ = down ? !cutBelow : !cutAbove;
+  open_ = down ? bottom == Row(lower.y) : top == Row(upper.y);
 }
 
 // Cuts the curve into so many lines that none strays further than 1/16 of a pixel from it:
