@@ -102,6 +102,20 @@ void CopyPixels(const KelImg& source, const KelImg& destination, Column column, 
   });
 }
 
+// Puts change(alpha) for the alpha of every pixel.
+template <typename Change>
+void ChangeAlpha(const KelImg& image, Change change) {
+  WithAnyType(image, [&](auto zero) {
+    using T = decltype(zero);
+    const Pixels<T> pixels(image);
+    const int alpha = GetChannelOffsets(image).a;
+    for (int y = 0; y < image.height; ++y) {
+      T* pixel = pixels.Row(y) + alpha;
+      for (int x = 0; x < image.width; ++x, pixel += pixels.step) *pixel = change(*pixel);
+    }
+  });
+}
+
 }  // namespace
 
 ImgRect BoundingBox(const KelImg& matte) {
@@ -159,28 +173,12 @@ void ScaleTo(const KelImg& source, const KelImg& destination) {
 }
 
 void InvertAlpha(const KelImg& image) {
-  WithAnyType(image, [&](auto zero) {
-    using T = decltype(zero);
-    const Pixels<T> pixels(image);
-    const int alpha = GetChannelOffsets(image).a;
-    for (int y = 0; y < image.height; ++y) {
-      T* pixel = pixels.Row(y) + alpha;
-      for (int x = 0; x < image.width; ++x, pixel += pixels.step) *pixel = kFullScale<T> - *pixel;
-    }
-  });
+  ChangeAlpha(image, [](auto alpha) { return kFullScale<decltype(alpha)> - alpha; });
 }
 
 void SetOpaque(const KelImg& image) {
   if (image.channels < 4) return;
-  WithAnyType(image, [&](auto zero) {
-    using T = decltype(zero);
-    const Pixels<T> pixels(image);
-    const int alpha = GetChannelOffsets(image).a;
-    for (int y = 0; y < image.height; ++y) {
-      T* pixel = pixels.Row(y) + alpha;
-      for (int x = 0; x < image.width; ++x, pixel += pixels.step) *pixel = kFullScale<T>;
-    }
-  });
+  ChangeAlpha(image, [](auto alpha) { return kFullScale<decltype(alpha)>; });
 }
 
 void CombineColorAndMatte(const KelImg& color, const KelImg& matte, const KelImg& output) {

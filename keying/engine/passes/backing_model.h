@@ -23,6 +23,9 @@ constexpr T Limit(T value, T low, T high) {
   return Min(Max(value, low), high);
 }
 
+// Spans that the controls can make nothing still divide.
+constexpr double OneForZero(double divisor) { return divisor == 0 ? 1 : divisor; }
+
 struct MatteSettings {
   double density, gloss, cool, warm, full;
 
@@ -62,8 +65,7 @@ struct Backing {
     return Max(gloss, set.full * (s - other) / Min(s - set.full, -1.0));
   }
   double Span(double other, double gloss, const MatteSettings& set) const {
-    const double span = s * (set.full - gloss) / set.full - (other - gloss);
-    return span == 0 ? 1 : span;
+    return OneForZero(s * (set.full - gloss) / set.full - (other - gloss));
   }
 };
 

@@ -7,14 +7,13 @@
 #include <vector>
 
 #include "backing_model.h"
+#include "classic_planes.h"
 #include "color_run.h"
 #include "conform.h"
 #include "passes.h"
 
 namespace kvx {
 namespace {
-
-constexpr double kHair = 1e-6;  // what a whole number may lack after some arithmetic
 
 struct ClassicSettings {
   ClassicSettings(const ControlTable& controls, int maxValue)
@@ -83,7 +82,7 @@ void SubtractBacking(const ClassicSettings& set, ClassicRun& run) {
 // surroundings.
 void SuppressFlare(const ClassicSettings& settings, ClassicRun& run) {
   const ClassicSettings set = settings;
-  const double key = set.backing[2] == 0 ? 1 : set.backing[2];
+  const double key = OneForZero(set.backing[2]);
   const double excess = Max(set.reflected[2] - Max(set.reflected[0], set.reflected[1]), 0.0);
   const double changeS = (set.reflected[2] + excess - set.backing[2]) / key;
   const double takeS = set.reflected[2] / key;
@@ -241,126 +240,6 @@ class ClassicShot {
   ColorRun<T> colors_, result_;
 };
 
-// A plane of numbers, one for a pixel, that may be asked for places beyond its edges: these have
-// the numbers of the edge.
-template <typename Number>
-struct ClassicPlane {
-  ClassicPlane(const PassContext& pass, size_t plane)
-      : data(reinterpret_cast<Number*>(pass.planes.Get(plane))),
-        width(pass.width),
-        height(pass.height) {}
-
-  Number* Row(int y) const { return data + size_t(std::clamp(y, 0, height - 1)) * width; }
-
-  // A row with `border` numbers more at both ends.
-  void CopyRow(int y, int border, Number* out) const {
-    const Number* const row = Row(y);
-    std::fill_n(out, border, row[0]);
-    std::copy_n(row, width, out + border);
-    std::fill_n(out + border + width, border, row[width - 1]);
-  }
-
-  Number* data;
-  int width, height;
-};
-
-// The greatest clearness around each pixel: what shrinks the matte. The window reaches as many
-// pixels into each of four directions as the control says, or none.
-class ClassicShrink {
- public:
-  explicit ClassicShrink(const ControlTable& controls) {
-    const int tenths = std::clamp(controls.GetClassicShrinkRaw(), 0, 50);
-    size_ = tenths / 10;
-    part_ = tenths % 10 / 10.0;
-    left_ = controls.GetTrimLeft() != 0;
-    right_ = controls.GetTrimRight() != 0;
-    up_ = controls.GetTrimTop() != 0;
-    down_ = controls.GetTrimBottom() != 0;
-    isOn_ = tenths && (left_ || right_ || up_ || down_);
-  }
-
-  bool IsOn() const { return isOn_; }
-
-  void Run(const PassContext& pass, const ClassicPlane<int32_t>& levels,
-           const ClassicPlane<int32_t>& shrunk) const {
-    // A part of a pixel more leads that far toward the greatest in a window larger by one.
-    const ClassicPlane<int32_t> window(pass, 5), larger(pass, 6);
-    const int width = pass.width;
-    pass.workers.ForRows(pass.height, [&](int first, int last) {
-      std::vector<int32_t> row(width + 2 * kBorder);
-      for (int y = first; y < last; ++y) {
-        levels.CopyRow(y, kBorder, row.data());
-        const auto reach = [&](int size, int32_t* __restrict out) {
-          std::copy_n(&row[kBorder], width, out);
-          for (int by = -size * left_; by <= size * right_; ++by) {
-            const int32_t* const from = &row[kBorder + by];
-            for (int x = 0; x < width; ++x) out[x] = Max(out[x], from[x]);
-          }
-        };
-        reach(size_, window.Row(y));
-        if (part_ > 0) reach(size_ + 1, larger.Row(y));
-      }
-    });
-    pass.workers.ForRows(pass.height, [&](int first, int last) {
-      std::vector<int32_t> greatest(width);
-      const auto reach = [&](const ClassicPlane<int32_t>& plane, int size, int y,
-                             int32_t* __restrict out) {
-        std::copy_n(plane.Row(y), width, out);
-        for (int by = -size * up_; by <= size * down_; ++by) {
-          const int32_t* const from = plane.Row(y + by);
-          for (int x = 0; x < width; ++x) out[x] = Max(out[x], from[x]);
-        }
-      };
-      for (int y = first; y < last; ++y) {
-        int32_t* const out = shrunk.Row(y);
-        reach(window, size_, y, out);
-        if (part_ == 0) continue;
-        reach(larger, size_ + 1, y, greatest.data());
-        for (int x = 0; x < width; ++x)
-          out[x] = int32_t(out[x] * (1 - part_) + greatest[x] * part_ + kHair);
-      }
-    });
-  }
-
- private:
-  static constexpr int kBorder = 5;
-
-  int size_;
-  double part_;
-  bool left_, right_, up_, down_, isOn_;
-};
-
-// The means of a square around each place of a row.
-template <typename Number>
-class ClassicBlur {
- public:
-  ClassicBlur(int width, int size)
-      : size_(size), sums_(width + 2 * size + 1), row_(width + 2 * size) {}
-
-  void Run(const ClassicPlane<Number>& plane, int y, Number* __restrict out) {
-    const int length = static_cast<int>(row_.size());
-    uint32_t* const sums = sums_.data();
-    std::fill(sums_.begin(), sums_.end(), 0);
-    for (int by = -size_; by <= size_; ++by) {
-      plane.CopyRow(y + by, size_, row_.data());
-      const Number* const row = row_.data();
-      for (int x = 0; x < length; ++x) sums[x + 1] += row[x];
-    }
-    for (int x = 0; x < length; ++x) sums[x + 1] += sums[x];
-    // A half more keeps the product clear of the next whole number.
-    const int side = 2 * size_ + 1;
-    const double part = 1.0 / (side * side);
-    for (int x = 0; x < plane.width; ++x)
-      out[x] = static_cast<Number>(int32_t((int32_t(sums[x + side] - sums[x]) + 0.5) * part));
-  }
-
- private:
-  int size_;
-  std::vector<uint32_t>
-      sums_;  // of all places before one, in all rows of the square; they may wrap
-  std::vector<Number> row_;
-};
-
 void ConformRun(const Conform& conform, bool curves, int colorIndex, double full, ClassicRun& run) {
   double* channels[3];
   for (int role = 0; role < 3; ++role)
@@ -379,6 +258,106 @@ void ConformRun(const Conform& conform, bool curves, int colorIndex, double full
         conform.ChangeHue({int(channels[0][i]), int(channels[1][i]), int(channels[2][i])});
     for (int c = 0; c < 3; ++c) channels[c][i] = rgb[c];
   }
+}
+
+// What the full render keeps between its steps.
+template <typename T>
+struct ClassicState {
+  explicit ClassicState(const PassContext& pass)
+      : colors{{pass, 0}, {pass, 1}, {pass, 2}}, levels(pass, 3), shrunk(pass, 4) {}
+
+  ClassicPlane<T> colors[3];             // in role order
+  ClassicPlane<int32_t> levels, shrunk;  // clearness, as a level of full scale
+};
+
+template <typename T>
+void PullMatte(const PassContext& pass, const ClassicImages& images, const ClassicState<T>& state) {
+  pass.workers.ForRows(pass.height, [&](int first, int last) {
+    ClassicShot<T> shot(pass, images);
+    ClassicRun run;
+    for (int y = first; y < last; ++y) {
+      int32_t* const level = state.levels.Row(y);
+      ForRuns(pass.width, [&](int x, int count) {
+        shot.Load(x, y, count, run);
+        PullClearness(shot.settings, run);
+        for (int i = 0; i < count; ++i)
+          level[x + i] = static_cast<int32_t>(run.clearness[i] * pass.maxValue + kHair);
+      });
+    }
+  });
+}
+
+// Takes the backing off the colours, and more where the matte has shrunk.
+template <typename T>
+void CorrectColors(const PassContext& pass, const ClassicImages& images, bool isShrunk,
+                   const ClassicState<T>& state) {
+  const ControlTable& controls = pass.controls;
+  const Conform conform(controls, pass.maxValue);
+  const double full = pass.maxValue;
+  pass.workers.ForRows(pass.height, [&](int first, int last) {
+    ClassicShot<T> shot(pass, images);
+    ClassicRun run;
+    for (int y = first; y < last; ++y) {
+      ForRuns(pass.width, [&](int x, int count) {
+        shot.Load(x, y, count, run);
+        int32_t* const level = state.levels.Row(y) + x;
+        for (int i = 0; i < count; ++i) run.clearness[i] = level[i] / full;
+        SubtractBacking(shot.settings, run);
+        if (isShrunk) {
+          const int32_t* const more = state.shrunk.Row(y) + x;
+          for (int i = 0; i < count; ++i) {
+            const double part = Min(more[i] / full, 1.0);
+            for (int role = 0; role < 3; ++role)
+              run.color[role][i] = std::trunc(run.color[role][i] * (1 - part) + kHair);
+            run.clearness[i] += part * (1 - run.clearness[i]);
+          }
+        }
+        if (shot.settings.suppressesFlare) SuppressFlare(shot.settings, run);
+        ConformRun(conform, controls.GetColorConform(), controls.GetColorIndex(), full, run);
+        for (int i = 0; i < count; ++i) level[i] = int32_t(run.clearness[i] * full + kHair);
+        for (int role = 0; role < 3; ++role) {
+          T* const color = state.colors[role].Row(y) + x;
+          for (int i = 0; i < count; ++i) color[i] = static_cast<T>(int32_t(run.color[role][i]));
+        }
+      });
+    }
+  });
+}
+
+template <typename T>
+void BlurAndStore(const PassContext& pass, const ClassicImages& images,
+                  const ClassicState<T>& state) {
+  const double full = pass.maxValue;
+  const int blur = std::clamp(pass.controls.GetClassicBlurRaw(), 0, 5);
+  pass.workers.ForRows(pass.height, [&](int first, int last) {
+    ClassicShot<T> shot(pass, images);
+    ClassicRun run;
+    ClassicBlur<T> blurColor(pass.width, blur);
+    ClassicBlur<int32_t> blurLevel(pass.width, blur);
+    std::vector<T> softColors[3];
+    for (std::vector<T>& row : softColors) row.resize(pass.width);
+    std::vector<int32_t> softLevels(pass.width);
+    for (int y = first; y < last; ++y) {
+      if (blur > 0) {
+        blurLevel.Run(state.levels, y, softLevels.data());
+        for (int role = 0; role < 3; ++role)
+          blurColor.Run(state.colors[role], y, softColors[role].data());
+      }
+      ForRuns(pass.width, [&](int x, int count) {
+        const int32_t* const level = (blur > 0 ? softLevels.data() : state.levels.Row(y)) + x;
+        for (int i = 0; i < count; ++i) run.clearness[i] = level[i] / full;
+        for (int role = 0; role < 3; ++role) {
+          const T* const color = state.colors[role].Row(y) + x;
+          const T* const soft = blur > 0 ? softColors[role].data() + x : color;
+          // Inside the subject nothing is blurred.
+          for (int i = 0; i < count; ++i) run.color[role][i] = level[i] ? soft[i] : color[i];
+        }
+        if (shot.settings.cleansUp) CleanUp(shot.settings, run);
+        shot.Merge(x, y, count, false, run);
+        shot.Store(x, y, count, run);
+      });
+    }
+  });
 }
 
 }  // namespace
@@ -405,91 +384,14 @@ void ClassicFastRender(const PassContext& pass, const ClassicImages& images) {
 }
 
 void ClassicRender(const PassContext& pass, const ClassicImages& images) {
+  if (pass.width <= 0 || pass.height <= 0) return;
   WithComponentType(images.foreground, [&](auto zero) {
-    using T = decltype(zero);
-    const ControlTable& controls = pass.controls;
-    const ClassicPlane<T> colors[] = {{pass, 0}, {pass, 1}, {pass, 2}};
-    const ClassicPlane<int32_t> levels(pass, 3), shrunk(pass, 4);
-    const double full = pass.maxValue;
-    if (pass.width <= 0 || pass.height <= 0) return;
-
-    pass.workers.ForRows(pass.height, [&](int first, int last) {
-      ClassicShot<T> shot(pass, images);
-      ClassicRun run;
-      for (int y = first; y < last; ++y) {
-        int32_t* const level = levels.Row(y);
-        ForRuns(pass.width, [&](int x, int count) {
-          shot.Load(x, y, count, run);
-          PullClearness(shot.settings, run);
-          for (int i = 0; i < count; ++i)
-            level[x + i] = static_cast<int32_t>(run.clearness[i] * full + kHair);
-        });
-      }
-    });
-
-    const ClassicShrink shrink(controls);
-    if (shrink.IsOn()) shrink.Run(pass, levels, shrunk);
-
-    const Conform conform(controls, pass.maxValue);
-    pass.workers.ForRows(pass.height, [&](int first, int last) {
-      ClassicShot<T> shot(pass, images);
-      ClassicRun run;
-      for (int y = first; y < last; ++y) {
-        ForRuns(pass.width, [&](int x, int count) {
-          shot.Load(x, y, count, run);
-          int32_t* const level = levels.Row(y) + x;
-          for (int i = 0; i < count; ++i) run.clearness[i] = level[i] / full;
-          SubtractBacking(shot.settings, run);
-          if (shrink.IsOn()) {
-            const int32_t* const more = shrunk.Row(y) + x;
-            for (int i = 0; i < count; ++i) {
-              const double part = Min(more[i] / full, 1.0);
-              for (int role = 0; role < 3; ++role)
-                run.color[role][i] = std::trunc(run.color[role][i] * (1 - part) + kHair);
-              run.clearness[i] += part * (1 - run.clearness[i]);
-            }
-          }
-          if (shot.settings.suppressesFlare) SuppressFlare(shot.settings, run);
-          ConformRun(conform, controls.GetColorConform(), controls.GetColorIndex(), full, run);
-          for (int i = 0; i < count; ++i) level[i] = int32_t(run.clearness[i] * full + kHair);
-          for (int role = 0; role < 3; ++role) {
-            T* const color = colors[role].Row(y) + x;
-            for (int i = 0; i < count; ++i) color[i] = static_cast<T>(int32_t(run.color[role][i]));
-          }
-        });
-      }
-    });
-
-    const int blur = std::clamp(controls.GetClassicBlurRaw(), 0, 5);
-    pass.workers.ForRows(pass.height, [&](int first, int last) {
-      ClassicShot<T> shot(pass, images);
-      ClassicRun run;
-      ClassicBlur<T> blurColor(pass.width, blur);
-      ClassicBlur<int32_t> blurLevel(pass.width, blur);
-      std::vector<T> softColors[3];
-      for (std::vector<T>& row : softColors) row.resize(pass.width);
-      std::vector<int32_t> softLevels(pass.width);
-      for (int y = first; y < last; ++y) {
-        if (blur > 0) {
-          blurLevel.Run(levels, y, softLevels.data());
-          for (int role = 0; role < 3; ++role)
-            blurColor.Run(colors[role], y, softColors[role].data());
-        }
-        ForRuns(pass.width, [&](int x, int count) {
-          const int32_t* const level = (blur > 0 ? softLevels.data() : levels.Row(y)) + x;
-          for (int i = 0; i < count; ++i) run.clearness[i] = level[i] / full;
-          for (int role = 0; role < 3; ++role) {
-            const T* const color = colors[role].Row(y) + x;
-            const T* const soft = blur > 0 ? softColors[role].data() + x : color;
-            // Inside the subject nothing is blurred.
-            for (int i = 0; i < count; ++i) run.color[role][i] = level[i] ? soft[i] : color[i];
-          }
-          if (shot.settings.cleansUp) CleanUp(shot.settings, run);
-          shot.Merge(x, y, count, false, run);
-          shot.Store(x, y, count, run);
-        });
-      }
-    });
+    const ClassicState<decltype(zero)> state(pass);
+    const ClassicShrink shrink(pass.controls);
+    PullMatte(pass, images, state);
+    if (shrink.IsOn()) shrink.Run(pass, state.levels, state.shrunk);
+    CorrectColors(pass, images, shrink.IsOn(), state);
+    BlurAndStore(pass, images, state);
   });
 }
 

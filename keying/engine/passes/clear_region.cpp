@@ -12,8 +12,6 @@
 namespace kvx {
 namespace {
 
-constexpr double OneForZero(double divisor) { return divisor == 0 ? 1 : divisor; }
-
 struct ClearSettings {
   ClearSettings(const ControlTable& controls, int maxValue)
       : full(maxValue),

@@ -15,8 +15,6 @@
 namespace kvx {
 namespace {
 
-constexpr double OneForZero(double divisor) { return divisor == 0 ? 1 : divisor; }
-
 struct FlareSettings {
   FlareSettings(const ControlTable& controls, int maxValue)
       : full(maxValue),

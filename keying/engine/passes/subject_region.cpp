@@ -12,8 +12,6 @@
 namespace kvx {
 namespace {
 
-double OneForZero(double divisor) { return divisor == 0 ? 1 : divisor; }
-
 // P or Q of the backing, with the level from which that of a pixel is counted.
 struct SubjectSide {
   SubjectSide(double backing_, double key, double gloss, double full)
