@@ -1,11 +1,13 @@
 // The passes of the keying engine one by one, on one processor, at 1920x1080: the time for a pixel,
-// and that for each image a pass reads or writes (1 ns is the aim).
+// and that for each image a pass reads or writes (1 ns is the aim). Give a part of a name to
+// measure only the passes that have it.
 
 #include <algorithm>
 #include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <limits>
+#include <string_view>
 
 #include "passes.h"
 #include "picture.h"
@@ -88,8 +90,11 @@ double BestTime(Pass run) {
   return best;
 }
 
+std::string_view wanted;
+
 template <typename Pass>
 void Measure(const char* name, int images, Pass run) {
+  if (std::string_view(name).find(wanted) == std::string_view::npos) return;
   const double bytes = BestTime<uint8_t>(run), words = BestTime<uint16_t>(run);
   std::printf("%-34s %5d %10.2f %10.2f %10.2f %10.2f\n", name, images, bytes, bytes / images, words,
               words / images);
@@ -163,4 +168,7 @@ void MeasureAll() {
 }  // namespace
 }  // namespace kvx
 
-int main() { kvx::MeasureAll(); }
+int main(int count, char** words) {
+  if (count > 1) kvx::wanted = words[1];
+  kvx::MeasureAll();
+}

@@ -208,20 +208,21 @@ class ForegroundWriter {
 
  private:
   void Subtract(int role, const T* color, const LevelOf<T>* level, T* __restrict rest) const {
-    if constexpr (sizeof(T) == 1) {
-      // Level times backing nearly always fits 16 bits: the rest is left to the general way.
-      const int backing = shot_.color[role];
-      if (!shot_.hasReference && shot_.veiling[role] == 100 && backing >= 0 && backing <= 255 &&
-          highest_ * backing <= 0xFF00) {
-        for (int i = 0; i < kRun; ++i) {
-          // Rounded up, as the rest is cut: by the same steps as in Scale.
-          const uint16_t whole = static_cast<uint16_t>(Max<int16_t>(level[i], 0) * backing + 254);
-          const uint16_t raised = static_cast<uint16_t>(whole + 1 + (whole >> 8));
-          const uint16_t share = raised >> 8;
-          rest[i] = static_cast<T>(color[i] - Min<uint16_t>(color[i], share));
-        }
-        return;
+    // Level times backing nearly always is a product of two components.
+    const int constant = shot_.color[role];
+    if (!shot_.hasReference && shot_.veiling[role] == 100 && constant >= 0 &&
+        constant <= kFull<T> && int64_t{highest_} * constant <= int64_t{kFull<T>} * kFull<T>) {
+      using Whole = Product<T>;
+      constexpr int kBits = 8 * sizeof(T);
+      const Whole factor = static_cast<Whole>(constant);
+      for (int i = 0; i < kRun; ++i) {
+        // Rounded up, as the rest is cut: by the same steps as in Scale.
+        const Whole cleared = static_cast<Whole>(Max<LevelOf<T>>(level[i], 0));
+        const Whole whole = static_cast<Whole>(cleared * factor + kFull<T> - 1);
+        const Whole share = static_cast<Whole>(whole + 1 + (whole >> kBits)) >> kBits;
+        rest[i] = static_cast<T>(color[i] - Min<Whole>(color[i], share));
       }
+      return;
     }
     const float* const backing = backing_[role];
     // A hair less than its due, so that a whole number isn't missed and the rest cut by one more.

@@ -105,6 +105,12 @@ TEST_F(MainMatteTest, ABackingWithoutItsColourHarmsNothing) {
   controls.SetBackingColorRaw(255, 255, 255);
   Pull(shot, shot);
   EXPECT_EQ(matte.size(), 3u);
+
+  // More of it is taken off than there can be.
+  controls.SetBackingColorRaw(255, 60, 254);
+  const Bytes brighter(3, KEL_RGBA, {10, 10, 255});
+  Pull(brighter, brighter);
+  EXPECT_THAT(processed, ElementsAre(0, 0, 0));
 }
 
 TEST_F(MainMatteTest, AnyNumberOfWorkersMakesTheSameBytes) {
