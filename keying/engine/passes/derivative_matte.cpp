@@ -3,10 +3,9 @@
 // from the settled pixels around.
 
 #include <algorithm>
-#include <limits>
 #include <vector>
 
-#include "backing_model.h"
+#include "matte_rows.h"
 #include "passes.h"
 #include "plane_filter.h"
 #include "region_spread.h"
@@ -14,20 +13,27 @@
 namespace kvx {
 namespace {
 
+// The keying controls that have a say here: a reference is only that of the screen correction, and
+// what is taken off is the backing itself.
+struct PlainControls {
+  explicit PlainControls(const ControlTable& controls) {
+    std::copy_n(controls.GetBlock(), KEL_CONTROLS, block);
+    table.SetCleanPlate(0);
+    table.SetMono(0);
+    table.SetVeilingRaw(100, 100, 100);
+  }
+  ControlBlock block;
+  ControlTable table{block};
+};
+
 template <typename T>
 class DerivativeMatte {
  public:
-  DerivativeMatte(const PassContext& pass, const KelImg& foreground, const KelImg& reference,
-                  const KelImg* clear, const DerivativeRegions& regions)
+  DerivativeMatte(const PassContext& pass, const Shot<T>& shot, const KelImg* clear,
+                  const DerivativeRegions& regions)
       : pass_(pass),
-        shot_(foreground),
-        reference_(reference),
-        at_(GetRoleOffsets(foreground, pass.controls.GetColorIndex())),
-        referenceAt_(GetRoleOffsets(reference, pass.controls.GetColorIndex())),
-        hasReference_(pass.controls.GetScreenCorrect()),
-        settings_(pass.controls, pass.maxValue),
-        color_(pass.controls.GetBackingColorRaw()),
-        clear_(hasReference_ ? clear : nullptr),
+        shot_(shot),
+        clear_(shot.hasReference ? clear : nullptr),
         regions_(regions),
         levels_(pass.planes.Get(2)),
         onSubject_(pass.planes.Get(3)),
@@ -38,35 +44,16 @@ class DerivativeMatte {
     FindBetween();
     Carry(regions_.opaque, onSubject_);
     Carry(regions_.backing, onBacking_);
-    Recombine();
     Write(processed, matte);
   }
 
  private:
-  template <typename Body>
-  void ForRows(Body body) const {
-    pass_.workers.ForRows(pass_.height, [&](int first, int last) {
-      for (int y = first; y < last; ++y) body(y);
-    });
-  }
   int32_t* LevelRow(int y) const { return levels_ + size_t(y) * pass_.width; }
-  bool IsClear(int x, int y) const {
-    return clear_ && Region(*clear_).Test(Region(*clear_).Row(y), x);
-  }
 
   void FindLevels() const {
-    ForRows([&](int y) {
-      const Backing constant(color_[0], color_[1], color_[2], settings_);
-      const T *pixel = shot_.Row(y), *behind = reference_.Row(y);
-      int32_t* const level = LevelRow(y);
-      for (int x = 0; x < pass_.width; ++x, pixel += shot_.step, behind += reference_.step) {
-        const Backing backing = hasReference_
-                                    ? Backing(behind[referenceAt_.p], behind[referenceAt_.q],
-                                              behind[referenceAt_.s], settings_)
-                                    : constant;
-        level[x] = ToInt(settings_.full * BackingFraction(pixel[at_.p], pixel[at_.q], pixel[at_.s],
-                                                          backing, settings_));
-      }
+    pass_.workers.ForRows(pass_.height, [&](int first, int last) {
+      Levels<T> levels(shot_);
+      for (int y = first; y < last; ++y) std::copy_n(levels.Row(y), pass_.width, LevelRow(y));
     });
   }
 
@@ -128,87 +115,64 @@ class DerivativeMatte {
           }
         },
         1);
-    ForRows([&](int y) {
-      uint8_t* const row = steep + size_t(y) * width;
-      uint8_t* const other = texture + size_t(y) * width;
-      for (int x = 0; x < width; ++x) row[x] &= !other[x];
-      Region(regions_.between).Write(y, row, width);
-      for (int x = 0; x < width; ++x) other[x] = !row[x] && LevelRow(y)[x] <= 0;
-      Region(regions_.opaque).Write(y, other, width);
-      for (int x = 0; x < width; ++x) other[x] = !row[x] && LevelRow(y)[x] > 0;
-      Region(regions_.backing).Write(y, other, width);
+    pass_.workers.ForRows(height, [&](int first, int last) {
+      for (int y = first; y < last; ++y) {
+        uint8_t* const isBetween = steep + size_t(y) * width;
+        uint8_t* const settled = texture + size_t(y) * width;
+        const int32_t* const level = LevelRow(y);
+        for (int x = 0; x < width; ++x) isBetween[x] &= !settled[x];
+        Region(regions_.between).Write(y, isBetween, width);
+        for (int x = 0; x < width; ++x) settled[x] = !isBetween[x] & (level[x] <= 0);
+        Region(regions_.opaque).Write(y, settled, width);
+        for (int x = 0; x < width; ++x) settled[x] = !isBetween[x] & (level[x] > 0);
+        Region(regions_.backing).Write(y, settled, width);
+      }
     });
   }
 
   // Levels of a region, carried into the rest of the picture. Without any they are 0.
   void Carry(const KelImg& region, int32_t* carried) const {
     const RegionSpread spread(pass_, region, regions_.distance);
-    ForRows([&](int y) {
-      for (size_t i = size_t(y) * pass_.width; i < size_t(y + 1) * pass_.width; ++i)
-        carried[i] = spread.Nearest()[i] < 0 ? 0 : levels_[spread.Nearest()[i]];
+    const int32_t *const nearest = spread.Nearest(), *const levels = levels_;
+    pass_.workers.ForRows(pass_.height, [&](int first, int last) {
+      const size_t end = size_t(last) * pass_.width;
+      for (size_t i = size_t(first) * pass_.width; i < end; ++i)
+        carried[i] = nearest[i] < 0 ? 0 : levels[nearest[i]];
     });
     spread.Smooth({&carried, 1});
   }
 
-  void Recombine() const {
-    const int64_t full = pass_.maxValue;
-    ForRows([&](int y) {
-      const Region between(regions_.between);
-      const uint8_t* const bits = between.Row(y);
-      for (int x = 0; x < pass_.width; ++x) {
-        const size_t i = size_t(y) * pass_.width + x;
-        const int64_t low = onSubject_[i], high = onBacking_[i];
-        int64_t level = levels_[i];
-        if (between.Test(bits, x) && !IsClear(x, y) && low <= level && level <= high)
-          level = high == low ? 0 : high * (level - low) / (high - low);
-        levels_[i] = static_cast<int32_t>(std::clamp<int64_t>(level, 0, full));
-      }
-    });
-  }
-
   void Write(const KelImg& processed, const KelImg& matte) const {
-    const Pixels<T> colors(processed), opacities(matte);
-    const RoleOffsets to = GetRoleOffsets(processed, pass_.controls.GetColorIndex());
-    const int alpha = GetChannelOffsets(processed).a;
-    constexpr int64_t kFull = std::numeric_limits<T>::max();
-    ForRows([&](int y) {
+    const int width = pass_.width;
+    pass_.workers.ForRows(pass_.height, [&](int first, int last) {
+      constexpr int64_t kMost = kFull<T>;
       const Region between(regions_.between);
-      const uint8_t* const bits = between.Row(y);
-      const T *pixel = shot_.Row(y), *behind = reference_.Row(y);
-      T *out = colors.Row(y), *opacity = opacities.Row(y);
-      for (int x = 0; x < pass_.width; ++x) {
-        const size_t i = size_t(y) * pass_.width + x;
-        const bool isClear = IsClear(x, y);
-        int64_t level = isClear ? kFull : levels_[i];
-        const auto rest = [&](int color, int64_t backing) {
-          // Rounded up, as the rest is cut.
-          const int64_t part = level * backing;
-          const int64_t left = color - part / kFull - (part % kFull > 0);
-          return static_cast<T>(isClear ? 0 : std::clamp<int64_t>(left, 0, kFull));
-        };
-        if (colors.channels == 4) out[alpha] = static_cast<T>(kFull);
-        out[to.p] = rest(pixel[at_.p], hasReference_ ? behind[referenceAt_.p] : color_[0]);
-        out[to.q] = rest(pixel[at_.q], hasReference_ ? behind[referenceAt_.q] : color_[1]);
-        out[to.s] = rest(pixel[at_.s], hasReference_ ? behind[referenceAt_.s] : color_[2]);
-
+      ForegroundWriter<T> writer(shot_, processed, clear_);
+      std::vector<LevelOf<T>> levels(width + kRun);
+      for (int y = first; y < last; ++y) {
+        const uint8_t* const bits = between.Row(y);
+        const int32_t* const measured = LevelRow(y);
+        const int32_t* const low = onSubject_ + size_t(y) * width;
+        const int32_t* const high = onBacking_ + size_t(y) * width;
+        for (int x = 0; x < width; ++x) {
+          int64_t level = measured[x];
+          if (between.Test(bits, x) && low[x] <= level && level <= high[x])
+            level = high[x] == low[x] ? 0 : high[x] * (level - low[x]) / (high[x] - low[x]);
+          levels[x] = static_cast<LevelOf<T>>(Limit<int64_t>(level, 0, kMost));
+        }
+        writer.Write(y, levels.data());
         // The backing nearby may be brighter than the one that the levels are counted by.
-        if (between.Test(bits, x) && !isClear && onBacking_[i] > kFull)
-          level = kFull * level / onBacking_[i];
-        *opacity = static_cast<T>(kFull - level);
-        pixel += shot_.step;
-        behind += reference_.step;
-        out += colors.step;
-        opacity += opacities.step;
+        for (int x = 0; x < width; ++x) {
+          if (between.Test(bits, x) && high[x] > kMost)
+            levels[x] = static_cast<LevelOf<T>>(kMost * levels[x] / high[x]);
+        }
+        WriteMatte(shot_, y, levels.data(), matte, clear_);
       }
     });
   }
 
   const PassContext& pass_;
-  const Pixels<const T> shot_, reference_;
-  const RoleOffsets at_, referenceAt_;
-  const bool hasReference_;
-  const MatteSettings settings_;
-  const Triple color_;
+  const Shot<T>& shot_;
   const KelImg* const clear_;
   const DerivativeRegions& regions_;
   int32_t *const levels_, *const onSubject_, *const onBacking_;
@@ -221,8 +185,12 @@ void ComputeDerivativeMatte(const PassContext& pass, const KelImg& foreground,
                             const DerivativeRegions& regions, const KelImg& processed,
                             const KelImg& matte) {
   WithComponentType(foreground, [&](auto zero) {
-    DerivativeMatte<decltype(zero)>(pass, foreground, reference, clear, regions)
-        .Run(processed, matte);
+    using T = decltype(zero);
+    const PlainControls controls(pass.controls);
+    PassContext plain{controls.table, pass.workers, pass.planes,
+                      pass.width,     pass.height,  pass.maxValue};
+    const Shot<T> shot(plain, foreground, reference);
+    DerivativeMatte<T>(pass, shot, clear, regions).Run(processed, matte);
   });
 }
 
