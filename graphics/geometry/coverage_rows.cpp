@@ -42,6 +42,10 @@ struct SpanWriter {
   bool Put(Four starts, Four ends);
 
  private:
+  // What was put last may have said what follows it, where now something else does.
+  void Begin(int column) {
+    if (next[-1].column == column - offset) --next;
+  }
   void Put(int column, int samples, int samplesAfter) {
     *next++ = {static_cast<int16_t>(column - offset), Coverage(samples), Coverage(samplesAfter)};
   }
@@ -53,13 +57,13 @@ struct SpanWriter {
 bool SpanWriter::Put(Four starts, Four ends) {
   const int first = Least(starts) >> 2, last = (Most(ends) - 1) >> 2;
   if (first < free) return false;
-  // The last span may have said that nothing follows it, where now this one does.
-  if (first == free && next[-1].column == first - offset) --next;
+  if (first == free) Begin(first);
   free = last + 1;
-  const int startsEnd = Most(starts) >> 2, endsBegin = Least(ends) >> 2;
+  const int startsEnd = Most(starts) >> 2, endsBegin = std::min(Least(ends) >> 2, last);
   if (startsEnd < endsBegin) {
     PutSide<true>(starts, first, startsEnd);
-    PutSide<false>(ends, endsBegin, Most(ends) >> 2);
+    if (startsEnd + 1 == endsBegin) Begin(endsBegin);
+    PutSide<false>(ends, endsBegin, last);
   } else {
     PutThin(starts, ends, first, last);
   }

@@ -352,13 +352,13 @@ std::optional<DevicePath::QuarterPixels> DevicePath::GetSupersampledPoints(
   constexpr int kFarthest = 32767, kMostPixels = 4095 * 2 + 1;
   RectF bounds;
   if (!GetBounds(bounds)) return {};
-  Rect32 pixels{FloorToInt(bounds.left), FloorToInt(bounds.top), CeilToInt(bounds.right),
-                CeilToInt(bounds.bottom)};
+  // Up to the pixel that the far sides touch.
+  const Rect32 pixels{FloorToInt(bounds.left), FloorToInt(bounds.top),
+                      FloorToInt(std::min(bounds.right, 1e9f)) + 1,
+                      FloorToInt(std::min(bounds.bottom, 1e9f)) + 1};
   if (pixels.left < -kFarthest || pixels.top < -kFarthest || pixels.right >= kFarthest ||
       pixels.bottom >= kFarthest)
     return {};
-  if (pixels.left == pixels.right) ++pixels.right;
-  if (pixels.top == pixels.bottom) ++pixels.bottom;
   if (pixels.right - pixels.left > kMostPixels || pixels.bottom - pixels.top > kMostPixels)
     return {};
   Rect32 common;

@@ -148,6 +148,39 @@ TEST(Fill, AntiAliasedRectangles) {
   EXPECT_EQ(PixelsOf(sliver.Get(), {1, 1, 2, 2}), std::vector<uint8_t>{16});
 }
 
+// A pixel's coverage is the number of its quarters that the same shape covers when it is drawn four
+// times as large.
+TEST(Fill, CoverageCountsQuarters) {
+  std::mt19937 random(9);
+  for (int round = 0; round < 1500; ++round) {
+    const int size = 3 << random() % 5;  // in pixels, so that there are thin and wide spans
+    const auto coordinate = [&] { return static_cast<float>(random() % (16 * size)) / 16; };
+    DevicePath path{TransformMatrix()}, large{TransformMatrix()};
+    for (int i = 3 + static_cast<int>(random() % 9); i >= 0; --i) {
+      const FloatPoint p{coordinate(), coordinate()};
+      const PathCode code = path.IsEmpty() || random() % 6 == 0 ? PathCode::Move : PathCode::Line;
+      path.AddPoint(p.x, p.y, code, false);
+      large.AddPoint(4 * p.x, 4 * p.y, code, false);
+    }
+    const auto rule = static_cast<FillRule>(round % 3);
+    const int16_t side = static_cast<int16_t>(size + 1);
+    const std::vector<uint8_t> pixels =
+        PixelsOf(Filled(path, rule, true).Get(), {0, 0, side, side});
+    const std::vector<uint8_t> quarters =
+        PixelsOf(Filled(large, rule).Get(),
+                 {0, 0, static_cast<int16_t>(4 * side), static_cast<int16_t>(4 * side)});
+    for (int y = 0; y < side; ++y) {
+      for (int x = 0; x < side; ++x) {
+        int samples = 0;
+        for (int i = 0; i < 16; ++i)
+          samples += quarters[static_cast<size_t>((4 * y + i / 4) * 4 * side + 4 * x + i % 4)] > 0;
+        ASSERT_EQ(pixels[static_cast<size_t>(y * side + x)], samples == 16 ? 255 : 16 * samples)
+            << "round " << round << " at " << x << ',' << y;
+      }
+    }
+  }
+}
+
 TEST(CoverageMask, BecomesARun) {
   const std::vector<uint8_t> mask{0, 0, 0, 0, 9, 9, 200, 255, 255, 0, 7, 255};
   const Rect16 bounds{3, 5, 7, 8};

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <algorithm>
+#include <functional>
+#include <stdexcept>
 #include <string>
 #include <vector>
 
@@ -14,6 +16,11 @@ inline uint8_t CoverageAt(std::span<const RunSpan> spans, int x) {
 }
 
 inline uint8_t CoverageAt(std::span<const CoverageEntry> entries, int x) {
+  const auto ascends = [](const CoverageEntry& a, const CoverageEntry& b) {
+    return a.column < b.column;
+  };
+  if (std::ranges::adjacent_find(entries, std::not_fn(ascends)) != entries.end())
+    throw std::logic_error("columns don't ascend");
   uint8_t value = 0;
   for (const CoverageEntry& e : entries)
     if (e.column <= x) value = e.column == x ? e.at : e.after;
