@@ -80,9 +80,13 @@ class TLister {
       return std::ranges::all_of(node.Children,
                                  [&](const auto& child) { return ListWays(*child, ways); });
     }
-    if (dynamic_cast<const TKRVExprNodeInList*>(&node) && node.Operator == TKRVExprOperator::In) {
+    if (node.Operator == TKRVExprOperator::In) {
+      TKRVExprNode& tested = *node.Children[0];
+      if (!dynamic_cast<const TKRVExprNodeInList*>(&node)) {
+        return ListRows(tested, dynamic_cast<TKRVExprNodeSubquery&>(*node.Children[1]), ways);
+      }
       return std::ranges::all_of(node.Children | std::views::drop(1), [&](const auto& item) {
-        return Add(*node.Children[0], TKRVKeyRelation::Equal, *item, true, ways.emplace_back());
+        return Add(tested, TKRVKeyRelation::Equal, *item, true, ways.emplace_back());
       });
     }
     List(node, ways.emplace_back());
@@ -90,9 +94,28 @@ class TLister {
   }
 
  private:
+  bool ListRows(TKRVExprNode& tested, TKRVExprNodeSubquery& subquery, TKRVAlternatives& ways) {
+    constexpr size_t kMost = 10'000;
+    if (!OwnColumn(tested) || !subquery.IsFixed()) return false;
+    const std::vector<TKRVVariant>& values = subquery.GetValues();
+    return values.size() <= kMost && std::ranges::all_of(values, [&](const TKRVVariant& value) {
+             TFound& found = ways.emplace_back();
+             if (!value.IsNull())
+               return AddKey(tested, TKRVKeyRelation::Equal, value, false, found);
+             AddNull(tested, TKRVKeyRelation::Equal, found);
+             return true;
+           });
+  }
+
   static const TKRVColumn* OwnColumn(TKRVExprNode& node) {
     const TKRVExprNodeField* field = node.AsField();
     return field && !field->GetOuterDepth() ? field->GetColumn() : nullptr;
+  }
+
+  static TKRVExprNode& InAnyCase(TKRVExprNode& node) {
+    const bool isInOneCase =
+        node.Operator == TKRVExprOperator::Upper || node.Operator == TKRVExprOperator::Lower;
+    return isInOneCase ? *node.Children[0] : node;
   }
 
   void AddNull(TKRVExprNode& tested, TKRVKeyRelation relation, TFound& found) {
@@ -112,18 +135,21 @@ class TLister {
   // False when this is no comparison of a column with a value that stays, or has no key.
   bool Add(TKRVExprNode& tested, TKRVKeyRelation relation, TKRVExprNode& value, bool ignoreCase,
            TFound& found) {
-    const bool isInOneCase =
-        tested.Operator == TKRVExprOperator::Upper || tested.Operator == TKRVExprOperator::Lower;
-    const TKRVColumn* column = OwnColumn(isInOneCase ? *tested.Children[0] : tested);
-    if (!column || relation == TKRVKeyRelation::Any || !value.IsFixed()) return false;
+    return relation != TKRVKeyRelation::Any && OwnColumn(InAnyCase(tested)) && value.IsFixed() &&
+           AddKey(tested, relation, value.GetValue(), ignoreCase, found);
+  }
+
+  bool AddKey(TKRVExprNode& tested, TKRVKeyRelation relation, TKRVVariant key, bool ignoreCase,
+              TFound& found) {
+    const TKRVColumn& column = *OwnColumn(InAnyCase(tested));
     // What equals the value in capitals also equals it when case is ignored.
+    const bool isInOneCase = &InAnyCase(tested) != &tested;
     if (isInOneCase && relation == TKRVKeyRelation::Greater) {
       relation = TKRVKeyRelation::GreaterOrEqual;
     }
     if (isInOneCase && relation == TKRVKeyRelation::Less) relation = TKRVKeyRelation::LessOrEqual;
-    TKRVVariant key = value.GetValue();
-    if (!ConvertToKey(*column, relation, key)) return false;
-    found.push_back({column->FieldNo, relation, &keys_.emplace_front(std::move(key)),
+    if (!ConvertToKey(column, relation, key)) return false;
+    found.push_back({column.FieldNo, relation, &keys_.emplace_front(std::move(key)),
                      ignoreCase || isInOneCase});
     return true;
   }

@@ -13,6 +13,8 @@ class TKRVExprNodeSubquery : public TKRVExprNode {
   TKRVExprNodeSubquery() : TKRVExprNode(TKRVExprOperator::None) {}
 
   virtual bool HasRows() = 0;
+  // Of the only field, each at least once.
+  virtual const std::vector<TKRVVariant>& GetValues() = 0;
   // IN: a null finds a null.
   virtual bool Contains(const TKRVVariant& probe) = 0;
   // "probe op ANY" or "probe op ALL". Without rows both are false.

@@ -13,7 +13,9 @@ class TestHost : public TKRVExpressionHost {
     TKRVSelectParser(lexer, *this).ParseQuery();
     struct Subquery : TKRVExprNodeSubquery {
       TKRVVariant value;
+      std::vector<TKRVVariant> values;
       const TKRVVariant& GetValue() override { return value; }
+      const std::vector<TKRVVariant>& GetValues() override { return values; }
       bool HasRows() override { return false; }
       bool Contains(const TKRVVariant&) override { return false; }
       bool Compares(const TKRVVariant&, TKRVExprOperator, TKRVQuantifier) override { return false; }

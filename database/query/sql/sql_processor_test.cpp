@@ -102,6 +102,8 @@ TEST_F(Sql, FindsRowsInSeveralRangesOfIndexes) {
          "3|3; 51|1; 200|0; 150|0; 100|0; 50|0"},
         {"SELECT id FROM n WHERE (id = 9 OR id = 10) AND (k = 10 OR k = 11)", "10"},
         {"SELECT id FROM n WHERE id = 9 OR id + 0 = 10", "9; 10"},
+        {"SELECT id FROM n WHERE id IN (SELECT k * 2 FROM n WHERE id > 148 AND id < 152)", "2; 98"},
+        {"SELECT id FROM n WHERE id IN (SELECT k FROM n WHERE id > 500) OR id = 3", "3"},
     });
   }
 }

@@ -27,6 +27,10 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
 
   const TKRVVariant& GetValue() override;
   bool HasRows() override;
+  const std::vector<TKRVVariant>& GetValues() override {
+    ReadValues();
+    return values_;
+  }
   bool Contains(const TKRVVariant& probe) override;
   bool Compares(const TKRVVariant& probe, TKRVExprOperator op, TKRVQuantifier quantifier) override;
 
