@@ -123,7 +123,7 @@ bool FloatDasher::IsTooFine() const {
     length += UserLength(way);
     pixels += way.Reach();
   }
-  return length / period_ > 16 * pixels;
+  return !(length / period_ <= 4 * pixels);  // also without a length, by an infinite matrix
 }
 
 void FloatDasher::DashLine() {
@@ -164,7 +164,7 @@ void FloatDasher::DashCurve() {
 
 // Goes on by a length in user space, from one parameter of the segment to another.
 void FloatDasher::Walk(double from, double to, double length, bool isSeen) {
-  if (!(length > 0)) return;
+  if (!(length > 0 && length < INFINITY)) return;
   const double step = (to - from) / length;
   double done = 0;
   if (!isSeen && length > period_) {  // whole periods pass unseen

@@ -301,6 +301,11 @@ TEST(Dash, WhatNobodySeesTakesNoTime) {
   curve.MoveTo(0, 0);
   curve.CurveTo({10, 1e10f}, {20, 0}, {30, 1e10f});
   EXPECT_LT(Dashed({3, 2}, 0, curve).size(), 100u);
+  Text endless;
+  FloatDasher dasher;
+  dasher.Begin({{3, 2}}, 0, {kInfinity, 0, 0, 1, 0, 0}, visible, endless);
+  Lines({{0, 0}, {50, 50}}).IteratePoints(dasher);
+  EXPECT_LT(endless.text.size(), 100u);
 }
 
 }  // namespace
