@@ -96,7 +96,7 @@ TEST(CombineRuns, ResultsTakeTheirSimplestForm) {
 
   const auto spans = [](std::initializer_list<RunSpan> rows) {
     SpanRunBuilder run(0);
-    for (const RunSpan& row : rows) run.AddRow(row);
+    for (const RunSpan& row : rows) run.AddRow({&row, 1});
     return run.Finish(0, 20);
   };
   const RunRef left = spans({{0, 6}, {0, 7}}), right = spans({{4, 10}, {4, 11}});

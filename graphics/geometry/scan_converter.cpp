@@ -250,7 +250,7 @@ void Sweep<Rows>::AddSpan(int start, int end) {
 
 template <typename Rows>
 void Sweep<Rows>::AddEmptyRows() {
-  for (; emptyRows_ > 0; --emptyRows_) rows_.AddRow(std::span<const RunSpan>());
+  for (; emptyRows_ > 0; --emptyRows_) rows_.AddRow({});
 }
 
 template <typename Rows>
@@ -316,15 +316,14 @@ RunRef Convert(std::span<const FixedPathPoint> points, FillRule rule, const Rect
     bounds = {std::min(bounds.left, point.x), std::min(bounds.top, point.y),
               std::max(bounds.right, point.x), std::max(bounds.bottom, point.y)};
   }
-  const int left = Floor(bounds.left), right = Ceil(bounds.right);
+  const int left = Floor(bounds.left), right = std::max(Ceil(bounds.right), left + 1);
   const int top = std::max<int>(Floor(bounds.top), clip.top);
   const int bottom =
       std::min<int>(std::max(Ceil(bounds.bottom), Floor(bounds.top) + 1), clip.bottom);
-  if (top >= bottom) return NewEmptyRun();
+  if (top >= bottom || left >= clip.right || right <= clip.left) return NewEmptyRun();
   if (rule != FillRule::Outline && IsRectangle(points)) {
     const auto bound = [](int v) { return static_cast<int16_t>(v); };
-    return Rows::FromRect(
-        {bound(left), bound(top), bound(std::max(right, left + 1)), bound(bottom)}, offsets...);
+    return Rows::FromRect({bound(left), bound(top), bound(right), bound(bottom)}, offsets...);
   }
 
   // Edges keep an extent for each row. Those of long hatches would fill the memory, so they are

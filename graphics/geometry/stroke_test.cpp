@@ -189,6 +189,13 @@ TEST(Stroke, RandomPathsAreCoveredOnBothSides) {
       ASSERT_EQ(pixels[i], distance < half ? 255 : 0)
           << "round " << round << " at " << center.x << ',' << center.y;
     }
+
+    // What lies outside the clip is left out, and nothing else.
+    constexpr Rect16 kClip{24, 25, 33, 36};
+    const std::vector<uint8_t> inside = PixelsOf(*run.get(), kClip);
+    stroke.StrokeToRun(run, path, kClip, scratch, {.antiAlias = true});
+    const std::vector<uint8_t> clipped = PixelsOf(*run.get(), kClip);
+    for (size_t i = 0; i < inside.size(); ++i) ASSERT_NEAR(inside[i], clipped[i], 17) << round;
   }
 }
 

@@ -141,8 +141,6 @@ class SpanRunBuilder : GrowingRun {
 
   // In ascending order, with a gap between any two.
   void AddRow(std::span<const RunSpan> spans);
-  void AddRow(const RunSpan& span) { AddRow({&span, 1}); }
-  int Bottom() const { return bottom_; }
 
   // The run, with its bounds from left to right. When each row has the same single span it is a
   // rectangle. The builder is spent.
