@@ -158,6 +158,28 @@ SHAPE(Circle);
 SHAPE(Stroked);
 SHAPE(StrokedCurve);
 
+// Strokes of many lines side by side, 2000 pixels long: the time for a line should stay the same.
+void Hatch(benchmark::State& state) {
+  Ours ours;
+  ours.stroke.SetLineWidth(1);
+  const auto lines = static_cast<int>(state.range(0));
+  const Rect16 clip{0, 0, 8000, 2000};
+  double best = 1e9;
+  for (auto _ : state) {
+    ours.path.NewPath();
+    for (int i = 0; i < lines; ++i) {
+      ours.path.MoveTo(static_cast<float>(3 * i), 0);
+      ours.path.LineTo(static_cast<float>(3 * i + 40), 2000);
+    }
+    const auto start = std::chrono::steady_clock::now();
+    ours.stroke.StrokeToRun(ours.run, ours.path, clip, ours.scratch, {.antiAlias = true});
+    const std::chrono::duration<double, std::micro> time = std::chrono::steady_clock::now() - start;
+    best = std::min(best, time.count() / lines);
+  }
+  state.counters["us_per_line"] = best;
+}
+BENCHMARK(Hatch)->Arg(150)->Arg(600)->Arg(2400)->Iterations(5)->Unit(benchmark::kMillisecond);
+
 }  // namespace
 }  // namespace olm
 
