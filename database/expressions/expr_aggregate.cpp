@@ -31,17 +31,18 @@ void TKRVExprNodeAggregated::AddNumber(TGroup& group, const TKRVVariant& value) 
   ++group.count;
   TKRVVariant& total = group.total;
   const BaseType type = value.DataType();
-  if (IsIntegerType(type)) {
+  // An expression may give whole numbers and fractions by turns.
+  if (IsIntegerType(type) && (total.IsNull() || total.DataType() == BaseType::LargeInt)) {
     int64_t sum = total.IsNull() ? 0 : total.As<int64_t>();
     if (__builtin_add_overflow(sum, LoadInteger(type, value.Data().data()), &sum)) {
       throw EKRVException::CreateFmt(30600, "Result of function '%s' is out of range",
                                      OperatorToString(Operator));
     }
     total.Put(BaseType::LargeInt, sum);
-  } else if (type == BaseType::Extended) {
+  } else if (type == BaseType::Extended || total.DataType() == BaseType::Extended) {
     total.Add(value);
   } else {
-    total.Put(BaseType::Float, (total.IsNull() ? 0 : total.As<double>()) + value.GetAsDouble());
+    total.Put(BaseType::Float, (total.IsNull() ? 0 : total.GetAsDouble()) + value.GetAsDouble());
   }
 }
 

@@ -201,6 +201,7 @@ TEST_F(Expression, Aggregates) {
       {"COUNT(a)", "3", "4", AdvancedType::Integer},
       {"COUNT(DISTINCT a)", "2", "1", AdvancedType::Integer},
       {"SUM(a)", "4000000001", "20", AdvancedType::LargeInt},
+      {"SUM(a * 0.5 + 1)", "2000000004.5", "14", AdvancedType::Float},
       {"AVG(a * 1.0) * 3", "4000000001", "15", AdvancedType::Float},
       {"MIN(a) + MAX(a)", "2000000001", "10", AdvancedType::Integer},
   };
@@ -285,7 +286,9 @@ TEST_F(Expression, ReportsErrorsWhereTheyAre) {
        "30096"},
       {"a = (SELECT b FROM t)",
        "A filter cannot hold a subquery: '(' found at line 1, column 5 - Native error: 30603"},
-      {"a = 99999999999999999999", "Cannot cast from 'STRING' to 'LARGEINT' - Native error: 30051"},
+      {"a = 99999999999999999999",
+       "'99999999999999999999' is out of range for LARGEINT at line 1, column 5 - Native error: "
+       "30051"},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(MessageOf([&] { Test(c.text); }), c.message) << c.text;

@@ -215,8 +215,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseLiteral() {
       int64_t number = 0;
       const auto parsed = std::from_chars(Token.Text.data(), end, number);
       if (parsed.ec != std::errc()) {
-        value.SetAsString(Token.Text);
-        value.ConvertToType(BaseType::LargeInt);  // raises
+        Fail(30051, "'%s' is out of range for LARGEINT at line %d, column %d");
       }
       if (number < INT32_MAX) {
         value.Put(BaseType::Integer, static_cast<int32_t>(number));

@@ -16,6 +16,7 @@
 #include "code_page.h"
 #include "database.h"
 #include "dialogs.h"
+#include "lexer.h"
 #include "query.h"
 #include "string_formats.h"
 
@@ -28,7 +29,7 @@ constexpr const char* kUsage =
 
   Pallix [--password-file FILE] DATABASE [SCRIPT]
 
-  DATABASE              is created when there is no such file
+  DATABASE              is created when there is no such file and the script makes tables
   SCRIPT                a file of SQL statements; without it they come from standard input
   --password-file FILE  the database's password is the first line of this file; without it you are
                         asked when one is needed
@@ -67,9 +68,12 @@ std::string ReadAll(std::FILE* file, const std::string& name) {
   char part[1 << 16];
   while (const size_t count = std::fread(part, 1, sizeof part, file)) text.append(part, count);
   if (std::ferror(file)) throw std::runtime_error("Cannot read '" + name + "'");
-  // Databases know 256 characters, one byte each.
-  size_t wrong = 0;
-  if (auto known = TextFromUtf8(text, &wrong)) return *known;
+  if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);  // says that it is UTF-8
+  // Databases know 255 characters, one byte each; a zero ends a text.
+  size_t wrong = text.find('\0');
+  if (wrong == std::string::npos) {
+    if (auto known = TextFromUtf8(text, &wrong)) return *known;
+  }
   const auto line =
       1 + std::count(text.begin(), text.begin() + static_cast<ptrdiff_t>(wrong), '\n');
   throw std::runtime_error("Line " + std::to_string(line) + " of '" + name +
@@ -81,6 +85,22 @@ std::string ReadFile(const std::string& name) {
   if (!file) throw std::runtime_error("Cannot open '" + name + "': " + std::strerror(errno));
   const std::unique_ptr<std::FILE, int (*)(std::FILE*)> closer(file, std::fclose);
   return ReadAll(file, name);
+}
+
+// Whether a script makes tables: without any, a new database is of no use to it, and the name of
+// the file is probably mistyped.
+bool MakesTables(const std::string& script) {
+  TKRVLexer lexer(script, nullptr);
+  while (lexer.NextCommand()) {
+    TToken token;
+    lexer.GetCurrentToken(token);
+    if (IsReservedWord(token, Keyword::Create)) return true;
+    if (IsReservedWord(token, Keyword::Insert)) continue;
+    while (lexer.GetNextToken(token)) {
+      if (IsReservedWord(token, Keyword::Into)) return true;
+    }
+  }
+  return false;
 }
 
 // The new file gets its name when it is complete, and only if no other program was first.
@@ -150,6 +170,10 @@ void Run(const Options& options) {
     database.Settings.Password.Text = text.substr(0, text.find_first_of("\r\n"));
   }
   if (!std::filesystem::exists(options.database)) {
+    if (!MakesTables(script)) {
+      throw std::runtime_error("There is no file '" + options.database +
+                               "', and the script makes no tables for a new one");
+    }
     CreateDatabaseFile(options.database, database.Settings);
   }
   database.Open();
@@ -165,6 +189,10 @@ void Run(const Options& options) {
   }
   if (std::fflush(stdout) != 0 || std::ferror(stdout)) {
     throw std::runtime_error(std::string("Cannot write the result: ") + std::strerror(errno));
+  }
+  if (database.InTransaction()) {
+    throw std::runtime_error(
+        "The script ended without a COMMIT: what it changed since START TRANSACTION is undone");
   }
 }
 

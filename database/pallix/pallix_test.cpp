@@ -68,11 +68,18 @@ TEST_F(Pallix, PrintsTheRowsOfTheLastStatement) {
 }
 
 TEST_F(Pallix, ReportsErrors) {
+  Run(Path("a.krv"),
+      "\xEF\xBB\xBF"
+      "CREATE TABLE t (a VARCHAR(5))");
   const Outcome unknown = Run(Path("a.krv"), "SELECT * FROM nothing");
   EXPECT_EQ(unknown.status, 1);
   EXPECT_NE(unknown.output.find(" - Native error: "), std::string::npos) << unknown.output;
   EXPECT_EQ(Run(Path("a.krv"), "INSERT INTO t VALUES ('\xFF')").status, 1);
-  EXPECT_EQ(Run(Path("no/folder.krv"), "SELECT 1").status, 1);
+  EXPECT_EQ(Run(Path("no/folder.krv"), "CREATE TABLE t (a INTEGER)").status, 1);
+  EXPECT_EQ(Run(Path("b.krv"), "INSERT INTO t VALUES ('x'); SELECT * FROM t").status, 1);
+  EXPECT_FALSE(std::filesystem::exists(Path("b.krv"))) << "the name is probably mistyped";
+  const Outcome open = Run(Path("a.krv"), "START TRANSACTION; INSERT INTO t VALUES ('x')");
+  EXPECT_EQ(open.status, 1) << "nothing was stored";
   EXPECT_EQ(Run("", "").status, 2);
   EXPECT_EQ(Run("--password secret " + Path("a.krv"), "").status, 2);
 }

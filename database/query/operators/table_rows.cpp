@@ -1,6 +1,5 @@
 #include "table_rows.h"
 
-#include <algorithm>
 #include <cstring>
 #include <utility>
 
@@ -58,27 +57,12 @@ bool TKRVTableRows::FindColumn(std::string_view table, std::string_view name, bo
 
 void TKRVTableRows::ReadLargeObject(const TKRVColumn& column, const std::byte* field,
                                     TKRVVariant& value) {
-  // The cursor counts the fields that it shows, and reads from a record.
-  const auto shown = std::ranges::find(cursor_.FieldDefs, static_cast<int32_t>(column.FieldNo),
-                                       &TKRVFieldDef::TableFieldNo);
-  if (shown == cursor_.FieldDefs.end()) {
-    throw EKRVException::CreateFmt(30115, "Field '%s' not found",
-                                   cursor_.TableFieldDefs[column.FieldNo].Name);
-  }
   const OwnedRecord record = cursor_.AllocRecordBuffer();
   std::memcpy(record.get() + column.Offset, field, column.Size);
   const RecordExchange exchange(cursor_, record.get());
-  // As for a record being edited: whether the cursor's current one still exists doesn't matter.
-  constexpr bool kIsInsert = false, kIsEdit = true;
-  TKRVLocalBLOBStream* stream =
-      cursor_.OpenBlob(static_cast<size_t>(shown - cursor_.FieldDefs.begin()),
-                       TKRVBlobOpenMode::Read, kIsInsert, kIsEdit);
-  std::vector<std::byte> bytes;
-  if (stream) {
-    bytes.resize(static_cast<size_t>(stream->GetSize()));
-    bytes.resize(stream->Read(bytes));
-    cursor_.CloseBlob(stream);
-  }
+  const auto stream = cursor_.OpenScannedBlob(column.FieldNo);
+  std::vector<std::byte> bytes(static_cast<size_t>(stream->GetSize()));
+  bytes.resize(stream->Read(bytes));
   value.SetData(bytes, column.Type);
 }
 

@@ -254,6 +254,7 @@ TEST_F(Sql, ChangesRows) {
        "3 rows"},
       {"SELECT COUNT(*), MAX(id) FROM customers", "7|23"},
       {"INSERT INTO customers VALUES (13, 'twice', NULL)", "error -8"},
+      {"INSERT INTO customers (id) VALUES (3000000000)", "error 30610"},
       {"INSERT INTO customers (id) VALUES (1, 2)", "error 20259"},
       {"INSERT INTO customers VALUES (1 2 3)", "error 30212"},
       {"INSERT INTO customers", "error 30209"},

@@ -1,6 +1,7 @@
 #include "record_fields.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "record_buffer.h"
@@ -15,6 +16,19 @@ void ReferToField(const std::byte* record, size_t fieldNo, const TKRVFieldDef& f
     value.SetReference({record + field.MemoryOffset, static_cast<size_t>(field.MemorySize)},
                        field.Type);
 }
+
+namespace {
+
+// Numbers lose their high bits in a smaller type.
+bool IsCut(const TKRVVariant& number, const TKRVVariant& converted) {
+  const BaseType type = converted.DataType();
+  if (IsBetween(BaseType::ShortInt, type, BaseType::Cardinal)) {
+    return converted.GetAsLargeInt() != number.GetAsLargeInt();
+  }
+  return type == BaseType::Single && std::isinf(converted.GetAsDouble());
+}
+
+}  // namespace
 
 void StoreField(std::byte* record, size_t fieldNo, const TKRVFieldDef& field,
                 const TKRVVariant& value) {
@@ -40,6 +54,11 @@ void StoreField(std::byte* record, size_t fieldNo, const TKRVFieldDef& field,
   } else {
     TKRVVariant converted = value;
     converted.ConvertToType(field.Type);
+    if (IsCut(value, converted)) {
+      throw EKRVException::CreateFmt(30610, "%s is out of range for field '%s' of type %s",
+                                     value.GetAsString(), field.Name,
+                                     BaseTypeToSQLName(field.Type));
+    }
     store(converted);
   }
 }

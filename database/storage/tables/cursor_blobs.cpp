@@ -40,6 +40,10 @@ TKRVLocalBLOBStream* TKRVLocalCursor::OpenBlob(size_t field, TKRVBlobOpenMode mo
   return opened;
 }
 
+std::unique_ptr<TKRVLocalBLOBStream> TKRVLocalCursor::OpenScannedBlob(size_t fieldNo) {
+  return Table(10113).OpenBlob(*this, fieldNo, TKRVBlobOpenMode::Read);
+}
+
 void TKRVLocalCursor::CloseBlob(TKRVLocalBLOBStream* stream) {
   const auto found =
       std::ranges::find(blobStreams_, stream, [](const auto& owned) { return owned.get(); });

@@ -11,8 +11,8 @@ namespace krv {
 void ReferToField(const std::byte* record, size_t fieldNo, const TKRVFieldDef& field,
                   TKRVVariant& value);
 
-// Converts to the field's type. Text that is too long is cut. 20042 for a BLOB field, whose value
-// only a stream can write; it can be made NULL.
+// Converts to the field's type. Text that is too long is cut; a number that is too large raises
+// 30610. A BLOB field, whose value only a stream can write, can only be made NULL: 20042.
 void StoreField(std::byte* record, size_t fieldNo, const TKRVFieldDef& field,
                 const TKRVVariant& value);
 

@@ -270,6 +270,9 @@ class TKRVLocalCursor : public TKRVCursor {
   // 10115 when the field is already open for writing.
   TKRVLocalBLOBStream* OpenBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert = false,
                                 bool isEdit = false);
+  // For whoever scans, and so keeps the record from changing: the field is one of the table's, and
+  // the record needn't be the current one.
+  std::unique_ptr<TKRVLocalBLOBStream> OpenScannedBlob(size_t fieldNo);
   void CloseBlob(TKRVLocalBLOBStream* stream);
   void CloseBlob(size_t field);  // all streams of the field
   void CloseAllBlobs(bool onlyWritable = false);
