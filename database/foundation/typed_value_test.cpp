@@ -184,6 +184,7 @@ TEST(TypedValue, Computes) {
       {Int(5), '+', Text("a", WideString), "WIDESTRING 5a"},
       {Int(7), '/', Int(2), "INTEGER 3"},
       {Double(7), '/', Int(2), "FLOAT 3.5"},
+      {Make(Currency, 11.5), '*', Int(3), "CURRENCY 34.5"},
       {yes, '*', no, "LOGICAL True"},
       {Make(Date, 731611), '+', Int(1), "DATE 2004-02-01"},
       {Make(Date, 731611), '+', Make(Time, 43200000), "DATETIME 2004-01-31 12:00:00"},

@@ -156,6 +156,20 @@ void PrintRows(TKRVQuery& query) {
   flushOver(0);
 }
 
+// True when there are rows. Who has to mend a long script wants to know how far it came.
+bool RunScript(TKRVQuery& query, const TKRVDatabase& database) {
+  try {
+    return query.Run();
+  } catch (const std::exception& error) {
+    const int32_t line = query.FailedLine();
+    if (line <= 1) throw;
+    throw std::runtime_error(
+        std::string(error.what()) + "\nThe statement on line " + std::to_string(line) +
+        " failed; " +
+        (database.InTransaction() ? "its transaction is undone" : "those before it are done"));
+  }
+}
+
 void Run(const Options& options) {
   SetDialogs(MakeTerminalDialogs());
   const std::string script =
@@ -182,7 +196,7 @@ void Run(const Options& options) {
   query.SetDatabaseName(database.DatabaseName());
   query.ParamCheck = false;  // a script has no parameters
   query.SetSQL(script);
-  if (query.Run()) {
+  if (RunScript(query, database)) {
     PrintRows(query);
   } else {
     std::printf("RowsAffected: %lld\n", static_cast<long long>(query.RowsAffected()));

@@ -74,6 +74,8 @@ TEST_F(Pallix, ReportsErrors) {
   const Outcome unknown = Run(Path("a.krv"), "SELECT * FROM nothing");
   EXPECT_EQ(unknown.status, 1);
   EXPECT_NE(unknown.output.find(" - Native error: "), std::string::npos) << unknown.output;
+  const Outcome second = Run(Path("a.krv"), "SELECT * FROM t;\n\nSELECT * FROM nothing");
+  EXPECT_NE(second.output.find("on line 3 failed"), std::string::npos) << second.output;
   EXPECT_EQ(Run(Path("a.krv"), "INSERT INTO t VALUES ('\xFF')").status, 1);
   EXPECT_EQ(Run(Path("no/folder.krv"), "CREATE TABLE t (a INTEGER)").status, 1);
   EXPECT_EQ(Run(Path("b.krv"), "INSERT INTO t VALUES ('x'); SELECT * FROM t").status, 1);

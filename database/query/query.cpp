@@ -103,6 +103,8 @@ bool TKRVQuery::Run() {
   return Active();
 }
 
+int32_t TKRVQuery::FailedLine() const { return context_ ? context_->Processor().LastLine() : 0; }
+
 TKRVLocalCursor* TKRVQuery::CreateHandle() {
   return rows_ ? std::exchange(rows_, nullptr) : Execute();
 }

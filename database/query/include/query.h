@@ -41,6 +41,9 @@ class TKRVQuery : public TKRVDataSet {
   void ExecSQL();
   bool Run();
   int64_t RowsAffected() const { return rowsAffected_; }  // by all statements; -1: nothing ran yet
+  // After an error, the line on which the statement that failed begins; 0 when none had begun, as
+  // the whole text is read first.
+  int32_t FailedLine() const;
 
   void Disconnect() override;
   bool GetCanModify() const override;

@@ -51,7 +51,7 @@ TKRVAOSorted::TKRVAOSorted(Ptr input, const std::vector<std::pair<size_t, bool>>
   SetRecords(input_->RecordSizes());
   Fields = TakeOverFields(*input_, &row_[0], this);
   for (const auto& [column, isDescending] : columns) {
-    if (IsBaseBlobType(Fields[column].Column.Type)) continue;  // they have no order
+    if (Fields[column].Column.Type == BaseType::Blob) continue;  // has no order
     columns_.emplace_back(*this, Fields[column].Column, isDescending);
   }
 }

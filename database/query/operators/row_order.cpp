@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "bits_array.h"
+#include "made_records.h"
 #include "prefix_sort.h"
 
 namespace krv {
@@ -16,12 +17,33 @@ namespace {
 
 constexpr uint64_t kTop = uint64_t{1} << 63;
 
+bool IsMemo(BaseType type) { return type == BaseType::Memo || type == BaseType::WideMemo; }
+
+// Memos go by their text, which is read whenever it is asked for.
+TKRVVariant ReadMemo(const std::byte* cell) {
+  TKRVVariant text;
+  ReadLargeObjectCell(cell, text);
+  text.ConvertToType(text.DataType() == BaseType::WideMemo ? BaseType::WideString
+                                                           : BaseType::String);
+  return text;
+}
+
+int CompareMemos(const std::byte* left, const std::byte* right, size_t) {
+  return ReadMemo(left).Compare(ReadMemo(right));
+}
+
 // Null is below everything else.
 uint64_t GetPrefix(TRow row, const TSortColumn& column, size_t from) {
   const std::byte* const record = row[column.record];
   uint64_t prefix = 0;
   if (record && !IsBitSet(column.fieldNo, record)) {
-    prefix = kTop | GetFieldPrefix(column.type, record + column.offset, column.size, from);
+    const std::byte* const field = record + column.offset;
+    if (column.type == BaseType::Memo) {
+      const TKRVVariant text = ReadMemo(field);
+      prefix = kTop | GetFieldPrefix(BaseType::String, text.Data().data(), text.Data().size());
+    } else {
+      prefix = kTop | GetFieldPrefix(column.type, field, column.size, from);
+    }
   }
   return column.descending ? ~prefix : prefix;
 }
@@ -78,7 +100,7 @@ TSortColumn::TSortColumn(const TKRVAO& rows, const TKRVColumn& column, bool isDe
       size(column.Size),
       type(column.Type),
       descending(isDescending),
-      compare(GetFieldComparator(column.Type, false)) {}
+      compare(IsMemo(column.Type) ? CompareMemos : GetFieldComparator(column.Type, false)) {}
 
 int CompareRows(TRow left, std::span<const TSortColumn> leftColumns, TRow right,
                 std::span<const TSortColumn> rightColumns) {

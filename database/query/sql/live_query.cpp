@@ -68,7 +68,7 @@ bool TLiveQuery::Shows(const TKRVSelect& select, const std::vector<TKRVSortSpeci
       if (shown != cursor.FieldDefs.end())
         field = static_cast<int>(shown - cursor.FieldDefs.begin());
     }
-    if (field < 0) return false;
+    if (field < 0 || IsBaseBlobType(cursor.FieldDefs[field].Type)) return false;
     TKRVIndexColumn& sorted = index.emplace_back();
     sorted.Name = cursor.TableFieldDefs[cursor.FieldDefs[field].TableFieldNo].Name;
     sorted.Descending = specification.Descending;

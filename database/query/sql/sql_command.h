@@ -16,6 +16,7 @@ class TKRVSQLCommand {
   // The rows of the last execution, or null. They end with the statement.
   virtual TKRVLocalCursor* GetResultCursor() { return nullptr; }
 
+  int32_t LineNum = 0;       // where it begins
   int64_t RowsAffected = 0;  // by the last execution
 
   bool IsResultWanted = true;  // nobody sees the rows of a query in the middle of a script

@@ -28,10 +28,11 @@ class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
   }
 
   // The last statement stays: its result belongs to it.
-  void Run(bool requestLive, int64_t& rows) {
+  void Run(bool requestLive, int64_t& rows, int32_t& line) {
     for (size_t i = 0; i < count_; ++i) {
       last_.reset();
       last_ = TakeCommand(i);
+      line = last_->LineNum;
       last_->RequestLive = requestLive;
       last_->IsResultWanted = i + 1 == count_;
       last_->Execute(tables_);
@@ -48,7 +49,15 @@ class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
     lexer_.NextCommand();
     return ParseCommand();
   }
-  std::unique_ptr<TKRVSQLCommand> ParseCommand();
+  std::unique_ptr<TKRVSQLCommand> ParseCommand() {
+    TToken token;
+    lexer_.GetCurrentToken(token);
+    const int32_t line = token.LineNum;
+    auto command = ParseCommand(token);
+    command->LineNum = line;
+    return command;
+  }
+  std::unique_ptr<TKRVSQLCommand> ParseCommand(TToken& token);
   std::unique_ptr<TKRVSQLCommand> ParseQuery() {
     return std::make_unique<TKRVSQLQuery>(TKRVSelectParser(lexer_, *this).ParseStatement());
   }
@@ -70,9 +79,7 @@ class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
   std::unique_ptr<TKRVSQLCommand> last_;
 };
 
-std::unique_ptr<TKRVSQLCommand> TKRVSQLProcessor::TScript::ParseCommand() {
-  TToken token;
-  lexer_.GetCurrentToken(token);
+std::unique_ptr<TKRVSQLCommand> TKRVSQLProcessor::TScript::ParseCommand(TToken& token) {
   // Statements that are read from behind their first word.
   const auto ddl = [this, &token](auto parse) {
     lexer_.GetNextToken(token);
@@ -116,10 +123,11 @@ TKRVSQLProcessor::~TKRVSQLProcessor() = default;
 
 TKRVLocalCursor* TKRVSQLProcessor::ExecQuery() {
   rowsAffected_ = 0;
+  lastLine_ = 0;
   resultReadOnly_ = true;
   script_.reset();
   auto script = std::make_unique<TScript>(context_, SQLText, Params);
-  script->Run(RequestLive, rowsAffected_);
+  script->Run(RequestLive, rowsAffected_, lastLine_);
   script_ = std::move(script);
   TKRVSQLCommand& last = script_->LastCommand();
   resultReadOnly_ = last.ResultReadOnly;

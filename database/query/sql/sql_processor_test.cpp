@@ -79,6 +79,8 @@ TEST_F(Sql, OrdersAndCutsRows) {
       {"(SELECT TOP 2 name FROM customers) ORDER BY name DESC", "Dan; Cleo"},
       {"SELECT DISTINCT city FROM customers", ".; Oslo; Rome"},
       {"SELECT DISTINCT city FROM customers ORDER BY city DESC", "Rome; Oslo; ."},
+      {"SELECT note, id FROM orders ORDER BY note DESC, id",
+       "first|1; a longer note|3; .|2; .|4; .|5"},
       {"SELECT name FROM customers ORDER BY city", "error 30195"},
       {"SELECT name FROM customers ORDER BY 2", "error 20243"},
       {"SELECT name FROM customers ORDER BY 0", "error 20243"},

@@ -36,6 +36,7 @@ class TKRVSQLProcessor {
   TKRVLocalCursor* ExecQuery();
 
   int64_t RowsAffected() const { return rowsAffected_; }  // by all statements together
+  int32_t LastLine() const { return lastLine_; }  // of the last statement begun, 0 without one
   bool ResultReadOnly() const { return resultReadOnly_; }
 
  private:
@@ -44,6 +45,7 @@ class TKRVSQLProcessor {
   TKRVSQLContext& context_;
   std::unique_ptr<TScript> script_;
   int64_t rowsAffected_ = 0;
+  int32_t lastLine_ = 0;
   bool resultReadOnly_ = true;
 };
 
