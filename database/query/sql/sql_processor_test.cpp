@@ -325,6 +325,7 @@ TEST_F(Sql, ShowsATableToBeEdited) {
   Processor.RequestLive = true;
   EXPECT_EQ(RunSQL("SELECT name who, id FROM customers WHERE id > 1 ORDER BY name DESC"),
             "Dan|4; Cleo|3; Ben|2");
+  EXPECT_EQ(RunSQL("SELECT id FROM orders WHERE note LIKE 'a%'"), "3");
   EXPECT_FALSE(Processor.ResultReadOnly());
   EXPECT_EQ(RunSQL("SELECT id + 1 FROM customers WHERE id = 1"), "2");
   EXPECT_TRUE(Processor.ResultReadOnly());
