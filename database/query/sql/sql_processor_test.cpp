@@ -200,6 +200,9 @@ TEST_F(Sql, CombinesQueries) {
       {"SELECT id, name FROM customers UNION SELECT id FROM orders", "error 10338"},
       {"SELECT note FROM orders WHERE id = 1 UNION SELECT note FROM orders WHERE id < 4",
        "first; .; a longer note"},
+      {"UPDATE orders SET note = 'more letters than any number has' WHERE id = 1;"
+       "SELECT note FROM orders WHERE id < 4 UNION SELECT 'a longer note' x FROM orders",
+       "more letters than any number has; .; a longer note"},
       {"SELECT x.id FROM (SELECT id FROM customers UNION SELECT id FROM orders) x WHERE x.id > 3",
        "4; 5"},
   });
