@@ -25,12 +25,21 @@ using Procs = std::vector<ZEVProc, ZEVAllocator<ZEVProc>>;
 
 const _t_ZEVContainerInterface& Containers() { return BinderProcs<_t_ZEVContainerInterface>(); }
 
-// The record that the container shows without a call. Its place is the binder's word, asked for
-// once.
+// Where containers show their primary instance without a call: the binder's word, asked for once.
+constinit ptrdiff_t primaryOffset = -1;
+
 const ZEVPrimaryInstance& PrimaryInstance(ZEVContainer* container) {
-  static const ptrdiff_t offset = Containers().GetOffsetToPrimaryInstance(nullptr);
+  if (primaryOffset < 0) primaryOffset = Containers().GetOffsetToPrimaryInstance(nullptr);
   return *reinterpret_cast<const ZEVPrimaryInstance*>(reinterpret_cast<const char*>(container) +
-                                                      offset);
+                                                      primaryOffset);
+}
+
+[[gnu::noinline]] void* AskForInstance(ZEVContainer* container,
+                                       const ZEVStringAtomRef& implementation) {
+  if (primaryOffset < 0) primaryOffset = Containers().GetOffsetToPrimaryInstance(nullptr);
+  void* instance = nullptr;
+  Check(Containers().NGetInstance(&instance, container, implementation.get()));
+  return instance;
 }
 
 void DeleteTable(TZEVVTab* table) {
@@ -100,15 +109,14 @@ void ForgetMethodTables() {
   for (; usedLists; usedLists = usedLists->next) usedLists->first = nullptr;
 }
 
+// Called for every handle that a client passes: the usual case must be short.
 void* GetContainerInstance(ZEVContainer* container, const ZEVStringAtomRef& implementation) {
-  if (container) {
+  if (container && primaryOffset >= 0) {
     const ZEVPrimaryInstance& primary = PrimaryInstance(container);
     if (primary.implementation && primary.implementation == implementation.Text())
       return primary.instance;
   }
-  void* instance = nullptr;
-  Check(Containers().NGetInstance(&instance, container, implementation.get()));
-  return instance;
+  return AskForInstance(container, implementation);
 }
 
 void* FindContainerInstance(ZEVContainer* container, const ZEVStringAtomRef& implementation) {
