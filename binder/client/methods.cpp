@@ -27,16 +27,19 @@ const _t_ZEVContainerInterface& Containers() { return BinderProcs<_t_ZEVContaine
 
 // Where containers show their primary instance without a call: the binder's word, asked for once.
 constinit ptrdiff_t primaryOffset = -1;
+void FindPrimaryOffset() {
+  if (primaryOffset < 0) primaryOffset = Containers().GetOffsetToPrimaryInstance(nullptr);
+}
 
 const ZEVPrimaryInstance& PrimaryInstance(ZEVContainer* container) {
-  if (primaryOffset < 0) primaryOffset = Containers().GetOffsetToPrimaryInstance(nullptr);
+  FindPrimaryOffset();
   return *reinterpret_cast<const ZEVPrimaryInstance*>(reinterpret_cast<const char*>(container) +
                                                       primaryOffset);
 }
 
 [[gnu::noinline]] void* AskForInstance(ZEVContainer* container,
                                        const ZEVStringAtomRef& implementation) {
-  if (primaryOffset < 0) primaryOffset = Containers().GetOffsetToPrimaryInstance(nullptr);
+  FindPrimaryOffset();
   void* instance = nullptr;
   Check(Containers().NGetInstance(&instance, container, implementation.get()));
   return instance;
