@@ -183,7 +183,11 @@ class ClassicShot {
 
     if (images_.matte) {
       T* out = matte_.Row(y) + x * matte_.step + matteAlpha_;
-      for (int i = 0; i < count; ++i, out += matte_.step) *out = opacity[i];
+      if (matte_.step == 1) {
+        std::copy_n(opacity, count, out);
+      } else {
+        for (int i = 0; i < count; ++i, out += matte_.step) *out = opacity[i];
+      }
     } else if (choice_ == kMatteOnly) {
       result_.Fill(alpha_, pass_.maxValue);
       for (const int place : {to_.p, to_.q, to_.s}) std::copy_n(opacity, kRun, result_[place]);
@@ -252,12 +256,7 @@ void ConformRun(const Conform& conform, bool curves, int colorIndex, double full
         color[i] = std::trunc(Limit(curve.At(color[i], run.clearness[i]), 0.0, full));
     }
   }
-  if (!conform.ChangesHue()) return;
-  for (int i = 0; i < kRun; ++i) {
-    const auto rgb =
-        conform.ChangeHue({int(channels[0][i]), int(channels[1][i]), int(channels[2][i])});
-    for (int c = 0; c < 3; ++c) channels[c][i] = rgb[c];
-  }
+  if (conform.ChangesHue()) conform.ChangeHue(channels[0], channels[1], channels[2]);
 }
 
 // What the full render keeps between its steps.
@@ -332,7 +331,7 @@ void BlurAndStore(const PassContext& pass, const ClassicImages& images,
   pass.workers.ForRows(pass.height, [&](int first, int last) {
     ClassicShot<T> shot(pass, images);
     ClassicRun run;
-    ClassicBlur<T> blurColor(pass.width, blur);
+    std::vector<ClassicBlur<T>> blurColors(3, {pass.width, blur});
     ClassicBlur<int32_t> blurLevel(pass.width, blur);
     std::vector<T> softColors[3];
     for (std::vector<T>& row : softColors) row.resize(pass.width);
@@ -341,7 +340,7 @@ void BlurAndStore(const PassContext& pass, const ClassicImages& images,
       if (blur > 0) {
         blurLevel.Run(state.levels, y, softLevels.data());
         for (int role = 0; role < 3; ++role)
-          blurColor.Run(state.colors[role], y, softColors[role].data());
+          blurColors[role].Run(state.colors[role], y, softColors[role].data());
       }
       ForRuns(pass.width, [&](int x, int count) {
         const int32_t* const level = (blur > 0 ? softLevels.data() : state.levels.Row(y)) + x;
@@ -350,7 +349,10 @@ void BlurAndStore(const PassContext& pass, const ClassicImages& images,
           const T* const color = state.colors[role].Row(y) + x;
           const T* const soft = blur > 0 ? softColors[role].data() + x : color;
           // Inside the subject nothing is blurred.
-          for (int i = 0; i < count; ++i) run.color[role][i] = level[i] ? soft[i] : color[i];
+          for (int i = 0; i < count; ++i) {
+            const double blurred = soft[i], sharp = color[i];
+            run.color[role][i] = level[i] ? blurred : sharp;
+          }
         }
         if (shot.settings.cleansUp) CleanUp(shot.settings, run);
         shot.Merge(x, y, count, false, run);

@@ -102,6 +102,8 @@ TEST_F(ClassicMatteTest, ShrinkAndBlurFollowTheTrims) {
   EXPECT_EQ(at(7, 7), 255 - 255 * 8 / 9);
   EXPECT_EQ(at(15, 15), 255);
   EXPECT_EQ(colors[(15 * 30 + 15) * 3], 200);
+  EXPECT_THAT(std::vector(&colors[(15 * 30 + 7) * 3], &colors[(15 * 30 + 8) * 3]),
+              ElementsAre(66, 50, 30));
 }
 
 TEST_F(ClassicMatteTest, OutputsForHostsThatWantOneImage) {

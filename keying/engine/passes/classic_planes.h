@@ -63,12 +63,10 @@ class ClassicShrink {
       std::vector<int32_t> row(width + 2 * kBorder);
       for (int y = first; y < last; ++y) {
         levels.CopyRow(y, kBorder, row.data());
-        const auto reach = [&](int size, int32_t* __restrict out) {
+        const auto reach = [&](int size, int32_t* out) {
           std::copy_n(&row[kBorder], width, out);
-          for (int by = -size * left_; by <= size * right_; ++by) {
-            const int32_t* const from = &row[kBorder + by];
-            for (int x = 0; x < width; ++x) out[x] = Max(out[x], from[x]);
-          }
+          for (int by = -size * left_; by <= size * right_; ++by)
+            TakeGreater(&row[kBorder + by], width, out);
         };
         reach(size_, window.Row(y));
         if (part_ > 0) reach(size_ + 1, larger.Row(y));
@@ -76,26 +74,29 @@ class ClassicShrink {
     });
     pass.workers.ForRows(pass.height, [&](int first, int last) {
       std::vector<int32_t> greatest(width);
-      const auto reach = [&](const ClassicPlane<int32_t>& plane, int size, int y,
-                             int32_t* __restrict out) {
+      const auto reach = [&](const ClassicPlane<int32_t>& plane, int size, int y, int32_t* out) {
         std::copy_n(plane.Row(y), width, out);
-        for (int by = -size * up_; by <= size * down_; ++by) {
-          const int32_t* const from = plane.Row(y + by);
-          for (int x = 0; x < width; ++x) out[x] = Max(out[x], from[x]);
-        }
+        for (int by = -size * up_; by <= size * down_; ++by)
+          TakeGreater(plane.Row(y + by), width, out);
       };
       for (int y = first; y < last; ++y) {
-        int32_t* const out = shrunk.Row(y);
-        reach(window, size_, y, out);
+        reach(window, size_, y, shrunk.Row(y));
         if (part_ == 0) continue;
         reach(larger, size_ + 1, y, greatest.data());
-        for (int x = 0; x < width; ++x)
-          out[x] = int32_t(out[x] * (1 - part_) + greatest[x] * part_ + kHair);
+        Lead(greatest.data(), part_, width, shrunk.Row(y));
       }
     });
   }
 
  private:
+  static void TakeGreater(const int32_t* from, int width, int32_t* __restrict out) {
+    for (int x = 0; x < width; ++x) out[x] = Max(out[x], from[x]);
+  }
+  // So much of the way to other numbers.
+  static void Lead(const int32_t* to, double part, int width, int32_t* __restrict out) {
+    for (int x = 0; x < width; ++x) out[x] = int32_t(out[x] * (1 - part) + to[x] * part + kHair);
+  }
+
   static constexpr int kBorder = 5;
 
   int size_;
@@ -103,34 +104,49 @@ class ClassicShrink {
   bool left_, right_, up_, down_, isOn_;
 };
 
-// The means of a square around each place of a row.
+// The means of a square around each place of a row. Wants its rows from top to bottom.
 template <typename Number>
 class ClassicBlur {
  public:
   ClassicBlur(int width, int size)
-      : size_(size), sums_(width + 2 * size + 1), row_(width + 2 * size) {}
+      : size_(size), columns_(width + 2 * size), sums_(width), row_(width + 2 * size) {}
 
   void Run(const ClassicPlane<Number>& plane, int y, Number* __restrict out) {
-    const int length = static_cast<int>(row_.size());
-    uint32_t* const sums = sums_.data();
-    std::fill(sums_.begin(), sums_.end(), 0);
-    for (int by = -size_; by <= size_; ++by) {
-      plane.CopyRow(y + by, size_, row_.data());
-      const Number* const row = row_.data();
-      for (int x = 0; x < length; ++x) sums[x + 1] += row[x];
+    if (y == next_) {
+      Add(plane, y + size_, 1);
+      Add(plane, y - size_ - 1, -1);
+    } else {
+      std::ranges::fill(columns_, 0);
+      for (int by = -size_; by <= size_; ++by) Add(plane, y + by, 1);
     }
-    for (int x = 0; x < length; ++x) sums[x + 1] += sums[x];
+    next_ = y + 1;
+
+    const int side = 2 * size_ + 1, width = plane.width;
+    uint32_t* const sums = sums_.data();
+    std::copy_n(columns_.begin(), width, sums);
+    for (int by = 1; by < side; ++by) {
+      const uint32_t* const columns = columns_.data() + by;
+      for (int x = 0; x < width; ++x) sums[x] += columns[x];
+    }
     // A half more keeps the product clear of the next whole number.
-    const int side = 2 * size_ + 1;
     const double part = 1.0 / (side * side);
-    for (int x = 0; x < plane.width; ++x)
-      out[x] = static_cast<Number>(int32_t((int32_t(sums[x + side] - sums[x]) + 0.5) * part));
+    for (int x = 0; x < width; ++x)
+      out[x] = static_cast<Number>(int32_t((int32_t(sums[x]) + 0.5) * part));
   }
 
  private:
-  int size_;
-  std::vector<uint32_t>
-      sums_;  // of all places before one, in all rows of the square; they may wrap
+  void Add(const ClassicPlane<Number>& plane, int y, int sign) {
+    plane.CopyRow(y, size_, row_.data());
+    const Number* const row = row_.data();
+    uint32_t* const columns = columns_.data();
+    const int length = static_cast<int>(row_.size());
+    for (int x = 0; x < length; ++x) columns[x] += uint32_t(sign) * uint32_t(row[x]);
+  }
+
+  const int size_;
+  int next_ = -1;
+  std::vector<uint32_t> columns_;  // sums of as many rows as the square is high; they may wrap
+  std::vector<uint32_t> sums_;
   std::vector<Number> row_;
 };
 

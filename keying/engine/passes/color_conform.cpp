@@ -36,12 +36,12 @@ void ColorConformPass(const PassContext& pass, const KelImg& input, const KelImg
             }
           }
           if (conform.ChangesHue()) {
-            for (int i = 0; i < count; ++i) {
-              const auto [r, g, b] =
-                  conform.ChangeHue({conformed[to.r][i], conformed[to.g][i], conformed[to.b][i]});
-              conformed[to.r][i] = static_cast<T>(r);
-              conformed[to.g][i] = static_cast<T>(g);
-              conformed[to.b][i] = static_cast<T>(b);
+            alignas(64) double rgb[3][kRun];
+            for (int c = 0; c < 3; ++c) std::copy_n(conformed[toPlaces[c]], kRun, rgb[c]);
+            conform.ChangeHue(rgb[0], rgb[1], rgb[2]);
+            for (int c = 0; c < 3; ++c) {
+              T* const changed = conformed[toPlaces[c]];
+              for (int i = 0; i < kRun; ++i) changed[i] = static_cast<T>(int32_t(rgb[c][i]));
             }
           }
           conformed.Store(result, x, y, count);

@@ -64,6 +64,17 @@ TEST_F(ColorConformTest, HueSaturationAndBrightness) {
   EXPECT_THAT(run(0, 0, 69), ElementsAre(255, 200, 100, 0, 255, 80, 180, 180, 180));
 }
 
+TEST_F(ColorConformTest, AFullTurnChangesNoColour) {
+  controls.SetHueRaw(600);
+  Words shot(100, 40, 3), matte(100, 40, 1), output(100, 40, 3);
+  uint32_t random = 1;
+  for (uint16_t& value : shot.values) value = (random = random * 1664525 + 1013904223) >> 16;
+  matte.Fill({65535});
+  ColorConformPass(Context(shot.image), shot.image, matte.image, output.image);
+  workers.Finish();
+  EXPECT_EQ(output.values, shot.values);
+}
+
 TEST_F(ColorConformTest, OnePairOfSamplesMovesTheNearestPartOfTheCurve) {
   const struct {
     int from, to;

@@ -3,8 +3,13 @@
 #pragma once
 
 #include <array>
+#include <bit>
+#include <cmath>
+#include <numbers>
 #include <vector>
 
+#include "backing_model.h"
+#include "color_run.h"
 #include "controls.h"
 
 namespace kvx {
@@ -29,13 +34,54 @@ double BendFor(double point);
 double PointOf(double bend);
 
 // Colours by the logarithms of their channels. Hue goes round in 6, saturation is the distance from
-// the largest to the smallest channel, value the largest; both are parts of `fullLog`, the
-// logarithm of full scale + 1.
+// the largest to the smallest channel, value the largest; both are logarithms of levels + 1.
 struct LogHsv {
   double hue, saturation, value;
 };
-LogHsv LogHsvFromRgb(const std::array<int, 3>& rgb, double fullLog);
-std::array<int, 3> RgbFromLogHsv(const LogHsv& color, double fullLog);
+
+struct Rgb {
+  double r, g, b;  // whole numbers
+};
+
+// The logarithms are those of the smallest, the middle and the largest channel.
+inline LogHsv LogHsvFromRgb(const Rgb& color, double low, double middle, double high) {
+  const auto [r, g, b] = color;
+  const double t = (middle - low) / Max(high - low, 1e-9);
+  const double redMost = b > g ? 6 - t : t, greenMost = b > r ? 2 + t : 2 - t;
+  const double blueMost = r > g ? 4 + t : 4 - t;
+  const double notRed = g >= b ? greenMost : blueMost;
+  return {r >= Max(g, b) ? redMost : notRed, high - low, high};
+}
+
+// e^x for -700 <= x <= 700, to 12 digits.
+inline double Exp(double x) {
+  const double twos = std::floor(x * std::numbers::log2e + 0.5);
+  const double r = x - twos * std::numbers::ln2;  // at most ln 2 / 2 either way
+  // The series, written out: a loop within would keep loops around from vector code.
+  double sum = 1 + r * (1 / 10.0);
+  sum = 1 + r * (1 / 9.0) * sum;
+  sum = 1 + r * (1 / 8.0) * sum;
+  sum = 1 + r * (1 / 7.0) * sum;
+  sum = 1 + r * (1 / 6.0) * sum;
+  sum = 1 + r * (1 / 5.0) * sum;
+  sum = 1 + r * (1 / 4.0) * sum;
+  sum = 1 + r * (1 / 3.0) * sum;
+  sum = 1 + r * (1 / 2.0) * sum;
+  sum = 1 + r * sum;
+  return sum * std::bit_cast<double>((int64_t{int32_t(twos)} + 1023) << 52);
+}
+
+inline Rgb RgbFromLogHsv(const LogHsv& color, double full) {
+  // Along the circle, a channel is the largest for a third of the way, falls for a sixth, is the
+  // smallest for a third and rises again.
+  const auto channel = [&](double start) {
+    const double turn = color.hue + start, k = turn - 6 * std::floor(turn / 6);
+    const double log = color.value - color.saturation * Limit(Min(k, 4 - k), 0.0, 1.0);
+    // A hair more, as for the curves.
+    return std::trunc(Limit(Exp(Limit(log, -700.0, 700.0)) - 1 + 1e-6, 0.0, full));
+  };
+  return {channel(5), channel(3), channel(1)};
+}
 
 // The curve of a channel for pixels that are in part backing and lack that part of their colour: it
 // is applied around what is missing. Laid out for vector code.
@@ -66,7 +112,34 @@ class Conform {
   const PixelCurve& Curve(int channel) const { return curves_[channel]; }  // 0 red to 2 blue
 
   bool ChangesHue() const { return changesHue_; }
-  std::array<int, 3> ChangeHue(const std::array<int, 3>& rgb) const;
+  // Of a run of pixels.
+  void ChangeHue(double* __restrict red, double* __restrict green, double* __restrict blue) const {
+    int32_t least[kRun], middle[kRun], most[kRun];
+    for (int i = 0; i < kRun; ++i) {
+      const int32_t r = int32_t(red[i]), g = int32_t(green[i]), b = int32_t(blue[i]);
+      least[i] = Min(Min(r, g), b);
+      most[i] = Max(Max(r, g), b);
+      middle[i] = r + g + b - least[i] - most[i];
+    }
+    double low[kRun], between[kRun], high[kRun];
+    const double* const logs = logs_.data();
+    for (int i = 0; i < kRun; ++i) {
+      low[i] = logs[least[i]];
+      between[i] = logs[middle[i]];
+      high[i] = logs[most[i]];
+    }
+    const double hue = hue_, saturation = saturation_, brightness = brightness_, full = full_;
+    for (int i = 0; i < kRun; ++i) {
+      LogHsv color = LogHsvFromRgb({red[i], green[i], blue[i]}, low[i], between[i], high[i]);
+      color.hue += hue;
+      color.saturation *= saturation;
+      color.value += brightness;
+      const Rgb changed = RgbFromLogHsv(color, full);
+      red[i] = changed.r;
+      green[i] = changed.g;
+      blue[i] = changed.b;
+    }
+  }
 
  private:
   std::array<PixelCurve, 3> curves_;
