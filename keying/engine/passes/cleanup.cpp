@@ -19,14 +19,7 @@ void CleanupPass(const PassContext& pass, const KelImg& input, const KelImg& inp
     const Pixels<T> colorsOut(output), opacitiesOut(outputMatte);
 
     FilterPlane<T> plane(pass);
-    pass.workers.ForRows(pass.height, [&](int first, int last) {
-      for (int y = first; y < last; ++y) {
-        const T* opacity = opacities.Row(y);
-        T* const transparency = plane.Row(y);
-        for (int x = 0; x < pass.width; ++x, opacity += opacities.step)
-          transparency[x] = static_cast<T>(full - *opacity);
-      }
-    });
+    plane.LoadInverse(inputMatte);
     plane.Grow(controls.GetCUShrinkRaw() / 10.0, controls.GetCUShrinkVRaw() / 10.0);
     plane.Blur(controls.GetCUBlurRaw(), controls.GetCUBlurVRaw());
 

@@ -229,16 +229,17 @@ void ComputeClearRegion(const PassContext& pass, const KelImg& foreground, const
     const Pixels<const T> held(holdout ? *holdout : foreground);
     const int alpha = holdout ? GetChannelOffsets(*holdout).a : 0;
     pass.workers.ForRows(pass.height, [&](int first, int last) {
+      const int width = pass.width;
       for (int y = first; y < last; ++y) {
         uint8_t* const row = plane.Row(y);
         classifier.Row(y, row);
         if (hasCrude) {
           const uint8_t* const bits = crude.Row(y);
-          for (int x = 0; x < pass.width; ++x) row[x] |= crude.Test(bits, x);
+          for (int x = 0; x < width; ++x) row[x] |= crude.Test(bits, x);
         }
         if (holdout) {
           const T* hold = held.Row(y) + alpha;
-          for (int x = 0; x < pass.width; ++x, hold += held.step) row[x] &= *hold == 0;
+          for (int x = 0; x < width; ++x, hold += held.step) row[x] &= *hold == 0;
         }
       }
     });

@@ -73,12 +73,13 @@ class DerivativeMatte {
   // But a stretch of them that begins and ends on the subject, along its row as along its column,
   // is only a texture of the subject.
   void FindBetween() const {
-    const int width = pass_.width, height = pass_.height;
-    const int threshold =
-        ToInt(pass_.controls.GetDerivativeThresholdRaw() / 100.0 * pass_.maxValue);
+    const int height = pass_.height;
     auto* const steep = reinterpret_cast<uint8_t*>(pass_.planes.Get(0));
     auto* const texture = reinterpret_cast<uint8_t*>(pass_.planes.Get(1));
     pass_.workers.ForRows(height, [&](int first, int last) {
+      const int width = pass_.width;
+      const uint32_t threshold = static_cast<uint32_t>(
+          Max(ToInt(pass_.controls.GetDerivativeThresholdRaw() / 100.0 * pass_.maxValue), 0));
       std::vector<int32_t> least(width + 2), greatest(width + 2);  // of a column of three
       for (int y = first; y < last; ++y) {
         const int32_t *above = LevelRow(std::max(y - 1, 0)), *level = LevelRow(y);
@@ -92,8 +93,9 @@ class DerivativeMatte {
         low[width + 1] = low[width], high[width + 1] = high[width];
         uint8_t* const row = steep + size_t(y) * width;
         for (int x = 0; x < width; ++x) {
-          const int64_t range = int64_t{Max(Max(high[x], high[x + 1]), high[x + 2])} -
-                                Min(Min(low[x], low[x + 1]), low[x + 2]);
+          // Levels differ by less than 2^32.
+          const uint32_t range = uint32_t(Max(Max(high[x], high[x + 1]), high[x + 2])) -
+                                 uint32_t(Min(Min(low[x], low[x + 1]), low[x + 2]));
           row[x] = range > threshold;
         }
         MarkTexture(row, level, texture + size_t(y) * width);
@@ -102,8 +104,9 @@ class DerivativeMatte {
     // Along the columns, for many of them side by side.
     constexpr int kBlock = 256;
     pass_.workers.ForRows(
-        (width + kBlock - 1) / kBlock,
+        (pass_.width + kBlock - 1) / kBlock,
         [&](int firstBlock, int lastBlock) {
+          const int width = pass_.width;
           for (int left = firstBlock * kBlock; left < std::min(lastBlock * kBlock, width); ++left) {
             for (int y = 0; y < height; ++y) {
               if (!steep[size_t(y) * width + left]) continue;
@@ -116,6 +119,7 @@ class DerivativeMatte {
         },
         1);
     pass_.workers.ForRows(height, [&](int first, int last) {
+      const int width = pass_.width;
       for (int y = first; y < last; ++y) {
         uint8_t* const isBetween = steep + size_t(y) * width;
         uint8_t* const settled = texture + size_t(y) * width;
@@ -143,8 +147,8 @@ class DerivativeMatte {
   }
 
   void Write(const KelImg& processed, const KelImg& matte) const {
-    const int width = pass_.width;
     pass_.workers.ForRows(pass_.height, [&](int first, int last) {
+      const int width = pass_.width;
       constexpr int64_t kMost = kFull<T>;
       const Region between(regions_.between);
       ForegroundWriter<T> writer(shot_, processed, clear_);

@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <limits>
 #include <utility>
 #include <vector>
 
@@ -25,6 +26,24 @@ class FilterPlane {
         next_(reinterpret_cast<T*>(pass.planes.Get(1))) {}
 
   T* Row(int y) { return now_ + size_t(y) * width_; }
+
+  // Full scale less the first component of every pixel.
+  void LoadInverse(const KelImg& image) {
+    pass_.workers.ForRows(height_, [&](int first, int last) {
+      const Pixels<const T> source(image);
+      const int width = width_;
+      constexpr T kMost = std::numeric_limits<T>::max();
+      for (int y = first; y < last; ++y) {
+        const T* const from = source.Row(y);
+        T* __restrict const out = Row(y);
+        if (source.step == 1) {
+          for (int x = 0; x < width; ++x) out[x] = static_cast<T>(kMost - from[x]);
+        } else {
+          for (int x = 0; x < width; ++x) out[x] = static_cast<T>(kMost - from[x * source.step]);
+        }
+      }
+    });
+  }
 
   // Every place takes the greatest number around it. Sizes are in pixels, in part or whole; places
   // whose surroundings reach beyond the edge stay as they are.

@@ -57,14 +57,7 @@ void ShadowPass(const PassContext& pass, const KelImg& input, const KelImg& inpu
     const Pixels<T> colorsOut(output), opacitiesOut(outputMatte), mattesOut(shadowMatte);
 
     FilterPlane<T> plane(pass);
-    pass.workers.ForRows(pass.height, [&](int first, int last) {
-      for (int y = first; y < last; ++y) {
-        const T* shadow = shadows.Row(y);
-        T* const light = plane.Row(y);
-        for (int x = 0; x < pass.width; ++x, shadow += shadows.step)
-          light[x] = static_cast<T>(full - *shadow);
-      }
-    });
+    plane.LoadInverse(shadowChannel);
     plane.Median(controls.GetShadowClipHRaw(), controls.GetShadowClipVRaw());
     plane.Blur(controls.GetShadowBlurRaw(), controls.GetShadowBlurVRaw());
 
