@@ -1,7 +1,8 @@
 // The linear colour-difference keyer. A pixel's clearness is the part of it that is backing: 1
 // where that is clean, 0 on the subject. All steps but the shrink and the blur of the matte concern
 // one pixel alone: the fast render takes each run of pixels through them at once, the full render
-// puts the clearness and the colours into planes in between.
+// puts the clearness and the colours into planes in between. Each step wants whole numbers of the
+// one before, in 8 bits as in 16: that is what the time goes into.
 
 #include <cmath>
 #include <vector>

@@ -1,6 +1,6 @@
 // A pixel is clear when both P and Q say so: each compares the pixel with the backing as the matte
 // does, with settings of its own. The region is made as a plane of bytes, 0 or 1, rid of islands
-// and shrunk, and then written.
+// and shrunk, and then written. Pixels of 16 bits take twice as long: their divisions do.
 
 #include <optional>
 

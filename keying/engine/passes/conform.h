@@ -1,5 +1,6 @@
 // What brings the colours of a subject to those of its new surroundings: a curve for each of red,
-// green and blue, then a turn of the hue and changes of saturation and brightness.
+// green and blue, then a turn of the hue and changes of saturation and brightness. These take three
+// exponentials for each pixel, several times as long as the curves.
 #pragma once
 
 #include <array>

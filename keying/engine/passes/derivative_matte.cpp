@@ -1,6 +1,6 @@
 // Where levels change fast, a pixel is neither subject nor backing. Such pixels are measured anew
 // between what the subject and what the backing near them have as their levels: both are carried in
-// from the settled pixels around.
+// from the settled pixels around. Finding these, once for each side, takes most of the time.
 
 #include <algorithm>
 #include <vector>

@@ -4,7 +4,9 @@
 // backing in proportion to its level, the matte is full scale less the level.
 //
 // All of that happens row by row, so that the levels of a row are still at hand when the next step
-// wants them; no plane of levels is ever written.
+// wants them; no plane of levels is ever written. Before one backing colour, levels of 8-bit pixels
+// come out of tables. Deeper pixels, and those before a reference, take several divisions each,
+// which is why they are slower.
 
 #include <memory>
 #include <optional>
