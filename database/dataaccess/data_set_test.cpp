@@ -53,9 +53,7 @@ class Numbers : public TDataSet {
 
   void OpenCursor() override { CreateFields(); }
   void CloseCursor() override { DestroyFields(); }
-  TRecordBuffer AllocRecordBuffer() override {
-    return std::make_unique<std::byte[]>(kCalculated + CalcFieldsSize());
-  }
+  TRecordBuffer AllocRecordBuffer() override { return AllocBytes(kCalculated + CalcFieldsSize()); }
   TGetResult GetRecord(std::byte* buffer, TGetMode mode) override {
     const int32_t wanted = place_ + (mode == gmNext) - (mode == gmPrior);
     if (wanted < 0) return grBOF;

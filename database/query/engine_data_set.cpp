@@ -210,7 +210,7 @@ void TKRVDataSet::InternalInitRecord(std::byte* buffer) {
 }
 
 void TKRVDataSet::InternalEdit() {
-  editBuffer_ = std::make_unique<std::byte[]>(cursor_->BufferSize);
+  editBuffer_ = AllocBytes(cursor_->BufferSize);
   std::copy_n(ActiveBuffer(), cursor_->RecordSize(), editBuffer_.get());
   cursor_->RecordBuffer = ActiveBuffer();
   cursor_->Edit();

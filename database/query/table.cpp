@@ -99,7 +99,7 @@ void TKRVTable::ForgetRange() {
 
 void TKRVTable::EditKey(KeyBuffer& key) {
   CheckBrowseMode();
-  key.Data = std::make_unique<std::byte[]>(Cursor()->BufferSize);
+  key.Data = AllocBytes(Cursor()->BufferSize);
   Cursor()->InitRecord(key.Data.get(), false);
   editedKey_ = &key;
   SetState(dsSetKey);
@@ -129,7 +129,7 @@ bool TKRVTable::SetCursorRange() {
   if (isSame(appliedStart_, rangeStart_.Data) && isSame(appliedEnd_, rangeEnd_.Data)) return false;
   const auto copy = [size](const TRecordBuffer& key) {
     if (!key) return TRecordBuffer();
-    auto bytes = std::make_unique<std::byte[]>(size);
+    auto bytes = AllocBytes(size);
     std::copy_n(key.get(), size, bytes.get());
     return bytes;
   };
@@ -164,7 +164,7 @@ void TKRVTable::CheckMasterRange() {
   const std::vector<TField*>& masterFields = masterLink_.Fields();
   if (masterFields.empty()) return;
   const size_t count = std::min(masterFields.size(), IndexFields().size());
-  rangeStart_.Data = std::make_unique<std::byte[]>(Cursor()->BufferSize);
+  rangeStart_.Data = AllocBytes(Cursor()->BufferSize);
   Cursor()->InitRecord(rangeStart_.Data.get(), false);
   for (size_t i = 0; i < count; ++i) {
     Cursor()->SetFieldValue(masterFields[i]->GetValue(),
@@ -172,7 +172,7 @@ void TKRVTable::CheckMasterRange() {
                             rangeStart_.Data.get());
   }
   rangeStart_.FieldCount = rangeEnd_.FieldCount = static_cast<int32_t>(count);
-  rangeEnd_.Data = std::make_unique<std::byte[]>(Cursor()->BufferSize);
+  rangeEnd_.Data = AllocBytes(Cursor()->BufferSize);
   std::copy_n(rangeStart_.Data.get(), Cursor()->BufferSize, rangeEnd_.Data.get());
   SetCursorRange();
 }

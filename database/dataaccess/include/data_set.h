@@ -25,6 +25,7 @@
 #include "data_link.h"
 #include "database_error.h"
 #include "field.h"
+#include "memory_manager.h"
 #include "stream.h"
 
 namespace krv {
@@ -61,7 +62,7 @@ struct TFilterOptions {
   bool NoPartialCompare = false;
 };
 
-using TRecordBuffer = std::unique_ptr<std::byte[]>;
+using TRecordBuffer = EngineBytes;
 using TBookmark = std::vector<std::byte>;  // empty: no record
 
 class TDataSet : public TComponent {

@@ -16,9 +16,9 @@
 #include <utility>
 
 #include "crc32.h"
-#include "free_memory.h"
 #include "krv_exception.h"
 #include "little_endian.h"
+#include "memory_manager.h"
 
 namespace krv {
 namespace {
@@ -119,7 +119,7 @@ TKRVDiskPageManager::TKRVDiskPageManager(OpenedFile opened)
       freeSpace_(*this, header_) {
   LimitPageCount();
   // Little for one file; the system keeps the rest of it in memory anyway.
-  SetMaxCachedPages(std::clamp<int64_t>(platform::GetFreeMemorySize() / 65536, 10, 1000));
+  SetMaxCachedPages(std::clamp<int64_t>(MemoryManager.GetFreeMemorySize() / 65536, 10, 1000));
 }
 
 std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::CreateDatabaseFile(

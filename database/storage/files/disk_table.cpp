@@ -287,7 +287,7 @@ void TKRVDiskTableData::CreateTable(TKRVCursor& cursor, const TKRVFieldDefs& fie
 
 void TKRVDiskTableData::DeleteAllBlobs(int32_t session) {
   if (!Fields.HasBlobFields()) return;
-  const OwnedRecord record = std::make_unique<std::byte[]>(Fields.Defs.GetMemoryRecordSize());
+  const OwnedRecord record = AllocBytes(Fields.Defs.GetMemoryRecordSize());
   TKRVBookmark place{.RecordID = {}, .Bof = true};
   while (Records->Step(session, place, true, record.get()) == TKRVGetResult::Ok)
     for (const size_t i : Fields.BlobFields()) {

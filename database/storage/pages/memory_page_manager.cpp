@@ -13,7 +13,7 @@ void TKRVMemoryPageManager::InternalAddPage(TKRVPage& page) {
   if (stored.bytes)
     std::memset(stored.bytes.get(), 0, kPageSize);
   else
-    stored.bytes = std::make_unique<std::byte[]>(kPageSize);
+    stored.bytes = AllocBytes(kPageSize);
   stored.used = true;
   page.PageNo = static_cast<int32_t>(lowestFree_);
   page.Buffer = stored.bytes.get();

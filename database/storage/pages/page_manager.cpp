@@ -267,7 +267,7 @@ std::unique_ptr<TKRVPage> TKRVPageManager::NewPage() {
   }
   std::unique_ptr<TKRVPage> page = std::move(spare_.back());
   spare_.pop_back();
-  std::unique_ptr<std::byte[]> buffer = std::move(page->OwnBuffer);
+  EngineBytes buffer = std::move(page->OwnBuffer);
   *page = {};
   page->Manager = this;
   page->OwnBuffer = std::move(buffer);
@@ -276,7 +276,7 @@ std::unique_ptr<TKRVPage> TKRVPageManager::NewPage() {
 }
 
 void TKRVPageManager::AllocBuffer(TKRVPage& page) const {
-  if (!page.OwnBuffer) page.OwnBuffer = std::make_unique_for_overwrite<std::byte[]>(pageSize_);
+  if (!page.OwnBuffer) page.OwnBuffer = GetBytes(pageSize_);
   page.Buffer = page.OwnBuffer.get();
 }
 

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "free_memory.h"
 #include "krv_exception.h"
+#include "memory_manager.h"
 
 namespace krv {
 
@@ -19,7 +19,7 @@ void TKRVTemporaryPageManager::InternalAddPage(TKRVPage& page) {
   if (memoryLimit_ == 0)
     SetMemoryLimit(inMemoryOnly_
                        ? INT32_MAX
-                       : static_cast<size_t>(platform::GetFreeMemorySize()) / 10 / kPageSize);
+                       : static_cast<size_t>(MemoryManager.GetFreeMemorySize()) / 10 / kPageSize);
   if (memoryPages_ < memoryLimit_) {
     TKRVMemoryPageManager::InternalAddPage(page);
     ++memoryPages_;

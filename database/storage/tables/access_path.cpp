@@ -74,7 +74,7 @@ AccessPath FindIndexRange(TKRVTableData& table, const TKRVIndexDef& def,
   const auto size = static_cast<size_t>(fields.GetMemoryRecordSize());
   AccessPath path;
   const auto keyOf = [&](int i) {
-    if (!path.Keys[i]) path.Keys[i] = std::make_unique<std::byte[]>(size);
+    if (!path.Keys[i]) path.Keys[i] = AllocBytes(size);
     return path.Keys[i].get();
   };
 

@@ -266,7 +266,7 @@ int64_t TKRVTableData::GetRecNo(TKRVCursor& cursor) {
   TakeOver(session);
   if (cursor.NeedsRecordBitmap()) return cursor.scan_->GetRecNo(cursor.GetBookmark());
   if (!cursor.IsIndexSelected()) return Records->GetPhysicalRecNo(session, cursor.CurrentRecordID);
-  const OwnedRecord record = std::make_unique<std::byte[]>(Fields.Defs.GetMemoryRecordSize());
+  const OwnedRecord record = AllocBytes(Fields.Defs.GetMemoryRecordSize());
   if (!Records->ReadRecord(session, cursor.CurrentRecordID, record.get())) return -1;
   return Indexes->GetIndex(cursor.IndexID())
       .GetRecNo(session, cursor.CurrentRecordID, record.get());

@@ -14,7 +14,7 @@ TKRVScan::TKRVScan(TKRVTableData& table, TKRVCursor& cursor, TKRVBaseExpression*
       condition_(condition),
       key_(key),
       size_(table.Fields.Defs.GetMemoryRecordSize()),
-      record_(std::make_unique<std::byte[]>(size_ + TKRVRecordID::kSize + 1)) {}
+      record_(AllocBytes(size_ + TKRVRecordID::kSize + 1)) {}
 
 int32_t TKRVScan::Session() const { return cursor_.Session->SessionID; }
 
@@ -233,7 +233,7 @@ TKRVGetResult TKRVScan::StepInIndex(TKRVBookmark& place, bool forward) {
 // Going back, a scan meets the last of equal records; the cursor shows the first that passes.
 bool TKRVScan::ToFirstOfEqual(TKRVBookmark& place, TKRVKeyPath& path) {
   TKRVBTreeRecordIndex& index = *path_.Index;
-  const OwnedRecord last = std::make_unique<std::byte[]>(size_);
+  const OwnedRecord last = AllocBytes(size_);
   std::memcpy(last.get(), record_.get(), size_);
   const TKRVIndexBound equal = {TKRVKeyRelation::Equal, last.get(),
                                 static_cast<size_t>(cursor_.distinctKeyCount_)};
@@ -311,7 +311,7 @@ void TKRVScan::Collect() {
     }
   } else if (path_.Index) {
     const bool isDistinct = cursor_.distinctKeyCount_ > 0;
-    const OwnedRecord last = std::make_unique<std::byte[]>(size_);
+    const OwnedRecord last = AllocBytes(size_);
     bool hasLast = false;
     TKRVKeyPath path;
     for (bool found = path_.Index->Seek(Session(), path_.Low, true, path); found;

@@ -3,8 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "free_memory.h"
 #include "krv_exception.h"
+#include "memory_manager.h"
 
 namespace krv {
 namespace {
@@ -33,7 +33,7 @@ TKRVRecordID TKRVTemporaryRecordManager::InsertRecord(int32_t, const std::byte* 
   // Most tables are small: asking for the free memory waits for one that isn't.
   if (memoryLimit_ == INT64_MAX && !inMemoryOnly_ && records_.size() >= kSmallTable)
     memoryLimit_ =
-        std::max(platform::GetFreeMemorySize() / 10 / static_cast<int64_t>(size_), RecordCount);
+        std::max(MemoryManager.GetFreeMemorySize() / 10 / static_cast<int64_t>(size_), RecordCount);
   std::vector<std::byte>& place = RecordCount < memoryLimit_ ? records_ : lastBlock_;
   if (lastBlock_.size() == static_cast<size_t>(blockRecords_) * size_) {
     if (!file_) file_ = TKRVFileStream::CreateTemporary();

@@ -129,7 +129,7 @@ int TKRVRecordKeyRef::CompareRecordBuffers(const std::byte* a, const std::byte* 
 
 const std::byte* TKRVRecordKeyRef::ReadRecord(int32_t session, const std::byte* id,
                                               OwnedRecord& buffer) const {
-  if (!buffer) buffer = std::make_unique<std::byte[]>(recordSize_);
+  if (!buffer) buffer = AllocBytes(recordSize_);
   if (!records_.ReadRecord(session, TKRVRecordID::Read(id), buffer.get()))
     throw EKRVException(20170, "Cannot retreive record for index");
   return buffer.get();

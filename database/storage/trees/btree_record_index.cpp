@@ -23,7 +23,7 @@ TKRVBTreeRecordIndex::TKRVBTreeRecordIndex(const TKRVIndexDef& def, const TKRVFi
       Tree(pages, keys_, def.RootPageNo),
       keys_(def, fields, records),
       records_(records),
-      key_(std::make_unique<std::byte[]>(keys_.KeySize)) {}
+      key_(AllocBytes(keys_.KeySize)) {}
 
 bool TKRVBTreeRecordIndex::Create(int32_t session) {
   Tree.Create(session);
@@ -36,7 +36,7 @@ bool TKRVBTreeRecordIndex::Build(int32_t session) {
   constexpr size_t kBatchBytes = size_t{128} << 20;
   const size_t entrySize = keys_.KeySize + TKRVRecordID::kSize;
   const size_t batchBytes = kBatchBytes / entrySize * entrySize;
-  const OwnedRecord record = std::make_unique<std::byte[]>(keys_.RecordSize());
+  const OwnedRecord record = AllocBytes(keys_.RecordSize());
   std::vector<std::byte> entries;
   struct TEntry {
     uint32_t number;

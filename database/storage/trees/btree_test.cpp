@@ -117,7 +117,7 @@ class RecordIndexTest : public testing::TestWithParam<std::tuple<bool, bool, int
   }
 
   OwnedRecord Encode(const Row& row) const {
-    auto record = std::make_unique<std::byte[]>(fields_.GetMemoryRecordSize());
+    auto record = AllocBytes(fields_.GetMemoryRecordSize());
     SetBitValue(!row.text, 0, record.get());
     SetBitValue(!row.number, 1, record.get());
     if (row.text) std::memcpy(&record[fields_[0].MemoryOffset], row.text->data(), row.text->size());

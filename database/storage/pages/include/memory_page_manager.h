@@ -23,7 +23,7 @@ class TKRVMemoryPageManager : public TKRVPageManager {
 
  private:
   struct StoredPage {
-    std::unique_ptr<std::byte[]> bytes;
+    EngineBytes bytes;
     bool used = false;
   };
   bool IsUsed(int32_t pageNo) const {

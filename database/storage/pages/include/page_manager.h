@@ -21,6 +21,7 @@
 #include <utility>
 #include <vector>
 
+#include "memory_manager.h"
 #include "page_header.h"
 
 namespace krv {
@@ -33,8 +34,8 @@ inline constexpr int32_t kSystemSession = -2;  // the engine itself, which commi
 
 // A page in memory. Only managers look inside; everyone else has a HeldPage.
 struct TKRVPage {
-  std::byte* Buffer = nullptr;             // header first
-  std::unique_ptr<std::byte[]> OwnBuffer;  // empty: `Buffer` is where the manager stores the page
+  std::byte* Buffer = nullptr;  // header first
+  EngineBytes OwnBuffer;        // empty: `Buffer` is where the manager stores the page
   int32_t PageNo = -1;
   int32_t UseCount = 0;
   int32_t SessionID = kNoSession;  // that took the page last

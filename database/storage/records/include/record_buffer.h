@@ -17,6 +17,7 @@
 #include <memory>
 
 #include "bits_array.h"
+#include "memory_manager.h"
 
 namespace krv {
 
@@ -44,7 +45,7 @@ struct TKRVRecordID {
 
 // One record. Its end frees the bytes and nothing else: buffers that held BLOB values end through
 // TKRVLocalCursor::FreeRecordBuffer.
-using OwnedRecord = std::unique_ptr<std::byte[]>;
+using OwnedRecord = EngineBytes;
 
 inline constexpr size_t NullBitmapSize(size_t fieldCount) { return (fieldCount + 7) / 8; }
 

@@ -110,7 +110,7 @@ class TKRVCursor {
   int32_t StatusCode = csOk;
   std::string StatusText;
 
-  OwnedRecord AllocRecordBuffer() const { return std::make_unique<std::byte[]>(BufferSize); }
+  OwnedRecord AllocRecordBuffer() const { return AllocBytes(BufferSize); }
 
   // Fields are counted in FieldDefs, or in TableFieldDefs when `byTableField` is set. A number
   // beyond them raises 20191, 10317, 20192 or 20193.

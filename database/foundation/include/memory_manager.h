@@ -1,0 +1,55 @@
+// The memory of the engine's buffers: pages, records and keys.
+//
+// All of it is counted, so that a program can limit it. Every block is framed, so that a write past
+// its end and a pointer to something else are noticed when it is freed.
+#pragma once
+
+#include <atomic>
+#include <cstddef>
+#include <cstdint>
+#include <memory>
+
+namespace krv {
+
+// May be used by any thread. Blocks are aligned for any type.
+class TKRVMemoryManager {
+ public:
+  // Bytes that may be in use at a time; 0: no limit. Threads that allocate at once may go beyond it
+  // by what they ask for.
+  std::atomic<size_t> MemoryLimit = 0;
+  size_t AllocatedSize() const { return allocated_; }
+
+  // A new block, with undefined content or zeros. 30286 for 0 bytes, 30004 beyond the limit, 30015
+  // when the system has no more.
+  std::byte* GetMem(size_t size);
+  std::byte* AllocMem(size_t size);
+
+  // Frees a block and clears the pointer. 30001, and nothing freed, for what isn't a block; 30137
+  // when something was written past its end.
+  void FreeAndNillMem(std::byte*& block);
+
+  // Moves a block into one of another size; what is new in it is zeros. 30014.
+  void ReallocMem(std::byte*& block, size_t size);
+
+  size_t GetMemSize(const std::byte* block) const;  // as asked for; 0 for null; 30005
+
+  // What the machine has left, or the limit when that is less.
+  int64_t GetFreeMemorySize() const;
+
+ private:
+  std::atomic<size_t> allocated_ = 0;
+};
+extern TKRVMemoryManager MemoryManager;
+
+// The owner of a block. A damaged one ends the program: nothing that it wrote can be trusted.
+struct FreeEngineMemory {
+  void operator()(std::byte* block) const noexcept { MemoryManager.FreeAndNillMem(block); }
+};
+using EngineBytes = std::unique_ptr<std::byte[], FreeEngineMemory>;
+
+inline EngineBytes GetBytes(size_t size) { return EngineBytes(MemoryManager.GetMem(size)); }
+inline EngineBytes AllocBytes(size_t size) {
+  return EngineBytes(MemoryManager.AllocMem(size));
+}  // zeros
+
+}  // namespace krv
