@@ -46,9 +46,8 @@ TKRVAOTable::~TKRVAOTable() {
 
 void TKRVAOTable::Lock() {
   constexpr int kTries = 900, kDelayMs = 100;
-  if (!isLocked_) {
-    isLocked_ = table_->Cursor.LockTable(TKRVTableLockType::Read, kTries, kDelayMs);
-  }
+  if (isLocked_ || tables_.MayChange) return;
+  isLocked_ = table_->Cursor.LockTable(TKRVTableLockType::Read, kTries, kDelayMs);
   if (!isLocked_) throw EKRVException(20225, "Table is locked");
 }
 
@@ -114,7 +113,7 @@ bool TKRVAOTable::GoToEnd(size_t column, bool highest) {
 
 // From the second run on, where no index of the table helps.
 bool TKRVAOTable::StartInKept() {
-  if (scanCondition_.IsEmpty() || ++runs_ < enoughRuns_) return false;
+  if (scanCondition_.IsEmpty() || ++runs_ < enoughRuns_ || tables_.MayChange) return false;
   comparisons_.clear();
   scanCondition_.ListComparisons(comparisons_);
   if (!kept_) {

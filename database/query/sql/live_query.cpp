@@ -35,6 +35,7 @@ std::unique_ptr<TLiveQuery> TLiveQuery::Open(TKRVSQLTables& tables, TKRVQueryExp
     return nullptr;
   }
   if (select.WhereCondition.IsEmpty()) return live;
+  tables.MayChange = true;
   live->filter_ = std::move(select.WhereCondition);
   live->filter_.BindToScan(std::make_unique<TKRVTableRows>(live->Cursor(), source.Pseudonym));
   live->Cursor().SetSQLFilterExpression(&live->filter_);

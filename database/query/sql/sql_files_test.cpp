@@ -73,6 +73,21 @@ TEST_F(SqlFiles, ReadLargeObjectsOfAnyRow) {
   EXPECT_EQ(user.Run("DELETE FROM m WHERE note < 'p'; SELECT id FROM m"), "2; 3");
 }
 
+TEST_F(SqlFiles, ShowATableByWhatOthersNowContain) {
+  TUser me(path_), other(path_);
+  me.Run(
+      "CREATE TABLE t (a INTEGER); INSERT INTO t VALUES (1); INSERT INTO t VALUES (2);"
+      "INSERT INTO t VALUES (3); CREATE TABLE u (b INTEGER); INSERT INTO u VALUES (1)");
+  me.sql.Processor.RequestLive = true;
+  EXPECT_EQ(me.Run("SELECT a FROM t WHERE EXISTS (SELECT * FROM u WHERE b = a)"), "1");
+  EXPECT_EQ(other.Run("UPDATE u SET b = 3"), "1 rows");
+  TKRVLocalCursor& shown = *me.sql.Processor.ExecQuery();
+  EXPECT_EQ(TTestSQL::Describe(shown), "3");
+  EXPECT_EQ(other.Run("INSERT INTO u VALUES (2)"), "1 rows");
+  shown.SetToBegin();
+  EXPECT_EQ(TTestSQL::Describe(shown), "2; 3");
+}
+
 TEST_F(SqlFiles, ReachTablesOfOtherFiles) {
   TUser user(path_);
   user.Run("CREATE TABLE t (a INTEGER); INSERT INTO t VALUES (1); INSERT INTO t VALUES (2)");

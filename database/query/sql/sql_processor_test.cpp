@@ -217,6 +217,9 @@ TEST_F(Sql, AnswersSubqueries) {
        "Ben"},
       {"SELECT name, (SELECT COUNT(*) FROM orders o WHERE o.customer = c.id) FROM customers c",
        "Anna|2; Ben|1; Cleo|0; Dan|0"},
+      {"SELECT customer, (SELECT MAX(name) FROM customers WHERE id = customer) FROM orders "
+       "ORDER BY 1 DESC",
+       "9|.; 2|Ben; 1|Anna; 1|Anna; .|."},
       // Run for one row after the other, with values that the column has, lacks or can't have.
       {"SELECT id, (SELECT COUNT(*) FROM customers d WHERE d.city = c.city AND d.id <> c.id) "
        "FROM customers c",

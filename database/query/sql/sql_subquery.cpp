@@ -46,7 +46,10 @@ TKeyTable::TKey KeyOf(const TKRVVariant& value, std::array<std::byte, 9>& room) 
 bool TKRVSQLSubquery::TWatch::FindColumn(std::string_view table, std::string_view name,
                                          bool byHiddenName, TKRVColumn& column) {
   const bool isFound = rows.FindColumn(table, name, byHiddenName, column);
-  isRead |= isFound;
+  const auto isSame = [&column](const TKRVColumn& known) {
+    return known.Record == column.Record && known.FieldNo == column.FieldNo;
+  };
+  if (isFound && std::ranges::none_of(columns, isSame)) columns.push_back(column);
   return isFound;
 }
 
@@ -66,23 +69,29 @@ void TKRVSQLSubquery::Bind(const TKRVScope& scope) {
   }
   rows_->Bind(watched);
   around_ = std::move(around);
+  std::vector<TKRVColumn> columns;
+  for (const auto& watch : around_) {
+    columns.insert(columns.end(), watch->columns.begin(), watch->columns.end());
+  }
+  if (tables_.MayChange) columns.clear();
+  known_.SetColumns(std::move(columns));
   hasRows_.reset();
   hasValue_ = hasValues_ = false;
 }
 
 bool TKRVSQLSubquery::IsCorrelated() const {
-  return std::ranges::any_of(around_, [](const auto& watch) { return watch->isRead; });
+  return std::ranges::any_of(around_, [](const auto& watch) { return watch->IsRead(); });
 }
 
 size_t TKRVSQLSubquery::GetOuterDepth() const {
   size_t depth = 0;
   for (size_t i = 0; i < around_.size(); ++i) {
-    if (around_[i]->isRead) depth = i;
+    if (around_[i]->IsRead()) depth = i;
   }
   return depth;
 }
 
-bool TKRVSQLSubquery::IsFixed() const { return around_.empty() || !around_[0]->isRead; }
+bool TKRVSQLSubquery::IsFixed() const { return around_.empty() || !around_[0]->IsRead(); }
 
 bool TKRVSQLSubquery::AppliesTo(TKRVRowSource& rows) const {
   return IsFixed() || &rows == &around_[0]->rows;
@@ -113,6 +122,7 @@ TKRVVariant TKRVSQLSubquery::ValueOfRow() const {
 
 const TKRVVariant& TKRVSQLSubquery::GetValue() {
   if (hasValue_ && !IsCorrelated()) return value_;
+  if (const TKRVVariant* known = known_.Find()) return *known;
   Start();
   if (!rows_->Next()) {
     throw EKRVException(20249, "Subquery must have one row, but it contains 0 rows");
@@ -122,13 +132,18 @@ const TKRVVariant& TKRVSQLSubquery::GetValue() {
     throw EKRVException(20247, "Subquery must have only one row");
   }
   hasValue_ = true;
+  known_.Add(value_);
   return value_;
 }
 
 bool TKRVSQLSubquery::HasRows() {
   if (hasRows_ && !IsCorrelated()) return *hasRows_;
+  if (const TKRVVariant* known = known_.Find()) return !known->IsNull();
   Start();
   hasRows_ = rows_->Next();
+  TKRVVariant result;  // null: there are none
+  if (*hasRows_) result.SetAsBoolean(true);
+  known_.Add(result);
   return *hasRows_;
 }
 

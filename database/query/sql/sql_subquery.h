@@ -8,6 +8,7 @@
 
 #include "expr_subquery.h"
 #include "key_table.h"
+#include "known_results.h"
 #include "query_operator.h"
 #include "query_parts.h"
 #include "sql_tables.h"
@@ -42,7 +43,7 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   size_t GetDataSize() override;
 
  private:
-  // The rows around, which remember whether the subquery reads them.
+  // The rows around, which remember what the subquery reads of them.
   struct TWatch final : TKRVRowSource {
     explicit TWatch(TKRVRowSource& source) : rows(source) {}
     bool FindColumn(std::string_view table, std::string_view name, bool byHiddenName,
@@ -51,8 +52,9 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
                          TKRVVariant& value) override {
       rows.ReadLargeObject(column, field, value);
     }
+    bool IsRead() const { return !columns.empty(); }
     TKRVRowSource& rows;
-    bool isRead = false;
+    std::vector<TKRVColumn> columns;
   };
 
   bool IsCorrelated() const;
@@ -66,6 +68,8 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   const bool singleField_, singleRow_;
   std::vector<std::unique_ptr<TWatch>> around_;
   TKRVAO::Ptr rows_;
+
+  TKnownResults known_;
 
   // What the last run found.
   std::optional<bool> hasRows_;

@@ -28,6 +28,10 @@ class TKRVSQLTables {
 
   TKRVSQLContext& Context() { return context_; }
 
+  // Set when a result that can be edited is shown: between two runs of a subquery in its condition,
+  // tables may change.
+  bool MayChange = false;
+
   // A table for one statement. It goes back to where it came from and stays open, so that thousands
   // of statements in a row open it once.
   struct TReturn {

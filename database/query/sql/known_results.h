@@ -1,0 +1,33 @@
+// What a subquery gave for rows that were around it before: many rows of a table of orders, say,
+// have the same customer.
+#pragma once
+
+#include <cstddef>
+#include <vector>
+
+#include "key_table.h"
+#include "row_source.h"
+
+namespace krv {
+
+class TKnownResults {
+ public:
+  // All columns of the enclosing queries that the subquery reads. Forgets everything.
+  void SetColumns(std::vector<TKRVColumn> columns);
+
+  // The result for the current values of the columns, or null. It is valid until the next call.
+  const TKRVVariant* Find();
+  // That which Find has just looked for.
+  void Add(const TKRVVariant& result);
+
+ private:
+  std::vector<TKRVColumn> columns_;
+  bool isUseful_ = false;
+  size_t hits_ = 0, misses_ = 0;
+  TKeyTable keys_;
+  std::vector<std::byte> key_;  // the last one
+  TKRVVariant value_;
+  std::vector<TKRVVariant> results_;  // by key
+};
+
+}  // namespace krv
