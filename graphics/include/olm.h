@@ -85,7 +85,8 @@ typedef ZEVContainer* OLMNewColorSpaceUcrBgProc(int32_t family, ZEVContainer* un
                                                 ZEVContainer* blackGeneration);
 typedef ZEVContainer* OLMNewColorSpaceCalProcV3(ZEVContainer* profile, int32_t hasAlpha,
                                                 int32_t overprintMode);
-/* One ink, whose full tint looks like `alternateColor` in the alternate space. */
+/* One ink, whose full tint looks like `alternateColor` in the alternate space. Without that colour
+ * the space serves as a plate, and its tints can't be converted. */
 typedef ZEVContainer* OLMNewColorSpaceSeparationProcV3(const char* colorant,
                                                        ZEVContainer* alternate,
                                                        const float* alternateColor,
@@ -108,7 +109,7 @@ typedef ZEVContainer* OLMNewColorSpaceDeviceNProcV3(const char* const* colorants
 typedef ZEVContainer* OLMNewColorSpaceDeviceN2Proc(const char* const* colorants,
                                                    ZEVContainer* profile,
                                                    ZEVContainer* colorSpaceList, int32_t hasAlpha);
-/* `encoding` as in images. */
+/* `encoding` as in images. A null table is all zeros. */
 typedef ZEVContainer* OLMNewColorSpaceIndexedProcV3(ZEVContainer* base, const void* table,
                                                     int32_t entries, int32_t entryBytes,
                                                     uint32_t encoding);

@@ -124,9 +124,10 @@ Ref<ColorSpace> ColorSpace::NewSeparation(const char* name, Ref<ColorSpace> alte
                                           bool alpha, float solidity) {
   RequireAlternate(alternate);
   const size_t count = static_cast<size_t>(alternate->NumComponents());
-  Require(alternateColor.size() >= count);
-  return MakeSeparation(name, std::move(alternate), alternateColor.first(count), nullptr, isSpot,
-                        alpha, solidity);
+  Require(alternateColor.empty() || alternateColor.size() >= count);
+  if (!alternateColor.empty()) alternateColor = alternateColor.first(count);
+  return MakeSeparation(name, std::move(alternate), alternateColor, nullptr, isSpot, alpha,
+                        solidity);
 }
 
 Ref<ColorSpace> ColorSpace::NewSeparation2(const char* name, Ref<ColorSpace> alternate,
@@ -185,11 +186,12 @@ Ref<ColorSpace> ColorSpace::NewIndexed(Ref<ColorSpace> base, const std::byte* ta
   Require(base && base->GetFamily() != ColorFamily::Indexed);
   const int components = base->NumComponents();
   const bool padded = components == 3 && entryBytes == 4;
-  Require(entryBytes == components + padded && entries > 0 && entries <= 0xFFFF && table);
+  Require(entryBytes == components + padded && entries > 0 && entries <= 0xFFFF);
 
   Ref<ColorSpace> space(new ColorSpace(ColorFamily::Indexed, 1, false));
   space->range_ = {0, static_cast<float>(entries - 1)};
-  space->indexedTable_.assign(table, table + static_cast<size_t>(entries) * entryBytes);
+  space->indexedTable_.resize(static_cast<size_t>(entries) * entryBytes);
+  if (table) std::memcpy(space->indexedTable_.data(), table, space->indexedTable_.size());
   space->indexedEntries_ = entries;
   space->indexedEntryBytes_ = entryBytes;
   space->indexedEncoding_ = encoding;
@@ -293,6 +295,7 @@ void ColorSpace::ClampToRange(const float* in, float* out) const {
 std::span<const float> ColorSpace::TintTable() const {
   const int count = base_->NumComponents();
   if (!tintTable_.empty()) return tintTable_;
+  Require(tint_ || !alternateColor_.empty());
   Vector<float> table(static_cast<size_t>(256 * count));
   for (int i = 0; i < 256; ++i) {
     const float tint = static_cast<float>(i / 255.0);

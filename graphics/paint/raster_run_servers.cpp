@@ -7,6 +7,8 @@
 #include <cstring>
 #include <optional>
 
+#include "pixel_layout.h"
+
 namespace olm {
 namespace {
 
@@ -135,14 +137,15 @@ class RasterMaskPaintServer : public RasterPaintServer {
   PixelRows rows_;
 };
 
-// Pixels of a group, each with an alpha in front if it has one.
-class RasterTransparencyGroupPaintServer : public RasterPaintServer {
+// Pixels of an image, which paint themselves where they lie.
+class RasterPixelsPaintServer : public RasterPaintServer {
  public:
-  RasterTransparencyGroupPaintServer(Ref<ImageObj> image, bool hasAlpha)
-      : RasterPaintServer(nullptr),
-        image_(std::move(image)),
-        rows_(image_->Rows()),
-        hasAlpha_(hasAlpha) {}
+  RasterPixelsPaintServer(Ref<ImageObj> image, bool keepsShape)
+      : RasterPaintServer(nullptr), image_(std::move(image)), rows_(image_->Rows()) {
+    rows_.format.hasShape = keepsShape;
+    layout_ = PixelLayout::Of(rows_.format);
+    if (!layout_.bytes || !rows_.base) throw OLMInternalException();
+  }
 
   const Ref<ColorSpace>& GetColorSpace() const override { return image_->GetColorSpace(); }
   void Prepare(Rect16& device, const FloatMatrix&, const FloatMatrix&, PaintContext& context,
@@ -150,22 +153,65 @@ class RasterTransparencyGroupPaintServer : public RasterPaintServer {
     IntersectRect(device, rows_.bounds, device);
     context.usesAlpha = context.usesTransparency = true;
   }
-  void PaintRow(const RowRequest& request, RowResult& result) override {
-    const int pixelBytes = rows_.format.bitsPerPixel / 8;
-    const uint8_t* pixel = rows_.Row(request.y) + (request.x - rows_.bounds.left) * pixelBytes;
-    if (hasAlpha_) {
-      result.alpha = pixel;
-      result.alphaStride = pixelBytes;
-      result.format = RowFormat::AlphaFirst;
-    }
-    result.color = pixel + hasAlpha_;
-    result.colorStride = pixelBytes;
+
+ protected:
+  const uint8_t* Pixels(const RowRequest& request) const {
+    return rows_.Row(request.y) + (request.x - rows_.bounds.left) * layout_.bytes;
   }
+  void Answer(const uint8_t* pixels, RowResult& result) {
+    result.maskStride = result.alphaStride = result.colorStride = layout_.bytes;
+    if (layout_.shape >= 0) result.mask = pixels + layout_.shape;
+    if (layout_.alpha >= 0) result.alpha = pixels + layout_.alpha;
+    result.color = pixels + layout_.component[0];
+    const int components = rows_.format.components;
+    if (components == 1 || layout_.component[1] > layout_.component[0]) return;
+    for (int c = 0; c < components; ++c)
+      channels_[c] = {pixels + layout_.component[c], layout_.bytes, false};
+    result.channels = {channels_, static_cast<size_t>(components)};
+  }
+
+  PixelLayout layout_;
 
  private:
   Ref<ImageObj> image_;
   PixelRows rows_;
-  bool hasAlpha_;
+  RowChannel channels_[kMaxComponents];  // of pixels in reverse order
+};
+
+class RasterTransparencyGroupPaintServer : public RasterPixelsPaintServer {
+ public:
+  using RasterPixelsPaintServer::RasterPixelsPaintServer;
+  void PaintRow(const RowRequest& request, RowResult& result) override {
+    Answer(Pixels(request), result);
+    if (result.mask) result.format = RowFormat::WithShape;
+  }
+};
+
+class RasterDAZPaintServer : public RasterPixelsPaintServer {
+ public:
+  explicit RasterDAZPaintServer(Ref<ImageObj> image)
+      : RasterPixelsPaintServer(std::move(image), false) {}
+  void Prepare(Rect16& device, const FloatMatrix& paintMatrix, const FloatMatrix& current,
+               PaintContext& context, bool asAlpha) override {
+    RasterPixelsPaintServer::Prepare(device, paintMatrix, current, context, asAlpha);
+    gamma_ = context.gamma;
+  }
+  void PaintRow(const RowRequest& request, RowResult& result) override {
+    Answer(gamma_ ? FromLinear(Pixels(request), request) : Pixels(request), result);
+    result.format = RowFormat::DevicePixels;
+  }
+
+ private:
+  // All but the alpha.
+  const uint8_t* FromLinear(const uint8_t* pixels, const RowRequest& request) const {
+    uint8_t* to = request.color;
+    for (int i = 0; i < request.width; ++i)
+      for (int b = 0; b < layout_.bytes; ++b, ++pixels, ++to)
+        *to = b == layout_.alpha ? *pixels : gamma_->Inverse(static_cast<uint16_t>(*pixels << 8));
+    return request.color;
+  }
+
+  const GammaTable* gamma_ = nullptr;
 };
 
 // Calls `make` for the class that serves a run.
@@ -201,9 +247,13 @@ IRasterPaint IRasterPaint::OfMask(Ref<ImageObj> mask) {
   return IRasterPaint(Ref<RasterPaintServer>(New<RasterMaskPaintServer>(std::move(mask))));
 }
 
-IRasterPaint IRasterPaint::OfGroup(Ref<ImageObj> image, bool hasAlpha) {
-  return IRasterPaint(
-      Ref<RasterPaintServer>(New<RasterTransparencyGroupPaintServer>(std::move(image), hasAlpha)));
+IRasterPaint IRasterPaint::OfGroup(Ref<ImageObj> image, bool keepsShape) {
+  return IRasterPaint(Ref<RasterPaintServer>(
+      New<RasterTransparencyGroupPaintServer>(std::move(image), keepsShape)));
+}
+
+IRasterPaint IRasterPaint::OfDevice(Ref<ImageObj> image) {
+  return IRasterPaint(Ref<RasterPaintServer>(New<RasterDAZPaintServer>(std::move(image))));
 }
 
 }  // namespace olm

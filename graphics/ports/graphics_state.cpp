@@ -1,5 +1,7 @@
 #include "graphics_state.h"
 
+#include <utility>
+
 namespace olm {
 namespace {
 
@@ -29,11 +31,11 @@ BaseGState::BaseGState(BaseGState& source)
       blendMode(source.blendMode),
       flatness(source.flatness),
       smoothness(source.smoothness),
-      options(source.options),
       transfer(source.transfer),
       halftone(source.halftone),
       groupDepth(source.groupDepth),
       groupFlags(source.groupFlags),
+      options_(source.options_),
       path_(source.path_, DevicePath::Share::Buffer),
       colorPaintMatrix_(source.colorPaintMatrix_),
       alphaPaintMatrix_(source.alphaPaintMatrix_),
@@ -65,6 +67,11 @@ void BaseGState::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matri
   alphaServer = std::move(paint);
   alphaMatrix = matrix;
   alphaServerFlag = flag;
+}
+
+// Runs that were made by other options are of no use.
+void BaseGState::SetOptions(uint32_t options) {
+  if (std::exchange(options_, options) != options) PathChanged();
 }
 
 // ---- With a clip ----
@@ -139,7 +146,7 @@ const Run* RasterGState::GetFillRun(FillRule rule, const Rect16* within, bool un
   fillValid_ = false;
   Rect16 bounds = unclipped ? kWholeRange : clip_.get()->bounds;
   if (within) IntersectRect(bounds, *within, bounds);
-  fill_.SetFromPath(path_, rule, bounds, scratch_, options & kAntiAliasPaths);
+  fill_.SetFromPath(path_, rule, bounds, scratch_, options_ & kAntiAliasPaths);
   fillRule_ = rule;
   fillUnclipped_ = unclipped;
   fillValid_ = true;
@@ -164,10 +171,10 @@ const Run* RasterGState::GetStrokeRun(const Rect16* within, bool unclipped) {
 }
 
 StrokeOptions RasterGState::GetStrokeOptions() const {
-  return {.antiAlias = (options & kAntiAliasPaths) != 0,
-          .second = (options & 0x80) != 0,
-          .noThin = (options & 0x400) != 0,
-          .hint = (options & 0x20000) != 0};
+  return {.antiAlias = (options_ & kAntiAliasPaths) != 0,
+          .second = (options_ & 0x80) != 0,
+          .noThin = (options_ & 0x400) != 0,
+          .hint = (options_ & 0x20000) != 0};
 }
 
 const IRasterPaint& RasterGState::GetClipPaint() {
@@ -202,7 +209,7 @@ void RasterGState::PopMaskPaint() {
 
 PaintState RasterGState::GetPaintState() const {
   return {
-      .options = options,
+      .options = options_,
       .color = colorPaint_,
       .colorMatrix = colorPaintMatrix_,
       .colorAlphaIsShape = colorServerFlag,

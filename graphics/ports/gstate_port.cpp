@@ -28,7 +28,7 @@ uint32_t GStatePort::PortOptions(int32_t request, uint32_t bits) {
                                       : before;
   if ((now & 0xC0000) == 0x40000) throw OLMBadParamException();
   options_ = now;
-  if (!states_.empty()) State().options = now;
+  if (!states_.empty()) State().SetOptions(now);
   return before;
 }
 
@@ -88,7 +88,7 @@ void GStatePort::GSave() { PushState(State().Clone()); }
 
 void GStatePort::GRestore() {
   if (states_.size() > 1) states_.pop_back();
-  State().options = options_;
+  State().SetOptions(options_);
 }
 
 void GStatePort::GRestoreAll() {

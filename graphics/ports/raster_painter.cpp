@@ -164,6 +164,8 @@ void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
   context_.deviceSpace = device_.Image()->GetColorSpace();
   context_.colorGeneration = port_.colorGeneration;
   context_.solid = &pipeline_.solid;
+  if (port_.linearization && port_.linearization->IsValid())
+    context_.gamma = &port_.linearization->Samples();
   for (const IRasterPaint* run : {&further, &clip, &shape}) {
     if (!*run) continue;
     if (!Prepare(*run, {}, false)) return;
@@ -198,8 +200,7 @@ bool RasterPass::ChooseRules(bool transparency) {
 
   const bool normal = state_.blendMode <= 0 || state_.blendMode >= kBlendModes;
   const bool keepGamma = !(transparency && state_.options & kNoGammaForTransparency);
-  if (port_.linearization && port_.linearization->IsValid() && normal && keepGamma)
-    rules_.gamma = &port_.linearization->Samples();
+  if (normal && keepGamma) rules_.gamma = context_.gamma;
 
   if (!state_.overprint || state_.blendMode == kOverprintMode) return true;
   if (!constant_) {
@@ -359,12 +360,15 @@ bool RasterPass::FetchColor(int y) {
   if (result.count <= 0) return false;
   coverage_.Narrow(result.x, result.count);
   shape_.Narrow(result.x, result.count);
-  for (const auto& [row, stride] :
-       {std::pair{result.alpha, result.alphaStride}, {result.mask, result.maskStride}}) {
-    if (!row) continue;
-    coverage_.Multiply(row, stride);
-    if (format_.hasShape && (state_.colorAlphaIsShape || row == result.mask))
-      shape_.Multiply(row, stride);
+  const bool alphaIsShape = state_.colorAlphaIsShape || result.format == RowFormat::DevicePixels;
+  const bool shapeInAlpha = result.alpha && result.format == RowFormat::WithShape;
+  if (result.alpha) {
+    coverage_.Multiply(result.alpha, result.alphaStride);
+    if (format_.hasShape && alphaIsShape) shape_.Multiply(result.alpha, result.alphaStride);
+  }
+  if (result.mask) {
+    if (!shapeInAlpha) coverage_.Multiply(result.mask, result.maskStride);
+    if (format_.hasShape) shape_.Multiply(result.mask, result.maskStride);
   }
 
   const int components = state_.color.Server()->GetColorSpace()->NumColorComponents();

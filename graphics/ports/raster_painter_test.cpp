@@ -212,6 +212,51 @@ TEST(RunPainter, ColorsThatComeInRows) {
   }
 }
 
+// The first pixel of an image over white, painted by itself.
+Bytes OverWhite(const IRasterPaint& color, const LinearizationTable* gamma = nullptr) {
+  const auto device = Device(ColorFamily::RGB, 24);
+  device->Image()->InitBuffer(255);
+  Painter painter(color);
+  painter.port.linearization = gamma;
+  painter.Paint(*device, {0, 0, 3, 1});
+  return FirstRow(*device, 3);
+}
+Ref<ImageObj> ImageOf(std::initializer_list<uint8_t> pixel, bool alpha, int encoding = 0) {
+  const auto image =
+      Image(ColorFamily::RGB, 8 * static_cast<int>(pixel.size()), alpha, encoding, 1);
+  std::ranges::copy(pixel, image->Rows().base);
+  return image;
+}
+
+class Square : public Function {
+ public:
+  int DimIn() const override { return 1; }
+  int DimOut() const override { return 1; }
+  std::span<const float> Domain() const override { return kUnit; }
+  std::span<const float> Range() const override { return kUnit; }
+  void Evaluate(const float* in, float* out) const override { *out = *in * *in; }
+
+ private:
+  static constexpr float kUnit[] = {0, 1};
+};
+
+TEST(RunPainter, PixelsThatPaintThemselves) {
+  // Half of 155, 55 and 5 under what white leaves.
+  const Bytes half = {205, 155, 130};
+  EXPECT_EQ(OverWhite(IRasterPaint::OfGroup(ImageOf({128, 155, 55, 5}, true), false)), half);
+  EXPECT_EQ(OverWhite(IRasterPaint::OfGroup(ImageOf({128, 128, 155, 55, 5}, true), true)), half);
+  EXPECT_EQ(OverWhite(IRasterPaint::OfDevice(ImageOf({128, 155, 55, 5}, true))), half);
+  EXPECT_EQ(OverWhite(IRasterPaint::OfDevice(ImageOf({5, 55, 155, 128}, true, kReversed))), half);
+  EXPECT_EQ(OverWhite(IRasterPaint::OfDevice(ImageOf({0, 155, 55, 5}, false))),
+            (Bytes{155, 55, 5}));
+
+  // In linear light a quarter is the square of a half.
+  LinearizationTable gamma;
+  gamma.SetFunction(New<Square>());
+  EXPECT_EQ(OverWhite(IRasterPaint::OfDevice(ImageOf({255, 64, 0, 255}, true)), &gamma),
+            (Bytes{128, 0, 255}));
+}
+
 TEST(RunPainter, GroupsThatKeepTheirShape) {
   const auto device =
       New<RasDev>(Device(ColorFamily::Gray, 8), Image(ColorFamily::RGB, 40, true, 0, 8),

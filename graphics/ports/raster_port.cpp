@@ -33,7 +33,7 @@ RasterPort::RasterPort(std::span<const Ref<ImageObj>> composite)
 
 void RasterPort::Init(Ref<RasDev> device) {
   PushState(std::make_unique<RasterGState>(TransformMatrix(), scratch_));
-  State().options = GetPortOptions();
+  State().SetOptions(GetPortOptions());
   usesDeviceManager_ = !device;
   bounds_ = {-32760, -32760, 32760, 32760};
   if (device) {
@@ -95,10 +95,10 @@ bool RasterPort::VisitDevices(int level, Visit visit) {
 RasDev* RasterPort::FindDevice(int index, int level) {
   RasDev* found = nullptr;
   VisitDevices(level, [&](RasDev& device) {
-    found = &device;
-    return index-- == 0;
+    if (index-- == 0) found = &device;
+    return found != nullptr;
   });
-  return index < 0 ? found : nullptr;
+  return found;
 }
 
 void RasterPort::SetDstProfile(Ref<ColorProfile> profile, int index) {

@@ -103,6 +103,15 @@ TEST(RasterPort, AntiAliasedEdges) {
   const PixelRows rows = page.image->Rows();
   EXPECT_EQ(rows.Row(1)[1], 127);
   EXPECT_EQ(rows.Row(3)[2], 191);
+
+  // A run that was asked for before the option is of no use after it.
+  page.image->InitBuffer(255);
+  page.port->PortOptions(3, 0x2);
+  page.port->Rect(1.5f, 1, 4, 3.25f);
+  EXPECT_EQ(page.port->CurrentFillRun()->bounds.left, 1);
+  page.port->PortOptions(2, 0x2);
+  page.port->Fill();
+  EXPECT_EQ(rows.Row(1)[1], 127);
 }
 
 TEST(RasterPort, HitTests) {

@@ -21,6 +21,7 @@ class ColorSpace : public OLMObject {
   static Ref<ColorSpace> NewUcrBg(ColorFamily family, Ref<Function> ucr, Ref<Function> bg);
   static Ref<ColorSpace> NewCal(Ref<ColorProfile> profile, bool alpha, bool overprintMode);
   // A colorant whose full tint is a colour of the alternate space, or whose tints a function maps.
+  // With neither it is good for plates only: converting its colours throws.
   static Ref<ColorSpace> NewSeparation(const char* name, Ref<ColorSpace> alternate,
                                        std::span<const float> alternateColor, bool isSpot,
                                        bool alpha, float solidity);
@@ -33,6 +34,7 @@ class ColorSpace : public OLMObject {
                                     Ref<Function> tint, Ref<ColorSpaceList> list, bool alpha);
   static Ref<ColorSpace> NewDeviceN2(std::span<const char* const> names, Ref<ColorProfile> profile,
                                      Ref<ColorSpaceList> list, bool alpha);
+  // A missing table is all zeros.
   static Ref<ColorSpace> NewIndexed(Ref<ColorSpace> base, const std::byte* table, int entries,
                                     int entryBytes, uint32_t encoding);
 

@@ -11,6 +11,7 @@
 #include "colour_converter.h"
 #include "image.h"
 #include "paint_server.h"
+#include "row_painter.h"
 #include "run.h"
 
 namespace olm {
@@ -24,8 +25,8 @@ struct RowRequest {
 
 enum class RowFormat : uint8_t {
   Samples,       // of the server's colour space
-  DevicePixels,  // laid out like the device's
-  AlphaFirst,    // samples, each pixel after its alpha
+  DevicePixels,  // of the device's; what their alpha leaves out counts as untouched
+  WithShape,     // samples; `mask` says what is touched at all, and the alpha has that in it
 };
 
 // One component of a row that lies scattered.
@@ -63,6 +64,7 @@ struct PaintContext {
   Ref<ColorSpace> deviceSpace;
   uint64_t colorGeneration = 0;
   SolidColor* solid = nullptr;
+  const GammaTable* gamma = nullptr;  // of a port that blends in linear light
 
   // Set by Prepare.
   bool usesAlpha = false;         // some pixels may stay unpainted
@@ -114,8 +116,12 @@ class IRasterPaint {
   static IRasterPaint OfRun(const Run& run);
   // Paints through a mask of bytes, one for every pixel of the bounds.
   static IRasterPaint OfMask(Ref<ImageObj> mask);
-  // Paints the pixels of a finished transparency group.
-  static IRasterPaint OfGroup(Ref<ImageObj> image, bool hasAlpha);
+  // Paints the pixels of a finished transparency group. Each starts with its alpha; before that
+  // comes its shape, if the group kept one.
+  static IRasterPaint OfGroup(Ref<ImageObj> image, bool keepsShape);
+  // Paints an image's own pixels where they lie. They are the device's, in linear light if the port
+  // blends so.
+  static IRasterPaint OfDevice(Ref<ImageObj> image);
 
   explicit operator bool() const { return server_.get(); }
   const Ref<PaintServer>& Paint() const { return paint_; }

@@ -27,6 +27,7 @@ class BaseGState : public Allocated {
   // Null removes it. OLMInternalException for spaces other than Gray and Separation.
   virtual void SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag);
   virtual void ResetClip() {}
+  void SetOptions(uint32_t options);
 
   const FloatMatrix& ColorPaintMatrix() const;  // the paint's own, then the pattern matrix
   const FloatMatrix& AlphaPaintMatrix() const;
@@ -42,7 +43,6 @@ class BaseGState : public Allocated {
   int32_t blendMode = 0;
   float flatness = 1;
   float smoothness = 0.01f;
-  uint32_t options = 0;  // a copy of the port's
   Ref<CTransfer> transfer;
   Ref<OLMObject> halftone;
   int32_t groupDepth = 0;
@@ -51,6 +51,7 @@ class BaseGState : public Allocated {
  protected:
   BaseGState(BaseGState& source);
 
+  uint32_t options_ = 0;  // a copy of the port's
   DevicePath path_;
   FloatMatrix colorPaintMatrix_, alphaPaintMatrix_;
   bool pathChanged_ = true;
