@@ -291,22 +291,25 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
   HeaderUse use(*this, 20213, HeaderUse::Always);
   if (header_.commitCounter != knownCommits_) ++generation_;
 
-  // A file that some interrupted commit left damaged stays marked so.
-  const uint8_t state = header_.commitState;
+  // A file that some interrupted commit left damaged stays marked so, unless this is the rest of
+  // it.
+  const bool isRest = unfinished_ && unfinished_->session == session;
+  const uint8_t state = isRest ? unfinished_->stateBefore : header_.commitState;
   header_.commitState = DatabaseHeader::Writing;
   WriteHeader();
-  isCommitUnfinished_ = true;
+  if (!unfinished_) unfinished_ = {session, state};
   TKRVPageManager::ApplyChanges(session);
   freeSpace_.WriteMaps();
   header_.commitCounter = static_cast<int32_t>(static_cast<uint32_t>(header_.commitCounter) + 1);
   header_.commitState = state;
   WriteHeader();
-  isCommitUnfinished_ = false;
+  if (unfinished_->session == session) unfinished_.reset();
   knownCommits_ = header_.commitCounter;
 }
 
 void TKRVDiskPageManager::CancelChanges(int32_t session) {
   if (!HasChanges(session)) return;
+  if (unfinished_ && unfinished_->session == session) unfinished_.reset();
   HeaderUse use(*this, 20232);
   TKRVPageManager::CancelChanges(session);
   use.Finish();

@@ -72,8 +72,9 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void RemovePage(int32_t session, int32_t pageNo) override;
   void ApplyChanges(int32_t session) override;
   void CancelChanges(int32_t session) override;
-  // A commit failed after it had begun to write. Only going on with it can make the file whole.
-  bool HasUnfinishedCommit() const { return isCommitUnfinished_; }
+  // A commit failed after it had begun to write. The file is whole again when the same session
+  // commits once more; after a rollback it needs repair.
+  bool HasUnfinishedCommit() const { return unfinished_.has_value(); }
   void TruncateFreeTail();  // gives all free pages at the end of the file back
 
   // IDs for tables, fields, indexes and constraints. A read-only file can't remember them: there
@@ -134,7 +135,11 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   DatabaseHeader header_, storedHeader_;  // in memory, and as the file has it
   int headerUses_ = 0;
-  bool isCommitUnfinished_ = false;
+  struct UnfinishedCommit {
+    int32_t session;
+    uint8_t stateBefore;
+  };
+  std::optional<UnfinishedCommit> unfinished_;
   int32_t knownCommits_;                     // the commit counter that pages in memory belong to
   const volatile std::byte* commitCounter_;  // the one in the file; null: has to be read
   std::optional<int32_t> lastObjectID_;      // of a read-only file

@@ -1,5 +1,8 @@
 #include "disk_page_manager.h"
 
+#include <signal.h>
+#include <sys/resource.h>
+
 #include <fstream>
 #include <iterator>
 #include <set>
@@ -222,6 +225,41 @@ TEST(DiskPageManager, AnInterruptedCommitStaysKnown) {
     EXPECT_TRUE(mode.needsRepair);
     AddPage(*manager, 'b');
     manager->ApplyChanges(0);
+  }
+}
+
+TEST(DiskPageManager, AFailedCommitCanBeFinishedOrLeavesAMark) {
+  for (const bool isFinished : {true, false}) {
+    const TestFile file;
+    {
+      const Manager manager = Create(file);
+      for (int i = 0; i < 20; ++i) AddPage(*manager, 'a');
+      manager->ApplyChanges(0);
+      for (int i = 2; i < 22; ++i) {
+        const HeldPage page = manager->GetPage(0, i, PageType::Records);
+        page.SetModified();
+        page.Data()[0] = std::byte{'b'};
+      }
+      // The later ones of these pages can't be written for a while.
+      const auto handler = signal(SIGXFSZ, SIG_IGN);
+      rlimit old;
+      getrlimit(RLIMIT_FSIZE, &old);
+      const rlimit low{50000, old.rlim_max};
+      setrlimit(RLIMIT_FSIZE, &low);
+      EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(0); }), 10469);
+      setrlimit(RLIMIT_FSIZE, &old);
+      signal(SIGXFSZ, handler);
+      EXPECT_TRUE(manager->HasUnfinishedCommit());
+
+      if (!isFinished) manager->CancelChanges(0);
+      AddPage(*manager, 'c');
+      manager->ApplyChanges(0);
+      EXPECT_FALSE(manager->HasUnfinishedCommit());
+      EXPECT_EQ(ContentOf(*manager, 21), isFinished ? 'b' : 'a');
+    }
+    OpenMode mode;
+    TKRVDiskPageManager::OpenDatabaseFile(file.path, {}, mode);
+    EXPECT_EQ(mode.needsRepair, !isFinished);
   }
 }
 
