@@ -37,18 +37,27 @@ void TKRVAOUnion::First() {
 
 void TKRVAOUnion::Collect() {
   store_.Clear();
-  TRowSet known(useFiles_), others(useFiles_);
-  if (operation_ != TKRVSetOperation::Union) {
-    for (right_->First(); right_->Next();) others.Insert(*right_);
-  }
-  const bool wantsOthers = operation_ == TKRVSetOperation::Intersect;
-  for (left_->First(); left_->Next();) {
-    if (operation_ != TKRVSetOperation::Union && others.Contains(*left_) != wantsOthers) continue;
-    if (all_ || known.Insert(*left_)) store_.Add(*left_);
-  }
+  // Of the right input; for UNION and EXCEPT also what the left one gave already.
+  TRowSet known(useFiles_), taken(useFiles_);
+  const auto collect = [this](TKRVAO& input, auto isWanted) {
+    for (input.First(); input.Next();) {
+      if (isWanted(input)) store_.Add(input);
+    }
+  };
+  const auto isNew = [&](const TKRVAO& rows) { return known.Insert(rows); };
   if (operation_ == TKRVSetOperation::Union) {
-    for (right_->First(); right_->Next();) {
-      if (known.Insert(*right_)) store_.Add(*right_);
+    collect(*left_, isNew);
+    collect(*right_, isNew);
+  } else {
+    for (right_->First(); right_->Next();) known.Insert(*right_);
+    if (operation_ == TKRVSetOperation::Intersect) {
+      collect(*left_, [&](const TKRVAO& rows) {
+        return known.Contains(rows) && (all_ || taken.Insert(rows));
+      });
+    } else if (all_) {
+      collect(*left_, [&](const TKRVAO& rows) { return !known.Contains(rows); });
+    } else {
+      collect(*left_, isNew);
     }
   }
   store_.Sort(columns_);
