@@ -12,6 +12,9 @@ namespace krv {
 
 namespace {
 
+// The system can have memory in larger pages: fewer to fill with zeros one by one, and quicker to
+// find for the processor.
+constexpr size_t kLargePage = size_t{2} << 20;
 constexpr size_t kFirstChunk = 4096;
 constexpr size_t kLargestChunk = size_t{16} << 20;
 constexpr size_t kMemoryLimit = size_t{512} << 20;  // beyond it, chunks lie in files
@@ -34,11 +37,17 @@ std::byte* MapTemporaryFile(size_t size) {
 void TRowArena::AddChunk(size_t atLeast) {
   const size_t size = std::max(atLeast, std::clamp(total_, kFirstChunk, kLargestChunk));
   std::byte* bytes = nullptr;
-  const bool wantsFile = useFiles_ && total_ >= kMemoryLimit;
-  if (wantsFile) bytes = MapTemporaryFile(size);
-  const bool isFile = bytes != nullptr;
-  if (!bytes) bytes = static_cast<std::byte*>(::operator new(size));
-  chunks_.push_back({bytes, size, isFile});
+  TPlace place = TPlace::File;
+  if (useFiles_ && total_ >= kMemoryLimit) bytes = MapTemporaryFile(size);
+  if (!bytes && size < kLargePage) {
+    place = TPlace::Memory;
+    bytes = static_cast<std::byte*>(::operator new(size));
+  } else if (!bytes) {
+    place = TPlace::LargePages;
+    bytes = static_cast<std::byte*>(::operator new(size, std::align_val_t(kLargePage)));
+    madvise(bytes, size, MADV_HUGEPAGE);  // a wish, no more
+  }
+  chunks_.push_back({bytes, size, place});
   next_ = bytes;
   left_ = size;
   total_ += size;
@@ -46,10 +55,15 @@ void TRowArena::AddChunk(size_t atLeast) {
 
 void TRowArena::Clear() {
   for (const TChunk& chunk : chunks_) {
-    if (chunk.isFile) {
-      munmap(chunk.bytes, chunk.size);
-    } else {
-      ::operator delete(chunk.bytes);
+    switch (chunk.place) {
+      case TPlace::Memory:
+        ::operator delete(chunk.bytes);
+        break;
+      case TPlace::LargePages:
+        ::operator delete(chunk.bytes, std::align_val_t(kLargePage));
+        break;
+      case TPlace::File:
+        munmap(chunk.bytes, chunk.size);
     }
   }
   chunks_.clear();

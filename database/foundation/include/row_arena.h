@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
 #include <memory>
 #include <vector>
 
@@ -29,10 +30,11 @@ class TRowArena {
  private:
   void AddChunk(size_t atLeast);
 
+  enum class TPlace : uint8_t { Memory, LargePages, File };
   struct TChunk {
     std::byte* bytes;
     size_t size;
-    bool isFile;
+    TPlace place;
   };
   std::vector<TChunk> chunks_;
   std::byte* next_ = nullptr;
