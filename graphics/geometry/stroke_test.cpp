@@ -112,6 +112,27 @@ TEST(Stroke, AdjustedWidths) {
   }
 }
 
+// Nothing is left of a width that is little more than a pixel: a pen without a width.
+TEST(Stroke, AdjustedToNothing) {
+  for (const float dash : {0.0f, 2.0f}) {
+    for (const int style : {0, 1, 2}) {
+      StrokeParams stroke;
+      stroke.SetLineWidth(1.3f);
+      stroke.SetLineCap(style);
+      stroke.SetLineJoin(style);
+      stroke.SetLineDash(0, {{2, dash}});
+      DevicePath path = Lines({{10, 10}, {20, 10}, {20, 20}});
+      path.CurveTo({20, 30}, {30, 30}, {30, 20});
+      ScanScratch scratch;
+      RunBuffer run;
+      stroke.StrokeToRun(run, path, kWholeRange, scratch, {});
+      Rect16 near;
+      IntersectRect(run.get()->bounds, {9, 10, 32, 28}, near);
+      EXPECT_EQ(run.get()->bounds, near) << dash << ' ' << style;
+    }
+  }
+}
+
 TEST(Stroke, Pictures) {
   StrokeParams stroke;
   stroke.SetStrokeAdjust(false);

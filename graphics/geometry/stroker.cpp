@@ -262,8 +262,9 @@ void FloatStroker::PutCap(const Point& at, const Point& offset) {
 template <typename Put>
 void FloatStroker::PutArc(const Point& center, const Point& from, const Point& to, Put put) const {
   const auto arc = [&](const Point& a, const Point& b) {  // no more than a quarter
-    const double square = Dot(a, a), sum = square + Dot(a, b);
-    const double k = 4.0 / 3 * (std::sqrt(2 * square * sum) - sum) / Cross(a, b);
+    const double square = Dot(a, a), sum = square + Dot(a, b), cross = Cross(a, b);
+    // A pen without a width has no circle.
+    const double k = cross != 0 ? 4.0 / 3 * (std::sqrt(2 * square * sum) - sum) / cross : 0;
     put(center + ToDevice(a + Point(-a.y, a.x) * k));
     put(center + ToDevice(b + Point(b.y, -b.x) * k));
     put(center + ToDevice(b));
