@@ -75,12 +75,14 @@ T Calculate(Operation operation, T left, T right) {
   return static_cast<T>(left / right);
 }
 
+// Results have no negative zero, which equals the other one but isn't the same to those who look
+// values up by their bytes.
 template <std::floating_point T>
 T Calculate(Operation operation, T left, T right) {
-  if (operation == Operation::Add) return left + right;
-  if (operation == Operation::Multiply) return left * right;
+  if (operation == Operation::Add) return left + right + 0;
+  if (operation == Operation::Multiply) return left * right + 0;
   if (right == 0) throw DivisionError("Division by zero");
-  const T quotient = left / right;
+  const T quotient = left / right + 0;
   if (std::isinf(quotient) && !std::isinf(left)) throw DivisionError("Floating point overflow");
   return quotient;
 }
@@ -238,12 +240,12 @@ void TKRVVariant::Negate() {
     case BaseType::Cardinal:
       return Put(BaseType::LargeInt, -int64_t{As<uint32_t>()});
     case BaseType::Single:
-      return Put(type_, -As<float>());
+      return Put(type_, 0 - As<float>());
     case BaseType::Float:
     case BaseType::Currency:
-      return Put(type_, -As<double>());
+      return Put(type_, 0 - As<double>());
     case BaseType::Extended:
-      return SetAsExtended(-GetAsExtended());
+      return SetAsExtended(0 - GetAsExtended());
     case BaseType::Logical:
       return SetAsBoolean(!GetAsBoolean());
     default:

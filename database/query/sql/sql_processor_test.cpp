@@ -78,6 +78,7 @@ TEST_F(Sql, OrdersAndCutsRows) {
        "24; 23"},
       {"(SELECT TOP 2 name FROM customers) ORDER BY name DESC", "Dan; Cleo"},
       {"SELECT DISTINCT city FROM customers", ".; Oslo; Rome"},
+      {"SELECT DISTINCT (id - 2) * 0.0 FROM customers", "0"},
       {"SELECT DISTINCT city FROM customers ORDER BY city DESC", "Rome; Oslo; ."},
       {"SELECT note, id FROM orders ORDER BY note DESC, id",
        "first|1; a longer note|3; .|2; .|4; .|5"},
@@ -286,6 +287,9 @@ TEST_F(Sql, KeepsLargeObjectsWhole) {
       {"SELECT text INTO texts FROM files WHERE id = 2; INSERT INTO texts SELECT text FROM files; "
        "SELECT text FROM texts WHERE text LIKE '%a%'",
        "abc; abc"},
+      {"CREATE TABLE wide (name WIDESTRING(9), note MEMO); INSERT INTO wide VALUES ('Anna', 'x');"
+       "UPDATE wide SET note = name; SELECT note FROM wide",
+       "Anna"},
       {"INSERT INTO files (id, data) VALUES (3, MIMETOBIN('AAECAwA=')); "
        "SELECT COUNT(*) FROM files a WHERE a.id = 3",
        "1"},

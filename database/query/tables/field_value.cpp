@@ -8,7 +8,7 @@ namespace {
 TKRVVariant ToLargeObject(const TKRVVariant& value, BaseType type) {
   if (value.IsBlob()) return value;
   TKRVVariant bytes;
-  if (type == BaseType::WideMemo || value.IsWideString()) {
+  if (type == BaseType::WideMemo || (type == BaseType::Blob && value.IsWideString())) {
     const std::u16string text = value.GetAsWideString();
     bytes.SetData(std::as_bytes(std::span(text)), BaseType::Blob);
   } else {
