@@ -3,25 +3,11 @@
 #include <algorithm>
 #include <charconv>
 
+#include "column_names.h"
 #include "krv_exception.h"
 #include "order_operators.h"
 
 namespace krv {
-
-namespace {
-
-// A name that is taken gets "_1", "_2" … behind it.
-std::string MakeUnique(const std::string& name, const std::vector<TKRVOutputColumn>& columns) {
-  const auto isTaken = [&](const std::string& wanted) {
-    return std::ranges::any_of(
-        columns, [&](const auto& column) { return EqualIgnoringCase(column.Name, wanted); });
-  };
-  std::string unique = name;
-  for (int i = 1; isTaken(unique); ++i) unique = name + "_" + std::to_string(i);
-  return unique;
-}
-
-}  // namespace
 
 TKRVAO::Ptr TKRVTreeBuilder::Build(TKRVQueryExpression& query) {
   if (query.Select) return BuildSelect(*query.Select, query.SortSpecs);
@@ -123,9 +109,10 @@ TKRVExpression TKRVTreeBuilder::TakeUnknown(TKRVExpression& condition, TKRVAO& r
 
 std::vector<TKRVOutputColumn> TKRVTreeBuilder::MakeOutput(TKRVSelect& select, TKRVAO& rows) const {
   std::vector<TKRVOutputColumn> columns;
+  TColumnNames names;
   const TKRVScope scope = rows.ScopeWith(outer_);
   const auto add = [&](const std::string& name, TKRVFieldLink source, TKRVExpression expression) {
-    TKRVOutputColumn column{MakeUnique(name, columns), std::move(source), std::move(expression)};
+    TKRVOutputColumn column{names.Take(name), std::move(source), std::move(expression)};
     column.Expression.Bind(scope);
     DescribeOutput(column);
     columns.push_back(std::move(column));

@@ -6,10 +6,9 @@
 #include <algorithm>
 #include <array>
 #include <cstring>
-#include <string>
-#include <unordered_map>
 
 #include "btree_record_index.h"
+#include "column_names.h"
 #include "record_fields.h"
 #include "table_scan.h"
 
@@ -157,21 +156,14 @@ void TKRVCursor::SetProjection(std::span<const std::string> names,
   if (names.empty())
     throw EKRVException(10322, "No fields were specified while setting projection");
   TKRVFieldDefs shown;
-  std::unordered_map<std::string, int> taken;  // names, with the next number for each
-  const auto take = [&](const std::string& name) {
-    return taken.emplace(UpperCase(name), 1).second;
-  };
+  TColumnNames shownNames;
   for (size_t i = 0; i < names.size(); ++i) {
     const int fieldNo = TableFieldDefs.IndexOfName(names[i]);
     if (fieldNo < 0) throw EKRVException::CreateFmt(10323, "Cannot find field %s", names[i]);
     TKRVFieldDef def = TableFieldDefs[fieldNo];
     def.TableFieldNo = fieldNo;
-    if (!aliases[i].empty()) def.Name = aliases[i];
-    if (!take(def.Name) && !aliases[i].empty()) {
-      int& number = taken[UpperCase(aliases[i])];
-      do def.Name = aliases[i] + '_' + std::to_string(number++);
-      while (!take(def.Name));
-    }
+    const std::string name = shownNames.Take(aliases[i].empty() ? def.Name : aliases[i]);
+    if (!aliases[i].empty()) def.Name = name;
     shown.Add(std::move(def));
   }
   FieldDefs = std::move(shown);

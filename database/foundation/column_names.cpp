@@ -1,0 +1,17 @@
+#include "column_names.h"
+
+#include "code_page.h"
+
+namespace krv {
+
+std::string TColumnNames::Take(const std::string& wanted) {
+  const auto [place, isFree] = taken_.emplace(UpperCase(wanted), 1);
+  if (isFree) return wanted;
+  int& number = place->second;  // stays where it is when others come
+  for (;;) {
+    std::string name = wanted + '_' + std::to_string(number++);
+    if (taken_.emplace(UpperCase(name), 1).second) return name;
+  }
+}
+
+}  // namespace krv
