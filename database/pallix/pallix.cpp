@@ -51,7 +51,7 @@ std::optional<Options> ParseOptions(const std::vector<std::string>& words) {
   for (size_t i = 0; i < words.size(); ++i) {
     if (words[i] == "--password-file" && i + 1 < words.size()) {
       options.passwordFile = words[++i];
-    } else if (words[i].starts_with("--")) {
+    } else if (words[i].starts_with('-')) {  // a file of such a name is "./-name"
       return {};
     } else {
       names.push_back(words[i]);

@@ -83,6 +83,7 @@ TEST_F(Pallix, ReportsErrors) {
   const Outcome open = Run(Path("a.krv"), "START TRANSACTION; INSERT INTO t VALUES ('x')");
   EXPECT_EQ(open.status, 1) << "nothing was stored";
   EXPECT_EQ(Run("", "").status, 2);
+  EXPECT_EQ(Run("-h", "CREATE TABLE t (a INTEGER)").status, 2) << "no file of that name";
   EXPECT_EQ(Run("--password secret " + Path("a.krv"), "").status, 2);
 }
 
