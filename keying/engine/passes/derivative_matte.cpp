@@ -161,7 +161,8 @@ class DerivativeMatte {
         for (int x = 0; x < width; ++x) {
           int64_t level = measured[x];
           if (between.Test(bits, x) && low[x] <= level && level <= high[x])
-            level = high[x] == low[x] ? 0 : high[x] * (level - low[x]) / (high[x] - low[x]);
+            level =
+                high[x] == low[x] ? 0 : high[x] * (level - low[x]) / (int64_t{high[x]} - low[x]);
           levels[x] = static_cast<LevelOf<T>>(Limit<int64_t>(level, 0, kMost));
         }
         writer.Write(y, levels.data());

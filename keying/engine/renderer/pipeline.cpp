@@ -36,11 +36,14 @@ void SyncVerticalKernels(ControlTable& controls) {
 
 // How much of the progress bar a pass gets, by a guess at how many there will be.
 int ProgressStep(const ControlTable& controls, size_t display) {
-  const int passes = controls.GetSubject() + 2 * controls.GetScreenCorrect() +
-                     controls.GetRedCorrect() + controls.GetCompressionCorrection() +
-                     controls.GetInterp() + controls.GetCleanPlate() + controls.GetMpfg() +
-                     controls.GetFlare() + controls.GetColorConform() + controls.GetCleanup() +
-                     controls.GetShadow() + controls.GetGarbage() + (controls.GetProxy() > 1) + 1;
+  const int32_t switches[] = {
+      controls.GetSubject(),      controls.GetScreenCorrect(), controls.GetScreenCorrect(),
+      controls.GetRedCorrect(),   controls.GetInterp(),        controls.GetCompressionCorrection(),
+      controls.GetMpfg(),         controls.GetCleanPlate(),    controls.GetFlare(),
+      controls.GetColorConform(), controls.GetCleanup(),       controls.GetShadow(),
+      controls.GetGarbage(),      controls.GetProxy() > 1,
+  };
+  const auto passes = 1 + std::ranges::count_if(switches, [](int32_t isOn) { return isOn != 0; });
   return 100 / std::max(ToInt(passes * (display + 1) / 25.0) + 1, 1) + 1;
 }
 

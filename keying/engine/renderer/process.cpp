@@ -159,6 +159,8 @@ int kvxRenderer::process() {
   Workers workers(*this);
   bool done = false;
   try {
+    // Controls that others bring along may call for buffers of their own.
+    PrepareControls();
     done = PrepareInputs() && AllocateBuffers();
     if (done) RunPasses();
     workers.Finish();
@@ -184,7 +186,6 @@ int kvxRenderer::process() {
 
 void kvxRenderer::RunPasses() {
   controls_.SetAbort(0);
-  PrepareControls();
   if (!KeepsStages()) InvalidateAll();
   const Change change = FirstChange(previousBlock_, controls_);
   buffers_.InvalidateFrom(change.stale);

@@ -128,6 +128,15 @@ TEST_F(KeyTest, CropsAndMattesConfineTheSubject) {
   EXPECT_EQ(output.Pixel(10, 4), (std::vector<uint8_t>{200, 150, 90, 255})) << "too small to use";
 }
 
+TEST_F(KeyTest, ShadowsComeBackWithTheScreenCorrection) {
+  controls.SetShadow(1);
+  EXPECT_EQ(Render(), 1);
+  EXPECT_EQ(controls.GetShadow(), 0);
+  controls.SetScreenCorrect(1);
+  EXPECT_EQ(Render(), 1);
+  EXPECT_EQ(controls.GetShadow(), 1);
+}
+
 TEST_F(KeyTest, AHostMayKeyInPlace) {
   Picture<uint8_t> large(300, 200, 4), result(300, 200, 4);
   uint32_t random = 3;
