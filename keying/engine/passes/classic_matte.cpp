@@ -20,14 +20,14 @@ struct ClassicSettings {
   ClassicSettings(const ControlTable& controls, int maxValue)
       : full(maxValue),
         density(controls.GetClassicMatteDensityRaw() / 100.0),
-        gloss(-controls.GetClassicBlackGlossRaw() * full / 255),
+        gloss(controls.GetClassicBlackGlossRaw() * full / -255),
         warm(1 - controls.GetClassicWarmDensityRaw() / 100.0),
         cool(1 - controls.GetClassicCoolDensityRaw() / 100.0),
-        white((controls.GetClassicWhiteBalanceRaw() - 50) / 150.0 + 0.5),
+        white((controls.GetClassicWhiteBalanceRaw() - 50.0) / 150.0 + 0.5),
         grey(controls.GetClassicGrayBalanceRaw() / 100.0),
         black(controls.GetClassicBlackBalanceRaw() / 100.0),
-        gate1(2 * (1 - (controls.GetClassicGate1Raw() + 300) / 600.0)),
-        gate2(1 - (controls.GetClassicGate2Raw() + 300) / 600.0),
+        gate1(2 * (1 - (controls.GetClassicGate1Raw() + 300.0) / 600.0)),
+        gate2(1 - (controls.GetClassicGate2Raw() + 300.0) / 600.0),
         cleanUp(controls.GetClassicCleanUpRaw() / 100.0),
         threshold(controls.GetClassicCUThresholdRaw() / full),
         suppressesFlare(controls.GetFlare()),
@@ -68,12 +68,13 @@ void PullClearness(const ClassicSettings& settings, ClassicRun& run) {
 }
 
 void SubtractBacking(const ClassicSettings& set, ClassicRun& run) {
+  const double full = set.full;
   for (int role = 0; role < 3; ++role) {
     const double veiling = set.veiling[role];
     for (int i = 0; i < kRun; ++i) {
       const double backing = std::trunc(run.backing[role][i] * veiling + kHair);
       run.color[role][i] =
-          std::trunc(Max(run.color[role][i] - backing * run.clearness[i] + kHair, 0.0));
+          std::trunc(Limit(run.color[role][i] - backing * run.clearness[i] + kHair, 0.0, full));
     }
   }
   for (double& clearness : run.clearness) clearness = Min(clearness, 1.0);

@@ -13,7 +13,7 @@ double PointOf(double bend) {
 }
 
 ConformCurve::ConformCurve(int32_t blackControl, int32_t levelControl, int32_t gammaControl)
-    : black(-blackControl / 100.0),
+    : black(blackControl / -100.0),
       span(1 / std::max(levelControl / 100.0, 0.01)),
       bend(BendFor(std::clamp(0.5 - 0.66 * gammaControl / 100.0, 0.0001, 0.9999))) {}
 

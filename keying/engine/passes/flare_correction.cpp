@@ -81,7 +81,7 @@ class FlareCorrector {
  public:
   FlareCorrector(const FlareSettings& settings, const ShareTables* tables)
       : set_(settings), tables_(tables) {
-    isWhole_ = true;
+    isWhole_ = IsByte(set_.strength);
     for (int role = 0; role < 3; ++role) isWhole_ &= IsByte(set_.b[role]) && IsByte(set_.f[role]);
   }
 
@@ -236,7 +236,7 @@ class FlareCorrector {
 
   const FlareSettings& set_;
   const ShareTables* const tables_;
-  bool isWhole_;  // all colours are those of 8-bit pixels
+  bool isWhole_;  // all numbers are in the range of 8-bit pixels
   alignas(64) double shareP_[kRun], shareQ_[kRun];
   alignas(64) int32_t sure_[kRun], likely_[kRun];
 };

@@ -149,7 +149,8 @@ class Levels {
     for (int role = 0; role < 3; ++role) {
       const double density = shot_.monoDensity[role] / 100.0, gloss = shot_.monoGloss[role] / 100.0;
       for (int i = 0; i < kRun; ++i) {
-        const int backing = shot_.hasReference ? references_[places[role]][i] : shot_.color[role];
+        const double backing =
+            shot_.hasReference ? references_[places[role]][i] : shot_.color[role];
         const double distance = std::abs(colors[role][i] - backing);
         least[i] = Min(least[i], density * (kFull<T> - gloss * distance));
       }

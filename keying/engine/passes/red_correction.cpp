@@ -61,7 +61,7 @@ void RedCorrectFG(const PassContext& pass, const KelImg& source, const KelImg& s
             for (int i = 0; i < kRun; ++i)
               out[i] = static_cast<T>(int32_t(Limit(color[i] + part * difference[i], 0.0, full)));
           };
-          move(p, -correction[0] / 100.0, corrected[to.p]);
+          move(p, correction[0] / -100.0, corrected[to.p]);
           move(colors[at.q], correction[1] / 100.0, corrected[to.q]);
           move(colors[at.s], correction[2] / 100.0, corrected[to.s]);
           corrected.Store(output, x, y, count);

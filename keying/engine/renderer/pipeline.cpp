@@ -68,13 +68,15 @@ Pipeline::Pipeline(kvxRenderer& renderer, size_t firstStale)
   ScaleKernels(controls_, renderer.width_, proxy_);
   SyncVerticalKernels(controls_);
 
-  int display = controls_.GetCurrBuff();
-  if (controls_.GetSplit()) display = std::max(display, controls_.GetCurrBuff2());
-  display_ = static_cast<size_t>(std::clamp<int>(display, 0, kBuffers - 1));
+  const auto shown = [&](int buffer) {
+    return renderer.ResolveBufferIndex(
+        static_cast<size_t>(std::clamp<int>(buffer, 0, kBuffers - 1)));
+  };
+  display_ = shown(controls_.GetCurrBuff());
+  if (controls_.GetSplit()) display_ = std::max(display_, shown(controls_.GetCurrBuff2()));
   progressStep_ = ProgressStep(controls_, display_);
   matteOnly_ = !controls_.GetSplit() &&
                (display_ == kMainMatte || display_ == kCleanupMatte || display_ == kShadowedMatte);
-  if (matteOnly_) display_ = renderer.ResolveBufferIndex(display_);
   working_.SetMattePipe(matteOnly_);
 }
 

@@ -98,9 +98,10 @@ void kvxRenderer::AdaptControls(const KelImg& foreground) {
   const double oldWidth = controls_.GetReferenceWidth() / 1000.0;
   const double oldHeight = controls_.GetReferenceHeight() / 1000.0;
   if (oldWidth > 0 && width_ != oldWidth)
-    controls_.SetSampleXFromDouble(std::floor(controls_.GetSampleX() * width_ / oldWidth + 0.5));
+    controls_.SetSampleXFromDouble(
+        std::floor(double(controls_.GetSampleX()) * width_ / oldWidth + 0.5));
   if (oldHeight > 0 && height_ != oldHeight)
-    controls_.SetSampleYFromDouble(controls_.GetSampleY() * height_ / oldHeight);
+    controls_.SetSampleYFromDouble(double(controls_.GetSampleY()) * height_ / oldHeight);
 
   LogPrintf("old max pix value: %d ", old);
   LogPrintf("new max pix value: %d ", full);
