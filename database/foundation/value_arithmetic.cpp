@@ -11,7 +11,8 @@ namespace krv {
 namespace {
 
 // The common type in arithmetic, by the left (row) and right operand's base type from Char on.
-// Money keeps its cents beside whole numbers.
+// It isn't symmetric, which stored expressions rely on: money times 3 is whole, 3 times money
+// isn't.
 // clang-format off
 constexpr uint8_t kCommonTypes[24][24] = {
     { 1,  2,  3,  4,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  0,  1,  0,  1,  1,  0,  0},
@@ -35,7 +36,7 @@ constexpr uint8_t kCommonTypes[24][24] = {
     { 1,  2,  3,  4,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  1,  0,  0,  0,  0,  0},
     { 0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0},
     { 1,  2,  3,  4,  5,  6,  7,  8,  9, 10, 11, 12, 13, 14,  0,  0,  0,  0,  0,  0, 21,  0,  0,  0},
-    { 1,  2,  3,  4, 22, 22, 22, 22, 22, 22, 22, 22, 13, 14,  0,  0,  0,  0,  0,  0,  0, 22,  0,  0},
+    { 1,  2,  3,  4,  5,  6,  7,  8,  9, 10, 11, 12, 13, 14,  0,  0,  0,  0,  0,  0,  0, 22,  0,  0},
     { 0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0},
     { 0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0},
 };
