@@ -189,6 +189,69 @@ TEST_F(KeyTest, WithoutMemoryTheRenderFails) {
   EXPECT_LT(failures, 20);
 }
 
+// What a change leaves standing is what a render from the start would make.
+TEST_F(KeyTest, ChangesInTheWindowRepeatAllThatDependsOnThem) {
+  const struct {
+    Control control;
+    int most;
+  } changes[] = {{Control::Algorithm, 2},      {Control::ScreenCorrect, 1}, {Control::Cleanup, 1},
+                 {Control::Shadow, 1},         {Control::ColorConform, 1},  {Control::Flare, 1},
+                 {Control::RedCorrect, 1},     {Control::Garbage, 1},       {Control::Holdout, 1},
+                 {Control::MatteDensity, 200}, {Control::CUThreshold, 50},  {Control::BGMode, 4},
+                 {Control::CurrBuff, 25}};
+  auto background = Plain({1, 2, 3}), garbage = Plain({255}), holdout = Plain({0});
+  garbage.SetPixel(10, 4, {0});
+  holdout.SetPixel(3, 4, {255});
+  Window window;
+  window.controls = &controls;
+  controls.SetGUI(1);
+  kvxRenderer renderer(controls, images, &window);
+  renderer.LoadInput(&background.image, KEL_BACKGROUND);
+  renderer.LoadInput(&garbage.image, KEL_GARBAGE_MATTE);
+  renderer.LoadInput(&holdout.image, KEL_HOLDOUT_MATTE);
+  renderer.LoadInput(&shot.image, KEL_FOREGROUND);
+  controls.SetBackingColorRaw(30, 60, 200);
+
+  const auto shown = [&] {
+    const KelImg* image = renderer.GetFullImage(controls.GetCurrBuff());
+    if (!image) return std::vector<uint8_t>();
+    const auto* const data = static_cast<const uint8_t*>(image->data);
+    return std::vector(data, data + size_t(image->rowStride) * image->height);
+  };
+  std::string history;
+  uint32_t random = 1;
+  for (int step = 0; step < 200; ++step) {
+    random = random * 1664525 + 1013904223;
+    const auto& [control, most] = changes[(random >> 8) % std::size(changes)];
+    const int value = static_cast<int>((random >> 16) % (most + 1));
+    controls.Set(control, {value});
+    history += std::string(InfoOf(control).key) + " " + std::to_string(value) + ", ";
+    renderer.process();
+    const std::vector<uint8_t> after = shown();
+    renderer.InvalidateAll();
+    renderer.process();
+    ASSERT_EQ(after, shown()) << history;
+  }
+}
+
+// They may come from a damaged project. The sanitizers watch.
+TEST_F(KeyTest, SettingsOutOfRangeDoNoHarm) {
+  uint32_t random = 1;
+  const auto next = [&] { return (random = random * 1664525 + 1013904223) >> 8; };
+  const int32_t extremes[] = {0, 1, -1, 300, -300, INT32_MAX, INT32_MIN};
+  for (int i = 0; i < 150; ++i) {
+    controls.ResetAll();
+    for (int change = 0; change < 60; ++change)
+      block[next() % KEL_CONTROLS] = extremes[next() % std::size(extremes)];
+    controls.SetLogging(0);
+    controls.SetGUI(0);
+    controls.SetCancel(0);
+    controls.SetAlgorithm(i % 3);
+    controls.SetOutBuff(kComposite);
+    EXPECT_EQ(Render(), 1);
+  }
+}
+
 TEST_F(RendererTest, ANewShotSetsItsControls) {
   const struct { int width, height, kernel; } cases[] = {{720, 486, 2}, {2048, 1556, 8}};
   for (const auto& c : cases) {
