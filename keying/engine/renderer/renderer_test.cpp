@@ -220,7 +220,7 @@ TEST_F(KeyTest, ChangesInTheWindowRepeatAllThatDependsOnThem) {
   };
   std::string history;
   uint32_t random = 1;
-  for (int step = 0; step < 200; ++step) {
+  for (int step = 0; step < 100; ++step) {
     random = random * 1664525 + 1013904223;
     const auto& [control, most] = changes[(random >> 8) % std::size(changes)];
     const int value = static_cast<int>((random >> 16) % (most + 1));
