@@ -128,6 +128,21 @@ TEST_F(DiskDatabase, KeepsTablesWithAllTheyHave) {
   EXPECT_EQ(people.All(), (Names{{"1", "Ada"}, {"3", "Barbara"}}));
 }
 
+TEST_F(DiskDatabase, FindsNothingWherePlacesAreNoneOfTheTable) {
+  const auto session = Connect();
+  CreatePeople(*session);
+  People people(*session);
+  people.Insert(1, "Ada", 10);
+  const TKRVRecordID good = people.CurrentRecordID;
+  const int32_t pages[] = {INT32_MIN, -1, 0, 1, 2, good.Page + 1, 1000, INT32_MAX};
+  for (const int32_t page : pages) {
+    people.SetBookmark({.RecordID = {page, good.Slot}});
+    EXPECT_EQ(people.GetRecord(TKRVGetMode::Current), TKRVGetResult::NotFound) << page;
+  }
+  people.SetBookmark({.RecordID = {good.Page, 0xFFFF}});
+  EXPECT_EQ(people.GetRecord(TKRVGetMode::Current), TKRVGetResult::NotFound);
+}
+
 TEST_F(DiskDatabase, RollsBackWhatIsNotCommitted) {
   const auto session = Connect();
   CreatePeople(*session);

@@ -99,7 +99,7 @@ TKRVDiskRecordManager::RecordPage TKRVDiskRecordManager::FindPage(int32_t sessio
     if (IsOwnPage(page)) return RecordPage(std::move(page), recordSize_, recordsPerPage_);
   } catch (const EKRVException&) {
     // Of an old record ID there may be nothing left to read; a page of the table must be there.
-    if (index_.GetNextPage(session, pageNo - 1) == pageNo) throw;
+    if (pageNo > 0 && index_.GetNextPage(session, pageNo - 1) == pageNo) throw;
   }
   return {};
 }
