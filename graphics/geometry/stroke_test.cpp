@@ -112,6 +112,19 @@ TEST(Stroke, AdjustedWidths) {
   }
 }
 
+// Shearing must not make them wider.
+TEST(Stroke, AdjustedWidthsUnderShear) {
+  StrokeParams stroke;
+  stroke.SetLineWidth(2);
+  const FloatMatrix matrix{0.9f, 0.9f, -1.6f, -1.9f, 50, 50};
+  ScanScratch scratch;
+  RunBuffer run;
+  stroke.StrokeToRun(run, Lines({{0, 0}, {10, 0}}, matrix), kWholeRange, scratch, {});
+  Rect16 near;  // a unit on either side of the line
+  IntersectRect(run.get()->bounds, {46, 46, 63, 63}, near);
+  EXPECT_EQ(run.get()->bounds, near);
+}
+
 // Nothing is left of a width that is little more than a pixel: a pen without a width.
 TEST(Stroke, AdjustedToNothing) {
   for (const float dash : {0.0f, 2.0f}) {

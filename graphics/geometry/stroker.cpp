@@ -34,7 +34,10 @@ void FloatStroker::Begin(const StrokeStyle& style, OLMFloatPathPointStream& sink
     const Point device = ToDevice({width, width});
     const Point adjusted = ToUser({AdjustStrokeWidth(device.x, style.antiAlias),
                                    AdjustStrokeWidth(device.y, style.antiAlias)});
-    width = (adjusted.x + adjusted.y) / 2;
+    // Adjusting takes away a pixel at most. Under a matrix that shears, the way back to user space
+    // can make anything of that.
+    const double mean = (adjusted.x + adjusted.y) / 2;
+    if (mean >= 0 && mean <= width) width = mean;
   }
   const double scale = std::max(Point(m.a, m.b).Reach(), Point(m.c, m.d).Reach());
   halfWidth_ = std::min(width / 2, kWidestStroke / scale);

@@ -39,7 +39,7 @@ struct ColorConverter::Route : Allocated {
            : onlyChannel >= 0 ? 1
                               : destination->NumColorComponents();
   }
-  void MapColorants(ChannelMask* mask);
+  void MapColorants(ChannelMask* mask, bool hasPlates = true);
   void ToDestination(const float* color, float* out) const;
   const uint8_t* ToIntermediate(const uint8_t* row, int& stride, int count);
   void ConvertPixels(const uint8_t* row, int stride, uint8_t* out, int count);
@@ -130,7 +130,7 @@ ColorConverter::ColorConverter(Ref<ColorSpace> source, Ref<ColorSpace> destinati
     if (spotDestination && !route.direct) {
       // Nothing but its own colorant feeds a spot plate.
       route.direct = true;
-      route.MapColorants(channels);
+      route.MapColorants(channels, false);
     }
     if (route.direct) return;
     // Without a colour engine the formulas stand in for profiles.
@@ -150,14 +150,14 @@ ColorConverter::~ColorConverter() { delete route_; }
 
 bool ColorConverter::NeedsConversion() const { return route_->needed; }
 
-void ColorConverter::Route::MapColorants(ChannelMask* mask) {
+void ColorConverter::Route::MapColorants(ChannelMask* mask, bool hasPlates) {
   const bool light = destination->GetFamily() <= ColorFamily::RGB;
   channels = std::min(destination->NumColorComponents(), kMostChannels);
   fill = light ? 1.0f : 0.0f;
   std::ranges::fill(channelMap, int8_t{-1});
   bool onlyNone = true;
   const std::span<const String> names = intermediate->ColorantNames();
-  for (size_t i = 0; i < names.size() && i < kMostColorants; ++i) {
+  for (size_t i = 0; hasPlates && i < names.size() && i < kMostColorants; ++i) {
     if (names[i] == "All") {
       std::ranges::fill(channelMap, int8_t{0});
       invert = light;

@@ -153,6 +153,9 @@ TEST(ColorConverter, ColorantsWithPlatesPassUntouched) {
   const auto gold = ColorSpace::NewSeparation("Gold", Base(kCmyk), full, true, false, 0);
   const auto plate = ColorSpace::NewSeparation("Gold", Base(kCmyk), full, true, false, 0);
   EXPECT_EQ(ConvertColor(gold, plate, {0.4f}, &plates), Color{0.4f});
+  // Process colours leave a spot colour's plate alone, whatever its name.
+  const auto spotCyan = ColorSpace::NewSeparation("Cyan", Base(kCmyk), full, true, false, 0);
+  EXPECT_EQ(ConvertColor(Base(kCmyk), spotCyan, {1, 0, 0, 0}, &plates), Color{0});
 }
 
 TEST(ColorConverter, Rows) {

@@ -125,6 +125,12 @@ Ref<ImageObj> RasterPort::GetImageData(int index, const Rect32& rect) {
 
 RasterGState& RasterPort::State() const { return static_cast<RasterGState&>(GStatePort::State()); }
 
+// Plates decide what becomes of a colour.
+void RasterPort::DefineSpotColorPlate(Ref<ColorSpace> space) {
+  colorGeneration_ = NewColorGeneration();
+  GStatePort::DefineSpotColorPlate(std::move(space));
+}
+
 void RasterPort::GRestore() {
   colorGeneration_ = NewColorGeneration();
   GStatePort::GRestore();

@@ -171,6 +171,20 @@ TEST(RasterPort, SeveralDevicesAndTheScreen) {
   EXPECT_FALSE(port.GetImage(2, -1, nullptr));
   EXPECT_THROW(port.SetDstProfile(nullptr, 2), OLMInternalException);
 
+  // An ink without a plate looks like its alternate colour; once it has one, no other is painted.
+  const float black[] = {0};
+  const auto gold =
+      ColorSpace::NewSeparation("Gold", ColorSpace::DeviceGray(), black, true, false, 0);
+  const float full = 1;
+  images[0]->InitBuffer(255);
+  port.SetColorServer(New<ConstantPaintServer>(gold, &full), {}, false);
+  port.Rect(0, 0, 1, 1);
+  port.Fill();
+  port.DefineSpotColorPlate(gold);
+  port.Rect(1, 0, 2, 1);
+  port.Fill();
+  EXPECT_EQ(Picture(*images[0]), "#...\n");
+
   EXPECT_FALSE(OLMCoreStartup(0x50812));
   ASSERT_TRUE(OLMCoreStartup(0x40812));
   EXPECT_THROW(RasDevManager(), OLMInternalException);

@@ -18,6 +18,7 @@ class RasterPort : public GStatePort {
   explicit RasterPort(std::span<const Ref<ImageObj>> composite);
   ~RasterPort() override;
 
+  void DefineSpotColorPlate(Ref<ColorSpace> space) override;
   void GRestore() override;
   void SetTransfer(Ref<Function> first, Ref<Function> second, Ref<Function> third,
                    Ref<Function> fourth) override;
