@@ -3,10 +3,10 @@
 #pragma once
 
 #include <cstddef>
-#include <limits>
 #include <new>
 #include <utility>
 
+#include "block_allocator.h"
 #include "var_size_pool.h"
 #include "zev.h"
 
@@ -17,22 +17,7 @@ void* Allocate(size_t size);
 void Free(void* block);  // null is ignored
 
 template <typename T>
-struct Allocator {
-  using value_type = T;
-  Allocator() = default;
-  template <typename U>
-  Allocator(const Allocator<U>&) {}
-
-  T* allocate(size_t count) {
-    if (count > std::numeric_limits<size_t>::max() / sizeof(T)) throw std::bad_array_new_length();
-    return static_cast<T*>(Allocate(count * sizeof(T)));
-  }
-  void deallocate(T* block, size_t) { Free(block); }
-  template <typename U>
-  bool operator==(const Allocator<U>&) const {
-    return true;
-  }
-};
+using Allocator = zev::BlockAllocator<T, Allocate, Free>;
 
 template <typename T, typename... Arguments>
 T* New(Arguments&&... arguments) {

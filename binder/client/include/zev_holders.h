@@ -3,11 +3,11 @@
 #pragma once
 
 #include <cstddef>
-#include <limits>
 #include <new>
 #include <tuple>
 #include <utility>
 
+#include "block_allocator.h"
 #include "zev.h"
 #include "zev_client.h"
 #include "zev_errors.h"
@@ -157,22 +157,7 @@ void ZEVClientFree(void* block);
 
 // For the containers of the standard library.
 template <typename T>
-struct ZEVAllocator {
-  using value_type = T;
-  ZEVAllocator() = default;
-  template <typename U>
-  ZEVAllocator(const ZEVAllocator<U>&) {}
-
-  T* allocate(size_t count) {
-    if (count > std::numeric_limits<size_t>::max() / sizeof(T)) throw std::bad_array_new_length();
-    return static_cast<T*>(ZEVClientAllocate(count * sizeof(T)));
-  }
-  void deallocate(T* block, size_t) { ZEVClientFree(block); }
-  template <typename U>
-  bool operator==(const ZEVAllocator<U>&) const {
-    return true;
-  }
-};
+using ZEVAllocator = BlockAllocator<T, ZEVClientAllocate, ZEVClientFree>;
 
 // Something that the library keeps from its first use to its end. Declare it constinit and list it
 // among the library's lazy objects.

@@ -6,10 +6,11 @@
 #pragma once
 
 #include <cstddef>
-#include <limits>
 #include <new>
 #include <string>
 #include <vector>
+
+#include "block_allocator.h"
 
 namespace olm {
 
@@ -27,22 +28,7 @@ class Allocated {
 };
 
 template <typename T>
-struct Allocator {
-  using value_type = T;
-  Allocator() = default;
-  template <typename U>
-  Allocator(const Allocator<U>&) {}
-
-  T* allocate(size_t count) {
-    if (count > std::numeric_limits<size_t>::max() / sizeof(T)) throw std::bad_array_new_length();
-    return static_cast<T*>(Allocate(count * sizeof(T)));
-  }
-  void deallocate(T* block, size_t) noexcept { Free(block); }
-  template <typename U>
-  bool operator==(const Allocator<U>&) const {
-    return true;
-  }
-};
+using Allocator = zev::BlockAllocator<T, Allocate, Free>;
 
 template <typename T>
 using Vector = std::vector<T, Allocator<T>>;
