@@ -1,25 +1,40 @@
-// Strips are handed out one by one, so a processor that is busy elsewhere takes fewer of them. A
-// thread that wakes after the last strip is gone finds no job and sleeps on: nobody waits for it.
+// Every processor has its part of the rows, the same in each frame: some of what it wrote there
+// last time is still near it. It takes the part strip by strip, then helps the others, so one that
+// is busy elsewhere does less. A thread that wakes after the last strip is gone finds no job and
+// sleeps on: nobody waits for it.
 
 #include "worker_pool.h"
 
 #include <sched.h>
 
 #include <algorithm>
-#include <system_error>
+#include <chrono>
+#include <span>
+#include <thread>
 #include <utility>
 
 namespace kvx {
+namespace {
 
-int UsableProcessors() {
-  constexpr int kMost = 16;
-  cpu_set_t set;
-  if (sched_getaffinity(0, sizeof set, &set) != 0)
-    return std::clamp<int>(std::thread::hardware_concurrency(), 1, kMost);
-  return std::clamp(CPU_COUNT(&set), 1, kMost);
+// The jobs of a render follow each other closely, and to fall asleep and be woken takes longer than
+// most of the gaps.
+template <typename Condition>
+void StayAwakeUntil(const Condition& isTrue) {
+  constexpr std::chrono::microseconds kMoment(200);
+  const auto end = std::chrono::steady_clock::now() + kMoment;
+  while (!isTrue() && std::chrono::steady_clock::now() < end) __builtin_ia32_pause();
 }
 
-WorkerPool::WorkerPool(int workers) : threads_(std::max(workers, 1)) { StartAfter(0); }
+}  // namespace
+
+int UsableProcessors() {
+  cpu_set_t set;
+  if (sched_getaffinity(0, sizeof set, &set) != 0)
+    return std::clamp<int>(std::thread::hardware_concurrency(), 1, WorkerPool::kMostWorkers);
+  return std::clamp(CPU_COUNT(&set), 1, WorkerPool::kMostWorkers);
+}
+
+WorkerPool::WorkerPool(int workers) : workers_(std::clamp(workers, 1, kMostWorkers)) {}
 
 WorkerPool::~WorkerPool() {
   {
@@ -27,19 +42,28 @@ WorkerPool::~WorkerPool() {
     stop_ = true;
   }
   Wake();
-  // A thread has started those after it before it ends.
-  for (std::thread& thread : threads_)
-    if (thread.joinable()) thread.join();
+  for (const pthread_t thread : threads_) pthread_join(thread, nullptr);
 }
 
-// Starting a thread takes so long that it pays to share that work, too: each starts two others.
-void WorkerPool::StartAfter(size_t worker) {
-  try {
-    for (const size_t next : {2 * worker + 1, 2 * worker + 2})
-      if (next < threads_.size()) threads_[next] = std::thread([this, next] { Serve(next); });
-  } catch (const std::system_error&) {
-    // Those that started, or the caller alone, do the work.
+// All are started by the caller: the system gives threads that several others start at a time the
+// same processor, where they wait for each other. One that can't be started is done without.
+void WorkerPool::Start() {
+  // The C library keeps stacks of this size for the next render. The usual 8 MB of many threads it
+  // gives back, and to map them anew takes longer than to start them.
+  constexpr size_t kStackSize = 512 * 1024;
+  pthread_attr_t attributes;
+  if (pthread_attr_init(&attributes) != 0) return;
+  pthread_attr_setstacksize(&attributes, kStackSize);
+  const auto serve = [](void* pool) -> void* {
+    static_cast<WorkerPool*>(pool)->Serve();
+    return nullptr;
+  };
+  threads_.reserve(workers_);
+  for (int i = 1; i < workers_; ++i) {
+    pthread_t thread;
+    if (pthread_create(&thread, &attributes, serve, this) == 0) threads_.push_back(thread);
   }
+  pthread_attr_destroy(&attributes);
 }
 
 void WorkerPool::Finish(bool isLast) {
@@ -60,29 +84,56 @@ void WorkerPool::Finish(bool isLast) {
 void WorkerPool::Run(Job job) {
   if (job.rows <= 0) return;
   job.least = std::max(job.least, 1);
+  job.rowsLeft = job.rows;
+  job.partCount = std::clamp(job.rows / job.least, 1, Count());
+  for (int i = 0; i < job.partCount; ++i)
+    job.parts[i] = {job.rows * i / job.partCount, job.rows * (i + 1) / job.partCount};
   std::unique_lock lock(mutex_);
   job_ = &job;
-  if (job.least < job.rows) Wake();
+  if (job.least < job.rows) {
+    lock.unlock();
+    if (threads_.empty()) {
+      Start();
+    } else {
+      Wake();
+    }
+    lock.lock();
+  }
   Work(lock);
-  idle_.wait(lock, [this] { return busy_ == 0; });
+  if (busy_ > 0) {
+    lock.unlock();
+    StayAwakeUntil([this] { return busy_ == 0; });
+    lock.lock();
+    idle_.wait(lock, [this] { return busy_ == 0; });
+  }
   if (error_) std::rethrow_exception(std::exchange(error_, nullptr));
+}
+
+// The next rows of the part that is this processor's, or else of the one with most left.
+WorkerPool::Rows WorkerPool::TakeStrip(Job& job) {
+  const std::span parts = std::span(job.parts).first(job.partCount);
+  Rows* part = &parts[static_cast<size_t>(std::max(sched_getcpu(), 0)) % parts.size()];
+  if (part->Count() == 0) part = &*std::ranges::max_element(parts, {}, &Rows::Count);
+  // Large strips come first, small ones level out who is done when.
+  int rows = std::max(part->Count() / 2, job.least);
+  if (part->Count() - rows < job.least) rows = part->Count();
+  const Rows strip{part->first, part->first + rows};
+  part->first += rows;
+  job.rowsLeft -= rows;
+  if (job.rowsLeft == 0) job_ = nullptr;
+  return strip;
 }
 
 // Takes strips of the current job until none is left. The lock is held on entry and on return.
 void WorkerPool::Work(std::unique_lock<std::mutex>& lock) {
   while (job_) {
     Job& job = *job_;
-    const int first = job.next;
-    // Large strips come first, small ones level out who is done when.
-    const int strip = std::max((job.rows - first) / (2 * Count()), job.least);
-    const int last = std::min(job.rows, first + strip);
-    job.next = last;
-    if (last == job.rows) job_ = nullptr;
+    const Rows strip = TakeStrip(job);
     busy_++;
     lock.unlock();
     std::exception_ptr error;
     try {
-      job.call(job.body, first, last);
+      job.call(job.body, strip.first, strip.last);
     } catch (...) {
       error = std::current_exception();
     }
@@ -101,17 +152,14 @@ void WorkerPool::Wake() {
   wake_.notify_all();
 }
 
-void WorkerPool::Serve(size_t worker) {
-  StartAfter(worker);
+void WorkerPool::Serve() {
   std::unique_lock lock(mutex_);
   for (;;) {
     Work(lock);
     if (stop_) return;
-    // Jobs follow each other closely: it is quicker to stay awake for a moment.
-    constexpr int kMoment = 2000;
     const uint32_t seen = calls_;
     lock.unlock();
-    for (int i = 0; i < kMoment && calls_ == seen; ++i) __builtin_ia32_pause();
+    StayAwakeUntil([&] { return calls_ != seen; });
     lock.lock();
     wake_.wait(lock, [this] { return stop_ || job_; });
   }

@@ -1,7 +1,11 @@
-// The threads of one render: started once, shared by all its passes, joined when the pool goes.
+// The threads of one render: started with its first loop, shared by all its passes, joined when the
+// pool goes.
 #pragma once
 
+#include <pthread.h>
+
 #include <algorithm>
+#include <array>
 #include <atomic>
 #include <condition_variable>
 #include <cstddef>
@@ -9,7 +13,6 @@
 #include <exception>
 #include <memory>
 #include <mutex>
-#include <thread>
 #include <type_traits>
 #include <vector>
 
@@ -24,18 +27,20 @@
 
 namespace kvx {
 
-// The processors this process may use, 1 to 16.
+// The processors this process may use, 1 to WorkerPool::kMostWorkers.
 int UsableProcessors();
 
 class WorkerPool {
  public:
+  static constexpr int kMostWorkers = 16;
+
   // `workers` counts the calling thread. A thread that can't be started is done without.
   explicit WorkerPool(int workers = UsableProcessors());
   ~WorkerPool();
   WorkerPool(const WorkerPool&) = delete;
   WorkerPool& operator=(const WorkerPool&) = delete;
 
-  int Count() const { return static_cast<int>(threads_.size()); }
+  int Count() const { return workers_; }
 
   // Calls body(first, last) for strips of rows that together cover [0, rows), on all workers at
   // once, and returns when all are done. Which worker gets which strip varies, and so does their
@@ -78,12 +83,18 @@ class WorkerPool {
     (*static_cast<Body*>(body))(first, last);
   }
 
+  struct Rows {
+    int first = 0, last = 0;  // the last is the one behind them
+    int Count() const { return last - first; }
+  };
+
   struct Job {
     void (*call)(void*, int, int);
     void* body;
     int rows;
     int least;
-    int next = 0;  // the first row not handed out yet
+    std::array<Rows, kMostWorkers> parts = {};  // what of each is not handed out yet
+    int partCount = 0, rowsLeft = 0;
   };
 
   struct Later {
@@ -92,22 +103,24 @@ class WorkerPool {
   };
 
   void Run(Job job);
+  Rows TakeStrip(Job& job);
   void Work(std::unique_lock<std::mutex>& lock);
   void Wake();
-  void StartAfter(size_t worker);
-  void Serve(size_t worker);
+  void Start();
+  void Serve();
 
+  const int workers_;
   std::vector<Later> later_;
   int laterRows_ = 0, laterLeast_ = 0;
 
   std::mutex mutex_;  // guards all below
   std::condition_variable wake_, idle_;
-  Job* job_ = nullptr;  // the one that still has rows to hand out
-  int busy_ = 0;        // threads inside a body
+  Job* job_ = nullptr;         // the one that still has rows to hand out
+  std::atomic<int> busy_ = 0;  // threads inside a body; changes under the lock
   bool stop_ = false;
   std::exception_ptr error_;
-  std::atomic<uint32_t> calls_ = 0;   // to wake; changes without the lock
-  std::vector<std::thread> threads_;  // the first is the caller's and stays empty
+  std::atomic<uint32_t> calls_ = 0;  // to wake; changes without the lock
+  std::vector<pthread_t> threads_;   // without the caller's; they start with the first job
 };
 
 }  // namespace kvx

@@ -55,8 +55,8 @@ class PairTable {
                       OtherFunction otherAnswer) {
     workers.ForRowsAside(256, [&](int first, int last) {
       for (int b = first; b < last; ++b) {
-        for (int a = 0; a < 256; ++a) table.answers_[b << 8 | a] = answer(a, b);
-        for (int a = 0; a < 256; ++a) other.answers_[b << 8 | a] = otherAnswer(a, b);
+        table.FillRow(b, answer);
+        other.FillRow(b, otherAnswer);
       }
     });
   }
@@ -71,6 +71,14 @@ class PairTable {
   }
 
  private:
+  template <typename Function>
+  void FillRow(int b, const Function& answer) {
+    // Written to the table itself, an answer might be a setting of the next one: no vectors then.
+    Answer row[256];
+    for (int a = 0; a < 256; ++a) row[a] = answer(a, b);
+    std::copy_n(row, 256, answers_.get() + (b << 8));
+  }
+
   std::unique_ptr<Answer[]> answers_;
 };
 

@@ -241,21 +241,19 @@ class FlareCorrector {
   alignas(64) int32_t sure_[kRun], likely_[kRun];
 };
 
-void FillDark(WorkerPool& workers, const FlareSettings& settings, ShareTables& tables) {
-  workers.ForRowsAside(static_cast<int>(tables.dark.size()) / kRun, [&](int firstRun, int lastRun) {
-    FlareCorrector<uint8_t> corrector(settings, &tables);
-    uint8_t p[kRun], q[kRun], s[kRun], outP[kRun], outQ[kRun], outS[kRun];
-    for (int first = firstRun * kRun; first < lastRun * kRun; first += kRun) {
-      for (int i = 0; i < kRun; ++i) {
-        p[i] = (first + i) & 15;
-        q[i] = (first + i) >> 4 & 15;
-        s[i] = static_cast<uint8_t>((first + i) >> 8);
-      }
-      corrector.Compute(p, q, s, nullptr, outP, outQ, outS);
-      for (int i = 0; i < kRun; ++i)
-        tables.dark[first + i] = outP[i] | outQ[i] << 8 | outS[i] << 16;
+KVX_WIDE_VECTORS void FillDark(const FlareSettings& settings, ShareTables& tables) {
+  FlareCorrector<uint8_t> corrector(settings, &tables);
+  uint8_t p[kRun], q[kRun], s[kRun], outP[kRun], outQ[kRun], outS[kRun];
+  for (size_t first = 0; first < tables.dark.size(); first += kRun) {
+    for (size_t i = 0; i < kRun; ++i) {
+      p[i] = (first + i) & 15;
+      q[i] = (first + i) >> 4 & 15;
+      s[i] = static_cast<uint8_t>((first + i) >> 8);
     }
-  });
+    corrector.Compute(p, q, s, nullptr, outP, outQ, outS);
+    for (size_t i = 0; i < kRun; ++i)
+      tables.dark[first + i] = outP[i] | outQ[i] << 8 | outS[i] << 16;
+  }
 }
 
 }  // namespace
@@ -273,7 +271,7 @@ void FlareCorrectPass(const PassContext& pass, const KelImg& input, const KelImg
     std::shared_ptr<ShareTables> tables;
     if (sizeof(T) == 1 && settings.black == 0) {
       tables = std::make_shared<ShareTables>(pass.workers, settings);
-      FillDark(pass.workers, settings, *tables);
+      FillDark(settings, *tables);
     }
     const auto correct = [=, region = clear ? std::optional(*clear) : std::nullopt,
                           width = pass.width](int first, int last) {
