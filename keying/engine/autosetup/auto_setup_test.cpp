@@ -80,6 +80,13 @@ TEST_F(AutoSetupTest, SampledColoursBecomeOpaque) {
     EXPECT_THAT(controls.GetBackingColor(), ElementsAre(40, 60, 200));
   }
   EXPECT_FALSE(MainOpaqueSetup({200, 150, 100}, controls)) << "never was transparent";
+
+  // Pale colours with 16 bits make the largest numbers there are.
+  controls.ResetAll();
+  controls.SetPixMax(65535);
+  controls.SetBackingColor(35980, 38550, 59110);
+  EXPECT_TRUE(MainOpaqueSetup({43690, 48830, 60395}, controls));
+  EXPECT_EQ(controls.GetMatteDensity(), 223);
 }
 
 TEST_F(AutoSetupTest, ClassicSamplesAreRememberedByBrightness) {
@@ -90,6 +97,12 @@ TEST_F(AutoSetupTest, ClassicSamplesAreRememberedByBrightness) {
   ClassicOpaqueSetup({20, 30, 60}, controls);
   EXPECT_THAT(controls.GetClassicAutoGlossColor(), ElementsAre(20, 30, 60));
   EXPECT_LT(controls.GetClassicBlackGlossRaw(), 0);
+
+  // Two colours that hardly differ in brightness: the settings are still on their way.
+  controls.ResetAll();
+  ClassicOpaqueSetup({70, 60, 100}, controls);
+  ClassicOpaqueSetup({76, 70, 150}, controls);
+  EXPECT_EQ(controls.GetClassicMatteDensity(), 741);
 }
 
 TEST_F(AutoSetupTest, GreySamplesUseTheChannelThatChangesLeast) {
@@ -102,6 +115,9 @@ TEST_F(AutoSetupTest, GreySamplesUseTheChannelThatChangesLeast) {
   controls.ResetMonoGloss();
   MonoNoiseSetup({20, 45, 20}, {20, 20, 20}, controls);
   EXPECT_THAT(controls.GetMonoDensityRaw(), ElementsAre(100, 111, 100));
+  controls.ResetMonoDensity();
+  MonoNoiseSetup({0, 255, 0}, {0, 0, 0}, controls);
+  EXPECT_THAT(controls.GetMonoGlossRaw(), ElementsAre(100, 0, 100)) << "no density would do";
 }
 
 TEST_F(AutoSetupTest, ShadowRangeKeepsItsWidth) {

@@ -86,9 +86,10 @@ void MonoNoiseSetup(const Triple& color, const Triple& backing, ControlTable& co
   for (int i = 0; i < 3; ++i) {
     const double apart = std::abs(double(backing[i]) - color[i]) / fullScale;
     const double density = densities[i] / 100.0, gloss = glosses[i] / 100.0;
-    if (apart == 0 || density == 0 || gloss * apart == 1) continue;
+    if (apart == 0 || density == 0) continue;
 
-    // As ever, the smaller change. Of several channels that change, the last one counts.
+    // As ever, the smaller change: no density helps where the gloss makes the colour opaque. Of
+    // several channels that change, the last one counts.
     const double neededDensity = 1 / (1 - gloss * apart);
     const double neededGloss = (density - 1) / (density * apart);
     if (std::abs(neededGloss - gloss) < std::abs(neededDensity - density)) {

@@ -112,11 +112,11 @@ std::optional<Change> SolveOpaqueSample(const Side& side, double density) {
 // last two numbers weigh how far the terms may lower each other.
 double MatteModelLevel(const Triple& color, const Triple& backing, const MatteModel& model,
                        double fullScale, double reduction, double ratio) {
-  const double key = backing[2];
+  const double key = backing[2], keyColor = color[2];
   int own[2];
   for (int i = 0; i < 2; ++i) {
     const int offset = ToInt(Divide(model.gloss * (key - backing[i]), key) * fullScale);
-    own[i] = std::max(ToInt(Divide(key * (color[i] - offset) - color[2] * (backing[i] - offset),
+    own[i] = std::max(ToInt(Divide(key * (color[i] - offset) - keyColor * (backing[i] - offset),
                                    key * (fullScale - offset) / fullScale - (backing[i] - offset))),
                       0);
   }
@@ -125,8 +125,8 @@ double MatteModelLevel(const Triple& color, const Triple& backing, const MatteMo
   const double less = ToInt(reduction * std::min(apart, common));
   const double p = std::max(own[0] - less, 0.0), q = std::max(own[1] - less, 0.0);
   const double both = std::min(p, q);
-  const double fromP = Divide(color[2] - model.density * p - model.warm * (p - both), key);
-  const double fromQ = Divide(color[2] - model.density * q - model.cool * (q - both), key);
+  const double fromP = Divide(keyColor - model.density * p - model.warm * (p - both), key);
+  const double fromQ = Divide(keyColor - model.density * q - model.cool * (q - both), key);
   return std::min(fromP, fromQ);
 }
 
@@ -202,7 +202,7 @@ bool MainOpaqueSetup(const Triple& color, ControlTable& controls) {
 void ClassicOpaqueSetup(const Triple& color, ControlTable& controls) {
   const double fullScale = std::max(controls.GetPixMax(), 1);
   double density = controls.GetClassicMatteDensityRaw() / 100.0;
-  double gloss = -controls.GetClassicBlackGlossRaw() * fullScale / 255;
+  double gloss = -fullScale * controls.GetClassicBlackGlossRaw() / 255;
   const int brighter = std::max(color[0], color[1]);
 
   // Dark colours become opaque by gloss, others by density; the last of each kind is remembered.
@@ -210,7 +210,8 @@ void ClassicOpaqueSetup(const Triple& color, ControlTable& controls) {
     if (color[2] - density * brighter > gloss) {
       controls.SetRaw(Control::ClassicAutoGlossColor, color);
     }
-  } else if ((color[2] - gloss) / brighter > density) {
+  } else if (const double needed = (color[2] - gloss) / brighter; needed > density) {
+    density = needed;
     controls.SetRaw(Control::ClassicAutoDensityColor, color);
   }
 

@@ -7,7 +7,6 @@
 #include <utility>
 
 #include "auto_setup.h"
-#include "set_changed.h"
 
 namespace kvx {
 namespace {
@@ -201,11 +200,14 @@ FlareLevels FlareSampleModel(const Triple& color, double transparency,
 void FitFlareControls(const std::vector<FlareSample>& samples, ControlTable& controls) {
   const Parameters before = ParametersOf(controls);
   const Parameters found = Fit(samples, controls).Run();
-  SetChanged(controls, Control::Gate1, 100, before.gate1, found.gate1);
-  SetChanged(controls, Control::Gate2, 100, before.gate2, found.gate2);
-  SetChanged(controls, Control::GrayBalance, 100, before.gray, found.gray);
-  SetChanged(controls, Control::BlackBalance, 100, before.black, found.black);
-  SetChanged(controls, Control::WhiteBalance, 100, before.white, found.white);
+  const auto set = [&](Control control, double from, double to) {
+    controls.Set(control, {to == from ? controls.Get(control)[0] : ToInt(100 * to)});
+  };
+  set(Control::Gate1, before.gate1, found.gate1);
+  set(Control::Gate2, before.gate2, found.gate2);
+  set(Control::GrayBalance, before.gray, found.gray);
+  set(Control::BlackBalance, before.black, found.black);
+  set(Control::WhiteBalance, before.white, found.white);
 }
 
 }  // namespace kvx
