@@ -47,11 +47,15 @@ void kvxRenderer::LoadInput(const KelImg* image, size_t slot) {
   height_ = image->height;
   hostType_ = image->type;
   planes_.SetSize(width_, height_);
+  std::array<int32_t, KEL_CONTROLS> before;
+  std::copy_n(controls_.GetBlock(), KEL_CONTROLS, before.begin());
   if (IsUnset(controls_.GetBackingColorRaw())) {
     StartShot(*image);
   } else {
-    AdaptControls(*image);
+    ContinueShot();
   }
+  // Whoever goes back in the history stays with this shot.
+  RecordChanges(ControlTable(before.data()));
 }
 
 // Settings for a shot that nobody has worked on.
@@ -71,10 +75,6 @@ void kvxRenderer::StartShot(const KelImg& foreground) {
   messenger_.Send("sync_auto_KernelRadius %d", std::max(2, kernel));
   controls_.SetReferenceWidth(width_ * 1000);
   controls_.SetReferenceHeight(height_ * 1000);
-  for (const Control control :
-       {Control::CropLeft, Control::CropTop, Control::CropRight, Control::CropBottom,
-        Control::OuterShrink, Control::KernelRadius, Control::Shadow})
-    Record(control);
   messenger_.Send("helpabout_proc");
   messenger_.Send("kvx_load_prefs [getPrefsPath]/interface.prefs");
   controls_.SetSolidBGColorRaw(half, half, half);
@@ -85,12 +85,21 @@ void kvxRenderer::StartShot(const KelImg& foreground) {
   controls_.SetBackingColorRaw(-1, -1, -1);
 }
 
-// Fits settings made for a frame of another size, or for pixels of another depth, to this one.
-void kvxRenderer::AdaptControls(const KelImg& foreground) {
-  const int full = FullScale(foreground), old = controls_.GetPixMax();
-  LogPrintf("Foreground: max pixel = %f, controls PixMax = %d", double(full), old);
+// A frame of a shot that has been set up.
+void kvxRenderer::ContinueShot() {
   messenger_.Send("init_slider_ticks");
+  FitControls();
+  if (controls_.GetColorIndex() == 1) {
+    messenger_.Send("sync_def_ClassicGate2\t%d", 0);
+    messenger_.Send("sync_def_ClassicGate1\t%d", 50);
+    messenger_.Send("sync_def_Gate2\t%d", 50);
+  }
+  messenger_.Send("relabel");
+}
 
+void kvxRenderer::FitControls() {
+  const int full = FullScale(*buffers_.Full(kForeground)), old = controls_.GetPixMax();
+  LogPrintf("Foreground: max pixel = %f, controls PixMax = %d", double(full), old);
   controls_.SetCropLeftFromDouble(controls_.GetCropLeftPer10K() / 10000.0 * width_);
   controls_.SetCropTopFromDouble(controls_.GetCropTopPer10K() / 10000.0 * height_);
   controls_.SetCropRightFromDouble(controls_.GetCropRightPer10K() / 10000.0 * width_);
@@ -112,20 +121,12 @@ void kvxRenderer::AdaptControls(const KelImg& foreground) {
          {Control::Tolerance, Control::ShadowTint, Control::Reflected, Control::BackingColor,
           Control::ShadowLo, Control::ShadowHi, Control::CUThreshold}) {
       Triple values = controls_.GetRaw(control);
+      if (IsUnset(values)) continue;  // no backing yet
       for (int32_t& value : values) value = ToInt(value * scale);
       controls_.SetRaw(control, values);
     }
     controls_.SetPixMax(full);
   }
-  if (controls_.GetColorIndex() == 1) {
-    messenger_.Send("sync_def_ClassicGate2\t%d", 0);
-    messenger_.Send("sync_def_ClassicGate1\t%d", 50);
-    messenger_.Send("sync_def_Gate2\t%d", 50);
-  }
-  for (const Control control :
-       {Control::CropLeft, Control::CropTop, Control::CropRight, Control::CropBottom})
-    Record(control);
-  messenger_.Send("relabel");
 }
 
 void kvxRenderer::ResetCrop() {
@@ -143,6 +144,15 @@ void kvxRenderer::Record(Control control) {
   const ControlInfo& info = InfoOf(control);
   for (int i = 0; i < info.count; ++i)
     history_.AddChange(info.entries[i], controls_.GetValue(info.entries[i]));
+}
+
+void kvxRenderer::RecordChanges(const ControlTable& before) {
+  for (size_t entry = 0; entry < KEL_CONTROLS; ++entry) {
+    const int32_t value = controls_.GetValue(entry);
+    if (value != before.GetValue(entry) && IsHistoryControl(entry)) {
+      history_.AddChange(entry, value);
+    }
+  }
 }
 
 size_t kvxRenderer::MatteBufferIndex() const {

@@ -38,6 +38,7 @@ size_t UndoHistory::DiscardRedo() {
 bool UndoHistory::GoTo(int32_t* block, size_t bookmark) {
   if (bookmark >= bookmarks_.size()) return false;
   current_ = bookmark;
+  changes_.resize(bookmarks_.back());
   for (size_t i = 0; i < bookmarks_[bookmark]; ++i) block[changes_[i].entry] = changes_[i].value;
   return true;
 }

@@ -57,5 +57,16 @@ TEST_F(UndoHistoryTest, ANewChangeReplacesWhatWasUndone) {
   EXPECT_EQ(block[99], 1);
 }
 
+TEST_F(UndoHistoryTest, WhatWasUndoneDoesNotComeBackLater) {
+  Change(85, 3);
+  Change(40, 5);
+  history.AddChange(97, 1);  // not yet in a line
+  EXPECT_TRUE(history.Undo(block.data()));
+  EXPECT_TRUE(history.Redo(block.data()));
+  Change(99, 1);
+  EXPECT_TRUE(history.GoTo(block.data(), 2));
+  EXPECT_EQ(block[97], 0);
+}
+
 }  // namespace
 }  // namespace kvx

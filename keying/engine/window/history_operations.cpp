@@ -7,13 +7,7 @@
 namespace kvx {
 
 void WindowOperations::RecordChangedControls() {
-  const ControlTable& previous = renderer_.GetPreviousControls();
-  for (size_t entry = 0; entry < KEL_CONTROLS; ++entry) {
-    const int32_t value = controls_.GetValue(entry);
-    if (value != previous.GetValue(entry) && IsHistoryControl(entry)) {
-      renderer_.GetHistory().AddChange(entry, value);
-    }
-  }
+  renderer_.RecordChanges(renderer_.GetPreviousControls());
 }
 
 // Moves through the history. It begins with a value for every control; those that don't describe

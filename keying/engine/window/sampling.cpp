@@ -53,57 +53,68 @@ class WindowOperations::Sampler {
         renderer_(window.renderer_),
         controls_(window.controls_),
         picked_(picked),
-        foreground_(*renderer_.GetFullImage(kForeground)),
-        matte_(ImageOr(kMainMatte, foreground_)),
-        shadow_(ImageOr(kShadowChannel, foreground_)),
-        processed_(IsValid(kMainForeground) ? ImageOr(kMainForeground, foreground_) : foreground_),
-        newest_(IsValid(kFlareForeground) ? ImageOr(kFlareForeground, processed_) : processed_),
-        background_(picked ? *picked
+        step_(std::max(controls_.GetProxy(), 1)),
+        foreground_{renderer_.GetFullImage(kForeground), 1},
+        matte_(SourceOr(kMainMatte, foreground_)),
+        shadow_(SourceOr(kShadowChannel, foreground_)),
+        processed_(IsValid(kMainForeground) ? SourceOr(kMainForeground, foreground_) : foreground_),
+        newest_(IsValid(kFlareForeground) ? SourceOr(kFlareForeground, processed_) : processed_),
+        background_(picked ? Source{picked, 1}
                     : controls_.GetBGMode() == 2
-                        ? ImageOr(kBackground, ImageOr(kComposite, foreground_))
-                        : ImageOr(kComposite, foreground_)),
-        cleanPlate_(controls_.GetCleanPlate() ? renderer_.GetFullImage(kCleanPlate) : nullptr),
+                        ? SourceOr(kBackground, SourceOr(kComposite, foreground_))
+                        : SourceOr(kComposite, foreground_)),
+        cleanPlate_{controls_.GetCleanPlate() ? renderer_.GetFullImage(kCleanPlate) : nullptr, 1},
         fullScale_(std::max(controls_.GetPixMax(), 1)) {}
 
   // Does what the tool says. The text for the history list; null when there is nothing to tell.
   const char* Run(int tool);
 
  private:
+  // An image, and which of its pixels can be read. Buffers hold those that were computed: with
+  // Proxy 4, every fourth.
+  struct Source {
+    const KelImg* image;
+    int step;
+  };
+
   bool IsValid(size_t slot) const { return renderer_.GetBufferNames().IsValid(slot); }
-  const KelImg& ImageOr(size_t slot, const KelImg& other) const {
+  Source SourceOr(size_t slot, const Source& other) const {
     const KelImg* image = renderer_.GetFullImage(slot);
-    return image ? *image : other;
+    return image ? Source{image, slot < kCorrectedForeground ? 1 : step_} : other;
   }
 
-  int ReadAt(const KelImg& image, Point at, int component) const {
-    return ToInt(ReadComponent(image, std::min(at.x, image.width - 1),
-                               std::min(at.y, image.height - 1), component));
+  int ReadAt(const Source& source, Point at, int component) const {
+    const auto& [image, step] = source;
+    return ToInt(ReadComponent(*image, std::min(at.x, image->width - 1) / step * step,
+                               std::min(at.y, image->height - 1) / step * step, component));
   }
   // Red, green, blue.
-  Triple ColorAt(const KelImg& image, Point at) const {
-    const ChannelOffsets offsets = GetChannelOffsets(image);
-    return {ReadAt(image, at, offsets.r), ReadAt(image, at, offsets.g),
-            ReadAt(image, at, offsets.b)};
+  Triple ColorAt(const Source& source, Point at) const {
+    const ChannelOffsets offsets = GetChannelOffsets(*source.image);
+    return {ReadAt(source, at, offsets.r), ReadAt(source, at, offsets.g),
+            ReadAt(source, at, offsets.b)};
   }
   // The two other channels, then that of the backing.
-  Triple RolesAt(const KelImg& image, Point at) const {
-    const RoleOffsets offsets = GetRoleOffsets(image, controls_.GetColorIndex());
-    return {ReadAt(image, at, offsets.p), ReadAt(image, at, offsets.q),
-            ReadAt(image, at, offsets.s)};
+  Triple RolesAt(const Source& source, Point at) const {
+    const RoleOffsets offsets = GetRoleOffsets(*source.image, controls_.GetColorIndex());
+    return {ReadAt(source, at, offsets.p), ReadAt(source, at, offsets.q),
+            ReadAt(source, at, offsets.s)};
   }
   Triple BackingAt(Point at) const {
-    return cleanPlate_ ? RolesAt(*cleanPlate_, at) : controls_.GetBackingColorRaw();
+    return cleanPlate_.image ? RolesAt(cleanPlate_, at) : controls_.GetBackingColorRaw();
   }
-  int TransparencyAt(const KelImg& matte, Point at) const {
+  // To the range of the foreground's pixels. The colour box of the window has 8 bits.
+  int PickScale() const {
+    return picked_ && picked_->type == KEL_8_BIT && foreground_.image->type != KEL_8_BIT ? 256 : 1;
+  }
+  int TransparencyAt(const Source& matte, Point at) const {
     return fullScale_ - ReadAt(matte, at, 0);
   }
-  // The region holds the pixels that were computed: with Proxy 4, every fourth.
   bool IsClear(Point at) const {
     const KelImg* image = renderer_.GetFullImage(kClearRegion);
     if (!image) return false;
-    const int step = std::max(controls_.GetProxy(), 1);
     const Region region(*image);
-    return region.Test(region.Row(at.y / step * step), at.x / step * step);
+    return region.Test(region.Row(at.y / step_ * step_), at.x / step_ * step_);
   }
   bool IsShadow(Point at) const {
     return controls_.GetScreenCorrect() && controls_.GetAlgorithm() != 1 && IsClear(at);
@@ -129,13 +140,12 @@ class WindowOperations::Sampler {
   kvxRenderer& renderer_;
   ControlTable& controls_;
   const KelImg* picked_;
-  const KelImg& foreground_;
-  const KelImg& matte_;
-  const KelImg& shadow_;
-  const KelImg& processed_;   // the main matte's
-  const KelImg& newest_;      // after spill correction, if there is one
-  const KelImg& background_;  // where background colours are picked
-  const KelImg* cleanPlate_;  // null while none is used
+  int step_;
+  Source foreground_, matte_, shadow_;
+  Source processed_;   // the main matte's
+  Source newest_;      // after spill correction, if there is one
+  Source background_;  // where background colours are picked
+  Source cleanPlate_;  // no image while none is used
   int fullScale_;
 };
 
@@ -199,8 +209,7 @@ const char* WindowOperations::Sampler::MatchColor() {
     LogPrintf("samplesToIntelligence::Color Correct FG %d %d %d", r, g, b);
   }
   if (background.count) {
-    const bool deeper = picked_ && picked_->type == KEL_8_BIT && foreground_.type != KEL_8_BIT;
-    const auto [r, g, b] = background.Get(deeper ? 256 : 1);
+    const auto [r, g, b] = background.Get(PickScale());
     controls_.SetBGSample(r, g, b);
     LogPrintf("samplesToIntelligence::Color Correct BG %d %d %d", r, g, b);
   }
@@ -212,7 +221,7 @@ const char* WindowOperations::Sampler::MatchColor() {
 
 const char* WindowOperations::Sampler::SampleClearRegion(bool add) {
   LogPrintf("samplesToIntelligence Sample Clear Begin...");
-  if (cleanPlate_) LogPrintf("samplesToIntelligence will use clean plate sample points");
+  if (cleanPlate_.image) LogPrintf("samplesToIntelligence will use clean plate sample points");
   // The window takes points back by lowering their number.
   std::vector<ClearPoint>&yes = w_.yesPoints_, &no = w_.noPoints_;
   yes.resize(std::clamp<size_t>(std::max(controls_.GetRotoYesPoints(), 0), 0, yes.size()));
@@ -226,6 +235,11 @@ const char* WindowOperations::Sampler::SampleClearRegion(bool add) {
   controls_.SetRotoNoPoints(static_cast<int32_t>(no.size()));
   LogPrintf("samplesToIntelligence::calling autoPrelim::%d yes points, %d no points, skp size = %d",
             int(yes.size()), int(no.size()), int(std::max(yes.size(), no.size())));
+  for (const auto& [name, points] : {std::pair{"yes", &yes}, std::pair{"no", &no}}) {
+    if (points->empty()) continue;
+    const auto [r, g, b] = points->back().color;
+    LogPrintf("samplesToIntelligence:: %s point r = %d g = %d b = %d", name, r, g, b);
+  }
 
   const bool mono = controls_.GetMono();
   if (mono) {
@@ -334,6 +348,7 @@ const char* WindowOperations::Sampler::SampleSpill(bool remove) {
 
 const char* WindowOperations::Sampler::TintShadow() {
   auto [r, g, b] = ColorAt(background_, w_.clicked_.back());
+  for (int* component : {&r, &g, &b}) *component *= PickScale();
   while (r + g + b > fullScale_ / 2) {
     for (int* component : {&r, &g, &b}) *component = ToInt(*component * 0.85);
   }
@@ -346,13 +361,21 @@ const char* WindowOperations::Sampler::TintShadow() {
 
 const char* WindowOperations::Sampler::PickSolidBackground() {
   const auto [r, g, b] = ColorAt(background_, w_.clicked_.back());
-  controls_.SetSolidBGColorRaw(r, g, b);
+  if (background_.image->type == KEL_8_BIT) {
+    controls_.SetSolidBGColor(r, g, b);
+  } else {
+    controls_.SetSolidBGColorRaw(r, g, b);
+  }
   renderer_.InvalidateFrom(kComposite);
   return nullptr;
 }
 
 void WindowOperations::AddSamplePoint(int x, int y) {
   if (!renderer_.GetFullImage(kForeground)) return;
+  // Dragging collects points with every tool, also those that don't sample.
+  const int tool = controls_.GetMouseTool();
+  if (tool != clickedWith_) clicked_.clear();
+  clickedWith_ = tool;
   clicked_.push_back(
       {std::clamp(x, 0, renderer_.GetWidth() - 1), std::clamp(y, 0, renderer_.GetHeight() - 1)});
 }

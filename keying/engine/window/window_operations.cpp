@@ -1,5 +1,7 @@
 #include "window_operations.h"
 
+#include <algorithm>
+
 #include "control_text.h"
 #include "green_defaults.h"
 #include "log.h"
@@ -9,7 +11,14 @@ namespace kvx {
 using enum Control;
 
 void WindowOperations::ResetControls(std::initializer_list<Control> controls) {
-  for (const Control control : controls) controls_.Reset(control);
+  for (const Control control : controls) {
+    controls_.Reset(control);
+    if (control != Reflected && control != ClassicReflected && control != ShadowHi) continue;
+    // Kept in the range of the pixels at hand, while the factory setting is for 8 bits.
+    Triple values = controls_.GetRaw(control);
+    for (int32_t& value : values) value *= std::max(controls_.GetPixMax() / 255, 1);
+    controls_.SetRaw(control, values);
+  }
 }
 
 void WindowOperations::ResetFilm() {
@@ -132,7 +141,9 @@ bool WindowOperations::LoadSettings(const std::string& path) {
   const ScriptHost::Result result = settings_.Evaluate(*commands);
   if (result.code != 0) ShowError(path + ": " + result.text);
 
+  if (renderer_.GetFullImage(kForeground)) renderer_.FitControls();
   controls_.SetCancel(0);
+  controls_.SetSuspendRendering(0);
   for (size_t entry = 0; entry < KEL_CONTROLS; ++entry) {
     if (IsHistoryControl(entry)) {
       renderer_.GetHistory().AddChange(entry, controls_.GetValue(entry));

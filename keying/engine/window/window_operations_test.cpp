@@ -4,6 +4,7 @@
 
 #include <cstdio>
 #include <fstream>
+#include <functional>
 
 namespace kvx {
 namespace {
@@ -17,10 +18,11 @@ using testing::Not;
 struct Recorder : ScriptHost {
   Result Evaluate(const std::string& script) override {
     scripts.push_back(script);
-    return answer;
+    if (commands) commands();
+    return {};
   }
   std::vector<std::string> scripts;
-  Result answer;
+  std::function<void()> commands;  // what the scripts do
 };
 
 class WindowOperationsTest : public testing::Test {
@@ -28,7 +30,6 @@ class WindowOperationsTest : public testing::Test {
   static constexpr int kWidth = 64, kHeight = 32;
 
   WindowOperationsTest() {
-    controls.ResetAll();
     // Backing on the left, subject on the right.
     for (int i = 0; i < kWidth * kHeight; ++i) {
       pixels[i] = i % kWidth < kWidth / 2 ? Pixel{30, 200, 40} : Pixel{200, 150, 100};
@@ -40,8 +41,13 @@ class WindowOperationsTest : public testing::Test {
   using Pixel = std::array<uint8_t, 3>;
   Pixel pixels[kWidth * kHeight];
   KelImg foreground = MakeKelImg(pixels, KEL_8_BIT, kWidth, kHeight, 3, 0, KEL_RGBA);
+  static ControlTable FactorySettings(int32_t* block) {
+    ControlTable controls(block);
+    controls.ResetAll();
+    return controls;
+  }
   ControlBlock block;
-  ControlTable controls{block};
+  ControlTable controls = FactorySettings(block);
   ImageSlotArray images{};
   Recorder window, settings;
   kvxRenderer renderer{controls, images, &window};
@@ -147,6 +153,18 @@ TEST_F(MouseToolTest, SampledColoursBecomeOpaque) {
   EXPECT_GT(Opacity(), 250);
 }
 
+TEST_F(MouseToolTest, ReducedPicturesAreSampledWhereTheyWereComputed) {
+  controls.SetProxy(4);
+  Key({60, 120, 70});
+  // What lies between is left from earlier renders.
+  const KelImg& matte = *renderer.GetFullImage(kMainMatte);
+  for (int i = 0; i < kWidth * kHeight; ++i) {
+    if (i % kWidth % 4) static_cast<uint8_t*>(matte.data)[i] = 255;
+  }
+  Click(5, kMiddle + 1);
+  EXPECT_GT(Opacity(), 250);
+}
+
 TEST_F(MouseToolTest, SampledNoiseBecomesClear) {
   Key({40, 180, 50});
   ASSERT_GT(Opacity(), 10);
@@ -248,6 +266,81 @@ TEST_F(WindowOperationsTest, SettingsAreSavedAndLoaded) {
       testing::StartsWith("#\n#\tKelvane Corvane v1.4.1 Settings File\n#\nsetPixMax 255\n"));
   EXPECT_EQ(controls.GetHue(), 0) << "what a file doesn't set is as in the factory";
   EXPECT_THAT(window.scripts, Contains("appendHistory 197 loadSettings"));
+}
+
+TEST_F(WindowOperationsTest, LoadedSettingsAreSeenAtOnce) {
+  controls.SetSuspendRendering(1);
+  ASSERT_TRUE(operations.LoadSettings("/dev/null"));
+  EXPECT_EQ(controls.GetSuspendRendering(), 0);
+  EXPECT_TRUE(renderer.GetFullImage(kComposite));
+}
+
+TEST_F(WindowOperationsTest, PointsBelongToTheToolTheyWereClickedWith) {
+  controls.SetMouseTool(0);
+  operations.AddSamplePoint(kWidth - 1, 0);
+  controls.SetMouseTool(1);
+  operations.AddSamplePoint(0, 0);
+  operations.samplesToIntelligence();
+  EXPECT_THAT(controls.GetBackingColor(), ElementsAre(30, 40, 200));
+}
+
+// The same shot with 16 bits.
+class DeepShotTest : public WindowOperationsTest {
+ protected:
+  DeepShotTest() {
+    for (int i = 0; i < kWidth * kHeight; ++i) {
+      for (int j = 0; j < 3; ++j) deepPixels[i][j] = pixels[i][j] * 257;
+    }
+    renderer.LoadInput(&deep, KEL_FOREGROUND);
+    renderer.process();
+  }
+
+  std::array<uint16_t, 3> deepPixels[kWidth * kHeight];
+  KelImg deep = MakeKelImg(deepPixels, KEL_16_BIT, kWidth, kHeight, 3, 0, KEL_RGBA);
+};
+
+TEST_F(DeepShotTest, ResetsKeepTheRangeOfThePixels) {
+  operations.ResetShadow();
+  EXPECT_EQ(controls.GetShadowHi(), 65535);
+  operations.ResetFlare();
+  EXPECT_THAT(controls.GetReflected(), testing::Each(32896));
+}
+
+TEST_F(DeepShotTest, TheHistoryBeginsWithTheShot) {
+  renderer.process();
+  ControlBlock before;
+  std::ranges::copy(block, before);
+  renderer.GetHistory().Checkpoint();
+  operations.GoToBookmark(0);
+  for (size_t entry = 0; entry < KEL_CONTROLS; ++entry) {
+    EXPECT_EQ(block[entry], before[entry]) << ControlTable::GetLabel(entry);
+  }
+}
+
+TEST_F(DeepShotTest, TheColourBoxHasEightBits) {
+  uint8_t picked[3] = {255, 180, 0};
+  const KelImg box = MakeKelImg(picked, KEL_8_BIT, 1, 1, 3, 0, KEL_RGBA);
+  controls.SetScreenCorrect(1);
+  for (const int tool : {11, 16}) {
+    controls.SetMouseTool(tool);
+    operations.AddSamplePoint(0, 0);
+    operations.samplesToIntelligence(&box);
+  }
+  EXPECT_THAT(controls.GetSolidBGColorRaw(), ElementsAre(65535, 180 * 257, 0));
+  EXPECT_GT(controls.GetShadowTint()[0], 10000);
+}
+
+TEST_F(DeepShotTest, SettingsOfAnotherDepthAndSizeFit) {
+  settings.commands = [&] {
+    controls.SetPixMax(255);
+    controls.SetColorIndex(1);
+    controls.SetBackingColor(30, 40, 200);
+    controls.SetCropRight(128);
+  };
+  operations.LoadSettings("/dev/null");
+  EXPECT_EQ(controls.GetPixMax(), 65535);
+  EXPECT_THAT(controls.GetBackingColor(), ElementsAre(30 * 257, 40 * 257, 200 * 257));
+  EXPECT_EQ(controls.GetCropRight(), kWidth);
 }
 
 TEST_F(WindowOperationsTest, TheUserHearsOfFilesThatFail) {

@@ -68,8 +68,13 @@ class kvxRenderer {
   // The controls of the last render.
   const ControlTable& GetPreviousControls() const { return previous_; }
 
-  // Adds the present value of a control to the history.
+  // Adds the present value of a control to the history, or of all that have changed.
   void Record(Control control);
+  void RecordChanges(const ControlTable& before);
+
+  // Fits controls made for a frame of another size, or for pixels of another depth, to the
+  // foreground.
+  void FitControls();
 
   // Nothing is cropped.
   void ResetCrop();
@@ -114,7 +119,7 @@ class kvxRenderer {
   bool IsInput(const KelImg& image) const;
 
   void StartShot(const KelImg& foreground);
-  void AdaptControls(const KelImg& foreground);
+  void ContinueShot();
 
   // renderer_buffers.cpp
   bool PrepareInputs();

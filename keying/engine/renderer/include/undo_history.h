@@ -32,7 +32,8 @@ class UndoHistory {
   size_t DiscardRedo();
 
   // Replay the changes up to a bookmark into the block and make it current; the neighbours of the
-  // current one for Undo and Redo. False, and nothing done, when there is no such bookmark.
+  // current one for Undo and Redo. Changes that belong to no bookmark are undone and forgotten.
+  // False, and nothing done, when there is no such bookmark.
   bool GoTo(int32_t* block, size_t bookmark);
   bool Undo(int32_t* block) { return current_ > 0 && GoTo(block, current_ - 1); }
   bool Redo(int32_t* block) { return GoTo(block, current_ + 1); }

@@ -82,7 +82,8 @@ class WindowOperations {
   const kvxMessenger& window_;
   ScriptHost& settings_;
 
-  std::vector<Point> clicked_;                    // since the last evaluation
+  std::vector<Point> clicked_;                    // since the last evaluation,
+  int clickedWith_ = 0;                           // all with this tool
   std::vector<ClearPoint> yesPoints_, noPoints_;  // belong to the clear region, or don't
   std::vector<FlareSample> flareSamples_;
 };
