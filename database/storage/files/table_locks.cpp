@@ -314,15 +314,15 @@ std::vector<TKRVTableLocksFile> TKRVDatabaseTableLockManager::TablesWith(int32_t
 bool TKRVDatabaseTableLockManager::LockModifiedTables(int32_t session) {
   const auto changed =
       TablesWith(session, [](const Held& held) { return held.Has(Type::Transaction); });
-  for (size_t i = 0; i < changed.size(); ++i) {
-    if (RetryWithSleep(900, std::chrono::milliseconds(100), [&] {
-          return LockTable(session, Type::Write, changed[i]) == TKRVLockAnswer::Locked;
-        }))
-      continue;
-    while (i-- > 0) UnlockTable(session, Type::Write, changed[i]);
-    return false;
-  }
-  return true;
+  // All or none at a time: whoever reads one of them may need another one to finish.
+  return RetryWithSleep(900, std::chrono::milliseconds(100), [&] {
+    for (size_t i = 0; i < changed.size(); ++i) {
+      if (LockTable(session, Type::Write, changed[i]) == TKRVLockAnswer::Locked) continue;
+      while (i-- > 0) UnlockTable(session, Type::Write, changed[i]);
+      return false;
+    }
+    return true;
+  });
 }
 
 void TKRVDatabaseTableLockManager::ReleaseTransactionLocks(int32_t session) {

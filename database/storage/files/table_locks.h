@@ -61,8 +61,7 @@ class TKRVDatabaseTableLockManager {
 
   // Around the end of a transaction. The first keeps everyone from reading the tables that it
   // changed, and waits for those who do; false, and nothing is locked, after 90 seconds. The second
-  // gives up all locks of
-  // the transaction but those under which records are being edited.
+  // gives up all locks of the transaction but those under which records are being edited.
   bool LockModifiedTables(int32_t session);
   void ReleaseTransactionLocks(int32_t session);
 

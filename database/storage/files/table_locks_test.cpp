@@ -138,6 +138,32 @@ TEST_F(TableLocks, EndATransactionWithoutLosingEdits) {
   a.Unlock(1, Type::Edit);
 }
 
+// A reader of both, who has the second and now needs the first, must not meet a commit that waits
+// with the first for the second.
+TEST_F(TableLocks, OfACommitLetReadersFinish) {
+  TKRVTableLocksFile second(*a.manager);
+  const int32_t secondPage = second.CreateFile(500);
+  a.manager->ApplyChanges(kSystemSession);
+  TKRVTableLocksFile sameSecond(*b.manager);
+  sameSecond.OpenFile(secondPage);
+
+  ASSERT_TRUE(a.Lock(1, Type::Transaction));
+  ASSERT_EQ(a.locks.LockTable(1, Type::Transaction, second), TKRVLockAnswer::Locked);
+  ASSERT_EQ(b.locks.LockTable(2, Type::Read, sameSecond), TKRVLockAnswer::Locked);
+  int tries = 0;
+  const auto sleep = std::exchange(SleepBetweenTries, [&](std::chrono::microseconds) {
+    if (++tries > 1) return;
+    ASSERT_TRUE(b.Lock(2, Type::Read));
+    b.Unlock(2, Type::Read);
+    b.locks.UnlockTable(2, Type::Read, sameSecond);
+  });
+  EXPECT_TRUE(a.locks.LockModifiedTables(1));
+  SleepBetweenTries = sleep;
+  EXPECT_EQ(tries, 1);
+  EXPECT_FALSE(b.Lock(2, Type::Read));
+  a.locks.ReleaseTransactionLocks(1);
+}
+
 TEST_F(TableLocks, EndWithTheProcess) {
   {
     Process c(file, page);
