@@ -257,6 +257,44 @@ TEST_F(DiskDatabase, ManyChangesAtOnceRespectThoseWhoEdit) {
   EXPECT_EQ(theirs.All(), (Names{{"1", "Ada"}, {"2", "new"}}));
 }
 
+// While its user has a record in edit, the session itself changes it, say by SQL, or begins a
+// transaction.
+TEST_F(DiskDatabase, AnEditEndsWhateverTheSessionDidMeanwhile) {
+  const auto session = Connect(true);
+  CreatePeople(*session);
+  People user(*session), program(*session);
+  user.Insert(1, "Ada");
+  const OwnedRecord old = user.AllocRecordBuffer();
+  std::memcpy(old.get(), user.RecordBuffer, user.BufferSize);
+  user.OldRecordBuffer = program.OldRecordBuffer = old.get();
+  user.Edit();
+  ASSERT_EQ(user.StatusCode, 0);
+  ASSERT_EQ(program.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+  program.Put(1, "Grace");
+  program.Replace();
+  ASSERT_EQ(program.StatusCode, 0);
+
+  user.Put(1, "Barbara");
+  user.Post(false);
+  EXPECT_EQ(user.StatusCode, csUpdateOfModified);
+  EXPECT_NO_THROW(user.Cancel(false));
+  EXPECT_EQ(user.All(), (Names{{"1", "Grace"}}));
+
+  for (const char* name : {"Barbara", "Jean"}) {
+    user.SetToBegin();
+    user.GetRecord(TKRVGetMode::Next);
+    std::memcpy(old.get(), user.RecordBuffer, user.BufferSize);
+    user.Edit();
+    EXPECT_EQ(user.StatusCode, 0);
+    session->StartTransaction();
+    user.Put(1, name);
+    user.Post(false);
+    EXPECT_EQ(user.StatusCode, 0);
+    session->Commit();
+  }
+  EXPECT_EQ(user.All(), (Names{{"1", "Jean"}}));
+}
+
 // Bytes changed at random, most of them where pages keep sizes, counts and links.
 TEST_F(DiskDatabase, DamagedFilesEndInAnErrorOrInRecords) {
   {

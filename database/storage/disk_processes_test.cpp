@@ -394,6 +394,53 @@ void DiskProcesses::ComeAndGo(bool asThreads) {
 TEST_F(DiskProcesses, ComeAndGoWithTables) { ComeAndGo(false); }
 TEST_F(DiskProcesses, ComeAndGoWithTablesAsThreadsToo) { ComeAndGo(true); }
 
+// Who waits for a record to edit it learns what the one before made of it.
+TEST_F(DiskProcesses, EditTheRecordAsTheLastOneLeftIt) {
+  CreateDatabase();
+  const auto open = [this](TKRVLocalSession& session) {
+    Name(session, true);
+    session.SetConnected(true);
+  };
+  const auto edit = [](Cursor& cursor) {
+    std::copy_n(cursor.RecordBuffer, cursor.RecordSize(), cursor.OldRecordBuffer);
+    cursor.Edit();
+    return cursor.StatusCode;
+  };
+  {
+    TKRVLocalSession session;
+    open(session);
+    CreateTable(session, "Shared");
+    Cursor(session, "Shared").Insert(1, "first");
+  }
+
+  const Shared<std::atomic<int>> step;
+  const pid_t other = Start([&] {
+    TKRVLocalSession theirs;
+    open(theirs);
+    Cursor record(theirs, "Shared");
+    record.GetRecord(TKRVGetMode::Next);
+    if (edit(record) != csOk) throw std::runtime_error("not edited");
+    *step = 1;
+    while (*step == 1) std::this_thread::yield();
+    record.Set(1, 2);
+    record.Post(false);
+  });
+  while (*step == 0) std::this_thread::yield();
+  TKRVLocalSession session;
+  open(session);
+  Cursor cursor(session, "Shared");
+  ASSERT_EQ(cursor.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+  const auto sleep = std::exchange(SleepBetweenTries, [&](auto) {
+    if (step->exchange(2) == 2) return;
+    EXPECT_EQ(WaitFor(other), 0);
+  });
+  EXPECT_EQ(edit(cursor), csUpdateOfModified);
+  SleepBetweenTries = sleep;
+  ASSERT_EQ(cursor.GetRecord(TKRVGetMode::Current), TKRVGetResult::Ok);
+  EXPECT_EQ(edit(cursor), csOk);
+  cursor.Cancel(false);
+}
+
 TEST_F(DiskProcesses, LookOnWhileASingleUserWrites) {
   CreateDatabase();
   const Shared<std::atomic<int>> written;

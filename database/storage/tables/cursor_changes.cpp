@@ -25,10 +25,11 @@ const std::byte* TKRVLocalCursor::ReadStored() {
              : nullptr;
 }
 
+// A post that found the record changed has ended the edit before the user cancels it; and a
+// transaction may have begun since.
 void TKRVLocalCursor::EndEdit() {
   tableData_->UnlockRecord(Session->SessionID, CurrentRecordID);
-  if (!Session->InTransaction)
-    tableData_->UnlockTable(Session->SessionID, TKRVTableLockType::Edit, false);
+  tableData_->UnlockTable(Session->SessionID, TKRVTableLockType::Edit, true);
 }
 
 void TKRVLocalCursor::Edit() {
@@ -53,17 +54,26 @@ void TKRVLocalCursor::Edit() {
     StatusCode = csRecordLocked;
     return;
   }
+  // Others go on writing the table, and may have written this record until a moment ago.
+  bool isReading = false;
+  const auto release = [&](bool isRefused) {
+    if (isReading) table.UnlockTable(session, TKRVTableLockType::Read, false);
+    if (isRefused) EndEdit();
+  };
   try {
-    const std::byte* const stored = ReadStored();
-    if (!stored)
+    isReading = table.WaitForTable(session, TKRVTableLockType::Read, 2250, 40);
+    const std::byte* const stored = isReading ? ReadStored() : nullptr;
+    if (!isReading)
+      StatusCode = csTableLocked;
+    else if (!stored)
       StatusCode = csUpdateOfDeleted;
     else if (!table.Fields.RecordBuffersEqual(RecordBuffer, stored))
       StatusCode = csUpdateOfModified;
   } catch (...) {
-    EndEdit();
+    release(true);
     throw;
   }
-  if (StatusCode != csOk) EndEdit();
+  release(StatusCode != csOk);
 }
 
 void TKRVLocalCursor::Post(bool isInsert) {
