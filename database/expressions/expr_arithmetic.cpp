@@ -112,8 +112,9 @@ AdvancedType TKRVExprNodeArithmetic::GetDataType() const {
     case Round:
     case Sign:
       return AdvancedType::Integer;
-    case Sum:
     case Negate:
+      return GetNegatedDataType(GetChildrenType());
+    case Sum:
     case Multiply:
     case Divide:
       return GetChildrenType();

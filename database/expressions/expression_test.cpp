@@ -115,6 +115,7 @@ TEST_F(Expression, ComputesValues) {
       {"TODATE('05/03/07', 'MM/DD/YY')", "2007-05-03"},
       {"TOSTRING([date], 'D.M.YYYY')", "15.3.2024"},
       {"TOSTRING([date] FROM 'DY')", "75"},
+      {"TOSTRING(CAST('13:05' AS TIME), 'HH24:NN')", "13:05"},
       {"MIMETOBIN('aGVsbG8=')", "hello"},
       {"flag", "True"},
       {"TRUE", "True"},
@@ -247,6 +248,8 @@ TEST_F(Expression, KnowsTheColumnThatHoldsItsValues) {
       {"CASE a WHEN 1 THEN 'one' ELSE name END", AdvancedType::String, 20},
       {"TOSTRING([date], 'MONTH')", AdvancedType::String, 9},
       {"LENGTH(name)", AdvancedType::Integer, 0},
+      {"-CAST(a AS BYTE)", AdvancedType::SmallInt, 0},
+      {"CAST(a AS WORD) - CAST(b AS WORD)", AdvancedType::Integer, 0},
   };
   for (const auto& c : cases) {
     TKRVExpression expression = Parse(c.text, false);

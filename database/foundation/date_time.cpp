@@ -75,6 +75,12 @@ std::optional<int32_t> ReadTime(FieldReader& text) {
 
 }  // namespace
 
+TKRVTimeStamp ToClockTime(TKRVTimeStamp stamp) {
+  if (stamp.Date < 1 || stamp.Time >= 0) return stamp;
+  if (stamp.Date <= kFirstDateTime) return {stamp.Date, -stamp.Time};
+  return {stamp.Date - 1, stamp.Time + kMillisecondsPerDay};
+}
+
 TDateTime DateToDateTime(int32_t day) { return static_cast<double>(day) - kFirstDateTime; }
 
 int32_t DateTimeToDate(TDateTime value) { return ToInt32(std::trunc(value) + kFirstDateTime); }
@@ -89,15 +95,16 @@ int32_t DateTimeToTime(TDateTime value) {
 }
 
 TDateTime TimeStampToDateTime(TKRVTimeStamp stamp) {
-  return DateToDateTime(stamp.Date) + TimeToDateTime(stamp.Time);
+  if (stamp.Date == kEmptyDate) return TimeToDateTime(stamp.Time);
+  stamp = ToClockTime(stamp);
+  const TDateTime day = DateToDateTime(stamp.Date), time = TimeToDateTime(stamp.Time);
+  return day < 0 ? day - time : day + time;
 }
 
 TKRVTimeStamp DateTimeToTimeStamp(TDateTime value) {
-  TKRVTimeStamp stamp{DateTimeToDate(value), DateTimeToTime(value)};
+  const TKRVTimeStamp stamp{DateTimeToDate(value), std::abs(DateTimeToTime(value))};
   // Half a millisecond before midnight is midnight.
-  if (stamp.Time == kMillisecondsPerDay) stamp = {stamp.Date + 1, 0};
-  if (stamp.Time == -kMillisecondsPerDay) stamp = {stamp.Date - 1, 0};
-  return stamp;
+  return stamp.Time < kMillisecondsPerDay ? stamp : TKRVTimeStamp{stamp.Date + 1, 0};
 }
 
 std::optional<int32_t> DayFromCalendar(CalendarDate date) {
@@ -143,6 +150,7 @@ std::string TimeToText(int32_t milliseconds) {
 
 std::string TimeStampToText(TKRVTimeStamp stamp) {
   if (stamp.Date == kEmptyDate) return TimeToText(stamp.Time);
+  stamp = ToClockTime(stamp);
   if (stamp.Time == 0) return DateToText(stamp.Date);
   return DateToText(stamp.Date) + ' ' + TimeToText(stamp.Time);
 }

@@ -79,6 +79,7 @@ TEST(TypedValue, ConvertsBetweenTypes) {
       {Text("3000000000"), Cardinal, "CARDINAL 3000000000"},
       {Text("1.5"), Float, "FLOAT 1.5"},
       {Text("2.00004"), Currency, "CURRENCY 2"},
+      {Text("-12345678901234.56"), Currency, "CURRENCY -12345678901234.56"},
       {Text("2004-01-31"), Date, "DATE 2004-01-31"},
       {Text("2004-01-31 12:00"), DateTime, "DATETIME 2004-01-31 12:00:00"},
       {Make(Cardinal, 4000000000u), Integer, "INTEGER -294967296"},
@@ -192,6 +193,8 @@ TEST(TypedValue, Computes) {
       {Make(Time, 43200000), '+', Make(Date, 731611), "DATETIME 2004-01-31 12:00:00"},
       {Make(DateTime, TKRVTimeStamp{10, 80000000}), '+', Make(DateTime, TKRVTimeStamp{0, 10000000}),
        "DATETIME 0001-01-11 01:00:00"},
+      {Make(DateTime, TKRVTimeStamp{731611, 21600000}), '+', Double(-0.75),
+       "DATETIME 2004-01-30 12:00:00"},
   };
   for (const auto& c : cases) {
     TKRVVariant value = c.left;
@@ -206,6 +209,7 @@ TEST(TypedValue, RefusesWhatCannotBeComputed) {
   EXPECT_KRV_ERROR(Int(1).Divide(Int(0)), 30128, "Division error: Division by zero");
   EXPECT_KRV_ERROR(Int(INT32_MIN).Divide(Int(-1)), 30128, "Division error: Integer overflow");
   EXPECT_KRV_ERROR(Double(1e300).Divide(Double(1e-300)), 30128, "Division error: Floating");
+  EXPECT_KRV_ERROR(Double(1e300).Multiply(Double(1e300)), 30126, "Floating point overflow");
   EXPECT_KRV_ERROR(Text("a").Multiply(Int(1)), 30126,
                    "Not numeric argument in numeric operator '*'");
   EXPECT_KRV_ERROR(Make(Logical, int16_t{1}).Add(Make(Date, 1)), 30124, "Not numeric argument");

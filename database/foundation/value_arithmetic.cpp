@@ -56,6 +56,11 @@ BaseType HoldingType(BaseType left, BaseType right) {
 
 enum class Operation { Add, Multiply, Divide };
 
+constexpr struct {
+  std::string_view sign;
+  int32_t error;
+} kOperations[] = {{"+", 30124}, {"*", 30126}, {"/", 30127}};
+
 EKRVException DivisionError(std::string_view reason) {
   return EKRVException::CreateFmt(30128, "Division error: %s", reason);
 }
@@ -80,21 +85,33 @@ T Calculate(Operation operation, T left, T right) {
 // values up by their bytes.
 template <std::floating_point T>
 T Calculate(Operation operation, T left, T right) {
-  if (operation == Operation::Add) return left + right + 0;
-  if (operation == Operation::Multiply) return left * right + 0;
-  if (right == 0) throw DivisionError("Division by zero");
-  const T quotient = left / right + 0;
-  if (std::isinf(quotient) && !std::isinf(left)) throw DivisionError("Floating point overflow");
-  return quotient;
+  const bool divides = operation == Operation::Divide;
+  if (divides && right == 0) throw DivisionError("Division by zero");
+  const T result = (operation == Operation::Add        ? left + right
+                    : operation == Operation::Multiply ? left * right
+                                                       : left / right) +
+                   0;
+  if (std::isinf(result) && std::isfinite(left) && std::isfinite(right)) {
+    constexpr std::string_view kReason = "Floating point overflow";
+    if (divides) throw DivisionError(kReason);
+    throw EKRVException(kOperations[static_cast<size_t>(operation)].error, kReason);
+  }
+  return result;
 }
 
 TKRVTimeStamp Calculate(Operation operation, TKRVTimeStamp left, TKRVTimeStamp right) {
+  left = ToClockTime(left);
+  right = ToClockTime(right);
   // A time alone has no day to add to the other's.
   if (left.Date == kEmptyDate) std::swap(left, right);
   const bool timeAlone = operation == Operation::Add && right.Date == kEmptyDate;
-  const int32_t day = timeAlone ? left.Date : Calculate(operation, left.Date, right.Date);
-  const int32_t time = Calculate(operation, left.Time, right.Time);
-  return {Calculate(Operation::Add, day, time / kMillisecondsPerDay), time % kMillisecondsPerDay};
+  int32_t day = timeAlone ? left.Date : Calculate(operation, left.Date, right.Date);
+  int32_t time = Calculate(operation, left.Time, right.Time);
+  day = Calculate(Operation::Add, day, time / kMillisecondsPerDay);
+  time %= kMillisecondsPerDay;
+  const bool isDayBefore = day > 0 && time < 0;
+  return isDayBefore ? TKRVTimeStamp{day - 1, time + kMillisecondsPerDay}
+                     : TKRVTimeStamp{day, time};
 }
 
 template <class T>
@@ -112,11 +129,6 @@ void Join(TKRVVariant& value, const TKRVVariant& other) {
   joined.insert(joined.end(), right.begin(), right.end());
   value.SetData(joined, value.DataType());
 }
-
-constexpr struct {
-  std::string_view sign;
-  int32_t wrongTypes;
-} kOperations[] = {{"+", 30124}, {"*", 30126}, {"/", 30127}};
 
 // Neither value is null.
 void Combine(Operation operation, TKRVVariant& value, const TKRVVariant& given) {
@@ -201,6 +213,19 @@ AdvancedType GetCommonAdvancedDataType(AdvancedType left, AdvancedType right, bo
   return common == rightBase ? right : BaseTypeToAdvancedType(common);
 }
 
+AdvancedType GetNegatedDataType(AdvancedType type) {
+  switch (AdvancedTypeToBaseType(type)) {
+    case BaseType::Byte:
+      return AdvancedType::SmallInt;
+    case BaseType::Word:
+      return AdvancedType::Integer;
+    case BaseType::Cardinal:
+      return AdvancedType::LargeInt;
+    default:
+      return type;
+  }
+}
+
 void TKRVVariant::Add(const TKRVVariant& other) {
   if (other.null_) {
     if (!IsString()) SetNull();
@@ -233,7 +258,7 @@ void TKRVVariant::Negate() {
       return Put(type_, Negative(As<int32_t>()));
     case BaseType::LargeInt:
       return Put(type_, Negative(As<int64_t>()));
-    // The next wider signed type has room for the negative number.
+    // As GetNegatedDataType says.
     case BaseType::Byte:
       return Put(BaseType::SmallInt, static_cast<int16_t>(-As<uint8_t>()));
     case BaseType::Word:

@@ -5,6 +5,7 @@
 
 #include <charconv>
 #include <cmath>
+#include <limits>
 #include <string>
 
 #include "code_page.h"
@@ -68,6 +69,13 @@ std::string FloatToText(const TKRVVariant& value) {
   if (exponent == std::string::npos) return result;
   const int power = std::atoi(result.c_str() + exponent + 1);
   return result.substr(0, exponent) + 'E' + std::to_string(power);
+}
+
+// All digits up to the fourth decimal, and no exponent: large amounts keep their cents.
+std::string CurrencyToText(long double amount) {
+  char text[std::numeric_limits<double>::max_exponent10 + 2];
+  const double rounded = RoundCurrency(amount) + 0.0;  // no minus before a zero
+  return {text, std::to_chars(text, std::end(text), rounded, std::chars_format::fixed).ptr};
 }
 
 // What a value is, beside its type.
@@ -148,12 +156,8 @@ std::string TextOf(const TKRVVariant& value) {
     case Kind::Integer:
       return std::to_string(ReadInteger(value));
     case Kind::Float:
-      if (value.DataType() != BaseType::Currency) return FloatToText(value);
-      {
-        TKRVVariant rounded;
-        rounded.Put(BaseType::Float, RoundCurrency(ReadFloat(value)));
-        return FloatToText(rounded);
-      }
+      return value.DataType() == BaseType::Currency ? CurrencyToText(ReadFloat(value))
+                                                    : FloatToText(value);
     case Kind::Date: {
       const auto day = value.As<int32_t>();
       return day == kEmptyDate ? "" : DateToText(day);
@@ -175,6 +179,7 @@ std::string TextOf(const TKRVVariant& value) {
 }
 
 long double FloatOf(TKRVTimeStamp stamp) {
+  stamp = ToClockTime(stamp);
   return (stamp.Date == kEmptyDate ? 0.0L : stamp.Date) +
          static_cast<long double>(stamp.Time) / kMillisecondsPerDay;
 }
@@ -214,7 +219,7 @@ int32_t DayOf(const TKRVVariant& value) {
 
 int32_t TimeOf(const TKRVVariant& value) {
   const Kind kind = KindOf(value.DataType());
-  if (kind == Kind::Stamp) return value.As<TKRVTimeStamp>().Time;
+  if (kind == Kind::Stamp) return ToClockTime(value.As<TKRVTimeStamp>()).Time;
   if (IsText(kind)) {
     const auto time = TimeFromText(TextOf(value));
     if (!time) throw NoConversion();

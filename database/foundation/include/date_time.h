@@ -19,6 +19,12 @@ struct TKRVTimeStamp {
 inline constexpr int32_t kEmptyDate = INT32_MIN;  // no day, in a Date or in a time stamp
 inline constexpr int32_t kMillisecondsPerDay = 86400000;
 
+// Stored stamps may have times below 0: other programs write them as date-time numbers have them
+// (see below), which count backwards before 30 December 1899, or take more time off a later day
+// than had passed of it. This is the same moment with a time from 0 on. A stamp without a day, such
+// as the difference of two moments, stays as it is.
+TKRVTimeStamp ToClockTime(TKRVTimeStamp stamp);
+
 // The date-time number of data sets: whole days since 30 December 1899, and the part of the day as
 // a fraction. Both parts have the number's sign, so that -1.25 is 29 December, 06:00.
 using TDateTime = double;
@@ -27,7 +33,7 @@ TDateTime DateToDateTime(int32_t day);
 int32_t DateTimeToDate(TDateTime value);
 TDateTime TimeToDateTime(int32_t milliseconds);
 int32_t DateTimeToTime(TDateTime value);
-TDateTime TimeStampToDateTime(TKRVTimeStamp stamp);
+TDateTime TimeStampToDateTime(TKRVTimeStamp stamp);  // a time without a day is a fraction alone
 TKRVTimeStamp DateTimeToTimeStamp(TDateTime value);
 
 struct CalendarDate {

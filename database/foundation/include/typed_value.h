@@ -192,4 +192,7 @@ BaseType GetCommonBaseDataType(BaseType left, BaseType right, bool forComparison
 AdvancedType GetCommonAdvancedDataType(AdvancedType left, AdvancedType right,
                                        bool forComparison = false);
 
+// The type of a negated value: the next wider signed one for unsigned numbers, else its own.
+AdvancedType GetNegatedDataType(AdvancedType type);
+
 }  // namespace krv
