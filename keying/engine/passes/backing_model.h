@@ -5,6 +5,8 @@
 // The functions are written without branches, for loops that the compiler turns into vector code.
 #pragma once
 
+#include <cmath>
+
 #include "controls.h"
 
 namespace kvx {
@@ -35,6 +37,14 @@ struct MatteSettings {
         cool(controls.GetCoolDensityRaw() / 100.0),
         warm(controls.GetWarmDensityRaw() / 100.0),
         full(maxValue) {}
+
+  static double Step(double value) { return value; }
+};
+
+// The same for the matte that treats soft edges by themselves: it cuts some steps on the way to
+// whole numbers.
+struct CuttingSettings : MatteSettings {
+  static double Step(double value) { return std::trunc(value); }
 };
 
 // A backing colour with what follows from it alone. One without any S counts as the darkest there
@@ -44,7 +54,8 @@ struct Backing {
   double glossP, glossQ;  // the levels from which P and Q are counted
   double spanP, spanQ;    // what P and Q of a colour without backing are measured by
 
-  Backing(double p_, double q_, double s_, const MatteSettings& set)
+  template <typename Settings>
+  Backing(double p_, double q_, double s_, const Settings& set)
       : p(p_),
         q(q_),
         s(Max(s_, 1.0)),
@@ -59,10 +70,11 @@ struct Backing {
   }
 
  private:
-  double Gloss(double other, const MatteSettings& set) const {
+  template <typename Settings>
+  double Gloss(double other, const Settings& set) const {
     const double gloss = Min((s - other) * set.gloss / s * set.full, other);
     // No backing is brighter than full scale: there the bound is out of reach.
-    return Max(gloss, set.full * (s - other) / Min(s - set.full, -1.0));
+    return Max(gloss, set.Step(set.full * (s - other) / Min(s - set.full, -1.0)));
   }
   double Span(double other, double gloss, const MatteSettings& set) const {
     return OneForZero(s * (set.full - gloss) / set.full - (other - gloss));
@@ -70,11 +82,11 @@ struct Backing {
 };
 
 // 1 for clean backing, 0 for opaque subject. Never beyond half of full scale either way.
-inline double BackingFraction(double p, double q, double s, const Backing& back,
-                              const MatteSettings& set) {
+template <typename Settings>
+double BackingFraction(double p, double q, double s, const Backing& back, const Settings& set) {
   const double hueP = back.Hue(p, s, back.p, back.glossP, back.spanP);
   const double hueQ = back.Hue(q, s, back.q, back.glossQ, back.spanQ);
-  const double hue = Min(hueP, hueQ);
+  const double hue = set.Step(Min(hueP, hueQ));
   const double restP = s - set.density * hueP - set.warm * (hueP - hue);
   const double restQ = s - set.density * hueQ - set.cool * (hueQ - hue);
   return Limit(Min(restP, restQ) / back.s, -set.full / 2, set.full / 2);

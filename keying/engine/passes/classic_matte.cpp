@@ -310,7 +310,8 @@ void CorrectColors(const PassContext& pass, const ClassicImages& images, bool is
             const double part = Min(more[i] / full, 1.0);
             for (int role = 0; role < 3; ++role)
               run.color[role][i] = std::trunc(run.color[role][i] * (1 - part) + kHair);
-            run.clearness[i] += part * (1 - run.clearness[i]);
+            const double clearness = run.clearness[i] + part * (1 - run.clearness[i]);
+            run.clearness[i] = std::trunc(clearness * full + kHair) / full;
           }
         }
         if (shot.settings.suppressesFlare) SuppressFlare(shot.settings, run);

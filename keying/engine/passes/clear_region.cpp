@@ -112,10 +112,11 @@ class Classifier {
       const T *p = colors[at_.p], *q = colors[at_.q], *s = colors[at_.s];
       const T *pp = plate[plateAt_.p], *pq = plate[plateAt_.q], *ps = plate[plateAt_.s];
       uint8_t found[kRun];
+      // In whole numbers: what equals the plate is clear whatever the tolerance.
+      const int32_t tolerance = pass_.controls.GetToleranceRaw()[2];
       for (int i = 0; i < kRun; ++i) {
-        const double key = ps[i] / set_.full - set_.tolerance[2];
-        const double byP = (s[i] - p[i]) / set_.full / OneForZero(key - pp[i] / set_.full);
-        const double byQ = (s[i] - q[i]) / set_.full / OneForZero(key - pq[i] / set_.full);
+        const double byP = (s[i] - p[i]) / OneForZero(ps[i] - tolerance - pp[i]);
+        const double byQ = (s[i] - q[i]) / OneForZero(ps[i] - tolerance - pq[i]);
         found[i] = Min(byP, byQ) >= 1;
       }
       std::copy_n(found, count, clear + x);

@@ -34,8 +34,8 @@ double DarkRemap(Bgr& pixel, double darkLevel) {
   for (int c = 0; c < 3; ++c) toned[c] = (mean - 6) * (1 - color) + 2 + (pixel[c] - 2) * color;
   const double tonedLuma = Luma(toned[0], toned[1], toned[2]);
   for (int c = 0; c < 3; ++c) {
-    const double byte = tonedLuma ? luma * toned[c] / tonedLuma : 0;
-    pixel[c] = byte > 2 ? ToByte(byte) : 3;
+    const uint8_t byte = ToByte(tonedLuma ? luma * toned[c] / tonedLuma : 0);
+    pixel[c] = byte > 2 ? byte : 3;
   }
   return luma;
 }

@@ -194,7 +194,7 @@ void ComputeDerivativeMatte(const PassContext& pass, const KelImg& foreground,
     const PlainControls controls(pass.controls);
     PassContext plain{controls.table, pass.workers, pass.planes,
                       pass.width,     pass.height,  pass.maxValue};
-    const Shot<T> shot(plain, foreground, reference);
+    const Shot<T> shot(plain, foreground, reference, true);
     DerivativeMatte<T>(pass, shot, clear, regions).Run(processed, matte);
   });
 }

@@ -46,6 +46,11 @@ TEST_F(DerivativeMatteTest, SettledPixelsHaveTheirLevels) {
   Pull(shot);
   EXPECT_THAT(matte, ElementsAre(0, 128, 255, 195));
   EXPECT_THAT(processed, ElementsAre(0, 0, 0, 0, 0, 0, 200, 150, 90, 102, 85, 102));
+
+  controls.SetCoolDensityRaw(100);
+  controls.SetWarmDensityRaw(100);
+  Pull(Bytes(3, KEL_RGBA, {200, 215, 240}));
+  EXPECT_THAT(matte, ElementsAre(226)) << "the smaller hue counts as a whole number here";
 }
 
 TEST_F(DerivativeMatteTest, SoftEdgesRunFromSubjectToBacking) {

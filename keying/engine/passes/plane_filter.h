@@ -205,21 +205,21 @@ class FilterPlane {
 
   void BlurRows(int size) {
     pass_.workers.ForRows(height_, [&](int first, int last) {
-      std::vector<int32_t> sums(width_ + 1);  // of all before a place
+      std::vector<uint32_t> sums(width_ + 1);  // of all before a place; they may wrap
       for (int y = first; y < last; ++y) {
         T* const row = Row(y);
         for (int x = 0; x < width_; ++x) sums[x + 1] = sums[x] + row[x];
         const auto mean = [&](int from, int to) {
           const int count = to - from;
-          return Mean(sums[to] - sums[from] + count / 2, 1.0 / count);
+          return Mean(int32_t(sums[to] - sums[from]) + count / 2, 1.0 / count);
         };
         const int whole = 2 * size + 1;
         const int left = std::min(size, width_), right = std::max(width_ - size, left);
         for (int x = 0; x < left; ++x) row[x] = mean(0, std::min(x + size + 1, width_));
         const double perCount = 1.0 / whole;
-        const int32_t* const sum = sums.data();
+        const uint32_t* const sum = sums.data();
         for (int x = left; x < right; ++x)
-          row[x] = Mean(sum[x + size + 1] - sum[x - size] + whole / 2, perCount);
+          row[x] = Mean(int32_t(sum[x + size + 1] - sum[x - size]) + whole / 2, perCount);
         for (int x = right; x < width_; ++x) row[x] = mean(x - size, width_);
       }
     });
