@@ -140,16 +140,9 @@ ImgRect BoundingBox(const KelImg& matte) {
   return {found.x0 - 1, found.y0 - 1, found.x1 + 1, found.y1 + 1};
 }
 
-void Fill(const KelImg& image, int value) {
-  WithAnyType(image, [&](auto zero) {
-    using T = decltype(zero);
-    const Pixels<T> pixels(image);
-    for (int y = 0; y < image.height; ++y) {
-      T* pixel = pixels.Row(y);
-      for (int x = 0; x < image.width; ++x, pixel += pixels.step)
-        std::fill_n(pixel, image.channels, static_cast<T>(value));
-    }
-  });
+void Clear(const KelImg& image) {
+  const size_t bytes = size_t(image.width) * image.pixelStride << (image.shift - 1);
+  for (int y = 0; y < image.height; ++y) std::memset(RowAddress(image, y), 0, bytes);
 }
 
 void Copy(const KelImg& source, const KelImg& destination) {

@@ -80,7 +80,7 @@ TEST(ImageUtilsTest, GarbageAndHoldoutMerge) {
   kvxImgUtils::ApplyHoldout(shot.image, holdout.image, true, processed.image, matte.image);
   EXPECT_THAT(processed.values, ElementsAre(100, 50, 25, 4, 5, 6, 0, 0, 0));
   EXPECT_THAT(matte.values, ElementsAre(255, 60, 0));
-  kvxImgUtils::Fill(processed.image, 99);
+  std::ranges::fill(processed.values, 99);
   kvxImgUtils::ApplyHoldout(shot.image, holdout.image, false, processed.image, matte.image);
   EXPECT_THAT(processed.values, ElementsAre(1, 2, 3, 99, 99, 99, 99, 99, 99));
 }

@@ -74,8 +74,10 @@ enum KelControl {
                              that of the backing; -1, -1, -1 until it is known: no keying then */
   KEL_COLOR_INDEX = 120,  /* the channel of the backing: 0 blue, 1 green, 2 red; the other two come
                              in the order red, green, blue, or blue, green for a red backing */
-  KEL_LOGGING = 130 /* 1: the library appends to its log, the file that the environment variable
-                       KVX_LOG_FILE names */
+  KEL_LOGGING = 130, /* 1: the library appends to its log, the file that the environment variable
+                        KVX_LOG_FILE names */
+  KEL_PIX_MAX = 179  /* the full scale that colours in the block go up to, 255 or 65535; a render
+                        fits them, and this, to the pixels of its foreground */
 };
 
 /* Images */

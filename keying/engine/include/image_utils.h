@@ -32,8 +32,9 @@ inline ImgRect Intersect(const ImgRect& a, const ImgRect& b) {
 // Where the alpha of a matte is not 0, with a border of one pixel to the left and above.
 ImgRect BoundingBox(const KelImg& matte);
 
-// Writes one number into every component.
-void Fill(const KelImg& image, int value);
+// Puts 0 into all bytes: in a one-bit image also those of the others that share them, in a reduced
+// view also the pixels between.
+void Clear(const KelImg& image);
 
 // Copies red, green, blue and, where both have it, alpha. A grey source fills the three colours.
 // The destination is no larger than the source.

@@ -46,7 +46,7 @@ void ShadowPass(const PassContext& pass, const KelImg& input, const KelImg& inpu
     pass.workers.ForRows(pass.height, [&](int first, int last) {
       kvxImgUtils::Copy(RowsOf(input, first, last), RowsOf(output, first, last));
       kvxImgUtils::Copy(RowsOf(inputMatte, first, last), RowsOf(outputMatte, first, last));
-      kvxImgUtils::Fill(RowsOf(shadowMatte, first, last), 0);
+      kvxImgUtils::Clear(RowsOf(shadowMatte, first, last));
     });
     return;
   }

@@ -57,12 +57,13 @@ void ImageBuffers::InvalidateFrom(size_t slot) {
 void ImageBuffers::SetViewRect(const ImgRect& rect, int proxy, bool fromBottom) {
   const int shift = proxy == 2 ? 2 : proxy == 4 ? 3 : proxy == 8 ? 4 : 1;
   const int step = 1 << (shift - 1);
+  // Inputs may be larger than the frame, which then is their upper left corner in either way.
+  const int top = fromBottom ? slots_[kForeground].full.height - rect.y1 : rect.y0;
   for (Slot& slot : slots_) {
     const KelImg& full = slot.full;
     if (!full.data) continue;
     const int width = (rect.x1 - rect.x0) / step;
     const int height = (rect.y1 - rect.y0) / step;
-    const int top = fromBottom ? full.height - rect.y1 : rect.y0;
     slot.view = full;
     slot.view.data = PixelAddress(full, rect.x0 - rect.x0 % step, top - top % step);
     slot.view.width = width;

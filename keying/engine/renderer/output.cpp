@@ -57,7 +57,7 @@ int kvxRenderer::outputResult() {
         reference && controls_.GetScreenCorrect()) {
       LogPrintf("outputResult::obscuring BG ref");
       workers_->ForRows(height_, [&](int first, int last) {
-        kvxImgUtils::Fill(RowsOf(*reference, first, last), 0);
+        kvxImgUtils::Clear(RowsOf(*reference, first, last));
       });
       buffers_.InvalidateFrom(kReference);
     }

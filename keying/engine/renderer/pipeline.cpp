@@ -120,9 +120,14 @@ void Pipeline::RunClassicOutput(const ProcessRects& rects, size_t output) {
   for (const ImgRect& rect : rects.noProcess) {
     if (!rect.IsValid()) continue;
     SetView(rect);
-    kvxImgUtils::Fill(At(output), 0);
-    if (composite) kvxImgUtils::Copy(At(kBackground), At(output));
-    if (composite || wanted == kMainMatte) kvxImgUtils::SetOpaque(At(output));
+    const KelImg& background = At(composite ? kBackground : kForeground);
+    InBands(
+        [=, isOpaque = composite || wanted == kMainMatte, to = At(output)](int first, int last) {
+          const KelImg rows = RowsOf(to, first, last);
+          kvxImgUtils::Clear(rows);
+          if (composite) kvxImgUtils::Copy(RowsOf(background, first, last), rows);
+          if (isOpaque) kvxImgUtils::SetOpaque(rows);
+        });
   }
   SetView(rects.process);
   const ClassicImages images{.foreground = At(kForeground),
@@ -180,9 +185,10 @@ void Pipeline::Keep(size_t slot) {
   made_.set(slot);
 }
 
-// Around the part that is keyed nothing of the shot remains: the matte is clear, and the background
-// is seen.
+// Around the part that is keyed nothing of the shot remains: the mattes are clear, and the
+// background is seen.
 void Pipeline::FillNoProcessAreas(const ProcessRects& rects) {
+  const bool window = controls_.GetGUI();
   for (size_t i = 0; i < rects.noProcess.size(); ++i) {
     const ImgRect& rect = rects.noProcess[i];
     if (!rect.IsValid()) continue;
@@ -192,12 +198,23 @@ void Pipeline::FillNoProcessAreas(const ProcessRects& rects) {
     const size_t matte = renderer_.ResolveBufferIndex(kMainMatte);
     const size_t processed = renderer_.ResolveBufferIndex(kMainForeground);
     LogPrintf("kvxRenderer::draw_garbage_area() setting matte");
-    kvxImgUtils::Fill(At(matte), 0);
     LogPrintf("kvxRenderer::draw_garbage_area() setting pfg (%d)", int(processed));
-    kvxImgUtils::Fill(At(processed), 0);
-    if (controls_.GetGUI() && !names_.IsValid(kOverlay))
-      kvxImgUtils::Copy(At(kForeground), At(kOverlay));
-    ComposeBackground(processed, matte);
+    // All stages, not only the last: which one is that may change without another call of this.
+    for (size_t slot = kSubjectRegion; slot <= kShadowMatte; ++slot) {
+      if (slot == kOverlay || slot == kComposite || !buffers_.IsOwn(slot)) continue;
+      InBands(
+          [to = At(slot)](int first, int last) { kvxImgUtils::Clear(RowsOf(to, first, last)); });
+    }
+    const auto showShot = [&](size_t slot) {
+      InBands([shot = At(kForeground), to = At(slot)](int first, int last) {
+        kvxImgUtils::Copy(RowsOf(shot, first, last), RowsOf(to, first, last));
+      });
+    };
+    if (window) showShot(kOverlay);
+    // Compression is corrected in the whole frame, red only where it is keyed.
+    if (window && controls_.GetRedCorrect() && !controls_.GetCompressionCorrection())
+      showShot(kCorrectedForeground);
+    if (window || display_ == kComposite) ComposeBackground(processed, matte);
   }
 }
 
@@ -409,31 +426,28 @@ void Pipeline::MergeMattes() {
   const size_t matte = renderer_.MatteBufferIndex(), processed = renderer_.ForegroundBufferIndex();
   const bool newMatte = made_[matte], newForeground = made_[processed];
   if (!newMatte && !newForeground) return;
-  const auto inBands = [&](auto merge) {
-    renderer_.workers_->ForRows(At(kForeground).height, merge);
-  };
 
   if (const KelImg* garbage = IfOn(controls_.GetGarbage(), kGarbageMatte)) {
     LogPrintf("merging %s and garbage matte, blanking %s", names_.GetName(matte),
               names_.GetName(processed));
     renderer_.UpdateProgress("GarbageMatte", progress_ += progressStep_, 100);
-    inBands([&](int first, int last) {
-      for (const size_t slot : {matte, processed}) {
-        if (made_[slot])
-          kvxImgUtils::ApplyGarbage(RowsOf(*garbage, first, last), RowsOf(At(slot), first, last));
-      }
-    });
+    for (const size_t slot : {matte, processed}) {
+      if (!made_[slot]) continue;
+      InBands([keep = *garbage, image = At(slot)](int first, int last) {
+        kvxImgUtils::ApplyGarbage(RowsOf(keep, first, last), RowsOf(image, first, last));
+      });
+    }
     renderer_.merged_.set(matte).set(processed);
   }
   if (const KelImg* holdout = IfOn(controls_.GetHoldout(), kHoldoutMatte)) {
     LogPrintf("Computing Holdout area for %s and %s", names_.GetName(processed),
               names_.GetName(matte));
     renderer_.UpdateProgress("HoldoutMatte", progress_ += progressStep_, 100);
-    const KelImg& foreground = At(CorrectedForeground());
-    inBands([&](int first, int last) {
-      kvxImgUtils::ApplyHoldout(RowsOf(foreground, first, last), RowsOf(*holdout, first, last),
-                                newMatte, RowsOf(At(processed), first, last),
-                                RowsOf(At(matte), first, last));
+    InBands([=, hold = *holdout, foreground = At(CorrectedForeground()), colors = At(processed),
+             opacity = At(matte)](int first, int last) {
+      kvxImgUtils::ApplyHoldout(RowsOf(foreground, first, last), RowsOf(hold, first, last),
+                                newMatte, RowsOf(colors, first, last),
+                                RowsOf(opacity, first, last));
     });
     renderer_.merged_.set(matte).set(processed);
   }
@@ -444,23 +458,29 @@ void Pipeline::Composite() {
   const size_t matte = renderer_.MatteBufferIndex(), processed = renderer_.ForegroundBufferIndex();
   LogPrintf("kvxRenderer::process: composite using %s and %s", names_.GetName(processed),
             names_.GetName(matte));
-  ComposeBackground(processed, matte);
-  Keep(kComposite);
+  if (ComposeBackground(processed, matte)) Keep(kComposite);
 }
 
-void Pipeline::ComposeBackground(size_t processed, size_t matte) {
+bool Pipeline::ComposeBackground(size_t processed, size_t matte) {
   const PassContext pass = Context();
   switch (controls_.GetBGMode()) {
     case 1:
-      return CompositeSolid(pass, At(processed), At(matte), At(kComposite));
+      CompositeSolid(pass, At(processed), At(matte), At(kComposite));
+      return true;
     case 2:
-      if (const KelImg* background = buffers_.View(kBackground))
-        return CompositeBackground(pass, At(processed), At(matte), *background, At(kComposite));
+      if (const KelImg* background = buffers_.View(kBackground)) {
+        CompositeBackground(pass, At(processed), At(matte), *background, At(kComposite));
+        return true;
+      }
       [[fallthrough]];
     case 4:
-      return CompositeChecker(pass, At(processed), At(matte), At(kComposite));
+      CompositeChecker(pass, At(processed), At(matte), At(kComposite));
+      return true;
     case 3:
-      return CompositeRamp(pass, At(processed), At(matte), At(kComposite));
+      CompositeRamp(pass, At(processed), At(matte), At(kComposite));
+      return true;
+    default:
+      return false;
   }
 }
 

@@ -3,6 +3,7 @@
 
 #include <array>
 #include <bitset>
+#include <utility>
 
 #include "controls.h"
 #include "pass_context.h"
@@ -36,10 +37,18 @@ class Pipeline {
   void PullClassicMatte();
   void MergeMattes();
   void Composite();
-  void ComposeBackground(size_t processed, size_t matte);
+  // False, and nothing done, when the compositing mode is none.
+  bool ComposeBackground(size_t processed, size_t matte);
 
   void SetView(const ImgRect& rect);
   PassContext Context() const;
+
+  // Calls body(first, last) for all rows of the rectangle, together with the passes that follow.
+  // What it uses it has to keep by value.
+  template <typename Body>
+  void InBands(Body body) {
+    renderer_.workers_->ForRowsLater(At(kForeground).height, std::move(body));
+  }
 
   // Whether a pass has to run for a buffer.
   bool Needs(size_t slot) const { return !finished_ && !names_.IsValid(slot); }

@@ -134,6 +134,7 @@ bool kvxRenderer::AllocateBuffers() {
       if (!buffers_.Create(need.slot, width_, height_, channels,
                            need.shape == Shape::Distance ? KEL_16_BIT : type, order))
         return false;
+      controls_.SetVirgin(1);  // around what is keyed it has to be filled
       // What the window shows has to be opaque from the start.
       if (window) kvxImgUtils::SetOpaque(*buffers_.Full(need.slot));
     }

@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <cstring>
 #include <string>
 #include <vector>
 
@@ -128,6 +129,19 @@ TEST_F(KeyTest, CropsAndMattesConfineTheSubject) {
   EXPECT_EQ(output.Pixel(10, 4), (std::vector<uint8_t>{200, 150, 90, 255})) << "too small to use";
 }
 
+TEST_F(KeyTest, ALargerBackgroundIsCutAtTheRightAndBelow) {
+  auto background = Plain({1, 2, 3}, 20, 12);
+  background.SetPixel(0, 0, {7, 8, 9});
+  images[KEL_BACKGROUND] = &background.image;
+  controls.SetOutBuff(kComposite);
+  controls.SetBGMode(2);
+  for (const int fromBottom : {0, 1}) {
+    controls.SetInvertDisplay(fromBottom);
+    EXPECT_EQ(Render(), 1);
+    EXPECT_EQ(output.Pixel(0, 0), (std::vector<uint8_t>{7, 8, 9, 255})) << fromBottom;
+  }
+}
+
 TEST_F(KeyTest, ShadowsComeBackWithTheScreenCorrection) {
   controls.SetShadow(1);
   EXPECT_EQ(Render(), 1);
@@ -194,14 +208,18 @@ TEST_F(KeyTest, ChangesInTheWindowRepeatAllThatDependsOnThem) {
   const struct {
     Control control;
     int most;
-  } changes[] = {{Control::Algorithm, 2},      {Control::ScreenCorrect, 1}, {Control::Cleanup, 1},
-                 {Control::Shadow, 1},         {Control::ColorConform, 1},  {Control::Flare, 1},
-                 {Control::RedCorrect, 1},     {Control::Garbage, 1},       {Control::Holdout, 1},
-                 {Control::MatteDensity, 200}, {Control::CUThreshold, 50},  {Control::BGMode, 4},
-                 {Control::CurrBuff, 25}};
+  } changes[] = {
+      {Control::Algorithm, 2},      {Control::ScreenCorrect, 1}, {Control::Cleanup, 1},
+      {Control::Shadow, 1},         {Control::ColorConform, 1},  {Control::Flare, 1},
+      {Control::RedCorrect, 1},     {Control::Garbage, 1},       {Control::Holdout, 1},
+      {Control::MatteDensity, 200}, {Control::CUThreshold, 50},  {Control::BGMode, 4},
+      {Control::CurrBuff, 25},      {Control::CropLeft, 6},      {Control::CropBottom, 12}};
   auto background = Plain({1, 2, 3}), garbage = Plain({255}), holdout = Plain({0});
   garbage.SetPixel(10, 4, {0});
   holdout.SetPixel(3, 4, {255});
+  hostCallbacks.allocateBytes = [](int bytes) {
+    return std::memset(std::malloc(bytes), 99, bytes);
+  };
   Window window;
   window.controls = &controls;
   controls.SetGUI(1);
@@ -220,7 +238,7 @@ TEST_F(KeyTest, ChangesInTheWindowRepeatAllThatDependsOnThem) {
   };
   std::string history;
   uint32_t random = 1;
-  for (int step = 0; step < 100; ++step) {
+  for (int step = 0; step < 600; ++step) {
     random = random * 1664525 + 1013904223;
     const auto& [control, most] = changes[(random >> 8) % std::size(changes)];
     const int value = static_cast<int>((random >> 16) % (most + 1));
@@ -229,8 +247,56 @@ TEST_F(KeyTest, ChangesInTheWindowRepeatAllThatDependsOnThem) {
     renderer.process();
     const std::vector<uint8_t> after = shown();
     renderer.InvalidateAll();
+    controls.SetVirgin(1);
     renderer.process();
     ASSERT_EQ(after, shown()) << history;
+  }
+  hostCallbacks = {};
+}
+
+TEST_F(KeyTest, NothingOfWhatWasInMemoryComesOut) {
+  const struct {
+    Control control;
+    int least, most;
+  } settings[] = {{Control::OutBuff, 15, 24},        {Control::BGMode, 0, 5},
+                  {Control::Algorithm, 0, 2},        {Control::Composite, 0, 1},
+                  {Control::ScreenCorrect, 0, 1},    {Control::Shadow, 0, 1},
+                  {Control::Cleanup, 0, 1},          {Control::ColorConform, 0, 1},
+                  {Control::RedCorrect, 0, 1},       {Control::CompressionCorrection, 0, 1},
+                  {Control::CleanPlate, 0, 1},       {Control::Modulate, 0, 1},
+                  {Control::CUBlur, 0, 2},           {Control::CUShrink, 0, 2},
+                  {Control::ClassicBlur, 0, 2},      {Control::ClassicShrink, 0, 9},
+                  {Control::CropLeftPer10K, 0, 6000}};
+  auto plate = Plain({35, 62, 190});
+  images[KEL_CLEAN_PLATE] = &plate.image;
+  uint32_t random = 1;
+  for (int i = 0; i < 150; ++i) {
+    controls.ResetAll();
+    controls.SetGUI(0);
+    controls.SetBackingColorRaw(30, 60, 200);
+    controls.SetCropRightPer10K(10000);
+    controls.SetCropBottomPer10K(10000);
+    std::string history;
+    for (const auto& [control, least, most] : settings) {
+      random = random * 1664525 + 1013904223;
+      const int value = least + static_cast<int>((random >> 12) % (most - least + 1));
+      controls.Set(control, {value});
+      history += std::string(InfoOf(control).key) + " " + std::to_string(value) + ", ";
+    }
+    ControlBlock saved;
+    std::ranges::copy(block, saved);
+    hostCallbacks.allocateBytes = [](int bytes) {
+      return std::memset(std::malloc(bytes), 0, bytes);
+    };
+    Render();
+    const std::vector<uint8_t> first = output.values;
+    std::ranges::copy(saved, block);
+    hostCallbacks.allocateBytes = [](int bytes) {
+      return std::memset(std::malloc(bytes), 99, bytes);
+    };
+    Render();
+    hostCallbacks = {};
+    ASSERT_EQ(first, output.values) << history;
   }
 }
 

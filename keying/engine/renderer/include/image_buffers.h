@@ -39,6 +39,9 @@ class ImageBuffers {
 
   void Destroy(size_t slot);
 
+  // Whether a slot has memory that was made for it, not for another slot or by the host.
+  bool IsOwn(size_t slot) const { return slots_[slot].memory != nullptr; }
+
   // Marks a slot valid and all later ones not valid.
   void MarkComputed(size_t slot);
 
