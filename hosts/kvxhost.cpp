@@ -16,14 +16,19 @@
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <deque>
 #include <filesystem>
 #include <fstream>
 #include <future>
 #include <memory>
 #include <optional>
+#include <ranges>
 #include <set>
+#include <span>
 #include <stdexcept>
 #include <string>
+#include <string_view>
+#include <thread>
 #include <vector>
 
 #include "frame_memory.h"
@@ -52,6 +57,8 @@ constexpr const char* kUsage =
   --set Control=value[,value,value]
                       one setting, as in a settings file; may be repeated
 )";
+
+const std::string kSeeHelp = "see kvxhost --help";
 
 // What the user asked for and can't have. The text is for them.
 struct UserError : std::runtime_error {
@@ -110,32 +117,33 @@ Options ParseOptions(int count, char** words) {
       options.frames.push_back(word);
       continue;
     }
-    if (i + 1 == count)
-      throw UserError(word + ": unknown, or without its value; see kvxhost --help");
-    const std::string value = words[++i];
+    const auto value = [&]() -> std::string {
+      if (i + 1 == count || !*words[i + 1]) throw UserError(word + " needs a value; " + kSeeHelp);
+      return words[++i];
+    };
     if (word == "-o") {
-      options.folder = value;
+      options.folder = value();
     } else if (word == "--background") {
-      options.inputs[KEL_BACKGROUND] = value;
+      options.inputs[KEL_BACKGROUND] = value();
     } else if (word == "--plate") {
-      options.inputs[KEL_CLEAN_PLATE] = value;
+      options.inputs[KEL_CLEAN_PLATE] = value();
     } else if (word == "--garbage") {
-      options.inputs[KEL_GARBAGE_MATTE] = value;
+      options.inputs[KEL_GARBAGE_MATTE] = value();
     } else if (word == "--holdout") {
-      options.inputs[KEL_HOLDOUT_MATTE] = value;
+      options.inputs[KEL_HOLDOUT_MATTE] = value();
     } else if (word == "--settings") {
-      options.settings = value;
+      options.settings = value();
     } else if (word == "--set") {
-      options.single.push_back(ParseSetting(value));
+      options.single.push_back(ParseSetting(value()));
     } else if (word == "--backing") {
-      const std::vector<int> color = ParseNumbers(value, word);
+      const std::vector<int> color = ParseNumbers(value(), word);
       if (color.size() != 3) throw UserError("--backing takes three numbers: R,G,B");
       options.backing = {color[0], color[1], color[2]};
     } else {
-      throw UserError("there is no option " + word + "; see kvxhost --help");
+      throw UserError("there is no option " + word + "; " + kSeeHelp);
     }
   }
-  if (options.frames.empty()) throw UserError("no frames given; see kvxhost --help");
+  if (options.frames.empty()) throw UserError("no frames given; " + kSeeHelp);
   if (options.folder.empty()) throw UserError("no folder for the results given: -o DIR");
   return options;
 }
@@ -167,17 +175,40 @@ std::vector<std::string> PlanResults(const Options& options) {
   return results;
 }
 
+std::string SizeOf(const Picture& picture) {
+  return std::to_string(picture.width) + "x" + std::to_string(picture.height);
+}
+
+// A bad frame is better found now than after hours of work.
+void CheckFrames(const std::vector<std::string>& frames) {
+  const std::string size = SizeOf(ReadPngHeader(frames[0]));
+  for (const std::string& frame : frames) {
+    const std::string other = SizeOf(ReadPngHeader(frame));
+    if (other != size)
+      throw UserError(frame + " is " + other + ", but " + frames[0] + " is " + size);
+  }
+}
+
 // Settings by command, the way the library reads them from files.
 
+struct TemporaryFile {
+  TemporaryFile() : path((fs::temp_directory_path() / "kvxhost.XXXXXX").string()) {
+    const int file = mkstemp(path.data());
+    if (file < 0) throw UserError(path + ": " + std::strerror(errno));
+    close(file);
+  }
+  ~TemporaryFile() { std::remove(path.c_str()); }
+  TemporaryFile(const TemporaryFile&) = delete;
+  TemporaryFile& operator=(const TemporaryFile&) = delete;
+  std::string path;
+};
+
 int RunCommands(int32_t* controls, const std::string& commands) {
-  std::string path = (fs::temp_directory_path() / "kvxhost.XXXXXX").string();
-  const int file = mkstemp(path.data());
-  if (file < 0) throw UserError(path + ": " + std::strerror(errno));
-  const bool written = write(file, commands.data(), commands.size()) == ssize_t(commands.size());
-  close(file);
-  const int code = written ? KelExecuteCommands(nullptr, controls, path.c_str()) : 1;
-  fs::remove(path);
-  return code;
+  const TemporaryFile file;
+  if (!(std::ofstream(file.path, std::ios::binary) << commands << std::flush)) {
+    throw UserError(file.path + ": " + std::strerror(errno));
+  }
+  return KelExecuteCommands(nullptr, controls, file.path.c_str());
 }
 
 void LoadSettings(int32_t* controls, const std::string& path) {
@@ -189,15 +220,39 @@ void LoadSettings(int32_t* controls, const std::string& path) {
   std::vector<std::string> lines;
   for (std::string line; std::getline(file, line);) lines.push_back(line);
   if (lines.empty()) throw UserError(path + " can't be read");
-  size_t good = lines.size();
-  for (; good > 1; --good) {
+  const auto works = [&](size_t count) {
     std::string commands;
-    for (size_t i = 0; i + 1 < good; ++i) commands += lines[i] + "\n";
+    for (size_t i = 0; i < count; ++i) commands += lines[i] + "\n";
     ControlBlock scratch;
     KelInitControls(scratch);
-    if (RunCommands(scratch, commands) == 0) break;
+    return RunCommands(scratch, commands) == 0;
+  };
+  const auto counts = std::views::iota(size_t{1}, lines.size());
+  const size_t bad = std::ranges::partition_point(counts, works) - counts.begin();
+  const bool isText = std::ranges::none_of(
+      lines, [](const std::string& line) { return line.find('\0') != std::string::npos; });
+  if (!isText) throw UserError(path + " is no settings file");
+  throw UserError(path + ", line " + std::to_string(bad + 1) +
+                  " is no setting: " + lines[bad].substr(0, 100));
+}
+
+// Says which controls a user may have meant by a name there is not: those that contain it, else
+// all.
+std::string SuggestControls(int32_t* controls, const std::string& name) {
+  const auto lower = [](std::string text) {
+    for (char& c : text) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+    return text;
+  };
+  const TemporaryFile file;
+  KelSaveControls(controls, file.path.c_str());
+  std::ifstream lines(file.path);
+  std::string all, alike;
+  for (std::string line; std::getline(lines, line);) {
+    const std::string control = line.substr(3, line.find(' ') - 3);  // "setName value"
+    all += " " + control;
+    if (lower(control).find(lower(name)) != std::string::npos) alike += " " + control;
   }
-  throw UserError(path + ", line " + std::to_string(good) + " is no setting: " + lines[good - 1]);
+  return alike.empty() ? "; there are" + all : "; there is" + alike;
 }
 
 void ApplySetting(int32_t* controls, const Setting& setting) {
@@ -206,7 +261,8 @@ void ApplySetting(int32_t* controls, const Setting& setting) {
                          "\nsetBGMode " +
                          std::to_string(KelInputIsEnabled(controls, KEL_BACKGROUND)) + "\n";
   if (RunCommands(controls, commands + "get" + setting.control) != 0) {
-    throw UserError("--set: there is no control '" + setting.control + "'");
+    throw UserError("--set: there is no control '" + setting.control + "'" +
+                    SuggestControls(controls, setting.control));
   }
   const std::string count = std::to_string(setting.values.size());
   if (RunCommands(controls, commands + "if {[llength [get" + setting.control + "]] != " + count +
@@ -250,7 +306,8 @@ class Shot {
 
   // Puts one of the other images into its slot.
   void Load(int slot, const std::string& path) {
-    Put(slot, ReadPng(path), path);
+    const bool isMatte = slot == KEL_GARBAGE_MATTE || slot == KEL_HOLDOUT_MATTE;
+    Put(slot, isMatte ? AsMatte(ReadPng(path)) : ReadPng(path), path);
     KelEnableInput(controls, slot);
   }
 
@@ -268,7 +325,8 @@ class Shot {
                    .channels = transparent ? 4 : 3,
                    .depth = frame.depth,
                    .pixels = {}};
-    result.pixels.resize(result.RowBytes() * result.height);
+    // A shot that comes back unkeyed has no matte, and stays opaque.
+    result.pixels.assign(result.RowBytes() * result.height, 0xFF);
     Put(KEL_OUTPUT, std::move(result), "the result");
     if (!KelRender(slots_, controls)) throw std::bad_alloc();
     // PNG wants colours as they are without their transparency.
@@ -293,10 +351,6 @@ class Shot {
                                       kept.width, kept.height, kept.channels, 0, KEL_RGBA));
     slots_[slot] = records_[slot].get();
     if (!slots_[slot]) throw UserError(name + ": the library can't take this picture");
-  }
-
-  static std::string SizeOf(const Picture& picture) {
-    return std::to_string(picture.width) + "x" + std::to_string(picture.height);
   }
 
   std::vector<std::string> frames_;
@@ -392,6 +446,12 @@ void SetBacking(int32_t* controls, const std::array<int, 3>& color, int fullScal
   backing[0] = index == 2 ? b : r;
   backing[1] = index == kGreen ? b : g;
   backing[2] = index == kGreen ? g : index == 2 ? r : b;
+  // Settings may have been made for pixels of another depth. The next render converts them all.
+  if (const int64_t range = controls[KEL_PIX_MAX]; range > 0) {
+    for (int i = 0; i < 3; ++i) {
+      backing[i] = static_cast<int32_t>((backing[i] * range + fullScale / 2) / fullScale);
+    }
+  }
 }
 
 // One line on a terminal that says how far the work is.
@@ -402,7 +462,9 @@ class Progress {
 
   void Show(size_t index, const std::string& frame) {
     Clear();
-    if (terminal_) std::fprintf(stderr, "%zu of %zu  %s", index + 1, frames_, frame.c_str());
+    const std::string name = fs::path(frame).filename();
+    // A line that doesn't fit the terminal could not be cleared.
+    if (terminal_) std::fprintf(stderr, "%zu of %zu  %.50s", index + 1, frames_, name.c_str());
   }
 
  private:
@@ -414,8 +476,31 @@ class Progress {
   bool terminal_ = isatty(STDERR_FILENO);
 };
 
+void KeyFrames(Shot& shot, const std::vector<std::string>& frames,
+               const std::vector<std::string>& results) {
+  // To compress a result takes longer than to key it.
+  const size_t mostWriters = std::clamp(std::thread::hardware_concurrency(), 1u, 8u);
+  std::deque<std::future<void>> writers;
+  const auto finishOne = [&] {
+    writers.front().get();
+    writers.pop_front();
+  };
+  Progress progress(frames.size());
+  for (size_t i = 0; i < frames.size(); ++i) {
+    progress.Show(i, frames[i]);
+    if (i > 0) shot.Show(i);
+    Picture result = shot.Render();
+    if (writers.size() == mostWriters) finishOne();
+    writers.push_back(
+        std::async(std::launch::async,
+                   [path = results[i], picture = std::move(result)] { WritePng(path, picture); }));
+  }
+  while (!writers.empty()) finishOne();
+}
+
 void Run(const Options& options) {
   const auto start = std::chrono::steady_clock::now();
+  CheckFrames(options.frames);
   const std::vector<std::string> results = PlanResults(options);
 
   Shot shot(options.frames);
@@ -423,7 +508,12 @@ void Run(const Options& options) {
   shot.Render();
   if (!options.settings.empty()) LoadSettings(shot.controls, options.settings);
   for (int slot = KEL_CLEAN_PLATE; slot <= KEL_HOLDOUT_MATTE; ++slot) {
-    if (!options.inputs[slot].empty()) shot.Load(slot, options.inputs[slot]);
+    if (!options.inputs[slot].empty()) {
+      shot.Load(slot, options.inputs[slot]);
+    } else if (slot != KEL_BACKGROUND) {
+      // The settings may be those of a shot that had one. There are other backgrounds than images.
+      KelDisableInput(shot.controls, slot);
+    }
   }
   if (!options.inputs[KEL_BACKGROUND].empty()) KelSetOutputBufferIndex(23, shot.controls);
   if (options.backing || KelNoBacking(shot.controls)) {
@@ -435,20 +525,7 @@ void Run(const Options& options) {
   }
   for (const Setting& setting : options.single) ApplySetting(shot.controls, setting);
 
-  {
-    Progress progress(results.size());
-    std::future<void> writing;  // of the result before
-    for (size_t i = 0; i < results.size(); ++i) {
-      progress.Show(i, options.frames[i]);
-      if (i > 0) shot.Show(i);
-      Picture result = shot.Render();
-      if (i > 0) writing.get();
-      writing = std::async(std::launch::async, [path = results[i], picture = std::move(result)] {
-        WritePng(path, picture);
-      });
-    }
-    writing.get();
-  }
+  KeyFrames(shot, options.frames, results);
   const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
   std::printf("%zu %s keyed into %s in %.1f s\n", results.size(),
               results.size() == 1 ? "frame" : "frames", options.folder.c_str(), seconds.count());
@@ -457,9 +534,10 @@ void Run(const Options& options) {
 }  // namespace
 
 int main(int count, char** words) {
-  if (count == 1 || (count == 2 && std::strcmp(words[1], "--help") == 0)) {
-    std::fputs(kUsage, count == 1 ? stderr : stdout);
-    return count == 1 ? 2 : 0;
+  const std::span<char*> arguments(words + 1, words + count);
+  if (arguments.empty() || std::ranges::count(arguments, std::string_view("--help"))) {
+    std::fputs(kUsage, arguments.empty() ? stderr : stdout);
+    return arguments.empty() ? 2 : 0;
   }
   try {
     Run(ParseOptions(count, words));

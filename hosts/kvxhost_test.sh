@@ -24,13 +24,24 @@ kvxhost -o small --set CurrBuff=3 "$shot" >/dev/null
 printf 'GIF89a, really' >gif.png
 printf 'setHue 1\n\nsetFoo 3\nsetHue 2\n' >wrong.settings
 complains 'no frames given' -o new
+complains '--plate needs a value' -o new "$shot" --plate
+complains 'missing.png: No such file' -o new "$shot" missing.png
 complains 'gif.png: not a PNG picture' -o new gif.png
 complains 'would be overwritten' -o . "$shot"
 complains 'would overwrite each other' -o new "$shot" "small/$shot"
-complains "there is no control 'Foo'" -o new --set Foo=1 "$shot"
+complains "there is no control 'Foo'; there are PixMax" -o new --set Foo=1 "$shot"
+complains "there is no control 'hue'; there is Hue" -o new --set hue=1 "$shot"
 complains 'BackingColor takes three values' -o new --set BackingColor=1 "$shot"
 complains 'Hue takes one value' -o new --set Hue=1,2,3 "$shot"
 complains 'is not a list of whole numbers' -o new --backing blue "$shot"
 complains 'the numbers go from 0 to 255' -o new --backing 1,2,300 "$shot"
 complains 'wrong.settings, line 3 is no setting: setFoo 3' -o new --settings wrong.settings "$shot"
+complains "$shot is no settings file" -o new --settings "$shot" "$shot"
+
+# A picture of 16 bits: settings saved with a shot of 8 bits, which had a clean plate, fit it too.
+base64 -d >deep.png <<<iVBORw0KGgoAAAANSUhEUgAAAAgAAAAIEAIAAAAb/fWfAAAAIElEQVR42mOQk7OxOXGCeJIBv/SJE9OmRUUhk6MaiCEBm5OmGTE8rJsAAAAASUVORK5CYII=
+printf 'setPixMax 255\nsetCleanPlate 1\nsetFlare 0\n' >saved.settings
+kvxhost -o plain --set Flare=0 deep.png >/dev/null
+kvxhost -o saved --settings saved.settings deep.png >/dev/null
+cmp plain/deep.png saved/deep.png || failed=1
 exit $failed

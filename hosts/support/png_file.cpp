@@ -95,6 +95,21 @@ bool WriteAll(const Writer& writer, FILE* file, const Picture& picture, uint8_t*
   return true;
 }
 
+File OpenPng(const std::string& path) {
+  File file = Open(path, "rb");
+  uint8_t signature[8] = {};
+  if (std::fread(signature, 1, sizeof signature, file.get()) != sizeof signature ||
+      png_sig_cmp(signature, 0, sizeof signature) != 0) {
+    throw std::runtime_error(path + ": not a PNG picture");
+  }
+  std::rewind(file.get());
+  return file;
+}
+
+[[noreturn]] void ThrowDamaged(const std::string& path, const std::string& message) {
+  throw std::runtime_error(path + ": the file is damaged or cut off (" + message + ")");
+}
+
 std::vector<uint8_t*> Rows(const Picture& picture) {
   std::vector<uint8_t*> rows(picture.height);
   for (int y = 0; y < picture.height; ++y) {
@@ -105,38 +120,44 @@ std::vector<uint8_t*> Rows(const Picture& picture) {
 
 }  // namespace
 
-Picture ReadPng(const std::string& path) {
-  const File file = Open(path, "rb");
-  uint8_t signature[8] = {};
-  if (std::fread(signature, 1, sizeof signature, file.get()) != sizeof signature ||
-      png_sig_cmp(signature, 0, sizeof signature) != 0) {
-    throw std::runtime_error(path + ": not a PNG picture");
-  }
-  std::rewind(file.get());
-
+Picture ReadPngHeader(const std::string& path) {
+  const File file = OpenPng(path);
   std::string message;
   const Reader reader(message);
   Picture picture;
-  if (!ReadHeader(reader, file.get(), picture)) throw std::runtime_error(path + ": " + message);
+  if (!ReadHeader(reader, file.get(), picture)) ThrowDamaged(path, message);
+  return picture;
+}
+
+Picture ReadPng(const std::string& path) {
+  const File file = OpenPng(path);
+  std::string message;
+  const Reader reader(message);
+  Picture picture;
+  if (!ReadHeader(reader, file.get(), picture)) ThrowDamaged(path, message);
   try {
     picture.pixels.resize(picture.RowBytes() * picture.height);
   } catch (const std::exception&) {
     throw std::runtime_error(path + ": the picture is too large for the memory");
   }
   std::vector<uint8_t*> rows = Rows(picture);
-  if (!ReadPixels(reader, rows.data())) throw std::runtime_error(path + ": " + message);
+  if (!ReadPixels(reader, rows.data())) ThrowDamaged(path, message);
   return picture;
 }
 
 void WritePng(const std::string& path, const Picture& picture) {
-  File file = Open(path, "wb");
+  // Under its own name there is never less than a whole picture.
+  const std::string partial = path + ".part";
+  File file = Open(partial, "wb");
   std::string message;
   const Writer writer(message);
   std::vector<uint8_t*> rows = Rows(picture);
-  const bool written = WriteAll(writer, file.get(), picture, rows.data());
-  if (std::fclose(file.release()) == 0 && written) return;
-  if (message.empty()) message = std::strerror(errno);
-  std::remove(path.c_str());
+  errno = 0;
+  bool written = WriteAll(writer, file.get(), picture, rows.data());
+  written = std::fclose(file.release()) == 0 && written;
+  if (written && std::rename(partial.c_str(), path.c_str()) == 0) return;
+  if (errno != 0) message = std::strerror(errno);
+  std::remove(partial.c_str());
   throw std::runtime_error(path + ": " + message);
 }
 
@@ -170,4 +191,24 @@ Picture InColor(Picture picture) {
   picture.channels = 3;
   picture.pixels = std::move(pixels);
   return picture;
+}
+
+Picture AsMatte(const Picture& picture) {
+  Picture matte{.width = picture.width,
+                .height = picture.height,
+                .channels = 1,
+                .depth = picture.depth,
+                .pixels = {}};
+  const size_t count = size_t(picture.width) * picture.height;
+  size_t channel = 0;
+  for (size_t i = 0; picture.channels == 4 && i < count && channel == 0; ++i) {
+    if (picture.At(4 * i + 3) != picture.At(3)) channel = 3;
+  }
+  const size_t bytes = picture.depth / 8;
+  matte.pixels.reserve(count * bytes);
+  for (size_t i = 0; i < count; ++i) {
+    const auto value = picture.pixels.begin() + (i * picture.channels + channel) * bytes;
+    matte.pixels.insert(matte.pixels.end(), value, value + bytes);
+  }
+  return matte;
 }

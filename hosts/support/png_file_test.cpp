@@ -29,6 +29,15 @@ TEST(PngFileTest, PicturesComeBackAsTheyWere) {
   }
 }
 
+// Paint programs save a black and white matte with an alpha that is opaque everywhere.
+TEST(PngFileTest, AMatteIsTheAlphaThatSaysSomething) {
+  Picture picture{.width = 2, .height = 1, .channels = 4, .depth = 8, .pixels = {}};
+  picture.pixels = {0, 0, 0, 255, 200, 200, 200, 255};
+  EXPECT_THAT(AsMatte(picture).pixels, testing::ElementsAre(0, 200));
+  picture.pixels = {0, 0, 0, 255, 200, 200, 200, 17};
+  EXPECT_THAT(AsMatte(picture).pixels, testing::ElementsAre(255, 17));
+}
+
 std::string ErrorOf(const std::string& path) {
   try {
     ReadPng(path);

@@ -26,6 +26,9 @@ struct Picture {
 // the file and says what is wrong with it.
 Picture ReadPng(const std::string& path);
 
+// The same without the pixels.
+Picture ReadPngHeader(const std::string& path);
+
 // Leaves no half-written file behind when it throws std::runtime_error.
 void WritePng(const std::string& path, const Picture& picture);
 
@@ -34,3 +37,7 @@ Picture WithDepth(Picture picture, int depth);
 
 // A grey picture as a colour picture; any other as it is.
 Picture InColor(Picture picture);
+
+// What a picture says as a matte, in grey: its alpha when that is not the same everywhere, else its
+// red, which in grey pictures is their brightness.
+Picture AsMatte(const Picture& picture);
