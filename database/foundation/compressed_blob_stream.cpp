@@ -46,11 +46,12 @@ TKRVCompressedBLOBStream::TKRVCompressedBLOBStream(TKRVStream& image, bool isNew
   }
 }
 
-// The last block may be cut off: what lies before it can still be read.
+// The last block may be cut off: what lies before it can still be read. A count below 0 ends at the
+// end of the image, in an error.
 void TKRVCompressedBLOBStream::LoadHeaders(int64_t count) {
   const int64_t imageSize = image_.GetSize();
   int64_t position = descriptor_.StartPosition;
-  for (int64_t i = 0; i < count; ++i) {
+  for (int64_t i = 0; i != count; ++i) {
     if (position > imageSize - kHeaderSize) {
       throw EKRVException::CreateFmt(10082, "Stream size = %d too small. Should be at least = %d",
                                      imageSize, position + kHeaderSize);

@@ -179,6 +179,7 @@ TEST(CompressedBlobImage, RaisesWhenItIsDamaged) {
          d.UncompressedSize = -1;
        }},
       {10088, [](auto&, auto& d) { d.BlockCount = int64_t{1} << 40; }},
+      {10088, [](auto&, auto& d) { d.BlockCount = -1; }},
       {10082, [](auto& image, auto&) { image.SetSize(kStart + 19); }},
       {10083, [](auto& image, auto&) { Store<int32_t>(image.Memory(), kStart, -1); }},
       {10083, [](auto& image, auto&) { Store<int64_t>(image.Memory(), kStart + 12, 0); }},

@@ -76,7 +76,7 @@ std::optional<int32_t> ReadTime(FieldReader& text) {
 }  // namespace
 
 TKRVTimeStamp ToClockTime(TKRVTimeStamp stamp) {
-  if (stamp.Date < 1 || stamp.Time >= 0) return stamp;
+  if (stamp.Date < 1 || stamp.Time >= 0 || stamp.Time <= -kMillisecondsPerDay) return stamp;
   if (stamp.Date <= kFirstDateTime) return {stamp.Date, -stamp.Time};
   return {stamp.Date - 1, stamp.Time + kMillisecondsPerDay};
 }

@@ -2,20 +2,10 @@
 
 #include <gtest/gtest.h>
 
-#include "krv_exception.h"
+#include "test_files.h"
 
 namespace krv {
 namespace {
-
-template <typename Action>
-int32_t ErrorOf(Action action) {
-  try {
-    action();
-  } catch (const EKRVException& error) {
-    return error.NativeError;
-  }
-  return 0;
-}
 
 TEST(MemoryManager, CountsWhatIsInUseAndKeepsToItsLimit) {
   TKRVMemoryManager manager;

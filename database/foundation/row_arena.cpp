@@ -5,8 +5,10 @@
 #include <unistd.h>
 
 #include <algorithm>
-#include <cstdio>
 #include <new>
+#include <string>
+
+#include "temporary_file.h"
 
 namespace krv {
 
@@ -21,14 +23,15 @@ constexpr size_t kMemoryLimit = size_t{512} << 20;  // beyond it, chunks lie in 
 
 // Memory whose bytes the system may keep in a file without a name. Null when there is no room.
 std::byte* MapTemporaryFile(size_t size) {
-  std::FILE* const file = std::tmpfile();
-  if (!file) return nullptr;
+  std::string name;
+  const int file = OpenTemporaryFile(name);
+  if (file < 0) return nullptr;
   void* bytes = MAP_FAILED;
   // Real room, so that a full disk is noticed here and not at a write into the memory.
-  if (posix_fallocate(fileno(file), 0, static_cast<off_t>(size)) == 0) {
-    bytes = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, fileno(file), 0);
+  if (posix_fallocate(file, 0, static_cast<off_t>(size)) == 0) {
+    bytes = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
   }
-  std::fclose(file);  // the mapping keeps it
+  close(file);  // the mapping keeps it
   return bytes == MAP_FAILED ? nullptr : static_cast<std::byte*>(bytes);
 }
 

@@ -6,9 +6,9 @@
 
 #include <algorithm>
 #include <cstring>
-#include <filesystem>
 
 #include "krv_exception.h"
+#include "temporary_file.h"
 
 namespace krv {
 
@@ -109,11 +109,9 @@ TKRVFileStream::TKRVFileStream(const std::string& fileName, Mode mode) {
 }
 
 std::unique_ptr<TKRVFileStream> TKRVFileStream::CreateTemporary() {
-  std::error_code error;
-  std::string name = std::filesystem::temp_directory_path(error) / "KRVXXXXXX";
-  const int handle = mkostemp(name.data(), O_CLOEXEC);
+  std::string name;
+  const int handle = OpenTemporaryFile(name);
   if (handle < 0) throw EKRVException::CreateFmt(10104, "Cannot create file. FileName = %s", name);
-  unlink(name.c_str());
   return std::unique_ptr<TKRVFileStream>(new TKRVFileStream(handle));
 }
 
