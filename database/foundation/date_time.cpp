@@ -1,10 +1,10 @@
 #include "date_time.h"
 
+#include <algorithm>
+#include <charconv>
 #include <chrono>
 #include <cmath>
 #include <ctime>
-
-#include "format_text.h"
 
 namespace krv {
 
@@ -73,6 +73,32 @@ std::optional<int32_t> ReadTime(FieldReader& text) {
   return ((hour * 60 + minute) * 60 + second) * 1000 + milliseconds;
 }
 
+// At least `digits` digits.
+void AppendNumber(std::string& text, int number, size_t digits) {
+  if (number < 0) text += '-';
+  char figures[12];
+  const char* const end = std::to_chars(figures, std::end(figures), std::abs(number)).ptr;
+  const auto size = static_cast<size_t>(end - figures);
+  text.append(digits - std::min(digits, size), '0').append(figures, size);
+}
+
+void AppendDate(std::string& text, int32_t day) {
+  const CalendarDate date = CalendarFromDay(day);
+  AppendNumber(text, date.year, 4);
+  AppendNumber(text += '-', date.month, 2);
+  AppendNumber(text += '-', date.day, 2);
+}
+
+void AppendTime(std::string& text, int32_t milliseconds) {
+  milliseconds %= kMillisecondsPerDay;
+  if (milliseconds < 0) milliseconds += kMillisecondsPerDay;
+  const int32_t seconds = milliseconds / 1000;
+  AppendNumber(text, seconds / 3600, 2);
+  AppendNumber(text += ':', seconds / 60 % 60, 2);
+  AppendNumber(text += ':', seconds % 60, 2);
+  if (milliseconds % 1000) AppendNumber(text += '.', milliseconds % 1000, 3);
+}
+
 }  // namespace
 
 TKRVTimeStamp ToClockTime(TKRVTimeStamp stamp) {
@@ -134,25 +160,24 @@ CalendarDate CalendarFromDay(int32_t day) {
 }
 
 std::string DateToText(int32_t day) {
-  const CalendarDate date = CalendarFromDay(day);
-  return FormatText("%.4d-%.2d-%.2d", {date.year, date.month, date.day});
+  std::string text;
+  AppendDate(text, day);
+  return text;
 }
 
 std::string TimeToText(int32_t milliseconds) {
-  milliseconds %= kMillisecondsPerDay;
-  if (milliseconds < 0) milliseconds += kMillisecondsPerDay;
-  const int32_t seconds = milliseconds / 1000;
-  std::string text =
-      FormatText("%.2d:%.2d:%.2d", {seconds / 3600, seconds / 60 % 60, seconds % 60});
-  if (milliseconds % 1000) text += FormatText(".%.3d", {milliseconds % 1000});
+  std::string text;
+  AppendTime(text, milliseconds);
   return text;
 }
 
 std::string TimeStampToText(TKRVTimeStamp stamp) {
   if (stamp.Date == kEmptyDate) return TimeToText(stamp.Time);
   stamp = ToClockTime(stamp);
-  if (stamp.Time == 0) return DateToText(stamp.Date);
-  return DateToText(stamp.Date) + ' ' + TimeToText(stamp.Time);
+  std::string text;
+  AppendDate(text, stamp.Date);
+  if (stamp.Time != 0) AppendTime(text += ' ', stamp.Time);
+  return text;
 }
 
 std::optional<int32_t> DateFromText(std::string_view text) {

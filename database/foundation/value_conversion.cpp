@@ -5,6 +5,7 @@
 
 #include <charconv>
 #include <cmath>
+#include <concepts>
 #include <limits>
 #include <string>
 
@@ -54,21 +55,27 @@ double RoundCurrency(long double value) {
   return static_cast<double>(std::nearbyint(value * 10000) / 10000);
 }
 
-// Fifteen digits, which hide what a binary fraction adds to a decimal one, or a Single's six to
-// nine; exponents as "1.5E20".
-std::string FloatToText(const TKRVVariant& value) {
+// Fifteen digits, which hide what a binary fraction adds to a decimal one; exponents as "1.5E20".
+template <std::floating_point T>
+std::string FloatToText(T number) {
   char text[64];
-  long double number = ReadFloat(value) + 0.0L;  // no minus before a zero
-  if (value.DataType() == BaseType::Single) {
-    const auto shortest = std::to_chars(text, std::end(text), value.As<float>());
-    std::from_chars(text, shortest.ptr, number);
-  }
+  number += 0;  // no minus before a zero
   const auto end = std::to_chars(text, std::end(text), number, std::chars_format::general, 15).ptr;
   std::string result(text, end);
   const size_t exponent = result.find('e');
   if (exponent == std::string::npos) return result;
   const int power = std::atoi(result.c_str() + exponent + 1);
   return result.substr(0, exponent) + 'E' + std::to_string(power);
+}
+
+// The number with the fewest digits that is still this one, and not the digits that follow in
+// binary.
+double WidenDecimal(float number) {
+  char text[32];
+  const auto end = std::to_chars(text, std::end(text), number).ptr;
+  double wide = number;
+  std::from_chars(text, end, wide);
+  return wide;
 }
 
 // All digits up to the fourth decimal, and no exponent: large amounts keep their cents.
@@ -156,8 +163,10 @@ std::string TextOf(const TKRVVariant& value) {
     case Kind::Integer:
       return std::to_string(ReadInteger(value));
     case Kind::Float:
-      return value.DataType() == BaseType::Currency ? CurrencyToText(ReadFloat(value))
-                                                    : FloatToText(value);
+      if (value.DataType() == BaseType::Currency) return CurrencyToText(value.As<double>());
+      if (value.DataType() == BaseType::Single) return FloatToText(WidenDecimal(value.As<float>()));
+      if (value.DataType() == BaseType::Float) return FloatToText(value.As<double>());
+      return FloatToText(ReadFloat(value));
     case Kind::Date: {
       const auto day = value.As<int32_t>();
       return day == kEmptyDate ? "" : DateToText(day);
