@@ -6,6 +6,7 @@
 #include <iterator>
 #include <map>
 #include <random>
+#include <thread>
 
 #include "cursor.h"
 #include "retry.h"
@@ -255,6 +256,21 @@ TEST_F(DiskDatabase, ManyChangesAtOnceRespectThoseWhoEdit) {
   EXPECT_GT(waited, std::chrono::seconds(1)) << "the other user had time to finish";
   theirs.Cancel(false);
   EXPECT_EQ(theirs.All(), (Names{{"1", "Ada"}, {"2", "new"}}));
+}
+
+TEST_F(DiskDatabase, WhoWaitsForATableLetsOthersFinish) {
+  const auto first = Connect(true), second = Connect(true);
+  CreatePeople(*first);
+  TKRVLocalCursor owner(*first, "People"), next(*second, "People");
+  owner.Exclusive = true;
+  owner.Open();
+  std::jthread closing;
+  const auto sleep = std::exchange(SleepBetweenTries, [&](auto) {
+    if (!closing.joinable()) closing = std::jthread([&] { owner.Close(); });
+    std::this_thread::sleep_for(std::chrono::milliseconds(1));
+  });
+  EXPECT_NO_THROW(next.Open());
+  SleepBetweenTries = sleep;
 }
 
 // While its user has a record in edit, the session itself changes it, say by SQL, or begins a

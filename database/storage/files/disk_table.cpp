@@ -22,11 +22,6 @@
 #include "stream.h"
 
 namespace krv {
-namespace {
-
-constexpr int kOpenTries = 50, kOpenDelayMs = 100;
-
-}  // namespace
 
 TKRVDiskTableData::TKRVDiskTableData(TKRVDiskDatabaseData& database, std::string_view name)
     : TKRVTableData(database, name), database_(database) {}
@@ -83,17 +78,15 @@ void TKRVDiskTableData::OpenCursor(TKRVCursor& cursor) {
       throw;
     }
   }
-  // From here on the table is in use: other threads may open and close it while this one waits.
   TKRVTableData::OpenCursor(cursor);
   const auto type = cursor.Exclusive ? TKRVTableLockType::Exclusive : TKRVTableLockType::Open;
   try {
-    if (!WaitForTable(cursor.Session->SessionID, type, kOpenTries, kOpenDelayMs)) {
-      if (cursor.Exclusive) FailExclusive(20208);
-      throw EKRVException::CreateFmt(20209, "Cannot open table '%s'. Table is locked", Name);
-    }
+    if (LockTable(cursor.Session->SessionID, type) != TKRVLockAnswer::Locked)
+      throw TKRVTableInUse(
+          cursor.Exclusive
+              ? ExclusiveFailure(20208)
+              : EKRVException::CreateFmt(20209, "Cannot open table '%s'. Table is locked", Name));
     cursor.OpenLock = type;
-    if (Name.empty())
-      throw EKRVException::CreateFmt(30396, "Table '%s' not exists.", cursor.TableName);
   } catch (...) {
     CloseCursor(cursor);
     throw;
@@ -101,8 +94,8 @@ void TKRVDiskTableData::OpenCursor(TKRVCursor& cursor) {
   isExclusive_ = cursor.Exclusive;
 }
 
-void TKRVDiskTableData::FailExclusive(int32_t errorCode) const {
-  throw EKRVException::CreateFmt(
+EKRVException TKRVDiskTableData::ExclusiveFailure(int32_t errorCode) const {
+  return EKRVException::CreateFmt(
       errorCode,
       "Cannot access table '%s' in exclusive mode. Probably the table is "
       "open by another user",
@@ -195,7 +188,7 @@ void TKRVDiskTableData::StructureChanged(int32_t session) {
     const auto lock = [&] {
       return LockTable(session, TKRVTableLockType::Exclusive) == TKRVLockAnswer::Locked;
     };
-    if (!RetryWithSleep(10, std::chrono::milliseconds(20), lock)) FailExclusive(20228);
+    if (!RetryWithSleep(10, std::chrono::milliseconds(20), lock)) throw ExclusiveFailure(20228);
     structureChangedBy_ = session;
   }
   WriteMetadata(session);

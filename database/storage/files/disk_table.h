@@ -30,7 +30,7 @@ class TKRVDiskTableData : public TKRVTableData {
   void EmptyTable(TKRVCursor& cursor) override;
   void RenameTable(TKRVCursor& cursor, std::string_view newName) override;
 
-  void OpenCursor(TKRVCursor& cursor) override;  // 30396, 20208, 20209, 20242
+  void OpenCursor(TKRVCursor& cursor) override;  // 30396, 20242; 20208, 20209 as TKRVTableInUse
   void CloseCursor(TKRVCursor& cursor) override;
   bool EndsWithLastCursor() const override { return true; }
 
@@ -56,7 +56,7 @@ class TKRVDiskTableData : public TKRVTableData {
   void Prepare(bool inMemory, int32_t tableID);
   void LoadTable(const TKRVTableInfo& table, TKRVCursor& cursor);
   void Unload();
-  [[noreturn]] void FailExclusive(int32_t errorCode) const;
+  EKRVException ExclusiveFailure(int32_t errorCode) const;
   void ReadMetadata(int32_t session);
   void WriteMetadata(int32_t session);
   void WriteMostUpdated(int32_t session);

@@ -37,22 +37,38 @@ TKRVTableData& TKRVLocalCursor::Table(int32_t code) const {
 
 // Tables
 
+// Runs `open` with the lock of the database, and again as long as others are in its way: they have
+// five seconds to finish.
+void TKRVLocalCursor::WaitForOthers(auto open) {
+  std::optional<TKRVTableInUse> refusal;
+  const auto isDone = [&] {
+    const std::lock_guard lock(Database().Lock());
+    try {
+      open();
+      return true;
+    } catch (const TKRVTableInUse& inUse) {
+      refusal = inUse;
+      return false;
+    }
+  };
+  if (!RetryWithSleep(50, std::chrono::milliseconds(100), isDone)) throw *refusal;
+}
+
+void TKRVLocalCursor::FreeIfUnused(TKRVTableData& table) {
+  if (!table.HasCursors() && table.EndsWithLastCursor()) table.Database.FreeTableData(&table);
+}
+
 // Runs `change` on the table's object, with the cursor closed before and after.
 void TKRVLocalCursor::ChangeTable(auto change) {
   Close();
-  TKRVDatabaseData& database = Database();
-  const std::lock_guard lock(database.Lock());
-  TKRVTableData& table = database.GetTableData(TableName);
-  const auto release = [&] {
-    if (!table.HasCursors() && table.EndsWithLastCursor()) database.FreeTableData(&table);
-  };
+  TKRVTableData& table = Database().GetTableData(TableName);
   try {
     change(table);
   } catch (...) {
-    release();
+    FreeIfUnused(table);
     throw;
   }
-  release();
+  FreeIfUnused(table);
 }
 
 void TKRVLocalCursor::RequireTable(int32_t code) const {
@@ -62,43 +78,51 @@ void TKRVLocalCursor::RequireTable(int32_t code) const {
 
 void TKRVLocalCursor::CreateTable(const TKRVFieldDefs& fields, const TKRVIndexDefs& indexes,
                                   const TKRVConstraintDefs& constraints) {
-  const std::lock_guard lock(Database().Lock());
-  Close();
-  const auto create = [&] {
-    ChangeTable(
-        [&](TKRVTableData& table) { table.CreateTable(*this, fields, indexes, constraints); });
-  };
-  if (!Database().TableExists(TableName)) {
-    create();
-    return;
-  }
-  // The old table goes when the new one stands, and comes back when that fails.
   const std::string name = TableName;
   TKRVLocalCursor old(*Session, name);
-  old.RenameTable(MakeUniqueName("TEMPORARY_TABLE_"));
-  try {
-    create();
-  } catch (...) {
-    old.RenameTable(name);
-    throw;
-  }
-  old.DeleteTable();
+  bool isReplaced = false;
+  WaitForOthers([&] {
+    Close();
+    const auto create = [&] {
+      ChangeTable(
+          [&](TKRVTableData& table) { table.CreateTable(*this, fields, indexes, constraints); });
+    };
+    if (!Database().TableExists(name)) {
+      create();
+      return;
+    }
+    // The old table goes when the new one stands, and comes back when that fails.
+    old.Rename(MakeUniqueName("TEMPORARY_TABLE_"));
+    try {
+      create();
+    } catch (...) {
+      old.RenameTable(name);
+      throw;
+    }
+    isReplaced = true;
+  });
+  if (isReplaced) old.DeleteTable();
 }
 
 void TKRVLocalCursor::DeleteTable() {
-  const std::lock_guard lock(Database().Lock());
-  RequireTable(20132);
-  ChangeTable([&](TKRVTableData& table) { table.DeleteTable(*this); });
+  WaitForOthers([&] {
+    RequireTable(20132);
+    ChangeTable([&](TKRVTableData& table) { table.DeleteTable(*this); });
+  });
 }
 
 void TKRVLocalCursor::EmptyTable() {
-  const std::lock_guard lock(Database().Lock());
-  RequireTable(20133);
-  ChangeTable([&](TKRVTableData& table) { table.EmptyTable(*this); });
+  WaitForOthers([&] {
+    RequireTable(20133);
+    ChangeTable([&](TKRVTableData& table) { table.EmptyTable(*this); });
+  });
 }
 
 void TKRVLocalCursor::RenameTable(std::string_view newName) {
-  const std::lock_guard lock(Database().Lock());
+  WaitForOthers([&] { Rename(newName); });
+}
+
+void TKRVLocalCursor::Rename(std::string_view newName) {
   RequireTable(20134);
   if (newName == TableName)
     throw EKRVException::CreateFmt(30452, "Cannot rename table '%s' into itself", newName);
@@ -114,20 +138,26 @@ void TKRVLocalCursor::ExchangeNames(TKRVLocalCursor& other) {
 
 void TKRVLocalCursor::Open() {
   if (tableData_) return;
-  TKRVDatabaseData& database = Database();
-  const std::lock_guard lock(database.Lock());
-  TKRVTableData* table = database.FindTableToOpen(TableName);
-  if (!table) throw EKRVException::CreateFmt(10028, "Table not found, table name = %s", TableName);
-  tableData_ = table;
-  try {
-    table->OpenCursor(*this);
-    InitFieldDefs();
-    scan_ = std::make_unique<TKRVScan>(*table, *this);
-    if (!IndexName().empty()) SetIndexName(IndexName());
-  } catch (...) {
-    Close();
-    throw;
-  }
+  WaitForOthers([&] {
+    TKRVTableData* const table = Database().FindTableToOpen(TableName);
+    if (!table)
+      throw EKRVException::CreateFmt(10028, "Table not found, table name = %s", TableName);
+    try {
+      table->OpenCursor(*this);
+    } catch (...) {
+      FreeIfUnused(*table);
+      throw;
+    }
+    tableData_ = table;
+    try {
+      InitFieldDefs();
+      scan_ = std::make_unique<TKRVScan>(*table, *this);
+      if (!IndexName().empty()) SetIndexName(IndexName());
+    } catch (...) {
+      Close();
+      throw;
+    }
+  });
   SetToBegin();
 }
 
@@ -141,7 +171,7 @@ void TKRVLocalCursor::Close() {
   SetFilter(nullptr);
   TKRVTableData* const table = std::exchange(tableData_, nullptr);
   table->CloseCursor(*this);
-  if (!table->HasCursors() && table->EndsWithLastCursor()) database.FreeTableData(table);
+  FreeIfUnused(*table);
 }
 
 void TKRVLocalCursor::InitFieldDefs() {

@@ -297,7 +297,10 @@ class TKRVLocalCursor : public TKRVCursor {
   TKRVDatabaseData& Database() const;
   TKRVTableData& Table(int32_t code) const;
   void RequireTable(int32_t code) const;
+  void WaitForOthers(auto open);
+  static void FreeIfUnused(TKRVTableData& table);
   void ChangeTable(auto change);
+  void Rename(std::string_view newName);
   void TakeIndexDefs();
   const std::byte* ReadStored();
   void EndEdit();

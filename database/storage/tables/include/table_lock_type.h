@@ -3,6 +3,8 @@
 
 #include <cstdint>
 
+#include "krv_exception.h"
+
 namespace krv {
 
 // What the holder does with the table. The values are stored in the file.
@@ -19,6 +21,13 @@ enum class TKRVLockAnswer : uint8_t {
   Locked,
   Busy,     // until others let theirs go
   Refused,  // the session itself has a lock that doesn't go with this one
+};
+
+// Somebody else uses a table in a way that keeps it from being opened now. He can finish where the
+// one who waits for him holds no lock meanwhile.
+class TKRVTableInUse : public EKRVException {
+ public:
+  explicit TKRVTableInUse(const EKRVException& failure) : EKRVException(failure) {}
 };
 
 }  // namespace krv
