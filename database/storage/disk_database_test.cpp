@@ -258,6 +258,28 @@ TEST_F(DiskDatabase, ManyChangesAtOnceRespectThoseWhoEdit) {
   EXPECT_EQ(theirs.All(), (Names{{"1", "Ada"}, {"2", "new"}}));
 }
 
+TEST_F(DiskDatabase, WhoWaitsForARecordLetsItsEditorFinish) {
+  const auto first = Connect(true), second = Connect(true);
+  CreatePeople(*first);
+  People editor(*first), other(*second);
+  editor.Insert(1, "Ada");
+  ASSERT_EQ(other.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+  const OwnedRecord old = editor.AllocRecordBuffer();
+  std::memcpy(old.get(), editor.RecordBuffer, editor.BufferSize);
+  editor.OldRecordBuffer = old.get();
+  editor.Edit();
+  editor.Put(1, "Grace");
+  bool isPosted = false;
+  const auto sleep = std::exchange(SleepBetweenTries, [&](auto) {
+    if (!std::exchange(isPosted, true)) editor.Post(false);
+  });
+  other.Delete();
+  SleepBetweenTries = sleep;
+  EXPECT_EQ(editor.StatusCode, 0);
+  EXPECT_EQ(other.StatusCode, csDeleteOfModified);
+  EXPECT_EQ(other.All(), (Names{{"1", "Grace"}}));
+}
+
 TEST_F(DiskDatabase, WhoWaitsForATableLetsOthersFinish) {
   const auto first = Connect(true), second = Connect(true);
   CreatePeople(*first);

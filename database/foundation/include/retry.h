@@ -12,11 +12,13 @@ namespace krv {
 extern std::function<void(std::chrono::microseconds)> SleepBetweenTries;
 
 // Calls `test` until it is true; false after `tries` times `delay` of waiting. Most locks are held
-// for microseconds, so the first pauses are short.
+// for microseconds, so the first pauses are short. None is long: among many who wait, a lock would
+// be free most of the time.
 template <class Test>
 bool RetryWithSleep(int tries, std::chrono::milliseconds delay, Test test) {
   using std::chrono::microseconds;
-  const microseconds longest = delay, limit = tries * longest;
+  const microseconds limit = tries * microseconds(delay);
+  const microseconds longest = std::min(microseconds(delay), microseconds(4000));
   microseconds pause = std::min(longest, microseconds(20)), waited{0};
   while (!test()) {
     if (waited >= limit) return false;

@@ -45,15 +45,8 @@ void TKRVLocalCursor::Edit() {
   const int32_t session = Session->SessionID;
   const TKRVTableLockType type =
       Session->InTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Edit;
-  if (!table.WaitForTable(Session->SessionID, type, 900, 100)) {
-    StatusCode = csTableLocked;
-    return;
-  }
-  if (!table.WaitForRecord(session, CurrentRecordID, kRecordTries, kRecordDelayMs)) {
-    table.UnlockTable(session, type, false);
-    StatusCode = csRecordLocked;
-    return;
-  }
+  StatusCode = table.WaitForRecord(session, type, CurrentRecordID);
+  if (StatusCode != csOk) return;
   // Others go on writing the table, and may have written this record until a moment ago.
   bool isReading = false;
   const auto release = [&](bool isRefused) {
@@ -157,19 +150,12 @@ void TKRVLocalCursor::Delete() {
   const TKRVRecordID id = CurrentRecordID;
   const TKRVTableLockType type =
       Session->InTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Write;
-  if (!table.WaitForTable(Session->SessionID, type, 900, 100)) {
-    StatusCode = csTableLocked;
-    return;
-  }
+  StatusCode = table.WaitForRecord(session, type, id);
+  if (StatusCode != csOk) return;
   const auto release = [&] {
     table.UnlockRecord(session, id);
     if (!Session->InTransaction) table.UnlockTable(session, type, false);
   };
-  if (!table.WaitForRecord(session, id, kRecordTries, kRecordDelayMs)) {
-    table.UnlockTable(session, type, false);
-    StatusCode = csRecordLocked;
-    return;
-  }
   try {
     DeleteRecord();
   } catch (...) {

@@ -327,8 +327,21 @@ bool TKRVTableData::WaitFor(int tries, int delayMs, auto lock) {
 bool TKRVTableData::WaitForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs) {
   return WaitFor(tries, delayMs, [&] { return LockTable(session, type); });
 }
-bool TKRVTableData::WaitForRecord(int32_t session, TKRVRecordID record, int tries, int delayMs) {
-  return WaitFor(tries, delayMs, [&] { return LockRecord(session, record); });
+TKRVCursorStatus TKRVTableData::WaitForRecord(int32_t session, TKRVTableLockType type,
+                                              TKRVRecordID record) {
+  TKRVCursorStatus status = csOk;
+  WaitFor(15, 100, [&] {
+    status = csTableLocked;
+    if (!WaitForTable(session, type, 900, 100)) return TKRVLockAnswer::Refused;
+    status = csRecordLocked;
+    const TKRVLockAnswer answer = LockRecord(session, record);
+    if (answer == TKRVLockAnswer::Locked)
+      status = csOk;
+    else
+      UnlockTable(session, type, false);
+    return answer;
+  });
+  return status;
 }
 
 TKRVLockAnswer TKRVTableData::LockTable(int32_t, TKRVTableLockType) {
