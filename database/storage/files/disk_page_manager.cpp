@@ -333,10 +333,15 @@ void TKRVDiskPageManager::RefreshIfChanged(TKRVPage& page) {
   std::array<std::byte, 4> stored;
   file_->ReadBuffer(stored, 20197, GetPagePosition(page.PageNo, kCounterOffset));
   const auto counter = Load<int32_t>(stored.data());
-  if (counter == PageHeader::kFreed)
-    Store(page.Buffer + kCounterOffset, counter);
-  else if (counter != PageHeader::ReadChangeCounter(page.Buffer))
-    InternalReadPage(page);
+  if (counter == PageHeader::ReadChangeCounter(page.Buffer)) return;
+  try {
+    if (counter != PageHeader::kFreed) return InternalReadPage(page);
+  } catch (...) {
+    // Half read, it isn't what its counter says: the next one has to read it again.
+    Store(page.Buffer + kCounterOffset, PageHeader::kFreed);
+    throw;
+  }
+  Store(page.Buffer + kCounterOffset, counter);
 }
 
 // Pages

@@ -193,6 +193,38 @@ TEST(DiskPageManager, ShowsCommitsToOthersAndNothingElse) {
   EXPECT_EQ(ids, (std::set{1, 2, 3, 4, 5, 6, 7, 8, 9, 10}));
 }
 
+// What a process knew of a page must not outlive the page.
+TEST(DiskPageManager, EncryptsPagesThatUsedToBePlain) {
+  const TestFile file;
+  Create(file, {"open sesame"});
+  const Manager first = Open(file, {.multiUser = true}, "open sesame"),
+                second = Open(file, {.multiUser = true}, "open sesame");
+  first->AddPage(1, PageType::Sessions).KeepPlain();
+  first->ApplyChanges(1);
+  second->RemovePage(2, 2);
+  second->ApplyChanges(2);
+  ASSERT_EQ(AddPage(*second, 'a', 2), 2);
+  second->ApplyChanges(2);
+
+  first->CheckForCommitsOfOthers();
+  first->GetPage(1, 2, PageType::Records).SetModified();
+  first->ApplyChanges(1);
+  EXPECT_EQ(ContentOf(file).find("aaa"), std::string::npos);
+  second->CheckForCommitsOfOthers();
+  EXPECT_EQ(ContentOf(*second, 2, 2), 'a');
+
+  // Nor is a page trusted because it was read before, in vain.
+  std::fstream(file.path, std::ios::binary | std::ios::in | std::ios::out)
+      .seekp(380 + 2 * 4096 + 4)
+      .write("\1\2\3\4", 4)
+      .seekp(380 + 2 * 4096 + 100)
+      .put('?');
+  AddPage(*first, 'b', 1);
+  first->ApplyChanges(1);
+  second->CheckForCommitsOfOthers();
+  for (int i = 0; i < 2; ++i) EXPECT_EQ(ErrorOf([&] { ContentOf(*second, 2, 2); }), 30446);
+}
+
 TEST(DiskPageManager, OpensAsTheFileAllows) {
   const TestFile file;
   Create(file);

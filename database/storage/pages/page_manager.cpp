@@ -230,7 +230,9 @@ void TKRVPageManager::ApplyChanges(int32_t session) {
       Uncache(old);
       Drop(old);
     }
-    if (cachedPages_ < maxCachedPages_) {
+    // Who reads a plain page reads it in place. By the time that its number comes up here, it is
+    // another page.
+    if (cachedPages_ < maxCachedPages_ && page->EncryptOnWrite) {
       page->ChangedBy = kNoSession;
       Cache(page);
     } else {
