@@ -48,9 +48,11 @@ int ProgressStep(const ControlTable& controls, size_t display) {
 }
 
 void ClearBitPlane(const KelImg& region) {
+  const auto others = static_cast<uint8_t>(~region.order);
+  const int bytes = region.rowStride;
   for (int y = 0; y < region.height; ++y) {
     auto* const row = reinterpret_cast<uint8_t*>(RowAddress(region, y));
-    for (int x = 0; x < region.rowStride; ++x) row[x] &= static_cast<uint8_t>(~region.order);
+    for (int x = 0; x < bytes; ++x) row[x] &= others;
   }
 }
 
@@ -279,10 +281,16 @@ void Pipeline::CorrectForeground() {
 }
 
 void Pipeline::FindRegions() {
-  const bool screenCorrect = controls_.GetScreenCorrect();
   if (!buffers_.Full(kClearRegion)) return;
-  if (Needs(kClearRegion) && (screenCorrect || controls_.GetUpdateThumbs()) &&
-      Begin("Computing Clear Region", "PrelimMatte")) {
+  // Without the screen correction the clear region is seen in the thumbnails only.
+  const bool screenCorrect = controls_.GetScreenCorrect();
+  const bool wanted = screenCorrect || controls_.GetUpdateThumbs();
+  const auto clear = [&] {
+    LogPrintf("Clearing overlay");
+    ClearBitPlane(*buffers_.Full(kClearRegion));
+  };
+  if (!wanted) clear();
+  if (Needs(kClearRegion) && wanted && Begin("Computing Clear Region", "PrelimMatte")) {
     ComputeClearRegion(Context(), At(CorrectedForeground()),
                        IfOn(controls_.GetCleanPlate(), CorrectedCleanPlate()),
                        IfOn(controls_.GetHoldout(), kHoldoutMatte), At(kClearRegion),
@@ -297,10 +305,7 @@ void Pipeline::FindRegions() {
                             At(region), At(kOverlay));
     Keep(kOverlay);
   }
-  if (!screenCorrect) {
-    LogPrintf("Clearing overlay");
-    ClearBitPlane(*buffers_.Full(kClearRegion));
-  }
+  if (wanted && !screenCorrect) clear();
   FinishAt(kOverlay);
 }
 

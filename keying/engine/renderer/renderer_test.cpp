@@ -3,6 +3,7 @@
 #include <gmock/gmock.h>
 
 #include <cstring>
+#include <random>
 #include <string>
 #include <vector>
 
@@ -208,12 +209,11 @@ TEST_F(KeyTest, ChangesInTheWindowRepeatAllThatDependsOnThem) {
   const struct {
     Control control;
     int most;
-  } changes[] = {
-      {Control::Algorithm, 2},      {Control::ScreenCorrect, 1}, {Control::Cleanup, 1},
-      {Control::Shadow, 1},         {Control::ColorConform, 1},  {Control::Flare, 1},
-      {Control::RedCorrect, 1},     {Control::Garbage, 1},       {Control::Holdout, 1},
-      {Control::MatteDensity, 200}, {Control::CUThreshold, 50},  {Control::BGMode, 4},
-      {Control::CurrBuff, 25},      {Control::CropLeft, 6},      {Control::CropBottom, 12}};
+  } changes[] = {{Control::Algorithm, 2},      {Control::ScreenCorrect, 1}, {Control::Cleanup, 1},
+                 {Control::Shadow, 1},         {Control::ColorConform, 1},  {Control::Flare, 1},
+                 {Control::RedCorrect, 1},     {Control::Garbage, 1},       {Control::Holdout, 1},
+                 {Control::MatteDensity, 200}, {Control::CUThreshold, 50},  {Control::BGMode, 4},
+                 {Control::CropLeft, 3},       {Control::CropRight, 18}};
   auto background = Plain({1, 2, 3}), garbage = Plain({255}), holdout = Plain({0});
   garbage.SetPixel(10, 4, {0});
   holdout.SetPixel(3, 4, {255});
@@ -227,29 +227,36 @@ TEST_F(KeyTest, ChangesInTheWindowRepeatAllThatDependsOnThem) {
   renderer.LoadInput(&background.image, KEL_BACKGROUND);
   renderer.LoadInput(&garbage.image, KEL_GARBAGE_MATTE);
   renderer.LoadInput(&holdout.image, KEL_HOLDOUT_MATTE);
+  controls.SetBackingColorRaw(-1, -1, -1);
   renderer.LoadInput(&shot.image, KEL_FOREGROUND);
   controls.SetBackingColorRaw(30, 60, 200);
 
-  const auto shown = [&] {
-    const KelImg* image = renderer.GetFullImage(controls.GetCurrBuff());
-    if (!image) return std::vector<uint8_t>();
-    const auto* const data = static_cast<const uint8_t*>(image->data);
-    return std::vector(data, data + size_t(image->rowStride) * image->height);
+  // All there is to look at, one after the other.
+  const auto look = [&] {
+    std::vector<std::vector<uint8_t>> pictures;
+    for (const int display : {kOverlay, kReference, kShadowChannel, kMainMatte, kMainForeground,
+                              kShadowMatte, kComposite}) {
+      controls.SetCurrBuff(display);
+      renderer.process();
+      const KelImg* image = renderer.GetFullImage(controls.GetCurrBuff());
+      const auto* const data = image ? static_cast<const uint8_t*>(image->data) : nullptr;
+      pictures.emplace_back(data, data + (image ? size_t(image->rowStride) * image->height : 0));
+    }
+    return pictures;
   };
   std::string history;
-  uint32_t random = 1;
-  for (int step = 0; step < 600; ++step) {
-    random = random * 1664525 + 1013904223;
-    const auto& [control, most] = changes[(random >> 8) % std::size(changes)];
-    const int value = static_cast<int>((random >> 16) % (most + 1));
+  std::mt19937 random;
+  for (int step = 0; step < 500; ++step) {
+    const auto& [control, most] = changes[random() % std::size(changes)];
+    const int value = static_cast<int>(random() % (most + 1));
     controls.Set(control, {value});
     history += std::string(InfoOf(control).key) + " " + std::to_string(value) + ", ";
     renderer.process();
-    const std::vector<uint8_t> after = shown();
+    if (step % 5) continue;  // what a change forgets may show later
+    const auto after = look();
     renderer.InvalidateAll();
     controls.SetVirgin(1);
-    renderer.process();
-    ASSERT_EQ(after, shown()) << history;
+    ASSERT_EQ(after, look()) << history;
   }
   hostCallbacks = {};
 }
@@ -269,7 +276,7 @@ TEST_F(KeyTest, NothingOfWhatWasInMemoryComesOut) {
                   {Control::CropLeftPer10K, 0, 6000}};
   auto plate = Plain({35, 62, 190});
   images[KEL_CLEAN_PLATE] = &plate.image;
-  uint32_t random = 1;
+  std::mt19937 random;
   for (int i = 0; i < 150; ++i) {
     controls.ResetAll();
     controls.SetGUI(0);
@@ -278,8 +285,7 @@ TEST_F(KeyTest, NothingOfWhatWasInMemoryComesOut) {
     controls.SetCropBottomPer10K(10000);
     std::string history;
     for (const auto& [control, least, most] : settings) {
-      random = random * 1664525 + 1013904223;
-      const int value = least + static_cast<int>((random >> 12) % (most - least + 1));
+      const int value = least + static_cast<int>(random() % (most - least + 1));
       controls.Set(control, {value});
       history += std::string(InfoOf(control).key) + " " + std::to_string(value) + ", ";
     }
