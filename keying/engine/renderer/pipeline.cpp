@@ -64,6 +64,7 @@ Pipeline::Pipeline(kvxRenderer& renderer, size_t firstStale)
       buffers_(renderer.buffers_),
       names_(renderer.buffers_.names),
       firstStale_(firstStale),
+      mergedBefore_(renderer.merged_),
       proxy_(ProxyOf(working_)),
       hasBacking_(working_.GetBackingColorRaw() != Triple{-1, -1, -1}) {
   std::copy_n(working_.GetBlock(), KEL_CONTROLS, block_.begin());
@@ -425,11 +426,14 @@ void Pipeline::PullClassicMatte() {
   }
 }
 
-// Garbage and holdout matte go into the newest matte and processed foreground, in place: into each
-// once, after it was made.
+// Garbage and holdout matte go into the newest matte and processed foreground, in place and once:
+// when these were made, or when later stages that had taken them were switched off.
 void Pipeline::MergeMattes() {
   const size_t matte = renderer_.MatteBufferIndex(), processed = renderer_.ForegroundBufferIndex();
-  const bool newMatte = made_[matte], newForeground = made_[processed];
+  const auto lacksThem = [&](size_t slot) {
+    return made_[slot] || (names_.IsValid(slot) && !mergedBefore_[slot]);
+  };
+  const bool newMatte = lacksThem(matte), newForeground = lacksThem(processed);
   if (!newMatte && !newForeground) return;
 
   if (const KelImg* garbage = IfOn(controls_.GetGarbage(), kGarbageMatte)) {
@@ -437,7 +441,7 @@ void Pipeline::MergeMattes() {
               names_.GetName(processed));
     renderer_.UpdateProgress("GarbageMatte", progress_ += progressStep_, 100);
     for (const size_t slot : {matte, processed}) {
-      if (!made_[slot]) continue;
+      if (!lacksThem(slot)) continue;
       InBands([keep = *garbage, image = At(slot)](int first, int last) {
         kvxImgUtils::ApplyGarbage(RowsOf(keep, first, last), RowsOf(image, first, last));
       });

@@ -78,6 +78,7 @@ class Pipeline {
   ControlTable controls_{block_.data()};
 
   const size_t firstStale_;
+  const Slots mergedBefore_;  // buffers that hold garbage and holdout matte from an earlier run
   const int proxy_;
   const bool hasBacking_;
   size_t display_;  // the buffer that is looked at

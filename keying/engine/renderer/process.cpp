@@ -22,7 +22,7 @@ struct Change {
 Change FirstChange(const std::array<int32_t, KEL_CONTROLS>& before, const ControlTable& now) {
   Change first;
   for (size_t entry = 0; entry < before.size(); ++entry) {
-    if (before[entry] == now.GetValue(entry) || !IsHistoryControl(entry)) continue;
+    if (before[entry] == now.GetValue(entry)) continue;
     const int stage = ControlTable::GetStageCode(entry);
     if (stage == kNoStage) continue;
     const size_t stale = stage == kAllStages ? size_t{kCorrectedForeground} : size_t(stage);
@@ -190,6 +190,8 @@ void kvxRenderer::RunPasses() {
   const Change change = FirstChange(previousBlock_, controls_);
   buffers_.InvalidateFrom(change.stale);
   size_t stale = std::min(change.stale, NextStaleBuffer());
+  // The red correction spares the subject region, which is the later buffer of the two.
+  if (stale == kSubjectRegion && controls_.GetRedCorrect()) stale = kCorrectedForeground;
   // Passes after a buffer that garbage or holdout matte went into would take them in twice.
   if (stale < kComposite) {
     for (size_t slot = kMainForeground; slot < stale; ++slot)
@@ -215,6 +217,7 @@ void kvxRenderer::RunPasses() {
   const bool fill = !controls_.GetGUI() || controls_.GetVirgin() ||
                     rects.process != rects_.process ||
                     previous_.GetProxy() > controls_.GetProxy() ||
+                    previous_.GetInvertDisplay() != controls_.GetInvertDisplay() ||
                     previous_.GetBGMode() != controls_.GetBGMode() ||
                     previous_.GetFrameOffset() != controls_.GetFrameOffset() ||
                     previous_.GetSolidBGColorRaw() != controls_.GetSolidBGColorRaw();

@@ -209,11 +209,33 @@ TEST_F(KeyTest, ChangesInTheWindowRepeatAllThatDependsOnThem) {
   const struct {
     Control control;
     int most;
-  } changes[] = {{Control::Algorithm, 2},      {Control::ScreenCorrect, 1}, {Control::Cleanup, 1},
-                 {Control::Shadow, 1},         {Control::ColorConform, 1},  {Control::Flare, 1},
-                 {Control::RedCorrect, 1},     {Control::Garbage, 1},       {Control::Holdout, 1},
-                 {Control::MatteDensity, 200}, {Control::CUThreshold, 50},  {Control::BGMode, 4},
-                 {Control::CropLeft, 3},       {Control::CropRight, 18}};
+  } changes[] = {{Control::Algorithm, 2},
+                 {Control::ScreenCorrect, 1},
+                 {Control::Cleanup, 1},
+                 {Control::Shadow, 1},
+                 {Control::ColorConform, 1},
+                 {Control::Flare, 1},
+                 {Control::RedCorrect, 1},
+                 {Control::Garbage, 1},
+                 {Control::Holdout, 1},
+                 {Control::MatteDensity, 200},
+                 {Control::CUThreshold, 50},
+                 {Control::BGMode, 4},
+                 {Control::InvertDisplay, 1},
+                 {Control::CleanPlate, 1},
+                 {Control::CompressionCorrection, 1},
+                 {Control::Composite, 1},
+                 {Control::KernelRadius, 3},
+                 {Control::OuterShrink, 2},
+                 {Control::InnerShrink, 2},
+                 {Control::FCStrength, 100},
+                 {Control::Transparency, 100},
+                 {Control::CUShrink, 3},
+                 {Control::CUBlur, 2},
+                 {Control::ShadowBlur, 2},
+                 {Control::Modulate, 100},
+                 {Control::FlareStrength, 100},
+                 {Control::ClassicBlur, 2}};
   auto background = Plain({1, 2, 3}), garbage = Plain({255}), holdout = Plain({0});
   garbage.SetPixel(10, 4, {0});
   holdout.SetPixel(3, 4, {255});
@@ -230,6 +252,8 @@ TEST_F(KeyTest, ChangesInTheWindowRepeatAllThatDependsOnThem) {
   controls.SetBackingColorRaw(-1, -1, -1);
   renderer.LoadInput(&shot.image, KEL_FOREGROUND);
   controls.SetBackingColorRaw(30, 60, 200);
+  controls.SetCropLeft(2);
+  controls.SetCropBottom(8);
 
   // All there is to look at, one after the other.
   const auto look = [&] {
@@ -246,7 +270,7 @@ TEST_F(KeyTest, ChangesInTheWindowRepeatAllThatDependsOnThem) {
   };
   std::string history;
   std::mt19937 random;
-  for (int step = 0; step < 500; ++step) {
+  for (int step = 0; step < 2000; ++step) {
     const auto& [control, most] = changes[random() % std::size(changes)];
     const int value = static_cast<int>(random() % (most + 1));
     controls.Set(control, {value});
