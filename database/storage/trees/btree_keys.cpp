@@ -44,6 +44,7 @@ TKRVRecordKeyRef::TKRVRecordKeyRef(const TKRVIndexDef& index, const TKRVFieldDef
         .IsCut = isCut,
         .IsText = IsBaseStringType(field.Type),
         .IsWide = IsBaseWideStringType(field.Type),
+        .IsPart = isCut && !IsBaseStringType(field.Type) && field.Type < BaseType::Bytes,
         .IsDescending = part.Descending,
     });
     KeySize += 1 + columns_.back().Size + (isCut ? 2 : 0);
@@ -82,9 +83,7 @@ uint64_t TKRVRecordKeyRef::GetPrefix(const std::byte* key, size_t from) const {
   uint64_t prefix = 0;
   if (key[0] == std::byte{0}) {
     prefix = kNotNull;
-    // Nothing can be told from a part of a number.
-    if (column.IsText || !column.IsCut)
-      prefix |= GetFieldPrefix(column.Type, key + 1, column.Size, from);
+    if (!column.IsPart) prefix |= GetFieldPrefix(column.Type, key + 1, column.Size, from);
   }
   return column.IsDescending ? ~prefix : prefix;
 }
@@ -101,6 +100,8 @@ int TKRVRecordKeyRef::Compare(const TKRVBTreeProbe& probe, const std::byte* key)
     int order;
     if (leftIsNull || rightIsNull) {
       order = rightIsNull - leftIsNull;
+    } else if (column.IsPart) {
+      return kUndecided;
     } else {
       order = column.Compare(left + 1, right + 1, column.Size);
       // Between cut texts a difference in accents or case can still be overturned. When all letters

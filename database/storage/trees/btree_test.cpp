@@ -1,5 +1,5 @@
 // Trees against plain ordered containers, under random changes. Pages are small, so that trees are
-// deep, and text columns are cut short, so that keys often begin alike.
+// deep, and columns are cut short, so that keys often begin alike.
 
 #include <gtest/gtest.h>
 
@@ -109,7 +109,7 @@ class RecordIndexTest : public testing::TestWithParam<std::tuple<bool, bool, int
     fields_.CalcOffsets();
     const auto [numberFirst, isDescending, cut] = GetParam();
     def_.Columns = {{.Name = "TEXT", .Descending = isDescending, .MaxIndexedSize = cut},
-                    {.Name = "number"}};
+                    {.Name = "number", .MaxIndexedSize = cut}};
     if (numberFirst) std::swap(def_.Columns[0], def_.Columns[1]);
     records_.emplace(fields_.GetMemoryRecordSize());
     index_.emplace(def_, fields_, *records_, pages_);

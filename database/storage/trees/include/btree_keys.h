@@ -100,7 +100,9 @@ class TKRVRecordKeyRef : public TKRVBTreeKeyRef {
     size_t Size;       // of the value in the key
     size_t FieldNo, RecordOffset, FieldSize;
     BaseType Type;
-    bool IsCut, IsText, IsWide, IsDescending;
+    bool IsCut, IsText, IsWide;
+    bool IsPart;  // of a number, from which nothing can be told
+    bool IsDescending;
   };
   static bool EndsInside(const Column& column, const std::byte* value);
   const std::byte* ReadRecord(int32_t session, const std::byte* id, OwnedRecord& buffer) const;
