@@ -519,6 +519,50 @@ TEST_P(CursorTest, LocatesTextByItsBeginning) {
   EXPECT_EQ(people.Get(0), "4");
 }
 
+// What a cursor knows of its records ends with what it rests on: an index, or a transaction.
+TEST_P(CursorTest, GoesOnWhenOthersChangeIndexes) {
+  CreatePeople();
+  People mine(session_), theirs(session_);
+  for (const char* name : {"Bo", "Ann", "Bo"}) mine.Insert(name, "1");
+  mine.SetIndexName("byName");
+  mine.SetToBegin();
+  ASSERT_EQ(mine.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+  TKRVIndexDef unique;
+  unique.Name = "U";
+  unique.Unique = true;
+  unique.Columns = {{.Name = "name"}};
+  EXPECT_KRV_ERROR(theirs.AddIndex(unique), 30320, "Constraint unique 'U' violated");
+  ASSERT_EQ(mine.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+  EXPECT_EQ(mine.Row(), "1 Bo 1");
+  theirs.DeleteIndex("byName");
+  EXPECT_KRV_ERROR(mine.GetRecord(TKRVGetMode::Next), 20018, "Index not found");
+  mine.SetIndexName("");
+  EXPECT_THAT(mine.Rows(), ElementsAre("1 Bo 1", "2 Ann 1", "3 Bo 1"));
+}
+
+TEST_P(CursorTest, ShowsNothingOfWhatWasRolledBack) {
+  if (GetParam() == Place::Memory) GTEST_SKIP() << "nothing is rolled back there";
+  CreatePeople();
+  People people(session_), sorted(session_);
+  people.Insert("Ann", "1");
+  people.SetFilter(people.Where("age", TKRVKeyRelation::Equal, "1"));
+  const std::vector<TKRVIndexColumn> byAge = {{.Name = "age"}};
+  sorted.SetIndexName(sorted.CreateTemporaryIndex(byAge));
+  for (size_t others = 1; others < 4; ++others) {
+    session_.StartTransaction();
+    people.Insert("nobody", "1");
+    EXPECT_EQ(people.GetRecordCount(), 2);
+    EXPECT_THAT(sorted.Rows(), testing::SizeIs(others + 1));
+    session_.Rollback();
+    people.Insert("Bo", "2");  // now there were as many changes as before the rollback
+    EXPECT_EQ(people.GetRecordCount(), 1);
+    EXPECT_THAT(sorted.Rows(), testing::SizeIs(others + 1));
+    session_.StartTransaction();
+    session_.Rollback();
+  }
+  EXPECT_THAT(sorted.Rows(), testing::SizeIs(4));
+}
+
 // Each thread has a session and a cursor of its own; they take turns at the database.
 TEST_P(CursorTest, ServesThreads) {
   CreatePeople();

@@ -222,6 +222,40 @@ TEST_F(DiskDatabase, SessionsOfManyUsersSeeWhatIsCommitted) {
   EXPECT_EQ(ErrorOf([&] { alone.DeleteTable(); }), 20017);
 }
 
+// A temporary index holds the records that its session sees.
+TEST_F(DiskDatabase, SessionsSortWhatTheySee) {
+  const auto mine = Connect(true), theirs = Connect(true);
+  CreatePeople(*mine);
+  People me(*mine), them(*theirs);
+  const std::vector<TKRVIndexColumn> byID = {{.Name = "ID"}};
+  for (int i = 0; i < 300; ++i) me.Insert(i, "x");
+  me.SetIndexName(me.CreateTemporaryIndex(byID));
+  them.SetIndexName(them.CreateTemporaryIndex(byID));
+  mine->StartTransaction();
+  me.Insert(300, "x");
+  me.SetToBegin();
+  for (int i = 0; i < 300; ++i) {
+    ASSERT_EQ(me.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+    ASSERT_EQ(them.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+    ASSERT_EQ(me.Get(0), them.Get(0));
+  }
+  EXPECT_EQ(me.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+  EXPECT_EQ(them.GetRecord(TKRVGetMode::Next), TKRVGetResult::Eof);
+}
+
+// Alone with a file, the sessions of a process share their changes. Sorting commits none of them.
+TEST_F(DiskDatabase, SortingCommitsNothing) {
+  const auto mine = Connect(), theirs = Connect();
+  CreatePeople(*mine);
+  People me(*mine), them(*theirs);
+  mine->StartTransaction();
+  me.Insert(1, "x");
+  const std::vector<TKRVIndexColumn> byID = {{.Name = "ID"}};
+  them.CreateTemporaryIndex(byID);
+  mine->Rollback();
+  EXPECT_EQ(them.GetRecordCount(), 0);
+}
+
 TEST_F(DiskDatabase, ManyChangesAtOnceRespectThoseWhoEdit) {
   const auto first = Connect(true), second = Connect(true);
   CreatePeople(*first);

@@ -210,7 +210,9 @@ void TKRVDiskTableData::CommitChanges(int32_t session, bool inTransaction) {
 
 void TKRVDiskTableData::AfterRollback(int32_t session) {
   if (!HasCursors()) return;
-  temporaryPages_->CancelChanges(session);
+  // The trees of temporary indexes stay whole, to be made anew from the records that there are.
+  temporaryPages_->ApplyChanges(session);
+  Indexes->MarkTemporaryStale(session);
   countersOf_ = kNoSession;
   if (structureChangedBy_ == session) {
     ReadMetadata(session);

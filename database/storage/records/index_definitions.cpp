@@ -72,8 +72,7 @@ std::optional<int32_t> TKRVIndexDefs::FindMatchingIndex(std::span<const TKRVInde
            EqualIgnoringCase(wanted.Name, column.Name);
   };
   for (const TKRVIndexDef& def : items_) {
-    if (def.Columns.size() < columns.size() || (def.Temporary && def.SessionID != session))
-      continue;
+    if (def.Columns.size() < columns.size() || !def.IsFor(session)) continue;
     if (std::equal(columns.begin(), columns.end(), def.Columns.begin(), isSame))
       return def.ObjectID;
   }

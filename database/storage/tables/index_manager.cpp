@@ -15,6 +15,7 @@ TKRVBaseIndexManager::TKRVBaseIndexManager(TKRVTableData& table, TKRVPageManager
 TKRVBaseIndexManager::~TKRVBaseIndexManager() = default;
 
 void TKRVBaseIndexManager::SetDefs(const TKRVIndexDefs& defs) {
+  table_.ResetScans();
   open_.clear();
   Defs = defs;
 }
@@ -40,6 +41,7 @@ int32_t TKRVBaseIndexManager::AddIndex(int32_t session, const TKRVIndexDef& def)
   TKRVIndexDef& added = Defs.Add(def);
   added.ObjectID = table_.Database.GetNextObjectID();
   added.RootPageNo = -1;
+  added.SessionID = session;
   const int32_t id = added.ObjectID;
   try {
     BuildIndex(session, added);
@@ -62,19 +64,26 @@ int32_t TKRVBaseIndexManager::FindOrCreateTemporaryIndex(int32_t session,
   while (Defs.FindByName(def.Name));
   def.Columns.assign(columns.begin(), columns.end());
   def.Temporary = true;
-  def.SessionID = session;
   return AddIndex(session, def);
 }
 
 void TKRVBaseIndexManager::RebuildStaleTemporaryIndexes(int32_t session) {
   for (TKRVIndexDef& def : Defs) {
-    if (!def.Temporary || def.ChangeCounter == table_.Records->ChangeCounter) continue;
+    if (!def.Temporary || !def.IsFor(session) || def.ChangeCounter == table_.Records->ChangeCounter)
+      continue;
     GetIndex(def.ObjectID).Tree.Drop(session);
     BuildIndex(session, def);
+    temporaryPages_.ApplyChanges(session);
   }
 }
 
+void TKRVBaseIndexManager::MarkTemporaryStale(int32_t session) {
+  for (TKRVIndexDef& def : Defs)
+    if (def.Temporary && def.IsFor(session)) def.ChangeCounter = -1;
+}
+
 void TKRVBaseIndexManager::Forget(int32_t id) {
+  table_.ResetScans();
   std::erase_if(open_, [&](const auto& index) { return index->ID == id; });
   Defs.Delete(Defs.IndexOfObjectID(id));
 }
@@ -105,22 +114,25 @@ void TKRVBaseIndexManager::RenameField(std::string_view oldName, std::string_vie
 
 void TKRVBaseIndexManager::InsertRecordKeys(int32_t session, const std::byte* record,
                                             TKRVRecordID id) {
-  for (const TKRVIndexDef& def : Defs) GetIndex(def.ObjectID).InsertKey(session, record, id);
+  for (const TKRVIndexDef& def : Defs)
+    if (def.IsFor(session)) GetIndex(def.ObjectID).InsertKey(session, record, id);
 }
 
 void TKRVBaseIndexManager::UpdateRecordKeys(int32_t session, const std::byte* oldRecord,
                                             const std::byte* newRecord, TKRVRecordID id) {
   for (const TKRVIndexDef& def : Defs)
-    GetIndex(def.ObjectID).UpdateKey(session, oldRecord, newRecord, id);
+    if (def.IsFor(session)) GetIndex(def.ObjectID).UpdateKey(session, oldRecord, newRecord, id);
 }
 
 void TKRVBaseIndexManager::DeleteRecordKeys(int32_t session, const std::byte* record,
                                             TKRVRecordID id) {
-  for (const TKRVIndexDef& def : Defs) GetIndex(def.ObjectID).DeleteKey(session, record, id);
+  for (const TKRVIndexDef& def : Defs)
+    if (def.IsFor(session)) GetIndex(def.ObjectID).DeleteKey(session, record, id);
 }
 
-void TKRVBaseIndexManager::MarkCurrent() {
-  for (TKRVIndexDef& def : Defs) def.ChangeCounter = table_.Records->ChangeCounter;
+void TKRVBaseIndexManager::MarkCurrent(int32_t session) {
+  for (TKRVIndexDef& def : Defs)
+    if (def.IsFor(session)) def.ChangeCounter = table_.Records->ChangeCounter;
 }
 
 }  // namespace krv

@@ -152,7 +152,6 @@ void TKRVLocalCursor::Open() {
     try {
       InitFieldDefs();
       scan_ = std::make_unique<TKRVScan>(*table, *this);
-      if (!IndexName().empty()) SetIndexName(IndexName());
     } catch (...) {
       Close();
       throw;
@@ -177,8 +176,7 @@ void TKRVLocalCursor::Close() {
 void TKRVLocalCursor::InitFieldDefs() {
   TKRVTableData& table = Table(10260);
   TableFieldDefs = table.Fields.Defs;
-  IndexDefs = table.Indexes->Defs;
-  ConstraintDefs = table.Constraints.Defs;
+  TakeIndexDefs();
   DataSize = TableFieldDefs.GetMemoryRecordSize();
   BufferSize = RecordSize();
   if (projectionSet_) return;
@@ -204,7 +202,9 @@ void TKRVLocalCursor::UnlockTableData() { Table(10261).Database.Lock().unlock();
 // Structure
 
 void TKRVLocalCursor::TakeIndexDefs() {
-  IndexDefs = tableData_->Indexes->Defs;
+  IndexDefs.Clear();
+  for (const TKRVIndexDef& def : tableData_->Indexes->Defs)
+    if (def.IsFor(Session->SessionID)) IndexDefs.Add(def);
   ConstraintDefs = tableData_->Constraints.Defs;
   SetIndexName(IndexName());
 }

@@ -146,7 +146,7 @@ void TKRVMemoryTableData::EmptyTable(TKRVCursor&) {
   Indexes->EmptyAllIndexes(0);
   pages_->ApplyChanges(0);
   Records->Clear(0);
-  Indexes->MarkCurrent();
+  Indexes->MarkCurrent(0);
   blobs_ = MakeBlobs();
 }
 

@@ -29,7 +29,7 @@ void TKRVTableData::Change(TKRVCursor& cursor, auto change) {
   }
   pages.Keep();
   temporaryPages.Keep();
-  Indexes->MarkCurrent();
+  Indexes->MarkCurrent(session);
   if (!cursor.InImplicitTransaction()) CommitChanges(session, cursor.Session->InTransaction);
 }
 

@@ -72,6 +72,10 @@ void TKRVTableData::CloseCursor(TKRVCursor& cursor) {
   if (!HasCursors()) pendingBlobs_.Clear();
 }
 
+void TKRVTableData::ResetScans() {
+  for (TKRVCursor* cursor : cursors_) cursor->InvalidateRecordBitmap();
+}
+
 void TKRVTableData::RenameField(std::string_view oldName, std::string_view newName) {
   const std::lock_guard lock(Database.Lock());
   TKRVFieldDef* field = Fields.Defs.FindByName(oldName);
@@ -126,8 +130,10 @@ void TKRVTableData::ChangeStructure(TKRVCursor& cursor, auto change) {
   PageSavepoint pages(Pages(), session), temporaryPages(Indexes->TemporaryPages(), session);
   const TKRVIndexDefs indexes = Indexes->Defs;
   const TKRVConstraintDefs constraints = Constraints.Defs;
+  bool isTemporary;
   try {
-    if (!change(session)) StructureChanged(session);
+    isTemporary = change(session);
+    if (!isTemporary) StructureChanged(session);
   } catch (...) {
     Indexes->SetDefs(indexes);
     Constraints.Defs = constraints;
@@ -135,7 +141,8 @@ void TKRVTableData::ChangeStructure(TKRVCursor& cursor, auto change) {
   }
   pages.Keep();
   temporaryPages.Keep();
-  CommitChanges(session, cursor.Session->InTransaction);
+  // Whoever only sorts commits nothing of what the session, or one that shares its ID, has begun.
+  CommitChanges(session, isTemporary || cursor.Session->InTransaction);
 }
 
 // Reading
@@ -145,7 +152,7 @@ TKRVGetResult TKRVTableData::GetRecord(TKRVCursor& cursor, TKRVGetMode mode) {
   const int32_t session = cursor.Session->SessionID;
   const Reading reading(*this, session);
   if (!reading.IsLocked()) return TKRVGetResult::NotFound;
-  if (mode != TKRVGetMode::Current) TakeOver(session);
+  if (mode != TKRVGetMode::Current || cursor.NeedsRecordBitmap()) TakeOver(session);
   if (Records->RecordCount == 0) return TKRVGetResult::Eof;
 
   if (mode == TKRVGetMode::Current) {
@@ -304,6 +311,8 @@ void TKRVTableData::CommitChanges(int32_t session, bool inTransaction) {
 void TKRVTableData::RollbackChanges(int32_t session, bool inTransaction) {
   if (!inTransaction) Pages().CancelChanges(session);
   AfterRollback(session);
+  // The counter of changes is back where it was: it will come to the same numbers again.
+  ResetScans();
 }
 
 void TKRVTableData::AfterRollback(int32_t session) { ReadMostUpdated(session); }

@@ -106,7 +106,7 @@ AccessPath TKRVScan::FindCheaperRange(std::span<const TKRVFieldComparison> compa
                                       int64_t& cost) const {
   AccessPath cheapest;
   for (const TKRVIndexDef& def : table_.Indexes->Defs) {
-    if (def.Temporary && def.SessionID != Session()) continue;
+    if (!def.IsFor(Session())) continue;
     AccessPath path = FindIndexRange(table_, def, comparisons);
     if (!path.Index) continue;
     const int64_t itsCost = CostOf(path);

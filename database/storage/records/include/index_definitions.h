@@ -31,6 +31,9 @@ struct TKRVIndexDef : TKRVMetaObjectDef {
   int32_t SessionID = -1;     // whose temporary index it is
   int32_t ChangeCounter = 0;  // of the records, when a temporary index was last in step with them
 
+  // Sessions may see different records: a temporary index holds those of its own.
+  bool IsFor(int32_t session) const { return !Temporary || SessionID == session; }
+
   void LoadFromStream(TKRVStream& stream);
   void SaveToStream(TKRVStream& stream) const;
 };

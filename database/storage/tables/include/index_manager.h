@@ -34,7 +34,11 @@ class TKRVBaseIndexManager {
   int32_t AddIndex(int32_t session, const TKRVIndexDef& def);
   void BuildAllIndexes(int32_t session);
   int32_t FindOrCreateTemporaryIndex(int32_t session, std::span<const TKRVIndexColumn> columns);
-  void RebuildStaleTemporaryIndexes(int32_t session);  // other processes changed the records
+
+  // Temporary indexes follow the changes of their own session; those of others make them stale, and
+  // so does a rollback.
+  void RebuildStaleTemporaryIndexes(int32_t session);
+  void MarkTemporaryStale(int32_t session);
 
   void DropIndex(int32_t session, int32_t id);
   void DropAllIndexes(int32_t session);
@@ -42,15 +46,15 @@ class TKRVBaseIndexManager {
   void EmptyAllIndexes(int32_t session);
   void RenameField(std::string_view oldName, std::string_view newName);
 
-  // The order matters, since trees look at stored records: a record is stored before its keys, and
-  // moved or deleted after them.
+  // In all indexes of the table and of the session. The order matters, since trees look at stored
+  // records: a record is stored before its keys, and moved or deleted after them.
   void InsertRecordKeys(int32_t session, const std::byte* record, TKRVRecordID id);
   void UpdateRecordKeys(int32_t session, const std::byte* oldRecord, const std::byte* newRecord,
                         TKRVRecordID id);
   void DeleteRecordKeys(int32_t session, const std::byte* record, TKRVRecordID id);
 
   // After the record manager has counted a change that the keys followed.
-  void MarkCurrent();
+  void MarkCurrent(int32_t session);
 
  private:
   void BuildIndex(int32_t session, TKRVIndexDef& def);

@@ -57,6 +57,9 @@ class TKRVTableData {
   void DropIndex(TKRVCursor& cursor, int32_t indexID);
   std::string CreateTemporaryIndex(TKRVCursor& cursor, std::span<const TKRVIndexColumn> columns);
 
+  // Something that cursors knew of the table is gone, such as an index: they look at it anew.
+  void ResetScans();
+
   // Reading. All of it goes through the cursor's filters, range and index.
   TKRVGetResult GetRecord(TKRVCursor& cursor, TKRVGetMode mode);
   size_t GetNextRecords(TKRVCursor& cursor, std::byte* records, size_t count, bool forward);
