@@ -95,6 +95,7 @@ TEST(DiskPageManager, NeverGivesAPageTwiceNorAMap) {
       if (used.erase(page)) manager->RemovePage(0, page);
     manager->ApplyChanges(0);
     EXPECT_LT(manager->GetPageCount(), 3400);
+    EXPECT_EQ(std::filesystem::file_size(file.path), 380u + manager->GetPageCount() * 256u);
     for (int i = 0; i < 6000; ++i) add();
     manager->ApplyChanges(0);
     EXPECT_LT(*used.rbegin(), 9040);

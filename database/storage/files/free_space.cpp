@@ -104,8 +104,9 @@ TKRVDatabaseFreeSpaceManager::Map& TKRVDatabaseFreeSpaceManager::ExtentMapOf(int
 }
 
 void TKRVDatabaseFreeSpaceManager::WriteMaps() {
+  // Those behind the last used page went with the end of the file, and are made anew when it grows.
   for (auto& [pageNo, map] : maps_)
-    if (map.changed) {
+    if (map.changed && pageNo < header_.lastUsedPage) {
       manager_.WriteMapPage(map.page);
       map.changed = false;
     }
