@@ -3,6 +3,7 @@
 #include <chrono>
 #include <cstdlib>
 #include <fstream>
+#include <functional>
 #include <iterator>
 #include <map>
 #include <random>
@@ -290,6 +291,42 @@ TEST_F(DiskDatabase, ManyChangesAtOnceRespectThoseWhoEdit) {
   EXPECT_GT(waited, std::chrono::seconds(1)) << "the other user had time to finish";
   theirs.Cancel(false);
   EXPECT_EQ(theirs.All(), (Names{{"1", "Ada"}, {"2", "new"}}));
+}
+
+TEST_F(DiskDatabase, ReadersSayThatTheyCannotWrite) {
+  {
+    const auto session = Connect();
+    CreatePeople(*session);
+    People(*session).Insert(1, "Ada", 5000);
+  }
+  const std::string before = Content();
+  for (const bool multiUser : {false, true}) {
+    TKRVLocalSession session;
+    Name(session);
+    session.MultiUser = multiUser;
+    session.ReadOnly = true;
+    session.SetConnected(true);
+    People people(session);
+    ASSERT_EQ(people.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+    EXPECT_EQ(people.PhotoSize(), 5000u);
+    TKRVIndexDef index;
+    index.Name = "ByID";
+    index.Columns = {{.Name = "ID"}};
+    const std::function<void()> changes[] = {
+        [&] { people.Edit(); },
+        [&] { people.Delete(); },
+        [&] { people.Insert(2, "Grace", 100); },
+        [&] { people.AddIndex(index); },
+        [&] { people.DeleteIndex("ByName"); },
+        [&] { people.RenameField("Name", "Title"); },
+        [&] { session.TruncateDatabaseFile(); },
+        [&] { TKRVLocalCursor(session, "People").EmptyTable(); },
+    };
+    for (const auto& change : changes) EXPECT_EQ(ErrorOf(change), 20251);
+    people.CreateTemporaryIndex(index.Columns);
+    EXPECT_EQ(people.All(), (Names{{"1", "Ada"}}));
+  }
+  EXPECT_EQ(Content(), before);
 }
 
 TEST_F(DiskDatabase, WhoWaitsForARecordLetsItsEditorFinish) {

@@ -124,6 +124,7 @@ void TKRVDiskDatabaseData::Rollback(int32_t session) {
 }
 
 void TKRVDiskDatabaseData::TruncateFreeTail() {
+  RequireWritable();
   const std::lock_guard lock(lock_);
   Pages().TruncateFreeTail();
 }
@@ -186,10 +187,6 @@ void TKRVDiskDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor
   second.Close();
   tables.List().ExchangeNames(first.TableName, second.TableName);
   tables.Commit();
-}
-
-void TKRVDiskDatabaseData::RequireWritable() const {
-  if (ReadOnly) throw EKRVException(20251, "Database is open for reading only");
 }
 
 std::unique_ptr<TKRVTableData> TKRVDiskDatabaseData::CreateTableData(std::string_view name) {

@@ -38,7 +38,6 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
 
   TKRVDiskPageManager& Pages();  // 10459 while no session is connected
   TKRVDatabaseTableLockManager& Locks() { return locks_; }
-  void RequireWritable() const;  // 20251
   int32_t MaxConnections() const { return sessionsFile_->MaxConnections(); }
 
   // Keeps all processes from creating, deleting, renaming and opening tables, and brings the list

@@ -175,7 +175,6 @@ void TKRVDiskTableData::WriteMostUpdated(int32_t session) {
 }
 
 void TKRVDiskTableData::AfterChange(TKRVCursor& cursor) {
-  database_.RequireWritable();
   WriteMostUpdated(cursor.Session->SessionID);
 }
 
@@ -183,7 +182,6 @@ void TKRVDiskTableData::AfterChange(TKRVCursor& cursor) {
 // they change. Whoever has it will not close it soon, and the change is half done: no use in
 // leaving the database to others and waiting.
 void TKRVDiskTableData::StructureChanged(int32_t session) {
-  database_.RequireWritable();
   if (structureChangedBy_ == -1 && session >= 0) {
     const auto lock = [&] {
       return LockTable(session, TKRVTableLockType::Exclusive) == TKRVLockAnswer::Locked;

@@ -245,9 +245,9 @@ bool TKRVDatabaseTableLockManager::TryLockRecord(Table& table, int32_t session,
   const int32_t sessions = table.file.Sessions();
   std::array<std::byte, TKRVRecordID::kSize> id;
   record.Write(id.data());
+  file.DirectWriteBuffer(id, 6 * (sessions + session));
   if (!file.LockBytes(static_cast<int32_t>(kRecord) * sessions + session))
     throw EKRVException(20205, "Cannot lock record");
-  file.DirectWriteBuffer(id, 6 * (sessions + session));
   held.record = record;
   return true;
 }

@@ -40,6 +40,7 @@ void TKRVLocalCursor::Edit() {
     StatusCode = csUpdateOfTemporary;
     return;
   }
+  table.Database.RequireWritable();
   if (!Session->MultiUser) return;
 
   const int32_t session = Session->SessionID;
@@ -141,6 +142,7 @@ void TKRVLocalCursor::Delete() {
     StatusCode = csDeleteOfTemporary;
     return;
   }
+  table.Database.RequireWritable();
   CurrentRecordID = TKRVRecordID::Read(RecordBuffer + DataSize);
   if (!Session->MultiUser) {
     DeleteRecord();

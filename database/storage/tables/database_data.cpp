@@ -12,6 +12,10 @@ TKRVDatabaseData::TKRVDatabaseData(std::string_view name) : Name(name) {}
 
 TKRVDatabaseData::~TKRVDatabaseData() = default;
 
+void TKRVDatabaseData::RequireWritable() const {
+  if (ReadOnly) throw EKRVException(20251, "Database is open for reading only");
+}
+
 void TKRVDatabaseData::ConnectSession(TKRVLocalSession& session) {
   const std::lock_guard lock(lock_);
   sessions_.push_back(&session);

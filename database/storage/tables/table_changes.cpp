@@ -15,6 +15,8 @@ namespace krv {
 
 // `change` does the work in the cursor's session.
 void TKRVTableData::Change(TKRVCursor& cursor, auto change) {
+  // Before any page is taken: another process may be the only one who knows which are free.
+  Database.RequireWritable();
   const int32_t session = cursor.Session->SessionID;
   TakeOver(session);
   const int64_t recordCount = Records->RecordCount;

@@ -77,6 +77,7 @@ void TKRVTableData::ResetScans() {
 }
 
 void TKRVTableData::RenameField(std::string_view oldName, std::string_view newName) {
+  Database.RequireWritable();
   const std::lock_guard lock(Database.Lock());
   TKRVFieldDef* field = Fields.Defs.FindByName(oldName);
   if (!field) throw EKRVException::CreateFmt(30343, "Field '%s' not found", oldName);
@@ -92,6 +93,7 @@ void TKRVTableData::RenameField(std::string_view oldName, std::string_view newNa
 
 void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {
   ChangeStructure(cursor, [&](int32_t session) {
+    if (!index.Temporary) Database.RequireWritable();
     const int32_t id = Indexes->AddIndex(session, index);
     if (!index.Temporary && !cursor.IsTemporary)
       Constraints.AddIndexConstraint(*Indexes->Defs.FindByObjectID(id));
@@ -103,6 +105,7 @@ void TKRVTableData::DropIndex(TKRVCursor& cursor, int32_t indexID) {
   ChangeStructure(cursor, [&](int32_t session) {
     const TKRVIndexDef* index = Indexes->Defs.FindByObjectID(indexID);
     const bool isTemporary = index && index->Temporary;
+    if (!isTemporary) Database.RequireWritable();
     Indexes->DropIndex(session, indexID);
     if (!isTemporary) Constraints.RemoveIndexConstraint(indexID);
     return isTemporary;

@@ -26,6 +26,7 @@ class TKRVDatabaseData {
 
   const std::string Name;  // of a file its path; "MEMORY" and "TEMP" have none
   bool ReadOnly = false;
+  void RequireWritable() const;  // 20251
   bool MultiUser = false;
   bool IgnorePageOwner =
       false;  // of a file: read records even from pages that seem another table's
