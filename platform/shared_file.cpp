@@ -1,12 +1,12 @@
-// Four bytes far beyond any content say how a file is open. Whoever reads, writes, or keeps others
+// A few bytes far beyond any content say how a file is open. Whoever reads, writes, or keeps others
 // from reading or writing, holds the byte for it with a shared lock:
 //
 //   kModes + 0  reads            kModes + 2  keeps others from reading
 //   kModes + 1  writes           kModes + 3  keeps others from writing
 //
 // An opener first takes its own bytes, then looks whether anyone has the opposite ones. Two that
-// exclude each other may thus both be refused when they come at the same moment, but never both be
-// let in.
+// exclude each other are never both let in; and since openers do this one after the other, with
+// kModes + 4 locked, they are not both refused either.
 
 #include "shared_file.h"
 
@@ -23,7 +23,7 @@ namespace platform {
 namespace {
 
 constexpr int64_t kModes = int64_t{1} << 62;
-constexpr int kReads = 0, kWrites = 1, kDeniesRead = 2, kDeniesWrite = 3;
+constexpr int kReads = 0, kWrites = 1, kDeniesRead = 2, kDeniesWrite = 3, kOpens = 4;
 
 [[noreturn]] void Fail(int error, const char* action) {
   throw std::system_error(error, std::generic_category(), action);
@@ -104,14 +104,29 @@ bool SharedFile::Announce(Others others) {
   const std::pair<int, bool> mine[] = {
       {kReads, true}, {kWrites, writes}, {kDeniesRead, deniesRead}, {kDeniesWrite, deniesWrite}};
   try {
+    // It is locked for microseconds. Whoever was stopped just then is not waited for.
+    const short type = writes ? F_WRLCK : F_RDLCK;
+    for (int tries = 0; tries < 1000 && !TrySetLock(handle_, type, kModes + kOpens, 1); ++tries)
+      usleep(100);
     for (const auto& [byte, held] : mine)
       if (held && !TrySetLock(handle_, F_RDLCK, kModes + byte, 1)) return false;
     for (const auto& [byte, held] : mine)
       if (held && HasLock(handle_, kModes + (byte ^ 2), 1)) return false;
+    TrySetLock(handle_, F_UNLCK, kModes + kOpens, 1);
   } catch (const std::system_error&) {
     // A file system without locks: everyone may do everything.
   }
   return true;
+}
+
+bool SharedFile::IsInUse(const std::string& path) {
+  try {
+    SharedFile file;
+    file.OpenHandle(path, Access::Read, 0);
+    return HasLock(file.handle_, kModes + kReads, 1);
+  } catch (const std::system_error&) {
+    return false;
+  }
 }
 
 void SharedFile::Close() {

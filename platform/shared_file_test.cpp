@@ -5,8 +5,11 @@
 #include <unistd.h>
 
 #include <array>
+#include <atomic>
+#include <barrier>
 #include <filesystem>
 #include <system_error>
+#include <thread>
 
 namespace platform {
 namespace {
@@ -71,6 +74,28 @@ TEST_F(SharedFileTest, OpensOnlyWhereTheOthersAllow) {
     first.Close();
     EXPECT_TRUE(second.IsOpen() || Opens(second, c.secondDoes, c.secondAllows)) << "case " << i;
   }
+}
+
+TEST_F(SharedFileTest, LetsOneOfTwoInWhoComeTogether) {
+  SharedFile().Create(path);
+  EXPECT_FALSE(SharedFile::IsInUse(path));
+  for (int round = 0; round < 100; ++round) {
+    std::barrier start(2), end(2);
+    std::atomic<int> opened = 0;
+    const auto open = [&] {
+      SharedFile file;
+      start.arrive_and_wait();
+      opened += Opens(file, Access::ReadWrite, Others::Nothing);
+      end.arrive_and_wait();
+    };
+    std::jthread other(open);
+    open();
+    other.join();
+    ASSERT_EQ(opened, 1) << "round " << round;
+  }
+  SharedFile file;
+  file.Open(path, Access::Read, Others::ReadWrite);
+  EXPECT_TRUE(SharedFile::IsInUse(path));
 }
 
 TEST_F(SharedFileTest, ReplacesAProtectedFileButNoneInUse) {

@@ -36,6 +36,9 @@ class SharedFile {
   // though write-protected, unless someone has that open.
   void Create(const std::string& path);
 
+  // Whether anyone has the file open now. Nobody notices the question.
+  static bool IsInUse(const std::string& path);
+
   void Close();
   bool IsOpen() const { return handle_ >= 0; }
 

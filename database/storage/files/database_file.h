@@ -28,7 +28,6 @@ class TKRVDatabaseFile {
   // has that open. 30361; 30374 for an empty name.
   void CreateFile(const std::string& fileName);
   void OpenFile(const std::string& fileName, Access access, Others others);  // 30364
-  void CloseFile() { file_.Close(); }
 
   // All or nothing: the caller's `errorCode` is raised when there are fewer bytes.
   void ReadBuffer(std::span<std::byte> buffer, int32_t errorCode, int64_t position);

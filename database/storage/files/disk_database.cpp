@@ -48,8 +48,9 @@ void TKRVDiskDatabaseData::OpenFile(TKRVLocalSession& session) {
 
   multiUserWanted_ = mode.multiUser;
   needsRepair_ = mode.needsRepair;
-  // Alone with the file, unless a process that came before still has it open: then only to look on.
-  const bool alone = !pages_->IsMultiUser() && sessionsFile_->LockAllSlots();
+  // Alone with the file, unless a process that came before still has it open: then only to look on,
+  // and the slots are for that one, who may be about to take them.
+  const bool alone = !pages_->IsMultiUser() && !mode.isInUse && sessionsFile_->LockAllSlots();
   MultiUser = !alone;
   ReadOnly = mode.readOnly || (!pages_->IsMultiUser() && !alone);
   pages_->SetSoleWriter(alone && !ReadOnly);

@@ -8,6 +8,7 @@
 #include "disk_page_manager.h"
 
 #include <sys/stat.h>
+#include <unistd.h>
 
 #include <algorithm>
 #include <array>
@@ -29,15 +30,6 @@ bool IsWriteProtected(const std::string& fileName) {
   struct stat status;
   return stat(fileName.c_str(), &status) == 0 &&
          (status.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH)) == 0;
-}
-
-bool CanWrite(const std::string& fileName, TKRVDatabaseFile::Others others) {
-  try {
-    TKRVDatabaseFile().OpenFile(fileName, TKRVDatabaseFile::Access::ReadWrite, others);
-    return true;
-  } catch (const EKRVException&) {
-    return false;
-  }
 }
 
 void CheckCipherType(TKRVCipherType type) {
@@ -163,7 +155,8 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
       mode.multiUser = false;
     } else {
       // A single user may write only when nobody else has the file open.
-      mode.readOnly = !CanWrite(fileName, mode.multiUser ? Others::ReadWrite : Others::Write);
+      mode.isInUse = !mode.multiUser && platform::SharedFile::IsInUse(fileName);
+      mode.readOnly = mode.isInUse || access(fileName.c_str(), W_OK) != 0;
     }
   }
 

@@ -34,6 +34,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
     bool multiUser = false;    // others may write it too; cleared for a write-protected file
     bool exclusive = false;    // others may not even open it
     bool readOnly = false;     // set when the file can't be written
+    bool isInUse = false;      // found: a single user came to a file that others have open
     bool needsRepair = false;  // found: a commit was interrupted, or the format is old
   };
   // 30445 for a wrong password; 10470 and 20237 for what is no database.
