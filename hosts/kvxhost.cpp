@@ -285,15 +285,15 @@ class Shot {
  public:
   explicit Shot(std::vector<std::string> frames) : frames_(std::move(frames)) {
     KelInitControls(controls);
-    Show(0);
+    GoTo(0);
   }
 
-  // Puts a frame into its slot, and begins to read the next one.
-  void Show(size_t index) {
-    if (index >= frames_.size()) throw UserError("the shot has no such frame");
-    Picture frame = ahead_.valid() && index == shown_ + 1 ? ahead_.get() : ReadPng(frames_[index]);
+  // Makes a frame the current one, and begins to read the next.
+  void GoTo(size_t index) {
+    Picture frame =
+        ahead_.valid() && index == current_ + 1 ? ahead_.get() : ReadPng(frames_[index]);
     Put(KEL_FOREGROUND, InColor(std::move(frame)), frames_[index]);
-    shown_ = index;
+    current_ = index;
     const int last = static_cast<int>(frames_.size()) - 1;
     KelSetFrameInfo(controls, 0, static_cast<int>(index), last);
     if (index + 1 < frames_.size()) {
@@ -301,7 +301,13 @@ class Shot {
     }
   }
 
-  size_t Shown() const { return shown_; }
+  // Shows the library a frame so many from the current one, which stays that.
+  void Show(int offset) {
+    const size_t index = current_ + static_cast<size_t>(offset);
+    if (index >= frames_.size()) throw UserError("the shot has no such frame");
+    Put(KEL_FOREGROUND, InColor(ReadPng(frames_[index])), frames_[index]);
+  }
+
   const Picture& Frame() const { return pictures_[KEL_FOREGROUND]; }
 
   // Puts one of the other images into its slot.
@@ -354,8 +360,8 @@ class Shot {
   }
 
   std::vector<std::string> frames_;
-  size_t shown_ = 0;
-  std::future<Picture> ahead_;  // the frame after the one shown
+  size_t current_ = 0;
+  std::future<Picture> ahead_;  // the frame after the current one
   std::array<Picture, KEL_OUTPUT + 1> pictures_;
   std::array<std::unique_ptr<KelImg, DestroyImage>, KEL_OUTPUT + 1> records_;
   ImageSlotArray slots_{};
@@ -378,7 +384,7 @@ int LoadForLibrary(ImageSlotArray, const char* path) {
 
 int ChangeFrameForLibrary(ImageSlotArray, int offset) {
   try {
-    theShot->Show(theShot->Shown() + offset);
+    theShot->Show(offset);
     return 0;
   } catch (const std::exception&) {
     return 1;
@@ -488,7 +494,7 @@ void KeyFrames(Shot& shot, const std::vector<std::string>& frames,
   Progress progress(frames.size());
   for (size_t i = 0; i < frames.size(); ++i) {
     progress.Show(i, frames[i]);
-    if (i > 0) shot.Show(i);
+    if (i > 0) shot.GoTo(i);
     Picture result = shot.Render();
     if (writers.size() == mostWriters) finishOne();
     writers.push_back(

@@ -13,7 +13,7 @@ namespace kvx {
 const KelImg* kvxRenderer::FindOutput() const {
   const KelImg* const output = buffers_.Full(kOutput);
   if (!output || !buffers_.Full(kForeground)) return nullptr;
-  if (output->width == width_ && output->height == height_ && output->type == hostType_)
+  if (output->width == width_ && output->height == height_ && output->type == given_.type)
     return output;
   LogPrintf("Output differs from the foreground in size or pixel type and is not written");
   return nullptr;
@@ -27,8 +27,7 @@ int kvxRenderer::outputResult() {
   const int shown = controls_.GetCurrBuff(), proxy = controls_.GetProxy();
   const int dynaProxy = controls_.GetDynaProxy();
   controls_.SetDetailRect(0);
-  if (controls_.GetFrameOffset() && controls_.GetGUI() && hostCallbacks.changeFrame)
-    hostCallbacks.changeFrame(images_, 0);
+  if (controls_.GetFrameOffset() && controls_.GetGUI()) ChangeFrame(0);
 
   Workers workers(*this);
   int done = 1;

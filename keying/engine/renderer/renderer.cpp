@@ -10,6 +10,16 @@ namespace {
 
 int FullScale(const KelImg& foreground) { return foreground.type == KEL_8_BIT ? 255 : 65535; }
 
+// Whether the host decides what is in a slot.
+bool IsHostSlot(size_t slot) {
+  return slot <= kHoldoutMatte || slot == kOutput || slot == kAuxiliaryDisplay;
+}
+
+// Whether the same buffers serve both foregrounds.
+bool AreAlike(const KelImg& a, const KelImg& b) {
+  return a.width == b.width && a.height == b.height && a.type == b.type && a.order == b.order;
+}
+
 bool IsUnset(const Triple& color) { return color == Triple{-1, -1, -1}; }
 
 }  // namespace
@@ -34,18 +44,25 @@ kvxRenderer::~kvxRenderer() {
   LogPrintf("exiting  destructor");
 }
 
-void kvxRenderer::LoadInput(const KelImg* image, size_t slot) {
-  const bool isInput = slot <= kHoldoutMatte || slot == kOutput || slot == kAuxiliaryDisplay;
-  if (!image || !isInput || !IsImage(*image)) return;
+bool kvxRenderer::Take(const KelImg* image, size_t slot) {
+  if (!image || !IsHostSlot(slot) || !IsImage(*image)) return false;
   LogPrintf("loading %s", buffers_.names.GetName(slot));
   buffers_.Adopt(slot, *image);
   buffers_.names.SetHostOwned(slot);
   buffers_.names.SetValid(slot);
-  if (slot != kForeground) return;
+  return true;
+}
 
+void kvxRenderer::LoadInput(const KelImg* image, size_t slot) {
+  if (!Take(image, slot) || slot != kForeground) return;
+  if (given_.data && !AreAlike(given_, *image)) {
+    // Buffers that were made for the one before don't fit.
+    for (size_t i = kCorrectedForeground; i < kBuffers; ++i)
+      if (!IsHostSlot(i)) buffers_.Destroy(i);
+  }
+  given_ = *image;
   width_ = image->width;
   height_ = image->height;
-  hostType_ = image->type;
   planes_.SetSize(width_, height_);
   std::array<int32_t, KEL_CONTROLS> before;
   std::copy_n(controls_.GetBlock(), KEL_CONTROLS, before.begin());
@@ -56,6 +73,25 @@ void kvxRenderer::LoadInput(const KelImg* image, size_t slot) {
   }
   // Whoever goes back in the history stays with this shot.
   RecordChanges(ControlTable(before.data()));
+}
+
+int kvxRenderer::ChangeFrame(int offset) {
+  if (!hostCallbacks.changeFrame) return 1;
+  // The host is to find its own images in the array, not what was made of them.
+  for (size_t slot = 0; slot < kBuffers; ++slot)
+    if (IsHostSlot(slot)) buffers_.Destroy(slot);
+  const int answer = hostCallbacks.changeFrame(images_, offset);
+  for (size_t slot = kBuffers; slot-- > 0;) {
+    const KelImg* const image = images_[slot];
+    // A frame like the others is no reason to change settings.
+    if (slot == kForeground && image && !AreAlike(given_, *image)) {
+      LoadInput(image, slot);
+    } else {
+      Take(image, slot);
+    }
+  }
+  InvalidateAll();
+  return answer;
 }
 
 // Settings for a shot that nobody has worked on.

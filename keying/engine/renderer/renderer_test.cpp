@@ -285,6 +285,32 @@ TEST_F(KeyTest, ChangesInTheWindowRepeatAllThatDependsOnThem) {
   hostCallbacks = {};
 }
 
+// The window showed another frame. What it puts out is the one it was opened with, which the host
+// has to bring back.
+TEST_F(KeyTest, AHostThatChangesTheFrameMayChangeItsImages) {
+  static Picture<uint8_t>* now;
+  static std::unique_ptr<Picture<uint8_t>> other;
+  now = &shot;
+  other = std::make_unique<Picture<uint8_t>>(Plain({30, 60, 200}, 20, 12));
+  hostCallbacks.changeFrame = [](KelImg** slots, int offset) {
+    EXPECT_EQ(offset, 0);
+    slots[KEL_FOREGROUND] = &now->image;
+    other.reset();
+    return 0;
+  };
+  Window window;
+  window.controls = &controls;
+  images[KEL_FOREGROUND] = &other->image;
+  kvxRenderer renderer(controls, images, &window);
+  for (const size_t slot : {KEL_OUTPUT, KEL_FOREGROUND}) renderer.LoadInput(images[slot], slot);
+  controls.SetGUI(1);
+  renderer.process();
+  controls.SetFrameOffset(3);
+  EXPECT_EQ(renderer.outputResult(), 1);
+  EXPECT_EQ(output.Pixel(13, 4), (std::vector<uint8_t>{200, 150, 90, 255}));
+  hostCallbacks = {};
+}
+
 TEST_F(KeyTest, NothingOfWhatWasInMemoryComesOut) {
   const struct {
     Control control;

@@ -31,6 +31,10 @@ class kvxRenderer {
   // controls made for another size or depth of pixels to its own.
   void LoadInput(const KelImg* image, size_t slot);
 
+  // Has the host put the images of another frame into its array, `offset` frames from the one it
+  // began with. Returns its answer, 0 for success; 1 when the host can't change frames.
+  int ChangeFrame(int offset);
+
   // Renders once, in the window what is on display first. 1, or 0 when memory ran out.
   int process();
 
@@ -118,6 +122,7 @@ class kvxRenderer {
   void WriteOutput(size_t choice);
   bool IsInput(const KelImg& image) const;
 
+  bool Take(const KelImg* image, size_t slot);
   void StartShot(const KelImg& foreground);
   void ContinueShot();
 
@@ -145,7 +150,7 @@ class kvxRenderer {
   std::unique_ptr<WorkerPool> workers_;  // while something is rendered
 
   int width_ = 0, height_ = 0;    // of the foreground
-  uint32_t hostType_ = 0;         // its pixel type as the host gave it
+  KelImg given_ = {};             // the foreground as the host gave it
   ProcessRects rects_;            // of the last render
   std::bitset<kBuffers> merged_;  // buffers that garbage or holdout matte went into
   bool busy_ = false;
