@@ -55,7 +55,8 @@ constexpr const char* kUsage =
                       without it that of the settings file, else the average of the corners of the
                       first frame
   --set Control=value[,value,value]
-                      one setting, as in a settings file; may be repeated
+                      one setting, as in a settings file; may be repeated. A name that there is
+                      not is answered with those there are.
 )";
 
 const std::string kSeeHelp = "see kvxhost --help";

@@ -98,10 +98,10 @@ bool WriteAll(const Writer& writer, FILE* file, const Picture& picture, uint8_t*
 File OpenPng(const std::string& path) {
   File file = Open(path, "rb");
   uint8_t signature[8] = {};
-  if (std::fread(signature, 1, sizeof signature, file.get()) != sizeof signature ||
-      png_sig_cmp(signature, 0, sizeof signature) != 0) {
+  const size_t count = std::fread(signature, 1, sizeof signature, file.get());
+  if (std::ferror(file.get())) throw std::runtime_error(path + ": " + std::strerror(errno));
+  if (count != sizeof signature || png_sig_cmp(signature, 0, sizeof signature) != 0)
     throw std::runtime_error(path + ": not a PNG picture");
-  }
   std::rewind(file.get());
   return file;
 }
