@@ -1,9 +1,11 @@
 #include "sql_tables.h"
 
 #include <algorithm>
+#include <optional>
 
 #include "code_page.h"
 #include "krv_exception.h"
+#include "retry.h"
 
 namespace krv {
 
@@ -58,6 +60,45 @@ TKRVLocalSession& TKRVSQLTables::GetOwnSession(const std::string& databaseName) 
     session.SetConnected(true);
   }
   return session;
+}
+
+void TKRVSQLTables::LockForReading(TKRVLocalCursor& cursor) {
+  if (std::ranges::find(locked_, &cursor) != locked_.end()) return;
+  if (!cursor.LockTable(TKRVTableLockType::Read, isChanging_ ? 0 : 900, 100)) {
+    throw TKRVTableInUse(EKRVException(20225, "Table is locked"));
+  }
+  locked_.push_back(&cursor);
+}
+
+void TKRVSQLTables::Unlock(TKRVLocalCursor& cursor) noexcept {
+  if (std::erase(locked_, &cursor) == 0) return;
+  try {
+    cursor.UnlockTable(TKRVTableLockType::Read);
+  } catch (const std::exception&) {
+    // It ends with the session at the latest.
+  }
+}
+
+void TKRVSQLTables::RunChange(const std::function<void()>& change) {
+  std::optional<TKRVTableInUse> refusal;
+  const auto isDone = [&] {
+    isChanging_ = true;
+    try {
+      change();
+      refusal.reset();
+    } catch (const TKRVTableInUse& inUse) {
+      refusal = inUse;
+    } catch (...) {
+      isChanging_ = false;
+      throw;
+    }
+    isChanging_ = false;
+    if (refusal) {
+      while (!locked_.empty()) Unlock(*locked_.back());
+    }
+    return !refusal;
+  };
+  if (!RetryWithSleep(900, std::chrono::milliseconds(100), isDone)) throw *refusal;
 }
 
 TKRVSQLTables::TTablePtr TKRVSQLTables::Open(const TKRVTableName& name) {

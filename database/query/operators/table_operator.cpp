@@ -35,20 +35,10 @@ void TKRVAOTable::Bind(const TKRVScope& outer) {
   scanCondition_.BindToScan(std::make_unique<TKRVTableRows>(table_->Cursor, alias_), outer);
 }
 
-TKRVAOTable::~TKRVAOTable() {
-  if (!isLocked_) return;
-  try {
-    table_->Cursor.UnlockTable(TKRVTableLockType::Read);
-  } catch (const std::exception&) {
-    // It ends with the session at the latest.
-  }
-}
+TKRVAOTable::~TKRVAOTable() { tables_.Unlock(table_->Cursor); }
 
 void TKRVAOTable::Lock() {
-  constexpr int kTries = 900, kDelayMs = 100;
-  if (isLocked_ || tables_.MayChange) return;
-  isLocked_ = table_->Cursor.LockTable(TKRVTableLockType::Read, kTries, kDelayMs);
-  if (!isLocked_) throw EKRVException(20225, "Table is locked");
+  if (!tables_.MayChange) tables_.LockForReading(table_->Cursor);
 }
 
 void TKRVAOTable::First() {

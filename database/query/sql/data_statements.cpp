@@ -47,7 +47,7 @@ void TKRVSQLInsert::Execute(TKRVSQLTables& tables) {
   Query->Execute(tables);
   TKRVLocalCursor* const source = Query->GetResultCursor();
   const auto target = tables.Open(Table);
-  AsOneChange(target->Cursor, [&] { InsertRows(*target, *source); });
+  AsOneChange(tables, target->Cursor, [&] { InsertRows(*target, *source); });
 }
 
 std::vector<size_t> TKRVSQLInsert::FindFields(const TKRVCursor& target, size_t valueCount) const {
@@ -75,6 +75,7 @@ void TKRVSQLInsert::InsertValues(TOpenTable& target) {
 }
 
 void TKRVSQLInsert::InsertRows(TOpenTable& target, TKRVLocalCursor& source) {
+  RowsAffected = 0;
   const std::vector<size_t> fields = FindFields(target.Cursor, source.FieldDefs.GetCount());
   TKRVTableRows rows(source, {});
   rows.Record = source.RecordBuffer;
@@ -129,7 +130,8 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
     cursor.Replace();
     CheckCursor(cursor);
   };
-  AsOneChange(cursor, [&] {
+  AsOneChange(tables, cursor, [&] {
+    computed.clear();
     RowsAffected = TKRVRecordSelection(*table, Condition, Pseudonym,
                                        readsOtherRecords ? compute : std::function<void()>())
                        .ForEach(change);
@@ -140,7 +142,7 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
 void TKRVSQLDelete::Execute(TKRVSQLTables& tables) {
   RowsAffected = 0;
   const auto table = tables.Open(Table);
-  AsOneChange(table->Cursor, [&] {
+  AsOneChange(tables, table->Cursor, [&] {
     RowsAffected = TKRVRecordSelection(*table, Condition, Pseudonym).ForEach([&](size_t) {
       table->Cursor.Remove();
       CheckCursor(table->Cursor);

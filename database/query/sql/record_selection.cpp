@@ -78,24 +78,32 @@ int64_t TKRVRecordSelection::ForEach(const std::function<void(size_t)>& change) 
   return count;
 }
 
-void AsOneChange(TKRVLocalCursor& cursor, const std::function<void()>& work) {
+void AsOneChange(TKRVSQLTables& tables, TKRVLocalCursor& cursor,
+                 const std::function<void()>& work) {
   const bool inTransaction = cursor.Session->InTransaction;
-  const TTableLock writing(
-      cursor, inTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Write);
-  // Saves every single read taking it.
-  const TTableLock reading(cursor, TKRVTableLockType::Read);
-  if (inTransaction) {
-    work();
-    return;
-  }
-  cursor.BeginImplicitTransaction();
-  try {
-    work();
-  } catch (...) {
-    cursor.RollbackImplicitTransaction();
-    throw;
-  }
-  cursor.CommitImplicitTransaction();
+  const auto change = [&] {
+    const TTableLock writing(
+        cursor, inTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Write);
+    // Saves every single read taking it.
+    const TTableLock reading(cursor, TKRVTableLockType::Read);
+    if (inTransaction) {
+      work();
+      return;
+    }
+    cursor.BeginImplicitTransaction();
+    try {
+      work();
+    } catch (...) {
+      cursor.RollbackImplicitTransaction();
+      throw;
+    }
+    cursor.CommitImplicitTransaction();
+  };
+  // The changes of a transaction keep nobody from reading.
+  if (inTransaction)
+    change();
+  else
+    tables.RunChange(change);
 }
 
 }  // namespace krv

@@ -5,6 +5,7 @@
 
 #include <filesystem>
 
+#include "retry.h"
 #include "test_sql.h"
 
 namespace krv {
@@ -38,6 +39,50 @@ class SqlFiles : public testing::Test {
 
   const std::string path_ = testing::TempDir() + "sql_" + std::to_string(getpid()) + ".krv";
 };
+
+// Another user changes `b` and needs `a` for that: waiting with `a` for `b` would stop both.
+TEST_F(SqlFiles, ChangeATableWithoutBlockingThoseItWaitsFor) {
+  TUser me(path_), other(path_);
+  me.Run(
+      "CREATE TABLE a (v INTEGER); INSERT INTO a VALUES (1);"
+      "CREATE TABLE b (v INTEGER); INSERT INTO b VALUES (2)");
+  TKRVLocalCursor a(other.context.file, "a"), b(other.context.file, "b");
+  a.Open();
+  b.Open();
+  for (const char* change :
+       {"UPDATE a SET v = (SELECT MAX(v) FROM b)", "DELETE FROM a WHERE v IN (SELECT v FROM b)"}) {
+    ASSERT_TRUE(b.LockTable(TKRVTableLockType::Write, 0, 0));
+    bool hasWaited = false;
+    const auto sleep = std::exchange(SleepBetweenTries, [&](auto) {
+      if (std::exchange(hasWaited, true)) return;
+      EXPECT_TRUE(a.LockTable(TKRVTableLockType::Read, 0, 0)) << change;
+      a.UnlockTable(TKRVTableLockType::Read);
+      b.UnlockTable(TKRVTableLockType::Write);
+    });
+    EXPECT_EQ(me.Run(change), "1 rows");
+    SleepBetweenTries = sleep;
+    EXPECT_TRUE(hasWaited);
+  }
+}
+
+// As long as the program keeps the query.
+TEST_F(SqlFiles, LeaveTheTablesToOthersOnceTheyAreDone) {
+  TUser me(path_), other(path_);
+  me.Run("CREATE TABLE a (v INTEGER); INSERT INTO a VALUES (1); CREATE TABLE b (v INTEGER)");
+  for (const char* script :
+       {"UPDATE a SET v = (SELECT COUNT(*) FROM b)", "DELETE FROM a WHERE v IN (SELECT v FROM b)",
+        "SELECT v, (SELECT COUNT(*) FROM b) FROM a WHERE v NOT IN (SELECT v FROM b)",
+        "SELECT a.v FROM a, b"}) {
+    EXPECT_FALSE(me.Run(script).starts_with("error")) << script;
+    for (const char* name : {"a", "b"}) {
+      TKRVLocalCursor table(other.context.file, name);
+      table.Exclusive = true;
+      const auto sleep = std::exchange(SleepBetweenTries, [](auto) {});
+      EXPECT_NO_THROW(table.Open()) << script;
+      SleepBetweenTries = sleep;
+    }
+  }
+}
 
 TEST_F(SqlFiles, ChangeAllRowsOrNone) {
   TUser me(path_), other(path_);

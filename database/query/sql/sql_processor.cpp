@@ -132,7 +132,10 @@ TKRVLocalCursor* TKRVSQLProcessor::ExecQuery() {
   TKRVSQLCommand& last = script_->LastCommand();
   resultReadOnly_ = last.ResultReadOnly;
   TKRVLocalCursor* const rows = last.GetResultCursor();
-  if (rows) rows->SetToBegin();
+  if (rows)
+    rows->SetToBegin();
+  else
+    script_.reset();  // with the tables that the last statement read
   return rows;
 }
 

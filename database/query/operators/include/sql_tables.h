@@ -1,6 +1,7 @@
 // The tables that the statements of a script work on, and the sessions that these need.
 #pragma once
 
+#include <functional>
 #include <map>
 #include <memory>
 #include <string>
@@ -45,6 +46,16 @@ class TKRVSQLTables {
     return std::make_unique<TOpenTable>(FindSession(name), name);
   }
 
+  // Keeps others from changing a table that a statement reads: from its first row until Unlock.
+  // 20225 when it stays locked.
+  void LockForReading(TKRVLocalCursor& cursor);
+  void Unlock(TKRVLocalCursor& cursor) noexcept;  // if it is locked
+
+  // Runs `change`, which keeps others out of the table that it changes. It can't wait for those who
+  // keep it out of another one, since they may need its own: so it fails then, gives up all of its
+  // locks and runs again.
+  void RunChange(const std::function<void()>& change);
+
   // For statements that work on whole tables: nothing stays open.
   TKRVLocalSession& GetSession(const TKRVTableName& name);
   void CloseIdle() { idle_.clear(); }
@@ -61,6 +72,8 @@ class TKRVSQLTables {
   std::map<std::string, TKRVLocalSession> processDatabases_;  // MEMORY and TEMP
   std::map<std::string, TKRVLocalSession> files_;
   std::vector<std::unique_ptr<TOpenTable>> idle_;
+  std::vector<TKRVLocalCursor*> locked_;  // for reading
+  bool isChanging_ = false;
 };
 
 }  // namespace krv

@@ -45,8 +45,7 @@ class TKRVAOTable final : public TKRVAO {
 
   TKRVSQLTables& tables_;
   TKRVSQLTables::TTablePtr table_;
-  bool isLocked_ = false;  // against changes by others, from the first row on
-  TKRVTableRows rows_;     // reads the large objects
+  TKRVTableRows rows_;  // reads the large objects
   const std::string alias_;
   TKRVExpression scanCondition_;  // the table looks for the records itself, by an index if it can
   TOrder order_;
