@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <bit>
+#include <cmath>
 #include <cstring>
 #include <string_view>
 
@@ -24,6 +25,7 @@ constexpr uint64_t kTop = uint64_t{1} << 63;
 uint64_t OrderOfSmall(int64_t value) { return static_cast<uint64_t>(value + (int64_t{1} << 62)); }
 uint64_t OrderOfLarge(int64_t value) { return (static_cast<uint64_t>(value) ^ kTop) >> 1; }
 uint64_t OrderOfFraction(double value) {
+  if (std::isnan(value)) return kTop - 1;
   if (value == 0) value = 0;  // of either sign
   const auto bits = std::bit_cast<uint64_t>(value);
   return (bits & kTop ? ~bits : bits | kTop) >> 1;

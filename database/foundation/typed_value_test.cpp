@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <limits>
 
 #include "expect_error.h"
@@ -251,6 +252,8 @@ TEST(TypedValue, ComparesInATypeThatHoldsBoth) {
       {Text("abc"), Text("ABD", WideString), -2},
       {Text("abc"), Text("abc", Memo), 0},
       {Text("abc", WideMemo), Text("abd", WideMemo), -2},
+      {Double(NAN), Double(INFINITY), 1},
+      {Double(NAN), Make(Single, -NAN), 0},
       {TKRVVariant(Integer), Int(INT32_MIN), -1},
       {Int(0), TKRVVariant(String), 1},
       {TKRVVariant(Integer), TKRVVariant(Date), 0},

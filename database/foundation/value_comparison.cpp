@@ -1,5 +1,7 @@
 #include <algorithm>
+#include <cmath>
 #include <cstring>
+#include <type_traits>
 
 #include "collation.h"
 #include "field_order.h"
@@ -10,9 +12,14 @@ namespace krv {
 
 namespace {
 
+// What is no number comes after all numbers: indexes need a place for it.
 template <class T>
 int Order(const T& left, const T& right) {
-  return (left > right) - (left < right);
+  const int order = (left > right) - (left < right);
+  if constexpr (std::is_floating_point_v<T>) {
+    if (order == 0 && left != right) return std::isnan(left) - std::isnan(right);
+  }
+  return order;
 }
 
 template <class T>
