@@ -492,7 +492,11 @@ TEST(TemporaryTables, OnlyGrow) {
     EXPECT_EQ(people.StatusCode, csUpdateOfTemporary);
     people.Post(false);
     EXPECT_EQ(people.StatusCode, csUpdateFailed);
+    people.Replace();
+    EXPECT_EQ(people.StatusCode, csUpdateOfTemporary);
     people.Delete();
+    EXPECT_EQ(people.StatusCode, csDeleteOfTemporary);
+    people.Remove();
     EXPECT_EQ(people.StatusCode, csDeleteOfTemporary);
     EXPECT_THAT(people.Rows(), ElementsAre("1 Bo 1", "2 Ann 1", "3 Bo 1"));
 

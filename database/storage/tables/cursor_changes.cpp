@@ -167,10 +167,12 @@ void TKRVLocalCursor::Delete() {
   release();
 }
 
-// Until nobody else is editing the current record; false, with a status, when that takes too long.
-bool TKRVLocalCursor::WaitForEditor() {
+// Until nobody else is editing the current record; false, with a status, when that takes too long
+// or the table is a temporary one.
+bool TKRVLocalCursor::WaitForEditor(TKRVCursorStatus ofTemporary) {
   TKRVTableData& table = Table(10260);
-  StatusCode = csOk;
+  StatusCode = table.IsAppendOnly() ? ofTemporary : csOk;
+  if (StatusCode != csOk) return false;
   if (!Session->MultiUser || !table.IsRecordLocked(Session->SessionID, CurrentRecordID)) {
     return true;
   }
@@ -184,13 +186,13 @@ bool TKRVLocalCursor::WaitForEditor() {
 void TKRVLocalCursor::Replace() {
   TKRVTableData& table = Table(10260);
   const std::lock_guard lock(table.Database.Lock());
-  if (WaitForEditor()) PostRecord(false);
+  if (WaitForEditor(csUpdateOfTemporary)) PostRecord(false);
 }
 
 void TKRVLocalCursor::Remove() {
   TKRVTableData& table = Table(10260);
   const std::lock_guard lock(table.Database.Lock());
-  if (!WaitForEditor()) return;
+  if (!WaitForEditor(csDeleteOfTemporary)) return;
   if (const std::byte* const stored = ReadStored())
     table.DeleteRecord(*this, stored);
   else

@@ -304,7 +304,7 @@ class TKRVLocalCursor : public TKRVCursor {
   void TakeIndexDefs();
   const std::byte* ReadStored();
   void EndEdit();
-  bool WaitForEditor();
+  bool WaitForEditor(TKRVCursorStatus ofTemporary);
   void PostRecord(bool isInsert);
   void DeleteRecord();
   void CloseBlobs(auto matches);
