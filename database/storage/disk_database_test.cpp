@@ -244,6 +244,22 @@ TEST_F(DiskDatabase, SessionsSortWhatTheySee) {
   EXPECT_EQ(them.GetRecord(TKRVGetMode::Next), TKRVGetResult::Eof);
 }
 
+TEST_F(DiskDatabase, WhoLeavesTakesNothingOfOthersAlong) {
+  const auto mine = Connect();
+  CreatePeople(*mine);
+  People me(*mine);
+  mine->StartTransaction();
+  me.Insert(1, "x");
+  Connect()->StartTransaction();
+  EXPECT_EQ(me.GetRecordCount(), 1);
+  mine->Commit();
+  me.BeginImplicitTransaction();
+  me.Insert(2, "x");
+  Connect();
+  me.CommitImplicitTransaction();
+  EXPECT_EQ(me.GetRecordCount(), 2);
+}
+
 // Alone with a file, the sessions of a process share their changes. Sorting commits none of them.
 TEST_F(DiskDatabase, SortingCommitsNothing) {
   const auto mine = Connect(), theirs = Connect();

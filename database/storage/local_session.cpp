@@ -29,7 +29,6 @@ void TKRVLocalSession::SetConnected(bool connected) {
     return;
   }
   TKRVDatabaseData& database = *databaseData_;
-  if (InTransaction) Rollback();
   databaseData_ = nullptr;
   try {
     database.DisconnectSession(*this);

@@ -95,9 +95,13 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
   sessions_.erase(found);
 
   // What wasn't committed must not be there for the next one with this ID.
-  const bool isShared = std::ranges::any_of(sessions_, [&](const TKRVLocalSession* other) {
-    return other->SessionID == session.SessionID && other->InTransaction;
-  });
+  const bool isShared =
+      std::ranges::any_of(sessions_,
+                          [&](const TKRVLocalSession* other) {
+                            return other->SessionID == session.SessionID && other->InTransaction;
+                          }) ||
+      std::ranges::any_of(tables_,
+                          [&](const auto& table) { return table->IsChangedBesides(session); });
   if (!isShared) Rollback(session.SessionID);
   session.InTransaction = false;
   if (pages_->IsMultiUser()) sessionsFile_->Disconnect(session.SessionID);

@@ -25,6 +25,7 @@ void TKRVDatabaseData::ConnectSession(TKRVLocalSession& session) {
 void TKRVDatabaseData::DisconnectSession(TKRVLocalSession& session) {
   const std::lock_guard lock(lock_);
   std::erase(sessions_, &session);
+  session.InTransaction = false;
 }
 
 std::vector<std::string> TKRVDatabaseData::GetTablesList() {

@@ -72,6 +72,13 @@ void TKRVTableData::CloseCursor(TKRVCursor& cursor) {
   if (!HasCursors()) pendingBlobs_.Clear();
 }
 
+bool TKRVTableData::IsChangedBesides(const TKRVLocalSession& session) const {
+  return std::ranges::any_of(cursors_, [&](const TKRVCursor* cursor) {
+    return cursor->InImplicitTransaction() && cursor->Session != &session &&
+           cursor->Session->SessionID == session.SessionID;
+  });
+}
+
 void TKRVTableData::ResetScans() {
   for (TKRVCursor* cursor : cursors_) cursor->InvalidateRecordBitmap();
 }

@@ -36,7 +36,7 @@ class TKRVDatabaseData {
 
   // Gives the session its ID and fills in what it tells about the database.
   virtual void ConnectSession(TKRVLocalSession& session);
-  virtual void DisconnectSession(TKRVLocalSession& session);
+  virtual void DisconnectSession(TKRVLocalSession& session);  // ends its transaction
   bool HasSessions() const { return !sessions_.empty(); }
 
   virtual void CreateDatabase() {}
