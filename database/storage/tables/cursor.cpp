@@ -173,6 +173,9 @@ void TKRVCursor::SetProjection(std::span<const std::string> names,
 // Conditions
 
 void TKRVCursor::InvalidateRecordBitmap() {
+  // The table does this too, when another thread has undone changes.
+  std::unique_lock<std::recursive_mutex> lock;
+  if (scan_) lock = std::unique_lock(scan_->Lock());
   positionCache_->IndexID = -1;
   if (scan_) scan_->Reset();
 }

@@ -16,6 +16,8 @@ TKRVScan::TKRVScan(TKRVTableData& table, TKRVCursor& cursor, TKRVBaseExpression*
       size_(table.Fields.Defs.GetMemoryRecordSize()),
       record_(AllocBytes(size_ + TKRVRecordID::kSize + 1)) {}
 
+std::recursive_mutex& TKRVScan::Lock() const { return table_.Database.Lock(); }
+
 int32_t TKRVScan::Session() const { return cursor_.Session->SessionID; }
 
 // Conditions

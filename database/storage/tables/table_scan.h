@@ -8,6 +8,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <mutex>
 #include <optional>
 #include <span>
 #include <vector>
@@ -26,6 +27,8 @@ class TKRVScan {
   // cursor.
   TKRVScan(TKRVTableData& table, TKRVCursor& cursor, TKRVBaseExpression* condition = nullptr,
            TKRVIndexBound key = {});
+
+  std::recursive_mutex& Lock() const;  // of the database
 
   // The cursor's conditions have changed.
   void Reset() { isPlanned_ = isComplete_ = false; }
