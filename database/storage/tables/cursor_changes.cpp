@@ -7,15 +7,9 @@
 #include <utility>
 
 #include "cursor.h"
-#include "retry.h"
 #include "table_data.h"
 
 namespace krv {
-namespace {
-
-constexpr int kRecordTries = 15, kRecordDelayMs = 100;
-
-}  // namespace
 
 // The current record as it is stored now: valid until the next call. Null when it is gone.
 const std::byte* TKRVLocalCursor::ReadStored() {
@@ -173,14 +167,9 @@ bool TKRVLocalCursor::WaitForEditor(TKRVCursorStatus ofTemporary) {
   TKRVTableData& table = Table(10260);
   StatusCode = table.IsAppendOnly() ? ofTemporary : csOk;
   if (StatusCode != csOk) return false;
-  if (!Session->MultiUser || !table.IsRecordLocked(Session->SessionID, CurrentRecordID)) {
-    return true;
-  }
-  const bool isFree = RetryWithSleep(kRecordTries, std::chrono::milliseconds(kRecordDelayMs), [&] {
-    return !table.IsRecordLocked(Session->SessionID, CurrentRecordID);
-  });
-  if (!isFree) StatusCode = csRecordLocked;
-  return isFree;
+  if (Session->MultiUser && !table.WaitForEditor(Session->SessionID, CurrentRecordID))
+    StatusCode = csRecordLocked;
+  return StatusCode == csOk;
 }
 
 void TKRVLocalCursor::Replace() {

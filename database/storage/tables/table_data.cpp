@@ -7,6 +7,11 @@
 #include "table_scan.h"
 
 namespace krv {
+namespace {
+
+constexpr int kRecordTries = 15, kRecordDelayMs = 100;
+
+}  // namespace
 
 TKRVTableData::TKRVTableData(TKRVDatabaseData& database, std::string_view name)
     : Database(database), Name(name), Constraints(*this) {}
@@ -349,7 +354,7 @@ bool TKRVTableData::WaitForTable(int32_t session, TKRVTableLockType type, int tr
 TKRVCursorStatus TKRVTableData::WaitForRecord(int32_t session, TKRVTableLockType type,
                                               TKRVRecordID record) {
   TKRVCursorStatus status = csOk;
-  WaitFor(15, 100, [&] {
+  WaitFor(kRecordTries, kRecordDelayMs, [&] {
     status = csTableLocked;
     if (!WaitForTable(session, type, 900, 100)) return TKRVLockAnswer::Refused;
     status = csRecordLocked;
@@ -361,6 +366,12 @@ TKRVCursorStatus TKRVTableData::WaitForRecord(int32_t session, TKRVTableLockType
     return answer;
   });
   return status;
+}
+
+bool TKRVTableData::WaitForEditor(int32_t session, TKRVRecordID record) {
+  return WaitFor(kRecordTries, kRecordDelayMs, [&] {
+    return IsRecordLocked(session, record) ? TKRVLockAnswer::Busy : TKRVLockAnswer::Locked;
+  });
 }
 
 TKRVLockAnswer TKRVTableData::LockTable(int32_t, TKRVTableLockType) {
