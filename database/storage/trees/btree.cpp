@@ -18,7 +18,8 @@ const std::byte* AsBytes(const int32_t& pageNo) {
 }  // namespace
 
 void TKRVBTree::Create(int32_t session) {
-  if (2 * (keys_.KeySize + std::max(keys_.ValueSize, TKRVBTreePage::kChildSize)) +
+  // With two entries in a page, a few thousand keys in random order are too deep for any path.
+  if (3 * (keys_.KeySize + std::max(keys_.ValueSize, TKRVBTreePage::kChildSize)) +
           TKRVBTreePage::kHeaderSize >
       pages_.PageDataSize())
     throw EKRVException(20035, "Cannot create index. Its columns are too long for a page");
