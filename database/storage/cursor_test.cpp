@@ -275,6 +275,25 @@ TEST_P(CursorTest, KeepsBlobsWithTheirRecords) {
   EXPECT_EQ(people.Get(kNotes), "-");
 }
 
+TEST_P(CursorTest, OpensBlobsAsTheyAreNow) {
+  CreatePeople();
+  People mine(session_), theirs(session_);
+  mine.Insert("Ann", "1");
+  ASSERT_TRUE(theirs.Find("name", {"Ann"}));
+  theirs.EditRecord();
+  WriteAll(*theirs.OpenBlob(3, TKRVBlobOpenMode::Write, false, true), "hers");
+  theirs.Post(false);
+  theirs.InitRecord(theirs.RecordBuffer);
+  theirs.Set(1, "Bo");
+  WriteAll(*theirs.OpenBlob(3, TKRVBlobOpenMode::Write, true), "his");
+  theirs.Post(true);
+  EXPECT_EQ(ReadAll(*mine.OpenBlob(3, TKRVBlobOpenMode::Read)), "hers");
+  mine.CloseAllBlobs();
+  ASSERT_TRUE(theirs.Find("name", {"Ann"}));
+  theirs.Delete();
+  EXPECT_EQ(mine.OpenBlob(3, TKRVBlobOpenMode::Read), nullptr);
+}
+
 TEST_P(CursorTest, ChangesTables) {
   CreatePeople();
   TKRVLocalCursor other(session_, "PEOPLE");

@@ -30,7 +30,12 @@ TKRVLocalBLOBStream* TKRVLocalCursor::OpenBlob(size_t field, TKRVBlobOpenMode mo
   };
   TKRVLocalBLOBStream* opened = nullptr;
   try {
-    if (!isShared || isInsert || isEdit || ReadStored())
+    // Since a browsed record was read, others may have deleted it, or replaced the value.
+    const bool isBrowsed = !isInsert && !isEdit;
+    const std::byte* const stored = isBrowsed ? ReadStored() : nullptr;
+    if (stored && RecordBuffer && mode == TKRVBlobOpenMode::Read)
+      table.TakeBlob(RecordBuffer, stored, fieldNo);
+    if (stored || !isBrowsed)
       opened = blobStreams_.emplace_back(table.OpenBlob(*this, fieldNo, mode)).get();
   } catch (...) {
     release();

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cstring>
 
 #include "compressed_blob_stream.h"
 #include "table_data.h"
@@ -129,6 +130,14 @@ std::unique_ptr<TKRVLocalBLOBStream> TKRVTableData::OpenBlob(TKRVCursor& cursor,
   auto data = std::make_unique<TKRVCompressedBLOBStream>(*image.Stream, isNew, descriptor);
   return std::make_unique<TKRVLocalBLOBStream>(std::move(image.Stream), std::move(data), fieldNo,
                                                mode);
+}
+
+// The record refers to the same value as the stored one, unless it has a new one of its own.
+void TKRVTableData::TakeBlob(std::byte* record, const std::byte* stored, size_t fieldNo) {
+  const size_t offset = Fields.Defs[fieldNo].MemoryOffset;
+  if (pendingBlobs_.Find(record + offset)) return;
+  SetBitValue(IsBitSet(fieldNo, stored), fieldNo, record);
+  std::memcpy(record + offset, stored + offset, TKRVBlobReference::kSize);
 }
 
 void TKRVTableData::CloseBlob(std::byte* record, TKRVLocalBLOBStream& stream) {

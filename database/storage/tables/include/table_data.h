@@ -85,6 +85,7 @@ class TKRVTableData {
   // BLOB fields of the cursor's record buffer, by their number in the table.
   std::unique_ptr<TKRVLocalBLOBStream> OpenBlob(TKRVCursor& cursor, size_t field,
                                                 TKRVBlobOpenMode mode);
+  void TakeBlob(std::byte* record, const std::byte* stored, size_t field);
   void CloseBlob(std::byte* record, TKRVLocalBLOBStream& stream);
   void DropPendingBlobs(std::byte* record);
   void ApplyBlobDefaults(TKRVCursor& cursor, std::byte* record);
