@@ -15,7 +15,7 @@ TKRVBaseIndexManager::TKRVBaseIndexManager(TKRVTableData& table, TKRVPageManager
 TKRVBaseIndexManager::~TKRVBaseIndexManager() = default;
 
 void TKRVBaseIndexManager::SetDefs(const TKRVIndexDefs& defs) {
-  table_.ResetScans();
+  table_.StartEpoch();
   open_.clear();
   Defs = defs;
 }
@@ -83,7 +83,7 @@ void TKRVBaseIndexManager::MarkTemporaryStale(int32_t session) {
 }
 
 void TKRVBaseIndexManager::Forget(int32_t id) {
-  table_.ResetScans();
+  table_.StartEpoch();
   std::erase_if(open_, [&](const auto& index) { return index->ID == id; });
   Defs.Delete(Defs.IndexOfObjectID(id));
 }

@@ -175,6 +175,7 @@ void TKRVLocalCursor::Close() {
 
 void TKRVLocalCursor::InitFieldDefs() {
   TKRVTableData& table = Table(10260);
+  const std::lock_guard lock(table.Database.Lock());
   TableFieldDefs = table.Fields.Defs;
   TakeIndexDefs();
   DataSize = TableFieldDefs.GetMemoryRecordSize();
@@ -202,6 +203,7 @@ void TKRVLocalCursor::UnlockTableData() { Table(10261).Database.Lock().unlock();
 // Structure
 
 void TKRVLocalCursor::TakeIndexDefs() {
+  const std::lock_guard lock(tableData_->Database.Lock());
   IndexDefs.Clear();
   for (const TKRVIndexDef& def : tableData_->Indexes->Defs)
     if (def.IsFor(Session->SessionID)) IndexDefs.Add(def);
@@ -215,25 +217,17 @@ void TKRVLocalCursor::RenameField(std::string_view oldName, std::string_view new
 }
 
 void TKRVLocalCursor::AddIndex(const TKRVIndexDef& index) {
-  TKRVTableData& table = Table(10260);
-  if (table.Indexes->Defs.FindByName(index.Name))
-    throw EKRVException::CreateFmt(20022, "Cannot create index '%s'. Index already exists",
-                                   index.Name);
-  table.CreateIndex(*this, index);
+  Table(10260).CreateIndex(*this, index);
   TakeIndexDefs();
 }
 
 void TKRVLocalCursor::DeleteIndex(std::string_view name) {
-  const TKRVIndexDef* index = Table(10260).Indexes->Defs.FindByName(name);
-  if (!index)
-    throw EKRVException::CreateFmt(20021, "Cannot delete index '%s'. Index not found", name);
-  tableData_->DropIndex(*this, index->ObjectID);
+  Table(10260).DropIndex(*this, name);
   TakeIndexDefs();
 }
 
 void TKRVLocalCursor::DeleteAllIndexes() {
-  const auto& defs = Table(10260).Indexes->Defs;
-  while (!defs.IsEmpty()) tableData_->DropIndex(*this, defs[0].ObjectID);
+  Table(10260).DropAllIndexes(*this);
   TakeIndexDefs();
 }
 

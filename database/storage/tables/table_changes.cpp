@@ -37,7 +37,7 @@ void TKRVTableData::Change(TKRVCursor& cursor, auto change) {
 
 void TKRVTableData::InsertRecord(TKRVCursor& cursor) {
   const std::lock_guard lock(Database.Lock());
-  const int32_t before = Records->ChangeCounter;
+  const int64_t before = Version();
   std::byte* const record = cursor.RecordBuffer;
   TKRVRecordID id;
   Change(cursor, [&](int32_t session) {
@@ -59,7 +59,7 @@ void TKRVTableData::InsertRecord(TKRVCursor& cursor) {
 }
 
 void TKRVTableData::UpdateRecord(TKRVCursor& cursor, const std::byte* stored) {
-  const int32_t before = Records->ChangeCounter;
+  const int64_t before = Version();
   const TKRVRecordID id = cursor.CurrentRecordID;
   std::byte* const record = cursor.RecordBuffer;
   Change(cursor, [&](int32_t session) {
@@ -73,7 +73,7 @@ void TKRVTableData::UpdateRecord(TKRVCursor& cursor, const std::byte* stored) {
 }
 
 void TKRVTableData::DeleteRecord(TKRVCursor& cursor, const std::byte* stored) {
-  const int32_t before = Records->ChangeCounter;
+  const int64_t before = Version();
   const TKRVRecordID id = cursor.CurrentRecordID;
   Change(cursor, [&](int32_t session) {
     Indexes->DeleteRecordKeys(session, stored, id);

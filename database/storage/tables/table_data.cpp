@@ -84,10 +84,6 @@ bool TKRVTableData::IsChangedBesides(const TKRVLocalSession& session) const {
   });
 }
 
-void TKRVTableData::ResetScans() {
-  for (TKRVCursor* cursor : cursors_) cursor->InvalidateRecordBitmap();
-}
-
 void TKRVTableData::RenameField(std::string_view oldName, std::string_view newName) {
   Database.RequireWritable();
   const std::lock_guard lock(Database.Lock());
@@ -106,6 +102,9 @@ void TKRVTableData::RenameField(std::string_view oldName, std::string_view newNa
 void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {
   ChangeStructure(cursor, [&](int32_t session) {
     if (!index.Temporary) Database.RequireWritable();
+    if (Indexes->Defs.FindByName(index.Name))
+      throw EKRVException::CreateFmt(20022, "Cannot create index '%s'. Index already exists",
+                                     index.Name);
     const int32_t id = Indexes->AddIndex(session, index);
     if (!index.Temporary && !cursor.IsTemporary)
       Constraints.AddIndexConstraint(*Indexes->Defs.FindByObjectID(id));
@@ -113,14 +112,30 @@ void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {
   });
 }
 
-void TKRVTableData::DropIndex(TKRVCursor& cursor, int32_t indexID) {
+// With what it demands of the records. Returns whether it was a temporary one.
+bool TKRVTableData::RemoveIndex(int32_t session, const TKRVIndexDef& index) {
+  const int32_t id = index.ObjectID;
+  const bool isTemporary = index.Temporary;
+  if (!isTemporary) Database.RequireWritable();
+  Indexes->DropIndex(session, id);
+  if (!isTemporary) Constraints.RemoveIndexConstraint(id);
+  return isTemporary;
+}
+
+void TKRVTableData::DropIndex(TKRVCursor& cursor, std::string_view name) {
   ChangeStructure(cursor, [&](int32_t session) {
-    const TKRVIndexDef* index = Indexes->Defs.FindByObjectID(indexID);
-    const bool isTemporary = index && index->Temporary;
-    if (!isTemporary) Database.RequireWritable();
-    Indexes->DropIndex(session, indexID);
-    if (!isTemporary) Constraints.RemoveIndexConstraint(indexID);
-    return isTemporary;
+    const TKRVIndexDef* index = Indexes->Defs.FindByName(name);
+    if (!index)
+      throw EKRVException::CreateFmt(20021, "Cannot delete index '%s'. Index not found", name);
+    return RemoveIndex(session, *index);
+  });
+}
+
+void TKRVTableData::DropAllIndexes(TKRVCursor& cursor) {
+  ChangeStructure(cursor, [&](int32_t session) {
+    bool areTemporary = true;
+    while (!Indexes->Defs.IsEmpty()) areTemporary &= RemoveIndex(session, Indexes->Defs[0]);
+    return areTemporary;
   });
 }
 
@@ -327,7 +342,7 @@ void TKRVTableData::RollbackChanges(int32_t session, bool inTransaction) {
   if (!inTransaction) Pages().CancelChanges(session);
   AfterRollback(session);
   // The counter of changes is back where it was: it will come to the same numbers again.
-  ResetScans();
+  StartEpoch();
 }
 
 void TKRVTableData::AfterRollback(int32_t session) { ReadMostUpdated(session); }

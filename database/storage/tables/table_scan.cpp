@@ -48,7 +48,7 @@ bool TKRVScan::Passes(const std::byte* record) {
 }
 
 bool TKRVScan::Accepts(const std::byte* record) {
-  if (!isPlanned_) Plan();
+  if (!IsPlanned()) Plan();
   BindTo(record);
   return Passes(record);
 }
@@ -56,7 +56,7 @@ bool TKRVScan::Accepts(const std::byte* record) {
 // The way to the records
 
 void TKRVScan::Plan() {
-  isPlanned_ = true;
+  plannedIn_ = table_.Epoch();
   single_ = {};
   order_ = cursor_.IsIndexSelected() ? &table_.Indexes->GetIndex(cursor_.IndexID()) : nullptr;
   low_ = BoundOf(cursor_.low_, true);
@@ -144,7 +144,7 @@ TKRVGetResult TKRVScan::Step(TKRVBookmark& place, bool forward, std::byte* recor
   if (forward ? place.Eof : place.Bof) return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
   TKRVBookmark next = place;
   TKRVGetResult result;
-  if (!(isComplete_ && IsCurrent()) && (!isPlanned_ || place.Bof || place.Eof)) Plan();
+  if (!(isComplete_ && IsCurrent()) && (!IsPlanned() || place.Bof || place.Eof)) Plan();
   BindTo(record_.get());
   if ((isComplete_ && IsCurrent()) || !(path_.IsSingle() && StepToSingle(next, forward, result))) {
     if (!isInOrder_) Collect();
@@ -204,7 +204,7 @@ bool TKRVScan::FindStart(const TKRVBookmark& place, bool forward, TKRVKeyPath& p
 
 TKRVGetResult TKRVScan::StepInIndex(TKRVBookmark& place, bool forward) {
   TKRVBTreeRecordIndex& index = *path_.Index;
-  const int32_t changeCounter = table_.Records->ChangeCounter;
+  const int64_t version = table_.Version();
   const bool isDistinct = cursor_.distinctKeyCount_ > 0;
   const TKRVIndexBound& end = forward ? path_.High : path_.Low;
   const auto next = [&](TKRVKeyPath& path) {
@@ -214,8 +214,8 @@ TKRVGetResult TKRVScan::StepInIndex(TKRVBookmark& place, bool forward) {
   // Mostly the last step ended here, and what it knew still holds.
   TKRVIndexPositionCache& cache = *cursor_.positionCache_;
   TKRVKeyPath& path = cache.Path;
-  const bool isKnown = !place.Bof && !place.Eof && !isDistinct &&
-                       cache.IsAt(index.ID, changeCounter, place.RecordID);
+  const bool isKnown =
+      !place.Bof && !place.Eof && !isDistinct && cache.IsAt(index.ID, version, place.RecordID);
   cache.IndexID = -1;
   if (!isKnown && !place.Bof && !place.Eof && !Read(place.RecordID)) return TKRVGetResult::NotFound;
   for (bool found = isKnown ? next(path) : FindStart(place, forward, path); found;
@@ -225,7 +225,7 @@ TKRVGetResult TKRVScan::StepInIndex(TKRVBookmark& place, bool forward) {
     if (!Passes(record_.get())) continue;
     if (isDistinct && !forward && !ToFirstOfEqual(place, path)) continue;
     cache.IndexID = index.ID;
-    cache.ChangeCounter = changeCounter;
+    cache.Version = version;
     cache.RecordID = place.RecordID;
     return TKRVGetResult::Ok;
   }
@@ -259,14 +259,15 @@ bool TKRVScan::StepToSingle(TKRVBookmark& place, bool forward, TKRVGetResult& re
   if (!Passes(record_.get())) return true;
   single_ = place.RecordID;
   isComplete_ = false;
-  changeCounter_ = table_.Records->ChangeCounter;
+  version_ = table_.Version();
   result = TKRVGetResult::Ok;
   return true;
 }
 
 // The set
 
-bool TKRVScan::IsCurrent() const { return changeCounter_ == table_.Records->ChangeCounter; }
+bool TKRVScan::IsPlanned() const { return plannedIn_ == table_.Epoch(); }
+bool TKRVScan::IsCurrent() const { return version_ == table_.Version(); }
 
 int64_t TKRVScan::NumberOf(TKRVRecordID id) {
   if (!order_) return table_.Records->RecordIDToRecordNo(id);
@@ -286,7 +287,7 @@ TKRVRecordID TKRVScan::RecordOf(int64_t number) const {
 // they are only looked at when they are wanted, in the order of the storage.
 void TKRVScan::Collect() {
   if (isComplete_ && IsCurrent()) return;
-  if (!isPlanned_) Plan();
+  if (!IsPlanned()) Plan();
   BindTo(record_.get());
   set_ = {};
   const auto add = [&](int64_t number) {
@@ -334,7 +335,7 @@ void TKRVScan::Collect() {
       add(table_.Records->RecordIDToRecordNo(place.RecordID));
   }
   isComplete_ = true;
-  changeCounter_ = table_.Records->ChangeCounter;
+  version_ = table_.Version();
 }
 
 // Leaves exactly those records in the set that the cursor sees.
@@ -388,20 +389,20 @@ TKRVRecordID TKRVScan::SeekRecNo(int64_t number) {
 
 // Places in an index move with every change, numbers of records don't.
 
-void TKRVScan::RecordStored(int32_t before, TKRVRecordID id, const std::byte* record) {
-  if (!isComplete_ || order_ || changeCounter_ != before) return;
+void TKRVScan::RecordStored(int64_t before, TKRVRecordID id, const std::byte* record) {
+  if (!isComplete_ || order_ || version_ != before) return;
   const int64_t number = table_.Records->RecordIDToRecordNo(id);
   if (number >= set_.BitCount()) set_.SetSize(number + 1);
   BindTo(record);
   set_.SetBit(number, Passes(record));
-  changeCounter_ = table_.Records->ChangeCounter;
+  version_ = table_.Version();
 }
 
-void TKRVScan::RecordDeleted(int32_t before, TKRVRecordID id) {
-  if (!isComplete_ || order_ || changeCounter_ != before) return;
+void TKRVScan::RecordDeleted(int64_t before, TKRVRecordID id) {
+  if (!isComplete_ || order_ || version_ != before) return;
   const int64_t number = table_.Records->RecordIDToRecordNo(id);
   if (number < set_.BitCount()) set_.SetBit(number, false);
-  changeCounter_ = table_.Records->ChangeCounter;
+  version_ = table_.Version();
 }
 
 }  // namespace krv

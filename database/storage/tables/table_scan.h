@@ -31,7 +31,10 @@ class TKRVScan {
   std::recursive_mutex& Lock() const;  // of the database
 
   // The cursor's conditions have changed.
-  void Reset() { isPlanned_ = isComplete_ = false; }
+  void Reset() {
+    plannedIn_ = -1;
+    isComplete_ = false;
+  }
 
   // Goes to the next or prior record of the cursor's and reads it. Without one, `record` stays.
   TKRVGetResult Step(TKRVBookmark& place, bool forward, std::byte* record);
@@ -43,9 +46,9 @@ class TKRVScan {
   int64_t GetRecNo(const TKRVBookmark& place);
   TKRVRecordID SeekRecNo(int64_t number);
 
-  // A record was changed through this cursor: `before` is the table's change counter before that.
-  void RecordStored(int32_t before, TKRVRecordID id, const std::byte* record);
-  void RecordDeleted(int32_t before, TKRVRecordID id);
+  // A record was changed through this cursor: `before` is the table's version before that.
+  void RecordStored(int64_t before, TKRVRecordID id, const std::byte* record);
+  void RecordDeleted(int64_t before, TKRVRecordID id);
 
  private:
   int32_t Session() const;
@@ -58,6 +61,7 @@ class TKRVScan {
                                             int64_t& cost) const;
   void Collect();
   void Complete();
+  bool IsPlanned() const;
   bool IsCurrent() const;
   void BindTo(const std::byte* record);
   bool Passes(const std::byte* record);
@@ -84,8 +88,8 @@ class TKRVScan {
   TKRVBTreeRecordIndex* order_ = nullptr;  // the cursor's index
   TKRVIndexBound low_, high_;              // the cursor's range
   AccessPath path_;
-  std::vector<AccessPath> ranges_;  // instead of the path, when the records lie in several
-  bool isPlanned_ = false;
+  std::vector<AccessPath> ranges_;      // instead of the path, when the records lie in several
+  int32_t plannedIn_ = -1;              // the table's epoch
   bool isInOrder_ = true;               // the path has the cursor's order
   std::optional<TKRVRecordID> single_;  // the only record of the path, when it was met
 
@@ -96,7 +100,7 @@ class TKRVScan {
   TKRVBitsArray set_;
   bool isComplete_ = false;  // all records that the cursor sees are in the set
   bool isTested_ = false;    // and no others
-  int32_t changeCounter_ = 0;
+  int64_t version_ = 0;
 };
 
 }  // namespace krv

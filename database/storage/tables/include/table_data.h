@@ -55,12 +55,18 @@ class TKRVTableData {
 
   // Structure.
   void RenameField(std::string_view oldName, std::string_view newName);
-  void CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index);
-  void DropIndex(TKRVCursor& cursor, int32_t indexID);
+  void CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index);  // 20022 when the name is taken
+  void DropIndex(TKRVCursor& cursor, std::string_view name);        // 20021 when there is none
+  void DropAllIndexes(TKRVCursor& cursor);
   std::string CreateTemporaryIndex(TKRVCursor& cursor, std::span<const TKRVIndexColumn> columns);
 
-  // Something that cursors knew of the table is gone, such as an index: they look at it anew.
-  void ResetScans();
+  // What a cursor knows of its records holds for one version of the table, and what it knows of
+  // indexes for one epoch. An epoch ends when an index goes, or with a rollback.
+  int32_t Epoch() const { return epoch_; }
+  void StartEpoch() { ++epoch_; }
+  int64_t Version() const {
+    return int64_t{epoch_} << 32 | static_cast<uint32_t>(Records->ChangeCounter);
+  }
 
   // Reading. All of it goes through the cursor's filters, range and index.
   TKRVGetResult GetRecord(TKRVCursor& cursor, TKRVGetMode mode);
@@ -173,9 +179,11 @@ class TKRVTableData {
 
   void Change(TKRVCursor& cursor, auto change);
   void ChangeStructure(TKRVCursor& cursor, auto change);
+  bool RemoveIndex(int32_t session, const TKRVIndexDef& index);
   bool FindFirst(TKRVCursor& cursor, TKRVScan& scan, bool forward);
 
   PendingBlobs pendingBlobs_;
+  int32_t epoch_ = 0;
 };
 
 }  // namespace krv

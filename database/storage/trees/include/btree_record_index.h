@@ -19,16 +19,16 @@ struct TKRVIndexBound {
 };
 
 // Where a cursor stands in its index, so that the next step need not look for it. Worth something
-// only while no record changes.
+// only in the same version of the table.
 class TKRVIndexPositionCache {
  public:
   int32_t IndexID = -1;
-  int32_t ChangeCounter = -1;
+  int64_t Version = -1;
   TKRVRecordID RecordID;
   TKRVKeyPath Path;
 
-  bool IsAt(int32_t index, int32_t changeCounter, TKRVRecordID id) const {
-    return IndexID == index && ChangeCounter == changeCounter && RecordID == id;
+  bool IsAt(int32_t index, int64_t version, TKRVRecordID id) const {
+    return IndexID == index && Version == version && RecordID == id;
   }
 };
 
