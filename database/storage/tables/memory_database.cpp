@@ -12,6 +12,7 @@ namespace krv {
 void TKRVMemoryRecordManager::Clear(int32_t) {
   records_ = {};
   used_ = {};
+  first_ = 0;
   RecordCount = 0;
   ++ChangeCounter;
 }
@@ -35,8 +36,11 @@ bool TKRVMemoryRecordManager::UpdateRecord(int32_t, const std::byte* record, TKR
 bool TKRVMemoryRecordManager::DeleteRecord(int32_t, TKRVRecordID id) {
   if (!IsUsed(id)) return false;
   used_[id.Page] = 0;
-  while (!used_.empty() && !used_.back()) used_.pop_back();
+  const uint8_t* const last = FindBefore(used_.size());
+  used_.resize(last ? last - used_.data() + 1 : 0);
   records_.resize(used_.size() * size_);
+  // Where the oldest go first, nobody looks for the first one among all that went before.
+  if (static_cast<size_t>(id.Page) == first_) first_ = last ? FindFrom(first_) - used_.data() : 0;
   --RecordCount;
   ++ChangeCounter;
   return true;
@@ -50,17 +54,30 @@ bool TKRVMemoryRecordManager::ReadRecord(int32_t, TKRVRecordID id, std::byte* re
 
 TKRVGetResult TKRVMemoryRecordManager::Step(int32_t, TKRVBookmark& place, bool forward,
                                             std::byte* record) {
-  const auto end = static_cast<int64_t>(used_.size());
-  int64_t slot = place.Bof ? -1 : place.Eof ? end : place.RecordID.Page;
-  slot = forward ? std::max<int64_t>(slot, -1) + 1 : std::min(slot, end) - 1;
-  while (slot >= 0 && slot < end && !used_[slot]) slot += forward ? 1 : -1;
-  const bool isFound = slot >= 0 && slot < end;
-  place.Bof = !isFound && !forward;
-  place.Eof = !isFound && forward;
-  if (!isFound) return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
+  const size_t end = used_.size();
+  const int64_t here = place.RecordID.Page;
+  const uint8_t* found;
+  if (forward)
+    found = FindFrom(place.Bof ? 0 : place.Eof ? end : std::max<int64_t>(here + 1, 0));
+  else
+    found = FindBefore(place.Eof ? end : place.Bof ? 0 : std::max<int64_t>(here, 0));
+  place.Bof = !found && !forward;
+  place.Eof = !found && forward;
+  if (!found) return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
+  const auto slot = static_cast<size_t>(found - used_.data());
   place.RecordID = {static_cast<int32_t>(slot), 0};
   std::memcpy(record, &records_[slot * size_], size_);
   return TKRVGetResult::Ok;
+}
+
+const uint8_t* TKRVMemoryRecordManager::FindFrom(size_t from) const {
+  from = std::max(from, first_);
+  if (from >= used_.size()) return nullptr;
+  return static_cast<const uint8_t*>(std::memchr(&used_[from], 1, used_.size() - from));
+}
+const uint8_t* TKRVMemoryRecordManager::FindBefore(size_t end) const {
+  if (used_.empty()) return nullptr;
+  return static_cast<const uint8_t*>(memrchr(used_.data(), 1, std::min(end, used_.size())));
 }
 
 int64_t TKRVMemoryRecordManager::GetPhysicalRecNo(int32_t, TKRVRecordID id) {

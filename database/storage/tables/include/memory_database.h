@@ -36,6 +36,9 @@ class TKRVMemoryRecordManager : public TKRVBaseRecordManager {
   }
 
  private:
+  // The first used slot from `from` on, or the last one before `end`; null when there is none.
+  const uint8_t* FindFrom(size_t from) const;
+  const uint8_t* FindBefore(size_t end) const;
   bool IsUsed(TKRVRecordID id) const {
     return id.Page >= 0 && static_cast<size_t>(id.Page) < used_.size() && used_[id.Page];
   }
@@ -43,6 +46,7 @@ class TKRVMemoryRecordManager : public TKRVBaseRecordManager {
   const size_t size_;
   std::vector<std::byte> records_;
   std::vector<uint8_t> used_;  // by slot, 1 or 0; the last one always is
+  size_t first_ = 0;           // the first slot that is; 0 when there is none
 };
 
 class TKRVMemoryBlobStore : public TKRVBlobStore {
