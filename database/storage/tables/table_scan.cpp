@@ -66,7 +66,6 @@ void TKRVScan::Plan() {
   path_.Low = low_;
   path_.High = high_;
   ranges_.clear();
-  isInOrder_ = true;
   const bool hasKey = key_.Relation != TKRVKeyRelation::Any;
   if (hasKey) path_.Low = path_.High = key_;
   // Only the order of the index tells which records are the first of equal ones.
@@ -84,15 +83,14 @@ void TKRVScan::Plan() {
 
   int64_t cost = CostOf(path_);
   if (AccessPath path = FindCheaperRange(comparisons, cost); path.Index) {
-    isInOrder_ = path.Index == order_;
-    path_ = std::move(path);
+    if (path.Index == order_)
+      path_ = std::move(path);
+    else
+      ranges_.push_back(std::move(path));
   }
   for (TKRVAlternatives& alternatives : choices) {
     std::vector<AccessPath> ranges = FindCheaperRanges(alternatives, comparisons, cost);
-    if (ranges.empty()) continue;
-    isInOrder_ = false;
-    path_ = {};
-    ranges_ = std::move(ranges);
+    if (!ranges.empty()) ranges_ = std::move(ranges);
   }
 }
 
@@ -146,8 +144,10 @@ TKRVGetResult TKRVScan::Step(TKRVBookmark& place, bool forward, std::byte* recor
   TKRVGetResult result;
   if (!(isComplete_ && IsCurrent()) && (!IsPlanned() || place.Bof || place.Eof)) Plan();
   BindTo(record_.get());
-  if ((isComplete_ && IsCurrent()) || !(path_.IsSingle() && StepToSingle(next, forward, result))) {
-    if (!isInOrder_) Collect();
+  const AccessPath& shortest = ranges_.size() == 1 ? ranges_[0] : path_;
+  if ((isComplete_ && IsCurrent()) ||
+      !(shortest.IsSingle() && StepToSingle(shortest, next, forward, result))) {
+    if (!ranges_.empty() && !IsOverdone(place)) Collect();
     result = isComplete_ && IsCurrent() ? StepInSet(next, forward)
              : path_.Index              ? StepInIndex(next, forward)
                                         : StepInStorage(next, forward);
@@ -160,15 +160,23 @@ TKRVGetResult TKRVScan::Step(TKRVBookmark& place, bool forward, std::byte* recor
   return result;
 }
 
+// Whoever changes each record that he comes to would have the set made anew for each of them. From
+// there on it takes less to look at the records in between.
+bool TKRVScan::IsOverdone(const TKRVBookmark& place) const {
+  return isComplete_ && !IsCurrent() && !place.Bof && !place.Eof &&
+         collected_ > table_.Records->RecordCount / std::max<int64_t>(collected_, 1);
+}
+
 bool TKRVScan::Read(TKRVRecordID id) {
   if (!table_.Records->ReadRecord(Session(), id, record_.get())) return false;
   id.Write(record_.get() + size_);
   return true;
 }
 
-void TKRVScan::ReadAt(const TKRVKeyPath& path, TKRVBookmark& place) {
+void TKRVScan::ReadAt(const TKRVBTreeRecordIndex& index, const TKRVKeyPath& path,
+                      TKRVBookmark& place) {
   place = TKRVBookmark();
-  place.RecordID = path_.Index->RecordAt(Session(), path);
+  place.RecordID = index.RecordAt(Session(), path);
   if (!Read(place.RecordID)) throw EKRVException(20253, "Cannot retreive record for index");
 }
 
@@ -220,7 +228,7 @@ TKRVGetResult TKRVScan::StepInIndex(TKRVBookmark& place, bool forward) {
   if (!isKnown && !place.Bof && !place.Eof && !Read(place.RecordID)) return TKRVGetResult::NotFound;
   for (bool found = isKnown ? next(path) : FindStart(place, forward, path); found;
        found = next(path)) {
-    ReadAt(path, place);
+    ReadAt(index, path, place);
     if (!index.IsInside(record_.get(), end)) break;
     if (!Passes(record_.get())) continue;
     if (isDistinct && !forward && !ToFirstOfEqual(place, path)) continue;
@@ -241,7 +249,7 @@ bool TKRVScan::ToFirstOfEqual(TKRVBookmark& place, TKRVKeyPath& path) {
                                 static_cast<size_t>(cursor_.distinctKeyCount_)};
   for (bool found = index.Seek(Session(), equal, true, path); found;
        found = index.Tree.Next(Session(), path)) {
-    ReadAt(path, place);
+    ReadAt(index, path, place);
     if (Passes(record_.get())) return true;
   }
   return false;
@@ -249,13 +257,14 @@ bool TKRVScan::ToFirstOfEqual(TKRVBookmark& place, TKRVKeyPath& path) {
 
 // Where there is one record at most, its place among others says nothing, but for a step that
 // starts at another record: then this is false.
-bool TKRVScan::StepToSingle(TKRVBookmark& place, bool forward, TKRVGetResult& result) {
+bool TKRVScan::StepToSingle(const AccessPath& way, TKRVBookmark& place, bool forward,
+                            TKRVGetResult& result) {
   const bool isAtEnd = place.Bof || place.Eof;
   if (!isAtEnd && (place.RecordID != single_ || !IsCurrent())) return false;
   result = forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
   TKRVKeyPath path;
-  if (!isAtEnd || !path_.Index->Seek(Session(), path_.Low, true, path)) return true;
-  ReadAt(path, place);
+  if (!isAtEnd || !way.Index->Seek(Session(), way.Low, true, path)) return true;
+  ReadAt(*way.Index, path, place);
   if (!Passes(record_.get())) return true;
   single_ = place.RecordID;
   isComplete_ = false;
@@ -290,19 +299,21 @@ void TKRVScan::Collect() {
   if (!IsPlanned()) Plan();
   BindTo(record_.get());
   set_ = {};
+  collected_ = 0;
   const auto add = [&](int64_t number) {
+    ++collected_;
     if (number >= set_.BitCount()) set_.SetSize(number + 1);
     set_.SetBit(number, true);
   };
 
   TKRVBookmark place;
-  isTested_ = isInOrder_ || order_;
-  if (!isInOrder_) {
+  isTested_ = ranges_.empty() || order_;
+  if (!ranges_.empty()) {
     // To place a record in the order of the cursor takes more than to test it.
     const auto addRecord = [&](TKRVRecordID id) {
       if (!order_ || (Read(id) && Passes(record_.get()))) add(NumberOf(id));
     };
-    for (const AccessPath& range : ranges_.empty() ? std::span(&path_, 1) : std::span(ranges_)) {
+    for (const AccessPath& range : ranges_) {
       const TKRVBTreeRecordIndex& index = *range.Index;
       TKRVKeyPath path, last;
       bool found = index.Seek(Session(), range.Low, true, path) &&
@@ -319,7 +330,7 @@ void TKRVScan::Collect() {
     TKRVKeyPath path;
     for (bool found = path_.Index->Seek(Session(), path_.Low, true, path); found;
          found = path_.Index->Tree.Next(Session(), path)) {
-      ReadAt(path, place);
+      ReadAt(*path_.Index, path, place);
       if (!path_.Index->IsInside(record_.get(), path_.High)) break;
       if (isDistinct && hasLast &&
           path_.Index->CompareKeys(record_.get(), last.get(), cursor_.distinctKeyCount_) == 0)

@@ -63,6 +63,7 @@ class TKRVScan {
   void Complete();
   bool IsPlanned() const;
   bool IsCurrent() const;
+  bool IsOverdone(const TKRVBookmark& place) const;
   void BindTo(const std::byte* record);
   bool Passes(const std::byte* record);
   TKRVIndexBound BoundOf(const TKRVRangeBound& bound, bool isLow) const;
@@ -70,11 +71,12 @@ class TKRVScan {
   TKRVGetResult StepInStorage(TKRVBookmark& place, bool forward);
   TKRVGetResult StepInIndex(TKRVBookmark& place, bool forward);
   TKRVGetResult StepInSet(TKRVBookmark& place, bool forward);
-  bool StepToSingle(TKRVBookmark& place, bool forward, TKRVGetResult& result);
+  bool StepToSingle(const AccessPath& way, TKRVBookmark& place, bool forward,
+                    TKRVGetResult& result);
   bool FindStart(const TKRVBookmark& place, bool forward, TKRVKeyPath& path);
   bool ToFirstOfEqual(TKRVBookmark& place, TKRVKeyPath& path);
   bool Read(TKRVRecordID id);
-  void ReadAt(const TKRVKeyPath& path, TKRVBookmark& place);
+  void ReadAt(const TKRVBTreeRecordIndex& index, const TKRVKeyPath& path, TKRVBookmark& place);
 
   int64_t NumberOf(TKRVRecordID id);  // in the set; -1 for a record that is gone
   TKRVRecordID RecordOf(int64_t number) const;
@@ -87,11 +89,10 @@ class TKRVScan {
 
   TKRVBTreeRecordIndex* order_ = nullptr;  // the cursor's index
   TKRVIndexBound low_, high_;              // the cursor's range
-  AccessPath path_;
-  std::vector<AccessPath> ranges_;      // instead of the path, when the records lie in several
-  int32_t plannedIn_ = -1;              // the table's epoch
-  bool isInOrder_ = true;               // the path has the cursor's order
-  std::optional<TKRVRecordID> single_;  // the only record of the path, when it was met
+  AccessPath path_;                        // in the cursor's order
+  std::vector<AccessPath> ranges_;         // of other indexes, which lead to all records quicker
+  int32_t plannedIn_ = -1;                 // the table's epoch
+  std::optional<TKRVRecordID> single_;     // the only record there can be, when it was met
 
   const size_t size_;   // of a record
   OwnedRecord record_;  // the one being looked at, with its ID behind it
@@ -100,6 +101,7 @@ class TKRVScan {
   TKRVBitsArray set_;
   bool isComplete_ = false;  // all records that the cursor sees are in the set
   bool isTested_ = false;    // and no others
+  int64_t collected_ = 0;    // how many there were when it was filled
   int64_t version_ = 0;
 };
 
