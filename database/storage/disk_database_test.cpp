@@ -145,6 +145,22 @@ TEST_F(DiskDatabase, FindsNothingWherePlacesAreNoneOfTheTable) {
   EXPECT_EQ(people.GetRecord(TKRVGetMode::Current), TKRVGetResult::NotFound);
 }
 
+TEST_F(DiskDatabase, ReplacesNoFileByOneThatCannotWork) {
+  const std::string before = Content();
+  const struct {
+    int32_t pageSize, pagesPerExtent, connections;
+  } cases[] = {{100, 8, 10}, {65536, 8, 10}, {4096, 1, 10}, {4096, 8, 0}, {4096, 8, INT32_MAX}};
+  for (const auto& c : cases) {
+    TKRVLocalSession session;
+    Name(session);
+    session.PageSize = c.pageSize;
+    session.ExtentPageCount = c.pagesPerExtent;
+    session.MaxConnections = c.connections;
+    EXPECT_EQ(ErrorOf([&] { session.CreateDatabase(); }), 20237);
+  }
+  EXPECT_EQ(Content(), before);
+}
+
 TEST_F(DiskDatabase, RollsBackWhatIsNotCommitted) {
   const auto session = Connect();
   CreatePeople(*session);

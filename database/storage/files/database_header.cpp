@@ -36,8 +36,6 @@
 namespace krv {
 namespace {
 
-constexpr int32_t kSmallestPage = 256;
-
 [[noreturn]] void FailFormat() { throw EKRVException(20237, "Invalid database format"); }
 
 }  // namespace
@@ -57,18 +55,17 @@ DatabaseHeader DatabaseHeader::Read(std::span<const std::byte, kSize> bytes) {
       .commitState = Load<uint8_t>(bytes, 42),
       .encrypted = bytes[43] != std::byte{0},
   };
-  CheckSizes(header.pageSize, header.pagesPerExtent);
-  if (Load<int16_t>(bytes, 16) != static_cast<int16_t>(kSize) || header.pageCount < 0 ||
+  if (Load<int16_t>(bytes, 16) != static_cast<int16_t>(kSize) ||
+      !AreSizesPossible(header.pageSize, header.pagesPerExtent) || header.pageCount < 0 ||
       header.lastUsedPage < -1 || header.lastUsedPage >= header.pageCount)
     FailFormat();
   return header;
 }
 
-void DatabaseHeader::CheckSizes(int32_t pageSize, int32_t pagesPerExtent) {
+bool DatabaseHeader::AreSizesPossible(int32_t pageSize, int32_t pagesPerExtent) {
   // With one page in an extent, free-space and extent maps would claim the same pages.
-  if (pageSize < kSmallestPage || pageSize > UINT16_MAX || pagesPerExtent < 2 ||
-      pagesPerExtent > UINT16_MAX)
-    FailFormat();
+  return pageSize >= 256 && pageSize <= UINT16_MAX && pagesPerExtent >= 2 &&
+         pagesPerExtent <= UINT16_MAX;
 }
 
 void DatabaseHeader::Write(std::span<std::byte, kSize> bytes) const {

@@ -34,8 +34,8 @@ struct DatabaseHeader {
   static DatabaseHeader Read(std::span<const std::byte, kSize> bytes);
   void Write(std::span<std::byte, kSize> bytes) const;
 
-  // 20237 for sizes that a database can't have.
-  static void CheckSizes(int32_t pageSize, int32_t pagesPerExtent);
+  // Whether a database can have these sizes.
+  static bool AreSizesPossible(int32_t pageSize, int32_t pagesPerExtent);
 
   bool operator==(const DatabaseHeader&) const = default;
 };

@@ -25,6 +25,11 @@ TKRVDiskPageManager& TKRVDiskDatabaseData::Pages() {
 
 void TKRVDiskDatabaseData::CreateDatabase() {
   const std::lock_guard lock(lock_);
+  constexpr int32_t kMostConnections = 100'000'000;  // their locks have to fit in a file
+  if (maxConnections_ < 1 || maxConnections_ > kMostConnections)
+    throw EKRVException::CreateFmt(
+        20237, "Cannot create a database for %d connections. There may be 1 to %d", maxConnections_,
+        kMostConnections);
   const auto pages =
       TKRVDiskPageManager::CreateDatabaseFile(Name, password_, pagesPerExtent_, pageSize_);
   TKRVSystemDirectory::CreateFile(*pages);

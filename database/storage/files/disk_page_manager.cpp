@@ -117,11 +117,16 @@ TKRVDiskPageManager::TKRVDiskPageManager(OpenedFile opened)
 std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::CreateDatabaseFile(
     const std::string& fileName, const TKRVPassword& password, int32_t pagesPerExtent,
     int32_t pageSize) {
+  if (!DatabaseHeader::AreSizesPossible(pageSize, pagesPerExtent))
+    throw EKRVException::CreateFmt(
+        20237,
+        "Cannot create a database with %d bytes in a page and %d pages in an extent. There may be "
+        "256 to 65535 bytes and 2 to 65535 pages",
+        pageSize, pagesPerExtent);
   OpenedFile created;
   created.exclusive = true;
   created.password = password;
   created.header.encrypted = !password.Text.empty();
-  created.header.CheckSizes(pageSize, pagesPerExtent);
   created.header.pageSize = static_cast<uint16_t>(pageSize);
   created.header.pagesPerExtent = static_cast<uint16_t>(pagesPerExtent);
 
