@@ -11,7 +11,6 @@
 #include "shared_file.h"
 
 #include <fcntl.h>
-#include <sys/mman.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -130,8 +129,6 @@ bool SharedFile::IsInUse(const std::string& path) {
 }
 
 void SharedFile::Close() {
-  for (const std::span<std::byte> pages : watched_) munmap(pages.data(), pages.size());
-  watched_.clear();
   if (handle_ >= 0) close(handle_);
   handle_ = -1;
   locked_.clear();
@@ -160,16 +157,6 @@ void SharedFile::Write(std::span<const std::byte> data, int64_t position) const 
     if (count < 0) Fail(errno, "write");
     done += static_cast<size_t>(count);
   }
-}
-
-const std::byte* SharedFile::Watch(int64_t position, size_t size) {
-  const auto pageSize = static_cast<int64_t>(sysconf(_SC_PAGESIZE));
-  const int64_t before = position % pageSize;
-  const size_t mapped = static_cast<size_t>(before) + size;
-  void* const pages = mmap(nullptr, mapped, PROT_READ, MAP_SHARED, handle_, position - before);
-  if (pages == MAP_FAILED) return nullptr;
-  watched_.push_back({static_cast<std::byte*>(pages), mapped});
-  return watched_.back().data() + before;
 }
 
 int64_t SharedFile::GetSize() const {

@@ -34,21 +34,6 @@ class SharedFileTest : public testing::Test {
   const std::string path = testing::TempDir() + "shared_file_" + std::to_string(getpid()) + ".test";
 };
 
-TEST_F(SharedFileTest, ShowsWhatOthersWrite) {
-  SharedFile first, second;
-  first.Create(path);
-  first.Write(std::array<std::byte, 10000>{}, 0);
-  first.Close();
-  first.Open(path, Access::ReadWrite, Others::ReadWrite);
-  second.Open(path, Access::Read, Others::ReadWrite);
-  const std::byte* const watched = second.Watch(5001, 2);
-  ASSERT_NE(watched, nullptr);
-  EXPECT_EQ(watched[1], std::byte{0});
-  first.Write(std::array{std::byte{7}}, 5002);
-  const std::byte now = static_cast<const volatile std::byte*>(watched)[1];
-  EXPECT_EQ(now, std::byte{7});
-}
-
 TEST_F(SharedFileTest, OpensOnlyWhereTheOthersAllow) {
   SharedFile().Create(path);
   const struct {

@@ -145,6 +145,17 @@ TEST_F(DiskDatabase, FindsNothingWherePlacesAreNoneOfTheTable) {
   EXPECT_EQ(people.GetRecord(TKRVGetMode::Current), TKRVGetResult::NotFound);
 }
 
+// As when somebody copies a backup over a database that is in use.
+TEST_F(DiskDatabase, AnEmptiedFileIsAnError) {
+  const auto session = Connect(true);
+  CreatePeople(*session);
+  People people(*session);
+  people.Insert(1, "Ada");
+  std::filesystem::resize_file(file.path, 0);
+  EXPECT_NE(ErrorOf([&] { people.All(); }), 0);
+  EXPECT_NE(ErrorOf([&] { people.Insert(2, "Grace"); }), 0);
+}
+
 TEST_F(DiskDatabase, ReplacesNoFileByOneThatCannotWork) {
   const std::string before = Content();
   const struct {

@@ -14,7 +14,6 @@
 #include <mutex>
 #include <span>
 #include <string>
-#include <vector>
 
 namespace platform {
 
@@ -46,11 +45,6 @@ class SharedFile {
   size_t Read(std::span<std::byte> buffer, int64_t position) const;
   void Write(std::span<const std::byte> data, int64_t position) const;
 
-  // The bytes of an area as they are in the file at any moment, whoever writes them: for small
-  // numbers that are looked at too often to read them each time. The area must stay a part of the
-  // file. Valid until Close; null where the system can't do it.
-  const std::byte* Watch(int64_t position, size_t size);
-
   int64_t GetSize() const;
   // Growing takes the space on the disk at once where the file system can: later writes there don't
   // fail for want of it.
@@ -71,9 +65,8 @@ class SharedFile {
 
   int handle_ = -1;
   Access access_ = Access::Read;
-  std::mutex mutex_;                           // for locked_
-  std::map<int64_t, int64_t> locked_;          // end of each range by its start
-  std::vector<std::span<std::byte>> watched_;  // whole pages of memory
+  std::mutex mutex_;                   // for locked_
+  std::map<int64_t, int64_t> locked_;  // end of each range by its start
 };
 
 }  // namespace platform

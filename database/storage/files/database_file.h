@@ -33,8 +33,6 @@ class TKRVDatabaseFile {
   void ReadBuffer(std::span<std::byte> buffer, int32_t errorCode, int64_t position);
   void WriteBuffer(std::span<const std::byte> data, int32_t errorCode, int64_t position);
 
-  const std::byte* Watch(int64_t position, size_t size) { return file_.Watch(position, size); }
-
   int64_t GetSize();           // 30371
   void SetSize(int64_t size);  // 30370; growing reserves the space
   void FlushFileBuffers();     // 30379

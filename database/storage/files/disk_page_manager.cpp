@@ -106,7 +106,6 @@ TKRVDiskPageManager::TKRVDiskPageManager(OpenedFile opened)
       header_(opened.header),
       storedHeader_(opened.header),
       knownCommits_(opened.header.commitCounter),
-      commitCounter_(file_->Watch(start_ + DatabaseHeader::kCommitCounterOffset, 4)),
       encrypted_(opened.header.encrypted ? kPreparedPages * opened.header.pageSize : 0),
       freeSpace_(*this, header_) {
   LimitPageCount();
@@ -316,12 +315,7 @@ void TKRVDiskPageManager::CancelChanges(int32_t session) {
 void TKRVDiskPageManager::CheckForCommitsOfOthers() {
   if (soleWriter_ || exclusive_) return;
   std::array<std::byte, 4> counter;
-  if (commitCounter_) {
-    // Every operation looks here, so it has to cost nothing.
-    for (size_t i = 0; i < counter.size(); ++i) counter[i] = commitCounter_[i];
-  } else {
-    file_->ReadBuffer(counter, 10464, start_ + DatabaseHeader::kCommitCounterOffset);
-  }
+  file_->ReadBuffer(counter, 10464, start_ + DatabaseHeader::kCommitCounterOffset);
   if (Load<int32_t>(counter.data()) == knownCommits_) return;
   knownCommits_ = Load<int32_t>(counter.data());
   ++generation_;

@@ -141,11 +141,10 @@ class TKRVDiskPageManager : public TKRVPageManager {
     uint8_t stateBefore;
   };
   std::optional<UnfinishedCommit> unfinished_;
-  int32_t knownCommits_;                     // the commit counter that pages in memory belong to
-  const volatile std::byte* commitCounter_;  // the one in the file; null: has to be read
-  std::optional<int32_t> lastObjectID_;      // of a read-only file
-  std::vector<TKRVPage*> prepared_;          // pages on their way to the file
-  std::vector<std::byte> encrypted_;         // and what it will hold of them, in the same order
+  int32_t knownCommits_;                 // the commit counter that pages in memory belong to
+  std::optional<int32_t> lastObjectID_;  // of a read-only file
+  std::vector<TKRVPage*> prepared_;      // pages on their way to the file
+  std::vector<std::byte> encrypted_;     // and what it will hold of them, in the same order
   TKRVDatabaseFreeSpaceManager freeSpace_;
 };
 
