@@ -45,7 +45,6 @@ void TKRVDiskTableData::LoadTable(const TKRVTableInfo& table, TKRVCursor& cursor
   Name = table.name;
   Prepare(cursor.InMemory, table.tableID);
   const TKRVDiskPageManager::NoCommits noCommits(pages);
-  locksFile_.emplace(pages).OpenFile(table.locksPage);
   metadata_.emplace(pages, PageType::TableMetadata, table.metadataPage);
   mostUpdated_.emplace(pages, PageType::TableMostUpdated, table.mostUpdatedPage);
   ReadMetadata(cursor.Session->SessionID);
@@ -70,23 +69,19 @@ void TKRVDiskTableData::OpenCursor(TKRVCursor& cursor) {
                                    "Cannot access table '%s' in exclusive mode. Probably the table "
                                    "is open by another cursors",
                                    Name);
-  if (!HasCursors()) {
-    try {
-      LoadTable(tables.List().GetTableInfo(Name), cursor);
-    } catch (...) {
-      Unload();
-      throw;
-    }
-  }
-  TKRVTableData::OpenCursor(cursor);
   const auto type = cursor.Exclusive ? TKRVTableLockType::Exclusive : TKRVTableLockType::Open;
   try {
+    const TKRVTableInfo& table = tables.List().GetTableInfo(Name);
+    if (!HasCursors()) locksFile_.emplace(database_.Pages()).OpenFile(table.locksPage);
     if (LockTable(cursor.Session->SessionID, type) != TKRVLockAnswer::Locked)
       throw TKRVTableInUse(
           cursor.Exclusive
               ? ExclusiveFailure(20208)
               : EKRVException::CreateFmt(20209, "Cannot open table '%s'. Table is locked", Name));
     cursor.OpenLock = type;
+    // From here on nobody changes the definitions.
+    if (!HasCursors()) LoadTable(table, cursor);
+    TKRVTableData::OpenCursor(cursor);
   } catch (...) {
     CloseCursor(cursor);
     throw;
