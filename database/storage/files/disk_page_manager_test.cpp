@@ -125,6 +125,22 @@ TEST(DiskPageManager, FreesAndReusesPages) {
   EXPECT_NE(ErrorOf([&] { manager->GetPage(0, -1, PageType::Any); }), 0);
 }
 
+// As a process leaves it that ends between writing the two maps.
+TEST(DiskPageManager, FindsFreePagesBehindAnExtentThatIsWronglyCalledFree) {
+  const TestFile file;
+  {
+    const Manager manager = Create(file, {}, 8, 256);
+    while (AddPage(*manager, 'a') < 4000) {
+    }
+    manager->RemovePage(0, 3000);
+    manager->ApplyChanges(0);
+  }
+  std::fstream(file.path, std::ios::binary | std::ios::in | std::ios::out)
+      .seekp(380 + 256 + 40)
+      .put('\xFD');
+  EXPECT_EQ(AddPage(*Open(file), 'b'), 3000);
+}
+
 TEST(DiskPageManager, EncryptsPagesButNotMaps) {
   for (int type = 0; type < 8; ++type) {
     const TestFile file;

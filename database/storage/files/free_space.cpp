@@ -141,26 +141,30 @@ int64_t TKRVDatabaseFreeSpaceManager::FindFreePage() {
 }
 
 int64_t TKRVDatabaseFreeSpaceManager::SearchExtentMap(int64_t index) {
-  const Map& extents = Load(ExtentMapPage(index), PageType::ExtentMap, 30423);
+  Map& extents = Load(ExtentMapPage(index), PageType::ExtentMap, 30423);
   const size_t size = manager_.PageDataSize();
-  int64_t extent = -1;
-  for (size_t at = SkipFull(extents.Data(), size); at < size && extent < 0; ++at)
-    for (int64_t i = 0; i < 4 && extent < 0; ++i)
-      if (!extents.IsSet(static_cast<int64_t>(at) * 8 + 2 * i + 1))
-        extent = index * extentsPerMap_ + static_cast<int64_t>(at) * 4 + i;
-  if (extent < 0) return -1;
+  for (;;) {
+    int64_t extent = -1;
+    for (size_t at = SkipFull(extents.Data(), size); at < size && extent < 0; ++at)
+      for (int64_t i = 0; i < 4 && extent < 0; ++i)
+        if (!extents.IsSet(static_cast<int64_t>(at) * 8 + 2 * i + 1))
+          extent = index * extentsPerMap_ + static_cast<int64_t>(at) * 4 + i;
+    if (extent < 0) return -1;
 
-  const int64_t first = extent * pagesPerExtent_ / pagesPerMap_;
-  const int64_t last = ((extent + 1) * pagesPerExtent_ - 1) / pagesPerMap_;
-  for (int64_t k = first; k <= last && k * pagesPerMap_ < header_.lastUsedPage; ++k) {
-    const std::byte* used = Load(k * pagesPerMap_, PageType::FreeSpaceMap, 30423).Data();
-    const size_t at = SkipFull(used, size);
-    if (at == size) continue;
-    const int bit = std::countr_one(std::to_integer<uint8_t>(used[at]));
-    const int64_t page = k * pagesPerMap_ + static_cast<int64_t>(at) * 8 + bit;
-    return page < header_.pageCount ? page : -1;
+    const int64_t first = extent * pagesPerExtent_ / pagesPerMap_;
+    const int64_t last = ((extent + 1) * pagesPerExtent_ - 1) / pagesPerMap_;
+    for (int64_t k = first; k <= last && k * pagesPerMap_ < header_.lastUsedPage; ++k) {
+      const std::byte* used = Load(k * pagesPerMap_, PageType::FreeSpaceMap, 30423).Data();
+      const size_t at = SkipFull(used, size);
+      if (at == size) continue;
+      const int bit = std::countr_one(std::to_integer<uint8_t>(used[at]));
+      const int64_t page = k * pagesPerMap_ + static_cast<int64_t>(at) * 8 + bit;
+      return page < header_.pageCount ? page : -1;
+    }
+    if (last * pagesPerMap_ >= header_.lastUsedPage) return -1;
+    // Some process ended between writing the two maps.
+    extents.Set(extent % extentsPerMap_ * 2, 2, 3);
   }
-  return -1;
 }
 
 int64_t TKRVDatabaseFreeSpaceManager::AllocateNewPages() {
