@@ -292,61 +292,96 @@ TKRVRecordID TKRVScan::RecordOf(int64_t number) const {
   return order_->RecordAt(Session(), path);
 }
 
-// Fills the set. Of a range of an index, which leads to the records in any order, it gets them all:
-// they are only looked at when they are wanted, in the order of the storage.
+// Fills the set.
 void TKRVScan::Collect() {
   if (isComplete_ && IsCurrent()) return;
   if (!IsPlanned()) Plan();
   BindTo(record_.get());
   set_ = {};
-  collected_ = 0;
-  const auto add = [&](int64_t number) {
-    ++collected_;
-    if (number >= set_.BitCount()) set_.SetSize(number + 1);
-    set_.SetBit(number, true);
-  };
-
-  TKRVBookmark place;
   isTested_ = ranges_.empty() || order_;
-  if (!ranges_.empty()) {
-    // To place a record in the order of the cursor takes more than to test it.
-    const auto addRecord = [&](TKRVRecordID id) {
-      if (!order_ || (Read(id) && Passes(record_.get()))) add(NumberOf(id));
-    };
-    for (const AccessPath& range : ranges_) {
-      const TKRVBTreeRecordIndex& index = *range.Index;
-      TKRVKeyPath path, last;
-      bool found = index.Seek(Session(), range.Low, true, path) &&
-                   index.Seek(Session(), range.High, false, last) && path <= last;
-      while (found) {
-        addRecord(index.RecordAt(Session(), path));
-        found = path < last && index.Tree.Next(Session(), path);
-      }
-    }
-  } else if (path_.Index) {
-    const bool isDistinct = cursor_.distinctKeyCount_ > 0;
-    const OwnedRecord last = AllocBytes(size_);
-    bool hasLast = false;
-    TKRVKeyPath path;
-    for (bool found = path_.Index->Seek(Session(), path_.Low, true, path); found;
-         found = path_.Index->Tree.Next(Session(), path)) {
-      ReadAt(*path_.Index, path, place);
-      if (!path_.Index->IsInside(record_.get(), path_.High)) break;
-      if (isDistinct && hasLast &&
-          path_.Index->CompareKeys(record_.get(), last.get(), cursor_.distinctKeyCount_) == 0)
-        continue;
-      if (!Passes(record_.get())) continue;
-      if (isDistinct) std::memcpy(last.get(), record_.get(), size_);
-      hasLast = true;
-      add(path.ToNumber(order_->Tree.GetKeysPerPage()));
-    }
+  // Records are read quickest as they lie. Only their places in the index are then missing.
+  const bool isInOrder =
+      order_ && ranges_.empty() &&
+      (cursor_.distinctKeyCount_ > 0 || CostOf(path_) < table_.Records->RecordCount);
+  if (isInOrder) {
+    CollectInOrder();
   } else {
-    place.Bof = true;
-    while (StepInStorage(place, true) == TKRVGetResult::Ok)
-      add(table_.Records->RecordIDToRecordNo(place.RecordID));
+    ranges_.empty() ? CollectInStorage() : CollectRanges();
+    if (order_) PutInOrder();
   }
   isComplete_ = true;
+  collected_ = set_.SetBitCount();
   version_ = table_.Version();
+}
+
+void TKRVScan::Add(int64_t number) {
+  if (number >= set_.BitCount()) set_.SetSize(number + 1);
+  set_.SetBit(number, true);
+}
+
+void TKRVScan::CollectInStorage() {
+  TKRVBookmark place;
+  place.Bof = true;
+  while (StepInStorage(place, true) == TKRVGetResult::Ok)
+    Add(table_.Records->RecordIDToRecordNo(place.RecordID));
+}
+
+// Without an index of the cursor's, it gets all records of the ranges: they are only looked at when
+// they are wanted, in the order of the storage.
+void TKRVScan::CollectRanges() {
+  for (const AccessPath& range : ranges_) {
+    const TKRVBTreeRecordIndex& index = *range.Index;
+    TKRVKeyPath path, last;
+    bool found = index.Seek(Session(), range.Low, true, path) &&
+                 index.Seek(Session(), range.High, false, last) && path <= last;
+    while (found) {
+      const TKRVRecordID id = index.RecordAt(Session(), path);
+      if (!order_ || (Read(id) && Passes(record_.get())))
+        Add(table_.Records->RecordIDToRecordNo(id));
+      found = path < last && index.Tree.Next(Session(), path);
+    }
+  }
+}
+
+void TKRVScan::CollectInOrder() {
+  const TKRVBTreeRecordIndex& index = *path_.Index;
+  const int32_t distinctCount = cursor_.distinctKeyCount_;
+  const OwnedRecord last = AllocBytes(size_);
+  bool hasLast = false;
+  TKRVBookmark place;
+  TKRVKeyPath path;
+  for (bool found = index.Seek(Session(), path_.Low, true, path); found;
+       found = index.Tree.Next(Session(), path)) {
+    ReadAt(index, path, place);
+    if (!index.IsInside(record_.get(), path_.High)) break;
+    if (hasLast && index.CompareKeys(record_.get(), last.get(), distinctCount) == 0) continue;
+    if (!Passes(record_.get())) continue;
+    if (distinctCount > 0) {
+      std::memcpy(last.get(), record_.get(), size_);
+      hasLast = true;
+    }
+    Add(path.ToNumber(index.Tree.GetKeysPerPage()));
+  }
+}
+
+// Makes numbers of records those of their places in the cursor's index.
+void TKRVScan::PutInOrder() {
+  const TKRVBitsArray records = std::exchange(set_, {});
+  int64_t left = records.SetBitCount();
+  constexpr int64_t kCostOfSearch = 50;  // where a look at the next entry is 1
+  if (left * kCostOfSearch < table_.Records->RecordCount) {
+    for (auto number = records.FindSetBit(true); number; number = records.FindSetBit(true, number))
+      Add(NumberOf(table_.Records->RecordNoToRecordID(*number)));
+    return;
+  }
+  TKRVKeyPath path;
+  for (bool found = order_->Tree.First(Session(), path); found && left > 0;
+       found = order_->Tree.Next(Session(), path)) {
+    const int64_t number = table_.Records->RecordIDToRecordNo(order_->RecordAt(Session(), path));
+    if (number >= records.BitCount() || !records.GetBit(number)) continue;
+    Add(path.ToNumber(order_->Tree.GetKeysPerPage()));
+    --left;
+  }
 }
 
 // Leaves exactly those records in the set that the cursor sees.

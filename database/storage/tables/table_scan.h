@@ -60,6 +60,11 @@ class TKRVScan {
                                             std::span<const TKRVFieldComparison> comparisons,
                                             int64_t& cost) const;
   void Collect();
+  void CollectInStorage();
+  void CollectRanges();
+  void CollectInOrder();
+  void PutInOrder();
+  void Add(int64_t number);
   void Complete();
   bool IsPlanned() const;
   bool IsCurrent() const;
