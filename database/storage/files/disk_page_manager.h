@@ -44,7 +44,6 @@ class TKRVDiskPageManager : public TKRVPageManager {
   ~TKRVDiskPageManager() override;
 
   bool IsMultiUser() const { return multiUser_; }
-  bool IsExclusive() const { return exclusive_; }
   const TKRVPassword& GetPassword() const { return password_; }
   int32_t PagesPerExtent() const { return header_.pagesPerExtent; }
   double Version() const { return header_.version; }

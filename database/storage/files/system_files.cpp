@@ -100,11 +100,6 @@ bool TKRVActiveSessionsFile::LockAllSlots() {
   return !file_.AreLockedElsewhere(0, MaxConnections()) && file_.LockBytes(0, MaxConnections());
 }
 
-void TKRVActiveSessionsFile::UnlockAllSlots() {
-  const FileLock lock(file_, 20241);
-  file_.UnlockBytes(0, MaxConnections());
-}
-
 // Tables
 
 void TKRVTableListFile::Load() {

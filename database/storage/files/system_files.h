@@ -37,9 +37,9 @@ class TKRVActiveSessionsFile {
   int32_t Connect();  // 20094 when no slot is free
   void Disconnect(int32_t sessionID);
 
-  // For a single user: nobody else connects then. False when someone is connected.
+  // For a single user: nobody else connects until he closes the file. False when someone is
+  // connected.
   bool LockAllSlots();
-  void UnlockAllSlots();
 
  private:
   class FileLock;
