@@ -79,8 +79,7 @@ void TKRVExprNodeField::Bind(const TKRVScope& scope) {
       }
     }
   }
-  throw EKRVException::CreateFmt(30115, "Field '%s' not found",
-                                 TableName.empty() ? FieldName : TableName + "." + FieldName);
+  throw EKRVException::CreateFmt(30115, "Field '%s' not found", FullName());
 }
 
 bool TKRVExprNodeField::AppliesTo(TKRVRowSource& rows) const {

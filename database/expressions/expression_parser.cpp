@@ -108,6 +108,8 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseConditionPrimary() {
   return condition;
 }
 
+// Null when there is no condition at all. Once it has begun, the first token that doesn't fit is
+// told.
 TKRVExprNode::Ptr TKRVExpressionParser::ParsePredicate() {
   using enum TKRVExprOperator;
   if (Ptr literal = ParseBooleanLiteral()) return literal;
@@ -115,51 +117,52 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParsePredicate() {
 
   const size_t start = Lexer.GetPosition();
   Ptr value = ParseValue();
-  if (value) {
-    if (const TKRVExprOperator op = ComparisonOf(Token); op != None) {
-      NextToken();
-      if (Ptr comparison = ParseComparison(std::move(value), op)) return comparison;
-    } else if (Accept(Keyword::Is)) {
-      const bool isNegated = Accept(Keyword::Not);
-      if (Accept(Keyword::Null)) {
-        return std::make_unique<TKRVExprNodeBoolean>(isNegated ? IsNotNull : IsNull,
-                                                     std::move(value));
-      }
-    } else {
-      const bool isNegated = Accept(Keyword::Not);
-      if (Accept(Keyword::Like)) {
-        if (Ptr pattern = ParseValue()) {
-          return std::make_unique<TKRVExprNodeBoolean>(isNegated ? NotLike : Like, std::move(value),
-                                                       std::move(pattern));
-        }
-      } else if (Accept(Keyword::Between)) {
-        Ptr low = ParseValue();
-        Ptr high = low && Accept(Keyword::And) ? ParseValue() : nullptr;
-        if (high) {
-          return std::make_unique<TKRVExprNodeBoolean>(
-              isNegated ? NotBetween : Between, std::move(value), std::move(low), std::move(high));
-        }
-      } else if (Accept(Keyword::In)) {
-        if (Ptr test = ParseInList(std::move(value), isNegated)) return test;
-      }
-    }
+  if (!value) return nullptr;
+  if (const TKRVExprOperator op = ComparisonOf(Token); op != None) {
+    NextToken();
+    return ParseComparison(std::move(value), op);
   }
+  if (Accept(Keyword::Is)) {
+    const bool isNegated = Accept(Keyword::Not);
+    Expect(Keyword::Null, 30066);
+    return std::make_unique<TKRVExprNodeBoolean>(isNegated ? IsNotNull : IsNull, std::move(value));
+  }
+  const bool isNegated = Accept(Keyword::Not);
+  if (Accept(Keyword::Like)) {
+    return std::make_unique<TKRVExprNodeBoolean>(isNegated ? NotLike : Like, std::move(value),
+                                                 ParseOperand());
+  }
+  if (Accept(Keyword::Between)) {
+    Ptr low = ParseOperand();
+    Expect(Keyword::And, 30066);
+    return std::make_unique<TKRVExprNodeBoolean>(isNegated ? NotBetween : Between, std::move(value),
+                                                 std::move(low), ParseOperand());
+  }
+  if (Accept(Keyword::In)) return ParseInList(std::move(value), isNegated);
+  if (isNegated) FailExpecting(30066, "LIKE, BETWEEN or IN");
+  // Such as "!=", which isn't an operator here.
+  if (Is(tktString)) Fail(30066, "Unexpected token '%s' found at line %d, column %d");
   GoTo(start);
   return nullptr;
+}
+
+TKRVExprNode::Ptr TKRVExpressionParser::ParseOperand() {
+  Ptr value = ParseValue();
+  if (!value) Fail(30066, "Expression expected, but '%s' found at line %d, column %d");
+  return value;
 }
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseComparison(Ptr left, TKRVExprOperator op) {
   const bool isAll = Accept(Keyword::All);
   if (isAll || Accept(Keyword::Any) || Accept(Keyword::Some)) {
     auto subquery = ParseSubquery(false);
-    if (!subquery) return nullptr;
+    if (!subquery) FailExpecting(30066, "SELECT");
     return std::make_unique<TKRVExprNodeQuantified>(
         op, isAll ? TKRVQuantifier::All : TKRVQuantifier::Any, std::move(left),
         std::move(subquery));
   }
 
-  Ptr right = ParseValue();
-  if (!right) return nullptr;
+  Ptr right = ParseOperand();
   TComparisonOptions options = options_;
   if (options.PartialCompare) {
     const bool leftIsPartial = StripPartialMarker(left);
@@ -182,7 +185,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseComparison(Ptr left, TKRVExprOperat
 // The commas of the list may be left out.
 TKRVExprNode::Ptr TKRVExpressionParser::ParseInList(Ptr value, bool isNegated) {
   const TKRVExprOperator op = isNegated ? TKRVExprOperator::NotIn : TKRVExprOperator::In;
-  if (!Is(tktLeftParenthesis)) return nullptr;
+  if (!Is(tktLeftParenthesis)) FailExpecting(30066, "(");
   TToken next;
   Lexer.PeekNextToken(next);
   if (IsReservedWord(next, Keyword::Select)) {
@@ -190,12 +193,8 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseInList(Ptr value, bool isNegated) {
   }
   NextToken();
   auto node = std::make_unique<TKRVExprNodeInList>(op, std::move(value));
-  do {
-    Ptr item = ParseValue();
-    if (!item) return nullptr;
-    node->Children.push_back(std::move(item));
-    Accept(tktComma);
-  } while (!Accept(tktRightParenthesis));
+  do node->Children.push_back(ParseOperand());
+  while (Accept(tktComma) || !Accept(tktRightParenthesis));
   return node;
 }
 

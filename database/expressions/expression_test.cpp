@@ -272,6 +272,9 @@ TEST_F(Expression, ReportsErrorsWhereTheyAre) {
        "Boolean expression expected, but 'flag' found at line 1, column 1 - Native error: 30066"},
       {"a = 1 AND",
        "Boolean expression expected, but '' found at line 1, column 7 - Native error: 30066"},
+      {"a != 1", "Unexpected token '!' found at line 1, column 3 - Native error: 30066"},
+      {"a IN (1, )",
+       "Expression expected, but ')' found at line 1, column 10 - Native error: 30066"},
       {"a = 1 IS 5",
        "Token 'TRUE, FALSE or UNKNOWN' expected, but '5' found at line 1, column 10 - Native "
        "error: 30067"},
@@ -279,9 +282,11 @@ TEST_F(Expression, ReportsErrorsWhereTheyAre) {
       {"SUBSTRING('abc' 2) = 'x'",
        "Token ',' or 'from' expected, but '2' found at line 1, column 17 - Native error: 30100"},
       {"CAST(a AS FOO) = 1",
-       "Cannot convert an expression to specified type: 'Unknown' - Native error: 30077"},
+       "Cannot convert an expression to specified type: 'Unknown' at line 1, column 11 - Native "
+       "error: 30077"},
       {"CAST(a AS BLOB) = 1",
-       "Cannot convert an expression to specified type: 'BLOB' - Native error: 30077"},
+       "Cannot convert an expression to specified type: 'BLOB' at line 1, column 11 - Native "
+       "error: 30077"},
       {"CASE a WHEN 1 THEN 'a'",
        "Token 'END' expected, but '' found at line 1, column 20 - Native error: 30472"},
       {"TOSTRING([date], name) = 'x'",

@@ -87,6 +87,10 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseAggregate() {
   const bool distinct = Accept(Keyword::Distinct);
   Ptr argument = ParseValue();
   RequireArgument(argument, 30102, OperatorToString(op));
+  if (argument->IsAggregated()) {
+    throw EKRVException::CreateFmt(30609, "Function '%s' cannot be used here",
+                                   OperatorToString(op));
+  }
   Expect(tktRightParenthesis, 30075);
   return std::make_unique<TKRVExprNodeAggregated>(op, std::move(argument), distinct);
 }
@@ -278,8 +282,9 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseCast() {
   if (!Accept(tktComma)) Expect(Keyword::As, 30076);
   const AdvancedType type = SQLNameToAdvancedType(Token.Text);
   if (!IsCastableAdvancedType(type)) {
-    throw EKRVException::CreateFmt(30077, "Cannot convert an expression to specified type: '%s'",
-                                   AdvancedTypeToSQLName(type));
+    throw EKRVException::CreateFmt(
+        30077, "Cannot convert an expression to specified type: '%s' at line %d, column %d",
+        AdvancedTypeToSQLName(type), Token.LineNum, Token.ColumnNum);
   }
   NextToken();
   Ptr length;

@@ -4,18 +4,36 @@
 
 namespace krv {
 
+namespace {
+
+// Whether the token goes on with a query behind a SELECT in parentheses.
+bool ContinuesQuery(const TToken& token) {
+  switch (token.ReservedWord) {
+    case Keyword::Union:
+    case Keyword::Except:
+    case Keyword::Minus:
+    case Keyword::Intersect:
+    case Keyword::Order:
+      return true;
+    default:
+      return false;
+  }
+}
+
+}  // namespace
+
 TKRVTokenReader::TNesting::TNesting(const TKRVTokenReader& reader) : lexer_(reader.Lexer) {
   if (lexer_.Nesting == kMaxNesting) reader.FailAt(30602, kTooDeep);
   ++lexer_.Nesting;
 }
 
 bool TKRVTokenReader::IsName(const TToken& token) {
+  if (token.Text.empty()) return false;
   if (token.TokenType != tktString) {
     return token.TokenType == tktBracketedString || token.TokenType == tktQuotedString;
   }
   static constexpr std::string_view kOperatorCharacters = "+-*/=<>|";
-  return token.Text.empty() ||
-         kOperatorCharacters.find(token.Text.front()) == std::string_view::npos;
+  return kOperatorCharacters.find(token.Text.front()) == std::string_view::npos;
 }
 
 bool TKRVTokenReader::Accept(Keyword word) {
@@ -63,24 +81,18 @@ bool TKRVTokenReader::IsQueryExpression(size_t position) const {
   if (!IsReservedWord(token, Keyword::Select)) return false;
   if (depth == 0) return true;
 
-  // ((SELECT …) + 1) is a value, ((SELECT …) UNION …) and ((SELECT …)) are not.
-  size_t open = 0;
-  do {
-    if (!Lexer.TokenAt(position++, token)) return false;
-    if (token.TokenType == tktLeftParenthesis) ++open;
-    if (token.TokenType == tktRightParenthesis) --open;
-  } while (open);
-  Lexer.TokenAt(position, token);
-  switch (token.ReservedWord) {
-    case Keyword::Union:
-    case Keyword::Except:
-    case Keyword::Minus:
-    case Keyword::Intersect:
-    case Keyword::Order:
-      return true;
-    default:
-      return token.TokenType == tktRightParenthesis;
+  // ((SELECT …) + 1) is a value, ((SELECT …) UNION …) and ((SELECT …)) are not. From the innermost
+  // parenthesis outwards, the token behind each tells.
+  for (position += depth; depth; --depth) {
+    for (size_t open = 1; open;) {
+      if (!Lexer.TokenAt(position++, token)) return false;
+      if (token.TokenType == tktLeftParenthesis) ++open;
+      if (token.TokenType == tktRightParenthesis) --open;
+    }
+    Lexer.TokenAt(position, token);
+    if (token.TokenType != tktRightParenthesis && !ContinuesQuery(token)) return false;
   }
+  return true;
 }
 
 void TKRVTokenReader::FailExpecting(int code, std::string_view expected) const {

@@ -84,6 +84,11 @@ class TKRVExprNodeConst final : public TKRVExprNode {
   bool IsFixed() const override { return true; }
 };
 
+// A column as messages name it; the table may be empty.
+inline std::string QualifiedName(const std::string& table, const std::string& field) {
+  return table.empty() ? field : table + "." + field;
+}
+
 class TKRVExprNodeField final : public TKRVExprNode {
  public:
   TKRVExprNodeField(std::string_view table, std::string_view name)
@@ -91,6 +96,8 @@ class TKRVExprNodeField final : public TKRVExprNode {
 
   std::string TableName;  // as written; may be empty
   std::string FieldName;
+
+  std::string FullName() const { return QualifiedName(TableName, FieldName); }
 
   // Null while unbound.
   const TKRVColumn* GetColumn() const { return column_.Record ? &column_ : nullptr; }

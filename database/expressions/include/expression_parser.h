@@ -51,6 +51,7 @@ class TKRVExpressionParser : private TKRVTokenReader {
   Ptr ParseTest();
   Ptr ParseConditionPrimary();
   Ptr ParsePredicate();
+  Ptr ParseOperand();  // a value that must be there
   Ptr ParseComparison(Ptr left, TKRVExprOperator op);
   Ptr ParseInList(Ptr value, bool isNegated);
   Ptr ParseExists();

@@ -97,8 +97,7 @@ TKRVDDLParser::CommandPtr TKRVDDLParser::ParseRename() {
   auto rename = std::make_unique<TKRVDDLAlterTable>();
   rename->Table = ParseTableName(30230, 30231);
   Expect(Keyword::To, 30355);
-  rename->NewName = Token.Text;
-  NextToken();
+  rename->NewName = TakeNewName();
   ExpectEnd();
   return rename;
 }
@@ -116,7 +115,7 @@ TKRVDDLParser::CommandPtr TKRVDDLParser::ParseAlter() {
     alter->Columns = ParseColumnList();
   } else if (Accept(Keyword::Drop)) {
     alter->AlterKind = TKRVAlterKind::DropColumns;
-    NextToken();  // COLUMN or a parenthesis
+    if (!Accept(Keyword::Column) && !Accept(tktLeftParenthesis)) FailExpecting(10408, "COLUMN");
     alter->DropFieldNames = ParseFieldNameList();
     Accept(tktRightParenthesis);
   } else if (Accept(Keyword::Rename)) {
@@ -127,14 +126,22 @@ TKRVDDLParser::CommandPtr TKRVDDLParser::ParseAlter() {
       NextToken();
       Expect(Keyword::To, 30352);
     }
-    alter->NewName = Token.Text;
-    NextToken();
+    alter->NewName = TakeNewName();
   } else {
     Fail(Is(tktReservedWord) ? 30252 : 30253,
          "ADD, DROP or MODIFY keyword expected, but '%s' found at line %d, column %d");
   }
   ExpectEnd();
   return alter;
+}
+
+// Of a table or a column. Numbers will do, too.
+std::string TKRVDDLParser::TakeNewName() {
+  if (Is(tktNone)) FailAt(30161, kEndOfCommand);
+  if (!IsName() && !Is(tktReservedWord) && !Is(tktInt)) Fail(30161, kUnexpectedToken);
+  std::string name(Token.Text);
+  NextToken();
+  return name;
 }
 
 TKRVDDLParser::CommandPtr TKRVDDLParser::ParseCreateTable() {
@@ -386,7 +393,14 @@ void TKRVDDLParser::ParseColumnAttributes(TSQLColumnList& columns, TSQLFieldDef&
     } else if (Accept(Keyword::Unique)) {
       addKey(false);
     } else if (IsName() || Is(tktReservedWord)) {
-      NextToken();  // words that other systems know
+      // Words that other systems know are passed over, but not a column behind a missing comma.
+      TToken next;
+      Lexer.PeekNextToken(next);
+      if (IsName() && !Is(tktQuotedString) && next.TokenType != tktQuotedString &&
+          SQLNameToAdvancedType(next.Text) != AdvancedType::None) {
+        Fail(30229, kClosingExpected);
+      }
+      NextToken();
     } else {
       Fail(30229, kClosingExpected);
     }

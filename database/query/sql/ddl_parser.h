@@ -24,6 +24,7 @@ class TKRVDDLParser : private TKRVStatementReader {
   [[noreturn]] void FailAtObject(int code, int endCode) const;
   void RequireToken(int code) const;
   void CheckEnd() const;
+  std::string TakeNewName();
   CommandPtr ParseCreateTable();
   CommandPtr ParseCreateIndex();
   CommandPtr ParseDropIndex();

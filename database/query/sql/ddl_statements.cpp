@@ -114,6 +114,13 @@ void TKRVDDLAlterTable::ChangeStructure(TKRVTableStructure& structure) const {
   for (const std::string& name : DropFieldNames) {
     const int field = structure.Fields.IndexOfName(name);
     if (field < 0) throw EKRVException::CreateFmt(30349, "Field '%s' not found", name);
+    for (const TKRVIndexDef& index : structure.Indexes) {
+      for (const TKRVIndexColumn& column : index.Columns) {
+        if (!EqualIgnoringCase(column.Name, name)) continue;
+        throw EKRVException::CreateFmt(30611, "Cannot drop field '%s': index '%s' has it", name,
+                                       index.Name);
+      }
+    }
     structure.Fields.Delete(static_cast<size_t>(field));
   }
   for (const TSQLFieldDef& column : Columns.Fields) {

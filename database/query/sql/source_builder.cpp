@@ -109,8 +109,20 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSource(TKRVSelect& select) {
                                           pairs.empty() ? TKRVJoinType::Cross : TKRVJoinType::Inner,
                                           pairs, useFiles_);
   }
-  if (!pending.IsEmpty()) throw EKRVException(20270, "ON condition for JOIN is not applicable");
+  if (!pending.IsEmpty()) FailOn(pending, *source);
   return source;
+}
+
+void TKRVTreeBuilder::FailOn(const TKRVExpression& condition, TKRVAO& rows) const {
+  std::string reason;
+  condition.ForEachNode([&](TKRVExprNode& node) {
+    const TKRVExprNodeField* const field = node.AsField();
+    if (field && reason.empty() && !Knows(node, rows)) {
+      reason = ": field '" + field->FullName() + "' not found";
+    }
+    return true;
+  });
+  throw EKRVException(20270, "ON condition for JOIN is not applicable" + reason);
 }
 
 // `where` gives away what can serve as a join's columns. `pending` collects conditions of inner

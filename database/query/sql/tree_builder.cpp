@@ -16,7 +16,8 @@ TKRVAO::Ptr TKRVTreeBuilder::Build(TKRVQueryExpression& query) {
 
 TKRVAO::Ptr TKRVTreeBuilder::BuildSelect(TKRVSelect& select, const SortSpecs& orderOfAll) {
   if (select.WhereCondition.IsAggregated()) {
-    throw EKRVException(30144, "Search condition is not applicable");
+    throw EKRVException(
+        30144, "Search condition is not applicable: aggregates can only be tested in HAVING");
   }
   Ptr rows = BuildSource(select);
   ResolveAliases(select.WhereCondition, select, *rows);
@@ -44,7 +45,8 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSelect(TKRVSelect& select, const SortSpecs& or
     rows = std::move(groups);
   }
   if (!select.HavingCondition.IsEmpty()) {
-    throw EKRVException(20244, "Having condition is not applicable");
+    throw EKRVException(20244, isGrouped ? "Having condition is not applicable"
+                                         : "Having condition is not applicable without GROUP BY");
   }
 
   std::vector<TKRVOutputColumn> columns = MakeOutput(select, *rows);
@@ -149,7 +151,8 @@ std::vector<TKRVOutputColumn> TKRVTreeBuilder::MakeOutput(TKRVSelect& select, TK
       // It may be a column of an enclosing query.
       TKRVExpression outer(std::make_unique<TKRVExprNodeField>(item.TableName, item.FieldName));
       if (!Knows(*outer.Root(), rows)) {
-        throw EKRVException::CreateFmt(10305, "Cannot find field %s", item.FieldName);
+        throw EKRVException::CreateFmt(10305, "Cannot find field %s",
+                                       QualifiedName(item.TableName, item.FieldName));
       }
       add(name, {}, std::move(outer));
     }

@@ -45,6 +45,8 @@ class TKRVTreeBuilder {
   Ptr BuildSource(TKRVSelect& select);
   Ptr BuildReference(TKRVTableReference& reference, TKRVExpression& where, TKRVExpression& pending);
   Ptr BuildJoin(TKRVTableReference& reference, TKRVExpression& where, TKRVExpression& pending);
+  // An ON condition that can't be used.
+  [[noreturn]] void FailOn(const TKRVExpression& condition, TKRVAO& rows) const;
   Ptr BuildSetOperation(TKRVQueryExpression& query);
 
   TKRVSQLTables& tables_;

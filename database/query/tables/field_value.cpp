@@ -18,14 +18,37 @@ TKRVVariant ToLargeObject(const TKRVVariant& value, BaseType type) {
   return bytes;
 }
 
+// Somebody who stores twenty values wants to know which one was wrong.
+[[noreturn]] void RaiseNamingField(const EKRVException& error, BaseType type,
+                                   const TKRVFieldDef& field) {
+  constexpr int32_t kFailed = 30051, kImpossible = 30052;
+  if (error.NativeError != kFailed && error.NativeError != kImpossible) throw;
+  throw EKRVException::CreateFmt(error.NativeError, "Cannot cast from '%s' to '%s' for field '%s'",
+                                 BaseTypeToSQLName(type), BaseTypeToSQLName(field.Type),
+                                 field.Name);
+}
+
 }  // namespace
+
+void ConvertToField(TKRVVariant& value, const TKRVFieldDef& field) {
+  const BaseType type = value.DataType();
+  try {
+    value.ConvertToType(field.Type);
+  } catch (const EKRVException& error) {
+    RaiseNamingField(error, type, field);
+  }
+}
 
 void AssignValueToField(TKRVLocalCursor& cursor, size_t field, const TKRVVariant& value,
                         bool isInsert) {
   const bool isLarge =
       field < cursor.FieldDefs.GetCount() && IsBaseBlobType(cursor.FieldDefs[field].Type);
   if (!isLarge || value.IsNull()) {
-    cursor.SetFieldValue(value, field);
+    try {
+      cursor.SetFieldValue(value, field);
+    } catch (const EKRVException& error) {
+      RaiseNamingField(error, value.DataType(), cursor.FieldDefs[field]);
+    }
     return;
   }
   TKRVLocalBLOBStream* stream =

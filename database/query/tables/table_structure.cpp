@@ -1,6 +1,7 @@
 #include "table_structure.h"
 
 #include "cursor.h"
+#include "field_value.h"
 
 namespace krv {
 
@@ -8,9 +9,9 @@ namespace {
 
 constexpr int32_t kGuidLength = 38;
 
-void Prepare(TKRVVariant& value, BaseType type) {
+void Prepare(TKRVVariant& value, const TKRVFieldDef& field) {
   if (!value.IsNull() && value.IsString() && value.GetStringLength() == 0) value.SetNull();
-  value.ConvertToType(type);
+  ConvertToField(value, field);
 }
 
 void Check(const TKRVAdvFieldDef& field, std::string_view table) {
@@ -67,9 +68,9 @@ void CreateTable(TKRVLocalSession& session, std::string_view name,
   TKRVConstraintDefs constraints;
   for (TKRVAdvFieldDef field : structure.Fields) {
     Check(field, name);
-    Prepare(field.DefaultValue, field.Type);
-    Prepare(field.MinValue, field.Type);
-    Prepare(field.MaxValue, field.Type);
+    Prepare(field.DefaultValue, field);
+    Prepare(field.MinValue, field);
+    Prepare(field.MaxValue, field);
     if (field.Required) constraints.AddNotNull(field.Name);
     if (!field.MinValue.IsNull() || !field.MaxValue.IsNull()) {
       constraints.AddCheck(field.Name, field.MinValue, field.MaxValue);

@@ -8,7 +8,12 @@ namespace krv {
 // Stores the value in a field (counted in FieldDefs) of the cursor's record, converted to the
 // field's type. Large objects take the bytes of text and of other large objects as they are. While
 // the record is a new one, `isInsert` is set.
+//
+// 30051 names a field whose type has no such value.
 void AssignValueToField(TKRVLocalCursor& cursor, size_t field, const TKRVVariant& value,
                         bool isInsert);
+
+// The value in the type of the field, with the same error.
+void ConvertToField(TKRVVariant& value, const TKRVFieldDef& field);
 
 }  // namespace krv
