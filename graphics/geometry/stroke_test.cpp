@@ -178,8 +178,11 @@ TEST(Stroke, Pictures) {
 // Whatever the path does, what lies within half the width of it is covered and no more than that.
 TEST(Stroke, RandomPathsAreCoveredOnBothSides) {
   std::mt19937 random(3);
-  const auto coordinate = [&] { return 10 + static_cast<float>(random() % 4000) / 100; };
   for (int round = 0; round < 100; ++round) {
+    // On a coarse grid lines run back on themselves and curves have cusps.
+    const auto coordinate = [&, step = round % 4 < 2 ? 10.0f : 0.01f] {
+      return 10 + static_cast<float>(random() % static_cast<unsigned>(40 / step + 1)) * step;
+    };
     StrokeParams stroke;
     stroke.SetStrokeAdjust(false);
     stroke.SetLineJoin(1);
@@ -230,6 +233,23 @@ TEST(Stroke, RandomPathsAreCoveredOnBothSides) {
     stroke.StrokeToRun(run, path, kClip, scratch, {.antiAlias = true});
     const std::vector<uint8_t> clipped = PixelsOf(*run.get(), kClip);
     for (size_t i = 0; i < inside.size(); ++i) ASSERT_NEAR(inside[i], clipped[i], 17) << round;
+  }
+}
+
+// Rounding errors decide on which side the turn lies.
+TEST(Stroke, LinesThatRunBackEndRound) {
+  StrokeParams stroke;
+  stroke.SetStrokeAdjust(false);
+  stroke.SetLineWidth(12);
+  stroke.SetLineJoin(1);
+  for (int i = 0; i < 20; ++i) {
+    const float end = 30 + 0.3f * static_cast<float>(i);
+    ScanScratch scratch;
+    RunBuffer run;
+    stroke.StrokeToRun(run, Lines({{10, 10}, {30, end}, {20, (10 + end) / 2}}), kWholeRange,
+                       scratch, {});
+    const auto beyond = static_cast<int16_t>(end + 2);
+    EXPECT_EQ(PixelsOf(*run.get(), {32, beyond, 33, int16_t(beyond + 1)})[0], 255) << i;
   }
 }
 

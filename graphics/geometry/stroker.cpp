@@ -221,7 +221,7 @@ void FloatStroker::Join(const Segment& before, const Segment& next) {
   if (style_.join == LineJoin::Miter && square > 0 && square >= miterThreshold_) {
     PutCorner(outside, before, next, at + corner * outside.sign);
   } else if (style_.join == LineJoin::Round) {
-    PutArc(at, from * outside.sign, to * outside.sign,
+    PutArc(at, from, to, outside.sign,
            [&](const Point& point) { outside.Put(point, PathCode::Curve); });
   } else {
     outside.Put(at + to * outside.sign, PathCode::Line);
@@ -250,7 +250,7 @@ void FloatStroker::PutCap(const Point& at, const Point& offset) {
   const Point start = at + offset, end = at - offset;
   sink_->PutPoint(Record(start, PathCode::Move));
   if (style_.cap == LineCap::Round) {
-    PutArc(at, offset, offset * -1,
+    PutArc(at, offset, offset * -1, 1,
            [this](const Point& point) { sink_->PutPoint(Record(point, PathCode::Curve)); });
   } else {
     const Point user = ToUser(offset);
@@ -261,9 +261,11 @@ void FloatStroker::PutCap(const Point& at, const Point& offset) {
   if (style_.closeShapes) sink_->PutPoint(Record(start, PathCode::Close));
 }
 
-// Of the pen's circle, the shorter way; between opposite points the way forward.
+// Of the pen's circle, the shorter way between two offsets on one side; between opposite points the
+// way forward.
 template <typename Put>
-void FloatStroker::PutArc(const Point& center, const Point& from, const Point& to, Put put) const {
+void FloatStroker::PutArc(const Point& center, const Point& from, const Point& to, double side,
+                          Put put) const {
   const auto arc = [&](const Point& a, const Point& b) {  // no more than a quarter
     const double square = Dot(a, a), sum = square + Dot(a, b), cross = Cross(a, b);
     // A pen without a width has no circle.
@@ -272,12 +274,12 @@ void FloatStroker::PutArc(const Point& center, const Point& from, const Point& t
     put(center + ToDevice(b + Point(b.y, -b.x) * k));
     put(center + ToDevice(b));
   };
-  const Point start = ToUser(from), end = ToUser(to);
+  const Point start = ToUser(from * side), end = ToUser(to * side);
   if (Dot(start, end) >= 0) return arc(start, end);
   Point middle = start + end;
   const double length = Length(middle), radius = Length(start);
-  middle =
-      length > 1e-6 * radius ? middle * (radius / length) : Point(start.y, -start.x) * forward_;
+  middle = length > 1e-6 * radius ? middle * (radius / length)
+                                  : Point(start.y, -start.x) * (forward_ * side);
   arc(start, middle);
   arc(middle, end);
 }
@@ -310,21 +312,24 @@ void FloatStroker::FollowCurve(const Cubic& curve, int depth) {
     Cubic first, second;
     curve.Halve(first, second);
     FollowCurve(first, depth + 1);
+    const Point end = EndDirection(first), start = StartDirection(second);
+    if (Dot(end, start) < 0) TurnRound(second.p[0], end, start);  // a cusp just there
     FollowCurve(second, depth + 1);
   } else {
-    // The curve turns on the spot.
-    Point from, to;
-    GetOffset(StartDirection(curve), from);
-    GetOffset(EndDirection(curve), to);
-    if ((from - to).Reach() >= kNear) TurnRound(p3, from, to);
+    TurnRound(p3, StartDirection(curve), EndDirection(curve));
   }
 }
 
-void FloatStroker::TurnRound(const Point& at, const Point& from, const Point& to) {
+// Where a curve turns on the spot.
+void FloatStroker::TurnRound(const Point& at, const Point& before, const Point& after) {
+  Point from, to;
+  GetOffset(before, from);
+  GetOffset(after, to);
+  if ((from - to).Reach() < kNear) return;
   const bool leftIsOutside = Cross(from, to) <= 0;
   Side& outside = leftIsOutside ? left_ : right_;
   Side& inside = leftIsOutside ? right_ : left_;
-  PutArc(at, from * outside.sign, to * outside.sign,
+  PutArc(at, from, to, outside.sign,
          [&](const Point& point) { outside.Put(point, PathCode::Curve); });
   inside.Put(at, PathCode::Line);
   inside.Put(at + to * inside.sign, PathCode::Line);

@@ -73,10 +73,10 @@ class FloatStroker : public OLMFloatPathPointStream {
   void PutCorner(Side& side, const Segment& before, const Segment& next, const Point& corner);
   void PutCap(const Point& at, const Point& offset);
   template <typename Put>
-  void PutArc(const Point& center, const Point& from, const Point& to, Put put) const;
+  void PutArc(const Point& center, const Point& from, const Point& to, double side, Put put) const;
 
   void FollowCurve(const Cubic& curve, int depth);
-  void TurnRound(const Point& at, const Point& from, const Point& to);
+  void TurnRound(const Point& at, const Point& before, const Point& after);
   void FollowPiece(Side& side, const Cubic& curve, const Cubic& offset);
   bool OffsetPiece(const Cubic& curve, Cubic (&offsets)[2]) const;
   static Point StartDirection(const Cubic& curve);
