@@ -156,16 +156,17 @@ bool CoverageRows::AddPixelRow(std::span<const ActiveEdge> edges, std::span<cons
   Four before = Four{} + INT_MIN, disorder{}, starts{}, ends{};
   for (const size_t end : spanEnds) {
     const FourExtents first(edges[i]);
-    FourExtents last = first;
+    Four most = first.max;  // a flat edge may reach further than the last one
     starts = first.min >> 16;
     disorder |= starts < before;
     before = starts;
     while (++i < end) {
-      last = FourExtents(edges[i]);
-      disorder |= (last.min >> 16) < before;
-      before = last.min >> 16;
+      const FourExtents next(edges[i]);
+      most = Max(most, next.max);
+      disorder |= (next.min >> 16) < before;
+      before = next.min >> 16;
     }
-    ends = Max((Max(first.max, last.max) + 0xFFFF) >> 16, starts + 1);
+    ends = Max((most + 0xFFFF) >> 16, starts + 1);
     if (!writer.Put(starts, ends)) return false;
   }
   if (Least(disorder)) return false;

@@ -181,6 +181,37 @@ TEST(Fill, CoverageCountsQuarters) {
   }
 }
 
+// What a fine grid shows inside a pixel covers it, also where flat edges cross.
+TEST(Fill, CoversWhatIsTouched) {
+  constexpr int kSize = 24, kFine = 16;
+  std::mt19937 random(6);
+  const auto coordinate = [&] { return static_cast<float>(random() % (100 * kSize)) / 100; };
+  for (int round = 0; round < 200; ++round) {
+    DevicePath path{TransformMatrix()}, large{TransformMatrix()};
+    for (int i = 0; i < 10; ++i) {
+      const FloatPoint p{coordinate(), coordinate()};
+      const PathCode code = i % 5 ? PathCode::Line : PathCode::Move;
+      path.AddPoint(p.x, p.y, code, false);
+      large.AddPoint(kFine * p.x, kFine * p.y, code, false);
+    }
+    const auto rule = static_cast<FillRule>(round % 2);
+    const std::vector<uint8_t> pixels = PixelsOf(Filled(path, rule).Get(), {0, 0, kSize, kSize});
+    const std::vector<uint8_t> fine =
+        PixelsOf(Filled(large, rule).Get(), {0, 0, kSize * kFine, kSize * kFine});
+    for (int y = 0; y < kSize; ++y) {
+      for (int x = 0; x < kSize; ++x) {
+        int touched = 0;
+        for (int i = 0; i < kFine * kFine; ++i)
+          touched += fine[static_cast<size_t>((y * kFine + i / kFine) * kSize * kFine + x * kFine +
+                                              i % kFine)] > 0;
+        const bool isAtMostASide = touched <= kFine;
+        ASSERT_TRUE(pixels[static_cast<size_t>(y * kSize + x)] || isAtMostASide)
+            << round << ": " << x << ',' << y;
+      }
+    }
+  }
+}
+
 TEST(CoverageMask, BecomesARun) {
   const std::vector<uint8_t> mask{0, 0, 0, 0, 9, 9, 200, 255, 255, 0, 7, 255};
   const Rect16 bounds{3, 5, 7, 8};

@@ -216,13 +216,13 @@ void Sweep<Rows>::AddQuietRows(int end) {
 // The spans of the row so many above that of the edges.
 template <typename Rows>
 void Sweep<Rows>::AddSpansAbove(int rows) {
-  size_t first = 0;
+  const ActiveEdge* edge = room_.active.data();
   for (const size_t end : room_.spanEnds) {
-    const ActiveEdge &left = room_.active[first], &right = room_.active[end - 1];
-    const RunSpan span =
-        SpanBetween(left.extent[-rows * left.step], right.extent[-rows * right.step]);
-    AddSpan(span.start, span.end);
-    first = end;
+    const int start = Floor(edge->extent[-rows * edge->step].min);
+    Fixed most = INT_MIN;  // a flat edge may reach further than the last one
+    for (const ActiveEdge* last = room_.active.data() + end; edge != last; ++edge)
+      most = std::max(most, edge->extent[-rows * edge->step].max);
+    AddSpan(start, std::max(Ceil(most), start + 1));
   }
 }
 

@@ -48,13 +48,6 @@ inline RunSpan MakeSpan(int start, int end) {
                                                                               << 16);
 }
 
-// What two edges enclose in a row: at least a pixel.
-inline RunSpan SpanBetween(const RowExtent& left, const RowExtent& right) {
-  const int start = left.min >> 16;
-  const int end = (std::max(left.max, right.max) + 0xFFFF) >> 16;
-  return MakeSpan(start, std::max(end, start + 1));
-}
-
 class ScanEdges {
  public:
   // Takes apart a path. Rows outside the clip are left out, all columns are kept. Outlines aren't
