@@ -142,7 +142,8 @@ unsigned PixelCodec::Quantize(const uint8_t* components, int column, int row, bo
     return static_cast<unsigned>(sixBits ? red << 11 | green << 5 | blue
                                          : red << 10 | green << 5 | blue);
   }
-  const int offset = dither && packed_->cell ? (*packed_->cell)[row & 7][column & 3] : 0;
+  const bool dithers = packed_->cell && (dither || !packed_->palette);
+  const int offset = dithers ? (*packed_->cell)[row & 7][column & 3] : 0;
   if (packed_->palette)
     return packed_->palette->Find((r >> 1) + offset, (g >> 1) + offset, (b >> 1) + offset);
   return packed_->grayLevels[(r >> 1) + offset];
@@ -257,7 +258,7 @@ Brush PixelCodec::MakeBrush(const uint8_t* components, DitherPhase phase) const 
           packed_->palette && gray
               ? packed_->palette->FindGray((components[0] >> 1) +
                                            (*packed_->grayCell)[row & 7][column & 3])
-              : Quantize(components, column, row, phase.on));
+              : Quantize(components, column, row, phase.on || packed_->palette));
     }
   }
   brush.swapped_ = format_.bitsPerPixel == 16 && phase.on;

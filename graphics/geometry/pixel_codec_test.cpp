@@ -143,6 +143,12 @@ TEST(PixelCodec, GrayIsDithered) {
       for (const uint8_t byte : whole) set += std::popcount(byte);
     }
     EXPECT_NEAR(set / 512.0, 0.25, 0.03);
+
+    // Without it nothing but white would be seen.
+    std::vector<uint8_t> row(8), undithered(8);
+    codec.FillSpan(row.data(), 0, 64, brush, 0);
+    codec.FillSpan(undithered.data(), 0, 64, codec.MakeBrush(color, {0, 0, false}), 0);
+    EXPECT_EQ(undithered, row);
   }
 }
 

@@ -315,6 +315,8 @@ struct SolidKernels {
     if (run.kind == RunKind::Coverage) {
       if (overAlpha)
         PaintCoverageRun<kBytes, OverAlpha>(painter, rows, band, run, alpha);
+      else if (kBytes == 1)
+        PaintCoverageRun<kBytes, Twice>(painter, rows, band, run, alpha);
       else
         PaintCoverageRun<kBytes, Once>(painter, rows, band, run, alpha);
     } else if (kBytes == 4 && alpha == 255 && run.IsRect() && band.right - band.left >= 8) {
@@ -383,6 +385,9 @@ SolidPainter::SolidPainter(const PixelFormat& format, const uint8_t* components)
   for (int c = 0; c < format.components; ++c)
     color_[layout_.component[c]] =
         static_cast<uint8_t>(format.inverted ? 255 - components[c] : components[c]);
+  const bool flipsAll = format.components == 1 || (format.components == 3 && !format.hasAlpha);
+  for (int c = 0; c < format.components; ++c)
+    flips_[layout_.component[c]] = flipsAll ? 255 : color_[layout_.component[c]];
   if (layout_.alpha >= 0) color_[layout_.alpha] = 255;
   if (!format.hasAlpha && format.components >= 3) SetGrayRamp(format, components);
   for (int i = layout_.bytes; i + layout_.bytes <= 8; i += layout_.bytes)
@@ -419,13 +424,7 @@ void SolidPainter::InvertRun(const PixelRows& rows, const Rect16& band, const Ru
   Rect16 part;
   if (!IntersectRect(band, run.bounds, part)) return;
   WithPixelSize(layout_.bytes, [&]<int kBytes>() {
-    // All bits of the components; an alpha keeps its value.
-    Bytes8 bits{};
-    for (int c = 0; c < kMaxComponents; ++c) {
-      const int at = layout_.component[c];
-      if (at < kBytes && at != layout_.alpha && at != layout_.spare)
-        bits[at] = layout_.alpha >= 0 ? color_[at] : 255;
-    }
+    const Bytes8 bits = Load<kBytes>(flips_);
     SolidKernels::ForSpans<kBytes>(rows, part, run, [&](uint8_t* pixels, int count) {
       for (; count > 0; --count, pixels += kBytes)
         Store<kBytes>(pixels, Load<kBytes>(pixels) ^ bits);

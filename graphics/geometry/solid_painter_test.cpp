@@ -54,7 +54,8 @@ TEST(SolidPainter, CoverageOnEveryPixelSize) {
         const int coverage = x == 1 ? 128 : x == 10 ? 64 : x > 1 && x < 10 ? 255 : 0;
         for (int c = 0; c < format.components; ++c)
           EXPECT_EQ(canvas.Row(y)[x * layout.bytes + layout.component[c]],
-                    MixAlpha(color[c], 80, coverage))
+                    layout.bytes == 1 ? MulAlpha(color[c], coverage) + MulAlpha(80, 255 - coverage)
+                                      : MixAlpha(color[c], 80, coverage))
               << format.bitsPerPixel << " bits at " << x << ", " << y;
       }
     }
@@ -121,6 +122,12 @@ TEST(SolidPainter, InvertingTwiceRestores) {
     painter.InvertRun(canvas, canvas.bounds, *run);
     EXPECT_EQ(canvas.bytes, Canvas(format, {0, 0, 5, 2}, 77).bytes);
   }
+  // Black turns only the black of CMYK round.
+  const uint8_t black[4] = {0, 0, 0, 255};
+  const PixelFormat cmyk{.family = ColorFamily::CMYK, .components = 4, .bitsPerPixel = 32};
+  Canvas canvas(cmyk, {0, 0, 1, 1}, 77);
+  SolidPainter(cmyk, black).InvertRun(canvas, canvas.bounds, *NewRectRun({0, 0, 1, 1}));
+  EXPECT_EQ(canvas.bytes, (Bytes{77, 77, 77, 255 - 77}));
 }
 
 }  // namespace

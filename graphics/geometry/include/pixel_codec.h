@@ -13,7 +13,7 @@ namespace olm {
 // Where in the dither cell a stretch begins. Only the low bits count.
 struct DitherPhase {
   int column = 0, row = 0;
-  bool on = true;  // only 16-bit pixels and colours of a palette can go without
+  bool on = true;  // only 16-bit pixels and rows of a palette's colours can go without
 };
 
 // One colour as device pixels, for whole spans on packed formats.

@@ -3,8 +3,9 @@
 // Pixels that are covered in part are mixed by one of three rules, which differ by a single step in
 // places and are kept apart:
 //   - coverage of a run's edges rounds once;
-//   - a constant alpha, and coverage that comes in rows, round the colour's share and the old share
-//     each by itself, and gray over exact white comes from a ramp of its own;
+//   - a constant alpha, coverage that comes in rows, and any on 8-bit gray, round the colour's
+//     share and the old share each by itself, and gray over exact white comes from a ramp of its
+//     own;
 //   - pixels with an alpha take the colour by its part of what the pixel then holds.
 #pragma once
 
@@ -27,7 +28,8 @@ class SolidPainter {
   // Paints the part of a run that lies in `band`, which must lie in the rows' bounds.
   void PaintRun(const PixelRows& rows, const Rect16& band, const Run& run, uint8_t alpha) const;
 
-  // Inverts the bits of the colour instead. Only for runs without partial coverage.
+  // Inverts pixels instead: all bits of their colour, or on CMYK and beside an alpha those that are
+  // set in the painter's. Only for runs without partial coverage.
   void InvertRun(const PixelRows& rows, const Rect16& band, const Run& run) const;
 
   // Paints pixels of a row by a byte of coverage each. Rounds like a constant alpha.
@@ -45,6 +47,7 @@ class SolidPainter {
 
   PixelLayout layout_;
   alignas(8) uint8_t color_[8] = {};  // a pixel; twice when two fit
+  uint8_t flips_[8] = {};             // what InvertRun changes
   uint8_t pattern_[96];               // as many as fit, for long stretches
   // The ramp: what gray becomes over white at each coverage.
   bool hasRamp_ = false;
