@@ -1,6 +1,7 @@
 #include "containers.h"
 
 #include <algorithm>
+#include <limits>
 #include <mutex>
 #include <string>
 #include <vector>
@@ -76,6 +77,8 @@ void Release(ZEVContainer* container) {
   const uint32_t now = session.load(std::memory_order_relaxed);
   if (!container || !now || container->session != now) return;
   if (container->references.fetch_sub(1, std::memory_order_acq_rel) > 1) return;
+  // An object may use its own handle while it ends, which must not end it again.
+  container->references.store(std::numeric_limits<int32_t>::max() / 2, std::memory_order_relaxed);
   for (size_t i = container->instances.size(); i > 0;) container->instances[--i].End();
   if (!KeepSpare(container)) Delete(container);
 }

@@ -100,6 +100,29 @@ TEST_F(ContainerTest, ASpareIsUsedAgain) {
   EXPECT_EQ(second, 1);
 }
 
+TEST_F(ContainerTest, AnObjectMayUseItsHandleWhileItEnds) {
+  struct Object {
+    _t_ZEVContainerInterface* containers;
+    ZEVContainer* handle = nullptr;
+    int ends = 0;
+  };
+  Object objects[2] = {{&containers}, {&containers}};
+  for (int round = 0; round < 2; ++round) {
+    for (Object& object : objects) {
+      const auto end = [](void* ended) {
+        auto* self = static_cast<Object*>(ended);
+        if (self->ends++ > 3) return;
+        self->containers->AddRef(self->handle);
+        self->containers->Release(self->handle);
+      };
+      containers.NewFullContainer(&object.handle, &object, Atom("Impl"), end, Atom("I"));
+    }
+    EXPECT_NE(objects[0].handle, objects[1].handle);
+    for (Object& object : objects) containers.Release(object.handle);
+    for (const Object& object : objects) EXPECT_EQ(object.ends, round + 1);
+  }
+}
+
 TEST_F(ContainerTest, ACloneKeepsItsSource) {
   int ends = 0;
   ZEVContainer* source = NewFull(&ends, "Impl", "I");
