@@ -25,10 +25,11 @@ class BufferStore : public Store {
     std::copy_n(rest.begin(), count, bytes.begin());
     return count;
   }
-  void Write(int64_t position, std::span<const std::byte> bytes) override {
+  int64_t Write(int64_t position, std::span<const std::byte> bytes) override {
     const std::span<std::byte> rest = bytes_.subspan(position);
     if (rest.size() < bytes.size()) throw HVNException("writing past end of fixed size buffer");
     std::ranges::copy(bytes, rest.begin());
+    return position + bytes.size();
   }
   int64_t End() override { return bytes_.size(); }
 

@@ -15,7 +15,7 @@ class FileStore : public Store {
  public:
   FileStore(const char* name, const char* mode) : file_(std::fopen(name, mode)) {
     if (!file_) return;
-    if (*mode == 'a') fseeko(file_, 0, SEEK_END);
+    appends_ = *mode == 'a' && fseeko(file_, 0, SEEK_END) == 0;
     position_ = std::max<int64_t>(ftello(file_), 0);  // a pipe has none
   }
   FileStore(const FileStore&) = delete;
@@ -34,12 +34,13 @@ class FileStore : public Store {
     return count;
   }
 
-  void Write(int64_t position, std::span<const std::byte> bytes) override {
+  int64_t Write(int64_t position, std::span<const std::byte> bytes) override {
     if (!file_) ThrowMisuse("the file of this stream could not be opened");
-    if (bytes.empty()) return;
+    if (bytes.empty()) return position;
     GoTo(position, Direction::Write);
     if (std::fwrite(bytes.data(), bytes.size(), 1, file_) != 1) throw HVNException(kWriteError);
-    position_ += bytes.size();
+    position_ = appends_ ? ftello(file_) : position + bytes.size();
+    return position_;
   }
 
   int64_t End() override {
@@ -70,6 +71,7 @@ class FileStore : public Store {
   }
 
   std::FILE* file_;
+  bool appends_ = false;
   int64_t position_ = 0;
   Direction direction_ = Direction::None;
 };

@@ -26,7 +26,7 @@ class MemoryStore : public Store {
     return count;
   }
 
-  void Write(int64_t position, std::span<const std::byte> bytes) override {
+  int64_t Write(int64_t position, std::span<const std::byte> bytes) override {
     while (!bytes.empty()) {
       if (position == capacity_) AddChunk(bytes.size());
       const std::span<std::byte> place = PlaceOf(position);
@@ -36,6 +36,7 @@ class MemoryStore : public Store {
       position += step;
       size_ = std::max(size_, position);
     }
+    return position;
   }
 
   int64_t End() override { return size_; }

@@ -21,8 +21,7 @@ class ZEVStoreStream : public Stream {
     return count;
   }
   void Write(std::span<const std::byte> bytes) override {
-    store_->Write(position_, bytes);
-    position_ += bytes.size();
+    position_ = store_->Write(position_, bytes);
   }
   ZEVContainer* CreateIndependentlyRewindable() override { return Publish(store_, 0); }
   ZEVContainer* CreateIndependentlyPositionable() override { return Publish(store_, 0); }

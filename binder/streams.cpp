@@ -199,7 +199,7 @@ ZEVContainer* NewStreamContainer(Stream* stream, StreamKind kind) {
     throw;
   }
   ContainerRef container(made);
-  RegisterInstance(made, stream, names->implementation, end);
+  RegisterInstance(made, stream, Required(names).implementation, end);
   if (kind == StreamKind::Positionable) {
     RegisterContainerInterface(made, names->positionable);
     RegisterContainerInterface(made, names->stream);

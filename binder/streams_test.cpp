@@ -139,10 +139,13 @@ TEST_F(StreamTest, AFileReadsWritesAndGrows) {
   EXPECT_EQ(rewindable.Rewind(stream), nullptr);
   EXPECT_EQ(Read(stream, 100), std::string("hello woRLD\0\0!", 14));
 
-  ZEVContainer* appended = NewFileStream(name, "a");
+  ZEVContainer* appended = NewFileStream(name, "a+");
   EXPECT_EQ(Mark(appended), 14);
-  EXPECT_EQ(MessageOf(simple.Write(appended, "x", 1)), "");
-  EXPECT_EQ(Mark(appended), 15);
+  EXPECT_EQ(rewindable.Rewind(appended), nullptr);
+  EXPECT_EQ(Read(appended, 5), "hello");
+  EXPECT_EQ(Write(appended, "x"), "");
+  EXPECT_EQ(Mark(appended), 15) << "written at the end, wherever the stream was";
+  EXPECT_EQ(Read(appended, 5), "");
   std::filesystem::remove(name);
 }
 
