@@ -196,6 +196,17 @@ TEST_F(BinderTest, ObjectsStartInOrderAndEndInReverse) {
   EXPECT_EQ(Part::log, "ABba");
 }
 
+TEST_F(BinderTest, AFailedStartGivesMethodTablesBack) {
+  struct Failing : LazyTerminate {
+    bool Initialize() override {
+      CZEVPositionableStream::NewMemoryStream();
+      return false;
+    }
+  } failing;
+  LazyTerminate* objects[] = {&failing};
+  EXPECT_FALSE(ZEVClientInitialize(find, objects));
+}  // nothing is left that the binder would report
+
 TEST_F(BinderTest, TheFontEnginesFormAnswersWithNothing) {
   ASSERT_TRUE(ZEVClientInitialize(find, {}, ClientForm::FontEngine));
   EXPECT_EQ(GetInterfaceProcs<_t_PaperInterface>(), nullptr);

@@ -54,6 +54,7 @@ bool ZEVClientInitialize(ZEVGetProcAddress* getProcAddress, std::span<LazyTermin
       GetInterfaceProcs<_t_ZEVStringInterface>() && GetInterfaceProcs<_t_ZEVMemoryInterface>()) {
     client.started = true;
     if (StartObjects()) return true;
+    DeleteMethodTables();
   }
   client.getProcAddress = nullptr;
   return false;
