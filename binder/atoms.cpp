@@ -1,58 +1,55 @@
-// The table is made when the binder starts and given up when it stops. Atoms that clients still
-// hold then stay where they are, for good: their memory may have been the host's. They know by the
-// number of their table that there is nothing to leave any more.
+// When the binder stops, atoms that clients still hold stay where they are, for good: their memory
+// may have been the host's. They know by the number of their session that there is no table to
+// leave any more.
 //
 // An atom enters and leaves the table, and comes to life, only under the lock; other references are
 // counted without it. So a text never has two atoms.
 
 #include "atoms.h"
 
-#include <cstring>
 #include <mutex>
-#include <unordered_set>
 
 #include "errors.h"
+#include "hash_chains.h"
 #include "memory.h"
 #include "registry.h"
 
 namespace binder {
 namespace {
 
-struct Hash {
-  using is_transparent = void;
-  size_t operator()(const ZEVStringAtom* atom) const noexcept { return atom->hash; }
-  size_t operator()(const Name& name) const noexcept { return name.hash; }
-};
-struct Equal {
-  using is_transparent = void;
-  bool operator()(const ZEVStringAtom* a, const ZEVStringAtom* b) const { return a == b; }
-  bool operator()(const Name& name, const ZEVStringAtom* atom) const {
-    return name.hash == atom->hash && name.text == std::string_view(atom->text, atom->length);
-  }
-};
-using Table = std::unordered_set<ZEVStringAtom*, Hash, Equal, Allocator<ZEVStringAtom*>>;
-
 constinit std::mutex lock;
-constinit Table* table = nullptr;
-constinit uint32_t tableNumber = 0;
+constinit HashChains<ZEVStringAtom, 16384> table;
+constinit uint32_t session = 0;  // counts the starts of the binder
+constinit bool isUp = false;
+
+// With a new reference; null when there is none. Under the lock.
+ZEVStringAtom* FindAtom(const Name& name) {
+  ZEVStringAtom* atom = table.Find(name.hash, [&](const ZEVStringAtom& other) {
+    return name.text == std::string_view(other.text, other.length);
+  });
+  if (atom) atom->references.fetch_add(1, std::memory_order_relaxed);
+  return atom;
+}
 
 ZEVStringAtom* MakeAtom(const Name& name) {
-  const std::lock_guard guard(lock);
-  if (!table) throw HVNException("no string atoms before the binder starts");
-  if (const auto found = table->find(name); found != table->end()) {
-    (*found)->references.fetch_add(1, std::memory_order_relaxed);
-    return *found;
+  {
+    const std::lock_guard guard(lock);
+    if (!isUp) throw HVNException("no string atoms before the binder starts");
+    if (ZEVStringAtom* atom = FindAtom(name)) return atom;
   }
   void* block = Allocate(sizeof(ZEVStringAtom) + name.text.size() + 1);
-  auto* atom = new (block) ZEVStringAtom{1, tableNumber, name.hash, name.text.size()};
-  name.text.copy(atom->text, name.text.size());
-  atom->text[name.text.size()] = 0;
-  try {
-    table->insert(atom);
-  } catch (...) {
-    Free(atom);
-    throw;
+  auto* made = new (block) ZEVStringAtom{1, session, nullptr, name.hash, name.text.size()};
+  name.text.copy(made->text, name.text.size());
+  made->text[name.text.size()] = 0;
+
+  std::unique_lock held(lock);
+  ZEVStringAtom* atom = FindAtom(name);  // of someone who was faster
+  if (!atom) {
+    table.Insert(made);
+    return made;
   }
+  held.unlock();
+  Free(made);
   return atom;
 }
 
@@ -68,10 +65,11 @@ void DropAtom(ZEVStringAtom* atom) {
                                                std::memory_order_release))
       return;
 
-  const std::lock_guard guard(lock);
+  std::unique_lock held(lock);
   if (atom->references.fetch_sub(1, std::memory_order_acq_rel) > 1) return;
-  if (!table || atom->table != tableNumber) return;
-  table->erase(atom);
+  if (!isUp || atom->session != session) return;
+  table.Remove(atom);
+  held.unlock();
   Free(atom);
 }
 
@@ -86,12 +84,9 @@ void ZEVAddRefStringAtomProc(ZEVStringAtom* atom) { ShareAtom(atom); }
 
 }  // namespace
 
-Name::Name(const ZEVStringAtom* atom) : Name("") {
-  if (atom) {
-    text = {atom->text, atom->length};
-    hash = atom->hash;
-  }
-}
+Name::Name(const ZEVStringAtom* atom)
+    : text(atom ? std::string_view(atom->text, atom->length) : std::string_view()),
+      hash(atom ? atom->hash : std::hash<std::string_view>()(text)) {}
 
 Atom::Atom(const Name& name) : atom_(MakeAtom(name)) {}
 
@@ -105,17 +100,13 @@ Atom Atom::Share(ZEVStringAtom* atom) {
 Atom::~Atom() { DropAtom(atom_); }
 
 void StartAtoms() {
-  table = New<Table>();
-  ++tableNumber;
+  ++session;
+  isUp = true;
 }
 
 void StopAtoms() {
-  Table* stopped = std::exchange(table, nullptr);
-  if (!stopped) return;
-  if (stopped->empty())
-    Delete(stopped);
-  else
-    Report("string memory leak");
+  if (!std::exchange(isUp, false)) return;
+  if (table.Take([](const ZEVStringAtom&) { return true; })) Report("string memory leak");
 }
 
 bool RegisterStringInterface() {

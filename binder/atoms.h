@@ -11,7 +11,8 @@
 
 struct ZEVStringAtom {
   std::atomic<int32_t> references;
-  uint32_t table;  // the table that it stands in; see atoms.cpp
+  uint32_t session;  // see atoms.cpp
+  ZEVStringAtom* next;
   size_t hash;
   size_t length;
   char text[];  // ends with a zero

@@ -28,7 +28,8 @@ class BlockSource {
       : allocate_(allocate), free_(free) {}
 
   // `size` bytes whose address plus `offset` is a multiple of 16; null when exhausted. A host's
-  // procs are never called by two threads at once.
+  // procs are never called by two threads at once; they may free blocks of the binder's, so that
+  // no lock may be held that this needs.
   void* Take(size_t size, size_t offset, Origin& origin) const {
     if (size > std::numeric_limits<size_t>::max() - kAlignment) return nullptr;
     const std::lock_guard guard(lock_);
@@ -43,12 +44,13 @@ class BlockSource {
 
  private:
   static constexpr size_t kAlignment = 16;
-  static constinit inline std::mutex lock_;
+  static constinit inline std::recursive_mutex lock_;
 
   ZEVBlockAllocate* allocate_;
   ZEVBlockFree* free_;
 };
 
 inline constexpr BlockSource kMallocSource(std::malloc, std::free);
+inline constexpr BlockSource kExhaustedSource([](size_t) -> void* { return nullptr; }, std::free);
 
 }  // namespace binder

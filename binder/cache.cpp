@@ -14,6 +14,7 @@
 #include <limits>
 #include <list>
 #include <mutex>
+#include <optional>
 #include <system_error>
 #include <thread>
 #include <utility>
@@ -43,7 +44,7 @@ struct ZEVCacheItem {
 
 struct ZEVCachePurge {
   binder::Cache* cache;
-  ZEVCacheItem::List::iterator next = {};
+  ZEVCacheItem::List::iterator next;
 };
 
 namespace binder {
@@ -52,7 +53,9 @@ struct Cache {
   ZEVCacheItem::List items;
   size_t total = 0;
   uint32_t uses = 0;
-  ZEVCachePurge* purge = nullptr;  // at most one, whose thread holds the lock
+  // At most one, whose thread holds the lock. It has its place here, since there may be no memory
+  // left when somebody purges.
+  std::optional<ZEVCachePurge> purge;
 };
 
 namespace {
@@ -85,7 +88,6 @@ ZEVCachePurge* StartPurge() {
   std::unique_lock held(lock);
   Cache& purged = Required(cache);
   if (purged.purge) throw HVNException("multiple cache purge objects");
-  auto* purge = New<ZEVCachePurge>(&purged);
   for (ZEVCacheItem& item : purged.items) {
     const uint32_t age = std::max(purged.uses - item.lastUse, 1u);
     item.score = item.data
@@ -93,10 +95,9 @@ ZEVCachePurge* StartPurge() {
                      : std::numeric_limits<float>::max();
   }
   purged.items.sort([](const auto& a, const auto& b) { return a.score < b.score; });
-  purge->next = purged.items.begin();
-  purged.purge = purge;
+  purged.purge = {&purged, purged.items.begin()};
   held.release();  // until EndPurge
-  return purge;
+  return &*purged.purge;
 }
 
 bool PurgeNext(ZEVCachePurge& purge) {
@@ -108,8 +109,7 @@ bool PurgeNext(ZEVCachePurge& purge) {
 }
 
 void EndPurge(ZEVCachePurge* purge) {
-  purge->cache->purge = nullptr;
-  Delete(purge);
+  purge->cache->purge.reset();
   lock.unlock();
 }
 
@@ -123,7 +123,8 @@ void PurgeToEnough() {
   });
 }
 
-// One thread at a time; `busy` is guarded by the lock of the cache.
+// One thread at a time; `busy` is guarded by the lock of the cache, which the thread holds from its
+// purge to its end, so that no growth goes unseen in between.
 struct Purger {
   std::thread thread;
   bool busy = false;
@@ -133,8 +134,8 @@ struct Purger {
     Join();
     busy = true;
     thread = std::thread([this] {
-      PurgeToEnough();
       const Guard guard(lock);
+      PurgeToEnough();
       busy = false;
     });
   }
@@ -163,11 +164,13 @@ void PurgeOnThread(size_t total) {
 
 ZEVCacheItem* ZEVCacheNewCacheIDProc() {
   return ResultOr<ZEVCacheItem*>(nullptr, [] {
+    ZEVCacheItem::List made;
+    made.push_front({.cache = &Required(cache)});
+    ZEVCacheItem& item = made.front();
+    item.self = made.begin();
     const Guard guard(lock);
-    auto& items = Required(cache).items;
-    items.push_front({.cache = cache});
-    items.front().self = items.begin();
-    return &items.front();
+    cache->items.splice(cache->items.begin(), made);
+    return &item;
   });
 }
 void ZEVCacheAddRefProc(ZEVCacheItem* item) {
@@ -180,7 +183,7 @@ void ZEVCacheReleaseProc(ZEVCacheItem* item) {
   const Guard guard(lock);
   if (--item->references != 0) return;
   ThrowAway(*item, false);
-  if (ZEVCachePurge* purge = item->cache->purge; purge && purge->next == item->self) ++purge->next;
+  if (auto& purge = item->cache->purge; purge && purge->next == item->self) ++purge->next;
   item->cache->items.erase(item->self);
 }
 void* ZEVCacheAttachProc(ZEVCacheItem* item, void* data, size_t size, ZEVCacheDeleteProc* release,
@@ -224,7 +227,7 @@ void ZEVCacheMarkPurgeProc(ZEVCacheItem* item) {
   if (!item) return;
   const Guard guard(lock);
   if (--item->noPurge != 0) return;
-  ZEVCachePurge* purge = item->cache->purge;
+  auto& purge = item->cache->purge;
   if (purge && purge->next != item->cache->items.end() && purge->next->score > item->score)
     purge->next = item->self;
 }

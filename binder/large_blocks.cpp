@@ -15,8 +15,7 @@ struct LargeBlocks::Record {
 };
 
 void* LargeBlocks::Allocate(size_t size, const BlockSource& source) {
-  const std::lock_guard guard(lock_);
-  Record* record = std::exchange(kept_, nullptr);
+  Record* record = TakeKept();
   if (record && record->size < size) {
     record->origin.GiveBack();
     record = nullptr;
@@ -33,19 +32,26 @@ void* LargeBlocks::Allocate(size_t size, const BlockSource& source) {
 
 void LargeBlocks::Free(void* block, const BlockSource& source) {
   Record* record = Record::Of(block);
-  const std::lock_guard guard(lock_);
   // A block from an earlier source is none to hand out again.
-  if (kept_ || record->size > kMaxKept || !source.Gave(record->origin))
-    record->origin.GiveBack();
-  else
-    kept_ = record;
+  if (record->size <= kMaxKept && source.Gave(record->origin)) {
+    const std::lock_guard guard(lock_);
+    if (!kept_) {
+      kept_ = record;
+      return;
+    }
+  }
+  record->origin.GiveBack();
 }
 
 size_t LargeBlocks::BlockSize(const void* block) { return Record::Of(block)->size; }
 
 void LargeBlocks::Forget() {
+  if (Record* record = TakeKept()) record->origin.GiveBack();
+}
+
+LargeBlocks::Record* LargeBlocks::TakeKept() {
   const std::lock_guard guard(lock_);
-  if (Record* record = std::exchange(kept_, nullptr)) record->origin.GiveBack();
+  return std::exchange(kept_, nullptr);
 }
 
 }  // namespace binder

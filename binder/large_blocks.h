@@ -24,6 +24,7 @@ class LargeBlocks {
 
  private:
   struct Record;
+  Record* TakeKept();
 
   std::mutex lock_;
   Record* kept_ = nullptr;

@@ -33,17 +33,39 @@ VarSizePool& PoolOfThisThread() {
   return pools[number - 1];
 }
 
-void* TakeBlock(size_t size) {
+void* TakeFromSource(size_t size) {
   return size > VarSizePool::kMaxSize ? largeBlocks.Allocate(size, blockSource)
                                       : PoolOfThisThread().Allocate(size, blockSource);
+}
+
+// The source is exhausted. What is kept for reuse goes back to it; then the other threads' pools
+// are asked.
+[[gnu::noinline]] void* TakeLastBlock(size_t size) {
+  largeBlocks.Forget();
+  for (VarSizePool& pool : pools) pool.GiveBackSpare();
+  if (void* block = TakeFromSource(size)) return block;
+  if (size <= VarSizePool::kMaxSize)
+    for (VarSizePool& pool : pools)
+      if (void* block = pool.Allocate(size, kExhaustedSource)) return block;
+  return nullptr;
+}
+
+void* TakeBlock(size_t size) {
+  void* block = TakeFromSource(size);
+  return block ? block : TakeLastBlock(size);
 }
 
 // ---- Procs ----
 
 void* ZEVMemAllocProc(size_t size) {
-  void* block = TakeBlock(size);
-  if (!block) ReportOutOfMemory();
-  return block;
+  try {
+    void* block = TakeBlock(size);
+    if (!block) ReportOutOfMemory();
+    return block;
+  } catch (const VarSizePool::corrupt_heap& failure) {
+    Report(failure.what());
+    return nullptr;
+  }
 }
 
 void ZEVMemFreeProc(void* block) {

@@ -36,6 +36,9 @@ struct SmallHost {
 };
 
 TEST(HostWithoutMemory, MayPurgeTheCacheInItsProcs) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "two threads could wait for each other; this host has one";
+#endif
   for (const bool givesBlocks : {true, false}) {
     SCOPED_TRACE(givesBlocks ? "chunks" : "every block");
     SmallHost::room = 100000;
@@ -94,8 +97,10 @@ TEST(HostWithoutMemory, OtherThreadsLeaveTheirRoom) {
     }).join();
   std::vector<void*> blocks;
   while (void* block = memory.Alloc(60000)) blocks.push_back(block);
-  EXPECT_GE(blocks.size(), 19u);
+  EXPECT_GE(blocks.size(), 15u) << "one chunk each for the threads and the binder are in use";
   EXPECT_EQ(reports, Texts{"Out of Memory"});
+  blocks.push_back(memory.Alloc(20000));
+  EXPECT_TRUE(blocks.back()) << "beside what the threads keep";
   for (void* block : blocks) memory.Free(block);
   for (void* block : kept) memory.Free(block);
   ZEVTerminate();
@@ -115,6 +120,7 @@ TEST_F(BinderTest, DamagedMemoryIsReportedNotThrown) {
   EXPECT_EQ(memory.Alloc(3000), nullptr);
   EXPECT_EQ(Reports(), Texts{"corrupt heap"});
   std::memcpy(blocks[2], before, sizeof before);
+  for (int i : {1, 3}) memory.Free(blocks[i]);
 }
 
 }  // namespace

@@ -5,54 +5,49 @@
 
 #include <atomic>
 #include <mutex>
-#include <unordered_map>
 
 #include "errors.h"
+#include "hash_chains.h"
 #include "memory.h"
 
 namespace binder {
 namespace {
 
-struct Key {
+size_t Hash(const Name& interfaceName, const Name& method, const Name& proc) {
+  constexpr size_t kOdd = 0x9E3779B97F4A7C15;
+  return (interfaceName.hash * kOdd + method.hash) * kOdd + proc.hash;
+}
+bool Same(const Name& name, const Atom& atom) {
+  return name.hash == atom.get()->hash && name.text == Name(atom.get()).text;
+}
+
+struct Entry {
+  Entry* next;
+  size_t hash;
   Atom interfaceName, method, proc;
-};
-struct Names {
-  const Name& interfaceName;
-  const Name& method;
-  const Name& proc;
+  ZEVProc address;
 };
 
-struct Hash {
-  using is_transparent = void;
-  size_t operator()(const Names& names) const noexcept {
-    constexpr size_t kOdd = 0x9E3779B97F4A7C15;
-    return (names.interfaceName.hash * kOdd + names.method.hash) * kOdd + names.proc.hash;
-  }
-  size_t operator()(const Key& key) const noexcept {
-    return (*this)({key.interfaceName.get(), key.method.get(), key.proc.get()});
-  }
-};
-struct Equal {
-  using is_transparent = void;
-  bool operator()(const Names& names, const Key& key) const {
-    return Same(names.proc, key.proc) && Same(names.method, key.method) &&
-           Same(names.interfaceName, key.interfaceName);
-  }
-  bool operator()(const Key& a, const Key& b) const {
-    return a.proc == b.proc && a.method == b.method && a.interfaceName == b.interfaceName;
-  }
-  static bool Same(const Name& name, const Atom& atom) {
-    return name.hash == atom.get()->hash && name.text == Name(atom.get()).text;
-  }
-};
-using Registry =
-    std::unordered_map<Key, ZEVProc, Hash, Equal, Allocator<std::pair<const Key, ZEVProc>>>;
-
-// Taken before the lock of the atoms, never after it.
 constinit std::mutex lock;
-constinit Registry* registry = nullptr;
+constinit HashChains<Entry, 4096> registry;
 constinit std::atomic<int32_t> unregisterCount = 0;
 constinit bool isMultiThreaded = false;
+
+// Under the lock.
+Entry* FindEntry(const Name& interfaceName, const Name& method, const Name& proc) {
+  return registry.Find(Hash(interfaceName, method, proc), [&](const Entry& entry) {
+    return Same(proc, entry.proc) && Same(method, entry.method) &&
+           Same(interfaceName, entry.interfaceName);
+  });
+}
+
+template <typename Wanted>
+void DeleteEntries(const Wanted& isWanted) {
+  std::unique_lock held(lock);
+  Entry* entry = registry.Take(isWanted);
+  held.unlock();
+  while (entry) Delete(std::exchange(entry, entry->next));
+}
 
 // ---- Procs ----
 
@@ -62,11 +57,8 @@ int32_t ZEVRegisterProcAddress(const char* interfaceName, const char* method, co
 }
 void ZEVUnregisterInterface(const char* interfaceName) {
   unregisterCount.fetch_add(1, std::memory_order_relaxed);
-  const Name name(interfaceName);
-  const std::lock_guard guard(lock);
-  if (registry)
-    std::erase_if(*registry,
-                  [&](const auto& entry) { return Equal::Same(name, entry.first.interfaceName); });
+  DeleteEntries(
+      [name = Name(interfaceName)](const Entry& entry) { return Same(name, entry.interfaceName); });
 }
 int32_t ZEVGetUnregisterCount() { return UnregisterCount(); }
 void ZEVReportError(const char*) {}  // of a host without a callback
@@ -81,33 +73,31 @@ ZEVProc LookupProc(const char* interfaceName, const char* method, const char* pr
 
 ZEVProc FindProc(const Name& interfaceName, const Name& method, const Name& proc) {
   const std::lock_guard guard(lock);
-  if (!registry) return nullptr;
-  const auto found = registry->find(Names{interfaceName, method, proc});
-  return found != registry->end() ? found->second : nullptr;
+  const Entry* entry = FindEntry(interfaceName, method, proc);
+  return entry ? entry->address : nullptr;
 }
 
 bool AddProc(const char* interfaceName, const char* method, const char* proc, ZEVProc address) {
   return ResultOr(false, [&] {
-    Key key{Atom(interfaceName), Atom(method), Atom(proc)};
+    const Name names[] = {interfaceName, method, proc};
+    auto* entry = New<Entry>(nullptr, Hash(names[0], names[1], names[2]), Atom(names[0]),
+                             Atom(names[1]), Atom(names[2]), address);
     std::unique_lock held(lock);
-    if (!registry) return false;
-    const bool added = registry->try_emplace(std::move(key), address).second;
+    if (!FindEntry(names[0], names[1], names[2])) {
+      registry.Insert(entry);
+      return true;
+    }
     held.unlock();
-    if (!added) Report("Unknown Hovan Error");
-    return added;
+    Delete(entry);
+    Report("Unknown Hovan Error");
+    return false;
   });
 }
 
-void StartRegistry(int32_t count) {
-  Registry* made = New<Registry>();
-  const std::lock_guard guard(lock);
-  registry = made;
-  unregisterCount = count;
-}
+void StartRegistry(int32_t count) { unregisterCount = count; }
 
 void StopRegistry() {
-  const std::lock_guard guard(lock);
-  Delete(std::exchange(registry, nullptr));
+  DeleteEntries([](const Entry&) { return true; });
 }
 
 int32_t UnregisterCount() { return unregisterCount.load(std::memory_order_relaxed); }

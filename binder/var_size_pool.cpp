@@ -11,6 +11,7 @@
 #include <bit>
 #include <mutex>
 #include <new>
+#include <utility>
 
 namespace binder {
 
@@ -49,18 +50,32 @@ struct VarSizePool::Chunk {
   static constexpr size_t kBytes = sizeof(BlockSource::Origin) + kUnits * kUnit + sizeof(Header);
 
   static Chunk* Of(Header* first) { return reinterpret_cast<Chunk*>(first) - 1; }
-  Header* First() { return reinterpret_cast<Header*>(this + 1); }
+  static Chunk* New(const BlockSource& source) {  // null when the source is exhausted
+    BlockSource::Origin origin;
+    void* place = source.Take(kBytes, sizeof(Chunk) + sizeof(Header), origin);
+    return place ? new (place) Chunk{origin} : nullptr;
+  }
+  // Makes one free block of the chunk, in no list.
+  Header* Clear() {
+    auto* first = reinterpret_cast<Header*>(this + 1);
+    *first = {0, kUnits, kMaxSize, 0, 0};
+    *first->Next() = {kUnits, 0, 0, 0, 0};
+    return first;
+  }
 };
 
-void* VarSizePool::Allocate(size_t size, const BlockSource& source) {
+// Called twice below, but the first call is the one that every block takes.
+[[gnu::always_inline]] inline void* VarSizePool::Cut(size_t size, Chunk* chunk) {
   size = (std::max(size, kMinSize) + 3) & ~size_t{3};
   const size_t units = (size + sizeof(Header) + kUnit - 1) / kUnit;
 
   const std::lock_guard guard(lock_);
-  Header* block = FindFree(units);
-  if (block)
+  Header* block = nullptr;
+  if (!chunk && (block = FindFree(units)))
     Remove(block);
-  else if (block = NewChunk(source); !block)
+  else if (chunk || (chunk = std::exchange(spare_, nullptr)))
+    block = chunk->Clear();
+  else
     return nullptr;
 
   constexpr size_t kSmallest = (kMinSize + sizeof(Header) + kUnit - 1) / kUnit;
@@ -80,10 +95,9 @@ void* VarSizePool::Allocate(size_t size, const BlockSource& source) {
   return block->Data();
 }
 
-void VarSizePool::Free(void* data) {
-  Header* block = Header::Of(data);
+inline VarSizePool::Chunk* VarSizePool::Merge(Header* block) {
   const std::lock_guard guard(lock_);
-  if (block->generation != generation_) return;
+  if (block->generation != generation_) return nullptr;
   if (block->IsFree()) throw corrupt_heap();
 
   const uint16_t units = block->units;
@@ -102,11 +116,22 @@ void VarSizePool::Free(void* data) {
 
   if (block->previous || next->units) {
     Insert(block);
-  } else if (spare_) {
-    Chunk::Of(block)->origin.GiveBack();
-  } else {
-    spare_ = Chunk::Of(block);
+    return nullptr;
   }
+  if (spare_) return Chunk::Of(block);
+  spare_ = Chunk::Of(block);
+  return nullptr;
+}
+
+// The host's procs run without the lock: they may use the pool themselves.
+void* VarSizePool::Allocate(size_t size, const BlockSource& source) {
+  if (void* data = Cut(size, nullptr)) return data;
+  // A host without memory may have freed blocks of this pool instead.
+  return Cut(size, Chunk::New(source));
+}
+
+void VarSizePool::Free(void* data) {
+  if (Chunk* unused = Merge(Header::Of(data))) unused->origin.GiveBack();
 }
 
 size_t VarSizePool::BlockSize(const void* block) { return Header::Of(block)->Size(); }
@@ -115,10 +140,16 @@ size_t VarSizePool::NumberOf(const void* block) { return Header::Of(block)->pool
 
 bool VarSizePool::IsOurs(const void* block) { return Header::Of(block)->units; }
 
+void VarSizePool::GiveBackSpare() {
+  std::unique_lock held(lock_);
+  Chunk* chunk = std::exchange(spare_, nullptr);
+  held.unlock();
+  if (chunk) chunk->origin.GiveBack();
+}
+
 void VarSizePool::Forget() {
+  GiveBackSpare();
   const std::lock_guard guard(lock_);
-  if (spare_) spare_->origin.GiveBack();
-  spare_ = nullptr;
   groups_ = 0;
   std::ranges::fill(lengths_, 0);
   std::ranges::fill(free_, nullptr);
@@ -161,22 +192,6 @@ void VarSizePool::Remove(Header* block) {
   if (free_[units]) return;
   lengths_[units / 64] &= ~(uint64_t{1} << units % 64);
   if (!lengths_[units / 64]) groups_ &= ~(uint64_t{1} << units / 64);
-}
-
-// The one block of a wholly free chunk, in no list.
-VarSizePool::Header* VarSizePool::NewChunk(const BlockSource& source) {
-  Chunk* chunk = spare_;
-  spare_ = nullptr;
-  if (!chunk) {
-    BlockSource::Origin origin;
-    void* place = source.Take(Chunk::kBytes, sizeof(Chunk) + sizeof(Header), origin);
-    if (!place) return nullptr;
-    chunk = new (place) Chunk{origin};
-  }
-  Header* first = chunk->First();
-  *first = {0, Chunk::kUnits, kMaxSize, 0, 0};
-  *first->Next() = {Chunk::kUnits, 0, 0, 0, 0};
-  return first;
 }
 
 }  // namespace binder

@@ -35,6 +35,7 @@ class VarSizePool {
   static size_t NumberOf(const void* block);
   static bool IsOurs(const void* block);  // false for a LargeBlocks block
 
+  void GiveBackSpare();
   // Gives the spare chunk back and forgets the others: blocks in use stay with their holders.
   void Forget();
 
@@ -48,10 +49,13 @@ class VarSizePool {
   static constexpr size_t kUnit = 16;
   static constexpr size_t kLists = 4096;
 
+  // A block out of a new chunk, or without one out of what is free: null when nothing fits.
+  void* Cut(size_t size, Chunk* chunk);
+  // Makes a block free, and hands its chunk over when that has become needless.
+  Chunk* Merge(Header* block);
   Header* FindFree(size_t units) const;
   void Insert(Header* block);
   void Remove(Header* block);
-  Header* NewChunk(const BlockSource& source);
 
   const uint16_t number_;
   uint16_t generation_ = 0;  // counts the calls of Forget

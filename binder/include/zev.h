@@ -606,7 +606,9 @@ typedef ZEVFilter* ZEVFilterAddRefProc(ZEVFilter* object); /* the same object */
  * late releases of containers, atoms and blocks are harmless.
  */
 
-/* Where the binder's own memory pool takes its large chunks from; the calls never overlap. */
+/* Where the binder's own memory pool takes its large chunks from. Threads call them one after the
+ * other. The memory procs of a host with one thread may use the binder themselves, for instance to
+ * purge the cache when memory is short. */
 typedef void* ZEVBlockAllocate(size_t size);
 typedef void ZEVBlockFree(void* block);
 
