@@ -3,7 +3,6 @@
 #include <algorithm>
 #include <limits>
 #include <mutex>
-#include <string>
 #include <vector>
 
 #include "memory.h"
@@ -286,7 +285,7 @@ void RegisterContainerInterface(ZEVContainer* container, const Atom& interfaceNa
 
   Atom signature = interfaceName;
   if (!interfaces.empty()) {
-    std::basic_string<char, std::char_traits<char>, Allocator<char>> joined;
+    String joined;
     joined.append(container->primary.signature).append(".").append(interfaceName.Text());
     signature = Atom(joined.c_str());
   }

@@ -2,7 +2,9 @@
 // which read or write on never seek.
 
 #include <algorithm>
+#include <cerrno>
 #include <cstdio>
+#include <cstring>
 
 #include "errors.h"
 #include "memory.h"
@@ -14,7 +16,10 @@ namespace {
 class FileStore : public Store {
  public:
   FileStore(const char* name, const char* mode) : file_(std::fopen(name, mode)) {
-    if (!file_) return;
+    if (!file_) {
+      whyNot_.append(name).append(" could not be opened: ").append(std::strerror(errno));
+      return;
+    }
     appends_ = *mode == 'a' && fseeko(file_, 0, SEEK_END) == 0;
     position_ = std::max<int64_t>(ftello(file_), 0);  // a pipe has none
   }
@@ -35,7 +40,7 @@ class FileStore : public Store {
   }
 
   int64_t Write(int64_t position, std::span<const std::byte> bytes) override {
-    if (!file_) ThrowMisuse("the file of this stream could not be opened");
+    if (!file_) ThrowMisuse(whyNot_.c_str());
     if (bytes.empty()) return position;
     GoTo(position, Direction::Write);
     if (std::fwrite(bytes.data(), bytes.size(), 1, file_) != 1) throw HVNException(kWriteError);
@@ -70,7 +75,8 @@ class FileStore : public Store {
     direction_ = direction;
   }
 
-  std::FILE* file_;
+  std::FILE* file_;  // null: then `whyNot_` tells the reason
+  String whyNot_;
   bool appends_ = false;
   int64_t position_ = 0;
   Direction direction_ = Direction::None;

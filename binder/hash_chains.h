@@ -7,7 +7,8 @@
 
 namespace binder {
 
-// An Entry has `Entry* next` and `size_t hash`.
+// An Entry has `Entry* next` and `size_t hash`. Looking up stays quick while there are no more than
+// some ten entries a chain.
 template <typename Entry, size_t kChains>
 class HashChains {
  public:

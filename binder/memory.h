@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <new>
+#include <string>
 #include <utility>
 
 #include "block_allocator.h"
@@ -18,6 +19,7 @@ void Free(void* block);  // null is ignored
 
 template <typename T>
 using Allocator = zev::BlockAllocator<T, Allocate, Free>;
+using String = std::basic_string<char, std::char_traits<char>, Allocator<char>>;
 
 template <typename T, typename... Arguments>
 T* New(Arguments&&... arguments) {

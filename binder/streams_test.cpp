@@ -152,7 +152,8 @@ TEST_F(StreamTest, AFileReadsWritesAndGrows) {
 TEST_F(StreamTest, AMissingFileReadsNothingAndRefusesWrites) {
   ZEVContainer* stream = NewFileStream("/nowhere/at all", "r+");
   EXPECT_EQ(Read(stream, 10), "");
-  EXPECT_EQ(Write(stream, "lost"), "the file of this stream could not be opened");
+  EXPECT_EQ(Write(stream, "lost"),
+            "/nowhere/at all could not be opened: No such file or directory");
   EXPECT_EQ(Reports().size(), 1u);
   EXPECT_EQ(older.NewFileStream(&stream, "/nowhere/at all", "r"), nullptr);
   EXPECT_EQ(plain.Read(Keep(stream), nullptr, 0), 0u);
