@@ -29,7 +29,17 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
   value_ = Children[0]->GetValue();
   switch (Operator) {
     case Sum:
-      for (size_t i = 1; i < Children.size(); ++i) value_.Add(Children[i]->GetValue());
+      if (value_.IsBlob()) value_.ConvertToType(BaseType::String);
+      for (size_t i = 1; i < Children.size(); ++i) {
+        const TKRVVariant& term = Children[i]->GetValue();
+        if (term.IsBlob()) {
+          TKRVVariant text = term;
+          text.ConvertToType(BaseType::String);
+          value_.Add(text);
+        } else {
+          value_.Add(term);
+        }
+      }
       break;
     case Negate:
       value_.Negate();
@@ -129,9 +139,7 @@ bool TKRVExprNodeArithmetic::IsFixed() const {
 
 size_t TKRVExprNodeArithmetic::GetDataSize() {
   // A sum of text columns joins them.
-  return Operator == TKRVExprOperator::Sum && IsAdvancedStringType(GetDataType())
-             ? GetChildrenSize()
-             : 0;
+  return IsAdvancedStringType(GetDataType()) ? GetTextLength(Children) : 0;
 }
 
 }  // namespace krv

@@ -9,59 +9,9 @@ namespace krv {
 
 namespace {
 
-constexpr size_t kDefaultLength = 4096;
-
-// The longest text that a value of that type converts to.
-size_t GetTextLength(AdvancedType type, size_t size) {
-  using enum AdvancedType;
-  if (IsAdvancedStringOrBytesType(type) && type != Guid) return size;
-  switch (type) {
-    case Byte:
-    case AutoIncByte:
-      return 3;
-    case ShortInt:
-    case AutoIncShortInt:
-      return 4;
-    case Word:
-    case AutoIncWord:
-    case Logical:
-      return 5;
-    case SmallInt:
-    case AutoIncSmallInt:
-      return 6;
-    case Cardinal:
-    case AutoIncCardinal:
-      return 10;
-    case Integer:
-    case AutoInc:
-    case AutoIncInteger:
-      return 11;
-    case LargeInt:
-    case AutoIncLargeInt:
-      return 20;
-    case Currency:
-      return 21;
-    case Single:
-    case Float:
-    case Extended:
-    case Date:
-    case Time:
-    case DateTime:
-    case TimeStamp:
-      return 26;
-    case Guid:
-      return 38;
-    case Memo:
-    case FormattedMemo:
-    case WideMemo:
-      return kDefaultLength;
-    case Blob:
-    case Graphic:
-      return size;
-    default:
-      throw EKRVException::CreateFmt(30466, "Unsupported data type '%s'",
-                                     AdvancedTypeToSQLName(type));
-  }
+bool IsNull(const TKRVExprNode& node) {
+  const auto* constant = dynamic_cast<const TKRVExprNodeConst*>(&node);
+  return constant && constant->Value.IsNull();
 }
 
 }  // namespace
@@ -135,7 +85,7 @@ const TKRVVariant& TKRVExprNodeCast::GetValue() {
   value_.ConvertToType(AdvancedTypeToBaseType(type_));
   if (!IsAdvancedStringType(type_) || value_.IsNull()) return value_;
   const size_t maxLength =
-      Children.size() > 1 ? std::max(Children[1]->GetValue().GetAsInteger(), 0) : kDefaultLength;
+      Children.size() > 1 ? std::max(Children[1]->GetValue().GetAsInteger(), 0) : kLongestCast;
   if (static_cast<size_t>(value_.GetStringLength()) > maxLength) {
     if (value_.IsWideString()) {
       value_.SetAsWideString(value_.GetAsWideString().substr(0, maxLength));
@@ -147,9 +97,11 @@ const TKRVVariant& TKRVExprNodeCast::GetValue() {
 }
 
 size_t TKRVExprNodeCast::GetDataSize() {
-  if (Children.size() > 1) return std::max(Children[1]->GetValue().GetAsInteger(), 0);
   if (!IsAdvancedStringType(type_)) return 0;
-  return GetTextLength(Children[0]->GetDataType(), Children[0]->GetDataSize());
+  if (Children.size() > 1) {
+    if (const auto length = GetConstantLength(*Children[1])) return *length;
+  }
+  return GetTextLength({&Children[0], 1});
 }
 
 const TKRVVariant& TKRVExprNodeCase::GetValue() {
@@ -167,25 +119,29 @@ const TKRVVariant& TKRVExprNodeCase::GetValue() {
   return hasElse_ ? Children.back()->GetValue() : null_;
 }
 
-void TKRVExprNodeCase::ForEachResult(const std::function<void(Ptr&)>& visit) {
-  for (size_t i = FirstWhen() + 1; i < EndOfWhens(); i += 2) visit(Children[i]);
-  if (hasElse_) visit(Children.back());
+void TKRVExprNodeCase::ForEachResult(const std::function<void(size_t)>& visit) const {
+  for (size_t i = FirstWhen() + 1; i < EndOfWhens(); i += 2) visit(i);
+  if (hasElse_) visit(Children.size() - 1);
 }
 
+// A NULL fits into every type.
 AdvancedType TKRVExprNodeCase::GetDataType() const {
-  AdvancedType type = Children[FirstWhen() + 1]->GetDataType();
-  for (size_t i = FirstWhen() + 3; i < EndOfWhens(); i += 2) {
-    type = GetCommonAdvancedDataType(type, Children[i]->GetDataType());
-  }
-  return hasElse_ ? GetCommonAdvancedDataType(type, Children.back()->GetDataType()) : type;
+  std::optional<AdvancedType> type;
+  ForEachResult([&](size_t child) {
+    if (IsNull(*Children[child])) return;
+    const AdvancedType other = Children[child]->GetDataType();
+    type = type && *type != other ? GetHoldingDataType(*type, other) : other;
+    if (type == AdvancedType::None) throw EKRVException(30283, "Cannot determine expression type");
+  });
+  return type.value_or(AdvancedType::Integer);
 }
 
 size_t TKRVExprNodeCase::GetDataSize() {
   const AdvancedType type = GetDataType();
   size_t size = 0;
-  ForEachResult([&](Ptr& result) {
-    CastTo(type, result);
-    size = std::max(size, result->GetDataSize());
+  ForEachResult([&](size_t child) {
+    CastTo(type, Children[child]);
+    size = std::max(size, Children[child]->GetDataSize());
   });
   return size;
 }

@@ -35,19 +35,16 @@ AdvancedType TKRVExprNode::GetDataType() const { return GetChildrenType(); }
 AdvancedType TKRVExprNode::GetChildrenType() const {
   AdvancedType type = Children.empty() ? AdvancedType::None : Children[0]->GetDataType();
   for (size_t i = 1; i < Children.size() && type != AdvancedType::None; ++i) {
-    type = GetCommonAdvancedDataType(type, Children[i]->GetDataType());
+    const AdvancedType other = Children[i]->GetDataType();
+    // Whatever is joined to a memo makes a longer one.
+    const bool hasMemo = IsAdvancedBlobType(type) || IsAdvancedBlobType(other);
+    type = hasMemo ? GetHoldingDataType(type, other) : GetCommonAdvancedDataType(type, other);
   }
   if (type == AdvancedType::None) throw EKRVException(30283, "Cannot determine expression type");
   return type;
 }
 
 size_t TKRVExprNode::GetDataSize() { return 0; }
-
-size_t TKRVExprNode::GetChildrenSize() const {
-  size_t size = 0;
-  for (const Ptr& child : Children) size += child->GetDataSize();
-  return size;
-}
 
 bool TKRVExprNode::IsAggregated() const {
   return std::ranges::any_of(Children, [](const Ptr& child) { return child->IsAggregated(); });

@@ -8,8 +8,6 @@ namespace krv {
 
 namespace {
 
-constexpr size_t kDefaultLength = 4096;
-
 // Without the blanks and control characters at the chosen ends.
 template <class View>
 View Trimmed(View text, bool atStart, bool atEnd) {
@@ -115,42 +113,28 @@ void TKRVExprNodeStringFunction::ChangeText() {
 }
 
 AdvancedType TKRVExprNodeStringFunction::GetDataType() const {
-  if (Operator == TKRVExprOperator::Length || Operator == TKRVExprOperator::Position) {
-    return AdvancedType::Integer;
-  }
-  if (Operator == TKRVExprOperator::Concatenate) {
-    const AdvancedType common = GetChildrenType();
-    return IsAdvancedStringType(common) ? common : AdvancedType::String;
-  }
-  const AdvancedType type = Children[0]->GetDataType();
-  switch (AdvancedTypeToBaseType(type)) {
-    case BaseType::Memo:
-      return AdvancedType::String;
-    case BaseType::WideMemo:
-      return AdvancedType::WideString;
+  switch (Operator) {
+    case TKRVExprOperator::Length:
+    case TKRVExprOperator::Position:
+      return AdvancedType::Integer;
+    case TKRVExprOperator::Substring: {
+      const AdvancedType type = GetTextType({&Children[0], 1});
+      // A part of a memo is a text when it is known how long it can be.
+      const bool isShort = Children.size() > 2 && GetConstantLength(*Children[2]);
+      if (!isShort || !IsAdvancedBlobType(type)) return type;
+      return type == AdvancedType::WideMemo ? AdvancedType::WideString : AdvancedType::String;
+    }
     default:
-      return type;
+      return GetTextType(Children);
   }
 }
 
 size_t TKRVExprNodeStringFunction::GetDataSize() {
-  using enum TKRVExprOperator;
-  switch (Operator) {
-    case Length:
-    case Position:
-      return 0;
-    case Concatenate: {
-      const AdvancedType type = GetDataType();
-      for (Ptr& child : Children) CastTo(type, child);
-      return GetChildrenSize();
-    }
-    default: {
-      const size_t size = Children[0]->GetDataSize();
-      if (size || !IsAdvancedStringType(GetDataType())) return size;
-      const bool hasLength = Operator == Substring && Children.size() > 2;
-      return hasLength ? std::max(Children[2]->GetValue().GetAsInteger(), 0) : kDefaultLength;
-    }
-  }
+  if (!IsAdvancedStringType(GetDataType())) return 0;
+  if (Operator != TKRVExprOperator::Substring) return GetTextLength(Children);
+  const size_t whole = GetTextLength({&Children[0], 1});
+  const auto part = Children.size() > 2 ? GetConstantLength(*Children[2]) : std::nullopt;
+  return IsAdvancedBlobType(Children[0]->GetDataType()) ? *part : whole;
 }
 
 }  // namespace krv

@@ -2,6 +2,8 @@
 #pragma once
 
 #include <functional>
+#include <optional>
+#include <span>
 #include <string_view>
 
 #include "date_format.h"
@@ -56,6 +58,9 @@ class TKRVExprNodeDateFunction final : public TKRVExprNode {
   TKRVVariant value_;
 };
 
+// The characters that a CAST to text keeps when it has no length.
+constexpr size_t kLongestCast = 4096;
+
 // CAST(value AS type [(length)]): the children are the value and, when given, the length.
 class TKRVExprNodeCast final : public TKRVExprNode {
  public:
@@ -87,7 +92,7 @@ class TKRVExprNodeCase final : public TKRVExprNode {
  private:
   size_t FirstWhen() const { return isSearched_ ? 0 : 1; }
   size_t EndOfWhens() const { return Children.size() - (hasElse_ ? 1 : 0); }
-  void ForEachResult(const std::function<void(Ptr&)>& visit);
+  void ForEachResult(const std::function<void(size_t child)>& visit) const;
 
   const bool isSearched_;
   const bool hasElse_;
@@ -109,5 +114,13 @@ class TKRVExprNodeRowNumber final : public TKRVExprNode {
 
 // Puts a CAST to `type` around a node that yields another type.
 void CastTo(AdvancedType type, TKRVExprNode::Ptr& node);
+
+// The column that holds the values of the nodes, joined to one text (text_column.cpp): its type,
+// which is a memo's when one of them is, and else the longest text.
+AdvancedType GetTextType(std::span<const TKRVExprNode::Ptr> nodes);
+size_t GetTextLength(std::span<const TKRVExprNode::Ptr> nodes);
+
+// What a node that gives a length says before there are rows; nothing unless it is a constant.
+std::optional<size_t> GetConstantLength(TKRVExprNode& node);
 
 }  // namespace krv

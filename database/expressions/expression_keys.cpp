@@ -6,6 +6,7 @@
 #include "expr_conditions.h"
 #include "expr_in_list.h"
 #include "expression.h"
+#include "integer_field.h"
 
 namespace krv {
 
@@ -40,8 +41,9 @@ bool ConvertToKey(const TKRVColumn& column, TKRVKeyRelation relation, TKRVVarian
     // Of a longer text, the key would hold only the beginning.
     return static_cast<size_t>(value.GetStringLength()) <= column.Length;
   }
-  // Numbers compared as text have another order.
-  return !IsBaseStringType(common) || relation == TKRVKeyRelation::Equal;
+  // Numbers compared as text have another order, and several fractions share a text.
+  const bool isWhole = IsIntegerType(column.Type) || column.Type == BaseType::Logical;
+  return !IsBaseStringType(common) || (relation == TKRVKeyRelation::Equal && isWhole);
 }
 
 class TLister {

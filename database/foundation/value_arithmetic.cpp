@@ -213,6 +213,38 @@ AdvancedType GetCommonAdvancedDataType(AdvancedType left, AdvancedType right, bo
   return common == rightBase ? right : BaseTypeToAdvancedType(common);
 }
 
+AdvancedType GetHoldingDataType(AdvancedType left, AdvancedType right) {
+  const BaseType leftBase = AdvancedTypeToBaseType(left);
+  const BaseType rightBase = AdvancedTypeToBaseType(right);
+  const auto isMemo = [](BaseType type) {
+    return type == BaseType::Memo || type == BaseType::WideMemo;
+  };
+  const auto isWide = [](BaseType type) {
+    return type == BaseType::WideMemo || IsBaseWideStringType(type);
+  };
+  if (isMemo(leftBase) || isMemo(rightBase)) {
+    const BaseType other = isMemo(leftBase) ? rightBase : leftBase;
+    const bool hasText =
+        isMemo(other) || GetCommonBaseDataType(BaseType::String, other) != BaseType::None;
+    if (!hasText) return AdvancedType::None;
+    if (isWide(leftBase) || isWide(rightBase)) return AdvancedType::WideMemo;
+    return isMemo(leftBase) ? left : right;
+  }
+
+  // Where the order counts, one of both ways keeps the sign or the cents.
+  const AdvancedType common = GetCommonAdvancedDataType(left, right);
+  const AdvancedType mirrored = GetCommonAdvancedDataType(right, left);
+  const BaseType commonBase = AdvancedTypeToBaseType(common);
+  const BaseType mirroredBase = AdvancedTypeToBaseType(mirrored);
+  if (commonBase == mirroredBase || !IsBaseNumericType(commonBase)) return common;
+  if (IsInteger(commonBase) && IsInteger(mirroredBase)) {
+    return IsBetween(BaseType::Byte, commonBase, BaseType::Cardinal) ? mirrored : common;
+  }
+  const BaseType beside = leftBase == BaseType::Currency ? rightBase : leftBase;
+  if (IsInteger(beside)) return AdvancedType::Currency;
+  return beside == BaseType::Extended ? AdvancedType::Extended : AdvancedType::Float;
+}
+
 AdvancedType GetNegatedDataType(AdvancedType type) {
   switch (AdvancedTypeToBaseType(type)) {
     case BaseType::Byte:

@@ -140,7 +140,7 @@ bool CanConvert(BaseType from, BaseType to) {
   if (source == Kind::None || target == Kind::None) return false;
   // A large object of unknown content is text at most.
   if (from == BaseType::Blob || to == BaseType::Blob) return IsText(source) && IsText(target);
-  if (to == BaseType::Memo || to == BaseType::WideMemo) return IsText(source);
+  if (to == BaseType::Memo || to == BaseType::WideMemo) return true;
   if (source == Kind::Logical) return !IsMoment(target) && to != BaseType::Currency;
   return from != BaseType::Currency || !IsMoment(target);
 }

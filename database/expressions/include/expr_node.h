@@ -68,7 +68,6 @@ class TKRVExprNode {
  protected:
   // The common type of all children.
   AdvancedType GetChildrenType() const;
-  size_t GetChildrenSize() const;
 };
 
 class TKRVExprNodeConst final : public TKRVExprNode {

@@ -192,6 +192,11 @@ BaseType GetCommonBaseDataType(BaseType left, BaseType right, bool forComparison
 AdvancedType GetCommonAdvancedDataType(AdvancedType left, AdvancedType right,
                                        bool forComparison = false);
 
+// The type of a column that takes the values of both as they are, as the branches of a CASE and the
+// sides of a UNION do: money keeps its cents beside whole numbers, and a memo is longer than any
+// text. None when there is no such type.
+AdvancedType GetHoldingDataType(AdvancedType left, AdvancedType right);
+
 // The type of a negated value: the next wider signed one for unsigned numbers, else its own.
 AdvancedType GetNegatedDataType(AdvancedType type);
 

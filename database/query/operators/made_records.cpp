@@ -116,7 +116,7 @@ void TRecordLayout::Put(std::byte* record, size_t number, const TKRVVariant& giv
   if (IsBaseBlobType(column.Type)) {
     const uint64_t place = objects_.values.size();
     objects_.values.push_back(given);
-    if (given.IsString()) objects_.values.back().ConvertToType(column.Type);
+    if (!given.IsBlob()) objects_.values.back().ConvertToType(column.Type);
     TLargeObjectCell cell{&objectColumns_[number], {}};
     std::memcpy(cell.reference, &place, sizeof place);
     std::memcpy(to, &cell, kCellSize);

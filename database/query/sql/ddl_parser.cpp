@@ -92,8 +92,9 @@ TKRVDDLParser::CommandPtr TKRVDDLParser::ParseTruncate() {
 }
 
 TKRVDDLParser::CommandPtr TKRVDDLParser::ParseRename() {
+  if (Is(tktNone)) FailAt(30353, kEndOfCommand);
   Accept(Keyword::Table);
-  RequireToken(30353);
+  RequireToken(30354);
   auto rename = std::make_unique<TKRVDDLAlterTable>();
   rename->Table = ParseTableName(30230, 30231);
   Expect(Keyword::To, 30355);
@@ -288,7 +289,7 @@ void TKRVDDLParser::ParseColumn(TSQLColumnList& columns) {
   }
   field.Name = Token.Text;
   NextToken();
-  if (!IsName() && !Is(tktReservedWord)) {
+  if ((!IsName() && !Is(tktReservedWord)) || Is(tktQuotedString)) {
     Fail(30228, "Field type expected, but '%s' found at line %d, column %d");
   }
   ParseColumnType(field);

@@ -160,7 +160,7 @@ TKRVSelectParser::QueryPtr TKRVSelectParser::ParseSetOperation(TKRVSetOperation 
 TKRVSelectParser::QueryPtr TKRVSelectParser::ParseQueryPrimary() {
   if (Accept(tktLeftParenthesis)) {
     QueryPtr query = ParseQueryExpression();
-    Expect(tktRightParenthesis, 30194);
+    if (!Accept(tktRightParenthesis)) FailAt(20256, "Missing symbol ')' at line %d, column %d");
     return query;
   }
   if (!Is(Keyword::Select)) FailExpecting(30194, "SELECT");

@@ -72,18 +72,12 @@ std::vector<TKRVJoinPair> PairNamedFields(const std::vector<std::string>& names,
 // What a column of a set operation becomes that has one type on the left and another on the right.
 void Combine(TKRVOutputColumn& left, TKRVOutputColumn& right) {
   constexpr size_t kLongestNumber = 26;
-  AdvancedType type =
-      left.Type == right.Type ? left.Type : GetCommonAdvancedDataType(left.Type, right.Type);
+  const AdvancedType type =
+      left.Type == right.Type ? left.Type : GetHoldingDataType(left.Type, right.Type);
   if (type == AdvancedType::None) {
     throw EKRVException::CreateFmt(30044, "Cannot compare Incompatible DataTypes: '%s' and '%s'",
                                    AdvancedTypeToSQLName(left.Type),
                                    AdvancedTypeToSQLName(right.Type));
-  }
-  // Beside text, a memo stays one: it may be longer than any column.
-  if (IsAdvancedStringType(type)) {
-    for (const TKRVOutputColumn* column : {&left, &right}) {
-      if (IsAdvancedBlobType(column->Type)) type = column->Type;
-    }
   }
   size_t length = std::max(left.Length, right.Length);
   if (left.Type != right.Type && IsAdvancedStringType(type)) {

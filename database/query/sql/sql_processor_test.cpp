@@ -198,6 +198,9 @@ TEST_F(Sql, CombinesQueries) {
       {"(SELECT id FROM customers MINUS SELECT customer FROM orders) ORDER BY id DESC", "4; 3"},
       {"SELECT id FROM customers WHERE id = 1 UNION SELECT total FROM orders WHERE id = 2",
        "1; 20.5"},
+      {"SELECT CAST(2.5 AS MONEY) x FROM customers WHERE id = 1 UNION SELECT id FROM customers "
+       "WHERE id = 1",
+       "1; 2.5"},
       {"SELECT id, name FROM customers UNION SELECT id FROM orders", "error 10338"},
       {"SELECT note FROM orders WHERE id = 1 UNION SELECT note FROM orders WHERE id < 4",
        "first; .; a longer note"},
@@ -288,6 +291,7 @@ TEST_F(Sql, KeepsLargeObjectsWhole) {
       {"SELECT text INTO texts FROM files WHERE id = 2; INSERT INTO texts SELECT text FROM files; "
        "SELECT text FROM texts WHERE text LIKE '%a%'",
        "abc; abc"},
+      {"SELECT LENGTH(x) FROM (SELECT text || SUBSTRING(text, 2) || id x FROM files) y", "20; 6"},
       {"CREATE TABLE wide (name WIDESTRING(9), note MEMO); INSERT INTO wide VALUES ('Anna', 'x');"
        "UPDATE wide SET note = name; SELECT note FROM wide",
        "Anna"},

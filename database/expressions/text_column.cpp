@@ -1,0 +1,91 @@
+// Which column holds values as text. Text that it cuts off is lost without a word, so it has room
+// for the longest text that its values can become; a memo has no end.
+
+#include <algorithm>
+
+#include "expr_values.h"
+#include "krv_exception.h"
+
+namespace krv {
+
+namespace {
+
+size_t LongestText(TKRVExprNode& node) {
+  using enum AdvancedType;
+  const AdvancedType type = node.GetDataType();
+  const size_t size = node.GetDataSize();
+  if (IsAdvancedStringOrBytesType(type) && type != Guid) return size;
+  switch (type) {
+    case Byte:
+    case AutoIncByte:
+      return 3;
+    case ShortInt:
+    case AutoIncShortInt:
+      return 4;
+    case Word:
+    case AutoIncWord:
+    case Logical:
+      return 5;
+    case SmallInt:
+    case AutoIncSmallInt:
+      return 6;
+    case Cardinal:
+    case AutoIncCardinal:
+      return 10;
+    case Integer:
+    case AutoInc:
+    case AutoIncInteger:
+      return 11;
+    case LargeInt:
+    case AutoIncLargeInt:
+      return 20;
+    case Currency:
+      return 21;
+    case Single:
+    case Float:
+    case Extended:
+    case Date:
+    case Time:
+    case DateTime:
+    case TimeStamp:
+      return 26;
+    case Guid:
+      return 38;
+    case Memo:
+    case FormattedMemo:
+    case WideMemo:
+      return kLongestCast;
+    case Blob:
+    case Graphic:
+      return size;
+    default:
+      throw EKRVException::CreateFmt(30466, "Unsupported data type '%s'",
+                                     AdvancedTypeToSQLName(type));
+  }
+}
+
+}  // namespace
+
+AdvancedType GetTextType(std::span<const TKRVExprNode::Ptr> nodes) {
+  std::optional<AdvancedType> type;
+  for (const TKRVExprNode::Ptr& node : nodes) {
+    AdvancedType other = node->GetDataType();
+    if (!IsAdvancedStringType(other) && !IsAdvancedBlobType(other)) other = AdvancedType::String;
+    type = type ? GetHoldingDataType(*type, other) : other;
+    if (type == AdvancedType::None) throw EKRVException(30283, "Cannot determine expression type");
+  }
+  return *type;
+}
+
+size_t GetTextLength(std::span<const TKRVExprNode::Ptr> nodes) {
+  size_t length = 0;
+  for (const TKRVExprNode::Ptr& node : nodes) length += LongestText(*node);
+  return length;
+}
+
+std::optional<size_t> GetConstantLength(TKRVExprNode& node) {
+  if (!dynamic_cast<TKRVExprNodeConst*>(&node)) return {};
+  return std::max(node.GetValue().GetAsInteger(), 0);
+}
+
+}  // namespace krv
