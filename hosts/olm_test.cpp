@@ -288,6 +288,8 @@ TEST_F(GraphicsManager, DescribesImagesAndSpaces) {
   EXPECT_EQ(OLMColorSpaceInterface.ConvertColors(rgb, cmyk, 1, red, 32, ink, 40), 1);
   EXPECT_THAT(ink, ElementsAre(0, 0, 255, 255, 0));
   EXPECT_EQ(OLMColorSpaceInterface.ConvertColors(rgb, cmyk, 1, red, 16, ink, 32), 0);
+  // Colours don't become indices, which need less room.
+  EXPECT_EQ(OLMColorSpaceInterface.ConvertColors(rgb, indexed, 1, red, 32, ink, 8), 0);
 
   const uint8_t low[] = {1}, high[] = {1};
   const ImageChromaKey key = {low, high}, half = {low, nullptr};
@@ -311,6 +313,20 @@ TEST_F(GraphicsManager, DescribesImagesAndSpaces) {
                                   0);
   EXPECT_FALSE(OLMPortInterface.FillClip(port));
   EXPECT_EQ(At(image, 8, 1), 1);
+
+  // Pixels too small for the whole table do with its beginning.
+  const uint8_t grays[] = {0, 0, 0, 255, 255, 255, 128, 128, 128};
+  ZEVContainer* bits = Keep(OLMNewImageInterface.NewAlloc(
+      Keep(OLMNewColorSpaceInterface.NewIndexedColorSpace(rgb, grays, 3, 3, 0)), &bounds, 1, 0, 0,
+      nullptr, nullptr, nullptr, nullptr));
+  OLMImageInterface.InitBuffer(bits, 0);
+  port = NewPort(bits);
+  const float gray[] = {0.5f, 0.5f, 0.5f};
+  OLMPortInterface.SetColorServer(port, OLMNewPaintInterface.NewConstantServer(rgb, gray), nullptr,
+                                  0);
+  OLMPortInterface.Rect(port, 3, 0, 4, 1);
+  EXPECT_FALSE(OLMPortInterface.Fill(port));
+  EXPECT_EQ(At(bits, 0, 0) & ~0x08, 0);
 
   EXPECT_THAT(reports, IsEmpty());
   EXPECT_EQ(newImage(7, &key), nullptr);

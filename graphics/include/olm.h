@@ -165,7 +165,7 @@ typedef const char* OLMColorSpaceGetDeviceNColorantProc(ZEVContainer* space, uin
 typedef ZEVContainer* OLMColorSpaceGetCsListProc(ZEVContainer* space);
 typedef int32_t OLMColorSpaceColorSpaceEqualProc(ZEVContainer* space, ZEVContainer* other);
 typedef void OLMColorSpaceFillColorTabProc(ZEVContainer* space, OLMColorTab* tab);
-/* Colour components only, on both sides. */
+/* Colour components only, on both sides. An Indexed destination stands for its base. */
 typedef int32_t OLMColorSpaceConvertOneColor(ZEVContainer* space, ZEVContainer* destination,
                                              const float* in, float* out);
 /* 8-bit samples of spaces without alpha. A pixel may have one byte more than components: it comes

@@ -196,9 +196,10 @@ int32_t OLMColorSpaceConvertColorsV2(ZEVContainer* space, ZEVContainer* destinat
                                      const void* in, int32_t inBits, void* out, int32_t outBits) {
   return Reported(0, [&] {
     const auto from = Required<ColorSpace>(space), to = Required<ColorSpace>(destination);
+    const ColorSpace& written = to->GetFamily() == ColorFamily::Indexed ? *to->GetBase() : *to;
     // 0 or 1 for the byte more that a pixel may have.
     const int inSpare = inBits / 8 - from->NumComponents();
-    const int outSpare = outBits / 8 - to->NumComponents();
+    const int outSpare = outBits / 8 - written.NumColorComponents();
     if (from->HasAlpha() || to->HasAlpha() || inSpare < 0 || inSpare > 1 || outSpare < 0 ||
         outSpare > 1 || pixels < 0)
       return 0;

@@ -1,5 +1,6 @@
 #include "image.h"
 
+#include <algorithm>
 #include <cstring>
 #include <limits>
 
@@ -103,7 +104,9 @@ PixelRows ImageObj::Rows() const {
   if (space_->GetFamily() == ColorFamily::Indexed) {
     format.components = static_cast<int16_t>(space_->GetBase()->NumColorComponents());
     format.palette = space_->IndexedTable().data();
-    format.paletteEntries = static_cast<uint16_t>(space_->IndexedEntries());
+    // No more than a pixel can name.
+    format.paletteEntries =
+        static_cast<uint16_t>(std::min(space_->IndexedEntries(), 1 << bitsPerPixel_));
     format.entryBytes = static_cast<uint16_t>(space_->IndexedEntryBytes());
     const std::span<const uint8_t> order = space_->ComponentOrder();
     const size_t alpha = space_->GetBase()->HasAlpha();
