@@ -27,7 +27,6 @@ struct ColorConverter::Route : Allocated {
   int onlyChannel = -1;   // of the destination
   int8_t channelMap[16];  // for each channel the colorant that feeds it, or -1
   int channels = 0;       // of a direct destination
-  float fill = 0;         // what others get
   UcrBgTables tables;
 
   Vector<uint8_t> lookup;             // for sources of one component
@@ -38,6 +37,11 @@ struct ColorConverter::Route : Allocated {
            : direct           ? channels
            : onlyChannel >= 0 ? 1
                               : destination->NumColorComponents();
+  }
+  // What a channel that no colorant feeds holds, from 0 to 1: blank paper.
+  float Blank(int channel) const {
+    const ColorFamily family = destination->GetFamily();
+    return family == ColorFamily::Lab && channel > 0 ? 128 / 255.0f : IsAdditive(family);
   }
   void MapColorants(ChannelMask* mask, bool hasPlates = true);
   void ToDestination(const float* color, float* out) const;
@@ -108,10 +112,10 @@ ColorConverter::ColorConverter(Ref<ColorSpace> source, Ref<ColorSpace> destinati
     route.intermediate = ChooseIntermediate(source, port, route.direct);
     for (const ColorSpace* space : {source.get(), destination.get(), route.intermediate.get()})
       if (space->NumComponents() > kMostColorants) throw OLMInternalException();
-    if (const std::span<const int16_t> ucr = source->UcrTable(); !ucr.empty())
+    const ColorSpace& rgb = *route.intermediate;
+    if (const std::span<const int16_t> ucr = rgb.UcrTable(); !ucr.empty())
       route.tables.ucr = ucr.data();
-    if (const std::span<const uint8_t> bg = source->BgTable(); !bg.empty())
-      route.tables.bg = bg.data();
+    if (const std::span<const uint8_t> bg = rgb.BgTable(); !bg.empty()) route.tables.bg = bg.data();
 
     Ref<ColorSpace> target = destination;
     if (target->GetFamily() == ColorFamily::Indexed) target = Ref<ColorSpace>(target->GetBase());
@@ -134,7 +138,9 @@ ColorConverter::ColorConverter(Ref<ColorSpace> source, Ref<ColorSpace> destinati
     }
     if (route.direct) return;
     // Without a colour engine the formulas stand in for profiles.
-    route.formulas = route.intermediate->GetFamily() != route.destination->GetFamily();
+    const ColorFamily from = route.intermediate->GetFamily(), to = route.destination->GetFamily();
+    route.formulas = from != to;
+    if (route.formulas && !GetDeviceRowProc(from, to)) throw OLMInternalException();
     route.needed = route.intermediate != route.source || route.formulas || route.onlyChannel >= 0;
     if (route.needed && channels) *channels = {.converted = true};
   };
@@ -151,16 +157,14 @@ ColorConverter::~ColorConverter() { delete route_; }
 bool ColorConverter::NeedsConversion() const { return route_->needed; }
 
 void ColorConverter::Route::MapColorants(ChannelMask* mask, bool hasPlates) {
-  const bool light = destination->GetFamily() <= ColorFamily::RGB;
   channels = std::min(destination->NumColorComponents(), kMostChannels);
-  fill = light ? 1.0f : 0.0f;
   std::ranges::fill(channelMap, int8_t{-1});
-  bool onlyNone = true;
+  bool onlyNone = hasPlates;
   const std::span<const String> names = intermediate->ColorantNames();
   for (size_t i = 0; hasPlates && i < names.size() && i < kMostColorants; ++i) {
     if (names[i] == "All") {
-      std::ranges::fill(channelMap, int8_t{0});
-      invert = light;
+      for (int c = 0; c < channels; ++c) channelMap[c] = Blank(c) == Blank(0) ? 0 : -1;
+      invert = IsAdditive(destination->GetFamily());
       onlyNone = false;
     } else if (const int channel = ColorantIndex(*destination, names[i]);
                channel >= 0 && channel < kMostChannels) {
@@ -183,7 +187,7 @@ void ColorConverter::Route::MapColorants(ChannelMask* mask, bool hasPlates) {
   mask->isAll =
       intermediate->GetFamily() == ColorFamily::Separation && !names.empty() && names[0] == "All";
   for (int c = 0; c < channels; ++c) {
-    mask->paints[c] = channelMap[c] >= 0;
+    mask->paints[c] = mask->isAll || channelMap[c] >= 0;
     (mask->paints[c] ? mask->paintsNone : mask->paintsAll) = false;
   }
 }
@@ -199,7 +203,7 @@ void ColorConverter::Route::ToDestination(const float* color, float* out) const 
   if (direct) {
     for (int c = 0; c < channels; ++c) {
       const int from = channelMap[c];
-      out[c] = from < 0 ? fill : invert ? 1 - color[from] : color[from];
+      out[c] = from < 0 ? Blank(c) : invert ? 1 - color[from] : color[from];
     }
     return;
   }
@@ -254,12 +258,13 @@ void ColorConverter::Route::ConvertPixels(const uint8_t* row, int stride, uint8_
   row = ToIntermediate(row, stride, count);
   const int before = destinationAlpha;
   if (direct) {
-    const uint8_t fillByte = fill > 0 ? 255 : 0;
+    uint8_t blank[kMostChannels];
+    for (int c = 0; c < channels; ++c) blank[c] = UnitToByte(Blank(c));
     for (int i = 0; i < count; ++i, row += stride) {
       if (before) *out++ = 0;
       for (int c = 0; c < channels; ++c) {
         const int from = channelMap[c];
-        *out++ = from < 0 ? fillByte : invert ? static_cast<uint8_t>(255 - row[from]) : row[from];
+        *out++ = from < 0 ? blank[c] : invert ? static_cast<uint8_t>(255 - row[from]) : row[from];
       }
     }
     return;
@@ -269,7 +274,6 @@ void ColorConverter::Route::ConvertPixels(const uint8_t* row, int stride, uint8_
   const int outBytes = (onlyChannel >= 0 ? 1 : whole) + before;
   if (formulas) {
     DeviceRowProc* convert = GetDeviceRowProc(intermediate->GetFamily(), destination->GetFamily());
-    if (!convert) throw OLMInternalException();
     // The formulas take a pixel's last bytes.
     const int size = intermediate->NumColorComponents();
     if (stride != size) {

@@ -130,6 +130,12 @@ TEST(ColorConverter, BetweenDeviceSpaces) {
   ColorConverter(Base(kLab), Base(kLab), nullptr).ConvertOneToBytes(lab, bytes);
   EXPECT_EQ(Bytes(bytes, bytes + 3), (Bytes{128, 128, 255}));
 
+  // Colours can't be brought into a set of inks.
+  const auto tint = New<TestFunction>(2, 4, [](const float*, float*) {});
+  const char* names[] = {"Gold", "Silver"};
+  const auto inks = ColorSpace::NewDeviceN(names, Base(kCmyk), tint, nullptr, false);
+  EXPECT_THROW(ConvertColor(Base(kRgb), inks, {1, 0, 0}), OLMInternalException);
+
   // One channel of a destination.
   const auto black = ColorSpace::NewSeparation3(Base(kCmyk), 3, false);
   EXPECT_EQ(ConvertColor(Base(kGray), black, {0.25f}), Color{0.75f});
@@ -148,6 +154,9 @@ TEST(ColorConverter, ColorantsWithPlatesPassUntouched) {
 
   const auto all = ColorSpace::NewSeparation("All", Base(kCmyk), full, false, false, 0);
   EXPECT_EQ(ConvertColor(all, Base(kRgb), {0.25f}, &plates), (Color{0.75f, 0.75f, 0.75f}));
+  uint8_t lab[3];
+  ColorConverter(all, Base(kLab), &plates).ConvertOneToBytes(full, lab);
+  EXPECT_EQ(Bytes(lab, lab + 3), (Bytes{0, 128, 128}));
 
   // Two spaces for one spot colour.
   const auto gold = ColorSpace::NewSeparation("Gold", Base(kCmyk), full, true, false, 0);

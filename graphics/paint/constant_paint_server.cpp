@@ -48,7 +48,7 @@ class RasterConstantPaintServer : public RasterPaintServer {
     context.usesAlpha |= paint.HasAlpha();
     context.usesTransparency |= paint.UsesTransparency();
     if (context.solid->generation != context.colorGeneration) Convert(paint, context);
-    if (context.solid->channels.paintsNone) device.right = device.left;
+    if (context.solid->channels.onlyNone) device.right = device.left;
   }
 
   // As a soft mask a constant lets everything pass by its value.

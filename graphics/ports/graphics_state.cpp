@@ -170,6 +170,18 @@ const Run* RasterGState::GetStrokeRun(const Rect16* within, bool unclipped) {
   return strokeRun_.get();
 }
 
+bool RasterGState::Misses(const Rect16& part, FillRule rule, bool byStroke) const {
+  const bool hasRun =
+      byStroke ? strokeValid_ && !strokeChanged_ : fillValid_ && !pathChanged_ && rule == fillRule_;
+  if (hasRun) return false;
+  RunBuffer run;
+  if (byStroke)
+    stroke.StrokeToRun(run, path_, part, scratch_, GetStrokeOptions());
+  else
+    run.SetFromPath(path_, rule, part, scratch_, options_ & kAntiAliasPaths);
+  return RunIntersect(*run.get(), *NewRectRun(part))->IsEmpty();
+}
+
 StrokeOptions RasterGState::GetStrokeOptions() const {
   return {.antiAlias = (options_ & kAntiAliasPaths) != 0,
           .second = (options_ & 0x80) != 0,

@@ -125,7 +125,13 @@ Ref<ImageObj> RasterPort::GetImageData(int index, const Rect32& rect) {
 
 RasterGState& RasterPort::State() const { return static_cast<RasterGState&>(GStatePort::State()); }
 
-// Plates decide what becomes of a colour.
+// Plates decide what becomes of a colour, and an option says whether "All" has one.
+uint32_t RasterPort::PortOptions(int32_t request, uint32_t bits) {
+  const uint32_t before = GStatePort::PortOptions(request, bits);
+  if (GetPortOptions() != before) colorGeneration_ = NewColorGeneration();
+  return before;
+}
+
 void RasterPort::DefineSpotColorPlate(Ref<ColorSpace> space) {
   colorGeneration_ = NewColorGeneration();
   GStatePort::DefineSpotColorPlate(std::move(space));
@@ -375,14 +381,27 @@ HitResult RasterPort::InCache(const Rect16& rect, const Run& run) {
   return RunIntersect(run, *NewRectRun(rect))->IsEmpty() ? HitResult::Outside : HitResult::Part;
 }
 
-HitResult RasterPort::InFill(const Rect16& rect, FillRule rule) {
-  const Run* run = CurrentFillRun(rule, true);
-  return run ? InCache(rect, *run) : HitResult::Outside;
+// Of the path only what lies in the clip's bounds counts. Most tests miss, and to find that out
+// takes no more than the run inside the rectangle.
+HitResult RasterPort::HitPath(const Rect16& rect, FillRule rule, bool stroke) {
+  RasterGState& state = State();
+  const Run* clip = state.GetClipRun();
+  Rect16 part;
+  if (!clip || !IntersectRect(rect, clip->bounds, part) || state.Misses(part, rule, stroke))
+    return HitResult::Outside;
+  const Run& run = stroke ? *CurrentStrokeRun(true) : *CurrentFillRun(rule, true);
+  if (InCache(part, run) == HitResult::Outside) return HitResult::Outside;
+  Rect16 visible, hit;
+  IntersectRect(run.bounds, clip->bounds, visible);
+  IntersectRect(run.bounds, part, hit);
+  return hit == visible ? HitResult::Whole : HitResult::Part;
 }
 
+HitResult RasterPort::InFill(const Rect16& rect, FillRule rule) {
+  return HitPath(rect, rule, false);
+}
 HitResult RasterPort::InStroke(const Rect16& rect) {
-  const Run* run = CurrentStrokeRun(true);
-  return run ? InCache(rect, *run) : HitResult::Outside;
+  return HitPath(rect, FillRule::NonZero, true);
 }
 
 ClipResult RasterPort::ClipClass(const RectF& userRect) {

@@ -129,6 +129,12 @@ TEST(RasterPort, HitTests) {
   EXPECT_EQ(port.InStroke({12, 12, 14, 14}), HitResult::Outside);
   EXPECT_EQ(port.InStroke({15, 9, 16, 11}), HitResult::Part);
 
+  port.GSave();
+  port.RunClip(NewRectRun({0, 12, 12, 40}).get());
+  EXPECT_EQ(port.InFill({8, 8, 12, 32}, FillRule::NonZero), HitResult::Whole);
+  EXPECT_EQ(port.InFill({13, 13, 15, 15}, FillRule::NonZero), HitResult::Outside);
+  port.GRestore();
+
   port.Clip();
   EXPECT_EQ(port.ClipClassDev({11, 11, 13, 13}), ClipResult::Inside);
   EXPECT_EQ(port.ClipClassDev({28, 28, 30, 30}), ClipResult::Outside);
@@ -198,6 +204,39 @@ TEST(RasterPort, SeveralDevicesAndTheScreen) {
     EXPECT_EQ(RasDevManager::Get()->NthDevice(1), nullptr);
   }
   OLMCoreShutdown();
+}
+
+TEST(RasterPort, InksKnockOutOneAnother) {
+  const auto cmyk = ColorSpace::NewBase(ColorFamily::CMYK, false);
+  const float full[] = {1, 1, 1, 1};
+  const auto ink = [&](const char* name) {
+    return ColorSpace::NewSeparation(name, cmyk, full, true, false, 0);
+  };
+  const auto gold = ink("Gold");
+  const Ref<ImageObj> plates[] = {
+      New<ImageObj>(cmyk, ImageLayout{.bounds = {0, 0, 1, 1}, .bitsPerPixel = 32}),
+      New<ImageObj>(gold, ImageLayout{.bounds = {0, 0, 1, 1}, .bitsPerPixel = 8})};
+  for (const Ref<ImageObj>& plate : plates) plate->InitBuffer(0);
+  RasterPort port(plates);
+  // Cyan and gold after a fill.
+  const auto paint = [&](const Ref<ColorSpace>& space, std::array<float, 4> color) {
+    port.SetColorServer(New<ConstantPaintServer>(space, color.data()), {}, false);
+    port.FillClip();
+    return std::pair(int{*plates[0]->Rows().base}, int{*plates[1]->Rows().base});
+  };
+  EXPECT_EQ(paint(gold, {1}), std::pair(0, 255));
+  EXPECT_EQ(paint(cmyk, {0.2f}), std::pair(51, 0));
+  port.SetOverPrint(true);
+  EXPECT_EQ(paint(gold, {1}), std::pair(51, 255));
+  EXPECT_EQ(paint(cmyk, {0.4f}), std::pair(102, 255));
+  port.SetOverPrint(false);
+  EXPECT_EQ(paint(ink("None"), {1}), std::pair(102, 255));
+
+  // An option takes its plates from "All", so that it looks like its alternate colour.
+  const auto all = ink("All");
+  EXPECT_EQ(paint(all, {0.8f}), std::pair(204, 204));
+  port.PortOptions(2, 0x800);
+  EXPECT_EQ(paint(all, {0.8f}), std::pair(204, 0));
 }
 
 TEST(GStatePort, StatesComeBack) {

@@ -18,14 +18,15 @@ class PlateOwner {
   ~PlateOwner() = default;
 };
 
-// Which channels of the destination a colour paints.
+// Which channels of the destination a colour paints. The others become blank, or with overprint
+// stay as they are.
 struct ChannelMask {
   bool converted = false;  // the rest is set
   bool paintsNone = false;
   bool paintsAll = true;
   uint8_t paints[16] = {};     // for each channel
   bool overprintMode = false;  // components without ink don't paint
-  bool onlyNone = false;       // every colorant of the source is "None"
+  bool onlyNone = false;       // every colorant of the source is "None": there is nothing to paint
   bool isAll = false;          // the source is the colorant "All"
 };
 

@@ -72,6 +72,9 @@ class RasterGState : public BaseGState {
   const Run* GetFillRun(FillRule rule, const Rect16* within, bool unclipped);
   FillRule LatestFillRule() const { return fillRule_; }
   const Run* GetStrokeRun(const Rect16* within, bool unclipped);
+  // Whether nothing of the path, or of its stroke, lies in a part of the clip's bounds: a quick
+  // look before the run of the whole path is made. Once that is there, the answer is no.
+  bool Misses(const Rect16& part, FillRule rule, bool stroke) const;
   const Run* GetClipRun() const { return clipValid_ ? clip_.get() : nullptr; }
   const IRasterPaint& GetClipPaint();  // of a valid clip
 

@@ -18,6 +18,7 @@ class RasterPort : public GStatePort {
   explicit RasterPort(std::span<const Ref<ImageObj>> composite);
   ~RasterPort() override;
 
+  uint32_t PortOptions(int32_t request, uint32_t bits) override;
   void DefineSpotColorPlate(Ref<ColorSpace> space) override;
   void GRestore() override;
   void SetTransfer(Ref<Function> first, Ref<Function> second, Ref<Function> third,
@@ -96,6 +97,7 @@ class RasterPort : public GStatePort {
   RasDev* FindDevice(int index, int level);
   RasterGState& State() const;
 
+  HitResult HitPath(const Rect16& rect, FillRule rule, bool stroke);
   void Paint(const Run* run, FillRule rule, bool stroke);
   void PaintRun(RasterGState& state, const Run& run, const Rect16& area);
   static bool CanStrokeInPieces(const RasterGState& state);
