@@ -29,17 +29,8 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
   value_ = Children[0]->GetValue();
   switch (Operator) {
     case Sum:
-      if (value_.IsBlob()) value_.ConvertToType(BaseType::String);
-      for (size_t i = 1; i < Children.size(); ++i) {
-        const TKRVVariant& term = Children[i]->GetValue();
-        if (term.IsBlob()) {
-          TKRVVariant text = term;
-          text.ConvertToType(BaseType::String);
-          value_.Add(text);
-        } else {
-          value_.Add(term);
-        }
-      }
+      ReadMemo(value_);
+      for (size_t i = 1; i < Children.size(); ++i) AddTerm(value_, Children[i]->GetValue());
       break;
     case Negate:
       value_.Negate();

@@ -50,8 +50,9 @@ const TKRVVariant& TKRVExprNodeStringFunction::GetValue() {
 
 void TKRVExprNodeStringFunction::Concatenate() {
   value_ = Children[0]->GetValue();
+  ReadMemo(value_);
   if (!value_.IsString()) value_.ConvertToType(BaseType::String);
-  for (size_t i = 1; i < Children.size(); ++i) value_.Add(Children[i]->GetValue());
+  for (size_t i = 1; i < Children.size(); ++i) AddTerm(value_, Children[i]->GetValue());
 }
 
 void TKRVExprNodeStringFunction::FindPosition() {

@@ -143,9 +143,9 @@ void TKRVDDLCreateIndex::Execute(TKRVSQLTables& tables) {
   const auto table = tables.Open(Table);
   CheckNoTransaction(*table->Cursor.Session, 20175, "AddIndex");
   for (const TKRVIndexColumn& column : Index.Columns) {
-    if (!table->Cursor.TableFieldDefs.FindByName(column.Name)) {
-      throw EKRVException::CreateFmt(20050, "Cannot find index field '%s'", column.Name);
-    }
+    const TKRVFieldDef* const field = table->Cursor.TableFieldDefs.FindByName(column.Name);
+    if (!field) throw EKRVException::CreateFmt(20050, "Cannot find index field '%s'", column.Name);
+    CheckIndexable(*field);
   }
   table->Cursor.AddIndex(Index);
 }

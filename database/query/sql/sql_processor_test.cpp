@@ -318,6 +318,10 @@ TEST_F(Sql, ChangesTables) {
       {"ALTER TABLE t DROP COLUMN [date], d; SELECT * FROM t", "5|x|102; 6|.|104"},
       {"ALTER TABLE t MODIFY (b VARCHAR(10)); UPDATE t SET b = 'longer'; SELECT b FROM t",
        "longer; longer"},
+      {"ALTER TABLE t MODIFY (b CHAR(3))", "error 30265"},
+      {"DROP INDEX t.ix; ALTER TABLE t MODIFY (b MEMO); ALTER TABLE t MODIFY (b WIDEMEMO); "
+       "ALTER TABLE t MODIFY (b VARCHAR(6)); SELECT b FROM t",
+       "longer; longer"},
       {"ALTER TABLE t RENAME COLUMN b TO text; SELECT text FROM t WHERE a = 5", "longer"},
       {"RENAME TABLE t TO u; SELECT COUNT(*) FROM u", "2"},
       {"CREATE UNIQUE INDEX iu ON u (a); INSERT INTO u (a) VALUES (5)", "error -8"},

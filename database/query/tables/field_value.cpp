@@ -6,6 +6,13 @@ namespace {
 
 // What a large object of type `type` holds of the value.
 TKRVVariant ToLargeObject(const TKRVVariant& value, BaseType type) {
+  const bool isMemo = value.IsBlob() && value.DataType() != BaseType::Blob;
+  if (isMemo && type != BaseType::Blob && type != value.DataType()) {
+    // The characters of one kind of memo have one byte, of the other two.
+    TKRVVariant converted = value;
+    converted.ConvertToType(type);
+    return converted;
+  }
   if (value.IsBlob()) return value;
   TKRVVariant bytes;
   if (type == BaseType::WideMemo || (type == BaseType::Blob && value.IsWideString())) {

@@ -4,6 +4,7 @@
 
 #include "cursor_record.h"
 #include "engine_error.h"
+#include "field_value.h"
 
 namespace krv {
 
@@ -24,6 +25,31 @@ void CopyBlob(TKRVLocalCursor& source, size_t field, TKRVLocalCursor& dest, size
     throw;
   }
   source.CloseBlob(from);
+}
+
+TKRVVariant ReadBlob(TKRVLocalCursor& source, size_t field) {
+  TKRVLocalBLOBStream* stream = source.OpenBlob(field, TKRVBlobOpenMode::Read);
+  std::vector<std::byte> bytes(static_cast<size_t>(stream->GetSize()));
+  try {
+    bytes.resize(stream->Read(bytes));
+  } catch (...) {
+    source.CloseBlob(stream);
+    throw;
+  }
+  source.CloseBlob(stream);
+  TKRVVariant value;
+  value.SetData(bytes, source.FieldDefs[field].Type);
+  return value;
+}
+
+// A column that became shorter must not cost any text.
+void CheckLength(const TKRVVariant& value, const TKRVFieldDef& field) {
+  if (!IsBaseStringType(field.Type) || value.IsNull()) return;
+  const int64_t length =
+      value.IsString() ? value.GetStringLength() : static_cast<int64_t>(value.GetAsString().size());
+  if (length <= field.Length) return;
+  throw EKRVException::CreateFmt(30612, "A text of %d characters is too long for field '%s' of %d",
+                                 length, field.Name, field.Length);
 }
 
 // Ends the copy's implicit transaction, with a rollback unless the last record went well.
@@ -73,13 +99,19 @@ std::string_view TCursorRecords::FieldName(size_t field) const {
 
 void TCursorRecords::CopyField(size_t field, TKRVLocalCursor& dest, size_t destField) {
   record_->Select();
-  if (IsBaseBlobType(cursor_.FieldDefs[field].Type) &&
-      cursor_.GetFieldData(field, nullptr, record_->Bytes())) {
-    return CopyBlob(cursor_, field, dest, destField);
-  }
+  const BaseType type = cursor_.FieldDefs[field].Type;
+  const BaseType destType = dest.FieldDefs[destField].Type;
   TKRVVariant value;
-  cursor_.GetFieldValue(value, field);
-  dest.SetFieldValue(value, destField);
+  if (!IsBaseBlobType(type)) {
+    cursor_.GetFieldValue(value, field);
+  } else if (cursor_.GetFieldData(field, nullptr, record_->Bytes())) {
+    if (type == destType || destType == BaseType::Blob) {
+      return CopyBlob(cursor_, field, dest, destField);
+    }
+    value = ReadBlob(cursor_, field);
+  }
+  CheckLength(value, dest.FieldDefs[destField]);
+  AssignValueToField(dest, destField, value, true);
 }
 
 bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector<int>& destFields,

@@ -65,7 +65,7 @@ bool RestructureTable(TKRVLocalSession& session, std::string_view name,
   // The new table is built under another name and takes the old one's when it is complete.
   const std::string otherName = FreeTableName(session, "OLD_" + std::string(name) + "_");
   try {
-    CreateTable(session, otherName, wanted);
+    CreateTable(session, otherName, wanted, name);
   } catch (const std::exception& error) {
     log += FormatText("Error restructuring table. Cannot create table due to error: %s\r\n",
                       {std::string_view(error.what())});

@@ -31,6 +31,12 @@ void Check(const TKRVAdvFieldDef& field, std::string_view table) {
 
 }  // namespace
 
+void CheckIndexable(const TKRVFieldDef& field) {
+  if (!IsAdvancedBlobType(field.Declared)) return;
+  throw EKRVException::CreateFmt(30047, "Field '%s' of type %s cannot be in an index", field.Name,
+                                 AdvancedTypeToSQLName(field.Declared));
+}
+
 TKRVAdvFieldDef& TKRVAdvFieldDefs::AddFieldDef(std::string_view name, AdvancedType type,
                                                int32_t length) {
   TKRVAdvFieldDef& field = Add();
@@ -63,7 +69,7 @@ TKRVTableStructure ReadStructure(const TKRVLocalCursor& cursor) {
 }
 
 void CreateTable(TKRVLocalSession& session, std::string_view name,
-                 const TKRVTableStructure& structure) {
+                 const TKRVTableStructure& structure, std::string_view laterName) {
   TKRVFieldDefs fields;
   TKRVConstraintDefs constraints;
   for (TKRVAdvFieldDef field : structure.Fields) {
@@ -77,7 +83,15 @@ void CreateTable(TKRVLocalSession& session, std::string_view name,
     }
     fields.Add(std::move(field));
   }
+  if (!laterName.empty()) {
+    for (TKRVConstraintDef& def : constraints) def.Name = MakeConstraintName(def, laterName);
+  }
   for (const TKRVIndexDef& index : structure.Indexes) {
+    for (const TKRVIndexColumn& column : index.Columns) {
+      if (const TKRVFieldDef* field = structure.Fields.FindByName(column.Name)) {
+        CheckIndexable(*field);
+      }
+    }
     CreateConstraintFromIndexDef(index, constraints);
   }
   if (session.InTransaction) {

@@ -162,6 +162,12 @@ void TKRVConstraintDefs::SaveToStream(TKRVStream& stream) const {
   }
 }
 
+std::string MakeConstraintName(const TKRVConstraintDef& constraint, std::string_view table) {
+  const bool isNotNull = constraint.Type == TKRVConstraintType::NotNull;
+  return (isNotNull ? "$C_NotNull$" : "$C_Check$") + std::string(table) + '$' +
+         constraint.Target.Name;
+}
+
 TKRVConstraintDef* CreateConstraintFromIndexDef(const TKRVIndexDef& index,
                                                 TKRVConstraintDefs& constraints) {
   if (!index.Primary && !index.Unique) return nullptr;

@@ -39,8 +39,7 @@ void TKRVBaseConstraintManager::Bind(TKRVConstraintDef& def) {
   }
   def.Target.ObjectID = IDOf(fields, def.Target.Name, 30027, "Field '%s' not found");
   if (!def.Name.empty()) return;
-  const std::string base = (def.Type == TKRVConstraintType::NotNull ? "$C_NotNull$" : "$C_Check$") +
-                           def.TableName + '$' + def.Target.Name;
+  const std::string base = MakeConstraintName(def, def.TableName);
   std::string name = base;
   for (int i = 1; Defs.FindByName(name); ++i) name = base + std::to_string(i);
   def.Name = name;

@@ -32,8 +32,12 @@ struct TKRVTableStructure {
 TKRVTableStructure ReadStructure(const TKRVLocalCursor& cursor);
 
 // Makes an empty table, in place of one of that name. 20182 within a transaction; 30453 for text
-// without a length, 20257 for BLOBs with an impossible compression mode.
+// without a length, 20257 for BLOBs with an impossible compression mode. The table may be there to
+// take the place of another one, `laterName`.
 void CreateTable(TKRVLocalSession& session, std::string_view name,
-                 const TKRVTableStructure& structure);
+                 const TKRVTableStructure& structure, std::string_view laterName = {});
+
+// 30047 when the type of the field has no order that an index could keep.
+void CheckIndexable(const TKRVFieldDef& field);
 
 }  // namespace krv

@@ -53,6 +53,9 @@ class TKRVConstraintDefs : public TKRVMetaObjectDefs<TKRVConstraintDef> {
   TKRVConstraintDef& Add(TKRVConstraintType type, std::string_view target);
 };
 
+// The name of a NotNull or a Check to which none was given.
+std::string MakeConstraintName(const TKRVConstraintDef& constraint, std::string_view table);
+
 // Adds what a primary or unique index demands, named "C_PK" or "C_Unique" and "$COLUMN" for each
 // column, and returns it; null for other indexes.
 TKRVConstraintDef* CreateConstraintFromIndexDef(const TKRVIndexDef& index,
