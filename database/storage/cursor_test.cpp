@@ -542,6 +542,29 @@ TEST_P(CursorTest, LocatesTextByItsBeginning) {
   EXPECT_EQ(people.Get(0), "4");
 }
 
+TEST_P(CursorTest, WalksOnWhileRecordsChange) {
+  CreatePeople();
+  People all(session_), view(session_);
+  for (int i = 0; i < 200; ++i) all.Insert("p" + std::to_string(i * 37 % 200 + 100), "1");
+  for (const char* order : {"", "byName"}) {
+    view.SetIndexName(order);
+    view.SetFilter(
+        view.Where("id", TKRVKeyRelation::LessOrEqual, "60"));  // quicker by another index
+    std::vector<std::string> rows = view.Rows();
+    view.SetToBegin();
+    for (const std::string& row : rows) {
+      ASSERT_EQ(view.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+      ASSERT_EQ(view.Row(), row);
+      ASSERT_TRUE(all.Find("id", {view.Get(0)}));
+      all.EditRecord();
+      all.Set(2, "2");
+      all.Post(false);
+    }
+    EXPECT_EQ(view.GetRecord(TKRVGetMode::Next), TKRVGetResult::Eof);
+    EXPECT_EQ(view.GetRecordCount(), 60);
+  }
+}
+
 // What a cursor knows of its records ends with what it rests on: an index, or a transaction.
 TEST_P(CursorTest, GoesOnWhenOthersChangeIndexes) {
   CreatePeople();
