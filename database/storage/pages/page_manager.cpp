@@ -45,7 +45,9 @@ TKRVPageManager::TKRVPageManager(size_t pageSize, size_t headerSize)
     : pageSize_(pageSize),
       headerSize_(headerSize),
       buckets_(std::make_unique<TKRVPage*[]>(256)),
-      bucketCount_(256) {}
+      bucketCount_(256) {
+  spare_.reserve(kSparePages);
+}
 
 TKRVPageManager::~TKRVPageManager() {
   for (size_t i = 0; i < bucketCount_; ++i)
@@ -74,8 +76,9 @@ HeldPage TKRVPageManager::AddPage(int32_t session, PageType type) {
   page->SavedIn = undo_.savepoint;
   page->ChangedEnd = pageSize_;
   page->Generation = generation_;
-  changes.dirty.push_back(page.get());
-  return HeldPage(Insert(std::move(page)));
+  TKRVPage* const inserted = Insert(std::move(page));
+  changes.dirty.push_back(inserted);
+  return HeldPage(inserted);
 }
 
 TKRVPage* TKRVPageManager::Fetch(int32_t session, int32_t pageNo) {
@@ -123,8 +126,9 @@ void TKRVPageManager::Change(TKRVPage& page, size_t offset, size_t size) {
   }
   const bool save = undo_.savepoint && undo_.session == page.SessionID && !storageHasOld;
   if (save) {
-    undo_.ranges.push_back({&page, offset, size});
+    MakeRoomForOne(undo_.ranges);  // both get it, or neither
     undo_.bytes.insert(undo_.bytes.end(), page.Buffer + offset, page.Buffer + offset + size);
+    undo_.ranges.push_back({&page, offset, size});
   }
   if (!save || size == pageSize_) page.SavedIn = undo_.savepoint;
 }
@@ -284,9 +288,9 @@ void TKRVPageManager::AllocBuffer(TKRVPage& page) const {
 
 TKRVPage* TKRVPageManager::Insert(std::unique_ptr<TKRVPage> owned) {
   if (pagesInMemory_ >= bucketCount_) {
-    const auto old = std::move(buckets_);
     const size_t oldCount = bucketCount_;
-    buckets_ = std::make_unique<TKRVPage*[]>(2 * oldCount);
+    auto old = std::make_unique<TKRVPage*[]>(2 * oldCount);
+    old.swap(buckets_);
     bucketCount_ = 2 * oldCount;
     for (size_t i = 0; i < oldCount; ++i)
       for (TKRVPage* page = old[i]; page;) {
@@ -301,7 +305,7 @@ TKRVPage* TKRVPageManager::Insert(std::unique_ptr<TKRVPage> owned) {
   return page;
 }
 
-void TKRVPageManager::Drop(TKRVPage* page) {
+void TKRVPageManager::Drop(TKRVPage* page) noexcept {
   TKRVPage** link = &Bucket(page->PageNo);
   while (*link != page) link = &(*link)->Next;
   *link = page->Next;

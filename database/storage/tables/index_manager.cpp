@@ -71,8 +71,16 @@ void TKRVBaseIndexManager::RebuildStaleTemporaryIndexes(int32_t session) {
   for (TKRVIndexDef& def : Defs) {
     if (!def.Temporary || !def.IsFor(session) || def.ChangeCounter == table_.Records->ChangeCounter)
       continue;
-    GetIndex(def.ObjectID).Tree.Drop(session);
-    BuildIndex(session, def);
+    TKRVBTree& tree = GetIndex(def.ObjectID).Tree;
+    PageSavepoint pages(temporaryPages_, session);
+    try {
+      tree.Drop(session);
+      BuildIndex(session, def);
+    } catch (...) {
+      tree.RootPageNo = def.RootPageNo;
+      throw;
+    }
+    pages.Keep();
     temporaryPages_.ApplyChanges(session);
   }
 }

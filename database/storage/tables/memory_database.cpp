@@ -19,6 +19,7 @@ void TKRVMemoryRecordManager::Clear(int32_t) {
 
 TKRVRecordID TKRVMemoryRecordManager::InsertRecord(int32_t, const std::byte* record) {
   const TKRVRecordID id{static_cast<int32_t>(used_.size()), 0};
+  records_.resize(used_.size() * size_);  // it may be longer after a failure
   records_.insert(records_.end(), record, record + size_);
   used_.push_back(1);
   ++RecordCount;

@@ -2,11 +2,24 @@
 
 #include <gtest/gtest.h>
 
+#include <cstdlib>
+#include <new>
 #include <random>
 
 #include "btree_record_index.h"
 #include "memory_database.h"
 #include "table_scan.h"
+
+// The memory runs out after so many allocations; below 0, it doesn't.
+static int allocationsLeft = -1;
+
+void* operator new(size_t size) {
+  if (allocationsLeft >= 0 && allocationsLeft-- == 0) throw std::bad_alloc();
+  if (void* block = std::malloc(size)) return block;
+  throw std::bad_alloc();
+}
+void operator delete(void* block) noexcept { std::free(block); }
+void operator delete(void* block, size_t) noexcept { std::free(block); }
 
 namespace krv {
 
@@ -50,7 +63,8 @@ class TestCursor : public TKRVCursor {
   OwnedRecord record_;
 };
 
-TEST(TableChanges, AreWholeOrNothing) {
+// Returns how many changes failed.
+int ChangeAtRandom(std::mt19937& random, int changes) {
   TKRVMemoryDatabaseData database;
   ScarceTable table(database, "T");
   TKRVFieldDefs fields;
@@ -65,7 +79,6 @@ TEST(TableChanges, AreWholeOrNothing) {
   }
   TestCursor cursor(table);
 
-  std::mt19937 random(5);
   const auto put = [&] {
     const auto number = static_cast<int32_t>(random() % 1000);
     const std::string text(random() % 200, static_cast<char>('a' + random() % 26));
@@ -75,8 +88,8 @@ TEST(TableChanges, AreWholeOrNothing) {
   };
   int64_t count = 0;
   int failures = 0;
-  for (int i = 0; i < 3000; ++i) {
-    pagesRunOut = random() % 2 != 0;
+  for (int i = 0; i < changes; ++i) {
+    pagesRunOut = random() % 3 == 0;
     const bool update = count > 0 && random() % 3 == 0;
     OwnedRecord stored = cursor.AllocRecordBuffer();
     if (update) {
@@ -84,6 +97,7 @@ TEST(TableChanges, AreWholeOrNothing) {
       table.Records->ReadRecord(0, cursor.CurrentRecordID, stored.get());
     }
     put();
+    if (random() % 3 == 0) allocationsLeft = static_cast<int>(random() % 8);
     try {
       if (update) {
         table.UpdateRecord(cursor, stored.get());
@@ -91,13 +105,13 @@ TEST(TableChanges, AreWholeOrNothing) {
         table.InsertRecord(cursor);
         ++count;
       }
-    } catch (const EKRVException&) {
+    } catch (const std::exception&) {
       ++failures;
     }
-    ASSERT_EQ(table.Records->RecordCount, count);
+    allocationsLeft = -1;
+    EXPECT_EQ(table.Records->RecordCount, count);
   }
   pagesRunOut = false;
-  EXPECT_GT(failures, 20);
 
   for (const TKRVIndexDef& def : table.Indexes->Defs) {
     TKRVBTreeRecordIndex& index = table.Indexes->GetIndex(def.ObjectID);
@@ -106,11 +120,19 @@ TEST(TableChanges, AreWholeOrNothing) {
     TKRVKeyPath path, found;
     for (bool more = index.Tree.First(0, path); more; more = index.Tree.Next(0, path), ++entries) {
       const TKRVRecordID id = index.RecordAt(0, path);
-      ASSERT_TRUE(table.Records->ReadRecord(0, id, cursor.RecordBuffer));
-      ASSERT_TRUE(index.FindPosition(0, id, cursor.RecordBuffer, found));
+      EXPECT_TRUE(table.Records->ReadRecord(0, id, cursor.RecordBuffer));
+      EXPECT_TRUE(index.FindPosition(0, id, cursor.RecordBuffer, found));
     }
     EXPECT_EQ(entries, count);
   }
+  return failures;
+}
+
+TEST(TableChanges, AreWholeOrNothing) {
+  std::mt19937 random(5);
+  EXPECT_GT(ChangeAtRandom(random, 3000), 20);
+  // What grows with a table does so most often in the beginning.
+  for (int i = 0; i < 200 && !HasFailure(); ++i) ChangeAtRandom(random, 30);
 }
 
 }  // namespace

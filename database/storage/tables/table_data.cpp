@@ -373,7 +373,13 @@ TKRVCursorStatus TKRVTableData::WaitForRecord(int32_t session, TKRVTableLockType
     status = csTableLocked;
     if (!WaitForTable(session, type, 900, 100)) return TKRVLockAnswer::Refused;
     status = csRecordLocked;
-    const TKRVLockAnswer answer = LockRecord(session, record);
+    TKRVLockAnswer answer;
+    try {
+      answer = LockRecord(session, record);
+    } catch (...) {
+      UnlockTable(session, type, false);
+      throw;
+    }
     if (answer == TKRVLockAnswer::Locked)
       status = csOk;
     else

@@ -437,11 +437,16 @@ TKRVRecordID TKRVScan::SeekRecNo(int64_t number) {
 
 void TKRVScan::RecordStored(int64_t before, TKRVRecordID id, const std::byte* record) {
   if (!isComplete_ || order_ || version_ != before) return;
-  const int64_t number = table_.Records->RecordIDToRecordNo(id);
-  if (number >= set_.BitCount()) set_.SetSize(number + 1);
-  BindTo(record);
-  set_.SetBit(number, Passes(record));
-  version_ = table_.Version();
+  try {
+    const int64_t number = table_.Records->RecordIDToRecordNo(id);
+    if (number >= set_.BitCount()) set_.SetSize(number + 1);
+    BindTo(record);
+    set_.SetBit(number, Passes(record));
+    version_ = table_.Version();
+  } catch (const std::exception&) {
+    // The record is stored all the same. Whoever wants to see it is told.
+    Reset();
+  }
 }
 
 void TKRVScan::RecordDeleted(int64_t before, TKRVRecordID id) {

@@ -199,7 +199,7 @@ class TKRVPageManager {
 
   std::unique_ptr<TKRVPage> NewPage();
   TKRVPage* Insert(std::unique_ptr<TKRVPage> page);
-  void Drop(TKRVPage* page);
+  void Drop(TKRVPage* page) noexcept;
   void Cache(TKRVPage* page);
   void Uncache(TKRVPage* page);
   void MakeRoom();
