@@ -471,6 +471,8 @@ typedef ZEVError* OLMPortStartTransparencyGroupProcV2(ZEVContainer* port, const 
                                                       ZEVContainer* space, int32_t isolated,
                                                       int32_t knockout);
 typedef ZEVError* OLMPortEndTransparencyGroupProcV2(ZEVContainer* port);
+/* Inks that have no part in a colour stay on the page where it is painted; without overprint it
+ * takes them away. */
 typedef void OLMPortSetOverPrintProc(ZEVContainer* port, int32_t overprint);
 typedef void OLMPortSetBlendingModeProc(ZEVContainer* port, int32_t mode);
 typedef void OLMPortGSaveProc(ZEVContainer* port);
