@@ -30,6 +30,7 @@ std::unique_ptr<TKRVSQLCommand> TKRVDataParser::ParseInsert() {
   if (Accept(Keyword::Values)) {
     ParseValues(*insert);
   } else {
+    if (!Is(Keyword::Select) && !Is(tktLeftParenthesis)) FailExpecting(30194, "VALUES or SELECT");
     insert->Query = std::make_unique<TKRVSQLQuery>(TKRVSelectParser(Lexer, Host).ParseQuery());
     LoadToken();
   }

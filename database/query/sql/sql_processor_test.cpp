@@ -268,6 +268,8 @@ TEST_F(Sql, ChangesRows) {
       {"SELECT COUNT(*), MAX(id) FROM customers", "7|23"},
       {"INSERT INTO customers VALUES (13, 'twice', NULL)", "error -8"},
       {"INSERT INTO customers (id) VALUES (3000000000)", "error 30610"},
+      {"INSERT INTO customers (id, name) VALUES (99, 'a name of more than twenty letters')",
+       "error 30612"},
       {"INSERT INTO customers (id) VALUES (1, 2)", "error 20259"},
       {"INSERT INTO customers VALUES (1 2 3)", "error 30212"},
       {"INSERT INTO customers", "error 30209"},

@@ -25,6 +25,18 @@ TKRVVariant ToLargeObject(const TKRVVariant& value, BaseType type) {
   return bytes;
 }
 
+// A field must not cost a text its end, unless that is blank.
+void CheckLength(const TKRVVariant& value, const TKRVFieldDef& field) {
+  if (!IsBaseStringType(field.Type) || value.IsNull()) return;
+  if (value.IsString() && value.GetStringLength() <= field.Length) return;
+  const std::string text = value.GetAsString();
+  const size_t length = text.find_last_not_of(' ') + 1;
+  if (length <= static_cast<size_t>(field.Length)) return;
+  throw EKRVException::CreateFmt(30612,
+                                 "Text of %d characters is too long for field '%s', which takes %d",
+                                 length, field.Name, field.Length);
+}
+
 // Somebody who stores twenty values wants to know which one was wrong.
 [[noreturn]] void RaiseNamingField(const EKRVException& error, BaseType type,
                                    const TKRVFieldDef& field) {
@@ -44,6 +56,7 @@ void ConvertToField(TKRVVariant& value, const TKRVFieldDef& field) {
   } catch (const EKRVException& error) {
     RaiseNamingField(error, type, field);
   }
+  CheckLength(value, field);
 }
 
 void AssignValueToField(TKRVLocalCursor& cursor, size_t field, const TKRVVariant& value,
@@ -56,7 +69,7 @@ void AssignValueToField(TKRVLocalCursor& cursor, size_t field, const TKRVVariant
     } catch (const EKRVException& error) {
       RaiseNamingField(error, value.DataType(), cursor.FieldDefs[field]);
     }
-    return;
+    return CheckLength(value, cursor.FieldDefs[field]);
   }
   TKRVLocalBLOBStream* stream =
       cursor.OpenBlob(field, TKRVBlobOpenMode::Write, isInsert, !isInsert);

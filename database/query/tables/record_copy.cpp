@@ -42,16 +42,6 @@ TKRVVariant ReadBlob(TKRVLocalCursor& source, size_t field) {
   return value;
 }
 
-// A column that became shorter must not cost any text.
-void CheckLength(const TKRVVariant& value, const TKRVFieldDef& field) {
-  if (!IsBaseStringType(field.Type) || value.IsNull()) return;
-  const int64_t length =
-      value.IsString() ? value.GetStringLength() : static_cast<int64_t>(value.GetAsString().size());
-  if (length <= field.Length) return;
-  throw EKRVException::CreateFmt(30612, "A text of %d characters is too long for field '%s' of %d",
-                                 length, field.Name, field.Length);
-}
-
 // Ends the copy's implicit transaction, with a rollback unless the last record went well.
 class CopyTransaction {
  public:
@@ -110,7 +100,6 @@ void TCursorRecords::CopyField(size_t field, TKRVLocalCursor& dest, size_t destF
     }
     value = ReadBlob(cursor_, field);
   }
-  CheckLength(value, dest.FieldDefs[destField]);
   AssignValueToField(dest, destField, value, true);
 }
 
