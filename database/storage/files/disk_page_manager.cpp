@@ -295,8 +295,16 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
   header_.commitState = DatabaseHeader::Writing;
   WriteHeader();
   if (!unfinished_) unfinished_ = {session, state};
-  TKRVPageManager::ApplyChanges(session);
-  freeSpace_.WriteMaps();
+  const auto writePages = [&] {
+    TKRVPageManager::ApplyChanges(session);
+    freeSpace_.WriteMaps();
+  };
+  try {
+    writePages();
+  } catch (const std::exception&) {
+    // What stopped it may be over, and half a commit is nothing for others to build on.
+    writePages();
+  }
   header_.commitCounter = static_cast<int32_t>(static_cast<uint32_t>(header_.commitCounter) + 1);
   header_.commitState = state;
   WriteHeader();
