@@ -151,7 +151,9 @@ struct SolidKernels {
 
     template <int kCount>
     void Mix(uint8_t* pixels) const {
-      if (pixels[alphaAt] == 255 && pixels[(kCount - 1) * kBytes + alphaAt] == 255) {
+      bool areOpaque = true;
+      for (int i = 0; i < kCount; ++i) areOpaque &= pixels[i * kBytes + alphaAt] == 255;
+      if (areOpaque) {
         once.template Mix<kCount>(pixels);
         return;
       }

@@ -85,6 +85,13 @@ TEST(SolidPainter, PixelsWithAlphaTakeTheColorUndiluted) {
   painter.PaintRun(canvas, canvas.bounds, *NewRectRun({1, 0, 3, 1}), 128);
   EXPECT_EQ(canvas.bytes[7], UnionAlpha(128, 128));
   EXPECT_EQ(canvas.bytes[11], 255);
+
+  // Four of these are mixed at once.
+  const PixelFormat gray{.hasAlpha = true, .bitsPerPixel = 16};
+  Canvas four(gray, {0, 0, 4, 1});
+  four.bytes = {255, 0, 0, 0, 100, 0, 255, 0};
+  SolidPainter(gray, color).PaintRun(four, four.bounds, *NewRectRun({0, 0, 4, 1}), 128);
+  EXPECT_EQ(four.bytes, (Bytes{255, 100, 128, 200, 178, 144, 255, 100}));
 }
 
 // Where alphas are constant the colour's share and the old one are rounded each by itself, and gray

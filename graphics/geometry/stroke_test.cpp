@@ -251,6 +251,13 @@ TEST(Stroke, LinesThatRunBackEndRound) {
     const auto beyond = static_cast<int16_t>(end + 2);
     EXPECT_EQ(PixelsOf(*run.get(), {32, beyond, 33, int16_t(beyond + 1)})[0], 255) << i;
   }
+  // So does a curve, which comes as far as 77.9.
+  DevicePath curve = Lines({{60, 40}});
+  curve.CurveTo({60, 80}, {60, 100}, {60, 40});
+  ScanScratch scratch;
+  RunBuffer run;
+  stroke.StrokeToRun(run, curve, kWholeRange, scratch, {});
+  EXPECT_EQ(PixelsOf(*run.get(), {60, 82, 61, 83})[0], 255);
 }
 
 // Nothing overflows, hangs or leaves its memory, whatever clients send.

@@ -6,6 +6,7 @@ namespace {
 constexpr double kShortest = 1.0 / 1024;  // below it a segment has no direction
 constexpr double kNowhere = 1e-9;         // the same within a curve
 constexpr double kNear = 1.0 / 256;       // no gap is to be seen
+constexpr double kSpot = 1e-4;            // what turns within it turns on the spot
 constexpr int kMostHalvings = 15;
 
 // Pixels are covered as soon as they are touched, which widens every stroke by one.
@@ -308,7 +309,8 @@ void FloatStroker::FollowCurve(const Cubic& curve, int depth) {
   } else if (OffsetPiece(curve, offsets)) {
     FollowPiece(left_, curve, offsets[0]);
     FollowPiece(right_, curve, offsets[1]);
-  } else if (depth < kMostHalvings) {
+  } else if (depth < kMostHalvings &&
+             std::max({(p1 - p0).Reach(), (p2 - p0).Reach(), (p3 - p0).Reach()}) > kSpot) {
     Cubic first, second;
     curve.Halve(first, second);
     FollowCurve(first, depth + 1);
