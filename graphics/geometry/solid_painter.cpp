@@ -307,6 +307,9 @@ struct SolidKernels {
   }
 
   template <int kBytes>
+  using ForEdges = std::conditional_t<kBytes == 1, Twice<kBytes>, Once<kBytes>>;
+
+  template <int kBytes>
   static void PaintRun(const SolidPainter& painter, const PixelRows& rows, const Rect16& band,
                        const Run& run, uint8_t alpha) {
     const bool overAlpha = painter.layout_.alpha >= 0;
@@ -317,10 +320,8 @@ struct SolidKernels {
     if (run.kind == RunKind::Coverage) {
       if (overAlpha)
         PaintCoverageRun<kBytes, OverAlpha>(painter, rows, band, run, alpha);
-      else if (kBytes == 1)
-        PaintCoverageRun<kBytes, Twice>(painter, rows, band, run, alpha);
       else
-        PaintCoverageRun<kBytes, Once>(painter, rows, band, run, alpha);
+        PaintCoverageRun<kBytes, ForEdges>(painter, rows, band, run, alpha);
     } else if (kBytes == 4 && alpha == 255 && run.IsRect() && band.right - band.left >= 8) {
       FillWords(rows.Row(band.top) + (band.left - rows.bounds.left) * kBytes,
                 static_cast<size_t>(band.right - band.left), painter.Word(),
@@ -383,13 +384,11 @@ bool SolidPainter::Knows(const PixelFormat& format) {
 }
 
 SolidPainter::SolidPainter(const PixelFormat& format, const uint8_t* components)
-    : layout_(PixelLayout::Of(format)) {
+    : layout_(PixelLayout::Of(format)),
+      invertsAll_(format.components == 1 || (format.components == 3 && !format.hasAlpha)) {
   for (int c = 0; c < format.components; ++c)
     color_[layout_.component[c]] =
         static_cast<uint8_t>(format.inverted ? 255 - components[c] : components[c]);
-  const bool flipsAll = format.components == 1 || (format.components == 3 && !format.hasAlpha);
-  for (int c = 0; c < format.components; ++c)
-    flips_[layout_.component[c]] = flipsAll ? 255 : color_[layout_.component[c]];
   if (layout_.alpha >= 0) color_[layout_.alpha] = 255;
   if (!format.hasAlpha && format.components >= 3) SetGrayRamp(format, components);
   for (int i = layout_.bytes; i + layout_.bytes <= 8; i += layout_.bytes)
@@ -426,7 +425,9 @@ void SolidPainter::InvertRun(const PixelRows& rows, const Rect16& band, const Ru
   Rect16 part;
   if (!IntersectRect(band, run.bounds, part)) return;
   WithPixelSize(layout_.bytes, [&]<int kBytes>() {
-    const Bytes8 bits = Load<kBytes>(flips_);
+    Bytes8 bits{};
+    for (int at = 0; at < kBytes; ++at)
+      if (at != layout_.alpha && at != layout_.spare) bits[at] = invertsAll_ ? 255 : color_[at];
     SolidKernels::ForSpans<kBytes>(rows, part, run, [&](uint8_t* pixels, int count) {
       for (; count > 0; --count, pixels += kBytes)
         Store<kBytes>(pixels, Load<kBytes>(pixels) ^ bits);

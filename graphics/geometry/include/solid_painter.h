@@ -46,8 +46,8 @@ class SolidPainter {
   void SetGrayRamp(const PixelFormat& format, const uint8_t* components);
 
   PixelLayout layout_;
+  bool invertsAll_;
   alignas(8) uint8_t color_[8] = {};  // a pixel; twice when two fit
-  uint8_t flips_[8] = {};             // what InvertRun changes
   uint8_t pattern_[96];               // as many as fit, for long stretches
   // The ramp: what gray becomes over white at each coverage.
   bool hasRamp_ = false;
