@@ -12,6 +12,7 @@ namespace olm {
 namespace {
 
 constexpr size_t kFirstPoints = 128;
+constexpr size_t kMostKept = 1 << 14;  // points that an emptied buffer has room for
 
 std::shared_ptr<PathBuff> NewPathBuff() {
   auto buffer = std::allocate_shared<PathBuff>(Allocator<PathBuff>());
@@ -99,6 +100,10 @@ void DevicePath::NewPath() {
   buffer_->points.resize(baseMark_);
   pathMark_ = baseMark_;
   subpathOpen_ = false;
+  if (buffer_->points.capacity() <= kMostKept || baseMark_ > kMostKept / 4) return;
+  buffer_->points.shrink_to_fit();
+  buffer_->fixed.clear();
+  buffer_->fixed.shrink_to_fit();
 }
 
 // Leaves out what changes nothing: a move that another follows, a line that goes nowhere. A line of
