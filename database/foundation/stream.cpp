@@ -111,7 +111,10 @@ TKRVFileStream::TKRVFileStream(const std::string& fileName, Mode mode) {
 std::unique_ptr<TKRVFileStream> TKRVFileStream::CreateTemporary() {
   std::string name;
   const int handle = OpenTemporaryFile(name);
-  if (handle < 0) throw EKRVException::CreateFmt(10104, "Cannot create file. FileName = %s", name);
+  if (handle < 0) {
+    throw EKRVWriteFailure(
+        EKRVException::CreateFmt(10104, "Cannot create file. FileName = %s", name));
+  }
   return std::unique_ptr<TKRVFileStream>(new TKRVFileStream(handle));
 }
 
@@ -125,8 +128,8 @@ int64_t TKRVFileStream::GetSize() {
 void TKRVFileStream::SetSize(int64_t size) {
   size = std::max(size, int64_t{0});
   if (ftruncate(handle_, size) != 0) {
-    throw EKRVException::CreateFmt(10109, "Cannot set file size to %d: %s", size,
-                                   std::strerror(errno));
+    throw EKRVWriteFailure(EKRVException::CreateFmt(10109, "Cannot set file size to %d: %s", size,
+                                                    std::strerror(errno)));
   }
   position_ = std::min(position_, size);
 }
@@ -180,10 +183,11 @@ void SaveDataToStream(std::span<const std::byte> data, TKRVStream& stream, int32
   const int64_t position = stream.GetPosition();
   const size_t written = stream.Write(data);
   if (written == data.size()) return;
-  throw EKRVException::CreateFmt(code,
-                                 "Cannot write to stream. Position = %d, Stream size = %d, Block "
-                                 "size = %d, Bytes Write = %d",
-                                 position, stream.GetSize(), data.size(), written);
+  throw EKRVWriteFailure(
+      EKRVException::CreateFmt(code,
+                               "Cannot write to stream. Position = %d, Stream size = %d, Block "
+                               "size = %d, Bytes Write = %d",
+                               position, stream.GetSize(), data.size(), written));
 }
 
 void LoadDataFromStream(std::span<std::byte> buffer, TKRVStream& stream, int32_t code) {

@@ -1,6 +1,9 @@
 // A damaged database, or one of an older format, is copied table by table into a new file. The old
 // file is replaced only when the copy is complete and on the disk.
 
+#include <sys/stat.h>
+#include <unistd.h>
+
 #include <filesystem>
 
 #include "database.h"
@@ -19,6 +22,18 @@ std::string FreeFileName(const std::string& name) {
   for (int number = 2; std::filesystem::exists(free); ++number)
     free = name + std::to_string(number);
   return free;
+}
+
+// A copy is for those who may use the original: for its owner and group too, where this user can
+// arrange that.
+void GiveRightsOf(const std::string& original, const std::string& copy) {
+  struct stat status {};
+  if (stat(original.c_str(), &status) != 0) return;
+  if (chown(copy.c_str(), status.st_uid, status.st_gid) != 0 &&
+      chown(copy.c_str(), static_cast<uid_t>(-1), status.st_gid) != 0) {
+    status.st_mode &= ~static_cast<mode_t>(S_IRWXG);  // they are another group's
+  }
+  chmod(copy.c_str(), (status.st_mode & 0777) | S_IWUSR);
 }
 
 }  // namespace
@@ -49,22 +64,29 @@ void TKRVDatabase::RepairBeforeUse() {
 }
 
 bool TKRVDatabase::RepairDatabase(std::string& errors) {
-  const std::string copy = fileName_ + ".tmp";
+  // A link goes on pointing to the repaired file.
+  const std::string file = std::filesystem::is_symlink(fileName_)
+                               ? std::filesystem::canonical(fileName_).string()
+                               : fileName_;
+  const std::string copy = file + ".tmp";
+  const std::lock_guard lock(SessionListLock());
+  const auto source = OpenForCopy();
   try {
     TKRVProgressReport report(*this, BeforeRepair, OnRepairProgress, AfterRepair,
                               "Repairing Database...", SilentMode);
     const auto progress = [&report](int percent) { return report.Show(percent); };
-    if (!CopyDatabase(copy, {}, progress, true, errors)) {
+    if (!CopyTables(*source, copy, {}, progress, true, errors)) {
       if (errors.empty()) errors = "Unknown error";
       std::filesystem::remove(copy);
       return false;
     }
     if (!errors.empty()) {
-      const std::string kept = FreeFileName(fileName_ + ".damaged");
-      std::filesystem::create_hard_link(fileName_, kept);
+      const std::string kept = FreeFileName(file + ".damaged");
+      std::filesystem::create_hard_link(file, kept);
       errors += "The old file is kept as '" + kept + "'.\r\n";
     }
-    std::filesystem::rename(copy, fileName_);
+    // The old file is still open, so that nobody begins to work on it now.
+    std::filesystem::rename(copy, file);
   } catch (...) {
     std::error_code ignored;
     std::filesystem::remove(copy, ignored);
@@ -77,32 +99,42 @@ bool TKRVDatabase::CopyDatabase(const std::string& fileName,
                                 const std::optional<TKRVDatabaseSettings>& settings,
                                 const std::function<bool(int percent)>& progress, bool ignoreErrors,
                                 std::string& errors) {
+  const std::lock_guard lock(SessionListLock());
+  return CopyTables(*OpenForCopy(), fileName, settings, progress, ignoreErrors, errors);
+}
+
+std::unique_ptr<TKRVLocalSession> TKRVDatabase::OpenForCopy() {
   CheckDatabaseName();
   CheckClosed();
-  const std::lock_guard lock(SessionListLock());
   BindSession(true);
-  errors.clear();
-
-  const auto source = MakeHandle();
+  auto source = MakeHandle();
   source->Exclusive = true;
   source->SetConnected(true);
   source->SetIgnorePageOwner(true);
+  return source;
+}
 
+bool TKRVDatabase::CopyTables(TKRVLocalSession& source, const std::string& fileName,
+                              const std::optional<TKRVDatabaseSettings>& settings,
+                              const std::function<bool(int percent)>& progress, bool ignoreErrors,
+                              std::string& errors) {
+  errors.clear();
   TKRVLocalSession dest;
   dest.DatabaseFileName = fileName;
-  dest.Password = settings ? settings->Password : source->Password;
-  dest.PageSize = settings ? settings->PageSize : source->PageSize;
-  dest.ExtentPageCount = settings ? settings->ExtentPageCount : source->ExtentPageCount;
-  dest.MaxConnections = settings ? settings->MaxConnections : source->MaxConnections;
+  dest.Password = settings ? settings->Password : source.Password;
+  dest.PageSize = settings ? settings->PageSize : source.PageSize;
+  dest.ExtentPageCount = settings ? settings->ExtentPageCount : source.ExtentPageCount;
+  dest.MaxConnections = settings ? settings->MaxConnections : source.MaxConnections;
   try {
     dest.CreateDatabase();
+    GiveRightsOf(source.DatabaseFileName, fileName);  // before there is anything to read
     dest.SetConnected(true);
   } catch (const std::exception& error) {
     throw EKRVException::CreateFmt(30449, "Create database error: '%s'",
                                    std::string_view(error.what()));
   }
 
-  const std::vector<std::string> tables = source->GetTablesList();
+  const std::vector<std::string> tables = source.GetTablesList();
   const int count = static_cast<int>(tables.size());
   int copied = 0;
   for (int i = 0; i < count; ++i) {
@@ -117,12 +149,12 @@ bool TKRVDatabase::CopyDatabase(const std::string& fileName,
       return !ended;
     };
     try {
-      CopyTable(*source, table, dest, table, options, errors);
+      CopyTable(source, table, dest, table, options, errors);
     } catch (const std::exception& error) {
       const auto problem =
           EKRVException::CreateFmt(20199, "Problem occured while copying table '%s': '%s'", table,
                                    std::string_view(error.what()));
-      if (!ignoreErrors) throw problem;
+      if (!ignoreErrors || IsWriteFailure(error)) throw problem;
       errors += problem.what();
       errors += "\r\n";
     }

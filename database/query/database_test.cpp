@@ -3,8 +3,10 @@
 #include "database.h"
 
 #include <gtest/gtest.h>
+#include <sys/resource.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -178,6 +180,43 @@ TEST_F(DatabaseTest, IsRepaired) {
   database.OnRepairProgress = [](TComponent&, int, bool& goOn) { goOn = false; };
   EXPECT_FALSE(database.RepairDatabase(errors));
   EXPECT_EQ(CountPeople(), 201) << "an ended repair changes nothing";
+}
+
+TEST_F(DatabaseTest, IsRepairedWhereItLies) {
+  database.CreateDatabase();
+  database.Open();
+  AddPeople(3);
+  database.Close();
+  using std::filesystem::perms;
+  const perms rights = perms::owner_read | perms::owner_write;
+  std::filesystem::permissions(file, rights);
+  const std::string link = folder / "link";
+  std::filesystem::create_symlink(file, link);
+  database.SetDatabaseFileName(link);
+  std::string errors;
+  EXPECT_TRUE(database.RepairDatabase(errors)) << errors;
+  EXPECT_TRUE(std::filesystem::is_symlink(link));
+  EXPECT_EQ(std::filesystem::status(file).permissions(), rights) << "others may read it";
+  database.SetDatabaseFileName(file);
+  EXPECT_EQ(CountPeople(), 3);
+}
+
+TEST_F(DatabaseTest, IsLeftAloneWhenTheDiskHasNoRoomForARepair) {
+  database.CreateDatabase();
+  database.Open();
+  AddPeople(500);
+  database.Close();
+  rlimit before;
+  getrlimit(RLIMIT_FSIZE, &before);
+  const rlimit half = {std::filesystem::file_size(file) / 2, before.rlim_max};
+  const auto handler = signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &half);
+  std::string errors;
+  EXPECT_KRV_ERROR(database.RepairDatabase(errors), 20199, "Problem occured");
+  setrlimit(RLIMIT_FSIZE, &before);
+  signal(SIGXFSZ, handler);
+  EXPECT_FALSE(std::filesystem::exists(file + ".tmp"));
+  EXPECT_EQ(CountPeople(), 500);
 }
 
 // Spoils the definitions of the first table of a file.

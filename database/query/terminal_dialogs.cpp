@@ -17,14 +17,18 @@ namespace {
 // Work that ends within this time, or has come half way by then, isn't worth a word.
 constexpr auto kPatience = std::chrono::milliseconds(500);
 
+constexpr char kInterrupt = 3;
+
 // Typed characters don't show while this object lives.
 class HiddenInput {
  public:
   explicit HiddenInput(int terminal) : terminal_(terminal) {
     if (tcgetattr(terminal_, &before_) != 0) return;
     termios hidden = before_;
-    // An interrupt would leave the terminal without echo: it is a character like others meanwhile.
+    // An interrupt would leave the terminal without echo: meanwhile it is a character that ends the
+    // line.
     hidden.c_lflag &= ~static_cast<tcflag_t>(ECHO | ISIG);
+    hidden.c_cc[VEOL] = kInterrupt;
     changed_ = tcsetattr(terminal_, TCSAFLUSH, &hidden) == 0;
   }
   ~HiddenInput() {
@@ -52,9 +56,7 @@ class TerminalDialogs : public TKRVDialogs {
     }
     Print("\n");
     // Enter alone gives up, as an interrupt does.
-    constexpr char kInterrupt = 3;
-    if (!password || password->empty() || password->find(kInterrupt) != std::string::npos)
-      return {};
+    if (!password || password->empty() || password->ends_with(kInterrupt)) return {};
     return password;
   }
 
@@ -102,6 +104,7 @@ class TerminalDialogs : public TKRVDialogs {
     while (read(terminal_, &c, 1) == 1) {
       if (c == '\n') return line;
       line += c;
+      if (c == kInterrupt) return line;
     }
     return {};
   }

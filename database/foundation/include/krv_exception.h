@@ -34,4 +34,11 @@ class EKRVException : public std::runtime_error {
   EKRVException(const std::string& formatted, int32_t nativeError);
 };
 
+// A file didn't take what was to be stored in it: the disk is full, failed or is gone. It would not
+// take what comes next either.
+class EKRVWriteFailure : public EKRVException {
+ public:
+  explicit EKRVWriteFailure(const EKRVException& failure) : EKRVException(failure) {}
+};
+
 }  // namespace krv

@@ -80,8 +80,8 @@ class TKRVDatabase : public TComponent {
   bool RepairDatabase(std::string& errors);
 
   // Copies all tables into a new file. Without `settings` it gets those of this one. With
-  // `ignoreErrors`, `errors` collects what failed; otherwise the first failure is raised. False
-  // when `progress` ended it, or no table could be copied.
+  // `ignoreErrors`, `errors` collects what couldn't be read; otherwise the first failure is raised.
+  // False when `progress` ended it, or no table could be copied.
   bool CopyDatabase(const std::string& fileName,
                     const std::optional<TKRVDatabaseSettings>& settings,
                     const std::function<bool(int percent)>& progress, bool ignoreErrors,
@@ -113,6 +113,11 @@ class TKRVDatabase : public TComponent {
   bool AskPassword();
   bool WantsRepair();
   void RepairBeforeUse();
+  std::unique_ptr<TKRVLocalSession> OpenForCopy();
+  bool CopyTables(TKRVLocalSession& source, const std::string& fileName,
+                  const std::optional<TKRVDatabaseSettings>& settings,
+                  const std::function<bool(int percent)>& progress, bool ignoreErrors,
+                  std::string& errors);
 
   std::string databaseName_, fileName_, sessionName_;
   bool keepConnection_ = true;

@@ -69,6 +69,10 @@ class CopyTransaction {
 
 }  // namespace
 
+bool IsWriteFailure(const std::exception& error) {
+  return dynamic_cast<const EKRVWriteFailure*>(&error) != nullptr;
+}
+
 TCursorRecords::TCursorRecords(TKRVLocalCursor& cursor)
     : cursor_(cursor), record_(std::make_unique<CursorRecord>(cursor)) {
   cursor_.SetToBegin();
@@ -125,7 +129,7 @@ bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector
             "Error copying table. Record #%d, field '%s' was copied with Null value due to error: "
             "%s\r\n",
             {number, source.FieldName(field), std::string_view(error.what())});
-        if (!options.IgnoreErrors) throw;
+        if (!options.IgnoreErrors || IsWriteFailure(error)) throw;
         dest.SetFieldData(destField, nullptr, record.Bytes());
         complete = false;
       }
@@ -136,7 +140,7 @@ bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector
     } catch (const std::exception& error) {
       log += FormatText("Error copying table. Record #%d was not imported due to error: %s\r\n\r\n",
                         {number, std::string_view(error.what())});
-      if (!options.IgnoreErrors) throw;
+      if (!options.IgnoreErrors || IsWriteFailure(error)) throw;
       dest.Cancel(true);
       complete = false;
     }

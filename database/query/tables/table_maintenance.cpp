@@ -42,6 +42,7 @@ bool CopyTable(TKRVLocalSession& source, std::string_view name, TKRVLocalSession
   try {
     CreateTable(dest, newName, structure);
   } catch (const std::exception& error) {
+    if (options.IgnoreErrors && IsWriteFailure(error)) throw;
     return fail(EKRVException::CreateFmt(30450, "Create table '%s.%s' error: '%s'", file, newName,
                                          std::string_view(error.what())));
   }

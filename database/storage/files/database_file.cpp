@@ -54,12 +54,12 @@ void TKRVDatabaseFile::WriteBuffer(std::span<const std::byte> data, int32_t erro
   try {
     file_.Write(data, position);
   } catch (const std::system_error& failure) {
-    throw EKRVException::CreateFmt(
+    throw EKRVWriteFailure(EKRVException::CreateFmt(
         errorCode,
         "Cannot Write to file: '%s' Position = %d, Count = %d, FilePosition = %d, FileSize = %d, "
         "ErrorCode:%d. ErrorMessage: %s",
         name_, position, data.size(), position, GetSize(), failure.code().value(),
-        failure.code().message());
+        failure.code().message()));
   }
 }
 
@@ -77,9 +77,9 @@ void TKRVDatabaseFile::SetSize(int64_t size) {
   try {
     file_.SetSize(size);
   } catch (const std::system_error& failure) {
-    throw EKRVException::CreateFmt(
+    throw EKRVWriteFailure(EKRVException::CreateFmt(
         30370, "Cannot Truncate File '%s' to %d bytes. ErrorCode:%d. ErrorMessage: %s", name_, size,
-        failure.code().value(), failure.code().message());
+        failure.code().value(), failure.code().message()));
   }
 }
 
@@ -87,9 +87,9 @@ void TKRVDatabaseFile::FlushFileBuffers() {
   try {
     file_.Sync();
   } catch (const std::system_error& failure) {
-    throw EKRVException::CreateFmt(
+    throw EKRVWriteFailure(EKRVException::CreateFmt(
         30379, "Cannot flush file buffers for file: '%s'. ErrorCode:%d. ErrorMessage: %s", name_,
-        failure.code().value(), failure.code().message());
+        failure.code().value(), failure.code().message()));
   }
 }
 

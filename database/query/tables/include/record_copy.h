@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <exception>
 #include <functional>
 #include <memory>
 #include <string>
@@ -14,13 +15,16 @@ class CursorRecord;
 class TKRVLocalCursor;
 
 struct TKRVCopyOptions {
-  // Otherwise the first failure ends the copy and is raised.
+  // Otherwise the first failure ends the copy and is raised. A write failure always does: a copy
+  // that found no room on the disk isn't one that left out what was damaged.
   bool IgnoreErrors = false;
 
   // Called with per cent between the two; false ends the copy.
   std::function<bool(int percent)> Progress;
   int ProgressFrom = 0, ProgressTo = 100;
 };
+
+bool IsWriteFailure(const std::exception& error);
 
 // Where records come from.
 class TRecordSource {
