@@ -6,7 +6,7 @@
 set -euo pipefail
 rows=${1:-200000}
 shift $(($# > 0))
-((${#})) || set -- insert points group join order range update delete
+((${#})) || set -- insert points group join order range update delete exists copy clear many union except
 top=$(cd "$(dirname "$0")/.." && pwd)
 pallix=$top/build/bin/Pallix
 work=$(mktemp -d)
@@ -34,6 +34,14 @@ echo "SELECT id, name FROM items ORDER BY name;" >order.sql
 echo "SELECT id, name FROM items WHERE price >= 100000 AND price < 200000;" >range.sql
 echo "UPDATE items SET price = price + 1 WHERE kind < 100;" >update.sql
 echo "DELETE FROM items WHERE kind >= 100 AND kind < 200;" >delete.sql
+echo "SELECT id FROM items a WHERE EXISTS" \
+  "(SELECT * FROM items b WHERE b.id = a.price AND b.kind > a.kind);" >exists.sql
+echo "CREATE TABLE other (id INTEGER, kind INTEGER, price INTEGER, name VARCHAR(20));" \
+  "INSERT INTO other SELECT * FROM items;" >copy.sql
+echo "DELETE FROM items;" >clear.sql
+echo "SELECT name, COUNT(*), SUM(price) FROM items GROUP BY name;" >many.sql
+echo "SELECT id, price FROM items UNION SELECT price, id FROM items;" >union.sql
+echo "SELECT price FROM items EXCEPT SELECT id FROM items;" >except.sql
 
 run_pallix() { "$pallix" "$1" "$2.sql" >/dev/null; }
 run_sqlite() {

@@ -1,6 +1,7 @@
 #include "key_table.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 #include <new>
 
@@ -75,14 +76,23 @@ TKeyTable::TPlace TKeyTable::Insert(TKey key) {
   return {keys_.size() - 1, true};
 }
 
+// The places lie here and there in memory: each is called some keys before its own one is written.
 void TKeyTable::Grow() {
-  slots_.assign(std::max(slots_.size() * 2, kFirstSlots), 0);
+  constexpr size_t kMany = 1 << 20, kAhead = 16;
+  slots_.assign(std::max(slots_.size() * (slots_.size() < kMany ? 4 : 2), kFirstSlots), 0);
   const size_t mask = slots_.size() - 1;
-  for (const std::byte* stored : keys_) {
-    const uint64_t hash = HashOf(BytesOf(stored));
-    size_t slot = hash & mask;
-    while (slots_[slot] != 0) slot = (slot + 1) & mask;
-    slots_[slot] = MakeSlot(stored, hash);
+  std::array<uint64_t, kAhead> hashes;
+  for (size_t i = 0; i < keys_.size() + kAhead; ++i) {
+    uint64_t& hash = hashes[i % kAhead];
+    if (i >= kAhead) {
+      size_t slot = hash & mask;
+      while (slots_[slot] != 0) slot = (slot + 1) & mask;
+      slots_[slot] = MakeSlot(keys_[i - kAhead], hash);
+    }
+    if (i < keys_.size()) {
+      hash = HashOf(BytesOf(keys_[i]));
+      __builtin_prefetch(&slots_[hash & mask], 1);
+    }
   }
 }
 

@@ -143,6 +143,11 @@ void TKRVSQLDelete::Execute(TKRVSQLTables& tables) {
   RowsAffected = 0;
   const auto table = tables.Open(Table);
   AsOneChange(tables, table->Cursor, [&] {
+    if (Condition.IsEmpty()) {
+      RowsAffected = RemoveAllRecords(table->Cursor);
+      CheckCursor(table->Cursor);
+      return;
+    }
     RowsAffected = TKRVRecordSelection(*table, Condition, Pseudonym).ForEach([&](size_t) {
       table->Cursor.Remove();
       CheckCursor(table->Cursor);

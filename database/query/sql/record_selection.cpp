@@ -78,6 +78,11 @@ int64_t TKRVRecordSelection::ForEach(const std::function<void(size_t)>& change) 
   return count;
 }
 
+int64_t RemoveAllRecords(TKRVLocalCursor& cursor) {
+  const TTableLock noEditing(cursor, TKRVTableLockType::Transaction);
+  return cursor.RemoveAll();
+}
+
 void AsOneChange(TKRVSQLTables& tables, TKRVLocalCursor& cursor,
                  const std::function<void()>& work) {
   const bool inTransaction = cursor.Session->InTransaction;

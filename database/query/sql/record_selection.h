@@ -27,6 +27,9 @@ class TKRVRecordSelection {
   std::vector<TKRVRecordID> records_;
 };
 
+// All records of the table, at once. Returns how many there were.
+int64_t RemoveAllRecords(TKRVLocalCursor& cursor);
+
 // Runs `work` as one change of the cursor's table: all of it is kept or nothing, and nobody else
 // changes the table meanwhile. A transaction of the session sees to that itself. 20223 when the
 // table stays locked. `work` starts anew when others keep it from a table that it reads.

@@ -105,6 +105,35 @@ TEST_F(SqlFiles, ChangeAllRowsOrNone) {
   EXPECT_EQ(other.Run("SELECT a FROM t WHERE id = 1"), "new");
 }
 
+// A DELETE without a condition empties the trees of the table instead of going through its records.
+TEST_F(SqlFiles, LoseAllRowsAtOnce) {
+  TUser me(path_), other(path_);
+  me.Run("CREATE TABLE t (id AUTOINC PRIMARY KEY, a INTEGER, note MEMO); CREATE INDEX i ON t (a)");
+  const std::string note(20000, 'n');
+  std::string script = "START TRANSACTION;";
+  for (int i = 0; i < 500; ++i)
+    script += "INSERT INTO t (a, note) VALUES (" + std::to_string(i % 7) + ", '" +
+              (i % 50 ? "short" : note) + "');";
+  me.Run(script + "COMMIT");
+  const std::string check = "SELECT COUNT(*), MAX(id) FROM t WHERE a = 3";
+  const std::string before = me.Run(check);
+  EXPECT_EQ(other.Run(check), before);  // the table stays open there
+  const auto size = std::filesystem::file_size(path_);
+
+  EXPECT_EQ(me.Run("START TRANSACTION; DELETE FROM t; INSERT INTO t (a) VALUES (3)"), "501 rows");
+  EXPECT_EQ(me.Run("SELECT id, a FROM t"), "501|3");
+  EXPECT_EQ(other.Run(check), before);
+  me.Run("ROLLBACK");
+  EXPECT_EQ(me.Run(check), before);
+  EXPECT_EQ(me.Run("SELECT note FROM t WHERE id = 51"), note);
+
+  EXPECT_EQ(me.Run("DELETE FROM t"), "500 rows");
+  EXPECT_EQ(other.Run(check), "0|.");
+  EXPECT_EQ(other.Run(script + "COMMIT"), "500 rows");
+  EXPECT_EQ(me.Run("SELECT MIN(id), COUNT(*) FROM t"), "501|500") << "the counter goes on";
+  EXPECT_LT(std::filesystem::file_size(path_), size * 5 / 4) << "the old pages serve again";
+}
+
 TEST_F(SqlFiles, ReadLargeObjectsOfAnyRow) {
   TUser user(path_);
   user.Run(

@@ -188,6 +188,13 @@ void TKRVLocalCursor::Remove() {
     StatusCode = csDeleteOfDeleted;
 }
 
+int64_t TKRVLocalCursor::RemoveAll() {
+  TKRVTableData& table = Table(10260);
+  const std::lock_guard lock(table.Database.Lock());
+  StatusCode = table.IsAppendOnly() ? csDeleteOfTemporary : csOk;
+  return StatusCode == csOk ? table.DeleteAllRecords(*this) : 0;
+}
+
 void TKRVLocalCursor::DeleteRecord() {
   const std::byte* const stored = ReadStored();
   if (!stored) {

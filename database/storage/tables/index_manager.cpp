@@ -111,7 +111,8 @@ void TKRVBaseIndexManager::DropTemporaryIndexes(int32_t session) {
 }
 
 void TKRVBaseIndexManager::EmptyAllIndexes(int32_t session) {
-  for (const TKRVIndexDef& def : Defs) GetIndex(def.ObjectID).Tree.Empty(session);
+  for (const TKRVIndexDef& def : Defs)
+    if (def.IsFor(session)) GetIndex(def.ObjectID).Tree.Empty(session);
 }
 
 void TKRVBaseIndexManager::RenameField(std::string_view oldName, std::string_view newName) {

@@ -84,6 +84,26 @@ void TKRVTableData::DeleteRecord(TKRVCursor& cursor, const std::byte* stored) {
   cursor.scan_->RecordDeleted(before, id);
 }
 
+// Trees are emptied whole, without a look at their keys.
+int64_t TKRVTableData::DeleteAllRecords(TKRVCursor& cursor) {
+  int64_t count = 0;
+  Change(cursor, [&](int32_t session) {
+    count = Records->RecordCount;
+    const int32_t counter = Records->ChangeCounter;
+    Indexes->EmptyAllIndexes(session);
+    if (Fields.HasBlobFields()) {
+      const OwnedRecord record = cursor.AllocRecordBuffer();
+      TKRVBookmark place{.RecordID = {}, .Bof = true};
+      while (Records->Step(session, place, true, record.get()) == TKRVGetResult::Ok)
+        DeleteRecordBlobs(session, record.get());
+    }
+    Records->Clear(session);
+    Records->ChangeCounter = counter + 1;
+    AfterChange(cursor);
+  });
+  return count;
+}
+
 TKRVBookmark TKRVTableData::FindNeighbour(TKRVCursor& cursor) {
   const TKRVBookmark here = cursor.GetBookmark();
   const OwnedRecord scratch = cursor.AllocRecordBuffer();

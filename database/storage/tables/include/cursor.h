@@ -258,6 +258,7 @@ class TKRVLocalCursor : public TKRVCursor {
   // leaves the cursor where the record was.
   void Replace();
   void Remove();
+  int64_t RemoveAll();  // whatever the filters say; nobody may be editing. Returns how many
   bool CheckConstraints(bool isInsert);
   int64_t GetLastAutoincValue(size_t field);  // that this session drew; 30012 when none
 
