@@ -14,6 +14,7 @@
 #include "database_session.h"
 #include "expect_error.h"
 #include "page_header.h"
+#include "query.h"
 #include "table.h"
 
 namespace krv {
@@ -311,6 +312,43 @@ TEST_F(DatabaseTest, RestructuresATableInOneStep) {
   EXPECT_EQ(table.GetRecordCount(), 50);
   EXPECT_EQ(table.FieldByName("FullName").AsString(), "Name0");
   EXPECT_EQ(table.FieldByName("Notes").AsString().size(), 300u);
+}
+
+// Ends all long work at its first word.
+struct Impatience : TKRVDialogs {
+  bool ShowProgress(int) override { return false; }
+};
+
+TEST_F(DatabaseTest, StaysAsItWasWhenSomebodyEndsAStatement) {
+  database.CreateDatabase();
+  database.Open();
+  AddPeople(50);
+  SetDialogs(std::make_unique<Impatience>());
+  TKRVQuery query;
+  query.SetDatabaseName("Company");
+  for (const char* sql : {"ALTER TABLE People ADD (Age INTEGER)", "SELECT * INTO Copy FROM People",
+                          "SELECT Id INTO People FROM People"}) {
+    query.SetSQL(sql);
+    EXPECT_THROW(query.ExecSQL(), std::exception) << sql;
+    EXPECT_EQ(database.GetTablesList(), std::vector<std::string>{"People"}) << sql;
+  }
+  SetDialogs(std::make_unique<TKRVDialogs>());
+  query.SetSQL("SELECT * FROM People");
+  query.Open();
+  EXPECT_EQ(query.Fields().size(), 3u);
+  EXPECT_EQ(query.GetRecordCount(), 50);
+}
+
+TEST(TerminalDialogs, EndTheProgramWhenTheWorkHasEnded) {
+  const auto work = [] {
+    const auto dialogs = MakeTerminalDialogs();
+    dialogs->StartWait("Work...");
+    if (!dialogs->ShowProgress(1)) _exit(1);
+    raise(SIGINT);
+    if (dialogs->ShowProgress(2)) _exit(2);
+    dialogs->StopWait();
+  };
+  EXPECT_EXIT(work(), testing::KilledBySignal(SIGINT), "");
 }
 
 }  // namespace

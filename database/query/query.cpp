@@ -9,7 +9,8 @@ namespace krv {
 // What the statements of one run ask for, and the processor that runs them.
 class TKRVQuery::Context : public TKRVSQLContext {
  public:
-  explicit Context(TKRVQuery& query) : query_(query) {
+  Context(TKRVQuery& query, bool isSilent)
+      : query_(query), isSilent_(isSilent || query.Database().SilentMode) {
     InMemory = query.InMemory();
     DisableTempFiles = query.Database().DisableTempFiles;
   }
@@ -29,11 +30,20 @@ class TKRVQuery::Context : public TKRVSQLContext {
   void Commit(bool flushBuffers) override { query_.Database().Commit(flushBuffers); }
   void Rollback() override { query_.Database().Rollback(); }
 
+  void RunLongWork(std::string_view what,
+                   const std::function<void(const TProgress&)>& work) override {
+    static const TKRVNotifyEvent kNoEvent;
+    static const TKRVProgressEvent kNoProgressEvent;
+    TKRVProgressReport report(query_, kNoEvent, kNoProgressEvent, kNoEvent, what, isSilent_);
+    work([&report](int percent) { return report.Show(percent); });
+  }
+
   TKRVSQLProcessor& Processor() { return *processor_; }
 
  private:
   std::unique_ptr<TKRVSQLProcessor> processor_ = std::make_unique<TKRVSQLProcessor>(*this);
   TKRVQuery& query_;
+  const bool isSilent_;
   std::vector<TKRVDatabase*> others_;
 };
 
@@ -61,7 +71,7 @@ void TKRVQuery::Disconnect() {
   context_.reset();
 }
 
-TKRVLocalCursor* TKRVQuery::Execute() {
+TKRVLocalCursor* TKRVQuery::Execute(bool isSilent) {
   if (sql_.empty()) throw EKRVException(20034, "No SQL statement available");
   if (sql_.size() < 2) throw EKRVException(30142, "No SQL statement available");
   if (const TDataSet* master = masterLink_.DataSet(); master && master->Active()) {
@@ -70,7 +80,7 @@ TKRVLocalCursor* TKRVQuery::Execute() {
     }
   }
   rowsAffected_ = -1;
-  context_ = std::make_unique<Context>(*this);
+  context_ = std::make_unique<Context>(*this, isSilent);
   TKRVSQLProcessor& processor = context_->Processor();
   processor.SQLText = sql_;
   processor.RequestLive = RequestLive;
@@ -87,14 +97,14 @@ TKRVLocalCursor* TKRVQuery::Execute() {
 void TKRVQuery::ExecSQL() {
   CheckInactive();
   const DatabaseUse use(*this);
-  Execute();
+  Execute(false);
   context_.reset();
 }
 
 bool TKRVQuery::Run() {
   CheckInactive();
   const DatabaseUse use(*this);
-  rows_ = Execute();
+  rows_ = Execute(false);
   if (rows_) {
     Open();
   } else {
@@ -106,7 +116,7 @@ bool TKRVQuery::Run() {
 int32_t TKRVQuery::FailedLine() const { return context_ ? context_->Processor().LastLine() : 0; }
 
 TKRVLocalCursor* TKRVQuery::CreateHandle() {
-  return rows_ ? std::exchange(rows_, nullptr) : Execute();
+  return rows_ ? std::exchange(rows_, nullptr) : Execute(true);
 }
 
 void TKRVQuery::DestroyHandle() { context_.reset(); }

@@ -5,7 +5,10 @@
 #include <unistd.h>
 
 #include <chrono>
+#include <csignal>
 #include <cstdio>
+#include <iterator>
+#include <optional>
 
 #include "dialogs.h"
 #include "format_text.h"
@@ -42,10 +45,41 @@ class HiddenInput {
   bool changed_ = false;
 };
 
+// While this object lives, a signal that would end the program only asks the work to end, so that
+// it can take back what is half done. It has its effect when the object ends.
+class HeldSignals {
+ public:
+  HeldSignals() {
+    received = 0;
+    struct sigaction hold {};
+    hold.sa_handler = [](int signal) { received = signal; };
+    hold.sa_flags = SA_RESTART;
+    for (size_t i = 0; i < std::size(kSignals); ++i) {
+      sigaction(kSignals[i], nullptr, &before_[i]);
+      if (before_[i].sa_handler != SIG_IGN) sigaction(kSignals[i], &hold, nullptr);
+    }
+  }
+  ~HeldSignals() {
+    for (size_t i = 0; i < std::size(kSignals); ++i) sigaction(kSignals[i], &before_[i], nullptr);
+    if (received) raise(received);
+  }
+  HeldSignals(const HeldSignals&) = delete;
+
+  static bool IsAny() { return received != 0; }
+
+ private:
+  static constexpr int kSignals[] = {SIGINT, SIGTERM, SIGHUP};
+  static inline volatile std::sig_atomic_t received = 0;
+  struct sigaction before_[std::size(kSignals)];
+};
+
+// Without a terminal, nothing that is written arrives, and no answer comes.
 class TerminalDialogs : public TKRVDialogs {
  public:
   explicit TerminalDialogs(int terminal) : terminal_(terminal) {}
-  ~TerminalDialogs() override { close(terminal_); }
+  ~TerminalDialogs() override {
+    if (terminal_ >= 0) close(terminal_);
+  }
 
   std::optional<std::string> AskPassword(std::string_view fileName) override {
     Print(FormatText("Password for %s: ", {fileName}));
@@ -72,6 +106,7 @@ class TerminalDialogs : public TKRVDialogs {
     message_ = message;
     start_ = std::chrono::steady_clock::now();
     shown_ = -1;
+    signals_.emplace();
   }
 
   bool ShowProgress(int percent) override {
@@ -81,12 +116,13 @@ class TerminalDialogs : public TKRVDialogs {
       Print(FormatText("\r%s %d%%", {message_, percent}));
       shown_ = percent;
     }
-    return true;
+    return !HeldSignals::IsAny();
   }
 
   void StopWait() override {
     if (shown_ >= 0) Print("\n");
     shown_ = -1;
+    signals_.reset();
   }
 
  private:
@@ -113,14 +149,13 @@ class TerminalDialogs : public TKRVDialogs {
   std::string message_;
   std::chrono::steady_clock::time_point start_;
   int shown_ = -1;  // per cent; -1: nothing yet
+  std::optional<HeldSignals> signals_;
 };
 
 }  // namespace
 
 std::unique_ptr<TKRVDialogs> MakeTerminalDialogs() {
-  const int terminal = open("/dev/tty", O_RDWR | O_CLOEXEC);
-  if (terminal < 0) return std::make_unique<TKRVDialogs>();
-  return std::make_unique<TerminalDialogs>(terminal);
+  return std::make_unique<TerminalDialogs>(open("/dev/tty", O_RDWR | O_CLOEXEC));
 }
 
 }  // namespace krv

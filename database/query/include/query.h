@@ -69,7 +69,7 @@ class TKRVQuery : public TKRVDataSet {
     TKRVQuery& query_;
   };
 
-  TKRVLocalCursor* Execute();
+  TKRVLocalCursor* Execute(bool isSilent);  // shows nothing of long work then
   void RefreshParams();
 
   std::string sql_;

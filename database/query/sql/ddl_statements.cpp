@@ -82,10 +82,10 @@ void TKRVDDLTruncateTable::Execute(TKRVSQLTables& tables) {
 
 void TKRVDDLAlterTable::Execute(TKRVSQLTables& tables) {
   TKRVLocalSession& session = tables.GetSession(Table);
-  Wrapped(30265, "Error altering table: '%s'", [&] { Alter(session); });
+  Wrapped(30265, "Error altering table: '%s'", [&] { Alter(session, tables.Context()); });
 }
 
-void TKRVDDLAlterTable::Alter(TKRVLocalSession& session) {
+void TKRVDDLAlterTable::Alter(TKRVLocalSession& session, TKRVSQLContext& context) {
   if (AlterKind == TKRVAlterKind::RenameTable) {
     CheckNoTransaction(session, 20181, "RenameTable");
     TKRVLocalCursor(session, Table.TableName).RenameTable(NewName);
@@ -104,10 +104,14 @@ void TKRVDDLAlterTable::Alter(TKRVLocalSession& session) {
   TKRVTableStructure structure = ReadStructure(cursor);
   cursor.Close();
   ChangeStructure(structure);
-  std::string log;
-  if (!RestructureTable(session, Table.TableName, structure, {}, log)) {
-    throw EKRVException::CreateFmt(30347, "Restructure table error: '%s'", log);
-  }
+  context.RunLongWork("Restructure Table...", [&](const TKRVSQLContext::TProgress& progress) {
+    TKRVCopyOptions options;
+    options.Progress = progress;
+    std::string log;
+    if (!RestructureTable(session, Table.TableName, structure, options, log)) {
+      throw EKRVException::CreateFmt(30347, "Restructure table error: '%s'", log);
+    }
+  });
 }
 
 void TKRVDDLAlterTable::ChangeStructure(TKRVTableStructure& structure) const {

@@ -80,7 +80,7 @@ class TKRVDDLAlterTable final : public TKRVSQLCommand {
   std::string OldName, NewName;  // of the column; the table has only a new one
 
  private:
-  void Alter(TKRVLocalSession& session);
+  void Alter(TKRVLocalSession& session, TKRVSQLContext& context);
   void ChangeStructure(TKRVTableStructure& structure) const;
 };
 

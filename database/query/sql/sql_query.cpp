@@ -29,8 +29,6 @@ void TKRVSQLQuery::Execute(TKRVSQLTables& tables) {
   WriteInto(tables, into);
 }
 
-// The rows are all there before the table is made, which may replace one that they come from. That
-// one stays until the new table is complete.
 void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables, const TKRVIntoTable& into) {
   TKRVSQLContext& context = tables.Context();
   TKRVTableName target;
@@ -39,15 +37,30 @@ void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables, const TKRVIntoTable& into) {
   const bool isElsewhere = !into.DatabaseName.empty() && !into.InMemory && !context.InMemory;
   TKRVLocalSession& session =
       isElsewhere ? context.GetSessionOf(into.DatabaseName) : tables.GetSession(target);
+  context.RunLongWork("Copy Table...", [&](const TKRVSQLContext::TProgress& progress) {
+    CopyResult(tables.GetTempSession(), session, target.TableName, progress);
+  });
+  result_ = nullptr;
+  into_ = std::make_unique<TOpenTable>(session, target);
+  ResultReadOnly = !RequestLive;
+}
 
-  const bool replaces = session.TableExists(target.TableName);
-  const std::string name = replaces ? MakeUniqueName("TEMPORARY_TABLE_") : target.TableName;
+// The rows are all there before the table is made, which may replace one that they come from. That
+// one stays until the new table is complete.
+void TKRVSQLQuery::CopyResult(TKRVLocalSession& from, TKRVLocalSession& session,
+                              const std::string& target,
+                              const TKRVSQLContext::TProgress& progress) const {
+  const bool replaces = session.TableExists(target);
+  const std::string name = replaces ? MakeUniqueName("TEMPORARY_TABLE_") : target;
   TKRVLocalCursor table(session, name);
+  TKRVTableCopyOptions options;
+  options.Progress = progress;
   std::string log;
   try {
-    CopyTable(tables.GetTempSession(), result_->Name(), session, name, {}, log);
+    if (!CopyTable(from, result_->Name(), session, name, options, log))
+      throw std::runtime_error(log);
     if (replaces) {
-      TKRVLocalCursor old(session, target.TableName);
+      TKRVLocalCursor old(session, target);
       old.Exclusive = table.Exclusive = true;
       old.Open();
       table.Open();
@@ -58,9 +71,6 @@ void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables, const TKRVIntoTable& into) {
     if (session.TableExists(name)) TKRVLocalCursor(session, name).DeleteTable();
     throw;
   }
-  result_ = nullptr;
-  into_ = std::make_unique<TOpenTable>(session, target);
-  ResultReadOnly = !RequestLive;
 }
 
 TKRVLocalCursor* TKRVSQLQuery::GetResultCursor() {

@@ -21,6 +21,8 @@ class TKRVSQLQuery final : public TKRVSQLCommand {
 
  private:
   void WriteInto(TKRVSQLTables& tables, const TKRVIntoTable& into);
+  void CopyResult(TKRVLocalSession& from, TKRVLocalSession& session, const std::string& target,
+                  const TKRVSQLContext::TProgress& progress) const;
 
   std::unique_ptr<TKRVQueryExpression> query_;
   std::unique_ptr<TResultTable> result_;

@@ -1,6 +1,7 @@
 // What SQL statements ask of the program that runs them: the query component answers.
 #pragma once
 
+#include <functional>
 #include <string_view>
 
 #include "session.h"
@@ -19,6 +20,13 @@ class TKRVSQLContext {
   virtual void StartTransaction() = 0;
   virtual void Commit(bool flushBuffers) = 0;
   virtual void Rollback() = 0;
+
+  // Long work on a whole table, `what`, which tells how far it is; false: the user wants it to end.
+  using TProgress = std::function<bool(int percent)>;
+  virtual void RunLongWork(std::string_view /*what*/,
+                           const std::function<void(const TProgress&)>& work) {
+    work({});
+  }
 
   bool InMemory = false;          // tables are those of the MEMORY database
   bool DisableTempFiles = false;  // intermediate tables stay in memory
