@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <random>
 
 #include "database_session.h"
 #include "expect_error.h"
@@ -202,20 +203,67 @@ TEST_F(DatabaseTest, IsRepairedWhereItLies) {
   EXPECT_EQ(CountPeople(), 3);
 }
 
+// No file can grow beyond a size while this object lives, as on a full disk.
+class FileSizeLimit {
+ public:
+  explicit FileSizeLimit(rlim_t size) : handler_(signal(SIGXFSZ, SIG_IGN)) {
+    getrlimit(RLIMIT_FSIZE, &before_);
+    const rlimit limit = {size, before_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &limit);
+  }
+  ~FileSizeLimit() {
+    setrlimit(RLIMIT_FSIZE, &before_);
+    signal(SIGXFSZ, handler_);
+  }
+  FileSizeLimit(const FileSizeLimit&) = delete;
+
+ private:
+  rlimit before_;
+  const sighandler_t handler_;
+};
+
+// What is compressed is written when the stream ends, where nothing can be raised.
+TEST_F(DatabaseTest, TellsWhenALargeObjectFoundNoRoom) {
+  database.CreateDatabase();
+  database.Open();
+  TKRVTable table;
+  table.SetDatabaseName("Company");
+  table.SetTableName("Pictures");
+  TKRVTableStructure structure;
+  TKRVAdvFieldDef& picture = structure.Fields.AddFieldDef("Picture", AdvancedType::Blob);
+  picture.BlobCompressionAlgorithm = TKRVCompressionAlgorithm::Zlib;
+  picture.BlobCompressionMode = 1;
+  table.CreateTable(structure);
+  table.Open();
+  std::mt19937 random;
+  std::vector<std::byte> bytes(TKRVTemporaryStream::InMemoryLimit + 1);
+  std::ranges::generate(bytes, [&] { return static_cast<std::byte>(random()); });
+  const auto write = [&] {
+    const auto stream = table.CreateBlobStream(table.FieldByName("Picture"), bmWrite);
+    EXPECT_EQ(stream->Write(bytes), bytes.size());
+  };
+  table.Append();
+  {
+    const FileSizeLimit noRoom(0);
+    write();
+  }
+  EXPECT_THROW(table.Post(), EKRVWriteFailure);
+  write();
+  table.Post();
+  EXPECT_EQ(table.CreateBlobStream(table.FieldByName("Picture"), bmRead)->GetSize(),
+            std::ssize(bytes));
+}
+
 TEST_F(DatabaseTest, IsLeftAloneWhenTheDiskHasNoRoomForARepair) {
   database.CreateDatabase();
   database.Open();
   AddPeople(500);
   database.Close();
-  rlimit before;
-  getrlimit(RLIMIT_FSIZE, &before);
-  const rlimit half = {std::filesystem::file_size(file) / 2, before.rlim_max};
-  const auto handler = signal(SIGXFSZ, SIG_IGN);
-  setrlimit(RLIMIT_FSIZE, &half);
   std::string errors;
-  EXPECT_KRV_ERROR(database.RepairDatabase(errors), 20199, "Problem occured");
-  setrlimit(RLIMIT_FSIZE, &before);
-  signal(SIGXFSZ, handler);
+  {
+    const FileSizeLimit noRoom(std::filesystem::file_size(file) / 2);
+    EXPECT_KRV_ERROR(database.RepairDatabase(errors), 20199, "Problem occured");
+  }
   EXPECT_FALSE(std::filesystem::exists(file + ".tmp"));
   EXPECT_EQ(CountPeople(), 500);
 }

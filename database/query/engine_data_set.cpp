@@ -205,11 +205,13 @@ void TKRVDataSet::SetRecNo(int64_t number) {
 // Editing
 
 void TKRVDataSet::InternalInitRecord(std::byte* buffer) {
+  blobFailure_ = nullptr;
   cursor_->InitRecord(buffer);
   TKRVRecordID{-1, 0xFFFF}.Write(buffer + cursor_->DataSize);
 }
 
 void TKRVDataSet::InternalEdit() {
+  blobFailure_ = nullptr;
   editBuffer_ = AllocBytes(cursor_->BufferSize);
   std::copy_n(ActiveBuffer(), cursor_->RecordSize(), editBuffer_.get());
   cursor_->RecordBuffer = ActiveBuffer();
@@ -219,6 +221,7 @@ void TKRVDataSet::InternalEdit() {
 }
 
 void TKRVDataSet::InternalPost() {
+  if (blobFailure_) std::rethrow_exception(blobFailure_);
   const bool isInsert = State() == dsInsert;
   cursor_->RecordBuffer = ActiveBuffer();
   cursor_->OldRecordBuffer = editBuffer_.get();

@@ -30,10 +30,20 @@ TKRVBLOBStream::~TKRVBLOBStream() {
   engineStream_->OnEnd = {};
   TKRVLocalCursor& cursor = *dataSet_.Cursor();
   cursor.RecordBuffer = dataSet_.GetActiveRecBuf();
-  cursor.CloseBlob(engineStream_);
+  try {
+    cursor.CloseBlob(engineStream_);
+  } catch (...) {
+    dataSet_.blobFailure_ = std::current_exception();
+    return;
+  }
   if (!Modified) return;
+  dataSet_.blobFailure_ = nullptr;
   field_.Modified = true;
-  dataSet_.DataEvent(deFieldChange, &field_);
+  try {
+    dataSet_.DataEvent(deFieldChange, &field_);
+  } catch (const std::exception&) {
+    // The value is stored. Who couldn't compute with it will say so again when the record is read.
+  }
 }
 
 int64_t TKRVBLOBStream::GetSize() { return engineStream_ ? engineStream_->GetSize() : 0; }

@@ -16,7 +16,11 @@ class DataSetRecords : public TRecordSource {
     source_.DisableControls();
   }
   ~DataSetRecords() override {
-    source_.GotoBookmark(place_);
+    try {
+      source_.GotoBookmark(place_);
+    } catch (const std::exception&) {
+      // It stays where it is.
+    }
     source_.EnableControls();
   }
 

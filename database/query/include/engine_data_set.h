@@ -1,6 +1,7 @@
 // What tables and queries have in common: records that an engine cursor reads and writes.
 #pragma once
 
+#include <exception>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -123,6 +124,7 @@ class TKRVDataSet : public TDataSet {
   std::optional<DatabaseUse> cursorUse_;
   TKRVLocalCursor* cursor_ = nullptr;
   TRecordBuffer editBuffer_;           // the record as it was when editing began
+  std::exception_ptr blobFailure_;     // of a BLOB stream that ended while the record is edited
   std::byte* filterBuffer_ = nullptr;  // within OnFilterRecord
   std::vector<TField*> indexFields_;   // of the current index
   bool refreshing_ = false;

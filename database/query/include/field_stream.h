@@ -8,7 +8,8 @@ namespace krv {
 class TKRVDataSet;
 class TKRVLocalBLOBStream;
 
-// What was written is stored in the record when the stream ends; the record is stored by Post.
+// What was written is stored in the record when the stream ends; the record is stored by Post,
+// which also raises what then went wrong.
 class TKRVBLOBStream : public TKRVStream {
  public:
   // 10106 for writing to a read-only data set, 10111 for writing while it isn't edited. bmWrite

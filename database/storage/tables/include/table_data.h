@@ -84,7 +84,7 @@ class TKRVTableData {
   void AppendRecord(TKRVCursor& cursor, const std::byte* record);
   void UpdateRecord(TKRVCursor& cursor, const std::byte* stored);
   void DeleteRecord(TKRVCursor& cursor, const std::byte* stored);  // the cursor stays in the gap
-  int64_t DeleteAllRecords(TKRVCursor& cursor);  // returns how many there were
+  int64_t DeleteAllRecords(TKRVCursor& cursor);                    // returns how many there were
   // Where a cursor should go when its record is deleted: to the next one, else the prior one, else
   // before all.
   TKRVBookmark FindNeighbour(TKRVCursor& cursor);
