@@ -71,7 +71,7 @@ void SharedFile::Create(const std::string& path) {
   try {
     OpenHandle(path, Access::ReadWrite, O_CREAT);
   } catch (const std::system_error& failure) {
-    if (failure.code() != std::errc::permission_denied) throw;
+    if (failure.code() != std::errc::permission_denied || access(path.c_str(), F_OK) != 0) throw;
     Open(path, Access::Read, Others::Nothing);
     Close();
     if (unlink(path.c_str()) != 0) Fail(errno, "replace");

@@ -113,7 +113,11 @@ void CreateDatabaseFile(const std::string& name, const TKRVDatabaseSettings& set
   database.CreateDatabase();
   std::error_code error;
   std::filesystem::create_hard_link(unfinished, name, error);
-  std::filesystem::remove(unfinished);
+  if (error && !std::filesystem::exists(name)) {  // some file systems have no links
+    std::filesystem::rename(unfinished, name, error);
+  }
+  std::error_code isGone;
+  std::filesystem::remove(unfinished, isGone);
   if (error && error != std::errc::file_exists) {
     throw std::runtime_error("Cannot create '" + name + "': " + error.message());
   }

@@ -82,7 +82,9 @@ bool TKRVDatabase::RepairDatabase(std::string& errors) {
     }
     if (!errors.empty()) {
       const std::string kept = FreeFileName(file + ".damaged");
-      std::filesystem::create_hard_link(file, kept);
+      std::error_code hasNoLinks;  // some file systems, as those of memory sticks
+      std::filesystem::create_hard_link(file, kept, hasNoLinks);
+      if (hasNoLinks) std::filesystem::copy_file(file, kept);
       errors += "The old file is kept as '" + kept + "'.\r\n";
     }
     // The old file is still open, so that nobody begins to work on it now.
