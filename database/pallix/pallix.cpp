@@ -1,10 +1,12 @@
 // Pallix runs an SQL script on a database file and prints the rows of its last statement.
 
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
 #include <cstring>
 #include <filesystem>
 #include <memory>
@@ -214,6 +216,16 @@ void Run(const Options& options) {
   }
 }
 
+// The next file that is opened gets the number of a standard stream that the caller has closed. It
+// must not be the database: results would be written into it. Opened the wrong way round, the
+// stream still refuses to be used.
+void OccupyStandardStreams() {
+  for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
+    if (fcntl(stream, F_GETFD) >= 0) continue;
+    if (open("/dev/null", stream == STDIN_FILENO ? O_WRONLY : O_RDONLY) != stream) std::abort();
+  }
+}
+
 // Messages quote the script, in the database's characters, and name files, in UTF-8.
 std::string ToUtf8(std::string_view message) {
   return TextFromUtf8(message) ? std::string(message) : TextToUtf8(message);
@@ -222,6 +234,7 @@ std::string ToUtf8(std::string_view message) {
 }  // namespace
 
 int main(int count, char** words) {
+  OccupyStandardStreams();
   const std::vector<std::string> arguments(words + 1, words + count);
   if (arguments.size() == 1 && arguments[0] == "--help") {
     std::fputs(kUsage, stdout);

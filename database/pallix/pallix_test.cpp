@@ -5,6 +5,7 @@
 #include <unistd.h>
 
 #include <cstdio>
+#include <cstdlib>
 #include <filesystem>
 #include <fstream>
 #include <iterator>
@@ -85,6 +86,18 @@ TEST_F(Pallix, ReportsErrors) {
   EXPECT_EQ(Run("", "").status, 2);
   EXPECT_EQ(Run("-h", "CREATE TABLE t (a INTEGER)").status, 2) << "no file of that name";
   EXPECT_EQ(Run("--password secret " + Path("a.krv"), "").status, 2);
+}
+
+// As some services start their programs.
+TEST_F(Pallix, KeepsItsOutputOutOfTheDatabaseWhenThereIsNowhereToWrite) {
+  const std::string file = Path("a.krv");
+  Run(file, "CREATE TABLE t (a INTEGER); INSERT INTO t VALUES (7)");
+  const std::string query = Write("query.sql", "SELECT a FROM t");
+  for (const char* streams : {">&- 2>/dev/null", ">&- 2>&-", "<&- >&- 2>/dev/null"}) {
+    const std::string command = PROGRAM " " + file + " " + query + " " + streams;
+    EXPECT_NE(std::system(command.c_str()), 0) << streams;
+    EXPECT_EQ(Run(file, "SELECT a FROM t").output, "a\n7\n") << streams;
+  }
 }
 
 TEST_F(Pallix, KeepsAPassword) {

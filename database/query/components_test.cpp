@@ -115,6 +115,9 @@ TEST_F(TableTest, StoresLargeObjects) {
 }
 
 TEST_F(TableTest, FiltersRecords) {
+  table.SetFilter("[Year] = ");
+  EXPECT_THROW(table.SetFiltered(true), std::exception);
+  EXPECT_FALSE(table.Filtered()) << "all records are still there";
   table.SetFilter("[Year] = 1990");
   EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");
   table.SetFiltered(true);

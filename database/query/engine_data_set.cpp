@@ -391,10 +391,16 @@ bool TKRVDataSet::AcceptRecord(const std::byte* record) {
 }
 
 void TKRVDataSet::SetFiltered(bool filtered) {
-  if (Active()) CheckBrowseMode();
+  if (!Active()) return TDataSet::SetFiltered(filtered);
+  CheckBrowseMode();
+  const bool before = Filtered();
   TDataSet::SetFiltered(filtered);
-  if (!Active()) return;
-  filtered ? ActivateFilters() : DeactivateFilters();
+  try {
+    filtered ? ActivateFilters() : DeactivateFilters();
+  } catch (...) {
+    TDataSet::SetFiltered(before);
+    throw;
+  }
   First();
 }
 
