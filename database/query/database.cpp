@@ -129,6 +129,10 @@ void TKRVDatabase::Open() {
   if (!temporary_ && !std::filesystem::exists(fileName_)) {
     DatabaseError("Database file '" + fileName_ + "' does not exist", this);
   }
+  // Only the databases of the process are there without a component that knows their file.
+  if (temporary_ && databaseName_ != "MEMORY" && databaseName_ != "TEMP") {
+    DatabaseError("No database is named '" + databaseName_ + "'", this);
+  }
   for (;;) {
     try {
       Connect();
