@@ -4,7 +4,6 @@
 #include <bit>
 #include <cmath>
 #include <cstdlib>
-#include <limits>
 
 namespace olm {
 
@@ -36,11 +35,6 @@ Fixed FloatToFixed(float x) {
   const double scaled = static_cast<double>(x) * 65536 + (x >= 0 ? 0.5 : -0.5);
   if (!(scaled > -kFarthest)) return -static_cast<Fixed>(kFarthest);
   return static_cast<Fixed>(std::min(scaled, kFarthest));
-}
-
-int32_t FloorToInt(double x) {
-  if (!(x >= std::numeric_limits<int32_t>::min())) return std::numeric_limits<int32_t>::min();
-  return static_cast<int32_t>(std::min<double>(std::floor(x), std::numeric_limits<int32_t>::max()));
 }
 
 int32_t CeilToInt(double x) { return FloorToInt(std::ceil(x)); }

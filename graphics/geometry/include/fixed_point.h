@@ -8,6 +8,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstdint>
+#include <limits>
 
 namespace olm {
 
@@ -53,7 +54,12 @@ inline bool DevFloatToFixedPoint(float x, float y, FixedPoint& point) {
 Fixed FloatToFixed(float x);
 
 // Roundings that saturate; NaN counts as negative.
-int32_t FloorToInt(double x);
+inline int32_t FloorToInt(double x) {
+  constexpr double kLeast = std::numeric_limits<int32_t>::min();
+  constexpr double kMost = std::numeric_limits<int32_t>::max();
+  if (!(x >= kLeast)) return std::numeric_limits<int32_t>::min();
+  return static_cast<int32_t>(std::min(std::floor(x), kMost));
+}
 int32_t CeilToInt(double x);
 int32_t RoundToInt(double x);  // floor(x + 0.5)
 // A value of 0..1 as a byte: floor(255 x + 0.5), held within 0..255.
