@@ -13,12 +13,12 @@
 // The memory runs out after so many allocations; below 0, it doesn't.
 static int allocationsLeft = -1;
 
-void* operator new(size_t size) {
+// Where the compiler saw into only one of a pair, it would take them for a mismatch.
+[[gnu::noinline]] void* operator new(size_t size) {
   if (allocationsLeft >= 0 && allocationsLeft-- == 0) throw std::bad_alloc();
   if (void* block = std::malloc(size)) return block;
   throw std::bad_alloc();
 }
-// Where the compiler saw inside, it would miss the call of malloc that belongs to free.
 [[gnu::noinline]] void operator delete(void* block) noexcept { std::free(block); }
 [[gnu::noinline]] void operator delete(void* block, size_t) noexcept { std::free(block); }
 
