@@ -128,4 +128,14 @@ TEST_F(Pallix, WorksOnAFileBesideOthers) {
   EXPECT_EQ(Run(file, "SELECT MIN(id) AS a, MAX(id) AS b FROM log").output, "a|b\n1|60\n");
 }
 
+// What a process leaves that ends while it writes.
+TEST_F(Pallix, SaysThatAFileWasNotClosedWhenNobodyCanBeAsked) {
+  const std::string file = Path("a.krv");
+  Run(file, "CREATE TABLE t (id INTEGER); INSERT INTO t VALUES (7);");
+  std::fstream(file, std::ios::in | std::ios::out | std::ios::binary).seekp(42).put(1);
+  const Outcome run = Run(file, "SELECT id FROM t;");
+  EXPECT_NE(run.output.find("not correctly closed"), std::string::npos) << run.output;
+  EXPECT_NE(run.output.find("7"), std::string::npos) << run.output;
+}
+
 }  // namespace

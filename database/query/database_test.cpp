@@ -269,19 +269,20 @@ TEST_F(DatabaseTest, IsLeftAloneWhenTheDiskHasNoRoomForARepair) {
 }
 
 // Spoils the definitions of the first table of a file.
-void DamageFirstTable(const std::string& file) {
+// Overwrites `size` bytes of the first page of a type, from `offset` on.
+void DamagePage(const std::string& file, PageType type, size_t offset, size_t size) {
   std::fstream stream(file, std::ios::in | std::ios::out | std::ios::binary);
   std::string bytes{std::istreambuf_iterator<char>(stream), {}};
   for (size_t page = bytes.find("KRVP"); page != std::string::npos;
        page = bytes.find("KRVP", page + 1)) {
     const auto header = reinterpret_cast<const std::byte*>(bytes.data() + page);
-    if (PageHeader::ReadType(header) != PageType::TableMetadata) continue;
+    if (PageHeader::ReadType(header) != type) continue;
     stream.clear();
-    stream.seekp(static_cast<std::streamoff>(page + PageHeader::kSize));
-    stream << std::string(200, '\xFF');
+    stream.seekp(static_cast<std::streamoff>(page + offset));
+    stream << std::string(size, '\xFF');
     return;
   }
-  ADD_FAILURE() << "no table";
+  ADD_FAILURE() << "no such page";
 }
 
 TEST_F(DatabaseTest, IsRepairedWithoutWhatCannotBeRead) {
@@ -294,7 +295,7 @@ TEST_F(DatabaseTest, IsRepairedWithoutWhatCannotBeRead) {
   lost.CreateTable();
   AddPeople(20);
   database.Close();
-  DamageFirstTable(file);
+  DamagePage(file, PageType::TableMetadata, PageHeader::kSize, 200);
 
   std::string errors;
   EXPECT_TRUE(database.RepairDatabase(errors));
@@ -302,6 +303,26 @@ TEST_F(DatabaseTest, IsRepairedWithoutWhatCannotBeRead) {
   EXPECT_TRUE(std::filesystem::exists(file + ".damaged")) << "somebody may still save more";
   EXPECT_EQ(database.GetTablesList(), std::vector<std::string>{"People"});
   EXPECT_EQ(CountPeople(), 20);
+}
+
+// A process that ends while it writes a page leaves the end of it as it was before.
+TEST_F(DatabaseTest, IsRepairedWithoutPagesThatAreHalfWritten) {
+  database.Settings.Password.Text = "secret";
+  database.CreateDatabase();
+  database.Open();
+  AddPeople(1000);
+  database.Close();
+  for (const PageType type : {PageType::TableMostUpdated, PageType::Index, PageType::Records})
+    DamagePage(file, type, 3800, 200);
+
+  std::string errors;
+  EXPECT_TRUE(database.RepairDatabase(errors));
+  EXPECT_NE(errors.find("Some records were not copied"), std::string::npos) << errors;
+  const int64_t left = CountPeople();
+  EXPECT_GT(left, 850);
+  EXPECT_LT(left, 1000);
+  AddPeople(1);
+  EXPECT_EQ(CountPeople(), left + 1);
 }
 
 // Answers every question, and remembers what it was.

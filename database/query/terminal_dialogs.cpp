@@ -73,7 +73,8 @@ class HeldSignals {
   struct sigaction before_[std::size(kSignals)];
 };
 
-// Without a terminal, nothing that is written arrives, and no answer comes.
+// Without a terminal, progress isn't shown and no answer comes. Who reads the errors of a program
+// learns what it wasn't told to do.
 class TerminalDialogs : public TKRVDialogs {
  public:
   explicit TerminalDialogs(int terminal) : terminal_(terminal) {}
@@ -95,6 +96,12 @@ class TerminalDialogs : public TKRVDialogs {
   }
 
   bool Confirm(std::string_view question) override {
+    if (terminal_ < 0) {
+      const std::string text =
+          FormatText("%s There is no terminal to answer on: no.\n", {question});
+      std::fputs(text.c_str(), stderr);
+      return false;
+    }
     Print(FormatText("%s [y/N] ", {question}));
     const auto answer = ReadLine();
     return answer && (answer->starts_with('y') || answer->starts_with('Y'));

@@ -116,7 +116,21 @@ bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector
   CursorRecord record(dest);
   bool complete = true;
   CopyTransaction transaction(dest);
-  for (int64_t number = 1; source.Next(); ++number) {
+  // Goes on behind what can't be read. The same error again means that there is no way on.
+  const auto next = [&] {
+    for (std::string last;;) {
+      try {
+        return source.Next();
+      } catch (const std::exception& error) {
+        if (!options.IgnoreErrors || IsWriteFailure(error) || error.what() == last) throw;
+        last = error.what();
+        log += FormatText("Error copying table. Some records were not copied due to error: %s\r\n",
+                          {std::string_view(last)});
+        complete = false;
+      }
+    }
+  };
+  for (int64_t number = 1; next(); ++number) {
     record.Select();
     dest.InitRecord(record.Bytes());
     for (size_t field = 0; field < destFields.size(); ++field) {

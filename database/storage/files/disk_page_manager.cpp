@@ -387,8 +387,11 @@ void TKRVDiskPageManager::InternalReadPage(TKRVPage& page) {
   if (!header_.encrypted) return;
   const PageHeader header = PageHeader::Read(page.Buffer);
   const std::span data(page.Buffer + PageHeader::kSize, PageDataSize());
-  if (!cipher_.Decrypt(static_cast<TKRVCipherType>(header.cipherType), data) ||
-      CRC32(0, data) != header.dataCrc)
+  const bool isDecrypted = cipher_.Decrypt(static_cast<TKRVCipherType>(header.cipherType), data);
+  // A process that was killed while it wrote may have left the end of a page as it was. What lists
+  // and counts records is checked as it is used, so a copy of a damaged file can make do with it.
+  const bool isContent = header.type == PageType::Records || header.type == PageType::Blobs;
+  if (!isDecrypted || (CRC32(0, data) != header.dataCrc && (isContent || !SavesDamaged)))
     throw EKRVException::CreateFmt(30446, "Decrypt page error. Check CRC failed. PageNo: %d",
                                    page.PageNo);
 }

@@ -43,6 +43,9 @@ class TKRVDiskPageManager : public TKRVPageManager {
                                                                OpenMode& mode);
   ~TKRVDiskPageManager() override;
 
+  bool SavesDamaged =
+      false;  // reads encrypted pages of lists and counts also when they are damaged
+
   bool IsMultiUser() const { return multiUser_; }
   const TKRVPassword& GetPassword() const { return password_; }
   int32_t PagesPerExtent() const { return header_.pagesPerExtent; }

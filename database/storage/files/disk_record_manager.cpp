@@ -166,12 +166,23 @@ TKRVGetResult TKRVDiskRecordManager::Step(int32_t session, TKRVBookmark& place, 
   std::optional<int32_t> pageNo = place.RecordID.Page;
   size_t slot = forward ? place.RecordID.Slot + size_t{1} : place.RecordID.Slot;
   const auto turnPage = [&] { slot = forward ? 0 : recordsPerPage_; };
+  const auto pageAt = [&](int32_t number) {
+    try {
+      return FindPage(session, number);
+    } catch (const EKRVException&) {
+      // Who copies a damaged table goes on behind the page that can't be read.
+      if (ignoreOwner_ && forward)
+        place = {.RecordID = {number, static_cast<uint16_t>(recordsPerPage_)}};
+      throw;
+    }
+  };
   if (fromEnd) {
     pageNo = forward ? index_.GetFirstPage(session) : index_.GetLastPage(session);
     turnPage();
   }
   while (pageNo) {
-    if (const RecordPage page = FindPage(session, *pageNo)) {
+    const bool isBehindPage = forward && slot > recordsPerPage_;
+    if (const RecordPage page = isBehindPage ? RecordPage() : pageAt(*pageNo)) {
       const std::optional<size_t> found =
           forward ? std::optional(page.Find(slot, true)) : page.FindBefore(slot);
       if (found && *found < recordsPerPage_) {

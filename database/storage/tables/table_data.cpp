@@ -206,7 +206,12 @@ TKRVGetResult TKRVTableData::Step(TKRVCursor& cursor, bool forward, std::byte* r
   } else if (forward ? place.Eof : place.Bof) {
     return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
   } else {
-    result = Records->Step(cursor.Session->SessionID, place, forward, record);
+    try {
+      result = Records->Step(cursor.Session->SessionID, place, forward, record);
+    } catch (...) {
+      cursor.SetBookmark(place);
+      throw;
+    }
   }
   if (result == TKRVGetResult::NotFound) return result;
   cursor.SetBookmark(place);
