@@ -43,8 +43,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
                                                                OpenMode& mode);
   ~TKRVDiskPageManager() override;
 
-  bool SavesDamaged =
-      false;  // reads encrypted pages of lists and counts also when they are damaged
+  // Set for copying a damaged file: encrypted pages of lists and counts are read as they are.
+  bool SavesDamaged = false;
 
   bool IsMultiUser() const { return multiUser_; }
   const TKRVPassword& GetPassword() const { return password_; }
