@@ -271,21 +271,30 @@ struct ClassicState {
   ClassicPlane<int32_t> levels, shrunk;  // clearness, as a level of full scale
 };
 
-template <typename T>
-void PullMatte(const PassContext& pass, const ClassicImages& images, const ClassicState<T>& state) {
+// Calls body(shot, run, x, y, count) for every run of the frame, with its colours loaded.
+template <typename T, typename Body>
+void ForClassicRuns(const PassContext& pass, const ClassicImages& images, const Body& body) {
   pass.workers.ForRows(pass.height, [&](int first, int last) {
     ClassicShot<T> shot(pass, images);
     ClassicRun run;
     for (int y = first; y < last; ++y) {
-      int32_t* const level = state.levels.Row(y);
       ForRuns(pass.width, [&](int x, int count) {
         shot.Load(x, y, count, run);
-        PullClearness(shot.settings, run);
-        for (int i = 0; i < count; ++i)
-          level[x + i] = static_cast<int32_t>(run.clearness[i] * pass.maxValue + kHair);
+        body(shot, run, x, y, count);
       });
     }
   });
+}
+
+template <typename T>
+void PullMatte(const PassContext& pass, const ClassicImages& images, const ClassicState<T>& state) {
+  ForClassicRuns<T>(pass, images,
+                    [&](ClassicShot<T>& shot, ClassicRun& run, int x, int y, int count) {
+                      PullClearness(shot.settings, run);
+                      int32_t* const level = state.levels.Row(y) + x;
+                      for (int i = 0; i < count; ++i)
+                        level[i] = static_cast<int32_t>(run.clearness[i] * pass.maxValue + kHair);
+                    });
 }
 
 // Takes the backing off the colours, and more where the matte has shrunk.
@@ -295,12 +304,8 @@ void CorrectColors(const PassContext& pass, const ClassicImages& images, bool is
   const ControlTable& controls = pass.controls;
   const Conform conform(controls, pass.maxValue);
   const double full = pass.maxValue;
-  pass.workers.ForRows(pass.height, [&](int first, int last) {
-    ClassicShot<T> shot(pass, images);
-    ClassicRun run;
-    for (int y = first; y < last; ++y) {
-      ForRuns(pass.width, [&](int x, int count) {
-        shot.Load(x, y, count, run);
+  ForClassicRuns<T>(
+      pass, images, [&](ClassicShot<T>& shot, ClassicRun& run, int x, int y, int count) {
         int32_t* const level = state.levels.Row(y) + x;
         for (int i = 0; i < count; ++i) run.clearness[i] = level[i] / full;
         SubtractBacking(shot.settings, run);
@@ -322,8 +327,6 @@ void CorrectColors(const PassContext& pass, const ClassicImages& images, bool is
           for (int i = 0; i < count; ++i) color[i] = static_cast<T>(int32_t(run.color[role][i]));
         }
       });
-    }
-  });
 }
 
 template <typename T>
@@ -370,21 +373,15 @@ void BlurAndStore(const PassContext& pass, const ClassicImages& images,
 void ClassicFastRender(const PassContext& pass, const ClassicImages& images) {
   WithComponentType(images.foreground, [&](auto zero) {
     using T = decltype(zero);
-    pass.workers.ForRows(pass.height, [&](int first, int last) {
-      ClassicShot<T> shot(pass, images);
-      ClassicRun run;
-      for (int y = first; y < last; ++y) {
-        ForRuns(pass.width, [&](int x, int count) {
-          shot.Load(x, y, count, run);
-          PullClearness(shot.settings, run);
-          SubtractBacking(shot.settings, run);
-          if (shot.settings.suppressesFlare) SuppressFlare(shot.settings, run);
-          if (shot.settings.cleansUp) CleanUp(shot.settings, run);
-          shot.Merge(x, y, count, true, run);
-          shot.Store(x, y, count, run);
-        });
-      }
-    });
+    ForClassicRuns<T>(pass, images,
+                      [](ClassicShot<T>& shot, ClassicRun& run, int x, int y, int count) {
+                        PullClearness(shot.settings, run);
+                        SubtractBacking(shot.settings, run);
+                        if (shot.settings.suppressesFlare) SuppressFlare(shot.settings, run);
+                        if (shot.settings.cleansUp) CleanUp(shot.settings, run);
+                        shot.Merge(x, y, count, true, run);
+                        shot.Store(x, y, count, run);
+                      });
   });
 }
 
