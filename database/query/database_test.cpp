@@ -312,7 +312,8 @@ TEST_F(DatabaseTest, IsRepairedWithoutPagesThatAreHalfWritten) {
   database.Open();
   AddPeople(1000);
   database.Close();
-  for (const PageType type : {PageType::TableMostUpdated, PageType::Index, PageType::Records})
+  for (const PageType type : {PageType::TableList, PageType::TableMetadata,
+                              PageType::TableMostUpdated, PageType::Index, PageType::Records})
     DamagePage(file, type, 3800, 200);
 
   std::string errors;

@@ -99,7 +99,7 @@ bool TKRVLocalSession::GetIgnorePageOwner() const {
   return databaseData_ && databaseData_->IgnorePageOwner;
 }
 void TKRVLocalSession::SetIgnorePageOwner(bool ignore) {
-  if (databaseData_) databaseData_->IgnorePageOwner = ignore;
+  if (databaseData_) databaseData_->SetIgnorePageOwner(ignore);
 }
 
 }  // namespace krv

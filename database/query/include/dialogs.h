@@ -26,8 +26,8 @@ class TKRVDialogs {
 };
 
 // On the terminal that the program was started from, even when its input and output are files.
-// Without a terminal it is as silent as the class above. An interrupt (Ctrl+C) during long work
-// ends it in good order, and then the program.
+// Without a terminal it answers like the class above, and tells on standard error what it refused.
+// An interrupt (Ctrl+C) during long work ends it in good order, and then the program.
 std::unique_ptr<TKRVDialogs> MakeTerminalDialogs();
 
 // Those in use: silent ones until a program sets others.

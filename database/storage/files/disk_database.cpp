@@ -133,6 +133,11 @@ void TKRVDiskDatabaseData::Rollback(int32_t session) {
   if (pages_->IsMultiUser()) locks_.ReleaseTransactionLocks(session);
 }
 
+void TKRVDiskDatabaseData::SetIgnorePageOwner(bool ignore) {
+  TKRVDatabaseData::SetIgnorePageOwner(ignore);
+  Pages().SavesDamaged = ignore;
+}
+
 void TKRVDiskDatabaseData::TruncateFreeTail() {
   RequireWritable();
   const std::lock_guard lock(lock_);

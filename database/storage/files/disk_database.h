@@ -30,6 +30,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   int32_t GetNextObjectID() override { return Pages().GetNextObjectID(); }
   void Commit(int32_t session, bool flushBuffers) override;  // 20233 when tables can't be locked
   void Rollback(int32_t session) override;
+  void SetIgnorePageOwner(bool ignore) override;
   void FlushBuffers() override { Pages().File().FlushFileBuffers(); }
 
   void TruncateFreeTail() override;

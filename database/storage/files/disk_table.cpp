@@ -44,7 +44,6 @@ void TKRVDiskTableData::LoadTable(const TKRVTableInfo& table, TKRVCursor& cursor
   TKRVDiskPageManager& pages = database_.Pages();
   Name = table.name;
   Prepare(cursor.InMemory, table.tableID);
-  pages.SavesDamaged = database_.IgnorePageOwner;
   const TKRVDiskPageManager::NoCommits noCommits(pages);
   metadata_.emplace(pages, PageType::TableMetadata, table.metadataPage);
   mostUpdated_.emplace(pages, PageType::TableMostUpdated, table.mostUpdatedPage);

@@ -209,7 +209,7 @@ TKRVGetResult TKRVTableData::Step(TKRVCursor& cursor, bool forward, std::byte* r
     try {
       result = Records->Step(cursor.Session->SessionID, place, forward, record);
     } catch (...) {
-      cursor.SetBookmark(place);
+      cursor.SetBookmark(place);  // perhaps behind what can't be read
       throw;
     }
   }

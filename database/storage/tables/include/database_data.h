@@ -28,8 +28,11 @@ class TKRVDatabaseData {
   bool ReadOnly = false;
   void RequireWritable() const;  // 20251
   bool MultiUser = false;
-  bool IgnorePageOwner =
-      false;  // of a file: read records even from pages that seem another table's
+
+  // For copying a damaged file: reads all that can be read, also records from pages that seem
+  // another table's.
+  bool IgnorePageOwner = false;
+  virtual void SetIgnorePageOwner(bool ignore) { IgnorePageOwner = ignore; }
 
   // One thread at a time works on a database. The lock nests.
   std::recursive_mutex& Lock() { return lock_; }
