@@ -1,0 +1,160 @@
+// Every change is applied twice: to the snapshot at once, and by Flush to what the file holds then.
+
+#include "registry.h"
+
+#include <fcntl.h>
+#include <sys/file.h>
+
+#include <algorithm>
+
+#include "file_descriptor.h"
+#include "machine_root.h"
+#include "registry_text.h"
+#include "text_file.h"
+
+namespace platform {
+namespace {
+
+std::string FilePath() { return MachineRoot() + "/registry.reg"; }
+
+std::error_code Load(RegistryKeys& keys) {
+  std::string text;
+  if (const std::error_code error = ReadTextFile(FilePath(), text)) return error;
+  auto parsed = ParseRegistryText(text);
+  if (!parsed) return std::make_error_code(std::errc::bad_message);
+  keys = std::move(*parsed);
+  return {};
+}
+
+bool IsValidKey(std::string_view path) {
+  constexpr std::string_view kHives[] = {"HKEY_LOCAL_MACHINE", "HKEY_CURRENT_USER", "HKEY_USERS",
+                                         "HKEY_CLASSES_ROOT", "HKEY_CURRENT_CONFIG"};
+  const std::string_view first = path.substr(0, path.find('\\'));
+  return !HasControlCharacter(path) &&
+         std::ranges::any_of(kHives, [&](auto hive) { return EqualIgnoringCase(first, hive); });
+}
+
+// The keys at any depth below a key. "]" is the character after the backslash.
+auto Descendants(const RegistryKeys& keys, const std::string& path) {
+  return std::ranges::subrange(keys.lower_bound(path + '\\'), keys.lower_bound(path + ']'));
+}
+
+}  // namespace
+
+std::optional<std::string> RegistryValue::AsText() const {
+  if (type != Type::Text && type != Type::ExpandableText && type != Type::TextList)
+    return std::nullopt;
+  return data.substr(0, data.find('\0'));
+}
+
+std::optional<uint32_t> RegistryValue::AsNumber() const {
+  if (type != Type::Number || data.size() != 4) return std::nullopt;
+  uint32_t number = 0;
+  for (size_t i = 4; i--;) number = number << 8 | static_cast<uint8_t>(data[i]);
+  return number;
+}
+
+Registry::Registry() { readError_ = Load(keys_); }
+
+bool Registry::HasKey(std::string_view key) const { return keys_.contains(NormalKeyPath(key)); }
+
+std::vector<std::string> Registry::Subkeys(std::string_view key) const {
+  const std::string path = NormalKeyPath(key);
+  std::vector<std::string> names;
+  for (const auto& entry : Descendants(keys_, path))
+    if (entry.first.rfind('\\') == path.size())
+      names.push_back(entry.first.substr(path.size() + 1));
+  return names;
+}
+
+std::vector<RegistryValue> Registry::Values(std::string_view key) const {
+  const auto found = keys_.find(NormalKeyPath(key));
+  return found == keys_.end() ? std::vector<RegistryValue>() : found->second;
+}
+
+const RegistryValue* Registry::Find(std::string_view key, std::string_view name) const {
+  const auto found = keys_.find(NormalKeyPath(key));
+  if (found == keys_.end()) return nullptr;
+  for (const RegistryValue& value : found->second)
+    if (EqualIgnoringCase(value.name, name)) return &value;
+  return nullptr;
+}
+
+std::optional<std::string> Registry::GetText(std::string_view key, std::string_view name) const {
+  const RegistryValue* value = Find(key, name);
+  return value ? value->AsText() : std::nullopt;
+}
+
+std::optional<uint32_t> Registry::GetNumber(std::string_view key, std::string_view name) const {
+  const RegistryValue* value = Find(key, name);
+  return value ? value->AsNumber() : std::nullopt;
+}
+
+bool Registry::CreateKey(std::string_view key) {
+  const std::string path = NormalKeyPath(key);
+  if (!IsValidKey(path)) return false;
+  if (!keys_.contains(path)) Apply([path](RegistryKeys& keys) { AddKey(keys, path); });
+  return true;
+}
+
+bool Registry::Set(std::string_view key, RegistryValue value) {
+  const std::string path = NormalKeyPath(key);
+  if (!IsValidKey(path) || HasControlCharacter(value.name)) return false;
+  Apply(
+      [path, kept = std::move(value)](RegistryKeys& keys) { AddValue(AddKey(keys, path), kept); });
+  return true;
+}
+
+bool Registry::SetText(std::string_view key, std::string_view name, std::string_view text) {
+  return Set(key, {std::string(name), RegistryValue::Type::Text, std::string(text)});
+}
+
+bool Registry::SetNumber(std::string_view key, std::string_view name, uint32_t number) {
+  return Set(key, NumberValue(name, number));
+}
+
+bool Registry::DeleteValue(std::string_view key, std::string_view name) {
+  if (!Find(key, name)) return false;
+  Apply([path = NormalKeyPath(key), doomed = std::string(name)](RegistryKeys& keys) {
+    if (const auto found = keys.find(path); found != keys.end())
+      std::erase_if(found->second, [&](auto& v) { return EqualIgnoringCase(v.name, doomed); });
+  });
+  return true;
+}
+
+bool Registry::DeleteKey(std::string_view key) {
+  if (!HasKey(key)) return false;
+  Apply([path = NormalKeyPath(key)](RegistryKeys& keys) {
+    const auto below = Descendants(keys, path);
+    keys.erase(below.begin(), below.end());
+    keys.erase(path);
+  });
+  return true;
+}
+
+std::error_code Registry::Flush() {
+  if (pending_.empty()) return {};
+  if (const std::error_code error = CreateMachineRoot()) return error;
+  // The lock has a file of its own because the registry's file is replaced under it.
+  const FileDescriptor lock(open((MachineRoot() + "/registry.lock").c_str(),
+                                 O_RDWR | O_CREAT | O_NOFOLLOW | O_CLOEXEC, 0600));
+  if (!lock) return {errno, std::generic_category()};
+  while (flock(lock.Get(), LOCK_EX) != 0)
+    if (errno != EINTR) return {errno, std::generic_category()};
+
+  RegistryKeys keys;
+  if (const std::error_code error = Load(keys)) return error;
+  for (const Change& change : pending_) change(keys);
+  if (const auto error = ReplaceTextFile(FilePath(), FormatRegistryText(keys))) return error;
+  keys_ = std::move(keys);
+  pending_.clear();
+  readError_.clear();
+  return {};
+}
+
+void Registry::Apply(Change change) {
+  change(keys_);
+  pending_.push_back(std::move(change));
+}
+
+}  // namespace platform
