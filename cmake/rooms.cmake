@@ -1,114 +1,192 @@
-# The words in which CMakeLists.txt describes the tree.
+# The functions with which the CMakeLists.txt files describe the tree. A room is always named by its
+# folder from the top of the tree, and may be used before it is declared.
 
-# room(FOLDER [USES room...] [LINKS library...] [DEFINES macro...] [OPTIONS flag...])
-#
-# A folder with one job. Its .cpp files become a static library named after the folder
-# ("database/storage" is database_storage), its x_test.cpp files the tests of that library, its
-# include/ what other rooms see of it. It sees the include/ of the rooms it uses and no other, so
-# that a forbidden include does not compile. A folder without code yet is passed over.
-function(room folder)
-  cmake_parse_arguments(ROOM "" "" "USES;LINKS;DEFINES;OPTIONS" ${ARGN})
-  string(REPLACE "/" "_" name ${folder})
-  set(path ${PROJECT_SOURCE_DIR}/${folder})
-  file(GLOB sources CONFIGURE_DEPENDS ${path}/*.cpp)
-  set(tests ${sources})
-  list(FILTER sources EXCLUDE REGEX "_test\\.cpp$")
-  list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
-  if(NOT sources)
-    return()
-  endif()
+include(GoogleTest)
+include(GNUInstallDirs)
 
-  add_library(${name} STATIC ${sources})
-  target_include_directories(${name} PUBLIC ${path}/include PRIVATE ${path})
-  target_compile_definitions(${name} PRIVATE ${ROOM_DEFINES})
-  target_compile_options(${name} PRIVATE ${ROOM_OPTIONS})
-  foreach(used ${ROOM_USES})
-    string(REPLACE "/" "_" used ${used})
-    if(TARGET ${used})
-      target_link_libraries(${name} PUBLIC ${used})
-    endif()
-  endforeach()
-  target_link_libraries(${name} PUBLIC ${ROOM_LINKS})
+# What `./run` needs: programs, libraries, their data and the scenes, but no tests.
+add_custom_target(products)
 
-  if(tests)
-    add_executable(${name}_tests ${tests})
-    target_include_directories(${name}_tests PRIVATE ${path})
-    target_link_libraries(${name}_tests PRIVATE ${name} GTest::gmock GTest::gtest_main)
-    set_target_properties(${name}_tests PROPERTIES
-      RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/tests)
-    gtest_discover_tests(${name}_tests DISCOVERY_MODE PRE_TEST)
-  endif()
-endfunction()
-
-# headers(FOLDER [LINKS library...])
-#
-# The include/ of a folder that has no code of its own, for rooms to use like any other room.
-function(headers folder)
-  cmake_parse_arguments(HEADERS "" "" "LINKS" ${ARGN})
-  string(REPLACE "/" "_" name ${folder})
-  add_library(${name} INTERFACE)
-  target_include_directories(${name} INTERFACE ${PROJECT_SOURCE_DIR}/${folder}/include)
-  target_link_libraries(${name} INTERFACE ${HEADERS_LINKS})
-endfunction()
-
-# plain_c(HEADER [FOLDER...])
-#
-# A test that a public header is C99; the folders hold what it includes.
-function(plain_c header)
-  get_filename_component(name ${header} NAME)
-  list(TRANSFORM ARGN PREPEND -I${PROJECT_SOURCE_DIR}/)
-  add_test(NAME ${name}.CompilesAsC COMMAND ${CMAKE_CXX_COMPILER} -x c -std=c99 -Wall -Wextra
-    -Werror -fsyntax-only ${ARGN} ${PROJECT_SOURCE_DIR}/${header})
-endfunction()
-
-# shared_library(NAME ROOMS room... EXPORTS FILE)
-#
-# A deliverable that hosts load: libNAME.so of whole rooms. The version script FILE names its
-# exports; everything else stays inside.
-function(shared_library name)
-  cmake_parse_arguments(LIB "" "EXPORTS" "ROOMS" ${ARGN})
-  set(carried "")
-  foreach(room ${LIB_ROOMS})
-    string(REPLACE "/" "_" room ${room})
-    if(TARGET ${room})
-      list(APPEND carried ${room})
-    endif()
-  endforeach()
-  set(exports ${PROJECT_SOURCE_DIR}/${LIB_EXPORTS})
-  if(NOT carried OR NOT EXISTS ${exports})
-    return()
-  endif()
-  # CMake wants a source of the library's own.
-  file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/empty.cpp CONTENT "")
-  add_library(${name} SHARED ${PROJECT_BINARY_DIR}/empty.cpp)
-  set_target_properties(${name} PROPERTIES LINKER_LANGUAGE CXX LINK_DEPENDS ${exports})
-  # Whole, also where one of them is named again because another uses it.
-  list(JOIN carried "," joined)
-  set_target_properties(${name} PROPERTIES LINK_LIBRARY_OVERRIDE "WHOLE_ARCHIVE,${joined}")
-  target_link_libraries(${name} PRIVATE ${carried})
-  target_link_options(${name} PRIVATE
-    -Wl,--version-script=${exports} -Wl,--no-undefined -Wl,--gc-sections)
-endfunction()
-
-# program(NAME FOLDER USES room...)
-#
-# A deliverable that users start: the code of a folder, on top of rooms. Its x_test.cpp start it too;
-# the macro PROGRAM is its path.
-function(program name folder)
-  cmake_parse_arguments(PROGRAM "" "" "USES" ${ARGN})
-  string(REPLACE "/" "_" rooms "${PROGRAM_USES}")
+# Splits the .cpp files of `folder` into `sources` and `tests` (those named x_test.cpp).
+macro(find_sources folder)
   file(GLOB sources CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${folder}/*.cpp)
   set(tests ${sources})
   list(FILTER sources EXCLUDE REGEX "_test\\.cpp$")
   list(FILTER tests INCLUDE REGEX "_test\\.cpp$")
-  add_executable(${name} ${sources})
-  target_link_libraries(${name} PRIVATE ${rooms})
+endmacro()
 
-  add_executable(${name}_tests ${tests})
-  target_compile_definitions(${name}_tests PRIVATE PROGRAM="$<TARGET_FILE:${name}>")
-  target_link_libraries(${name}_tests PRIVATE GTest::gtest_main)
-  add_dependencies(${name}_tests ${name})
-  set_target_properties(${name}_tests PROPERTIES
-    RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/tests)
-  gtest_discover_tests(${name}_tests DISCOVERY_MODE PRE_TEST)
+# Sets `variable` to the targets of the rooms that follow, and remembers for finish_rooms() that
+# these must exist.
+function(room_targets variable)
+  set_property(GLOBAL APPEND PROPERTY NAMED_ROOMS ${ARGN})
+  string(REPLACE "/" "_" targets "${ARGN}")
+  set(${variable} ${targets} PARENT_SCOPE)
+endfunction()
+
+# Records a folder for the test of the walls (check_walls.cmake): where its public headers are, and
+# which rooms its code and its tests may include from.
+function(record_walls folder public uses test_uses)
+  set_property(GLOBAL APPEND_STRING PROPERTY WALLS
+    "walls(\"${folder}\" \"${public}\" \"${uses}\" \"${test_uses}\")\n")
+endfunction()
+
+# Makes the executable `name` in build/tests a part of `./test`, each of its cases a test.
+function(register_tests name)
+  target_link_libraries(${name} PRIVATE GTest::gmock GTest::gtest_main)
+  set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/tests)
+  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60)
+endfunction()
+
+# room(FOLDER [USES room...] [TEST_USES room...] [LINKS library...] [DEFINES macro...]
+#      [OPTIONS flag...])
+#
+# A folder with one job. Its .cpp files become a static library named after the folder
+# ("database/storage" is database_storage), its x_test.cpp files the tests of that library
+# (database_storage_tests), its include/ what other rooms see of it. It may include from the rooms
+# that it USES, its tests also from TEST_USES. A room may consist of headers only.
+function(room folder)
+  cmake_parse_arguments(ROOM "" "" "USES;TEST_USES;LINKS;DEFINES;OPTIONS" ${ARGN})
+  string(REPLACE "/" "_" name ${folder})
+  set(path ${PROJECT_SOURCE_DIR}/${folder})
+  find_sources(${folder})
+  room_targets(used ${ROOM_USES})
+  room_targets(test_used ${ROOM_TEST_USES})
+  set_property(GLOBAL APPEND PROPERTY ROOMS ${folder})
+  record_walls(${folder} ${folder}/include "${ROOM_USES}" "${ROOM_TEST_USES}")
+
+  if(sources)
+    add_library(${name} STATIC ${sources})
+    target_include_directories(${name} PUBLIC ${path}/include PRIVATE ${path})
+    target_compile_definitions(${name} PRIVATE ${ROOM_DEFINES})
+    target_compile_options(${name} PRIVATE ${ROOM_OPTIONS})
+    target_link_libraries(${name} PUBLIC ${used} ${ROOM_LINKS})
+  elseif(IS_DIRECTORY ${path}/include)
+    add_library(${name} INTERFACE)
+    target_include_directories(${name} INTERFACE ${path}/include)
+    target_link_libraries(${name} INTERFACE ${used} ${ROOM_LINKS})
+  else()
+    message(FATAL_ERROR "The room ${folder} has neither sources nor an include/.")
+  endif()
+
+  if(tests)
+    add_executable(${name}_tests ${tests})
+    target_include_directories(${name}_tests PRIVATE ${path})
+    target_link_libraries(${name}_tests PRIVATE ${name} ${test_used})
+    register_tests(${name}_tests)
+  endif()
+endfunction()
+
+# public_headers(FOLDER [USES room...])
+#
+# A folder of the headers that hosts see, used like a room. They are installed, and a test checks
+# that each is C99.
+function(public_headers folder)
+  cmake_parse_arguments(HEADERS "" "" "USES" ${ARGN})
+  string(REPLACE "/" "_" name ${folder})
+  file(GLOB headers CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${folder}/*.h)
+  if(NOT headers)
+    message(FATAL_ERROR "There is no header in ${folder}.")
+  endif()
+  room_targets(used ${HEADERS_USES})
+  set_property(GLOBAL APPEND PROPERTY ROOMS ${folder})
+  record_walls(${folder} ${folder} "${HEADERS_USES}" "")
+
+  add_library(${name} INTERFACE)
+  target_include_directories(${name} INTERFACE ${PROJECT_SOURCE_DIR}/${folder})
+  target_link_libraries(${name} INTERFACE ${used})
+  install(FILES ${headers} DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+  add_test(NAME ${name}.CompilesAsC COMMAND_EXPAND_LISTS
+    COMMAND ${CMAKE_CXX_COMPILER} -x c -std=c99 -Wall -Wextra -Werror -fsyntax-only
+      "-I$<JOIN:$<TARGET_PROPERTY:${name},INTERFACE_INCLUDE_DIRECTORIES>,;-I>" ${headers})
+endfunction()
+
+# shared_library(NAME ROOMS room... EXPORTS FILE)
+#
+# A deliverable that hosts load: libNAME.so. All code of ROOMS goes in, and of the rooms that these
+# use what is called. The version script FILE names its exports; everything else stays inside.
+function(shared_library name)
+  cmake_parse_arguments(LIB "" "EXPORTS" "ROOMS" ${ARGN})
+  set(exports ${PROJECT_SOURCE_DIR}/${LIB_EXPORTS})
+  if(NOT EXISTS ${exports} OR IS_DIRECTORY ${exports})
+    message(FATAL_ERROR "The export list of ${name}, '${LIB_EXPORTS}', is missing.")
+  endif()
+  room_targets(carried ${LIB_ROOMS})
+  add_library(${name} SHARED)
+  foreach(room ${carried})
+    set(has_code "$<STREQUAL:$<TARGET_PROPERTY:${room},TYPE>,STATIC_LIBRARY>")
+    target_sources(${name} PRIVATE "$<${has_code}:$<TARGET_OBJECTS:${room}>>")
+  endforeach()
+  set_target_properties(${name} PROPERTIES LINKER_LANGUAGE CXX LINK_DEPENDS ${exports})
+  target_link_libraries(${name} PRIVATE ${carried})
+  target_link_options(${name} PRIVATE
+    -Wl,--version-script=${exports} -Wl,--no-undefined -Wl,--gc-sections)
+  install(TARGETS ${name} EXPORT Quennel INCLUDES DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
+  add_dependencies(products ${name})
+endfunction()
+
+# program(NAME FOLDER [USES room...] [TEST_USES room...] [LINKS library...])
+#
+# A program that users start: the code of a folder, on top of rooms and libraries. Its x_test.cpp
+# (NAME_tests) start it too; the macro PROGRAM is its path.
+function(program name folder)
+  cmake_parse_arguments(PROGRAM "" "" "USES;TEST_USES;LINKS" ${ARGN})
+  find_sources(${folder})
+  if(NOT sources)
+    message(FATAL_ERROR "The program ${name} has no sources in ${folder}.")
+  endif()
+  room_targets(used ${PROGRAM_USES})
+  room_targets(test_used ${PROGRAM_TEST_USES})
+  record_walls(${folder} "" "${PROGRAM_USES}" "${PROGRAM_TEST_USES}")
+  add_executable(${name} ${sources})
+  target_link_libraries(${name} PRIVATE ${used} ${PROGRAM_LINKS})
+  install(TARGETS ${name})
+  add_dependencies(products ${name})
+
+  if(tests)
+    add_executable(${name}_tests ${tests})
+    target_compile_definitions(${name}_tests PRIVATE PROGRAM="$<TARGET_FILE:${name}>")
+    target_link_libraries(${name}_tests PRIVATE ${test_used})
+    add_dependencies(${name}_tests ${name})
+    register_tests(${name}_tests)
+  endif()
+endfunction()
+
+# embed(TARGET FILE...)
+#
+# Compiles files into a target, which must be declared in the same CMakeLists.txt. For "pages.tcl",
+# `#include <embedded/pages_tcl.h>` gives the std::string_view `embedded::pages_tcl`, followed by a
+# zero byte. A FILE is named from the top of the tree, or by its full path if the build generates it.
+function(embed target)
+  set(folder ${CMAKE_CURRENT_BINARY_DIR}/${target}.embedded)
+  set(script ${PROJECT_SOURCE_DIR}/cmake/embed_file.cmake)
+  foreach(file ${ARGN})
+    get_filename_component(file ${file} ABSOLUTE BASE_DIR ${PROJECT_SOURCE_DIR})
+    get_filename_component(name ${file} NAME)
+    string(MAKE_C_IDENTIFIER ${name} name)
+    set(header ${folder}/embedded/${name}.h)
+    add_custom_command(OUTPUT ${header} DEPENDS ${file} ${script}
+      COMMAND ${CMAKE_COMMAND} -DINPUT=${file} -DNAME=${name} -DOUTPUT=${header} -P ${script})
+    target_sources(${target} PRIVATE ${header})
+  endforeach()
+  target_include_directories(${target} PRIVATE ${folder})
+endfunction()
+
+# Called last: refuses rooms that were named but never declared, adds the test of the walls, and
+# installs the package by which hosts outside this tree find the libraries.
+function(finish_rooms)
+  get_property(rooms GLOBAL PROPERTY ROOMS)
+  get_property(unknown GLOBAL PROPERTY NAMED_ROOMS)
+  list(REMOVE_ITEM unknown ${rooms})
+  if(unknown)
+    list(REMOVE_DUPLICATES unknown)
+    message(FATAL_ERROR "These rooms are used but not declared: ${unknown}")
+  endif()
+
+  get_property(walls GLOBAL PROPERTY WALLS)
+  file(CONFIGURE OUTPUT ${PROJECT_BINARY_DIR}/walls.cmake CONTENT "${walls}")
+  add_test(NAME Rooms.IncludeOnlyWhatTheyUse COMMAND ${CMAKE_COMMAND}
+    -DWALLS=${PROJECT_BINARY_DIR}/walls.cmake -P ${PROJECT_SOURCE_DIR}/cmake/check_walls.cmake)
+
+  install(EXPORT Quennel NAMESPACE Quennel:: FILE QuennelConfig.cmake
+    DESTINATION ${CMAKE_INSTALL_LIBDIR}/cmake/Quennel)
 endfunction()

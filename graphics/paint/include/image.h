@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-#include "colour_space.h"
+#include "color_space.h"
 #include "olm_object.h"
 #include "pixel_format.h"
 #include "zev_holders.h"

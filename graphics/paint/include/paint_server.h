@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "colour_space.h"
+#include "color_space.h"
 #include "matrix.h"
 #include "olm_object.h"
 

@@ -8,7 +8,7 @@
 
 #include <cstdint>
 
-#include "colour_converter.h"
+#include "color_converter.h"
 #include "image.h"
 #include "paint_server.h"
 #include "row_painter.h"

@@ -10,7 +10,7 @@
 #include <optional>
 #include <span>
 
-#include "colour_converter.h"
+#include "color_converter.h"
 #include "graphics_state.h"
 #include "image.h"
 #include "linearization_table.h"

@@ -1,4 +1,4 @@
-#include "device_colour.h"
+#include "device_color.h"
 
 #include <gtest/gtest.h>
 

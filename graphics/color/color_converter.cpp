@@ -7,12 +7,12 @@
 // Most conversions need one of these steps. A source of a single component has only 256 colours in
 // rows of bytes, so those are converted once and looked up.
 
-#include "colour_converter.h"
+#include "color_converter.h"
 
 #include <algorithm>
 #include <cstring>
 
-#include "device_colour.h"
+#include "device_color.h"
 #include "fixed_point.h"
 
 namespace olm {

@@ -3,7 +3,7 @@
 
 #include <cstdint>
 
-#include "colour_space.h"
+#include "color_space.h"
 
 namespace olm {
 

@@ -4,7 +4,7 @@
 #include <cstdint>
 #include <span>
 
-#include "colour_profile.h"
+#include "color_profile.h"
 #include "function.h"
 #include "object_list.h"
 #include "olm_object.h"

@@ -1,11 +1,11 @@
-#include "colour_space.h"
+#include "color_space.h"
 
 #include <gtest/gtest.h>
 
 #include <functional>
 #include <vector>
 
-#include "colour_converter.h"
+#include "color_converter.h"
 
 namespace olm {
 namespace {
