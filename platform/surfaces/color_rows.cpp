@@ -1,0 +1,92 @@
+#include "color_rows.h"
+
+#include <algorithm>
+#include <climits>
+#include <cstdlib>
+#include <cstring>
+
+namespace surfaces {
+
+bool IsDepth(int32_t depth) {
+  return depth == 1 || depth == 4 || depth == 8 || depth == 15 || depth == 16 || depth == 24 ||
+         depth == 32;
+}
+
+bool IsValid(const SurfacePixels* pixels) {
+  return pixels && pixels->base && pixels->width > 0 && pixels->height > 0 &&
+         IsDepth(pixels->depth) &&
+         pixels->rowBytes >= (size_t(pixels->width) * BitsPerPixel(pixels->depth) + 7) / 8 &&
+         (pixels->depth > 8 || (pixels->palette.colors && pixels->palette.count > 0));
+}
+
+ColorRows::ColorRows(const SurfacePixels& pixels) : pixels_(pixels) {
+  if (pixels.depth <= 8)
+    palette_ = {pixels.palette.colors, size_t(std::min(pixels.palette.count, 1 << pixels.depth))};
+}
+
+uint32_t ColorRows::GetValue(int x, int y) const {
+  const uint8_t* row = pixels_.base + y * pixels_.rowBytes;
+  switch (pixels_.depth) {
+    case 1:
+      return row[x >> 3] >> (~x & 7) & 1;
+    case 4:
+      return row[x >> 1] >> (~x & 1) * 4 & 15;
+    case 8:
+      return row[x];
+    case 15:
+    case 16:
+      return (row[2 * x] | row[2 * x + 1] << 8) & 0x7FFF;
+  }
+  const uint8_t* pixel = row + size_t(x) * (pixels_.depth / 8);
+  return pixel[0] | pixel[1] << 8 | pixel[2] << 16;
+}
+
+void ColorRows::SetValue(int x, int y, uint32_t value) const {
+  uint8_t* row = pixels_.base + y * pixels_.rowBytes;
+  const int bits = BitsPerPixel(pixels_.depth);
+  uint8_t* pixel = row + size_t(x) * bits / 8;
+  if (bits < 8) {
+    const int shift = 8 - bits - x * bits % 8;
+    *pixel = static_cast<uint8_t>((*pixel & ~(((1 << bits) - 1) << shift)) | value << shift);
+  } else {
+    for (int i = 0; i < std::min(bits / 8, 3); ++i) pixel[i] = static_cast<uint8_t>(value >> 8 * i);
+  }
+}
+
+SurfaceColor ColorRows::ColorOf(uint32_t value) const {
+  if (pixels_.depth <= 8) return value < palette_.size() ? palette_[value] & kWhite : 0;
+  if (pixels_.depth > 16) return value;
+  const auto widen = [&](int shift) {
+    const uint32_t five = value >> shift & 31;
+    return five << 3 | five >> 2;
+  };
+  return widen(10) << 16 | widen(5) << 8 | widen(0);
+}
+
+uint32_t ColorRows::ValueOf(SurfaceColor color) {
+  if (pixels_.depth > 16) return color;
+  if (pixels_.depth > 8) return (color >> 9 & 0x7C00) | (color >> 6 & 0x3E0) | (color >> 3 & 0x1F);
+  Found& found = found_[color * 0x9E3779B1u >> 24];
+  if (found.color != color) found = {color, Search(color)};
+  return found.index;
+}
+
+// The first entry whose largest difference in a component is least, then the sum of the three.
+uint8_t ColorRows::Search(SurfaceColor color) const {
+  int best = 0, bestDistance = INT_MAX;
+  for (size_t i = 0; i < palette_.size() && bestDistance > 0; ++i) {
+    int largest = 0, sum = 0;
+    for (const int shift : {0, 8, 16}) {
+      const int difference = std::abs(int(color >> shift & 255) - int(palette_[i] >> shift & 255));
+      largest = std::max(largest, difference);
+      sum += difference;
+    }
+    if (const int distance = largest << 10 | sum; distance < bestDistance) {
+      best = static_cast<int>(i);
+      bestDistance = distance;
+    }
+  }
+  return static_cast<uint8_t>(best);
+}
+
+}  // namespace surfaces

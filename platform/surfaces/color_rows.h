@@ -1,0 +1,45 @@
+// Pixels of every depth as rows of colours, and back.
+#pragma once
+
+#include <array>
+#include <span>
+
+#include "surfaces.h"
+
+namespace surfaces {
+
+inline constexpr SurfaceColor kWhite = 0xFFFFFF;
+
+bool IsDepth(int32_t depth);
+inline int BitsPerPixel(int32_t depth) { return depth == 15 ? 16 : depth; }
+// Whether a caller's record describes rows that can be there.
+bool IsValid(const SurfacePixels* pixels);
+
+// Access to single pixels. The record must stay.
+class ColorRows {
+ public:
+  explicit ColorRows(const SurfacePixels& pixels);
+
+  SurfaceColor Get(int x, int y) const { return ColorOf(GetValue(x, y)); }
+  void Set(int x, int y, SurfaceColor color) { SetValue(x, y, ValueOf(color)); }
+
+  // A pixel's bits as they are stored, without the spare ones.
+  uint32_t GetValue(int x, int y) const;
+  void SetValue(int x, int y, uint32_t value) const;
+  SurfaceColor ColorOf(uint32_t value) const;
+  uint32_t ValueOf(SurfaceColor color);  // of the nearest colour
+
+ private:
+  struct Found {
+    SurfaceColor color = ~0u;
+    uint8_t index = 0;
+  };
+
+  uint8_t Search(SurfaceColor color) const;
+
+  const SurfacePixels& pixels_;
+  std::span<const SurfaceColor> palette_;
+  std::array<Found, 256> found_;  // the latest searches, by a hash of the colour
+};
+
+}  // namespace surfaces
