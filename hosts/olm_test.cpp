@@ -1,113 +1,11 @@
 // The graphics manager as a host meets it: the binder's lookup function, and names.
 
-#include "olm.h"
-
-#include <gmock/gmock.h>
-#include <malloc.h>
-
-#include <cstdlib>
-#include <string>
-#include <vector>
+#include "test_graphics_manager.h"
 
 namespace {
 
 using testing::ElementsAre;
 using testing::IsEmpty;
-
-// Every interface that the library offers.
-#define ALL_INTERFACES(INTERFACE)          \
-  INTERFACE(OLMNewColorSpaceInterface)     \
-  INTERFACE(OLMColorSpaceInterface)        \
-  INTERFACE(OLMNewColorSpaceListInterface) \
-  INTERFACE(OLMColorSpaceListInterface)    \
-  INTERFACE(OLMNewImageInterface)          \
-  INTERFACE(OLMImageInterface)             \
-  INTERFACE(OLMNewImageListInterface)      \
-  INTERFACE(OLMImageListInterface)         \
-  INTERFACE(OLMNewPaintInterface)          \
-  INTERFACE(OLMPortInterface)              \
-  INTERFACE(OLMGStatePortInterface)        \
-  INTERFACE(OLMRasterDeviceInterface)      \
-  INTERFACE(OLMNewRasterPortInterface)     \
-  INTERFACE(OLMRasterPortInterface)
-
-// A host whose memory the sanitizers watch and which counts what is not given back.
-class GraphicsManager : public testing::Test {
- protected:
-  GraphicsManager() {
-    reports.clear();
-    blocks = 0;
-    find = ZEVInitialize2(
-        nullptr, nullptr, [](size_t size) { return ++blocks, std::malloc(size); },
-        [](void* block, size_t size) {
-          blocks += !block;
-          return std::realloc(block, size);
-        },
-        [](void* block) {
-          blocks -= block != nullptr;
-          std::free(block);
-        },
-        malloc_usable_size, [](const char* text) { reports.push_back(text); });
-    EXPECT_TRUE(FetchZEVContainerInterface(find, &containers));
-    EXPECT_TRUE(FetchZEVErrorInterface(find, &errors));
-    EXPECT_TRUE(FetchZEVStringInterface(find, &strings));
-    EXPECT_TRUE(FetchZEVMemoryInterface(find, &memory));
-  }
-  ~GraphicsManager() override {
-    for (auto handle = held.rbegin(); handle != held.rend(); ++handle) containers.Release(*handle);
-    OLMTerminate();
-    ZEVTerminate();
-    EXPECT_EQ(blocks, 0) << "blocks of memory were not given back";
-  }
-
-  void Start() {
-    ASSERT_EQ(OLMInitialize(find), 1);
-#define FETCH(Interface) EXPECT_TRUE(Fetch##Interface(find, &Interface)) << #Interface;
-    ALL_INTERFACES(FETCH)
-#undef FETCH
-  }
-
-  ZEVContainer* Keep(ZEVContainer* handle) {
-    EXPECT_TRUE(handle);
-    if (handle) containers.AddRef(handle), held.push_back(handle);
-    return handle;
-  }
-  ZEVContainer* NewSpace(int32_t family) {
-    return Keep(OLMNewColorSpaceInterface.NewBaseColorSpace(family, 0, 0));
-  }
-  ZEVContainer* NewGrayImage(int32_t width, int32_t height) {
-    const OLMIntRect bounds = {0, 0, width, height};
-    ZEVContainer* image = Keep(OLMNewImageInterface.NewAlloc(
-        NewSpace(OLMFamilyGray), &bounds, 8, 0, 0, nullptr, nullptr, nullptr, nullptr));
-    OLMImageInterface.InitBuffer(image, 255);
-    return image;
-  }
-  // Draws on `image`, black.
-  ZEVContainer* NewPort(ZEVContainer* image) {
-    ZEVError* error = nullptr;
-    return Keep(OLMNewRasterPortInterface.NewImagePort(image, &error));
-  }
-  int At(ZEVContainer* image, int x, int y) {
-    const auto* pixels = static_cast<const uint8_t*>(OLMImageInterface.PeekBaseAddr(image));
-    return pixels[y * OLMImageInterface.GetByteWidth(image) + x];
-  }
-  std::string TextOf(ZEVError* error) {
-    return error ? strings.GetCString(errors.GetErrorMessage(error)) : "";
-  }
-
-#define DECLARE(Interface) _t_##Interface Interface{};
-  ALL_INTERFACES(DECLARE)
-#undef DECLARE
-  _t_ZEVContainerInterface containers;
-  _t_ZEVErrorInterface errors;
-  _t_ZEVStringInterface strings;
-  _t_ZEVMemoryInterface memory;
-  ZEVGetProcAddress* find;
-  std::vector<ZEVContainer*> held;
-
-  static inline std::vector<std::string> reports;
-  static inline int blocks;
-};
 
 TEST_F(GraphicsManager, StartsOnceUntilItEnds) {
   EXPECT_EQ(OLMGetVersion(), 0x40812);

@@ -325,7 +325,8 @@ void ColorSpace::ConvertToBase(const float* in, float* out, const ColorSpace& ta
     }
     case ColorFamily::DeviceN:
       if (!tint_) throw OLMInternalException();  // its profile needs a colour engine
-      return tint_->Evaluate(in, out);
+      tint_->Evaluate(in, out);
+      return;
     case ColorFamily::Indexed: {
       const int index = std::clamp(RoundToInt(in[0]), 0, indexedEntries_ - 1);
       const std::byte* entry = &indexedTable_[static_cast<size_t>(index * indexedEntryBytes_)];

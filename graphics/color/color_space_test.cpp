@@ -15,16 +15,15 @@ using Bytes = std::vector<uint8_t>;
 
 class TestFunction : public Function {
  public:
-  TestFunction(int in, int out, std::function<void(const float*, float*)> evaluate)
-      : in_(in), out_(out), evaluate_(std::move(evaluate)) {}
-  int DimIn() const override { return in_; }
-  int DimOut() const override { return out_; }
-  std::span<const float> Domain() const override { return {}; }
-  std::span<const float> Range() const override { return {}; }
-  void Evaluate(const float* in, float* out) const override { evaluate_(in, out); }
+  TestFunction(uint32_t in, uint32_t out, std::function<void(const float*, float*)> evaluate)
+      : Function(FunctionType::Calculator, {in, nullptr, out}), evaluate_(std::move(evaluate)) {}
+  FunctionError Evaluate(const float* in, float* out) const override {
+    evaluate_(in, out);
+    return FunctionError::None;
+  }
+  bool Equal(const Function& other) const override { return this == &other; }
 
  private:
-  int in_, out_;
   std::function<void(const float*, float*)> evaluate_;
 };
 

@@ -21,6 +21,8 @@
 #ifndef OLM_H
 #define OLM_H
 
+#include "olm_function.h"
+#include "olm_halftone.h"
 #include "zev.h"
 
 #ifdef __cplusplus

@@ -14,6 +14,9 @@ struct PublishedInterface {
 using InterfacesOfFile = std::span<const PublishedInterface>();
 
 InterfacesOfFile ColorSpaceInterfaces;
+InterfacesOfFile DataSourceInterfaces;
+InterfacesOfFile FunctionInterfaces;
+InterfacesOfFile HalftoneInterfaces;
 InterfacesOfFile PaintInterfaces;
 InterfacesOfFile PortInterfaces;
 InterfacesOfFile RasterDeviceInterfaces;

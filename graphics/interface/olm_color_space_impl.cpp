@@ -8,28 +8,22 @@ namespace {
 
 // ---- Making ----
 
-template <typename Make>
-ZEVContainer* NewSpace(Make make) {
-  return Reported<ZEVContainer*>(nullptr, [&] { return HandOver(make()); });
-}
-
 ZEVContainer* OLMNewColorSpaceBaseProcV3(int32_t family, int32_t hasAlpha, int32_t overprintMode) {
-  return NewSpace(
-      [&] { return ColorSpace::NewBase(ColorFamily{family}, hasAlpha, overprintMode); });
+  return Made([&] { return ColorSpace::NewBase(ColorFamily{family}, hasAlpha, overprintMode); });
 }
 ZEVContainer* OLMNewColorSpaceBaseProcV2(int32_t family, int32_t hasAlpha) {
   return OLMNewColorSpaceBaseProcV3(family, hasAlpha, true);
 }
 ZEVContainer* OLMNewColorSpaceUcrBgProc(int32_t family, ZEVContainer* undercolourRemoval,
                                         ZEVContainer* blackGeneration) {
-  return NewSpace([&] {
+  return Made([&] {
     return ColorSpace::NewUcrBg(ColorFamily{family}, Optional<Function>(undercolourRemoval),
                                 Optional<Function>(blackGeneration));
   });
 }
 ZEVContainer* OLMNewColorSpaceCalProcV3(ZEVContainer* profile, int32_t hasAlpha,
                                         int32_t overprintMode) {
-  return NewSpace(
+  return Made(
       [&] { return ColorSpace::NewCal(Required<ColorProfile>(profile), hasAlpha, overprintMode); });
 }
 ZEVContainer* OLMNewColorSpaceCalProcV2(ZEVContainer* profile, int32_t hasAlpha) {
@@ -39,7 +33,7 @@ ZEVContainer* OLMNewColorSpaceCalProcV2(ZEVContainer* profile, int32_t hasAlpha)
 ZEVContainer* OLMNewColorSpaceSeparationProcV3(const char* colorant, ZEVContainer* alternate,
                                                const float* alternateColor, int32_t isSpotColor,
                                                int32_t hasAlpha, float solidity) {
-  return NewSpace([&] {
+  return Made([&] {
     const auto space = Required<ColorSpace>(alternate);
     const size_t components = alternateColor ? static_cast<size_t>(space->NumComponents()) : 0;
     return ColorSpace::NewSeparation(colorant, space, {alternateColor, components}, isSpotColor,
@@ -49,7 +43,7 @@ ZEVContainer* OLMNewColorSpaceSeparationProcV3(const char* colorant, ZEVContaine
 ZEVContainer* OLMNewColorSpaceSeparation2ProcV3(const char* colorant, ZEVContainer* alternate,
                                                 ZEVContainer* tintTransform, int32_t isSpotColor,
                                                 int32_t hasAlpha, float solidity) {
-  return NewSpace([&] {
+  return Made([&] {
     return ColorSpace::NewSeparation2(colorant, Required<ColorSpace>(alternate),
                                       Required<Function>(tintTransform), isSpotColor, hasAlpha,
                                       solidity);
@@ -58,7 +52,7 @@ ZEVContainer* OLMNewColorSpaceSeparation2ProcV3(const char* colorant, ZEVContain
 ZEVContainer* OLMNewColorSpaceSeparation3ProcV2(ZEVContainer* process, uint32_t index,
                                                 int32_t hasAlpha) {
   if (index >= 16) return nullptr;
-  return NewSpace([&] {
+  return Made([&] {
     return ColorSpace::NewSeparation3(Required<ColorSpace>(process), static_cast<int>(index),
                                       hasAlpha);
   });
@@ -67,7 +61,7 @@ ZEVContainer* OLMNewColorSpaceSeparation3ProcV2(ZEVContainer* process, uint32_t 
 ZEVContainer* OLMNewColorSpaceDeviceNProcV3(const char* const* colorants, ZEVContainer* alternate,
                                             ZEVContainer* tintTransform,
                                             ZEVContainer* colorSpaceList, int32_t hasAlpha) {
-  return NewSpace([&] {
+  return Made([&] {
     const auto tint = Required<Function>(tintTransform);
     return ColorSpace::NewDeviceN({&Given(colorants), static_cast<size_t>(tint->DimIn())},
                                   Required<ColorSpace>(alternate), tint,
@@ -80,7 +74,7 @@ ZEVContainer* OLMNewColorSpaceDeviceNProcV2(const char* const* colorants, ZEVCon
 }
 ZEVContainer* OLMNewColorSpaceDeviceN2Proc(const char* const* colorants, ZEVContainer* profile,
                                            ZEVContainer* colorSpaceList, int32_t hasAlpha) {
-  return NewSpace([&] {
+  return Made([&] {
     const auto inks = Required<ColorProfile>(profile);
     return ColorSpace::NewDeviceN2(
         {&Given(colorants), static_cast<size_t>(inks->GetNumComponents())}, inks,
@@ -90,7 +84,7 @@ ZEVContainer* OLMNewColorSpaceDeviceN2Proc(const char* const* colorants, ZEVCont
 
 ZEVContainer* OLMNewColorSpaceIndexedProcV3(ZEVContainer* base, const void* table, int32_t entries,
                                             int32_t entryBytes, uint32_t encoding) {
-  return NewSpace([&] {
+  return Made([&] {
     return ColorSpace::NewIndexed(Required<ColorSpace>(base), static_cast<const std::byte*>(table),
                                   entries, entryBytes, encoding);
   });

@@ -3,6 +3,7 @@
 #include <cmath>
 
 #include "interfaces.h"
+#include "interp_function.h"
 #include "proc_conventions.h"
 
 namespace olm {
@@ -61,27 +62,14 @@ void OLMPortDefineAllSpotColorsAsPlatesProc(ZEVContainer* port, int32_t) {
 
 // ---- Blending in linear light ----
 
-class GammaFunction : public Function {
- public:
-  explicit GammaFunction(float gamma) : gamma_(gamma) {}
-
-  int DimIn() const override { return 1; }
-  int DimOut() const override { return 1; }
-  std::span<const float> Domain() const override { return kUnit; }
-  std::span<const float> Range() const override { return kUnit; }
-  void Evaluate(const float* in, float* out) const override { *out = std::pow(*in, gamma_); }
-
- private:
-  static constexpr float kUnit[] = {0, 1};
-  float gamma_;
-};
-
 void OLMPortSetLinearizationFunctionProc(ZEVContainer* port, ZEVContainer* function) {
   Stored(port, [&](BasePort& p) { p.linearization.SetFunction(Optional<Function>(function)); });
 }
 void OLMPortSetBlendingGammaProc(ZEVContainer* port, float gamma) {
   Stored(port, [&](BasePort& p) {
-    p.linearization.SetFunction(gamma == 1 ? nullptr : Ref<Function>(New<GammaFunction>(gamma)));
+    const OLMInterpFunctionParams power{nullptr, nullptr, gamma};
+    p.linearization.SetFunction(gamma == 1 ? nullptr
+                                           : New<InterpFunction>(FunctionSignature{}, power));
   });
 }
 float OLMPortGetBlendingGammaProc(ZEVContainer*) { return 1; }

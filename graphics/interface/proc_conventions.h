@@ -16,6 +16,8 @@
 #include <concepts>
 #include <type_traits>
 
+#include "data_source.h"
+#include "halftone.h"
 #include "image.h"
 #include "olm.h"
 #include "port.h"
@@ -44,6 +46,14 @@ template <>
 struct ClassOf<ImageList> : IsOf<ObjectClass::ImageList> {};
 template <>
 struct ClassOf<Function> : IsOf<ObjectClass::Function> {};
+template <>
+struct ClassOf<FunctionList> : IsOf<ObjectClass::FunctionList> {};
+template <>
+struct ClassOf<ObjDataSource> : IsOf<ObjectClass::DataSource> {};
+template <>
+struct ClassOf<Halftone> : IsOf<ObjectClass::Halftone> {};
+template <>
+struct ClassOf<HalftoneList> : IsOf<ObjectClass::HalftoneList> {};
 
 // The object behind a handle, which need not have a reference. Throws for null and for other kinds.
 template <typename T>
@@ -78,6 +88,20 @@ template <typename T>
 T& Given(T* argument) {
   if (!argument) throw HVNException("an argument is missing");
   return *argument;
+}
+
+// Writes an output, unless the caller has left it out.
+template <typename T>
+void Put(T* output, std::type_identity_t<T> value) {
+  if (output) *output = value;
+}
+
+// The object as one of a derived class; OLMInternalException when it is of another.
+template <typename Derived, typename Base>
+Derived& As(Base& object) {
+  auto* derived = dynamic_cast<Derived*>(&object);
+  if (!derived) throw OLMInternalException();
+  return *derived;
 }
 
 inline FloatMatrix MatrixOf(const OLMMatrix* matrix) {
@@ -117,6 +141,12 @@ void Reported(Body body) {
   } catch (...) {
     ReportCurrentError();
   }
+}
+
+// What a New proc answers: the handle of the object that `make` returns, or null.
+template <typename Make>
+ZEVContainer* Made(Make make) {
+  return Reported<ZEVContainer*>(nullptr, [&] { return HandOver(make()); });
 }
 
 // What `get` says of the object behind a handle.

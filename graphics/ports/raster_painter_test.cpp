@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "alpha_tables.h"
+#include "interp_function.h"
 
 namespace olm {
 namespace {
@@ -228,17 +229,9 @@ Ref<ImageObj> ImageOf(std::initializer_list<uint8_t> pixel, bool alpha, int enco
   return image;
 }
 
-class Square : public Function {
- public:
-  int DimIn() const override { return 1; }
-  int DimOut() const override { return 1; }
-  std::span<const float> Domain() const override { return kUnit; }
-  std::span<const float> Range() const override { return kUnit; }
-  void Evaluate(const float* in, float* out) const override { *out = *in * *in; }
-
- private:
-  static constexpr float kUnit[] = {0, 1};
-};
+Ref<Function> Square() {
+  return New<InterpFunction>(FunctionSignature{}, OLMInterpFunctionParams{nullptr, nullptr, 2});
+}
 
 TEST(RunPainter, PixelsThatPaintThemselves) {
   // Half of 155, 55 and 5 under what white leaves.
@@ -252,7 +245,7 @@ TEST(RunPainter, PixelsThatPaintThemselves) {
 
   // In linear light a quarter is the square of a half.
   LinearizationTable gamma;
-  gamma.SetFunction(New<Square>());
+  gamma.SetFunction(Square());
   EXPECT_EQ(OverWhite(IRasterPaint::OfDevice(ImageOf({255, 64, 0, 255}, true)), &gamma),
             (Bytes{128, 0, 255}));
 }

@@ -1,27 +1,158 @@
-// Functions of clients: tints, transfers, linearization.
+// Functions from m numbers to n numbers: the colours of shadings, tints, transfers, linearization.
+//
+// A function evaluates single points exactly, and runs of evenly spaced points straight into bytes.
+// Runs take short cuts of their own, so the two may differ by a step. Functions are immutable.
 #pragma once
 
+#include <cstdint>
 #include <span>
 
+#include "matrix.h"
 #include "olm_object.h"
 
 namespace olm {
 
+enum class FunctionType : int32_t { Sampled, Exponential, Stitching, Calculator };
+
+// Only calculator programs fail. The numbers are those that clients see.
+enum class FunctionError : int32_t {
+  None = 0,
+  StackOverflow = 1,
+  StackUnderflow = 2,
+  TypeCheck = 3,
+  UndefinedResult = 4,
+  RangeCheck = 6,
+};
+
+// What all kinds of functions are made of. The arrays hold (least, most) pairs and are copied.
+struct FunctionSignature {
+  uint32_t inputs = 1;
+  const float* domain = nullptr;  // null: 0 to 1
+  uint32_t outputs = 1;
+  const float* range = nullptr;  // null: no limits
+};
+
+// Where a run goes: `count` pixels, `stride` bytes apart, each a byte for each output.
+struct FunctionRun {
+  uint8_t* bytes;
+  size_t stride;
+  int count;
+  // A pair (a, b) for each output, whose value v counts as (v - a) b; or null.
+  const float* outputMap = nullptr;
+
+  FunctionRun Part(int first, int length) const {
+    return {bytes + static_cast<size_t>(first) * stride, stride, length, outputMap};
+  }
+  // Stores a value of 0 to 1, after the map.
+  void Put(int pixel, int output, float value) const {
+    if (outputMap) value = (value - outputMap[2 * output]) * outputMap[2 * output + 1];
+    const float scaled = value * 255 + 0.5f;
+    bytes[static_cast<size_t>(pixel) * stride + static_cast<size_t>(output)] =
+        scaled >= 255 ? 255
+        : scaled > 0  ? static_cast<uint8_t>(scaled)
+                      : 0;
+  }
+};
+
+// The inputs of a row of device pixels, for functions of two inputs.
+struct FunctionRow {
+  // From pixel (x, y) on, under a matrix from the device to the inputs.
+  FunctionRow(int x, int y, const FloatMatrix& matrix);
+
+  FloatPoint At(int pixel) const {
+    return {static_cast<float>(startX + pixel * stepX), static_cast<float>(startY + pixel * stepY)};
+  }
+
+  double startX, startY, stepX, stepY;
+};
+
+// Makes colours of another space for a shading that is converted.
+class ConstBlender {
+ public:
+  // From a colour of GetInputCount() components, or else from the function's input.
+  virtual void Blend(const float* in, float* out) = 0;
+  virtual bool TakesFunctionInput() const { return false; }
+  virtual int GetInputCount() const = 0;
+  virtual void SelectPiece(size_t /*piece*/) {}  // of a stitching function, before its colours
+
+ protected:
+  ~ConstBlender() = default;
+};
+
 class Function : public OLMObject {
  public:
-  Function() : OLMObject(ObjectClass::Function) {}
+  FunctionType Type() const { return type_; }
+  int DimIn() const { return static_cast<int>(domain_.size() / 2); }
+  int DimOut() const { return outputs_; }
+  std::span<const float> Domain() const { return domain_; }  // a (least, most) pair for each input
+  std::span<const float> Range() const { return range_; }    // the same for outputs; may be empty
 
-  virtual int DimIn() const = 0;
-  virtual int DimOut() const = 0;
-  virtual std::span<const float> Domain() const = 0;  // a (least, most) pair for each input
-  virtual std::span<const float> Range() const = 0;   // the same for outputs; empty: none given
-  virtual void Evaluate(const float* in, float* out) const = 0;
-  virtual bool Equal(const Function& other) const { return this == &other; }
+  // Inputs are held within the domain, outputs within the range.
+  virtual FunctionError Evaluate(const float* in, float* out) const = 0;
+
+  // Along the first input: start, start + step, and so on.
+  virtual void EvaluateRun(const FunctionRun& run, float start, float step) const;
+  // For functions of two inputs. A pixel outside the domain stays as it is and gets a coverage of
+  // 0, any other 255; `coverage` may be null.
+  virtual void EvaluateRow(const FunctionRun& run, const FunctionRow& row, uint8_t* coverage) const;
+
+  // This function followed by the blender, whose colours have `components` values, as a table of
+  // bytes. Null unless it has one input, and outputs that the blender takes.
+  virtual Ref<Function> BuildTable(int components, ConstBlender& blender) const;
+
+  virtual bool Equal(const Function& other) const;
+
+ protected:
+  // OLMInternalException without inputs or outputs.
+  Function(FunctionType type, const FunctionSignature& signature);
+
+  float ClampInput(int input, float value) const {
+    return std::min(std::max(value, domain_[2 * input]), domain_[2 * input + 1]);
+  }
+  float ClampOutput(int output, float value) const {
+    if (range_.empty()) return value;
+    return std::min(std::max(value, range_[2 * output]), range_[2 * output + 1]);
+  }
+  // Calls paint(pixel, point) for the pixels of a row that lie in the domain.
+  template <typename Paint>
+  void ForPixelsInDomain(int count, const FunctionRow& row, uint8_t* coverage, Paint paint) const {
+    const float x0 = domain_[0], x1 = domain_[1], y0 = domain_[2], y1 = domain_[3];
+    for (int i = 0; i < count; ++i) {
+      const FloatPoint point = row.At(i);
+      const bool inside = point.x >= x0 && point.x <= x1 && point.y >= y0 && point.y <= y1;
+      if (coverage) coverage[i] = inside ? 255 : 0;
+      if (inside) paint(i, point);
+    }
+  }
+
+  // A copy of `count` values; without them, `pattern` repeated.
+  static Vector<float> CopyOr(const float* values, size_t count,
+                              std::initializer_list<float> pattern);
+
+ private:
+  FunctionType type_;
+  int outputs_;
+  Vector<float> domain_, range_;
 };
 
 // Null equals null.
 inline bool FunctionEqual(const Function* a, const Function* b) {
   return a == b || (a && b && a->Equal(*b));
 }
+
+// Functions in the order in which they came; the same one may come again. Clients can add to a list
+// at any time, so whoever has checked its functions keeps a copy of them.
+class FunctionList : public OLMObject {
+ public:
+  explicit FunctionList(Ref<Function> first = nullptr) : OLMObject(ObjectClass::FunctionList) {
+    if (first) Add(std::move(first));
+  }
+
+  void Add(Ref<Function> function) { functions_.push_back(std::move(function)); }
+  const Vector<Ref<Function>>& Objects() const { return functions_; }
+
+ private:
+  Vector<Ref<Function>> functions_;
+};
 
 }  // namespace olm

@@ -1,0 +1,65 @@
+// The stack machine that runs calculator programs.
+//
+// It keeps its first error. What fails after that is harmless (a failed pop gives 0), so operators
+// don't check between their steps; the program stops after the operator.
+#pragma once
+
+#include <span>
+
+#include "function.h"
+#include "olm_function.h"
+
+namespace olm {
+
+inline std::span<const OLMCalculatorItem> ItemsOf(const OLMCalculatorBlock& block) {
+  return {block.items, block.count};
+}
+
+class Calculator {
+ public:
+  void PushReal(double value);
+  float PopReal();  // or an integer, converted
+  void Run(const OLMCalculatorBlock& block);
+  FunctionError Finish();  // items left on the stack are an error too
+
+ private:
+  using Item = OLMCalculatorItem;
+  static constexpr int kCapacity = 100;
+
+  void Fail(FunctionError error);
+  void Push(const Item& item);
+  void PushInteger(int64_t value, int32_t type = OLMItemInteger);  // keeps the low 32 bits
+  void PushBoolean(bool value) { PushInteger(value, OLMItemBoolean); }
+  Item Pop();
+  Item Pop(int32_t type);
+  Item PopNumber();
+  int32_t PopInteger();  // or a real that is one
+  int32_t PopCount();
+  bool CanMove(int64_t count);  // the top items, which must be there and be no procedures
+
+  void Operate(int32_t code);
+  template <typename Operation>
+  void Arithmetic(Operation operation);
+  template <typename Operation>
+  void Logic(Operation operation);
+  template <typename Comparison>
+  void Compare(Comparison comparison);
+  bool PopEqual();
+  void Sign(int32_t code);
+  void Round(int32_t code);
+  void Divide(int32_t code);
+  void Choose(int32_t code);
+  void Not();
+  void Shift();
+  void Power();
+  void Atan();
+  void Sqrt();
+  void CopyFrom(int64_t depth);
+  void Roll();
+
+  Item stack_[kCapacity];
+  int size_ = 0;
+  FunctionError error_ = FunctionError::None;
+};
+
+}  // namespace olm

@@ -1,0 +1,81 @@
+#include "function.h"
+
+#include "sampled_function.h"
+
+namespace olm {
+
+FunctionRow::FunctionRow(int x, int y, const FloatMatrix& m)
+    : startX(double{m.a} * x + double{m.c} * y + m.tx),
+      startY(double{m.b} * x + double{m.d} * y + m.ty),
+      stepX(m.a),
+      stepY(m.b) {}
+
+Function::Function(FunctionType type, const FunctionSignature& signature)
+    : OLMObject(ObjectClass::Function), type_(type), outputs_(static_cast<int>(signature.outputs)) {
+  constexpr uint32_t kMostValues = 0xFFFF;
+  if (signature.inputs == 0 || signature.outputs == 0 || signature.inputs > kMostValues ||
+      signature.outputs > kMostValues)
+    throw OLMInternalException();
+  domain_ = CopyOr(signature.domain, 2 * size_t{signature.inputs}, {0, 1});
+  if (signature.range) range_.assign(signature.range, signature.range + 2 * outputs_);
+}
+
+Vector<float> Function::CopyOr(const float* values, size_t count,
+                               std::initializer_list<float> pattern) {
+  if (values) return {values, values + count};
+  Vector<float> copy(count);
+  for (size_t i = 0; i < count; ++i) copy[i] = pattern.begin()[i % pattern.size()];
+  return copy;
+}
+
+void Function::EvaluateRun(const FunctionRun& run, float start, float step) const {
+  Vector<float> in(static_cast<size_t>(DimIn())), out(static_cast<size_t>(outputs_));
+  for (int i = 0; i < run.count; ++i) {
+    in[0] = start + static_cast<float>(i) * step;
+    Evaluate(in.data(), out.data());
+    for (int j = 0; j < outputs_; ++j) run.Put(i, j, out[j]);
+  }
+}
+
+void Function::EvaluateRow(const FunctionRun& run, const FunctionRow& row,
+                           uint8_t* coverage) const {
+  // The outputs of a calculator count relative to its range, unless the map says what they mean.
+  const bool relative = type_ == FunctionType::Calculator && !run.outputMap;
+  Vector<float> out(static_cast<size_t>(outputs_));
+  ForPixelsInDomain(run.count, row, coverage, [&](int i, FloatPoint point) {
+    const float in[] = {point.x, point.y};
+    Evaluate(in, out.data());
+    for (int j = 0; j < outputs_; ++j)
+      run.Put(i, j,
+              relative ? (out[j] - range_[2 * j]) / (range_[2 * j + 1] - range_[2 * j]) : out[j]);
+  });
+}
+
+Ref<Function> Function::BuildTable(int components, ConstBlender& blender) const {
+  constexpr uint32_t kEntries = 256;
+  const bool takesInput = blender.TakesFunctionInput();
+  if (DimIn() != 1 || (!takesInput && blender.GetInputCount() != outputs_)) return nullptr;
+
+  const size_t size = static_cast<size_t>(components);
+  zev::TZEVSharedBuffer bytes(kEntries * size);
+  const FunctionRun table{reinterpret_cast<uint8_t*>(bytes.data()), size, kEntries};
+  Vector<float> out(static_cast<size_t>(outputs_)), color(size);
+  for (int i = 0; i < table.count; ++i) {
+    const float t = domain_[0] + (domain_[1] - domain_[0]) * static_cast<float>(i) / (kEntries - 1);
+    if (!takesInput) Evaluate(&t, out.data());
+    blender.Blend(takesInput ? &t : out.data(), color.data());
+    for (int j = 0; j < components; ++j) table.Put(i, j, color[j]);
+  }
+  const Vector<float> range = CopyOr(nullptr, 2 * size, {0, 1});
+  return New<SampledFunction>(
+      FunctionSignature{1, domain_.data(), static_cast<uint32_t>(size), range.data()},
+      OLMSampledFunctionParams{SampledFunction::kLinear, nullptr, nullptr, &kEntries},
+      New<SampleFunctionDataSource>(std::move(bytes), 8));
+}
+
+bool Function::Equal(const Function& other) const {
+  return type_ == other.type_ && outputs_ == other.outputs_ && domain_ == other.domain_ &&
+         range_ == other.range_;
+}
+
+}  // namespace olm

@@ -1,0 +1,29 @@
+// A function computed by a program of the PostScript calculator (olm_function.h has its form).
+#pragma once
+
+#include "function.h"
+#include "olm_function.h"
+
+namespace olm {
+
+class PCFunction : public Function {
+ public:
+  // Copies the program with all its procedures. OLMInternalException without a range, for a missing
+  // block or missing items, and for procedures that nest or multiply without end.
+  PCFunction(const FunctionSignature& signature, const OLMCalculatorBlock* program);
+
+  const OLMCalculatorBlock& GetProgram() const { return blocks_.front(); }
+
+  // After an error the outputs are the least of their ranges.
+  FunctionError Evaluate(const float* in, float* out) const override;
+  bool Equal(const Function& other) const override;
+
+ private:
+  const OLMCalculatorBlock* Copy(const OLMCalculatorBlock& block);
+
+  // Reserved in full before the copy, since they point at each other.
+  Vector<OLMCalculatorBlock> blocks_;
+  Vector<OLMCalculatorItem> items_;
+};
+
+}  // namespace olm

@@ -1,0 +1,40 @@
+// A function whose domain is cut into parts, with a function of one input, a piece, for each.
+#pragma once
+
+#include "function.h"
+
+namespace olm {
+
+class StitchFunction : public Function {
+ public:
+  // For k functions, k - 1 bounds and k encode pairs (null: 0 to 1). HVNException when there are no
+  // functions, or their domains or ranges don't fit; OLMInternalException for missing bounds and
+  // for functions with other numbers of inputs or outputs.
+  StitchFunction(const FunctionSignature& signature, Ref<FunctionList> list, const float* bounds,
+                 const float* encode);
+
+  const Ref<FunctionList>& GetFunctionList() const { return list_; }
+  std::span<const Ref<Function>> Pieces() const { return pieces_; }
+  std::span<const float> Bounds() const { return bounds_; }
+  std::span<const float> Encode() const { return encode_; }
+
+  // A value on a bound belongs to the piece above it.
+  FunctionError Evaluate(const float* in, float* out) const override;
+  // Gives each piece a whole number of pixels.
+  void EvaluateRun(const FunctionRun& run, float start, float step) const override;
+  Ref<Function> BuildTable(int components, ConstBlender& blender) const override;
+  bool Equal(const Function& other) const override;
+
+ private:
+  void CheckPiece(const Function& piece) const;
+  size_t PieceAt(float x) const;
+  float Start(size_t piece) const { return piece == 0 ? Domain()[0] : bounds_[piece - 1]; }
+  float End(size_t piece) const { return piece == bounds_.size() ? Domain()[1] : bounds_[piece]; }
+  float Encoded(size_t piece, float x) const;
+
+  Ref<FunctionList> list_;
+  Vector<Ref<Function>> pieces_;
+  Vector<float> bounds_, encode_;
+};
+
+}  // namespace olm

@@ -1,0 +1,104 @@
+#include "stitch_function.h"
+
+#include <algorithm>
+
+namespace olm {
+
+StitchFunction::StitchFunction(const FunctionSignature& signature, Ref<FunctionList> list,
+                               const float* bounds, const float* encode)
+    : Function(FunctionType::Stitching, signature), list_(std::move(list)) {
+  if (!list_ || list_->Objects().empty())
+    throw HVNException("StitchFunction: Must have function list to construct stitch function.");
+  pieces_ = list_->Objects();
+  for (const Ref<Function>& piece : pieces_) CheckPiece(*piece);
+  if (!bounds && pieces_.size() > 1) throw OLMInternalException();
+  bounds_ = CopyOr(bounds, pieces_.size() - 1, {});
+  encode_ = CopyOr(encode, 2 * pieces_.size(), {0, 1});
+}
+
+void StitchFunction::CheckPiece(const Function& piece) const {
+  if (piece.DimIn() != 1 || piece.DimOut() != DimOut()) throw OLMInternalException();
+  if (piece.Domain()[0] > Domain()[0] || piece.Domain()[1] < Domain()[1])
+    throw HVNException("StitchFunction: invalid function domain.");
+  if (Range().empty()) return;
+  if (piece.Range().empty())
+    throw HVNException(
+        "StitchFunction: Individual functions must have range within stitch function range.");
+  for (size_t i = 0; i < Range().size(); i += 2)
+    if (piece.Range()[i] < Range()[i] || piece.Range()[i + 1] > Range()[i + 1])
+      throw HVNException(
+          "StitchFunction: Range of individual functions must be within stitch function range.");
+}
+
+size_t StitchFunction::PieceAt(float x) const {
+  const auto above = std::ranges::find_if(bounds_, [x](float bound) { return x < bound; });
+  return static_cast<size_t>(above - bounds_.begin());
+}
+
+float StitchFunction::Encoded(size_t piece, float x) const {
+  const float start = Start(piece), end = End(piece);
+  const float* encode = &encode_[2 * piece];
+  if (start == end) return encode[0];
+  return encode[0] + (x - start) * (encode[1] - encode[0]) / (end - start);
+}
+
+FunctionError StitchFunction::Evaluate(const float* in, float* out) const {
+  const float x = ClampInput(0, in[0]);
+  const size_t piece = PieceAt(x);
+  const float t = Encoded(piece, x);
+  // The pieces' ranges lie within this function's.
+  return pieces_[piece]->Evaluate(&t, out);
+}
+
+void StitchFunction::EvaluateRun(const FunctionRun& run, float start, float step) const {
+  if (!(step > 0) || run.count <= 0) return Function::EvaluateRun(run, start, step);
+
+  const size_t last = bounds_.size();
+  size_t piece = PieceAt(start);
+  bool firstIsEmpty = piece > 0 && start == Domain()[0] && start == bounds_[0];
+  int done = 0;
+  for (float t = start; done < run.count; t = End(piece++)) {
+    const int left = run.count - done;
+    const int wanted = RoundToInt((End(piece) - t) / step);
+    const int length = piece == last || wanted < 0 ? left : std::min(wanted, left);
+    firstIsEmpty |= done + length == 0;
+    if (length == 0) continue;
+    // The piece is stretched over its pixels, unless the run ends well before it does.
+    const float from = Encoded(piece, t);
+    const int pixels = wanted > length + 1 ? wanted : length;
+    pieces_[piece]->EvaluateRun(run.Part(done, length), from,
+                                (encode_[2 * piece + 1] - from) / static_cast<float>(pixels));
+    done += length;
+  }
+
+  // A piece at either end that is too narrow for a pixel still shows there: the extension of a
+  // shading repeats these two pixels.
+  const bool reachesEnd = start + static_cast<float>(run.count + 1) * step > Domain()[1];
+  if (piece <= last && reachesEnd && End(piece - 1) < Domain()[1] + step)
+    pieces_[last]->EvaluateRun(run.Part(run.count - 1, 1), encode_.back(), 1);
+  if (firstIsEmpty) pieces_[0]->EvaluateRun(run.Part(0, 1), encode_.front(), 1);
+}
+
+Ref<Function> StitchFunction::BuildTable(int components, ConstBlender& blender) const {
+  auto tables = New<FunctionList>();
+  for (size_t i = 0; i < pieces_.size(); ++i) {
+    blender.SelectPiece(i);
+    Ref<Function> table = pieces_[i]->BuildTable(components, blender);
+    if (!table) return nullptr;
+    tables->Add(std::move(table));
+  }
+  const FunctionSignature signature{static_cast<uint32_t>(DimIn()), Domain().data(),
+                                    static_cast<uint32_t>(components)};
+  return New<StitchFunction>(signature, std::move(tables), bounds_.data(), encode_.data());
+}
+
+bool StitchFunction::Equal(const Function& other) const {
+  if (this == &other) return true;
+  if (!Function::Equal(other)) return false;
+  const auto& stitch = static_cast<const StitchFunction&>(other);
+  return bounds_ == stitch.bounds_ && encode_ == stitch.encode_ &&
+         std::ranges::equal(pieces_, stitch.pieces_,
+                            [](const auto& a, const auto& b) { return a->Equal(*b); });
+}
+
+}  // namespace olm
