@@ -41,9 +41,9 @@ enum {
 };
 
 typedef struct OLMGlyphEntry {
-  OLMFixed x, y;  /* in user space */
-  uint32_t glyph; /* of a rearranged font: the component in the upper 16 bits */
-  uint32_t spare; /* the font engine's */
+  OLMFixed x, y;     /* in user space */
+  uint32_t glyph;    /* of a rearranged font: the component in the upper 16 bits */
+  const void* spare; /* the font engine's: KJGetGlyphMaps puts the glyph's map here */
 } OLMGlyphEntry;
 
 /* Glyphs of one font at one size. The client keeps all that it points to alive while it is used. */

@@ -1,0 +1,352 @@
+/*
+ * libKerjet.so, the font engine: finds fonts, turns text into glyphs, and gives glyphs out as
+ * metrics, bitmaps, outlines and PostScript.
+ *
+ *     ZEVGetProcAddress* find = ZEVInitialize(NULL, NULL, NULL);
+ *     KJMemProcs memory = {Allocate, Free, NULL};
+ *     if (!KJInitialize(find, &memory, 0, KJScriptRoman)) return 1;
+ *     KJFontDict* font = KJFindFont(NULL, "DejaVuSans", KJTechnologyAny);
+ *     ...
+ *     KJTerminate();
+ *
+ * Rules that hold everywhere
+ *   - There is one engine in a process, used by one thread at a time. All functions but KJVersion
+ *     and KJGetOLMFontServer need it started.
+ *   - No exception crosses these functions. They fail by a KJStatus other than 0, by 0 or by null.
+ *   - The engine owns the fonts. A KJFontDict stays valid until it or its context is deleted.
+ *   - Numbers of the type KJFixed have 16 bits of fraction. y grows downward.
+ *   - A matrix maps (x, y) to (a x + c y + tx, b x + d y + ty).
+ *   - Names that the engine hands out are atoms (see KJMakeStringAtom).
+ */
+#ifndef KERJET_H
+#define KERJET_H
+
+#include <stddef.h>
+#include <stdint.h>
+
+#include "olm_text.h"
+#include "zev.h"
+
+#define KJ_EXPORT ZEV_EXPORT
+
+/* An object of the engine's, which hosts know by its address only. */
+#ifdef __cplusplus
+#define KJ_HANDLE(Name) \
+  extern "C++" {        \
+  namespace kerjet {    \
+  class Name;           \
+  }                     \
+  using kerjet::Name;   \
+  }
+extern "C" {
+#else
+#define KJ_HANDLE(Name) typedef struct Name Name;
+#endif
+
+/* ==== Common types ==== */
+
+KJ_HANDLE(KJFontDict)           /* a font */
+KJ_HANDLE(KJEncoding)           /* how the bytes of a text name glyphs */
+KJ_HANDLE(KJBaseFontContextObj) /* a set of fonts */
+typedef KJBaseFontContextObj KJFontContext;
+
+typedef int32_t KJBool;
+typedef OLMFixed KJFixed;
+typedef OLMFixedPoint KJFixedPoint;
+typedef OLMFixedMatrix KJMatrix2x3;
+typedef struct KJMatrix {
+  KJFixed a, b, c, d;
+} KJMatrix;
+
+typedef OLMGlyphEntry KJGlyphEntry;
+
+typedef int32_t KJStatus;
+enum {
+  KJStatusOk = 0,
+  KJStatusBadFont = 4,  /* none, unusable or damaged */
+  KJStatusRefused = 5,  /* a bad argument, no font instance, or no memory */
+  KJStatusTooSmall = 6, /* an output buffer; the size needed is reported */
+  KJStatusNoDecoder = 7,
+  KJStatusNoTranslator = 8,
+  KJStatusUntranslated = 9, /* some code had no translation */
+  KJStatusEquivalent = 10,  /* some code went through an equivalent CID or a vertical form */
+  KJStatusAbsent = 11,      /* an unknown name, a value out of range, no such table or feature */
+  KJStatusFailed = 13,      /* glyph caches could not be flushed, or the font has no baselines */
+};
+
+enum {
+  KJTechnologyAny = -1,
+  KJTechnologyType1 = 0, /* also name-keyed CFF */
+  KJTechnologyTrueType = 1,
+  KJTechnologyCID = 2,
+  KJTechnologySystem = 3, /* a bitmap face that the system draws */
+  KJTechnologyRearranged = 4,
+};
+
+/* Writing scripts run from 0 to KJScriptCount - 1. Fonts of these ones are listed. */
+enum {
+  KJScriptAny = -1,
+  KJScriptRoman = 0,
+  KJScriptJapanese = 1,
+  KJScriptTraditionalChinese = 2,
+  KJScriptKorean = 3,
+  KJScriptArabic = 4,
+  KJScriptHebrew = 5,
+  KJScriptGreek = 6,
+  KJScriptCyrillic = 7,
+  KJScriptSimplifiedChinese = 25,
+  KJScriptEastEuropeanRoman = 29,
+  KJScriptCount = 32,
+};
+
+/* Bytes that a host supplies or receives: a record of its own that begins with this one. */
+enum {
+  KJStreamRead = 0,  /* up to *count bytes; *count becomes the number read */
+  KJStreamWrite = 1, /* *count bytes; *count becomes the number written */
+  KJStreamSeek = 2,  /* to the position *count */
+  KJStreamSize = 3,  /* *count becomes the length */
+};
+typedef struct KJStream KJStream;
+typedef void FontStreamProc(KJStream* stream, int32_t operation, void* buffer, size_t* count);
+struct KJStream {
+  FontStreamProc* proc;
+};
+
+/* A logical font: how the system's text drawing names a face. 60 bytes. */
+typedef struct KJLogFont {
+  int32_t height, width, escapement, orientation, weight;
+  uint8_t italic, underline, strikeOut, charSet;
+  uint8_t outPrecision, clipPrecision, quality, pitchAndFamily;
+  char faceName[32];
+} KJLogFont;
+
+/* ==== Start, end and settings ==== */
+
+/* Where every byte of the engine comes from. Blocks must be aligned for any type. */
+typedef struct KJMemProcs {
+  void* (*allocate)(size_t size, void* clientData); /* null without memory */
+  void (*free)(void* block, void* clientData);
+  void* clientData;
+} KJMemProcs;
+
+/* The flags of a start, and of the functions that add fonts. */
+enum {
+  KJFlagSharedFolder =
+      0x02, /* the system context takes the shared "Fonts" folder, or fontFolders */
+  KJFlagHandlerOption = 0x04,      /* handed to the font handlers */
+  KJFlagDefaultScriptFirst = 0x08, /* the order of font groups */
+  KJFlagGroupByScript = 0x10,      /* likewise */
+  KJFlagNoInstalledFonts = 0x20,   /* the system context leaves the installed fonts out */
+  KJFlagIgnoreFontChanges = 0x40,  /* changes of the installed fonts are not noticed */
+  KJFlagSkipRemovable = 0x40,      /* folders on such drives are not watched */
+  KJFlagSkipRemote = 0x80,
+  KJFlagSkipRamDisk = 0x100,
+  KJFlagSkipOptical = 0x200,
+};
+
+/* Each pointer may be null. A folder list is an array of which the first path counts. */
+typedef struct KJInitConfig {
+  int32_t version; /* 1 */
+  const char* const* systemContextName;
+  const char* fontListCachePath;      /* the cache file of the system context's first scan */
+  const char* const* fontFolders;     /* the folder of that scan */
+  const char* const* fontNamesFolder; /* "FntNames.db", or its folder */
+  const void* unicodeDataLocation;
+} KJInitConfig;
+
+/*
+ * Starts nest, each ended by one KJTerminate; only the first one's arguments count. Every start
+ * reads the raster settings in section "DAZ" of the file "DAZ.INI" in the current folder.
+ */
+KJ_EXPORT KJBool KJInitialize(ZEVGetProcAddress* getProcAddress, const KJMemProcs* memory,
+                              uint32_t flags, int32_t defaultScript);
+KJ_EXPORT KJBool KJInitAndConfig(ZEVGetProcAddress* getProcAddress, const KJMemProcs* memory,
+                                 uint32_t flags, int32_t defaultScript, const KJInitConfig* config);
+KJ_EXPORT void KJTerminate(void);  /* the last one gives all memory back */
+KJ_EXPORT int32_t KJVersion(void); /* 264724 */
+
+/* For 32-bit glyph maps: "gamma" (0 to 15), "gammaWorkaround" (0 or 1; can't be read) and
+ * "colorFilter" (0 to 2). A change flushes the glyph caches. */
+KJ_EXPORT KJStatus KJRasterDevSetVal(const char* name, const int32_t* value);
+KJ_EXPORT KJStatus KJRasterDevGetVal(const char* name, int32_t* value);
+
+/* The engine's one copy of a text: equal texts give the same address, until the engine ends. */
+KJ_EXPORT const char* KJMakeStringAtom(const char* text);
+
+/* Freeing memory: begin, call KJPurgeNextBlock until it answers 0 or enough is free, end. The least
+ * useful block goes first; what is locked stays. The answer 0 also frees shared tables and, unless
+ * `keepHandlers`, the font file that is kept open. */
+KJ_EXPORT void KJBeginModalPurge(void);
+KJ_EXPORT uint8_t KJPurgeNextBlock(KJBool keepHandlers);
+KJ_EXPORT void KJEndModalPurge(void);
+
+/* ==== Contexts ====
+ * A search in a context also covers the system context, which holds the installed fonts. For
+ * searches, null stands for the system context.
+ */
+
+enum { KJContextSystem = 0, KJContextLocalFolders = 1, KJContextInternet = 2, KJContextDying = 3 };
+
+KJ_EXPORT KJFontContext* KJCreateFontContext(void);
+KJ_EXPORT void KJDeleteFontContext(KJFontContext* context); /* with its fonts */
+KJ_EXPORT int32_t KJGetContextType(KJFontContext* context);
+/* A context that stays empty: the engine fetches nothing. */
+KJ_EXPORT KJFontContext* KJCreateInternetFontContext(void);
+KJ_EXPORT void KJDeleteInternetFontContext(KJFontContext* context);
+KJ_EXPORT void KJAddFontsInInternetDirectory(void); /* does nothing */
+
+/* Adds the fonts and CMaps of the list's first folder, `depth` levels of folders in all (0 and 1:
+ * the folder itself), and watches it. What was learnt is kept in `cachePath`, or else in the file
+ * "QuennelFnt06.lst" of the folder if that can be written. 0 without a folder or a context. */
+KJ_EXPORT KJBool KJAddFontsAndConfig(KJFontContext* context, int32_t depth, uint32_t flags,
+                                     const char* const* folders, const char* cachePath);
+KJ_EXPORT void KJAddFontsInCurDirectory(KJFontContext* context, int32_t depth, uint32_t flags);
+
+/* Looks for fonts that came or went and brings the lists up to date. The answer grows with each
+ * change. */
+KJ_EXPORT int32_t KJGetFontSetSeed(KJFontContext* context, int32_t depth, uint32_t flags);
+
+/* ==== Fonts ==== */
+
+KJ_EXPORT KJFontDict* KJFindFont(KJFontContext* context, const char* postScriptName,
+                                 int32_t technology);
+/* Also understands "FONT-CMAP", "FONT-WIN-RKSJ-H", "FONT_400_600_" for an instance of a
+ * multiple-master font, and a few well-known aliases. `cmapName` and `cmapValue` (the CMap's
+ * writing mode) tell of the first form. `designCount` is the room in `designVector`, then the
+ * number of values. These four may be null. */
+KJ_EXPORT KJFontDict* KJFindFontPS(KJFontContext* context, const char* name, int32_t technology,
+                                   const char** cmapName, int32_t* cmapValue, KJFixed* designVector,
+                                   int32_t* designCount, KJBool excludeStandIns);
+
+/* A second font that shares the first one's values. */
+KJ_EXPORT KJFontDict* KJShallowCopyFont(KJFontContext* context, KJFontDict* font);
+KJ_EXPORT void KJDeleteFont(KJFontContext* context, KJFontDict* font); /* if it is the context's */
+
+/* The weight of each master (at most 16) of a multiple-master Type 1 font at a design vector. */
+KJ_EXPORT KJBool KJConvertDesignVector(KJFontDict* font, const KJFixed* designVector,
+                                       KJFixed* weightVector);
+
+/*
+ * A font is a dictionary. Most values are computed when first asked for. By their type:
+ *   const char*   "fontname" (the PostScript name), "fullname", "familyname", "stylename", the last
+ *                 three with "Native", "registry", "ordering"
+ *   int32_t       "technology", "writingscript", "numglyphs", "notdefglyphid", "unitsPerEm",
+ *                 "weightclass", "widthclass", "angleclass", "stylebits" (2 bold, 1 italic),
+ *                 "numdesignaxes", "usesstandardencoding", "fontiscff", "hasoutlines", "supplement"
+ *   KJFixed       "italicangle"; arrays: "fontbbox", "embox", "icfbox" (4), "horizontalmetrics"
+ * (3), "underlineposition" (2), "defaultdesignvector" (1 an axis), "designaxeslimits" (2 an axis),
+ * "installedmminstances" (a plain count of the values that follow) const char*[]
+ * "defaulttype1encoding" (256), "designaxes"; ended by null: "charstringnames",
+ *                 "installedmminstancenames", "availableCMaps", "fullpath"
+ *   bytes         "PANOSE" (10), "winlogfont" (a KJLogFont)
+ * KJDefKeyVal takes the address of such data, but a text for `const char*`. Under any other key it
+ * keeps the pointer itself. Defined values outlast a purge.
+ */
+KJ_EXPORT KJBool KJGetVal(KJFontDict* font, const char* key, void* buffer, size_t length);
+KJ_EXPORT size_t KJGetValDataLength(KJFontDict* font, const char* key); /* 0: there is no value */
+KJ_EXPORT KJBool KJIsKeyDefed(KJFontDict* font, const char* key);       /* computes nothing */
+KJ_EXPORT KJBool KJDefKeyVal(KJFontDict* font, const char* key, const void* value);
+KJ_EXPORT KJBool KJUndefKey(KJFontDict* font, const char* key);
+/* Replaces the font's value, which must exist, by the one that `other` holds now. */
+KJ_EXPORT KJBool KJShareVal(KJFontDict* font, const char* key, KJFontDict* other);
+
+/* ==== Font groups ==== */
+
+/* ==== Fonts from streams, composed fonts and menu names ==== */
+
+/* ==== Substitutes for missing fonts ==== */
+
+/* Steps of the search, ended by kjPolicyEnd; at most 32 are read. */
+enum { kjPolicyEnd = 0x7FFFFFFF };
+typedef const int32_t* KJFontPolicy;
+
+enum { kjFontGenuine = 0, kjFontFaux = 1, kjFontSubstitute = 2, kjFontGone = 3 };
+
+typedef struct KJStyleRequest {
+  KJBool bold, italic;
+} KJStyleRequest;
+
+typedef struct KJPanoseRequest {
+  const uint8_t* panose; /* 10 bytes, or null */
+  int32_t threshold;     /* the largest distance accepted; 0 or less: 60 */
+} KJPanoseRequest;
+
+typedef struct KJFauxInfo KJFauxInfo;
+
+/* The pointers may be null. */
+typedef struct KJSearchParam {
+  int32_t technology;
+  int32_t script; /* KJScriptAny: told from the name */
+  int32_t altTechnology;
+  const KJPanoseRequest* panoseRequest;
+  const KJFauxInfo* fauxInfo;
+  const KJStyleRequest* style;
+  const char* baseName; /* the font to make bold or italic */
+} KJSearchParam;
+
+/* ==== Encodings ==== */
+
+/* The shared encodings, which can be neither changed nor deleted. With those called "Builtin" a
+ * Type 1 font that doesn't use the standard encoding keeps its own. */
+enum {
+  KJEncodingFont = 0, /* the font's own */
+  KJEncodingMacintosh = 1,
+  KJEncodingWindows = 2,
+  KJEncodingPlatform = 3, /* the same as KJEncodingWindows */
+  KJEncodingFontBuiltin = 4,
+  KJEncodingMacintoshBuiltin = 5,
+  KJEncodingWindowsBuiltin = 6,
+  KJEncodingPlatformBuiltin = 7,
+  KJEncodingUCS2BigEndian = 8,
+  KJEncodingUCS2LittleEndian = 9,
+  KJEncodingPDFDoc = 10,
+  KJEncodingPDFDocBuiltin = 11,
+  KJEncodingUTF16BigEndian = 12,
+  KJEncodingUTF16LittleEndian = 13,
+};
+KJ_EXPORT KJEncoding* KJGetPreDefinedEncoding(int32_t number); /* null for other numbers */
+
+KJ_EXPORT KJEncoding* KJNewEncoding(void);
+KJ_EXPORT void KJDeleteEncoding(KJEncoding* encoding);
+
+/* An encoding has a setting for each font technology. The setters answer 0 for a shared encoding;
+ * the getters answer 0 when the setting was not made, and skip null pointers. */
+
+/* 256 glyph names (null: .notdef), or null for the font's own. `keepBuiltIn`: as "Builtin" above.
+ * `matchTrueTypeNames`: the names serve TrueType fonts too. */
+KJ_EXPORT KJBool KJSetType1Encoding(KJEncoding* encoding, const char* const* names,
+                                    KJBool keepBuiltIn, KJBool matchTrueTypeNames);
+KJ_EXPORT KJBool KJGetType1Encoding(const KJEncoding* encoding, const char** names,
+                                    KJBool* keepBuiltIn, KJBool* matchTrueTypeNames);
+/* The cmap subtable to use; a language of -1 matches any. */
+KJ_EXPORT KJBool KJSetTrueTypeEncoding(KJEncoding* encoding, int32_t platform, int32_t encodingID,
+                                       int32_t option, int32_t language);
+KJ_EXPORT KJBool KJGetTrueTypeEncoding(const KJEncoding* encoding, int32_t* platform,
+                                       int32_t* encodingID, int32_t* option, int32_t* language);
+/* The text's code page: a Windows number, or -10000 plus a Macintosh script; -1 for none. */
+KJ_EXPORT KJBool KJSetTrueTypeEncodingCodePage(KJEncoding* encoding, int32_t codePage);
+KJ_EXPORT KJBool KJGetTrueTypeEncodingCodePage(const KJEncoding* encoding, int32_t* codePage);
+/* The CMap for CID-keyed fonts; with `useCMap` for the others too. */
+KJ_EXPORT KJBool KJSetCIDEncoding(KJEncoding* encoding, const char* cmapName, KJBool useCMap);
+KJ_EXPORT KJBool KJGetCIDEncoding(const KJEncoding* encoding, const char** cmapName,
+                                  KJBool* useCMap);
+
+/* ==== From text to glyphs ==== */
+
+/* ==== From glyphs and codes to other codes ==== */
+
+/* ==== Glyph positions, metrics and maps ==== */
+
+/* ==== Outlines ==== */
+
+/* ==== OpenType features ==== */
+
+/* ==== PostScript ==== */
+
+/* ==== Servers ==== */
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif
