@@ -5,7 +5,7 @@
 #include "atom.h"
 
 // clang-format off
-#define KERJET_FONT_KEYS(KEY)                                                                     \
+#define KERJET_DATA_KEYS(KEY)                                                                     \
   /* An atom */                                                                                   \
   KEY(fullname) KEY(familyname) KEY(stylename) KEY(fullnameNative) KEY(familynameNative)          \
   KEY(stylenameNative) KEY(fontname) KEY(registry) KEY(ordering) KEY(kj_OS2VendorID)              \
@@ -30,13 +30,17 @@
   KEY(kj_type1accencencode) KEY(designaxes) KEY(charstringnames) KEY(installedmminstancenames)    \
   KEY(availableCMaps) KEY(fullpath) KEY(OKZEncodings) KEY(OKZComponentDicts)                      \
   /* Bytes */                                                                                     \
-  KEY(PANOSE) KEY(fauxinfo) KEY(kj_MMExtrapLimits) KEY(OKZRLBL) KEY(OKZCFMA) KEY(winlogfont)      \
-  /* Objects of the engine */                                                                     \
+  KEY(PANOSE) KEY(fauxinfo) KEY(kj_MMExtrapLimits) KEY(OKZRLBL) KEY(OKZCFMA) KEY(winlogfont)
+
+// Their values are objects of the engine.
+#define KERJET_OBJECT_KEYS(KEY) \
   KEY(codepages) KEY(kj_type1program) KEY(kj_CIDprogram) KEY(kj_rearrangedprogram)                \
   KEY(kj_truetypedecoder) KEY(kj_sfntkerntable) KEY(kj_GSUBTable) KEY(kj_GPOSTable)               \
   KEY(kj_GDEFTable) KEY(kj_BASETable) KEY(kj_mortTable) KEY(kj_MMHandler) KEY(kj_ttprep)          \
   KEY(kj_ttfpgm) KEY(kj_tthead) KEY(kj_menunames) KEY(kj_subFontNameIx) KEY(kj_OTGAcc)            \
   KEY(kj_CFFCharRanges) KEY(fauxbasefont)
+
+#define KERJET_FONT_KEYS(KEY) KERJET_DATA_KEYS(KEY) KERJET_OBJECT_KEYS(KEY)
 
 #define KERJET_COMMON_NAMES(NAME) \
   NAME(kEmpty, "") NAME(kNotdef, ".notdef") NAME(kQuennel, "Quennel") NAME(kJapan1, "Japan1") \

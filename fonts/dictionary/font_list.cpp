@@ -1,0 +1,148 @@
+#include "font_list.h"
+
+#include <algorithm>
+
+#include "engine_observer.h"
+#include "font_list_members.h"
+
+namespace kerjet {
+namespace {
+
+constinit FontList fonts;
+constinit uint64_t lastSerial = 0;
+constinit size_t deletions = 0;
+constinit bool deletingAll = false;
+constinit EngineLocal<HashMap<Atom, Vector<KJFontDict*>>> fontsByName;  // each in list order
+
+// Deleting one font may delete others, in which case the walk starts again.
+template <typename Predicate>
+void DeleteFontsIf(Predicate doomed) {
+  for (KJFontDict* font = fonts.Head(); font;) {
+    KJFontDict* next = FontList::Next(font);
+    const size_t before = deletions;
+    if (doomed(*font)) delete font;
+    font = deletions - before > 1 ? fonts.Head() : next;
+  }
+}
+
+// No font keeps a pointer to a deleted one.
+void ForgetComponent(KJFontDict& user, const KJFontDict& deleted) {
+  if (std::ranges::count(user.componentFonts, &deleted)) {
+    user.Detach();
+    std::ranges::replace(user.componentFonts, &deleted, nullptr);
+    user.UndefKey(key::kj_rearrangedprogram);
+    user.UndefKey(key::OKZComponentDicts);
+  }
+  if (user.fauxHandler) {
+    const Ref<DictVal> base = user.GetDictVal(key::fauxbasefont, false);
+    if (base && std::ranges::count(base->As<const void*>(), &deleted)) {
+      user.UndefKey(key::fauxbasefont);
+    }
+  }
+}
+
+}  // namespace
+
+const FontList& AllFonts() { return fonts; }
+
+void EnterFontList(KJFontDict& font) noexcept {
+  font.serial = ++lastSerial;
+  fonts.PushFront(&font);
+}
+
+void LeaveFontList(KJFontDict& font) noexcept {
+  fonts.Remove(&font);
+  ++deletions;
+  if (deletingAll) return;
+  for (KJFontDict& user : fonts) ForgetComponent(user, font);
+}
+
+void MoveInNameIndex(KJFontDict& font, Atom newName) {
+  if (!newName.empty()) {
+    Vector<KJFontDict*>& named = (*fontsByName)[newName];
+    named.insert(std::ranges::lower_bound(named, font.serial, std::greater(), &KJFontDict::serial),
+                 &font);
+  }
+  auto* index = fontsByName.IfMade();
+  if (!index) return;
+  if (const auto old = index->find(font.FontName()); old != index->end()) {
+    std::erase(old->second, &font);
+    if (old->second.empty()) index->erase(old);
+  }
+}
+
+bool FontFilter::Accepts(KJFontDict& font) const {
+  return (technology == Technology::Any || technology == font.technology()) &&
+         (script == KJScriptAny || script == font.script) && font.IsUsable() &&
+         (!genuineOnly || font.IsGenuine());
+}
+
+int BestFont::Rank(const KJFontDict& font) const {
+  return 2 * font.IsGenuine() + (font.context == context_);
+}
+
+bool BestFont::CouldImprove(const KJFontDict& font) const {
+  return IsVisibleIn(font.context, context_) && (!best_ || Rank(font) > Rank(*best_));
+}
+
+void BestFont::Offer(KJFontDict& font) {
+  // Accepting may refresh the font, which changes its rank.
+  if (CouldImprove(font) && filter_.Accepts(font) && CouldImprove(font)) best_ = &font;
+}
+
+KJFontDict* FindFontByName(KJFontContext* context, Atom name, const FontFilter& filter) {
+  const auto named = fontsByName->find(name);
+  if (named == fontsByName->end()) return nullptr;
+  BestFont best(context, filter);
+  // A copy, since refreshing a font changes the index.
+  for (KJFontDict* font : Vector<KJFontDict*>(named->second)) best.Offer(*font);
+  return best.Font();
+}
+
+KJFontDict* FirstUsableFontOfScript(int32_t script, KJFontContext* context) {
+  for (KJFontDict& font : fonts) {
+    if (font.script == script && IsVisibleIn(font.context, context) && font.Has(kFontReal) &&
+        !font.Has(kFontUnusable) && !font.Has(kFontRefreshDue)) {
+      return &font;
+    }
+  }
+  return nullptr;
+}
+
+void MarkGoneFonts() {
+  if (shadowFonts) shadowFonts->PrepareForGoneFonts();
+  for (KJFontDict& font : fonts) {
+    if (!font.Has(kFontReal) || font.IsUsable() || !font.IsGenuine()) continue;
+    if (!font.engineMade) font.findOrFauxStatus = FontStatus::Gone;
+    if (shadowFonts) shadowFonts->FontVanished(font);
+  }
+}
+
+void ClearScanMarks() {
+  for (KJFontDict& font : fonts) font.Set(kFontScanMark, false);
+}
+
+void UndefKeyInRealFonts(Atom key) {
+  for (KJFontDict& font : fonts) {
+    if (font.Has(kFontReal)) font.UndefKey(key);
+  }
+}
+
+void DeleteFontsOfContext(const KJFontContext* context) {
+  DeleteFontsIf([context](const KJFontDict& font) { return font.context == context; });
+}
+
+void DeleteAllFonts() {
+  shadowFonts = nullptr;
+  // What refers to other fonts goes while all are still there.
+  for (KJFontDict& font : fonts) {
+    if (font.componentFonts.empty()) continue;
+    font.Detach();
+    font.UndefKey(key::kj_rearrangedprogram);
+  }
+  deletingAll = true;
+  DeleteFontsIf([](const KJFontDict&) { return true; });
+  deletingAll = false;
+}
+
+}  // namespace kerjet

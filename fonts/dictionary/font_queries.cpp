@@ -1,0 +1,64 @@
+#include "font_queries.h"
+
+#include <algorithm>
+#include <string_view>
+
+#include "engine_observer.h"
+
+namespace kerjet {
+namespace {
+
+constexpr int32_t kWindowsSymbol = 99999, kMacintoshSymbol = -999;
+
+bool HasOwnTrait(KJFontDict& font, FontTrait trait) {
+  if (trait == FontTrait::SyntheticBold) return font.Has(kFontSyntheticBold);
+  if (font.technology() != Technology::System) return false;
+  if (trait == FontTrait::SystemFace) return true;
+  const KJFontDict* shadow = shadowFonts ? shadowFonts->FindShadow(font) : nullptr;
+  return !(shadow ? *shadow : font).fontRecord.hasOutlines;
+}
+
+}  // namespace
+
+bool IsSymbolFamily(KJFontDict& font) {
+  const KJFontDict* base = font.fauxHandler ? font.GetFauxBaseFont() : nullptr;
+  const std::string_view name = (base ? *base : font).FontName().view();
+  return name == "Symbol" || name == "SymbolMT";
+}
+
+bool IsDingbatsFamily(const KJFontDict& font) { return font.FontName().view() == "ZapfDingbats"; }
+
+bool IsDynaFontWinName(const KJFontDict& font) {
+  constexpr std::string_view kNames[] = {"DFGyoSho-Lt-WIN-RKSJ-H", "DFKaiSho-Md-WIN-RKSJ-H",
+                                         "DFLeiSho-SB-WIN-RKSJ-H", "DFPOP1-SB-WIN-RKSJ-H",
+                                         "DFMaruGothic-Lt-WIN-RKSJ-H"};
+  return std::ranges::count(kNames, font.FontName().view());
+}
+
+std::optional<int32_t> HasCodePage(KJFontDict& font, int32_t codePage) {
+  // A count, then for each code page: its number, two words that name a cmap subtable, and flags.
+  const Ref<IntArrayObj> list = font.Get<IntArrayObj>(key::codepages);
+  for (size_t i = 1; list && i + 4 <= list->items.size(); i += 4) {
+    if (list->items[i] == codePage) return list->items[i + 3];
+  }
+  return std::nullopt;
+}
+
+bool UsesSymbolCharSet(KJFontDict& font) {
+  return HasCodePage(font, kWindowsSymbol) || HasCodePage(font, kMacintoshSymbol);
+}
+
+bool FontQuery(KJFontDict& font, FontTrait trait) {
+  return HasOwnTrait(font, trait) || std::ranges::any_of(font.componentFonts, [&](auto* component) {
+           return component && HasOwnTrait(*component, trait);
+         });
+}
+
+bool HasRealFauxBaseFont(KJFontDict& font) {
+  const KJFontDict* base = font.fauxHandler ? font.GetFauxBaseFont() : nullptr;
+  if (!base || font.findOrFauxStatus == FontStatus::Substitute) return false;
+  const std::string_view name = base->FontName().view();
+  return name != "QuennelSerifMM" && name != "QuennelSansMM";
+}
+
+}  // namespace kerjet

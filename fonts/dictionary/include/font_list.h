@@ -1,0 +1,64 @@
+// The list of all fonts, the youngest first, and the searches over it.
+#pragma once
+
+#include <cstdint>
+
+#include "font_dict.h"
+
+namespace kerjet {
+
+using FontList = LinkedList<KJFontDict, &KJFontDict::listLinks>;
+const FontList& AllFonts();
+
+// Which fonts a search accepts, besides being usable.
+struct FontFilter {
+  Technology technology = Technology::Any;
+  int32_t script = KJScriptAny;
+  bool genuineOnly = false;  // no faux font or substitute
+
+  bool Accepts(KJFontDict& font) const;  // refreshes the font if it is due
+};
+
+// Ranks what a search meets: a genuine font of the context, one of the system context, a stand-in
+// of the context, one of the system context. Among equals the first stays.
+class BestFont {
+ public:
+  BestFont(KJFontContext* context, const FontFilter& filter)
+      : context_(ContextOrSystem(context)), filter_(filter) {}
+
+  bool CouldImprove(const KJFontDict& font) const;
+  void Offer(KJFontDict& font);
+  KJFontDict* Font() const { return best_; }
+
+ private:
+  int Rank(const KJFontDict& font) const;
+
+  KJFontContext* context_;
+  FontFilter filter_;
+  KJFontDict* best_ = nullptr;
+};
+
+// These answer null when there is no such font. A null context is the system context.
+KJFontDict* FindFontByName(KJFontContext* context, Atom name, const FontFilter& filter = {});
+
+template <typename Predicate>
+KJFontDict* FindFontByPredicate(KJFontContext* context, Predicate matches,
+                                const FontFilter& filter = {}) {
+  BestFont best(context, filter);
+  for (KJFontDict& font : AllFonts()) {
+    if (best.CouldImprove(font) && matches(font)) best.Offer(font);
+  }
+  return best.Font();
+}
+
+KJFontDict* FirstUsableFontOfScript(int32_t script, KJFontContext* context);
+
+// After a refresh: a font that is still unusable has gone, and gets a stand-in.
+void MarkGoneFonts();
+
+void ClearScanMarks();
+void UndefKeyInRealFonts(Atom key);
+void DeleteFontsOfContext(const KJFontContext* context);
+void DeleteAllFonts();
+
+}  // namespace kerjet

@@ -1,0 +1,12 @@
+// Values from the data that a host gives for a key.
+#pragma once
+
+#include "font_dict.h"
+
+namespace kerjet {
+
+// Null when the data are missing or a count in them is out of bounds. A key of no known type gives
+// the pointer itself. Some keys also set a field of the font.
+Ref<DictVal> ConstructValue(KJFontDict& font, Atom key, const void* raw);
+
+}  // namespace kerjet

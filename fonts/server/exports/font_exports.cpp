@@ -1,0 +1,70 @@
+// Fonts as dictionaries, their copies, and the search by name.
+#include "engine_status.h"
+#include "font_dict.h"
+#include "font_list.h"
+#include "kerjet.h"
+
+using namespace kerjet;
+
+namespace {
+
+// Runs `use` with the key's atom if the font is usable and there is such an atom.
+template <typename Use>
+auto WithKey(KJFontDict* font, const char* name, Use use) {
+  return Guarded([&] {
+    const Atom key = FindAtom(name);
+    return key && IsFontUsable(font) ? use(key) : decltype(use(key))();
+  });
+}
+
+}  // namespace
+
+KJBool KJGetVal(KJFontDict* font, const char* name, void* buffer, size_t length) {
+  return buffer && WithKey(font, name, [&](Atom key) { return font->GetVal(key, buffer, length); });
+}
+
+size_t KJGetValDataLength(KJFontDict* font, const char* name) {
+  return WithKey(font, name, [&](Atom key) {
+    const Ref<DictVal> value = font->GetDictVal(key);
+    return value ? value->GetDataLength() : 0;
+  });
+}
+
+KJBool KJIsKeyDefed(KJFontDict* font, const char* name) {
+  return WithKey(font, name, [&](Atom key) { return font->IsKeyDefined(key); });
+}
+
+KJBool KJDefKeyVal(KJFontDict* font, const char* name, const void* value) {
+  return Guarded([&] {
+    return name && IsFontUsable(font) && font->context &&
+           font->DefineRawVal(InternString(name), value);
+  });
+}
+
+KJBool KJUndefKey(KJFontDict* font, const char* name) {
+  return WithKey(font, name, [&](Atom key) { return font->UndefKey(key), true; });
+}
+
+KJBool KJShareVal(KJFontDict* font, const char* name, KJFontDict* other) {
+  return WithKey(font, name, [&](Atom key) {
+    return other && font->context && font->GetDictVal(key) && font->ShareVal(key, *other);
+  });
+}
+
+KJFontDict* KJShallowCopyFont(KJFontContext* context, KJFontDict* font) {
+  return Guarded([&]() -> KJFontDict* {
+    if (!context || !IsFontUsable(font)) return nullptr;
+    auto* copy = new KJFontDict(context, *font);
+    copy->Unlock();
+    return copy;
+  });
+}
+
+void KJDeleteFont(KJFontContext* context, KJFontDict* font) {
+  if (font && font->context == context) delete font;
+}
+
+KJFontDict* KJFindFont(KJFontContext* context, const char* postScriptName, int32_t technology) {
+  return Guarded(
+      [&] { return FindFontByName(context, FindAtom(postScriptName), {Technology(technology)}); });
+}

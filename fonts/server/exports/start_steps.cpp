@@ -1,0 +1,75 @@
+#include "start_steps.h"
+
+#include "atom.h"
+#include "encoding.h"
+#include "engine_memory.h"
+#include "engine_observer.h"
+#include "font_dict.h"
+#include "font_list.h"
+#include "glyph_name_vectors.h"
+
+namespace kerjet {
+namespace {
+
+using Config = const KJInitConfig&;
+
+// `start` fails by an exception. `undo` also follows a start that failed half-way, and must not
+// throw. Either may be null: what lives in an EngineLocal needs no undoing, since that goes with
+// the engine's memory, after all of these.
+struct StartStep {
+  void (*start)(Config config);
+  void (*undo)();
+};
+
+template <void (*kStart)()>
+void Plain(Config) {
+  kStart();
+}
+
+// From the top down; undone from the bottom up.
+constexpr StartStep kSteps[] = {
+    // Names and keys.
+    {Plain<MakeStringAtomPool>, nullptr},
+    {Plain<MakeStandardGlyphNameTables>, FreeStandardGlyphNameTables},
+    {Plain<CreatePredefinedEncodings>, nullptr},
+    {Plain<SetFieldValueMakers>, nullptr},
+
+    // The system context.
+
+    // Font formats and scalers: their value makers, and what outlives the fonts.
+
+    // The Unicode library, code pages, CMaps and decoders.
+
+    // The fonts.
+    {nullptr, DeleteAllFonts},
+
+    // What stands on the fonts: instances, substitutes, the interfaces in the binder.
+};
+
+size_t stepsBegun = 0;
+
+}  // namespace
+
+bool RunStartSteps(const KJMemProcs& memory, const KJInitConfig& config) {
+  InitEngineMemory(memory);
+  try {
+    for (const StartStep& step : kSteps) {
+      ++stepsBegun;
+      if (step.start) step.start(config);
+    }
+    return true;
+  } catch (...) {
+    UndoStartSteps();
+    return false;
+  }
+}
+
+void UndoStartSteps() {
+  while (stepsBegun > 0) {
+    if (auto* undo = kSteps[--stepsBegun].undo) undo();
+  }
+  RemoveAllObservers();
+  TerminateEngineMemory();
+}
+
+}  // namespace kerjet
