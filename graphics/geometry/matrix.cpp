@@ -159,6 +159,18 @@ bool TransformRect16(const Rect16& from, const FloatMatrix& matrix, Rect16& to, 
 
 }  // namespace
 
+Rect32 RoundOutward(const RectF& rect) {
+  return {FloorToInt(rect.left), FloorToInt(rect.top), CeilToInt(rect.right),
+          CeilToInt(rect.bottom)};
+}
+
+Rect16 ToRect16(const Rect32& rect) {
+  const auto held = [](int32_t value) {
+    return static_cast<int16_t>(std::clamp(value, -32768, 32767));
+  };
+  return {held(rect.left), held(rect.top), held(rect.right), held(rect.bottom)};
+}
+
 bool TransformRect16Outer(const Rect16& from, const FloatMatrix& matrix, Rect16& to) {
   return TransformRect16(from, matrix, to, 0, 0xFFFF);
 }

@@ -12,6 +12,7 @@
 #include "entry_writer.h"
 #include "olm_errors.h"
 #include "run.h"
+#include "run_row_index.h"
 
 namespace olm {
 namespace {
@@ -156,12 +157,9 @@ RunRef CombineRows(RowsA a, RowsB b, const Rect16& bounds, Combine combine) {
   return run.Finish();
 }
 
-// One of the two has coverage.
 template <typename Combine>
-RunRef CombineCoverage(const Run& a, const Run& b, const Rect16& bounds, Combine combine) {
-  const Run& coverage = a.kind == RunKind::Coverage ? a : b;
-  const Run& other = &coverage == &a ? b : a;
-  const RunRowIterator rows(coverage, bounds.top);
+RunRef CombineCoverage(const RunRowIterator& rows, const Run& other, const Rect16& bounds,
+                       Combine combine) {
   switch (other.kind) {
     case RunKind::Coverage:
       return CombineRows(rows, RunRowIterator(other, bounds.top), bounds, combine);
@@ -171,6 +169,14 @@ RunRef CombineCoverage(const Run& a, const Run& b, const Rect16& bounds, Combine
       return CombineRows(rows, BitmapSpanRows(other, bounds.top), bounds, combine);
   }
   throw OLMInternalException();
+}
+
+// One of the two has coverage.
+template <typename Combine>
+RunRef CombineCoverage(const Run& a, const Run& b, const Rect16& bounds, Combine combine) {
+  const bool isFirst = a.kind == RunKind::Coverage;
+  return CombineCoverage(RunRowIterator(isFirst ? a : b, bounds.top), isFirst ? b : a, bounds,
+                         combine);
 }
 
 // ---- Spans ----
@@ -296,12 +302,21 @@ RunRef RunIntersect(const Run& a, const Run& b) {
   return CombineSpanRows<true>(SpanRows(a, common.top), SpanRows(b, common.top), common);
 }
 
-namespace {
-
-bool Contains(const Rect16& outer, const Rect16& inner) {
-  return outer.left <= inner.left && outer.top <= inner.top && outer.right >= inner.right &&
-         outer.bottom >= inner.bottom;
+RunRef RunIntersect(RunRowIndex& index, const Run& other) {
+  const Run& run = index.GetRun();
+  Rect16 common;
+  if (!IntersectRect(run.bounds, other.bounds, common) || common.top == run.bounds.top ||
+      (run.kind == RunKind::Spans && other.kind == RunKind::Bitmap))
+    return RunIntersect(run, other);
+  const int top = common.top;
+  if (run.kind == RunKind::Coverage)
+    return CombineCoverage(index.From<RunRowIterator>(top), other, common, Product());
+  if (other.kind == RunKind::Coverage)
+    return CombineRows(RunRowIterator(other, top), index.From<SpanRows>(top), common, Product());
+  return CombineSpanRows<true>(index.From<SpanRows>(top), SpanRows(other, top), common);
 }
+
+namespace {
 
 int64_t Area(const Rect16& rect) {
   return int64_t{rect.right - rect.left} * (rect.bottom - rect.top);

@@ -187,7 +187,7 @@ constexpr ::OLMPortEndTransparencyGroupProcV2& OLMPortEndTransparencyGroupProcV2
 auto StartingGroup(const OLMRect* bounds, ZEVContainer* space, int32_t isolated, int32_t knockout) {
   return [=](BasePort& p) {
     p.StartTransparencyGroup(RectOf(bounds), Optional<ColorSpace>(space),
-                             (isolated ? 1 : 0) | (knockout ? 2 : 0));
+                             (isolated ? kGroupIsolated : 0) | (knockout ? kGroupKnockout : 0));
   };
 }
 void OLMPortStartTransparencyGroupProc(ZEVContainer* port, const OLMRect* bounds,

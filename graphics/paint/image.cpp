@@ -78,6 +78,51 @@ ImageObj::ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, zev::TZEVSh
   pixels_ = shared_.data();
 }
 
+ImageObj::ImageObj(Ref<VirtualImageClient> client, Ref<ColorSpace> space, const ImageLayout& layout,
+                   TileSize tiles)
+    : ImageObj(std::move(space), layout, NoPixels{}) {
+  if (!client) throw OLMBadParamException();
+  virtualClient_ = std::move(client);
+  tiles_ = tiles;
+}
+
+Ref<ImageObj> ImageObj::NewEPS(Ref<OLMObject> client, Ref<ColorSpace> space, ImageLayout layout,
+                               zev::TZEVSharedBuffer pixels) {
+  layout.rowBytes = kNoBufferNeeded;
+  auto image = New<ImageObj>(std::move(space), layout, std::move(pixels));
+  image->SetEPSClient(std::move(client));
+  return image;
+}
+
+Ref<ImageObj> ImageObj::NewEmptyEPS(Ref<OLMObject> client, const Rect32& bounds) {
+  return NewEPS(std::move(client), ColorSpace::NewBase(ColorFamily::Gray, false, true),
+                {.bounds = bounds, .bitsPerPixel = 1}, {});
+}
+
+ImageLayout ImageObj::Layout() const {
+  const std::span<const uint8_t> key = chromaKeyBytes_;
+  return {.bounds = bounds_,
+          .bitsPerPixel = bitsPerPixel_,
+          .rowBytes = static_cast<uint32_t>(rowBytes_),
+          .encoding = encoding_,
+          .decode = decode_,
+          .matte = matte_,
+          .chromaKeyLow = key.first(key.size() / 2),
+          .chromaKeyHigh = key.last(key.size() / 2)};
+}
+
+Ref<ImageObj> ImageObj::WithDecode(std::span<const float> decode) const {
+  ImageLayout layout = Layout();
+  layout.decode = decode;
+  const Ref<ImageObj> image(new ImageObj(space_, layout, NoPixels{}));
+  image->shared_ = shared_;
+  image->pixels_ = pixels_;
+  if (pixels_ && !shared_.data()) image->lender_ = Ref<const ImageObj>(this);
+  image->virtualClient_ = virtualClient_;
+  image->tiles_ = tiles_;
+  return image;
+}
+
 size_t ImageObj::PixelBytes() const {
   return static_cast<size_t>(bounds_.bottom - bounds_.top) * rowBytes_;
 }

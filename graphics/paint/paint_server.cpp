@@ -10,6 +10,10 @@ RectF PaintServer::GetBoundingBox(const RectF& rect) const {
   return common;
 }
 
+void PaintServer::DrawCells(const FloatMatrix&, BasePort&, const Rect16&) {
+  throw OLMInternalException();
+}
+
 Ref<RasterPaintServer> PaintServer::MakeRasterServer() { throw OLMInternalException(); }
 
 }  // namespace olm

@@ -1,13 +1,16 @@
 // Rows are usually asked for one after the other, so spans and coverage are read on from the last
-// row; any other row is found from the top.
+// row; any other row is found from the top, or by an index where the server keeps one.
 
 #include "raster_run_servers.h"
 
 #include <algorithm>
 #include <cstring>
+#include <memory>
 #include <optional>
 
 #include "pixel_layout.h"
+#include "pixel_transfer.h"
+#include "solid_painter.h"
 
 namespace olm {
 namespace {
@@ -24,12 +27,14 @@ class RasterRunPaintServer : public RasterPaintServer {
     if (run_.kind == RunKind::Coverage) context.usesTransparency = true;
   }
   const Run* GetRun() const override { return &run_; }
+  RunRowIndex* GetRunIndex() override { return index_.get(); }
+  void KeepIndex() { index_ = std::make_unique<RunRowIndex>(run_); }
 
  protected:
   // The rows from `y` on, which must be the one after the last unless they start anew.
   template <typename Rows>
   Rows& RowsAt(std::optional<Rows>& rows, int y) {
-    if (!rows || y != nextRow_) rows.emplace(run_, y);
+    if (!rows || y != nextRow_) rows = index_ ? index_->From<Rows>(y) : Rows(run_, y);
     nextRow_ = y + 1;
     return *rows;
   }
@@ -38,6 +43,7 @@ class RasterRunPaintServer : public RasterPaintServer {
 
  private:
   int nextRow_ = 0;
+  std::unique_ptr<RunRowIndex> index_;
 };
 
 constexpr uint8_t kFull = 255;
@@ -128,6 +134,9 @@ class RasterMaskPaintServer : public RasterPaintServer {
     IntersectRect(device, rows_.bounds, device);
     context.usesAlpha = context.usesTransparency = true;
   }
+  bool PaintDirect(const DirectTarget& target) override {
+    return PaintThroughMask(target, rows_, 0, 0);
+  }
   void PaintRow(const RowRequest& request, RowResult& result) override {
     result.color = rows_.Row(request.y) + (request.x - rows_.bounds.left);
   }
@@ -158,32 +167,21 @@ class RasterPixelsPaintServer : public RasterPaintServer {
   const uint8_t* Pixels(const RowRequest& request) const {
     return rows_.Row(request.y) + (request.x - rows_.bounds.left) * layout_.bytes;
   }
-  void Answer(const uint8_t* pixels, RowResult& result) {
-    result.maskStride = result.alphaStride = result.colorStride = layout_.bytes;
-    if (layout_.shape >= 0) result.mask = pixels + layout_.shape;
-    if (layout_.alpha >= 0) result.alpha = pixels + layout_.alpha;
-    result.color = pixels + layout_.component[0];
-    const int components = rows_.format.components;
-    if (components == 1 || layout_.component[1] > layout_.component[0]) return;
-    for (int c = 0; c < components; ++c)
-      channels_[c] = {pixels + layout_.component[c], layout_.bytes, false};
-    result.channels = {channels_, static_cast<size_t>(components)};
-  }
 
-  PixelLayout layout_;
-
- private:
   Ref<ImageObj> image_;
   PixelRows rows_;
-  RowChannel channels_[kMaxComponents];  // of pixels in reverse order
+  PixelLayout layout_;
 };
 
 class RasterTransparencyGroupPaintServer : public RasterPixelsPaintServer {
  public:
   using RasterPixelsPaintServer::RasterPixelsPaintServer;
+  bool PaintDirect(const DirectTarget& target) override {
+    return TransferPixels(target.rows, rows_, target.run, target.band, 0, 0, target.alpha,
+                          target.onOpaqueBackdrop);
+  }
   void PaintRow(const RowRequest& request, RowResult& result) override {
-    Answer(Pixels(request), result);
-    if (result.mask) result.format = RowFormat::WithShape;
+    result.SetPixels(Pixels(request), layout_);
   }
 };
 
@@ -197,7 +195,7 @@ class RasterDAZPaintServer : public RasterPixelsPaintServer {
     gamma_ = context.gamma;
   }
   void PaintRow(const RowRequest& request, RowResult& result) override {
-    Answer(gamma_ ? FromLinear(Pixels(request), request) : Pixels(request), result);
+    result.SetPixels(gamma_ ? FromLinear(Pixels(request), request) : Pixels(request), layout_);
     result.format = RowFormat::DevicePixels;
   }
 
@@ -232,11 +230,25 @@ auto ForClassOf(const Run& run, Make make) {
 }  // namespace
 
 Ref<RasterPaintServer> MakeRunServer(const Run& run) {
-  return ForClassOf(run,
-                    [&]<typename Server>() -> Ref<RasterPaintServer> { return New<Server>(run); });
+  return ForClassOf(run, [&]<typename Server>() -> Ref<RasterPaintServer> {
+    const auto server = New<Server>(run);
+    if (!run.IsRect() && run.kind != RunKind::Bitmap) server->KeepIndex();
+    return server;
+  });
 }
 
-RasterPaintServer* PlaceRunServer(const Run& run, std::span<std::byte, 96> place) {
+bool PaintThroughMask(const DirectTarget& target, const PixelRows& mask, int dx, int dy) {
+  if (!target.ink || target.alpha != 255 || !target.run.IsRect()) return false;
+  const Rect16& band = target.band;
+  const int column = (band.left - target.rows.bounds.left) * (target.rows.format.bitsPerPixel / 8);
+  target.ink->PaintCoverage(
+      {target.rows.Row(band.top) + column, target.rows.rowBytes},
+      {mask.Row(band.top - dy) + (band.left - dx - mask.bounds.left), mask.rowBytes},
+      band.right - band.left, band.bottom - band.top, target.onOpaqueBackdrop);
+  return true;
+}
+
+RasterPaintServer* PlaceRunServer(const Run& run, std::span<std::byte, 112> place) {
   return ForClassOf(run, [&]<typename Server>() -> RasterPaintServer* {
     static_assert(sizeof(Server) <= place.extent && alignof(Server) <= 8);
     return new (place.data()) Server(run);

@@ -8,6 +8,6 @@ namespace olm {
 // By the run's kind. The run must stay as it is.
 Ref<RasterPaintServer> MakeRunServer(const Run& run);
 // The same in the caller's memory, who ends it.
-RasterPaintServer* PlaceRunServer(const Run& run, std::span<std::byte, 96> place);
+RasterPaintServer* PlaceRunServer(const Run& run, std::span<std::byte, 112> place);
 
 }  // namespace olm

@@ -3,49 +3,19 @@
 #include <algorithm>
 #include <cstring>
 
-#include "alpha_tables.h"
-#include "pixel_codec.h"
-#include "pixel_layout.h"
+#include "row_compositor.h"
 
 namespace olm {
 namespace {
 
-bool IsPlainRgb(const PixelFormat& format) {
-  return format.family == ColorFamily::RGB && !format.palette && !format.hasShape &&
-         (format.bitsPerPixel == 24 || format.bitsPerPixel == 32);
-}
-
 Rect16 Moved(const Rect16& rect, int dx, int dy) {
-  const auto move = [](int value, int by) {
-    return static_cast<int16_t>(std::clamp(value + by, -32768, 32767));
-  };
-  return {move(rect.left, dx), move(rect.top, dy), move(rect.right, dx), move(rect.bottom, dy)};
+  return ToRect16({rect.left + dx, rect.top + dy, rect.right + dx, rect.bottom + dy});
 }
 
-// How much of a source pixel shows, and what its place's alpha becomes.
-struct Weight {
-  uint8_t part, alpha;
-};
-Weight Combine(bool sourceHasAlpha, bool targetHasAlpha, uint8_t source, uint8_t target,
-               uint8_t constant) {
-  const uint8_t opacity = sourceHasAlpha ? MulAlpha(source, constant) : constant;
-  if (!targetHasAlpha) return {opacity, target};
-  const uint8_t together = UnionAlpha(opacity, target);
-  return {opacity ? AlphaDivTable[opacity][together] : uint8_t{0}, together};
-}
-
-void CompositeRow(const PixelFormat& toFormat, const PixelFormat& fromFormat, PixelPlanes& to,
-                  const PixelPlanes& from, uint8_t alpha, int count) {
-  uint8_t parts[PixelPlanes::kWidth];
-  for (int i = 0; i < count; ++i) {
-    const Weight weight =
-        Combine(fromFormat.hasAlpha, toFormat.hasAlpha, from.alpha[i], to.alpha[i], alpha);
-    parts[i] = weight.part;
-    to.alpha[i] = weight.alpha;
-  }
-  for (int c = 0; c < 3; ++c)
-    for (int i = 0; i < count; ++i)
-      to.component[c][i] = MixAlpha(from.component[c][i], to.component[c][i], parts[i]);
+// The order blue, green, red, alpha, in which screens keep their pixels.
+bool IsScreenOrder(const PixelFormat& format) {
+  return format.family == ColorFamily::RGB && format.bitsPerPixel == 32 &&
+         format.encoding == kReversed;
 }
 
 // One row of pixels that take less than a byte each, or several.
@@ -73,33 +43,40 @@ void CopyBits(uint8_t* to, size_t toBit, const uint8_t* from, size_t fromBit, si
 }  // namespace
 
 bool TransferPixels(const PixelRows& to, const PixelRows& from, const Run& run, const Rect16& rect,
-                    int dx, int dy, uint8_t alpha) {
-  const PixelFormat &toFormat = to.format, &fromFormat = from.format;
-  if (run.kind != RunKind::Spans || !IsPlainRgb(toFormat) || !IsPlainRgb(fromFormat) ||
-      toFormat.inverted != fromFormat.inverted || toFormat.encoding != fromFormat.encoding)
+                    int dx, int dy, uint8_t alpha, bool onOpaqueBackdrop) {
+  if (run.kind != RunKind::Spans || to.format.family != from.format.family ||
+      !RowCompositor::Knows(to.format) || !RowCompositor::Knows(from.format))
     return false;
-  const bool composite = alpha < 255 || toFormat.hasAlpha || fromFormat.hasAlpha;
-
   Rect16 part;
   if (!IntersectRect(Moved(from.bounds, dx, dy), rect, part) ||
       !IntersectRect(part, to.bounds, part) || !IntersectRect(part, run.bounds, part))
     return true;
-  const PixelCodec toCodec(toFormat, false), fromCodec(fromFormat, false);
+
+  const PixelLayout target = PixelLayout::Of(to.format), source = PixelLayout::Of(from.format);
+  MixRule rule = RuleFor(target, onOpaqueBackdrop);
+  if (rule == MixRule::RoundTwice && from.format.hasAlpha && IsScreenOrder(from.format) &&
+      IsScreenOrder(to.format))
+    rule = MixRule::RoundOnce;
+  RowCompositor compositor(target, to.format.components, rule);
+  compositor.SetSource(source);
+  const auto paint = [&](int y, int start, int end, int rows) {
+    compositor.Paint({.to = to.Row(y) + (start - to.bounds.left) * target.bytes,
+                      .from = from.Row(y - dy) + (start - dx - from.bounds.left) * source.bytes,
+                      .alpha = alpha,
+                      .count = end - start,
+                      .rows = rows,
+                      .toRowBytes = to.rowBytes,
+                      .fromRowBytes = from.rowBytes});
+  };
+  if (run.IsRect()) {
+    paint(part.top, part.left, part.right, part.bottom - part.top);
+    return true;
+  }
   SpanRows spans(run, part.top);
   for (int y = part.top; y < part.bottom; ++y) {
     for (const RunSpan& span : spans.Next()) {
-      const int end = std::min(span.end, part.right);
-      for (int x = std::max(span.start, part.left); x < end; x += PixelPlanes::kWidth) {
-        const int count = std::min(end - x, PixelPlanes::kWidth);
-        PixelPlanes source, target;
-        fromCodec.Read(from.Row(y - dy), x - dx - from.bounds.left, count, source);
-        toCodec.Read(to.Row(y), x - to.bounds.left, count, target);
-        if (composite)
-          CompositeRow(toFormat, fromFormat, target, source, alpha, count);
-        else
-          std::memcpy(target.component, source.component, sizeof source.component);
-        toCodec.Write(to.Row(y), x - to.bounds.left, count, target, nullptr, {});
-      }
+      const int start = std::max(span.start, part.left), end = std::min(span.end, part.right);
+      if (start < end) paint(y, start, end, 1);
     }
   }
   return true;

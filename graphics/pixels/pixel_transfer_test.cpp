@@ -30,15 +30,17 @@ TEST(TransferPixels, BetweenDepthsAndWithAlpha) {
   ASSERT_TRUE(TransferPixels(to, from, *second, bounds, 0, 0, 255));
   EXPECT_EQ(to.bytes, (std::vector<uint8_t>{0, 0, 0, 0, 0, 4, 5, 6}));
   ASSERT_TRUE(TransferPixels(to, from, *second, bounds, 1, 0, 128));
-  EXPECT_EQ(to.bytes, (std::vector<uint8_t>{0, 0, 0, 0, 0, 2, 3, 4}));
+  EXPECT_EQ(to.bytes, (std::vector<uint8_t>{0, 0, 0, 0, 0, 3, 3, 5}));
 
   Pixels group(32, bounds, kReversed, true), page(32, bounds, kReversed);
   group.bytes = {200, 100, 50, 128, 9, 9, 9, 0};
   ASSERT_TRUE(TransferPixels(page, group, *NewRectRun(bounds), bounds, 0, 0, 255));
   EXPECT_EQ(page.bytes, (std::vector<uint8_t>{100, 50, 25, 0, 0, 0, 0, 0}));
 
-  EXPECT_FALSE(TransferPixels(to, page, *second, bounds, 0, 0, 255));  // another byte order
-  EXPECT_FALSE(TransferPixels(Pixels(8, bounds), Pixels(8, bounds), *second, bounds, 0, 0, 255));
+  ASSERT_TRUE(TransferPixels(to, page, *second, bounds, 1, 0, 255));  // another byte order
+  EXPECT_EQ(to.bytes, (std::vector<uint8_t>{0, 0, 0, 0, 0, 25, 50, 100}));
+  EXPECT_FALSE(TransferPixels(to, Pixels(8, bounds), *second, bounds, 0, 0, 255));
+  EXPECT_FALSE(TransferPixels(Pixels(4, bounds), Pixels(4, bounds), *second, bounds, 0, 0, 255));
 }
 
 TEST(TransferImage, PixelsOfAnySizeToAnyPlace) {

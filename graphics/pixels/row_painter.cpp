@@ -100,6 +100,11 @@ void PaintRowAlphaShape(const RowRules& rules, PixelPlanes& color, const uint8_t
   for (int i = 0; i < count; ++i) {
     const int newShape = shape[i], newAlpha = coverage[i];
     if (newShape == 0) continue;
+    if (newShape == 255 && newAlpha == 255) {
+      device.shape[i] = device.alpha[i] = 255;
+      for (int c = 0; c < rules.components; ++c) device.component[c][i] = color.component[c][i];
+      continue;
+    }
     const int oldAlpha = device.alpha[i], group = GroupAlpha(rules, groupAlpha, i);
 
     int alpha;
@@ -138,10 +143,42 @@ void PaintRowAlphaShape(const RowRules& rules, PixelPlanes& color, const uint8_t
   }
 }
 
+void RemoveBackdrop(PixelPlanes& group, const PixelPlanes& backdrop, const uint8_t* backdropAlpha,
+                    const GammaTable* gamma, int components, int count) {
+  // The backdrop's share for each part of the group's, with so many bits of fraction.
+  const int bits = gamma ? 7 : 15;
+  int32_t shares[PixelPlanes::kWidth];
+  for (int i = 0; i < count; ++i) {
+    const int32_t a = group.alpha[i], b = backdropAlpha ? backdropAlpha[i] : 255;
+    shares[i] = a == 0 || a == 255 ? 0
+                : b == 255         ? (((255 - a) << bits) + a / 2) / a
+                                   : (((255 - a) * b << bits) + a * 255 / 2) / (a * 255);
+  }
+  for (int c = 0; c < components; ++c) {
+    uint8_t* color = group.component[c];
+    const uint8_t* below = backdrop.component[c];
+    if (!gamma) {
+      for (int i = 0; i < count; ++i)
+        color[i] = static_cast<uint8_t>(
+            std::clamp(color[i] + (shares[i] * (color[i] - below[i]) >> 15), 0, 255));
+      continue;
+    }
+    for (int i = 0; i < count; ++i) {
+      if (shares[i] == 0) continue;
+      const int32_t linear = gamma->forward[color[i]];
+      const int32_t own = linear + (shares[i] * (linear - gamma->forward[below[i]]) >> 7);
+      color[i] = gamma->Inverse(static_cast<uint16_t>(std::clamp(own, 0, 65535)));
+    }
+  }
+}
+
 void MultiplyAlphaRow(const uint8_t* a, int aStride, const uint8_t* b, int bStride, uint8_t* to,
                       int count) {
   if (aStride == 1 && bStride == 1) {
     for (int i = 0; i < count; ++i) to[i] = MulAlpha(a[i], b[i]);
+  } else if (aStride == 1 && bStride == 0) {
+    const uint8_t factor = *b;
+    for (int i = 0; i < count; ++i) to[i] = MulAlpha(a[i], factor);
   } else {
     for (int i = 0; i < count; ++i) to[i] = MulAlpha(a[i * aStride], b[i * bStride]);
   }

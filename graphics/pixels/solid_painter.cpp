@@ -9,6 +9,7 @@
 #include <cstring>
 
 #include "alpha_tables.h"
+#include "row_compositor.h"
 #include "wide_spans.h"
 
 namespace olm {
@@ -146,6 +147,7 @@ struct SolidKernels {
     OverAlpha(const SolidPainter& painter, unsigned coverage)
         : once(painter, coverage),
           color(Widen(Load<8>(painter.color_))),
+          solid(painter),
           alphaAt(painter.layout_.alpha),
           k(coverage) {}
 
@@ -169,12 +171,20 @@ struct SolidKernels {
     }
     void Fill(MixPattern& pattern) const { once.Fill(pattern); }
     bool MixWide(uint8_t* pixels, size_t bytes, const MixPattern& pattern) const {
-      return kBytes == 4 && AreOpaque(pixels, bytes / 4, alphaAt) &&
-             once.MixWide(pixels, bytes, pattern);
+      if (kBytes > 4) return false;
+      if (kBytes == 4 && AreOpaque(pixels, bytes / 4, alphaAt))
+        return once.MixWide(pixels, bytes, pattern);
+      RowCompositor compositor(solid.layout_, solid.components_, MixRule::OverAlpha);
+      compositor.SetColorPixel(solid.Word());
+      compositor.Paint({.to = pixels,
+                        .alpha = static_cast<uint8_t>(k),
+                        .count = static_cast<int>(bytes / kBytes)});
+      return true;
     }
 
     Once<kBytes> once;
     Words8 color;
+    const SolidPainter& solid;
     int alphaAt;
     unsigned k;
   };
@@ -311,8 +321,8 @@ struct SolidKernels {
 
   template <int kBytes>
   static void PaintRun(const SolidPainter& painter, const PixelRows& rows, const Rect16& band,
-                       const Run& run, uint8_t alpha) {
-    const bool overAlpha = painter.layout_.alpha >= 0;
+                       const Run& run, uint8_t alpha, bool onOpaqueBackdrop) {
+    const bool hasAlpha = painter.layout_.alpha >= 0, overAlpha = hasAlpha && !onOpaqueBackdrop;
     const auto mix = [&]<typename Rule>(const Rule*) {
       ForSpans<kBytes>(rows, band, run,
                        Mixer<kBytes, Rule>(painter, alpha, band.right - band.left));
@@ -331,6 +341,8 @@ struct SolidKernels {
                        [&](uint8_t* pixels, int count) { Fill<kBytes>(painter, pixels, count); });
     } else if (overAlpha) {
       mix(static_cast<const OverAlpha<kBytes>*>(nullptr));
+    } else if (hasAlpha) {
+      mix(static_cast<const Once<kBytes>*>(nullptr));
     } else if (painter.hasRamp_) {
       mix(static_cast<const TwiceWithRamp<kBytes>*>(nullptr));
     } else {
@@ -340,7 +352,7 @@ struct SolidKernels {
 
   template <int kBytes>
   static void PaintCoverage(const SolidPainter& painter, uint8_t* pixels, const uint8_t* coverage,
-                            int count) {
+                            int count, bool onOpaqueBackdrop) {
     const auto paint = [&]<typename Rule>(const Rule*) {
       for (int i = 0; i < count; ++i, pixels += kBytes) {
         if (coverage[i] == 255)
@@ -349,7 +361,9 @@ struct SolidKernels {
           Rule(painter, coverage[i]).template Mix<1>(pixels);
       }
     };
-    if (painter.layout_.alpha >= 0)
+    if (painter.layout_.alpha >= 0 && onOpaqueBackdrop)
+      paint(static_cast<const Once<kBytes>*>(nullptr));
+    else if (painter.layout_.alpha >= 0)
       paint(static_cast<const OverAlpha<kBytes>*>(nullptr));
     else if (painter.hasRamp_)
       paint(static_cast<const TwiceWithRamp<kBytes>*>(nullptr));
@@ -385,6 +399,7 @@ bool SolidPainter::Knows(const PixelFormat& format) {
 
 SolidPainter::SolidPainter(const PixelFormat& format, const uint8_t* components)
     : layout_(PixelLayout::Of(format)),
+      components_(format.components),
       invertsAll_(format.components == 1 || (format.components == 3 && !format.hasAlpha)) {
   for (int c = 0; c < format.components; ++c)
     color_[layout_.component[c]] =
@@ -413,11 +428,11 @@ void SolidPainter::SetGrayRamp(const PixelFormat& format, const uint8_t* compone
 }
 
 void SolidPainter::PaintRun(const PixelRows& rows, const Rect16& band, const Run& run,
-                            uint8_t alpha) const {
+                            uint8_t alpha, bool onOpaqueBackdrop) const {
   Rect16 part;
   if (alpha == 0 || !IntersectRect(band, run.bounds, part)) return;
   WithPixelSize(layout_.bytes, [&]<int kBytes>() {
-    SolidKernels::PaintRun<kBytes>(*this, rows, part, run, alpha);
+    SolidKernels::PaintRun<kBytes>(*this, rows, part, run, alpha, onOpaqueBackdrop);
   });
 }
 
@@ -435,9 +450,25 @@ void SolidPainter::InvertRun(const PixelRows& rows, const Rect16& band, const Ru
   });
 }
 
-void SolidPainter::PaintCoverage(uint8_t* pixels, const uint8_t* coverage, int count) const {
-  WithPixelSize(layout_.bytes, [&]<int kBytes>() {
-    SolidKernels::PaintCoverage<kBytes>(*this, pixels, coverage, count);
+void SolidPainter::PaintCoverage(Rows<uint8_t> pixels, Rows<const uint8_t> coverage, int width,
+                                 int height, bool onOpaqueBackdrop) const {
+  const auto forRows = [&](auto paint) {
+    for (size_t y = 0; y < static_cast<size_t>(height); ++y)
+      paint(pixels.first + y * pixels.rowBytes, coverage.first + y * coverage.rowBytes);
+  };
+  const bool hasInkRamp = hasRamp_ && components_ == 4;
+  if (layout_.bytes > 4 || hasInkRamp || width < 4) {
+    return WithPixelSize(layout_.bytes, [&]<int kBytes>() {
+      forRows([&](uint8_t* to, const uint8_t* by) {
+        SolidKernels::PaintCoverage<kBytes>(*this, to, by, width, onOpaqueBackdrop);
+      });
+    });
+  }
+  RowCompositor compositor(layout_, components_, RuleFor(layout_, onOpaqueBackdrop));
+  compositor.SetColorPixel(Word());
+  if (hasRamp_) compositor.SetGrayRamp(ramp_[255]);
+  forRows([&](uint8_t* to, const uint8_t* by) {
+    compositor.Paint({.to = to, .coverage = by, .count = width});
   });
 }
 

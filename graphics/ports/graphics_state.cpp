@@ -1,15 +1,12 @@
 #include "graphics_state.h"
 
+#include <cmath>
 #include <utility>
 
 namespace olm {
 namespace {
 
 constexpr uint32_t kAntiAliasPaths = 0x2;
-
-FloatMatrix PaintMatrix(const PaintServer& paint, const FloatMatrix& matrix) {
-  return FloatMatrix::Concat(paint.Matrix(), matrix);
-}
 
 }  // namespace
 
@@ -37,8 +34,6 @@ BaseGState::BaseGState(BaseGState& source)
       groupFlags(source.groupFlags),
       options_(source.options_),
       path_(source.path_, DevicePath::Share::Buffer),
-      colorPaintMatrix_(source.colorPaintMatrix_),
-      alphaPaintMatrix_(source.alphaPaintMatrix_),
       pathChanged_(source.pathChanged_),
       strokeChanged_(source.strokeChanged_) {}
 
@@ -50,7 +45,6 @@ std::unique_ptr<BaseGState> BaseGState::Clone() {
 
 void BaseGState::SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
   if (!paint) throw OLMBadParamException();
-  colorPaintMatrix_ = PaintMatrix(*paint, matrix);
   colorServer = std::move(paint);
   patternMatrix = matrix;
   colorServerFlag = flag;
@@ -62,11 +56,27 @@ void BaseGState::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matri
         space && space->GetFamily() != ColorFamily::Gray &&
         space->GetFamily() != ColorFamily::Separation)
       throw OLMInternalException();
-    alphaPaintMatrix_ = PaintMatrix(*paint, matrix);
   }
   alphaServer = std::move(paint);
   alphaMatrix = matrix;
   alphaServerFlag = flag;
+}
+
+FloatMatrix BaseGState::ColorPaintMatrix() const {
+  return FloatMatrix::Concat(colorServer->Matrix(), patternMatrix);
+}
+
+FloatMatrix BaseGState::AlphaPaintMatrix() const {
+  return FloatMatrix::Concat(alphaServer->Matrix(), alphaMatrix);
+}
+
+void BaseGState::SetStrokeParams(const FloatMatrix& matrix) {
+  constexpr float kBoldLine = 1769.0f / kFixedOne;  // in ems
+  constexpr float kMiterLimit = 10;
+  const FloatPoint line = matrix.TransformDistance({kBoldLine, kBoldLine});
+  const float x = std::abs(line.x), y = std::abs(line.y);
+  if (stroke.SetLineWidth(x == y ? x : std::sqrt(x * y))) StrokeChanged();
+  if (stroke.SetMiterLimit(kMiterLimit)) StrokeChanged();
 }
 
 // Runs that were made by other options are of no use.
@@ -102,6 +112,8 @@ RasterGState::RasterGState(RasterGState& source)
 }
 
 std::unique_ptr<BaseGState> RasterGState::Clone() {
+  // Clones share the clip's paint, so that its rows are indexed once for all of them.
+  if (clipValid_ && !clip_.get()->IsRect()) GetClipPaint();
   return std::unique_ptr<BaseGState>(new RasterGState(*this));
 }
 
@@ -109,7 +121,9 @@ void RasterGState::SetColorServer(Ref<PaintServer> paint, const FloatMatrix& mat
   // The twin of a constant has no state, so the same colour goes on with the one it has.
   const bool isSame = paint && colorPaint_.Constant() == paint.get();
   IRasterPaint raster;
-  if (!isSame) raster = IRasterPaint(paint);
+  // A composite of paints has no twin: the port paints its members.
+  if (!isSame && paint && paint->Kind() != PaintKind::CompositeOfPaints)
+    raster = IRasterPaint(paint);
   BaseGState::SetColorServer(std::move(paint), matrix, flag);
   if (!isSame) colorPaint_ = std::move(raster);
 }
@@ -203,8 +217,11 @@ const Run* RasterGState::ClipToRun(FillRule rule, bool byStroke) {
 void RasterGState::ClipWithRun(const Run& run) {
   if (!clip_) throw OLMInternalException();
   clipValid_ = false;
-  clipPaint_ = {};
-  clip_.Intersect(run);
+  const IRasterPaint old = std::exchange(clipPaint_, {});
+  if (RunRowIndex* index = old ? old.Server()->GetRunIndex() : nullptr)
+    clip_.Reset(RunIntersect(*index, run));
+  else
+    clip_.Intersect(run);
   clipValid_ = true;
 }
 
@@ -223,10 +240,10 @@ PaintState RasterGState::GetPaintState() const {
   return {
       .options = options_,
       .color = colorPaint_,
-      .colorMatrix = colorPaintMatrix_,
+      .colorMatrix = patternMatrix,
       .colorAlphaIsShape = colorServerFlag,
       .softMask = alphaPaint_,
-      .softMaskMatrix = alphaPaintMatrix_,
+      .softMaskMatrix = alphaMatrix,
       .softMaskIsShape = alphaServerFlag,
       .masks = masks_,
       .transfer = transfer,

@@ -69,17 +69,12 @@ void GStatePort::ClosePath() {
   State().PathChanged();
 }
 
-namespace {
-
-[[noreturn]] void RefuseHints() { throw HVNException("hinted outlines can't be drawn yet"); }
-
-}  // namespace
-
-void GStatePort::HintedMoveTo(const OLMHintedPoint&) { RefuseHints(); }
-void GStatePort::HintedLineTo(const OLMHintedPoint&) { RefuseHints(); }
+// No graphics state holds hinted points.
+void GStatePort::HintedMoveTo(const OLMHintedPoint&) { throw OLMInternalException(); }
+void GStatePort::HintedLineTo(const OLMHintedPoint&) { throw OLMInternalException(); }
 void GStatePort::HintedCurveTo(const OLMHintedPoint&, const OLMHintedPoint&,
                                const OLMHintedPoint&) {
-  RefuseHints();
+  throw OLMInternalException();
 }
 
 // ---- State ----
@@ -170,20 +165,6 @@ void GStatePort::Stroke() {
   state.PathChanged();
   Fill();
 }
-
-namespace {
-
-// Brings the state back however the painting ends.
-class SavedState {
- public:
-  explicit SavedState(BasePort& port) : port_(port) { port.GSave(); }
-  ~SavedState() { port_.GRestore(); }
-
- private:
-  BasePort& port_;
-};
-
-}  // namespace
 
 void GStatePort::ShadingFill(Ref<PaintServer> paint) {
   if (!paint) throw OLMBadParamException();

@@ -41,6 +41,10 @@ void BasePort::DefineSpotColorPlate(Ref<ColorSpace> space) {
   plates_.push_back(space->WithAlpha(false));
 }
 
+void BasePort::DefineSpotColorPlatesFrom(const BasePort& other) {
+  for (const Ref<ColorSpace>& plate : other.plates_) DefineSpotColorPlate(plate);
+}
+
 void BasePort::SetProcessColorSpace(Ref<ColorSpace> space) { processSpace_ = std::move(space); }
 
 namespace {

@@ -54,6 +54,23 @@ RasDev::~RasDev() = default;
 
 bool RasDev::HasAlpha() const { return pipeline_->Rows().format.hasAlpha; }
 
+void RasDev::MoveBy(int dx, int dy) {
+  bounds_ =
+      ToRect16({bounds_.left + dx, bounds_.top + dy, bounds_.right + dx, bounds_.bottom + dy});
+  pipeline_->MoveTo(bounds_);
+}
+
+const uint8_t* RasDev::BackdropAlpha(int x, int y) const {
+  if (backdrop.alpha.empty()) return nullptr;
+  const auto width = static_cast<size_t>(bounds_.right - bounds_.left);
+  return backdrop.alpha.data() + static_cast<size_t>(y - bounds_.top) * width + (x - bounds_.left);
+}
+
+const uint8_t* RasDev::InitialRow(int y) const {
+  if (backdrop.pixels.empty()) return nullptr;
+  return backdrop.pixels.data() + static_cast<size_t>(y - bounds_.top) * image_->RowBytes();
+}
+
 bool RasDev::Reset(Ref<ImageObj> image) {
   if (IsOfDesktop() || !image || !image->Pixels()) return false;
   const PixelRows rows = RowsOf(*image, group_);

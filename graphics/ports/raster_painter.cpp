@@ -1,7 +1,8 @@
-// A fill goes one of two ways. One colour on a run, Normal, is painted straight into the pixels
-// (PaintDirect). Everything else goes row by row: the runs and masks multiply into a row of
-// coverage, the colour makes a row of components, and the two meet the device's pixels in stretches
-// that were taken apart into planes.
+// A fill goes one of two ways. With Normal, one colour on a run, one colour through a mask, and
+// pixels that need no conversion are painted straight into the device (PaintDirect). Everything
+// else goes row by row: the runs and masks multiply into a row of coverage and the colour makes a
+// row of components. The two meet the device's pixels in a RowCompositor, or, for blend modes,
+// overprint, gamma and unusual formats, in stretches that were taken apart into planes.
 
 #include "raster_painter.h"
 
@@ -12,6 +13,7 @@
 
 #include "alpha_tables.h"
 #include "raster_pipeline.h"
+#include "row_compositor.h"
 #include "row_painter.h"
 
 namespace olm {
@@ -55,7 +57,10 @@ class CoverageRow {
       else
         MultiplyAlphaRow(bytes_, 1, coverage, 0, bytes_, count_);
     } else if (constant_) {
-      MultiplyAlphaRow(coverage, stride, &value_, 0, bytes_, count_);
+      if (value_ == 255 && stride == 1)
+        std::memcpy(bytes_, coverage, static_cast<size_t>(count_));
+      else
+        MultiplyAlphaRow(coverage, stride, &value_, 0, bytes_, count_);
       constant_ = false;
     } else {
       MultiplyAlphaRow(bytes_, 1, coverage, stride, bytes_, count_);
@@ -69,6 +74,8 @@ class CoverageRow {
     }
     return bytes_;
   }
+  const uint8_t* BytesOrNull() const { return constant_ ? nullptr : bytes_; }
+  uint8_t Constant() const { return value_; }  // where there are no bytes
   bool IsNothing() const { return constant_ && value_ == 0; }
 
  private:
@@ -77,6 +84,17 @@ class CoverageRow {
   bool constant_;
   uint8_t value_;
 };
+
+// A plate's own tints need no conversion, whatever else the two spaces say of the ink.
+bool IsSameInk(const ColorSpace& a, const ColorSpace& b) {
+  return a.GetFamily() == ColorFamily::Separation && b.GetFamily() == ColorFamily::Separation &&
+         std::ranges::equal(a.ColorantNames(), b.ColorantNames());
+}
+
+// Pixels of nothing but their components, in order.
+PixelLayout PackedLayout(int components) {
+  return {.bytes = components, .component = {0, 1, 2, 3}};
+}
 
 class RasterPass {
  public:
@@ -97,11 +115,17 @@ class RasterPass {
  private:
   // ---- Set-up ----
   bool Prepare(const IRasterPaint& paint, const FloatMatrix& matrix, bool asAlpha);
+  void FillContext();
+  void DropCoveringRuns();
+  bool ChooseConverter();
   bool ChooseRules(bool transparency);
+  bool IsPlainNormal() const { return !rules_.blend && !rules_.overprint && !rules_.gamma; }
+  bool HasTransfer() const;
   DitherPhase Phase(int x, int y) const;
 
   // ---- Straight into the pixels ----
   bool PaintDirect();
+  bool OfferDirect(const IRasterPaint& paint, const SolidPainter* ink);
   bool PaintRunDirect(const Run& run);
   template <typename PaintSpan>
   void ForSpans(const Run& run, PaintSpan paint);
@@ -109,8 +133,11 @@ class RasterPass {
   // ---- Row by row ----
   void PaintRows();
   void PaintRow(int y);
+  bool Ask(const IRasterPaint& paint, int y, RowResult& result);
   bool Mask(const IRasterPaint& paint, bool isShape, int y);
   bool FetchColor(int y);
+  bool TakePixels(const RowResult& row);
+  void TakeComponents(const RowResult& row);
   void PaintStretch(int x, int y, int count, const uint8_t* coverage, const uint8_t* shape);
   void LoadColor(PixelPlanes& planes, int first, int count) const;
 
@@ -128,16 +155,18 @@ class RasterPass {
   const RasterPipeline::Ink* ink_ = nullptr;
 
   Vector<RasterPaintServer*> prepared_;
-  const IRasterPaint* runs_[3] = {};
+  const IRasterPaint* runs_[3] = {};  // those that leave something out of the band
   int runCount_ = 0;
 
   std::optional<ColorConverter> converter_;
+  std::optional<RowCompositor> compositor_;
+  int sourceComponents_ = 0;
+  bool changesColor_ = false;  // by the converter or by transfer functions
   Vector<uint8_t> scratch_;
-  uint8_t *maskRow_, *colorRow_, *alphaRow_, *convertedRow_;
+  uint8_t *coverageRow_, *alphaRow_, *maskRow_, *colorRow_, *packedRow_, *convertedRow_;
   CoverageRow coverage_, shape_;
-  const uint8_t* color_ = nullptr;  // of the row: components, colorStride_ bytes apart
-  int colorStride_ = 0;
-  int colorX_ = 0;
+  const uint8_t* pixels_ = nullptr;  // the row's colour in the device's components
+  PixelLayout layout_;               // of those pixels; an alpha in it is still to be applied
 };
 
 // ---- Set-up ----
@@ -160,12 +189,7 @@ void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
   const GroupFlags& group = device_.Group();
   if (alpha_ == 0 && !group.keepsShape && !group.knockout) return;
 
-  context_.port = port_.plates;
-  context_.deviceSpace = device_.Image()->GetColorSpace();
-  context_.colorGeneration = port_.colorGeneration;
-  context_.solid = &pipeline_.solid;
-  if (port_.linearization && port_.linearization->IsValid())
-    context_.gamma = &port_.linearization->Samples();
+  FillContext();
   for (const IRasterPaint* run : {&further, &clip, &shape}) {
     if (!*run) continue;
     if (!Prepare(*run, {}, false)) return;
@@ -176,7 +200,9 @@ void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
   context_.usesTransparency = false;  // from here on it is about the colour
   if (state_.softMask && !Prepare(state_.softMask, state_.softMaskMatrix, true)) return;
   if (!Prepare(state_.color, state_.colorMatrix, false)) return;
+  if (!constant_ && !ChooseConverter()) return;
   if (!ChooseRules(context_.usesTransparency || alpha_ < 255)) return;
+  DropCoveringRuns();
 
   pipeline_.SetHighResolution(state_.options & kHighResDither || device_.IsHighResolution());
   if (constant_) {
@@ -186,9 +212,51 @@ void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
         format_.bitsPerPixel == 16 ? -port_.halftoneX : port_.halftoneX - bounds.left;
     const DitherPhase phase{column, bounds.top - port_.halftoneY, Phase(0, 0).on};
     ink_ = &pipeline_.GetInk(state_.transfer.get(), phase);
-    if (PaintDirect()) return;
   }
-  PaintRows();
+  if (!PaintDirect()) PaintRows();
+}
+
+void RasterPass::FillContext() {
+  context_.port = port_.plates;
+  context_.target = port_.target;
+  context_.device = &device_;
+  context_.deviceSpace = device_.Image()->GetColorSpace();
+  context_.options = state_.options;
+  context_.colorGeneration = port_.colorGeneration;
+  context_.solid = &pipeline_.solid;
+  if (port_.linearization && port_.linearization->IsValid())
+    context_.gamma = &port_.linearization->Samples();
+  if (state_.transfer)
+    for (int c = 0; c < format_.components; ++c) context_.transfer[c] = state_.transfer->Table(c);
+}
+
+bool RasterPass::HasTransfer() const {
+  return std::ranges::any_of(context_.transfer, [](const uint8_t* table) { return table; });
+}
+
+// Rectangles have narrowed the band already, and a clip that holds all of it has nothing to say.
+void RasterPass::DropCoveringRuns() {
+  const auto covers = [&](const IRasterPaint* paint) {
+    const Run* run = paint->Server()->GetRun();
+    if (!run || run->IsRect()) return run != nullptr;
+    RunRowIndex* index = paint->Server()->GetRunIndex();
+    return index && index->Covers(band_);
+  };
+  runCount_ = static_cast<int>(std::remove_if(runs_, runs_ + runCount_, covers) - runs_);
+}
+
+// For a colour that comes in rows. False when all its colorants are "None".
+bool RasterPass::ChooseConverter() {
+  const Ref<ColorSpace>& space = state_.color.Server()->GetColorSpace();
+  sourceComponents_ = space->NumColorComponents();
+  if (space != context_.deviceSpace && !IsSameInk(*space, *context_.deviceSpace)) {
+    ChannelMask channels;
+    converter_.emplace(space, context_.deviceSpace, port_.plates, &channels);
+    if (!converter_->NeedsConversion()) converter_.reset();
+    if (!context_.channels.converted) context_.channels = channels;
+  }
+  changesColor_ = converter_ || HasTransfer();
+  return !context_.channels.onlyNone;
 }
 
 // False when the colour puts nothing down.
@@ -204,41 +272,54 @@ bool RasterPass::ChooseRules(bool transparency) {
   if (normal && keepGamma) rules_.gamma = context_.gamma;
 
   if (!state_.overprint || state_.blendMode == kOverprintMode) return true;
-  if (!constant_) {
-    rules_.overprint = state_.color.Server()->AllowsOverPrint();
-    return true;
-  }
-  const ChannelMask& channels = pipeline_.solid.channels;
-  if (!channels.converted) return true;
-  if (channels.paintsNone) return false;
-  rules_.overprint = channels.overprintMode || !channels.paintsAll;
-  if (!channels.overprintMode) rules_.paints = channels.paints;
+  const ChannelMask& channels = constant_ ? pipeline_.solid.channels : context_.channels;
+  if (channels.converted && channels.paintsNone) return false;
+  const bool byChannel = channels.converted && !channels.paintsAll;
+  const bool byValue =
+      constant_ ? channels.overprintMode : state_.color.Server()->AllowsOverPrint();
+  rules_.overprint = byChannel || byValue;
+  if (byChannel) rules_.paints = channels.paints;
   return true;
 }
 
 // ---- Straight into the pixels ----
 
 bool RasterPass::PaintDirect() {
-  if (state_.softMask || state_.masks || rules_.blend || rules_.overprint || rules_.gamma)
+  if (!IsPlainNormal() || format_.hasShape || rules_.knockout || device_.HasBackdropAlpha())
     return false;
-  if (format_.hasShape || (format_.hasAlpha && (!rules_.isolated || rules_.knockout))) return false;
+  if (state_.softMask || state_.masks) {
+    const bool isOnly = !state_.masks || (!state_.softMask && !state_.masks->next);
+    return isOnly && ink_ && ink_->painter &&
+           OfferDirect(state_.masks ? state_.masks->paint : state_.softMask, &*ink_->painter);
+  }
+  if (!constant_) return !changesColor_ && OfferDirect(state_.color, nullptr);
 
-  // Rectangles have narrowed the band already.
-  const Run* run = nullptr;
+  const Run rect{0, RunKind::Spans, band_, Run::kHeaderSize};
+  const Run* run = &rect;
   RunRef common;
-  for (int i = 0; i < runCount_; ++i) {
-    const Run* next = runs_[i]->Server()->GetRun();
+  for (int i = runCount_ - 1; i >= 0; --i) {  // the shape first
+    RasterPaintServer& server = *runs_[i]->Server();
+    const Run* next = server.GetRun();
     if (!next) return false;
-    if (next->IsRect()) continue;
-    if (run) {
-      common = RunIntersect(*run, *next);
-      next = common.get();
-    }
+    if (RunRowIndex* index = server.GetRunIndex())
+      next = (common = RunIntersect(*index, *run)).get();
+    else if (run != &rect)
+      next = (common = RunIntersect(*run, *next)).get();
     run = next;
   }
-  if (run) return PaintRunDirect(*run);
+  return PaintRunDirect(*run);
+}
+
+bool RasterPass::OfferDirect(const IRasterPaint& paint, const SolidPainter* ink) {
   const Run rect{0, RunKind::Spans, band_, Run::kHeaderSize};
-  return PaintRunDirect(rect);
+  const Run* run = &rect;
+  if (runCount_ > 0) {
+    run = runs_[0]->Server()->GetRun();
+    if (runCount_ > 1 || !run || run->kind != RunKind::Spans || runs_[0]->Server()->GetRunIndex())
+      return false;
+  }
+  return paint.Server()->PaintDirect(
+      {pipeline_.Rows(), band_, *run, alpha_, !rules_.isolated, ink});
 }
 
 bool RasterPass::PaintRunDirect(const Run& run) {
@@ -247,7 +328,7 @@ bool RasterPass::PaintRunDirect(const Run& run) {
     if (invert)
       ink_->painter->InvertRun(pipeline_.Rows(), band_, run);
     else
-      ink_->painter->PaintRun(pipeline_.Rows(), band_, run, alpha_);
+      ink_->painter->PaintRun(pipeline_.Rows(), band_, run, alpha_, !rules_.isolated);
     return true;
   }
   if (run.kind == RunKind::Coverage || (alpha_ < 255 && !invert)) return false;
@@ -291,41 +372,58 @@ void RasterPass::ForSpans(const Run& run, PaintSpan paint) {
 
 void RasterPass::PaintRows() {
   const int width = band_.right - band_.left;
-  // The colour comes in pixels of its own space and leaves in those of the device, each with room
-  // for an alpha and a spare byte.
-  size_t pixelBytes = static_cast<size_t>(format_.components) + 2;
-  if (!constant_) {
-    const Ref<ColorSpace>& space = state_.color.Server()->GetColorSpace();
-    pixelBytes = std::max(pixelBytes, static_cast<size_t>(space->NumComponents()) + 2);
-    converter_.emplace(space, context_.deviceSpace, port_.plates);
-  }
-  const size_t bytes = static_cast<size_t>(width);
-  scratch_.resize(bytes * (4 + 2 * pixelBytes));
+  // Colours and soft masks come in pixels of their own space, with room for an alpha and a shape.
+  int pixelBytes = std::max({format_.components + 2, sourceComponents_ + 3, 4});
+  if (state_.softMask && state_.softMask.Server()->GetColorSpace())
+    pixelBytes =
+        std::max(pixelBytes, state_.softMask.Server()->GetColorSpace()->NumComponents() + 2);
+  const size_t plane = static_cast<size_t>(width) + RowRequest::kSlack;
+  const size_t pixels = static_cast<size_t>(width * pixelBytes) + RowRequest::kSlack;
+  scratch_.resize(4 * plane + (constant_ ? 1 : 3) * pixels);
   uint8_t* next = scratch_.data();
-  const auto take = [&](size_t each) { return std::exchange(next, next + bytes * each); };
-  uint8_t* coverage = take(1);
-  uint8_t* shape = take(1);
-  maskRow_ = take(1);
-  alphaRow_ = take(1);
-  colorRow_ = take(pixelBytes);
-  convertedRow_ = take(pixelBytes);
+  const auto take = [&](size_t size) { return std::exchange(next, next + size); };
+  colorRow_ = take(pixels);
+  if (!constant_) {
+    packedRow_ = take(pixels);
+    convertedRow_ = take(pixels);
+  }
+  uint8_t* shape = take(plane);
+  coverageRow_ = take(plane);
+  alphaRow_ = take(plane);
+  maskRow_ = take(plane);
+
+  if (IsPlainNormal() && RowCompositor::Knows(format_)) {
+    const PixelLayout layout = PixelLayout::Of(format_);
+    compositor_.emplace(layout, format_.components,
+                        RuleFor(layout, !rules_.isolated && !device_.HasBackdropAlpha()));
+    if (ink_) compositor_->SetColor(ink_->components);
+  }
   for (int y = band_.top; y < band_.bottom; ++y) {
-    coverage_.Start(coverage, band_.left, width, alpha_);
+    coverage_.Start(coverageRow_, band_.left, width, alpha_);
     shape_.Start(shape, band_.left, width, state_.alphaIsShape ? alpha_ : 255);
     PaintRow(y);
   }
 }
 
 // A paint's part of the row. What a paint leaves out narrows it.
-bool RasterPass::Mask(const IRasterPaint& paint, bool isShape, int y) {
-  const RowRequest request{coverage_.X(), y, coverage_.Count(), maskRow_, alphaRow_};
-  RowResult result(request);
-  paint.Server()->PaintRow(request, result);
+bool RasterPass::Ask(const IRasterPaint& paint, int y, RowResult& result) {
+  paint.Server()->PaintRow({result.x, y, result.count, colorRow_, alphaRow_, maskRow_, band_},
+                           result);
   if (result.count <= 0) return false;
   coverage_.Narrow(result.x, result.count);
   shape_.Narrow(result.x, result.count);
+  return true;
+}
+
+bool RasterPass::Mask(const IRasterPaint& paint, bool isShape, int y) {
+  RowResult result({.x = coverage_.X(), .width = coverage_.Count(), .color = colorRow_});
+  if (!Ask(paint, y, result)) return false;
   coverage_.Multiply(result.color, result.colorStride);
   if (format_.hasShape && isShape) shape_.Multiply(result.color, result.colorStride);
+  if (result.mask) {
+    coverage_.Multiply(result.mask, result.maskStride);
+    if (format_.hasShape) shape_.Multiply(result.mask, result.maskStride);
+  }
   return true;
 }
 
@@ -338,16 +436,18 @@ void RasterPass::PaintRow(int y) {
   if (!constant_ && !FetchColor(y)) return;
   if (coverage_.IsNothing() && !format_.hasShape) return;
 
+  const int x = coverage_.X(), count = coverage_.Count();
+  const PixelRows& rows = pipeline_.Rows();
+  uint8_t* to = rows.Row(y) + (x - rows.bounds.left) * (format_.bitsPerPixel / 8);
+  if (ink_ && ink_->painter && IsPlainNormal() && !format_.hasAlpha)
+    return ink_->painter->PaintCoverage(to, coverage_.Bytes(), count);
+  if (compositor_) {
+    if (!ink_) compositor_->SetSource(layout_);
+    return compositor_->Paint({to, pixels_, coverage_.BytesOrNull(), device_.BackdropAlpha(x, y),
+                               coverage_.Constant(), count});
+  }
   const uint8_t* coverage = coverage_.Bytes();
   const uint8_t* shape = format_.hasShape ? shape_.Bytes() : nullptr;
-  const int x = coverage_.X(), count = coverage_.Count();
-  if (ink_ && ink_->painter && !rules_.blend && !rules_.overprint && !rules_.gamma &&
-      !format_.hasAlpha) {
-    const PixelRows& rows = pipeline_.Rows();
-    ink_->painter->PaintCoverage(rows.Row(y) + (x - rows.bounds.left) * (format_.bitsPerPixel / 8),
-                                 coverage, count);
-    return;
-  }
   for (int i = 0; i < count; i += PixelPlanes::kWidth)
     PaintStretch(x + i, y, std::min(count - i, PixelPlanes::kWidth), coverage + i,
                  shape ? shape + i : nullptr);
@@ -355,60 +455,91 @@ void RasterPass::PaintRow(int y) {
 
 // The colour's row, brought into the device's components.
 bool RasterPass::FetchColor(int y) {
-  const RowRequest request{coverage_.X(), y, coverage_.Count(), colorRow_, alphaRow_};
-  RowResult result(request);
-  state_.color.Server()->PaintRow(request, result);
-  if (result.count <= 0) return false;
-  coverage_.Narrow(result.x, result.count);
-  shape_.Narrow(result.x, result.count);
-  const bool alphaIsShape = state_.colorAlphaIsShape || result.format == RowFormat::DevicePixels;
-  const bool shapeInAlpha = result.alpha && result.format == RowFormat::WithShape;
-  if (result.alpha) {
-    coverage_.Multiply(result.alpha, result.alphaStride);
-    if (format_.hasShape && alphaIsShape) shape_.Multiply(result.alpha, result.alphaStride);
-  }
-  if (result.mask) {
-    if (!shapeInAlpha) coverage_.Multiply(result.mask, result.maskStride);
-    if (format_.hasShape) shape_.Multiply(result.mask, result.maskStride);
-  }
+  RowResult row({.x = coverage_.X(), .width = coverage_.Count(), .color = colorRow_});
+  if (!Ask(state_.color, y, row)) return false;
+  if (!TakePixels(row)) TakeComponents(row);
 
-  const int components = state_.color.Server()->GetColorSpace()->NumColorComponents();
-  color_ = result.color;
-  colorStride_ = result.colorStride;
-  colorX_ = result.x;
-  const bool convert = converter_->NeedsConversion() && result.format != RowFormat::DevicePixels;
-  // The converter takes pixels side by side.
-  if (!result.channels.empty() || (convert && colorStride_ != components)) {
-    uint8_t* packed = colorRow_ == result.color ? convertedRow_ : colorRow_;
-    for (int i = 0; i < result.count; ++i)
-      for (int c = 0; c < components; ++c)
-        packed[i * components + c] =
-            result.channels.empty() ? result.color[i * colorStride_ + c]
-                                    : result.channels[c].samples[i * result.channels[c].stride];
-    color_ = packed;
-    colorStride_ = components;
+  const bool alphaIsInPixels = compositor_ && layout_.alpha >= 0 &&
+                               row.alpha == pixels_ + layout_.alpha &&
+                               row.alphaStride == layout_.bytes;
+  if (!alphaIsInPixels) layout_.alpha = -1;
+  if (row.alpha && !alphaIsInPixels) {
+    coverage_.Multiply(row.alpha, row.alphaStride);
+    const bool isShape = row.format == RowFormat::DevicePixels ||
+                         (state_.colorAlphaIsShape && row.format != RowFormat::WithShape);
+    if (format_.hasShape && isShape) shape_.Multiply(row.alpha, row.alphaStride);
   }
-  if (!convert) return true;
-  uint8_t* converted = color_ == convertedRow_ ? colorRow_ : convertedRow_;
-  converter_->ConvertRow(color_, converted, result.count, false);
-  color_ = converted;
-  colorStride_ = format_.components;
+  if (row.mask) {
+    const bool isInAlpha = row.alpha && row.format == RowFormat::WithShape;
+    if (!isInAlpha) coverage_.Multiply(row.mask, row.maskStride);
+    if (format_.hasShape) shape_.Multiply(row.mask, row.maskStride);
+  }
   return true;
 }
 
-void RasterPass::LoadColor(PixelPlanes& planes, int first, int count) const {
-  if (ink_) {
-    for (int c = 0; c < rules_.components; ++c)
-      std::memset(planes.component[c], ink_->components[c], static_cast<size_t>(count));
-    return;
+// Uses the pixels of a row where they lie. False when they must be changed or gathered first.
+bool RasterPass::TakePixels(const RowResult& row) {
+  const int components = format_.components, stride = row.colorStride;
+  if (changesColor_ || !row.channels.empty()) return false;
+  if (compositor_ && (stride < components || stride > std::min(components + 1, 4))) return false;
+  if (row.pixelLayout) {
+    pixels_ = row.pixels;
+    layout_ = *row.pixelLayout;
+    return true;
   }
-  const uint8_t* color = color_ + (first - colorX_) * colorStride_;
+  pixels_ = row.color;
+  layout_ = PackedLayout(components);
+  layout_.bytes = stride;
+  if (!compositor_ || stride == components) return true;
+  // The compositor reads whole pixels: their odd byte must be known to exist.
+  if (row.alpha && row.alpha + 1 == row.color && row.alphaStride == stride) {
+    pixels_ = row.alpha;
+    layout_ = {.bytes = stride, .component = {1, 2, 3}, .alpha = 0};
+    return true;
+  }
+  return !std::less()(row.color, colorRow_) && std::less()(row.color, packedRow_);
+}
+
+// Gathers a row into pixels side by side, converts them and applies the transfer functions.
+void RasterPass::TakeComponents(const RowResult& row) {
+  const bool converts = converter_ && row.format != RowFormat::DevicePixels;
+  const int count = row.count, components = format_.components;
+  const int given = converts ? sourceComponents_ : components;
+  const bool isPacked = row.channels.empty() && row.colorStride == given &&
+                        (!row.pixelLayout || row.pixelLayout->component[0] == 0);
+  pixels_ = row.color;
+  if (!isPacked) {
+    for (int c = 0; c < given; ++c) {
+      const RowChannel channel = row.Channel(c);
+      for (int i = 0; i < count; ++i)
+        packedRow_[i * given + c] = channel.samples[i * channel.stride];
+    }
+    pixels_ = packedRow_;
+  }
+  if (converts) {
+    converter_->ConvertRow(pixels_, convertedRow_, count, false);
+    pixels_ = convertedRow_;
+  }
+  layout_ = PackedLayout(components);
+  if (!HasTransfer()) return;
+  for (int c = 0; c < components; ++c) {
+    const uint8_t* table = context_.transfer[c];
+    for (int i = c; i < count * components; i += components)
+      convertedRow_[i] = table ? table[pixels_[i]] : pixels_[i];
+  }
+  pixels_ = convertedRow_;
+}
+
+void RasterPass::LoadColor(PixelPlanes& planes, int first, int count) const {
   for (int c = 0; c < rules_.components; ++c) {
-    const uint8_t* table = state_.transfer ? state_.transfer->Table(c) : nullptr;
     uint8_t* plane = planes.component[c];
-    for (int i = 0; i < count; ++i) plane[i] = color[i * colorStride_ + c];
-    if (table)
-      for (int i = 0; i < count; ++i) plane[i] = table[plane[i]];
+    if (ink_) {
+      std::memset(plane, ink_->components[c], static_cast<size_t>(count));
+      continue;
+    }
+    const int stride = layout_.bytes;
+    const uint8_t* color = pixels_ + (first - coverage_.X()) * stride + layout_.component[c];
+    for (int i = 0; i < count; ++i) plane[i] = color[i * stride];
   }
 }
 
@@ -417,17 +548,23 @@ void RasterPass::PaintStretch(int x, int y, int count, const uint8_t* coverage,
   const PixelRows& rows = pipeline_.Rows();
   const PixelCodec& codec = pipeline_.Codec();
   const int column = x - rows.bounds.left;
+  const uint8_t* backdropAlpha = device_.BackdropAlpha(x, y);
   PixelPlanes device, color;
   codec.Read(rows.Row(y), column, count, device);
   LoadColor(color, x, count);
-  if (format_.hasShape)
-    PaintRowAlphaShape(rules_, color, coverage, shape, nullptr, nullptr, count, device);
-  else if (format_.hasAlpha)
-    PaintRowAlpha(rules_, color, coverage, nullptr, count, device);
-  else if (rules_.blend || rules_.overprint || rules_.gamma)
-    PaintRowOpaque(rules_, color, coverage, count, device);
-  else
+  if (format_.hasShape) {
+    PixelPlanes below;
+    const uint8_t* initial = device_.InitialRow(y);
+    if (initial) codec.Read(initial, column, count, below);
+    PaintRowAlphaShape(rules_, color, coverage, shape, backdropAlpha, initial ? &below : nullptr,
+                       count, device);
+  } else if (format_.hasAlpha) {
+    PaintRowAlpha(rules_, color, coverage, backdropAlpha, count, device);
+  } else if (IsPlainNormal()) {
     PaintRowFast(rules_, color, coverage, count, device);
+  } else {
+    PaintRowOpaque(rules_, color, coverage, count, device);
+  }
   codec.Write(rows.Row(y), column, count, device, coverage, Phase(x, y));
 }
 

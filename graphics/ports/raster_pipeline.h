@@ -19,6 +19,7 @@ class RasterPipeline : public Allocated {
   const PixelRows& Rows() const { return rows_; }
   // Other pixels of the same format.
   void SetRows(const PixelRows& rows);
+  void MoveTo(const Rect16& bounds) { rows_.bounds = bounds; }  // of the same size
 
   // How 1-bit gray is dithered; asked before each fill, because ports can change it.
   void SetHighResolution(bool on);

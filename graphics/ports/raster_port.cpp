@@ -70,55 +70,104 @@ bool RasterPort::RemoveDevice(const RasDev* device) {
   const auto found = std::ranges::find_if(
       devices_, [&](const DeviceEntry& entry) { return entry.device.get() == device; });
   if (found == devices_.end()) return false;
+  if (found->device->owner == this) found->device->owner = nullptr;
   devices_.erase(found);
   return true;
 }
 
-// Calls visit(device) for those of a level until it answers true.
-template <typename Visit>
-bool RasterPort::VisitDevices(int level, Visit visit) {
-  if (level == 0 && usesDeviceManager_) {
-    const RasDevManager* manager = RasDevManager::Get();
-    for (int i = 0; RasDev* device = manager ? manager->NthDevice(i) : nullptr; ++i) {
-      device->owner = this;
-      if (visit(*device)) return true;
-    }
-  }
-  for (const DeviceEntry& entry : devices_) {
-    if (entry.level != level) continue;
-    entry.device->owner = this;
-    if (visit(*entry.device)) return true;
-  }
-  return false;
-}
-
-RasDev* RasterPort::FindDevice(int index, int level) {
+RasDev* RasterPort::NthDevice(int index, int level) {
   RasDev* found = nullptr;
-  VisitDevices(level, [&](RasDev& device) {
-    if (index-- == 0) found = &device;
-    return found != nullptr;
-  });
+  if (const RasDevManager* manager =
+          level == 0 && usesDeviceManager_ ? RasDevManager::Get() : nullptr)
+    for (int i = 0; (found = manager->NthDevice(i)) && index > 0; ++i) --index;
+  if (index < 0) return nullptr;
+  for (size_t i = 0; !found && i < devices_.size(); ++i)
+    if (devices_[i].level == level && index-- == 0) found = devices_[i].device.get();
+  if (found) found->owner = this;
   return found;
 }
 
 void RasterPort::SetDstProfile(Ref<ColorProfile> profile, int index) {
-  RasDev* device = FindDevice(index, groupDepth_);
+  const RasterDrawScope scope(*this, groupDepth_);
+  RasDev* device = NthDevice(index, groupDepth_);
   if (!device) throw OLMInternalException();
   device->SetProfile(std::move(profile));
 }
 
 Ref<ImageObj> RasterPort::GetImage(int index, int level, bool* keepsShape) {
-  const RasDev* device = FindDevice(index, level < 0 ? groupDepth_ : level);
+  if (level < 0) level = groupDepth_;
+  const RasterDrawScope scope(*this, level);
+  const RasDev* device = NthDevice(index, level);
   if (!device) return nullptr;
   if (keepsShape) *keepsShape = device->Group().keepsShape;
   return device->Image();
 }
 
 Ref<ImageObj> RasterPort::GetImageData(int index, const Rect32& rect) {
-  const RasDev* device = FindDevice(index, groupDepth_);
+  const RasterDrawScope scope(*this, groupDepth_);
+  const RasDev* device = NthDevice(index, groupDepth_);
   Rect32 common;
-  if (!device || !IntersectRect(device->Image()->Bounds(), rect, common)) return nullptr;
+  if (!device || !IntersectRect(RectCast<int32_t>(device->Bounds()), rect, common)) return nullptr;
   return device->Image();
+}
+
+// ---- Around an operation ----
+
+void RasterPort::SetViewportOrigin(int16_t x, int16_t y) {
+  viewportX_ = x;
+  viewportY_ = y;
+}
+
+RasterPort::RasterDrawScope::RasterDrawScope(RasterPort& port, int level) : port_(port) {
+  if (!port.usesDeviceManager_ && !port.deviceDCProc_ && !port.deviceNotifyProc_) return;
+  try {
+    Begin(level);
+  } catch (...) {
+    End();
+    throw;
+  }
+}
+
+RasterPort::RasterDrawScope::~RasterDrawScope() {
+  if (!acquired_.empty()) End();
+}
+
+void RasterPort::RasterDrawScope::Begin(int level) {
+  const bool isPage = level == 0;
+  if (isPage && port_.pageIsAcquired_) return;
+  for (int i = 0; RasDev* device = port_.NthDevice(i, level); ++i) {
+    if (isPage) {
+      acquired_.reserve(acquired_.size() + 1);
+      if (port_.deviceDCProc_) port_.deviceDCProc_(kBefore, *device, port_.callbackData);
+      const bool moves = port_.usesDeviceManager_;
+      acquired_.push_back(
+          {Ref<RasDev>(device), moves ? -port_.viewportX_ : 0, moves ? -port_.viewportY_ : 0});
+      device->MoveBy(acquired_.back().dx, acquired_.back().dy);
+      port_.pageIsAcquired_ = true;
+    }
+    if (port_.deviceNotifyProc_) port_.deviceNotifyProc_(*device, port_.callbackData);
+  }
+}
+
+void RasterPort::RasterDrawScope::End() noexcept {
+  for (const Acquired& acquired : acquired_) {
+    acquired.device->MoveBy(-acquired.dx, -acquired.dy);
+    if (port_.deviceDCProc_) port_.deviceDCProc_(kAfter, *acquired.device, port_.callbackData);
+    port_.pageIsAcquired_ = false;
+  }
+}
+
+RasterPort::CursorGuard::CursorGuard(const RasterPort& port, int level, const Rect16& area)
+    : proc_(port.usesDeviceManager_ && level == 0 ? port.cursorProc_ : nullptr),
+      data_(port.callbackData) {
+  if (!proc_) return;
+  const int dx = port.viewportX_, dy = port.viewportY_;
+  area_ = ToRect16({area.left + dx, area.top + dy, area.right + dx, area.bottom + dy});
+  proc_(kBefore, &area_, data_);
+}
+
+RasterPort::CursorGuard::~CursorGuard() {
+  if (proc_) proc_(kAfter, &area_, data_);
 }
 
 // ---- State ----
@@ -178,14 +227,6 @@ void RasterPort::SetPatternCache(uint32_t limit, uint32_t second, uint32_t third
   patternCache_[2] = third;
 }
 
-void RasterPort::SetCursorProc(CursorProc* proc) { cursorProc_ = proc; }
-
-// Groups need devices of their own, which this library doesn't make yet.
-void RasterPort::StartTransparencyGroup(const RectF&, Ref<ColorSpace>, uint32_t) {
-  throw HVNException("transparency groups can't be painted yet");
-}
-void RasterPort::EndTransparencyGroup() { throw HVNException("there is no transparency group"); }
-
 // ---- Painting ----
 
 namespace {
@@ -215,12 +256,20 @@ void RasterPort::FillClip() {
   Paint(&everything, FillRule::NonZero, false);
 }
 
+bool RasterPort::VisibleArea(Rect16& area) const {
+  const Run* clip = State().GetClipRun();
+  return clip && IntersectRect(clip->bounds, bounds_, area);
+}
+
 void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
   RasterGState& state = State();
+  if (state.colorServer->Kind() == PaintKind::CompositeOfPaints)
+    return PaintMembers([&](bool) { Paint(run, rule, stroke); });
+
   const PathConsumer consumer(state);
-  const Run* clip = state.GetClipRun();
+  const RasterDrawScope scope(*this, groupDepth_);
   Rect16 area;
-  if (!clip || !IntersectRect(clip->bounds, bounds_, area)) return;
+  if (!VisibleArea(area)) return;
   if (stroke) {
     try {
       run = state.GetStrokeRun(&area, false);
@@ -231,38 +280,71 @@ void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
   } else if (!run) {
     run = state.GetFillRun(rule, &area, false);
   }
-  if (!run || !IntersectRect(run->bounds, area, area)) return;
-  const CursorGuard cursor(*this, area);
-  PaintRun(state, *run, area);
+  if (run) PaintShape(*run);
 }
 
-void RasterPort::PaintRun(RasterGState& state, const Run& run, const Rect16& area) {
-  const IRasterPaintRun shapePaint(run);
-  const IRasterPaint& clipPaint = state.GetClipPaint();
-  const PaintState paintState = state.GetPaintState();
+// The first member knocks out as any colour does; the others add their inks to it.
+void RasterPort::PaintMembers(const std::function<void(bool)>& paint) {
+  const Ref<PaintServer> composite = State().colorServer;
+  bool isFirst = true;
+  for (const Ref<PaintServer>& member : composite->Members()) {
+    const SavedState saved(*this);
+    if (!isFirst) SetOverPrint(true);
+    SetColorServer(member, {}, false);
+    paint(std::exchange(isFirst, false));
+  }
+}
+
+void RasterPort::PaintShape(const Run& run) {
+  Rect16 area;
+  if (!VisibleArea(area) || !IntersectRect(run.bounds, area, area)) return;
+  if (!IsSimplePatternPaint()) return PaintPatternInGroup(run, area);
+  const PaintState paint = State().GetPaintState();
+  const CursorGuard cursor(*this, groupDepth_, area);
+  PaintRun(run, area, paint);
+}
+
+// Cells that blend or overprint must meet the page itself, not a raster of their own.
+bool RasterPort::IsSimplePatternPaint() const {
+  const PaintServer& paint = *State().colorServer;
+  return paint.Kind() != PaintKind::Pattern ||
+         (!paint.UsesNonNormalBlend() && !paint.UsesOverPrint());
+}
+
+void RasterPort::PaintPatternInGroup(const Run& run, const Rect16& area) {
+  constexpr float kWhite = 1;
+  const Ref<PaintServer> pattern = State().colorServer;
+  const FloatMatrix matrix = FloatMatrix::Concat(State().patternMatrix, GetMatrix());
+  const SavedState saved(*this);
+  RunClip(&run);
+  NewPath();
+  colorGeneration_ = NewColorGeneration();
+  State().SetColorRasterPaint(
+      IRasterPaint(Ref<PaintServer>(New<ConstantPaintServer>(ColorSpace::DeviceGray(), &kWhite))),
+      {}, false);
+  GroupGuard group(*this, area, nullptr, 0);
+  pattern->DrawCells(matrix, *this, area);
+  group.End(false);
+}
+
+void RasterPort::PaintRun(const Run& run, const Rect16& area, const PaintState& paint) {
+  const IRasterPaintRun shape(run);
+  for (int i = 0; RasDev* device = NthDevice(i, groupDepth_); ++i) {
+    Rect16 common;
+    if (IntersectRect(device->Bounds(), area, common)) PaintOnDevice(*device, shape, paint);
+  }
+}
+
+void RasterPort::PaintOnDevice(RasDev& device, const IRasterPaint& shape, const PaintState& paint) {
+  RasterGState& state = State();
   const PaintPort port{.plates = this,
+                       .target = this,
                        .linearization = &linearization,
                        .colorGeneration = colorGeneration_,
                        .currentMatrix = state.Path().Matrix().Get(),
                        .halftoneX = halftoneX_,
                        .halftoneY = halftoneY_};
-  VisitDevices(groupDepth_, [&](RasDev& device) {
-    Rect16 common;
-    if (IntersectRect(device.Bounds(), area, common))
-      SetupRasterPaint(device, shapePaint, clipPaint, {}, paintState, port);
-    return false;
-  });
-}
-
-// Hides the client's cursor from the screen while something is painted under it.
-RasterPort::CursorGuard::CursorGuard(const RasterPort& port, const Rect16& area)
-    : proc_(port.usesDeviceManager_ && port.groupDepth_ == 0 ? port.cursorProc_ : nullptr),
-      data_(port.callbackData),
-      area_(area) {
-  if (proc_) proc_(0, &area_, data_);
-}
-RasterPort::CursorGuard::~CursorGuard() {
-  if (proc_) proc_(1, &area_, data_);
+  SetupRasterPaint(device, shape, state.GetClipPaint(), {}, paint, port);
 }
 
 // ---- Strokes that are too large for memory ----
@@ -290,7 +372,7 @@ void RasterPort::StrokeInPieces(RasterGState& state, const Rect16& area) {
         RunBuffer run;
         run.SetFromPath(piece_, FillRule::NonZero, area_, port_.scratch_,
                         state_.GetStrokeOptions().antiAlias);
-        port_.PaintRun(state_, *run.get(), area_);
+        port_.PaintRun(*run.get(), area_, state_.GetPaintState());
       }
       piece_.NewPath();
     }
@@ -302,7 +384,7 @@ void RasterPort::StrokeInPieces(RasterGState& state, const Rect16& area) {
     DevicePath piece_;
   };
 
-  const CursorGuard cursor(*this, area);
+  const CursorGuard cursor(*this, groupDepth_, area);
   StepOutPoints pieces(*this, state, area);
   state.stroke.StrokePathToSink(state.Path(), area, pieces, state.GetStrokeOptions());
   pieces.PaintPiece();
@@ -405,11 +487,7 @@ HitResult RasterPort::InStroke(const Rect16& rect) {
 }
 
 ClipResult RasterPort::ClipClass(const RectF& userRect) {
-  const auto bound = [](int value) {
-    return static_cast<int16_t>(std::clamp(value, -32768, 32767));
-  };
-  const Rect16 rounded{bound(FloorToInt(userRect.left)), bound(FloorToInt(userRect.top)),
-                       bound(CeilToInt(userRect.right)), bound(CeilToInt(userRect.bottom))};
+  const Rect16 rounded = ToRect16(RoundOutward(userRect));
   Rect16 device;
   TransformRect16Outer(rounded, GetMatrix(), device);
   return ClipClassDev(device);

@@ -33,6 +33,21 @@ bool IntersectRect(const Rect<T>& a, const Rect<T>& b, Rect<T>& common) {
   return false;
 }
 
+template <typename T>
+bool Contains(const Rect<T>& outer, const Rect<T>& inner) {
+  return outer.left <= inner.left && outer.top <= inner.top && outer.right >= inner.right &&
+         outer.bottom >= inner.bottom;
+}
+
+// The pixels that a rectangle touches, held within the range of the type.
+Rect32 RoundOutward(const RectF& rect);
+Rect16 ToRect16(const Rect32& rect);
+template <typename To, typename From>
+Rect<To> RectCast(const Rect<From>& rect) {
+  return {static_cast<To>(rect.left), static_cast<To>(rect.top), static_cast<To>(rect.right),
+          static_cast<To>(rect.bottom)};
+}
+
 // The device bounds of a rectangle's four corners under a matrix: of every pixel that is touched,
 // or with each bound on the nearest pixel edge. False when a corner had to be held within +-16383.
 bool TransformRect16Outer(const Rect16& from, const FloatMatrix& matrix, Rect16& to);

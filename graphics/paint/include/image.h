@@ -7,6 +7,7 @@
 #include "color_space.h"
 #include "olm_object.h"
 #include "pixel_format.h"
+#include "virtual_image.h"
 #include "zev_holders.h"
 
 namespace olm {
@@ -30,6 +31,22 @@ class ImageObj : public OLMObject {
   // highest bit set in the layout's row bytes the buffer may be empty.
   ImageObj(Ref<ColorSpace> space, const ImageLayout& layout);
   ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, zev::TZEVSharedBuffer pixels);
+  // A virtual image: the client supplies its pixels on demand, in tiles of this size. With a size
+  // of 0 by 0 the client chooses the tiles.
+  struct TileSize {
+    int32_t width = 0, height = 0;
+  };
+  ImageObj(Ref<VirtualImageClient> client, Ref<ColorSpace> space, const ImageLayout& layout,
+           TileSize tiles);
+  // An image that stands for the graphic of an EPS client: with a preview, whose rows are whole
+  // 32-bit words, or without pixels.
+  static Ref<ImageObj> NewEPS(Ref<OLMObject> client, Ref<ColorSpace> space, ImageLayout layout,
+                              zev::TZEVSharedBuffer pixels);
+  static Ref<ImageObj> NewEmptyEPS(Ref<OLMObject> client, const Rect32& bounds);
+
+  ImageLayout Layout() const;  // its arrays are this image's
+  // The same pixels, or the same client, read through other decode pairs.
+  Ref<ImageObj> WithDecode(std::span<const float> decode) const;
 
   const Ref<ColorSpace>& GetColorSpace() const { return space_; }
   void SetColorSpace(Ref<ColorSpace> space);  // for devices that get a profile
@@ -52,6 +69,13 @@ class ImageObj : public OLMObject {
   size_t PixelBytes() const;       // of all rows
   void InitBuffer(uint8_t value);  // fills them
 
+  bool IsVirtual() const { return virtualClient_.get(); }
+  const Ref<VirtualImageClient>& VirtualClient() const { return virtualClient_; }
+  const TileSize& Tiles() const { return tiles_; }
+  bool IsEPS() const { return epsClient_.get(); }
+  const Ref<OLMObject>& EPSClient() const { return epsClient_; }
+  void SetEPSClient(Ref<OLMObject> client) { epsClient_ = std::move(client); }
+
   // The pixels in plain numbers. The palette is the colour space's own.
   PixelRows Rows() const;
 
@@ -70,6 +94,10 @@ class ImageObj : public OLMObject {
   zev::TZEVSharedBuffer shared_;
   Vector<std::byte> own_;  // where there is no binder to share with
   std::byte* pixels_ = nullptr;
+  Ref<const ImageObj> lender_;  // whose `own_` the pixels are
+  Ref<VirtualImageClient> virtualClient_;
+  TileSize tiles_;
+  Ref<OLMObject> epsClient_;
 };
 
 class ImageList : public ObjectList<ImageObj, ObjectClass::ImageList> {};

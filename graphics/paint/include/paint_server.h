@@ -9,6 +9,7 @@
 
 namespace olm {
 
+class BasePort;
 class RasterPaintServer;
 
 enum class PaintKind : int32_t {
@@ -56,6 +57,13 @@ class PaintServer : public OLMObject {
   virtual bool UsesNonNormalBlend() const { return false; }
   virtual bool UsesOverPrint() const { return false; }
   virtual bool Equal(const PaintServer&) const { return false; }
+
+  // Draws every cell of a pattern that can touch `area`, on the device, into a port. `matrix` leads
+  // there from the space that the paint's own matrix leads to. OLMInternalException for other
+  // paints.
+  virtual void DrawCells(const FloatMatrix& matrix, BasePort& port, const Rect16& area);
+  // The paints that a composite is made of. Ports paint those of a CompositeOfPaints one by one.
+  virtual std::span<const Ref<PaintServer>> Members() const { return {}; }
 
   // The twin that makes pixels of this paint, which it keeps alive. OLMInternalException for paints
   // that cannot be rasterised.

@@ -1,9 +1,9 @@
 // Paints as the run painter sees them: servers that answer with coverage or colour, row by row.
 //
 // One fill asks, in this order: Prepare of every server, each narrowing the rectangle to where it
-// paints; then for each row PaintRow of the runs and masks, of the soft mask and of the colour,
-// each on what the ones before left of the row; Finish. A constant colour isn't asked for rows:
-// Prepare leaves it in the context.
+// paints; PaintDirect, where a server might do the whole fill by itself; else for each row PaintRow
+// of the runs and masks, of the soft mask and of the colour, each on what the ones before left of
+// the row; Finish. A constant colour isn't asked for rows: Prepare leaves it in the context.
 #pragma once
 
 #include <cstdint>
@@ -11,16 +11,27 @@
 #include "color_converter.h"
 #include "image.h"
 #include "paint_server.h"
+#include "pixel_layout.h"
 #include "row_painter.h"
-#include "run.h"
+#include "run_row_index.h"
 
 namespace olm {
 
+class BasePort;
+class RasDev;
+class SolidPainter;
+
+// The buffers are the server's to write. Each has kSlack bytes to spare at its end, for loops that
+// store whole vectors.
 struct RowRequest {
+  static constexpr size_t kSlack = 64;
+
   int x = 0, y = 0, width = 0;
-  // Room for a row of the widest pixels each.
+  // For each pixel two bytes more than the server's colour space has components, and at least 4.
   uint8_t* color = nullptr;
-  uint8_t* alpha = nullptr;
+  uint8_t* alpha = nullptr;  // a byte for each pixel
+  uint8_t* mask = nullptr;   // likewise
+  Rect16 band = {};          // what all rows of this fill lie in
 };
 
 enum class RowFormat : uint8_t {
@@ -36,19 +47,51 @@ struct RowChannel {
   bool subtractive;
 };
 
-// A stride of 0 repeats one value over the row. Runs and masks put their coverage in `color`.
+// A server's answer for a row. The pointers are those of the pixel at `x`; they may point into the
+// request's buffers or at bytes of the server's own. A stride of 0 repeats one value over the row.
+// Runs, masks and soft masks put their coverage in `color`; the alpha of a soft mask is not read.
 struct RowResult {
   explicit RowResult(const RowRequest& request)
       : x(request.x), count(request.width), color(request.color) {}
 
-  int x, count;  // a count of 0: nothing in this row
-  const uint8_t* color;
+  // Answers with whole pixels, in any order of bytes: sets colour, alpha, mask (from a shape byte)
+  // and their strides. Pixels of up to four bytes reach the device fastest this way. `layout` must
+  // last until the next row.
+  void SetPixels(const uint8_t* first, const PixelLayout& layout);
+  // Where colour component `c` lies, whichever way the row was given.
+  RowChannel Channel(int c) const;
+
+  int x, count;                    // a count of 0: nothing in this row
+  const uint8_t* color;            // the first component; the others follow it
   const uint8_t* alpha = nullptr;  // null: opaque
-  const uint8_t* mask = nullptr;
+  const uint8_t* mask = nullptr;   // null: every pixel is touched
   int colorStride = 1, alphaStride = 1, maskStride = 1;
   RowFormat format = RowFormat::Samples;
   std::span<const RowChannel> channels = {};  // in place of `color`, when not empty
+  const uint8_t* pixels = nullptr;            // what SetPixels was given
+  const PixelLayout* pixelLayout = nullptr;
 };
+
+inline void RowResult::SetPixels(const uint8_t* first, const PixelLayout& layout) {
+  pixels = first;
+  pixelLayout = &layout;
+  color = first + layout.component[0];
+  colorStride = layout.bytes;
+  if (layout.alpha >= 0) {
+    alpha = first + layout.alpha;
+    alphaStride = layout.bytes;
+  }
+  if (layout.shape >= 0) {
+    mask = first + layout.shape;
+    maskStride = layout.bytes;
+    format = RowFormat::WithShape;
+  }
+}
+
+inline RowChannel RowResult::Channel(int c) const {
+  if (!channels.empty()) return channels[static_cast<size_t>(c)];
+  return {pixelLayout ? pixels + pixelLayout->component[c] : color + c, colorStride, false};
+}
 
 // A constant colour in components of the device, and which of them it paints. A device keeps it
 // until the generation of the port's colour is another.
@@ -61,15 +104,36 @@ struct SolidColor {
 // What a fill tells its paints and hears from them.
 struct PaintContext {
   const PlateOwner* port = nullptr;
+  BasePort* target = nullptr;  // the same port, with its plates, for paints that draw through ports
+  RasDev* device = nullptr;    // what is painted on
   Ref<ColorSpace> deviceSpace;
+  uint32_t options = 0;  // of the port
   uint64_t colorGeneration = 0;
   SolidColor* solid = nullptr;
   const GammaTable* gamma = nullptr;  // of a port that blends in linear light
+  // The state's transfer table for each component of the device, or null. The painter applies them.
+  const uint8_t* transfer[kMaxComponents] = {};
 
   // Set by Prepare.
   bool usesAlpha = false;         // some pixels may stay unpainted
   bool usesTransparency = false;  // some may be painted in part
+  // For overprint. A colour that converts itself to the device's space hands this to its converter.
+  ChannelMask channels;
 };
+
+// A whole fill that needs no rows: Normal, by a run of spans, without gamma or transfer functions.
+struct DirectTarget {
+  const PixelRows& rows;  // the device's
+  Rect16 band;
+  const Run& run;
+  uint8_t alpha;
+  bool onOpaqueBackdrop;    // the pixels are those of a group that isn't isolated
+  const SolidPainter* ink;  // for masks and soft masks: the colour to paint through them
+};
+
+// Paints the target's ink through a byte for each pixel; that of (x, y) lies at (x - dx, y - dy) in
+// `mask`, which must cover the band. False, and nothing painted, when the fill needs rows.
+bool PaintThroughMask(const DirectTarget& target, const PixelRows& mask, int dx, int dy);
 
 class RasterPaintServer : public Allocated {
  public:
@@ -88,16 +152,22 @@ class RasterPaintServer : public Allocated {
 
   // The space of the rows that PaintRow answers with.
   virtual const Ref<ColorSpace>& GetColorSpace() const;
+  // A paint reaches the device by its own matrix, then `paintMatrix`, then `current`.
   // `asAlpha`: the server is a soft mask.
   virtual void Prepare(Rect16& device, const FloatMatrix& paintMatrix, const FloatMatrix& current,
                        PaintContext& context, bool asAlpha) = 0;
+  // True when the server has painted the fill. A colour is asked only if it needs no conversion.
+  virtual bool PaintDirect(const DirectTarget&) { return false; }
   virtual void PaintRow(const RowRequest& request, RowResult& result) = 0;
   virtual void Finish() noexcept {}  // after each Prepare, however the fill ended
+  // With overprint, components without ink leave the page as it is.
   virtual bool AllowsOverPrint() const { return false; }
 
   // The run that this server paints; null for all but run servers. It lets fills of one colour pass
   // by the rows.
   virtual const olm::Run* GetRun() const { return nullptr; }
+  // Of a run that is painted again and again, as a clip is; null for others.
+  virtual RunRowIndex* GetRunIndex() { return nullptr; }
 
  private:
   Ref<PaintServer> paint_;
@@ -112,7 +182,7 @@ class IRasterPaint {
   explicit IRasterPaint(Ref<PaintServer> paint);
   explicit IRasterPaint(Ref<RasterPaintServer> server) : server_(std::move(server)) {}
 
-  // Paints a run, which must stay as it is meanwhile.
+  // Paints a run, which must stay as it is meanwhile, and finds any of its rows at once.
   static IRasterPaint OfRun(const Run& run);
   // Paints through a mask of bytes, one for every pixel of the bounds.
   static IRasterPaint OfMask(Ref<ImageObj> mask);
@@ -142,7 +212,7 @@ class IRasterPaintRun : public IRasterPaint {
   ~IRasterPaintRun();
 
  private:
-  alignas(8) std::byte place_[96];
+  alignas(8) std::byte place_[112];
 };
 
 }  // namespace olm

@@ -7,11 +7,12 @@
 
 namespace olm {
 
-// Puts RGB pixels of 24 or 32 bits where `run` and `rect` are, both on `to`. The pixel for (x, y)
-// comes from (x - dx, y - dy). Pixels with an alpha, and those under a constant one, are
-// composited.
+// Puts pixels of up to four bytes on others of their colour family, where `run` and `rect` are,
+// both on `to`. The pixel for (x, y) comes from (x - dx, y - dy). Pixels with an alpha, and those
+// under a constant one, are composited; `onOpaqueBackdrop`: the alpha of `to` is that of a group
+// over an opaque page.
 bool TransferPixels(const PixelRows& to, const PixelRows& from, const Run& run, const Rect16& rect,
-                    int dx, int dy, uint8_t alpha);
+                    int dx, int dy, uint8_t alpha, bool onOpaqueBackdrop = false);
 
 // Copies a rectangle between pixels of one format to (x, y); what would lie outside is left out.
 bool TransferImage(const PixelRows& to, const PixelRows& from, const Rect16& rect, int x, int y);

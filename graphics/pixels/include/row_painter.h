@@ -56,6 +56,11 @@ void PaintRowAlphaShape(const RowRules& rules, PixelPlanes& color, const uint8_t
                         const uint8_t* shape, const uint8_t* groupAlpha, const PixelPlanes* below,
                         int count, PixelPlanes& device);
 
+// Takes the share of the backdrop out of the colours of a group that began with the backdrop's.
+// `backdropAlpha` may be null: opaque. With `gamma` they were mixed in linear light.
+void RemoveBackdrop(PixelPlanes& group, const PixelPlanes& backdrop, const uint8_t* backdropAlpha,
+                    const GammaTable* gamma, int components, int count);
+
 // to = a b / 255. A stride of 0 repeats one byte.
 void MultiplyAlphaRow(const uint8_t* a, int aStride, const uint8_t* b, int bStride, uint8_t* to,
                       int count);

@@ -26,14 +26,26 @@ class SolidPainter {
   SolidPainter(const PixelFormat& format, const uint8_t* components);
 
   // Paints the part of a run that lies in `band`, which must lie in the rows' bounds.
-  void PaintRun(const PixelRows& rows, const Rect16& band, const Run& run, uint8_t alpha) const;
+  // `onOpaqueBackdrop`: the pixels' alpha is that of a group over an opaque page.
+  void PaintRun(const PixelRows& rows, const Rect16& band, const Run& run, uint8_t alpha,
+                bool onOpaqueBackdrop = false) const;
 
   // Inverts pixels instead: all bits of their colour, or on CMYK and beside an alpha those that are
   // set in the painter's. Only for runs without partial coverage.
   void InvertRun(const PixelRows& rows, const Rect16& band, const Run& run) const;
 
   // Paints pixels of a row by a byte of coverage each. Rounds like a constant alpha.
-  void PaintCoverage(uint8_t* pixels, const uint8_t* coverage, int count) const;
+  void PaintCoverage(uint8_t* pixels, const uint8_t* coverage, int count) const {
+    PaintCoverage({pixels, 0}, {coverage, 0}, count, 1, false);
+  }
+  // The same for several rows.
+  template <typename Byte>
+  struct Rows {
+    Byte* first;
+    size_t rowBytes;
+  };
+  void PaintCoverage(Rows<uint8_t> pixels, Rows<const uint8_t> coverage, int width, int height,
+                     bool onOpaqueBackdrop) const;
 
  private:
   friend struct SolidKernels;
@@ -46,6 +58,7 @@ class SolidPainter {
   void SetGrayRamp(const PixelFormat& format, const uint8_t* components);
 
   PixelLayout layout_;
+  int components_;
   bool invertsAll_;
   alignas(8) uint8_t color_[8] = {};  // a pixel; twice when two fit
   uint8_t pattern_[96];               // as many as fit, for long stretches

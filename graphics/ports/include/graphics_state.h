@@ -10,6 +10,9 @@
 
 namespace olm {
 
+// The flags of a transparency group.
+inline constexpr uint32_t kGroupIsolated = 0x1, kGroupKnockout = 0x2;
+
 // The part that every port with a state has. Saved by Clone; the clone must go before its source.
 class BaseGState : public Allocated {
  public:
@@ -29,8 +32,11 @@ class BaseGState : public Allocated {
   virtual void ResetClip() {}
   void SetOptions(uint32_t options);
 
-  const FloatMatrix& ColorPaintMatrix() const;  // the paint's own, then the pattern matrix
-  const FloatMatrix& AlphaPaintMatrix() const;
+  // The paint's own matrix, then the one that was given with it.
+  FloatMatrix ColorPaintMatrix() const;
+  FloatMatrix AlphaPaintMatrix() const;  // of a state that has an alpha server
+  // The line that makes the glyphs of a run bolder. `matrix` is the run's.
+  void SetStrokeParams(const FloatMatrix& matrix);
 
   StrokeParams stroke;
   Ref<PaintServer> colorServer = GetDefaultColorServer();
@@ -46,14 +52,13 @@ class BaseGState : public Allocated {
   Ref<CTransfer> transfer;
   Ref<OLMObject> halftone;
   int32_t groupDepth = 0;
-  uint32_t groupFlags = 1;  // 1 isolated, 2 knockout
+  uint32_t groupFlags = kGroupIsolated;
 
  protected:
   BaseGState(BaseGState& source);
 
   uint32_t options_ = 0;  // a copy of the port's
   DevicePath path_;
-  FloatMatrix colorPaintMatrix_, alphaPaintMatrix_;
   bool pathChanged_ = true;
   bool strokeChanged_ = true;
 };
@@ -81,6 +86,7 @@ class RasterGState : public BaseGState {
   // Clips by the current path, its stroke, or a run.
   const Run* ClipToRun(FillRule rule, bool stroke);
   void ClipWithRun(const Run& run);
+  void InvalidateClip() { clipValid_ = false; }  // nothing is painted in this state any more
 
   void SetColorRasterPaint(const IRasterPaint& paint, const FloatMatrix& matrix, bool flag);
   void PushMaskPaint(const IRasterPaint& paint);

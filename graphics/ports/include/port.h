@@ -40,6 +40,7 @@ class BasePort : public OLMObject, public PlateOwner {
 
   // ---- Plates ----
   virtual void DefineSpotColorPlate(Ref<ColorSpace> space);  // of other families: the process space
+  void DefineSpotColorPlatesFrom(const BasePort& other);
   virtual void SetProcessColorSpace(Ref<ColorSpace> space);
   const Ref<ColorSpace>& GetProcessColorSpace() const { return processSpace_; }
   virtual bool IsSpotColorPlate(const char* colorant, bool isSpot) const;
@@ -123,6 +124,17 @@ class BasePort : public OLMObject, public PlateOwner {
   CZEVError error_{static_cast<ZEVError*>(nullptr)};
   Ref<ColorSpace> processSpace_;
   Vector<Ref<ColorSpace>> plates_;  // Separations, at most 60
+};
+
+// Scope guard that pairs GSave with GRestore.
+class SavedState {
+ public:
+  explicit SavedState(BasePort& port) : port_(port) { port.GSave(); }
+  SavedState(const SavedState&) = delete;
+  ~SavedState() { port_.GRestore(); }
+
+ private:
+  BasePort& port_;
 };
 
 // A port with a stack of graphics states. Its fills discard the path.

@@ -51,6 +51,19 @@ class RasDev : public Allocated {
   // Gives the device's colours a profile. OLMInternalException when its family is another.
   void SetProfile(Ref<ColorProfile> profile);
 
+  // Moves the pixels in device space: the screen lies elsewhere for every window.
+  void MoveBy(int dx, int dy);
+
+  // What a group that isn't isolated remembers of what lies below it, for each of its pixels.
+  struct Backdrop {
+    Vector<uint8_t> alpha;   // empty: opaque
+    Vector<uint8_t> pixels;  // of a knockout group: its own rows as they were at the start
+  };
+  Backdrop backdrop;
+  bool HasBackdropAlpha() const { return !backdrop.alpha.empty(); }
+  const uint8_t* BackdropAlpha(int x, int y) const;  // null without any
+  const uint8_t* InitialRow(int y) const;            // likewise
+
   const Ref<ImageObj>& Image() const { return image_; }
   const Rect16& Bounds() const { return bounds_; }
   RasDev* Parent() const { return parent_.get(); }

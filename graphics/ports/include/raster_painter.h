@@ -69,9 +69,9 @@ struct MaskPaint : Allocated {
 
 // How a graphics state colours what is painted.
 struct PaintState {
-  uint32_t options = 0;  // of the port
-  IRasterPaint color;    // never empty when something is painted
-  FloatMatrix colorMatrix;
+  uint32_t options = 0;            // of the port
+  IRasterPaint color;              // never empty when something is painted
+  FloatMatrix colorMatrix;         // as given with the paint; without the paint's own
   bool colorAlphaIsShape = false;  // what the colour leaves out counts as untouched
   IRasterPaint softMask;           // may be empty
   FloatMatrix softMaskMatrix;
@@ -88,6 +88,7 @@ struct PaintState {
 // What the painter hears from the port.
 struct PaintPort {
   const PlateOwner* plates = nullptr;
+  BasePort* target = nullptr;
   const LinearizationTable* linearization = nullptr;
   uint64_t colorGeneration = 0;  // another one whenever the state's colour may be another
   FloatMatrix currentMatrix;

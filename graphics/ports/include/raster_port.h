@@ -1,6 +1,8 @@
 // The port that turns drawing into pixels, on one device or several at once.
 #pragma once
 
+#include <functional>
+
 #include "port.h"
 #include "raster_device.h"
 
@@ -34,7 +36,7 @@ class RasterPort : public GStatePort {
   void EOClip() override;
   void StrokePathClip() override;
   void StartTransparencyGroup(const RectF& bounds, Ref<ColorSpace> space, uint32_t flags) override;
-  void EndTransparencyGroup() override;
+  void EndTransparencyGroup() override;  // nothing without an open group
 
   // ---- Runs; the port's own, until the path, the clip or the state changes; null without a clip
   // ----
@@ -71,17 +73,49 @@ class RasterPort : public GStatePort {
   // ---- Settings that are stored for later use ----
   void SetHalftoneOrigin(int16_t x, int16_t y);
   void SetPatternCache(uint32_t limit, uint32_t second, uint32_t third);
+
+  // ---- Windows. The procs get the port's callback data, and must not throw at the end ----
+  enum Phase : int32_t { kBefore = 0, kAfter = 1 };
   using CursorProc = void(int32_t phase, const Rect16* rect, void* callbackData);
-  void SetCursorProc(CursorProc* proc);
+  using DeviceDCProc = void(Phase phase, RasDev& device, void* callbackData);
+  using DeviceNotifyProc = void(RasDev& device, void* callbackData);
+  void SetCursorProc(CursorProc* proc) { cursorProc_ = proc; }
+  // Acquires and releases the surface of each device of the page, around every operation.
+  void SetDeviceDCProc(DeviceDCProc* proc) { deviceDCProc_ = proc; }
+  // Hears of each device of any level as an operation begins.
+  void SetDeviceNotifyProc(DeviceNotifyProc* proc) { deviceNotifyProc_ = proc; }
+  // Where the port's (0, 0) lies on the screen. The DC proc may set it.
+  void SetViewportOrigin(int16_t x, int16_t y);
 
  private:
   struct DeviceEntry {
     Ref<RasDev> device;
     int level;  // of the transparency group that it belongs to
   };
+  // Every operation that touches the devices of a level does so inside a scope. For the page it
+  // acquires their surfaces and moves the screen under the viewport. Scopes may nest.
+  class RasterDrawScope {
+   public:
+    RasterDrawScope(RasterPort& port, int level);
+    RasterDrawScope(const RasterDrawScope&) = delete;
+    ~RasterDrawScope();
+
+   private:
+    void Begin(int level);
+    void End() noexcept;
+
+    struct Acquired {
+      Ref<RasDev> device;
+      int dx, dy;  // by which it was moved
+    };
+    RasterPort& port_;
+    Vector<Acquired> acquired_;
+  };
+  // Hides the client's cursor from the screen while something is painted under it.
   class CursorGuard {
    public:
-    CursorGuard(const RasterPort& port, const Rect16& area);
+    CursorGuard(const RasterPort& port, int level, const Rect16& area);
+    CursorGuard(const CursorGuard&) = delete;
     ~CursorGuard();
 
    private:
@@ -92,26 +126,59 @@ class RasterPort : public GStatePort {
 
   void Init(Ref<RasDev> device);
   void AddPageDevice(Ref<RasDev> device);
-  template <typename Visit>
-  bool VisitDevices(int level, Visit visit);
-  RasDev* FindDevice(int index, int level);
+  // The devices of a level in the order in which they are painted; null past the last.
+  RasDev* NthDevice(int index, int level);
   RasterGState& State() const;
+  bool VisibleArea(Rect16& area) const;  // the clip's bounds on the devices; false: there is none
 
+  // ---- Painting: raster_port.cpp ----
   HitResult HitPath(const Rect16& rect, FillRule rule, bool stroke);
   void Paint(const Run* run, FillRule rule, bool stroke);
-  void PaintRun(RasterGState& state, const Run& run, const Rect16& area);
+  // Calls paint(first) with each member of a CompositeOfPaints as the colour, in a saved state.
+  void PaintMembers(const std::function<void(bool)>& paint);
+  // The one road by which paths, runs and text are painted, inside a scope.
+  void PaintShape(const Run& run);
+  bool IsSimplePatternPaint() const;
+  void PaintPatternInGroup(const Run& run, const Rect16& area);
+  void PaintRun(const Run& run, const Rect16& area, const PaintState& paint);
+  void PaintOnDevice(RasDev& device, const IRasterPaint& shape, const PaintState& paint);
   static bool CanStrokeInPieces(const RasterGState& state);
   void StrokeInPieces(RasterGState& state, const Rect16& area);
+
+  // ---- raster_port_groups.cpp ----
+  class GroupGuard;
+  void StartGroup(const Rect16& area, const Ref<ColorSpace>& space, uint32_t flags);
+  void EndGroup(bool alphaIsShape);
+  void LeaveGroupLevel() noexcept;  // drops its devices
 
   ScanScratch scratch_;
   Vector<DeviceEntry> devices_;
   int groupDepth_ = 0;
   bool usesDeviceManager_ = false;
+  bool pageIsAcquired_ = false;
   uint64_t colorGeneration_ = NewColorGeneration();
   Rect16 bounds_;  // of all devices
   int16_t halftoneX_ = 0, halftoneY_ = 0;
+  int16_t viewportX_ = 0, viewportY_ = 0;
   uint32_t patternCache_[3] = {0x100000, 0, 1};
   CursorProc* cursorProc_ = nullptr;
+  DeviceDCProc* deviceDCProc_ = nullptr;
+  DeviceNotifyProc* deviceNotifyProc_ = nullptr;
+};
+
+// A group that the port opens for itself. Unless it is ended, it is dropped unpainted.
+class RasterPort::GroupGuard {
+ public:
+  GroupGuard(RasterPort& port, const Rect16& area, const Ref<ColorSpace>& space, uint32_t flags);
+  GroupGuard(const GroupGuard&) = delete;
+  ~GroupGuard();
+  void End(bool alphaIsShape);
+
+ private:
+  void Unwind(int kept);
+
+  RasterPort& port_;
+  int depth_, stateLevel_;  // outside the group
 };
 
 }  // namespace olm

@@ -1,0 +1,92 @@
+#include "row_compositor.h"
+
+#include "composite_kernel.h"
+#include "pixel_lane.h"
+
+namespace olm {
+namespace {
+
+// The instruction set that every processor has which the library runs on.
+struct Sse4 {
+  static constexpr int kPixels = 4;
+  using Words = uint32_t __attribute__((vector_size(16)));
+  using Halves = uint16_t __attribute__((vector_size(16)));
+
+  template <int kBytes>
+  static Words Load(const uint8_t* from) {
+    return Words(LoadLane<kBytes>(from));
+  }
+  template <int kBytes>
+  static void Store(uint8_t* to, Words pixels) {
+    StoreLane<kBytes>(to, __m128i(pixels));
+  }
+  static Words Widen(const uint8_t* bytes) { return Words(_mm_cvtepu8_epi32(LoadLane<1>(bytes))); }
+  static Words Shuffle(Words bytes, Words places) {
+    return Words(_mm_shuffle_epi8(__m128i(bytes), __m128i(places)));
+  }
+  static Halves MulHigh(Halves a, Halves b) {
+    return Halves(_mm_mulhi_epu16(__m128i(a), __m128i(b)));
+  }
+  static bool IsZero(Words a) { return _mm_testz_si128(__m128i(a), __m128i(a)); }
+  static Words Divide(Words a, Words b) {  // exact for numbers of 16 bits
+    return Words(_mm_cvttps_epi32(_mm_cvtepi32_ps(__m128i(a)) / _mm_cvtepi32_ps(__m128i(b))));
+  }
+};
+
+uint32_t ByteAt(int place, uint32_t value) { return place < 0 ? 0 : value << 8 * place; }
+
+}  // namespace
+
+CompositeKernel* NarrowCompositeKernel(int fromBytes, int toBytes, MixRule rule) {
+  return ChooseKernel<Sse4>(fromBytes, toBytes, rule);
+}
+
+bool RowCompositor::Knows(const PixelFormat& format) {
+  const int extra = format.bitsPerPixel / 8 - format.components;
+  return !format.palette && !format.hasShape && !format.inverted && format.bitsPerPixel % 8 == 0 &&
+         format.bitsPerPixel <= 32 && format.components != 2 && extra >= format.hasAlpha &&
+         extra <= 1;
+}
+
+RowCompositor::RowCompositor(const PixelLayout& device, int components, MixRule rule)
+    : device_(device), components_(components), rule_(rule) {}
+
+void RowCompositor::Start(int sourceBytes) {
+  plan_ = {.addedBits = ByteAt(device_.alpha, 255),
+           .keptBits = ByteAt(device_.spare, 255),
+           .alphaShift = device_.alpha < 0 ? 0 : 8 * device_.alpha};
+  if (sourceBytes == sourceBytes_) return;
+  sourceBytes_ = sourceBytes;
+  narrow_ = NarrowCompositeKernel(sourceBytes, device_.bytes, rule_);
+  wide_ = __builtin_cpu_supports("avx2") ? WideCompositeKernel(sourceBytes, device_.bytes, rule_)
+                                         : narrow_;
+}
+
+void RowCompositor::SetSource(const PixelLayout& source) {
+  Start(source.bytes);
+  const auto place = [](int at, int8_t from) {
+    return ByteAt(at, 0x80 | static_cast<uint32_t>(from));  // takes kNowhere's bit away
+  };
+  for (int c = 0; c < components_; ++c)
+    plan_.colorPlaces ^= place(device_.component[c], source.component[c]);
+  if (source.alpha >= 0) plan_.alphaPlace ^= place(0, source.alpha);
+}
+
+void RowCompositor::SetColor(const uint8_t* components) {
+  Start(0);
+  for (int c = 0; c < components_; ++c)
+    plan_.addedBits |= ByteAt(device_.component[c], components[c]);
+}
+
+void RowCompositor::SetColorPixel(uint32_t pixel) {
+  Start(0);
+  plan_.addedBits = pixel;
+  plan_.keptBits = 0;
+}
+
+void RowCompositor::SetGrayRamp(uint8_t gray) {
+  plan_.gray = gray;
+  for (int c = 0; c < components_; ++c) plan_.white |= ByteAt(device_.component[c], 255);
+}
+
+}  // namespace olm

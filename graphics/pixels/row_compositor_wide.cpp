@@ -1,0 +1,55 @@
+// The kernels of RowCompositor for processors with AVX2. Whatever other files use too must be
+// included before the instruction set is switched on.
+
+#include <cstring>
+
+#include "pixel_lane.h"
+#include "row_compositor.h"
+
+#pragma GCC target("avx2")
+#include "composite_kernel.h"
+
+namespace olm {
+namespace {
+
+struct Avx2 {
+  static constexpr int kPixels = 8;
+  using Words = uint32_t __attribute__((vector_size(32)));
+  using Halves = uint16_t __attribute__((vector_size(32)));
+
+  template <int kBytes>
+  static Words Load(const uint8_t* from) {
+    if (kBytes == 4) return Words(_mm256_loadu_si256(reinterpret_cast<const __m256i_u*>(from)));
+    if (kBytes == 3)
+      return Words(_mm256_set_m128i(_mm_srli_si128(LoadLane<4>(from + 8), 4), LoadLane<4>(from)));
+    return Words(_mm256_set_m128i(LoadLane<kBytes>(from + 4 * kBytes), LoadLane<kBytes>(from)));
+  }
+  template <int kBytes>
+  static void Store(uint8_t* to, Words pixels) {
+    if (kBytes == 4) return _mm256_storeu_si256(reinterpret_cast<__m256i_u*>(to), __m256i(pixels));
+    StoreLane<kBytes>(to, _mm256_castsi256_si128(__m256i(pixels)));
+    StoreLane<kBytes>(to + 4 * kBytes, _mm256_extracti128_si256(__m256i(pixels), 1));
+  }
+  static Words Widen(const uint8_t* bytes) {
+    return Words(_mm256_cvtepu8_epi32(LoadLane<2>(bytes)));
+  }
+  static Words Shuffle(Words bytes, Words places) {
+    return Words(_mm256_shuffle_epi8(__m256i(bytes), __m256i(places)));
+  }
+  static Halves MulHigh(Halves a, Halves b) {
+    return Halves(_mm256_mulhi_epu16(__m256i(a), __m256i(b)));
+  }
+  static bool IsZero(Words a) { return _mm256_testz_si256(__m256i(a), __m256i(a)); }
+  static Words Divide(Words a, Words b) {
+    return Words(
+        _mm256_cvttps_epi32(_mm256_cvtepi32_ps(__m256i(a)) / _mm256_cvtepi32_ps(__m256i(b))));
+  }
+};
+
+}  // namespace
+
+CompositeKernel* WideCompositeKernel(int fromBytes, int toBytes, MixRule rule) {
+  return ChooseKernel<Avx2>(fromBytes, toBytes, rule);
+}
+
+}  // namespace olm

@@ -1,0 +1,20 @@
+// The device of a transparency group over one device of the level below.
+//
+// Its pixels are [shape,] alpha, colour. An isolated group starts with nothing. Any other starts
+// with the colours of its backdrop at an alpha of 0, so that blend modes find them, and has the
+// backdrop's share taken out again before it is painted.
+#pragma once
+
+#include "raster_device.h"
+#include "row_painter.h"
+
+namespace olm {
+
+// `area` must lie in the parent's bounds. `space` may be null; only isolated groups take it.
+Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSpace>& space,
+                           bool isolated, bool knockout);
+
+// Leaves the group's own colours in its pixels. `gamma`: they were mixed in linear light.
+void RemoveGroupBackdrop(RasDev& group, const GammaTable* gamma);
+
+}  // namespace olm

@@ -1,0 +1,88 @@
+// Transparency groups on a raster port. A group adds a level of devices, one over each device of
+// the level below; while it is open only those are painted on. They belong to the port, not to a
+// graphics state, so they outlast a GRestore that goes back past the group's start.
+
+#include "group_device.h"
+#include "raster_port.h"
+
+namespace olm {
+
+void RasterPort::StartTransparencyGroup(const RectF& bounds, Ref<ColorSpace> space,
+                                        uint32_t flags) {
+  StartGroup(ToRect16(RoundOutward(GetMatrix().TransformRectBounds(bounds))), space, flags);
+}
+
+void RasterPort::EndTransparencyGroup() { EndGroup(false); }
+
+// What can fail comes first, so that no group is left half begun.
+void RasterPort::StartGroup(const Rect16& area, const Ref<ColorSpace>& space, uint32_t flags) {
+  Vector<Ref<RasDev>> groups;
+  {
+    const RasterDrawScope scope(*this, groupDepth_);
+    for (int i = 0; RasDev* device = NthDevice(i, groupDepth_); ++i) {
+      Rect16 common;
+      if (IntersectRect(device->Bounds(), area, common))
+        groups.push_back(
+            NewGroupDevice(*device, common, space, flags & kGroupIsolated, flags & kGroupKnockout));
+    }
+  }
+  devices_.reserve(devices_.size() + groups.size());
+  GStatePort::StartTransparencyGroup({}, space, flags);
+  State().DropMaskPaints();
+  ++groupDepth_;
+  for (Ref<RasDev>& group : groups) AddDevice(std::move(group));
+}
+
+// The group is painted with the alpha, blend mode, masks and clip of the state outside it.
+void RasterPort::EndGroup(bool alphaIsShape) {
+  if (groupDepth_ == 0) return;
+  struct Leaving {
+    RasterPort& port;
+    ~Leaving() { port.LeaveGroupLevel(); }
+  } const leaving{*this};
+  GStatePort::EndTransparencyGroup();
+
+  const RasterDrawScope scope(*this, groupDepth_ - 1);
+  Rect16 visible;
+  if (!VisibleArea(visible)) return;
+  PaintState paint = State().GetPaintState();
+  paint.colorAlphaIsShape = alphaIsShape;
+  const bool isLinear =
+      linearization.IsValid() && paint.blendMode == 0 && !(paint.options & kNoGammaForTransparency);
+  for (int i = 0; RasDev* group = NthDevice(i, groupDepth_); ++i) {
+    Rect16 area;
+    if (!IntersectRect(group->Bounds(), visible, area)) continue;
+    const CursorGuard cursor(*this, groupDepth_ - 1, area);
+    RemoveGroupBackdrop(*group, isLinear ? &linearization.Samples() : nullptr);
+    paint.color = IRasterPaint::OfGroup(group->Image(), group->Group().keepsShape);
+    const Run rect{0, RunKind::Spans, area, Run::kHeaderSize};
+    group->Parent()->owner = this;
+    PaintOnDevice(*group->Parent(), IRasterPaintRun(rect), paint);
+  }
+}
+
+void RasterPort::LeaveGroupLevel() noexcept {
+  while (const RasDev* group = NthDevice(0, groupDepth_)) RemoveDevice(group);
+  --groupDepth_;
+}
+
+RasterPort::GroupGuard::GroupGuard(RasterPort& port, const Rect16& area,
+                                   const Ref<ColorSpace>& space, uint32_t flags)
+    : port_(port), depth_(port.groupDepth_), stateLevel_(port.StateLevel()) {
+  port.StartGroup(area, space, flags);
+}
+
+RasterPort::GroupGuard::~GroupGuard() { Unwind(0); }
+
+void RasterPort::GroupGuard::End(bool alphaIsShape) {
+  Unwind(1);
+  if (port_.groupDepth_ > depth_) port_.EndGroup(alphaIsShape);
+}
+
+// Drops the groups and states that were opened since the guard's, but for the first `kept`.
+void RasterPort::GroupGuard::Unwind(int kept) {
+  while (port_.groupDepth_ > depth_ + kept) port_.LeaveGroupLevel();
+  while (port_.StateLevel() > stateLevel_ + kept) port_.GRestore();
+}
+
+}  // namespace olm
