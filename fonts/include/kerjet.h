@@ -151,7 +151,7 @@ typedef struct KJInitConfig {
   const char* fontListCachePath;      /* the cache file of the system context's first scan */
   const char* const* fontFolders;     /* the folder of that scan */
   const char* const* fontNamesFolder; /* "FntNames.db", or its folder */
-  const void* unicodeDataLocation;
+  const char* const* unicodeDataLocation;
 } KJInitConfig;
 
 /*

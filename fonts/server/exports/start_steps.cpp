@@ -1,12 +1,14 @@
 #include "start_steps.h"
 
 #include "atom.h"
+#include "cmap_obj.h"
 #include "encoding.h"
 #include "engine_memory.h"
 #include "engine_observer.h"
 #include "font_dict.h"
 #include "font_list.h"
 #include "glyph_name_vectors.h"
+#include "unicode_library.h"
 
 namespace kerjet {
 namespace {
@@ -39,6 +41,11 @@ constexpr StartStep kSteps[] = {
     // Font formats and scalers: their value makers, and what outlives the fonts.
 
     // The Unicode library, code pages, CMaps and decoders.
+    {[](Config config) {
+       InitUnicodeLibrary(config.unicodeDataLocation ? *config.unicodeDataLocation : nullptr);
+     },
+     TerminateUnicodeLibrary},
+    {nullptr, DeleteAllCMaps},
 
     // The fonts.
     {nullptr, DeleteAllFonts},

@@ -1,0 +1,188 @@
+#!/usr/bin/python3
+"""Generates the font engine's data from Debian's packages.
+
+  make_data.py folder DIR    the data folder that the library reads at run time
+  make_data.py tables DIR    the tables that are compiled into the library
+
+Sources: unicode-data (character properties), Perl's Encode (code pages), poppler-data (CMaps) and
+python3-fonttools (glyph names). The data folder looks like this:
+
+  VeriVar/Unicode/UniData/            UnicodeData.txt, CompositionExclusions.txt, EastAsianWidth.txt
+  VeriVar/Unicode/Mappings/Mac/       Macintosh encodings, CORPCHAR.TXT
+  VeriVar/Unicode/Mappings/Win/       Windows code pages
+  VeriVar/Unicode/Mappings/Quennel/   the two symbol layouts, the "83pv" variant of Japanese
+  Fonts/Reqrd/CMaps/                  CMap files
+"""
+
+import pathlib
+import shutil
+import subprocess
+import sys
+import unicodedata
+
+UNICODE_DATA = pathlib.Path("/usr/share/unicode")
+CMAPS = pathlib.Path("/usr/share/poppler/cMap")
+
+# File name and Encode's name. Encode's Ukrainian is empty; Cyrillic has absorbed it.
+MAC_FILES = {
+    "ARABIC": "MacArabic", "CENTEURO": "MacCentralEurRoman", "CHINSIMP": "MacChineseSimp",
+    "CHINTRAD": "MacChineseTrad", "CROATIAN": "MacCroatian", "CYRILLIC": "MacCyrillic",
+    "DINGBATS": "MacDingbats", "FARSI": "MacFarsi", "GREEK": "MacGreek", "HEBREW": "MacHebrew",
+    "ICELAND": "MacIcelandic", "JAPANESE": "MacJapanese", "KOREAN": "MacKorean",
+    "ROMAN": "MacRoman", "ROMANIAN": "MacRomanian", "SYMBOL": "MacSymbol", "THAI": "MacThai",
+    "TURKISH": "MacTurkish", "UKRAINE": "MacCyrillic",
+}
+WINDOWS_PAGES = [*range(1250, 1259), 874, 932, 936, 949, 950]
+RIGHT_TO_LEFT = ("MacArabic", "MacFarsi", "MacHebrew")
+
+SINGLE_BYTE_TABLES = {
+    **{page: f"cp{page}" for page in range(1250, 1259)},
+    -10000: "MacRoman", -9995: "MacIcelandic", -9994: "MacCentralEurRoman", -9993: "MacCroatian",
+    -9992: "MacRomanian", -9991: "MacCyrillic", -9990: "MacCyrillic", -9989: "MacGreek",
+    -9988: "MacTurkish", -9987: "MacHebrew", -9986: "MacArabic", -9983: "MacFarsi",
+    -5: "symbol",
+}
+MAC_LOGO = 0xF8FF
+
+# The private-use characters that tie the characters of one Macintosh code together.
+CORPORATE_CHARACTERS = "".join(
+    [f"0x{0xF860 + i:04X}\t# transcoding hint: group next {2 + i} characters\n" for i in range(3)]
+    + [f"0x{code:04X}\t# transcoding hint: variant tag\n" for code in range(0xF870, 0xF880)])
+
+# Glyph names that stand for two characters: the usual one, then the other.
+DOUBLE_NAMES = {
+    "Delta": (0x2206, 0x0394), "Omega": (0x2126, 0x03A9), "angleleft": (0x2329, 0x3008),
+    "angleright": (0x232A, 0x3009), "fraction": (0x2044, 0x2215), "hyphen": (0x002D, 0x00AD),
+    "macron": (0x00AF, 0x02C9), "mu": (0x00B5, 0x03BC), "periodcentered": (0x00B7, 0x2219),
+    "space": (0x0020, 0x00A0), "suchthat": (0x220B, 0x220D),
+}
+
+# Prints "code round-trips unit..." for each one-byte code, and each two-byte code whose first byte
+# is no code itself.
+DUMP_ENCODING = r"""
+use Encode;
+my $encoding = find_encoding($ARGV[0]) or die "no encoding $ARGV[0]";
+sub dump_code {
+  my ($code) = @_;
+  my $rest = $code;
+  my $text = $encoding->decode($rest, Encode::FB_QUIET);
+  return 0 if length $rest or !length $text or $text =~ /\x{FFFD}/;
+  my $back = $encoding->encode(my $copy = $text);
+  printf "%s %d %*vX\n", unpack("H*", $code), $back eq $code, " ", $text;
+  return 1;
+}
+for my $lead (0 .. 255) {
+  next if dump_code(chr $lead) or $lead < 0x81 or !$ARGV[1];
+  dump_code(chr($lead) . chr) for 0x40 .. 0xFE;
+}
+"""
+
+
+def mappings(encoding):
+    """(code bytes, Unicode values) of an encoding. Where codes share a value, the code that the
+    value converts back to comes first: the engine keeps the first."""
+    double_byte = encoding.startswith(("cp9", "MacChinese", "MacJapanese", "MacKorean"))
+    dump = subprocess.run(["perl", "-e", DUMP_ENCODING, encoding, str(int(double_byte))],
+                          check=True, capture_output=True, text=True).stdout
+    rows = []
+    for line in dump.splitlines():
+        code, round_trips, *units = line.split()
+        rows.append((round_trips == "0", bytes.fromhex(code), [int(unit, 16) for unit in units]))
+    if encoding in RIGHT_TO_LEFT:
+        # Encode omits the ASCII punctuation that has a right-to-left twin in the upper half.
+        known = {code for _, code, _ in rows}
+        rows += [(False, bytes([c]), [c]) for c in range(0x80) if bytes([c]) not in known]
+    return [(code, units) for _, code, units in sorted(rows)]
+
+
+def write(path, text):
+    path.parent.mkdir(parents=True, exist_ok=True)
+    path.write_text(text)
+
+
+def mapping_file(rows):
+    return "".join(f"0x{code.hex().upper()}\t" + "+".join(f"0x{unit:04X}" for unit in units) + "\n"
+                   for code, units in rows)
+
+
+def japanese_83pv():
+    """Macintosh Japanese with the symbols of Windows' row 13 in place of its own rows 9 to 15."""
+    rows = [row for row in mappings("MacJapanese") if not b"\x85\x40" <= row[0] < b"\x88\x9f"
+            or len(row[0]) == 1]
+    return rows + [row for row in mappings("cp932") if len(row[0]) == 2 and row[0][0] == 0x87]
+
+
+def make_folder(root):
+    unicode = root / "VeriVar/Unicode"
+    for name in ("UnicodeData.txt", "CompositionExclusions.txt", "EastAsianWidth.txt"):
+        write(unicode / "UniData" / name, (UNICODE_DATA / name).read_text())
+    for name, encoding in MAC_FILES.items():
+        write(unicode / f"Mappings/Mac/{name}.TXT", mapping_file(mappings(encoding)))
+    write(unicode / "Mappings/Mac/CORPCHAR.TXT", CORPORATE_CHARACTERS)
+    for page in WINDOWS_PAGES:
+        write(unicode / f"Mappings/Win/CP{page}.TXT", mapping_file(mappings(f"cp{page}")))
+    write(unicode / "Mappings/Quennel/Japanese83pv.txt", mapping_file(japanese_83pv()))
+    for name, encoding in (("symbol.txt", "symbol"), ("zdingbat.txt", "dingbats")):
+        write(unicode / "Mappings/Quennel" / name, "".join(
+            f"{units[0]:04X}\t{code.hex().upper()}\n" for code, units in mappings(encoding)
+            if unicodedata.category(chr(units[0])) != "Cc"))
+
+    # The engine reads codes of one and two bytes that map to CIDs.
+    cmaps = root / "Fonts/Reqrd/CMaps"
+    cmaps.mkdir(parents=True, exist_ok=True)
+    for path in CMAPS.rglob("*"):
+        if path.is_file() and "-UTF8-" not in path.name and "-UTF32-" not in path.name:
+            if b"beginbf" not in path.read_bytes():
+                shutil.copyfile(path, cmaps / path.name)
+
+
+def single_byte_tables():
+    for page, encoding in sorted(SINGLE_BYTE_TABLES.items()):
+        values = [code if code < 0x20 or code == 0x7F else 0xE000 + code for code in range(256)]
+        for code, units in mappings(encoding):
+            if len(units) == 1 and units[0] != MAC_LOGO and not 0x80 <= units[0] < 0xA0:
+                values[code[0]] = units[0]
+        yield f"{{{page}, {{" + ", ".join(f"0x{value:04X}" for value in values) + "}},\n"
+
+
+def contextual_forms():
+    """The presentation forms of Arabic and Hebrew letters, each with its plain letter."""
+    for form in [*range(0xFB1D, 0xFC00), *range(0xFE70, 0xFEFD)]:
+        fields = unicodedata.decomposition(chr(form)).split()
+        if len(fields) == 2 and fields[0].startswith("<"):
+            yield f"{{0x{form:04X}, 0x{fields[1]}}},\n"
+
+
+def glyph_names():
+    """Two tables: each name with its values, and each value with the row of its preferred name."""
+    from fontTools import agl
+
+    values = {name: (units[0], 0) for name, units in agl.LEGACY_AGL2UV.items() if len(units) == 1}
+    values.update(DOUBLE_NAMES, nobreakspace=(0xA0, 0))
+    rows = {name: row for row, name in enumerate(sorted(values))}
+
+    def rank(name):
+        return (name != "nobreakspace", name not in DOUBLE_NAMES, name not in agl.AGL2UV,
+                not name.startswith("afii"), len(name), name)
+
+    preferred = {}
+    for name in sorted(values, key=rank):
+        for value in filter(None, values[name]):
+            preferred.setdefault(value, rows[name])
+    return ("".join(f'{{"{name}", {values[name][0]}, {values[name][1]}}},\n' for name in rows),
+            "".join(f"{{{value}, {row}}},\n" for value, row in sorted(preferred.items())))
+
+
+def make_tables(root):
+    write(root / "single_byte_tables.inc", "".join(single_byte_tables()))
+    write(root / "contextual_forms.inc", "".join(contextual_forms()))
+    by_name, by_value = glyph_names()
+    write(root / "glyph_names.inc", by_name)
+    write(root / "preferred_glyph_names.inc", by_value)
+
+
+if __name__ == "__main__":
+    actions = {"folder": make_folder, "tables": make_tables}
+    if len(sys.argv) != 3 or sys.argv[1] not in actions:
+        sys.exit(__doc__)
+    actions[sys.argv[1]](pathlib.Path(sys.argv[2]))

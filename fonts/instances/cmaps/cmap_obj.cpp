@@ -1,0 +1,179 @@
+#include "cmap_obj.h"
+
+#include <algorithm>
+#include <ranges>
+
+#include "font_context.h"
+#include "font_data.h"
+#include "font_keys.h"
+#include "font_limits.h"
+
+namespace kerjet {
+namespace {
+
+constexpr int kPurgeWeight = 5;
+
+constinit EngineLocal<Vector<CMapObj*>> cmaps;
+
+auto CMapsOf(KJFontContext* context) {
+  return AllCMaps() | std::views::filter([context](const CMapObj* cmap) {
+           return IsVisibleIn(cmap->Context(), context);
+         });
+}
+
+}  // namespace
+
+CMapObj::CMapObj(KJFontContext* context, const FontRecord* record, const CMapNames& names)
+    : KJCacheBlock(OnPurge::Keep, kPurgeWeight), context_(context), names_(names) {
+  if (record) fileRecord_ = *record;
+  if (names_.useCMap.empty()) names_.useCMap = Atom();
+  cmaps->push_back(this);
+}
+
+CMapObj::~CMapObj() {
+  if (!cmaps.IfMade()) return;
+  std::erase(*cmaps, this);
+  for (CMapObj* other : *cmaps) {
+    if (other->useCMap_ == this) other->useCMap_ = nullptr;
+  }
+}
+
+bool CMapObj::IsUCS2() const {
+  return Name().view().starts_with("Uni") && Name().view().find("-UCS2-") != std::string_view::npos;
+}
+
+bool CMapObj::IsIdentity() const { return Ordering() == atom::kIdentity; }
+
+void CMapObj::Reveal(const FontRecord& record) {
+  fileRecord_ = record;
+  hidden_ = false;
+  Purge();
+}
+
+const CMapTrees* CMapObj::Load() {
+  if (hidden_ || damaged_) return nullptr;
+  const Locked<CMapObj> lock(this);
+  auto trees = std::make_unique<CMapTrees>();
+  if (fileRecord_) {
+    const Ref<FontData> file = OpenFontData(*fileRecord_);
+    if (!file) return nullptr;
+    damaged_ = !LoadCMapFile(platform::ByteView(file->Bytes()), *trees);
+    if (damaged_) return nullptr;
+  }
+  trees_ = std::move(trees);
+  return trees_.get();
+}
+
+bool CMapObj::IsVertical() {
+  const CMapTrees* trees = Trees();
+  return trees && trees->vertical;
+}
+
+CMapObj* CMapObj::FindWithCodeSpace() {
+  CMapObj* cmap = this;
+  for (int depth = 0; cmap && depth <= kMaxUseCMapDepth; cmap = cmap->useCMap_, ++depth) {
+    const CMapTrees* trees = cmap->Trees();
+    if (trees && !trees->codeSpace.Empty()) return cmap;
+  }
+  return nullptr;
+}
+
+bool CMapObj::InCodeSpace(uint16_t code) {
+  const CMapObj* owner = FindWithCodeSpace();
+  return owner && owner->trees_->codeSpace.Lookup(code);
+}
+
+std::optional<RangeValue> CMapObj::Map(RangeTree CMapTrees::*tree, uint16_t code) {
+  CMapObj* cmap = this;
+  for (int depth = 0; cmap && depth <= kMaxUseCMapDepth; cmap = cmap->useCMap_, ++depth) {
+    const CMapTrees* trees = cmap->Trees();
+    if (!trees) continue;
+    if (const std::optional<RangeValue> value = (trees->*tree).Lookup(code)) return value;
+  }
+  return std::nullopt;
+}
+
+std::optional<RangeValue> CMapObj::MapOneByte(uint8_t code) {
+  return Map(&CMapTrees::oneByteMap, code);
+}
+
+std::optional<RangeValue> CMapObj::MapTwoByte(uint16_t code) {
+  return Map(&CMapTrees::twoByteMap, code);
+}
+
+MappedCode CMapObj::MapCode(CodeBytes text, CMapObj* codeSpace) {
+  const Code head = Code::Head(text);
+  if (!head) return {};
+  Touch();
+  if (head.IsTwoBytes() && (codeSpace ? codeSpace : this)->InCodeSpace(head.Value())) {
+    return {MapTwoByte(head.Value()), 2};
+  }
+  return {MapOneByte(head.First()), 1};
+}
+
+bool CMapObj::Purge() {
+  damaged_ = false;
+  return std::exchange(trees_, nullptr) != nullptr;
+}
+
+// A circular chain is one that never ends.
+bool CMapObj::HasWholeChain() const {
+  const CMapObj* cmap = this;
+  for (int depth = 0; cmap && depth <= kMaxUseCMapDepth; ++depth) {
+    if (!cmap->names_.useCMap) return true;
+    cmap = FindCMapObj(cmap->names_.useCMap, /*includeUnavailable=*/true);
+  }
+  return false;
+}
+
+CMapObj* NewCMapObj(KJFontContext* context, const FontRecord* record, const CMapNames& names) {
+  CMapObj* cmap = new CMapObj(context, record, names);
+  cmap->Unlock();
+  return cmap;
+}
+
+CMapObj* FindCMapObj(Atom name, bool includeUnavailable, bool includeHidden) {
+  for (CMapObj* cmap : AllCMaps() | std::views::reverse) {
+    if (cmap->Name() == name && (includeUnavailable || cmap->IsAvailable()) &&
+        (includeHidden || !cmap->IsHidden())) {
+      return cmap;
+    }
+  }
+  return nullptr;
+}
+
+std::span<CMapObj* const> AllCMaps() {
+  if (!cmaps.IfMade()) return {};
+  return *cmaps;
+}
+
+bool CMapServesOrdering(const CMapObj& cmap, Atom ordering) {
+  return cmap.IsIdentity() || cmap.Ordering() == ordering;
+}
+
+void ResolveUseCMaps(KJFontContext* context) {
+  for (CMapObj* cmap : CMapsOf(context)) {
+    if (!cmap->names_.useCMap || cmap->useCMap_) continue;
+    cmap->available_ = cmap->HasWholeChain();
+    if (cmap->available_) cmap->useCMap_ = FindCMapObj(cmap->names_.useCMap, true);
+  }
+}
+
+void ResetUseCMaps(KJFontContext* context) {
+  for (CMapObj* cmap : CMapsOf(context)) {
+    cmap->useCMap_ = nullptr;
+    cmap->available_ = true;
+  }
+}
+
+void HideCMaps(KJFontContext* context) {
+  for (CMapObj* cmap : CMapsOf(context)) cmap->hidden_ = true;
+}
+
+void DeleteAllCMaps() {
+  if (!cmaps.IfMade()) return;
+  for (CMapObj* cmap : std::exchange(*cmaps, {})) delete cmap;
+  cmaps.Reset();
+}
+
+}  // namespace kerjet

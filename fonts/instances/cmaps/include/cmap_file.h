@@ -1,0 +1,39 @@
+// Reads PostScript CMap resources. Nothing is executed, and nothing in a file makes the reader
+// fail but its not being a CMap: entries that it can't use are passed over.
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "byte_view.h"
+#include "engine_memory.h"
+#include "range_tree.h"
+
+namespace kerjet {
+
+// The texts point into the file; those that it lacks are empty.
+struct CMapHeader {
+  std::string_view name;
+  std::string_view registry;
+  std::string_view ordering;
+  std::string_view useCMap;
+};
+
+// Reads up to the first block of ranges. Nothing unless "begincmap" and a name come before it.
+std::optional<CMapHeader> ReadCMapHeader(platform::ByteView file);
+
+// Codes of three and four bytes are left out.
+struct CMapTrees : Allocated {
+  RangeTree codeSpace;  // its two-byte ranges
+  RangeTree oneByteMap;
+  RangeTree twoByteMap;
+  RangeTree oneByteNotdef{RangeTree::Numbering::OneValuePerRange};
+  RangeTree twoByteNotdef{RangeTree::Numbering::OneValuePerRange};
+  bool vertical = false;
+};
+
+// Adds the file's ranges, each with the "usefont" number in force, to `trees`. False when the file
+// holds neither a CMap nor a rearranged font, or ends before that does.
+bool LoadCMapFile(platform::ByteView file, CMapTrees& trees);
+
+}  // namespace kerjet

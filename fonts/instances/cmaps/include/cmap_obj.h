@@ -1,0 +1,115 @@
+// The CMaps that the engine knows: each maps one- and two-byte codes to the CIDs of a character
+// collection, maybe on top of another CMap ("usecmap").
+//
+// An object lives until the engine ends, so others keep plain pointers to it. It reads its file on
+// first use, and again after a purge.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "atom.h"
+#include "cache_block.h"
+#include "cmap_file.h"
+#include "code.h"
+#include "font_record.h"
+#include "kerjet.h"
+#include "range_tree.h"
+
+namespace kerjet {
+
+struct CMapNames {
+  Atom name;
+  Atom registry;
+  Atom ordering;
+  Atom useCMap;  // no atom when it uses none
+};
+
+// What the first code of a text stands for.
+struct MappedCode {
+  std::optional<RangeValue> value;
+  uint32_t length = 1;  // of the code, also when it has no value
+
+  bool HasCID() const { return value && value->IsCID(); }
+  uint32_t CID() const { return HasCID() ? value->number : 0; }
+};
+
+class CMapObj : public KJCacheBlock {
+ public:
+  ~CMapObj() override;
+
+  Atom Name() const { return names_.name; }
+  Atom Registry() const { return names_.registry; }
+  Atom Ordering() const { return names_.ordering; }
+  KJFontContext* Context() const { return context_; }
+  CMapObj* UseCMap() const { return useCMap_; }
+
+  bool IsUCS2() const;
+  bool IsIdentity() const;                         // its codes are CIDs of any collection
+  bool IsAvailable() const { return available_; }  // false when its "usecmap" chain is broken
+  bool IsHidden() const { return hidden_; }        // withdrawn by a refresh of the font set
+  // Makes a hidden CMap usable again: a scan has found its name in this file.
+  void Reveal(const FontRecord& record);
+
+  // Null when the CMap is hidden or its file can't be read. Lock the object to keep the trees
+  // across an allocation. This and all that follow may load, and so throw std::bad_alloc.
+  const CMapTrees* Trees() { return trees_ && !hidden_ ? trees_.get() : Load(); }
+  bool IsVertical();
+
+  // The first CMap along the "usecmap" chain that declares two-byte codes, or null.
+  CMapObj* FindWithCodeSpace();
+  bool InCodeSpace(uint16_t code);
+
+  // These ask the "usecmap" chain too.
+  std::optional<RangeValue> MapOneByte(uint8_t code);
+  std::optional<RangeValue> MapTwoByte(uint16_t code);
+  // Cuts the first code from a text by the code space of `codeSpace`, or else by this CMap's.
+  MappedCode MapCode(CodeBytes text, CMapObj* codeSpace = nullptr);
+
+  bool Purge() override;
+
+ private:
+  friend CMapObj* NewCMapObj(KJFontContext*, const FontRecord*, const CMapNames&);
+  friend void ResolveUseCMaps(KJFontContext*);
+  friend void ResetUseCMaps(KJFontContext*);
+  friend void HideCMaps(KJFontContext*);
+
+  CMapObj(KJFontContext* context, const FontRecord* record, const CMapNames& names);
+  const CMapTrees* Load();
+  bool HasWholeChain() const;
+  std::optional<RangeValue> Map(RangeTree CMapTrees::*tree, uint16_t code);
+
+  KJFontContext* context_;
+  std::optional<FontRecord> fileRecord_;
+  CMapNames names_;
+  CMapObj* useCMap_ = nullptr;
+  std::unique_ptr<CMapTrees> trees_;
+  bool damaged_ = false;  // spares parsing a bad file for every code; a purge forgets it
+  bool available_ = true;
+  bool hidden_ = false;
+};
+
+// Registers a CMap, unlocked. Without a record it maps nothing. Call ResolveUseCMaps afterwards.
+CMapObj* NewCMapObj(KJFontContext* context, const FontRecord* record, const CMapNames& names);
+
+// The newest CMap of that name, or null.
+CMapObj* FindCMapObj(Atom name, bool includeUnavailable = false, bool includeHidden = false);
+inline CMapObj* FindCMapObj(std::string_view name) { return FindCMapObj(FindAtom(name)); }
+
+// All CMaps, the oldest first. Valid until one is made or deleted.
+std::span<CMapObj* const> AllCMaps();
+
+// Whether a CMap's CIDs are those of a font with this ordering. Registries are not compared: the
+// same collections are published under several.
+bool CMapServesOrdering(const CMapObj& cmap, Atom ordering);
+
+// These concern the CMaps of `context` and of the system context.
+void ResolveUseCMaps(KJFontContext* context);  // a broken or circular chain makes one unavailable
+void ResetUseCMaps(KJFontContext* context);    // forgets the links and what came of them
+void HideCMaps(KJFontContext* context);
+
+void DeleteAllCMaps();
+
+}  // namespace kerjet

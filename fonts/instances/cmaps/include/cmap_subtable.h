@@ -1,0 +1,86 @@
+// The 'cmap' table of an sfnt font: which subtables it has, and one of them unpacked for look-up.
+#pragma once
+
+#include <bitset>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "byte_trie.h"
+#include "byte_view.h"
+#include "code.h"
+#include "code_pages.h"
+#include "engine_memory.h"
+
+namespace kerjet {
+
+// A record of a font's "availablecmaps".
+struct CmapRecord {
+  int32_t platform;
+  int32_t encoding;
+  int32_t format;
+  int32_t language;
+
+  CmapIds Ids() const { return {platform, encoding, language}; }
+};
+
+// The subtables whose header lies within the table.
+Vector<CmapRecord> ReadCmapRecords(platform::ByteView table);
+
+// A glyph, and the bytes of text that stood for it.
+struct Decoded {
+  uint32_t glyph = 0;
+  uint32_t used = 1;
+};
+
+// Format 0, 2, 4 or 6. The object doesn't refer to the font's bytes.
+class CmapSubtable : public Allocated {
+ public:
+  // A run of codes in format 4. They ascend and don't overlap.
+  struct Segment {
+    uint16_t first;
+    uint16_t last;
+    bool hasGlyphArray;
+  };
+
+  // Null for other formats and when the header is damaged. Codes whose glyph lies past the end of
+  // `bytes` have none.
+  static std::unique_ptr<CmapSubtable> Read(platform::ByteView bytes, CmapIds ids);
+
+  CmapIds Ids() const { return ids_; }
+  int Format() const { return format_; }
+  std::span<const Segment> Segments() const { return segments_; }
+
+  // 0 when the code has no glyph. One-byte codes are the values below 256.
+  uint16_t GlyphOf(uint16_t code) const { return glyphs_.Find16(code); }
+
+  // The first code of a text that isn't empty: one byte in format 0, two in formats 4 and 6 (if the
+  // text has them), and in format 2 as its first byte says.
+  Code Cut(CodeBytes text) const {
+    return isLead_[text[0]] ? Code::Head(text) : Code::OneByte(text[0]);
+  }
+  Decoded CmapLookup(CodeBytes text) const {
+    const Code code = Cut(text);
+    return {GlyphOf(code.Value()), static_cast<uint32_t>(code.Length())};
+  }
+
+ private:
+  void ReadFormat0(platform::ByteView bytes);
+  void ReadFormat2(platform::ByteView bytes);
+  void ReadFormat4(platform::ByteView bytes);
+  void ReadFormat6(platform::ByteView bytes);
+  void Set(unsigned code, uint16_t glyph) {
+    if (glyph) glyphs_.Set16(code, glyph);
+  }
+
+  CmapIds ids_;
+  int format_ = 0;
+  std::bitset<256> isLead_;
+  ByteTrie<uint16_t> glyphs_;
+  Vector<Segment> segments_;
+};
+
+// The first readable subtable with these identifiers (CmapIds::kAny matches any), or null.
+std::unique_ptr<CmapSubtable> CopyCmapSubtable(platform::ByteView table, CmapIds ids);
+
+}  // namespace kerjet

@@ -1,0 +1,40 @@
+// Cuts text into characters: codes of a code page, or clusters of UTF-16 units.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+#include "code.h"
+#include "engine_status.h"
+
+namespace kerjet {
+
+enum class ClusterAnalysis {
+  Simple,  // joins surrogate pairs, and characters that corporate hints tie together
+  Full,    // also combining marks, CR LF and Hangul jamo
+};
+
+struct Boundaries {
+  Status status = Status::Ok;  // TooSmall when `count` exceeds the room
+  size_t count = 0;
+};
+
+// Writes the byte offsets at which characters start, then the end of the last, as far as `offsets`
+// has room. The full analysis of UTF-16 ignores `firstOnly`.
+Boundaries FindCodePageBoundaries(int32_t codePage, CodeBytes text, ClusterAnalysis analysis,
+                                  bool firstOnly, std::span<int32_t> offsets);
+
+// Ends a cluster that asks for the vertical form of its first character.
+constexpr char16_t kVerticalFormTag = 0xF87E;
+
+// Surrogates and the corporate-use block: the only units that the simple analysis joins to others.
+constexpr bool MayJoinCluster(char16_t unit) {
+  return (unit & 0xF800) == 0xD800 || unit >> 8 == 0xF8;
+}
+
+// The bytes of the first cluster of UTF-16 text, by the simple analysis. A text of less than three
+// bytes is one cluster.
+size_t GetFirstClusterLength(CodeBytes text, ByteOrder order);
+
+}  // namespace kerjet

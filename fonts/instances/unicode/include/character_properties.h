@@ -1,0 +1,55 @@
+// What the engine knows about a UTF-16 unit: its general category and, for private-use units, the
+// hint by which Macintosh mapping files tie several characters into one.
+#pragma once
+
+#include <cstdint>
+
+#include "byte_trie.h"
+
+namespace kerjet {
+
+// The general categories, as far as the engine tells them apart.
+enum class CharacterCategory : uint8_t {
+  Other,  // also units that the data doesn't list
+  CasedLetter,
+  OtherLetter,
+  Mark,
+  Space,
+  LineOrParagraphSeparator,
+  Dash,
+  MathSymbol,
+  Control,
+  Format,
+  Surrogate,
+  PrivateUse,
+};
+
+enum class CorporateHint : uint8_t { None, VariantTag, GroupOf2, GroupOf3, GroupOf4 };
+
+class UnicodePropertyTable {
+ public:
+  // Reads the data files. With some missing, the table holds what the ones before gave.
+  UnicodePropertyTable();
+
+  CharacterCategory GetCharacterCategory(char16_t unit) const { return categories_.Find16(unit); }
+  CorporateHint GetCorporateHint(char16_t unit) const { return hints_.Find16(unit); }
+
+ private:
+  bool ReadCategories();
+  void ReadCorporateHints();
+
+  ByteTrie<CharacterCategory> categories_;
+  ByteTrie<CorporateHint> hints_;
+};
+
+// The engine's one table, built on first use and kept until the library ends. Null when memory ran
+// out; the next call tries again.
+const UnicodePropertyTable* GetUnicodePropertyTable();
+void DeleteUnicodePropertyTable();
+
+// Among several Unicode values of one glyph, the one with the highest weight is the natural one.
+int GetUnicodePreference(char16_t unit);
+// False for controls, format characters, line and paragraph separators and soft hyphens.
+bool IsVisibleCharacter(char16_t unit);
+
+}  // namespace kerjet

@@ -1,0 +1,51 @@
+// Conversion of single characters by the operating system (iconv), for fonts that are described by
+// a Windows character set.
+#pragma once
+
+#include <iconv.h>
+
+#include <cstdint>
+#include <optional>
+
+#include "code.h"
+
+namespace kerjet {
+
+// Windows character sets, as in a logical font.
+namespace charset {
+constexpr int kShiftJIS = 128;
+constexpr int kHangul = 129;
+constexpr int kGB2312 = 134;
+constexpr int kBig5 = 136;
+constexpr int kHebrew = 177;
+constexpr int kArabic = 178;
+constexpr int kArabicTraditional = 179;
+}  // namespace charset
+
+// The character set of a CJK script; 0 (Western) for any other.
+int CharSetOfScript(int32_t script);
+
+class SystemCodePage {
+ public:
+  // The four CJK character sets have their code pages; any other counts as code page 1252.
+  explicit SystemCodePage(int charSet);
+  SystemCodePage(const SystemCodePage&) = delete;
+  SystemCodePage& operator=(const SystemCodePage&) = delete;
+  ~SystemCodePage();
+
+  // False when the system lacks the code page; then nothing converts.
+  bool IsAvailable() const;
+
+  // The first code of a text that isn't empty.
+  Code Cut(CodeBytes text) const;
+  std::optional<char16_t> ToUnicode(Code code) const;
+  // The empty code when the character has none.
+  Code FromUnicode(char16_t value) const;
+
+ private:
+  int charSet_;
+  iconv_t toUnicode_;
+  iconv_t fromUnicode_;
+};
+
+}  // namespace kerjet

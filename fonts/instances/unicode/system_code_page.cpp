@@ -1,0 +1,99 @@
+#include "system_code_page.h"
+
+#include <algorithm>
+
+#include "code_pages.h"
+
+namespace kerjet {
+namespace {
+
+const iconv_t kNotOpen = reinterpret_cast<iconv_t>(-1);
+
+const char* IconvName(int charSet) {
+  switch (charSet) {
+    case charset::kShiftJIS:
+      return "CP932";
+    case charset::kHangul:
+      return "CP949";
+    case charset::kGB2312:
+      return "CP936";
+    case charset::kBig5:
+      return "CP950";
+    default:
+      return "CP1252";
+  }
+}
+
+Code Convert(iconv_t converter, Code code) {
+  if (converter == kNotOpen) return {};
+  uint8_t input[2];
+  uint8_t output[2];
+  std::ranges::copy(code.Bytes(), input);
+  char* from = reinterpret_cast<char*>(input);
+  char* to = reinterpret_cast<char*>(output);
+  size_t inputLeft = code.Length();
+  size_t outputLeft = sizeof output;
+  if (iconv(converter, &from, &inputLeft, &to, &outputLeft) == static_cast<size_t>(-1)) return {};
+  return Code::Head({output, sizeof output - outputLeft});
+}
+
+}  // namespace
+
+int CharSetOfScript(int32_t script) {
+  switch (script) {
+    case script::kJapanese:
+      return charset::kShiftJIS;
+    case script::kTraditionalChinese:
+      return charset::kBig5;
+    case script::kKorean:
+      return charset::kHangul;
+    case script::kSimplifiedChinese:
+      return charset::kGB2312;
+    default:
+      return 0;
+  }
+}
+
+SystemCodePage::SystemCodePage(int charSet)
+    : charSet_(charSet),
+      toUnicode_(iconv_open("UTF-16BE", IconvName(charSet))),
+      fromUnicode_(iconv_open(IconvName(charSet), "UTF-16BE")) {}
+
+SystemCodePage::~SystemCodePage() {
+  if (toUnicode_ != kNotOpen) iconv_close(toUnicode_);
+  if (fromUnicode_ != kNotOpen) iconv_close(fromUnicode_);
+}
+
+bool SystemCodePage::IsAvailable() const {
+  return toUnicode_ != kNotOpen && fromUnicode_ != kNotOpen;
+}
+
+Code SystemCodePage::Cut(CodeBytes text) const {
+  const uint8_t first = text[0];
+  bool isLead = false;
+  if (charSet_ == charset::kShiftJIS) {
+    isLead = IsShiftJISLead(first);
+  } else if (charSet_ == charset::kHangul || charSet_ == charset::kGB2312) {
+    isLead = first >= 0x81 && first <= 0xFE;
+  } else if (charSet_ == charset::kBig5) {
+    isLead = first >= 0xA1 && first <= 0xFE;
+  }
+  return isLead ? Code::Head(text) : Code::OneByte(first);
+}
+
+std::optional<char16_t> SystemCodePage::ToUnicode(Code code) const {
+  const Code unit = Convert(toUnicode_, code);
+  if (!unit) return std::nullopt;
+  return unit.Value();
+}
+
+Code SystemCodePage::FromUnicode(char16_t value) const {
+  const Code code = Convert(fromUnicode_, Code::TwoBytes(value));
+  // An ASCII code for another character is the converter's best fit, not a translation. The
+  // backslash is let through: it doubles as the yen and won signs.
+  const bool isBestFit =
+      code.Length() == 1 && code.Value() < 0x80 && code.Value() != '\\' && code.Value() != value;
+  return isBestFit ? Code() : code;
+}
+
+}  // namespace kerjet
