@@ -335,9 +335,134 @@ KJ_EXPORT KJBool KJGetCIDEncoding(const KJEncoding* encoding, const char** cmapN
 
 /* ==== From glyphs and codes to other codes ==== */
 
-/* ==== Glyph positions, metrics and maps ==== */
+/* ==== Glyph positions, metrics and maps ====
+ * Glyph ids are CIDs in CID-keyed fonts. A matrix takes ems to the caller's space; a positive d
+ * draws upright where y points down. Null stands for the identity, unless said otherwise. A design
+ * vector has a value for each axis of a multiple-master font; null is the font's default.
+ */
+
+/* The `kind` of glyph maps. */
+enum {
+  KJMapsBiLevel = 0,
+  KJMapsGrey = 1,
+  KJMapsColor = 2,         /* for the three stripes of a screen's pixels */
+  KJMapsGreyFineHints = 3, /* hinted on a grid four times finer than the pixels */
+};
+
+/* Sets x and y of each glyph, starting at `position`, and moves that to the end of the run. */
+KJ_EXPORT KJStatus KJGetGlyphLocations(KJFontDict* font, KJGlyphEntry* glyphs, int32_t count,
+                                       const KJMatrix* matrix, const KJFixed* designVector,
+                                       KJFixedPoint* position, KJBool vertical);
+/* The same, but upright bi-level text of 6 to 40 pixels advances by its hinted widths. */
+KJ_EXPORT KJStatus KJGetHintedGlyphLocations(KJFontDict* font, KJGlyphEntry* glyphs, int32_t count,
+                                             const KJMatrix* matrix, const KJFixed* designVector,
+                                             KJFixedPoint* position, KJBool vertical, int32_t kind);
+
+/*
+ * The image of a glyph. Its rows follow the header at once, from the top. By depth:
+ *    1   the leftmost pixel is the highest bit, and 1 is ink; rows are multiples of 4 bytes
+ *    4   coverage from 0 to 15; the left pixel is the low half of a byte
+ *   32   255 if the pixel has ink, else 0; then its left, middle and right third, 255 without ink
+ */
+typedef struct KJGlyphMap {
+  int16_t xOffset, yOffset; /* from the top left pixel to the glyph's origin */
+  uint16_t rowBytes, rows;  /* a glyph without ink has no rows */
+} KJGlyphMap;
+
+/* Sets the `spare` of each glyph to the KJGlyphMap that suits the fraction of its x. The origin's
+ * pixel is (x + *roundX) >> 16, (y + *roundY) >> 16. `depth`, `roundX` and `roundY` may be null.
+ * Without a matrix an em has 1000 pixels. The maps stay valid until `lock` is released. */
+KJ_EXPORT KJStatus KJGetGlyphMaps(KJFontDict* font, KJGlyphEntry* glyphs, int32_t count,
+                                  const KJMatrix* matrix, const KJFixed* designVector, int32_t kind,
+                                  int32_t* depth, KJFixed* roundX, KJFixed* roundY, void** lock);
+KJ_EXPORT void KJReleaseGlyphMapLocks(void* lock);
+
+enum {
+  KJBaselineRoman = 0,
+  KJBaselineFaceBottom = 1, /* of the box that ideographs fill on average */
+  KJBaselineFaceTop = 2,
+  KJBaselineEmBottom = 3, /* of the ideographic em box */
+  KJBaselineEmMiddle = 4,
+  KJBaselineEmTop = 5,
+  KJBaselineHanging = 6,
+  KJBaselineMath = 7,
+  KJBaselineCount = 8,
+};
+/* Moves the points of both arrays by the distance between two baselines. `direction` is 0 for
+ * horizontal text and 1 for vertical. */
+KJ_EXPORT KJStatus KJTranslateBaseline(KJFontDict* font, KJFixedPoint* first, int32_t firstCount,
+                                       KJFixedPoint* second, int32_t secondCount,
+                                       const KJMatrix* matrix, int32_t from, int32_t to,
+                                       int32_t direction);
+
+/* A glyph id of a rearranged font is the index of a component times 65536, plus an id in that
+ * component. These take one apart and put one together. */
+KJ_EXPORT KJStatus KJGetComponentGlyphID(KJFontDict* font, int32_t* component, uint32_t* glyph);
+KJ_EXPORT KJStatus KJGetOKZGlyphID(KJFontDict* font, int32_t component, uint32_t* glyph);
+
+/* A font with a matrix, a design vector and an encoding (each may be null), for asking about single
+ * glyphs. It keeps copies of them. When its font is deleted, it answers zeros. */
+KJ_HANDLE(KJFontInst)
+enum { KJInstanceVertical = 0x01 };
+KJ_EXPORT KJFontInst* KJCreateFontInstance(KJFontDict* font, const KJMatrix* matrix,
+                                           const KJFixed* designVector, const KJEncoding* encoding,
+                                           uint32_t options);
+KJ_EXPORT void KJDeleteFontInstance(KJFontInst* instance);
+
+/* The glyph of the first code of a text; `used` (may be null) receives the code's length. */
+KJ_EXPORT uint32_t KJGet1GlyphID(KJFontInst* instance, const uint8_t* text, int32_t length,
+                                 int32_t* used);
+/* Unhinted. Each result may be null, and is 0 for a glyph that can't be measured. `box` is left,
+ * top, right, bottom. In vertical text `originY` is how far the glyph's top lies below its origin.
+ */
+KJ_EXPORT void KJGet1GlyphMetrics(KJFontInst* instance, uint32_t glyph, KJFixed* advanceX,
+                                  KJFixed* advanceY, KJFixed* box, KJFixed* originX,
+                                  KJFixed* originY);
+
+/* Pair kerning of horizontal text, from a 'kern' table or from a PFM or AFM file beside the font.
+ */
+KJ_EXPORT KJBool KJHasKerningTable(KJFontInst* instance);
+/* For each of the `count` - 1 pairs of neighbours in `glyphs`, what to add to the first one's
+ * advance. Answers how many pairs that were; 0 for a font without kerning. */
+KJ_EXPORT int32_t KJGet1Kern(KJFontInst* instance, const uint32_t* glyphs, int32_t count,
+                             KJFixed* adjustX, KJFixed* adjustY);
+
+/* The table for the `server` of text runs that the graphics manager is to show. */
+KJ_EXPORT const OLMFontServer* KJGetOLMFontServer(void);
 
 /* ==== Outlines ==== */
+
+/* Walks the outlines of glyphs at their positions. Without a matrix they come in ems. */
+KJ_HANDLE(KJOutlineIter)
+
+enum {
+  KJOutlinesHinted = 0x01,        /* the matrix leads to pixels, which the outlines are to fit */
+  KJOutlinesVertical = 0x02,      /* the positions are vertical origins */
+  KJOutlinesBaselineShift = 0x04, /* components of a rearranged font shift as in vertical text */
+};
+/* `kind` is 0 or KJOutlinesHinted. Null also for a font that has no outlines. */
+KJ_EXPORT KJOutlineIter* KJCreateOutlineIter(KJFontDict* font, const KJMatrix* matrix,
+                                             const KJFixed* designVector,
+                                             const KJGlyphEntry* glyphs, int32_t count,
+                                             int32_t kind);
+/* With all flags; the last two move the positions in `glyphs`. For a font that has no outlines
+ * `count` becomes 0. */
+KJ_EXPORT KJStatus KJNewCreateOutlineIter(KJFontDict* font, KJOutlineIter** iterator,
+                                          const KJMatrix* matrix, const KJFixed* designVector,
+                                          KJGlyphEntry* glyphs, int32_t* count, uint32_t flags);
+
+enum {
+  KJSegmentEnd = 0, /* of the run */
+  KJSegmentGlyphStart = 1,
+  KJSegmentMove = 2, /* to the first point */
+  KJSegmentLine = 3,
+  KJSegmentCurve = 4, /* two control points and the end */
+  KJSegmentClose = 5,
+  KJSegmentGlyphEnd = 6,
+};
+KJ_EXPORT int32_t KJNextOutlineSegment(KJOutlineIter* iterator, KJFixed* x1, KJFixed* y1,
+                                       KJFixed* x2, KJFixed* y2, KJFixed* x3, KJFixed* y3);
+KJ_EXPORT void KJDeleteOutlineIter(KJOutlineIter* iterator);
 
 /* ==== OpenType features ==== */
 

@@ -7,6 +7,7 @@
 #include "engine_observer.h"
 #include "font_dict.h"
 #include "font_list.h"
+#include "font_program.h"
 #include "glyph_name_vectors.h"
 #include "unicode_library.h"
 
@@ -39,6 +40,7 @@ constexpr StartStep kSteps[] = {
     // The system context.
 
     // Font formats and scalers: their value makers, and what outlives the fonts.
+    {Plain<SetProgramValueMakers>, nullptr},
 
     // The Unicode library, code pages, CMaps and decoders.
     {[](Config config) {

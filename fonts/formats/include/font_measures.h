@@ -1,0 +1,41 @@
+// What a font says about the size and place of its glyphs as a whole. Lengths are in ems, y down.
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "fixed_point.h"
+#include "font_program.h"
+
+namespace kerjet {
+
+using FixedBox = std::array<Fixed, 4>;  // left, top, right, bottom
+
+FixedBox GetFontBBox(const FontProgram& program);
+Fixed GetItalicAngle(const FontProgram& program);  // degrees; negative leans right
+// Where the underline is, and how thick.
+std::array<Fixed, 2> GetUnderline(const FontProgram& program);
+
+struct TypoMetrics {
+  // Top of the ascenders, bottom of the descenders, gap between lines.
+  std::optional<std::array<Fixed, 3>> line;
+  std::optional<Fixed> capHeight;  // positive
+};
+TypoMetrics GetOS2TypoMetrics(const FontProgram& program);
+// The same three from the best source that the font has.
+std::array<Fixed, 3> GetLineMetrics(const FontProgram& program);
+
+// The square in which ideographs are designed: from the 'BASE' table or, in a CJK font, from the
+// typographic metrics.
+std::optional<FixedBox> GetEmBox(const FontProgram& program, bool isCJK);
+// The box that ideographs fill on average (the ideographic character face), from 'BASE'.
+std::optional<FixedBox> GetCharacterFaceBox(const FontProgram& program, const FixedBox& emBox);
+
+// For each baseline (KJBaselineRoman and so on) its y in horizontal text, and its x from the middle
+// of a vertical line. What the font doesn't say is derived from its em box.
+std::array<Fixed, 2 * KJBaselineCount> GetBaselines(const FontProgram& program, bool isCJK);
+
+// For fonts that have no em box.
+inline constexpr FixedBox kDefaultEmBox = {0, -57672, kFixedOne, 7864};  // 0.88 above, 0.12 below
+
+}  // namespace kerjet

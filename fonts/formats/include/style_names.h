@@ -1,0 +1,33 @@
+// Family and style for the menus of fonts that state neither, guessed from the habits by which
+// PostScript names are made: "Sample-BoldIt" is the "Bold Italic" of the family "Sample".
+#pragma once
+
+#include <string_view>
+
+#include "engine_memory.h"
+
+namespace kerjet {
+
+// What a font says of itself. Any but the first may be empty.
+struct StatedNames {
+  std::string_view postScript;
+  std::string_view style;
+  std::string_view full;
+};
+
+// `family` and `style` hold what is known, or nothing. A family that is known stays, unless it is
+// merely the PostScript name. Neither result is longer than 127 characters.
+void DeriveFamilyAndStyle(const StatedNames& names, String& family, String& style,
+                          bool familyIsPostScriptName);
+
+struct StyleClasses {
+  int weight = 400;  // 100 (thin) to 900 (black)
+  int width = 5;     // 1 (most condensed) to 9 (most expanded)
+  bool italic = false;
+
+  bool operator==(const StyleClasses&) const = default;
+};
+
+StyleClasses ClassifyStyleName(std::string_view style);
+
+}  // namespace kerjet

@@ -1,0 +1,63 @@
+// A Type 1 font program, read as far as the engine needs it to name, encode and measure the font.
+// The scaler and the PostScript converters read the charstrings for themselves.
+#pragma once
+
+#include <array>
+#include <optional>
+#include <span>
+#include <string_view>
+
+#include "byte_view.h"
+#include "engine_memory.h"
+#include "mm_handler.h"
+#include "ps_scanner.h"
+
+namespace kerjet {
+
+// The first text segment of a PFB file; any other file as it is.
+platform::ByteView FirstTextSegment(platform::ByteView file);
+
+// The segments of a PFB file without their headers; any other file as it is. Throws DamagedData for
+// a bad header, or a segment that the file doesn't hold.
+String JoinSegments(platform::ByteView file);
+
+// What a program defines in clear text, before "eexec". It points into the text.
+struct Type1Header {
+  explicit Type1Header(std::string_view text);
+
+  PsEntries entries;
+  bool usesStandardEncoding = false;
+  std::array<std::string_view, 256> encoding;  // otherwise; empty for unused codes
+  bool hasEexec = false;
+  std::string_view encrypted;  // all that follows "eexec"
+};
+
+class Type1Program : public Allocated {
+ public:
+  // `file` is a PFB file or plain text. Throws DamagedData, also for a font without glyphs.
+  explicit Type1Program(platform::ByteView file);
+  Type1Program(const Type1Program&) = delete;
+
+  // The program without segment headers, still encrypted.
+  std::string_view Text() const { return text_; }
+  const Type1Header& Header() const { return header_; }
+  const PsEntries& Private() const { return private_; }
+  // By glyph id: as in the file, except that ".notdef" comes first, whether the font has it or not.
+  std::span<const std::string_view> GlyphNames() const { return glyphNames_; }
+  // Null for a font without design axes.
+  const MMHandler* GetMMHandler() const { return blend_ ? &*blend_ : nullptr; }
+
+ private:
+  void ReadPrivate(PsScanner scanner);
+  void ReadCharStrings(PsScanner& scanner);
+  void PutNotdefFirst();
+
+  String text_;
+  Type1Header header_;
+  String decrypted_;
+  PsEntries private_;
+  Vector<std::string_view> glyphNames_;
+  std::optional<MMHandler> blend_;
+};
+
+}  // namespace kerjet

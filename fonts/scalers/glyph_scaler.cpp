@@ -1,0 +1,270 @@
+// FreeType loads a glyph upright: hinted at the size that the matrix gives an em, or unhinted at
+// one pixel a font unit, which loses nothing. A Mapping takes it the rest of the way to the device.
+
+#include "glyph_scaler.h"
+
+#include <algorithm>
+#include <cmath>
+
+#include "font_limits.h"
+#include "scaler_library.h"
+#include FT_MULTIPLE_MASTERS_H
+#include FT_OUTLINE_H
+#include FT_SIZES_H
+
+namespace kerjet {
+namespace {
+
+constexpr int kSubpixels = 64;  // FreeType counts in 64ths of a pixel
+// Pixels an em. Below the range, a grid is too coarse to fit anything to.
+constexpr double kSmallestHinted = 4, kLargestHinted = 400;
+// From this size on, strokes are too thick to fall between the rows of an oversampled bitmap.
+constexpr double kSizeWithoutDropouts = 96;
+constexpr size_t kMostContexts = 12;
+
+struct Point {
+  double x, y;
+};
+
+Point Between(Point from, Point to, double t) {
+  return {from.x + (to.x - from.x) * t, from.y + (to.y - from.y) * t};
+}
+
+int32_t LoadFlags(Hinting hinting) {
+  if (hinting == Hinting::None) return FT_LOAD_NO_BITMAP | FT_LOAD_NO_HINTING;
+  return FT_LOAD_NO_BITMAP | FT_LOAD_NO_AUTOHINT |
+         (hinting == Hinting::BiLevel ? FT_LOAD_TARGET_MONO : FT_LOAD_TARGET_NORMAL);
+}
+
+// Collects contours as closed runs of lines and cubic curves. The closing line is left to Close.
+class OutlineCollector {
+ public:
+  explicit OutlineCollector(GlyphOutline& outline) : outline_(outline) { outline.clear(); }
+
+  void MoveTo(Point to) {
+    EndContour();
+    contourStart_ = outline_.size();
+    Add(to, Kind::Move);
+  }
+  void LineTo(Point to) { Add(to, Kind::Line); }
+  void QuadraticTo(Point control, Point to) {
+    CurveTo(Between(current_, control, 2.0 / 3), Between(to, control, 2.0 / 3), to);
+  }
+  void CurveTo(Point first, Point second, Point to) {
+    for (Point point : {first, second, to}) Add(point, Kind::Curve);
+  }
+
+  void EndContour() {
+    if (outline_.empty()) return;
+    const OutlinePoint start = outline_[contourStart_], last = outline_.back();
+    if (last.kind == Kind::Line && last.x == start.x && last.y == start.y) outline_.pop_back();
+    if (outline_.back().kind == Kind::Move) {
+      outline_.pop_back();  // a lone point, such as an anchor for hints
+    } else {
+      outline_.push_back({start.x, start.y, Kind::Close});
+    }
+  }
+
+ private:
+  using Kind = OutlinePoint::Kind;
+
+  void Add(Point point, Kind kind) {
+    outline_.push_back({FloatToFixed(point.x), FloatToFixed(point.y), kind});
+    current_ = point;
+  }
+
+  GlyphOutline& outline_;
+  size_t contourStart_ = 0;
+  Point current_{};
+};
+
+}  // namespace
+
+// From the coordinates of the loaded glyph to device pixels.
+struct GlyphScaler::Mapping {
+  double a, b, c, d;
+
+  Point operator()(const FT_Vector* v) const {
+    const auto x = static_cast<double>(v->x), y = static_cast<double>(v->y);
+    return {a * x + c * y, b * x + d * y};
+  }
+
+  FixedPoint Advance(FT_Face face) const {
+    const FT_Vector advance = {face->glyph->metrics.horiAdvance, 0};
+    const Point mapped = (*this)(&advance);
+    return {FloatToFixed(mapped.x), FloatToFixed(mapped.y)};
+  }
+};
+
+GlyphScaler::GlyphScaler(platform::ByteView program, uint32_t indexInCollection)
+    : program_(program), indexInCollection_(indexInCollection) {}
+
+GlyphScaler::~GlyphScaler() {
+  if (faceEra_ == ScalerEra()) FT_Done_Face(face_);
+}
+
+bool GlyphScaler::OpenFace() {
+  if (faceEra_ == ScalerEra()) return true;
+  if (unreadable_) return false;
+  contexts_.clear();
+  weights_.clear();
+  unreadable_ = FT_New_Memory_Face(ScalerLibrary(), program_.Bytes().data(),
+                                   static_cast<FT_Long>(program_.Size()), indexInCollection_,
+                                   &face_) != FT_Err_Ok;
+  if (!unreadable_) faceEra_ = ScalerEra();
+  return !unreadable_;
+}
+
+bool GlyphScaler::SelectContext(int32_t width, int32_t height, Hinting hinting) {
+  const auto found = std::ranges::find_if(contexts_, [&](const ScalerContext& context) {
+    return context.width == width && context.height == height && context.hinting == hinting;
+  });
+  if (found != contexts_.end()) {
+    std::rotate(contexts_.begin(), found, found + 1);
+    return FT_Activate_Size(contexts_.front().size) == FT_Err_Ok;
+  }
+
+  contexts_.reserve(kMostContexts);
+  if (contexts_.size() == kMostContexts) {
+    FT_Done_Size(contexts_.back().size);
+    contexts_.pop_back();
+  }
+  FT_Size size;
+  if (FT_New_Size(face_, &size) != FT_Err_Ok) return false;
+  if (FT_Activate_Size(size) != FT_Err_Ok ||
+      FT_Set_Char_Size(face_, width, height, 0, 0) != FT_Err_Ok) {
+    FT_Done_Size(size);
+    return false;
+  }
+  contexts_.insert(contexts_.begin(), {width, height, hinting, size});
+  return true;
+}
+
+void GlyphScaler::SetScalerWeightVector(std::span<const Fixed> weights) {
+  if (std::ranges::equal(weights, weights_)) return;
+  weights_.assign(weights.begin(), weights.end());
+  FT_Fixed wide[kMaxMasters];
+  const size_t count = std::min(weights.size(), kMaxMasters);
+  std::copy_n(weights.begin(), count, wide);
+  // This fails only for a font in which FreeType sees no masters, and so has nothing to blend.
+  FT_Set_MM_WeightVector(face_, static_cast<FT_UInt>(count), count ? wide : nullptr);
+}
+
+std::optional<GlyphScaler::Mapping> GlyphScaler::Load(const GlyphJob& job) {
+  if (!OpenFace() || !FT_IS_SCALABLE(face_) || face_->units_per_EM == 0) return std::nullopt;
+  SetScalerWeightVector(job.weights);
+
+  const double a = FixedToDouble(job.matrix.a), b = FixedToDouble(job.matrix.b);
+  const double c = FixedToDouble(job.matrix.c), d = FixedToDouble(job.matrix.d);
+  const auto loadAt = [&](double width, double height, Hinting hinting) -> std::optional<Mapping> {
+    if (!SelectContext(static_cast<int32_t>(std::lround(width * kSubpixels)),
+                       static_cast<int32_t>(std::lround(height * kSubpixels)), hinting) ||
+        FT_Load_Glyph(face_, job.glyph, LoadFlags(hinting)) != FT_Err_Ok ||
+        face_->glyph->format != FT_GLYPH_FORMAT_OUTLINE) {
+      return std::nullopt;
+    }
+    const double x = job.gridFactor / (width * kSubpixels);
+    const double y = -job.gridFactor / (height * kSubpixels);
+    return Mapping{a * x, b * x, c * y, d * y};
+  };
+
+  // Hints help while the baseline runs along the grid; a slant does them no harm.
+  if (job.hinting != Hinting::None && (a == 0 || b == 0)) {
+    const double width = std::abs(a + b), height = std::abs(b == 0 ? d : c);
+    if (std::min(width, height) >= kSmallestHinted && std::max(width, height) <= kLargestHinted) {
+      if (const auto mapping = loadAt(width, height, job.hinting)) return mapping;
+    }
+  }
+  return loadAt(face_->units_per_EM, face_->units_per_EM, Hinting::None);
+}
+
+std::optional<FixedPoint> GlyphScaler::GetAdvance(const GlyphJob& job) {
+  const auto mapping = Load(job);
+  return mapping ? std::optional(mapping->Advance(face_)) : std::nullopt;
+}
+
+std::optional<FixedPoint> GlyphScaler::GetGlyphJobOutline(const GlyphJob& job,
+                                                          GlyphOutline& outline) {
+  const auto mapping = Load(job);
+  if (!mapping) return std::nullopt;
+
+  struct Walk {
+    Mapping map;
+    OutlineCollector to;
+    static Walk& Of(void* user) { return *static_cast<Walk*>(user); }
+  } walk = {*mapping, OutlineCollector(outline)};
+  using V = const FT_Vector*;
+  static constexpr FT_Outline_Funcs kSteps = {
+      .move_to =
+          [](V end, void* user) {
+            Walk& w = Walk::Of(user);
+            w.to.MoveTo(w.map(end));
+            return 0;
+          },
+      .line_to =
+          [](V end, void* user) {
+            Walk& w = Walk::Of(user);
+            w.to.LineTo(w.map(end));
+            return 0;
+          },
+      .conic_to =
+          [](V control, V end, void* user) {
+            Walk& w = Walk::Of(user);
+            w.to.QuadraticTo(w.map(control), w.map(end));
+            return 0;
+          },
+      .cubic_to =
+          [](V first, V second, V end, void* user) {
+            Walk& w = Walk::Of(user);
+            w.to.CurveTo(w.map(first), w.map(second), w.map(end));
+            return 0;
+          },
+      .shift = 0,
+      .delta = 0,
+  };
+  if (FT_Outline_Decompose(&face_->glyph->outline, &kSteps, &walk) != FT_Err_Ok)
+    return std::nullopt;
+  walk.to.EndContour();
+  return mapping->Advance(face_);
+}
+
+std::optional<FixedPoint> GlyphScaler::RenderGlyphJob(const GlyphJob& job, GlyphBitmap& bitmap) {
+  const auto mapping = Load(job);
+  if (!mapping) return std::nullopt;
+  FT_Outline& outline = face_->glyph->outline;
+  if (outline.n_points == 0) {
+    bitmap.Clear();
+    return mapping->Advance(face_);
+  }
+
+  // FreeType scans with y up. The limit only keeps the numbers in range: Reset refuses far less.
+  const auto toSubpixels = [](double pixels) {
+    return std::lrint(std::clamp(pixels, -1e6, 1e6) * kSubpixels);
+  };
+  for (FT_Vector& point : std::span(outline.points, outline.n_points)) {
+    const Point mapped = (*mapping)(&point);
+    point = {toSubpixels(mapped.x), toSubpixels(-mapped.y)};
+  }
+  FT_BBox box;
+  FT_Outline_Get_CBox(&outline, &box);
+  const long left = box.xMin >> 6, right = std::max((box.xMax + 63) >> 6, left + 1);
+  const long bottom = box.yMin >> 6, top = std::max((box.yMax + 63) >> 6, bottom + 1);
+  bitmap.Reset(left, -top, right - left, top - bottom);
+  FT_Outline_Translate(&outline, -left * kSubpixels, -bottom * kSubpixels);
+
+  const double emHeight = std::hypot(FixedToDouble(job.matrix.c), FixedToDouble(job.matrix.d));
+  if (job.hinting == Hinting::Grey) {
+    outline.flags &= ~FT_OUTLINE_HIGH_PRECISION;
+    if (emHeight * job.gridFactor >= kSizeWithoutDropouts) outline.flags |= FT_OUTLINE_SINGLE_PASS;
+  }
+  FT_Bitmap target{};
+  target.rows = bitmap.rows;
+  target.width = static_cast<unsigned>(right - left);
+  target.pitch = bitmap.rowBytes;
+  target.buffer = bitmap.bits.data();
+  target.pixel_mode = FT_PIXEL_MODE_MONO;
+  if (FT_Outline_Get_Bitmap(ScalerLibrary(), &outline, &target) != FT_Err_Ok) return std::nullopt;
+  return mapping->Advance(face_);
+}
+
+}  // namespace kerjet

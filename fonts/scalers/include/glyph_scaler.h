@@ -1,0 +1,72 @@
+// Scales, hints and scan-converts the glyphs of one TrueType, CFF, Type 1 or CID-keyed font, by way
+// of FreeType. Any call may throw std::bad_alloc; the scaler is usable afterwards.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "byte_view.h"
+#include "engine_memory.h"
+#include "fixed_point.h"
+#include "glyph_outline.h"
+
+struct FT_FaceRec_;
+struct FT_SizeRec_;
+
+namespace kerjet {
+
+enum class Hinting {
+  None,
+  BiLevel,  // in both directions
+  Grey,     // TrueType glyphs keep their horizontal shape
+};
+
+// A glyph and how it is wanted. Font y is negated before the matrix applies, so that a positive d
+// draws upright on a device whose y points down.
+struct GlyphJob {
+  uint32_t glyph = 0;  // its index; its CID in a CID-keyed font that has no sfnt around it
+  FixedMatrix matrix = kIdentityMatrix;  // from ems to the pixels whose grid the hints fit
+  int gridFactor = 1;                    // results are this many times larger than that
+  // Rotated glyphs and those above 400 pixels an em are never hinted.
+  Hinting hinting = Hinting::None;
+  std::span<const Fixed> weights;  // of the masters; empty for the font's default
+};
+
+class GlyphScaler {
+ public:
+  // `program` must outlive the scaler. It isn't looked at before the first glyph is asked for.
+  GlyphScaler(platform::ByteView program, uint32_t indexInCollection);
+  GlyphScaler(const GlyphScaler&) = delete;
+  ~GlyphScaler();
+
+  // Each answers the glyph's advance, or nothing when the font or the glyph is damaged.
+  std::optional<FixedPoint> GetAdvance(const GlyphJob& job);
+  std::optional<FixedPoint> GetGlyphJobOutline(const GlyphJob& job, GlyphOutline& outline);
+  // A glyph without ink has no rows.
+  std::optional<FixedPoint> RenderGlyphJob(const GlyphJob& job, GlyphBitmap& bitmap);
+
+ private:
+  // FreeType's state for one size, which for TrueType fonts is costly to make.
+  struct ScalerContext {
+    int32_t width, height;  // of an em in 64ths of a pixel
+    Hinting hinting;
+    FT_SizeRec_* size;
+  };
+  struct Mapping;
+
+  bool OpenFace();
+  bool SelectContext(int32_t width, int32_t height, Hinting hinting);
+  void SetScalerWeightVector(std::span<const Fixed> weights);
+  std::optional<Mapping> Load(const GlyphJob& job);
+
+  platform::ByteView program_;
+  uint32_t indexInCollection_;
+  FT_FaceRec_* face_ = nullptr;
+  uint64_t faceEra_ = 0;  // the face is gone once the library's era is another
+  bool unreadable_ = false;
+  Vector<ScalerContext> contexts_;  // the latest used comes first
+  Vector<Fixed> weights_;
+};
+
+}  // namespace kerjet
