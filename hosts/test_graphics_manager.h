@@ -31,6 +31,7 @@
   INTERFACE(OLMHalftoneInterface)          \
   INTERFACE(OLMNewHalftoneListInterface)   \
   INTERFACE(OLMHalftoneListInterface)      \
+  INTERFACE(OLMPaintInterface)             \
   INTERFACE(OLMNewPaintInterface)          \
   INTERFACE(OLMPortInterface)              \
   INTERFACE(OLMGStatePortInterface)        \

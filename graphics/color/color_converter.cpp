@@ -128,7 +128,7 @@ ColorConverter::ColorConverter(Ref<ColorSpace> source, Ref<ColorSpace> destinati
         spotDestination = true;
     }
     route.destination = target;
-    if (source->GetFamily() != ColorFamily::Indexed && source->Equal(*destination)) return;
+    if (source->GetFamily() != ColorFamily::Indexed && source->SameColors(*destination)) return;
 
     if (route.direct) route.MapColorants(channels);
     if (spotDestination && !route.direct) {
@@ -234,6 +234,14 @@ void ColorConverter::ConvertOneToBytes(const float* in, uint8_t* out) const {
   const ColorSpace& space = route.needed ? *route.destination : *route.source;
   for (int c = 0; c < count; ++c)
     out[c] = ranged ? ToByte(space, c, color[c]) : UnitToByte(color[c]);
+}
+
+void ConvertOneColorWithAlpha(const Ref<ColorSpace>& source, const Ref<ColorSpace>& destination,
+                              const float* in, float* out, const PlateOwner* port,
+                              ChannelMask* channels) {
+  ColorConverter(source, destination, port, channels)
+      .ConvertOne(in + source->HasAlpha(), out + destination->HasAlpha());
+  if (destination->HasAlpha()) out[0] = source->HasAlpha() ? in[0] : 1;
 }
 
 // ---- Rows ----

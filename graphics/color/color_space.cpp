@@ -257,8 +257,12 @@ bool SameProfile(const ColorProfile* a, const ColorProfile* b) {
 }  // namespace
 
 bool ColorSpace::Equal(const ColorSpace& other) const {
+  return hasAlpha_ == other.hasAlpha_ && SameColors(other);
+}
+
+bool ColorSpace::SameColors(const ColorSpace& other) const {
   if (this == &other) return true;
-  if (family_ != other.family_ || numComponents_ != other.numComponents_) return false;
+  if (family_ != other.family_ || NumColorComponents() != other.NumColorComponents()) return false;
   switch (family_) {
     case ColorFamily::Indexed:
       return base_->Equal(*other.base_) && indexedEntryBytes_ == other.indexedEntryBytes_ &&

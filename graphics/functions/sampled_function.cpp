@@ -134,23 +134,25 @@ void SampledFunction::EvaluateRun(const FunctionRun& run, float start, float ste
   }
 }
 
-void SampledFunction::EvaluateRow(const FunctionRun& run, const FunctionRow& row,
-                                  uint8_t* coverage) const {
+void SampledFunction::EvaluateRow(const FunctionRun& run, const FunctionRow& row) const {
   const int outputs = DimOut();
   if (order_ != kLinear) {
-    return ForPixelsInDomain(run.count, row, coverage, [&](int i, FloatPoint point) {
+    for (int i = 0; i < run.count; ++i) {
+      const FloatPoint point = row.At(i);
       const Position x(Encoded(0, point.x)), y(Encoded(1, point.y));
       for (int j = 0; j < outputs; ++j) {
         const auto alongX = [&](int k) { return CubicAlongX(x, y.sample + k, j); };
         run.Put(i, j, Decoded(j, Cubic(y.fraction, alongX)));
       }
-    });
+    }
+    return;
   }
 
   // The corners of a cell are read once for all the pixels in it.
   Vector<std::array<float, 4>> corners(static_cast<size_t>(outputs));
   std::optional<std::pair<int64_t, int64_t>> cell;
-  ForPixelsInDomain(run.count, row, coverage, [&](int i, FloatPoint point) {
+  for (int i = 0; i < run.count; ++i) {
+    const FloatPoint point = row.At(i);
     const Position x(Encoded(0, point.x)), y(Encoded(1, point.y));
     if (cell != std::pair(x.sample, y.sample)) {
       cell.emplace(x.sample, y.sample);
@@ -164,7 +166,7 @@ void SampledFunction::EvaluateRow(const FunctionRun& run, const FunctionRow& row
       const float lower = (1 - x.fraction) * s[2] + x.fraction * s[3];
       run.Put(i, j, Decoded(j, upper * (1 - y.fraction) + lower * y.fraction));
     }
-  });
+  }
 }
 
 bool SampledFunction::Equal(const Function& other) const {

@@ -309,7 +309,11 @@ typedef ZEVContainer* OLMImageListGetNthImageProcV2(ZEVContainer* list, uint32_t
   PROC(GetNthImage, OLMImageListGetNthImageProcV2)
 ZEV_INTERFACE(OLMImageListInterface)
 
-/* ==== "OLMNewPaintInterface" ==== */
+/* ==== "OLMNewPaintInterface" ====
+ * Shadings are those of PostScript. `functions` is a list whose outputs together are a colour of
+ * the space; `matrix` leads from the shading's space to the user's. With a `background` that colour
+ * is painted where the shading is not, and nothing is painted outside `bbox`. Both may be null.
+ */
 
 typedef struct AxialShadingCoords {
   float x0, y0, x1, y1;
@@ -337,6 +341,8 @@ typedef ZEVContainer* OLMNewRadialShadingServerProcV2(
 typedef ZEVContainer* OLMNewFunctionShadingServerProcV2(
     ZEVContainer* space, const FunctionShadingDomain* domain, ZEVContainer* functions,
     const OLMMatrix* matrix, const float* background, const OLMRect* bbox, int32_t antiAlias);
+/* Without functions a vertex has a colour, with them the one number that is their input. */
+enum { OLMMeshFreeForm = 4, OLMMeshCoonsPatches = 6, OLMMeshTensorPatches = 7 };
 typedef ZEVContainer* OLMNewMeshShadingServerProcV2(ZEVContainer* space, int32_t type,
                                                     ZEVContainer* mesh, const OLMMatrix* matrix,
                                                     ZEVContainer* functions,
@@ -358,6 +364,9 @@ typedef ZEVContainer* OLMNewSoftMaskServerProc(ZEVContainer* group, const OLMMat
                                                ZEVContainer* transfer);
 typedef ZEVContainer* OLMNewImageServerProcV2(ZEVContainer* image, const OLMMatrix* matrix,
                                               uint32_t flags);
+/* The stops run from the origin over `length`, at minus `angle` degrees. A radial gradient starts
+ * at its focus, `focalDistance` (0 to 1) of the radius from the origin. With `transfer` the stops
+ * mix in the linear light of the port. `clientValue` is not used. */
 typedef ZEVContainer* OLMNewGradientServerProcV4(OLMGradient* gradient, const OLMMatrix* matrix,
                                                  float originX, float originY, float length,
                                                  float angle, float focalDistance, float focalAngle,
@@ -367,6 +376,7 @@ typedef ZEVContainer* OLMNewEPSServerProcV2(ZEVContainer* client, const OLMIntRe
                                             const OLMMatrix* matrix);
 typedef ZEVContainer* OLMNewEPSServer2Proc(ZEVContainer* client, ZEVContainer* image,
                                            const OLMMatrix* matrix, const OLMMatrix* paintMatrix);
+/* Patches only. `noBackground`: the client vouches that they leave no pixel unpainted. */
 typedef ZEVContainer* OLMNewMeshShadingFloatServerProc(
     ZEVContainer* space, int32_t type, ZEVSharedBuff* floats, const OLMMatrix* matrix,
     ZEVContainer* functions, const float* background, const OLMRect* bbox, int32_t noBackground);
@@ -863,5 +873,8 @@ typedef ZEVContainer* OLMRasterPortNewCompositePortV2Proc(ZEVContainer* images);
 #ifdef __cplusplus
 }
 #endif
+
+/* Interfaces that need the records above. */
+#include "olm_paint.h"
 
 #endif

@@ -17,6 +17,7 @@ InterfacesOfFile ColorSpaceInterfaces;
 InterfacesOfFile DataSourceInterfaces;
 InterfacesOfFile FunctionInterfaces;
 InterfacesOfFile HalftoneInterfaces;
+InterfacesOfFile PaintQueryInterfaces;
 InterfacesOfFile PaintInterfaces;
 InterfacesOfFile PortInterfaces;
 InterfacesOfFile RasterDeviceInterfaces;

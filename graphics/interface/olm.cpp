@@ -19,9 +19,9 @@ constexpr int32_t kVersion = 0x00040812;
 
 // In the order in which they are registered.
 constexpr InterfacesOfFile* kFiles[] = {
-    ColorSpaceInterfaces, DataSourceInterfaces, FunctionInterfaces,     HalftoneInterfaces,
-    PaintInterfaces,      PortInterfaces,       RasterDeviceInterfaces, GStatePortInterfaces,
-    RasterPortInterfaces, ImageInterfaces,
+    ColorSpaceInterfaces, DataSourceInterfaces, FunctionInterfaces, HalftoneInterfaces,
+    PaintQueryInterfaces, PaintInterfaces,      PortInterfaces,     RasterDeviceInterfaces,
+    GStatePortInterfaces, RasterPortInterfaces, ImageInterfaces,
 };
 
 // Withdraws only what it registered: names that another library holds stay that library's.

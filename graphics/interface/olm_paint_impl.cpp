@@ -1,7 +1,10 @@
 // New paints.
 
 #include "constant_paint_cache.h"
+#include "function_shading.h"
+#include "gradient_paint_server.h"
 #include "interfaces.h"
+#include "mesh_shading.h"
 #include "proc_conventions.h"
 
 namespace olm {
@@ -15,23 +18,122 @@ ZEVContainer* OLMNewConstantServerProcV2(ZEVContainer* space, const float* value
   });
 }
 
+// ---- Shadings ----
+
+ShadingParameters ShadingOf(ZEVContainer* space, ZEVContainer* functions, const OLMMatrix* matrix,
+                            const float* background, const OLMRect* bbox, int32_t antiAlias) {
+  ShadingParameters parameters{Required<ColorSpace>(space), Optional<FunctionList>(functions),
+                               MatrixOf(matrix)};
+  if (background)
+    parameters.background.assign(background, background + parameters.space->NumComponents());
+  if (bbox) parameters.bbox = RectOf(bbox);
+  parameters.antiAlias = antiAlias;
+  return parameters;
+}
+
+template <typename Server, typename Coords>
+ZEVContainer* NewShadingWithCoords(ZEVContainer* space, const Coords* coords,
+                                   ZEVContainer* functions, const OLMMatrix* matrix,
+                                   const float* background, const OLMRect* bbox,
+                                   int32_t antiAlias) {
+  return Made([&] {
+    return New<Server>(ShadingOf(space, functions, matrix, background, bbox, antiAlias),
+                       Given(coords));
+  });
+}
+constexpr ::OLMNewAxialShadingServerProcV2& OLMNewAxialShadingServerProcV2 =
+    NewShadingWithCoords<ShadingAxialPaintServer>;
+constexpr ::OLMNewRadialShadingServerProcV2& OLMNewRadialShadingServerProcV2 =
+    NewShadingWithCoords<ShadingRadialPaintServer>;
+
+ZEVContainer* OLMNewFunctionShadingServerProcV2(ZEVContainer* space,
+                                                const FunctionShadingDomain* domain,
+                                                ZEVContainer* functions, const OLMMatrix* matrix,
+                                                const float* background, const OLMRect* bbox,
+                                                int32_t antiAlias) {
+  return Made([&] {
+    const FunctionShadingDomain& given = Given(domain);
+    return New<ShadingFunctionPaintServer>(
+        ShadingOf(space, functions, matrix, background, bbox, antiAlias),
+        RectF{given.x0, given.y0, given.x1, given.y1}, MatrixOf(given.matrix));
+  });
+}
+
+ZEVContainer* OLMNewGradientServerProcV4(OLMGradient* gradient, const OLMMatrix* matrix,
+                                         float originX, float originY, float length, float angle,
+                                         float focalDistance, float focalAngle, int32_t,
+                                         int32_t transfer) {
+  if (!gradient) return nullptr;
+  return Made([&] {
+    return GradientPaintServer::OfGradient(Ref<OLMGradient>(gradient),
+                                           {MatrixOf(matrix), originX, originY, length, angle,
+                                            focalDistance, focalAngle, transfer != 0});
+  });
+}
+ZEVContainer* OLMNewGradientServerProcV3(OLMGradient* gradient, const OLMMatrix* matrix,
+                                         float originX, float originY, float length, float angle,
+                                         float focalDistance, float focalAngle,
+                                         int32_t clientValue) {
+  return OLMNewGradientServerProcV4(gradient, matrix, originX, originY, length, angle,
+                                    focalDistance, focalAngle, clientValue, false);
+}
+
+// ---- Meshes ----
+
+Ref<MeshDataSource> MeshOf(ZEVContainer* mesh) {
+  return Ref<MeshDataSource>(&As<MeshDataSource>(ObjectOf<ObjDataSource>(mesh)));
+}
+
+// Types 8 and 9 are refused with an error, unknown ones without.
+bool IsKnownMeshType(int32_t type) {
+  constexpr int32_t kLastReserved = 9;
+  return type == OLMMeshFreeForm || (type >= OLMMeshCoonsPatches && type <= kLastReserved);
+}
+
+ZEVContainer* OLMNewMeshShadingServerProcV2(ZEVContainer* space, int32_t type, ZEVContainer* mesh,
+                                            const OLMMatrix* matrix, ZEVContainer* functions,
+                                            const float* background, const OLMRect* bbox,
+                                            int32_t antiAlias, int32_t clientWord) {
+  if (!IsKnownMeshType(type)) return nullptr;
+  return Made([&]() -> Ref<PaintServer> {
+    const ShadingParameters shading =
+        ShadingOf(space, functions, matrix, background, bbox, antiAlias);
+    if (type == OLMMeshFreeForm)
+      return New<ShadingFreePaintServer>(shading, MeshOf(mesh), clientWord);
+    return New<ShadingPatchPaintServer>(shading, ShadingType{type}, MeshOf(mesh), clientWord);
+  });
+}
+
+ZEVContainer* OLMNewLatticeShadingServerProcV2(ZEVContainer* space, ZEVContainer* mesh,
+                                               int32_t verticesPerRow, const OLMMatrix* matrix,
+                                               ZEVContainer* functions, const float* background,
+                                               const OLMRect* bbox, int32_t antiAlias,
+                                               int32_t clientWord) {
+  return Made([&] {
+    return New<ShadingLatticePaintServer>(
+        ShadingOf(space, functions, matrix, background, bbox, antiAlias), MeshOf(mesh),
+        verticesPerRow, clientWord);
+  });
+}
+
+ZEVContainer* OLMNewMeshShadingFloatServerProc(ZEVContainer* space, int32_t type,
+                                               ZEVSharedBuff* floats, const OLMMatrix* matrix,
+                                               ZEVContainer* functions, const float* background,
+                                               const OLMRect* bbox, int32_t noBackground) {
+  if (floats && !IsKnownMeshType(type)) return nullptr;
+  return Made([&] {
+    if (!floats || type == OLMMeshFreeForm) throw OLMBadParamException();
+    return New<ShadingPatchPaintServer>(
+        ShadingOf(space, functions, matrix, background, bbox, false), ShadingType{type},
+        NewFloatStreamMesh(zev::TZEVSharedBuffer::Share(floats)), 0, noBackground);
+  });
+}
+
 // ---- Paints that are still to come ----
 
-constexpr char kNoShadings[] = "shadings can't be painted yet";
 constexpr char kNoPatterns[] = "patterns and soft masks can't be painted yet";
 constexpr char kNoImages[] = "images can't be painted yet";
 
-constexpr ::OLMNewAxialShadingServerProcV2& OLMNewAxialShadingServerProcV2 = NotYet<kNoShadings>;
-constexpr ::OLMNewRadialShadingServerProcV2& OLMNewRadialShadingServerProcV2 = NotYet<kNoShadings>;
-constexpr ::OLMNewFunctionShadingServerProcV2& OLMNewFunctionShadingServerProcV2 =
-    NotYet<kNoShadings>;
-constexpr ::OLMNewMeshShadingServerProcV2& OLMNewMeshShadingServerProcV2 = NotYet<kNoShadings>;
-constexpr ::OLMNewLatticeShadingServerProcV2& OLMNewLatticeShadingServerProcV2 =
-    NotYet<kNoShadings>;
-constexpr ::OLMNewMeshShadingFloatServerProc& OLMNewMeshShadingFloatServerProc =
-    NotYet<kNoShadings>;
-constexpr ::OLMNewGradientServerProcV3& OLMNewGradientServerProcV3 = NotYet<kNoShadings>;
-constexpr ::OLMNewGradientServerProcV4& OLMNewGradientServerProcV4 = NotYet<kNoShadings>;
 constexpr ::OLMNewPatternServerProcV6& OLMNewPatternServerProcV6 = NotYet<kNoPatterns>;
 constexpr ::OLMNewSoftMaskServerProc& OLMNewSoftMaskServerProc = NotYet<kNoPatterns>;
 constexpr ::OLMNewImageServerProcV2& OLMNewImageServerProcV2 = NotYet<kNoImages>;

@@ -52,4 +52,9 @@ class ColorConverter {
   Route* route_;
 };
 
+// All components of one colour. An alpha passes through, and is 1 where the source has none.
+void ConvertOneColorWithAlpha(const Ref<ColorSpace>& source, const Ref<ColorSpace>& destination,
+                              const float* in, float* out, const PlateOwner* port,
+                              ChannelMask* channels = nullptr);
+
 }  // namespace olm

@@ -74,6 +74,7 @@ class ColorSpace : public OLMObject {
   std::span<const uint8_t> BgTable() const { return bgTable_; }
 
   bool Equal(const ColorSpace& other) const;
+  bool SameColors(const ColorSpace& other) const;  // equal, but perhaps for the alpha
   // This space, or one that differs from it in the alpha only.
   Ref<ColorSpace> WithAlpha(bool alpha) const;
 

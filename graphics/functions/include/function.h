@@ -59,6 +59,10 @@ struct FunctionRow {
   // From pixel (x, y) on, under a matrix from the device to the inputs.
   FunctionRow(int x, int y, const FloatMatrix& matrix);
 
+  void Skip(int pixels) {
+    startX += pixels * stepX;
+    startY += pixels * stepY;
+  }
   FloatPoint At(int pixel) const {
     return {static_cast<float>(startX + pixel * stepX), static_cast<float>(startY + pixel * stepY)};
   }
@@ -92,9 +96,8 @@ class Function : public OLMObject {
 
   // Along the first input: start, start + step, and so on.
   virtual void EvaluateRun(const FunctionRun& run, float start, float step) const;
-  // For functions of two inputs. A pixel outside the domain stays as it is and gets a coverage of
-  // 0, any other 255; `coverage` may be null.
-  virtual void EvaluateRow(const FunctionRun& run, const FunctionRow& row, uint8_t* coverage) const;
+  // For functions of two inputs, along a row that lies in the domain.
+  virtual void EvaluateRow(const FunctionRun& run, const FunctionRow& row) const;
 
   // This function followed by the blender, whose colours have `components` values, as a table of
   // bytes. Null unless it has one input, and outputs that the blender takes.
@@ -112,17 +115,6 @@ class Function : public OLMObject {
   float ClampOutput(int output, float value) const {
     if (range_.empty()) return value;
     return std::min(std::max(value, range_[2 * output]), range_[2 * output + 1]);
-  }
-  // Calls paint(pixel, point) for the pixels of a row that lie in the domain.
-  template <typename Paint>
-  void ForPixelsInDomain(int count, const FunctionRow& row, uint8_t* coverage, Paint paint) const {
-    const float x0 = domain_[0], x1 = domain_[1], y0 = domain_[2], y1 = domain_[3];
-    for (int i = 0; i < count; ++i) {
-      const FloatPoint point = row.At(i);
-      const bool inside = point.x >= x0 && point.x <= x1 && point.y >= y0 && point.y <= y1;
-      if (coverage) coverage[i] = inside ? 255 : 0;
-      if (inside) paint(i, point);
-    }
   }
 
   // A copy of `count` values; without them, `pattern` repeated.

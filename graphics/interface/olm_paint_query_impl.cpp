@@ -1,0 +1,243 @@
+// Questions about paints.
+
+#include "function_shading.h"
+#include "gradient_paint_server.h"
+#include "interfaces.h"
+#include "mesh_shading.h"
+#include "proc_conventions.h"
+
+namespace olm {
+namespace {
+
+template <typename Server>
+Server& PaintAs(ZEVContainer* paint) {
+  return As<Server>(ObjectOf<PaintServer>(paint));
+}
+
+void PutMatrix(OLMMatrix* output, const FloatMatrix& m) {
+  Put(output, {m.a, m.b, m.c, m.d, m.tx, m.ty});
+}
+
+// ---- All paints ----
+
+int32_t OLMPaintGetTypeProc(ZEVContainer* paint) {
+  return Reported(int32_t{OLMNoType},
+                  [&] { return static_cast<int32_t>(ObjectOf<PaintServer>(paint).Kind()); });
+}
+uint32_t OLMPaintGetFlagsProc(ZEVContainer* paint) {
+  return Ask<PaintServer>(paint, [](PaintServer& p) { return p.Flags(); });
+}
+ZEVContainer* OLMPaintGetColorSpaceProcV2(ZEVContainer* paint) {
+  return Ask<PaintServer>(paint, [](PaintServer& p) { return HandleOf(p.GetColorSpace()); });
+}
+
+OLMRect BoundingBoxOf(ZEVContainer* paint, const OLMRect* rect) {
+  const RectF box = ObjectOf<PaintServer>(paint).GetBoundingBox(RectOf(rect));
+  return {box.left, box.top, box.right, box.bottom};
+}
+void OLMPaintGetBoundingBoxProc(ZEVContainer* paint, const OLMRect* rect, OLMRect* reached) {
+  if (rect) Put(reached, *rect);
+  Reported([&] { Put(reached, BoundingBoxOf(paint, rect)); });
+}
+const OLMRect* OLMPaintGetBBoxProc(ZEVContainer* paint, const OLMRect* rect) {
+  static constinit OLMRect reached{};
+  return Reported<const OLMRect*>(nullptr, [&] { return &(reached = BoundingBoxOf(paint, rect)); });
+}
+
+uint8_t OLMPaintEqualProc(ZEVContainer* paint, ZEVContainer* other) {
+  if (!paint || !other) return paint == other;
+  return Ask<PaintServer>(paint,
+                          [&](PaintServer& p) { return p.Equal(ObjectOf<PaintServer>(other)); });
+}
+
+// ---- Constants ----
+
+const float* OLMPaintGetConstantValuesProc(ZEVContainer* paint) {
+  return Ask<PaintServer>(
+      paint, [](PaintServer& p) { return As<ConstantPaintServer>(p).GetValues().data(); });
+}
+const float* OLMPaintGetConstantColorValuesProc(ZEVContainer* paint) {
+  return Ask<PaintServer>(
+      paint, [](PaintServer& p) { return As<ConstantPaintServer>(p).GetColorValues().data(); });
+}
+float OLMPaintGetConstantAlphaProc(ZEVContainer* paint) {
+  return Ask<PaintServer>(
+      paint, [](PaintServer& p) { return As<ConstantPaintServer>(p).GetConstantAlpha(); });
+}
+
+// ---- Gradients ----
+
+template <typename Server>
+void GetGradient(ZEVContainer* paint, OLMGradient** gradient, OLMMatrix* matrix, float* originX,
+                 float* originY, float* length, float* angle, float* focalDistance,
+                 float* focalAngle, int32_t* transfer) {
+  Reported([&] {
+    const Server& server = PaintAs<Server>(paint);
+    Put(gradient, server.Gradient().get());
+    if (!server.Gradient()) return PutMatrix(matrix, server.Matrix());
+    const GradientPlacement& placement = server.Placement();
+    PutMatrix(matrix, placement.matrix);
+    Put(originX, placement.originX);
+    Put(originY, placement.originY);
+    Put(length, placement.length);
+    Put(angle, placement.angle);
+    Put(focalDistance, placement.focalDistance);
+    Put(focalAngle, placement.focalAngle);
+    Put(transfer, placement.transfer);
+  });
+}
+
+void OLMPaintGetAxialParametersProcV3(ZEVContainer* paint, OLMGradient** gradient,
+                                      OLMMatrix* matrix, float* originX, float* originY,
+                                      float* length, float* angle, int32_t* transfer) {
+  GetGradient<ShadingAxialPaintServer>(paint, gradient, matrix, originX, originY, length, angle,
+                                       nullptr, nullptr, transfer);
+}
+void OLMPaintGetAxialParametersProc2(ZEVContainer* paint, OLMGradient** gradient, OLMMatrix* matrix,
+                                     float* originX, float* originY, float* length, float* angle) {
+  OLMPaintGetAxialParametersProcV3(paint, gradient, matrix, originX, originY, length, angle,
+                                   nullptr);
+}
+constexpr ::OLMPaintGetRadialParametersProcV3& OLMPaintGetRadialParametersProcV3 =
+    GetGradient<ShadingRadialPaintServer>;
+void OLMPaintGetRadialParametersProc2(ZEVContainer* paint, OLMGradient** gradient,
+                                      OLMMatrix* matrix, float* originX, float* originY,
+                                      float* length, float* angle, float* focalDistance,
+                                      float* focalAngle) {
+  OLMPaintGetRadialParametersProcV3(paint, gradient, matrix, originX, originY, length, angle,
+                                    focalDistance, focalAngle, nullptr);
+}
+
+// ---- Shadings ----
+
+// The outputs that all shadings have.
+struct ShadingOutputs {
+  ZEVContainer **space, **functions;
+  OLMMatrix* matrix;
+  const float** background;
+  const OLMRect** bbox;
+  int32_t* antiAlias;
+};
+
+// `getOwn` writes the outputs that only a Server has.
+template <typename Server, typename GetOwn>
+void GetShading(ZEVContainer* paint, const ShadingOutputs& outputs, GetOwn getOwn) {
+  static_assert(sizeof(OLMRect) == sizeof(RectF));
+  Put(outputs.space, nullptr);
+  Put(outputs.functions, nullptr);
+  Reported([&] {
+    const Server& server = PaintAs<Server>(paint);
+    getOwn(server);
+    const ShadingParameters& given = server.Parameters();
+    Put(outputs.space, HandleOf(given.space));
+    Put(outputs.functions, HandleOf(given.functions));
+    PutMatrix(outputs.matrix, given.matrix);
+    Put(outputs.background, DataOf<float>(given.background));
+    Put(outputs.bbox, given.bbox ? reinterpret_cast<const OLMRect*>(&*given.bbox) : nullptr);
+    Put(outputs.antiAlias, given.antiAlias);
+  });
+}
+
+template <typename Server, typename Coords>
+void GetShadingWithCoords(ZEVContainer* paint, ZEVContainer** space, Coords* coords,
+                          ZEVContainer** functions, OLMMatrix* matrix, const float** background,
+                          const OLMRect** bbox, int32_t* antiAlias) {
+  GetShading<Server>(paint, {space, functions, matrix, background, bbox, antiAlias},
+                     [&](const Server& server) { Put(coords, server.Coords()); });
+}
+constexpr ::OLMPaintGetAxialShadingParametersProc& OLMPaintGetAxialShadingParametersProc =
+    GetShadingWithCoords<ShadingAxialPaintServer>;
+constexpr ::OLMPaintGetRadialShadingParametersProc& OLMPaintGetRadialShadingParametersProc =
+    GetShadingWithCoords<ShadingRadialPaintServer>;
+
+void OLMPaintGetFunctionShadingParametersProc(ZEVContainer* paint, ZEVContainer** space,
+                                              FunctionShadingDomain* domain,
+                                              ZEVContainer** functions, OLMMatrix* matrix,
+                                              const float** background, const OLMRect** bbox,
+                                              int32_t* antiAlias) {
+  const auto getDomain = [&](const ShadingFunctionPaintServer& server) {
+    if (!domain) return;
+    const RectF& rect = server.Domain();
+    *domain = {domain->matrix, rect.left, rect.right, rect.top, rect.bottom};
+    PutMatrix(domain->matrix, server.DomainMatrix());
+  };
+  GetShading<ShadingFunctionPaintServer>(
+      paint, {space, functions, matrix, background, bbox, antiAlias}, getDomain);
+}
+
+void OLMPaintGetTriangleShadingParametersProc(ZEVContainer* paint, ZEVContainer** space,
+                                              int32_t* type, ZEVContainer** mesh, OLMMatrix* matrix,
+                                              ZEVContainer** functions, const float** background,
+                                              const OLMRect** bbox, int32_t* antiAlias,
+                                              int32_t* clientWord) {
+  Put(mesh, nullptr);
+  const auto getMesh = [&](const ShadingTrianglePaintServer& server) {
+    if (server.Kind() != PaintKind::MeshShading) throw OLMInternalException();
+    Put(type, static_cast<int32_t>(server.GetShadingType()));
+    Put(mesh, HandleOf(server.Source()));
+    Put(clientWord, server.ClientWord());
+  };
+  GetShading<ShadingTrianglePaintServer>(
+      paint, {space, functions, matrix, background, bbox, antiAlias}, getMesh);
+}
+
+void OLMPaintGetLatticeShadingParametersProc(ZEVContainer* paint, ZEVContainer** space,
+                                             ZEVContainer** mesh, int32_t* verticesPerRow,
+                                             OLMMatrix* matrix, ZEVContainer** functions,
+                                             const float** background, const OLMRect** bbox,
+                                             int32_t* antiAlias, int32_t* clientWord) {
+  Put(mesh, nullptr);
+  const auto getMesh = [&](const ShadingLatticePaintServer& server) {
+    Put(mesh, HandleOf(server.Source()));
+    Put(verticesPerRow, server.VerticesPerRow());
+    Put(clientWord, server.ClientWord());
+  };
+  GetShading<ShadingLatticePaintServer>(
+      paint, {space, functions, matrix, background, bbox, antiAlias}, getMesh);
+}
+
+// ---- Composites ----
+
+uint32_t OLMPaintNumCompositePaintServersProc(ZEVContainer* paint) {
+  return Ask<PaintServer>(paint,
+                          [](PaintServer& p) { return static_cast<uint32_t>(p.Members().size()); });
+}
+ZEVContainer* OLMPaintGetPaintServerFromCompositeProc(ZEVContainer* paint, uint32_t index) {
+  return Ask<PaintServer>(paint, [&](PaintServer& p) {
+    if (p.Members().empty()) throw OLMInternalException();
+    return index < p.Members().size() ? HandleOf(p.Members()[index]) : nullptr;
+  });
+}
+
+constexpr char kNoComposites[] = "composites can't be converted yet";
+constexpr ::OLMPaintConvertCompositeToProcessV3Proc& OLMPaintConvertCompositeToProcessV3Proc =
+    NotYet<kNoComposites>;
+
+// ---- Images ----
+
+constexpr char kNoImages[] = "there are no image paints yet";
+constexpr ::OLMPaintGetImageParametersV3Proc& OLMPaintGetImageParametersV3Proc = NotYet<kNoImages>;
+
+// ---- Patterns and EPS ----
+
+constexpr char kNoPatterns[] = "there are no patterns and EPS paints yet";
+constexpr ::OLMPaintGetPatternParametersV2Proc& OLMPaintGetPatternParametersV2Proc =
+    NotYet<kNoPatterns>;
+constexpr ::OLMPaintGetPatternParametersProc& OLMPaintGetPatternParametersProc =
+    NotYet<kNoPatterns>;
+constexpr ::OLMPaintSetPatternInitColorServerProc& OLMPaintSetPatternInitColorServerProc =
+    NotYet<kNoPatterns>;
+constexpr ::OLMPaintGetEPSParametersProcV2& OLMPaintGetEPSParametersProcV2 = NotYet<kNoPatterns>;
+constexpr ::OLMPaintGetEPSParametersProc& OLMPaintGetEPSParametersProc = NotYet<kNoPatterns>;
+constexpr ::OLMPaintGetEPSClientProc& OLMPaintGetEPSClientProc = NotYet<kNoPatterns>;
+
+}  // namespace
+
+std::span<const PublishedInterface> PaintQueryInterfaces() {
+  static const zev::ProcRow procs[] = {OLMPaintInterface_PROCS(ZEV_PROC_ROW)
+                                           OLMPaintInterface_EARLIER_PROCS(ZEV_PROC_ROW)};
+  static const PublishedInterface interfaces[] = {{"OLMPaintInterface", procs}};
+  return interfaces;
+}
+
+}  // namespace olm

@@ -1,0 +1,105 @@
+#include "color_ramp.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "stitch_function.h"
+
+namespace olm {
+namespace {
+
+constexpr int kEntriesPerPiece = 256, kMostEntries = 4096;
+
+// Enough for the narrowest piece of a stitching function.
+int EntriesFor(const Function& function, float t0, float t1) {
+  if (function.Type() != FunctionType::Stitching) return kEntriesPerPiece;
+  const float whole = std::abs(t1 - t0);
+  float narrowest = whole, start = t0;
+  for (const float bound : static_cast<const StitchFunction&>(function).Bounds())
+    narrowest = std::min(narrowest, std::abs(bound - std::exchange(start, bound)));
+  narrowest = std::min(narrowest, std::abs(t1 - start));
+  if (whole == 0) return kEntriesPerPiece;
+  return std::clamp(FloorToInt(kEntriesPerPiece * whole / narrowest), kEntriesPerPiece,
+                    kMostEntries);
+}
+
+// With a constant `kBytes` a pixel is one move; 0 stands for any size.
+template <size_t kBytes>
+void CopyEntries(const uint8_t* entries, size_t bytes, std::span<const int32_t> indexes,
+                 uint8_t* pixels) {
+  if (kBytes) bytes = kBytes;
+#pragma GCC unroll 4
+  for (const int32_t index : indexes) {
+    std::memcpy(pixels, entries + static_cast<size_t>(index) * bytes, bytes);
+    pixels += bytes;
+  }
+}
+
+}  // namespace
+
+ShadingPixel::ShadingPixel(const ColorSpace& space)
+    : hasAlpha(space.HasAlpha()), padded(!hasAlpha && space.NumComponents() == 3) {
+  bytes = static_cast<size_t>(space.NumComponents() + padded);
+  if (space.GetFamily() == ColorFamily::Indexed) {
+    decode = {0, 1 / 255.0f};  // the byte is the index
+    return;
+  }
+  const std::span<const float> range = space.GetRange();
+  for (size_t i = 0; i < range.size(); i += 2)
+    decode.insert(decode.end(), {range[i], 1 / (range[i + 1] - range[i])});
+}
+
+void RequireOutputsFor(const ColorSpace& space, std::span<const Ref<Function>> functions) {
+  int64_t outputs = 0;
+  for (const Ref<Function>& function : functions) outputs += function->DimOut();
+  if (outputs != space.NumComponents()) throw OLMInternalException();
+}
+
+ColorRamp::ColorRamp(const ShadingPixel& pixel, int entries)
+    : pixel_(pixel), entries_(entries), bytes_(static_cast<size_t>(entries + 1) * pixel.bytes) {}
+
+ColorRamp::ColorRamp(std::span<const Ref<Function>> functions, const ColorSpace& space, float t0,
+                     float t1) {
+  RequireOutputsFor(space, functions);
+  *this = ColorRamp(ShadingPixel(space), EntriesFor(*functions.front(), t0, t1));
+  const float step = (t1 - t0) / static_cast<float>(entries_);
+  ForEachFunction(functions, pixel_.RunAt(bytes_.data(), entries_),
+                  [&](const Function& function, const FunctionRun& run) {
+                    const std::span<const float> domain = function.Domain();
+                    if (!(domain[0] <= t0 && domain[1] >= t1)) throw OLMInternalException();
+                    function.EvaluateRun(run, t0, step);
+                  });
+}
+
+ColorRamp ColorRamp::Converted(ColorConverter& converter, const ShadingPixel& pixel) const {
+  if (!converter.NeedsConversion()) return *this;
+  ColorRamp ramp(pixel, entries_);
+  converter.ConvertRow(bytes_.data(), ramp.bytes_.data(), entries_, pixel_.HasLeadingByte());
+  if (pixel.hasAlpha)
+    for (size_t i = 0; i < static_cast<size_t>(entries_); ++i)
+      ramp.bytes_[i * pixel.bytes] = bytes_[i * pixel_.bytes];
+  return ramp;
+}
+
+void ColorRamp::FromLinearLight(const GammaTable& gamma) {
+  for (size_t entry = 0; entry < bytes_.size(); entry += pixel_.bytes)
+    for (size_t i = entry + pixel_.HasLeadingByte(); i < entry + pixel_.bytes; ++i)
+      bytes_[i] = gamma.Inverse(static_cast<uint16_t>(bytes_[i] * 257));
+}
+
+void ColorRamp::SetOutside(std::span<const uint8_t> pixel) {
+  std::ranges::copy(pixel, &bytes_[static_cast<size_t>(entries_) * pixel_.bytes]);
+}
+
+void ColorRamp::Lookup(std::span<const int32_t> indexes, uint8_t* pixels) const {
+  const size_t size = pixel_.bytes;
+  const auto copy = size == 4   ? CopyEntries<4>
+                    : size == 1 ? CopyEntries<1>
+                    : size == 2 ? CopyEntries<2>
+                    : size == 5 ? CopyEntries<5>
+                                : CopyEntries<0>;
+  copy(bytes_.data(), size, indexes, pixels);
+}
+
+}  // namespace olm

@@ -1,0 +1,76 @@
+// The functions write their rows in the shading's own colour space; the painter converts them.
+
+#include "function_shading.h"
+
+#include "raster_shading.h"
+
+namespace olm {
+namespace {
+
+class RasterFunctionPaintServer : public RasterShadingPaintServer {
+ public:
+  explicit RasterFunctionPaintServer(ShadingFunctionPaintServer& paint)
+      : RasterShadingPaintServer(paint), paint_(paint) {}
+
+ private:
+  Ref<ColorSpace> ChooseOutputSpace(const PaintContext&, bool) const override {
+    return paint_.GetColorSpace();
+  }
+  void SetUpColors(const PaintContext&, ChannelMask&) override {}
+  void SetUpPainting(const Rect16&, const FloatMatrix& toDevice) override {
+    toDomain_ = FloatMatrix::Concat(paint_.DomainMatrix(), toDevice);
+    toDomain_.Invert();
+  }
+
+  void PaintPixels(ShadedRow& row) override {
+    Clear(row);
+    // The domain is convex, so a row crosses it once.
+    FunctionRow points(row.x, row.y, toDomain_);
+    const auto isInside = [&, &domain = paint_.Domain()](int pixel) {
+      const FloatPoint p = points.At(pixel);
+      return p.x >= domain.left && p.x <= domain.right && p.y >= domain.top && p.y <= domain.bottom;
+    };
+    int first = 0, end = row.count;
+    while (first < end && !isInside(first)) ++first;
+    while (first < end && !isInside(end - 1)) --end;
+
+    points.Skip(first);
+    const FunctionRun run = Pixel().RunAt(row.pixels, row.count).Part(first, end - first);
+    ForEachFunction(paint_.Functions(), run,
+                    [&](const Function& function, const FunctionRun& part) {
+                      function.EvaluateRow(part, points);
+                    });
+    if (!row.hasHoles) return;
+    row = {row.x + first, row.y, end - first,
+           row.pixels + static_cast<size_t>(first) * Pixel().bytes, nullptr};
+  }
+
+  ShadingFunctionPaintServer& paint_;
+  FloatMatrix toDomain_;
+};
+
+}  // namespace
+
+ShadingFunctionPaintServer::ShadingFunctionPaintServer(ShadingParameters parameters,
+                                                       const RectF& domain,
+                                                       const FloatMatrix& domainMatrix)
+    : ShadingPaintServer(PaintKind::FunctionShading, ShadingType::Function, std::move(parameters)),
+      domain_(domain),
+      domainMatrix_(domainMatrix) {
+  if (!(domain.left <= domain.right && domain.top <= domain.bottom)) throw OLMInternalException();
+  if (Functions().empty()) throw OLMBadParamException();
+  RequireOutputsFor(*GetColorSpace(), Functions());
+  for (const Ref<Function>& function : Functions()) {
+    const std::span<const float> own = function->Domain();
+    if (function->DimIn() != 2 || own[0] > domain.left || own[1] < domain.right ||
+        own[2] > domain.top || own[3] < domain.bottom)
+      throw OLMInternalException();
+  }
+  LimitTo(domainMatrix.TransformRectBounds(domain));
+}
+
+Ref<RasterPaintServer> ShadingFunctionPaintServer::MakeRasterServer() {
+  return New<RasterFunctionPaintServer>(*this);
+}
+
+}  // namespace olm

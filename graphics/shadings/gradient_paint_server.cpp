@@ -1,0 +1,75 @@
+#include "gradient_paint_server.h"
+
+#include <algorithm>
+
+namespace olm {
+
+Ref<GradientPaintServer> GradientPaintServer::OfGradient(Ref<OLMGradient> gradient,
+                                                         const GradientPlacement& placement) {
+  gradient->CheckPositions();
+  ShadingParameters parameters{gradient->GetCommonColorSpace(), nullptr, placement.matrix};
+  parameters.matrix.Translate(placement.originX, placement.originY);
+  parameters.matrix.Rotate(-placement.angle);
+  parameters.matrix.Scale(placement.length, placement.length);
+  // Otherwise the functions depend on the device, and each fill builds its own.
+  if (parameters.space && !placement.transfer)
+    parameters.functions = gradient->BuildFunctions({parameters.space});
+
+  const ExtendMode mode = gradient->GetExtendMode();
+  const bool before = mode == ExtendMode::Before || mode == ExtendMode::Both;
+  const bool after = mode == ExtendMode::After || mode == ExtendMode::Both;
+  Ref<GradientPaintServer> paint;
+  if (gradient->Kind() == OLMGradient::kLinear) {
+    const AxialShadingCoords axis{0, 0, 1, 0, 0, 1, before, after};
+    paint = New<ShadingAxialPaintServer>(std::move(parameters), axis, gradient);
+  } else {
+    FloatMatrix turn;
+    turn.Rotate(-placement.focalAngle);
+    const FloatPoint focus =
+        turn.TransformPoint({std::clamp(placement.focalDistance, 0.0f, 1.0f), 0});
+    const RadialShadingCoords circles{focus.x, focus.y, 0, 0, 0, 1, 0, 1, before, after};
+    paint = New<ShadingRadialPaintServer>(std::move(parameters), circles, gradient);
+  }
+  paint->placement_ = placement;
+  return paint;
+}
+
+GradientPaintServer::GradientPaintServer(PaintKind kind, ShadingType type,
+                                         ShadingParameters parameters, Ref<OLMGradient> gradient,
+                                         bool extendBefore, bool extendAfter)
+    : ShadingPaintServer(kind, type, std::move(parameters)),
+      gradient_(std::move(gradient)),
+      extendMode_(gradient_      ? gradient_->GetExtendMode()
+                  : extendBefore ? (extendAfter ? ExtendMode::Both : ExtendMode::Before)
+                                 : (extendAfter ? ExtendMode::After : ExtendMode::None)) {
+  if (!gradient_ && Functions().empty()) throw OLMInternalException();
+}
+
+bool GradientPaintServer::HasAlpha() const {
+  if (GetColorSpace()) return GetColorSpace()->HasAlpha();
+  return std::ranges::any_of(gradient_->Stops(),
+                             [](const GradientColorStop& stop) { return stop.space->HasAlpha(); });
+}
+
+bool GradientPaintServer::ReachesBefore() const {
+  return extendMode_ != ExtendMode::None && extendMode_ != ExtendMode::After;
+}
+bool GradientPaintServer::ReachesAfter() const {
+  return extendMode_ != ExtendMode::None && extendMode_ != ExtendMode::Before;
+}
+bool GradientPaintServer::MayLeaveUnpainted() const {
+  return !HasBackground() && !(ReachesBefore() && ReachesAfter());
+}
+
+Ref<PaintServer> GradientPaintServer::ConvertGradient(const Ref<ColorSpace>& target,
+                                                      ConstBlender& blender) const {
+  const Ref<ColorSpace> common = gradient_->GetCommonColorSpace();
+  if (!common || blender.TakesFunctionInput() || blender.GetInputCount() != common->NumComponents())
+    return nullptr;
+  const auto colorOf = [&](size_t stop, float* color) {
+    blender.Blend(gradient_->Stops()[stop].values.data(), color);
+  };
+  return OfGradient(gradient_->ConvertToColorSpace(target, colorOf), placement_);
+}
+
+}  // namespace olm

@@ -1,0 +1,68 @@
+// The functions of a shading, sampled at even steps into pixels that painters copy.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "color_converter.h"
+#include "row_painter.h"
+
+namespace olm {
+
+// A pixel of a shading's rows and ramps: a byte for each component of a colour space, the alpha
+// first. Three colour components without alpha follow a spare byte, so that a pixel is a word.
+struct ShadingPixel {
+  ShadingPixel() = default;
+  explicit ShadingPixel(const ColorSpace& space);
+
+  // Where functions write `count` such pixels; their first output is the first component.
+  FunctionRun RunAt(uint8_t* pixels, int count) const {
+    return {pixels + padded, bytes, count, decode.empty() ? nullptr : decode.data()};
+  }
+  bool HasLeadingByte() const { return hasAlpha || padded; }
+
+  size_t bytes = 0;
+  bool hasAlpha = false, padded = false;
+  Vector<float> decode;  // the output map of a FunctionRun; empty for values from 0 to 1
+};
+
+// Calls write(function, run) for each of the functions, whose outputs fill the pixels side by side.
+template <typename Write>
+void ForEachFunction(std::span<const Ref<Function>> functions, FunctionRun run, Write write) {
+  for (const Ref<Function>& function : functions) {
+    write(*function, run);
+    run.bytes += function->DimOut();
+    if (run.outputMap) run.outputMap += 2 * function->DimOut();
+  }
+}
+
+// OLMInternalException unless the functions together have an output for each component.
+void RequireOutputsFor(const ColorSpace& space, std::span<const Ref<Function>> functions);
+
+class ColorRamp {
+ public:
+  ColorRamp() = default;
+  // Entry i is the colour at t0 + i (t1 - t0) / Entries(), so the last lies a step before t1. There
+  // are 256, or up to 4096 for the narrow pieces of a stitching function. OLMInternalException when
+  // the functions don't fit the space, or their domains don't hold t0 and t1.
+  ColorRamp(std::span<const Ref<Function>> functions, const ColorSpace& space, float t0, float t1);
+
+  int Entries() const { return entries_; }
+
+  // The converter's destination has `pixel`'s leading byte.
+  ColorRamp Converted(ColorConverter& converter, const ShadingPixel& pixel) const;
+  void FromLinearLight(const GammaTable& gamma);
+
+  // Index Entries() stands for what lies outside the shading. It is all zeros until it is set.
+  void SetOutside(std::span<const uint8_t> pixel);
+  void Lookup(std::span<const int32_t> indexes, uint8_t* pixels) const;
+
+ private:
+  ColorRamp(const ShadingPixel& pixel, int entries);
+
+  ShadingPixel pixel_;
+  int entries_ = 0;
+  Vector<uint8_t> bytes_;
+};
+
+}  // namespace olm

@@ -1,0 +1,187 @@
+// The circles of a radial shading have centre c0 + s (c1 - c0) and radius r0 + s (r1 - r0). With
+// one centre, s follows from a point's distance. Otherwise it is the larger root of a quadratic
+// equation for which the radius isn't negative and the shading extends that far.
+
+#include <cmath>
+#include <limits>
+
+#include "raster_gradient.h"
+#include "wide_vectors.h"
+
+namespace olm {
+namespace {
+
+constexpr double kTiny = 0.0001;
+constexpr double kOutside = std::numeric_limits<double>::quiet_NaN();
+
+// The pixels of a row in the shading's space, relative to the first centre.
+FunctionRow RowFrom(const RadialShadingCoords& circles, const ShadedRow& row,
+                    const FloatMatrix& fromDevice) {
+  FunctionRow points(row.x, row.y, fromDevice);
+  points.startX -= circles.x0;
+  points.startY -= circles.y0;
+  return points;
+}
+
+class RasterRadialPaintServer : public RasterGradientPaintServer {
+ public:
+  explicit RasterRadialPaintServer(ShadingRadialPaintServer& paint)
+      : RasterGradientPaintServer(paint, paint.Coords().t0, paint.Coords().t1),
+        circles_(paint.Coords()) {}
+
+ protected:
+  void SetUpPainting(const Rect16&, const FloatMatrix& toDevice) override {
+    fromDevice_ = toDevice;
+    fromDevice_.Invert();
+  }
+
+  const RadialShadingCoords& circles_;
+  FloatMatrix fromDevice_;
+};
+
+// ---- One centre ----
+
+OLM_WIDE_VECTORS void Distances(FunctionRow points, double base, double scale, double* positions,
+                                int count) {
+  for (int i = 0; i < count; ++i) {
+    const double x = points.startX + i * points.stepX, y = points.startY + i * points.stepY;
+    positions[i] = (std::sqrt(x * x + y * y) - base) * scale;
+  }
+}
+
+class RasterConcentricRadialPaintServer : public RasterRadialPaintServer {
+ public:
+  using RasterRadialPaintServer::RasterRadialPaintServer;
+
+ private:
+  void SetUpPainting(const Rect16& area, const FloatMatrix& toDevice) override {
+    RasterRadialPaintServer::SetUpPainting(area, toDevice);
+    // The inner circle gives way by a pixel, so that rings that meet leave no gap.
+    double r0 = circles_.r0, r1 = circles_.r1;
+    (r0 <= r1 ? r0 : r1) -= std::hypot(fromDevice_.a, fromDevice_.b);
+    r0 = std::max(r0, 0.0);
+    r1 = std::max(r1, 0.0);
+    const bool hasWidth = std::abs(r1 - r0) >= kTiny;
+    base_ = hasWidth ? r0 : 0;
+    scale_ = hasWidth ? LastIndex() / (r1 - r0) : 0;
+  }
+
+  void PaintPixels(ShadedRow& row) override {
+    Distances(RowFrom(circles_, row, fromDevice_), base_, scale_, Positions(row.count).data(),
+              row.count);
+    PaintPositions(paint_.GetExtendMode(), false, row);
+  }
+
+  double base_ = 0, scale_ = 0;
+};
+
+// ---- Two centres ----
+
+// A point p lies on the circle s when a s^2 - 2 b s + c = 0, with b = p . centers + r0 growth and
+// c = p . p - r0^2.
+struct Cone {
+  double centersX, centersY;  // from the first to the second
+  double r0, growth;
+  double a;
+  double least, most;  // of s
+  bool fillsPlane;     // a circle is a point inside the other: every point has a root
+};
+
+OLM_WIDE_VECTORS void Solve(Cone cone, FunctionRow points, double scale, double* positions,
+                            int count) {
+  const double perA = 1 / cone.a;
+  const double floor = cone.fillsPlane ? 0 : -1;
+  const double belowStart = cone.fillsPlane ? 0 : kOutside,
+               beyondEnd = cone.fillsPlane ? 1 : kOutside;
+  for (int i = 0; i < count; ++i) {
+    const double x = points.startX + i * points.stepX, y = points.startY + i * points.stepY;
+    const double b = x * cone.centersX + y * cone.centersY + cone.r0 * cone.growth;
+    const double discriminant = b * b - cone.a * (x * x + y * y - cone.r0 * cone.r0);
+    // Of a negative number this is no number, and so is everything below.
+    const double spread = std::sqrt(discriminant > floor ? discriminant : floor) * std::abs(perA);
+    const double larger = b * perA + spread, smaller = b * perA - spread;
+    double s = larger <= 0 ? belowStart : smaller >= 1 ? beyondEnd : kOutside;
+    s = (smaller >= cone.least) & (smaller <= cone.most) ? smaller : s;
+    s = (larger >= cone.least) & (larger <= cone.most) ? larger : s;
+    positions[i] = s * scale;
+  }
+}
+
+Cone ConeOf(const RadialShadingCoords& circles, ExtendMode mode) {
+  constexpr double kEndless = 0x1p31, kNudge = 0.005;
+  double r0 = std::max(circles.r0, 0.0f), r1 = std::max(circles.r1, 0.0f);
+  const double dx = double{circles.x1} - circles.x0, dy = double{circles.y1} - circles.y0;
+  const bool hasPoint = r0 == 0 || r1 == 0;
+  // A point on the other circle is moved inside it.
+  if (const double distance = std::hypot(dx, dy); hasPoint && std::abs(distance - r0) < kTiny)
+    r0 += kNudge;
+  else if (hasPoint && std::abs(distance - r1) < kTiny)
+    r1 += kNudge;
+
+  Cone cone{dx, dy, r0, r1 - r0, 0, -kEndless, kEndless, false};
+  cone.a = dx * dx + dy * dy - cone.growth * cone.growth;
+  if (std::abs(cone.a) < kTiny) cone.a = kTiny;
+  cone.fillsPlane = cone.a < 0 && hasPoint;
+  if (cone.growth < 0) cone.most = -r0 / cone.growth + kTiny;
+  if (cone.growth > 0) cone.least = -r0 / cone.growth - kTiny;
+  if (mode == ExtendMode::None || mode == ExtendMode::Before) cone.most = 1 + kTiny;
+  if (mode == ExtendMode::None || mode == ExtendMode::After) cone.least = -kTiny;
+  return cone;
+}
+
+class RasterOffsetRadialPaintServer : public RasterRadialPaintServer {
+ public:
+  using RasterRadialPaintServer::RasterRadialPaintServer;
+
+ private:
+  void PaintPixels(ShadedRow& row) override {
+    Solve(cone_, RowFrom(circles_, row, fromDevice_), LastIndex(), Positions(row.count).data(),
+          row.count);
+    // The cone has applied the shading's ends already.
+    PaintPositions(std::max(paint_.GetExtendMode(), ExtendMode::Both), true, row);
+  }
+
+  const Cone cone_ = ConeOf(circles_, paint_.GetExtendMode());
+};
+
+RectF BoxOf(float x, float y, float radius) {
+  return {x - radius, y - radius, x + radius, y + radius};
+}
+
+}  // namespace
+
+ShadingRadialPaintServer::ShadingRadialPaintServer(ShadingParameters parameters,
+                                                   const RadialShadingCoords& coords,
+                                                   Ref<OLMGradient> gradient)
+    : GradientPaintServer(PaintKind::RadialShading, ShadingType::Radial, std::move(parameters),
+                          std::move(gradient), coords.extendBefore, coords.extendAfter),
+      coords_(coords) {
+  coords_.extendBefore = coords.extendBefore != 0;
+  coords_.extendAfter = coords.extendAfter != 0;
+
+  // Beyond the larger circle the shading grows without end. Beyond the smaller one it stays within
+  // the box of the larger, if that circle does.
+  const bool shrinks = coords.r0 > coords.r1;
+  const RectF first = BoxOf(coords.x0, coords.y0, coords.r0);
+  const RectF second = BoxOf(coords.x1, coords.y1, coords.r1);
+  const RectF both{std::min(first.left, second.left), std::min(first.top, second.top),
+                   std::max(first.right, second.right), std::max(first.bottom, second.bottom)};
+  if (shrinks ? ReachesBefore() : ReachesAfter()) return;
+  if ((shrinks ? ReachesAfter() : ReachesBefore()) && both != (shrinks ? first : second)) return;
+  LimitTo(both);
+}
+
+Ref<PaintServer> ShadingRadialPaintServer::ConvertToColorSpace(const Ref<ColorSpace>& target,
+                                                               ConstBlender& blender) {
+  if (Gradient()) return ConvertGradient(target, blender);
+  std::optional<ShadingParameters> parameters = ConvertedParameters(target, blender);
+  return parameters ? New<ShadingRadialPaintServer>(std::move(*parameters), coords_) : nullptr;
+}
+
+Ref<RasterPaintServer> ShadingRadialPaintServer::MakeRasterServer() {
+  if (coords_.x0 == coords_.x1 && coords_.y0 == coords_.y1)
+    return New<RasterConcentricRadialPaintServer>(*this);
+  return New<RasterOffsetRadialPaintServer>(*this);
+}
+
+}  // namespace olm

@@ -1,0 +1,83 @@
+// The raster server of a shading: chooses the colour space of its rows, converts the background,
+// clips to the bounding box, and asks a subclass for the pixels.
+#pragma once
+
+#include <optional>
+
+#include "raster_paint.h"
+#include "run_buffer.h"
+#include "shading_paint_server.h"
+
+namespace olm {
+
+// A row as a subclass paints it. It may move `x` right and lessen `count`, with the pointers.
+struct ShadedRow {
+  int x, y, count;
+  uint8_t* pixels;        // ShadingPixels
+  uint8_t* coverage;      // 0 or 255 for each; read only if the row has holes
+  bool hasHoles = false;  // never with a background
+};
+
+class RasterShadingPaintServer : public RasterPaintServer {
+ public:
+  explicit RasterShadingPaintServer(ShadingPaintServer& shading)
+      : RasterPaintServer(Ref<PaintServer>(&shading)), shading_(shading) {}
+
+  const Ref<ColorSpace>& GetColorSpace() const override;
+  void Prepare(Rect16& device, const FloatMatrix& paintMatrix, const FloatMatrix& current,
+               PaintContext& context, bool asAlpha) final;
+  void PaintRow(const RowRequest& request, RowResult& result) final;
+
+ protected:
+  // That of the device, with the shading's alpha; the shading's own for a soft mask.
+  virtual Ref<ColorSpace> ChooseOutputSpace(const PaintContext& context, bool asAlpha) const;
+  // Brings colours into the output space. Called only when that or the port's plates may have
+  // changed since the last fill.
+  virtual void SetUpColors(const PaintContext& context, ChannelMask& channels) = 0;
+  // `toDevice` leads there from the shading's space.
+  virtual void SetUpPainting(const Rect16& area, const FloatMatrix& toDevice) = 0;
+  virtual void PaintPixels(ShadedRow& row) = 0;
+
+  void ForgetColors() { colorsFor_.reset(); }  // the next fill sets them up in any case
+  // Samples the shading's functions for SetUpColors.
+  void BuildColorRamp(float t0, float t1, const PaintContext& context, ChannelMask& channels);
+  void SetRamp(ColorRamp ramp);
+  // A row of ramp entries, where Ramp().Entries() is outside the shading.
+  void PaintFromRamp(std::span<const int32_t> indexes, bool mayBeOutside, ShadedRow& row) const;
+  // Starts a row whose pixels are then painted here and there.
+  void Clear(ShadedRow& row) const;
+  // Repeats the first pixel over the row.
+  void Spread(const ShadedRow& row) const;
+
+  const ShadingPixel& Pixel() const { return pixel_; }
+  const ColorRamp& Ramp() const { return ramp_; }
+
+ private:
+  struct ColorKey {
+    Ref<ColorSpace> deviceSpace;
+    uint64_t generation;
+    bool asAlpha;
+
+    bool operator==(const ColorKey&) const = default;
+  };
+
+  void PrepareColors(const PaintContext& context, bool asAlpha);
+  void ConvertBackground(const PaintContext& context);
+  bool ClipRow(ShadedRow& row);
+
+  ShadingPaintServer& shading_;
+  std::optional<ColorKey> colorsFor_;
+  bool asAlpha_ = false;
+  Ref<ColorSpace> outputSpace_;
+  ShadingPixel pixel_;
+  PixelLayout layout_;  // of the same pixel; of no bytes when it has too many components
+  ChannelMask channels_;
+  Vector<uint8_t> background_;  // a pixel, or empty
+  ColorRamp ramp_;
+
+  RunBuffer bbox_;  // on the device; empty when the band alone does the clipping
+  std::optional<SpanRows> bboxRows_;
+  int nextBboxRow_ = 0;
+};
+
+}  // namespace olm

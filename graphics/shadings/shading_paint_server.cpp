@@ -1,0 +1,41 @@
+#include "shading_paint_server.h"
+
+namespace olm {
+
+ShadingPaintServer::ShadingPaintServer(PaintKind kind, ShadingType type,
+                                       ShadingParameters parameters)
+    : PaintServer(kind, parameters.space, parameters.matrix),
+      type_(type),
+      parameters_(std::move(parameters)) {
+  if (!parameters_.functions) parameters_.functions = New<FunctionList>();
+  functions_ = parameters_.functions->Objects();
+  bounds_ = {-4000000, -4000000, 4000000, 4000000};
+  if (parameters_.bbox) bounds_ = GetBoundingBox(*parameters_.bbox);
+}
+
+void ShadingPaintServer::LimitTo(const RectF& extent) {
+  if (!HasBackground()) bounds_ = GetBoundingBox(extent);
+}
+
+Ref<PaintServer> ShadingPaintServer::ConvertToColorSpace(const Ref<ColorSpace>&, ConstBlender&) {
+  return nullptr;
+}
+
+std::optional<ShadingParameters> ShadingPaintServer::ConvertedParameters(
+    const Ref<ColorSpace>& target, ConstBlender& blender) const {
+  if (functions_.size() > 1) return std::nullopt;
+  ShadingParameters converted{target, nullptr,          Matrix(),
+                              {},     parameters_.bbox, parameters_.antiAlias};
+  if (!functions_.empty()) {
+    Ref<Function> table = functions_.front()->BuildTable(target->NumComponents(), blender);
+    if (!table) return std::nullopt;
+    converted.functions = New<FunctionList>(std::move(table));
+  }
+  if (HasBackground() && !blender.TakesFunctionInput()) {
+    converted.background.resize(static_cast<size_t>(target->NumComponents()));
+    blender.Blend(parameters_.background.data(), converted.background.data());
+  }
+  return converted;
+}
+
+}  // namespace olm

@@ -1,0 +1,104 @@
+#include "triangle_scanner.h"
+
+#include <algorithm>
+#include <cmath>
+#include <numeric>
+
+namespace olm {
+
+TriangleScanner::TriangleScanner(Mesh mesh, const Rect16& area)
+    : mesh_(std::move(mesh)), spanValues_(2 * mesh_.values) {
+  for (const std::array<uint32_t, 3>& corners : mesh_.triangles) AddTriangle(corners, area);
+
+  // A counting sort, which keeps the order of the mesh within a row.
+  Vector<uint32_t> places(static_cast<size_t>(area.bottom - area.top) + 1);
+  for (const Triangle& triangle : triangles_) ++places[triangle.firstRow - area.top + 1];
+  std::partial_sum(places.begin(), places.end(), places.begin());
+  byFirstRow_.resize(triangles_.size());
+  for (uint32_t i = 0; i < triangles_.size(); ++i)
+    byFirstRow_[places[triangles_[i].firstRow - area.top]++] = i;
+}
+
+void TriangleScanner::AddTriangle(std::array<uint32_t, 3> corners, const Rect16& area) {
+  const Vector<FloatPoint>& points = mesh_.points;
+  const FloatPoint a = points[corners[0]], b = points[corners[1]], c = points[corners[2]];
+  if (!std::isfinite(a.x + a.y + b.x + b.y + c.x + c.y)) return;
+  if (std::max({a.x, b.x, c.x}) < area.left || std::min({a.x, b.x, c.x}) >= area.right) return;
+
+  Triangle triangle;
+  triangle.firstRow = std::max<int>(FloorToInt(std::min({a.y, b.y, c.y})), area.top);
+  triangle.lastRow = std::min(FloorToInt(std::max({a.y, b.y, c.y})), area.bottom - 1);
+  if (triangle.firstRow > triangle.lastRow) return;
+  triangle.edges = 0;
+  for (size_t i = 0; i < 3; ++i) {
+    uint32_t from = corners[i], to = corners[(i + 1) % 3];
+    if (points[from].y > points[to].y) std::swap(from, to);
+    const double x = points[from].x, top = points[from].y, bottom = points[to].y;
+    const int firstRow = FloorToInt(top), lastRow = FloorToInt(bottom);
+    if (firstRow == lastRow) continue;
+    triangle.edge[triangle.edges++] = {
+        x, top, points[to].x - x, 1 / (bottom - top), firstRow, lastRow, from, to};
+  }
+  if (triangle.edges > 0) triangles_.push_back(triangle);
+}
+
+void TriangleScanner::AdvanceToRow(int y) {
+  if (y < std::exchange(row_, y)) {
+    active_.clear();
+    started_ = 0;
+  }
+  const auto first = byFirstRow_.begin() + static_cast<ptrdiff_t>(started_);
+  const auto last = std::find_if(first, byFirstRow_.end(),
+                                 [&](uint32_t i) { return triangles_[i].firstRow > y; });
+  if (first != last) {
+    started_ += static_cast<size_t>(last - first);
+    const size_t before = active_.size();
+    active_.insert(active_.end(), first, last);
+    const auto middle = active_.begin() + static_cast<ptrdiff_t>(before);
+    if (!std::is_sorted(middle, active_.end()))
+      std::sort(middle, active_.end());  // of several rows
+    merged_.resize(active_.size());
+    std::merge(active_.begin(), middle, middle, active_.end(), merged_.begin());
+    active_.swap(merged_);
+  }
+  std::erase_if(active_, [&](uint32_t i) { return triangles_[i].lastRow < y; });
+}
+
+bool TriangleScanner::FindSpan(const Triangle& triangle, int x, int y, int count, Span& span) {
+  // The outermost points at which edges enter or leave the row.
+  struct End {
+    double x;
+    const Edge* edge = nullptr;
+    double along = 0;
+  } left{INFINITY}, right{-INFINITY};
+  for (const Edge& edge : std::span(triangle.edge, triangle.edges)) {
+    if (y < edge.firstRow || y > edge.lastRow) continue;
+    double enters = y == edge.firstRow ? 0 : (y - edge.top) * edge.perRow;
+    double leaves = y == edge.lastRow ? 1 : (y + 1 - edge.top) * edge.perRow;
+    if (edge.width < 0) std::swap(enters, leaves);
+    if (const double at = edge.x + enters * edge.width; at < left.x) left = {at, &edge, enters};
+    if (const double at = edge.x + leaves * edge.width; at > right.x) right = {at, &edge, leaves};
+  }
+  const double first = std::floor(left.x) - x, last = std::floor(right.x) - x;
+  if (first >= count || last < 0) return false;
+
+  const size_t values = mesh_.values;
+  float* start = spanValues_.data();
+  float* step = start + values;
+  span = {static_cast<int>(std::max(first, 0.0)),
+          static_cast<int>(std::min<double>(last + 1, count)), start, step};
+  const auto perPixel = static_cast<float>(last > first ? 1 / (last - first) : 0);
+  const auto skipped = static_cast<float>(span.first - first);
+  const auto valueAt = [&](const End& end, size_t c) {
+    const float from = mesh_.colors[end.edge->from * values + c];
+    return from + static_cast<float>(end.along) * (mesh_.colors[end.edge->to * values + c] - from);
+  };
+  for (size_t c = 0; c < values; ++c) {
+    const float atLeft = valueAt(left, c);
+    step[c] = (valueAt(right, c) - atLeft) * perPixel;
+    start[c] = atLeft + skipped * step[c];
+  }
+  return true;
+}
+
+}  // namespace olm

@@ -1,0 +1,378 @@
+// Shadings, painted through the procs.
+
+#include <cmath>
+#include <random>
+
+#include "test_graphics_manager.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+using Bytes = std::vector<uint8_t>;
+using Floats = std::vector<float>;
+
+constexpr int kSide = 120;
+constexpr int kPaper = 255;  // no ramp from black to white quite reaches it
+
+class Shadings : public GraphicsManager {
+ protected:
+  void SetUp() override {
+    Start();
+    gray = NewSpace(OLMFamilyGray);
+    rgb = NewSpace(OLMFamilyRGB);
+    blackToWhite = NewFunctionList({NewBlend({0}, {1})});
+    UsePage(gray, 8);
+  }
+
+  void UsePage(ZEVContainer* space, int32_t bits) {
+    const OLMIntRect bounds = {0, 0, kSide, kSide};
+    page = Keep(OLMNewImageInterface.NewAlloc(space, &bounds, bits, 0, 0, nullptr, nullptr, nullptr,
+                                              nullptr));
+    port = NewPort(page);
+  }
+  // Over the whole of a page that was full of `paper`.
+  void Paint(ZEVContainer* paint, int paper = kPaper) {
+    OLMImageInterface.InitBuffer(page, paper);
+    OLMPortInterface.SetColorServer(port, Keep(paint), nullptr, 0);
+    EXPECT_FALSE(OLMPortInterface.FillClip(port));
+  }
+  std::vector<int> Row(int y, std::initializer_list<int> bytes) {
+    std::vector<int> row;
+    for (const int x : bytes) row.push_back(At(page, x, y));
+    return row;
+  }
+  Bytes Pixels() {
+    const auto* first = static_cast<const uint8_t*>(OLMImageInterface.PeekBaseAddr(page));
+    return {first, first + OLMImageInterface.GetBufferSize(page)};
+  }
+
+  ZEVContainer* Axial(const AxialShadingCoords& axis, ZEVContainer* functions = nullptr,
+                      ZEVContainer* space = nullptr, const float* background = nullptr) {
+    return OLMNewPaintInterface.NewAxialShadingServer(space ? space : gray, &axis,
+                                                      functions ? functions : blackToWhite, nullptr,
+                                                      background, nullptr, 1);
+  }
+  ZEVContainer* Radial(const RadialShadingCoords& circles) {
+    return OLMNewPaintInterface.NewRadialShadingServer(gray, &circles, blackToWhite, nullptr,
+                                                       nullptr, nullptr, 0);
+  }
+  ZEVContainer* Mesh(int32_t type, const Floats& data, ZEVContainer* functions = nullptr,
+                     const float* background = nullptr) {
+    return OLMNewPaintInterface.NewMeshShadingServer(
+        gray, type, Keep(OLMNewDataSourceInterface.NewFloatArrayMeshDataSource(NewBuffer(data))),
+        nullptr, functions, background, nullptr, 0, 77);
+  }
+  ZEVContainer* Stitch(std::initializer_list<ZEVContainer*> pieces, const Floats& bounds) {
+    const OLMStitchFunctionParams params = {NewFunctionList(pieces), bounds.data(), nullptr};
+    return NewFunctionList(
+        {OLMNewFunctionInterface.NewStitchFunction(1, nullptr, 1, nullptr, &params)});
+  }
+
+  ZEVContainer *gray, *rgb, *blackToWhite, *page, *port;
+};
+
+// A patch with straight sides over the square from (10, 10) to (100, 100).
+Floats Square(const Floats& colors) {
+  Floats data = {0,   10,  10,  10, 40,  10, 70,  10, 100, 40, 100, 70, 100,
+                 100, 100, 100, 70, 100, 40, 100, 10, 70,  10, 40,  10};
+  data.insert(data.end(), colors.begin(), colors.end());
+  return data;
+}
+
+TEST_F(Shadings, AxialExtendsAsAsked) {
+  const float background = 0.2f;
+  const struct {
+    int before, after;
+    const float* background;
+    int left, right;
+  } cases[] = {{0, 0, nullptr, kPaper, kPaper},
+               {1, 0, nullptr, 0, kPaper},
+               {0, 1, nullptr, kPaper, 254},
+               {1, 1, nullptr, 0, 254},
+               {0, 1, &background, 51, 254}};
+  for (const auto& c : cases) {
+    const std::vector<int> expected = {c.left, 0, 51, 254, c.right};
+    Paint(Axial({10, 0, 110, 0, 0, 1, c.before, c.after}, nullptr, nullptr, c.background));
+    EXPECT_EQ(Row(77, {9, 10, 30, 110, 111}), expected);
+    Paint(Axial({0, 10, 0, 110, 0, 1, c.before, c.after}, nullptr, nullptr, c.background));
+    EXPECT_THAT(expected, ElementsAre(At(page, 0, 9), At(page, 5, 10), At(page, 119, 30),
+                                      At(page, 7, 110), At(page, 7, 111)));
+    Paint(Axial({10, 0, 60, 50, 0, 1, c.before, c.after}, nullptr, nullptr, c.background));
+    EXPECT_EQ(Row(5, {4, 5, 25, 105, 106}), expected);
+  }
+  Paint(Axial({5, 5, 5, 5, 0, 1, 0, 1}));  // of no length
+  EXPECT_EQ(At(page, 0, 0), 254);
+}
+
+TEST_F(Shadings, RampsFollowEveryKindOfFunction) {
+  const float range[] = {0, 1};
+  const uint32_t size = 3;
+  const OLMSampledFunctionParams linear = {1, nullptr, nullptr, &size};
+  const OLMCalculatorItem items[] = {{OLMItemOperator, {OLMOpDup}}, {OLMItemOperator, {OLMOpMul}}};
+  const OLMCalculatorBlock square = {2, items};
+  ZEVContainer* const lists[] = {
+      NewFunctionList({NewBlend({1}, {0.2f}, 2.5f)}),
+      NewFunctionList({OLMNewFunctionInterface.NewSampledFunction(
+          1, nullptr, 1, range, &linear,
+          OLMNewDataSourceInterface.NewSampleFunctionDataSource(NewBuffer(Bytes{0, 200, 100}),
+                                                                8))}),
+      NewFunctionList({OLMNewFunctionInterface.NewPCFunction(1, nullptr, 1, range, &square)}),
+      Stitch({NewBlend({0}, {0.5f}), NewBlend({0.5f}, {0.4f}), NewBlend({0.4f}, {1})},
+             {0.3f, 0.45f}),
+  };
+  // Also a part of the domain, which may start and end in any piece.
+  for (const auto& [t0, t1] : {std::pair{0.0f, 1.0f}, {0.35f, 0.8f}, {0.1f, 0.4f}}) {
+    for (ZEVContainer* list : lists) {
+      Paint(Axial({0, 0, 100, 0, t0, t1, 0, 0}, list));
+      for (int x = 0; x <= 100; ++x) {
+        const float t = t0 + (t1 - t0) * static_cast<float>(x) / 100;
+        float exact;
+        OLMFunctionInterface.ApplyFunction(OLMFunctionListInterface.GetNthFunction(list, 0), &t,
+                                           &exact);
+        ASSERT_NEAR(At(page, x, 0), 255 * exact, 3) << t0 << ' ' << x;
+      }
+    }
+  }
+}
+
+TEST_F(Shadings, PiecesWithoutWidthColorTheExtension) {
+  Paint(Axial({10, 0, 110, 0, 0, 1, 1, 1},
+              Stitch({NewBlend({0.2f}, {0}), NewBlend({0}, {0}), NewBlend({0}, {0.4f})}, {0, 1})));
+  EXPECT_THAT(Row(0, {0, 11, 109, 119}), ElementsAre(51, 0, 0, 102));
+}
+
+TEST_F(Shadings, ConvertToTheDeviceAndMixByTheirAlpha) {
+  UsePage(rgb, 24);
+  const AxialShadingCoords axis = {0, 0, 100, 0, 0, 1, 0, 0};
+  const float yellow[] = {0, 0, 1, 0};
+  ZEVContainer* none = NewBlend({0}, {0});
+  Paint(Axial(axis, NewFunctionList({NewBlend({1}, {0}), none, none, none}),
+              NewSpace(OLMFamilyCMYK), yellow));
+  EXPECT_THAT(Row(0, {0, 1, 2, 330, 331, 332}), ElementsAre(0, 255, 255, 255, 255, 0));
+
+  ZEVContainer* grayAlpha = Keep(OLMNewColorSpaceInterface.NewBaseColorSpace(OLMFamilyGray, 1, 0));
+  Paint(Axial(axis, NewFunctionList({NewBlend({0, 0}, {1, 0})}), grayAlpha));
+  EXPECT_THAT(Row(0, {0, 60, 62, 300}), ElementsAre(255, 204, 204, 1));
+
+  Paint(Axial(axis, NewFunctionList({NewBlend({0, 0, 0}, {100, 0, 0})}), NewSpace(OLMFamilyLab)));
+  EXPECT_LT(At(page, 0, 0), 5);
+  EXPECT_NEAR(At(page, 150, 0), 119, 10);
+}
+
+TEST_F(Shadings, OverprintLeavesOtherInks) {
+  ZEVContainer* cmyk = NewSpace(OLMFamilyCMYK);
+  UsePage(cmyk, 32);
+  OLMPortInterface.SetOverPrint(port, 1);
+  Paint(Axial({0, 0, 100, 0, 0, 1, 0, 0}, nullptr,
+              Keep(OLMNewColorSpaceInterface.NewSeparation3ColorSpace(cmyk, 1, 0))),
+        9);
+  EXPECT_THAT(Row(0, {80, 81, 82, 83}), ElementsAre(9, 51, 9, 9));
+}
+
+TEST_F(Shadings, FollowTheirMatrixAndBoundingBox) {
+  const AxialShadingCoords axis = {0, 0, 1, 0, 0, 1, 1, 1};
+  const OLMMatrix diamond = {40, 40, -40, 40, 60, 10};
+  const OLMRect bbox = {0, 0, 1, 1};
+  ZEVContainer* paint = OLMNewPaintInterface.NewAxialShadingServer(gray, &axis, blackToWhite,
+                                                                   &diamond, nullptr, &bbox, 0);
+  Paint(paint);
+  EXPECT_THAT(Row(30, {37, 56, 83}), ElementsAre(kPaper, 51, kPaper));
+  const Bytes filled = Pixels();
+  OLMImageInterface.InitBuffer(page, kPaper);
+  EXPECT_FALSE(OLMPortInterface.ShadingFill(port, paint));
+  EXPECT_EQ(Pixels(), filled);
+}
+
+TEST_F(Shadings, ServeAsColorAndSoftMaskAtOnce) {
+  ZEVContainer* paint = Keep(Radial({60, 60, 20, 60, 60, 59, 0, 1, 0, 0}));
+  OLMPortInterface.SetAlphaServer(port, paint, nullptr, 0);
+  Paint(paint, 0);
+  EXPECT_THAT(Row(60, {60, 99}), ElementsAre(0, 64));
+}
+
+TEST_F(Shadings, Radial) {
+  Paint(Radial({60, 60, 0, 60, 60, 50, 0, 1, 0, 0}));
+  EXPECT_THAT(Row(60, {9, 10, 50, 60, 70, 111}), ElementsAre(kPaper, 254, 51, 0, 51, kPaper));
+
+  // One circle inside the other: a hole, unless it is extended.
+  Paint(Radial({50, 60, 10, 60, 60, 50, 0, 1, 0, 0}));
+  EXPECT_THAT(Row(60, {9, 34, 50, 70, 111}), ElementsAre(kPaper, 51, kPaper, 51, kPaper));
+  Paint(Radial({50, 60, 10, 60, 60, 50, 0, 1, 1, 1}));
+  EXPECT_THAT(Row(60, {9, 34, 50, 70, 111}), ElementsAre(254, 51, 0, 51, 254));
+
+  // Apart: a cone, in which the later circle wins.
+  Paint(Radial({20, 60, 10, 80, 60, 20, 0, 1, 0, 0}));
+  EXPECT_THAT(Row(60, {9, 20, 80, 101}), ElementsAre(kPaper, 51, 181, kPaper));
+  EXPECT_EQ(At(page, 50, 40), kPaper);
+}
+
+TEST_F(Shadings, FunctionsOfTwoInputs) {
+  const float range[] = {0, 1};
+  const uint32_t size[] = {2, 2};
+  const OLMSampledFunctionParams linear = {1, nullptr, nullptr, size},
+                                 cubic = {3, nullptr, nullptr, size};
+  ZEVContainer* samples = Keep(
+      OLMNewDataSourceInterface.NewSampleFunctionDataSource(NewBuffer(Bytes{0, 0, 0, 255}), 8));
+  const OLMCalculatorItem multiply = {OLMItemOperator, {OLMOpMul}};
+  const OLMCalculatorBlock product = {1, &multiply};
+  UsePage(rgb, 24);
+  ZEVContainer* functions = NewFunctionList(
+      {OLMNewFunctionInterface.NewSampledFunction(2, nullptr, 1, range, &linear, samples),
+       OLMNewFunctionInterface.NewSampledFunction(2, nullptr, 1, range, &cubic, samples),
+       OLMNewFunctionInterface.NewPCFunction(2, nullptr, 1, range, &product)});
+  OLMMatrix matrix = {64, 0, 0, 64, 10, 0};
+  FunctionShadingDomain domain = {&matrix, 0, 1, 0, 1};
+  const auto newShading = [&](ZEVContainer* space) {
+    return OLMNewPaintInterface.NewFunctionShadingServer(space, &domain, functions, nullptr,
+                                                         nullptr, nullptr, 0);
+  };
+  Paint(newShading(rgb), 7);
+  EXPECT_THAT(Row(32, {27, 30, 126, 128, 225}), ElementsAre(7, 0, 64, 64, 7));
+  EXPECT_NEAR(At(page, 127, 32), 64, 3);
+  EXPECT_EQ(At(page, 126, 65), 7);
+
+  EXPECT_FALSE(newShading(gray));
+  domain.y1 = 2;
+  EXPECT_FALSE(newShading(rgb));
+}
+
+TEST_F(Shadings, TrianglesJoinAndOverlapInOrder) {
+  // A square that is brighter to the right, and a gray triangle over it.
+  Paint(Mesh(OLMMeshFreeForm,
+             {0,   10,   10, 0, 0, 110,    10, 0.8f, 0, 10,     110, 0, 1,  110,
+              110, 0.8f, 0,  0, 0, 0.999f, 0,  30,   0, 0.999f, 0,   0, 30, 0.999f}));
+  EXPECT_THAT(Row(12, {12, 115}), ElementsAre(254, kPaper));
+  for (int y = 31; y < 110; ++y)
+    for (int x = 10; x < 110; ++x) ASSERT_NEAR(At(page, x, y), 2.04 * (x - 10), 3) << x << ' ' << y;
+}
+
+TEST_F(Shadings, PackedLatticeWithAFunction) {
+  // Coordinates of 8 bits, and 4 bits for a parameter from 10 to 20, then padding.
+  const Bytes data = {10,  10, 0x00, 110, 10,  0xF0, 10,  60,  0x00,
+                      110, 60, 0xF0, 10,  110, 0xF0, 110, 110, 0xF0};
+  const float decode[] = {0, 255, 0, 255, 10, 20}, c0 = -1, c1 = -0.9f;
+  const OLMInterpFunctionParams params = {&c0, &c1, 1};
+  ZEVContainer* functions = NewFunctionList(
+      {OLMNewFunctionInterface.NewInterpFunction(1, decode + 4, 1, nullptr, &params)});
+  for (ZEVContainer* source : {OLMNewDataSourceInterface.NewBitArrayMeshDataSource(
+                                   NewBuffer(data), 8, decode, 4, decode + 4, 1, 0),
+                               OLMNewDataSourceInterface.NewStreamMeshDataSource(
+                                   NewStream(data), 8, decode, 4, decode + 4, 1, 0)}) {
+    Paint(OLMNewPaintInterface.NewLatticeShadingServer(gray, source, 2, nullptr, functions, nullptr,
+                                                       nullptr, 0, 0));
+    EXPECT_THAT(Row(30, {9, 10, 111}), ElementsAre(kPaper, 0, kPaper));
+    EXPECT_NEAR(At(page, 60, 30), 127, 3);
+    EXPECT_NEAR(At(page, 10, 85), 127, 6);
+  }
+}
+
+TEST_F(Shadings, Patches) {
+  Paint(Mesh(OLMMeshCoonsPatches, Square({0, 0, 0.8f, 0})));
+  for (int y = 10; y < 100; ++y)
+    for (int x = 10; x < 100; ++x)
+      ASSERT_NEAR(At(page, x, y), 204.0 * (x - 10) * (y - 10) / 8100, 6) << x << ' ' << y;
+  const Bytes coons = Pixels();
+  Paint(OLMNewPaintInterface.NewMeshShadingFloatServer(
+      gray, OLMMeshTensorPatches,
+      NewBuffer(Square({40, 40, 40, 70, 70, 70, 70, 40, 0, 0, 0.8f, 0})), nullptr, nullptr, nullptr,
+      nullptr, 0));
+  EXPECT_EQ(Pixels(), coons);
+
+  // A second patch on the right side, whose far side bulges: no gaps anywhere.
+  const float background = 0.9f;
+  Paint(Mesh(OLMMeshCoonsPatches, Square({0,  0,   0,  0,   2,   102, 10,  104, 10,  105, 10, 120,
+                                          40, 120, 70, 105, 100, 104, 100, 102, 100, 0,   0}),
+             nullptr, &background));
+  for (int y = 10; y < 100; ++y)
+    for (int x = 10; x < 105; ++x) ASSERT_EQ(At(page, x, y), 0) << x << ' ' << y;
+  EXPECT_THAT(Row(55, {5, 115, 118}), ElementsAre(230, 0, 230));
+}
+
+TEST_F(Shadings, DamagedMeshesEndInAnError) {
+  Floats cut = Square({0, 0, 0}), orphan = Square({0, 0, 0, 0}), unknown = orphan;
+  orphan[0] = 1;
+  unknown[0] = 4;
+  const std::pair<int32_t, Floats> cases[] = {
+      {OLMMeshFreeForm, {0, 1, 1, 0, 0, 5, 5, 0}},
+      {OLMMeshFreeForm, {1, 1, 1, 0}},
+      {OLMMeshFreeForm, {0, 1, 1, 0, 0, 5, 5, 0, 0, 1, 5, 0, 3, 2, 2, 0}},
+      {OLMMeshFreeForm, {0, NAN, 1, 0, 0, 5, 5, 0, 0, 1, 5, 0}},
+      {OLMMeshCoonsPatches, cut},
+      {OLMMeshCoonsPatches, orphan},
+      {OLMMeshCoonsPatches, unknown},
+  };
+  const float background = 0;
+  for (const auto& [type, data] : cases) {
+    EXPECT_FALSE(Mesh(type, data));
+    ZEVContainer* other = NewPort(page);
+    OLMPortInterface.SetColorServer(other, Mesh(type, data, nullptr, &background), nullptr, 0);
+    ZEVError* error = OLMPortInterface.FillClip(other);
+    EXPECT_TRUE(error);
+    errors.Release(error);
+  }
+}
+
+TEST_F(Shadings, WildNumbersDoNoHarm) {
+  std::mt19937 random(1);
+  const auto wild = [&] {
+    const float scales[] = {0, 1e-30f, 1, 100, 100, 1e4f, 1e10f, 3e38f};
+    return std::uniform_real_distribution<float>(-1, 1)(random) * scales[random() % 8];
+  };
+  for (int round = 0; round < 20; ++round) {
+    Paint(Axial({wild(), wild(), wild(), wild(), 0, 1, round & 1, round & 2}));
+    Paint(Radial({wild(), wild(), wild(), wild(), wild(), wild(), 0, 1, round & 1, round & 2}));
+    ZEVContainer* functions = round & 1 ? blackToWhite : nullptr;
+    Floats data(12);
+    std::ranges::generate(data, wild);
+    data[0] = data[4] = data[8] = 0;
+    Paint(Mesh(OLMMeshFreeForm, data, functions));
+    data.resize(29);
+    std::generate(data.begin() + 1, data.end(), wild);
+    if (round < 6) Paint(Mesh(OLMMeshCoonsPatches, data, functions));
+  }
+}
+
+TEST_F(Shadings, TellTheirParameters) {
+  const float background = 0.5f;
+  ZEVContainer* axial = Keep(Axial({1, 2, 3, 2, 0, 1, 5, 0}, nullptr, nullptr, &background));
+  ZEVContainer *space = nullptr, *functions = nullptr;
+  AxialShadingCoords axis{};
+  const float* given = nullptr;
+  int32_t antiAlias = 0;
+  const auto ask = [&] {
+    OLMPaintInterface.GetAxialShadingParameters(axial, &space, &axis, &functions, nullptr, &given,
+                                                nullptr, &antiAlias);
+  };
+  ask();
+  EXPECT_EQ(std::tuple(space, functions, axis.x1, axis.extendBefore, *given, antiAlias),
+            std::tuple(gray, blackToWhite, 3, 1, 0.5f, 1));
+  Paint(axial);
+  ask();
+  EXPECT_EQ(antiAlias, 0);
+
+  const OLMRect all = {-1000, -1000, 1000, 1000};
+  const auto boxOf = [&](ZEVContainer* paint) {
+    OLMRect box;
+    OLMPaintInterface.GetBoundingBox(Keep(paint), &all, &box);
+    return Floats{box.x0, box.y0, box.x1, box.y1};
+  };
+  EXPECT_THAT(boxOf(Axial({9, 2, 3, 2, 0, 1, 1, 0})), ElementsAre(3, -1000, 1000, 1000));
+  EXPECT_THAT(boxOf(Radial({0, 0, 1, 2, 0, 5, 0, 1, 1, 0})), ElementsAre(-3, -5, 7, 5));
+  ZEVContainer* mesh = Mesh(OLMMeshCoonsPatches, Square({0, 0, 0, 0}));
+  EXPECT_THAT(boxOf(mesh), ElementsAre(10, 10, 100, 100));
+
+  int32_t type = 0, word = 0;
+  OLMPaintInterface.GetTriangleShadingParameters(mesh, nullptr, &type, nullptr, nullptr, &functions,
+                                                 nullptr, nullptr, nullptr, &word);
+  EXPECT_EQ(std::tuple(type, word), std::tuple(OLMMeshCoonsPatches, 77));
+  EXPECT_EQ(OLMFunctionListInterface.GetNumFunctions(functions), 0u);
+  EXPECT_FALSE(Mesh(5, {}));
+  EXPECT_THAT(reports, IsEmpty());
+
+  OLMPaintInterface.GetRadialShadingParameters(axial, &space, nullptr, nullptr, nullptr, nullptr,
+                                               nullptr, nullptr);
+  EXPECT_FALSE(space || reports.empty());
+}
+
+}  // namespace
