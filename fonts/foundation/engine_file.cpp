@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cerrno>
+#include <chrono>
 #include <climits>
 #include <cstdio>
 #include <utility>
@@ -13,8 +14,9 @@
 namespace kerjet {
 namespace {
 
+constexpr int64_t kNanoseconds = 1'000'000'000;
+
 FileStatus StatusFrom(const struct stat& info) {
-  constexpr int64_t kNanoseconds = 1'000'000'000;
   constexpr int64_t kLastSecond = INT64_MAX / kNanoseconds - 1;
   const int64_t seconds = std::clamp<int64_t>(info.st_mtim.tv_sec, -kLastSecond, kLastSecond);
   return {.length = static_cast<uint64_t>(info.st_size),
@@ -41,10 +43,16 @@ size_t Transfer(Call call, int descriptor, std::span<Byte> bytes, uint64_t& posi
 
 }  // namespace
 
-std::optional<FileStatus> GetFileStatus(const char* path) {
+std::optional<FileStatus> GetFileStatus(const char* path) { return GetFileStatus(path, AT_FDCWD); }
+
+std::optional<FileStatus> GetFileStatus(const char* name, int folderDescriptor) {
   struct stat info;
-  if (stat(path, &info) != 0) return std::nullopt;
+  if (fstatat(folderDescriptor, name, &info, 0) != 0) return std::nullopt;
   return StatusFrom(info);
+}
+
+int64_t FileTimeNow() {
+  return std::chrono::nanoseconds(std::chrono::system_clock::now().time_since_epoch()).count();
 }
 
 bool KJFile::Open(const char* path, Mode mode) {
@@ -89,15 +97,17 @@ std::optional<String> ReadWholeFile(const char* path, size_t limit, FileStatus* 
   return text;
 }
 
-bool ReplaceFile(const String& path, std::string_view contents) {
+bool ReplaceFile(const String& path, std::string_view contents, int64_t time) {
   char suffix[32];
   std::snprintf(suffix, sizeof suffix, ".%d.new", getpid());
   const String temporary = path + suffix;
   unlink(temporary.c_str());  // left by a process of the same number that died
   KJFile file;
   if (!file.Open(temporary.c_str(), KJFile::Mode::CreateNew)) return false;
+  const timespec times[2] = {{0, UTIME_OMIT}, {time / kNanoseconds, time % kNanoseconds}};
   if (file.Write({reinterpret_cast<const uint8_t*>(contents.data()), contents.size()}) &&
-      file.Close() && rename(temporary.c_str(), path.c_str()) == 0) {
+      futimens(file.Descriptor(), times) == 0 && file.Close() &&
+      rename(temporary.c_str(), path.c_str()) == 0) {
     return true;
   }
   unlink(temporary.c_str());

@@ -197,7 +197,7 @@ KJ_EXPORT void KJAddFontsInInternetDirectory(void); /* does nothing */
 
 /* Adds the fonts and CMaps of the list's first folder, `depth` levels of folders in all (0 and 1:
  * the folder itself), and watches it. What was learnt is kept in `cachePath`, or else in the file
- * "QuennelFnt06.lst" of the folder if that can be written. 0 without a folder or a context. */
+ * "QuennelFnt06.lst" of the folder if that can be written. 0 without a folder or without memory. */
 KJ_EXPORT KJBool KJAddFontsAndConfig(KJFontContext* context, int32_t depth, uint32_t flags,
                                      const char* const* folders, const char* cachePath);
 KJ_EXPORT void KJAddFontsInCurDirectory(KJFontContext* context, int32_t depth, uint32_t flags);
@@ -250,7 +250,21 @@ KJ_EXPORT KJBool KJUndefKey(KJFontDict* font, const char* key);
 /* Replaces the font's value, which must exist, by the one that `other` holds now. */
 KJ_EXPORT KJBool KJShareVal(KJFontDict* font, const char* key, KJFontDict* other);
 
-/* ==== Font groups ==== */
+/* ==== Font groups ====
+ * A group holds the fonts of one family and technology, ordered by width, weight, angle and style.
+ * `kind` is "familyname" or "familynameNative". The groups of the context and of the system context
+ * come by name. A group is valid until fonts are added, the seed changes, or a context is deleted.
+ */
+
+KJ_HANDLE(KJFontGroup)
+
+KJ_EXPORT int32_t KJGetNumFontGroups(KJFontContext* context, const char* kind);
+KJ_EXPORT KJFontGroup* KJGetIndexedFontGroup(KJFontContext* context, const char* kind,
+                                             int32_t index);
+KJ_EXPORT KJFontGroup* KJGetNamedFontGroup(KJFontContext* context, const char* kind,
+                                           const char* name, int32_t technology);
+KJ_EXPORT int32_t KJGetNumFontsInGroup(KJFontContext* context, KJFontGroup* group);
+KJ_EXPORT KJFontDict* KJGetIndexedFont(KJFontContext* context, KJFontGroup* group, int32_t index);
 
 /* ==== Fonts from streams, composed fonts and menu names ==== */
 

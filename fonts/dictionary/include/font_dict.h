@@ -183,6 +183,7 @@ class KJFontDict final : public KJCacheBlock, public FontFields {
   void SetComposite(Atom name, Vector<CompositePart> parts);
 
   KJFontContext* const context;
+  bool fromScan = false;  // a scan made it, so a refresh that doesn't find it again takes it away
 
   // One-entry caches of the rooms above.
   CacheSlot<StringDecoder> cachedDecoder;

@@ -59,7 +59,6 @@ struct FontRecord {
   bool hasMetricsFile = false;  // metricsPath names a PFM or MMM file that tells the face name
 
   std::optional<KJLogFont> logFont;
-  bool isSystemFont = false;      // the system's text drawing knows the face
   bool hasOutlines = false;       // of Technology::System only
   bool refusesUserCodes = false;  // raw codes with a lead byte from 0xF0 on are not decoded
 };

@@ -23,6 +23,9 @@ struct FileStatus {
 
 // Follows symbolic links. Nothing when there is no such file.
 std::optional<FileStatus> GetFileStatus(const char* path);
+std::optional<FileStatus> GetFileStatus(const char* name, int folderDescriptor);
+
+int64_t FileTimeNow();
 
 class KJFile {
  public:
@@ -60,8 +63,8 @@ class KJFile {
 std::optional<String> ReadWholeFile(const char* path, size_t limit, FileStatus* status = nullptr);
 
 // Writes a file beside `path`, whose name begins like it, and renames that: readers see the old
-// contents or the new.
-bool ReplaceFile(const String& path, std::string_view contents);
+// contents or the new. The file gets `time` as that of its last write.
+bool ReplaceFile(const String& path, std::string_view contents, int64_t time);
 
 bool CreateFolderChain(std::string_view folder);
 

@@ -5,7 +5,9 @@
 #include "encoding.h"
 #include "engine_memory.h"
 #include "engine_observer.h"
+#include "font_database.h"
 #include "font_dict.h"
+#include "font_handler.h"
 #include "font_list.h"
 #include "font_program.h"
 #include "glyph_name_vectors.h"
@@ -38,6 +40,7 @@ constexpr StartStep kSteps[] = {
     {Plain<SetFieldValueMakers>, nullptr},
 
     // The system context.
+    {CreateSystemFontContext, DeleteSystemFontContext},
 
     // Font formats and scalers: their value makers, and what outlives the fonts.
     {Plain<SetProgramValueMakers>, nullptr},
@@ -50,7 +53,8 @@ constexpr StartStep kSteps[] = {
     {nullptr, DeleteAllCMaps},
 
     // The fonts.
-    {nullptr, DeleteAllFonts},
+    {Plain<BuildFontHandlers>, ShutdownFontAccess},
+    {PopulateSystemFontContext, DeleteAllFonts},
 
     // What stands on the fonts: instances, substitutes, the interfaces in the binder.
 };

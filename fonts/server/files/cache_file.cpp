@@ -1,0 +1,82 @@
+#include "cache_file.h"
+
+#include <climits>
+#include <cstdlib>
+#include <memory>
+
+#include "engine_file.h"
+#include "engine_status.h"
+#include "font_limits.h"
+
+namespace kerjet {
+namespace {
+
+constinit EngineLocal<HashMap<String, std::unique_ptr<KJCacheFile>>> cacheFiles;
+
+// What lies below /usr belongs to the system's packages, even for root.
+bool IsPackageFolder(std::string_view folder) {
+  char resolved[PATH_MAX];
+  const String given(folder);
+  const String real = realpath(given.c_str(), resolved) ? resolved : given;
+  return JoinPath(real, "").starts_with("/usr/");
+}
+
+}  // namespace
+
+KJCacheFile::KJCacheFile(String path) : KJCacheBlock(OnPurge::Keep, 1), path_(std::move(path)) {}
+
+KJCacheFile::Contents KJCacheFile::Load() const {
+  if (!contents_.text.empty()) return contents_;
+  FileStatus status;
+  auto text = ReadWholeFile(path_.c_str(), kMaxFontListBytes, &status);
+  return text ? Contents{std::move(*text), status.time} : Contents();
+}
+
+void KJCacheFile::Store(Contents contents, bool dirty) {
+  contents_ = std::move(contents);
+  dirty_ |= dirty;
+}
+
+bool KJCacheFile::Flush() noexcept {
+  if (contents_.text.empty()) return false;
+  // After a failure the next scan finds the old file wanting, and so it is tried again.
+  if (std::exchange(dirty_, false)) {
+    Guarded([this] {
+      if (!IsPackageFolder(FolderOf(path_))) ReplaceFile(path_, contents_.text, contents_.time);
+    });
+  }
+  String().swap(contents_.text);
+  return true;
+}
+
+Locked<KJCacheFile> GetCacheFile(const String& fullPath) {
+  auto known = cacheFiles->find(fullPath);
+  if (known == cacheFiles->end()) {
+    known = cacheFiles->emplace(fullPath, std::make_unique<KJCacheFile>(fullPath)).first;
+    known->second->Unlock();
+  }
+  return Locked(known->second.get());
+}
+
+void FlushAllCacheFiles() noexcept {
+  if (!cacheFiles.IfMade()) return;
+  for (auto& [path, file] : *cacheFiles) file->Flush();
+}
+
+void DeleteAllCacheFiles() noexcept { cacheFiles.Reset(); }
+
+String InstalledFontsCachePath() {
+  const char* cache = std::getenv("XDG_CACHE_HOME");
+  const char* home = std::getenv("HOME");
+  String folder;
+  if (cache && *cache) {
+    folder = FullPath(cache);
+  } else if (home && *home) {
+    folder = JoinPath(FullPath(home), ".cache");
+  } else {
+    return {};
+  }
+  return JoinPath(JoinPath(folder, "Quennel/VeriVar"), kFontListFileName);
+}
+
+}  // namespace kerjet

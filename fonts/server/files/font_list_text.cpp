@@ -1,0 +1,288 @@
+// A font list cache file is 8-bit text. Lines end with LF; CR is accepted too.
+//
+//   %!Quennel-FontList 1.06
+//
+//   %BeginFont
+//   Handler:DirectoryHandler       who wrote the record and may use it
+//   FontType:Type1                 TrueType, CID, Rearranged; CMap; PFM, AFM, MMM; Invalid
+//   FontName:Sample-Bold
+//   FamilyName:Sample
+//   StyleName:Bold                 optional
+//   FullName:Sample Bold           the last three again with "Native" unless the script is Roman
+//   WritingScript:Roman            not for Rearranged
+//   OutlineFileName:/fonts/a.pfb
+//   TTCOffset:12                   optional
+//   DataFormat:Plain               or sfntData
+//   MMAxisName:Weight              once an axis
+//   ComponentFont:Other            once a component
+//   UsesStandardEncoding:yes       Type1 only
+//   isCFF:no                       Type1 and CID
+//   FileLength:40125
+//   WeightClass:700                optional, as are WidthClass and AngleClass
+//   WinName:Sample                 the face name of an installed font
+//   %EndFont
+//
+// Beside handler, type, file name and length, a CMap has CMapName, Registry, Ordering and maybe
+// UseCMap; a metrics file has FontName and NumMMAxes; an invalid file has nothing. Keys may come in
+// any order, the first of a name counts, and fixed values are matched by their beginning.
+#include "font_list_text.h"
+
+#include <algorithm>
+#include <array>
+#include <charconv>
+#include <optional>
+#include <span>
+
+namespace kerjet {
+namespace {
+
+using Text = std::string_view;
+
+// clang-format off
+enum Key {
+  kHandler, kFontType, kFontName, kFamilyName, kStyleName, kFullName, kFamilyNameNative,
+  kStyleNameNative, kFullNameNative, kWritingScript, kOutlineFileName, kTTCOffset, kDataFormat,
+  kMMAxisName, kComponentFont, kUsesStandardEncoding, kIsCFF, kFileLength, kWeightClass,
+  kWidthClass, kAngleClass, kWinName, kCMapName, kRegistry, kOrdering, kUseCMap, kNumMMAxes,
+  kKeyCount
+};
+constexpr Text kKeyTexts[kKeyCount] = {
+  "Handler:", "FontType:", "FontName:", "FamilyName:", "StyleName:", "FullName:",
+  "FamilyNameNative:", "StyleNameNative:", "FullNameNative:", "WritingScript:", "OutlineFileName:",
+  "TTCOffset:", "DataFormat:", "MMAxisName:", "ComponentFont:", "UsesStandardEncoding:", "isCFF:",
+  "FileLength:", "WeightClass:", "WidthClass:", "AngleClass:", "WinName:", "CMapName:", "Registry:",
+  "Ordering:", "UseCMap:", "NumMMAxes:"};
+
+constexpr Text kScriptNames[KJScriptCount] = {
+  "Roman", "Japanese", "TraditionalChinese", "Korean", "Arabic", "Hebrew", "Greek", "Cyrillic",
+  "RightLeft", "Devanagari", "Gurmukhi", "Gujarati", "Oriya", "Bengali", "Tamil", "Telugu",
+  "Kannada", "Malayalam", "Sinhalese", "Burmese", "Khmer", "Thai", "Laotian", "Georgian",
+  "Armenian", "SimplifiedChinese", "Tibetan", "Mongolian", "Geez", "EastEuropeanRoman",
+  "Vietnamese", "ExtendedArabic"};
+
+constexpr Text kTypeNames[] = {
+  "Type1", "TrueType", "CID", "Rearranged", "CMap", "PFM", "AFM", "MMM", "Invalid"};
+constexpr Technology kTypes[] = {
+  Technology::Type1, Technology::TrueType, Technology::CID, Technology::Rearranged,
+  Technology::CMap, Technology::PFM, Technology::AFM, Technology::MMM, Technology::Invalid};
+// clang-format on
+
+constexpr Text kNoOrYes[] = {"no", "yes"};
+constexpr Text kPlainOrSfnt[] = {"Plain", "sfntData"};
+constexpr Text kBeginFont = "%BeginFont", kEndFont = "%EndFont";
+
+bool IsLineEnd(char c) { return c == '\n' || c == '\r'; }
+bool IsBlank(char c) { return c == ' ' || c == '\t'; }
+
+bool HasNativeNames(const ScannedFont& font) {
+  return font.names.script != KJScriptRoman || font.record.technology == Technology::Rearranged;
+}
+
+// The key lines of one record.
+class RecordReader {
+ public:
+  void AddLine(Text line) {
+    const Text keyText = line.substr(0, line.find(':') + 1);
+    const auto key = Key(std::ranges::find(kKeyTexts, keyText) - kKeyTexts);
+    if (key == kKeyCount) return;
+    const Text value = line.substr(keyText.size());
+    if (!values_[key]) values_[key] = value;
+    FontNameRecord& names = info_.font.names;
+    if (key == kComponentFont) names.componentNames.push_back(InternString(value));
+    if (key == kMMAxisName && size_t(names.axisCount) < kMaxDesignAxes) {
+      names.axisNames[names.axisCount++] = InternString(value);
+    }
+  }
+
+  CachedFontInfo Finish(Text text) && {
+    auto& [record, names] = info_.font;
+    info_.text = text;
+    info_.isValid = true;
+    info_.handler = Required(kHandler);
+    info_.path = Required(kOutlineFileName);
+    record.technology = kTypes[Choice(kFontType, kTypeNames)];
+    record.fileLength = Number<uint64_t>(kFileLength, 0);
+    if (record.technology == Technology::CMap) {
+      names.fontName = Required(kCMapName);
+      names.registry = Required(kRegistry);
+      names.ordering = Required(kOrdering);
+      names.useCMap = Optional(kUseCMap);
+    } else if (IsMetricsFile(record.technology)) {
+      names.fontName = Required(kFontName);
+      Required(kNumMMAxes);
+      names.axisCount = Number(kNumMMAxes, 0);
+    } else if (record.technology != Technology::Invalid) {
+      ReadFont(record, names);
+    }
+    record.axisCount = names.axisCount;
+    return std::move(info_);
+  }
+
+ private:
+  void ReadFont(FontRecord& record, FontNameRecord& names) {
+    const Technology type = record.technology;
+    names.fontName = Required(kFontName);
+    names.familyName = Required(kFamilyName);
+    names.styleName = Optional(kStyleName);
+    names.fullName = Required(kFullName);
+    if (type != Technology::Rearranged) names.script = Choice(kWritingScript, kScriptNames);
+    if (HasNativeNames(info_.font)) {
+      names.familyNameNative = Required(kFamilyNameNative);
+      names.styleNameNative = Optional(kStyleNameNative);
+      names.fullNameNative = Required(kFullNameNative);
+    }
+    record.offset = Number<int32_t>(kTTCOffset, 0);
+    record.isSfnt = Choice(kDataFormat, kPlainOrSfnt);
+    if (type == Technology::Type1) {
+      names.usesStandardEncoding = Choice(kUsesStandardEncoding, kNoOrYes);
+    }
+    if (type == Technology::Type1 || type == Technology::CID)
+      record.isCFF = Choice(kIsCFF, kNoOrYes);
+    names.weightClass = Number(kWeightClass, FontNameRecord::kNoClass);
+    names.widthClass = Number(kWidthClass, FontNameRecord::kNoClass);
+    names.angleClass = Number(kAngleClass, FontNameRecord::kNoClass);
+  }
+
+  Text Optional(Key key) const { return values_[key].value_or(""); }
+
+  Text Required(Key key) {
+    if (!values_[key]) info_.isValid = false;
+    return Optional(key);
+  }
+
+  size_t Choice(Key key, std::span<const Text> choices) {
+    for (size_t i = 0; i < choices.size(); ++i) {
+      if (Optional(key).starts_with(choices[i])) return i;
+    }
+    info_.isValid = false;
+    return 0;
+  }
+
+  template <typename T>
+  T Number(Key key, T absent) const {
+    Text digits = Optional(key);
+    if (digits.starts_with('+')) digits.remove_prefix(1);
+    T number = absent;
+    std::from_chars(digits.begin(), digits.end(), number);
+    return number;
+  }
+
+  std::array<std::optional<Text>, kKeyCount> values_;
+  CachedFontInfo info_;
+};
+
+class RecordWriter {
+ public:
+  explicit RecordWriter(String& text) : text_(text) {}
+
+  void Line(Key key, Text value) {
+    text_.append(kKeyTexts[key]).append(value);
+    std::replace_if(text_.end() - value.size(), text_.end(), IsLineEnd, ' ');
+    text_ += '\n';
+  }
+
+  void OptionalLine(Key key, Text value) {
+    if (!value.empty()) Line(key, value);
+  }
+
+  void Number(Key key, int64_t number, std::optional<int64_t> absent = {}) {
+    char digits[24];
+    if (number != absent) Line(key, {digits, std::to_chars(digits, std::end(digits), number).ptr});
+  }
+
+  void FontNames(const ScannedFont& font) {
+    const FontNameRecord& names = font.names;
+    Line(kFontName, names.fontName);
+    Line(kFamilyName, names.familyName);
+    OptionalLine(kStyleName, names.styleName);
+    Line(kFullName, names.fullName);
+    if (HasNativeNames(font)) {
+      Line(kFamilyNameNative, names.familyNameNative);
+      Line(kStyleNameNative, names.styleNameNative);
+      Line(kFullNameNative, names.fullNameNative);
+    }
+    if (font.record.technology == Technology::Rearranged) return;
+    const bool isKnown = names.script >= 0 && names.script < KJScriptCount;
+    Line(kWritingScript, isKnown ? kScriptNames[names.script] : "Invalid");
+  }
+
+  void FontFormat(const FontRecord& record, const FontNameRecord& names) {
+    const Technology type = record.technology;
+    Number(kTTCOffset, int32_t(record.offset), 0);
+    Line(kDataFormat, kPlainOrSfnt[record.isSfnt]);
+    for (int32_t axis = 0; axis < std::min<int32_t>(names.axisCount, kMaxDesignAxes); ++axis) {
+      Line(kMMAxisName, names.axisNames[axis].view());
+    }
+    for (Atom component : names.componentNames) Line(kComponentFont, component.view());
+    if (type == Technology::Type1)
+      Line(kUsesStandardEncoding, kNoOrYes[names.usesStandardEncoding]);
+    if (type == Technology::Type1 || type == Technology::CID) Line(kIsCFF, kNoOrYes[record.isCFF]);
+  }
+
+ private:
+  String& text_;
+};
+
+bool IsKeyLine(Text line, Text word) {
+  return line.starts_with(word) && (line.size() == word.size() || IsBlank(line[word.size()]));
+}
+
+}  // namespace
+
+Vector<CachedFontInfo> ReadFontList(Text text) {
+  Vector<CachedFontInfo> records;
+  if (!text.starts_with(kFontListHeader)) return records;
+  std::optional<RecordReader> reader;
+  const char* recordStart = nullptr;
+  for (const char* at = text.begin(); at != text.end();) {
+    at = std::find_if(at, text.end(), [](char c) { return !IsLineEnd(c) && !IsBlank(c); });
+    const Text line(at, std::find_if(at, text.end(), IsLineEnd));
+    at = line.end();
+    if (IsKeyLine(line, kBeginFont)) {
+      reader.emplace();
+      recordStart = line.begin();
+    } else if (reader && IsKeyLine(line, kEndFont)) {
+      records.push_back(std::move(*reader).Finish({recordStart, at}));
+      reader.reset();
+    } else if (reader) {
+      reader->AddLine(line);
+    }
+  }
+  return records;
+}
+
+void WriteFontListRecord(String& text, Text handler, const ScannedFont& font, Text winName) {
+  const auto& [record, names] = font;
+  const size_t type = std::ranges::find(kTypes, record.technology) - kTypes;
+  if (type == std::size(kTypes)) return;
+  const bool isFont =
+      record.technology != Technology::Invalid && record.technology < Technology::CMap;
+
+  text.append(kBeginFont).append("\n");
+  RecordWriter writer(text);
+  writer.Line(kHandler, handler);
+  writer.Line(kFontType, kTypeNames[type]);
+  if (isFont) {
+    writer.FontNames(font);
+  } else if (record.technology == Technology::CMap) {
+    writer.Line(kCMapName, names.fontName);
+    writer.Line(kRegistry, names.registry);
+    writer.Line(kOrdering, names.ordering);
+    writer.OptionalLine(kUseCMap, names.useCMap);
+  } else if (IsMetricsFile(record.technology)) {
+    writer.Line(kFontName, names.fontName);
+    writer.Number(kNumMMAxes, record.axisCount);
+  }
+  writer.Line(kOutlineFileName, record.outlinePath.view());
+  if (isFont) writer.FontFormat(record, names);
+  writer.Number(kFileLength, record.fileLength, 0);
+  if (isFont) {
+    writer.Number(kWeightClass, names.weightClass, FontNameRecord::kNoClass);
+    writer.Number(kWidthClass, names.widthClass, FontNameRecord::kNoClass);
+    writer.Number(kAngleClass, names.angleClass, FontNameRecord::kNoClass);
+    writer.OptionalLine(kWinName, winName);
+  }
+  text.append(kEndFont).append("\n\n");
+}
+
+}  // namespace kerjet

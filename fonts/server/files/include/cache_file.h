@@ -1,0 +1,49 @@
+// A font list cache file, and the text that the last scan made for it.
+//
+// The file is written when the object is purged or flushed and when the engine ends, and only if a
+// scan learnt something new. It gets the time at which that scan began, so a font that changed
+// since is not older than the file.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "cache_block.h"
+
+namespace kerjet {
+
+inline constexpr std::string_view kFontListFileName = "QuennelFnt06.lst";
+
+class KJCacheFile final : public KJCacheBlock {
+ public:
+  struct Contents {
+    String text;
+    int64_t time = 0;  // its records are true of the files that are older than this
+  };
+
+  explicit KJCacheFile(String path);
+  ~KJCacheFile() override { Flush(); }
+
+  // What the last scan stored, else what the file holds; empty without either.
+  Contents Load() const;
+  void Store(Contents contents, bool dirty);
+
+  // Writes the text if it is new and the place may be written, and drops it from memory. False
+  // when there was none.
+  bool Flush() noexcept;
+  bool Purge() override { return Flush(); }
+
+ private:
+  String path_;
+  Contents contents_;
+  bool dirty_ = false;
+};
+
+Locked<KJCacheFile> GetCacheFile(const String& fullPath);  // one object a path
+void FlushAllCacheFiles() noexcept;
+void DeleteAllCacheFiles() noexcept;
+
+// The cache file of the installed fonts, in the user's cache folder; empty when there is none.
+String InstalledFontsCachePath();
+
+}  // namespace kerjet

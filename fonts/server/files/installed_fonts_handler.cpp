@@ -1,0 +1,192 @@
+#include "installed_fonts_handler.h"
+
+#include <algorithm>
+#include <optional>
+#include <tuple>
+
+#include "engine_settings.h"
+
+namespace kerjet {
+namespace {
+
+constexpr int32_t kRegularWeight = 400, kBoldWeight = 700;
+constexpr uint8_t kDefaultCharSet = 1, kOutlinesOnly = 7;
+
+// CJK faces whose outlines the engine can't use: the system draws them. Their names follow a
+// prefix.
+struct DrawnFaces {
+  int32_t script;
+  std::string_view prefix;
+  std::string_view names;  // each between commas
+};
+constexpr DrawnFaces kDrawnFaces[] = {
+    {KJScriptTraditionalChinese, "Chn ",
+     ",System,FMing S5,FFangsong S5,FHei M5,FKai M5,FYuan M5,FYuan S5,FLi M5,FLi S5,FXing M5,"
+     "FWeibei M5,FDieyuan L5,FZongyi L5,FHei L5,FYao M5,Fixed Courier Normal,Prop Arial Normal,"
+     "Prop Times Normal,"},
+    {KJScriptSimplifiedChinese, "Chn ",
+     ",JSong SG,JSong LG,JFangsong SG,JHei MG,JHei LG,JKai MG,FYuan SG,JYuan MG,JYuan SG,JLi MG,"
+     "JLi SG,JXing MG,JWeibei MG,JYao SG,"},
+    {KJScriptKorean, "Krn ", ",System,Myungjo S,Gothic M,RoundGothic M,Gungsuh M,"},
+    {KJScriptJapanese, "Jpn ",
+     ",System,Mincho S,Mincho L,Gothic M,RoundGothic M,Kai sho M TT,Kanteiryu L TT,Lei sho M TT,"
+     "Shiromaru Pop L TT,Kuromaru Pop L TT,Pop M TT,Gyo sho M TT,Gyo sho S TT,Gyokai sho M TT,"
+     "Gyokai sho S TT,Koin M TT,Gothic M@St,"},
+};
+
+std::optional<int32_t> ScriptOfDrawnFace(std::string_view face) {
+  for (const auto& [script, prefix, names] : kDrawnFaces) {
+    if (face.starts_with(prefix) &&
+        names.find("," + String(face.substr(prefix.size())) + ",") != names.npos) {
+      return script;
+    }
+  }
+  return std::nullopt;
+}
+
+std::string_view TextOf(FcPattern* pattern, const char* property) {
+  FcChar8* text = nullptr;
+  FcPatternGetString(pattern, property, 0, &text);
+  return text ? reinterpret_cast<const char*>(text) : "";
+}
+
+int NumberOf(FcPattern* pattern, const char* property, int absent) {
+  FcPatternGetInteger(pattern, property, 0, &absent);
+  return absent;
+}
+
+bool IsSet(FcPattern* pattern, const char* property) {
+  FcBool value = FcFalse;
+  FcPatternGetBool(pattern, property, 0, &value);
+  return value == FcTrue;
+}
+
+// Of two equal fonts the first is listed, so OpenType goes before Type 1, and both before bitmaps.
+enum class FaceKind { Sfnt, PostScript, DrawnOutlines, Raster };
+
+struct Face {
+  explicit Face(FcPattern* pattern)
+      : path(TextOf(pattern, FC_FILE)),
+        family(TextOf(pattern, FC_FAMILY)),
+        index(NumberOf(pattern, FC_INDEX, 0)),
+        weight(FcWeightToOpenType(NumberOf(pattern, FC_WEIGHT, FC_WEIGHT_REGULAR))),
+        italic(NumberOf(pattern, FC_SLANT, FC_SLANT_ROMAN) != FC_SLANT_ROMAN) {
+    if (!IsSet(pattern, FC_OUTLINE) && !IsSet(pattern, FC_SCALABLE)) {
+      kind = FaceKind::Raster;
+    } else if (ScriptOfDrawnFace(family)) {
+      kind = FaceKind::DrawnOutlines;
+    } else if (TextOf(pattern, FC_FONTFORMAT).ends_with("Type 1")) {
+      kind = FaceKind::PostScript;
+    }
+  }
+
+  // A bitmap family is listed once, by its plainest face.
+  auto Order() const {
+    const int style = kind == FaceKind::Raster ? 2 * std::abs(weight - kRegularWeight) + italic : 0;
+    return std::tuple(kind, style, path, index);
+  }
+
+  KJLogFont LogFont() const {
+    KJLogFont font{};
+    font.weight = weight;
+    font.italic = italic;
+    font.charSet = kDefaultCharSet;
+    if (kind != FaceKind::Raster) font.outPrecision = kOutlinesOnly;
+    family.copy(font.faceName, sizeof font.faceName - 1);
+    return font;
+  }
+
+  std::string_view path, family;
+  int index;  // in a collection; above 16 bits, that of an instance of a variable font
+  int weight;
+  bool italic;
+  FaceKind kind = FaceKind::Sfnt;
+};
+
+Vector<Face> InstalledFaces(FcConfig* config) {
+  Vector<Face> faces;
+  const FcFontSet* set = FcConfigGetFonts(config, FcSetSystem);
+  for (FcPattern* pattern : std::span(set ? set->fonts : nullptr, set ? set->nfont : 0)) {
+    const Face face(pattern);
+    if (!face.path.empty() && face.index >> 16 == 0 && !IsSet(pattern, FC_VARIABLE)) {
+      faces.push_back(face);
+    }
+  }
+  std::ranges::sort(faces, {}, &Face::Order);
+  return faces;
+}
+
+// A face that the system draws is named from its logical font alone.
+ScannedFont SystemFace(const Face& face, const FileStatus& status) {
+  ScannedFont font;
+  auto& [record, names] = font;
+  record.handler = HandlerId::Installed;
+  record.technology = Technology::System;
+  record.outlinePath = InternString(face.path);
+  record.offset = face.index;
+  record.fileTime = status.time;
+  record.fileLength = status.length;
+  record.logFont = face.LogFont();
+  names.fontName = names.familyName = names.fullName = face.family;
+  names.styleName = StyleFromLogFont(*record.logFont);
+  if (face.kind == FaceKind::DrawnOutlines) names.fontName += "-" + names.styleName;
+  names.script = ScriptOfDrawnFace(face.family).value_or(KJScriptRoman);
+  return font;
+}
+
+}  // namespace
+
+void WinTTFontHandler::Scan(FontScan& scan) {
+  if (!scan.Request().folder.empty()) return;
+  config_.reset(FcInitLoadConfigAndFonts());
+  if (!config_) return;
+  folderSignature_ = FolderSignature();
+
+  const Vector<Face> faces = InstalledFaces(config_.get());
+  for (auto next = faces.begin(); next != faces.end();) {
+    const Face& first = *next;
+    const auto end = std::find_if(next, faces.end(), [&](auto& f) { return f.path != first.path; });
+    const std::span<const Face> ofFile(std::exchange(next, end), end);
+    const auto status = GetFileStatus(first.path.data());
+    if (!status) continue;
+    if (first.kind >= FaceKind::DrawnOutlines) {
+      for (const Face& face : ofFile) {
+        if (!face.family.empty()) scan.AddFont(SystemFace(face, *status));
+      }
+      continue;
+    }
+    const auto fonts = scan.AddFile(*this, first.path, *status, first.family);
+    // Fonts and faces pair off only when none of a collection's members was left out.
+    if (fonts.size() != ofFile.size()) continue;
+    for (size_t i = 0; i < fonts.size(); ++i) fonts[i].record.logFont = ofFile[i].LogFont();
+  }
+}
+
+// Fontconfig compares whole seconds, and so misses a change in the second of its last look.
+size_t WinTTFontHandler::FolderSignature() const {
+  size_t signature = 0;
+  FcStrList* folders = FcConfigGetFontDirs(config_.get());
+  if (!folders) return signature;
+  while (const FcChar8* folder = FcStrListNext(folders)) {
+    const auto status = GetFileStatus(reinterpret_cast<const char*>(folder));
+    signature = signature * 31 + (status ? status->time : 0);
+  }
+  FcStrListDone(folders);
+  return signature;
+}
+
+bool WinTTFontHandler::CheckForChanges() {
+  if (!config_ || (engineFlags & KJFlagIgnoreFontChanges)) return false;
+  return FolderSignature() != folderSignature_ || !FcConfigUptoDate(config_.get());
+}
+
+String StyleFromLogFont(const KJLogFont& font) {
+  String style;
+  if (font.weight >= kBoldWeight) style += "Bold ";
+  if (font.italic) style += "Italic";
+  if (font.underline) style += "Underline";
+  if (font.strikeOut) style += "Strike-Out";
+  return style.empty() ? "Regular" : style;
+}
+
+}  // namespace kerjet

@@ -1,0 +1,163 @@
+#include "population.h"
+
+#include <algorithm>
+#include <memory>
+#include <tuple>
+
+#include "cmap_obj.h"
+#include "components.h"
+#include "engine_observer.h"
+#include "font_groups.h"
+#include "font_list.h"
+#include "font_naming.h"
+#include "postscript_names.h"
+
+namespace kerjet {
+namespace {
+
+bool IsListedScript(int32_t script) {
+  return (script >= KJScriptRoman && script <= KJScriptCyrillic) ||
+         script == KJScriptSimplifiedChinese || script == KJScriptEastEuropeanRoman;
+}
+
+bool IsListedFont(const ScannedFont& found) {
+  return found.record.technology < Technology::CMap && IsListedScript(found.names.script);
+}
+
+std::unique_ptr<KJFontDict> NewFont(KJFontContext* owner, const FontRecord& record,
+                                    const FontNameRecord& names) {
+  auto font = std::make_unique<KJFontDict>(owner, &record);
+  font->Unlock();
+  SetFontNames(*font, names);
+  return font;
+}
+
+// The scanned fonts that a context had before a refresh.
+class KnownFonts {
+ public:
+  KnownFonts(KJFontContext& owner, const ScanResult& found) {
+    for (const ScannedFont& font : found.fonts) isKept_[StateOf(font.record)] = false;
+    for (KJFontDict& font : AllFonts()) {
+      if (!font.fromScan || font.context != &owner) continue;
+      const bool isWell = font.findOrFauxStatus == FontStatus::Genuine &&
+                          !font.Has(kFontUnusable) && !font.Has(kFontRefreshDue);
+      const auto file = isKept_.find(StateOf(font.initialRecord));
+      if (isWell && file != isKept_.end()) {
+        file->second = true;
+        continue;
+      }
+      lost_[font.FontName()].push_back(&font);
+      RemoveFromFontGroups(font);
+      if (font.findOrFauxStatus == FontStatus::Genuine) {
+        font.Set(kFontUnusable);
+        font.findOrFauxStatus = FontStatus::Gone;
+      }
+    }
+  }
+
+  bool IsKept(const FontRecord& record) const { return isKept_.at(StateOf(record)); }
+
+  // A font of that name whose file changed or went, preferably of that technology; or null.
+  KJFontDict* TakeLost(const ScannedFont& found) {
+    const auto named = lost_.find(FindAtom(found.names.fontName));
+    if (named == lost_.end() || named->second.empty()) return nullptr;
+    Vector<KJFontDict*>& fonts = named->second;
+    auto best = std::ranges::find(fonts, found.record.technology, &KJFontDict::technology);
+    if (best == fonts.end()) best = fonts.begin();
+    KJFontDict* font = *best;
+    fonts.erase(best);
+    return font;
+  }
+
+ private:
+  using FileState = std::tuple<Atom, uint32_t, HandlerId, int64_t, uint64_t>;
+  static FileState StateOf(const FontRecord& record) {
+    return {record.outlinePath, record.offset, record.handler, record.fileTime, record.fileLength};
+  }
+
+  Map<FileState, bool> isKept_;
+  HashMap<Atom, Vector<KJFontDict*>> lost_;
+};
+
+void AddFont(KJFontContext& owner, const ScannedFont& found, KnownFonts* known) {
+  if (known && known->IsKept(found.record)) return;
+  std::unique_ptr<KJFontDict> made = NewFont(&owner, found.record, found.names);
+  if (!AddToFontGroups(*made)) return;
+
+  KJFontDict* font = known ? known->TakeLost(found) : nullptr;
+  if (font) {
+    made.reset();
+    ReloadFont(*font, found.record, found.names);
+    AddToFontGroups(*font);
+  } else {
+    font = made.release();
+    font->fromScan = true;
+  }
+  if (known && shadowFonts) shadowFonts->AdoptNewFont(*font, found.record, found.names);
+}
+
+void AddMetricsFile(KJFontContext& owner, const ScannedFont& metrics) {
+  const Atom name = FindAtom(metrics.names.fontName);
+  KJFontDict* font = FindFontByName(&owner, name, {.technology = Technology::Type1});
+  if (metrics.record.technology == Technology::AFM) {
+    if (!font) font = FindFontByName(&owner, name);
+    if (!font) AddInstanceByName(metrics.names.fontName, &owner);
+  } else if (font && int32_t(font->axisCount) != metrics.record.axisCount) {
+    font = nullptr;
+  }
+  if (!font) return;
+  AttachMetricsFile(font->fontRecord, metrics.record);
+  font->UndefKey(key::fullpath);
+}
+
+}  // namespace
+
+void PopulateFontContext(KJFontContext& owner, const ScanResult& found, Population mode) {
+  std::optional<KnownFonts> known;
+  if (mode == Population::Refresh) known.emplace(owner, found);
+  for (const ScannedFont& file : found.fonts) {
+    if (IsListedFont(file)) AddFont(owner, file, known ? &*known : nullptr);
+    if (file.record.technology == Technology::CMap) AddCMap(owner, file.record, file.names);
+  }
+  for (const String& name : found.instanceNames) AddInstanceByName(name, &owner);
+  for (const ScannedFont& file : found.fonts) {
+    if (IsMetricsFile(file.record.technology)) AddMetricsFile(owner, file);
+  }
+}
+
+void UpdateFontSet(KJFontContext& context) {
+  ResetUseCMaps(&context);
+  ResolveUseCMaps(&context);
+  ResolveAllComposites(&context);
+  UndefKeyInRealFonts(key::availableCMaps);
+  NotifyObservers([&](EngineObserver& observer) { observer.FontSetChanged(context); });
+  RemoveEmptyFontGroups();
+}
+
+void ReloadFont(KJFontDict& font, const FontRecord& record, const FontNameRecord& names) {
+  font.ReinitFontFromRecord(record);
+  SetFontNames(font, names);
+  font.fromScan = true;
+}
+
+KJFontDict* AddFontFromRecord(const FontRecord& record, const FontNameRecord& names) {
+  std::unique_ptr<KJFontDict> font = NewFont(systemFontContext, record, names);
+  if (record.technology == Technology::Rearranged && !ResolveComponents(*font)) return nullptr;
+  font->Set(kFontUnlisted);
+  if (!AddToFontGroups(*font)) return nullptr;
+  if (shadowFonts) shadowFonts->AdoptNewFont(*font, record, names);
+  return font.release();
+}
+
+void AddCMap(KJFontContext& owner, const FontRecord& record, const FontNameRecord& names) {
+  const Atom name = InternString(names.fontName);
+  if (CMapObj* known = FindCMapObj(name, /*includeUnavailable=*/true, /*includeHidden=*/true)) {
+    if (known->IsHidden()) known->Reveal(record);
+    return;
+  }
+  NewCMapObj(&owner, &record,
+             {name, InternString(names.registry), InternString(names.ordering),
+              names.useCMap.empty() ? Atom() : InternString(names.useCMap)});
+}
+
+}  // namespace kerjet

@@ -1,0 +1,55 @@
+// What the verbs of kjhost share: the running engine with its fonts, and the way to fail.
+#pragma once
+
+#include <optional>
+#include <span>
+#include <stdexcept>
+#include <string>
+#include <vector>
+
+#include "kerjet.h"
+
+namespace kjhost {
+
+// Ends the program with the line "kjhost: MESSAGE".
+struct Failure : std::runtime_error {
+  explicit Failure(const std::string& message, int exitStatus = 1)
+      : std::runtime_error(message), status(exitStatus) {}
+  int status;
+};
+
+using Arguments = std::span<const std::string>;
+
+class FontHost {
+ public:
+  // With folders only their fonts count, subfolders included; otherwise the installed ones.
+  explicit FontHost(Arguments folders);
+  FontHost(const FontHost&) = delete;
+  FontHost& operator=(const FontHost&) = delete;
+  ~FontHost();
+
+  ZEVGetProcAddress* Binder() const { return binder_; }
+  KJFontContext* Context() const { return context_; }
+
+  std::vector<KJFontDict*> AllFonts() const;
+  KJFontDict* FindFont(const std::string& postScriptName) const;  // never null: throws Failure
+
+ private:
+  FontHost() = default;
+
+  ZEVGetProcAddress* binder_ = nullptr;
+  bool started_ = false;
+  KJFontContext* context_ = nullptr;
+};
+
+template <typename T>
+std::optional<T> ValueOf(KJFontDict* font, const char* key) {
+  T value{};
+  return KJGetVal(font, key, &value, sizeof value) ? std::optional(value) : std::nullopt;
+}
+
+inline std::string NameOf(KJFontDict* font, const char* key = "fontname") {
+  return ValueOf<const char*>(font, key).value_or("");
+}
+
+}  // namespace kjhost

@@ -1,0 +1,23 @@
+// kjhost list: a line a font, sorted: PostScript name|technology number|family|style|numglyphs
+#include <algorithm>
+#include <iostream>
+
+#include "verbs.h"
+
+namespace kjhost {
+
+void List(const FontHost& host, Arguments arguments) {
+  if (!arguments.empty()) throw Failure("list takes no arguments");
+  std::vector<std::string> lines;
+  for (KJFontDict* font : host.AllFonts()) {
+    const auto number = [font](const char* key) {
+      return std::to_string(ValueOf<int32_t>(font, key).value_or(0));
+    };
+    lines.push_back(NameOf(font) + '|' + number("technology") + '|' + NameOf(font, "familyname") +
+                    '|' + NameOf(font, "stylename") + '|' + number("numglyphs"));
+  }
+  std::ranges::sort(lines);
+  for (const std::string& line : lines) std::cout << line << '\n';
+}
+
+}  // namespace kjhost

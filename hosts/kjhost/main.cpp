@@ -1,0 +1,56 @@
+// kjhost: the font engine from the command line, through its public headers only.
+#include <algorithm>
+#include <iostream>
+#include <string_view>
+
+#include "verbs.h"
+
+namespace kjhost {
+namespace {
+
+struct Verb {
+  std::string_view name, arguments, purpose;
+  void (*run)(const FontHost&, Arguments);
+};
+
+constexpr Verb kVerbs[] = {
+    {"list", "", "a line a font: PostScript name|technology|family|style|glyphs", List},
+};
+
+void PrintHelp() {
+  std::cout << "usage: kjhost [--folder DIR]... VERB\n\n"
+               "With --folder only the fonts of those folders and their subfolders count,\n"
+               "otherwise the installed ones. FONT is a PostScript name, TEXT is UTF-8.\n\n";
+  for (const Verb& verb : kVerbs) {
+    std::cout << "  " << verb.name << ' ' << verb.arguments << "\n      " << verb.purpose << '\n';
+  }
+}
+
+void Run(Arguments arguments) {
+  std::vector<std::string> folders;
+  for (; !arguments.empty() && arguments[0] == "--folder"; arguments = arguments.subspan(2)) {
+    if (arguments.size() < 2) throw Failure("--folder needs a folder");
+    folders.push_back(arguments[1]);
+  }
+  if (arguments.empty()) throw Failure("a verb is missing; try kjhost --help");
+  if (arguments[0] == "--help") return PrintHelp();
+  const Verb* verb = std::ranges::find(kVerbs, arguments[0], &Verb::name);
+  if (verb == std::end(kVerbs))
+    throw Failure("unknown verb " + arguments[0] + "; try kjhost --help");
+  verb->run(FontHost(folders), arguments.subspan(1));
+  if (!std::cout.flush()) throw Failure("can't write to the standard output");
+}
+
+}  // namespace
+}  // namespace kjhost
+
+int main(int argc, char** argv) {
+  try {
+    kjhost::Run(std::vector<std::string>(argv + 1, argv + argc));
+    return 0;
+  } catch (const std::exception& error) {
+    std::cerr << "kjhost: " << error.what() << '\n';
+    const auto* failure = dynamic_cast<const kjhost::Failure*>(&error);
+    return failure ? failure->status : 1;
+  }
+}

@@ -1,0 +1,11 @@
+// The verbs of kjhost, each in the file of its name. They get the arguments after the verb, write
+// to the standard output, and throw Failure.
+#pragma once
+
+#include "font_host.h"
+
+namespace kjhost {
+
+void List(const FontHost& host, Arguments arguments);
+
+}  // namespace kjhost

@@ -1,0 +1,85 @@
+// For tests of libKerjet.so: a binder, a host that counts and can refuse memory, and a temporary
+// folder that also stands for the machine and the user's cache. At the end the engine must have
+// given all memory back.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <optional>
+#include <string>
+
+#include "kerjet.h"
+#include "test_host_memory.h"
+#include "test_machine.h"
+
+class FontEngine : public testing::Test {
+ protected:
+  using Path = std::filesystem::path;
+
+  static constexpr const char* kDejaVuFolder = "/usr/share/fonts/truetype/dejavu";
+  static constexpr uint32_t kCMapsOnly = KJFlagNoInstalledFonts | KJFlagSharedFolder;
+
+  FontEngine() { setenv("XDG_CACHE_HOME", (machine.Folder() / "cache").c_str(), 1); }
+  ~FontEngine() override {
+    Stop();
+    ZEVTerminate();
+  }
+
+  // Also makes `context`.
+  bool Start(uint32_t flags = KJFlagNoInstalledFonts) {
+    const KJMemProcs procs = memory.Procs();
+    started_ = KJInitialize(binder, &procs, flags, KJScriptRoman);
+    context = started_ ? KJCreateFontContext() : nullptr;
+    return context;
+  }
+
+  void Stop() {
+    if (std::exchange(started_, false)) KJTerminate();
+    EXPECT_EQ(memory.liveBlocks, 0);
+  }
+
+  bool AddFolder(const Path& folder, int32_t depth = 1000) {
+    const char* const list[] = {folder.c_str(), nullptr};
+    return KJAddFontsAndConfig(context, depth, 0, list, nullptr);
+  }
+
+  // A folder of the test's own, and a copy in it of a file: one of make_test_fonts.py's, or any by
+  // its full path.
+  Path Fonts() const { return machine.Folder() / "fonts"; }
+  Path Install(const Path& file, const Path& name = {}) const {
+    const Path copy = Fonts() / (name.empty() ? file.filename() : name);
+    create_directories(copy.parent_path());
+    copy_file(TEST_FONTS_FOLDER / file, copy, std::filesystem::copy_options::overwrite_existing);
+    return copy;
+  }
+
+  KJFontDict* Find(const std::string& name, int32_t technology = KJTechnologyAny) const {
+    return KJFindFont(context, name.c_str(), technology);
+  }
+
+  template <typename T = int32_t>
+  static std::optional<T> ValueOf(KJFontDict* font, const char* key) {
+    T value{};
+    return KJGetVal(font, key, &value, sizeof value) ? std::optional(value) : std::nullopt;
+  }
+  static std::string NameOf(KJFontDict* font, const char* key = "fontname") {
+    return ValueOf<const char*>(font, key).value_or("(none)");
+  }
+
+  static void PurgeAll() {
+    KJBeginModalPurge();
+    while (KJPurgeNextBlock(false)) {
+    }
+    KJEndModalPurge();
+  }
+
+  platform::TestMachine machine;
+  kerjet::TestHostMemory memory;
+  ZEVGetProcAddress* binder = ZEVInitialize(nullptr, nullptr, nullptr);
+  KJFontContext* context = nullptr;
+
+ private:
+  bool started_ = false;
+};
