@@ -242,8 +242,9 @@ typedef ZEVContainer* OLMNewImageAllocProcV4(ZEVContainer* space, const OLMIntRe
                                              uint32_t encoding, const float* decode,
                                              const ImageChromaKey* key, void* reserved,
                                              const float* matte);
-/* Over the caller's pixels, which must be there for every row. With the highest bit of `byteWidth`
- * set, the buffer may be null. */
+/* Over the caller's pixels, which must be there for every row. With this bit in `byteWidth` the
+ * buffer may be null. */
+#define OLMByteWidthWithoutPixels 0x80000000u
 typedef ZEVContainer* OLMNewImageProcV5(ZEVContainer* space, const OLMIntRect* bounds,
                                         int32_t bitsPerPixel, ZEVSharedBuff* pixels,
                                         uint32_t byteWidth, uint32_t encoding, const float* decode,
@@ -674,6 +675,7 @@ ZEV_INTERFACE(OLMGStatePortInterface)
 
 /* ==== "OLMRasterDeviceInterface": where a port's pixels go ====
  * Devices come with one reference, which is the caller's. They draw into the pixels of an image.
+ * Windows, bitmaps and device contexts, here and below, are those of surfaces.h.
  */
 typedef OLMRasterDevice* OLMRasterDeviceAddRefProc(OLMRasterDevice* device);
 typedef void OLMRasterDeviceReleaseProc(OLMRasterDevice* device);
@@ -691,6 +693,7 @@ typedef ZEVContainer* OLMRasterDevicePeekImageProc(OLMRasterDevice* device);
 typedef void OLMRasterDeviceSetUserData(OLMRasterDevice* device, uintptr_t data);
 typedef uintptr_t OLMRasterDeviceGetUserData(OLMRasterDevice* device);
 typedef int32_t OLMRasterDeviceSetProfile(OLMRasterDevice* device, ZEVContainer* profile);
+/* An image without pixels that describes a context, or a bitmap if there is one. */
 typedef ZEVContainer* OLMRasterDeviceWinInitImageObjProcV2(void* deviceContext, void* bitmap);
 #define OLMRasterDeviceInterface_PROCS(PROC)             \
   PROC(AddRef, OLMRasterDeviceAddRefProc)                \
@@ -713,6 +716,9 @@ ZEV_INTERFACE(OLMRasterDeviceInterface)
  */
 typedef ZEVContainer* OLMRasterPortNewImagePortV3Proc(ZEVContainer* image, ZEVError** error);
 typedef ZEVContainer* OLMRasterPortNewWindowPortV3Proc(void* window, void* value, ZEVError** error);
+/* Draws on a context for as long as that is valid; null without an error for one that takes no
+ * pixels. What isn't a display can't be read: drawing that mixes with the page (anti-aliasing,
+ * alpha, blend modes, overprint, patterns, groups) is an error there. */
 typedef ZEVContainer* OLMRasterPortNewBitmapPortV3Proc(void* deviceContext, void* unused,
                                                        ZEVError** error);
 /* Draws on all images of a list at once; Separations among them take their own ink. */
@@ -730,6 +736,21 @@ ZEV_INTERFACE(OLMNewRasterPortInterface)
  */
 enum { OLMHitOutside = 0, OLMHitWhole = 1, OLMHitPart = 2 };       /* what lies in the rectangle */
 enum { OLMClipPartly = 0, OLMClipInside = 1, OLMClipOutside = 2 }; /* where the rectangle lies */
+
+/* Asked before each operation of a window port to put a context of the window into `context`, and
+ * afterwards to release it. `word` is null. */
+enum { OLMContextAcquire = 0, OLMContextRelease = 1 };
+typedef void OLMWinDCProc(int32_t action, void* window, void** context, uint32_t* word, void* data);
+
+/* The callback data of a window port, until the client attaches its own. */
+typedef struct OLMWindowRecord {
+  void* window;
+  ZEVContainer* port;
+  void* value; /* as given to NewWindowPort */
+  uintptr_t reserved;
+  OLMWinDCProc* contextProc;
+  void* contextData;
+} OLMWindowRecord;
 
 /* Called around painting on the screen: `phase` 0 before, 1 after. */
 typedef void OLMCursorProc(int32_t phase, const OLMDeviceRect* rect, void* callbackData);
@@ -768,7 +789,9 @@ typedef int32_t OLMRasterPortInverseMapPointProc(ZEVContainer* port, OLMPoint* p
 typedef void OLMRasterPortSetCursorProc(ZEVContainer* port, OLMCursorProc* proc);
 typedef void OLMRasterPortSetVisRunProc(ZEVContainer* port, const OLMRun* run); /* does nothing */
 typedef void OLMRasterPortSetHalftoneOriginProc(ZEVContainer* port, int32_t x, int32_t y);
-typedef void* OLMRasterPortSetWinDCProcV2(ZEVContainer* port, ZEVProc proc, void* data);
+/* For window ports only. */
+typedef OLMWindowRecord* OLMRasterPortSetWinDCProcV2(ZEVContainer* port, OLMWinDCProc* proc,
+                                                     void* data);
 typedef void OLMRasterPortAttachCallbackDataProc(ZEVContainer* port, void* data);
 typedef void* OLMRasterPortGetCallbackDataProc(ZEVContainer* port);
 typedef void OLMRasterPortSetPatternCacheProc(ZEVContainer* port, uint32_t limit, uint32_t second,
@@ -776,6 +799,8 @@ typedef void OLMRasterPortSetPatternCacheProc(ZEVContainer* port, uint32_t limit
 typedef int32_t OLMRasterPortClipClassProc(ZEVContainer* port, const OLMRect* userRect);
 typedef int32_t OLMRasterPortClipClassDevProc(ZEVContainer* port, const OLMDeviceRect* rect);
 typedef void OLMRasterPortSetXORModeProc(ZEVContainer* port, int32_t on);
+/* These show the port's image at its own size: transparent pixels are left out, translucent ones
+ * laid over white. */
 typedef ZEVError* OLMRasterPortPlatformDeviceProcV2(ZEVContainer* port, void* deviceContext);
 typedef ZEVError* OLMRasterPortPlatformBlitProcV2(ZEVContainer* port, void* window);
 typedef ZEVError* OLMRasterPortPlatformBitmapProcV2(ZEVContainer* port, void* bitmap);

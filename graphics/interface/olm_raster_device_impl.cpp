@@ -1,5 +1,6 @@
 // Raster devices. Their handles are the objects themselves.
 
+#include "device_context.h"
 #include "interfaces.h"
 #include "proc_conventions.h"
 #include "raster_device.h"
@@ -79,9 +80,12 @@ int32_t OLMRasterDeviceSetProfile(OLMRasterDevice* device, ZEVContainer* profile
   });
 }
 
-constexpr char kNoContexts[] = "there are no device contexts";
-constexpr ::OLMRasterDeviceWinInitImageObjProcV2& OLMRasterDeviceWinInitImageObjProcV2 =
-    NotYet<kNoContexts>;
+ZEVContainer* OLMRasterDeviceWinInitImageObjProcV2(void* deviceContext, void* bitmap) {
+  return Made([&] {
+    return MakeImageFromDC(static_cast<SurfaceContext*>(deviceContext),
+                           static_cast<SurfaceBitmap*>(bitmap));
+  });
+}
 
 }  // namespace
 

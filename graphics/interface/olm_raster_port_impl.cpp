@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "context_ports.h"
 #include "interfaces.h"
 #include "proc_conventions.h"
 #include "raster_port.h"
@@ -11,33 +12,38 @@ namespace {
 
 // ---- New ports ----
 
-constexpr char kNoWindows[] = "there are no windows to draw in";
-constexpr char kNoContexts[] = "there are no device contexts";
-
 Ref<RasterPort> NewImagePort(ZEVContainer* image) {
   return New<RasterPort>(Required<ImageObj>(image));
 }
 Ref<RasterPort> NewCompositePort(ZEVContainer* images) {
   return New<RasterPort>(Required<ImageList>(images)->Objects());
 }
-Ref<RasterPort> NewWindowPort(void*) { throw HVNException(kNoWindows); }
-Ref<RasterPort> NewBitmapPort(void*) { throw HVNException(kNoContexts); }
+Ref<RasterPort> NewWindowPort(void* window, void* value) {
+  const auto port = New<WindowPort>(static_cast<SurfaceWindow*>(window), value);
+  port->Record().port = port->GetContainer();
+  return port;
+}
+Ref<RasterPort> NewBitmapPort(void* context) {
+  return CreateDCRasterPort(static_cast<SurfaceContext*>(context));
+}
+
+ZEVContainer* Publish(Ref<RasterPort> port) { return port ? HandOver(std::move(port)) : nullptr; }
 
 // The present procs tell the caller what failed; the earlier ones tell the host.
-template <auto Make, typename Source>
-ZEVContainer* NewPortV3(Source* source, ZEVError** error) {
+template <auto Make, typename Source, typename... More>
+ZEVContainer* NewPortV3(Source* source, ZEVError** error, More... more) {
   try {
     if (!source || !error) throw OLMBadParamException();
     *error = nullptr;
-    return HandOver(Make(source));
+    return Publish(Make(source, more...));
   } catch (...) {
     if (error) *error = CurrentError().NewReference();
     return nullptr;
   }
 }
-template <auto Make, typename Source>
-ZEVContainer* NewPortV2(Source* source) {
-  return Reported<ZEVContainer*>(nullptr, [&] { return HandOver(Make(source)); });
+template <auto Make, typename... Arguments>
+ZEVContainer* NewPortV2(Arguments... arguments) {
+  return Reported<ZEVContainer*>(nullptr, [&] { return Publish(Make(arguments...)); });
 }
 
 constexpr ::OLMRasterPortNewImagePortV3Proc& OLMRasterPortNewImagePortV3Proc =
@@ -49,11 +55,11 @@ constexpr ::OLMRasterPortNewCompositePortV3Proc& OLMRasterPortNewCompositePortV3
 constexpr ::OLMRasterPortNewCompositePortV2Proc& OLMRasterPortNewCompositePortV2Proc =
     NewPortV2<NewCompositePort>;
 
-ZEVContainer* OLMRasterPortNewWindowPortV3Proc(void* window, void*, ZEVError** error) {
-  return NewPortV3<NewWindowPort>(window, error);
+ZEVContainer* OLMRasterPortNewWindowPortV3Proc(void* window, void* value, ZEVError** error) {
+  return NewPortV3<NewWindowPort>(window, error, value);
 }
-ZEVContainer* OLMRasterPortNewWindowPortV2Proc(void* window, void*) {
-  return NewPortV2<NewWindowPort>(window);
+ZEVContainer* OLMRasterPortNewWindowPortV2Proc(void* window, void* value) {
+  return NewPortV2<NewWindowPort>(window, value);
 }
 ZEVContainer* OLMRasterPortNewBitmapPortV3Proc(void* deviceContext, void*, ZEVError** error) {
   return NewPortV3<NewBitmapPort>(deviceContext, error);
@@ -101,7 +107,7 @@ void OLMRasterPortAttachCallbackDataProc(ZEVContainer* port, void* data) {
   Stored(port, [&](BasePort& p) { p.callbackData = data; });
 }
 void* OLMRasterPortGetCallbackDataProc(ZEVContainer* port) {
-  return StoredOr<void*>(nullptr, port, [](BasePort& p) { return p.callbackData; });
+  return StoredOr<void*>(nullptr, port, [](BasePort& p) { return p.GetCallbackData(); });
 }
 void OLMRasterPortDefineSpotColorPlateProc(ZEVContainer* port, ZEVContainer* space) {
   Stored(port, [&](BasePort& p) { p.DefineSpotColorPlate(Required<ColorSpace>(space)); });
@@ -291,24 +297,49 @@ int32_t OLMRasterPortClipClassDevProc(ZEVContainer* port, const OLMDeviceRect* r
   return Hit(port, [&](RasterPort& p) { return p.ClipClassDev(RectOf(rect)); });
 }
 
-// ---- What there is no text, window or device context for ----
+// ---- Text ----
 
 constexpr char kNoText[] = "text can't be shown yet";
 constexpr ::OLMRasterPortInShowProcV2& OLMRasterPortInShowProcV2 = NotYet<kNoText>;
-constexpr ::OLMRasterPortSetWinDCProcV2& OLMRasterPortSetWinDCProcV2 = NotYet<kNoWindows>;
-constexpr ::OLMRasterPortPlatformDeviceProc& OLMRasterPortPlatformDeviceProc = NotYet<kNoContexts>;
-constexpr ::OLMRasterPortPlatformBlitProc& OLMRasterPortPlatformBlitProc = NotYet<kNoWindows>;
-int32_t OLMRasterPortPlatformBitmapProc(ZEVContainer*, void*) { return 0; }
 
-template <const char* kText>
-ZEVError* Refuse(ZEVContainer* port, void*) {
-  return Returned(port, [](RasterPort&) { throw HVNException(kText); });
+// ---- Windows and device contexts ----
+
+OLMWindowRecord* OLMRasterPortSetWinDCProcV2(ZEVContainer* port, OLMWinDCProc* proc, void* data) {
+  return StoredOr<OLMWindowRecord*>(nullptr, port, [&](BasePort& p) {
+    OLMWindowRecord& record = As<WindowPort>(p).Record();
+    record.contextProc = proc;
+    record.contextData = data;
+    return &record;
+  });
+}
+
+void PlatformDevice(RasterPort& port, void* context) {
+  PlatformBlitToDC(port, static_cast<SurfaceContext*>(context));
+}
+void PlatformBlit(RasterPort& port, void* window) {
+  PlatformBlitToDC(port, ContextOfWindow(static_cast<SurfaceWindow*>(window)).get());
+}
+void PlatformBitmap(RasterPort& port, void* bitmap) {
+  PlatformBlitToDC(port, ContextOfBitmap(static_cast<SurfaceBitmap*>(bitmap)).get());
+}
+
+template <auto Show>
+ZEVError* ShowV2(ZEVContainer* port, void* target) {
+  return Returned(port, [&](RasterPort& p) { Show(p, target); });
+}
+template <auto Show>
+int32_t ShowV1(ZEVContainer* port, void* target) {
+  return StoredOr(0, port, [&](RasterPort& p) { return Show(p, target), 1; });
 }
 constexpr ::OLMRasterPortPlatformDeviceProcV2& OLMRasterPortPlatformDeviceProcV2 =
-    Refuse<kNoContexts>;
-constexpr ::OLMRasterPortPlatformBlitProcV2& OLMRasterPortPlatformBlitProcV2 = Refuse<kNoWindows>;
+    ShowV2<PlatformDevice>;
+constexpr ::OLMRasterPortPlatformBlitProcV2& OLMRasterPortPlatformBlitProcV2 = ShowV2<PlatformBlit>;
 constexpr ::OLMRasterPortPlatformBitmapProcV2& OLMRasterPortPlatformBitmapProcV2 =
-    Refuse<kNoContexts>;
+    ShowV2<PlatformBitmap>;
+constexpr ::OLMRasterPortPlatformDeviceProc& OLMRasterPortPlatformDeviceProc =
+    ShowV1<PlatformDevice>;
+constexpr ::OLMRasterPortPlatformBlitProc& OLMRasterPortPlatformBlitProc = ShowV1<PlatformBlit>;
+int32_t OLMRasterPortPlatformBitmapProc(ZEVContainer*, void*) { return 0; }
 
 }  // namespace
 

@@ -10,6 +10,8 @@ RectF PaintServer::GetBoundingBox(const RectF& rect) const {
   return common;
 }
 
+void PaintServer::DrawCell(BasePort&) { throw OLMInternalException(); }
+
 void PaintServer::DrawCells(const FloatMatrix&, BasePort&, const Rect16&) {
   throw OLMInternalException();
 }

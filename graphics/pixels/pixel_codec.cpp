@@ -254,7 +254,7 @@ Brush PixelCodec::MakeBrush(const uint8_t* components, DitherPhase phase) const 
   for (int y = 0; y < 8; ++y) {
     for (int x = 0; x < 4; ++x) {
       const int row = phase.row + y, column = phase.column + x;
-      brush.pixel_[y][x] = static_cast<uint16_t>(
+      brush.pixel_[y][x] = brush.pixel_[y][x + 4] = static_cast<uint16_t>(
           packed_->palette && gray
               ? packed_->palette->FindGray((components[0] >> 1) +
                                            (*packed_->grayCell)[row & 7][column & 3])
@@ -276,19 +276,19 @@ void PixelCodec::FillSpan(uint8_t* pixels, int x, int count, const Brush& brush,
   }
   const int perByte = 8 / format_.bitsPerPixel;
   if (perByte > 1) {
-    // Whole bytes in the middle: one or two patterns take turns.
-    while (x < end && x % perByte) SetPacked(pixels, x, pattern[x & 3]), ++x;
+    // Whole bytes in the middle: four patterns take turns.
+    while (x < end && x % perByte) SetPacked(pixels, x, pattern[x & 7]), ++x;
     if (end - x >= perByte) {
-      unsigned bytes[2] = {};
-      for (int i = 0; i < 2 * perByte; ++i) {
+      unsigned bytes[4] = {};
+      for (int i = 0; i < 4 * perByte; ++i) {
         unsigned& byte = bytes[i / perByte];
-        byte = byte << format_.bitsPerPixel | pattern[(x + i) & 3];
+        byte = byte << format_.bitsPerPixel | pattern[(x + i) & 7];
       }
-      for (int i = 0; end - x >= perByte; x += perByte, i ^= 1)
+      for (int i = 0; end - x >= perByte; x += perByte, i = (i + 1) & 3)
         pixels[x / perByte] = static_cast<uint8_t>(bytes[i]);
     }
   }
-  for (; x < end; ++x) SetPacked(pixels, x, pattern[x & 3]);
+  for (; x < end; ++x) SetPacked(pixels, x, pattern[x & 7]);
 }
 
 void PixelCodec::InvertSpan(uint8_t* pixels, int x, int count) const {

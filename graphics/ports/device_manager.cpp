@@ -2,12 +2,12 @@
 
 #include <algorithm>
 
+#include "device_context.h"
 #include "paint_server.h"
 
 namespace olm {
 namespace {
 
-constexpr Rect32 kDesktop{0, 0, 1024, 768};
 constexpr size_t kMostListeners = 5;
 
 constinit RasDevManager* manager = nullptr;
@@ -18,11 +18,22 @@ constinit size_t listenerCount = 0;
 
 RasDevManager::RasDevManager() {
   if (manager) throw OLMInternalException();
-  const ImageLayout layout{.bounds = kDesktop, .bitsPerPixel = 32, .encoding = kReversed};
-  const auto desktop = New<ImageObj>(ColorSpace::NewBase(ColorFamily::RGB, false), layout);
-  desktop->InitBuffer(255);
-  screen_ = New<RasDev>(DeviceKind::Screen, desktop);
+  BuildScreenDevice();
   manager = this;
+}
+
+void RasDevManager::BuildScreenDevice() {
+  const OwnedContext desktop = ContextOfWindow(SurfaceGetDesktopWindow());
+  screen_ = New<RasDev>(DeviceKind::Screen, MakeImageFromDC(desktop.get(), nullptr));
+  mode_ = DisplayMode::OfDesktop();
+}
+
+void RasDevManager::CheckDisplay() {
+  if (DisplayMode::OfDesktop() == mode_) return;
+  BuildScreenDevice();
+  // A listener may unregister itself.
+  const Vector<DisplayListener*> told(listeners, listeners + listenerCount);
+  for (DisplayListener* listener : told) listener();
 }
 
 RasDevManager::~RasDevManager() { manager = nullptr; }

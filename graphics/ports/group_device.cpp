@@ -105,6 +105,7 @@ Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSp
   auto group = New<RasDev>(Ref<RasDev>(&parent), image, flags);
   if (flags.isolated) return group;
 
+  const PixelAccess access(parent, area, true);
   CopyBackdropColors(parent, *group);
   CopyBackdropAlpha(parent, *group);
   if (knockout) {
@@ -117,6 +118,7 @@ Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSp
 void RemoveGroupBackdrop(RasDev& group, const GammaTable* gamma) {
   if (group.Group().isolated) return;
   RasDev& parent = *group.Parent();
+  const PixelAccess access(parent, group.Bounds(), true);
   const PixelRows below = BackdropRows(parent);
   const PixelRows& rows = group.Pipeline().Rows();
   const PixelCodec& codec = group.Pipeline().Codec();

@@ -82,12 +82,24 @@ void GStatePort::HintedCurveTo(const OLMHintedPoint&, const OLMHintedPoint&,
 void GStatePort::GSave() { PushState(State().Clone()); }
 
 void GStatePort::GRestore() {
-  if (states_.size() > 1) states_.pop_back();
+  if (StateLevel() > floor_.states) states_.pop_back();
   State().SetOptions(options_);
 }
 
 void GStatePort::GRestoreAll() {
-  while (states_.size() > 1) GRestore();
+  while (StateLevel() > floor_.states) GRestore();
+}
+
+SealedState::SealedState(GStatePort& port) : port_(port), outerFloor_(port.floor_) {
+  port.GSave();
+  port.floor_ = {port.StateLevel(), port.OpenGroups()};
+}
+
+SealedState::~SealedState() {
+  port_.DropGroupsAbove(port_.floor_.groups);
+  port_.GRestoreAll();
+  port_.floor_ = outerFloor_;
+  port_.GRestore();
 }
 
 void GStatePort::Translate(float x, float y) { State().Path().Translate(x, y); }

@@ -2,6 +2,7 @@
 
 #include <cstring>
 
+#include "context_surface.h"
 #include "raster_pipeline.h"
 
 namespace olm {
@@ -43,14 +44,22 @@ RasDev::RasDev(Ref<RasDev> parent, Ref<ImageObj> image, GroupFlags flags)
 }
 
 void RasDev::SetUp() {
-  if (!image_ || !image_->Pixels()) throw OLMInternalException();
+  if (!image_ || (!image_->Pixels() && !IsOfDesktop())) throw OLMInternalException();
   const PixelRows rows = RowsOf(*image_, group_);
   pipeline_ = RasterPipeline::Make(rows, IsHighResolution());
   if (!pipeline_) throw OLMInternalException();
   bounds_ = rows.bounds;
+  if (!image_->Pixels())
+    surface_ = std::make_unique<ContextSurface>(rows.format, kind_ == DeviceKind::Printer);
 }
 
 RasDev::~RasDev() = default;
+
+Rect16 RasDev::ReachOnSurface() const {
+  Rect16 reach;
+  IntersectRect(bounds_, surface_->Visible(), reach);
+  return reach;
+}
 
 bool RasDev::HasAlpha() const { return pipeline_->Rows().format.hasAlpha; }
 
@@ -119,6 +128,19 @@ void RasDev::SetProfile(Ref<ColorProfile> profile) {
   rows.format.palette = image_->Rows().format.palette;
   pipeline_->SetRows(rows);
   pipeline_->solid.generation = 0;
+}
+
+void PixelAccess::Open(RasDev& device, const Rect16& area, bool readsPage) {
+  const PixelRows rows = device.surface_->Open(area, readsPage);
+  device.pipeline_->Relocate(rows);
+  bounds_ = std::exchange(device.bounds_, rows.bounds);
+  opened_ = &device;
+}
+
+void PixelAccess::Close() noexcept {
+  opened_->surface_->Close();
+  opened_->pipeline_->Relocate({.format = {}, .bounds = bounds_});
+  opened_->bounds_ = bounds_;
 }
 
 }  // namespace olm

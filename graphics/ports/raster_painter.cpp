@@ -105,7 +105,7 @@ class RasterPass {
         state_(state),
         port_(port),
         constant_(state.color.Constant()),
-        band_(device.Bounds()) {}
+        band_(device.Reach()) {}
   ~RasterPass() {
     for (RasterPaintServer* server : prepared_) server->Finish();
   }
@@ -184,7 +184,7 @@ DitherPhase RasterPass::Phase(int x, int y) const {
 
 void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
                        const IRasterPaint& further) {
-  if (state_.options & kPaintNothing || !state_.color) return;
+  if (state_.options & kPaintNothing || !state_.color || band_.IsEmpty()) return;
   alpha_ = AlphaByte(state_.alpha, constant_ ? constant_->GetConstantAlpha() : 1.0f);
   const GroupFlags& group = device_.Group();
   if (alpha_ == 0 && !group.keepsShape && !group.knockout) return;
@@ -197,13 +197,17 @@ void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
   }
   for (const MaskPaint* mask = state_.masks.get(); mask; mask = mask->next.get())
     if (!Prepare(mask->paint, {}, false)) return;
-  context_.usesTransparency = false;  // from here on it is about the colour
+  // From here on it is about the colour.
+  const bool hasSoftEdges = std::exchange(context_.usesTransparency, false);
   if (state_.softMask && !Prepare(state_.softMask, state_.softMaskMatrix, true)) return;
   if (!Prepare(state_.color, state_.colorMatrix, false)) return;
   if (!constant_ && !ChooseConverter()) return;
   if (!ChooseRules(context_.usesTransparency || alpha_ < 255)) return;
   DropCoveringRuns();
 
+  const bool readsPage =
+      hasSoftEdges || context_.usesTransparency || alpha_ < 255 || rules_.blend || rules_.overprint;
+  const PixelAccess access(device_, band_, readsPage);
   pipeline_.SetHighResolution(state_.options & kHighResDither || device_.IsHighResolution());
   if (constant_) {
     const Rect16& bounds = device_.Bounds();
@@ -212,6 +216,8 @@ void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
         format_.bitsPerPixel == 16 ? -port_.halftoneX : port_.halftoneX - bounds.left;
     const DitherPhase phase{column, bounds.top - port_.halftoneY, Phase(0, 0).on};
     ink_ = &pipeline_.GetInk(state_.transfer.get(), phase);
+    if (const ContextSurface* surface = device_.Surface())
+      pipeline_.TakeBrushOf(*surface, port_.halftoneX, port_.halftoneY);
   }
   if (!PaintDirect()) PaintRows();
 }

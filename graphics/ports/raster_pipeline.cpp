@@ -1,5 +1,7 @@
 #include "raster_pipeline.h"
 
+#include "context_surface.h"
+
 namespace olm {
 
 std::unique_ptr<RasterPipeline> RasterPipeline::Make(const PixelRows& rows, bool highResolution) {
@@ -22,6 +24,17 @@ void RasterPipeline::SetRows(const PixelRows& rows) {
   direct_ = SolidPainter::Knows(rows.format);
   codec_.reset(new PixelCodec(rows.format, highResolution_));
   inkGeneration_ = 0;
+}
+
+void RasterPipeline::Relocate(const PixelRows& rows) {
+  rows_ = {rows_.format, rows.bounds, rows.base, rows.rowBytes};
+}
+
+void RasterPipeline::TakeBrushOf(const ContextSurface& surface, int halftoneX, int halftoneY) {
+  if (direct_) return;
+  const std::optional<Brush> brush = surface.SolidBrush(ink_.components, rows_.bounds.left,
+                                                        rows_.bounds.top, halftoneX, halftoneY);
+  if (brush) ink_.brush = *brush;
 }
 
 void RasterPipeline::SetHighResolution(bool on) {

@@ -20,6 +20,8 @@ class RasterPipeline : public Allocated {
   // Other pixels of the same format.
   void SetRows(const PixelRows& rows);
   void MoveTo(const Rect16& bounds) { rows_.bounds = bounds; }  // of the same size
+  // Other pixels of the same format, with the same palette: a device context's.
+  void Relocate(const PixelRows& rows);
 
   // How 1-bit gray is dithered; asked before each fill, because ports can change it.
   void SetHighResolution(bool on);
@@ -36,6 +38,8 @@ class RasterPipeline : public Allocated {
   };
   // `phase` is that of the device's top left pixel.
   const Ink& GetInk(CTransfer* transfer, const DitherPhase& phase);
+  // Puts the brush that a device context has for the ink's colour in place of its own.
+  void TakeBrushOf(const ContextSurface& surface, int halftoneX, int halftoneY);
 
  private:
   RasterPipeline(const PixelRows& rows, bool highResolution);

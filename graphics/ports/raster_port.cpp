@@ -4,6 +4,7 @@
 #include <cstring>
 #include <new>
 
+#include "context_surface.h"
 #include "device_manager.h"
 
 namespace olm {
@@ -107,7 +108,9 @@ Ref<ImageObj> RasterPort::GetImageData(int index, const Rect32& rect) {
   const RasterDrawScope scope(*this, groupDepth_);
   const RasDev* device = NthDevice(index, groupDepth_);
   Rect32 common;
-  if (!device || !IntersectRect(RectCast<int32_t>(device->Bounds()), rect, common)) return nullptr;
+  if (!device || !IntersectRect(RectCast<int32_t>(device->Reach()), rect, common)) return nullptr;
+  if (ContextSurface* surface = device->Surface())
+    return surface->ReadBack(ToRect16(common), *device->Image());
   return device->Image();
 }
 
@@ -135,31 +138,33 @@ RasterPort::RasterDrawScope::~RasterDrawScope() {
 void RasterPort::RasterDrawScope::Begin(int level) {
   const bool isPage = level == 0;
   if (isPage && port_.pageIsAcquired_) return;
+  if (RasDevManager* manager = isPage && port_.usesDeviceManager_ ? RasDevManager::Get() : nullptr)
+    manager->CheckDisplay();
   for (int i = 0; RasDev* device = port_.NthDevice(i, level); ++i) {
     if (isPage) {
       acquired_.reserve(acquired_.size() + 1);
-      if (port_.deviceDCProc_) port_.deviceDCProc_(kBefore, *device, port_.callbackData);
+      if (port_.deviceDCProc_) port_.deviceDCProc_(kBefore, *device, port_);
       const bool moves = port_.usesDeviceManager_;
       acquired_.push_back(
           {Ref<RasDev>(device), moves ? -port_.viewportX_ : 0, moves ? -port_.viewportY_ : 0});
       device->MoveBy(acquired_.back().dx, acquired_.back().dy);
       port_.pageIsAcquired_ = true;
     }
-    if (port_.deviceNotifyProc_) port_.deviceNotifyProc_(*device, port_.callbackData);
+    if (port_.deviceNotifyProc_) port_.deviceNotifyProc_(*device, port_.GetCallbackData());
   }
 }
 
 void RasterPort::RasterDrawScope::End() noexcept {
   for (const Acquired& acquired : acquired_) {
     acquired.device->MoveBy(-acquired.dx, -acquired.dy);
-    if (port_.deviceDCProc_) port_.deviceDCProc_(kAfter, *acquired.device, port_.callbackData);
+    if (port_.deviceDCProc_) port_.deviceDCProc_(kAfter, *acquired.device, port_);
     port_.pageIsAcquired_ = false;
   }
 }
 
-RasterPort::CursorGuard::CursorGuard(const RasterPort& port, int level, const Rect16& area)
+RasterPort::CursorGuard::CursorGuard(RasterPort& port, int level, const Rect16& area)
     : proc_(port.usesDeviceManager_ && level == 0 ? port.cursorProc_ : nullptr),
-      data_(port.callbackData) {
+      data_(proc_ ? port.GetCallbackData() : nullptr) {
   if (!proc_) return;
   const int dx = port.viewportX_, dy = port.viewportY_;
   area_ = ToRect16({area.left + dx, area.top + dy, area.right + dx, area.bottom + dy});

@@ -12,7 +12,13 @@ void RasterPort::StartTransparencyGroup(const RectF& bounds, Ref<ColorSpace> spa
   StartGroup(ToRect16(RoundOutward(GetMatrix().TransformRectBounds(bounds))), space, flags);
 }
 
-void RasterPort::EndTransparencyGroup() { EndGroup(false); }
+void RasterPort::EndTransparencyGroup() {
+  if (groupDepth_ > Floor().groups) EndGroup(false);
+}
+
+void RasterPort::DropGroupsAbove(int depth) noexcept {
+  while (groupDepth_ > depth) LeaveGroupLevel();
+}
 
 // What can fail comes first, so that no group is left half begun.
 void RasterPort::StartGroup(const Rect16& area, const Ref<ColorSpace>& space, uint32_t flags) {
@@ -21,7 +27,7 @@ void RasterPort::StartGroup(const Rect16& area, const Ref<ColorSpace>& space, ui
     const RasterDrawScope scope(*this, groupDepth_);
     for (int i = 0; RasDev* device = NthDevice(i, groupDepth_); ++i) {
       Rect16 common;
-      if (IntersectRect(device->Bounds(), area, common))
+      if (IntersectRect(device->Reach(), area, common))
         groups.push_back(
             NewGroupDevice(*device, common, space, flags & kGroupIsolated, flags & kGroupKnockout));
     }
@@ -81,7 +87,7 @@ void RasterPort::GroupGuard::End(bool alphaIsShape) {
 
 // Drops the groups and states that were opened since the guard's, but for the first `kept`.
 void RasterPort::GroupGuard::Unwind(int kept) {
-  while (port_.groupDepth_ > depth_ + kept) port_.LeaveGroupLevel();
+  port_.DropGroupsAbove(depth_ + kept);
   while (port_.StateLevel() > stateLevel_ + kept) port_.GRestore();
 }
 

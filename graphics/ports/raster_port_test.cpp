@@ -196,11 +196,7 @@ TEST(RasterPort, SeveralDevicesAndTheScreen) {
   EXPECT_THROW(RasDevManager(), OLMInternalException);
   {
     RasterPort window(nullptr, nullptr);
-    window.Rect(10, 10, 11, 11);
-    window.Fill();
-    const PixelRows screen = RasDevManager::Get()->NthDevice(0)->Image()->Rows();
-    EXPECT_EQ(screen.Row(10)[10 * 4], 0);
-    EXPECT_EQ(screen.Row(10)[11 * 4], 255);
+    EXPECT_EQ(window.GetImage(0, 0, nullptr), RasDevManager::Get()->NthDevice(0)->Image());
     EXPECT_EQ(RasDevManager::Get()->NthDevice(1), nullptr);
   }
   OLMCoreShutdown();

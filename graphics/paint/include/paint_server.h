@@ -62,6 +62,8 @@ class PaintServer : public OLMObject {
   // there from the space that the paint's own matrix leads to. OLMInternalException for other
   // paints.
   virtual void DrawCells(const FloatMatrix& matrix, BasePort& port, const Rect16& area);
+  // Draws one cell as it was recorded, under the port's matrix. The same for other paints.
+  virtual void DrawCell(BasePort& port);
   // The paints that a composite is made of. Ports paint those of a CompositeOfPaints one by one.
   virtual std::span<const Ref<PaintServer>> Members() const { return {}; }
 

@@ -56,9 +56,18 @@ class PixelCodec : public Allocated {
 };
 
 class Brush {
+ public:
+  Brush() = default;
+  // Of 8 by 8 pixels, pixelAt(column, row), counted from the corner of the device.
+  template <typename PixelAt>
+  explicit Brush(PixelAt pixelAt) {
+    for (int y = 0; y < 8; ++y)
+      for (int x = 0; x < 8; ++x) pixel_[y][x] = static_cast<uint16_t>(pixelAt(x, y));
+  }
+
  private:
   friend class PixelCodec;
-  uint16_t pixel_[8][4];
+  uint16_t pixel_[8][8];
   bool swapped_ = false;
 };
 

@@ -1,10 +1,10 @@
-// The devices of ports that were made without one: the screen. There is no display here, so the
-// desktop is an image in memory, which clients can read back.
+// The devices of ports that were made without one: the screen, which is the desktop of surfaces.h.
 #pragma once
 
 #include <cstdint>
 
 #include "raster_device.h"
+#include "screen_palette.h"
 
 namespace olm {
 
@@ -20,12 +20,18 @@ class RasDevManager : public Allocated {
 
   RasDev* NthDevice(int index) const;  // 0 is the screen; null past the last
 
+  // When the desktop has changed, makes a new screen device and then calls the listeners.
+  void CheckDisplay();
+
  private:
+  void BuildScreenDevice();
+
+  DisplayMode mode_;
   Ref<RasDev> screen_;
 };
 
 // Called without arguments when the display has changed. At most five; false for a sixth, and for
-// one that isn't registered. A desktop in memory never changes.
+// one that isn't registered.
 using DisplayListener = void();
 bool RegisterDisplayListener(DisplayListener* listener);
 bool UnregisterDisplayListener(DisplayListener* listener);

@@ -50,6 +50,7 @@ class BasePort : public OLMObject, public PlateOwner {
   std::span<const Ref<ColorSpace>> SpotColors() const { return plates_; }
 
   virtual BaseGState* GetGState() { return nullptr; }
+  virtual void* GetCallbackData() { return callbackData; }
 
   // ---- Composed of the others ----
   virtual void Rect(float x0, float y0, float x1, float y1);
@@ -209,9 +210,35 @@ class GStatePort : public BasePort {
   BaseGState& State() const;  // OLMInternalException before the first
   void PushState(std::unique_ptr<BaseGState> state);
 
+  // How many states and groups lie out of reach of GRestore and EndTransparencyGroup.
+  struct Levels {
+    int states = 1, groups = 0;
+  };
+  const Levels& Floor() const { return floor_; }
+
  private:
+  friend class SealedState;
+
+  // For ports whose groups are more than a state.
+  virtual int OpenGroups() const { return 0; }
+  virtual void DropGroupsAbove(int) noexcept {}
+
+  Levels floor_;
   Vector<std::unique_ptr<BaseGState>> states_;
   uint32_t options_;
+};
+
+// Scope guard around drawing that may not pair its GSaves and groups, as a pattern's cell: it gets
+// a state of its own and can't end what was open before. What it leaves open is dropped.
+class SealedState {
+ public:
+  explicit SealedState(GStatePort& port);
+  SealedState(const SealedState&) = delete;
+  ~SealedState();
+
+ private:
+  GStatePort& port_;
+  GStatePort::Levels outerFloor_;
 };
 
 }  // namespace olm

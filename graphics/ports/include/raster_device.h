@@ -1,7 +1,7 @@
 // Raster devices: where the pixels of a port go.
 //
-// Every device draws into the pixels of an image. Clients hold devices by plain pointers and count
-// them through AddRef and Release.
+// A device draws into the pixels of an image, or on a device context that an image without pixels
+// describes. Clients hold devices by plain pointers and count them through AddRef and Release.
 #pragma once
 
 #include <cstdint>
@@ -13,6 +13,7 @@
 
 namespace olm {
 
+class ContextSurface;
 class RasterPipeline;
 class RasterPort;
 
@@ -70,6 +71,8 @@ class RasDev : public Allocated {
   const GroupFlags& Group() const { return group_; }
   bool HasAlpha() const;
   RasterPipeline& Pipeline() const { return *pipeline_; }
+  ContextSurface* Surface() const { return surface_.get(); }  // null: the image has the pixels
+  Rect16 Reach() const { return surface_ ? ReachOnSurface() : bounds_; }  // what can be drawn on
   bool IsOfDesktop() const { return kind_ < DeviceKind::LowResMemory; }
   bool IsHighResolution() const {  // decides how 1-bit gray is dithered
     return kind_ != DeviceKind::Screen && kind_ != DeviceKind::LowResMemory;
@@ -79,7 +82,10 @@ class RasDev : public Allocated {
   uintptr_t userData = 0;       // a client's word
 
  private:
+  friend class PixelAccess;
+
   void SetUp();
+  Rect16 ReachOnSurface() const;
 
   DeviceKind kind_;
   GroupFlags group_;
@@ -89,6 +95,28 @@ class RasDev : public Allocated {
   Ref<RasDev> parent_;
   zev::TZEVSharedBuffer buffer_;  // in place of the image's pixels
   std::unique_ptr<RasterPipeline> pipeline_;
+  std::unique_ptr<ContextSurface> surface_;
+};
+
+// Scope guard around all work on a device's pixels. Those of a device context are in the pipeline
+// only meanwhile, and the device's bounds are theirs, which hold at least `area`. `readsPage`: what
+// is there will be mixed with, which throws OLMInternalException for a printer.
+class PixelAccess {
+ public:
+  PixelAccess(RasDev& device, const Rect16& area, bool readsPage) {
+    if (device.Surface()) Open(device, area, readsPage);
+  }
+  PixelAccess(const PixelAccess&) = delete;
+  ~PixelAccess() {
+    if (opened_) Close();
+  }
+
+ private:
+  void Open(RasDev& device, const Rect16& area, bool readsPage);
+  void Close() noexcept;
+
+  RasDev* opened_ = nullptr;
+  Rect16 bounds_;  // the device's own
 };
 
 }  // namespace olm

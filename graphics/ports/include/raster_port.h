@@ -68,16 +68,17 @@ class RasterPort : public GStatePort {
   bool RemoveDevice(const RasDev* device);
   void SetDstProfile(Ref<ColorProfile> profile, int index);  // past the last: OLMInternalException
   Ref<ImageObj> GetImage(int index, int level, bool* keepsShape);  // level -1: the present one
+  // Of a device context a copy of the rectangle, which stays until the next. A printer throws.
   Ref<ImageObj> GetImageData(int index, const Rect32& rect);
 
   // ---- Settings that are stored for later use ----
   void SetHalftoneOrigin(int16_t x, int16_t y);
   void SetPatternCache(uint32_t limit, uint32_t second, uint32_t third);
 
-  // ---- Windows. The procs get the port's callback data, and must not throw at the end ----
+  // ---- Windows. The procs must not throw at the end ----
   enum Phase : int32_t { kBefore = 0, kAfter = 1 };
   using CursorProc = void(int32_t phase, const Rect16* rect, void* callbackData);
-  using DeviceDCProc = void(Phase phase, RasDev& device, void* callbackData);
+  using DeviceDCProc = void(Phase phase, RasDev& device, RasterPort& port);
   using DeviceNotifyProc = void(RasDev& device, void* callbackData);
   void SetCursorProc(CursorProc* proc) { cursorProc_ = proc; }
   // Acquires and releases the surface of each device of the page, around every operation.
@@ -114,7 +115,7 @@ class RasterPort : public GStatePort {
   // Hides the client's cursor from the screen while something is painted under it.
   class CursorGuard {
    public:
-    CursorGuard(const RasterPort& port, int level, const Rect16& area);
+    CursorGuard(RasterPort& port, int level, const Rect16& area);
     CursorGuard(const CursorGuard&) = delete;
     ~CursorGuard();
 
@@ -150,6 +151,8 @@ class RasterPort : public GStatePort {
   void StartGroup(const Rect16& area, const Ref<ColorSpace>& space, uint32_t flags);
   void EndGroup(bool alphaIsShape);
   void LeaveGroupLevel() noexcept;  // drops its devices
+  int OpenGroups() const override { return groupDepth_; }
+  void DropGroupsAbove(int depth) noexcept override;
 
   ScanScratch scratch_;
   Vector<DeviceEntry> devices_;

@@ -1,0 +1,134 @@
+#include "context_surface.h"
+
+#include <algorithm>
+
+#include "display_brushes.h"
+#include "screen_palette.h"
+
+namespace olm {
+
+ContextSurface::ContextSurface(const PixelFormat& format, bool isPrinter)
+    : format_(format), hasPalette_(format.palette), isPrinter_(isPrinter) {
+  format_.palette = nullptr;  // the device's, which may be replaced
+  if (hasPalette_) {
+    const SurfacePalette& table = DefaultColorTable(format.bitsPerPixel);
+    colors_.assign(table.colors, table.colors + table.count);
+  } else if (format.bitsPerPixel <= 8) {
+    const int most = (1 << format.bitsPerPixel) - 1;
+    for (int value = 0; value <= most; ++value) {
+      const int gray = (format.inverted ? most - value : value) * 255 / most;
+      colors_.push_back(MakeColor(gray, gray, gray));
+    }
+  }
+}
+
+// ---- The context ----
+
+void ContextSurface::Attach(SurfaceContext* context) {
+  Detach();
+  context_ = context;
+  SurfaceInfo info;
+  isDisplay_ = SurfaceGetInfo(context, &info) && info.device.technology == SurfaceDisplay;
+  if (!isDisplay_ || !hasPalette_) return;
+  previousPalette_ = SurfaceSelectPalette(context, &DefaultColorTable(format_.bitsPerPixel));
+  SurfaceRealizePalette(context);
+}
+
+SurfaceContext* ContextSurface::Detach() noexcept {
+  if (std::exchange(isDisplay_, false) && hasPalette_)
+    SurfaceSelectPalette(context_, previousPalette_);
+  return std::exchange(context_, nullptr);
+}
+
+Rect16 ContextSurface::Visible() const {
+  SurfaceMapping mapping;
+  if (!SurfaceMapPixels(context_, &mapping)) return {};
+  const SurfaceRect& visible = mapping.visible;
+  return ToRect16({visible.left, visible.top, visible.right, visible.bottom});
+}
+
+// ---- Its pixels ----
+
+bool ContextSurface::HasFormatOf(const SurfacePixels& pixels) const {
+  return pixels.depth == format_.bitsPerPixel && pixels.palette.count >= std::ssize(colors_) &&
+         std::equal(colors_.begin(), colors_.end(), pixels.palette.colors);
+}
+
+SurfacePixels ContextSurface::Describe(uint8_t* base, size_t rowBytes, const Rect16& area) const {
+  return {base,
+          rowBytes,
+          area.right - area.left,
+          area.bottom - area.top,
+          format_.bitsPerPixel,
+          {colors_.data(), static_cast<int32_t>(colors_.size())}};
+}
+
+PixelRows ContextSurface::Open(const Rect16& area, bool readsPage) {
+  if (isPrinter_ && readsPage) throw OLMInternalException();
+  if (SurfaceMapping mapping; SurfaceMapPixels(context_, &mapping)) {
+    const auto [x, y] = mapping.corner;
+    const Rect32 whole{x, y, x + mapping.pixels.width, y + mapping.pixels.height};
+    if (!mapping.isClipped && HasFormatOf(mapping.pixels) &&
+        Contains(whole, RectCast<int32_t>(area)) && Contains(RectCast<int32_t>(kWholeRange), whole))
+      return {format_, ToRect16(whole), mapping.pixels.base, mapping.pixels.rowBytes};
+  }
+
+  // The copy begins on the grid of the dither patterns.
+  const Rect16 bounds = ToRect16({area.left & ~7, area.top & ~7, area.right, area.bottom});
+  const size_t rowBytes = (size_t(bounds.right - bounds.left) * format_.bitsPerPixel + 31) / 32 * 4;
+  copy_.resize(rowBytes * (bounds.bottom - bounds.top));
+  copyRows_ = {format_, bounds, copy_.data(), rowBytes};
+  const SurfacePixels pixels = Describe(copy_.data(), rowBytes, bounds);
+  SurfaceReadPixels(context_, {bounds.left, bounds.top}, &pixels);
+  return copyRows_;
+}
+
+void ContextSurface::Close() noexcept {
+  if (copy_.empty()) return;
+  const SurfacePixels pixels = Describe(copy_.data(), copyRows_.rowBytes, copyRows_.bounds);
+  SurfaceWriteBackPixels(context_, {copyRows_.bounds.left, copyRows_.bounds.top}, &pixels);
+  copy_ = Vector<uint8_t>();
+}
+
+Ref<ImageObj> ContextSurface::ReadBack(const Rect16& area, const ImageObj& model) {
+  if (isPrinter_) throw OLMInternalException();
+  const auto image =
+      New<ImageObj>(model.GetColorSpace(), ImageLayout{.bounds = RectCast<int32_t>(area),
+                                                       .bitsPerPixel = model.BitsPerPixel(),
+                                                       .encoding = model.Encoding(),
+                                                       .decode = model.Decode()});
+  image->InitBuffer(0);
+  const SurfacePixels pixels = Describe(image->Rows().base, image->RowBytes(), area);
+  if (!SurfaceReadPixels(context_, {area.left, area.top}, &pixels)) throw OLMInternalException();
+  return readBack_ = image;
+}
+
+// ---- Brushes ----
+
+std::optional<Brush> ContextSurface::SolidBrush(const uint8_t* components, int x, int y,
+                                                int halftoneX, int halftoneY) const {
+  const auto solid = [](unsigned pixel) { return Brush([=](int, int) { return pixel; }); };
+  if (format_.bitsPerPixel == 16)
+    return solid((components[0] >> 3) << 10 | (components[1] >> 3) << 5 | components[2] >> 3);
+  if (format_.bitsPerPixel == 1) {
+    if (!isDisplay_) return std::nullopt;  // a printer screens its grays itself
+    const BrushPattern pattern = WinSolidColor1(components[0]);
+    return Brush([&](int column, int row) { return pattern.At(x + column, y + row); });
+  }
+  if (!hasPalette_) return std::nullopt;
+
+  const SurfacePalette& palette = DefaultColorTable(format_.bitsPerPixel);
+  const Rgb color{components[0], components[1], components[2]};
+  if (!isDisplay_)
+    return solid(NearestPaletteIndex(palette, MakeColor(color[0], color[1], color[2])));
+  const BrushPattern pattern =
+      format_.bitsPerPixel == 4 ? WinSolidColor4(color) : WinSolidColor8Palette(color);
+  uint8_t pixels[8];
+  for (size_t i = 0; i < pattern.colors.size(); ++i)
+    pixels[i] = NearestPaletteIndex(palette, pattern.colors[i]);
+  return Brush([&](int column, int row) {
+    return pixels[pattern.At(x + column + halftoneX, y + row + halftoneY)];
+  });
+}
+
+}  // namespace olm

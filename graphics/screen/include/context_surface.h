@@ -1,0 +1,61 @@
+// The pixels of a raster device that draws on a device context.
+//
+// Where the context's pixels have the device's format and a rectangle for a clip, they are painted
+// in place. Otherwise the area of each fill is read back into a copy, painted there and written
+// back.
+#pragma once
+
+#include <optional>
+
+#include "image.h"
+#include "pixel_codec.h"
+#include "surfaces.h"
+
+namespace olm {
+
+class ContextSurface : public Allocated {
+ public:
+  // `format` is the device's. A printer can't be read back.
+  ContextSurface(const PixelFormat& format, bool isPrinter);
+  ContextSurface(const ContextSurface&) = delete;
+  ~ContextSurface() { Detach(); }
+
+  // The context stays the caller's. On a display the screen palette is selected into it until
+  // Detach, if the device has a palette. Without a valid context nothing is visible.
+  void Attach(SurfaceContext* context);
+  SurfaceContext* Detach() noexcept;
+  SurfaceContext* Context() const { return context_; }
+
+  Rect16 Visible() const;  // the bounds of what can be drawn on
+
+  // Pixels that hold at least `area`, until Close. OLMInternalException when a printer's are to be
+  // mixed with (`readsPage`).
+  PixelRows Open(const Rect16& area, bool readsPage);
+  void Close() noexcept;
+
+  // A copy of `area` as an image like `model`; it stays until the next. Throws for a printer.
+  Ref<ImageObj> ReadBack(const Rect16& area, const ImageObj& model);
+
+  // How a display of few colours shows a solid colour; nothing where the device's own way holds.
+  // The brush's first pixel lies at (x, y); the halftone origin moves the pattern.
+  std::optional<Brush> SolidBrush(const uint8_t* components, int x, int y, int halftoneX,
+                                  int halftoneY) const;
+
+ private:
+  bool HasFormatOf(const SurfacePixels& pixels) const;
+  SurfacePixels Describe(uint8_t* base, size_t rowBytes, const Rect16& area) const;
+
+  PixelFormat format_;
+  Vector<SurfaceColor> colors_;  // of the device's pixel values, up to 8 bits
+  bool hasPalette_, isPrinter_;
+
+  SurfaceContext* context_ = nullptr;
+  bool isDisplay_ = false;
+  const SurfacePalette* previousPalette_ = nullptr;
+
+  Vector<uint8_t> copy_;  // between Open and Close, unless the pixels are painted in place
+  PixelRows copyRows_;
+  Ref<ImageObj> readBack_;
+};
+
+}  // namespace olm

@@ -1,0 +1,212 @@
+// Ports on windows, bitmaps and printers, and images shown on them.
+
+#include <set>
+
+#include "surfaces.h"
+#include "test_graphics_manager.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+constexpr SurfaceColor kBlack = 0, kWhite = 0xFFFFFF, kRed = 0xFF0000;
+constexpr SurfaceDevice kPrinter = {SurfacePrinter, 600, 600, 1};
+
+class DeviceContexts : public GraphicsManager {
+ protected:
+  DeviceContexts() {
+    SurfaceSetDesktop(64, 48, 32);
+    Start();
+  }
+
+  static SurfaceContext* NewContext(int depth, const SurfaceDevice* device = nullptr,
+                                    const SurfacePalette* palette = nullptr) {
+    return SurfaceNewBitmapContext(SurfaceNewBitmap(24, 16, depth, palette), device);
+  }
+  ZEVContainer* PortOn(SurfaceContext* context) {
+    ZEVError* error = nullptr;
+    return Keep(OLMNewRasterPortInterface.NewBitmapPort(context, nullptr, &error));
+  }
+  ZEVContainer* PortOn(SurfaceWindow* window) {
+    ZEVError* error = nullptr;
+    return Keep(OLMNewRasterPortInterface.NewWindowPort(window, this, &error));
+  }
+  // False when the port answers with an error.
+  bool Fill(ZEVContainer* port, SurfaceColor color, OLMRect rect) {
+    const float rgb[] = {(color >> 16) / 255.f, (color >> 8 & 255) / 255.f, (color & 255) / 255.f};
+    OLMPortInterface.SetColorServer(
+        port, OLMNewPaintInterface.NewConstantServer(NewSpace(OLMFamilyRGB), rgb), nullptr, 0);
+    OLMPortInterface.Rect(port, rect.x0, rect.y0, rect.x1, rect.y1);
+    ZEVError* error = OLMPortInterface.Fill(port);
+    errors.Release(error);
+    return !error;
+  }
+  static SurfaceColor ColorAt(SurfaceContext* context, int x, int y) {
+    SurfaceColor color = 0;
+    const SurfacePixels pixel = {reinterpret_cast<uint8_t*>(&color), 4, 1, 1, 32, {}};
+    EXPECT_TRUE(SurfaceReadPixels(context, {x, y}, &pixel));
+    return color;
+  }
+  static std::multiset<SurfaceColor> Cell(SurfaceContext* context) {
+    std::multiset<SurfaceColor> colors;
+    for (int i = 0; i < 64; ++i) colors.insert(ColorAt(context, 3 + i % 8, 5 + i / 8));
+    return colors;
+  }
+
+  SurfaceContext* desktop = SurfaceNewWindowContext(SurfaceGetDesktopWindow());
+};
+
+TEST_F(DeviceContexts, EveryDepthIsPaintedWhereItShouldBe) {
+  const SurfaceColor odd[] = {0x00FF00, kWhite, kRed, kBlack}, inverse[] = {kWhite, kBlack};
+  const SurfacePalette oddPalette = {odd, 4}, inversePalette = {inverse, 2};
+  const struct {
+    int depth;
+    const SurfacePalette* palette;
+  } kCases[] = {{1, nullptr},  {1, &inversePalette}, {4, nullptr},  {8, nullptr}, {8, &oddPalette},
+                {15, nullptr}, {16, nullptr},        {24, nullptr}, {32, nullptr}};
+  for (const auto& c : kCases) {
+    SCOPED_TRACE(c.depth);
+    SurfaceContext* context = NewContext(c.depth, nullptr, c.palette);
+    const SurfaceColor color = c.depth == 1 ? kBlack : kRed;
+    SurfaceSetViewportOrigin(context, {2, 1});
+    EXPECT_TRUE(Fill(PortOn(context), color, {9, 3, 20, 5}));
+    SurfaceSetViewportOrigin(context, {0, 0});
+    for (int y = 0; y < 16; ++y)
+      for (int x = 0; x < 24; ++x)
+        ASSERT_EQ(ColorAt(context, x, y), x >= 11 && x < 22 && y >= 4 && y < 6 ? color : kWhite);
+  }
+}
+
+TEST_F(DeviceContexts, DisplaysDitherSolidColorsAndPrintersDoNot) {
+  const struct {
+    int depth;
+    const SurfaceDevice* device;
+    SurfaceColor color, low, high;
+    size_t highs;
+  } kCases[] = {
+      {1, nullptr, 0x404040, kBlack, kWhite, 16},     {4, nullptr, 0xAAAAAA, 0xC0C0C0, kWhite, 0},
+      {4, nullptr, 0xAA0000, 0x800000, kRed, 32},     {4, nullptr, 0x550055, 0x800080, kWhite, 0},
+      {8, nullptr, 0x334D66, 0x333366, 0x336666, 32}, {8, &kPrinter, 0x334A66, 0x333366, kWhite, 0},
+  };
+  for (const auto& c : kCases) {
+    SurfaceContext* context = NewContext(c.depth, c.device);
+    EXPECT_TRUE(Fill(PortOn(context), c.color, {0, 0, 24, 16}));
+    EXPECT_EQ(Cell(context).count(c.high), c.highs) << std::hex << c.color;
+    EXPECT_EQ(Cell(context).count(c.low), 64 - c.highs) << std::hex << c.color;
+  }
+}
+
+TEST_F(DeviceContexts, OnlyDisplaysMixWithWhatIsThere) {
+  const SurfaceRect clip[] = {{0, 0, 2, 16}, {4, 0, 6, 16}};
+  for (const SurfaceDevice* device : {static_cast<const SurfaceDevice*>(nullptr), &kPrinter}) {
+    SurfaceContext* context = NewContext(24, device);
+    ZEVContainer* port = PortOn(context);
+    SurfaceSelectClip(context, clip, 2, SurfaceClipCopy);
+    EXPECT_TRUE(Fill(port, kRed, {0, 0, 24, 16}));
+    EXPECT_THAT((std::vector{ColorAt(context, 1, 9), ColorAt(context, 2, 9)}),
+                ElementsAre(kRed, kWhite));
+
+    const OLMIntRect corner = {4, 2, 5, 3};
+    ZEVContainer* copy = OLMRasterPortInterface.GetImageData(port, 0, &corner);
+    ASSERT_EQ(copy == nullptr, device == &kPrinter);
+    if (copy) {
+      EXPECT_THAT((std::vector{At(copy, 0, 0), At(copy, 2, 0)}), ElementsAre(0, 255));
+    }
+
+    port = PortOn(context);
+    OLMPortInterface.SetAlpha(port, 0.5f, 0);
+    EXPECT_EQ(Fill(port, kBlack, {0, 0, 24, 16}), device != &kPrinter);
+    EXPECT_EQ(ColorAt(context, 5, 9), device ? kRed : 0x7F0000);
+  }
+
+  const SurfaceDevice plotter = {SurfacePrinter, 300, 300, 0};
+  ZEVError* error = nullptr;
+  EXPECT_FALSE(OLMNewRasterPortInterface.NewBitmapPort(NewContext(1, &plotter), nullptr, &error));
+  EXPECT_FALSE(error);
+}
+
+TEST_F(DeviceContexts, WindowsTakeTheirContextForEachOperation) {
+  const SurfaceRect place = {10, 20, 30, 40};
+  ZEVContainer* port = PortOn(SurfaceNewWindow(&place));
+  EXPECT_TRUE(Fill(port, kRed, {-5, -5, 99, 1}));
+  EXPECT_THAT((std::vector{ColorAt(desktop, 9, 20), ColorAt(desktop, 10, 20),
+                           ColorAt(desktop, 29, 20), ColorAt(desktop, 30, 20)}),
+              ElementsAre(kWhite, kRed, kRed, kWhite));
+
+  std::vector<int> actions;
+  const OLMWindowRecord* record = OLMRasterPortInterface.SetWinDCProc(
+      port,
+      [](int32_t action, void* window, void** context, uint32_t*, void* data) {
+        static_cast<std::vector<int>*>(data)->push_back(action);
+        if (action == OLMContextRelease)
+          return SurfaceDeleteContext(static_cast<SurfaceContext*>(*context));
+        *context = SurfaceNewWindowContext(static_cast<SurfaceWindow*>(window));
+        SurfaceSetViewportOrigin(static_cast<SurfaceContext*>(*context), {105, 0});
+      },
+      &actions);
+  ASSERT_EQ(record, OLMRasterPortInterface.GetCallbackData(port));
+  EXPECT_EQ(record->value, this);
+
+  // A group that isn't isolated reads the window when it starts and paints it when it ends.
+  const OLMRect everything = {-200, -200, 200, 200};
+  EXPECT_FALSE(OLMPortInterface.StartTransparencyGroup(port, &everything, nullptr, 0, 0));
+  OLMPortInterface.SetBlendingMode(port, OLMBlendMultiply);
+  EXPECT_TRUE(Fill(port, 0x808080, {-100, 0, -99, 2}));
+  EXPECT_EQ(ColorAt(desktop, 15, 20), kRed);
+  EXPECT_FALSE(OLMPortInterface.EndTransparencyGroup(port));
+  EXPECT_THAT((std::vector{ColorAt(desktop, 15, 20), ColorAt(desktop, 15, 21)}),
+              ElementsAre(0x800000, 0x808080));
+  EXPECT_THAT(actions, ElementsAre(0, 1, 0, 1));
+
+  ZEVContainer* other = NewPort(NewGrayImage(1, 1));
+  EXPECT_FALSE(OLMRasterPortInterface.SetWinDCProc(other, nullptr, nullptr));
+  EXPECT_TRUE(OLMPortInterface.GetError(other));
+}
+
+TEST_F(DeviceContexts, WindowsFollowTheDesktopToAPalette) {
+  ZEVContainer* port = PortOn(SurfaceGetDesktopWindow());
+  EXPECT_TRUE(Fill(port, kRed, {0, 0, 64, 48}));
+  SurfaceSetDesktop(64, 48, 8);
+  EXPECT_TRUE(Fill(port, 0x1A0000, {0, 0, 64, 48}));  // a colour of the screen palette only
+  EXPECT_EQ(Cell(desktop).count(0x1A0000), 64u);
+  EXPECT_EQ(OLMImageInterface.GetBitsPerPixel(OLMRasterPortInterface.GetImage(port, 0, 0, nullptr)),
+            8);
+
+  const OLMRect everything = {0, 0, 64, 48};
+  EXPECT_FALSE(OLMPortInterface.StartTransparencyGroup(port, &everything, nullptr, 0, 0));
+  EXPECT_TRUE(Fill(port, 0x3366FF, {0, 0, 4, 48}));
+  EXPECT_FALSE(OLMPortInterface.EndTransparencyGroup(port));
+  EXPECT_EQ(Cell(desktop).count(0x3366FF), 8u);
+  EXPECT_EQ(Cell(desktop).count(0x1A0000), 56u);
+}
+
+TEST_F(DeviceContexts, ShowingAnImageLeavesItAsItWas) {
+  const OLMIntRect bounds = {2, 1, 5, 2};
+  ZEVContainer* image =
+      Keep(OLMNewImageInterface.NewAlloc(Keep(OLMNewColorSpaceInterface.NewBaseColorSpace(1, 1, 0)),
+                                         &bounds, 32, 0, 0, nullptr, nullptr, nullptr, nullptr));
+  const std::vector<uint8_t> pixels = {255, 0, 0, 255, 0, 9, 9, 9, 128, 0, 0, 0};
+  auto* base = static_cast<uint8_t*>(OLMImageInterface.PeekBaseAddr(image));
+  std::ranges::copy(pixels, base);
+  ZEVContainer* port = NewPort(image);
+
+  SurfaceBitmap* bitmap = SurfaceNewBitmap(24, 16, 32, nullptr);
+  SurfaceContext* printer = NewContext(24, &kPrinter);
+  for (SurfaceContext* context : {SurfaceNewBitmapContext(bitmap, nullptr), printer, desktop}) {
+    EXPECT_TRUE(Fill(PortOn(context), kRed, {0, 0, 24, 16}));
+    EXPECT_FALSE(context == printer ? OLMRasterPortInterface.PlatformDevice(port, printer)
+                 : context == desktop
+                     ? OLMRasterPortInterface.PlatformBlit(port, SurfaceGetDesktopWindow())
+                     : OLMRasterPortInterface.PlatformBitmap(port, bitmap));
+    EXPECT_THAT((std::vector{ColorAt(context, 2, 1), ColorAt(context, 3, 1), ColorAt(context, 4, 1),
+                             ColorAt(context, 2, 2)}),
+                ElementsAre(0x0000FF, kRed, 0x7F7F7F, kRed));
+  }
+  EXPECT_TRUE(std::equal(pixels.begin(), pixels.end(), base));
+
+  ZEVError* error = OLMRasterPortInterface.PlatformDevice(port, bitmap);
+  EXPECT_TRUE(error);
+  errors.Release(error);
+}
+
+}  // namespace
