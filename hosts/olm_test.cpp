@@ -91,14 +91,6 @@ TEST_F(GraphicsManager, KeepsTheErrorOfAPort) {
   errors.Release(kept);
   reinterpret_cast<OLMPortFillProc*>(find("OLMPortInterface", "Fill", "OLMPortFillProc"))(port);
   EXPECT_EQ(At(image, 0, 0), 0);
-
-  // What can't be painted yet says so.
-  ZEVContainer* other = NewPort(image);
-  error = OLMPortInterface.Image(other, image, nullptr, 0);
-  EXPECT_EQ(TextOf(error), "images can't be painted yet");
-  errors.Release(error);
-  EXPECT_EQ(OLMNewPaintInterface.NewImageServer(image, nullptr, 0), nullptr);
-  EXPECT_EQ(reports.back(), "images can't be painted yet");
 }
 
 TEST_F(GraphicsManager, KeepsTheLatestColours) {

@@ -32,6 +32,8 @@
   INTERFACE(OLMNewHalftoneListInterface)   \
   INTERFACE(OLMHalftoneListInterface)      \
   INTERFACE(OLMPaintInterface)             \
+  INTERFACE(OLMNewVirtualImageInterface)   \
+  INTERFACE(OLMVirtualImageInterface)      \
   INTERFACE(OLMNewPaintInterface)          \
   INTERFACE(OLMPortInterface)              \
   INTERFACE(OLMGStatePortInterface)        \

@@ -126,6 +126,16 @@ RunRef NewRun(RunKind kind, const Rect16& bounds, size_t byteSize) {
 
 RunRef NewRectRun(const Rect16& bounds) { return NewRun(RunKind::Spans, bounds, Run::kHeaderSize); }
 
+RunRef NewBitmapRun(const Rect16& bounds) {
+  const size_t rowBytes = static_cast<size_t>((bounds.right - bounds.left + 31) >> 5) * 4;
+  const size_t height = static_cast<size_t>(bounds.bottom - bounds.top);
+  RunRef run = NewRun(RunKind::Bitmap, bounds, kBitmapRows + height * rowBytes);
+  std::memset(run->Bytes() + Run::kHeaderSize, 0, run->byteSize - Run::kHeaderSize);
+  const auto stored = static_cast<uint32_t>(rowBytes);
+  std::memcpy(run->Bytes() + Run::kHeaderSize, &stored, sizeof stored);
+  return run;
+}
+
 RunRef NewEmptyRun() { return NewRectRun({-32767, -32767, -32767, -32767}); }
 
 RunRef CopyRun(const Run& run) {

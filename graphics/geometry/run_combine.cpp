@@ -212,16 +212,6 @@ RunRef CombineSpanRows(RowsA a, RowsB b, const Rect16& bounds) {
 
 // ---- Bitmaps ----
 
-RunRef NewBitmap(const Rect16& bounds) {
-  const size_t rowBytes = static_cast<size_t>((bounds.right - bounds.left + 31) >> 5) * 4;
-  const size_t height = static_cast<size_t>(bounds.bottom - bounds.top);
-  RunRef run = NewRun(RunKind::Bitmap, bounds, 24 + height * rowBytes);
-  std::memset(run->Bytes() + Run::kHeaderSize, 0, run->byteSize - Run::kHeaderSize);
-  const auto stored = static_cast<uint32_t>(rowBytes);
-  std::memcpy(run->Bytes() + Run::kHeaderSize, &stored, sizeof stored);
-  return run;
-}
-
 // The row of a bitmap from column `left` on, with the bits moved to its start.
 class BitWindow {
  public:
@@ -253,7 +243,7 @@ void ClearBits(uint8_t* row, int start, int end) {
 }
 
 RunRef IntersectBitmap(const Run& bitmap, const Run& other, const Rect16& bounds) {
-  RunRef run = NewBitmap(bounds);
+  RunRef run = NewBitmapRun(bounds);
   const size_t rowBytes = GetBitmapRows(*run).rowBytes;
   const int width = bounds.right - bounds.left;
   const size_t bytes = static_cast<size_t>(width + 7) >> 3;
@@ -337,8 +327,7 @@ RunRef RunUnion(const Run& a, const Run& b) {
   if (ra.IsEmpty() && rb.IsEmpty()) return NewEmptyRun();
   if (rb.IsEmpty()) return CopyRun(a);
   if (ra.IsEmpty()) return CopyRun(b);
-  const Rect16 bounds{std::min(ra.left, rb.left), std::min(ra.top, rb.top),
-                      std::max(ra.right, rb.right), std::max(ra.bottom, rb.bottom)};
+  const Rect16 bounds = UnionRect(ra, rb);
   if ((a.IsRect() && Contains(ra, rb)) || (b.IsRect() && Contains(rb, ra)))
     return NewRectRun(bounds);
   if (a.IsRect() && b.IsRect()) {

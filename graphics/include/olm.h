@@ -222,11 +222,17 @@ ZEV_INTERFACE(OLMColorSpaceListInterface)
 
 /* ==== "OLMNewImageInterface" and "OLMImageInterface" ====
  * A rectangle of samples. The top row comes first; packed pixels start with the highest bits.
+ *
+ * AlphaLast moves the alpha, or the spare byte, behind the colour; Reversed then turns the whole
+ * pixel round. The bytes of 32-bit RGB lie in memory as
+ *
+ *     no flag     A R G B        Reversed               B G R A
+ *     AlphaLast   R G B A        AlphaLast, Reversed    A B G R
  */
 enum {
-  OLMEncodingReversed = 0x100,  /* components in reverse order; 16-bit pixels low byte first */
-  OLMEncodingAlphaLast = 0x200, /* the alpha, or the spare byte of 32-bit colour, at the end */
-  OLMEncoding565 = 0x400,       /* 16-bit pixels with 6 bits of green, else 5 */
+  OLMEncodingReversed = 0x100, /* of 16-bit pixels: the low byte first */
+  OLMEncodingAlphaLast = 0x200,
+  OLMEncoding565 = 0x400, /* 16-bit pixels with 6 bits of green, else 5 */
 };
 
 /* Samples within these bounds are not painted: a byte for each component. */
@@ -236,7 +242,8 @@ typedef struct ImageChromaKey {
 } ImageChromaKey;
 
 /* With pixels of its own, not cleared. A `byteWidth` of 0 gives rows of whole 32-bit words.
- * `decode` has a pair for each component, `matte` one value; both may be null. */
+ * `decode` has a pair for each component, `matte` one value (that of the alpha, the first, is not
+ * read); both may be null. */
 typedef ZEVContainer* OLMNewImageAllocProcV4(ZEVContainer* space, const OLMIntRect* bounds,
                                              int32_t bitsPerPixel, uint32_t byteWidth,
                                              uint32_t encoding, const float* decode,
@@ -294,6 +301,16 @@ typedef ZEVContainer* OLMImageGetEPSImage(ZEVContainer* image);
   PROC(IsEPS, OLMImageIsEPS)                           \
   PROC(GetEPSImage, OLMImageGetEPSImage)
 ZEV_INTERFACE(OLMImageInterface)
+
+/* The flags of NewImageServer and of a port's Image. Only Image knows the two kinds of mask,
+ * through which it paints the port's colour. */
+enum {
+  OLMImageStencil = 0x1,     /* a mask that paints where its samples decode to 0 */
+  OLMImageExtend = 0x2,      /* beyond the image its edge is repeated */
+  OLMImageInterpolate = 0x4, /* bilinear when it is enlarged */
+  OLMImageAlphaIsShape = 0x8,
+  OLMImageMask = 0x10, /* a mask that paints where they decode to 1 */
+};
 
 /* ==== "OLMNewImageListInterface" and "OLMImageListInterface": each image once ==== */
 
@@ -443,6 +460,15 @@ enum { OLMOptionsRead = 0, OLMOptionsSet = 1, OLMOptionsAdd = 2, OLMOptionsClear
 enum {
   OLMOptionAntiAliasText = 0x1,
   OLMOptionAntiAliasPaths = 0x2,
+  OLMOptionExtendImages =
+      0x4, /* as OLMImageExtend; AntiAliasPaths and InterpolateImages imply it */
+  OLMOptionSmoothImages = 0x10, /* means of reduced samples, soft borders between enlarged ones */
+  OLMOptionHintedAdvances = 0x40,
+  OLMOptionOutlinesInTextSpace = 0x100, /* glyph outlines are not fitted to the device */
+  OLMOptionTextNotOversampled = 0x8000,
+  OLMOptionInterpolateImages = 0x10000, /* soft borders between samples from their own size on */
+  OLMOptionForFontServer = 0x40000,     /* only together with TextAsOutlines */
+  OLMOptionTextAsOutlines = 0x80000,
   OLMOptionPaintNothing = 0x4000
 };
 
@@ -898,6 +924,9 @@ typedef ZEVContainer* OLMRasterPortNewCompositePortV2Proc(ZEVContainer* images);
 #ifdef __cplusplus
 }
 #endif
+
+#include "olm_text.h"
+#include "olm_virtual_image.h"
 
 /* Interfaces that need the records above. */
 #include "olm_paint.h"

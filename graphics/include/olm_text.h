@@ -145,7 +145,8 @@ enum {
   OLMOutlinesInTextSpace = 0x40000000, /* although a device matrix was given */
 };
 
-/* `origin` is the start in user space. With a device matrix the outlines come in device space. */
+/* `origin` is the start in user space. With a device matrix the outlines come in device space. With
+ * OLMGlyphsAdvance `origin` moves to the end of the run. */
 typedef uint32_t OLMNewOutlineIterExProc(const OLMTextRun* run, OLMFixedPoint* origin,
                                          const OLMMatrix* device, uint32_t options,
                                          void** iterator);

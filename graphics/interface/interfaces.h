@@ -24,5 +24,6 @@ InterfacesOfFile RasterDeviceInterfaces;
 InterfacesOfFile GStatePortInterfaces;
 InterfacesOfFile RasterPortInterfaces;
 InterfacesOfFile ImageInterfaces;
+InterfacesOfFile VirtualImageInterfaces;
 
 }  // namespace olm

@@ -21,7 +21,7 @@ constexpr int32_t kVersion = 0x00040812;
 constexpr InterfacesOfFile* kFiles[] = {
     ColorSpaceInterfaces, DataSourceInterfaces, FunctionInterfaces, HalftoneInterfaces,
     PaintQueryInterfaces, PaintInterfaces,      PortInterfaces,     RasterDeviceInterfaces,
-    GStatePortInterfaces, RasterPortInterfaces, ImageInterfaces,
+    GStatePortInterfaces, RasterPortInterfaces, ImageInterfaces,    VirtualImageInterfaces,
 };
 
 // Withdraws only what it registered: names that another library holds stay that library's.

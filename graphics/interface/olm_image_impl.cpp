@@ -1,5 +1,6 @@
 // Images and lists of them.
 
+#include "image_arguments.h"
 #include "interfaces.h"
 #include "proc_conventions.h"
 
@@ -13,9 +14,11 @@ std::span<const T> SpanOf(const T* values, size_t count) {
   return {values, values ? count : 0};
 }
 
-ImageLayout LayoutOf(const ColorSpace& space, const OLMIntRect* bounds, int32_t bitsPerPixel,
-                     uint32_t byteWidth, uint32_t encoding, const float* decode,
-                     const ImageChromaKey* key, const float* matte) {
+}  // namespace
+
+ImageLayout ImageLayoutOf(const ColorSpace& space, const OLMIntRect* bounds, int32_t bitsPerPixel,
+                          uint32_t byteWidth, uint32_t encoding, const float* decode,
+                          const ImageChromaKey* key, const float* matte) {
   const size_t components = static_cast<size_t>(space.NumComponents());
   return {.bounds = RectOf(bounds),
           .bitsPerPixel = bitsPerPixel,
@@ -27,14 +30,16 @@ ImageLayout LayoutOf(const ColorSpace& space, const OLMIntRect* bounds, int32_t 
           .chromaKeyHigh = SpanOf(key ? key->high : nullptr, components)};
 }
 
+namespace {
+
 ZEVContainer* OLMNewImageAllocProcV4(ZEVContainer* space, const OLMIntRect* bounds,
                                      int32_t bitsPerPixel, uint32_t byteWidth, uint32_t encoding,
                                      const float* decode, const ImageChromaKey* key, void*,
                                      const float* matte) {
   return Reported<ZEVContainer*>(nullptr, [&] {
     const auto samples = Required<ColorSpace>(space);
-    return HandOver(New<ImageObj>(samples, LayoutOf(*samples, bounds, bitsPerPixel, byteWidth,
-                                                    encoding, decode, key, matte)));
+    return HandOver(New<ImageObj>(samples, ImageLayoutOf(*samples, bounds, bitsPerPixel, byteWidth,
+                                                         encoding, decode, key, matte)));
   });
 }
 
@@ -45,7 +50,8 @@ ZEVContainer* OLMNewImageProcV5(ZEVContainer* space, const OLMIntRect* bounds, i
   return Reported<ZEVContainer*>(nullptr, [&] {
     const auto samples = Required<ColorSpace>(space);
     return HandOver(New<ImageObj>(
-        samples, LayoutOf(*samples, bounds, bitsPerPixel, byteWidth, encoding, decode, key, matte),
+        samples,
+        ImageLayoutOf(*samples, bounds, bitsPerPixel, byteWidth, encoding, decode, key, matte),
         zev::TZEVSharedBuffer::Share(pixels)));
   });
 }
@@ -100,16 +106,22 @@ uint32_t OLMImageGetEncoding(ZEVContainer* image) {
   return Ask<ImageObj>(image, [](ImageObj& i) { return uint32_t{i.Encoding()}; });
 }
 
-// All images have their own pixels so far.
 int32_t OLMImageIsVirtual(ZEVContainer* image) {
-  return Ask<ImageObj>(image, [](ImageObj&) { return 0; });
+  return Ask<ImageObj>(image, [](ImageObj& i) { return int{i.IsVirtual()}; });
 }
-int32_t OLMImageIsEPS(ZEVContainer* image) { return OLMImageIsVirtual(image); }
+ZEVContainer* OLMImageGetVirtualImage(ZEVContainer* image) {
+  return Ask<ImageObj>(image, [](ImageObj& i) { return HandleOf(i.VirtualClient()); });
+}
+int32_t OLMImageIsEPS(ZEVContainer* image) {
+  return Ask<ImageObj>(image, [](ImageObj& i) { return int{i.IsEPS()}; });
+}
+ZEVContainer* OLMImageGetEPSImage(ZEVContainer* image) {
+  return Ask<ImageObj>(image, [](ImageObj& i) { return HandleOf(i.EPSClient()); });
+}
+// No proc gives an image OPI data: they all ignore that argument.
 ZEVContainer* OLMImageGetOPI(ZEVContainer* image) {
   return Ask<ImageObj>(image, [](ImageObj&) -> ZEVContainer* { return nullptr; });
 }
-ZEVContainer* OLMImageGetVirtualImage(ZEVContainer* image) { return OLMImageGetOPI(image); }
-ZEVContainer* OLMImageGetEPSImage(ZEVContainer* image) { return OLMImageGetOPI(image); }
 
 // ---- Lists ----
 

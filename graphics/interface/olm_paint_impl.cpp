@@ -3,6 +3,7 @@
 #include "constant_paint_cache.h"
 #include "function_shading.h"
 #include "gradient_paint_server.h"
+#include "image_paint_server.h"
 #include "interfaces.h"
 #include "mesh_shading.h"
 #include "proc_conventions.h"
@@ -129,6 +130,11 @@ ZEVContainer* OLMNewMeshShadingFloatServerProc(ZEVContainer* space, int32_t type
   });
 }
 
+ZEVContainer* OLMNewImageServerProcV2(ZEVContainer* image, const OLMMatrix* matrix,
+                                      uint32_t flags) {
+  return Made([&] { return NewImageServer(Required<ImageObj>(image), MatrixOf(matrix), flags); });
+}
+
 // ---- Paints that are still to come ----
 
 constexpr char kNoPatterns[] = "patterns and soft masks can't be painted yet";
@@ -136,7 +142,6 @@ constexpr char kNoImages[] = "images can't be painted yet";
 
 constexpr ::OLMNewPatternServerProcV6& OLMNewPatternServerProcV6 = NotYet<kNoPatterns>;
 constexpr ::OLMNewSoftMaskServerProc& OLMNewSoftMaskServerProc = NotYet<kNoPatterns>;
-constexpr ::OLMNewImageServerProcV2& OLMNewImageServerProcV2 = NotYet<kNoImages>;
 constexpr ::OLMNewCompositeServerProcV2& OLMNewCompositeServerProcV2 = NotYet<kNoImages>;
 constexpr ::OLMNewCompositeServerProcV3& OLMNewCompositeServerProcV3 = NotYet<kNoImages>;
 constexpr ::OLMNewEPSServerProc& OLMNewEPSServerProc = NotYet<kNoImages>;

@@ -287,6 +287,12 @@ int32_t OLMRasterPortInEOFillProc(ZEVContainer* port, const OLMDeviceRect* rect)
 int32_t OLMRasterPortInStrokeProc(ZEVContainer* port, const OLMDeviceRect* rect) {
   return Hit(port, [&](RasterPort& p) { return p.InStroke(RectOf(rect)); });
 }
+int32_t OLMRasterPortInShowProcV2(ZEVContainer* port, const OLMDeviceRect* rect,
+                                  const OLMTextRun* run, uint32_t mode) {
+  return StoredOr(0, port, [&](RasterPort& p) {
+    return static_cast<int32_t>(p.InShow(RectOf(rect), &Given(run), mode));
+  });
+}
 int32_t OLMRasterPortInCacheProc(ZEVContainer* port, const OLMDeviceRect* rect, const OLMRun* run) {
   return Hit(port, [&](RasterPort& p) { return p.InCache(RectOf(rect), Given(RunOf(run))); });
 }
@@ -296,11 +302,6 @@ int32_t OLMRasterPortClipClassProc(ZEVContainer* port, const OLMRect* userRect) 
 int32_t OLMRasterPortClipClassDevProc(ZEVContainer* port, const OLMDeviceRect* rect) {
   return Hit(port, [&](RasterPort& p) { return p.ClipClassDev(RectOf(rect)); });
 }
-
-// ---- Text ----
-
-constexpr char kNoText[] = "text can't be shown yet";
-constexpr ::OLMRasterPortInShowProcV2& OLMRasterPortInShowProcV2 = NotYet<kNoText>;
 
 // ---- Windows and device contexts ----
 

@@ -9,8 +9,6 @@
 namespace olm {
 namespace {
 
-constexpr uint32_t kNoBufferNeeded = 0x80000000;  // in the row bytes of images over clients' memory
-
 bool Fits16(int32_t value) { return value == static_cast<int16_t>(value); }
 
 // Whether pixels of so many bits can hold the components of the space.
@@ -33,7 +31,7 @@ ImageObj::ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, NoPixels)
       space_(std::move(space)),
       bounds_(layout.bounds),
       bitsPerPixel_(layout.bitsPerPixel),
-      rowBytes_(layout.rowBytes & ~kNoBufferNeeded),
+      rowBytes_(layout.rowBytes & ~ImageLayout::kNoBufferNeeded),
       encoding_(layout.encoding),
       decode_(CopyOf(layout.decode)),
       matte_(CopyOf(layout.matte)) {
@@ -67,7 +65,8 @@ ImageObj::ImageObj(Ref<ColorSpace> space, const ImageLayout& layout)
 
 ImageObj::ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, zev::TZEVSharedBuffer pixels)
     : ImageObj(std::move(space), layout, NoPixels{}) {
-  if (!pixels.data() && !(layout.rowBytes & kNoBufferNeeded)) throw OLMBadParamException();
+  if (!pixels.data() && !(layout.rowBytes & ImageLayout::kNoBufferNeeded))
+    throw OLMBadParamException();
   // Buffers over memory that a client manages itself state a size of 0 or 1. The last row need not
   // be padded.
   const size_t width = static_cast<size_t>(bounds_.right - bounds_.left);
@@ -88,7 +87,7 @@ ImageObj::ImageObj(Ref<VirtualImageClient> client, Ref<ColorSpace> space, const 
 
 Ref<ImageObj> ImageObj::NewEPS(Ref<OLMObject> client, Ref<ColorSpace> space, ImageLayout layout,
                                zev::TZEVSharedBuffer pixels) {
-  layout.rowBytes = kNoBufferNeeded;
+  layout.rowBytes = ImageLayout::kNoBufferNeeded;
   auto image = New<ImageObj>(std::move(space), layout, std::move(pixels));
   image->SetEPSClient(std::move(client));
   return image;

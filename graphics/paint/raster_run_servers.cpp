@@ -193,10 +193,11 @@ class RasterDAZPaintServer : public RasterPixelsPaintServer {
                PaintContext& context, bool asAlpha) override {
     RasterPixelsPaintServer::Prepare(device, paintMatrix, current, context, asAlpha);
     gamma_ = context.gamma;
+    isDeviceFamily_ = context.deviceSpace->GetBaseFamily() == rows_.format.family;
   }
   void PaintRow(const RowRequest& request, RowResult& result) override {
     result.SetPixels(gamma_ ? FromLinear(Pixels(request), request) : Pixels(request), layout_);
-    result.format = RowFormat::DevicePixels;
+    if (isDeviceFamily_) result.format = RowFormat::DevicePixels;
   }
 
  private:
@@ -210,6 +211,7 @@ class RasterDAZPaintServer : public RasterPixelsPaintServer {
   }
 
   const GammaTable* gamma_ = nullptr;
+  bool isDeviceFamily_ = true;
 };
 
 // Calls `make` for the class that serves a run.

@@ -65,6 +65,9 @@ void DownsampleBitmap(const BitmapSource& source, const ShadeTarget& target) {
     ++rowsDone;
     groupRows = 0;
   }
+  // The step is rounded down, which may leave no source row for the last rows.
+  for (; rowsDone < target.height; ++rowsDone, to += target.rowBytes)
+    std::memcpy(to, to - target.rowBytes, static_cast<size_t>(target.width) * target.pixelBytes);
 }
 
 }  // namespace olm

@@ -1,78 +1,96 @@
+// Each function adds the pixels first..end-1 of one row of a glyph. `to` is the place of pixel
+// `first`.
+
 #include "glyph_masks.h"
 
-#include <cstddef>
+#include <algorithm>
 #include <cstring>
 
 namespace olm {
 namespace {
 
-// Calls add(source, mask) for each row.
-template <typename AddRow>
-void ForRows(const PlacedGlyph& glyph, uint8_t* mask, ptrdiff_t maskRowBytes, ptrdiff_t firstByte,
-             const Rect16& bounds, AddRow add) {
-  const uint8_t* source = glyph.bitmap;
-  mask += (glyph.y - bounds.top) * maskRowBytes + firstByte;
-  for (int y = 0; y < glyph.rows; ++y, source += glyph.rowBytes, mask += maskRowBytes)
-    add(source, mask);
+// `to` is the mask's row, `at` the column of pixel `first` in it.
+void OrGlyphBits(const uint8_t* row, int first, int end, uint8_t* to, int at) {
+  while (first < end) {
+    const int count = std::min(end - first, 8 - (first & 7));
+    const unsigned bits = static_cast<uint8_t>(row[first >> 3] << (first & 7)) & 0xFF00u >> count;
+    const unsigned spread = bits << (8 - (at & 7));
+    to[at >> 3] |= static_cast<uint8_t>(spread >> 8);
+    // What spills over lies past the mask's end when there is nothing in it.
+    if (spread & 0xFF) to[(at >> 3) + 1] |= static_cast<uint8_t>(spread);
+    first += count;
+    at += count;
+  }
 }
 
-void OrGlyphBits(const PlacedGlyph& glyph, uint8_t* mask, const Rect16& bounds) {
-  const int dx = glyph.x - bounds.left, shift = dx & 7;
-  ForRows(glyph, mask, (bounds.right - bounds.left) >> 3, dx >> 3, bounds,
-          [&](const uint8_t* source, uint8_t* to) {
-            for (int i = 0; i < glyph.rowBytes; ++i) {
-              const int spread = source[i] << (8 - shift);
-              to[i] |= static_cast<uint8_t>(spread >> 8);
-              // What spills over may lie past the mask's end when there is nothing in it.
-              if (spread & 0xFF) to[i + 1] |= static_cast<uint8_t>(spread);
-            }
-          });
+void OrGlyph1Bit(const uint8_t* row, int first, int end, uint8_t* to) {
+  for (int x = first; x < end; ++x) *to++ |= row[x >> 3] & 0x80 >> (x & 7) ? 255 : 0;
 }
 
-// Bytes that each expand into kPixels bytes of coverage.
-template <int kPixels, typename Expand>
-void OrGlyphBytes(const PlacedGlyph& glyph, uint8_t* mask, const Rect16& bounds, Expand expand) {
-  ForRows(glyph, mask, bounds.right - bounds.left, glyph.x - bounds.left, bounds,
-          [&](const uint8_t* source, uint8_t* to) {
-            for (int i = 0; i < glyph.rowBytes; ++i)
-              for (int p = 0; p < kPixels; ++p)
-                if (const int coverage = expand(source[i], p))
-                  to[i * kPixels + p] |= static_cast<uint8_t>(coverage);
-          });
+void OrGlyph4Bit(const uint8_t* row, int first, int end, uint8_t* to) {
+  const auto widen = [](int nibble) { return static_cast<uint8_t>(nibble * 17); };
+  if (first & 1) *to++ |= widen(row[first++ >> 1] & 15);
+  for (; first + 1 < end; first += 2) {
+    const int pair = row[first >> 1];
+    *to++ |= widen(pair >> 4);
+    *to++ |= widen(pair & 15);
+  }
+  if (first < end) *to |= widen(row[first >> 1] >> 4);
+}
+
+template <int kStride>
+void OrGlyph8Bit(const uint8_t* row, int first, int end, uint8_t* to) {
+  for (int x = first; x < end; ++x) *to++ |= row[x * kStride];
 }
 
 // Over another glyph the colours multiply.
-void CompositeGlyph32(const PlacedGlyph& glyph, uint8_t* mask, const Rect16& bounds) {
-  ForRows(glyph, mask, (bounds.right - bounds.left) * 4, (glyph.x - bounds.left) * 4, bounds,
-          [&](const uint8_t* source, uint8_t* to) {
-            for (int i = 0; i + 4 <= glyph.rowBytes; i += 4, source += 4, to += 4) {
-              if (source[0] == 0) continue;
-              if (to[0] == 0) {
-                std::memcpy(to, source, 4);
-                continue;
-              }
-              for (int c = 1; c < 4; ++c) to[c] = static_cast<uint8_t>(source[c] * to[c] / 255);
-            }
-          });
+void CompositeGlyph32(const uint8_t* row, int first, int end, uint8_t* to) {
+  for (const uint8_t* source = row + 4 * first; first < end; ++first, source += 4, to += 4) {
+    if (source[0] == 0) continue;
+    if (to[0] == 0) {
+      std::memcpy(to, source, 4);
+      continue;
+    }
+    for (int c = 1; c < 4; ++c) to[c] = static_cast<uint8_t>(source[c] * to[c] / 255);
+  }
 }
 
 }  // namespace
 
-void AddGlyph(GlyphKind kind, const PlacedGlyph& glyph, uint8_t* mask, const Rect16& bounds) {
-  if (glyph.rowBytes <= 0 || glyph.rows <= 0) return;
-  switch (kind) {
+Rect32 PlacedGlyph::Bounds() const {
+  const int width = kind == GlyphKind::Bits    ? rowBytes * 8
+                    : kind == GlyphKind::Gray4 ? rowBytes * 2
+                    : kind == GlyphKind::Gray8 ? rowBytes
+                                               : rowBytes / 4;
+  return {x, y, x + width, y + rows};
+}
+
+void AddGlyph(const PlacedGlyph& glyph, const PixelRows& mask) {
+  Rect32 part;
+  if (!IntersectRect(glyph.Bounds(), RectCast<int32_t>(mask.bounds), part)) return;
+  const int first = part.left - glyph.x, end = part.right - glyph.x;
+  const int at = part.left - mask.bounds.left, bits = mask.format.bitsPerPixel;
+  const auto forRows = [&](auto add) {
+    const uint8_t* row = glyph.bitmap + (part.top - glyph.y) * glyph.rowBytes;
+    uint8_t* to = mask.Row(part.top) + at * (bits / 8);
+    const size_t maskRowBytes = mask.rowBytes, rowBytes = static_cast<size_t>(glyph.rowBytes);
+    for (int y = part.top; y < part.bottom; ++y, row += rowBytes, to += maskRowBytes)
+      add(row, first, end, to);
+  };
+  if (bits == 1)
+    return forRows([at](const uint8_t* row, int from, int to, uint8_t* bytes) {
+      OrGlyphBits(row, from, to, bytes, at);
+    });
+  if (bits == 32) return forRows(CompositeGlyph32);
+  switch (glyph.kind) {
     case GlyphKind::Bits:
-      return OrGlyphBits(glyph, mask, bounds);
-    case GlyphKind::NibbleBits:
-      return OrGlyphBytes<4>(glyph, mask, bounds,
-                             [](int byte, int p) { return byte & 0x80 >> p ? 255 : 0; });
+      return forRows(OrGlyph1Bit);
     case GlyphKind::Gray4:
-      return OrGlyphBytes<2>(glyph, mask, bounds,
-                             [](int byte, int p) { return (p ? byte & 15 : byte >> 4) * 17; });
+      return forRows(OrGlyph4Bit);
     case GlyphKind::Gray8:
-      return OrGlyphBytes<1>(glyph, mask, bounds, [](int byte, int) { return byte; });
+      return forRows(OrGlyph8Bit<1>);
     case GlyphKind::Color32:
-      return CompositeGlyph32(glyph, mask, bounds);
+      return forRows(OrGlyph8Bit<4>);
   }
 }
 

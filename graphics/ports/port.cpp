@@ -5,6 +5,7 @@
 #include <cstring>
 #include <numbers>
 
+#include "image_paint_server.h"
 #include "zev_client.h"
 
 namespace olm {
@@ -108,12 +109,70 @@ void BasePort::Rotate(float degrees) {
   Concat({cosine, sine, -sine, cosine, 0, 0});
 }
 
-// Images and text are painted by servers that this library doesn't have yet.
-void BasePort::Image(Ref<ImageObj>, const FloatMatrix&, uint32_t) {
-  throw HVNException("images can't be painted yet");
+namespace {
+
+// The same samples, decoded the other way round.
+Ref<ImageObj> Inverted(const ImageObj& image) {
+  const std::span<const float> given = image.Decode();
+  Vector<float> decode(2 * static_cast<size_t>(image.GetColorSpace()->NumComponents()));
+  for (size_t i = 0; i < decode.size(); ++i) {
+    const float value = given.empty() ? static_cast<float>(i % 2) : given[i];
+    const bool isAlpha = i < 2 && image.GetColorSpace()->HasAlpha();
+    decode[i] = isAlpha ? value : 1 - value;
+  }
+  return image.WithDecode(decode);
 }
-void BasePort::ShowFloat(const OLMFloatTextRun*, const FloatMatrix&, uint32_t) {
-  throw HVNException("text can't be shown yet");
+
+}  // namespace
+
+void BasePort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t flags) {
+  constexpr uint32_t kMasks = OLMImageStencil | OLMImageMask;
+  if (flags & OLMImageStencil) image = Inverted(*image);
+  const RectF bounds = RectCast<float>(image->Bounds());
+  Ref<PaintServer> paint = NewImageServer(std::move(image), matrix, flags & ~kMasks);
+
+  const SavedState saved(*this);
+  if (flags & kMasks)
+    SetAlphaServer(std::move(paint), {}, flags & OLMImageAlphaIsShape);
+  else
+    SetColorServer(std::move(paint), {}, flags & OLMImageAlphaIsShape);
+  NewPath();
+  const FloatPoint start = matrix.TransformPoint({bounds.left, bounds.top});
+  MoveTo(start.x, start.y);
+  for (const FloatPoint corner : {FloatPoint{bounds.left, bounds.bottom},
+                                  {bounds.right, bounds.bottom},
+                                  {bounds.right, bounds.top}}) {
+    const FloatPoint to = matrix.TransformPoint(corner);
+    LineTo(to.x, to.y);
+  }
+  ClosePath();
+  Fill();
+}
+
+void BasePort::ShowFloat(const OLMFloatTextRun* runs, const FloatMatrix& matrix, uint32_t mode) {
+  Vector<OLMTextRun> fixedRuns;
+  Vector<Vector<OLMFixed>> designVectors;
+  for (const OLMFloatTextRun* run = runs; run; run = run->next) {
+    Vector<OLMFixed>& design = designVectors.emplace_back();
+    for (int i = 0; run->designVector && i < run->designCount; ++i)
+      design.push_back(FloatToFixed(run->designVector[i]));
+    const OLMMatrix& m = run->matrix;
+    fixedRuns.push_back({.next = nullptr,
+                         .font = run->font,
+                         .encoding = run->encoding,
+                         .server = run->server,
+                         .data = run->data,
+                         .dataLength = run->dataLength,
+                         .matrix = {FloatToFixed(m.a), FloatToFixed(m.b), FloatToFixed(m.c),
+                                    FloatToFixed(m.d), 0, 0},
+                         .designVector = design.empty() ? nullptr : design.data(),
+                         .designCount = static_cast<int32_t>(design.size()),
+                         .flags = run->flags,
+                         .originX = FloatToFixed(run->originX),
+                         .originY = FloatToFixed(run->originY)});
+  }
+  for (size_t i = 1; i < fixedRuns.size(); ++i) fixedRuns[i - 1].next = &fixedRuns[i];
+  if (!fixedRuns.empty()) Show(fixedRuns.data(), matrix, mode);
 }
 
 }  // namespace olm

@@ -114,7 +114,8 @@ class RasterPass {
 
  private:
   // ---- Set-up ----
-  bool Prepare(const IRasterPaint& paint, const FloatMatrix& matrix, bool asAlpha);
+  bool Prepare(const IRasterPaint& paint, const FloatMatrix& matrix, const FloatMatrix& current,
+               bool asAlpha);
   void FillContext();
   void DropCoveringRuns();
   bool ChooseConverter();
@@ -171,10 +172,11 @@ class RasterPass {
 
 // ---- Set-up ----
 
-bool RasterPass::Prepare(const IRasterPaint& paint, const FloatMatrix& matrix, bool asAlpha) {
+bool RasterPass::Prepare(const IRasterPaint& paint, const FloatMatrix& matrix,
+                         const FloatMatrix& current, bool asAlpha) {
   // Runs and constant colours have nothing to finish.
   if (!paint.Server()->GetRun() && !paint.Constant()) prepared_.push_back(paint.Server());
-  paint.Server()->Prepare(band_, matrix, port_.currentMatrix, context_, asAlpha);
+  paint.Server()->Prepare(band_, matrix, current, context_, asAlpha);
   return !band_.IsEmpty();
 }
 
@@ -192,15 +194,17 @@ void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
   FillContext();
   for (const IRasterPaint* run : {&further, &clip, &shape}) {
     if (!*run) continue;
-    if (!Prepare(*run, {}, false)) return;
+    if (!Prepare(*run, {}, {}, false)) return;
     runs_[runCount_++] = run;
   }
   for (const MaskPaint* mask = state_.masks.get(); mask; mask = mask->next.get())
-    if (!Prepare(mask->paint, {}, false)) return;
+    if (!Prepare(mask->paint, {}, {}, true)) return;
   // From here on it is about the colour.
   const bool hasSoftEdges = std::exchange(context_.usesTransparency, false);
-  if (state_.softMask && !Prepare(state_.softMask, state_.softMaskMatrix, true)) return;
-  if (!Prepare(state_.color, state_.colorMatrix, false)) return;
+  if (state_.softMask &&
+      !Prepare(state_.softMask, state_.softMaskMatrix, port_.currentMatrix, true))
+    return;
+  if (!Prepare(state_.color, state_.colorMatrix, port_.currentMatrix, false)) return;
   if (!constant_ && !ChooseConverter()) return;
   if (!ChooseRules(context_.usesTransparency || alpha_ < 255)) return;
   DropCoveringRuns();

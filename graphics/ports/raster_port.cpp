@@ -60,9 +60,7 @@ RasterPort::~RasterPort() {
 }
 
 void RasterPort::AddDevice(Ref<RasDev> device) {
-  const Rect16& rect = device->Bounds();
-  bounds_ = {std::min(bounds_.left, rect.left), std::min(bounds_.top, rect.top),
-             std::max(bounds_.right, rect.right), std::max(bounds_.bottom, rect.bottom)};
+  bounds_ = UnionRect(bounds_, device->Bounds());
   device->owner = this;
   devices_.push_back({std::move(device), groupDepth_});
 }
@@ -269,7 +267,7 @@ bool RasterPort::VisibleArea(Rect16& area) const {
 void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
   RasterGState& state = State();
   if (state.colorServer->Kind() == PaintKind::CompositeOfPaints)
-    return PaintMembers([&](bool) { Paint(run, rule, stroke); });
+    return PaintMembers([&] { Paint(run, rule, stroke); });
 
   const PathConsumer consumer(state);
   const RasterDrawScope scope(*this, groupDepth_);
@@ -289,14 +287,14 @@ void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
 }
 
 // The first member knocks out as any colour does; the others add their inks to it.
-void RasterPort::PaintMembers(const std::function<void(bool)>& paint) {
+void RasterPort::PaintMembers(const std::function<void()>& paint) {
   const Ref<PaintServer> composite = State().colorServer;
   bool isFirst = true;
   for (const Ref<PaintServer>& member : composite->Members()) {
     const SavedState saved(*this);
-    if (!isFirst) SetOverPrint(true);
+    if (!std::exchange(isFirst, false)) SetOverPrint(true);
     SetColorServer(member, {}, false);
-    paint(std::exchange(isFirst, false));
+    paint();
   }
 }
 
@@ -304,7 +302,8 @@ void RasterPort::PaintShape(const Run& run) {
   Rect16 area;
   if (!VisibleArea(area) || !IntersectRect(run.bounds, area, area)) return;
   if (!IsSimplePatternPaint()) return PaintPatternInGroup(run, area);
-  const PaintState paint = State().GetPaintState();
+  PaintState paint = State().GetPaintState();
+  if (TryVirtualImagePaints(paint, run, area)) return;
   const CursorGuard cursor(*this, groupDepth_, area);
   PaintRun(run, area, paint);
 }

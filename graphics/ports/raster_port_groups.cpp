@@ -52,6 +52,7 @@ void RasterPort::EndGroup(bool alphaIsShape) {
   Rect16 visible;
   if (!VisibleArea(visible)) return;
   PaintState paint = State().GetPaintState();
+  if (!FetchVirtualSoftMask(paint, visible)) return;
   paint.colorAlphaIsShape = alphaIsShape;
   const bool isLinear =
       linearization.IsValid() && paint.blendMode == 0 && !(paint.options & kNoGammaForTransparency);

@@ -1,5 +1,6 @@
 #include "device_context.h"
 
+#include "image_description.h"
 #include "screen_palette.h"
 
 namespace olm {
@@ -74,17 +75,7 @@ DCImageRecord DescribeDC(SurfaceContext* context, SurfaceBitmap* bitmap) {
 Ref<ImageObj> MakeImageFromDC(SurfaceContext* context, SurfaceBitmap* bitmap) {
   const DCImageRecord record = DescribeDC(context, bitmap);
   const std::unique_ptr<void, void (*)(void*)> palette(record.palette, Free);
-  const auto family = static_cast<ColorFamily>(record.format & OLMDescribedFamily);
-  Ref<ColorSpace> space = ColorSpace::NewBase(family, false, true);
-  if (palette)
-    space = ColorSpace::NewIndexed(space, static_cast<const std::byte*>(palette.get()),
-                                   static_cast<int>(record.paletteEntries), kEntryBytes, 0);
-  const ImageLayout layout{.bounds = {0, 0, record.bounds.x1, record.bounds.y1},
-                           .bitsPerPixel = record.bitsPerPixel,
-                           .rowBytes = OLMByteWidthWithoutPixels,
-                           .encoding = static_cast<uint16_t>(record.format & OLMDescribedEncoding),
-                           .decode = {record.decode, record.decode ? 2u : 0u}};
-  return New<ImageObj>(std::move(space), layout, zev::TZEVSharedBuffer());
+  return NewOLMImageFromDesc(record, nullptr);
 }
 
 }  // namespace olm

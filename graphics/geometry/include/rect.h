@@ -33,6 +33,13 @@ bool IntersectRect(const Rect<T>& a, const Rect<T>& b, Rect<T>& common) {
   return false;
 }
 
+// Of two that aren't empty.
+template <typename T>
+Rect<T> UnionRect(const Rect<T>& a, const Rect<T>& b) {
+  return {std::min(a.left, b.left), std::min(a.top, b.top), std::max(a.right, b.right),
+          std::max(a.bottom, b.bottom)};
+}
+
 template <typename T>
 bool Contains(const Rect<T>& outer, const Rect<T>& inner) {
   return outer.left <= inner.left && outer.top <= inner.top && outer.right >= inner.right &&

@@ -15,6 +15,8 @@ namespace olm {
 // What the constructors of all kinds of images share. Arrays have an entry for each component, the
 // alpha included, and are copied; an empty one means none.
 struct ImageLayout {
+  static constexpr uint32_t kNoBufferNeeded = 0x80000000;  // a flag in `rowBytes`
+
   Rect32 bounds;
   int bitsPerPixel = 8;
   uint32_t rowBytes = 0;               // 0: rows of whole 32-bit words

@@ -189,8 +189,8 @@ class IRasterPaint {
   // Paints the pixels of a finished transparency group. Each starts with its alpha; before that
   // comes its shape, if the group kept one.
   static IRasterPaint OfGroup(Ref<ImageObj> image, bool keepsShape);
-  // Paints an image's own pixels where they lie. They are the device's, in linear light if the port
-  // blends so.
+  // Paints an image's own pixels where they lie. They were made for the device, in linear light if
+  // the port blends so, and are converted only for one of another family.
   static IRasterPaint OfDevice(Ref<ImageObj> image);
 
   explicit operator bool() const { return server_.get(); }

@@ -3,27 +3,29 @@
 
 #include <cstdint>
 
-#include "rect.h"
+#include "pixel_format.h"
 
 namespace olm {
 
 // How the font server hands out a glyph.
-enum class GlyphKind : int32_t {
-  Bits = 0,        // a bit for every pixel
-  NibbleBits = 1,  // four bits in the high half of each byte
-  Gray4 = 2,       // two coverages of 4 bits in a byte
-  Gray8 = 3,
-  Color32 = 7,  // coverage and three components
+enum class GlyphKind : uint8_t {
+  Bits,     // a bit for every pixel
+  Gray4,    // two coverages of 4 bits in a byte
+  Gray8,    // a byte of coverage
+  Color32,  // coverage and three components
 };
 
 struct PlacedGlyph {
+  GlyphKind kind;
   int16_t x, y;  // on the device
   int16_t rowBytes, rows;
   const uint8_t* bitmap;  // rows without padding
+
+  Rect32 Bounds() const;
 };
 
-// The mask has a byte for every pixel of `bounds`, four for Color32 glyphs, and a bit for Bits;
-// rows follow one another. The glyph must lie within the bounds. Other kinds are passed over.
-void AddGlyph(GlyphKind kind, const PlacedGlyph& glyph, uint8_t* mask, const Rect16& bounds);
+// A mask of 8 bits a pixel takes the coverage of any glyph, one of 1 bit only Bits, one of 32 bits
+// only Color32. What lies outside the mask is left out.
+void AddGlyph(const PlacedGlyph& glyph, const PixelRows& mask);
 
 }  // namespace olm

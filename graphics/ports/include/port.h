@@ -15,11 +15,8 @@
 #include "image.h"
 #include "linearization_table.h"
 #include "olm_object.h"
+#include "olm_text.h"
 #include "paint_server.h"
-
-struct OLMTextRun;
-struct OLMFloatTextRun;
-struct OLMHintedPoint;
 
 namespace olm {
 
@@ -138,6 +135,19 @@ class SavedState {
   BasePort& port_;
 };
 
+// Scope guard that gives a port its options back.
+class KeptOptions {
+ public:
+  explicit KeptOptions(BasePort& port)
+      : port_(port), options_(port.PortOptions(OLMOptionsRead, 0)) {}
+  KeptOptions(const KeptOptions&) = delete;
+  ~KeptOptions() { port_.PortOptions(OLMOptionsSet, options_); }
+
+ private:
+  BasePort& port_;
+  uint32_t options_;
+};
+
 // A port with a stack of graphics states. Its fills discard the path.
 class GStatePort : public BasePort {
  public:
@@ -216,8 +226,22 @@ class GStatePort : public BasePort {
   };
   const Levels& Floor() const { return floor_; }
 
+  struct TextOutlines {
+    FloatMatrix textMatrix;
+    uint32_t mode;          // OLMShow...; a clip takes all glyphs at once, a fill one by one
+    uint32_t options;       // OLMGlyphs..., for outlines in device space
+    bool paints;            // else the outlines are left in the path
+    bool triesDeviceSpace;  // lets the servers fit the outlines to the device
+    Rect16 cull;            // runs outside it are passed over
+  };
+  // Starts at `origin`, in the text's space, and leaves it where the servers do. False when a run
+  // had no exact outlines.
+  bool DrawTextOutlines(const OLMTextRun* runs, const TextOutlines& how, OLMFixedPoint& origin);
+
  private:
   friend class SealedState;
+
+  void StrokeGlyphs(const OLMTextRun& run, uint32_t mode);
 
   // For ports whose groups are more than a state.
   virtual int OpenGroups() const { return 0; }

@@ -8,6 +8,8 @@
 
 namespace olm {
 
+class GlyphMaps;
+
 enum class HitResult : int32_t { Outside, Whole, Part };      // what of a run lies in a rectangle
 enum class ClipResult : int32_t { Partly, Inside, Outside };  // where a rectangle lies in the clip
 
@@ -35,6 +37,8 @@ class RasterPort : public GStatePort {
   void Clip() override;
   void EOClip() override;
   void StrokePathClip() override;
+  void Show(const OLMTextRun* runs, const FloatMatrix& matrix, uint32_t flags) override;
+  void TextClip(const OLMTextRun* runs, const FloatMatrix& matrix, uint32_t flags) override;
   void StartTransparencyGroup(const RectF& bounds, Ref<ColorSpace> space, uint32_t flags) override;
   void EndTransparencyGroup() override;  // nothing without an open group
 
@@ -59,6 +63,7 @@ class RasterPort : public GStatePort {
   // ---- Hit tests, of device rectangles ----
   HitResult InFill(const Rect16& rect, FillRule rule);
   HitResult InStroke(const Rect16& rect);
+  HitResult InShow(const Rect16& rect, const OLMTextRun* runs, uint32_t flags);
   HitResult InCache(const Rect16& rect, const Run& run);
   ClipResult ClipClass(const RectF& userRect);
   ClipResult ClipClassDev(const Rect16& rect);
@@ -135,8 +140,8 @@ class RasterPort : public GStatePort {
   // ---- Painting: raster_port.cpp ----
   HitResult HitPath(const Rect16& rect, FillRule rule, bool stroke);
   void Paint(const Run* run, FillRule rule, bool stroke);
-  // Calls paint(first) with each member of a CompositeOfPaints as the colour, in a saved state.
-  void PaintMembers(const std::function<void(bool)>& paint);
+  // Calls paint with each member of a CompositeOfPaints as the colour, in a saved state.
+  void PaintMembers(const std::function<void()>& paint);
   // The one road by which paths, runs and text are painted, inside a scope.
   void PaintShape(const Run& run);
   bool IsSimplePatternPaint() const;
@@ -145,6 +150,22 @@ class RasterPort : public GStatePort {
   void PaintOnDevice(RasDev& device, const IRasterPaint& shape, const PaintState& paint);
   static bool CanStrokeInPieces(const RasterGState& state);
   void StrokeInPieces(RasterGState& state, const Rect16& area);
+
+  // ---- raster_port_text.cpp ----
+  struct Text;
+  bool FindStart(Text& text) const;
+  void PaintText(Text& text);
+  void ClipToText(Text& text);
+  bool CollectGlyphs(Text& text, uint32_t options, GlyphMaps& glyphs);  // false: use outlines
+  void PaintGlyphs(const GlyphMaps& glyphs);
+  void DrawOutlines(Text& text, uint32_t mode, bool paints);
+
+  // ---- raster_port_virtual_images.cpp ----
+  // These put pixels in the place of the virtual images in `paint`. The first two answer true when
+  // nothing is left to paint, the last answers false then.
+  bool TryVirtualImagePaints(PaintState& paint, const Run& run, const Rect16& area);
+  bool PaintVirtualImage(PaintState& paint, const Run& run, const Rect16& area);
+  bool FetchVirtualSoftMask(PaintState& paint, const Rect16& area);
 
   // ---- raster_port_groups.cpp ----
   class GroupGuard;

@@ -1,0 +1,231 @@
+// One template holds the loops. What differs between layouts is a `Fetch`: it has the size of the
+// pixels that it makes, and makes the one at column x of a row.
+
+#include "image_reader.h"
+
+#include <algorithm>
+#include <cstring>
+
+namespace olm {
+namespace {
+
+template <typename Fetch>
+class ReaderOf final : public ImageReader {
+ public:
+  ReaderOf(const SampleGrid& grid, const PixelLayout& layout, Fetch fetch, bool isVerbatim,
+           Vector<uint8_t> table)
+      : ImageReader(grid, layout, isVerbatim), fetch_(fetch), table_(std::move(table)) {}
+
+  void ReadRow(int y, int x, int count, uint8_t* to) const override {
+    const Fetch fetch = fetch_;
+    const uint8_t* row = Grid().Row(y);
+    if (IsVerbatim()) {
+      std::memcpy(to, row + x * fetch.bytes, static_cast<size_t>(count * fetch.bytes));
+      return;
+    }
+    for (int i = 0; i < count; ++i, to += fetch.bytes) fetch(row, x + i, to);
+  }
+
+  void ReadColumns(int y, const int32_t* columns, int count, uint8_t* to) const override {
+    const Fetch fetch = fetch_;
+    const uint8_t* row = Grid().Row(y);
+#pragma GCC unroll 8
+    for (int i = 0; i < count; ++i, to += fetch.bytes) fetch(row, columns[i], to);
+  }
+
+  void ReadPoints(const int32_t* columns, const int32_t* rows, int count, uint8_t* to,
+                  int stride) const override {
+    const Fetch fetch = fetch_;
+    const SampleGrid grid = Grid();
+#pragma GCC unroll 4
+    for (int i = 0; i < count; ++i, to += stride) fetch(grid.Row(rows[i]), columns[i], to);
+  }
+
+ private:
+  Fetch fetch_;
+  Vector<uint8_t> table_;  // what the fetch looks into, if anything
+};
+
+template <typename Fetch>
+std::unique_ptr<ImageReader> NewReader(const SampleGrid& grid, const PixelLayout& layout,
+                                       Fetch fetch, bool isVerbatim = false,
+                                       Vector<uint8_t> table = {}) {
+  return std::make_unique<ReaderOf<Fetch>>(grid, layout, fetch, isVerbatim, std::move(table));
+}
+
+// The `index`th number of 1, 2, 4 or 8 bits, from the highest bits of the first byte on.
+unsigned SampleAt(const uint8_t* row, int index, int bits) {
+  const int bit = index * bits;
+  return row[bit >> 3] >> (8 - bits - (bit & 7)) & ((1u << bits) - 1);
+}
+
+uint8_t Widen(unsigned value, int bits) {
+  if (bits == 5 || bits == 6)
+    return static_cast<uint8_t>(value << (8 - bits) | value >> (2 * bits - 8));
+  return static_cast<uint8_t>(value * (255 / ((1u << bits) - 1)));
+}
+
+// ---- Fetches ----
+
+template <int kBytes>
+struct Stored {
+  static constexpr int bytes = kBytes;
+  void operator()(const uint8_t* row, ptrdiff_t x, uint8_t* to) const {
+    std::memcpy(to, row + x * kBytes, kBytes);
+  }
+};
+
+// Pixels of any size, whose bytes may be reversed and then rotated by one.
+struct Reordered {
+  int bytes;
+  bool reversed, alphaLast;
+  void operator()(const uint8_t* row, ptrdiff_t x, uint8_t* to) const {
+    const uint8_t* pixel = row + x * bytes;
+    if (reversed)
+      std::reverse_copy(pixel, pixel + bytes, to);
+    else
+      std::copy_n(pixel, bytes, to);
+    if (alphaLast) std::rotate(to, to + bytes - 1, to + bytes);
+  }
+};
+
+// Components of 1, 2 or 4 bits.
+struct Packed {
+  int bytes, bits;
+  unsigned factor;
+  void operator()(const uint8_t* row, int x, uint8_t* to) const {
+    for (int c = 0; c < bytes; ++c)
+      to[c] = static_cast<uint8_t>(SampleAt(row, x * bytes + c, bits) * factor);
+  }
+};
+
+template <int kGreenBits>
+struct HighColor {
+  static constexpr int bytes = 3;
+  bool lowByteFirst;
+  void operator()(const uint8_t* row, ptrdiff_t x, uint8_t* to) const {
+    const unsigned word = row[2 * x + lowByteFirst] << 8 | row[2 * x + !lowByteFirst];
+    to[0] = Widen(word >> (5 + kGreenBits) & 31, 5);
+    to[1] = Widen(word >> 5 & ((1 << kGreenBits) - 1), kGreenBits);
+    to[2] = Widen(word & 31, 5);
+  }
+};
+
+template <int kBytes, int kBits>
+struct LookedUp {
+  static constexpr int bytes = kBytes;
+  const uint8_t* table;
+  void operator()(const uint8_t* row, int x, uint8_t* to) const {
+    std::memcpy(to, table + (kBits == 8 ? row[x] : SampleAt(row, x, kBits)) * kBytes, kBytes);
+  }
+};
+
+// ---- Choosing ----
+
+template <int kBytes>
+std::unique_ptr<ImageReader> NewLookUpReader(const SampleGrid& grid, int bits, Palette palette) {
+  const auto make = [&]<int kBits>() {
+    const LookedUp<kBytes, kBits> fetch{palette.entries.data()};
+    return NewReader(grid, palette.layout, fetch, false, std::move(palette.entries));
+  };
+  switch (bits) {
+    case 1:
+      return make.template operator()<1>();
+    case 2:
+      return make.template operator()<2>();
+    case 4:
+      return make.template operator()<4>();
+    case 8:
+      return make.template operator()<8>();
+  }
+  throw OLMInternalException();
+}
+
+SampleGrid GridOf(const ImageObj& image) {
+  const Rect32& bounds = image.Bounds();
+  return {reinterpret_cast<const uint8_t*>(image.Pixels()), image.RowBytes(),
+          bounds.right - bounds.left, bounds.bottom - bounds.top};
+}
+
+// The alpha, if any, then the components.
+PixelLayout InOrder(const ColorSpace& space) {
+  PixelLayout layout{.bytes = space.NumComponents()};
+  for (int c = 0; c < kMaxComponents; ++c)
+    layout.component[c] = static_cast<int8_t>(c + space.HasAlpha());
+  if (space.HasAlpha()) layout.alpha = 0;
+  return layout;
+}
+
+bool IsTristimulus(const ColorSpace& space) {
+  return !space.HasAlpha() &&
+         (space.GetFamily() == ColorFamily::RGB || space.GetFamily() == ColorFamily::Lab);
+}
+
+}  // namespace
+
+std::unique_ptr<ImageReader> NewVerbatimReader(const SampleGrid& grid, const PixelLayout& layout) {
+  switch (layout.bytes) {
+    case 1:
+      return NewReader(grid, layout, Stored<1>(), true);
+    case 2:
+      return NewReader(grid, layout, Stored<2>(), true);
+    case 3:
+      return NewReader(grid, layout, Stored<3>(), true);
+    case 4:
+      return NewReader(grid, layout, Stored<4>(), true);
+    default:
+      return NewReader(grid, layout, Reordered{layout.bytes, false, false}, true);
+  }
+}
+
+std::unique_ptr<ImageReader> SelectImageReaders(const ImageObj& image) {
+  const ColorSpace& space = *image.GetColorSpace();
+  const SampleGrid grid = GridOf(image);
+  const int components = space.NumComponents(), bits = image.BitsPerPixel();
+  const bool reversed = image.Encoding() & kReversed, alphaLast = image.Encoding() & kAlphaLast;
+
+  if (bits == 8 * components || (bits == 32 && IsTristimulus(space))) {
+    if (space.NumColorComponents() <= kMaxComponents)
+      return NewVerbatimReader(grid, PixelLayout::Of(image.Rows().format));
+    return NewReader(grid, InOrder(space),
+                     Reordered{components, reversed, alphaLast && space.HasAlpha()});
+  }
+  if (bits == 16 && IsTristimulus(space)) {
+    return image.Encoding() & k565 ? NewReader(grid, InOrder(space), HighColor<6>{reversed})
+                                   : NewReader(grid, InOrder(space), HighColor<5>{reversed});
+  }
+  const int sampleBits = bits / components;
+  const bool isPacked = bits % components == 0 && (sampleBits <= 2 || sampleBits == 4);
+  const bool needsOrder = space.GetFamily() == ColorFamily::DeviceN && (reversed || alphaLast);
+  if (!isPacked || space.HasAlpha() || needsOrder) throw OLMInternalException();
+  if (components > 1)
+    return NewReader(grid, InOrder(space), Packed{components, sampleBits, Widen(1, sampleBits)});
+  Palette grays{InOrder(space), {}};
+  for (unsigned value = 0; value < 1u << bits; ++value) grays.entries.push_back(Widen(value, bits));
+  return NewLookUpReader<1>(grid, bits, std::move(grays));
+}
+
+std::unique_ptr<ImageReader> SelectIndexedImageReaders(const ImageObj& image, Palette palette) {
+  const SampleGrid grid = GridOf(image);
+  const int bits = image.BitsPerPixel();
+  switch (palette.layout.bytes) {
+    case 1:
+      return NewLookUpReader<1>(grid, bits, std::move(palette));
+    case 2:
+      return NewLookUpReader<2>(grid, bits, std::move(palette));
+    case 4:
+      return NewLookUpReader<4>(grid, bits, std::move(palette));
+    case 8:
+      return NewLookUpReader<8>(grid, bits, std::move(palette));
+  }
+  throw OLMInternalException();
+}
+
+uint8_t WidenSample(const ImageObj& image, int c, unsigned value) {
+  const ColorSpace& space = *image.GetColorSpace();
+  int bits = std::min(image.BitsPerPixel() / space.NumComponents(), 8);
+  if (bits == 5 && c == 1 && image.Encoding() & k565) bits = 6;
+  return Widen(std::min(value, (1u << bits) - 1), bits);
+}
+
+}  // namespace olm

@@ -1,0 +1,16 @@
+// A smaller copy of an image by a box filter: each of its samples is the mean, rounded down, of
+// those that fall into it.
+#pragma once
+
+#include "image_reader.h"
+
+namespace olm {
+
+// The `part` of a copy of `width` by `height` pixels, no more than the source has. Its pixels have
+// the reader's layout, its rows no padding.
+Vector<uint8_t> ReduceImage(const ImageReader& source, int width, int height, const Rect32& part);
+
+// The whole copy of a source of one bit a pixel, a byte a pixel.
+Vector<uint8_t> ReduceBitmap(const SampleGrid& source, int width, int height);
+
+}  // namespace olm

@@ -1,0 +1,246 @@
+// Positions are computed for a stretch of pixels at once and held within the image, so no reader is
+// ever sent outside it.
+//
+// In an upright image every row has the same columns: they are found once. A row that comes out as
+// the one before is used again, and interpolation keeps the two image rows that it mixes.
+
+#include "image_sampler.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "wide_vectors.h"
+
+namespace olm {
+namespace {
+
+constexpr int kFractionBits = 15;
+constexpr int kWeightBits = 11, kWeightOne = 1 << kWeightBits;
+constexpr int kStretch = 256;
+
+// The position at column x of a row, in fixed point and held within the image.
+class Positions {
+ public:
+  Positions(const SampleAxis& axis, int y)
+      : start_((axis.RowStart(y) - (axis.interpolates ? 0.5 : 0)) * kOne),
+        step_(axis.perColumn * kOne),
+        limit_(axis.interpolates ? (axis.size - 1) * kOne : axis.size * kOne - 1),
+        windowStart_(axis.windowStart * kOne),
+        gain_(axis.interpolates ? axis.sharpness * kWeightOne / kOne : 0) {}
+
+  int32_t At(int x) const {
+    const double position = start_ + x * step_;
+    const double atLeast = position > 0 ? position : 0;  // also for NaN
+    return static_cast<int32_t>(atLeast < limit_ ? atLeast : limit_);
+  }
+  // Of the sample after the one at a position.
+  int32_t Weight(int32_t position) const {
+    const float weight = (static_cast<float>(position & (kOne - 1)) - windowStart_) * gain_;
+    const float atLeast = weight > 0 ? weight : 0;
+    return static_cast<int32_t>(atLeast < kWeightOne - 1 ? atLeast : kWeightOne - 1);
+  }
+
+ private:
+  static constexpr int kOne = 1 << kFractionBits;
+  double start_, step_, limit_;
+  float windowStart_, gain_;
+};
+
+OLM_WIDE_VECTORS void LocateNearest(const SampleAxis& axis, int y, int x, int count,
+                                    int32_t* __restrict samples) {
+  const Positions positions(axis, y);
+  for (int i = 0; i < count; ++i) samples[i] = positions.At(x + i) >> kFractionBits;
+}
+
+OLM_WIDE_VECTORS void LocateBetween(const SampleAxis& axis, int y, int x, int count,
+                                    int32_t* __restrict before, int32_t* __restrict after,
+                                    int32_t* __restrict weights) {
+  const Positions positions(axis, y);
+  const int last = axis.size - 1;
+  for (int i = 0; i < count; ++i) {
+    const int32_t position = positions.At(x + i);
+    before[i] = position >> kFractionBits;
+    after[i] = std::min(before[i] + 1, last);
+    weights[i] = positions.Weight(position);
+  }
+}
+
+// ---- Bilinear arithmetic: along x first, rounded once at the end ----
+
+int32_t MixAcross(int32_t left, int32_t right, int32_t weight) {
+  return (left << kWeightBits) + (right - left) * weight;
+}
+uint32_t MixDown(int32_t top, int32_t bottom, int32_t weight) {
+  return static_cast<uint32_t>(MixAcross(top, bottom, weight) + (1 << (2 * kWeightBits - 1))) >>
+         2 * kWeightBits;
+}
+
+OLM_WIDE_VECTORS void MixRowAcross(const uint8_t* left, const uint8_t* right,
+                                   const int16_t* weights, int bytes, int32_t* __restrict to) {
+  for (int i = 0; i < bytes; ++i) to[i] = MixAcross(left[i], right[i], weights[i]);
+}
+
+OLM_WIDE_VECTORS void MixRowsDown(const int32_t* top, const int32_t* bottom, int32_t weight,
+                                  int bytes, uint8_t* __restrict to) {
+  for (int i = 0; i < bytes; ++i) to[i] = static_cast<uint8_t>(MixDown(top[i], bottom[i], weight));
+}
+
+// `neighbours`: a stretch of words each for the top left, top right, bottom left and bottom right.
+OLM_WIDE_VECTORS void MixNeighbours(const uint32_t* neighbours, const int32_t* across,
+                                    const int32_t* down, int count, uint32_t* __restrict to) {
+  for (int i = 0; i < count; ++i) {
+    uint32_t mixed = 0;
+    for (int shift = 0; shift < 32; shift += 8) {
+      const auto byte = [&](int corner) {
+        return static_cast<int32_t>(neighbours[corner * kStretch + i] >> shift & 255);
+      };
+      mixed |= MixDown(MixAcross(byte(0), byte(1), across[i]),
+                       MixAcross(byte(2), byte(3), across[i]), down[i])
+               << shift;
+    }
+    to[i] = mixed;
+  }
+}
+
+}  // namespace
+
+ImageSampler::ImageSampler(const ImageReader& reader, const SampleAxis& columns,
+                           const SampleAxis& rows, const Rect16& band, bool extends)
+    : reader_(reader),
+      columns_(columns),
+      rows_(rows),
+      band_(band),
+      extends_(extends || Interpolates()),
+      isUpright_(columns.perRow == 0 && rows.perColumn == 0),
+      isUnitStep_(isUpright_ && columns.perColumn == 1 && !Interpolates()),
+      bytes_(reader.Layout().bytes) {}
+
+bool ImageSampler::IsTranslation(int& dx, int& dy) const {
+  const auto holds = [&](int x, int y) { return columns_.Holds(x, y) && rows_.Holds(x, y); };
+  if (!isUnitStep_ || rows_.perRow != 1 || !holds(band_.left, band_.top) ||
+      !holds(band_.right - 1, band_.bottom - 1))
+    return false;
+  dx = static_cast<int>(columns_.At(band_.left, 0)) - band_.left;
+  dy = static_cast<int>(rows_.At(0, band_.top)) - band_.top;
+  return true;
+}
+
+const uint8_t* ImageSampler::Row(int y, int& x, int& count) {
+  if (!extends_) Trim(y, x, count);
+  if (count <= 0) return nullptr;
+  // With room for a last pixel that is stored as a whole word.
+  if (pixels_.empty()) pixels_.resize(static_cast<size_t>((band_.right - band_.left) * bytes_ + 4));
+  if (isUpright_) return UprightRow(y, x, count);
+  for (int i = 0; i < count; i += kStretch)
+    SlantedStretch(y, x + i, std::min(count - i, kStretch), pixels_.data() + i * bytes_);
+  return pixels_.data();
+}
+
+void ImageSampler::Trim(int y, int& x, int& count) const {
+  const auto holds = [&](int at) { return columns_.Holds(at, y) && rows_.Holds(at, y); };
+  while (count > 0 && !holds(x + count - 1)) --count;
+  while (count > 0 && !holds(x)) ++x, --count;
+}
+
+// ---- Upright images ----
+
+const uint8_t* ImageSampler::UprightRow(int y, int x, int count) {
+  const Positions down(rows_, y);
+  const int32_t position = down.At(0);
+  const int row = position >> kFractionBits, weight = down.Weight(position);
+  uint8_t* to = pixels_.data() + (x - band_.left) * bytes_;
+  if (held_.Has(row, weight, x, count)) return to;
+
+  if (isUnitStep_ && columns_.Holds(x, 0) && columns_.Holds(x + count - 1, 0)) {
+    const int first = std::min(static_cast<int>(columns_.At(x, 0)), columns_.size - count);
+    if (reader_.IsVerbatim()) return reader_.Grid().Row(row) + first * bytes_;
+    reader_.ReadRow(row, first, count, to);
+  } else if (LocateColumns(); !Interpolates()) {
+    reader_.ReadColumns(row, before_.data() + (x - band_.left), count, to);
+  } else {
+    const int next = weight ? std::min(row + 1, rows_.size - 1) : row;
+    const int32_t* top = WidenedRow(row, next, x, count);
+    MixRowsDown(top, WidenedRow(next, row, x, count), weight, count * bytes_, to);
+  }
+  held_ = {row, weight, x, x + count};
+  return to;
+}
+
+void ImageSampler::LocateColumns() {
+  if (!before_.empty()) return;
+  const int width = band_.right - band_.left;
+  const auto size = static_cast<size_t>(width);
+  before_.resize(size);
+  if (!Interpolates()) return LocateNearest(columns_, 0, band_.left, width, before_.data());
+  after_.resize(size);
+  Vector<int32_t> weights(size);
+  LocateBetween(columns_, 0, band_.left, width, before_.data(), after_.data(), weights.data());
+  weights_.resize(size * static_cast<size_t>(bytes_));
+  for (int i = 0; i < width; ++i)
+    std::fill_n(&weights_[i * bytes_], bytes_, static_cast<int16_t>(weights[i]));
+  neighbours_.resize(2 * weights_.size());
+  for (WideRow& wide : wide_) wide.samples.resize(weights_.size());
+}
+
+// From column x on. `otherRow` is needed too, and keeps its place.
+const int32_t* ImageSampler::WidenedRow(int row, int otherRow, int x, int count) {
+  const bool takesSecond =
+      wide_[1].held.row == row || (wide_[0].held.row != row && wide_[0].held.row == otherRow);
+  WideRow& wide = wide_[takesSecond];
+  const int first = x - band_.left;
+  int32_t* samples = wide.samples.data() + first * bytes_;
+  if (wide.held.Has(row, 0, x, count)) return samples;
+  uint8_t *left = neighbours_.data(), *right = left + weights_.size();
+  reader_.ReadColumns(row, before_.data() + first, count, left);
+  reader_.ReadColumns(row, after_.data() + first, count, right);
+  MixRowAcross(left, right, weights_.data() + first * bytes_, count * bytes_, samples);
+  wide.held = {row, 0, x, x + count};
+  return samples;
+}
+
+// ---- Rotated and skewed images ----
+
+void ImageSampler::SlantedStretch(int y, int x, int count, uint8_t* to) {
+  int32_t left[kStretch], top[kStretch];
+  if (!Interpolates()) {
+    LocateNearest(columns_, y, x, count, left);
+    LocateNearest(rows_, y, x, count, top);
+    return reader_.ReadPoints(left, top, count, to, bytes_);
+  }
+  int32_t right[kStretch], bottom[kStretch], across[kStretch], down[kStretch];
+  LocateBetween(columns_, y, x, count, left, right, across);
+  LocateBetween(rows_, y, x, count, top, bottom, down);
+  const auto readAll = [&](uint8_t* first, int stride) {
+    for (const int32_t* rows : {top, bottom})
+      for (const int32_t* columns : {left, right})
+        reader_.ReadPoints(columns, rows, count, std::exchange(first, first + kStretch * stride),
+                           stride);
+  };
+
+  if (bytes_ > 4) {
+    const int apart = kStretch * bytes_;
+    neighbours_.resize(static_cast<size_t>(4 * apart));
+    readAll(neighbours_.data(), bytes_);
+    for (int i = 0; i < count * bytes_; ++i) {
+      const uint8_t* n = neighbours_.data() + i;
+      const int32_t weight = across[i / bytes_];
+      to[i] = static_cast<uint8_t>(MixDown(MixAcross(n[0], n[apart], weight),
+                                           MixAcross(n[2 * apart], n[3 * apart], weight),
+                                           down[i / bytes_]));
+    }
+    return;
+  }
+  uint32_t neighbours[4 * kStretch], mixed[kStretch];
+  if (bytes_ < 4)
+    for (int corner = 0; corner < 4; ++corner)
+      std::fill_n(neighbours + corner * kStretch, count, 0);
+  readAll(reinterpret_cast<uint8_t*>(neighbours), 4);
+  MixNeighbours(neighbours, across, down, count, mixed);
+  if (bytes_ == 4)
+    std::memcpy(to, mixed, static_cast<size_t>(count) * 4);
+  else
+    for (int i = 0; i < count; ++i) std::memcpy(to + i * bytes_, &mixed[i], 4);
+}
+
+}  // namespace olm

@@ -1,0 +1,78 @@
+// Finds the pixels of an image that lie under a row of the device: the nearest to each pixel's
+// centre, or a bilinear mix of its neighbours.
+#pragma once
+
+#include <cstdint>
+
+#include "image_reader.h"
+
+namespace olm {
+
+// One coordinate in the image, as it depends on the place on the device.
+struct SampleAxis {
+  double origin = 0;  // of the centre of device pixel (0, 0)
+  double perColumn = 0, perRow = 0;
+  int size = 1;
+  bool interpolates = false;
+  // Of the way between two samples only a window mixes them: from `windowStart` on, `sharpness`
+  // times as steeply.
+  float windowStart = 0, sharpness = 1;
+
+  double RowStart(int y) const { return origin + y * perRow; }
+  double At(int x, int y) const { return RowStart(y) + x * perColumn; }
+  bool Holds(int x, int y) const { return At(x, y) >= 0 && At(x, y) < size; }
+};
+
+class ImageSampler {
+ public:
+  // Rows are asked for inside `band`. With `extends`, and when it interpolates, pixels beyond the
+  // image repeat its edge. The reader must outlive the sampler.
+  ImageSampler(const ImageReader& reader, const SampleAxis& columns, const SampleAxis& rows,
+               const Rect16& band, bool extends);
+
+  bool Interpolates() const { return columns_.interpolates || rows_.interpolates; }
+  // Whether device pixel (x, y) shows the image's pixel (x + dx, y + dy), all over the band.
+  bool IsTranslation(int& dx, int& dy) const;
+
+  // Pixels in the reader's layout, valid until the next call. Narrows the row to where the image
+  // is; the count becomes 0 when it is nowhere.
+  const uint8_t* Row(int y, int& x, int& count);
+
+ private:
+  // Columns of the band that a buffer holds, and for which row of the image and weight.
+  struct Held {
+    int row = -1, weight = 0, left = 0, right = 0;
+    bool Has(int wantedRow, int wantedWeight, int x, int count) const {
+      return row == wantedRow && weight == wantedWeight && left <= x && x + count <= right;
+    }
+  };
+  // A row of the image, interpolated along x, with 11 bits of fraction.
+  struct WideRow {
+    Held held;
+    Vector<int32_t> samples;
+  };
+
+  void Trim(int y, int& x, int& count) const;
+  const uint8_t* UprightRow(int y, int x, int count);
+  void LocateColumns();
+  const int32_t* WidenedRow(int row, int otherRow, int x, int count);
+  void SlantedStretch(int y, int x, int count, uint8_t* to);
+
+  const ImageReader& reader_;
+  SampleAxis columns_, rows_;
+  Rect16 band_;
+  bool extends_;
+  bool isUpright_;  // rows of the device lie along rows of the image
+  bool isUnitStep_;
+  int bytes_;
+
+  Vector<uint8_t> pixels_;  // a row of the band
+  Held held_;
+  Vector<uint8_t> neighbours_;
+  // Of upright images, for each column of the band: the samples to its left and right.
+  Vector<int32_t> before_, after_;
+  Vector<int16_t> weights_;  // of the right one, for each byte
+  WideRow wide_[2];
+};
+
+}  // namespace olm

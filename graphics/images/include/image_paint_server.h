@@ -1,0 +1,41 @@
+// An image as a paint: the colour of a fill, or a soft mask.
+#pragma once
+
+#include <cstdint>
+
+#include "image.h"
+#include "paint_server.h"
+
+namespace olm {
+
+class ImagePaintServer : public PaintServer {
+ public:
+  // `matrix` leads from the image's bounds to user space; `flags` are OLMImage... of olm.h.
+  ImagePaintServer(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t flags);
+
+  const Ref<ImageObj>& Image() const { return image_; }
+
+  bool HasAlpha() const override { return GetColorSpace()->HasAlpha(); }
+  bool HasIntermediateValues() const override;  // false for black and white that isn't smoothed
+  // Its Prepare throws OLMInternalException for an image without pixels, and for a layout that
+  // can't be read.
+  Ref<RasterPaintServer> MakeRasterServer() override;
+
+ private:
+  Ref<ImageObj> image_;
+};
+
+// What the EPS client of an image also is: it makes the paint that stands for the image.
+class EPSPaintSource {
+ public:
+  virtual Ref<PaintServer> NewPaint(Ref<ImageObj> image, const FloatMatrix& matrix,
+                                    uint32_t flags) = 0;
+
+ protected:
+  ~EPSPaintSource() = default;
+};
+
+// The paint of any image: an ImagePaintServer, or that of its EPS client.
+Ref<PaintServer> NewImageServer(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t flags);
+
+}  // namespace olm

@@ -1,0 +1,202 @@
+#include "raster_image_paint_server.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "device_palette.h"
+#include "image_reduction.h"
+#include "olm.h"
+#include "pixel_transfer.h"
+
+namespace olm {
+namespace {
+
+// Port options under which the pixels on an image's edge are painted although their centres lie
+// outside it.
+constexpr uint32_t kExtendingOptions =
+    OLMOptionAntiAliasPaths | OLMOptionExtendImages | OLMOptionInterpolateImages;
+
+// A centre that lies on the border of two samples belongs to the second, however it was rounded.
+constexpr double kTieBreak = 1e-7;
+
+// The way back from the device into an image's grid. False when the matrix flattens the image.
+bool Invert(const FloatMatrix& m, const Rect32& bounds, SampleAxis& columns, SampleAxis& rows) {
+  const double determinant = double{m.a} * m.d - double{m.b} * m.c;
+  const auto axis = [&](double perColumn, double perRow, int first, int end) {
+    perColumn /= determinant;
+    perRow /= determinant;
+    return SampleAxis{(0.5 - m.tx) * perColumn + (0.5 - m.ty) * perRow - first + kTieBreak,
+                      perColumn, perRow, end - first};
+  };
+  columns = axis(m.d, -m.c, bounds.left, bounds.right);
+  rows = axis(-m.b, m.a, bounds.top, bounds.bottom);
+  return std::isfinite(columns.origin) && std::isfinite(rows.origin);
+}
+
+// Makes an axis count the samples of a reduced copy.
+void Rescale(SampleAxis& axis, int size) {
+  const double factor = static_cast<double>(size) / axis.size;
+  axis = {axis.origin * factor, axis.perColumn * factor, axis.perRow * factor, size};
+}
+
+// The samples, at least one, that pixels of `band` can need.
+std::pair<int, int> Reach(const SampleAxis& axis, const Rect16& band) {
+  constexpr int kMargin = 2;
+  const auto [least, most] =
+      std::minmax({axis.At(band.left, band.top), axis.At(band.right, band.top),
+                   axis.At(band.left, band.bottom), axis.At(band.right, band.bottom)});
+  const int first = std::clamp(FloorToInt(least - kMargin), 0, axis.size - 1);
+  return {first, std::clamp(CeilToInt(most + kMargin), first + 1, axis.size)};
+}
+
+void KeepPart(SampleAxis& axis, int first, int end) {
+  axis.origin -= first;
+  axis.size = end - first;
+}
+
+}  // namespace
+
+void RasterImagePaintServer::Prepare(Rect16& device, const FloatMatrix& paintMatrix,
+                                     const FloatMatrix& current, PaintContext& context,
+                                     bool asAlpha) {
+  Finish();
+  if (!image_.Pixels()) throw OLMInternalException();
+  const PaintServer& paint = *Paint();
+  const ColorSpace& colors = *paint.GetColorSpace();
+  allowsOverPrint_ = context.deviceSpace && context.deviceSpace->GetOPM() &&
+                     colors.GetFamily() == ColorFamily::Gray && !colors.GetProfile();
+  context.usesAlpha |= asAlpha || paint.HasAlpha() || image_.GetChromaKey();
+  context.usesTransparency |= asAlpha ? paint.HasIntermediateValues() : paint.HasAlpha();
+  ChooseReader(context, asAlpha);
+
+  const FloatMatrix forward =
+      FloatMatrix::Concat(FloatMatrix::Concat(paint.Matrix(), paintMatrix), current);
+  if (device.IsEmpty() || !Invert(forward, image_.Bounds(), columns_, rows_)) {
+    device = {};
+    return;
+  }
+  scaleX_ = std::sqrt(double{forward.a} * forward.a + double{forward.b} * forward.b);
+  scaleY_ = std::sqrt(double{forward.c} * forward.c + double{forward.d} * forward.d);
+  if (context.options & OLMOptionSmoothImages) Reduce(device);
+  ChooseInterpolation(context.options);
+
+  const bool extends = paint.Flags() & OLMImageExtend || context.options & kExtendingOptions;
+  if (!extends && !columns_.interpolates && !rows_.interpolates) {
+    const RectF reach = forward.TransformRectBounds(RectCast<float>(image_.Bounds()));
+    if (!IntersectRect(device, ToRect16(RoundOutward(reach)), device)) return;
+  }
+  sampler_.emplace(*reader_, columns_, rows_, device, extends);
+}
+
+void RasterImagePaintServer::Finish() noexcept {
+  sampler_.reset();
+  reader_.reset();
+  reduced_ = Vector<uint8_t>();
+}
+
+void RasterImagePaintServer::ChooseReader(PaintContext& context, bool asAlpha) {
+  if (image_.GetColorSpace()->GetFamily() == ColorFamily::Indexed) {
+    space_ = asAlpha ? Paint()->GetColorSpace() : context.deviceSpace;
+    reader_ =
+        SelectIndexedImageReaders(image_, MakeDevicePalette(image_, asAlpha ? nullptr : &context));
+  } else {
+    space_ = image_.GetColorSpace();
+    reader_ = SelectImageReaders(image_);
+    decoder_ = SampleDecoder(image_, reader_->Layout());
+  }
+}
+
+// Only the part of the copy that lies under `device` is made. Without memory for it the image is
+// painted as it is.
+void RasterImagePaintServer::Reduce(const Rect16& device) {
+  constexpr double kNearlyOwnSize = 0.99;
+  if (scaleX_ >= kNearlyOwnSize && scaleY_ >= kNearlyOwnSize) return;
+  const auto reducedSize = [](int size, double scale) {
+    return std::clamp(FloorToInt(static_cast<float>(size * scale)), 1, size);
+  };
+  const int width = reducedSize(columns_.size, scaleX_), height = reducedSize(rows_.size, scaleY_);
+  SampleAxis columns = columns_, rows = rows_;
+  Rescale(columns, width);
+  Rescale(rows, height);
+
+  const bool isBitmap = image_.BitsPerPixel() == 1 && width < columns_.size &&
+                        image_.GetColorSpace()->GetFamily() != ColorFamily::Indexed;
+  Rect32 part{0, 0, width, height};
+  if (!isBitmap) {
+    std::tie(part.left, part.right) = Reach(columns, device);
+    std::tie(part.top, part.bottom) = Reach(rows, device);
+  }
+  KeepPart(columns, part.left, part.right);
+  KeepPart(rows, part.top, part.bottom);
+  try {
+    reduced_ = isBitmap ? ReduceBitmap(reader_->Grid(), width, height)
+                        : ReduceImage(*reader_, width, height, part);
+    const PixelLayout layout = reader_->Layout();
+    reader_ = NewVerbatimReader({reduced_.data(), static_cast<size_t>(columns.size * layout.bytes),
+                                 columns.size, rows.size},
+                                layout);
+  } catch (const std::bad_alloc&) {
+    return;
+  }
+  scaleX_ *= static_cast<double>(columns_.size) / width;
+  scaleY_ *= static_cast<double>(rows_.size) / height;
+  columns_ = columns;
+  rows_ = rows;
+}
+
+// Unless the paint itself asks for it, only one device pixel at each border of two samples is
+// mixed.
+void RasterImagePaintServer::ChooseInterpolation(uint32_t options) {
+  constexpr double kEnlarged = 1.05;
+  const bool isAsked = Paint()->Flags() & OLMImageInterpolate;
+  const bool isForced = options & OLMOptionInterpolateImages && (scaleX_ >= 1 || scaleY_ >= 1);
+  if (!isAsked && !isForced && !(options & OLMOptionSmoothImages)) return;
+  const auto choose = [&](SampleAxis& axis, double scale) {
+    axis.interpolates = (isForced || scale > kEnlarged) && axis.size > 1;
+    if (isAsked) return;
+    axis.windowStart = static_cast<float>(0.5 - 0.5 / scale);
+    axis.sharpness = static_cast<float>(scale);
+  };
+  choose(columns_, scaleX_);
+  choose(rows_, scaleY_);
+}
+
+bool RasterImagePaintServer::PaintDirect(const DirectTarget& target) {
+  int dx, dy;
+  if (!sampler_->IsTranslation(dx, dy) || !reduced_.empty() || decoder_.HasKey() ||
+      decoder_.ChangesSamples() || image_.GetColorSpace()->GetFamily() == ColorFamily::Indexed)
+    return false;
+  PixelRows pixels = image_.Rows();
+  pixels.format.inverted = false;
+  dx = -dx - pixels.bounds.left;  // from here on: from the image's bounds to the device
+  dy = -dy - pixels.bounds.top;
+  if (target.ink) return image_.BitsPerPixel() == 8 && PaintThroughMask(target, pixels, dx, dy);
+
+  const Rect16& band = target.band;
+  if (target.run.IsRect() && target.alpha == 255 && !pixels.format.hasAlpha &&
+      TransferImage(target.rows, pixels,
+                    ToRect16({band.left - dx, band.top - dy, band.right - dx, band.bottom - dy}),
+                    band.left, band.top))
+    return true;
+  return TransferPixels(target.rows, pixels, target.run, band, dx, dy, target.alpha,
+                        target.onOpaqueBackdrop);
+}
+
+void RasterImagePaintServer::PaintRow(const RowRequest& request, RowResult& result) {
+  const uint8_t* pixels = sampler_->Row(request.y, result.x, result.count);
+  if (!pixels) return;
+  const PixelLayout& layout = reader_->Layout();
+  if (decoder_.HasKey() && !sampler_->Interpolates() &&
+      decoder_.FindKeyed(pixels, result.count, request.mask))
+    result.mask = request.mask;
+  if (decoder_.ChangesSamples()) {
+    std::memcpy(request.color, pixels, static_cast<size_t>(result.count * layout.bytes));
+    decoder_.Decode(request.color, result.count);
+    pixels = request.color;
+  }
+  result.SetPixels(pixels, layout);
+  if (space_->NumColorComponents() > kMaxComponents) result.pixelLayout = nullptr;  // in order
+}
+
+}  // namespace olm

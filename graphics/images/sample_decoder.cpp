@@ -1,0 +1,67 @@
+#include "sample_decoder.h"
+
+#include <algorithm>
+#include <cstring>
+
+#include "fixed_point.h"
+
+namespace olm {
+
+SampleDecoder::SampleDecoder(const ImageObj& image, const PixelLayout& layout)
+    : bytes_(layout.bytes), alphaPlace_(layout.alpha) {
+  const ColorSpace& space = *image.GetColorSpace();
+  const std::span<const float> range = space.GetRange(), decode = image.Decode();
+  for (int i = 0; i < space.NumComponents(); ++i) {
+    const int c = i - space.HasAlpha();  // -1: the alpha
+    const int place = c < 0 ? layout.alpha : ComponentPlace(layout, c);
+    const double least = range.empty() ? 0 : range[2 * i],
+                 most = range.empty() ? 1 : range[2 * i + 1];
+    const auto toByte = [&](double value) {
+      return static_cast<uint8_t>(
+          std::clamp(RoundToInt(255 * (value - least) / (most - least)), 0, 255));
+    };
+    if (const ImageObj::ChromaKey* key = image.GetChromaKey())
+      keys_.push_back(
+          {place, WidenSample(image, c, key->low[i]), WidenSample(image, c, key->high[i])});
+    if (!decode.empty() && (decode[2 * i] != least || decode[2 * i + 1] != most)) {
+      Table& table = tables_.emplace_back(Table{place, {}});
+      const double first = decode[2 * i], step = (decode[2 * i + 1] - first) / 255;
+      for (int sample = 0; sample < 256; ++sample)
+        table.decoded[sample] = toByte(first + sample * step);
+    }
+    if (!image.Matte().empty() && space.HasAlpha() && c >= 0)
+      mattes_.push_back({place, toByte(image.Matte()[i])});
+  }
+}
+
+bool SampleDecoder::FindKeyed(const uint8_t* pixels, int count, uint8_t* mask) const {
+  std::memset(mask, 0, static_cast<size_t>(count));
+  const int bytes = bytes_;
+  for (const Key key : keys_) {
+    const uint8_t* samples = pixels + key.place;
+    for (int i = 0; i < count; ++i) {
+      const uint8_t sample = samples[i * bytes];
+      mask[i] |= static_cast<uint8_t>(-(sample < key.low || sample > key.high));
+    }
+  }
+  return std::memchr(mask, 0, static_cast<size_t>(count));
+}
+
+void SampleDecoder::Decode(uint8_t* pixels, int count) const {
+  const int bytes = bytes_;
+  for (const Table& table : tables_) {
+    uint8_t* samples = pixels + table.place;
+    for (int i = 0; i < count; ++i) samples[i * bytes] = table.decoded[samples[i * bytes]];
+  }
+  if (mattes_.empty()) return;
+  for (int i = 0; i < count; ++i, pixels += bytes) {
+    const int alpha = pixels[alphaPlace_];
+    if (alpha == 0 || alpha == 255) continue;
+    for (const Matte& matte : mattes_) {
+      const int own = (pixels[matte.place] * 255 - (255 - alpha) * matte.value) / alpha;
+      pixels[matte.place] = static_cast<uint8_t>(std::clamp(own, 0, 255));
+    }
+  }
+}
+
+}  // namespace olm

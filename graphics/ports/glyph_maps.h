@@ -1,0 +1,58 @@
+// The glyphs of a text as bitmaps on the device, borrowed from their font servers, and the masks
+// that they make together.
+#pragma once
+
+#include "glyph_masks.h"
+#include "image.h"
+#include "matrix.h"
+#include "olm_text.h"
+#include "run.h"
+
+namespace olm {
+
+struct GlyphRequest {
+  FloatMatrix matrix;  // from the text's space to the device
+  Rect16 clip;
+  uint32_t options;  // OLMGlyphs...
+  int32_t gridSize;
+  int32_t deviceLeft, deviceTop;
+};
+
+class GlyphMaps {
+ public:
+  GlyphMaps() = default;
+  GlyphMaps(const GlyphMaps&) = delete;
+  ~GlyphMaps();  // gives the bitmaps back
+
+  // Starts at `pen`, on the device, and leaves it where the servers do. False when the text must be
+  // drawn from outlines. A server's failure is the binder's error for want of memory.
+  bool Collect(const OLMTextRun* runs, const GlyphRequest& request, FloatPoint& pen);
+
+  const Rect16& Bounds() const { return bounds_; }  // of all glyphs; may be empty
+  bool AreAll(GlyphKind kind) const;
+  // Of reduced glyphs: the matrix that takes them, and their bounds, to the device. Else null.
+  const FloatMatrix* Remainder() const { return isReduced_ ? &remainder_ : nullptr; }
+
+  // What lies in `area`, which must not be empty.
+  RunRef ToBitmapRun(const Rect16& area) const;        // of Bits only
+  Ref<ImageObj> ToCoverage(const Rect16& area) const;  // 8-bit gray, rows without padding
+  Ref<ImageObj> ToColors(const Rect16& area) const;    // of Color32 only: RGB with alpha
+
+ private:
+  struct Lock {
+    void* token;
+    const OLMTextRun* run;
+  };
+
+  bool CollectRun(const OLMTextRun& run, const GlyphRequest& request, OLMFixedPoint& origin);
+  void Add(GlyphKind kind, std::span<const OLMPlacedGlyphMap> maps);
+  Ref<ImageObj> ToImage(const Ref<ColorSpace>& space, const Rect16& area) const;
+
+  Vector<Lock> locks_;
+  Vector<PlacedGlyph> glyphs_;  // those that have pixels
+  Rect16 bounds_;
+  bool isReduced_ = false;
+  FloatMatrix remainder_;
+};
+
+}  // namespace olm

@@ -1,0 +1,236 @@
+// Text on a raster port. The font servers are asked for bitmaps of the glyphs, which are united in
+// one shape; that is painted, clipped by or hit like the shape of a path. Strokes, and text for
+// which there are no bitmaps, go through outlines (text_outlines.cpp).
+
+#include <algorithm>
+
+#include "glyph_maps.h"
+#include "image_paint_server.h"
+#include "raster_port.h"
+#include "text_runs.h"
+
+namespace olm {
+
+struct RasterPort::Text {
+  const OLMTextRun* runs;
+  FloatMatrix textMatrix;
+  uint32_t mode;
+  std::optional<FloatPoint> start, end;  // on the device
+};
+
+namespace {
+
+// The glyphs of a text together: the pixels that they can touch, and how much they cover of them.
+struct GlyphShape {
+  RunBuffer run;
+  IRasterPaint mask;  // empty: the run says it all
+};
+
+// `asRun`: coverage is wanted in the run, not as a mask.
+GlyphShape ShapeOf(const GlyphMaps& glyphs, const Rect16& visible, bool asRun) {
+  if (const FloatMatrix* remainder = glyphs.Remainder(); remainder && !glyphs.Bounds().IsEmpty()) {
+    const Ref<PaintServer> mask =
+        New<ImagePaintServer>(glyphs.ToCoverage(glyphs.Bounds()), *remainder, 0);
+    return {RunBuffer(RectCast<float>(glyphs.Bounds()), *remainder), IRasterPaint(mask)};
+  }
+  Rect16 area;
+  if (!IntersectRect(glyphs.Bounds(), visible, area)) return {RunBuffer(NewEmptyRun()), {}};
+  if (glyphs.AreAll(GlyphKind::Bits)) return {RunBuffer(glyphs.ToBitmapRun(area)), {}};
+  const Ref<ImageObj> coverage = glyphs.ToCoverage(area);
+  if (asRun) return {RunBuffer(CoverageMaskToRun(coverage->Rows().base, area)), {}};
+  return {RunBuffer(NewRectRun(area)), IRasterPaint::OfMask(coverage)};
+}
+
+bool IsBlackOrWhite(const PaintServer& paint) {
+  if (paint.Kind() != PaintKind::Constant) return false;
+  const std::span<const float> color =
+      static_cast<const ConstantPaintServer&>(paint).GetColorValues();
+  const auto areAll = [&](float value) {
+    return std::ranges::count(color, value) == std::ssize(color);
+  };
+  switch (paint.GetColorSpace()->GetFamily()) {
+    case ColorFamily::Gray:
+    case ColorFamily::RGB:
+      return areAll(0) || areAll(1);
+    case ColorFamily::CMYK:
+      return areAll(0) || color[3] == 1;
+    default:
+      return false;
+  }
+}
+
+// What the options of a port mean to a font server.
+uint32_t GlyphOptionsOf(uint32_t portOptions) {
+  constexpr std::pair<uint32_t, uint32_t> kMeanings[] = {
+      {OLMOptionAntiAliasText, OLMGlyphsAntiAlias},
+      {OLMOptionTextAsOutlines, OLMGlyphsPreferOutlines},
+      {OLMOptionHintedAdvances, OLMGlyphsHintedAdvances},
+      {OLMOptionTextNotOversampled, OLMGlyphsNoOversampling},
+      {OLMOptionForFontServer, OLMGlyphsServerOption},
+  };
+  uint32_t options = 0;
+  for (const auto& [port, glyphs] : kMeanings)
+    if (portOptions & port) options |= glyphs;
+  return options;
+}
+
+HitResult Together(HitResult a, HitResult b) { return a == b ? a : HitResult::Part; }
+
+}  // namespace
+
+// ---- Operations ----
+
+void RasterPort::Show(const OLMTextRun* runs, const FloatMatrix& matrix, uint32_t flags) {
+  Text text{runs, matrix, flags, {}, {}};
+  if (!FindStart(text)) return;
+  if (flags & (OLMShowFill | OLMShowStroke)) {
+    if (State().colorServer->Kind() == PaintKind::CompositeOfPaints)
+      PaintMembers([&] { PaintText(text); });
+    else
+      PaintText(text);
+  }
+  if (flags & OLMShowClip) ClipToText(text);
+  if (flags & OLMShowAdvance && text.end) {
+    State().Path().AddPoint(text.end->x, text.end->y, PathCode::Move, false);
+    State().PathChanged();
+  }
+}
+
+void RasterPort::TextClip(const OLMTextRun* runs, const FloatMatrix& matrix, uint32_t flags) {
+  RasterPort::Show(runs, matrix, OLMShowClip | (flags & OLMShowClipAsRun));
+}
+
+HitResult RasterPort::InShow(const Rect16& rect, const OLMTextRun* runs, uint32_t flags) {
+  Text text{runs, {}, flags & (OLMShowFill | OLMShowStroke), {}, {}};
+  if (!FindStart(text) || !CurrentClipRun()) return HitResult::Outside;
+  const auto hitOutlines = [&](uint32_t mode) {
+    const SavedState saved(*this);
+    DrawOutlines(text, mode, false);
+    return InFill(rect, FillRule::NonZero);
+  };
+  std::optional<HitResult> hit;
+  if (flags & OLMShowFill) {
+    GlyphMaps glyphs;
+    if (CollectGlyphs(text, GlyphOptionsOf(GetPortOptions() & ~OLMOptionAntiAliasText), glyphs)) {
+      const GlyphShape shape = ShapeOf(glyphs, kWholeRange, true);
+      hit = InCache(rect, *shape.run.get());
+      if (hit == HitResult::Part &&
+          InCache(rect, *RunIntersect(*shape.run.get(), *CurrentClipRun())) == HitResult::Outside)
+        hit = HitResult::Outside;
+    } else {
+      hit = hitOutlines(OLMShowFill);
+    }
+  }
+  if (flags & OLMShowStroke) {
+    const HitResult stroke = hitOutlines(OLMShowStroke);
+    hit = Together(hit.value_or(stroke), stroke);
+  }
+  return hit.value_or(HitResult::Outside);
+}
+
+// False when the text has no place.
+bool RasterPort::FindStart(Text& text) const {
+  if (FloatPoint point; State().Path().GetLastPoint(point)) text.start = point;
+  return text.runs && (text.start || text.runs->flags & OLMRunAbsolute);
+}
+
+void RasterPort::PaintText(Text& text) {
+  const RasterDrawScope scope(*this, groupDepth_);
+  if (!CurrentClipRun()) return;
+  if (text.mode & OLMShowFill) {
+    uint32_t options = GlyphOptionsOf(GetPortOptions());
+    if (text.mode & OLMShowSolidHint && IsBlackOrWhite(*State().colorServer))
+      options |= OLMGlyphsColor;
+    GlyphMaps glyphs;
+    if (CollectGlyphs(text, options, glyphs))
+      PaintGlyphs(glyphs);
+    else
+      DrawOutlines(text, OLMShowFill, true);
+  }
+  if (text.mode & OLMShowStroke) DrawOutlines(text, OLMShowStroke, true);
+}
+
+void RasterPort::ClipToText(Text& text) {
+  if (!CurrentClipRun()) return;
+  try {
+    GlyphMaps glyphs;
+    if (!CollectGlyphs(text, GlyphOptionsOf(GetPortOptions()), glyphs))
+      return DrawOutlines(text, OLMShowClip, true);
+    Rect16 visible;
+    VisibleArea(visible);
+    const GlyphShape shape = ShapeOf(glyphs, visible, text.mode & OLMShowClipAsRun);
+    NewPath();
+    RunClip(shape.run.get());
+    if (shape.mask) State().PushMaskPaint(shape.mask);
+  } catch (...) {
+    State().InvalidateClip();  // rather nothing than everything
+    throw;
+  }
+}
+
+// ---- Bitmaps ----
+
+bool RasterPort::CollectGlyphs(Text& text, uint32_t options, GlyphMaps& glyphs) {
+  if (text.mode & OLMShowAdvance) options |= OLMGlyphsAdvance;
+  if (!text.runs->next) options |= OLMGlyphsMayReduce;
+  const RasDev* first = NthDevice(0, groupDepth_);
+  GlyphRequest request{.matrix = FloatMatrix::Concat(text.textMatrix, GetMatrix()),
+                       .clip = {},
+                       .options = options,
+                       .gridSize = options & OLMGlyphsAntiAlias ? 1 : std::max(textGridSize, 1),
+                       .deviceLeft = first ? first->Bounds().left : 0,
+                       .deviceTop = first ? first->Bounds().top : 0};
+  VisibleArea(request.clip);
+  FloatPoint pen = text.start.value_or(FloatPoint());
+  if (!glyphs.Collect(text.runs, request, pen)) return false;
+  text.end = pen;
+  return true;
+}
+
+void RasterPort::PaintGlyphs(const GlyphMaps& glyphs) {
+  Rect16 area;
+  if (!VisibleArea(area) || glyphs.Bounds().IsEmpty()) return;
+  RasterGState& state = State();
+  if (glyphs.AreAll(GlyphKind::Color32) && !glyphs.Remainder()) {  // they bring their colour
+    if (!IntersectRect(glyphs.Bounds(), area, area)) return;
+    PaintState paint = state.GetPaintState();
+    paint.color = IRasterPaint::OfDevice(glyphs.ToColors(area));
+    if (!FetchVirtualSoftMask(paint, area)) return;
+    const CursorGuard cursor(*this, groupDepth_, area);
+    return PaintRun(*NewRectRun(area), area, paint);
+  }
+  const GlyphShape shape = ShapeOf(glyphs, area, false);
+  if (!shape.mask) return PaintShape(*shape.run.get());
+  state.PushMaskPaint(shape.mask);
+  struct Popping {
+    RasterGState& state;
+    ~Popping() { state.PopMaskPaint(); }
+  } const popping{state};
+  PaintShape(*shape.run.get());
+}
+
+// ---- Outlines ----
+
+void RasterPort::DrawOutlines(Text& text, uint32_t mode, bool paints) {
+  const uint32_t options = GetPortOptions();
+  const KeptOptions kept(*this);
+  PortOptions(options & OLMOptionAntiAliasText ? OLMOptionsAdd : OLMOptionsClear,
+              OLMOptionAntiAliasPaths);
+  const FloatMatrix toDevice = FloatMatrix::Concat(text.textMatrix, GetMatrix());
+  FloatMatrix fromDevice = toDevice;
+  fromDevice.Invert();
+  OLMFixedPoint origin = ToFixed(fromDevice.TransformPoint(text.start.value_or(FloatPoint())));
+  Rect16 visible;
+  VisibleArea(visible);
+  DrawTextOutlines(text.runs,
+                   {.textMatrix = text.textMatrix,
+                    .mode = mode | (text.mode & OLMShowAdvance),
+                    .options = GlyphOptionsOf(options),
+                    .paints = paints,
+                    .triesDeviceSpace = !(options & OLMOptionOutlinesInTextSpace),
+                    .cull = visible},
+                   origin);
+  if (!text.end) text.end = toDevice.TransformPoint(ToFloat(origin));
+}
+
+}  // namespace olm

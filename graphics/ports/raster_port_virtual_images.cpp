@@ -1,0 +1,95 @@
+// Paints over virtual images, whose pixels come from a client as they are needed. A colour is
+// painted tile by tile, unless one tile holds all that shows; a soft mask is put together first.
+// What was fetched serves one operation: the state keeps the virtual paint.
+
+#include "image_paint_server.h"
+#include "olm.h"
+#include "raster_port.h"
+#include "virtual_image_iterator.h"
+
+namespace olm {
+namespace {
+
+const ImagePaintServer* VirtualPaintOf(const IRasterPaint& paint) {
+  if (!paint.Paint() || paint.Paint()->Kind() != PaintKind::Image) return nullptr;
+  const auto* server = static_cast<const ImagePaintServer*>(paint.Paint().get());
+  return server->Image()->IsVirtual() ? server : nullptr;
+}
+
+// The pixels of an image that lie under an area of the device, with the neighbours that smoothing
+// reads. False when there are none.
+bool FindNeeded(const ImageObj& image, const FloatMatrix& toDevice, const Rect16& area,
+                Rect32& needed) {
+  FloatMatrix fromDevice = toDevice;
+  fromDevice.Invert();
+  const bool isScaled = toDevice.a != 1 || toDevice.b != 0 || toDevice.c != 0 || toDevice.d != 1;
+  const float margin = isScaled ? 1 : 0;
+  const RectF under = fromDevice.TransformRectBounds(RectCast<float>(area));
+  return IntersectRect(RoundOutward({under.left - margin, under.top - margin, under.right + margin,
+                                     under.bottom + margin}),
+                       image.Bounds(), needed);
+}
+
+IRasterPaint WithPixels(const ImagePaintServer& paint, Ref<ImageObj> pixels) {
+  return IRasterPaint(
+      Ref<PaintServer>(New<ImagePaintServer>(std::move(pixels), paint.Matrix(), paint.Flags())));
+}
+
+}  // namespace
+
+bool RasterPort::TryVirtualImagePaints(PaintState& paint, const Run& run, const Rect16& area) {
+  return PaintVirtualImage(paint, run, area) || !FetchVirtualSoftMask(paint, area);
+}
+
+bool RasterPort::FetchVirtualSoftMask(PaintState& paint, const Rect16& area) {
+  const ImagePaintServer* mask = VirtualPaintOf(paint.softMask);
+  if (!mask) return true;
+  Rect32 needed;
+  if (!FindNeeded(*mask->Image(), FloatMatrix::Concat(State().AlphaPaintMatrix(), GetMatrix()),
+                  area, needed))
+    return false;
+  Ref<ImageObj> pixels = ReadVirtualImage(mask->Image(), needed);
+  if (!pixels) return false;
+  paint.softMask = WithPixels(*mask, std::move(pixels));
+  return true;
+}
+
+bool RasterPort::PaintVirtualImage(PaintState& paint, const Run& run, const Rect16& area) {
+  const ImagePaintServer* color = VirtualPaintOf(paint.color);
+  if (!color) return false;
+  const FloatMatrix matrix = State().ColorPaintMatrix();
+  Rect32 needed;
+  if (!FindNeeded(*color->Image(), FloatMatrix::Concat(matrix, GetMatrix()), area, needed))
+    return true;
+  VirtualImageIterator tiles(color->Image(), needed);
+  Ref<ImageObj> tile = tiles.Next();
+  if (!tile) return true;
+  if (Contains(tile->Bounds(), needed)) {
+    paint.color = WithPixels(*color, std::move(tile));
+    return false;
+  }
+
+  const SavedState saved(*this);
+  RunClip(&run);
+  // Anti-aliased edges would show as seams between the tiles.
+  const KeptOptions kept(*this);
+  if (paint.options & OLMOptionAntiAliasPaths)
+    PortOptions(OLMOptionsClear, OLMOptionAntiAliasPaths | OLMOptionExtendImages);
+
+  // In a knockout group, what two tiles have in common is painted once.
+  const bool isOpaque = paint.alpha == 1 && !color->HasAlpha() && !paint.softMask && !paint.masks &&
+                        paint.blendMode == OLMBlendNormal;
+  const Ref<ColorSpace>& space = color->GetColorSpace();
+  std::optional<GroupGuard> group;
+  if (!isOpaque && tiles.MayOverlap() && space->GetFamily() != ColorFamily::DeviceN)
+    group.emplace(*this, area, space, kGroupKnockout);
+
+  const bool alphaIsShape = paint.colorAlphaIsShape || color->Flags() & OLMImageAlphaIsShape;
+  const uint32_t flags = (color->Flags() & (OLMImageExtend | OLMImageInterpolate)) |
+                         (alphaIsShape && !group ? OLMImageAlphaIsShape : 0);
+  for (; tile; tile = tiles.Next()) Image(tile, matrix, flags);
+  if (group) group->End(alphaIsShape);
+  return true;
+}
+
+}  // namespace olm

@@ -1,0 +1,23 @@
+// Between the records of olm_text.h and the numbers that ports compute with.
+#pragma once
+
+#include "matrix.h"
+#include "olm_errors.h"
+#include "olm_text.h"
+
+namespace olm {
+
+inline OLMFixedPoint ToFixed(FloatPoint point) {
+  return {FloatToFixed(point.x), FloatToFixed(point.y)};
+}
+inline FloatPoint ToFloat(OLMFixedPoint point) {
+  return {static_cast<float>(point.x) / kFixedOne, static_cast<float>(point.y) / kFixedOne};
+}
+inline OLMMatrix ToRecord(const FloatMatrix& m) { return {m.a, m.b, m.c, m.d, m.tx, m.ty}; }
+
+inline const OLMFontServer& ServerOf(const OLMTextRun& run) {
+  if (!run.server) throw OLMBadParamException();
+  return *run.server;
+}
+
+}  // namespace olm
