@@ -4,7 +4,6 @@
 #include <cairo/cairo.h>
 
 #include <algorithm>
-#include <chrono>
 #include <cmath>
 #include <cstdio>
 #include <cstdlib>
@@ -12,7 +11,7 @@
 #include <numbers>
 #include <vector>
 
-#include "olm.h"
+#include "beside_cairo.h"
 
 namespace {
 
@@ -79,23 +78,6 @@ const Shape kShapes[] = {
     {"stroked polygon", [](double size) { return Polygon(7, size * 0.9, 0.1, 0.6); }, 0.06},
     {"stroked curves", [](double size) { return Blob(5, size * 0.9); }, 0.06},
 };
-
-// Microseconds for one call: the best of many short runs, since others use this machine too.
-template <typename Call>
-double Measure(Call call) {
-  using Clock = std::chrono::steady_clock;
-  using Microseconds = std::chrono::duration<double, std::micro>;
-  call();
-  double best = 1e9;
-  const auto end = Clock::now() + std::chrono::milliseconds(40);
-  while (Clock::now() < end) {
-    constexpr int kCalls = 16;
-    const auto start = Clock::now();
-    for (int i = 0; i < kCalls; ++i) call();
-    best = std::min(best, Microseconds(Clock::now() - start).count() / kCalls);
-  }
-  return best;
-}
 
 // Ours is drawn as clients draw it: through procs that the binder found by name.
 struct Ours {
