@@ -1,5 +1,5 @@
-// What the measurements of the graphics manager beside cairo share: a clock, the library's procs, and
-// a page on either side whose pixels have the same bytes.
+// What the measurements of the graphics manager beside cairo share: a clock, the library's procs,
+// and a page on either side whose pixels have the same bytes.
 #pragma once
 
 #include <cairo/cairo.h>
@@ -57,8 +57,9 @@ struct Pages {
         context(cairo_create(surface)) {
     const OLMIntRect bounds = {0, 0, side, side};
     rgb = Keep(ProcsOf(FetchOLMNewColorSpaceInterface).NewBaseColorSpace(OLMFamilyRGB, 0, 0));
-    image = ProcsOf(FetchOLMNewImageInterface)
-                .NewAlloc(rgb, &bounds, 32, 0, OLMEncodingReversed, nullptr, nullptr, nullptr, nullptr);
+    image =
+        ProcsOf(FetchOLMNewImageInterface)
+            .NewAlloc(rgb, &bounds, 32, 0, OLMEncodingReversed, nullptr, nullptr, nullptr, nullptr);
     ZEVError* error = nullptr;
     port = Keep(ProcsOf(FetchOLMNewRasterPortInterface).NewImagePort(image, &error));
     ProcsOf(FetchOLMImageInterface).InitBuffer(image, 255);

@@ -20,14 +20,17 @@ const auto buffers = ProcsOf(FetchZEVSharedBuffInterface);
 const auto ports = ProcsOf(FetchOLMPortInterface);
 
 // Alpha, red, green, blue.
-constexpr float kColors[4][4] = {
-    {1, 0.9f, 0.1f, 0.1f}, {0.3f, 0.9f, 0.9f, 0.1f}, {0.8f, 0.1f, 0.2f, 0.9f}, {0.5f, 0.1f, 0.7f, 0.3f}};
+constexpr float kColors[4][4] = {{1, 0.9f, 0.1f, 0.1f},
+                                 {0.3f, 0.9f, 0.9f, 0.1f},
+                                 {0.8f, 0.1f, 0.2f, 0.9f},
+                                 {0.5f, 0.1f, 0.7f, 0.3f}};
 
 // Coordinates are parts of the page's side.
 struct Shading {
   const char* name;
   enum { Axial, Radial, Triangles, Patches } kind;
-  Floats numbers;  // the coordinates; for meshes the cells along a side, and how far their sides bend
+  Floats
+      numbers;  // the coordinates; for meshes the cells along a side, and how far their sides bend
   int stops = 3;
   bool alpha = false;
 };
@@ -59,7 +62,8 @@ void ForCells(const Shading& shading, Patch patch) {
     Floats points;
     std::vector<int> colors;
     for (const auto& [u, v] : kBorder) {
-      points.push_back((static_cast<float>(column) + u / 3 + offset(v)) / static_cast<float>(cells));
+      points.push_back((static_cast<float>(column) + u / 3 + offset(v)) /
+                       static_cast<float>(cells));
       points.push_back((static_cast<float>(row) + v / 3 + offset(u)) / static_cast<float>(cells));
       if (static_cast<int>(u) % 3 + static_cast<int>(v) % 3 == 0)
         colors.push_back((column + (u > 0)) % 2 + 2 * ((row + (v > 0)) % 2));
@@ -78,16 +82,20 @@ ZEVContainer* NewStops(const Shading& shading) {
   for (int i = 1; i < shading.stops; ++i) {
     const OLMInterpFunctionParams piece = {kColors[(i - 1) % 4] + !shading.alpha,
                                            kColors[i % 4] + !shading.alpha, 1};
-    lists.AddFunction(pieces, newFunction.NewInterpFunction(1, nullptr, components, nullptr, &piece));
+    lists.AddFunction(pieces,
+                      newFunction.NewInterpFunction(1, nullptr, components, nullptr, &piece));
     bounds.push_back(static_cast<float>(i) / static_cast<float>(shading.stops - 1));
   }
   const OLMStitchFunctionParams stitch = {pieces, bounds.data(), nullptr};
-  return newList.NewFunctionList(newFunction.NewStitchFunction(1, nullptr, components, nullptr, &stitch));
+  return newList.NewFunctionList(
+      newFunction.NewStitchFunction(1, nullptr, components, nullptr, &stitch));
 }
 
 ZEVContainer* NewMeshData(const Shading& shading) {
   Floats data;
-  const auto addColor = [&](int color) { data.insert(data.end(), kColors[color] + 1, kColors[color] + 4); };
+  const auto addColor = [&](int color) {
+    data.insert(data.end(), kColors[color] + 1, kColors[color] + 4);
+  };
   ForCells(shading, [&](const Floats& points, const std::vector<int>& colors) {
     if (shading.kind == Shading::Patches) {
       data.push_back(0);
@@ -111,14 +119,17 @@ ZEVContainer* NewOurs(const Shading& shading, ZEVContainer* space, float side) {
   const float* n = shading.numbers.data();
   if (shading.kind == Shading::Axial) {
     const AxialShadingCoords axis = {n[0], n[1], n[2], n[3], 0, 1, 1, 1};
-    return newPaint.NewAxialShadingServer(space, &axis, NewStops(shading), &matrix, nullptr, nullptr, 0);
+    return newPaint.NewAxialShadingServer(space, &axis, NewStops(shading), &matrix, nullptr,
+                                          nullptr, 0);
   }
   if (shading.kind == Shading::Radial) {
     const RadialShadingCoords circles = {n[0], n[1], n[2], n[3], n[4], n[5], 0, 1, 1, 1};
-    return newPaint.NewRadialShadingServer(space, &circles, NewStops(shading), &matrix, nullptr, nullptr, 0);
+    return newPaint.NewRadialShadingServer(space, &circles, NewStops(shading), &matrix, nullptr,
+                                           nullptr, 0);
   }
   const int32_t type = shading.kind == Shading::Patches ? OLMMeshCoonsPatches : OLMMeshFreeForm;
-  return newPaint.NewMeshShadingServer(space, type, NewMeshData(shading), &matrix, nullptr, nullptr, nullptr, 0, 0);
+  return newPaint.NewMeshShadingServer(space, type, NewMeshData(shading), &matrix, nullptr, nullptr,
+                                       nullptr, 0, 0);
 }
 
 // ---- Cairo's ----
@@ -134,7 +145,8 @@ cairo_pattern_t* NewCairoMesh(const Shading& shading) {
       cairo_mesh_pattern_begin_patch(mesh);
       cairo_mesh_pattern_move_to(mesh, p[0], p[1]);
       for (unsigned side = 0, i = 2; side < 4; ++side, i += 6) {
-        cairo_mesh_pattern_curve_to(mesh, p[i], p[i + 1], p[i + 2], p[i + 3], p[(i + 4) % 24], p[(i + 5) % 24]);
+        cairo_mesh_pattern_curve_to(mesh, p[i], p[i + 1], p[i + 2], p[i + 3], p[(i + 4) % 24],
+                                    p[(i + 5) % 24]);
         setColor(side, colors[side]);
       }
       return cairo_mesh_pattern_end_patch(mesh);
@@ -152,13 +164,15 @@ cairo_pattern_t* NewCairoMesh(const Shading& shading) {
 
 cairo_pattern_t* NewCairos(const Shading& shading, double side) {
   const float* n = shading.numbers.data();
-  cairo_pattern_t* pattern =
-      shading.kind == Shading::Axial    ? cairo_pattern_create_linear(n[0], n[1], n[2], n[3])
-      : shading.kind == Shading::Radial ? cairo_pattern_create_radial(n[0], n[1], n[2], n[3], n[4], n[5])
-                                        : NewCairoMesh(shading);
+  cairo_pattern_t* pattern = shading.kind == Shading::Axial
+                                 ? cairo_pattern_create_linear(n[0], n[1], n[2], n[3])
+                             : shading.kind == Shading::Radial
+                                 ? cairo_pattern_create_radial(n[0], n[1], n[2], n[3], n[4], n[5])
+                                 : NewCairoMesh(shading);
   for (int i = 0; shading.kind <= Shading::Radial && i < shading.stops; ++i) {
     const float* c = kColors[i % 4];
-    cairo_pattern_add_color_stop_rgba(pattern, i / (shading.stops - 1.0), c[1], c[2], c[3], shading.alpha ? c[0] : 1);
+    cairo_pattern_add_color_stop_rgba(pattern, i / (shading.stops - 1.0), c[1], c[2], c[3],
+                                      shading.alpha ? c[0] : 1);
   }
   const cairo_matrix_t matrix = {1 / side, 0, 0, 1 / side, 0, 0};
   cairo_pattern_set_matrix(pattern, &matrix);
@@ -169,11 +183,13 @@ cairo_pattern_t* NewCairos(const Shading& shading, double side) {
 
 void Compare(const Shading& shading, int side, bool fresh) {
   Pages pages(side);
-  ZEVContainer* space = Keep(ProcsOf(FetchOLMNewColorSpaceInterface).NewBaseColorSpace(OLMFamilyRGB, shading.alpha, 0));
+  ZEVContainer* space = Keep(
+      ProcsOf(FetchOLMNewColorSpaceInterface).NewBaseColorSpace(OLMFamilyRGB, shading.alpha, 0));
   ZEVContainer* paint = Keep(NewOurs(shading, space, static_cast<float>(side)));
   cairo_pattern_t* pattern = NewCairos(shading, side);
   const auto paintOurs = [&] {
-    ports.SetColorServer(pages.port, fresh ? NewOurs(shading, space, static_cast<float>(side)) : paint, nullptr, 0);
+    ports.SetColorServer(
+        pages.port, fresh ? NewOurs(shading, space, static_cast<float>(side)) : paint, nullptr, 0);
     ports.FillClip(pages.port);
   };
   const auto paintCairos = [&] {

@@ -4,6 +4,21 @@
 
 namespace olm {
 
+void FunctionRun::PutAll(int output, const float* values) const {
+  constexpr int kStretch = 256;
+  const float least = outputMap ? outputMap[2 * output] : 0;
+  const float scale = outputMap ? outputMap[2 * output + 1] : 1;
+  const size_t step = stride;
+  uint8_t* to = bytes + output;
+  for (int left = count; left > 0; left -= kStretch, values += kStretch) {
+    const int length = std::min(left, kStretch);
+    uint8_t converted[kStretch];
+    for (int i = 0; i < length; ++i) converted[i] = ToByte((values[i] - least) * scale);
+#pragma GCC unroll 8
+    for (int i = 0; i < length; ++i, to += step) *to = converted[i];
+  }
+}
+
 FunctionRow::FunctionRow(int x, int y, const FloatMatrix& m)
     : startX(double{m.a} * x + double{m.c} * y + m.tx),
       startY(double{m.b} * x + double{m.d} * y + m.ty),

@@ -21,13 +21,34 @@ FunctionError InterpFunction::Evaluate(const float* in, float* out) const {
   return FunctionError::None;
 }
 
-void InterpFunction::EvaluateRun(const FunctionRun& run, float start, float step) const {
+int InterpFunction::Powers(double start, double step, std::span<float> powers) const {
+  const int count = static_cast<int>(powers.size());
+  if (exponent_ == 1) {
+    for (int i = 0; i < count; ++i) powers[i] = static_cast<float>(start + step * i);
+    return count;
+  }
   const bool whole = exponent_ == std::floor(exponent_);
-  for (int i = 0; i < run.count; ++i) {
-    const double t = start + double{step} * i;
-    if ((exponent_ < 0 && t == 0) || (!whole && t < 0)) return;
-    const float power = Power(t);
-    for (int j = 0; j < DimOut(); ++j) run.Put(i, j, Output(j, power));
+  for (int i = 0; i < count; ++i) {
+    const double t = start + step * i;
+    if ((exponent_ < 0 && t == 0) || (!whole && t < 0)) return i;
+    powers[i] = Power(t);
+  }
+  return count;
+}
+
+// Gradients are made of these runs, so they go in stretches that the compiler can vectorise.
+void InterpFunction::EvaluateRun(const FunctionRun& run, float start, float step) const {
+  constexpr int kStretch = 256;
+  float powers[kStretch], values[kStretch];
+  for (int first = 0; first < run.count; first += kStretch) {
+    const int wanted = std::min(run.count - first, kStretch);
+    const int count =
+        Powers(start + double{step} * first, step, {powers, static_cast<size_t>(wanted)});
+    for (int j = 0; j < DimOut(); ++j) {
+      for (int i = 0; i < count; ++i) values[i] = Output(j, powers[i]);
+      run.Part(first, count).PutAll(j, values);
+    }
+    if (count < wanted) return;
   }
 }
 

@@ -46,6 +46,10 @@ class RasterAxialPaintServer : public RasterGradientPaintServer {
     everyRow_ = row;
   }
 
+  bool PaintDirect(const DirectTarget& target) override {
+    return everyRow_ && RepeatRow(*everyRow_, target);
+  }
+
   void PaintPixels(ShadedRow& row) override {
     if (everyRow_) {
       const int end = std::min(row.x + row.count, everyRow_->x + everyRow_->count);

@@ -16,7 +16,8 @@ constexpr float kSecondDifference = 20;  // how unevenly a flat curve may run al
 constexpr float kConcavity = 4;
 
 constexpr float kColorStep = 4 / 255.0f;
-constexpr int kMostForColor = 2;  // halvings each way
+constexpr int kMostForColor = 2;         // halvings each way
+constexpr float kSmallestForColor = 12;  // pixels; in less, a twist of the colours doesn't show
 constexpr int kDeepest = 20;
 
 using Curve = std::array<FloatPoint, 4>;
@@ -79,6 +80,14 @@ struct Piece {
   std::array<FloatPoint, 4> Corners() const {
     return {points[0][0], points[0][3], points[3][3], points[3][0]};
   }
+  RectF Bounds() const {
+    RectF box{points[0][0].x, points[0][0].y, points[0][0].x, points[0][0].y};
+    for (const auto& curve : points)
+      for (const FloatPoint point : curve)
+        box = {std::min(box.left, point.x), std::min(box.top, point.y),
+               std::max(box.right, point.x), std::max(box.bottom, point.y)};
+    return box;
+  }
 
   // Whether all four curves are flat. Border curves that are get straight.
   bool Flatten(Direction direction) {
@@ -120,6 +129,9 @@ class PatchSubdivider {
   void Add(std::span<const FloatPoint> points, const float* colors, size_t number) {
     constexpr size_t kStoredAt[4][4] = {
         {0, 1, 2, 3}, {11, 12, 13, 4}, {10, 15, 14, 5}, {9, 8, 7, 6}};
+    // Products of coordinates must not overflow.
+    const auto isNear = [](FloatPoint p) { return std::abs(p.x) < 1e15f && std::abs(p.y) < 1e15f; };
+    if (!std::ranges::all_of(points, isNear)) return;
     Piece piece;
     for (size_t u = 0; u < 4; ++u)
       for (size_t v = 0; v < 4; ++v) piece.points[u][v] = points[kStoredAt[u][v]];
@@ -131,6 +143,10 @@ class PatchSubdivider {
     for (size_t c = 0; c < values_; ++c)
       twist = std::max(twist, std::abs(Color(0, c) - Color(1, c) + Color(2, c) - Color(3, c)));
     leastDepth_ = std::clamp(FloorToInt(twist / (2 * colorStep_)), 0, kMostForColor);
+    const RectF box = piece.Bounds();
+    const float size = std::max(box.right - box.left, box.bottom - box.top);
+    if (size < 2 * kSmallestForColor)
+      leastDepth_ = std::min(leastDepth_, size < kSmallestForColor ? 0 : 1);
     Subdivide(piece, 0);
   }
 
@@ -139,21 +155,11 @@ class PatchSubdivider {
  private:
   float Color(size_t corner, size_t c) const { return colors_[corner * values_ + c]; }
 
-  // False also for points that have overflowed.
   bool TouchesArea(const Piece& piece) const {
-    FloatPoint least = piece.points[0][0], most = least;
-    float sum = 0;
-    for (const auto& curve : piece.points) {
-      for (const FloatPoint point : curve) {
-        least = {std::min(least.x, point.x), std::min(least.y, point.y)};
-        most = {std::max(most.x, point.x), std::max(most.y, point.y)};
-        sum += point.x + point.y;
-      }
-    }
+    const RectF box = piece.Bounds();
     // Making a curve straight moves it by up to a pixel.
-    return std::isfinite(sum) && most.x >= area_.left - kChordDistance &&
-           least.x <= area_.right + kChordDistance && most.y >= area_.top - kChordDistance &&
-           least.y <= area_.bottom + kChordDistance;
+    return box.right >= area_.left - kChordDistance && box.left <= area_.right + kChordDistance &&
+           box.bottom >= area_.top - kChordDistance && box.top <= area_.bottom + kChordDistance;
   }
 
   void Subdivide(Piece& piece, int depth) {

@@ -3,6 +3,8 @@
 #include <algorithm>
 #include <cstring>
 
+#include "pixel_transfer.h"
+
 namespace olm {
 namespace {
 
@@ -163,6 +165,17 @@ void RasterShadingPaintServer::Clear(ShadedRow& row) const {
     std::ranges::copy(background_, row.pixels);
     Spread(row);
   }
+}
+
+bool RasterShadingPaintServer::RepeatRow(const ShadedRow& row, const DirectTarget& target) const {
+  if (asAlpha_ || bbox_) return false;
+  const PixelFormat format{.family = outputSpace_->GetFamily(),
+                           .components = static_cast<int16_t>(outputSpace_->NumColorComponents()),
+                           .hasAlpha = pixel_.hasAlpha,
+                           .bitsPerPixel = static_cast<uint16_t>(8 * pixel_.bytes)};
+  const Rect16 bounds = ToRect16({row.x, target.band.top, row.x + row.count, target.band.bottom});
+  return TransferPixels(target.rows, {format, bounds, row.pixels, 0}, target.run, target.band, 0, 0,
+                        target.alpha, target.onOpaqueBackdrop);
 }
 
 void RasterShadingPaintServer::Spread(const ShadedRow& row) const {

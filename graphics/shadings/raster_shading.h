@@ -48,6 +48,8 @@ class RasterShadingPaintServer : public RasterPaintServer {
   void Clear(ShadedRow& row) const;
   // Repeats the first pixel over the row.
   void Spread(const ShadedRow& row) const;
+  // For PaintDirect, where all rows are this one, which has no holes.
+  bool RepeatRow(const ShadedRow& row, const DirectTarget& target) const;
 
   const ShadingPixel& Pixel() const { return pixel_; }
   const ColorRamp& Ramp() const { return ramp_; }

@@ -46,11 +46,13 @@ struct FunctionRun {
   // Stores a value of 0 to 1, after the map.
   void Put(int pixel, int output, float value) const {
     if (outputMap) value = (value - outputMap[2 * output]) * outputMap[2 * output + 1];
-    const float scaled = value * 255 + 0.5f;
-    bytes[static_cast<size_t>(pixel) * stride + static_cast<size_t>(output)] =
-        scaled >= 255 ? 255
-        : scaled > 0  ? static_cast<uint8_t>(scaled)
-                      : 0;
+    bytes[static_cast<size_t>(pixel) * stride + static_cast<size_t>(output)] = ToByte(value);
+  }
+  void PutAll(int output, const float* values) const;  // one for each pixel
+
+  static uint8_t ToByte(float value) {
+    const float scaled = value * 255 + 0.5f, atLeast = scaled > 0 ? scaled : 0;
+    return static_cast<uint8_t>(atLeast < 255 ? atLeast : 255);
   }
 };
 
