@@ -1,0 +1,31 @@
+// Rewrites Type 2 charstrings as Type 1 charstrings.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+#include "cff_numbers.h"
+#include "source_font.h"
+
+namespace kerjet {
+
+// The StandardEncoding codes of an accented glyph's base and accent.
+using AccentCodes = std::optional<std::array<uint8_t, 2>>;
+
+// What the conversion of one font shares.
+struct ConversionContext {
+  const SourceFont& font;
+  // Where each change of hints becomes a subroutine. Null: the hints follow a call of subroutine 4
+  // in the glyph itself, and a font needs no more than its standard subroutines.
+  IndexBuilder* hintSubrs = nullptr;
+  bool flexUsed = false;
+};
+
+// These append to `out`.
+AccentCodes ConvertType2Glyph(ConversionContext& context, size_t glyph, Bytes& out);
+void ConvertType2Subr(ConversionContext& context, platform::ByteView subr, Bytes& out);
+// Only changes the forms of the numbers: for design programs and those of named_mm_fonts.h.
+void ConvertType2Numbers(platform::ByteView program, Bytes& out);
+
+}  // namespace kerjet

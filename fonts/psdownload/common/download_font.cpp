@@ -1,0 +1,125 @@
+#include "download_font.h"
+
+#include <new>
+#include <utility>
+
+#include "byte_view.h"
+
+namespace kerjet {
+
+uint32_t DownloadFontState::EstimateVM(const DownloadFont&, const GlyphList&) {
+  throw DownloadError(DownloadStatus::NoSuchOperation);
+}
+
+void DownloadFontState::ClearGlyphs() {
+  progress.sentGlyphs.Clear();
+  progress.extraGlyphs.Clear();
+}
+
+void DownloadFontState::UndefineFont(DownloadFont&) {
+  throw DownloadError(DownloadStatus::NoSuchOperation);
+}
+
+DownloadFont::DownloadFont(DownloadClient& client, const FontRequest& request,
+                           std::unique_ptr<DownloadFontState> state)
+    : kind_(request.kind),
+      client_(client),
+      name_(request.fontName),
+      encodingText_(request.encodingText),
+      useGlyphNames_(request.useGlyphNames),
+      state_(state.release(), std::default_delete<DownloadFontState>(), Allocator<char>()) {}
+
+template <typename Operation>
+DownloadStatus DownloadFont::Run(Operation operation) noexcept {
+  std::optional<std::pair<DownloadProgress, BitSet>> before;
+  DownloadStatus status;
+  try {
+    before.emplace(state_->progress, sentCodes_);
+    operation();
+    Channel().Flush();
+    return DownloadStatus::Success;
+  } catch (const DownloadError& error) {
+    status = error.status;
+  } catch (const std::bad_alloc&) {
+    status = DownloadStatus::OutOfMemory;
+  } catch (const platform::DamagedData&) {
+    status = DownloadStatus::ReadFailed;
+  }
+  Channel().Discard();
+  if (before) std::tie(state_->progress, sentCodes_) = std::move(*before);
+  return status;
+}
+
+DownloadStatus DownloadFont::DownloadFontGlyphs(const GlyphList& glyphs, uint32_t* vm) noexcept {
+  if (vm) *vm = 0;
+  for (size_t size : {glyphs.names.size(), glyphs.codes.size()}) {
+    if (size != 0 && size != glyphs.ids.size()) return DownloadStatus::BadArgument;
+  }
+  return Run([&] {
+    const uint32_t used = state_->DownloadGlyphs(*this, glyphs);
+    if (vm) *vm = used;
+  });
+}
+
+DownloadStatus DownloadFont::ClearDownloadedGlyphs() noexcept {
+  return Run([&] { state_->ClearGlyphs(); });
+}
+
+DownloadStatus DownloadFont::EstimateDownloadVM(const GlyphList& glyphs, uint32_t& vm) noexcept {
+  vm = 0;
+  return Run([&] { vm = state_->EstimateVM(*this, glyphs); });
+}
+
+DownloadStatus DownloadFont::UndefineFont() noexcept {
+  return Run([&] { state_->UndefineFont(*this); });
+}
+
+std::unique_ptr<DownloadFont> DownloadFont::CopyWithEncoding(
+    std::string_view newName, std::string_view encodingText) noexcept {
+  if (!state_->CanCopyWithEncoding() || Phase() == DownloadPhase::NothingSent || newName.empty())
+    return nullptr;
+  std::unique_ptr<DownloadFont> copy;
+  const DownloadStatus status = Run([&] {
+    copy = std::make_unique<DownloadFont>(*this);
+    copy->name_ = newName;
+    copy->encodingText_ = encodingText;
+    copy->sentCodes_.Clear();
+    DefineReencodedFont(newName, encodingText);
+  });
+  return status == DownloadStatus::Success ? std::move(copy) : nullptr;
+}
+
+void DownloadFont::DefineReencodedFont(std::string_view newName, std::string_view encodingText) {
+  ChannelFormatLine(
+      Channel(),
+      "%s%s findfont dup maxlength dict begin {1 index /FID ne {def} {pop pop} ifelse} forall",
+      PSName(newName), PSName(name_));
+  ChannelFormatLine(Channel(), "/Encoding %s def",
+                    encodingText.empty() ? kNotdefEncodingText : encodingText);
+  ChannelWriteLine(Channel(), "  currentdict end definefont pop");
+}
+
+void DownloadFont::DownloadEncodingEntries(const GlyphList& glyphs,
+                                           const std::function<String(size_t)>& nameOf) {
+  const bool coded = !glyphs.codes.empty();
+  ChannelFormatLine(Channel(), "%s findfont /Encoding get", PSName(name_));
+  for (size_t i = 0; i < glyphs.ids.size(); ++i) {
+    const size_t code = coded ? glyphs.codes[i] : i;
+    if (code > 255 || (coded && !sentCodes_.Insert(code) && client_.incremental)) continue;
+    ChannelFormatLine(Channel(), "dup %d %s put", code, PSName(nameOf(i)));
+  }
+  ChannelWriteLine(Channel(), "pop");
+}
+
+void BeginCompositeFont(OutputChannel& channel) {
+  channel.NeedProcSet(ProcSet::MakeComposite);
+  ChannelWriteLine(channel, " Quennel_Kerjet_Utility begin kj_MakeComposite begin kj_saveCIDInit");
+}
+
+void EndCompositeFont(OutputChannel& channel, std::string_view name, bool vertical) {
+  const char* cmap = vertical ? "Identity-V" : "Identity-H";
+  ChannelFormatLine(channel, " kj_restoreCIDInit %s /%s %d [%s] kj_ComposeFont pop end end ",
+                    PSName(FormatText("%s-%s", name, cmap)), cmap, vertical, PSName(name));
+}
+
+}  // namespace kerjet

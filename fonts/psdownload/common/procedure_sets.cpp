@@ -1,0 +1,27 @@
+#include "procedure_sets.h"
+
+#include <embedded/cff_dict_ps.h>
+#include <embedded/flex_other_subrs_ps.h>
+#include <embedded/hint_other_subr_ps.h>
+#include <embedded/make_composite_ps.h>
+
+namespace kerjet {
+
+String FlexOtherSubrs() { return CompactProgram(embedded::flex_other_subrs_ps); }
+
+String HintReplacementOtherSubr() { return CompactProgram(embedded::hint_other_subr_ps); }
+
+String ProcedureSetText(ProcSet set) {
+  switch (set) {
+    case ProcSet::Cff:
+      return FormatText("%%%%BeginResource: file Kerjet_CFF PSVER\r\n%s%s%s%%%%EndResource\r\n",
+                        FlexOtherSubrs(), HintReplacementOtherSubr(),
+                        CompactProgram(embedded::cff_dict_ps));
+    case ProcSet::MakeComposite:
+      return CompactProgram(embedded::make_composite_ps);
+    default:
+      throw DownloadError(DownloadStatus::ProcSetRefused);
+  }
+}
+
+}  // namespace kerjet
