@@ -45,6 +45,12 @@ void ForgetComponent(KJFontDict& user, const KJFontDict& deleted) {
 
 const FontList& AllFonts() { return fonts; }
 
+std::span<KJFontDict* const> FontsNamed(Atom name) {
+  const auto named = fontsByName->find(name);
+  if (named == fontsByName->end()) return {};
+  return named->second;
+}
+
 void EnterFontList(KJFontDict& font) noexcept {
   font.serial = ++lastSerial;
   fonts.PushFront(&font);
@@ -91,11 +97,10 @@ void BestFont::Offer(KJFontDict& font) {
 }
 
 KJFontDict* FindFontByName(KJFontContext* context, Atom name, const FontFilter& filter) {
-  const auto named = fontsByName->find(name);
-  if (named == fontsByName->end()) return nullptr;
+  const auto named = FontsNamed(name);
   BestFont best(context, filter);
   // A copy, since refreshing a font changes the index.
-  for (KJFontDict* font : Vector<KJFontDict*>(named->second)) best.Offer(*font);
+  for (KJFontDict* font : Vector<KJFontDict*>(named.begin(), named.end())) best.Offer(*font);
   return best.Font();
 }
 

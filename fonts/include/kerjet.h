@@ -268,6 +268,20 @@ KJ_EXPORT KJFontDict* KJGetIndexedFont(KJFontContext* context, KJFontGroup* grou
 
 /* ==== Fonts from streams, composed fonts and menu names ==== */
 
+/* Whose menus a name is meant for. */
+enum { KJPlatformMacintosh = 0, KJPlatformWindows = 1, KJPlatformAny = 0x7FFFFFFF };
+
+/* `length` is the room in `buffer`, then the length of the name. A zero byte follows the name, so
+ * the buffer needs one byte more. With a null buffer the name is not wanted. */
+typedef struct KJNameBuffer {
+  char* buffer;
+  size_t length;
+} KJNameBuffer;
+
+typedef struct KJFontNamesRequest {
+  KJNameBuffer postScriptName, familyName, styleName, familyNameNative, styleNameNative;
+} KJFontNamesRequest;
+
 /* ==== Substitutes for missing fonts ==== */
 
 /* Steps of the search, ended by kjPolicyEnd; at most 32 are read. */

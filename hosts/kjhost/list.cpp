@@ -5,6 +5,19 @@
 #include "verbs.h"
 
 namespace kjhost {
+namespace {
+
+// Counting a font's glyphs loads it, and thousands of fonts shouldn't all stay in memory.
+constexpr size_t kFontsBetweenPurges = 16;
+
+void Purge() {
+  KJBeginModalPurge();
+  while (KJPurgeNextBlock(false)) {
+  }
+  KJEndModalPurge();
+}
+
+}  // namespace
 
 void List(const FontHost& host, Arguments arguments) {
   if (!arguments.empty()) throw Failure("list takes no arguments");
@@ -15,6 +28,7 @@ void List(const FontHost& host, Arguments arguments) {
     };
     lines.push_back(NameOf(font) + '|' + number("technology") + '|' + NameOf(font, "familyname") +
                     '|' + NameOf(font, "stylename") + '|' + number("numglyphs"));
+    if (lines.size() % kFontsBetweenPurges == 0) Purge();
   }
   std::ranges::sort(lines);
   for (const std::string& line : lines) std::cout << line << '\n';

@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstdint>
+#include <span>
 
 #include "font_dict.h"
 
@@ -9,6 +10,8 @@ namespace kerjet {
 
 using FontList = LinkedList<KJFontDict, &KJFontDict::listLinks>;
 const FontList& AllFonts();
+// Those of one PostScript name, in any context and state. Valid until a font is named or deleted.
+std::span<KJFontDict* const> FontsNamed(Atom name);
 
 // Which fonts a search accepts, besides being usable.
 struct FontFilter {

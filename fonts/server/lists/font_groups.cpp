@@ -6,6 +6,7 @@
 #include <tuple>
 
 #include "engine_settings.h"
+#include "font_list.h"
 #include "ignoring_case.h"
 
 namespace kerjet {
@@ -14,6 +15,7 @@ namespace {
 using Text = std::string_view;
 
 constexpr GroupSet kSets[] = {GroupSet::Family, GroupSet::NativeFamily};
+constexpr Technology kTechnologies[] = {Technology::Type1, Technology::TrueType, Technology::CID, Technology::System, Technology::Rearranged};
 constexpr Text kDigits = "0123456789";
 
 struct GroupKey {
@@ -47,21 +49,19 @@ GroupKey KeyOf(GroupSet set, const KJFontDict& font) {
   return {set, font.context, isNative ? font.familyNameNative : font.familyName, font.technology()};
 }
 
-bool HoldsEqualFont(const KJFontGroup& group, const KJFontDict& font) {
-  return std::ranges::any_of(group.members, [&](const KJFontDict* member) {
-    return member->FontName() == font.FontName() ||
-           (member->styleName == font.styleName && member->familyName == font.familyName);
-  });
-}
-
 bool IsDuplicate(const KJFontDict& font) {
-  if (font.technology() == Technology::System) {
-    return std::ranges::any_of(groups->byKey, [&](const auto& entry) {
-      return entry.first.context == font.context && HoldsEqualFont(entry.second, font);
-    });
-  }
-  const auto found = groups->byKey.find(KeyOf(GroupSet::Family, font));
-  return found != groups->byKey.end() && HoldsEqualFont(found->second, font);
+  const auto isRival = [&](const KJFontDict* other) {
+    return other->context == font.context && groups->ofFont.contains(other) &&
+           (font.technology() == Technology::System || other->technology() == font.technology());
+  };
+  if (std::ranges::any_of(FontsNamed(font.FontName()), isRival)) return true;
+  const auto hasTheStyle = [&](const KJFontDict* member) {
+    return member->styleName == font.styleName && isRival(member);
+  };
+  return std::ranges::any_of(kTechnologies, [&](Technology technology) {
+    const auto found = groups->byKey.find({GroupSet::Family, font.context, font.familyName, technology});
+    return found != groups->byKey.end() && std::ranges::any_of(found->second.members, hasTheStyle);
+  });
 }
 
 // The digits around `position`, or just before it, without leading zeros; nothing if there are
@@ -165,8 +165,7 @@ std::span<KJFontGroup* const> ListFontGroups(GroupSet set, KJFontContext* contex
 
 KJFontGroup* FindGroup(GroupSet set, KJFontContext* context, Atom name, Technology technology) {
   for (KJFontContext* owner : {context, systemFontContext}) {
-    for (Technology tried : {Technology::Type1, Technology::TrueType, Technology::CID,
-                             Technology::System, Technology::Rearranged}) {
+    for (Technology tried : kTechnologies) {
       if (technology != Technology::Any && technology != tried) continue;
       const auto found = groups->byKey.find({set, owner, name, tried});
       if (found != groups->byKey.end() && !found->second.members.empty()) return &found->second;

@@ -1,0 +1,60 @@
+#include "menu_name_search.h"
+
+#include <gtest/gtest.h>
+
+#include "font_naming.h"
+#include "test_fonts.h"
+
+namespace kerjet {
+namespace {
+
+class MenuNames : public TestFonts {
+ protected:
+  KJFontDict& Listed(const char* file) {
+    FontNameRecord names;
+    KJFontDict& font = Load(file, 0, &names);
+    SetFontNames(font, names);
+    return font;
+  }
+};
+
+TEST_F(MenuNames, FindFontsByNameAndStyle) {
+  KJFontDict& regular = Listed("truetype.ttf");
+  KJFontDict& boldItalic = Listed("type1.pfb");
+  FontRecord metrics;
+  metrics.technology = Technology::PFM;
+  metrics.outlinePath = Path("type1.pfm");
+  AttachMetricsFile(boldItalic.fontRecord, metrics);
+
+  const std::pair<MenuQuery, KJFontDict*> cases[] = {
+      {{"Test TrueType", {}, KJPlatformWindows, KJScriptRoman}, &regular},
+      {{"test truetype", {}, KJPlatformWindows, KJScriptRoman}, nullptr},
+      {{"test truetype", {}, KJPlatformWindows, KJScriptRoman, true}, &regular},
+      {{"test truetype"}, &regular},
+      {{"Test TrueType", {true, false}}, nullptr},
+      {{"Test TrueType", {}, KJPlatformWindows, KJScriptKorean}, nullptr},
+      {{"Test Face", {true, true}, KJPlatformWindows, KJScriptRoman}, &boldItalic},
+      {{"Test Face", {}, KJPlatformWindows, KJScriptRoman}, nullptr},
+  };
+  for (const auto& [query, font] : cases) {
+    EXPECT_EQ(FindFontByMenuName(regular.context, query), font) << query.name;
+  }
+  regular.findOrFauxStatus = FontStatus::Substitute;
+  EXPECT_EQ(FindFontByMenuName(regular.context, {"Test TrueType"}), nullptr);
+}
+
+TEST_F(MenuNames, AShortBufferLearnsTheLength) {
+  KJFontContext* context = Listed("truetype.ttf").context;
+  char name[13] = "", style[4] = "";
+  KJFontNamesRequest request{};
+  request.postScriptName = {name, 12};
+  request.styleName = {style, 3};
+  EXPECT_EQ(FontNamesFromMenuName(context, {"Test TrueType"}, request), Status::TooSmall);
+  EXPECT_STREQ(name, "TestTrueType");
+  EXPECT_STREQ(style, "");
+  EXPECT_EQ(request.styleName.length, 7u);
+  EXPECT_EQ(FontNamesFromMenuName(context, {"None"}, request), Status::BadFont);
+}
+
+}  // namespace
+}  // namespace kerjet

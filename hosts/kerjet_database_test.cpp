@@ -1,0 +1,233 @@
+// The font database as a host sees it: folders, cache files, installed fonts, and their changes.
+#include <array>
+#include <chrono>
+#include <thread>
+
+#include "test_font_engine.h"
+
+namespace {
+
+using namespace std::chrono_literals;
+
+class FontDatabase : public FontEngine {
+ protected:
+  Path CacheFile() const { return Fonts() / "QuennelFnt06.lst"; }
+
+  // "Family: Member Member; " for each group.
+  std::string Menu() const {
+    std::string menu;
+    for (int i = 0; KJFontGroup* group = KJGetIndexedFontGroup(context, "familyname", i); ++i) {
+      menu += NameOf(KJGetIndexedFont(context, group, 0), "familyname") + ":";
+      for (int k = 0; k < KJGetNumFontsInGroup(context, group); ++k) {
+        menu += " " + NameOf(KJGetIndexedFont(context, group, k));
+      }
+      menu += "; ";
+    }
+    return menu;
+  }
+
+  std::string MenuAfterRestart() {
+    Stop();
+    return Start() && AddFolder(Fonts()) ? Menu() : "failed";
+  }
+
+  void EditCache(const std::string& from, const std::string& to) const {
+    std::string text = machine.Read(CacheFile());
+    ASSERT_NE(text.find(from), text.npos);
+    machine.Write(CacheFile(), text.replace(text.find(from), from.size(), to));
+  }
+
+  // So that a cache file written by the test itself is younger, however coarse the clock.
+  static void Age(const Path& file) { last_write_time(file, last_write_time(file) - 1h); }
+
+  // Makes the test's folder the only one of installed fonts.
+  void UseOwnInstalledFonts() const {
+    const Path config = machine.Folder() / "fonts.conf";
+    machine.Write(config, "<fontconfig><dir>" + Fonts().string() + "</dir><cachedir>" +
+                              (machine.Folder() / "fontconfig").string() + "</cachedir></fontconfig>");
+    setenv("FONTCONFIG_FILE", config.c_str(), 1);
+  }
+  ~FontDatabase() override { unsetenv("FONTCONFIG_FILE"); }
+
+  int32_t Seed() const { return KJGetFontSetSeed(context, 0, 0); }
+};
+
+TEST_F(FontDatabase, EveryFormatIsFoundAlikeWithAndWithoutTheCache) {
+  for (const auto& file : std::filesystem::directory_iterator(TEST_FONTS_FOLDER)) Install(file);
+  machine.Write(Fonts() / "junk.ttf", std::string("ttcf\0\1\0\0\x7F\xFF\xFF\xFF", 12));
+  machine.Write(Fonts() / "empty", "");
+  Install("type1.pfb", "line\nend.pfb");
+  const std::string fresh = MenuAfterRestart();
+  for (const char* name : {"TestBare", "TestBareCID", "TestCID", "TestCIDType1", "TestHex", "TestMM",
+                           "TestMember-One", "TestMember-Two", "TestOpenType", "TestTrueType"}) {
+    EXPECT_TRUE(ValueOf(Find(name), "numglyphs")) << name;
+  }
+  Stop();
+  const auto written = last_write_time(CacheFile());
+
+  EXPECT_EQ(MenuAfterRestart(), fresh);
+  EXPECT_EQ(ValueOf(Find("TestMM"), "numdesignaxes"), 2);
+  EXPECT_EQ(ValueOf(Find("TestCID"), "writingscript"), KJScriptJapanese);
+  EXPECT_EQ(ValueOf(Find("TestMember-Two"), "technology"), KJTechnologyType1);
+  const auto paths = ValueOf<std::array<const char*, 3>>(Find("TestType1-BoldIt"), "fullpath");
+  EXPECT_EQ(paths.value()[1], Fonts() / "type1.pfm");
+  Stop();
+  EXPECT_EQ(last_write_time(CacheFile()), written);
+}
+
+TEST_F(FontDatabase, ARecordCountsOnlyForAnOlderFileOfItsLength) {
+  const Path file = Install("truetype.ttf");
+  Age(file);
+  const std::string real = MenuAfterRestart();
+  const auto menuAfter = [&](auto&& change) {
+    Stop();
+    EditCache("FontName:TestTrueType", "FontName:Cached");
+    change();
+    return MenuAfterRestart();
+  };
+  EXPECT_EQ(menuAfter([&] { EditCache("FileLength:", "FileLength:1"); }), real);
+  EXPECT_EQ(menuAfter([&] { EditCache("1.06", "1.05"); }), real);
+  EXPECT_EQ(menuAfter([&] { EditCache("DirectoryHandler", "OtherHandler"); }), real);
+  EXPECT_EQ(menuAfter([&] { last_write_time(CacheFile(), last_write_time(file)); }), real);
+  EXPECT_EQ(menuAfter([] {}), "Test TrueType: Cached; ");
+  EditCache("Roman", "Thai\nFamilyNameNative:\nFullNameNative:");
+  EXPECT_EQ(MenuAfterRestart(), "");
+}
+
+TEST_F(FontDatabase, PackageFoldersAndMissingOnesGetNoCache) {
+  ASSERT_TRUE(Start() && AddFolder(kDejaVuFolder) && AddFolder(Fonts()));
+  EXPECT_FALSE(KJAddFontsAndConfig(context, 0, 0, nullptr, nullptr));
+  KJFontGroup* group = KJGetNamedFontGroup(context, "familyname", "DejaVu Sans Mono", -1);
+  EXPECT_EQ(NameOf(KJGetIndexedFont(context, group, 0)), "DejaVuSansMono");
+  EXPECT_EQ(KJGetIndexedFont(nullptr, group, 0), nullptr);
+  Stop();
+  EXPECT_FALSE(exists(Path(kDejaVuFolder) / "QuennelFnt06.lst"));
+  EXPECT_FALSE(exists(Fonts()));
+}
+
+TEST_F(FontDatabase, ContextsKeepTheirFontsApartAndListEachOnce) {
+  Install("truetype.ttf");
+  Install("truetype.ttf", "again.ttf");
+  Install("opentype.otf", "below/opentype.otf");
+  ASSERT_TRUE(Start() && AddFolder(Fonts(), 1) && AddFolder(Fonts(), 1));
+  EXPECT_EQ(Menu(), "Test TrueType: TestTrueType; ");
+  EXPECT_EQ(KJFindFont(nullptr, "TestTrueType", KJTechnologyAny), nullptr);
+
+  KJFontContext* first = std::exchange(context, KJCreateFontContext());
+  EXPECT_EQ(Menu(), "");
+  const Path current = std::filesystem::current_path();
+  current_path(Fonts());
+  KJAddFontsInCurDirectory(context, 2, 0);
+  current_path(current);
+  KJDeleteFontContext(first);
+  EXPECT_EQ(Menu(), "Test OpenType: TestOpenType; Test TrueType: TestTrueType; ");
+
+  context = KJCreateInternetFontContext();
+  AddFolder(Fonts());
+  EXPECT_EQ(KJGetContextType(context), KJContextInternet);
+  EXPECT_EQ(Menu(), "");
+}
+
+TEST_F(FontDatabase, NamesMayCarryACMapOrADesignVector) {
+  Install("cid.otf");
+  Install("masters.pfb");
+  ASSERT_TRUE(Start(kCMapsOnly) && AddFolder(Fonts()));
+  const auto found = [&](const char* name, int32_t room = 4) {
+    const char* cmap = nullptr;
+    int32_t vertical = 0;
+    KJFixed design[4];
+    std::string text = NameOf(KJFindFontPS(context, name, -1, &cmap, &vertical, design, &room, 0));
+    if (cmap) text += std::string(" ") + cmap + (vertical ? " down" : "");
+    for (int i = 0; i < room; ++i) text += " " + std::to_string(design[i] >> 16);
+    return text;
+  };
+  EXPECT_EQ(found("TestCID"), "TestCID");
+  EXPECT_EQ(found("TestCID-90ms-RKSJ-V"), "TestCID 90ms-RKSJ-V down");
+  EXPECT_EQ(found("TestCID-WIN-RKSJ-H"), "TestCID");
+  EXPECT_EQ(found("TestCID-NoCMap"), "(none)");
+  EXPECT_EQ(found("TestMM_400_600_"), "TestMM 400 600");
+  EXPECT_EQ(found("TestMM_400_600_", 1), "(none)");
+  EXPECT_EQ(found("TestMM_400_"), "(none)");
+}
+
+TEST_F(FontDatabase, AHandleOutlivesItsFileAndComesBackWithIt) {
+  Install("opentype.otf");
+  const Path file = Install("truetype.ttf", "below/a.ttf");
+  ASSERT_TRUE(Start() && AddFolder(Fonts()));
+  KJFontDict *font = Find("TestTrueType"), *staying = Find("TestOpenType");
+  ASSERT_TRUE(KJDefKeyVal(staying, "mine", this));
+  const int32_t first = Seed();
+  PurgeAll();  // writes the cache file
+  ASSERT_TRUE(exists(CacheFile()));
+  EXPECT_EQ(Seed(), first);
+
+  remove(file);
+  const int32_t second = Seed();
+  EXPECT_GT(second, first);
+  EXPECT_EQ(Seed(), second);
+  EXPECT_EQ(Menu(), "Test OpenType: TestOpenType; ");
+
+  const Path moved = Install("truetype.ttf", "new/b.ttf");
+  EXPECT_GT(Seed(), second);
+  EXPECT_EQ(Find("TestTrueType"), font);
+  EXPECT_EQ((ValueOf<std::array<const char*, 2>>(font, "fullpath").value()[0]), moved);
+  EXPECT_EQ(ValueOf<void*>(staying, "mine"), this);
+}
+
+TEST_F(FontDatabase, AFileOverwrittenInPlaceIsNoticedSoon) {
+  Install("truetype.ttf", "a");
+  Age(Fonts());
+  ASSERT_TRUE(Start() && AddFolder(Fonts()));
+  Install("opentype.otf", "a");
+  std::this_thread::sleep_for(510ms);
+  EXPECT_GT(Seed(), 0);
+  EXPECT_EQ(Menu(), "Test OpenType: TestOpenType; ");
+}
+
+TEST_F(FontDatabase, InstalledFontsComeFromFontconfig) {
+  UseOwnInstalledFonts();
+  Age(Install("truetype.ttf"));
+  Install("type1.pfb");
+  machine.Write(Fonts() / "dots.bdf",
+                "STARTFONT 2.1\nFONT -x-Dots-Medium-R-Normal--8-80-75-75-C-80-ISO10646-1\n"
+                "SIZE 8 75 75\nFONTBOUNDINGBOX 8 1 0 0\nSTARTPROPERTIES 4\nFAMILY_NAME \"Dots\"\n"
+                "PIXEL_SIZE 8\nCHARSET_REGISTRY \"ISO10646\"\nCHARSET_ENCODING \"1\"\nENDPROPERTIES\n"
+                "CHARS 1\nSTARTCHAR A\nENCODING 65\nSWIDTH 1000 0\nDWIDTH 8 0\nBBX 8 1 0 0\nBITMAP\n"
+                "FF\nENDCHAR\nENDFONT\n");
+  ASSERT_TRUE(Start(0));
+  EXPECT_EQ(Menu(), "Dots: Dots; Test TrueType: TestTrueType; Test Type 1: TestType1-BoldIt; ");
+  EXPECT_TRUE(KJFindFont(nullptr, "Dots", KJTechnologySystem));
+  EXPECT_STREQ(ValueOf<KJLogFont>(Find("TestTrueType"), "winlogfont").value().faceName,
+               "Test TrueType");
+
+  const int32_t seed = Seed();
+  Install("opentype.otf");
+  EXPECT_EQ(KJGetFontSetSeed(context, 0, KJFlagNoInstalledFonts), seed);
+  EXPECT_GT(KJGetFontSetSeed(nullptr, 0, 0), 0);
+  EXPECT_GT(Seed(), seed);
+  EXPECT_TRUE(Find("TestOpenType"));
+  Stop();
+  EXPECT_FALSE(exists(CacheFile()));
+  EXPECT_NE(machine.Read(machine.Folder() / "cache/Quennel/VeriVar/QuennelFnt06.lst")
+                .find("Handler:WinTTHandler"),
+            std::string::npos);
+
+  ASSERT_TRUE(Start(KJFlagIgnoreFontChanges));
+  Install("cid.otf");
+  EXPECT_EQ(Seed(), 0);
+}
+
+TEST_F(FontDatabase, TheConfigurationNamesTheSystemsFolderAndCache) {
+  Install("truetype.ttf", "below/a.ttf");
+  const Path folder = Fonts(), cache = machine.Folder() / "new/list";
+  const char* const folders[] = {folder.c_str(), nullptr};
+  const KJInitConfig config = {1, nullptr, cache.c_str(), folders, nullptr, nullptr};
+  const KJMemProcs procs = memory.Procs();
+  ASSERT_TRUE(KJInitAndConfig(binder, &procs, kCMapsOnly, 0, &config));
+  EXPECT_EQ(Menu(), "Test TrueType: TestTrueType; ");
+  KJTerminate();
+  EXPECT_TRUE(exists(cache));
+  EXPECT_FALSE(exists(CacheFile()));
+}
+
+}  // namespace
