@@ -1,5 +1,5 @@
-// What it costs to learn which fonts there are, beside fontconfig: a folder of 250 font files without
-// and with a cache, and the installed fonts with one.
+// What it costs to learn which fonts there are, beside fontconfig: a folder of 250 font files
+// without and with a cache, and the installed fonts with one.
 //
 // The folder holds copies of the installed fonts below 2 MB, repeated until there are 250.
 
@@ -68,7 +68,8 @@ void StartFontconfig(Source source) {
   if (source != Source::Installed) {
     FcConfigParseAndLoad(config, reinterpret_cast<const FcChar8*>(folders.config.c_str()), FcTrue);
   }
-  if (!FcConfigBuildFonts(config) || FcConfigGetFonts(config, FcSetSystem)->nfont == 0) std::abort();
+  if (!FcConfigBuildFonts(config) || FcConfigGetFonts(config, FcSetSystem)->nfont == 0)
+    std::abort();
   FcConfigDestroy(config);
 }
 
@@ -77,10 +78,10 @@ void Start(benchmark::State& state, void (*start)(Source), Source source) {
   for (auto _ : state) start(source);
 }
 
-#define COMPARE(source)                                                                     \
-  BENCHMARK_CAPTURE(Start, source##_Kerjet, StartKerjet, Source::source)                    \
-      ->Unit(benchmark::kMillisecond);                                                      \
-  BENCHMARK_CAPTURE(Start, source##_Fontconfig, StartFontconfig, Source::source)            \
+#define COMPARE(source)                                                          \
+  BENCHMARK_CAPTURE(Start, source##_Kerjet, StartKerjet, Source::source)         \
+      ->Unit(benchmark::kMillisecond);                                           \
+  BENCHMARK_CAPTURE(Start, source##_Fontconfig, StartFontconfig, Source::source) \
       ->Unit(benchmark::kMillisecond)
 COMPARE(FolderWithoutCache);
 COMPARE(Folder);

@@ -44,7 +44,8 @@ class FontDatabase : public FontEngine {
   void UseOwnInstalledFonts() const {
     const Path config = machine.Folder() / "fonts.conf";
     machine.Write(config, "<fontconfig><dir>" + Fonts().string() + "</dir><cachedir>" +
-                              (machine.Folder() / "fontconfig").string() + "</cachedir></fontconfig>");
+                              (machine.Folder() / "fontconfig").string() +
+                              "</cachedir></fontconfig>");
     setenv("FONTCONFIG_FILE", config.c_str(), 1);
   }
   ~FontDatabase() override { unsetenv("FONTCONFIG_FILE"); }
@@ -58,8 +59,9 @@ TEST_F(FontDatabase, EveryFormatIsFoundAlikeWithAndWithoutTheCache) {
   machine.Write(Fonts() / "empty", "");
   Install("type1.pfb", "line\nend.pfb");
   const std::string fresh = MenuAfterRestart();
-  for (const char* name : {"TestBare", "TestBareCID", "TestCID", "TestCIDType1", "TestHex", "TestMM",
-                           "TestMember-One", "TestMember-Two", "TestOpenType", "TestTrueType"}) {
+  for (const char* name :
+       {"TestBare", "TestBareCID", "TestCID", "TestCIDType1", "TestHex", "TestMM", "TestMember-One",
+        "TestMember-Two", "TestOpenType", "TestTrueType"}) {
     EXPECT_TRUE(ValueOf(Find(name), "numglyphs")) << name;
   }
   Stop();
@@ -188,12 +190,13 @@ TEST_F(FontDatabase, InstalledFontsComeFromFontconfig) {
   UseOwnInstalledFonts();
   Age(Install("truetype.ttf"));
   Install("type1.pfb");
-  machine.Write(Fonts() / "dots.bdf",
-                "STARTFONT 2.1\nFONT -x-Dots-Medium-R-Normal--8-80-75-75-C-80-ISO10646-1\n"
-                "SIZE 8 75 75\nFONTBOUNDINGBOX 8 1 0 0\nSTARTPROPERTIES 4\nFAMILY_NAME \"Dots\"\n"
-                "PIXEL_SIZE 8\nCHARSET_REGISTRY \"ISO10646\"\nCHARSET_ENCODING \"1\"\nENDPROPERTIES\n"
-                "CHARS 1\nSTARTCHAR A\nENCODING 65\nSWIDTH 1000 0\nDWIDTH 8 0\nBBX 8 1 0 0\nBITMAP\n"
-                "FF\nENDCHAR\nENDFONT\n");
+  machine.Write(
+      Fonts() / "dots.bdf",
+      "STARTFONT 2.1\nFONT -x-Dots-Medium-R-Normal--8-80-75-75-C-80-ISO10646-1\n"
+      "SIZE 8 75 75\nFONTBOUNDINGBOX 8 1 0 0\nSTARTPROPERTIES 4\nFAMILY_NAME \"Dots\"\n"
+      "PIXEL_SIZE 8\nCHARSET_REGISTRY \"ISO10646\"\nCHARSET_ENCODING \"1\"\nENDPROPERTIES\n"
+      "CHARS 1\nSTARTCHAR A\nENCODING 65\nSWIDTH 1000 0\nDWIDTH 8 0\nBBX 8 1 0 0\nBITMAP\n"
+      "FF\nENDCHAR\nENDFONT\n");
   ASSERT_TRUE(Start(0));
   EXPECT_EQ(Menu(), "Dots: Dots; Test TrueType: TestTrueType; Test Type 1: TestType1-BoldIt; ");
   EXPECT_TRUE(KJFindFont(nullptr, "Dots", KJTechnologySystem));

@@ -41,7 +41,8 @@ TEST_F(FontDictionary, SearchesPreferGenuineFontsThenTheirOwnContextThenYouth) {
   for (KJFontDict* font : best) {
     EXPECT_EQ(FindFontByName(&local, name), font);
     EXPECT_EQ(FindFontByPredicate(&local, [](auto&) { return true; }), font);
-    EXPECT_EQ(FindFontByName(&local, name, {.genuineOnly = true}), font->IsGenuine() ? font : nullptr);
+    EXPECT_EQ(FindFontByName(&local, name, {.genuineOnly = true}),
+              font->IsGenuine() ? font : nullptr);
     font->Set(kFontUnusable);
   }
   EXPECT_EQ(FindFontByName(&local, name), nullptr);

@@ -14,7 +14,8 @@ TEST(TempFontFile, TakesTheFirstFreeNameAndIsAStream) {
   auto file = CreateTempFontFile(InternString(machine.Root().c_str()));
   ASSERT_TRUE(file);
   using std::filesystem::perms;
-  EXPECT_EQ(status(machine.Root() / "KJTmp1").permissions(), perms::owner_read | perms::owner_write);
+  EXPECT_EQ(status(machine.Root() / "KJTmp1").permissions(),
+            perms::owner_read | perms::owner_write);
 
   char text[] = "font";
   size_t count = 4;

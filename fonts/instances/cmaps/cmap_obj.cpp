@@ -167,7 +167,10 @@ void ResetUseCMaps(KJFontContext* context) {
 }
 
 void HideCMaps(KJFontContext* context) {
-  for (CMapObj* cmap : CMapsOf(context)) cmap->hidden_ = true;
+  for (CMapObj* cmap : CMapsOf(context)) {
+    // No scan would bring back one that came from a host's stream.
+    if (!cmap->fileRecord_ || cmap->fileRecord_->handler != HandlerId::Stream) cmap->hidden_ = true;
+  }
 }
 
 void DeleteAllCMaps() {

@@ -11,7 +11,8 @@ namespace {
 
 TEST(FolderWalker, KeepsToItsDepthAndEntersNoFolderTwice) {
   const platform::TestMachine machine;
-  for (const char* file : {"b", "QuennelFnt", "quennelfnt06.lst", "to.LNK", ".hidden/x", "a/c", "a/d/e"}) {
+  for (const char* file :
+       {"b", "QuennelFnt", "quennelfnt06.lst", "to.LNK", ".hidden/x", "a/c", "a/d/e"}) {
     machine.Write(file, "");
   }
   std::filesystem::create_directory_symlink("..", machine.Root() / "a/up");

@@ -15,7 +15,8 @@ namespace {
 using Text = std::string_view;
 
 constexpr GroupSet kSets[] = {GroupSet::Family, GroupSet::NativeFamily};
-constexpr Technology kTechnologies[] = {Technology::Type1, Technology::TrueType, Technology::CID, Technology::System, Technology::Rearranged};
+constexpr Technology kTechnologies[] = {Technology::Type1, Technology::TrueType, Technology::CID,
+                                        Technology::System, Technology::Rearranged};
 constexpr Text kDigits = "0123456789";
 
 struct GroupKey {
@@ -59,7 +60,8 @@ bool IsDuplicate(const KJFontDict& font) {
     return member->styleName == font.styleName && isRival(member);
   };
   return std::ranges::any_of(kTechnologies, [&](Technology technology) {
-    const auto found = groups->byKey.find({GroupSet::Family, font.context, font.familyName, technology});
+    const auto found =
+        groups->byKey.find({GroupSet::Family, font.context, font.familyName, technology});
     return found != groups->byKey.end() && std::ranges::any_of(found->second.members, hasTheStyle);
   });
 }

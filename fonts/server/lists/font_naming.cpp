@@ -92,6 +92,13 @@ void SetFontNames(KJFontDict& font, const FontNameRecord& names) {
 
   font.styleName = names.styleName.empty() ? DeriveStyle(full, family, names.fontName)
                                            : InternString(names.styleName);
+  AddFoundryMark(font, names, family);
+  if (const Text name = names.fontName, listed = font.familyName.view();
+      !font.fullName.empty() && font.fullName == font.styleName && Contains(name, listed)) {
+    font.styleName =
+        InternString(WithoutLeadingSeparators(name.substr(name.find(listed) + listed.size())));
+  }
+
   if (!names.styleNameNative.empty()) {
     font.styleNameNative = InternString(names.styleNameNative);
   } else if (!names.styleName.empty() || !font.fullNameNative ||
@@ -100,13 +107,6 @@ void SetFontNames(KJFontDict& font, const FontNameRecord& names) {
   } else {
     const Text nativeFamily = font.familyNameNative ? font.familyNameNative.view() : family;
     font.styleNameNative = DeriveStyle(names.fullNameNative, nativeFamily, names.fontName);
-  }
-
-  AddFoundryMark(font, names, family);
-  if (const Text name = names.fontName, listed = font.familyName.view();
-      !font.fullName.empty() && font.fullName == font.styleName && Contains(name, listed)) {
-    font.styleName =
-        InternString(WithoutLeadingSeparators(name.substr(name.find(listed) + listed.size())));
   }
 
   font.weight = uint16_t(names.weightClass);

@@ -42,7 +42,8 @@ bool IsTheNameAsked(const MenuName& menu, const MenuQuery& query) {
       (menu.platform == KJPlatformWindows && menu.nameId == kPreferredFamilyNameId)) {
     return false;
   }
-  const bool ignoreCase = menu.script == KJScriptRoman && (query.ignoreCase || query.script == KJScriptAny);
+  const bool ignoreCase =
+      menu.script == KJScriptRoman && (query.ignoreCase || query.script == KJScriptAny);
   return ignoreCase ? platform::EqualIgnoringCase(menu.text, query.name) : menu.text == query.name;
 }
 
@@ -79,7 +80,8 @@ KJFontDict* FindFontByMenuName(KJFontContext* context, const MenuQuery& query) {
     const bool hasStyle = StyleBits(font) == style;
     // A Macintosh menu name tells the style itself.
     return (hasStyle || style == 0) && HasMenuName(font, [&](const MenuName& menu) {
-             return (hasStyle || menu.platform == KJPlatformMacintosh) && IsTheNameAsked(menu, query);
+             return (hasStyle || menu.platform == KJPlatformMacintosh) &&
+                    IsTheNameAsked(menu, query);
            });
   });
 }
@@ -119,7 +121,8 @@ Status CopyFontNamesOut(const KJFontDict& font, KJFontNamesRequest& request) {
       {font.styleNameNative, &request.styleNameNative}};
   Status status = Status::Ok;
   for (auto [name, out] : names) {
-    if (CopyNameOut(name.view(), out->buffer, &out->length) != Status::Ok) status = Status::TooSmall;
+    if (CopyNameOut(name.view(), out->buffer, &out->length) != Status::Ok)
+      status = Status::TooSmall;
   }
   return status;
 }
