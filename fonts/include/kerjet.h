@@ -359,9 +359,80 @@ KJ_EXPORT KJBool KJSetCIDEncoding(KJEncoding* encoding, const char* cmapName, KJ
 KJ_EXPORT KJBool KJGetCIDEncoding(const KJEncoding* encoding, const char** cmapName,
                                   KJBool* useCMap);
 
-/* ==== From text to glyphs ==== */
+/* ==== From text to glyphs ====
+ * A null encoding is KJEncodingPlatform (for a rearranged font, that of its first component).
+ */
 
-/* ==== From glyphs and codes to other codes ==== */
+/* Sets `glyph` in one entry for each code of the text; a code that the font lacks gives .notdef.
+ * `direction` is 1 for vertical text. `count` is the room, then the number of codes, also with
+ * KJStatusTooSmall. KJStatusNoDecoder: the font can't show text in this encoding. */
+KJ_EXPORT KJStatus KJGetGlyphIDs(KJFontDict* font, const uint8_t* text, int32_t length,
+                                 const KJEncoding* encoding, int32_t direction,
+                                 KJGlyphEntry* glyphs, int32_t* count);
+KJ_EXPORT KJBool KJEncodingIsValid(KJFontDict* font, const KJEncoding* encoding);
+/* CMaps serve all contexts. The usual ones come with KJFlagSharedFolder. */
+KJ_EXPORT KJBool KJCMapIsAvailable(KJFontContext* context, const char* name);
+
+/* One of the last two flags must be set; they differ for UTF-16 only. */
+enum {
+  KJBoundariesFirstOnly = 0x1, /* no effect on the full analysis of UTF-16 */
+  KJBoundariesSimple = 0x2,    /* joins surrogate pairs and Macintosh sequences */
+  KJBoundariesFull = 0x4,      /* also combining marks, CR LF and Hangul jamo */
+};
+/* The byte offsets at which characters start, then the end of the last. `count` is the room, then
+ * the number found. The font tells the script; it may be null if the encoding has a code page. */
+KJ_EXPORT KJStatus KJGetCharacterBoundaries(KJFontDict* font, const KJEncoding* encoding,
+                                            const uint8_t* text, int32_t length, int32_t* offsets,
+                                            int32_t* count, uint32_t flags);
+
+/* ==== From glyphs and codes to other codes ====
+ * On return `sourceLength` holds the bytes up to the last code that was written, `outputSize` the
+ * bytes that the whole translation needs, and `written` (which may be null) those that fit. Codes
+ * without a translation are left out; at the end of the text they don't count as consumed. The
+ * status is the worst of KJStatusTooSmall, KJStatusUntranslated and KJStatusEquivalent.
+ */
+
+KJ_HANDLE(KJTranslator)
+KJ_HANDLE(KJUniTranslator)
+
+enum {
+  KJTranslateEquivalents = 0x001, /* a glyph's other width or writing direction will do */
+  KJTranslateStopAtFirstMiss = 0x002,
+  KJTranslateStopWhenFull = 0x004, /* KJTranslateUnicode only: don't count the rest */
+  KJTranslateAsUCS2 = 0x008,       /* Unicode targets only: one value a glyph, never a sequence */
+  KJTranslateDecompose = 0x010,    /* Unicode targets only: ligatures and the like fall apart */
+  KJTranslateControls = 0x020,     /* control characters pass through */
+  KJTranslateByCodePage = 0x040,   /* by mapping files alone, whatever the font has; with: */
+  KJTranslateSequences = 0x080,    /*   a code may stand for several characters */
+  KJTranslateDeprecated = 0x100,   /*   the old private-use values of Macintosh Japanese count */
+  KJTranslateVisibleOnly = 0x200,  /* UTF-16 targets: invisible characters count as untranslated */
+};
+
+/* Into the codes by which `target` (null: KJEncodingPlatform) reaches the font's glyphs; null when
+ * there is no way. The encoding may be deleted afterwards. Once the font is, the translator answers
+ * KJStatusNoTranslator. */
+KJ_EXPORT KJTranslator* KJNewTranslator(KJFontDict* font, const KJEncoding* target);
+/* Into the codes of a CMap, from Unicode or from an encoding that names another CMap of the same
+ * collection; KJStatusRefused for a code that this one doesn't have. It translates no glyphs. */
+KJ_EXPORT KJTranslator* KJNewCIDTranslator(const char* cmapName);
+KJ_EXPORT void KJDeleteTranslator(KJTranslator* translator);
+
+/* Re-encodes a text so that it shows the same glyphs. */
+KJ_EXPORT KJStatus KJTranslateEncoding(KJTranslator* translator, const uint8_t* source,
+                                       int32_t* sourceLength, const KJEncoding* encoding,
+                                       uint8_t* output, int32_t* outputSize, int32_t* written,
+                                       uint32_t flags);
+/* `outputSize` is the room, then the length of the glyph's code. */
+KJ_EXPORT KJStatus KJTranslateGlyphID(KJTranslator* translator, uint32_t glyph, uint8_t* output,
+                                      int32_t* outputSize, uint32_t flags);
+
+/* From the codes of a CMap into UCS-2, high byte first. Null without the CMap, or without the
+ * Unicode CMap of its collection. */
+KJ_EXPORT KJUniTranslator* KJNewCMapUnicodeTranslator(KJFontContext* context, const char* cmapName);
+KJ_EXPORT void KJDeleteUniTranslator(KJUniTranslator* translator);
+KJ_EXPORT KJStatus KJTranslateUnicode(KJUniTranslator* translator, const uint8_t* source,
+                                      int32_t* sourceLength, uint8_t* output, int32_t* outputSize,
+                                      int32_t* written, uint32_t flags);
 
 /* ==== Glyph positions, metrics and maps ====
  * Glyph ids are CIDs in CID-keyed fonts. A matrix takes ems to the caller's space; a positive d

@@ -20,7 +20,6 @@ namespace {
 using platform::ByteView;
 
 constexpr size_t kSubtableHeaderSize = 6;
-constexpr int kFirstLongFormat = 8;
 
 // Calls `visit(record, bytes)` until it answers true.
 template <typename Visit>
@@ -35,7 +34,7 @@ void ForEachSubtable(ByteView table, Visit visit) {
     if (!table.Has(offset, kSubtableHeaderSize)) continue;
     const ByteView bytes = table.From(offset);
     CmapRecord record = {table.U16(at), table.U16(at + 2), bytes.U16(0), bytes.U16(4)};
-    if (record.format >= kFirstLongFormat) {
+    if (record.format >= kFirstLongCmapFormat) {
       const bool hasLanguage =
           record.format != kVariationFormat && bytes.Has(kLongLanguageOffset, 4);
       record.language = hasLanguage ? bytes.I32(kLongLanguageOffset) : 0;
@@ -66,7 +65,7 @@ std::unique_ptr<CmapSubtable> CopyCmapSubtable(ByteView table, CmapIds ids) {
   };
   std::unique_ptr<CmapSubtable> found;
   ForEachSubtable(table, [&](const CmapRecord& record, ByteView bytes) {
-    if (record.format < kFirstLongFormat && matches(ids.platform, record.platform) &&
+    if (record.format < kFirstLongCmapFormat && matches(ids.platform, record.platform) &&
         matches(ids.encoding, record.encoding) && matches(ids.language, record.language)) {
       found = CmapSubtable::Read(bytes, record.Ids());
     }

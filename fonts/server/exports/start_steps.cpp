@@ -11,6 +11,7 @@
 #include "font_list.h"
 #include "font_program.h"
 #include "glyph_name_vectors.h"
+#include "string_decoder.h"
 #include "unicode_library.h"
 
 namespace kerjet {
@@ -51,6 +52,7 @@ constexpr StartStep kSteps[] = {
      },
      TerminateUnicodeLibrary},
     {nullptr, DeleteAllCMaps},
+    {Plain<StartDecoders>, DeleteDecodersAndTranslators},
 
     // The fonts.
     {Plain<BuildFontHandlers>, ShutdownFontAccess},

@@ -14,6 +14,9 @@
 
 namespace kerjet {
 
+// The formats from this one on have codes of 32 bits, which the engine does not read.
+constexpr int kFirstLongCmapFormat = 8;
+
 // A record of a font's "availablecmaps".
 struct CmapRecord {
   int32_t platform;

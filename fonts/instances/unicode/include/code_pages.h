@@ -94,6 +94,12 @@ constexpr int32_t kUnicodeLowFirst = -9;
 constexpr int32_t kDingbatsFont = -10;
 }  // namespace codepage
 
+// The codes of a symbol font stand for the private-use values from kSymbolArea on.
+constexpr char16_t kSymbolArea = 0xF000;
+constexpr bool IsSymbolCodePage(int32_t codePage) {
+  return codePage == codepage::kWindowsSymbol || codePage == codepage::kMacSymbol;
+}
+
 enum class CodePageKind { None = -1, Macintosh = 1, Windows = 2, Unicode = 3 };
 
 CodePageKind GetCodePageKind(int32_t codePage);

@@ -12,9 +12,10 @@
 namespace kerjet {
 
 // Flags of Transcoder::Transcode.
-constexpr uint32_t kStopAtUnmapped = 0x002;  // otherwise such characters are skipped
-constexpr uint32_t kAllowSequences = 0x080;
-constexpr uint32_t kAllowDeprecated = 0x100;
+constexpr uint32_t kStopAtUnmapped =
+    KJTranslateStopAtFirstMiss;  // otherwise such characters are skipped
+constexpr uint32_t kAllowSequences = KJTranslateSequences;
+constexpr uint32_t kAllowDeprecated = KJTranslateDeprecated;
 
 // A small movable handle: the maps are shared, and stay loaded while a transcoder uses them.
 class Transcoder {

@@ -1,0 +1,133 @@
+// The values that tell which character maps a font has.
+//
+//   "availablecmaps"   a count, then {platform, encoding, format, language} for each subtable
+//   "availableCMaps"   the names of the CMaps of a CID-keyed font's collection, ended by null
+//   "codepages"        a count, then {code page, platform, encoding, flags}; platform and encoding
+//                      are those of the code page's own subtable, or -1
+#include <algorithm>
+
+#include "cmap_choice.h"
+#include "metric_tables.h"
+#include "sfnt.h"
+
+namespace kerjet {
+namespace {
+
+using namespace codepage;
+
+// The tables of an sfnt font; those of any other font are all absent.
+struct FontTables {
+  explicit FontTables(const FontRecord& record) {
+    if (record.isSfnt) file = OpenFontData(record);
+    if (file) sfnt = Sfnt(platform::ByteView(file->Bytes()), record.offset);
+  }
+
+  Ref<FontData> file;
+  Sfnt sfnt;
+};
+
+Ref<DictVal> MakeAvailableSubtables(KJFontDict& font) {
+  const Vector<CmapRecord> records =
+      ReadCmapRecords(FontTables(font.fontRecord).sfnt.Table("cmap"_tag));
+  if (records.empty()) return nullptr;
+  Vector<int32_t> list = {static_cast<int32_t>(records.size())};
+  for (const CmapRecord& record : records) {
+    list.insert(list.end(), {record.platform, record.encoding, record.format, record.language});
+  }
+  return MakeRef<IntArrayObj>(std::move(list));
+}
+
+Ref<DictVal> MakeAvailableCMaps(KJFontDict& font) {
+  if (font.technology() != Technology::CID) return nullptr;
+  const Atom ordering = font.GetAtom(key::ordering);
+  Vector<Atom> names;
+  for (const CMapObj* cmap : AllCMaps()) {
+    if (cmap->IsAvailable() && !cmap->IsHidden() && CMapServesOrdering(*cmap, ordering)) {
+      names.push_back(cmap->Name());
+    }
+  }
+  // By name, so that the list doesn't depend on the order of files in a folder.
+  std::ranges::sort(names, {}, &Atom::view);
+  names.erase(std::unique(names.begin(), names.end()), names.end());
+  names.push_back(Atom());
+  return MakeRef<AtomArrayObj>(std::move(names));
+}
+
+class CodePageList {
+ public:
+  void Add(int32_t codePage, CmapIds subtable = {}) {
+    Add(codePage, subtable, IsSymbolCodePage(codePage) ? kCodePageIsBuiltIn : 0);
+  }
+  void AddScript(int32_t script) {
+    Add(ScriptToCodePage(script, CodePageKind::Windows));
+    Add(ScriptToCodePage(script, CodePageKind::Macintosh));
+  }
+
+  Ref<DictVal> Finish() { return MakeRef<IntArrayObj>(std::move(items_)); }
+
+ private:
+  void Add(int32_t codePage, CmapIds subtable, int32_t flags) {
+    if (codePage == kNone) return;
+    for (size_t i = 1; i < items_.size(); i += 4) {
+      if (items_[i] == codePage) return;
+    }
+    items_.insert(items_.end(), {codePage, subtable.platform, subtable.encoding, flags});
+    ++items_[0];
+  }
+
+  Vector<int32_t> items_ = {0};
+};
+
+void AddCodePagesOfOs2(uint32_t bits, CodePageList& list) {
+  static constexpr std::pair<int, int32_t> kPageOfBit[] = {
+      {0, kWestern},    {1, kCentralEuropean}, {2, kCyrillic},  {3, kGreek},
+      {4, kTurkish},    {5, kHebrew},          {6, kArabic},    {7, kBaltic},
+      {8, kVietnamese}, {16, kThai},           {17, kShiftJIS}, {18, kGBK},
+      {19, kKorean},    {20, kBig5},           {29, kMacRoman}, {31, kWindowsSymbol},
+  };
+  for (const auto& [bit, codePage] : kPageOfBit) {
+    if (bits >> bit & 1) list.Add(codePage);
+  }
+}
+
+// A Type 1 font with an encoding of its own is a text font only if it has letters.
+bool IsType1SymbolFont(KJFontDict& font) {
+  if (font.technology() != Technology::Type1) return false;
+  if (font.GetInt(key::usesstandardencoding).value_or(0)) return false;
+  const Ref<AtomArrayObj> names = font.Get<AtomArrayObj>(key::charstringnames);
+  return names && !std::ranges::count(names->items, "a", &Atom::view);
+}
+
+Ref<DictVal> MakeCodePages(KJFontDict& font) {
+  if (Ref<DictVal> shared = ValueOfSameFontFile(font, key::codepages)) return shared;
+  const FontTables tables(font.fontRecord);
+  CodePageList list;
+  bool hasSymbolSubtable = false;
+  bool hasUnicodeSubtable = false;
+  for (const CmapRecord& record : ReadCmapRecords(tables.sfnt.Table("cmap"_tag))) {
+    const CmapIds ids = record.Ids();
+    hasSymbolSubtable |= ids.IsSymbol();
+    hasUnicodeSubtable |= ids.IsUnicode();
+    if (!ids.IsUnicode()) list.Add(CmapIdsToCodePage(ids.platform, ids.encoding), ids);
+  }
+  if ((hasSymbolSubtable && !hasUnicodeSubtable) || IsType1SymbolFont(font)) {
+    list.Add(kWindowsSymbol);
+    list.Add(kMacSymbol);
+    return list.Finish();
+  }
+  list.AddScript(font.script);
+  if (const std::optional<Os2Table> os2 = Os2Table::Read(tables.sfnt)) {
+    AddCodePagesOfOs2(os2->codePages, list);
+  }
+  return list.Finish();
+}
+
+}  // namespace
+
+void SetCharacterMapValueMakers() {
+  SetValueMaker(key::availablecmaps, MakeAvailableSubtables);
+  SetValueMaker(key::availableCMaps, MakeAvailableCMaps);
+  SetValueMaker(key::codepages, MakeCodePages);
+}
+
+}  // namespace kerjet

@@ -1,0 +1,102 @@
+// Picks, for a font and an encoding, the code page, the cmap subtable or the CMap to use.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <span>
+
+#include "cmap_obj.h"
+#include "cmap_subtable.h"
+#include "encoding.h"
+#include "font_dict.h"
+
+namespace kerjet {
+
+// Whether `encoding` is that predefined one (KJEncodingFont and so on), or a copy of it.
+bool IsPredefinedEncoding(const KJEncoding& encoding, int32_t number);
+// Whether it asks for the CMap "Identity-H" or "Identity-V".
+bool IsIdentityEncoding(const KJEncoding& encoding);
+
+// UCS-2 or UTF-16, and its byte order.
+inline bool IsUnicodeText(const KJEncoding& encoding) {
+  return encoding.kind >= EncodingKind::UCS2BigEndian;
+}
+inline ByteOrder ByteOrderOf(const KJEncoding& encoding) {
+  const bool lowFirst = encoding.kind == EncodingKind::UCS2LittleEndian ||
+                        encoding.kind == EncodingKind::UTF16LittleEndian;
+  return lowFirst ? ByteOrder::LowFirst : ByteOrder::HighFirst;
+}
+
+// ---- Code pages ----
+
+// Flags of a record of the font's "codepages": which encoding reaches the code page's glyphs.
+constexpr int32_t kCodePageIsBuiltIn = 1 << 1;   // KJEncodingFont
+constexpr int32_t kCodePageIsPlatform = 1 << 2;  // KJEncodingPlatform
+
+// The code page of an encoding's text, or codepage::kNone. `script` counts only without a font.
+int32_t GetEncodingCodePage(const KJEncoding& encoding, KJFontDict* font,
+                            int32_t script = script::kRoman);
+
+// The Windows character set, 177 to 179, of a Hebrew or Arabic font from before Unicode; else 0.
+int GetBidiCharSet(KJFontDict& font);
+
+// ---- The subtables of sfnt fonts ----
+
+// Among the formats that the engine reads. A wanted language that no record has settles for
+// language 0 if an encoding was named; with any language the last record wins.
+std::optional<CmapRecord> FindCmapRecord(std::span<const CmapRecord> records, CmapIds wanted);
+
+struct CmapChoice {
+  CmapRecord record;
+  bool throughCMap = false;  // the text is in the encoding's CMap, and must be translated
+};
+std::optional<CmapChoice> ChooseCmapSubtable(KJFontDict& font, const KJEncoding& encoding);
+
+// These give null when the font has no such subtable.
+std::unique_ptr<CmapSubtable> CopyCmapSubtable(KJFontDict& font, CmapIds ids);
+std::unique_ptr<CmapSubtable> CopyUnicodeSubtable(KJFontDict& font);
+std::unique_ptr<CmapSubtable> CopyCodePageSubtable(KJFontDict& font, int32_t codePage);
+// That of a CJK font's own script.
+std::unique_ptr<CmapSubtable> CopyMacintoshCJKSubtable(KJFontDict& font);
+
+// The high byte under which a symbol subtable keeps its characters.
+uint8_t FindSymbolArea(const CmapSubtable& subtable);
+
+// ---- CMaps; null when there is none. A CID-keyed font gets only those of its own ordering. ----
+
+// The names to try for the script of a CJK font.
+std::span<const std::string_view> DefaultCMapNames(KJFontDict& font, bool vertical);
+bool IsCMapAvailableForFont(KJFontDict& font, const CMapObj* cmap);
+
+// Without a name, the font's own CMap. For vertical text "…-V" is preferred to "…-H". Fonts that
+// are neither CID-keyed nor rearranged get a CMap only with `anyTechnology`.
+CMapObj* FindCMapByName(KJFontDict& font, Atom name, bool vertical, bool anyTechnology);
+inline CMapObj* FindOwnCMap(KJFontDict& font, bool vertical = false) {
+  return FindCMapByName(font, Atom(), vertical, true);
+}
+// Unless `strict`, settles for any CMap of the font that has the right writing direction.
+CMapObj* FindCMapForCodePage(KJFontDict& font, int32_t codePage, bool vertical, bool strict);
+CMapObj* GetCMapForEncoding(KJFontDict& font, const KJEncoding& encoding, int32_t codePage,
+                            bool vertical);
+
+// The CMap that a text in a byte encoding is written in: the one that the encoding names, else that
+// of its code page, else the font's own. Never an identity CMap that the encoding doesn't name.
+CMapObj* FindCMapOfText(KJFontDict& font, const KJEncoding& encoding, bool vertical);
+
+// The usual CMap of a CJK code page, whatever the font.
+CMapObj* FindDefaultCMap(int32_t codePage);
+
+enum class UnicodeCMapForm {
+  Horizontal,
+  Vertical,
+  ForReversing,  // horizontal; for Japanese "UniJISB-UCS2-H" if it is there
+};
+// The CMap from UCS-2 to the CIDs of the font's script, or of another CMap's collection.
+CMapObj* FindUnicodeCMap(KJFontDict& font, UnicodeCMapForm form);
+CMapObj* FindUnicodeCMapOfCollection(const CMapObj& cmap);
+
+// Sets the makers of "availablecmaps", "availableCMaps" and "codepages".
+void SetCharacterMapValueMakers();
+
+}  // namespace kerjet

@@ -1,0 +1,449 @@
+// The decoder of single-byte and mixed-width text: custom, Macintosh and Windows encodings.
+//
+// The set-up picks a procedure by a series of tests whose order matters. Where every code is one
+// byte of a known glyph, it fills a table instead.
+#include <algorithm>
+#include <charconv>
+
+#include "cjk_codes.h"
+#include "cmap_choice.h"
+#include "font_decoder.h"
+#include "glyph_name_vectors.h"
+#include "glyph_names.h"
+#include "system_code_page.h"
+#include "uni_translator.h"
+
+namespace kerjet {
+namespace {
+
+// What a code gives that the system can't convert. Fonts keep a blank glyph there.
+constexpr uint16_t kUnconvertedGlyph = 1;
+
+// Tried when a value has no glyph: mostly the horizontal forms of vertical punctuation.
+constexpr CodePair kUnicodeFallbacks[] = {
+    {0x0303, 0x007E}, {0x201A, 0xFF0C}, {0x2035, 0xFF40}, {0x2212, 0xFF0D}, {0x22EE, 0x2026},
+    {0x22EF, 0x2026}, {0x302C, 0x3002}, {0xFE30, 0x2025}, {0xFE31, 0x2015}, {0xFE32, 0x2010},
+    {0xFE33, 0xFF3F}, {0xFE35, 0xFF08}, {0xFE36, 0xFF09}, {0xFE37, 0xFF5B}, {0xFE38, 0xFF5D},
+    {0xFE39, 0x3014}, {0xFE3A, 0x3015}, {0xFE3B, 0x3010}, {0xFE3C, 0x3011}, {0xFE3D, 0x300A},
+    {0xFE3E, 0x300B}, {0xFE3F, 0x3008}, {0xFE40, 0x3009}, {0xFE41, 0x300C}, {0xFE42, 0x300D},
+    {0xFE43, 0x300E}, {0xFE44, 0x300F},
+};
+
+// The glyph that a name like "g123" stands for; 0 for other names.
+uint32_t NumberedGlyph(std::string_view name) {
+  if (!name.starts_with('g')) return 0;
+  uint16_t glyph = 0;
+  const char* end = name.data() + name.size();
+  return std::from_chars(name.data() + 1, end, glyph).ptr == end ? glyph : 0;
+}
+
+class ByteStringDecoder final : public FontDecoder {
+ public:
+  ByteStringDecoder(const DecoderKey& key, const KJEncoding& encoding)
+      : FontDecoder(key, encoding) {
+    isIdentity_ = IsCJKScript(script_) && IsIdentityEncoding(encoding);
+    if (isIdentity_) vertical_ = encoding.cmapName == atom::kIdentityV;
+    if (encoding.codePage == kNoCodePage) {
+      SetUp(encoding);
+    } else if (const KJEncoding* same = EncodingOfCodePage(font_, encoding.codePage)) {
+      SetUp(*same);
+    } else {
+      SetUpForeignCodePage(encoding.codePage);
+    }
+  }
+
+  Decoded Decode(CodeBytes text) override { return (this->*decode_)(text); }
+  const GlyphTable* CodeTable() const override { return table_ ? &*table_ : nullptr; }
+  bool UsesCMap() const override { return FontDecoder::UsesCMap() || IsCJKScript(textScript_); }
+
+ private:
+  using Self = ByteStringDecoder;
+  using Procedure = Decoded (Self::*)(CodeBytes);
+
+  // ---- Set-up ----
+
+  void SetUp(const KJEncoding& encoding) {
+    switch (font_.technology()) {
+      case Technology::Type1:
+        return SetUpType1(encoding);
+      case Technology::TrueType:
+        return SetUpTrueType(encoding);
+      case Technology::CID:
+        return SetUpCID(encoding);
+      case Technology::System:
+        return SetUpSystemFont();
+      case Technology::Rearranged:
+        return SetUpRearranged(encoding);
+      default:
+        throw StatusError(Status::NoDecoder);
+    }
+  }
+
+  void SetUpForeignCodePage(int32_t codePage) {
+    Required(font_.technology() <= Technology::CID);
+    if (UseSubtable(CopyCodePageSubtable(font_, codePage))) {
+      textScript_ = CodePageToScript(codePage);
+      decode_ = subtable_->Format() == 2 ? &Self::DecodeBySubtable : &Self::DecodeLeadAware;
+      return;
+    }
+    if (font_.technology() == Technology::CID) {
+      cmap_ = FindCMapForCodePage(font_, codePage, vertical_, /*strict=*/true);
+      decode_ = &Self::DecodeByCMap;
+      if (cmap_) return;
+    }
+    Required(UseSubtable(CopyUnicodeSubtable(font_)));
+    TranslateFromCodePage(codePage);
+    if (GetCodePageUnicodeTable(codePage)) {
+      FillTable([this](uint8_t byte) { return DecodeTranslated({&byte, 1}).glyph; });
+      subtable_.reset();
+    }
+  }
+
+  void SetUpType1(const KJEncoding& encoding) {
+    bool builtIn = encoding.glyphNames.empty();
+    if (!builtIn && encoding.keepsBuiltIn) {
+      const std::optional<int32_t> isStandard = font_.GetInt(key::usesstandardencoding);
+      if (!isStandard) return;
+      builtIn = !*isStandard;
+    }
+    if (builtIn && key_.option && GetCodePageKind(encodingCodePage_) == CodePageKind::Macintosh) {
+      if (const auto subtable = CopyCodePageSubtable(font_, encodingCodePage_)) {
+        return FillTable([&](uint8_t byte) { return subtable->GlyphOf(byte); });
+      }
+    }
+    if (builtIn) {
+      table_ = ByteMap(key::kj_defaulttype1bytemap);
+    } else {
+      font_.DefineVal(key::kj_currentencodingvector, MakeRef<AtomArrayObj>(encoding.glyphNames),
+                      true);
+      font_.UndefKey(key::kj_currenttype1bytemap);
+      table_ = ByteMap(key::kj_currenttype1bytemap);
+      font_.UndefKey(key::kj_currenttype1bytemap);
+      font_.UndefKey(key::kj_currentencodingvector);
+    }
+    if (!table_) throw StatusError(Status::BadFont);
+    decode_ = &Self::DecodeByTable;
+  }
+
+  void SetUpTrueType(const KJEncoding& encoding) {
+    const std::optional<CmapChoice> choice = ChooseCmapSubtable(font_, encoding);
+    if (choice) UseSubtable(CopyCmapSubtable(font_, choice->record.Ids()));
+    const bool isCustom = encoding.kind == EncodingKind::Custom;
+    if (encoding.matchesTrueTypeNames && (isCustom || !subtable_ || !subtable_->Ids().IsSymbol())) {
+      return FillTableByNames(encoding);
+    }
+    const CmapIds ids = Required(subtable_.get())->Ids();
+    const bool plainBytes = encoding.cmap.option == 0;
+    if (plainBytes && subtable_->Format() == 0 && !bidiCharSet_) {
+      return FillTable([this](uint8_t byte) { return subtable_->GlyphOf(byte); });
+    }
+
+    // A host's own encoding gives the codes of its subtable, unless it names a CMap.
+    const bool isHostCodes =
+        isCustom && !IsPredefinedEncoding(encoding, KJEncodingFont) && !isIdentity_;
+    if (!isHostCodes && ids.IsUnicode()) return SetUpUnicodeSubtable(encoding);
+    if (!isHostCodes && plainBytes && ids.IsMacintosh() && subtable_->Format() == 6 &&
+        IsSingleByteScript(ids.encoding)) {
+      decode_ = &Self::DecodeLowByte;
+    } else if (ids.IsSymbol()) {
+      decode_ = &Self::DecodeSymbol;
+      if (bidiCharSet_) SetUpBidi();
+    } else if (ids.IsWindowsCJK() && (subtable_->Format() == 2 || subtable_->Format() == 4)) {
+      textScript_ = CodePageToScript(CmapIdsToCodePage(ids.platform, ids.encoding));
+      const bool isMacText =
+          encoding.kind == EncodingKind::Macintosh && ids.IsWindows(CmapIds::kShiftJIS);
+      decode_ = isMacText ? &Self::Decode83pv : &Self::DecodeLeadAware;
+      if (isIdentity_) DecodeCIDsThrough(FindOwnCMap(font_));
+    } else if (choice->throughCMap && ids.IsUnicode()) {
+      TranslateToUnicode(encoding);
+    } else {
+      SetUpOtherSubtable(encoding);
+    }
+  }
+
+  void SetUpUnicodeSubtable(const KJEncoding& encoding) {
+    if (isIdentity_)
+      return DecodeCIDsThrough(FindUnicodeCMap(font_, UnicodeCMapForm::ForReversing));
+    const std::optional<KJLogFont>& logFont = font_.fontRecord.logFont;
+    if (!logFont || encoding.kind == EncodingKind::Macintosh) return TranslateToUnicode(encoding);
+    system_.emplace(logFont->charSet);
+    decode_ = &Self::DecodeBySystem;
+  }
+
+  void SetUpOtherSubtable(const KJEncoding& encoding) {
+    if (isIdentity_) return DecodeCIDsThrough(FindOwnCMap(font_));
+    const std::string_view cmapName = encoding.cmapName.view();
+    const CmapIds ids = subtable_->Ids();
+    decode_ = &Self::DecodeBySubtable;
+    if (ids.IsMacintosh() && ids.encoding == script::kJapanese && !cmapName.empty() &&
+        !cmapName.starts_with("90pv-RKSJ-")) {
+      cmap_ = Required(FindCMapObj(encoding.cmapName));
+      reverseCMap_ = NewRevcmapCMap(*Required(FindOwnCMap(font_)));
+      decode_ = &Self::DecodeRKSJThroughCMap;
+    } else if (bidiCharSet_ && !ids.IsUnicode()) {
+      SetUpBidi();
+    }
+  }
+
+  void SetUpBidi() {
+    translator_ = Required(GetSharedUnicodeTranslator(encodingCodePage_));
+    SetUpCodePageTable();
+    decode_ = &Self::DecodeTranslateToCodePage;
+  }
+
+  void SetUpCID(const KJEncoding& encoding) {
+    if (key_.option && PrefersMacintoshSubtable(encoding) &&
+        UseSubtable(CopyCodePageSubtable(font_, encodingCodePage_))) {
+      decode_ = &Self::DecodeBySubtable;
+      return;
+    }
+    cmap_ = FindCMapOfText(font_, encoding, vertical_);
+    decode_ = &Self::DecodeByCMap;
+    if (cmap_) return;
+    // The font has a collection of its own, or the collection's CMaps aren't installed.
+    if (!UseSubtable(CopyUnicodeSubtable(font_))) {
+      cmap_ = Required(GetCMapForEncoding(font_, encoding, codepage::kNone, vertical_));
+      return;
+    }
+    const bool isWindowsCJK = IsCJKScript(script_) && encodingCodePage_ == fontCodePage_;
+    if (encoding.cmapName || !isWindowsCJK) return TranslateToUnicode(encoding);
+    textScript_ = script_;
+    system_.emplace(CharSetOfScript(script_));
+    decode_ = &Self::DecodeBySystem;
+  }
+
+  bool PrefersMacintoshSubtable(const KJEncoding& encoding) const {
+    static constexpr std::pair<int32_t, std::string_view> kSameAsSubtable[] = {
+        {codepage::kMacJapanese, "83pv-RKSJ-H"},
+        {codepage::kMacSimplifiedChinese, "GBpc-EUC-H"},
+        {codepage::kMacKorean, "KSCpc-EUC-H"},
+        {codepage::kMacTraditionalChinese, "B5pc-EUC-H"}};
+    return std::ranges::any_of(kSameAsSubtable, [&](const auto& row) {
+      return row.first == encodingCodePage_ &&
+             (!encoding.cmapName || encoding.cmapName.view() == row.second);
+    });
+  }
+
+  void SetUpSystemFont() {
+    if (IsSingleByteScript(script_)) return FillTable([](uint8_t byte) { return byte; });
+    decode_ = &Self::DecodeRawCodes;
+    if (!isIdentity_) return;
+    reverseCMap_ = NewRevcmapCMap(*Required(FindOwnCMap(font_)));
+    decode_ = &Self::DecodeIdentityRaw;
+  }
+
+  void SetUpRearranged(const KJEncoding& encoding) {
+    Required(UseRearrangedProgram());
+    CMapObj* fontCMap = FindOwnCMap(font_, vertical_);
+    cmap_ = FindCMapOfText(font_, encoding, vertical_);
+    if (!cmap_ && !encoding.cmapName && fontCMap && rearranged_->FirstFont()) {
+      cmap_ = FindOwnCMap(*rearranged_->FirstFont(), vertical_);
+    }
+    decode_ = &Self::DecodeByProgram;
+    if (cmap_ == fontCMap) return;
+    Required(cmap_);
+    reverseCMap_ = NewRevcmapCMap(*Required(fontCMap), /*keepDuplicates=*/true);
+    SetRearrangedFlags(*fontCMap);
+    userCodesArePrivateUse_ = fontCMap->IsIdentity() && script_ == script::kJapanese;
+    decode_ = &Self::DecodeRearrangedViaUnicode;
+  }
+
+  // The text is made of CIDs, which `cmap` turns back into the codes of the subtable.
+  void DecodeCIDsThrough(CMapObj* cmap) {
+    reverseCMap_ = NewRevcmapCMap(*Required(cmap));
+    decode_ = &Self::DecodeIdentityToUnicode;
+  }
+
+  void TranslateToUnicode(const KJEncoding& encoding) {
+    const bool isMacintosh = encoding.kind == EncodingKind::Macintosh;
+    if (encoding.cmapName) {
+      translator_ = Required(NewCMapUnicodeTranslator(encoding.cmapName));
+      // Only the codes of a code page can be handed to the system when the CMaps don't know them.
+      if (IsCodePageCMap(encoding.cmapName.view())) textScript_ = script_;
+      decode_ = &Self::DecodeTranslated;
+    } else if (IsCJKScript(script_) ||
+               (IsSingleByteScript(script_) && (script_ != script::kRoman || isMacintosh))) {
+      TranslateFromCodePage(
+          ScriptToCodePage(script_, isMacintosh ? CodePageKind::Macintosh : CodePageKind::Windows));
+    } else {
+      decode_ = &Self::DecodeWin1252;
+    }
+  }
+
+  void TranslateFromCodePage(int32_t codePage) {
+    translator_ = Required(GetSharedUnicodeTranslator(codePage));
+    textScript_ = CodePageToScript(codePage);
+    tryVerticalRows_ = codePage == codepage::kMacJapanese;
+    decode_ = &Self::DecodeTranslated;
+  }
+
+  template <typename GlyphOfByte>
+  void FillTable(GlyphOfByte glyphOf) {
+    GlyphTable table;
+    for (size_t byte = 0; byte < table.size(); ++byte) table[byte] = glyphOf(byte);
+    table_ = table;
+    decode_ = &Self::DecodeByTable;
+  }
+
+  // Of glyphs with the same name, the first.
+  HashMap<Atom, uint32_t> GlyphsByName() const {
+    HashMap<Atom, uint32_t> glyphs;
+    const Ref<AtomArrayObj> names = font_.Get<AtomArrayObj>(key::charstringnames);
+    for (uint32_t glyph = 0; names && glyph < names->items.size(); ++glyph) {
+      if (!names->items[glyph].empty()) glyphs.emplace(names->items[glyph], glyph);
+    }
+    return glyphs;
+  }
+
+  // A TrueType font's glyph is found by the code that its name has in the subtable, else by the
+  // names of the 'post' table, else by the number in its name.
+  void FillTableByNames(const KJEncoding& encoding) {
+    const Ref<AtomArrayObj> defaultNames = GlyphNameVector(NameVector::Default);
+    const Ref<AtomArrayObj> macNames = GlyphNameVector(NameVector::MacRoman);
+    const Vector<Atom>& names =
+        encoding.glyphNames.empty() ? defaultNames->items : encoding.glyphNames;
+    const CmapIds ids = subtable_ ? subtable_->Ids() : CmapIds();
+    const HashMap<Atom, uint32_t> glyphs = GlyphsByName();
+    FillTable([&](uint8_t byte) -> uint32_t {
+      const Atom name = names[byte];
+      if (name == atom::kNotdef) return 0;
+      size_t code = 0;
+      if (ids.IsUnicode()) code = GlyphNameToUnicode(name.view());
+      if (ids.IsMacintosh() && ids.encoding == script::kRoman) {
+        code = (std::ranges::find(macNames->items, name) - macNames->items.begin()) % kCodeCount;
+      }
+      if (code && subtable_->GlyphOf(code)) return subtable_->GlyphOf(code);
+      const auto named = glyphs.find(name);
+      return named != glyphs.end() && byte != 0 ? named->second : NumberedGlyph(name.view());
+    });
+    subtable_.reset();
+  }
+
+  // ---- Procedures ----
+
+  static Decoded Taking(Code code, uint32_t glyph) {
+    return {glyph, static_cast<uint32_t>(code.Length())};
+  }
+
+  Decoded DecodeNothing(CodeBytes) { return {}; }
+  Decoded DecodeByTable(CodeBytes text) { return {(*table_)[text[0]]}; }
+  Decoded DecodeLowByte(CodeBytes text) { return {DecodeByCmap(Code::OneByte(text[0]))}; }
+  Decoded DecodeSymbol(CodeBytes text) { return {DecodeSymbolHighByte(text[0])}; }
+  Decoded DecodeWin1252(CodeBytes text) {
+    return {FinishGlyph(IndexOfUnit(Win1252Table()[text[0]]))};
+  }
+  Decoded DecodeByProgram(CodeBytes text) { return DecodeRearranged(text); }
+
+  Decoded DecodeBySubtable(CodeBytes text) {
+    const Code code = subtable_->Cut(text);
+    return Taking(code, DecodeByCmap(code));
+  }
+
+  Decoded DecodeLeadAware(CodeBytes text) {
+    const Code code = CutCode(textScript_, text);
+    return Taking(code, DecodeByCmap(code));
+  }
+
+  // Macintosh text in a Windows font, which lacks the rows of vertical forms.
+  Decoded Decode83pv(CodeBytes text) {
+    const Code code = CutCode(script::kJapanese, text);
+    const uint32_t glyph = DecodeByCmap(code);
+    if (glyph || !IsInVerticalRows(code.Value())) return Taking(code, glyph);
+    return Taking(code, DecodeByCmap(Code::TwoBytes(code.Value() - kVerticalRowOffset)));
+  }
+
+  Decoded DecodeByCMap(CodeBytes text) {
+    const MappedCode mapped = cmap_->MapCode(text);
+    return {CIDInFont(mapped.CID()), mapped.length};
+  }
+
+  Decoded DecodeRKSJThroughCMap(CodeBytes text) {
+    const MappedCode mapped = cmap_->MapCode(text);
+    return {DecodeByCmap(reverseCMap_->GetCode(mapped.CID(), true).code), mapped.length};
+  }
+
+  Decoded DecodeRawCodes(CodeBytes text) {
+    const Code code = CutCode(script_, text);
+    return Taking(code, DecodeRawCode(code));
+  }
+
+  Decoded DecodeIdentityRaw(CodeBytes text) {
+    if (text.size() < 2) return {};
+    return {DecodeRawCode(reverseCMap_->GetCode(Code::Head(text).Value(), true).code), 2};
+  }
+
+  Decoded DecodeIdentityToUnicode(CodeBytes text) {
+    if (text.size() < 2) return {};
+    Code code = reverseCMap_->GetCode(Code::Head(text).Value(), true).code;
+    if (code && script_ == script::kJapanese && subtable_->Ids().IsUnicode()) {
+      code = Code::TwoBytes(JapaneseSubstitute(code.Value()));
+    }
+    return {DecodeByCmap(code), 2};
+  }
+
+  Decoded DecodeRearrangedViaUnicode(CodeBytes text) {
+    const Decoded decoded = DecodeRearrangedViaCID(text);
+    const uint16_t code = Code::Head(text).Value();
+    if (decoded.glyph || !userCodesArePrivateUse_ || !IsShiftJISUserCode(code)) return decoded;
+    return {DecodeRearranged(Code::TwoBytes(ShiftJISUserCodeToUnicode(code)).Bytes()).glyph, 2};
+  }
+
+  Decoded DecodeTranslateToCodePage(CodeBytes text) {
+    const Code value = translator_->TranslateCode(text, true).value;
+    return {value ? DecodeByCodePageTable(value.Value()) : 0};
+  }
+
+  // Gives a glyph index.
+  Decoded LookUpBySystem(CodeBytes text) {
+    const Code code = system_->Cut(text);
+    const std::optional<char16_t> value = system_->ToUnicode(code);
+    return Taking(code, value ? subtable_->GlyphOf(*value) : kUnconvertedGlyph);
+  }
+
+  Decoded DecodeBySystem(CodeBytes text) {
+    const Decoded found = LookUpBySystem(text);
+    return {FinishGlyph(found.glyph), found.used};
+  }
+
+  Decoded DecodeTranslated(CodeBytes text) {
+    const Decoded decoded = LookUpTranslated(text, false);
+    if (!tryVerticalRows_ || decoded.glyph > kUnconvertedGlyph) return decoded;
+    const Code horizontal = HorizontalShiftJISCode(Code::Head(text));
+    return horizontal ? LookUpTranslated(horizontal.Bytes(), true) : decoded;
+  }
+
+  Decoded LookUpTranslated(CodeBytes text, bool verticalForm) {
+    const TranslatedCode translated = translator_->TranslateCode(text, true);
+    verticalForm |= translated.fromEquivalenceMap;
+    char16_t value = translated.value.Value();
+    if (script_ == script::kJapanese) value = JapaneseSubstitute(value);
+    Decoded found = {translated.value ? IndexOfUnit(value) : 0u, translated.used};
+
+    // The CMaps of the translators know less than the code pages do.
+    if (!found.glyph && !tryVerticalRows_ && IsCJKScript(textScript_)) {
+      if (!system_) system_.emplace(CharSetOfScript(textScript_));
+      found = LookUpBySystem(text);
+    }
+    if (const char16_t fallback = found.glyph ? 0 : Replacement(kUnicodeFallbacks, value)) {
+      found = {subtable_->GlyphOf(fallback), translated.used};
+      verticalForm |= value >> 8 == 0xFE;
+    }
+    return {FinishGlyph(found.glyph, verticalForm), found.used};
+  }
+
+  Procedure decode_ = &Self::DecodeNothing;
+  bool isIdentity_;                      // CJK text made of CIDs
+  int32_t textScript_ = script::kNone;   // whose lead bytes the text has
+  bool userCodesArePrivateUse_ = false;  // in a rearranged font
+  std::optional<GlyphTable> table_;
+  UniTranslatorPtr translator_;
+  std::optional<SystemCodePage> system_;
+};
+
+}  // namespace
+
+StringDecoder* NewByteStringDecoder(const DecoderKey& key, const KJEncoding& encoding) {
+  return new ByteStringDecoder(key, encoding);
+}
+
+}  // namespace kerjet

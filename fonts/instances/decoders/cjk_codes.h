@@ -1,0 +1,37 @@
+// Fixed knowledge about CJK codes: lead bytes, vertical forms, and the private-use values of the
+// glyphs that Unicode lacks.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "code.h"
+
+namespace kerjet {
+
+// The first code of a text in the Windows code page of a script.
+Code CutCode(int32_t script, CodeBytes text);
+
+// The code of the vertical form in the script's Macintosh encoding; the code itself without one.
+Code VerticalVariant(int32_t script, Code code);
+// The Shift-JIS code of which this is the vertical form; empty when it is none.
+Code HorizontalShiftJISCode(Code code);
+
+// The sign that takes the backslash's place in Japanese and Korean fonts; else 0.
+char16_t CurrencySignOf(int32_t script);
+
+// Japanese fonts show these two characters by the glyphs of others.
+char16_t JapaneseSubstitute(char16_t value);
+
+// Between CIDs and the private-use values from U+F000 that stand for them; 0 when there is none.
+uint16_t CIDOfPrivateUse(int32_t script, char16_t value);
+char16_t PrivateUseOfCID(int32_t script, uint32_t cid);
+
+// The CMaps of the usual code pages, in which the printable ASCII codes mean what they say.
+bool IsCodePageCMap(std::string_view name);
+
+// In Unicode2 the user-defined Shift-JIS codes lie this much lower.
+constexpr unsigned kUserCodeShift = 0x1000;
+constexpr bool IsShiftedUserCode(char16_t value) { return value >> 12 == 0xE; }
+
+}  // namespace kerjet

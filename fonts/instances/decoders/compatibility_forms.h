@@ -1,0 +1,11 @@
+// Characters that are several in one: ligatures, fractions, words and units written in a square.
+#pragma once
+
+#include <string_view>
+
+namespace kerjet {
+
+// The characters that `value` is made of; empty for an ordinary one.
+std::u16string_view CompatibilityDecomposition(char16_t value);
+
+}  // namespace kerjet

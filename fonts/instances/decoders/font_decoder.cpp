@@ -1,0 +1,159 @@
+#include "font_decoder.h"
+
+#include <algorithm>
+
+#include "cjk_codes.h"
+#include "cmap_choice.h"
+#include "font_queries.h"
+#include "system_code_page.h"
+
+namespace kerjet {
+namespace {
+
+constexpr uint8_t kFirstUserLead = 0xF0;
+
+// Arabic fonts from before Unicode have layouts of their own.
+int32_t ArabicLayout(KJFontDict& font, int charSet) {
+  const bool isSimplified = charSet == charset::kArabic;
+  const std::string_view vendor = font.GetAtom(key::kj_OS2VendorID).view();
+  if (vendor == "MT" || vendor == "MT  ") {
+    return isSimplified ? codepage::kSimplifiedArabicFontMT : codepage::kTraditionalArabicFontMT;
+  }
+  return isSimplified ? codepage::kSimplifiedArabicFont : codepage::kArabic;
+}
+
+}  // namespace
+
+const KJEncoding* EncodingOfCodePage(KJFontDict& font, int32_t codePage) {
+  const int32_t flags = *Required(HasCodePage(font, codePage));
+  if (flags & kCodePageIsPlatform) return GetPredefinedEncoding(KJEncodingPlatform);
+  if (flags & kCodePageIsBuiltIn) return GetPredefinedEncoding(KJEncodingFont);
+  const bool isMacintosh = codePage < 0;
+  const CodePageKind kind = isMacintosh ? CodePageKind::Macintosh : CodePageKind::Windows;
+  if (codePage != ScriptToCodePage(font.script, kind)) return nullptr;
+  return GetPredefinedEncoding(isMacintosh ? KJEncodingMacintosh : KJEncodingWindows);
+}
+
+FontDecoder::FontDecoder(const DecoderKey& key, const KJEncoding& encoding)
+    : StringDecoder(key, encoding),
+      font_(*key.font),
+      script_(font_.script),
+      glyphCount_(font_.GetInt(key::numglyphs).value_or(0)),
+      bidiCharSet_(GetBidiCharSet(font_)),
+      vertical_(key.vertical),
+      numbering_(font_) {
+  if (bidiCharSet_ && fontCodePage_ == codepage::kArabic) {
+    fontCodePage_ = ArabicLayout(font_, bidiCharSet_);
+  }
+}
+
+bool FontDecoder::UseSubtable(std::unique_ptr<CmapSubtable> subtable) {
+  subtable_ = std::move(subtable);
+  if (!subtable_) return false;
+  currencySign_ = subtable_->Ids().IsUnicode() ? CurrencySignOf(script_) : 0;
+  if (subtable_->Ids().IsSymbol()) symbolHighByte_ = FindSymbolArea(*subtable_);
+  if (subtable_->Ids().IsMacintoshCJK()) variantScript_ = subtable_->Ids().encoding;
+  return true;
+}
+
+void FontDecoder::UseChosenSubtable(const KJEncoding& encoding) {
+  const CmapIds ids = Required(ChooseCmapSubtable(font_, encoding))->record.Ids();
+  Required(UseSubtable(CopyCmapSubtable(font_, ids)));
+}
+
+std::optional<GlyphTable> FontDecoder::ByteMap(Atom key) const {
+  GlyphTable table;
+  if (!font_.GetVal(key, table.data(), sizeof table)) return std::nullopt;
+  return table;
+}
+
+void FontDecoder::SetUpCodePageTable() {
+  GlyphTable table;
+  for (unsigned byte = 0; byte < table.size(); ++byte) table[byte] = DecodeSymbolHighByte(byte);
+  codePageGlyphs_ = table;
+  UseSubtable(CopyUnicodeSubtable(font_));
+}
+
+bool FontDecoder::UseRearrangedProgram() {
+  rearranged_ = font_.Get<RearrangedCodes>(key::kj_rearrangedprogram);
+  return static_cast<bool>(rearranged_);
+}
+
+void FontDecoder::SetRearrangedFlags(const CMapObj& fontCMap) {
+  const auto isMacJapanese = [](const CMapObj& cmap) {
+    return cmap.Name().view().ends_with("pv-RKSJ-H");
+  };
+  KJFontDict* first = rearranged_->FirstFont();
+  const int32_t macCodePage = ScriptToCodePage(script_, CodePageKind::Macintosh);
+  if ((first && &fontCMap == FindCMapForCodePage(*first, macCodePage, false, true)) ||
+      (script_ == script::kJapanese && isMacJapanese(fontCMap))) {
+    variantScript_ = script_;
+  } else {
+    tryVerticalRows_ = cmap_ && isMacJapanese(*cmap_);
+  }
+}
+
+Code FontDecoder::Variant(Code code, bool verticalForm) const {
+  return vertical_ || verticalForm ? VerticalVariant(variantScript_, code) : code;
+}
+
+uint32_t FontDecoder::DecodeByCmap(const CmapSubtable& subtable, Code code, bool verticalForm) {
+  if (!code) return 0;
+  const uint16_t index = subtable.Ids().IsUnicode() && &subtable == subtable_.get()
+                             ? IndexOfUnit(code.Value())
+                             : subtable.GlyphOf(Variant(code, verticalForm).Value());
+  return FinishGlyph(index, verticalForm);
+}
+
+uint32_t FontDecoder::DecodeSymbolCmap(char16_t value) {
+  return value >> 8 == 0x00 || value >> 8 == 0xF0 ? DecodeSymbolHighByte(value & 0xFF) : 0;
+}
+
+uint32_t FontDecoder::DecodeRawCode(Code code) const {
+  const bool isUserCode = code.IsTwoBytes() && code.First() >= kFirstUserLead;
+  return isUserCode && font_.fontRecord.refusesUserCodes ? 0 : code.Value();
+}
+
+uint32_t FontDecoder::DecodeByGlyphName(char16_t value) {
+  // Eth and D with stroke look alike, and so do the bullet and the middle dot.
+  static constexpr CodePair kAlternates[] = {{0x0110, 0x00D0}, {0x2022, 0x00B7}};
+
+  if (!glyphsByName_) return 0;
+  std::optional<uint32_t> glyph;
+  if (value >> 8 == 0xE0 && privateUseGlyphs_) {
+    glyph = (*privateUseGlyphs_)[value & 0xFF];
+  } else if (!(glyph = glyphsByName_->FindGlyph(value))) {
+    if (const char16_t alternate = Partner(kAlternates, value))
+      glyph = glyphsByName_->FindGlyph(alternate);
+  }
+  const bool isMissing = glyph.value_or(notdefGlyph_) == notdefGlyph_;
+  if (isMissing && subtable_ && subtable_->Ids().IsUnicode())
+    return FinishGlyph(IndexOfUnit(value));
+  return glyph.value_or(notdefGlyph_);
+}
+
+uint32_t FontDecoder::DecodeByCodePageTable(char16_t value) {
+  const uint8_t byte = UnicodeToBidiCode(fontCodePage_, value);
+  const uint32_t glyph = byte ? (*codePageGlyphs_)[byte] : notdefGlyph_;
+  return glyph == 0 && subtable_ ? FinishGlyph(IndexOfUnit(value)) : glyph;
+}
+
+Decoded FontDecoder::DecodeRearranged(CodeBytes text, bool verticalForm) {
+  Decoded decoded = rearranged_->MapCode(text, vertical_ || verticalForm, font_);
+  decoded.used = std::clamp<size_t>(decoded.used, 1, text.size());
+  return decoded;
+}
+
+Decoded FontDecoder::DecodeRearrangedViaCID(CodeBytes text) {
+  MappedCode mapped;
+  if (const Code horizontal = HorizontalShiftJISCode(Code::Head(text));
+      horizontal && tryVerticalRows_) {
+    mapped = cmap_->MapCode(horizontal.Bytes());
+  }
+  const bool verticalForm = mapped.HasCID();
+  if (!verticalForm) mapped = cmap_->MapCode(text);
+  const Code code = mapped.HasCID() ? reverseCMap_->GetCode(mapped.CID(), true).code : Code();
+  return {code ? DecodeRearranged(Variant(code).Bytes(), verticalForm).glyph : 0, mapped.length};
+}
+
+}  // namespace kerjet

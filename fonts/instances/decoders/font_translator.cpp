@@ -1,0 +1,344 @@
+// Re-encodes a text so that, drawn with the translator's font, it shows the same glyphs. There are
+// four ways to do it:
+//
+//   transcoding   by mapping files alone, on request
+//   glyph path    where UTF-16 is involved: transcodes a code, and asks the font whether that was
+//                 right; if not, goes by the glyph
+//   CMap path     for CJK fonts: code to CID to code
+//   direct path   for the rest: keeps a code that means the same in both, else goes by the glyph
+#include <algorithm>
+
+#include "cjk_codes.h"
+#include "cmap_choice.h"
+#include "font_queries.h"
+#include "glyph_coder.h"
+#include "string_decoder.h"
+#include "translation_loop.h"
+#include "translator.h"
+
+namespace kerjet {
+namespace {
+
+// What all paths know about one call.
+struct Job {
+  KJFontDict& font;
+  const KJEncoding& source;
+  const KJEncoding& target;
+  GlyphCoder& coder;
+  uint32_t flags;
+
+  bool AllowsEquivalents() const { return flags & KJTranslateEquivalents; }
+  bool IsSystemFont() const { return font.technology() == Technology::System; }
+
+  // The first code of a Unicode text, high byte first.
+  Code SourceUnit(CodeBytes text) const {
+    return text.size() < 2 ? Code() : Code::TwoBytes(UnitAt(text, 0, ByteOrderOf(source)));
+  }
+  Code InTargetOrder(Code code) const {
+    return ByteOrderOf(target) == ByteOrder::LowFirst ? code.Swapped() : code;
+  }
+  // A value that means the same in every encoding.
+  Code Plain(unsigned value) const {
+    return IsUnicodeText(target) ? InTargetOrder(Code::TwoBytes(value)) : Code::OneByte(value);
+  }
+};
+
+bool Decodes(StringDecoder& decoder, CodeBytes code, uint32_t glyph) {
+  const Decoded decoded = decoder.Decode(code);
+  return decoded.glyph == glyph && decoded.used == code.size();
+}
+
+class GlyphPath {
+ public:
+  explicit GlyphPath(const Job& job)
+      : job_(job),
+        from_(GetStringDecoder(job.font, &job.source)),
+        to_(GetStringDecoder(job.font, &job.target)) {
+    const auto isSymbolic = [](int32_t codePage) {
+      return codePage == codepage::kSymbolFont || codePage == codepage::kDingbatsFont;
+    };
+    // The codes of a pi font are not the characters that its code page says.
+    const bool isPiFont =
+        job.font.script == script::kRoman && !HasCodePage(job.font, codepage::kWestern) &&
+        !isSymbolic(from_->EncodingCodePage()) && !isSymbolic(to_->EncodingCodePage());
+    if (!isPiFont && !job.IsSystemFont()) {
+      GetTranscoder(from_->EncodingCodePage(), to_->EncodingCodePage(), transcoder_);
+    }
+    if (IsUnicodeText(job.target)) {
+      spaceGlyph_ = to_->Decode(job.Plain(' ').Bytes()).glyph;
+      returnGlyph_ = to_->Decode(job.Plain('\r').Bytes()).glyph;
+    }
+  }
+
+  TranslationStep operator()(CodeBytes rest) {
+    const Decoded decoded = from_->Decode(rest);
+    return {Translate(rest.first(decoded.used), decoded.glyph), decoded.used};
+  }
+
+ private:
+  CodeRun Translate(CodeBytes code, uint32_t glyph) {
+    if (job_.flags & (KJTranslateControls | KJTranslateEquivalents)) {
+      if (const std::optional<uint8_t> control = ControlCode(code, glyph)) {
+        return {job_.Plain(*control), !(job_.flags & KJTranslateControls)};
+      }
+    }
+    const CodeRun transcoded = TranscodeToRun(transcoder_, code);
+    if (glyph == from_->NotdefGlyph()) return transcoded;
+    const bool decomposes = job_.flags & KJTranslateDecompose;
+    if (transcoded && !decomposes && IsFaithful(code, transcoded, glyph)) return transcoded;
+
+    const CodeRun byGlyph = job_.coder.Translate(glyph, job_.flags);
+    if (!byGlyph) return transcoded;
+    if (IsBackslash(code, transcoded)) return Code::OneByte('\\');
+    const Code variant = MacintoshVariant(byGlyph, glyph);
+    return variant ? CodeRun(variant, byGlyph.equivalent) : byGlyph;
+  }
+
+  std::optional<uint8_t> ControlCode(CodeBytes code, uint32_t glyph) const {
+    const bool isBlank =
+        glyph == from_->NotdefGlyph() || glyph == spaceGlyph_ || glyph == returnGlyph_;
+    const bool isCandidate = IsUnicodeText(job_.source)
+                                 ? code.size() == 2
+                                 : code.size() == 1 && (isBlank || job_.IsSystemFont());
+    const unsigned value = code.size() == 2 ? job_.SourceUnit(code).Value() : code[0];
+    if (!isCandidate || !IsControlCode(value)) return std::nullopt;
+    return value;
+  }
+
+  // The character, if one of the two sides is Unicode; else 0.
+  char16_t CharacterOf(CodeBytes code, const CodeRun& transcoded) const {
+    if (IsUnicodeText(job_.source)) return job_.SourceUnit(code).Value();
+    return IsUnicodeText(job_.target) ? UnitAt(transcoded.Bytes(), 0, ByteOrderOf(job_.target)) : 0;
+  }
+
+  bool IsFaithful(CodeBytes code, const CodeRun& transcoded, uint32_t glyph) {
+    // The Symbol font's glyphs for these have a better value.
+    constexpr std::u16string_view kSecondValues = u"\u00B5\u2126\u2206\u220B\u2329\u232A";
+    // Fonts often have a glyph of their own for these in each encoding.
+    constexpr std::u16string_view kAlwaysRight = u" \u00A0\u00AD\u6602\u663B";
+    constexpr std::u16string_view kRightInCJKFonts = u"|\u00A2\u00A3\u00AC\u2010\u2014\u2121\u3000";
+    const auto isIn = [&](std::u16string_view set) {
+      return set.find(CharacterOf(code, transcoded)) != set.npos;
+    };
+    if (!Decodes(*to_, transcoded.Bytes(), glyph)) {
+      return isIn(kAlwaysRight) || (IsCJKScript(job_.font.script) && isIn(kRightInCJKFonts));
+    }
+    return !(from_->EncodingCodePage() == codepage::kSymbolFont &&
+             job_.font.technology() == Technology::TrueType && isIn(kSecondValues));
+  }
+
+  // Japanese and Korean fonts draw code 0x5C as their currency sign, yet it is the backslash.
+  bool IsBackslash(CodeBytes code, const CodeRun& transcoded) {
+    const int32_t codePage = to_->EncodingCodePage();
+    return (codePage == codepage::kShiftJIS || codePage == codepage::kKorean) &&
+           IsUnicodeText(job_.source) && job_.SourceUnit(code).Value() == '\\' && transcoded &&
+           to_->Decode(transcoded.Bytes()).glyph != to_->NotdefGlyph();
+  }
+
+  // The Macintosh and Windows disagree about the values of a few CJK signs.
+  Code MacintoshVariant(const CodeRun& result, uint32_t glyph) {
+    static constexpr CodePair kMacValues[] = {{0xFF5E, 0x301C}, {0x2225, 0x2016}, {0xFF0D, 0x2212}};
+    const int32_t codePage = from_->EncodingCodePage();
+    std::span<const CodePair> values;
+    if (codePage == codepage::kMacJapanese) values = kMacValues;
+    if (codePage == codepage::kMacSimplifiedChinese || codePage == codepage::kMacKorean)
+      values = {kMacValues, 1};
+    if (!IsUnicodeText(job_.target) || result.Bytes().size() != 2) return {};
+    const uint16_t value = Replacement(values, UnitAt(result.Bytes(), 0, ByteOrderOf(job_.target)));
+    return value && Decodes(*to_, job_.Plain(value).Bytes(), glyph) ? job_.Plain(value) : Code();
+  }
+
+  const Job& job_;
+  Locked<StringDecoder> from_;
+  Locked<StringDecoder> to_;
+  Transcoder transcoder_;
+  std::optional<uint32_t> spaceGlyph_;
+  std::optional<uint32_t> returnGlyph_;
+};
+
+class CMapPath {
+ public:
+  CMapPath(const Job& job, CMapObj& sourceCMap)
+      : job_(job),
+        cmap_(sourceCMap),
+        script_(job.font.script),
+        sourceKeepsASCII_(IsCodePageCMap(sourceCMap.Name().view())),
+        targetKeepsASCII_(!job.target.cmapName || IsCodePageCMap(job.target.cmapName.view())) {
+    const int32_t codePage = GetEncodingCodePage(job.source, &job.font);
+    if (codePage == codepage::kShiftJIS) lastUserLead_ = 0xF9;
+    if (codePage == codepage::kMacJapanese || codePage == codepage::kMacJapanese83pv)
+      lastUserLead_ = 0xFC;
+  }
+
+  TranslationStep operator()(CodeBytes rest) const {
+    if (!IsUnicodeText(job_.source)) return FromCode(rest);
+    const Code unit = job_.SourceUnit(rest);
+    return {unit ? FromUnicode(unit) : CodeRun(), 2};
+  }
+
+ private:
+  CodeRun FromUnicode(Code unit) const {
+    const char16_t value = unit.Value();
+    if (IsUnicodeText(job_.target)) return job_.InTargetOrder(unit);
+    const bool isPlain = value <= ' ' || (targetKeepsASCII_ && value < 0x80 && value != '\\');
+    if (isPlain && !IsIdentityEncoding(job_.target)) return Code::OneByte(value);
+    if (script_ == script::kJapanese && IsShiftedUserCode(value))
+      return Code::TwoBytes(value + kUserCodeShift);
+
+    const uint16_t privateCID = CIDOfPrivateUse(script_, value);
+    if (const CodeRun run = CodeOf(privateCID ? privateCID : cmap_.MapCode(unit.Bytes()).CID()))
+      return run;
+    const bool isBackslash = value == '\\' || value == CurrencySignOf(script_);
+    return isBackslash && targetKeepsASCII_ ? Code::OneByte('\\') : Code();
+  }
+
+  TranslationStep FromCode(CodeBytes rest) const {
+    const bool toUnicode = IsUnicodeText(job_.target);
+    const uint8_t first = rest[0];
+    if (toUnicode && (first <= ' ' ? !cmap_.IsIdentity() : sourceKeepsASCII_ && first < 0x80)) {
+      return {job_.Plain(first == '\\' && lastUserLead_ ? CurrencySignOf(script_) : first), 1};
+    }
+    if (toUnicode && rest.size() > 1 && first >= 0xF0 && first <= lastUserLead_) {
+      return {job_.Plain(Code::Head(rest).Value() - kUserCodeShift), 2};
+    }
+    const MappedCode mapped = cmap_.MapCode(rest);
+    CodeRun run = CodeOf(mapped.CID());
+    const char16_t privateUse = !run && toUnicode ? PrivateUseOfCID(script_, mapped.CID()) : 0;
+    if (privateUse) run = job_.Plain(privateUse);
+    return {run, mapped.length};
+  }
+
+  CodeRun CodeOf(uint32_t cid) const {
+    if (cid == 0) return {};
+    const ReverseCode found = job_.coder.CodesOfCIDs()->GetCode(cid, job_.AllowsEquivalents());
+    return {job_.InTargetOrder(found.code), found.substituted};
+  }
+
+  const Job& job_;
+  CMapObj& cmap_;
+  const int32_t script_;
+  const bool sourceKeepsASCII_;
+  const bool targetKeepsASCII_;
+  uint8_t lastUserLead_ = 0;  // of Shift-JIS text
+};
+
+class DirectPath {
+ public:
+  explicit DirectPath(const Job& job)
+      : job_(job),
+        from_(GetStringDecoder(job.font, &job.source)),
+        to_(GetStringDecoder(job.font, &job.target)) {}
+
+  TranslationStep operator()(CodeBytes rest) {
+    const Decoded decoded = from_->Decode(rest);
+    return {Translate(rest.first(decoded.used), decoded.glyph), decoded.used};
+  }
+
+ private:
+  CodeRun Translate(CodeBytes code, uint32_t glyph) {
+    const bool fromUnicode = IsUnicodeText(job_.source);
+    const bool toUnicode = IsUnicodeText(job_.target);
+    const Code own = fromUnicode ? job_.SourceUnit(code) : Code::Head(code);
+    if (!own) return {};
+    if (!fromUnicode && !toUnicode && Decodes(*to_, code, glyph)) return own;
+    if (own.Value() < ' ' && job_.source.kind != EncodingKind::Custom)
+      return job_.Plain(own.Value());
+
+    if (glyph != from_->NotdefGlyph()) {
+      if (const CodeRun run = job_.coder.Translate(glyph, job_.flags)) return run;
+    }
+    // A character that the font lacks stays what it is, where the target can say that.
+    const Technology technology = job_.font.technology();
+    if (toUnicode && (fromUnicode || technology == Technology::Type1))
+      return job_.Plain(own.Value());
+    const bool isPrintableASCII = own.Length() == 1 && own.Value() >= ' ' && own.Value() < 0x7F;
+    const bool fallsBack = isPrintableASCII && job_.AllowsEquivalents() &&
+                           technology == Technology::TrueType && job_.font.script == script::kRoman;
+    return fallsBack ? job_.Plain(own.Value()) : Code();
+  }
+
+  const Job& job_;
+  Locked<StringDecoder> from_;
+  Locked<StringDecoder> to_;
+};
+
+class FontTranslator final : public KJTranslator {
+ public:
+  FontTranslator(KJFontDict& font, const KJEncoding& target, bool option)
+      : font_(&font), target_(KeepEncoding(&target)), option_(option) {
+    const Locked<KJTranslator> lock(this);
+    Coder();
+  }
+
+  Conversion Translate(CodeBytes source, const KJEncoding* encoding, std::span<uint8_t> output,
+                       uint32_t flags) override {
+    const Locked<KJTranslator> lock(this);
+    if (!encoding) encoding = GetPredefinedEncoding(KJEncodingPlatform);
+    if (flags & KJTranslateByCodePage) return Transcode(source, *encoding, output, flags);
+
+    GlyphCoder& coder = Coder();
+    const Job job = {*font_, *encoding, *target_, coder, flags};
+    const bool isCJK = IsCJKScript(font_->script);
+    // A CJK font without CMaps for its collection has only its glyphs to go by.
+    if (target_->IsUTF16() || encoding->IsUTF16() || (isCJK && !coder.CodesOfCIDs())) {
+      return TranslateEach(source, output, flags, GlyphPath(job));
+    }
+    if (!isCJK) return TranslateEach(source, output, flags, DirectPath(job));
+    CMapObj* cmap = IsUnicodeText(*encoding) ? FindUnicodeCMap(*font_, UnicodeCMapForm::Horizontal)
+                                             : FindCMapOfText(*font_, *encoding, false);
+    if (cmap) return TranslateEach(source, output, flags, CMapPath(job, *cmap));
+    if (!font_->fontRecord.isSfnt) return {Status::NoTranslator};
+    return TranslateEach(source, output, flags, GlyphPath(job));
+  }
+
+  CodeRun TranslateGlyph(uint32_t glyph, uint32_t flags) override {
+    const Locked<KJTranslator> lock(this);
+    return Coder().Translate(glyph, flags);
+  }
+
+  // The maps of a rearranged font's translator are also those of a component.
+  void Invalidate(const KJFontDict* font) noexcept override {
+    stale_ |= !font || font == font_ || (font_ && font_->technology() == Technology::Rearranged);
+  }
+  void ForgetFont(const KJFontDict& font) noexcept override {
+    if (&font != font_) return;
+    font_ = nullptr;
+    coder_.reset();
+  }
+  bool Purge() override { return std::exchange(coder_, nullptr) != nullptr; }
+
+ private:
+  GlyphCoder& Coder() {
+    if (!font_ || !font_->IsUsable()) throw StatusError(Status::NoTranslator);
+    if (std::exchange(stale_, false)) coder_.reset();
+    if (!coder_) coder_ = std::make_unique<GlyphCoder>(*font_, *target_, option_);
+    return *coder_;
+  }
+
+  Conversion Transcode(CodeBytes source, const KJEncoding& encoding, std::span<uint8_t> output,
+                       uint32_t flags) const {
+    if (!font_) return {Status::NoTranslator};
+    const int32_t from = GetEncodingCodePage(encoding, nullptr, font_->script);
+    const int32_t to = GetEncodingCodePage(*target_, nullptr, font_->script);
+    if (from == codepage::kNone || to == codepage::kNone) return {Status::NoTranslator};
+    Transcoder transcoder;
+    const Status status = GetTranscoder(from, to, transcoder);
+    return status == Status::Ok ? transcoder.Transcode(source, output, flags) : Conversion{status};
+  }
+
+  KJFontDict* font_;  // null once it is deleted
+  const std::shared_ptr<const KJEncoding> target_;
+  const bool option_;
+  bool stale_ = false;
+  std::unique_ptr<GlyphCoder> coder_;
+};
+
+}  // namespace
+
+std::unique_ptr<KJTranslator> NewTranslator(KJFontDict& font, const KJEncoding* target,
+                                            bool option) {
+  return std::make_unique<FontTranslator>(
+      font, target ? *target : *GetPredefinedEncoding(KJEncodingPlatform), option);
+}
+
+}  // namespace kerjet

@@ -1,0 +1,90 @@
+// Translators answer a decoder's question backwards: which code of a target encoding stands for a
+// glyph. By way of glyphs, or of CIDs, they re-encode whole texts.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <memory>
+#include <span>
+
+#include "cache_block.h"
+#include "code.h"
+#include "conversion.h"
+#include "encoding.h"
+#include "font_dict.h"
+#include "linked_list.h"
+
+namespace kerjet {
+
+// What one glyph or one code turns into: mostly one code, but a ligature may give its letters.
+class CodeRun {
+ public:
+  static constexpr size_t kCapacity = 32;
+
+  CodeRun() = default;
+  CodeRun(Code code, bool isEquivalent = false) : equivalent(isEquivalent) { Append(code.Bytes()); }
+  explicit CodeRun(CodeBytes bytes) { Append(bytes); }
+
+  explicit operator bool() const { return length_ != 0; }
+  CodeBytes Bytes() const { return {bytes_.data(), length_}; }
+  // What doesn't fit is not appended.
+  void Append(CodeBytes bytes) {
+    if (bytes.size() > kCapacity - length_) return;
+    for (uint8_t byte : bytes) bytes_[length_++] = byte;
+  }
+
+  bool equivalent = false;  // it is the code of an equivalent CID, or of a horizontal form
+
+ private:
+  std::array<uint8_t, kCapacity> bytes_;
+  uint8_t length_ = 0;
+};
+
+// All `flags` are those of kerjet.h: KJTranslateEquivalents and its kin. The operations throw
+// StatusError: NoTranslator when the font is gone or the request is not for this translator, and
+// what GetStringDecoder throws.
+class KJTranslator : public EngineObject, public KJCacheBlock {
+ public:
+  ~KJTranslator() override;
+
+  // A null encoding is KJEncodingPlatform.
+  virtual Conversion Translate(CodeBytes source, const KJEncoding* encoding,
+                               std::span<uint8_t> output, uint32_t flags) = 0;
+  // Empty when the glyph has no code.
+  virtual CodeRun TranslateGlyph(uint32_t glyph, uint32_t flags);
+
+  // A null font stands for all fonts.
+  virtual void Invalidate(const KJFontDict*) noexcept {}
+  virtual void ForgetFont(const KJFontDict&) noexcept {}
+
+  ListLinks<KJTranslator> listLinks;  // of the list of all translators
+
+ protected:
+  KJTranslator();  // unlocked: a purge only takes what it can make again
+};
+
+// A translator from Unicode or from CIDs, which needs no font.
+class FontlessTranslator : public KJTranslator {
+ public:
+  // Equivalents are allowed. Empty when the value has no code.
+  virtual Code CodeOfUnicode(char16_t value) = 0;
+};
+
+// Keeps its own copy of the encoding; null is KJEncodingPlatform. `option` is that of the decoder,
+// and also keeps CMaps out of a CJK font's translation. Throws as GetStringDecoder, also when the
+// font's codes can't be reversed.
+std::unique_ptr<KJTranslator> NewTranslator(KJFontDict& font, const KJEncoding* target,
+                                            bool option = false);
+
+// From the codes of any CMap, or from UCS-2, to those of this CMap. Null when it is missing.
+std::unique_ptr<FontlessTranslator> NewCIDTranslator(Atom cmapName);
+
+// The engine's own translator into a code page, or null.
+FontlessTranslator* GetSharedCIDTranslator(int32_t codePage);
+
+// The translators of the font (null: of all fonts) are set up anew before their next use.
+void InvalidateTranslatorsForFont(const KJFontDict* font) noexcept;
+void ForgetFontInTranslators(const KJFontDict& font) noexcept;
+void DeleteAllTranslators() noexcept;
+
+}  // namespace kerjet

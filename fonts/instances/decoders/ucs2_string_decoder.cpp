@@ -1,0 +1,176 @@
+// The decoder of UCS-2 text: every two bytes are one character, also the halves of a surrogate
+// pair. Fonts without a Unicode subtable are reached by glyph names or by CMaps, never by mapping
+// files.
+#include "cjk_codes.h"
+#include "cmap_choice.h"
+#include "font_decoder.h"
+#include "font_queries.h"
+#include "translator.h"
+
+namespace kerjet {
+namespace {
+
+class Ucs2StringDecoder final : public FontDecoder {
+ public:
+  Ucs2StringDecoder(const DecoderKey& key, const KJEncoding& encoding)
+      : FontDecoder(key, encoding), order_(ByteOrderOf(encoding)) {
+    switch (font_.technology()) {
+      case Technology::Type1:
+        SetUpType1();
+        break;
+      case Technology::TrueType:
+        SetUpTrueType(encoding);
+        break;
+      case Technology::CID:
+        SetUpCID();
+        break;
+      case Technology::System:
+        SetUpSystemFont();
+        break;
+      case Technology::Rearranged:
+        SetUpRearranged();
+        break;
+      default:
+        throw StatusError(Status::NoDecoder);
+    }
+  }
+
+  Decoded Decode(CodeBytes text) override {
+    if (text.size() < 2) return {};
+    return {(this->*decode_)(UnitAt(text, 0, order_)), 2};
+  }
+
+ private:
+  using Self = Ucs2StringDecoder;
+  using Procedure = uint32_t (Self::*)(char16_t);
+
+  // ---- Set-up ----
+
+  void SetUpType1() {
+    UseSubtable(CopyUnicodeSubtable(font_));
+    privateUseGlyphs_ = ByteMap(key::kj_defaulttype1bytemap);
+    if (!privateUseGlyphs_) return;
+    glyphsByName_ = UnicodeType1Decoder::Of(font_);
+    decode_ = &Self::DecodeByGlyphName;
+  }
+
+  void SetUpTrueType(const KJEncoding& encoding) {
+    UseChosenSubtable(encoding);
+    const CmapIds ids = subtable_->Ids();
+    if (ids.IsUnicode()) {
+      decode_ = &Self::DecodeBySubtable;
+    } else if (ids.IsSymbol()) {
+      SetUpSymbolSubtable();
+    } else if (script_ == script::kRoman && (glyphsByName_ = UnicodeType1Decoder::Of(font_))) {
+      decode_ = &Self::DecodeByGlyphName;
+    } else if (ids.IsWindowsCJK() || ids.IsMacintoshCJK()) {
+      SetUpByWayOfCIDs();
+    } else if (bidiCharSet_) {
+      SetUpCodePageTable();
+      decode_ = &Self::DecodeByCodePageTable;
+    } else {
+      Required(ids.IsMacintosh() && IsSingleByteScript(ids.encoding));
+      const int32_t script = ids.encoding == script::kRoman ? script_ : ids.encoding;
+      const int32_t codePage = ScriptToCodePage(script, CodePageKind::Macintosh);
+      codesOfValues_ = NewRevcmapUniMap(*Required(GetCodePageUnicodeTable(codePage)), codePage);
+      decode_ = &Self::DecodeByReverseUnicodeMap;
+    }
+  }
+
+  void SetUpSymbolSubtable() {
+    const bool isSymbolFamily = IsSymbolFamily(font_);
+    if (isSymbolFamily) fontCodePage_ = codepage::kSymbolFont;
+    if (!bidiCharSet_ && !isSymbolFamily) {
+      decode_ = &Self::DecodeSymbolCmap;
+    } else if (symbolHighByte_ == 0) {
+      decode_ = &Self::DecodeBySubtable;
+    } else {
+      SetUpCodePageTable();
+      decode_ = &Self::DecodeByCodePageTable;
+    }
+  }
+
+  void SetUpByWayOfCIDs() {
+    cmap_ = Required(FindUnicodeCMap(font_, UnicodeCMapForm::Horizontal));
+    reverseCMap_ = NewRevcmapCMap(*Required(FindOwnCMap(font_)));
+    decode_ = &Self::DecodeUnicodeToCID;
+  }
+
+  void SetUpCID() {
+    cmap_ =
+        FindUnicodeCMap(font_, vertical_ ? UnicodeCMapForm::Vertical : UnicodeCMapForm::Horizontal);
+    if (!cmap_) Required(UseSubtable(CopyUnicodeSubtable(font_)));
+    decode_ = &Self::DecodeUnicodeCID;
+  }
+
+  void SetUpSystemFont() {
+    if (FindUnicodeCMap(font_, UnicodeCMapForm::Horizontal)) return SetUpByWayOfCIDs();
+    fromUnicode_ = Required(GetSharedCIDTranslator(fontCodePage_));
+    decode_ = &Self::DecodeByCIDTranslator;
+  }
+
+  void SetUpRearranged() {
+    Required(UseRearrangedProgram());
+    cmap_ = Required(FindUnicodeCMap(font_, UnicodeCMapForm::Horizontal));
+    CMapObj& fontCMap = *Required(FindOwnCMap(font_, vertical_));
+    decode_ = &Self::DecodeByProgram;
+    if (fontCMap.IsIdentity()) return;
+    reverseCMap_ = NewRevcmapCMap(fontCMap);
+    SetRearrangedFlags(fontCMap);
+    decode_ = &Self::DecodeRearrangedViaUnicode;
+  }
+
+  // ---- Procedures ----
+
+  uint32_t DecodeNothing(char16_t) { return 0; }
+  uint32_t DecodeBySubtable(char16_t value) { return FinishGlyph(IndexOfUnit(value)); }
+  uint32_t DecodeByProgram(char16_t value) {
+    return DecodeRearranged(Code::TwoBytes(value).Bytes()).glyph;
+  }
+  uint32_t DecodeByReverseUnicodeMap(char16_t value) {
+    return DecodeByCmap(codesOfValues_->GetCode(value).code);
+  }
+  uint32_t DecodeByCIDTranslator(char16_t value) {
+    return DecodeRawCode(fromUnicode_->CodeOfUnicode(value));
+  }
+
+  uint32_t DecodeUnicodeCID(char16_t value) {
+    if (!cmap_) return DecodeBySubtable(value);
+    const uint32_t cid = CIDOfPrivateUse(script_, value);
+    return CIDInFont(cid ? cid : cmap_->MapCode(Code::TwoBytes(value).Bytes()).CID());
+  }
+
+  uint32_t DecodeUnicodeToCID(char16_t value) {
+    const Code code = FontCodeOf(value);
+    return subtable_ ? DecodeByCmap(code) : Variant(code).Value();
+  }
+
+  Code FontCodeOf(char16_t value) {
+    if (IsShiftedUserCode(value)) return Code::TwoBytes(value + kUserCodeShift);
+    if (value < 0x7F && value != '\\') return Code::OneByte(value);
+    uint32_t cid = CIDOfPrivateUse(script_, value);
+    if (!cid) cid = cmap_->MapCode(Code::TwoBytes(value).Bytes()).CID();
+    if (const Code code = cid ? reverseCMap_->GetCode(cid, true).code : Code()) return code;
+    const char16_t currencySign = CurrencySignOf(script_);
+    return currencySign && (value == '\\' || value == currencySign) ? Code::OneByte('\\') : Code();
+  }
+
+  uint32_t DecodeRearrangedViaUnicode(char16_t value) {
+    const uint32_t glyph = DecodeRearrangedViaCID(Code::TwoBytes(value).Bytes()).glyph;
+    if (glyph || script_ != script::kJapanese || !IsShiftedUserCode(value)) return glyph;
+    return DecodeByProgram(value + kUserCodeShift);
+  }
+
+  const ByteOrder order_;
+  Procedure decode_ = &Self::DecodeNothing;
+  std::unique_ptr<Revcmap> codesOfValues_;
+  FontlessTranslator* fromUnicode_ = nullptr;  // shared
+};
+
+}  // namespace
+
+StringDecoder* NewUcs2StringDecoder(const DecoderKey& key, const KJEncoding& encoding) {
+  return new Ucs2StringDecoder(key, encoding);
+}
+
+}  // namespace kerjet

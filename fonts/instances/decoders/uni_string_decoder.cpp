@@ -1,0 +1,269 @@
+// The decoder of UTF-16 text. It takes a cluster at a time, so that a surrogate pair gives one
+// .notdef and a sequence of a Macintosh mapping file one glyph. A character reaches its glyph by
+// the font's Unicode subtable, by glyph names, or by transcoding into the codes of another subtable
+// or of a CMap.
+#include "character_boundaries.h"
+#include "cjk_codes.h"
+#include "cmap_choice.h"
+#include "font_decoder.h"
+#include "font_queries.h"
+#include "transcoder.h"
+
+namespace kerjet {
+namespace {
+
+// Characters that look alike, of which a font may have only one.
+constexpr CodePair kGreekAndSigns[] = {{0x03A9, 0x2126}, {0x00B5, 0x03BC}, {0x0394, 0x2206}};
+constexpr CodePair kSymbolFontTwins[] = {{0x220B, 0x220D}, {0xF6DA, 0x00AE}, {0xF6D9, 0x00A9},
+                                         {0xF6DB, 0x2122}, {0x2329, 0x3008}, {0x232A, 0x3009}};
+
+struct Cluster {
+  CodeBytes bytes;  // in the text's byte order
+  char16_t first;
+  bool verticalForm;  // it ends with the tag that asks for one
+
+  bool IsOneUnit() const { return bytes.size() == 2; }
+};
+
+class UniStringDecoder final : public FontDecoder {
+ public:
+  UniStringDecoder(const DecoderKey& key, const KJEncoding& encoding)
+      : FontDecoder(key, encoding), order_(ByteOrderOf(encoding)) {
+    switch (font_.technology()) {
+      case Technology::Type1:
+        SetUpType1();
+        break;
+      case Technology::TrueType:
+        SetUpTrueType(encoding);
+        break;
+      case Technology::CID:
+        SetUpCID();
+        break;
+      case Technology::System:
+        SetUpSystemFont();
+        break;
+      case Technology::Rearranged:
+        SetUpRearranged();
+        break;
+      default:
+        throw StatusError(Status::NoDecoder);
+    }
+  }
+
+  Decoded Decode(CodeBytes text) override {
+    if (text.size() < 2) return {};
+    const char16_t first = UnitAt(text, 0, order_);
+    const bool standsAlone =
+        text.size() < 4 || !(MayJoinCluster(first) || MayJoinCluster(UnitAt(text, 2, order_)));
+    const size_t length = standsAlone ? 2 : GetFirstClusterLength(text, order_);
+    const bool verticalForm = length > 2 && UnitAt(text, length - 2, order_) == kVerticalFormTag;
+    return {(this->*decode_)({text.first(length), first, verticalForm}),
+            static_cast<uint32_t>(length)};
+  }
+
+  bool UsesCMap() const override { return FontDecoder::UsesCMap() || codePageCMap_; }
+
+ private:
+  using Self = UniStringDecoder;
+  using Procedure = uint32_t (Self::*)(const Cluster&);
+
+  // ---- Set-up ----
+
+  bool TranscodeTo(int32_t codePage) {
+    return GetTranscoder(encodingCodePage_, codePage, transcoder_) == Status::Ok;
+  }
+
+  // A CJK font's Macintosh subtable has glyphs that only sequences reach.
+  void UseMacintoshSubtable() {
+    macSubtable_ = CopyMacintoshCJKSubtable(font_);
+    if (macSubtable_ && TranscodeTo(ScriptToCodePage(script_, CodePageKind::Macintosh))) {
+      variantScript_ = script_;
+    } else {
+      macSubtable_.reset();
+    }
+  }
+
+  void SetUpType1() {
+    privateUseGlyphs_ = ByteMap(key::kj_defaulttype1bytemap);
+    if (!privateUseGlyphs_) return;
+    UseSubtable(CopyUnicodeSubtable(font_));
+    UseMacintoshSubtable();
+    glyphsByName_ = UnicodeType1Decoder::Of(font_);
+    decode_ = &Self::DecodeUnicodeThenName;
+    if (fontCodePage_ != codepage::kDingbatsFont) return;
+    Required(TranscodeTo(codepage::kDingbatsFont));
+    decode_ = &Self::DecodeUnicodeDingbats;
+  }
+
+  void SetUpTrueType(const KJEncoding& encoding) {
+    UseChosenSubtable(encoding);
+    const CmapIds ids = subtable_->Ids();
+    if (ids.IsUnicode()) {
+      UseMacintoshSubtable();
+      decode_ = &Self::DecodeUnicodeThenName;
+    } else if (ids.IsSymbol() && IsSymbolFamily(font_)) {
+      Required(TranscodeTo(codepage::kSymbolFont));
+      decode_ = &Self::DecodeUnicodeSymbolCodePage;
+    } else if (ids.IsSymbol() && !bidiCharSet_) {
+      decode_ = &Self::DecodeUnicodeSymbol;
+    } else if (ids.IsSymbol() && symbolHighByte_ == 0) {
+      decode_ = &Self::DecodeUnicodeCmap;
+    } else if (bidiCharSet_ && !ids.IsWindowsCJK() && !ids.IsMacintoshCJK()) {
+      SetUpCodePageTable();
+      decode_ = &Self::DecodeUnicodeCodePageTable;
+    } else if (script_ == script::kRoman && (glyphsByName_ = UnicodeType1Decoder::Of(font_))) {
+      decode_ = &Self::DecodeUnicodeByName;
+    } else {
+      // A Macintosh subtable that says "Roman" may hold any single-byte script.
+      const bool isOfFontScript = ids.IsMacintosh() && ids.encoding == script::kRoman;
+      Required(TranscodeTo(isOfFontScript ? ScriptToCodePage(script_, CodePageKind::Macintosh)
+                                          : CmapIdsToCodePage(ids.platform, ids.encoding)));
+      decode_ = &Self::DecodeUnicodeTranscoded;
+    }
+  }
+
+  void SetUpCID() {
+    if (!UseSubtable(CopyUnicodeSubtable(font_))) {
+      cmap_ = FindUnicodeCMap(font_,
+                              vertical_ ? UnicodeCMapForm::Vertical : UnicodeCMapForm::Horizontal);
+    }
+    UseMacintoshSubtable();
+    if (!macSubtable_ && TranscodeTo(fontCodePage_)) {
+      codePageCMap_ = FindCMapForCodePage(font_, fontCodePage_, vertical_, /*strict=*/true);
+    }
+    Required(subtable_ || cmap_ || macSubtable_ || codePageCMap_);
+    decode_ = &Self::DecodeUnicodeViaCMaps;
+  }
+
+  void SetUpSystemFont() {
+    CMapObj* fontCMap = IsCJKScript(script_) ? FindOwnCMap(font_) : nullptr;
+    CMapObj* codePageCMap = FindCMapForCodePage(font_, fontCodePage_, false, /*strict=*/true);
+    Required(TranscodeTo(fontCodePage_));
+    decode_ = &Self::DecodeUnicodeRawCodes;
+    if (!fontCMap || !codePageCMap || fontCMap == codePageCMap) return;
+    cmap_ = Required(FindUnicodeCMap(font_, UnicodeCMapForm::Horizontal));
+    reverseCMap_ = NewRevcmapCMap(*fontCMap);
+    decode_ = &Self::DecodeUnicodeToFontCMap;
+  }
+
+  void SetUpRearranged() {
+    Required(UseRearrangedProgram());
+    const CMapObj& fontCMap = *Required(FindOwnCMap(font_, vertical_));
+    decode_ = &Self::DecodeUnicodeIdentityRearranged;
+    if (fontCMap.IsIdentity()) return;
+    Required(TranscodeTo(fontCodePage_));
+    SetRearrangedFlags(fontCMap);
+    decode_ = &Self::DecodeUnicodeRearranged;
+  }
+
+  // ---- Procedures ----
+
+  Code Transcoded(const Cluster& cluster) const {
+    return transcoder_.TranscodeCharacter(cluster.bytes);
+  }
+
+  uint32_t DecodeNothing(const Cluster&) { return 0; }
+
+  uint32_t DecodeUnicodeCmap(const Cluster& cluster) {
+    if (!subtable_ || !(cluster.IsOneUnit() || cluster.verticalForm)) return 0;
+    return FinishGlyph(IndexOfUnit(cluster.first), cluster.verticalForm);
+  }
+
+  uint32_t DecodeUnicodeThenName(const Cluster& cluster) {
+    if (const uint32_t glyph = DecodeUnicodeCmap(cluster)) return glyph;
+    if (const Code code = macSubtable_ ? Transcoded(cluster) : Code()) {
+      return DecodeByCmap(*macSubtable_, code, cluster.verticalForm);
+    }
+    if (!cluster.IsOneUnit()) return notdefGlyph_;
+    const uint32_t named = DecodeByGlyphName(cluster.first);
+    if (named != notdefGlyph_ && named != 0) return named;
+
+    char16_t twin = 0;
+    if (font_.technology() == Technology::TrueType) twin = Partner(kGreekAndSigns, cluster.first);
+    if (!twin && fontCodePage_ == codepage::kSymbolFont)
+      twin = Partner(kSymbolFontTwins, cluster.first);
+    if (!twin) return named;
+    const uint32_t glyph = subtable_ ? FinishGlyph(IndexOfUnit(twin)) : 0;
+    return glyph ? glyph : DecodeByGlyphName(twin);
+  }
+
+  uint32_t DecodeUnicodeByName(const Cluster& cluster) {
+    return cluster.IsOneUnit() ? DecodeByGlyphName(cluster.first) : notdefGlyph_;
+  }
+
+  uint32_t DecodeUnicodeSymbol(const Cluster& cluster) {
+    return cluster.IsOneUnit() ? DecodeSymbolCmap(cluster.first) : 0;
+  }
+
+  uint32_t DecodeUnicodeSymbolCodePage(const Cluster& cluster) {
+    const Code code = Transcoded(cluster);
+    return code ? DecodeSymbolHighByte(code.First()) : 0;
+  }
+
+  // The dingbats' names say nothing, so they are reached by the font's built-in encoding.
+  uint32_t DecodeUnicodeDingbats(const Cluster& cluster) {
+    const bool isCode = cluster.IsOneUnit() && cluster.first >> 8 == 0xE0;
+    const Code code = isCode ? Code::OneByte(cluster.first) : Transcoded(cluster);
+    return code ? (*privateUseGlyphs_)[code.First()] : notdefGlyph_;
+  }
+
+  uint32_t DecodeUnicodeCodePageTable(const Cluster& cluster) {
+    return cluster.IsOneUnit() ? DecodeByCodePageTable(cluster.first) : notdefGlyph_;
+  }
+
+  uint32_t DecodeUnicodeTranscoded(const Cluster& cluster) {
+    const Code code = Transcoded(cluster);
+    return DecodeRawCode(code) ? DecodeByCmap(*subtable_, code, cluster.verticalForm) : 0;
+  }
+
+  uint32_t DecodeUnicodeRawCodes(const Cluster& cluster) {
+    const Code code = Transcoded(cluster);
+    return code ? DecodeRawCode(code) : notdefGlyph_;
+  }
+
+  uint32_t CIDOf(const Cluster& cluster) {
+    return cmap_ && cluster.IsOneUnit()
+               ? cmap_->MapCode(Code::TwoBytes(cluster.first).Bytes()).CID()
+               : 0;
+  }
+
+  uint32_t DecodeUnicodeViaCMaps(const Cluster& cluster) {
+    if (const uint32_t glyph = DecodeUnicodeCmap(cluster)) return glyph;
+    if (const uint32_t cid = CIDInFont(CIDOf(cluster))) return cid;
+    if (macSubtable_) return DecodeByCmap(*macSubtable_, Transcoded(cluster), cluster.verticalForm);
+    return codePageCMap_ ? CIDInFont(codePageCMap_->MapCode(Transcoded(cluster).Bytes()).CID()) : 0;
+  }
+
+  // A system font whose codes are not those of its code page.
+  uint32_t DecodeUnicodeToFontCMap(const Cluster& cluster) {
+    const uint32_t cid = CIDOf(cluster);
+    if (const Code code = cid ? reverseCMap_->GetCode(cid, true).code : Code()) {
+      return DecodeRawCode(Variant(code));
+    }
+    const bool isUserCode = script_ == script::kJapanese && IsShiftedUserCode(cluster.first);
+    return isUserCode ? DecodeRawCode(Transcoded(cluster)) : 0;
+  }
+
+  uint32_t DecodeUnicodeRearranged(const Cluster& cluster) {
+    const Code code = Variant(Transcoded(cluster), cluster.verticalForm);
+    return code ? DecodeRearranged(code.Bytes()).glyph : 0;
+  }
+
+  uint32_t DecodeUnicodeIdentityRearranged(const Cluster& cluster) {
+    return DecodeRearranged(Code::TwoBytes(cluster.first).Bytes()).glyph;
+  }
+
+  const ByteOrder order_;
+  Procedure decode_ = &Self::DecodeNothing;
+  Transcoder transcoder_;
+  std::unique_ptr<CmapSubtable> macSubtable_;
+  CMapObj* codePageCMap_ = nullptr;
+};
+
+}  // namespace
+
+StringDecoder* NewUniStringDecoder(const DecoderKey& key, const KJEncoding& encoding) {
+  return new UniStringDecoder(key, encoding);
+}
+
+}  // namespace kerjet

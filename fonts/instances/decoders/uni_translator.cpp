@@ -1,0 +1,131 @@
+#include "uni_translator.h"
+
+#include <algorithm>
+
+#include "cjk_codes.h"
+#include "cmap_choice.h"
+#include "revcmap.h"
+
+namespace kerjet {
+namespace {
+
+constexpr int kPurgeWeight = 5;
+
+class KJSimpleUniTranslator final : public KJUniTranslator {
+ public:
+  // Without a table, the symbol encoding.
+  explicit KJSimpleUniTranslator(const UnicodeTable* table) : table_(table) {}
+
+  TranslatedCode TranslateCode(CodeBytes text, bool) override {
+    return {Code::TwoBytes(table_ ? (*table_)[text[0]] : kSymbolArea + text[0])};
+  }
+
+ private:
+  const UnicodeTable* table_;
+};
+
+class KJCMapUniTranslator final : public KJUniTranslator {
+ public:
+  KJCMapUniTranslator(CMapObj& source, CMapObj& unicode)
+      : source_(source), unicode_(unicode), keepsASCII_(IsCodePageCMap(source.Name().view())) {}
+
+  TranslatedCode TranslateCode(CodeBytes text, bool allowEquivalents) override {
+    if (keepsASCII_ && text[0] >= ' ' && text[0] <= 'z') return {Code::TwoBytes(text[0])};
+    const Locked<KJUniTranslator> lock(this);
+    if (!values_) values_ = NewRevcmapCMap(unicode_, /*keepDuplicates=*/true);
+    const MappedCode mapped = source_.MapCode(text);
+    const ReverseCode found =
+        mapped.HasCID() ? values_->GetCode(mapped.CID(), allowEquivalents) : ReverseCode();
+    return {found.code, mapped.length, found.substituted, found.fromEquivalenceMap};
+  }
+
+  bool Purge() override { return std::exchange(values_, nullptr) != nullptr; }
+
+ private:
+  bool IsUsable() const override {
+    return !source_.IsHidden() && source_.IsAvailable() && !unicode_.IsHidden();
+  }
+
+  CMapObj& source_;
+  CMapObj& unicode_;
+  const bool keepsASCII_;
+  std::unique_ptr<Revcmap> values_;
+};
+
+struct SharedCMap {
+  std::string_view name;
+  int32_t codePages[2];
+};
+
+constexpr SharedCMap kSharedCMaps[] = {
+    {"B5pc-H", {codepage::kBig5, codepage::kMacTraditionalChinese}},
+    {"GBpc-EUC-H", {codepage::kGBK, codepage::kMacSimplifiedChinese}},
+    {"90pv-RKSJ-H", {codepage::kMacJapanese}},
+    {"90ms-RKSJ-H", {codepage::kShiftJIS}},
+    {"90ms-RKSJ-V", {}},
+    {"KSCpc-EUC-H", {codepage::kMacKorean}},
+    {"KSCms-UHC-H", {codepage::kKorean}},
+};
+
+struct SharedTranslators {
+  HashMap<Atom, std::unique_ptr<KJUniTranslator>> byCMap;
+  HashMap<const UnicodeTable*, std::unique_ptr<KJUniTranslator>> byTable;
+};
+constinit EngineLocal<SharedTranslators> sharedTranslators;
+
+// Makes the translator of a slot on first use.
+template <typename Make>
+UniTranslatorPtr Share(std::unique_ptr<KJUniTranslator>& slot, Make make) {
+  if (!slot) slot.reset(make());
+  slot->shared = true;
+  return UniTranslatorPtr(slot.get());
+}
+
+}  // namespace
+
+KJUniTranslator::KJUniTranslator() : KJCacheBlock(OnPurge::Keep, kPurgeWeight) { Unlock(); }
+
+Conversion KJUniTranslator::Translate(CodeBytes source, std::span<uint8_t> output, uint32_t flags) {
+  if (!IsUsable()) return {Status::NoDecoder};
+  ConversionOutput out(output);
+  for (size_t offset = 0; offset < source.size();) {
+    if ((flags & KJTranslateStopWhenFull) && offset > 0 && out.IsFull()) {
+      return out.ResultWith(Status::TooSmall);
+    }
+    const TranslatedCode code =
+        TranslateCode(source.subspan(offset), flags & KJTranslateEquivalents);
+    offset += code.used;
+    if (!code.value) {
+      out.NoteUntranslated();
+      if (flags & KJTranslateStopAtFirstMiss) break;
+      continue;
+    }
+    out.Put(code.value.Bytes(), offset);
+    if (code.substituted) out.NoteEquivalent();
+  }
+  return out.Result();
+}
+
+UniTranslatorPtr NewCMapUnicodeTranslator(Atom cmapName) {
+  CMapObj* source = FindCMapObj(cmapName);
+  CMapObj* unicode = source ? FindUnicodeCMapOfCollection(*source) : nullptr;
+  if (!unicode) return nullptr;
+  const auto make = [&] { return new KJCMapUniTranslator(*source, *unicode); };
+  const bool isShared = std::ranges::count(kSharedCMaps, cmapName.view(), &SharedCMap::name);
+  return isShared ? Share(sharedTranslators->byCMap[cmapName], make) : UniTranslatorPtr(make());
+}
+
+UniTranslatorPtr GetSharedUnicodeTranslator(int32_t codePage) {
+  for (const SharedCMap& cmap : kSharedCMaps) {
+    if (codePage != 0 && std::ranges::count(cmap.codePages, codePage)) {
+      return NewCMapUnicodeTranslator(FindAtom(cmap.name));
+    }
+  }
+  const UnicodeTable* table = GetCodePageUnicodeTable(codePage);
+  if (!table && !IsSymbolCodePage(codePage)) return nullptr;
+  return Share(sharedTranslators->byTable[table], [&] { return new KJSimpleUniTranslator(table); });
+}
+
+void FreeSharedUnicodeTranslators() { sharedTranslators.Reset(); }
+
+}  // namespace kerjet
