@@ -106,7 +106,7 @@ AdvancedType TKRVExprNodeArithmetic::GetDataType() const {
   switch (Operator) {
     case Abs:
     case Square:
-      return Children[0]->GetDataType();
+      return GetComputedDataType(Children[0]->GetDataType());
     case Ceil:
     case Floor:
     case Random:
@@ -118,7 +118,7 @@ AdvancedType TKRVExprNodeArithmetic::GetDataType() const {
     case Sum:
     case Multiply:
     case Divide:
-      return GetChildrenType();
+      return GetComputedDataType(GetChildrenType());
     default:
       return AdvancedType::Float;
   }

@@ -71,6 +71,7 @@ void TKRVExprNodeField::Bind(const TKRVScope& scope) {
   for (const bool byHiddenName : {false, true}) {
     for (size_t depth = 0; depth < scope.size(); ++depth) {
       if (scope[depth]->FindColumn(TableName, FieldName, byHiddenName, column_)) {
+        column_.MarkNeeded();
         outerDepth_ = depth;
         return;
       }

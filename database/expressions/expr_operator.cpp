@@ -82,4 +82,21 @@ TKRVExprOperator NegateComparison(TKRVExprOperator op) {
   }
 }
 
+TKRVKeyRelation RelationOf(TKRVExprOperator op) {
+  switch (op) {
+    case TKRVExprOperator::Equal:
+      return TKRVKeyRelation::Equal;
+    case TKRVExprOperator::Greater:
+      return TKRVKeyRelation::Greater;
+    case TKRVExprOperator::Less:
+      return TKRVKeyRelation::Less;
+    case TKRVExprOperator::GreaterOrEqual:
+      return TKRVKeyRelation::GreaterOrEqual;
+    case TKRVExprOperator::LessOrEqual:
+      return TKRVKeyRelation::LessOrEqual;
+    default:
+      return TKRVKeyRelation::Any;
+  }
+}
+
 }  // namespace krv

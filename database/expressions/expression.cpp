@@ -51,6 +51,25 @@ bool TKRVExpression::HasSubquery() const {
   return found;
 }
 
+bool TKRVExpression::CountsRows() const {
+  bool found = false;
+  ForEachNode([&](const TKRVExprNode& node) {
+    using enum TKRVExprOperator;
+    return !(found |= node.Operator == RowNumber || node.Operator == Random);
+  });
+  return found;
+}
+
+std::vector<TKRVExprNode*> TKRVExpression::GetConditions() const {
+  std::vector<TKRVExprNode*> conditions;
+  ForEachNode([&](TKRVExprNode& node) {
+    const bool isAnd = node.Operator == TKRVExprOperator::And;
+    if (!isAnd) conditions.push_back(&node);
+    return isAnd;
+  });
+  return conditions;
+}
+
 void TKRVExpression::AndWith(TKRVExpression other) {
   if (!other.root_) return;
   if (!root_) {

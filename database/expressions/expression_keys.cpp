@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <ranges>
 
+#include "collation.h"
 #include "expr_conditions.h"
 #include "expr_in_list.h"
 #include "expression.h"
@@ -11,23 +12,6 @@
 namespace krv {
 
 namespace {
-
-TKRVKeyRelation RelationOf(TKRVExprOperator op) {
-  switch (op) {
-    case TKRVExprOperator::Equal:
-      return TKRVKeyRelation::Equal;
-    case TKRVExprOperator::Greater:
-      return TKRVKeyRelation::Greater;
-    case TKRVExprOperator::Less:
-      return TKRVKeyRelation::Less;
-    case TKRVExprOperator::GreaterOrEqual:
-      return TKRVKeyRelation::GreaterOrEqual;
-    case TKRVExprOperator::LessOrEqual:
-      return TKRVKeyRelation::LessOrEqual;
-    default:
-      return TKRVKeyRelation::Any;
-  }
-}
 
 // Writes a value in the type of the column, so that "column relation key" says the same as with the
 // value itself. False when there is no such key.
@@ -52,27 +36,31 @@ class TLister {
 
   explicit TLister(std::forward_list<TKRVVariant>& keys) : keys_(keys) {}
 
-  // What must be true for the node to be.
-  void List(TKRVExprNode& node, TFound& found) {
+  // What must be true for the node to be. Returns whether that also suffices.
+  bool List(TKRVExprNode& node, TFound& found) {
     using enum TKRVExprOperator;
+    const auto child = [&node](size_t i) -> TKRVExprNode& { return *node.Children[i]; };
     switch (node.Operator) {
-      case And:
-        for (const auto& child : node.Children) List(*child, found);
-        break;
+      case And: {
+        bool isAll = true;
+        for (const auto& operand : node.Children) isAll &= List(*operand, found);
+        return isAll;
+      }
       case IsNull:
-        AddNull(*node.Children[0], TKRVKeyRelation::Equal, found);
-        break;
+        return AddNull(child(0), TKRVKeyRelation::Equal, found);
       case IsNotNull:
-        AddNull(*node.Children[0], TKRVKeyRelation::Greater, found);
-        break;
-      case Between:
-        Add(*node.Children[0], TKRVKeyRelation::GreaterOrEqual, *node.Children[1], true, found);
-        Add(*node.Children[0], TKRVKeyRelation::LessOrEqual, *node.Children[2], true, found);
-        break;
+        return AddNull(child(0), TKRVKeyRelation::Greater, found);
+      case Between: {
+        const bool hasLow = Add(child(0), TKRVKeyRelation::GreaterOrEqual, child(1), true, found);
+        const bool hasHigh = Add(child(0), TKRVKeyRelation::LessOrEqual, child(2), true, found);
+        return hasLow && hasHigh && OwnColumn(child(0));
+      }
+      case Like:
+        AddLikePrefix(child(0), child(1), found);
+        return false;
       default:
-        if (const auto* comparison = dynamic_cast<const TKRVExprNodeComparison*>(&node)) {
-          AddComparison(*comparison, found);
-        }
+        const auto* comparison = dynamic_cast<const TKRVExprNodeComparison*>(&node);
+        return comparison && AddComparison(*comparison, found);
     }
   }
 
@@ -120,18 +108,37 @@ class TLister {
     return isInOneCase ? *node.Children[0] : node;
   }
 
-  void AddNull(TKRVExprNode& tested, TKRVKeyRelation relation, TFound& found) {
+  bool AddNull(TKRVExprNode& tested, TKRVKeyRelation relation, TFound& found) {
     const TKRVColumn* column = OwnColumn(tested);
-    if (!column) return;
+    if (!column) return false;
     found.push_back({column->FieldNo, relation, &keys_.emplace_front(column->Type), false});
+    return true;
   }
 
-  void AddComparison(const TKRVExprNodeComparison& node, TFound& found) {
-    if (node.Options.PartialCompare) return;
+  // Returns whether what was added says all that the comparison does.
+  bool AddComparison(const TKRVExprNodeComparison& node, TFound& found) {
+    if (node.Options.PartialCompare) return false;
     TKRVExprNode &left = *node.Children[0], &right = *node.Children[1];
     const bool ignoreCase = node.Options.CaseInsensitive;
-    if (Add(left, RelationOf(node.Operator), right, ignoreCase, found)) return;
-    Add(right, RelationOf(MirrorComparison(node.Operator)), left, ignoreCase, found);
+    if (Add(left, RelationOf(node.Operator), right, ignoreCase, found)) return OwnColumn(left);
+    return Add(right, RelationOf(MirrorComparison(node.Operator)), left, ignoreCase, found) &&
+           OwnColumn(right);
+  }
+
+  // The texts that match a pattern lie in one range if it begins with plain characters.
+  void AddLikePrefix(TKRVExprNode& tested, TKRVExprNode& pattern, TFound& found) {
+    const TKRVColumn* column = OwnColumn(tested);
+    if (!column || !IsBaseStringType(column->Type) || !pattern.IsFixed()) return;
+    const TKRVVariant& value = pattern.GetValue();
+    if (value.IsNull() || !value.IsString() || value.IsWideString()) return;
+    const std::string prefix(value.Text().substr(0, value.Text().find_first_of("%_")));
+    const auto add = [&](TKRVKeyRelation relation, std::string_view text) {
+      TKRVVariant key;
+      key.SetAsString(text);
+      AddKey(tested, relation, std::move(key), false, found);
+    };
+    add(TKRVKeyRelation::GreaterOrEqual, prefix);
+    add(TKRVKeyRelation::Less, GetTextAfterPrefix(prefix));
   }
 
   // False when this is no comparison of a column with a value that stays, or has no key.
@@ -153,6 +160,10 @@ class TLister {
     if (!ConvertToKey(column, relation, key)) return false;
     found.push_back({column.FieldNo, relation, &keys_.emplace_front(std::move(key)),
                      ignoreCase || isInOneCase});
+    // In an index NULL is below all values, but no comparison is true for it.
+    if (relation == TKRVKeyRelation::Less || relation == TKRVKeyRelation::LessOrEqual) {
+      AddNull(InAnyCase(tested), TKRVKeyRelation::Greater, found);
+    }
     return true;
   }
 
@@ -163,7 +174,7 @@ class TLister {
 
 void TKRVExpression::ListComparisons(std::vector<TKRVFieldComparison>& found) const {
   keys_.clear();
-  if (root_) TLister(keys_).List(*root_, found);
+  isAllListed_ = !root_ || TLister(keys_).List(*root_, found);
 }
 
 void TKRVExpression::ListAlternatives(std::vector<TKRVAlternatives>& found) const {

@@ -260,7 +260,7 @@ TEST_F(Expression, KnowsTheColumnThatHoldsItsValues) {
       {"CASE a WHEN 1 THEN CAST(a AS SHORTINT) ELSE CAST(a AS WORD) END", AdvancedType::Integer, 0},
       {"TOSTRING([date], 'MONTH')", AdvancedType::String, 9},
       {"LENGTH(name)", AdvancedType::Integer, 0},
-      {"-CAST(a AS BYTE)", AdvancedType::SmallInt, 0},
+      {"-CAST(a AS BYTE)", AdvancedType::Integer, 0},
       {"CAST(a AS WORD) - CAST(b AS WORD)", AdvancedType::Integer, 0},
   };
   for (const auto& c : cases) {
@@ -331,7 +331,7 @@ TEST_F(Expression, OffersScansItsComparisons) {
     const char* comparisons;  // field number, relation, key
   } cases[] = {
       {"a = 5 AND 2 < b", "0 = 5; 1 > 2; "},
-      {"a = 1 + 1 AND (b <= 3 AND b >= 1)", "0 = 2; 1 <= 3; 1 >= 1; "},
+      {"a = 1 + 1 AND (b <= 3 AND b >= 1)", "0 = 2; 1 <= 3; 1 > null; 1 >= 1; "},
       {"a = 1 OR b = 2", ""},
       {"a <> 1", ""},
       {"a = b", ""},
@@ -369,7 +369,7 @@ TEST_F(Expression, OffersScansItsAlternatives) {
       {"a IN (5, 6)", {1, 1}},
       {"a NOT IN (5, 6)", {}},
       {"a IN (5, b)", {}},
-      {"a = 5 OR b > 2 AND b < 7 OR (a IN (1, 2))", {1, 2, 1, 1}},
+      {"a = 5 OR b > 2 AND b < 7 OR (a IN (1, 2))", {1, 3, 1, 1}},
       {"a = 5 OR a <> 7", {}},
       {"b = 1 AND (a = 5 OR a = 7) AND b IN (2)", {1, 1, 1}},
   };

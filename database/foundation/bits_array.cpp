@@ -124,15 +124,26 @@ int64_t TKRVBitsArray::GetSetBitOrdinal(int64_t n) const {
 }
 
 std::optional<int64_t> TKRVBitsArray::FindSetBit(bool forward, std::optional<int64_t> from) const {
-  int64_t ordinal = forward ? 0 : setCount_ - 1;
-  if (from && *from >= 0 && *from < bitCount_) {
-    const int64_t upToThere = GetSetBitOrdinal(*from);
-    ordinal = forward ? upToThere + 1 : upToThere - GetBit(*from);
-  } else if (from && forward == (*from >= bitCount_)) {
-    return {};
-  }
-  if (ordinal < 0 || ordinal >= setCount_) return {};
+  if (forward) return FindSetBitFrom(from ? std::max<int64_t>(*from + 1, 0) : 0);
+  if (from && *from < 0) return {};
+  const bool isInside = from && *from < bitCount_;
+  const int64_t ordinal = isInside ? GetSetBitOrdinal(*from) - GetBit(*from) : setCount_ - 1;
+  if (ordinal < 0) return {};
   return GetNthSetBitNo(ordinal);
+}
+
+std::optional<int64_t> TKRVBitsArray::FindSetBitFrom(int64_t first) const {
+  for (size_t place = FindChunk(first / kChunkBits); place < chunks_.size(); ++place) {
+    const Chunk& chunk = chunks_[place];
+    const int64_t start = chunk.number * kChunkBits;
+    const int64_t skipped = std::max<int64_t>(first - start, 0);
+    uint64_t wanted = ~(BitOf(skipped) - 1);
+    for (int64_t i = skipped / 64; i < kChunkBits / 64; ++i, wanted = ~uint64_t{0}) {
+      const uint64_t word = chunk.words[static_cast<size_t>(i)] & wanted;
+      if (word != 0) return start + i * 64 + std::countr_zero(word);
+    }
+  }
+  return {};
 }
 
 }  // namespace krv

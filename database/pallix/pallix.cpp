@@ -29,22 +29,27 @@ using namespace krv;
 constexpr const char* kUsage =
     R"(Pallix runs an SQL script on a database file and prints the rows of its last statement.
 
-  Pallix [--password-file FILE] DATABASE [SCRIPT]
+  Pallix [--password-file FILE] [--repair] DATABASE [SCRIPT]
 
   DATABASE              is created when there is no such file and the script makes tables
   SCRIPT                a file of SQL statements; without it they come from standard input
   --password-file FILE  the database's password is the first line of this file; without it you are
                         asked when one is needed
+  --repair              answers yes when the database asks to be repaired, as it does after a
+                        program was killed while it wrote
 
 The first line of the output has the names of the fields; then each row is a line, its values
 separated by |, those that are NULL as <null>. Statements that change data say how many rows they
 affected. Other programs may use the database at the same time.
+
+The SQL dialect is described in docs/sql.md.
 )";
 
 struct Options {
   std::string database;
   std::string script;  // empty: standard input
   std::optional<std::string> passwordFile;
+  bool repair = false;
 };
 
 std::optional<Options> ParseOptions(const std::vector<std::string>& words) {
@@ -53,6 +58,8 @@ std::optional<Options> ParseOptions(const std::vector<std::string>& words) {
   for (size_t i = 0; i < words.size(); ++i) {
     if (words[i] == "--password-file" && i + 1 < words.size()) {
       options.passwordFile = words[++i];
+    } else if (words[i] == "--repair") {
+      options.repair = true;
     } else if (words[i].starts_with('-')) {  // a file of such a name is "./-name"
       return {};
     } else {
@@ -176,6 +183,20 @@ bool RunScript(TKRVQuery& query, const TKRVDatabase& database) {
   }
 }
 
+// Repairs the file if it needs that, and the user agrees or has `allowed` it beforehand.
+void Open(TKRVDatabase& database, bool allowed) {
+  std::optional<bool> isRepaired;
+  database.OnNeedRepair = [&](TKRVDatabase&, bool& repair) {
+    isRepaired = repair = allowed || Dialogs().Confirm(TKRVDatabase::kRepairQuestion);
+  };
+  database.Open();
+  database.OnNeedRepair = nullptr;
+  if (!isRepaired) return;
+  std::fputs(*isRepaired ? "The database is repaired. Its last transaction may be half applied.\n"
+                         : "The database is used as it is; --repair repairs it.\n",
+             stderr);
+}
+
 void Run(const Options& options) {
   SetDialogs(MakeTerminalDialogs());
   const std::string script =
@@ -196,7 +217,7 @@ void Run(const Options& options) {
     }
     CreateDatabaseFile(options.database, database.Settings);
   }
-  database.Open();
+  Open(database, options.repair);
 
   TKRVQuery query;
   query.SetDatabaseName(database.DatabaseName());

@@ -136,6 +136,18 @@ TEST_F(Pallix, SaysThatAFileWasNotClosedWhenNobodyCanBeAsked) {
   const Outcome run = Run(file, "SELECT id FROM t;");
   EXPECT_NE(run.output.find("not correctly closed"), std::string::npos) << run.output;
   EXPECT_NE(run.output.find("7"), std::string::npos) << run.output;
+
+  EXPECT_EQ(Run("--repair " + file, "SELECT id FROM t;").output,
+            "The database is repaired. Its last transaction may be half applied.\nid\n7\n");
+  EXPECT_EQ(Run(file, "SELECT id FROM t;").output, "id\n7\n");
+}
+
+TEST_F(Pallix, SaysThatAShortFileIsNoDatabase) {
+  for (const char* content : {"", "milk, eggs"}) {
+    const Outcome run = Run(Write("list.txt", content), "SELECT * FROM t");
+    EXPECT_EQ(run.status, 1);
+    EXPECT_NE(run.output.find("list.txt' is not a database"), std::string::npos) << run.output;
+  }
 }
 
 }  // namespace

@@ -17,6 +17,20 @@ class TKRVExprNodeAggregated final : public TKRVExprNode {
     if (argument) Children.push_back(std::move(argument));
   }
 
+  // Whether equal rows count only once.
+  bool IgnoresRepeats() const {
+    return distinct_ || Operator == TKRVExprOperator::Minimum ||
+           Operator == TKRVExprOperator::Maximum;
+  }
+
+  // Of texts that differ only in case, MIN and MAX give the first.
+  bool DependsOnOrder() const {
+    const bool isExtreme =
+        Operator == TKRVExprOperator::Minimum || Operator == TKRVExprOperator::Maximum;
+    const TKRVExprNodeField* const field = isExtreme ? Children[0]->AsField() : nullptr;
+    return isExtreme && (!field || IsBaseStringType(field->GetColumn()->Type));
+  }
+
   void Reset() {
     groups_.clear();
     seen_.Clear();

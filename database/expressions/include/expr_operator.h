@@ -4,6 +4,8 @@
 #include <cstdint>
 #include <string_view>
 
+#include "base_expression.h"
+
 namespace krv {
 
 enum class TKRVExprOperator : uint8_t {
@@ -87,5 +89,8 @@ std::string_view OperatorToString(TKRVExprOperator op);
 // doesn't.
 TKRVExprOperator MirrorComparison(TKRVExprOperator op);
 TKRVExprOperator NegateComparison(TKRVExprOperator op);
+
+// The relation between keys that a comparison asks for; Any for "<>" and other operators.
+TKRVKeyRelation RelationOf(TKRVExprOperator op);
 
 }  // namespace krv

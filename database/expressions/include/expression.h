@@ -37,6 +37,7 @@ class TKRVExpression final : public TKRVBaseExpression {
   bool IsTrue() override;  // 30110 without a root
   bool IsEmpty() const override { return !root_; }
   void ListComparisons(std::vector<TKRVFieldComparison>& found) const override;
+  bool IsAllListed() const override { return isAllListed_; }
   void ListAlternatives(std::vector<TKRVAlternatives>& found) const override;
 
   const TKRVVariant& GetValue() { return root_->GetValue(); }
@@ -45,12 +46,16 @@ class TKRVExpression final : public TKRVBaseExpression {
   TKRVExprNodeField* AsField() const { return root_ ? root_->AsField() : nullptr; }
   bool IsAggregated() const { return root_ && root_->IsAggregated(); }
   bool HasSubquery() const;
+  bool CountsRows() const;  // has a ROWNUM or RAND: it matters for which rows it is evaluated
 
   // Both conditions must hold. The other one is left empty.
   void AndWith(TKRVExpression other);
 
   // Takes out those operands of the outermost ANDs, or the whole, for which `wanted` says so.
   TKRVExpression TakeConditions(const std::function<bool(TKRVExprNode&)>& wanted);
+
+  // The operands of the outermost ANDs, or the whole.
+  std::vector<TKRVExprNode*> GetConditions() const;
 
   // Visits the nodes from the root on. Those below a node are passed over when `visit` says false.
   void ForEachNode(const std::function<bool(TKRVExprNode&)>& visit) const;
@@ -61,6 +66,7 @@ class TKRVExpression final : public TKRVBaseExpression {
 
   // That ListComparisons and ListAlternatives gave away.
   mutable std::forward_list<TKRVVariant> keys_, otherKeys_;
+  mutable bool isAllListed_ = false;
 };
 
 }  // namespace krv

@@ -26,6 +26,12 @@ struct TKRVColumn {
   AdvancedType Declared = AdvancedType::None;
   size_t Length = 0;              // declared characters of text, or bytes; else 0
   TKRVRowSource* Rows = nullptr;  // reads the large objects
+
+  // Whoever will read the column says so, for a table that need not fetch the others.
+  bool* IsNeeded = nullptr;
+  void MarkNeeded() const {
+    if (IsNeeded) *IsNeeded = true;
+  }
 };
 
 class TKRVRowSource {

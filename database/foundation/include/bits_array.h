@@ -50,6 +50,7 @@ class TKRVBitsArray {
   };
 
   size_t FindChunk(int64_t number) const;  // the first whose number isn't lower
+  std::optional<int64_t> FindSetBitFrom(int64_t first) const;
   int64_t CountBefore(size_t chunk) const;
   void Check(int64_t n, int64_t count, int32_t code) const;
 

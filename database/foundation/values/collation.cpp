@@ -161,6 +161,27 @@ uint64_t GetTextPrefix(std::string_view text) {
   return prefix;
 }
 
+std::string GetTextAfterPrefix(std::string_view prefix) {
+  // For each character, one of the next letter; 0 behind the last letter.
+  static constexpr auto kNextLetter = [] {
+    std::array<unsigned char, 256> next = {};
+    for (unsigned c = 0; c < 256; ++c) {
+      for (unsigned other = 1; other < 256; ++other) {
+        const uint16_t letter = kWeights[other].letter;
+        if (letter > kWeights[c].letter && (!next[c] || letter < kWeights[next[c]].letter)) {
+          next[c] = static_cast<unsigned char>(other);
+        }
+      }
+    }
+    return next;
+  }();
+  std::string after(prefix);
+  const auto nextOfLast = [&] { return kNextLetter[static_cast<unsigned char>(after.back())]; };
+  while (!after.empty() && !nextOfLast()) after.pop_back();
+  if (!after.empty()) after.back() = static_cast<char>(nextOfLast());
+  return after;
+}
+
 int CompareWideText(const std::byte* left, size_t leftSize, const std::byte* right,
                     size_t rightSize, bool ignoreCase) {
   return Compare(WideCharactersOf(left, leftSize), WideCharactersOf(right, rightSize), ignoreCase);

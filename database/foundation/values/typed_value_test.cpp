@@ -176,7 +176,7 @@ TEST(TypedValue, Computes) {
       {Double(0.5), '+', Int(7), "FLOAT 7.5"},
       {Int(INT32_MAX), '+', Int(1), "INTEGER -2147483648"},
       {Int(INT32_MAX), '*', Int(INT32_MAX), "INTEGER 1"},
-      {Make(Byte, uint8_t{200}), '+', Make(Byte, uint8_t{100}), "BYTE 44"},
+      {Make(Byte, uint8_t{200}), '+', Make(Byte, uint8_t{100}), "INTEGER 300"},
       {null, '+', Int(5), "INTEGER 5"},
       {Int(5), '+', null, "INTEGER null"},
       {Text("ab"), '+', null, "STRING ab"},
@@ -187,7 +187,7 @@ TEST(TypedValue, Computes) {
       {Int(7), '/', Int(2), "INTEGER 3"},
       {Double(7), '/', Int(2), "FLOAT 3.5"},
       {Int(3), '*', Make(Currency, 11.5), "CURRENCY 34.5"},
-      {Make(Currency, 11.5), '*', Int(3), "INTEGER 33"},
+      {Make(Currency, 11.5), '*', Int(3), "CURRENCY 34.5"},
       {yes, '*', no, "LOGICAL True"},
       {Make(Date, 731611), '+', Int(1), "DATE 2004-02-01"},
       {Make(Date, 731611), '+', Make(Time, 43200000), "DATETIME 2004-01-31 12:00:00"},
@@ -223,7 +223,7 @@ TEST(TypedValue, NegatesUnsignedNumbersWithoutWrapping) {
     TKRVVariant value;
     const char* negative;
   } cases[] = {{Int(5), "INTEGER -5"},
-               {Make(Byte, uint8_t{200}), "SMALLINT -200"},
+               {Make(Byte, uint8_t{200}), "INTEGER -200"},
                {Make(Cardinal, 4000000000u), "LARGEINT -4000000000"},
                {Make(Logical, int16_t{1}), "LOGICAL False"},
                {TKRVVariant(Float), "FLOAT null"}};

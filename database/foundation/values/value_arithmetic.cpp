@@ -11,16 +11,14 @@ namespace krv {
 namespace {
 
 // The common type in arithmetic, by the left (row) and right operand's base type from Char on.
-// It isn't symmetric, which stored expressions rely on: money times 3 is whole, 3 times money
-// isn't.
 // clang-format off
 constexpr uint8_t kCommonTypes[24][24] = {
     { 1,  2,  3,  4,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  1,  0,  1,  0,  1,  1,  0,  0},
     { 2,  2,  2,  4,  2,  2,  2,  2,  2,  2,  2,  2,  2,  2,  2,  2,  2,  0,  2,  0,  2,  2,  0,  0},
     { 3,  2,  3,  4,  3,  3,  3,  3,  3,  3,  3,  3,  3,  3,  3,  3,  3,  0,  3,  0,  3,  3,  0,  0},
     { 4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  4,  0,  4,  0,  4,  4,  0,  0},
-    { 1,  2,  3,  4,  5,  6,  7,  8,  6, 10, 11, 12, 13, 14, 15, 16, 17,  0,  0,  0,  5, 22,  0,  0},
-    { 1,  2,  3,  4,  6,  6,  7,  8,  6, 10, 11, 12, 13, 14, 15, 16, 17,  0,  0,  0,  6, 22,  0,  0},
+    { 1,  2,  3,  4,  5,  6,  7,  8,  6,  7,  8, 12, 13, 14, 15, 16, 17,  0,  0,  0,  5, 22,  0,  0},
+    { 1,  2,  3,  4,  6,  6,  7,  8,  6,  7,  8, 12, 13, 14, 15, 16, 17,  0,  0,  0,  6, 22,  0,  0},
     { 1,  2,  3,  4,  7,  7,  7,  8,  7,  7,  8, 12, 13, 14, 15, 16, 17,  0,  0,  0,  7, 22,  0,  0},
     { 1,  2,  3,  4,  8,  8,  8,  8,  8,  8,  8, 12, 13, 14, 15, 16, 17,  0,  0,  0,  8, 22,  0,  0},
     { 1,  2,  3,  4,  6,  6,  7,  8,  9, 10, 11, 12, 13, 14, 15, 16, 17,  0,  0,  0,  9, 22,  0,  0},
@@ -36,7 +34,7 @@ constexpr uint8_t kCommonTypes[24][24] = {
     { 1,  2,  3,  4,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  1,  0,  0,  0,  0,  0},
     { 0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0},
     { 1,  2,  3,  4,  5,  6,  7,  8,  9, 10, 11, 12, 13, 14,  0,  0,  0,  0,  0,  0, 21,  0,  0,  0},
-    { 1,  2,  3,  4,  5,  6,  7,  8,  9, 10, 11, 12, 13, 14,  0,  0,  0,  0,  0,  0,  0, 22,  0,  0},
+    { 1,  2,  3,  4, 22, 22, 22, 22, 22, 22, 22, 22, 13, 14,  0,  0,  0,  0,  0,  0,  0, 22,  0,  0},
     { 0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0},
     { 0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0,  0},
 };
@@ -52,6 +50,12 @@ BaseType HoldingType(BaseType left, BaseType right) {
     return type == BaseType::LargeInt || type == BaseType::Extended;
   };
   return isLong(left) || isLong(right) ? BaseType::Extended : BaseType::Float;
+}
+
+// Whole numbers narrower than INTEGER are computed as INTEGER.
+BaseType AtLeastInteger(BaseType type) {
+  using enum BaseType;
+  return type == ShortInt || type == SmallInt || type == Byte || type == Word ? Integer : type;
 }
 
 enum class Operation { Add, Multiply, Divide };
@@ -132,7 +136,7 @@ void Join(TKRVVariant& value, const TKRVVariant& other) {
 
 // Neither value is null.
 void Combine(Operation operation, TKRVVariant& value, const TKRVVariant& given) {
-  const BaseType common = GetCommonBaseDataType(value.DataType(), given.DataType());
+  const BaseType common = AtLeastInteger(GetCommonBaseDataType(value.DataType(), given.DataType()));
   const auto fail = [&] {
     const auto& [sign, code] = kOperations[static_cast<size_t>(operation)];
     return EKRVException::CreateFmt(code, "Not numeric argument in numeric operator '%s'", sign);
@@ -150,20 +154,12 @@ void Combine(Operation operation, TKRVVariant& value, const TKRVVariant& given) 
     case BaseType::WideChar:
     case BaseType::WideString:
       return Join(value, other);
-    case BaseType::ShortInt:
-      return CalculateIn<int8_t>(operation, value, other);
-    case BaseType::SmallInt:
-      return CalculateIn<int16_t>(operation, value, other);
     case BaseType::Integer:
     case BaseType::Date:
     case BaseType::Time:
       return CalculateIn<int32_t>(operation, value, other);
     case BaseType::LargeInt:
       return CalculateIn<int64_t>(operation, value, other);
-    case BaseType::Byte:
-      return CalculateIn<uint8_t>(operation, value, other);
-    case BaseType::Word:
-      return CalculateIn<uint16_t>(operation, value, other);
     case BaseType::Cardinal:
       return CalculateIn<uint32_t>(operation, value, other);
     case BaseType::Single:
@@ -231,31 +227,25 @@ AdvancedType GetHoldingDataType(AdvancedType left, AdvancedType right) {
     return isMemo(leftBase) ? left : right;
   }
 
-  // Where the order counts, one of both ways keeps the sign or the cents.
-  const AdvancedType common = GetCommonAdvancedDataType(left, right);
-  const AdvancedType mirrored = GetCommonAdvancedDataType(right, left);
-  const BaseType commonBase = AdvancedTypeToBaseType(common);
-  const BaseType mirroredBase = AdvancedTypeToBaseType(mirrored);
-  if (commonBase == mirroredBase || !IsBaseNumericType(commonBase)) return common;
-  if (IsInteger(commonBase) && IsInteger(mirroredBase)) {
-    return IsBetween(BaseType::Byte, commonBase, BaseType::Cardinal) ? mirrored : common;
-  }
+  // Money beside fractions is the only pair of numbers whose common type depends on their order.
+  const auto isFraction = [](BaseType type) {
+    return IsBetween(BaseType::Single, type, BaseType::Extended);
+  };
   const BaseType beside = leftBase == BaseType::Currency ? rightBase : leftBase;
-  if (IsInteger(beside)) return AdvancedType::Currency;
-  return beside == BaseType::Extended ? AdvancedType::Extended : AdvancedType::Float;
+  if ((leftBase == BaseType::Currency || rightBase == BaseType::Currency) && isFraction(beside)) {
+    return beside == BaseType::Extended ? AdvancedType::Extended : AdvancedType::Float;
+  }
+  return GetCommonAdvancedDataType(left, right);
+}
+
+AdvancedType GetComputedDataType(AdvancedType type) {
+  const BaseType base = AdvancedTypeToBaseType(type);
+  return AtLeastInteger(base) == base ? type : AdvancedType::Integer;
 }
 
 AdvancedType GetNegatedDataType(AdvancedType type) {
-  switch (AdvancedTypeToBaseType(type)) {
-    case BaseType::Byte:
-      return AdvancedType::SmallInt;
-    case BaseType::Word:
-      return AdvancedType::Integer;
-    case BaseType::Cardinal:
-      return AdvancedType::LargeInt;
-    default:
-      return type;
-  }
+  const bool isCardinal = AdvancedTypeToBaseType(type) == BaseType::Cardinal;
+  return isCardinal ? AdvancedType::LargeInt : GetComputedDataType(type);
 }
 
 void TKRVVariant::Add(const TKRVVariant& other) {
@@ -282,19 +272,15 @@ void TKRVVariant::Negate() {
   if (null_) return;
   switch (type_) {
     case BaseType::ShortInt:
-      return Put(type_, Negative(As<int8_t>()));
     case BaseType::SmallInt:
-      return Put(type_, Negative(As<int16_t>()));
+    case BaseType::Byte:
+    case BaseType::Word:
+      return Put(BaseType::Integer, -GetAsInteger());
     case BaseType::Integer:
     case BaseType::Date:
       return Put(type_, Negative(As<int32_t>()));
     case BaseType::LargeInt:
       return Put(type_, Negative(As<int64_t>()));
-    // As GetNegatedDataType says.
-    case BaseType::Byte:
-      return Put(BaseType::SmallInt, static_cast<int16_t>(-As<uint8_t>()));
-    case BaseType::Word:
-      return Put(BaseType::Integer, -int32_t{As<uint16_t>()});
     case BaseType::Cardinal:
       return Put(BaseType::LargeInt, -int64_t{As<uint32_t>()});
     case BaseType::Single:

@@ -49,7 +49,7 @@ bool TKRVDatabase::WantsRepair() {
           ? "Database file you are opening is of old format. It will be converted to the current "
             "Korvel Database format now. It is recommended to make a backup of the database before "
             "continuing."
-          : "Database file was not correctly closed last time. Do you want to repair it?");
+          : kRepairQuestion);
 }
 
 void TKRVDatabase::RepairBeforeUse() {

@@ -1,6 +1,7 @@
 #include "group_operator.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace krv {
 
@@ -10,6 +11,7 @@ TKRVAOGroupBy::TKRVAOGroupBy(Ptr input, std::vector<TKRVGroupKey> keys)
   for (TKRVGroupKey& key : keys_) {
     TKRVFieldLink& link = Fields.emplace_back(key.Source);
     link.FieldName = key.Name;
+    key.Source.Column.MarkNeeded();
     AdvancedType type = key.Source.Column.Declared;
     size_t length = key.Source.Column.Length;
     if (!key.Expression.IsEmpty()) {
@@ -29,10 +31,15 @@ TKRVAOGroupBy::TKRVAOGroupBy(Ptr input, std::vector<TKRVGroupKey> keys)
   for (size_t i = 0; i < keys_.size(); ++i) Fields[i].Column = layout_.Column(i);
   recordSizes_[0] = layout_.RecordSize();
   key_.resize(layout_.RecordSize());
+  std::ranges::stable_sort(Fields, {}, [this](const TKRVFieldLink& field) {
+    const TKRVGroupKey& key = keys_[field.Column.FieldNo];
+    return key.Expression.IsEmpty() ? input_->NumberOf(key.Source.Column) : PTRDIFF_MAX;
+  });
 }
 
 void TKRVAOGroupBy::AddAggregates(const TKRVExpression& expression, const TKRVScope& outer) {
   const TKRVScope scope = input_->ScopeWith(outer);
+  argumentsCountRows_ |= expression.CountsRows();
   expression.ForEachNode([&](TKRVExprNode& node) {
     auto* const aggregate = dynamic_cast<TKRVExprNodeAggregated*>(&node);
     if (!aggregate) return true;
@@ -46,7 +53,14 @@ void TKRVAOGroupBy::Bind(const TKRVScope& outer) {
   input_->Bind(outer);
   const TKRVScope scope = input_->ScopeWith(outer);
   for (TKRVGroupKey& key : keys_) key.Expression.Bind(scope);
+  const bool countsRows =
+      std::ranges::any_of(keys_, &TKRVExpression::CountsRows, &TKRVGroupKey::Expression);
   for (TKRVExprNodeAggregated* aggregate : aggregates_) aggregate->BindArgument(scope);
+  if (!countsRows && !argumentsCountRows_ &&
+      std::ranges::none_of(aggregates_, &TKRVExprNodeAggregated::DependsOnOrder)) {
+    input_->AllowAnyOrder(
+        std::ranges::all_of(aggregates_, &TKRVExprNodeAggregated::IgnoresRepeats));
+  }
   TKRVAO::Bind(outer);
 }
 
@@ -91,9 +105,15 @@ void TKRVAOGroupBy::First() {
   if (keys_.empty()) groups_.Insert(key_);
   if (!keys_.empty() || !TakeFromTable()) {
     for (TKRVExprNodeAggregated* aggregate : aggregates_) aggregate->Reset();
+    size_t group = 0;
     for (input_->First(); input_->Next();) {
-      ReadKey();
-      const size_t group = keys_.empty() ? 0 : groups_.Insert(key_).number;
+      if (!keys_.empty()) {
+        ReadKey();
+        // Rows of one group often follow each other, as they do in an index.
+        const bool isSame = groups_.Count() > 0 &&
+                            std::memcmp(key_.data(), groups_[group].data(), key_.size()) == 0;
+        if (!isSame) group = groups_.Insert(key_).number;
+      }
       for (TKRVExprNodeAggregated* aggregate : aggregates_) aggregate->Accumulate(group);
     }
   }
@@ -103,7 +123,7 @@ void TKRVAOGroupBy::First() {
   order_.clear();
   for (const std::byte* const& record : records_) order_.push_back({&record});
   std::vector<TSortColumn> columns;
-  for (const TKRVFieldLink& field : Fields) columns.emplace_back(*this, field.Column);
+  for (size_t i = 0; i < keys_.size(); ++i) columns.emplace_back(*this, layout_.Column(i));
   SortRows(order_, columns);
 }
 

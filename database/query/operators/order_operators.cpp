@@ -41,11 +41,12 @@ TKeyTable::TKey TRowSet::KeyOf(const TKRVAO& rows) {
   return key_.empty() ? TKeyTable::TKey(record, size) : key_;
 }
 
-TKRVAOSorted::TKRVAOSorted(Ptr input, const std::vector<std::pair<size_t, bool>>& columns,
-                           bool distinct, int64_t limit, bool useFiles)
+TKRVAOSorted::TKRVAOSorted(Ptr input, const TColumnOrder& columns, size_t presorted, bool distinct,
+                           int64_t limit, bool useFiles)
     : input_(std::move(input)),
       distinct_(distinct),
       useFiles_(useFiles),
+      presorted_(presorted),
       limit_(limit < 0 ? SIZE_MAX : static_cast<size_t>(limit)),
       store_(useFiles) {
   SetRecords(input_->RecordSizes());
@@ -75,6 +76,13 @@ void TKRVAOSorted::First() {
     store_.Truncate(limit_);
   };
   for (input_->First(); input_->Next();) {
+    if (presorted_ > 0 && store_.Count() >= limit_) {
+      // The rows that follow come after all that were kept.
+      const auto leading = std::span(columns_).first(presorted_);
+      if (limit_ == 0 ||
+          CompareRows(input_->Row().data(), leading, store_[limit_ - 1], leading) > 0)
+        break;
+    }
     if (last && CompareRows(input_->Row().data(), columns_, last, columns_) >= 0) continue;
     if (distinct_ && !known.Insert(*input_)) continue;
     store_.Add(*input_);

@@ -24,6 +24,7 @@ TKRVAOTableExpr::TKRVAOTableExpr(Ptr input, std::vector<TKRVOutputColumn> column
     : input_(std::move(input)), columns_(std::move(columns)) {
   SetRecords({0});
   for (const TKRVOutputColumn& column : columns_) {
+    column.Source.Column.MarkNeeded();
     Fields.push_back(column.Source);
     Fields.back().FieldName = column.Name;
     layout_.AddColumn(column.Type, column.Length);
@@ -58,16 +59,38 @@ int64_t TKRVAOTableExpr::CountRows() {
   return late_.IsEmpty() && condition_.IsEmpty() ? input_->CountRows() : -1;
 }
 
-bool TKRVAOTableExpr::TakeOrder(const std::vector<std::pair<size_t, bool>>& columns) {
-  std::vector<std::pair<size_t, bool>> ofInput;
-  for (const auto& [column, isDescending] : columns) {
+TRowEstimate TKRVAOTableExpr::Estimate() {
+  TRowEstimate estimate = input_->Estimate();
+  estimate.IsExact &= !input_->IsFiltered() && late_.IsEmpty() && condition_.IsEmpty();
+  return estimate;
+}
+
+bool TKRVAOTableExpr::CountsRows() const {
+  return late_.CountsRows() || condition_.CountsRows() ||
+         std::ranges::any_of(columns_, &TKRVExpression::CountsRows, &TKRVOutputColumn::Expression);
+}
+
+TTableColumn TKRVAOTableExpr::FindOrigin(const TKRVColumn& column) {
+  const TKRVOutputColumn& output = columns_[column.FieldNo];
+  const bool isCopy = output.Expression.IsEmpty() && output.Source.Column.Type == column.Type;
+  return isCopy && !CountsRows() ? input_->FindOrigin(output.Source.Column) : TTableColumn();
+}
+
+void TKRVAOTableExpr::AllowAnyOrder(bool skipRepeats) {
+  if (!CountsRows()) input_->AllowAnyOrder(skipRepeats);
+}
+
+size_t TKRVAOTableExpr::TakeOrder(const TColumnOrder& order, int64_t wanted) {
+  TColumnOrder ofInput;
+  for (const auto& [column, isDescending] : order) {
     const TKRVOutputColumn& output = columns_[column];
     const ptrdiff_t number =
         output.Expression.IsEmpty() ? input_->NumberOf(output.Source.Column) : -1;
-    if (number < 0) return false;
+    if (number < 0) break;
     ofInput.emplace_back(number, isDescending);
   }
-  return input_->TakeOrder(ofInput);
+  if (ofInput.empty() != order.empty() || CountsRows()) return 0;
+  return input_->TakeOrder(ofInput, wanted);
 }
 
 bool TKRVAOTableExpr::MakeRow() {

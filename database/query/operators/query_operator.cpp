@@ -23,6 +23,19 @@ void TKRVAO::TakeConditions(TKRVExpression& conditions) {
 
 void TKRVAO::Bind(const TKRVScope& outer) { condition_.Bind(ScopeWith(outer)); }
 
+// Of groups, sets and sorted rows nothing is known: more than of a small table, less than of a
+// large.
+TRowEstimate TKRVAO::Estimate() {
+  constexpr double kGuess = 1000;
+  return {kGuess, kGuess};
+}
+
+TKRVColumn TKRVAO::ColumnIn(const TKRVAO& other, size_t first, const TKRVColumn& column) const {
+  TKRVColumn moved = column;
+  moved.Record = other.Row().data() + first + (column.Record - row_.data());
+  return moved;
+}
+
 ptrdiff_t TKRVAO::NumberOf(const TKRVColumn& column) const {
   const auto found = std::ranges::find_if(Fields, [&](const TKRVFieldLink& field) {
     return field.Column.Record == column.Record && field.Column.FieldNo == column.FieldNo;

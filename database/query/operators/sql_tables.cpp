@@ -116,6 +116,9 @@ void TKRVSQLTables::Keep(TOpenTable* returned) {
   if (idle_.size() == kMaxIdle || table->Cursor.InImplicitTransaction()) return;
   table->Cursor.SetSQLFilterExpression(nullptr);
   table->Cursor.SetIndexName({});
+  table->Cursor.CancelRange();
+  table->Cursor.WantedRecords = 0;
+  table->Cursor.Needed = nullptr;
   table->Cursor.OldRecordBuffer = nullptr;
   table->Cursor.SetToBegin();
   table->Record.Select();

@@ -1,15 +1,20 @@
 #include "table_operator.h"
 
 #include <algorithm>
-#include <ranges>
 
-#include "field_search.h"
+#include "match_keys.h"
 
 namespace krv {
 
 TKRVAOTable::TKRVAOTable(TKRVSQLTables& tables, const TKRVTableName& name, const std::string& alias)
-    : tables_(tables), table_(tables.Open(name)), rows_(table_->Cursor, alias), alias_(alias) {
+    : tables_(tables),
+      table_(tables.Open(name)),
+      rows_(table_->Cursor, alias),
+      alias_(alias),
+      isNeeded_(std::make_unique<bool[]>(table_->Cursor.TableFieldDefs.GetCount())),
+      reader_(table_->Cursor) {
   const TKRVFieldDefs& fields = table_->Cursor.TableFieldDefs;
+  Fields.reserve(fields.GetCount());
   SetRecords({table_->Cursor.DataSize});
   for (size_t i = 0; i < fields.GetCount(); ++i) {
     TKRVFieldLink& link = Fields.emplace_back();
@@ -19,6 +24,7 @@ TKRVAOTable::TKRVAOTable(TKRVSQLTables& tables, const TKRVTableName& name, const
     link.Column = DescribeColumn(fields[i], i);
     link.Column.Record = &row_[0];
     link.Column.Rows = &rows_;
+    link.Column.IsNeeded = &isNeeded_[i];
     link.BlobCompressionAlgorithm = fields[i].BlobCompressionAlgorithm;
     link.BlobCompressionMode = fields[i].BlobCompressionMode;
     link.BlobBlockSize = fields[i].BlobBlockSize;
@@ -26,13 +32,13 @@ TKRVAOTable::TKRVAOTable(TKRVSQLTables& tables, const TKRVTableName& name, const
 }
 
 void TKRVAOTable::TakeConditions(TKRVExpression& conditions) {
-  scanCondition_.AndWith(
+  scanCondition_.Own.AndWith(
       conditions.TakeConditions([this](TKRVExprNode& node) { return node.AppliesTo(*this); }));
 }
 
 void TKRVAOTable::Bind(const TKRVScope& outer) {
-  if (scanCondition_.IsEmpty()) return;
-  scanCondition_.BindToScan(std::make_unique<TKRVTableRows>(table_->Cursor, alias_), outer);
+  if (!IsFiltered()) return;
+  scanCondition_.Own.BindToScan(std::make_unique<TKRVTableRows>(table_->Cursor, alias_), outer);
 }
 
 TKRVAOTable::~TKRVAOTable() { tables_.Unlock(table_->Cursor); }
@@ -44,82 +50,185 @@ void TKRVAOTable::Lock() {
 void TKRVAOTable::First() {
   Lock();
   isInKept_ = StartInKept();
-  if (!isInKept_) Start(order_, scanCondition_);
-}
-
-// Anew for each run, since values of enclosing queries may be others now.
-void TKRVAOTable::Start(const TOrder& order, TKRVBaseExpression& condition) {
-  TKRVLocalCursor& cursor = table_->Cursor;
-  if (cursor.IndexName() != order.Index) cursor.SetIndexName(order.Index);
-  cursor.SetSQLFilterExpression(condition.IsEmpty() ? nullptr : &condition);
-  order.IsBackwards ? cursor.SetToEnd() : cursor.SetToBegin();
-  isBackwards_ = order.IsBackwards;
-  next_ = records_.data();
-  end_ = next_;
-  wanted_ = 1;
-}
-
-// With `keepsEqual`, rows that are equal in these columns come in the order of the storage.
-std::optional<TKRVAOTable::TOrder> TKRVAOTable::FindOrder(
-    const std::vector<std::pair<size_t, bool>>& columns, bool keepsEqual) const {
-  const TKRVLocalCursor& cursor = table_->Cursor;
-  for (const TKRVIndexDef& index : cursor.IndexDefs) {
-    if (index.Temporary || index.Columns.size() < columns.size()) continue;
-    const bool isBackwards = index.Columns[0].Descending != columns[0].second;
-    if (keepsEqual && index.Columns.size() > columns.size()) continue;
-    if (keepsEqual && isBackwards && !index.Unique && !index.Primary) continue;
-    const bool fits = std::ranges::equal(
-        columns, index.Columns | std::views::take(columns.size()),
-        [&](const std::pair<size_t, bool>& column, const TKRVIndexColumn& indexed) {
-          return !indexed.CaseInsensitive && (indexed.Descending != column.second) == isBackwards &&
-                 EqualIgnoringCase(indexed.Name, cursor.TableFieldDefs[column.first].Name);
-        });
-    if (fits) return TOrder{index.Name, isBackwards};
+  if (isInKept_) return;
+  if (needed_ && !order_.Needed && order_.Index.empty()) {
+    for (size_t i = 0; i < Fields.size(); ++i) {
+      if (isNeeded_[i]) needed_->Fields.push_back(i);
+    }
+    order_.Needed = &*needed_;
   }
-  return std::nullopt;
+  reader_.Start(order_, scanCondition_);
 }
 
-// Rows that a condition picks are found better in another way.
-bool TKRVAOTable::TakeOrder(const std::vector<std::pair<size_t, bool>>& columns) {
-  if (!scanCondition_.IsEmpty()) return false;
-  const std::optional<TOrder> order = FindOrder(columns, true);
-  if (order) order_ = *order;
-  return order.has_value();
+void TKRVAOTable::AllowAnyOrder(bool skipRepeats) {
+  if (!order_.Needed && !scanCondition_.Own.CountsRows()) needed_ = {{}, skipRepeats};
+}
+
+// For a question about the records in storage order that pass the filter.
+TKRVLocalCursor& TKRVAOTable::PrepareCursor(TKRVBaseExpression* filter) {
+  Lock();
+  TKRVLocalCursor& cursor = table_->Cursor;
+  cursor.SetIndexName({});
+  cursor.CancelRange();
+  cursor.Needed = nullptr;
+  cursor.SetSQLFilterExpression(filter);
+  return cursor;
+}
+
+int64_t TKRVAOTable::CountRows() {
+  if (!IsFiltered()) return PrepareCursor(nullptr).GetRecordCount();
+  return PrepareCursor(&scanCondition_).CountInIndex().value_or(-1);
+}
+
+TRowEstimate TKRVAOTable::Estimate() {
+  if (!estimate_) {
+    const auto all = static_cast<double>(PrepareCursor(nullptr).GetRecordCount());
+    estimate_ = {all, all, true};
+    if (IsFiltered()) {
+      constexpr double kShareWithoutIndex = 0.1;
+      const int64_t found = PrepareCursor(&scanCondition_.Own).EstimateRecordCount();
+      estimate_->Rows = found < all ? static_cast<double>(found) : all * kShareWithoutIndex;
+    }
+  }
+  TRowEstimate estimate = *estimate_;
+  estimate.Rows *= scanCondition_.GetRestrictedShare();
+  return estimate;
+}
+
+TTableColumn TKRVAOTable::FindOrigin(const TKRVColumn& column) {
+  return scanCondition_.Own.CountsRows() ? TTableColumn() : TTableColumn{this, column.FieldNo};
+}
+
+bool TKRVAOTable::HasIndexWith(size_t field) const {
+  return std::ranges::any_of(table_->Cursor.IndexDefs, [&](const TKRVIndexDef& index) {
+    return std::ranges::any_of(index.Columns, [&](const TKRVIndexColumn& column) {
+      return EqualIgnoringCase(column.Name, Fields[field].SourceName);
+    });
+  });
+}
+
+bool TKRVAOTable::HasIndexLedBy(size_t field) const {
+  return std::ranges::any_of(table_->Cursor.IndexDefs, [&](const TKRVIndexDef& index) {
+    return EqualIgnoringCase(index.Columns[0].Name, Fields[field].SourceName);
+  });
+}
+
+bool TKRVAOTable::RefusesNull(size_t field) const {
+  const auto isField = [&](const TKRVConstraintDef::Reference& column) {
+    return EqualIgnoringCase(column.Name, Fields[field].SourceName);
+  };
+  return std::ranges::any_of(table_->Cursor.ConstraintDefs, [&](const TKRVConstraintDef& rule) {
+    if (rule.Type == TKRVConstraintType::NotNull) return isField(rule.Target);
+    // A primary key of several columns refuses only NULL in all of them.
+    return rule.Type == TKRVConstraintType::PrimaryKey && rule.Columns.size() == 1 &&
+           isField(rule.Columns[0]);
+  });
+}
+
+void TKRVAOTable::NeedOnly(std::vector<size_t> fields) {
+  if (scanCondition_.Own.HasSubquery() || scanCondition_.Own.CountsRows()) return;
+  scanCondition_.Own.ForEachNode([&](TKRVExprNode& node) {
+    if (node.AsField() && !node.IsFixed()) fields.push_back(node.AsField()->GetColumn()->FieldNo);
+    return true;
+  });
+  needed_ = {std::move(fields), true};
+  order_.Needed = &*needed_;
+}
+
+// Whether the condition has "field = value", so that all rows are equal in it.
+bool TKRVAOTable::IsFixedByCondition(size_t field) const {
+  const auto fixes = [&](TKRVExprNode& tested, TKRVExprNode& value) {
+    const TKRVExprNodeField* const name = tested.AsField();
+    if (!name || name->IsFixed() || FindField(name->TableName, name->FieldName) != &Fields[field])
+      return false;
+    const bool isPlain = dynamic_cast<TKRVExprNodeConst*>(&value) || value.AsField();
+    const TValueKind kind = KindOfValues(Fields[field].Column.Type);
+    return isPlain && value.IsFixed() && kind != TValueKind::None &&
+           kind == KindOfValues(AdvancedTypeToBaseType(value.GetDataType()));
+  };
+  return std::ranges::any_of(scanCondition_.Own.GetConditions(), [&](TKRVExprNode* node) {
+    return node->Operator == TKRVExprOperator::Equal &&
+           (fixes(*node->Children[0], *node->Children[1]) ||
+            fixes(*node->Children[1], *node->Children[0]));
+  });
+}
+
+TKRVAOTable::TIndexFit TKRVAOTable::FitIndex(const TKRVIndexDef& index,
+                                             const TColumnOrder& order) const {
+  TIndexFit fit{&index};
+  for (const TKRVIndexColumn& column : index.Columns) {
+    const int field = table_->Cursor.TableFieldDefs.IndexOfName(column.Name);
+    if (field < 0 || column.CaseInsensitive) break;
+    if (fit.Ordered < order.size() && order[fit.Ordered].first == static_cast<size_t>(field)) {
+      const bool isBackwards = column.Descending != order[fit.Ordered].second;
+      if (fit.Ordered > 0 && isBackwards != fit.IsBackwards) break;
+      fit.IsBackwards = isBackwards;
+      ++fit.Ordered;
+    } else if (!IsFixedByCondition(static_cast<size_t>(field))) {
+      break;
+    }
+    ++fit.Used;
+  }
+  return fit;
+}
+
+// The index that follows the order furthest. Where it `usesAllColumns`, records that are equal in
+// the order lie in it as in the storage.
+TKRVAOTable::TIndexFit TKRVAOTable::FindIndex(const TColumnOrder& order,
+                                              bool usesAllColumns) const {
+  TIndexFit best;
+  if (scanCondition_.Own.CountsRows()) return best;
+  for (const TKRVIndexDef& index : table_->Cursor.IndexDefs) {
+    const TIndexFit fit = FitIndex(index, order);
+    if (index.Temporary || fit.Ordered == 0) continue;
+    if (usesAllColumns && fit.Used < index.Columns.size()) continue;
+    if (std::pair(fit.Ordered, fit.Used) > std::pair(best.Ordered, best.Used)) best = fit;
+  }
+  return best;
+}
+
+size_t TKRVAOTable::TakeOrder(const TColumnOrder& order, int64_t wanted) {
+  const TIndexFit fit = FindIndex(order, true);
+  if (!fit.Index) return 0;
+  order_ = {fit.Index->Name, fit.IsBackwards, {}, wanted};
+  if (fit.Index->Unique || fit.Index->Primary) return order.size();
+  if (fit.IsBackwards) {
+    for (const TKRVIndexColumn& column : fit.Index->Columns) {
+      order_.Keys.emplace_back(*this, FindField({}, column.Name)->Column);
+    }
+  }
+  return fit.Ordered;
 }
 
 bool TKRVAOTable::GoToEnd(size_t column, bool highest) {
-  if (!scanCondition_.IsEmpty() || !condition_.IsEmpty()) return false;
-  const std::optional<TOrder> order = FindOrder({{column, highest}}, false);
-  if (!order) return false;
+  const TIndexFit fit = FindIndex({{column, highest}}, false);
+  if (!fit.Index) return false;
   Lock();
-  const TKRVFieldDef& field = table_->Cursor.TableFieldDefs[column];
-  FieldSearch hasValue;
-  hasValue.Add(table_->Cursor, field.Name, TKRVKeyRelation::Greater, TKRVVariant(field.Type));
-  Start(*order, hasValue);
-  if (!MakeRow()) row_[0] = nullptr;
-  table_->Cursor.SetSQLFilterExpression(nullptr);
+  const TReadingOrder order{fit.Index->Name, fit.IsBackwards, {}, 1};
+  scanCondition_.RequiredField = column;
+  reader_.Start(order, scanCondition_);
+  row_[0] = reader_.Next();
+  scanCondition_.RequiredField.reset();
   return true;
 }
 
 // From the second run on, where no index of the table helps.
 bool TKRVAOTable::StartInKept() {
-  if (scanCondition_.IsEmpty() || ++runs_ < enoughRuns_ || tables_.MayChange) return false;
+  if (!IsFiltered() || !order_.Index.empty() || tables_.MayChange) return false;
+  if (++runs_ < enoughRuns_) return false;
   comparisons_.clear();
   scanCondition_.ListComparisons(comparisons_);
   if (!kept_) {
     TKRVLocalCursor& cursor = table_->Cursor;
     const std::vector<size_t> fields = TKeptTable::ChooseFields(cursor, comparisons_);
-    const bool hasIndex = std::ranges::any_of(cursor.IndexDefs, [&](const TKRVIndexDef& index) {
-      return std::ranges::any_of(fields, [&](size_t field) {
-        return EqualIgnoringCase(index.Columns[0].Name, cursor.TableFieldDefs[field].Name);
-      });
-    });
+    const bool hasIndex =
+        std::ranges::any_of(fields, [this](size_t field) { return HasIndexLedBy(field); });
     if (fields.empty() || hasIndex) {
       enoughRuns_ = 2 * runs_;  // the values of a later run may allow more
       return false;
     }
-    cursor.SetSQLFilterExpression(nullptr);
-    kept_ = std::make_unique<TKeptTable>(cursor, fields, !tables_.Context().DisableTempFiles);
+    kept_ = std::make_unique<TKeptTable>(PrepareCursor(nullptr), fields,
+                                         !tables_.Context().DisableTempFiles);
   }
   return kept_->Find(comparisons_, candidates_);
 }
@@ -134,25 +243,8 @@ bool TKRVAOTable::MakeRow() {
     }
     return false;
   }
-  if (next_ == end_) ReadOn();
-  if (next_ == end_) return false;
-  row_[0] = next_;
-  next_ += table_->Cursor.RecordSize();
-  return true;
-}
-
-// Whoever wants one row pays for one; whoever takes more gets them cheaper.
-void TKRVAOTable::ReadOn() {
-  constexpr size_t kMost = 64;
-  const size_t size = table_->Cursor.RecordSize();
-  records_.resize(std::max(records_.size(), wanted_ * size));
-  next_ = records_.data();
-  end_ = next_ + table_->Cursor.GetNextRecords(records_.data(), wanted_, !isBackwards_) * size;
-  wanted_ = std::min(wanted_ * 4, kMost);
-}
-
-int64_t TKRVAOTable::CountRows() {
-  return scanCondition_.IsEmpty() ? table_->Cursor.GetRecordCount() : -1;
+  row_[0] = reader_.Next();
+  return row_[0] != nullptr;
 }
 
 }  // namespace krv

@@ -34,10 +34,11 @@ TKRVGroupKey TKRVTreeBuilder::MakeGroupKey(const TKRVFieldReference& field, TKRV
     const auto item = findItem(true);
     if (item != select.SelectList.end()) {
       TKRVGroupKey key{item->Pseudonym, {}, std::move(item->Expression)};
-      key.Source.SourceName = item->Pseudonym;
-      // The item now names the column of the group.
+      // The item now names the column of the group. A column of the input may have the same name:
+      // a table that no statement can name keeps the two apart.
+      key.Source.SourceName = item->FieldName = item->Pseudonym;
+      key.Source.TableName = item->TableName = std::string(1, '\0');
       item->Expression = {};
-      item->FieldName = item->Pseudonym;
       return key;
     }
   }

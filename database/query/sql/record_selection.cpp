@@ -91,15 +91,14 @@ void AsOneChange(TKRVSQLTables& tables, TKRVLocalCursor& cursor,
         cursor, inTransaction ? TKRVTableLockType::Transaction : TKRVTableLockType::Write);
     // Saves every single read taking it.
     const TTableLock reading(cursor, TKRVTableLockType::Read);
-    if (inTransaction) {
-      work();
-      return;
-    }
     cursor.BeginImplicitTransaction();
+    cursor.BeginChanges();
     try {
       work();
+      cursor.EndChanges();
     } catch (...) {
       cursor.RollbackImplicitTransaction();
+      cursor.EndChanges();
       throw;
     }
     cursor.CommitImplicitTransaction();

@@ -1,5 +1,6 @@
 #include <algorithm>
 
+#include "join_order.h"
 #include "krv_exception.h"
 #include "set_operator.h"
 #include "table_operator.h"
@@ -69,6 +70,22 @@ std::vector<TKRVJoinPair> PairNamedFields(const std::vector<std::string>& names,
   return pairs;
 }
 
+// Of three or more tables that CROSS JOIN combines, WHERE may show a better order: they count as
+// listed in FROM.
+std::vector<TKRVTableReference*> ListFactors(TKRVTableReference& reference,
+                                             const TKRVExpression& where) {
+  const auto isProduct = [](const TKRVTableReference& join) {
+    return join.IsJoin() && join.JoinType == TKRVJoinType::Cross && join.Pseudonym.empty();
+  };
+  std::vector<TKRVTableReference*> factors = {&reference};
+  while (isProduct(*factors[0])) {
+    factors.insert(factors.begin() + 1, factors[0]->Right.get());
+    factors[0] = factors[0]->Left.get();
+  }
+  if (factors.size() < 3 || where.IsEmpty()) return {&reference};
+  return factors;
+}
+
 // What a column of a set operation becomes that has one type on the left and another on the right.
 void Combine(TKRVOutputColumn& left, TKRVOutputColumn& right) {
   constexpr size_t kLongestNumber = 26;
@@ -91,20 +108,46 @@ void Combine(TKRVOutputColumn& left, TKRVOutputColumn& right) {
 
 TKRVAO::Ptr TKRVTreeBuilder::BuildSource(TKRVSelect& select) {
   TKRVExpression pending;
-  Ptr source;
+  std::vector<Ptr> inputs;
   for (TKRVTableReference& reference : select.TableRefs) {
-    Ptr next = BuildReference(reference, select.WhereCondition, pending);
-    if (!source) {
-      source = std::move(next);
-      continue;
+    for (TKRVTableReference* factor : ListFactors(reference, select.WhereCondition)) {
+      inputs.push_back(BuildReference(*factor, select.WhereCondition, pending));
     }
-    const auto pairs = TakeJoinPairs(select.WhereCondition, *source, *next);
-    source = std::make_unique<TKRVAOJoin>(std::move(source), std::move(next),
-                                          pairs.empty() ? TKRVJoinType::Cross : TKRVJoinType::Inner,
-                                          pairs, useFiles_);
   }
+  Ptr source = JoinAll(std::move(inputs), select.WhereCondition);
   if (!pending.IsEmpty()) FailOn(pending, *source);
   return source;
+}
+
+// Whatever the order in which the inputs are joined, their columns stand as in FROM.
+TKRVAO::Ptr TKRVTreeBuilder::JoinAll(std::vector<Ptr> inputs, TKRVExpression& where) const {
+  if (inputs.size() == 1) return std::move(inputs[0]);
+  const std::vector<size_t> order = ChooseJoinOrder(inputs, where);
+  std::vector<const TKRVAO*> listed(inputs.size());
+  std::vector<size_t> firstField(inputs.size());
+  Ptr rows;
+  for (const size_t next : order) {
+    listed[next] = inputs[next].get();
+    firstField[next] = rows ? rows->Fields.size() : 0;
+    if (!rows) {
+      rows = std::move(inputs[next]);
+      continue;
+    }
+    const auto pairs = TakeJoinPairs(where, *rows, *inputs[next]);
+    const TKRVJoinType type = pairs.empty() ? TKRVJoinType::Cross : TKRVJoinType::Inner;
+    rows = std::make_unique<TKRVAOJoin>(std::move(rows), std::move(inputs[next]), type, pairs,
+                                        useFiles_);
+  }
+  if (std::ranges::is_sorted(order)) return rows;
+  std::vector<TKRVFieldLink> fields;
+  for (size_t input = 0; input < listed.size(); ++input) {
+    for (size_t i = firstField[input]; const TKRVFieldLink& field : listed[input]->Fields) {
+      fields.emplace_back(field).Column = rows->Fields[i++].Column;
+    }
+  }
+  MakeUniqueFieldNames(fields);
+  rows->Fields = std::move(fields);
+  return rows;
 }
 
 void TKRVTreeBuilder::FailOn(const TKRVExpression& condition, TKRVAO& rows) const {

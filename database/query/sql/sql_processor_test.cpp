@@ -38,6 +38,38 @@ class Sql : public testing::Test, protected TTestSQL {
   }
 };
 
+TEST_F(Sql, KeepsCentsSignsAndLargeProducts) {
+  Check({
+      {"CREATE TABLE n (m MONEY, s SMALLINT, w WORD); INSERT INTO n VALUES (19.99, -300, 2);"
+       "UPDATE n SET m = m + 10; SELECT m, m * w, s + w, s * s, ABS(s), SQR(s) FROM n",
+       "29.99|59.98|-298|90000|300|90000"},
+      {"SELECT SUM(s * s) FROM n WHERE s * s > 80000", "90000"},
+  });
+}
+
+TEST_F(Sql, KeepsTheColumnsOfGroupsApart) {
+  Check({
+      {"SELECT * FROM customers WHERE id < 3 GROUP BY city, name, id", "1|Anna|Oslo; 2|Ben|Rome"},
+      {"SELECT -id AS id FROM customers c WHERE c.id < 3 GROUP BY c.id, id", "-1; -2"},
+  });
+}
+
+TEST_F(Sql, JoinsTablesInTheOrderOfTheirConnections) {
+  std::string evens, odds, chain;
+  for (int i = 0; i < 24; ++i) {
+    const std::string name = "t" + std::to_string(i);
+    (i % 2 ? odds : evens) += (i ? ", customers " : "customers ") + name;
+    if (i > 0) chain += " AND t" + std::to_string(i - 1) + ".id = " + name + ".id";
+  }
+  EXPECT_EQ(RunSQL("SELECT t1.name FROM " + evens + odds + " WHERE t23.id > 2" + chain),
+            "Cleo; Dan");
+  const std::string late =
+      "SELECT * FROM customers a, customers b, orders o "
+      "WHERE o.customer = a.id AND b.id = o.id AND o.id = 3";
+  EXPECT_EQ(RunSQL(late), "2|Ben|Rome|3|Cleo|Oslo|3|2|5|a longer note");
+  EXPECT_EQ(Names(late), "id|name|city|id_1|name_1|city_1|id_12|customer|total|note");
+}
+
 TEST_F(Sql, SelectsColumnsAndRows) {
   Check({
       {"SELECT * FROM customers WHERE id < 3", "1|Anna|Oslo; 2|Ben|Rome"},

@@ -7,6 +7,8 @@
 #include <utility>
 
 #include "krv_exception.h"
+#include "match_keys.h"
+#include "table_operator.h"
 #include "tree_builder.h"
 
 namespace krv {
@@ -41,6 +43,19 @@ TKeyTable::TKey KeyOf(const TKRVVariant& value, std::array<std::byte, 9>& room) 
   return write(true, value.GetAsLargeInt());
 }
 
+// EXISTS (SELECT * …) reads no column.
+void DropAllFields(TKRVQueryExpression& query) {
+  TKRVSelect* const select = query.Select.get();
+  if (!select || !select->SelectList.empty() || select->Distinct || !select->SortSpecs.empty() ||
+      !query.SortSpecs.empty()) {
+    return;
+  }
+  TKRVVariant one;
+  one.SetAsInteger(1);
+  select->SelectList.emplace_back().Expression =
+      TKRVExpression(std::make_unique<TKRVExprNodeConst>(std::move(one)));
+}
+
 }  // namespace
 
 bool TKRVSQLSubquery::TWatch::FindColumn(std::string_view table, std::string_view name,
@@ -60,7 +75,9 @@ void TKRVSQLSubquery::Bind(const TKRVScope& scope) {
     watched.push_back(around.emplace_back(std::make_unique<TWatch>(*rows)).get());
   }
   if (!rows_) {
+    if (!singleField_) DropAllFields(*query_);
     rows_ = TKRVTreeBuilder(tables_, watched).Build(*query_);
+    if (!singleRow_) rows_->AllowAnyOrder(true);
     if (singleField_ && rows_->Fields.size() != 1) {
       throw EKRVException::CreateFmt(
           20246, "Subquery must have only one result field, but subquery's FieldCount=%d",
@@ -176,7 +193,31 @@ void TKRVSQLSubquery::FindEnds() {
   }
 }
 
+// While few values were asked for, the index of a large table finds each sooner than all are read.
+std::optional<bool> TKRVSQLSubquery::LookUp(const TKRVVariant& probe) {
+  constexpr double kCostOfLookUp = 100;  // in values read
+  if (hasValues_ || probe.IsNull() || IsCorrelated() || tables_.MayChange) return {};
+  const TKRVColumn& column = rows_->Fields[0].Column;
+  const TValueKind kind = KindOfValues(column.Type);
+  const TTableColumn origin = rows_->FindOrigin(column);
+  if (kind == TValueKind::None || kind != KindOfValues(probe.DataType()) || !origin.Table ||
+      !origin.Table->HasIndexLedBy(origin.FieldNo)) {
+    return {};
+  }
+  const double rows = rows_->Estimate().Rows;
+  if (++lookUps_ * kCostOfLookUp > rows) return {};
+  TRestriction restriction(origin.Table->ScanCondition(), 1 / rows);
+  restriction.StartAlternative();
+  restriction.AddComparison(origin.FieldNo, TKRVKeyRelation::Equal, probe, false);
+  for (rows_->First(); rows_->Next();) {
+    if (probe.Compare(ValueOfRow()) == 0) return true;
+    lookUps_ += 1 / kCostOfLookUp;  // the value is no key of the index, and all rows come
+  }
+  return false;
+}
+
 bool TKRVSQLSubquery::Contains(const TKRVVariant& probe) {
+  if (const std::optional<bool> found = LookUp(probe)) return *found;
   ReadValues();
   if (probe.IsNull()) return hasNull_;
   const TKind kind = KindOf(rows_->Fields[0].Column.Type);

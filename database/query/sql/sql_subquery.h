@@ -60,6 +60,7 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   bool IsCorrelated() const;
   void Start();  // a run
   TKRVVariant ValueOfRow() const;
+  std::optional<bool> LookUp(const TKRVVariant& probe);
   void ReadValues();
   void FindEnds();
 
@@ -70,6 +71,7 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   TKRVAO::Ptr rows_;
 
   TKnownResults known_;
+  double lookUps_ = 0;
 
   // What the last run found.
   std::optional<bool> hasRows_;

@@ -164,7 +164,7 @@ std::vector<TKRVOutputColumn> TKRVTreeBuilder::MakeOutput(TKRVSelect& select, TK
 // first `limit` rows are wanted, unless that is -1.
 TKRVAO::Ptr TKRVTreeBuilder::Order(Ptr rows, const SortSpecs& order, bool distinct, bool orderByAll,
                                    int64_t limit) const {
-  std::vector<std::pair<size_t, bool>> columns;
+  TColumnOrder columns;
   for (const TKRVSortSpecification& specification : order) {
     const std::string& name = specification.FieldName;
     const TKRVFieldLink* field = nullptr;
@@ -185,7 +185,6 @@ TKRVAO::Ptr TKRVTreeBuilder::Order(Ptr rows, const SortSpecs& order, bool distin
     }
     columns.emplace_back(field - rows->Fields.data(), specification.Descending);
   }
-  if (columns.empty() && !distinct) return rows;
   if (distinct && orderByAll) {
     for (size_t i = 0; i < rows->Fields.size(); ++i) {
       const bool isNamed =
@@ -193,9 +192,12 @@ TKRVAO::Ptr TKRVTreeBuilder::Order(Ptr rows, const SortSpecs& order, bool distin
       if (!isNamed) columns.emplace_back(i, false);
     }
   }
+  if (distinct && orderByAll) rows->AllowAnyOrder(true);
   // The first rows of an index are there at once.
-  if (limit >= 0 && !distinct && rows->TakeOrder(columns)) return rows;
-  return std::make_unique<TKRVAOSorted>(std::move(rows), columns, distinct, limit, useFiles_);
+  const size_t presorted = limit >= 0 && !distinct ? rows->TakeOrder(columns, limit) : 0;
+  if (presorted == columns.size() && !distinct) return rows;
+  return std::make_unique<TKRVAOSorted>(std::move(rows), columns, presorted, distinct, limit,
+                                        useFiles_);
 }
 
 }  // namespace krv

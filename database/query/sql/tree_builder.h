@@ -43,6 +43,7 @@ class TKRVTreeBuilder {
 
   // FROM and set operations (source_builder.cpp).
   Ptr BuildSource(TKRVSelect& select);
+  Ptr JoinAll(std::vector<Ptr> inputs, TKRVExpression& where) const;
   Ptr BuildReference(TKRVTableReference& reference, TKRVExpression& where, TKRVExpression& pending);
   Ptr BuildJoin(TKRVTableReference& reference, TKRVExpression& where, TKRVExpression& pending);
   // An ON condition that can't be used.

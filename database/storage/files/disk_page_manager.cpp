@@ -110,7 +110,9 @@ TKRVDiskPageManager::TKRVDiskPageManager(OpenedFile opened)
       freeSpace_(*this, header_) {
   LimitPageCount();
   // Little for one file; the system keeps the rest of it in memory anyway.
-  SetMaxCachedPages(std::clamp<int64_t>(MemoryManager.GetFreeMemorySize() / 65536, 10, 1000));
+  const int64_t affordable = MemoryManager.GetFreeMemorySize() / (16 * header_.pageSize);
+  SetMaxCachedPages(std::clamp<int64_t>(affordable, 10, 1000));
+  spareCachePages_ = std::min<int64_t>(affordable, kLargestCache / header_.pageSize);
 }
 
 std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::CreateDatabaseFile(
@@ -176,6 +178,8 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
   const int64_t lock = opened.start + DatabaseLayout::kDatabaseLock;
   if (!RetryAreaLock([&] { return file.LockByte(lock); }))
     throw EKRVException(20230, "Database is locked");
+  if (file.GetSize() < opened.start + static_cast<int64_t>(DatabaseLayout::kFirstPage))
+    throw EKRVException::CreateFmt(10470, "Invalid file format. '%s' is not a database", fileName);
   std::array<std::byte, DatabaseLayout::kFirstPage> bytes;
   file.ReadBuffer(bytes, 10464, opened.start);
   file.UnlockByte(lock);
@@ -381,9 +385,22 @@ void TKRVDiskPageManager::ReadPlainPage(TKRVPage& page) {
   file_->ReadBuffer({page.Buffer, PageSize()}, 10474, GetPagePosition(page.PageNo));
 }
 
+// A single pass through a table leaves the cache small; pages that are wanted again make it grow.
+void TKRVDiskPageManager::GrowCacheIfReadBefore(int32_t pageNo) {
+  if (pageNo < 0 || spareCachePages_ <= 0) return;
+  const auto number = static_cast<size_t>(pageNo);
+  if (number >= wasRead_.size()) wasRead_.resize(number + 1);
+  if (wasRead_[number]) {
+    SetMaxCachedPages(MaxCachedPages() + 1);
+    --spareCachePages_;
+  }
+  wasRead_[number] = true;
+}
+
 void TKRVDiskPageManager::InternalReadPage(TKRVPage& page) {
   if (page.PageNo >= 0) freeSpace_.CheckNotFreeSpacePage(page.PageNo);
   ReadPlainPage(page);
+  GrowCacheIfReadBefore(page.PageNo);
   if (!header_.encrypted) return;
   const PageHeader header = PageHeader::Read(page.Buffer);
   const std::span data(page.Buffer + PageHeader::kSize, PageDataSize());

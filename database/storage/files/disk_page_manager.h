@@ -148,6 +148,11 @@ class TKRVDiskPageManager : public TKRVPageManager {
   std::vector<TKRVPage*> prepared_;      // pages on their way to the file
   std::vector<std::byte> encrypted_;     // and what it will hold of them, in the same order
   TKRVDatabaseFreeSpaceManager freeSpace_;
+
+  static constexpr int64_t kLargestCache = 64 << 20;  // bytes by which the cache may grow
+  void GrowCacheIfReadBefore(int32_t pageNo);
+  std::vector<bool> wasRead_;  // by page number
+  int64_t spareCachePages_ = 0;
 };
 
 }  // namespace krv

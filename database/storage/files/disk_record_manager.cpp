@@ -89,8 +89,10 @@ void TKRVDiskRecordManager::Clear(int32_t session) {
 
 bool TKRVDiskRecordManager::IsOwnPage(const HeldPage& page) const {
   if (ignoreOwner_ || pages_.Version() < DatabaseHeader::kOldVersion) return true;
-  const PageHeader header = PageHeader::Read(page.Header());
-  return header.type == PageType::Records && header.ownerTable == tableID_ && !header.IsFreed();
+  const std::byte* const header = page.Header();
+  return PageHeader::ReadType(header) == PageType::Records &&
+         PageHeader::ReadOwnerTable(header) == tableID_ &&
+         PageHeader::ReadChangeCounter(header) != PageHeader::kFreed;
 }
 
 TKRVDiskRecordManager::RecordPage TKRVDiskRecordManager::FindPage(int32_t session, int32_t pageNo) {

@@ -138,6 +138,8 @@ void TKRVDiskTableData::WriteMetadata(int32_t session) {
 }
 
 void TKRVDiskTableData::ReadMostUpdated(int32_t session) {
+  if (deferredBy_ == session) return;
+  StoreDeferredCounters();
   // Values that were drawn but not yet stored are ahead of the file: it is read only when it
   // changed.
   const int32_t change = mostUpdated_->GetChangeCounter(session);
@@ -170,7 +172,15 @@ void TKRVDiskTableData::WriteMostUpdated(int32_t session) {
 }
 
 void TKRVDiskTableData::AfterChange(TKRVCursor& cursor) {
-  WriteMostUpdated(cursor.Session->SessionID);
+  if (cursor.IsInChanges()) {
+    deferredBy_ = cursor.Session->SessionID;
+  } else {
+    WriteMostUpdated(cursor.Session->SessionID);
+  }
+}
+
+void TKRVDiskTableData::StoreDeferredCounters() {
+  if (deferredBy_ != kNoSession) WriteMostUpdated(std::exchange(deferredBy_, kNoSession));
 }
 
 // Other processes know the indexes from when they opened the table: none may have it open while
@@ -202,6 +212,7 @@ void TKRVDiskTableData::CommitChanges(int32_t session, bool inTransaction) {
 }
 
 void TKRVDiskTableData::AfterRollback(int32_t session) {
+  if (deferredBy_ == session) deferredBy_ = kNoSession;
   if (!HasCursors()) return;
   // The trees of temporary indexes stay whole, to be made anew from the records that there are.
   temporaryPages_->ApplyChanges(session);
@@ -253,16 +264,16 @@ void TKRVDiskTableData::CreateTable(TKRVCursor& cursor, const TKRVFieldDefs& fie
     Prepare(cursor.InMemory, table.tableID);
     TakeDefinitions(fields, indexes, constraints);
     DiskRecords().Init();
-    DiskRecords().CreateStorage(kSystemSession);
-    if (Fields.HasBlobFields()) blobs_->CreateBlobStorage(kSystemSession);
-    Indexes->BuildAllIndexes(kSystemSession);
     table.locksPage = locksFile_.emplace(pages).CreateFile(database_.MaxConnections());
     table.metadataPage =
         metadata_.emplace(pages, PageType::TableMetadata).CreateFile(kSystemSession);
     table.mostUpdatedPage =
         mostUpdated_.emplace(pages, PageType::TableMostUpdated).CreateFile(kSystemSession);
-    WriteMetadata(kSystemSession);
     WriteMostUpdated(kSystemSession);
+    DiskRecords().CreateStorage(kSystemSession);
+    if (Fields.HasBlobFields()) blobs_->CreateBlobStorage(kSystemSession);
+    Indexes->BuildAllIndexes(kSystemSession);
+    WriteMetadata(kSystemSession);
     tables.List().AddTable(table);
     tables.Commit();
   } catch (...) {

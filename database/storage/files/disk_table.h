@@ -43,6 +43,7 @@ class TKRVDiskTableData : public TKRVTableData {
   void UnlockRecord(int32_t session, TKRVRecordID record) override;
   bool IsRecordLocked(int32_t session, TKRVRecordID record) override;
   void ReadMostUpdated(int32_t session) override;
+  void StoreDeferredCounters() override;
 
  protected:
   TKRVPageManager& Pages() override { return database_.Pages(); }
@@ -71,6 +72,7 @@ class TKRVDiskTableData : public TKRVTableData {
 
   bool isExclusive_ = false;         // whoever has the table open wants it alone
   int32_t structureChangedBy_ = -1;  // the session that has yet to commit new definitions
+  int32_t deferredBy_ = kNoSession;  // the session whose counters are only in memory
   int32_t countersOf_ = kNoSession;  // the session whose view of the counters is in memory
   int32_t countersAt_ = 0;           // and the change counter of their file then
 };

@@ -28,6 +28,7 @@ bool FitsColumn(const TKRVFieldDef& field, const TKRVIndexColumn& column,
   const Family family = FamilyOf(field.Type);
   if (family == Family::None) return false;
   if (value.IsNull()) return true;
+  if (value.DataType() == field.Type && family != Family::Text) return true;
   const BaseType common = GetCommonBaseDataType(field.Type, value.DataType(), true);
   if (FamilyOf(common) != family) return false;
   // What is the same but for case lies together in an index that ignores it, not the other way
@@ -66,6 +67,13 @@ bool IsLowerBound(TKRVKeyRelation relation) {
   return relation == TKRVKeyRelation::Greater || relation == TKRVKeyRelation::GreaterOrEqual;
 }
 
+// Of two lower bounds, or two upper ones.
+bool IsTighter(const TKRVFieldComparison& bound, const TKRVFieldComparison& other) {
+  const int order = bound.Value->Compare(*other.Value);
+  if (order != 0) return (order > 0) == IsLowerBound(bound.Relation);
+  return Widen(bound.Relation) != bound.Relation;
+}
+
 }  // namespace
 
 AccessPath FindIndexRange(TKRVTableData& table, const TKRVIndexDef& def,
@@ -89,13 +97,22 @@ AccessPath FindIndexRange(TKRVTableData& table, const TKRVIndexDef& def,
     };
 
     const TKRVFieldComparison *equal = nullptr, *low = nullptr, *high = nullptr;
+    // Where neither the index nor a comparison ignores case, the bounds say what they do.
+    const auto isExact = [&](const TKRVFieldComparison& comparison) {
+      return !IsBaseStringType(field.Type) || !(column.CaseInsensitive || comparison.IgnoreCase);
+    };
+    size_t exactBounds = 0;
     for (const TKRVFieldComparison& comparison : comparisons) {
       if (!serves(comparison)) continue;
-      if (comparison.Relation == TKRVKeyRelation::Equal)
+      if (comparison.Relation == TKRVKeyRelation::Equal) {
         equal = &comparison;
-      else
-        (IsLowerBound(comparison.Relation) != column.Descending ? low : high) = &comparison;
+        continue;
+      }
+      const auto*& bound = IsLowerBound(comparison.Relation) != column.Descending ? low : high;
+      if (!bound || IsTighter(comparison, *bound)) bound = &comparison;
+      exactBounds += isExact(comparison);
     }
+    path.Fulfilled += equal ? isExact(*equal) : exactBounds;
     if (equal) {
       StoreField(keyOf(0), fieldNo, field, *equal->Value);
       path.Low = path.High = {TKRVKeyRelation::Equal, keyOf(0), columns + 1};

@@ -22,6 +22,9 @@ struct AccessPath {
   // What the bounds point to, unless it is the cursor's.
   std::array<OwnedRecord, 2> Keys;
 
+  // How many of the comparisons that it was made from are true for every record in the range.
+  size_t Fulfilled = 0;
+
   // Whether there can't be more than one record.
   bool IsSingle() const {
     return Index && Index->IsUnique && Low.Relation == TKRVKeyRelation::Equal &&

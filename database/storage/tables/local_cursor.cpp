@@ -284,6 +284,8 @@ void TKRVLocalCursor::SetToEnd() {
 }
 
 int64_t TKRVLocalCursor::GetRecordCount() { return Table(10260).GetRecordCount(*this); }
+int64_t TKRVLocalCursor::EstimateRecordCount() { return Table(10260).EstimateRecordCount(*this); }
+std::optional<int64_t> TKRVLocalCursor::CountInIndex() { return Table(10260).CountInIndex(*this); }
 int64_t TKRVLocalCursor::GetRecNo() { return Table(10260).GetRecNo(*this); }
 void TKRVLocalCursor::SetRecNo(int64_t number) { Table(10260).SetRecNo(*this, number); }
 
@@ -324,6 +326,12 @@ bool TKRVLocalCursor::FindKey(TKRVKeyRelation relation, const std::byte* key, in
 }
 
 // Transactions of one operation
+
+void TKRVLocalCursor::EndChanges() {
+  isInChanges_ = false;
+  const std::lock_guard lock(Table(10260).Database.Lock());
+  tableData_->StoreDeferredCounters();
+}
 
 void TKRVLocalCursor::BeginImplicitTransaction() {
   if (!Session->InTransaction) inImplicitTransaction_ = true;

@@ -226,6 +226,10 @@ size_t TKRVTableData::GetNextRecords(TKRVCursor& cursor, std::byte* records, siz
   reading.Require(20214);
   TakeOver(cursor.Session->SessionID);
   if (Records->RecordCount == 0) return 0;
+  if (cursor.Needed && (cursor.Bof ? cursor.scan_->ChooseKeys() : cursor.scan_->ReadsKeys())) {
+    cursor.Bof = false;
+    return cursor.scan_->ReadKeys(records, count);
+  }
   size_t found = 0;
   while (found < count && Step(cursor, forward, records) == TKRVGetResult::Ok) {
     records += cursor.RecordSize();
@@ -291,12 +295,26 @@ bool TKRVTableData::FindKey(TKRVCursor& cursor, TKRVKeyRelation relation, const 
   return true;
 }
 
-int64_t TKRVTableData::GetRecordCount(TKRVCursor& cursor) {
+auto TKRVTableData::WhileCounting(TKRVCursor& cursor, auto count) {
   const std::lock_guard lock(Database.Lock());
   const Reading reading(*this, cursor.Session->SessionID);
   reading.Require(20218);
   TakeOver(cursor.Session->SessionID);
-  return cursor.NeedsRecordBitmap() ? cursor.scan_->Count() : Records->RecordCount;
+  return count();
+}
+
+int64_t TKRVTableData::GetRecordCount(TKRVCursor& cursor) {
+  return WhileCounting(cursor, [&] {
+    return cursor.NeedsRecordBitmap() ? cursor.scan_->Count() : Records->RecordCount;
+  });
+}
+
+int64_t TKRVTableData::EstimateRecordCount(TKRVCursor& cursor) {
+  return WhileCounting(cursor, [&] { return cursor.scan_->Estimate(); });
+}
+
+std::optional<int64_t> TKRVTableData::CountInIndex(TKRVCursor& cursor) {
+  return WhileCounting(cursor, [&] { return cursor.scan_->CountInIndex(); });
 }
 
 int64_t TKRVTableData::GetRecNo(TKRVCursor& cursor) {

@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "prefix_sort.h"
 #include "table_data.h"
 
 namespace krv {
@@ -66,45 +67,67 @@ void TKRVScan::Plan() {
   path_.Low = low_;
   path_.High = high_;
   ranges_.clear();
+  expected_ = table_.Records->RecordCount;
   const bool hasKey = key_.Relation != TKRVKeyRelation::Any;
   if (hasKey) path_.Low = path_.High = key_;
   // Only the order of the index tells which records are the first of equal ones.
   if (cursor_.distinctKeyCount_ > 0 || hasKey) return;
 
-  std::vector<TKRVFieldComparison> comparisons;
-  std::vector<TKRVAlternatives> choices;
+  comparisons_.clear();
+  choices_.clear();
   for (const TKRVBaseExpression* expression :
        {cursor_.filter_.get(), cursor_.sqlFilter_, condition_}) {
     if (!expression || expression->IsEmpty()) continue;
-    expression->ListComparisons(comparisons);
-    expression->ListAlternatives(choices);
+    expression->ListComparisons(comparisons_);
   }
-  if (comparisons.empty() && choices.empty()) return;
 
   int64_t cost = CostOf(path_);
-  if (AccessPath path = FindCheaperRange(comparisons, cost); path.Index) {
-    if (path.Index == order_)
+  if (order_ && !comparisons_.empty()) {
+    const TKRVIndexDef& def = *table_.Indexes->Defs.FindByObjectID(order_->ID);
+    AccessPath path = FindIndexRange(table_, def, comparisons_);
+    if (const int64_t itsCost = path.Index ? CostOf(path) : cost; itsCost < cost) {
       path_ = std::move(path);
-    else
-      ranges_.push_back(std::move(path));
+      cost = itsCost;
+    }
   }
-  for (TKRVAlternatives& alternatives : choices) {
-    std::vector<AccessPath> ranges = FindCheaperRanges(alternatives, comparisons, cost);
+  const int64_t costInOrder = cost;
+  if (AccessPath path = FindCheaperRange(comparisons_, cost); path.Index) {
+    ranges_.push_back(std::move(path));
+  }
+  // Listing alternatives may run a subquery: not for the sake of a few records.
+  constexpr int64_t kSmallCost = 64;
+  for (const TKRVBaseExpression* expression :
+       {cursor_.filter_.get(), cursor_.sqlFilter_, condition_})
+    if (expression && !expression->IsEmpty() && cost > kSmallCost)
+      expression->ListAlternatives(choices_);
+  for (TKRVAlternatives& alternatives : choices_) {
+    std::vector<AccessPath> ranges = FindCheaperRanges(alternatives, comparisons_, cost);
     if (!ranges.empty()) ranges_ = std::move(ranges);
+  }
+  cost_ = cost;
+  expected_ = cost / CostOfRecord(ranges_.empty() ? path_ : ranges_[0]);
+  // In the cursor's order, a walk ends when the wanted records have come.
+  const int64_t wanted = cursor_.WantedRecords;
+  if (order_ && 0 < wanted && wanted < expected_ && costInOrder / expected_ * wanted < cost) {
+    ranges_.clear();
   }
 }
 
 // A record costs most when it is fetched out of turn. A path that isn't in the cursor's order has
 // to be walked to its end, and its records put in order.
+int64_t TKRVScan::CostOfRecord(const AccessPath& path) const {
+  return !path.Index ? 1 : path.Index == order_ ? 3 : order_ ? 6 : 4;
+}
+
 int64_t TKRVScan::CostOf(const AccessPath& path) const {
-  const int64_t records = EstimateRecords(Session(), table_, path);
-  return records * (!path.Index ? 1 : path.Index == order_ ? 3 : order_ ? 6 : 4);
+  return EstimateRecords(Session(), table_, path) * CostOfRecord(path);
 }
 
 // Without an index when no range costs less than `cost`, which becomes that of the cheapest.
 AccessPath TKRVScan::FindCheaperRange(std::span<const TKRVFieldComparison> comparisons,
                                       int64_t& cost) const {
   AccessPath cheapest;
+  if (comparisons.empty()) return cheapest;
   for (const TKRVIndexDef& def : table_.Indexes->Defs) {
     if (!def.IsFor(Session())) continue;
     AccessPath path = FindIndexRange(table_, def, comparisons);
@@ -122,15 +145,30 @@ std::vector<AccessPath> TKRVScan::FindCheaperRanges(
     TKRVAlternatives& alternatives, std::span<const TKRVFieldComparison> comparisons,
     int64_t& cost) const {
   constexpr int64_t kCostOfRange = 2;
+  // Of a long list of keys only a sample is estimated: the others go the way of the one before.
+  constexpr size_t kSampleStep = 16;
   std::vector<AccessPath> ranges;
-  int64_t rest = cost;
+  ranges.reserve(alternatives.size());
+  int64_t rest = cost, itsCost = 0;
   for (auto& alternative : alternatives) {
     alternative.insert(alternative.end(), comparisons.begin(), comparisons.end());
     rest -= kCostOfRange;
-    int64_t itsCost = rest;
-    ranges.push_back(FindCheaperRange(alternative, itsCost));
-    if (!ranges.back().Index) return {};
+    AccessPath range;
+    if (ranges.size() > kSampleStep && ranges.size() % kSampleStep != 0) {
+      const AccessPath& before = ranges.back();
+      const TKRVIndexDef& def = *table_.Indexes->Defs.FindByObjectID(before.Index->ID);
+      range = FindIndexRange(table_, def, alternative);
+      if (range.Low.Relation != TKRVKeyRelation::Equal || range.Low.Columns != before.Low.Columns) {
+        range = {};
+      }
+    }
+    if (!range.Index) {
+      itsCost = rest;
+      range = FindCheaperRange(alternative, itsCost);
+    }
     rest -= itsCost;
+    if (!range.Index || rest <= 0) return {};
+    ranges.push_back(std::move(range));
   }
   cost -= rest;
   return ranges;
@@ -142,7 +180,10 @@ TKRVGetResult TKRVScan::Step(TKRVBookmark& place, bool forward, std::byte* recor
   if (forward ? place.Eof : place.Bof) return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
   TKRVBookmark next = place;
   TKRVGetResult result;
-  if (!(isComplete_ && IsCurrent()) && (!IsPlanned() || place.Bof || place.Eof)) Plan();
+  if (!(isComplete_ && IsCurrent()) &&
+      (!IsPlanned() || ((place.Bof || place.Eof) && !isPlanFresh_)))
+    Plan();
+  isPlanFresh_ = false;
   BindTo(record_.get());
   const AccessPath& shortest = ranges_.size() == 1 ? ranges_[0] : path_;
   if ((isComplete_ && IsCurrent()) ||
@@ -329,18 +370,22 @@ void TKRVScan::CollectInStorage() {
 // Without an index of the cursor's, it gets all records of the ranges: they are only looked at when
 // they are wanted, in the order of the storage.
 void TKRVScan::CollectRanges() {
-  for (const AccessPath& range : ranges_) {
-    const TKRVBTreeRecordIndex& index = *range.Index;
-    TKRVKeyPath path, last;
-    bool found = index.Seek(Session(), range.Low, true, path) &&
-                 index.Seek(Session(), range.High, false, last) && path <= last;
-    while (found) {
-      const TKRVRecordID id = index.RecordAt(Session(), path);
+  struct TNumber {
+    uint64_t prefix;
+  };
+  std::vector<TNumber> numbers, spare;
+  const auto collect = [&](const TKRVBTreePage& leaf, size_t first, size_t end) {
+    for (size_t i = first; i < end; ++i) {
+      const TKRVRecordID id = TKRVRecordID::Read(leaf.ValueAt(i));
       if (!order_ || (Read(id) && Passes(record_.get())))
-        Add(table_.Records->RecordIDToRecordNo(id));
-      found = path < last && index.Tree.Next(Session(), path);
+        numbers.push_back({static_cast<uint64_t>(table_.Records->RecordIDToRecordNo(id))});
     }
-  }
+  };
+  for (const AccessPath& range : ranges_)
+    range.Index->ForEachLeaf(Session(), range.Low, range.High, collect);
+  // The set takes rising numbers quickest.
+  SortByPrefix(std::span(numbers), spare);
+  for (const TNumber number : numbers) Add(static_cast<int64_t>(number.prefix));
 }
 
 void TKRVScan::CollectInOrder() {
@@ -414,6 +459,32 @@ TKRVGetResult TKRVScan::StepInSet(TKRVBookmark& place, bool forward) {
     place.RecordID = ReadNumber(*from);
   } while (!isTested_ && !Passes(record_.get()));
   return TKRVGetResult::Ok;
+}
+
+int64_t TKRVScan::Estimate() {
+  Plan();
+  return expected_;
+}
+
+// Where the SQL filter asks for just a range of an index, the entries tell without a record.
+std::optional<int64_t> TKRVScan::CountInIndex() const {
+  const TKRVBaseExpression* const filter = cursor_.sqlFilter_;
+  if (!filter || cursor_.filter_ || cursor_.filterCallback_ || cursor_.IsRangeSet() ||
+      cursor_.distinctKeyCount_ > 0)
+    return {};
+  std::vector<TKRVFieldComparison> comparisons;
+  filter->ListComparisons(comparisons);
+  if (!filter->IsAllListed()) return {};
+  for (const TKRVIndexDef& def : table_.Indexes->Defs) {
+    if (!def.IsFor(Session())) continue;
+    const AccessPath range = FindIndexRange(table_, def, comparisons);
+    if (!range.Index || range.Fulfilled < comparisons.size()) continue;
+    size_t count = 0;
+    range.Index->ForEachLeaf(Session(), range.Low, range.High,
+                             [&](auto&, size_t first, size_t end) { count += end - first; });
+    return count;
+  }
+  return {};
 }
 
 int64_t TKRVScan::Count() {

@@ -33,13 +33,23 @@ class TKRVScan {
   // The cursor's conditions have changed.
   void Reset() {
     plannedIn_ = -1;
-    isComplete_ = false;
+    isComplete_ = readsKeys_ = false;
   }
 
   // Goes to the next or prior record of the cursor's and reads it. Without one, `record` stays.
   TKRVGetResult Step(TKRVBookmark& place, bool forward, std::byte* record);
 
+  // For a cursor with NeededFields, which stands before its first record: whether the keys of an
+  // index are the quickest way to them. Then ReadKeys gives the next records, in the order of that
+  // index.
+  bool ChooseKeys();
+  bool ReadsKeys() const { return readsKeys_; }
+  size_t ReadKeys(std::byte* records, size_t count);
+
   bool Accepts(const std::byte* record);  // whether the cursor sees it
+
+  int64_t Estimate();  // of the records that a walk will look at
+  std::optional<int64_t> CountInIndex() const;
 
   // Places are counted from 1.
   int64_t Count();
@@ -53,6 +63,10 @@ class TKRVScan {
  private:
   int32_t Session() const;
   void Plan();
+  bool Covers(const TKRVIndexDef& def) const;
+  bool SortKeyRanges();
+  size_t ReadKeysOf(const AccessPath& range, std::byte* records, size_t count);
+  int64_t CostOfRecord(const AccessPath& path) const;
   int64_t CostOf(const AccessPath& path) const;
   AccessPath FindCheaperRange(std::span<const TKRVFieldComparison> comparisons,
                               int64_t& cost) const;
@@ -96,8 +110,19 @@ class TKRVScan {
   TKRVIndexBound low_, high_;              // the cursor's range
   AccessPath path_;                        // in the cursor's order
   std::vector<AccessPath> ranges_;         // of other indexes, which lead to all records quicker
+  int64_t expected_ = 0;                   // records on the shortest way
   int32_t plannedIn_ = -1;                 // the table's epoch
   std::optional<TKRVRecordID> single_;     // the only record there can be, when it was met
+
+  // Of the plan.
+  std::vector<TKRVFieldComparison> comparisons_;
+  std::vector<TKRVAlternatives> choices_;
+  int64_t cost_ = 0;
+  bool isPlanFresh_ = false;  // made for the step that comes next
+
+  bool readsKeys_ = false;     // of ranges_, one after the other
+  size_t keyRange_ = 0;        // the current one
+  bool isInKeyRange_ = false;  // record_ is the last entry that was looked at
 
   const size_t size_;   // of a record
   OwnedRecord record_;  // the one being looked at, with its ID behind it

@@ -179,6 +179,11 @@ bool TKRVBTree::Find(int32_t session, const TKRVBTreeProbe& probe, TKRVKeyPath& 
          CompareEntry(session, Load(session, at.PageNo), at.Position, probe) == 0;
 }
 
+bool TKRVBTree::FindBehind(int32_t session, const TKRVBTreeProbe& probe, TKRVKeyPath& path) const {
+  Descend(session, probe, true, path);
+  return path.Leaf().Position < path.Leaf().Count || Next(session, path);
+}
+
 bool TKRVBTree::Seek(int32_t session, TKRVKeyRelation relation, bool first,
                      const TKRVBTreeProbe& probe, TKRVKeyPath& path) const {
   using enum TKRVKeyRelation;

@@ -68,6 +68,17 @@ void TKRVRecordKeyRef::MakeKey(const std::byte* record, std::byte* key) const {
   }
 }
 
+bool TKRVRecordKeyRef::ReadKey(const std::byte* key, std::byte* record) const {
+  for (const Column& column : columns_) {
+    const bool isNull = key[column.KeyOffset] != std::byte{0};
+    const std::byte* const value = key + column.KeyOffset + 1;
+    if (column.IsCut && !isNull && !EndsInside(column, value)) return false;
+    SetBitValue(isNull, column.FieldNo, record);
+    std::memcpy(record + column.RecordOffset, value, column.Size);
+  }
+  return true;
+}
+
 // Whether a cut text is whole after all.
 bool TKRVRecordKeyRef::EndsInside(const Column& column, const std::byte* value) {
   if (!column.IsText) return false;

@@ -164,6 +164,13 @@ bool TKRVBTreeRecordIndex::FindPosition(int32_t session, TKRVRecordID id, const 
   return Tree.Find(session, probe, path);
 }
 
+bool TKRVBTreeRecordIndex::FindBehind(int32_t session, TKRVRecordID id, const std::byte* record,
+                                      TKRVKeyPath& path) const {
+  TKRVBTreeProbe probe = ProbeOf(record, ColumnCount());
+  probe.ID = &id;
+  return Tree.FindBehind(session, probe, path);
+}
+
 TKRVRecordID TKRVBTreeRecordIndex::RecordAt(int32_t session, const TKRVKeyPath& path) const {
   const TKRVBTreePage leaf = Tree.LeafAt(session, path);
   const auto position = static_cast<size_t>(path.Leaf().Position);

@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <string>
 #include <string_view>
 
 namespace krv {
@@ -22,7 +23,12 @@ int CompareText(std::string_view left, std::string_view right, bool ignoreCase =
 inline constexpr size_t kTextPrefixLetters = 7;
 uint64_t GetTextPrefix(std::string_view text);
 
-// The same for UTF-16 text at any address, such as inside a record. The sizes are in bytes.
+// A text that comes after every text that begins with `prefix`, whatever their case and accents;
+// empty when there is none.
+std::string GetTextAfterPrefix(std::string_view prefix);
+
+// The same as CompareText for UTF-16 text at any address, such as inside a record. The sizes are in
+// bytes.
 int CompareWideText(const std::byte* left, size_t leftSize, const std::byte* right,
                     size_t rightSize, bool ignoreCase = false);
 int CompareWideText(std::u16string_view left, std::u16string_view right, bool ignoreCase = false);

@@ -127,10 +127,10 @@ class TKRVVariant {
   void SetAsString(std::string_view value);
   void SetAsWideString(std::u16string_view value);
 
-  // Arithmetic in place, in the common type of both (GetCommonBaseDataType); integers wrap at the
-  // type's width and divide as integers, text is joined by Add. Nulls: x + null = null, but text
-  // stays text; null + x = x; a product or quotient with null is null. 30124, 30126 and 30127 for
-  // types that don't compute, 30128 for a division by zero or one that overflows.
+  // Arithmetic in place, in the common type of both (GetCommonBaseDataType); integers have at least
+  // 32 bits, wrap at their width and divide as integers, text is joined by Add. Nulls: x + null =
+  // null, but text stays text; null + x = x; a product or quotient with null is null. 30124, 30126
+  // and 30127 for types that don't compute, 30128 for a division by zero or one that overflows.
   void Add(const TKRVVariant& other);
   void Multiply(const TKRVVariant& other);
   void Divide(const TKRVVariant& other);
@@ -185,9 +185,8 @@ class TKRVVariant {
 };
 
 // The type in which two types are combined by arithmetic, or compared; None when they don't go
-// together. Arithmetic follows a fixed table, in which the order of the two counts (a Currency and
-// an Integer give an Integer, an Integer and a Currency a Currency). Comparison takes a type that
-// holds every value of both.
+// together. Arithmetic follows a fixed table; comparison takes a type that holds every value of
+// both.
 BaseType GetCommonBaseDataType(BaseType left, BaseType right, bool forComparison = false);
 AdvancedType GetCommonAdvancedDataType(AdvancedType left, AdvancedType right,
                                        bool forComparison = false);
@@ -197,7 +196,11 @@ AdvancedType GetCommonAdvancedDataType(AdvancedType left, AdvancedType right,
 // text. None when there is no such type.
 AdvancedType GetHoldingDataType(AdvancedType left, AdvancedType right);
 
-// The type of a negated value: the next wider signed one for unsigned numbers, else its own.
+// The type of a sum, product or quotient of values whose common type is `type`: whole numbers
+// narrower than INTEGER are computed as INTEGER.
+AdvancedType GetComputedDataType(AdvancedType type);
+
+// The type of a negated value: as computed, but LARGEINT for a CARDINAL.
 AdvancedType GetNegatedDataType(AdvancedType type);
 
 }  // namespace krv

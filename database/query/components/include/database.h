@@ -51,6 +51,8 @@ class TKRVDatabase : public TComponent {
   // Asked whether a file that was not closed properly shall be repaired. Without it, the dialogs
   // ask.
   std::function<void(TKRVDatabase&, bool& repair)> OnNeedRepair;
+  static constexpr const char* kRepairQuestion =
+      "Database file was not correctly closed last time. Do you want to repair it?";
   TKRVNotifyEvent BeforeRepair, AfterRepair;
   TKRVProgressEvent OnRepairProgress;
 

@@ -18,7 +18,8 @@ struct TKRVGroupKey {
   TKRVExpression Expression;  // of a computed one
 };
 
-// The rows come in the order of the keys. Without keys there is exactly one, also without input.
+// The columns stand in the order that the input has them in, computed ones last. The rows come in
+// the order of the keys. Without keys there is exactly one, also without input.
 //
 // Whoever reads the rows may hold aggregates over the input: they are counted here, and show the
 // values of the current row's group.
@@ -44,6 +45,7 @@ class TKRVAOGroupBy final : public TKRVAO {
   const Ptr input_;
   std::vector<TKRVGroupKey> keys_;
   std::vector<TKRVExprNodeAggregated*> aggregates_;
+  bool argumentsCountRows_ = false;
   TRecordLayout layout_;
 
   // Groups by the bytes of their key record, which are equal for equal values. The aggregates count

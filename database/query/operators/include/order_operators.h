@@ -28,8 +28,8 @@ class TRowSet {
 class TKRVAOSorted final : public TKRVAO {
  public:
   // Without columns, the order stays. With `distinct`, only the first of equal rows counts. No more
-  // than `limit` rows are wanted; -1: all.
-  TKRVAOSorted(Ptr input, const std::vector<std::pair<size_t, bool>>& columns, bool distinct,
+  // than `limit` rows are wanted; -1: all. The input is in order by `presorted` of the columns.
+  TKRVAOSorted(Ptr input, const TColumnOrder& columns, size_t presorted, bool distinct,
                int64_t limit, bool useFiles);
 
   void Bind(const TKRVScope& outer) override;
@@ -42,7 +42,7 @@ class TKRVAOSorted final : public TKRVAO {
  private:
   const Ptr input_;
   const bool distinct_, useFiles_;
-  const size_t limit_;
+  const size_t presorted_, limit_;
   std::vector<TSortColumn> columns_;
   TRowStore store_;
   size_t next_ = 0;

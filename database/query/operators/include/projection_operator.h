@@ -32,7 +32,10 @@ class TKRVAOTableExpr final : public TKRVAO {
   void First() override;
   bool IsFiltered() const override { return false; }
   int64_t CountRows() override;
-  bool TakeOrder(const std::vector<std::pair<size_t, bool>>& columns) override;
+  TRowEstimate Estimate() override;
+  TTableColumn FindOrigin(const TKRVColumn& column) override;
+  void AllowAnyOrder(bool skipRepeats) override;
+  size_t TakeOrder(const TColumnOrder& order, int64_t wanted) override;
 
  protected:
   bool MakeRow() override;
@@ -46,6 +49,8 @@ class TKRVAOTableExpr final : public TKRVAO {
     void ReadLargeObject(const TKRVColumn&, const std::byte*, TKRVVariant&) override {}
     TKRVAOTableExpr& own;
   };
+
+  bool CountsRows() const;
 
   const Ptr input_;
   std::vector<TKRVOutputColumn> columns_;

@@ -36,6 +36,24 @@ struct TKRVFieldLink {
   bool IsCalled(std::string_view name) const;
 };
 
+// Numbers of columns, and whether they descend.
+using TColumnOrder = std::vector<std::pair<size_t, bool>>;
+
+// How many rows a run will give, as far as can be told before.
+struct TRowEstimate {
+  double Rows;
+  double Unfiltered;     // there would be without conditions
+  bool IsExact = false;  // of the latter
+};
+
+class TKRVAOTable;
+
+// A column of a stored table.
+struct TTableColumn {
+  TKRVAOTable* Table = nullptr;
+  size_t FieldNo = 0;
+};
+
 class TKRVAO : public TKRVRowSource {
  public:
   using Ptr = std::unique_ptr<TKRVAO>;
@@ -69,9 +87,16 @@ class TKRVAO : public TKRVRowSource {
   virtual bool IsFiltered() const { return false; }
   // The number of rows where it is known without making them, else -1.
   virtual int64_t CountRows() { return -1; }
-  // Whether the rows can come in the order of these columns without being sorted: numbers of
-  // columns, and whether they descend. From then on they do.
-  virtual bool TakeOrder(const std::vector<std::pair<size_t, bool>>& /*columns*/) { return false; }
+  // Asked before a run, never during one. It may read the rows of the enclosing queries.
+  virtual TRowEstimate Estimate();
+  // The table whose column this one shows, if leaving out records of that table takes only their
+  // own rows away; else none.
+  virtual TTableColumn FindOrigin(const TKRVColumn& /*column*/) { return {}; }
+  // Only the first `wanted` rows in this order will be read. Returns by how many of its columns the
+  // rows come in order from then on, without being sorted.
+  virtual size_t TakeOrder(const TColumnOrder& /*order*/, int64_t /*wanted*/) { return 0; }
+  // Whoever reads the rows doesn't mind their order, and perhaps not how often equal ones come.
+  virtual void AllowAnyOrder(bool /*skipRepeats*/) {}
   // Goes to a row with the lowest or highest value of a column, or to one where it is NULL if that
   // is so in all. False when only a run tells.
   virtual bool GoToEnd(size_t /*column*/, bool /*highest*/) { return false; }
@@ -85,6 +110,8 @@ class TKRVAO : public TKRVRowSource {
   const TKRVFieldLink* FindField(std::string_view table, std::string_view name) const;
   const TKRVFieldLink* FindField(std::string_view table, std::string_view name,
                                  bool byHiddenName) const;
+  // A column of these rows at its place in those of `other`, where they begin with record `first`.
+  TKRVColumn ColumnIn(const TKRVAO& other, size_t first, const TKRVColumn& column) const;
   // The number of a column, or -1 when it comes from elsewhere.
   ptrdiff_t NumberOf(const TKRVColumn& column) const;
 

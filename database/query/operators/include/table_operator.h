@@ -6,10 +6,11 @@
 #include <string>
 #include <vector>
 
-#include "expression.h"
 #include "kept_table.h"
 #include "query_operator.h"
+#include "scan_condition.h"
 #include "sql_tables.h"
+#include "table_reader.h"
 #include "table_rows.h"
 
 namespace krv {
@@ -21,40 +22,52 @@ class TKRVAOTable final : public TKRVAO {
 
   void First() override;
   int64_t CountRows() override;
-  bool TakeOrder(const std::vector<std::pair<size_t, bool>>& columns) override;
+  TRowEstimate Estimate() override;
+  TTableColumn FindOrigin(const TKRVColumn& column) override;
+  size_t TakeOrder(const TColumnOrder& order, int64_t wanted) override;
+  void AllowAnyOrder(bool skipRepeats) override;
   bool GoToEnd(size_t column, bool highest) override;
-  bool IsFiltered() const override { return !scanCondition_.IsEmpty(); }
+  bool IsFiltered() const override { return !scanCondition_.Own.IsEmpty(); }
   void TakeConditions(TKRVExpression& conditions) override;
   void Bind(const TKRVScope& outer) override;
+
+  // For joins, which restrict the records.
+  TScanCondition& ScanCondition() { return scanCondition_; }
+  bool HasIndexWith(size_t field) const;
+  bool HasIndexLedBy(size_t field) const;
+  bool RefusesNull(size_t field) const;
+  // After Bind: nobody will read other fields than these, nor mind the order or repeats of the
+  // rows.
+  void NeedOnly(std::vector<size_t> fields);
 
  protected:
   bool MakeRow() override;
 
  private:
-  // An index, and whether it has to be read backwards.
-  struct TOrder {
-    std::string Index;
+  // How an index serves an order.
+  struct TIndexFit {
+    const TKRVIndexDef* Index = nullptr;
+    size_t Ordered = 0;  // leading columns of the order that it follows
+    size_t Used = 0;     // its own leading columns: those, and those that the condition fixes
     bool IsBackwards = false;
   };
-  std::optional<TOrder> FindOrder(const std::vector<std::pair<size_t, bool>>& columns,
-                                  bool keepsEqual) const;
-  void Start(const TOrder& order, TKRVBaseExpression& condition);
+  TIndexFit FindIndex(const TColumnOrder& order, bool usesAllColumns) const;
+  TIndexFit FitIndex(const TKRVIndexDef& index, const TColumnOrder& order) const;
+  bool IsFixedByCondition(size_t field) const;
+  TKRVLocalCursor& PrepareCursor(TKRVBaseExpression* filter);
   void Lock();
-  void ReadOn();
   bool StartInKept();
 
   TKRVSQLTables& tables_;
   TKRVSQLTables::TTablePtr table_;
   TKRVTableRows rows_;  // reads the large objects
   const std::string alias_;
-  TKRVExpression scanCondition_;  // the table looks for the records itself, by an index if it can
-  TOrder order_;
-
-  std::vector<std::byte> records_;  // that were read together
-  const std::byte* next_ = nullptr;
-  const std::byte* end_ = nullptr;
-  size_t wanted_ = 1;
-  bool isBackwards_ = false;
+  TScanCondition scanCondition_;  // the table looks for the records itself, by an index if it can
+  const std::unique_ptr<bool[]> isNeeded_;          // by field
+  std::optional<TKRVCursor::NeededFields> needed_;  // where any order will do
+  TReadingOrder order_;
+  TTableReader reader_;
+  std::optional<TRowEstimate> estimate_;  // without restrictions, as of the first run
 
   // For a run that finds its records in memory.
   int64_t runs_ = 0, enoughRuns_ = 2;

@@ -51,6 +51,11 @@ struct PageHeader {
     std::memcpy(&type, bytes + 8, sizeof type);
     return type;
   }
+  static int32_t ReadOwnerTable(const std::byte* bytes) {
+    int32_t table;
+    std::memcpy(&table, bytes + 22, sizeof table);
+    return table;
+  }
   static int32_t ReadNextPage(const std::byte* bytes) {
     int32_t page;
     std::memcpy(&page, bytes + 10, sizeof page);

@@ -122,6 +122,7 @@ class TKRVPageManager {
   bool HasChanges(int32_t session) const;
 
   // How many committed pages stay in memory.
+  size_t MaxCachedPages() const { return maxCachedPages_; }
   void SetMaxCachedPages(size_t count) { maxCachedPages_ = count; }
 
  protected:

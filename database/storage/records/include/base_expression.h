@@ -50,7 +50,11 @@ class TKRVBaseExpression {
   // so it is right to leave any of them out.
   virtual void ListComparisons(std::vector<TKRVFieldComparison>& found) const = 0;
 
-  // The same for ORs and lists of values: appends alternatives that must hold, each for itself.
+  // Whether those of the last ListComparisons are true only where the whole is.
+  virtual bool IsAllListed() const { return false; }
+
+  // The same as ListComparisons for ORs and lists of values: appends alternatives that must hold,
+  // each for itself.
   virtual void ListAlternatives(std::vector<TKRVAlternatives>& /*found*/) const {}
 };
 

@@ -147,10 +147,23 @@ class TKRVCursor {
   void SetDistinctKeyCount(int32_t columns);  // only the first record of those that are equal in so
                                               // many columns of the index; 0: all
 
+  // How many records the caller means to read before he stops, for the choice of an index; 0: all.
+  int64_t WantedRecords = 0;
+
+  // Set by a caller of GetNextRecords who reads only some fields of the records, filters included,
+  // and takes them in any order: the keys of an index may then stand in for the records.
+  struct NeededFields {
+    std::vector<size_t> Fields;
+    bool SkipsRepeats = false;  // records that equal another in these fields may be left out
+  };
+  const NeededFields* Needed = nullptr;
+
   bool IsFiltered() const { return filter_ || sqlFilter_ || filterCallback_; }
   bool IsRangeSet() const { return low_.Key || high_.Key; }
   bool NeedsRecordBitmap() const { return IsFiltered() || IsRangeSet() || distinctKeyCount_ > 0; }
 
+  // Many changes in a row: a table of a file may put off storing its counters until EndChanges.
+  bool IsInChanges() const { return isInChanges_; }
   // Changes outside a session's transaction wait for CommitImplicitTransaction.
   bool InImplicitTransaction() const { return inImplicitTransaction_; }
   // The table's own note: the lock that it took for this cursor.
@@ -177,6 +190,7 @@ class TKRVCursor {
  protected:
   bool projectionSet_ = false;
   bool inImplicitTransaction_ = false;
+  bool isInChanges_ = false;
   std::unique_ptr<TKRVScan> scan_;
   std::unique_ptr<TKRVIndexPositionCache> positionCache_;
 };
@@ -228,6 +242,10 @@ class TKRVLocalCursor : public TKRVCursor {
   void SetToBegin();
   void SetToEnd();
   int64_t GetRecordCount();
+  // Without reading records: about how many the indexes leave of those that the filters may pass;
+  // and how many pass, if the SQL filter asks for just a range of an index.
+  int64_t EstimateRecordCount();
+  std::optional<int64_t> CountInIndex();
   int64_t GetRecNo();  // from 1; -1 when on no record
   void SetRecNo(int64_t number);
 
@@ -277,6 +295,11 @@ class TKRVLocalCursor : public TKRVCursor {
   void CloseBlob(TKRVLocalBLOBStream* stream);
   void CloseBlob(size_t field);  // all streams of the field
   void CloseAllBlobs(bool onlyWritable = false);
+
+  // Around many changes, inside a transaction of either kind, while LockTable keeps others from
+  // writing.
+  void BeginChanges() { isInChanges_ = true; }
+  void EndChanges();
 
   // Outside a session's transaction: everything until the commit is one change.
   void BeginImplicitTransaction();

@@ -75,6 +75,8 @@ class TKRVTableData {
   bool FindKey(TKRVCursor& cursor, TKRVKeyRelation relation, const std::byte* key,
                int32_t fieldCount);
   int64_t GetRecordCount(TKRVCursor& cursor);
+  int64_t EstimateRecordCount(TKRVCursor& cursor);
+  std::optional<int64_t> CountInIndex(TKRVCursor& cursor);
   int64_t GetRecNo(TKRVCursor& cursor);
   void SetRecNo(TKRVCursor& cursor, int64_t number);
 
@@ -121,6 +123,9 @@ class TKRVTableData {
 
   // Takes over what other processes changed: record count and autoincrement counters.
   virtual void ReadMostUpdated(int32_t session);
+
+  // Those that changes between BeginChanges and EndChanges have left in memory.
+  virtual void StoreDeferredCounters() {}
 
   // After a rollback of the session.
   virtual void AfterRollback(int32_t session);
@@ -176,6 +181,7 @@ class TKRVTableData {
 
   // Takes notice of what other processes changed.
   void TakeOver(int32_t session);
+  auto WhileCounting(TKRVCursor& cursor, auto count);
   TKRVGetResult Step(TKRVCursor& cursor, bool forward, std::byte* record);
 
   void Change(TKRVCursor& cursor, auto change);

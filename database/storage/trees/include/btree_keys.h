@@ -74,6 +74,8 @@ class TKRVRecordKeyRef : public TKRVBTreeKeyRef {
 
   size_t RecordSize() const { return recordSize_; }
   void MakeKey(const std::byte* record, std::byte* key) const;
+  // The other way round, for the key's columns. False when the key has only the beginning of one.
+  bool ReadKey(const std::byte* key, std::byte* record) const;
   TKRVBTreeProbe MakeProbe(const std::byte* record, std::byte* key, size_t columns) const {
     MakeKey(record, key);
     return {key, columns, record, nullptr, isNumber_ ? NumberOf(key) : 0};

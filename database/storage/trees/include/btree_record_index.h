@@ -66,7 +66,33 @@ class TKRVBTreeRecordIndex {
   bool Seek(int32_t session, const TKRVIndexBound& bound, bool first, TKRVKeyPath& path) const;
   bool FindPosition(int32_t session, TKRVRecordID id, const std::byte* record,
                     TKRVKeyPath& path) const;
+  bool FindBehind(int32_t session, TKRVRecordID id, const std::byte* record,
+                  TKRVKeyPath& path) const;
+  const TKRVRecordKeyRef& Keys() const { return keys_; }
   TKRVRecordID RecordAt(int32_t session, const TKRVKeyPath& path) const;
+
+  // Calls `visit` with each leaf that has entries between the bounds, the first of these and the
+  // one behind the last.
+  void ForEachLeaf(int32_t session, const TKRVIndexBound& low, const TKRVIndexBound& high,
+                   auto visit) const {
+    TKRVKeyPath path, last;
+    if (!Seek(session, low, true, path)) return;
+    if (IsUnique && low.Relation == TKRVKeyRelation::Equal && low.Columns == ColumnCount()) {
+      last = path;
+    } else if (!Seek(session, high, false, last) || last < path) {
+      return;
+    }
+    do {
+      TKRVKeyPath::Level& at = path.Leaf();
+      const int32_t end = at.PageNo == last.Leaf().PageNo ? last.Leaf().Position + 1 : at.Count;
+      const TKRVBTreePage leaf = Tree.LeafAt(session, path);
+      if (static_cast<size_t>(end) > leaf.Count() || end <= at.Position) {
+        TKRVBTreePage::FailCorrupt();
+      }
+      visit(leaf, static_cast<size_t>(at.Position), static_cast<size_t>(end));
+      at.Position = end - 1;
+    } while (path < last && Tree.Next(session, path));
+  }
 
   // Places in the order of the index, from 1.
   int64_t GetRecNo(int32_t session, TKRVRecordID id, const std::byte* record) const;  // or -1

@@ -1,0 +1,25 @@
+// Numbers that stand for values when a join looks for rows that may be partners.
+//
+// They only narrow the search: unequal values may have the same numbers, so the join's conditions
+// are still evaluated on what is found.
+#pragma once
+
+#include <cstdint>
+
+#include "typed_value.h"
+
+namespace krv {
+
+// Values of one kind compare by what they are, whatever their exact types.
+enum class TValueKind : uint8_t { None, Number, Text, WideText, Date, Time, DateTime };
+TValueKind KindOfValues(BaseType type);
+
+// Both take a value that isn't null, of a kind other than None.
+
+// Of two values of one kind, the greater one never has the lower position, also when case is
+// ignored.
+double GetMatchPosition(const TKRVVariant& value);
+// Equal values of one kind have the same hash.
+uint64_t GetMatchHash(const TKRVVariant& value);
+
+}  // namespace krv

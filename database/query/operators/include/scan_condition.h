@@ -1,0 +1,73 @@
+// What a table's records must pass in a query: the query's own condition, and the restrictions by
+// which joins ask only for records that can have a partner (semi-join reduction).
+#pragma once
+
+#include <cstdint>
+#include <deque>
+#include <optional>
+#include <vector>
+
+#include "expression.h"
+
+namespace krv {
+
+class TScanCondition;
+
+// In force for the scans that begin while it lives. It may let records pass that have no partner.
+class TRestriction {
+ public:
+  // About `share` of the table's records will pass.
+  TRestriction(TScanCondition& condition, double share);
+  ~TRestriction();
+  TRestriction(const TRestriction&) = delete;
+
+  // Records are found through an index when they make all comparisons of one alternative true.
+  void StartAlternative() { alternatives_.emplace_back(); }
+  void AddComparison(size_t fieldNo, TKRVKeyRelation relation, const TKRVVariant& value,
+                     bool ignoreCase);
+
+  // Whichever way they are found, they must have one of about `count` values in this column. A
+  // Bloom filter tells.
+  void StartValues(const TKRVColumn& column, size_t count);
+  void AddValue(const TKRVVariant& value);
+
+ private:
+  friend class TScanCondition;
+  bool Admits(const std::byte* record);
+
+  TScanCondition& condition_;
+  const double share_;
+  TKRVAlternatives alternatives_;
+  std::deque<TKRVVariant> keys_;  // that these point to
+
+  TKRVColumn column_;
+  std::vector<bool> hashes_;  // empty: all values; its size is a power of two
+  TKRVVariant value_;
+};
+
+class TScanCondition final : public TKRVBaseExpression {
+ public:
+  TKRVExpression Own;  // bound to the scan by whoever owns this
+
+  // While set, records that are NULL in this field don't pass.
+  std::optional<size_t> RequiredField;
+
+  bool IsRestricted() const { return !restrictions_.empty(); }
+  double GetRestrictedShare() const;  // of the records that the restrictions let pass
+
+  void AssignRecordBuffer(const std::byte* record) override;
+  bool IsTrue() override;
+  bool IsEmpty() const override { return Own.IsEmpty() && !IsRestricted() && !RequiredField; }
+  void ListComparisons(std::vector<TKRVFieldComparison>& found) const override;
+  bool IsAllListed() const override { return Own.IsAllListed() && !IsRestricted(); }
+  void ListAlternatives(std::vector<TKRVAlternatives>& found) const override;
+
+ private:
+  friend class TRestriction;
+
+  std::vector<TRestriction*> restrictions_;
+  const std::byte* record_ = nullptr;
+  const TKRVVariant null_;
+};
+
+}  // namespace krv

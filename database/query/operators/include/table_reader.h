@@ -1,0 +1,56 @@
+// Reads a cursor's records in batches, in storage order or along an index in either direction.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "cursor.h"
+#include "row_order.h"
+
+namespace krv {
+
+struct TReadingOrder {
+  std::string Index;  // empty: storage order
+  bool IsBackwards = false;
+  // Backwards, records with the same key come last one first. With the index's columns named here
+  // they come in storage order, as a stable sort would leave them.
+  std::vector<TSortColumn> Keys;
+  int64_t Wanted = 0;                                // records that will probably be read; 0: all
+  const TKRVCursor::NeededFields* Needed = nullptr;  // where any order will do
+};
+
+class TTableReader {
+ public:
+  explicit TTableReader(TKRVLocalCursor& cursor) : cursor_(cursor) {}
+
+  // Goes before the first record that passes the condition. Both stay while records are read.
+  void Start(const TReadingOrder& order, TKRVBaseExpression& condition);
+
+  // Valid until the next call; null behind the last record.
+  const std::byte* Next() {
+    if (next_ == count_) ReadBatch();
+    return next_ == count_ ? nullptr : At(next_++);
+  }
+
+ private:
+  std::byte* At(size_t number) { return records_.data() + number * cursor_.RecordSize(); }
+  size_t Read(size_t count, bool forward);
+  void ReadBatch();
+  void ReadKeysBackwards();
+  size_t FindFirstWithKeyOf(size_t number);
+
+  TKRVLocalCursor& cursor_;
+  const TReadingOrder* order_ = nullptr;
+  std::vector<std::byte> records_;  // of the batch
+  size_t next_ = 0, count_ = 0;
+  size_t batchSize_ = 1;
+
+  // Of ReadKeysBackwards.
+  enum class Phase : uint8_t { Start, BetweenKeys, InLongRun, Done };
+  Phase phase_ = Phase::Start;
+  std::vector<std::byte> lastKey_;  // a record with it
+};
+
+}  // namespace krv

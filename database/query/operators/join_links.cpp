@@ -1,0 +1,261 @@
+// Finding the links, and the pairs of rows that they leave.
+//
+// For one way, the rows of one side become points: a hash of the operands that must be equal, and
+// the position of the operand that the other side bounds. They are sorted, and each row of the
+// other side finds its interval among them by binary search.
+
+#include "join_links.h"
+
+#include <algorithm>
+#include <bit>
+#include <limits>
+#include <numeric>
+#include <optional>
+
+#include "expr_subquery.h"
+#include "prefix_sort.h"
+
+namespace krv {
+
+namespace {
+
+constexpr unsigned kLeftSide = 1, kRightSide = 2, kBothSides = kLeftSide | kRightSide;
+
+bool IsSameValue(TKRVExprNode& a, TKRVExprNode& b) {
+  if (&a == &b) return true;
+  if (!a.AsField() || !b.AsField()) return false;
+  const TKRVColumn &x = *a.AsField()->GetColumn(), &y = *b.AsField()->GetColumn();
+  return x.Record == y.Record && x.FieldNo == y.FieldNo;
+}
+
+bool IsLowerBound(TKRVKeyRelation relation) {
+  return relation == TKRVKeyRelation::Greater || relation == TKRVKeyRelation::GreaterOrEqual;
+}
+
+}  // namespace
+
+// What can't be evaluated for one side alone, or not twice with the same result, reads both.
+unsigned TJoinLinks::SidesReadBy(TKRVExprNode& node) const {
+  if (const TKRVExprNodeField* field = node.AsField()) {
+    if (field->IsFixed()) return 0;
+    return sides_[0]->Has(*field->GetColumn()) ? kLeftSide : kRightSide;
+  }
+  if (dynamic_cast<TKRVExprNodeSubquery*>(&node) || node.Operator == TKRVExprOperator::Random ||
+      node.Operator == TKRVExprOperator::RowNumber) {
+    return kBothSides;
+  }
+  unsigned sides = 0;
+  for (const auto& child : node.Children) sides |= SidesReadBy(*child);
+  return sides;
+}
+
+void TJoinLinks::AddLink(TKRVExprNode& first, TKRVExprOperator comparison, TKRVExprNode& second,
+                         bool ignoresCase, TWay& way) const {
+  const unsigned firstReads = SidesReadBy(first), secondReads = SidesReadBy(second);
+  if (firstReads == kRightSide && secondReads == kLeftSide) {
+    return AddLink(second, MirrorComparison(comparison), first, ignoresCase, way);
+  }
+  if (firstReads != kLeftSide || secondReads != kRightSide) return;
+  try {
+    const TValueKind kind = KindOfValues(AdvancedTypeToBaseType(first.GetDataType()));
+    if (kind == TValueKind::None) return;
+    if (kind != KindOfValues(AdvancedTypeToBaseType(second.GetDataType()))) return;
+    way.push_back({{&first, &second}, comparison, kind, ignoresCase});
+  } catch (const EKRVException&) {
+    // An operand without a type is no link. Evaluating it tells whether it is an error.
+  }
+}
+
+void TJoinLinks::AddLinks(TKRVExprNode& condition, TWay& way) const {
+  using enum TKRVExprOperator;
+  const auto& operands = condition.Children;
+  if (condition.Operator == And) {
+    for (const auto& operand : operands) AddLinks(*operand, way);
+  } else if (condition.Operator == Between) {
+    AddLink(*operands[0], GreaterOrEqual, *operands[1], true, way);
+    AddLink(*operands[0], LessOrEqual, *operands[2], true, way);
+  } else if (RelationOf(condition.Operator) != TKRVKeyRelation::Any) {
+    AddLink(*operands[0], condition.Operator, *operands[1], false, way);
+  }
+}
+
+void TJoinLinks::Find(const std::vector<TKRVExprNode*>& conditions) {
+  ways_.assign(1, {});
+  for (TKRVExprNode* condition : conditions) AddLinks(*condition, ways_[0]);
+  if (!ways_[0].empty()) return;
+  for (TKRVExprNode* condition : conditions) {
+    if (condition->Operator != TKRVExprOperator::Or) continue;
+    ways_.clear();
+    for (const auto& operand : condition->Children) AddLinks(*operand, ways_.emplace_back());
+    if (std::ranges::none_of(ways_, &TWay::empty)) return;
+  }
+  ways_.clear();
+}
+
+class TJoinLinks::TWayMatcher {
+ public:
+  // `rows`: of the left and the right side.
+  TWayMatcher(const TJoinLinks& links, const TWay& way, std::array<TRowRange, 2> rows)
+      : sides_(links.sides_), rows_(rows), pointSide_(rows[1].Count() < rows[0].Count()) {
+    for (const TLink& link : way) {
+      if (link.Comparison == TKRVExprOperator::Equal) equal_.push_back(&link);
+    }
+    ChooseBounds(way);
+  }
+
+  // Calls `add` with the left and the right row of each pair. False, before any call, when there
+  // would be more than `most`.
+  bool ForEachPair(size_t most, auto add) {
+    const std::vector<TPoint> points = MakePoints();
+    const TDirectory directory(points);
+    const size_t side = 1 - pointSide_;
+    std::vector<std::pair<size_t, std::span<const TPoint>>> matches;
+    size_t count = 0;
+    for (size_t row = rows_[side].First; row < rows_[side].End; ++row) {
+      const auto interval = GetInterval(side, row);
+      if (!interval) continue;
+      const std::span<const TPoint> near = directory.Find(interval->first.prefix);
+      const auto first = std::lower_bound(near.begin(), near.end(), interval->first);
+      auto end = first;
+      while (end != near.end() && !(interval->second < *end)) ++end;
+      if (first == end) continue;
+      count += matches.emplace_back(row, std::span(first, end)).second.size();
+      if (count > most) return false;
+    }
+    for (const auto& [row, partners] : matches) {
+      for (const TPoint& point : partners) side == 0 ? add(row, point.row) : add(point.row, row);
+    }
+    return true;
+  }
+
+ private:
+  struct TPoint {
+    uint64_t prefix;  // the hash
+    double position;
+    size_t row = 0;
+    bool operator<(const TPoint& other) const {
+      return std::pair(prefix, position) < std::pair(other.prefix, other.position);
+    }
+  };
+
+  // Where the sorted points begin whose hashes have the same first bits.
+  class TDirectory {
+   public:
+    explicit TDirectory(std::span<const TPoint> points)
+        : points_(points),
+          shift_(std::countl_zero(uint64_t{points.size() | 1})),
+          starts_((UINT64_MAX >> shift_) + 2) {
+      for (const TPoint& point : points) ++starts_[(point.prefix >> shift_) + 1];
+      std::partial_sum(starts_.begin(), starts_.end(), starts_.begin());
+    }
+    std::span<const TPoint> Find(uint64_t hash) const {
+      const size_t slot = hash >> shift_;
+      return points_.subspan(starts_[slot], starts_[slot + 1] - starts_[slot]);
+    }
+
+   private:
+    const std::span<const TPoint> points_;
+    const int shift_;
+    std::vector<uint32_t> starts_;
+  };
+
+  // An operand that is bounded from both ends narrows most.
+  void ChooseBounds(const TWay& way) {
+    for (const TLink& link : way) {
+      if (link.Comparison == TKRVExprOperator::Equal) continue;
+      if (bounds_.empty()) bounds_ = {&link};
+      for (const TLink& other : way) {
+        const bool isOpposite =
+            other.Comparison != TKRVExprOperator::Equal &&
+            IsLowerBound(other.RelationFrom(0)) != IsLowerBound(link.RelationFrom(0));
+        for (const size_t side : {0, 1}) {
+          if (!isOpposite || !IsSameValue(*link.Operands[side], *other.Operands[side])) continue;
+          bounds_ = {&link, &other};
+          pointSide_ = side;
+          return;
+        }
+      }
+    }
+  }
+
+  // Null for NULL, for which no comparison is true.
+  static const TKRVVariant* ValueOf(const TLink& link, size_t side) {
+    const TKRVVariant& value = link.Operands[side]->GetValue();
+    if (value.IsNull()) return nullptr;
+    if (KindOfValues(value.DataType()) == link.Kind) return &value;
+    throw EKRVException(30283, "Cannot determine expression type");
+  }
+
+  // The lowest and highest point that a row matches; of the side of the points, twice its own.
+  std::optional<std::pair<TPoint, TPoint>> GetInterval(size_t side, size_t row) const {
+    sides_[side]->Show(sides_[side]->Store[row]);
+    constexpr uint64_t kOddFactor = 1'000'003;
+    uint64_t hash = 0;
+    for (const TLink* link : equal_) {
+      const TKRVVariant* const value = ValueOf(*link, side);
+      if (!value) return {};
+      hash = hash * kOddFactor + GetMatchHash(*value);
+    }
+    constexpr double kInfinity = std::numeric_limits<double>::infinity();
+    TPoint low{hash, -kInfinity, row}, high{hash, kInfinity, row};
+    for (const TLink* link : bounds_) {
+      const TKRVVariant* const value = ValueOf(*link, side);
+      if (!value) return {};
+      const bool isLow = side == pointSide_ || IsLowerBound(link->RelationFrom(pointSide_));
+      (isLow ? low : high).position = GetMatchPosition(*value);
+      if (side == pointSide_) break;
+    }
+    return std::pair(low, high);
+  }
+
+  std::vector<TPoint> MakePoints() const {
+    std::vector<TPoint> points, spare;
+    for (size_t row = rows_[pointSide_].First; row < rows_[pointSide_].End; ++row) {
+      if (const auto interval = GetInterval(pointSide_, row)) points.push_back(interval->first);
+    }
+    SortByPrefix(std::span(points), spare);
+    ForEachRun(std::span(points), [](std::span<TPoint> run) {
+      if (!std::is_sorted(run.begin(), run.end())) std::sort(run.begin(), run.end());
+    });
+    return points;
+  }
+
+  const std::array<const TJoinSide*, 2> sides_;
+  const std::array<TRowRange, 2> rows_;
+  size_t pointSide_;
+  std::vector<const TLink*> equal_, bounds_;
+};
+
+bool TJoinLinks::FindPairs(const TJoinSide& outer, TRowRange outerRows, TRowRange innerRows,
+                           std::vector<TPair>& pairs) const {
+  // A pair that is found costs about as much as this many that are tried.
+  constexpr size_t kCostOfPair = 4;
+  constexpr size_t kMostPairs = size_t{1} << 25;
+  const size_t all = outerRows.Count() * innerRows.Count();
+  if (IsEmpty() || all <= kCostOfPair * (outerRows.Count() + innerRows.Count())) return false;
+  if (std::max(outerRows.End, innerRows.End) > UINT32_MAX) return false;
+
+  pairs.clear();
+  const bool isLeftOuter = &outer == sides_[0];
+  const auto rows =
+      isLeftOuter ? std::array{outerRows, innerRows} : std::array{innerRows, outerRows};
+  const auto add = [&](uint64_t left, uint64_t right) {
+    pairs.push_back({isLeftOuter ? left << 32 | right : right << 32 | left});
+  };
+  try {
+    for (const TWay& way : ways_) {
+      const size_t most = std::min(all / kCostOfPair, kMostPairs) - pairs.size();
+      if (!TWayMatcher(*this, way, rows).ForEachPair(most, add)) return false;
+    }
+  } catch (const EKRVException&) {
+    // Another condition may guard the operand that failed: only the conditions in order tell.
+    return false;
+  }
+  std::vector<TPair> spare;
+  SortByPrefix(std::span(pairs), spare);
+  const auto repeated = std::ranges::unique(pairs, {}, &TPair::prefix);
+  pairs.erase(repeated.begin(), repeated.end());
+  return true;
+}
+
+}  // namespace krv

@@ -1,0 +1,134 @@
+// From the rows that one side of a join has read to restrictions on the tables of the other side.
+
+#include <algorithm>
+
+#include "bits_array.h"
+#include "join_links.h"
+#include "table_operator.h"
+
+namespace krv {
+
+// "Target Relation value", where the value comes from a row of the other side: from the operand of
+// a link, or else from a column of the join.
+struct TJoinLinks::TBound {
+  TTableColumn Target;
+  TKRVKeyRelation Relation;
+  TValueKind Kind;
+  bool IgnoresCase = false;
+  TKRVExprNode* Operand = nullptr;
+  const TKRVColumn* Column = nullptr;
+
+  // The row is shown. The value holds until the next call.
+  const TKRVVariant& GetValue(const TJoinSide& source, TKRVVariant& room) const {
+    if (Operand) return Operand->GetValue();
+    const std::byte* const record = source.Records[Column->Record - source.Input->Row().data()];
+    if (!record || IsBitSet(Column->FieldNo, record)) {
+      room.SetNull();
+    } else {
+      room.SetReference({record + Column->Offset, Column->Size}, Column->Type);
+    }
+    return room;
+  }
+};
+
+std::vector<TJoinLinks::TBound> TJoinLinks::ListBounds(size_t target, const TWay& way) const {
+  const TJoinSide &to = *sides_[target], &from = *sides_[1 - target];
+  std::vector<TBound> bounds;
+  for (size_t i = 0; i < to.KeyColumns.size(); ++i) {
+    const TValueKind kind = KindOfValues(to.KeyColumns[i].Type);
+    if (kind == TValueKind::None || kind != KindOfValues(from.KeyColumns[i].Type)) continue;
+    bounds.push_back({.Target = to.Input->FindOrigin(to.KeyColumns[i]),
+                      .Relation = TKRVKeyRelation::Equal,
+                      .Kind = kind,
+                      .Column = &from.KeyColumns[i]});
+  }
+  for (const TLink& link : way) {
+    const TKRVExprNodeField* const field = link.Operands[target]->AsField();
+    if (!field) continue;
+    bounds.push_back({to.Input->FindOrigin(to.InInput(*field->GetColumn())),
+                      link.RelationFrom(target), link.Kind, link.IgnoresCase,
+                      link.Operands[1 - target]});
+  }
+  return bounds;
+}
+
+// `ways` has the bounds on one table, which holds so many `records`.
+void TJoinLinks::Fill(TRestriction& restriction, const TJoinSide& source,
+                      const std::vector<std::vector<TBound>>& ways, double records) const {
+  // Looking up a key takes as long as scanning this many records.
+  constexpr double kCostOfKey = 12;
+  const TRowStore& rows = source.Store;
+  const bool usesIndex = std::ranges::all_of(ways, [](const std::vector<TBound>& way) {
+    return std::ranges::any_of(way, [](const TBound& bound) {
+      return bound.Target.Table->HasIndexWith(bound.Target.FieldNo);
+    });
+  });
+  const TBound& first = ways[0][0];
+  const bool usesValues = ways.size() == 1 && first.Relation == TKRVKeyRelation::Equal;
+  if (usesValues) {
+    restriction.StartValues(first.Target.Table->Fields[first.Target.FieldNo].Column, rows.Count());
+  }
+  // Sorted by the join's columns, rows that would ask for the same keys follow each other.
+  const auto isRepeated = [&](size_t row) {
+    return IsEmpty() && row > 0 &&
+           CompareRows(rows[row], source.Keys, rows[row - 1], source.Keys) == 0;
+  };
+  size_t keys = 0;
+  for (size_t row = 0; row < rows.Count(); ++row) keys += isRepeated(row) ? 0 : ways.size();
+  const bool listsKeys = usesIndex && static_cast<double>(keys) * kCostOfKey < records;
+  if (!listsKeys && !usesValues) return;
+
+  TKRVVariant room;
+  const auto hasValue = [&](const TBound& bound) {
+    const TKRVVariant& value = bound.GetValue(source, room);
+    if (value.IsNull() || KindOfValues(value.DataType()) == bound.Kind) return !value.IsNull();
+    throw EKRVException(30283, "Cannot determine expression type");
+  };
+  for (size_t row = 0; row < rows.Count(); ++row) {
+    if (isRepeated(row)) continue;
+    source.Show(rows[row]);
+    for (const std::vector<TBound>& way : ways) {
+      if (!std::ranges::all_of(way, hasValue)) continue;
+      if (usesValues) restriction.AddValue(first.GetValue(source, room));
+      if (!listsKeys) continue;
+      restriction.StartAlternative();
+      for (const TBound& bound : way) {
+        restriction.AddComparison(bound.Target.FieldNo, bound.Relation,
+                                  bound.GetValue(source, room), bound.IgnoresCase);
+      }
+    }
+  }
+}
+
+std::list<TRestriction> TJoinLinks::Restrict(const TJoinSide& target, double share) const {
+  const size_t targetNo = &target == sides_[1];
+  const TJoinSide& source = *sides_[1 - targetNo];
+  std::vector<std::vector<TBound>> ways;
+  for (const TWay& way : ways_) ways.push_back(ListBounds(targetNo, way));
+  if (ways.empty()) ways.push_back(ListBounds(targetNo, {}));
+
+  std::list<TRestriction> restrictions;
+  std::vector<const TKRVAOTable*> done = {nullptr};
+  for (const TBound& candidate : ways[0]) {
+    TKRVAOTable* const table = candidate.Target.Table;
+    if (std::ranges::find(done, table) != done.end()) continue;
+    done.push_back(table);
+    std::vector<std::vector<TBound>> onTable = ways;
+    for (std::vector<TBound>& way : onTable) {
+      std::erase_if(way, [table](const TBound& bound) { return bound.Target.Table != table; });
+    }
+    const double records = table->Estimate().Unfiltered;
+    const auto rows = static_cast<double>(source.Store.Count());
+    if (rows >= records || std::ranges::any_of(onTable, &std::vector<TBound>::empty)) continue;
+    try {
+      Fill(restrictions.emplace_back(table->ScanCondition(), std::max(share, rows / records)),
+           source, onTable, records);
+    } catch (const EKRVException&) {
+      // Another condition may guard the operand that failed: only the conditions in order tell.
+      restrictions.pop_back();
+    }
+  }
+  return restrictions;
+}
+
+}  // namespace krv

@@ -1,0 +1,75 @@
+#include "table_reader.h"
+
+#include <algorithm>
+
+namespace krv {
+
+void TTableReader::Start(const TReadingOrder& order, TKRVBaseExpression& condition) {
+  order_ = &order;
+  if (cursor_.IndexName() != order.Index) cursor_.SetIndexName(order.Index);
+  if (cursor_.IsRangeSet()) cursor_.CancelRange();
+  cursor_.SetSQLFilterExpression(condition.IsEmpty() ? nullptr : &condition);
+  cursor_.WantedRecords = order.Wanted;
+  cursor_.Needed = order.Needed;
+  order.IsBackwards ? cursor_.SetToEnd() : cursor_.SetToBegin();
+  next_ = count_ = 0;
+  batchSize_ = 1;
+  phase_ = Phase::Start;
+}
+
+size_t TTableReader::Read(size_t count, bool forward) {
+  records_.resize(std::max(records_.size(), count * cursor_.RecordSize()));
+  return cursor_.GetNextRecords(records_.data(), count, forward);
+}
+
+// Whoever wants one row pays for one; whoever takes more gets them cheaper.
+void TTableReader::ReadBatch() {
+  next_ = 0;
+  if (!order_->Keys.empty()) return ReadKeysBackwards();
+  constexpr size_t kMost = 256;
+  count_ = Read(batchSize_, !order_->IsBackwards);
+  batchSize_ = std::min(batchSize_ * 4, kMost);
+}
+
+size_t TTableReader::FindFirstWithKeyOf(size_t number) {
+  const std::byte* const record = At(number);
+  for (; number > 0; --number) {
+    const std::byte* const before = At(number - 1);
+    if (CompareRows(&before, order_->Keys, &record, order_->Keys) != 0) break;
+  }
+  return number;
+}
+
+// A batch holds whole runs of equal keys, each turned round. A run that is longer than a batch is
+// read forwards instead.
+void TTableReader::ReadKeysBackwards() {
+  constexpr size_t kMost = 4096;
+  const size_t size = cursor_.RecordSize();
+  batchSize_ = std::min(std::max(batchSize_ * 2, static_cast<size_t>(order_->Wanted) + 1), kMost);
+  count_ = phase_ == Phase::InLongRun ? Read(batchSize_, true) : 0;
+  if (count_ > 0 || phase_ == Phase::Done) return;
+
+  if (phase_ != Phase::Start) cursor_.SetRange({}, {.Key = lastKey_.data(), .Exclusive = true});
+  cursor_.SetToEnd();
+  count_ = Read(batchSize_, false);
+  phase_ = count_ < batchSize_ ? Phase::Done : Phase::BetweenKeys;
+  if (phase_ != Phase::Done) {
+    count_ = FindFirstWithKeyOf(count_ - 1);  // the last run may go on
+    const std::byte* const last = At(count_ > 0 ? count_ - 1 : 0);
+    lastKey_.assign(last, last + size);
+    if (count_ == 0) {
+      phase_ = Phase::InLongRun;
+      cursor_.SetRange({.Key = lastKey_.data()}, {.Key = lastKey_.data()});
+      cursor_.SetToBegin();
+      return ReadKeysBackwards();
+    }
+  }
+  for (size_t end = count_, first; end > 0; end = first) {
+    first = FindFirstWithKeyOf(end - 1);
+    for (size_t low = first, high = end - 1; low < high; ++low, --high) {
+      std::swap_ranges(At(low), At(low + 1), At(high));
+    }
+  }
+}
+
+}  // namespace krv
