@@ -253,6 +253,8 @@ TEST_F(GraphicsManager, SurvivesMissingAndWrongArguments) {
       errors.Release(CallWith(handle, proc));
     } else if constexpr (std::is_same_v<Result, OLMRasterDevice*>) {
       OLMRasterDeviceInterface.Release(CallWith(handle, proc));
+    } else if constexpr (std::is_same_v<Result, OLMGradient*>) {
+      OLMUtilsInterface.OLMGradientRelease(CallWith(handle, proc));
     } else if constexpr (std::is_same_v<Result, OLMRun*>) {
       memory.Free(CallWith(handle, proc));
     } else {

@@ -372,10 +372,19 @@ typedef ZEVContainer* OLMNewLatticeShadingServerProcV2(ZEVContainer* space, ZEVC
                                                        ZEVContainer* functions,
                                                        const float* background, const OLMRect* bbox,
                                                        int32_t antiAlias, int32_t clientWord);
+/* Repeats what a display list has within `bounds`, by `steps`; without them there is one cell. At
+ * most 20 tiles may begin within a cell. With a space and values the cell starts in that colour.
+ * The cell is drawn for each fill, under the matrix that the port then has. */
+enum {
+  OLMPatternInverted = 1, /* with the next: dark is opaque */
+  OLMPatternSoftMask = 2, /* a soft mask over white instead; steps, colour and type are not used */
+};
 typedef ZEVContainer* OLMNewPatternServerProcV6(ZEVContainer* cell, const OLMMatrix* matrix,
                                                 const OLMRect* bounds, const OLMPoint* steps,
                                                 ZEVContainer* space, const float* values,
                                                 int32_t type, uint32_t flags);
+/* For SetAlphaServer: the luminosity of a display list, drawn over `backdrop`, a colour of `space`,
+ * then put through `transfer`, which may be null. */
 typedef ZEVContainer* OLMNewSoftMaskServerProc(ZEVContainer* group, const OLMMatrix* matrix,
                                                const OLMRect* bounds, uint32_t flags,
                                                ZEVContainer* space, const float* backdrop,
@@ -553,7 +562,8 @@ typedef int32_t OLMPortGetErrorProc(ZEVContainer* port); /* 1 when there is one 
 typedef int32_t OLMPortPeekErrorProc(ZEVContainer* port);
 typedef void OLMPortSetErrorProc(ZEVContainer* port); /* does nothing */
 
-#define OLMPortInterface_PROCS(PROC)                                        \
+/* What a port of another component must offer to be drawn on. */
+#define OLMPortMethods_PROCS(PROC)                                        \
   PROC(GetPortType, OLMPortGetPortTypeProc)                                 \
   PROC(GetZEVError, OLMPortGetZEVErrorProc)                                 \
   PROC(PortOptions, OLMPortOptionsProcV2)                                   \
@@ -607,7 +617,9 @@ typedef void OLMPortSetErrorProc(ZEVContainer* port); /* does nothing */
   PROC(Show, OLMPortShowProcV3)                                             \
   PROC(TextClip, OLMPortTextClipProcV2)                                     \
   PROC(ShowFloat, OLMPortShowFloatProcV3)                                   \
-  PROC(ShadingFill, OLMPortShadingFillProcV2)                               \
+  PROC(ShadingFill, OLMPortShadingFillProcV2)
+#define OLMPortInterface_PROCS(PROC) \
+  OLMPortMethods_PROCS(PROC) \
   PROC(DefineAllSpotColorsAsPlates, OLMPortDefineAllSpotColorsAsPlatesProc) \
   PROC(DefineSpotColorPlate, OLMPortDefineSpotColorPlateProcV2)             \
   PROC(GetBlendingGamma, OLMPortGetBlendingGammaProc)                       \
@@ -929,6 +941,9 @@ typedef ZEVContainer* OLMRasterPortNewCompositePortV2Proc(ZEVContainer* images);
 #include "olm_virtual_image.h"
 
 /* Interfaces that need the records above. */
+#include "olm_eps.h"
 #include "olm_paint.h"
+#include "olm_recording.h"
+#include "olm_utils.h"
 
 #endif

@@ -24,6 +24,11 @@ InterfacesOfFile RasterDeviceInterfaces;
 InterfacesOfFile GStatePortInterfaces;
 InterfacesOfFile RasterPortInterfaces;
 InterfacesOfFile ImageInterfaces;
+InterfacesOfFile DisplayListPortInterfaces;
+InterfacesOfFile MultiPlexPortInterfaces;
+InterfacesOfFile ResourcePortInterfaces;
+InterfacesOfFile EPSClientInterfaces;
+InterfacesOfFile UtilsInterfaces;
 InterfacesOfFile VirtualImageInterfaces;
 
 }  // namespace olm

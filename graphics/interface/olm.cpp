@@ -19,9 +19,10 @@ constexpr int32_t kVersion = 0x00040812;
 
 // In the order in which they are registered.
 constexpr InterfacesOfFile* kFiles[] = {
-    ColorSpaceInterfaces, DataSourceInterfaces, FunctionInterfaces, HalftoneInterfaces,
-    PaintQueryInterfaces, PaintInterfaces,      PortInterfaces,     RasterDeviceInterfaces,
-    GStatePortInterfaces, RasterPortInterfaces, ImageInterfaces,    VirtualImageInterfaces,
+    ColorSpaceInterfaces, DisplayListPortInterfaces, DataSourceInterfaces, FunctionInterfaces, HalftoneInterfaces,
+    MultiPlexPortInterfaces, PaintQueryInterfaces, PaintInterfaces,      PortInterfaces,     RasterDeviceInterfaces,
+    GStatePortInterfaces, RasterPortInterfaces, ResourcePortInterfaces, ImageInterfaces,    VirtualImageInterfaces,
+    EPSClientInterfaces, UtilsInterfaces,
 };
 
 // Withdraws only what it registered: names that another library holds stay that library's.

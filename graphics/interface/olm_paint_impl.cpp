@@ -1,11 +1,14 @@
 // New paints.
 
 #include "constant_paint_cache.h"
+#include "eps_paint_server.h"
 #include "function_shading.h"
 #include "gradient_paint_server.h"
 #include "image_paint_server.h"
 #include "interfaces.h"
 #include "mesh_shading.h"
+#include "pattern_paint_server.h"
+#include "pc_function.h"
 #include "proc_conventions.h"
 
 namespace olm {
@@ -79,6 +82,74 @@ ZEVContainer* OLMNewGradientServerProcV3(OLMGradient* gradient, const OLMMatrix*
                                     focalDistance, focalAngle, clientValue, false);
 }
 
+// ---- Patterns and soft masks ----
+
+Ref<DispListPort> CellOf(ZEVContainer* port) {
+  return Ref<DispListPort>(&As<DispListPort>(ObjectOf<BasePort>(port)));
+}
+
+Ref<Function> NewInversion() {
+  static constexpr OLMCalculatorItem kItems[] = {{OLMItemReal, {.real = 1}},
+                                                 {OLMItemOperator, {.integer = OLMOpExch}},
+                                                 {OLMItemOperator, {.integer = OLMOpSub}}};
+  static constexpr OLMCalculatorBlock kProgram = {std::size(kItems), kItems};
+  static constexpr float kUnit[] = {0, 1};
+  return New<PCFunction>(FunctionSignature{.range = kUnit}, &kProgram);
+}
+
+ZEVContainer* OLMNewPatternServerProcV6(ZEVContainer* cell, const OLMMatrix* matrix,
+                                        const OLMRect* bounds, const OLMPoint* steps,
+                                        ZEVContainer* space, const float* values, int32_t type,
+                                        uint32_t flags) {
+  return Made([&] {
+    const auto make = [&](auto form) {
+      return New<PatternPaintServer>(CellOf(cell), MatrixOf(matrix), RectOf(bounds),
+                                     flags & ~(OLMPatternInverted | OLMPatternSoftMask), form);
+    };
+    if (flags & OLMPatternSoftMask) {
+      return make(PatternPaintServer::Mask{
+          ColorSpace::DeviceGray(), {1}, flags & OLMPatternInverted ? NewInversion() : nullptr});
+    }
+    return make(PatternPaintServer::Tiling{
+        steps ? FloatPoint{steps->x, steps->y} : FloatPoint{},
+        space && values ? Required<PaintServer>(OLMNewConstantServerProcV2(space, values)) : nullptr,
+        type});
+  });
+}
+
+ZEVContainer* OLMNewSoftMaskServerProc(ZEVContainer* group, const OLMMatrix* matrix,
+                                       const OLMRect* bounds, uint32_t flags, ZEVContainer* space,
+                                       const float* backdrop, ZEVContainer* transfer) {
+  return Made([&] {
+    PatternPaintServer::Mask mask{Required<ColorSpace>(space), {}, Optional<Function>(transfer)};
+    std::copy_n(&Given(backdrop), std::min<size_t>(mask.space->NumComponents(), mask.backdrop.size()),
+                mask.backdrop.begin());
+    return New<PatternPaintServer>(CellOf(group), MatrixOf(matrix), RectOf(bounds), flags, mask);
+  });
+}
+
+// ---- EPS ----
+
+ZEVContainer* OLMNewEPSServerProc(ZEVContainer* client, ZEVContainer* image,
+                                  const OLMIntRect* bounds, const OLMMatrix* matrix) {
+  return Made([&] {
+    const Rect32 given = bounds ? RectOf(bounds) : Rect32{};
+    return New<EPSPaintServer>(EPSClient::Of(client), Optional<ImageObj>(image),
+                               bounds ? &given : nullptr, MatrixOf(matrix), MatrixOf(matrix));
+  });
+}
+ZEVContainer* OLMNewEPSServerProcV2(ZEVContainer* client, const OLMIntRect* bounds,
+                                    const OLMMatrix* matrix) {
+  return OLMNewEPSServerProc(client, nullptr, bounds, matrix);
+}
+ZEVContainer* OLMNewEPSServer2Proc(ZEVContainer* client, ZEVContainer* image,
+                                   const OLMMatrix* matrix, const OLMMatrix* paintMatrix) {
+  return Made([&] {
+    return New<EPSPaintServer>(EPSClient::Of(client), Required<ImageObj>(image), nullptr,
+                               MatrixOf(matrix), MatrixOf(paintMatrix ? paintMatrix : matrix));
+  });
+}
+
 // ---- Meshes ----
 
 Ref<MeshDataSource> MeshOf(ZEVContainer* mesh) {
@@ -137,16 +208,10 @@ ZEVContainer* OLMNewImageServerProcV2(ZEVContainer* image, const OLMMatrix* matr
 
 // ---- Paints that are still to come ----
 
-constexpr char kNoPatterns[] = "patterns and soft masks can't be painted yet";
 constexpr char kNoImages[] = "images can't be painted yet";
 
-constexpr ::OLMNewPatternServerProcV6& OLMNewPatternServerProcV6 = NotYet<kNoPatterns>;
-constexpr ::OLMNewSoftMaskServerProc& OLMNewSoftMaskServerProc = NotYet<kNoPatterns>;
 constexpr ::OLMNewCompositeServerProcV2& OLMNewCompositeServerProcV2 = NotYet<kNoImages>;
 constexpr ::OLMNewCompositeServerProcV3& OLMNewCompositeServerProcV3 = NotYet<kNoImages>;
-constexpr ::OLMNewEPSServerProc& OLMNewEPSServerProc = NotYet<kNoImages>;
-constexpr ::OLMNewEPSServerProcV2& OLMNewEPSServerProcV2 = NotYet<kNoImages>;
-constexpr ::OLMNewEPSServer2Proc& OLMNewEPSServer2Proc = NotYet<kNoImages>;
 
 }  // namespace
 

@@ -1,9 +1,11 @@
 // Questions about paints.
 
+#include "eps_paint_server.h"
 #include "function_shading.h"
 #include "gradient_paint_server.h"
 #include "interfaces.h"
 #include "mesh_shading.h"
+#include "pattern_paint_server.h"
 #include "proc_conventions.h"
 
 namespace olm {
@@ -220,16 +222,56 @@ constexpr ::OLMPaintGetImageParametersV3Proc& OLMPaintGetImageParametersV3Proc =
 
 // ---- Patterns and EPS ----
 
-constexpr char kNoPatterns[] = "there are no patterns and EPS paints yet";
-constexpr ::OLMPaintGetPatternParametersV2Proc& OLMPaintGetPatternParametersV2Proc =
-    NotYet<kNoPatterns>;
-constexpr ::OLMPaintGetPatternParametersProc& OLMPaintGetPatternParametersProc =
-    NotYet<kNoPatterns>;
-constexpr ::OLMPaintSetPatternInitColorServerProc& OLMPaintSetPatternInitColorServerProc =
-    NotYet<kNoPatterns>;
-constexpr ::OLMPaintGetEPSParametersProcV2& OLMPaintGetEPSParametersProcV2 = NotYet<kNoPatterns>;
-constexpr ::OLMPaintGetEPSParametersProc& OLMPaintGetEPSParametersProc = NotYet<kNoPatterns>;
-constexpr ::OLMPaintGetEPSClientProc& OLMPaintGetEPSClientProc = NotYet<kNoPatterns>;
+void OLMPaintGetPatternParametersV2Proc(ZEVContainer* paint, ZEVContainer** cell, OLMMatrix* matrix,
+                                        OLMRect* bounds, OLMPoint* steps, ZEVContainer** color,
+                                        int32_t* type, uint32_t* flags, ZEVContainer** groupSpace,
+                                        const float** backdrop, ZEVContainer** transfer) {
+  Reported([&] {
+    const auto& pattern = PaintAs<PatternPaintServer>(paint);
+    const RectF& cellBounds = pattern.CellBounds();
+    const PatternPaintServer::Tiling& tiling = pattern.GetTiling();
+    Put(cell, HandleOf(pattern.GetCell()));
+    PutMatrix(matrix, pattern.Matrix());
+    Put(bounds, {cellBounds.left, cellBounds.top, cellBounds.right, cellBounds.bottom});
+    Put(steps, {tiling.steps.x, tiling.steps.y});
+    Put(color, HandleOf(tiling.initialColor));
+    Put(type, tiling.type);
+    Put(flags, pattern.Flags());
+    Put(groupSpace, HandleOf(pattern.GetMask().space));
+    Put(backdrop, pattern.GetMask().backdrop.data());
+    Put(transfer, HandleOf(pattern.GetMask().transfer));
+  });
+}
+void OLMPaintGetPatternParametersProc(ZEVContainer* paint, ZEVContainer** cell, OLMMatrix* matrix,
+                                      OLMRect* bounds, OLMPoint* steps, ZEVContainer** color,
+                                      int32_t* type, uint32_t* flags) {
+  OLMPaintGetPatternParametersV2Proc(paint, cell, matrix, bounds, steps, color, type, flags, nullptr,
+                                     nullptr, nullptr);
+}
+void OLMPaintSetPatternInitColorServerProc(ZEVContainer* pattern) {
+  Reported([&] { PaintAs<PatternPaintServer>(pattern); });
+}
+
+void OLMPaintGetEPSParametersProcV2(ZEVContainer* paint, ZEVContainer** client, ZEVContainer** image,
+                                    OLMIntRect* bounds, OLMMatrix* matrix, OLMMatrix* paintMatrix) {
+  Reported([&] {
+    const auto& eps = PaintAs<EPSPaintServer>(paint);
+    const Rect32& rect = eps.EPSBounds();
+    Put(client, eps.Client()->Handle());
+    Put(image, HandleOf(eps.Image()));
+    Put(bounds, {rect.left, rect.top, rect.right, rect.bottom});
+    PutMatrix(matrix, eps.EPSMatrix());
+    PutMatrix(paintMatrix, eps.Matrix());
+  });
+}
+void OLMPaintGetEPSParametersProc(ZEVContainer* paint, ZEVContainer** client, ZEVContainer** image,
+                                  OLMIntRect* bounds, OLMMatrix* matrix) {
+  OLMPaintGetEPSParametersProcV2(paint, client, image, bounds, matrix, nullptr);
+}
+ZEVContainer* OLMPaintGetEPSClientProc(ZEVContainer* paint) {
+  return Reported<ZEVContainer*>(nullptr,
+                                 [&] { return PaintAs<EPSPaintServer>(paint).Client()->Handle(); });
+}
 
 }  // namespace
 

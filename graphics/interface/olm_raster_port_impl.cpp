@@ -168,13 +168,6 @@ static_assert(sizeof(OLMDeviceRect) == sizeof(Rect16));
 
 const Run* RunOf(const OLMRun* run) { return reinterpret_cast<const Run*>(run); }
 
-// A block of the binder's, which the client frees.
-OLMRun* CopyForClient(const Run* run) {
-  if (!run) return nullptr;
-  void* copy = Allocate(run->byteSize);
-  std::memcpy(copy, run, run->byteSize);
-  return static_cast<OLMRun*>(copy);
-}
 const OLMDeviceRect* BoundsOf(const Run* run) {
   return run ? reinterpret_cast<const OLMDeviceRect*>(&run->bounds) : nullptr;
 }

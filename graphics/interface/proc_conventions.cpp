@@ -1,11 +1,17 @@
 #include "proc_conventions.h"
 
+#include <cstring>
 #include <exception>
 #include <new>
 
 #include "zev_client.h"
 
 namespace olm {
+
+OLMRun* CopyForClient(const Run* run) {
+  if (!run) return nullptr;
+  return static_cast<OLMRun*>(std::memcpy(Allocate(run->byteSize), run, run->byteSize));
+}
 
 CZEVError CurrentError() {
   try {

@@ -116,6 +116,9 @@ inline Rect16 RectOf(const OLMDeviceRect* rect) {
   return {Given(rect).x0, rect->y0, rect->x1, rect->y1};
 }
 
+// A block of the binder's, which the client frees; null for null.
+OLMRun* CopyForClient(const Run* run);
+
 // ---- Failures; only inside a catch clause ----
 
 CZEVError CurrentError();  // what was thrown, as an error of the binder's

@@ -185,9 +185,16 @@ void GStatePort::ShadingFill(Ref<PaintServer> paint) {
   RectF bounds = shadingBounds
                      ? State().Path().InverseMatrix().Get().TransformRectBounds(*shadingBounds)
                      : PaintServer::kUnbounded;
+  // Shadings know their bounds in their own space.
+  const bool isShading =
+      paint->Kind() >= PaintKind::FunctionShading && paint->Kind() <= PaintKind::LatticeShading;
+  if (isShading && shadingBounds) {
+    FloatMatrix toShading = paint->Matrix();
+    toShading.Invert();
+    bounds = toShading.TransformRectBounds(bounds);
+  }
   bounds = paint->GetBoundingBox(bounds);
-  if (paint->Kind() >= PaintKind::FunctionShading && paint->Kind() <= PaintKind::LatticeShading)
-    bounds = paint->Matrix().TransformRectBounds(bounds);
+  if (isShading) bounds = paint->Matrix().TransformRectBounds(bounds);
   if (bounds.IsEmpty()) return;
   NewPath();
   Rect(bounds.left, bounds.top, bounds.right, bounds.bottom);

@@ -1,0 +1,35 @@
+#include "eps_paint_server.h"
+
+#include "image_paint_server.h"
+#include "pattern_paint_server.h"
+#include "raster_paint.h"
+
+namespace olm {
+
+EPSPaintServer::EPSPaintServer(Ref<EPSClient> client, Ref<ImageObj> image, const Rect32* bounds,
+                               const FloatMatrix& epsMatrix, const FloatMatrix& paintMatrix)
+    : PaintServer(PaintKind::EPS, nullptr, paintMatrix),
+      client_(std::move(client)),
+      image_(std::move(image)),
+      epsMatrix_(epsMatrix) {
+  if (!bounds && !image_) throw OLMBadParamException();
+  epsBounds_ = bounds ? *bounds : image_->Bounds();
+}
+
+PaintServer* EPSPaintServer::GetPreviewServer() {
+  if (!preview_ && image_ && image_->Pixels())
+    preview_ = New<ImagePaintServer>(image_, Matrix(), 0u);
+  return preview_.get();
+}
+
+PaintServer* EPSPaintServer::GetPatternServer() {
+  if (!pattern_) pattern_ = New<PatternPaintServer>(client_, epsBounds_, epsMatrix_);
+  return pattern_.get();
+}
+
+Ref<RasterPaintServer> EPSPaintServer::MakeRasterServer() {
+  PaintServer* preview = GetPreviewServer();
+  return (preview ? preview : GetPatternServer())->MakeRasterServer();
+}
+
+}  // namespace olm

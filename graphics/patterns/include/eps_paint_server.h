@@ -1,0 +1,37 @@
+// The paint of an EPS graphic: its preview if it has one, else its artwork as the client draws it.
+#pragma once
+
+#include "eps_client.h"
+#include "image.h"
+#include "paint_server.h"
+
+namespace olm {
+
+class EPSPaintServer : public PaintServer {
+ public:
+  // `image` may be null, or without pixels. Null bounds are the image's; OLMBadParamException
+  // without either. `epsMatrix` places the artwork, `paintMatrix` the preview.
+  EPSPaintServer(Ref<EPSClient> client, Ref<ImageObj> image, const Rect32* bounds,
+                 const FloatMatrix& epsMatrix, const FloatMatrix& paintMatrix);
+
+  const Ref<EPSClient>& Client() const { return client_; }
+  const Ref<ImageObj>& Image() const { return image_; }
+  const Rect32& EPSBounds() const { return epsBounds_; }
+  const FloatMatrix& EPSMatrix() const { return epsMatrix_; }
+
+  bool HasAlpha() const override { return true; }
+  bool UsesTransparency() const override { return false; }
+  Ref<RasterPaintServer> MakeRasterServer() override;
+
+ private:
+  PaintServer* GetPreviewServer();  // null without a preview
+  PaintServer* GetPatternServer();
+
+  Ref<EPSClient> client_;
+  Ref<ImageObj> image_;
+  Rect32 epsBounds_;
+  FloatMatrix epsMatrix_;
+  Ref<PaintServer> preview_, pattern_;  // made when first needed
+};
+
+}  // namespace olm

@@ -1,0 +1,70 @@
+// Paints made of drawing: a cell that is repeated at fixed steps or stands alone, a soft mask from
+// the luminosity of a group, and the artwork of an EPS graphic. The cell is drawn anew for each fill.
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "display_list_port.h"
+#include "eps_client.h"
+#include "paint_server.h"
+
+namespace olm {
+
+class PatternPaintServer : public PaintServer {
+ public:
+  struct Tiling {
+    FloatPoint steps;                // unless both are other than 0 there is one cell only
+    Ref<PaintServer> initialColor;  // of an uncoloured pattern
+    int32_t type = 0;                // the client's own
+  };
+  struct Mask {
+    Ref<ColorSpace> space;
+    std::array<float, 4> backdrop = {};  // the colour where the group draws nothing
+    Ref<Function> transfer;              // from luminosity to the mask's value; may be null
+  };
+
+  // OLMInternalException for empty bounds, and when more than 20 tiles would begin in a cell.
+  PatternPaintServer(Ref<DispListPort> cell, const FloatMatrix& matrix, const RectF& cellBounds,
+                     uint32_t flags, Tiling tiling);
+  // OLMBadParamException for a space of more than four components, and for a transfer function with
+  // other than one input.
+  PatternPaintServer(Ref<DispListPort> group, const FloatMatrix& matrix, const RectF& bounds,
+                     uint32_t flags, Mask mask);
+  PatternPaintServer(Ref<EPSClient> client, const Rect32& bounds, const FloatMatrix& matrix);
+
+  const Ref<DispListPort>& GetCell() const { return cell_; }  // null for EPS
+  const RectF& CellBounds() const { return cellBounds_; }
+  bool HasSteps() const { return tiling_.steps.x != 0; }
+  const Tiling& GetTiling() const { return tiling_; }
+  const Mask& GetMask() const { return mask_; }  // empty unless it was made of one
+  std::span<const uint8_t> TransferTable() const { return transferTable_; }  // 256 bytes, or none
+
+  bool HasAlpha() const override { return !cell_ || cell_->Uses().alpha; }
+  bool UsesTransparency() const override { return !cell_ || cell_->Uses().transparency; }
+  bool HasIntermediateValues() const override {
+    return !cell_ || cell_->Uses().intermediateValues;
+  }
+  bool UsesNonNormalBlend() const override { return !cell_ || cell_->Uses().nonNormalBlend; }
+  bool UsesOverPrint() const override { return !cell_ || cell_->Uses().overprint; }
+  bool Equal(const PaintServer& other) const override { return this == &other; }
+
+  void DrawCell(BasePort& port) override;
+  void DrawCells(const FloatMatrix& matrix, BasePort& port, const Rect16& area) override;
+  // One cell, clipped to its bounds, which `toDevice` places. The port's state stays as it is.
+  void DrawTile(const FloatMatrix& toDevice, GStatePort& port);
+
+  Ref<RasterPaintServer> MakeRasterServer() override;
+
+ private:
+  PatternPaintServer(const FloatMatrix& matrix, const RectF& cellBounds, uint32_t flags);
+
+  RectF cellBounds_;
+  Ref<DispListPort> cell_;
+  Ref<EPSClient> epsClient_;
+  Tiling tiling_;
+  Mask mask_;
+  Vector<uint8_t> transferTable_;
+};
+
+}  // namespace olm

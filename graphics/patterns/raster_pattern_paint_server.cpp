@@ -1,0 +1,209 @@
+#include "raster_pattern_paint_server.h"
+
+#include <cstring>
+
+#include "color_converter.h"
+#include "wide_vectors.h"
+
+namespace olm {
+namespace {
+
+uint8_t GrayOf(const PatternPaintServer::Mask& mask) {
+  if (!mask.space) return 0;
+  float gray = 0;
+  ColorConverter(mask.space, ColorSpace::DeviceGray(), nullptr)
+      .ConvertOne(mask.backdrop.data() + mask.space->HasAlpha(), &gray);
+  return UnitToByte(gray);
+}
+
+template <typename T>
+double AreaOf(const Rect<T>& rect) {
+  return (double(rect.right) - rect.left) * (double(rect.bottom) - rect.top);
+}
+
+// Whether drawing one whole cell is cheaper than drawing the tiles over the band.
+bool IsWorthTiling(const Rect32& cell, const Rect16& band) {
+  constexpr double kLargestSide = 32766;  // of a device around the origin
+  constexpr double kSmallArea = 8192, kMostExcess = 0x40000, kMostRatio = 4;
+  if (double(cell.right) - cell.left > kLargestSide || double(cell.bottom) - cell.top > kLargestSide)
+    return false;
+  const double area = AreaOf(cell), wanted = AreaOf(band);
+  return area < kSmallArea || (area - wanted <= kMostExcess && area <= kMostRatio * wanted);
+}
+
+// What the cell did wrong in a call without a result has stayed in its port.
+void ThrowErrorOf(const BasePort& port) {
+  if (port.GetZEVError().Error()) throw port.GetZEVError();
+}
+
+// From pixels of alpha and gray.
+OLM_WIDE_VECTORS void LuminosityOver(uint8_t backdrop, const uint8_t* __restrict pixels,
+                                     uint8_t* __restrict values, int count) {
+  for (int i = 0; i < count; ++i) {
+    const uint16_t alpha = pixels[2 * i], gray = pixels[2 * i + 1];
+    const auto mixed = static_cast<uint16_t>(gray * alpha + backdrop * (255 - alpha));
+    values[i] = static_cast<uint8_t>(alpha == 0 ? backdrop : alpha == 255 ? gray : mixed >> 8);
+  }
+}
+
+}  // namespace
+
+RasterPatternPaintServer::RasterPatternPaintServer(PatternPaintServer& pattern)
+    : RasterPaintServer(Ref<PaintServer>(&pattern)),
+      pattern_(pattern),
+      backdrop_(GrayOf(pattern.GetMask())) {}
+
+const Ref<ColorSpace>& RasterPatternPaintServer::GetColorSpace() const {
+  return space_ ? space_ : pattern_.GetColorSpace();
+}
+
+// ---- Drawing the raster ----
+
+void RasterPatternPaintServer::Prepare(Rect16& device, const FloatMatrix& paintMatrix,
+                                       const FloatMatrix& current, PaintContext& context,
+                                       bool asAlpha) {
+  context.usesAlpha = context.usesTransparency = true;
+  asAlpha_ = asAlpha;
+  ChooseColorSpace(context);
+  const FloatMatrix matrix = FloatMatrix::Concat(paintMatrix, current);
+  const FloatMatrix toDevice = FloatMatrix::Concat(pattern_.Matrix(), matrix);
+
+  if (pattern_.HasSteps()) {
+    const TileGrid grid(toDevice, pattern_.GetTiling().steps);
+    const Rect32 cell = RoundOutward(grid.ToDevice().TransformRectBounds(pattern_.CellBounds()));
+    if (cell.IsEmpty() || grid.StepArea() == 0)
+      device = {};
+    else if (IsWorthTiling(cell, device))
+      PrepareTiles(grid, cell, device, context);
+    else
+      PrepareDirect(matrix, device, context);
+    return;
+  }
+
+  // Beside a single cell a colour paints nothing, and a mask has its backdrop.
+  const Rect32 cell = RoundOutward(toDevice.TransformRectBounds(pattern_.CellBounds()));
+  Rect16 area;
+  IntersectRect(ToRect16(cell), device, area);
+  if (!asAlpha || cell.IsEmpty()) device = area;
+  if (!area.IsEmpty()) PrepareDirect(matrix, area, context);
+}
+
+void RasterPatternPaintServer::ChooseColorSpace(const PaintContext& context) {
+  const Ref<ColorSpace>& wanted = asAlpha_ ? ColorSpace::DeviceGray() : context.deviceSpace;
+  if (wanted == deviceSpace_) return;
+  const bool hasPalette = wanted->GetFamily() == ColorFamily::Indexed;
+  space_ = (hasPalette ? wanted->GetBase() : wanted)->WithAlpha(true);
+  deviceSpace_ = wanted;
+}
+
+Ref<RasterPort> RasterPatternPaintServer::OpenRaster(const Rect16& bounds,
+                                                     const PaintContext& context, bool keepsShape) {
+  const ImageLayout layout{.bounds = RectCast<int32_t>(bounds),
+                           .bitsPerPixel = 8 * (space_->NumComponents() + keepsShape)};
+  image_ = New<ImageObj>(space_, layout);
+  image_->InitBuffer(0);
+  raster_ = image_->Rows();
+  raster_.format.hasShape = keepsShape;
+  layout_ = PixelLayout::Of(raster_.format);
+
+  auto port = New<RasterPort>(
+      New<RasDev>(Ref<RasDev>(context.device), image_, GroupFlags{.keepsShape = keepsShape}),
+      nullptr);
+  port->PortOptions(OLMOptionsSet, context.options);
+  port->shadingBounds = RectCast<float>(bounds);
+  if (!asAlpha_ && context.target) {
+    port->DefineSpotColorPlatesFrom(*context.target);
+    if (const Ref<ColorSpace>& process = context.target->GetProcessColorSpace())
+      port->SetProcessColorSpace(process);
+  }
+  if (const Ref<PaintServer>& color = pattern_.GetTiling().initialColor)
+    port->SetColorServer(color, {}, !context.deviceSpace->HasAlpha());
+  return port;
+}
+
+void RasterPatternPaintServer::PrepareDirect(const FloatMatrix& matrix, const Rect16& area,
+                                             const PaintContext& context) {
+  const Ref<RasterPort> port =
+      OpenRaster(area, context, !asAlpha_ && context.device->Group().keepsShape);
+  pattern_.DrawCells(matrix, *port, area);
+  ThrowErrorOf(*port);
+}
+
+// One step from the cell's corner, if the cell fills it: only then do tiles meet all around.
+std::optional<RectF> RasterPatternPaintServer::StepToRepair(const PaintContext& context) const {
+  if (!(context.options & OLMOptionAntiAliasPaths)) return std::nullopt;
+  const RectF& cell = pattern_.CellBounds();
+  const FloatPoint steps = pattern_.GetTiling().steps;
+  const RectF step{steps.x > 0 ? cell.left : cell.right + steps.x,
+                   steps.y > 0 ? cell.top : cell.bottom + steps.y,
+                   steps.x > 0 ? cell.left + steps.x : cell.right,
+                   steps.y > 0 ? cell.top + steps.y : cell.bottom};
+  RectF common;
+  if (!IntersectRect(step, cell, common) || common != step) return std::nullopt;
+  return step;
+}
+
+void RasterPatternPaintServer::PrepareTiles(const TileGrid& grid, const Rect32& cell,
+                                            const Rect16& band, const PaintContext& context) {
+  // The cell is drawn around the origin, wherever tile (0, 0) lies.
+  const int width = cell.right - cell.left, height = cell.bottom - cell.top;
+  const Rect16 bounds{static_cast<int16_t>(-width / 2), static_cast<int16_t>(-height / 2),
+                      static_cast<int16_t>(width - width / 2),
+                      static_cast<int16_t>(height - height / 2)};
+  FloatMatrix toCell = grid.ToDevice();
+  toCell.tx = static_cast<float>(double{toCell.tx} - cell.left + bounds.left);
+  toCell.ty = static_cast<float>(double{toCell.ty} - cell.top + bounds.top);
+
+  // Without the shape, the repair could not tell the edge of a tile from a translucent colour.
+  const std::optional<RectF> step = StepToRepair(context);
+  const bool keepsShape =
+      (!asAlpha_ && context.device->Group().keepsShape) || (step && pattern_.UsesTransparency());
+  const Ref<RasterPort> port = OpenRaster(bounds, context, keepsShape);
+  port->SetStrokeAdjust(false);
+  pattern_.DrawTile(toCell, *port);
+  ThrowErrorOf(*port);
+  if (step) RepairTileEdges(raster_, *step, toCell);
+  tiler_.emplace(raster_, cell, grid, band);
+}
+
+void RasterPatternPaintServer::Finish() noexcept {
+  tiler_.reset();
+  image_ = nullptr;
+  raster_ = {};
+}
+
+// ---- Rows ----
+
+void RasterPatternPaintServer::PaintRow(const RowRequest& request, RowResult& result) {
+  if (asAlpha_) return PaintMaskRow(request, result);
+  result.SetPixels(tiler_ ? tiler_->Row(request.x, request.y, request.width, request.color)
+                          : raster_.Row(request.y) + (request.x - raster_.bounds.left) * layout_.bytes,
+                   layout_);
+}
+
+void RasterPatternPaintServer::PaintMaskRow(const RowRequest& request, RowResult& result) {
+  uint8_t* values = request.mask;
+  const Rect16& drawn = raster_.bounds;
+  if (tiler_) {
+    const uint8_t* pixels = tiler_->Row(request.x, request.y, request.width, request.color);
+    if (raster_.format.hasShape) {
+      for (int i = 0; i < request.width; ++i)
+        std::memmove(request.color + 2 * i, pixels + 3 * i + 1, 2);
+      pixels = request.color;
+    }
+    LuminosityOver(backdrop_, pixels, values, request.width);
+  } else {
+    const int first = std::max<int>(request.x, drawn.left);
+    const int end = std::min<int>(request.x + request.width, drawn.right);
+    const int count = request.y >= drawn.top && request.y < drawn.bottom ? end - first : 0;
+    if (count < request.width) std::memset(values, backdrop_, request.width);
+    if (count > 0)
+      LuminosityOver(backdrop_, raster_.Row(request.y) + 2 * (first - drawn.left),
+                     values + (first - request.x), count);
+  }
+  if (const std::span<const uint8_t> table = pattern_.TransferTable(); !table.empty())
+    for (uint8_t& value : std::span(values, request.width)) value = table[value];
+  result.color = values;
+}
+
+}  // namespace olm

@@ -1,0 +1,50 @@
+// Makes the pixels of a pattern for one fill at a time. Prepare draws through a raster port of its
+// own into a transparent image, in one of two ways:
+//   - tile mode: one cell, which a Tiler then repeats;
+//   - direct mode: the area of the fill itself, with every tile that touches it. This is for single
+//     cells, and for cells that are large beside the fill.
+// As a soft mask the image is gray, and the rows are its luminosity over the backdrop.
+#pragma once
+
+#include <optional>
+
+#include "pattern_paint_server.h"
+#include "raster_paint.h"
+#include "raster_port.h"
+#include "tiler.h"
+
+namespace olm {
+
+class RasterPatternPaintServer : public RasterPaintServer {
+ public:
+  explicit RasterPatternPaintServer(PatternPaintServer& pattern);
+
+  const Ref<ColorSpace>& GetColorSpace() const override;
+  void Prepare(Rect16& device, const FloatMatrix& paintMatrix, const FloatMatrix& current,
+               PaintContext& context, bool asAlpha) override;
+  void PaintRow(const RowRequest& request, RowResult& result) override;
+  void Finish() noexcept override;
+
+ private:
+  void ChooseColorSpace(const PaintContext& context);
+  Ref<RasterPort> OpenRaster(const Rect16& bounds, const PaintContext& context, bool keepsShape);
+  void PrepareTiles(const TileGrid& grid, const Rect32& cell, const Rect16& band,
+                    const PaintContext& context);
+  void PrepareDirect(const FloatMatrix& matrix, const Rect16& area, const PaintContext& context);
+  std::optional<RectF> StepToRepair(const PaintContext& context) const;
+  void PaintMaskRow(const RowRequest& request, RowResult& result);
+
+  PatternPaintServer& pattern_;
+  uint8_t backdrop_ = 0;  // its gray
+  bool asAlpha_ = false;
+  Ref<ColorSpace> space_;        // of the raster: with alpha
+  Ref<ColorSpace> deviceSpace_;  // that it was chosen for
+
+  // From Prepare to Finish.
+  Ref<ImageObj> image_;
+  PixelRows raster_;
+  PixelLayout layout_;
+  std::optional<Tiler> tiler_;
+};
+
+}  // namespace olm

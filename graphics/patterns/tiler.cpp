@@ -1,0 +1,173 @@
+#include "tiler.h"
+
+#include <cstring>
+
+#include "olm_errors.h"
+#include "raster_paint.h"
+#include "run_buffer.h"
+
+namespace olm {
+namespace {
+
+// kAlphas: 2 when a shape comes before the alpha.
+template <int kBytes, int kAlphas>
+void MergePixels(const uint8_t* from, uint8_t* to, int count) {
+  for (; count > 0; --count, from += kBytes, to += kBytes) {
+    const int added = from[0], old = to[0];
+    if (added == 255 || old == 0) {
+      std::memcpy(to, from, kBytes);
+    } else if (added != 0) {
+      // An alpha after the shape has that in it, and is cut back with it.
+      const int sum = std::max(old + added, 255);
+      for (int i = 0; i < kAlphas; ++i)
+        to[i] = static_cast<uint8_t>(std::min((to[i] + from[i]) * 255 / sum, 255));
+      for (int i = kAlphas; i < kBytes; ++i)
+        to[i] = static_cast<uint8_t>(to[i] + added * (from[i] - to[i]) / (old + added));
+    }
+  }
+}
+
+template <int kAlphas>
+auto* MergeOf(int components) {
+  return components == 1   ? MergePixels<1 + kAlphas, kAlphas>
+         : components == 3 ? MergePixels<3 + kAlphas, kAlphas>
+                           : MergePixels<4 + kAlphas, kAlphas>;
+}
+
+int64_t Round(double offset) { return static_cast<int64_t>(std::floor(offset + 0.5)); }
+
+}  // namespace
+
+Tiler::Tiler(const PixelRows& cell, Rect32 place, const TileGrid& grid, const Rect16& band)
+    : cell_(cell),
+      place_(place),
+      grid_(grid),
+      band_(band),
+      pixelBytes_(cell.format.bitsPerPixel / 8u),
+      merge_(cell.format.hasShape ? MergeOf<2>(cell.format.components)
+                                  : MergeOf<1>(cell.format.components)) {
+  constexpr double kMostTileRowsOnPixel = 256;
+  const int height = place.bottom - place.top;
+  if (!(height / grid.StepArea() <= kMostTileRowsOnPixel)) throw OLMInternalException();
+  rows_.reserve(height);
+  for (int y = cell.bounds.top; y < cell.bounds.bottom; ++y) rows_.push_back(Examine(cell.Row(y)));
+  if (!grid.IsUpright()) return;
+
+  grid.ForEachColumn(double(band.left) - place.right, double(band.right) - place.left,
+                     [&](double dx) { columns_.push_back(static_cast<int>(place.left + Round(dx))); });
+}
+
+Tiler::CellRow Tiler::Examine(const uint8_t* pixels) const {
+  CellRow row{0, place_.right - place_.left, true};
+  while (row.end > 0 && pixels[(row.end - 1) * pixelBytes_] == 0) --row.end;
+  while (row.first < row.end && pixels[row.first * pixelBytes_] == 0) ++row.first;
+  for (int i = row.first; i < row.end && row.isOpaque; ++i)
+    row.isOpaque = pixels[i * pixelBytes_] == 255;
+  return row;
+}
+
+// Puts a row of the tile that begins at `left` on `to`, which holds `count` pixels from `x` on.
+inline void Tiler::Stamp(int cellRow, int64_t left, int x, int count, uint8_t* to) const {
+  const CellRow& row = rows_[cellRow];
+  const int64_t first = std::max<int64_t>(left + row.first, x);
+  const int64_t end = std::min<int64_t>(left + row.end, x + count);
+  if (first >= end) return;
+  const uint8_t* from = cell_.base + cellRow * cell_.rowBytes + (first - left) * pixelBytes_;
+  to += (first - x) * pixelBytes_;
+  if (row.isOpaque)
+    std::memcpy(to, from, (end - first) * pixelBytes_);
+  else
+    merge_(from, to, static_cast<int>(end - first));
+}
+
+const uint8_t* Tiler::RepeatedRow(int cellRow) {
+  const int width = band_.right - band_.left;
+  const size_t rowBytes = width * pixelBytes_ + RowRequest::kSlack;
+  int& kept = rows_[cellRow].kept;
+  if (kept < 0) {
+    if (kept_.empty())
+      kept_.reserve(rowBytes * std::min<size_t>(rows_.size(), band_.bottom - band_.top));
+    const size_t start = kept_.size();
+    kept_.resize(start + rowBytes);
+    kept = static_cast<int>(start / rowBytes);
+    for (const int left : columns_) Stamp(cellRow, left, band_.left, width, &kept_[start]);
+  }
+  return &kept_[kept * rowBytes];
+}
+
+const uint8_t* Tiler::UprightRow(int x, int y, int count, uint8_t* buffer) {
+  const size_t offset = (x - band_.left) * pixelBytes_, bytes = count * pixelBytes_;
+  int tileRows = 0, first = 0;
+  grid_.ForEachRow(double(y) - place_.bottom, double(y) + 1 - place_.top, [&](double dy) {
+    const int64_t cellRow = y - (place_.top + Round(dy));
+    if (cellRow < 0 || cellRow >= std::ssize(rows_) || rows_[cellRow].end == 0) return;
+    if (++tileRows == 1) {
+      first = static_cast<int>(cellRow);
+      return;
+    }
+    if (tileRows == 2) std::memcpy(buffer, RepeatedRow(first) + offset, bytes);
+    merge_(RepeatedRow(static_cast<int>(cellRow)) + offset, buffer, count);
+  });
+  if (tileRows == 0) std::memset(buffer, 0, bytes);
+  return tileRows == 1 ? RepeatedRow(first) + offset : buffer;
+}
+
+const uint8_t* Tiler::Row(int x, int y, int count, uint8_t* buffer) {
+  if (grid_.IsUpright()) return UprightRow(x, y, count, buffer);
+  std::memset(buffer, 0, count * pixelBytes_);
+  const TileGrid::Area offsets{double(x) - place_.right, y + 0.25 - place_.bottom,
+                               double(x) + count - place_.left, y + 0.75 - place_.top};
+  grid_.ForEachIn(offsets, [&](double dx, double dy) {
+    const int64_t cellRow = y - (place_.top + Round(dy));
+    if (cellRow >= 0 && cellRow < std::ssize(rows_))
+      Stamp(static_cast<int>(cellRow), place_.left + Round(dx), x, count, buffer);
+  });
+  return buffer;
+}
+
+// ---- Seams ----
+
+void RepairTileEdges(const PixelRows& cell, const RectF& step, const FloatMatrix& toCell) {
+  constexpr int kMostClearEnds = 4;
+  const RunBuffer buffer(step, toCell);
+  const Run* run = buffer.get();
+  Rect16 area;
+  if (!run || run->kind != RunKind::Spans || !IntersectRect(run->bounds, cell.bounds, area)) return;
+
+  // The step's area is convex: one span a row. An empty one stands above it and one below.
+  Vector<RunSpan> spans(area.bottom - area.top + 2, RunSpan{0, 0});
+  SpanRows rows(*run, area.top);
+  for (size_t i = 1; i + 1 < spans.size(); ++i)
+    if (const std::span<const RunSpan> row = rows.Next(); !row.empty())
+      spans[i] = {std::max(row.front().start, area.left), std::min(row.back().end, area.right)};
+
+  const size_t pixelBytes = cell.format.bitsPerPixel / 8u;
+  const auto pixel = [&](int x, size_t i) {
+    return cell.Row(area.top + static_cast<int>(i) - 1) + (x - cell.bounds.left) * pixelBytes;
+  };
+  int clearEnds = 0;
+  for (size_t i = 1; i + 1 < spans.size(); ++i) {
+    const auto [start, end] = spans[i];
+    if (end - start < 2) continue;
+    clearEnds += *pixel(start, i) == 0 && *pixel(start + 1, i) == 0;
+    clearEnds += *pixel(end - 1, i) == 0 && *pixel(end - 2, i) == 0;
+  }
+  if (clearEnds > kMostClearEnds) return;
+
+  for (size_t i = 1; i + 1 < spans.size(); ++i) {
+    const auto [start, end] = spans[i];
+    // The inside has neighbours of the area on all four sides.
+    const int insideStart = std::max({start + 1, +spans[i - 1].start, +spans[i + 1].start});
+    const int insideEnd = std::min({end - 1, +spans[i - 1].end, +spans[i + 1].end});
+    for (int x = start; x < end; ++x) {
+      if (x == insideStart && insideStart < insideEnd) x = insideEnd;
+      uint8_t* bytes = pixel(x, i);
+      if (bytes[0] == 0) continue;
+      if (cell.format.hasShape)
+        bytes[1] = static_cast<uint8_t>(std::min(bytes[1] * 255 / bytes[0], 255));
+      bytes[0] = 255;
+    }
+  }
+}
+
+}  // namespace olm

@@ -1,0 +1,46 @@
+// A port that draws nothing, and notes what the page uses. Its spot colours become its plates.
+#pragma once
+
+#include "port.h"
+
+namespace olm {
+
+class ResourcePort : public GStatePort {
+ public:
+  // None of them is ever cleared.
+  struct Resources {
+    bool usesTransparency = false;
+    bool usesNonNormalBlend = false;
+    bool usesNonInkPreservingBlend = false;
+    bool usesNonIsolatedBlend = false;  // a blend mode or overprint outside an isolated group
+    bool usesOverPrint = false;
+    bool usesText = false;
+    bool usesGradient = false;
+    bool usesGradientMesh = false;
+    bool marksProcessPlates = false;
+  };
+
+  ResourcePort();
+
+  const Resources& Used() const { return used_; }
+
+  // These leave the path as it is.
+  void Fill() override { RecordState(); }
+  void EOFill() override { RecordState(); }
+  void FillClip() override { RecordState(); }
+  void Stroke() override { RecordState(); }
+  void Show(const OLMTextRun* runs, const FloatMatrix& matrix, uint32_t flags) override;
+  void StartTransparencyGroup(const RectF& bounds, Ref<ColorSpace> space, uint32_t flags) override;
+
+ private:
+  void RecordState();
+  void RecordColor(PaintServer& paint);
+  void RecordSoftMask(PaintServer& mask);
+  void RecordShading(const PaintServer& paint);
+  void RecordPlates(const Ref<ColorSpace>& space);
+
+  Resources used_;
+  bool inSoftMask_ = false;  // the colours of a soft mask's cell mark no plates
+};
+
+}  // namespace olm

@@ -1,0 +1,117 @@
+// Buffered writing and reading of the client's stream that holds a display list.
+//
+// The stream has one position, but a list may be written, played and asked for the samples of an
+// image all at once. So writer and readers each know their own place and seek there whenever they
+// touch the stream. What the stream's procs return is thrown as CZEVError.
+#pragma once
+
+#include <cstring>
+#include <span>
+
+#include "olm_object.h"
+#include "zev_holders.h"
+
+namespace olm {
+
+// Shared by the port and the snapshots of images, which may outlive it.
+class RecordStream : public Allocated {
+ public:
+  explicit RecordStream(zev::CZEVPositionableStream stream);  // appends from where it stands
+
+  void AddRef() { ++references_; }
+  void Release() {
+    if (--references_ <= 0) delete this;
+  }
+
+  // ---- Writing ----
+  void WriteBytes(const void* bytes, size_t length);
+  template <typename... Fields>
+  void Write(const Fields&... fields) {
+    constexpr size_t kSize = (sizeof fields + ...);
+    static_assert(((sizeof fields % 4 == 0) && ...) && kSize <= kBufferSize);
+    if (kSize > kBufferSize - buffered_) Flush();
+    std::byte* place = buffer_ + buffered_;
+    ((std::memcpy(place, &fields, sizeof fields), place += sizeof fields), ...);
+    buffered_ += kSize;
+  }
+  void Overwrite(int64_t position, const void* bytes, size_t length);  // what was written before
+  void Flush();
+
+  int64_t End() const { return flushed_ + static_cast<int64_t>(buffered_); }  // of what is written
+  void AppendFrom(int64_t position);  // also moves the stream there
+
+  // ---- Reading; fewer bytes than asked for only at the end of the stream ----
+  size_t ReadAt(int64_t position, std::span<std::byte> bytes);
+
+ private:
+  static constexpr size_t kBufferSize = 1024;
+
+  void Seek(int64_t position);
+  void WriteAt(int64_t position, const void* bytes, size_t length);
+
+  zev::CZEVPositionableStream stream_;
+  int64_t flushed_ = 0;  // where the buffered bytes belong
+  size_t buffered_ = 0;
+  int32_t references_ = 0;
+  std::byte buffer_[kBufferSize];
+};
+
+// Reads a stream from its start.
+class RecordReader {
+ public:
+  explicit RecordReader(RecordStream& stream) : stream_(stream) {}
+
+  int64_t Position() const { return bufferEnd_ - (end_ - next_); }
+  void Seek(int64_t position);
+
+  // False at the end of the stream; the binder's core error 0 for a word that is cut short.
+  bool ReadRecordWord(uint32_t& word) {
+    if (Available() < sizeof word) return RefillForRecordWord(word);
+    word = Read<uint32_t>();
+    return true;
+  }
+
+  // The binder's silent error when the stream ends early. OLMInternalException when that is before
+  // the end of what was recorded.
+  template <typename Field>
+  Field Read() {
+    Field field;
+    if (Available() >= sizeof field) {
+      std::memcpy(&field, next_, sizeof field);
+      next_ += sizeof field;
+    } else {
+      ReadAcrossBuffers(&field, sizeof field);
+    }
+    return field;
+  }
+
+  // A count that the stream itself gave: OLMInternalException when it is negative or more than the
+  // stream holds. Memory is taken only as the bytes arrive.
+  template <typename T>
+  void ReadArray(Vector<T>& array, int64_t count) {
+    constexpr int64_t kStep = 0x10000;
+    if (count < 0) throw OLMInternalException();
+    array.clear();
+    while (count > 0) {
+      const size_t done = array.size(), step = std::min(count, kStep);
+      array.resize(done + step);
+      const std::span<std::byte> place = std::as_writable_bytes(std::span(array).subspan(done));
+      if (ReadSome(place) < place.size()) throw OLMInternalException();
+      count -= step;
+    }
+  }
+
+ private:
+  size_t Available() const { return end_ - next_; }
+  size_t ReadSome(std::span<std::byte> bytes);
+  bool RefillForRecordWord(uint32_t& word);
+  void ReadAcrossBuffers(void* field, size_t size);
+
+  RecordStream& stream_;
+  const std::byte* next_ = buffer_;
+  const std::byte* end_ = buffer_;
+  int64_t bufferEnd_ = 0;  // the position in the stream that `end_` stands for
+  std::byte buffer_[4096];
+};
+
+}  // namespace olm

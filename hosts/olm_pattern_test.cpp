@@ -1,0 +1,314 @@
+// Patterns, soft masks and EPS graphics, and paints rendered in bands.
+
+#include <cmath>
+
+#include "test_graphics_manager.h"
+
+namespace {
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+class Patterns : public GraphicsManager {
+ protected:
+  Patterns() { Start(); }
+
+  ZEVContainer* NewCell() {
+    ZEVContainer* stream = nullptr;
+    streams.NewPositionableMemoryStream(&stream);
+    return Keep(OLMDisplayListPortInterface.NewPort(stream, false, false));
+  }
+  void Fill(ZEVContainer* port, float gray, OLMRect rect) {
+    p.SetColorServer(port, paints.NewConstantServer(NewSpace(OLMFamilyGray), &gray), nullptr, 0);
+    Fill(port, rect);
+  }
+  void Fill(ZEVContainer* port, OLMRect rect) {
+    p.Rect(port, rect.x0, rect.y0, rect.x1, rect.y1);
+    errors.Release(p.Fill(port));
+  }
+  ZEVContainer* NewPattern(ZEVContainer* cell, OLMRect bounds, OLMPoint steps,
+                           OLMMatrix matrix = {1, 0, 0, 1, 0, 0}, uint32_t flags = 0) {
+    return Keep(paints.NewPatternServer(cell, &matrix, &bounds, &steps, nullptr, nullptr, 0, flags));
+  }
+  // A white page, filled all over.
+  ZEVContainer* Page(ZEVContainer* paint, int width, int height, uint32_t options = 0) {
+    ZEVContainer* page = NewGrayImage(width, height);
+    port = NewPort(page);
+    p.PortOptions(port, OLMOptionsAdd, options);
+    p.SetColorServer(port, paint, nullptr, 0);
+    errors.Release(p.FillClip(port));
+    return page;
+  }
+  // '#' black, '.' white, else the first hexadecimal digit.
+  std::string Picture(ZEVContainer* image) {
+    const OLMIntRect& bounds = *OLMImageInterface.GetBounds(image);
+    std::string picture;
+    for (int y = 0; y < bounds.y1; ++y) {
+      if (y > 0) picture += '/';
+      for (int x = 0; x < bounds.x1; ++x) picture += "#123456789abcde."[At(image, x, y) / 16];
+    }
+    return picture;
+  }
+
+  _t_OLMPortInterface& p = OLMPortInterface;
+  _t_OLMNewPaintInterface& paints = OLMNewPaintInterface;
+  ZEVContainer* port = nullptr;  // of the latest page
+};
+
+TEST_F(Patterns, TilesLieWhereStepsAndMatrixPutThem) {
+  ZEVContainer* cell = NewCell();
+  Fill(cell, 0, {0, 0, 9, 1});  // wider than the cell
+  Fill(cell, 0.5f, {0, 1, 1, 2});
+  const struct {
+    OLMPoint steps;
+    OLMMatrix matrix;
+    const char* picture;
+  } kCases[] = {
+      {{3, 3}, {1, 0, 0, 1, 0, 0}, "##.##.#/8..8..8/......./##.##.#"},
+      {{-3, -3}, {1, 0, 0, 1, 301, -299}, "......./.##.##./.8..8../......."},
+      {{3, 0}, {1, 0, 0, 1, 4, 1}, "......./....##./....8../......."},
+      {{2.5f, 1}, {1, 0, 0, 1, 0, 0}, "##.####/##.####/##.####/##.####"},
+      {{3, 4}, {0, 1, 1, 0, 0, 0}, "#8..#8./#...#../......./#8..#8."},
+      {{3, 3}, {1, 0, 0, 0, 0, 0}, "......./......./......./......."},
+  };
+  for (const auto& c : kCases)
+    EXPECT_EQ(Picture(Page(NewPattern(cell, {0, 0, 2, 2}, c.steps, c.matrix), 7, 4)), c.picture);
+  EXPECT_THAT(reports, IsEmpty());
+
+  const OLMRect bounds = {0, 0, 10, 10};
+  const OLMPoint dense = {2, 2};
+  EXPECT_FALSE(paints.NewPatternServer(cell, nullptr, &bounds, &dense, nullptr, nullptr, 0, 0));
+  EXPECT_FALSE(paints.NewPatternServer(port, nullptr, &bounds, nullptr, nullptr, nullptr, 0, 0));
+}
+
+// A large fill repeats one drawn cell; for a small one the tiles are drawn in place.
+TEST_F(Patterns, SmallAndLargeFillsAgree) {
+  ZEVContainer* cell = NewCell();
+  Fill(cell, 0.25f, {0, 0, 20, 20});
+  Fill(cell, 0.75f, {3, 2, 11, 17});
+  for (const OLMMatrix& matrix : {OLMMatrix{5, 0, 0, 5, 7, 3}, OLMMatrix{4, 3, -3, 4, 0, 0}}) {
+    ZEVContainer* pattern = NewPattern(cell, {0, 0, 20, 20}, {22, 21}, matrix);
+    ZEVContainer *whole = Page(pattern, 240, 240), *pieces = NewGrayImage(240, 240);
+    port = NewPort(pieces);
+    p.SetColorServer(port, pattern, nullptr, 0);
+    for (float y = 0; y < 240; y += 30)
+      for (float x = 0; x < 240; x += 30) Fill(port, {x, y, x + 30, y + 30});
+    EXPECT_EQ(Picture(pieces), Picture(whole));
+  }
+}
+
+TEST_F(Patterns, AntiAliasedTilesHaveNoSeams) {
+  for (const float alpha : {1.0f, 0.5f}) {
+    ZEVContainer* cell = NewCell();
+    p.SetAlpha(cell, alpha, 0);
+    Fill(cell, 0, {0, 0, 10, 10});
+    for (const OLMMatrix& matrix :
+         {OLMMatrix{1.37f, 0, 0, 0.93f, 0.3f, 0.6f}, OLMMatrix{1.1f, 0.7f, -0.7f, 1.1f, 0, 0}}) {
+      ZEVContainer* page =
+          Page(NewPattern(cell, {0, 0, 10, 10}, {10, 10}, matrix), 90, 90, OLMOptionAntiAliasPaths);
+      int worst = 0;
+      for (int i = 0; i < 90 * 90; ++i)
+        worst = std::max(worst, std::abs(At(page, i % 90, i / 90) - int(255 * (1 - alpha))));
+      EXPECT_LE(worst, alpha == 1 ? 0 : 12) << matrix.b;
+    }
+  }
+}
+
+TEST_F(Patterns, UncoloredCellsTakeThePatternsColor) {
+  ZEVContainer* cell = NewCell();
+  Fill(cell, {0, 0, 1, 1});
+  const OLMRect bounds = {0, 0, 2, 1};
+  const OLMPoint steps = {2, 1};
+  const float gray = 0.25f;
+  ZEVContainer* pattern = Keep(
+      paints.NewPatternServer(cell, nullptr, &bounds, &steps, NewSpace(OLMFamilyGray), &gray, 2, 8));
+  EXPECT_EQ(Picture(Page(pattern, 4, 1)), "4.4.");
+
+  ZEVContainer *gotCell, *color, *groupSpace;
+  int32_t type;
+  uint32_t flags;
+  OLMPaintInterface.GetPatternParameters(pattern, &gotCell, nullptr, nullptr, nullptr, &color, &type,
+                                         &flags, &groupSpace, nullptr, nullptr);
+  EXPECT_TRUE(gotCell == cell && type == 2 && flags == 8 && !groupSpace);
+  EXPECT_EQ(*OLMPaintInterface.GetConstantValues(color), gray);
+}
+
+TEST_F(Patterns, CellsThatBlendMeetThePageAndCannotUnbalanceIt) {
+  ZEVContainer* cell = NewCell();
+  p.EndTransparencyGroup(cell);
+  for (int i = 0; i < 5; ++i) p.GRestore(cell);
+  p.SetBlendingMode(cell, OLMBlendMultiply);
+  Fill(cell, 0.5f, {0, 0, 1, 1});
+  const OLMRect bounds = {0, 0, 2, 1};
+  p.StartTransparencyGroup(cell, &bounds, nullptr, 1, 0);
+
+  ZEVContainer* page = NewGrayImage(6, 1);
+  port = NewPort(page);
+  Fill(port, 0.5f, {0, 0, 2, 1});
+  p.GSave(port);
+  p.SetColorServer(port, NewPattern(cell, bounds, {2, 1}), nullptr, 0);
+  Fill(port, {0, 0, 4, 1});
+  EXPECT_EQ(Picture(page), "488...");
+  EXPECT_EQ(OLMRasterPortInterface.CurrentGStateLevel(port), 2);
+}
+
+TEST_F(Patterns, EndlessWorkIsRefusedOrBounded) {
+  ZEVContainer* cell = NewCell();
+  Fill(cell, 0, {0, 0, 1, 1});
+  for (const float scale : {1e-3f, 1e-20f})
+    EXPECT_EQ(At(Page(NewPattern(cell, {0, 0, 1, 1}, {1, 1}, {scale, 0, 0, scale, 0, 0}), 99, 99), 9, 9), 0);
+  for (const float odd : {1e30f, INFINITY, NAN, 1.0000001f})
+    Page(NewPattern(cell, {0, 0, 1, 1}, {1, 1}, {odd, 1, 1, 1, odd, 0}), 99, 99);
+
+  // Cells that are painted with patterns, deeper than any page has them.
+  ZEVContainer* inner = NewPattern(cell, {0, 0, 1, 1}, {1, 1});
+  for (int depth = 0; depth < 40; ++depth) {
+    ZEVContainer* outer = NewCell();
+    p.SetColorServer(outer, inner, nullptr, 0);
+    Fill(outer, {0, 0, 1, 1});
+    inner = NewPattern(outer, {0, 0, 1, 1}, {1, 1});
+  }
+  Page(inner, 2, 2);
+  EXPECT_TRUE(p.GetError(port));
+}
+
+TEST_F(Patterns, SoftMasksAreLuminosityOverTheirBackdrop) {
+  ZEVContainer* group = NewCell();
+  Fill(group, 1, {1, 0, 2, 1});
+  Fill(group, 0.25f, {2, 0, 3, 1});
+  p.SetAlpha(group, 0.5f, 0);
+  Fill(group, 1, {3, 0, 4, 1});
+  const OLMRect bounds = {1, 0, 5, 1};
+  const float black[] = {0, 0, 0}, green[] = {0, 1, 0};
+  const auto mask = [&](const float* backdrop, ZEVContainer* transfer) {
+    return Keep(paints.NewSoftMaskServer(group, nullptr, &bounds, 0, NewSpace(1), backdrop, transfer));
+  };
+  const std::pair<ZEVContainer*, std::vector<int>> kMasks[] = {
+      {mask(black, nullptr), {0, 255, 64, 127, 0, 0}},
+      {mask(green, nullptr), {150, 255, 64, 201, 150, 150}},
+      {mask(black, NewBlend({0.2f}, {1})), {51, 255, 102, 153, 51, 51}},
+      {NewPattern(group, bounds, {}, {1, 0, 0, 1, 0, 0}, 3), {0, 0, 191, 1, 0, 0}},
+      {NewPattern(group, {2, 0, 3, 1}, {2, 1}), {64, 0, 64, 0, 64, 0}},
+  };
+  for (const auto& [paint, expected] : kMasks) {
+    ZEVContainer* page = NewGrayImage(6, 1);
+    port = NewPort(page);
+    p.SetAlphaServer(port, paint, nullptr, 0);
+    Fill(port, 0, {0, 0, 6, 1});
+    std::vector<int> values;
+    for (int x = 0; x < 6; ++x) values.push_back(255 - At(page, x, 0));
+    EXPECT_EQ(values, expected);
+  }
+}
+
+TEST_F(Patterns, EPSShowsItsPreviewOrElseItsArtwork) {
+  static int releases;
+  releases = 0;
+  const auto& eps = OLMNewEPSImageInterface;
+  ZEVContainer* client = OLMNewEPSClientInterface.NewEPSClient(
+      &p, [](void*, ZEVContainer*) { return -7; },
+      [](void* procs, ZEVContainer* target) {
+        static_cast<_t_OLMPortInterface*>(procs)->Rect(target, 1, 0, 9, 1);
+        return int{static_cast<_t_OLMPortInterface*>(procs)->Fill(target) != nullptr};
+      },
+      [](void*) { ++releases; });
+  Keep(client);
+  EXPECT_EQ(OLMEPSClientInterface.PlayEPS(client, nullptr), -7);
+
+  const OLMIntRect bounds = {0, 0, 3, 1};
+  const OLMMatrix moved = {1, 0, 0, 1, 1, 0};
+  EXPECT_EQ(Picture(Page(Keep(paints.NewEPSServer(client, &bounds, &moved)), 5, 1)), "..##.");
+  ZEVContainer* preview = NewGrayImage(3, 1);
+  OLMImageInterface.InitBuffer(preview, 0x40);
+  eps.MakeEPSImage(preview, client);
+  for (const auto& [image, picture] :
+       {std::pair(preview, ".444."), {Keep(eps.NewEPSEmptyImage(client, &bounds)), "..##."}}) {
+    ZEVContainer* page = NewGrayImage(5, 1);
+    EXPECT_FALSE(p.Image(NewPort(page), image, &moved, 0));
+    EXPECT_EQ(Picture(page), picture);
+    EXPECT_EQ(OLMPaintInterface.GetEPSClient(Keep(paints.NewImageServer(image, nullptr, 0))), client);
+  }
+  EXPECT_FALSE(paints.NewEPSServer(client, nullptr, nullptr));
+
+  while (!held.empty()) containers.Release(held.back()), held.pop_back();
+  EXPECT_EQ(releases, 1);
+}
+
+// ---- PaintImage ----
+
+struct Bands {
+  std::vector<std::string> events;
+  std::vector<uint8_t> pixels;  // of the latest
+  int pixelBytes = 1, answer = 0;
+};
+
+class BandedPainting : public Patterns {
+ protected:
+  int Render(ZEVContainer* paint, ZEVContainer* space, uint32_t budget, int32_t mode,
+             uint32_t resolution = 72) {
+    const OLMRect area = {10, 20, 40, 45};
+    bands.events.clear();
+    return OLMUtilsInterface.PaintImage(
+        paint, space, &area, resolution, budget, mode, &bands, nullptr,
+        [](double, double y, double, double, int32_t columns, int32_t rows, const void* pixels,
+           int32_t, const OLMOutline* outline, int32_t, void* client) {
+          auto& got = *static_cast<Bands*>(client);
+          got.events.push_back(std::to_string(int(y)) + "+" + std::to_string(rows));
+          for (; outline; outline = outline->next) {
+            std::string& text = got.events.emplace_back();
+            for (const OLMOutlineVertex* v = outline->first; v; v = v->next)
+              text += " " + std::to_string(int(v->x)) + "," + std::to_string(int(v->y));
+          }
+          const auto* bytes = static_cast<const uint8_t*>(pixels);
+          got.pixels.assign(bytes, bytes + columns * rows * got.pixelBytes);
+          return got.answer;
+        },
+        [](void* client) { static_cast<Bands*>(client)->events.push_back("end"); });
+  }
+
+  Bands bands;
+};
+
+TEST_F(BandedPainting, BandsFollowTheBudget) {
+  const float gray = 0.5f;
+  ZEVContainer* space = NewSpace(OLMFamilyGray);
+  ZEVContainer* paint = Keep(paints.NewConstantServer(space, &gray));
+  constexpr int kRow = 30 * 2;
+  EXPECT_EQ(Render(paint, space, 25 * kRow, 2), 0);
+  EXPECT_THAT(bands.events, ElementsAre("20+25", "end"));
+  EXPECT_THAT(bands.pixels, testing::Each(128));
+  EXPECT_EQ(Render(paint, space, 10 * kRow, 2), 0);
+  EXPECT_THAT(bands.events, ElementsAre("20+10", "29+10", "38+7", "end"));
+
+  for (const auto& [budget, resolution] : {std::pair(kRow, 72), {0, 72}, {9999, 0}, {-1, 99999}}) {
+    EXPECT_EQ(Render(paint, space, budget, 2, resolution), 1);
+    EXPECT_THAT(bands.events, IsEmpty());
+  }
+  bands.answer = 7;
+  EXPECT_EQ(Render(paint, space, 10 * kRow, 2), 1);
+  EXPECT_THAT(bands.events, ElementsAre("20+10"));
+  EXPECT_EQ(Render(nullptr, space, 10 * kRow, 2), 1);
+}
+
+TEST_F(BandedPainting, OutlinesAndBleedingFollowWhatIsPainted) {
+  ZEVContainer* cell = NewCell();  // a frame with a hole, and a dot
+  Fill(cell, 0, {10, 20, 13, 21}), Fill(cell, 0, {10, 22, 13, 23});
+  Fill(cell, 0, {10, 20, 11, 23}), Fill(cell, 0, {12, 20, 13, 23});
+  Fill(cell, 0.25f, {18, 20, 19, 21});
+  bands.pixelBytes = 2;
+  EXPECT_EQ(Render(NewPattern(cell, {0, 0, 99, 99}, {}),
+                   Keep(OLMNewColorSpaceInterface.NewBaseColorSpace(OLMFamilyGray, 1, 0)), 9999, 0),
+            0);
+  EXPECT_THAT(bands.events, ElementsAre("20+25", " 11,21 12,21 12,22 11,22 11,21",
+                                        " 19,20 18,20 18,21 19,21 19,20",
+                                        " 13,20 10,20 10,23 13,23 13,20", "end"));
+  std::string alphas, grays;
+  for (int x = 0; x < 22; ++x) {
+    alphas += bands.pixels[2 * x] ? '#' : '.';
+    grays += "#123456789abcde."[bands.pixels[2 * x + 1] / 16];
+  }
+  EXPECT_EQ(alphas, "###.....#.............");
+  EXPECT_EQ(grays, "#####44444444444444...");
+}
+
+}  // namespace
