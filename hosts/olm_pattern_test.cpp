@@ -28,7 +28,8 @@ class Patterns : public GraphicsManager {
   }
   ZEVContainer* NewPattern(ZEVContainer* cell, OLMRect bounds, OLMPoint steps,
                            OLMMatrix matrix = {1, 0, 0, 1, 0, 0}, uint32_t flags = 0) {
-    return Keep(paints.NewPatternServer(cell, &matrix, &bounds, &steps, nullptr, nullptr, 0, flags));
+    return Keep(
+        paints.NewPatternServer(cell, &matrix, &bounds, &steps, nullptr, nullptr, 0, flags));
   }
   // A white page, filled all over.
   ZEVContainer* Page(ZEVContainer* paint, int width, int height, uint32_t options = 0) {
@@ -120,15 +121,15 @@ TEST_F(Patterns, UncoloredCellsTakeThePatternsColor) {
   const OLMRect bounds = {0, 0, 2, 1};
   const OLMPoint steps = {2, 1};
   const float gray = 0.25f;
-  ZEVContainer* pattern = Keep(
-      paints.NewPatternServer(cell, nullptr, &bounds, &steps, NewSpace(OLMFamilyGray), &gray, 2, 8));
+  ZEVContainer* pattern = Keep(paints.NewPatternServer(cell, nullptr, &bounds, &steps,
+                                                       NewSpace(OLMFamilyGray), &gray, 2, 8));
   EXPECT_EQ(Picture(Page(pattern, 4, 1)), "4.4.");
 
   ZEVContainer *gotCell, *color, *groupSpace;
   int32_t type;
   uint32_t flags;
-  OLMPaintInterface.GetPatternParameters(pattern, &gotCell, nullptr, nullptr, nullptr, &color, &type,
-                                         &flags, &groupSpace, nullptr, nullptr);
+  OLMPaintInterface.GetPatternParameters(pattern, &gotCell, nullptr, nullptr, nullptr, &color,
+                                         &type, &flags, &groupSpace, nullptr, nullptr);
   EXPECT_TRUE(gotCell == cell && type == 2 && flags == 8 && !groupSpace);
   EXPECT_EQ(*OLMPaintInterface.GetConstantValues(color), gray);
 }
@@ -156,7 +157,9 @@ TEST_F(Patterns, EndlessWorkIsRefusedOrBounded) {
   ZEVContainer* cell = NewCell();
   Fill(cell, 0, {0, 0, 1, 1});
   for (const float scale : {1e-3f, 1e-20f})
-    EXPECT_EQ(At(Page(NewPattern(cell, {0, 0, 1, 1}, {1, 1}, {scale, 0, 0, scale, 0, 0}), 99, 99), 9, 9), 0);
+    EXPECT_EQ(
+        At(Page(NewPattern(cell, {0, 0, 1, 1}, {1, 1}, {scale, 0, 0, scale, 0, 0}), 99, 99), 9, 9),
+        0);
   for (const float odd : {1e30f, INFINITY, NAN, 1.0000001f})
     Page(NewPattern(cell, {0, 0, 1, 1}, {1, 1}, {odd, 1, 1, 1, odd, 0}), 99, 99);
 
@@ -181,7 +184,8 @@ TEST_F(Patterns, SoftMasksAreLuminosityOverTheirBackdrop) {
   const OLMRect bounds = {1, 0, 5, 1};
   const float black[] = {0, 0, 0}, green[] = {0, 1, 0};
   const auto mask = [&](const float* backdrop, ZEVContainer* transfer) {
-    return Keep(paints.NewSoftMaskServer(group, nullptr, &bounds, 0, NewSpace(1), backdrop, transfer));
+    return Keep(
+        paints.NewSoftMaskServer(group, nullptr, &bounds, 0, NewSpace(1), backdrop, transfer));
   };
   const std::pair<ZEVContainer*, std::vector<int>> kMasks[] = {
       {mask(black, nullptr), {0, 255, 64, 127, 0, 0}},
@@ -226,7 +230,8 @@ TEST_F(Patterns, EPSShowsItsPreviewOrElseItsArtwork) {
     ZEVContainer* page = NewGrayImage(5, 1);
     EXPECT_FALSE(p.Image(NewPort(page), image, &moved, 0));
     EXPECT_EQ(Picture(page), picture);
-    EXPECT_EQ(OLMPaintInterface.GetEPSClient(Keep(paints.NewImageServer(image, nullptr, 0))), client);
+    EXPECT_EQ(OLMPaintInterface.GetEPSClient(Keep(paints.NewImageServer(image, nullptr, 0))),
+              client);
   }
   EXPECT_FALSE(paints.NewEPSServer(client, nullptr, nullptr));
 

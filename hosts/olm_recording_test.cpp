@@ -27,7 +27,9 @@ Witness& WitnessOf(ZEVContainer* port) {
 }
 
 void Describe(std::ostream& text, const auto& value) { text << ' ' << value; }
-void Describe(std::ostream& text, const OLMMatrix* m) { text << " [" << m->a << ' ' << m->ty << ']'; }
+void Describe(std::ostream& text, const OLMMatrix* m) {
+  text << " [" << m->a << ' ' << m->ty << ']';
+}
 void Describe(std::ostream& text, const OLMRect* rect) { text << ' ' << rect->y1; }
 void Describe(std::ostream& text, const float* dashes) { text << ' ' << dashes[1]; }
 void Describe(std::ostream& text, const OLMHintedPoint* point) {
@@ -36,8 +38,9 @@ void Describe(std::ostream& text, const OLMHintedPoint* point) {
 }
 void Describe(std::ostream& text, const OLMTextRun* run) {
   for (; run; run = run->next) {
-    text << ' ' << std::string_view(static_cast<const char*>(run->data), run->dataLength) << run->font
-         << run->originY << (run->designCount ? run->designVector[run->designCount - 1] : 0);
+    text << ' ' << std::string_view(static_cast<const char*>(run->data), run->dataLength)
+         << run->font << run->originY
+         << (run->designCount ? run->designVector[run->designCount - 1] : 0);
   }
 }
 
@@ -52,7 +55,7 @@ Result Witnessed(ZEVContainer* port, Arguments... arguments) {
 #define METHOD_NAME(method, proc) constexpr char k##method[] = #method;
 OLMPortMethods_PROCS(METHOD_NAME)
 
-class Recording : public GraphicsManager {
+    class Recording : public GraphicsManager {
  protected:
   Recording() {
     Start();
@@ -64,12 +67,14 @@ class Recording : public GraphicsManager {
       binder.ZEVRegisterProcAddress("Witness", method, proc, reinterpret_cast<ZEVProc>(address));
     };
     // Fill comes in its earlier version only.
-#define OFFER(method, proc) \
-  if (std::strcmp(#method, "Fill") != 0) offer(#method, #proc, static_cast<proc*>(Witnessed<k##method>));
+#define OFFER(method, proc)              \
+  if (std::strcmp(#method, "Fill") != 0) \
+    offer(#method, #proc, static_cast<proc*>(Witnessed<k##method>));
     OLMPortMethods_PROCS(OFFER)
-    offer("Fill", "OLMPortFillProc", static_cast<OLMPortFillProc*>(Witnessed<kFill>));
-    offer("PeekError", "OLMPortPeekErrorProc",
-          +[](ZEVContainer* port) -> int32_t { return WitnessOf(port).fails; });
+        offer("Fill", "OLMPortFillProc", static_cast<OLMPortFillProc*>(Witnessed<kFill>));
+    offer(
+        "PeekError", "OLMPortPeekErrorProc",
+        +[](ZEVContainer* port) -> int32_t { return WitnessOf(port).fails; });
   }
   ~Recording() override { strings.DeleteStringAtom(witnessAtom); }
 
@@ -174,9 +179,11 @@ TEST_F(Recording, RecordingGoesOnAtTheEndWhateverPlayingDid) {
 
   OLMPortInterface.GSave(list);
   WitnessOf(witness).fails = false;
-  lists.PlayDisplayList(list, witness, [](ZEVContainer* port, int32_t kind, const void* data, size_t size) {
-    WitnessOf(port).log->push_back(std::to_string(kind) + std::string(static_cast<const char*>(data), size));
-  });
+  lists.PlayDisplayList(
+      list, witness, [](ZEVContainer* port, int32_t kind, const void* data, size_t size) {
+        WitnessOf(port).log->push_back(std::to_string(kind) +
+                                       std::string(static_cast<const char*>(data), size));
+      });
   EXPECT_THAT(calls, ElementsAre("Fill", "Fill", "7" + comment, "GSave"));
 
   calls.clear();
@@ -189,15 +196,15 @@ TEST_F(Recording, RecordingGoesOnAtTheEndWhateverPlayingDid) {
 
 TEST_F(Recording, DamagedRecordsAreErrors) {
   const std::vector<int32_t> kLists[] = {
-      {41},                          // no such opcode
-      {0, 1, -1},                    // a comment of negative length
-      {0, 1, 0x7FFFFFFF},            // or longer than the stream
-      {20, 0, 0x40000000},           // too many dashes
-      {8, 12, 0, 0, 1},              // a hinted point whose length isn't that of its entries
-      {28, 0, 1},                    // a paint that was never kept
-      {28, 0, 0},                    // no colour
+      {41},                             // no such opcode
+      {0, 1, -1},                       // a comment of negative length
+      {0, 1, 0x7FFFFFFF},               // or longer than the stream
+      {20, 0, 0x40000000},              // too many dashes
+      {8, 12, 0, 0, 1},                 // a hinted point whose length isn't that of its entries
+      {28, 0, 1},                       // a paint that was never kept
+      {28, 0, 0},                       // no colour
       {30, 0, 0, 0, 0, 0x7F001000, 0},  // an address for a colour space
-      {36, 0, -1},                   // a negative count of runs
+      {36, 0, -1},                      // a negative count of runs
   };
   for (const std::vector<int32_t>& words : kLists) {
     ZEVContainer* list = Keep(lists.NewPort(NewStream(words), false, false));
@@ -288,7 +295,9 @@ TEST_F(Recording, ResourcePortsNoteWhatAPageUses) {
       {[&](auto port) { p.SetBlendingMode(port, OLMBlendHue); },
        "transparency blend open inks process"},
       {[&](auto port) { p.SetOverPrint(port, 1); }, "open overprint process"},
-      {[&](auto port) { p.StartTransparencyGroup(port, &bounds, nullptr, 1, 0), p.SetOverPrint(port, 1); },
+      {[&](auto port) {
+         p.StartTransparencyGroup(port, &bounds, nullptr, 1, 0), p.SetOverPrint(port, 1);
+       },
        "overprint process"},
       {[&](auto port) { p.SetColorServer(port, spot("All"), nullptr, 0); }, ""},
       {[&](auto port) { p.SetColorServer(port, shading, nullptr, 0); }, "gradient process"},

@@ -36,13 +36,13 @@
   INTERFACE(OLMVirtualImageInterface)      \
   INTERFACE(OLMNewPaintInterface)          \
   INTERFACE(OLMPortInterface)              \
-  INTERFACE(OLMDisplayListPortInterface) \
-  INTERFACE(OLMMultiPlexPortInterface) \
-  INTERFACE(OLMResourcePortInterface) \
-  INTERFACE(OLMNewEPSClientInterface) \
-  INTERFACE(OLMEPSClientInterface) \
-  INTERFACE(OLMNewEPSImageInterface) \
-  INTERFACE(OLMUtilsInterface) \
+  INTERFACE(OLMDisplayListPortInterface)   \
+  INTERFACE(OLMMultiPlexPortInterface)     \
+  INTERFACE(OLMResourcePortInterface)      \
+  INTERFACE(OLMNewEPSClientInterface)      \
+  INTERFACE(OLMEPSClientInterface)         \
+  INTERFACE(OLMNewEPSImageInterface)       \
+  INTERFACE(OLMUtilsInterface)             \
   INTERFACE(OLMGStatePortInterface)        \
   INTERFACE(OLMRasterDeviceInterface)      \
   INTERFACE(OLMNewRasterPortInterface)     \

@@ -55,7 +55,8 @@ BandStatus BandRenderer::PlanBands() {
   // The mask for tracing has a border of one pixel all round.
   const int64_t maskRow = traces_ ? band_.width + 2 : 0;
   const int64_t rowNeed = band_.width * static_cast<int64_t>(band_.pixelBytes) + maskRow;
-  band_.rows = static_cast<int>(std::min<int64_t>((request_.budget - 2 * maskRow) / rowNeed, height_));
+  band_.rows =
+      static_cast<int>(std::min<int64_t>((request_.budget - 2 * maskRow) / rowNeed, height_));
   return band_.rows == height_ || band_.rows > 1 ? kBandsDone : kBudgetTooSmall;
 }
 
@@ -111,10 +112,10 @@ int32_t BandRenderer::Render() {
     BleedEdges(band_);
     if (!request_.space->HasAlpha()) StripAlpha();
     if (request_.band) {
-      const int32_t status = request_.band(
-          box_.left, top, band_.width / double{scale_}, height, band_.width, band_.rows,
-          band_.pixels, static_cast<int32_t>(space_->GetFamily()), outlines, request_.mode,
-          request_.client);
+      const int32_t status =
+          request_.band(box_.left, top, band_.width / double{scale_}, height, band_.width,
+                        band_.rows, band_.pixels, static_cast<int32_t>(space_->GetFamily()),
+                        outlines, request_.mode, request_.client);
       if (status != 0) return status;
     }
     if (isLast) break;

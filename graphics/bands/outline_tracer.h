@@ -1,6 +1,6 @@
 // The outlines of the opaque pixels of a band, as closed polygons along the edges of pixels. Going
-// round, the opaque pixels lie on the left (rows count downwards); pixels that touch by a corner only
-// belong to different regions.
+// round, the opaque pixels lie on the left (rows count downwards); pixels that touch by a corner
+// only belong to different regions.
 #pragma once
 
 #include "band.h"

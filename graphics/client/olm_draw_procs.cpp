@@ -48,8 +48,8 @@ COLMPort* NewPort(void* target, void* value) {
 
 COLMColorSpace* NewBaseColorSpace(int32_t family, void*, int32_t hasAlpha) {
   return Reporting([&] {
-    return new COLMColorSpace(
-        RequireProcs<_t_OLMNewColorSpaceInterface>().NewBaseColorSpace(family, hasAlpha != 0, true));
+    return new COLMColorSpace(RequireProcs<_t_OLMNewColorSpaceInterface>().NewBaseColorSpace(
+        family, hasAlpha != 0, true));
   });
 }
 

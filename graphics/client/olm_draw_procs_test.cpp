@@ -22,7 +22,8 @@ TEST(DrawProcs, RecordAndPlayOnTheCallersPixels) {
   COLMPort* list = draw.NewDisplayListPort();
   const float light = 0.8f;
   draw.SetConstantColor(list, gray, &light);
-  draw.MoveTo(list, 0, 0), draw.LineTo(list, 2, 0), draw.LineTo(list, 2, 1), draw.LineTo(list, 0, 1);
+  draw.MoveTo(list, 0, 0), draw.LineTo(list, 2, 0), draw.LineTo(list, 2, 1),
+      draw.LineTo(list, 0, 1);
   draw.Fill(list);
   uint8_t indices[] = {1, 0}, palette[] = {10, 20};
   const DCImageRecord image = {{2, 0, 4, 1}, indices, 2, OLMFamilyGray, 8, nullptr, 2, palette};

@@ -22,21 +22,21 @@ ZEVError* OLMPortPeekErrorAdapter(ZEVContainer* port) {
   return zev::CZEVError(ZEVErrorUnknown).NewReference();
 }
 
-#define ADAPTED_PROCS(PROC)                                                                \
-  PROC(Clip, OLMPortClipProcV2, OLMPortClipProc)                                           \
-  PROC(EOClip, OLMPortEOClipProcV2, OLMPortEOClipProc)                                     \
-  PROC(StrokePathClip, OLMPortStrokePathClipProcV2, OLMPortStrokePathClipProc)             \
-  PROC(Fill, OLMPortFillProcV2, OLMPortFillProc)                                           \
-  PROC(EOFill, OLMPortEOFillProcV2, OLMPortEOFillProc)                                     \
-  PROC(FillClip, OLMPortFillClipProcV2, OLMPortFillClipProc)                               \
-  PROC(TextClip, OLMPortTextClipProcV2, OLMPortTextClipProc)                               \
-  PROC(Stroke, OLMPortStrokeProcV2, OLMPortStrokeProc)                                     \
-  PROC(Show, OLMPortShowProcV3, OLMPortShowProcV2)                                         \
-  PROC(ShowFloat, OLMPortShowFloatProcV3, OLMPortShowFloatProcV2)                          \
-  PROC(Image, OLMPortImageProcV2, OLMPortImageProc)                                        \
-  PROC(ShadingFill, OLMPortShadingFillProcV2, OLMPortShadingFillProc)                      \
-  PROC(StartTransparencyGroup, OLMPortStartTransparencyGroupProcV2,                        \
-       OLMPortStartTransparencyGroupProc)                                                  \
+#define ADAPTED_PROCS(PROC)                                                    \
+  PROC(Clip, OLMPortClipProcV2, OLMPortClipProc)                               \
+  PROC(EOClip, OLMPortEOClipProcV2, OLMPortEOClipProc)                         \
+  PROC(StrokePathClip, OLMPortStrokePathClipProcV2, OLMPortStrokePathClipProc) \
+  PROC(Fill, OLMPortFillProcV2, OLMPortFillProc)                               \
+  PROC(EOFill, OLMPortEOFillProcV2, OLMPortEOFillProc)                         \
+  PROC(FillClip, OLMPortFillClipProcV2, OLMPortFillClipProc)                   \
+  PROC(TextClip, OLMPortTextClipProcV2, OLMPortTextClipProc)                   \
+  PROC(Stroke, OLMPortStrokeProcV2, OLMPortStrokeProc)                         \
+  PROC(Show, OLMPortShowProcV3, OLMPortShowProcV2)                             \
+  PROC(ShowFloat, OLMPortShowFloatProcV3, OLMPortShowFloatProcV2)              \
+  PROC(Image, OLMPortImageProcV2, OLMPortImageProc)                            \
+  PROC(ShadingFill, OLMPortShadingFillProcV2, OLMPortShadingFillProc)          \
+  PROC(StartTransparencyGroup, OLMPortStartTransparencyGroupProcV2,            \
+       OLMPortStartTransparencyGroupProc)                                      \
   PROC(EndTransparencyGroup, OLMPortEndTransparencyGroupProcV2, OLMPortEndTransparencyGroupProc)
 
 #define EARLIER_NAME(method, wanted, earlier) \

@@ -563,70 +563,69 @@ typedef int32_t OLMPortPeekErrorProc(ZEVContainer* port);
 typedef void OLMPortSetErrorProc(ZEVContainer* port); /* does nothing */
 
 /* What a port of another component must offer to be drawn on. */
-#define OLMPortMethods_PROCS(PROC)                                        \
-  PROC(GetPortType, OLMPortGetPortTypeProc)                                 \
-  PROC(GetZEVError, OLMPortGetZEVErrorProc)                                 \
-  PROC(PortOptions, OLMPortOptionsProcV2)                                   \
-  PROC(SetLinearizationFunction, OLMPortSetLinearizationFunctionProc)       \
-  PROC(IsSpotColorPlate, OLMPortIsSpotColorPlateProc)                       \
-  PROC(IsSpotColorCs, OLMPortIsSpotColorCsProc)                             \
-  PROC(SetTextGridSize, OLMPortSetTextGridSizeProc)                         \
-  PROC(SetTransfer, OLMPortSetTransferProc)                                 \
-  PROC(SetFlat, OLMPortSetFlatProc)                                         \
-  PROC(SetSmoothness, OLMPortSetSmoothnessProc)                             \
-  PROC(SetHalftone, OLMPortSetHalftoneProc)                                 \
-  PROC(NewPath, OLMPortNewPathProc)                                         \
-  PROC(MoveTo, OLMPortMoveToProc)                                           \
-  PROC(RMoveTo, OLMPortRMoveToProc)                                         \
-  PROC(LineTo, OLMPortLineToProc)                                           \
-  PROC(CurveTo, OLMPortCurveToProc)                                         \
-  PROC(CurveToV, OLMPortCurveToVProc)                                       \
-  PROC(ClosePath, OLMPortClosePathProc)                                     \
-  PROC(HintedMoveTo, OLMPortHintedMoveToProc)                               \
-  PROC(HintedLineTo, OLMPortHintedLineToProc)                               \
-  PROC(HintedCurveTo, OLMPortHintedCurveToProc)                             \
-  PROC(Rect, OLMPortRectProc)                                               \
-  PROC(Clip, OLMPortClipProcV2)                                             \
-  PROC(EOClip, OLMPortEOClipProcV2)                                         \
-  PROC(StrokePathClip, OLMPortStrokePathClipProcV2)                         \
-  PROC(SetAlpha, OLMPortSetAlphaProc)                                       \
-  PROC(SetAlphaServer, OLMPortSetAlphaServerProcV4)                         \
-  PROC(RemoveAlphaServer, OLMPortRemoveAlphaServerProc)                     \
-  PROC(StartTransparencyGroup, OLMPortStartTransparencyGroupProcV2)         \
-  PROC(EndTransparencyGroup, OLMPortEndTransparencyGroupProcV2)             \
-  PROC(SetOverPrint, OLMPortSetOverPrintProc)                               \
-  PROC(SetBlendingMode, OLMPortSetBlendingModeProc)                         \
-  PROC(GSave, OLMPortGSaveProc)                                             \
-  PROC(GRestore, OLMPortGRestoreProc)                                       \
-  PROC(Translate, OLMPortTranslateProc)                                     \
-  PROC(Scale, OLMPortScaleProc)                                             \
-  PROC(Concat, OLMPortConcatProc)                                           \
-  PROC(Rotate, OLMPortRotateProc)                                           \
-  PROC(SetLineWidth, OLMPortSetLineWidthProc)                               \
-  PROC(SetLineDash, OLMPortSetLineDashProc)                                 \
-  PROC(SetLineCap, OLMPortSetLineCapProc)                                   \
-  PROC(SetLineJoin, OLMPortSetLineJoinProc)                                 \
-  PROC(SetMiterLimit, OLMPortSetMiterLimitProc)                             \
-  PROC(SetStrokeAdjust, OLMPortSetStrokeAdjustProc)                         \
-  PROC(SetColorServer, OLMPortSetColorServerProcV4)                         \
-  PROC(Fill, OLMPortFillProcV2)                                             \
-  PROC(EOFill, OLMPortEOFillProcV2)                                         \
-  PROC(FillClip, OLMPortFillClipProcV2)                                     \
-  PROC(Stroke, OLMPortStrokeProcV2)                                         \
-  PROC(Image, OLMPortImageProcV2)                                           \
-  PROC(Show, OLMPortShowProcV3)                                             \
-  PROC(TextClip, OLMPortTextClipProcV2)                                     \
-  PROC(ShowFloat, OLMPortShowFloatProcV3)                                   \
+#define OLMPortMethods_PROCS(PROC)                                    \
+  PROC(GetPortType, OLMPortGetPortTypeProc)                           \
+  PROC(GetZEVError, OLMPortGetZEVErrorProc)                           \
+  PROC(PortOptions, OLMPortOptionsProcV2)                             \
+  PROC(SetLinearizationFunction, OLMPortSetLinearizationFunctionProc) \
+  PROC(IsSpotColorPlate, OLMPortIsSpotColorPlateProc)                 \
+  PROC(IsSpotColorCs, OLMPortIsSpotColorCsProc)                       \
+  PROC(SetTextGridSize, OLMPortSetTextGridSizeProc)                   \
+  PROC(SetTransfer, OLMPortSetTransferProc)                           \
+  PROC(SetFlat, OLMPortSetFlatProc)                                   \
+  PROC(SetSmoothness, OLMPortSetSmoothnessProc)                       \
+  PROC(SetHalftone, OLMPortSetHalftoneProc)                           \
+  PROC(NewPath, OLMPortNewPathProc)                                   \
+  PROC(MoveTo, OLMPortMoveToProc)                                     \
+  PROC(RMoveTo, OLMPortRMoveToProc)                                   \
+  PROC(LineTo, OLMPortLineToProc)                                     \
+  PROC(CurveTo, OLMPortCurveToProc)                                   \
+  PROC(CurveToV, OLMPortCurveToVProc)                                 \
+  PROC(ClosePath, OLMPortClosePathProc)                               \
+  PROC(HintedMoveTo, OLMPortHintedMoveToProc)                         \
+  PROC(HintedLineTo, OLMPortHintedLineToProc)                         \
+  PROC(HintedCurveTo, OLMPortHintedCurveToProc)                       \
+  PROC(Rect, OLMPortRectProc)                                         \
+  PROC(Clip, OLMPortClipProcV2)                                       \
+  PROC(EOClip, OLMPortEOClipProcV2)                                   \
+  PROC(StrokePathClip, OLMPortStrokePathClipProcV2)                   \
+  PROC(SetAlpha, OLMPortSetAlphaProc)                                 \
+  PROC(SetAlphaServer, OLMPortSetAlphaServerProcV4)                   \
+  PROC(RemoveAlphaServer, OLMPortRemoveAlphaServerProc)               \
+  PROC(StartTransparencyGroup, OLMPortStartTransparencyGroupProcV2)   \
+  PROC(EndTransparencyGroup, OLMPortEndTransparencyGroupProcV2)       \
+  PROC(SetOverPrint, OLMPortSetOverPrintProc)                         \
+  PROC(SetBlendingMode, OLMPortSetBlendingModeProc)                   \
+  PROC(GSave, OLMPortGSaveProc)                                       \
+  PROC(GRestore, OLMPortGRestoreProc)                                 \
+  PROC(Translate, OLMPortTranslateProc)                               \
+  PROC(Scale, OLMPortScaleProc)                                       \
+  PROC(Concat, OLMPortConcatProc)                                     \
+  PROC(Rotate, OLMPortRotateProc)                                     \
+  PROC(SetLineWidth, OLMPortSetLineWidthProc)                         \
+  PROC(SetLineDash, OLMPortSetLineDashProc)                           \
+  PROC(SetLineCap, OLMPortSetLineCapProc)                             \
+  PROC(SetLineJoin, OLMPortSetLineJoinProc)                           \
+  PROC(SetMiterLimit, OLMPortSetMiterLimitProc)                       \
+  PROC(SetStrokeAdjust, OLMPortSetStrokeAdjustProc)                   \
+  PROC(SetColorServer, OLMPortSetColorServerProcV4)                   \
+  PROC(Fill, OLMPortFillProcV2)                                       \
+  PROC(EOFill, OLMPortEOFillProcV2)                                   \
+  PROC(FillClip, OLMPortFillClipProcV2)                               \
+  PROC(Stroke, OLMPortStrokeProcV2)                                   \
+  PROC(Image, OLMPortImageProcV2)                                     \
+  PROC(Show, OLMPortShowProcV3)                                       \
+  PROC(TextClip, OLMPortTextClipProcV2)                               \
+  PROC(ShowFloat, OLMPortShowFloatProcV3)                             \
   PROC(ShadingFill, OLMPortShadingFillProcV2)
-#define OLMPortInterface_PROCS(PROC) \
-  OLMPortMethods_PROCS(PROC) \
-  PROC(DefineAllSpotColorsAsPlates, OLMPortDefineAllSpotColorsAsPlatesProc) \
-  PROC(DefineSpotColorPlate, OLMPortDefineSpotColorPlateProcV2)             \
-  PROC(GetBlendingGamma, OLMPortGetBlendingGammaProc)                       \
-  PROC(SetBlendingGamma, OLMPortSetBlendingGammaProc)                       \
-  PROC(GetError, OLMPortGetErrorProc)                                       \
-  PROC(PeekError, OLMPortPeekErrorProc)                                     \
-  PROC(SetError, OLMPortSetErrorProc)
+#define OLMPortInterface_PROCS(PROC)                                                            \
+  OLMPortMethods_PROCS(PROC)                                                                    \
+      PROC(DefineAllSpotColorsAsPlates, OLMPortDefineAllSpotColorsAsPlatesProc)                 \
+          PROC(DefineSpotColorPlate, OLMPortDefineSpotColorPlateProcV2)                         \
+              PROC(GetBlendingGamma, OLMPortGetBlendingGammaProc)                               \
+                  PROC(SetBlendingGamma, OLMPortSetBlendingGammaProc)                           \
+                      PROC(GetError, OLMPortGetErrorProc) PROC(PeekError, OLMPortPeekErrorProc) \
+                          PROC(SetError, OLMPortSetErrorProc)
 ZEV_INTERFACE(OLMPortInterface)
 
 typedef uint32_t OLMPortOptionsProc(ZEVContainer* port, int32_t operation,

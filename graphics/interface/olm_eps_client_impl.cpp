@@ -36,9 +36,10 @@ ZEVContainer* OLMNewEPSImageProcV2(ZEVContainer* client, ZEVContainer* space,
                                    const float* matte) {
   return Made([&] {
     const auto samples = Required<ColorSpace>(space);
-    return ImageObj::NewEPS(EPSClient::Of(client), samples,
-                            ImageLayoutOf(*samples, bounds, bitsPerPixel, 0, encoding, decode, key, matte),
-                            zev::TZEVSharedBuffer::Share(pixels));
+    return ImageObj::NewEPS(
+        EPSClient::Of(client), samples,
+        ImageLayoutOf(*samples, bounds, bitsPerPixel, 0, encoding, decode, key, matte),
+        zev::TZEVSharedBuffer::Share(pixels));
   });
 }
 

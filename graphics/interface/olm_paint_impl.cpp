@@ -112,7 +112,8 @@ ZEVContainer* OLMNewPatternServerProcV6(ZEVContainer* cell, const OLMMatrix* mat
     }
     return make(PatternPaintServer::Tiling{
         steps ? FloatPoint{steps->x, steps->y} : FloatPoint{},
-        space && values ? Required<PaintServer>(OLMNewConstantServerProcV2(space, values)) : nullptr,
+        space && values ? Required<PaintServer>(OLMNewConstantServerProcV2(space, values))
+                        : nullptr,
         type});
   });
 }
@@ -122,7 +123,8 @@ ZEVContainer* OLMNewSoftMaskServerProc(ZEVContainer* group, const OLMMatrix* mat
                                        const float* backdrop, ZEVContainer* transfer) {
   return Made([&] {
     PatternPaintServer::Mask mask{Required<ColorSpace>(space), {}, Optional<Function>(transfer)};
-    std::copy_n(&Given(backdrop), std::min<size_t>(mask.space->NumComponents(), mask.backdrop.size()),
+    std::copy_n(&Given(backdrop),
+                std::min<size_t>(mask.space->NumComponents(), mask.backdrop.size()),
                 mask.backdrop.begin());
     return New<PatternPaintServer>(CellOf(group), MatrixOf(matrix), RectOf(bounds), flags, mask);
   });

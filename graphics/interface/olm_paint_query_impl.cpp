@@ -245,15 +245,16 @@ void OLMPaintGetPatternParametersV2Proc(ZEVContainer* paint, ZEVContainer** cell
 void OLMPaintGetPatternParametersProc(ZEVContainer* paint, ZEVContainer** cell, OLMMatrix* matrix,
                                       OLMRect* bounds, OLMPoint* steps, ZEVContainer** color,
                                       int32_t* type, uint32_t* flags) {
-  OLMPaintGetPatternParametersV2Proc(paint, cell, matrix, bounds, steps, color, type, flags, nullptr,
-                                     nullptr, nullptr);
+  OLMPaintGetPatternParametersV2Proc(paint, cell, matrix, bounds, steps, color, type, flags,
+                                     nullptr, nullptr, nullptr);
 }
 void OLMPaintSetPatternInitColorServerProc(ZEVContainer* pattern) {
   Reported([&] { PaintAs<PatternPaintServer>(pattern); });
 }
 
-void OLMPaintGetEPSParametersProcV2(ZEVContainer* paint, ZEVContainer** client, ZEVContainer** image,
-                                    OLMIntRect* bounds, OLMMatrix* matrix, OLMMatrix* paintMatrix) {
+void OLMPaintGetEPSParametersProcV2(ZEVContainer* paint, ZEVContainer** client,
+                                    ZEVContainer** image, OLMIntRect* bounds, OLMMatrix* matrix,
+                                    OLMMatrix* paintMatrix) {
   Reported([&] {
     const auto& eps = PaintAs<EPSPaintServer>(paint);
     const Rect32& rect = eps.EPSBounds();

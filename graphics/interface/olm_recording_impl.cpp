@@ -51,8 +51,9 @@ ZEVContainer* OLMMultiPlexPortNewPortV2Proc(ZEVContainer* first) {
 }
 
 int32_t OLMMultiPlexPortAppendPortProc(ZEVContainer* multiplex, ZEVContainer* port) {
-  return StoredOr(0, multiplex,
-                  [&](BasePort& p) { return int{As<MultiPlexPort>(p).AppendPort(COLMPort(port))}; });
+  return StoredOr(0, multiplex, [&](BasePort& p) {
+    return int{As<MultiPlexPort>(p).AppendPort(COLMPort(port))};
+  });
 }
 
 int32_t OLMMultiPlexPortRemovePortProc(ZEVContainer* multiplex, ZEVContainer* port) {

@@ -20,7 +20,8 @@ const Run& RunOf(const OLMRun* run) {
 
 template <auto Combine>
 OLMRun* CombineRuns(const OLMRun* a, const OLMRun* b) {
-  return Reported<OLMRun*>(nullptr, [&] { return CopyForClient(Combine(RunOf(a), RunOf(b)).get()); });
+  return Reported<OLMRun*>(nullptr,
+                           [&] { return CopyForClient(Combine(RunOf(a), RunOf(b)).get()); });
 }
 constexpr auto& OLMUtilsIntersectRunsProc =
     CombineRuns<static_cast<RunRef (*)(const Run&, const Run&)>(RunIntersect)>;
@@ -60,15 +61,15 @@ void OLMUtilsResetDrawWindowProc(ZEVContainer* port, void* window) {
 int32_t OLMUtilsWinInitImageV3(void* deviceContext, void* bitmap, DCImageRecord* record) {
   return Reported(0, [&] {
     DCImageRecord& described = Given(record);
-    described =
-        DescribeDC(static_cast<SurfaceContext*>(deviceContext), static_cast<SurfaceBitmap*>(bitmap));
+    described = DescribeDC(static_cast<SurfaceContext*>(deviceContext),
+                           static_cast<SurfaceBitmap*>(bitmap));
     return 1;
   });
 }
 int32_t OLMUtilsWinInitImageV2(void* const* deviceContext, void* const* bitmap,
                                DCImageRecord* record) {
-  return OLMUtilsWinInitImageV3(deviceContext ? *deviceContext : nullptr, bitmap ? *bitmap : nullptr,
-                                record);
+  return OLMUtilsWinInitImageV3(deviceContext ? *deviceContext : nullptr,
+                                bitmap ? *bitmap : nullptr, record);
 }
 
 // ---- A paint as pixels ----
@@ -77,9 +78,9 @@ int32_t OLMUtilsPaintImageV2(ZEVContainer* paint, ZEVContainer* space, const OLM
                              uint32_t resolution, uint32_t budget, int32_t mode, void* client,
                              OLMBandsEventProc* begin, OLMBandProc* band, OLMBandsEventProc* end) {
   return Reported(1, [&] {
-    return int{RenderImageBands({Required<PaintServer>(paint), Required<ColorSpace>(space),
-                                 RectOf(area), resolution, budget, mode, client, begin, band,
-                                 end}) != kBandsDone};
+    return int{
+        RenderImageBands({Required<PaintServer>(paint), Required<ColorSpace>(space), RectOf(area),
+                          resolution, budget, mode, client, begin, band, end}) != kBandsDone};
   });
 }
 int32_t OLMUtilsPaintImage() {
@@ -149,7 +150,8 @@ constexpr char kNoManager[] = "there is no colour manager yet";
 constexpr ::OLMUtilsSetUncalProfile& OLMUtilsSetUncalProfile = NotYet<kNoManager>;
 constexpr ::OLMUtilsSetUncalProfilePolicyV3& OLMUtilsSetUncalProfilePolicyV3 = NotYet<kNoManager>;
 constexpr ::OLMUtilsGetXFormCacheSizeMaxProc& OLMUtilsGetXFormCacheSizeMaxProc = NotYet<kNoManager>;
-constexpr ::OLMUtilsGetXFormCacheSizeUsedProc& OLMUtilsGetXFormCacheSizeUsedProc = NotYet<kNoManager>;
+constexpr ::OLMUtilsGetXFormCacheSizeUsedProc& OLMUtilsGetXFormCacheSizeUsedProc =
+    NotYet<kNoManager>;
 constexpr ::OLMUtilsSetXFormCacheSizeMaxProc& OLMUtilsSetXFormCacheSizeMaxProc = NotYet<kNoManager>;
 constexpr ::OLMUtilsFlushXFormCacheProc& OLMUtilsFlushXFormCacheProc = NotYet<kNoManager>;
 

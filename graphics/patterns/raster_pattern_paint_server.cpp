@@ -25,7 +25,8 @@ double AreaOf(const Rect<T>& rect) {
 bool IsWorthTiling(const Rect32& cell, const Rect16& band) {
   constexpr double kLargestSide = 32766;  // of a device around the origin
   constexpr double kSmallArea = 8192, kMostExcess = 0x40000, kMostRatio = 4;
-  if (double(cell.right) - cell.left > kLargestSide || double(cell.bottom) - cell.top > kLargestSide)
+  if (double(cell.right) - cell.left > kLargestSide ||
+      double(cell.bottom) - cell.top > kLargestSide)
     return false;
   const double area = AreaOf(cell), wanted = AreaOf(band);
   return area < kSmallArea || (area - wanted <= kMostExcess && area <= kMostRatio * wanted);
@@ -176,8 +177,9 @@ void RasterPatternPaintServer::Finish() noexcept {
 
 void RasterPatternPaintServer::PaintRow(const RowRequest& request, RowResult& result) {
   if (asAlpha_) return PaintMaskRow(request, result);
-  result.SetPixels(tiler_ ? tiler_->Row(request.x, request.y, request.width, request.color)
-                          : raster_.Row(request.y) + (request.x - raster_.bounds.left) * layout_.bytes,
+  result.SetPixels(tiler_
+                       ? tiler_->Row(request.x, request.y, request.width, request.color)
+                       : raster_.Row(request.y) + (request.x - raster_.bounds.left) * layout_.bytes,
                    layout_);
 }
 

@@ -1,5 +1,5 @@
-// Where the tiles of a pattern lie on the device: tile (i, j) is tile (0, 0) moved by i steps across
-// and j steps down.
+// Where the tiles of a pattern lie on the device: tile (i, j) is tile (0, 0) moved by i steps
+// across and j steps down.
 #pragma once
 
 #include <algorithm>
@@ -61,7 +61,8 @@ class TileGrid {
   static Range Multiples(double step, double from, double to) {
     if (step == 0) return from <= 0 && to >= 0 ? Range{-kFarthest, kFarthest} : Range{0, -1};
     if (step < 0) std::swap(from, to);
-    return {std::max(std::ceil(from / step), -kFarthest), std::min(std::floor(to / step), kFarthest)};
+    return {std::max(std::ceil(from / step), -kFarthest),
+            std::min(std::floor(to / step), kFarthest)};
   }
   template <typename Visit>
   static void ForMultiples(double step, double from, double to, Visit visit) {

@@ -34,6 +34,23 @@ auto* MergeOf(int components) {
                            : MergePixels<4 + kAlphas, kAlphas>;
 }
 
+// The alpha that a pixel would have if it were covered whole. One that is barely covered has too
+// few bits left to tell; its best covered neighbour speaks for it.
+uint8_t AlphaWithoutShape(const PixelRows& cell, int x, int y) {
+  constexpr int kLeastShape = 64;
+  const Rect16& bounds = cell.bounds;
+  const auto at = [&](int column, int row) {
+    return cell.Row(std::clamp(row, +bounds.top, bounds.bottom - 1)) +
+           (std::clamp(column, +bounds.left, bounds.right - 1) - bounds.left) *
+               (cell.format.bitsPerPixel / 8);
+  };
+  const uint8_t* best = at(x, y);
+  if (*best < kLeastShape)
+    for (int i = 0; i < 9; ++i)
+      if (const uint8_t* near = at(x - 1 + i % 3, y - 1 + i / 3); *near > *best) best = near;
+  return static_cast<uint8_t>(std::min(best[1] * 255 / best[0], 255));
+}
+
 int64_t Round(double offset) { return static_cast<int64_t>(std::floor(offset + 0.5)); }
 
 }  // namespace
@@ -53,8 +70,9 @@ Tiler::Tiler(const PixelRows& cell, Rect32 place, const TileGrid& grid, const Re
   for (int y = cell.bounds.top; y < cell.bounds.bottom; ++y) rows_.push_back(Examine(cell.Row(y)));
   if (!grid.IsUpright()) return;
 
-  grid.ForEachColumn(double(band.left) - place.right, double(band.right) - place.left,
-                     [&](double dx) { columns_.push_back(static_cast<int>(place.left + Round(dx))); });
+  grid.ForEachColumn(
+      double(band.left) - place.right, double(band.right) - place.left,
+      [&](double dx) { columns_.push_back(static_cast<int>(place.left + Round(dx))); });
 }
 
 Tiler::CellRow Tiler::Examine(const uint8_t* pixels) const {
@@ -163,8 +181,7 @@ void RepairTileEdges(const PixelRows& cell, const RectF& step, const FloatMatrix
       if (x == insideStart && insideStart < insideEnd) x = insideEnd;
       uint8_t* bytes = pixel(x, i);
       if (bytes[0] == 0) continue;
-      if (cell.format.hasShape)
-        bytes[1] = static_cast<uint8_t>(std::min(bytes[1] * 255 / bytes[0], 255));
+      if (cell.format.hasShape) bytes[1] = AlphaWithoutShape(cell, x, area.top + int(i) - 1);
       bytes[0] = 255;
     }
   }

@@ -37,7 +37,8 @@ struct DrawProcs {
   void (*GSave)(COLMPort* port);
   void (*GRestore)(COLMPort* port);
   void (*Concat)(COLMPort* port, const OLMMatrix* matrix);
-  void (*Image)(COLMPort* port, const DCImageRecord* image, const OLMMatrix* matrix, uint32_t flags);
+  void (*Image)(COLMPort* port, const DCImageRecord* image, const OLMMatrix* matrix,
+                uint32_t flags);
   void (*SetLineWidth)(COLMPort* port, float width);
   void (*SetLineDash)(COLMPort* port, float phase, int32_t count, const float* dashes);
   void (*SetLineCap)(COLMPort* port, int32_t cap);

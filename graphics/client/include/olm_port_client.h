@@ -11,8 +11,8 @@
 namespace olm {
 
 struct OLMPortMethods {
-  OLMPortMethods_PROCS(ZEV_SLOT)
-  static constexpr ZEVProcName kProcs[] = {OLMPortMethods_PROCS(ZEV_PROC_NAME)};
+  OLMPortMethods_PROCS(ZEV_SLOT) static constexpr ZEVProcName kProcs[] = {
+      OLMPortMethods_PROCS(ZEV_PROC_NAME)};
 };
 
 // A stand-in for a proc that the container has in its earlier version only; null for other procs.

@@ -22,7 +22,8 @@ class EPSClient : public OLMObject, public EPSPaintSource {
   int32_t PlayEPS(ZEVContainer* port) const;
   int32_t PlayArtwork(ZEVContainer* port) const;
 
-  Ref<PaintServer> NewPaint(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t flags) override;
+  Ref<PaintServer> NewPaint(Ref<ImageObj> image, const FloatMatrix& matrix,
+                            uint32_t flags) override;
 
  private:
   using COLMEPSClient = zev::TZEVContainerBase<_t_OLMEPSClientInterface>;

@@ -1,5 +1,6 @@
 // Paints made of drawing: a cell that is repeated at fixed steps or stands alone, a soft mask from
-// the luminosity of a group, and the artwork of an EPS graphic. The cell is drawn anew for each fill.
+// the luminosity of a group, and the artwork of an EPS graphic. The cell is drawn anew for each
+// fill.
 #pragma once
 
 #include <array>
@@ -14,9 +15,9 @@ namespace olm {
 class PatternPaintServer : public PaintServer {
  public:
   struct Tiling {
-    FloatPoint steps;                // unless both are other than 0 there is one cell only
+    FloatPoint steps;               // unless both are other than 0 there is one cell only
     Ref<PaintServer> initialColor;  // of an uncoloured pattern
-    int32_t type = 0;                // the client's own
+    int32_t type = 0;               // the client's own
   };
   struct Mask {
     Ref<ColorSpace> space;
@@ -42,9 +43,7 @@ class PatternPaintServer : public PaintServer {
 
   bool HasAlpha() const override { return !cell_ || cell_->Uses().alpha; }
   bool UsesTransparency() const override { return !cell_ || cell_->Uses().transparency; }
-  bool HasIntermediateValues() const override {
-    return !cell_ || cell_->Uses().intermediateValues;
-  }
+  bool HasIntermediateValues() const override { return !cell_ || cell_->Uses().intermediateValues; }
   bool UsesNonNormalBlend() const override { return !cell_ || cell_->Uses().nonNormalBlend; }
   bool UsesOverPrint() const override { return !cell_ || cell_->Uses().overprint; }
   bool Equal(const PaintServer& other) const override { return this == &other; }

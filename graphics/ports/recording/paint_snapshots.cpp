@@ -90,8 +90,8 @@ void DLPortVirtualImageClient::WriteTiles(const Ref<ImageObj>& original, ImageOb
   headerPosition_ = stream_->End();
   stream_->Write(header_);
   const auto finish = [&] {
-    header_ = {static_cast<int32_t>(tiles_.size()), static_cast<int32_t>(stream_->End()), size.width,
-               size.height};
+    header_ = {static_cast<int32_t>(tiles_.size()), static_cast<int32_t>(stream_->End()),
+               size.width, size.height};
     stream_->Overwrite(headerPosition_, &header_, sizeof header_);
   };
   try {

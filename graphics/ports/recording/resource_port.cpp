@@ -56,7 +56,8 @@ void ResourcePort::RecordColor(PaintServer& paint) {
   RecordShading(paint);
   if (inSoftMask_) return;
   if (paint.GetColorSpace()) return RecordPlates(paint.GetColorSpace());
-  if (const auto* shading = dynamic_cast<GradientPaintServer*>(&paint); shading && shading->Gradient())
+  if (const auto* shading = dynamic_cast<GradientPaintServer*>(&paint);
+      shading && shading->Gradient())
     for (const GradientColorStop& stop : shading->Gradient()->Stops()) RecordPlates(stop.space);
 }
 
