@@ -17,6 +17,9 @@ void TDataSet::Open() {
   if (Active()) return;
   Notify(BeforeOpen);
   try {
+    for (const auto& field : fields_) {
+      if (field->FieldKind == TFieldKind::fkLookup) field->Lookup.DataSet->Open();
+    }
     OpenCursor();
     active_ = AllocRecordBuffer();
     spare_ = AllocRecordBuffer();
@@ -68,7 +71,8 @@ void TDataSet::SetState(TDataSetState state) {
 void TDataSet::DataEvent(TDataEvent event, TField* field) {
   if (event == deFieldChange) {
     modified_ = true;
-    if (field && field->FieldKind == TFieldKind::fkData) GetCalcFields(active_.get());
+    const bool isData = field && field->FieldKind == TFieldKind::fkData;
+    if (isData && (AutoCalcFields || IsLookupKey(*field))) GetCalcFields(active_.get());
   }
   // Whether a data set is open is told in any case.
   if (disabled_ > 0 && event != deUpdateState) return;
@@ -249,11 +253,28 @@ void TDataSet::CheckRequiredFields() const {
 
 void TDataSet::Post() {
   CheckActive();
-  if (state_ != dsEdit && state_ != dsInsert) return;
+  if (state_ == dsEdit || state_ == dsInsert) Store(&TDataSet::InternalPost);
+}
+
+void TDataSet::AddRecord(const std::vector<TKRVVariant>& values, bool append) {
+  if (values.size() > fields_.size()) DatabaseError("Field index out of range", this);
+  BeginInsert(append);
+  try {
+    for (size_t i = 0; i < values.size(); ++i) {
+      if (!values[i].IsNull()) fields_[i]->SetValue(values[i]);
+    }
+    Store(&TDataSet::InternalAddRecord);
+  } catch (...) {
+    Cancel();
+    throw;
+  }
+}
+
+void TDataSet::Store(void (TDataSet::*operation)()) {
   DataEvent(deCheckBrowseMode);
   CheckRequiredFields();
   Notify(BeforePost);
-  Attempt(&TDataSet::InternalPost, OnPostError);
+  Attempt(operation, OnPostError);
   SetState(dsBrowse);
   UpdateCursorPos();
   Resync();
@@ -309,8 +330,49 @@ TField& TDataSet::FieldByName(std::string_view name) const {
 }
 
 TField& TDataSet::AddCalculatedField(const TFieldDef& def) {
+  return AddFieldBehindRecord(def, TFieldKind::fkCalculated);
+}
+
+TField& TDataSet::AddLookupField(const TFieldDef& def, TFieldLookup lookup) {
+  if (!lookup.DataSet || lookup.KeyFields.empty() || lookup.LookupKeyFields.empty() ||
+      lookup.ResultField.empty()) {
+    DatabaseError("Lookup information for field '" + def.Name + "' is incomplete", this);
+  }
+  if (lookup.DataSet->LooksUpIn(*this)) DatabaseError("Circular datalinks are not allowed", this);
+  TField& field = AddFieldBehindRecord(def, TFieldKind::fkLookup);
+  field.Lookup = std::move(lookup);
+  return field;
+}
+
+bool TDataSet::LooksUpIn(const TDataSet& other) const {
+  return this == &other || std::ranges::any_of(fields_, [&](const auto& field) {
+           return field->Lookup.DataSet && field->Lookup.DataSet->LooksUpIn(other);
+         });
+}
+
+bool TDataSet::IsLookupKey(const TField& key) const {
+  return std::ranges::any_of(fields_, [&](const auto& field) {
+    return std::ranges::any_of(SplitNameList(field->Lookup.KeyFields), [&](const auto& name) {
+      return EqualIgnoringCase(name, key.FieldName);
+    });
+  });
+}
+
+// The field stays NULL when there is no such record, or the other data set was closed.
+void TDataSet::LookUpValue(TField& field) {
+  const TFieldLookup& lookup = field.Lookup;
+  if (!lookup.DataSet->Active()) return;
+  std::vector<TKRVVariant> keys;
+  for (const std::string& name : SplitNameList(lookup.KeyFields)) {
+    keys.push_back(FieldByName(name).GetValue());
+  }
+  const auto found = lookup.DataSet->Lookup(lookup.LookupKeyFields, keys, lookup.ResultField);
+  if (!found.empty()) field.SetValue(found[0]);
+}
+
+TField& TDataSet::AddFieldBehindRecord(const TFieldDef& def, TFieldKind kind) {
   CheckInactive();
-  auto field = std::make_unique<TField>(*this, def, TFieldKind::fkCalculated, -1);
+  auto field = std::make_unique<TField>(*this, def, kind, -1);
   field->Offset = calcFieldsSize_;
   // A byte that says whether there is a value, and the value.
   calcFieldsSize_ += 1 + GetDataTypeSize(field->ValueType(), static_cast<size_t>(def.Size));
@@ -337,6 +399,9 @@ void TDataSet::GetCalcFields(std::byte* buffer) {
   const TemporaryState calculating(*this, dsCalcFields);
   std::byte* const before = std::exchange(calcBuffer_, buffer);
   ClearCalcFields(buffer);
+  for (const auto& field : fields_) {
+    if (field->FieldKind == TFieldKind::fkLookup) LookUpValue(*field);
+  }
   Notify(OnCalcFields);
   calcBuffer_ = before;
 }

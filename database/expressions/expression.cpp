@@ -11,10 +11,11 @@ TKRVExpression::TKRVExpression(TKRVExpression&&) noexcept = default;
 TKRVExpression& TKRVExpression::operator=(TKRVExpression&&) noexcept = default;
 TKRVExpression::~TKRVExpression() = default;
 
-TKRVExpression TKRVExpression::ParseFilter(std::string_view text, TComparisonOptions options) {
+TKRVExpression TKRVExpression::ParseFilter(std::string_view text, TComparisonOptions options,
+                                           TKRVExpressionHost* host) {
   TKRVLexer lexer(std::string(text), nullptr);
   if (!lexer.NextCommand()) throw EKRVException(30119, "Blank SQL command");
-  TKRVExpression filter(TKRVExpressionParser(lexer, nullptr, options).ParseCondition());
+  TKRVExpression filter(TKRVExpressionParser(lexer, host, options).ParseCondition());
   TToken rest;
   if (lexer.GetCurrentToken(rest) || lexer.NextCommand()) {
     lexer.GetCurrentToken(rest);

@@ -102,6 +102,9 @@ class TDataSet : public TComponent {
 
   void Insert();
   void Append();
+  // Insert or Append, and Post, in one: the values go to the fields in their order, but for nulls.
+  void InsertRecord(const std::vector<TKRVVariant>& values) { AddRecord(values, false); }
+  void AppendRecord(const std::vector<TKRVVariant>& values) { AddRecord(values, true); }
   void Edit();
   virtual void Post();
   void Cancel();
@@ -114,6 +117,9 @@ class TDataSet : public TComponent {
   TField* FindField(std::string_view name) const;      // null when there is none
   TField& FieldByName(std::string_view name) const;    // EDatabaseError when there is none
   TField& AddCalculatedField(const TFieldDef& field);  // while closed
+  TField& AddLookupField(const TFieldDef& field, TFieldLookup lookup);  // likewise
+  // OnCalcFields runs when a record is read and, with this set, whenever one of its fields changes.
+  bool AutoCalcFields = true;
   TFieldDefs FieldDefs;  // of the columns: read from the data set when it opens
 
   virtual int64_t GetRecordCount() { return -1; }
@@ -189,6 +195,7 @@ class TDataSet : public TComponent {
   virtual void InternalInitRecord(std::byte* buffer) = 0;
   virtual void InternalEdit() {}
   virtual void InternalPost() = 0;
+  virtual void InternalAddRecord() { InternalPost(); }
   virtual void InternalCancel() {}
   virtual void InternalDelete() = 0;
   virtual void InternalRefresh() {}
@@ -235,6 +242,12 @@ class TDataSet : public TComponent {
   bool Fetch(TGetMode mode);  // into the active buffer; it stays when there is no such record
   void MoveToEnd(bool first);
   void BeginInsert(bool append);
+  void AddRecord(const std::vector<TKRVVariant>& values, bool append);
+  void Store(void (TDataSet::*operation)());
+  TField& AddFieldBehindRecord(const TFieldDef& def, TFieldKind kind);
+  void LookUpValue(TField& field);
+  bool LooksUpIn(const TDataSet& other) const;
+  bool IsLookupKey(const TField& field) const;
   void EndEdit();
   void CheckCanModify() const;
   void CheckRequiredFields() const;

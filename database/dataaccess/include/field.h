@@ -13,10 +13,18 @@ namespace krv {
 
 class TDataSet;
 
-enum class TFieldKind : uint8_t { fkData, fkCalculated };
+enum class TFieldKind : uint8_t { fkData, fkCalculated, fkLookup };
+
+// Where a lookup field finds its value: in `ResultField` of that record of `DataSet` whose
+// `LookupKeyFields` equal the `KeyFields` of the field's own record.
+struct TFieldLookup {
+  std::string KeyFields;
+  TDataSet* DataSet = nullptr;  // outlives the field; opened with the field's own data set
+  std::string LookupKeyFields, ResultField;
+};
 
 // A data set makes its fields when it opens, one for each column. An application may add calculated
-// ones before that (TDataSet::AddCalculatedField), which OnCalcFields fills.
+// ones before that (TDataSet::AddCalculatedField), which OnCalcFields fills, and lookup fields.
 class TField {
  public:
   TField(TDataSet& dataSet, const TFieldDef& def, TFieldKind kind, int32_t fieldNo)
@@ -36,6 +44,7 @@ class TField {
   const TFieldKind FieldKind;
   const int32_t FieldNo;  // of the column, from 1; of a calculated field -1
   size_t Offset = 0;      // of a calculated field, among the calculated ones
+  TFieldLookup Lookup;    // of a lookup field
   std::string DisplayLabel;
   bool Modified = false;  // of a BLOB field: written to since the record began to be edited
 

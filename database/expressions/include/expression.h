@@ -24,7 +24,8 @@ class TKRVExpression final : public TKRVBaseExpression {
 
   // A condition that is the whole text, as the filters of data sets are. 30119 for empty text,
   // 20260 when something follows.
-  static TKRVExpression ParseFilter(std::string_view text, TComparisonOptions options = {});
+  static TKRVExpression ParseFilter(std::string_view text, TComparisonOptions options = {},
+                                    TKRVExpressionHost* host = nullptr);
 
   // Binding. `scope` begins with the expression's own rows.
   void Bind(const TKRVScope& scope);

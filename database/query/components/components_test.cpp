@@ -5,6 +5,7 @@
 #include "database_session.h"
 #include "engine_error.h"
 #include "expect_error.h"
+#include "query.h"
 #include "table.h"
 
 namespace krv {
@@ -63,6 +64,107 @@ TEST_F(TableTest, ShowsItsRecordsInTheOrderOfAnIndex) {
   EXPECT_EQ(table.GetRecordCount(), 4);
   table.Last();
   EXPECT_EQ(table.GetRecNo(), 4);
+}
+
+TKRVVariant Number(int number) {
+  TKRVVariant value;
+  value.SetAsInteger(number);
+  return value;
+}
+
+TEST_F(TableTest, SortsByTemporaryIndexes) {
+  const TKRVIndexColumn byYear[] = {{.Name = "Year", .Descending = true}};
+  table.SetIndexName(table.CreateTemporaryIndex(byYear));
+  EXPECT_EQ(table.Names(), "Dora Anna Carl Bert ");
+  EXPECT_EQ(table.GetIndexField(0).FieldName, "Year");
+  EXPECT_THROW(table.GetIndexField(1), EDatabaseError);
+  table.ActivateTemporaryIndex(byYear);
+  EXPECT_EQ(table.Names(), "Dora Anna Bert ");
+  table.PSReset();
+  EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");
+}
+
+TEST_F(TableTest, LooksUpFieldsAndFiltersByTheLastAutoincValue) {
+  MemoryTable orders("Orders");
+  orders.FieldDefs = {{.Name = "No", .DataType = ftAutoInc},
+                      {.Name = "Who", .DataType = ftInteger}};
+  orders.CreateTable();
+  orders.AddLookupField({.Name = "Name", .DataType = ftString, .Size = 20},
+                        {"Who", &table, "Id", "Name"});
+  orders.AutoCalcFields = false;
+  orders.Open();
+  for (const int who : {3, 9, 1}) orders.AppendRecord({TKRVVariant(), Number(who)});
+  EXPECT_EQ(orders.Names(), "Carl  Anna ");
+  orders.Edit();
+  orders.FieldByName("Who").SetAsInteger(2);
+  EXPECT_EQ(orders.FieldByName("Name").AsString(), "Bert");
+
+  orders.SetFilter("[No] = LASTAUTOINC(Orders, [No])");
+  orders.SetFiltered(true);
+  EXPECT_EQ(orders.Names(), "Bert ");
+  std::vector<std::byte> record(orders.GetRecordSize());
+  EXPECT_TRUE(orders.GetCurrentRecord(record.data()));
+  orders.DeleteTable();
+
+  EXPECT_THROW(table.AppendRecord({Number(1)}), EKRVEngineError);
+  EXPECT_EQ(table.State(), dsBrowse);
+}
+
+TEST_F(TableTest, IsTemporaryInTheTempDatabase) {
+  MemoryTable scratch("Scratch");
+  scratch.SetTemporary(true);
+  scratch.FieldDefs = table.FieldDefs;
+  scratch.CreateTable();
+  scratch.Open();
+  scratch.Add(1, "Emil", 2000);
+  EXPECT_EQ(scratch.DatabaseName() + " " + scratch.Names(), "TEMP Emil ");
+  EXPECT_FALSE(MemoryTable("Scratch").Exists());
+  CloseAll();
+  EXPECT_FALSE(scratch.Active() || table.Active());
+}
+
+TEST_F(TableTest, ServesAProvider) {
+  MemoryTable closed("");
+  closed.PSSetCommandText("People");
+  EXPECT_EQ(closed.PSGetKeyFields(), "Id");
+  EXPECT_EQ(closed.PSGetDefaultOrder()->Name, "Key");
+  closed.SetIndexFieldNames("Year");
+  EXPECT_EQ(closed.PSGetDefaultOrder()->Name, "ByYear");
+  TParams year;
+  year.emplace_back().SetValue(Number(1990));
+  closed.PSSetParams(year);
+  EXPECT_EQ(closed.Names(), "Anna Carl ");
+  EXPECT_EQ(closed.PSExecuteStatement("DELETE FROM `People` WHERE `Year` = ?", year), 2);
+  closed.PSSetParams({});
+  EXPECT_EQ(closed.Names(), "Bert Dora ");
+
+  EXPECT_FALSE(table.PSUpdateRecord(ukDelete, closed));
+  table.OnUpdateRecord = [](TDataSet&, TUpdateKind, TUpdateAction& action) { action = uaApplied; };
+  EXPECT_TRUE(table.PSUpdateRecord(ukDelete, closed));
+}
+
+TEST_F(TableTest, IsReadByAPreparedQuery) {
+  TKRVQuery query;
+  query.SetInMemory(true);
+  query.PSSetCommandText(
+      "SELECT Id, (SELECT MAX(Id) FROM People) m, Name FROM MEMORY People p "
+      "WHERE Id = :Id ORDER BY p.Name DESC, 1");
+  TDataSource master;
+  master.SetDataSet(&table);
+  query.SetDataSource(&master);
+  query.SetPrepared(true);
+  query.Open();
+  EXPECT_EQ(query.FieldByName("Name").AsString(), "Dora");
+  EXPECT_THROW(query.SetPrepared(true), EKRVException);
+  EXPECT_EQ(query.PSGetTableName(), "People");
+  EXPECT_EQ(query.PSGetDefaultOrder()->Fields, "Name;Id");
+  EXPECT_EQ(query.PSGetDefaultOrder()->DescFields, "Name");
+  std::vector<TField*> masterFields, detailFields;
+  query.GetDetailLinkFields(masterFields, detailFields);
+  EXPECT_EQ(masterFields, std::vector{table.FindField("Id")});
+  EXPECT_EQ(detailFields, std::vector{query.FindField("Id")});
+  query.UnPrepare();
+  EXPECT_FALSE(query.Active() || query.Prepared());
 }
 
 TEST_F(TableTest, EditsRecords) {

@@ -60,6 +60,12 @@ TKRVSession& GetSession(std::string_view name) {
   throw EKRVException::CreateFmt(20002, "Invalid session name '%s'", name);
 }
 
+void CloseAll() {
+  const std::lock_guard lock(SessionListLock());
+  const std::vector<TKRVSession*>& sessions = List().sessions;
+  for (size_t i = sessions.size(); i-- > 0;) sessions[i]->SetActive(false);
+}
+
 TKRVSession::TKRVSession(TComponent* owner) : TComponent(owner) {
   for (const TKRVSession* other : OtherSessionsOf(owner, this)) {
     if (other->AutoSessionName()) {

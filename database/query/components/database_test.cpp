@@ -67,6 +67,22 @@ class DatabaseTest : public testing::Test {
   TKRVDatabase database;
 };
 
+TEST_F(DatabaseTest, IsHeldForTheTransactionOfAProvider) {
+  database.CreateDatabase();
+  AddPeople(3);
+  database.SetKeepConnection(false);
+  TKRVTable table;
+  table.SetDatabaseName("Company");
+  for (const bool commit : {false, true}) {
+    table.PSStartTransaction();
+    EXPECT_EQ(table.PSExecuteStatement("DELETE FROM People", {}), 3);
+    EXPECT_TRUE(database.InTransaction());
+    table.PSEndTransaction(commit);
+    EXPECT_FALSE(database.Connected());
+  }
+  EXPECT_EQ(table.PSExecuteStatement("DELETE FROM People", {}), 0);
+}
+
 TEST_F(DatabaseTest, IsCreatedOpenedAndDeleted) {
   EXPECT_THROW(database.Open(), EDatabaseError) << "there is no file";
   database.Settings.PageSize = 8192;

@@ -4,12 +4,13 @@
 #include <utility>
 
 #include "cursor_record.h"
-#include "database.h"
+#include "data_set_context.h"
 #include "database_session.h"
 #include "definition_conversions.h"
 #include "engine_error.h"
 #include "expression.h"
 #include "field_stream.h"
+#include "filter_host.h"
 #include "table_rows.h"
 
 namespace krv {
@@ -41,6 +42,12 @@ class KeptPlace {
 
 }  // namespace
 
+struct TKRVDataSet::FilterHost {
+  explicit FilterHost(TKRVDataSet& dataSet) : context(dataSet) {}
+  TKRVDataSetContext context;
+  TKRVFilterHost host{context};
+};
+
 TKRVDataSet::TKRVDataSet(TComponent* owner)
     : TDataSet(owner), sessionName_(SessionNameFor(owner)) {}
 
@@ -50,6 +57,9 @@ TKRVDataSet::~TKRVDataSet() = default;
 
 void TKRVDataSet::SetDatabaseName(std::string_view name) {
   CheckInactive();
+  if (database_ && name != databaseName_) {
+    DatabaseError("Cannot perform this operation on an open database", this);
+  }
   inMemory_ = EqualIgnoringCase(name, kMemoryDatabase);
   databaseName_ = inMemory_ ? kMemoryDatabase : name;
 }
@@ -81,6 +91,11 @@ void TKRVDataSet::ReleaseDatabase() {
   TKRVDatabase& database = *std::exchange(database_, nullptr);
   std::erase(database.dataSets_, this);
   database.Session().CloseDatabase(database);
+}
+
+void TKRVDataSet::Disconnect() {
+  Close();
+  providerUse_.reset();
 }
 
 TKRVLocalSession& TKRVDataSet::Handle() const { return *database_->Handle(); }
@@ -164,6 +179,18 @@ void TKRVDataSet::InternalGotoBookmark(const TBookmark& bookmark) {
   cursor_->SetBookmark({.RecordID = TKRVRecordID::Read(bookmark.data())});
 }
 
+size_t TKRVDataSet::GetRecordSize() const {
+  if (!cursor_) throw EKRVException(10055, "Nil pointer occured");
+  return cursor_->RecordSize();
+}
+
+bool TKRVDataSet::GetCurrentRecord(std::byte* buffer) {
+  if (IsEmpty() || State() == dsInsert) return false;
+  UpdateCursorPos();
+  const KeptPlace place(*cursor_);
+  return GetRecord(buffer, gmCurrent) == grOK;
+}
+
 bool TKRVDataSet::BookmarkValid(const TBookmark& bookmark) {
   if (bookmark.empty() || !Active()) return false;
   const KeptPlace place(*cursor_);
@@ -220,7 +247,13 @@ void TKRVDataSet::InternalEdit() {
   CheckEngineResult(cursor_->StatusCode, cursor_->StatusText);
 }
 
+void TKRVDataSet::InternalAddRecord() {
+  if (ReadOnly) throw EKRVException(10077, "Dataset is in read only mode");
+  InternalPost();
+}
+
 void TKRVDataSet::InternalPost() {
+  if (ReadOnly) throw EKRVException(10032, "Dataset is in read only mode");
   if (blobFailure_) std::rethrow_exception(blobFailure_);
   const bool isInsert = State() == dsInsert;
   cursor_->RecordBuffer = ActiveBuffer();
@@ -271,7 +304,7 @@ void TKRVDataSet::ClearCalcFields(std::byte* buffer) {
 bool TKRVDataSet::GetFieldData(const TField& field, TKRVVariant& value) {
   std::byte* record = GetActiveRecBuf();
   if (!record) return false;
-  if (field.FieldKind == TFieldKind::fkCalculated) {
+  if (field.FieldKind != TFieldKind::fkData) {
     const std::byte* data = record + cursor_->RecordSize() + field.Offset;
     if (data[0] == std::byte{0}) return false;
     const size_t size = GetDataTypeSize(field.ValueType(), static_cast<size_t>(field.Size));
@@ -297,7 +330,7 @@ bool TKRVDataSet::GetFieldData(const TField& field, TKRVVariant& value) {
 void TKRVDataSet::SetFieldData(TField& field, const TKRVVariant& value) {
   std::byte* record = GetActiveRecBuf();
   if (State() == dsBrowse || State() == dsFilter || !record) throw NotEditing(10007);
-  if (field.FieldKind == TFieldKind::fkCalculated) {
+  if (field.FieldKind != TFieldKind::fkData) {
     std::byte* data = record + cursor_->RecordSize() + field.Offset;
     const size_t size = GetDataTypeSize(field.ValueType(), static_cast<size_t>(field.Size));
     data[0] = static_cast<std::byte>(value.GetData({data + 1, size}));
@@ -362,14 +395,18 @@ std::unique_ptr<TKRVStream> TKRVDataSet::CreateBlobStream(TField& field, TBlobSt
 // Filters
 
 void TKRVDataSet::ActivateFilters() {
+  auto host = std::make_unique<FilterHost>(*this);
   std::unique_ptr<TKRVExpression> filter;
   if (!Filter().empty()) {
     filter = std::make_unique<TKRVExpression>(TKRVExpression::ParseFilter(
-        Filter(), TComparisonOptions{.CaseInsensitive = FilterOptions().CaseInsensitive,
-                                     .PartialCompare = !FilterOptions().NoPartialCompare}));
+        Filter(),
+        TComparisonOptions{.CaseInsensitive = FilterOptions().CaseInsensitive,
+                           .PartialCompare = !FilterOptions().NoPartialCompare},
+        &host->host));
     filter->BindToScan(std::make_unique<TKRVTableRows>(*cursor_, ""));
   }
   cursor_->SetFilter(std::move(filter));
+  filterHost_ = std::move(host);
   if (Filtered() && OnFilterRecord()) {
     cursor_->SetFilterCallback([this](const std::byte* record) { return AcceptRecord(record); });
   } else {
@@ -379,6 +416,7 @@ void TKRVDataSet::ActivateFilters() {
 
 void TKRVDataSet::DeactivateFilters() {
   cursor_->SetFilter(nullptr);
+  filterHost_.reset();
   cursor_->SetFilterCallback({});
 }
 
@@ -386,7 +424,11 @@ bool TKRVDataSet::AcceptRecord(const std::byte* record) {
   const TemporaryState filtering(*this, dsFilter);
   filterBuffer_ = const_cast<std::byte*>(record);  // nothing writes to it in this state
   bool accept = true;
-  OnFilterRecord()(*this, accept);
+  try {
+    OnFilterRecord()(*this, accept);
+  } catch (const std::exception& error) {
+    Dialogs().ShowMessage(error.what());  // the scan goes on
+  }
   return accept;
 }
 

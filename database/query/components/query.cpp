@@ -1,50 +1,14 @@
 #include "query.h"
 
-#include "database.h"
-#include "database_session.h"
+#include "data_set_context.h"
 #include "sql_processor.h"
 
 namespace krv {
 
-// What the statements of one run ask for, and the processor that runs them.
-class TKRVQuery::Context : public TKRVSQLContext {
- public:
-  Context(TKRVQuery& query, bool isSilent)
-      : query_(query), isSilent_(isSilent || query.Database().SilentMode) {
-    InMemory = query.InMemory();
-    DisableTempFiles = query.Database().DisableTempFiles;
-  }
-  ~Context() override {
-    processor_.reset();  // the rows may be those of another database
-    for (TKRVDatabase* database : others_) database->Session().CloseDatabase(*database);
-  }
-
-  TKRVLocalSession& GetSession() override { return query_.Handle(); }
-  TKRVLocalSession& GetSessionOf(std::string_view databaseName) override {
-    TKRVSession& session = query_.Database().Session();
-    others_.push_back(&session.OpenDatabase(databaseName, query_.Owner()));
-    return *others_.back()->Handle();
-  }
-
-  void StartTransaction() override { query_.Database().StartTransaction(); }
-  void Commit(bool flushBuffers) override { query_.Database().Commit(flushBuffers); }
-  void Rollback() override { query_.Database().Rollback(); }
-
-  void RunLongWork(std::string_view what,
-                   const std::function<void(const TProgress&)>& work) override {
-    static const TKRVNotifyEvent kNoEvent;
-    static const TKRVProgressEvent kNoProgressEvent;
-    TKRVProgressReport report(query_, kNoEvent, kNoProgressEvent, kNoEvent, what, isSilent_);
-    work([&report](int percent) { return report.Show(percent); });
-  }
-
-  TKRVSQLProcessor& Processor() { return *processor_; }
-
- private:
-  std::unique_ptr<TKRVSQLProcessor> processor_ = std::make_unique<TKRVSQLProcessor>(*this);
-  TKRVQuery& query_;
-  const bool isSilent_;
-  std::vector<TKRVDatabase*> others_;
+struct TKRVQuery::Context {
+  explicit Context(TKRVQuery& query) : context(query) {}
+  TKRVDataSetContext context;
+  TKRVSQLProcessor processor{context};
 };
 
 TKRVQuery::TKRVQuery(TComponent* owner) : TKRVDataSet(owner) {}
@@ -66,31 +30,66 @@ void TKRVQuery::SetDataSource(TDataSource* source) {
   masterLink_.SetDataSource(source);
 }
 
+void TKRVQuery::GetDetailLinkFields(std::vector<TField*>& masterFields,
+                                    std::vector<TField*>& detailFields) const {
+  masterFields.clear();
+  detailFields.clear();
+  const TDataSet* const master = masterLink_.DataSet();
+  if (!master) return;
+  for (const TParam& param : Params) {
+    TField* const field = master->FindField(param.Name);
+    if (!field) continue;
+    masterFields.push_back(field);
+    if (TField* own = FindField(param.Name)) detailFields.push_back(own);
+  }
+}
+
 void TKRVQuery::Disconnect() {
-  Close();
-  context_.reset();
+  UnPrepare();
+  TKRVDataSet::Disconnect();
+}
+
+void TKRVQuery::SetPrepared(bool prepared) {
+  if (!prepared) {
+    Close();
+    context_.reset();
+    return;
+  }
+  if (Cursor()) throw EKRVException(30141, "Cannot perform this operation on an open dataset");
+  if (Prepared()) return;
+  rowsAffected_ = -1;
+  if (sql_.size() < 2) throw EKRVException(30142, "No SQL statement available");
+  context_ = std::make_unique<Context>(*this);
+  context_->processor.SQLText = sql_;
+  context_->processor.RequestLive = RequestLive;
 }
 
 TKRVLocalCursor* TKRVQuery::Execute(bool isSilent) {
+  failedLine_ = 0;
   if (sql_.empty()) throw EKRVException(20034, "No SQL statement available");
-  if (sql_.size() < 2) throw EKRVException(30142, "No SQL statement available");
   if (const TDataSet* master = masterLink_.DataSet(); master && master->Active()) {
     for (TParam& param : Params) {
       if (!param.Bound) param.Value = master->FieldByName(param.Name).GetValue();
     }
   }
-  rowsAffected_ = -1;
-  context_ = std::make_unique<Context>(*this, isSilent);
-  TKRVSQLProcessor& processor = context_->Processor();
-  processor.SQLText = sql_;
-  processor.RequestLive = RequestLive;
+  SetPrepared(true);
+  context_->context.Start(isSilent);
+  TKRVSQLProcessor& processor = context_->processor;
   for (const TParam& param : Params) {
     TKRVSQLParam& given = processor.Params.Add();
     given.Name = param.Name;
     static_cast<TKRVVariant&>(given) = param.Value;
   }
-  TKRVLocalCursor* rows = processor.ExecQuery();
+  TKRVLocalCursor* rows = nullptr;
+  try {
+    rows = processor.ExecQuery();
+  } catch (...) {
+    failedLine_ = processor.LastLine();
+    context_.reset();
+    throw;
+  }
   rowsAffected_ = processor.RowsAffected();
+  if (!rows) context_.reset();
   return rows;
 }
 
@@ -105,15 +104,9 @@ bool TKRVQuery::Run() {
   CheckInactive();
   const DatabaseUse use(*this);
   rows_ = Execute(false);
-  if (rows_) {
-    Open();
-  } else {
-    context_.reset();
-  }
+  if (rows_) Open();
   return Active();
 }
-
-int32_t TKRVQuery::FailedLine() const { return context_ ? context_->Processor().LastLine() : 0; }
 
 TKRVLocalCursor* TKRVQuery::CreateHandle() {
   return rows_ ? std::exchange(rows_, nullptr) : Execute(true);
@@ -122,7 +115,7 @@ TKRVLocalCursor* TKRVQuery::CreateHandle() {
 void TKRVQuery::DestroyHandle() { context_.reset(); }
 
 bool TKRVQuery::GetCanModify() const {
-  return TKRVDataSet::GetCanModify() && context_ && !context_->Processor().ResultReadOnly();
+  return TKRVDataSet::GetCanModify() && context_ && !context_->processor.ResultReadOnly();
 }
 
 void TKRVQuery::InternalRefresh() {

@@ -22,6 +22,12 @@ void TKRVTable::SetTableName(std::string_view name) {
   tableName_ = name;
 }
 
+void TKRVTable::SetTemporary(bool temporary) {
+  CheckInactive();
+  if (temporary) SetDatabaseName("TEMP");
+  temporary_ = temporary;
+}
+
 void TKRVTable::CheckTableName() const {
   if (tableName_.find_first_not_of(' ') == std::string::npos) {
     DatabaseError("Missing TableName property", this);
@@ -44,6 +50,7 @@ TKRVLocalCursor* TKRVTable::CreateHandle() {
   CheckTableName();
   auto cursor = std::make_unique<TKRVLocalCursor>(Handle(), tableName_);
   cursor->Exclusive = Exclusive;
+  cursor->IsTemporary = temporary_;
   cursor->InMemory = InMemory() || Database().DisableTempFiles;
   cursor->Open();
   IndexDefs = EngineIndexDefsToIndexDefs(cursor->IndexDefs);
@@ -53,6 +60,8 @@ TKRVLocalCursor* TKRVTable::CreateHandle() {
 }
 
 void TKRVTable::DestroyHandle() {
+  const TKRVIndexDef* const index = ownCursor_->IndexDefs.FindByName(indexName_);
+  if (index && index->Temporary) indexName_.clear();
   ForgetRange();
   appliedStart_.reset();
   appliedEnd_.reset();
@@ -74,6 +83,7 @@ void TKRVTable::SetIndex(std::string_view name, std::string_view fields) {
   if (!Active()) return;
   try {
     SelectIndex(FindIndexName());
+    Cursor()->SetDistinctKeyCount(0);
   } catch (...) {
     indexName_ = nameBefore;
     indexFieldNames_ = fieldsBefore;
@@ -84,6 +94,36 @@ void TKRVTable::SetIndex(std::string_view name, std::string_view fields) {
   CheckMasterRange();
   UpdateCursorPos();
   Resync();
+}
+
+// FieldDefs and IndexDefs become those of the stored table.
+void TKRVTable::UpdateDefs() {
+  if (Active()) return;
+  CheckTableName();
+  const DatabaseUse use(*this);
+  TKRVLocalCursor cursor = MakeCursor();
+  cursor.Open();
+  FieldDefs = EngineFieldDefsToFieldDefs(cursor.FieldDefs, cursor.ConstraintDefs);
+  IndexDefs = EngineIndexDefsToIndexDefs(cursor.IndexDefs);
+}
+
+TField& TKRVTable::GetIndexField(size_t index) const {
+  if (index >= IndexFields().size()) DatabaseError("Field index out of range", this);
+  return *IndexFields()[index];
+}
+
+std::string TKRVTable::CreateTemporaryIndex(std::span<const TKRVIndexColumn> columns) {
+  if (!Cursor()) throw EKRVException(10311, "Nil pointer occured");
+  const std::string name = Cursor()->CreateTemporaryIndex(columns);
+  IndexDefs = EngineIndexDefsToIndexDefs(Cursor()->IndexDefs);
+  return name;
+}
+
+void TKRVTable::ActivateTemporaryIndex(std::span<const TKRVIndexColumn> columns) {
+  if (!Cursor()) throw EKRVException(10319, "Nil pointer occured");
+  SetIndexName(CreateTemporaryIndex(columns));
+  Cursor()->ActivateTemporaryIndex(columns);
+  First();
 }
 
 // Ranges
@@ -198,7 +238,13 @@ void TKRVTable::DoOnNewRecord() {
 
 int64_t TKRVTable::GetLastAutoincValue(std::string_view field) {
   CheckActive();
-  return Cursor()->GetLastAutoincValue(static_cast<size_t>(FieldByName(field).FieldNo - 1));
+  return GetLastAutoincValue(static_cast<size_t>(FieldByName(field).FieldNo - 1));
+}
+
+int64_t TKRVTable::GetLastAutoincValue(size_t fieldIndex) {
+  CheckActive();
+  if (fieldIndex >= FieldDefs.size()) DatabaseError("Field index out of range", this);
+  return Cursor()->GetLastAutoincValue(fieldIndex);
 }
 
 }  // namespace krv

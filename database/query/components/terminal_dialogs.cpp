@@ -83,7 +83,7 @@ class TerminalDialogs : public TKRVDialogs {
   }
 
   std::optional<std::string> AskPassword(std::string_view fileName) override {
-    Print(FormatText("Password for %s: ", {fileName}));
+    Print(FormatText("Database authentication: %s\nPassword: ", {fileName}));
     std::optional<std::string> password;
     {
       const HiddenInput hidden(terminal_);
@@ -107,10 +107,13 @@ class TerminalDialogs : public TKRVDialogs {
     return answer && (answer->starts_with('y') || answer->starts_with('Y'));
   }
 
-  void ShowMessage(std::string_view text) override { Print(FormatText("%s\n", {text})); }
+  void ShowMessage(std::string_view text) override {
+    const std::string line = FormatText("%s\n", {text});
+    terminal_ < 0 ? void(std::fputs(line.c_str(), stderr)) : Print(line);
+  }
 
   void StartWait(std::string_view message) override {
-    message_ = message;
+    message_ = message.empty() ? "Wait..." : message;
     start_ = std::chrono::steady_clock::now();
     shown_ = -1;
     signals_.emplace();
@@ -120,6 +123,7 @@ class TerminalDialogs : public TKRVDialogs {
     const bool worthIt =
         shown_ >= 0 || (percent <= 50 && std::chrono::steady_clock::now() - start_ > kPatience);
     if (worthIt && percent != shown_) {
+      if (shown_ < 0) Print("Please Wait... Ctrl+C: Abort. Ctrl+Z, then bg: Background Mode\n");
       Print(FormatText("\r%s %d%%", {message_, percent}));
       shown_ = percent;
     }

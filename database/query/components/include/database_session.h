@@ -72,6 +72,10 @@ TKRVSession& DefaultSession();
 TKRVSession* FindSession(std::string_view name);  // null when there is none
 TKRVSession& GetSession(std::string_view name);   // 20002 when there is none
 
+// Ends the work of all sessions, the last one first, which closes their databases and data sets.
+// The session components themselves belong to whoever made them.
+void CloseAll();
+
 // The name that components of this owner start with: that of a session with AutoSessionName, or
 // none.
 std::string SessionNameFor(const TComponent* owner);

@@ -11,15 +11,21 @@
 
 #include "cursor.h"
 #include "data_set.h"
+#include "database.h"
+#include "params.h"
 
 namespace krv {
 
-class TKRVDatabase;
+// What a provider has done to a record, and what the application has made of it.
+enum TUpdateKind : uint8_t { ukModify, ukInsert, ukDelete };
+enum TUpdateAction : uint8_t { uaFail, uaAbort, uaSkip, uaRetry, uaApplied };
 
 class TKRVDataSet : public TDataSet {
  public:
   explicit TKRVDataSet(TComponent* owner = nullptr);
   ~TKRVDataSet() override;
+
+  static constexpr std::string_view CurrentVersion = TKRVDatabase::CurrentVersion;
 
   bool ReadOnly = false;
 
@@ -31,7 +37,7 @@ class TKRVDataSet : public TDataSet {
   bool InMemory() const { return inMemory_; }
   void SetInMemory(bool inMemory);
 
-  virtual void Disconnect() { Close(); }  // lets go of the database
+  virtual void Disconnect();  // lets go of the database
 
   int64_t GetRecordCount() override;
   int64_t GetRecNo() override;
@@ -50,6 +56,11 @@ class TKRVDataSet : public TDataSet {
                                   const std::vector<TKRVVariant>& values,
                                   std::string_view resultFields) override;
 
+  // Reads the current record anew into a buffer of GetRecordSize() bytes. False when there is none,
+  // or it isn't stored.
+  bool GetCurrentRecord(std::byte* buffer);
+  size_t GetRecordSize() const;
+
   bool BookmarkValid(const TBookmark& bookmark);
   // By their places: below 0, 0 or above 0. No bookmark comes after all others.
   int CompareBookmarks(const TBookmark& left, const TBookmark& right);
@@ -57,6 +68,24 @@ class TKRVDataSet : public TDataSet {
   std::unique_ptr<TKRVStream> CreateBlobStream(TField& field, TBlobStreamMode mode) override;
   bool GetFieldData(const TField& field, TKRVVariant& value) override;
   void SetFieldData(TField& field, const TKRVVariant& value) override;
+
+  // For a provider, which reads a data set on behalf of a client and writes its changes back
+  // (provider_operations.cpp). It holds the database from PSStartTransaction to PSEndTransaction.
+  void PSStartTransaction();
+  void PSEndTransaction(bool commit);
+  bool PSInTransaction() const;                                             // false while closed
+  int64_t PSExecuteStatement(std::string_view sql, const TParams& params);  // the rows affected
+  // Whether OnUpdateRecord has applied the change itself.
+  bool PSUpdateRecord(TUpdateKind kind, TDataSet& delta);
+  std::function<void(TDataSet& delta, TUpdateKind, TUpdateAction&)> OnUpdateRecord;
+  void PSReset();  // reads the records anew
+  static constexpr std::string_view PSGetQuoteChar() { return "`"; }
+  static constexpr bool PSIsSQLBased() { return true; }
+  static constexpr bool PSIsSQLSupported() { return true; }
+  virtual std::optional<TIndexDef> PSGetDefaultOrder() = 0;
+  virtual std::string PSGetTableName() const = 0;
+  virtual void PSSetCommandText(std::string_view text) = 0;  // an empty one changes nothing
+  virtual void PSSetParams(const TParams& params) = 0;
 
  protected:
   // Holds the database component, opened if need be, for as long as it lives; they may be nested.
@@ -98,6 +127,7 @@ class TKRVDataSet : public TDataSet {
   void InternalInitRecord(std::byte* buffer) override;
   void InternalEdit() override;
   void InternalPost() override;
+  void InternalAddRecord() override;
   void InternalCancel() override;
   void InternalDelete() override;
   bool FindRecord(bool restart, bool forward) override;
@@ -105,6 +135,8 @@ class TKRVDataSet : public TDataSet {
 
  private:
   friend class TKRVBLOBStream;
+  friend class TKRVDataSetContext;
+  struct FilterHost;
 
   void AcquireDatabase();
   void ReleaseDatabase();
@@ -121,7 +153,8 @@ class TKRVDataSet : public TDataSet {
   bool inMemory_ = false;
   int databaseUses_ = 0;
   TKRVDatabase* database_ = nullptr;
-  std::optional<DatabaseUse> cursorUse_;
+  std::optional<DatabaseUse> cursorUse_, providerUse_;
+  std::unique_ptr<FilterHost> filterHost_;  // of the filter that the cursor has
   TKRVLocalCursor* cursor_ = nullptr;
   TRecordBuffer editBuffer_;           // the record as it was when editing began
   std::exception_ptr blobFailure_;     // of a BLOB stream that ended while the record is edited

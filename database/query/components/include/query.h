@@ -36,6 +36,17 @@ class TKRVQuery : public TKRVDataSet {
   void SetDataSource(TDataSource* source);
   TDataSource* GetDataSource() const override { return DataSource(); }
 
+  // The master's fields that parameters are named after, and the query's own of these names.
+  void GetDetailLinkFields(std::vector<TField*>& masterFields,
+                           std::vector<TField*>& detailFields) const;
+
+  // A prepared query has its processor, with the text and RequestLive as they were then. Running
+  // prepares it, and the end of the run or of its rows unprepares it. Preparing raises 30141 while
+  // it is open, and 30142 without a statement.
+  bool Prepared() const { return context_ != nullptr; }
+  void SetPrepared(bool prepared);
+  void UnPrepare() { SetPrepared(false); }
+
   // Open runs the text and shows the rows of its last statement; 20001 when that gives none.
   // ExecSQL wants no rows. Run opens the query when there are rows, and says so.
   void ExecSQL();
@@ -43,10 +54,17 @@ class TKRVQuery : public TKRVDataSet {
   int64_t RowsAffected() const { return rowsAffected_; }  // by all statements; -1: nothing ran yet
   // After an error, the line on which the statement that failed begins; 0 when none had begun, as
   // the whole text is read first.
-  int32_t FailedLine() const;
+  int32_t FailedLine() const { return failedLine_; }
 
   void Disconnect() override;
   bool GetCanModify() const override;
+
+  void PSExecute() { ExecSQL(); }
+  TParams& PSGetParams() { return Params; }
+  std::optional<TIndexDef> PSGetDefaultOrder() override;  // of ORDER BY
+  std::string PSGetTableName() const override;            // the first one behind FROM
+  void PSSetCommandText(std::string_view text) override;
+  void PSSetParams(const TParams& params) override;  // closes the query
 
  protected:
   TKRVLocalCursor* CreateHandle() override;
@@ -54,13 +72,16 @@ class TKRVQuery : public TKRVDataSet {
   void InternalRefresh() override;
 
  private:
-  class Context;
+  struct Context;
   class MasterLink : public TDataLink {
    public:
     explicit MasterLink(TKRVQuery& query) : query_(query) {}
 
    protected:
     void ActiveChanged() override { query_.RefreshParams(); }
+    void CheckBrowseMode() override {
+      if (query_.Active()) query_.CheckBrowseMode();
+    }
     void RecordChanged(TField* field) override {
       if (!field) query_.RefreshParams();
     }
@@ -76,6 +97,7 @@ class TKRVQuery : public TKRVDataSet {
   std::unique_ptr<Context> context_;  // with the processor that owns the rows
   TKRVLocalCursor* rows_ = nullptr;   // of a run that is about to be opened
   int64_t rowsAffected_ = -1;
+  int32_t failedLine_ = 0;
   MasterLink masterLink_{*this};
 };
 

@@ -7,6 +7,8 @@
 //   people.Open();
 #pragma once
 
+#include <optional>
+#include <span>
 #include <string>
 #include <string_view>
 
@@ -16,6 +18,12 @@
 
 namespace krv {
 
+// Kept for applications that set them: no operation exports a table as SQL.
+struct TKRVExportToSqlOptions {
+  bool Structure = true, AddDropTable = true;
+  bool BlobSettings = false, Data = false, FieldNamesInInserts = false, QuotedNames = false;
+};
+
 class TKRVTable : public TKRVDataSet {
  public:
   explicit TKRVTable(TComponent* owner = nullptr);
@@ -24,7 +32,10 @@ class TKRVTable : public TKRVDataSet {
   bool Exclusive = false;  // nobody else may have the table open
   const std::string& TableName() const { return tableName_; }
   void SetTableName(std::string_view name);  // while closed
-  bool Exists();                             // false also when the database can't be opened
+  // A temporary table lives in the database "TEMP", and has neither defaults nor constraints.
+  bool Temporary() const { return temporary_; }
+  void SetTemporary(bool temporary);  // while closed
+  bool Exists();                      // false also when the database can't be opened
 
   // The order of the records: by an index, named or found by its fields (EDatabaseError when there
   // is none), or neither, which is storage order.
@@ -33,6 +44,17 @@ class TKRVTable : public TKRVDataSet {
   void SetIndexName(std::string_view name) { SetIndex(name, ""); }
   void SetIndexFieldNames(std::string_view fields) { SetIndex("", fields); }
   TIndexDefs IndexDefs;  // read when the table opens
+
+  // The fields of the current index, from 0. EDatabaseError beyond them.
+  size_t IndexFieldCount() const { return IndexFields().size(); }
+  TField& GetIndexField(size_t index) const;
+  void SetIndexField(size_t index, const TField& value) { GetIndexField(index).Assign(value); }
+
+  // An index that isn't stored, for as long as the table is open (10311 and 10319 while it isn't).
+  // The first finds or makes it and gives its name. The second makes it the current one, and shows
+  // only the first of the records that are equal in it.
+  std::string CreateTemporaryIndex(std::span<const TKRVIndexColumn> columns);
+  void ActivateTemporaryIndex(std::span<const TKRVIndexColumn> columns);
 
   // Only the records whose index fields lie between two keys. Both are filled in like a record:
   //   table.SetRangeStart();  table.FieldByName("Year").SetAsInteger(1990);
@@ -54,6 +76,7 @@ class TKRVTable : public TKRVDataSet {
   TDataSource* GetDataSource() const override { return MasterSource(); }
 
   int64_t GetLastAutoincValue(std::string_view field);  // that this session drew; 30012 when none
+  int64_t GetLastAutoincValue(size_t fieldIndex);
 
   // The table as a whole, while closed. None of these runs within a transaction, but for
   // EmptyTable.
@@ -83,6 +106,22 @@ class TKRVTable : public TKRVDataSet {
       AfterRestructure;
   TKRVProgressEvent OnCopyProgress, OnImportProgress, OnRestructureProgress;
 
+  // Kept for applications that set them: nothing here stores forms, exports or moves batches.
+  bool StoreDefs = false;
+  TKRVExportToSqlOptions ExportToSqlOptions;
+  TKRVNotifyEvent BeforeExport, AfterExport, BeforeBatchMove, AfterBatchMove;
+  TKRVProgressEvent OnExportProgress, OnBatchMoveProgress;
+
+  // The current index, else the primary one, else a unique one.
+  std::optional<TIndexDef> PSGetDefaultOrder() override;
+  std::string PSGetKeyFields();  // of a unique index, else all
+  TIndexDefs PSGetIndexDefs(bool onlyUnique);
+  std::string PSGetTableName() const override { return tableName_; }
+  void PSSetCommandText(std::string_view text) override;
+  // Shows only the records with these values: in the fields that the parameters name, or in the
+  // index fields at their places.
+  void PSSetParams(const TParams& params) override;
+
  protected:
   TKRVLocalCursor* CreateHandle() override;
   void DestroyHandle() override;
@@ -101,6 +140,7 @@ class TKRVTable : public TKRVDataSet {
   TKRVLocalCursor MakeCursor() const;
   void SetIndex(std::string_view name, std::string_view fields);
   std::string FindIndexName() const;
+  void UpdateDefs();
 
   void ForgetRange();
   void EditKey(KeyBuffer& key);
@@ -111,6 +151,7 @@ class TKRVTable : public TKRVDataSet {
   void MasterDisabled();
 
   std::string tableName_, indexName_, indexFieldNames_;
+  bool temporary_ = false;
   std::unique_ptr<TKRVLocalCursor> ownCursor_;
   KeyBuffer rangeStart_, rangeEnd_;
   TRecordBuffer appliedStart_, appliedEnd_;  // what the cursor's range refers to

@@ -1,0 +1,36 @@
+#include "data_set_context.h"
+
+#include "database.h"
+#include "database_session.h"
+
+namespace krv {
+
+TKRVDataSetContext::~TKRVDataSetContext() {
+  for (TKRVDatabase* database : others_) database->Session().CloseDatabase(*database);
+}
+
+void TKRVDataSetContext::Start(bool isSilent) {
+  isSilent_ = isSilent || dataSet_.Database().SilentMode;
+  InMemory = dataSet_.InMemory();
+  DisableTempFiles = dataSet_.Database().DisableTempFiles;
+}
+
+TKRVLocalSession& TKRVDataSetContext::GetSessionOf(std::string_view databaseName) {
+  TKRVSession& session = dataSet_.Database().Session();
+  others_.push_back(&session.OpenDatabase(databaseName, dataSet_.Owner()));
+  return *others_.back()->Handle();
+}
+
+void TKRVDataSetContext::StartTransaction() { dataSet_.Database().StartTransaction(); }
+void TKRVDataSetContext::Commit(bool flushBuffers) { dataSet_.Database().Commit(flushBuffers); }
+void TKRVDataSetContext::Rollback() { dataSet_.Database().Rollback(); }
+
+void TKRVDataSetContext::RunLongWork(std::string_view what,
+                                     const std::function<void(const TProgress&)>& work) {
+  static const TKRVNotifyEvent kNoEvent;
+  static const TKRVProgressEvent kNoProgressEvent;
+  TKRVProgressReport report(dataSet_, kNoEvent, kNoProgressEvent, kNoEvent, what, isSilent_);
+  work([&report](int percent) { return report.Show(percent); });
+}
+
+}  // namespace krv

@@ -1,0 +1,34 @@
+// What the statements of a query, and the filter of any data set, ask of their component.
+#pragma once
+
+#include <vector>
+
+#include "engine_data_set.h"
+#include "sql_context.h"
+
+namespace krv {
+
+// Used only while the data set holds its database.
+class TKRVDataSetContext : public TKRVSQLContext {
+ public:
+  explicit TKRVDataSetContext(TKRVDataSet& dataSet) : dataSet_(dataSet) {}
+  ~TKRVDataSetContext() override;
+
+  // Takes over the settings of data set and database. `isSilent`: nothing of long work is shown.
+  void Start(bool isSilent);
+
+  TKRVLocalSession& GetSession() override { return dataSet_.Handle(); }
+  TKRVLocalSession& GetSessionOf(std::string_view databaseName) override;
+  void StartTransaction() override;
+  void Commit(bool flushBuffers) override;
+  void Rollback() override;
+  void RunLongWork(std::string_view what,
+                   const std::function<void(const TProgress&)>& work) override;
+
+ private:
+  TKRVDataSet& dataSet_;
+  bool isSilent_ = true;
+  std::vector<TKRVDatabase*> others_;  // that GetSessionOf opened
+};
+
+}  // namespace krv

@@ -1,0 +1,174 @@
+// What tables and queries answer to a provider: the component that reads a data set on behalf of a
+// client, and writes the client's changes back.
+
+#include <algorithm>
+#include <charconv>
+
+#include "lexer.h"
+#include "query.h"
+#include "table.h"
+
+namespace krv {
+
+namespace {
+
+bool IsUnique(const TIndexDef& index) { return index.Unique || index.Primary; }
+
+// The tokens of a text's first statement that stand outside parentheses, from behind a keyword on.
+std::vector<TToken> TokensBehind(const std::string& sql, Keyword keyword) {
+  std::vector<TToken> tokens;
+  TKRVSQLParams params;
+  for (const TParam& param : TParams::ParseSQL(sql)) params.Add().Name = param.Name;
+  TKRVLexer lexer(sql, &params);
+  if (!lexer.NextCommand()) return tokens;
+  int depth = 0;
+  bool isBehind = false;
+  TToken token;
+  for (bool hasToken = lexer.GetCurrentToken(token); hasToken;
+       hasToken = lexer.GetNextToken(token)) {
+    if (isBehind && depth == 0) tokens.push_back(token);
+    depth += (token.TokenType == tktLeftParenthesis) - (token.TokenType == tktRightParenthesis);
+    isBehind |= depth == 0 && IsReservedWord(token, keyword);
+  }
+  return tokens;
+}
+
+}  // namespace
+
+// Any data set
+
+void TKRVDataSet::PSStartTransaction() {
+  const DatabaseUse use(*this);
+  Database().StartTransaction();
+  if (!providerUse_) providerUse_.emplace(*this);
+}
+
+void TKRVDataSet::PSEndTransaction(bool commit) {
+  const DatabaseUse use(*this);
+  providerUse_.reset();
+  commit ? Database().Commit() : Database().Rollback();
+}
+
+bool TKRVDataSet::PSInTransaction() const { return cursor_ && cursor_->Session->InTransaction; }
+
+int64_t TKRVDataSet::PSExecuteStatement(std::string_view sql, const TParams& params) {
+  const DatabaseUse use(*this);
+  TKRVQuery query;
+  query.SetDatabaseName(databaseName_);
+  query.SetSessionName(sessionName_);
+  query.SetInMemory(inMemory_);
+  query.SetSQL(sql);
+  // Parameters without names stand for the text's in their order.
+  for (size_t i = 0; i < std::min(params.size(), query.Params.size()); ++i) {
+    if (params[i].Name.empty()) query.Params[i].SetValue(params[i].Value);
+  }
+  query.Params.AssignValues(params);
+  query.ExecSQL();
+  return query.RowsAffected();
+}
+
+bool TKRVDataSet::PSUpdateRecord(TUpdateKind kind, TDataSet& delta) {
+  TUpdateAction action = uaFail;
+  if (OnUpdateRecord) OnUpdateRecord(delta, kind, action);
+  return action == uaApplied;
+}
+
+void TKRVDataSet::PSReset() {
+  if (!Active()) return;
+  Close();
+  Open();
+}
+
+// Tables
+
+std::optional<TIndexDef> TKRVTable::PSGetDefaultOrder() {
+  UpdateDefs();
+  try {
+    if (const TIndexDef* current = IndexDefs.Find(FindIndexName())) return *current;
+  } catch (const EDatabaseError&) {
+    // No index has the fields that are asked for.
+  }
+  for (const bool TIndexDef::*kind : {&TIndexDef::Primary, &TIndexDef::Unique}) {
+    const auto found = std::ranges::find(IndexDefs, true, kind);
+    if (found != IndexDefs.end()) return *found;
+  }
+  return {};
+}
+
+std::string TKRVTable::PSGetKeyFields() {
+  if (!Exists()) return {};
+  const TIndexDefs unique = PSGetIndexDefs(true);
+  if (!unique.empty()) return unique[0].Fields;
+  std::vector<std::string> names;
+  for (const TFieldDef& field : FieldDefs) names.push_back(field.Name);
+  return JoinNameList(names);
+}
+
+TIndexDefs TKRVTable::PSGetIndexDefs(bool onlyUnique) {
+  UpdateDefs();
+  TIndexDefs indexes = IndexDefs;
+  if (onlyUnique) std::erase_if(indexes, std::not_fn(IsUnique));
+  return indexes;
+}
+
+void TKRVTable::PSSetCommandText(std::string_view text) {
+  if (!text.empty()) SetTableName(text);
+}
+
+// The records are read anew before the range is set: closing the table would forget it.
+void TKRVTable::PSSetParams(const TParams& params) {
+  PSReset();
+  if (params.empty()) return;
+  Open();
+  for (KeyBuffer* key : {&rangeStart_, &rangeEnd_}) {
+    EditKey(*key);
+    for (size_t i = 0; i < params.size(); ++i) {
+      TField& field = params[i].Name.empty() ? GetIndexField(i) : FieldByName(params[i].Name);
+      field.SetValue(params[i].Value);
+    }
+  }
+  ApplyRange();
+}
+
+// Queries
+
+std::optional<TIndexDef> TKRVQuery::PSGetDefaultOrder() {
+  std::vector<std::string> fields, descending;
+  bool isQualified = false;
+  for (const TToken& token : TokensBehind(sql_, Keyword::Order)) {
+    if (IsReservedWord(token, Keyword::Desc) && !fields.empty()) {
+      descending.push_back(fields.back());
+    } else if (token.TokenType == tktDot) {
+      isQualified = true;
+    } else if (token.TokenType != tktComma && !IsReservedWord(token, Keyword::By) &&
+               !IsReservedWord(token, Keyword::Asc)) {
+      if (std::exchange(isQualified, false) && !fields.empty()) fields.pop_back();
+      std::string name(token.Text);
+      size_t number = 0;
+      std::from_chars(name.data(), name.data() + name.size(), number);
+      if (number > 0 && number <= FieldDefs.size()) name = FieldDefs[number - 1].Name;
+      fields.push_back(std::move(name));
+    }
+  }
+  if (fields.empty()) return {};
+  return TIndexDef{.Fields = JoinNameList(fields), .DescFields = JoinNameList(descending)};
+}
+
+std::string TKRVQuery::PSGetTableName() const {
+  const std::vector<TToken> tokens = TokensBehind(sql_, Keyword::From);
+  size_t name = !tokens.empty() && IsReservedWord(tokens[0], Keyword::Memory) ? 1 : 0;
+  if (name + 2 < tokens.size() && tokens[name + 1].TokenType == tktDot) name += 2;
+  if (name >= tokens.size() || tokens[name].TokenType == tktLeftParenthesis) return {};
+  return std::string(tokens[name].Text);
+}
+
+void TKRVQuery::PSSetCommandText(std::string_view text) {
+  if (!text.empty()) SetSQL(text);
+}
+
+void TKRVQuery::PSSetParams(const TParams& params) {
+  if (!params.empty()) Params = params;
+  Close();
+}
+
+}  // namespace krv
