@@ -1,0 +1,112 @@
+// For printers that take CFF: every call makes a complete font set of the glyphs asked for, and
+// nothing is remembered between calls.
+
+#include <algorithm>
+#include <numeric>
+
+#include "ps_font_kinds.h"
+
+namespace kerjet {
+namespace {
+
+class ConvertedFontState final : public DownloadFontState {
+ public:
+  explicit ConvertedFontState(const PSFontRecord& record) : record_(record) {}
+
+  uint32_t DownloadGlyphs(DownloadFont& font, const GlyphList& glyphs) override {
+    const Bytes cff = Converting([&] {
+      switch (font.Kind()) {
+        case DownloadKind::CffSubset:
+          return DownloadBuiltCFFGlyphs(font, record_.program, Narrowed(glyphs.ids), glyphs);
+        case DownloadKind::CffRecompiled:
+          return DownloadCFFThroughCompiler(font, glyphs);
+        default:
+          return DownloadCompiledGlyphs(font, glyphs);
+      }
+    });
+    font.Channel().Write(cff, OutputKind::Binary);
+    return 0;
+  }
+
+ private:
+  static Vector<uint16_t> Narrowed(std::span<const uint32_t> ids) {
+    if (std::ranges::any_of(ids, [](uint32_t id) { return id > UINT16_MAX; }))
+      throw DownloadError(DownloadStatus::BadArgument);
+    return {ids.begin(), ids.end()};
+  }
+
+  Bytes DownloadBuiltCFFGlyphs(const DownloadFont& font, platform::ByteView cff,
+                               std::span<const uint16_t> ids, const GlyphList& glyphs) const {
+    if (ids.empty() && glyphs.wholeFont) throw DownloadError(DownloadStatus::WholeFontRefused);
+    CffSubsetRequest request = {cff, font.Name(), ids, record_.cidSubsetByNames};
+    if (record_.cidSubsetByNames) request.glyphNames = glyphs.names;
+    if (record_.designVector) request.designVector = *record_.designVector;
+    return record_.subsetter(request);
+  }
+
+  Bytes DownloadCFFThroughCompiler(const DownloadFont& font, GlyphList glyphs) const {
+    CffConvOptions options = ConverterOptions(record_, font.Name(), font.EncodingText());
+    options.lenIV = 0;
+    options.completeCIDFont = true;
+    CffConverter converter(record_.program, std::move(options));
+    const Vector<uint32_t> indexes = GlyphIndexes(converter, glyphs, record_.idsAreCIDs);
+    glyphs.ids = indexes;
+    DownloadProgress fromScratch;
+    return FontCompilerCompileFont(
+               platform::ByteView(converter.CffConvDownloadGlyphs(glyphs, fromScratch)))
+        .cff;
+  }
+
+  // The compiler selects the glyphs of a name-keyed font by their codes. None: it takes them all.
+  std::optional<FontSubsetRequest> Selection(const DownloadFont& font,
+                                             const GlyphList& glyphs) const {
+    if (glyphs.wholeFont || record_.cidSubsetByNames) return std::nullopt;
+    FontSubsetRequest request = {.fontName = font.Name()};
+    if (font.Kind() == DownloadKind::CompiledCID) {
+      request.codes = Narrowed(glyphs.ids);
+      return request;
+    }
+    if (glyphs.ids.size() >= request.encoding.size() || glyphs.codes.size() != glyphs.ids.size())
+      return std::nullopt;
+    for (size_t i = 0; i < glyphs.codes.size(); ++i) {
+      if (glyphs.codes[i] >= request.encoding.size()) return std::nullopt;
+      request.codes.push_back(glyphs.codes[i]);
+      request.encoding[glyphs.codes[i]] = glyphs.Name(i);
+    }
+    return request;
+  }
+
+  Bytes DownloadCompiledGlyphs(const DownloadFont& font, const GlyphList& glyphs) const {
+    const std::optional<FontSubsetRequest> selection = Selection(font, glyphs);
+    CompiledFontSet compiled =
+        FontCompilerCompileFont(record_.program, selection ? &*selection : nullptr);
+    if (!record_.cidSubsetByNames && !record_.designVector) return std::move(compiled.cff);
+
+    Vector<uint16_t> ids(compiled.glyphCount);
+    std::iota(ids.begin(), ids.end(), 0);
+    if (record_.cidSubsetByNames && !glyphs.wholeFont) {
+      ids = Narrowed(glyphs.ids);
+      if (ids.size() < compiled.glyphCount)
+        ids.push_back(static_cast<uint16_t>(record_.notdefGlyph));
+    }
+    // The builder gets a name for each id.
+    Vector<const char*> names(glyphs.names.begin(), glyphs.names.end());
+    if (!names.empty()) names.resize(ids.size(), ".notdef");
+    return DownloadBuiltCFFGlyphs(font, platform::ByteView(compiled.cff), ids, {.names = names});
+  }
+
+  const PSFontRecord record_;
+};
+
+}  // namespace
+
+std::unique_ptr<DownloadFontState> NewConvertedDownloadFont(DownloadKind kind,
+                                                            const PSFontRecord& record) {
+  const bool needsBuilder =
+      kind == DownloadKind::CffSubset ||
+      (kind != DownloadKind::CffRecompiled && (record.cidSubsetByNames || record.designVector));
+  if (needsBuilder && !record.subsetter) return nullptr;
+  return std::make_unique<ConvertedFontState>(record);
+}
+
+}  // namespace kerjet

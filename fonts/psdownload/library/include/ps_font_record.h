@@ -1,0 +1,66 @@
+// The request data for fonts with PostScript outlines.
+//
+//   kind                                   `program`
+//   CffAsType1, CffAsCID, CffWideCID...    CFF data: a font's own, or from FontCompilerCompileFont
+//   CffSubset, CffRecompiled               CFF data
+//   CIDType1, CompiledCID                  the file of a CID-keyed Type 1 font
+//   CompiledType1                          the file of a Type 1 font, PFA or PFB
+//
+// Glyph ids are indexes into the CFF data, but a glyph's name, where the font has it, goes first;
+// so pass names for a compiled Type 1 font, whose glyphs are in another order. The ids of a
+// CID-keyed Type 1 font are CIDs. CffAsType1 sends a CID-keyed font as CffAsCID does.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+#include <string_view>
+
+#include "byte_view.h"
+#include "cff_converter.h"
+#include "download_font.h"
+#include "font_limits.h"
+
+namespace kerjet {
+
+// What the CFF builder is asked for. Besides, it always drops the font's identifiers and the keys
+// that only describe it.
+struct CffSubsetRequest {
+  platform::ByteView cff;
+  std::string_view fontName;
+  std::span<const uint16_t> glyphs;
+  bool makeCIDKeyed = false;
+  std::span<const char* const> glyphNames = {};  // only with makeCIDKeyed
+  std::span<const Fixed> designVector = {};      // of a multiple-master font's instance
+};
+
+// Gives the new CFF font, or throws as the operations of a DownloadFontState do.
+using CffSubsetter = Bytes (*)(const CffSubsetRequest&);
+
+struct PSFontRecord : FontRequestData {
+  platform::ByteView program;  // must outlive the download font
+
+  UniqueIDMode uniqueIDMode = UniqueIDMode::None;
+  int32_t uniqueID = 0;
+  bool perGlyph = true;        // these three as in CffConvOptions
+  bool notdefEncoding = true;  // the Encoding is filled from the codes of each call
+  bool componentMap = false;
+  std::optional<int32_t> fsType;
+  String designPositions;  // PostScript arrays, for a multiple-master font
+  String designMap;
+
+  bool eexec = false;       // even for a device that takes binary data
+  bool otherSubrs = false;  // send ProcSet::Cff whatever the interpreter's version
+  bool vertical = false;
+  bool dataEexec = false;   // the download of a CIDFont may stand inside a procedure
+  bool idsAreCIDs = false;  // for a CID-keyed CFF font: else they are glyph indexes
+
+  // CffSubset needs the builder, and so do the compiled kinds with one of the next two.
+  CffSubsetter subsetter = nullptr;
+  bool cidSubsetByNames = false;
+  std::optional<std::array<Fixed, kMaxDesignAxes>> designVector;
+  uint32_t notdefGlyph = 0;
+};
+
+}  // namespace kerjet
