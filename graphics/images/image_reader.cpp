@@ -4,11 +4,21 @@
 #include "image_reader.h"
 
 #include <algorithm>
+#include <concepts>
 #include <cstring>
 
 namespace olm {
 namespace {
 
+template <int kBytes>
+struct Stored {
+  static constexpr int bytes = kBytes;
+  void operator()(const uint8_t* row, ptrdiff_t x, uint8_t* to) const {
+    std::memcpy(to, row + x * kBytes, kBytes);
+  }
+};
+
+// Stored pixels of three bytes are copied as four where both sides have a byte to spare.
 template <typename Fetch>
 class ReaderOf final : public ImageReader {
  public:
@@ -29,14 +39,45 @@ class ReaderOf final : public ImageReader {
   void ReadColumns(int y, const int32_t* columns, int count, uint8_t* to) const override {
     const Fetch fetch = fetch_;
     const uint8_t* row = Grid().Row(y);
+    if constexpr (std::same_as<Fetch, Stored<3>>) {
+      if (y + 1 < Grid().height) {  // a fourth byte can be read
+#pragma GCC unroll 8
+        for (; count > 1; --count, to += 3) std::memcpy(to, row + 3 * ptrdiff_t{*columns++}, 4);
+      }
+    }
 #pragma GCC unroll 8
     for (int i = 0; i < count; ++i, to += fetch.bytes) fetch(row, columns[i], to);
+  }
+
+  void ReadLine(SampleLine line, int count, uint8_t* to) const override {
+    constexpr int kShift = SampleLine::kFractionBits;
+    const Fetch fetch = fetch_;
+    const uint8_t* base = Grid().base;
+    const auto rowBytes = static_cast<int64_t>(Grid().rowBytes);
+    const auto read = [&](int pixels, auto one) {
+#pragma GCC unroll 4
+      for (int i = 0; i < pixels; ++i, to += fetch.bytes, line.x += line.dx, line.y += line.dy)
+        one(base + (line.y >> kShift) * rowBytes, line.x >> kShift);
+    };
+    if constexpr (std::same_as<Fetch, Stored<3>>) {
+      const int64_t lastY = line.y + (count - 1) * line.dy, lastX = line.x + (count - 1) * line.dx;
+      if (std::max(line.y, lastY) >> kShift < Grid().height - 1 ||
+          std::max(line.x, lastX) >> kShift < Grid().width - 1)
+        read(std::exchange(count, 1) - 1,
+             [&](const uint8_t* row, int64_t x) { std::memcpy(to, row + 3 * x, 4); });
+    }
+    read(count, [&](const uint8_t* row, int64_t x) { fetch(row, x, to); });
   }
 
   void ReadPoints(const int32_t* columns, const int32_t* rows, int count, uint8_t* to,
                   int stride) const override {
     const Fetch fetch = fetch_;
     const SampleGrid grid = Grid();
+    if constexpr (std::same_as<Fetch, Stored<3>>) {
+      const int lastRow = grid.height - 1;
+      for (; count > 1 && *rows < lastRow; --count, to += stride)
+        std::memcpy(to, grid.Row(*rows++) + 3 * ptrdiff_t{*columns++}, 4);
+    }
 #pragma GCC unroll 4
     for (int i = 0; i < count; ++i, to += stride) fetch(grid.Row(rows[i]), columns[i], to);
   }
@@ -54,8 +95,8 @@ std::unique_ptr<ImageReader> NewReader(const SampleGrid& grid, const PixelLayout
 }
 
 // The `index`th number of 1, 2, 4 or 8 bits, from the highest bits of the first byte on.
-unsigned SampleAt(const uint8_t* row, int index, int bits) {
-  const int bit = index * bits;
+unsigned SampleAt(const uint8_t* row, ptrdiff_t index, int bits) {
+  const ptrdiff_t bit = index * bits;
   return row[bit >> 3] >> (8 - bits - (bit & 7)) & ((1u << bits) - 1);
 }
 
@@ -66,14 +107,6 @@ uint8_t Widen(unsigned value, int bits) {
 }
 
 // ---- Fetches ----
-
-template <int kBytes>
-struct Stored {
-  static constexpr int bytes = kBytes;
-  void operator()(const uint8_t* row, ptrdiff_t x, uint8_t* to) const {
-    std::memcpy(to, row + x * kBytes, kBytes);
-  }
-};
 
 // Pixels of any size, whose bytes may be reversed and then rotated by one.
 struct Reordered {
@@ -93,7 +126,7 @@ struct Reordered {
 struct Packed {
   int bytes, bits;
   unsigned factor;
-  void operator()(const uint8_t* row, int x, uint8_t* to) const {
+  void operator()(const uint8_t* row, ptrdiff_t x, uint8_t* to) const {
     for (int c = 0; c < bytes; ++c)
       to[c] = static_cast<uint8_t>(SampleAt(row, x * bytes + c, bits) * factor);
   }
@@ -115,7 +148,7 @@ template <int kBytes, int kBits>
 struct LookedUp {
   static constexpr int bytes = kBytes;
   const uint8_t* table;
-  void operator()(const uint8_t* row, int x, uint8_t* to) const {
+  void operator()(const uint8_t* row, ptrdiff_t x, uint8_t* to) const {
     std::memcpy(to, table + (kBits == 8 ? row[x] : SampleAt(row, x, kBits)) * kBytes, kBytes);
   }
 };

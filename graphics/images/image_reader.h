@@ -32,6 +32,12 @@ struct Palette {
   Vector<uint8_t> entries;
 };
 
+// Positions along a straight line, with 32 bits of fraction.
+struct SampleLine {
+  static constexpr int kFractionBits = 32;
+  int64_t x, y, dx, dy;
+};
+
 class ImageReader : public Allocated {
  public:
   virtual ~ImageReader() = default;
@@ -42,6 +48,7 @@ class ImageReader : public Allocated {
 
   virtual void ReadRow(int y, int x, int count, uint8_t* to) const = 0;
   virtual void ReadColumns(int y, const int32_t* columns, int count, uint8_t* to) const = 0;
+  virtual void ReadLine(SampleLine line, int count, uint8_t* to) const = 0;
   // The pixels are written `stride` bytes apart.
   virtual void ReadPoints(const int32_t* columns, const int32_t* rows, int count, uint8_t* to,
                           int stride) const = 0;

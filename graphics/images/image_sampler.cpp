@@ -9,6 +9,7 @@
 #include <algorithm>
 #include <cmath>
 #include <cstring>
+#include <utility>
 
 #include "wide_vectors.h"
 
@@ -132,18 +133,41 @@ const uint8_t* ImageSampler::Row(int y, int& x, int& count) {
   // With room for a last pixel that is stored as a whole word.
   if (pixels_.empty()) pixels_.resize(static_cast<size_t>((band_.right - band_.left) * bytes_ + 4));
   if (isUpright_) return UprightRow(y, x, count);
-  for (int i = 0; i < count; i += kStretch)
-    SlantedStretch(y, x + i, std::min(count - i, kStretch), pixels_.data() + i * bytes_);
+  SlantedRow(y, x, count, pixels_.data());
   return pixels_.data();
 }
 
 void ImageSampler::Trim(int y, int& x, int& count) const {
-  const auto holds = [&](int at) { return columns_.Holds(at, y) && rows_.Holds(at, y); };
+  const SampleAxis columns = columns_, rows = rows_;
+  const auto holds = [&](int at) { return columns.Holds(at, y) & rows.Holds(at, y); };
   while (count > 0 && !holds(x + count - 1)) --count;
   while (count > 0 && !holds(x)) ++x, --count;
 }
 
 // ---- Upright images ----
+
+Rect16 ImageSampler::TrimBlock(Rect16 block) const {
+  if (extends_) return block;
+  while (!block.IsEmpty() && !columns_.Holds(block.left, 0)) ++block.left;
+  while (!block.IsEmpty() && !columns_.Holds(block.right - 1, 0)) --block.right;
+  while (!block.IsEmpty() && !rows_.Holds(0, block.top)) ++block.top;
+  while (!block.IsEmpty() && !rows_.Holds(0, block.bottom - 1)) --block.bottom;
+  return block;
+}
+
+void ImageSampler::ReadBlock(const Rect16& block, uint8_t* to, size_t rowBytes) {
+  LocateColumns();
+  const int32_t* columns = before_.data() + (block.left - band_.left);
+  const int count = block.right - block.left;
+  int before = -1;
+  for (int y = block.top; y < block.bottom; ++y, to += rowBytes) {
+    const int row = Positions(rows_, y).At(0) >> kFractionBits;
+    if (row == std::exchange(before, row))
+      std::memcpy(to, to - rowBytes, static_cast<size_t>(count * bytes_));
+    else
+      reader_.ReadColumns(row, columns, count, to);
+  }
+}
 
 const uint8_t* ImageSampler::UprightRow(int y, int x, int count) {
   const Positions down(rows_, y);
@@ -200,6 +224,36 @@ const int32_t* ImageSampler::WidenedRow(int row, int otherRow, int x, int count)
 }
 
 // ---- Rotated and skewed images ----
+
+// The nearest samples inside the image are stepped to; the rest is located pixel by pixel.
+void ImageSampler::SlantedRow(int y, int x, int count, uint8_t* to) {
+  const auto locate = [&](int from, int end) {
+    for (; from < end; from += kStretch)
+      SlantedStretch(y, from, std::min(end - from, kStretch), to + (from - x) * bytes_);
+  };
+  int first = x, inside = Interpolates() ? 0 : count;
+  if (extends_) Trim(y, first, inside);
+  SampleLine line;
+  if (!FindLine(y, first, inside, line)) return locate(x, x + count);
+  locate(x, first);
+  reader_.ReadLine(line, inside, to + (first - x) * bytes_);
+  locate(first + inside, x + count);
+}
+
+// For pixels that lie in the image. False for fewer than two, and when the steps, as they are
+// rounded, would lead outside it.
+bool ImageSampler::FindLine(int y, int x, int count, SampleLine& line) const {
+  if (count < 2) return false;
+  constexpr double kOne = int64_t{1} << SampleLine::kFractionBits;
+  const auto find = [&](const SampleAxis& axis, int64_t& start, int64_t& step) {
+    if (!(std::abs(axis.perColumn) < axis.size)) return false;
+    start = static_cast<int64_t>(axis.At(x, y) * kOne);
+    step = static_cast<int64_t>(axis.perColumn * kOne);
+    const int64_t last = (start + (count - 1) * step) >> SampleLine::kFractionBits;
+    return last >= 0 && last < axis.size;
+  };
+  return find(columns_, line.x, line.dx) && find(rows_, line.y, line.dy);
+}
 
 void ImageSampler::SlantedStretch(int y, int x, int count, uint8_t* to) {
   int32_t left[kStretch], top[kStretch];

@@ -20,7 +20,7 @@ struct SampleAxis {
 
   double RowStart(int y) const { return origin + y * perRow; }
   double At(int x, int y) const { return RowStart(y) + x * perColumn; }
-  bool Holds(int x, int y) const { return At(x, y) >= 0 && At(x, y) < size; }
+  bool Holds(int x, int y) const { return (At(x, y) >= 0) & (At(x, y) < size); }
 };
 
 class ImageSampler {
@@ -37,6 +37,13 @@ class ImageSampler {
   // Pixels in the reader's layout, valid until the next call. Narrows the row to where the image
   // is; the count becomes 0 when it is nowhere.
   const uint8_t* Row(int y, int& x, int& count);
+
+  // Whether the nearest samples of an upright image are taken, so that rows can be read in blocks.
+  bool HasBlocks() const { return isUpright_ && !Interpolates(); }
+  // The part of a rectangle that the image paints.
+  Rect16 TrimBlock(Rect16 block) const;
+  // The pixels of a block that has been trimmed.
+  void ReadBlock(const Rect16& block, uint8_t* to, size_t rowBytes);
 
  private:
   // Columns of the band that a buffer holds, and for which row of the image and weight.
@@ -56,6 +63,8 @@ class ImageSampler {
   const uint8_t* UprightRow(int y, int x, int count);
   void LocateColumns();
   const int32_t* WidenedRow(int row, int otherRow, int x, int count);
+  void SlantedRow(int y, int x, int count, uint8_t* to);
+  bool FindLine(int y, int x, int count, SampleLine& line) const;
   void SlantedStretch(int y, int x, int count, uint8_t* to);
 
   const ImageReader& reader_;

@@ -8,6 +8,7 @@
 #include "image_reduction.h"
 #include "olm.h"
 #include "pixel_transfer.h"
+#include "row_compositor.h"
 
 namespace olm {
 namespace {
@@ -163,9 +164,19 @@ void RasterImagePaintServer::ChooseInterpolation(uint32_t options) {
 }
 
 bool RasterImagePaintServer::PaintDirect(const DirectTarget& target) {
+  if (decoder_.HasKey() || decoder_.ChangesSamples()) return false;
+  if (PaintInPlace(target)) return true;
+  if (target.ink || !RowCompositor::Knows(target.rows.format) || reader_->Layout().bytes > 4)
+    return false;
+  PaintSampled(target);
+  return true;
+}
+
+// From the image's own pixels, where they need no sampling.
+bool RasterImagePaintServer::PaintInPlace(const DirectTarget& target) {
   int dx, dy;
-  if (!sampler_->IsTranslation(dx, dy) || !reduced_.empty() || decoder_.HasKey() ||
-      decoder_.ChangesSamples() || image_.GetColorSpace()->GetFamily() == ColorFamily::Indexed)
+  if (!sampler_->IsTranslation(dx, dy) || !reduced_.empty() ||
+      image_.GetColorSpace()->GetFamily() == ColorFamily::Indexed)
     return false;
   PixelRows pixels = image_.Rows();
   pixels.format.inverted = false;
@@ -175,12 +186,59 @@ bool RasterImagePaintServer::PaintDirect(const DirectTarget& target) {
 
   const Rect16& band = target.band;
   if (target.run.IsRect() && target.alpha == 255 && !pixels.format.hasAlpha &&
-      TransferImage(target.rows, pixels,
-                    ToRect16({band.left - dx, band.top - dy, band.right - dx, band.bottom - dy}),
-                    band.left, band.top))
+      TransferImage(target.rows, pixels, MovedRect(band, -dx, -dy), band.left, band.top))
     return true;
   return TransferPixels(target.rows, pixels, target.run, band, dx, dy, target.alpha,
                         target.onOpaqueBackdrop);
+}
+
+void RasterImagePaintServer::PaintSampled(const DirectTarget& target) {
+  const PixelRows& rows = target.rows;
+  const PixelLayout device = PixelLayout::Of(rows.format);
+  const PixelLayout& source = reader_->Layout();
+  const auto pixelAt = [&](int x, int y) {
+    return rows.Row(y) + (x - rows.bounds.left) * device.bytes;
+  };
+  RowCompositor compositor(device, rows.format.components,
+                           RuleFor(device, target.onOpaqueBackdrop));
+  compositor.SetSource(source);
+
+  if (!target.run.IsRect() || !sampler_->HasBlocks()) {
+    SpanRows spans(target.run, target.band.top);
+    for (int y = target.band.top; y < target.band.bottom; ++y) {
+      for (const RunSpan& span : spans.Next()) {
+        int x = std::max(span.start, target.band.left);
+        int count = std::min(span.end, target.band.right) - x;
+        if (const uint8_t* pixels = sampler_->Row(y, x, count))
+          compositor.Paint(
+              {.to = pixelAt(x, y), .from = pixels, .alpha = target.alpha, .count = count});
+      }
+    }
+    return;
+  }
+
+  const Rect16 whole = sampler_->TrimBlock(target.band);
+  if (whole.IsEmpty()) return;
+  if (source == device && source.alpha < 0 && target.alpha == 255)
+    return sampler_->ReadBlock(whole, pixelAt(whole.left, whole.top), rows.rowBytes);
+  // Blocks that stay in the processor's nearest cache.
+  constexpr int kBlockBytes = 16384;
+  const int count = whole.right - whole.left, rowBytes = count * source.bytes;
+  const int height = std::clamp(kBlockBytes / rowBytes, 1, whole.bottom - whole.top);
+  const std::unique_ptr<void, void (*)(void*)> buffer(
+      Allocate(static_cast<size_t>(height * rowBytes)), Free);
+  auto* pixels = static_cast<uint8_t*>(buffer.get());
+  for (Rect16 block = whole; block.top < whole.bottom; block.top = block.bottom) {
+    block.bottom = static_cast<int16_t>(std::min<int>(block.top + height, whole.bottom));
+    sampler_->ReadBlock(block, pixels, static_cast<size_t>(rowBytes));
+    compositor.Paint({.to = pixelAt(block.left, block.top),
+                      .from = pixels,
+                      .alpha = target.alpha,
+                      .count = count,
+                      .rows = block.bottom - block.top,
+                      .toRowBytes = rows.rowBytes,
+                      .fromRowBytes = static_cast<size_t>(rowBytes)});
+  }
 }
 
 void RasterImagePaintServer::PaintRow(const RowRequest& request, RowResult& result) {

@@ -29,6 +29,8 @@ class RasterImagePaintServer : public RasterPaintServer {
   void ChooseReader(PaintContext& context, bool asAlpha);
   void Reduce(const Rect16& device);
   void ChooseInterpolation(uint32_t options);
+  bool PaintInPlace(const DirectTarget& target);
+  void PaintSampled(const DirectTarget& target);
 
   const ImageObj& image_;
   Ref<ColorSpace> space_;

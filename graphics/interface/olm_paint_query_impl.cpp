@@ -3,6 +3,7 @@
 #include "eps_paint_server.h"
 #include "function_shading.h"
 #include "gradient_paint_server.h"
+#include "image_paint_server.h"
 #include "interfaces.h"
 #include "mesh_shading.h"
 #include "pattern_paint_server.h"
@@ -217,8 +218,16 @@ constexpr ::OLMPaintConvertCompositeToProcessV3Proc& OLMPaintConvertCompositeToP
 
 // ---- Images ----
 
-constexpr char kNoImages[] = "there are no image paints yet";
-constexpr ::OLMPaintGetImageParametersV3Proc& OLMPaintGetImageParametersV3Proc = NotYet<kNoImages>;
+void OLMPaintGetImageParametersV3Proc(ZEVContainer* paint, ZEVContainer** image, OLMMatrix* matrix,
+                                      uint32_t* flags) {
+  Reported([&] {
+    Given(image) = nullptr;
+    const auto& server = As<ImagePaintServer>(ObjectOf<PaintServer>(paint));
+    *image = HandleOf(server.Image());
+    PutMatrix(matrix, server.Matrix());
+    Put(flags, server.Flags());
+  });
+}
 
 // ---- Patterns and EPS ----
 

@@ -8,10 +8,6 @@
 namespace olm {
 namespace {
 
-Rect16 Moved(const Rect16& rect, int dx, int dy) {
-  return ToRect16({rect.left + dx, rect.top + dy, rect.right + dx, rect.bottom + dy});
-}
-
 // The order blue, green, red, alpha, in which screens keep their pixels.
 bool IsScreenOrder(const PixelFormat& format) {
   return format.family == ColorFamily::RGB && format.bitsPerPixel == 32 &&
@@ -48,7 +44,7 @@ bool TransferPixels(const PixelRows& to, const PixelRows& from, const Run& run, 
       !RowCompositor::Knows(to.format) || !RowCompositor::Knows(from.format))
     return false;
   Rect16 part;
-  if (!IntersectRect(Moved(from.bounds, dx, dy), rect, part) ||
+  if (!IntersectRect(MovedRect(from.bounds, dx, dy), rect, part) ||
       !IntersectRect(part, to.bounds, part) || !IntersectRect(part, run.bounds, part))
     return true;
 
@@ -91,9 +87,20 @@ bool TransferImage(const PixelRows& to, const PixelRows& from, const Rect16& rec
   const int dx = x - rect.left, dy = y - rect.top;
   Rect16 part;
   if (!IntersectRect(rect, from.bounds, part) ||
-      !IntersectRect(Moved(part, dx, dy), to.bounds, part))
+      !IntersectRect(MovedRect(part, dx, dy), to.bounds, part))
     return true;
   const size_t bits = a.bitsPerPixel;
+  if (bits % 8 == 0) {
+    const size_t bytes = static_cast<size_t>(part.right - part.left) * bits / 8;
+    uint8_t* target = to.Row(part.top) + static_cast<size_t>(part.left - to.bounds.left) * bits / 8;
+    const uint8_t* source =
+        from.Row(part.top - dy) + static_cast<size_t>(part.left - dx - from.bounds.left) * bits / 8;
+    const size_t toRowBytes = to.rowBytes, fromRowBytes = from.rowBytes;
+    for (int rows = part.bottom - part.top; rows > 0;
+         --rows, target += toRowBytes, source += fromRowBytes)
+      std::memmove(target, source, bytes);
+    return true;
+  }
   for (int row = part.top; row < part.bottom; ++row)
     CopyBits(to.Row(row), static_cast<size_t>(part.left - to.bounds.left) * bits,
              from.Row(row - dy), static_cast<size_t>(part.left - dx - from.bounds.left) * bits,

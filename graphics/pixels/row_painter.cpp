@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "alpha_tables.h"
+#include "wide_vectors.h"
 
 namespace olm {
 namespace {
@@ -169,6 +170,26 @@ void RemoveBackdrop(PixelPlanes& group, const PixelPlanes& backdrop, const uint8
       const int32_t own = linear + (shares[i] * (linear - gamma->forward[below[i]]) >> 7);
       color[i] = gamma->Inverse(static_cast<uint16_t>(std::clamp(own, 0, 65535)));
     }
+  }
+}
+
+OLM_WIDE_VECTORS void RemoveOpaqueBackdrop(uint8_t* __restrict group, const uint8_t* backdrop,
+                                           int count) {
+  for (int i = 0; i < count; ++i) {
+    uint32_t own, below;
+    std::memcpy(&own, group + 4 * i, 4);
+    std::memcpy(&below, backdrop + 4 * i, 4);
+    const int32_t alpha = own & 255, a = alpha ? alpha : 255;
+    // Exact: the numerator has no more bits than a float.
+    const auto share =
+        static_cast<int32_t>(static_cast<float>(((255 - a) << 15) + a / 2) / static_cast<float>(a));
+    uint32_t pixel = own & 255;
+    for (int shift = 8; shift < 32; shift += 8) {
+      const int32_t color = own >> shift & 255, under = below >> shift & 255;
+      const int32_t pure = std::min(std::max(color + (share * (color - under) >> 15), 0), 255);
+      pixel |= static_cast<uint32_t>(pure) << shift;
+    }
+    std::memcpy(group + 4 * i, &pixel, 4);
   }
 }
 

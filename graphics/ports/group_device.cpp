@@ -2,10 +2,12 @@
 
 #include <algorithm>
 #include <cstring>
+#include <optional>
 
 #include "alpha_tables.h"
 #include "raster_pipeline.h"
 #include "row_compositor.h"
+#include "wide_vectors.h"
 
 namespace olm {
 namespace {
@@ -26,23 +28,32 @@ void ForStretches(const Rect16& area, Visit visit) {
       visit(x, y, std::min(area.right - x, PixelPlanes::kWidth));
 }
 
-// Into pixels that are all zeros.
+// Copies the colours of pixels into those of a group, with an alpha of 0. Nothing for formats that
+// must be taken apart.
+std::optional<RowCompositor> ColorCopier(const PixelFormat& from, const PixelFormat& to) {
+  if (!RowCompositor::Knows(from) || !RowCompositor::Knows(to)) return std::nullopt;
+  PixelLayout source = PixelLayout::Of(from), target = PixelLayout::Of(to);
+  source.alpha = target.alpha = -1;
+  RowCompositor copier(target, to.components, MixRule::RoundTwice);
+  copier.SetSource(source);
+  return copier;
+}
+
+uint8_t* PixelAt(const PixelRows& rows, int x, int y) {
+  return rows.Row(y) + (x - rows.bounds.left) * (rows.format.bitsPerPixel / 8);
+}
+
 void CopyBackdropColors(RasDev& parent, RasDev& group) {
   const PixelRows from = BackdropRows(parent);
   const PixelRows& to = group.Pipeline().Rows();
   const Rect16& area = to.bounds;
-  if (RowCompositor::Knows(from.format) && RowCompositor::Knows(to.format)) {
-    PixelLayout source = PixelLayout::Of(from.format), target = PixelLayout::Of(to.format);
-    source.alpha = -1;
-    target.spare = std::exchange(target.alpha, -1);
-    RowCompositor copier(target, to.format.components, MixRule::RoundTwice);
-    copier.SetSource(source);
-    copier.Paint({.to = to.base,
-                  .from = from.Row(area.top) + (area.left - from.bounds.left) * source.bytes,
-                  .count = area.right - area.left,
-                  .rows = area.bottom - area.top,
-                  .toRowBytes = to.rowBytes,
-                  .fromRowBytes = from.rowBytes});
+  if (const auto copier = ColorCopier(from.format, to.format)) {
+    copier->Paint({.to = to.base,
+                   .from = PixelAt(from, area.left, area.top),
+                   .count = area.right - area.left,
+                   .rows = area.bottom - area.top,
+                   .toRowBytes = to.rowBytes,
+                   .fromRowBytes = from.rowBytes});
     return;
   }
   ForStretches(area, [&](int x, int y, int count) {
@@ -66,7 +77,7 @@ void CopyBackdropAlpha(RasDev& parent, RasDev& group) {
                               static_cast<size_t>(area.bottom - area.top));
   uint8_t* to = group.backdrop.alpha.data();
   for (int y = area.top; y < area.bottom; ++y, to += width) {
-    const uint8_t* own = from.Row(y) + (area.left - from.bounds.left) * layout.bytes + layout.alpha;
+    const uint8_t* own = PixelAt(from, area.left, y) + layout.alpha;
     const uint8_t* below = parent.BackdropAlpha(area.left, y);
     for (int i = 0; i < width; ++i)
       to[i] = below ? UnionAlpha(own[i * layout.bytes], below[i]) : own[i * layout.bytes];
@@ -76,14 +87,38 @@ void CopyBackdropAlpha(RasDev& parent, RasDev& group) {
     group.backdrop.alpha.clear();
 }
 
+// Whether any alpha is neither 0 nor 255.
 bool HasPartialAlpha(const uint8_t* pixels, const PixelLayout& layout, int count) {
-  uint8_t partial = 0;
-  const auto look = [&](int stride) {
-    for (int i = 0; i < count; ++i)
-      partial |= static_cast<uint8_t>(pixels[i * stride + layout.alpha] + 1) >> 1;
-  };
-  layout.bytes == 4 ? look(4) : look(layout.bytes);
-  return partial;
+  unsigned partial = 0;
+  for (int i = 0; i < count; ++i) partial |= pixels[i * layout.bytes + layout.alpha] + 1u;
+  return partial & 0xFE;
+}
+
+// The same for pixels of an alpha and three components.
+OLM_WIDE_VECTORS bool HasPartialAlphaInWords(const uint8_t* pixels, int count) {
+  uint32_t partial = 0;
+  for (int i = 0; i < count; ++i) {
+    uint32_t pixel;
+    std::memcpy(&pixel, pixels + 4 * i, 4);
+    partial |= pixel + 1;
+  }
+  return partial & 0xFE;
+}
+
+// The usual group, of three components over an opaque page, needn't be taken apart.
+void RemoveFromWords(const PixelRows& rows, const PixelRows& below, const RowCompositor& copier,
+                     const Rect16& area) {
+  constexpr int kStretch = 64;
+  uint8_t backdrop[4 * kStretch] = {};
+  for (int y = area.top; y < area.bottom; ++y) {
+    for (int x = area.left; x < area.right; x += kStretch) {
+      const int count = std::min(area.right - x, kStretch);
+      uint8_t* own = PixelAt(rows, x, y);
+      if (!HasPartialAlphaInWords(own, count)) continue;
+      copier.Paint({.to = backdrop, .from = PixelAt(below, x, y), .count = count});
+      RemoveOpaqueBackdrop(own, backdrop, count);
+    }
+  }
 }
 
 }  // namespace
@@ -101,7 +136,7 @@ Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSp
   const auto image = New<ImageObj>(
       colors, ImageLayout{.bounds = RectCast<int32_t>(area),
                           .bitsPerPixel = 8 * (colors->NumComponents() + flags.keepsShape)});
-  image->InitBuffer(0);
+  if (flags.isolated) image->InitBuffer(0);
   auto group = New<RasDev>(Ref<RasDev>(&parent), image, flags);
   if (flags.isolated) return group;
 
@@ -125,9 +160,12 @@ void RemoveGroupBackdrop(RasDev& group, const GammaTable* gamma) {
   const PixelLayout layout = PixelLayout::Of(rows.format);
   Rect16 area;  // a window may have moved since the group began
   IntersectRect(rows.bounds, below.bounds, area);
+  if (const auto copier = ColorCopier(below.format, rows.format);
+      copier && layout.bytes == 4 && !gamma && !group.HasBackdropAlpha())
+    return RemoveFromWords(rows, below, *copier, area);
   ForStretches(area, [&](int x, int y, int count) {
     const int column = x - rows.bounds.left;
-    if (!HasPartialAlpha(rows.Row(y) + column * layout.bytes, layout, count)) return;
+    if (!HasPartialAlpha(PixelAt(rows, x, y), layout, count)) return;
     PixelPlanes own, backdrop;
     codec.Read(rows.Row(y), column, count, own);
     parent.Pipeline().Codec().Read(below.Row(y), x - below.bounds.left, count, backdrop);

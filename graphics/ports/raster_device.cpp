@@ -64,8 +64,7 @@ Rect16 RasDev::ReachOnSurface() const {
 bool RasDev::HasAlpha() const { return pipeline_->Rows().format.hasAlpha; }
 
 void RasDev::MoveBy(int dx, int dy) {
-  bounds_ =
-      ToRect16({bounds_.left + dx, bounds_.top + dy, bounds_.right + dx, bounds_.bottom + dy});
+  bounds_ = MovedRect(bounds_, dx, dy);
   pipeline_->MoveTo(bounds_);
 }
 

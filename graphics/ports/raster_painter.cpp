@@ -85,9 +85,11 @@ class CoverageRow {
   uint8_t value_;
 };
 
-// A plate's own tints need no conversion, whatever else the two spaces say of the ink.
-bool IsSameInk(const ColorSpace& a, const ColorSpace& b) {
-  return a.GetFamily() == ColorFamily::Separation && b.GetFamily() == ColorFamily::Separation &&
+// Colours that need no conversion. A plate's own tints are such, whatever else the two spaces say
+// of the ink.
+bool AreSameColors(const ColorSpace& a, const ColorSpace& b) {
+  if (a.GetFamily() != ColorFamily::Separation) return a.Equal(b);
+  return b.GetFamily() == ColorFamily::Separation &&
          std::ranges::equal(a.ColorantNames(), b.ColorantNames());
 }
 
@@ -259,7 +261,7 @@ void RasterPass::DropCoveringRuns() {
 bool RasterPass::ChooseConverter() {
   const Ref<ColorSpace>& space = state_.color.Server()->GetColorSpace();
   sourceComponents_ = space->NumColorComponents();
-  if (space != context_.deviceSpace && !IsSameInk(*space, *context_.deviceSpace)) {
+  if (!AreSameColors(*space, *context_.deviceSpace)) {
     ChannelMask channels;
     converter_.emplace(space, context_.deviceSpace, port_.plates, &channels);
     if (!converter_->NeedsConversion()) converter_.reset();

@@ -1,11 +1,14 @@
 #include "raster_port.h"
 
 #include <algorithm>
+#include <cmath>
 #include <cstring>
 #include <new>
 
 #include "context_surface.h"
 #include "device_manager.h"
+#include "pixel_transfer.h"
+#include "raster_pipeline.h"
 
 namespace olm {
 
@@ -165,7 +168,7 @@ RasterPort::CursorGuard::CursorGuard(RasterPort& port, int level, const Rect16& 
       data_(proc_ ? port.GetCallbackData() : nullptr) {
   if (!proc_) return;
   const int dx = port.viewportX_, dy = port.viewportY_;
-  area_ = ToRect16({area.left + dx, area.top + dy, area.right + dx, area.bottom + dy});
+  area_ = MovedRect(area, dx, dy);
   proc_(kBefore, &area_, data_);
 }
 
@@ -351,12 +354,52 @@ void RasterPort::PaintOnDevice(RasDev& device, const IRasterPaint& shape, const 
   SetupRasterPaint(device, shape, state.GetClipPaint(), {}, paint, port);
 }
 
+// ---- Images ----
+
+void RasterPort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t flags) {
+  if (flags & (OLMImageStencil | OLMImageMask) || !Blit(*image, matrix))
+    BasePort::Image(std::move(image), matrix, flags);
+}
+
+// Copies an opaque image in the device's colours that lies on whole pixels. For a small one that
+// takes less time than setting up a paint and a path. False where anything else has a say.
+bool RasterPort::Blit(const ImageObj& image, const FloatMatrix& matrix) {
+  const RasterGState& state = State();
+  const FloatMatrix m = FloatMatrix::Concat(matrix, GetMatrix());
+  const auto isWhole = [](float value) {
+    return std::abs(value) <= 16383 && value == std::floor(value);
+  };
+  if (m.a != 1 || m.b != 0 || m.c != 0 || m.d != 1 || !isWhole(m.tx) || !isWhole(m.ty))
+    return false;
+
+  const Run* clip = state.GetClipRun();
+  if (!clip || !clip->IsRect() || state.alpha != 1 || state.alphaServer || state.HasMaskPaints() ||
+      state.transfer || state.overprint || state.blendMode != OLMBlendNormal ||
+      GetPortOptions() & kPaintNothing || deviceNotifyProc_ || deviceDCProc_)
+    return false;
+  const RasDev* device = NthDevice(0, groupDepth_);
+  if (!device || device->IsOfDesktop() || NthDevice(1, groupDepth_)) return false;
+  const ColorSpace& space = *image.GetColorSpace();
+  if (!image.Pixels() || image.IsEPS() || image.GetChromaKey() || !image.Decode().empty() ||
+      space.HasAlpha() || space.GetFamily() > ColorFamily::Lab ||
+      !space.Equal(*device->Image()->GetColorSpace()))
+    return false;
+
+  const PixelRows& to = device->Pipeline().Rows();
+  const PixelRows from = image.Rows();
+  const int dx = static_cast<int>(m.tx), dy = static_cast<int>(m.ty);
+  Rect16 part;
+  IntersectRect(MovedRect(clip->bounds, -dx, -dy), from.bounds, part);
+  return TransferImage(to, from, part, part.left + dx, part.top + dy) ||
+         TransferPixels(to, from, *clip, to.bounds, dx, dy, 255);
+}
+
 // ---- Strokes that are too large for memory ----
 
 // Pieces of an outline may overlap, which only an opaque colour hides.
 bool RasterPort::CanStrokeInPieces(const RasterGState& state) {
   return state.colorServer->Kind() == PaintKind::Constant && state.alpha == 1.0f &&
-         !state.alphaServer && state.blendMode == 0 && !state.GetPaintState().masks;
+         !state.alphaServer && state.blendMode == 0 && !state.HasMaskPaints();
 }
 
 void RasterPort::StrokeInPieces(RasterGState& state, const Rect16& area) {

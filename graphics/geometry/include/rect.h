@@ -49,6 +49,9 @@ bool Contains(const Rect<T>& outer, const Rect<T>& inner) {
 // The pixels that a rectangle touches, held within the range of the type.
 Rect32 RoundOutward(const RectF& rect);
 Rect16 ToRect16(const Rect32& rect);
+inline Rect16 MovedRect(const Rect16& rect, int dx, int dy) {
+  return ToRect16({rect.left + dx, rect.top + dy, rect.right + dx, rect.bottom + dy});
+}
 template <typename To, typename From>
 Rect<To> RectCast(const Rect<From>& rect) {
   return {static_cast<To>(rect.left), static_cast<To>(rect.top), static_cast<To>(rect.right),

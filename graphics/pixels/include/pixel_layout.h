@@ -17,6 +17,8 @@ struct PixelLayout {
   int8_t component[kMaxComponents] = {};
   int8_t alpha = -1, shape = -1, spare = -1;  // -1: there is none
 
+  bool operator==(const PixelLayout&) const = default;
+
   static PixelLayout Of(const PixelFormat& format);
 };
 

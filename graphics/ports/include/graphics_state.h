@@ -91,6 +91,7 @@ class RasterGState : public BaseGState {
   void SetColorRasterPaint(const IRasterPaint& paint, const FloatMatrix& matrix, bool flag);
   void PushMaskPaint(const IRasterPaint& paint);
   void PopMaskPaint();
+  bool HasMaskPaints() const { return masks_.get(); }
   void DropMaskPaints() { masks_ = nullptr; }
 
   // For the run painter.

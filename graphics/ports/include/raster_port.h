@@ -37,6 +37,7 @@ class RasterPort : public GStatePort {
   void Clip() override;
   void EOClip() override;
   void StrokePathClip() override;
+  void Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t flags) override;
   void Show(const OLMTextRun* runs, const FloatMatrix& matrix, uint32_t flags) override;
   void TextClip(const OLMTextRun* runs, const FloatMatrix& matrix, uint32_t flags) override;
   void StartTransparencyGroup(const RectF& bounds, Ref<ColorSpace> space, uint32_t flags) override;
@@ -144,6 +145,7 @@ class RasterPort : public GStatePort {
   void PaintMembers(const std::function<void()>& paint);
   // The one road by which paths, runs and text are painted, inside a scope.
   void PaintShape(const Run& run);
+  bool Blit(const ImageObj& image, const FloatMatrix& matrix);
   bool IsSimplePatternPaint() const;
   void PaintPatternInGroup(const Run& run, const Rect16& area);
   void PaintRun(const Run& run, const Rect16& area, const PaintState& paint);

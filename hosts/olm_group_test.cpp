@@ -1,0 +1,153 @@
+// Transparency groups, and clips that are no rectangles, on raster ports.
+
+#include <cmath>
+
+#include "test_canvas.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+class Groups : public Canvas {
+ protected:
+  void Begin(bool isolated, bool knockout, ZEVContainer* space = nullptr) {
+    const OLMRect everywhere = {-100, -100, 100, 100};
+    Succeeds(draw.StartTransparencyGroup(port, &everywhere, space, isolated, knockout));
+  }
+  void End() { Succeeds(draw.EndTransparencyGroup(port)); }
+  void Paint(float gray, float alpha, float x0, float x1) {
+    SetColor({gray});
+    draw.SetAlpha(port, alpha, 0);
+    FillRect(x0, 0, x1, 1);
+  }
+  void ExpectNear(const Row& actual, const Row& expected, int tolerance) {
+    ASSERT_EQ(actual.size(), expected.size());
+    for (size_t i = 0; i < actual.size(); ++i) EXPECT_NEAR(actual[i], expected[i], tolerance) << i;
+  }
+};
+
+TEST_F(Groups, ArePaintedAsOneWithTheAlphaOutside) {
+  for (const bool isolated : {true, false}) {
+    NewPage(OLMFamilyGray, 4, 1);
+    draw.SetAlpha(port, 0.5f, 0);
+    Begin(isolated, false);
+    FillRect(0, 0, 2, 1);
+    FillRect(1, 0, 3, 1);
+    EXPECT_THAT(RowOf(0), ElementsAre(255, 255, 255, 255));
+    End();
+    EXPECT_THAT(RowOf(0), ElementsAre(127, 127, 127, 255));
+  }
+}
+
+TEST_F(Groups, OnlyThoseThatAreNotIsolatedBlendWithThePage) {
+  for (const bool isolated : {true, false}) {
+    NewPage(OLMFamilyGray, 1, 1, 128);
+    Begin(isolated, false);
+    draw.SetBlendingMode(port, OLMBlendMultiply);
+    Paint(0.5f, 1, 0, 1);
+    End();
+    EXPECT_THAT(RowOf(0), ElementsAre(isolated ? 128 : 64));
+  }
+}
+
+// Groups that are neither isolated nor knockout change nothing, however deep, on any page.
+TEST_F(Groups, PlainOnesLookAsIfTheyWereNotThere) {
+  for (const int32_t family : {OLMFamilyGray, OLMFamilyRGB, OLMFamilyCMYK}) {
+    for (const bool pageHasAlpha : {false, true}) {
+      for (const float gamma : {1.0f, 2.0f}) {
+        if (gamma != 1 && pageHasAlpha) continue;
+        SCOPED_TRACE(testing::Message() << family << pageHasAlpha << gamma);
+        const auto drawn = [&](int depth) {
+          NewPage(family, 24, 1, 150, pageHasAlpha);
+          draw.SetBlendingGamma(port, gamma);
+          for (int i = 0; i < depth; ++i) Begin(false, false);
+          Paint(0.2f, 0.6f, 0, 16);
+          if (gamma == 1) draw.SetBlendingMode(port, OLMBlendMultiply);
+          Paint(0.7f, 0.5f, 8, 22);
+          for (int i = 0; i < depth; ++i) End();
+          return RowOf(0);
+        };
+        ExpectNear(drawn(1), drawn(0), 2);
+        ExpectNear(drawn(3), drawn(0), 4);
+      }
+    }
+  }
+}
+
+TEST_F(Groups, InAKnockoutGroupEachShapeMeetsTheBackdrop) {
+  for (const bool isolated : {true, false}) {
+    for (const bool secondIsGroup : {false, true}) {
+      NewPage(OLMFamilyGray, 4, 1, 200);
+      Begin(isolated, true);
+      Paint(0, 0.5f, 0, 2);
+      draw.SetAlpha(port, 1, 0);
+      if (secondIsGroup) Begin(false, false);
+      Paint(1, 0.5f, 1, 3);
+      if (secondIsGroup) End();
+      End();
+      ExpectNear(RowOf(0), {100, 228, 228, 200}, 1);
+    }
+  }
+}
+
+TEST_F(Groups, AnIsolatedOneHasItsOwnColorsAndOnlyItsBounds) {
+  NewPage(OLMFamilyRGB, 3, 1);
+  const OLMRect bounds = {0.5f, 0, 1.5f, 9};
+  Succeeds(draw.StartTransparencyGroup(port, &bounds, Space(OLMFamilyGray), 1, 1));
+  int32_t keepsShape = 0;
+  ZEVContainer* pixels = OLMRasterPortInterface.GetImage(port, 0, -1, &keepsShape);
+  EXPECT_TRUE(keepsShape);
+  EXPECT_EQ(OLMImageInterface.GetBitsPerPixel(pixels), 24);
+  EXPECT_EQ(OLMImageInterface.GetBounds(pixels)->x1, 2);
+  EXPECT_EQ(OLMRasterPortInterface.GetImage(port, 0, 0, nullptr), page);
+  SetColor({1, 0, 0});
+  FillRect(0, 0, 3, 1);
+  End();
+  ExpectNear(RowOf(0), {77, 77, 77, 77, 77, 77, 255, 255, 255}, 1);
+}
+
+TEST_F(Groups, OutlastTheirStateAndNeedNotBeOpen) {
+  NewPage(OLMFamilyGray, 2, 1);
+  End();
+  Begin(true, false);
+  draw.GRestore(port);
+  FillRect(0, 0, 1, 1);
+  EXPECT_EQ(Picture(0), "..");
+  End();
+  EXPECT_EQ(Picture(0), "#.");
+  End();
+  FillRect(1, 0, 2, 1);
+  EXPECT_EQ(Picture(0), "##");
+  Begin(false, true);  // the port ends with it
+}
+
+// Small fills reach the clip's rows through an index, a fill of the whole page from the top.
+TEST_F(Groups, ARoundClipCutsSmallShapesAsItCutsALargeOne) {
+  for (const uint32_t options : {0u, uint32_t{OLMOptionAntiAliasPaths}}) {
+    const auto drawn = [&](float side, bool clipsAgain) {
+      NewPage(OLMFamilyGray, 60, 60);
+      draw.PortOptions(port, OLMOptionsAdd, options);
+      for (int i = 0; i < 40; ++i)
+        (i ? draw.LineTo : draw.MoveTo)(port, 30 + 27 * std::cos(i * 0.157f),
+                                        30 + 27 * std::sin(i * 0.157f));
+      Succeeds(draw.Clip(port));
+      draw.NewPath(port);
+      for (float y = 60 - side; y >= 0; y -= side) {
+        for (float x = 0; x < 60; x += side) {
+          draw.GSave(port);
+          draw.Rect(port, x, y, x + side, y + side);
+          if (clipsAgain) Succeeds(draw.Clip(port));
+          Succeeds(clipsAgain ? draw.FillClip(port) : draw.Fill(port));
+          draw.GRestore(port);
+        }
+      }
+      std::vector<Row> rows;
+      for (int y = 0; y < 60; ++y) rows.push_back(RowOf(y));
+      return rows;
+    };
+    EXPECT_EQ(drawn(5, false), drawn(60, false));
+    EXPECT_EQ(drawn(3, true), drawn(60, false));
+  }
+}
+
+}  // namespace

@@ -1,0 +1,394 @@
+// Images and virtual images, painted through the procs.
+
+#include <array>
+#include <cmath>
+#include <limits>
+#include <random>
+
+#include "test_canvas.h"
+
+namespace {
+
+using testing::Each;
+using testing::ElementsAre;
+
+class Images : public Canvas {
+ protected:
+  void Paint(ZEVContainer* image, const OLMMatrix& matrix = {1, 0, 0, 1, 0, 0},
+             uint32_t flags = 0) {
+    Succeeds(draw.Image(port, image, &matrix, flags));
+  }
+  ZEVContainer* Gray(int width, const Bytes& pixels, const Storage& how = {}) {
+    const int height = static_cast<int>(pixels.size()) / ((width * how.bits + 7) / 8);
+    return NewImage(Space(OLMFamilyGray), width, height, pixels, how);
+  }
+  ZEVContainer* Indexed(const Bytes& colors) {
+    return Keep(OLMNewColorSpaceInterface.NewIndexedColorSpace(
+        Space(OLMFamilyRGB), colors.data(), static_cast<int32_t>(colors.size() / 3), 3, 0));
+  }
+  void SetOptions(uint32_t options) { draw.PortOptions(port, OLMOptionsAdd, options); }
+};
+
+TEST_F(Images, EveryLayoutIsRead) {
+  constexpr uint32_t kReversed = OLMEncodingReversed, kLast = OLMEncodingAlphaLast;
+  const struct {
+    int32_t family;
+    bool alpha;
+    Storage how;
+    Bytes stored;  // two pixels
+    Row painted;   // on a page of zeros
+  } kCases[] = {
+      {OLMFamilyGray, false, {1}, {0x40}, {0, 255}},
+      {OLMFamilyGray, false, {2}, {0x90}, {170, 85}},
+      {OLMFamilyGray, false, {4}, {0xA3}, {170, 51}},
+      {OLMFamilyGray, false, {8, 0, {1, 0}}, {10, 20}, {245, 235}},
+      {OLMFamilyGray, false, {8, 0, {0.2f, 2.2f}}, {10, 200}, {71, 255}},
+      {OLMFamilyGray, true, {16}, {255, 9, 51, 200}, {9, 40}},
+      {OLMFamilyGray, true, {16, kLast}, {9, 255, 200, 51}, {9, 40}},
+      {OLMFamilyRGB, false, {3}, {0b10101100}, {255, 0, 255, 0, 255, 255}},
+      {OLMFamilyRGB, false, {6}, {0b00011011, 0b01100000}, {0, 85, 170, 255, 85, 170}},
+      {OLMFamilyRGB, false, {12}, {0x12, 0x34, 0x56}, {17, 34, 51, 68, 85, 102}},
+      {OLMFamilyRGB, false, {16}, {0x7C, 0x00, 0x02, 0x1F}, {255, 0, 0, 0, 132, 255}},
+      {OLMFamilyRGB,
+       false,
+       {16, kReversed | OLMEncoding565},
+       {0x00, 0xF8, 0x1F, 0x04},
+       {255, 0, 0, 0, 130, 255}},
+      {OLMFamilyRGB, false, {24, kReversed}, {1, 2, 3, 4, 5, 6}, {3, 2, 1, 6, 5, 4}},
+      {OLMFamilyRGB, false, {32}, {9, 1, 2, 3, 9, 4, 5, 6}, {1, 2, 3, 4, 5, 6}},
+      {OLMFamilyRGB, false, {32, kLast | kReversed}, {9, 3, 2, 1, 9, 6, 5, 4}, {1, 2, 3, 4, 5, 6}},
+      {OLMFamilyRGB,
+       true,
+       {32, kReversed},
+       {3, 2, 1, 255, 50, 100, 200, 51},
+       {1, 2, 3, 40, 20, 10}},
+      // Premultiplied with a matte of black, white and black.
+      {OLMFamilyRGB,
+       true,
+       {32, kLast, {}, {}, {}, {0, 0, 1, 0}},
+       {1, 2, 3, 255, 40, 224, 10, 51},
+       {1, 2, 3, 40, 20, 10}},
+      {OLMFamilyRGB,
+       false,
+       {12, 0, {}, {1, 0, 0}, {1, 2, 15}},
+       {0x12, 0x31, 0x36},
+       {0, 0, 0, 17, 51, 102}},
+      {OLMFamilyCMYK, false, {4}, {0x96}, {255, 0, 0, 255, 0, 255, 255, 0}},
+      {OLMFamilyCMYK, false, {32, kReversed}, {4, 3, 2, 1, 8, 7, 6, 5}, {1, 2, 3, 4, 5, 6, 7, 8}},
+      {OLMFamilyCMYK,
+       true,
+       {40, kLast},
+       {1, 2, 3, 4, 255, 5, 10, 15, 20, 51},
+       {1, 2, 3, 4, 1, 2, 3, 4}},
+  };
+  // At its own size, enlarged, turned on its side, and the last two with interpolation.
+  const struct {
+    OLMMatrix matrix;
+    uint32_t flags;
+    int width, height;
+  } kPlaces[] = {{{1, 0, 0, 1, 0, 0}, 0, 2, 1},
+                 {{3, 0, 0, 1, 0, 0}, 0, 6, 1},
+                 {{0, 3, 1, 0, 0, 0}, 0, 1, 6},
+                 {{3, 0, 0, 1, 0, 0}, OLMImageInterpolate, 6, 1},
+                 {{0, 3, 1, 0, 0, 0}, OLMImageInterpolate, 1, 6}};
+  for (const auto& test : kCases) {
+    for (const auto& place : kPlaces) {
+      if (place.flags && !test.how.keyLow.empty()) continue;
+      NewPage(test.family, place.width, place.height, 0);
+      Paint(NewImage(Space(test.family, test.alpha), 2, 1, test.stored, test.how), place.matrix,
+            place.flags);
+      const auto bytes = std::ssize(test.painted) / 2;
+      const Row first = RowOf(0), last = RowOf(place.height - 1);
+      Row ends(first.begin(), first.begin() + bytes);
+      ends.insert(ends.end(), last.end() - bytes, last.end());
+      EXPECT_EQ(ends, test.painted) << "case " << &test - kCases << ", " << &place - kPlaces;
+    }
+  }
+}
+
+TEST_F(Images, PalettesTakeTheKeyTheDecodeAndTheDevicesColors) {
+  ZEVContainer* space = Indexed({255, 0, 0, 0, 255, 0, 10, 10, 10});
+  NewPage(OLMFamilyRGB, 4, 1, 7);
+  Paint(NewImage(space, 4, 1, {0b00011011}, {2, 0, {}, {1}, {1}}));  // 3 lies beyond the palette
+  EXPECT_THAT(RowOf(0), ElementsAre(255, 0, 0, 7, 7, 7, 10, 10, 10, 10, 10, 10));
+
+  NewPage(OLMFamilyCMYK, 2, 1, 7);
+  Paint(NewImage(space, 2, 1, {0x40}, {1, 0, {1, 0}, {1}, {1}}));
+  EXPECT_THAT(RowOf(0), ElementsAre(255, 0, 255, 0, 7, 7, 7, 7));
+}
+
+TEST_F(Images, APaintTellsItsParameters) {
+  ZEVContainer *image = Gray(1, {0}), *told = nullptr;
+  OLMMatrix matrix = {2, 0, 0, 3, 4, 5};
+  ZEVContainer* paint =
+      Keep(OLMNewPaintInterface.NewImageServer(image, &matrix, OLMImageStencil | OLMImageExtend));
+  uint32_t flags = 0;
+  matrix = {};
+  OLMPaintInterface.GetImageParameters(paint, &told, &matrix, &flags);
+  EXPECT_EQ(told, image);
+  EXPECT_EQ(matrix.ty, 5);
+  EXPECT_EQ(flags, OLMImageExtend);
+}
+
+TEST_F(Images, LayoutsThatCannotBeReadAreErrors) {
+  NewPage(OLMFamilyRGB, 1, 1);
+  ZEVContainer* withShape = NewImage(Space(OLMFamilyRGB, true), 1, 1, Bytes(5), {40});
+  EXPECT_NE(Failure(draw.Image(port, withShape, nullptr, 0)), "");
+  EXPECT_EQ(OLMRasterPortInterface.CurrentGStateLevel(port), 1);
+}
+
+TEST_F(Images, PixelsShowTheSampleUnderTheirCentre) {
+  ZEVContainer* image = Gray(3, {10, 20, 30});
+  const struct {
+    OLMMatrix matrix;
+    uint32_t flags;
+    Row painted;
+  } kCases[] = {
+      {{1, 0, 0, 1, 1.5f, 0}, 0, {255, 10, 20, 30, 255, 255}},
+      {{1, 0, 0, 1, 1.6f, 0}, 0, {255, 255, 10, 20, 30, 255}},
+      {{1, 0, 0, 1, 1.6f, 0}, OLMImageExtend, {10, 10, 10, 20, 30, 30}},
+      {{1.5f, 0, 0, 1, 0, 0}, 0, {10, 20, 20, 30, 255, 255}},
+      {{-2, 0, 0, -1, 6, 1}, 0, {30, 30, 20, 20, 10, 10}},
+      {{0.5f, 0, 0, 1, 0.1f, 0}, 0, {10, 30, 255, 255, 255, 255}},
+      {{2, 0, 0, 1, 0, 0}, OLMImageInterpolate, {10, 13, 18, 23, 28, 30}},
+  };
+  for (const auto& test : kCases) {
+    NewPage(OLMFamilyGray, 6, 1);
+    draw.SetColorServer(port, OLMNewPaintInterface.NewImageServer(image, &test.matrix, test.flags),
+                        nullptr, 0);
+    FillRect(0, 0, 6, 1);
+    EXPECT_EQ(RowOf(0), test.painted) << &test - kCases;
+  }
+}
+
+// Against the formula in floating point, for matrices of every kind.
+TEST_F(Images, InterpolationIsBilinear) {
+  std::mt19937 random(3);
+  Bytes samples(8 * 8);
+  for (uint8_t& sample : samples) sample = static_cast<uint8_t>(random());
+  ZEVContainer* image = Gray(8, samples);
+  for (const OLMMatrix m :
+       {OLMMatrix{3.3f, 0, 0, 2.1f, 1, 2}, {-40, 0, 0, -2, 300, 20}, {35, 2, -1.5f, 2, 9, -3}}) {
+    NewPage(OLMFamilyGray, 300, 20);
+    draw.SetColorServer(port, OLMNewPaintInterface.NewImageServer(image, &m, OLMImageInterpolate),
+                        nullptr, 0);
+    FillRect(0, 0, 300, 20);
+    const double determinant = m.a * m.d - m.b * m.c;
+    for (int y = 0; y < 20; ++y) {
+      for (int x = 0; x < 300; ++x) {
+        const double dx = x + 0.5 - m.tx, dy = y + 0.5 - m.ty;
+        const double u = std::clamp((dx * m.d - dy * m.c) / determinant - 0.5, 0.0, 6.99999);
+        const double v = std::clamp((dy * m.a - dx * m.b) / determinant - 0.5, 0.0, 6.99999);
+        const uint8_t* at = &samples[static_cast<int>(v) * 8 + static_cast<int>(u)];
+        const double across = u - std::floor(u);
+        const double expected = std::lerp(std::lerp(at[0], at[1], across),
+                                          std::lerp(at[8], at[9], across), v - std::floor(v));
+        ASSERT_NEAR(At(page, x, y), expected, 0.8) << m.a << " at " << x << ", " << y;
+      }
+    }
+  }
+}
+
+TEST_F(Images, SmoothingMixesOnePixelAtEachBorderOfEnlargedSamples) {
+  NewPage(OLMFamilyGray, 8, 1);
+  SetOptions(OLMOptionSmoothImages);
+  Paint(Gray(2, {0, 200}), {4, 0, 0, 1, 0.5f, 0});
+  EXPECT_THAT(RowOf(0), ElementsAre(0, 0, 0, 0, 100, 200, 200, 200));
+}
+
+TEST_F(Images, SmoothingTakesTheMeanOfReducedSamples) {
+  NewPage(OLMFamilyGray, 3, 1);
+  SetOptions(OLMOptionSmoothImages);
+  Paint(Gray(4, {0, 10, 100, 200, 20, 33, 100, 200}), {0.5f, 0, 0, 0.5f, 1, 0});
+  EXPECT_THAT(RowOf(0), ElementsAre(255, 15, 150));
+  Paint(Gray(8, {0b10110000, 0b00110000}, {1, 0, {1, 0}}), {0.5f, 0, 0, 0.5f, 0, 0});
+  EXPECT_THAT(RowOf(0), ElementsAre(191, 0, 255));
+
+  // The last box of 298 gets no sample of 299 by the step alone.
+  for (const int bits : {1, 8}) {
+    NewPage(OLMFamilyGray, 298, 30, 0);
+    SetOptions(OLMOptionSmoothImages);
+    Paint(Gray(299, Bytes(static_cast<size_t>((299 * bits + 7) / 8 * 31), 255), {bits}),
+          {298.001f / 299, 0, 0, 30.001f / 31, 0, 0});
+    EXPECT_THAT(RowOf(29), Each(255)) << bits;
+  }
+}
+
+TEST_F(Images, APartOfAReducedImageIsThatPartOfTheWhole) {
+  std::mt19937 random(4);
+  Bytes samples(90 * 90 * 3);
+  for (uint8_t& sample : samples) sample = static_cast<uint8_t>(random());
+  ZEVContainer* image = NewImage(Space(OLMFamilyRGB), 90, 90, samples, {24});
+  const auto drawn = [&](float step) {
+    NewPage(OLMFamilyRGB, 36, 20);
+    SetOptions(OLMOptionSmoothImages);
+    const OLMMatrix matrix = {0.31f, 0.05f, -0.07f, 0.23f, 5, -2};
+    draw.SetColorServer(port, OLMNewPaintInterface.NewImageServer(image, &matrix, 0), nullptr, 0);
+    for (float x = 0; x < 36; x += step) FillRect(x, 0, x + step, 20);
+    return RowOf(11);
+  };
+  EXPECT_EQ(drawn(3), drawn(36));
+}
+
+TEST_F(Images, MasksPaintTheColorOfThePort) {
+  NewPage(OLMFamilyGray, 4, 3);
+  ZEVContainer* bits = Gray(4, {0b01100000}, {1});
+  Paint(bits, {1, 0, 0, 1, 0, 0}, OLMImageStencil);
+  Paint(bits, {1, 0, 0, 1, 0, 1}, OLMImageMask);
+  Paint(Gray(4, {0, 55, 200, 255}), {1, 0, 0, 1, 0, 2}, OLMImageMask);
+  EXPECT_EQ(Picture(0), "#..#");
+  EXPECT_EQ(Picture(1), ".##.");
+  EXPECT_THAT(RowOf(2), ElementsAre(255, 200, 55, 0));
+}
+
+TEST_F(Images, ASeparationOverprints) {
+  ZEVContainer* magenta =
+      Keep(OLMNewColorSpaceInterface.NewSeparation3ColorSpace(Space(OLMFamilyCMYK), 1, 0));
+  for (const int overprint : {0, 1}) {
+    NewPage(OLMFamilyCMYK, 1, 1, 50);
+    draw.SetOverPrint(port, overprint);
+    Paint(NewImage(magenta, 1, 1, {200}));
+    const int others = overprint ? 50 : 0;
+    EXPECT_THAT(RowOf(0), ElementsAre(others, 200, others, others));
+  }
+}
+
+// The sanitizers watch the samples.
+TEST_F(Images, NoMatrixLeadsOutsideTheSamples) {
+  constexpr float kValues[] = {0,
+                               1,
+                               -1,
+                               0.3f,
+                               7,
+                               1e-30f,
+                               1e30f,
+                               -3e9f,
+                               40000,
+                               std::numeric_limits<float>::infinity(),
+                               std::numeric_limits<float>::quiet_NaN()};
+  ZEVContainer* images[] = {Gray(9, Bytes(2 * 5, 0x55), {1}),
+                            NewImage(Space(OLMFamilyRGB), 3, 2, Bytes(18, 9), {24})};
+  NewPage(OLMFamilyRGB, 20, 4);
+  std::mt19937 random(5);
+  const auto any = [&] {
+    return kValues[random() % 2 ? random() % 5 : random() % std::size(kValues)];
+  };
+  for (int round = 0; round < 4000; ++round) {
+    const OLMMatrix matrix = {any(), any(), any(), any(), any(), any()};
+    draw.PortOptions(port, OLMOptionsSet,
+                     random() & (OLMOptionSmoothImages | OLMOptionInterpolateImages));
+    draw.SetColorServer(
+        port, OLMNewPaintInterface.NewImageServer(images[round % 2], &matrix, random() & 6),
+        nullptr, 0);
+    FillRect(0, 0, 20, 4);
+  }
+}
+
+// ---- Virtual images ----
+
+// A client whose gray at (x, y) is x + y. It notes what it is asked.
+class VirtualImages : public Images {
+ protected:
+  using Area = std::array<int, 4>;
+  static VirtualImages& Of(void* data) { return *static_cast<VirtualImages*>(data); }
+  static void Dispose(void*) { ++disposed; }
+
+  ZEVContainer* NewClient() {
+    disposed = 0;
+    return OLMNewVirtualImageInterface.NewVirtualImageClient(
+        this, [](void* data, const OLMIntRect*) { return ++Of(data).open; },
+        [](void* data, const OLMIntRect* area, int32_t exact) {
+          return Of(data).GetTile({area->x0, area->y0, area->x1, area->y1}, exact);
+        },
+        [](void* data) { --Of(data).open; }, Dispose);
+  }
+  ZEVContainer* NewVirtual(int tileSide) {
+    const OLMIntRect bounds = {0, 0, 100, 100};
+    return OLMNewVirtualImageInterface.NewVirtualImage(NewClient(), Space(OLMFamilyGray), &bounds,
+                                                       8, tileSide, tileSide, 0, nullptr, nullptr,
+                                                       nullptr, nullptr);
+  }
+  ZEVContainer* GetTile(Area area, bool exact) {
+    EXPECT_EQ(open, 1);
+    asked.push_back(area);
+    if (!exact && !chosen.empty()) area = chosen[std::min(asked.size(), chosen.size()) - 1];
+    Bytes pixels;
+    for (int y = area[1]; y < area[3] - missingRows; ++y)
+      for (int x = area[0]; x < area[2]; ++x) pixels.push_back(static_cast<uint8_t>(x + y));
+    const OLMIntRect bounds = {area[0], area[1], area[2], area[3]};
+    return OLMNewVirtualImageInterface.NewVirtualImageTile(
+        NewBuffer(pixels), &bounds, static_cast<uint32_t>(area[2] - area[0]));
+  }
+
+  std::vector<Area> asked, chosen;
+  int open = 0, missingRows = 0;
+  static inline int disposed;
+};
+
+TEST_F(VirtualImages, ComeTileByTileWithoutSeams) {
+  NewPage(OLMFamilyGray, 100, 100, 0);
+  SetOptions(OLMOptionAntiAliasPaths);
+  Paint(NewVirtual(64));
+  EXPECT_THAT(asked, ElementsAre(Area{0, 0, 64, 64}, Area{64, 0, 100, 64}, Area{0, 64, 64, 100},
+                                 Area{64, 64, 100, 100}));
+  for (int i = 0; i < 100; ++i) ASSERT_EQ(At(page, i, 99 - i), 99);
+  EXPECT_EQ(open, 0);
+  EXPECT_EQ(disposed, 1);
+}
+
+TEST_F(VirtualImages, OnlyWhatShowsIsAskedForAndEachFillAsksAgain) {
+  NewPage(OLMFamilyGray, 100, 100, 0);
+  const OLMMatrix matrix = {1, 0, 0, 1, 10, 0};
+  draw.SetColorServer(port, OLMNewPaintInterface.NewImageServer(NewVirtual(0), &matrix, 0), nullptr,
+                      0);
+  FillRect(20, 5, 30, 6);
+  FillRect(70, 80, 71, 81);
+  FillRect(0, 0, 10, 10);
+  EXPECT_THAT(asked, ElementsAre(Area{10, 5, 20, 6}, Area{60, 80, 61, 81}));
+  EXPECT_EQ(At(page, 20, 5), 15);
+  EXPECT_EQ(At(page, 70, 80), 140);
+}
+
+TEST_F(VirtualImages, TilesThatOverlapArePaintedOnce) {
+  NewPage(OLMFamilyGray, 100, 100, 0);
+  chosen = {{0, 0, 100, 60}, {0, 40, 100, 90}};  // then the last again and again
+  draw.SetAlpha(port, 0.5f, 0);
+  Paint(NewVirtual(0));
+  EXPECT_EQ(At(page, 70, 30), 50);
+  EXPECT_EQ(At(page, 50, 50), 50);
+  EXPECT_EQ(At(page, 5, 95), 0);
+}
+
+TEST_F(VirtualImages, ServeAsMasks) {
+  NewPage(OLMFamilyGray, 100, 100);
+  Paint(NewVirtual(30), {1, 0, 0, 1, 0, 0}, OLMImageStencil);
+  EXPECT_EQ(At(page, 0, 0), 0);
+  EXPECT_EQ(At(page, 95, 61), 156);
+}
+
+TEST_F(VirtualImages, ATileWithTooFewPixelsIsAnError) {
+  NewPage(OLMFamilyGray, 100, 100);
+  missingRows = 1;
+  EXPECT_NE(Failure(draw.Image(port, NewVirtual(64), nullptr, 0)), "");
+  EXPECT_EQ(open, 0);
+}
+
+TEST_F(VirtualImages, AnybodyCanDriveAClient) {
+  ZEVContainer* image = Keep(NewVirtual(0));
+  EXPECT_TRUE(OLMImageInterface.IsVirtual(image));
+  EXPECT_FALSE(OLMImageInterface.PeekBaseAddr(image));
+  ZEVContainer* client = OLMImageInterface.GetVirtualImage(image);
+  const _t_OLMVirtualImageInterface& procs = OLMVirtualImageInterface;
+  EXPECT_EQ(procs.GetClient(client, Dispose), this);
+  EXPECT_EQ(procs.GetClient(client, nullptr), nullptr);
+
+  const OLMIntRect area = {1, 2, 4, 3};
+  EXPECT_EQ(procs.Begin(client, &area), 1);
+  ZEVContainer* tile = Keep(procs.GetTile(client, &area, 1));
+  procs.End(client);
+  EXPECT_EQ(procs.GetBounds(tile)->x1, 4);
+  EXPECT_EQ(procs.GetByteWidth(tile), 3u);
+  EXPECT_EQ(procs.GetBuffer(tile), heldBuffers.back());
+}
+
+}  // namespace

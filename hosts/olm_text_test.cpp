@@ -1,0 +1,283 @@
+// Text on raster ports, from a small font server: every glyph is a square of 2 by 2 units whose top
+// left corner is the pen, and moves the pen by 3.
+
+#include "test_canvas.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+constexpr OLMFixed kOne = 0x10000;
+constexpr int kAdvance = 3;
+
+struct SquareFont {
+  // How it answers.
+  uint8_t format = OLMGlyphMaps1Bit;
+  uint32_t outlineStatus = 0;
+  bool isClockwise = true, alwaysNeedsRoom = false;
+  // What it has seen.
+  std::vector<uint32_t> options;
+  std::vector<OLMFixed> design;
+  int locks = 0, iterators = 0, iteratorsMade = 0;
+  const _t_OLMPortInterface* draw;
+
+  struct Map {
+    OLMGlyphMap head;
+    uint8_t rows[16];
+  };
+  struct Outlines {
+    SquareFont& font;
+    OLMMatrix matrix;
+    float x, y;
+    int left;
+  };
+  static SquareFont& Of(const OLMTextRun* run) { return *static_cast<SquareFont*>(run->font); }
+
+  static uint8_t GetGlyphMaps(void** lock, const OLMTextRun* run, const OLMMatrix*,
+                              const OLMDeviceRect*, int32_t* count, OLMPlacedGlyphMap* maps,
+                              OLMFixedPoint* origin, uint32_t options, int32_t, int32_t, int32_t,
+                              OLMMatrix* remainder) {
+    static const Map kBits = {{1, 2}, {0xC0, 0xC0}}, kNibbles = {{1, 2}, {0xF8, 0xF8}},
+                     kBytes = {{2, 2}, {255, 100, 255, 100}},
+                     kColors = {{8, 1}, {255, 10, 20, 30, 0, 9, 9, 9}};
+    SquareFont& font = Of(run);
+    font.options.push_back(options);
+    font.design.insert(font.design.end(), run->designVector, run->designVector + run->designCount);
+    const int format = font.format & ~OLMGlyphMapsReduced;
+    if (format == OLMGlyphMapsFailed || format == OLMGlyphMapsUseOutlines) return font.format;
+    if (std::exchange(*count, run->dataLength) < run->dataLength || font.alwaysNeedsRoom)
+      return OLMGlyphMapsNeedRoom;
+    const Map& map = format == OLMGlyphMaps1Bit   ? kBits
+                     : format == OLMGlyphMaps4Bit ? kNibbles
+                     : format == OLMGlyphMaps8Bit ? kBytes
+                                                  : kColors;
+    for (int i = 0; i < *count; ++i)
+      maps[i] = {static_cast<int16_t>(origin->x / kOne + kAdvance * i),
+                 static_cast<int16_t>(origin->y / kOne), &map.head};
+    if (options & OLMGlyphsAdvance) origin->x += kAdvance * *count * kOne;
+    *remainder = {2, 0, 0, 2, 0, 0};
+    *lock = &font;
+    ++font.locks;
+    return font.format;
+  }
+
+  static uint32_t NewOutlines(const OLMTextRun* run, OLMFixedPoint* origin, const OLMMatrix* device,
+                              uint32_t options, void** iterator) {
+    SquareFont& font = Of(run);
+    ++font.iterators, ++font.iteratorsMade;
+    *iterator = new Outlines{font, device ? *device : OLMMatrix{1, 0, 0, 1, 0, 0},
+                             static_cast<float>(origin->x) / kOne,
+                             static_cast<float>(origin->y) / kOne, run->dataLength};
+    if (options & OLMGlyphsAdvance) origin->x += kAdvance * run->dataLength * kOne;
+    return font.outlineStatus;
+  }
+
+  static uint8_t AppendOutline(ZEVContainer* port, void* iterator, uint8_t whole) {
+    auto& [font, m, x, y, left] = *static_cast<Outlines*>(iterator);
+    do {
+      const float a = x * m.a + m.tx, b = (x + 2) * m.a + m.tx;
+      font.draw->Rect(port, font.isClockwise ? a : b, y * m.d + m.ty, font.isClockwise ? b : a,
+                      (y + 2) * m.d + m.ty);
+      x += kAdvance;
+    } while (--left > 0 && whole);
+    return left == 0;
+  }
+
+  static OLMFontServer Server() {
+    OLMFontServer server{};
+    server.GetGlyphMaps = GetGlyphMaps;
+    server.ReleaseGlyphMaps = [](void* lock, const OLMTextRun*) {
+      --static_cast<SquareFont*>(lock)->locks;
+    };
+    server.GetTextBounds = [](const OLMTextRun* run, const OLMMatrix*,
+                              OLMDeviceRect* box) -> uint8_t {
+      const auto x = static_cast<int16_t>(run->originX / kOne),
+                 y = static_cast<int16_t>(run->originY / kOne);
+      *box = {x, y, static_cast<int16_t>(x + kAdvance * run->dataLength),
+              static_cast<int16_t>(y + 2)};
+      return 0;
+    };
+    server.NewOutlineIter = [](const OLMTextRun* run, OLMFixedPoint* origin,
+                               void** iterator) -> uint8_t {
+      return NewOutlines(run, origin, nullptr, 0, iterator) == 0;
+    };
+    server.AppendOutline = AppendOutline;
+    server.DeleteOutlineIter = [](const OLMTextRun* run, void* iterator) -> uint8_t {
+      --Of(run).iterators;
+      delete static_cast<Outlines*>(iterator);
+      return 1;
+    };
+    server.marker = OLMFontServerMarker;
+    server.NewOutlineIterEx = NewOutlines;
+    return server;
+  }
+};
+
+class Text : public Canvas {
+ protected:
+  Text() {
+    font.draw = &draw;
+    NewPage(OLMFamilyGray, 12, 4);
+  }
+  ~Text() override {
+    EXPECT_EQ(font.locks, 0);
+    EXPECT_EQ(font.iterators, 0);
+  }
+
+  OLMTextRun Glyphs(int count, uint32_t flags = OLMRunAbsolute, int x = 1, int y = 0) {
+    return {nullptr, &font, nullptr, &server,  "",      count, {kOne, 0, 0, kOne, 0, 0},
+            nullptr, 0,     flags,   x * kOne, y * kOne};
+  }
+  void Show(const OLMTextRun& run, uint32_t mode = OLMShowFill) {
+    Succeeds(draw.Show(port, &run, mode, nullptr));
+  }
+
+  SquareFont font;
+  OLMFontServer server = SquareFont::Server();
+};
+
+TEST_F(Text, EveryKindOfMapIsPaintedAndClipsAlike) {
+  const std::pair<uint8_t, Row> kCases[] = {
+      {OLMGlyphMaps1Bit, {255, 0, 0, 255, 0}},
+      {OLMGlyphMaps4Bit, {255, 0, 119, 255, 0}},
+      {OLMGlyphMaps8Bit, {255, 0, 155, 255, 0}},
+      {OLMGlyphMaps8Bit | OLMGlyphMapsReduced, {255, 255, 0, 0, 155}},
+      {OLMGlyphMapsUseOutlines, {255, 0, 0, 255, 0}},
+  };
+  for (const auto& [format, painted] : kCases) {
+    for (const uint32_t mode : std::initializer_list<uint32_t>{OLMShowFill, OLMShowClip,
+                                                               OLMShowClip | OLMShowClipAsRun}) {
+      NewPage(OLMFamilyGray, 5, 4);
+      font.format = format;
+      draw.GSave(port);
+      Show(Glyphs(2), mode);
+      if (mode & OLMShowClip) {
+        EXPECT_EQ(Picture(1), ".....");
+        Succeeds(draw.FillClip(port));
+      }
+      EXPECT_EQ(RowOf(1), painted) << int{format} << ", mode " << mode;
+      draw.GRestore(port);
+      FillRect(0, 1, 5, 2);
+      EXPECT_EQ(Picture(1), "#####");
+    }
+  }
+}
+
+TEST_F(Text, ColorMapsBringTheirColor) {
+  NewPage(OLMFamilyRGB, 3, 1);
+  font.format = OLMGlyphMaps32Bit;
+  Show(Glyphs(1), OLMShowFill | OLMShowSolidHint);
+  EXPECT_THAT(RowOf(0), ElementsAre(255, 255, 255, 10, 20, 30, 255, 255, 255));
+  SetColor({0.1f});
+  draw.PortOptions(port, OLMOptionsAdd, OLMOptionAntiAliasText | OLMOptionHintedAdvances | 0x20);
+  Show(Glyphs(1), OLMShowFill | OLMShowSolidHint);
+  EXPECT_THAT(font.options,
+              ElementsAre(OLMGlyphsMayReduce | OLMGlyphsColor,
+                          OLMGlyphsMayReduce | OLMGlyphsAntiAlias | OLMGlyphsHintedAdvances));
+}
+
+TEST_F(Text, RunsFollowOneAnotherAndMoveTheCurrentPoint) {
+  for (const uint8_t format : {OLMGlyphMaps1Bit, OLMGlyphMapsUseOutlines}) {
+    NewPage(OLMFamilyGray, 12, 4);
+    font.format = format;
+    OLMTextRun first = Glyphs(1, 0, 50, 50), second = Glyphs(1, OLMRunRelative, 1, 2);
+    first.next = &second;
+    Show(first);  // without a current point: nowhere
+    EXPECT_EQ(Picture(0), "............");
+    draw.Translate(port, 1, 0);
+    draw.MoveTo(port, 0, 0);
+    Show(first, OLMShowFill | OLMShowAdvance);
+    Show(Glyphs(1, 0));
+    EXPECT_EQ(Picture(0), ".##.........");
+    EXPECT_EQ(Picture(2), ".....##.##..");
+  }
+}
+
+TEST_F(Text, LongRunsGetMoreRoomOnce) {
+  Show(Glyphs(100, OLMRunAbsolute, -290));
+  EXPECT_EQ(Picture(0), ".##.##.##...");
+  font.alwaysNeedsRoom = true;
+  const OLMTextRun run = Glyphs(100);
+  EXPECT_NE(Failure(draw.Show(port, &run, OLMShowFill, nullptr)), "");
+  EXPECT_EQ(font.options.size(), 4u);
+}
+
+TEST_F(Text, AClipOfNoGlyphsOrOfAFailingFontLetsNothingThrough) {
+  draw.GSave(port);
+  Show(Glyphs(0), OLMShowClip);
+  FillRect(0, 0, 12, 4);
+  draw.GRestore(port);
+  font.format = OLMGlyphMapsFailed;
+  const OLMTextRun run = Glyphs(1);
+  EXPECT_NE(Failure(draw.TextClip(port, &run, 0, nullptr)), "");
+  reinterpret_cast<OLMPortFillClipProc*>(
+      find("OLMPortInterface", "FillClip", "OLMPortFillClipProc"))(port);
+  EXPECT_EQ(Picture(0), "............");
+}
+
+TEST_F(Text, OutlinesComeFromEitherEntryAndOnlyWhereTheyShow) {
+  font.format = OLMGlyphMapsUseOutlines;
+  const OLMMatrix twice = {2, 0, 0, 2, 0, 0};
+  for (const uintptr_t marker : {uintptr_t{OLMFontServerMarker}, uintptr_t{0}}) {
+    NewPage(OLMFamilyGray, 12, 4);
+    server.marker = marker;
+    const OLMTextRun run = Glyphs(2);
+    Succeeds(draw.Show(port, &run, OLMShowFill, &twice));
+    EXPECT_EQ(Picture(3), "..####..####");
+    EXPECT_EQ(OLMGStatePortInterface.GetHVNMatrix(port)->a, 1);
+  }
+  font.format = OLMGlyphMaps1Bit;
+  Show(Glyphs(1, OLMRunAbsolute, 32001));
+  EXPECT_EQ(font.iteratorsMade, 2);
+  EXPECT_EQ(font.options.size(), 2u);
+}
+
+TEST_F(Text, StrokesAndBolderFonts) {
+  const OLMMatrix large = {8, 0, 0, 8, -4, 4};
+  OLMTextRun run = Glyphs(1);
+  NewPage(OLMFamilyGray, 24, 24);
+  draw.SetStrokeAdjust(port, 0);
+  draw.SetLineWidth(port, 0.24f);
+  Succeeds(draw.Show(port, &run, OLMShowStroke, &large));
+  EXPECT_EQ(Picture(12), "...##..............##...");
+
+  font.format = OLMGlyphMapsUseOutlines;
+  font.outlineStatus = OLMOutlinesStroked;
+  run.matrix.a = run.matrix.d = 27 * kOne;  // makes a line of nearly 6 pixels
+  for (const bool isClockwise : {true, false}) {
+    NewPage(OLMFamilyGray, 24, 24);
+    draw.SetStrokeAdjust(port, 0);
+    font.isClockwise = isClockwise;
+    Succeeds(draw.Show(port, &run, OLMShowFill, &large));
+    EXPECT_EQ(Picture(12), ".######################.");
+  }
+}
+
+TEST_F(Text, HitTests) {
+  const OLMTextRun run = Glyphs(2);
+  for (const uint8_t format : {OLMGlyphMaps1Bit, OLMGlyphMaps4Bit, OLMGlyphMapsUseOutlines}) {
+    font.format = format;
+    const auto hit = [&](OLMDeviceRect rect) {
+      return OLMRasterPortInterface.InShow(port, &rect, &run, OLMShowFill);
+    };
+    EXPECT_EQ(hit({0, 0, 12, 4}), OLMHitWhole);
+    EXPECT_EQ(hit({2, 1, 3, 2}), OLMHitPart);
+    EXPECT_EQ(hit({3, 0, 4, 4}), OLMHitOutside);
+  }
+  EXPECT_EQ(Picture(0), "............");
+}
+
+TEST_F(Text, FloatRunsKeepTheirWholeDesignVectors) {
+  float design[] = {1, 2, 3, 4, 0.5f};
+  OLMFloatTextRun second = {nullptr, &font, nullptr,        &server, "", 1, {1, 0, 0, 1, 9, 9},
+                            design,  1,     OLMRunRelative, 2,       0};
+  OLMFloatTextRun first = second;
+  first.next = &second;
+  first.designCount = 5;
+  first.flags = OLMRunAbsolute;
+  Succeeds(draw.ShowFloat(port, &first, OLMShowFill, nullptr));
+  EXPECT_EQ(Picture(0), "..##...##...");
+  EXPECT_THAT(font.design, ElementsAre(kOne, 2 * kOne, 3 * kOne, 4 * kOne, kOne / 2, kOne));
+}
+
+}  // namespace
