@@ -63,9 +63,12 @@ typedef OLMGlyphEntry KJGlyphEntry;
 typedef int32_t KJStatus;
 enum {
   KJStatusOk = 0,
-  KJStatusBadFont = 4,  /* none, unusable or damaged */
-  KJStatusRefused = 5,  /* a bad argument, no font instance, or no memory */
-  KJStatusTooSmall = 6, /* an output buffer; the size needed is reported */
+  KJStatusNotDrawn = 1,    /* the system can't draw the glyph of one of its faces */
+  KJStatusBadGlyph = 2,    /* the glyph's data are damaged */
+  KJStatusNoSuchGlyph = 3, /* an id beyond the font's glyphs */
+  KJStatusBadFont = 4,     /* none, unusable or damaged */
+  KJStatusRefused = 5,     /* a bad argument, no font instance, or no memory */
+  KJStatusTooSmall = 6,    /* an output buffer; the size needed is reported */
   KJStatusNoDecoder = 7,
   KJStatusNoTranslator = 8,
   KJStatusUntranslated = 9, /* some code had no translation */

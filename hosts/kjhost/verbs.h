@@ -7,5 +7,8 @@
 namespace kjhost {
 
 void List(const FontHost& host, Arguments arguments);
+void Glyphs(const FontHost& host, Arguments arguments);
+void Outline(const FontHost& host, Arguments arguments);
+void Draw(const FontHost& host, Arguments arguments);
 
 }  // namespace kjhost

@@ -12,6 +12,9 @@ namespace kerjet {
 // The values of KJStatus, which kerjet.h explains.
 enum class Status : KJStatus {
   Ok = KJStatusOk,
+  NotDrawn = KJStatusNotDrawn,
+  BadGlyph = KJStatusBadGlyph,
+  NoSuchGlyph = KJStatusNoSuchGlyph,
   BadFont = KJStatusBadFont,
   Refused = KJStatusRefused,  // also: out of memory
   TooSmall = KJStatusTooSmall,

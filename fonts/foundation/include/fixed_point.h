@@ -53,6 +53,12 @@ constexpr FixedPoint FixedDTransform(FixedPoint vector, const FixedMatrix& m) {
           FixedAdd(FixedMulSat(m.b, vector.x), FixedMulSat(m.d, vector.y))};
 }
 
+// The largest magnitude among a, b, c and d: about the size of an em.
+constexpr Fixed LargestEntry(const FixedMatrix& m) {
+  return SaturateFixed(
+      std::max<int64_t>(std::max({m.a, m.b, m.c, m.d}), -int64_t{std::min({m.a, m.b, m.c, m.d})}));
+}
+
 // The matrix that applies `second`, then `first`.
 constexpr FixedMatrix ConcatFixedMatrix2x2(const FixedMatrix& first, const FixedMatrix& second) {
   const FixedPoint row1 = FixedDTransform({second.a, second.b}, first);
@@ -68,6 +74,16 @@ FixedMatrix2x3 ConcatFixedMatrix2x3(const FixedMatrix2x3* first, const FixedMatr
 constexpr bool operator==(const KJFixedPoint& p, const KJFixedPoint& q) {
   return p.x == q.x && p.y == q.y;
 }
+// Sums of points wrap around like FixedAdd.
+constexpr KJFixedPoint operator+(const KJFixedPoint& p, const KJFixedPoint& q) {
+  return {kerjet::FixedAdd(p.x, q.x), kerjet::FixedAdd(p.y, q.y)};
+}
+constexpr KJFixedPoint operator-(const KJFixedPoint& p, const KJFixedPoint& q) {
+  return {static_cast<KJFixed>(int64_t{p.x} - q.x), static_cast<KJFixed>(int64_t{p.y} - q.y)};
+}
+constexpr KJFixedPoint& operator+=(KJFixedPoint& p, const KJFixedPoint& q) { return p = p + q; }
+constexpr KJFixedPoint& operator-=(KJFixedPoint& p, const KJFixedPoint& q) { return p = p - q; }
+
 constexpr bool operator==(const KJMatrix& m, const KJMatrix& n) {
   return m.a == n.a && m.b == n.b && m.c == n.c && m.d == n.d;
 }

@@ -8,6 +8,7 @@
 #include "font_database.h"
 #include "font_dict.h"
 #include "font_handler.h"
+#include "font_instance_cache.h"
 #include "font_list.h"
 #include "font_program.h"
 #include "glyph_name_vectors.h"
@@ -59,6 +60,7 @@ constexpr StartStep kSteps[] = {
     {PopulateSystemFontContext, DeleteAllFonts},
 
     // What stands on the fonts: instances, substitutes, the interfaces in the binder.
+    {Plain<InitFontInstanceCaches>, nullptr},
 };
 
 size_t stepsBegun = 0;

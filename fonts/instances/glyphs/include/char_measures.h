@@ -1,0 +1,41 @@
+// Measures of a font that are taken from the glyphs of certain characters.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+
+#include "font_dict.h"
+#include "font_measures.h"
+
+namespace kerjet {
+
+// In ems; nothing when the font lacks the character or its glyph has no ink.
+std::optional<FixedBox> GetCharBBox(KJFontDict& font, char16_t character);
+
+// In ems, positive: what the font states plus `adjustment`, else the lower of the tops of H and O.
+std::optional<Fixed> GetCapHeight(KJFontDict& font, Fixed adjustment = 0);
+
+// The top side bearing that the vertical metrics state, in thousandths of an em.
+std::optional<Fixed> GetCharMeasure(KJFontDict& font, char16_t character);
+// The box-drawing cross, which fills the em, stands well off the vertical origin.
+bool HasLargeBoxGlyph(KJFontDict& font);
+
+class KJTranslator;
+
+// Tells the widths that the glyphs of one font have by the characters that they stand for.
+class EastAsianWidths {
+ public:
+  EastAsianWidths();
+  ~EastAsianWidths();
+
+  // 1 for a full-width character, 1/2 for a half-width one, 0 for any other.
+  Fixed operator()(KJFontDict& font, uint32_t glyph);
+  void Reset() noexcept;  // lets go of the font
+
+ private:
+  std::unique_ptr<KJTranslator> toUnicode_;
+  bool refused_ = false;  // the font's glyphs can't be translated
+};
+
+}  // namespace kerjet

@@ -1,0 +1,29 @@
+// How a faux font changes the glyphs of the font that it stands on. A font's `fauxHandler` is one
+// of these; its instances call it for each glyph that they make.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "font_dict.h"
+
+namespace kerjet {
+
+class FauxHandler : public RefCounted {
+ public:
+  struct GlyphChange {
+    FixedMatrix matrix = kIdentityMatrix;  // applies first; with a = 0 the glyph is empty
+    FixedPoint offset{};                   // in ems
+    std::optional<DesignVector> design;    // nothing: the base font's default
+  };
+
+  // The glyph to draw instead.
+  virtual uint32_t FauxGlyphMap(uint32_t glyph) { return glyph; }
+  // For a glyph that FauxGlyphMap answered. `design` is the instance's, or null. Nothing on
+  // failure.
+  virtual std::optional<GlyphChange> FauxGlyphTransform(uint32_t glyph, const Fixed* design) = 0;
+  // In ems: x is the advance in horizontal text, y that in vertical text.
+  virtual FixedPoint FauxGlyphWidth(uint32_t glyph) = 0;
+};
+
+}  // namespace kerjet

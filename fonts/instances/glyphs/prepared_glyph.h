@@ -1,0 +1,50 @@
+// A glyph on its way to a scaler: faux handlers and rearranged fonts have had their say, and what
+// is left is a glyph of one program or system face under one matrix.
+#pragma once
+
+#include "font_instance_cache.h"
+
+namespace kerjet {
+
+// The pixels of an em in a default instance.
+constexpr Fixed UnitScale(Technology technology) {
+  return IntToFixed(technology == Technology::System ? 64 : 1000);
+}
+
+constexpr FixedMatrix ScaleMatrix(Fixed scale) { return {scale, 0, 0, scale}; }
+
+// Where glyphs are rendered before they become maps. It only grows.
+inline constinit EngineLocal<GlyphBitmap> sampleBuffer;
+
+struct FontInstanceCache::PreparedGlyph {
+  // These throw when the glyph can't be had. Results are `raster.oversampling` times larger than
+  // `matrix` says.
+  FixedPoint HintedAdvance(const RasterParameters& raster) const;
+  void Render(const RasterParameters& raster, GlyphBitmap& bitmap) const;
+  void Outline(const RasterParameters& raster, bool hinted, GlyphOutline& outline) const;
+  // Unhinted, in the pixels of `matrix`.
+  FixedPoint Advance() const;
+  FixedBox Bounds() const;
+  // By how many whole pixels synthetic bold thickens a glyph that is `scale` times larger.
+  FixedPoint GetSyntheticBoldOffsets(int scale) const;
+
+  std::span<const Fixed> Weights() const { return {weights.data(), weightCount}; }
+
+  Ref<FontProgram> program;  // or:
+  Ref<SystemFace> systemFace;
+  uint32_t glyph = 0;
+  FixedMatrix matrix{};
+  FixedPoint offset{};  // of the origin, in pixels
+  std::array<Fixed, kMaxMasters> weights{};
+  size_t weightCount = 0;
+  bool isEmpty = false;    // has neither ink nor advance
+  bool isInkless = false;  // has metrics all the same
+  bool isBold = false;
+
+ private:
+  GlyphJob Job(const RasterParameters& raster, bool hinted) const;
+  GlyphJob PlainJob() const;
+  SystemFace::Measures SystemMeasuresInEms() const;
+};
+
+}  // namespace kerjet

@@ -1,0 +1,48 @@
+// The table through which the graphics manager reaches the engine.
+
+#include "font_server.h"
+#include "kerjet.h"
+
+namespace kerjet {
+namespace {
+
+uint8_t NewServedTextRun(void* font, const OLMFixedMatrix* matrix, uint8_t wantDesign,
+                         int32_t designCount, uint32_t glyph, OLMTextRun** run) {
+  if (!FontServerNewTextRun(font, matrix, wantDesign, designCount, glyph, run)) return false;
+  (*run)->server = KJGetOLMFontServer();
+  return true;
+}
+
+constexpr OLMFontServer kFontServer = {
+    .GetGlyphMaps = FontServerGetGlyphMaps,
+    .ReleaseGlyphMaps = FontServerReleaseGlyphMaps,
+    .PrepareDownload = nullptr,
+    .PathOnPrintDevice = nullptr,
+    .GetTextBounds = FontServerGetTextBounds,
+    .DrawWithGDI = nullptr,
+    .NewOutlineIter = FontServerNewOutlineIter,
+    .AppendOutline = FontServerAppendOutline,
+    .DeleteOutlineIter = FontServerDeleteOutlineIter,
+    .CopyTextRun = FontServerCopyTextRun,
+    .FreeTextRunCopy = FontServerFreeTextRunCopy,
+    .DownloadProcSets = nullptr,
+    .DocSetup = nullptr,
+    .DocTrailer = nullptr,
+    .PageSetup = nullptr,
+    .PageTrailer = nullptr,
+    .FlushGDIFonts = nullptr,
+    .SplitTextRun = FontServerSplitTextRun,
+    .NextSplitRun = FontServerNextSplitRun,
+    .FreeSplitRuns = FontServerFreeSplitRuns,
+    .GetRunOutlinePath = FontServerGetRunOutlinePath,
+    .NewTextRun = NewServedTextRun,
+    .FreeTextRun = FontServerFreeTextRun,
+    .marker = OLMFontServerMarker,
+    .NewOutlineIterEx = FontServerNewOutlineIterEx,
+    .PrepareDownloadEx = nullptr,
+};
+
+}  // namespace
+}  // namespace kerjet
+
+const OLMFontServer* KJGetOLMFontServer() { return &kerjet::kFontServer; }

@@ -1,0 +1,335 @@
+// The font server's entries that give a run's glyphs out: as maps while they are small, otherwise
+// as outlines, and as bounds.
+
+#include <algorithm>
+#include <cmath>
+#include <cstdlib>
+
+#include "code_pages.h"
+#include "font_server.h"
+#include "run_geometry.h"
+#include "zev_holders.h"
+
+namespace kerjet {
+namespace {
+
+// Ems larger than these, in pixels, are not drawn from maps of their own size.
+constexpr Fixed kLargestSmoothMap = IntToFixed(100);  // also if emboldened
+constexpr Fixed kLargestBiLevelMap = IntToFixed(400);
+constexpr Fixed kTallestMap = IntToFixed(1000);  // of a narrow font
+
+// Answers `failure` when `body` throws.
+template <typename Result, typename Body>
+Result OrElse(Result failure, Body body) noexcept {
+  try {
+    return static_cast<Result>(body());
+  } catch (...) {
+    return failure;
+  }
+}
+
+// How a run is best drawn.
+struct DrawingChoice {
+  enum Way { kMaps, kReducedMaps, kOutlines };
+
+  DrawingChoice(const RunGeometry& geometry, uint32_t options);
+
+  Way way = kMaps;
+  Fixed largestMap;
+  bool hasOutlines = true;
+  bool isBold;
+
+ private:
+  void Consider(const KJFontDict& font, uint32_t glyph);
+  bool WantsOutlines(const FixedMatrix& m, uint32_t options) const;
+
+  bool hasSystemFace_ = false;
+};
+
+DrawingChoice::DrawingChoice(const RunGeometry& geometry, uint32_t options)
+    : isBold(geometry.Font().Has(kFontSyntheticBold)) {
+  KJFontDict& font = geometry.Font();
+  if (font.technology() == Technology::System) {
+    Consider(font, 0);
+    for (const KJGlyphEntry& entry : geometry.Glyphs()) Consider(font, entry.glyph);
+  } else if (font.technology() == Technology::Rearranged) {
+    const auto rearranged = font.Get<RearrangedComponents>(key::kj_rearrangedprogram);
+    if (!rearranged) throw StatusError(Status::BadFont);
+    const std::span components = rearranged->Components();
+    for (const KJGlyphEntry& entry : geometry.Glyphs()) {
+      const size_t index = ComponentOfGlyph(entry.glyph);
+      if (index < components.size() && components[index].font)
+        Consider(*components[index].font, GlyphInComponent(entry.glyph));
+    }
+  }
+  if (options & OLMGlyphsNoOutlines) hasOutlines = false;
+
+  const FixedMatrix& m = geometry.Combined();
+  largestMap = options & OLMGlyphsAntiAlias || isBold ? kLargestSmoothMap : kLargestBiLevelMap;
+  const bool tooLarge =
+      LargestEntry({m.a, m.b, 0, 0}) > largestMap || LargestEntry(m) > kTallestMap;
+  if (hasOutlines && (tooLarge || WantsOutlines(m, options))) {
+    way = kOutlines;
+  } else if (tooLarge && options & OLMGlyphsMayReduce) {
+    way = kReducedMaps;
+  }
+}
+
+void DrawingChoice::Consider(const KJFontDict& font, uint32_t glyph) {
+  if (font.technology() != Technology::System) return;
+  hasSystemFace_ = true;
+  if (!font.fontRecord.hasOutlines || IsShiftJISUserCode(glyph)) hasOutlines = false;
+}
+
+bool DrawingChoice::WantsOutlines(const FixedMatrix& m, uint32_t options) const {
+  if (hasSystemFace_ && (m.b != 0 || m.c != 0 || m.a != m.d)) return true;
+  return options & OLMGlyphsPreferOutlines && !isBold;
+}
+
+RasterMode ModeOf(uint32_t options, bool reduced) {
+  if (!(options & OLMGlyphsAntiAlias)) return RasterMode::BiLevel;
+  if (options & OLMGlyphsNoOversampling) return RasterMode::GreyFineHints;
+  return options & OLMGlyphsColor && !reduced ? RasterMode::Color : RasterMode::Grey;
+}
+
+// Of a point that 16.16 numbers can't hold only the fractions are kept.
+FixedPoint EndAsOrigin(DoublePoint end) {
+  if (!end.FitsFixed()) end = {end.x - std::trunc(end.x), end.y - std::trunc(end.y)};
+  return end.Truncated();
+}
+
+int16_t ToCoordinate(double value) {
+  return std::isnan(value) ? 0
+                           : static_cast<int16_t>(std::clamp<double>(value, INT16_MIN, INT16_MAX));
+}
+
+// The graphics manager's view of a map begins after the offsets.
+const OLMGlyphMap* Served(const KJGlyphMap* map) {
+  return reinterpret_cast<const OLMGlyphMap*>(&map->rowBytes);
+}
+
+// Answers how many maps touch `clip`.
+size_t PlaceMaps(FontInstanceCache& instance, std::span<const KJGlyphEntry> glyphs,
+                 const OLMDeviceRect& clip, OLMPlacedGlyphMap* placed) {
+  const FixedPoint rounding = instance.Raster().PhaseRounding();
+  size_t count = 0;
+  for (const KJGlyphEntry& entry : glyphs) {
+    const KJGlyphMap* map = instance.MakeGlyphMap(entry.glyph, entry.x, NibbleOrder::HighFirst);
+    const int64_t x = ((int64_t{entry.x} + rounding.x) >> 16) - map->xOffset;
+    const int64_t y = ((int64_t{entry.y} + rounding.y) >> 16) - map->yOffset;
+    if (x < clip.x1 && y < clip.y1 && x + 8 * map->rowBytes > clip.x0 && y + map->rows > clip.y0 &&
+        x >= INT16_MIN && y >= INT16_MIN) {
+      placed[count++] = {static_cast<int16_t>(x), static_cast<int16_t>(y), Served(map)};
+    }
+  }
+  return count;
+}
+
+// In the space that `remainder` takes to the device.
+size_t PlaceReducedMaps(FontInstanceCache& instance, std::span<const KJGlyphEntry> glyphs,
+                        const DoubleMatrix& remainder, OLMPlacedGlyphMap* placed) {
+  const DoubleMatrix back = remainder.Inverted();
+  for (const KJGlyphEntry& entry : glyphs) {
+    const KJGlyphMap* map = instance.MakeGlyphMap(entry.glyph, entry.x, NibbleOrder::HighFirst);
+    const DoublePoint at = back.TransformPoint(DoublePoint::FromFixed({entry.x, entry.y}));
+    *placed++ = {ToCoordinate(at.x - map->xOffset), ToCoordinate(at.y - map->yOffset), Served(map)};
+  }
+  return glyphs.size();
+}
+
+// The box around the glyphs' boxes, each transformed by `boxMatrix` and put at its place as
+// `placeMatrix` transforms that. Inside out for an empty run.
+std::array<double, 4> UniteBounds(const RunGeometry& geometry, const FixedMatrix& boxMatrix,
+                                  const DoubleMatrix& placeMatrix) {
+  const Locked instance = GetFontInst(geometry.Font(), nullptr, geometry.Design());
+  double left = HUGE_VAL, top = HUGE_VAL, right = -HUGE_VAL, bottom = -HUGE_VAL;
+  for (size_t i = 0; i < geometry.Glyphs().size(); ++i) {
+    const FixedBox box = TransformBox(
+        instance->GetGlyphBounds(geometry.Glyphs()[i].glyph, geometry.TextDirection()), boxMatrix);
+    const DoublePoint at = placeMatrix.TransformPoint(geometry.PlaceOf(i));
+    left = std::min(left, at.x + FixedToDouble(box[0]));
+    top = std::min(top, at.y + FixedToDouble(box[1]));
+    right = std::max(right, at.x + FixedToDouble(box[2]));
+    bottom = std::max(bottom, at.y + FixedToDouble(box[3]));
+  }
+  return {left, top, right, bottom};
+}
+
+DoublePoint OriginOf(const OLMTextRun& run) {
+  return DoublePoint::FromFixed({run.originX, run.originY});
+}
+
+}  // namespace
+
+// ---- Maps ----
+
+uint8_t FontServerGetGlyphMaps(void** lock, const OLMTextRun* run, const OLMMatrix* device,
+                               const OLMDeviceRect* clip, int32_t* count, OLMPlacedGlyphMap* maps,
+                               OLMFixedPoint* origin, uint32_t options, int32_t, int32_t, int32_t,
+                               OLMMatrix* remainder) try {
+  *lock = nullptr;
+  const DoubleMatrix toDevice = DoubleMatrix::From(*device);
+  if (!toDevice.WithoutTranslation().FitsFixed()) return OLMGlyphMapsFailed;
+  RunGeometry geometry(*run, toDevice);
+  const std::span glyphs = geometry.Glyphs();
+  if (std::ssize(glyphs) > *count) {
+    *count = static_cast<int32_t>(glyphs.size());
+    return OLMGlyphMapsNeedRoom;
+  }
+
+  const DrawingChoice choice(geometry, options);
+  if (choice.way == DrawingChoice::kOutlines) return OLMGlyphMapsUseOutlines;
+  const bool reduced = choice.way == DrawingChoice::kReducedMaps;
+  const RasterMode mode = ModeOf(options, reduced);
+  const DoublePoint end =
+      geometry.Place(DoublePoint::FromFixed(*origin), options & OLMGlyphsHintedAdvances, mode);
+  if (!geometry.FarOffsets().empty()) return OLMGlyphMapsUseOutlines;
+  geometry.AdjustForVerticalText();
+
+  const FixedMatrix& m = geometry.Combined();
+  const FixedMatrix mapMatrix =
+      reduced ? FixedMatrix{choice.largestMap, 0, 0, choice.largestMap} : m;
+  Locked instance = GetFontInst(geometry.Font(), &mapMatrix, geometry.Design(), mode);
+  if (reduced) {
+    const double size = choice.largestMap;
+    const DoubleMatrix rest = {m.a / size, m.b / size, m.c / size, m.d / size};
+    *remainder = rest.ToFloats();
+    *count = static_cast<int32_t>(PlaceReducedMaps(*instance, glyphs, rest, maps));
+  } else {
+    *count = static_cast<int32_t>(PlaceMaps(*instance, glyphs, *clip, maps));
+  }
+  if (options & OLMGlyphsAdvance) *origin = EndAsOrigin(end);
+
+  const int depth = instance->Raster().depth;
+  *lock = instance.Yield();
+  return (depth == 32  ? OLMGlyphMaps32Bit
+          : depth == 4 ? OLMGlyphMaps4Bit
+                       : OLMGlyphMaps1Bit) |
+         (reduced ? OLMGlyphMapsReduced : 0);
+} catch (const StatusError& error) {
+  // The engine's own statuses would read as kinds of maps here. As outlines, the glyphs around a
+  // damaged one can still be drawn.
+  return error.status == Status::BadGlyph ? OLMGlyphMapsUseOutlines : OLMGlyphMapsFailed;
+} catch (...) {
+  return OLMGlyphMapsFailed;
+}
+
+void FontServerReleaseGlyphMaps(void* lock, const OLMTextRun*) {
+  ReleaseFontInst(static_cast<FontInstanceCache*>(lock));
+}
+
+// ---- Bounds ----
+
+uint8_t FontServerGetTextBounds(const OLMTextRun* run, const OLMMatrix* device,
+                                OLMDeviceRect* bounds) {
+  return OrElse<uint8_t>(OLMGlyphMapsFailed, [&]() -> uint8_t {
+    const DoubleMatrix toDevice = DoubleMatrix::From(*device);
+    const DoublePoint origin = toDevice.TransformPoint(OriginOf(*run));
+    if (!toDevice.WithoutTranslation().FitsFixed() ||
+        !(std::abs(origin.x) <= INT32_MAX && std::abs(origin.y) <= INT32_MAX)) {
+      return OLMGlyphMapsUseOutlines;
+    }
+    RunGeometry geometry(*run, toDevice);
+    geometry.Place(origin);
+    const auto [left, top, right, bottom] = UniteBounds(geometry, geometry.Combined(), {});
+    *bounds = {ToCoordinate(std::floor(left)), ToCoordinate(std::floor(top)),
+               ToCoordinate(std::ceil(right)), ToCoordinate(std::ceil(bottom))};
+    return 0;
+  });
+}
+
+uint8_t FontServerGetRunOutlinePath(const OLMTextRun* run, const OLMMatrix* device, OLMRect* bounds,
+                                    OLMMatrix* matrix) {
+  return OrElse<uint8_t>(OLMGlyphMapsFailed, [&]() -> uint8_t {
+    const DoubleMatrix toDevice = DoubleMatrix::From(*device);
+    if (!toDevice.FitsFixed()) return OLMGlyphMapsUseOutlines;
+    RunGeometry geometry(*run, {});
+    geometry.Place(OriginOf(*run));
+    const DoubleMatrix toUser = DoubleMatrix::FromFixed(run->matrix);
+    const auto box = UniteBounds(geometry, kIdentityMatrix, toUser.Inverted());
+    const auto edge = [&](int i) {
+      return static_cast<float>(FixedToDouble(FloatToFixed(box[i])));
+    };
+    *bounds = {edge(0), edge(1), edge(2), edge(3)};
+    *matrix = toUser.Then(toDevice).ToFloats();
+    return 0;
+  });
+}
+
+// ---- Outlines ----
+
+uint32_t FontServerNewOutlineIterEx(const OLMTextRun* run, OLMFixedPoint* origin,
+                                    const OLMMatrix* device, uint32_t options, void** iterator) {
+  *iterator = nullptr;
+  uint32_t failure = OLMOutlinesInexact;  // until the request is accepted
+  try {
+    // The whole pixels of the translation are added last, as floats, so that they may be many.
+    DoubleMatrix toDevice = device ? DoubleMatrix::From(*device) : DoubleMatrix();
+    const KJFloatOutlineIter::Point whole = {std::trunc(float(toDevice.tx)),
+                                             std::trunc(float(toDevice.ty))};
+    toDevice.tx -= whole.x;
+    toDevice.ty -= whole.y;
+    if (!toDevice.FitsFixed() || options & OLMGlyphsNoOutlines) return failure;
+    RunGeometry geometry(*run, toDevice);
+    const DrawingChoice choice(geometry, options & ~OLMGlyphsPreferOutlines);
+    if (choice.way == DrawingChoice::kReducedMaps) return failure;
+
+    failure = OLMGlyphMapsFailed;
+    const RasterMode mode = ModeOf(options, false);
+    const DoublePoint end = geometry.Place(toDevice.TransformPoint(DoublePoint::FromFixed(*origin)),
+                                           options & OLMGlyphsHintedAdvances, mode);
+    geometry.AdjustForVerticalText();
+    *iterator = new KJFloatOutlineIter(
+        geometry.Font(), &geometry.Combined(), geometry.Design(), geometry.Glyphs(),
+        {.hinted = device != nullptr, .allowOutlineless = true, .mode = mode}, whole,
+        geometry.FarOffsets());
+    if (!device || options & OLMGlyphsAdvance)
+      *origin = EndAsOrigin(toDevice.Inverted().TransformPoint(end));
+    return (choice.hasOutlines ? 0 : OLMOutlinesInexact) | (choice.isBold ? OLMOutlinesStroked : 0);
+  } catch (...) {
+    return failure;
+  }
+}
+
+uint8_t FontServerNewOutlineIter(const OLMTextRun* run, OLMFixedPoint* origin, void** iterator) {
+  return FontServerNewOutlineIterEx(run, origin, nullptr, 0, iterator) == 0;
+}
+
+uint8_t FontServerAppendOutline(ZEVContainer* port, void* iterator, uint8_t whole) {
+  using Port = _t_OLMPortInterface;
+  if (!port || !iterator) return true;
+  return OrElse<uint8_t>(true, [&] {
+    const zev::TZEVContainerBase<Port> path(port);
+    if (!path) return true;
+    for (std::array<KJFloatOutlineIter::Point, 3> p;;) {
+      switch (static_cast<KJFloatOutlineIter*>(iterator)->NextSegment(p)) {
+        case Segment::GlyphStart:
+          break;
+        case Segment::Move:
+          path.Call<&Port::MoveTo>(p[0].x, p[0].y);
+          break;
+        case Segment::Line:
+          path.Call<&Port::LineTo>(p[0].x, p[0].y);
+          break;
+        case Segment::Curve:
+          path.Call<&Port::CurveTo>(p[0].x, p[0].y, p[1].x, p[1].y, p[2].x, p[2].y);
+          break;
+        case Segment::Close:
+          path.Call<&Port::ClosePath>();
+          break;
+        case Segment::GlyphEnd:
+          if (!whole) return false;
+          break;
+        case Segment::End:
+          return true;
+      }
+    }
+  });
+}
+
+uint8_t FontServerDeleteOutlineIter(const OLMTextRun*, void* iterator) {
+  delete static_cast<KJFloatOutlineIter*>(iterator);
+  return true;
+}
+
+}  // namespace kerjet

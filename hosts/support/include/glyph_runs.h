@@ -1,0 +1,22 @@
+// Text as the font engine takes it, and as the graphics manager shows it.
+#pragma once
+
+#include <cmath>
+#include <cstdint>
+#include <string_view>
+#include <vector>
+
+#include "kerjet.h"
+
+inline KJFixed ToFixed(double value) { return static_cast<KJFixed>(std::lround(value * 65536)); }
+inline double FromFixed(KJFixed value) { return value / 65536.0; }
+
+// For KJEncodingUTF16BigEndian. Throws std::runtime_error for what is not UTF-8.
+std::vector<uint8_t> Utf16FromUtf8(std::string_view text);
+
+// The glyphs of a UTF-8 text, without positions. Throws std::runtime_error.
+std::vector<KJGlyphEntry> GlyphsOfText(KJFontDict* font, std::string_view text);
+
+// A run that starts at (x, y) and advances glyph by glyph. It points to `glyphs`.
+OLMTextRun RunOfGlyphs(KJFontDict* font, double size, const std::vector<KJGlyphEntry>& glyphs,
+                       double x, double y);
