@@ -33,6 +33,8 @@ endfunction()
 # Makes the executable `name` in build/tests a part of `./test`, each of its cases a test.
 function(register_tests name)
   target_link_libraries(${name} PRIVATE GTest::gmock GTest::gtest_main)
+  # The rooms are optimised as they ship; optimising the tests as much doubles the build.
+  target_compile_options(${name} PRIVATE -O1)
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/tests)
   gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60)
 endfunction()

@@ -18,7 +18,11 @@ bool IsUnique(const TIndexDef& index) { return index.Unique || index.Primary; }
 std::vector<TToken> TokensBehind(const std::string& sql, Keyword keyword) {
   std::vector<TToken> tokens;
   TKRVSQLParams params;
-  for (const TParam& param : TParams::ParseSQL(sql)) params.Add().Name = param.Name;
+  for (const TParam& param : TParams::ParseSQL(sql)) {
+    TKRVSQLParam& any = params.Add();  // the lexer wants a value for each
+    any.Name = param.Name;
+    any.SetAsInteger(0);
+  }
   TKRVLexer lexer(sql, &params);
   if (!lexer.NextCommand()) return tokens;
   int depth = 0;
