@@ -44,8 +44,8 @@ KJFontDict::KJFontDict(KJFontContext* owner, KJFontDict& source) : KJFontDict(ow
 
 KJFontDict::~KJFontDict() {
   NotifyObservers([this](EngineObserver& observer) { observer.FontDying(*this); });
-  ReleaseFontContents();
   LeaveFontList(*this);
+  ReleaseFontContents();
 }
 
 void KJFontDict::ReinitFontFromRecord(FontRecord record) {
@@ -236,12 +236,21 @@ void KJFontDict::SetComposite(Atom name, Vector<CompositePart> parts) {
   compositeParts = std::move(parts);
 }
 
+KJFontDict* NewFauxFont(KJFontContext* owner, KJFontDict& base, Ref<RefCounted> handler) {
+  auto font = std::make_unique<KJFontDict>(owner, base);
+  font->fauxHandler = std::move(handler);
+  font->fontRecord.logFont.reset();
+  font->DefineVal(key::fauxbasefont, MakeRef<VoidPtrObj>(&base), false);
+  font->Unlock();
+  return font.release();
+}
+
 void SetValueMaker(Atom key, ValueMaker maker) { (*valueMakers)[key] = maker; }
 
 Ref<DictVal> ValueOfSameFontFile(const KJFontDict& font, Atom key) {
-  for (KJFontDict& other : AllFonts()) {
-    if (&other == &font || !IsSameFontFile(other.fontRecord, font.fontRecord)) continue;
-    if (Ref<DictVal> value = other.GetDictVal(key, false)) return value;
+  for (KJFontDict* other : FontsNamed(font.FontName())) {
+    if (other == &font || !IsSameFontFile(other->fontRecord, font.fontRecord)) continue;
+    if (Ref<DictVal> value = other->GetDictVal(key, false)) return value;
   }
   return nullptr;
 }

@@ -11,33 +11,42 @@ namespace {
 constinit FontList fonts;
 constinit uint64_t lastSerial = 0;
 constinit size_t deletions = 0;
-constinit bool deletingAll = false;
 constinit EngineLocal<HashMap<Atom, Vector<KJFontDict*>>> fontsByName;  // each in list order
+
+// Clears every pointer from a font to a doomed one.
+template <typename Predicate>
+void ForgetFonts(Predicate doomed) {
+  const auto isDoomed = [&](const KJFontDict* font) { return font && doomed(*font); };
+  for (KJFontDict& user : fonts) {
+    if (std::ranges::any_of(user.componentFonts, isDoomed)) {
+      user.Detach();
+      std::ranges::replace_if(user.componentFonts, isDoomed, nullptr);
+      user.UndefKey(key::kj_rearrangedprogram);
+      user.UndefKey(key::OKZComponentDicts);
+    }
+    const Ref<DictVal> base = user.fauxHandler ? user.GetDictVal(key::fauxbasefont, false) : nullptr;
+    if (base && std::ranges::any_of(base->As<const KJFontDict*>(), isDoomed)) {
+      user.UndefKey(key::fauxbasefont);
+    }
+  }
+}
 
 // Deleting one font may delete others, in which case the walk starts again.
 template <typename Predicate>
 void DeleteFontsIf(Predicate doomed) {
+  // Unusable, so that no stand-in that loses its base is given another of these.
+  for (KJFontDict& font : fonts) {
+    if (doomed(font)) font.Set(kFontUnusable);
+  }
+  ForgetFonts(doomed);
   for (KJFontDict* font = fonts.Head(); font;) {
     KJFontDict* next = FontList::Next(font);
     const size_t before = deletions;
-    if (doomed(*font)) delete font;
-    font = deletions - before > 1 ? fonts.Head() : next;
-  }
-}
-
-// No font keeps a pointer to a deleted one.
-void ForgetComponent(KJFontDict& user, const KJFontDict& deleted) {
-  if (std::ranges::count(user.componentFonts, &deleted)) {
-    user.Detach();
-    std::ranges::replace(user.componentFonts, &deleted, nullptr);
-    user.UndefKey(key::kj_rearrangedprogram);
-    user.UndefKey(key::OKZComponentDicts);
-  }
-  if (user.fauxHandler) {
-    const Ref<DictVal> base = user.GetDictVal(key::fauxbasefont, false);
-    if (base && std::ranges::count(base->As<const void*>(), &deleted)) {
-      user.UndefKey(key::fauxbasefont);
+    if (doomed(*font)) {
+      font->Set(kFontUnreferenced);
+      delete font;
     }
+    font = deletions - before > 1 ? fonts.Head() : next;
   }
 }
 
@@ -59,8 +68,7 @@ void EnterFontList(KJFontDict& font) noexcept {
 void LeaveFontList(KJFontDict& font) noexcept {
   fonts.Remove(&font);
   ++deletions;
-  if (deletingAll) return;
-  for (KJFontDict& user : fonts) ForgetComponent(user, font);
+  if (!font.Has(kFontUnreferenced)) ForgetFonts([&](auto& other) { return &other == &font; });
 }
 
 void MoveInNameIndex(KJFontDict& font, Atom newName) {
@@ -123,10 +131,6 @@ void MarkGoneFonts() {
   }
 }
 
-void ClearScanMarks() {
-  for (KJFontDict& font : fonts) font.Set(kFontScanMark, false);
-}
-
 void UndefKeyInRealFonts(Atom key) {
   for (KJFontDict& font : fonts) {
     if (font.Has(kFontReal)) font.UndefKey(key);
@@ -139,15 +143,7 @@ void DeleteFontsOfContext(const KJFontContext* context) {
 
 void DeleteAllFonts() {
   shadowFonts = nullptr;
-  // What refers to other fonts goes while all are still there.
-  for (KJFontDict& font : fonts) {
-    if (font.componentFonts.empty()) continue;
-    font.Detach();
-    font.UndefKey(key::kj_rearrangedprogram);
-  }
-  deletingAll = true;
   DeleteFontsIf([](const KJFontDict&) { return true; });
-  deletingAll = false;
 }
 
 }  // namespace kerjet

@@ -123,9 +123,12 @@ bool CreateFolderChain(std::string_view folder) {
 }
 
 String JoinPath(std::string_view folder, std::string_view name) {
-  String path(folder);
+  String path;
+  path.reserve(folder.size() + 1 + name.size());
+  path += folder;
   if (!path.ends_with('/')) path += '/';
-  return path += name;
+  path += name;
+  return path;
 }
 
 std::string_view FolderOf(std::string_view path) {

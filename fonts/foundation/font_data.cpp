@@ -35,7 +35,7 @@ Ref<FontData> FontData::Load(const char* path, size_t largestCopy) {
 }
 
 Ref<FontData> FontData::FromFile(const char* path) { return Load(path, 2 << 20); }
-Ref<FontData> FontData::Glance(const char* path) { return Load(path, 64 << 10); }
+Ref<FontData> FontData::Glance(const char* path) { return Load(path, 512 << 10); }
 
 Ref<FontData> FontData::FromStream(KJStream& stream) {
   size_t size = 0;

@@ -27,7 +27,7 @@ class StringDecoder;
 
 enum FontFlag : uint32_t {
   kFontReal = 0x01,        // made from a font record
-  kFontScanMark = 0x02,    // made by the population that is running
+  kFontUnreferenced = 0x02,  // no other font points to it, which spares its deletion a search
   kFontUnusable = 0x04,    // its file is gone, or its components are
   kFontRefreshDue = 0x08,  // must be rebuilt as a stand-in before its next use
   kFontUnlisted = 0x10,    // came from the type manager, not from a scan
@@ -209,6 +209,9 @@ class KJFontDict final : public KJCacheBlock, public FontFields {
   KJFontPolicy policy_ = nullptr;  // what GetPolicy's answer points to
 };
 
+// An unlocked copy of `base` with a faux handler, and `base` as its "fauxbasefont".
+KJFontDict* NewFauxFont(KJFontContext* owner, KJFontDict& base, Ref<RefCounted> handler);
+
 // What the exports of keys accept: a usable font, or one that is not real.
 inline bool IsFontUsable(KJFontDict* font) {
   return font && (font->IsUsable() || !font->Has(kFontReal));
@@ -219,7 +222,7 @@ inline bool IsFontUsable(KJFontDict* font) {
 using ValueMaker = Ref<DictVal> (*)(KJFontDict& font);
 void SetValueMaker(Atom key, ValueMaker maker);  // replaces an earlier one; lasts as the engine
 
-// For makers: the value that another font of the same file holds now, or null.
+// For makers: the value that another font of the same file and name holds now, or null.
 Ref<DictVal> ValueOfSameFontFile(const KJFontDict& font, Atom key);
 
 // Sets the makers of the keys that only repeat a field of the font.

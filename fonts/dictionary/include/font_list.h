@@ -59,7 +59,6 @@ KJFontDict* FirstUsableFontOfScript(int32_t script, KJFontContext* context);
 // After a refresh: a font that is still unusable has gone, and gets a stand-in.
 void MarkGoneFonts();
 
-void ClearScanMarks();
 void UndefKeyInRealFonts(Atom key);
 void DeleteFontsOfContext(const KJFontContext* context);
 void DeleteAllFonts();

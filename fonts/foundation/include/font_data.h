@@ -17,7 +17,7 @@ class FontData : public RefCounted {
   // Files of ordinary size are copied, so that overwriting one can't harm a font in use; large ones
   // are mapped.
   static Ref<FontData> FromFile(const char* path);
-  // For a short look at a few places, as when names are read: only the smallest files are copied.
+  // For a short look at a few places, as when names are read: only small files are copied.
   static Ref<FontData> Glance(const char* path);
   static Ref<FontData> FromStream(KJStream& stream);
   static Ref<FontData> FromBytes(Vector<uint8_t> bytes);

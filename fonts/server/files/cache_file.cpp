@@ -25,16 +25,18 @@ bool IsPackageFolder(std::string_view folder) {
 
 KJCacheFile::KJCacheFile(String path) : KJCacheBlock(OnPurge::Keep, 1), path_(std::move(path)) {}
 
-KJCacheFile::Contents KJCacheFile::Load() const {
+const KJCacheFile::Contents& KJCacheFile::Load() {
   if (!contents_.text.empty()) return contents_;
   FileStatus status;
-  auto text = ReadWholeFile(path_.c_str(), kMaxFontListBytes, &status);
-  return text ? Contents{std::move(*text), status.time} : Contents();
+  if (auto text = ReadWholeFile(path_.c_str(), kMaxFontListBytes, &status)) {
+    contents_ = {std::move(*text), status.time};
+  }
+  return contents_;
 }
 
-void KJCacheFile::Store(Contents contents, bool dirty) {
+void KJCacheFile::Store(Contents contents) {
   contents_ = std::move(contents);
-  dirty_ |= dirty;
+  dirty_ = true;
 }
 
 bool KJCacheFile::Flush() noexcept {

@@ -13,63 +13,57 @@ namespace {
 constinit EngineLocal<Vector<std::unique_ptr<FontHandler>>> handlers;
 constinit FontChange announced = FontChange::None;
 
-// Reads the old text of the cache file and writes the new one, which has a record for every font
-// that the scan meets.
+// If it learns something new, the cache file gets a record for every font that the scan met.
 class CachedScan final : public FontScan {
  public:
   CachedScan(const ScanRequest& request, ScanResult& result) : request_(request), result_(result) {
-    new_.time = FileTimeNow();
-    if (!request.cachePath.empty()) {
-      cacheFile_ = GetCacheFile(request.cachePath);
-      old_ = cacheFile_->Load();
-    }
-    new_.text.reserve(old_.text.size());
-    new_.text.append(kFontListHeader).append("\n\n");
-    records_ = ReadFontList(old_.text);
-    for (CachedFontInfo& record : records_) byFile_.push_back(&record);
-    std::ranges::sort(byFile_, {}, [](auto* info) { return std::pair(FileOf(info), info); });
+    if (request.cachePath.empty()) return;
+    cacheFile_ = GetCacheFile(request.cachePath);
+    const KJCacheFile::Contents& contents = cacheFile_->Load();
+    cacheTime_ = contents.time;
+    records_ = ReadFontList(contents.text);
+    const auto order = [](auto& info) { return std::pair(FileOf(info), info.text.data()); };
+    if (!std::ranges::is_sorted(records_, {}, order)) std::ranges::sort(records_, {}, order);
     result_.fonts.reserve(result_.fonts.size() + records_.size());
   }
 
   void Finish() {
-    if (cacheFile_) cacheFile_->Store(std::move(new_), dirty_);
+    if (!cacheFile_ || newRecords_.empty()) return;
+    String text(kFontListHeader);
+    text += "\n\n";
+    for (std::string_view record : keptRecords_) text.append(record).append("\n\n");
+    cacheFile_->Store({std::move(text += newRecords_), startTime_});
   }
 
   const ScanRequest& Request() const override { return request_; }
 
   std::span<ScannedFont> AddFile(const FontHandler& handler, std::string_view path,
                                  const FileStatus& status, std::string_view winName) override {
-    const size_t first = result_.fonts.size();
+    Vector<ScannedFont>& fonts = result_.fonts;
+    const size_t first = fonts.size();
     const Atom pathAtom = InternString(path);
-    const auto locate = [&](FontRecord& record) {
-      record.handler = handler.id;
-      record.outlinePath = pathAtom;
-      record.fileTime = status.time;
-      record.fileLength = status.length;
-    };
-
-    if (const auto cached = TrustedRecords(handler, path, status); !cached.empty()) {
-      for (CachedFontInfo* info : cached) {
-        new_.text.append(info->text).append("\n\n");
-        info->isValid = false;  // used up
-        locate(info->font.record);
-        AddFont(std::move(info->font));
-      }
-    } else if (const Ref<FontData> data = FontData::Glance(pathAtom.c_str())) {
-      const bool fitsOneLine = path.find_first_of("\r\n") == path.npos;
-      dirty_ |= fitsOneLine;
-      for (ScannedFont& font : RecognizeFonts(*data)) {
-        locate(font.record);
-        if (fitsOneLine) WriteFontListRecord(new_.text, handler.name, font, winName);
-        AddFont(std::move(font));
+    const bool isCached = AddCachedFonts({path, handler.name}, status);
+    if (!isCached) {
+      fonts.resize(first);
+      if (const Ref<FontData> data = FontData::Glance(pathAtom.c_str())) {
+        std::ranges::move(RecognizeFonts(*data), std::back_inserter(fonts));
       }
     }
-    return std::span(result_.fonts).subspan(first);
+    for (ScannedFont& font : std::span(fonts).subspan(first)) {
+      font.record.handler = handler.id;
+      font.record.outlinePath = pathAtom;
+      font.record.fileTime = status.time;
+      font.record.fileLength = status.length;
+      if (!isCached && path.find_first_of("\r\n") == path.npos) {
+        WriteFontListRecord(newRecords_, handler.name, font, winName);
+      }
+    }
+    const auto isInvalid = [](auto& font) { return font.record.technology == Technology::Invalid; };
+    fonts.erase(std::remove_if(fonts.begin() + first, fonts.end(), isInvalid), fonts.end());
+    return std::span(fonts).subspan(first);
   }
 
-  void AddFont(ScannedFont font) override {
-    if (font.record.technology != Technology::Invalid) result_.fonts.push_back(std::move(font));
-  }
+  void AddFont(ScannedFont font) override { result_.fonts.push_back(std::move(font)); }
 
   void QueueFontPath(std::string_view instanceName) override {
     result_.instanceNames.emplace_back(instanceName);
@@ -77,26 +71,29 @@ class CachedScan final : public FontScan {
 
  private:
   using FileKey = std::pair<std::string_view, std::string_view>;
-  static FileKey FileOf(const CachedFontInfo* info) { return {info->path, info->handler}; }
+  static FileKey FileOf(const CachedFontInfo& info) { return {info.path, info.handler}; }
 
-  // Packages install files with old times, so the length must agree too.
-  std::span<CachedFontInfo*> TrustedRecords(const FontHandler& handler, std::string_view path,
-                                            const FileStatus& status) {
-    const std::span<CachedFontInfo*> records =
-        std::ranges::equal_range(byFile_, FileKey(path, handler.name), {}, FileOf);
-    const bool trusted = status.time < old_.time && std::ranges::all_of(records, [&](auto* info) {
-                           return info->isValid && info->font.record.fileLength == status.length;
-                         });
-    return trusted ? records : records.first(0);
+  // False, maybe after adding some, unless all records of the file can be trusted. Packages install
+  // files with old times, so the length must agree too.
+  bool AddCachedFonts(const FileKey& file, const FileStatus& status) {
+    const auto cached = std::ranges::equal_range(records_, file, {}, FileOf);
+    if (cached.empty() || status.time >= cacheTime_) return false;
+    for (const CachedFontInfo& info : cached) {
+      ScannedFont& font = result_.fonts.emplace_back();
+      if (!ReadFontListRecord(info, font) || font.record.fileLength != status.length) return false;
+    }
+    for (const CachedFontInfo& info : cached) keptRecords_.push_back(info.text);
+    return true;
   }
 
   const ScanRequest& request_;
   ScanResult& result_;
+  const int64_t startTime_ = FileTimeNow();
   Locked<KJCacheFile> cacheFile_;
-  KJCacheFile::Contents old_, new_;
-  Vector<CachedFontInfo> records_;
-  Vector<CachedFontInfo*> byFile_;
-  bool dirty_ = false;
+  int64_t cacheTime_ = 0;
+  Vector<CachedFontInfo> records_;  // ordered by file
+  Vector<std::string_view> keptRecords_;
+  String newRecords_;
 };
 
 }  // namespace

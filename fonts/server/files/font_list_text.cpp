@@ -78,28 +78,62 @@ bool HasNativeNames(const ScannedFont& font) {
   return font.names.script != KJScriptRoman || font.record.technology == Technology::Rearranged;
 }
 
+// Takes the next line off the text, without the blanks before it; empty at the end.
+Text TakeLine(Text& text, bool mayHoldReturns) {
+  while (!text.empty() && (IsLineEnd(text[0]) || IsBlank(text[0]))) text.remove_prefix(1);
+  Text line = text.substr(0, text.find('\n'));
+  if (mayHoldReturns) line = line.substr(0, line.find('\r'));
+  text.remove_prefix(line.size());
+  return line;
+}
+
+// The text from the first line on that begins with `start`; empty when there is none.
+Text FromLineWithPrefix(Text text, Text start) {
+  for (size_t at = text.find(start); at != text.npos; at = text.find(start, at + 1)) {
+    size_t before = at;
+    while (before > 0 && IsBlank(text[before - 1])) --before;
+    if (before > 0 && IsLineEnd(text[before - 1])) return text.substr(at);
+  }
+  return {};
+}
+
+// The same for a line whose first word is `word`.
+Text FromKeyLine(Text text, Text word) {
+  while (!(text = FromLineWithPrefix(text, word)).empty()) {
+    if (text.size() == word.size() || IsLineEnd(text[word.size()]) || IsBlank(text[word.size()])) break;
+  }
+  return text;
+}
+
+Text ValueOf(Text record, Key key) {
+  Text rest = FromLineWithPrefix(record, kKeyTexts[key]);
+  return rest.empty() ? rest : TakeLine(rest, true).substr(kKeyTexts[key].size());
+}
+
 // The key lines of one record.
 class RecordReader {
  public:
+  explicit RecordReader(ScannedFont& font) : font_(font) {}
+
   void AddLine(Text line) {
-    const Text keyText = line.substr(0, line.find(':') + 1);
-    const auto key = Key(std::ranges::find(kKeyTexts, keyText) - kKeyTexts);
-    if (key == kKeyCount) return;
-    const Text value = line.substr(keyText.size());
+    // Keys mostly come in the order of their list.
+    size_t tried = 0;
+    do {
+      if (tried++ == kKeyCount) return;
+      lastKey_ = lastKey_ + 1 == kKeyCount ? 0 : lastKey_ + 1;
+    } while (!line.starts_with(kKeyTexts[lastKey_].front()) || !line.starts_with(kKeyTexts[lastKey_]));
+    const auto key = Key(lastKey_);
+    const Text value = line.substr(kKeyTexts[key].size());
     if (!values_[key]) values_[key] = value;
-    FontNameRecord& names = info_.font.names;
+    FontNameRecord& names = font_.names;
     if (key == kComponentFont) names.componentNames.push_back(InternString(value));
     if (key == kMMAxisName && size_t(names.axisCount) < kMaxDesignAxes) {
       names.axisNames[names.axisCount++] = InternString(value);
     }
   }
 
-  CachedFontInfo Finish(Text text) && {
-    auto& [record, names] = info_.font;
-    info_.text = text;
-    info_.isValid = true;
-    info_.handler = Required(kHandler);
-    info_.path = Required(kOutlineFileName);
+  bool Finish() {
+    auto& [record, names] = font_;
     record.technology = kTypes[Choice(kFontType, kTypeNames)];
     record.fileLength = Number<uint64_t>(kFileLength, 0);
     if (record.technology == Technology::CMap) {
@@ -115,7 +149,7 @@ class RecordReader {
       ReadFont(record, names);
     }
     record.axisCount = names.axisCount;
-    return std::move(info_);
+    return isValid_;
   }
 
  private:
@@ -126,7 +160,7 @@ class RecordReader {
     names.styleName = Optional(kStyleName);
     names.fullName = Required(kFullName);
     if (type != Technology::Rearranged) names.script = Choice(kWritingScript, kScriptNames);
-    if (HasNativeNames(info_.font)) {
+    if (HasNativeNames(font_)) {
       names.familyNameNative = Required(kFamilyNameNative);
       names.styleNameNative = Optional(kStyleNameNative);
       names.fullNameNative = Required(kFullNameNative);
@@ -146,7 +180,7 @@ class RecordReader {
   Text Optional(Key key) const { return values_[key].value_or(""); }
 
   Text Required(Key key) {
-    if (!values_[key]) info_.isValid = false;
+    if (!values_[key]) isValid_ = false;
     return Optional(key);
   }
 
@@ -154,7 +188,7 @@ class RecordReader {
     for (size_t i = 0; i < choices.size(); ++i) {
       if (Optional(key).starts_with(choices[i])) return i;
     }
-    info_.isValid = false;
+    isValid_ = false;
     return 0;
   }
 
@@ -168,7 +202,9 @@ class RecordReader {
   }
 
   std::array<std::optional<Text>, kKeyCount> values_;
-  CachedFontInfo info_;
+  ScannedFont& font_;
+  size_t lastKey_ = 0;
+  bool isValid_ = true;
 };
 
 class RecordWriter {
@@ -223,32 +259,27 @@ class RecordWriter {
   String& text_;
 };
 
-bool IsKeyLine(Text line, Text word) {
-  return line.starts_with(word) && (line.size() == word.size() || IsBlank(line[word.size()]));
-}
-
 }  // namespace
 
 Vector<CachedFontInfo> ReadFontList(Text text) {
   Vector<CachedFontInfo> records;
   if (!text.starts_with(kFontListHeader)) return records;
-  std::optional<RecordReader> reader;
-  const char* recordStart = nullptr;
-  for (const char* at = text.begin(); at != text.end();) {
-    at = std::find_if(at, text.end(), [](char c) { return !IsLineEnd(c) && !IsBlank(c); });
-    const Text line(at, std::find_if(at, text.end(), IsLineEnd));
-    at = line.end();
-    if (IsKeyLine(line, kBeginFont)) {
-      reader.emplace();
-      recordStart = line.begin();
-    } else if (reader && IsKeyLine(line, kEndFont)) {
-      records.push_back(std::move(*reader).Finish({recordStart, at}));
-      reader.reset();
-    } else if (reader) {
-      reader->AddLine(line);
-    }
+  while (!(text = FromKeyLine(text, kBeginFont)).empty()) {
+    const Text rest = FromKeyLine(text, kEndFont);
+    if (rest.empty()) break;
+    const Text record(text.begin(), rest.begin() + kEndFont.size());
+    records.push_back({ValueOf(record, kHandler), ValueOf(record, kOutlineFileName), record});
+    text = rest;
   }
   return records;
+}
+
+bool ReadFontListRecord(const CachedFontInfo& info, ScannedFont& font) {
+  RecordReader reader(font);
+  Text lines = info.text.substr(kBeginFont.size(), info.text.size() - kBeginFont.size() - kEndFont.size());
+  const bool holdsReturns = lines.find('\r') != lines.npos;
+  for (Text line; !(line = TakeLine(lines, holdsReturns)).empty();) reader.AddLine(line);
+  return reader.Finish() && !info.handler.empty() && !info.path.empty();
 }
 
 void WriteFontListRecord(String& text, Text handler, const ScannedFont& font, Text winName) {

@@ -31,9 +31,10 @@ const std::string kAllKinds =
 
 std::string Rewritten(const std::string& text) {
   String out;
-  for (CachedFontInfo& info : ReadFontList(text)) {
-    info.font.record.outlinePath = InternString(info.path);
-    if (info.isValid) WriteFontListRecord(out, info.handler, info.font);
+  for (const CachedFontInfo& info : ReadFontList(text)) {
+    ScannedFont font;
+    font.record.outlinePath = InternString(info.path);
+    if (ReadFontListRecord(info, font)) WriteFontListRecord(out, info.handler, font);
   }
   return std::string(out);
 }
@@ -69,11 +70,12 @@ TEST(FontListText, ReadsLooseRecordsAndSkipsBadOnes) {
 }
 
 TEST(FontListText, ANameCannotForgeALine) {
-  ScannedFont font = ReadFontList(kHeader + kType1).at(0).font;
+  ScannedFont font;
+  ASSERT_TRUE(ReadFontListRecord(ReadFontList(kHeader + kType1).at(0), font));
   font.names.fontName = "A\nFamilyName:B";
-  String text(kHeader);
+  String text;
   WriteFontListRecord(text, "H", font);
-  EXPECT_EQ(ReadFontList(text).at(0).font.names.familyName, "Sample");
+  EXPECT_NE(text.find("FontName:A FamilyName:B\n"), text.npos);
 }
 
 TEST(FontListText, WhatIsReadOfDamagedTextIsStable) {

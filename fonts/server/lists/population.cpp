@@ -82,6 +82,7 @@ class KnownFonts {
 void AddFont(KJFontContext& owner, const ScannedFont& found, KnownFonts* known) {
   if (known && known->IsKept(found.record)) return;
   std::unique_ptr<KJFontDict> made = NewFont(&owner, found.record, found.names);
+  made->Set(kFontUnreferenced);
   if (!AddToFontGroups(*made)) return;
 
   KJFontDict* font = known ? known->TakeLost(found) : nullptr;
@@ -91,6 +92,7 @@ void AddFont(KJFontContext& owner, const ScannedFont& found, KnownFonts* known) 
     AddToFontGroups(*font);
   } else {
     font = made.release();
+    font->Set(kFontUnreferenced, false);
     font->fromScan = true;
   }
   if (known && shadowFonts) shadowFonts->AdoptNewFont(*font, found.record, found.names);

@@ -25,8 +25,8 @@ class KJCacheFile final : public KJCacheBlock {
   ~KJCacheFile() override { Flush(); }
 
   // What the last scan stored, else what the file holds; empty without either.
-  Contents Load() const;
-  void Store(Contents contents, bool dirty);
+  const Contents& Load();
+  void Store(Contents contents);
 
   // Writes the text if it is new and the place may be written, and drops it from memory. False
   // when there was none.
