@@ -76,6 +76,7 @@ void KJFontDict::FillFromRecord(const FontRecord& record) {
 void KJFontDict::FillAsCopy(KJFontDict& source) {
   source.RefreshIfDue();
   static_cast<FontFields&>(*this) = FontFields(source);
+  Set(kFontUnreferenced, false);
   SetFontName(source.fontName_);
   source.entries_.ForEach(
       [this](const EntryTree::Entry& entry) { entries_.Insert(entry.key).value = entry.value; });
