@@ -47,7 +47,7 @@ std::unique_ptr<TempFontFile> CreateTempFontFile(Atom folder) {
   if (!folder) return nullptr;
   std::unique_ptr<TempFontFile> temp(new TempFontFile);
   for (int index = 0; index <= kLastIndex; ++index) {
-    char name[16];
+    char name[24];
     std::snprintf(name, sizeof name, "KJTmp%d", index);
     String path = JoinPath(folder.view(), name);
     if (temp->file_.Open(path.c_str(), KJFile::Mode::CreateNewPrivate)) {

@@ -26,11 +26,11 @@ class FontInstanceCache;
 class StringDecoder;
 
 enum FontFlag : uint32_t {
-  kFontReal = 0x01,        // made from a font record
+  kFontReal = 0x01,          // made from a font record
   kFontUnreferenced = 0x02,  // no other font points to it, which spares its deletion a search
-  kFontUnusable = 0x04,    // its file is gone, or its components are
-  kFontRefreshDue = 0x08,  // must be rebuilt as a stand-in before its next use
-  kFontUnlisted = 0x10,    // came from the type manager, not from a scan
+  kFontUnusable = 0x04,      // its file is gone, or its components are
+  kFontRefreshDue = 0x08,    // must be rebuilt as a stand-in before its next use
+  kFontUnlisted = 0x10,      // came from the type manager, not from a scan
   kFontStandardEncoding = 0x20,
   kFontSyntheticBold = 0x40,
   kFontSyntheticItalic = 0x80,

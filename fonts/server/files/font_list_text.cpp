@@ -100,7 +100,8 @@ Text FromLineWithPrefix(Text text, Text start) {
 // The same for a line whose first word is `word`.
 Text FromKeyLine(Text text, Text word) {
   while (!(text = FromLineWithPrefix(text, word)).empty()) {
-    if (text.size() == word.size() || IsLineEnd(text[word.size()]) || IsBlank(text[word.size()])) break;
+    if (text.size() == word.size() || IsLineEnd(text[word.size()]) || IsBlank(text[word.size()]))
+      break;
   }
   return text;
 }
@@ -121,7 +122,8 @@ class RecordReader {
     do {
       if (tried++ == kKeyCount) return;
       lastKey_ = lastKey_ + 1 == kKeyCount ? 0 : lastKey_ + 1;
-    } while (!line.starts_with(kKeyTexts[lastKey_].front()) || !line.starts_with(kKeyTexts[lastKey_]));
+    } while (!line.starts_with(kKeyTexts[lastKey_].front()) ||
+             !line.starts_with(kKeyTexts[lastKey_]));
     const auto key = Key(lastKey_);
     const Text value = line.substr(kKeyTexts[key].size());
     if (!values_[key]) values_[key] = value;
@@ -276,7 +278,8 @@ Vector<CachedFontInfo> ReadFontList(Text text) {
 
 bool ReadFontListRecord(const CachedFontInfo& info, ScannedFont& font) {
   RecordReader reader(font);
-  Text lines = info.text.substr(kBeginFont.size(), info.text.size() - kBeginFont.size() - kEndFont.size());
+  Text lines =
+      info.text.substr(kBeginFont.size(), info.text.size() - kBeginFont.size() - kEndFont.size());
   const bool holdsReturns = lines.find('\r') != lines.npos;
   for (Text line; !(line = TakeLine(lines, holdsReturns)).empty();) reader.AddLine(line);
   return reader.Finish() && !info.handler.empty() && !info.path.empty();
