@@ -1,0 +1,270 @@
+// The wizard's pages. An installation goes through them in this order, and leaves out those in
+// brackets when they have nothing to ask:
+//
+//   welcome  [languages]  [destination]  [components]  summary  finish
+
+#include <algorithm>
+
+#include "machine.h"
+#include "main_window.h"
+#include "paths.h"
+#include "processes.h"
+#include "questions.h"
+#include "restart_list.h"
+#include "setup_registry.h"
+#include "texts.h"
+
+namespace dorwin {
+namespace {
+
+using Icon = MessageBox::Icon;
+
+bool Confirm(int text) {
+  return ShowMessage({GetText(text), Icon::Question, MessageBox::Buttons::YesNo}) == Answer::Yes;
+}
+
+// A page with Back and Next in the order above.
+class SequencePage : public CDlgPage {
+ protected:
+  using CDlgPage::CDlgPage;
+
+  // Passing the destination, asked for or not, prepares the installation.
+  void Leave(int button) {
+    constexpr DialogId kOrder[] = {DialogId::Welcome,    DialogId::Languages, DialogId::Destination,
+                                   DialogId::Components, DialogId::Summary,   DialogId::Finish};
+    const DialogId* const destination = std::ranges::find(kOrder, DialogId::Destination);
+    const DialogId* const from = std::ranges::find(kOrder, dialog.id);
+    const DialogId* to = from;
+    do to += button == control::kBack ? -1 : 1;
+    while (!IsShown(*to));
+    if (from <= destination && to > destination) app_.Prepare();
+    window_.SwitchToPage(*to);
+  }
+
+  bool IsShown(DialogId page) const {
+    if (page == DialogId::Languages)
+      return std::ranges::count(engine_.languages, true, &LanguageEntry::preselected) > 1;
+    if (page == DialogId::Destination) return !app_.installFolderExists;
+    return page != DialogId::Components || options_.ShowsComponents();
+  }
+};
+
+class WelcomePage : public SequencePage {
+ public:
+  explicit WelcomePage(CWndMain& window) : SequencePage(DialogId::Welcome, window) {
+    std::string& version = dialog[control::kVersion].text;
+    version = FormatArgs(version, std::array<std::string, 1>{kVersionNumber});
+  }
+
+  void OnButton(int button) override {
+    CheckAdministrator();
+    if (!IsShown(DialogId::Languages))
+      for (LanguageEntry& language : engine_.languages) language.selected |= language.preselected;
+    Leave(button);
+  }
+};
+
+class LanguagesPage : public SequencePage {
+ public:
+  explicit LanguagesPage(CWndMain& window) : SequencePage(DialogId::Languages, window) {
+    dialog.Check(control::kEnglish);
+    dialog[control::kEnglish].enabled = false;
+    for (LanguageEntry& language : engine_.languages) {
+      if (!language.preselected || language.id == kEnglish) continue;
+      Control& box = dialog[control::kFirstLanguage + static_cast<int>(boxes_.size())];
+      box.text = GetText(language.nameText);
+      box.visible = true;
+      box.checked = language.selected || language.id == app_.systemLanguage;
+      boxes_.emplace_back(&language, &box);
+    }
+  }
+
+  void OnButton(int button) override {
+    for (const auto& [language, box] : boxes_) language->selected = box->checked;
+    const bool hasSystemLanguage = std::ranges::any_of(engine_.languages, [&](auto& language) {
+      return language.id == app_.systemLanguage && (language.selected || !language.preselected);
+    });
+    if (hasSystemLanguage || Confirm(message::kSystemLanguageNotSelected)) Leave(button);
+  }
+
+ private:
+  std::vector<std::pair<LanguageEntry*, const Control*>> boxes_;
+};
+
+class DestinationPage : public SequencePage {
+ public:
+  explicit DestinationPage(CWndMain& window) : SequencePage(DialogId::Destination, window) {
+    dialog[control::kFolder].text = options_.installFolder;
+    const platform::SystemVersion system = MachineVersion();
+    dialog[control::kBrowse].enabled = !system.isNT || system.majorNumber >= 4;
+  }
+
+  void OnButton(int button) override {
+    std::string& entered = dialog[control::kFolder].text;
+    if (button == control::kBrowse)
+      entered = BrowseForFolder("", entered).value_or(entered);
+    else if (button == control::kBack || Accept(entered))
+      Leave(button);
+  }
+
+ private:
+  bool Accept(const std::string& entered) {
+    const std::string folder = FullPath(entered);
+    if (entered.empty() || !IsOnSystemDrive(folder)) {
+      ShowMessage({GetText(message::kInvalidPath), Icon::Error});
+      return false;
+    }
+    options_.installFolder = folder;
+    return FolderExists(folder) || Confirm(message::kCreateFolderQuestion);
+  }
+};
+
+class ComponentsPage : public SequencePage {
+ public:
+  explicit ComponentsPage(CWndMain& window) : SequencePage(DialogId::Components, window) {
+    for (const auto& [bit, box] : kBoxes) {
+      dialog[box].enabled = options_.offeredTools & bit;
+      dialog[box].checked = options_.chosenTools & bit;
+    }
+  }
+
+  void OnButton(int button) override {
+    options_.chosenTools = 0;
+    for (const auto& [bit, box] : kBoxes)
+      if (dialog[box].checked) options_.chosenTools |= bit;
+    Leave(button);
+  }
+
+ private:
+  static constexpr std::pair<unsigned, int> kBoxes[] = {
+      {tool::kServer, control::kServer},
+      {tool::kService, control::kService},
+      {tool::kNetwareServer, control::kNetwareServer},
+      {tool::kMonitor32, control::kMonitor32},
+      {tool::kMonitor16, control::kMonitor16},
+      {tool::kAdditional, control::kAdditionalTools}};
+};
+
+// A page in whose text view the engine tells its work.
+class WorkingPage : public SequencePage {
+ protected:
+  WorkingPage(DialogId id, CWndMain& window)
+      : SequencePage(id, window), view_(dialog[control::kProgress]) {
+    engine_.summary = &view_;
+  }
+  ~WorkingPage() override { engine_.summary = nullptr; }
+
+  // After an aborted run, Next stays disabled.
+  void RunEngine(int (InstallEngine::*run)()) {
+    SetBusy(true);
+    app_.aborted = false;
+    try {
+      app_.status = (engine_.*run)();
+      done_ = true;
+    } catch (const CBsrException& error) {
+      app_.ReportSetupError(error);
+    }
+    SetBusy(false);
+    dialog[control::kNext].enabled = done_;
+    dialog.focus = done_ ? control::kNext : control::kCancel;
+  }
+
+  bool done_ = false;
+
+ private:
+  void SetBusy(bool busy) {
+    dialog.busy = busy;
+    for (int id : {control::kBack, control::kNext, control::kCancel})
+      if (Control* button = dialog.Find(id)) button->enabled = !busy;
+  }
+
+  CBsrProgressView view_;
+};
+
+class SummaryPage : public WorkingPage {
+ public:
+  explicit SummaryPage(CWndMain& window) : WorkingPage(DialogId::Summary, window) {
+    engine_.PlanInstall(options_.chosenTools);
+  }
+
+  void OnButton(int button) override {
+    if (button == control::kBack || done_)
+      Leave(button);
+    else
+      RunEngine(&InstallEngine::RunInstall);
+  }
+};
+
+class UninstallPage : public WorkingPage {
+ public:
+  explicit UninstallPage(CWndMain& window) : WorkingPage(DialogId::Uninstall, window) {}
+
+  void OnButton(int) override {
+    if (done_) return window_.Exit();
+    CheckAdministrator();
+    RunEngine(&InstallEngine::RunUninstall);
+    if (done_) dialog[control::kNext].text = GetText(message::kFinish);
+  }
+};
+
+class FinishPage : public CDlgPage {
+ public:
+  explicit FinishPage(CWndMain& window) : CDlgPage(DialogId::Finish, window) {
+    dialog.Check(control::kReadme, options_.readme);
+  }
+
+  void OnButton(int) override {
+    const bool filesFailed = app_.status > 0;
+    if (engine_.RestartRequired() && AskRestart())
+      Restart();
+    else if (dialog[control::kReadme].checked)
+      OpenReadme();
+    if (options_.errorMessages && !filesFailed)
+      ShowMessage({GetText(message::kInstalled), Icon::Information});
+    window_.Exit();
+  }
+
+ private:
+  // The host goes on running: the machine's start is its restart list.
+  void Restart() {
+    if (!ApplyRestartOperations())
+      ShowMessage({GetText(message::kCannotShutDown), Icon::Warning});
+    else if (app_.status == status::kRestartRequired)
+      app_.status = status::kSuccess;
+  }
+
+  void OpenReadme() {
+    for (uint16_t language : {options_.setupLanguageId, kEnglish}) {
+      const std::string file =
+          AppendPath(options_.installFolder, kHelpFolder, HelpFileName(LanguageCode(language)));
+      if (!FileExists(file)) continue;
+      if (OpenDocument(file)) return;
+      dialog.Check(control::kReadme, false);
+      if (options_.errorMessages) ShowMessage({GetText(message::kCannotOpenHelp), Icon::Error});
+      return;
+    }
+  }
+};
+
+}  // namespace
+
+std::unique_ptr<CDlgPage> CreatePage(DialogId id, CWndMain& window) {
+  switch (id) {
+    case DialogId::Languages:
+      return std::make_unique<LanguagesPage>(window);
+    case DialogId::Destination:
+      return std::make_unique<DestinationPage>(window);
+    case DialogId::Components:
+      return std::make_unique<ComponentsPage>(window);
+    case DialogId::Summary:
+      return std::make_unique<SummaryPage>(window);
+    case DialogId::Finish:
+      return std::make_unique<FinishPage>(window);
+    case DialogId::Uninstall:
+      return std::make_unique<UninstallPage>(window);
+    default:
+      return std::make_unique<WelcomePage>(window);
+  }
+}
+
+}  // namespace dorwin

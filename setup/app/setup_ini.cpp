@@ -1,0 +1,138 @@
+#include "setup_ini.h"
+
+#include <algorithm>
+#include <iostream>
+
+#include "command_line.h"
+#include "paths.h"
+#include "settings.h"
+#include "system_helpers.h"
+#include "texts.h"
+
+namespace dorwin {
+namespace {
+
+using namespace message;
+using Parser = CBsrOptionParser;
+
+// A key that is missing, or doesn't begin with a number, is off.
+bool ReadSwitch(CBsrSettings& ini, const char* key) {
+  Parser parser(ini.ReadString(key));
+  int32_t number = 0;
+  Succeeds([&] { number = parser.ReadSigned(Parser::kSaturate); });
+  if (number != 0 && number != 1)
+    ini.RaiseSettingsError(kSettingOutOfRange, key, std::to_string(static_cast<uint32_t>(number)));
+  return number == 1;
+}
+
+void ReadGeneral(CBsrSettings& ini, SetupOptions& options) {
+  options.appName = ini.ReadString("AppName");
+  options.displayName = ini.ReadString("DisplayName");
+  if (!options.interfaceOptionsGiven) {
+    options.setupLang = ini.ReadString("SetupLang");
+    options.gui = ReadSwitch(ini, "Gui");
+    options.errorMessages = ReadSwitch(ini, "ErrorMessages");
+  }
+  options.languages = ini.ReadString("Languages");
+  options.sourcePath = ini.ReadString("SourcePath");
+  options.readme = ReadSwitch(ini, "Readme");
+  options.forceOverwrite = ReadSwitch(ini, "ForceOverwrite");
+}
+
+// Each value is "disk, path".
+void ReadFiles(CBsrSettings& ini, SetupOptions& options, std::span<FileTableEntry> files) {
+  constexpr size_t kLongestPath = 50;
+  for (FileTableEntry& entry : files) {
+    Parser parser(ini.ReadString(entry.name));
+    if (parser.AtEnd()) continue;
+    entry.disk = static_cast<uint16_t>(parser.ReadUnsigned(Parser::kSkipBlanks));
+    parser.ExpectChar(',', Parser::kSkipBlanks);
+    entry.sourcePath = parser.ReadString(Parser::kSkipBlanks, kLongestPath);
+    entry.listed = true;
+    if (entry.disk > options.disks) ++options.disks;
+  }
+}
+
+// Names are compared in exact case, so the modules of some programs stay listed.
+void DropModulesWithoutProgram(std::span<FileTableEntry> files) {
+  for (const FileTableEntry& program : files) {
+    if (program.category != Category::HasModules || program.listed) continue;
+    const std::string start =
+        PathPart(LanguageModulePath(program.name, "", program.is16Bit), kName);
+    for (FileTableEntry& entry : files)
+      if (entry.category == Category::LanguageModule && entry.name.starts_with(start))
+        entry.listed = false;
+  }
+}
+
+void OfferLanguages(const std::string& wanted, std::span<const FileTableEntry> files,
+                    std::span<LanguageEntry> languages) {
+  for (LanguageEntry& language : languages) {
+    if (!wanted.empty()) language.code = platform::LowerCase(language.code);
+    const bool available = std::ranges::any_of(
+        files, [&](auto& entry) { return entry.listed && entry.language == language.id; });
+    language.preselected =
+        available && (wanted.empty() || wanted.find(language.code) != std::string::npos);
+  }
+}
+
+void OfferTools(SetupOptions& options, std::span<const FileTableEntry> files) {
+  unsigned& offered = options.offeredTools;
+  if (files[slot::kServer].listed) offered |= tool::kServer;
+  if (files[slot::kServer].listed && GetOsInfo().isNT) offered |= tool::kService;
+  if (files[slot::kNetwareServer].listed) offered |= tool::kNetwareServer;
+  if (files[slot::kMonitor].listed) offered |= tool::kMonitor32;
+  options.chosenTools = offered & (tool::kServer | tool::kMonitor32);
+}
+
+}  // namespace
+
+bool ReadSetupIni(SetupOptions& options, std::span<FileTableEntry> files) {
+  std::string& path = options.configurationFile;
+  path = path.empty() ? AppendPath(PathPart(ModuleFile(), kParentFolder), "SETUP.INI")
+                      : FullPath(path);
+  if (!FileExists(path)) {
+    if (options.gui)
+      std::cerr << GetText(kNoConfiguration) << " (" << path << ")\n";
+    else
+      ShowMessage({GetText(kNoConfiguration), MessageBox::Icon::Error});
+    return false;
+  }
+
+  CBsrSettings ini;
+  ini.UseProfile(path);
+  ini.tolerateMissing = true;
+  ini.Select("General");
+  Parser id(ini.ReadString("AppId"));
+  if (id.SkipBlanks() && !Succeeds([&] { options.appId = ReadAppId(id); })) {
+    ShowMessage({GetText(kInvalidAppId), MessageBox::Icon::Error});
+    return false;
+  }
+  ReadGeneral(ini, options);
+
+  ini.Select("Tools");
+  options.serverAsService = ReadSwitch(ini, "ZoVaV32Service");
+  options.noToolSelect = ReadSwitch(ini, "NoToolSelect");
+  options.shortcuts = ReadSwitch(ini, "Shortcuts");
+
+  ini.Select("Driver");
+  options.win32 = ReadSwitch(ini, "Win32");
+  options.dosRuntime = ReadSwitch(ini, "nqdos.exe");
+  options.win16Runtime = ReadSwitch(ini, "nqwin.dll");
+
+  ini.Select("Files");
+  ReadFiles(ini, options, files);
+  return true;
+}
+
+void ApplySetupSettings(SetupOptions& options, std::span<FileTableEntry> files,
+                        std::span<LanguageEntry> languages) {
+  if (options.appName.empty()) options.appName = kDefaultAppName;
+  if (options.sourcePath.empty()) options.sourcePath = PathPart(ModuleFile(), kParentFolder);
+  options.setupLanguageId = LanguageFromCode(options.setupLang);
+  DropModulesWithoutProgram(files);
+  OfferLanguages(platform::LowerCase(options.languages), files, languages);
+  OfferTools(options, files);
+}
+
+}  // namespace dorwin

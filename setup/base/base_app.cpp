@@ -1,0 +1,81 @@
+#include "base_app.h"
+
+#include <csignal>
+
+#include "machine.h"
+#include "named_file.h"
+#include "paths.h"
+#include "texts.h"
+
+namespace dorwin {
+namespace {
+
+using namespace message;
+
+void ConsoleEvent(int signal) {
+  for (std::string_view text : {"\n", kApplicationName, ": Program aborted.\n"})
+    if (write(STDOUT_FILENO, text.data(), text.size()) < 0) break;
+  std::signal(signal, SIG_DFL);
+  std::raise(signal);
+}
+
+}  // namespace
+
+CBsrApp::CBsrApp() : reporter(kMessagePrefix) {
+  for (int signal : {SIGINT, SIGQUIT, SIGHUP, SIGTERM})
+    if (std::signal(signal, ConsoleEvent) == SIG_IGN) std::signal(signal, SIG_IGN);
+  StartMachine();
+}
+
+int CBsrApp::ReportException() {
+  try {
+    throw;
+  } catch (const CBsrAbortException& abort) {
+    return abort.exitCode;
+  } catch (const CBsrException& error) {
+    reporter.Report(error);
+  } catch (const std::bad_alloc&) {
+    reporter.Report(CBsrException(kOutOfMemory));
+  }
+  return reporter.answer;
+}
+
+void CBsrApp::SelectUILanguage(std::string_view expectedName, uint16_t language) {
+  language_ = PrimaryLanguage(language) ? language | kDefaultSublanguage : ReadSystemLanguage();
+  const std::string code = LanguageCode(language_);
+  if (PrimaryLanguage(language_) != kEnglish &&
+      (code.empty() || !LoadLanguageModule(expectedName, code)))
+    language_ = kEnglish | kDefaultSublanguage;
+  SetHelpFile("", false, language_);
+}
+
+bool CBsrApp::LoadLanguageModule(std::string_view expectedName, const std::string& code) {
+  CBsrFile module(LanguageModulePath(ModuleFile(), code, false));
+  try {
+    if (!CheckLanguageModule(ModuleFile(), code, expectedName, false)) return false;
+    std::string bytes;
+    if (!Succeeds([&] { module.Open(FileAccess::Read); }) || !module.Handle().ReadRest(bytes))
+      throw CBsrException(kModuleVersionInvalid);
+    SetLanguageModule(std::move(bytes));
+    return true;
+  } catch (CBsrException& error) {
+    error.context = FormatArgs(GetText(kModuleContext),
+                               std::array{DisplayForm(module.GetName(), 0, kRelativeForm)});
+    const auto output = std::exchange(reporter.output, CBsrReporter::Output::None);
+    const std::string text = reporter.Report(error);
+    reporter.output = output;
+    reporter.ShowMessageBox(text + "\n\n" + GetText(kModuleIgnored));
+    return false;
+  }
+}
+
+void CBsrApp::SetHelpFile(std::string name, bool compressed, uint16_t language) {
+  if (name.empty()) name = Name16(ModuleFile());
+  if (FindPart(name, kName) == 0) name = AppendPath(PathPart(ModuleFile(), kParentFolder), name);
+  const char* extension = compressed ? ".chm" : ".hlp";
+  const std::string code = LanguageCode(language);
+  helpFile_ = name + code + extension;
+  if (code.empty() || !FileExists(helpFile_)) helpFile_ = name + LanguageCode(kEnglish) + extension;
+}
+
+}  // namespace dorwin

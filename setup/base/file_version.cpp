@@ -1,0 +1,124 @@
+#include "file_version.h"
+
+#include <sstream>
+
+#include "named_file.h"
+#include "option_parser.h"
+#include "paths.h"
+#include "texts.h"
+
+namespace dorwin {
+namespace {
+
+using namespace message;
+
+constexpr char kLanguageVersionName[] = "DuvoLangVersion";
+
+CBsrFile OpenForReading(const std::string& path) {
+  CBsrFile file(path);
+  file.Open(FileAccess::Read);
+  return file;
+}
+
+uint16_t Word(auto number) { return static_cast<uint16_t>(number); }
+
+}  // namespace
+
+bool VersionRange::InRange(Version version) const {
+  const auto key = [](Version v) { return std::pair(v.majorNumber, v.minorNumber); };
+  return key(low) <= key(version) && key(version) <= key(high);
+}
+
+CBsrFileVersion::CBsrFileVersion(const std::string& path, TimeStamp timeStamp, std::string tags)
+    : path_(path),
+      timeStamp_(timeStamp),
+      tags_(std::move(tags)),
+      file_(OpenForReading(path).Handle()),
+      resource_(PeResources(file_.View()).Version()) {
+  if (Failed(file_.Error())) RaiseFileError(path_, kCannotRead, file_.Error());
+}
+
+Version CBsrFileVersion::GetVersion() {
+  if (resource_ && resource_->fixedBlockSize != 0) {
+    if (resource_->fixedBlockSize != VersionResource::kFixedBlockSize)
+      RaiseFileError(path_, kFileCorrupt, SystemError::None);
+    const uint32_t high = resource_->high, low = resource_->low;
+    return {Word(high >> 16), Word(high), Word(low >> 16), Word(low)};
+  }
+  if (!record_) record_ = FindRecordOrTimeStamp();
+  return record_->version;
+}
+
+std::optional<Date> CBsrFileVersion::GetDate() {
+  GetVersion();
+  return record_ ? std::optional(record_->date) : std::nullopt;
+}
+
+VersionRecord CBsrFileVersion::FindRecordOrTimeStamp() const {
+  std::istringstream tags(tags_);
+  for (std::string tag; std::getline(tags, tag, '\t');)
+    if (const auto record = FindVersionRecord(file_.View(), tag)) return *record;
+  if (timeStamp_ == TimeStamp::Refused) RaiseFileError(path_, kFileCorrupt, SystemError::None);
+
+  const time_t written = CBsrFile(path_).GetAttributes().written.tv_sec;
+  tm local = {};
+  localtime_r(&written, &local);
+  return {{Word(local.tm_hour), Word(local.tm_min)},
+          {local.tm_year + 1900, local.tm_mon + 1, local.tm_mday}};
+}
+
+std::string CBsrFileVersion::GetStringValue(const std::string& name,
+                                            const std::string& block) const {
+  if (resource_) {
+    const auto found = resource_->texts.find(block + '\\' + name);
+    if (found != resource_->texts.end()) return found->second;
+  } else if (name == kLanguageVersionName && IsSameFile(path_, ModuleFile())) {
+    return kOldestModuleVersion;  // the running program is no PE file and has it compiled in
+  }
+  RaiseUnreadable();
+}
+
+VersionRange CBsrFileVersion::GetLanguageVersion() {
+  CBsrOptionParser parser(GetStringValue(kLanguageVersionName));
+  Version low;
+  // The limits are those of a time stamp.
+  const bool parsed = Succeeds([&] {
+    low.majorNumber = Word(parser.ReadDecimal(0, 23));
+    parser.ExpectChar('.');
+    low.minorNumber = Word(parser.ReadDecimal(0, 59));
+  });
+  if (!parsed) RaiseUnreadable();
+  return {low, GetVersion()};
+}
+
+CBsrExeFile CBsrFileVersion::GetExecutableKind() const try {
+  return CBsrExeFile::Read(file_.View());
+} catch (const platform::DamagedData&) {
+  RaiseUnreadable();
+}
+
+void CBsrFileVersion::RaiseUnreadable() const {
+  RaiseFileError(path_, kCannotRead, SystemError::InvalidData);
+}
+
+std::string FormatMajorAndMinor(Version version) {
+  return std::to_string(version.majorNumber) + (version.minorNumber < 10 ? ".0" : ".") +
+         std::to_string(version.minorNumber);
+}
+
+std::string FormatVersion(Version version, bool programStyle) {
+  constexpr int kFirstRelease = 400, kLastRelease = 500;
+  const auto [majorNumber, minorNumber, build, level] = version;
+  if (!programStyle)
+    return FormatText("%u.%u.%u.%u", {std::to_string(majorNumber), std::to_string(minorNumber),
+                                      std::to_string(build), std::to_string(level)});
+  std::string text = FormatMajorAndMinor(version);
+  if (level > kLastRelease)
+    text += static_cast<char>(std::min('a' + level - kLastRelease - 1, +'z'));
+  if (level < kFirstRelease)
+    text += GetText(kFirstMaturityWord + level / 100) + " (" + GetText(kLevelWord) + ' ' +
+            std::to_string(level % 100) + ')';
+  return text;
+}
+
+}  // namespace dorwin

@@ -1,0 +1,45 @@
+// What every program of the base library has: a reporter, an interface language and a help file.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+#include "languages.h"
+#include "reporter.h"
+
+namespace dorwin {
+
+class CBsrApp {
+ public:
+  // Sets up the machine. From here on an interrupt prints "Program aborted." before it ends the
+  // process.
+  CBsrApp();
+  CBsrApp(const CBsrApp&) = delete;
+  CBsrApp& operator=(const CBsrApp&) = delete;
+
+  // For a catch block: reports the exception being handled and returns the reporter's answer, or
+  // the exit code of a CBsrAbortException. One that is not the base library's, nor lack of memory,
+  // is thrown on.
+  int ReportException();
+
+  // Loads the program's language module for this language, or for the system's when it is 0. Falls
+  // back to English: silently when there is no module, with a message when it doesn't fit.
+  void SelectUILanguage(std::string_view expectedName, uint16_t language);
+  uint16_t InterfaceLanguage() const { return language_; }
+
+  // The help file in this language, else the English one. Without a name it is named after the
+  // program, and without a folder it lies beside it.
+  void SetHelpFile(std::string name, bool compressed, uint16_t language);
+  const std::string& HelpFilePath() const { return helpFile_; }
+
+  CBsrReporter reporter;
+
+ private:
+  bool LoadLanguageModule(std::string_view expectedName, const std::string& code);
+
+  uint16_t language_ = kEnglish | kDefaultSublanguage;
+  std::string helpFile_;
+};
+
+}  // namespace dorwin

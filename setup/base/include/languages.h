@@ -1,0 +1,45 @@
+// The thirteen languages of the product, and the language modules that carry their texts.
+//
+// A language id has the primary language in its low ten bits; only that counts in comparisons.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <string_view>
+
+namespace dorwin {
+
+struct Language {
+  uint16_t id;
+  int nameText;  // the number of its name
+  const char* code;
+};
+
+inline constexpr uint16_t kEnglish = 9;
+inline constexpr uint16_t kDefaultSublanguage = 0x800;
+
+inline constexpr Language kLanguages[] = {
+    {kEnglish, 5052, "Us"}, {1, 5053, "Sa"},  {6, 5054, "Dk"},  {19, 5055, "Nl"}, {12, 5056, "Fr"},
+    {7, 5057, "De"},        {8, 5058, "Gr"},  {16, 5059, "It"}, {14, 5104, "Hu"}, {17, 5060, "Jp"},
+    {22, 5061, "Br"},       {10, 5062, "Es"}, {29, 5063, "Se"}};
+
+constexpr uint16_t PrimaryLanguage(uint16_t id) { return id & 0x3FF; }
+
+// Empty for a language without a code.
+std::string LanguageCode(uint16_t id);
+// Ignores case; 0 for an unknown code.
+uint16_t LanguageFromCode(std::string_view code);
+
+// The user's language; on a 3.x system that of the value [Intl] sLanguage in WIN.INI.
+uint16_t ReadSystemLanguage();
+
+// The file's path without extension, or its 16-bit sibling's; then ".l" and the code.
+std::string LanguageModulePath(std::string_view file, std::string_view code, bool is16Bit);
+
+// False when the file has no such module. One that doesn't fit throws CBsrException: its version
+// can't be read, it carries another name than `expectedName`'s, or its version lies outside the
+// range that the file accepts.
+bool CheckLanguageModule(const std::string& file, std::string_view code,
+                         std::string_view expectedName, bool is16Bit);
+
+}  // namespace dorwin

@@ -1,0 +1,59 @@
+#include "file_table.h"
+
+#include "ignoring_case.h"
+#include "paths.h"
+#include "setup_options.h"
+
+namespace dorwin {
+
+std::string FileTableEntry::TargetPath() const { return AppendPath(targetFolder, name); }
+
+std::vector<FileTableEntry> BuildFileTable(bool removeMode) {
+  using enum EntryKind;
+  using enum Category;
+  constexpr bool k16Bit = true;
+  std::vector<FileTableEntry> table = {
+      {"oleaut32.dll"},
+      {"olepro32.dll"},
+      {"DuvoShellExt.dll", SelfRegistering},
+      {"Duvoke32.cpl", SelfRegistering, HasModules},
+      {"NqWin.dll", Program, HasModules, "", k16Bit},
+      {"NqWin32.dll", Program, HasModules},
+      {"Duvokey.vxd", Vxd},
+      {"Duvokey.sys", KernelDriver},
+      {"Duvokey2.sys", DeviceDriver},
+      {"NQDOS.EXE", Program, Plain, "", k16Bit},
+      {"Duvokey.dll", SelfRegistering},
+      {"ZOVDEC32.EXE", Program, Plain, kBinFolder},
+      {"ZOVENC32.EXE", Program, Plain, kBinFolder},
+      {"NQU.EXE", Program, Plain, kBinFolder, k16Bit},
+      {"NQU32.EXE", Program, Plain, kBinFolder},
+      {"ZoVaV32.exe", Program, HasModules, kServerFolder},
+      {"NQSVNW.NLM", NetwareModule, Plain, kServerFolder},
+      {"RaVeDiv.exe", Program, HasModules, kBinFolder},
+  };
+  if (removeMode) std::swap(table[slot::Runtime32(false)], table[slot::Runtime32(true)]);
+
+  const std::pair<std::string, size_t> modules[] = {{"DUVOKE32", slot::kControlPanel},
+                                                    {"NQWIN16", slot::kRuntime16},
+                                                    {"NQWIN32", slot::Runtime32(removeMode)},
+                                                    {"ZoVaV32", slot::kServer},
+                                                    {"RaVeDiv", slot::kMonitor}};
+  for (const char* code : {"DE", "FR", "NL", "SA", "DK", "GR", "IT", "HU", "JP", "BR", "ES", "SE"})
+    for (const auto& [name, parent] : modules)
+      table.push_back({name + ".L" + code, Program, LanguageModule, "", table[parent].is16Bit,
+                       parent, LanguageFromCode(code)});
+  return table;
+}
+
+std::vector<LanguageEntry> BuildLanguageTable() {
+  std::vector<LanguageEntry> table;
+  for (const auto& [id, nameText, code] : kLanguages) table.push_back({id, nameText, code});
+  return table;
+}
+
+std::string HelpFileName(const std::string& languageCode) {
+  return "ViRud" + languageCode + ".chm";
+}
+
+}  // namespace dorwin

@@ -1,0 +1,85 @@
+// Every file that the setup can install, and the languages. A package lists some of the files; the
+// plan narrows those to the selected ones.
+#pragma once
+
+#include <cstdint>
+#include <string>
+#include <vector>
+
+#include "languages.h"
+
+namespace dorwin {
+
+enum class EntryKind {
+  NetwareModule = 1,
+  Program = 3,  // must have a version of its own
+  KernelDriver = 5,
+  DeviceDriver = 6,
+  Vxd = 7,
+  SelfRegistering = 8,
+};
+
+enum class Category { Plain, HasModules, LanguageModule };
+
+struct FileTableEntry {
+  std::string name;
+  EntryKind kind = EntryKind::Program;
+  Category category = Category::Plain;
+  std::string subfolder = {};  // of the install folder, for a tool
+  bool is16Bit = false;
+  size_t parent = 0;  // of a language module
+  uint16_t language = kEnglish;
+
+  // From the configuration.
+  bool listed = false;
+  int disk = 0;
+  std::string sourcePath = {};
+
+  // From the plan.
+  bool selected = false;
+  std::string targetFolder = {};
+
+  std::string TargetPath() const;
+};
+
+// Places in the file table. Files are installed in this order and removed in the opposite one. The
+// driver package comes first, then the tools, then five language modules for each language.
+namespace slot {
+enum : size_t {
+  kOleAutomation = 0,
+  kOleProperties = 1,
+  kShellExtension = 2,
+  kControlPanel = 3,
+  kRuntime16 = 4,
+  kVxd = 6,
+  kKernelDriver = 7,
+  kDeviceDriver = 8,
+  kComControl = 10,
+  kFirstTool = 11,
+  kServer = 15,
+  kNetwareServer = 16,
+  kMonitor = 17,
+  kFirstModule = 18,
+};
+
+// These two swap, so that in both directions the 32-bit runtime is met before the drivers.
+constexpr size_t Runtime32(bool removeMode) { return removeMode ? 9 : 5; }
+constexpr size_t DosRuntime(bool removeMode) { return removeMode ? 5 : 9; }
+}  // namespace slot
+
+std::vector<FileTableEntry> BuildFileTable(bool removeMode);
+
+struct LanguageEntry {
+  uint16_t id;
+  int nameText;
+  std::string code;
+  bool preselected = false;  // the package has files in it, and offers it
+  bool selected = false;
+};
+
+// English comes first.
+std::vector<LanguageEntry> BuildLanguageTable();
+
+std::string HelpFileName(const std::string& languageCode);
+
+}  // namespace dorwin

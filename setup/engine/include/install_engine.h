@@ -1,0 +1,115 @@
+// Installs and removes the package. An installation is PrepareInstall, PlanInstall and RunInstall,
+// in this order; the wizard may go back and repeat any of them.
+//
+// Each step is told in the summary view, if there is one, and in the log. An error at a file is put
+// to the user, or takes a fixed answer when messages are off. A file whose error is ignored is
+// rolled back, and the run goes on.
+#pragma once
+
+#include <functional>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "desktop.h"
+#include "file_table.h"
+#include "install_file.h"
+#include "setup_log.h"
+#include "setup_options.h"
+
+namespace dorwin {
+
+struct ServerFileNames;
+
+class InstallEngine {
+ public:
+  // The options must outlive the engine; it sees their changes.
+  explicit InstallEngine(const SetupOptions& options);
+  InstallEngine(const InstallEngine&) = delete;
+  InstallEngine& operator=(const InstallEngine&) = delete;
+  ~InstallEngine() { RemoveTempFiles(); }
+
+  std::vector<FileTableEntry> files;
+  std::vector<LanguageEntry> languages;
+  CBsrProgressView* summary = nullptr;
+
+  // Creates the folders, the log and a temporary folder, and checks the free space. Throws
+  // CBsrException with a status.
+  void PrepareInstall();
+  // Selects among the listed files by system, tools and languages, and tells the plan.
+  void PlanInstall(unsigned tools);
+
+  // These two return the status of a run that came to its end: success, the install code of the
+  // last file that failed or, after installing, that a restart is required. An aborted run throws
+  // CBsrException with status::kAborted.
+  int RunInstall();
+  int RunUninstall();
+
+  bool RestartRequired() const { return restartRequired_; }
+  InstallCode LastInstallError() const { return lastInstallError_; }
+
+ private:
+  using Step = std::function<void()>;
+
+  // install_progress.cpp: telling what happens, and asking about errors.
+  void Say(std::string_view text, bool endLine = true);
+  void Say(int text, bool endLine = true);
+  void Pump();
+  void BeginStep(int text);
+  bool GuardedStep(int text, int logText, const Step& step);
+  int RunAbortable(const Step& run);
+  Answer ReportInstallError(const CInstallException& error);
+  Answer AskAbout(const CInstallException& error);
+  InstallCode Attempt(const Step& operation);
+  void ReportOnly(const Step& operation);
+  bool Record(InstallCode failure);
+
+  // install_plan.cpp
+  void PlanSystemFiles();
+  void SetTargetPaths();
+  void TellSystem();
+  void TellLanguages();
+  void TellComponents();
+
+  // install_preparation.cpp
+  void CreateTempFolder();
+  void CheckFreeSpace(const std::string& folder, int kilobytes, int text);
+  void CopySupportFiles(const ServerFileNames& serverFiles);
+  void CopySupportFile(const std::string& name, const std::string& from, const std::string& to);
+  void CopyToTemp();
+  bool CheckTempModules();
+  void CheckInstalledModules();
+  int CheckModule(const FileTableEntry& entry, const std::string& file, const std::string& code);
+  void RemoveTempFiles();
+
+  // install_engine.cpp
+  void InstallAndVerifyFiles(const ServerFileNames& serverFiles);
+  void RegisterInstallation(const ServerFileNames& serverFiles);
+  void InstallFiles();
+  InstallCode InstallOneFile(size_t index, CInstallFile& file);
+  InstallCode CompareWithInstalled(size_t index, CInstallFile& file);
+  InstallCode PutInPlace(CInstallFile& file);
+  InstallCode WorkOnFile(size_t index, InstallCode (InstallEngine::*work)(size_t, CInstallFile&));
+  void GainAccess(CInstallFile& file);
+  bool DriverMustStay(const CInstallFile& file) const;
+
+  // uninstall.cpp
+  void MarkInstalledFiles();
+  bool UninstallFiles();
+  InstallCode UninstallOneFile(size_t index, CInstallFile& file);
+  void RemoveFolders();
+
+  const SetupOptions& options_;
+  SetupLog log_;
+  unsigned tools_ = 0;
+  std::string installTime_;
+  std::string tempFolder_;  // empty while there is none
+  std::string diskPath_;    // of the current disk
+  InstallCode lastInstallError_ = InstallCode::None;
+  InstallCode failure_ = InstallCode::None;
+  bool restartRequired_ = false;
+  bool runtimeBusy_ = false;  // NqWin32.dll is in use, and with it the kernel driver
+  bool driverShared_ = false, toolsShared_ = false;
+};
+
+}  // namespace dorwin

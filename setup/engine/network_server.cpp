@@ -1,0 +1,85 @@
+#include "network_server.h"
+
+#include <algorithm>
+
+#include "paths.h"
+#include "service.h"
+#include "settings.h"
+#include "settings_transfer.h"
+
+namespace dorwin {
+namespace {
+
+using Location = CBsrSettings::Location;
+
+constexpr size_t kMostFiles = 10;
+constexpr char kServerFile[] = "ServerFile";
+
+bool IsServerSection(const std::string& section) {
+  return !ServerNameOf(section).empty() && section.find(':') != std::string::npos;
+}
+
+bool IsHlmSection(const std::string& section) {
+  return platform::EqualIgnoringCase(section, "Server HLM Files");
+}
+
+std::string HlmKey(size_t number) { return "File" + std::to_string(number); }
+
+void WalkService(const std::string& program, CBsrService::State target, bool reinstall) {
+  CBsrService({.name = "ZOVAV32",
+               .file = program,
+               .displayName = "DUVO-KEY Server",
+               .type = ServiceType::Interactive,
+               .start = StartType::Automatic,
+               .withEventSource = true,
+               .keepFile = true,
+               .timeout = std::chrono::seconds(20)})
+      .SetState(target, reinstall);
+}
+
+}  // namespace
+
+ServerFileNames CollectServerFiles(const std::string& packageProfile) {
+  ServerFileNames names;
+  CBsrSettings file;
+  file.UseProfile(packageProfile);
+  if (!file.KeyExists()) return names;
+  for (const std::string& section : file.EnumSections()) {
+    file.Select(section);
+    if (IsServerSection(section) && names.servers.size() < kMostFiles)
+      names.servers.push_back(PathPart(file.ReadString(kServerFile), kFileName));
+    if (!IsHlmSection(section)) continue;
+    for (size_t n = 1; names.hlm.size() < kMostFiles && file.ValueExists(HlmKey(n)); ++n)
+      names.hlm.push_back(PathPart(file.ReadString(HlmKey(n)), kFileName));
+  }
+  return names;
+}
+
+void RewriteServerFiles(const ServerFileNames& names, const std::string& serverFolder) {
+  CBsrSettings store;
+  store.UseProfile(kKeyProfile);
+  for (const std::string& section : store.EnumSections()) {
+    if (IsServerSection(section)) {
+      store.SelectLocation(Location::ServerFiles, CBsrSettings::Access::ReadWrite);
+      store.SelectSubkey(ServerNameOf(section));
+      const std::string name = PathPart(store.ReadString(kServerFile), kFileName);
+      if (std::ranges::count(names.servers, name) != 0)
+        store.WriteString(kServerFile, AppendPath(serverFolder, name));
+    } else if (IsHlmSection(section)) {
+      store.SelectLocation(Location::HlmFiles, CBsrSettings::Access::ReadWrite);
+      for (size_t i = 0; i < names.hlm.size(); ++i)
+        store.WriteString(HlmKey(i + 1), AppendPath(serverFolder, names.hlm[i]));
+    }
+  }
+  store.Flush();
+}
+
+void InstallService(const std::string& serverProgram) {
+  WalkService(serverProgram, CBsrService::State::Stopped, true);
+}
+
+void RemoveService(const std::string& serverProgram) {
+  WalkService(serverProgram, CBsrService::State::NotInstalled, false);
+}
+
+}  // namespace dorwin

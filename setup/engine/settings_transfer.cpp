@@ -1,0 +1,140 @@
+#include "settings_transfer.h"
+
+#include <algorithm>
+
+#include "desktop.h"
+#include "option_parser.h"
+#include "paths.h"
+#include "questions.h"
+#include "settings.h"
+
+namespace dorwin {
+namespace {
+
+using enum CBsrSettings::Location;
+using platform::EqualIgnoringCase;
+
+// Where a value goes.
+struct Destination {
+  CBsrSettings::Location location;
+  bool numeric;
+  std::string subkey, name;
+};
+
+struct SectionRow {
+  const char* section;
+  CBsrSettings::Location location;
+  bool numeric;
+  const char* subkey = "";
+};
+
+constexpr SectionRow kSections[] = {
+    {"General", General, false},
+    {"Driver", Driver, false},
+    {"Setting", DriverManagement, false},
+    {"ZaVAV", ZaVav, true},
+    {"Net User", NetworkUser, true, "Application"},
+    {"ZaVAV Client", ZaVavAccess, false},
+    {"VaRur Clients", VaRurAccess, false, "Application"},
+    {"Server", ServerSetting, true},
+    {"ZaVAV Server", ServerSetting, true},
+    {"Server HLM files", HlmFiles, false},
+};
+
+// Nothing for a value that isn't transferred.
+std::optional<Destination> DestinationOf(const std::string& section, const std::string& key) {
+  const auto keyIs = [&](const char* name) { return EqualIgnoringCase(key, name); };
+  if (EqualIgnoringCase(section, "Server") &&
+      (keyIs("AppWindowPos") || keyIs("HideStartDialog") || keyIs("TaskbarEntry")))
+    return std::nullopt;
+  const bool renamed = EqualIgnoringCase(section, "ZaVAV Server") && keyIs("Timeout");
+  for (const SectionRow& row : kSections)
+    if (EqualIgnoringCase(section, row.section))
+      return Destination{row.location, row.numeric, row.subkey, renamed ? "ZaVAVTimeout" : key};
+  const std::string server = ServerNameOf(section);
+  if (server.empty()) return std::nullopt;
+  return Destination{ServerFiles, !keyIs("ServerFile"), server, key};
+}
+
+class Transfer {
+ public:
+  explicit Transfer(const SetupOptions& options)
+      : ask_(options.gui && !options.forceOverwrite), overwrite_(options.forceOverwrite) {}
+
+  void TransferFile(const std::string& path) {
+    if (!FileExists(path)) return;
+    CBsrSettings file;
+    file.UseProfile(path);
+    for (const std::string& section : file.EnumSections()) {
+      file.Select(section);
+      for (const std::string& key : file.EnumValues())
+        TransferSettingValue(section, key, file.ReadString(key));
+      PumpMessages();
+    }
+  }
+
+  void Finish() {
+    store_.Flush();
+    if (malformed_) throw *malformed_;
+  }
+
+ private:
+  void TransferSettingValue(const std::string& section, const std::string& key,
+                            const std::string& value) {
+    const auto destination = DestinationOf(section, key);
+    if (!destination) return;
+    const std::string& name = destination->name;
+    store_.SelectLocation(destination->location, CBsrSettings::Access::ReadWrite);
+    if (!destination->subkey.empty()) store_.SelectSubkey(destination->subkey);
+
+    std::string current;
+    const bool stored = Succeeds([&] {
+      current =
+          destination->numeric ? std::to_string(store_.ReadNumber(name)) : store_.ReadString(name);
+    });
+    if (stored && !EqualIgnoringCase(current, value) &&
+        !MayOverwrite(section + '\\' + key, current, value))
+      return;
+    if (!destination->numeric)
+      store_.WriteString(name, value);
+    else if (const auto number = ParseNumber(value))
+      store_.WriteNumber(name, *number);
+  }
+
+  std::optional<uint32_t> ParseNumber(const std::string& text) try {
+    return CBsrOptionParser(text).ReadUnsigned(CBsrOptionParser::kSkipBlanks);
+  } catch (const CBsrException& error) {
+    malformed_ = error;
+    return std::nullopt;
+  }
+
+  bool MayOverwrite(const std::string& setting, const std::string& current,
+                    const std::string& value) {
+    if (!ask_) return overwrite_;
+    const Answer answer = AskOverwrite(setting, current, value);
+    ask_ = answer != Answer::YesToAll && answer != Answer::NoToAll;
+    return overwrite_ = answer == Answer::Yes || answer == Answer::YesToAll;
+  }
+
+  CBsrSettings store_;
+  bool ask_, overwrite_;
+  std::optional<CBsrException> malformed_;
+};
+
+}  // namespace
+
+void TransferSettings(const SetupOptions& options, const std::string& packageProfile) {
+  Transfer transfer(options);
+  transfer.TransferFile(AppendPath(WindowsFolder(), kKeyProfile));
+  transfer.TransferFile(packageProfile);
+  transfer.Finish();
+}
+
+std::string ServerNameOf(const std::string& section) {
+  constexpr std::string_view kStart = "VaRur";
+  const bool named =
+      platform::StartsWithIgnoringCase(section, kStart) && section.size() > kStart.size();
+  return named ? section.substr(kStart.size() + 1) : "";
+}
+
+}  // namespace dorwin

@@ -1,0 +1,55 @@
+#include "setup_log.h"
+
+#include "paths.h"
+#include "setup_options.h"
+#include "system_helpers.h"
+#include "texts.h"
+
+namespace dorwin {
+
+using namespace message;
+
+bool SetupLog::OpenLog(const std::string& installFolder) {
+  CloseLog();
+  return !Failed(OpenFile(AppendPath(installFolder, kSetupFolder, GetProgramText(kLogName)),
+                          FileAccess::ReadWrite, Disposition::CreateAlways, file_));
+}
+
+bool SetupLog::WriteLog(std::string_view text, bool endLine) {
+  std::string bytes;
+  for (char c : text) {
+    if (c == '\n') bytes += '\r';
+    bytes += c;
+  }
+  if (!file_ || file_.WriteAll(endLine ? bytes + "\r\n" : bytes)) return true;
+  CloseLog();
+  return false;
+}
+
+void SetupLog::Begin(int text) { WriteLog(GetProgramText(text), false); }
+
+void SetupLog::Line(int text, std::string_view rest) {
+  WriteLog(GetProgramText(text).append(rest), true);
+}
+
+std::string SetupLog::WriteTimeStamp() {
+  const std::string time = FormatCurrentTime("%a, %d.%m.%Y, %H:%M:%S");
+  WriteLog(time, true);
+  return time;
+}
+
+void SetupLog::WriteAnswer(Answer answer) {
+  constexpr std::pair<Answer, int> kLines[] = {
+      {Answer::Cancel, kLogCancel}, {Answer::Abort, kLogAbort}, {Answer::Retry, kLogRetry},
+      {Answer::Ignore, kLogIgnore}, {Answer::Yes, kLogYes},     {Answer::No, kLogNo}};
+  for (const auto& [known, text] : kLines)
+    if (known == answer) Line(text);
+}
+
+void SetupLog::WriteToolsList(unsigned tools) {
+  Line(kLogTools);
+  for (int bit = 0; bit < tool::kCount; ++bit)
+    Line(kLogFirstTool + bit, GetProgramText(tools >> bit & 1 ? kLogSelected : kLogNotSelected));
+}
+
+}  // namespace dorwin

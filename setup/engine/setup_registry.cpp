@@ -1,0 +1,112 @@
+#include "setup_registry.h"
+
+#include "exceptions.h"
+#include "machine.h"
+#include "paths.h"
+#include "product.h"
+#include "settings.h"
+#include "system_helpers.h"
+
+namespace dorwin {
+namespace {
+
+constexpr char kUninstallKey[] =
+    "HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall";
+constexpr char kCompanyKey[] = "HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS";
+constexpr char kSetupKey[] = "HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS\\DUVO-KEY\\Setup";
+constexpr char kInstallFolderName[] = "Install Folder", kCompanyFolderName[] = "Company Folder";
+
+void Require(SystemError result) {
+  if (Failed(result)) throw CBsrException(status::kRegistryError);
+}
+
+std::string ApplicationKey(const std::string& appId) {
+  return AppendPath(kSetupKey, "Applications", appId);
+}
+
+std::string StoredFolder(const char* valueName, const char* defaultName) {
+  CBsrSettings settings;
+  settings.SelectLocation(CBsrSettings::Location::General, CBsrSettings::Access::Read);
+  std::string folder;
+  if (Succeeds([&] { folder = settings.ReadString(valueName); }) && !folder.empty()) return folder;
+  folder = MachineRegistry().GetText(platform::kWindowsVersionKey, "ProgramFilesDir").value_or("");
+  return AppendPath(folder.empty() ? WindowsFolder() : folder, defaultName);
+}
+
+}  // namespace
+
+void WriteUninstallEntry(const SetupOptions& options, const std::string& sourcePath) {
+  platform::Registry& registry = MachineRegistry();
+  const std::string key = AppendPath(kUninstallKey, options.appId);
+  const std::string program = AppendPath(options.installFolder, kSetupFolder, kProgramFile);
+  registry.DeleteKey(AppendPath(kUninstallKey, "DUVO-KEY Driver"));  // that of older versions
+  registry.DeleteKey(key);
+  const std::pair<const char*, std::string> texts[] = {
+      {"DisplayName", options.appName + " (DUVO-KEY Remove)"},
+      {"UninstallString", QuotedIfNeeded(program) + " /R:" + options.appId},
+      {"DisplayVersion", std::string(kVersionText) + " (Setup)"},
+      {"Publisher", kPublisher},
+      {"InstallLocation", options.installFolder},
+      {"InstallSource", sourcePath},
+      {"URLUpdateInfo", kWebAddress},
+      {"URLInfoAbout", kWebAddress},
+      {"HelpLink", kWebAddress},
+      {"InstallDate", FormatCurrentTime("%d.%m.%Y")}};
+  for (const auto& [name, text] : texts) registry.SetText(key, name, text);
+  registry.SetNumber(key, "VersionMajor", kMajorVersion);
+  registry.SetNumber(key, "VersionMinor", kMinorVersion);
+  Require(CommitRegistry());
+}
+
+bool WriteSetupValues(const SetupOptions& options, const std::string& installTime,
+                      std::span<const LanguageEntry> languages) {
+  platform::Registry& registry = MachineRegistry();
+  const std::string key = ApplicationKey(options.appId);
+  registry.SetText(key, "AppName", options.appName);
+  registry.SetText(key, "InstallTime", installTime);
+  registry.SetText(key, "SourcePath", options.sourcePath);
+  std::string codes;
+  for (const LanguageEntry& language : languages)
+    if (language.selected) codes += language.code + ' ';
+  registry.SetText(kSetupKey, "Languages", codes);
+  return !Failed(CommitRegistry());
+}
+
+bool WriteSetupStatus(int status) {
+  MachineRegistry().SetText(kSetupKey, "SetupStatus", std::to_string(status));
+  return !Failed(CommitRegistry());
+}
+
+bool ReadInstallFolders(SetupOptions& options) {
+  options.installFolder = StoredFolder(kInstallFolderName, "DUVOKEY");
+  options.companyFolder = StoredFolder(kCompanyFolderName, kCompanyName);
+  return IsOnSystemDrive(options.installFolder) && FolderExists(options.installFolder);
+}
+
+void WriteInstallFolders(const SetupOptions& options) try {
+  CBsrSettings settings;
+  settings.SelectLocation(CBsrSettings::Location::General, CBsrSettings::Access::ReadWrite);
+  settings.WriteString(kInstallFolderName, options.installFolder);
+  settings.WriteString(kCompanyFolderName, options.companyFolder);
+  settings.Flush();
+} catch (const CBsrException&) {
+  throw CBsrException(status::kRegistryError);
+}
+
+void RemoveApplicationKeys(const std::string& appId) {
+  // A run that was killed may have left only one of the two.
+  MachineRegistry().DeleteKey(ApplicationKey(appId));
+  MachineRegistry().DeleteKey(AppendPath(kUninstallKey, appId));
+  Require(CommitRegistry());
+}
+
+void RemoveProductKey() {
+  Require(DeleteKeyTree(AppendPath(kCompanyKey, kProductName)));
+  if (MachineRegistry().Subkeys(kCompanyKey).empty()) DeleteKeyTree(kCompanyKey);
+}
+
+void CheckAdministrator() {
+  if (GetOsInfo().isNT && !IsAdministrator()) throw CBsrException(status::kNotAdministrator);
+}
+
+}  // namespace dorwin

@@ -1,0 +1,71 @@
+#include "file_copy.h"
+
+#include <sys/sendfile.h>
+#include <sys/stat.h>
+
+#include "file_system.h"
+#include "mapped_file.h"
+#include "szdd.h"
+
+namespace dorwin {
+namespace {
+
+using platform::FileDescriptor;
+
+bool IsCompressed(const FileDescriptor& file) {
+  char start[kSzddSignature.size()];
+  return pread(file.Get(), start, sizeof start, 0) == sizeof start &&
+         std::string_view(start, sizeof start) == kSzddSignature;
+}
+
+bool Expand(const FileDescriptor& from, const FileDescriptor& to) {
+  return ExpandSzdd(MappedFile(from).View(),
+                    [&](std::string_view block) { return to.WriteAll(block); });
+}
+
+// The bytes stay in the kernel. Between file systems copy_file_range is refused; sendfile isn't.
+bool Transfer(const FileDescriptor& from, const FileDescriptor& to, size_t size) {
+  while (size > 0) {
+    ssize_t count = copy_file_range(from.Get(), nullptr, to.Get(), nullptr, size, 0);
+    if (count <= 0) count = sendfile(to.Get(), from.Get(), nullptr, size);
+    if (count == 0 || (count < 0 && errno != EINTR)) return false;
+    if (count > 0) size -= static_cast<size_t>(count);
+  }
+  return true;
+}
+
+}  // namespace
+
+CopyResult CopyFile(std::string_view source, std::string_view target, CopyMode mode) {
+  FileDescriptor from, to;
+  struct stat status;
+  if (Failed(OpenFile(source, FileAccess::Read, Disposition::OpenExisting, from)) ||
+      fstat(from.Get(), &status) != 0)
+    return CopyResult::SourceUnreadable;
+  if (IsSameFile(source, target)) return CopyResult::Done;
+
+  FileInfo old;
+  const SystemError found = GetFileInfo(target, old);
+  const bool replaceable = Failed(found) ? found == SystemError::FileNotFound
+                                         : old.kind == FileKind::Regular && !old.readOnly;
+  // Always the same name, so that the next run replaces what a killed one left.
+  const std::string beside = std::string(target) + ".part";
+  if (!replaceable ||
+      Failed(OpenFile(beside, FileAccess::ReadWrite, Disposition::CreateAlways, to)))
+    return CopyResult::TargetRefused;
+
+  const mode_t permissions =
+      mode == CopyMode::PrivateProgram ? 0700 : (status.st_mode & 0755) | 0600;
+  const timespec times[] = {{0, UTIME_OMIT}, status.st_mtim};
+  const bool written = fchmod(to.Get(), permissions) == 0 &&
+                       (mode == CopyMode::Expanded && IsCompressed(from)
+                            ? Expand(from, to)
+                            : Transfer(from, to, static_cast<size_t>(status.st_size))) &&
+                       futimens(to.Get(), times) == 0;
+  if (close(to.Release()) == 0 && written && !Failed(MoveFile(beside, target, IfExists::Replace)))
+    return CopyResult::Done;
+  RemoveFile(beside);
+  return CopyResult::Failed;
+}
+
+}  // namespace dorwin

@@ -1,0 +1,23 @@
+// Copying a file so that nobody ever meets half of it: the copy is written beside the target, gets
+// its time and mode, and then takes the target's name in one step.
+#pragma once
+
+#include <string_view>
+
+namespace dorwin {
+
+enum class CopyMode {
+  Plain,
+  Expanded,        // a compressed source (szdd.h) is expanded
+  PrivateProgram,  // mode 0700
+};
+
+enum class CopyResult { Done, SourceUnreadable, TargetRefused, Failed };
+
+// The source must be a regular file. The copy keeps its modification time and execute bits, is
+// writable by its owner and never set-id. A target in use is replaced, a read-only one refused.
+// Copying a file onto itself is done at once. After a failure the target is as it was.
+CopyResult CopyFile(std::string_view source, std::string_view target,
+                    CopyMode mode = CopyMode::Plain);
+
+}  // namespace dorwin

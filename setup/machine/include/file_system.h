@@ -1,0 +1,83 @@
+// The machine's files, by drive path. Every change to a file goes through here, and is refused
+// unless its path lies on C: (drive_path.h): this is what confines the setup to the machine's root.
+//
+// A relative path starts from the current folder. A file or folder without the owner's write bit is
+// read-only, for the superuser too. A file is in use while somebody holds a `flock` on it or runs
+// it.
+#pragma once
+
+#include <cstdint>
+#include <ctime>
+#include <optional>
+#include <string>
+#include <string_view>
+#include <vector>
+
+#include "file_descriptor.h"
+#include "system_error_code.h"
+
+namespace dorwin {
+
+// The drive path of the process's current folder, and a path made full against it.
+std::string CurrentFolder();
+std::string FullPath(std::string_view path);
+
+// Whether the path, as it is written, is a full path on C:.
+bool IsOnSystemDrive(std::string_view path);
+
+// Empty when the path is refused.
+std::string HostPath(std::string_view path);
+
+enum class FileKind { Regular, Folder, Special };
+
+struct FileInfo {
+  FileKind kind;
+  bool readOnly;
+  uint64_t size;
+  timespec written;
+};
+
+SystemError GetFileInfo(std::string_view path, FileInfo& info);
+bool FileExists(std::string_view path);  // and is no folder
+bool FolderExists(std::string_view path);
+bool IsSameFile(std::string_view a, std::string_view b);
+bool IsInUse(std::string_view path);
+
+enum class FileAccess { Read, ReadWrite };
+enum class Disposition { OpenExisting, OpenAlways, CreateNew, CreateAlways };
+
+// Opens regular files only. Reading is always shared. Writing needs a file that isn't in use, and
+// keeps it in use.
+SystemError OpenFile(std::string_view path, FileAccess access, Disposition disposition,
+                     platform::FileDescriptor& file);
+
+SystemError SetReadOnly(std::string_view path, bool readOnly);
+
+// Refuses a file that is read-only or in use.
+SystemError RemoveFile(std::string_view path);
+
+// Works on a file in use. With IfExists::Replace the target is replaced in one step.
+enum class IfExists { Fail, Replace };
+SystemError MoveFile(std::string_view from, std::string_view to, IfExists ifExists);
+
+// Keeps a file under a new name, so that it outlasts being replaced; MoveFile puts it back. Where
+// the host has hard links the file keeps its old name too, and a kill can't leave that name empty.
+SystemError BackUpFile(std::string_view path, std::string_view backup);
+
+SystemError MakeFolder(std::string_view path);
+SystemError RemoveEmptyFolder(std::string_view path);
+
+struct FolderEntry {
+  std::string name;
+  FileKind kind;  // a symbolic link is special
+};
+
+// Adds the entries that match, sorted by name and without "." and "..". The pattern has "*" and "?"
+// and ignores case; "*.*" matches every name.
+SystemError ListFolder(std::string_view folder, std::string_view pattern,
+                       std::vector<FolderEntry>& entries);
+
+// The bytes that may still be written there; nothing when that can't be told.
+std::optional<uint64_t> FreeSpace(std::string_view path);
+
+}  // namespace dorwin

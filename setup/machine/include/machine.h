@@ -1,0 +1,39 @@
+// The machine that this process sets up: the root folder of machine_root.h, with its registry.
+#pragma once
+
+#include <cstdint>
+#include <string>
+
+#include "registry.h"
+#include "system_error_code.h"
+#include "system_version.h"
+
+namespace dorwin {
+
+inline constexpr char kTempFolder[] = "C:\\WINDOWS\\TEMP";
+inline constexpr char kShellFoldersKey[] =
+    "HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell Folders";
+
+// Reads the registry, and adds the folders and values of a bare system where the root lacks them.
+// What can't be added makes later steps fail, which report it.
+void StartMachine();
+
+// The process's one view of the registry. Changes last only once they are committed.
+platform::Registry& MachineRegistry();
+
+// Stores the changes. When that fails they are dropped, so that the view stays true.
+SystemError CommitRegistry();
+
+platform::SystemVersion MachineVersion();
+
+// Whether the root may be written.
+bool IsAdministrator();
+
+// The primary language id for $LC_ALL or $LANG: English for "C" and when neither is set, 0 for a
+// language that the setup doesn't know.
+uint16_t UserLanguage();
+
+// The host's name, in capitals and at most 15 characters long.
+std::string MachineName();
+
+}  // namespace dorwin

@@ -1,0 +1,28 @@
+// Deletions and moves that wait for the machine's next start. NT keeps them in the registry, the
+// 95/98 line in the [rename] section of WININIT.INI. Only paths on C: are ever touched.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "system_error_code.h"
+
+namespace dorwin {
+
+inline constexpr char kWininitFile[] = "C:\\WINDOWS\\WININIT.INI";
+
+// Adds a file or an empty folder to NT's list.
+SystemError DeleteFileAtRestart(std::string_view path);
+
+// Adds "NUL = path" or "target = source", with its CR LF, to the end of the [rename] section. The
+// file and the section are created where they are missing.
+SystemError AddWininitLine(std::string_view line);
+
+// Takes from both lists whatever would delete or replace this file.
+void CancelRestartOperations(std::string_view path);
+
+// Does what a start of the machine does with both lists. What concerns a file in use stays listed.
+// False when a file still waits to be replaced.
+bool ApplyRestartOperations();
+
+}  // namespace dorwin

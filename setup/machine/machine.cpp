@@ -1,0 +1,87 @@
+#include "machine.h"
+
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdlib>
+
+#include "file_system.h"
+#include "machine_root.h"
+
+namespace dorwin {
+namespace {
+
+void MakeFolders(const std::string& path) {
+  if (!IsOnSystemDrive(path) || FolderExists(path)) return;
+  for (size_t end = 2; end != std::string::npos;) {
+    end = path.find('\\', end + 1);
+    MakeFolder(path.substr(0, end));
+  }
+}
+
+void AddText(const char* key, const char* name, const char* text) {
+  if (!MachineRegistry().Find(key, name)) MachineRegistry().SetText(key, name, text);
+}
+
+}  // namespace
+
+void StartMachine() {
+  platform::Registry& registry = MachineRegistry();
+  registry.Reload();
+  platform::CreateMachineRoot();
+  if (!IsAdministrator()) return;
+
+  if (MachineVersion().isNT) AddText(platform::kNtVersionKey, "CurrentVersion", "5.0");
+  AddText(platform::kWindowsVersionKey, "ProgramFilesDir", "C:\\Program Files");
+  AddText(kShellFoldersKey, "Common Programs",
+          "C:\\Documents and Settings\\All Users\\Start Menu\\Programs");
+  CommitRegistry();
+
+  for (const char* folder : {"SYSTEM", "SYSTEM32\\DRIVERS", "INF", "TEMP"})
+    MakeFolders(std::string("C:\\WINDOWS\\") + folder);
+  MakeFolders(registry.GetText(kShellFoldersKey, "Common Programs").value_or(""));
+}
+
+platform::Registry& MachineRegistry() {
+  static platform::Registry registry;
+  return registry;
+}
+
+SystemError CommitRegistry() {
+  const SystemError error = IsAdministrator() ? SystemErrorOf(MachineRegistry().Flush().value())
+                                              : SystemError::AccessDenied;
+  if (Failed(error)) MachineRegistry().Reload();
+  return error;
+}
+
+platform::SystemVersion MachineVersion() {
+  return platform::SystemVersion::Read(MachineRegistry());
+}
+
+bool IsAdministrator() {
+  const std::string root = platform::MachineRoot();
+  struct stat status;
+  return stat(root.c_str(), &status) == 0 && S_ISDIR(status.st_mode) &&
+         (status.st_mode & S_IWUSR) && access(root.c_str(), W_OK) == 0;
+}
+
+uint16_t UserLanguage() {
+  constexpr std::pair<std::string_view, uint16_t> kLanguages[] = {
+      {"C", 9},   {"POSIX", 9}, {"en", 9},  {"ar", 1},  {"da", 6},
+      {"de", 7},  {"el", 8},    {"es", 10}, {"fr", 12}, {"hu", 14},
+      {"it", 16}, {"ja", 17},   {"nl", 19}, {"pt", 22}, {"sv", 29}};
+  std::string_view locale = "C";
+  for (const char* variable : {"LANG", "LC_ALL"})
+    if (const char* value = std::getenv(variable); value && *value) locale = value;
+  for (const auto& [name, id] : kLanguages)
+    if (locale.substr(0, locale.find_first_of("_.@")) == name) return id;
+  return 0;
+}
+
+std::string MachineName() {
+  char name[256] = {};
+  gethostname(name, sizeof name - 1);
+  return platform::UpperCase(std::string(name).substr(0, 15));
+}
+
+}  // namespace dorwin

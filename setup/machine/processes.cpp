@@ -1,0 +1,95 @@
+#include "processes.h"
+
+#include <dlfcn.h>
+#include <fcntl.h>
+#include <spawn.h>
+#include <sys/wait.h>
+
+#include <cstdio>
+#include <filesystem>
+#include <vector>
+
+#include "drive_path.h"
+#include "file_system.h"
+#include "machine.h"
+
+namespace dorwin {
+namespace {
+
+namespace fs = std::filesystem;
+using Outcome = LibraryCall::Outcome;
+
+// The child's half of CallLibrary. It reports before each step what its dying there would mean.
+[[noreturn]] void CallInChild(const std::string& library, const char* function, int pipe) {
+  const auto report = [pipe](LibraryCall call) {
+    if (write(pipe, &call, sizeof call) < 0) _exit(1);
+  };
+  dup2(STDERR_FILENO, STDOUT_FILENO);  // standard output belongs to the text front
+  if (void* handle = dlopen(library.c_str(), RTLD_NOW | RTLD_LOCAL)) {
+    const auto entry = reinterpret_cast<int32_t (*)()>(dlsym(handle, function));
+    report({entry ? Outcome::Crashed : Outcome::NoFunction});
+    if (entry) report({Outcome::Returned, entry()});
+  }
+  std::fflush(nullptr);
+  _exit(0);
+}
+
+}  // namespace
+
+std::string ProgramPath() { return platform::DrivePathOf("/proc/self/exe"); }
+
+std::string JoinArguments(std::span<const std::string> arguments) {
+  std::string line;
+  for (const std::string& argument : arguments) {
+    if (!line.empty()) line += ' ';
+    std::error_code error;
+    if (fs::is_regular_file(argument, error)) {
+      const fs::path file = fs::absolute(argument, error);
+      const std::string folder = platform::DrivePathOf(file.parent_path());
+      line += '"' + platform::FullDrivePath(".\\" + file.filename().string(), folder) + '"';
+    } else if (argument.find(' ') != std::string::npos && argument.find_first_of("/-\"") != 0) {
+      line += '"' + argument + '"';
+    } else {
+      line += argument;
+    }
+  }
+  return line;
+}
+
+void ReplaceProcess(std::string_view program, std::span<const std::string> arguments) {
+  std::vector<std::string> words = {HostPath(program)};
+  words.insert(words.end(), arguments.begin(), arguments.end());
+  std::vector<char*> pointers;
+  for (std::string& word : words) pointers.push_back(word.data());
+  pointers.push_back(nullptr);
+  std::fflush(nullptr);
+  execv(pointers[0], pointers.data());
+}
+
+bool OpenDocument(std::string_view path) {
+  std::string viewer = "xdg-open", document = HostPath(path);
+  char* const words[] = {viewer.data(), document.data(), nullptr};
+  pid_t child;
+  return posix_spawnp(&child, words[0], nullptr, nullptr, words, environ) == 0;
+}
+
+LibraryCall CallLibrary(std::string_view path, const char* function) {
+  const std::string library = HostPath(path);
+  int ends[2];
+  // Not blocking: a process that the library leaves behind may hold the pipe open for ever.
+  if (library.empty() || pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0) return {};
+  const platform::FileDescriptor reading(ends[0]), writing(ends[1]);
+  std::fflush(nullptr);
+  const pid_t child = fork();
+  if (child < 0) return {};
+  if (child == 0) CallInChild(library, function, writing.Get());
+
+  while (waitpid(child, nullptr, 0) < 0 && errno == EINTR) {
+  }
+  LibraryCall call;
+  for (LibraryCall next; read(reading.Get(), &next, sizeof next) == sizeof next;) call = next;
+  MachineRegistry().Reload();  // registering is writing there
+  return call;
+}
+
+}  // namespace dorwin

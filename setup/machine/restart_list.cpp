@@ -1,0 +1,172 @@
+// NT's list is the value "PendingFileRenameOperations": pairs of source and target, each text
+// ending with a zero byte, an empty target meaning deletion. WININIT.INI is read line by line and
+// not as a profile file, because its key "NUL" repeats.
+
+#include "restart_list.h"
+
+#include <functional>
+#include <set>
+#include <vector>
+
+#include "file_system.h"
+#include "machine.h"
+#include "text_file.h"
+
+namespace dorwin {
+namespace {
+
+using platform::EqualIgnoringCase;
+using platform::Trimmed;
+
+constexpr char kListKey[] =
+    "HKEY_LOCAL_MACHINE\\System\\CurrentControlSet\\Control\\Session Manager";
+constexpr char kListName[] = "PendingFileRenameOperations";
+constexpr std::string_view kRenameSection = "[rename]";
+
+struct Operation {
+  std::string source, target;  // no target: a deletion
+  bool finished = false;       // to be taken from its list
+
+  const std::string& Affected() const { return target.empty() ? source : target; }
+};
+
+using Visitor = std::function<void(std::vector<Operation>&)>;
+
+std::vector<Operation> ReadRegistryList() {
+  const platform::RegistryValue* value = MachineRegistry().Find(kListKey, kListName);
+  std::string_view data = value ? std::string_view(value->data) : "";
+  const auto take = [&] {
+    const std::string text(data.substr(0, data.find('\0')));
+    data.remove_prefix(std::min(text.size() + 1, data.size()));
+    return text;
+  };
+  std::vector<Operation> operations;
+  while (!data.empty() && data[0] != '\0') operations.push_back({take(), take()});
+  return operations;
+}
+
+SystemError WriteRegistryList(const std::vector<Operation>& operations) {
+  std::string data;
+  for (const Operation& operation : operations)
+    if (!operation.finished) data += operation.source + '\0' + operation.target + '\0';
+  if (data.empty())
+    MachineRegistry().DeleteValue(kListKey, kListName);
+  else
+    MachineRegistry().Set(kListKey,
+                          {kListName, platform::RegistryValue::Type::TextList, data + '\0'});
+  return CommitRegistry();
+}
+
+// The lines of WININIT.INI, and where its [rename] section lies among them.
+struct Wininit {
+  std::vector<std::string> lines;
+  size_t begin = 0, end = 0;  // begin is 0 when there is no such section
+
+  SystemError Read() {
+    std::string content;
+    const std::string host = HostPath(kWininitFile);
+    if (host.empty()) return SystemError::AccessDenied;
+    if (const auto error = platform::ReadTextFile(host, content))
+      return SystemErrorOf(error.value());
+    for (std::string_view text = content; !text.empty();)
+      lines.emplace_back(platform::TakeLine(text));
+    for (size_t i = 0; i < lines.size() && !begin; ++i)
+      if (EqualIgnoringCase(Trimmed(lines[i]), kRenameSection)) begin = end = i + 1;
+    while (begin && end < lines.size() && !Trimmed(lines[end]).starts_with('[')) ++end;
+    return SystemError::None;
+  }
+
+  SystemError Write() const {
+    std::string text;
+    for (const std::string& line : lines) text += line + "\r\n";
+    return SystemErrorOf(platform::ReplaceTextFile(HostPath(kWininitFile), text).value());
+  }
+};
+
+void VisitWininit(const Visitor& visit) {
+  Wininit file;
+  if (Failed(file.Read())) return;
+  std::vector<Operation> operations;
+  std::vector<size_t> places;
+  for (size_t i = file.begin; i < file.end; ++i) {
+    const std::string_view line = Trimmed(file.lines[i]);
+    const size_t equals = line.find('=');
+    if (equals == std::string_view::npos || equals == 0 || line.starts_with(';')) continue;
+    const std::string target(Trimmed(line.substr(0, equals)));
+    operations.push_back({std::string(Trimmed(line.substr(equals + 1))),
+                          EqualIgnoringCase(target, "NUL") ? "" : target});
+    places.push_back(i);
+  }
+  visit(operations);
+  const size_t before = file.lines.size();
+  for (size_t i = operations.size(); i--;)
+    if (operations[i].finished)
+      file.lines.erase(file.lines.begin() + static_cast<ptrdiff_t>(places[i]));
+  if (file.lines.size() == before) return;
+  if (file.lines.size() == 1)
+    RemoveFile(kWininitFile);
+  else
+    file.Write();
+}
+
+void VisitBothLists(const Visitor& visit) {
+  std::vector<Operation> operations = ReadRegistryList();
+  visit(operations);
+  if (std::ranges::any_of(operations, &Operation::finished)) WriteRegistryList(operations);
+  VisitWininit(visit);
+}
+
+}  // namespace
+
+SystemError DeleteFileAtRestart(std::string_view path) {
+  const std::string full = FullPath(path);
+  if (!IsOnSystemDrive(full)) return SystemError::WriteProtected;
+  std::vector<Operation> operations = ReadRegistryList();
+  operations.push_back({full, ""});
+  return WriteRegistryList(operations);
+}
+
+SystemError AddWininitLine(std::string_view line) {
+  Wininit file;
+  if (const SystemError error = file.Read(); Failed(error)) return error;
+  if (!file.begin) {
+    file.lines.emplace_back(kRenameSection);
+    file.end = file.lines.size();
+  }
+  file.lines.emplace(file.lines.begin() + static_cast<ptrdiff_t>(file.end),
+                     platform::TakeLine(line));
+  return file.Write();
+}
+
+void CancelRestartOperations(std::string_view path) {
+  VisitBothLists([full = FullPath(path)](std::vector<Operation>& operations) {
+    for (Operation& operation : operations)
+      operation.finished = EqualIgnoringCase(FullPath(operation.Affected()), full);
+  });
+}
+
+bool ApplyRestartOperations() {
+  bool allReplaced = true;
+  VisitBothLists([&](std::vector<Operation>& operations) {
+    std::set<std::string, platform::LessIgnoringCase> busy;
+    for (size_t i = 0; i < operations.size(); ++i) {
+      auto& [source, target, finished] = operations[i];
+      const std::string& affected = operations[i].Affected();
+      if (IsInUse(affected)) busy.insert(affected);
+      const bool refused = !IsOnSystemDrive(source) || !IsOnSystemDrive(affected);
+      finished = refused || !busy.contains(affected);
+      if (!finished && !target.empty()) allReplaced = false;
+      if (!finished || refused) continue;
+
+      // A deletion that only makes room for the move after it is left to that move: should the new
+      // file be missing, the old one stays.
+      if (!target.empty())
+        MoveFile(source, target, IfExists::Replace);
+      else if (i + 1 == operations.size() || !EqualIgnoringCase(operations[i + 1].target, source))
+        FolderExists(source) ? RemoveEmptyFolder(source) : RemoveFile(source);
+    }
+  });
+  return allReplaced;
+}
+
+}  // namespace dorwin

@@ -1,0 +1,102 @@
+// The steps of installing or removing one file. The engine calls them in its own order and ends
+// with Finish, or with Rollback, which undoes what the steps have recorded.
+//
+// Failures are CInstallException. A step that failed may be called again.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "install_exception.h"
+#include "version_record.h"
+
+namespace dorwin {
+
+// For each file name, the ids of the applications that use the file, joined by ", ".
+inline constexpr char kSharedFilesKey[] =
+    "HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS\\DUVO-KEY\\Setup\\Files";
+
+class CInstallFile {
+ public:
+  CInstallFile(const std::string& name, const std::string& sourceFolder,
+               const std::string& targetFolder);
+  virtual ~CInstallFile() = default;
+
+  bool NameIs(std::string_view name) const;
+  const std::string& TargetPath() const { return target_; }
+  // The id, in braces, under which the list of owners knows this application.
+  void SetOwner(std::string owner) { owner_ = std::move(owner); }
+
+  // Whether an earlier file is in place.
+  bool CheckTarget();
+  // Fails when that file is read-only, in use or out of reach.
+  void CheckAccess();
+
+  // A program must have a version resource or record; any other file may use its time stamp.
+  enum class Versions { OfProgram, OfAnyFile };
+  // None when the target is to be replaced, SameFile when it equals the source in version and size.
+  // A newer target is the failure TargetNewer.
+  InstallCode CompareFileVersions(Versions versions);
+  // Whether the last comparison got as far as the target, having found no fault in the source.
+  bool SourceIsSound() const { return sourceIsSound_; }
+  // The source's fault as a code. Here level 0 counts as corrupt.
+  InstallCode CheckSource();
+  // Whether a Replace of an earlier run never reached its Finish.
+  bool WasInterrupted() const;
+
+  // Keeps the old file as a backup until Finish. After a failure the old file is in place.
+  void Replace();
+  // CannotDelete or None; a missing target is deleted already.
+  InstallCode DeleteTarget();
+  void ReplaceAtRestart();
+  void DeleteAtRestart();
+  // Until Finish or Rollback. Never fails.
+  void ClearReadOnly();
+
+  // What the file needs beyond being copied (install_classes.h).
+  void Install();
+  void Uninstall();
+
+  void AddShared();
+  // Fails with Shared, having removed this owner, when others remain.
+  void RemoveShared();
+  // A list that can't be read counts as shared.
+  bool IsSharedByOthers() const;
+
+  void Finish();
+  // Never fails.
+  void Rollback();
+
+  // Copies any file, expanding a compressed one.
+  static void CopyExpanded(const std::string& source, const std::string& target);
+
+  // The change can be completed only at the machine's next start.
+  bool restartNeeded = false;
+
+ protected:
+  virtual void OnInstall() {}
+  virtual void OnUninstall() {}
+
+ private:
+  struct FileFacts {
+    Version version;
+    size_t size;
+  };
+  FileFacts ReadFacts(const std::string& path, Versions versions, bool checkProcessor) const;
+  void WriteOwners(const std::string& owners) const;
+
+  // What Rollback has to undo.
+  struct Done {
+    bool backedUp = false, copied = false, replacedAtRestart = false;
+    bool installed = false, uninstalled = false;
+    bool ownerAdded = false, ownerRemoved = false;
+    bool readOnlyCleared = false;
+  };
+
+  std::string name_, source_, target_, backup_, owner_;
+  bool targetExists_ = false;
+  bool sourceIsSound_ = false;
+  Done done_;
+};
+
+}  // namespace dorwin

@@ -1,0 +1,173 @@
+#include "install_classes.h"
+
+#include <cstdio>
+
+#include "file_version.h"
+#include "finder.h"
+#include "machine.h"
+#include "named_file.h"
+#include "paths.h"
+#include "processes.h"
+#include "service.h"
+#include "settings.h"
+#include "system_helpers.h"
+
+namespace dorwin {
+namespace {
+
+using State = CBsrService::State;
+
+constexpr char kInfName[] = "DUVOKEY.INF";
+constexpr char kVxdName[] = "DuvoKey";
+constexpr std::string_view kClassGuids[] = {"{E6B07C3D-24F1-4A98-9C15-73D8AF260B4E}",
+                                            "{A3C85F12-6E7D-49B0-8F24-D1B6079E3A5C}"};
+
+std::string InfFolder() { return AppendPath(WindowsFolder(), "INF"); }
+
+ServiceDescriptor DriverService(std::string name, std::string file, std::string displayName) {
+  return {.name = std::move(name),
+          .file = std::move(file),
+          .displayName = std::move(displayName),
+          .type = ServiceType::KernelDriver,
+          .start = StartType::Automatic,
+          .keepFile = true,
+          .timeout = std::chrono::seconds(6)};
+}
+
+void WalkKernelDriver(const std::string& file, State target, bool restart,
+                      InstallCode failure) try {
+  CBsrService(DriverService("DUVOKEY", file, "DUVO-KEY Kernel Driver")).SetState(target, restart);
+} catch (const CBsrException& error) {
+  throw CInstallException(failure, file, std::to_string(error.code));
+}
+
+void WriteDriverInf(const std::string& driver) try {
+  MakeFolder(InfFolder());
+  CBsrFile inf(AppendPath(InfFolder(), kInfName));
+  inf.Create();
+  inf.Write(DriverInfText());
+  inf.Close();
+} catch (const CBsrException&) {
+  throw CInstallException(InstallCode::CannotInstall, driver, kInfName);
+}
+
+// The system keeps copies of installed INF files as OEMn.inf, with a compiled twin OEMn.pnf.
+class OemInfRemover : public CBsrFinder {
+  static bool BelongsToKey(const std::string& path) try {
+    constexpr std::string_view kNetworkServiceClass = "{4d36e976-e325-11ce-bfc1-08002be10318}";
+    CBsrSettings inf;
+    inf.UseProfile(path);
+    inf.Select("Version");
+    const std::string guid = inf.ReadString("ClassGUID");
+    return std::ranges::count(kClassGuids, guid) != 0 ||
+           (guid == kNetworkServiceClass && inf.ReadString("Provider") == "%DUVO%");
+  } catch (const CBsrException&) {
+    return false;
+  }
+
+  void OnFile(const std::string& path) override {
+    if (!BelongsToKey(path)) return;
+    RemoveFile(path);
+    RemoveFile(PathPart(path, kAllButExtension) + ".pnf");
+  }
+};
+
+void RemoveOldInfFiles() {
+  for (const char* name :
+       {"OTHER\\DUVOKEY.INF", "OTHER\\DUVO-SYSTEMSDUVOKEY.INF", "OTHER\\DUVO-SYSTEMSDUVO-S~1.INF",
+        "OTHER\\DUVO-SYSTEMS AGDUVOKEY.INF", "DUVOKEY.INF", "DUVOKEY.PNF"})
+    RemoveFile(AppendPath(InfFolder(), name));
+  if (!GetOsInfo().Is2000OrLater()) return;
+  OemInfRemover remover;
+  remover.Start({InfFolder(), true, {{"OEM*.inf"}}}, {});
+  remover.Run();
+}
+
+void RemoveClassKeys() {
+  const std::string classes = AppendPath("HKEY_LOCAL_MACHINE\\SYSTEM\\CurrentControlSet",
+                                         GetOsInfo().isNT ? "Control" : "Services", "Class");
+  for (std::string_view guid : kClassGuids) DeleteKeyTree(AppendPath(classes, guid));
+}
+
+// Returns whether there were any.
+bool RemoveKeyDevices(const std::string& driver) {
+  bool removed = false;
+  for (const Device& device : ListDevices()) {
+    if (!platform::StartsWithIgnoringCase(device.description, "DUVO-BOX") &&
+        !platform::StartsWithIgnoringCase(device.description, kCompanyName))
+      continue;
+    if (Failed(RemoveDevice(device)))
+      throw CInstallException(InstallCode::CannotUninstall, driver, "SetupDiRemoveDevice");
+    removed = true;
+  }
+  return removed;
+}
+
+void CallServerFunction(const std::string& library, const char* function, InstallCode failure) {
+  const auto [outcome, result] = CallLibrary(library, function);
+  if (outcome == LibraryCall::Outcome::NotLoaded)
+    throw CInstallException(failure, library, "LoadLibrary");
+  if (outcome != LibraryCall::Outcome::Returned)
+    throw CInstallException(failure, library, function);
+  if (result >= 0) return;
+  char digits[9];
+  std::snprintf(digits, sizeof digits, "%x", static_cast<unsigned>(result));
+  throw CInstallException(failure, library, digits);
+}
+
+}  // namespace
+
+void CInstallKernelDriver::OnInstall() {
+  WalkKernelDriver(TargetPath(), State::Running, true, InstallCode::CannotInstall);
+}
+
+void CInstallKernelDriver::OnUninstall() {
+  WalkKernelDriver(TargetPath(), State::NotInstalled, false, InstallCode::CannotUninstall);
+}
+
+void CInstallDriverInf::OnInstall() {
+  const CBsrOsInfo system = GetOsInfo();
+  if (!system.Is98OrLater() && !system.IsBefore4()) WriteDriverInf(TargetPath());
+}
+
+void CInstallDriverInf::OnUninstall() {
+  if (!GetOsInfo().Is95()) return;
+  const SystemError error = DeleteKeyTree(AppendPath(kServicesKey, "Vxd", kVxdName));
+  if (Failed(error) && error != SystemError::FileNotFound)
+    throw CInstallException(InstallCode::CannotUninstall, TargetPath(), "RegDeleteKey");
+  RemoveOldInfFiles();
+  RemoveClassKeys();
+}
+
+void CInstallDeviceInf::OnInstall() {
+  OnUninstall();
+  WriteDriverInf(TargetPath());
+}
+
+void CInstallDeviceInf::OnUninstall() {
+  if (RemoveKeyDevices(TargetPath()) && GetOsInfo().Is98OrLater()) restartNeeded = true;
+  RemoveOldInfFiles();
+  RemoveClassKeys();
+  restartNeeded |= !Succeeds([&] {
+    CBsrService(DriverService("DUVOKEY2", TargetPath(), "")).SetState(State::NotInstalled);
+  });
+}
+
+void CInstallSelfRegister::OnInstall() {
+  CallServerFunction(TargetPath(), "DllRegisterServer", InstallCode::CannotInstall);
+}
+
+void CInstallSelfRegister::OnUninstall() {
+  CallServerFunction(TargetPath(), "DllUnregisterServer", InstallCode::CannotUninstall);
+}
+
+bool IsVxdCurrent() try {
+  const auto loaded = GetOsInfo().isNT ? std::nullopt : LoadedVxdVersion(kVxdName);
+  return !loaded || *loaded == CBsrFileVersion(AppendPath(SystemFolder(), "DUVOKEY.VXD"),
+                                               CBsrFileVersion::TimeStamp::Allowed, "")
+                                   .GetVersion();
+} catch (const CBsrException&) {
+  return true;
+}
+
+}  // namespace dorwin

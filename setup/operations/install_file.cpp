@@ -1,0 +1,237 @@
+#include "install_file.h"
+
+#include <algorithm>
+
+#include "exceptions.h"
+#include "file_copy.h"
+#include "file_version.h"
+#include "machine.h"
+#include "paths.h"
+#include "restart_changes.h"
+#include "restart_list.h"
+
+namespace dorwin {
+namespace {
+
+constexpr size_t kNowhere = std::string::npos;
+
+// The owners of a file, as the registry has them now; nothing when they can't be read.
+std::optional<std::string> ReadOwners(const std::string& name) {
+  platform::Registry& registry = MachineRegistry();
+  registry.Reload();
+  const platform::RegistryValue* list = registry.Find(kSharedFilesKey, name);
+  if (registry.ReadError() || (list && list->type != platform::RegistryValue::Type::Text))
+    return std::nullopt;
+  return list ? list->data : "";
+}
+
+void IgnoringFailure(auto step) {
+  try {
+    step();
+  } catch (const CInstallException&) {
+  }
+}
+
+}  // namespace
+
+CInstallFile::CInstallFile(const std::string& name, const std::string& sourceFolder,
+                           const std::string& targetFolder)
+    : name_(name),
+      source_(AppendPath(sourceFolder, name)),
+      target_(AppendPath(targetFolder, name)),
+      backup_(PathPart(target_, kAllButExtension) + ".tmp") {}
+
+bool CInstallFile::NameIs(std::string_view name) const {
+  return platform::EqualIgnoringCase(name_, name);
+}
+
+bool CInstallFile::CheckTarget() { return targetExists_ = FileExists(target_); }
+
+void CInstallFile::CheckAccess() {
+  if (!targetExists_) throw CInstallException(InstallCode::NotFound, target_);
+  platform::FileDescriptor file;
+  FileInfo info;
+  if (Failed(OpenFile(target_, FileAccess::Read, Disposition::OpenExisting, file)) ||
+      Failed(GetFileInfo(target_, info)))
+    throw CInstallException(InstallCode::AccessDenied, target_);
+  if (info.readOnly) throw CInstallException(InstallCode::ReadOnly, target_);
+  const SystemError error =
+      OpenFile(target_, FileAccess::ReadWrite, Disposition::OpenExisting, file);
+  if (error == SystemError::AccessDenied)
+    throw CInstallException(InstallCode::AccessDenied, target_);
+  if (error == SystemError::InUse) throw CInstallException(InstallCode::InUse, target_);
+}
+
+CInstallFile::FileFacts CInstallFile::ReadFacts(const std::string& path, Versions versions,
+                                                bool checkProcessor) const try {
+  using TimeStamp = CBsrFileVersion::TimeStamp;
+  if (!FileExists(path)) throw CInstallException(InstallCode::NotFound, path);
+  CBsrFileVersion file(path,
+                       versions == Versions::OfProgram ? TimeStamp::Refused : TimeStamp::Allowed);
+  const FileFacts facts = {file.GetVersion(), file.GetSize()};
+  if (facts.size == 0) throw CInstallException(InstallCode::Corrupt, path);
+  if (checkProcessor) {
+    const ProcessorFamily family = file.GetExecutableKind().Family();
+    if (family != ProcessorFamily::I386 && family != ProcessorFamily::Unknown)
+      throw CInstallException(InstallCode::WrongProcessor, path);
+  }
+  return facts;
+} catch (const CBsrFileException& error) {
+  if (error.code == message::kFileCorrupt) throw CInstallException(InstallCode::Corrupt, path);
+  const bool denied = error.systemError == SystemError::AccessDenied;
+  throw CInstallException(denied ? InstallCode::AccessDenied : InstallCode::Internal, path);
+}
+
+InstallCode CInstallFile::CompareFileVersions(Versions versions) {
+  if (!targetExists_) return InstallCode::None;
+  sourceIsSound_ = false;
+  const FileFacts source = ReadFacts(source_, versions, true);
+  sourceIsSound_ = true;
+  const FileFacts target = ReadFacts(target_, versions, false);
+  if (target.version > source.version) {
+    CInstallException newer(InstallCode::TargetNewer, source_, target_);
+    newer.firstVersion = FormatVersion(source.version, versions == Versions::OfProgram);
+    newer.secondVersion = FormatVersion(target.version, versions == Versions::OfProgram);
+    throw newer;
+  }
+  const bool same = target.version == source.version && target.size == source.size;
+  return same ? InstallCode::SameFile : InstallCode::None;
+}
+
+InstallCode CInstallFile::CheckSource() try {
+  const bool released = ReadFacts(source_, Versions::OfAnyFile, true).version.level != 0;
+  return released ? InstallCode::None : InstallCode::Corrupt;
+} catch (const CInstallException& error) {
+  return error.code;
+}
+
+bool CInstallFile::WasInterrupted() const { return FileExists(backup_); }
+
+void CInstallFile::Replace() {
+  // A backup that couldn't be put back is the only copy of the old file.
+  if (!done_.backedUp) {
+    if (FileExists(backup_) && Failed(RemoveFile(backup_)))
+      throw CInstallException(InstallCode::CannotDelete, backup_);
+    if (FileExists(target_)) {
+      if (Failed(BackUpFile(target_, backup_)))
+        throw CInstallException(InstallCode::CannotRename, target_);
+      done_.backedUp = true;
+    }
+  }
+  if (CopyFile(source_, target_) != CopyResult::Done) {
+    if (done_.backedUp) done_.backedUp = Failed(MoveFile(backup_, target_, IfExists::Replace));
+    throw CInstallException(InstallCode::CannotCopy, source_, target_);
+  }
+  done_.copied = true;
+  CancelRestartOperations(target_);  // they were meant for the old file
+}
+
+InstallCode CInstallFile::DeleteTarget() {
+  const bool remains = FileExists(target_) && Failed(RemoveFile(target_));
+  return remains ? InstallCode::CannotDelete : InstallCode::None;
+}
+
+void CInstallFile::ReplaceAtRestart() {
+  CancelRestartOperations(target_);
+  if (!Succeeds([&] { ScheduleReplaceAtRestart(target_, source_); }))
+    throw CInstallException(InstallCode::CannotCopy, source_, target_);
+  done_.replacedAtRestart = true;
+}
+
+void CInstallFile::DeleteAtRestart() {
+  if (!Succeeds([&] { ScheduleDeleteAtRestart(target_); }))
+    throw CInstallException(InstallCode::CannotDelete, target_);
+  done_.readOnlyCleared = false;  // a read-only file would outlast the restart
+}
+
+void CInstallFile::ClearReadOnly() {
+  FileInfo info;
+  if (!Failed(GetFileInfo(target_, info)) && info.readOnly && !Failed(SetReadOnly(target_, false)))
+    done_.readOnlyCleared = true;
+  SetReadOnly(backup_, false);
+}
+
+void CInstallFile::Install() {
+  OnInstall();
+  done_.installed = true;
+}
+
+void CInstallFile::Uninstall() {
+  OnUninstall();
+  done_.uninstalled = true;
+}
+
+void CInstallFile::AddShared() {
+  const auto owners = ReadOwners(name_);
+  if (!owners) throw CInstallException(InstallCode::RegistryRead);
+  if (owners->find(owner_) != kNowhere) return;
+  WriteOwners(owners->size() > 1 ? *owners + ", " + owner_ : owner_);
+  done_.ownerAdded = true;
+}
+
+void CInstallFile::RemoveShared() {
+  auto owners = ReadOwners(name_);
+  if (!owners) throw CInstallException(InstallCode::RegistryRead);
+  const size_t start = owners->find(owner_);
+  if (start == kNowhere) return;
+  owners->erase(start, owner_.size());
+  if (start == owners->size() && owners->ends_with(", "))
+    owners->resize(start - 2);
+  else if (owners->compare(start, 2, ", ") == 0)
+    owners->erase(start, 2);
+  WriteOwners(*owners);
+  done_.ownerRemoved = true;
+  if (!owners->empty()) throw CInstallException(InstallCode::Shared, name_);
+}
+
+bool CInstallFile::IsSharedByOthers() const {
+  const auto owners = ReadOwners(name_);
+  if (!owners) return true;
+  return !owners->empty() &&
+         (owners->find(owner_) == kNowhere || std::ranges::count(*owners, '}') > 1);
+}
+
+void CInstallFile::WriteOwners(const std::string& owners) const {
+  if (owners.empty())
+    MachineRegistry().DeleteValue(kSharedFilesKey, name_);
+  else
+    MachineRegistry().SetText(kSharedFilesKey, name_, owners);
+  if (Failed(CommitRegistry())) throw CInstallException(InstallCode::RegistryWrite);
+}
+
+void CInstallFile::Finish() {
+  if (done_.readOnlyCleared) SetReadOnly(target_, true);
+  if (done_.backedUp && FileExists(backup_) && Failed(RemoveFile(backup_)))
+    throw CInstallException(InstallCode::CannotDelete, backup_);
+  done_ = {};
+}
+
+void CInstallFile::Rollback() {
+  const Done done = done_;  // the steps that undo record themselves too
+  if (done.ownerAdded) IgnoringFailure([&] { RemoveShared(); });
+  if (done.installed) IgnoringFailure([&] { Uninstall(); });
+  if (done.replacedAtRestart) UndoReplaceAtRestart(target_);
+  if (done.backedUp)
+    MoveFile(backup_, target_, IfExists::Replace);
+  else if (done.copied)
+    RemoveFile(target_);
+  if (done.readOnlyCleared) SetReadOnly(target_, true);
+  if (done.ownerRemoved) IgnoringFailure([&] { AddShared(); });
+  if (done.uninstalled) IgnoringFailure([&] { Install(); });
+  done_ = {};
+}
+
+void CInstallFile::CopyExpanded(const std::string& source, const std::string& target) {
+  switch (CopyFile(source, target, CopyMode::Expanded)) {
+    case CopyResult::SourceUnreadable:
+      throw CInstallException(InstallCode::NotFound, source);
+    case CopyResult::TargetRefused:
+      throw CInstallException(InstallCode::CannotCreate, target);
+    case CopyResult::Failed:
+      throw CInstallException(InstallCode::CannotCopy, source, target);
+    case CopyResult::Done:
+      break;
+  }
+}
+
+}  // namespace dorwin

@@ -1,0 +1,348 @@
+// Installing, updating and removing without a window.
+
+#include <sys/stat.h>
+
+#include <chrono>
+#include <random>
+#include <thread>
+
+#include "test_package.h"
+
+namespace dorwin {
+namespace {
+
+using namespace std::string_literals;
+
+class Silent : public PackageTest {
+ protected:
+  void AddDriversAndTools() {
+    for (const char* name :
+         {"Duvokey.sys", "Duvokey2.sys", "Duvokey.vxd", "ZoVaV32.exe", "RaVeDiv.exe"})
+      Add(name, Versioned(10, name));
+    machine.Write(package / "ViRudUs.chm", "help");
+  }
+  void Become98() {
+    SetText("HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion", "VersionNumber",
+            "4.10");
+  }
+  void Restart() { Run({"no such configuration"}); }
+
+  const std::string kEverything = "[Tools]\nZoVaV32Service=1\nShortcuts=1";
+};
+
+TEST_F(Silent, InstallsEverythingAndRemovesItAgain) {
+  AddDriversAndTools();
+  ASSERT_EQ(Install(kEverything), 0) << Log();
+  EXPECT_EQ(output, "");
+  EXPECT_EQ(machine.Read(kRuntime), Versioned(10));
+  EXPECT_EQ(fs::last_write_time(machine.Root() / kRuntime),
+            fs::last_write_time(package / "NqWin32.dll"));
+  EXPECT_EQ(Names(kSystem), "DRIVERS NqWin32.dll ");
+  EXPECT_EQ(Names(kSystem / "DRIVERS"), "Duvokey.sys Duvokey2.sys ");
+  EXPECT_EQ(Names("C/WINDOWS/TEMP"), "");
+  EXPECT_EQ(Names(kGroup), "DUVO-KEY Help (English).lnk Network Server.lnk Server Monitor.lnk ");
+  EXPECT_THAT(machine.Read("C/WINDOWS/INF/DUVOKEY.INF"), HasSubstr("Class=DUVOKEY"));
+  EXPECT_EQ(Text(kServices + "\\DUVOKEY", "ImagePath"), "SYSTEM32\\DRIVERS\\Duvokey.sys");
+  EXPECT_EQ(Text(kServices + "\\ZOVAV32", "ImagePath"),
+            "\"C:\\PROGRAM FILES\\DUVOKEY\\SERVER\\ZoVaV32.exe\"");
+  EXPECT_EQ(Text(kUninstallKey + kIdA, "UninstallString"),
+            "\"C:\\Program Files\\DUVOKEY\\Setup\\DORWIN32.EXE\" /R:" + kIdA);
+  EXPECT_THAT(Log(), HasSubstr("Install as service is selected\r\n"));
+  EXPECT_THAT(Log(), HasSubstr("Installing file C:\\WINDOWS\\SYSTEM32\\NqWin32.dll\r\ndone\r\n"));
+  EXPECT_THAT(Log(), testing::EndsWith("Setup has been successfully finished\r\n"));
+
+  // The installed copy can install again, and remove itself.
+  program = machine.Root() / kInstalled / "Setup/DORWIN32.EXE";
+  Configure("SourcePath=Z:" + package.string());
+  EXPECT_EQ(Run({package / "SETUP.INI"}), 0) << Log();
+  EXPECT_EQ(Remove(), 0) << output;
+  EXPECT_EQ(Names("C/Program Files"), "");
+  EXPECT_EQ(Names(kSystem / "DRIVERS") + Names("C/WINDOWS/INF") + Names(kGroup.parent_path()), "");
+  for (const std::string& key :
+       {kProductKey, kUninstallKey + kIdA, kServices + "\\DUVOKEY", kServices + "\\ZOVAV32"})
+    EXPECT_FALSE(HasKey(key)) << key;
+
+  program = package / "DORWIN32.EXE";
+  Restart();
+  EXPECT_EQ(Names("C/WINDOWS/TEMP"), "");
+}
+
+TEST_F(Silent, SharedFilesStayUntilTheirLastOwnerGoes) {
+  AddDriversAndTools();
+  ASSERT_EQ(Install(kEverything, kIdA), 0);
+  ASSERT_EQ(Install(kEverything, kIdB), 0);
+  EXPECT_EQ(Owners("NqWin32.dll"), kIdA + ", " + kIdB);
+  machine.Write("C/Program Files/DUVO-SYSTEMS/foreign.txt", "");
+
+  EXPECT_EQ(Remove(kIdA), 0);
+  EXPECT_EQ(Owners("ZoVaV32.exe"), kIdB);
+  EXPECT_TRUE(machine.Has(kRuntime) && machine.Has(kInstalled / "Help/VIRUDUS.CHM"));
+  EXPECT_TRUE(machine.Has(kGroup / "Network Server.lnk"));
+  EXPECT_TRUE(HasKey(kServices + "\\ZOVAV32") && HasKey(kServices + "\\DUVOKEY"));
+  EXPECT_FALSE(HasKey(kUninstallKey + kIdA));
+
+  EXPECT_EQ(Remove(kIdB), 0);
+  EXPECT_FALSE(machine.Has(kRuntime) || machine.Has(kInstalled));
+  EXPECT_EQ(Names("C/Program Files/DUVO-SYSTEMS"), "foreign.txt ");
+}
+
+TEST_F(Silent, AnUpdateDecidesByVersionAndNeverTakesABadSource) {
+  std::string otherProcessor = Module("", 20).Write();
+  otherProcessor.replace(68, 2, "\x84\x01");
+  const struct {
+    std::string installed, source;
+    bool replaced;
+    int status;
+  } cases[] = {{Versioned(10), Versioned(11), true, 0},
+               {Versioned(10, "aaa"), Versioned(10, "bbb"), false, 0},
+               {Versioned(10, "a"), Versioned(10, "bbb"), true, 0},
+               {Versioned(12), Versioned(11), false, 0},
+               {"no version", Versioned(11), true, 0},
+               {Versioned(10), "no version", false, 213},
+               {Versioned(10), Versioned(11).substr(0, 20), false, 213},
+               {"no version", otherProcessor, false, 214},
+               {Versioned(10),
+                "SZDD\x88\xF0\x27\x33"
+                "A\0\x10\0\0\0\xFF"
+                "short"s,
+                false, 204}};
+  ASSERT_EQ(Install(), 0);
+  for (const auto& [installed, source, replaced, status] : cases) {
+    machine.Write(kRuntime, installed);
+    Add("NqWin32.dll", source);
+    EXPECT_EQ(Install(), status) << Log();
+    EXPECT_EQ(machine.Read(kRuntime), replaced ? source : installed) << Log();
+    EXPECT_EQ(Names(kSystem), "DRIVERS NqWin32.dll ");
+    EXPECT_EQ(Owners("NqWin32.dll"), kIdA);
+    EXPECT_EQ(Log().ends_with("successfully finished\r\n"), status == 0);
+  }
+}
+
+TEST_F(Silent, AFailedCopyLeavesTheOldFileAndItsOwner) {
+  ASSERT_EQ(Install(), 0);
+  Add("NqWin32.dll", Versioned(11));
+  fs::create_directory(machine.Root() / kSystem / "NqWin32.dll.part");
+  // Retry, then Ignore, which tries once more.
+  EXPECT_EQ(Install("ErrorMessages=1", kIdA, "answer 4\nanswer 5\n"), 204) << output;
+  EXPECT_EQ(machine.Read(kRuntime), Versioned(10));
+  EXPECT_FALSE(machine.Has(kSystem / "NqWin32.tmp"));
+  EXPECT_EQ(Owners("NqWin32.dll"), kIdA);
+  EXPECT_THAT(Log(), HasSubstr("User answered: Ignore\r\nfailed\r\n"));
+}
+
+TEST_F(Silent, AReadOnlyFileIsReplacedAndStaysReadOnly) {
+  ASSERT_EQ(Install(), 0);
+  chmod((machine.Root() / kRuntime).c_str(), 0444);
+  Add("NqWin32.dll", Versioned(11));
+  chmod((package / "NqWin32.dll").c_str(), 06555);
+  EXPECT_EQ(Install(), 0);
+  EXPECT_EQ(machine.Read(kRuntime), Versioned(11));
+  EXPECT_EQ(fs::status(machine.Root() / kRuntime).permissions(), fs::perms{0555});
+}
+
+TEST_F(Silent, OnNtAFileInUseIsReplacedAtOnceAndTheOldOneDeletedLater) {
+  ASSERT_EQ(Install(), 0);
+  Add("NqWin32.dll", Versioned(11));
+  {
+    const auto user = Use(kRuntime);
+    EXPECT_EQ(Install(), -14);
+    EXPECT_EQ(machine.Read(kRuntime), Versioned(11));
+    Restart();
+    EXPECT_EQ(machine.Read(kSystem / "NqWin32.dl_"), Versioned(10));
+  }
+  Restart();
+  EXPECT_EQ(Names(kSystem), "DRIVERS NqWin32.dll ");
+}
+
+TEST_F(Silent, On98AFileInUseWaitsInWininit) {
+  const fs::path runtime = "C/WINDOWS/SYSTEM/NqWin32.dll";
+  Become98();
+  AddDriversAndTools();
+  ASSERT_EQ(Install(kEverything), 0) << Log();
+  EXPECT_EQ(Names("C/WINDOWS/SYSTEM"), "Duvokey.vxd NqWin32.dll ");
+  EXPECT_FALSE(HasKey(kServices + "\\ZOVAV32"));
+
+  machine.Write("C/WINDOWS/WININIT.INI", "[rename]\r\n[other]\r\nkey=1\r\n");
+  {
+    const auto user = Use(runtime);
+    for (int minor : {11, 12}) {
+      Add("NqWin32.dll", Versioned(minor));
+      EXPECT_EQ(Install(), -14);
+      EXPECT_EQ(machine.Read(runtime), Versioned(10));
+    }
+  }
+  Restart();
+  EXPECT_EQ(machine.Read(runtime), Versioned(12));
+  EXPECT_EQ(machine.Read("C/WINDOWS/WININIT.INI"), "[rename]\r\n[other]\r\nkey=1\r\n");
+  EXPECT_EQ(Remove(), 0);
+  EXPECT_EQ(Names("C/WINDOWS/SYSTEM"), "");
+}
+
+TEST_F(Silent, InstallingAgainCancelsADeferredDeletion) {
+  ASSERT_EQ(Install(), 0);
+  {
+    const auto user = Use(kRuntime);
+    EXPECT_EQ(Remove(), 0);
+    EXPECT_EQ(Install(), 0);
+  }
+  Restart();
+  EXPECT_TRUE(machine.Has(kRuntime));
+}
+
+TEST_F(Silent, AFileThatCannotBeDeletedKeepsTheUninstallEntry) {
+  ASSERT_EQ(Install(), 0);
+  chmod((machine.Root() / kSystem).c_str(), 0555);
+  EXPECT_EQ(Remove(), 255);
+  EXPECT_EQ(Owners("NqWin32.dll"), kIdA);
+  EXPECT_TRUE(HasKey(kUninstallKey + kIdA));
+  chmod((machine.Root() / kSystem).c_str(), 0755);
+  EXPECT_EQ(Remove(), 0);
+  EXPECT_FALSE(machine.Has(kRuntime));
+}
+
+TEST_F(Silent, AMistypedRemoveSwitchRemovesNothing) {
+  ASSERT_EQ(Install("", ""), 0);
+  const std::vector<std::string> lines[] = {
+      {"/RS:{typo}"}, {"/repair"}, {"/RS", kIdB}, {"/RS", "/q"}};
+  for (const auto& line : lines) {
+    EXPECT_EQ(Run(line), 255);
+    EXPECT_THAT(output, HasSubstr("Command line"));
+    EXPECT_TRUE(machine.Has(kRuntime)) << line[0];
+  }
+  EXPECT_EQ(Run({"/RS"}), 0);
+  EXPECT_FALSE(machine.Has(kRuntime));
+}
+
+TEST_F(Silent, BadConfigurationsEndTheRunWithTheirStatus) {
+  EXPECT_EQ(Run({"/?"}), 0);
+  EXPECT_THAT(output, HasSubstr("Use: DORWIN32 Options [SetupIniFileSpec]."));
+  EXPECT_EQ(Run({"/nogui"}), 255);
+  EXPECT_EQ(output, "Setup configuration file not found.\n");
+  EXPECT_EQ(Install("", "no braces"), -4);
+  EXPECT_EQ(Install("Gui=2"), -5);
+  EXPECT_THAT(output, HasSubstr("NQ1143 - \n\"Gui\" in registration is out of range"));
+  EXPECT_EQ(Install("Gui=1"), -5);  // there is no display
+  listed["NqWin32.dll"] = "1 NqWin32.dll";
+  EXPECT_EQ(Install(), -5);
+  EXPECT_THAT(output, HasSubstr("NQ2023"));
+  EXPECT_FALSE(machine.Has(kInstalled));
+}
+
+TEST_F(Silent, LibrariesRegisterThemselvesAndAFailureRestoresTheOldOne) {
+  const std::string probe = machine.Read(REGISTER_PROBE);
+  const fs::path applet = kSystem / "Duvoke32.cpl";
+  Add("Duvoke32.cpl", "no library");
+  EXPECT_EQ(Install(), 211);
+  EXPECT_THAT(Log(), HasSubstr("cannot be installed properly (LoadLibrary)"));
+  EXPECT_FALSE(machine.Has(applet));
+
+  Add("Duvoke32.cpl", Versioned(10, probe));
+  ASSERT_EQ(Install(), 0) << Log();
+  Add("Duvoke32.cpl", Versioned(11, probe));
+  for (const auto& [fault, detail] :
+       {std::pair("error", "(80004005)"), std::pair("crash", "(DllRegisterServer)")}) {
+    environment = {"PROBE_FAULT="s + fault};
+    EXPECT_EQ(Install(), 211);
+    EXPECT_THAT(Log(), HasSubstr(detail));
+    EXPECT_TRUE(machine.Read(applet) == Versioned(10, probe));
+    EXPECT_EQ(Owners("Duvoke32.cpl"), kIdA);
+    fs::remove(machine.Root() / "failed");
+  }
+  EXPECT_EQ(Remove(), 0);
+  EXPECT_EQ(machine.Read("probe"), "+-+-+-");
+}
+
+TEST_F(Silent, DevicesAndInfFilesOfOlderVersionsGo) {
+  const std::string devices = "HKEY_LOCAL_MACHINE\\System\\CurrentControlSet\\Enum\\USB\\";
+  SetText(devices + "Key", "DeviceDesc", "duvo-box/U");
+  SetText(devices + "Mouse", "DeviceDesc", "Mouse");
+  machine.Write("C/WINDOWS/INF/oem1.inf",
+                "[Version]\nClassGUID={E6B07C3D-24F1-4A98-9C15-73D8AF260B4E}");
+  machine.Write("C/WINDOWS/INF/oem1.PNF", "");
+  machine.Write("C/WINDOWS/INF/oem2.inf", "[Version]\nClassGUID={other}");
+  Add("Duvokey2.sys", "driver");
+  ASSERT_EQ(Install(), 0);
+  EXPECT_EQ(Names("C/WINDOWS/INF"), "DUVOKEY.INF oem2.inf ");
+  EXPECT_THAT(platform::Registry().Subkeys(devices), testing::ElementsAre("Mouse"));
+}
+
+TEST_F(Silent, SettingsMoveIntoTheRegistry) {
+  const std::string server = kProductKey + "\\Server\\03.00\\", old = "C/WINDOWS/DUVOKEY.INI";
+  const std::string sections =
+      "[VaRur:alpha]\nServerFile=D:\\keys\\alpha.key\n[VaRur]\nx=1\n[Server HLM "
+      "files]\nFile1=a.hlm\n";
+  machine.Write(old, sections + "[Server]\nPort=many\nAppWindowPos=1\n[Driver]\nMode=old\n");
+  machine.Write(package / "DUVOKEY.INI",
+                sections + "[Driver]\nMode=new\n[ZaVAV Server]\nTimeout=0x10\n");
+  machine.Write(package / "alpha.key", "key");
+  EXPECT_EQ(Install(), 0);
+  EXPECT_THAT(Log(), HasSubstr("Transfering settings failed"));
+  EXPECT_TRUE(machine.Has(old));
+  EXPECT_EQ(Text(kProductKey + "\\Driver\\CurrentVersion", "Mode"), "old");
+  EXPECT_EQ(platform::Registry().Values(server + "Setting").size(), 1u);
+  EXPECT_EQ(platform::Registry().GetNumber(server + "Setting", "ZaVAVTimeout"), 16u);
+
+  machine.Write(old, sections);
+  EXPECT_EQ(Install("ForceOverwrite=1"), 0);
+  EXPECT_EQ(Text(kProductKey + "\\Driver\\CurrentVersion", "Mode"), "new");
+  EXPECT_EQ(Text(server + "VaRur\\Files\\alpha", "ServerFile"),
+            "C:\\Program Files\\DUVOKEY\\Server\\alpha.key");
+  EXPECT_EQ(Text(server + "HlmFiles", "File1"), "C:\\Program Files\\DUVOKEY\\Server\\a.hlm");
+  EXPECT_EQ(machine.Read(kInstalled / "Server/ALPHA.KEY"), "key");
+  EXPECT_TRUE(!machine.Has(old) && machine.Has("C/WINDOWS/DUVOKEY.old"));
+}
+
+TEST_F(Silent, LanguageModulesThatDoNotFitAreDeleted) {
+  Add("NqWin32.dll", Module("NqWin32.dll", 10).Write());
+  Add("NQWIN32.LDE", Module("NqWin32.lDe", 7).Write());
+  Add("NQWIN32.LFR", Module("NqWin32.lFr", 4).Write());
+  Add("NQWIN32.LIT", Module("Other.lIt", 7).Write());
+  Add("NQWIN32.LSE", Module("NqWin32.lSe", 7).Write());
+  EXPECT_EQ(Install("Languages=DE,fr,it"), 0);
+  EXPECT_EQ(Names(kSystem), "DRIVERS NQWIN32.LDE NqWin32.dll ");
+  EXPECT_THAT(Log(), HasSubstr("wrong version 3.04 (3.05 - 3.10 required)"));
+  EXPECT_EQ(Text(kProductKey + "\\Setup", "Languages"), "us fr de it ");
+}
+
+TEST_F(Silent, AnUpdateKilledAnywhereLosesNoFile) {
+  using Clock = std::chrono::steady_clock;
+  const std::map<std::string, fs::path> targets = {{"NqWin32.dll", kRuntime},
+                                                   {"Duvokey.sys", kSystem / "DRIVERS/Duvokey.sys"},
+                                                   {"NQU32.EXE", kInstalled / "Bin/NQU32.EXE"}};
+  const std::string content(300'000, 'x');
+  const auto offer = [&](int minor) {
+    for (const auto& target : targets) Add(target.first, Versioned(minor, content));
+  };
+  offer(0);
+  ASSERT_EQ(Install(), 0);
+  std::minstd_rand random(1);
+  for (int minor = 1; minor <= 12; ++minor) {
+    // The kill comes up to a millisecond after the log has named one of the files.
+    offer(minor);
+    fs::remove(machine.Root() / kInstalled / "Setup/SETUP.LOG");
+    const pid_t child = Start({});
+    const std::string awaited = '\\' + std::next(targets.begin(), minor % 3)->first;
+    for (const auto limit = Clock::now() + std::chrono::seconds(30);
+         Log().find(awaited) == std::string::npos && Clock::now() < limit;)
+      std::this_thread::yield();
+    std::this_thread::sleep_for(std::chrono::microseconds(random() % 1000));
+    kill(child, SIGKILL);
+    waitpid(child, nullptr, 0);
+    for (const auto& [name, path] : targets) {
+      const std::string left = machine.Read(path);
+      ASSERT_TRUE(left == Versioned(minor - 1, content) || left == Versioned(minor, content))
+          << name;
+    }
+
+    ASSERT_EQ(Install(), 0) << Log();
+    for (const auto& [name, path] : targets) {
+      ASSERT_TRUE(machine.Read(path) == Versioned(minor, content)) << name;
+      ASSERT_EQ(Owners(name), kIdA);
+    }
+    ASSERT_TRUE(HasKey(kServices + "\\DUVOKEY"));
+    ASSERT_EQ(Names(kSystem), "DRIVERS NqWin32.dll ");
+  }
+}
+
+}  // namespace
+}  // namespace dorwin

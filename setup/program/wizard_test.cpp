@@ -1,0 +1,143 @@
+// The wizard through the text front, and in Tk.
+
+#include <chrono>
+#include <sstream>
+
+#include "test_display.h"
+#include "test_package.h"
+
+namespace dorwin {
+namespace {
+
+const std::string kNext = "press 1005\n", kBack = "press 1002\n", kFinish = "press 1003\n";
+const std::string kOk = "answer 1\n", kYes = "answer 6\n", kNo = "answer 7\n";
+
+class Wizard : public PackageTest {
+ protected:
+  int Drive(const std::string& input, const std::string& settings = "") {
+    return Install("Gui=1\nErrorMessages=1\n" + settings, kIdA, input.c_str());
+  }
+
+  // The windows that were shown, without repeats: "1110 1021 message".
+  std::string Windows() const {
+    std::istringstream lines(output);
+    std::string windows, last;
+    for (std::string line; std::getline(lines, line);) {
+      if (line != "message" && !line.starts_with("dialog ")) continue;
+      if (line != last) windows += (last.empty() ? "" : " ") + line.substr(line.find(' ') + 1);
+      last = line;
+    }
+    return windows;
+  }
+};
+
+TEST_F(Wizard, GoesThroughEveryPageAndPlansAfreshAfterBack) {
+  Add("RaVeDiv.exe", Versioned(10));
+  Add("ZoVaV32.exe", Versioned(10));
+  Add("NqWin32.dll", Module("NqWin32.dll", 10).Write());
+  Add("NQWIN32.LDE", Module("NqWin32.lDe", 10).Write());
+  const std::string withLess = kNext + kNext + "text 1022 Z:\\tmp\n" + kNext + kOk +
+                               "text 1022 C:\\My Tools\n" + kNext + kYes + "check 1026 0\n" + kNext;
+  const std::string withMore =
+      "check 1117 1\n" + kNext + kNext + "check 1026 1\ncheck 1029 1\n" + kNext;
+  ASSERT_EQ(Drive(withLess + kBack + kBack + kBack + withMore + kNext + kNext + kFinish + kOk), 0)
+      << output;
+  EXPECT_EQ(
+      Windows(),
+      "1110 1115 1021 message 1021 message 1023 1111 1023 1021 1115 1021 1023 1111 1112 message");
+  EXPECT_THAT(output, HasSubstr("control 1026 enabled checked\n| ZaVAV/VaRur Network Monitor"));
+  EXPECT_THAT(output, HasSubstr("| Installing files ... done.\n"));
+  EXPECT_TRUE(machine.Has("C/My Tools/Bin/RaVeDiv.exe") && machine.Has(kSystem / "NQWIN32.LDE"));
+  EXPECT_TRUE(HasKey(kServices + "\\ZOVAV32"));
+  EXPECT_EQ(Names("C/WINDOWS/TEMP"), "");
+
+  EXPECT_EQ(Run({"/R:" + kIdA}, (kNext + kNext).c_str()), 0) << output;
+  EXPECT_THAT(output, HasSubstr("| Uninstalling folders ... done.\n"));
+  EXPECT_FALSE(machine.Has("C/My Tools"));
+}
+
+TEST_F(Wizard, CancellingOrTheEndOfInputAbortsAndCleansUp) {
+  const std::string toSummary = kNext + kNext + kYes;
+  EXPECT_EQ(Drive(toSummary + "close\npress 1\npress 1010\npress 2\n"), -7);
+  EXPECT_EQ(Windows(), "1110 1021 message 1111 134 1111 134");
+  EXPECT_EQ(Drive(kNext), -7);
+  EXPECT_EQ(Windows(), "1110 1111");
+  EXPECT_EQ(Names("C/WINDOWS/TEMP"), "");
+  EXPECT_FALSE(machine.Has(kRuntime));
+}
+
+TEST_F(Wizard, StopsAtAFailedCheckOrPreparation) {
+  machine.Write("C/file", "");
+  EXPECT_EQ(Drive(kNext + "text 1022 C:\\file\\x\n" + kNext + kYes + kOk), -9);
+  EXPECT_FALSE(HasKey(kProductKey + "\\General"));
+
+  fs::permissions(machine.Root(), fs::perms{0500});
+  EXPECT_EQ(Run({}, (kNext + kOk).c_str()), 255);
+  fs::permissions(machine.Root(), fs::perms{0700});
+  EXPECT_EQ(Windows(), "1110 message");
+  EXPECT_THAT(output, HasSubstr("administrator rights"));
+}
+
+TEST_F(Wizard, AsksForDisksLockedFilesSettingsAndTheRestart) {
+  machine.Write(package / "DUVOKEY.INI", "[Driver]\nA=1\nB=1\nC=1\n");
+  ASSERT_EQ(Install(), 0);
+  machine.Write(package / "DUVOKEY.INI", "[Driver]\nA=2\nB=2\nC=2\n");
+  Add("NqWin32.dll", Versioned(11));
+  machine.Write(package / "two/NQU.EXE", Versioned(10));
+  listed["NQU.EXE"] = "2,NQU.EXE";
+  const auto user = Use(kRuntime);
+  const std::string disk = "text 1034 Z:" + (package / "two").string() + "\npress 1\n";
+  const std::string retryThenIgnore = "press 1\ncheck 5 1\npress 1\n";
+  EXPECT_EQ(Drive(kNext + kNext + disk + retryThenIgnore + "press 7\npress 1016\n" + kNext +
+                  kFinish + "check 1032 1\npress 1\n" + kOk),
+            -14);
+  EXPECT_EQ(Windows(), "1110 1111 132 1116 1114 1111 1112 133 message");
+  EXPECT_TRUE(machine.Has(kInstalled / "Bin/NQU.EXE"));
+  const std::string driver = kProductKey + "\\Driver\\CurrentVersion";
+  EXPECT_EQ(Text(driver, "A") + Text(driver, "B") + Text(driver, "C"), "122");
+}
+
+TEST_F(Wizard, AnAbortedRunEndsWithItsInstallCodeAndCanBeRepeated) {
+  ASSERT_EQ(Install(), 0);
+  Add("RaVeDiv.exe", "");
+  fs::remove(package / "RaVeDiv.exe");
+  const std::string failing = kNext + kNext + kNext + "answer 3\n" + kOk;
+  EXPECT_EQ(Drive(failing + "press 1010\n"), 208);
+  EXPECT_THAT(output, HasSubstr("control 1005 disabled"));
+  EXPECT_EQ(Drive(failing + kBack + "check 1026 0\n" + kNext + kNext + kNext + kFinish + kOk), 0);
+}
+
+TEST_F(Wizard, SpeaksTheLanguageOfItsModuleAndLogsInEnglish) {
+  fs::copy_file(GERMAN_MODULE, package / "Dorwin32.lDe");
+  environment = {"LANG=de_DE.UTF-8"};
+  EXPECT_EQ(Drive(kNext + kNext + kYes + kNext + kNext + kFinish + kOk), 0);
+  EXPECT_THAT(output, HasSubstr("control 1002 enabled\n| < &Zurück\n"));
+  EXPECT_THAT(output, HasSubstr("|  Zielordner \n"));
+  EXPECT_THAT(output, HasSubstr("| Dateien installieren ... fertig.\n"));
+  EXPECT_THAT(Log(), HasSubstr("successfully finished"));
+  Run({"/lus"}, "");
+  EXPECT_THAT(output, HasSubstr("&Next >"));
+}
+
+TEST_F(Wizard, InstallsInTkWithReturnAlone) {
+  const platform::TestDisplay display;
+  if (!display || !display.Type("")) GTEST_SKIP() << "needs Xvfb and xdotool";
+  // Tcl's own syntax in a text must stay text. Tk doesn't free all it has at exit.
+  machine.Write("C/[exit 3] $x/file", "");
+  SetText(kProductKey + "\\General\\CurrentVersion", "Install Folder", "C:\\[exit 3] $x");
+  environment = {"DISPLAY=" + display.Name(), "ASAN_OPTIONS=detect_leaks=0"};
+  Configure("Gui=1\nErrorMessages=1\nSourcePath=Z:" + package.string() + "\\[exit 3]\\..");
+  const pid_t child = Start({});
+  const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+  for (siginfo_t ended = {}; !ended.si_pid;) {
+    if (std::chrono::steady_clock::now() > limit) kill(child, SIGKILL);
+    display.Type("Return");
+    waitid(P_PID, child, &ended, WEXITED | WNOHANG | WNOWAIT);
+  }
+  EXPECT_EQ(Finish(child), 0);
+  EXPECT_EQ(output, "");
+  EXPECT_EQ(machine.Read(kRuntime), Versioned(10));
+}
+
+}  // namespace
+}  // namespace dorwin

@@ -1,0 +1,105 @@
+#include "desktop.h"
+
+#include <cstdlib>
+#include <iostream>
+#include <vector>
+
+#include "drive_path.h"
+#include "file_system.h"
+#include "front.h"
+
+namespace dorwin {
+namespace {
+
+std::vector<Dialog*> windows;
+bool closeRequested = false;
+bool inputEnded = false;
+
+Front* TheFront() {
+  static const std::unique_ptr<Front> front = [] {
+    const char* choice = std::getenv("DUVO_UI");
+    return choice && std::string_view(choice) == "text" ? StartTextFront() : StartTkFront();
+  }();
+  return front.get();
+}
+
+// The front with the windows up to date; null when there is none or nobody behind it any more.
+Front* ReadyFront() {
+  Front* front = inputEnded ? nullptr : TheFront();
+  if (front) front->Show(windows);
+  return front;
+}
+
+// Enters an event for a control into the dialog. True when it is the press of a button.
+bool Apply(const Event& event, Dialog& dialog) {
+  using enum ControlKind;
+  Control* control = dialog.Find(event.control);
+  if (!control || !control->enabled || !control->visible) return false;
+  const bool pressed = event.kind == Event::Kind::Press;
+  if (event.kind == Event::Kind::Text) {
+    if (control->kind == Edit) control->text = event.text;
+  } else if (control->kind == CheckBox) {
+    dialog.Check(control->id, pressed ? !control->checked : event.checked);
+  } else if (control->kind == RadioButton) {
+    dialog.Check(control->id, pressed || event.checked);
+  }
+  return pressed && (control->kind == Button || control->kind == DefaultButton);
+}
+
+}  // namespace
+
+bool CanOpenWindows() { return TheFront(); }
+
+OpenWindow::OpenWindow(Dialog& dialog) : level_(windows.size()) { windows.push_back(&dialog); }
+
+OpenWindow::~OpenWindow() {
+  windows.pop_back();
+  ReadyFront();
+}
+
+void OpenWindow::Replace(Dialog& dialog) { windows[level_] = &dialog; }
+
+OpenWindow::Command OpenWindow::Wait() {
+  while (Front* front = ReadyFront()) {
+    const Event event = front->Wait(*windows[level_]);
+    if (event.kind == Event::Kind::Escape) return {Command::Escape};
+    if (event.kind == Event::Kind::Close) return {Command::Close};
+    if (event.kind == Event::Kind::EndOfInput)
+      inputEnded = true;
+    else if (Apply(event, *windows[level_]))
+      return {Command::Button, event.control};
+  }
+  return {Command::EndOfInput};
+}
+
+void PumpMessages() {
+  if (windows.empty()) return;
+  if (Front* front = ReadyFront()) closeRequested |= front->Pump();
+}
+
+bool CloseRequested() { return closeRequested || inputEnded; }
+
+Answer ShowMessage(const MessageBox& box) {
+  if (!TheFront()) {
+    std::cerr << box.text << '\n';
+    return box.unattended;
+  }
+  Front* front = ReadyFront();
+  const auto answer = front ? front->Ask(box) : std::nullopt;
+  inputEnded = !answer;
+  return answer.value_or(CautiousAnswer(box.buttons));
+}
+
+std::optional<std::string> BrowseForFolder(const std::string& title, const std::string& start) {
+  Front* front = ReadyFront();
+  if (!front) return std::nullopt;
+  std::string existing = FullPath(start);
+  while (existing.size() > 3 && existing[1] == ':' && !FolderExists(existing))
+    existing = FullPath(existing + "\\..");
+  const std::string chosen =
+      front->ChooseFolder(title, HostPath(FolderExists(existing) ? existing : "C:\\"));
+  if (chosen.empty()) return std::nullopt;
+  return platform::DrivePathOf(chosen);
+}
+
+}  // namespace dorwin

@@ -1,0 +1,47 @@
+// What shows windows to the user and reports what the user does.
+#pragma once
+
+#include <memory>
+#include <optional>
+#include <span>
+#include <string>
+
+#include "desktop.h"
+
+namespace dorwin {
+
+struct Event {
+  enum class Kind { Press, Check, Text, Escape, Close, EndOfInput };
+  Kind kind;
+  int control = 0;
+  bool checked = false;
+  std::string text = {};
+};
+
+class Front {
+ public:
+  virtual ~Front() = default;
+
+  // Makes the screen agree with these windows, the main one first.
+  virtual void Show(std::span<Dialog* const> windows) = 0;
+  // The next event of the top window. It may name a control that is missing or disabled.
+  virtual Event Wait(const Dialog& top) = 0;
+  // Lets the windows react without waiting. True when the user asked to close the main one.
+  virtual bool Pump() = 0;
+  // Nothing at the end of the input.
+  virtual std::optional<Answer> Ask(const MessageBox& box) = 0;
+  // In host paths; empty when the user cancels.
+  virtual std::string ChooseFolder(const std::string& title, const std::string& start) = 0;
+};
+
+std::unique_ptr<Front> StartTextFront();
+// Null when there is no display.
+std::unique_ptr<Front> StartTkFront();
+
+// The answer that closing a box stands for.
+constexpr Answer CautiousAnswer(MessageBox::Buttons buttons) {
+  using enum MessageBox::Buttons;
+  return buttons == Ok ? Answer::Ok : buttons == YesNo ? Answer::No : Answer::Abort;
+}
+
+}  // namespace dorwin

@@ -1,0 +1,61 @@
+// The setup's windows on whatever front there is: text on the standard streams with DUVO_UI=text,
+// else Tk where there is a display, else none. The front starts when it is first needed.
+#pragma once
+
+#include <optional>
+#include <string>
+
+#include "dialog.h"
+#include "product.h"
+
+namespace dorwin {
+
+bool CanOpenWindows();
+
+// Keeps a dialog on top of the other windows while it lives. The first window is the main one.
+class OpenWindow {
+ public:
+  explicit OpenWindow(Dialog& dialog);
+  OpenWindow(const OpenWindow&) = delete;
+  OpenWindow& operator=(const OpenWindow&) = delete;
+  ~OpenWindow();
+
+  // Shows another dialog in the same window.
+  void Replace(Dialog& dialog);
+
+  struct Command {
+    enum Kind { Button, Escape, Close, EndOfInput };
+    Kind kind;
+    int button = 0;
+  };
+  // Waits for a button or the wish to close. What the user types and ticks meanwhile goes into the
+  // dialog. Without a front the input has ended.
+  Command Wait();
+
+ private:
+  size_t level_;
+};
+
+// Shows what has changed in the windows and lets them react; does nothing while none is open.
+void PumpMessages();
+// Whether the user closed the main window while nobody waited for it, or the input has ended.
+bool CloseRequested();
+
+struct MessageBox {
+  enum class Icon { None, Error, Warning, Question, Information };
+  enum class Buttons { Ok, YesNo, AbortRetryIgnore };
+
+  std::string text;
+  Icon icon = Icon::None;
+  Buttons buttons = Buttons::Ok;
+  Answer unattended = Answer::Ok;  // the answer when there is no front
+  std::string caption = kApplicationName;
+};
+
+// Without a front the text goes to standard error.
+Answer ShowMessage(const MessageBox& box);
+
+// The drive path of the folder that the user chose, if any. The text front has no browser.
+std::optional<std::string> BrowseForFolder(const std::string& title, const std::string& start);
+
+}  // namespace dorwin
