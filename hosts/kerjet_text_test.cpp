@@ -1,0 +1,201 @@
+// The font server: its entries by themselves, and text that the graphics manager shows through
+// them. The fonts' A is the box (100, 0) to (500, 700) and 600 wide.
+
+#include <gmock/gmock.h>
+
+#include <bit>
+#include <vector>
+
+#include "glyph_runs.h"
+#include "raster_page.h"
+#include "test_font_engine.h"
+
+namespace {
+
+using testing::ElementsAre;
+
+constexpr OLMMatrix kIdentity = {1, 0, 0, 1, 0, 0};
+
+class FontServer : public FontEngine {
+ protected:
+  void SetUp() override {
+    for (const char* file : {"truetype.ttf", "masters.pfb"}) Install(file);
+    ASSERT_TRUE(Start() && AddFolder(Fonts()));
+    font = Find("TestTrueType");
+  }
+
+  OLMTextRun Run(const char* text, double size, double x = 0, double y = 0) {
+    glyphs = GlyphsOfText(font, text);
+    return RunOfGlyphs(font, size, glyphs, x, y);
+  }
+
+  // Leaves the places of the maps in `placed`, and `origin` where the server leaves it.
+  int GetMaps(const OLMTextRun& run, uint32_t options, int32_t room = 8) {
+    const OLMDeviceRect clip = {0, -50, 100, 50};
+    void* lock = &placed;
+    OLMMatrix remainder;
+    placed.resize(room);
+    const int status = server.GetGlyphMaps(&lock, &run, &kIdentity, &clip, &room, placed.data(),
+                                           &origin, options, 0, 0, 0, &remainder);
+    placed.resize(room);
+    server.ReleaseGlyphMaps(lock, &run);
+    return status;
+  }
+
+  const OLMFontServer& server = *KJGetOLMFontServer();
+  KJFontDict* font = nullptr;
+  std::vector<KJGlyphEntry> glyphs;
+  std::vector<OLMPlacedGlyphMap> placed;
+  OLMFixedPoint origin = {};
+};
+
+TEST_F(FontServer, MapsOrOutlinesAreChosenBySizeAndOptions) {
+  const struct {
+    double size;
+    uint32_t options;
+    int status;
+  } cases[] = {
+      {400, 0, OLMGlyphMaps1Bit},
+      {401, 0, OLMGlyphMapsUseOutlines},
+      {100, OLMGlyphsAntiAlias, OLMGlyphMaps4Bit},
+      {101, OLMGlyphsAntiAlias | OLMGlyphsMayReduce, OLMGlyphMapsUseOutlines},
+      {12, OLMGlyphsAntiAlias | OLMGlyphsColor, OLMGlyphMaps32Bit},
+      {12, OLMGlyphsAntiAlias | OLMGlyphsColor | OLMGlyphsNoOversampling, OLMGlyphMaps4Bit},
+      {12, OLMGlyphsPreferOutlines, OLMGlyphMapsUseOutlines},
+      {500, OLMGlyphsNoOutlines, OLMGlyphMaps1Bit},
+      {500, OLMGlyphsNoOutlines | OLMGlyphsMayReduce, OLMGlyphMaps1Bit | OLMGlyphMapsReduced},
+  };
+  for (const auto& c : cases)
+    EXPECT_EQ(GetMaps(Run("A", c.size), c.options), c.status) << &c - cases;
+
+  EXPECT_EQ(GetMaps(Run("AAA", 12), 0, 2), OLMGlyphMapsNeedRoom);
+  EXPECT_EQ(placed.size(), 3u);
+  const OLMTextRun run = Run("A", 12);
+  glyphs[0].glyph = 99;
+  EXPECT_EQ(GetMaps(run, 0), OLMGlyphMapsFailed);
+}
+
+TEST_F(FontServer, MapsArePlacedClippedAndAdvanced) {
+  origin = {ToFixed(70), ToFixed(20)};
+  ASSERT_EQ(GetMaps(Run("AAAA", 20), OLMGlyphsAdvance), OLMGlyphMaps1Bit);
+  ASSERT_EQ(placed.size(), 3u);
+  EXPECT_EQ(std::pair(placed[2].x, placed[2].y), std::pair(int16_t{96}, int16_t{6}));
+  EXPECT_NEAR(FromFixed(origin.x), 118, 0.01);
+
+  OLMTextRun run = Run("A", 20);
+  run.flags = OLMRunGlyphEntries | OLMRunAbsolute | OLMRunFloatPositions;
+  glyphs[0].x = std::bit_cast<int32_t>(50.0f);
+  ASSERT_EQ(GetMaps(run, 0), OLMGlyphMaps1Bit);
+  EXPECT_EQ(placed.at(0).x, 52);
+  glyphs[0].x = std::bit_cast<int32_t>(40000.0f);
+  EXPECT_EQ(GetMaps(run, 0), OLMGlyphMapsUseOutlines);
+}
+
+TEST_F(FontServer, BoundsAreToldOnTheDeviceAndInEms) {
+  const OLMMatrix device = {2, 0, 0, 2, 0.5f, 0.5f};
+  const auto boundsOf = [&](const OLMTextRun& run) {
+    OLMDeviceRect box{};
+    EXPECT_EQ(server.GetTextBounds(&run, &device, &box), 0);
+    return std::vector<int>{box.x0, box.y0, box.x1, box.y1};
+  };
+  EXPECT_THAT(boundsOf(Run("", 10)), ElementsAre(32767, 32767, -32768, -32768));
+  const OLMTextRun run = Run("AA", 10, 5, 20);
+  EXPECT_THAT(boundsOf(run), ElementsAre(12, 26, 33, 41));
+
+  OLMRect ems;
+  OLMMatrix matrix;
+  ASSERT_EQ(server.GetRunOutlinePath(&run, &device, &ems, &matrix), 0);
+  EXPECT_NEAR(ems.x1, 1.6, 0.001);
+  EXPECT_NEAR(ems.y0, 1.3, 0.001);
+  EXPECT_EQ(std::pair(matrix.a, matrix.tx), std::pair(20.0f, 0.5f));
+}
+
+TEST_F(FontServer, RunsAreMadeAndCopied) {
+  const OLMFixedMatrix matrix = {1, 2, 3, 4, 5, 6};
+  OLMTextRun* made;
+  ASSERT_TRUE(server.NewTextRun(font, &matrix, true, 2, 7, &made));
+  EXPECT_EQ(std::tuple(made->server, made->flags, made->designCount, made->matrix.ty),
+            std::tuple(&server, 0x21u, 2, 6));
+  EXPECT_EQ(static_cast<const KJGlyphEntry*>(made->data)->glyph, 7u);
+  server.FreeTextRun(made);
+
+  std::string text = "AV";
+  OLMTextRun run = Run("", 10);
+  run.flags = OLMRunRelative;
+  run.data = text.data();
+  run.dataLength = 2;
+  run.encoding = KJGetPreDefinedEncoding(KJEncodingWindows);
+  const OLMTextRun* use;
+  OLMTextRun* copy;
+  server.CopyTextRun(&server, &run, &use, &copy);
+  EXPECT_TRUE(use == &run && !copy);
+
+  KJEncoding* own = KJNewEncoding();
+  KJSetTrueTypeEncoding(own, 3, 1, 0, -1);
+  KJSetTrueTypeEncodingCodePage(own, 1252);
+  run.encoding = own;
+  server.CopyTextRun(&server, &run, &use, &copy);
+  ASSERT_TRUE(copy && use == copy);
+  KJDeleteEncoding(own);
+  text = "  ";
+  GetMaps(*copy, OLMGlyphsAdvance);
+  EXPECT_NEAR(FromFixed(origin.x), 12.5, 0.01);
+  server.FreeTextRunCopy(&server, nullptr, copy);
+}
+
+TEST_F(FontServer, SplitRunsShareADesignVectorOfTheFontsLength) {
+  font = Find("TestMM");
+  OLMTextRun run = Run("AA", 10);
+  KJFixed design[] = {ToFixed(500), ToFixed(700), 1, 2, 3, 4};
+  run.designVector = design;
+  for (auto [count, width, advance] : {std::tuple{6, 700, 10.0}, std::tuple{1, 300, 6.0}}) {
+    run.designCount = count;
+    origin = {};
+    void* list;
+    ASSERT_EQ(server.SplitTextRun(&run, &origin, &list), OLMSplitDone);
+    OLMTextRun *first, *second;
+    uint32_t glyph;
+    ASSERT_TRUE(server.NextSplitRun(list, &first, nullptr) &&
+                server.NextSplitRun(list, &second, &glyph));
+    EXPECT_FALSE(server.NextSplitRun(list, &first, nullptr));
+    EXPECT_EQ(glyph, glyphs[1].glyph);
+    EXPECT_NEAR(FromFixed(second->originX), advance, 0.01);
+    EXPECT_EQ(first->designVector, second->designVector);
+    EXPECT_EQ(std::pair(second->designCount, second->designVector[1]),
+              std::pair(2, ToFixed(width)));
+    server.FreeSplitRuns(list);
+  }
+}
+
+// One test, since the graphics manager starts once in a process.
+TEST_F(FontServer, TextReachesThePage) {
+  ASSERT_TRUE(OLMInitialize(binder));
+  // The ink in a row, from 0 to 4 for each pixel.
+  const auto shown = [&](const OLMTextRun& run, uint32_t options, float scroll = 0) {
+    RasterPage page(binder, 12, 12);
+    page->PortOptions(page.Port(), OLMOptionsAdd, options);
+    page->Translate(page.Port(), -scroll, 0);
+    page->MoveTo(page.Port(), 0, 0);
+    page.Show(run);
+    std::string row;
+    for (int x = 0; x < 12; ++x) row += char('0' + (255 - page.Row(5)[3 * x] + 32) / 64);
+    return row;
+  };
+  EXPECT_EQ(shown(Run("AA", 10, 0, 9), 0), "044440044440");
+  EXPECT_EQ(shown(Run("A", 10, 0.25, 9), 0), "044442000000");
+  EXPECT_EQ(shown(Run("AA", 10, 0, 9), OLMOptionTextAsOutlines), "044440044440");
+  EXPECT_EQ(shown(Run("A", 500, -45, 9), 0), "000004444444");
+
+  // The second run goes on where the first one ends.
+  OLMTextRun first = Run("A", 10, 0, 9), second = RunOfGlyphs(font, 10, glyphs, 0, 0);
+  first.next = &second;
+  for (uint32_t options : {0, int{OLMOptionTextAsOutlines}})
+    EXPECT_EQ(shown(first, options), "044440044440");
+
+  // A line beyond the range of 16.16 numbers doesn't wrap around onto the page.
+  const std::string spaces(655, ' ');
+  EXPECT_EQ(shown(Run((spaces + "A").c_str(), 400, -10, 9), 0), "000000000000");
+  OLMTerminate();
+}
+
+}  // namespace

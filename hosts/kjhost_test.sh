@@ -1,0 +1,33 @@
+#!/usr/bin/env bash
+# kjhost glyphs, outline and draw: their failures, and their answers beside fontTools' for installed
+# fonts. The argument is the build folder.
+set -euo pipefail
+kjhost=$1/bin/kjhost
+work=$(mktemp -d)
+trap 'rm -rf "$work"' EXIT
+export XDG_CACHE_HOME=$work
+dejavu=/usr/share/fonts/truetype/dejavu
+
+refused() {
+  local status=0
+  "$kjhost" --folder $dejavu "$@" >/dev/null 2>"$work/error" || status=$?
+  [[ $status == 1 && $(<"$work/error") == "kjhost: "* ]] || {
+    echo "Not refused as it should be: $*" >&2
+    exit 1
+  }
+}
+refused glyphs DejaVuSans $'\xC3('
+refused glyphs DejaVuSans $'\xED\xA0\x80'
+refused outline DejaVuSans 36x
+refused outline DejaVuSans 70000
+refused draw DejaVuSans 0 A -o "$work/a.png"
+refused draw DejaVuSans nan A -o "$work/a.png"
+refused draw DejaVuSans 9000 WWWW -o "$work/a.png"
+refused draw DejaVuSans 12 A -o "$work/no/a.png"
+
+"$kjhost" --folder $dejavu draw DejaVuSans 20 AV -o "$work/a.png"
+size=$(od -An -tu4 --endian=big -j16 -N8 "$work/a.png" | xargs)
+[[ $size == "68 60" ]] || { echo "The picture measures $size." >&2 && exit 1; }
+
+"$(dirname "$0")/kjhost/compare_with_fonttools.py" "$kjhost" $dejavu/DejaVuSerif.ttf \
+  /usr/share/fonts/opentype/urw-base35/P052-Italic.otf
