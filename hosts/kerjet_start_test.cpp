@@ -91,10 +91,15 @@ TEST_F(FontEngine, ComputedValuesGoWithAPurgeAndDefinedOnesStay) {
   EXPECT_TRUE(KJShareVal(copy, "fontbbox", font));
   EXPECT_EQ(ValueOf<Box>(copy, "fontbbox"), box);
 
+  KJFontDict* faux = KJNewFauxFont(context, copy, nullptr);
+  EXPECT_TRUE(KJDefKeyVal(faux, "fontname", "Faux"));
+  EXPECT_EQ(ValueOf<KJFontDict*>(faux, "fauxbasefont"), copy);
+
   KJDeleteFont(KJCreateFontContext(), copy);
   EXPECT_EQ(Find("Renamed"), copy);
   KJDeleteFont(context, copy);
   EXPECT_EQ(Find("Renamed"), nullptr);
+  EXPECT_FALSE(KJIsKeyDefed(faux, "fauxbasefont"));
   EXPECT_EQ(KJGetValDataLength(nullptr, "fontname"), 0u);
 }
 

@@ -24,8 +24,7 @@ void ForgetFonts(Predicate doomed) {
       user.UndefKey(key::kj_rearrangedprogram);
       user.UndefKey(key::OKZComponentDicts);
     }
-    const Ref<DictVal> base =
-        user.fauxHandler ? user.GetDictVal(key::fauxbasefont, false) : nullptr;
+    const Ref<DictVal> base = user.GetDictVal(key::fauxbasefont, false);
     if (base && std::ranges::any_of(base->As<const KJFontDict*>(), isDoomed)) {
       user.UndefKey(key::fauxbasefont);
     }

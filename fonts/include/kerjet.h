@@ -225,6 +225,10 @@ KJ_EXPORT KJFontDict* KJFindFontPS(KJFontContext* context, const char* name, int
 KJ_EXPORT KJFontDict* KJShallowCopyFont(KJFontContext* context, KJFontDict* font);
 KJ_EXPORT void KJDeleteFont(KJFontContext* context, KJFontDict* font); /* if it is the context's */
 
+/* A copy of `base` whose glyphs one of the engine's faux handlers fits; it may be null. */
+KJ_HANDLE(FauxHandler)
+KJ_EXPORT KJFontDict* KJNewFauxFont(KJFontContext* context, KJFontDict* base, FauxHandler* handler);
+
 /* The weight of each master (at most 16) of a multiple-master Type 1 font at a design vector. */
 KJ_EXPORT KJBool KJConvertDesignVector(KJFontDict* font, const KJFixed* designVector,
                                        KJFixed* weightVector);

@@ -1,5 +1,6 @@
 // Fonts as dictionaries, their copies, and the search by name.
 #include "engine_status.h"
+#include "faux_handler.h"
 #include "font_dict.h"
 #include "font_list.h"
 #include "kerjet.h"
@@ -57,6 +58,14 @@ KJFontDict* KJShallowCopyFont(KJFontContext* context, KJFontDict* font) {
     auto* copy = new KJFontDict(context, *font);
     copy->Unlock();
     return copy;
+  });
+}
+
+KJFontDict* KJNewFauxFont(KJFontContext* context, KJFontDict* base, FauxHandler* handler) {
+  return Guarded([&] {
+    return context && IsFontUsable(base)
+               ? NewFauxFont(context, *base, Ref<FauxHandler>::Share(handler))
+               : nullptr;
   });
 }
 
