@@ -93,7 +93,6 @@ TEST_F(Images, EveryLayoutIsRead) {
                  {{0, 3, 1, 0, 0, 0}, OLMImageInterpolate, 1, 6}};
   for (const auto& test : kCases) {
     for (const auto& place : kPlaces) {
-      if (place.flags && !test.how.keyLow.empty()) continue;
       NewPage(test.family, place.width, place.height, 0);
       Paint(NewImage(Space(test.family, test.alpha), 2, 1, test.stored, test.how), place.matrix,
             place.flags);
@@ -239,6 +238,12 @@ TEST_F(Images, MasksPaintTheColorOfThePort) {
   EXPECT_EQ(Picture(0), "#..#");
   EXPECT_EQ(Picture(1), ".##.");
   EXPECT_THAT(RowOf(2), ElementsAre(255, 200, 55, 0));
+}
+
+TEST_F(Images, LongRowsOfBitsFromAnyColumnOn) {
+  NewPage(OLMFamilyGray, 22, 1);
+  Paint(Gray(32, {0xFA, 0x1D, 0x83, 0x40}, {1}), {1, 0, 0, 1, -5, 0}, OLMImageMask);
+  EXPECT_EQ(Picture(0), ".#....###.##.....##.#.");
 }
 
 TEST_F(Images, ASeparationOverprints) {

@@ -329,8 +329,12 @@ void ColorConverter::ConvertRow(const uint8_t* source, uint8_t* destination, int
     route.ConvertPixels(all, 1, lookup.data(), 256);
     route.lookup = std::move(lookup);
   }
-  for (int i = 0; i < count; ++i, source += stride, destination += size)
-    std::memcpy(destination, &route.lookup[*source * size], size);
+  const uint8_t* table = route.lookup.data();
+  const auto lookUp = [&](size_t bytes) {  // a constant where it can be, for the copy's sake
+    for (int i = 0; i < count; ++i)
+      std::memcpy(destination + i * bytes, table + source[i * stride] * bytes, bytes);
+  };
+  size == 3 ? lookUp(3) : size == 4 ? lookUp(4) : size == 1 ? lookUp(1) : lookUp(size);
 }
 
 }  // namespace olm

@@ -33,6 +33,10 @@ class ReaderOf final : public ImageReader {
       std::memcpy(to, row + x * fetch.bytes, static_cast<size_t>(count * fetch.bytes));
       return;
     }
+    if constexpr (requires { fetch.ReadByte(0, to); }) {
+      for (; count > 0 && x % 8 != 0; --count) fetch(row, x++, to++);
+      for (; count >= 8; count -= 8, x += 8, to += 8) fetch.ReadByte(row[x / 8], to);
+    }
     for (int i = 0; i < count; ++i, to += fetch.bytes) fetch(row, x + i, to);
   }
 
@@ -150,6 +154,13 @@ struct LookedUp {
   const uint8_t* table;
   void operator()(const uint8_t* row, ptrdiff_t x, uint8_t* to) const {
     std::memcpy(to, table + (kBits == 8 ? row[x] : SampleAt(row, x, kBits)) * kBytes, kBytes);
+  }
+  // Eight pixels at once.
+  void ReadByte(uint8_t bits, uint8_t* to) const requires(kBytes == 1 && kBits == 1) {
+    constexpr uint64_t kEachByte = 0x0101010101010101;
+    const uint64_t set = (bits * 0x8040201008040201u >> 7 & kEachByte) * 255;
+    const uint64_t pixels = (table[1] * kEachByte & set) | (table[0] * kEachByte & ~set);
+    std::memcpy(to, &pixels, 8);
   }
 };
 

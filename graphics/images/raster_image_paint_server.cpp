@@ -150,6 +150,7 @@ void RasterImagePaintServer::Reduce(const Rect16& device) {
 // mixed.
 void RasterImagePaintServer::ChooseInterpolation(uint32_t options) {
   constexpr double kEnlarged = 1.05;
+  if (decoder_.HasKey()) return;  // mixed samples would escape the key
   const bool isAsked = Paint()->Flags() & OLMImageInterpolate;
   const bool isForced = options & OLMOptionInterpolateImages && (scaleX_ >= 1 || scaleY_ >= 1);
   if (!isAsked && !isForced && !(options & OLMOptionSmoothImages)) return;
@@ -245,8 +246,7 @@ void RasterImagePaintServer::PaintRow(const RowRequest& request, RowResult& resu
   const uint8_t* pixels = sampler_->Row(request.y, result.x, result.count);
   if (!pixels) return;
   const PixelLayout& layout = reader_->Layout();
-  if (decoder_.HasKey() && !sampler_->Interpolates() &&
-      decoder_.FindKeyed(pixels, result.count, request.mask))
+  if (decoder_.HasKey() && decoder_.FindKeyed(pixels, result.count, request.mask))
     result.mask = request.mask;
   if (decoder_.ChangesSamples()) {
     std::memcpy(request.color, pixels, static_cast<size_t>(result.count * layout.bytes));

@@ -24,7 +24,7 @@ SampleDecoder::SampleDecoder(const ImageObj& image, const PixelLayout& layout)
       keys_.push_back(
           {place, WidenSample(image, c, key->low[i]), WidenSample(image, c, key->high[i])});
     if (!decode.empty() && (decode[2 * i] != least || decode[2 * i + 1] != most)) {
-      Table& table = tables_.emplace_back(Table{place, {}});
+      Table& table = tables_.emplace_back(Table{place, decode[2 * i] == most && decode[2 * i + 1] == least, {}});
       const double first = decode[2 * i], step = (decode[2 * i + 1] - first) / 255;
       for (int sample = 0; sample < 256; ++sample)
         table.decoded[sample] = toByte(first + sample * step);
@@ -51,6 +51,10 @@ void SampleDecoder::Decode(uint8_t* pixels, int count) const {
   const int bytes = bytes_;
   for (const Table& table : tables_) {
     uint8_t* samples = pixels + table.place;
+    if (table.inverts && bytes == 1) {  // as in every stencil
+      for (int i = 0; i < count; ++i) samples[i] = static_cast<uint8_t>(~samples[i]);
+      continue;
+    }
     for (int i = 0; i < count; ++i) samples[i * bytes] = table.decoded[samples[i * bytes]];
   }
   if (mattes_.empty()) return;

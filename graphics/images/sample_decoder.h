@@ -30,6 +30,7 @@ class SampleDecoder {
   };
   struct Table {
     int place;
+    bool inverts;
     std::array<uint8_t, 256> decoded;
   };
   struct Matte {

@@ -307,7 +307,7 @@ ZEV_INTERFACE(OLMImageInterface)
 enum {
   OLMImageStencil = 0x1,     /* a mask that paints where its samples decode to 0 */
   OLMImageExtend = 0x2,      /* beyond the image its edge is repeated */
-  OLMImageInterpolate = 0x4, /* bilinear when it is enlarged */
+  OLMImageInterpolate = 0x4, /* bilinear when it is enlarged, unless colours are keyed out */
   OLMImageAlphaIsShape = 0x8,
   OLMImageMask = 0x10, /* a mask that paints where they decode to 1 */
 };

@@ -13,12 +13,6 @@ IRasterPaint::IRasterPaint(Ref<PaintServer> paint) : paint_(std::move(paint)) {
   if (paint_) server_ = paint_->MakeRasterServer();
 }
 
-const ConstantPaintServer* IRasterPaint::Constant() const {
-  return paint_ && paint_->Kind() == PaintKind::Constant
-             ? static_cast<const ConstantPaintServer*>(paint_.get())
-             : nullptr;
-}
-
 IRasterPaint IRasterPaint::OfRun(const Run& run) { return IRasterPaint(MakeRunServer(run)); }
 
 IRasterPaintRun::IRasterPaintRun(const Run& run) {

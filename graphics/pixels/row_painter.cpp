@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "alpha_tables.h"
 #include "wide_vectors.h"
@@ -41,6 +42,39 @@ void BlendSource(const RowRules& rules, PixelPlanes& color, const PixelPlanes& b
 
 uint8_t GroupAlpha(const RowRules& rules, const uint8_t* groupAlpha, int i) {
   return groupAlpha ? groupAlpha[i] : rules.isolated ? 0 : 255;
+}
+
+// ---- Pixels that keep a shape ----
+
+struct ShapeInputs {
+  uint8_t shape, alpha;   // of what is painted
+  uint8_t oldAlpha;       // of the pixel
+  uint8_t backdropAlpha;  // of what lies below the group
+  bool operator==(const ShapeInputs&) const = default;
+};
+
+// What the pixel's alpha becomes, and the shares of three colours in it.
+struct ShapeWeights {
+  static constexpr uint32_t kOne = 255 * 256;
+  uint8_t alpha;
+  uint32_t source, back, old;
+};
+
+ShapeWeights WeighShape(ShapeInputs inputs, bool knockout) {
+  constexpr uint32_t kOne = ShapeWeights::kOne;
+  const uint32_t shape = inputs.shape, newAlpha = inputs.alpha;
+  const uint32_t oldAlpha = inputs.oldAlpha, group = inputs.backdropAlpha;
+  const uint8_t alpha =
+      knockout ? static_cast<uint8_t>(std::min(255u, MulAlpha(255 - shape, oldAlpha) + newAlpha))
+               : UnionAlpha(oldAlpha, newAlpha);
+  const uint32_t total = UnionAlpha(group, alpha);
+  if (total == 0) return {alpha, 0, 0, kOne};
+  if (group == 0 && oldAlpha == 0) return {alpha, kOne, 0, 0};
+  const auto weight = [&](uint32_t part) { return (part + total / 2) / total; };
+  const uint32_t present = UnionAlpha(group, oldAlpha), behind = knockout ? group : present;
+  return {alpha, weight(newAlpha * kOne),
+          shape <= newAlpha ? 0 : weight((shape - newAlpha) * behind * 256),
+          weight((255 - shape) * present * 256)};
 }
 
 }  // namespace
@@ -96,50 +130,20 @@ void PaintRowAlphaShape(const RowRules& rules, PixelPlanes& color, const uint8_t
   }
   BlendSource(rules, color, backdrop, alphas, !isolatedKnockout, count);
 
-  // A weight of 1 is 255 * 256.
-  constexpr int64_t kOne = 65280;
+  // Neighbours mostly have the same alphas, and the divisions are what takes time.
+  ShapeInputs before{};
+  ShapeWeights weights{};
   for (int i = 0; i < count; ++i) {
-    const int newShape = shape[i], newAlpha = coverage[i];
-    if (newShape == 0) continue;
-    if (newShape == 255 && newAlpha == 255) {
-      device.shape[i] = device.alpha[i] = 255;
-      for (int c = 0; c < rules.components; ++c) device.component[c][i] = color.component[c][i];
-      continue;
-    }
-    const int oldAlpha = device.alpha[i], group = GroupAlpha(rules, groupAlpha, i);
-
-    int alpha;
-    if (newShape == 255)
-      alpha = rules.knockout ? newAlpha : UnionAlpha(oldAlpha, newAlpha);
-    else if (oldAlpha == 0)
-      alpha = newAlpha;
-    else
-      alpha = rules.knockout ? std::min(255, MulAlpha(255 - newShape, oldAlpha) + newAlpha)
-                             : UnionAlpha(oldAlpha, newAlpha);
-    device.alpha[i] = static_cast<uint8_t>(alpha);
-    device.shape[i] = UnionAlpha(newShape, device.shape[i]);
-
-    const int total = group ? UnionAlpha(group, alpha) : alpha;
-    if (total == 0) continue;
-    int64_t source = kOne, old = 0, back = 0;
-    if (group != 0 || oldAlpha != 0) {
-      const auto weight = [&](int64_t part) { return (part + total / 2) / total; };
-      const int present = UnionAlpha(group, oldAlpha);
-      const int behind = rules.knockout ? group : present;
-      old = newShape == 255 ? 0 : weight(int64_t{255 - newShape} * present * 256);
-      back = newShape <= newAlpha ? 0 : weight(int64_t{newShape - newAlpha} * behind * 256);
-      source = newAlpha == 255 && total == 255 ? kOne : weight(newAlpha * kOne);
-      if (newAlpha == 0) source = 0;
-    }
+    if (shape[i] == 0) continue;
+    const ShapeInputs inputs{shape[i], coverage[i], device.alpha[i], GroupAlpha(rules, groupAlpha, i)};
+    if (inputs != std::exchange(before, inputs)) weights = WeighShape(inputs, rules.knockout);
+    device.alpha[i] = weights.alpha;
+    device.shape[i] = UnionAlpha(shape[i], device.shape[i]);
     for (int c = 0; c < rules.components; ++c) {
       uint8_t& to = device.component[c][i];
-      if (source == kOne && old == 0 && back == 0) {
-        to = color.component[c][i];
-        continue;
-      }
-      const int64_t v =
-          color.component[c][i] * source + backdrop.component[c][i] * back + to * old + 0x8000;
-      to = static_cast<uint8_t>(std::min<int64_t>(255, (v + (v >> 8)) >> 16));
+      const uint32_t v = color.component[c][i] * weights.source +
+                         backdrop.component[c][i] * weights.back + to * weights.old + 0x8000;
+      to = static_cast<uint8_t>(std::min(255u, (v + (v >> 8)) >> 16));
     }
   }
 }

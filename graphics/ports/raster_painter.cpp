@@ -21,6 +21,7 @@ namespace {
 
 // The product is held in single precision, rounded down.
 uint8_t AlphaByte(float stateAlpha, float colorAlpha) {
+  if (colorAlpha == 1) return stateAlpha == 1 ? 255 : UnitToByte(stateAlpha);
   const double exact = static_cast<double>(stateAlpha) * colorAlpha;
   float product = static_cast<float>(exact);
   if (product > exact) product = std::nextafter(product, -1.0f);
@@ -120,7 +121,7 @@ class RasterPass {
                bool asAlpha);
   void FillContext();
   void DropCoveringRuns();
-  bool ChooseConverter();
+  [[gnu::noinline]] bool ChooseConverter();
   bool ChooseRules(bool transparency);
   bool IsPlainNormal() const { return !rules_.blend && !rules_.overprint && !rules_.gamma; }
   bool HasTransfer() const;
@@ -134,7 +135,7 @@ class RasterPass {
   void ForSpans(const Run& run, PaintSpan paint);
 
   // ---- Row by row ----
-  void PaintRows();
+  [[gnu::noinline]] void PaintRows();  // its frame would slow every fill
   void PaintRow(int y);
   bool Ask(const IRasterPaint& paint, int y, RowResult& result);
   bool Mask(const IRasterPaint& paint, bool isShape, int y);
@@ -196,6 +197,10 @@ void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
   FillContext();
   for (const IRasterPaint* run : {&further, &clip, &shape}) {
     if (!*run) continue;
+    if (const Run* plain = run->Server()->GetRun(); plain && plain->IsRect()) {
+      if (!IntersectRect(band_, plain->bounds, band_)) return;
+      continue;
+    }
     if (!Prepare(*run, {}, {}, false)) return;
     runs_[runCount_++] = run;
   }
@@ -246,11 +251,9 @@ bool RasterPass::HasTransfer() const {
   return std::ranges::any_of(context_.transfer, [](const uint8_t* table) { return table; });
 }
 
-// Rectangles have narrowed the band already, and a clip that holds all of it has nothing to say.
+// A clip that holds all of the band has nothing to say.
 void RasterPass::DropCoveringRuns() {
   const auto covers = [&](const IRasterPaint* paint) {
-    const Run* run = paint->Server()->GetRun();
-    if (!run || run->IsRect()) return run != nullptr;
     RunRowIndex* index = paint->Server()->GetRunIndex();
     return index && index->Covers(band_);
   };

@@ -197,7 +197,11 @@ class IRasterPaint {
   const Ref<PaintServer>& Paint() const { return paint_; }
   RasterPaintServer* Server() const { return server_.get(); }
   // A constant paint, or null.
-  const ConstantPaintServer* Constant() const;
+  const ConstantPaintServer* Constant() const {
+    return paint_ && paint_->Kind() == PaintKind::Constant
+               ? static_cast<const ConstantPaintServer*>(paint_.get())
+               : nullptr;
+  }
 
  private:
   Ref<PaintServer> paint_;
