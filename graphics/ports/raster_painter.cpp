@@ -121,7 +121,7 @@ class RasterPass {
                bool asAlpha);
   void FillContext();
   void DropCoveringRuns();
-  [[gnu::noinline]] bool ChooseConverter();
+  bool ChooseConverter();
   bool ChooseRules(bool transparency);
   bool IsPlainNormal() const { return !rules_.blend && !rules_.overprint && !rules_.gamma; }
   bool HasTransfer() const;
@@ -135,7 +135,7 @@ class RasterPass {
   void ForSpans(const Run& run, PaintSpan paint);
 
   // ---- Row by row ----
-  [[gnu::noinline]] void PaintRows();  // its frame would slow every fill
+  void PaintRows();
   void PaintRow(int y);
   bool Ask(const IRasterPaint& paint, int y, RowResult& result);
   bool Mask(const IRasterPaint& paint, bool isShape, int y);
@@ -583,11 +583,35 @@ void RasterPass::PaintStretch(int x, int y, int count, const uint8_t* coverage,
   codec.Write(rows.Row(y), column, count, device, coverage, Phase(x, y));
 }
 
+// The commonest fill needs no pass: the colour that the device has painted last, Normal, under a
+// rectangular clip. False for any other.
+bool PaintWithKeptInk(RasDev& device, const Run* shape, const Run* clip, const PaintState& state,
+                      const PaintPort& port) {
+  const ConstantPaintServer* color = state.color.Constant();
+  const SolidPainter* painter = device.Pipeline().KeptPainter(port.colorGeneration);
+  if (!color || !painter || !shape || !clip || !clip->IsRect() || device.Surface() ||
+      device.Group().knockout || device.HasBackdropAlpha() || state.softMask || state.masks ||
+      state.blendMode != 0 || state.overprint || state.xorMode || state.options & kPaintNothing ||
+      (port.linearization && port.linearization->IsValid()))
+    return false;
+  if (Rect16 band; IntersectRect(device.Bounds(), clip->bounds, band))
+    painter->PaintRun(device.Pipeline().Rows(), band, *shape,
+                      AlphaByte(state.alpha, color->GetConstantAlpha()), !device.Group().isolated);
+  return true;
+}
+
+[[gnu::noinline]] void PaintInPass(RasDev& device, const IRasterPaint& shape, const IRasterPaint& clip,
+                 const IRasterPaint& further, const PaintState& state, const PaintPort& port) {
+  RasterPass(device, state, port).Paint(shape, clip, further);
+}
+
 }  // namespace
 
 void SetupRasterPaint(RasDev& device, const IRasterPaint& shape, const IRasterPaint& clip,
                       const IRasterPaint& further, const PaintState& state, const PaintPort& port) {
-  RasterPass(device, state, port).Paint(shape, clip, further);
+  if (further || !shape || !clip ||
+      !PaintWithKeptInk(device, shape.Server()->GetRun(), clip.Server()->GetRun(), state, port))
+    PaintInPass(device, shape, clip, further, state, port);
 }
 
 }  // namespace olm

@@ -40,6 +40,11 @@ class RasterPipeline : public Allocated {
   const Ink& GetInk(CTransfer* transfer, const DitherPhase& phase);
   // Puts the brush that a device context has for the ink's colour in place of its own.
   void TakeBrushOf(const ContextSurface& surface, int halftoneX, int halftoneY);
+  // The painter that GetInk made for the colour of that generation, or null.
+  const SolidPainter* KeptPainter(uint64_t generation) const {
+    const bool isKept = direct_ && generation && generation == inkGeneration_;
+    return isKept && generation == solid.generation ? &*ink_.painter : nullptr;
+  }
 
  private:
   RasterPipeline(const PixelRows& rows, bool highResolution);
