@@ -24,7 +24,8 @@ SampleDecoder::SampleDecoder(const ImageObj& image, const PixelLayout& layout)
       keys_.push_back(
           {place, WidenSample(image, c, key->low[i]), WidenSample(image, c, key->high[i])});
     if (!decode.empty() && (decode[2 * i] != least || decode[2 * i + 1] != most)) {
-      Table& table = tables_.emplace_back(Table{place, decode[2 * i] == most && decode[2 * i + 1] == least, {}});
+      Table& table = tables_.emplace_back(
+          Table{place, decode[2 * i] == most && decode[2 * i + 1] == least, {}});
       const double first = decode[2 * i], step = (decode[2 * i + 1] - first) / 255;
       for (int sample = 0; sample < 256; ++sample)
         table.decoded[sample] = toByte(first + sample * step);

@@ -135,7 +135,8 @@ void PaintRowAlphaShape(const RowRules& rules, PixelPlanes& color, const uint8_t
   ShapeWeights weights{};
   for (int i = 0; i < count; ++i) {
     if (shape[i] == 0) continue;
-    const ShapeInputs inputs{shape[i], coverage[i], device.alpha[i], GroupAlpha(rules, groupAlpha, i)};
+    const ShapeInputs inputs{shape[i], coverage[i], device.alpha[i],
+                             GroupAlpha(rules, groupAlpha, i)};
     if (inputs != std::exchange(before, inputs)) weights = WeighShape(inputs, rules.knockout);
     device.alpha[i] = weights.alpha;
     device.shape[i] = UnionAlpha(shape[i], device.shape[i]);

@@ -600,8 +600,9 @@ bool PaintWithKeptInk(RasDev& device, const Run* shape, const Run* clip, const P
   return true;
 }
 
-[[gnu::noinline]] void PaintInPass(RasDev& device, const IRasterPaint& shape, const IRasterPaint& clip,
-                 const IRasterPaint& further, const PaintState& state, const PaintPort& port) {
+[[gnu::noinline]] void PaintInPass(RasDev& device, const IRasterPaint& shape,
+                                   const IRasterPaint& clip, const IRasterPaint& further,
+                                   const PaintState& state, const PaintPort& port) {
   RasterPass(device, state, port).Paint(shape, clip, further);
 }
 

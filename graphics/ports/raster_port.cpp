@@ -306,7 +306,8 @@ void RasterPort::PaintShape(const Run& run) {
   if (!VisibleArea(area) || !IntersectRect(run.bounds, area, area)) return;
   if (!IsSimplePatternPaint()) return PaintPatternInGroup(run, area);
   PaintState paint = State().GetPaintState();
-  if ((paint.softMask || !paint.color.Constant()) && TryVirtualImagePaints(paint, run, area)) return;
+  if ((paint.softMask || !paint.color.Constant()) && TryVirtualImagePaints(paint, run, area))
+    return;
   const CursorGuard cursor(*this, groupDepth_, area);
   PaintRun(run, area, paint);
 }
