@@ -12,6 +12,7 @@
 // done.
 #pragma once
 
+#include <array>
 #include <cstring>
 
 #include "row_compositor.h"
@@ -117,9 +118,14 @@ class CompositeLoop {
   }
   static void StoreDevice(uint8_t* to, Words pixels) {
     if constexpr (kTo < 4) {
-      Words places{};
-      for (int i = 0; i < 4 * kPixels; ++i)
-        places[i / 4] |= static_cast<uint32_t>(i % 16 / kTo * 4 + i % 16 % kTo) << i % 4 * 8;
+      // A table, since the compiler doesn't fold a loop over the members of a wide vector.
+      static constexpr auto kPlaces = [] {
+        std::array<uint8_t, sizeof(Words)> bytes{};
+        for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = i % 16 / kTo * 4 + i % 16 % kTo;
+        return bytes;
+      }();
+      Words places;
+      std::memcpy(&places, &kPlaces, sizeof places);
       pixels = Isa::Shuffle(pixels, places);
     }
     Isa::template Store<kTo>(to, pixels);

@@ -4,6 +4,7 @@
 #include "glyph_masks.h"
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 namespace olm {
@@ -27,13 +28,21 @@ void OrGlyph1Bit(const uint8_t* row, int first, int end, uint8_t* to) {
   for (int x = first; x < end; ++x) *to++ |= row[x >> 3] & 0x80 >> (x & 7) ? 255 : 0;
 }
 
+// Both halves of a byte as 8-bit coverages, the high one first in memory.
+constexpr auto kWidenedPairs = [] {
+  std::array<uint16_t, 256> pairs{};
+  for (int byte = 0; byte < 256; ++byte) pairs[byte] = ((byte >> 4) | (byte & 15) << 8) * 17;
+  return pairs;
+}();
+
 void OrGlyph4Bit(const uint8_t* row, int first, int end, uint8_t* to) {
   const auto widen = [](int nibble) { return static_cast<uint8_t>(nibble * 17); };
   if (first & 1) *to++ |= widen(row[first++ >> 1] & 15);
-  for (; first + 1 < end; first += 2) {
-    const int pair = row[first >> 1];
-    *to++ |= widen(pair >> 4);
-    *to++ |= widen(pair & 15);
+  for (; first + 1 < end; first += 2, to += 2) {
+    uint16_t both;
+    std::memcpy(&both, to, sizeof both);
+    both |= kWidenedPairs[row[first >> 1]];
+    std::memcpy(to, &both, sizeof both);
   }
   if (first < end) *to |= widen(row[first >> 1] >> 4);
 }
