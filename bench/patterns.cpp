@@ -1,12 +1,13 @@
 // Patterns, soft masks and display lists on a 32-bit image. Each row is one kind of work at one
 // size: microseconds for us and for the other way, and how many times as fast ours is.
 //
-// Patterns and masks stand beside cairo (the aim is 1 or more). Our cells are drawn anew for every
-// fill, so cairo's are too, into an image that it then repeats. A display list stands beside the
+// Patterns and masks stand beside cairo (the aim is 1 or more). A "fresh" cell is drawn for every fill,
+// by cairo too, into an image that it then repeats; a "kept" one is drawn once. A display list stands beside the
 // same calls made directly (the aim is 0.91 or more).
 #include <cmath>
 #include <cstring>
 #include <functional>
+#include <string>
 #include <vector>
 
 #include "beside_cairo.h"
@@ -14,6 +15,7 @@
 namespace {
 
 const auto ports = ProcsOf(FetchOLMPortInterface);
+const auto rasterPorts = ProcsOf(FetchOLMRasterPortInterface);
 const auto newPaint = ProcsOf(FetchOLMNewPaintInterface);
 const auto lists = ProcsOf(FetchOLMDisplayListPortInterface);
 const auto streams = ProcsOf(FetchZEVStreamFactoryInterface);
@@ -31,7 +33,7 @@ void Compare(const char* name, int side, const std::function<void()>& ours,
     ourTime = std::min(ourTime, Measure(ours, 1));
     otherTime = std::min(otherTime, Measure(other, 1));
   }
-  std::printf("%-30s %5d %10.1f %10.1f %7.2fx %10.2f\n", name, side, ourTime, otherTime,
+  std::printf("%-33s %5d %10.1f %10.1f %7.2fx %10.2f\n", name, side, ourTime, otherTime,
               otherTime / ourTime, difference);
 }
 
@@ -115,7 +117,11 @@ void CompareTiling(const Tiling& tiling, int side) {
     cairo_paint(pages.context);
     cairo_surface_destroy(cell);
   };
-  Compare(tiling.name, side, ours, cairos, &pages);
+  const std::string name = tiling.name;
+  rasterPorts.SetPatternCache(pages.port, 0, 0, 1);
+  Compare((name + ", fresh").c_str(), side, ours, cairos, &pages);
+  rasterPorts.SetPatternCache(pages.port, 1 << 20, 0, 1);
+  Compare((name + ", kept").c_str(), side, ours, [&] { cairo_paint(pages.context); }, &pages);
 }
 
 void CompareMask(const char* name, int side, bool hasGround) {
@@ -173,7 +179,7 @@ void CompareList(const char* name, int shapes, int corners, float radius) {
 // Only rows whose name contains the argument.
 int main(int count, char** arguments) {
   if (count > 1) wanted = arguments[1];
-  std::printf("%-30s %5s %10s %10s %8s %10s\n", "work", "size", "ours us", "other us", "faster",
+  std::printf("%-33s %5s %10s %10s %8s %10s\n", "work", "size", "ours us", "other us", "faster",
               "difference");
   for (const int side : {64, 1000}) {
     for (const Tiling& tiling : kTilings) CompareTiling(tiling, side);

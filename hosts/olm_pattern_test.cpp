@@ -134,6 +134,23 @@ TEST_F(Patterns, UncoloredCellsTakeThePatternsColor) {
   EXPECT_EQ(*OLMPaintInterface.GetConstantValues(color), gray);
 }
 
+TEST_F(Patterns, KeptCellsFollowWhatChanges) {
+  ZEVContainer *cell = NewCell(), *page = NewGrayImage(6, 5), *source = NewGrayImage(1, 1);
+  Fill(cell, 0, {0, 0, 1, 1});
+  port = NewPort(page);
+  p.SetColorServer(port, NewPattern(cell, {0, 0, 3, 1}, {3, 1}), nullptr, 0);
+  Fill(port, {0, 0, 6, 1});
+  Fill(cell, 0.5f, {1, 0, 2, 1});
+  Fill(port, {0, 1, 6, 2});
+  p.Scale(port, 2, 1);
+  Fill(port, {0, 2, 3, 3});
+  EXPECT_FALSE(p.Image(cell, source, nullptr, 0));
+  Fill(port, {0, 3, 3, 4});
+  OLMImageInterface.InitBuffer(source, 0x40);
+  Fill(port, {0, 4, 3, 5});
+  EXPECT_EQ(Picture(page), "#..#../#8.#8./##88../..88../4488..");
+}
+
 TEST_F(Patterns, CellsThatBlendMeetThePageAndCannotUnbalanceIt) {
   ZEVContainer* cell = NewCell();
   p.EndTransparencyGroup(cell);

@@ -831,6 +831,8 @@ typedef OLMWindowRecord* OLMRasterPortSetWinDCProcV2(ZEVContainer* port, OLMWinD
                                                      void* data);
 typedef void OLMRasterPortAttachCallbackDataProc(ZEVContainer* port, void* data);
 typedef void* OLMRasterPortGetCallbackDataProc(ZEVContainer* port);
+/* A pattern's cell of plain colours is kept from fill to fill while its pixels take no more bytes
+ * than `limit`, at first 1 MiB. The other two are only stored. */
 typedef void OLMRasterPortSetPatternCacheProc(ZEVContainer* port, uint32_t limit, uint32_t second,
                                               uint32_t third);
 typedef int32_t OLMRasterPortClipClassProc(ZEVContainer* port, const OLMRect* userRect);

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "color_converter.h"
+#include "pixel_transfer.h"
 #include "wide_vectors.h"
 
 namespace olm {
@@ -101,6 +102,7 @@ Ref<RasterPort> RasterPatternPaintServer::OpenRaster(const Rect16& bounds,
                                                      const PaintContext& context, bool keepsShape) {
   const ImageLayout layout{.bounds = RectCast<int32_t>(bounds),
                            .bitsPerPixel = 8 * (space_->NumComponents() + keepsShape)};
+  keptCell_.reset();
   image_ = New<ImageObj>(space_, layout);
   image_->InitBuffer(0);
   raster_ = image_->Rows();
@@ -159,31 +161,81 @@ void RasterPatternPaintServer::PrepareTiles(const TileGrid& grid, const Rect32& 
   const std::optional<RectF> step = StepToRepair(context);
   const bool keepsShape =
       (!asAlpha_ && context.device->Group().keepsShape) || (step && pattern_.UsesTransparency());
-  const Ref<RasterPort> port = OpenRaster(bounds, context, keepsShape);
-  port->SetStrokeAdjust(false);
-  pattern_.DrawTile(toCell, *port);
-  ThrowErrorOf(*port);
-  if (step) RepairTileEdges(raster_, *step, toCell);
+  const auto* target = dynamic_cast<const RasterPort*>(context.target);
+  std::optional<CellKey> key;
+  if (target && pattern_.GetCell()->Uses().onlyPlainColors) {
+    key = {toCell,          space_,     target->GetProcessColorSpace(), target->SpotColors().size(),
+           context.options, keepsShape, asAlpha_, pattern_.GetCell()->RecordedBytes()};
+  }
+  if (!key || key != keptCell_) {
+    const Ref<RasterPort> port = OpenRaster(bounds, context, keepsShape);
+    port->SetStrokeAdjust(false);
+    pattern_.DrawTile(toCell, *port);
+    ThrowErrorOf(*port);
+    if (step) RepairTileEdges(raster_, *step, toCell);
+    if (key && image_->PixelBytes() <= target->PatternCacheLimit()) keptCell_ = std::move(key);
+  }
   tiler_.emplace(raster_, cell, grid, band);
 }
 
 void RasterPatternPaintServer::Finish() noexcept {
   tiler_.reset();
+  if (keptCell_) return;
   image_ = nullptr;
   raster_ = {};
 }
 
 // ---- Rows ----
 
+bool RasterPatternPaintServer::PaintDirect(const DirectTarget& target) {
+  if (asAlpha_) return PaintMaskDirect(target);
+  const auto transfer = [&](const PixelRows& rows) {
+    return TransferPixels(target.rows, rows, target.run, target.band, 0, 0, target.alpha,
+                          target.onOpaqueBackdrop);
+  };
+  if (raster_.format.hasShape) return false;
+  if (!tiler_) return transfer(raster_);
+  if (!target.run.IsRect()) return false;  // only the rows know how much of each is wanted
+  for (int y = target.band.top; y < target.band.bottom;) {
+    const PixelRows rows = tiler_->Rows(y);
+    if (!transfer(rows)) return false;  // the first, if any
+    y = rows.bounds.bottom;
+  }
+  return true;
+}
+
+// In strips that stay in the processor's cache.
+bool RasterPatternPaintServer::PaintMaskDirect(const DirectTarget& target) {
+  constexpr int kStripBytes = 0x4000;
+  if (tiler_ || !target.run.IsRect()) return false;
+  const int width = target.band.right - target.band.left, height = kStripBytes / width + 1;
+  Vector<uint8_t> values(std::min(height, target.band.bottom - target.band.top) * width +
+                         RowRequest::kSlack);
+  DirectTarget strip = target;
+  for (int top = target.band.top; top < target.band.bottom; top += height) {
+    strip.band.top = static_cast<int16_t>(top);
+    strip.band.bottom = static_cast<int16_t>(std::min(top + height, +target.band.bottom));
+    const PixelRows mask{{}, strip.band, values.data(), static_cast<size_t>(width)};
+    for (int y = top; y < strip.band.bottom; ++y)
+      PaintMaskRow({.x = strip.band.left, .y = y, .width = width, .mask = mask.Row(y)});
+    if (!PaintThroughMask(strip, mask, 0, 0)) return false;  // the first, if any
+  }
+  return true;
+}
+
 void RasterPatternPaintServer::PaintRow(const RowRequest& request, RowResult& result) {
-  if (asAlpha_) return PaintMaskRow(request, result);
+  if (asAlpha_) {
+    PaintMaskRow(request);
+    result.color = request.mask;
+    return;
+  }
   result.SetPixels(tiler_
                        ? tiler_->Row(request.x, request.y, request.width, request.color)
                        : raster_.Row(request.y) + (request.x - raster_.bounds.left) * layout_.bytes,
                    layout_);
 }
 
-void RasterPatternPaintServer::PaintMaskRow(const RowRequest& request, RowResult& result) {
+void RasterPatternPaintServer::PaintMaskRow(const RowRequest& request) {
   uint8_t* values = request.mask;
   const Rect16& drawn = raster_.bounds;
   if (tiler_) {
@@ -205,7 +257,6 @@ void RasterPatternPaintServer::PaintMaskRow(const RowRequest& request, RowResult
   }
   if (const std::span<const uint8_t> table = pattern_.TransferTable(); !table.empty())
     for (uint8_t& value : std::span(values, request.width)) value = table[value];
-  result.color = values;
 }
 
 }  // namespace olm

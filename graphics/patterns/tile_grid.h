@@ -24,6 +24,8 @@ class TileGrid {
   // Rows of tiles are horizontal and columns vertical.
   bool IsUpright() const { return acrossY_ == 0 && downX_ == 0; }
 
+  double ColumnStep() const { return std::abs(acrossX_); }  // of an upright grid
+
   // An upper bound of the tiles, and rows of tiles, that ForEachIn meets.
   double CountIn(const Area& offsets) const;
 

@@ -98,36 +98,79 @@ inline void Tiler::Stamp(int cellRow, int64_t left, int x, int count, uint8_t* t
     merge_(from, to, static_cast<int>(end - first));
 }
 
+size_t Tiler::KeptRowBytes() const {
+  return (band_.right - band_.left) * pixelBytes_ + RowRequest::kSlack;
+}
+
 const uint8_t* Tiler::RepeatedRow(int cellRow) {
-  const int width = band_.right - band_.left;
-  const size_t rowBytes = width * pixelBytes_ + RowRequest::kSlack;
-  int& kept = rows_[cellRow].kept;
-  if (kept < 0) {
-    if (kept_.empty())
-      kept_.reserve(rowBytes * std::min<size_t>(rows_.size(), band_.bottom - band_.top));
-    const size_t start = kept_.size();
-    kept_.resize(start + rowBytes);
-    kept = static_cast<int>(start / rowBytes);
-    for (const int left : columns_) Stamp(cellRow, left, band_.left, width, &kept_[start]);
-  }
-  return &kept_[kept * rowBytes];
+  const size_t rowBytes = KeptRowBytes();
+  CellRow& row = rows_[cellRow];
+  if (row.kept >= 0) return &kept_[row.kept * rowBytes];
+
+  if (kept_.empty())
+    kept_.reserve(rowBytes * std::min<size_t>(rows_.size(), band_.bottom - band_.top));
+  const size_t start = kept_.size();
+  kept_.insert(kept_.end(), rowBytes, 0);
+  row.kept = static_cast<int>(start / rowBytes);
+  for (const int left : columns_)
+    Stamp(cellRow, left, band_.left, band_.right - band_.left, &kept_[start]);
+  row.coversBand = row.isOpaque && row.end - row.first >= std::ceil(grid_.ColumnStep());
+  return &kept_[start];
+}
+
+// Of an upright grid: visit(number) for each row of the cell that puts something on row y.
+template <typename Visit>
+void Tiler::ForCellRowsAt(int y, Visit visit) const {
+  grid_.ForEachRow(y + 0.25 - place_.bottom, y + 0.75 - place_.top, [&](double dy) {
+    const int64_t cellRow = y - (place_.top + Round(dy));
+    if (cellRow >= 0 && cellRow < std::ssize(rows_) && rows_[cellRow].end > 0)
+      visit(static_cast<int>(cellRow));
+  });
+}
+
+int Tiler::OnlyCellRowAt(int y) const {
+  int count = 0, found = -1;
+  ForCellRowsAt(y, [&](int cellRow) { ++count, found = cellRow; });
+  return count == 1 ? found : -1;
 }
 
 const uint8_t* Tiler::UprightRow(int x, int y, int count, uint8_t* buffer) {
-  const size_t offset = (x - band_.left) * pixelBytes_, bytes = count * pixelBytes_;
-  int tileRows = 0, first = 0;
-  grid_.ForEachRow(double(y) - place_.bottom, double(y) + 1 - place_.top, [&](double dy) {
-    const int64_t cellRow = y - (place_.top + Round(dy));
-    if (cellRow < 0 || cellRow >= std::ssize(rows_) || rows_[cellRow].end == 0) return;
-    if (++tileRows == 1) {
-      first = static_cast<int>(cellRow);
-      return;
-    }
-    if (tileRows == 2) std::memcpy(buffer, RepeatedRow(first) + offset, bytes);
-    merge_(RepeatedRow(static_cast<int>(cellRow)) + offset, buffer, count);
+  const size_t offset = (x - band_.left) * pixelBytes_;
+  if (const int only = OnlyCellRowAt(y); only >= 0) return RepeatedRow(only) + offset;
+  std::memset(buffer, 0, count * pixelBytes_);
+  ForCellRowsAt(y, [&](int cellRow) {
+    const uint8_t* pixels = RepeatedRow(cellRow) + offset;
+    if (rows_[cellRow].coversBand)
+      std::memcpy(buffer, pixels, count * pixelBytes_);
+    else
+      merge_(pixels, buffer, count);
   });
-  if (tileRows == 0) std::memset(buffer, 0, bytes);
-  return tileRows == 1 ? RepeatedRow(first) + offset : buffer;
+  return buffer;
+}
+
+PixelRows Tiler::Rows(int y) {
+  PixelRows rows{cell_.format, band_, nullptr, KeptRowBytes()};
+  rows.bounds.top = static_cast<int16_t>(y);
+  const int first = grid_.IsUpright() ? OnlyCellRowAt(y) : -1;
+  int count = 1;
+  if (first < 0) {
+    row_.resize(rows.rowBytes);
+    rows.base = row_.data();
+    Row(band_.left, y, band_.right - band_.left, rows.base);
+  } else {
+    RepeatedRow(first);
+    const CellRow& top = rows_[first];
+    for (; y + count < band_.bottom; ++count) {
+      const int next = OnlyCellRowAt(y + count);
+      if (next < 0) break;
+      RepeatedRow(next);
+      if (rows_[next].kept != top.kept + count || rows_[next].coversBand != top.coversBand) break;
+    }
+    rows.base = &kept_[top.kept * rows.rowBytes];
+    if (top.coversBand && pixelBytes_ == 4 && !rows.format.hasShape) rows.format.hasAlpha = false;
+  }
+  rows.bounds.bottom = static_cast<int16_t>(y + count);
+  return rows;
 }
 
 const uint8_t* Tiler::Row(int x, int y, int count, uint8_t* buffer) {

@@ -20,19 +20,28 @@ class Tiler {
 
   // The pixels from (x, y) on, in `buffer` or in the tiler's own memory.
   const uint8_t* Row(int x, int y, int count, uint8_t* buffer);
+  // Whole rows of the band from `y` on: as many as lie together, at least one. They are valid until
+  // the next call; when all are opaque, their format may call the alpha a spare byte.
+  PixelRows Rows(int y);
 
  private:
   // What a row of the cell has to give.
   struct CellRow {
     int first, end;  // outside these columns it is transparent
     bool isOpaque;   // between them
-    int kept = -1;   // upright grids: its number in `kept_`
+    // On an upright grid, once it is repeated across the band:
+    int kept = -1;  // its number in `kept_`
+    bool coversBand = false;
   };
   using MergeProc = void(const uint8_t* from, uint8_t* to, int count);
 
   CellRow Examine(const uint8_t* pixels) const;
   void Stamp(int cellRow, int64_t left, int x, int count, uint8_t* to) const;
+  size_t KeptRowBytes() const;
   const uint8_t* RepeatedRow(int cellRow);
+  template <typename Visit>
+  void ForCellRowsAt(int y, Visit visit) const;
+  int OnlyCellRowAt(int y) const;  // -1 unless there is exactly one
   const uint8_t* UprightRow(int x, int y, int count, uint8_t* buffer);
 
   PixelRows cell_;
@@ -47,6 +56,7 @@ class Tiler {
   // the band once, when it is first needed.
   Vector<int> columns_;  // where the tiles begin
   Vector<uint8_t> kept_;
+  Vector<uint8_t> row_;  // for Rows
 };
 
 // Anti-aliased tiles that abut show seams, since they are placed on whole pixels. This makes the

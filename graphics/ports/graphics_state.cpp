@@ -118,8 +118,10 @@ std::unique_ptr<BaseGState> RasterGState::Clone() {
 }
 
 void RasterGState::SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
-  // The twin of a constant has no state, so the same colour goes on with the one it has.
-  const bool isSame = paint && colorPaint_.Constant() == paint.get();
+  // The twin of a constant has no state, so the same colour goes on with the one it has. That of
+  // a pattern may have kept its cell.
+  const bool isSame = paint && colorPaint_.Paint() == paint &&
+                      (colorPaint_.Constant() || paint->Kind() == PaintKind::Pattern);
   IRasterPaint raster;
   // A composite of paints has no twin: the port paints its members.
   if (!isSame && paint && paint->Kind() != PaintKind::CompositeOfPaints)

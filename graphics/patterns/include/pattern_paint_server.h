@@ -1,5 +1,5 @@
 // Paints made of drawing: a cell that is repeated at fixed steps or stands alone, a soft mask from
-// the luminosity of a group, and the artwork of an EPS graphic. The cell is drawn anew for each
+// the luminosity of a group, and the artwork of an EPS graphic. The cell is drawn for each
 // fill.
 #pragma once
 

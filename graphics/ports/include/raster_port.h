@@ -80,6 +80,7 @@ class RasterPort : public GStatePort {
   // ---- Settings that are stored for later use ----
   void SetHalftoneOrigin(int16_t x, int16_t y);
   void SetPatternCache(uint32_t limit, uint32_t second, uint32_t third);
+  uint32_t PatternCacheLimit() const { return patternCache_[0]; }  // bytes of a cell that is kept
 
   // ---- Windows. The procs must not throw at the end ----
   enum Phase : int32_t { kBefore = 0, kAfter = 1 };

@@ -80,7 +80,7 @@ class Player {
   Vector<RunData> runData_;
 };
 
-inline void Player::PlayRecord(uint32_t word) {
+[[gnu::always_inline]] inline void Player::PlayRecord(uint32_t word) {
   switch (static_cast<Opcode>(word & kOpcodeMask)) {
     // clang-format off
     case Opcode::Comment: return PlayComment();

@@ -27,6 +27,8 @@ DispListPort::~DispListPort() {
   }
 }
 
+int64_t DispListPort::RecordedBytes() const { return stream_->End(); }
+
 template <typename... Fields>
 void DispListPort::Record(Opcode opcode, const Fields&... fields) {
   stream_->Write(static_cast<uint32_t>(opcode), fields...);
@@ -147,6 +149,7 @@ void DispListPort::SetTransfer(Ref<Function> first, Ref<Function> second, Ref<Fu
 Ref<PaintServer> DispListPort::RecordPaint(Ref<PaintServer> paint, const FloatMatrix& matrix,
                                            bool flag, uint32_t bits) {
   const uint32_t fields[] = {flag};
+  usage_.onlyPlainColors &= !paint || paint->Kind() == PaintKind::Constant;
   if (snapshotPaints_ && paint && paint->Kind() == PaintKind::Image) {
     ImageSnapshot snapshot(stream_, *paint);
     const uint32_t id = kept_->paints.Keep(snapshot.Paint());
@@ -203,6 +206,7 @@ void DispListPort::StartTransparencyGroup(const RectF& bounds, Ref<ColorSpace> s
 }
 
 void DispListPort::ShadingFill(Ref<PaintServer> paint) {
+  usage_.onlyPlainColors = false;
   if (snapshotPaints_) {  // only the record of a colour can carry samples
     GSave();
     paint = RecordColor(std::move(paint), {}, false);
@@ -239,6 +243,7 @@ void DispListPort::RecordText(const OLMTextRun* runs, const FloatMatrix& matrix,
         use, kept_->fonts.Keep({use->font, use->encoding, use->server, std::move(owned)}));
   }
   if (recorded.empty()) return;
+  usage_.onlyPlainColors = false;
 
   const uint32_t fields[] = {mode, static_cast<uint32_t>(recorded.size())};
   RecordWithMatrix(Opcode::Text, bits, fields, matrix);

@@ -22,6 +22,7 @@ class DispListPort : public BasePort {
     bool intermediateValues = false;
     bool nonNormalBlend = false;
     bool overprint = false;
+    bool onlyPlainColors = true;  // no text and no other paint, which might change by itself
   };
 
   // With `snapshotPaints` the samples of images and meshes are copied as they are recorded.
@@ -34,6 +35,7 @@ class DispListPort : public BasePort {
   void Play(const PortClient& target, OLMCommentProc* comments);
 
   const Usage& Uses() const { return usage_; }
+  int64_t RecordedBytes() const;
 
   uint32_t PortOptions(int32_t, uint32_t) override { return 0; }
   uint32_t GetPortOptions() const override { return 0; }
