@@ -1,9 +1,9 @@
 // Patterns, soft masks and display lists on a 32-bit image. Each row is one kind of work at one
 // size: microseconds for us and for the other way, and how many times as fast ours is.
 //
-// Patterns and masks stand beside cairo (the aim is 1 or more). A "fresh" cell is drawn for every fill,
-// by cairo too, into an image that it then repeats; a "kept" one is drawn once. A display list stands beside the
-// same calls made directly (the aim is 0.91 or more).
+// Patterns and masks stand beside cairo (the aim is 1 or more). A "fresh" cell is drawn for every
+// fill, by cairo too, into an image that it then repeats; a "kept" one is drawn once. A display
+// list stands beside the same calls made directly (the aim is 0.91 or more).
 #include <cmath>
 #include <cstring>
 #include <functional>

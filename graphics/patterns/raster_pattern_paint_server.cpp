@@ -164,8 +164,14 @@ void RasterPatternPaintServer::PrepareTiles(const TileGrid& grid, const Rect32& 
   const auto* target = dynamic_cast<const RasterPort*>(context.target);
   std::optional<CellKey> key;
   if (target && pattern_.GetCell()->Uses().onlyPlainColors) {
-    key = {toCell,          space_,     target->GetProcessColorSpace(), target->SpotColors().size(),
-           context.options, keepsShape, asAlpha_, pattern_.GetCell()->RecordedBytes()};
+    key = {toCell,
+           space_,
+           target->GetProcessColorSpace(),
+           target->SpotColors().size(),
+           context.options,
+           keepsShape,
+           asAlpha_,
+           pattern_.GetCell()->RecordedBytes()};
   }
   if (!key || key != keptCell_) {
     const Ref<RasterPort> port = OpenRaster(bounds, context, keepsShape);

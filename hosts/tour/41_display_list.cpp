@@ -21,20 +21,20 @@ constexpr float kPanel = 180, kGap = 20;
 constexpr int kWidth = 820, kHeight = 620;
 constexpr OLMRect kWholePanel = {0, 0, kPanel, kPanel};
 
-#define INTERFACES(USE)                       \
-  USE(ZEVContainerInterface, containers)      \
-  USE(ZEVSharedBuffInterface, buffers)        \
-  USE(ZEVStreamFactoryInterface, streams)     \
-  USE(OLMNewColorSpaceInterface, newSpace)    \
-  USE(OLMNewImageInterface, newImage)         \
-  USE(OLMImageInterface, images)              \
-  USE(OLMNewDataSourceInterface, newSource)   \
-  USE(OLMNewFunctionInterface, newFunction)   \
-  USE(OLMNewFunctionListInterface, newList)   \
-  USE(OLMNewPaintInterface, newPaint)         \
-  USE(OLMNewRasterPortInterface, newPort)     \
-  USE(OLMPortInterface, draw)                 \
-  USE(OLMDisplayListPortInterface, lists)     \
+#define INTERFACES(USE)                     \
+  USE(ZEVContainerInterface, containers)    \
+  USE(ZEVSharedBuffInterface, buffers)      \
+  USE(ZEVStreamFactoryInterface, streams)   \
+  USE(OLMNewColorSpaceInterface, newSpace)  \
+  USE(OLMNewImageInterface, newImage)       \
+  USE(OLMImageInterface, images)            \
+  USE(OLMNewDataSourceInterface, newSource) \
+  USE(OLMNewFunctionInterface, newFunction) \
+  USE(OLMNewFunctionListInterface, newList) \
+  USE(OLMNewPaintInterface, newPaint)       \
+  USE(OLMNewRasterPortInterface, newPort)   \
+  USE(OLMPortInterface, draw)               \
+  USE(OLMDisplayListPortInterface, lists)   \
   USE(OLMResourcePortInterface, resources)
 #define DECLARE(Interface, name) _t_##Interface name;
 INTERFACES(DECLARE)
@@ -89,7 +89,8 @@ void FillDisc(ZEVContainer* port, const auto& paint, float x, float y, float r) 
 
 ZEVContainer* NewImage(int width, int height) {
   const OLMIntRect bounds = {0, 0, width, height};
-  return Keep(newImage.NewAlloc(rgb, &bounds, 24, 3 * width, 0, nullptr, nullptr, nullptr, nullptr));
+  return Keep(
+      newImage.NewAlloc(rgb, &bounds, 24, 3 * width, 0, nullptr, nullptr, nullptr, nullptr));
 }
 ZEVContainer* NewPhotograph(int side) {
   ZEVContainer* image = NewImage(side, side);
@@ -116,7 +117,8 @@ void RotatedPhotograph(ZEVContainer* port) {
 
 ZEVContainer* Blend(const Color& from, const Color& to) {
   const OLMInterpFunctionParams params = {from.values, to.values, 1};
-  return Keep(newList.NewFunctionList(newFunction.NewInterpFunction(1, nullptr, 3, nullptr, &params)));
+  return Keep(
+      newList.NewFunctionList(newFunction.NewInterpFunction(1, nullptr, 3, nullptr, &params)));
 }
 ZEVContainer* NewRadial(const RadialShadingCoords& circles, const Color& from, const Color& to) {
   return Keep(newPaint.NewRadialShadingServer(rgb, &circles, Blend(from, to), nullptr, nullptr,
@@ -179,8 +181,9 @@ void Triangles(ZEVContainer* port) {
     lattice.Add({column * kPanel / (kColumns - 1), 105 + 32 * row + 11 * std::sin(column * 0.7f)});
     lattice.Add(row == 1 ? kGold : i % kColumns < kColumns / 2 ? kNavy : kRed);
   }
-  draw.ShadingFill(port, Keep(newPaint.NewLatticeShadingServer(rgb, lattice.Source(), kColumns,
-                                                               nullptr, nullptr, nullptr, nullptr, 0, 0)));
+  draw.ShadingFill(
+      port, Keep(newPaint.NewLatticeShadingServer(rgb, lattice.Source(), kColumns, nullptr, nullptr,
+                                                  nullptr, nullptr, 0, 0)));
 }
 
 void Patch(ZEVContainer* port) {
@@ -195,7 +198,8 @@ void Patch(ZEVContainer* port) {
 
 ZEVContainer* NewPattern(ZEVContainer* cell, float side, float degrees, const Color* color) {
   const float angle = degrees * std::acos(-1.0f) / 180;
-  const OLMMatrix turned = {std::cos(angle), std::sin(angle), -std::sin(angle), std::cos(angle), 0, 0};
+  const OLMMatrix turned = {
+      std::cos(angle), std::sin(angle), -std::sin(angle), std::cos(angle), 0, 0};
   const OLMRect bounds = {0, 0, side, side};
   const OLMPoint steps = {side, side};
   return Keep(newPaint.NewPatternServer(cell, &turned, &bounds, &steps, rgb,
@@ -223,10 +227,10 @@ void SoftMask(ZEVContainer* port) {
   FillBox(port, NewStripes(kGold, 0));
   ZEVContainer* group = NewList();
   FillBox(group, NewRadial({90, 90, 40, 90, 90, 88, 0, 1, 1, 1}, kWhite, kBlack));
-  draw.SetAlphaServer(
-      port,
-      Keep(newPaint.NewSoftMaskServer(group, nullptr, &kWholePanel, 0, rgb, kBlack.values, nullptr)),
-      nullptr, 0);
+  draw.SetAlphaServer(port,
+                      Keep(newPaint.NewSoftMaskServer(group, nullptr, &kWholePanel, 0, rgb,
+                                                      kBlack.values, nullptr)),
+                      nullptr, 0);
   draw.StartTransparencyGroup(port, &kWholePanel, nullptr, true, false);
   Photograph<360, OLMImageInterpolate>(port);
   draw.EndTransparencyGroup(port);
@@ -257,10 +261,18 @@ void KnockoutGroup(ZEVContainer* port) {
 }
 
 ZEVContainer* RecordPage() {
-  constexpr void (*kPanels[])(ZEVContainer*) = {
-      Photograph<30, 0>, Photograph<30, OLMImageInterpolate>, Photograph<720, OLMImageInterpolate>, RotatedPhotograph,
-      AxialAndRadial,    FunctionShading,                     Triangles,          Patch,
-      Patterns,          SoftMask,                            TranslucentGroup,   KnockoutGroup};
+  constexpr void (*kPanels[])(ZEVContainer*) = {Photograph<30, 0>,
+                                                Photograph<30, OLMImageInterpolate>,
+                                                Photograph<720, OLMImageInterpolate>,
+                                                RotatedPhotograph,
+                                                AxialAndRadial,
+                                                FunctionShading,
+                                                Triangles,
+                                                Patch,
+                                                Patterns,
+                                                SoftMask,
+                                                TranslucentGroup,
+                                                KnockoutGroup};
   ZEVContainer* page = NewList();
   FillBox(page, kPaper, {0, 0, kWidth, kHeight});
   for (size_t i = 0; i < std::size(kPanels); ++i) {
@@ -292,8 +304,8 @@ ZEVContainer* PlayIntoMemory(ZEVContainer* page, int scale) {
 void WriteContext(SurfaceContext* context, int scale, const std::string& path) {
   Picture picture{kWidth * scale, kHeight * scale, 3, 8, {}};
   picture.pixels.resize(picture.RowBytes() * picture.height);
-  const SurfacePixels pixels = {picture.pixels.data(), picture.RowBytes(), picture.width,
-                                picture.height,        24,                 {}};
+  const SurfacePixels pixels = {
+      picture.pixels.data(), picture.RowBytes(), picture.width, picture.height, 24, {}};
   SurfaceReadPixels(context, {0, 0}, &pixels);
   SurfaceDeleteContext(context);
   for (size_t i = 0; i < picture.pixels.size(); i += 3)
@@ -317,7 +329,8 @@ void ShowInWindow(ZEVContainer* page, const std::string& path) {
   std::printf("%s is the same in a window of 256 colours.\n", path.c_str());
 }
 
-// A printer can't mix with what it has printed, so a page with transparency goes there as a picture.
+// A printer can't mix with what it has printed, so a page with transparency goes there as a
+// picture.
 void Print(ZEVContainer* page, const std::string& path) {
   constexpr int kScale = 3;
   constexpr SurfaceDevice kPrinter = {SurfacePrinter, 72 * kScale, 72 * kScale, true};

@@ -30,9 +30,9 @@ class NestingGuard {
 
 class Player {
  public:
-  Player(RecordReader& reader, const KeptObjects& kept, const PortClient& target,
+  Player(RecordReader& reader, int64_t recorded, const KeptObjects& kept, const PortClient& target,
          OLMCommentProc* comments)
-      : reader_(reader), kept_(kept), target_(target), comments_(comments) {}
+      : reader_(reader), recorded_(recorded), kept_(kept), target_(target), comments_(comments) {}
 
   void PlayRecord(uint32_t word);
 
@@ -42,6 +42,16 @@ class Player {
   void Pass() {
     std::apply([&](auto... fields) { target_.Call<Method>(fields...); },
                reader_.Read<std::array<Field, kCount>>());
+  }
+
+  // The same for this record and the like ones that follow it.
+  template <auto Method, size_t kCount>
+  void PassSegments(uint32_t word) {
+    Pass<Method, float, kCount>();
+    reader_.ReadRepeats<std::array<float, kCount>>(
+        word, recorded_, [target = target_](auto payload) {
+          std::apply([&](auto... fields) { target.Call<Method>(fields...); }, payload);
+        });
   }
 
   bool ReadFlag() { return reader_.Read<int32_t>() != 0; }
@@ -69,6 +79,7 @@ class Player {
   };
 
   RecordReader& reader_;
+  int64_t recorded_;  // the end of the list when playing began
   const KeptObjects& kept_;
   const PortClient target_;
   OLMCommentProc* comments_;
@@ -88,8 +99,8 @@ class Player {
     case Opcode::ClosePath: return target_.Call<&Methods::ClosePath>();
     case Opcode::MoveTo: return Pass<&Methods::MoveTo, float, 2>();
     case Opcode::RMoveTo: return Pass<&Methods::RMoveTo, float, 2>();
-    case Opcode::LineTo: return Pass<&Methods::LineTo, float, 2>();
-    case Opcode::CurveTo: return Pass<&Methods::CurveTo, float, 6>();
+    case Opcode::LineTo: return PassSegments<&Methods::LineTo, 2>(word);
+    case Opcode::CurveTo: return PassSegments<&Methods::CurveTo, 6>(word);
     case Opcode::CurveToV: return Pass<&Methods::CurveToV, float, 4>();
     case Opcode::HintedMoveTo: return target_.Call<&Methods::HintedMoveTo>(ReadHintedPoint(bytes_[0]));
     case Opcode::HintedLineTo: return target_.Call<&Methods::HintedLineTo>(ReadHintedPoint(bytes_[0]));
@@ -233,7 +244,7 @@ void DispListPort::Play(const PortClient& target, OLMCommentProc* comments) {
   const NestingGuard nesting;
   const int64_t recorded = stream_->End();
   RecordReader reader(*stream_);
-  Player player(reader, *kept_, target, comments);
+  Player player(reader, recorded, *kept_, target, comments);
   for (uint32_t word; reader.ReadRecordWord(word);) {
     player.PlayRecord(word);
     if (stream_->End() != recorded && reader.Position() >= recorded) return;  // played into itself

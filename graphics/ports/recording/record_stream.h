@@ -85,6 +85,21 @@ class RecordReader {
     return field;
   }
 
+  // Calls play(payload) for the records that come next, as long as they begin with `word` and lie
+  // in the buffer before `limit`: the segments of a path, with no more than a loop between them.
+  template <typename Payload, typename Play>
+  void ReadRepeats(uint32_t word, int64_t limit, Play play) {
+    constexpr ptrdiff_t kSize = sizeof word + sizeof(Payload);
+    const std::byte* next = next_;
+    int64_t room = std::min<int64_t>(Available(), limit - Position());
+    for (; room >= kSize && std::memcmp(next, &word, sizeof word) == 0; room -= kSize) {
+      Payload payload;
+      std::memcpy(&payload, next + sizeof word, sizeof payload);
+      next_ = next += kSize;
+      play(payload);
+    }
+  }
+
   // A count that the stream itself gave: OLMInternalException when it is negative or more than the
   // stream holds. Memory is taken only as the bytes arrive.
   template <typename T>
