@@ -7,7 +7,6 @@
 #include <algorithm>
 #include <functional>
 #include <new>
-#include <optional>
 #include <utility>
 
 #include "fixed_size_pool.h"
@@ -91,14 +90,17 @@ class RedBlackTree {
    public:
     explicit BalancedTreeIterator(const RedBlackTree& tree) : tree_(tree) {}
     Entry* Next() {  // null at the end
-      Entry* entry = last_ ? tree_.FindAbove(*last_) : tree_.First();
-      if (entry) last_.emplace(entry->key);
+      Entry* entry = started_ ? tree_.FindAbove(last_) : tree_.First();
+      if (!entry) return nullptr;
+      started_ = true;
+      last_ = entry->key;
       return entry;
     }
 
    private:
     const RedBlackTree& tree_;
-    std::optional<Key> last_;
+    Key last_{};
+    bool started_ = false;
   };
 
   // In ascending order; `visit` may insert and remove.

@@ -36,10 +36,10 @@ constexpr DrawnFaces kDrawnFaces[] = {
 
 std::optional<int32_t> ScriptOfDrawnFace(std::string_view face) {
   for (const auto& [script, prefix, names] : kDrawnFaces) {
-    if (face.starts_with(prefix) &&
-        names.find("," + String(face.substr(prefix.size())) + ",") != names.npos) {
-      return script;
-    }
+    if (!face.starts_with(prefix)) continue;
+    String wanted(1, ',');
+    wanted.append(face.substr(prefix.size())).push_back(',');
+    if (names.find(wanted) != names.npos) return script;
   }
   return std::nullopt;
 }
