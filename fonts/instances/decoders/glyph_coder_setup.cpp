@@ -216,8 +216,8 @@ void GlyphCoder::SetUpFromUnicode(const KJEncoding& encoding) {
     if (system_->IsAvailable()) return;
   }
   if (IsCJKScript(font_.script)) {
-    return AdjustThroughCMaps(FindUnicodeCMap(font_, UnicodeCMapForm::Horizontal),
-                              FindDefaultCMap(targetCodePage_));
+    CMapObj* cmap = Required(FindDefaultCMap(targetCodePage_));
+    return AdjustThroughCMaps(FindUnicodeCMapOfCollection(*cmap), cmap);
   }
   if (targetCodePage_ != codepage::kWestern) fromUnicode_ = GetSharedCIDTranslator(targetCodePage_);
   adjust_ =

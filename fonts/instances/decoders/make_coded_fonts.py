@@ -1,0 +1,73 @@
+#!/usr/bin/python3
+"""Writes what the tests of decoders and translators read: make_coded_fonts.py FOLDER
+
+NAME.ttf    a TrueType font with one kind of cmap subtable; its glyphs are empty
+NAME.cmap   for an installed font, a line "value glyph" for each character, as fontTools reads it
+"""
+
+import sys
+from pathlib import Path
+
+from fontTools.fontBuilder import FontBuilder
+from fontTools.ttLib import TTFont
+from fontTools.ttLib.tables._c_m_a_p import CmapSubtable
+from fontTools.ttLib.tables._g_l_y_f import Glyph
+
+JAPANESE, SIMPLIFIED, KOREAN, TRADITIONAL = 17, 18, 19, 20  # bits of the OS/2 code pages
+
+# Name: platform, encoding, format, code page bit, and the codes of glyphs 1, 2 and so on.
+FONTS = {
+    "Unicode-JP": (3, 1, 4, JAPANESE, [0x20, 0x41, 0x3042, 0x3001, 0x5C, 0x2170]),
+    "ShiftJIS2": (3, 2, 2, JAPANESE, [0x20, 0x41, 0x82A0, 0x8141, 0x5C]),
+    "ShiftJIS4": (3, 2, 4, JAPANESE, [0x20, 0x41, 0x82A0, 0x8141, 0x5C]),
+    "MacJapanese": (1, 1, 2, JAPANESE, [0x20, 0x41, 0x82A0, 0x8141, 0x5C, 0xEB41]),
+    "GBK": (3, 3, 4, SIMPLIFIED, [0x20, 0x41, 0xD6D0, 0x8140]),
+    "Big5": (3, 4, 4, TRADITIONAL, [0x20, 0x41, 0xA4A4]),
+    "Wansung": (3, 5, 4, KOREAN, [0x20, 0x41, 0xB0A1]),
+    "Pi": (3, 0, 4, 31, [0xF020, 0xF041, 0xF061]),
+    "SymbolMT": (3, 0, 4, 31, [0xF020, 0xF041, 0xF061]),
+    "MacRoman0": (1, 0, 0, 0, [0x20, 0x41, 0x8A]),
+    "MacRoman6": (1, 0, 6, 0, [0x20, 0x41, 0x8A]),
+    "UnicodeOnly": (3, 1, 4, 0, [0x20, 0x41, 0xE4, 0x2126]),
+}
+
+INSTALLED = {
+    "DejaVuSans": "/usr/share/fonts/truetype/dejavu/DejaVuSans.ttf",
+    "NimbusSans-Regular": "/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf",
+    "NotoSansCJKjp-Regular": "/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc",
+}
+
+
+def coded_font(name, platform, encoding, subtable_format, code_page_bit, codes):
+    glyphs = [".notdef"] + [f"glyph{number}" for number in range(1, 10)]
+    builder = FontBuilder(1000, isTTF=True)
+    builder.setupGlyphOrder(glyphs)
+    builder.setupCharacterMap({})
+    builder.setupGlyf({glyph: Glyph() for glyph in glyphs})
+    builder.setupHorizontalMetrics({glyph: (500, 0) for glyph in glyphs})
+    builder.setupHorizontalHeader()
+    builder.setupNameTable({"familyName": name, "styleName": "Regular", "psName": name})
+    builder.setupOS2(ulCodePageRange1=1 << code_page_bit)
+    builder.setupPost(keepGlyphNames=False)
+    subtable = CmapSubtable.newSubtable(subtable_format)
+    subtable.platformID, subtable.platEncID, subtable.language = platform, encoding, 0
+    subtable.cmap = dict(zip(codes, glyphs[1:]))
+    builder.font["cmap"].tables = [subtable]
+    return builder.font
+
+
+def character_list(path):
+    font = TTFont(path, fontNumber=0)
+    # Numbers for names spare reading the outlines.
+    font.setGlyphOrder([str(number) for number in range(font["maxp"].numGlyphs)])
+    return "".join(f"{value} {glyph}\n" for value, glyph in font["cmap"].getcmap(3, 1).cmap.items())
+
+
+if __name__ == "__main__":
+    folder = Path(sys.argv[1])
+    folder.mkdir(parents=True, exist_ok=True)
+    for name, path in INSTALLED.items():
+        if Path(path).exists():
+            (folder / f"{name}.cmap").write_text(character_list(path))
+    for name, description in FONTS.items():
+        coded_font(name, *description).save(folder / f"{name}.ttf")

@@ -1,0 +1,433 @@
+// From text to glyphs and back, through the exports of libKerjet.so.
+#include <iconv.h>
+
+#include <fstream>
+#include <map>
+#include <string>
+#include <vector>
+
+#include "test_font_engine.h"
+
+namespace {
+
+using namespace std::string_literals;
+using Glyphs = std::vector<uint32_t>;
+
+const std::filesystem::path kCodedFonts = TEST_FONTS_FOLDER "/../coded_fonts";
+constexpr const char* kNotoFile = "/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc";
+constexpr const char* kNoto = "NotoSansCJKjp-Regular";
+
+const uint8_t* BytesOf(const std::string& text) { return reinterpret_cast<const uint8_t*>(text.data()); }
+
+// High byte first.
+std::string U(std::u16string_view units) {
+  std::string bytes;
+  for (char16_t unit : units) bytes += {static_cast<char>(unit >> 8), static_cast<char>(unit)};
+  return bytes;
+}
+
+std::string Swapped(std::string bytes) {
+  for (size_t i = 0; i + 1 < bytes.size(); i += 2) std::swap(bytes[i], bytes[i + 1]);
+  return bytes;
+}
+
+// Every code that iconv knows in a code page, with its character.
+std::map<std::string, char16_t> CodesOf(const char* codePage) {
+  std::map<std::string, char16_t> codes;
+  const iconv_t converter = iconv_open("UTF-16LE", codePage);
+  for (unsigned value = ' '; value <= 0xFFFF; ++value) {
+    const std::string code = U(std::u16string(1, value)).substr(value <= 0xFF);
+    std::string input = code;
+    char16_t unit = 0;
+    char* from = input.data();
+    char* to = reinterpret_cast<char*>(&unit);
+    size_t inputLeft = input.size(), outputLeft = sizeof unit;
+    iconv(converter, nullptr, nullptr, nullptr, nullptr);
+    if (iconv(converter, &from, &inputLeft, &to, &outputLeft) != 0) continue;
+    if (iconv(converter, nullptr, nullptr, &to, &outputLeft) == 0 && (value <= 0xFF || value > 0x8000)) codes[code] = unit;
+  }
+  iconv_close(converter);
+  return codes;
+}
+
+struct Translation {
+  KJStatus status;
+  std::string text;
+  int32_t consumed, needed;
+};
+
+class Codes : public FontEngine {
+ protected:
+  void StartWith(std::initializer_list<Path> files, uint32_t flags = kCMapsOnly) {
+    ASSERT_TRUE(Start(flags));
+    create_directories(Fonts());
+    for (const Path& file : files) {
+      create_symlink(TEST_FONTS_FOLDER / file, Fonts() / file.filename());
+    }
+    ASSERT_TRUE(AddFolder(Fonts()));
+  }
+  void StartWithCodedFonts() {
+    ASSERT_TRUE(Start(kCMapsOnly));
+    for (const auto& file : std::filesystem::directory_iterator(kCodedFonts)) {
+      if (file.path().extension() == ".ttf") Install(file);
+    }
+    ASSERT_TRUE(AddFolder(Fonts()));
+  }
+
+  static const KJEncoding* Predefined(int32_t number) { return KJGetPreDefinedEncoding(number); }
+  static KJEncoding* OfCMap(const char* name) {
+    KJEncoding* encoding = KJNewEncoding();
+    KJSetCIDEncoding(encoding, name, true);
+    return encoding;
+  }
+  static KJEncoding* OfCodePage(int32_t codePage) {
+    KJEncoding* encoding = KJNewEncoding();
+    KJSetTrueTypeEncodingCodePage(encoding, codePage);
+    return encoding;
+  }
+
+  static Glyphs Decode(KJFontDict* font, const std::string& text, const KJEncoding* encoding,
+                       int32_t direction = 0) {
+    std::vector<KJGlyphEntry> entries(text.size());
+    int32_t count = entries.size();
+    const KJStatus status = KJGetGlyphIDs(font, BytesOf(text), text.size(), encoding, direction, entries.data(), &count);
+    EXPECT_EQ(status, KJStatusOk);
+    Glyphs glyphs;
+    for (int32_t i = 0; status == KJStatusOk && i < count; ++i) glyphs.push_back(entries[i].glyph);
+    return glyphs;
+  }
+  static Glyphs Decode(KJFontDict* font, std::u16string_view text) {
+    return Decode(font, U(text), Predefined(KJEncodingUTF16BigEndian));
+  }
+
+  static std::string CodeOf(KJTranslator* translator, uint32_t glyph, uint32_t flags = 0) {
+    char code[32];
+    int32_t size = sizeof code;
+    KJTranslateGlyphID(translator, glyph, reinterpret_cast<uint8_t*>(code), &size, flags);
+    return {code, static_cast<size_t>(size % sizeof code)};
+  }
+
+  template <typename Call>
+  static Translation Run(const std::string& text, int32_t room, Call call) {
+    std::string output(room, '\0');
+    int32_t consumed = text.size(), written = 0;
+    const KJStatus status = call(BytesOf(text), &consumed, reinterpret_cast<uint8_t*>(output.data()), &room, &written);
+    return {status, output.substr(0, written), consumed, room};
+  }
+  static Translation Translate(KJTranslator* translator, const std::string& text,
+                               const KJEncoding* encoding, uint32_t flags = 0, int32_t room = 64) {
+    return Run(text, room, [&](auto source, auto length, auto... output) {
+      return KJTranslateEncoding(translator, source, length, encoding, output..., flags);
+    });
+  }
+  static Translation Translate(KJUniTranslator* translator, const std::string& text, uint32_t flags = 0, int32_t room = 64) {
+    return Run(text, room, [&](auto... arguments) { return KJTranslateUnicode(translator, arguments..., flags); });
+  }
+
+  // Text and glyphs correspond in both directions, and so do the text and its UTF-16.
+  static void ExpectBothWays(KJFontDict* font, const KJEncoding* encoding, const std::string& text,
+                             const Glyphs& glyphs, std::u16string_view characters = {}) {
+    SCOPED_TRACE(NameOf(font) + " " + testing::PrintToString(text));
+    EXPECT_EQ(Decode(font, text, encoding), glyphs);
+    KJTranslator* translator = KJNewTranslator(font, encoding);
+    ASSERT_NE(translator, nullptr);
+    std::string codes;
+    for (uint32_t glyph : glyphs) codes += CodeOf(translator, glyph, KJTranslateEquivalents);
+    EXPECT_EQ(codes, text);
+    for (int32_t number : {KJEncodingUTF16BigEndian, KJEncodingUCS2BigEndian}) {
+      if (characters.empty()) break;
+      KJTranslator* toUnicode = KJNewTranslator(font, Predefined(number));
+      EXPECT_EQ(Translate(translator, U(characters), Predefined(number), KJTranslateEquivalents).text, text) << number;
+      EXPECT_EQ(Translate(toUnicode, text, encoding, KJTranslateEquivalents).text, U(characters)) << number;
+      KJDeleteTranslator(toUnicode);
+    }
+    KJDeleteTranslator(translator);
+  }
+
+  static void ExpectUnicodeBothWays(KJFontDict* font, std::u16string_view text, const Glyphs& glyphs) {
+    ExpectBothWays(font, Predefined(KJEncodingUTF16BigEndian), U(text), glyphs);
+    ExpectBothWays(font, Predefined(KJEncodingUTF16LittleEndian), Swapped(U(text)), glyphs);
+    ExpectBothWays(font, Predefined(KJEncodingUCS2BigEndian), U(text), glyphs);
+    ExpectBothWays(font, Predefined(KJEncodingUCS2LittleEndian), Swapped(U(text)), glyphs);
+  }
+
+  // Every character has the glyph that fontTools finds, and every such glyph leads back to one.
+  void ExpectAllCharacters(const std::string& name) {
+    KJFontDict* font = Find(name);
+    KJTranslator* translator = KJNewTranslator(font, Predefined(KJEncodingUTF16BigEndian));
+    std::ifstream list(kCodedFonts / (name + ".cmap"));
+    int count = 0;
+    for (uint32_t value, glyph; list >> value >> glyph; ++count) {
+      ASSERT_EQ(Decode(font, std::u16string(1, value)), Glyphs{glyph}) << name << " " << value;
+      ASSERT_EQ(Decode(font, CodeOf(translator, glyph), Predefined(KJEncodingUTF16BigEndian)), Glyphs{glyph});
+    }
+    EXPECT_GT(count, 500) << name;
+  }
+};
+
+TEST_F(Codes, InstalledFontsAgreeWithFontTools) {
+  StartWith({kDejaVuFolder + "/DejaVuSans.ttf"s, "/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf"});
+  ExpectAllCharacters("DejaVuSans");
+  ExpectAllCharacters("NimbusSans-Regular");
+}
+
+TEST_F(Codes, EveryKindOfSubtableServesEveryEncoding) {
+  StartWithCodedFonts();
+  const struct {
+    const char* font;
+    int32_t encoding;
+    std::string text;
+    std::u16string characters;
+  } kCases[] = {
+      {"Unicode-JP", KJEncodingWindows, "A\x82\xA0", u"Aあ"},
+      {"Unicode-JP", KJEncodingMacintosh, "A\x82\xA0", u"Aあ"},
+      {"ShiftJIS2", KJEncodingWindows, "A\x82\xA0", u"Aあ"},
+      {"ShiftJIS4", KJEncodingWindows, "A\x82\xA0", u"Aあ"},
+      {"MacJapanese", KJEncodingMacintosh, "A\x82\xA0", u"Aあ"},
+      {"GBK", KJEncodingWindows, "A\xD6\xD0", u"A中"},
+      {"Big5", KJEncodingWindows, "A\xA4\xA4", u"A中"},
+      {"Wansung", KJEncodingWindows, "A\xB0\xA1", u"A가"},
+      {"SymbolMT", KJEncodingWindows, "Aa", u"Αα"},
+      {"MacRoman0", KJEncodingMacintosh, "A\x8A", u"Aä"},
+      {"MacRoman6", KJEncodingMacintosh, "A\x8A", u"Aä"},
+      {"UnicodeOnly", KJEncodingWindows, "A\xE4", u"Aä"},
+      {"UnicodeOnly", KJEncodingMacintosh, "A\x8A", u"Aä"},
+  };
+  for (const auto& [name, encoding, text, characters] : kCases) {
+    ExpectBothWays(Find(name), Predefined(encoding), text, {2, 3}, characters);
+    ExpectUnicodeBothWays(Find(name), characters, {2, 3});
+  }
+  ExpectBothWays(Find("Unicode-JP"), OfCMap("EUC-H"), "A\xA4\xA2", {2, 3}, u"Aあ");
+  ExpectBothWays(Find("Unicode-JP"), OfCMap("Identity-H"), U(std::u16string{34, 843}), {2, 3});
+  ExpectBothWays(Find("GBK"), Predefined(KJEncodingWindows), "\x81\x40", {4}, u"丂");
+  ExpectBothWays(Find("Pi"), Predefined(KJEncodingWindows), "Aa", {2, 3});
+}
+
+TEST_F(Codes, MissingGlyphsAreFoundByTheirKin) {
+  StartWithCodedFonts();
+  EXPECT_EQ(Decode(Find("Pi"), u"a\uF061\u0161"), (Glyphs{3, 3, 0}));
+  EXPECT_EQ(Decode(Find("Pi"), U(u"\u0161a"), Predefined(KJEncodingUCS2BigEndian)), (Glyphs{0, 3}));
+  EXPECT_EQ(Decode(Find("UnicodeOnly"), u"\u03A9"), Glyphs{4});
+  EXPECT_EQ(Decode(Find("Unicode-JP"), u"¥"), Glyphs{5});
+  EXPECT_EQ(Decode(Find("Unicode-JP"), "\xFA\x40", nullptr), Glyphs{6});
+
+  // The vertical comma of Macintosh Japanese.
+  const KJEncoding* mac = Predefined(KJEncodingMacintosh);
+  EXPECT_EQ(Decode(Find("MacJapanese"), "\x81\x41", mac, 1), Glyphs{6});
+  ExpectBothWays(Find("MacJapanese"), Predefined(KJEncodingUTF16BigEndian), U(u"、\uF87E"), {6});
+  EXPECT_EQ(Decode(Find("ShiftJIS2"), "\xEB\x41", mac), Glyphs{4});
+  EXPECT_EQ(Decode(Find("Unicode-JP"), "\xEB\x41", mac), Glyphs{4});
+}
+
+TEST_F(Codes, UTF16GoesByClustersAndUCS2ByUnits) {
+  StartWith({"truetype.ttf"}, KJFlagNoInstalledFonts);
+  KJFontDict* font = Find("TestTrueType");
+  EXPECT_EQ(Decode(font, u"A\U0001F600V\u0301"), (Glyphs{2, 0, 3, 0}));
+  EXPECT_EQ(Decode(font, U(u"A\U0001F600") + "x", Predefined(KJEncodingUCS2BigEndian)), (Glyphs{2, 0, 0, 0}));
+
+  int32_t offsets[3], count = 3;
+  const std::string text = U(u"V\u0301A");
+  const KJEncoding* utf16 = Predefined(KJEncodingUTF16BigEndian);
+  EXPECT_EQ(KJGetCharacterBoundaries(nullptr, utf16, BytesOf(text), 6, offsets, &count, KJBoundariesFull), KJStatusOk);
+  EXPECT_EQ(offsets[1], 4);
+  EXPECT_EQ(KJGetCharacterBoundaries(font, nullptr, BytesOf(text), 6, offsets, &count, 0), KJStatusAbsent);
+  EXPECT_EQ(KJGetCharacterBoundaries(nullptr, nullptr, BytesOf(text), 6, offsets, &count, KJBoundariesFull), KJStatusNoDecoder);
+}
+
+TEST_F(Codes, Type1FontsGoByGlyphNames) {
+  StartWith({"/usr/share/fonts/type1/urw-base35/NimbusSans-Regular.t1",
+             "/usr/share/fonts/type1/urw-base35/StandardSymbolsPS.t1"}, KJFlagNoInstalledFonts);
+  KJFontDict* font = Find("NimbusSans-Regular");
+  std::vector<const char*> names(KJGetValDataLength(font, "charstringnames") / sizeof(char*));
+  ASSERT_TRUE(KJGetVal(font, "charstringnames", names.data(), names.size() * sizeof(char*)));
+  const Glyphs glyphs = Decode(font, u"A’ä€ﬁ");
+  std::string found;
+  for (uint32_t glyph : glyphs) found += names[glyph] + " "s;
+  ASSERT_EQ(found, "A quoteright adieresis Euro fi ");
+
+  const Glyphs four(glyphs.begin(), glyphs.end() - 1);
+  ExpectUnicodeBothWays(font, u"A’ä€ﬁ", glyphs);
+  ExpectBothWays(font, Predefined(KJEncodingWindows), "A\x92\xE4\x80", four, u"A’ä€");
+  ExpectBothWays(font, Predefined(KJEncodingFont), "A'\xAE", {glyphs[0], glyphs[1], glyphs[4]}, u"A’ﬁ");
+
+  KJTranslator* toUnicode = KJNewTranslator(font, Predefined(KJEncodingUTF16BigEndian));
+  EXPECT_EQ(CodeOf(toUnicode, glyphs[4], KJTranslateDecompose), U(u"fi"));
+  KJTranslator* toMac = KJNewTranslator(font, Predefined(KJEncodingMacintosh));
+  EXPECT_EQ(Translate(toMac, "A\x92\xE4", nullptr).text, "A\xD5\x8A");
+
+  KJFontDict* symbol = Find("StandardSymbolsPS");
+  EXPECT_NE(Decode(symbol, u"α"), Glyphs{0});
+  EXPECT_EQ(Decode(symbol, "a", Predefined(KJEncodingWindowsBuiltin)), Decode(symbol, u"α"));
+  EXPECT_EQ(Decode(symbol, u"\uE061"), Decode(symbol, u"α"));
+}
+
+TEST_F(Codes, AHostsEncodingNamesGlyphsAndMayChange) {
+  StartWith({"truetype.ttf", "opentype.otf"}, KJFlagNoInstalledFonts);
+  std::vector<const char*> names(256, ".notdef");
+  names[1] = "V";
+  names[2] = "g123";
+  KJEncoding* encoding = KJNewEncoding();
+  KJSetType1Encoding(encoding, names.data(), false, true);
+  EXPECT_EQ(Decode(Find("TestTrueType"), "\1\2A", encoding), (Glyphs{3, 123, 0}));
+  EXPECT_EQ(Decode(Find("TestOpenType"), "\1\2A", encoding), (Glyphs{3, 0, 0}));
+
+  KJTranslator* translator = KJNewTranslator(Find("TestOpenType"), encoding);
+  names[1] = "A";
+  KJSetType1Encoding(encoding, names.data(), false, true);
+  EXPECT_EQ(Decode(Find("TestOpenType"), "\1", encoding), Glyphs{2});
+  KJDeleteEncoding(encoding);
+  PurgeAll();
+  EXPECT_EQ(CodeOf(translator, 3), "\1");
+
+  KJDeleteFont(context, Find("TestOpenType"));
+  EXPECT_EQ(Translate(translator, "A", nullptr).status, KJStatusNoTranslator);
+  KJDeleteTranslator(translator);
+}
+
+TEST_F(Codes, CIDFontsGoByTheCMapsOfTheirCollection) {
+  StartWith({"cid.otf", "bare_cid.cff"});
+  EXPECT_TRUE(KJCMapIsAvailable(context, "90ms-RKSJ-V"));
+  EXPECT_FALSE(KJCMapIsAvailable(context, "Nowhere-H"));
+  for (KJFontDict* font : {Find("TestCID"), Find("TestBareCID")}) {
+    ExpectUnicodeBothWays(font, u"AV", {34, 55});
+    ExpectBothWays(font, Predefined(KJEncodingWindows), "AV", {34, 55}, u"AV");
+    ExpectBothWays(font, OfCMap("Identity-H"), U(std::u16string{34, 55}), {34, 55}, u"AV");
+    EXPECT_EQ(Decode(font, "\x82\xA0", nullptr), Glyphs{0});  // a CID beyond the font's
+  }
+  EXPECT_FALSE(KJEncodingIsValid(Find("TestBareCID"), OfCMap("GBK-EUC-H")));
+}
+
+TEST_F(Codes, ReportShortBuffersAndMissingCodes) {
+  StartWithCodedFonts();
+  KJFontDict* font = Find("Unicode-JP");
+  KJGlyphEntry entries[2] = {};
+  int32_t count = 1;
+  EXPECT_EQ(KJGetGlyphIDs(font, BytesOf("AA"), 2, nullptr, 0, entries, &count), KJStatusTooSmall);
+  EXPECT_EQ(count, 2);
+  EXPECT_EQ(entries[0].glyph + entries[1].glyph, 2u);
+  EXPECT_EQ(KJGetGlyphIDs(font, BytesOf("A"), 1, OfCodePage(1251), 0, entries, &count), KJStatusNoDecoder);
+  EXPECT_EQ(KJGetGlyphIDs(nullptr, BytesOf("A"), 1, nullptr, 0, entries, &count), KJStatusBadFont);
+
+  KJTranslator* translator = KJNewTranslator(font, nullptr);
+  uint8_t byte;
+  int32_t size = 1;
+  EXPECT_EQ(KJTranslateGlyphID(translator, 3, &byte, &size, 0), KJStatusTooSmall);
+  EXPECT_EQ(size, 2);
+  EXPECT_EQ(KJTranslateGlyphID(translator, 8, &byte, &size, 0), KJStatusUntranslated);
+  EXPECT_EQ(KJTranslateGlyphID(nullptr, 3, &byte, &size, 0), KJStatusNoTranslator);
+
+  const KJEncoding* utf16 = Predefined(KJEncodingUTF16BigEndian);
+  const Translation cramped = Translate(translator, U(u"AあA"), utf16, 0, 2);
+  EXPECT_EQ(std::tie(cramped.status, cramped.text, cramped.consumed, cramped.needed),
+            std::tuple(KJStatusTooSmall, "A", 2, 4));
+  const Translation stopped = Translate(translator, U(u"A가A"), utf16, KJTranslateStopAtFirstMiss);
+  EXPECT_EQ(std::tie(stopped.status, stopped.text, stopped.consumed), std::tuple(KJStatusUntranslated, "A", 2));
+  EXPECT_EQ(Translate(translator, U(u"\n"), utf16, KJTranslateEquivalents).status, KJStatusEquivalent);
+  EXPECT_EQ(Translate(translator, U(u"\n"), utf16, KJTranslateControls).status, KJStatusOk);
+  EXPECT_EQ(Translate(translator, U(u"亜"), utf16, KJTranslateByCodePage).text, "\x88\x9F");
+  EXPECT_EQ(Translate(translator, "A", OfCMap("EUC-H"), KJTranslateByCodePage).status, KJStatusNoTranslator);
+}
+
+TEST_F(Codes, TranslatorsWithoutAFont) {
+  ASSERT_TRUE(Start(kCMapsOnly));
+  KJUniTranslator* shared = KJNewCMapUnicodeTranslator(nullptr, "90ms-RKSJ-H");
+  KJDeleteUniTranslator(shared);
+  PurgeAll();
+  EXPECT_EQ(KJNewCMapUnicodeTranslator(nullptr, "90ms-RKSJ-H"), shared);
+  EXPECT_EQ(Translate(shared, "A\x82\xA0").text, U(u"Aあ"));
+  EXPECT_EQ(Translate(shared, "ABC", 0, 3).needed, 6);
+  EXPECT_EQ(Translate(shared, "ABC", KJTranslateStopWhenFull, 2).status, KJStatusTooSmall);
+  EXPECT_EQ(Translate(shared, "ABC", KJTranslateStopWhenFull, 2).needed, 2);
+  EXPECT_EQ(KJNewCMapUnicodeTranslator(nullptr, "Identity-H"), nullptr);
+
+  KJTranslator* toEUC = KJNewCIDTranslator("EUC-H");
+  EXPECT_EQ(Translate(toEUC, "\x82\xA0", OfCMap("90ms-RKSJ-H")).text, "\xA4\xA2");
+  EXPECT_EQ(Translate(toEUC, "\x85\x40", OfCMap("90ms-RKSJ-H")).status, KJStatusRefused);
+  EXPECT_EQ(Translate(toEUC, U(u"あA"), Predefined(KJEncodingUCS2BigEndian), KJTranslateEquivalents).text, "\xA4\xA2" "A");
+  EXPECT_EQ(KJNewCIDTranslator("Nowhere-H"), nullptr);
+}
+
+// The listed signs have another value in the character collections than in the code pages. So have
+// the compatibility ideographs, which share their CIDs, and what iconv puts in the private-use area.
+TEST_F(Codes, CMapTranslatorsAgreeWithIconv) {
+  ASSERT_TRUE(Start(kCMapsOnly));
+  const struct {
+    const char *cmap, *codePage;
+    std::u16string differences;
+  } kCases[] = {{"90ms-RKSJ-H", "CP932", u"|\u663B\u663B"}, {"GBK-EUC-H", "CP936", u"\u00B7"},
+      {"KSCms-UHC-H", "CP949", u"\u00B7\u00AD\u2015\u2225\u223C\u226A\u226B\uFF5E\u02D0\u2299"},
+      {"ETen-B5-H", "CP950", u"\u2027\uFE51\u00AF\uFF5E\u2295\u2299\u2215\uFE68\uFFE5\uFFE0\uFFE1"}};
+  for (const auto& [cmap, codePage, differences] : kCases) {
+    KJUniTranslator* translator = KJNewCMapUnicodeTranslator(nullptr, cmap);
+    int compared = 0;
+    std::u16string different;
+    for (const auto& [code, character] : CodesOf(codePage)) {
+      const Translation result = Translate(translator, code, KJTranslateEquivalents);
+      if (result.status == KJStatusUntranslated || (character >= 0xE000 && character < 0xFB00)) continue;
+      ++compared;
+      if (result.text != U({&character, 1})) different += character;
+    }
+    EXPECT_GT(compared, 7000) << cmap;
+    EXPECT_EQ(different, differences) << cmap;
+    KJDeleteUniTranslator(translator);
+  }
+}
+
+TEST_F(Codes, SingleByteCodePagesAgreeWithIconv) {
+  StartWith({kDejaVuFolder + "/DejaVuSans.ttf"s}, KJFlagNoInstalledFonts);
+  KJFontDict* font = Find("DejaVuSans");
+  for (int32_t codePage : {1250, 1251, 1252, 1253, 1254, 1255, 1256, 1257, 1258}) {
+    std::string text;
+    std::u16string characters;
+    for (const auto& [code, character] : CodesOf(("CP" + std::to_string(codePage)).c_str())) {
+      // The engine's 1252 is from before the two Zs with caron.
+      const bool isNew = codePage == 1252 && (character == u'Ž' || character == u'ž');
+      if (code.size() > 1 || isNew || Decode(font, {&character, 1}) == Glyphs{0}) continue;
+      text += code;
+      characters += character;
+    }
+    SCOPED_TRACE(codePage);
+    EXPECT_GT(text.size(), 180u);
+    for (size_t i = 0; i < text.size(); i += 32) {
+      const std::u16string part = characters.substr(i, 32);
+      ExpectBothWays(font, OfCodePage(codePage), text.substr(i, 32), Decode(font, part), part);
+    }
+  }
+}
+
+TEST_F(Codes, AFontOfItsOwnCollectionTakesShiftJISByItsUnicodeSubtable) {
+  if (!std::filesystem::exists(kNotoFile)) GTEST_SKIP() << "needs fonts-noto-cjk";
+  StartWith({kNotoFile});
+  ExpectAllCharacters(kNoto);
+  KJFontDict* font = Find(kNoto);
+  const Glyphs glyphs = Decode(font, u"A日本語あ");
+  ExpectUnicodeBothWays(font, u"A日本語あ", glyphs);
+  const std::string shiftJIS = "A\x93\xFA\x96\x7B\x8C\xEA\x82\xA0";
+  for (const KJEncoding* encoding : std::initializer_list<const KJEncoding*>{
+           nullptr, Predefined(KJEncodingMacintosh), OfCodePage(932), OfCMap("90ms-RKSJ-H")}) {
+    ExpectBothWays(font, encoding, shiftJIS, glyphs, u"A日本語あ");
+  }
+  ExpectBothWays(font, OfCMap("EUC-H"), "A\xC6\xFC\xCB\xDC\xB8\xEC\xA4\xA2", glyphs, u"A日本語あ");
+  ExpectBothWays(font, OfCMap("Identity-H"), U(std::u16string(glyphs.begin(), glyphs.end())), glyphs);
+  for (const auto& [code, character] : CodesOf("CP932")) {
+    ASSERT_EQ(Decode(font, code, nullptr), Decode(font, {&character, 1})) << std::hex << +character;
+  }
+}
+
+TEST_F(Codes, RefusedMemoryEndsInAStatus) {
+  StartWithCodedFonts();
+  KJFontDict* font = Find("ShiftJIS2");
+  const KJEncoding* ucs2 = Predefined(KJEncodingUCS2BigEndian);
+  for (long grants = 0;; grants += 1 + grants / 8) {
+    PurgeAll();
+    memory.grantsLeft = grants;
+    KJTranslator* translator = KJNewTranslator(font, Predefined(KJEncodingUTF16BigEndian));
+    const Translation result = Translate(translator, U(u"あ"), ucs2);
+    const bool hadEnough = std::exchange(memory.grantsLeft, -1) > 0;
+    KJDeleteTranslator(translator);
+    ASSERT_TRUE(result.status == KJStatusOk ? result.text == U(u"あ") : !hadEnough) << grants;
+    if (hadEnough) break;
+  }
+}
+
+}  // namespace
