@@ -58,6 +58,11 @@ struct Translation {
 
 class Codes : public FontEngine {
  protected:
+  // Translators that a test leaves are the engine's to delete.
+  ~Codes() override {
+    for (KJEncoding* encoding : encodings_) KJDeleteEncoding(encoding);
+  }
+
   void StartWith(std::initializer_list<Path> files, uint32_t flags = kCMapsOnly) {
     ASSERT_TRUE(Start(flags));
     create_directories(Fonts());
@@ -75,13 +80,13 @@ class Codes : public FontEngine {
   }
 
   static const KJEncoding* Predefined(int32_t number) { return KJGetPreDefinedEncoding(number); }
-  static KJEncoding* OfCMap(const char* name) {
-    KJEncoding* encoding = KJNewEncoding();
+  KJEncoding* OfCMap(const char* name) {
+    KJEncoding* encoding = encodings_.emplace_back(KJNewEncoding());
     KJSetCIDEncoding(encoding, name, true);
     return encoding;
   }
-  static KJEncoding* OfCodePage(int32_t codePage) {
-    KJEncoding* encoding = KJNewEncoding();
+  KJEncoding* OfCodePage(int32_t codePage) {
+    KJEncoding* encoding = encodings_.emplace_back(KJNewEncoding());
     KJSetTrueTypeEncodingCodePage(encoding, codePage);
     return encoding;
   }
@@ -163,6 +168,9 @@ class Codes : public FontEngine {
     }
     EXPECT_GT(count, 500) << name;
   }
+
+ private:
+  std::vector<KJEncoding*> encodings_;
 };
 
 TEST_F(Codes, InstalledFontsAgreeWithFontTools) {

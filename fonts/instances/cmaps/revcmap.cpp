@@ -53,7 +53,7 @@ constexpr bool Within(uint32_t value, uint32_t first, uint32_t last) {
 }
 
 // Formats 0 and 6. Code 0 can't be told from none by the callers, and is left out.
-void AddByteCodes(const CmapSubtable& subtable, RevcmapBuilder& builder) {
+void BuildRevcmap0Or6(const CmapSubtable& subtable, RevcmapBuilder& builder) {
   const bool oneByte = subtable.Format() == 0 || subtable.Ids().IsMacintosh();
   for (unsigned code = 1; code < 256; ++code) {
     const uint16_t glyph = subtable.GlyphOf(code);
@@ -62,13 +62,13 @@ void AddByteCodes(const CmapSubtable& subtable, RevcmapBuilder& builder) {
   }
 }
 
-void AddMixedCodes(const CmapSubtable& subtable, RevcmapBuilder& builder) {
+void BuildRevcmap2(const CmapSubtable& subtable, RevcmapBuilder& builder) {
   for (int code = UINT16_MAX; code >= 0; --code) {
     if (const uint16_t glyph = subtable.GlyphOf(code)) builder.Add(glyph, Code::Shortest(code));
   }
 }
 
-void AddSegments(const CmapSubtable& subtable, RevcmapBuilder& builder) {
+void BuildRevcmap4(const CmapSubtable& subtable, RevcmapBuilder& builder) {
   // In the subtables of double-byte code pages, the values below 256 are one-byte codes.
   const bool mixed = subtable.Ids().IsWindowsCJK();
   for (const CmapSubtable::Segment& segment : subtable.Segments() | std::views::reverse) {
@@ -85,8 +85,8 @@ bool IsSecondary83pvRange(uint16_t code) {
 }
 bool IsRepeated83pvRange(uint16_t code) { return Within(code, 0x8790, 0x8792) || code == 0x879A; }
 
-void AddCMap(CMapObj& cmap, RevcmapBuilder& builder, int depth = 0) {
-  if (cmap.UseCMap() && depth < kMaxUseCMapDepth) AddCMap(*cmap.UseCMap(), builder, depth + 1);
+void BuildRevcmapCMap(CMapObj& cmap, RevcmapBuilder& builder, int depth = 0) {
+  if (cmap.UseCMap() && depth < kMaxUseCMapDepth) BuildRevcmapCMap(*cmap.UseCMap(), builder, depth + 1);
   const Locked<CMapObj> lock(&cmap);
   const CMapTrees* trees = cmap.Trees();
   if (!trees) return;
@@ -205,11 +205,11 @@ std::unique_ptr<Revcmap> NewRevcmapTable(std::span<const uint32_t, 256> glyphs) 
 std::unique_ptr<Revcmap> NewSfntRevcmap(const CmapSubtable& subtable, bool keepDuplicates) {
   RevcmapBuilder builder(keepDuplicates && subtable.Format() == 4 && subtable.Ids().IsUnicode());
   if (subtable.Format() == 4) {
-    AddSegments(subtable, builder);
+    BuildRevcmap4(subtable, builder);
   } else if (subtable.Format() == 2) {
-    AddMixedCodes(subtable, builder);
+    BuildRevcmap2(subtable, builder);
   } else {
-    AddByteCodes(subtable, builder);
+    BuildRevcmap0Or6(subtable, builder);
   }
   return builder.Finish();
 }
@@ -218,7 +218,7 @@ std::unique_ptr<Revcmap> NewRevcmapCMap(CMapObj& cmap, bool keepDuplicates) {
   const std::string_view ordering = cmap.Ordering().view();
   RevcmapBuilder builder(keepDuplicates && cmap.Name().view().starts_with("Uni"),
                          ordering == "Japan2" ? script::kNone : ScriptOfOrdering(ordering));
-  AddCMap(cmap, builder);
+  BuildRevcmapCMap(cmap, builder);
   return builder.Finish();
 }
 

@@ -116,6 +116,17 @@ TEST_F(Decoders, VerticalFormsComeFromTheLayoutRoom) {
   EXPECT_EQ(CodeOf(font, 9, KJEncodingUTF16BigEndian, KJTranslateEquivalents), "\x30\x01");
 }
 
+TEST_F(Decoders, AHebrewSymbolFontIsLaidOutByItsCodePage) {
+  KJFontDict& font = Load("../coded_fonts/OldHebrew.ttf");
+  font.script = script::kHebrew;
+  font.DefineVal(key::kj_OS2fsSelection, MakeRef<IntObj>(177 << 8), false);
+  EXPECT_EQ(Decode(font, "A\xE0", nullptr), (Glyphs{2, 3}));
+  EXPECT_EQ(Decode(font, "\0A\x05\xD0"s, ucs2_), (Glyphs{2, 3}));
+  EXPECT_EQ(Decode(font, "\0A\xFB\x21"s, utf16_), (Glyphs{2, 3}));  // the wide form of alef
+  EXPECT_EQ(CodeOf(font, 3, KJEncodingWindows), "\xE0");
+  EXPECT_EQ(CodeOf(font, 3, KJEncodingUTF16BigEndian), "\x05\xD0");
+}
+
 TEST_F(Decoders, AreSharedByKey) {
   KJFontDict& font = Load("truetype.ttf");
   const Locked<StringDecoder> first = GetStringDecoder(font, utf16_);

@@ -37,6 +37,13 @@ Code Convert(iconv_t converter, Code code) {
   return Code::Head({output, sizeof output - outputLeft});
 }
 
+Code Convert(iconv_t converter, Code code, ByteTrie<Code>& known) {
+  if (const Code result = known.Find16(code.Value())) return result;
+  const Code result = Convert(converter, code);
+  if (result) known.Set16(code.Value(), result);
+  return result;
+}
+
 }  // namespace
 
 int CharSetOfScript(int32_t script) {
@@ -82,13 +89,13 @@ Code SystemCodePage::Cut(CodeBytes text) const {
 }
 
 std::optional<char16_t> SystemCodePage::ToUnicode(Code code) const {
-  const Code unit = Convert(toUnicode_, code);
+  const Code unit = Convert(toUnicode_, code, valueOfCode_);
   if (!unit) return std::nullopt;
   return unit.Value();
 }
 
 Code SystemCodePage::FromUnicode(char16_t value) const {
-  const Code code = Convert(fromUnicode_, Code::TwoBytes(value));
+  const Code code = Convert(fromUnicode_, Code::TwoBytes(value), codeOfValue_);
   // An ASCII code for another character is the converter's best fit, not a translation. The
   // backslash is let through: it doubles as the yen and won signs.
   const bool isBestFit =

@@ -56,7 +56,7 @@ Offsets Cut(int32_t codePage, const std::string& text, ClusterAnalysis analysis,
             bool firstOnly = false) {
   Offsets offsets(32);
   offsets.resize(
-      FindCodePageBoundaries(codePage, BytesOf(text), analysis, firstOnly, offsets).count);
+      FindCharacterBoundaries(codePage, BytesOf(text), analysis, firstOnly, offsets).count);
   return offsets;
 }
 
@@ -181,7 +181,7 @@ TEST_F(UnicodeLibrary, FindsTheCodesOfCodePages) {
 
   int32_t two[2];
   const Boundaries found =
-      FindCodePageBoundaries(kWestern, BytesOf("abc"), ClusterAnalysis::Full, false, two);
+      FindCharacterBoundaries(kWestern, BytesOf("abc"), ClusterAnalysis::Full, false, two);
   EXPECT_EQ(found.status, Status::TooSmall);
   EXPECT_EQ(found.count, 4u);
 }

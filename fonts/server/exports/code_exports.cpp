@@ -73,7 +73,7 @@ KJStatus KJGetCharacterBoundaries(KJFontDict* font, const KJEncoding* encoding, 
     if (script == script::kNone && !encoding->UsesCodePage()) return Status::NoDecoder;
     if (!(flags & (KJBoundariesSimple | KJBoundariesFull))) return Status::Absent;
     if (!count) return Status::Refused;
-    const Boundaries found = FindCodePageBoundaries(
+    const Boundaries found = FindCharacterBoundaries(
         GetEncodingCodePage(*encoding, nullptr, script), ArrayOf(text, length),
         flags & KJBoundariesSimple ? ClusterAnalysis::Simple : ClusterAnalysis::Full,
         flags & KJBoundariesFirstOnly, ArrayOf(offsets, *count));

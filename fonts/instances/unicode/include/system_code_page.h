@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <optional>
 
+#include "byte_trie.h"
 #include "code.h"
 
 namespace kerjet {
@@ -38,6 +39,7 @@ class SystemCodePage {
 
   // The first code of a text that isn't empty.
   Code Cut(CodeBytes text) const;
+  // These two throw std::bad_alloc.
   std::optional<char16_t> ToUnicode(Code code) const;
   // The empty code when the character has none.
   Code FromUnicode(char16_t value) const;
@@ -46,6 +48,9 @@ class SystemCodePage {
   int charSet_;
   iconv_t toUnicode_;
   iconv_t fromUnicode_;
+  // A call of iconv costs several times a glyph's look-up, so what it found is remembered.
+  mutable ByteTrie<Code> valueOfCode_;
+  mutable ByteTrie<Code> codeOfValue_;
 };
 
 }  // namespace kerjet
