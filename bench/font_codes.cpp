@@ -68,8 +68,8 @@ void GlyphIDs(benchmark::State& state, Text text) {
   std::vector<KJGlyphEntry> entries(state.range());
   Measure(state, [&] {
     int32_t count = entries.size();
-    return KJGetGlyphIDs(font, bytes.data(), bytes.size(), KJGetPreDefinedEncoding(text.encoding), 0,
-                         entries.data(), &count) == KJStatusOk;
+    return KJGetGlyphIDs(font, bytes.data(), bytes.size(), KJGetPreDefinedEncoding(text.encoding),
+                         0, entries.data(), &count) == KJStatusOk;
   });
 }
 
@@ -92,8 +92,9 @@ void Translate(benchmark::State& state, Text text, int32_t target) {
   std::vector<uint8_t> output(2 * state.range());
   Measure(state, [&] {
     int32_t length = bytes.size(), size = output.size();
-    return KJTranslateEncoding(translator, bytes.data(), &length, KJGetPreDefinedEncoding(text.encoding),
-                               output.data(), &size, nullptr, 0) == KJStatusOk;
+    return KJTranslateEncoding(translator, bytes.data(), &length,
+                               KJGetPreDefinedEncoding(text.encoding), output.data(), &size,
+                               nullptr, 0) == KJStatusOk;
   });
   KJDeleteTranslator(translator);
 }
@@ -104,7 +105,8 @@ void TranslateByCMaps(benchmark::State& state) {
   std::vector<uint8_t> output(2 * state.range());
   Measure(state, [&] {
     int32_t length = bytes.size(), size = output.size();
-    return KJTranslateUnicode(translator, bytes.data(), &length, output.data(), &size, nullptr, 0) == KJStatusOk;
+    return KJTranslateUnicode(translator, bytes.data(), &length, output.data(), &size, nullptr,
+                              0) == KJStatusOk;
   });
 }
 
@@ -116,7 +118,9 @@ void Iconv(benchmark::State& state) {
   iconv_close(converter);
 }
 
-void Lengths(benchmark::internal::Benchmark* run) { run->Arg(100)->Arg(10'000)->Arg(1'000'000)->MinTime(0.1); }
+void Lengths(benchmark::internal::Benchmark* run) {
+  run->Arg(100)->Arg(10'000)->Arg(1'000'000)->MinTime(0.1);
+}
 
 BENCHMARK_CAPTURE(GlyphIDs, latin UTF16, kLatinUTF16)->Apply(Lengths);
 BENCHMARK_CAPTURE(GlyphIDs, latin 1252, kLatin1252)->Apply(Lengths);
@@ -125,7 +129,8 @@ BENCHMARK_CAPTURE(GlyphIDs, shiftJIS, kShiftJIS)->Apply(Lengths);
 BENCHMARK(FreeTypeIndices)->Apply(Lengths);
 BENCHMARK_CAPTURE(Translate, 1252 to UCS2, kLatin1252, KJEncodingUCS2BigEndian)->Apply(Lengths);
 BENCHMARK_CAPTURE(Translate, UTF16 to 1252, kLatinUTF16, KJEncodingWindows)->Apply(Lengths);
-BENCHMARK_CAPTURE(Translate, shiftJIS to UTF16, kShiftJIS, KJEncodingUTF16BigEndian)->Apply(Lengths);
+BENCHMARK_CAPTURE(Translate, shiftJIS to UTF16, kShiftJIS, KJEncodingUTF16BigEndian)
+    ->Apply(Lengths);
 BENCHMARK(TranslateByCMaps)->Apply(Lengths);
 BENCHMARK(Iconv)->Apply(Lengths);
 
@@ -134,7 +139,9 @@ BENCHMARK(Iconv)->Apply(Lengths);
 int main(int argc, char** argv) {
   const KJMemProcs memory = {[](size_t size, void*) { return std::malloc(size); },
                              [](void* block, void*) { std::free(block); }, nullptr};
-  if (!KJInitialize(ZEVInitialize(nullptr, nullptr, nullptr), &memory, KJFlagSharedFolder, KJScriptRoman)) return 1;
+  if (!KJInitialize(ZEVInitialize(nullptr, nullptr, nullptr), &memory, KJFlagSharedFolder,
+                    KJScriptRoman))
+    return 1;
   benchmark::Initialize(&argc, argv);
   benchmark::RunSpecifiedBenchmarks();
   KJTerminate();

@@ -17,7 +17,9 @@ const std::filesystem::path kCodedFonts = TEST_FONTS_FOLDER "/../coded_fonts";
 constexpr const char* kNotoFile = "/usr/share/fonts/opentype/noto/NotoSansCJK-Regular.ttc";
 constexpr const char* kNoto = "NotoSansCJKjp-Regular";
 
-const uint8_t* BytesOf(const std::string& text) { return reinterpret_cast<const uint8_t*>(text.data()); }
+const uint8_t* BytesOf(const std::string& text) {
+  return reinterpret_cast<const uint8_t*>(text.data());
+}
 
 // High byte first.
 std::string U(std::u16string_view units) {
@@ -44,7 +46,9 @@ std::map<std::string, char16_t> CodesOf(const char* codePage) {
     size_t inputLeft = input.size(), outputLeft = sizeof unit;
     iconv(converter, nullptr, nullptr, nullptr, nullptr);
     if (iconv(converter, &from, &inputLeft, &to, &outputLeft) != 0) continue;
-    if (iconv(converter, nullptr, nullptr, &to, &outputLeft) == 0 && (value <= 0xFF || value > 0x8000)) codes[code] = unit;
+    if (iconv(converter, nullptr, nullptr, &to, &outputLeft) == 0 &&
+        (value <= 0xFF || value > 0x8000))
+      codes[code] = unit;
   }
   iconv_close(converter);
   return codes;
@@ -95,7 +99,8 @@ class Codes : public FontEngine {
                        int32_t direction = 0) {
     std::vector<KJGlyphEntry> entries(text.size());
     int32_t count = entries.size();
-    const KJStatus status = KJGetGlyphIDs(font, BytesOf(text), text.size(), encoding, direction, entries.data(), &count);
+    const KJStatus status = KJGetGlyphIDs(font, BytesOf(text), text.size(), encoding, direction,
+                                          entries.data(), &count);
     EXPECT_EQ(status, KJStatusOk);
     Glyphs glyphs;
     for (int32_t i = 0; status == KJStatusOk && i < count; ++i) glyphs.push_back(entries[i].glyph);
@@ -116,7 +121,8 @@ class Codes : public FontEngine {
   static Translation Run(const std::string& text, int32_t room, Call call) {
     std::string output(room, '\0');
     int32_t consumed = text.size(), written = 0;
-    const KJStatus status = call(BytesOf(text), &consumed, reinterpret_cast<uint8_t*>(output.data()), &room, &written);
+    const KJStatus status =
+        call(BytesOf(text), &consumed, reinterpret_cast<uint8_t*>(output.data()), &room, &written);
     return {status, output.substr(0, written), consumed, room};
   }
   static Translation Translate(KJTranslator* translator, const std::string& text,
@@ -125,8 +131,11 @@ class Codes : public FontEngine {
       return KJTranslateEncoding(translator, source, length, encoding, output..., flags);
     });
   }
-  static Translation Translate(KJUniTranslator* translator, const std::string& text, uint32_t flags = 0, int32_t room = 64) {
-    return Run(text, room, [&](auto... arguments) { return KJTranslateUnicode(translator, arguments..., flags); });
+  static Translation Translate(KJUniTranslator* translator, const std::string& text,
+                               uint32_t flags = 0, int32_t room = 64) {
+    return Run(text, room, [&](auto... arguments) {
+      return KJTranslateUnicode(translator, arguments..., flags);
+    });
   }
 
   // Text and glyphs correspond in both directions, and so do the text and its UTF-16.
@@ -142,14 +151,19 @@ class Codes : public FontEngine {
     for (int32_t number : {KJEncodingUTF16BigEndian, KJEncodingUCS2BigEndian}) {
       if (characters.empty()) break;
       KJTranslator* toUnicode = KJNewTranslator(font, Predefined(number));
-      EXPECT_EQ(Translate(translator, U(characters), Predefined(number), KJTranslateEquivalents).text, text) << number;
-      EXPECT_EQ(Translate(toUnicode, text, encoding, KJTranslateEquivalents).text, U(characters)) << number;
+      EXPECT_EQ(
+          Translate(translator, U(characters), Predefined(number), KJTranslateEquivalents).text,
+          text)
+          << number;
+      EXPECT_EQ(Translate(toUnicode, text, encoding, KJTranslateEquivalents).text, U(characters))
+          << number;
       KJDeleteTranslator(toUnicode);
     }
     KJDeleteTranslator(translator);
   }
 
-  static void ExpectUnicodeBothWays(KJFontDict* font, std::u16string_view text, const Glyphs& glyphs) {
+  static void ExpectUnicodeBothWays(KJFontDict* font, std::u16string_view text,
+                                    const Glyphs& glyphs) {
     ExpectBothWays(font, Predefined(KJEncodingUTF16BigEndian), U(text), glyphs);
     ExpectBothWays(font, Predefined(KJEncodingUTF16LittleEndian), Swapped(U(text)), glyphs);
     ExpectBothWays(font, Predefined(KJEncodingUCS2BigEndian), U(text), glyphs);
@@ -164,7 +178,8 @@ class Codes : public FontEngine {
     int count = 0;
     for (uint32_t value, glyph; list >> value >> glyph; ++count) {
       ASSERT_EQ(Decode(font, std::u16string(1, value)), Glyphs{glyph}) << name << " " << value;
-      ASSERT_EQ(Decode(font, CodeOf(translator, glyph), Predefined(KJEncodingUTF16BigEndian)), Glyphs{glyph});
+      ASSERT_EQ(Decode(font, CodeOf(translator, glyph), Predefined(KJEncodingUTF16BigEndian)),
+                Glyphs{glyph});
     }
     EXPECT_GT(count, 500) << name;
   }
@@ -174,7 +189,8 @@ class Codes : public FontEngine {
 };
 
 TEST_F(Codes, InstalledFontsAgreeWithFontTools) {
-  StartWith({kDejaVuFolder + "/DejaVuSans.ttf"s, "/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf"});
+  StartWith({kDejaVuFolder + "/DejaVuSans.ttf"s,
+             "/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf"});
   ExpectAllCharacters("DejaVuSans");
   ExpectAllCharacters("NimbusSans-Regular");
 }
@@ -231,20 +247,27 @@ TEST_F(Codes, UTF16GoesByClustersAndUCS2ByUnits) {
   StartWith({"truetype.ttf"}, KJFlagNoInstalledFonts);
   KJFontDict* font = Find("TestTrueType");
   EXPECT_EQ(Decode(font, u"A\U0001F600V\u0301"), (Glyphs{2, 0, 3, 0}));
-  EXPECT_EQ(Decode(font, U(u"A\U0001F600") + "x", Predefined(KJEncodingUCS2BigEndian)), (Glyphs{2, 0, 0, 0}));
+  EXPECT_EQ(Decode(font, U(u"A\U0001F600") + "x", Predefined(KJEncodingUCS2BigEndian)),
+            (Glyphs{2, 0, 0, 0}));
 
   int32_t offsets[3], count = 3;
   const std::string text = U(u"V\u0301A");
   const KJEncoding* utf16 = Predefined(KJEncodingUTF16BigEndian);
-  EXPECT_EQ(KJGetCharacterBoundaries(nullptr, utf16, BytesOf(text), 6, offsets, &count, KJBoundariesFull), KJStatusOk);
+  EXPECT_EQ(
+      KJGetCharacterBoundaries(nullptr, utf16, BytesOf(text), 6, offsets, &count, KJBoundariesFull),
+      KJStatusOk);
   EXPECT_EQ(offsets[1], 4);
-  EXPECT_EQ(KJGetCharacterBoundaries(font, nullptr, BytesOf(text), 6, offsets, &count, 0), KJStatusAbsent);
-  EXPECT_EQ(KJGetCharacterBoundaries(nullptr, nullptr, BytesOf(text), 6, offsets, &count, KJBoundariesFull), KJStatusNoDecoder);
+  EXPECT_EQ(KJGetCharacterBoundaries(font, nullptr, BytesOf(text), 6, offsets, &count, 0),
+            KJStatusAbsent);
+  EXPECT_EQ(KJGetCharacterBoundaries(nullptr, nullptr, BytesOf(text), 6, offsets, &count,
+                                     KJBoundariesFull),
+            KJStatusNoDecoder);
 }
 
 TEST_F(Codes, Type1FontsGoByGlyphNames) {
   StartWith({"/usr/share/fonts/type1/urw-base35/NimbusSans-Regular.t1",
-             "/usr/share/fonts/type1/urw-base35/StandardSymbolsPS.t1"}, KJFlagNoInstalledFonts);
+             "/usr/share/fonts/type1/urw-base35/StandardSymbolsPS.t1"},
+            KJFlagNoInstalledFonts);
   KJFontDict* font = Find("NimbusSans-Regular");
   std::vector<const char*> names(KJGetValDataLength(font, "charstringnames") / sizeof(char*));
   ASSERT_TRUE(KJGetVal(font, "charstringnames", names.data(), names.size() * sizeof(char*)));
@@ -256,7 +279,8 @@ TEST_F(Codes, Type1FontsGoByGlyphNames) {
   const Glyphs four(glyphs.begin(), glyphs.end() - 1);
   ExpectUnicodeBothWays(font, u"A’ä€ﬁ", glyphs);
   ExpectBothWays(font, Predefined(KJEncodingWindows), "A\x92\xE4\x80", four, u"A’ä€");
-  ExpectBothWays(font, Predefined(KJEncodingFont), "A'\xAE", {glyphs[0], glyphs[1], glyphs[4]}, u"A’ﬁ");
+  ExpectBothWays(font, Predefined(KJEncodingFont), "A'\xAE", {glyphs[0], glyphs[1], glyphs[4]},
+                 u"A’ﬁ");
 
   KJTranslator* toUnicode = KJNewTranslator(font, Predefined(KJEncodingUTF16BigEndian));
   EXPECT_EQ(CodeOf(toUnicode, glyphs[4], KJTranslateDecompose), U(u"fi"));
@@ -313,7 +337,8 @@ TEST_F(Codes, ReportShortBuffersAndMissingCodes) {
   EXPECT_EQ(KJGetGlyphIDs(font, BytesOf("AA"), 2, nullptr, 0, entries, &count), KJStatusTooSmall);
   EXPECT_EQ(count, 2);
   EXPECT_EQ(entries[0].glyph + entries[1].glyph, 2u);
-  EXPECT_EQ(KJGetGlyphIDs(font, BytesOf("A"), 1, OfCodePage(1251), 0, entries, &count), KJStatusNoDecoder);
+  EXPECT_EQ(KJGetGlyphIDs(font, BytesOf("A"), 1, OfCodePage(1251), 0, entries, &count),
+            KJStatusNoDecoder);
   EXPECT_EQ(KJGetGlyphIDs(nullptr, BytesOf("A"), 1, nullptr, 0, entries, &count), KJStatusBadFont);
 
   KJTranslator* translator = KJNewTranslator(font, nullptr);
@@ -329,11 +354,14 @@ TEST_F(Codes, ReportShortBuffersAndMissingCodes) {
   EXPECT_EQ(std::tie(cramped.status, cramped.text, cramped.consumed, cramped.needed),
             std::tuple(KJStatusTooSmall, "A", 2, 4));
   const Translation stopped = Translate(translator, U(u"A가A"), utf16, KJTranslateStopAtFirstMiss);
-  EXPECT_EQ(std::tie(stopped.status, stopped.text, stopped.consumed), std::tuple(KJStatusUntranslated, "A", 2));
-  EXPECT_EQ(Translate(translator, U(u"\n"), utf16, KJTranslateEquivalents).status, KJStatusEquivalent);
+  EXPECT_EQ(std::tie(stopped.status, stopped.text, stopped.consumed),
+            std::tuple(KJStatusUntranslated, "A", 2));
+  EXPECT_EQ(Translate(translator, U(u"\n"), utf16, KJTranslateEquivalents).status,
+            KJStatusEquivalent);
   EXPECT_EQ(Translate(translator, U(u"\n"), utf16, KJTranslateControls).status, KJStatusOk);
   EXPECT_EQ(Translate(translator, U(u"亜"), utf16, KJTranslateByCodePage).text, "\x88\x9F");
-  EXPECT_EQ(Translate(translator, "A", OfCMap("EUC-H"), KJTranslateByCodePage).status, KJStatusNoTranslator);
+  EXPECT_EQ(Translate(translator, "A", OfCMap("EUC-H"), KJTranslateByCodePage).status,
+            KJStatusNoTranslator);
 }
 
 TEST_F(Codes, TranslatorsWithoutAFont) {
@@ -351,27 +379,35 @@ TEST_F(Codes, TranslatorsWithoutAFont) {
   KJTranslator* toEUC = KJNewCIDTranslator("EUC-H");
   EXPECT_EQ(Translate(toEUC, "\x82\xA0", OfCMap("90ms-RKSJ-H")).text, "\xA4\xA2");
   EXPECT_EQ(Translate(toEUC, "\x85\x40", OfCMap("90ms-RKSJ-H")).status, KJStatusRefused);
-  EXPECT_EQ(Translate(toEUC, U(u"あA"), Predefined(KJEncodingUCS2BigEndian), KJTranslateEquivalents).text, "\xA4\xA2" "A");
+  EXPECT_EQ(
+      Translate(toEUC, U(u"あA"), Predefined(KJEncodingUCS2BigEndian), KJTranslateEquivalents).text,
+      "\xA4\xA2"
+      "A");
   EXPECT_EQ(KJNewCIDTranslator("Nowhere-H"), nullptr);
 }
 
 // The listed signs have another value in the character collections than in the code pages. So have
-// the compatibility ideographs, which share their CIDs, and what iconv puts in the private-use area.
+// the compatibility ideographs, which share their CIDs, and what iconv puts in the private-use
+// area.
 TEST_F(Codes, CMapTranslatorsAgreeWithIconv) {
   ASSERT_TRUE(Start(kCMapsOnly));
   const struct {
     const char *cmap, *codePage;
     std::u16string differences;
-  } kCases[] = {{"90ms-RKSJ-H", "CP932", u"|\u663B\u663B"}, {"GBK-EUC-H", "CP936", u"\u00B7"},
+  } kCases[] = {
+      {"90ms-RKSJ-H", "CP932", u"|\u663B\u663B"},
+      {"GBK-EUC-H", "CP936", u"\u00B7"},
       {"KSCms-UHC-H", "CP949", u"\u00B7\u00AD\u2015\u2225\u223C\u226A\u226B\uFF5E\u02D0\u2299"},
-      {"ETen-B5-H", "CP950", u"\u2027\uFE51\u00AF\uFF5E\u2295\u2299\u2215\uFE68\uFFE5\uFFE0\uFFE1"}};
+      {"ETen-B5-H", "CP950",
+       u"\u2027\uFE51\u00AF\uFF5E\u2295\u2299\u2215\uFE68\uFFE5\uFFE0\uFFE1"}};
   for (const auto& [cmap, codePage, differences] : kCases) {
     KJUniTranslator* translator = KJNewCMapUnicodeTranslator(nullptr, cmap);
     int compared = 0;
     std::u16string different;
     for (const auto& [code, character] : CodesOf(codePage)) {
       const Translation result = Translate(translator, code, KJTranslateEquivalents);
-      if (result.status == KJStatusUntranslated || (character >= 0xE000 && character < 0xFB00)) continue;
+      if (result.status == KJStatusUntranslated || (character >= 0xE000 && character < 0xFB00))
+        continue;
       ++compared;
       if (result.text != U({&character, 1})) different += character;
     }
@@ -416,7 +452,8 @@ TEST_F(Codes, AFontOfItsOwnCollectionTakesShiftJISByItsUnicodeSubtable) {
     ExpectBothWays(font, encoding, shiftJIS, glyphs, u"A日本語あ");
   }
   ExpectBothWays(font, OfCMap("EUC-H"), "A\xC6\xFC\xCB\xDC\xB8\xEC\xA4\xA2", glyphs, u"A日本語あ");
-  ExpectBothWays(font, OfCMap("Identity-H"), U(std::u16string(glyphs.begin(), glyphs.end())), glyphs);
+  ExpectBothWays(font, OfCMap("Identity-H"), U(std::u16string(glyphs.begin(), glyphs.end())),
+                 glyphs);
   for (const auto& [code, character] : CodesOf("CP932")) {
     ASSERT_EQ(Decode(font, code, nullptr), Decode(font, {&character, 1})) << std::hex << +character;
   }

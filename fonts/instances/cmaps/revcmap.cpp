@@ -86,7 +86,8 @@ bool IsSecondary83pvRange(uint16_t code) {
 bool IsRepeated83pvRange(uint16_t code) { return Within(code, 0x8790, 0x8792) || code == 0x879A; }
 
 void BuildRevcmapCMap(CMapObj& cmap, RevcmapBuilder& builder, int depth = 0) {
-  if (cmap.UseCMap() && depth < kMaxUseCMapDepth) BuildRevcmapCMap(*cmap.UseCMap(), builder, depth + 1);
+  if (cmap.UseCMap() && depth < kMaxUseCMapDepth)
+    BuildRevcmapCMap(*cmap.UseCMap(), builder, depth + 1);
   const Locked<CMapObj> lock(&cmap);
   const CMapTrees* trees = cmap.Trees();
   if (!trees) return;

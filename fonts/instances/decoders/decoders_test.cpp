@@ -24,7 +24,8 @@ class CodesAsGlyphs final : public RearrangedCodes {
   KJFontDict* FirstFont() const override { return &first_; }
   const KJEncoding* FirstEncoding() const override { return nullptr; }
   Decoded MapCode(CodeBytes text, bool, KJFontDict&) override {
-    return IsShiftJISLead(text[0]) ? Decoded{0x10000u + Code::Head(text).Value(), 2} : Decoded{text[0]};
+    return IsShiftJISLead(text[0]) ? Decoded{0x10000u + Code::Head(text).Value(), 2}
+                                   : Decoded{text[0]};
   }
 
  private:
@@ -63,8 +64,10 @@ class Decoders : public TestFonts {
     return glyphs;
   }
 
-  static std::string CodeOf(KJFontDict& font, uint32_t glyph, int32_t encoding, uint32_t flags = 0) {
-    const CodeRun run = NewTranslator(font, GetPredefinedEncoding(encoding))->TranslateGlyph(glyph, flags);
+  static std::string CodeOf(KJFontDict& font, uint32_t glyph, int32_t encoding,
+                            uint32_t flags = 0) {
+    const CodeRun run =
+        NewTranslator(font, GetPredefinedEncoding(encoding))->TranslateGlyph(glyph, flags);
     return {run.Bytes().begin(), run.Bytes().end()};
   }
 
@@ -106,7 +109,8 @@ TEST_F(Decoders, ARearrangedFontTakesOtherEncodingsThroughItsCMap) {
 }
 
 TEST_F(Decoders, VerticalFormsComeFromTheLayoutRoom) {
-  SetVerticalFormProc([](KJFontDict&, uint16_t glyph) -> uint16_t { return glyph == 4 ? 9 : glyph; });
+  SetVerticalFormProc(
+      [](KJFontDict&, uint16_t glyph) -> uint16_t { return glyph == 4 ? 9 : glyph; });
   KJFontDict& font = Load("../coded_fonts/Unicode-JP.ttf");
   EXPECT_EQ(Decode(font, "\x30\x01\x30\x01\xF8\x7E", utf16_), (Glyphs{4, 9}));
   EXPECT_EQ(Decode(font, "\x30\x01\x30\x42", utf16_, true), (Glyphs{9, 3}));

@@ -142,7 +142,7 @@ bool IsDoubleByte(int32_t codePage) { return IsCJKScript(CodePageToScript(codePa
 }  // namespace
 
 Boundaries FindCharacterBoundaries(int32_t codePage, CodeBytes text, ClusterAnalysis analysis,
-                                  bool firstOnly, std::span<int32_t> offsets) {
+                                   bool firstOnly, std::span<int32_t> offsets) {
   if (text.empty()) return {};
   const size_t evenLength = text.size() & ~size_t{1};
 

@@ -23,7 +23,7 @@ struct Boundaries {
 // Writes the byte offsets at which characters start, then the end of the last, as far as `offsets`
 // has room. The full analysis of UTF-16 ignores `firstOnly`.
 Boundaries FindCharacterBoundaries(int32_t codePage, CodeBytes text, ClusterAnalysis analysis,
-                                  bool firstOnly, std::span<int32_t> offsets);
+                                   bool firstOnly, std::span<int32_t> offsets);
 
 // Ends a cluster that asks for the vertical form of its first character.
 constexpr char16_t kVerticalFormTag = 0xF87E;
