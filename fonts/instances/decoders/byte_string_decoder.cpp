@@ -396,8 +396,8 @@ class ByteStringDecoder final : public FontDecoder {
   // Gives a glyph index.
   Decoded LookUpBySystem(CodeBytes text) {
     const Code code = system_->Cut(text);
-    const std::optional<char16_t> value = system_->ToUnicode(code);
-    return Taking(code, value ? subtable_->GlyphOf(*value) : kUnconvertedGlyph);
+    const Code value = system_->ToUnicode(code);
+    return Taking(code, value ? subtable_->GlyphOf(value.Value()) : kUnconvertedGlyph);
   }
 
   Decoded DecodeBySystem(CodeBytes text) {

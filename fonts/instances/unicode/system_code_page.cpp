@@ -88,11 +88,7 @@ Code SystemCodePage::Cut(CodeBytes text) const {
   return isLead ? Code::Head(text) : Code::OneByte(first);
 }
 
-std::optional<char16_t> SystemCodePage::ToUnicode(Code code) const {
-  const Code unit = Convert(toUnicode_, code, valueOfCode_);
-  if (!unit) return std::nullopt;
-  return unit.Value();
-}
+Code SystemCodePage::ToUnicode(Code code) const { return Convert(toUnicode_, code, valueOfCode_); }
 
 Code SystemCodePage::FromUnicode(char16_t value) const {
   const Code code = Convert(fromUnicode_, Code::TwoBytes(value), codeOfValue_);

@@ -255,14 +255,15 @@ TEST_F(UnicodeLibrary, AgreesWithTheSystemOnEveryCodeThatBothKnow) {
     int compared = 0, different = 0;
     for (unsigned value = 0; value <= 0xFFFF; ++value) {
       const Code code = Code::Shortest(value);
-      const std::optional<char16_t> expected = system.ToUnicode(code);
+      const Code expected = system.ToUnicode(code);
       const Code unit = toUnicode.TranscodeCharacter(code.Bytes());
       if (!expected || !unit) continue;
       ++compared;
-      different += unit.Value() != *expected;
+      different += unit != expected;
       // Big5 has some box-drawing characters twice, and the two prefer different codes.
-      if (page == kBig5 && *expected >> 8 == 0x25) continue;
-      different += fromUnicode.TranscodeCharacter(unit.Bytes()) != system.FromUnicode(*expected);
+      if (page == kBig5 && expected.First() == 0x25) continue;
+      different +=
+          fromUnicode.TranscodeCharacter(unit.Bytes()) != system.FromUnicode(expected.Value());
     }
     EXPECT_GT(compared, page == kWestern ? 250 : 9000) << page;
     EXPECT_EQ(different, 0) << page;

@@ -28,7 +28,7 @@ class Code {
   constexpr size_t Length() const { return length_; }
   constexpr bool IsTwoBytes() const { return length_ == 2; }
   constexpr uint8_t First() const { return bytes_[0]; }
-  constexpr uint8_t Last() const { return bytes_[IsTwoBytes()]; }
+  constexpr uint8_t Last() const { return IsTwoBytes() ? bytes_[1] : bytes_[0]; }
   constexpr uint16_t Value() const { return IsTwoBytes() ? bytes_[0] << 8 | bytes_[1] : bytes_[0]; }
   // Points into this object.
   constexpr CodeBytes Bytes() const { return {bytes_, length_}; }
@@ -42,7 +42,7 @@ class Code {
       : bytes_{static_cast<uint8_t>(first), static_cast<uint8_t>(second)}, length_(length) {}
 
   uint8_t bytes_[2] = {};
-  uint8_t length_ = 0;
+  uint16_t length_ = 0;  // four bytes in all travel in a register; three go through memory
 };
 
 enum class ByteOrder : uint8_t { HighFirst, LowFirst };

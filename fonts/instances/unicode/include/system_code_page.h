@@ -5,7 +5,6 @@
 #include <iconv.h>
 
 #include <cstdint>
-#include <optional>
 
 #include "byte_trie.h"
 #include "code.h"
@@ -39,9 +38,8 @@ class SystemCodePage {
 
   // The first code of a text that isn't empty.
   Code Cut(CodeBytes text) const;
-  // These two throw std::bad_alloc.
-  std::optional<char16_t> ToUnicode(Code code) const;
-  // The empty code when the character has none.
+  // The empty code when there is no counterpart. These two throw std::bad_alloc.
+  Code ToUnicode(Code code) const;
   Code FromUnicode(char16_t value) const;
 
  private:
