@@ -31,6 +31,10 @@ CffConverter::~CffConverter() = default;
 
 bool CffConverter::IsCIDKeyed() const { return parts_->font.cidKeyed; }
 
+bool CffConverter::WritesCompleteFonts() const {
+  return IsCIDKeyed() && (parts_->font.charstringType == 13 || parts_->options.completeCIDFont);
+}
+
 String CffConverter::CffConvDownloadGlyphs(const GlyphList& glyphs, DownloadProgress& progress,
                                            uint32_t* charstringBytes) {
   const SourceFont& font = parts_->font;
@@ -38,7 +42,7 @@ String CffConverter::CffConvDownloadGlyphs(const GlyphList& glyphs, DownloadProg
   const bool type13 = font.cidKeyed && font.charstringType == 13;
   FontDownload download{font,   options,  parts_->programs,
                         glyphs, progress, {options.hex, type13 ? 1 : options.lenIV}};
-  if (type13 || (font.cidKeyed && options.completeCIDFont)) {
+  if (WritesCompleteFonts()) {
     CffWriteType13CIDFont(download);
   } else if (progress.phase == DownloadPhase::NothingSent) {
     font.cidKeyed ? CffWriteCIDFont(download) : CffWriteType1Font(download);

@@ -22,6 +22,7 @@ class ProgramStream {
   // Whether binary data appears to the interpreter as hexadecimal digits.
   bool BinaryIsHex() const { return hex_ && !eexec_; }
 
+  // A text alone is written as it is; with arguments it is a format of FormatText.
   void CffOutText(std::string_view text) { CffOutEexec(BytesOf(text)); }
   template <typename... Arguments>
   void CffOutText(std::string_view format, const Arguments&... arguments) {

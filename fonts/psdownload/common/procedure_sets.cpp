@@ -4,6 +4,7 @@
 #include <embedded/flex_other_subrs_ps.h>
 #include <embedded/hint_other_subr_ps.h>
 #include <embedded/make_composite_ps.h>
+#include <embedded/wide_cmaps_ps.h>
 
 namespace kerjet {
 
@@ -17,6 +18,8 @@ String ProcedureSetText(ProcSet set) {
       return FormatText("%%%%BeginResource: file Kerjet_CFF PSVER\r\n%s%s%s%%%%EndResource\r\n",
                         FlexOtherSubrs(), HintReplacementOtherSubr(),
                         CompactProgram(embedded::cff_dict_ps));
+    case ProcSet::WideCMaps:
+      return CompactProgram(embedded::wide_cmaps_ps);
     case ProcSet::MakeComposite:
       return CompactProgram(embedded::make_composite_ps);
     default:

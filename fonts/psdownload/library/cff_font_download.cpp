@@ -120,8 +120,7 @@ class CffFontState final : public DownloadFontState {
 
   void SendCIDFont(DownloadFont& font, std::string_view text, bool first) {
     OutputChannel& channel = font.Channel();
-    // A font that can't be added to comes whole each time, and must be composed again.
-    const bool whole = first || text.starts_with("%!");
+    const bool whole = first || converter_.WritesCompleteFonts();
     if (whole && IsWide(font.Kind())) channel.NeedProcSet(ProcSet::WideCMaps);
     if (whole) BeginCompositeFont(channel);
     channel.Write(BytesOf(text), OutputKind::Binary);

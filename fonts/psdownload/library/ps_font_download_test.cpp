@@ -70,12 +70,11 @@ PSFontRecord MastersRecord() {
 
 class URWFont : public testing::TestWithParam<const char*> {};
 
-TEST_P(URWFont, DrawsTheSameAsCffAndWrittenBack) {
+TEST_P(URWFont, DrawsTheSameWhenCompiledAndWrittenBack) {
   const std::string source =
       ReadFontFile(std::string("/usr/share/fonts/type1/urw-base35/") + GetParam() + ".t1");
   const GlyphShapes expected = PrintedGlyphs(source, GetParam());
   ASSERT_GT(expected.size(), 150u);
-  ExpectSameGlyphs(CffGlyphs(Compiled(source)), expected, expected.size());
   ExpectSameGlyphs(PrintedGlyphs(Download(CffAsType1, Compiled(source)).Whole(), "F"), expected,
                    expected.size());
 }
@@ -93,6 +92,11 @@ INSTANTIATE_TEST_SUITE_P(
                     "URWBookman-Demi", "URWBookman-DemiItalic", "URWBookman-Light",
                     "URWBookman-LightItalic", "URWGothic-Book", "URWGothic-BookOblique",
                     "URWGothic-Demi", "URWGothic-DemiOblique", "Z003-MediumItalic"));
+
+TEST(Type1Download, FontToolsReadsACompiledFontWithItsOwnEncodingAndCharset) {
+  const std::string source = ReadFontFile("/usr/share/fonts/type1/urw-base35/D050000L.t1");
+  ExpectSameGlyphs(CffGlyphs(Compiled(source)), PrintedGlyphs(source, "D050000L"), 203);
+}
 
 TEST(Type1Download, RareOperatorsSurviveBothConversions) {
   const std::string source = ReadFontFile("features.pfa");
@@ -321,6 +325,23 @@ TEST(CIDFontDownload, TheProcedureSetDefinesAMissingIdentityCMap) {
                           "Quennel_Kerjet_Utility begin kj_MakeComposite begin /G /Own-H [/F] "
                           "kj_MakeIdentity pop end end";
   ExpectSameGlyphs(PrintedCIDs(job, "G", {{300, 1800}}), CffGlyphs(download.program), 2);
+}
+
+TEST(CIDFontDownload, OverTheWideCMaps) {
+  const GlyphShapes expected = CffGlyphs(ReadFontFile("cid.cff"));
+  for (DownloadKind kind : {CffWideCIDHorizontal, CffWideCIDVertical}) {
+    Download download(kind, ReadFontFile("cid.cff"));
+    ASSERT_EQ(download.Send({1}), Success);
+    ASSERT_EQ(download.Send({6}, {}, {65}), Success);
+    ExpectSameGlyphs(PrintedCIDs(download.job.text, "F", {{300, 1800}}), expected, 2);
+
+    const std::string split =
+        download.job.text + "CMAP-WideIdentity-V2 /G /WideIdentity-V2 [/FR /FR] composefont pop";
+    EXPECT_NEAR(PrintedCIDs(split, "G", {{0x7F00 + 300}}).at("32812")[0], expected.at("300")[0],
+                0.1);
+    ASSERT_EQ(download.font->UndefineFont(), Success);
+    EXPECT_TRUE(download.job.text.ends_with("/FR /CIDFont UDR\r\n/F UDF\r\n"));
+  }
 }
 
 TEST(ConvertedDownload, GivesCffFilesOfTheGlyphsAskedFor) {

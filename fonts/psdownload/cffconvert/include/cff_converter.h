@@ -105,6 +105,8 @@ class CffConverter {
   ~CffConverter();
 
   bool IsCIDKeyed() const;
+  // Whether each download is a complete CIDFont, to which nothing can be added.
+  bool WritesCompleteFonts() const;
 
   // The PostScript that brings the printer from `progress` to having these glyphs, by their
   // indexes; empty if it has them. Names in the list become the glyphs' keys. A name-keyed font
