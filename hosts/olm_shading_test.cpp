@@ -207,6 +207,67 @@ TEST_F(Shadings, Radial) {
   EXPECT_EQ(At(page, 50, 40), kPaper);
 }
 
+class Gradients : public Shadings {
+ protected:
+  struct Stop {
+    float position, midpoint;
+    ZEVContainer* space;
+    Floats color;
+  };
+  // From x = 10 over 50 pixels.
+  ZEVContainer* NewPaint(int32_t kind, int32_t extend, const std::vector<Stop>& stops, float angle = 0,
+                         float focalDistance = 0, int32_t transfer = 0) {
+    OLMGradient* gradient = OLMUtilsInterface.OLMGradientNew(kind, static_cast<int32_t>(stops.size()), extend);
+    int32_t index = 0;
+    for (const Stop& stop : stops)
+      OLMUtilsInterface.OLMGradientSetColorStop(gradient, index++, stop.position, stop.midpoint, stop.space, stop.color.data());
+    ZEVContainer* paint = OLMNewPaintInterface.NewGradientServer(gradient, nullptr, 10, 60, 50, angle, focalDistance, 0, 0, transfer);
+    OLMUtilsInterface.OLMGradientRelease(gradient);
+    return paint;
+  }
+  std::vector<Stop> BlackToWhite(float midpoint = 0.5f) { return {{0, midpoint, gray, {0}}, {1, 0.5f, gray, {1}}}; }
+  static auto Near(const std::vector<double>& row) { return testing::Pointwise(testing::DoubleNear(2), row); }
+};
+
+TEST_F(Gradients, StopsAndMidpoints) {
+  for (const float midpoint : {0.2f, 0.5f, 0.8f}) {
+    Paint(NewPaint(0, 3, BlackToWhite(midpoint)));
+    EXPECT_NEAR(At(page, 10 + static_cast<int>(std::lround(50 * midpoint)), 0), 127, 2) << midpoint;
+  }
+  // Short of both ends, and in different spaces.
+  Paint(NewPaint(0, 0, {{0.2f, 0.5f, rgb, {1, 0, 0}}, {0.8f, 0.5f, gray, {0.7f}}}));
+  EXPECT_THAT(Row(0, {9, 10, 20, 35, 50, 60, 61}), Near({kPaper, 77, 77, 127, 178, 178, kPaper}));
+
+  EXPECT_FALSE(NewPaint(0, 0, {{0, 0.5f, gray, {0}}}));
+  EXPECT_FALSE(NewPaint(0, 0, {{0.6f, 0.5f, gray, {0}}, {0.4f, 0.5f, gray, {1}}}));
+}
+
+TEST_F(Gradients, RepeatAndReflect) {
+  for (const int32_t kind : {0, 1}) {
+    Paint(NewPaint(kind, 4, BlackToWhite()));
+    EXPECT_THAT(Row(60, {20, 70, 100}), Near({51, 51, 204}));
+    Paint(NewPaint(kind, 5, BlackToWhite()));
+    EXPECT_THAT(Row(60, {0, 20, 70, 100}), Near({51, 51, 204, 51}));
+  }
+}
+
+TEST_F(Gradients, AngleFocusAndLinearLight) {
+  ZEVContainer* upwards = NewPaint(0, 3, BlackToWhite(), 90);
+  Paint(upwards);
+  EXPECT_NEAR(At(page, 77, 50), 51, 2);
+  OLMGradient* gradient = nullptr;
+  float length = 0, angle = 0;
+  OLMPaintInterface.GetAxialParameters(upwards, &gradient, nullptr, nullptr, nullptr, &length, &angle, nullptr);
+  EXPECT_TRUE(gradient && length == 50 && angle == 90);
+
+  Paint(NewPaint(1, 3, BlackToWhite(), 0, 0.5f));
+  EXPECT_THAT(Row(60, {20, 35, 40, 60}), Near({51, 0, 51, 254}));
+
+  OLMPortInterface.SetBlendingGamma(port, 2);
+  Paint(NewPaint(0, 3, BlackToWhite(), 0, 0, 1));
+  EXPECT_NEAR(At(page, 35, 0), 180, 2);
+}
+
 TEST_F(Shadings, FunctionsOfTwoInputs) {
   const float range[] = {0, 1};
   const uint32_t size[] = {2, 2};

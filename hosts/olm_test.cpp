@@ -289,7 +289,7 @@ TEST_F(GraphicsManager, LetsGoOfObjectsThatOutliveIt) {
     while (!held.empty()) containers.Release(held.back()), held.pop_back();
     ZEVTerminate();
     EXPECT_EQ(blocks, 0);
-    find = ZEVInitialize(nullptr, nullptr, nullptr);
+    find = ZEVInitialize(nullptr, nullptr, [](const char* text) { reports.push_back(text); });
   }
 }
 

@@ -13,6 +13,8 @@
 
 // Every interface that the library offers.
 #define ALL_INTERFACES(INTERFACE)          \
+  INTERFACE(OLMNewColorProfileInterface) \
+  INTERFACE(OLMColorProfileInterface) \
   INTERFACE(OLMNewColorSpaceInterface)     \
   INTERFACE(OLMColorSpaceInterface)        \
   INTERFACE(OLMNewColorSpaceListInterface) \
@@ -82,6 +84,9 @@ class GraphicsManager : public testing::Test {
 
   void Start() {
     ASSERT_EQ(OLMInitialize(find), 1);
+    // The want of a colour engine is reported once.
+    const bool hasEngine = find("TEQInterface2", "Initialize", "TEQ_InitializeProc2");
+    EXPECT_EQ(std::erase(reports, "Missing Interface"), hasEngine ? 0u : 1u);
 #define FETCH(Interface) EXPECT_TRUE(Fetch##Interface(find, &Interface)) << #Interface;
     ALL_INTERFACES(FETCH)
 #undef FETCH

@@ -1,8 +1,7 @@
 // The way from a source to a destination:
 //
-//   source ──(table or tint)──> intermediate ──(formulas)──> destination ──(one channel of it)──>
-//   out
-//                                    └──(colorants that the port has plates for)──────────────────^
+//   source ─(table or tint)─> intermediate ─(engine or formulas)─> destination ─(one channel)─> out
+//                                  └──(colorants that the port has plates for)──────────────────^
 //
 // Most conversions need one of these steps. A source of a single component has only 256 colours in
 // rows of bytes, so those are converted once and looked up.
@@ -12,6 +11,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "color_mgr.h"
 #include "device_color.h"
 #include "fixed_point.h"
 
@@ -24,6 +24,7 @@ struct ColorConverter::Route : Allocated {
   bool invert = false;  // of "All", into light
   bool destinationAlpha = false;
   bool formulas = false;
+  Ref<ColorTransform> transform;  // of the colour engine, in place of the formulas
   int onlyChannel = -1;   // of the destination
   int8_t channelMap[16];  // for each channel the colorant that feeds it, or -1
   int channels = 0;       // of a direct destination
@@ -44,6 +45,8 @@ struct ColorConverter::Route : Allocated {
     return family == ColorFamily::Lab && channel > 0 ? 128 / 255.0f : IsAdditive(family);
   }
   void MapColorants(ChannelMask* mask, bool hasPlates = true);
+  void ChooseTransform(uint32_t options);
+  void Transform(const uint8_t* row, int stride, uint8_t* out, int outStride, int count) const;
   void ToDestination(const float* color, float* out) const;
   const uint8_t* ToIntermediate(const uint8_t* row, int& stride, int count);
   void ConvertPixels(const uint8_t* row, int stride, uint8_t* out, int count);
@@ -137,11 +140,9 @@ ColorConverter::ColorConverter(Ref<ColorSpace> source, Ref<ColorSpace> destinati
       route.MapColorants(channels, false);
     }
     if (route.direct) return;
-    // Without a colour engine the formulas stand in for profiles.
-    const ColorFamily from = route.intermediate->GetFamily(), to = route.destination->GetFamily();
-    route.formulas = from != to;
-    if (route.formulas && !GetDeviceRowProc(from, to)) throw OLMInternalException();
-    route.needed = route.intermediate != route.source || route.formulas || route.onlyChannel >= 0;
+    route.ChooseTransform(port ? port->GetPortOptions() : 0);
+    route.needed = route.intermediate != route.source || route.transform || route.formulas ||
+                   route.onlyChannel >= 0;
     if (route.needed && channels) *channels = {.converted = true};
   };
   try {
@@ -155,6 +156,34 @@ ColorConverter::ColorConverter(Ref<ColorSpace> source, Ref<ColorSpace> destinati
 ColorConverter::~ColorConverter() { delete route_; }
 
 bool ColorConverter::NeedsConversion() const { return route_->needed; }
+
+void ColorConverter::Route::ChooseTransform(uint32_t options) {
+  const ColorFamily from = intermediate->GetFamily(), to = destination->GetFamily();
+  if (ColorMgr* manager = GetColorMgr()) {
+    const bool force = manager->GetUncalProfilePolicy() == UncalPolicy::UnlessBothHave &&
+                       !(intermediate->GetProfile() && destination->GetProfile());
+    const Ref<ColorProfile>& ofSource = intermediate->GetEffectiveProfile(force);
+    const Ref<ColorProfile>& ofDestination = destination->GetEffectiveProfile(force);
+    if (ofSource && ofDestination) {
+      const bool keepsNumbers = options & kKeepNumbersWithinFamily && from == to && to <= ColorFamily::Lab;
+      if (!keepsNumbers && !ofSource->Equal(*ofDestination))
+        transform = manager->GetTransform(ofSource, ofDestination, options);
+      return;
+    }
+  }
+  formulas = from != to;
+  if (formulas ? !GetDeviceRowProc(from, to) : to == ColorFamily::DeviceN && !intermediate->SameColors(*destination))
+    throw OLMInternalException();
+}
+
+void ColorConverter::Route::Transform(const uint8_t* row, int stride, uint8_t* out, int outStride, int count) const {
+  ChannelList from(row, intermediate->NumColorComponents(), intermediate->GetFamily(), static_cast<size_t>(stride));
+  ChannelList to(out, destination->NumColorComponents(), destination->GetFamily(), static_cast<size_t>(outStride));
+  if (const Ref<ColorProfile>& inks = intermediate->GetProfile(); inks && inks->IsOPP())
+    for (TEQChannel& channel : from.Channels().first(static_cast<size_t>(inks->AdditiveComponents())))
+      channel.subtractive = false;
+  transform->Apply(from, to, count);
+}
 
 void ColorConverter::Route::MapColorants(ChannelMask* mask, bool hasPlates) {
   channels = std::min(destination->NumColorComponents(), kMostChannels);
@@ -208,10 +237,16 @@ void ColorConverter::Route::ToDestination(const float* color, float* out) const 
     return;
   }
   float whole[kMostColorants];
-  if (formulas)
+  if (transform) {
+    uint8_t from[kMostColorants], to[kMostColorants];
+    for (int c = 0; c < intermediate->NumColorComponents(); ++c) from[c] = ToByte(*intermediate, c, color[c]);
+    Transform(from, 0, to, 0, 1);
+    for (int c = 0; c < destination->NumColorComponents(); ++c) whole[c] = FromByte(*destination, c, to[c]);
+  } else if (formulas) {
     ConvertDeviceColor(intermediate->GetFamily(), destination->GetFamily(), color, whole, tables);
-  else
+  } else {
     std::copy_n(color, destination->NumColorComponents(), whole);
+  }
   if (onlyChannel >= 0)
     out[0] = whole[onlyChannel];
   else
@@ -253,6 +288,10 @@ const uint8_t* ColorConverter::Route::ToIntermediate(const uint8_t* row, int& st
   baseRow.resize(static_cast<size_t>(count) * to);
   uint8_t* out = baseRow.data();
   for (int i = 0; i < count; ++i, row += stride, out += to) {
+    if (i > 0 && std::equal(row, row + from, row - stride)) {  // spares a tint function its work
+      std::copy_n(out - to, to, out);
+      continue;
+    }
     float color[kMostColorants], base[kMostColorants];
     for (int c = 0; c < from; ++c) color[c] = FromByte(*source, c, row[c]);
     source->ConvertToBase(color, base, *intermediate);
@@ -280,7 +319,16 @@ void ColorConverter::Route::ConvertPixels(const uint8_t* row, int stride, uint8_
 
   const int whole = destination->NumColorComponents();
   const int outBytes = (onlyChannel >= 0 ? 1 : whole) + before;
-  if (formulas) {
+  if (transform && onlyChannel < 0) {
+    for (int i = 0; before && i < count; ++i) out[i * outBytes] = 0;
+    return Transform(row, stride, out + before, outBytes, count);
+  }
+  if (transform) {
+    wholeRow.resize(static_cast<size_t>(count) * whole);
+    Transform(row, stride, wholeRow.data(), whole, count);
+    row = wholeRow.data();
+    stride = whole;
+  } else if (formulas) {
     DeviceRowProc* convert = GetDeviceRowProc(intermediate->GetFamily(), destination->GetFamily());
     // The formulas take a pixel's last bytes.
     const int size = intermediate->NumColorComponents();

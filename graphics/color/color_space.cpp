@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "color_mgr.h"
 #include "fixed_point.h"
 #include "zev_holders.h"
 
@@ -287,6 +288,22 @@ bool ColorSpace::SameColors(const ColorSpace& other) const {
 }
 
 // ---- Colours ----
+
+Vector<float> ColorSpace::GetFullRange() const {
+  Vector<float> range = range_;
+  while (std::ssize(range) < 2 * numComponents_) range.insert(range.end(), {0, 1});
+  return range;
+}
+
+const Ref<ColorProfile>& ColorSpace::GetEffectiveProfile(bool force) const {
+  if (family_ == ColorFamily::Indexed) return base_->GetEffectiveProfile(force);
+  const ColorMgr* manager = GetColorMgr();
+  if (!manager || !IsDeviceFamily(family_)) return profile_;
+  const bool replaces = force || manager->GetUncalProfilePolicy() == UncalPolicy::Always;
+  if (profile_ && (!replaces || profile_->IsTransform() || profile_->GetProfile2Ref())) return profile_;
+  const Ref<ColorProfile>& standIn = manager->GetUncalProfile(family_);
+  return standIn ? standIn : profile_;
+}
 
 void ColorSpace::ClampToRange(const float* in, float* out) const {
   for (int i = 0; i < numComponents_; ++i) {

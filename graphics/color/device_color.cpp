@@ -1,6 +1,7 @@
 #include "device_color.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 
@@ -33,9 +34,9 @@ void LabToRgb(const float* lab, float* rgb) {
                                                 : std::pow(linear[c], 1.0 / kGamma));
 }
 
-void RgbToLab(const float* rgb, float* lab) {
-  double v[3];
-  for (int c = 0; c < 3; ++c) v[c] = std::pow(std::max(rgb[c], 0.0f), kGamma);
+double ToLinear(float value) { return std::pow(std::max(value, 0.0f), kGamma); }
+
+void LinearToLab(const double (&v)[3], float* lab) {
   const double x = v[2] * 0.1492 + v[1] * 0.2053 + v[0] * 0.6097;
   const double y = v[2] * 0.0632 + v[1] * 0.6257 + v[0] * 0.3111;
   const double z = v[2] * 0.7445 + v[1] * 0.0609 + v[0] * 0.0195;
@@ -43,6 +44,10 @@ void RgbToLab(const float* rgb, float* lab) {
   lab[0] = static_cast<float>(std::clamp(fy * 116 - 16, 0.0, 100.0));
   lab[1] = static_cast<float>(std::clamp((F(x / kWhite[0]) - fy) * 500, -128.0, 127.0));
   lab[2] = static_cast<float>(std::clamp((fy - F(z / kWhite[2])) * 200, -128.0, 127.0));
+}
+
+void RgbToLab(const float* rgb, float* lab) {
+  LinearToLab({ToLinear(rgb[0]), ToLinear(rgb[1]), ToLinear(rgb[2])}, lab);
 }
 
 float RgbToGray(const float* rgb) { return rgb[2] * 0.11f + rgb[1] * 0.59f + rgb[0] * 0.3f; }
@@ -121,6 +126,8 @@ void WriteLab(const float* lab, uint8_t* bytes) {
   bytes[2] = UnitToByte((lab[2] + 128) / 255);
 }
 
+struct Costly {};  // a conversion that is worth skipping for a repeated pixel
+
 struct GrayToRgb {
   static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables&) { d[0] = d[1] = d[2] = *s; }
 };
@@ -151,18 +158,22 @@ struct RgbToCmykBytes {
     d[3] = static_cast<uint8_t>(tables.bg ? tables.bg[k] : k);
   }
 };
-struct RgbToLabBytes {
+struct RgbToLabBytes : Costly {
   static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables&) {
-    const float rgb[3] = {s[0] / 255.0f, s[1] / 255.0f, s[2] / 255.0f};
+    static const std::array<double, 256> linear = [] {
+      std::array<double, 256> table;
+      for (size_t i = 0; i < table.size(); ++i) table[i] = ToLinear(static_cast<float>(i) / 255.0f);
+      return table;
+    }();
     float lab[3];
-    RgbToLab(rgb, lab);
+    LinearToLab({linear[s[0]], linear[s[1]], linear[s[2]]}, lab);
     WriteLab(lab, d);
   }
 };
 struct LabToGray {
   static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables&) { *d = *s; }
 };
-struct LabToRgbBytes {
+struct LabToRgbBytes : Costly {
   static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables&) {
     float lab[3], rgb[3];
     ReadLab(s, lab);
@@ -170,7 +181,7 @@ struct LabToRgbBytes {
     for (int c = 0; c < 3; ++c) d[c] = UnitToByte(rgb[c]);
   }
 };
-struct LabToCmyk {
+struct LabToCmyk : Costly {
   static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables&) {
     float lab[3], rgb[3];
     ReadLab(s, lab);
@@ -191,7 +202,7 @@ struct CmykToRgb {
     for (int c = 0; c < 3; ++c) d[c] = static_cast<uint8_t>(255 - std::min(s[c] + s[3], 255));
   }
 };
-struct CmykToLab {
+struct CmykToLab : Costly {
   static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables&) {
     float rgb[3], lab[3];
     for (int c = 0; c < 3; ++c) rgb[c] = 1 - std::min((s[c] + s[3]) / 255.0f, 1.0f);
@@ -207,7 +218,10 @@ void ConvertRow(const uint8_t* source, int sourceBytes, uint8_t* destination, in
   source += sourceBytes - kFrom;
   for (int i = 0; i < count; ++i, source += sourceBytes, destination += destinationBytes) {
     for (int b = 0; b < before; ++b) destination[b] = 0;
-    Pixel::Convert(source, destination + before, tables);
+    if (std::is_base_of_v<Costly, Pixel> && i > 0 && std::equal(source, source + kFrom, source - sourceBytes))
+      std::copy_n(destination + before - destinationBytes, kTo, destination + before);
+    else
+      Pixel::Convert(source, destination + before, tables);
   }
 }
 

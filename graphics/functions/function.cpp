@@ -66,12 +66,12 @@ void Function::EvaluateRow(const FunctionRun& run, const FunctionRow& row) const
   }
 }
 
-Ref<Function> Function::BuildTable(int components, ConstBlender& blender) const {
+Ref<Function> Function::BuildTable(std::span<const float> range, ConstBlender& blender) const {
   constexpr uint32_t kEntries = 256;
   const bool takesInput = blender.TakesFunctionInput();
   if (DimIn() != 1 || (!takesInput && blender.GetInputCount() != outputs_)) return nullptr;
 
-  const size_t size = static_cast<size_t>(components);
+  const size_t size = range.size() / 2;
   zev::TZEVSharedBuffer bytes(kEntries * size);
   const FunctionRun table{reinterpret_cast<uint8_t*>(bytes.data()), size, kEntries};
   Vector<float> out(static_cast<size_t>(outputs_)), color(size);
@@ -79,9 +79,9 @@ Ref<Function> Function::BuildTable(int components, ConstBlender& blender) const 
     const float t = domain_[0] + (domain_[1] - domain_[0]) * static_cast<float>(i) / (kEntries - 1);
     if (!takesInput) Evaluate(&t, out.data());
     blender.Blend(takesInput ? &t : out.data(), color.data());
-    for (int j = 0; j < components; ++j) table.Put(i, j, color[j]);
+    for (size_t j = 0; j < size; ++j)
+      table.Put(i, static_cast<int>(j), (color[j] - range[2 * j]) / (range[2 * j + 1] - range[2 * j]));
   }
-  const Vector<float> range = CopyOr(nullptr, 2 * size, {0, 1});
   return New<SampledFunction>(
       FunctionSignature{1, domain_.data(), static_cast<uint32_t>(size), range.data()},
       OLMSampledFunctionParams{SampledFunction::kLinear, nullptr, nullptr, &kEntries},

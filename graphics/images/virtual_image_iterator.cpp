@@ -28,12 +28,15 @@ VirtualImageIterator::~VirtualImageIterator() {
 
 Ref<ImageObj> VirtualImageIterator::Next() {
   const Ref<VirtualImageTileObj> tile = MayOverlap() ? NextOfClient() : NextOfGrid();
-  if (!tile) return nullptr;
-  if (!tile->GetBuffer().data()) throw OLMBadParamException();
-  ImageLayout layout = image_->Layout();
-  layout.bounds = tile->GetBounds();
-  layout.rowBytes = tile->GetByteWidth();
-  return New<ImageObj>(image_->GetColorSpace(), layout, tile->GetBuffer());
+  return tile ? ImageOfTile(*image_, *tile) : nullptr;
+}
+
+Ref<ImageObj> ImageOfTile(const ImageObj& image, const VirtualImageTileObj& tile) {
+  if (!tile.GetBuffer().data()) throw OLMBadParamException();
+  ImageLayout layout = image.Layout();
+  layout.bounds = tile.GetBounds();
+  layout.rowBytes = tile.GetByteWidth();
+  return New<ImageObj>(image.GetColorSpace(), layout, tile.GetBuffer());
 }
 
 Ref<VirtualImageTileObj> VirtualImageIterator::NextOfGrid() {

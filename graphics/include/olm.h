@@ -23,6 +23,7 @@
 
 #include "olm_function.h"
 #include "olm_halftone.h"
+#include "olm_profile.h"
 #include "zev.h"
 
 #ifdef __cplusplus
@@ -398,6 +399,9 @@ typedef ZEVContainer* OLMNewGradientServerProcV4(OLMGradient* gradient, const OL
                                                  float originX, float originY, float length,
                                                  float angle, float focalDistance, float focalAngle,
                                                  int32_t clientValue, int32_t transfer);
+/* One picture of several images: those of all the colorants of a process space, or an image for
+ * each of some spot inks and at most one in a process space. Spot inks need a colour engine, and
+ * profiles for the process space and for their alternates. */
 typedef ZEVContainer* OLMNewCompositeServerProcV3(ZEVContainer* images, const OLMMatrix* matrix);
 typedef ZEVContainer* OLMNewEPSServerProcV2(ZEVContainer* client, const OLMIntRect* bounds,
                                             const OLMMatrix* matrix);

@@ -13,6 +13,7 @@ struct PublishedInterface {
 };
 using InterfacesOfFile = std::span<const PublishedInterface>();
 
+InterfacesOfFile ColorProfileInterfaces;
 InterfacesOfFile ColorSpaceInterfaces;
 InterfacesOfFile DataSourceInterfaces;
 InterfacesOfFile FunctionInterfaces;

@@ -19,7 +19,7 @@ constexpr int32_t kVersion = 0x00040812;
 
 // In the order in which they are registered.
 constexpr InterfacesOfFile* kFiles[] = {
-    ColorSpaceInterfaces,   DisplayListPortInterfaces, DataSourceInterfaces,   FunctionInterfaces,
+    ColorProfileInterfaces, ColorSpaceInterfaces,   DisplayListPortInterfaces, DataSourceInterfaces,   FunctionInterfaces,
     HalftoneInterfaces,     MultiPlexPortInterfaces,   PaintQueryInterfaces,   PaintInterfaces,
     PortInterfaces,         RasterDeviceInterfaces,    GStatePortInterfaces,   RasterPortInterfaces,
     ResourcePortInterfaces, ImageInterfaces,           VirtualImageInterfaces, EPSClientInterfaces,

@@ -1,5 +1,6 @@
 // New paints.
 
+#include "composite_paint_server.h"
 #include "constant_paint_cache.h"
 #include "eps_paint_server.h"
 #include "function_shading.h"
@@ -208,12 +209,14 @@ ZEVContainer* OLMNewImageServerProcV2(ZEVContainer* image, const OLMMatrix* matr
   return Made([&] { return NewImageServer(Required<ImageObj>(image), MatrixOf(matrix), flags); });
 }
 
-// ---- Paints that are still to come ----
-
-constexpr char kNoImages[] = "images can't be painted yet";
-
-constexpr ::OLMNewCompositeServerProcV2& OLMNewCompositeServerProcV2 = NotYet<kNoImages>;
-constexpr ::OLMNewCompositeServerProcV3& OLMNewCompositeServerProcV3 = NotYet<kNoImages>;
+ZEVContainer* OLMNewCompositeServerProcV3(ZEVContainer* images, const OLMMatrix* matrix) {
+  return Made([&]() -> Ref<PaintServer> {
+    const auto list = Required<ImageList>(images);  // never empty
+    if (list->Objects().size() == 1) return New<ImagePaintServer>(list->Objects()[0], MatrixOf(matrix), 0);
+    return New<CompositePaintServer>(list->Objects(), MatrixOf(matrix));
+  });
+}
+constexpr ::OLMNewCompositeServerProcV2& OLMNewCompositeServerProcV2 = OLMNewCompositeServerProcV3;
 
 }  // namespace
 

@@ -8,6 +8,7 @@
 #include "mesh_shading.h"
 #include "pattern_paint_server.h"
 #include "proc_conventions.h"
+#include "process_conversion.h"
 
 namespace olm {
 namespace {
@@ -212,18 +213,22 @@ ZEVContainer* OLMPaintGetPaintServerFromCompositeProc(ZEVContainer* paint, uint3
   });
 }
 
-constexpr char kNoComposites[] = "composites can't be converted yet";
-constexpr ::OLMPaintConvertCompositeToProcessV3Proc& OLMPaintConvertCompositeToProcessV3Proc =
-    NotYet<kNoComposites>;
+ZEVContainer* OLMPaintConvertCompositeToProcessV3Proc(ZEVContainer* paint, ZEVContainer* process,
+                                                      ZEVContainer* plates, uint32_t options) {
+  return Reported<ZEVContainer*>(nullptr, [&] {
+    Ref<PaintServer> converted = ConvertPaintToProcess(
+        Required<PaintServer>(paint), {Required<ColorSpace>(process), options}, Optional<ColorSpace>(plates));
+    return converted ? HandOver(std::move(converted)) : nullptr;
+  });
+}
 
 // ---- Images ----
 
-void OLMPaintGetImageParametersV3Proc(ZEVContainer* paint, ZEVContainer** image, OLMMatrix* matrix,
-                                      uint32_t* flags) {
+void OLMPaintGetImageParametersV3Proc(ZEVContainer* paint, ZEVContainer** image, OLMMatrix* matrix, uint32_t* flags) {
+  Put(image, nullptr);
   Reported([&] {
-    Given(image) = nullptr;
-    const auto& server = As<ImagePaintServer>(ObjectOf<PaintServer>(paint));
-    *image = HandleOf(server.Image());
+    const auto& server = PaintAs<ImagePaintServer>(paint);
+    Put(image, HandleOf(server.Image()));
     PutMatrix(matrix, server.Matrix());
     Put(flags, server.Flags());
   });

@@ -1,6 +1,8 @@
 // Services that belong to no single object.
 
 #include "band_renderer.h"
+#include "color_mgr.h"
+#include "composite_color_space.h"
 #include "constant_paint_cache.h"
 #include "context_ports.h"
 #include "device_manager.h"
@@ -146,14 +148,26 @@ int32_t OLMUtilsConvertToBeziersProc() { return 0; }
 
 // ---- Colour management and caches ----
 
-constexpr char kNoManager[] = "there is no colour manager yet";
-constexpr ::OLMUtilsSetUncalProfile& OLMUtilsSetUncalProfile = NotYet<kNoManager>;
-constexpr ::OLMUtilsSetUncalProfilePolicyV3& OLMUtilsSetUncalProfilePolicyV3 = NotYet<kNoManager>;
-constexpr ::OLMUtilsGetXFormCacheSizeMaxProc& OLMUtilsGetXFormCacheSizeMaxProc = NotYet<kNoManager>;
-constexpr ::OLMUtilsGetXFormCacheSizeUsedProc& OLMUtilsGetXFormCacheSizeUsedProc =
-    NotYet<kNoManager>;
-constexpr ::OLMUtilsSetXFormCacheSizeMaxProc& OLMUtilsSetXFormCacheSizeMaxProc = NotYet<kNoManager>;
-constexpr ::OLMUtilsFlushXFormCacheProc& OLMUtilsFlushXFormCacheProc = NotYet<kNoManager>;
+int32_t OLMUtilsSetUncalProfile(int32_t family, ZEVContainer* profile) {
+  return Reported(0, [&] {
+    RequireColorMgr().SetUncalProfile(ColorFamily{family}, Optional<ColorProfile>(profile));
+    return 1;
+  });
+}
+int32_t OLMUtilsSetUncalProfilePolicyV3(int32_t policy) {
+  return Reported(0, [&] {
+    return static_cast<int32_t>(RequireColorMgr().SetUncalProfilePolicy(UncalPolicy{policy}));
+  });
+}
+
+uint32_t OLMUtilsGetXFormCacheSizeMaxProc() { return GetColorMgr() ? GetColorMgr()->Cache().Limit() : 0; }
+uint32_t OLMUtilsGetXFormCacheSizeUsedProc() { return GetColorMgr() ? GetColorMgr()->Cache().Count() : 0; }
+void OLMUtilsSetXFormCacheSizeMaxProc(uint32_t limit) {
+  if (ColorMgr* manager = GetColorMgr()) manager->Cache().SetLimit(limit);
+}
+void OLMUtilsFlushXFormCacheProc() {
+  if (ColorMgr* manager = GetColorMgr()) manager->FlushXFormCache();
+}
 
 int32_t OLMUtilsSetUncalProfilePolicyV2(int32_t unlessBothHave, int32_t always) {
   const int32_t policy = unlessBothHave ? OLMUncalUnlessBothHave
@@ -165,7 +179,11 @@ int32_t OLMUtilsSetUncalProfilePolicy(int32_t unlessBothHave) {
   return OLMUtilsSetUncalProfilePolicyV2(unlessBothHave, false);
 }
 
-void OLMUtilsFlushGlobalCachesProc() { constantPaintCache.Terminate(); }
+void OLMUtilsFlushGlobalCachesProc() {
+  OLMUtilsFlushXFormCacheProc();
+  constantPaintCache.Terminate();
+  FlushCompositeSpaceCache();
+}
 
 }  // namespace
 

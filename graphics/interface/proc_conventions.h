@@ -226,13 +226,6 @@ ZEVError* ReturnedCall(ZEVContainer* port, Arguments... arguments) {
   return Returned(port, [&](Port& p) { (p.*Method)(arguments...); });
 }
 
-// For what the library can't do yet: it says so and answers null.
-template <const char* kText, typename Result, typename... Arguments>
-Result NotYet(Arguments...) {
-  zev::ZEVClientReportError(kText);
-  return Result();
-}
-
 // ---- Lists of objects ----
 
 template <typename List, typename T>

@@ -4,6 +4,8 @@
 
 #include "device_context.h"
 #include "paint_server.h"
+#include "color_mgr.h"
+#include "composite_color_space.h"
 
 namespace olm {
 namespace {
@@ -59,6 +61,7 @@ bool UnregisterDisplayListener(DisplayListener* listener) {
 
 bool OLMCoreStartup(uint32_t version) {
   if ((version & 0xFFFF00) != 0x40800) return false;
+  CreateColorMgr();
   new RasDevManager;
   return true;
 }
@@ -66,6 +69,8 @@ bool OLMCoreStartup(uint32_t version) {
 void OLMCoreShutdown() {
   delete manager;
   ReleaseDefaultColorServer();
+  FlushCompositeSpaceCache();
+  DestroyColorMgr();
   ColorSpace::ReleaseDeviceGray();
 }
 

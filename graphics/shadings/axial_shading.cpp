@@ -106,7 +106,6 @@ ShadingAxialPaintServer::ShadingAxialPaintServer(ShadingParameters parameters,
 
 Ref<PaintServer> ShadingAxialPaintServer::ConvertToColorSpace(const Ref<ColorSpace>& target,
                                                               ConstBlender& blender) {
-  if (Gradient()) return ConvertGradient(target, blender);
   std::optional<ShadingParameters> parameters = ConvertedParameters(target, blender);
   return parameters ? New<ShadingAxialPaintServer>(std::move(*parameters), coords_) : nullptr;
 }

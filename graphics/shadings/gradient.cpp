@@ -40,10 +40,7 @@ Vector<float> ColorIn(const GradientTarget& target, const GradientColorStop& sto
 class Stitcher {
  public:
   explicit Stitcher(const ColorSpace& space)
-      : range_(space.GetRange().begin(), space.GetRange().end()),
-        outputs_(static_cast<uint32_t>(space.NumComponents())) {
-    while (range_.size() < 2 * outputs_) range_.insert(range_.end(), {0, 1});
-  }
+      : range_(space.GetFullRange()), outputs_(static_cast<uint32_t>(space.NumComponents())) {}
 
   void Add(float start, float midpoint, const Vector<float>& from, const Vector<float>& to) {
     // Exponents below 1 would be infinitely steep at 0: such pieces run backwards instead.

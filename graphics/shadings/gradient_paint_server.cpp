@@ -61,15 +61,4 @@ bool GradientPaintServer::MayLeaveUnpainted() const {
   return !HasBackground() && !(ReachesBefore() && ReachesAfter());
 }
 
-Ref<PaintServer> GradientPaintServer::ConvertGradient(const Ref<ColorSpace>& target,
-                                                      ConstBlender& blender) const {
-  const Ref<ColorSpace> common = gradient_->GetCommonColorSpace();
-  if (!common || blender.TakesFunctionInput() || blender.GetInputCount() != common->NumComponents())
-    return nullptr;
-  const auto colorOf = [&](size_t stop, float* color) {
-    blender.Blend(gradient_->Stops()[stop].values.data(), color);
-  };
-  return OfGradient(gradient_->ConvertToColorSpace(target, colorOf), placement_);
-}
-
 }  // namespace olm

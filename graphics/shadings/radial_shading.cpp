@@ -173,7 +173,6 @@ ShadingRadialPaintServer::ShadingRadialPaintServer(ShadingParameters parameters,
 
 Ref<PaintServer> ShadingRadialPaintServer::ConvertToColorSpace(const Ref<ColorSpace>& target,
                                                                ConstBlender& blender) {
-  if (Gradient()) return ConvertGradient(target, blender);
   std::optional<ShadingParameters> parameters = ConvertedParameters(target, blender);
   return parameters ? New<ShadingRadialPaintServer>(std::move(*parameters), coords_) : nullptr;
 }

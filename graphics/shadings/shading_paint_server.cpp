@@ -27,7 +27,7 @@ std::optional<ShadingParameters> ShadingPaintServer::ConvertedParameters(
   ShadingParameters converted{target, nullptr,          Matrix(),
                               {},     parameters_.bbox, parameters_.antiAlias};
   if (!functions_.empty()) {
-    Ref<Function> table = functions_.front()->BuildTable(target->NumComponents(), blender);
+    Ref<Function> table = functions_.front()->BuildTable(target->GetFullRange(), blender);
     if (!table) return std::nullopt;
     converted.functions = New<FunctionList>(std::move(table));
   }

@@ -11,6 +11,7 @@
 #include <string>
 #include <utility>
 
+#include "color_engine.h"
 #include "olm.h"
 #include "png_file.h"
 
@@ -323,7 +324,7 @@ void DrawPage(const std::string& path) {
 int main(int, char** words) {
   const std::string path = std::string(words[1]) + "/graphics.png";
   ZEVGetProcAddress* find = ZEVInitialize(nullptr, nullptr, ReportError);
-  if (!find || !OLMInitialize(find) || !names.Find(find)) return 1;
+  if (!find || !RegisterColorEngine(find) || !OLMInitialize(find) || !names.Find(find)) return 1;
   try {
     DrawPage(path);
   } catch (const std::exception& error) {

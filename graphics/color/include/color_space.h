@@ -49,8 +49,12 @@ class ColorSpace : public OLMObject {
   int NumComponents() const { return numComponents_; }  // the alpha counts, and comes first
   int NumColorComponents() const { return numComponents_ - hasAlpha_; }
   std::span<const float> GetRange() const { return range_; }  // (least, most) pairs; often empty
+  Vector<float> GetFullRange() const;  // the same, with 0 and 1 in place of none
   const Ref<ColorSpace>& GetBase() const { return base_; }    // or alternate; null without one
   const Ref<ColorProfile>& GetProfile() const { return profile_; }
+  // The profile that colour management uses: its own, or the colour manager's for its family. With
+  // `force` the manager's also replaces one of its own.
+  const Ref<ColorProfile>& GetEffectiveProfile(bool force = false) const;
   bool GetOPM() const { return overprintMode_; }
 
   std::span<const String> ColorantNames() const { return colorantNames_; }

@@ -101,9 +101,9 @@ class Function : public OLMObject {
   // For functions of two inputs, along a row that lies in the domain.
   virtual void EvaluateRow(const FunctionRun& run, const FunctionRow& row) const;
 
-  // This function followed by the blender, whose colours have `components` values, as a table of
+  // This function followed by the blender, whose colours lie in `range` (pairs), as a table of
   // bytes. Null unless it has one input, and outputs that the blender takes.
-  virtual Ref<Function> BuildTable(int components, ConstBlender& blender) const;
+  virtual Ref<Function> BuildTable(std::span<const float> range, ConstBlender& blender) const;
 
   virtual bool Equal(const Function& other) const;
 

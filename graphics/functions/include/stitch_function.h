@@ -22,7 +22,7 @@ class StitchFunction : public Function {
   FunctionError Evaluate(const float* in, float* out) const override;
   // Gives each piece a whole number of pixels.
   void EvaluateRun(const FunctionRun& run, float start, float step) const override;
-  Ref<Function> BuildTable(int components, ConstBlender& blender) const override;
+  Ref<Function> BuildTable(std::span<const float> range, ConstBlender& blender) const override;
   bool Equal(const Function& other) const override;
 
  private:

@@ -33,6 +33,9 @@ class VirtualImageIterator {
   RunRef covered_;         // by those
 };
 
+// A tile of `image` as an ordinary image. Throws as Next does.
+Ref<ImageObj> ImageOfTile(const ImageObj& image, const VirtualImageTileObj& tile);
+
 // The pixels of an area in one image, which may be larger than the area. What the client doesn't
 // supply reads as 0. Null when it supplies nothing.
 Ref<ImageObj> ReadVirtualImage(const Ref<ImageObj>& image, const Rect32& area);

@@ -39,8 +39,6 @@ class GradientPaintServer : public ShadingPaintServer {
   // Repeating and reflecting count as both.
   bool ReachesBefore() const;
   bool ReachesAfter() const;
-  // For ConvertToColorSpace, of a paint that has a gradient.
-  Ref<PaintServer> ConvertGradient(const Ref<ColorSpace>& target, ConstBlender& blender) const;
 
  private:
   Ref<OLMGradient> gradient_;

@@ -1,0 +1,42 @@
+// A paint whose components come from several paints, side by side: typically a process colour and
+// spot inks, or the separations of one picture. The members don't blend with each other.
+#pragma once
+
+#include <functional>
+
+#include "gradient_paint_server.h"
+#include "image.h"
+
+namespace olm {
+
+class CompositePaintServer : public PaintServer {
+ public:
+  // Of images, which together have each component of their composite space once, and all or none of
+  // which have an alpha; that of the first counts. OLMInternalException otherwise.
+  CompositePaintServer(std::span<const Ref<ImageObj>> images, const FloatMatrix& matrix);
+  // Of paints, in a space of MakeCompositeColorSpace. It has no raster server: ports paint the
+  // members one over the other, and clients convert it (process_conversion.h).
+  CompositePaintServer(Ref<PaintServer> first, Ref<ColorSpace> space);
+
+  // To a composite of paints. OLMInternalException for a paint with alpha, for a second one that
+  // isn't in a Separation space, and beyond 64 components.
+  void AddMember(Ref<PaintServer> paint);
+
+  std::span<const Ref<PaintServer>> Members() const override { return members_; }
+  bool HasAlpha() const override { return members_.front()->HasAlpha(); }
+  Ref<RasterPaintServer> MakeRasterServer() override;
+
+ private:
+  Vector<Ref<PaintServer>> members_;
+};
+
+// `paint` with `other` added if it is a composite of paints; else a new composite of the two.
+Ref<PaintServer> CombinePaints(Ref<PaintServer> paint, Ref<PaintServer> other, Ref<ColorSpace> space);
+
+// The paint of a gradient as a composite: a gradient for its process space, and one for each ink, in
+// which the stops of other spaces have no ink. Null unless the stops have at least one ink and at
+// most one process space.
+Ref<PaintServer> SplitIntoPlates(const GradientPaintServer& paint,
+                                 const std::function<bool(const ColorSpace&)>& isInk);
+
+}  // namespace olm

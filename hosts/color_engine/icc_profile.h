@@ -1,0 +1,51 @@
+// ICC profiles, read from bytes or built from calibration records. Whatever can't be made throws
+// EngineFailure.
+#pragma once
+
+#include <lcms2.h>
+
+#include <memory>
+#include <span>
+#include <stdexcept>
+#include <vector>
+
+#include "olm_color_engine.h"
+
+namespace color_engine {
+
+class EngineFailure : public std::exception {};
+
+// Passes on what is neither null nor false.
+template <typename T>
+T Require(T result) {
+  if (!result) throw EngineFailure();
+  return result;
+}
+
+class IccProfile {
+ public:
+  using Ptr = std::shared_ptr<const IccProfile>;
+
+  static Ptr FromBytes(std::span<const uint8_t> bytes);
+  static Ptr XYZ();
+  static Ptr Calibrated(const TEQCalGray& cal);
+  static Ptr Calibrated(const TEQCalRGB& cal);
+  static Ptr Calibrated(const TEQCalLab& cal);  // the range makes no difference
+  static Ptr Calibrated(const TEQCalCMYK& cal);
+
+  // Takes the handle over. Without bytes, they are those that the handle saves.
+  explicit IccProfile(cmsHPROFILE handle, std::vector<uint8_t> bytes = {});
+
+  cmsHPROFILE Handle() const { return handle_.get(); }
+  uint32_t Space() const { return cmsGetColorSpace(Handle()); }
+  std::span<const uint8_t> Bytes() const { return bytes_; }
+
+ private:
+  std::unique_ptr<void, decltype(&cmsCloseProfile)> handle_;
+  std::vector<uint8_t> bytes_;
+};
+
+// Of Gray, RGB, CMYK, Lab and XYZ; others fail.
+size_t ComponentsOf(uint32_t space);
+
+}  // namespace color_engine

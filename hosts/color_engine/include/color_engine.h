@@ -1,0 +1,15 @@
+// A colour engine for hosts of the graphics manager, over Little CMS. It offers what the library
+// calls of the interfaces in olm_color_engine.h; their other procs answer a failure. Spot inks mix
+// by multiplying the light that each leaves, whatever their solidity.
+//
+//     ZEVGetProcAddress* find = ZEVInitialize(nullptr, nullptr, nullptr);
+//     RegisterColorEngine(find);
+//     OLMInitialize(find);
+//
+// One thread at a time uses it. Its procs stay registered until the binder ends.
+#pragma once
+
+#include "zev.h"
+
+// False when the binder refuses a name, as it does when it has an engine already.
+bool RegisterColorEngine(ZEVGetProcAddress* getProcAddress);

@@ -1,0 +1,52 @@
+#include "profile_chain.h"
+
+namespace color_engine {
+
+ProfileChain::ProfileChain(IccProfile::Ptr source, IccProfile::Ptr destination, uint32_t intent,
+                           bool blackPoint)
+    : links_{{std::move(source), intent, blackPoint}, {std::move(destination), intent, blackPoint}} {
+  NewTransform(2, cmsFLAGS_NOOPTIMIZE);  // cheap, and finds what is wrong with the profiles
+}
+
+ProfileChain::ProfileChain(const ProfileChain& first, const ProfileChain& second)
+    : links_(first.links_) {
+  Require(first.DestinationSpace() == second.SourceSpace());
+  links_.insert(links_.end(), second.links_.begin(), second.links_.end());
+}
+
+ProfileChain::Transform ProfileChain::NewTransform(uint32_t sampleBytes, uint32_t flags) const {
+  std::vector<cmsHPROFILE> profiles;
+  std::vector<cmsBool> blackPoints;
+  std::vector<cmsUInt32Number> intents;
+  for (const Link& link : links_) {
+    profiles.push_back(link.profile->Handle());
+    blackPoints.push_back(link.blackPoint);
+    intents.push_back(link.intent);
+  }
+  std::vector<cmsFloat64Number> fullyAdapted(links_.size(), 1);
+  const auto format = [&](cmsHPROFILE profile) {
+    return cmsFormatterForColorspaceOfProfile(profile, sampleBytes, FALSE);
+  };
+  return {Require(cmsCreateExtendedTransform(
+              nullptr, static_cast<cmsUInt32Number>(profiles.size()), profiles.data(),
+              blackPoints.data(), intents.data(), fullyAdapted.data(), nullptr, 0,
+              format(profiles.front()), format(profiles.back()), flags)),
+          cmsDeleteTransform};
+}
+
+cmsHTRANSFORM ProfileChain::TransformFor(uint32_t sampleBytes) const {
+  Transform& transform = transforms_[sampleBytes - 1];
+  // A grid over linear light would be too coarse in the dark.
+  if (!transform)
+    transform = NewTransform(sampleBytes, SourceSpace() == TEQSpaceXYZ ? cmsFLAGS_NOOPTIMIZE : 0);
+  return transform.get();
+}
+
+void ProfileChain::Convert(const uint8_t* from, uint8_t* to, size_t pixels) const {
+  cmsDoTransform(TransformFor(1), from, to, static_cast<cmsUInt32Number>(pixels));
+}
+void ProfileChain::Convert(const uint16_t* from, uint16_t* to, size_t pixels) const {
+  cmsDoTransform(TransformFor(2), from, to, static_cast<cmsUInt32Number>(pixels));
+}
+
+}  // namespace color_engine

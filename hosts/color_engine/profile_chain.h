@@ -1,0 +1,39 @@
+// A conversion through a row of profiles: one transform of Little CMS.
+#pragma once
+
+#include "icc_profile.h"
+
+namespace color_engine {
+
+class ProfileChain {
+ public:
+  // Fails when the two profiles can't be joined.
+  ProfileChain(IccProfile::Ptr source, IccProfile::Ptr destination, uint32_t intent, bool blackPoint);
+  // The one after the other.
+  ProfileChain(const ProfileChain& first, const ProfileChain& second);
+
+  uint32_t SourceSpace() const { return links_.front().profile->Space(); }
+  uint32_t DestinationSpace() const { return links_.back().profile->Space(); }
+
+  // Components side by side, in the encodings of ICC profiles. The tables for a size of sample are
+  // built by its first use, or by Prepare.
+  void Convert(const uint8_t* from, uint8_t* to, size_t pixels) const;
+  void Convert(const uint16_t* from, uint16_t* to, size_t pixels) const;
+  void Prepare() const { TransformFor(1); }
+
+ private:
+  struct Link {
+    IccProfile::Ptr profile;
+    uint32_t intent;
+    bool blackPoint;
+  };
+  using Transform = std::shared_ptr<void>;
+
+  Transform NewTransform(uint32_t sampleBytes, uint32_t flags) const;
+  cmsHTRANSFORM TransformFor(uint32_t sampleBytes) const;
+
+  std::vector<Link> links_;
+  mutable Transform transforms_[2];  // for samples of one byte, and of two
+};
+
+}  // namespace color_engine
