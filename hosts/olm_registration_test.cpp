@@ -27,7 +27,7 @@ TEST_F(GraphicsManager, RegistersAllItsInterfacesInOrder) {
                ? reinterpret_cast<ZEVProc>(CountAndRegister)
                : binder(interfaceName, method, proc);
   }));
-  const Registered expected = {{"ColorSpace", 25},     {"NewColorSpace", 12},
+  const Registered expected = {{"ColorProfile", 17}, {"NewColorProfile", 9}, {"ColorSpace", 25},     {"NewColorSpace", 12},
                                {"ColorSpaceList", 3},  {"NewColorSpaceList", 1},
                                {"DisplayListPort", 5}, {"NewDataSource", 5},
                                {"DataSource", 7},      {"Function", 11},

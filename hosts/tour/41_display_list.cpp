@@ -9,6 +9,7 @@
 #include <string>
 #include <vector>
 
+#include "color_engine.h"
 #include "olm.h"
 #include "png_file.h"
 #include "studio_shot.h"
@@ -358,7 +359,7 @@ void Print(ZEVContainer* page, const std::string& path) {
 int main(int, char** words) {
   ZEVGetProcAddress* find = ZEVInitialize(nullptr, nullptr, ReportError);
 #define FETCH(Interface, name) &&Fetch##Interface(find, &name)
-  if (!(find && OLMInitialize(find) INTERFACES(FETCH))) return 1;
+  if (!(find && RegisterColorEngine(find) && OLMInitialize(find) INTERFACES(FETCH))) return 1;
   try {
     const std::string folder = words[1];
     rgb = Keep(newSpace.NewBaseColorSpace(OLMFamilyRGB, 0, 0));

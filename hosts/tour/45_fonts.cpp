@@ -8,6 +8,7 @@
 #include <string>
 #include <vector>
 
+#include "color_engine.h"
 #include "glyph_runs.h"
 #include "olm_function.h"
 #include "raster_page.h"
@@ -176,7 +177,7 @@ class TextPage {
 int main(int argc, char** argv) try {
   const std::string path = std::string(argc > 1 ? argv[1] : ".") + "/text.png";
   ZEVGetProcAddress* find = ZEVInitialize(nullptr, nullptr, nullptr);
-  if (!find || !OLMInitialize(find) ||
+  if (!find || !RegisterColorEngine(find) || !OLMInitialize(find) ||
       !KJInitialize(find, &kMemory, KJFlagNoInstalledFonts, KJScriptRoman)) {
     throw std::runtime_error("the libraries did not start");
   }
