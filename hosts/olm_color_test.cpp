@@ -23,13 +23,17 @@ Bytes ProfileFile(const std::string& name) {
 }
 
 // The primaries of sRGB, in linear light.
-constexpr OLMCalRGB kLinearRGB = {{0.9505f, 1, 1.089f}, {},
-    {0.4124f, 0.2126f, 0.0193f, 0.3576f, 0.7152f, 0.1192f, 0.1805f, 0.0722f, 0.9505f}, {1, 1, 1}};
+constexpr OLMCalRGB kLinearRGB = {
+    {0.9505f, 1, 1.089f},
+    {},
+    {0.4124f, 0.2126f, 0.0193f, 0.3576f, 0.7152f, 0.1192f, 0.1805f, 0.0722f, 0.9505f},
+    {1, 1, 1}};
 constexpr OLMCalGray kLinearGray = {{0.9505f, 1, 1.089f}, {}, 1};
 
 // A press whose inks, one over the other, pass the product of what each passes.
 OLMCalCMYK Press() {
-  constexpr float kInks[4][3] = {{0.17f, 0.24f, 0.62f}, {0.36f, 0.19f, 0.2f}, {0.78f, 0.83f, 0.09f}, {0.03f, 0.03f, 0.03f}};
+  constexpr float kInks[4][3] = {
+      {0.17f, 0.24f, 0.62f}, {0.36f, 0.19f, 0.2f}, {0.78f, 0.83f, 0.09f}, {0.03f, 0.03f, 0.03f}};
   constexpr int kCombinations[] = {0, 1, 2, 4, 8, 3, 5, 9, 6, 10, 12, 7, 11, 13, 14, 15};
   OLMCalCMYK cal = {{0.9642f, 1, 0.8249f}, {}, {}, {}, 2};
   for (int i = 0; i < 48; ++i) {
@@ -50,14 +54,17 @@ class Colors : public GraphicsManager {
     if (!OLMColorSpaceInterface.ConvertOneColor(from, to, color.data(), out.data())) out.clear();
     return out;
   }
-  static auto Near(const Floats& color, float error = 0.01f) { return Pointwise(FloatNear(error), color); }
+  static auto Near(const Floats& color, float error = 0.01f) {
+    return Pointwise(FloatNear(error), color);
+  }
 
   // One row of pixels.
   ZEVContainer* NewRow(ZEVContainer* space, const Bytes& samples) {
     const int32_t components = OLMColorSpaceInterface.NumComponents(space);
     const OLMIntRect bounds = {0, 0, static_cast<int32_t>(samples.size()) / components, 1};
     return Keep(OLMNewImageInterface.NewImage(space, &bounds, 8 * components, NewBuffer(samples),
-        static_cast<uint32_t>(samples.size()), 0, nullptr, nullptr, nullptr, nullptr));
+                                              static_cast<uint32_t>(samples.size()), 0, nullptr,
+                                              nullptr, nullptr, nullptr));
   }
   ZEVContainer* NewComposite(std::initializer_list<ZEVContainer*> images) {
     ZEVContainer* list = Keep(OLMNewImageListInterface.NewImageList(*images.begin()));
@@ -82,15 +89,20 @@ class WithoutEngine : public Colors {
 
 TEST_F(WithoutEngine, CalibratedSpacesUseTheFormulas) {
   ZEVContainer* profile = Keep(OLMNewColorProfileInterface.NewRGBProfile(&kLinearRGB));
-  EXPECT_EQ(static_cast<const OLMCalRGB*>(OLMColorProfileInterface.GetCalData(profile))->matrix[8], 0.9505f);
+  EXPECT_EQ(static_cast<const OLMCalRGB*>(OLMColorProfileInterface.GetCalData(profile))->matrix[8],
+            0.9505f);
   EXPECT_FALSE(OLMColorProfileInterface.GetICCProfile(profile));
-  EXPECT_TRUE(OLMColorSpaceInterface.ColorSpaceEqual(SpaceOf(profile), SpaceOf(OLMNewColorProfileInterface.NewRGBProfile(&kLinearRGB))));
-  EXPECT_THAT(Convert(SpaceOf(profile), SpaceOf(OLMNewColorProfileInterface.NewGrayProfile(&kLinearGray)), {1, 0, 0}), Near({0.3f}));
+  EXPECT_TRUE(OLMColorSpaceInterface.ColorSpaceEqual(
+      SpaceOf(profile), SpaceOf(OLMNewColorProfileInterface.NewRGBProfile(&kLinearRGB))));
+  EXPECT_THAT(Convert(SpaceOf(profile),
+                      SpaceOf(OLMNewColorProfileInterface.NewGrayProfile(&kLinearGray)), {1, 0, 0}),
+              Near({0.3f}));
   EXPECT_EQ(OLMUtilsInterface.GetXFormCacheSizeMax(), 0u);
   EXPECT_THAT(reports, IsEmpty());
 
   EXPECT_FALSE(OLMUtilsInterface.SetUncalProfile(OLMFamilyRGB, profile));
-  EXPECT_FALSE(OLMNewColorProfileInterface.NewICCProfileFromData(0, NewStream(ProfileFile("sRGB.icc"))));
+  EXPECT_FALSE(
+      OLMNewColorProfileInterface.NewICCProfileFromData(0, NewStream(ProfileFile("sRGB.icc"))));
   EXPECT_FALSE(reports.empty());
 }
 
@@ -99,11 +111,13 @@ TEST_F(WithoutEngine, SeparationsInAnyOrderMakeAPicture) {
   const auto plate = [&](uint32_t ink, const Bytes& tints) {
     return NewRow(OLMNewColorSpaceInterface.NewSeparation3ColorSpace(cmyk, ink, 0), tints);
   };
-  ZEVContainer* paint = NewComposite({plate(3, {4, 40}), plate(0, {1, 10}), plate(1, {2, 20}), plate(2, {3, 30})});
+  ZEVContainer* paint =
+      NewComposite({plate(3, {4, 40}), plate(0, {1, 10}), plate(1, {2, 20}), plate(2, {3, 30})});
   EXPECT_THAT(Painted(paint, cmyk, 12), ElementsAre(1, 2, 3, 4, 10, 20, 30, 40, 7, 7, 7, 7));
   EXPECT_EQ(OLMPaintInterface.GetType(paint), OLMPaintCompositeOfImages);
   EXPECT_EQ(OLMPaintInterface.NumCompositePaintServers(paint), 4u);
-  EXPECT_EQ(OLMPaintInterface.GetType(OLMPaintInterface.GetPaintServerFromComposite(paint, 3)), OLMPaintImage);
+  EXPECT_EQ(OLMPaintInterface.GetType(OLMPaintInterface.GetPaintServerFromComposite(paint, 3)),
+            OLMPaintImage);
   EXPECT_FALSE(OLMPaintInterface.GetPaintServerFromComposite(paint, 4));
   EXPECT_EQ(OLMPaintInterface.GetType(Keep(NewComposite({plate(0, {1})}))), OLMPaintImage);
   EXPECT_THAT(reports, IsEmpty());
@@ -122,7 +136,8 @@ class WithEngine : public Colors {
   }
 
   ZEVContainer* Load(const std::string& name) {
-    return Keep(OLMNewColorProfileInterface.NewICCProfileFromData(TEQRelative, NewStream(ProfileFile(name))));
+    return Keep(OLMNewColorProfileInterface.NewICCProfileFromData(TEQRelative,
+                                                                  NewStream(ProfileFile(name))));
   }
   ZEVContainer* NewPressProfile() {
     const OLMCalCMYK cal = Press();
@@ -135,7 +150,8 @@ class WithEngine : public Colors {
     return handle;
   }
   ZEVContainer* NewSpot(const char* name, const Floats& color) {
-    return Keep(OLMNewColorSpaceInterface.NewSeparationColorSpace(name, screen, color.data(), 1, 0, 0));
+    return Keep(
+        OLMNewColorSpaceInterface.NewSeparationColorSpace(name, screen, color.data(), 1, 0, 0));
   }
 
   _t_TEQInterface2 engine;
@@ -144,10 +160,14 @@ class WithEngine : public Colors {
 
 TEST_F(WithEngine, ConvertsBetweenProfiles) {
   const OLMCalLab lab = {{0.9642f, 1, 0.8249f}, {}, {-128, 127, -128, 127}};
-  EXPECT_THAT(Convert(screen, SpaceOf(OLMNewColorProfileInterface.NewLabProfile(&lab)), {1, 0, 0}), Near({54.3f, 80.8f, 69.9f}, 1));
-  EXPECT_THAT(Convert(SpaceOf(Load("LCMSLABI.ICM")), screen, {50, 0, 0}), Near({0.467f, 0.467f, 0.467f}));
+  EXPECT_THAT(Convert(screen, SpaceOf(OLMNewColorProfileInterface.NewLabProfile(&lab)), {1, 0, 0}),
+              Near({54.3f, 80.8f, 69.9f}, 1));
+  EXPECT_THAT(Convert(SpaceOf(Load("LCMSLABI.ICM")), screen, {50, 0, 0}),
+              Near({0.467f, 0.467f, 0.467f}));
   EXPECT_THAT(Convert(linear, screen, {0.2f, 0.2f, 1}), Near({0.485f, 0.485f, 1}));
-  EXPECT_THAT(Convert(screen, SpaceOf(OLMNewColorProfileInterface.NewGrayProfile(&kLinearGray)), {0, 1, 0}), Near({0.717f}));
+  EXPECT_THAT(
+      Convert(screen, SpaceOf(OLMNewColorProfileInterface.NewGrayProfile(&kLinearGray)), {0, 1, 0}),
+      Near({0.717f}));
 
   const uint8_t in[] = {9, 51, 51, 51, 9, 255, 0, 0};
   Bytes out(8, 7);
@@ -178,13 +198,17 @@ TEST_F(WithEngine, APressPrintsWhatItIsAsked) {
 
 TEST_F(WithEngine, StandInProfilesFollowThePolicy) {
   ZEVContainer* plain = NewSpace(OLMFamilyRGB);
-  const auto converted = [&](ZEVContainer* from, ZEVContainer* to) { return Convert(from, to, {0.2f, 0.2f, 0.2f})[0]; };
+  const auto converted = [&](ZEVContainer* from, ZEVContainer* to) {
+    return Convert(from, to, {0.2f, 0.2f, 0.2f})[0];
+  };
   EXPECT_FLOAT_EQ(converted(linear, plain), 0.2f);
   EXPECT_TRUE(OLMUtilsInterface.SetUncalProfile(OLMFamilyRGB, screenProfile));
   const struct {
     int32_t policy;
     float toPlain, toScreen;
-  } cases[] = {{OLMUncalForSpacesWithout, 0.485f, 0.485f}, {OLMUncalUnlessBothHave, 0.2f, 0.485f}, {OLMUncalAlways, 0.2f, 0.2f}};
+  } cases[] = {{OLMUncalForSpacesWithout, 0.485f, 0.485f},
+               {OLMUncalUnlessBothHave, 0.2f, 0.485f},
+               {OLMUncalAlways, 0.2f, 0.2f}};
   for (const auto& c : cases) {
     OLMUtilsInterface.SetUncalProfilePolicy(c.policy);
     EXPECT_NEAR(converted(linear, plain), c.toPlain, 0.01f) << c.policy;
@@ -209,20 +233,25 @@ TEST_F(WithEngine, KeepsTheLatestTransforms) {
 
 TEST_F(WithEngine, ProfilesOfTransformsAndForProofs) {
   TEQProfile* device = EngineProfile(screenProfile);
-  TEQTransform* toXYZ = OLMColorProfileInterface.ConsTEQXYZProfile(screenProfile, device, nullptr, 0, TEQRelative);
-  TEQTransform* fromXYZ = OLMColorProfileInterface.ConsTEQXYZProfile(screenProfile, device, nullptr, 1, TEQRelative);
-  ZEVContainer* made = Keep(OLMNewColorProfileInterface.NewProfileFromTEQTrans(TEQRelative, toXYZ, fromXYZ, nullptr, nullptr));
+  TEQTransform* toXYZ =
+      OLMColorProfileInterface.ConsTEQXYZProfile(screenProfile, device, nullptr, 0, TEQRelative);
+  TEQTransform* fromXYZ =
+      OLMColorProfileInterface.ConsTEQXYZProfile(screenProfile, device, nullptr, 1, TEQRelative);
+  ZEVContainer* made = Keep(OLMNewColorProfileInterface.NewProfileFromTEQTrans(
+      TEQRelative, toXYZ, fromXYZ, nullptr, nullptr));
   EXPECT_THAT(Convert(SpaceOf(made), linear, {0.485f, 0, 1}), Near({0.2f, 0, 1}));
   EXPECT_EQ(OLMColorProfileInterface.GetTEQTrans(made, nullptr, TEQRelative), fromXYZ);
   OLMColorProfileInterface.SetTEQTrans(made, nullptr, 7, fromXYZ);  // counts as perceptual
   EXPECT_THAT(Convert(linear, SpaceOf(made), {0.2f, 0, 1}), Near({0.485f, 0, 1}, 0.03f));
 
   // A gray device, shown on the screen.
-  ZEVContainer* proof = SpaceOf(OLMNewColorProfileInterface.NewICCProfile(TEQRelative, EngineProfile(Load("Gray-CIE_L.icc")), device));
+  ZEVContainer* proof = SpaceOf(OLMNewColorProfileInterface.NewICCProfile(
+      TEQRelative, EngineProfile(Load("Gray-CIE_L.icc")), device));
   EXPECT_THAT(Convert(screen, proof, {0, 1, 0}), Near({0.863f, 0.863f, 0.863f}));
   EXPECT_THAT(reports, IsEmpty());
   EXPECT_THAT(Convert(proof, linear, {0, 1, 0}), IsEmpty());
-  EXPECT_FALSE(OLMNewColorProfileInterface.NewProfileFromTEQTrans(0, nullptr, toXYZ, nullptr, nullptr));
+  EXPECT_FALSE(
+      OLMNewColorProfileInterface.NewProfileFromTEQTrans(0, nullptr, toXYZ, nullptr, nullptr));
   EXPECT_FALSE(OLMColorProfileInterface.GetTEQTrans(made, nullptr, TEQAbsolute));
   engine.UnReferenceTransform(toXYZ);
   engine.UnReferenceTransform(fromXYZ);
@@ -230,7 +259,8 @@ TEST_F(WithEngine, ProfilesOfTransformsAndForProofs) {
 
 TEST_F(WithEngine, ProfilesHandOutTheirData) {
   uint32_t size = 0;
-  auto* data = static_cast<uint8_t*>(OLMColorProfileInterface.GetICCProfileData(screenProfile, &size));
+  auto* data =
+      static_cast<uint8_t*>(OLMColorProfileInterface.GetICCProfileData(screenProfile, &size));
   EXPECT_EQ(Bytes(data, data + size), ProfileFile("sRGB.icc"));
   memory.Free(data);
   EXPECT_FALSE(OLMColorProfileInterface.GetTEQRange(screenProfile));
@@ -242,8 +272,11 @@ TEST_F(WithEngine, ProfilesHandOutTheirData) {
 
 TEST_F(WithEngine, DamagedProfilesEndInAnError) {
   const Bytes whole = ProfileFile("sRGB.icc");
-  const auto load = [&](const Bytes& bytes) { return OLMNewColorProfileInterface.NewICCProfileFromData(0, NewStream(bytes)); };
-  for (const Bytes& bytes : {Bytes{0, 0}, Bytes{0, 0, 0, 3}, Bytes{0, 0, 0, 4}, Bytes{255, 255, 255, 255, 1}, Bytes(whole.begin(), whole.end() - 1)})
+  const auto load = [&](const Bytes& bytes) {
+    return OLMNewColorProfileInterface.NewICCProfileFromData(0, NewStream(bytes));
+  };
+  for (const Bytes& bytes : {Bytes{0, 0}, Bytes{0, 0, 0, 3}, Bytes{0, 0, 0, 4},
+                             Bytes{255, 255, 255, 255, 1}, Bytes(whole.begin(), whole.end() - 1)})
     EXPECT_FALSE(load(bytes));
 
   std::mt19937 random(1);
@@ -259,9 +292,11 @@ TEST_F(WithEngine, DamagedProfilesEndInAnError) {
 
 TEST_F(WithEngine, SpotImagesMixWithTheProcessImage) {
   ZEVContainer* yellow = NewSpot("Lemon", {1, 1, 0});
-  ZEVContainer* halfRed = Keep(OLMNewColorSpaceInterface.NewSeparation2ColorSpace("Sea", screen, NewBlend({1, 1, 1}, {0.5f, 1, 1}), 1, 0, 0));
+  ZEVContainer* halfRed = Keep(OLMNewColorSpaceInterface.NewSeparation2ColorSpace(
+      "Sea", screen, NewBlend({1, 1, 1}, {0.5f, 1, 1}), 1, 0, 0));
   const auto composite = [&] {
-    return Keep(NewComposite({NewRow(yellow, {0, 255}), NewRow(screen, {10, 20, 30, 200, 100, 200}), NewRow(halfRed, {0, 255})}));
+    return Keep(NewComposite({NewRow(yellow, {0, 255}), NewRow(screen, {10, 20, 30, 200, 100, 200}),
+                              NewRow(halfRed, {0, 255})}));
   };
   ZEVContainer* paint = composite();
   ZEVContainer* inks = OLMPaintInterface.GetColorSpace(paint);
@@ -269,34 +304,44 @@ TEST_F(WithEngine, SpotImagesMixWithTheProcessImage) {
   EXPECT_STREQ(OLMColorSpaceInterface.GetDeviceNColorant(inks, 4), "Sea");
   EXPECT_TRUE(OLMColorProfileInterface.IsOPP(OLMColorSpaceInterface.GetProfile(inks)));
   EXPECT_THAT(Painted(paint, screen, 6), Near({10, 20, 30, 100, 100, 0}, 1));
-  EXPECT_THAT(Convert(inks, SpaceOf(Load("LCMSLABI.ICM")), {1, 1, 1, 1, 0}), Near({97.6f, -15.8f, 93.4f}, 2));
+  EXPECT_THAT(Convert(inks, SpaceOf(Load("LCMSLABI.ICM")), {1, 1, 1, 1, 0}),
+              Near({97.6f, -15.8f, 93.4f}, 2));
 
   EXPECT_EQ(OLMPaintInterface.GetColorSpace(composite()), inks);
   OLMUtilsInterface.FlushGlobalCaches();
   EXPECT_NE(OLMPaintInterface.GetColorSpace(composite()), inks);
   EXPECT_THAT(reports, IsEmpty());
-  EXPECT_FALSE(NewComposite({NewRow(screen, {0, 0, 0}), NewRow(linear, {0, 0, 0}), NewRow(yellow, {0})}));
+  EXPECT_FALSE(
+      NewComposite({NewRow(screen, {0, 0, 0}), NewRow(linear, {0, 0, 0}), NewRow(yellow, {0})}));
 }
 
 TEST_F(WithEngine, PaintsInOneInkBecomeProcessPaints) {
   ZEVContainer* ink = NewSpot("Lemon", {1, 1, 0});
-  ZEVContainer* plates = OLMPaintInterface.GetColorSpace(Keep(NewComposite({NewRow(screen, {0, 0, 0}), NewRow(ink, {0})})));
+  ZEVContainer* plates = OLMPaintInterface.GetColorSpace(
+      Keep(NewComposite({NewRow(screen, {0, 0, 0}), NewRow(ink, {0})})));
   const float tint = 0.6f;
   const uint8_t palette[] = {0, 153};
   const AxialShadingCoords axis = {-3, 0, 2, 0, 0, 1, 0, 0};
   OLMGradient* gradient = OLMUtilsInterface.OLMGradientNew(0, 2, 0);
-  for (const float stop : {0.0f, 1.0f}) OLMUtilsInterface.OLMGradientSetColorStop(gradient, stop > 0, stop, 0.5f, ink, &stop);
-  const Floats patch = {0, 0, 0, 0, 1, 0, 2, 0, 3, 1, 3, 2, 3, 3, 3, 3, 2, 3, 1, 3, 0, 2, 0, 1, 0, tint, tint, tint, tint};
+  for (const float stop : {0.0f, 1.0f})
+    OLMUtilsInterface.OLMGradientSetColorStop(gradient, stop > 0, stop, 0.5f, ink, &stop);
+  const Floats patch = {0, 0, 0, 0, 1, 0, 2, 0, 3, 1, 3,    2,    3,    3,   3,
+                        3, 2, 3, 1, 3, 0, 2, 0, 1, 0, tint, tint, tint, tint};
   for (ZEVContainer* paint : {
            OLMNewPaintInterface.NewConstantServer(ink, &tint),
            OLMNewPaintInterface.NewImageServer(NewRow(ink, {153}), nullptr, 0),
-           OLMNewPaintInterface.NewImageServer(NewRow(OLMNewColorSpaceInterface.NewIndexedColorSpace(ink, palette, 2, 1, 0), {1}), nullptr, 0),
-           OLMNewPaintInterface.NewAxialShadingServer(ink, &axis, NewFunctionList({NewBlend({0}, {1})}), nullptr, nullptr, nullptr, 0),
+           OLMNewPaintInterface.NewImageServer(
+               NewRow(OLMNewColorSpaceInterface.NewIndexedColorSpace(ink, palette, 2, 1, 0), {1}),
+               nullptr, 0),
+           OLMNewPaintInterface.NewAxialShadingServer(
+               ink, &axis, NewFunctionList({NewBlend({0}, {1})}), nullptr, nullptr, nullptr, 0),
            OLMNewPaintInterface.NewGradientServer(gradient, nullptr, -3, 0, 5, 0, 0, 0, 0, 0),
-           OLMNewPaintInterface.NewMeshShadingFloatServer(ink, OLMMeshCoonsPatches, NewBuffer(patch), nullptr, nullptr, nullptr, nullptr, 0),
+           OLMNewPaintInterface.NewMeshShadingFloatServer(
+               ink, OLMMeshCoonsPatches, NewBuffer(patch), nullptr, nullptr, nullptr, nullptr, 0),
        }) {
     SCOPED_TRACE(OLMPaintInterface.GetType(Keep(paint)));
-    ZEVContainer* converted = Keep(OLMPaintInterface.ConvertCompositeToProcess(paint, screen, plates, 0));
+    ZEVContainer* converted =
+        Keep(OLMPaintInterface.ConvertCompositeToProcess(paint, screen, plates, 0));
     EXPECT_EQ(OLMPaintInterface.GetType(converted), OLMPaintInterface.GetType(paint));
     EXPECT_EQ(OLMPaintInterface.GetColorSpace(converted), screen);
     EXPECT_THAT(Painted(converted, screen, 3), Near({255, 255, 102}, 2));
@@ -304,10 +349,13 @@ TEST_F(WithEngine, PaintsInOneInkBecomeProcessPaints) {
   }
   OLMUtilsInterface.OLMGradientRelease(gradient);
 
-  ZEVContainer* foreign = OLMNewPaintInterface.NewConstantServer(NewSpot("Other", {0, 0, 0}), &tint);
+  ZEVContainer* foreign =
+      OLMNewPaintInterface.NewConstantServer(NewSpot("Other", {0, 0, 0}), &tint);
   EXPECT_EQ(OLMPaintInterface.ConvertCompositeToProcess(foreign, screen, plates, 0), foreign);
   ZEVContainer* all = OLMNewPaintInterface.NewConstantServer(NewSpot("All", {0, 0, 0}), &tint);
-  EXPECT_THAT(Painted(OLMPaintInterface.ConvertCompositeToProcess(all, screen, plates, 0), screen, 3), Near({102, 102, 41}, 1));
+  EXPECT_THAT(
+      Painted(OLMPaintInterface.ConvertCompositeToProcess(all, screen, plates, 0), screen, 3),
+      Near({102, 102, 41}, 1));
   EXPECT_THAT(reports, IsEmpty());
 }
 

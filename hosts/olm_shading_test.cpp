@@ -215,18 +215,25 @@ class Gradients : public Shadings {
     Floats color;
   };
   // From x = 10 over 50 pixels.
-  ZEVContainer* NewPaint(int32_t kind, int32_t extend, const std::vector<Stop>& stops, float angle = 0,
-                         float focalDistance = 0, int32_t transfer = 0) {
-    OLMGradient* gradient = OLMUtilsInterface.OLMGradientNew(kind, static_cast<int32_t>(stops.size()), extend);
+  ZEVContainer* NewPaint(int32_t kind, int32_t extend, const std::vector<Stop>& stops,
+                         float angle = 0, float focalDistance = 0, int32_t transfer = 0) {
+    OLMGradient* gradient =
+        OLMUtilsInterface.OLMGradientNew(kind, static_cast<int32_t>(stops.size()), extend);
     int32_t index = 0;
     for (const Stop& stop : stops)
-      OLMUtilsInterface.OLMGradientSetColorStop(gradient, index++, stop.position, stop.midpoint, stop.space, stop.color.data());
-    ZEVContainer* paint = OLMNewPaintInterface.NewGradientServer(gradient, nullptr, 10, 60, 50, angle, focalDistance, 0, 0, transfer);
+      OLMUtilsInterface.OLMGradientSetColorStop(gradient, index++, stop.position, stop.midpoint,
+                                                stop.space, stop.color.data());
+    ZEVContainer* paint = OLMNewPaintInterface.NewGradientServer(
+        gradient, nullptr, 10, 60, 50, angle, focalDistance, 0, 0, transfer);
     OLMUtilsInterface.OLMGradientRelease(gradient);
     return paint;
   }
-  std::vector<Stop> BlackToWhite(float midpoint = 0.5f) { return {{0, midpoint, gray, {0}}, {1, 0.5f, gray, {1}}}; }
-  static auto Near(const std::vector<double>& row) { return testing::Pointwise(testing::DoubleNear(2), row); }
+  std::vector<Stop> BlackToWhite(float midpoint = 0.5f) {
+    return {{0, midpoint, gray, {0}}, {1, 0.5f, gray, {1}}};
+  }
+  static auto Near(const std::vector<double>& row) {
+    return testing::Pointwise(testing::DoubleNear(2), row);
+  }
 };
 
 TEST_F(Gradients, StopsAndMidpoints) {
@@ -257,7 +264,8 @@ TEST_F(Gradients, AngleFocusAndLinearLight) {
   EXPECT_NEAR(At(page, 77, 50), 51, 2);
   OLMGradient* gradient = nullptr;
   float length = 0, angle = 0;
-  OLMPaintInterface.GetAxialParameters(upwards, &gradient, nullptr, nullptr, nullptr, &length, &angle, nullptr);
+  OLMPaintInterface.GetAxialParameters(upwards, &gradient, nullptr, nullptr, nullptr, &length,
+                                       &angle, nullptr);
   EXPECT_TRUE(gradient && length == 50 && angle == 90);
 
   Paint(NewPaint(1, 3, BlackToWhite(), 0, 0.5f));

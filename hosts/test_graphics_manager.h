@@ -13,8 +13,8 @@
 
 // Every interface that the library offers.
 #define ALL_INTERFACES(INTERFACE)          \
-  INTERFACE(OLMNewColorProfileInterface) \
-  INTERFACE(OLMColorProfileInterface) \
+  INTERFACE(OLMNewColorProfileInterface)   \
+  INTERFACE(OLMColorProfileInterface)      \
   INTERFACE(OLMNewColorSpaceInterface)     \
   INTERFACE(OLMColorSpaceInterface)        \
   INTERFACE(OLMNewColorSpaceListInterface) \

@@ -25,9 +25,9 @@ struct ColorConverter::Route : Allocated {
   bool destinationAlpha = false;
   bool formulas = false;
   Ref<ColorTransform> transform;  // of the colour engine, in place of the formulas
-  int onlyChannel = -1;   // of the destination
-  int8_t channelMap[16];  // for each channel the colorant that feeds it, or -1
-  int channels = 0;       // of a direct destination
+  int onlyChannel = -1;           // of the destination
+  int8_t channelMap[16];          // for each channel the colorant that feeds it, or -1
+  int channels = 0;               // of a direct destination
   UcrBgTables tables;
 
   Vector<uint8_t> lookup;             // for sources of one component
@@ -165,22 +165,28 @@ void ColorConverter::Route::ChooseTransform(uint32_t options) {
     const Ref<ColorProfile>& ofSource = intermediate->GetEffectiveProfile(force);
     const Ref<ColorProfile>& ofDestination = destination->GetEffectiveProfile(force);
     if (ofSource && ofDestination) {
-      const bool keepsNumbers = options & kKeepNumbersWithinFamily && from == to && to <= ColorFamily::Lab;
+      const bool keepsNumbers =
+          options & kKeepNumbersWithinFamily && from == to && to <= ColorFamily::Lab;
       if (!keepsNumbers && !ofSource->Equal(*ofDestination))
         transform = manager->GetTransform(ofSource, ofDestination, options);
       return;
     }
   }
   formulas = from != to;
-  if (formulas ? !GetDeviceRowProc(from, to) : to == ColorFamily::DeviceN && !intermediate->SameColors(*destination))
+  if (formulas ? !GetDeviceRowProc(from, to)
+               : to == ColorFamily::DeviceN && !intermediate->SameColors(*destination))
     throw OLMInternalException();
 }
 
-void ColorConverter::Route::Transform(const uint8_t* row, int stride, uint8_t* out, int outStride, int count) const {
-  ChannelList from(row, intermediate->NumColorComponents(), intermediate->GetFamily(), static_cast<size_t>(stride));
-  ChannelList to(out, destination->NumColorComponents(), destination->GetFamily(), static_cast<size_t>(outStride));
+void ColorConverter::Route::Transform(const uint8_t* row, int stride, uint8_t* out, int outStride,
+                                      int count) const {
+  ChannelList from(row, intermediate->NumColorComponents(), intermediate->GetFamily(),
+                   static_cast<size_t>(stride));
+  ChannelList to(out, destination->NumColorComponents(), destination->GetFamily(),
+                 static_cast<size_t>(outStride));
   if (const Ref<ColorProfile>& inks = intermediate->GetProfile(); inks && inks->IsOPP())
-    for (TEQChannel& channel : from.Channels().first(static_cast<size_t>(inks->AdditiveComponents())))
+    for (TEQChannel& channel :
+         from.Channels().first(static_cast<size_t>(inks->AdditiveComponents())))
       channel.subtractive = false;
   transform->Apply(from, to, count);
 }
@@ -239,9 +245,11 @@ void ColorConverter::Route::ToDestination(const float* color, float* out) const 
   float whole[kMostColorants];
   if (transform) {
     uint8_t from[kMostColorants], to[kMostColorants];
-    for (int c = 0; c < intermediate->NumColorComponents(); ++c) from[c] = ToByte(*intermediate, c, color[c]);
+    for (int c = 0; c < intermediate->NumColorComponents(); ++c)
+      from[c] = ToByte(*intermediate, c, color[c]);
     Transform(from, 0, to, 0, 1);
-    for (int c = 0; c < destination->NumColorComponents(); ++c) whole[c] = FromByte(*destination, c, to[c]);
+    for (int c = 0; c < destination->NumColorComponents(); ++c)
+      whole[c] = FromByte(*destination, c, to[c]);
   } else if (formulas) {
     ConvertDeviceColor(intermediate->GetFamily(), destination->GetFamily(), color, whole, tables);
   } else {

@@ -19,7 +19,8 @@ bool SameUse(const ColorProfile& a, const ColorProfile& b) {
 // From the source to a profile of the engine.
 OLMTEQTransform TransformInto(const ColorProfile& source, const OLMTEQProfile& destination) {
   if (!source.IsOPP())
-    return MakeColorTransform(source.GetProfileRef(), destination, source.GetIntent(), source.GetBPCMode());
+    return MakeColorTransform(source.GetProfileRef(), destination, source.GetIntent(),
+                              source.GetBPCMode());
   const auto& procs = RequireOPP<_t_OPPTransformInterface>();
   const OPPOwner<OPPProfile> process = NewOPPProfile(OPPProcessOnly, destination);
   const OPPOwner<OPPTransform> mixer = OwnOPP(procs.NewTransform(), procs.DeleteTransform);
@@ -36,9 +37,10 @@ OLMTEQTransform MakeTransform(const ColorProfile& source, ColorProfile& destinat
     return TransformInto(source, destination.GetProfileRef());
   return ConcatTransforms(
       source.IsTransform() ? source.GetSrcTEQTrans() : TransformInto(source, XYZProfile()),
-      isProof                     ? destination.GetSimulationTransform(intent)
-      : destination.IsTransform() ? destination.GetTEQTrans(intent)
-                                  : destination.MakeXYZTransform(destination.GetProfileRef(), {}, true, intent));
+      isProof ? destination.GetSimulationTransform(intent)
+      : destination.IsTransform()
+          ? destination.GetTEQTrans(intent)
+          : destination.MakeXYZTransform(destination.GetProfileRef(), {}, true, intent));
 }
 
 // The spaces of a composite's list after its process space; none if it has no process space.
@@ -46,7 +48,8 @@ std::span<const Ref<ColorSpace>> SpotsOf(const ColorSpace& inks) {
   if (!inks.GetCsList() || inks.GetCsList()->Objects().size() < 2) return {};
   const std::span<const Ref<ColorSpace>> spaces = inks.GetCsList()->Objects();
   for (size_t i = 0; i < spaces.size(); ++i)
-    if ((spaces[i]->GetFamily() == ColorFamily::Separation) != (i > 0)) throw OLMInternalException();
+    if ((spaces[i]->GetFamily() == ColorFamily::Separation) != (i > 0))
+      throw OLMInternalException();
   return spaces.subspan(1);
 }
 
@@ -56,7 +59,8 @@ Vector<uint8_t> SpotTables(std::span<const Ref<ColorSpace>> spots, const Ref<Col
   const size_t tableBytes = std::size(tints) * static_cast<size_t>(target->NumColorComponents());
   Vector<uint8_t> tables(spots.size() * tableBytes);
   for (size_t i = 0; i < spots.size(); ++i)
-    ColorConverter(spots[i], target, nullptr).ConvertRow(tints, &tables[i * tableBytes], 256, false);
+    ColorConverter(spots[i], target, nullptr)
+        .ConvertRow(tints, &tables[i * tableBytes], 256, false);
   if (target->GetFamily() == ColorFamily::CMYK)
     for (uint8_t& ink : tables) ink = static_cast<uint8_t>(255 - ink);
   return tables;
@@ -73,7 +77,8 @@ void XFormCache::SetLimit(uint32_t limit) {
 Ref<ColorTransform> XFormCache::Lookup(const Key& key) {
   const auto found = std::ranges::find_if(entries_, [&](const Entry& entry) {
     return entry.key.optimized == key.optimized && entry.key.spotMode == key.spotMode &&
-           SameUse(*entry.key.source, *key.source) && SameUse(*entry.key.destination, *key.destination);
+           SameUse(*entry.key.source, *key.source) &&
+           SameUse(*entry.key.destination, *key.destination);
   });
   if (found == entries_.end()) return nullptr;
   std::rotate(entries_.begin(), found, found + 1);
@@ -113,10 +118,12 @@ Ref<ColorTransform> ColorMgr::GetTransform(const Ref<ColorProfile>& source,
   OLMTEQTransform transform = MakeTransform(*process, *destination);
   if (key.optimized) {
     const TEQOptions none{};
-    transform = OLMTEQTransform::Make(RequireTEQInterface().OptimizeTransform, transform.get(), &none);
+    transform =
+        OLMTEQTransform::Make(RequireTEQInterface().OptimizeTransform, transform.get(), &none);
   }
-  auto made = New<ColorTransform>(std::move(transform), spots.size(),
-                                  spots.empty() ? Vector<uint8_t>() : SpotTables(spots, spotMode->target));
+  auto made =
+      New<ColorTransform>(std::move(transform), spots.size(),
+                          spots.empty() ? Vector<uint8_t>() : SpotTables(spots, spotMode->target));
   cache_.Add(std::move(key), made);
   return made;
 }

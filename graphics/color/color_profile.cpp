@@ -82,7 +82,8 @@ ColorProfile::ColorProfile(const OLMCalCMYK& cal) : ColorProfile(ColorFamily::CM
   Fill(record.overprints, cal.inks + 15);
   Fill(record.reserved, cal.reserved);
   record.gamma = cal.gamma;
-  first_ = OLMTEQProfile::Make(RequireTEQInterface().MakeCalCMYK, &record, nullptr, nullptr, nullptr);
+  first_ =
+      OLMTEQProfile::Make(RequireTEQInterface().MakeCalCMYK, &record, nullptr, nullptr, nullptr);
 }
 
 ColorProfile::ColorProfile(const OLMCalLab& cal) : ColorProfile(ColorFamily::Lab, cal) {
@@ -134,7 +135,8 @@ ColorProfile::ColorProfile(int32_t intent, OPPProfile** cell, bool owns)
   if (owns) ownedOPP_ = OwnOPP(*cell, procs.DeleteProfile);
 }
 
-Ref<ColorProfile> ColorProfile::FromData(int32_t intent, const zev::CZEVPositionableStream& stream) {
+Ref<ColorProfile> ColorProfile::FromData(int32_t intent,
+                                         const zev::CZEVPositionableStream& stream) {
   const _t_TEQInterface2& engine = RequireTEQInterface();
   Vector<uint8_t> bytes;
   Read(stream, 4, bytes);
@@ -176,7 +178,8 @@ void ColorProfile::SetTEQTrans(int32_t intent, OLMTEQTransform transform) {
 const OLMTEQTransform& ColorProfile::GetSimulationTransform(int32_t intent) {
   if (!second_) throw OLMInternalException();
   if (!byIntent_[IntentCode(intent)]) {
-    const OLMTEQTransform show = MakeColorTransform(first_, second_, intent_, BlackPointMode::NotGiven);
+    const OLMTEQTransform show =
+        MakeColorTransform(first_, second_, intent_, BlackPointMode::NotGiven);
     SetTEQTrans(intent, MakeXYZTransform(first_, show, true, intent));
   }
   return GetTEQTrans(intent);

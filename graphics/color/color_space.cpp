@@ -300,7 +300,8 @@ const Ref<ColorProfile>& ColorSpace::GetEffectiveProfile(bool force) const {
   const ColorMgr* manager = GetColorMgr();
   if (!manager || !IsDeviceFamily(family_)) return profile_;
   const bool replaces = force || manager->GetUncalProfilePolicy() == UncalPolicy::Always;
-  if (profile_ && (!replaces || profile_->IsTransform() || profile_->GetProfile2Ref())) return profile_;
+  if (profile_ && (!replaces || profile_->IsTransform() || profile_->GetProfile2Ref()))
+    return profile_;
   const Ref<ColorProfile>& standIn = manager->GetUncalProfile(family_);
   return standIn ? standIn : profile_;
 }

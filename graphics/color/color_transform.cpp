@@ -43,9 +43,9 @@ void ColorTransform::Apply(ChannelList& source, ChannelList& destination, int pi
     throw OLMInternalException();
   Describe(source.buffer_, signatures_.first, all.size() - spots_);
   Describe(destination.buffer_, signatures_.second, into.size());
-  const TEQStatus status =
-      RequireTEQInterface().ApplyGeneral(transform_.get(), &source.buffer_, &destination.buffer_,
-                                         static_cast<uint32_t>(rows), static_cast<uint32_t>(pixels), 0);
+  const TEQStatus status = RequireTEQInterface().ApplyGeneral(
+      transform_.get(), &source.buffer_, &destination.buffer_, static_cast<uint32_t>(rows),
+      static_cast<uint32_t>(pixels), 0);
   source.buffer_.channelCount = static_cast<uint32_t>(all.size());
   CheckEngine(status);
   for (size_t spot = 0; spot < spots_; ++spot)

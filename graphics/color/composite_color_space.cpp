@@ -70,7 +70,8 @@ Ref<ColorProfile> MakeInkProfile(std::span<const Ref<ColorSpace>> spaces) {
   for (const Ref<ColorSpace>& space : spaces.subspan(hasProcess))
     spots.push_back(owners.emplace_back(MakeSpotColor(space)).get());
 
-  OPPOwner<OPPProfile> inks = NewOPPProfile(hasProcess ? OPPProcessAndSpots : OPPSpotsOnly, process);
+  OPPOwner<OPPProfile> inks =
+      NewOPPProfile(hasProcess ? OPPProcessAndSpots : OPPSpotsOnly, process);
   CheckEngine(RequireOPP<_t_OPPProfileInterface>().Make(
       inks.get(), NewOPPProfile(OPPProcessOnly, process).get(), spots.data(),
       static_cast<uint32_t>(spots.size())));
@@ -88,7 +89,8 @@ Vector<Ref<ColorSpace>> Arranged(std::span<const Ref<ColorSpace>> given) {
   for (const Ref<ColorSpace>& member : given) {
     const bool indexed = member->GetFamily() == ColorFamily::Indexed;
     Ref<ColorSpace> space = (indexed ? member->GetBase() : member)->WithAlpha(false);
-    if (std::ranges::any_of(spaces, [&](const auto& other) { return other->Equal(*space); })) continue;
+    if (std::ranges::any_of(spaces, [&](const auto& other) { return other->Equal(*space); }))
+      continue;
     spaces.insert(IsSeparation(*space) ? spaces.end() : spaces.begin(), space);
   }
   if (spaces.empty() || !IsSeparation(*spaces.back()) ||

@@ -218,7 +218,8 @@ void ConvertRow(const uint8_t* source, int sourceBytes, uint8_t* destination, in
   source += sourceBytes - kFrom;
   for (int i = 0; i < count; ++i, source += sourceBytes, destination += destinationBytes) {
     for (int b = 0; b < before; ++b) destination[b] = 0;
-    if (std::is_base_of_v<Costly, Pixel> && i > 0 && std::equal(source, source + kFrom, source - sourceBytes))
+    if (std::is_base_of_v<Costly, Pixel> && i > 0 &&
+        std::equal(source, source + kFrom, source - sourceBytes))
       std::copy_n(destination + before - destinationBytes, kTo, destination + before);
     else
       Pixel::Convert(source, destination + before, tables);

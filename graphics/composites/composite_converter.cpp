@@ -9,8 +9,8 @@ namespace olm {
 namespace {
 
 TEQChannel ChannelAt(const std::byte* first, size_t pixelBytes, size_t rowBytes, bool countsInk) {
-  return {reinterpret_cast<uint8_t*>(const_cast<std::byte*>(first)), static_cast<intptr_t>(rowBytes),
-          static_cast<intptr_t>(pixelBytes), countsInk};
+  return {reinterpret_cast<uint8_t*>(const_cast<std::byte*>(first)),
+          static_cast<intptr_t>(rowBytes), static_cast<intptr_t>(pixelBytes), countsInk};
 }
 
 }  // namespace
@@ -24,8 +24,9 @@ CompositeConverter::CompositeConverter(Ref<ColorSpace> inks, const ProcessTarget
   if (!profile || !profile->IsOPP() || target_->GetFamily() > ColorFamily::Lab)
     throw OLMInternalException();
   const ColorMgr::SpotMode spotMode{*inks_, target_};
-  transform_ = RequireColorMgr().GetTransform(profile, target_->GetEffectiveProfile(), target.options,
-                                              target.spotMode ? &spotMode : nullptr);
+  transform_ =
+      RequireColorMgr().GetTransform(profile, target_->GetEffectiveProfile(), target.options,
+                                     target.spotMode ? &spotMode : nullptr);
 }
 
 template <typename Use>
@@ -54,7 +55,8 @@ ChannelList CompositeConverter::Levels() const {
 void CompositeConverter::ConvertInto(ChannelList& source, uint8_t* pixels, size_t rowBytes,
                                      int width, int height) const {
   const int components = target_->NumComponents();
-  ChannelList destination(pixels, components, target_->GetFamily(), static_cast<size_t>(components), rowBytes);
+  ChannelList destination(pixels, components, target_->GetFamily(), static_cast<size_t>(components),
+                          rowBytes);
   transform_->Apply(source, destination, width, height);
 }
 
@@ -76,9 +78,10 @@ Ref<ImageObj> CompositeConverter::ConvertPixels(std::span<const Ref<ImageObj>> i
     const ColorSpace& space = *image->GetColorSpace();
     const auto pixelBytes = static_cast<size_t>(image->BitsPerPixel() / 8);
     const size_t spare = pixelBytes - static_cast<size_t>(space.NumComponents());
-    const std::byte* first = image->Pixels() + spare +
-                             static_cast<size_t>(area.top - image->Bounds().top) * image->RowBytes() +
-                             static_cast<size_t>(area.left - image->Bounds().left) * pixelBytes;
+    const std::byte* first =
+        image->Pixels() + spare +
+        static_cast<size_t>(area.top - image->Bounds().top) * image->RowBytes() +
+        static_cast<size_t>(area.left - image->Bounds().left) * pixelBytes;
     ForChannels(space, [&](size_t channel, size_t c, bool countsInk) {
       source.Channels()[channel] = ChannelAt(first + c, pixelBytes, image->RowBytes(), countsInk);
     });
@@ -94,8 +97,9 @@ Ref<ColorSpace> CompositeConverter::ConvertPalettes(std::span<const Ref<ImageObj
   for (const Ref<ImageObj>& image : images) {
     const ColorSpace& palette = *image->GetColorSpace();
     ForChannels(*palette.GetBase(), [&](size_t channel, size_t c, bool countsInk) {
-      source.Channels()[channel] = ChannelAt(&palette.IndexedTable()[palette.ComponentOrder()[c]],
-                                             static_cast<size_t>(palette.IndexedEntryBytes()), 0, countsInk);
+      source.Channels()[channel] =
+          ChannelAt(&palette.IndexedTable()[palette.ComponentOrder()[c]],
+                    static_cast<size_t>(palette.IndexedEntryBytes()), 0, countsInk);
     });
   }
   const int entries = images.front()->GetColorSpace()->IndexedEntries();

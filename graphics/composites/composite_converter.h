@@ -21,7 +21,8 @@ class CompositeConverter {
 
   // An area that lies in all the images, whose components are bytes in the usual order.
   Ref<ImageObj> ConvertPixels(std::span<const Ref<ImageObj>> images, const Rect32& area) const;
-  // An Indexed space over the target, of the palettes of the images. They have equally many entries.
+  // An Indexed space over the target, of the palettes of the images. They have equally many
+  // entries.
   Ref<ColorSpace> ConvertPalettes(std::span<const Ref<ImageObj>> images) const;
 
  private:
@@ -29,7 +30,8 @@ class CompositeConverter {
   template <typename Use>
   void ForChannels(const ColorSpace& space, Use use) const;
   ChannelList Levels() const;
-  void ConvertInto(ChannelList& source, uint8_t* pixels, size_t rowBytes, int width, int height) const;
+  void ConvertInto(ChannelList& source, uint8_t* pixels, size_t rowBytes, int width,
+                   int height) const;
 
   Ref<ColorSpace> inks_, target_;
   Ref<ColorTransform> transform_;

@@ -62,7 +62,8 @@ class RasterCompositePaintServer : public RasterPaintServer {
     row.x = first.x;
     row.width = first.count;
     for (Member& member : members_)
-      Place(member, &member == &members_.front() ? first : Ask(member, row), row, result.colorStride);
+      Place(member, &member == &members_.front() ? first : Ask(member, row), row,
+            result.colorStride);
   }
 
   void Finish() noexcept override {
@@ -87,7 +88,8 @@ class RasterCompositePaintServer : public RasterPaintServer {
   }
 
   // What the member leaves out of the row has no ink.
-  static void Place(const Member& member, const RowResult& answer, const RowRequest& row, int stride) {
+  static void Place(const Member& member, const RowResult& answer, const RowRequest& row,
+                    int stride) {
     const uint8_t noInk = member.channels.subtractive ? 0 : 255;
     for (int c = 0; c < member.paint.Paint()->GetColorSpace()->NumColorComponents(); ++c) {
       uint8_t* to = row.color + member.channels.first + c;
@@ -115,7 +117,8 @@ CompositePaintServer::CompositePaintServer(std::span<const Ref<ImageObj>> images
     const int first = CompositeChannelIndex(*member.GetColorSpace(), *GetColorSpace()).first;
     for (int c = 0; c < member.GetColorSpace()->NumColorComponents(); ++c) ++uses[first + c];
   }
-  if (!std::ranges::all_of(uses, [](int count) { return count == 1; })) throw OLMInternalException();
+  if (!std::ranges::all_of(uses, [](int count) { return count == 1; }))
+    throw OLMInternalException();
   bounds_ = members_.front()->GetBoundingBox(kEverywhere);
 }
 
@@ -144,7 +147,8 @@ Ref<RasterPaintServer> CompositePaintServer::MakeRasterServer() {
   return New<RasterCompositePaintServer>(*this);
 }
 
-Ref<PaintServer> CombinePaints(Ref<PaintServer> paint, Ref<PaintServer> other, Ref<ColorSpace> space) {
+Ref<PaintServer> CombinePaints(Ref<PaintServer> paint, Ref<PaintServer> other,
+                               Ref<ColorSpace> space) {
   if (paint->Kind() != PaintKind::CompositeOfPaints)
     paint = New<CompositePaintServer>(paint, std::move(space));
   static_cast<CompositePaintServer&>(*paint).AddMember(std::move(other));

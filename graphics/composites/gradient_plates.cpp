@@ -9,7 +9,8 @@ namespace olm {
 namespace {
 
 bool IsInkColorSpace(const ColorSpace& space, const std::function<bool(const ColorSpace&)>& isInk) {
-  return !space.ColorantNames().empty() && (space.ColorantNames()[0] == "/OLM_Black" || isInk(space));
+  return !space.ColorantNames().empty() &&
+         (space.ColorantNames()[0] == "/OLM_Black" || isInk(space));
 }
 
 Ref<PaintServer> MakePlateServer(const Ref<ColorSpace>& space, const GradientPaintServer& paint) {
@@ -23,7 +24,8 @@ Ref<PaintServer> MakePlateServer(const Ref<ColorSpace>& space, const GradientPai
     else if (IsAdditive(space->GetFamily()))
       std::fill_n(color, space->NumComponents(), 1.0f);
   };
-  return GradientPaintServer::OfGradient(gradient.ConvertToColorSpace(space, colorOf), paint.Placement());
+  return GradientPaintServer::OfGradient(gradient.ConvertToColorSpace(space, colorOf),
+                                         paint.Placement());
 }
 
 }  // namespace
@@ -34,7 +36,8 @@ Ref<PaintServer> SplitIntoPlates(const GradientPaintServer& paint,
   Vector<Ref<ColorSpace>> plates;  // the process space first
   size_t processSpaces = 0;
   for (const GradientColorStop& stop : paint.Gradient()->Stops()) {
-    if (std::ranges::any_of(plates, [&](const auto& plate) { return plate->Equal(*stop.space); })) continue;
+    if (std::ranges::any_of(plates, [&](const auto& plate) { return plate->Equal(*stop.space); }))
+      continue;
     const bool ink = IsInkColorSpace(*stop.space, isInk);
     processSpaces += !ink;
     plates.insert(ink ? plates.end() : plates.begin(), stop.space);
@@ -42,7 +45,8 @@ Ref<PaintServer> SplitIntoPlates(const GradientPaintServer& paint,
   if (processSpaces > 1 || processSpaces == plates.size()) return nullptr;
 
   const Ref<ColorSpace> space = MakeCompositeColorSpace(plates);
-  Ref<PaintServer> composite = New<CompositePaintServer>(MakePlateServer(plates.front(), paint), space);
+  Ref<PaintServer> composite =
+      New<CompositePaintServer>(MakePlateServer(plates.front(), paint), space);
   for (const Ref<ColorSpace>& plate : std::span(plates).subspan(1))
     composite = CombinePaints(composite, MakePlateServer(plate, paint), space);
   return composite;

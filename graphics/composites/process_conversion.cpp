@@ -40,14 +40,16 @@ class CompositeVirtualImageClient : public VirtualImageClient {
       if (!part->IsVirtual()) continue;
       const auto tile = part->VirtualClient()->GetTile(bounds.value_or(area), exact || bounds);
       if (!tile && !bounds) return nullptr;
-      if (!tile || tile->GetBounds() != bounds.value_or(tile->GetBounds())) throw OLMInternalException();
+      if (!tile || tile->GetBounds() != bounds.value_or(tile->GetBounds()))
+        throw OLMInternalException();
       bounds = tile->GetBounds();
       part = ImageOfTile(*part, *tile);
     }
     Rect32 inside;
     if (!IntersectRect(*bounds, images_.front()->Bounds(), inside)) return nullptr;
     const Ref<ImageObj> converted = converter_.ConvertPixels(parts, inside);
-    return New<VirtualImageTileObj>(converted->SharedPixels(), inside, static_cast<uint32_t>(converted->RowBytes()));
+    return New<VirtualImageTileObj>(converted->SharedPixels(), inside,
+                                    static_cast<uint32_t>(converted->RowBytes()));
   }
 
  private:
@@ -64,13 +66,16 @@ bool HasPlainBytes(const ImageObj& image) {
 bool GoTogether(const ImagePaintServer& first, const ImagePaintServer& other) {
   const ImageObj &a = *first.Image(), &b = *other.Image();
   const int entries = a.GetColorSpace()->IndexedEntries();
-  if (first.Matrix() != other.Matrix() || first.Flags() != other.Flags() || a.Bounds() != b.Bounds() ||
-      entries != b.GetColorSpace()->IndexedEntries() || (!b.Pixels() && !b.IsVirtual()))
+  if (first.Matrix() != other.Matrix() || first.Flags() != other.Flags() ||
+      a.Bounds() != b.Bounds() || entries != b.GetColorSpace()->IndexedEntries() ||
+      (!b.Pixels() && !b.IsVirtual()))
     return false;
-  return entries ? a.Pixels() == b.Pixels() && a.VirtualClient() == b.VirtualClient() : HasPlainBytes(b);
+  return entries ? a.Pixels() == b.Pixels() && a.VirtualClient() == b.VirtualClient()
+                 : HasPlainBytes(b);
 }
 
-Ref<PaintServer> ConvertImages(std::span<ImagePaintServer* const> paints, const CompositeConverter& converter) {
+Ref<PaintServer> ConvertImages(std::span<ImagePaintServer* const> paints,
+                               const CompositeConverter& converter) {
   const ImagePaintServer& first = *paints.front();
   Vector<Ref<ImageObj>> images;
   for (const ImagePaintServer* paint : paints) {
@@ -84,8 +89,9 @@ Ref<PaintServer> ConvertImages(std::span<ImagePaintServer* const> paints, const 
   Ref<ImageObj> result;
   if (model.GetColorSpace()->GetFamily() == ColorFamily::Indexed) {
     const Ref<ColorSpace> palette = converter.ConvertPalettes(images);
-    result = model.IsVirtual() ? New<ImageObj>(model.VirtualClient(), palette, model.Layout(), model.Tiles())
-                               : New<ImageObj>(palette, model.Layout(), model.SharedPixels());
+    result = model.IsVirtual()
+                 ? New<ImageObj>(model.VirtualClient(), palette, model.Layout(), model.Tiles())
+                 : New<ImageObj>(palette, model.Layout(), model.SharedPixels());
   } else if (firstVirtual != images.end()) {
     result = New<ImageObj>(New<CompositeVirtualImageClient>(images, converter), converter.Target(),
                            ImageLayout{model.Bounds(), 8 * converter.Target()->NumComponents()},
@@ -146,7 +152,8 @@ bool CanFollow(const Function& first, const Function& other) {
   if (other.DimIn() != 1) return false;
   const auto* a = dynamic_cast<const StitchFunction*>(&first);
   const auto* b = dynamic_cast<const StitchFunction*>(&other);
-  return !a || (b && std::ranges::equal(a->Bounds(), b->Bounds()) && std::ranges::equal(a->Encode(), b->Encode()));
+  return !a || (b && std::ranges::equal(a->Bounds(), b->Bounds()) &&
+                std::ranges::equal(a->Encode(), b->Encode()));
 }
 
 const OLMGradient* GradientOf(const ShadingPaintServer* shading) {
@@ -154,7 +161,8 @@ const OLMGradient* GradientOf(const ShadingPaintServer* shading) {
   return paint ? paint->Gradient().get() : nullptr;
 }
 
-Ref<PaintServer> ConvertStops(std::span<ShadingPaintServer* const> shadings, CompositeConverter& converter) {
+Ref<PaintServer> ConvertStops(std::span<ShadingPaintServer* const> shadings,
+                              CompositeConverter& converter) {
   const auto& first = static_cast<const GradientPaintServer&>(*shadings.front());
   for (const ShadingPaintServer* shading : shadings) {
     GradientOf(shading)->CheckPositions();
@@ -167,10 +175,12 @@ Ref<PaintServer> ConvertStops(std::span<ShadingPaintServer* const> shadings, Com
     }
     converter.Convert(color);
   };
-  return GradientPaintServer::OfGradient(first.Gradient()->ConvertToColorSpace(converter.Target(), colorOf), first.Placement());
+  return GradientPaintServer::OfGradient(
+      first.Gradient()->ConvertToColorSpace(converter.Target(), colorOf), first.Placement());
 }
 
-Ref<PaintServer> ConvertShadings(std::span<ShadingPaintServer* const> shadings, CompositeConverter& converter) {
+Ref<PaintServer> ConvertShadings(std::span<ShadingPaintServer* const> shadings,
+                                 CompositeConverter& converter) {
   if (std::ranges::all_of(shadings, GradientOf)) return ConvertStops(shadings, converter);
   ShadingPaintServer& first = *shadings.front();
   if (shadings.size() == 1) {
@@ -212,7 +222,8 @@ Ref<PaintServer> ConvertToProcess(const PaintServer& composite, const ProcessTar
 }
 
 bool IsInkOf(const ColorSpace* space, const ColorSpace& plates) {
-  if (!space || space->GetFamily() != ColorFamily::Separation || space->ColorantNames().empty()) return false;
+  if (!space || space->GetFamily() != ColorFamily::Separation || space->ColorantNames().empty())
+    return false;
   const String& name = space->ColorantNames()[0];
   return name == "All" || std::ranges::count(plates.ColorantNames(), name);
 }

@@ -80,7 +80,8 @@ Ref<Function> Function::BuildTable(std::span<const float> range, ConstBlender& b
     if (!takesInput) Evaluate(&t, out.data());
     blender.Blend(takesInput ? &t : out.data(), color.data());
     for (size_t j = 0; j < size; ++j)
-      table.Put(i, static_cast<int>(j), (color[j] - range[2 * j]) / (range[2 * j + 1] - range[2 * j]));
+      table.Put(i, static_cast<int>(j),
+                (color[j] - range[2 * j]) / (range[2 * j + 1] - range[2 * j]));
   }
   return New<SampledFunction>(
       FunctionSignature{1, domain_.data(), static_cast<uint32_t>(size), range.data()},

@@ -79,13 +79,15 @@ void StitchFunction::EvaluateRun(const FunctionRun& run, float start, float step
   if (firstIsEmpty) pieces_[0]->EvaluateRun(run.Part(0, 1), encode_.front(), 1);
 }
 
-Ref<Function> StitchFunction::BuildTable(std::span<const float> range, ConstBlender& blender) const {
+Ref<Function> StitchFunction::BuildTable(std::span<const float> range,
+                                         ConstBlender& blender) const {
   auto tables = New<FunctionList>();
   for (size_t i = 0; i < pieces_.size(); ++i) {
     blender.SelectPiece(i);
     // A blender that evaluates pieces itself knows one level of them.
-    Ref<Function> table = blender.TakesFunctionInput() ? pieces_[i]->Function::BuildTable(range, blender)
-                                                       : pieces_[i]->BuildTable(range, blender);
+    Ref<Function> table = blender.TakesFunctionInput()
+                              ? pieces_[i]->Function::BuildTable(range, blender)
+                              : pieces_[i]->BuildTable(range, blender);
     if (!table) return nullptr;
     tables->Add(std::move(table));
   }

@@ -1,7 +1,8 @@
 /*
  * What the graphics manager asks of a colour engine. A host that wants colour management registers
- * "TEQInterface2" with the binder before OLMInitialize, and the four OPP interfaces if it wants spot
- * colours mixed too; they stay until the last profile is gone. hosts/color_engine is such an engine.
+ * "TEQInterface2" with the binder before OLMInitialize, and the four OPP interfaces if it wants
+ * spot colours mixed too; they stay until the last profile is gone. hosts/color_engine is such an
+ * engine.
  *
  * Without one the library reports "Missing Interface" once as it starts, and converts colours by
  * fixed formulas.
@@ -82,7 +83,8 @@ typedef TEQStatus TEQ_MakeRAMProfileProc2(TEQProfile** profile, const void* data
 /* The further arguments are null. */
 typedef TEQStatus TEQ_MakeCalGrayProc2(TEQProfile** profile, const TEQCalGray* cal, void*, void*);
 typedef TEQStatus TEQ_MakeCalRGBProc2(TEQProfile** profile, const TEQCalRGB* cal, void*, void*);
-typedef TEQStatus TEQ_MakeCalCMYKProc2(TEQProfile** profile, const TEQCalCMYK* cal, void*, void*, void*);
+typedef TEQStatus TEQ_MakeCalCMYKProc2(TEQProfile** profile, const TEQCalCMYK* cal, void*, void*,
+                                       void*);
 typedef TEQStatus TEQ_MakeCalLabProc2(TEQProfile** profile, const TEQCalLab* cal, void*, void*);
 typedef TEQStatus TEQ_ReferenceProfileProc2(TEQProfile* profile);
 typedef TEQStatus TEQ_UnReferenceProfileProc2(TEQProfile* profile);
@@ -90,33 +92,38 @@ typedef TEQStatus TEQ_ProfileSizeProc2(TEQProfile* profile, uint32_t* size);
 typedef TEQStatus TEQ_ProfileDataProc2(TEQProfile* profile, void* data);
 typedef TEQStatus TEQ_ProfileColorSpaceProc2(TEQProfile* profile, uint32_t* space);
 typedef TEQStatus TEQ_MakeColorTransformProc2(TEQTransform** transform, TEQProfile* source,
-    TEQProfile* destination, int32_t intent, const TEQOptions* options);
+                                              TEQProfile* destination, int32_t intent,
+                                              const TEQOptions* options);
 typedef TEQStatus TEQ_ReferenceTransformProc2(TEQTransform* transform);
 typedef TEQStatus TEQ_UnReferenceTransformProc2(TEQTransform* transform);
-typedef TEQStatus TEQ_TransformColorSpacesProc2(TEQTransform* transform, uint32_t* source, uint32_t* destination);
-typedef TEQStatus TEQ_ConcatTransformsProc2(TEQTransform** both, TEQTransform* first, TEQTransform* second);
-typedef TEQStatus TEQ_OptimizeTransformProc2(TEQTransform** faster, TEQTransform* transform, const TEQOptions* options);
+typedef TEQStatus TEQ_TransformColorSpacesProc2(TEQTransform* transform, uint32_t* source,
+                                                uint32_t* destination);
+typedef TEQStatus TEQ_ConcatTransformsProc2(TEQTransform** both, TEQTransform* first,
+                                            TEQTransform* second);
+typedef TEQStatus TEQ_OptimizeTransformProc2(TEQTransform** faster, TEQTransform* transform,
+                                             const TEQOptions* options);
 typedef TEQStatus TEQ_ApplyGeneralProc2(TEQTransform* transform, const TEQBuffer* source,
-    const TEQBuffer* destination, uint32_t rows, uint32_t pixels, uint32_t reserved);
+                                        const TEQBuffer* destination, uint32_t rows,
+                                        uint32_t pixels, uint32_t reserved);
 
-#define TEQInterface2_CALLED_PROCS(PROC) \
-  PROC(ProfileFromCode, TEQ_ProfileFromCodeProc2) \
-  PROC(MakeRAMProfile, TEQ_MakeRAMProfileProc2) \
-  PROC(MakeCalGray, TEQ_MakeCalGrayProc2) \
-  PROC(MakeCalRGB, TEQ_MakeCalRGBProc2) \
-  PROC(MakeCalCMYK, TEQ_MakeCalCMYKProc2) \
-  PROC(MakeCalLab, TEQ_MakeCalLabProc2) \
-  PROC(ReferenceProfile, TEQ_ReferenceProfileProc2) \
-  PROC(UnReferenceProfile, TEQ_UnReferenceProfileProc2) \
-  PROC(ProfileSize, TEQ_ProfileSizeProc2) \
-  PROC(ProfileData, TEQ_ProfileDataProc2) \
-  PROC(ProfileColorSpace, TEQ_ProfileColorSpaceProc2) \
-  PROC(MakeColorTransform, TEQ_MakeColorTransformProc2) \
-  PROC(ReferenceTransform, TEQ_ReferenceTransformProc2) \
+#define TEQInterface2_CALLED_PROCS(PROC)                    \
+  PROC(ProfileFromCode, TEQ_ProfileFromCodeProc2)           \
+  PROC(MakeRAMProfile, TEQ_MakeRAMProfileProc2)             \
+  PROC(MakeCalGray, TEQ_MakeCalGrayProc2)                   \
+  PROC(MakeCalRGB, TEQ_MakeCalRGBProc2)                     \
+  PROC(MakeCalCMYK, TEQ_MakeCalCMYKProc2)                   \
+  PROC(MakeCalLab, TEQ_MakeCalLabProc2)                     \
+  PROC(ReferenceProfile, TEQ_ReferenceProfileProc2)         \
+  PROC(UnReferenceProfile, TEQ_UnReferenceProfileProc2)     \
+  PROC(ProfileSize, TEQ_ProfileSizeProc2)                   \
+  PROC(ProfileData, TEQ_ProfileDataProc2)                   \
+  PROC(ProfileColorSpace, TEQ_ProfileColorSpaceProc2)       \
+  PROC(MakeColorTransform, TEQ_MakeColorTransformProc2)     \
+  PROC(ReferenceTransform, TEQ_ReferenceTransformProc2)     \
   PROC(UnReferenceTransform, TEQ_UnReferenceTransformProc2) \
   PROC(TransformColorSpaces, TEQ_TransformColorSpacesProc2) \
-  PROC(ConcatTransforms, TEQ_ConcatTransformsProc2) \
-  PROC(OptimizeTransform, TEQ_OptimizeTransformProc2) \
+  PROC(ConcatTransforms, TEQ_ConcatTransformsProc2)         \
+  PROC(OptimizeTransform, TEQ_OptimizeTransformProc2)       \
   PROC(ApplyGeneral, TEQ_ApplyGeneralProc2)
 
 /* clang-format off */
@@ -152,7 +159,8 @@ TEQ_FOR_UNCALLED(TEQ_DECLARE_UNCALLED, )
 #define TEQ_UNCALLED_ROW(PROC, method) PROC(method, TEQ_##method##Proc2)
 #define TEQInterface2_UNCALLED_PROCS(PROC) TEQ_FOR_UNCALLED(TEQ_UNCALLED_ROW, PROC)
 
-#define TEQInterface2_PROCS(PROC) TEQInterface2_CALLED_PROCS(PROC) TEQInterface2_UNCALLED_PROCS(PROC)
+#define TEQInterface2_PROCS(PROC) \
+  TEQInterface2_CALLED_PROCS(PROC) TEQInterface2_UNCALLED_PROCS(PROC)
 ZEV_INTERFACE(TEQInterface2)
 
 /* ==== Spot colours ====
@@ -167,16 +175,17 @@ typedef struct OPPTransform OPPTransform;
 /* ---- "OPPTableInterface": the colours of 256 tints, as bytes ---- */
 
 typedef TEQStatus OPPTableSetBaseSpaceProc(OPPTable* table, uint32_t space);
-typedef TEQStatus OPPTableSetIndexTableProc(OPPTable* table, const uint8_t* colors); /* after the space */
+typedef TEQStatus OPPTableSetIndexTableProc(OPPTable* table,
+                                            const uint8_t* colors); /* after the space */
 typedef OPPTable* OPPNewTableProc(void);
 typedef void OPPDeleteTableProc(OPPTable* table);
 typedef TEQUncalledProc OPPTableGetBaseSpaceProc, OPPTableGetIndexTableProc;
-#define OPPTableInterface_PROCS(PROC) \
-  PROC(SetBaseSpace, OPPTableSetBaseSpaceProc) \
-  PROC(GetBaseSpace, OPPTableGetBaseSpaceProc) \
+#define OPPTableInterface_PROCS(PROC)            \
+  PROC(SetBaseSpace, OPPTableSetBaseSpaceProc)   \
+  PROC(GetBaseSpace, OPPTableGetBaseSpaceProc)   \
   PROC(SetIndexTable, OPPTableSetIndexTableProc) \
   PROC(GetIndexTable, OPPTableGetIndexTableProc) \
-  PROC(NewTable, OPPNewTableProc) \
+  PROC(NewTable, OPPNewTableProc)                \
   PROC(DeleteTable, OPPDeleteTableProc)
 ZEV_INTERFACE(OPPTableInterface)
 
@@ -192,24 +201,26 @@ typedef OPPSpotColor* OPPCopySpotColorProc(OPPSpotColor* spot);
 typedef OPPSpotColor* OPPAssignSpotColorProc(OPPSpotColor* target, OPPSpotColor* source);
 typedef void OPPDeleteSpotColorProc(OPPSpotColor* spot);
 /* In place of a table: the colour of the full tint. */
-typedef TEQStatus OPPSpotColorSetAltSpaceAndColorsProc(OPPSpotColor* spot, uint32_t space, const float* color);
+typedef TEQStatus OPPSpotColorSetAltSpaceAndColorsProc(OPPSpotColor* spot, uint32_t space,
+                                                       const float* color);
 typedef TEQUncalledProc OPPSpotColorGetNameProc, OPPSpotColorGetAlternateSpaceProc,
-    OPPSpotColorGetAlternateSpaceProfileProc, OPPSpotColorGetIndexTableProc, OPPSpotColorGetSolidityProc;
-#define OPPSpotColorInterface_PROCS(PROC) \
-  PROC(SetName, OPPSpotColorSetNameProc) \
-  PROC(GetName, OPPSpotColorGetNameProc) \
-  PROC(SetAlternateSpace, OPPSpotColorSetAlternateSpaceProc) \
-  PROC(GetAlternateSpace, OPPSpotColorGetAlternateSpaceProc) \
+    OPPSpotColorGetAlternateSpaceProfileProc, OPPSpotColorGetIndexTableProc,
+    OPPSpotColorGetSolidityProc;
+#define OPPSpotColorInterface_PROCS(PROC)                                  \
+  PROC(SetName, OPPSpotColorSetNameProc)                                   \
+  PROC(GetName, OPPSpotColorGetNameProc)                                   \
+  PROC(SetAlternateSpace, OPPSpotColorSetAlternateSpaceProc)               \
+  PROC(GetAlternateSpace, OPPSpotColorGetAlternateSpaceProc)               \
   PROC(SetAlternateSpaceProfile, OPPSpotColorSetAlternateSpaceProfileProc) \
   PROC(GetAlternateSpaceProfile, OPPSpotColorGetAlternateSpaceProfileProc) \
-  PROC(SetIndexTable, OPPSpotColorSetIndexTableProc) \
-  PROC(GetIndexTable, OPPSpotColorGetIndexTableProc) \
-  PROC(SetSolidity, OPPSpotColorSetSolidityProc) \
-  PROC(GetSolidity, OPPSpotColorGetSolidityProc) \
-  PROC(NewSpotColor, OPPNewSpotColorProc) \
-  PROC(CopySpotColor, OPPCopySpotColorProc) \
-  PROC(AssignSpotColor, OPPAssignSpotColorProc) \
-  PROC(DeleteSpotColor, OPPDeleteSpotColorProc) \
+  PROC(SetIndexTable, OPPSpotColorSetIndexTableProc)                       \
+  PROC(GetIndexTable, OPPSpotColorGetIndexTableProc)                       \
+  PROC(SetSolidity, OPPSpotColorSetSolidityProc)                           \
+  PROC(GetSolidity, OPPSpotColorGetSolidityProc)                           \
+  PROC(NewSpotColor, OPPNewSpotColorProc)                                  \
+  PROC(CopySpotColor, OPPCopySpotColorProc)                                \
+  PROC(AssignSpotColor, OPPAssignSpotColorProc)                            \
+  PROC(DeleteSpotColor, OPPDeleteSpotColorProc)                            \
   PROC(SetAltSpaceAndColors, OPPSpotColorSetAltSpaceAndColorsProc)
 ZEV_INTERFACE(OPPSpotColorInterface)
 
@@ -222,36 +233,38 @@ typedef TEQStatus OPPProfileSetTypeProc(OPPProfile* profile, int32_t type);
 typedef TEQStatus OPPProfileGetProcessProfileDataProc(OPPProfile* profile, TEQProfile** process);
 typedef TEQStatus OPPProfileSetProcessProfileDataProc(OPPProfile* profile, TEQProfile* process);
 typedef uint32_t OPPProfileGetSpotCountProc(OPPProfile* profile);
-typedef TEQStatus OPPProfileMakeProc(OPPProfile* profile, OPPProfile* process, OPPSpotColor* const* spots, uint32_t count);
+typedef TEQStatus OPPProfileMakeProc(OPPProfile* profile, OPPProfile* process,
+                                     OPPSpotColor* const* spots, uint32_t count);
 typedef OPPProfile* OPPNewProfileProc(void);
 typedef void OPPDeleteProfileProc(OPPProfile* profile);
 typedef TEQUncalledProc OPPProfileGetTypeProc, OPPProfileGetSpotColorProc;
-#define OPPProfileInterface_PROCS(PROC) \
-  PROC(GetType, OPPProfileGetTypeProc) \
-  PROC(SetType, OPPProfileSetTypeProc) \
+#define OPPProfileInterface_PROCS(PROC)                            \
+  PROC(GetType, OPPProfileGetTypeProc)                             \
+  PROC(SetType, OPPProfileSetTypeProc)                             \
   PROC(GetProcessProfileData, OPPProfileGetProcessProfileDataProc) \
   PROC(SetProcessProfileData, OPPProfileSetProcessProfileDataProc) \
-  PROC(GetSpotCount, OPPProfileGetSpotCountProc) \
-  PROC(GetSpotColor, OPPProfileGetSpotColorProc) \
-  PROC(Make, OPPProfileMakeProc) \
-  PROC(NewProfile, OPPNewProfileProc) \
+  PROC(GetSpotCount, OPPProfileGetSpotCountProc)                   \
+  PROC(GetSpotColor, OPPProfileGetSpotColorProc)                   \
+  PROC(Make, OPPProfileMakeProc)                                   \
+  PROC(NewProfile, OPPNewProfileProc)                              \
   PROC(DeleteProfile, OPPDeleteProfileProc)
 ZEV_INTERFACE(OPPProfileInterface)
 
 /* ---- "OPPTransformInterface": from the inks of a profile to a process profile ---- */
 
 /* `unchanged` receives 1 when there are no spots to mix, else 0. */
-typedef TEQStatus OPPTransformMakeProc(OPPTransform* transform, OPPProfile* inks, OPPProfile* process,
-    int32_t intent, uint32_t reserved, int32_t* unchanged);
+typedef TEQStatus OPPTransformMakeProc(OPPTransform* transform, OPPProfile* inks,
+                                       OPPProfile* process, int32_t intent, uint32_t reserved,
+                                       int32_t* unchanged);
 /* With a reference for the caller. */
 typedef TEQStatus OPPTransformGetDataProc(OPPTransform* transform, TEQTransform** data);
 typedef OPPTransform* OPPNewTransformProc(void);
 typedef void OPPDeleteTransformProc(OPPTransform* transform);
 typedef TEQUncalledProc OPPTransformApplyProc;
 #define OPPTransformInterface_PROCS(PROC) \
-  PROC(Make, OPPTransformMakeProc) \
-  PROC(Apply, OPPTransformApplyProc) \
-  PROC(GetData, OPPTransformGetDataProc) \
+  PROC(Make, OPPTransformMakeProc)        \
+  PROC(Apply, OPPTransformApplyProc)      \
+  PROC(GetData, OPPTransformGetDataProc)  \
   PROC(NewTransform, OPPNewTransformProc) \
   PROC(DeleteTransform, OPPDeleteTransformProc)
 ZEV_INTERFACE(OPPTransformInterface)

@@ -19,11 +19,12 @@ constexpr int32_t kVersion = 0x00040812;
 
 // In the order in which they are registered.
 constexpr InterfacesOfFile* kFiles[] = {
-    ColorProfileInterfaces, ColorSpaceInterfaces,   DisplayListPortInterfaces, DataSourceInterfaces,   FunctionInterfaces,
-    HalftoneInterfaces,     MultiPlexPortInterfaces,   PaintQueryInterfaces,   PaintInterfaces,
-    PortInterfaces,         RasterDeviceInterfaces,    GStatePortInterfaces,   RasterPortInterfaces,
-    ResourcePortInterfaces, ImageInterfaces,           VirtualImageInterfaces, EPSClientInterfaces,
-    UtilsInterfaces,
+    ColorProfileInterfaces,  ColorSpaceInterfaces,   DisplayListPortInterfaces,
+    DataSourceInterfaces,    FunctionInterfaces,     HalftoneInterfaces,
+    MultiPlexPortInterfaces, PaintQueryInterfaces,   PaintInterfaces,
+    PortInterfaces,          RasterDeviceInterfaces, GStatePortInterfaces,
+    RasterPortInterfaces,    ResourcePortInterfaces, ImageInterfaces,
+    VirtualImageInterfaces,  EPSClientInterfaces,    UtilsInterfaces,
 };
 
 // Withdraws only what it registered: names that another library holds stay that library's.

@@ -26,15 +26,19 @@ ZEVContainer* OLMNewColorProfileICCProfileFromDataProcV3(int32_t intent, ZEVCont
 
 ZEVContainer* NewICC(int32_t intent, TEQProfile* first, TEQProfile* second, BlackPointMode mode) {
   return Made([&] {
-    return New<ColorProfile>(intent, OLMTEQProfile::Share(first), OLMTEQProfile::Share(second), mode);
+    return New<ColorProfile>(intent, OLMTEQProfile::Share(first), OLMTEQProfile::Share(second),
+                             mode);
   });
 }
-ZEVContainer* OLMNewColorProfileICCProfileProcV3(int32_t intent, TEQProfile* first, TEQProfile* second) {
+ZEVContainer* OLMNewColorProfileICCProfileProcV3(int32_t intent, TEQProfile* first,
+                                                 TEQProfile* second) {
   return NewICC(intent, first, second, BlackPointMode::NotGiven);
 }
 ZEVContainer* OLMNewColorProfileICCProfileBPCProc(int32_t intent, TEQProfile* first,
-    TEQProfile* second, int32_t blackPointCompensation) {
-  return NewICC(intent, first, second, blackPointCompensation ? BlackPointMode::On : BlackPointMode::Off);
+                                                  TEQProfile* second,
+                                                  int32_t blackPointCompensation) {
+  return NewICC(intent, first, second,
+                blackPointCompensation ? BlackPointMode::On : BlackPointMode::Off);
 }
 
 ZEVContainer* OLMNewColorProfileOPPProfileProcV3(int32_t owns, int32_t intent, OPPProfile** cell) {
@@ -42,10 +46,12 @@ ZEVContainer* OLMNewColorProfileOPPProfileProcV3(int32_t owns, int32_t intent, O
 }
 
 ZEVContainer* OLMNewColorProfileFromTEQTransProcV2(int32_t intent, TEQTransform* perceptual,
-    TEQTransform* relative, TEQTransform* absolute, TEQTransform* saturation) {
+                                                   TEQTransform* relative, TEQTransform* absolute,
+                                                   TEQTransform* saturation) {
   return Made([&] {
     constexpr auto share = OLMTEQTransform::Share;
-    return New<ColorProfile>(intent, std::array{share(perceptual), share(relative), share(saturation), share(absolute)});
+    return New<ColorProfile>(
+        intent, std::array{share(perceptual), share(relative), share(saturation), share(absolute)});
   });
 }
 
@@ -66,10 +72,12 @@ const void* OLMColorProfileGetCalDataProc(ZEVContainer* profile) {
   return Ask<ColorProfile>(profile, [](ColorProfile& p) { return DataOf(p.GetCalData()); });
 }
 TEQProfile* OLMColorProfileGetICCProfileProc(ZEVContainer* profile) {
-  return Ask<ColorProfile>(profile, [](ColorProfile& p) { return OLMTEQProfile(p.GetProfileRef()).Yield(); });
+  return Ask<ColorProfile>(
+      profile, [](ColorProfile& p) { return OLMTEQProfile(p.GetProfileRef()).Yield(); });
 }
 TEQProfile* OLMColorProfileGetICCProfile2Proc(ZEVContainer* profile) {
-  return Ask<ColorProfile>(profile, [](ColorProfile& p) { return OLMTEQProfile(p.GetProfile2Ref()).Yield(); });
+  return Ask<ColorProfile>(
+      profile, [](ColorProfile& p) { return OLMTEQProfile(p.GetProfile2Ref()).Yield(); });
 }
 int32_t OLMColorProfileIsOPPProc(ZEVContainer* profile) {
   return Ask<ColorProfile>(profile, [](ColorProfile& p) { return p.IsOPP(); });
@@ -126,12 +134,13 @@ void OLMColorProfileSetSrcTEQTransProc(ZEVContainer* profile, void*, TEQTransfor
 TEQTransform* OLMColorProfileGetTEQTransProc(ZEVContainer* profile, void*, int32_t intent) {
   return Ask<ColorProfile>(profile, [&](ColorProfile& p) { return p.GetTEQTrans(intent).get(); });
 }
-void OLMColorProfileSetTEQTransProc(ZEVContainer* profile, void*, int32_t intent, TEQTransform* transform) {
+void OLMColorProfileSetTEQTransProc(ZEVContainer* profile, void*, int32_t intent,
+                                    TEQTransform* transform) {
   Reported([&] { ToChange(profile).SetTEQTrans(intent, OLMTEQTransform::Share(transform)); });
 }
 
 TEQTransform* OLMColorProfileGetTEQSimulationProc2(ZEVContainer* profile, void*, int32_t intent,
-    TEQProfile** first, TEQProfile** second) {
+                                                   TEQProfile** first, TEQProfile** second) {
   return Ask<ColorProfile>(profile, [&](ColorProfile& p) {
     TEQTransform* transform = p.GetSimulationTransform(intent).get();
     Put(first, p.GetProfileRef().get());
@@ -141,9 +150,13 @@ TEQTransform* OLMColorProfileGetTEQSimulationProc2(ZEVContainer* profile, void*,
 }
 
 TEQTransform* OLMColorProfileConsTEQXYZProfileProc(ZEVContainer* profile, TEQProfile* device,
-    TEQTransform* extra, int32_t toDevice, int32_t intent) {
+                                                   TEQTransform* extra, int32_t toDevice,
+                                                   int32_t intent) {
   return Ask<ColorProfile>(profile, [&](ColorProfile& p) {
-    return p.MakeXYZTransform(OLMTEQProfile::Share(device), OLMTEQTransform::Share(extra), toDevice, intent).Yield();
+    return p
+        .MakeXYZTransform(OLMTEQProfile::Share(device), OLMTEQTransform::Share(extra), toDevice,
+                          intent)
+        .Yield();
   });
 }
 

@@ -212,7 +212,8 @@ ZEVContainer* OLMNewImageServerProcV2(ZEVContainer* image, const OLMMatrix* matr
 ZEVContainer* OLMNewCompositeServerProcV3(ZEVContainer* images, const OLMMatrix* matrix) {
   return Made([&]() -> Ref<PaintServer> {
     const auto list = Required<ImageList>(images);  // never empty
-    if (list->Objects().size() == 1) return New<ImagePaintServer>(list->Objects()[0], MatrixOf(matrix), 0);
+    if (list->Objects().size() == 1)
+      return New<ImagePaintServer>(list->Objects()[0], MatrixOf(matrix), 0);
     return New<CompositePaintServer>(list->Objects(), MatrixOf(matrix));
   });
 }

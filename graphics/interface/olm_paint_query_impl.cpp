@@ -216,15 +216,17 @@ ZEVContainer* OLMPaintGetPaintServerFromCompositeProc(ZEVContainer* paint, uint3
 ZEVContainer* OLMPaintConvertCompositeToProcessV3Proc(ZEVContainer* paint, ZEVContainer* process,
                                                       ZEVContainer* plates, uint32_t options) {
   return Reported<ZEVContainer*>(nullptr, [&] {
-    Ref<PaintServer> converted = ConvertPaintToProcess(
-        Required<PaintServer>(paint), {Required<ColorSpace>(process), options}, Optional<ColorSpace>(plates));
+    Ref<PaintServer> converted = ConvertPaintToProcess(Required<PaintServer>(paint),
+                                                       {Required<ColorSpace>(process), options},
+                                                       Optional<ColorSpace>(plates));
     return converted ? HandOver(std::move(converted)) : nullptr;
   });
 }
 
 // ---- Images ----
 
-void OLMPaintGetImageParametersV3Proc(ZEVContainer* paint, ZEVContainer** image, OLMMatrix* matrix, uint32_t* flags) {
+void OLMPaintGetImageParametersV3Proc(ZEVContainer* paint, ZEVContainer** image, OLMMatrix* matrix,
+                                      uint32_t* flags) {
   Put(image, nullptr);
   Reported([&] {
     const auto& server = PaintAs<ImagePaintServer>(paint);

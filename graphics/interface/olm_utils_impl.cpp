@@ -160,8 +160,12 @@ int32_t OLMUtilsSetUncalProfilePolicyV3(int32_t policy) {
   });
 }
 
-uint32_t OLMUtilsGetXFormCacheSizeMaxProc() { return GetColorMgr() ? GetColorMgr()->Cache().Limit() : 0; }
-uint32_t OLMUtilsGetXFormCacheSizeUsedProc() { return GetColorMgr() ? GetColorMgr()->Cache().Count() : 0; }
+uint32_t OLMUtilsGetXFormCacheSizeMaxProc() {
+  return GetColorMgr() ? GetColorMgr()->Cache().Limit() : 0;
+}
+uint32_t OLMUtilsGetXFormCacheSizeUsedProc() {
+  return GetColorMgr() ? GetColorMgr()->Cache().Count() : 0;
+}
 void OLMUtilsSetXFormCacheSizeMaxProc(uint32_t limit) {
   if (ColorMgr* manager = GetColorMgr()) manager->Cache().SetLimit(limit);
 }

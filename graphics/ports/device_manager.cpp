@@ -2,10 +2,10 @@
 
 #include <algorithm>
 
-#include "device_context.h"
-#include "paint_server.h"
 #include "color_mgr.h"
 #include "composite_color_space.h"
+#include "device_context.h"
+#include "paint_server.h"
 
 namespace olm {
 namespace {

@@ -11,6 +11,7 @@ bool RegisterColorEngine(ZEVGetProcAddress* getProcAddress) {
   interfaces.push_back(ProfileAndTransformProcs());
   for (const OfferedInterface& offered : interfaces)
     for (const ProcRow& row : offered.procs)
-      if (!binder.ZEVRegisterProcAddress(offered.name, row.method, row.proc, row.address)) return false;
+      if (!binder.ZEVRegisterProcAddress(offered.name, row.method, row.proc, row.address))
+        return false;
   return true;
 }

@@ -15,10 +15,13 @@ struct TEQTransform {
   int references = 1;
 
   uint32_t SourceSpace() const { return mixer ? uint32_t{TEQSpaceInks} : chain->SourceSpace(); }
-  uint32_t DestinationSpace() const { return chain ? chain->DestinationSpace() : mixer->MixingSpace(); }
+  uint32_t DestinationSpace() const {
+    return chain ? chain->DestinationSpace() : mixer->MixingSpace();
+  }
 
   // Fails for buffers whose numbers of channels don't fit.
-  void Apply(const TEQBuffer& source, const TEQBuffer& destination, uint32_t rows, uint32_t pixels) const;
+  void Apply(const TEQBuffer& source, const TEQBuffer& destination, uint32_t rows,
+             uint32_t pixels) const;
 };
 
 namespace color_engine {
@@ -43,7 +46,8 @@ struct ProcRow {
   const char *method, *proc;
   ZEVProc address;
 };
-#define ENGINE_ROW(method, proc) {#method, #proc, reinterpret_cast<ZEVProc>(static_cast<::proc*>(&proc))},
+#define ENGINE_ROW(method, proc) \
+  {#method, #proc, reinterpret_cast<ZEVProc>(static_cast<::proc*>(&proc))},
 
 struct OfferedInterface {
   const char* name;

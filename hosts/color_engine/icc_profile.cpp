@@ -31,7 +31,8 @@ IccProfile::IccProfile(cmsHPROFILE handle, std::vector<uint8_t> bytes)
 
 IccProfile::Ptr IccProfile::FromBytes(std::span<const uint8_t> bytes) {
   std::vector<uint8_t> copy(bytes.begin(), bytes.end());
-  cmsHPROFILE handle = cmsOpenProfileFromMem(copy.data(), static_cast<cmsUInt32Number>(copy.size()));
+  cmsHPROFILE handle =
+      cmsOpenProfileFromMem(copy.data(), static_cast<cmsUInt32Number>(copy.size()));
   return std::make_shared<IccProfile>(handle, std::move(copy));
 }
 
@@ -39,7 +40,8 @@ IccProfile::Ptr IccProfile::XYZ() { return std::make_shared<IccProfile>(cmsCreat
 
 IccProfile::Ptr IccProfile::Calibrated(const TEQCalGray& cal) {
   Require(cal.white[1] > 0);  // a gray profile's white is always that of the connection space
-  return std::make_shared<IccProfile>(cmsCreateGrayProfile(cmsD50_xyY(), GammaCurve(cal.gamma).get()));
+  return std::make_shared<IccProfile>(
+      cmsCreateGrayProfile(cmsD50_xyY(), GammaCurve(cal.gamma).get()));
 }
 
 IccProfile::Ptr IccProfile::Calibrated(const TEQCalRGB& cal) {

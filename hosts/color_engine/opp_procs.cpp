@@ -40,7 +40,8 @@ TEQStatus Accept(Object* object, Values...) {
 
 constexpr ::OPPNewTableProc& OPPNewTableProc = NewObject;
 constexpr ::OPPDeleteTableProc& OPPDeleteTableProc = DeleteObject;
-constexpr TEQUncalledProc &OPPTableGetBaseSpaceProc = Uncalled, &OPPTableGetIndexTableProc = Uncalled;
+constexpr TEQUncalledProc &OPPTableGetBaseSpaceProc = Uncalled,
+                          &OPPTableGetIndexTableProc = Uncalled;
 
 TEQStatus OPPTableSetBaseSpaceProc(OPPTable* table, uint32_t space) {
   return StatusOf([&] { Require(table)->space = space; });
@@ -60,9 +61,11 @@ constexpr ::OPPDeleteSpotColorProc& OPPDeleteSpotColorProc = DeleteObject;
 constexpr ::OPPSpotColorSetNameProc& OPPSpotColorSetNameProc = Accept;
 constexpr ::OPPSpotColorSetSolidityProc& OPPSpotColorSetSolidityProc = Accept;
 constexpr ::OPPSpotColorSetAlternateSpaceProc& OPPSpotColorSetAlternateSpaceProc = Accept;
-constexpr TEQUncalledProc &OPPSpotColorGetNameProc = Uncalled, &OPPSpotColorGetAlternateSpaceProc = Uncalled,
-    &OPPSpotColorGetAlternateSpaceProfileProc = Uncalled, &OPPSpotColorGetIndexTableProc = Uncalled,
-    &OPPSpotColorGetSolidityProc = Uncalled;
+constexpr TEQUncalledProc &OPPSpotColorGetNameProc = Uncalled,
+                          &OPPSpotColorGetAlternateSpaceProc = Uncalled,
+                          &OPPSpotColorGetAlternateSpaceProfileProc = Uncalled,
+                          &OPPSpotColorGetIndexTableProc = Uncalled,
+                          &OPPSpotColorGetSolidityProc = Uncalled;
 
 OPPSpotColor* OPPAssignSpotColorProc(OPPSpotColor* target, OPPSpotColor* source) {
   return StatusOf([&] { *Require(target) = *Require(source); }) ? nullptr : target;
@@ -80,7 +83,8 @@ TEQStatus OPPSpotColorSetIndexTableProc(OPPSpotColor* spot, OPPTable* table) {
 }
 
 // Tints run evenly from white to the colour.
-TEQStatus OPPSpotColorSetAltSpaceAndColorsProc(OPPSpotColor* spot, uint32_t space, const float* color) {
+TEQStatus OPPSpotColorSetAltSpaceAndColorsProc(OPPSpotColor* spot, uint32_t space,
+                                               const float* color) {
   return StatusOf([&] {
     const size_t components = ComponentsOf(space);
     Require(Require(spot) && color);
@@ -115,11 +119,13 @@ TEQStatus OPPProfileSetProcessProfileDataProc(OPPProfile* profile, TEQProfile* p
 uint32_t OPPProfileGetSpotCountProc(OPPProfile* profile) {
   return profile ? static_cast<uint32_t>(profile->spots.size()) : 0;
 }
-TEQStatus OPPProfileMakeProc(OPPProfile* profile, OPPProfile* process, OPPSpotColor* const* spots, uint32_t count) {
+TEQStatus OPPProfileMakeProc(OPPProfile* profile, OPPProfile* process, OPPSpotColor* const* spots,
+                             uint32_t count) {
   return StatusOf([&] {
     Require(profile)->spots.clear();
     if (process && process->process) profile->process = process->process;
-    for (const OPPSpotColor* spot : std::span(spots, count)) profile->spots.push_back(*Require(spot));
+    for (const OPPSpotColor* spot : std::span(spots, count))
+      profile->spots.push_back(*Require(spot));
   });
 }
 
@@ -135,8 +141,10 @@ TEQStatus OPPTransformMakeProc(OPPTransform* transform, OPPProfile* inks, OPPPro
     const auto intent = static_cast<uint32_t>(intentCode);
     const IccProfile::Ptr destination = Require(Require(process)->process);
     // Lab has no amounts of light to multiply.
-    const IccProfile::Ptr mixing = destination->Space() == TEQSpaceLab ? IccProfile::XYZ() : destination;
-    TEQTransform made{std::make_shared<SpotMixer>(Require(inks)->process, inks->spots, mixing, intent), {}};
+    const IccProfile::Ptr mixing =
+        destination->Space() == TEQSpaceLab ? IccProfile::XYZ() : destination;
+    TEQTransform made{
+        std::make_shared<SpotMixer>(Require(inks)->process, inks->spots, mixing, intent), {}};
     if (mixing != destination) made.chain.emplace(mixing, destination, intent, false);
     Require(transform)->made = std::move(made);
     if (unchanged) *unchanged = inks->spots.empty();

@@ -1,6 +1,6 @@
 // Tints follow the Neugebauer equations with the Yule-Nielsen correction: each combination of inks
-// counts by the area that it covers. The way back is searched for, ink by ink; black takes over part
-// of what the three colour inks have in common. Colours are relative to the paper.
+// counts by the area that it covers. The way back is searched for, ink by ink; black takes over
+// part of what the three colour inks have in common. Colours are relative to the paper.
 
 #include "press_model.h"
 
@@ -22,7 +22,8 @@ class PressModel {
     const double* colors[16] = {cal.paper};
     for (size_t ink = 0; ink < 3; ++ink) colors[1 << ink] = cal.colorInks + 3 * ink;
     colors[8] = cal.blackInk;
-    for (size_t i = 0; i < std::size(kOverprints); ++i) colors[kOverprints[i]] = cal.overprints + 3 * i;
+    for (size_t i = 0; i < std::size(kOverprints); ++i)
+      colors[kOverprints[i]] = cal.overprints + 3 * i;
     for (size_t c = 0; c < 3; ++c) {
       Require(gamma_ > 0 && cal.paper[c] > 0);
       for (size_t inks = 0; inks < 16; ++inks)
@@ -57,7 +58,8 @@ class PressModel {
     std::array<Triple, 16> mixed = corners_;
     for (size_t ink = 4; ink-- > 0;)
       for (size_t i = 0, half = size_t{1} << ink; i < half; ++i)
-        for (size_t c = 0; c < 3; ++c) mixed[i][c] += inks[ink] * (mixed[i + half][c] - mixed[i][c]);
+        for (size_t c = 0; c < 3; ++c)
+          mixed[i][c] += inks[ink] * (mixed[i + half][c] - mixed[i][c]);
     return mixed[0];
   }
 
@@ -108,7 +110,8 @@ void WriteTable(cmsHPROFILE profile, cmsTagSignature tag, cmsUInt32Number inputs
     return stage;
   };
   append(cmsStageAllocToneCurves(nullptr, inputs, nullptr));
-  cmsStage* grid = append(cmsStageAllocCLut16bit(nullptr, inputs == 4 ? 9 : 17, inputs, outputs, nullptr));
+  cmsStage* grid =
+      append(cmsStageAllocCLut16bit(nullptr, inputs == 4 ? 9 : 17, inputs, outputs, nullptr));
   append(cmsStageAllocToneCurves(nullptr, outputs, nullptr));
   Require(cmsStageSampleCLut16bit(grid, sample, &model, 0));
   Require(cmsWriteTag(profile, tag, pipeline.get()));

@@ -4,7 +4,8 @@ namespace color_engine {
 
 ProfileChain::ProfileChain(IccProfile::Ptr source, IccProfile::Ptr destination, uint32_t intent,
                            bool blackPoint)
-    : links_{{std::move(source), intent, blackPoint}, {std::move(destination), intent, blackPoint}} {
+    : links_{{std::move(source), intent, blackPoint},
+             {std::move(destination), intent, blackPoint}} {
   NewTransform(2, cmsFLAGS_NOOPTIMIZE);  // cheap, and finds what is wrong with the profiles
 }
 

@@ -8,7 +8,8 @@ namespace color_engine {
 class ProfileChain {
  public:
   // Fails when the two profiles can't be joined.
-  ProfileChain(IccProfile::Ptr source, IccProfile::Ptr destination, uint32_t intent, bool blackPoint);
+  ProfileChain(IccProfile::Ptr source, IccProfile::Ptr destination, uint32_t intent,
+               bool blackPoint);
   // The one after the other.
   ProfileChain(const ProfileChain& first, const ProfileChain& second);
 

@@ -17,7 +17,8 @@ SpotMixer::SpotMixer(const IccProfile::Ptr& process, std::span<const SpotInk> sp
     std::vector<uint16_t> colors = spot.tints;
     if (spot.alternate != mixing) {
       colors.resize(256 * components);
-      ProfileChain(spot.alternate, mixing, intent, false).Convert(spot.tints.data(), colors.data(), 256);
+      ProfileChain(spot.alternate, mixing, intent, false)
+          .Convert(spot.tints.data(), colors.data(), 256);
     }
     // Relative to the first tint, so that no ink makes no difference at all.
     for (size_t i = 0; i < colors.size(); ++i) {
@@ -32,7 +33,8 @@ void SpotMixer::Mix(const uint8_t* from, uint16_t* to, size_t pixels) const {
   std::vector<uint16_t> wide;
   wide.reserve(pixels * process);
   for (size_t i = 0; i < pixels; ++i)
-    for (size_t c = 0; c < process; ++c) wide.push_back(static_cast<uint16_t>(from[i * given + c] * 257));
+    for (size_t c = 0; c < process; ++c)
+      wide.push_back(static_cast<uint16_t>(from[i * given + c] * 257));
   if (keepsProcess_)
     std::ranges::copy(wide, to);
   else if (process_)

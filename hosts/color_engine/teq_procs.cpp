@@ -51,7 +51,8 @@ TEQStatus TEQ_ProfileSizeProc2(TEQProfile* profile, uint32_t* size) {
   return StatusOf([&] { *size = static_cast<uint32_t>(Require(profile)->icc->Bytes().size()); });
 }
 TEQStatus TEQ_ProfileDataProc2(TEQProfile* profile, void* data) {
-  return StatusOf([&] { std::ranges::copy(Require(profile)->icc->Bytes(), static_cast<uint8_t*>(data)); });
+  return StatusOf(
+      [&] { std::ranges::copy(Require(profile)->icc->Bytes(), static_cast<uint8_t*>(data)); });
 }
 TEQStatus TEQ_ProfileColorSpaceProc2(TEQProfile* profile, uint32_t* space) {
   return StatusOf([&] { *space = Require(profile)->icc->Space(); });
@@ -60,30 +61,37 @@ TEQStatus TEQ_ProfileColorSpaceProc2(TEQProfile* profile, uint32_t* space) {
 // ---- Transforms ----
 
 TEQStatus TEQ_MakeColorTransformProc2(TEQTransform** transform, TEQProfile* source,
-                                      TEQProfile* destination, int32_t intent, const TEQOptions* options) {
-  const bool blackPoint = options && options->count && options->key == TEQOptionBlackPoint && options->value;
+                                      TEQProfile* destination, int32_t intent,
+                                      const TEQOptions* options) {
+  const bool blackPoint =
+      options && options->count && options->key == TEQOptionBlackPoint && options->value;
   return StatusOf([&] {
-    *transform = new TEQTransform{nullptr, ProfileChain(Require(source)->icc, Require(destination)->icc,
-                                                        static_cast<uint32_t>(intent), blackPoint)};
+    *transform =
+        new TEQTransform{nullptr, ProfileChain(Require(source)->icc, Require(destination)->icc,
+                                               static_cast<uint32_t>(intent), blackPoint)};
   });
 }
 
-TEQStatus TEQ_TransformColorSpacesProc2(TEQTransform* transform, uint32_t* source, uint32_t* destination) {
+TEQStatus TEQ_TransformColorSpacesProc2(TEQTransform* transform, uint32_t* source,
+                                        uint32_t* destination) {
   return StatusOf([&] {
     *source = Require(transform)->SourceSpace();
     *destination = transform->DestinationSpace();
   });
 }
 
-TEQStatus TEQ_ConcatTransformsProc2(TEQTransform** both, TEQTransform* first, TEQTransform* second) {
+TEQStatus TEQ_ConcatTransformsProc2(TEQTransform** both, TEQTransform* first,
+                                    TEQTransform* second) {
   return StatusOf([&] {
     // No transform ends in inks, so the second has no mixer.
     Require(Require(first)->DestinationSpace() == Require(second)->SourceSpace());
-    *both = new TEQTransform{first->mixer, first->chain ? ProfileChain(*first->chain, *second->chain) : *second->chain};
+    *both = new TEQTransform{
+        first->mixer, first->chain ? ProfileChain(*first->chain, *second->chain) : *second->chain};
   });
 }
 
-TEQStatus TEQ_OptimizeTransformProc2(TEQTransform** faster, TEQTransform* transform, const TEQOptions*) {
+TEQStatus TEQ_OptimizeTransformProc2(TEQTransform** faster, TEQTransform* transform,
+                                     const TEQOptions*) {
   return StatusOf([&] {
     if (!Require(transform)->mixer) transform->chain->Prepare();
     ++transform->references;
@@ -92,15 +100,18 @@ TEQStatus TEQ_OptimizeTransformProc2(TEQTransform** faster, TEQTransform* transf
 }
 
 TEQStatus TEQ_ApplyGeneralProc2(TEQTransform* transform, const TEQBuffer* source,
-                                const TEQBuffer* destination, uint32_t rows, uint32_t pixels, uint32_t) {
-  return StatusOf([&] { Require(transform)->Apply(*Require(source), *Require(destination), rows, pixels); });
+                                const TEQBuffer* destination, uint32_t rows, uint32_t pixels,
+                                uint32_t) {
+  return StatusOf(
+      [&] { Require(transform)->Apply(*Require(source), *Require(destination), rows, pixels); });
 }
 
 }  // namespace
 
 OfferedInterface ProfileAndTransformProcs() {
 #define UNCALLED_ROW(method, proc) {#method, #proc, reinterpret_cast<ZEVProc>(Uncalled)},
-  return {"TEQInterface2", {TEQInterface2_CALLED_PROCS(ENGINE_ROW) TEQInterface2_UNCALLED_PROCS(UNCALLED_ROW)}};
+  return {"TEQInterface2",
+          {TEQInterface2_CALLED_PROCS(ENGINE_ROW) TEQInterface2_UNCALLED_PROCS(UNCALLED_ROW)}};
 }
 
 }  // namespace color_engine

@@ -1,5 +1,5 @@
-// Applying a transform: the channels of a stretch of pixels are gathered side by side, converted, and
-// scattered again.
+// Applying a transform: the channels of a stretch of pixels are gathered side by side, converted,
+// and scattered again.
 
 #include <algorithm>
 
@@ -38,8 +38,8 @@ void TEQTransform::Apply(const TEQBuffer& source, const TEQBuffer& destination, 
                          uint32_t pixels) const {
   const uint32_t inputs = source.channelCount, outputs = destination.channelCount;
   const uint32_t from = SourceSpace(), to = DestinationSpace();
-  Require(inputs == (mixer ? mixer->Components() : ComponentsOf(from)) && inputs <= TEQMostChannels &&
-          outputs == ComponentsOf(to));
+  Require(inputs == (mixer ? mixer->Components() : ComponentsOf(from)) &&
+          inputs <= TEQMostChannels && outputs == ComponentsOf(to));
   const size_t process = mixer ? mixer->ProcessComponents() : 0;
 
   uint8_t in[kStretch * TEQMostChannels], out[kStretch * 4];
@@ -56,13 +56,15 @@ void TEQTransform::Apply(const TEQBuffer& source, const TEQBuffer& destination, 
         mixer->Mix(in, mixed, count);
         if (chain) chain->Convert(mixed, converted, count);
         const uint16_t* wide = chain ? converted : mixed;
-        for (uint32_t i = 0; i < count * outputs; ++i) out[i] = static_cast<uint8_t>((wide[i] + 128) / 257);
+        for (uint32_t i = 0; i < count * outputs; ++i)
+          out[i] = static_cast<uint8_t>((wide[i] + 128) / 257);
       } else {
         chain->Convert(in, out, count);
       }
       for (uint32_t c = 0; c < outputs; ++c) {
         const TEQChannel& channel = destination.channels[c];
-        Copy(out + c, outputs, BytesAt(channel, x, y), channel.pixelStride, count, PolarityOf(channel, to, c));
+        Copy(out + c, outputs, BytesAt(channel, x, y), channel.pixelStride, count,
+             PolarityOf(channel, to, c));
       }
     }
   }

@@ -78,7 +78,7 @@ class ColorMgr : public Allocated {
 // Makes the manager if there is an engine; if not, the binder has told the host so.
 void CreateColorMgr();
 void DestroyColorMgr();
-ColorMgr* GetColorMgr();  // null without an engine
+ColorMgr* GetColorMgr();      // null without an engine
 ColorMgr& RequireColorMgr();  // OLMInternalException without one
 
 }  // namespace olm

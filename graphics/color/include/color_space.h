@@ -50,7 +50,7 @@ class ColorSpace : public OLMObject {
   int NumColorComponents() const { return numComponents_ - hasAlpha_; }
   std::span<const float> GetRange() const { return range_; }  // (least, most) pairs; often empty
   Vector<float> GetFullRange() const;  // the same, with 0 and 1 in place of none
-  const Ref<ColorSpace>& GetBase() const { return base_; }    // or alternate; null without one
+  const Ref<ColorSpace>& GetBase() const { return base_; }  // or alternate; null without one
   const Ref<ColorProfile>& GetProfile() const { return profile_; }
   // The profile that colour management uses: its own, or the colour manager's for its family. With
   // `force` the manager's also replaces one of its own.

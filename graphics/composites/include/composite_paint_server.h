@@ -31,11 +31,12 @@ class CompositePaintServer : public PaintServer {
 };
 
 // `paint` with `other` added if it is a composite of paints; else a new composite of the two.
-Ref<PaintServer> CombinePaints(Ref<PaintServer> paint, Ref<PaintServer> other, Ref<ColorSpace> space);
+Ref<PaintServer> CombinePaints(Ref<PaintServer> paint, Ref<PaintServer> other,
+                               Ref<ColorSpace> space);
 
-// The paint of a gradient as a composite: a gradient for its process space, and one for each ink, in
-// which the stops of other spaces have no ink. Null unless the stops have at least one ink and at
-// most one process space.
+// The paint of a gradient as a composite: a gradient for its process space, and one for each ink,
+// in which the stops of other spaces have no ink. Null unless the stops have at least one ink and
+// at most one process space.
 Ref<PaintServer> SplitIntoPlates(const GradientPaintServer& paint,
                                  const std::function<bool(const ColorSpace&)>& isInk);
 
