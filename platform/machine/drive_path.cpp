@@ -1,8 +1,10 @@
 #include "drive_path.h"
 
+#include <dirent.h>
 #include <sys/stat.h>
 
 #include <filesystem>
+#include <memory>
 #include <vector>
 
 #include "ignoring_case.h"
@@ -29,19 +31,24 @@ void AddNames(std::string_view path, std::vector<std::string_view>& names) {
   }
 }
 
-// The entry of a host folder that has this name, ignoring case. Of several, the exact spelling or
-// else the first in byte order, so that the answer doesn't depend on the order of the listing.
-std::optional<std::string> FindEntry(const std::string& folder, std::string_view name) {
-  struct stat status;
-  if (lstat((folder + '/').append(name).c_str(), &status) == 0) return std::string(name);
-  std::optional<std::string> found;
-  std::error_code error;
-  for (fs::directory_iterator entry(folder + '/', error), end; !error && entry != end;
-       entry.increment(error)) {
-    std::string candidate = entry->path().filename();
-    if (EqualIgnoringCase(candidate, name) && (!found || candidate < *found)) found = candidate;
-  }
+// The entry of a host folder that has this name, ignoring case. Of several the first in byte order,
+// so that the answer doesn't depend on the order of the listing. Empty when there is none.
+std::string FindIgnoringCase(const std::string& folder, std::string_view name) {
+  std::string found;
+  const std::unique_ptr<DIR, int (*)(DIR*)> listing(opendir(folder.c_str()), closedir);
+  while (const dirent* entry = listing ? readdir(listing.get()) : nullptr)
+    if (EqualIgnoringCase(entry->d_name, name) && (found.empty() || entry->d_name < found))
+      found = entry->d_name;
   return found;
+}
+
+// Appends a name to a host folder's path, spelled as the entry that has it. False when none has.
+bool Enter(std::string& path, std::string_view name, bool followLink, struct stat& status) {
+  const auto look = followLink ? stat : lstat;
+  const std::string folder = path + '/';
+  if (look((path = folder).append(name).c_str(), &status) == 0) return true;
+  const std::string entry = FindIgnoringCase(folder, name);
+  return !entry.empty() && look((path = folder + entry).c_str(), &status) == 0;
 }
 
 // The absolute path without symbolic links, as far as it exists.
@@ -86,11 +93,12 @@ ResolvedPath ResolveDrivePath(std::string_view path) {
   ResolvedPath result = {State::Exists, onC ? MachineRoot() : "", onC};
   bool inFolder = true;
   for (std::string_view name : names) {
-    const auto entry = inFolder ? FindEntry(result.host, name) : std::nullopt;
-    (result.host += '/') += entry ? *entry : name;
     struct stat status;
-    if (!entry || (onC ? lstat : stat)(result.host.c_str(), &status) != 0) {
-      result.state = inFolder ? State::NameMissing : State::FolderMissing;
+    if (!inFolder) {
+      (result.host += '/') += name;
+      result.state = State::FolderMissing;
+    } else if (!Enter(result.host, name, !onC, status)) {
+      result.state = State::NameMissing;
       inFolder = false;
     } else if (S_ISLNK(status.st_mode)) {
       return {State::Link, "", false};

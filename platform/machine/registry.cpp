@@ -113,6 +113,22 @@ bool Registry::SetNumber(std::string_view key, std::string_view name, uint32_t n
   return Set(key, NumberValue(name, number));
 }
 
+bool Registry::EditText(std::string_view key, std::string_view name,
+                        std::function<std::string(std::string)> edit) {
+  if (HasControlCharacter(name) || !CreateKey(key)) return false;
+  Apply([path = NormalKeyPath(key), edited = std::string(name), edit](RegistryKeys& keys) {
+    std::vector<RegistryValue>& values = AddKey(keys, path);
+    const auto old =
+        std::ranges::find_if(values, [&](auto& v) { return EqualIgnoringCase(v.name, edited); });
+    std::string text = edit(old == values.end() ? "" : old->AsText().value_or(""));
+    if (!text.empty())
+      AddValue(values, {edited, RegistryValue::Type::Text, std::move(text)});
+    else if (old != values.end())
+      values.erase(old);
+  });
+  return true;
+}
+
 bool Registry::DeleteValue(std::string_view key, std::string_view name) {
   if (!Find(key, name)) return false;
   Apply([path = NormalKeyPath(key), doomed = std::string(name)](RegistryKeys& keys) {
@@ -144,8 +160,10 @@ std::error_code Registry::Flush() {
 
   RegistryKeys keys;
   if (const std::error_code error = Load(keys)) return error;
+  const RegistryKeys stored = keys;
   for (const Change& change : pending_) change(keys);
-  if (const auto error = ReplaceTextFile(FilePath(), FormatRegistryText(keys))) return error;
+  if (keys != stored)
+    if (const auto error = ReplaceTextFile(FilePath(), FormatRegistryText(keys))) return error;
   keys_ = std::move(keys);
   pending_.clear();
   readError_.clear();

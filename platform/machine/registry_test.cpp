@@ -65,10 +65,12 @@ TEST(Registry, WritersKeepEachOthersValues) {
         Registry registry;
         for (uint32_t i = 0; i < 5; ++i) {
           registry.SetNumber(kKey, std::to_string(writer * 5 + i), i);
+          registry.EditText(kKey + "\\List", "all", [](std::string list) { return list + 'x'; });
           EXPECT_FALSE(registry.Flush());
         }
       });
   }
+  EXPECT_EQ(Registry().GetText(kKey + "\\List", "all"), std::string(20, 'x'));
   EXPECT_EQ(Registry().Values(kKey).size(), 20u);
 }
 

@@ -1,5 +1,6 @@
 #include "service.h"
 
+#include "paths.h"
 #include "test_errors.h"
 
 namespace dorwin {
@@ -19,7 +20,7 @@ struct Recorder : CBsrService {
 };
 
 TEST_F(Services, ARestartStopsRemovesInstallsAndStarts) {
-  const std::string eventSource = std::string(kServicesKey) + "\\EventLog\\Application\\Some";
+  const std::string eventSource = AppendPath(kServicesKey, "EventLog\\Application\\Some");
   machine.Write("C/WINDOWS/SYSTEM32/a b.exe", "");
   EXPECT_EQ(Recorder("a b").SetState(Running), Running);
   EXPECT_TRUE(MachineRegistry().HasKey(eventSource));

@@ -233,9 +233,7 @@ std::optional<std::string> CBsrSettings::FindKey(bool withSubkey) const {
   return MachineRegistry().HasKey(key) ? std::optional(key) : std::nullopt;
 }
 
-bool CBsrSettings::MayWrite() const {
-  return access_ != Access::Read && IsAdministrator() && !MachineRegistry().ReadError();
-}
+bool CBsrSettings::MayWrite() const { return access_ != Access::Read && IsRegistryWritable(); }
 
 std::string CBsrSettings::OpenForWriting(const std::string& name) {
   if (!MayWrite()) RaiseSettingsError(kSettingDenied, name);

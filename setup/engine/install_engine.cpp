@@ -134,6 +134,7 @@ void InstallEngine::InstallFiles() {
     allDone &= done;
     Pump();
   }
+  allDone &= Record(Attempt(CInstallFile::CommitOwners));
   Say(allDone ? kDone : kFailed);
 }
 

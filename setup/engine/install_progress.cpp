@@ -2,6 +2,7 @@
 
 #include "exceptions.h"
 #include "install_engine.h"
+#include "machine.h"
 #include "questions.h"
 #include "texts.h"
 
@@ -93,6 +94,7 @@ int InstallEngine::RunAbortable(const Step& run) {
     run();
   } catch (const std::exception&) {
     Say(kFailed);
+    CommitRegistry();  // the owners of the files that were finished
     RemoveTempFiles();
     log_.Line(kLogAborted);
     Say(kSetupAborted);

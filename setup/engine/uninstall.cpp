@@ -80,7 +80,7 @@ bool InstallEngine::UninstallFiles() {
     allGone &= Record(WorkOnFile(index, &InstallEngine::UninstallOneFile));
     Pump();
   }
-  return allGone;
+  return Record(Attempt(CInstallFile::CommitOwners)) && allGone;
 }
 
 InstallCode InstallEngine::UninstallOneFile(size_t index, CInstallFile& file) {

@@ -105,7 +105,7 @@ bool Matches(const std::string& name, std::string_view pattern) {
 std::string CurrentFolder() { return platform::DrivePathOf("."); }
 
 std::string FullPath(std::string_view path) {
-  const bool full = path.size() >= 3 && path.substr(1, 2) == ":\\";
+  const bool full = path.size() >= 3 && path[1] == ':' && (path[2] == '\\' || path[2] == '/');
   return platform::FullDrivePath(path, full ? "C:\\" : CurrentFolder());
 }
 

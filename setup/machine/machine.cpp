@@ -35,7 +35,6 @@ void StartMachine() {
   AddText(platform::kWindowsVersionKey, "ProgramFilesDir", "C:\\Program Files");
   AddText(kShellFoldersKey, "Common Programs",
           "C:\\Documents and Settings\\All Users\\Start Menu\\Programs");
-  CommitRegistry();
 
   for (const char* folder : {"SYSTEM", "SYSTEM32\\DRIVERS", "INF", "TEMP"})
     MakeFolders(std::string("C:\\WINDOWS\\") + folder);
@@ -48,11 +47,11 @@ platform::Registry& MachineRegistry() {
 }
 
 SystemError CommitRegistry() {
-  const SystemError error = IsAdministrator() ? SystemErrorOf(MachineRegistry().Flush().value())
-                                              : SystemError::AccessDenied;
-  if (Failed(error)) MachineRegistry().Reload();
-  return error;
+  if (!IsAdministrator()) return SystemError::AccessDenied;
+  return SystemErrorOf(MachineRegistry().Flush().value());
 }
+
+bool IsRegistryWritable() { return IsAdministrator() && !MachineRegistry().ReadError(); }
 
 platform::SystemVersion MachineVersion() {
   return platform::SystemVersion::Read(MachineRegistry());

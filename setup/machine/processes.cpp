@@ -79,6 +79,7 @@ LibraryCall CallLibrary(std::string_view path, const char* function) {
   // Not blocking: a process that the library leaves behind may hold the pipe open for ever.
   if (library.empty() || pipe2(ends, O_CLOEXEC | O_NONBLOCK) != 0) return {};
   const platform::FileDescriptor reading(ends[0]), writing(ends[1]);
+  const bool committed = !Failed(CommitRegistry());
   std::fflush(nullptr);
   const pid_t child = fork();
   if (child < 0) return {};
@@ -88,7 +89,7 @@ LibraryCall CallLibrary(std::string_view path, const char* function) {
   }
   LibraryCall call;
   for (LibraryCall next; read(reading.Get(), &next, sizeof next) == sizeof next;) call = next;
-  MachineRegistry().Reload();  // registering is writing there
+  if (committed) MachineRegistry().Reload();  // registering is writing there
   return call;
 }
 

@@ -15,14 +15,29 @@ namespace {
 
 constexpr size_t kNowhere = std::string::npos;
 
-// The owners of a file, as the registry has them now; nothing when they can't be read.
+// The owners of a file; nothing when they can't be read.
 std::optional<std::string> ReadOwners(const std::string& name) {
-  platform::Registry& registry = MachineRegistry();
-  registry.Reload();
+  const platform::Registry& registry = MachineRegistry();
   const platform::RegistryValue* list = registry.Find(kSharedFilesKey, name);
   if (registry.ReadError() || (list && list->type != platform::RegistryValue::Type::Text))
     return std::nullopt;
   return list ? list->data : "";
+}
+
+std::string WithOwner(std::string owners, const std::string& owner) {
+  if (owners.find(owner) != kNowhere) return owners;
+  return owners.size() > 1 ? owners + ", " + owner : owner;
+}
+
+std::string WithoutOwner(std::string owners, const std::string& owner) {
+  const size_t start = owners.find(owner);
+  if (start == kNowhere) return owners;
+  owners.erase(start, owner.size());
+  if (start == owners.size() && owners.ends_with(", "))
+    owners.resize(start - 2);
+  else if (owners.compare(start, 2, ", ") == 0)
+    owners.erase(start, 2);
+  return owners;
 }
 
 void IgnoringFailure(auto step) {
@@ -118,7 +133,8 @@ void CInstallFile::Replace() {
       done_.backedUp = true;
     }
   }
-  if (CopyFile(source_, target_) != CopyResult::Done) {
+  if (Failed(MoveFile(source_, target_, IfExists::Replace)) &&
+      CopyFile(source_, target_) != CopyResult::Done) {
     if (done_.backedUp) done_.backedUp = Failed(MoveFile(backup_, target_, IfExists::Replace));
     throw CInstallException(InstallCode::CannotCopy, source_, target_);
   }
@@ -161,27 +177,12 @@ void CInstallFile::Uninstall() {
   done_.uninstalled = true;
 }
 
-void CInstallFile::AddShared() {
-  const auto owners = ReadOwners(name_);
-  if (!owners) throw CInstallException(InstallCode::RegistryRead);
-  if (owners->find(owner_) != kNowhere) return;
-  WriteOwners(owners->size() > 1 ? *owners + ", " + owner_ : owner_);
-  done_.ownerAdded = true;
-}
+void CInstallFile::AddShared() { done_.ownerAdded |= EditOwners(WithOwner); }
 
 void CInstallFile::RemoveShared() {
-  auto owners = ReadOwners(name_);
-  if (!owners) throw CInstallException(InstallCode::RegistryRead);
-  const size_t start = owners->find(owner_);
-  if (start == kNowhere) return;
-  owners->erase(start, owner_.size());
-  if (start == owners->size() && owners->ends_with(", "))
-    owners->resize(start - 2);
-  else if (owners->compare(start, 2, ", ") == 0)
-    owners->erase(start, 2);
-  WriteOwners(*owners);
+  if (!EditOwners(WithoutOwner)) return;
   done_.ownerRemoved = true;
-  if (!owners->empty()) throw CInstallException(InstallCode::Shared, name_);
+  if (IsSharedByOthers()) throw CInstallException(InstallCode::Shared, name_);
 }
 
 bool CInstallFile::IsSharedByOthers() const {
@@ -191,11 +192,18 @@ bool CInstallFile::IsSharedByOthers() const {
          (owners->find(owner_) == kNowhere || std::ranges::count(*owners, '}') > 1);
 }
 
-void CInstallFile::WriteOwners(const std::string& owners) const {
-  if (owners.empty())
-    MachineRegistry().DeleteValue(kSharedFilesKey, name_);
-  else
-    MachineRegistry().SetText(kSharedFilesKey, name_, owners);
+// Returns whether the list changed.
+bool CInstallFile::EditOwners(std::string (*edit)(std::string, const std::string&)) const {
+  const auto owners = ReadOwners(name_);
+  if (!owners) throw CInstallException(InstallCode::RegistryRead);
+  if (edit(*owners, owner_) == *owners) return false;
+  if (!IsRegistryWritable()) throw CInstallException(InstallCode::RegistryWrite);
+  return MachineRegistry().EditText(
+      kSharedFilesKey, name_,
+      [edit, owner = owner_](std::string list) { return edit(list, owner); });
+}
+
+void CInstallFile::CommitOwners() {
   if (Failed(CommitRegistry())) throw CInstallException(InstallCode::RegistryWrite);
 }
 

@@ -118,14 +118,15 @@ TEST_F(Silent, AnUpdateDecidesByVersionAndNeverTakesABadSource) {
   }
 }
 
-TEST_F(Silent, AFailedCopyLeavesTheOldFileAndItsOwner) {
+TEST_F(Silent, AFailedCopyOverAFileInUseLeavesTheOldFileAndItsOwner) {
   ASSERT_EQ(Install(), 0);
   Add("NqWin32.dll", Versioned(11));
   fs::create_directory(machine.Root() / kSystem / "NqWin32.dll.part");
-  // Retry, then Ignore, which tries once more.
+  const auto user = Use(kRuntime);
+  // Retry, then Ignore.
   EXPECT_EQ(Install("ErrorMessages=1", kIdA, "answer 4\nanswer 5\n"), 204) << output;
   EXPECT_EQ(machine.Read(kRuntime), Versioned(10));
-  EXPECT_FALSE(machine.Has(kSystem / "NqWin32.tmp"));
+  EXPECT_FALSE(machine.Has(kSystem / "NqWin32.dl_"));
   EXPECT_EQ(Owners("NqWin32.dll"), kIdA);
   EXPECT_THAT(Log(), HasSubstr("User answered: Ignore\r\nfailed\r\n"));
 }

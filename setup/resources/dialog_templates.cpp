@@ -141,19 +141,19 @@ DialogTemplate UninstallPage() {
 
 DialogTemplate OverwriteDialog() {
   std::vector<Control> controls = {
-      Label({7, 6, 172, 8}, "DUVO-KEY Setup is about to overwrite the profile setting"),
-      {ValueView, kSettingName, {12, 17, 167, 10}},
+      Label({7, 6, 202, 8}, "DUVO-KEY Setup is about to overwrite the profile setting"),
+      {ValueView, kSettingName, {12, 17, 197, 10}},
       Label({7, 27, 132, 8}, "that currently contains the value"),
-      {ValueView, kCurrentValue, {12, 37, 167, 10}},
+      {ValueView, kCurrentValue, {12, 37, 197, 10}},
       Label({7, 47, 132, 8}, "with the new value"),
-      {ValueView, kNewValue, {12, 57, 167, 10}},
-      Label({7, 67, 172, 8}, "Do you want to overwrite the current value?"),
-      {Button, ButtonOf(Answer::Yes), {7, 82, 40, 14}, "&Yes"},
-      {Button, ButtonOf(Answer::YesToAll), {51, 82, 40, 14}, "Yes to &All"},
-      {DefaultButton, ButtonOf(Answer::No), {95, 82, 40, 14}, "&No"},
-      {Button, ButtonOf(Answer::NoToAll), {139, 82, 40, 14}, "No To A&ll"},
+      {ValueView, kNewValue, {12, 57, 197, 10}},
+      Label({7, 67, 202, 8}, "Do you want to overwrite the current value?"),
+      {Button, ButtonOf(Answer::Yes), {7, 82, 46, 14}, "&Yes"},
+      {Button, ButtonOf(Answer::YesToAll), {59, 82, 46, 14}, "Yes to &All"},
+      {DefaultButton, ButtonOf(Answer::No), {111, 82, 46, 14}, "&No"},
+      {Button, ButtonOf(Answer::NoToAll), {163, 82, 46, 14}, "No To A&ll"},
   };
-  return {186, 103, "DUVO-KEY Setup", std::move(controls)};
+  return {216, 103, "DUVO-KEY Setup", std::move(controls)};
 }
 
 DialogTemplate NextDiskDialog() {

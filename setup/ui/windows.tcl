@@ -11,6 +11,7 @@ option add *Dialog.msg.wrapLength 480
 foreach font {TkDefaultFont TkTextFont} {font configure $font -family Helvetica -size -11}
 font create ValueFont -family Helvetica -size -11 -weight bold
 ttk::style configure TButton -padding {4 1}
+ttk::style configure TLabelframe -labeloutside false -labelmargins {8 0 0 0}
 foreach style {TCheckbutton TRadiobutton} {ttk::style configure $style -padding 0}
 
 # Dialog units in pixels.

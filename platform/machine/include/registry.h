@@ -65,6 +65,12 @@ class Registry {
   bool SetText(std::string_view key, std::string_view name, std::string_view text);
   bool SetNumber(std::string_view key, std::string_view name, uint32_t number);
 
+  // Replaces a text by what `edit` makes of it; a missing value is the empty text, and an empty
+  // result deletes it. Flush calls `edit` again, on the text that the file has then, so that
+  // several processes can add to one list.
+  bool EditText(std::string_view key, std::string_view name,
+                std::function<std::string(std::string)> edit);
+
   // False when there was nothing to delete. A key goes with everything below it.
   bool DeleteValue(std::string_view key, std::string_view name);
   bool DeleteKey(std::string_view key);

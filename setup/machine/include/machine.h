@@ -15,14 +15,18 @@ inline constexpr char kShellFoldersKey[] =
     "HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell Folders";
 
 // Reads the registry, and adds the folders and values of a bare system where the root lacks them.
-// What can't be added makes later steps fail, which report it.
+// The values are stored with the first commit. What can't be added makes later steps fail.
 void StartMachine();
 
 // The process's one view of the registry. Changes last only once they are committed.
 platform::Registry& MachineRegistry();
 
-// Stores the changes. When that fails they are dropped, so that the view stays true.
+// Stores the changes; after a failure they wait for the next commit. It replaces the whole file, so
+// a step of the setup commits once, not for each value.
 SystemError CommitRegistry();
+
+// Whether a commit can be expected to succeed.
+bool IsRegistryWritable();
 
 platform::SystemVersion MachineVersion();
 

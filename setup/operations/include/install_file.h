@@ -44,7 +44,9 @@ class CInstallFile {
   // Whether a Replace of an earlier run never reached its Finish.
   bool WasInterrupted() const;
 
-  // Keeps the old file as a backup until Finish. After a failure the old file is in place.
+  // Keeps the old file as a backup until Finish. After a failure the old file is in place. The
+  // source, a temporary copy, is moved where the host allows it, so that its bytes aren't written
+  // twice.
   void Replace();
   // CannotDelete or None; a missing target is deleted already.
   InstallCode DeleteTarget();
@@ -62,6 +64,8 @@ class CInstallFile {
   void RemoveShared();
   // A list that can't be read counts as shared.
   bool IsSharedByOthers() const;
+  // Stores the changed lists of all files.
+  static void CommitOwners();
 
   void Finish();
   // Never fails.
@@ -83,7 +87,7 @@ class CInstallFile {
     size_t size;
   };
   FileFacts ReadFacts(const std::string& path, Versions versions, bool checkProcessor) const;
-  void WriteOwners(const std::string& owners) const;
+  bool EditOwners(std::string (*edit)(std::string, const std::string&)) const;
 
   // What Rollback has to undo.
   struct Done {
