@@ -97,9 +97,12 @@ function(public_headers folder)
   target_include_directories(${name} INTERFACE ${PROJECT_SOURCE_DIR}/${folder})
   target_link_libraries(${name} INTERFACE ${used})
   install(FILES ${headers} DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
-  add_test(NAME ${name}.CompilesAsC COMMAND_EXPAND_LISTS
-    COMMAND ${CMAKE_CXX_COMPILER} -x c -std=c99 -Wall -Wextra -Werror -fsyntax-only
-      "-I$<JOIN:$<TARGET_PROPERTY:${name},INTERFACE_INCLUDE_DIRECTORIES>,;-I>" ${headers})
+  foreach(header ${headers})
+    get_filename_component(file ${header} NAME)
+    add_test(NAME ${file}.CompilesAsC COMMAND_EXPAND_LISTS
+      COMMAND ${CMAKE_CXX_COMPILER} -std=c99 -Wall -Wextra -Werror -fsyntax-only
+        "-I$<JOIN:$<TARGET_PROPERTY:${name},INTERFACE_INCLUDE_DIRECTORIES>,;-I>" -x c ${header})
+  endforeach()
 endfunction()
 
 # shared_library(NAME ROOMS room... EXPORTS FILE)

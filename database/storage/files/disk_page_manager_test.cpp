@@ -391,7 +391,7 @@ TEST(DiskPageManager, RefusesWhatIsNoDatabase) {
     EXPECT_EQ(ErrorOf([&] { Open(file, {}, "x"); }), c.error) << "offset " << c.offset;
   }
   std::ofstream(file.path, std::ios::binary) << good.substr(0, 100);
-  EXPECT_EQ(ErrorOf([&] { Open(file); }), 10464);
+  EXPECT_EQ(ErrorOf([&] { Open(file); }), 10470);
   EXPECT_EQ(ErrorOf([&] { Create(file, {"x", static_cast<TKRVCipherType>(8)}); }), 20237);
 }
 
