@@ -4,7 +4,8 @@
 #   bench/setup.sh [MEGABYTES]    100
 set -euo pipefail
 megabytes=${1:-100}
-setup=$(cd "$(dirname "$0")/.." && pwd)/build/bin/DORWIN32.EXE
+bin=$(cd "$(dirname "$0")/.." && pwd)/build/bin
+setup=$bin/DORWIN32.EXE
 work=$(mktemp -d)
 trap 'rm -rf "$work"' EXIT
 cd "$work"
@@ -16,14 +17,19 @@ for code in DE FR NL SA DK GR IT HU JP BR ES SE; do
   many+=({NQWIN16,NQWIN32,ZoVaV32,RaVeDiv}.L$code)
 done
 
-# package FOLDER MINOR NAME...: random bytes, with the version record 3.MINOR at their very end.
+# package FOLDER MINOR NAME...: random bytes of the version 3.MINOR. Language modules and their
+# programs begin as PE files; the others have a version record at their very end.
 package() {
   local folder=$1 minor=$2
   shift 2
   rm -rf "$folder" && mkdir "$folder"
   printf '[General]\nSourcePath=Z:%s\n[Files]\n' "$work/$folder" >"$folder/SETUP.INI"
   for name; do
-    head -c $((megabytes * 1000000 / $#)) /dev/urandom >"$folder/$name"
+    if [[ $name =~ ^(NqWin|NQWIN|ZoVaV|RaVeDiv) ]]; then
+      printf '[Version]\nFileVersion=3.%s\nDuvoLangVersion=3.00\nOriginalFilename=%s\n' "$minor" "$name" >module.ini
+      "$bin/duvomodule" module.ini "$folder/$name"
+    fi
+    head -c $((megabytes * 1000000 / $#)) /dev/urandom >>"$folder/$name"
     printf "\\xF0\\0duvo\\x0F\\0\\1\\0\\1\\0\\1\\0\\3\\0\\$minor\\0\\0\\0\\xF4\\1" >>"$folder/$name"
     echo "$name=1,$name" >>"$folder/SETUP.INI"
   done

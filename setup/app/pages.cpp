@@ -4,6 +4,7 @@
 //   welcome  [languages]  [destination]  [components]  summary  finish
 
 #include <algorithm>
+#include <functional>
 
 #include "machine.h"
 #include "main_window.h"
@@ -155,11 +156,11 @@ class WorkingPage : public SequencePage {
   ~WorkingPage() override { engine_.summary = nullptr; }
 
   // After an aborted run, Next stays disabled.
-  void RunEngine(int (InstallEngine::*run)()) {
+  void RunEngine(const std::function<int()>& run) {
     SetBusy(true);
     app_.aborted = false;
     try {
-      app_.status = (engine_.*run)();
+      app_.status = run();
       done_ = true;
     } catch (const CBsrException& error) {
       app_.ReportSetupError(error);
@@ -191,7 +192,7 @@ class SummaryPage : public WorkingPage {
     if (button == control::kBack || done_)
       Leave(button);
     else
-      RunEngine(&InstallEngine::RunInstall);
+      RunEngine([this] { return engine_.RunInstall(); });
   }
 };
 
@@ -202,7 +203,7 @@ class UninstallPage : public WorkingPage {
   void OnButton(int) override {
     if (done_) return window_.Exit();
     CheckAdministrator();
-    RunEngine(&InstallEngine::RunUninstall);
+    RunEngine([this] { return engine_.RunUninstall(); });
     if (done_) dialog[control::kNext].text = GetText(message::kFinish);
   }
 };

@@ -49,8 +49,9 @@ uint32_t Descend(View tree, uint32_t folderOffset, std::optional<uint32_t> numbe
 }
 
 View FindResource(View file, ResourceType type, std::optional<uint32_t> number) {
+  if (!file.Text().starts_with("MZ")) throw DamagedData();
   const View header = file.From(file.U32(kNewHeaderPointer));
-  if (!file.Text().starts_with("MZ") || !header.Text().starts_with("PE")) throw DamagedData();
+  if (!header.Text().starts_with("PE")) throw DamagedData();
   const uint32_t address = header.U32(24 + (header.U16(24) == kPe32Magic ? 112 : 128));
   const View tree = AtAddress(file, header, address);
   const uint32_t numbers = Descend(tree, 0, static_cast<uint32_t>(type));
