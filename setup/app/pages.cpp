@@ -111,7 +111,8 @@ class DestinationPage : public SequencePage {
  private:
   bool Accept(const std::string& entered) {
     const std::string folder = FullPath(entered);
-    if (entered.empty() || !IsOnSystemDrive(folder)) {
+    const bool hasReservedCharacter = folder.find_first_of("<>:\"|?*", 2) != std::string::npos;
+    if (entered.empty() || !IsOnSystemDrive(folder) || hasReservedCharacter) {
       ShowMessage({GetText(message::kInvalidPath), Icon::Error});
       return false;
     }

@@ -2,6 +2,7 @@
 
 #include "exceptions.h"
 #include "file_copy.h"
+#include "ignoring_case.h"
 #include "paths.h"
 #include "restart_list.h"
 #include "system_helpers.h"
@@ -11,9 +12,13 @@ namespace {
 
 using namespace message;
 
-std::string WaitingName(std::string path) {
-  path.back() = '_';
-  return path;
+// The target's name with "_" as its last character. Two targets may differ in that character alone
+// (the modules .LDE and .LDK); the second to wait then gets the "_" appended.
+std::string WaitingName(const std::string& target) {
+  const std::string usual = target.substr(0, target.size() - 1) + '_', longer = target + '_';
+  const std::string awaited = RestartTargetOf(usual);
+  const bool taken = !awaited.empty() && !platform::EqualIgnoringCase(awaited, FullPath(target));
+  return taken || !RestartTargetOf(longer).empty() ? longer : usual;
 }
 
 }  // namespace
@@ -30,13 +35,14 @@ void ScheduleDeleteAtRestart(const std::string& path) {
     throw CBsrException(kCannotWrite, path);
 }
 
-void CancelDeleteAtRestart(const std::string& path) {
-  if (GetOsInfo().isNT || !FileExists(WaitingName(path))) CancelRestartOperations(path);
+bool CancelDeleteAtRestart(const std::string& path) {
+  return (GetOsInfo().isNT || !FileExists(WaitingName(path))) && CancelRestartOperations(path);
 }
 
 void ScheduleReplaceAtRestart(const std::string& target, const std::string& source) {
   const bool isNT = GetOsInfo().isNT;
   const std::string waiting = WaitingName(target);
+  CancelRestartOperations(target);  // they were meant for the old file
   // What an earlier run left under that name may still be in use, which a move doesn't mind.
   if (Failed(RemoveFile(waiting)) && FileExists(waiting)) {
     const std::string aside = TempFileName(PathPart(target, kParentFolder));

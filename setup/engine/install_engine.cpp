@@ -163,8 +163,10 @@ InstallCode InstallEngine::InstallOneFile(size_t index, CInstallFile& file) {
   if (file.CheckTarget()) {
     const InstallCode verdict = CompareWithInstalled(index, file);
     if (verdict == SameFile) {
-      CancelDeleteAtRestart(file.TargetPath());
-      return addOwner();
+      // A removal that had to leave the file for the next start has unregistered it already.
+      const bool wasRemoved = CancelDeleteAtRestart(file.TargetPath());
+      const InstallCode failure = wasRemoved ? Attempt([&] { file.Install(); }) : None;
+      return failure == None ? addOwner() : failure;
     }
     if (verdict != None) return verdict;
     GainAccess(file);

@@ -9,6 +9,7 @@
 #include "network_server.h"
 #include "paths.h"
 #include "questions.h"
+#include "restart_changes.h"
 #include "system_helpers.h"
 #include "texts.h"
 
@@ -64,9 +65,9 @@ void InstallEngine::CopySupportFiles(const ServerFileNames& serverFiles) {
   const auto installed = [&](const char* name) { return AppendPath(options_.installFolder, name); };
   CopySupportFile(kKeyProfile, PathPart(options_.configurationFile, kParentFolder), tempFolder_);
   // Whatever this program is called, the uninstall entry names its copy.
-  Record(Attempt([&] {
-    CInstallFile::CopyExpanded(ModuleFile(), AppendPath(installed(kSetupFolder), kProgramFile));
-  }));
+  const std::string program = AppendPath(installed(kSetupFolder), kProgramFile);
+  Record(Attempt([&] { CInstallFile::CopyExpanded(ModuleFile(), program); }));
+  CancelDeleteAtRestart(program);
   for (const LanguageEntry& language : languages) {
     if (!language.selected) continue;
     CopySupportFile(LanguageModulePath(kInternalName, language.code, false), own,

@@ -14,6 +14,8 @@ namespace {
 using enum CBsrSettings::Location;
 using platform::EqualIgnoringCase;
 
+constexpr size_t kLongestName = 255;  // of a section or key; the rest is cut off
+
 // Where a value goes.
 struct Destination {
   CBsrSettings::Location location;
@@ -68,7 +70,8 @@ class Transfer {
     for (const std::string& section : file.EnumSections()) {
       file.Select(section);
       for (const std::string& key : file.EnumValues())
-        TransferSettingValue(section, key, file.ReadString(key));
+        TransferSettingValue(section.substr(0, kLongestName), key.substr(0, kLongestName),
+                             file.ReadString(key));
       PumpMessages();
     }
   }

@@ -2,6 +2,7 @@
 // owner is left. The settings and folders go only with the last owner.
 
 #include "exceptions.h"
+#include "install_classes.h"
 #include "install_engine.h"
 #include "machine.h"
 #include "network_server.h"
@@ -94,17 +95,19 @@ InstallCode InstallEngine::UninstallOneFile(size_t index, CInstallFile& file) {
       kept = true;
     }
   };
-  if (!file.CheckTarget()) return Attempt(removeOwner);
-
-  GainAccess(file);
-  // A file that can't unregister itself goes all the same, or it never would.
-  if (!kept && !DriverMustStay(file)) Record(Attempt([&] { file.Uninstall(); }));
+  const bool present = file.CheckTarget();
+  if (present) GainAccess(file);
+  // A file that can't unregister itself goes all the same, or it never would. The kernel driver's
+  // service needs no file to be removed.
+  const bool registered = present || (index == slot::kKernelDriver && HasKernelDriverService());
+  if (!kept && registered && !DriverMustStay(file)) Record(Attempt([&] { file.Uninstall(); }));
   InstallCode failure = Attempt(removeOwner);
+  // The other owners of a missing file need the registry too, for their own removal.
   if (kept) {
     driverShared_ |= index < slot::kFirstTool;
     toolsShared_ |= index >= slot::kFirstTool && index < slot::kFirstModule;
   }
-  if (kept || failure != None) return failure;
+  if (kept || !present || failure != None) return failure;
 
   failure = Attempt([&] {
     if (file.restartNeeded) return file.DeleteAtRestart();
@@ -120,15 +123,18 @@ void InstallEngine::RemoveFolders() {
     RemoveEmptyFolder(options_.companyFolder);  // the setup puts no file there
   }
   const std::string& folder = options_.installFolder;
-  for (const char* name : {kServerFolder, kHelpFolder, kBinFolder, kSetupFolder})
-    RemoveWithFiles(AppendPath(folder, name));
+  constexpr const char* kSubfolders[] = {kServerFolder, kHelpFolder, kBinFolder, kSetupFolder};
+  for (const char* name : kSubfolders) RemoveWithFiles(AppendPath(folder, name));
   if (IsFolderEmpty(folder)) {
     RemoveEmptyFolder(folder);
     return;
   }
-  const std::string setupFolder = AppendPath(folder, kSetupFolder);
-  for (const std::string& path : {AppendPath(setupFolder, kProgramFile), setupFolder, folder})
-    if (FileExists(path) || FolderExists(path)) ScheduleDeleteAtRestart(path);
+  // Files in use are on the restart list already, and their folders follow them.
+  const std::string program = AppendPath(folder, kSetupFolder, kProgramFile);
+  if (FileExists(program)) ScheduleDeleteAtRestart(program);
+  for (const char* name : kSubfolders)
+    if (FolderExists(AppendPath(folder, name))) ScheduleDeleteAtRestart(AppendPath(folder, name));
+  ScheduleDeleteAtRestart(folder);
 }
 
 }  // namespace dorwin

@@ -138,11 +138,25 @@ SystemError AddWininitLine(std::string_view line) {
   return file.Write();
 }
 
-void CancelRestartOperations(std::string_view path) {
-  VisitBothLists([full = FullPath(path)](std::vector<Operation>& operations) {
-    for (Operation& operation : operations)
+bool CancelRestartOperations(std::string_view path) {
+  bool cancelled = false;
+  VisitBothLists([&, full = FullPath(path)](std::vector<Operation>& operations) {
+    for (Operation& operation : operations) {
       operation.finished = EqualIgnoringCase(FullPath(operation.Affected()), full);
+      cancelled |= operation.finished;
+    }
   });
+  return cancelled;
+}
+
+std::string RestartTargetOf(std::string_view source) {
+  std::string target;
+  VisitBothLists([&, full = FullPath(source)](std::vector<Operation>& operations) {
+    for (const Operation& operation : operations)
+      if (!operation.target.empty() && EqualIgnoringCase(FullPath(operation.source), full))
+        target = FullPath(operation.target);
+  });
+  return target;
 }
 
 bool ApplyRestartOperations() {

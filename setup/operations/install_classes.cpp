@@ -18,6 +18,7 @@ namespace {
 using State = CBsrService::State;
 
 constexpr char kInfName[] = "DUVOKEY.INF";
+constexpr char kDriverName[] = "DUVOKEY";
 constexpr char kVxdName[] = "DuvoKey";
 constexpr std::string_view kClassGuids[] = {"{E6B07C3D-24F1-4A98-9C15-73D8AF260B4E}",
                                             "{A3C85F12-6E7D-49B0-8F24-D1B6079E3A5C}"};
@@ -36,7 +37,7 @@ ServiceDescriptor DriverService(std::string name, std::string file, std::string 
 
 void WalkKernelDriver(const std::string& file, State target, bool restart,
                       InstallCode failure) try {
-  CBsrService(DriverService("DUVOKEY", file, "DUVO-KEY Kernel Driver")).SetState(target, restart);
+  CBsrService(DriverService(kDriverName, file, "DUVO-KEY Kernel Driver")).SetState(target, restart);
 } catch (const CBsrException& error) {
   throw CInstallException(failure, file, std::to_string(error.code));
 }
@@ -160,6 +161,8 @@ void CInstallSelfRegister::OnInstall() {
 void CInstallSelfRegister::OnUninstall() {
   CallServerFunction(TargetPath(), "DllUnregisterServer", InstallCode::CannotUninstall);
 }
+
+bool HasKernelDriverService() { return FindService(kDriverName).has_value(); }
 
 bool IsVxdCurrent() try {
   const auto loaded = GetOsInfo().isNT ? std::nullopt : LoadedVxdVersion(kVxdName);

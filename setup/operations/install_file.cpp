@@ -131,6 +131,11 @@ void CInstallFile::Replace() {
       if (Failed(BackUpFile(target_, backup_)))
         throw CInstallException(InstallCode::CannotRename, target_);
       done_.backedUp = true;
+    } else if (NeedsRegistering()) {
+      // An empty backup, for WasInterrupted to find.
+      platform::FileDescriptor mark;
+      done_.marked =
+          !Failed(OpenFile(backup_, FileAccess::ReadWrite, Disposition::CreateNew, mark));
     }
   }
   if (Failed(MoveFile(source_, target_, IfExists::Replace)) &&
@@ -148,7 +153,6 @@ InstallCode CInstallFile::DeleteTarget() {
 }
 
 void CInstallFile::ReplaceAtRestart() {
-  CancelRestartOperations(target_);
   if (!Succeeds([&] { ScheduleReplaceAtRestart(target_, source_); }))
     throw CInstallException(InstallCode::CannotCopy, source_, target_);
   done_.replacedAtRestart = true;
@@ -209,7 +213,7 @@ void CInstallFile::CommitOwners() {
 
 void CInstallFile::Finish() {
   if (done_.readOnlyCleared) SetReadOnly(target_, true);
-  if (done_.backedUp && FileExists(backup_) && Failed(RemoveFile(backup_)))
+  if ((done_.backedUp || done_.marked) && FileExists(backup_) && Failed(RemoveFile(backup_)))
     throw CInstallException(InstallCode::CannotDelete, backup_);
   done_ = {};
 }
@@ -223,6 +227,7 @@ void CInstallFile::Rollback() {
     MoveFile(backup_, target_, IfExists::Replace);
   else if (done.copied)
     RemoveFile(target_);
+  if (done.marked) RemoveFile(backup_);
   if (done.readOnlyCleared) SetReadOnly(target_, true);
   if (done.ownerRemoved) IgnoringFailure([&] { AddShared(); });
   if (done.uninstalled) IgnoringFailure([&] { Install(); });

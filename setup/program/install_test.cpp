@@ -179,15 +179,77 @@ TEST_F(Silent, On98AFileInUseWaitsInWininit) {
   EXPECT_EQ(Names("C/WINDOWS/SYSTEM"), "");
 }
 
-TEST_F(Silent, InstallingAgainCancelsADeferredDeletion) {
+TEST_F(Silent, On98ModulesOfSimilarNamesWaitApart) {
+  const fs::path system = "C/WINDOWS/SYSTEM";
+  const auto offer = [&](uint32_t minor) {
+    for (const char* name : {"NqWin32.dll", "NQWIN32.LDE", "NQWIN32.LDK"})
+      Add(name, Module(name, minor).Write());
+  };
+  Become98();
+  offer(10);
   ASSERT_EQ(Install(), 0);
   {
-    const auto user = Use(kRuntime);
+    const auto german = Use(system / "NQWIN32.LDE"), danish = Use(system / "NQWIN32.LDK");
+    for (uint32_t minor : {11, 12}) {
+      offer(minor);
+      EXPECT_EQ(Install(), -14);
+    }
+  }
+  Restart();
+  for (const char* name : {"NQWIN32.LDE", "NQWIN32.LDK"})
+    EXPECT_TRUE(machine.Read(system / name) == machine.Read(package / name)) << name;
+  EXPECT_EQ(Names(system), "NQWIN32.LDE NQWIN32.LDK NqWin32.dll ");
+}
+
+TEST_F(Silent, InstallingAgainCancelsADeferredDeletion) {
+  const fs::path driver = kSystem / "DRIVERS/Duvokey.sys";
+  const fs::path uninstaller = kInstalled / "Setup/DORWIN32.EXE";
+  AddDriversAndTools();
+  ASSERT_EQ(Install(), 0);
+  {
+    const auto driverUser = Use(driver), uninstallerUser = Use(uninstaller);
     EXPECT_EQ(Remove(), 0);
+    EXPECT_FALSE(HasKey(kServices + "\\DUVOKEY"));
     EXPECT_EQ(Install(), 0);
   }
   Restart();
-  EXPECT_TRUE(machine.Has(kRuntime));
+  EXPECT_TRUE(machine.Has(driver) && machine.Has(uninstaller));
+  EXPECT_TRUE(HasKey(kServices + "\\DUVOKEY"));
+}
+
+TEST_F(Silent, TheFolderOfAToolInUseGoesWithItAtTheNextStart) {
+  AddDriversAndTools();
+  ASSERT_EQ(Install(), 0);
+  {
+    const auto user = Use(kInstalled / "Bin/RaVeDiv.exe");
+    EXPECT_EQ(Remove(), 0);
+  }
+  Restart();
+  EXPECT_FALSE(machine.Has(kInstalled));
+}
+
+TEST_F(Silent, FilesDeletedByHandLeaveBothOwnersAbleToRemove) {
+  Add("Duvokey.sys", "driver");
+  ASSERT_EQ(Install("", kIdA), 0);
+  ASSERT_EQ(Install("", kIdB), 0);
+  fs::remove(machine.Root() / kRuntime);
+  fs::remove(machine.Root() / kSystem / "DRIVERS/Duvokey.sys");
+  EXPECT_EQ(Remove(kIdA), 0);
+  EXPECT_EQ(Remove(kIdB), 0);
+  EXPECT_FALSE(HasKey(kUninstallKey + kIdB));
+  EXPECT_FALSE(HasKey(kServices + "\\DUVOKEY"));
+}
+
+TEST_F(Silent, AFirstInstallKilledWhileRegisteringRegistersAtTheNextRun) {
+  Add("Duvoke32.cpl", Versioned(10, machine.Read(REGISTER_PROBE)));
+  Configure();
+  environment = {"PROBE_FAULT=kill"};
+  waitpid(Start({}), nullptr, 0);
+  ASSERT_TRUE(machine.Has(kSystem / "Duvoke32.cpl"));
+  environment.clear();
+  EXPECT_EQ(Install(), 0);
+  EXPECT_THAT(machine.Read("probe"), testing::EndsWith("+"));
+  EXPECT_EQ(Names(kSystem), "DRIVERS Duvoke32.cpl NqWin32.dll ");
 }
 
 TEST_F(Silent, AFileThatCannotBeDeletedKeepsTheUninstallEntry) {

@@ -37,14 +37,16 @@ TEST_F(Wizard, GoesThroughEveryPageAndPlansAfreshAfterBack) {
   Add("NqWin32.dll", Module("NqWin32.dll", 10).Write());
   Add("NQWIN32.LDE", Module("NqWin32.lDe", 10).Write());
   const std::string withLess = kNext + kNext + "text 1022 Z:\\tmp\n" + kNext + kOk +
-                               "text 1022 C:\\My Tools\n" + kNext + kYes + "check 1026 0\n" + kNext;
+                               "text 1022 C:\\what?\n" + kNext + kOk + "text 1022 C:\\My Tools\n" +
+                               kNext + kYes + "check 1026 0\n" + kNext;
   const std::string withMore =
       "check 1117 1\n" + kNext + kNext + "check 1026 1\ncheck 1029 1\n" + kNext;
   ASSERT_EQ(Drive(withLess + kBack + kBack + kBack + withMore + kNext + kNext + kFinish + kOk), 0)
       << output;
   EXPECT_EQ(
       Windows(),
-      "1110 1115 1021 message 1021 message 1023 1111 1023 1021 1115 1021 1023 1111 1112 message");
+      "1110 1115 1021 message 1021 message 1021 message 1023 1111 1023 1021 1115 1021 1023 1111 "
+      "1112 message");
   EXPECT_THAT(output, HasSubstr("control 1026 enabled checked\n| ZaVAV/VaRur Network Monitor"));
   EXPECT_THAT(output, HasSubstr("| Installing files ... done.\n"));
   EXPECT_TRUE(machine.Has("C/My Tools/Bin/RaVeDiv.exe") && machine.Has(kSystem / "NQWIN32.LDE"));

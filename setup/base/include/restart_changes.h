@@ -12,7 +12,8 @@ void ScheduleRenameAtRestart(const std::string& line);
 void ScheduleDeleteAtRestart(const std::string& path);
 
 // For a file that is to stay after all. A replacement that waits for the start is left alone.
-void CancelDeleteAtRestart(const std::string& path);
+// True when the file was to be deleted.
+bool CancelDeleteAtRestart(const std::string& path);
 
 // On NT the new file is in place at once, and the old one waits for its deletion under the target's
 // name ending in "_". Elsewhere the new file waits under that name. After a failure the old file is

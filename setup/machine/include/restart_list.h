@@ -18,8 +18,11 @@ SystemError DeleteFileAtRestart(std::string_view path);
 // file and the section are created where they are missing.
 SystemError AddWininitLine(std::string_view line);
 
-// Takes from both lists whatever would delete or replace this file.
-void CancelRestartOperations(std::string_view path);
+// Takes from both lists whatever would delete or replace this file. False when nothing would.
+bool CancelRestartOperations(std::string_view path);
+
+// The file that this one is to replace at the next start; empty when there is none.
+std::string RestartTargetOf(std::string_view source);
 
 // Does what a start of the machine does with both lists. What concerns a file in use stays listed.
 // False when a file still waits to be replaced.

@@ -6,10 +6,18 @@
 
 namespace dorwin {
 
-// Becomes the running service "DUVOKEY".
-class CInstallKernelDriver : public CInstallFile {
+class RegisteredFile : public CInstallFile {
  public:
   using CInstallFile::CInstallFile;
+
+ private:
+  bool NeedsRegistering() const final { return true; }
+};
+
+// Becomes the running service "DUVOKEY".
+class CInstallKernelDriver : public RegisteredFile {
+ public:
+  using RegisteredFile::RegisteredFile;
 
  private:
   void OnInstall() override;
@@ -17,9 +25,9 @@ class CInstallKernelDriver : public CInstallFile {
 };
 
 // The VxD, which the driver INF installs on Windows 95.
-class CInstallDriverInf : public CInstallFile {
+class CInstallDriverInf : public RegisteredFile {
  public:
-  using CInstallFile::CInstallFile;
+  using RegisteredFile::RegisteredFile;
 
  private:
   void OnInstall() override;
@@ -28,9 +36,9 @@ class CInstallDriverInf : public CInstallFile {
 
 // The device driver, which the driver INF installs. The key's devices, INF files and class keys of
 // earlier versions go first.
-class CInstallDeviceInf : public CInstallFile {
+class CInstallDeviceInf : public RegisteredFile {
  public:
-  using CInstallFile::CInstallFile;
+  using RegisteredFile::RegisteredFile;
 
  private:
   void OnInstall() override;
@@ -38,14 +46,16 @@ class CInstallDeviceInf : public CInstallFile {
 };
 
 // A library with the functions DllRegisterServer and DllUnregisterServer.
-class CInstallSelfRegister : public CInstallFile {
+class CInstallSelfRegister : public RegisteredFile {
  public:
-  using CInstallFile::CInstallFile;
+  using RegisteredFile::RegisteredFile;
 
  private:
   void OnInstall() override;
   void OnUninstall() override;
 };
+
+bool HasKernelDriverService();
 
 // False only when a VxD is loaded whose version differs from that of its installed file.
 bool IsVxdCurrent();

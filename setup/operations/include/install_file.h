@@ -78,6 +78,7 @@ class CInstallFile {
   bool restartNeeded = false;
 
  protected:
+  virtual bool NeedsRegistering() const { return false; }
   virtual void OnInstall() {}
   virtual void OnUninstall() {}
 
@@ -91,7 +92,7 @@ class CInstallFile {
 
   // What Rollback has to undo.
   struct Done {
-    bool backedUp = false, copied = false, replacedAtRestart = false;
+    bool backedUp = false, marked = false, copied = false, replacedAtRestart = false;
     bool installed = false, uninstalled = false;
     bool ownerAdded = false, ownerRemoved = false;
     bool readOnlyCleared = false;

@@ -1,5 +1,6 @@
 // A self-registering library for the tests. It appends each call to the file "probe" of the
-// machine's root. $PROBE_FAULT makes the next registration fail ("error") or crash ("crash"), once.
+// machine's root. $PROBE_FAULT makes the next registration fail ("error"), crash ("crash") or kill
+// the setup ("kill"), once.
 
 #include <unistd.h>
 
@@ -25,6 +26,7 @@ extern "C" [[gnu::visibility("default")]] int32_t DllRegisterServer() {
   if (!fault || access(InRoot("/failed").c_str(), F_OK) == 0) return Note("+");
   std::ofstream(InRoot("/failed")).flush();
   if (fault == std::string("crash")) std::raise(SIGKILL);
+  if (fault == std::string("kill")) kill(getppid(), SIGKILL);
   return static_cast<int32_t>(0x80004005);
 }
 
