@@ -29,5 +29,8 @@ refused draw DejaVuSans 12 A -o "$work/no/a.png"
 size=$(od -An -tu4 --endian=big -j16 -N8 "$work/a.png" | xargs)
 [[ $size == "68 60" ]] || { echo "The picture measures $size." >&2 && exit 1; }
 
+"$kjhost" --folder $dejavu glyphs Missing A >/dev/null 2>"$work/error"
+[[ $(<"$work/error") == "kjhost: Missing not found, using DejaVuSerif" ]]
+
 "$(dirname "$0")/kjhost/compare_with_fonttools.py" "$kjhost" $dejavu/DejaVuSerif.ttf \
   /usr/share/fonts/opentype/urw-base35/P052-Italic.otf

@@ -4,6 +4,7 @@
 #include <charconv>
 
 #include "byte_view.h"
+#include "default_search.h"
 #include "engine_observer.h"
 #include "font_list.h"
 #include "font_list_members.h"
@@ -13,12 +14,6 @@ namespace kerjet {
 namespace {
 
 constexpr int32_t kFontWeight = 1;
-constexpr size_t kMaxPolicySteps = 32;
-
-constexpr int32_t kDefaultSteps[] = {0, 4, 1, 2, 6, 5, 6, 9, 10, kjPolicyEnd};
-constexpr KJFontPolicy kDefaultPolicy = kDefaultSteps;
-constexpr KJSearchParam kDefaultSearchParam = {
-    KJTechnologyAny, KJScriptAny, KJTechnologyType1, nullptr, nullptr, nullptr, nullptr};
 
 constinit EngineLocal<HashMap<Atom, ValueMaker>> valueMakers;
 

@@ -159,14 +159,14 @@ def pfa(parts):
     return parts[0] + parts[1].hex("\n", -32).encode() + b"\n" + parts[2]
 
 
-def multiple_master():
+def multiple_master(name="TestMM"):
     """A's box is 400 to 700 wide by weight and width; it advances 600 to 1000 by width alone."""
     box = blend(400, 500, 600, 700)
     back = blend(-400, -500, -600, -700)
     program = [0, *blend(600, 600, 1000, 1000), "hsbw", 100, "hmoveto", *box, "hlineto"]
     program += [700, "vlineto", *back, "hlineto", "closepath", "endchar"]
     return type1(
-        "TestMM",
+        name,
         """/FullName (Test MM) def /FamilyName (Test MM) def
 /BlendDesignPositions [[0 0][1 0][0 1][1 1]] def
 /BlendDesignMap [[[200 0][800 1]][[300 0][700 1]]] def
@@ -250,6 +250,7 @@ def main(folder):
         ),
         "hex.afm": b"StartFontMetrics 2.0\nFontName TestHex\nKPX A V -80\nEndFontMetrics\n",
         "masters.pfb": pfb(multiple_master()),
+        "sans_masters.pfb": pfb(multiple_master("QuennelSansMM")),
         "cid_type1.ps": cid_keyed_type1(),
     }
     for name, data in files.items():

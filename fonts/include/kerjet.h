@@ -291,8 +291,26 @@ typedef struct KJFontNamesRequest {
 
 /* ==== Substitutes for missing fonts ==== */
 
-/* Steps of the search, ended by kjPolicyEnd; at most 32 are read. */
-enum { kjPolicyEnd = 0x7FFFFFFF };
+/* Steps of the search, ended by kjPolicyEnd; at most 32 are read, and unknown ones are skipped.
+ * Those marked (c) need a context. A faux font draws another font's glyphs fitted to the wanted
+ * metrics; a substitute is a plain copy of another font. Both carry the wanted name. */
+enum {
+  kjFindAliasedName = 0,    /* the exact name; "Arial" becomes "ArialMT" for all later steps too */
+  kjFindPSName = 1,         /* as KJFindFontPS */
+  kjFindCIDBaseName = 2,    /* (c) the name without "_..." and without a CMap's name */
+  kjFindStyleLinked = 3,    /* the face of the system's family of that name that has `style` */
+  kjFindAnyTechnology = 4,  /* as kjFindPSName, in `altTechnology` */
+  kjFauxRoman = 5,          /* (c) a faux font made by `fauxInfo` */
+  kjFindPanose = 6,         /* (c) a substitute: the nearest font by PANOSE number */
+  kjFindScriptDefault = 9,  /* the script's default font itself */
+  kjFindAnyFont = 10,       /* any font itself, preferably of the script */
+  kjSyntheticBold = 11,     /* (c) `baseName` made bold */
+  kjSyntheticStyle = 12,    /* (c) `baseName` made `style` */
+  kjCopyAnyTechnology = 13, /* (c) these three make a substitute of what 4, 9 and 10 find */
+  kjCopyScriptDefault = 14,
+  kjCopyAnyFont = 15,
+  kjPolicyEnd = 0x7FFFFFFF
+};
 typedef const int32_t* KJFontPolicy;
 
 enum { kjFontGenuine = 0, kjFontFaux = 1, kjFontSubstitute = 2, kjFontGone = 3 };
@@ -306,7 +324,30 @@ typedef struct KJPanoseRequest {
   int32_t threshold;     /* the largest distance accepted; 0 or less: 60 */
 } KJPanoseRequest;
 
-typedef struct KJFauxInfo KJFauxInfo;
+enum {
+  KJFauxSerif = 0x2,
+  KJFauxScriptFace = 0x8,
+  KJFauxItalic = 0x40,
+  KJFauxAllCapitals = 0x10000,
+  KJFauxSmallCapitals = 0x20000,
+  KJFauxBold = 0x40000,
+  KJFauxUseMasters = 0x80000, /* the base must be "QuennelSerifMM" or "QuennelSansMM" */
+  KJFauxKeepBaseMetrics = 0x20000000
+};
+#define KJFauxHasOrigin 0x80000000u /* the last three fields are valid */
+
+/* What a missing font looked like. Lengths are in thousandths of an em. */
+typedef struct KJFauxInfo {
+  uint32_t flags;
+  int32_t stemWidth, capHeight, xHeight;
+  int32_t italicAngle; /* degrees; negative leans right */
+  int32_t widthCount;
+  const int16_t* widths;      /* by character code; 0: the base font's own */
+  const KJEncoding* encoding; /* of those codes; null: KJEncodingPDFDocBuiltin */
+  KJFixed fontBBox[4];
+  int32_t ascent, descent;
+  const char* sourceFontType;
+} KJFauxInfo;
 
 /* The pointers may be null. */
 typedef struct KJSearchParam {
@@ -318,6 +359,62 @@ typedef struct KJSearchParam {
   const KJStyleRequest* style;
   const char* baseName; /* the font to make bold or italic */
 } KJSearchParam;
+
+typedef struct KJFindOrFauxFontResult {
+  int32_t technology, script; /* of the font found */
+  int32_t step;               /* the one that found it, or that of which it did the work */
+  int32_t relation;           /* to the font asked for: kjFontGenuine, Faux or Substitute */
+  KJFontDict* baseFont;       /* of a font that steps 5, 6, 11 or 12 made */
+  const char* cmapName;       /* the rest is as in KJFindFontPS */
+  int32_t cmapValue;
+  float designVector[4];
+  int32_t designVectorCount;
+} KJFindOrFauxFontResult;
+
+/* The font of the first step that yields one, or null. The last three may be null: the default
+ * policy is 0, 4, 1, 2, 6, 5, 6, 9, 10, with any technology and script. A `script` of KJScriptAny
+ * is replaced by the one that the name tells. Fonts that are made belong to the context, and become
+ * the genuine font, under the same handle, when the context gets one of their name. */
+KJ_EXPORT KJFontDict* KJFindOrFauxFont(KJFontContext* context, const char* name,
+                                       const KJFontPolicy* policy, KJSearchParam* searchParam,
+                                       KJFindOrFauxFontResult* result);
+/* A font whose file was removed is kjFontGone until its next use makes it a stand-in. */
+KJ_EXPORT int32_t KJGetFindOrFauxFontStatus(KJFontDict* font);
+/* The font whose glyphs a stand-in draws; null for any other. */
+KJ_EXPORT KJFontDict* KJGetShadowFont(KJFontDict* font);
+/* The script of the font of that name; else that of the CMap whose name ends it (then `cmapName` is
+ * set, to null without one); else KJScriptAny. The last two may be null. */
+KJ_EXPORT int32_t KJGetFontScriptAndEncodingFromPSFontName(KJFontContext* context, const char* name,
+                                                           int32_t technology, int32_t* script,
+                                                           const char** cmapName);
+
+/* How a font's stand-in is searched when it or its shadow font goes; null for the defaults. Both
+ * are copied, but what the parameters point to must stay. */
+KJ_EXPORT void KJSetFontPolicy(KJFontDict* font, const KJFontPolicy* policy);
+KJ_EXPORT const KJFontPolicy* KJGetFontPolicy(KJFontDict* font);
+KJ_EXPORT void KJSetSearchParam(KJFontDict* font, const KJSearchParam* searchParam);
+KJ_EXPORT const KJSearchParam* KJGetSearchParam(KJFontDict* font);
+
+typedef struct KJSystemDefaultFonts {
+  KJFontDict* const* fonts;
+  const int32_t* scripts;
+  int32_t lastIndex; /* of both arrays: 0 to 31 */
+} KJSystemDefaultFonts;
+/* They last until KJGetFontSetSeed notices a change. */
+KJ_EXPORT void KJSetSystemDefaultFonts(const KJSystemDefaultFonts* defaults);
+KJ_EXPORT KJFontDict* KJGetSystemDefaultFont(int32_t script);
+
+typedef struct KJPanoseMatchingPolicy {
+  KJBool ignoreThreshold;       /* settings nest: each 1 is undone by one 0 */
+  const uint8_t* defaultPanose; /* what to match when nothing is near the request; may be null */
+} KJPanoseMatchingPolicy;
+KJ_EXPORT KJBool KJVerifyPanose(const uint8_t* panose);
+KJ_EXPORT KJBool KJSetPanoseMatchingPolicy(const KJPanoseMatchingPolicy* policy);
+KJ_EXPORT KJBool KJGetPanoseMatchingPolicy(KJPanoseMatchingPolicy* policy);
+
+/* Widths, as in KJFauxInfo, for the glyphs of a faux font that have none yet. */
+KJ_EXPORT KJBool KJRomanFauxFontAddWidths(KJFontDict* font, const int16_t* widths, int32_t count,
+                                          const KJEncoding* encoding);
 
 /* ==== Encodings ==== */
 

@@ -3,6 +3,7 @@
 #include <unistd.h>
 
 #include <cerrno>
+#include <cstdio>
 #include <cstdlib>
 #include <cstring>
 
@@ -55,6 +56,17 @@ std::vector<KJFontDict*> FontHost::AllFonts() const {
 KJFontDict* FontHost::FindFont(const std::string& postScriptName) const {
   KJFontDict* font = KJFindFont(context_, postScriptName.c_str(), KJTechnologyAny);
   if (!font) throw Failure(postScriptName + " not found");
+  return font;
+}
+
+KJFontDict* FontHost::FindFontOrSubstitute(const std::string& postScriptName) const {
+  KJFontDict* font = KJFindFont(context_, postScriptName.c_str(), KJTechnologyAny);
+  if (font) return font;
+  font = KJFindOrFauxFont(context_, postScriptName.c_str(), nullptr, nullptr, nullptr);
+  if (!font) throw Failure(postScriptName + " not found, and there is no font to use instead");
+  KJFontDict* shadow = KJGetShadowFont(font);
+  std::fprintf(stderr, "kjhost: %s not found, using %s\n", postScriptName.c_str(),
+               NameOf(shadow ? shadow : font).c_str());
   return font;
 }
 

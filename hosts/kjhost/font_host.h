@@ -33,6 +33,8 @@ class FontHost {
 
   std::vector<KJFontDict*> AllFonts() const;
   KJFontDict* FindFont(const std::string& postScriptName) const;  // never null: throws Failure
+  // The same, but a missing font is replaced, with a line on stderr.
+  KJFontDict* FindFontOrSubstitute(const std::string& postScriptName) const;
 
  private:
   FontHost() = default;

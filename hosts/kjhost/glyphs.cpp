@@ -9,7 +9,7 @@ namespace kjhost {
 
 void Glyphs(const FontHost& host, Arguments arguments) {
   if (arguments.size() != 2) throw Failure("glyphs takes a font and a text");
-  KJFontDict* font = host.FindFont(arguments[0]);
+  KJFontDict* font = host.FindFontOrSubstitute(arguments[0]);
   const std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, arguments[1]);
   const std::vector<double> advances = Advances(font, glyphs);
   double x = 0;

@@ -29,7 +29,7 @@ void PrintSegment(char letter, std::span<const KJFixed> numbers) {
 
 void Outline(const FontHost& host, Arguments arguments) {
   if (arguments.size() < 2) throw Failure("outline takes a font and glyph ids");
-  KJFontDict* font = host.FindFont(arguments[0]);
+  KJFontDict* font = host.FindFontOrSubstitute(arguments[0]);
   std::vector<KJGlyphEntry> glyphs;
   for (const std::string& id : arguments.subspan(1)) glyphs.push_back(GlyphOfArgument(id, font));
 

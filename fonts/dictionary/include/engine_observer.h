@@ -65,7 +65,7 @@ class ShadowFonts {
   virtual KJFontDict* FindShadow(const KJFontDict& font) = 0;  // null for a genuine font
   virtual void PrepareForGoneFonts() = 0;                      // before a round of FontVanished
   virtual void FontVanished(KJFontDict& font) = 0;
-  // A refresh found this font: its stand-ins may become it.
+  // A scan found this font: its stand-ins may become it.
   virtual void AdoptNewFont(KJFontDict& font, const FontRecord&, const FontNameRecord&) = 0;
 
  protected:

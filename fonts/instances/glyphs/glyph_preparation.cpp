@@ -124,11 +124,11 @@ FontInstanceCache::PreparedGlyph FontInstanceCache::PrepareGlyph(uint32_t glyph,
   glyph = CheckGlyph(glyph);
   FauxHandler::GlyphChange change = {.design = key_.design};
   if (fauxHandler_) {
-    glyph = CheckGlyph(fauxHandler_->FauxGlyphMap(glyph));
     const auto asked =
         fauxHandler_->FauxGlyphTransform(glyph, key_.design ? key_.design->data() : nullptr);
     if (!asked) throw StatusError(Status::Refused);
     change = *asked;
+    glyph = CheckGlyph(fauxHandler_->FauxGlyphMap(glyph));
   }
   const FixedMatrix changed = ConcatFixedMatrix2x2(matrix, change.matrix);
 

@@ -12,6 +12,7 @@
 #include "font_list.h"
 #include "font_program.h"
 #include "glyph_name_vectors.h"
+#include "shadow_font_table.h"
 #include "string_decoder.h"
 #include "unicode_library.h"
 
@@ -61,6 +62,7 @@ constexpr StartStep kSteps[] = {
 
     // What stands on the fonts: instances, substitutes, the interfaces in the binder.
     {Plain<InitFontInstanceCaches>, nullptr},
+    {Plain<ShadowFontTable::Start>, ShadowFontTable::Stop},
 };
 
 size_t stepsBegun = 0;

@@ -95,7 +95,7 @@ void AddFont(KJFontContext& owner, const ScannedFont& found, KnownFonts* known) 
     font->Set(kFontUnreferenced, false);
     font->fromScan = true;
   }
-  if (known && shadowFonts) shadowFonts->AdoptNewFont(*font, found.record, found.names);
+  if (shadowFonts) shadowFonts->AdoptNewFont(*font, found.record, found.names);
 }
 
 void AddMetricsFile(KJFontContext& owner, const ScannedFont& metrics) {

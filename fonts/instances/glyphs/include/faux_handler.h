@@ -19,7 +19,7 @@ class FauxHandler : public RefCounted {
 
   // The glyph to draw instead.
   virtual uint32_t FauxGlyphMap(uint32_t glyph) { return glyph; }
-  // For a glyph that FauxGlyphMap answered. `design` is the instance's, or null. Nothing on
+  // For a glyph of the text, before FauxGlyphMap. `design` is the instance's, or null. Nothing on
   // failure.
   virtual std::optional<GlyphChange> FauxGlyphTransform(uint32_t glyph, const Fixed* design) = 0;
   // In ems: x is the advance in horizontal text, y that in vertical text.

@@ -1,0 +1,398 @@
+#include "font_search.h"
+
+#include <algorithm>
+#include <limits>
+
+#include "cmap_obj.h"
+#include "code_pages.h"
+#include "default_search.h"
+#include "genuine_fonts.h"
+#include "postscript_names.h"
+#include "roman_faux_handler.h"
+#include "shadow_font_table.h"
+#include "usual_metrics.h"
+
+namespace kerjet {
+namespace {
+
+using Text = std::string_view;
+
+constexpr KJPanoseRequest kDefaultPanoseRequest = {nullptr, 90};
+
+std::span<const int32_t> StepsOf(KJFontPolicy policy) {
+  size_t count = 0;
+  while (count < kMaxPolicySteps && policy[count] != kjPolicyEnd) ++count;
+  return {policy, count};
+}
+
+bool NeedsContext(int32_t step) {
+  return step == kjFindCIDBaseName || (step >= kjFauxRoman && step < kjFindScriptDefault) ||
+         (step >= kjSyntheticBold && step <= kjCopyAnyFont);
+}
+
+String ResolveFontAlias(Text name) {
+  for (Text family : {"Arial", "TimesNewRomanPS", "CourierNewPS"}) {
+    if (!name.starts_with(family)) continue;
+    for (Text style : {"", "-Bold", "-Italic", "-BoldItalic"}) {
+      if (name.substr(family.size()) == style) return String(name) + "MT";
+    }
+  }
+  return String(name);
+}
+
+bool IsIdentityCMap(Atom name) { return name == atom::kIdentityH || name == atom::kIdentityV; }
+
+// The style in which the system's menus list a font of that family; nothing for other fonts.
+std::optional<KJStyleRequest> GetWindowsStyle(const KJFontDict& font, Text family) {
+  constexpr int32_t kRegularWeight = 400;
+  const std::optional<KJLogFont>& face = font.fontRecord.logFont;
+  if (!face || GetFaceName(font.fontRecord) != family) return std::nullopt;
+  return KJStyleRequest{face->weight > kRegularWeight, face->italic != 0};
+}
+
+// What a step yields: a font as it is, or the plan of a stand-in.
+struct Finding {
+  Finding() = default;
+  Finding(KJFontDict* font) { match.font = font; }
+  Finding(const PSNameMatch& found) : match(found) {}
+  Finding(StandInPlan wanted) : plan(std::move(wanted)) {}
+
+  explicit operator bool() const { return match.font || plan.base; }
+  Finding ReportedAs(int32_t otherStep) && {
+    step = otherStep;
+    return std::move(*this);
+  }
+
+  PSNameMatch match;
+  StandInPlan plan;
+  String standInName;                  // empty: the name asked for
+  std::optional<int32_t> step;         // to report in place of the policy's
+  bool isSubstitute = false;           // whatever the font's status says
+  KJFontDict* reportedBase = nullptr;
+};
+
+class FontSearch {
+ public:
+  // With `forShadow` only genuine fonts are found, and stand-ins are planned but not made.
+  FontSearch(ShadowFontTable& table, KJFontContext* context, Text name, const KJSearchParam& param,
+             bool forShadow)
+      : table_(table),
+        context_(context),
+        name_(name),
+        param_(param),
+        forShadow_(forShadow),
+        named_(ScriptOfPSName(context, name, Technology(param.technology))) {
+    if (param_.script == KJScriptAny) param_.script = std::max<int32_t>(named_.script, KJScriptRoman);
+  }
+
+  int32_t ScriptOfName() const { return named_.script; }
+
+  Finding Run(std::span<const int32_t> steps) {
+    for (int32_t step : steps) {
+      Finding found = Guarded([&] { return Completed(Try(step)); });
+      if (!found) continue;
+      if (!found.step) found.step = step;
+      return found;
+    }
+    return {};
+  }
+
+  void Report(const Finding& found, KJFindOrFauxFontResult& result) const {
+    const KJFontDict& font = *found.match.font;
+    const bool isPlain =
+        font.technology() == Technology::Type1 || font.technology() == Technology::TrueType;
+    Atom cmapName = found.match.cmapName;
+    if (!cmapName && !(isPlain && font.IsGenuine() && font.FontName().view() == name_)) {
+      cmapName = named_.cmapName;
+    }
+    result.technology = int32_t(font.technology());
+    result.script = font.script;
+    result.step = *found.step;
+    result.relation = found.isSubstitute ? kjFontSubstitute : int32_t(font.findOrFauxStatus);
+    result.baseFont = found.reportedBase;
+    result.cmapName = cmapName.c_str();
+    if (CMapObj* cmap = cmapName ? FindCMapObj(cmapName) : nullptr) {
+      result.cmapValue = Guarded([&] { return cmap->IsVertical(); });
+    }
+    std::ranges::transform(found.match.design, result.designVector, FixedToDouble);
+    result.designVectorCount = found.match.designCount;
+  }
+
+ private:
+  FontFilter Filter() const { return {Technology(param_.technology), param_.script, forShadow_}; }
+
+  KJFontDict* FindFontByExactName(Text name, const FontFilter& filter) const {
+    return FindFontByName(context_, FindAtom(name), filter);
+  }
+
+  Finding Try(int32_t step) {
+    switch (step) {
+      case kjFindAliasedName:
+        name_ = ResolveFontAlias(name_);
+        return FindFontByExactName(name_, Filter());
+      case kjFindPSName: return FindFontByPSName(context_, name_, Filter());
+      case kjFindCIDBaseName: return forShadow_ ? Finding() : FindCIDBaseName();
+      case kjFindStyleLinked: return param_.style ? FindStyleLinked(*param_.style) : Finding();
+      case kjFindAnyTechnology: return FindInOtherTechnology(forShadow_);
+      case kjFauxRoman: return param_.fauxInfo ? MakeRomanFaux(*param_.fauxInfo) : Finding();
+      case kjFindPanose: return FindByPanose();
+      case kjFindScriptDefault: return FindScriptDefault();
+      case kjFindAnyFont: return FindAnyFont();
+      case kjSyntheticBold: return MakeSyntheticStyle({.bold = true, .italic = false});
+      case kjSyntheticStyle: return param_.style ? MakeSyntheticStyle(*param_.style) : Finding();
+      case kjCopyAnyTechnology: return CopyAsSubstitute(FindInOtherTechnology(true));
+      case kjCopyScriptDefault: return CopyAsSubstitute(FindScriptDefault());
+      case kjCopyAnyFont: return CopyAsSubstitute(FindAnyFont());
+      default: return {};
+    }
+  }
+
+  // Makes the stand-in that a step planned.
+  Finding Completed(Finding found) const {
+    if (found.plan.base && !forShadow_) {
+      found.match.font = &table_.NewStandIn(
+          context_, found.standInName.empty() ? name_ : found.standInName, found.plan);
+    }
+    return found;
+  }
+
+  Finding FindInOtherTechnology(bool genuineOnly) const {
+    Finding found = FindFontByPSName(
+        context_, name_, {Technology(param_.altTechnology), param_.script, genuineOnly});
+    found.isSubstitute = found && found.match.font->IsGenuine();
+    return found;
+  }
+
+  Finding FindCIDBaseName() const {
+    Text name = Text(name_).substr(0, name_.find('_'));
+    FontFilter filter = Filter();
+    KJFontDict* font = FindFontByExactName(name, filter);
+    if (!(font && font->IsGenuine()) && named_.cmapName) {
+      name.remove_suffix(std::min(name.size(), named_.cmapName.view().size()));
+      if (name.ends_with('-')) name.remove_suffix(1);
+      if (IsIdentityCMap(named_.cmapName)) filter.script = KJScriptAny;
+      font = FindFontByExactName(name, filter);
+    }
+    if (!font || !font->IsGenuine()) return font;
+    const PSNameMatch details = FindFontByPSName(context_, name_, filter);
+    return (details.font == font ? Finding(details) : Finding(font)).ReportedAs(kjFindAliasedName);
+  }
+
+  Finding FindStyleLinked(const KJStyleRequest& wanted) const {
+    String styledName = name_;
+    if (wanted.bold || wanted.italic) styledName += ',';
+    if (wanted.bold) styledName += "Bold";
+    if (wanted.italic) styledName += "Italic";
+    if (KJFontDict* font = FindFontByExactName(styledName, Filter())) {
+      return Finding(font).ReportedAs(kjFindAliasedName);
+    }
+
+    for (int agreements : {2, 1, 0}) {
+      const auto agrees = [&](const KJFontDict& font) {
+        const auto style = GetWindowsStyle(font, name_);
+        return style &&
+               (!style->bold == !wanted.bold) + (!style->italic == !wanted.italic) == agreements;
+      };
+      KJFontDict* font = FindFontByPredicate(context_, agrees, Filter());
+      if (!font) continue;
+      if (agreements == 2) return font;
+      if (param_.script != KJScriptRoman || !context_) break;
+      Finding faux = MakeStyledFauxFromSimilar(*font, wanted);
+      faux.standInName = styledName;
+      return std::move(faux).ReportedAs(kjFauxRoman);
+    }
+    return {};
+  }
+
+  static StandInPlan MakeStyledFauxFromSimilar(KJFontDict& similar, const KJStyleRequest& wanted) {
+    constexpr int32_t kItalicAngle = -12;
+    KJFauxInfo info = AnalyseFontForFaux(similar);
+    if (wanted.italic && !similar.fontRecord.logFont->italic) info.italicAngle = kItalicAngle;
+    similar.GetVal(key::fontbbox, info.fontBBox, sizeof info.fontBBox);
+
+    std::array<int16_t, kCodeCount> widths;
+    KJFontInst instance(similar, nullptr, nullptr, GetPredefinedEncoding(KJEncodingPDFDocBuiltin));
+    for (size_t i = 0; i < widths.size(); ++i) {
+      const uint8_t code = i;
+      const Fixed advance = instance.Metrics(instance.GlyphID({&code, 1})).advance.x;
+      widths[i] = int16_t(std::lround(1000 * FixedToDouble(advance)));
+    }
+    info.widths = widths.data();
+    info.widthCount = widths.size();
+    return {&similar, MakeRef<RomanFauxHandler>(similar, RomanFauxHandler::Recipe(info, true))};
+  }
+
+  Finding MakeRomanFaux(KJFauxInfo info, KJFontDict* imposedBase = nullptr) const {
+    if (param_.script != KJScriptRoman) return {};
+    KJFontDict* base = imposedBase ? imposedBase : FindFauxBaseFont(context_, info.flags);
+    if (!base) return {};
+    if (imposedBase) info.flags |= KJFauxKeepBaseMetrics;
+    RomanFauxHandler::Recipe recipe(info, imposedBase != nullptr);
+    Finding found = StandInPlan{base, MakeRef<RomanFauxHandler>(*base, std::move(recipe))};
+    found.reportedBase = base;
+    return found;
+  }
+
+  Finding FindByPanose() const {
+    if (Finding itself = FindFontByPSName(context_, name_, Filter())) {
+      itself.reportedBase = itself.match.font;
+      return std::move(itself).ReportedAs(kjFindPSName);
+    }
+    const KJPanoseRequest& request =
+        param_.panoseRequest ? *param_.panoseRequest : kDefaultPanoseRequest;
+    const std::optional<Panose> wanted =
+        request.panose ? CopyPanose(request.panose) : table_.Database().LookupPanoseByName(name_);
+    if (!wanted) return {};
+
+    const std::optional<Panose>& fallback = table_.matcher.DefaultPanose();
+    for (const KJFontContext* owner : {context_, GetSystemFontContext()}) {
+      KJFontDict* font = FindFontByPanose(owner, *wanted, table_.matcher.Limit(request.threshold));
+      if (!font && fallback) {
+        font = FindFontByPanose(owner, *fallback, std::numeric_limits<int32_t>::max());
+      }
+      if (!font) continue;
+      Finding found = StandInPlan{font, nullptr};
+      found.reportedBase = font;
+      return found;
+    }
+    return {};
+  }
+
+  // The nearest within `limit`; of equals the first.
+  KJFontDict* FindFontByPanose(const KJFontContext* owner, const Panose& wanted,
+                               int32_t limit) const {
+    KJFontDict* nearest = nullptr;
+    for (KJFontDict& font : AllFonts()) {
+      if (font.context != owner || !IsUsableBaseFont(font) || !Filter().Accepts(font)) continue;
+      const std::optional<Panose> panose = table_.PanoseOf(font);
+      const auto distance = panose ? PanoseDistance(wanted, *panose) : std::nullopt;
+      if (!distance || *distance > limit) continue;
+      nearest = &font;
+      limit = *distance - 1;
+    }
+    return nearest;
+  }
+
+  Finding Replacement(KJFontDict* font) const {
+    Finding found = font;
+    found.isSubstitute = !name_.empty();
+    return found;
+  }
+
+  Finding FindScriptDefault() const {
+    return Replacement(table_.defaults.FindScriptDefault(context_, param_.script));
+  }
+
+  // Roman text would be unreadable in a font of symbols, so one with letters is preferred.
+  Finding FindAnyFont() const {
+    const auto hasLetters = [](KJFontDict& font) {
+      return font.script == KJScriptRoman && IsUsableBaseFont(font) &&
+             Guarded([&] { return GetCharBBox(font, u'A').has_value(); });
+    };
+    KJFontDict* font = nullptr;
+    if (param_.script == KJScriptRoman) font = FindFontByPredicate(context_, hasLetters);
+    if (!font) font = FirstGenuineFont(context_, param_.script);
+    return Replacement(font ? font : FirstGenuineFont(context_, KJScriptAny));
+  }
+
+  Finding MakeSyntheticStyle(const KJStyleRequest& style) const {
+    const Text baseName = param_.baseName ? param_.baseName : "";
+    FontFilter filter = Filter();
+    if (!style.bold && !style.italic) return FindFontByPSName(context_, baseName, filter);
+    if (Finding itself = FindFontByPSName(context_, name_, filter)) {
+      return std::move(itself).ReportedAs(kjFindPSName);
+    }
+    filter.genuineOnly = true;
+    KJFontDict* base = FindFontByPSName(context_, baseName, filter).font;
+    if (!base) return {};
+
+    Finding found;
+    if (param_.script == KJScriptRoman) {
+      found = MakeRomanFaux(param_.fauxInfo ? *param_.fauxInfo : StyledInfo(*base, style), base);
+    } else {
+      found = StandInPlan{base, MakeSlantFaux(*base, style.italic)};
+    }
+    found.reportedBase = base;
+    found.plan.syntheticStyles = kFontUnlisted;
+    if (style.bold) found.plan.syntheticStyles |= kFontSyntheticBold;
+    if (style.italic) found.plan.syntheticStyles |= kFontSyntheticItalic;
+    return std::move(found).ReportedAs(style.italic ? kjSyntheticStyle : kjSyntheticBold);
+  }
+
+  static KJFauxInfo StyledInfo(KJFontDict& base, const KJStyleRequest& style) {
+    constexpr int32_t kAddedSlant = 10, kSteepestAngle = -80;
+    KJFauxInfo info{};
+    info.stemWidth = kUsualStemWidth;
+    info.italicAngle = ItalicAngleOf(base);
+    if (style.italic) info.italicAngle = std::max(info.italicAngle - kAddedSlant, kSteepestAngle);
+    base.GetVal(key::fontbbox, info.fontBBox, sizeof info.fontBBox);
+    return info;
+  }
+
+  // Of a default font that is a stand-in itself, the shadow font is copied.
+  Finding CopyAsSubstitute(Finding found) const {
+    if (!found) return {};
+    KJFontDict* font = std::exchange(found.match.font, nullptr);
+    found.plan.base = font->IsGenuine() ? font : table_.FindShadow(*font);
+    return found;
+  }
+
+  ShadowFontTable& table_;
+  KJFontContext* const context_;
+  String name_;
+  KJSearchParam param_;
+  const bool forShadow_;
+  const NameScript named_;
+};
+
+}  // namespace
+
+KJFontDict* FindOrFauxFontFor(ShadowFontTable& table, KJFontContext* context, Text name,
+                              const KJFontPolicy* policy, KJSearchParam* searchParam,
+                              KJFindOrFauxFontResult& result) {
+  const auto steps = StepsOf(policy && *policy ? *policy : kDefaultPolicy);
+  if (!context && std::ranges::any_of(steps, NeedsContext)) return nullptr;
+  FontSearch search(table, context, name, searchParam ? *searchParam : kDefaultSearchParam, false);
+  if (searchParam && searchParam->script == KJScriptAny) searchParam->script = search.ScriptOfName();
+  const Finding found = search.Run(steps);
+  if (found) search.Report(found, result);
+  return found.match.font;
+}
+
+StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font) {
+  KJSearchParam param = *font.GetSearchParam(true);
+  if (!font.searchParam) {
+    param.technology = int32_t(font.technology());
+    param.script = font.script;
+  }
+  Finding found = FontSearch(table, font.context, font.FontName().view(), param, true)
+                      .Run(StepsOf(*font.GetPolicy(true)));
+  if (found.plan.base) return std::move(found.plan);
+
+  KJFontDict* base = found.match.font;
+  if (base && !base->IsGenuine()) base = table.FindShadow(*base);
+  if (!base || !IsUsableBaseFont(*base)) base = FirstGenuineFont(font.context, font.script);
+  return {base, nullptr};
+}
+
+Atom FindCMapSuffix(Text name) {
+  for (size_t dash = name.find('-', 1); dash != name.npos; dash = name.find('-', dash + 1)) {
+    const Text suffix = name.substr(dash + 1);
+    if (suffix == "Roman") continue;  // a style far more often than the CMap
+    if (const CMapObj* cmap = FindCMapObj(suffix)) return cmap->Name();
+  }
+  return {};
+}
+
+NameScript ScriptOfPSName(KJFontContext* context, Text name, Technology technology) {
+  if (const KJFontDict* font = FindFontByName(context, FindAtom(name), {technology})) {
+    return {font->script, true, {}};
+  }
+  const Atom cmapName = FindCMapSuffix(name);
+  if (!cmapName) return {};
+  if (IsIdentityCMap(cmapName)) return {KJScriptJapanese, false, cmapName};
+  const int32_t script = ScriptOfOrdering(FindCMapObj(cmapName)->Ordering().view());
+  return {script == KJScriptRoman ? KJScriptAny : script, false, cmapName};
+}
+
+}  // namespace kerjet

@@ -1,0 +1,34 @@
+// The default font of each script: the host's choice, or the first of a list of well-known fonts.
+#pragma once
+
+#include <array>
+#include <optional>
+
+#include "font_dict.h"
+
+namespace kerjet {
+
+class DefaultFonts {
+ public:
+  // A script out of range has no default.
+  KJFontDict* Get(int32_t script) const { return IsScript(script) ? fonts_[script] : nullptr; }
+  void Set(int32_t script, KJFontDict* font) {
+    if (IsScript(script)) fonts_[script] = font;
+  }
+  void Forget(const KJFontDict& font) noexcept;
+
+  // Gives the scripts without a default one of the system context's fonts.
+  void FillDefaultFonts();
+
+  // The default, else a well-known font of the context, else any font of a script other than Roman,
+  // else the machine's serif font. Null when there is none of these.
+  KJFontDict* FindScriptDefault(KJFontContext* context, int32_t script);
+
+ private:
+  static bool IsScript(int32_t script) { return script >= 0 && script < KJScriptCount; }
+
+  std::array<KJFontDict*, KJScriptCount> fonts_{};
+  std::optional<Atom> machineSerif_;  // its PostScript name, once asked for
+};
+
+}  // namespace kerjet

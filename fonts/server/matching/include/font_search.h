@@ -1,0 +1,41 @@
+// The search that answers every name with a font: a policy lists the steps to try (kerjet.h tells
+// them), and the first that yields a font ends it. A step that fails, even for want of memory,
+// yields none.
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "fitted_handler.h"
+
+namespace kerjet {
+
+class ShadowFontTable;
+
+// How a stand-in is built.
+struct StandInPlan {
+  KJFontDict* base = nullptr;
+  Ref<FittedHandler> handler;  // none for a substitute
+  uint32_t syntheticStyles = 0;     // font flags
+};
+
+// The body of KJFindOrFauxFont.
+KJFontDict* FindOrFauxFontFor(ShadowFontTable& table, KJFontContext* context, std::string_view name,
+                              const KJFontPolicy* policy, KJSearchParam* searchParam,
+                              KJFindOrFauxFontResult& result);
+
+// Searches by the font's own name, policy and parameters, but makes no font. The base is genuine,
+// or null; the font itself must be unusable or a stand-in.
+StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font);
+
+// The longest name of a known CMap that ends `name` after a "-"; or no atom.
+Atom FindCMapSuffix(std::string_view name);
+
+struct NameScript {
+  int32_t script = KJScriptAny;
+  bool isOfFont = false;  // there is a font of that name; otherwise the CMap told the script
+  Atom cmapName;
+};
+NameScript ScriptOfPSName(KJFontContext* context, std::string_view name, Technology technology);
+
+}  // namespace kerjet

@@ -1,0 +1,38 @@
+// PANOSE numbers, which classify the look of a typeface, and the distances between them.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+#include <span>
+
+#include "kerjet.h"
+
+namespace kerjet {
+
+// The family digit, then nine class digits, of which 0 means "any" and 1 "no fit".
+using Panose = std::array<uint8_t, 10>;
+
+Panose CopyPanose(const uint8_t* digits);
+bool IsValidPanose(const Panose& panose);
+
+// Nothing when the two can't be compared, as those of different families.
+std::optional<int32_t> PanoseDistance(const Panose& a, const Panose& b);
+
+// The host's say in the matching.
+class PanoseMatcherState {
+ public:
+  void SetPolicy(const KJPanoseMatchingPolicy& policy);
+  KJPanoseMatchingPolicy Policy() const;  // points into this object
+
+  // The largest distance accepted for a request's threshold.
+  int32_t Limit(int32_t threshold) const;
+  const std::optional<Panose>& DefaultPanose() const { return default_; }
+
+ private:
+  KJBool lastIgnoreThreshold_ = 0;
+  size_t noThresholdCount_ = 0;
+  std::optional<Panose> default_;
+};
+
+}  // namespace kerjet

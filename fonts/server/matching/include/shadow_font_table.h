@@ -1,0 +1,55 @@
+// Knows for each stand-in (a faux font or a substitute) its shadow font: the genuine font whose
+// glyphs it draws. Handles stay valid as fonts come and go: a stand-in moves to another shadow when
+// its own goes, a font whose file goes becomes a stand-in, and a stand-in becomes genuine when a font
+// of its name comes. The table also holds what else the search for substitutes remembers.
+#pragma once
+
+#include <optional>
+#include <string_view>
+
+#include "default_fonts.h"
+#include "engine_observer.h"
+#include "font_search.h"
+#include "panose_database.h"
+
+namespace kerjet {
+
+class ShadowFontTable final : public ShadowFonts {
+ public:
+  // The start-up step, after the first fonts were found, and its undoing.
+  static void Start();
+  static void Stop();
+  static ShadowFontTable* Get();  // null while the engine is down
+
+  // An unlocked font of the context. Without a name it has the base's.
+  KJFontDict& NewStandIn(KJFontContext* context, std::string_view name, const StandInPlan& plan);
+
+  void RefreshShadow(KJFontDict& font) override;
+  KJFontDict* FindShadow(const KJFontDict& font) override;
+  void PrepareForGoneFonts() override;
+  void FontVanished(KJFontDict& font) override;
+  void AdoptNewFont(KJFontDict& font, const FontRecord&, const FontNameRecord&) override;
+  void FontDestroyed(KJFontDict& font) noexcept;
+  void FontSetChanged();
+  void FontDetached(const KJFontDict& font) noexcept { withoutPanose_.erase(&font); }
+
+  std::optional<Panose> PanoseOf(KJFontDict& font);  // only a valid one
+  const PanoseDatabase& Database();                  // read on first use
+
+  DefaultFonts defaults;
+  PanoseMatcherState matcher;
+
+ private:
+  void Link(KJFontDict& font, const StandInPlan& plan);
+  void Unlink(const KJFontDict& font) noexcept;
+  void Reattach(KJFontDict& font, StandInPlan plan);
+  void MoveDependents(const KJFontDict& from, KJFontDict* to) noexcept;
+  void RefreshLater(KJFontDict& font) noexcept;
+
+  HashMap<const KJFontDict*, KJFontDict*> shadows_;             // by stand-in
+  HashMap<const KJFontDict*, Vector<KJFontDict*>> dependents_;  // by shadow; no list is empty
+  HashSet<const KJFontDict*> withoutPanose_;                    // their files need no second look
+  std::optional<PanoseDatabase> database_;
+};
+
+}  // namespace kerjet

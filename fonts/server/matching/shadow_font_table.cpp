@@ -1,0 +1,226 @@
+#include "shadow_font_table.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "font_list.h"
+#include "population.h"
+
+namespace kerjet {
+namespace {
+
+constexpr uint32_t kSyntheticStyles = kFontUnlisted | kFontSyntheticBold | kFontSyntheticItalic;
+
+constinit EngineLocal<ShadowFontTable> table;
+
+struct Observer final : EngineObserver {
+  void FontDying(KJFontDict& font) noexcept override {
+    if (table.IfMade()) table->FontDestroyed(font);
+  }
+  void DetachFont(KJFontDict& font) noexcept override {
+    if (table.IfMade()) table->FontDetached(font);
+  }
+  void FontSetChanged(KJFontContext&) override {
+    if (table.IfMade()) table->FontSetChanged();
+  }
+};
+constinit Observer observer;
+
+// A name that is no atom is removed.
+void SetName(KJFontDict& font, Atom key, Atom& field, Atom name) {
+  font.UndefKey(key);
+  field = name;
+}
+
+void SetPostScriptName(KJFontDict& font, Atom name) {
+  font.UndefKey(key::fontname);
+  font.SetFontName(name);
+}
+
+// Whether the search parameters of a stand-in, if it has any, allow this genuine font.
+bool WouldAccept(const KJFontDict& standIn, const KJFontDict& genuine) {
+  const KJSearchParam& param = *standIn.GetSearchParam(true);
+  return (param.technology == KJTechnologyAny ||
+          param.technology == int32_t(genuine.technology())) &&
+         (param.script == KJScriptAny || param.script == genuine.script);
+}
+
+}  // namespace
+
+void ShadowFontTable::Start() {
+  AddObserver(observer);
+  shadowFonts = &*table;
+  table->defaults.FillDefaultFonts();
+}
+
+void ShadowFontTable::Stop() {
+  shadowFonts = nullptr;
+  table.Reset();
+}
+
+ShadowFontTable* ShadowFontTable::Get() { return table.IfMade(); }
+
+KJFontDict& ShadowFontTable::NewStandIn(KJFontContext* context, std::string_view name,
+                                        const StandInPlan& plan) {
+  auto font = std::make_unique<KJFontDict>(context, *plan.base);
+  Link(*font, plan);
+  if (!name.empty()) SetPostScriptName(*font, InternString(name));
+  font->engineMade = true;
+  font->Unlock();
+  return *font.release();
+}
+
+// Makes a fresh copy of the plan's base a stand-in.
+void ShadowFontTable::Link(KJFontDict& font, const StandInPlan& plan) {
+  font.findOrFauxStatus = plan.handler ? FontStatus::Faux : FontStatus::Substitute;
+  font.flags |= plan.syntheticStyles;
+  if (font.technology() != Technology::System) {  // which is drawn by its logical font
+    font.fontRecord.logFont.reset();
+    font.UndefKey(key::winlogfont);
+  }
+  if (plan.handler) plan.handler->AttachTo(font);
+  shadows_[&font] = plan.base;
+  dependents_[plan.base].push_back(&font);
+}
+
+void ShadowFontTable::Unlink(const KJFontDict& font) noexcept {
+  const auto link = shadows_.extract(&font);
+  const auto siblings = link ? dependents_.find(link.mapped()) : dependents_.end();
+  if (siblings == dependents_.end()) return;
+  std::erase(siblings->second, &font);
+  if (siblings->second.empty()) dependents_.erase(siblings);
+}
+
+KJFontDict* ShadowFontTable::FindShadow(const KJFontDict& font) {
+  const auto link = shadows_.find(&font);
+  return link != shadows_.end() ? link->second : nullptr;
+}
+
+// Rebuilds a font on another base. Its names, policy and parameters stay, and a faux font keeps its
+// metrics unless the plan brings new ones.
+void ShadowFontTable::Reattach(KJFontDict& font, StandInPlan plan) {
+  const auto* handler = dynamic_cast<FittedHandler*>(font.fauxHandler.get());
+  if (handler && !plan.handler) {
+    plan.handler = Guarded([&] { return handler->Refit(*plan.base); });
+    plan.syntheticStyles = font.flags & kSyntheticStyles;
+  }
+  const Atom name = font.FontName();
+  FontFields old = font;
+  const auto restore = [&] {
+    SetName(font, key::fullname, font.fullName, old.fullName);
+    SetName(font, key::familyname, font.familyName, old.familyName);
+    SetName(font, key::stylename, font.styleName, old.styleName);
+    SetName(font, key::fullnameNative, font.fullNameNative, old.fullNameNative);
+    SetName(font, key::familynameNative, font.familyNameNative, old.familyNameNative);
+    SetName(font, key::stylenameNative, font.styleNameNative, old.styleNameNative);
+    font.searchParam = old.searchParam;
+    font.policySteps = std::move(old.policySteps);
+  };
+
+  Unlink(font);
+  try {
+    font.ReinitFontAsCopy(*plan.base);
+    Link(font, plan);
+    SetPostScriptName(font, name);
+  } catch (...) {
+    restore();
+    font.flags |= kFontReal;
+    font.findOrFauxStatus = FontStatus::Substitute;
+    RefreshLater(font);
+    SetPostScriptName(font, name);
+    throw;
+  }
+  restore();
+}
+
+void ShadowFontTable::RefreshLater(KJFontDict& font) noexcept {
+  Unlink(font);
+  font.Detach();
+  font.Set(kFontUnusable);
+  font.Set(kFontRefreshDue);
+}
+
+// Without a shadow the font stays unusable until the next change of the font set.
+void ShadowFontTable::RefreshShadow(KJFontDict& font) {
+  font.Set(kFontUnusable);
+  if (font.context && font.context->type == KJContextDying) return;
+  try {
+    if (StandInPlan plan = FindShadowFor(*this, font); plan.base) Reattach(font, std::move(plan));
+  } catch (...) {
+    RefreshLater(font);
+    throw;
+  }
+}
+
+// A dependent that can't be moved, as when `to` is null, searches for itself at its next use.
+void ShadowFontTable::MoveDependents(const KJFontDict& from, KJFontDict* to) noexcept {
+  const auto moving = dependents_.extract(&from);
+  if (!moving) return;
+  for (KJFontDict* font : moving.mapped()) {
+    const bool moved = to && IsVisibleIn(to->context, font->context) &&
+                       Guarded([&] { return Reattach(*font, {to, nullptr}), true; });
+    if (!moved) RefreshLater(*font);
+  }
+}
+
+void ShadowFontTable::PrepareForGoneFonts() {
+  defaults = {};
+  defaults.FillDefaultFonts();
+}
+
+void ShadowFontTable::FontSetChanged() {
+  defaults.FillDefaultFonts();
+  for (KJFontDict& font : AllFonts()) {
+    if (!font.IsGenuine() && font.Has(kFontUnusable)) RefreshLater(font);
+  }
+}
+
+void ShadowFontTable::FontVanished(KJFontDict& font) {
+  if (shadows_.contains(&font)) return;
+  if (dependents_.contains(&font)) {
+    MoveDependents(font, Guarded([&] { return FindShadowFor(*this, font).base; }));
+  }
+  RefreshLater(font);
+}
+
+void ShadowFontTable::FontDestroyed(KJFontDict& font) noexcept {
+  defaults.Forget(font);
+  Unlink(font);
+  if (!dependents_.contains(&font)) return;
+  font.Set(kFontUnusable);
+  const bool diesAlone = !font.context || font.context->type != KJContextDying;
+  MoveDependents(font, Guarded([&] { return diesAlone ? FindShadowFor(*this, font).base : nullptr; }));
+}
+
+void ShadowFontTable::AdoptNewFont(KJFontDict& font, const FontRecord& record,
+                                   const FontNameRecord& names) {
+  // The handle may be an old one: that of a stand-in, or of a shadow font whose file changed.
+  Unlink(font);
+  MoveDependents(font, &font);
+
+  const auto named = FontsNamed(font.FontName());
+  for (KJFontDict* other : Vector<KJFontDict*>(named.begin(), named.end())) {
+    if (other->context != font.context || other->IsGenuine() || !WouldAccept(*other, font)) continue;
+    Unlink(*other);
+    ReloadFont(*other, record, names);
+    other->fromScan = font.fromScan;
+  }
+}
+
+std::optional<Panose> ShadowFontTable::PanoseOf(KJFontDict& font) {
+  Ref<DictVal> value = font.GetDictVal(key::PANOSE, false);
+  if (!value && !withoutPanose_.contains(&font)) {
+    value = font.GetDictVal(key::PANOSE);
+    if (!value) withoutPanose_.insert(&font);
+  }
+  if (!value || value->GetDataLength() != sizeof(Panose)) return std::nullopt;
+  const Panose panose = CopyPanose(value->As<uint8_t>().data());
+  return IsValidPanose(panose) ? std::optional(panose) : std::nullopt;
+}
+
+const PanoseDatabase& ShadowFontTable::Database() {
+  if (!database_) database_ = PanoseDatabase::OfSharedFolders();
+  return *database_;
+}
+
+}  // namespace kerjet

@@ -1,0 +1,278 @@
+// Substitutes: the steps of the search, the shapes of faux fonts, and handles that outlive files.
+#include <array>
+#include <vector>
+
+#include "glyph_runs.h"
+#include "test_font_engine.h"
+
+namespace {
+
+class Substitutes : public FontEngine {
+ protected:
+  struct Shape {  // in thousandths of an em, y down
+    double advance, left, top, right;
+  };
+
+  void StartWith(std::initializer_list<Path> files) {
+    for (const Path& file : files) Install(file);
+    ASSERT_TRUE(Start());
+    ASSERT_TRUE(AddFolder(Fonts()));
+  }
+  void Rescan() { KJGetFontSetSeed(context, 1000, KJFlagNoInstalledFonts); }
+
+  KJFontDict* Search(const char* name, std::vector<int32_t> steps) {
+    steps.push_back(kjPolicyEnd);
+    const KJFontPolicy policy = steps.data();
+    return KJFindOrFauxFont(context, name, &policy, &param, &result);
+  }
+
+  KJFontDict* Faux(const char* name, uint32_t flags) {
+    info.flags = flags;
+    param.fauxInfo = &info;
+    return Search(name, {kjFauxRoman});
+  }
+
+  static Shape ShapeOf(KJFontDict* font, uint8_t code) {
+    KJFontInst* instance = KJCreateFontInstance(font, nullptr, nullptr, nullptr, 0);
+    KJFixed advance, box[4];
+    KJGet1GlyphMetrics(instance, KJGet1GlyphID(instance, &code, 1, nullptr), &advance, nullptr, box,
+                       nullptr, nullptr);
+    KJDeleteFontInstance(instance);
+    return {1000 * FromFixed(advance), 1000 * FromFixed(box[0]), 1000 * FromFixed(box[1]),
+            1000 * FromFixed(box[2])};
+  }
+
+  static Path DejaVu(const std::string& style) {
+    return Path(kDejaVuFolder) / ("DejaVu" + style + ".ttf");
+  }
+  const Path nimbusSans = "/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf";
+  const Path symbols = "/usr/share/fonts/opentype/urw-base35/D050000L.otf";
+
+  std::array<int16_t, 256> widths{};
+  KJFauxInfo info = {0, 80, 700, 900, 0, 256, widths.data(), nullptr, {}, 0, 0, nullptr};
+  KJSearchParam param = {KJTechnologyAny, KJScriptAny, KJTechnologyType1, nullptr,
+                         nullptr,         nullptr,     nullptr};
+  KJFindOrFauxFontResult result{};
+};
+
+TEST_F(Substitutes, StepsReportWhatTheyFound) {
+  StartWith({DejaVu("Sans"), DejaVu("Serif"), "masters.pfb", symbols});
+  const struct {
+    const char* name;
+    int32_t step;
+    const char* found;
+    int32_t reportedStep, relation;
+  } cases[] = {
+      {"DejaVuSans", kjFindAliasedName, "DejaVuSans", 0, kjFontGenuine},
+      {"DejaVuSans_x", kjFindCIDBaseName, "DejaVuSans", 0, kjFontGenuine},
+      {"TestMM", kjFindAnyTechnology, "TestMM", 4, kjFontSubstitute},
+      {"DejaVuSans", kjFindPanose, "DejaVuSans", 1, kjFontGenuine},
+      {"Missing", kjFindScriptDefault, "DejaVuSerif", 9, kjFontSubstitute},
+      {"", kjFindScriptDefault, "DejaVuSerif", 9, kjFontGenuine},
+      {"Missing", kjCopyScriptDefault, "Missing", 14, kjFontSubstitute},
+      {"Missing", kjFindAliasedName, "Missing", 0, kjFontSubstitute},
+      {"TestMM_500_400_", kjFindPSName, "TestMM", 1, kjFontGenuine},
+  };
+  for (const auto& [name, step, found, reportedStep, relation] : cases) {
+    SCOPED_TRACE(step);
+    EXPECT_EQ(NameOf(Search(name, {7, 99, step})), found);
+    EXPECT_EQ(result.step, reportedStep);
+    EXPECT_EQ(result.relation, relation);
+  }
+  EXPECT_EQ(result.designVectorCount, 2);
+  EXPECT_EQ(result.designVector[1], 400);
+  EXPECT_EQ(param.script, KJScriptRoman);
+
+  std::vector<int32_t> tooLong(32, 8);
+  tooLong.push_back(kjFindAnyFont);
+  EXPECT_FALSE(Search("Other", tooLong));
+  EXPECT_FALSE(KJFindOrFauxFont(nullptr, "DejaVuSans", nullptr, nullptr, nullptr));
+
+  KJFontDict* const chosen = Find("TestMM");
+  const int32_t script = KJScriptRoman;
+  const KJSystemDefaultFonts defaults = {&chosen, &script, 0};
+  KJSetSystemDefaultFonts(&defaults);
+  EXPECT_EQ(KJFindOrFauxFont(context, "Other", nullptr, nullptr, nullptr), chosen);
+  KJDeleteFont(context, chosen);
+  EXPECT_FALSE(KJGetSystemDefaultFont(KJScriptAny));
+}
+
+TEST_F(Substitutes, TheLastResortHasLetters) {
+  StartWith({"truetype.ttf"});
+  const Path younger = Install(symbols, "../more/symbols.otf");
+  ASSERT_TRUE(AddFolder(younger.parent_path()));
+  KJFontDict* font = KJFindOrFauxFont(context, "Missing", nullptr, nullptr, &result);
+  EXPECT_EQ(result.step, kjFindAnyFont);
+  EXPECT_EQ(ValueOf(font, "technology"), KJTechnologyTrueType);
+}
+
+TEST_F(Substitutes, ACMapInTheNameTellsTheScript) {
+  Install("cid.otf");
+  Install(DejaVu("Serif"));
+  ASSERT_TRUE(Start(kCMapsOnly) && AddFolder(Fonts()));
+  EXPECT_TRUE(KJFindOrFauxFont(context, "Missing-90ms-RKSJ-V", nullptr, nullptr, &result));
+  EXPECT_EQ(result.script, KJScriptJapanese);
+  EXPECT_STREQ(result.cmapName, "90ms-RKSJ-V");
+  EXPECT_EQ(result.cmapValue, 1);
+  EXPECT_EQ(NameOf(KJFindOrFauxFont(context, "Missing", nullptr, nullptr, nullptr)), "DejaVuSerif");
+}
+
+TEST_F(Substitutes, PanoseFindsTheNearestWithinTheThreshold) {
+  StartWith({DejaVu("Sans"), DejaVu("Serif")});
+  using Panose = std::array<uint8_t, 10>;
+  Panose wanted = *ValueOf<Panose>(Find("DejaVuSans"), "PANOSE");
+  wanted[4] += 2;  // contrast, whose weight is 5
+  KJPanoseRequest request = {wanted.data(), 9};
+  param.panoseRequest = &request;
+  EXPECT_FALSE(Search("Near", {kjFindPanose}));
+  request.threshold = 10;
+  EXPECT_EQ(KJGetShadowFont(Search("Near", {kjFindPanose})), Find("DejaVuSans"));
+  EXPECT_EQ(result.baseFont, Find("DejaVuSans"));
+
+  request.threshold = 1;
+  for (KJBool ignore : {1, 1, 0}) {
+    const KJPanoseMatchingPolicy policy = {ignore, nullptr};
+    ASSERT_TRUE(KJSetPanoseMatchingPolicy(&policy));
+  }
+  EXPECT_TRUE(Search("Lifted", {kjFindPanose}));
+  wanted[0] = 3;
+  EXPECT_FALSE(Search("OtherFamily", {kjFindPanose}));
+  const Panose serif = *ValueOf<Panose>(Find("DejaVuSerif"), "PANOSE");
+  const KJPanoseMatchingPolicy fallback = {0, serif.data()};
+  KJSetPanoseMatchingPolicy(&fallback);
+  EXPECT_EQ(KJGetShadowFont(Search("OtherFamily", {kjFindPanose})), Find("DejaVuSerif"));
+}
+
+TEST_F(Substitutes, FauxGlyphsAreNarrowedCentredAndSlanted) {
+  StartWith({DejaVu("Sans")});
+  KJFontDict* base = Find("DejaVuSans");
+  const Shape h = ShapeOf(base, 'H'), i = ShapeOf(base, 'I');
+  widths['H'] = 400;
+  widths['I'] = 600;
+  KJFontDict* font = Faux("Fitted", KJFauxSerif);
+  EXPECT_FALSE(font) << "there is no serif font";
+  font = Faux("Fitted", KJFauxBold);
+  ASSERT_EQ(KJGetShadowFont(font), base);
+  EXPECT_EQ(result.relation, kjFontFaux);
+  EXPECT_NEAR(ShapeOf(font, 'H').advance, 400, 0.1);
+  EXPECT_NEAR(ShapeOf(font, 'H').right, h.right * 400 / h.advance, 1);
+  EXPECT_NEAR(ShapeOf(font, 'I').left, i.left + (600 - i.advance) / 2, 1);
+  EXPECT_NEAR(ShapeOf(font, 'K').advance, ShapeOf(base, 'K').advance, 0.1);
+
+  widths['H'] = widths['K'] = 500;
+  ASSERT_TRUE(KJRomanFauxFontAddWidths(font, widths.data(), widths.size(), nullptr));
+  EXPECT_NEAR(ShapeOf(font, 'H').advance, 400, 0.1);
+  EXPECT_NEAR(ShapeOf(font, 'K').advance, 500, 0.1);
+  EXPECT_FALSE(KJRomanFauxFontAddWidths(base, widths.data(), widths.size(), nullptr));
+
+  widths = {};
+  info.italicAngle = -45;
+  font = Faux("Slanted", 0);
+  EXPECT_EQ(ValueOf(font, "italicangle"), -45);
+  EXPECT_NEAR(ShapeOf(font, 'I').right, i.right - i.top, 1);
+}
+
+TEST_F(Substitutes, LowercaseShrinksOrBecomesCapitals) {
+  StartWith({DejaVu("Sans"), nimbusSans});
+  info.xHeight = 400;
+  widths['H'] = 900;
+  for (const char* name : {"NimbusSans-Regular", "DejaVuSans"}) {
+    SCOPED_TRACE(name);
+    KJFontDict* font = Faux("Plain", 0);
+    ASSERT_EQ(NameOf(KJGetShadowFont(font)), name);
+    EXPECT_NEAR(ShapeOf(font, 'x').top, -400, 1);
+    EXPECT_NEAR(ShapeOf(Faux("Small", KJFauxSmallCapitals), 'h').top, -400, 1);
+    const Shape capital = ShapeOf(Faux("Capitals", KJFauxAllCapitals), 'h');
+    EXPECT_NEAR(capital.advance, 900, 0.1);
+    EXPECT_EQ(capital.right, ShapeOf(font, 'H').right);
+    KJDeleteFont(context, Find(name));
+  }
+}
+
+TEST_F(Substitutes, MastersAreBlendedForStemAndWidth) {
+  StartWith({"sans_masters.pfb"});
+  widths['A'] = 800;     // half way along the width axis
+  info.stemWidth = 125;  // and there half way along the weight axis
+  KJFontDict* font = Faux("Blended", KJFauxUseMasters);
+  const Shape a = ShapeOf(font, 'A');
+  EXPECT_NEAR(a.advance, 800, 0.1);
+  EXPECT_NEAR(a.left, 100, 1);
+  EXPECT_NEAR(a.right, 650, 1);
+  EXPECT_EQ(ValueOf(font, "numdesignaxes"), 0);
+}
+
+TEST_F(Substitutes, StylesAreSynthesised) {
+  StartWith({DejaVu("Sans"), "cid.otf"});
+  KJFontDict* base = Find("DejaVuSans");
+  const Shape plain = ShapeOf(base, 'I');
+  const KJStyleRequest italic = {.bold = false, .italic = true};
+  param.baseName = "DejaVuSans";
+  param.style = &italic;
+  EXPECT_GT(ShapeOf(Search("Heavy", {kjSyntheticBold}), 'I').advance, plain.advance + 10);
+  EXPECT_NEAR(ShapeOf(Search("Leaning", {kjSyntheticStyle}), 'I').right,
+              plain.right - 0.1763 * plain.top, 1);
+  EXPECT_EQ(result.step, kjSyntheticStyle);
+
+  // A family of the system's that has a regular face only.
+  const KJLogFont face = {0, 0, 0, 0, 400, 0, 0, 0, 0, 0, 0, 0, 0, "Family"};
+  ASSERT_TRUE(KJDefKeyVal(base, "winlogfont", &face));
+  KJFontDict* linked = Search("Family", {kjFindStyleLinked});
+  EXPECT_EQ(NameOf(linked), "Family,Italic");
+  EXPECT_EQ(result.step, kjFauxRoman);
+  const auto analysis = ValueOf<std::array<int32_t, 5>>(linked, "fauxinfo").value();
+  EXPECT_EQ(analysis[0], 0) << "flags";
+  EXPECT_EQ(analysis[3], 547) << "x-height";
+  EXPECT_EQ(analysis[4], -12) << "angle";
+
+  param.script = KJScriptJapanese;
+  KJFontDict* japanese = Search("", {kjFindAnyFont});
+  param.baseName = ValueOf<const char*>(japanese, "fontname").value();
+  EXPECT_EQ(KJGetShadowFont(Search("LeaningCID", {kjSyntheticStyle})), japanese);
+}
+
+TEST_F(Substitutes, AHandleOutlivesItsFileAndGetsItBack) {
+  StartWith({DejaVu("Serif"), DejaVu("SansMono")});
+  KJFontDict* font = Find("DejaVuSansMono");
+  const double own = ShapeOf(font, 'i').advance;
+
+  remove(Fonts() / "DejaVuSansMono.ttf");
+  Rescan();
+  EXPECT_EQ(KJGetFindOrFauxFontStatus(font), kjFontGone);
+  EXPECT_EQ(ShapeOf(font, 'i').advance, ShapeOf(Find("DejaVuSerif"), 'i').advance);
+  EXPECT_EQ(KJGetFindOrFauxFontStatus(font), kjFontSubstitute);
+  EXPECT_EQ(NameOf(font), "DejaVuSansMono");
+  EXPECT_EQ(NameOf(font, "familyname"), "DejaVu Sans Mono");
+
+  remove(Fonts() / "DejaVuSerif.ttf");
+  Rescan();
+  EXPECT_EQ(ShapeOf(font, 'i').advance, 0) << "no font is left";
+
+  Install(DejaVu("SansMono"));
+  Rescan();
+  EXPECT_EQ(KJGetFindOrFauxFontStatus(font), kjFontGenuine);
+  EXPECT_FALSE(KJGetShadowFont(font));
+  EXPECT_EQ(ShapeOf(font, 'i').advance, own);
+}
+
+TEST_F(Substitutes, AFauxFontKeepsItsWidthsOnAnotherBaseUntilTheRealOneComes) {
+  StartWith({nimbusSans, DejaVu("Sans"), DejaVu("Serif")});
+  widths['H'] = 400;
+  KJFontDict* font = Faux("DejaVuSansMono", 0);
+  widths['H'] = 0;
+
+  remove(Fonts() / nimbusSans.filename());
+  Rescan();
+  EXPECT_EQ(KJGetShadowFont(font), Find("DejaVuSerif"));
+  KJDeleteFont(context, Find("DejaVuSerif"));
+  EXPECT_EQ(KJGetShadowFont(font), Find("DejaVuSans"));
+  EXPECT_NEAR(ShapeOf(font, 'H').advance, 400, 0.1);
+
+  ASSERT_TRUE(AddFolder(Install(DejaVu("SansMono"), "../more/mono.ttf").parent_path()));
+  EXPECT_EQ(KJGetFindOrFauxFontStatus(font), kjFontGenuine);
+  EXPECT_NEAR(ShapeOf(font, 'H').advance, 602, 0.1);
+
+  Faux("Last", 0);
+  KJDeleteFontContext(context);
+}
+
+}  // namespace
