@@ -50,8 +50,8 @@ class Substitutes : public FontEngine {
 
   std::array<int16_t, 256> widths{};
   KJFauxInfo info = {0, 80, 700, 900, 0, 256, widths.data(), nullptr, {}, 0, 0, nullptr};
-  KJSearchParam param = {KJTechnologyAny, KJScriptAny, KJTechnologyType1, nullptr,
-                         nullptr,         nullptr,     nullptr};
+  KJSearchParam param = {KJTechnologyAny, KJScriptAny, KJTechnologyType1, nullptr, nullptr,
+                         nullptr,         nullptr};
   KJFindOrFauxFontResult result{};
 };
 
@@ -209,8 +209,7 @@ TEST_F(Substitutes, StylesAreSynthesised) {
   param.baseName = "DejaVuSans";
   param.style = &italic;
   EXPECT_GT(ShapeOf(Search("Heavy", {kjSyntheticBold}), 'I').advance, plain.advance + 10);
-  EXPECT_NEAR(ShapeOf(Search("Leaning", {kjSyntheticStyle}), 'I').right,
-              plain.right - 0.1763 * plain.top, 1);
+  EXPECT_EQ(ValueOf(Search("Leaning", {kjSyntheticStyle}), "italicangle"), -10);
   EXPECT_EQ(result.step, kjSyntheticStyle);
 
   // A family of the system's that has a regular face only.

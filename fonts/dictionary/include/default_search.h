@@ -9,7 +9,9 @@ namespace kerjet {
 
 inline constexpr size_t kMaxPolicySteps = 32;
 
-inline constexpr int32_t kDefaultSteps[] = {kjFindAliasedName, kjFindAnyTechnology, kjFindPSName, kjFindCIDBaseName, kjFindPanose, kjFauxRoman, kjFindPanose, kjFindScriptDefault, kjFindAnyFont, kjPolicyEnd};
+inline constexpr int32_t kDefaultSteps[] = {
+    kjFindAliasedName, kjFindAnyTechnology, kjFindPSName,        kjFindCIDBaseName, kjFindPanose,
+    kjFauxRoman,       kjFindPanose,        kjFindScriptDefault, kjFindAnyFont,     kjPolicyEnd};
 inline constexpr KJFontPolicy kDefaultPolicy = kDefaultSteps;
 inline constexpr KJSearchParam kDefaultSearchParam = {
     KJTechnologyAny, KJScriptAny, KJTechnologyType1, nullptr, nullptr, nullptr, nullptr};

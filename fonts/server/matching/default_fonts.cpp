@@ -46,12 +46,18 @@ constexpr std::string_view kTraditionalChinese[] = {
 
 FontNames CandidatesOf(int32_t script) {
   switch (script) {
-    case KJScriptRoman: return kRoman;
-    case KJScriptJapanese: return kJapanese;
-    case KJScriptKorean: return kKorean;
-    case KJScriptSimplifiedChinese: return kSimplifiedChinese;
-    case KJScriptTraditionalChinese: return kTraditionalChinese;
-    default: return {};
+    case KJScriptRoman:
+      return kRoman;
+    case KJScriptJapanese:
+      return kJapanese;
+    case KJScriptKorean:
+      return kKorean;
+    case KJScriptSimplifiedChinese:
+      return kSimplifiedChinese;
+    case KJScriptTraditionalChinese:
+      return kTraditionalChinese;
+    default:
+      return {};
   }
 }
 

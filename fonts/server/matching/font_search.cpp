@@ -50,6 +50,13 @@ std::optional<KJStyleRequest> GetWindowsStyle(const KJFontDict& font, Text famil
   return KJStyleRequest{face->weight > kRegularWeight, face->italic != 0};
 }
 
+// Fonts of symbols often have a glyph for the code of A, but under another name.
+bool HasLetterA(KJFontDict& font) {
+  const Ref<FontProgram> program = GetFontProgram(font);
+  const Vector<Text> names = program ? program->GlyphNames() : Vector<Text>();
+  return names.empty() ? GetCharBBox(font, u'A').has_value() : std::ranges::count(names, "A") > 0;
+}
+
 // What a step yields: a font as it is, or the plan of a stand-in.
 struct Finding {
   Finding() = default;
@@ -65,9 +72,9 @@ struct Finding {
 
   PSNameMatch match;
   StandInPlan plan;
-  String standInName;                  // empty: the name asked for
-  std::optional<int32_t> step;         // to report in place of the policy's
-  bool isSubstitute = false;           // whatever the font's status says
+  String standInName;           // empty: the name asked for
+  std::optional<int32_t> step;  // to report in place of the policy's
+  bool isSubstitute = false;    // whatever the font's status says
   KJFontDict* reportedBase = nullptr;
 };
 
@@ -82,7 +89,8 @@ class FontSearch {
         param_(param),
         forShadow_(forShadow),
         named_(ScriptOfPSName(context, name, Technology(param.technology))) {
-    if (param_.script == KJScriptAny) param_.script = std::max<int32_t>(named_.script, KJScriptRoman);
+    if (param_.script == KJScriptAny)
+      param_.script = std::max<int32_t>(named_.script, KJScriptRoman);
   }
 
   int32_t ScriptOfName() const { return named_.script; }
@@ -130,20 +138,34 @@ class FontSearch {
       case kjFindAliasedName:
         name_ = ResolveFontAlias(name_);
         return FindFontByExactName(name_, Filter());
-      case kjFindPSName: return FindFontByPSName(context_, name_, Filter());
-      case kjFindCIDBaseName: return forShadow_ ? Finding() : FindCIDBaseName();
-      case kjFindStyleLinked: return param_.style ? FindStyleLinked(*param_.style) : Finding();
-      case kjFindAnyTechnology: return FindInOtherTechnology(forShadow_);
-      case kjFauxRoman: return param_.fauxInfo ? MakeRomanFaux(*param_.fauxInfo) : Finding();
-      case kjFindPanose: return FindByPanose();
-      case kjFindScriptDefault: return FindScriptDefault();
-      case kjFindAnyFont: return FindAnyFont();
-      case kjSyntheticBold: return MakeSyntheticStyle({.bold = true, .italic = false});
-      case kjSyntheticStyle: return param_.style ? MakeSyntheticStyle(*param_.style) : Finding();
-      case kjCopyAnyTechnology: return CopyAsSubstitute(FindInOtherTechnology(true));
-      case kjCopyScriptDefault: return CopyAsSubstitute(FindScriptDefault());
-      case kjCopyAnyFont: return CopyAsSubstitute(FindAnyFont());
-      default: return {};
+      case kjFindPSName:
+        return FindFontByPSName(context_, name_, Filter());
+      case kjFindCIDBaseName:
+        return forShadow_ ? Finding() : FindCIDBaseName();
+      case kjFindStyleLinked:
+        return param_.style ? FindStyleLinked(*param_.style) : Finding();
+      case kjFindAnyTechnology:
+        return FindInOtherTechnology(forShadow_);
+      case kjFauxRoman:
+        return param_.fauxInfo ? MakeRomanFaux(*param_.fauxInfo) : Finding();
+      case kjFindPanose:
+        return FindByPanose();
+      case kjFindScriptDefault:
+        return FindScriptDefault();
+      case kjFindAnyFont:
+        return FindAnyFont();
+      case kjSyntheticBold:
+        return MakeSyntheticStyle({.bold = true, .italic = false});
+      case kjSyntheticStyle:
+        return param_.style ? MakeSyntheticStyle(*param_.style) : Finding();
+      case kjCopyAnyTechnology:
+        return CopyAsSubstitute(FindInOtherTechnology(true));
+      case kjCopyScriptDefault:
+        return CopyAsSubstitute(FindScriptDefault());
+      case kjCopyAnyFont:
+        return CopyAsSubstitute(FindAnyFont());
+      default:
+        return {};
     }
   }
 
@@ -287,7 +309,7 @@ class FontSearch {
   Finding FindAnyFont() const {
     const auto hasLetters = [](KJFontDict& font) {
       return font.script == KJScriptRoman && IsUsableBaseFont(font) &&
-             Guarded([&] { return GetCharBBox(font, u'A').has_value(); });
+             Guarded([&] { return HasLetterA(font); });
     };
     KJFontDict* font = nullptr;
     if (param_.script == KJScriptRoman) font = FindFontByPredicate(context_, hasLetters);
@@ -353,7 +375,8 @@ KJFontDict* FindOrFauxFontFor(ShadowFontTable& table, KJFontContext* context, Te
   const auto steps = StepsOf(policy && *policy ? *policy : kDefaultPolicy);
   if (!context && std::ranges::any_of(steps, NeedsContext)) return nullptr;
   FontSearch search(table, context, name, searchParam ? *searchParam : kDefaultSearchParam, false);
-  if (searchParam && searchParam->script == KJScriptAny) searchParam->script = search.ScriptOfName();
+  if (searchParam && searchParam->script == KJScriptAny)
+    searchParam->script = search.ScriptOfName();
   const Finding found = search.Run(steps);
   if (found) search.Report(found, result);
   return found.match.font;

@@ -31,9 +31,9 @@ TEST(PanoseNumbers, DistancesWeighEachDigit) {
 
 TEST(PanoseDatabaseFile, FindsNamesAndSurvivesDamage) {
   // "Ab" hashes to 8613, and so into the second of two buckets.
-  constexpr uint8_t kFile[] = {0x12, 0x65, 4, 0, 0, 0, 1, 0, 17, 0, 0, 0, 20, 0, 0, 0,  // header
-                               4,    0,    2, 0, 0, 0, 6, 0,                           // buckets
-                               1,    0,    14, 0, 2, 3, 4, 5, 6, 7, 8, 9, 2, 3, 'A', 'b', 0};
+  constexpr uint8_t kFile[] = {0x12, 0x65, 4,  0, 0, 0, 1, 0, 17, 0, 0, 0, 20, 0, 0,   0,  // header
+                               4,    0,    2,  0, 0, 0, 6, 0,  // buckets
+                               1,    0,    14, 0, 2, 3, 4, 5, 6,  7, 8, 9, 2,  3, 'A', 'b', 0};
   const String file(std::begin(kFile), std::end(kFile));
   EXPECT_EQ(PanoseDatabase(file).LookupPanoseByName("Ab"), (Panose{2, 3, 4, 5, 6, 7, 8, 9, 2, 3}));
   EXPECT_FALSE(PanoseDatabase(file).LookupPanoseByName("A"));

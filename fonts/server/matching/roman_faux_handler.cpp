@@ -35,8 +35,9 @@ std::pair<int32_t, int32_t> StemRangeOf(std::string_view fontName) {
   constexpr struct {
     std::string_view name;
     int32_t lightest, boldest;
-  } kKnown[] = {{"TessaMM", 75, 134},       {"TessaMM-It", 72, 130},     {"QuennelSerifMM", 41, 261},
-                {"QuennelSansMM", 23, 296}, {"QuennelSansXMM", 40, 190}, {"DorvalScriptMM", 42, 98}};
+  } kKnown[] = {{"TessaMM", 75, 134},        {"TessaMM-It", 72, 130},
+                {"QuennelSerifMM", 41, 261}, {"QuennelSansMM", 23, 296},
+                {"QuennelSansXMM", 40, 190}, {"DorvalScriptMM", 42, 98}};
   for (const auto& [name, lightest, boldest] : kKnown) {
     if (name == fontName) return {lightest, boldest};
   }
@@ -169,7 +170,8 @@ void RomanFauxHandler::PrepareMasters() {
   }
 }
 
-// Sets the design vector of a glyph of a multiple-master base, and answers its scaled advance there.
+// Sets the design vector of a glyph of a multiple-master base, and answers its scaled advance
+// there.
 double RomanFauxHandler::Blend(FauxGlyphEntry& entry, Fixed wanted) const {
   const MMHandler& space = *masters_->GetMMHandler();
   const double scale = FixedToDouble(ScaleOf(entry));

@@ -157,8 +157,9 @@ void ShadowFontTable::MoveDependents(const KJFontDict& from, KJFontDict* to) noe
   const auto moving = dependents_.extract(&from);
   if (!moving) return;
   for (KJFontDict* font : moving.mapped()) {
-    const bool moved = to && IsVisibleIn(to->context, font->context) &&
-                       Guarded([&] { return Reattach(*font, {to, nullptr}), true; });
+    const bool moved = to && IsVisibleIn(to->context, font->context) && Guarded([&] {
+                         return Reattach(*font, {to, nullptr}), true;
+                       });
     if (!moved) RefreshLater(*font);
   }
 }
@@ -189,7 +190,8 @@ void ShadowFontTable::FontDestroyed(KJFontDict& font) noexcept {
   if (!dependents_.contains(&font)) return;
   font.Set(kFontUnusable);
   const bool diesAlone = !font.context || font.context->type != KJContextDying;
-  MoveDependents(font, Guarded([&] { return diesAlone ? FindShadowFor(*this, font).base : nullptr; }));
+  MoveDependents(font,
+                 Guarded([&] { return diesAlone ? FindShadowFor(*this, font).base : nullptr; }));
 }
 
 void ShadowFontTable::AdoptNewFont(KJFontDict& font, const FontRecord& record,
@@ -200,7 +202,8 @@ void ShadowFontTable::AdoptNewFont(KJFontDict& font, const FontRecord& record,
 
   const auto named = FontsNamed(font.FontName());
   for (KJFontDict* other : Vector<KJFontDict*>(named.begin(), named.end())) {
-    if (other->context != font.context || other->IsGenuine() || !WouldAccept(*other, font)) continue;
+    if (other->context != font.context || other->IsGenuine() || !WouldAccept(*other, font))
+      continue;
     Unlink(*other);
     ReloadFont(*other, record, names);
     other->fromScan = font.fromScan;

@@ -15,8 +15,8 @@ class ShadowFontTable;
 // How a stand-in is built.
 struct StandInPlan {
   KJFontDict* base = nullptr;
-  Ref<FittedHandler> handler;  // none for a substitute
-  uint32_t syntheticStyles = 0;     // font flags
+  Ref<FittedHandler> handler;    // none for a substitute
+  uint32_t syntheticStyles = 0;  // font flags
 };
 
 // The body of KJFindOrFauxFont.

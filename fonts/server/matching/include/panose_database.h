@@ -11,7 +11,7 @@ namespace kerjet {
 
 class PanoseDatabase {
  public:
-  PanoseDatabase() = default;       // knows no name
+  PanoseDatabase() = default;            // knows no name
   explicit PanoseDatabase(String file);  // nor does one with a bad header
   static PanoseDatabase OfSharedFolders();
 

@@ -1,6 +1,7 @@
 // Fits the glyphs of a Roman font to the metrics of a missing one: each is narrowed to its wanted
 // width or centred in it, lowercase letters shrink to the wanted x-height or become capitals, and
-// all are slanted. A multiple-master base is blended for the wanted stem and, glyph by glyph, width.
+// all are slanted. A multiple-master base is blended for the wanted stem and, glyph by glyph,
+// width.
 #pragma once
 
 #include <memory>

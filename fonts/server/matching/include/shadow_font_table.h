@@ -1,7 +1,7 @@
 // Knows for each stand-in (a faux font or a substitute) its shadow font: the genuine font whose
 // glyphs it draws. Handles stay valid as fonts come and go: a stand-in moves to another shadow when
-// its own goes, a font whose file goes becomes a stand-in, and a stand-in becomes genuine when a font
-// of its name comes. The table also holds what else the search for substitutes remembers.
+// its own goes, a font whose file goes becomes a stand-in, and a stand-in becomes genuine when a
+// font of its name comes. The table also holds what else the search for substitutes remembers.
 #pragma once
 
 #include <optional>
