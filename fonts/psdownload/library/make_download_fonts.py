@@ -3,6 +3,7 @@
 
   features.pfa      Type 1: flex, hint replacement, stem3, counters, seac, div, sbw
   masters.pfa       the same writer, four masters on two axes; its default instance is 350 500
+  lettered_masters.pfa  the same with a lowercase letter
   named.pfa         a multiple-master font with the name BrantleMM
   oblique.pfa       a synthetic font over features.pfa
   cid.ps            CID-keyed Type 1: three font dictionaries, of which the second is unused
@@ -230,6 +231,7 @@ def main(folder):
     files = {
         "features.pfa": features,
         "masters.pfa": masters("Masters"),
+        "lettered_masters.pfa": masters("Lettered", {"a": GLYPHS["B"]}),
         "named.pfa": masters(
             "BrantleMM", {"Q": "callsubr"}, SUBRS + ["return"] * (537 - len(SUBRS)) + kept
         ),
