@@ -4,6 +4,7 @@
 #include <sys/stat.h>
 
 #include <filesystem>
+#include <map>
 #include <memory>
 #include <vector>
 
@@ -47,8 +48,21 @@ bool Enter(std::string& path, std::string_view name, bool followLink, struct sta
   const auto look = followLink ? stat : lstat;
   const std::string folder = path + '/';
   if (look((path = folder).append(name).c_str(), &status) == 0) return true;
+  // Listing a folder costs far more than a look, and callers repeat their spelling of a path. What
+  // is remembered is only a hint: the entry is looked at each time.
+  constexpr size_t kMostHints = 256;
+  thread_local std::map<std::string, std::string> hints;  // from the path as asked to that found
+  if (const auto hint = hints.find(path);
+      hint != hints.end() && look(hint->second.c_str(), &status) == 0) {
+    path = hint->second;
+    return true;
+  }
   const std::string entry = FindIgnoringCase(folder, name);
-  return !entry.empty() && look((path = folder + entry).c_str(), &status) == 0;
+  if (entry.empty()) return false;
+  if (hints.size() == kMostHints) hints.clear();
+  std::string& found = hints[path];
+  path = found = folder + entry;
+  return look(path.c_str(), &status) == 0;
 }
 
 // The absolute path without symbolic links, as far as it exists.

@@ -21,21 +21,6 @@ uint16_t ProfileLanguage() {
   return kEnglish;
 }
 
-struct ModuleFacts {
-  VersionRange accepted;
-  std::string name;
-  Version version;
-};
-
-ModuleFacts ReadFacts(const std::string& file, const std::string& module) try {
-  CBsrFileVersion owner(file, CBsrFileVersion::TimeStamp::Refused);
-  CBsrFileVersion own(module, CBsrFileVersion::TimeStamp::Refused);
-  return {owner.GetLanguageVersion(), own.GetStringValue("OriginalFilename"), own.GetVersion()};
-} catch (CBsrException& error) {
-  error.code = kModuleVersionInvalid;
-  throw;
-}
-
 }  // namespace
 
 std::string LanguageCode(uint16_t id) {
@@ -62,18 +47,28 @@ std::string LanguageModulePath(std::string_view file, std::string_view code, boo
       .append(code);
 }
 
-bool CheckLanguageModule(const std::string& file, std::string_view code,
-                         std::string_view expectedName, bool is16Bit) {
-  const std::string module = LanguageModulePath(file, code, is16Bit);
+bool LanguageModules::CheckLanguageModule(std::string_view code) {
+  const std::string module = Path(code);
   if (!FileExists(module)) return false;
-  const auto [accepted, name, version] = ReadFacts(file, module);
-  if (!platform::EqualIgnoringCase(name, LanguageModulePath(expectedName, code, is16Bit)))
+  std::string name;
+  Version version;
+  try {
+    constexpr auto kNoTimeStamp = CBsrFileVersion::TimeStamp::Refused;
+    if (!accepted_) accepted_ = CBsrFileVersion(file_, kNoTimeStamp).GetLanguageVersion();
+    CBsrFileVersion own(module, kNoTimeStamp);
+    name = own.GetStringValue("OriginalFilename");
+    version = own.GetVersion();
+  } catch (CBsrException& error) {
+    error.code = kModuleVersionInvalid;
+    throw;
+  }
+  if (!platform::EqualIgnoringCase(name, LanguageModulePath(expectedName_, code, is16Bit_)))
     throw CBsrException(kModuleNameWrong, name);
   if (version.majorNumber > 255 || version.minorNumber > 255)
     throw CBsrException(kModuleVersionInvalid);
-  if (accepted.InRange(version)) return true;
-  const std::string low = FormatMajorAndMinor(accepted.low);
-  const std::string high = FormatMajorAndMinor(accepted.high);
+  if (accepted_->InRange(version)) return true;
+  const std::string low = FormatMajorAndMinor(accepted_->low);
+  const std::string high = FormatMajorAndMinor(accepted_->high);
   throw CBsrException(kModuleVersionWrong, FormatMajorAndMinor(version),
                       low == high ? low : low + " - " + high);
 }

@@ -103,13 +103,12 @@ void InstallEngine::CopyToTemp() {
 
 // Logs why the file's module doesn't fit, and returns the number of that message; 0 when it fits or
 // is missing.
-int InstallEngine::CheckModule(const FileTableEntry& entry, const std::string& file,
-                               const std::string& code) {
+int InstallEngine::CheckModule(LanguageModules& modules, const std::string& code) {
   try {
-    CheckLanguageModule(file, code, entry.name, entry.is16Bit);
+    modules.CheckLanguageModule(code);
     return 0;
   } catch (const CBsrException& error) {
-    const std::string module = LanguageModulePath(entry.name, code, entry.is16Bit);
+    const std::string module = PathPart(modules.Path(code), kFileName);
     const std::string reason = FormatArgs(GetProgramText(error.code), error.arguments);
     log_.Line(kLogModuleWrong, module + " (" + reason + ')');
     return error.code;
@@ -121,12 +120,13 @@ bool InstallEngine::CheckTempModules() {
   bool sound = true;
   for (const FileTableEntry& entry : files) {
     if (!entry.selected || entry.category != Category::HasModules) continue;
+    LanguageModules modules(AppendPath(tempFolder_, entry.name), entry.name, entry.is16Bit);
     for (const LanguageEntry& language : languages) {
       if (!language.selected || language.id == kEnglish) continue;
-      const std::string module = LanguageModulePath(entry.name, language.code, entry.is16Bit);
-      const bool present = FileExists(AppendPath(tempFolder_, module));
-      if (!present) log_.Line(kLogModuleMissing, module);
-      sound &= present && !CheckModule(entry, AppendPath(tempFolder_, entry.name), language.code);
+      const std::string module = modules.Path(language.code);
+      const bool present = FileExists(module);
+      if (!present) log_.Line(kLogModuleMissing, PathPart(module, kFileName));
+      sound &= present && !CheckModule(modules, language.code);
     }
   }
   return sound;
@@ -136,10 +136,11 @@ void InstallEngine::CheckInstalledModules() {
   for (const FileTableEntry& entry : files) {
     const std::string file = entry.TargetPath();
     if (entry.category != Category::HasModules || !FileExists(file)) continue;
+    LanguageModules modules(file, entry.name, entry.is16Bit);
     for (const LanguageEntry& language : languages) {
-      const int fault = language.id == kEnglish ? 0 : CheckModule(entry, file, language.code);
+      const int fault = language.id == kEnglish ? 0 : CheckModule(modules, language.code);
       if (fault == 0) continue;
-      const std::string module = LanguageModulePath(file, language.code, entry.is16Bit);
+      const std::string module = modules.Path(language.code);
       const CInstallException outOfDate(InstallCode::ModuleOutOfDate, module, file);
       const Answer answer =
           fault == kModuleVersionWrong ? ReportInstallError(outOfDate) : Answer::Yes;

@@ -263,6 +263,32 @@ TEST_F(Silent, AFileThatCannotBeDeletedKeepsTheUninstallEntry) {
   EXPECT_FALSE(machine.Has(kRuntime));
 }
 
+TEST_F(Silent, TakesAllDisksFromOnePathAndEntersALeftOverGroup) {
+  Add("RaVeDiv.exe", Versioned(10), 2);
+  machine.Write(kGroup / "mine/old.lnk", "");
+  SetText("HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion", "ProgramFilesDir", "");
+  EXPECT_EQ(Install("[Tools]\nShortcuts=1", kIdA, ""), 0);
+  EXPECT_EQ(output, "");
+  EXPECT_THAT(machine.Read(kGroup / "Server Monitor.lnk"),
+              HasSubstr("C:\\WINDOWS\\DUVOKEY\\Bin\\RaVeDiv.exe"));
+}
+
+TEST_F(Silent, EachOlderSystemGetsItsOwnFiles) {
+  AddDriversAndTools();
+  Add("NqWin.dll", Versioned(10));
+  const std::pair<const char*, const char*> cases[] = {
+      {"4.00", "Duvokey.vxd NqWin.dll NqWin32.dll "}, {"3.10", "NqWin.dll NqWin32.dll "}};
+  for (const auto& [version, files] : cases) {
+    SetText("HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion", "VersionNumber",
+            version);
+    ASSERT_EQ(Install(), 0) << Log();
+    EXPECT_EQ(Names("C/WINDOWS/SYSTEM"), files);
+    EXPECT_EQ(machine.Has("C/WINDOWS/INF/DUVOKEY.INF"), version == "4.00"s);
+    EXPECT_EQ(Remove(), 0);
+    EXPECT_EQ(Names("C/WINDOWS/SYSTEM") + Names("C/WINDOWS/INF") + Names(kSystem), "DRIVERS ");
+  }
+}
+
 TEST_F(Silent, AMistypedRemoveSwitchRemovesNothing) {
   ASSERT_EQ(Install("", ""), 0);
   const std::vector<std::string> lines[] = {

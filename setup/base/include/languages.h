@@ -4,8 +4,11 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
+
+#include "file_version.h"
 
 namespace dorwin {
 
@@ -36,10 +39,25 @@ uint16_t ReadSystemLanguage();
 // The file's path without extension, or its 16-bit sibling's; then ".l" and the code.
 std::string LanguageModulePath(std::string_view file, std::string_view code, bool is16Bit);
 
-// False when the file has no such module. One that doesn't fit throws CBsrException: its version
-// can't be read, it carries another name than `expectedName`'s, or its version lies outside the
-// range that the file accepts.
-bool CheckLanguageModule(const std::string& file, std::string_view code,
-                         std::string_view expectedName, bool is16Bit);
+// The language modules beside one file, which itself is read once for all of them.
+class LanguageModules {
+ public:
+  LanguageModules(std::string file, std::string expectedName, bool is16Bit)
+      : file_(std::move(file)), expectedName_(std::move(expectedName)), is16Bit_(is16Bit) {}
+
+  std::string Path(std::string_view code) const {
+    return LanguageModulePath(file_, code, is16Bit_);
+  }
+
+  // False when the file has no such module. One that doesn't fit throws CBsrException: its version
+  // can't be read, it carries another name than `expectedName`'s, or its version lies outside the
+  // range that the file accepts.
+  bool CheckLanguageModule(std::string_view code);
+
+ private:
+  std::string file_, expectedName_;
+  bool is16Bit_;
+  std::optional<VersionRange> accepted_;
+};
 
 }  // namespace dorwin

@@ -79,7 +79,7 @@ class InstallEngine {
   void CopyToTemp();
   bool CheckTempModules();
   void CheckInstalledModules();
-  int CheckModule(const FileTableEntry& entry, const std::string& file, const std::string& code);
+  int CheckModule(LanguageModules& modules, const std::string& code);
   void RemoveTempFiles();
 
   // install_engine.cpp
