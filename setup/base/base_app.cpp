@@ -52,7 +52,8 @@ void CBsrApp::SelectUILanguage(std::string_view expectedName, uint16_t language)
 bool CBsrApp::LoadLanguageModule(std::string_view expectedName, const std::string& code) {
   CBsrFile module(LanguageModulePath(ModuleFile(), code, false));
   try {
-    if (!LanguageModules(ModuleFile(), std::string(expectedName), false).CheckLanguageModule(code)) return false;
+    if (!LanguageModules(ModuleFile(), std::string(expectedName), false).CheckLanguageModule(code))
+      return false;
     std::string bytes;
     if (!Succeeds([&] { module.Open(FileAccess::Read); }) || !module.Handle().ReadRest(bytes))
       throw CBsrException(kModuleVersionInvalid);

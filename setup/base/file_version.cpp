@@ -1,5 +1,8 @@
 #include "file_version.h"
 
+#include <unistd.h>
+
+#include <cerrno>
 #include <sstream>
 
 #include "named_file.h"
@@ -18,6 +21,22 @@ CBsrFile OpenForReading(const std::string& path) {
   CBsrFile file(path);
   file.Open(FileAccess::Read);
   return file;
+}
+
+// Reads in windows that overlap by more than a record. For one pass over a large file that is
+// faster than faulting in the pages of its mapping.
+std::optional<VersionRecord> SearchFile(const std::string& path, std::string_view tag) {
+  constexpr size_t kWindow = 1 << 17, kOverlap = 512;
+  const CBsrFile file = OpenForReading(path);
+  std::string window(kWindow, '\0');
+  for (off_t start = 0;;) {
+    const ssize_t count = pread(file.Handle().Get(), window.data(), kWindow, start);
+    if (count < 0) RaiseFileError(path, kCannotRead, SystemErrorOf(errno));
+    const std::string_view bytes(window.data(), static_cast<size_t>(count));
+    const auto record = FindVersionRecord(platform::LittleEndianView(bytes), tag);
+    if (record || bytes.size() <= kOverlap) return record;
+    start += static_cast<off_t>(bytes.size() - kOverlap);
+  }
 }
 
 uint16_t Word(auto number) { return static_cast<uint16_t>(number); }
@@ -57,7 +76,7 @@ std::optional<Date> CBsrFileVersion::GetDate() {
 VersionRecord CBsrFileVersion::FindRecordOrTimeStamp() const {
   std::istringstream tags(tags_);
   for (std::string tag; std::getline(tags, tag, '\t');)
-    if (const auto record = FindVersionRecord(file_.View(), tag)) return *record;
+    if (const auto record = SearchFile(path_, tag)) return *record;
   if (timeStamp_ == TimeStamp::Refused) RaiseFileError(path_, kFileCorrupt, SystemError::None);
 
   const time_t written = CBsrFile(path_).GetAttributes().written.tv_sec;

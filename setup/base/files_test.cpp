@@ -62,6 +62,15 @@ TEST_F(Files, ATimeStampServesAsVersionWhereAllowed) {
   EXPECT_EQ(CodeOf([] { CBsrFileVersion("C:\\plain", Refused).GetVersion(); }), 1031);
 }
 
+TEST_F(Files, AVersionRecordIsFoundAcrossTheReadingWindows) {
+  const std::string record("\xF0\0duvo\x0F\0\1\0\x09\0\x1B\0\3\0\x0A\0\2\0\xF4\1", 22);
+  for (size_t offset : {(1 << 17) - 22, (1 << 17) - 21, (1 << 17) - 1, 1 << 19}) {
+    machine.Write("C/large", std::string(offset, 'x') + record);
+    EXPECT_EQ(CBsrFileVersion("C:\\large", CBsrFileVersion::TimeStamp::Refused).GetVersion(),
+              (Version{3, 10, 2, 500}));
+  }
+}
+
 TEST_F(Files, TheFinderReportsEachFolderBeforeItsSubfolders) {
   struct Recorder : CBsrFinder {
     void OnFile(const std::string& path) override { seen += path + ' '; }

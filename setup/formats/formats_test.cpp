@@ -78,6 +78,11 @@ TEST(VersionRecord, BothFormsAreFoundAmongOtherBytes) {
     EXPECT_EQ(record.version, (Version{3, 10, 2, 500}));
     EXPECT_EQ(record.date, (Date{2001, 9, 27}));
     EXPECT_FALSE(FindVersionRecord(View(file).Slice(0, file.size() - 1), "duvo"));
+    // The search goes block by block.
+    for (size_t offset = 0; offset < 1100; ++offset) {
+      const std::string padded = std::string(offset, '\xF0') + form + std::string(600, 'd');
+      ASSERT_TRUE(FindVersionRecord(View(padded), "duvo")) << offset;
+    }
   }
 }
 
@@ -90,7 +95,7 @@ TEST(Szdd, ExpandsLikeTheRingAndRefusesAShortFile) {
     expected += c;
   };
   while (expected.size() < 600'000) {
-    const auto flags = static_cast<uint8_t>(random());
+    const auto flags = static_cast<uint8_t>(random() % 2 ? 0xFF : random());
     items += static_cast<char>(flags);
     for (int bit = 0; bit < 8; ++bit) {
       const size_t position = random() % 4096, length = random() % 16;

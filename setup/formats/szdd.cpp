@@ -21,7 +21,7 @@ namespace dorwin {
 bool ExpandSzdd(platform::LittleEndianView file,
                 const std::function<bool(std::string_view)>& write) try {
   constexpr size_t kWindow = 4096, kFirstPosition = kWindow - 16, kBlock = 1 << 18;
-  constexpr size_t kShortest = 3, kLongest = 18;
+  constexpr size_t kShortest = 3, kLongest = 18, kGroup = 8;
   if (file.U8(8) != 'A') return false;
   const size_t size = file.U32(10);
   std::string buffer(kWindow + kBlock + kLongest, ' ');
@@ -32,7 +32,12 @@ bool ExpandSzdd(platform::LittleEndianView file,
   for (size_t done = 0; done < size;) {
     size_t filled = 0;
     for (const size_t wanted = std::min(kBlock, size - done); filled < wanted; flags >>= 1) {
-      if (flags == 1) flags = 0x100 | file.U8(in++);
+      if (flags == 1) {
+        // Data that doesn't compress is group after group of literals.
+        for (; wanted - filled > kGroup && file.U8(in) == 0xFF; in += 1 + kGroup, filled += kGroup)
+          std::memcpy(block + filled, file.Slice(in + 1, kGroup).Text().data(), kGroup);
+        flags = 0x100 | file.U8(in++);
+      }
       if (flags & 1) {
         block[filled++] = static_cast<char>(file.U8(in++));
         continue;

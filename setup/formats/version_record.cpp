@@ -25,20 +25,37 @@ platform::LittleEndianView Numbers(std::string_view candidate, std::string_view 
   return platform::LittleEndianView(candidate.size() < size ? ""sv : candidate);
 }
 
+constexpr char kMark = '\xF0';
+constexpr size_t kBlock = 512;
+
+// Whether a record with this initial in its tag may begin in the block; reads two bytes beyond it.
+// Marks alone are too common in machine code to stop at each, and this loop is vectorised.
+bool MayHoldRecord(const char* block, char initial) {
+  unsigned char found = 0;
+  for (size_t i = 0; i < kBlock; ++i)
+    found |= (block[i] == kMark) & ((block[i + 1] == initial) | (block[i + 2] == initial));
+  return found;
+}
+
+std::optional<VersionRecord> RecordAt(std::string_view candidate, std::string_view tag) {
+  if (const auto n = Numbers(candidate, "\xF0\0"sv, tag, "\x0F\0"sv, 14); !n.Empty())
+    return {{{n.U16(6), n.U16(8), n.U16(10), n.U16(12)}, {FullYear(n.U16(0)), n.U8(2), n.U8(4)}}};
+  if (const auto n = Numbers(candidate, "\xF0", tag, "\x0F", 10); !n.Empty())
+    return {{{n.U8(3), n.U8(4), n.U16(8), n.U16(6)}, {FullYear(n.U8(0)), n.U8(1), n.U8(2)}}};
+  return std::nullopt;
+}
+
 }  // namespace
 
 std::optional<VersionRecord> FindVersionRecord(platform::LittleEndianView file,
                                                std::string_view tag) {
-  constexpr char kMark = '\xF0';
-  const std::string_view bytes = file.Text();
-  for (size_t at = 0; (at = bytes.find(kMark, at)) != std::string_view::npos; ++at) {
-    // Of a run of marks only the last can open a record.
-    while (at + 1 < bytes.size() && bytes[at + 1] == kMark) ++at;
-    const std::string_view candidate = bytes.substr(at);
-    if (const auto n = Numbers(candidate, "\xF0\0"sv, tag, "\x0F\0"sv, 14); !n.Empty())
-      return {{{n.U16(6), n.U16(8), n.U16(10), n.U16(12)}, {FullYear(n.U16(0)), n.U8(2), n.U8(4)}}};
-    if (const auto n = Numbers(candidate, "\xF0", tag, "\x0F", 10); !n.Empty())
-      return {{{n.U8(3), n.U8(4), n.U16(8), n.U16(6)}, {FullYear(n.U8(0)), n.U8(1), n.U8(2)}}};
+  if (tag.empty()) return std::nullopt;
+  for (std::string_view rest = file.Text(); !rest.empty();) {
+    const std::string_view block = rest.substr(0, kBlock);
+    if (rest.size() < kBlock + 2 || MayHoldRecord(rest.data(), tag[0]))
+      for (size_t at = 0; (at = block.find(kMark, at)) != std::string_view::npos; ++at)
+        if (const auto record = RecordAt(rest.substr(at), tag)) return record;
+    rest.remove_prefix(block.size());
   }
   return std::nullopt;
 }

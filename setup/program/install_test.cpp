@@ -266,7 +266,8 @@ TEST_F(Silent, AFileThatCannotBeDeletedKeepsTheUninstallEntry) {
 TEST_F(Silent, TakesAllDisksFromOnePathAndEntersALeftOverGroup) {
   Add("RaVeDiv.exe", Versioned(10), 2);
   machine.Write(kGroup / "mine/old.lnk", "");
-  SetText("HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion", "ProgramFilesDir", "");
+  SetText("HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion", "ProgramFilesDir",
+          "");
   EXPECT_EQ(Install("[Tools]\nShortcuts=1", kIdA, ""), 0);
   EXPECT_EQ(output, "");
   EXPECT_THAT(machine.Read(kGroup / "Server Monitor.lnk"),
