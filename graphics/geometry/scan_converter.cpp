@@ -331,11 +331,16 @@ RunRef Convert(std::span<const FixedPathPoint> points, FillRule rule, const Rect
   const size_t most = std::max<size_t>(1 << 20, 16 * points.size());
   const int bands = static_cast<int>(CountRows(points, clip) / most) + 1;
   const int end = std::min<int>(Floor(bounds.bottom) + 1, clip.bottom);  // with a row only touched
-  const int height = (end - top) / bands + 1;
+  // Whether a corner on the clip's upper boundary marks the first row depends on the row above.
+  const bool needsRowAbove =
+      top > Floor(bounds.top) &&
+      std::ranges::find(points, top * kFixedOne, &FixedPathPoint::y) != points.end();
+  const int begin = needsRowAbove ? top - Rows::kRowsPerPixel : top;
+  const int height = (end - begin) / bands + 1;
   ScanScratch::Room& room = scratch.Get();
   std::optional<Rows> rows;
   std::optional<Sweep<Rows>> sweep;
-  for (int row = top; row < end; row += height) {
+  for (int row = begin; row < end; row += height) {
     const Rect16 band{clip.left, static_cast<int16_t>(row), clip.right,
                       static_cast<int16_t>(std::min(row + height, end))};
     room.edges.Build(points, band, rule == FillRule::Outline, Rows::kRowsPerPixel);
@@ -355,15 +360,24 @@ RunRef Convert(std::span<const FixedPathPoint> points, FillRule rule, const Rect
   return rows ? rows->Finish(left - 1, right + 1) : NewEmptyRun();
 }
 
+RunRef WithoutRowsAbove(int top, RunRef run) {
+  if (run->IsEmpty() || run->bounds.top >= top) return run;
+  Rect16 kept = run->bounds;
+  kept.top = static_cast<int16_t>(top);
+  return kept.IsEmpty() ? NewEmptyRun() : RunIntersect(*run, *NewRectRun(kept));
+}
+
 }  // namespace
 
 RunRef ScanConvertPath(std::span<const FixedPathPoint> points, FillRule rule, const Rect16& clip,
                        ScanScratch& scratch) {
-  return Convert<SpanListRows>(points, rule, clip, scratch);
+  return WithoutRowsAbove(clip.top, Convert<SpanListRows>(points, rule, clip, scratch));
 }
 
 RunRef ScanConvertPath(const DevicePath::QuarterPixels& path, FillRule rule, ScanScratch& scratch) {
-  return Convert<CoverageRows>(path.points, rule, path.clip, scratch, path.offsetX, path.offsetY);
+  return WithoutRowsAbove(
+      path.clip.top / CoverageRows::kRowsPerPixel - path.offsetY,
+      Convert<CoverageRows>(path.points, rule, path.clip, scratch, path.offsetX, path.offsetY));
 }
 
 }  // namespace olm

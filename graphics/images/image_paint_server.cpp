@@ -31,6 +31,12 @@ Ref<RasterPaintServer> ImagePaintServer::MakeRasterServer() {
   return New<RasterImagePaintServer>(Ref<ImagePaintServer>(this));
 }
 
+bool ExtendsImage(uint32_t flags, uint32_t portOptions) {
+  constexpr uint32_t kExtendingOptions =
+      OLMOptionAntiAliasPaths | OLMOptionExtendImages | OLMOptionInterpolateImages;
+  return flags & OLMImageExtend || portOptions & kExtendingOptions;
+}
+
 Ref<PaintServer> NewImageServer(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t flags) {
   if (auto* source = dynamic_cast<EPSPaintSource*>(image->EPSClient().get()))
     return source->NewPaint(image, matrix, flags);

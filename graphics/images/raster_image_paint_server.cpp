@@ -13,11 +13,6 @@
 namespace olm {
 namespace {
 
-// Port options under which the pixels on an image's edge are painted although their centres lie
-// outside it.
-constexpr uint32_t kExtendingOptions =
-    OLMOptionAntiAliasPaths | OLMOptionExtendImages | OLMOptionInterpolateImages;
-
 // A centre that lies on the border of two samples belongs to the second, however it was rounded.
 constexpr double kTieBreak = 1e-7;
 
@@ -41,14 +36,15 @@ void Rescale(SampleAxis& axis, int size) {
   axis = {axis.origin * factor, axis.perColumn * factor, axis.perRow * factor, size};
 }
 
-// The samples, at least one, that pixels of `band` can need.
+// The samples that pixels of `band` can need. At least two where there are two, so that whether the
+// axis is interpolated does not depend on the band.
 std::pair<int, int> Reach(const SampleAxis& axis, const Rect16& band) {
   constexpr int kMargin = 2;
   const auto [least, most] =
       std::minmax({axis.At(band.left, band.top), axis.At(band.right, band.top),
                    axis.At(band.left, band.bottom), axis.At(band.right, band.bottom)});
-  const int first = std::clamp(FloorToInt(least - kMargin), 0, axis.size - 1);
-  return {first, std::clamp(CeilToInt(most + kMargin), first + 1, axis.size)};
+  const int first = std::clamp(FloorToInt(least - kMargin), 0, std::max(axis.size - 2, 0));
+  return {first, std::clamp(CeilToInt(most + kMargin), std::min(first + 2, axis.size), axis.size)};
 }
 
 void KeepPart(SampleAxis& axis, int first, int end) {
@@ -82,7 +78,7 @@ void RasterImagePaintServer::Prepare(Rect16& device, const FloatMatrix& paintMat
   if (context.options & OLMOptionSmoothImages) Reduce(device);
   ChooseInterpolation(context.options);
 
-  const bool extends = paint.Flags() & OLMImageExtend || context.options & kExtendingOptions;
+  const bool extends = ExtendsImage(paint.Flags(), context.options);
   if (!extends && !columns_.interpolates && !rows_.interpolates) {
     const RectF reach = forward.TransformRectBounds(RectCast<float>(image_.Bounds()));
     if (!IntersectRect(device, ToRect16(RoundOutward(reach)), device)) return;

@@ -128,6 +128,9 @@ void RasterPatternPaintServer::PrepareDirect(const FloatMatrix& matrix, const Re
                                              const PaintContext& context) {
   const Ref<RasterPort> port =
       OpenRaster(area, context, !asAlpha_ && context.device->Group().keepsShape);
+  // Without a clip, all of a large cell's outline would be scanned for each small fill.
+  const Run visible{0, RunKind::Spans, area, Run::kHeaderSize};
+  port->RunClip(&visible);
   pattern_.DrawCells(matrix, *port, area);
   ThrowErrorOf(*port);
 }

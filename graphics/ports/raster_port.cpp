@@ -267,6 +267,14 @@ bool RasterPort::VisibleArea(Rect16& area) const {
   return clip && IntersectRect(clip->bounds, bounds_, area);
 }
 
+bool RasterPort::CutToReach(Rect16& area) {
+  Rect16 reach{};
+  for (int i = 0; const RasDev* device = NthDevice(i, groupDepth_); ++i)
+    if (const Rect16 own = device->Reach(); !own.IsEmpty())
+      reach = reach.IsEmpty() ? own : UnionRect(reach, own);
+  return IntersectRect(area, reach, area);
+}
+
 void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
   RasterGState& state = State();
   if (state.colorServer->Kind() == PaintKind::CompositeOfPaints)
@@ -275,7 +283,8 @@ void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
   const PathConsumer consumer(state);
   const RasterDrawScope scope(*this, groupDepth_);
   Rect16 area;
-  if (!VisibleArea(area)) return;
+  // A window port's own bounds are all of device space.
+  if (!VisibleArea(area) || (usesDeviceManager_ && !CutToReach(area))) return;
   if (stroke) {
     try {
       run = state.GetStrokeRun(&area, false);
@@ -304,10 +313,12 @@ void RasterPort::PaintMembers(const std::function<void()>& paint) {
 void RasterPort::PaintShape(const Run& run) {
   Rect16 area;
   if (!VisibleArea(area) || !IntersectRect(run.bounds, area, area)) return;
+  // Tiles are drawn and fetched for all of the area, whether a device shows it or not.
+  const bool isPlain = State().colorServer->Kind() == PaintKind::Constant && !State().alphaServer;
+  if (!isPlain && !CutToReach(area)) return;
   if (!IsSimplePatternPaint()) return PaintPatternInGroup(run, area);
   PaintState paint = State().GetPaintState();
-  if ((paint.softMask || !paint.color.Constant()) && TryVirtualImagePaints(paint, run, area))
-    return;
+  if (!isPlain && TryVirtualImagePaints(paint, run, area)) return;
   const CursorGuard cursor(*this, groupDepth_, area);
   PaintRun(run, area, paint);
 }
@@ -324,6 +335,7 @@ void RasterPort::PaintPatternInGroup(const Run& run, const Rect16& area) {
   const Ref<PaintServer> pattern = State().colorServer;
   const FloatMatrix matrix = FloatMatrix::Concat(State().patternMatrix, GetMatrix());
   const SavedState saved(*this);
+  RunClip(NewRectRun(area).get());
   RunClip(&run);
   NewPath();
   colorGeneration_ = NewColorGeneration();

@@ -2,6 +2,8 @@
 // painted tile by tile, unless one tile holds all that shows; a soft mask is put together first.
 // What was fetched serves one operation: the state keeps the virtual paint.
 
+#include <algorithm>
+
 #include "image_paint_server.h"
 #include "olm.h"
 #include "raster_port.h"
@@ -17,17 +19,25 @@ const ImagePaintServer* VirtualPaintOf(const IRasterPaint& paint) {
 }
 
 // The pixels of an image that lie under an area of the device, with the neighbours that smoothing
-// reads. False when there are none.
-bool FindNeeded(const ImageObj& image, const FloatMatrix& toDevice, const Rect16& area,
-                Rect32& needed) {
+// reads. Beside an image that is extended they are those of its nearest edge. False when there are
+// none.
+bool FindNeeded(const ImagePaintServer& paint, const FloatMatrix& toDevice, uint32_t options,
+                const Rect16& area, Rect32& needed) {
+  const Rect32& bounds = paint.Image()->Bounds();
   FloatMatrix fromDevice = toDevice;
   fromDevice.Invert();
   const bool isScaled = toDevice.a != 1 || toDevice.b != 0 || toDevice.c != 0 || toDevice.d != 1;
   const float margin = isScaled ? 1 : 0;
   const RectF under = fromDevice.TransformRectBounds(RectCast<float>(area));
-  return IntersectRect(RoundOutward({under.left - margin, under.top - margin, under.right + margin,
-                                     under.bottom + margin}),
-                       image.Bounds(), needed);
+  Rect32 wanted = RoundOutward(
+      {under.left - margin, under.top - margin, under.right + margin, under.bottom + margin});
+  if (ExtendsImage(paint.Flags(), options) || paint.Flags() & OLMImageInterpolate) {
+    constexpr int kEdge = 2;  // samples: one alone would not be interpolated
+    wanted = {
+        std::min(wanted.left, bounds.right - kEdge), std::min(wanted.top, bounds.bottom - kEdge),
+        std::max(wanted.right, bounds.left + kEdge), std::max(wanted.bottom, bounds.top + kEdge)};
+  }
+  return IntersectRect(wanted, bounds, needed);
 }
 
 IRasterPaint WithPixels(const ImagePaintServer& paint, Ref<ImageObj> pixels) {
@@ -45,8 +55,8 @@ bool RasterPort::FetchVirtualSoftMask(PaintState& paint, const Rect16& area) {
   const ImagePaintServer* mask = VirtualPaintOf(paint.softMask);
   if (!mask) return true;
   Rect32 needed;
-  if (!FindNeeded(*mask->Image(), FloatMatrix::Concat(State().AlphaPaintMatrix(), GetMatrix()),
-                  area, needed))
+  if (!FindNeeded(*mask, FloatMatrix::Concat(State().AlphaPaintMatrix(), GetMatrix()),
+                  paint.options, area, needed))
     return false;
   Ref<ImageObj> pixels = ReadVirtualImage(mask->Image(), needed);
   if (!pixels) return false;
@@ -59,7 +69,7 @@ bool RasterPort::PaintVirtualImage(PaintState& paint, const Run& run, const Rect
   if (!color) return false;
   const FloatMatrix matrix = State().ColorPaintMatrix();
   Rect32 needed;
-  if (!FindNeeded(*color->Image(), FloatMatrix::Concat(matrix, GetMatrix()), area, needed))
+  if (!FindNeeded(*color, FloatMatrix::Concat(matrix, GetMatrix()), paint.options, area, needed))
     return true;
   VirtualImageIterator tiles(color->Image(), needed);
   Ref<ImageObj> tile = tiles.Next();

@@ -38,4 +38,7 @@ class EPSPaintSource {
 // The paint of any image: an ImagePaintServer, or that of its EPS client.
 Ref<PaintServer> NewImageServer(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t flags);
 
+// Whether a paint with these flags repeats the edge of its image in the pixels beyond it.
+bool ExtendsImage(uint32_t flags, uint32_t portOptions);
+
 }  // namespace olm

@@ -138,6 +138,8 @@ class RasterPort : public GStatePort {
   RasDev* NthDevice(int index, int level);
   RasterGState& State() const;
   bool VisibleArea(Rect16& area) const;  // the clip's bounds on the devices; false: there is none
+  // Cuts an area to what the devices of the open level can show now; false when nothing is left.
+  bool CutToReach(Rect16& area);
 
   // ---- Painting: raster_port.cpp ----
   HitResult HitPath(const Rect16& rect, FillRule rule, bool stroke);

@@ -1,0 +1,426 @@
+// Random drawings, made in several ways that must give the same pixels, and drawings with absurd
+// numbers, which must come to an end. OLM_SEEDS=FIRST,COUNT runs other drawings than the usual
+// ones.
+
+#include <cmath>
+#include <cstdio>
+#include <random>
+#include <span>
+
+#include "surfaces.h"
+#include "test_graphics_manager.h"
+#include "test_square_font.h"
+
+namespace {
+
+constexpr int kWidth = 53, kHeight = 41;
+constexpr OLMIntRect kPage = {0, 0, kWidth, kHeight};
+
+struct Format {
+  int32_t family, hasAlpha, bits;
+  uint32_t encoding = 0;
+};
+constexpr Format kFormats[] = {
+    {OLMFamilyRGB, 0, 24},
+    {OLMFamilyRGB, 0, 24, OLMEncodingReversed},
+    {OLMFamilyRGB, 0, 32},
+    {OLMFamilyRGB, 0, 32, OLMEncodingReversed},
+    {OLMFamilyRGB, 1, 32},
+    {OLMFamilyRGB, 1, 32, OLMEncodingAlphaLast},
+    {OLMFamilyRGB, 1, 32, OLMEncodingReversed},
+    {OLMFamilyRGB, 0, 16},
+    {OLMFamilyRGB, 0, 16, OLMEncoding565 | OLMEncodingReversed},
+    {OLMFamilyGray, 0, 8},
+    {OLMFamilyGray, 0, 1},
+    {OLMFamilyGray, 1, 16},
+    {OLMFamilyCMYK, 0, 32},
+    {OLMFamilyCMYK, 1, 40},
+    {OLMFamilyLab, 0, 24},
+};
+
+class RandomDrawing : public GraphicsManager {
+ protected:
+  RandomDrawing() {
+    Start();
+    font.draw = &p;
+    // The square font's own bounds take no heed of the matrix.
+    server.GetTextBounds = [](const OLMTextRun*, const OLMMatrix*, OLMDeviceRect* box) -> uint8_t {
+      *box = {-1000, -1000, 1000, 1000};
+      return 0;
+    };
+  }
+
+  void ForEachSeed(const auto& test) {
+    unsigned first = 0, count = 30;
+    if (const char* seeds = std::getenv("OLM_SEEDS")) std::sscanf(seeds, "%u,%u", &first, &count);
+    for (seed = first; seed < first + count; ++seed) {
+      SCOPED_TRACE(testing::Message() << "seed " << seed);
+      test(kFormats[seed % std::size(kFormats)]);
+      for (; !held.empty(); held.pop_back()) containers.Release(held.back());
+    }
+  }
+
+  // ---- Random arguments. Braces keep the order in which they are drawn ----
+
+  int Below(int end) { return static_cast<int>(random() % static_cast<unsigned>(end)); }
+  bool OneIn(int n) { return Below(n) == 0; }
+  // In eighths, so that sums are exact.
+  float Number(int least, int most) {
+    constexpr float kAbsurd[] = {0,     1e-30f, 1e-4f,  32767,    -32768,
+                                 70000, 3e9f,   -3e38f, INFINITY, NAN};
+    if (isAbsurd && OneIn(40)) return kAbsurd[Below(std::size(kAbsurd))];
+    return static_cast<float>(least * 8 + Below((most - least) * 8 + 1)) / 8;
+  }
+  float Place() { return Number(-10, kWidth + 10); }
+  OLMRect Box() { return {Number(-5, 20), Number(-5, 15), Number(21, 60), Number(16, 50)}; }
+  OLMMatrix Matrix() {
+    const auto scale = [&] {
+      return OneIn(2) ? 1 : (Number(0, 3) + 0.25f) * (OneIn(6) ? -1.f : 1.f);
+    };
+    const auto shear = [&] { return OneIn(3) ? Number(-1, 1) : 0; };
+    const auto shift = [&] { return OneIn(2) ? static_cast<float>(Below(20)) : Number(-5, 30); };
+    return {scale(), shear(), shear(), scale(), shift(), shift()};
+  }
+  std::vector<float> Color() {
+    return {Number(0, 1), Number(0, 1), Number(0, 1), Number(0, 1), Number(0, 1)};
+  }
+  ZEVContainer* Space(int32_t family, bool hasAlpha) {
+    return Keep(OLMNewColorSpaceInterface.NewBaseColorSpace(family, hasAlpha, 0));
+  }
+  ZEVContainer* NewImage(ZEVContainer* space, const OLMIntRect& bounds, int bits, uint32_t encoding,
+                         const float* decode = nullptr, const ImageChromaKey* key = nullptr) {
+    return Keep(OLMNewImageInterface.NewAlloc(space, &bounds, bits, 0, encoding, decode, key,
+                                              nullptr, nullptr));
+  }
+
+  ZEVContainer* Picture(bool isMask = false) {
+    const int left = Below(5) - 2, top = Below(5) - 2;
+    const OLMIntRect bounds = {left, top, left + 1 + Below(40), top + 1 + Below(40)};
+    const Format format =
+        isMask ? Format{OLMFamilyGray, 0, OneIn(2) ? 1 : 8} : kFormats[Below(std::size(kFormats))];
+    const uint8_t low[] = {0, 0, 0, 0, 0}, high[] = {200, 200, 200, 200, 200};
+    const ImageChromaKey key = {low, high};
+    const float inverted[] = {1, 0, 1, 0, 1, 0, 1, 0, 1, 0};
+    const bool isKeyed = OneIn(6), isInverted = OneIn(6);
+    ZEVContainer* space = Space(format.family, format.hasAlpha);
+    int bits = format.bits;
+    uint32_t encoding = format.encoding;
+    if (!isMask && OneIn(5)) {
+      const uint8_t table[] = {255, 0, 0, 0, 255, 0, 0, 0, 255};
+      space = Keep(OLMNewColorSpaceInterface.NewIndexedColorSpace(Space(OLMFamilyRGB, false), table,
+                                                                  3, 3, 0));
+      bits = 1 << Below(4);
+      encoding = 0;
+    }
+    ZEVContainer* image = NewImage(space, bounds, bits, encoding, isInverted ? inverted : nullptr,
+                                   isKeyed ? &key : nullptr);
+    std::ranges::generate(BytesOf(image), [&] { return static_cast<uint8_t>(random()); });
+    return image;
+  }
+
+  ZEVContainer* Cell(int depth) {
+    ZEVContainer* cell = NewList(OneIn(2) && MayTakeSnapshots());
+    Draw(cell, 6, depth + 1);
+    return cell;
+  }
+
+  ZEVContainer* SoftMask(int depth) {
+    const OLMMatrix matrix = Matrix();
+    const OLMRect box = Box();
+    const std::vector<float> backdrop = Color();
+    const uint32_t inverted = Below(2);
+    if (depth > 1 || OneIn(2)) return paints.NewImageServer(Picture(true), &matrix, 0);
+    return paints.NewSoftMaskServer(Cell(depth), &matrix, &box, inverted,
+                                    Space(OLMFamilyRGB, false), backdrop.data(), nullptr);
+  }
+
+  ZEVContainer* Paint(int depth) {
+    const OLMMatrix matrix = Matrix();
+    const std::vector<float> color = Color();
+    const OLMRect box = Box();
+    const int kind = Below(depth < 2 ? 7 : 6);
+    if (kind < 3) {
+      const int family = Below(3);
+      return paints.NewConstantServer(Space(family, OneIn(4)), color.data());
+    }
+    if (kind == 3) {
+      const AxialShadingCoords axis = {Place(), Place(), Place(),  Place(),
+                                       0,       1,       Below(2), Below(2)};
+      return paints.NewAxialShadingServer(Space(OLMFamilyRGB, false), &axis,
+                                          NewFunctionList({NewBlend({1, 0, 0}, {0, 0.5f, 1})}),
+                                          &matrix, nullptr, OneIn(3) ? &box : nullptr, 0);
+    }
+    if (kind < 6) {
+      ZEVContainer* picture = Picture();
+      return paints.NewImageServer(picture, &matrix, Below(8) * OLMImageExtend);
+    }
+    ZEVContainer* cell = Cell(depth);
+    const OLMPoint steps = {box.x1 - box.x0 + Number(-3, 3), box.y1 - box.y0 + Number(-3, 3)};
+    return paints.NewPatternServer(cell, &matrix, &box, &steps, nullptr, nullptr, 0, 0);
+  }
+
+  // ---- Random operations ----
+
+  void Path(ZEVContainer* port) {
+    p.NewPath(port);
+    const float v[] = {Place(), Place(), Place(), Place(), Place(), Place(), Place(), Place()};
+    if (OneIn(2)) return p.Rect(port, v[0], v[1], v[2], v[3]);
+    p.MoveTo(port, v[0], v[1]);
+    p.CurveTo(port, v[2], v[3], v[4], v[5], v[6], v[7]);
+    p.LineTo(port, v[3], v[0]);
+    if (OneIn(2)) p.ClosePath(port);
+  }
+
+  void Text(ZEVContainer* port) {
+    const OLMTextRun run = {nullptr,
+                            &font,
+                            nullptr,
+                            &server,
+                            "squares",
+                            7,
+                            {kOne, 0, 0, kOne, 0, 0},
+                            nullptr,
+                            0,
+                            OLMRunAbsolute,
+                            Below(40) * kOne,
+                            Below(40) * kOne};
+    errors.Release(p.Show(port, &run, OneIn(5) ? OLMShowStroke : OLMShowFill, nullptr));
+  }
+
+  void Unbalance(ZEVContainer* port) {
+    const OLMRect box = Box();
+    switch (Below(4)) {
+      case 0:
+        return p.GSave(port);
+      case 1:
+        return p.GRestore(port);
+      case 2:
+        return errors.Release(p.StartTransparencyGroup(port, &box, nullptr, OneIn(2), 0));
+      default:
+        return errors.Release(p.EndTransparencyGroup(port));
+    }
+  }
+
+  void Draw(ZEVContainer* port, int steps, int depth) {
+    enum Step {
+      kFill,
+      kEOFill,
+      kStroke,
+      kImage,
+      kShadingFill,
+      kText,
+      kColor,
+      kAlpha,
+      kSoftMask,
+      kBlend,
+      kConcat,
+      kClipped,
+      kGroup,
+      kOverprint,
+      kSteps
+    };
+    while (steps-- > 0) {
+      const OLMMatrix matrix = Matrix();
+      const OLMRect box = Box();
+      const bool flag = OneIn(2), rare = OneIn(4);
+      const auto step = static_cast<Step>(Below(kSteps));
+      if (isAbsurd && OneIn(8)) Unbalance(port);
+      switch (step) {
+        case kFill:
+        case kEOFill:
+          Path(port);
+          errors.Release(step == kFill ? p.Fill(port) : p.EOFill(port));
+          break;
+        case kStroke:
+          Path(port);
+          p.SetLineWidth(port, Number(0, 6));
+          p.SetLineJoin(port, Below(3));
+          p.SetLineDash(port, 0, rare ? 2 : 0, &box.x1);
+          errors.Release(p.Stroke(port));
+          break;
+        case kImage: {
+          ZEVContainer* picture = Picture(rare);
+          errors.Release(p.Image(port, picture, &matrix,
+                                 rare   ? OLMImageStencil
+                                 : flag ? OLMImageInterpolate
+                                        : 0));
+          break;
+        }
+        case kShadingFill:
+          if (ZEVContainer* paint = Paint(depth)) errors.Release(p.ShadingFill(port, Keep(paint)));
+          break;
+        case kText:
+          Text(port);
+          break;
+        case kColor:
+          if (ZEVContainer* paint = Paint(depth))
+            p.SetColorServer(port, Keep(paint), rare ? &matrix : nullptr, flag);
+          break;
+        case kAlpha:
+          p.SetAlpha(port, flag ? 1 : Number(0, 1), rare);
+          break;
+        case kSoftMask: {
+          ZEVContainer* paint = flag ? SoftMask(depth) : nullptr;
+          p.SetAlphaServer(port, paint ? Keep(paint) : nullptr, nullptr, rare);
+          break;
+        }
+        case kBlend:
+          p.SetBlendingMode(port, flag ? OLMBlendNormal : Below(OLMBlendOverprint + 1));
+          break;
+        case kConcat:
+          if (rare) p.Concat(port, &matrix);
+          break;
+        case kClipped:
+          if (depth > 2) break;
+          p.GSave(port);
+          Path(port);
+          errors.Release(rare ? p.StrokePathClip(port) : p.Clip(port));
+          Draw(port, 4, depth + 1);
+          p.GRestore(port);
+          break;
+        case kGroup:
+          if (depth > 2) break;
+          errors.Release(p.StartTransparencyGroup(
+              port, &box, OneIn(3) ? Space(Below(3), false) : nullptr, flag, rare));
+          Draw(port, 5, depth + 1);
+          errors.Release(p.EndTransparencyGroup(port));
+          break;
+        default:
+          p.SetOverPrint(port, rare);
+      }
+    }
+  }
+
+  // The drawing of the current seed.
+  void Draw(ZEVContainer* port) {
+    random.seed(seed);
+    Draw(port, 14, 0);
+  }
+
+  // ---- Pages ----
+
+  std::span<uint8_t> BytesOf(ZEVContainer* image) {
+    return {static_cast<uint8_t*>(OLMImageInterface.PeekBaseAddr(image)),
+            OLMImageInterface.GetBufferSize(image)};
+  }
+  ZEVContainer* NewList(bool snapshots) {
+    ZEVContainer* stream = nullptr;
+    streams.NewPositionableMemoryStream(&stream);
+    return Keep(OLMDisplayListPortInterface.NewPort(stream, snapshots, false));
+  }
+  ZEVContainer* NewPage(const Format& format, const OLMIntRect& bounds = kPage) {
+    ZEVContainer* page =
+        NewImage(Space(format.family, format.hasAlpha), bounds, format.bits, format.encoding);
+    OLMImageInterface.InitBuffer(page, 0xC0);
+    return page;
+  }
+  uint32_t Options() const {
+    constexpr uint32_t kOptions[] = {
+        0, OLMOptionAntiAliasPaths | OLMOptionAntiAliasText, OLMOptionSmoothImages,
+        OLMOptionAntiAliasPaths | OLMOptionSmoothImages | OLMOptionInterpolateImages};
+    return kOptions[seed % std::size(kOptions)];
+  }
+  // Of a snapshot only the part that shows is fetched, and smoothing averages that part.
+  bool MayTakeSnapshots() const { return !(Options() & OLMOptionSmoothImages); }
+  ZEVContainer* Prepared(ZEVContainer* port) {
+    constexpr uint8_t kMaps[] = {OLMGlyphMaps1Bit, OLMGlyphMaps4Bit, OLMGlyphMaps8Bit,
+                                 OLMGlyphMaps32Bit, OLMGlyphMapsUseOutlines};
+    font.format = kMaps[seed / 7 % std::size(kMaps)];
+    p.PortOptions(port, OLMOptionsAdd, Options());
+    return port;
+  }
+  ZEVContainer* Drawn(const Format& format, const OLMIntRect& bounds = kPage) {
+    ZEVContainer *page = NewPage(format, bounds), *port = Prepared(NewPort(page));
+    Draw(port);
+    ZEVError* error = p.GetZEVError(port);
+    if (!isAbsurd) {
+      EXPECT_EQ(TextOf(error), "");
+    }
+    errors.Release(error);
+    return page;
+  }
+
+  // Compares the rows of `part` with those of the page.
+  void ExpectSame(ZEVContainer* page, ZEVContainer* part, const Format& format) {
+    const OLMIntRect& bounds = *OLMImageInterface.GetBounds(part);
+    int count = 0, worst = 0, firstByte = 0, firstRow = 0;
+    for (int y = bounds.y0; y < bounds.y1; ++y) {
+      for (int x = 0; x < kWidth * format.bits / 8; ++x) {
+        const int difference = std::abs(At(page, x, y) - At(part, x, y - bounds.y0));
+        if (difference > 0 && count++ == 0) firstByte = x, firstRow = y;
+        worst = std::max(worst, difference);
+      }
+    }
+    EXPECT_EQ(count, 0) << "bytes differ by up to " << worst << ", from byte " << firstByte
+                        << " of row " << firstRow;
+  }
+
+  _t_OLMPortInterface& p = OLMPortInterface;
+  _t_OLMNewPaintInterface& paints = OLMNewPaintInterface;
+  SquareFont font;
+  OLMFontServer server = SquareFont::Server();
+  std::mt19937 random;
+  unsigned seed = 0;
+  bool isAbsurd = false;
+};
+
+TEST_F(RandomDrawing, PlayingAListGivesThePixelsOfDrawingDirectly) {
+  ForEachSeed([&](const Format& format) {
+    ZEVContainer *list = NewList(MayTakeSnapshots()),
+                 *multiplex = Keep(OLMMultiPlexPortInterface.NewPort(list));
+    OLMMultiPlexPortInterface.AppendPort(multiplex, Keep(OLMResourcePortInterface.NewPort()));
+    Draw(multiplex);
+    ZEVContainer* played = NewPage(format);
+    OLMDisplayListPortInterface.PlayDisplayList(list, Prepared(NewPort(played)), nullptr);
+    ExpectSame(Drawn(format), played, format);
+  });
+}
+
+TEST_F(RandomDrawing, ABandShowsItsRowsOfTheWholePage) {
+  ForEachSeed([&](const Format& format) {
+    ExpectSame(Drawn(format), Drawn(format, {0, 13, kWidth, 27}), format);
+  });
+}
+
+// One rectangle of the path ends where the band begins.
+TEST_F(RandomDrawing, TheBoundaryOfABandLeavesNoMark) {
+  const Format gray = {OLMFamilyGray, 0, 8};
+  const auto drawn = [&](const OLMIntRect& bounds) {
+    ZEVContainer *page = NewPage(gray, bounds), *port = Prepared(NewPort(page));
+    p.Rect(port, 2, 3, 20, 13);
+    p.Rect(port, 30, 15, 40, 20);
+    errors.Release(p.Fill(port));
+    return page;
+  };
+  for (seed = 0; seed < 2; ++seed) ExpectSame(drawn(kPage), drawn({0, 13, kWidth, 27}), gray);
+}
+
+TEST_F(RandomDrawing, TheOrderOfBytesDoesNotChangeTheColors) {
+  ForEachSeed([&](const Format&) {
+    const Format plain = {OLMFamilyRGB, 0, 24};
+    ZEVContainer *wide = Drawn({OLMFamilyRGB, 0, 32, OLMEncodingReversed}), *copy = NewPage(plain);
+    errors.Release(p.Image(NewPort(copy), wide, nullptr, 0));
+    ExpectSame(Drawn(plain), copy, plain);
+  });
+}
+
+TEST_F(RandomDrawing, AbsurdNumbersDoNoHarm) {
+  isAbsurd = true;
+  ForEachSeed([&](const Format& format) { Drawn(format); });
+}
+
+TEST_F(RandomDrawing, WindowsOfEveryDepthTakeEverything) {
+  ForEachSeed([&](const Format&) {
+    constexpr int kDepths[] = {1, 4, 8, 16, 24, 32};
+    SurfaceSetDesktop(kWidth, kHeight, kDepths[seed / 4 % std::size(kDepths)]);
+    ZEVError* error = nullptr;
+    ZEVContainer* port =
+        Keep(OLMNewRasterPortInterface.NewWindowPort(SurfaceGetDesktopWindow(), nullptr, &error));
+    Draw(Prepared(port));
+    error = p.GetZEVError(port);
+    EXPECT_EQ(TextOf(error), "");
+    errors.Release(error);
+  });
+}
+
+}  // namespace
