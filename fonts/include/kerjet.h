@@ -669,6 +669,81 @@ KJ_EXPORT void KJDeleteOutlineIter(KJOutlineIter* iterator);
 
 /* ==== OpenType features ==== */
 
+/* Tags have four characters, such as "liga"; a list of tags is one string, such as "ligakern". A
+   damaged table gives KJStatusBadFont and leaves the run as it was. */
+enum { KJOTSubstitution = 1, KJOTPositioning = 2 };
+enum { KJOTValueDefault = -1 };
+
+/* What substitution did to the glyph at a position of the input. */
+enum {
+  KJOTSubstituted = 1,
+  KJOTExpanded = 2,       /* became several glyphs */
+  KJOTLaterAlternate = 8, /* became its alternate 2 or higher */
+  KJOTLigature = 16,      /* begins a ligature */
+  KJOTAbsorbed = 32,      /* went into a ligature, or was deleted */
+};
+
+typedef struct KJOTRange {
+  int32_t start, end; /* positions in the input, both included */
+} KJOTRange;
+
+/* Every pointer but `tags` may be null. */
+typedef struct KJOTRequest {
+  int32_t kind;   /* KJOTSubstitution or KJOTPositioning */
+  uint32_t flags; /* 0 */
+  const char* tags;
+  int32_t count;
+  const int32_t* values;   /* one a feature: KJOTValueDefault, or an alternate's number from 1 */
+  const KJOTRange* ranges; /* one a feature; without them, the whole run */
+  const char* script;      /* without it, that of the font's writing script */
+  const char* language;
+  uint8_t* resultFlags; /* out, of substitution: one an input glyph */
+} KJOTRequest;
+
+/* Applies features to `*count` glyphs. Substitution changes ids and `*count`; new glyphs take the
+   position of the one they came from. When `*capacity` (null: `*count`) entries are too few, it is
+   set to the need. Positioning moves glyphs that stand where their advances put them; `matrix`
+   (null: 1) maps ems to the run's coordinates.
+   KJStatusAbsent: the font has none of the features. A font with its vertical forms in a 'mort'
+   table answers so too, but a request that begins with "vert" is carried out. */
+KJ_EXPORT KJStatus KJOTFeature(KJFontDict* font, const KJOTRequest* request, KJGlyphEntry* run,
+                               int32_t* count, int32_t* capacity, const KJMatrix* matrix);
+
+/* With `tag`: KJStatusOk when the font has that feature. Else adds the features that the string
+   `tags` lacks to it and sets `*count`, at first the number of tags that fit beside the
+   terminator, to the number that it holds; KJStatusTooSmall empties both. With null `tags` it only
+   counts. */
+KJ_EXPORT KJStatus KJOTAvailableFeatures(KJFontDict* font, int32_t kind, const char* tag,
+                                         char* tags, int32_t* count);
+
+/* Counts the alternates of the glyph run[0] under a feature (null: "aalt") and, when `*capacity`
+   entries are enough, writes them over the run. */
+KJ_EXPORT KJStatus KJOTNumberOfAlternates(KJFontDict* font, const char* tag, KJGlyphEntry* run,
+                                          int32_t* capacity, int32_t* alternates);
+
+/* One way to a glyph: these codes, with this feature and alternate number (or KJOTValueDefault).
+   Without a translator there are no codes, and `glyph` is the one that the feature replaces.
+   An answer other than 0 ends the access. */
+enum { KJOTStopAccess = 13 };
+typedef KJStatus KJOTAccessProc(void* userData, uint32_t glyph, const uint8_t* codes, size_t length,
+                                const char* tag, int32_t alternate);
+
+typedef struct KJOTAccessRequest {
+  uint32_t flags; /* KJOTSubstitution */
+  const char* tags;
+  int32_t count;                 /* 0: all features of the font */
+  KJTranslator* translator;      /* from the font's glyphs to codes, or null */
+  const char *script, *language; /* null */
+  KJOTAccessProc* callback;
+  void* userData;
+} KJOTAccessRequest;
+
+/* Reports each single substitution, alternate and ligature that produces the glyph. For
+   KJOTAllGlyphs it reports, without codes, each glyph that a feature can produce. */
+#define KJOTAllGlyphs UINT32_MAX
+KJ_EXPORT KJStatus KJOTGlyphAccess(KJFontDict* font, uint32_t glyph,
+                                   const KJOTAccessRequest* request);
+
 /* ==== PostScript ==== */
 
 /* ==== Servers ==== */

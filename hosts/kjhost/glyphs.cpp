@@ -1,4 +1,5 @@
-// kjhost glyphs FONT TEXT: a line a glyph, id|x|y|advance
+// kjhost glyphs FONT TEXT [--feature TAG]... [--script TAG]: a line a glyph, id|x|y|advance
+#include <cmath>
 #include <iostream>
 
 #include "glyph_runs.h"
@@ -6,16 +7,78 @@
 #include "verbs.h"
 
 namespace kjhost {
+namespace {
+
+constexpr size_t kTagSize = 4;
+constexpr double kFixedOne = 65536;
+
+std::string Tag(std::string text) {
+  if (text.empty() || text.size() > kTagSize) {
+    throw Failure("'" + text + "' is no tag: a tag has one to four characters");
+  }
+  text.resize(kTagSize, ' ');
+  return text;
+}
+
+struct Features {
+  void Apply(int32_t kind, KJFontDict* font, std::vector<KJGlyphEntry>& glyphs) const {
+    if (tags.empty()) return;
+    KJOTRequest request{};
+    request.kind = kind;
+    request.tags = tags.c_str();
+    request.count = static_cast<int32_t>(tags.size() / kTagSize);
+    request.script = script.empty() ? nullptr : script.c_str();
+    const KJMatrix thousandths = {ToFixed(1000), 0, 0, ToFixed(1000)};
+    auto count = static_cast<int32_t>(glyphs.size());
+    int32_t capacity = count;
+    KJStatus status;
+    do {
+      glyphs.resize(size_t(capacity));
+      status = KJOTFeature(font, &request, glyphs.data(), &count, &capacity, &thousandths);
+    } while (status == KJStatusTooSmall);
+    if (status == KJStatusBadFont) throw Failure("the font's layout tables are damaged");
+    if (status != KJStatusOk && status != KJStatusAbsent) throw Failure("no memory for the text");
+    glyphs.resize(size_t(count));
+  }
+
+  std::string tags, script;
+};
+
+}  // namespace
 
 void Glyphs(const FontHost& host, Arguments arguments) {
-  if (arguments.size() != 2) throw Failure("glyphs takes a font and a text");
-  KJFontDict* font = host.FindFontOrSubstitute(arguments[0]);
-  const std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, arguments[1]);
+  Features features;
+  std::vector<std::string> operands;
+  for (size_t i = 0; i < arguments.size(); ++i) {
+    const std::string argument = arguments[i];
+    if (argument != "--feature" && argument != "--script") {
+      operands.push_back(argument);
+    } else if (++i == arguments.size()) {
+      throw Failure(argument + " takes a tag");
+    } else if (argument == "--feature") {
+      features.tags += Tag(arguments[i]);
+    } else {
+      features.script = Tag(arguments[i]);
+    }
+  }
+  if (operands.size() != 2) throw Failure("glyphs takes a font and a text");
+  KJFontDict* font = host.FindFontOrSubstitute(operands[0]);
+  std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, operands[1]);
+  features.Apply(KJOTSubstitution, font, glyphs);
+
+  // On a long line 16.16 positions wrap around; the distances between neighbours stay right.
   const std::vector<double> advances = Advances(font, glyphs);
-  double x = 0;
-  for (size_t i = 0; i < glyphs.size(); x += advances[i++]) {
-    std::cout << glyphs[i].glyph << '|' << Length(x) << '|' << Length(0) << '|'
-              << Length(advances[i]) << '\n';
+  double pen = 0;
+  for (size_t i = 0; i < glyphs.size(); pen += advances[i++]) {
+    glyphs[i].x = static_cast<KJFixed>(std::llround(pen * kFixedOne));
+    glyphs[i].y = 0;
+  }
+  features.Apply(KJOTPositioning, font, glyphs);
+  int64_t x = 0;
+  for (size_t i = 0; i < glyphs.size(); ++i) {
+    x += static_cast<KJFixed>(glyphs[i].x - x);
+    std::cout << glyphs[i].glyph << '|' << Length(double(x) / kFixedOne) << '|'
+              << Length((0.0 - glyphs[i].y) / kFixedOne) << '|' << Length(advances[i]) << '\n';
   }
 }
 

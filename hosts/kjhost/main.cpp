@@ -15,7 +15,8 @@ struct Verb {
 
 constexpr Verb kVerbs[] = {
     {"list", "", "a line a font: PostScript name|technology|family|style|glyphs", List},
-    {"glyphs", "FONT TEXT", "a line a glyph: id|x|y|advance, in thousandths of an em", Glyphs},
+    {"glyphs", "FONT TEXT [--feature TAG]... [--script TAG]",
+     "a line a glyph: id|x|y|advance, in thousandths of an em", Glyphs},
     {"outline", "FONT ID...", "the glyphs' outlines, in thousandths of an em, y up", Outline},
     {"draw", "FONT SIZE TEXT -o OUT.png", "a picture of the text, SIZE pixels an em", Draw},
 };

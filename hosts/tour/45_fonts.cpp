@@ -1,6 +1,6 @@
 // A page of text that the graphics manager shows in the font engine's fonts: TrueType, CFF, Type 1
 // and CID-keyed fonts from 8 to 200 pixels, then text rotated, stroked, as a clip, filled with a
-// shading, and without and with kerning.
+// shading, and without and with OpenType features.
 
 #include <cstdio>
 #include <cstdlib>
@@ -83,25 +83,28 @@ class TextPage {
 
   void Kerning(double y) {
     constexpr double kSize = 44;
-    const std::string text = "AVATAR, To Way";
+    const std::string text = "AVATAR, To office";
     Note("as the advances have it", kMargin, y - 50);
     Show(trueType_, kSize, text, kMargin, y);
 
-    Note("with pair kerning", kWidth / 2, y - 50);
+    Note("with ligatures and kerning", kWidth / 2, y - 50);
     const KJMatrix scale = {ToFixed(kSize), 0, 0, ToFixed(kSize)};
     std::vector<KJGlyphEntry> glyphs = GlyphsOfText(trueType_, text);
+    const auto apply = [&](int32_t kind, const char* feature) {
+      KJOTRequest request{};
+      request.kind = kind;
+      request.tags = feature;
+      request.count = 1;
+      auto count = static_cast<int32_t>(glyphs.size());
+      if (KJOTFeature(trueType_, &request, glyphs.data(), &count, nullptr, &scale) != KJStatusOk)
+        throw std::runtime_error(std::string("the font has no feature ") + feature);
+      glyphs.resize(size_t(count));
+    };
+    apply(KJOTSubstitution, "liga");
     KJFixedPoint pen = {ToFixed(kWidth / 2), ToFixed(y)};
     KJGetGlyphLocations(trueType_, glyphs.data(), int32_t(glyphs.size()), &scale, nullptr, &pen,
                         false);
-    KJFontInst* instance = KJCreateFontInstance(trueType_, &scale, nullptr, nullptr, 0);
-    KJFixed sum = 0;
-    for (size_t i = 1; i < glyphs.size(); ++i) {
-      const uint32_t pair[] = {glyphs[i - 1].glyph, glyphs[i].glyph};
-      KJFixed closer = 0;
-      KJGet1Kern(instance, pair, 2, &closer, nullptr);
-      glyphs[i].x += sum += closer;
-    }
-    KJDeleteFontInstance(instance);
+    apply(KJOTPositioning, "kern");
     OLMTextRun run = RunOfGlyphs(trueType_, kSize, glyphs, kWidth / 2, y);
     run.flags = OLMRunGlyphEntries | OLMRunAbsolute;
     page_.Show(run);

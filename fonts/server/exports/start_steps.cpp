@@ -12,6 +12,7 @@
 #include "font_list.h"
 #include "font_program.h"
 #include "glyph_name_vectors.h"
+#include "opentype_layout.h"
 #include "shadow_font_table.h"
 #include "string_decoder.h"
 #include "unicode_library.h"
@@ -55,6 +56,7 @@ constexpr StartStep kSteps[] = {
      TerminateUnicodeLibrary},
     {nullptr, DeleteAllCMaps},
     {Plain<StartDecoders>, DeleteDecodersAndTranslators},
+    {Plain<StartLayout>, nullptr},
 
     // The fonts.
     {Plain<BuildFontHandlers>, ShutdownFontAccess},

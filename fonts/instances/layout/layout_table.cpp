@@ -1,0 +1,236 @@
+// The head of GSUB and GPOS. Offsets have 16 bits and count from the table that holds them.
+//
+//   header        version (4) | script list | feature list | lookup list
+//   script list   count | {tag (4), script}...
+//   script        default language system | count | {tag (4), language system}...
+//   lang. system  reserved | required feature, or 0xFFFF | count | feature index...
+//   feature list  count | {tag (4), feature}...
+//   feature       parameters | count | lookup index...
+//   lookup list   count | lookup...
+//   lookup        type | flag | count | subtable...
+#include "layout_table.h"
+
+#include <algorithm>
+#include <cstring>
+#include <utility>
+
+#include "font_queries.h"
+#include "opentype_layout.h"
+
+namespace kerjet {
+namespace {
+
+constexpr size_t kScriptListField = 4, kFeatureListField = 6, kLookupListField = 8;
+constexpr size_t kTagRecordSize = 6;
+constexpr uint16_t kSubstitutionExtension = 7, kPositioningExtension = 9;
+
+// Formats 2 of coverage and of class definitions: count | {first glyph, last glyph, value}...
+std::optional<ByteView> RangeOf(ByteView table, uint32_t glyph) {
+  const auto range = RecordNotBelow(table.Array(4, table.U16(2), 6), 6, 2, glyph);
+  return range && range->U16(0) <= glyph ? range : std::nullopt;
+}
+
+// In count | {tag, offset}... at `countField`; empty when the tag isn't there.
+ByteView FindTagged(ByteView list, size_t countField, uint32_t tag) {
+  for (size_t i = 0, count = list.U16(countField); i < count; ++i) {
+    const size_t record = countField + 2 + kTagRecordSize * i;
+    if (list.U32(record) == tag) return Follow(list, record + kTagSize);
+  }
+  return {};
+}
+
+uint32_t ScriptTagOf(const KJFontDict& font) {
+  switch (font.script) {
+    case KJScriptJapanese:
+      return "kana"_tag;
+    case KJScriptTraditionalChinese:
+    case KJScriptSimplifiedChinese:
+      return "hani"_tag;
+    case KJScriptKorean:
+      return "hang"_tag;
+    default:
+      return "latn"_tag;
+  }
+}
+
+// The one layout of 'mort' that is accepted: one chain with one subtable, which substitutes single
+// glyphs in vertical text from a list of pairs.
+//
+//   version (4) | chains (4) | default flags (4) | length (4) | features | subtables
+//   feature (12)... | length | coverage | flags (4) | format | unit size | units | (6) | pair...
+ByteView VerticalPairsOfMort(ByteView mort) {
+  constexpr uint16_t kVerticalNoncontextual = 0x8004, kListOfPairs = 6, kPairSize = 4;
+  constexpr size_t kHeadSize = 20, kFeatureSize = 12;
+  if (!mort.Has(0, kHeadSize) || mort.U32(4) != 1 || mort.U16(18) != 1) return {};
+  const ByteView subtable = mort.From(kHeadSize + kFeatureSize * mort.U16(16));
+  if (subtable.U16(2) != kVerticalNoncontextual || subtable.U16(8) != kListOfPairs ||
+      subtable.U16(10) != kPairSize) {
+    return {};
+  }
+  return subtable.Array(20, subtable.U16(12), kPairSize);
+}
+
+Ref<DictVal> LoadGSUB(KJFontDict& font) {
+  const Ref<FontProgram> program = GetFontProgram(font);
+  if (!program) return {};
+  const ByteView table = program->Tables().Table("GSUB"_tag);
+  auto value = MakeRef<LayoutTable>(program, table, kSubstitutionExtension);
+  if (table.Empty()) value->mortPairs = VerticalPairsOfMort(program->Tables().Table("mort"_tag));
+  if (table.Empty() && value->mortPairs.Empty()) return {};
+  return value;
+}
+
+Ref<DictVal> LoadGPOS(KJFontDict& font) {
+  const Ref<FontProgram> program = GetFontProgram(font);
+  const ByteView table = program ? program->Tables().Table("GPOS"_tag) : ByteView();
+  if (table.Empty()) return {};
+  return MakeRef<LayoutTable>(program, table, kPositioningExtension);
+}
+
+Status FindFeature(const Ref<LayoutTable>& table, KJFontDict& font, const char* tag, char* tags,
+                   int32_t* count) {
+  if (!table) return Status::Absent;
+  const Vector<Feature> features = table->SelectLangSys(nullptr, nullptr, font).features;
+  if (features.empty()) return Status::Absent;
+  if (tag) {
+    return std::ranges::count(features, TagAt(tag), &Feature::tag) ? Status::Ok : Status::Absent;
+  }
+  if (!count) return Status::Refused;
+  if (!tags) {
+    *count = static_cast<int32_t>(features.size());
+    return Status::Ok;
+  }
+  size_t listed = std::strlen(tags) / kTagSize;
+  HashSet<uint32_t> known;
+  for (size_t i = 0; i < listed; ++i) known.insert(TagAt(tags, i));
+  for (const Feature& feature : features) {
+    if (!known.insert(feature.tag).second) continue;
+    if (std::cmp_greater_equal(listed, *count)) {
+      *tags = '\0';
+      *count = 0;
+      return Status::TooSmall;
+    }
+    std::memcpy(tags + kTagSize * listed++, TagText(feature.tag).data(), kTagSize + 1);
+  }
+  *count = static_cast<int32_t>(listed);
+  return Status::Ok;
+}
+
+}  // namespace
+
+std::optional<ByteView> RecordNotBelow(ByteView records, size_t recordSize, size_t keyField,
+                                       uint32_t glyph) {
+  const size_t count = records.Size() / recordSize;
+  size_t low = 0;
+  for (size_t high = count; low < high;) {
+    const size_t middle = (low + high) / 2;
+    if (records.U16(middle * recordSize + keyField) < glyph) {
+      low = middle + 1;
+    } else {
+      high = middle;
+    }
+  }
+  return low < count ? std::optional(records.From(low * recordSize)) : std::nullopt;
+}
+
+std::optional<uint32_t> CoverageIndex(ByteView coverage, uint32_t glyph) {
+  if (coverage.Empty()) return std::nullopt;
+  if (coverage.U16(0) == 1) {
+    const ByteView glyphs = coverage.Array(4, coverage.U16(2), 2);
+    const auto rest = RecordNotBelow(glyphs, 2, 0, glyph);
+    if (rest && rest->U16(0) == glyph) return (glyphs.Size() - rest->Size()) / 2;
+  } else if (coverage.U16(0) == 2) {
+    if (const auto range = RangeOf(coverage, glyph)) return range->U16(4) + glyph - range->U16(0);
+  }
+  return std::nullopt;
+}
+
+uint16_t ClassOf(ByteView classDefinition, uint32_t glyph) {
+  if (classDefinition.Empty()) return 0;
+  if (classDefinition.U16(0) == 1) {
+    const WordArray classes(classDefinition, 4);
+    const uint32_t index = glyph - classDefinition.U16(2);
+    if (index < classes.Size()) return classes[index];
+  } else if (classDefinition.U16(0) == 2) {
+    if (const auto range = RangeOf(classDefinition, glyph)) return range->U16(4);
+  }
+  return 0;
+}
+
+GDEFTable::GDEFTable(const FontProgram& program) {
+  const ByteView table = program.Tables().Table("GDEF"_tag);
+  if (!table.Empty()) classes_ = Follow(table, 4);
+}
+
+uint8_t GDEFTable::ClassFlag(uint32_t glyph) const {
+  constexpr uint8_t kFlagOfClass[] = {0, kBaseGlyph, kLigatureGlyph, kMarkGlyph};
+  const uint16_t number = ClassOf(classes_, glyph);
+  return number < std::size(kFlagOfClass) ? kFlagOfClass[number] : 0;
+}
+
+Subtable Lookup::GetSubtable(size_t index) const {
+  Subtable subtable{type_, subtables_.Table(index)};
+  if (type_ != extensionType_ || subtable.Format() != 1) return subtable;
+  subtable = {subtable.data.U16(2), subtable.data.From(subtable.data.U32(4))};
+  if (subtable.type == extensionType_) throw platform::DamagedData();
+  return subtable;
+}
+
+WordArray LayoutTable::Lookups() const {
+  const ByteView list = table_.Empty() ? ByteView() : Follow(table_, kLookupListField);
+  return list.Empty() ? WordArray() : WordArray(list, 0);
+}
+
+ByteView LayoutTable::FindScriptLangSys(uint32_t tag, const char* language, bool anyIfOnlyOne,
+                                        KJFontDict& font) const {
+  const ByteView scripts = table_.Empty() ? ByteView() : Follow(table_, kScriptListField);
+  if (scripts.Empty()) return {};
+  ByteView script = FindTagged(scripts, 0, tag);
+  if (script.Empty() && program_->Cff() && HasNoNameTable(font)) {
+    script = FindTagged(scripts, 0, "DFLT"_tag);
+  }
+  if (script.Empty()) return {};
+  if (language) return FindTagged(script, 2, TagAt(language));
+  const ByteView standard = Follow(script, 0);
+  if (standard.Empty() && anyIfOnlyOne && script.U16(2) == 1) return Follow(script, 4 + kTagSize);
+  return standard;
+}
+
+LangSys LayoutTable::SelectLangSys(const char* script, const char* language,
+                                   KJFontDict& font) const {
+  const uint32_t tag = script ? TagAt(script) : ScriptTagOf(font);
+  ByteView found = FindScriptLangSys(tag, language, !script, font);
+  if (found.Empty() && script && language) found = FindScriptLangSys(tag, nullptr, false, font);
+  if (found.Empty() && !script && tag == "kana"_tag) {
+    found = FindScriptLangSys("hani"_tag, language, true, font);
+  }
+  if (found.Empty()) return {};
+
+  const ByteView list = Follow(table_, kFeatureListField);
+  const auto featureAt = [&](size_t index) -> std::optional<Feature> {
+    if (list.Empty() || index >= list.U16(0)) return std::nullopt;
+    const size_t record = 2 + kTagRecordSize * index;
+    return Feature{list.U32(record), WordArray(Follow(list, record + kTagSize), 2)};
+  };
+  LangSys langSys{featureAt(found.U16(2)), {}};
+  const WordArray indices(found, 4);
+  for (size_t i = 0; i < indices.Size(); ++i) {
+    if (const auto feature = featureAt(indices[i])) langSys.features.push_back(*feature);
+  }
+  return langSys;
+}
+
+void SetLayoutValueMakers() {
+  SetValueMaker(key::kj_GSUBTable, LoadGSUB);
+  SetValueMaker(key::kj_GPOSTable, LoadGPOS);
+}
+
+Status FindGSUBFeature(KJFontDict& font, const char* tag, char* tags, int32_t* count) {
+  return FindFeature(GSUBTable(font), font, tag, tags, count);
+}
+
+Status FindLayoutFeature(KJFontDict& font, const char* tag, char* tags, int32_t* count) {
+  return FindFeature(GPOSTable(font), font, tag, tags, count);
+}
+
+}  // namespace kerjet

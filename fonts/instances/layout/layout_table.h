@@ -1,0 +1,174 @@
+// What GSUB and GPOS share: scripts, features and lookups, coverage and class tables, and the
+// glyph classes of GDEF. The tables are read in place; all glyphs here are indices, not CIDs.
+#pragma once
+
+#include <array>
+#include <cstdint>
+#include <optional>
+
+#include "byte_view.h"
+#include "engine_memory.h"
+#include "font_dict.h"
+#include "font_program.h"
+
+namespace kerjet {
+
+using platform::ByteView;
+
+constexpr size_t kTagSize = 4;
+constexpr uint32_t kMaxGlyphIndex = 0xFFFE;
+inline uint32_t TagAt(const char* tags, size_t index = 0) {
+  return ByteView(std::string_view(tags + kTagSize * index, kTagSize)).U32(0);
+}
+inline std::array<char, kTagSize + 1> TagText(uint32_t tag) {
+  return {char(tag >> 24), char(tag >> 16), char(tag >> 8), char(tag), '\0'};
+}
+
+// The table that the 16-bit offset at `field` points to; empty for a null offset.
+inline ByteView Follow(ByteView table, size_t field) {
+  const uint16_t offset = table.U16(field);
+  return offset ? table.From(offset) : ByteView();
+}
+
+// A 16-bit count followed by that many 16-bit words.
+class WordArray {
+ public:
+  WordArray() = default;
+  WordArray(ByteView table, size_t countField)
+      : WordArray(table, countField + 2, table.U16(countField)) {}
+  WordArray(ByteView table, size_t first, uint32_t count)
+      : table_(table), first_(first), count_(count) {}
+
+  uint32_t Size() const { return count_; }
+  uint16_t operator[](size_t index) const { return table_.U16(first_ + 2 * index); }
+  ByteView Table(size_t index) const { return Follow(table_, first_ + 2 * index); }
+  size_t End() const { return first_ + 2 * size_t{count_}; }
+
+ private:
+  ByteView table_;
+  size_t first_ = 0;
+  uint32_t count_ = 0;
+};
+
+// Bisects records that ascend by the glyph at `keyField`: the first whose glyph isn't below
+// `glyph`.
+std::optional<ByteView> RecordNotBelow(ByteView records, size_t recordSize, size_t keyField,
+                                       uint32_t glyph);
+
+std::optional<uint32_t> CoverageIndex(ByteView coverage, uint32_t glyph);
+uint16_t ClassOf(ByteView classDefinition, uint32_t glyph);  // 0 when not listed
+
+// Calls visit(glyph, coverageIndex).
+template <typename Visit>
+void ForEachCovered(ByteView coverage, Visit visit) {
+  const uint16_t format = coverage.U16(0), count = coverage.U16(2);
+  for (uint32_t i = 0; i < count; ++i) {
+    if (format == 1) visit(coverage.U16(4 + 2 * i), i);
+    if (format != 2) continue;
+    const ByteView range = coverage.Slice(4 + 6 * i, 6);
+    for (uint32_t glyph = range.U16(0); glyph <= range.U16(2); ++glyph) {
+      visit(static_cast<uint16_t>(glyph), range.U16(4) + glyph - range.U16(0));
+    }
+  }
+}
+
+// A glyph's class flag is also the bit of a lookup's flag that ignores such glyphs.
+enum GlyphClassFlag : uint8_t { kBaseGlyph = 2, kLigatureGlyph = 4, kMarkGlyph = 8 };
+
+class GDEFTable {
+ public:
+  explicit GDEFTable(const FontProgram& program);
+  bool HasGlyphClasses() const { return !classes_.Empty(); }
+  uint8_t ClassFlag(uint32_t glyph) const;  // 0 for other glyphs
+
+ private:
+  ByteView classes_;
+};
+
+struct Subtable {
+  uint16_t Format() const { return data.U16(0); }
+  ByteView Coverage() const { return Follow(data, 2); }
+
+  uint16_t type;
+  ByteView data;
+};
+
+class Lookup {
+ public:
+  Lookup(ByteView lookup, uint16_t extensionType)
+      : type_(lookup.U16(0)),
+        flags_(lookup.U16(2)),
+        extensionType_(extensionType),
+        subtables_(lookup, 4) {}
+
+  uint8_t IgnoredClasses() const { return flags_ & (kBaseGlyph | kLigatureGlyph | kMarkGlyph); }
+  uint32_t SubtableCount() const { return subtables_.Size(); }
+  Subtable GetSubtable(size_t index) const;  // an extension gives the subtable it points to
+
+ private:
+  uint16_t type_, flags_, extensionType_;
+  WordArray subtables_;
+};
+
+struct Feature {
+  uint32_t tag;
+  WordArray lookups;
+};
+
+struct LangSys {
+  std::optional<Feature> required;
+  Vector<Feature> features;
+};
+
+// The value of "kj_GSUBTable" or "kj_GPOSTable".
+class LayoutTable final : public DictVal {
+ public:
+  LayoutTable(Ref<FontProgram> program, ByteView table, uint16_t extensionType)
+      : program_(std::move(program)), table_(table), extensionType_(extensionType) {}
+
+  const FontProgram& Program() const { return *program_; }
+  // Tags may be null: the script is then the font's, the language the script's default. There are
+  // no features when the table has no such language system.
+  LangSys SelectLangSys(const char* script, const char* language, KJFontDict& font) const;
+
+  uint32_t LookupCount() const { return Lookups().Size(); }
+  Lookup GetLookup(size_t index) const { return {Lookups().Table(index), extensionType_}; }
+
+  // A font without GSUB may have its vertical forms in a 'mort' table: ascending pairs of glyph and
+  // form. The table proper is then empty.
+  ByteView mortPairs;
+
+ private:
+  WordArray Lookups() const;
+  ByteView FindScriptLangSys(uint32_t script, const char* language, bool anyIfOnlyOne,
+                             KJFontDict& font) const;
+
+  Ref<FontProgram> program_;
+  ByteView table_;
+  uint16_t extensionType_;
+};
+
+// Null when the font has none.
+inline Ref<LayoutTable> GSUBTable(KJFontDict& font) {
+  return font.Get<LayoutTable>(key::kj_GSUBTable);
+}
+inline Ref<LayoutTable> GPOSTable(KJFontDict& font) {
+  return font.Get<LayoutTable>(key::kj_GPOSTable);
+}
+void SetLayoutValueMakers();
+
+// Ends, as a damaged table, the lookups of a font that would keep the engine busy for ever.
+class WorkBudget {
+ public:
+  explicit WorkBudget(size_t glyphCount) : left_(kFixedSteps + kStepsPerGlyph * glyphCount) {}
+  void Spend(size_t steps = 1) {
+    if (steps > left_) throw platform::DamagedData();
+    left_ -= steps;
+  }
+
+ private:
+  static constexpr size_t kFixedSteps = 1 << 22, kStepsPerGlyph = 1 << 15;
+  size_t left_;
+};
+
+}  // namespace kerjet

@@ -1,0 +1,258 @@
+// Positioning collects, in font units, each glyph's offset, its change of advance and the glyph it
+// hangs on. One pass then moves the run, so nothing is rounded twice and marks follow their bases.
+//
+//   single 1   format | coverage | value format | value
+//   single 2   format | coverage | value format | count | value...
+//   pair 1     format | coverage | two value formats | count | set...
+//              set: count | {second glyph, two values}...
+//   pair 2     format | coverage | two value formats | two class tables | two class counts
+//              | {two values}...
+//   cursive    format | coverage | count | {entry anchor, exit anchor}...
+//   mark       format | marks' coverage | bases' coverage | classes | marks | bases
+//              marks: count | {class, anchor}...    bases: count | {an anchor a class}...
+//              For ligatures, bases: count | offset...; each is as bases, a row a component.
+//   anchor     format | x | y
+//   device     first size | last size | format | packed deltas...
+#include <algorithm>
+#include <bit>
+#include <cmath>
+
+#include "layout_run.h"
+#include "opentype_layout.h"
+
+namespace kerjet {
+namespace {
+
+enum PositioningType : uint16_t {
+  kSingleAdjustment = 1,
+  kPairAdjustment,
+  kCursiveAttachment,
+  kMarkToBase,
+  kMarkToLigature,
+  kMarkToMark,
+  kContextPositioning,
+  kChainingPositioning,
+};
+
+struct Offset {
+  Offset operator+(Offset other) const { return {x + other.x, y + other.y}; }
+  Offset operator-(Offset other) const { return {x - other.x, y - other.y}; }
+
+  double x = 0, y = 0;
+};
+
+enum class Attachment : uint8_t { None, Mark, Cursive };
+
+struct Adjustment {
+  Offset placement, advance;  // y up
+  Attachment attachment = Attachment::None;
+  size_t parent = 0;  // an earlier glyph, from whose position the placement counts
+};
+
+// In pixels at `size` pixels an em.
+int DeviceAdjustment(ByteView device, int size) {
+  if (device.Empty()) return 0;
+  const int format = device.U16(4);
+  if (format < 1 || format > 3 || size < device.U16(0) || size > device.U16(2)) return 0;
+  const int bits = 1 << format, firstBit = (size - device.U16(0)) * bits;
+  const uint16_t word = device.U16(6 + 2 * size_t(firstBit / 16));
+  return static_cast<int16_t>(word << firstBit % 16) >> (16 - bits);
+}
+
+size_t ValueSize(uint16_t format) { return 2 * size_t(std::popcount(format)); }
+
+Offset AnchorPoint(ByteView anchor) { return {double(anchor.I16(2)), double(anchor.I16(4))}; }
+
+class PositioningRun final : public LayoutRun {
+ public:
+  PositioningRun(const LayoutTable& table, std::span<const KJGlyphEntry> run,
+                 const KJMatrix& matrix)
+      : LayoutRun(table, run),
+        adjustments_(run.size()),
+        matrix_(matrix),
+        unitsPerEm_(table.Program().UnitsPerEm()),
+        size_(static_cast<int>(std::hypot(matrix.c, matrix.d) / kFixedOne)) {}
+
+  // Coordinates wrap around, so only the distances between neighbours need to fit 16.16.
+  void Move(std::span<KJGlyphEntry> run) const {
+    Vector<Offset> moved(run.size());
+    Offset given, shift;
+    KJFixedPoint previous{};
+    for (size_t i = 0; i < run.size(); ++i) {
+      given = given + Offset{Distance(previous.x, run[i].x), Distance(previous.y, run[i].y)};
+      previous = {run[i].x, run[i].y};
+      const Adjustment& adjustment = adjustments_[i];
+      const bool free = adjustment.attachment == Attachment::None;
+      moved[i] = (free ? given + shift : moved[adjustment.parent]) + InRun(adjustment.placement);
+      if (adjustment.attachment == Attachment::Cursive) {
+        shift = shift + AlongBaseline(moved[i] - given - shift);
+      }
+      shift = shift + InRun(adjustment.advance);
+      run[i].x = static_cast<Fixed>(std::llround(moved[i].x));
+      run[i].y = static_cast<Fixed>(std::llround(moved[i].y));
+    }
+  }
+
+ private:
+  static double Distance(Fixed from, Fixed to) { return static_cast<Fixed>(int64_t{to} - from); }
+
+  Offset InRun(Offset units) const {
+    const double x = units.x / unitsPerEm_, y = -units.y / unitsPerEm_;
+    return {matrix_.a * x + matrix_.c * y, matrix_.b * x + matrix_.d * y};
+  }
+
+  Offset AlongBaseline(Offset offset) const {
+    const double a = matrix_.a, b = matrix_.b;
+    if (a == 0 && b == 0) return {};
+    const double share = (offset.x * a + offset.y * b) / (a * a + b * b);
+    return {share * a, share * b};
+  }
+
+  Applied ApplySubtable(const Subtable& subtable, const Site& site) override {
+    if (subtable.type == kContextPositioning || subtable.type == kChainingPositioning) {
+      return ApplyContext(subtable, subtable.type == kChainingPositioning, site);
+    }
+    if (subtable.type < kSingleAdjustment || subtable.type > kMarkToMark) return {};
+    const uint16_t formats = subtable.type <= kPairAdjustment ? 2 : 1;
+    if (subtable.Format() < 1 || subtable.Format() > formats) return {};
+    const auto covered = CoverageIndex(subtable.Coverage(), glyphs_[site.at].glyph);
+    if (!covered) return {};
+    switch (subtable.type) {
+      case kSingleAdjustment:
+        return Single(subtable, *covered, site.at);
+      case kPairAdjustment:
+        return Pair(subtable, *covered, site);
+      case kCursiveAttachment:
+        return Cursive(subtable, *covered, site);
+      default:
+        return Mark(subtable, *covered, site);
+    }
+  }
+
+  // A record has a word for each bit of its format: x and y placement, x and y advance, then the
+  // offsets of their four device tables, which count from `parent`.
+  void ApplyGPOSValueRecord(uint16_t format, ByteView record, ByteView parent, size_t at) {
+    constexpr int kValues = 4;
+    double values[kValues] = {};
+    size_t field = 0;
+    for (int bit = 0; bit < 2 * kValues; ++bit) {
+      if (!(format >> bit & 1)) continue;
+      if (bit < kValues) {
+        values[bit] = record.I16(field);
+      } else if (record.U16(field) && size_ > 0) {
+        const int pixels = DeviceAdjustment(parent.From(record.U16(field)), size_);
+        values[bit - kValues] += pixels * unitsPerEm_ / size_;
+      }
+      field += 2;
+    }
+    Adjustment& adjustment = adjustments_[at];
+    adjustment.placement = adjustment.placement + Offset{values[0], values[1]};
+    // An advance in y runs down the page.
+    adjustment.advance = adjustment.advance + Offset{values[2], -values[3]};
+  }
+
+  Applied Single(const Subtable& subtable, uint32_t covered, size_t at) {
+    const ByteView data = subtable.data;
+    const uint16_t format = data.U16(4);
+    const bool shared = subtable.Format() == 1;
+    if (!shared && covered >= data.U16(6)) return {};
+    ApplyGPOSValueRecord(format, data.From(shared ? 6 : 8 + covered * ValueSize(format)), data, at);
+    return at + 1;
+  }
+
+  Applied Pair(const Subtable& subtable, uint32_t covered, const Site& site) {
+    const auto next = Next(site.at, site.end, site.ignored);
+    if (!next) return {};
+    const ByteView data = subtable.data;
+    const uint16_t format1 = data.U16(4), format2 = data.U16(6);
+    const auto valuesSize = static_cast<uint32_t>(ValueSize(format1) + ValueSize(format2));
+    const uint32_t second = glyphs_[*next].glyph;
+    ByteView parent = data, values;
+    if (subtable.Format() == 1) {
+      const WordArray sets(data, 8);
+      if (covered >= sets.Size()) return {};
+      parent = sets.Table(covered);
+      const uint32_t size = 2 + valuesSize;
+      const auto pair = RecordNotBelow(parent.Array(2, parent.U16(0), size), size, 0, second);
+      if (!pair || pair->U16(0) != second) return {};
+      values = pair->From(2);
+    } else {
+      const size_t class1 = ClassOf(Follow(data, 8), glyphs_[site.at].glyph);
+      const size_t class2 = ClassOf(Follow(data, 10), second);
+      if (class1 >= data.U16(12) || class2 >= data.U16(14)) return {};
+      values = data.From(16 + (class1 * data.U16(14) + class2) * valuesSize);
+    }
+    ApplyGPOSValueRecord(format1, values, parent, site.at);
+    ApplyGPOSValueRecord(format2, values.From(ValueSize(format1)), parent, *next);
+    // A second glyph without a value of its own may begin the next pair.
+    return format2 ? *next + 1 : *next;
+  }
+
+  void Attach(size_t at, ByteView anchor, Attachment how, size_t parent, ByteView parentAnchor) {
+    adjustments_[at].placement = AnchorPoint(parentAnchor) - AnchorPoint(anchor);
+    adjustments_[at].attachment = how;
+    adjustments_[at].parent = parent;
+  }
+
+  Applied Cursive(const Subtable& subtable, uint32_t covered, const Site& site) {
+    const auto next = Next(site.at, site.end, site.ignored);
+    if (!next) return {};
+    const auto nextCovered = CoverageIndex(subtable.Coverage(), glyphs_[*next].glyph);
+    if (!nextCovered || std::max(covered, *nextCovered) >= subtable.data.U16(4)) return {};
+    const ByteView exit = Follow(subtable.data, 8 + 4 * size_t{covered});
+    const ByteView entry = Follow(subtable.data, 6 + 4 * size_t{*nextCovered});
+    if (exit.Empty() || entry.Empty()) return {};
+    Attach(*next, entry, Attachment::Cursive, site.at, exit);
+    return *next;
+  }
+
+  Applied Mark(const Subtable& subtable, uint32_t covered, const Site& site) {
+    const ByteView data = subtable.data;
+    const auto indexOfBase = [&](std::optional<size_t> at) {
+      return at ? CoverageIndex(Follow(data, 4), glyphs_[*at].glyph) : std::nullopt;
+    };
+    auto base = Previous(site.at, site.ignored);
+    if (!indexOfBase(base) && subtable.type != kMarkToMark) {
+      base = Previous(site.at, site.ignored | kMarkGlyph);  // a base may carry several marks
+    }
+    const auto baseIndex = indexOfBase(base);
+    if (!baseIndex) return {};
+
+    const ByteView marks = Follow(data, 8);
+    ByteView bases = Follow(data, 10);
+    if (covered >= marks.U16(0) || *baseIndex >= bases.U16(0)) throw platform::DamagedData();
+    const size_t classCount = data.U16(6), markClass = marks.U16(2 + 4 * size_t{covered});
+    if (markClass >= classCount) throw platform::DamagedData();
+    size_t row = *baseIndex;
+    if (subtable.type == kMarkToLigature) {
+      // Components were neighbours, so a mark after the ligature belongs to the last of them.
+      bases = WordArray(bases, 0).Table(row);
+      if (bases.U16(0) == 0) return {};
+      row = bases.U16(0) - 1u;
+    }
+    const ByteView baseAnchor = Follow(bases, 2 + 2 * (row * classCount + markClass));
+    if (baseAnchor.Empty()) return {};
+    Attach(site.at, Follow(marks, 4 + 4 * size_t{covered}), Attachment::Mark, *base, baseAnchor);
+    return site.at + 1;
+  }
+
+  Vector<Adjustment> adjustments_;
+  KJMatrix matrix_;
+  double unitsPerEm_;
+  int size_;
+};
+
+}  // namespace
+
+Status ApplyGPOSFeature(KJFontDict& font, std::span<KJGlyphEntry> run, const KJMatrix& matrix,
+                        const KJOTRequest& request) {
+  const Ref<LayoutTable> table = GPOSTable(font);
+  const auto plan = table ? PlanLookups(*table, font, request, run.size()) : std::nullopt;
+  if (!plan) return Status::Absent;
+  PositioningRun work(*table, run, matrix);
+  work.ApplyLookups(*plan);
+  work.Move(run);
+  return Status::Ok;
+}
+
+}  // namespace kerjet

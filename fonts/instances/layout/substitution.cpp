@@ -1,0 +1,232 @@
+// Substitution works on a copy of the run, which goes back to the caller when all lookups have run
+// and the result fits.
+#include "substitution.h"
+
+#include <algorithm>
+#include <utility>
+
+#include "layout_run.h"
+#include "opentype_layout.h"
+#include "string_decoder.h"
+
+namespace kerjet {
+namespace {
+
+constexpr int32_t kValueListAlternates = -2;
+// A run may grow to this many times its length, and a short one to the least limit.
+constexpr size_t kMaxGrowth = 64, kLeastLengthLimit = 16384;
+
+class SubstitutionRun final : public LayoutRun {
+ public:
+  SubstitutionRun(const LayoutTable& table, std::span<const KJGlyphEntry> run)
+      : LayoutRun(table, run),
+        results(run.size()),
+        lengthLimit_(std::max(kLeastLengthLimit, kMaxGrowth * run.size())) {}
+
+  Vector<uint8_t> results;  // by input position
+  bool listing = false;     // kValueListAlternates fills `listed` and ends the lookups
+  Vector<uint16_t> listed;
+
+ private:
+  Applied ApplySubtable(const Subtable& subtable, const Site& site) override {
+    if (subtable.type == kContextSubstitution || subtable.type == kChainingSubstitution) {
+      return ApplyContext(subtable, subtable.type == kChainingSubstitution, site);
+    }
+    if (subtable.type < kSingleSubstitution || subtable.type > kLigatureSubstitution) return {};
+    const auto covered = CoverageIndex(subtable.Coverage(), glyphs_[site.at].glyph);
+    if (!covered) return {};
+    if (subtable.type == kSingleSubstitution) return Single(subtable, *covered, site.at);
+    const auto array = ArrayOfCovered(subtable, *covered);
+    if (!array) return {};
+    if (subtable.type == kAlternateSubstitution) return Alternate(*array, site.at);
+    if (!IsPlainChoice()) return {};
+    return subtable.type == kMultipleSubstitution ? Multiple(*array, site.at)
+                                                  : Ligate(*array, site);
+  }
+
+  bool IsPlainChoice() const { return value_ == KJOTValueDefault || value_ == 1; }
+  bool IsListing() const { return listing && value_ == kValueListAlternates; }
+
+  void Report(size_t at, uint8_t result) {
+    if (!glyphs_[at].inserted) results[glyphs_[at].origin] |= result;
+  }
+
+  size_t Replace(size_t at, uint16_t glyph, uint8_t result) {
+    glyphs_[at].glyph = glyph;
+    glyphs_[at].classFlag = classes_.ClassFlag(glyph);
+    Report(at, result);
+    return at + 1;
+  }
+
+  Applied Single(const Subtable& subtable, uint32_t covered, size_t at) {
+    const auto substitute = SingleSubstitute(subtable, glyphs_[at].glyph, covered);
+    if (!substitute) return {};
+    if (IsPlainChoice()) return Replace(at, *substitute, KJOTSubstituted);
+    if (!IsListing()) return {};
+    listed = {*substitute};
+    finished_ = true;
+    return at + 1;
+  }
+
+  Applied Alternate(const WordArray& alternates, size_t at) {
+    if (IsListing() && alternates.Size() > 0) {
+      for (size_t i = 0; i < alternates.Size(); ++i) listed.push_back(alternates[i]);
+      finished_ = true;
+      return at + 1;
+    }
+    const int32_t number = value_ == KJOTValueDefault ? 1 : value_;
+    if (number < 1 || std::cmp_greater(number, alternates.Size())) return {};
+    return Replace(at, alternates[size_t(number) - 1],
+                   number == 1 ? KJOTSubstituted : KJOTLaterAlternate);
+  }
+
+  Applied Multiple(const WordArray& sequence, size_t at) {
+    if (sequence.Size() == 0) {
+      Report(at, KJOTAbsorbed);
+      glyphs_.Erase(at, 1);
+      return at;
+    }
+    if (glyphs_.Size() + sequence.Size() > lengthLimit_) throw platform::DamagedData();
+    budget_.Spend(sequence.Size());
+    Replace(at, sequence[0], sequence.Size() == 1 ? KJOTSubstituted : KJOTExpanded);
+    for (size_t i = 1; i < sequence.Size(); ++i) {
+      glyphs_.Insert(at + i,
+                     {sequence[i], glyphs_[at].origin, classes_.ClassFlag(sequence[i]), true});
+    }
+    return at + sequence.Size();
+  }
+
+  Applied Ligate(const WordArray& ligatures, const Site& site) {
+    for (size_t i = 0; i < ligatures.Size(); ++i) {
+      const Ligature ligature(ligatures.Table(i));
+      const size_t later = ligature.laterComponents.Size();
+      size_t matched = 0;
+      while (matched < later && site.at + matched + 1 < site.end &&
+             glyphs_[site.at + matched + 1].glyph == ligature.laterComponents[matched]) {
+        ++matched;
+      }
+      budget_.Spend(matched + 1);
+      if (matched < later) continue;
+      for (size_t k = 1; k <= later; ++k) Report(site.at + k, KJOTAbsorbed);
+      glyphs_.Erase(site.at + 1, later);
+      return Replace(site.at, ligature.glyph, later ? KJOTLigature : KJOTSubstituted);
+    }
+    return {};
+  }
+
+  size_t lengthLimit_;
+};
+
+void SubstituteFromMort(const LayoutTable& table, std::span<KJGlyphEntry> run) {
+  for (KJGlyphEntry& entry : run) {
+    const auto pair = RecordNotBelow(table.mortPairs, 4, 0, entry.glyph);
+    if (pair && pair->U16(0) == entry.glyph) entry.glyph = pair->U16(2);
+  }
+}
+
+uint16_t VerticalForm(KJFontDict& font, uint16_t glyphIndex) try {
+  const Ref<LayoutTable> table = GSUBTable(font);
+  if (!table) return glyphIndex;
+  KJGlyphEntry entry{};
+  entry.glyph = table->Program().GlyphOfIndex(glyphIndex);
+  KJOTRequest request{};
+  request.tags = "vert";
+  request.count = 1;
+  int32_t count = 1, capacity = 1;
+  ApplyGSUBFeatures(&entry, count, capacity, font, request);
+  return static_cast<uint16_t>(table->Program().IndexOfGlyph(entry.glyph));
+} catch (const platform::DamagedData&) {
+  return glyphIndex;
+}
+
+}  // namespace
+
+std::optional<uint16_t> SingleSubstitute(const Subtable& subtable, uint32_t glyph,
+                                         uint32_t coverageIndex) {
+  if (subtable.Format() == 1) return static_cast<uint16_t>(glyph + subtable.data.U16(4));
+  if (subtable.Format() != 2) return std::nullopt;
+  const WordArray substitutes(subtable.data, 4);
+  if (coverageIndex >= substitutes.Size()) return std::nullopt;
+  return substitutes[coverageIndex];
+}
+
+std::optional<WordArray> ArrayOfCovered(const Subtable& subtable, uint32_t coverageIndex) {
+  if (subtable.Format() != 1) return std::nullopt;
+  const WordArray arrays(subtable.data, 4);
+  if (coverageIndex >= arrays.Size()) return std::nullopt;
+  return WordArray(arrays.Table(coverageIndex), 0);
+}
+
+Ligature::Ligature(ByteView table)
+    : glyph(table.U16(0)), laterComponents(table, 4, table.U16(2) - 1u) {
+  if (table.U16(2) == 0) throw platform::DamagedData();
+}
+
+Status ApplyGSUBFeatures(KJGlyphEntry* run, int32_t& count, int32_t& capacity, KJFontDict& font,
+                         const KJOTRequest& request) {
+  const std::span input(run, size_t(count));
+  if (request.resultFlags) std::fill_n(request.resultFlags, count, uint8_t{0});
+  const Ref<LayoutTable> table = GSUBTable(font);
+  if (!table) return Status::Absent;
+  if (!table->mortPairs.Empty()) {
+    if (request.count > 0 && TagAt(request.tags) == "vert"_tag) SubstituteFromMort(*table, input);
+    return Status::Absent;
+  }
+  const auto plan = PlanLookups(*table, font, request, input.size());
+  if (!plan) return Status::Absent;
+
+  SubstitutionRun work(*table, input);
+  work.ApplyLookups(*plan);
+  const GlyphBuffer& glyphs = work.Glyphs();
+  if (std::cmp_greater(glyphs.Size(), capacity)) {
+    if (!std::in_range<int32_t>(glyphs.Size())) return Status::Refused;
+    capacity = static_cast<int32_t>(glyphs.Size());
+    return Status::TooSmall;
+  }
+  const FontProgram& program = table->Program();
+  const Vector<KJGlyphEntry> before(input.begin(), input.end());
+  for (size_t i = 0; i < glyphs.Size(); ++i) {
+    run[i] = before[glyphs[i].origin];
+    // An id that the font lacks has no index of its own, and stays as it came.
+    if (glyphs[i].glyph != program.IndexOfGlyph(run[i].glyph)) {
+      run[i].glyph = program.GlyphOfIndex(glyphs[i].glyph);
+    }
+  }
+  if (request.resultFlags) std::ranges::copy(work.results, request.resultFlags);
+  count = static_cast<int32_t>(glyphs.Size());
+  return Status::Ok;
+}
+
+Status CountGSUBAlternates(KJGlyphEntry* run, int32_t& capacity, KJFontDict& font, const char* tag,
+                           int32_t& alternates) {
+  alternates = 0;
+  const Ref<LayoutTable> table = GSUBTable(font);
+  KJOTRequest request{};
+  request.tags = tag ? tag : "aalt";
+  request.count = 1;
+  request.values = &kValueListAlternates;
+  if (FindGSUBFeature(font, request.tags, nullptr, nullptr) != Status::Ok) return Status::Absent;
+  Vector<PlannedLookup> plan = PlanLookups(*table, font, request, 1).value();
+  std::erase_if(plan, [](const auto& lookup) { return lookup.value != kValueListAlternates; });
+
+  SubstitutionRun work(*table, {run, 1});
+  work.listing = true;
+  work.ApplyLookups(plan);
+  alternates = static_cast<int32_t>(work.listed.size());
+  if (alternates > capacity) {
+    capacity = alternates;
+    return Status::TooSmall;
+  }
+  for (size_t i = 0; i < work.listed.size(); ++i) {
+    run[i] = run[0];
+    run[i].glyph = table->Program().GlyphOfIndex(work.listed[i]);
+  }
+  return Status::Ok;
+}
+
+void StartLayout() {
+  SetLayoutValueMakers();
+  SetVerticalFormProc(VerticalForm);
+}
+
+}  // namespace kerjet

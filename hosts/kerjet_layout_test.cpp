@@ -1,0 +1,239 @@
+// OpenType features through the exports of libKerjet.so, on the font of make_layout_font.py.
+#include <cstring>
+#include <fstream>
+#include <iterator>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "test_font_engine.h"
+
+namespace {
+
+enum Glyph : uint32_t { A = 1, B, C, F, I, Top, Bottom, FI, A1, A2, SmallF, SmallI, SmallFI };
+using Glyphs = std::vector<uint32_t>;
+using Numbers = std::vector<int>;
+
+constexpr const char* kLayoutFont = TEST_FONTS_FOLDER "/../layout_font/Layout.ttf";
+constexpr int kOne = 65536, kAdvance = 500;
+
+KJOTRequest Request(int32_t kind, const char* tags) {
+  KJOTRequest request{};
+  request.kind = kind;
+  request.tags = tags;
+  request.count = static_cast<int32_t>(std::strlen(tags) / 4);
+  return request;
+}
+
+class Layout : public FontEngine {
+ protected:
+  void SetUp() override {
+    ASSERT_TRUE(Start());
+    ASSERT_TRUE(AddFolder(Path(kLayoutFont).parent_path()));
+    ASSERT_TRUE(font = Find("Layout"));
+  }
+
+  // At `size` units an em, each glyph where its advance puts it.
+  KJStatus Apply(const KJOTRequest& request, const Glyphs& glyphs, int size = 1000,
+                 int32_t room = 32) {
+    run.assign(std::max(size_t(room), glyphs.size()), {});
+    for (size_t i = 0; i < glyphs.size(); ++i) {
+      run[i].glyph = glyphs[i];
+      run[i].x = static_cast<KJFixed>(int64_t(i) * kAdvance * size * kOne / 1000);
+    }
+    auto count = static_cast<int32_t>(glyphs.size());
+    capacity = room;
+    const KJMatrix matrix = {size * kOne, 0, 0, size * kOne};
+    const KJStatus status = KJOTFeature(font, &request, run.data(), &count, &capacity, &matrix);
+    run.resize(size_t(count));
+    return status;
+  }
+
+  Glyphs Ids() const {
+    Glyphs ids;
+    for (const KJGlyphEntry& entry : run) ids.push_back(entry.glyph);
+    return ids;
+  }
+
+  // Lines of "glyph codes tag alternate".
+  std::string Access(uint32_t glyph, const char* tags, KJTranslator* translator,
+                     KJStatus status = KJStatusOk) {
+    std::string lines;
+    KJOTAccessRequest request{};
+    request.flags = KJOTSubstitution;
+    request.tags = tags;
+    request.count = Request(0, tags).count;
+    request.translator = translator;
+    request.userData = &lines;
+    request.callback = [](void* data, uint32_t reached, const uint8_t* codes, size_t length,
+                          const char* tag, int32_t alternate) -> KJStatus {
+      *static_cast<std::string*>(data) += std::to_string(reached) + ' ' +
+                                          std::string(codes, codes + length) + ' ' + tag + ' ' +
+                                          std::to_string(alternate) + '\n';
+      return KJStatusOk;
+    };
+    const KJStatus answer = KJOTGlyphAccess(font, glyph, &request);
+    EXPECT_TRUE(answer == KJStatusOk || answer == status) << answer;
+    return lines;
+  }
+
+  KJFontDict* font = nullptr;
+  std::vector<KJGlyphEntry> run;
+  int32_t capacity = 0;
+};
+
+TEST_F(Layout, Substitutes) {
+  const struct {
+    const char* tags;
+    int32_t value;
+    Glyphs input, output;
+    std::vector<uint8_t> flags;
+  } cases[] = {
+      {"liga", -1, {F, I, F, F, I}, {FI, F, FI}, {16, 32, 0, 16, 32}},
+      {"liga", 2, {F, I}, {F, I}, {0, 0}},
+      {"ligasmcp", 1, {F, I}, {SmallFI}, {17, 33}},  // in the order of the lookups
+      {"salt", -1, {A, B}, {A1, B}, {1, 0}},
+      {"salt", 2, {A}, {A2}, {8}},
+      {"salt", 3, {A}, {A}, {0}},
+      {"ccmp", -1, {C, I, C}, {A, B, A, I, A, B, A}, {2, 0, 2}},
+      {"calt", -1, {B, Top, A, Top, C, A, C}, {B, Top, A2, Top, C, A, C}, {0, 0, 1, 0, 0, 0, 0}},
+      {"calt", -1, {C, F, I, F, I}, {C, FI, F, I}, {0, 16, 32, 0, 0}},
+      {"ss01", -1, {A, 999}, {C, 999}, {1, 0}},
+  };
+  for (const auto& c : cases) {
+    KJOTRequest request = Request(KJOTSubstitution, c.tags);
+    const int32_t values[] = {c.value, c.value};
+    std::vector<uint8_t> flags(c.input.size(), 0xFF);
+    request.values = values;
+    request.resultFlags = flags.data();
+    EXPECT_EQ(Apply(request, c.input), KJStatusOk) << c.tags;
+    EXPECT_EQ(Ids(), c.output) << c.tags;
+    EXPECT_EQ(flags, c.flags) << c.tags;
+  }
+}
+
+TEST_F(Layout, KeepsToRangesLanguageAndCapacity) {
+  KJOTRequest request = Request(KJOTSubstitution, "ligaliga");
+  const KJOTRange ranges[] = {{1, 3}, {4, 6}};
+  request.ranges = ranges;
+  EXPECT_EQ(Apply(request, {F, I, F, I, F, I, F, I}), KJStatusOk);
+  EXPECT_EQ(Ids(), (Glyphs{F, I, FI, FI, F, I}));
+
+  request = Request(KJOTSubstitution, "locl");
+  EXPECT_EQ(Apply(request, {I}), KJStatusAbsent);
+  request.script = "latn";
+  request.language = "TRK ";
+  EXPECT_EQ(Apply(request, {I}), KJStatusOk);
+  EXPECT_EQ(Ids(), Glyphs{SmallI});
+  request.tags = "smcp";
+  request.language = "DEU ";
+  EXPECT_EQ(Apply(request, {I}), KJStatusOk);
+  request.script = "cyrl";
+  EXPECT_EQ(Apply(request, {I}), KJStatusAbsent);
+
+  EXPECT_EQ(Apply(Request(KJOTSubstitution, "smcpccmp"), {F, C}, 1000, 2), KJStatusTooSmall);
+  EXPECT_EQ(capacity, 4);
+  EXPECT_EQ(Ids(), (Glyphs{F, C}));
+}
+
+TEST_F(Layout, Positions) {
+  const struct {
+    const char* tags;
+    Glyphs input;
+    Numbers x, y;
+  } cases[] = {
+      {"kern", {A, B, C, I}, {0, 450, 930, 1430}, {0, 0, 0, 0}},
+      {"kern", {A, Top, B}, {0, 450, 950}, {0, 0, 0}},
+      {"cpsp", {A, B}, {10, 530}, {-20, 0}},
+      {"dist", {A, B, C, B, C}, {0, 500, 1070, 1570, 2070}, {0, 0, 0, 0, 0}},
+      {"curs", {A, B, C}, {0, 430, 930}, {0, -30, 0}},
+      {"markmkmk", {A, Top, Top, Bottom}, {0, 150, 150, 150}, {0, -700, -900, 100}},
+      {"markcpsp", {A, Top}, {10, 160}, {-20, -720}},
+      {"mark", {FI, Top}, {0, 300}, {0, -750}},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(Apply(Request(KJOTPositioning, c.tags), c.input), KJStatusOk) << c.tags;
+    for (size_t i = 0; i < run.size(); ++i) {
+      EXPECT_EQ(run[i].x, c.x[i] * kOne) << c.tags << ", glyph " << i;
+      EXPECT_EQ(run[i].y, c.y[i] * kOne) << c.tags << ", glyph " << i;
+    }
+  }
+  // The device table adds a pixel at ten pixels an em.
+  Apply(Request(KJOTPositioning, "cpsp"), {A}, 10);
+  EXPECT_NEAR(run[0].x, 1.1 * kOne, 1);
+  EXPECT_EQ(Apply(Request(KJOTPositioning, "liga"), {A}), KJStatusAbsent);
+}
+
+TEST_F(Layout, ListsFeaturesAndAlternates) {
+  EXPECT_EQ(KJOTAvailableFeatures(font, KJOTPositioning, "kern", nullptr, nullptr), KJStatusOk);
+  EXPECT_EQ(KJOTAvailableFeatures(font, KJOTSubstitution, "kern", nullptr, nullptr),
+            KJStatusAbsent);
+  char tags[4 * 7 + 1] = "zeromark";
+  int32_t count = 7;
+  EXPECT_EQ(KJOTAvailableFeatures(font, KJOTPositioning, nullptr, tags, &count), KJStatusOk);
+  EXPECT_STREQ(tags, "zeromarkcpspcursdistkernmkmk");
+  EXPECT_EQ(KJOTAvailableFeatures(font, KJOTSubstitution, nullptr, tags, &count), KJStatusTooSmall);
+  EXPECT_EQ(count, 0);
+  EXPECT_STREQ(tags, "");
+
+  run.assign(2, {});
+  run[0].glyph = A;
+  capacity = 1;
+  EXPECT_EQ(KJOTNumberOfAlternates(font, "salt", run.data(), &capacity, &count), KJStatusTooSmall);
+  EXPECT_EQ(KJOTNumberOfAlternates(font, "salt", run.data(), &capacity, &count), KJStatusOk);
+  EXPECT_EQ(count, 2);
+  EXPECT_EQ(Ids(), (Glyphs{A1, A2}));
+  EXPECT_EQ(KJOTNumberOfAlternates(font, nullptr, run.data(), &capacity, &count), KJStatusAbsent);
+}
+
+TEST_F(Layout, TellsHowAGlyphIsReached) {
+  KJTranslator* translator = KJNewTranslator(font, nullptr);
+  ASSERT_TRUE(translator);
+  EXPECT_EQ(Access(FI, "liga", translator), "8 fi liga -1\n");
+  EXPECT_EQ(Access(A2, "", translator), "10 a salt 2\n");
+  EXPECT_EQ(Access(A1, "vertsalt", translator), "9 b vert -1\n9 a salt -1\n");
+  EXPECT_EQ(Access(C, "ss01", translator), "3 a ss01 -1\n3 b ss01 -1\n");
+  EXPECT_EQ(Access(SmallFI, "liga", translator), "");
+  PurgeAll();
+  EXPECT_EQ(Access(SmallFI, "ligasmcp", translator), "13 fi liga -1\n");
+  EXPECT_EQ(Access(A1, "vert", nullptr), "2  vert -1\n");
+  EXPECT_EQ(Access(KJOTAllGlyphs, "liga", nullptr), "8  liga -1\n13  liga -1\n");
+  KJDeleteTranslator(translator);
+}
+
+TEST_F(Layout, DamagedTablesLeaveTheRunAlone) {
+  std::ifstream in(kLayoutFont, std::ios::binary);
+  const std::string good(std::istreambuf_iterator<char>(in), {});
+  const auto numberAt = [&](size_t at) {
+    size_t number = 0;
+    for (char byte : good.substr(at, 4)) number = number << 8 | static_cast<uint8_t>(byte);
+    return number;
+  };
+  const Glyphs text = {B, A, C, F, I, A, Top, Top, B, C, FI, Top, A, B};
+  std::mt19937 random(1);
+  int refused = 0;
+  for (int round = 0; round < 300; ++round) {
+    std::string bad = good;
+    for (const char* tag : {"GSUB", "GPOS", "GDEF"}) {
+      const size_t entry = good.find(tag);
+      bad[numberAt(entry + 8) + random() % numberAt(entry + 12)] = static_cast<char>(random());
+    }
+    const Path folder = Fonts() / std::to_string(round);
+    create_directories(folder);
+    std::ofstream(folder / "bad.ttf", std::ios::binary) << bad;
+    context = KJCreateFontContext();
+    ASSERT_TRUE(AddFolder(folder));
+    ASSERT_TRUE(font = Find("Layout"));
+    for (const KJOTRequest& request : {Request(KJOTSubstitution, "smcpligasaltccmpcaltss01"),
+                                       Request(KJOTPositioning, "kerncpspdistcursmarkmkmk")}) {
+      if (Apply(request, text) != KJStatusBadFont) continue;
+      ++refused;
+      EXPECT_EQ(Ids(), text);
+      EXPECT_EQ(run.back().x, 13 * kAdvance * kOne);
+    }
+    Access(KJOTAllGlyphs, "", nullptr, KJStatusBadFont);
+  }
+  EXPECT_GT(refused, 20);
+}
+
+}  // namespace
