@@ -274,4 +274,33 @@ TEST_F(Substitutes, AFauxFontKeepsItsWidthsOnAnotherBaseUntilTheRealOneComes) {
   KJDeleteFontContext(context);
 }
 
+TEST_F(Substitutes, AnalysisTellsSerifs) {
+  StartWith({DejaVu("Serif")});
+  const KJLogFont face = {0, 0, 0, 0, 400, 0, 0, 0, 0, 0, 0, 0, 0, "Family"};
+  ASSERT_TRUE(KJDefKeyVal(Find("DejaVuSerif"), "winlogfont", &face));
+  const KJStyleRequest bold = {.bold = true, .italic = false};
+  param.style = &bold;
+  KJFontDict* font = Search("Family", {kjFindStyleLinked});
+  EXPECT_EQ((ValueOf<std::array<int32_t, 5>>(font, "fauxinfo").value()[0]), KJFauxSerif);
+}
+
+TEST_F(Substitutes, WantOfMemoryHarmsNothing) {
+  Install("sans_masters.pfb");
+  Install("truetype.ttf");
+  widths['A'] = 800;
+  for (long grants = 0, left = 0; left == 0; ++grants) {
+    ASSERT_TRUE(Start() && AddFolder(Fonts()));
+    KJFontDict* base = Find("QuennelSansMM");
+    memory.grantsLeft = grants;
+    KJFontDict* font = Faux("Fitted", 0);
+    KJDeleteFont(context, base);
+    left = std::exchange(memory.grantsLeft, -1);
+    if (font) {
+      EXPECT_GT(ShapeOf(font, 'A').advance, 0) << grants;
+      EXPECT_EQ(NameOf(font), "Fitted") << grants;
+    }
+    Stop();
+  }
+}
+
 }  // namespace
