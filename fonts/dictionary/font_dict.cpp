@@ -35,16 +35,19 @@ KJFontDict::KJFontDict(KJFontContext* owner, const FontRecord* record)
 
 KJFontDict::KJFontDict(KJFontContext* owner, KJFontDict& source) : KJFontDict(owner, nullptr) {
   FillAsCopy(source);
+  SetFontName(source.fontName_);
 }
 
 KJFontDict::~KJFontDict() {
   NotifyObservers([this](EngineObserver& observer) { observer.FontDying(*this); });
   LeaveFontList(*this);
   ReleaseFontContents();
+  SetFontName(atom::kEmpty);
 }
 
 void KJFontDict::ReinitFontFromRecord(FontRecord record) {
   ReleaseFontContents();
+  SetFontName(atom::kEmpty);
   FillFromRecord(record);
 }
 
@@ -53,13 +56,13 @@ void KJFontDict::ReinitFontAsCopy(KJFontDict& source) {
   source.RefreshIfDue();
   ReleaseFontContents();
   FillAsCopy(source);
+  UndefKey(key::fontname);
 }
 
 void KJFontDict::ReleaseFontContents() noexcept {
   Detach();
   entries_.RemoveAll();
   if (IsGenuine()) ReleaseFontFile(fontRecord);
-  SetFontName(atom::kEmpty);
   static_cast<FontFields&>(*this) = {};
 }
 
@@ -72,7 +75,6 @@ void KJFontDict::FillAsCopy(KJFontDict& source) {
   source.RefreshIfDue();
   static_cast<FontFields&>(*this) = FontFields(source);
   Set(kFontUnreferenced, false);
-  SetFontName(source.fontName_);
   source.entries_.ForEach(
       [this](const EntryTree::Entry& entry) { entries_.Insert(entry.key).value = entry.value; });
 }

@@ -106,7 +106,7 @@ class KJFontDict final : public KJCacheBlock, public FontFields {
 
   // The same in place, so that the hosts' handles stay. Context and place in the list are kept.
   void ReinitFontFromRecord(FontRecord record);
-  void ReinitFontAsCopy(KJFontDict& source);
+  void ReinitFontAsCopy(KJFontDict& source);  // keeps the PostScript name too
 
   // ---- State ----
 

@@ -4,6 +4,7 @@
 #include <embedded/flex_other_subrs_ps.h>
 #include <embedded/hint_other_subr_ps.h>
 #include <embedded/make_composite_ps.h>
+#include <embedded/mm_faux_font_ps.h>
 #include <embedded/wide_cmaps_ps.h>
 
 namespace kerjet {
@@ -20,6 +21,8 @@ String ProcedureSetText(ProcSet set) {
                         CompactProgram(embedded::cff_dict_ps));
     case ProcSet::WideCMaps:
       return CompactProgram(embedded::wide_cmaps_ps);
+    case ProcSet::MMFauxFont:
+      return CompactProgram(embedded::mm_faux_font_ps);
     case ProcSet::MakeComposite:
       return CompactProgram(embedded::make_composite_ps);
     default:

@@ -15,21 +15,6 @@
 namespace kerjet {
 namespace {
 
-// Has the least of the Euro procedures.
-struct FauxJob final : DownloadStream {
-  size_t Write(OutputKind, std::span<const uint8_t> data) override {
-    text.append(data.begin(), data.end());
-    return isFull ? 0 : data.size();
-  }
-  bool NeedProcSet(ProcSet) override {
-    text += "userdict /kj_EuroDict 1 dict put\n";
-    return true;
-  }
-
-  std::string text;
-  bool isFull = false;
-};
-
 class FauxDownload : public TestFonts {
  protected:
   FauxDownload() {
@@ -71,7 +56,7 @@ class FauxDownload : public TestFonts {
 
 TEST_F(FauxDownload, ThePrinterDrawsWhatTheEngineDraws) {
   KJFontDict& base = Load(DOWNLOAD_FONTS_FOLDER "/lettered_masters.pfa");
-  FauxJob job;
+  TestJob job;
   job.text = BaseDownload();
   std::string questions;
   std::vector<double> expected;
@@ -107,10 +92,10 @@ TEST_F(FauxDownload, ThePrinterDrawsWhatTheEngineDraws) {
 }
 
 TEST_F(FauxDownload, FailsWithoutMastersAndWithoutRoom) {
-  FauxJob job;
+  TestJob job;
   EXPECT_FALSE(WriteFauxFontPS(Faux(Load("type1.pfb"), 0, 500), job, false));
   EXPECT_EQ(job.text, "");
-  job.isFull = true;
+  job.room = 3000;
   EXPECT_FALSE(WriteFauxFontPS(Faux(Load("masters.pfb"), 0, 500), job, false));
 }
 

@@ -32,11 +32,6 @@ void SetName(KJFontDict& font, Atom key, Atom& field, Atom name) {
   field = name;
 }
 
-void SetPostScriptName(KJFontDict& font, Atom name) {
-  font.UndefKey(key::fontname);
-  font.SetFontName(name);
-}
-
 // Whether the search parameters of a stand-in, if it has any, allow this genuine font.
 bool WouldAccept(const KJFontDict& standIn, const KJFontDict& genuine) {
   const KJSearchParam& param = *standIn.GetSearchParam(true);
@@ -64,7 +59,8 @@ KJFontDict& ShadowFontTable::NewStandIn(KJFontContext* context, std::string_view
                                         const StandInPlan& plan) {
   auto font = std::make_unique<KJFontDict>(context, *plan.base);
   Link(*font, plan);
-  if (!name.empty()) SetPostScriptName(*font, InternString(name));
+  font->UndefKey(key::fontname);
+  if (!name.empty()) font->SetFontName(InternString(name));
   font->engineMade = true;
   font->Unlock();
   return *font.release();
@@ -104,7 +100,6 @@ void ShadowFontTable::Reattach(KJFontDict& font, StandInPlan plan) {
     plan.handler = Guarded([&] { return handler->Refit(*plan.base); });
     plan.syntheticStyles = font.flags & kSyntheticStyles;
   }
-  const Atom name = font.FontName();
   FontFields old = font;
   const auto restore = [&] {
     SetName(font, key::fullname, font.fullName, old.fullName);
@@ -121,13 +116,12 @@ void ShadowFontTable::Reattach(KJFontDict& font, StandInPlan plan) {
   try {
     font.ReinitFontAsCopy(*plan.base);
     Link(font, plan);
-    SetPostScriptName(font, name);
   } catch (...) {
     restore();
-    font.flags |= kFontReal;
+    font.fauxHandler = old.fauxHandler;
+    font.flags = old.flags;
     font.findOrFauxStatus = FontStatus::Substitute;
     RefreshLater(font);
-    SetPostScriptName(font, name);
     throw;
   }
   restore();
