@@ -12,23 +12,20 @@
 namespace kerjet {
 
 // Those that become DICT entries come first, in the order in which they are written.
-#define KERJET_KEYWORDS(X)                                                                         \
-  X(WeightVector)                                                                                  \
-  X(Registry)                                                                                      \
-  X(version) X(Notice) X(FullName) X(FamilyName) X(Weight) X(isFixedPitch) X(ItalicAngle)          \
-      X(UnderlinePosition) X(UnderlineThickness) X(FontName) X(FontBBox) X(PaintType)              \
-          X(FontMatrix) X(UniqueID) X(StrokeWidth) X(XUID) X(BlendAxisTypes) X(CIDFontVersion)     \
-              X(CIDFontRevision) X(CIDCount) X(UIDBase) X(BaseFontName) X(BaseFontBlend)           \
-                  X(BlueValues) X(OtherBlues) X(FamilyBlues) X(FamilyOtherBlues) X(BlueScale)      \
-                      X(BlueShift) X(BlueFuzz) X(StdHW) X(StdVW) X(StemSnapH) X(StemSnapV)         \
-                          X(ForceBold) X(ForceBoldThreshold) X(RndStemUp) X(LanguageGroup)         \
-                              X(ExpansionFactor) X(initialRandomSeed) X(Packed) X(Encoding)        \
-                                  X(FontType) X(Private) X(CharStrings) X(lenIV) X(Erode) X(Subrs) \
-                                      X(BlendDesignPositions) X(BlendDesignMap) X(NDV) X(CDV)      \
-                                          X(lenBuildCharArray) X(CIDInit) X(CIDFontName)           \
-                                              X(CIDFontType) X(Ordering) X(Supplement)             \
-                                                  X(CIDMapOffset) X(FDBytes) X(GDBytes) X(FDArray) \
-                                                      X(SubrMapOffset) X(SDBytes) X(SubrCount)
+// clang-format off
+#define KERJET_KEYWORDS(X)                                                                        \
+  X(WeightVector) X(Registry) X(version) X(Notice) X(FullName) X(FamilyName) X(Weight)            \
+  X(isFixedPitch) X(ItalicAngle) X(UnderlinePosition) X(UnderlineThickness) X(FontName)           \
+  X(FontBBox) X(PaintType) X(FontMatrix) X(UniqueID) X(StrokeWidth) X(XUID) X(BlendAxisTypes)     \
+  X(CIDFontVersion) X(CIDFontRevision) X(CIDCount) X(UIDBase) X(BaseFontName) X(BaseFontBlend)    \
+  X(BlueValues) X(OtherBlues) X(FamilyBlues) X(FamilyOtherBlues) X(BlueScale) X(BlueShift)        \
+  X(BlueFuzz) X(StdHW) X(StdVW) X(StemSnapH) X(StemSnapV) X(ForceBold) X(ForceBoldThreshold)      \
+  X(RndStemUp) X(LanguageGroup) X(ExpansionFactor) X(initialRandomSeed) X(Packed) X(Encoding)     \
+  X(FontType) X(Private) X(CharStrings) X(lenIV) X(Erode) X(Subrs) X(BlendDesignPositions)        \
+  X(BlendDesignMap) X(NDV) X(CDV) X(lenBuildCharArray) X(CIDInit) X(CIDFontName) X(CIDFontType)   \
+  X(Ordering) X(Supplement) X(CIDMapOffset) X(FDBytes) X(GDBytes) X(FDArray) X(SubrMapOffset)     \
+  X(SDBytes) X(SubrCount)
+// clang-format on
 
 #define KERJET_ENUMERATOR(name) name,
 enum class Keyword { KERJET_KEYWORDS(KERJET_ENUMERATOR) Count };
