@@ -54,7 +54,8 @@ std::vector<uint8_t> DrawPage(ZEVGetProcAddress* find) {
   page.Show(RunOfGlyphs(font, 30, GlyphsOfText(font, "Again"), 40, 45));
 
   std::vector<uint8_t> pixels;
-  for (int y = 0; y < kHeight; ++y) pixels.insert(pixels.end(), page.Row(y), page.Row(y) + 3 * kWidth);
+  for (int y = 0; y < kHeight; ++y)
+    pixels.insert(pixels.end(), page.Row(y), page.Row(y) + 3 * kWidth);
   return pixels;
 }
 
