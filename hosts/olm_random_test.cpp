@@ -291,6 +291,44 @@ class RandomDrawing : public GraphicsManager {
     }
   }
 
+  // What only raster ports can do.
+  void Query(ZEVContainer* port) {
+    const auto& raster = OLMRasterPortInterface;
+    const auto edge = [&] { return static_cast<int16_t>(OneIn(10) ? random() : Below(60)); };
+    const OLMDeviceRect rect = {edge(), edge(), edge(), edge()};
+    const OLMIntRect area = {edge(), edge(), edge(), edge()};
+    Path(port);
+    raster.InFill(port, &rect);
+    raster.InStroke(port, &rect);
+    raster.ClipClassDev(port, &rect);
+    raster.GetImageData(port, 0, &area);
+    raster.SetXORMode(port, OneIn(3));
+    OLMRun *run = raster.CurrentFillRun(port, 0, 1), *clip = raster.CurrentClipRun(port);
+    if (run && clip) {
+      OLMUtilsInterface.TranslateRun(run, rect.x0, rect.y0, 0);
+      OLMRun* both = OneIn(2) ? OLMUtilsInterface.UnionRuns(run, clip)
+                              : OLMUtilsInterface.IntersectRuns(run, clip);
+      raster.InCache(port, &rect, both);
+      raster.RunFill(port, both);
+      if (OneIn(3)) raster.RunClip(port, run);
+      OLMUtilsInterface.ReleaseRun(both);
+    }
+    memory.Free(run);
+    memory.Free(clip);
+  }
+
+  ZEVContainer* TileOf(const OLMIntRect& area) {
+    const OLMIntRect& bounds = *OLMImageInterface.GetBounds(tiled);
+    const int pixelBytes = OLMImageInterface.GetBitsPerPixel(tiled) / 8,
+              rowBytes = (area.x1 - area.x0) * pixelBytes;
+    std::vector<uint8_t> bytes;
+    for (int y = area.y0; y < area.y1; ++y)
+      for (int i = 0; i < rowBytes; ++i)
+        bytes.push_back(
+            static_cast<uint8_t>(At(tiled, (area.x0 - bounds.x0) * pixelBytes + i, y - bounds.y0)));
+    return OLMNewVirtualImageInterface.NewVirtualImageTile(NewBuffer(bytes), &area, rowBytes);
+  }
+
   // The drawing of the current seed.
   void Draw(ZEVContainer* port) {
     random.seed(seed);
@@ -362,6 +400,7 @@ class RandomDrawing : public GraphicsManager {
   std::mt19937 random;
   unsigned seed = 0;
   bool isAbsurd = false;
+  ZEVContainer* tiled = nullptr;  // the image whose tiles TileOf cuts
 };
 
 TEST_F(RandomDrawing, PlayingAListGivesThePixelsOfDrawingDirectly) {
@@ -395,6 +434,18 @@ TEST_F(RandomDrawing, TheBoundaryOfABandLeavesNoMark) {
   for (seed = 0; seed < 2; ++seed) ExpectSame(drawn(kPage), drawn({0, 13, kWidth, 27}), gray);
 }
 
+TEST_F(RandomDrawing, ABandBesideAnImageShowsItsExtendedEdge) {
+  const Format gray = {OLMFamilyGray, 0, 8};
+  ZEVContainer* picture = NewPage(gray, {0, 0, 30, 30});  // too large to be recorded inline
+  OLMImageInterface.InitBuffer(picture, 7);
+  const OLMMatrix above = {1, 0, 0, 1, 0, -25};
+  ZEVContainer *list = NewList(true), *band = NewPage(gray, {0, 13, kWidth, 27});
+  p.SetColorServer(list, paints.NewImageServer(picture, &above, OLMImageExtend), nullptr, 0);
+  errors.Release(p.FillClip(list));
+  OLMDisplayListPortInterface.PlayDisplayList(list, NewPort(band), nullptr);
+  EXPECT_EQ(At(band, 40, 5), 7);
+}
+
 TEST_F(RandomDrawing, TheOrderOfBytesDoesNotChangeTheColors) {
   ForEachSeed([&](const Format&) {
     const Format plain = {OLMFamilyRGB, 0, 24};
@@ -420,6 +471,95 @@ TEST_F(RandomDrawing, WindowsOfEveryDepthTakeEverything) {
     error = p.GetZEVError(port);
     EXPECT_EQ(TextOf(error), "");
     errors.Release(error);
+  });
+}
+
+TEST_F(RandomDrawing, PlatesPrintersAndPalettesTakeAbsurdDrawings) {
+  isAbsurd = true;
+  ForEachSeed([&](const Format& format) {
+    ZEVError* error = nullptr;
+    ZEVContainer* images = Keep(OLMNewImageListInterface.NewImageList(NewPage(format)));
+    const float red[] = {1, 0, 0};
+    const uint8_t table[] = {255, 0, 0, 0, 255, 0, 0, 0, 255};
+    ZEVContainer* rgb = Space(OLMFamilyRGB, false);
+    ZEVContainer* plate =
+        Keep(OLMNewColorSpaceInterface.NewSeparationColorSpace("Red", rgb, red, 1, 0, 0));
+    ZEVContainer* palette =
+        Keep(OLMNewColorSpaceInterface.NewIndexedColorSpace(rgb, table, 3, 3, 0));
+    ZEVContainer* second =
+        NewImage(seed % 2 ? plate : palette, {-7, 9, 30, 70}, seed % 2 || seed % 4 ? 8 : 4, 0);
+    OLMImageInterface.InitBuffer(second, 255);
+    OLMImageListInterface.AddImage(images, second);
+    constexpr SurfaceDevice kPrinter = {SurfacePrinter, 600, 600, 1};
+    constexpr int kDepths[] = {1, 4, 8, 16, 24, 32, 8};
+    SurfaceBitmap* bitmap =
+        SurfaceNewBitmap(kWidth, kHeight, kDepths[seed % std::size(kDepths)], nullptr);
+    SurfaceContext* context = SurfaceNewBitmapContext(bitmap, seed % 3 ? nullptr : &kPrinter);
+    for (ZEVContainer* port :
+         {Keep(OLMNewRasterPortInterface.NewCompositePort(images, &error)),
+          Keep(OLMNewRasterPortInterface.NewBitmapPort(context, nullptr, &error))}) {
+      Draw(Prepared(port));
+      for (int i = 0; i < 6; ++i) Query(port);
+      errors.Release(OLMRasterPortInterface.PlatformDevice(port, context));
+    }
+    SurfaceDeleteContext(context);
+    SurfaceDeleteBitmap(bitmap);
+  });
+}
+
+TEST_F(RandomDrawing, AnImageInTilesIsPaintedLikeTheWhole) {
+  ForEachSeed([&](const Format& format) {
+    random.seed(seed);
+    ZEVContainer* picture = Picture();
+    const OLMMatrix matrix = Matrix();
+    const auto& images = OLMImageInterface;
+    using Test = decltype(this);
+    const auto tileOf = [](void* test, const OLMIntRect* area, int32_t) {
+      return static_cast<Test>(test)->TileOf(*area);
+    };
+    tiled = picture;
+    if (images.GetBitsPerPixel(picture) < 8) return;
+    ZEVContainer* client = Keep(
+        OLMNewVirtualImageInterface.NewVirtualImageClient(this, nullptr, tileOf, nullptr, nullptr));
+    ZEVContainer* inTiles = Keep(OLMNewVirtualImageInterface.NewVirtualImage(
+        client, images.GetColorSpace(picture), images.GetBounds(picture),
+        images.GetBitsPerPixel(picture), 7, 5, images.GetEncoding(picture),
+        images.GetDecode(picture), images.GetChromaKey(picture), nullptr, nullptr));
+    const auto painted = [&](ZEVContainer* image) {
+      ZEVContainer *page = NewPage(format), *port = NewPort(page);
+      p.SetAlpha(port, seed % 2 ? 1 : 0.5f, 0);
+      errors.Release(p.Image(port, image, &matrix, 0));
+      return page;
+    };
+    ExpectSame(painted(picture), painted(inTiles), format);
+  });
+}
+
+TEST_F(RandomDrawing, PaintImageGivesTheSamePixelsWhateverItsBudget) {
+  ForEachSeed([&](const Format&) {
+    random.seed(seed);
+    ZEVContainer* paint = Paint(1);
+    if (!paint) return;
+    Keep(paint);
+    const auto alphasWithin = [&](uint32_t budget) {
+      std::vector<uint8_t> delivered;
+      const OLMRect area = {0, 0, kWidth, kHeight};
+      const auto take = [](double, double, double, double, int32_t columns, int32_t count,
+                           const void* pixels, int32_t, const OLMOutline*, int32_t,
+                           void* client) -> int32_t {
+        auto& alphas = *static_cast<std::vector<uint8_t>*>(client);
+        for (int i = alphas.empty() ? 0 : columns; i < columns * count; ++i)
+          alphas.push_back(static_cast<const uint8_t*>(pixels)[4 * i]);
+        return 0;
+      };
+      OLMUtilsInterface.PaintImage(paint, Space(OLMFamilyRGB, true), &area, 72, budget, 0,
+                                   &delivered, nullptr, take, nullptr);
+      return delivered;
+    };
+    // Large and small fills place the tiles of a pattern in different ways.
+    if (OLMPaintInterface.GetType(paint) != OLMPaintPattern) {
+      EXPECT_TRUE(alphasWithin(1 << 20) == alphasWithin(2000));
+    }
   });
 }
 

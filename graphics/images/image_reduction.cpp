@@ -90,14 +90,14 @@ Vector<uint8_t> ReduceImage(const ImageReader& source, int width, int height, co
   return reduced;
 }
 
-Vector<uint8_t> ReduceBitmap(const SampleGrid& source, int width, int height) {
-  const auto rowBytes = static_cast<size_t>(width);
+Vector<uint8_t> ReduceBitmap(const SampleGrid& source, int width, int height, const Rect32& part) {
+  const auto rowBytes = static_cast<size_t>(part.right - part.left);
   uint8_t ramp[256];
   for (int i = 0; i < 256; ++i) ramp[i] = static_cast<uint8_t>(255 - i);
   const Vector<uint8_t> emptyRow(rowBytes);
-  Vector<uint8_t> reduced(rowBytes * static_cast<size_t>(height));
+  Vector<uint8_t> reduced(rowBytes * static_cast<size_t>(part.bottom - part.top));
   DownsampleBitmap({source.base, source.rowBytes, 0, source.width, source.height},
-                   {reduced.data(), rowBytes, width, height, 1, ramp, emptyRow.data()});
+                   {reduced.data(), rowBytes, width, height, 1, ramp, emptyRow.data()}, part);
   return reduced;
 }
 

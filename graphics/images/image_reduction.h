@@ -10,7 +10,7 @@ namespace olm {
 // the reader's layout, its rows no padding.
 Vector<uint8_t> ReduceImage(const ImageReader& source, int width, int height, const Rect32& part);
 
-// The whole copy of a source of one bit a pixel, a byte a pixel.
-Vector<uint8_t> ReduceBitmap(const SampleGrid& source, int width, int height);
+// The same for a source of one bit a pixel; the copy has a byte a pixel.
+Vector<uint8_t> ReduceBitmap(const SampleGrid& source, int width, int height, const Rect32& part);
 
 }  // namespace olm

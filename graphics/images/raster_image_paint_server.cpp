@@ -119,15 +119,13 @@ void RasterImagePaintServer::Reduce(const Rect16& device) {
 
   const bool isBitmap = image_.BitsPerPixel() == 1 && width < columns_.size &&
                         image_.GetColorSpace()->GetFamily() != ColorFamily::Indexed;
-  Rect32 part{0, 0, width, height};
-  if (!isBitmap) {
-    std::tie(part.left, part.right) = Reach(columns, device);
-    std::tie(part.top, part.bottom) = Reach(rows, device);
-  }
+  Rect32 part;
+  std::tie(part.left, part.right) = Reach(columns, device);
+  std::tie(part.top, part.bottom) = Reach(rows, device);
   KeepPart(columns, part.left, part.right);
   KeepPart(rows, part.top, part.bottom);
   try {
-    reduced_ = isBitmap ? ReduceBitmap(reader_->Grid(), width, height)
+    reduced_ = isBitmap ? ReduceBitmap(reader_->Grid(), width, height, part)
                         : ReduceImage(*reader_, width, height, part);
     const PixelLayout layout = reader_->Layout();
     reader_ = NewVerbatimReader({reduced_.data(), static_cast<size_t>(columns.size * layout.bytes),

@@ -28,46 +28,40 @@ int CountBits(const uint8_t* row, int first, int end) {
 
 }  // namespace
 
-void DownsampleBitmap(const BitmapSource& source, const ShadeTarget& target) {
-  Vector<int> ends(static_cast<size_t>(target.width));
+void DownsampleBitmap(const BitmapSource& source, const ShadeTarget& target, const Rect32& part) {
   const double step = static_cast<double>(source.width) / target.width;
-  for (int i = 0; i < target.width; ++i)
-    ends[i] = std::min(static_cast<int>((i + 1) * step + source.firstBit),
-                       source.firstBit + source.width - 1);
+  Vector<int> borders;  // the first bit of each column, and the end of the last
+  for (int x = part.left; x <= part.right; ++x)
+    borders.push_back(
+        std::min(static_cast<int>(x * step + source.firstBit), source.firstBit + source.width - 1));
 
-  Vector<int64_t> counts(ends.size());
-  // 16 fraction bits: how far a source row goes down the target.
+  // 16 fraction bits: how far a source row goes down the target. It is rounded down, which may
+  // leave no source row for the last rows: they repeat the last that has some.
   const int64_t rowStep = (int64_t{target.height} << 16) / source.height;
-  uint8_t* to = target.rows;
-  int rowsDone = 0, groupRows = 0;
-  for (int y = 0; y < source.height && rowsDone < target.height; ++y) {
-    const uint8_t* row = source.rows + static_cast<size_t>(y) * source.rowBytes;
-    int first = source.firstBit;
-    for (size_t i = 0; i < ends.size(); ++i) {
-      counts[i] += CountBits(row, first, ends[i]);
-      first = std::max(first, ends[i]);
-    }
-    ++groupRows;
-    if ((y + 1) * rowStep >> 16 == y * rowStep >> 16 && y + 1 < source.height) continue;
+  const int64_t lastRow = (source.height - 1) * rowStep >> 16;
+  const auto firstSourceRow = [&](int64_t row) {
+    return std::min<int64_t>(((row << 16) + rowStep - 1) / rowStep, source.height);
+  };
 
-    std::memcpy(to, target.emptyRow, static_cast<size_t>(target.width) * target.pixelBytes);
-    first = source.firstBit;
-    for (size_t i = 0; i < ends.size(); ++i) {
-      const int64_t cell = int64_t{ends[i] - first} * groupRows;
-      if (counts[i] > 0 && cell > 0)
-        std::memcpy(to + i * target.pixelBytes,
-                    target.ramp + 255 * (cell - counts[i]) / cell * target.pixelBytes,
-                    static_cast<size_t>(target.pixelBytes));
-      first = std::max(first, ends[i]);
-      counts[i] = 0;
+  const size_t columns = borders.size() - 1, pixelBytes = static_cast<size_t>(target.pixelBytes);
+  Vector<int64_t> counts(columns);
+  uint8_t* to = target.rows;
+  for (int y = part.top; y < part.bottom; ++y, to += target.rowBytes) {
+    const int64_t row = std::min<int64_t>(y, lastRow);
+    const int64_t top = firstSourceRow(row), bottom = firstSourceRow(row + 1);
+    std::ranges::fill(counts, 0);
+    for (int64_t from = top; from < bottom; ++from) {
+      const uint8_t* bits = source.rows + static_cast<size_t>(from) * source.rowBytes;
+      for (size_t i = 0; i < columns; ++i) counts[i] += CountBits(bits, borders[i], borders[i + 1]);
     }
-    to += target.rowBytes;
-    ++rowsDone;
-    groupRows = 0;
+    std::memcpy(to, target.emptyRow, columns * pixelBytes);
+    for (size_t i = 0; i < columns; ++i) {
+      if (counts[i] == 0) continue;
+      const int64_t cell = (borders[i + 1] - borders[i]) * (bottom - top);
+      std::memcpy(to + i * pixelBytes,
+                  target.ramp + 255 * (cell - counts[i]) / cell * target.pixelBytes, pixelBytes);
+    }
   }
-  // The step is rounded down, which may leave no source row for the last rows.
-  for (; rowsDone < target.height; ++rowsDone, to += target.rowBytes)
-    std::memcpy(to, to - target.rowBytes, static_cast<size_t>(target.width) * target.pixelBytes);
 }
 
 }  // namespace olm

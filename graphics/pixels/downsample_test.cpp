@@ -16,7 +16,8 @@ std::vector<uint8_t> Downsample(const std::vector<uint8_t>& bits, size_t rowByte
   DownsampleBitmap(
       {bits.data(), rowBytes, firstBit, width, static_cast<int>(bits.size() / rowBytes)},
       {pixels.data(), static_cast<size_t>(targetWidth), targetWidth, targetHeight, 1, ramp.data(),
-       empty.data()});
+       empty.data()},
+      {0, 0, targetWidth, targetHeight});
   return pixels;
 }
 

@@ -3,10 +3,13 @@
 #include <cmath>
 #include <utility>
 
+#include "olm.h"
+
 namespace olm {
 namespace {
 
-constexpr uint32_t kAntiAliasPaths = 0x2;
+// Port options for strokes; StrokeOptions says what they do.
+constexpr uint32_t kNoHairlines = 0x400, kHintedHairlines = 0x20000;
 
 }  // namespace
 
@@ -162,7 +165,7 @@ const Run* RasterGState::GetFillRun(FillRule rule, const Rect16* within, bool un
   fillValid_ = false;
   Rect16 bounds = unclipped ? kWholeRange : clip_.get()->bounds;
   if (within) IntersectRect(bounds, *within, bounds);
-  fill_.SetFromPath(path_, rule, bounds, scratch_, options_ & kAntiAliasPaths);
+  fill_.SetFromPath(path_, rule, bounds, scratch_, options_ & OLMOptionAntiAliasPaths);
   fillRule_ = rule;
   fillUnclipped_ = unclipped;
   fillValid_ = true;
@@ -194,15 +197,14 @@ bool RasterGState::Misses(const Rect16& part, FillRule rule, bool byStroke) cons
   if (byStroke)
     stroke.StrokeToRun(run, path_, part, scratch_, GetStrokeOptions());
   else
-    run.SetFromPath(path_, rule, part, scratch_, options_ & kAntiAliasPaths);
+    run.SetFromPath(path_, rule, part, scratch_, options_ & OLMOptionAntiAliasPaths);
   return RunIntersect(*run.get(), *NewRectRun(part))->IsEmpty();
 }
 
 StrokeOptions RasterGState::GetStrokeOptions() const {
-  return {.antiAlias = (options_ & kAntiAliasPaths) != 0,
-          .second = (options_ & 0x80) != 0,
-          .noThin = (options_ & 0x400) != 0,
-          .hint = (options_ & 0x20000) != 0};
+  return {.antiAlias = (options_ & OLMOptionAntiAliasPaths) != 0,
+          .noThin = (options_ & kNoHairlines) != 0,
+          .hint = (options_ & kHintedHairlines) != 0};
 }
 
 const IRasterPaint& RasterGState::GetClipPaint() {

@@ -170,10 +170,9 @@ void GStatePort::SetTransfer(Ref<Function> first, Ref<Function> second, Ref<Func
 // ---- Painting ----
 
 void GStatePort::Stroke() {
-  constexpr uint32_t kAntiAlias = 0x2, kSecond = 0x80;
   BaseGState& state = State();
-  state.stroke.StrokePathInPlace(state.Path(), {.antiAlias = (options_ & kAntiAlias) != 0,
-                                                .second = (options_ & kSecond) != 0});
+  state.stroke.StrokePathInPlace(state.Path(),
+                                 {.antiAlias = (options_ & OLMOptionAntiAliasPaths) != 0});
   state.PathChanged();
   Fill();
 }
@@ -207,7 +206,7 @@ void GStatePort::StartTransparencyGroup(const RectF&, Ref<ColorSpace>, uint32_t 
   state.alpha = 1;
   state.alphaIsShape = false;
   state.SetAlphaServer(nullptr, {}, false);
-  state.blendMode = 0;
+  state.blendMode = OLMBlendNormal;
   ++state.groupDepth;
   state.groupFlags = flags;
 }

@@ -12,6 +12,7 @@
 #include <optional>
 
 #include "alpha_tables.h"
+#include "olm.h"
 #include "raster_pipeline.h"
 #include "row_compositor.h"
 #include "row_painter.h"
@@ -591,8 +592,8 @@ bool PaintWithKeptInk(RasDev& device, const Run* shape, const Run* clip, const P
   const SolidPainter* painter = device.Pipeline().KeptPainter(port.colorGeneration);
   if (!color || !painter || !shape || !clip || !clip->IsRect() || device.Surface() ||
       device.Group().knockout || device.HasBackdropAlpha() || state.softMask || state.masks ||
-      state.blendMode != 0 || state.overprint || state.xorMode || state.options & kPaintNothing ||
-      (port.linearization && port.linearization->IsValid()))
+      state.blendMode != OLMBlendNormal || state.overprint || state.xorMode ||
+      state.options & kPaintNothing || (port.linearization && port.linearization->IsValid()))
     return false;
   if (Rect16 band; IntersectRect(device.Bounds(), clip->bounds, band))
     painter->PaintRun(device.Pipeline().Rows(), band, *shape,

@@ -412,7 +412,7 @@ bool RasterPort::Blit(const ImageObj& image, const FloatMatrix& matrix) {
 // Pieces of an outline may overlap, which only an opaque colour hides.
 bool RasterPort::CanStrokeInPieces(const RasterGState& state) {
   return state.colorServer->Kind() == PaintKind::Constant && state.alpha == 1.0f &&
-         !state.alphaServer && state.blendMode == 0 && !state.HasMaskPaints();
+         !state.alphaServer && state.blendMode == OLMBlendNormal && !state.HasMaskPaints();
 }
 
 void RasterPort::StrokeInPieces(RasterGState& state, const Rect16& area) {

@@ -54,8 +54,8 @@ void RasterPort::EndGroup(bool alphaIsShape) {
   PaintState paint = State().GetPaintState();
   if (!FetchVirtualSoftMask(paint, visible)) return;
   paint.colorAlphaIsShape = alphaIsShape;
-  const bool isLinear =
-      linearization.IsValid() && paint.blendMode == 0 && !(paint.options & kNoGammaForTransparency);
+  const bool isLinear = linearization.IsValid() && paint.blendMode == OLMBlendNormal &&
+                        !(paint.options & kNoGammaForTransparency);
   for (int i = 0; RasDev* group = NthDevice(i, groupDepth_); ++i) {
     Rect16 area;
     if (!IntersectRect(group->Bounds(), visible, area)) continue;

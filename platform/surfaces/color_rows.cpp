@@ -73,18 +73,15 @@ uint32_t ColorRows::ValueOf(SurfaceColor color) {
 
 // The first entry whose largest difference in a component is least, then the sum of the three.
 uint8_t ColorRows::Search(SurfaceColor color) const {
-  int best = 0, bestDistance = INT_MAX;
-  for (size_t i = 0; i < palette_.size() && bestDistance > 0; ++i) {
-    int largest = 0, sum = 0;
-    for (const int shift : {0, 8, 16}) {
-      const int difference = std::abs(int(color >> shift & 255) - int(palette_[i] >> shift & 255));
-      largest = std::max(largest, difference);
-      sum += difference;
-    }
-    if (const int distance = largest << 10 | sum; distance < bestDistance) {
-      best = static_cast<int>(i);
-      bestDistance = distance;
-    }
+  // Distance and index make one number, so that the loop has no branch and takes vectors.
+  int best = INT_MAX;
+  for (int i = 0; i < static_cast<int>(palette_.size()); ++i) {
+    const auto apart = [&](int shift) {
+      return std::abs(int(color >> shift & 255) - int(palette_[i] >> shift & 255));
+    };
+    const int red = apart(16), green = apart(8), blue = apart(0);
+    const int largest = std::max(red, std::max(green, blue));
+    best = std::min(best, largest << 18 | (red + green + blue) << 8 | i);
   }
   return static_cast<uint8_t>(best);
 }

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <cstring>
 
 #include "color_rows.h"
 #include "objects.h"
@@ -112,6 +113,18 @@ int32_t SurfaceStretchPixels(SurfaceContext* context, const SurfaceRect* to,
     for (int y = area.top; y < area.bottom; ++y) rows.push_back(down.SourceOf(y));
     const ColorRows source(*pixels);
     ColorRows target(context->Target().pixels);
+    const SurfacePixels& whole = context->Target().pixels;
+    if (operation == SurfaceCopy && !merges && pixels->depth >= 24 && whole.depth >= 24) {
+      // Both have three bytes of colour in the same order.
+      const size_t fromBytes = pixels->depth / 8, toBytes = whole.depth / 8;
+      VisitVisible(*context, area, [&](int x, int y) {
+        std::memmove(whole.base + y * whole.rowBytes + x * toBytes,
+                     pixels->base + rows[y - area.top].first * pixels->rowBytes +
+                         columns[x - area.left].first * fromBytes,
+                     3);
+      });
+      return 1;
+    }
     VisitVisible(*context, area, [&](int x, int y) {
       const SurfaceColor old = target.Get(x, y);
       const SurfaceColor color =

@@ -16,9 +16,8 @@ enum class LineJoin : int32_t { Miter, Round, Bevel };
 // Options of a port that reach the stroker.
 struct StrokeOptions {
   bool antiAlias = false;
-  bool second = false;  // port option 0x80: changes nothing
-  bool noThin = false;  // port option 0x400: hairlines are stroked like all lines
-  bool hint = false;    // port option 0x20000
+  bool noThin = false;  // hairlines are stroked like all lines
+  bool hint = false;    // the width is tested without the pixel that scanning adds to it
 };
 
 struct StrokeMachinery;  // what strokes; one for a state and those saved from it

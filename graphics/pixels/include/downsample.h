@@ -4,6 +4,8 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "rect.h"
+
 namespace olm {
 
 struct BitmapSource {
@@ -21,7 +23,8 @@ struct ShadeTarget {
   const uint8_t* emptyRow;  // what a row holds where no bit is set
 };
 
-// Each pixel of the target gets the shade of the share of set bits in its part of the source.
-void DownsampleBitmap(const BitmapSource& source, const ShadeTarget& target);
+// Each pixel of the target gets the shade of the share of set bits in its part of the source. Only
+// `part` of the target is made, and its rows begin with that part's top left pixel.
+void DownsampleBitmap(const BitmapSource& source, const ShadeTarget& target, const Rect32& part);
 
 }  // namespace olm
