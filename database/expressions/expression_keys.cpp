@@ -30,6 +30,12 @@ bool ConvertToKey(const TKRVColumn& column, TKRVKeyRelation relation, TKRVVarian
   return !IsBaseStringType(common) || (relation == TKRVKeyRelation::Equal && isWhole);
 }
 
+// Whether the column drops the fraction of such a value, or its time of day.
+bool DropsFraction(BaseType column, BaseType value) {
+  return IsIntegerType(column) ? IsBaseNumericType(value)
+                               : column == BaseType::Date && value == BaseType::DateTime;
+}
+
 class TLister {
  public:
   using TFound = std::vector<TKRVFieldComparison>;
@@ -157,7 +163,14 @@ class TLister {
       relation = TKRVKeyRelation::GreaterOrEqual;
     }
     if (isInOneCase && relation == TKRVKeyRelation::Less) relation = TKRVKeyRelation::LessOrEqual;
-    if (!ConvertToKey(column, relation, key)) return false;
+    const bool dropsFraction = !isInOneCase && DropsFraction(column.Type, key.DataType());
+    if (!ConvertToKey(column, relation, key)) {
+      // No record equals the value. Those of the key next to it are fewer to try than all.
+      if (relation == TKRVKeyRelation::Equal && dropsFraction && !key.IsNull()) {
+        found.push_back({column.FieldNo, relation, &keys_.emplace_front(std::move(key)), false});
+      }
+      return false;
+    }
     found.push_back({column.FieldNo, relation, &keys_.emplace_front(std::move(key)),
                      ignoreCase || isInOneCase});
     // In an index NULL is below all values, but no comparison is true for it.

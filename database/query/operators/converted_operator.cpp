@@ -9,8 +9,11 @@ TKRVAOConverted::TKRVAOConverted(Ptr input, const std::vector<TKRVColumn>& colum
     : input_(std::move(input)), columns_(columns) {
   for (size_t i = 0; i < columns.size(); ++i) {
     constexpr size_t kTextLength = 4096;
-    const bool isSame = columns[i].Type == types[i];
-    const size_t length = isSame ? columns[i].Length : IsBaseStringType(types[i]) ? kTextLength : 0;
+    const bool keepsLength = columns[i].Type == types[i] ||
+                             (IsBaseStringType(columns[i].Type) && IsBaseStringType(types[i]));
+    const size_t length = keepsLength                  ? columns[i].Length
+                          : IsBaseStringType(types[i]) ? kTextLength
+                                                       : 0;
     layout_.AddColumn(BaseTypeToAdvancedType(types[i]), length);
   }
   std::vector<size_t> sizes = input_->RecordSizes();

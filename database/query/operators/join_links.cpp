@@ -2,7 +2,8 @@
 //
 // For one way, the rows of one side become points: a hash of the operands that must be equal, and
 // the position of the operand that the other side bounds. They are sorted, and each row of the
-// other side finds its interval among them by binary search.
+// other side finds its interval among them by binary search. The position of a text is its rank
+// among the texts of the points.
 
 #include "join_links.h"
 
@@ -101,6 +102,7 @@ class TJoinLinks::TWayMatcher {
       if (link.Comparison == TKRVExprOperator::Equal) equal_.push_back(&link);
     }
     ChooseBounds(way);
+    if (!bounds_.empty() && bounds_[0]->Kind == TValueKind::Text) RankTexts();
   }
 
   // Calls `add` with the left and the right row of each pair. False, before any call, when there
@@ -186,6 +188,28 @@ class TJoinLinks::TWayMatcher {
     throw EKRVException(30283, "Cannot determine expression type");
   }
 
+  // Case is ignored, so that the ranks serve comparisons of both sorts.
+  static bool IsTextBefore(const TKRVVariant& a, const TKRVVariant& b) {
+    return a.Compare(b, true) < 0;
+  }
+
+  void RankTexts() {
+    const TJoinSide& side = *sides_[pointSide_];
+    for (size_t row = rows_[pointSide_].First; row < rows_[pointSide_].End; ++row) {
+      side.Show(side.Store[row]);
+      if (const TKRVVariant* text = ValueOf(*bounds_[0], pointSide_)) texts_.push_back(*text);
+    }
+    std::ranges::sort(texts_, IsTextBefore);
+  }
+
+  // A text that no point has lies between two ranks.
+  double PositionOf(const TKRVVariant& value) const {
+    if (!value.IsString()) return GetMatchPosition(value);
+    const auto next = std::ranges::lower_bound(texts_, value, IsTextBefore);
+    const bool isMissing = next == texts_.end() || IsTextBefore(value, *next);
+    return static_cast<double>(next - texts_.begin()) - (isMissing ? 0.5 : 0);
+  }
+
   // The lowest and highest point that a row matches; of the side of the points, twice its own.
   std::optional<std::pair<TPoint, TPoint>> GetInterval(size_t side, size_t row) const {
     sides_[side]->Show(sides_[side]->Store[row]);
@@ -202,7 +226,7 @@ class TJoinLinks::TWayMatcher {
       const TKRVVariant* const value = ValueOf(*link, side);
       if (!value) return {};
       const bool isLow = side == pointSide_ || IsLowerBound(link->RelationFrom(pointSide_));
-      (isLow ? low : high).position = GetMatchPosition(*value);
+      (isLow ? low : high).position = PositionOf(*value);
       if (side == pointSide_) break;
     }
     return std::pair(low, high);
@@ -224,6 +248,7 @@ class TJoinLinks::TWayMatcher {
   const std::array<TRowRange, 2> rows_;
   size_t pointSide_;
   std::vector<const TLink*> equal_, bounds_;
+  std::vector<TKRVVariant> texts_;  // of the points, sorted, where text is bounded
 };
 
 bool TJoinLinks::FindPairs(const TJoinSide& outer, TRowRange outerRows, TRowRange innerRows,

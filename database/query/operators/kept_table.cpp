@@ -1,8 +1,11 @@
 #include "kept_table.h"
 
 #include <algorithm>
+#include <array>
+#include <bit>
 
 #include "bits_array.h"
+#include "match_keys.h"
 #include "prefix_sort.h"
 
 namespace krv {
@@ -30,15 +33,20 @@ std::vector<size_t> TKeptTable::ChooseFields(const TKRVLocalCursor& cursor,
                                              std::span<const TKRVFieldComparison> comparisons) {
   std::vector<size_t> fields;
   for (size_t i = 0; i < cursor.TableFieldDefs.GetCount(); ++i) {
-    if (HasKeys(cursor.TableFieldDefs[i].Type) && FindEqual(comparisons, i)) fields.push_back(i);
+    const BaseType type = cursor.TableFieldDefs[i].Type;
+    const bool isUsable = HasKeys(type) || KindOfValues(type) != TValueKind::None;
+    if (isUsable && FindEqual(comparisons, i)) fields.push_back(i);
   }
   return fields;
 }
 
-// Text ends with a zero, and the others have one size: no two lists of values give the same key.
+// A value stands for itself where equal values have equal bytes; otherwise its hash does.
 void TKeptTable::AddToKey(const TKRVVariant& value) {
-  const std::span<const std::byte> bytes = value.Data();
-  key_.insert(key_.end(), bytes.begin(), bytes.end());
+  const auto add = [this](std::span<const std::byte> bytes) {
+    key_.insert(key_.end(), bytes.begin(), bytes.end());
+  };
+  if (HasKeys(value.DataType())) return add(value.Data());
+  add(std::bit_cast<std::array<std::byte, sizeof(uint64_t)>>(GetMatchHash(value)));
 }
 
 TKeptTable::TKeptTable(TKRVLocalCursor& cursor, std::vector<size_t> fields, bool useFiles)

@@ -3,9 +3,7 @@
 #include <algorithm>
 #include <bit>
 #include <cmath>
-#include <functional>
 #include <limits>
-#include <string_view>
 
 #include "collation.h"
 #include "integer_field.h"
@@ -14,11 +12,9 @@ namespace krv {
 
 TValueKind KindOfValues(BaseType type) {
   if (IsBaseNumericType(type)) return TValueKind::Number;
-  if (IsBaseWideStringType(type)) return TValueKind::WideText;
   if (IsBaseStringType(type)) return TValueKind::Text;
-  if (type == BaseType::Date) return TValueKind::Date;
-  if (type == BaseType::Time) return TValueKind::Time;
-  return type == BaseType::DateTime ? TValueKind::DateTime : TValueKind::None;
+  if (type == BaseType::Date || type == BaseType::DateTime) return TValueKind::Date;
+  return type == BaseType::Time ? TValueKind::Time : TValueKind::None;
 }
 
 double GetMatchPosition(const TKRVVariant& value) {
@@ -30,19 +26,14 @@ double GetMatchPosition(const TKRVVariant& value) {
     const auto stamp = value.As<TKRVTimeStamp>();
     return stamp.Date + std::clamp(double(stamp.Time) / kMillisecondsPerDay, 0.0, 1.0);
   }
-  if (value.IsWideString()) return 0;
-  if (value.IsString()) return static_cast<double>(GetTextPrefix(value.Text()));
   // What is no number comes after all numbers. Adding zero turns a negative zero into the other.
   const double number = value.GetAsDouble();
   return std::isnan(number) ? std::numeric_limits<double>::infinity() : number + 0.0;
 }
 
 uint64_t GetMatchHash(const TKRVVariant& value) {
-  if (value.IsString()) {
-    const std::span<const std::byte> bytes = value.Data();
-    return std::hash<std::string_view>()(
-        {reinterpret_cast<const char*>(bytes.data()), bytes.size()});
-  }
+  if (value.IsWideString()) return HashWideText(value.Data().data(), value.Data().size());
+  if (value.IsString()) return HashText(value.Text());
   constexpr uint64_t kGoldenRatio = 0x9E3779B97F4A7C15;
   const auto bits = std::bit_cast<uint64_t>(GetMatchPosition(value));
   const uint64_t mixed = (bits ^ bits >> 32) * kGoldenRatio;

@@ -169,6 +169,7 @@ void TKRVSQLSubquery::ReadValues() {
   Start();
   values_.clear();
   keys_.Clear();
+  byHash_.clear();
   hasNull_ = false;
   lowest_ = highest_ = nullptr;
   const bool hasKeys = KindOf(rows_->Fields[0].Column.Type) != TKind::Other;
@@ -216,6 +217,19 @@ std::optional<bool> TKRVSQLSubquery::LookUp(const TKRVVariant& probe) {
   return false;
 }
 
+bool TKRVSQLSubquery::ContainsByHash(const TKRVVariant& probe) {
+  if (byHash_.empty()) {
+    for (const TKRVVariant& value : values_) {
+      if (!value.IsNull()) byHash_.emplace(GetMatchHash(value), &value);
+    }
+  }
+  const uint64_t hash = GetMatchHash(probe);
+  for (auto at = byHash_.find(hash); at != byHash_.end() && at->first == hash; ++at) {
+    if (probe.Compare(*at->second) == 0) return true;
+  }
+  return false;
+}
+
 bool TKRVSQLSubquery::Contains(const TKRVVariant& probe) {
   if (const std::optional<bool> found = LookUp(probe)) return *found;
   ReadValues();
@@ -224,6 +238,10 @@ bool TKRVSQLSubquery::Contains(const TKRVVariant& probe) {
   if (kind != TKind::Other && kind == KindOf(probe.DataType())) {
     std::array<std::byte, 9> room;
     return keys_.Contains(KeyOf(probe, room));
+  }
+  const TValueKind hashed = KindOfValues(rows_->Fields[0].Column.Type);
+  if (hashed != TValueKind::None && hashed == KindOfValues(probe.DataType()) && !IsCorrelated()) {
+    return ContainsByHash(probe);
   }
   return std::ranges::any_of(values_,
                              [&](const TKRVVariant& value) { return probe.Compare(value) == 0; });

@@ -4,6 +4,7 @@
 #include <memory>
 #include <optional>
 #include <string>
+#include <unordered_map>
 #include <vector>
 
 #include "expr_subquery.h"
@@ -61,6 +62,7 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   void Start();  // a run
   TKRVVariant ValueOfRow() const;
   std::optional<bool> LookUp(const TKRVVariant& probe);
+  bool ContainsByHash(const TKRVVariant& probe);
   void ReadValues();
   void FindEnds();
 
@@ -80,6 +82,7 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   bool hasValues_ = false;
   std::vector<TKRVVariant> values_;  // of the only column, each once where they have keys
   TKeyTable keys_;                   // by which values of the same kind are looked up
+  std::unordered_multimap<uint64_t, const TKRVVariant*> byHash_;  // for the others, on demand
   bool hasNull_ = false;
   const TKRVVariant* lowest_ = nullptr;  // of all values; null: not looked for yet
   const TKRVVariant* highest_ = nullptr;

@@ -33,6 +33,10 @@ int CompareWideText(const std::byte* left, size_t leftSize, const std::byte* rig
                     size_t rightSize, bool ignoreCase = false);
 int CompareWideText(std::u16string_view left, std::u16string_view right, bool ignoreCase = false);
 
+// Texts that compare as equal when case counts have the same hash, whether narrow or wide.
+uint64_t HashText(std::string_view text);
+uint64_t HashWideText(const std::byte* text, size_t size);
+
 // SQL's LIKE: '%' stands for any run of characters, '_' for any one; there is no escape character.
 bool MatchLikePattern(std::string_view text, std::string_view pattern, bool ignoreCase);
 bool MatchLikePatternWide(std::u16string_view text, std::u16string_view pattern, bool ignoreCase);

@@ -23,7 +23,7 @@ class TKeptTable {
   // Reads all that the cursor shows.
   TKeptTable(TKRVLocalCursor& cursor, std::vector<size_t> fields, bool useFiles);
 
-  // The records for which all comparisons with the chosen fields are true, in the order in which
+  // The records for which all comparisons with the chosen fields may be true, in the order in which
   // the cursor showed them. False when they have no comparison for one of these fields: then only
   // the table can tell.
   using TRecords = std::span<const std::byte* const>;

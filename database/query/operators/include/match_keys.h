@@ -10,14 +10,14 @@
 
 namespace krv {
 
-// Values of one kind compare by what they are, whatever their exact types.
-enum class TValueKind : uint8_t { None, Number, Text, WideText, Date, Time, DateTime };
+// Values of one kind compare by what they are, whatever their exact types. Text is narrow or wide,
+// and a date may have a time of day.
+enum class TValueKind : uint8_t { None, Number, Text, Date, Time };
 TValueKind KindOfValues(BaseType type);
 
 // Both take a value that isn't null, of a kind other than None.
 
-// Of two values of one kind, the greater one never has the lower position, also when case is
-// ignored.
+// Of two values of one kind, the greater one never has the lower position. Not for text.
 double GetMatchPosition(const TKRVVariant& value);
 // Equal values of one kind have the same hash.
 uint64_t GetMatchHash(const TKRVVariant& value);

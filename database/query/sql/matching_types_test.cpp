@@ -1,0 +1,79 @@
+// Joins and subqueries find partners by hashes, ranks and indexes. For all types that compare with
+// each other, they must find what trying every pair finds.
+
+#include <gtest/gtest.h>
+
+#include <string>
+#include <vector>
+
+#include "test_sql.h"
+
+namespace krv {
+namespace {
+
+struct TFamily {
+  std::vector<std::string> types, values;
+};
+
+class MatchingTypes : public testing::TestWithParam<TFamily>, public TTestSQL {
+ protected:
+  void MakeTable(const std::string& name, const std::string& type, size_t rows) {
+    const std::vector<std::string>& values = GetParam().values;
+    std::string script = "CREATE TABLE " + name + " (id INTEGER, x " + type + ")";
+    for (size_t i = 0; i < rows; ++i) {
+      script += "; INSERT INTO " + name + " VALUES (" + std::to_string(i) + ", " +
+                values[i % values.size()] + ")";
+    }
+    ASSERT_EQ(RunSQL(script), std::to_string(rows) + " rows") << Message();
+  }
+
+  // The same condition in a form that says nothing to a join or a scan.
+  static std::string Opaque(const std::string& condition) {
+    return "CASE WHEN " + condition + " THEN 1 ELSE 0 END = 1";
+  }
+
+  void CompareWithAllPairs() {
+    for (const std::string link : {"a.x = b.x OR a.id = b.id", "a.x >= b.x AND a.x <= b.x",
+                                   "b.x BETWEEN a.x AND a.x", "a.x = b.x"}) {
+      const std::string join = "SELECT COUNT(*), SUM(a.id * b.id) FROM a, b WHERE ";
+      const std::string rows = RunSQL(join + link);
+      ASSERT_FALSE(rows.starts_with("error")) << Message();
+      EXPECT_EQ(rows, RunSQL(join + Opaque(link))) << link;
+    }
+    const std::string select = "SELECT id FROM a WHERE x IS NOT NULL AND ";
+    const std::string exists = select + "EXISTS (SELECT * FROM b WHERE ";
+    const std::string expected = RunSQL(exists + Opaque("a.x = b.x") + ")");
+    EXPECT_EQ(RunSQL(exists + "a.x = b.x)"), expected);
+    EXPECT_EQ(RunSQL(select + "x IN (SELECT x FROM b)"), expected);
+  }
+};
+
+TEST_P(MatchingTypes, FindWhatTryingAllPairsFinds) {
+  for (const std::string& left : GetParam().types) {
+    for (const std::string& right : GetParam().types) {
+      SCOPED_TRACE(left + " with " + right);
+      MakeTable("a", left, 12);
+      MakeTable("b", right, 160);
+      RunSQL("DELETE FROM b WHERE x = " + GetParam().values[0]);
+      CompareWithAllPairs();
+      RunSQL("CREATE INDEX i ON b (x); DELETE FROM a WHERE id > 4");
+      CompareWithAllPairs();
+      RunSQL("DROP TABLE a; DROP TABLE b");
+    }
+  }
+}
+
+INSTANTIATE_TEST_SUITE_P(
+    Families, MatchingTypes,
+    testing::Values(TFamily{{"SMALLINT", "LARGEINT", "SINGLE", "FLOAT", "EXTENDED", "MONEY"},
+                            {"7", "0", "0.1", "NULL", "-2.5", "19.99", "3", "100"}},
+                    TFamily{{"CHAR(30)", "VARCHAR(30)", "WIDECHAR(30)", "WIDESTRING(30)"},
+                            {"'b'", "'customer no 1'", "'Customer no 1'", "'\xE9'", "NULL",
+                             "'\x80'", "'customer no 2'", "'e'", "'a '", "'a'"}},
+                    TFamily{{"DATE", "DATETIME"},
+                            {"'2020-01-01'", "'2020-01-02'",
+                             "CAST('2020-01-02 10:00:00' AS DATETIME)", "NULL", "'1800-05-05'",
+                             "CAST('2021-03-04 00:00:01' AS DATETIME)", "'2020-01-03'"}}));
+
+}  // namespace
+}  // namespace krv
