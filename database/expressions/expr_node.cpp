@@ -73,6 +73,7 @@ void TKRVExprNodeField::Bind(const TKRVScope& scope) {
       if (scope[depth]->FindColumn(TableName, FieldName, byHiddenName, column_)) {
         column_.MarkNeeded();
         outerDepth_ = depth;
+        mayUseHiddenName_ = byHiddenName;
         return;
       }
     }
@@ -82,7 +83,8 @@ void TKRVExprNodeField::Bind(const TKRVScope& scope) {
 
 bool TKRVExprNodeField::AppliesTo(TKRVRowSource& rows) const {
   TKRVColumn column;
-  return outerDepth_ > 0 || rows.FindColumn(TableName, FieldName, column);
+  return outerDepth_ > 0 || rows.FindColumn(TableName, FieldName, false, column) ||
+         (mayUseHiddenName_ && rows.FindColumn(TableName, FieldName, true, column));
 }
 
 AdvancedType TKRVExprNodeField::GetDataType() const {

@@ -113,6 +113,8 @@ class TKRVExprNodeField final : public TKRVExprNode {
  private:
   TKRVColumn column_;
   size_t outerDepth_ = 0;
+  // False once the qualifier was found among visible names: it then means no table with an alias.
+  bool mayUseHiddenName_ = true;
   TKRVVariant value_;
 };
 

@@ -111,9 +111,8 @@ void TKRVAOJoin::SetPartnerCondition(TKRVExpression on) {
 void TKRVAOJoin::DropRowsWithoutPartner(TJoinSide& side, const TKRVExpression& conditions) {
   const auto isOfOther = [&](const TKRVExprNode::Ptr& operand) {
     const TKRVExprNodeField* const field = operand->AsField();
-    return field && !field->IsFixed() &&
-           !side.Input->FindField(field->TableName, field->FieldName) &&
-           OtherThan(side).Input->FindField(field->TableName, field->FieldName);
+    return field && !field->IsFixed() && !field->AppliesTo(*side.Input) &&
+           field->AppliesTo(*OtherThan(side).Input);
   };
   for (TKRVExprNode* condition : conditions.GetConditions()) {
     const bool compares = RelationOf(condition->Operator) != TKRVKeyRelation::Any ||

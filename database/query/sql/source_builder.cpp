@@ -1,5 +1,7 @@
 #include <algorithm>
+#include <utility>
 
+#include "code_page.h"
 #include "join_order.h"
 #include "krv_exception.h"
 #include "set_operator.h"
@@ -10,38 +12,16 @@ namespace krv {
 
 namespace {
 
-// Takes out the comparisons "left column = right column". A name that both sides have is ambiguous.
-std::vector<TKRVJoinPair> TakeJoinPairs(TKRVExpression& condition, const TKRVAO& left,
-                                        const TKRVAO& right) {
-  std::vector<TKRVJoinPair> pairs;
-  condition.TakeConditions([&](TKRVExprNode& node) {
-    if (node.Operator != TKRVExprOperator::Equal) return false;
-    const TKRVExprNodeField* const operands[] = {node.Children[0]->AsField(),
-                                                 node.Children[1]->AsField()};
-    const TKRVFieldLink* found[2][2];
-    for (size_t i = 0; i < 2; ++i) {
-      if (!operands[i]) return false;
-      found[i][0] = left.FindField(operands[i]->TableName, operands[i]->FieldName);
-      found[i][1] = right.FindField(operands[i]->TableName, operands[i]->FieldName);
-    }
-    for (size_t i = 0; i < 2; ++i) {
-      const TKRVFieldLink* const* other = found[1 - i];
-      if (found[i][0] && found[i][1] && (other[0] || other[1])) {
-        throw EKRVException::CreateFmt(i == 0 ? 10404 : 10405, "Ambiguous field reference to '%s'",
-                                       operands[i]->FieldName);
-      }
-    }
-    for (size_t i = 0; i < 2; ++i) {
-      const TKRVFieldLink* const l = found[i][0];
-      const TKRVFieldLink* const r = found[1 - i][1];
-      if (!l || !r) continue;
-      if (IsBaseBlobType(l->Column.Type) || IsBaseBlobType(r->Column.Type)) return false;
-      pairs.push_back({l->Column, r->Column});
-      return true;
-    }
-    return false;
-  });
-  return pairs;
+// The qualifiers by which the columns of a table reference are meant to be called.
+void ListVisibleNames(const TKRVTableReference& reference, std::vector<std::string>& names) {
+  if (!reference.Pseudonym.empty()) {
+    names.push_back(reference.Pseudonym);
+  } else if (reference.IsJoin()) {
+    ListVisibleNames(*reference.Left, names);
+    ListVisibleNames(*reference.Right, names);
+  } else if (!reference.Subquery) {
+    names.push_back(reference.Table.TableName);
+  }
 }
 
 std::vector<TKRVJoinPair> PairCommonFields(const TKRVAO& left, const TKRVAO& right) {
@@ -106,7 +86,64 @@ void Combine(TKRVOutputColumn& left, TKRVOutputColumn& right) {
 
 }  // namespace
 
+// A table that has an alias answers to its name only if nothing else does, here or further out.
+const TKRVFieldLink* TKRVTreeBuilder::FindField(const TKRVAO& rows,
+                                                const TKRVExprNodeField& field) const {
+  const std::string &table = field.TableName, &name = field.FieldName;
+  if (const TKRVFieldLink* link = rows.FindField(table, name, false)) return link;
+  const TKRVFieldLink* const hidden = rows.FindField(table, name, true);
+  const auto isQualifier = [&](const std::string& other) {
+    return EqualIgnoringCase(other, table);
+  };
+  if (!hidden || std::ranges::any_of(visibleNames_, isQualifier)) return nullptr;
+  TKRVColumn column;
+  const auto knows = [&](TKRVRowSource* outer) {
+    return outer->FindColumn(table, name, false, column);
+  };
+  return std::ranges::any_of(outer_, knows) ? nullptr : hidden;
+}
+
+// Takes out the comparisons "left column = right column". A name that both sides have is ambiguous.
+std::vector<TKRVJoinPair> TKRVTreeBuilder::TakeJoinPairs(TKRVExpression& condition,
+                                                         const TKRVAO& left,
+                                                         const TKRVAO& right) const {
+  std::vector<TKRVJoinPair> pairs;
+  condition.TakeConditions([&](TKRVExprNode& node) {
+    if (node.Operator != TKRVExprOperator::Equal) return false;
+    const TKRVExprNodeField* const operands[] = {node.Children[0]->AsField(),
+                                                 node.Children[1]->AsField()};
+    const TKRVFieldLink* found[2][2];
+    for (size_t i = 0; i < 2; ++i) {
+      if (!operands[i]) return false;
+      found[i][0] = FindField(left, *operands[i]);
+      found[i][1] = FindField(right, *operands[i]);
+    }
+    for (size_t i = 0; i < 2; ++i) {
+      const TKRVFieldLink* const* other = found[1 - i];
+      if (found[i][0] && found[i][1] && (other[0] || other[1])) {
+        throw EKRVException::CreateFmt(i == 0 ? 10404 : 10405, "Ambiguous field reference to '%s'",
+                                       operands[i]->FieldName);
+      }
+    }
+    for (size_t i = 0; i < 2; ++i) {
+      const TKRVFieldLink* const l = found[i][0];
+      const TKRVFieldLink* const r = found[1 - i][1];
+      if (!l || !r) continue;
+      if (IsBaseBlobType(l->Column.Type) || IsBaseBlobType(r->Column.Type)) return false;
+      pairs.push_back({l->Column, r->Column});
+      return true;
+    }
+    return false;
+  });
+  return pairs;
+}
+
 TKRVAO::Ptr TKRVTreeBuilder::BuildSource(TKRVSelect& select) {
+  // This may be a derived table in the middle of another FROM.
+  std::vector<std::string> namesAround = std::exchange(visibleNames_, {});
+  for (const TKRVTableReference& reference : select.TableRefs) {
+    ListVisibleNames(reference, visibleNames_);
+  }
   TKRVExpression pending;
   std::vector<Ptr> inputs;
   for (TKRVTableReference& reference : select.TableRefs) {
@@ -116,6 +153,7 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSource(TKRVSelect& select) {
   }
   Ptr source = JoinAll(std::move(inputs), select.WhereCondition);
   if (!pending.IsEmpty()) FailOn(pending, *source);
+  visibleNames_ = std::move(namesAround);
   return source;
 }
 

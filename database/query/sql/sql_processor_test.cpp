@@ -248,6 +248,16 @@ TEST_F(Sql, AnswersSubqueries) {
   Check({
       {"SELECT name FROM customers WHERE id IN (SELECT customer FROM orders)", "Anna; Ben"},
       {"SELECT name FROM customers WHERE id NOT IN (SELECT customer FROM orders)", "Cleo; Dan"},
+      // A table's name means the table without an alias, wherever that stands.
+      {"SELECT name FROM customers WHERE EXISTS (SELECT * FROM orders o JOIN customers c "
+       "ON c.id = o.customer WHERE o.customer = customers.id)",
+       "Anna; Ben"},
+      {"SELECT c.name FROM customers c JOIN customers ON customers.id = c.id + 1 "
+       "WHERE customers.name = 'Ben'",
+       "Anna"},
+      {"SELECT c.name FROM customers c, customers WHERE customers.id = c.id AND c.id = 2", "Ben"},
+      {"SELECT DISTINCT name FROM customers c, orders WHERE customer = customers.id ORDER BY name",
+       "Anna; Ben"},
       {"SELECT name FROM customers c WHERE (EXISTS (SELECT * FROM orders WHERE customer = c.id)) "
        "AND id > 1",
        "Ben"},

@@ -43,6 +43,9 @@ class TKRVTreeBuilder {
 
   // FROM and set operations (source_builder.cpp).
   Ptr BuildSource(TKRVSelect& select);
+  const TKRVFieldLink* FindField(const TKRVAO& rows, const TKRVExprNodeField& field) const;
+  std::vector<TKRVJoinPair> TakeJoinPairs(TKRVExpression& condition, const TKRVAO& left,
+                                          const TKRVAO& right) const;
   Ptr JoinAll(std::vector<Ptr> inputs, TKRVExpression& where) const;
   Ptr BuildReference(TKRVTableReference& reference, TKRVExpression& where, TKRVExpression& pending);
   Ptr BuildJoin(TKRVTableReference& reference, TKRVExpression& where, TKRVExpression& pending);
@@ -53,6 +56,7 @@ class TKRVTreeBuilder {
   TKRVSQLTables& tables_;
   const TKRVScope outer_;
   const bool useFiles_;
+  std::vector<std::string> visibleNames_;  // of the tables in the FROM that is being built
 };
 
 }  // namespace krv
