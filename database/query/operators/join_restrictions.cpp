@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "bits_array.h"
+#include "integer_field.h"
 #include "join_links.h"
 #include "table_operator.h"
 
@@ -52,6 +53,42 @@ std::vector<TJoinLinks::TBound> TJoinLinks::ListBounds(size_t target, const TWay
   return bounds;
 }
 
+// Many whole numbers that lie close together are read quicker as one range of an index than looked
+// up one by one. False when the keys or ranges that the rows ask for are not of that sort.
+bool TJoinLinks::AddEnclosingRange(TRestriction& restriction, const TJoinSide& source,
+                                   const std::vector<TBound>& bounds) {
+  using enum TKRVKeyRelation;
+  constexpr size_t kFewestRows = 32;
+  constexpr double kMostKeysPerRow = 3;
+  const TTableColumn& target = bounds[0].Target;
+  const TRowStore& rows = source.Store;
+  if (rows.Count() < kFewestRows || !target.Table->HasIndexLedBy(target.FieldNo) ||
+      !IsIntegerType(target.Table->Fields[target.FieldNo].Column.Type)) {
+    return false;
+  }
+  TKRVVariant room, lowest, highest;
+  for (size_t row = 0; row < rows.Count(); ++row) {
+    source.Show(rows[row]);
+    for (const TBound& bound : bounds) {
+      if (bound.Target.FieldNo != target.FieldNo) return false;
+      const TKRVVariant& value = bound.GetValue(source, room);
+      if (value.IsNull()) continue;
+      if (!IsIntegerType(value.DataType())) return false;
+      const bool isLow = bound.Relation != Less && bound.Relation != LessOrEqual;
+      const bool isHigh = bound.Relation != Greater && bound.Relation != GreaterOrEqual;
+      if (isLow && (lowest.IsNull() || value.Compare(lowest) < 0)) lowest = value;
+      if (isHigh && (highest.IsNull() || value.Compare(highest) > 0)) highest = value;
+    }
+  }
+  if (lowest.IsNull() || highest.IsNull()) return false;
+  const double width = GetMatchPosition(highest) - GetMatchPosition(lowest);
+  if (width > kMostKeysPerRow * static_cast<double>(rows.Count())) return false;
+  restriction.StartAlternative();
+  restriction.AddComparison(target.FieldNo, GreaterOrEqual, lowest, false);
+  restriction.AddComparison(target.FieldNo, LessOrEqual, highest, false);
+  return true;
+}
+
 // `ways` has the bounds on one table, which holds so many `records`.
 void TJoinLinks::Fill(TRestriction& restriction, const TJoinSide& source,
                       const std::vector<std::vector<TBound>>& ways, double records) const {
@@ -75,7 +112,11 @@ void TJoinLinks::Fill(TRestriction& restriction, const TJoinSide& source,
   };
   size_t keys = 0;
   for (size_t row = 0; row < rows.Count(); ++row) keys += isRepeated(row) ? 0 : ways.size();
-  const bool listsKeys = usesIndex && static_cast<double>(keys) * kCostOfKey < records;
+  bool listsKeys = usesIndex && static_cast<double>(keys) * kCostOfKey < records;
+  // Rows that repeat their keys would make a few scattered ones look close together.
+  if (listsKeys && ways.size() == 1 && keys == rows.Count()) {
+    listsKeys = !AddEnclosingRange(restriction, source, ways[0]);
+  }
   if (!listsKeys && !usesValues) return;
 
   TKRVVariant room;

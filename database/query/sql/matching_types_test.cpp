@@ -63,6 +63,20 @@ TEST_P(MatchingTypes, FindWhatTryingAllPairsFinds) {
   }
 }
 
+TEST(DenseKeys, JoinKeepsBothEndsOfTheRange) {
+  TTestSQL sql;
+  std::string script = "CREATE TABLE t (id INTEGER PRIMARY KEY)";
+  for (int i = 0; i < 1000; ++i) script += "; INSERT INTO t VALUES (" + std::to_string(i) + ")";
+  sql.RunSQL(script);
+  const auto join = [&](const std::string& link) {
+    return sql.RunSQL("SELECT COUNT(*), MIN(b.id), MAX(b.id) FROM t a JOIN t b ON " + link +
+                      " WHERE a.id < 40");
+  };
+  EXPECT_EQ(join("b.id = a.id"), "40|0|39");
+  EXPECT_EQ(join("b.id = a.id * 2 + 5"), "40|5|83");
+  EXPECT_EQ(join("b.id BETWEEN a.id + 1 AND a.id + 3"), "120|1|42");
+}
+
 INSTANTIATE_TEST_SUITE_P(
     Families, MatchingTypes,
     testing::Values(TFamily{{"SMALLINT", "LARGEINT", "SINGLE", "FLOAT", "EXTENDED", "MONEY"},

@@ -60,6 +60,8 @@ class TJoinLinks {
                bool ignoresCase, TWay& way) const;
   unsigned SidesReadBy(TKRVExprNode& node) const;
   std::vector<TBound> ListBounds(size_t target, const TWay& way) const;
+  static bool AddEnclosingRange(TRestriction& restriction, const TJoinSide& source,
+                                const std::vector<TBound>& bounds);
   void Fill(TRestriction& restriction, const TJoinSide& source,
             const std::vector<std::vector<TBound>>& ways, double records) const;
 
