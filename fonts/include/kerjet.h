@@ -745,6 +745,103 @@ KJ_EXPORT KJStatus KJOTGlyphAccess(KJFontDict* font, uint32_t glyph,
                                    const KJOTAccessRequest* request);
 
 /* ==== PostScript ==== */
+/* ==== PostScript ====
+ * Fonts as PostScript on a host's stream. kerjet_print.h is about printing text with them.
+ */
+
+/* How fonts with PostScript outlines are sent. */
+enum {
+  KJPSDownloadDefault = 0, /* as KJPSDownloadByGlyph */
+  KJPSDownloadWhole = 1,
+  KJPSDownloadByGlyph = 2,
+  KJPSDownloadNever = 3,            /* text in a Type 1 font that the printer lacks ends the job */
+  KJPSDownloadCompiled = 4,         /* a Type 1 font, also a CID-keyed one, as a bare CFF file */
+  KJPSDownloadSubset = 5,           /* a CFF font as a bare CFF file */
+  KJPSDownloadLargeByGlyph = 6, /* Type 1 fonts of up to 350 glyphs go whole */
+};
+
+/* How TrueType fonts are sent: glyph by glyph, unless "Whole". With "Large", fonts of up to 350
+ * glyphs go whole. Outlines of CJK fonts always make a CIDFont. */
+enum {
+  KJTTDownloadDefault = 0, /* as KJTTDownloadType1 */
+  KJTTDownloadCIDWhole = 1,
+  KJTTDownloadCID = 2,
+  KJTTDownloadType1Whole = 3,
+  KJTTDownloadType1 = 4,
+  KJTTDownloadBitmapsWhole = 5,
+  KJTTDownloadBitmaps = 6,
+  KJTTDownloadType42Whole = 7,
+  KJTTDownloadType42 = 8,
+  KJTTDownloadFile = 9,   /* a bare TrueType file */
+  KJTTDownloadNever = 10, /* text in a font that the printer lacks ends the job */
+  KJTTDownloadCIDLarge = 11,
+  KJTTDownloadType1Large = 12,
+  KJTTDownloadBitmapsLarge = 13,
+  KJTTDownloadType42Large = 14,
+};
+
+typedef struct KJPSDeviceSettings {
+  KJBool canDoBinary;
+  int32_t ttFontDownload, psFontDownload;
+  int32_t languageLevel; /* -1: unknown */
+} KJPSDeviceSettings;
+
+/* Of these only KJPSFormatCID has an effect: TrueType outlines then make a CIDFont. */
+enum {
+  KJPSFormatAny = 0,
+  KJPSFormatCID = 1,
+  KJPSFormatType1 = 2,
+  KJPSFormatType42 = 3,
+  KJPSFormatOwn = 4,
+};
+enum {
+  KJPSOptionLevel1 = 0x01,
+  KJPSOptionEexec = 0x02,      /* encrypt even for a device that takes binary data */
+  KJPSOptionOtherSubrs = 0x04, /* Type 1 fonts call the procedure set "cffHeader" */
+  KJPSOptionCIDByNames = 0x08, /* a bare CFF file is made CID-keyed */
+  KJPSOptionVertical = 0x10,   /* a CIDFont is composed with Identity-V */
+  KJPSOptionNoOutlines = 0x20, /* a CIDFont of widths only */
+};
+typedef struct KJPSDownloadOptions {
+  KJBool asciiOnly;
+  int32_t format;
+  KJFixed designVector[4]; /* the instance that a bare CFF file of a multiple-master font holds */
+  int32_t reserved;        /* 2 */
+  uint32_t flags;
+} KJPSDownloadOptions;
+
+/* What a stream makes of its font, and the procedure set that must have been sent before. */
+enum {
+  KJPSKindType1 = 0,  /* the font NAME; "cffHeader" with KJPSOptionOtherSubrs */
+  KJPSKindType42 = 1, /* the font NAME; "t42Header" */
+  KJPSKindCID = 2,    /* the font NAME-Identity-H, shown by two-byte ids; "makecomposite" */
+  KJPSKindType3 = 3,  /* the font NAME, and +NAME-Identity-H as Type 32; "t3Header" */
+  KJPSKindFile = 4,   /* no PostScript: each download is a complete CFF or TrueType file */
+};
+
+/* Writes one of the sets above, or "t3cidMix", "mmFauxFont" or "wideCMaps". They serve every
+ * `level`. `size` (may be null) receives the bytes written. */
+KJ_EXPORT KJBool KJStreamPSProcSet(const char* name, int16_t level, int32_t* size,
+                                   KJStream* output);
+
+/* Writes the whole font, with the procedure sets that it needs. */
+KJ_EXPORT KJBool KJStreamPSFont(KJFontDict* font, const KJPSDownloadOptions* options,
+                                const KJPSDeviceSettings* device, KJStream* output);
+
+/* Sends a font piece by piece, without procedure sets. `output` must outlive it. Making it writes
+ * nothing; null when the font can't be sent as asked. `kind` may be null. */
+KJ_HANDLE(KJPSFontStream)
+KJ_EXPORT KJPSFontStream* KJNewPSFontStream(KJFontDict* font, const KJPSDownloadOptions* options,
+                                            const KJPSDeviceSettings* device, KJStream* output,
+                                            int32_t* kind);
+/* The first call defines the font with these glyphs, later ones add those not yet sent. A count of
+ * -1 stands for all glyphs. Without `names` the glyphs keep the font's; without `codes` the
+ * Encoding stays as it is. `vm` (may be null) receives the bytes of printer memory used. */
+KJ_EXPORT KJBool KJPSFontStreamDownloadIncr(KJPSFontStream* stream, int32_t count,
+                                            const uint32_t* glyphs, const char* const* names,
+                                            const uint16_t* codes, uint32_t* vm);
+KJ_EXPORT KJBool KJClearIncrGlyphList(KJPSFontStream* stream); /* glyphs are sent again */
+KJ_EXPORT void KJDeletePSFontStream(KJPSFontStream* stream);
 
 /* ==== Servers ==== */
 

@@ -19,6 +19,8 @@ constexpr Verb kVerbs[] = {
      "a line a glyph: id|x|y|advance, in thousandths of an em", Glyphs},
     {"outline", "FONT ID...", "the glyphs' outlines, in thousandths of an em, y up", Outline},
     {"draw", "FONT SIZE TEXT -o OUT.png", "a picture of the text, SIZE pixels an em", Draw},
+    {"print", "FONT SIZE TEXT -o OUT [OPTIONS]", "a PostScript page of the text", Print},
+    {"download", "FONT -o OUT [--glyphs ID,...] [OPTIONS]", "the font as PostScript", Download},
 };
 
 void PrintHelp() {
@@ -28,6 +30,13 @@ void PrintHelp() {
   for (const Verb& verb : kVerbs) {
     std::cout << "  " << verb.name << ' ' << verb.arguments << "\n      " << verb.purpose << '\n';
   }
+  std::cout << "\nOPTIONS describe the printer:\n"
+               "  --level N        its PostScript level (2)\n"
+               "  --binary         it takes binary data\n"
+               "  --ps-download N  PostScript fonts: 0 glyph by glyph, 1 whole; for download,\n"
+               "                   4 a Type 1 font and 5 a CFF font as a bare CFF file\n"
+               "  --tt-download N  TrueType fonts: 0 as Type 1, 2 CIDFont, 6 bitmaps, 8 Type 42;\n"
+               "                   3, 1, 5, 7 the same, whole; for download, 9 a TrueType file\n";
 }
 
 void Run(Arguments arguments) {

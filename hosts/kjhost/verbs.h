@@ -10,5 +10,8 @@ void List(const FontHost& host, Arguments arguments);
 void Glyphs(const FontHost& host, Arguments arguments);
 void Outline(const FontHost& host, Arguments arguments);
 void Draw(const FontHost& host, Arguments arguments);
+// These two are in postscript.cpp.
+void Print(const FontHost& host, Arguments arguments);
+void Download(const FontHost& host, Arguments arguments);
 
 }  // namespace kjhost

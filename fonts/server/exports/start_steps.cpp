@@ -14,6 +14,7 @@
 #include "glyph_name_vectors.h"
 #include "opentype_layout.h"
 #include "shadow_font_table.h"
+#include "print_device_controller.h"
 #include "string_decoder.h"
 #include "unicode_library.h"
 
@@ -65,6 +66,7 @@ constexpr StartStep kSteps[] = {
     // What stands on the fonts: instances, substitutes, the interfaces in the binder.
     {Plain<InitFontInstanceCaches>, nullptr},
     {Plain<ShadowFontTable::Start>, ShadowFontTable::Stop},
+    {Plain<RegisterPrintDeviceControllerImpl>, UnregisterPrintDeviceControllerImpl},
 };
 
 size_t stepsBegun = 0;

@@ -2,6 +2,7 @@
 
 #include "font_server.h"
 #include "kerjet.h"
+#include "print_server.h"
 
 namespace kerjet {
 namespace {
@@ -16,8 +17,8 @@ uint8_t NewServedTextRun(void* font, const OLMFixedMatrix* matrix, uint8_t wantD
 constexpr OLMFontServer kFontServer = {
     .GetGlyphMaps = FontServerGetGlyphMaps,
     .ReleaseGlyphMaps = FontServerReleaseGlyphMaps,
-    .PrepareDownload = nullptr,
-    .PathOnPrintDevice = nullptr,
+    .PrepareDownload = FontServerPrepareDownload,
+    .PathOnPrintDevice = FontServerPathOnPrintDevice,
     .GetTextBounds = FontServerGetTextBounds,
     .DrawWithGDI = nullptr,
     .NewOutlineIter = FontServerNewOutlineIter,
@@ -25,11 +26,11 @@ constexpr OLMFontServer kFontServer = {
     .DeleteOutlineIter = FontServerDeleteOutlineIter,
     .CopyTextRun = FontServerCopyTextRun,
     .FreeTextRunCopy = FontServerFreeTextRunCopy,
-    .DownloadProcSets = nullptr,
-    .DocSetup = nullptr,
-    .DocTrailer = nullptr,
-    .PageSetup = nullptr,
-    .PageTrailer = nullptr,
+    .DownloadProcSets = FontServerDownloadProcSets,
+    .DocSetup = FontServerDocSetup,
+    .DocTrailer = FontServerDocTrailer,
+    .PageSetup = FontServerPageSetup,
+    .PageTrailer = FontServerPageTrailer,
     .FlushGDIFonts = nullptr,
     .SplitTextRun = FontServerSplitTextRun,
     .NextSplitRun = FontServerNextSplitRun,
@@ -39,7 +40,7 @@ constexpr OLMFontServer kFontServer = {
     .FreeTextRun = FontServerFreeTextRun,
     .marker = OLMFontServerMarker,
     .NewOutlineIterEx = FontServerNewOutlineIterEx,
-    .PrepareDownloadEx = nullptr,
+    .PrepareDownloadEx = FontServerPrepareDownloadEx,
 };
 
 }  // namespace

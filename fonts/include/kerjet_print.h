@@ -1,0 +1,122 @@
+/*
+ * Text on PostScript printers. The host stands for the printer with a controller: a binder
+ * container whose interface has the methods below. A job goes through the OLMFontServer table:
+ *
+ *     DownloadProcSets, DocSetup
+ *     for each page:  PageSetup
+ *                     for each text:  PrepareDownload, then the procedure that it gives
+ *                     PageTrailer, and the host's showpage
+ *     DocTrailer
+ *
+ * Device space is the printer's current user space, in which y must grow downward. Fonts are sent
+ * once a job, and only the glyphs that were shown. What the printer holds is known from records
+ * that the controller keeps. They refer to the controller, so the host frees them when the job
+ * ends, before it releases the controller and before the engine ends.
+ */
+#ifndef KERJET_PRINT_H
+#define KERJET_PRINT_H
+
+#include "kerjet.h"
+
+#ifdef __cplusplus
+extern "C" {
+#endif
+
+/* What happened to the printer's memory. */
+enum {
+  KJPurgeUndefine = 0, /* room is needed: the engine undefines the record's fonts */
+  KJPurgeLost = 1,     /* what the record stands for is gone, as after a restore */
+  KJPurgeEncodings = 2 /* only what was defined after a whole font is gone */
+};
+
+/* The head of the engine's record of a font or a procedure set in the printer. */
+typedef struct KJPSResource KJPSResource;
+struct KJPSResource {
+  const void* key;
+  void (*Purge)(KJPSResource* record, ZEVContainer* controller, int32_t kind);
+  void (*Free)(KJPSResource* record);
+  int32_t useCount; /* not 0 while it is being sent: don't purge it then */
+  int32_t vmInUse, vmBaseline;
+};
+
+/* What FontResStatusChng is told. */
+enum {
+  KJFontResident = 3,
+  KJFontWholeBegins = 4,
+  KJFontWholeEnds = 5,
+  KJFontFirstGlyphsBegin = 7,
+  KJFontFirstGlyphsEnd = 8,
+  KJFontMoreGlyphsBegin = 9,
+  KJFontMoreGlyphsEnd = 10,
+};
+
+/* The answers of GetFontSubstitutionPolicy: how the printer marks text in a font that it lacks. */
+enum { KJSubstituteOblique = 0, KJSubstituteTinted = 1, KJSubstituteUnmarked = 2 };
+
+typedef void OLMPrintDeviceControllerMakePSVMAvail(ZEVContainer* controller, int32_t bytes);
+typedef KJPSResource* OLMPrintDeviceControllerFindPSResource(ZEVContainer* controller,
+                                                             const void* key);
+/* With the answer 1 the controller owns the record. */
+typedef KJBool OLMPrintDeviceControllerRegisterPSResource(ZEVContainer* controller,
+                                                          KJPSResource* record);
+/* Both streams lead to the same printer, and may be one. */
+typedef KJStream* OLMPrintDeviceControllerGetASCIIStream(ZEVContainer* controller);
+typedef KJStream* OLMPrintDeviceControllerGetBinaryStream(ZEVContainer* controller);
+typedef KJBool OLMPrintDeviceControllerGetCanDoBinary(ZEVContainer* controller);
+typedef void OLMPrintDeviceControllerSetCanDoBinary(ZEVContainer* controller, KJBool canDoBinary);
+typedef int32_t OLMPrintDeviceControllerGetTTFontDownload(ZEVContainer* controller);
+typedef int32_t OLMPrintDeviceControllerGetPSFontDownload(ZEVContainer* controller);
+/* The language level and the interpreter's version; -1: unknown. */
+typedef int32_t OLMPrintDeviceControllerGetPSSupportLevel(ZEVContainer* controller);
+typedef void OLMPrintDeviceControllerSetPSSupportLevel(ZEVContainer* controller, int32_t level);
+typedef int32_t OLMPrintDeviceControllerGetPSVersion(ZEVContainer* controller);
+/* `category` is "font". `keep`: once sent, the font is not to be undefined. */
+typedef KJBool OLMPrintDeviceControllerQueryPrinterRes(ZEVContainer* controller,
+                                                       const char* category, const char* name,
+                                                       uint8_t* mustDownload, uint8_t* keep);
+/* `fontKind` is 0 for Type 1, 1 for TrueType, 3 for a system face with outlines, else 4. The three
+ * texts are null unless the font is CID-keyed. */
+typedef KJBool OLMPrintDeviceControllerFontResStatusChng(ZEVContainer* controller, const char* name,
+                                                         int32_t fontKind, int32_t script,
+                                                         const char* registry, const char* ordering,
+                                                         const char* supplement, int32_t status);
+/* With a reference for the caller, or null. Its detail is the name of the font about to be sent; if
+ * it asks to stop, a whole font is left out. */
+typedef ZEVProgress* OLMPrintDeviceControllerGetProgress(ZEVContainer* controller);
+typedef int32_t OLMPrintDeviceControllerAbortJob(ZEVContainer* controller); /* a download failed */
+typedef int32_t OLMPrintDeviceControllerGetFontSubstitutionPolicy(ZEVContainer* controller);
+
+#define OLMPrintDeviceControllerInterface_PROCS(PROC)                  \
+  PROC(MakePSVMAvail, OLMPrintDeviceControllerMakePSVMAvail)           \
+  PROC(FindPSResource, OLMPrintDeviceControllerFindPSResource)         \
+  PROC(RegisterPSResource, OLMPrintDeviceControllerRegisterPSResource) \
+  PROC(GetASCIIStream, OLMPrintDeviceControllerGetASCIIStream)         \
+  PROC(GetBinaryStream, OLMPrintDeviceControllerGetBinaryStream)       \
+  PROC(GetCanDoBinary, OLMPrintDeviceControllerGetCanDoBinary)         \
+  PROC(SetCanDoBinary, OLMPrintDeviceControllerSetCanDoBinary)         \
+  PROC(GetTTFontDownload, OLMPrintDeviceControllerGetTTFontDownload)   \
+  PROC(GetPSFontDownload, OLMPrintDeviceControllerGetPSFontDownload)   \
+  PROC(GetPSSupportLevel, OLMPrintDeviceControllerGetPSSupportLevel)   \
+  PROC(SetPSSupportLevel, OLMPrintDeviceControllerSetPSSupportLevel)   \
+  PROC(GetPSVersion, OLMPrintDeviceControllerGetPSVersion)             \
+  PROC(QueryPrinterRes, OLMPrintDeviceControllerQueryPrinterRes)       \
+  PROC(FontResStatusChng, OLMPrintDeviceControllerFontResStatusChng)   \
+  PROC(GetProgress, OLMPrintDeviceControllerGetProgress)               \
+  PROC(AbortJob, OLMPrintDeviceControllerAbortJob)                     \
+  PROC(GetFontSubstitutionPolicy, OLMPrintDeviceControllerGetFontSubstitutionPolicy)
+ZEV_INTERFACE(OLMPrintDeviceControllerInterface)
+
+/* What DownloadProcSets fills in, for the job's document comments. 530 bytes. */
+typedef struct KJProcSetList {
+  int16_t count;
+  struct {
+    char name[256];
+    char version[8];
+  } sets[2];
+} KJProcSetList;
+
+#ifdef __cplusplus
+}
+#endif
+
+#endif

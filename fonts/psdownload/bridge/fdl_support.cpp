@@ -1,0 +1,144 @@
+#include "fdl_support.h"
+
+#include "font_download.h"
+#include "font_queries.h"
+#include "procedure_sets.h"
+
+namespace kerjet {
+namespace {
+
+constexpr int32_t kProcSetVM = 10000;
+
+// Their addresses are the keys under which a controller keeps the sets' records.
+constexpr char kProcSetKeys[static_cast<size_t>(ProcSet::Mix) + 1] = {};
+
+// The set is in the printer while it uses memory there.
+struct ProcSetResource : KJPSResource, Allocated {
+  explicit ProcSetResource(const void* setKey) : KJPSResource{.key = setKey} {
+    Purge = [](KJPSResource* record, ZEVContainer*, int32_t) {
+      record->vmInUse = record->vmBaseline;
+    };
+    Free = [](KJPSResource* record) { delete static_cast<ProcSetResource*>(record); };
+  }
+};
+
+DownloadOutputSetup SetupOf(const BridgeRequest& request) {
+  const ControllerRef& controller = request.controller;
+  return {controller.Call<&Controller::GetPSSupportLevel>(),
+          controller.Call<&Controller::GetPSVersion>(),
+          request.options.asciiOnly || !controller.Call<&Controller::GetCanDoBinary>()};
+}
+
+DownloadKind KindForTrueType(const BridgeRequest& request) {
+  const int32_t setting = request.controller.Call<&Controller::GetTTFontDownload>();
+  if (setting == KJTTDownloadBitmapsWhole || setting == KJTTDownloadBitmaps ||
+      setting == KJTTDownloadBitmapsLarge) {
+    return DownloadKind::Bitmaps;
+  }
+  if (request.options.format == KJPSFormatCID) return DownloadKind::TrueTypeAsCID;
+  if (FormatOfSetting(setting) == KJPSFormatType42) return DownloadKind::Type42;
+  return setting == KJTTDownloadFile ? DownloadKind::TrueTypeFile : DownloadKind::TrueTypeAsType1;
+}
+
+}  // namespace
+
+FDLSupport::FDLSupport(const BridgeRequest& request)
+    : program_(GetFontProgram(request.font)),
+      controller_(request.controller),
+      fontName_(request.font.FontName()),
+      asciiStream_(controller_.Call<&Controller::GetASCIIStream>()),
+      binaryStream_(controller_.Call<&Controller::GetBinaryStream>()),
+      client_(true, SetupOf(request), *this) {
+  if (!program_ && request.font.technology() != Technology::System)
+    throw DownloadError(DownloadStatus::NoFont);
+}
+
+void FDLSupport::CreateDownloadFont(DownloadKind kind, const FontRequestData& data) {
+  downloadFont_ = NewDownloadFont(client_, {kind, &data, fontName_.view()});
+  if (!downloadFont_) throw DownloadError(DownloadStatus::NoFont);
+}
+
+PSFontKind FDLSupport::Kind() const {
+  switch (LibraryKind()) {
+    using enum DownloadKind;
+    case CffAsType1:
+    case TrueTypeAsType1:
+      return PSFontKind::Type1;
+    case CIDType1:
+    case CffAsCID:
+    case TrueTypeAsCID:
+      return PSFontKind::CID;
+    case Type42:
+      return PSFontKind::Type42;
+    case Bitmaps:
+      return PSFontKind::Type3;
+    default:
+      return PSFontKind::File;
+  }
+}
+
+bool FDLSupport::DownloadGlyphs(const GlyphList& glyphs, uint32_t* vm) {
+  Vector<uint32_t> ids(glyphs.ids.begin(), glyphs.ids.end());
+  MapGlyphs(ids);
+  return downloadFont_->DownloadFontGlyphs({ids, glyphs.names, glyphs.codes, glyphs.wholeFont},
+                                           vm) == DownloadStatus::Success;
+}
+
+bool FDLSupport::EstimateVM(const GlyphList& glyphs, uint32_t& vm) {
+  Vector<uint32_t> ids(glyphs.ids.begin(), glyphs.ids.end());
+  MapGlyphs(ids);
+  return downloadFont_->EstimateDownloadVM({ids, glyphs.names, glyphs.codes, glyphs.wholeFont},
+                                           vm) == DownloadStatus::Success;
+}
+
+bool FDLSupport::ClearGlyphList() {
+  return downloadFont_->ClearDownloadedGlyphs() == DownloadStatus::Success;
+}
+
+size_t FDLSupport::Write(OutputKind kind, std::span<const uint8_t> data) {
+  return WriteToStream(kind == OutputKind::Text ? asciiStream_ : binaryStream_, data);
+}
+
+bool FDLSupport::NeedProcSet(ProcSet set) {
+  if (noProcSets) return true;
+  const void* key = &kProcSetKeys[static_cast<size_t>(set)];
+  KJPSResource* record = controller_.Call<&Controller::FindPSResource>(key);
+  if (!record) {
+    auto made = std::make_unique<ProcSetResource>(key);
+    // A controller that refuses the record provides the set itself.
+    if (!controller_.Call<&Controller::RegisterPSResource>(made.get())) return true;
+    record = made.release();
+  }
+  if (record->vmInUse != 0) return true;
+
+  const String text = ProcedureSetText(set);
+  ++record->useCount;
+  controller_.Call<&Controller::MakePSVMAvail>(kProcSetVM);
+  const bool sent = Write(OutputKind::Text, BytesOf(text)) == text.size();
+  --record->useCount;
+  if (sent) record->vmInUse = kProcSetVM;
+  return sent;
+}
+
+std::unique_ptr<FDLSupport> NewFDLSupport(const BridgeRequest& request) {
+  KJFontDict& font = request.font;
+  const bool postScript =
+      font.technology() == Technology::Type1 || font.technology() == Technology::CID;
+  const int32_t setting = request.controller.Call<&Controller::GetPSFontDownload>();
+  if (postScript && (setting == KJPSDownloadCompiled || setting == KJPSDownloadSubset))
+    return NewPostScriptBridge(request);
+  if (request.options.flags & KJPSOptionNoOutlines || font.GetInt(key::type13Font).value_or(0))
+    return NewTrueTypeBridge(request, DownloadKind::TrueTypeAsCID);
+  if (font.technology() == Technology::System) {
+    return NewTrueTypeBridge(
+        request, BitmapFontHasOutlines(font) ? DownloadKind::TrueTypeAsCID : DownloadKind::Bitmaps);
+  }
+  if (!postScript) return NewTrueTypeBridge(request, KindForTrueType(request));
+  if (!font.fauxHandler) return NewPostScriptBridge(request);
+  // The glyphs of a faux font exist only as the outlines that the engine fits.
+  return NewTrueTypeBridge(request, font.technology() == Technology::CID
+                                        ? DownloadKind::TrueTypeAsCID
+                                        : DownloadKind::TrueTypeAsType1);
+}
+
+}  // namespace kerjet

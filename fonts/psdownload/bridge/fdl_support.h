@@ -1,0 +1,69 @@
+// The bridge between a font of the engine and the download library. A subclass for each family of
+// kinds describes the font to the library; this base leads the output to a print-device controller.
+#pragma once
+
+#include <memory>
+
+#include "download_font.h"
+#include "font_program.h"
+#include "print_device_controller.h"
+#include "ps_font_stream.h"
+
+namespace kerjet {
+
+// What all bridges are made from.
+struct BridgeRequest {
+  KJFontDict& font;
+  const ControllerRef& controller;
+  const KJPSDownloadOptions& options;
+};
+
+class FDLSupport : public Allocated, private DownloadStream {
+ public:
+  FDLSupport(const FDLSupport&) = delete;
+  virtual ~FDLSupport() = default;
+
+  PSFontKind Kind() const;
+
+  // The ids are the engine's. These answer false on failure.
+  bool DownloadGlyphs(const GlyphList& glyphs, uint32_t* vm);
+  bool EstimateVM(const GlyphList& glyphs, uint32_t& vm);
+  bool ClearGlyphList();
+
+  // Whether the library takes GlyphList::WholeFont; otherwise the caller lists all glyphs.
+  virtual bool TakesWholeFont() const { return false; }
+
+  bool noProcSets = false;  // the caller sends them
+
+ protected:
+  explicit FDLSupport(const BridgeRequest& request);
+
+  // Throws DownloadError when the library refuses the font.
+  void CreateDownloadFont(DownloadKind kind, const FontRequestData& data);
+  DownloadKind LibraryKind() const { return downloadFont_->Kind(); }
+  // Turns the engine's glyph ids into those of the data that the library reads.
+  virtual void MapGlyphs(Vector<uint32_t>&) const {}
+
+  const Ref<FontProgram> program_;  // null for a system face
+
+ private:
+  size_t Write(OutputKind kind, std::span<const uint8_t> data) override;
+  bool NeedProcSet(ProcSet set) override;
+
+  const ControllerRef controller_;
+  const Atom fontName_;
+  KJStream* const asciiStream_;
+  KJStream* const binaryStream_;
+  DownloadClient client_;
+  std::unique_ptr<DownloadFont> downloadFont_;
+};
+
+// Chooses the kind by the font, the controller's settings and the options. Never null: it throws.
+std::unique_ptr<FDLSupport> NewFDLSupport(const BridgeRequest& request);
+
+// For Type 1, CFF and CID-keyed fonts.
+std::unique_ptr<FDLSupport> NewPostScriptBridge(const BridgeRequest& request);
+// For the kinds made from TrueType tables, or from the outlines or bitmaps of any font.
+std::unique_ptr<FDLSupport> NewTrueTypeBridge(const BridgeRequest& request, DownloadKind kind);
+
+}  // namespace kerjet

@@ -1,0 +1,28 @@
+// The controller of a PostScript device as the engine calls it, and the engine's own controller,
+// which stands for a host's stream.
+#pragma once
+
+#include <cstdint>
+#include <span>
+
+#include "kerjet_print.h"
+#include "zev_holders.h"
+
+namespace kerjet {
+
+using Controller = _t_OLMPrintDeviceControllerInterface;
+// Making one throws for null; it is empty when the container lacks a method.
+using ControllerRef = zev::TZEVContainerBase<Controller>;
+
+// Returns the number of bytes that the stream took; null takes none.
+size_t WriteToStream(KJStream* stream, std::span<const uint8_t> data);
+
+// Publishes "KJPrintDeviceControllerInterface". Throws StatusError when the binder refuses.
+void RegisterPrintDeviceControllerImpl();
+void UnregisterPrintDeviceControllerImpl();
+
+// A device that holds no fonts and finds no resource again. The streams must outlive it.
+ControllerRef NewStreamDeviceController(KJStream* asciiStream, KJStream* binaryStream,
+                                        const KJPSDeviceSettings& settings);
+
+}  // namespace kerjet

@@ -1,0 +1,63 @@
+// One font on its way to a PostScript device, for the font server and for the streaming exports.
+// It keeps the font's program and a reference to the controller.
+#pragma once
+
+#include <cstdint>
+#include <memory>
+#include <optional>
+#include <string_view>
+
+#include "download_font.h"
+#include "font_dict.h"
+#include "print_device_controller.h"
+
+namespace kerjet {
+
+class FDLSupport;
+
+enum class PSFontKind : int32_t {
+  Type1 = KJPSKindType1,
+  Type42 = KJPSKindType42,
+  CID = KJPSKindCID,
+  Type3 = KJPSKindType3,
+  File = KJPSKindFile,
+};
+
+enum class ProcSetSender { Stream, Caller };
+
+// The name of each glyph in the printer: the font's own, unless that is missing, unsafe or taken by
+// an earlier glyph; then "g" and the id. None for a CID-keyed font.
+Vector<String> PrinterGlyphNames(KJFontDict& font);
+
+// The KJPSFormat... that a controller's TrueType setting asks for.
+int32_t FormatOfSetting(int32_t ttFontDownload);
+
+// By the names that kerjet.h lists.
+std::optional<ProcSet> ProcSetByName(std::string_view name);
+
+class KJPSFontStream final : public EngineObject {
+ public:
+  // Writes nothing. Throws when the font can't be sent as asked.
+  KJPSFontStream(KJFontDict& font, const ControllerRef& controller,
+                 const KJPSDownloadOptions& options, ProcSetSender sender);
+  ~KJPSFontStream() override;
+
+  PSFontKind Kind() const;
+
+  // A list without names gets those of PrinterGlyphNames. False on failure, also for an id beyond
+  // the font's glyphs; the same call may then be made again.
+  bool Download(const GlyphList& glyphs, uint32_t* vm = nullptr);
+  // The printer memory that Download would use; 0 if that isn't known.
+  uint32_t EstimateMemory(const GlyphList& glyphs);
+  bool ClearGlyphList();
+
+ private:
+  template <typename Operation>
+  bool WithCompleteList(GlyphList glyphs, Operation operation) const;
+
+  std::unique_ptr<FDLSupport> bridge_;
+  uint32_t glyphCount_;
+  Vector<String> glyphNames_;
+};
+
+}  // namespace kerjet

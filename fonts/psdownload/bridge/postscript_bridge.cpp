@@ -1,0 +1,139 @@
+// The bridge for fonts with PostScript outlines. CFF data goes to the library as it is. A Type 1
+// font is compiled to CFF first, from which the library can write any of its glyphs alone.
+
+#include "fdl_support.h"
+#include "font_compiler.h"
+#include "ps_font_record.h"
+
+namespace kerjet {
+namespace {
+
+using platform::ByteView;
+
+// A value of the font's, so that later streams find it.
+struct CompiledFont final : DictVal {
+  explicit CompiledFont(const FontProgram& program)
+      : cff(FontCompilerCompileFont(program.File()).cff) {
+    const CffConverter reader(ByteView(cff), {});
+    for (std::string_view name : program.GlyphNames())
+      indexOfGlyph.push_back(reader.GlyphByName(name).value_or(0));
+  }
+
+  const Bytes cff;
+  Vector<uint32_t> indexOfGlyph;  // the compiler reorders them; empty for a CID-keyed font
+};
+
+Ref<CompiledFont> CompiledFontOf(KJFontDict& font, const FontProgram& program) {
+  const Atom key = InternString("kj_compiledCFF");
+  Ref<CompiledFont> compiled = font.Get<CompiledFont>(key);
+  if (!compiled) {
+    compiled = MakeRef<CompiledFont>(program);
+    font.DefineVal(key, compiled, true);
+  }
+  return compiled;
+}
+
+std::optional<int32_t> EmbeddingProtection(const FontProgram& program) {
+  constexpr size_t kFsTypeOffset = 8;
+  const ByteView os2 = program.Tables().Table("OS/2"_tag);
+  if (os2.Size() < kFsTypeOffset + 2) return std::nullopt;
+  return os2.U16(kFsTypeOffset);
+}
+
+void DescribeDesignSpace(const MMHandler& space, PSFontRecord& record) {
+  String positions, map;
+  for (const MMHandler::Master& master : space.Masters()) {
+    positions += '[';
+    for (size_t axis = 0; axis < space.Axes().size(); ++axis)
+      positions += FormatReal(master.position[axis]) + ' ';
+    positions += ']';
+  }
+  for (const MMHandler::Axis& axis : space.Axes()) {
+    map += '[';
+    for (const MMHandler::MapPoint& point : axis.map)
+      map += FormatText("[%s %s ]", FormatReal(point.design), FormatReal(point.normalized));
+    map += ']';
+  }
+  record.designPositions = FormatText("[%s]", positions);
+  record.designMap = FormatText("[%s]", map);
+}
+
+DesignVector CheckedDesignVector(const MMHandler& space, const KJPSDownloadOptions& options) {
+  DesignVector design{};
+  for (size_t i = 0; i < space.Axes().size(); ++i) {
+    const auto& map = space.Axes()[i].map;
+    design[i] = options.designVector[i];
+    if (design[i] < FloatToFixed(map.front().design) || design[i] > FloatToFixed(map.back().design))
+      throw DownloadError(DownloadStatus::BadArgument);
+  }
+  return design;
+}
+
+class FDLSupportPS final : public FDLSupport {
+ public:
+  explicit FDLSupportPS(const BridgeRequest& request) : FDLSupport(request) {
+    const uint32_t flags = request.options.flags;
+    PSFontRecord record;
+    record.eexec = flags & KJPSOptionEexec;
+    record.otherSubrs = flags & KJPSOptionOtherSubrs;
+    record.vertical = flags & KJPSOptionVertical;
+    record.cidSubsetByNames = flags & KJPSOptionCIDByNames;
+    record.idsAreCIDs = request.font.technology() == Technology::CID;
+    record.notdefGlyph = request.font.GetInt(key::notdefglyphid).value_or(0);
+    const DownloadKind kind =
+        program_->Cff() ? DescribeCff(request, record) : DescribeType1(request, record);
+    CreateDownloadFont(kind, record);
+  }
+
+  bool TakesWholeFont() const override {
+    return LibraryKind() != DownloadKind::CffAsType1 && LibraryKind() != DownloadKind::CffSubset;
+  }
+
+ private:
+  DownloadKind DescribeCff(const BridgeRequest& request, PSFontRecord& record) const {
+    record.program =
+        request.font.fontRecord.isSfnt ? program_->Tables().Table("CFF "_tag) : program_->File();
+    if (request.controller.Call<&Controller::GetPSFontDownload>() == KJPSDownloadSubset) {
+      return request.font.GetInt(key::type13Font).value_or(0) ? DownloadKind::CffRecompiled
+                                                              : DownloadKind::CffSubset;
+    }
+    if (!record.idsAreCIDs) return DownloadKind::CffAsType1;
+    record.fsType = EmbeddingProtection(*program_);
+    return DownloadKind::CffAsCID;
+  }
+
+  DownloadKind DescribeType1(const BridgeRequest& request, PSFontRecord& record) {
+    const int32_t setting = request.controller.Call<&Controller::GetPSFontDownload>();
+    const bool cidKeyed = record.idsAreCIDs;
+    const MMHandler* space = program_->GetMMHandler();
+    record.program = program_->File();
+    if (setting == KJPSDownloadCompiled) {
+      if (space) record.designVector = CheckedDesignVector(*space, request.options);
+      return cidKeyed ? DownloadKind::CompiledCID : DownloadKind::CompiledType1;
+    }
+    if (cidKeyed && setting != KJPSDownloadSubset) return DownloadKind::CIDType1;
+
+    compiled_ = CompiledFontOf(request.font, *program_);
+    record.program = ByteView(compiled_->cff);
+    if (space) DescribeDesignSpace(*space, record);
+    return cidKeyed ? DownloadKind::CffAsCID : DownloadKind::CffAsType1;
+  }
+
+  void MapGlyphs(Vector<uint32_t>& ids) const override {
+    if (LibraryKind() == DownloadKind::CffSubset) {
+      for (uint32_t& id : ids) id = program_->IndexOfGlyph(id);
+    } else if (compiled_ && LibraryKind() == DownloadKind::CffAsType1) {
+      for (uint32_t& id : ids) id = compiled_->indexOfGlyph.at(id);
+    }
+  }
+
+  Ref<CompiledFont> compiled_;
+};
+
+}  // namespace
+
+std::unique_ptr<FDLSupport> NewPostScriptBridge(const BridgeRequest& request) {
+  return std::make_unique<FDLSupportPS>(request);
+}
+
+}  // namespace kerjet

@@ -1,0 +1,121 @@
+#include "ps_font_stream.h"
+
+#include <algorithm>
+#include <numeric>
+
+#include "fdl_support.h"
+
+namespace kerjet {
+namespace {
+
+constexpr int32_t kUsualGlyphCount = 256;
+
+uint32_t GlyphCountOf(KJFontDict& font) {
+  return font.GetInt(key::numglyphs).value_or(kUsualGlyphCount);
+}
+
+}  // namespace
+
+Vector<String> PrinterGlyphNames(KJFontDict& font) {
+  if (font.technology() == Technology::CID) return {};
+  const Ref<FontProgram> program = GetFontProgram(font);
+  Vector<std::string_view> own = program ? program->GlyphNames() : Vector<std::string_view>();
+  own.resize(GlyphCountOf(font));
+  const size_t notdef = font.GetInt(key::notdefglyphid).value_or(0);
+
+  Vector<String> names(own.size());
+  HashSet<std::string_view> taken = {atom::kNotdef.view()};
+  taken.reserve(own.size());
+  for (size_t id = 0; id < own.size(); ++id) {
+    if (id == notdef) {
+      names[id] = atom::kNotdef.view();
+    } else if (IsRegularName(own[id]) && !IsReservedGlyphName(own[id]) &&
+               taken.insert(own[id]).second) {
+      names[id] = own[id];
+    }
+  }
+  for (size_t id = 0; id < own.size(); ++id) {
+    if (!names[id].empty()) continue;
+    names[id] = FormatText("g%d", id);
+    while (taken.contains(names[id])) names[id] += '_';
+  }
+  return names;
+}
+
+int32_t FormatOfSetting(int32_t ttFontDownload) {
+  switch (ttFontDownload) {
+    case KJTTDownloadCIDWhole:
+    case KJTTDownloadCID:
+    case KJTTDownloadCIDLarge:
+      return KJPSFormatCID;
+    case KJTTDownloadType42Whole:
+    case KJTTDownloadType42:
+    case KJTTDownloadType42Large:
+      return KJPSFormatType42;
+    case KJTTDownloadDefault:
+    case KJTTDownloadType1Whole:
+    case KJTTDownloadType1:
+    case KJTTDownloadType1Large:
+      return KJPSFormatType1;
+    default:
+      return KJPSFormatAny;
+  }
+}
+
+std::optional<ProcSet> ProcSetByName(std::string_view name) {
+  static constexpr std::pair<std::string_view, ProcSet> kSets[] = {
+      {"t3Header", ProcSet::Type3Header},   {"cffHeader", ProcSet::Cff},
+      {"t42Header", ProcSet::Type42Header}, {"wideCMaps", ProcSet::WideCMaps},
+      {"mmFauxFont", ProcSet::MMFauxFont},  {"makecomposite", ProcSet::MakeComposite},
+      {"t3cidMix", ProcSet::Mix}};
+  for (const auto& [setName, set] : kSets) {
+    if (setName == name) return set;
+  }
+  return std::nullopt;
+}
+
+KJPSFontStream::KJPSFontStream(KJFontDict& font, const ControllerRef& controller,
+                               const KJPSDownloadOptions& options, ProcSetSender sender)
+    : bridge_(NewFDLSupport({font, controller, options})), glyphCount_(GlyphCountOf(font)) {
+  bridge_->noProcSets = sender == ProcSetSender::Caller;
+  if (Kind() != PSFontKind::CID) glyphNames_ = PrinterGlyphNames(font);
+}
+
+KJPSFontStream::~KJPSFontStream() = default;
+
+PSFontKind KJPSFontStream::Kind() const { return bridge_->Kind(); }
+
+// Calls `operation` with the list as the bridge wants it: with names, and a whole font spelt out.
+template <typename Operation>
+bool KJPSFontStream::WithCompleteList(GlyphList glyphs, Operation operation) const {
+  Vector<uint32_t> allIds;
+  if (glyphs.wholeFont && !bridge_->TakesWholeFont()) {
+    allIds.resize(glyphCount_);
+    std::iota(allIds.begin(), allIds.end(), 0);
+    glyphs = {.ids = allIds};
+  }
+  if (std::ranges::any_of(glyphs.ids, [&](uint32_t id) { return id >= glyphCount_; })) return false;
+
+  Vector<const char*> names;
+  if (!glyphNames_.empty()) {
+    for (size_t i = 0; i < glyphs.ids.size(); ++i)
+      names.push_back(glyphs.Name(i).empty() ? glyphNames_[glyphs.ids[i]].c_str() : glyphs.names[i]);
+  }
+  glyphs.names = names;
+  return operation(glyphs);
+}
+
+bool KJPSFontStream::Download(const GlyphList& glyphs, uint32_t* vm) {
+  return WithCompleteList(glyphs,
+                          [&](const GlyphList& list) { return bridge_->DownloadGlyphs(list, vm); });
+}
+
+uint32_t KJPSFontStream::EstimateMemory(const GlyphList& glyphs) {
+  uint32_t vm = 0;
+  WithCompleteList(glyphs, [&](const GlyphList& list) { return bridge_->EstimateVM(list, vm); });
+  return vm;
+}
+
+bool KJPSFontStream::ClearGlyphList() { return bridge_->ClearGlyphList(); }
+
+}  // namespace kerjet

@@ -1,0 +1,18 @@
+// Turns runs of glyphs into font set-ups, font selections and show commands.
+#pragma once
+
+#include <span>
+
+#include "olm_text.h"
+#include "print_device.h"
+
+namespace kerjet {
+
+enum class ShowMode { Show, Path };
+
+// The runs hold glyph entries at their places on the device, and their matrices lead from ems to
+// the device. Throws on failure.
+void DownloadRuns(std::span<const OLMTextRun* const> runs, const PrintDevice& device,
+                  ShowMode mode);
+
+}  // namespace kerjet

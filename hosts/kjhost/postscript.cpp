@@ -1,0 +1,175 @@
+// kjhost print and kjhost download. Both make their output in memory, so a failure leaves no file.
+#include <algorithm>
+#include <charconv>
+#include <filesystem>
+#include <fstream>
+#include <memory>
+#include <numeric>
+#include <sstream>
+
+#include "glyph_runs.h"
+#include "line_layout.h"
+#include "print_job.h"
+#include "verbs.h"
+
+namespace kjhost {
+namespace {
+
+constexpr int kUsageStatus = 2;
+constexpr double kMargin = 72, kLineSpacing = 1.2;
+constexpr double kFarthestPlace = 32767;
+constexpr uint16_t kFirstCode = 32;
+
+[[noreturn]] void WrongUsage(const std::string& message) { throw Failure(message, kUsageStatus); }
+
+template <typename Number>
+Number NumberIn(const std::string& text, Number least, Number most, const std::string& what) {
+  Number number{};
+  const char* last = text.data() + text.size();
+  const auto [end, error] = std::from_chars(text.data(), last, number);
+  if (error != std::errc() || end != last || !(number >= least && number <= most)) {
+    std::ostringstream message;
+    message << what << " must be a number from " << least << " to " << most << ", not " << text;
+    WrongUsage(message.str());
+  }
+  return number;
+}
+
+struct Options {
+  explicit Options(Arguments arguments) {
+    for (size_t i = 0; i < arguments.size(); ++i) {
+      const std::string& name = arguments[i];
+      const auto value = [&]() -> const std::string& {
+        if (++i == arguments.size()) WrongUsage(name + " needs a value");
+        return arguments[i];
+      };
+      if (name == "-o") {
+        path = value();
+      } else if (name == "--binary") {
+        device.canDoBinary = true;
+      } else if (name == "--level") {
+        device.languageLevel = NumberIn(value(), 1, 3, name);
+      } else if (name == "--tt-download") {
+        device.ttFontDownload = NumberIn<int32_t>(value(), 0, KJTTDownloadType42Large, name);
+      } else if (name == "--ps-download") {
+        device.psFontDownload = NumberIn<int32_t>(value(), 0, KJPSDownloadLargeByGlyph, name);
+      } else if (name == "--glyphs") {
+        std::istringstream list(value() + ',');
+        for (std::string id; std::getline(list, id, ',');)
+          glyphs.push_back(NumberIn<uint32_t>(id, 0, UINT32_MAX, "a glyph id"));
+      } else {
+        WrongUsage("unknown option " + name);
+      }
+    }
+    if (path.empty()) WrongUsage("-o OUT is missing");
+  }
+
+  std::string path;
+  KJPSDeviceSettings device = {false, KJTTDownloadDefault, KJPSDownloadDefault, 2};
+  std::vector<uint32_t> glyphs;
+};
+
+// A substitute would put another font into the output than was asked for.
+KJFontDict* ExactFont(const FontHost& host, const std::string& name) {
+  KJFontDict* font = KJFindFont(host.Context(), name.c_str(), KJTechnologyAny);
+  if (!font) throw Failure("there is no font " + name);
+  return font;
+}
+
+void WriteFile(const std::string& path, const std::string& bytes) {
+  std::ofstream file(path, std::ios::binary);
+  if (!file) throw Failure("can't write " + path);
+  file << bytes;
+  file.close();
+  if (file) return;
+  if (std::error_code ignored; std::filesystem::is_regular_file(path, ignored))
+    std::filesystem::remove(path, ignored);
+  throw Failure("can't write " + path);
+}
+
+// As the font server would ask for a font that isn't CJK.
+KJPSDownloadOptions DownloadOptions(KJFontDict* font, const KJPSDeviceSettings& device) {
+  KJPSDownloadOptions options = {false, KJPSFormatAny, {}, 2, 0};
+  const int32_t setting = device.ttFontDownload;
+  if (setting == KJTTDownloadCIDWhole || setting == KJTTDownloadCID ||
+      setting == KJTTDownloadCIDLarge) {
+    options.format = KJPSFormatCID;
+  }
+  KJGetVal(font, "defaultdesignvector", options.designVector, sizeof options.designVector);
+  if (device.languageLevel < 2) options.flags = KJPSOptionLevel1 | KJPSOptionOtherSubrs;
+  return options;
+}
+
+const char* ProcSetNeeded(int32_t kind, const KJPSDownloadOptions& options) {
+  switch (kind) {
+    case KJPSKindType1:
+      return options.flags & KJPSOptionOtherSubrs ? "cffHeader" : nullptr;
+    case KJPSKindType42:
+      return "t42Header";
+    case KJPSKindCID:
+      return "makecomposite";
+    case KJPSKindType3:
+      return "t3Header";
+    default:
+      return nullptr;
+  }
+}
+
+}  // namespace
+
+void Print(const FontHost& host, Arguments arguments) {
+  if (arguments.size() < 3) WrongUsage("print takes a font, a size, a text and -o OUT");
+  const double size = NumberIn(arguments[1], 0.01, 10000.0, "the size");
+  const Options options(arguments.subspan(3));
+  if (!options.glyphs.empty()) WrongUsage("--glyphs is an option of download");
+  if (options.device.psFontDownload == KJPSDownloadCompiled ||
+      options.device.psFontDownload == KJPSDownloadSubset ||
+      options.device.ttFontDownload == KJTTDownloadFile) {
+    WrongUsage("--ps-download 4 and 5 and --tt-download 9 make font files, which can't be printed");
+  }
+  KJFontDict* font = ExactFont(host, arguments[0]);
+
+  PrintJob job(host.Binder(), options.device);
+  std::istringstream lines(arguments[2]);
+  double baseline = kMargin;
+  for (std::string line; std::getline(lines, line) && baseline <= kFarthestPlace;) {
+    const std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, line);
+    job.Show(RunOfGlyphs(font, size, glyphs, kMargin, baseline));
+    baseline += kLineSpacing * size;
+  }
+  WriteFile(options.path, job.Finish());
+}
+
+void Download(const FontHost& host, Arguments arguments) {
+  if (arguments.empty()) WrongUsage("download takes a font and -o OUT");
+  const Options options(arguments.subspan(1));
+  const std::string& name = arguments[0];
+  KJFontDict* font = ExactFont(host, name);
+  for (uint32_t glyph : options.glyphs) {
+    if (glyph >= static_cast<uint32_t>(GlyphCountOf(font)))
+      throw Failure(name + " has no glyph " + std::to_string(glyph));
+  }
+
+  StringStream output;
+  const KJPSDownloadOptions request = DownloadOptions(font, options.device);
+  int32_t kind = 0;
+  const std::unique_ptr<KJPSFontStream, decltype(&KJDeletePSFontStream)> stream(
+      KJNewPSFontStream(font, &request, &options.device, &output, &kind), KJDeletePSFontStream);
+  if (!stream) throw Failure(name + " can't be downloaded with these settings");
+
+  if (kind != KJPSKindFile) output.bytes = "%!PS\r\n";
+  const char* set = ProcSetNeeded(kind, request);
+  if (set && !KJStreamPSProcSet(set, int16_t(options.device.languageLevel), nullptr, &output))
+    throw Failure(std::string("can't write the procedure set ") + set);
+
+  std::vector<uint16_t> codes(options.glyphs.size());
+  std::iota(codes.begin(), codes.end(), kFirstCode);
+  const int32_t count = codes.empty() ? -1 : static_cast<int32_t>(codes.size());
+  if (!KJPSFontStreamDownloadIncr(stream.get(), count, options.glyphs.data(), nullptr, codes.data(),
+                                  nullptr)) {
+    throw Failure("the download of " + name + " failed");
+  }
+  WriteFile(options.path, output.bytes);
+}
+
+}  // namespace kjhost

@@ -1,0 +1,51 @@
+// A PostScript job in memory, and the print-device controller through which the font engine writes
+// it. The printer is taken to hold no fonts. Pages measure 612 by 792 points, and y grows downward.
+#pragma once
+
+#include <map>
+#include <string>
+#include <vector>
+
+#include "kerjet_print.h"
+
+// A stream that gathers what is written to it.
+struct StringStream : KJStream {
+  StringStream();
+
+  std::string bytes;
+  size_t room = SIZE_MAX;  // writes that would pass it are refused
+};
+
+// One at a time, and it must end before the engine does. Failures are std::runtime_error.
+class PrintJob {
+ public:
+  static constexpr int kPageWidth = 612, kPageHeight = 792;
+
+  // Begins the job and its only page.
+  PrintJob(ZEVGetProcAddress* binder, const KJPSDeviceSettings& settings);
+  PrintJob(const PrintJob&) = delete;
+  ~PrintJob();
+
+  void Show(const OLMTextRun& run);  // from the run's origin
+  std::string Finish();              // the whole job
+
+  ZEVContainer* Controller() const { return controller_; }
+  void PurgeResources(int32_t kind);
+
+  StringStream output;
+  std::vector<int32_t> fontStatuses;  // as FontResStatusChng was told them
+  bool aborted = false;
+
+ private:
+  PrintJob() = default;
+  void MakeController(ZEVGetProcAddress* binder);
+
+  static const _t_OLMPrintDeviceControllerInterface kMethods;
+
+  _t_ZEV binder_{};
+  _t_ZEVContainerInterface containers_{};
+  ZEVContainer* controller_ = nullptr;
+  const OLMFontServer* server_ = nullptr;
+  KJPSDeviceSettings settings_{};
+  std::map<const void*, KJPSResource*> resources_;
+};
