@@ -744,7 +744,6 @@ typedef struct KJOTAccessRequest {
 KJ_EXPORT KJStatus KJOTGlyphAccess(KJFontDict* font, uint32_t glyph,
                                    const KJOTAccessRequest* request);
 
-/* ==== PostScript ==== */
 /* ==== PostScript ====
  * Fonts as PostScript on a host's stream. kerjet_print.h is about printing text with them.
  */
@@ -754,9 +753,9 @@ enum {
   KJPSDownloadDefault = 0, /* as KJPSDownloadByGlyph */
   KJPSDownloadWhole = 1,
   KJPSDownloadByGlyph = 2,
-  KJPSDownloadNever = 3,            /* text in a Type 1 font that the printer lacks ends the job */
-  KJPSDownloadCompiled = 4,         /* a Type 1 font, also a CID-keyed one, as a bare CFF file */
-  KJPSDownloadSubset = 5,           /* a CFF font as a bare CFF file */
+  KJPSDownloadNever = 3,        /* text in a Type 1 font that the printer lacks ends the job */
+  KJPSDownloadCompiled = 4,     /* a Type 1 font, also a CID-keyed one, as a bare CFF file */
+  KJPSDownloadSubset = 5,       /* a CFF font as a bare CFF file */
   KJPSDownloadLargeByGlyph = 6, /* Type 1 fonts of up to 350 glyphs go whole */
 };
 

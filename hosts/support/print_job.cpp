@@ -82,7 +82,8 @@ void PrintJob::MakeController(ZEVGetProcAddress* binder) {
   OLMPrintDeviceControllerInterface_PROCS(REGISTER);
 #undef REGISTER
   ZEVStringAtom* name = strings.NewStringAtom(kInterfaceName);
-  const bool made = !containers_.NewFullContainer(&controller_, this, name, [](void*) {}, name);
+  const bool made = !containers_.NewFullContainer(
+      &controller_, this, name, [](void*) {}, name);
   strings.DeleteStringAtom(name);
   if (!made) throw std::runtime_error("can't make a print-device controller");
   containers_.AddRef(controller_);

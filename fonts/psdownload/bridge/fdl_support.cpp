@@ -14,7 +14,8 @@ constexpr char kProcSetKeys[static_cast<size_t>(ProcSet::Mix) + 1] = {};
 
 // The set is in the printer while it uses memory there.
 struct ProcSetResource : KJPSResource, Allocated {
-  explicit ProcSetResource(const void* setKey) : KJPSResource{.key = setKey} {
+  explicit ProcSetResource(const void* setKey) : KJPSResource{} {
+    key = setKey;
     Purge = [](KJPSResource* record, ZEVContainer*, int32_t) {
       record->vmInUse = record->vmBaseline;
     };

@@ -6,15 +6,8 @@
 #include "fdl_support.h"
 
 namespace kerjet {
-namespace {
 
-constexpr int32_t kUsualGlyphCount = 256;
-
-uint32_t GlyphCountOf(KJFontDict& font) {
-  return font.GetInt(key::numglyphs).value_or(kUsualGlyphCount);
-}
-
-}  // namespace
+uint32_t GlyphCountOf(KJFontDict& font) { return font.GetInt(key::numglyphs).value_or(kCodeCount); }
 
 Vector<String> PrinterGlyphNames(KJFontDict& font) {
   if (font.technology() == Technology::CID) return {};
@@ -64,9 +57,12 @@ int32_t FormatOfSetting(int32_t ttFontDownload) {
 
 std::optional<ProcSet> ProcSetByName(std::string_view name) {
   static constexpr std::pair<std::string_view, ProcSet> kSets[] = {
-      {"t3Header", ProcSet::Type3Header},   {"cffHeader", ProcSet::Cff},
-      {"t42Header", ProcSet::Type42Header}, {"wideCMaps", ProcSet::WideCMaps},
-      {"mmFauxFont", ProcSet::MMFauxFont},  {"makecomposite", ProcSet::MakeComposite},
+      {"t3Header", ProcSet::Type3Header},
+      {"cffHeader", ProcSet::Cff},
+      {"t42Header", ProcSet::Type42Header},
+      {"wideCMaps", ProcSet::WideCMaps},
+      {"mmFauxFont", ProcSet::MMFauxFont},
+      {"makecomposite", ProcSet::MakeComposite},
       {"t3cidMix", ProcSet::Mix}};
   for (const auto& [setName, set] : kSets) {
     if (setName == name) return set;
@@ -99,7 +95,8 @@ bool KJPSFontStream::WithCompleteList(GlyphList glyphs, Operation operation) con
   Vector<const char*> names;
   if (!glyphNames_.empty()) {
     for (size_t i = 0; i < glyphs.ids.size(); ++i)
-      names.push_back(glyphs.Name(i).empty() ? glyphNames_[glyphs.ids[i]].c_str() : glyphs.names[i]);
+      names.push_back(glyphs.Name(i).empty() ? glyphNames_[glyphs.ids[i]].c_str()
+                                             : glyphs.names[i]);
   }
   glyphs.names = names;
   return operation(glyphs);

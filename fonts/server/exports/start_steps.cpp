@@ -13,8 +13,8 @@
 #include "font_program.h"
 #include "glyph_name_vectors.h"
 #include "opentype_layout.h"
-#include "shadow_font_table.h"
 #include "print_device_controller.h"
+#include "shadow_font_table.h"
 #include "string_decoder.h"
 #include "unicode_library.h"
 

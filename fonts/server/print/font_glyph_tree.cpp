@@ -51,7 +51,7 @@ bool IsDownloadForbidden(Technology technology, const PrintDevice& device) {
 }
 
 KJPSDownloadOptions OptionsFor(const KJFontDict& font, const PrintDevice& device) {
-  KJPSDownloadOptions options = {.format = KJPSFormatOwn, .reserved = 2};
+  KJPSDownloadOptions options = {false, KJPSFormatOwn, {}, 2, 0};
   if (font.technology() != Technology::Type1 && font.technology() != Technology::CID) {
     options.format = IsCJKScript(font.script)
                          ? KJPSFormatCID
@@ -92,8 +92,8 @@ FontGlyphTree& FontGlyphTree::Of(KJFontDict& font, const PrintDevice& device) {
   return *tree.release();
 }
 
-FontGlyphTree::FontGlyphTree(KJFontDict& font, const PrintDevice& device)
-    : KJPSResource{.key = &font} {
+FontGlyphTree::FontGlyphTree(KJFontDict& font, const PrintDevice& device) : KJPSResource{} {
+  key = &font;
   Purge = [](KJPSResource* record, ZEVContainer* controller, int32_t kind) {
     static_cast<FontGlyphTree*>(record)->PurgeFromPrinter(kind, controller);
   };
@@ -103,7 +103,7 @@ FontGlyphTree::FontGlyphTree(KJFontDict& font, const PrintDevice& device)
 
 void FontGlyphTree::Adopt(KJFontDict& font, const PrintDevice& device) {
   Forget();
-  glyphCount_ = font.GetInt(key::numglyphs).value_or(kCodeCount);
+  glyphCount_ = GlyphCountOf(font);
   notdef_ = font.GetInt(key::notdefglyphid).value_or(0);
   if (notdef_ >= glyphCount_) throw StatusError(Status::BadFont);
   font_ = &font;
@@ -145,8 +145,7 @@ std::optional<uint16_t> FontGlyphTree::FreeCode(const Component& component, uint
   if (ShowsGlyphIDs()) return static_cast<uint16_t>(glyph);
   if (translator_) {
     const CodeRun usual = Guarded([&] { return translator_->TranslateGlyph(glyph, 0); });
-    if (usual.Bytes().size() == 1 && !component.names[usual.Bytes()[0]])
-      return usual.Bytes()[0];
+    if (usual.Bytes().size() == 1 && !component.names[usual.Bytes()[0]]) return usual.Bytes()[0];
   }
   for (uint16_t code = kFirstFreeCode; code < kCodeCount; ++code) {
     if (!component.names[code]) return code;

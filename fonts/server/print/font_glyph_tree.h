@@ -66,8 +66,8 @@ class FontGlyphTree final : public KJPSResource, public Allocated {
   bool keep_ = false;  // a purge doesn't undefine the font itself
   bool incremental_ = false;
 
-  bool opened_ = false;   // the next three are made
-  std::unique_ptr<KJPSFontStream> stream_;  // null for a font that the printer has
+  bool opened_ = false;                       // the next three are made
+  std::unique_ptr<KJPSFontStream> stream_;    // null for a font that the printer has
   std::unique_ptr<KJTranslator> translator_;  // to the glyphs' usual codes; may be null
   Vector<String> glyphNames_;
 

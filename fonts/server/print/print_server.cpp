@@ -119,10 +119,12 @@ void FontServerDownloadProcSets(const OLMFontServer*, ZEVContainer* controller, 
     device.Write(CoreProcedures());
     if (procSets) {
       *static_cast<KJProcSetList*>(procSets) = {
-          2, {{"Quennel_Kerjet_Core", "2.18 0"}, {"Quennel_Kerjet_Utility_MAKECOMPOSITE", "1.14 0"}}};
+          2,
+          {{"Quennel_Kerjet_Core", "2.18 0"}, {"Quennel_Kerjet_Utility_MAKECOMPOSITE", "1.14 0"}}};
     }
     device.Write(ProcedureSetText(ProcSet::MakeComposite));
-    if (const char* name = SubstituteStrategy(device.Call<&Controller::GetFontSubstitutionPolicy>()))
+    if (const char* name =
+            SubstituteStrategy(device.Call<&Controller::GetFontSubstitutionPolicy>()))
       device.WriteLine("Quennel_Kerjet_Core begin /%s SetSubstituteStrategy end", name);
   });
 }

@@ -56,7 +56,6 @@ void TakeComponent(PlacedGlyph& glyph) {
 void TakeBaseFont(PlacedGlyph& glyph, KJFontDict& base) {
   Face& face = glyph.face;
   if (auto* handler = face.font->GetFauxHandler<FauxHandler>()) {
-    glyph.id = handler->FauxGlyphMap(glyph.id);
     const auto change =
         handler->FauxGlyphTransform(glyph.id, face.design ? face.design->data() : nullptr);
     if (!change) throw StatusError(Status::BadGlyph);
@@ -64,6 +63,7 @@ void TakeBaseFont(PlacedGlyph& glyph, KJFontDict& base) {
     face.matrix =
         change->matrix.a ? ConcatFixedMatrix2x2(face.matrix, change->matrix) : FixedMatrix{};
     face.design = change->design;
+    glyph.id = handler->FauxGlyphMap(glyph.id);
   }
   face.font = &base;
 }
@@ -115,7 +115,8 @@ class ShowState {
 
   void WriteShow() {
     String text = FormatText("%smov\r\n", NumbersText({start_.x, start_.y}));
-    if (oneCode_) text += FormatText("%s%d ", NumbersText({oneCode_->x, oneCode_->y}), widenedCode_);
+    if (oneCode_)
+      text += FormatText("%s%d ", NumbersText({oneCode_->x, oneCode_->y}), widenedCode_);
     if (everyCode_) text += NumbersText({everyCode_->x, everyCode_->y});
     const bool binary = device_.Call<&Controller::GetCanDoBinary>();
     text += '(';
@@ -183,10 +184,9 @@ void ShowGlyphs(std::span<const PlacedGlyph> stretch, const PrintDevice& device,
   const auto& [font, m, design] = first.face;
   for (const PlacedGlyph& glyph : stretch) first.tree->SetupComponent(glyph.code.component, device);
   // y grows upward in a PostScript font.
-  device.WriteLine("%s findfont [%s]mfnt sfnt",
-                   PSName(first.tree->ComponentName(first.code.component, design)),
-                   NumbersText({m.a, m.b, FixedMulSat(m.c, -kFixedOne),
-                                FixedMulSat(m.d, -kFixedOne), 0, 0}));
+  device.WriteLine(
+      "%s findfont [%s]mfnt sfnt", PSName(first.tree->ComponentName(first.code.component, design)),
+      NumbersText({m.a, m.b, FixedMulSat(m.c, -kFixedOne), FixedMulSat(m.d, -kFixedOne), 0, 0}));
 
   GlyphAdvances advances(*font, &m, design ? design->data() : nullptr, Direction::Horizontal);
   ShowState state(device, mode, first.tree->ShowsGlyphIDs());

@@ -25,6 +25,8 @@ enum class PSFontKind : int32_t {
 
 enum class ProcSetSender { Stream, Caller };
 
+uint32_t GlyphCountOf(KJFontDict& font);  // 256 for a font that doesn't tell
+
 // The name of each glyph in the printer: the font's own, unless that is missing, unsafe or taken by
 // an earlier glyph; then "g" and the id. None for a CID-keyed font.
 Vector<String> PrinterGlyphNames(KJFontDict& font);

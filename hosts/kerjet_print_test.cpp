@@ -1,0 +1,139 @@
+// What the font server writes to a printer, and when. kjhost_print_test.sh has Ghostscript judge
+// the pages.
+#include "glyph_runs.h"
+#include "print_job.h"
+#include "test_font_engine.h"
+
+namespace {
+
+constexpr KJPSDeviceSettings kTextOnly = {false, KJTTDownloadDefault, KJPSDownloadDefault, 2};
+constexpr KJPSDownloadOptions kPlain = {false, KJPSFormatOwn, {}, 2, 0};
+
+class Printing : public FontEngine {
+ protected:
+  void SetUp() override {
+    Install("/usr/share/fonts/opentype/urw-base35/NimbusMonoPS-Regular.otf");
+    ASSERT_TRUE(Start() && AddFolder(Fonts()));
+    font = Find("NimbusMonoPS-Regular");
+    ASSERT_TRUE(font);
+  }
+
+  // What showing the glyphs at 10 points adds to the job.
+  std::string Show(PrintJob& job, const std::vector<KJGlyphEntry>& glyphs, uint32_t flags = 0) {
+    job.output.bytes.clear();
+    OLMTextRun run = RunOfGlyphs(font, 10, glyphs, 72, 72);
+    run.flags |= flags;
+    job.Show(run);
+    return job.output.bytes;
+  }
+  std::string Show(PrintJob& job, std::string_view text) {
+    return Show(job, GlyphsOfText(font, text));
+  }
+
+  static bool Has(const std::string& text, std::string_view part) {
+    return text.find(part) != text.npos;
+  }
+
+  KJFontDict* font = nullptr;
+};
+
+TEST_F(Printing, SendsEachGlyphOnceUntilThePrinterLosesIt) {
+  PrintJob job(binder, kTextOnly);
+  EXPECT_TRUE(Has(Show(job, "ab"), "[\r\n97{/.notdef}repeat /a /b 157{/.notdef}repeat \r\n]"));
+  EXPECT_EQ(Show(job, "ba"),
+            "/NimbusMonoPS-Regular*1 findfont [10 0 0 -10 0 0 ]mfnt sfnt\r\n"
+            "72 72 mov\r\n(ba) sh\r\n");
+  EXPECT_TRUE(Has(Show(job, "(a"), "(\\() sh\r\n/NimbusMonoPS-Regular*1 findfont"));
+
+  job.PurgeResources(KJPurgeUndefine);
+  EXPECT_TRUE(job.output.bytes.ends_with("/NimbusMonoPS-Regular*2 ufnt\r\n"));
+  Show(job, "a");
+  EXPECT_EQ(job.fontStatuses, (std::vector<int32_t>{7, 8, 9, 10, 7, 8}));
+}
+
+TEST_F(Printing, SplitsLongStringsAndFullEncodings) {
+  PrintJob job(binder, kTextOnly);
+  const std::string text = Show(job, std::string(200, 'x'));
+  EXPECT_TRUE(Has(text, "(" + std::string(127, 'x') + ") sh"));
+  EXPECT_TRUE(Has(text, "(" + std::string(73, 'x') + ") sh"));
+
+  std::vector<KJGlyphEntry> many;
+  for (uint32_t glyph = 300; glyph < 600; ++glyph) many.push_back({0, 0, glyph, nullptr});
+  EXPECT_TRUE(Has(Show(job, many), "/NimbusMonoPS-Regular*3 findfont"));
+}
+
+TEST_F(Printing, SpacingBecomesExtraAdvances) {
+  const struct {
+    double afterEach, afterSpace;
+    const char* command;
+  } kCases[] = {{0, 0, "\n(ab c d) sh"},
+                {1, 0, " 0 (ab c d) ash"},
+                {0, 2, " 0 32 (ab c d) wsh"},
+                {1, 2, " 0 (ab c d) awsh"}};
+  PrintJob job(binder, kTextOnly);
+  for (const auto& [afterEach, afterSpace, command] : kCases) {
+    const std::string text = "ab c d";
+    std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, text);
+    const KJMatrix size = {ToFixed(10), 0, 0, ToFixed(10)};
+    KJFixedPoint pen{};
+    KJGetGlyphLocations(font, glyphs.data(), int32_t(glyphs.size()), &size, nullptr, &pen, false);
+    double extra = 0;
+    for (size_t i = 0; i < text.size(); ++i) {
+      glyphs[i].x += ToFixed(extra);
+      extra += afterEach + (text[i] == ' ' ? afterSpace : 0);
+    }
+    const std::string commands = Show(job, glyphs, OLMRunAbsolute);
+    EXPECT_TRUE(Has(commands, command)) << commands.substr(commands.rfind("sfnt"));
+  }
+}
+
+TEST_F(Printing, AddsGlyphsToThePrintersPath) {
+  PrintJob job(binder, kTextOnly);
+  const std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, "ab");
+  const OLMTextRun run = RunOfGlyphs(font, 10, glyphs, 0, 0);
+  const OLMMatrix twice = {2, 0, 0, 2, 0, 0};
+  OLMFixedPoint origin = {ToFixed(5), ToFixed(7)};
+  uint8_t downloaded = false;
+  run.server->PathOnPrintDevice(run.server, &run, nullptr, &twice, &origin, job.Controller(),
+                                &downloaded);
+  EXPECT_TRUE(downloaded);
+  EXPECT_TRUE(
+      job.output.bytes.ends_with("[20 0 0 -20 0 0 ]mfnt sfnt\r\n5 7 mov\r\n(ab) false chp\r\n"));
+  EXPECT_NEAR(FromFixed(origin.x), 29, 0.01);
+}
+
+TEST_F(Printing, AFailedDownloadAbortsTheJobAndCanBeRepeated) {
+  PrintJob job(binder, kTextOnly);
+  job.output.room = 100;
+  EXPECT_THROW(Show(job, "ab"), std::runtime_error);
+  EXPECT_TRUE(job.aborted);
+  job.output.room = SIZE_MAX;
+  EXPECT_TRUE(Has(Show(job, "ab"), "eexec"));
+}
+
+TEST_F(Printing, AStreamSendsGlyphsAgainOnlyAfterClearing) {
+  StringStream output;
+  KJPSFontStream* stream = KJNewPSFontStream(font, &kPlain, &kTextOnly, &output, nullptr);
+  ASSERT_TRUE(stream);
+  const auto bytesFor = [&](uint32_t glyph) {
+    output.bytes.clear();
+    return KJPSFontStreamDownloadIncr(stream, 1, &glyph, nullptr, nullptr, nullptr)
+               ? std::ssize(output.bytes)
+               : -1;
+  };
+  EXPECT_GT(bytesFor(40), 1000);
+  const auto again = bytesFor(40);
+  EXPECT_EQ(bytesFor(70000), -1);
+  EXPECT_TRUE(KJClearIncrGlyphList(stream));
+  EXPECT_GT(bytesFor(40), again);
+  KJDeletePSFontStream(stream);
+
+  output.bytes.clear();
+  KJPSDownloadOptions withSet = kPlain;
+  withSet.flags = KJPSOptionOtherSubrs;
+  EXPECT_TRUE(KJStreamPSFont(font, &withSet, &kTextOnly, &output));
+  EXPECT_TRUE(output.bytes.starts_with("%%BeginResource: file Kerjet_CFF"));
+  EXPECT_FALSE(KJStreamPSProcSet("unknown", 2, nullptr, &output));
+}
+
+}  // namespace
