@@ -3,6 +3,7 @@
 #include <exception>
 
 #include "ps_font_kinds.h"
+#include "truetype_kinds.h"
 
 namespace kerjet {
 namespace {
@@ -31,7 +32,7 @@ std::unique_ptr<DownloadFontState> MakeDownloadFont(DownloadClient& client,
     case CompiledCID:
       return NewConvertedDownloadFont(request.kind, RecordOf<PSFontRecord>(request));
     default:
-      return nullptr;
+      return NewTrueTypeKind(client, request, RecordOf<TrueTypeRecord>(request));
   }
 }
 

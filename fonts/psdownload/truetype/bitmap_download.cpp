@@ -1,0 +1,129 @@
+// A font of bitmaps, one image mask for each glyph, in a glyph space with y down. The printer
+// always gets a Type 3 font NAME. One that knows Type 32 fonts also gets +NAME-Identity-H, which
+// shows the same glyphs by two-byte ids (common/bitmap_header.ps).
+
+#include "charstring_code.h"
+#include "truetype_download.h"
+
+namespace kerjet {
+namespace {
+
+constexpr uint32_t kFontVM = 15000;
+constexpr uint32_t kGlyphsVM = 256;  // of all glyphs together, in an estimate
+constexpr size_t kMaxStringSize = 65535;
+constexpr int32_t kEm = TrueTypeRecord::kBitmapUnits;
+
+void WriteBitmapData(const DownloadClient& client, OutputChannel& channel, const Bytes& data) {
+  if (!channel.AsciiOnly()) {
+    ChannelWriteString(channel, "[(");
+    ChannelWritePSString(channel, data);
+    ChannelWriteLine(channel, ")]");
+  } else if (client.setup.languageLevel > 1) {
+    ChannelWriteString(channel, "[<~");
+    ChannelWriteASCII85(channel, data);
+    ChannelWriteLine(channel, "~>]");
+  } else {
+    ChannelWriteString(channel, "[<");
+    ChannelWriteHex(channel, data);
+    ChannelWriteLine(channel, ">]");
+  }
+}
+
+class BitmapDownload final : public TrueTypeDownload {
+ public:
+  using TrueTypeDownload::TrueTypeDownload;
+
+  uint32_t EstimateVM(const DownloadFont& font, const GlyphList& glyphs) override {
+    return (kGlyphsVM / glyphCount_ * CountUnsent(font, glyphs) +
+            (IsFirstDownload() ? kFontVM : 0)) *
+           12 / 10;
+  }
+
+  void UndefineFont(DownloadFont& font) override {
+    if (IsFirstDownload()) return;
+    ChannelFormatLine(font.Channel(), "kj_T3HdrDict begin %s %s UDF3 end", ShownName(),
+                      StoreName());
+  }
+
+ private:
+  // PostScript that picks a name by the printer's abilities, while kj_T3HdrDict is open.
+  String ShownName() const {
+    return FormatText("Is2016andT32? {%s} {%s} ifelse", PSName(FormatText("+%s-Identity-H", name_)),
+                      PSName(name_));
+  }
+  String StoreName() const {
+    return FormatText("Is2016andT32? {%s} {%s} ifelse", PSName(name_), PSName("__" + name_));
+  }
+
+  uint32_t Send(DownloadFont& font, const GlyphList& glyphs) override {
+    CheckGlyphIds(glyphs);
+    OutputChannel& channel = font.Channel();
+    channel.NeedProcSet(ProcSet::Type3Header);
+    ChannelWriteLine(channel, "kj_T3HdrDict begin");
+    size_t vm = 0;
+    if (IsFirstDownload()) {
+      WriteHeader(font);
+      vm = kFontVM;
+    }
+    if (CountUnsent(font, glyphs) != 0) {
+      ChannelWriteLine(channel, "T32RsrcBegin");
+      for (size_t i = 0; i < glyphs.ids.size(); ++i) {
+        if (MustSend(font, glyphs.ids[i]))
+          vm += WriteGlyph(font, glyphs.ids[i], GlyphKey(font, glyphs, i));
+      }
+      ChannelWriteLine(channel, "T32RsrcEnd");
+    }
+    UpdateEncoding(font, glyphs);
+    ChannelWriteLine(channel, "end");
+    return static_cast<uint32_t>(vm * 12 / 10);
+  }
+
+  void WriteHeader(DownloadFont& font) {
+    name_ = font.Name();
+    constexpr double kScale = double{kEm} / TrueTypeRecord::kOutlineUnits;
+    const auto scaled = [&](double value) { return FormatReal(value * kScale); };
+    const auto& [left, bottom, right, top] = record_.fontBBox;
+    ChannelFormatLine(font.Channel(), "%s\r\n[%d 0 0 0 0 0 ]\r\n%s", ShownName(), kEm,
+                      EncodingOf(font));
+    ChannelFormatLine(font.Channel(), "[%s %s %s %s ]", scaled(left), scaled(-1.0 * top),
+                      scaled(right), scaled(-1.0 * bottom));
+    ChannelFormatLine(font.Channel(), "[1 %d div 0 0 -1 %d div 0 0 ]\r\n%s\r\nKjNewFont", kEm, kEm,
+                      StoreName());
+  }
+
+  // Returns the number of pixels. A glyph that can't be rendered is left out.
+  size_t WriteGlyph(const DownloadFont& font, uint32_t glyph, std::string_view key) {
+    Fixed advance = 0;
+    if (!record_.source->GetGlyphBitmap(glyph, bitmap_, advance)) return 0;
+    const size_t rowBytes = (bitmap_.width + 7) / 8;
+    Bytes data;
+    for (int32_t y = 0; y < bitmap_.rows; ++y) PutBytes(data, {bitmap_.Row(y), rowBytes});
+    if (data.size() > kMaxStringSize) return 0;
+
+    OutputChannel& channel = font.Channel();
+    const String name = PSName(key);
+    ChannelWriteString(channel, FormatText("%d %s [%s0 ", glyph, name, FormatFixed(advance, 4)));
+    if (data.empty()) {
+      ChannelFormatLine(channel, "0 0 0 0 ] %s [] [<>]", name);
+    } else {
+      const int32_t left = bitmap_.left, top = bitmap_.top;
+      ChannelFormatLine(channel, "%d %d %d %d ] %s [%ld %ld true [1 0 0 1 %d %d ] 0 0]", left, top,
+                        left + bitmap_.width, top + bitmap_.rows, name, bitmap_.width, bitmap_.rows,
+                        -left, -top);
+      WriteBitmapData(font.Client(), channel, data);
+    }
+    ChannelFormatLine(channel, "%s AddT3T32Char", ShownName());
+    return data.size() * 8;
+  }
+
+  String name_;  // of the font that the re-encoded copies were made from
+  GlyphBitmap bitmap_;
+};
+
+}  // namespace
+
+std::unique_ptr<DownloadFontState> NewType3DownloadFont(const TrueTypeRecord& record) {
+  return std::make_unique<BitmapDownload>(record);
+}
+
+}  // namespace kerjet

@@ -1,0 +1,90 @@
+// A composite glyph has a negative number of contours, a box, and then for each component:
+//
+//   size  content
+//      2  flags
+//      2  glyph index
+//    2|4  position
+//    0-8  scale or matrix
+
+#include "glyph_table.h"
+
+#include "output_channel.h"
+
+namespace kerjet {
+namespace {
+
+using platform::ByteView;
+
+constexpr size_t kIndexToLocFormatOffset = 50;
+constexpr size_t kGlyphHeaderSize = 10;
+
+enum ComponentFlag : uint16_t {
+  kWordArguments = 0x01,
+  kOneScale = 0x08,
+  kMoreComponents = 0x20,
+  kTwoScales = 0x40,
+  kTwoByTwo = 0x80,
+};
+
+size_t ComponentSize(uint16_t flags) {
+  const size_t transform = flags & kOneScale    ? 2
+                           : flags & kTwoScales ? 4
+                           : flags & kTwoByTwo  ? 8
+                                                : 0;
+  return 4 + (flags & kWordArguments ? 4 : 2) + transform;
+}
+
+}  // namespace
+
+GlyphTable::GlyphTable(const Sfnt& font) : glyf_(font.Table("glyf"_tag)) {
+  const std::optional<HeadTable> head = HeadTable::Read(font);
+  const uint32_t count = SfntGlyphCount(font);
+  if (!head || glyf_.Empty() || count == 0) throw DownloadError(DownloadStatus::BadTable);
+  head_ = *head;
+  longOffsets_ = font.Table("head"_tag).U16(kIndexToLocFormatOffset) != 0;
+
+  const ByteView loca = font.Table("loca"_tag);
+  const size_t entries = loca.Size() / (longOffsets_ ? 4 : 2);
+  if (entries < count) throw DownloadError(DownloadStatus::ReadFailed);
+  offsets_.assign(count + 1, static_cast<uint32_t>(glyf_.Size()));
+  for (size_t i = 0; i <= count && i < entries; ++i)
+    offsets_[i] = longOffsets_ ? loca.U32(4 * i) : 2 * loca.U16(2 * i);
+
+  // Not all fonts keep their glyphs in order: one ends at the next offset that isn't below its own.
+  ends_ = offsets_;
+  Vector<uint32_t> open;
+  for (uint32_t i = 0; i <= count; ++i) {
+    for (; !open.empty() && offsets_[open.back()] <= offsets_[i]; open.pop_back())
+      ends_[open.back()] = offsets_[i];
+    open.push_back(i);
+  }
+}
+
+ByteView GlyphTable::Data(uint32_t glyph) const {
+  return glyf_.Slice(offsets_[glyph], ends_[glyph] - offsets_[glyph]);
+}
+
+Vector<uint32_t> GlyphTable::NewGlyphs(std::span<const uint32_t> ids, BitSet& known) const {
+  Vector<uint32_t> found;
+  const auto add = [&](uint32_t glyph) {
+    if (glyph < Count() && known.Insert(glyph)) found.push_back(glyph);
+  };
+  add(0);
+  for (uint32_t id : ids) add(id);
+
+  size_t total = 0;
+  for (size_t i = 0; i < found.size(); ++i) {
+    const ByteView data = Data(found[i]);
+    // Glyphs that overlap could make the work and the output quadratic in the file's size.
+    if ((total += data.Size()) > 2 * Size()) throw platform::DamagedData();
+    if (data.Size() < kGlyphHeaderSize || data.I16(0) >= 0) continue;
+    uint16_t flags = kMoreComponents;
+    for (size_t at = kGlyphHeaderSize; flags & kMoreComponents; at += ComponentSize(flags)) {
+      flags = data.U16(at);
+      add(data.U16(at + 2));
+    }
+  }
+  return found;
+}
+
+}  // namespace kerjet
