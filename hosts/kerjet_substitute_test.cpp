@@ -201,6 +201,23 @@ TEST_F(Substitutes, MastersAreBlendedForStemAndWidth) {
   EXPECT_EQ(ValueOf(font, "numdesignaxes"), 0);
 }
 
+TEST_F(Substitutes, AWholeFauxFontFollowsItsMastersToThePrinter) {
+  StartWith({"sans_masters.pfb"});
+  widths['A'] = 800;
+  info.stemWidth = 125;
+  struct Job : KJStream {
+    std::string text;
+  } job;
+  job.proc = [](KJStream* self, int32_t, void* bytes, size_t* count) {
+    static_cast<Job*>(self)->text.append(static_cast<const char*>(bytes), *count);
+  };
+  const KJPSDownloadOptions options = {true, KJPSFormatAny, {}, 2, 0};
+  const KJPSDeviceSettings device = {false, 0, 0, 2};
+  ASSERT_TRUE(KJStreamPSFont(Faux("Blended", 0), &options, &device, &job));
+  EXPECT_LT(job.text.find("/FontName /QuennelSansMM"), job.text.find("%%BeginFont: Blended"));
+  EXPECT_NE(job.text.find("/W 0.5 def\nW 0.5 800/A X\n"), std::string::npos);
+}
+
 TEST_F(Substitutes, StylesAreSynthesised) {
   StartWith({DejaVu("Sans"), "cid.otf"});
   KJFontDict* base = Find("DejaVuSans");

@@ -29,6 +29,7 @@ class FDLSupport : public Allocated, private DownloadStream {
   bool DownloadGlyphs(const GlyphList& glyphs, uint32_t* vm);
   bool EstimateVM(const GlyphList& glyphs, uint32_t& vm);
   bool ClearGlyphList();
+  DownloadStream& Output() { return *this; }
 
   // Whether the library takes GlyphList::WholeFont; otherwise the caller lists all glyphs.
   virtual bool TakesWholeFont() const { return false; }

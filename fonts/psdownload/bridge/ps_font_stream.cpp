@@ -113,6 +113,8 @@ uint32_t KJPSFontStream::EstimateMemory(const GlyphList& glyphs) {
   return vm;
 }
 
+DownloadStream& KJPSFontStream::Output() { return bridge_->Output(); }
+
 bool KJPSFontStream::ClearGlyphList() { return bridge_->ClearGlyphList(); }
 
 }  // namespace kerjet

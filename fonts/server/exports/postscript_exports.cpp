@@ -1,6 +1,7 @@
 // The exports that write fonts and procedure sets to a host's stream.
 
 #include "engine_status.h"
+#include "faux_font_download.h"
 #include "kerjet.h"
 #include "procedure_sets.h"
 #include "ps_font_stream.h"
@@ -20,6 +21,16 @@ std::unique_ptr<KJPSFontStream> NewHostStream(KJFontDict* font, const KJPSDownlo
                                           *options, sender);
 }
 
+// Null for any other font, and where the settings ask for a bare file. A font with synthetic bold
+// goes as outlines, since the printer wouldn't thicken it.
+KJFontDict* ShadowToBlendInPrinter(KJFontDict* font, const KJPSDeviceSettings* device) {
+  if (!font || !device || device->psFontDownload == KJPSDownloadCompiled ||
+      font->Has(kFontSyntheticBold)) {
+    return nullptr;
+  }
+  return BlendedShadowOf(*font);
+}
+
 }  // namespace
 
 KJBool KJStreamPSProcSet(const char* name, int16_t, int32_t* size, KJStream* output) {
@@ -37,8 +48,11 @@ KJBool KJStreamPSProcSet(const char* name, int16_t, int32_t* size, KJStream* out
 KJBool KJStreamPSFont(KJFontDict* font, const KJPSDownloadOptions* options,
                       const KJPSDeviceSettings* device, KJStream* output) {
   return Guarded([&] {
-    return NewHostStream(font, options, device, output, ProcSetSender::Stream)
-        ->Download(GlyphList::WholeFont());
+    KJFontDict* shadow = ShadowToBlendInPrinter(font, device);
+    const auto stream =
+        NewHostStream(shadow ? shadow : font, options, device, output, ProcSetSender::Stream);
+    return stream->Download(GlyphList::WholeFont()) &&
+           (!shadow || WriteFauxFontPS(*font, stream->Output(), false));
   });
 }
 

@@ -171,13 +171,20 @@ class FauxFontText {
 
 }  // namespace
 
-bool WriteFauxFontPS(KJFontDict& font, DownloadStream& output, bool withChecks) {
-  auto* handler = dynamic_cast<RomanFauxHandler*>(font.GetFauxHandler<FauxHandler>());
-  KJFontDict* shadow = handler ? font.GetFauxBaseFont() : nullptr;
-  const Ref<FontProgram> base = shadow ? GetFontProgram(*shadow) : nullptr;
-  if (!base || !base->GetMMHandler() || base->GetMMHandler()->Axes().size() != kAxes) return false;
+KJFontDict* BlendedShadowOf(KJFontDict& font) {
+  if (!dynamic_cast<RomanFauxHandler*>(font.GetFauxHandler<FauxHandler>())) return nullptr;
+  KJFontDict* shadow = font.GetFauxBaseFont();
+  const Ref<FontProgram> program = shadow ? GetFontProgram(*shadow) : nullptr;
+  const MMHandler* space = program ? program->GetMMHandler() : nullptr;
+  return space && space->Axes().size() == kAxes ? shadow : nullptr;
+}
 
-  const String text = FauxFontText(font, *handler, *base).Write(shadow->FontName(), withChecks);
+bool WriteFauxFontPS(KJFontDict& font, DownloadStream& output, bool withChecks) {
+  KJFontDict* shadow = BlendedShadowOf(font);
+  if (!shadow) return false;
+  const Ref<FontProgram> base = GetFontProgram(*shadow);
+  const String text = FauxFontText(font, *font.GetFauxHandler<RomanFauxHandler>(), *base)
+                          .Write(shadow->FontName(), withChecks);
   if (!output.NeedProcSet(ProcSet::MMFauxFont)) return false;
   try {
     OutputChannel channel(output, true);

@@ -52,6 +52,7 @@ class KJPSFontStream final : public EngineObject {
   // The printer memory that Download would use; 0 if that isn't known.
   uint32_t EstimateMemory(const GlyphList& glyphs);
   bool ClearGlyphList();
+  DownloadStream& Output();  // for what is to follow the font
 
  private:
   template <typename Operation>

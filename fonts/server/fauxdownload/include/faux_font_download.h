@@ -7,9 +7,12 @@
 
 namespace kerjet {
 
+// The shadow of a Roman faux font if that has two design axes; otherwise null.
+KJFontDict* BlendedShadowOf(KJFontDict& font);
+
 // The printer must have the font's shadow, whole and under its own name. `withChecks` leaves a font
 // alone that the printer has already. False when a write fails, and, with nothing written, unless
-// the font is a Roman faux font whose shadow has two design axes. Throws like FontInstanceCache.
+// the font has a BlendedShadowOf. Throws like FontInstanceCache.
 bool WriteFauxFontPS(KJFontDict& font, DownloadStream& output, bool withChecks);
 
 }  // namespace kerjet
