@@ -186,6 +186,20 @@ TEST_F(FontDatabase, AFileOverwrittenInPlaceIsNoticedSoon) {
   EXPECT_EQ(Menu(), "Test OpenType: TestOpenType; ");
 }
 
+TEST_F(FontDatabase, AnInstalledJapaneseFontReadsShiftJIS) {
+  UseOwnInstalledFonts();
+  Install("../coded_fonts/Unicode-JP.ttf");
+  ASSERT_TRUE(Start(0));
+  KJFontDict* font = Find("Unicode-JP");
+  ASSERT_TRUE(ValueOf<KJLogFont>(font, "winlogfont"));
+  const uint8_t hiraganaA[] = {0x82, 0xA0};
+  KJGlyphEntry glyphs[2] = {};
+  int32_t count = 2;
+  EXPECT_EQ(KJGetGlyphIDs(font, hiraganaA, 2, nullptr, 0, glyphs, &count), KJStatusOk);
+  EXPECT_EQ(count, 1);
+  EXPECT_EQ(glyphs[0].glyph, 3u);
+}
+
 TEST_F(FontDatabase, InstalledFontsComeFromFontconfig) {
   UseOwnInstalledFonts();
   Age(Install("truetype.ttf"));

@@ -136,6 +136,19 @@ TEST_F(Layout, KeepsToRangesLanguageAndCapacity) {
   EXPECT_EQ(Ids(), (Glyphs{F, C}));
 }
 
+TEST_F(Layout, VerticalTextTakesTheVerticalForms) {
+  const uint8_t text[] = {0, 'a', 0, 'b'};
+  for (int32_t vertical : {0, 1}) {
+    run.assign(2, {});
+    int32_t count = 2;
+    EXPECT_EQ(
+        KJGetGlyphIDs(font, text, sizeof text, KJGetPreDefinedEncoding(KJEncodingUTF16BigEndian),
+                      vertical, run.data(), &count),
+        KJStatusOk);
+    EXPECT_EQ(Ids(), (Glyphs{A, vertical ? A1 : B}));
+  }
+}
+
 TEST_F(Layout, Positions) {
   const struct {
     const char* tags;

@@ -5,6 +5,7 @@
 #include <tuple>
 
 #include "engine_settings.h"
+#include "system_code_page.h"
 
 namespace kerjet {
 namespace {
@@ -158,7 +159,13 @@ void WinTTFontHandler::Scan(FontScan& scan) {
     const auto fonts = scan.AddFile(*this, first.path, *status, first.family);
     // Fonts and faces pair off only when none of a collection's members was left out.
     if (fonts.size() != ofFile.size()) continue;
-    for (size_t i = 0; i < fonts.size(); ++i) fonts[i].record.logFont = ofFile[i].LogFont();
+    for (size_t i = 0; i < fonts.size(); ++i) {
+      KJLogFont& logFont = fonts[i].record.logFont.emplace(ofFile[i].LogFont());
+      // Byte text in an installed font is read in the code page of this character set.
+      if (const int charSet = CharSetOfScript(fonts[i].names.script)) {
+        logFont.charSet = static_cast<uint8_t>(charSet);
+      }
+    }
   }
 }
 
