@@ -12,6 +12,7 @@ import tempfile
 from pathlib import Path
 
 from fontTools.cffLib import CFFFontSet
+from fontTools.ttLib import TTFont
 
 KJHOST, TEST_FONTS = sys.argv[1], Path(sys.argv[2])
 SYSTEM = Path("/usr/share/fonts")
@@ -20,12 +21,16 @@ LATIN = ["Qé(x", "x€ł\\Q"]  # the second line needs more glyphs
 TINY = ["A", "VA"]
 
 POSTSCRIPT = ["", "--binary", "--level 1", "--ps-download 1", "--ps-download 6 --binary"]
+TRUETYPE = ["", "--binary", "--level 1"] + [f"--tt-download {n}" for n in (2, 6, 8)]
+WHOLE_TRUETYPE = [f"--tt-download {n}" for n in (1, 3, 5, 7, 11, 12, 13, 14)]
 # A font file, lines of text, and settings.
 ROWS = [
     (SYSTEM / "type1/urw-base35/C059-Italic.t1", LATIN, POSTSCRIPT),
     (SYSTEM / "opentype/urw-base35/P052-Roman.otf", LATIN, POSTSCRIPT),
     (TEST_FONTS / "cid.otf", TINY, POSTSCRIPT),
     (TEST_FONTS / "cid_type1.ps", TINY, POSTSCRIPT),
+    (SYSTEM / "truetype/dejavu/DejaVuSerif.ttf", LATIN, TRUETYPE),
+    (TEST_FONTS / "truetype.ttf", TINY, WHOLE_TRUETYPE),
 ]
 
 
@@ -126,6 +131,12 @@ def check_bare_cff(font, text):
     assert len(fonts[0].CharStrings) == len(ids) + 1, fonts[0].charset
 
 
+def check_bare_truetype(font):
+    glyph = font.glyphs("Q")[0][0]
+    file = TTFont(io.BytesIO(font.make("download", "--tt-download", 9, "--glyphs", glyph)))
+    assert file["glyf"][file.getGlyphName(glyph)].numberOfContours == 2
+
+
 def check_failures(font):
     out = font.folder / "refused"
     for status, *arguments in [
@@ -147,4 +158,5 @@ with tempfile.TemporaryDirectory() as work:
         check_pages(font, text, settings)
     check_bare_cff(fonts[0], "Qx")
     check_bare_cff(fonts[3], "V")
+    check_bare_truetype(fonts[4])
     check_failures(fonts[0])

@@ -19,6 +19,7 @@ struct Specimen {
 constexpr Specimen kSpecimens[] = {
     {"/usr/share/fonts/type1/urw-base35", "NimbusRoman-Regular", "Type 1"},
     {"/usr/share/fonts/opentype/urw-base35", "P052-Italic", "OpenType with CFF outlines"},
+    {"/usr/share/fonts/truetype/dejavu", "DejaVuSans", "TrueType"},
 };
 
 KJFontDict* FontOf(const Specimen& specimen) {

@@ -1,10 +1,79 @@
+// The bridge for the kinds that are made from a TrueType file's tables, or from the outlines or
+// bitmaps that the engine scales.
+
+#include <algorithm>
+
 #include "fdl_support.h"
+#include "font_inst.h"
+#include "truetype_record.h"
 
 namespace kerjet {
+namespace {
 
-// The library has none of these kinds.
-std::unique_ptr<FDLSupport> NewTrueTypeBridge(const BridgeRequest&, DownloadKind) {
-  throw DownloadError(DownloadStatus::NoSuchOperation);
+class FDLSupportTT final : public FDLSupport, private ScaledGlyphSource {
+ public:
+  FDLSupportTT(const BridgeRequest& request, DownloadKind kind)
+      : FDLSupport(request), font_(request.font, nullptr, nullptr) {
+    KJFontDict& font = request.font;
+    const uint32_t flags = request.options.flags;
+    TrueTypeRecord record;
+    if (font.technology() == Technology::TrueType) {
+      record.file = program_->File();
+      record.directoryOffset = font.fontRecord.offset;
+    }
+    record.glyphCount = GlyphCountOf(font);
+    record.source = this;
+    record.notdefGlyph = font.GetInt(key::notdefglyphid).value_or(0);
+    record.eexec = kind == DownloadKind::TrueTypeAsType1 && flags & KJPSOptionEexec;
+    record.vertical = flags & KJPSOptionVertical;
+    record.outlineless = flags & KJPSOptionNoOutlines;
+    if (std::array<Fixed, 4> box; font.GetVal(key::fontbbox, box.data(), sizeof box)) {
+      const auto units = [](Fixed ems) {
+        return static_cast<int32_t>(std::lround(FixedToDouble(ems) * TrueTypeRecord::kOutlineUnits));
+      };
+      record.fontBBox = {units(box[0]), -units(box[3]), units(box[2]), -units(box[1])};
+    }
+    CreateDownloadFont(kind, record);
+  }
+
+ private:
+  // Calls `make` with the font at `units` to the em, and answers whether the glyph could be made.
+  template <typename Make>
+  bool Scale(uint32_t glyph, int32_t units, Fixed& advance, Make make) {
+    try {
+      const FixedMatrix matrix = {IntToFixed(units), 0, 0, IntToFixed(units)};
+      make(*GetFontInst(font_.Font(), &matrix));
+      advance = FixedMulSat(font_.Metrics(glyph).advance.x, IntToFixed(units));
+      return true;
+    } catch (const StatusError&) {
+      return false;
+    } catch (const platform::DamagedData&) {
+      return false;
+    }
+  }
+
+  bool GetGlyphOutline(uint32_t glyph, GlyphOutline& outline, Fixed& advance) override {
+    return Scale(glyph, TrueTypeRecord::kOutlineUnits, advance, [&](FontInstanceCache& instance) {
+      instance.GetGlyphOutline(glyph, /*hinted=*/false, /*allowOutlineless=*/true, outline);
+    });
+  }
+
+  bool GetGlyphBitmap(uint32_t glyph, GlyphBitmap& bitmap, Fixed& advance) override {
+    return Scale(glyph, TrueTypeRecord::kBitmapUnits, advance, [&](FontInstanceCache& instance) {
+      const KJGlyphMap* map = instance.MakeGlyphMap(glyph, 0, NibbleOrder::LowFirst);
+      bitmap.Reset(-map->xOffset, -map->yOffset, map->rowBytes * 8, map->rows);
+      std::copy_n(reinterpret_cast<const uint8_t*>(map + 1), bitmap.bits.size(),
+                  bitmap.bits.begin());
+    });
+  }
+
+  KJFontInst font_;  // tells when the font has been deleted
+};
+
+}  // namespace
+
+std::unique_ptr<FDLSupport> NewTrueTypeBridge(const BridgeRequest& request, DownloadKind kind) {
+  return std::make_unique<FDLSupportTT>(request, kind);
 }
 
 }  // namespace kerjet
