@@ -41,6 +41,7 @@ std::string SpecimenPage(ZEVGetProcAddress* binder) {
     };
     y += 30;
     line(30, specimen.title);
+    y += 10;
     for (double size : {8, 11, 15, 20}) line(size, "The quick brown fox jumps over the lazy dog.");
     line(20, "Größe, déjà vu, Łódź, (12 × 34) € ½");
   }

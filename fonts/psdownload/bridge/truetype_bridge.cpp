@@ -29,7 +29,8 @@ class FDLSupportTT final : public FDLSupport, private ScaledGlyphSource {
     record.outlineless = flags & KJPSOptionNoOutlines;
     if (std::array<Fixed, 4> box; font.GetVal(key::fontbbox, box.data(), sizeof box)) {
       const auto units = [](Fixed ems) {
-        return static_cast<int32_t>(std::lround(FixedToDouble(ems) * TrueTypeRecord::kOutlineUnits));
+        return static_cast<int32_t>(
+            std::lround(FixedToDouble(ems) * TrueTypeRecord::kOutlineUnits));
       };
       record.fontBBox = {units(box[0]), -units(box[3]), units(box[2]), -units(box[1])};
     }
