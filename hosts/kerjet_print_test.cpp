@@ -102,6 +102,28 @@ TEST_F(Printing, AddsGlyphsToThePrintersPath) {
   EXPECT_NEAR(FromFixed(origin.x), 29, 0.01);
 }
 
+TEST_F(Printing, ARepackedBlockShowsTheSameText) {
+  PrintJob job(binder, kTextOnly);
+  Show(job, "ab");
+  const std::string once = Show(job, "ab");
+  const std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, "ab");
+  OLMTextRun run = RunOfGlyphs(font, 10, glyphs, 0, 0);
+  KJEncoding* encoding = KJNewEncoding();
+  run.encoding = encoding;
+  const OLMMatrix identity = {1, 0, 0, 1, 0, 0};
+  OLMFixedPoint origin = {ToFixed(72), ToFixed(72)};
+  OLMDownloadRunsProc* download = nullptr;
+  OLMTextRun* blocks[2] = {};
+  run.server->PrepareDownload(run.server, &run, &identity, &origin, &download, &blocks[0]);
+  KJDeleteEncoding(encoding);
+  run.server->PrepareDownloadEx(run.server, blocks[0], &blocks[1]);
+  for (OLMTextRun*& block : blocks) {
+    job.output.bytes.clear();
+    EXPECT_TRUE(download(&block, 1, job.Controller()));
+    EXPECT_EQ(job.output.bytes, once);
+  }
+}
+
 TEST_F(Printing, AFailedDownloadAbortsTheJobAndCanBeRepeated) {
   PrintJob job(binder, kTextOnly);
   job.output.room = 100;

@@ -23,6 +23,14 @@ struct ProcSetResource : KJPSResource, Allocated {
   }
 };
 
+// Registers one if need be; null when the controller refuses it.
+KJPSResource* RecordOfProcSet(const ControllerRef& controller, ProcSet set) {
+  const void* key = &kProcSetKeys[static_cast<size_t>(set)];
+  if (KJPSResource* record = controller.Call<&Controller::FindPSResource>(key)) return record;
+  auto made = std::make_unique<ProcSetResource>(key);
+  return controller.Call<&Controller::RegisterPSResource>(made.get()) ? made.release() : nullptr;
+}
+
 DownloadOutputSetup SetupOf(const BridgeRequest& request) {
   const ControllerRef& controller = request.controller;
   return {controller.Call<&Controller::GetPSSupportLevel>(),
@@ -102,15 +110,9 @@ size_t FDLSupport::Write(OutputKind kind, std::span<const uint8_t> data) {
 
 bool FDLSupport::NeedProcSet(ProcSet set) {
   if (noProcSets) return true;
-  const void* key = &kProcSetKeys[static_cast<size_t>(set)];
-  KJPSResource* record = controller_.Call<&Controller::FindPSResource>(key);
-  if (!record) {
-    auto made = std::make_unique<ProcSetResource>(key);
-    // A controller that refuses the record provides the set itself.
-    if (!controller_.Call<&Controller::RegisterPSResource>(made.get())) return true;
-    record = made.release();
-  }
-  if (record->vmInUse != 0) return true;
+  KJPSResource* record = RecordOfProcSet(controller_, set);
+  // A controller that refuses the record provides the set itself.
+  if (!record || record->vmInUse != 0) return true;
 
   const String text = ProcedureSetText(set);
   ++record->useCount;
@@ -119,6 +121,10 @@ bool FDLSupport::NeedProcSet(ProcSet set) {
   --record->useCount;
   if (sent) record->vmInUse = kProcSetVM;
   return sent;
+}
+
+void NoteProcSetSent(const ControllerRef& controller, ProcSet set) {
+  if (KJPSResource* record = RecordOfProcSet(controller, set)) record->vmInUse = kProcSetVM;
 }
 
 std::unique_ptr<FDLSupport> NewFDLSupport(const BridgeRequest& request) {

@@ -9,7 +9,9 @@ namespace kerjet {
 
 uint32_t GlyphCountOf(KJFontDict& font) { return font.GetInt(key::numglyphs).value_or(kCodeCount); }
 
-Vector<String> PrinterGlyphNames(KJFontDict& font) {
+namespace {
+
+Vector<String> MakeGlyphNames(KJFontDict& font) {
   if (font.technology() == Technology::CID) return {};
   const Ref<FontProgram> program = GetFontProgram(font);
   Vector<std::string_view> own = program ? program->GlyphNames() : Vector<std::string_view>();
@@ -33,6 +35,19 @@ Vector<String> PrinterGlyphNames(KJFontDict& font) {
     while (taken.contains(names[id])) names[id] += '_';
   }
   return names;
+}
+
+}  // namespace
+
+Ref<GlyphNameTable> PrinterGlyphNames(KJFontDict& font) {
+  const Atom key = InternString("kj_printerGlyphNames");
+  Ref<GlyphNameTable> table = font.Get<GlyphNameTable>(key);
+  if (!table) {
+    table = MakeRef<GlyphNameTable>();
+    table->names = MakeGlyphNames(font);
+    font.DefineVal(key, table, true);
+  }
+  return table;
 }
 
 int32_t FormatOfSetting(int32_t ttFontDownload) {
@@ -93,9 +108,9 @@ bool KJPSFontStream::WithCompleteList(GlyphList glyphs, Operation operation) con
   if (std::ranges::any_of(glyphs.ids, [&](uint32_t id) { return id >= glyphCount_; })) return false;
 
   Vector<const char*> names;
-  if (!glyphNames_.empty()) {
+  if (glyphNames_ && !glyphNames_->names.empty()) {
     for (size_t i = 0; i < glyphs.ids.size(); ++i)
-      names.push_back(glyphs.Name(i).empty() ? glyphNames_[glyphs.ids[i]].c_str()
+      names.push_back(glyphs.Name(i).empty() ? glyphNames_->names[glyphs.ids[i]].c_str()
                                              : glyphs.names[i]);
   }
   glyphs.names = names;

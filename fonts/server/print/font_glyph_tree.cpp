@@ -163,7 +163,7 @@ GlyphCode FontGlyphTree::AssignGlyphCode(uint32_t glyph, const PrintDevice& devi
   if (!code) code = FreeCode(components_.emplace_back(), glyph);
   Component& component = components_.back();
   component.glyphs.push_back(glyph);
-  if (!ShowsGlyphIDs()) component.names[*code] = &glyphNames_[glyph];
+  if (!ShowsGlyphIDs()) component.names[*code] = &glyphNames_->names.at(glyph);
   return codes_[glyph] = {static_cast<uint32_t>(components_.size() - 1), *code};
 }
 

@@ -69,7 +69,7 @@ class FontGlyphTree final : public KJPSResource, public Allocated {
   bool opened_ = false;                       // the next three are made
   std::unique_ptr<KJPSFontStream> stream_;    // null for a font that the printer has
   std::unique_ptr<KJTranslator> translator_;  // to the glyphs' usual codes; may be null
-  Vector<String> glyphNames_;
+  Ref<GlyphNameTable> glyphNames_;
 
   bool defined_ = false;  // the font is in the printer
   HashMap<uint32_t, GlyphCode> codes_;

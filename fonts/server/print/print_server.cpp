@@ -15,6 +15,7 @@
 #include "engine_file.h"
 #include "font_server.h"
 #include "procedure_sets.h"
+#include "ps_font_stream.h"
 #include "run_geometry.h"
 #include "show_commands.h"
 
@@ -123,6 +124,7 @@ void FontServerDownloadProcSets(const OLMFontServer*, ZEVContainer* controller, 
           {{"Quennel_Kerjet_Core", "2.18 0"}, {"Quennel_Kerjet_Utility_MAKECOMPOSITE", "1.14 0"}}};
     }
     device.Write(ProcedureSetText(ProcSet::MakeComposite));
+    NoteProcSetSent(device, ProcSet::MakeComposite);
     if (const char* name =
             SubstituteStrategy(device.Call<&Controller::GetFontSubstitutionPolicy>()))
       device.WriteLine("Quennel_Kerjet_Core begin /%s SetSubstituteStrategy end", name);

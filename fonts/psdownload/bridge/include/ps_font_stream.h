@@ -29,13 +29,19 @@ uint32_t GlyphCountOf(KJFontDict& font);  // 256 for a font that doesn't tell
 
 // The name of each glyph in the printer: the font's own, unless that is missing, unsafe or taken by
 // an earlier glyph; then "g" and the id. None for a CID-keyed font.
-Vector<String> PrinterGlyphNames(KJFontDict& font);
+struct GlyphNameTable final : DictVal {
+  Vector<String> names;
+};
+Ref<GlyphNameTable> PrinterGlyphNames(KJFontDict& font);  // kept as a value of the font
 
 // The KJPSFormat... that a controller's TrueType setting asks for.
 int32_t FormatOfSetting(int32_t ttFontDownload);
 
 // By the names that kerjet.h lists.
 std::optional<ProcSet> ProcSetByName(std::string_view name);
+
+// For a set that the caller has sent itself: streams on this controller won't send it again.
+void NoteProcSetSent(const ControllerRef& controller, ProcSet set);
 
 class KJPSFontStream final : public EngineObject {
  public:
@@ -60,7 +66,7 @@ class KJPSFontStream final : public EngineObject {
 
   std::unique_ptr<FDLSupport> bridge_;
   uint32_t glyphCount_;
-  Vector<String> glyphNames_;
+  Ref<GlyphNameTable> glyphNames_;  // null for a CIDFont
 };
 
 }  // namespace kerjet
