@@ -41,6 +41,7 @@ class ConvertedFontState final : public DownloadFontState {
     CffSubsetRequest request = {cff, font.Name(), ids, record_.cidSubsetByNames};
     if (record_.cidSubsetByNames) request.glyphNames = glyphs.names;
     if (record_.designVector) request.designVector = *record_.designVector;
+    request.glyphsAreCIDs = record_.idsAreCIDs;
     return record_.subsetter(request);
   }
 

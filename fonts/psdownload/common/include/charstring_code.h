@@ -191,6 +191,7 @@ class CharstringReader {
  public:
   explicit CharstringReader(platform::ByteView code) : code_(code) {}
 
+  size_t Position() const { return position_; }
   bool AtEnd() const { return position_ == code_.Size(); }
 
   bool AtType1Number() const { return code_.U8(position_) >= 32; }

@@ -18,22 +18,12 @@
 #include <string_view>
 
 #include "byte_view.h"
+#include "cff_builder.h"
 #include "cff_converter.h"
 #include "download_font.h"
 #include "font_limits.h"
 
 namespace kerjet {
-
-// What the CFF builder is asked for. Besides, it always drops the font's identifiers and the keys
-// that only describe it.
-struct CffSubsetRequest {
-  platform::ByteView cff;
-  std::string_view fontName;
-  std::span<const uint16_t> glyphs;
-  bool makeCIDKeyed = false;
-  std::span<const char* const> glyphNames = {};  // only with makeCIDKeyed
-  std::span<const Fixed> designVector = {};      // of a multiple-master font's instance
-};
 
 // Gives the new CFF font, or throws as the operations of a DownloadFontState do.
 using CffSubsetter = Bytes (*)(const CffSubsetRequest&);
@@ -57,7 +47,7 @@ struct PSFontRecord : FontRequestData {
   bool idsAreCIDs = false;  // for a CID-keyed CFF font: else they are glyph indexes
 
   // CffSubset needs the builder, and so do the compiled kinds with one of the next two.
-  CffSubsetter subsetter = nullptr;
+  CffSubsetter subsetter = CFFBuilderSubset;
   bool cidSubsetByNames = false;
   std::optional<std::array<Fixed, kMaxDesignAxes>> designVector;
   uint32_t notdefGlyph = 0;
