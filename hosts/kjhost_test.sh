@@ -29,6 +29,12 @@ refused draw DejaVuSans 12 A -o "$work/no/a.png"
 size=$(od -An -tu4 --endian=big -j16 -N8 "$work/a.png" | xargs)
 [[ $size == "68 60" ]] || { echo "The picture measures $size." >&2 && exit 1; }
 
+# A link or a pipe is written through, not replaced.
+ln -s linked.png "$work/link"
+"$kjhost" --folder $dejavu draw DejaVuSans 20 AV -o "$work/link"
+cmp "$work/a.png" "$work/linked.png"
+"$kjhost" --folder $dejavu draw DejaVuSans 20 AV -o /proc/self/fd/1 | cmp - "$work/a.png"
+
 "$kjhost" --folder $dejavu glyphs Missing A >/dev/null 2>"$work/error"
 [[ $(<"$work/error") == "kjhost: Missing not found, using DejaVuSerif" ]]
 

@@ -9,6 +9,7 @@
 #include <csetjmp>
 #include <cstdio>
 #include <cstring>
+#include <filesystem>
 #include <memory>
 #include <stdexcept>
 
@@ -146,18 +147,22 @@ Picture ReadPng(const std::string& path) {
 }
 
 void WritePng(const std::string& path, const Picture& picture) {
-  // Under its own name there is never less than a whole picture.
+  // A plain file is replaced only by a whole picture. A device, pipe or symbolic link is written
+  // in place: renaming would put a plain file where it stood.
+  std::error_code ignored;
+  const auto target = std::filesystem::symlink_status(path, ignored);
+  const bool inPlace = exists(target) && !is_regular_file(target);
   const std::string partial = path + ".part";
-  File file = Open(partial, "wb");
+  File file = Open(inPlace ? path : partial, "wb");
   std::string message;
   const Writer writer(message);
   std::vector<uint8_t*> rows = Rows(picture);
   errno = 0;
   bool written = WriteAll(writer, file.get(), picture, rows.data());
   written = std::fclose(file.release()) == 0 && written;
-  if (written && std::rename(partial.c_str(), path.c_str()) == 0) return;
+  if (written && (inPlace || std::rename(partial.c_str(), path.c_str()) == 0)) return;
   if (errno != 0) message = std::strerror(errno);
-  std::remove(partial.c_str());
+  if (!inPlace) std::remove(partial.c_str());
   throw std::runtime_error(path + ": " + message);
 }
 

@@ -29,7 +29,8 @@ Picture ReadPng(const std::string& path);
 // The same without the pixels.
 Picture ReadPngHeader(const std::string& path);
 
-// Leaves no half-written file behind when it throws std::runtime_error.
+// Leaves no half-written plain file behind when it throws std::runtime_error. A device, pipe or
+// symbolic link is written in place.
 void WritePng(const std::string& path, const Picture& picture);
 
 // The same picture with 8 or 16 bits per component.
