@@ -2,6 +2,7 @@
 // ids. Both grow with later downloads.
 
 #include "outline_charstring.h"
+#include "overlap_removal.h"
 #include "truetype_download.h"
 #include "type1_cipher.h"
 
@@ -40,6 +41,7 @@ class OutlineDownload : public TrueTypeDownload {
     if (!record_.source->GetGlyphOutline(glyph, outline_, advance))
       throw DownloadError(DownloadStatus::BadOutline);
     if (record_.outlineless) outline_.clear();
+    RemoveOverlaps(outline_);
     charstring_.assign(Type1Cipher::kLeadBytes, 0);
     EncodeOutline(outline_, advance, charstring_);
     if (charstring_.size() > kMaxCharstringBytes)
