@@ -123,12 +123,15 @@ def check_pages(font, text, settings):
         assert "--binary" in label or job.isascii(), (font.name, label)
 
 
-def check_bare_cff(font, text):
+def check_bare_cff(font, text, setting):
     ids = [str(glyph) for glyph, _ in font.glyphs(text)]
     fonts = CFFFontSet()
-    data = font.make("download", "--ps-download", 4, "--glyphs", ",".join(ids))
+    data = font.make("download", "--ps-download", setting, "--glyphs", ",".join(ids))
     fonts.decompile(io.BytesIO(data), None)
     assert len(fonts[0].CharStrings) == len(ids) + 1, fonts[0].charset
+    whole = CFFFontSet()
+    whole.decompile(io.BytesIO(font.make("download", "--ps-download", setting)), None)
+    assert set(whole[0].charset) > set(fonts[0].charset), whole[0].charset
 
 
 def check_bare_truetype(font):
@@ -156,7 +159,9 @@ with tempfile.TemporaryDirectory() as work:
     fonts = [Font(file, work) for file, _, _ in ROWS]
     for font, (_, text, settings) in zip(fonts, ROWS):
         check_pages(font, text, settings)
-    check_bare_cff(fonts[0], "Qx")
-    check_bare_cff(fonts[3], "V")
+    check_bare_cff(fonts[0], "Qx", 4)
+    check_bare_cff(fonts[1], "Qx", 5)
+    check_bare_cff(fonts[2], "V", 5)
+    check_bare_cff(fonts[3], "V", 4)
     check_bare_truetype(fonts[4])
     check_failures(fonts[0])

@@ -120,9 +120,7 @@ class FDLSupportPS final : public FDLSupport {
   }
 
   void MapGlyphs(Vector<uint32_t>& ids) const override {
-    if (LibraryKind() == DownloadKind::CffSubset) {
-      for (uint32_t& id : ids) id = program_->IndexOfGlyph(id);
-    } else if (compiled_ && LibraryKind() == DownloadKind::CffAsType1) {
+    if (compiled_ && LibraryKind() == DownloadKind::CffAsType1) {
       for (uint32_t& id : ids) id = compiled_->indexOfGlyph.at(id);
     }
   }
