@@ -15,27 +15,39 @@ namespace {
 bool IsUnique(const TIndexDef& index) { return index.Unique || index.Primary; }
 
 // The tokens of a text's first statement that stand outside parentheses, from behind a keyword on.
-std::vector<TToken> TokensBehind(const std::string& sql, Keyword keyword) {
-  std::vector<TToken> tokens;
-  TKRVSQLParams params;
-  for (const TParam& param : TParams::ParseSQL(sql)) {
-    TKRVSQLParam& any = params.Add();  // the lexer wants a value for each
-    any.Name = param.Name;
-    any.SetAsInteger(0);
+class TokensBehind {
+ public:
+  TokensBehind(const std::string& sql, Keyword keyword)
+      : params_(AnyValuesFor(sql)), lexer_(sql, &params_) {
+    if (!lexer_.NextCommand()) return;
+    int depth = 0;
+    bool isBehind = false;
+    TToken token;
+    for (bool hasToken = lexer_.GetCurrentToken(token); hasToken;
+         hasToken = lexer_.GetNextToken(token)) {
+      if (isBehind && depth == 0) tokens.push_back(token);
+      depth += (token.TokenType == tktLeftParenthesis) - (token.TokenType == tktRightParenthesis);
+      isBehind |= depth == 0 && IsReservedWord(token, keyword);
+    }
   }
-  TKRVLexer lexer(sql, &params);
-  if (!lexer.NextCommand()) return tokens;
-  int depth = 0;
-  bool isBehind = false;
-  TToken token;
-  for (bool hasToken = lexer.GetCurrentToken(token); hasToken;
-       hasToken = lexer.GetNextToken(token)) {
-    if (isBehind && depth == 0) tokens.push_back(token);
-    depth += (token.TokenType == tktLeftParenthesis) - (token.TokenType == tktRightParenthesis);
-    isBehind |= depth == 0 && IsReservedWord(token, keyword);
+
+  std::vector<TToken> tokens;  // their texts belong to this object's lexer
+
+ private:
+  // The lexer wants a value for each parameter.
+  static TKRVSQLParams AnyValuesFor(const std::string& sql) {
+    TKRVSQLParams params;
+    for (const TParam& param : TParams::ParseSQL(sql)) {
+      TKRVSQLParam& any = params.Add();
+      any.Name = param.Name;
+      any.SetAsInteger(0);
+    }
+    return params;
   }
-  return tokens;
-}
+
+  TKRVSQLParams params_;
+  TKRVLexer lexer_;
+};
 
 }  // namespace
 
@@ -139,7 +151,8 @@ void TKRVTable::PSSetParams(const TParams& params) {
 std::optional<TIndexDef> TKRVQuery::PSGetDefaultOrder() {
   std::vector<std::string> fields, descending;
   bool isQualified = false;
-  for (const TToken& token : TokensBehind(sql_, Keyword::Order)) {
+  const TokensBehind order(sql_, Keyword::Order);
+  for (const TToken& token : order.tokens) {
     if (IsReservedWord(token, Keyword::Desc) && !fields.empty()) {
       descending.push_back(fields.back());
     } else if (token.TokenType == tktDot) {
@@ -159,7 +172,8 @@ std::optional<TIndexDef> TKRVQuery::PSGetDefaultOrder() {
 }
 
 std::string TKRVQuery::PSGetTableName() const {
-  const std::vector<TToken> tokens = TokensBehind(sql_, Keyword::From);
+  const TokensBehind from(sql_, Keyword::From);
+  const std::vector<TToken>& tokens = from.tokens;
   size_t name = !tokens.empty() && IsReservedWord(tokens[0], Keyword::Memory) ? 1 : 0;
   if (name + 2 < tokens.size() && tokens[name + 1].TokenType == tktDot) name += 2;
   if (name >= tokens.size() || tokens[name].TokenType == tktLeftParenthesis) return {};
