@@ -1,6 +1,7 @@
 // Shadings, painted through the procs.
 
 #include <cmath>
+#include <ctime>
 #include <random>
 
 #include "test_graphics_manager.h"
@@ -382,6 +383,18 @@ TEST_F(Shadings, DamagedMeshesEndInAnError) {
   }
 }
 
+TEST_F(Shadings, HugePatchesAreSubdividedOnlyNearThePage) {
+  std::mt19937 random(2);
+  std::uniform_real_distribution<float> far(-1e10f, 1e10f);
+  const std::clock_t start = std::clock();
+  for (int round = 0; round < 40; ++round) {
+    Floats data(29);
+    std::generate_n(data.begin() + 1, 24, [&] { return far(random); });
+    Paint(Mesh(OLMMeshCoonsPatches, data));
+    ASSERT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC);  // processor time; milliseconds suffice
+  }
+}
+
 TEST_F(Shadings, WildNumbersDoNoHarm) {
   std::mt19937 random(1);
   const auto wild = [&] {
@@ -398,7 +411,7 @@ TEST_F(Shadings, WildNumbersDoNoHarm) {
     Paint(Mesh(OLMMeshFreeForm, data, functions));
     data.resize(29);
     std::generate(data.begin() + 1, data.end(), wild);
-    if (round < 6) Paint(Mesh(OLMMeshCoonsPatches, data, functions));
+    Paint(Mesh(OLMMeshCoonsPatches, data, functions));
   }
 }
 

@@ -14,6 +14,7 @@ namespace {
 constexpr float kChordDistance = 1;
 constexpr float kSecondDifference = 20;  // how unevenly a flat curve may run along its chord
 constexpr float kConcavity = 4;
+constexpr float kDeviceSpace = 65536;  // its width and height
 
 constexpr float kColorStep = 4 / 255.0f;
 constexpr int kMostForColor = 2;         // halvings each way
@@ -88,6 +89,10 @@ struct Piece {
                std::max(box.right, point.x), std::max(box.bottom, point.y)};
     return box;
   }
+  float Size() const {
+    const RectF box = Bounds();
+    return std::max(box.right - box.left, box.bottom - box.top);
+  }
 
   // Whether all four curves are flat. Border curves that are get straight.
   bool Flatten(Direction direction) {
@@ -143,8 +148,7 @@ class PatchSubdivider {
     for (size_t c = 0; c < values_; ++c)
       twist = std::max(twist, std::abs(Color(0, c) - Color(1, c) + Color(2, c) - Color(3, c)));
     leastDepth_ = std::clamp(FloorToInt(twist / (2 * colorStep_)), 0, kMostForColor);
-    const RectF box = piece.Bounds();
-    const float size = std::max(box.right - box.left, box.bottom - box.top);
+    const float size = piece.Size();
     if (size < 2 * kSmallestForColor)
       leastDepth_ = std::min(leastDepth_, size < kSmallestForColor ? 0 : 1);
     Subdivide(piece, 0);
@@ -166,6 +170,9 @@ class PatchSubdivider {
     if (!TouchesArea(piece)) return;
     if (depth >= kDeepest) return Write(piece);
     const bool flatAlongU = piece.Flatten(kAlongU), flatAlongV = piece.Flatten(kAlongV);
+    // Long strips of a huge patch would all reach the area: it is cut both ways in turn.
+    if (!flatAlongU && depth % 2 && piece.Size() > kDeviceSpace)
+      return Split(piece, kAlongV, depth);
     if (!flatAlongU || depth < leastDepth_) return Split(piece, kAlongU, depth);
     if (flatAlongV && depth >= 2 * leastDepth_ && piece.IsNearlyConvex()) return Write(piece);
     Split(piece, kAlongV, depth);
