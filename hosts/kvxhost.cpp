@@ -338,6 +338,8 @@ class Shot {
     if (!KelRender(slots_, controls)) throw std::bad_alloc();
     // PNG wants colours as they are without their transparency.
     if (transparent) KelLumaPremul(slots_[KEL_OUTPUT]);
+    slots_[KEL_OUTPUT] = nullptr;  // the pixels go to the caller
+    records_[KEL_OUTPUT].reset();
     return std::move(pictures_[KEL_OUTPUT]);
   }
 

@@ -159,6 +159,7 @@ TEST_F(RenderTest, TheSubjectStandsBeforeTheNewBackground) {
   KelEnableInput(block, KEL_BACKGROUND);
   KelSetOutputBufferIndex(23, block);
   controls.SetBackingColor(30, 40, 200);
+  controls.SetSuspendRendering(1);  // as a settings file may leave it
   EXPECT_EQ(KelRender(images, block), 1);
   EXPECT_EQ(result[0], landscape[0]);
   EXPECT_EQ(result[kWidth - 1], shot[kWidth - 1]);

@@ -40,6 +40,7 @@ int KelRender(ImageSlotArray images, ControlBlock block) {
   controls.SetProxy(1);
   controls.SetAbort(0);
   controls.SetCancel(0);
+  controls.SetSuspendRendering(0);  // a suspended renderer would hand back the frame unkeyed
   controls.SetVirgin(1);
   controls.SetOK(0);
   controls.SetGUI(0);
