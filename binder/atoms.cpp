@@ -1,9 +1,11 @@
-// When the binder stops, atoms that clients still hold stay where they are, for good: their memory
-// may have been the host's. They know by the number of their session that there is no table to
-// leave any more.
+// The table of interned strings (atoms).
 //
-// An atom enters and leaves the table, and comes to life, only under the lock; other references are
-// counted without it. So a text never has two atoms.
+// When the binder stops, atoms that clients still hold are never freed: their memory may have been
+// the host's. Each atom carries the number of its session, so a late release knows that its table
+// is gone.
+//
+// An atom enters and leaves the table, and its count rises from zero, only under the lock; other
+// references are counted without it. So a text never has two atoms.
 
 #include "atoms.h"
 

@@ -1,4 +1,5 @@
-// Names that are equal only when they are the same: one counted copy of every text in use.
+// Interned strings (atoms): one reference-counted copy of every text in use, so that names compare
+// by address.
 #pragma once
 
 #include <atomic>

@@ -1,4 +1,4 @@
-// The exports: the binder's way up and down. Everything else is found through the registry.
+// The exports, which start and stop the binder. Everything else is found through the registry.
 
 #include "cache.h"
 #include "containers.h"

@@ -1,4 +1,4 @@
-// Where large pieces of memory come from and go back to: the host's procs, or malloc.
+// The source of large memory blocks: the host's procs, or malloc.
 #pragma once
 
 #include <cstddef>
@@ -13,7 +13,8 @@ namespace binder {
 
 class BlockSource {
  public:
-  // What a block needs to go back to where it came from, whatever the source has become since.
+  // The release proc of a block, kept with it because the source may be replaced while the block
+  // lives.
   struct Origin {
     void* block;
     ZEVBlockFree* free;

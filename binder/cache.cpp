@@ -1,11 +1,12 @@
 // One recursive lock guards the cache: the growth callback, a purge and the clients' delete procs
 // run under it and may use the cache themselves.
 //
-// A purge orders the items by what they cost, time to build for their size and for how long they
-// were not used, and throws them away from the cheapest on. Items may be released and marked
-// meanwhile: who does so keeps the purge's place right.
+// A purge sorts the items by their worth (build time per byte, less for those long unused) and
+// evicts the cheapest first. Releasing or marking an item during a purge also adjusts the purge's
+// cursor.
 //
-// An item knows its cache, so that it can be released after the binder, and another cache, went on.
+// An item points to its own cache, so that it can be released after the binder has stopped or
+// restarted.
 
 #include "cache.h"
 
@@ -53,8 +54,8 @@ struct Cache {
   ZEVCacheItem::List items;
   size_t total = 0;
   uint32_t uses = 0;
-  // At most one, whose thread holds the lock. It has its place here, since there may be no memory
-  // left when somebody purges.
+  // The purge in progress, if any; its thread holds the lock. It is stored here because a purge may
+  // start when no memory is left.
   std::optional<ZEVCachePurge> purge;
 };
 

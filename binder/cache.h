@@ -1,4 +1,4 @@
-// Derived data that is dear to build, thrown away when there is too much of it.
+// A cache of derived data that is expensive to build, purged when it grows too large.
 #pragma once
 
 #include "zev.h"
@@ -7,7 +7,7 @@ namespace binder {
 
 // `growth` null: the binder purges by itself, on a thread of its own when `multiThreaded`.
 void StartCache(ZEVCacheGrowth* growth, bool multiThreaded);
-// Items that are left lose their place; their holders may still release them.
+// Items still in the cache are unlinked; their holders may still release them.
 void StopCache();
 bool RegisterCacheInterface();
 

@@ -100,7 +100,7 @@ class ExternalStream : public Stream {
   ExternalClient client_;
 };
 
-// The client's stream is closed whatever becomes of ours.
+// The client's stream is closed even if making our stream fails.
 template <typename T, typename Client>
 ZEVContainer* Publish(const Client& client, StreamKind kind) {
   Stream* stream = nullptr;

@@ -39,12 +39,12 @@ struct ZEVContainer {
 namespace binder {
 namespace {
 
-// Counts the times that the binder was started; 0 while it is down. Containers of an earlier time
-// are left alone: what they hold may be gone.
+// Counts the times that the binder was started; 0 while it is down. Containers from an earlier
+// session are never destroyed: what they hold may be gone.
 constinit std::atomic<uint32_t> session = 0;
 constinit uint32_t sessions = 0;
 
-// Most containers have one interface and one instance, and are soon wanted again.
+// A free list of containers with one interface and one instance, which is the usual kind.
 struct Spares {
   std::mutex lock;
   ZEVContainer* containers[32] = {};
@@ -237,7 +237,8 @@ void ZEVRegisterInterfaceProc(ZEVContainer* container, ZEVStringAtom* interfaceN
     return true;
   });
 }
-// Its caller does not learn of a failure and goes on using the instance, so that it must live.
+// This proc can't report a failure and its caller goes on using the instance, so a failure must not
+// release it.
 void ZEVRegisterInstanceProc(ZEVContainer* container, void* instance, ZEVStringAtom* implementation,
                              ZEVDeleteProc* release) {
   ResultOr(false, [&] {

@@ -26,7 +26,8 @@ class FileStore : public Store {
   FileStore(const FileStore&) = delete;
   FileStore& operator=(const FileStore&) = delete;
   ~FileStore() override {
-    // What was written last reaches the disk here, and nobody is left to be told otherwise.
+    // Closing flushes the last bytes; a destructor can only report a failure to the host's
+    // callback.
     if (file_ && std::fclose(file_) != 0) Report(kWriteError);
   }
 
@@ -65,7 +66,7 @@ class FileStore : public Store {
   static constexpr char kWriteError[] = "stream write error";
   static constexpr char kInvalidMark[] = "Invalid mark";
 
-  // The library wants a seek between reading and writing.
+  // stdio requires a seek between reading and writing.
   void GoTo(int64_t position, Direction direction) {
     const bool turns = direction_ != Direction::None && direction_ != direction;
     std::clearerr(file_);

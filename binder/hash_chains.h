@@ -28,7 +28,7 @@ class HashChains {
     while (*link != entry) link = &(*link)->next;
     *link = entry->next;
   }
-  // Takes out all that are wanted: the first, linked to the next one.
+  // Unlinks all entries that `wanted` accepts, and returns them as a list.
   template <typename Wanted>
   Entry* Take(const Wanted& isWanted) {
     Entry* taken = nullptr;

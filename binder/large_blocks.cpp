@@ -32,7 +32,7 @@ void* LargeBlocks::Allocate(size_t size, const BlockSource& source) {
 
 void LargeBlocks::Free(void* block, const BlockSource& source) {
   Record* record = Record::Of(block);
-  // A block from an earlier source is none to hand out again.
+  // A block that came from an earlier source isn't reused.
   if (record->size <= kMaxKept && source.Gave(record->origin)) {
     const std::lock_guard guard(lock_);
     if (!kept_) {

@@ -1,4 +1,4 @@
-// How far a long operation is, and whether to stop it.
+// Progress objects: they report how far a long operation is, and let the user cancel it.
 #pragma once
 
 namespace binder {

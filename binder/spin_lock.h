@@ -1,4 +1,5 @@
-// A lock for a few dozen instructions: half the price of a mutex when nobody else wants it.
+// A spin lock for critical sections of a few dozen instructions: uncontended, it costs half as much
+// as a mutex.
 #pragma once
 
 #include <atomic>

@@ -1,5 +1,5 @@
-// Where the bytes of the binder's own streams lie. Several streams may share a store, each with its
-// own position.
+// Backing stores (memory, file) of the binder's own streams. Several streams may share a store,
+// each with its own position.
 #pragma once
 
 #include <cstddef>
@@ -15,7 +15,8 @@ class Store {
  public:
   virtual ~Store() = default;
   virtual size_t Read(int64_t position, std::span<std::byte> bytes) = 0;
-  // Where the bytes end: a file opened for appending takes them only at its own end.
+  // Returns the position behind the written bytes; a file opened for appending writes only at its
+  // end.
   virtual int64_t Write(int64_t position, std::span<const std::byte> bytes) = 0;
   virtual int64_t End() = 0;
   virtual bool IsValidPosition(int64_t position) { return position >= 0 && position <= End(); }

@@ -1,4 +1,5 @@
-// A stream is a container whose instance is one of these, under a name that the stream procs know.
+// Stream objects: a stream is a container that holds a Stream instance under a name known to the
+// stream procs.
 #pragma once
 
 #include <cstddef>
@@ -46,7 +47,7 @@ struct StreamClient {
 };
 ZEVContainer* NewClientStream(const StreamClient& client, StreamKind kind);
 
-// The older kind, which answers in two ways: of the procs that come in pairs one is null.
+// The callbacks of an external stream. Some come in two variants, of which one is null.
 struct ExternalClient {
   void* user = nullptr;
   ZEVExternalRead* read = nullptr;

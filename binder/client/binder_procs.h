@@ -1,4 +1,4 @@
-// What the sources of the glue ask of one another.
+// Declarations shared by the client glue's source files.
 #pragma once
 
 #include "zev_client.h"
@@ -8,7 +8,7 @@ namespace zev {
 
 ClientForm CurrentClientForm();
 
-// The binder's interfaces, which the glue needs and which outlast it.
+// The binder's own interfaces, whose procs stay valid after the glue has terminated.
 template <typename Procs>
 const Procs& BinderProcs() {
   const Procs* procs = GetInterfaceProcs<Procs>();

@@ -1,5 +1,5 @@
-// The state of the glue and its way up and down. The binder's five base procs come first, then the
-// interfaces without which nothing works, then the library's own objects.
+// State, initialisation and termination of the client glue. It fetches the binder's five base
+// procs, then the essential interfaces, then starts the library's own objects.
 
 #include <exception>
 
@@ -88,7 +88,7 @@ ClientForm CurrentClientForm() { return client.form; }
 ZEVProc ZEVClientGetProcAddress(const char* interfaceName, const char* method, const char* proc) {
   if (!client.getProcAddress) return nullptr;
   const ZEVProc address = client.getProcAddress(interfaceName, method, proc);
-  // A missing interface of the binder's would take the error with it.
+  // No error can be made for a missing interface of the binder itself: making one needs the binder.
   if (!address && client.started && client.form == ClientForm::Graphics &&
       !std::string_view(interfaceName).starts_with("ZEV"))
     throw CZEVError("Missing Interface", "ZEV");

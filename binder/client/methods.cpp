@@ -25,7 +25,7 @@ using Procs = std::vector<ZEVProc, ZEVAllocator<ZEVProc>>;
 
 const _t_ZEVContainerInterface& Containers() { return BinderProcs<_t_ZEVContainerInterface>(); }
 
-// Where containers show their primary instance without a call: the binder's word, asked for once.
+// The offset of the primary instance in a container, asked of the binder once, to spare a call.
 constinit ptrdiff_t primaryOffset = -1;
 void FindPrimaryOffset() {
   if (primaryOffset < 0) primaryOffset = Containers().GetOffsetToPrimaryInstance(nullptr);

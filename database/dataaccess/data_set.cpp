@@ -74,7 +74,7 @@ void TDataSet::DataEvent(TDataEvent event, TField* field) {
     const bool isData = field && field->FieldKind == TFieldKind::fkData;
     if (isData && (AutoCalcFields || IsLookupKey(*field))) GetCalcFields(active_.get());
   }
-  // Whether a data set is open is told in any case.
+  // Opening and closing are broadcast even while controls are disabled.
   if (disabled_ > 0 && event != deUpdateState) return;
   for (TDataSource* source : std::vector(sources_)) source->DataEvent(event, field);
 }

@@ -1,11 +1,11 @@
-// Nodes that answer True, False or Unknown.
+// Condition nodes, in three-valued logic: True, False or Unknown.
 #pragma once
 
 #include "expression_parser.h"
 
 namespace krv {
 
-// What the conditions have in common: their value is their answer.
+// The base of condition nodes: the value is the truth value.
 class TKRVExprNodeCondition : public TKRVExprNode {
  public:
   using TKRVExprNode::TKRVExprNode;

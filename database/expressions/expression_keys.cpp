@@ -1,4 +1,4 @@
-// What an expression tells a scan, so that it finds records by an index.
+// Extracts index key conditions from an expression, so that a scan can use an index.
 
 #include <algorithm>
 #include <ranges>
@@ -42,7 +42,7 @@ class TLister {
 
   explicit TLister(std::forward_list<TKRVVariant>& keys) : keys_(keys) {}
 
-  // What must be true for the node to be. Returns whether that also suffices.
+  // Collects the key conditions that the node implies. Returns whether they are also sufficient.
   bool List(TKRVExprNode& node, TFound& found) {
     using enum TKRVExprOperator;
     const auto child = [&node](size_t i) -> TKRVExprNode& { return *node.Children[i]; };
@@ -70,7 +70,7 @@ class TLister {
     }
   }
 
-  // The ways in which the node can be true. False when one of them says nothing to a scan.
+  // Collects the node's OR branches. False when one of them yields no key condition.
   bool ListWays(TKRVExprNode& node, TKRVAlternatives& ways) {
     if (node.Operator == TKRVExprOperator::Or) {
       return std::ranges::all_of(node.Children,
@@ -121,7 +121,7 @@ class TLister {
     return true;
   }
 
-  // Returns whether what was added says all that the comparison does.
+  // Returns whether the added key conditions are equivalent to the comparison.
   bool AddComparison(const TKRVExprNodeComparison& node, TFound& found) {
     if (node.Options.PartialCompare) return false;
     TKRVExprNode &left = *node.Children[0], &right = *node.Children[1];
@@ -165,7 +165,8 @@ class TLister {
     if (isInOneCase && relation == TKRVKeyRelation::Less) relation = TKRVKeyRelation::LessOrEqual;
     const bool dropsFraction = !isInOneCase && DropsFraction(column.Type, key.DataType());
     if (!ConvertToKey(column, relation, key)) {
-      // No record equals the value. Those of the key next to it are fewer to try than all.
+      // No record can equal the value; scanning the neighbouring key is still cheaper than a full
+      // scan.
       if (relation == TKRVKeyRelation::Equal && dropsFraction && !key.IsNull()) {
         found.push_back({column.FieldNo, relation, &keys_.emplace_front(std::move(key)), false});
       }

@@ -108,8 +108,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseConditionPrimary() {
   return condition;
 }
 
-// Null when there is no condition at all. Once it has begun, the first token that doesn't fit is
-// told.
+// Null when no condition starts here. Otherwise the first token that doesn't fit raises an error.
 TKRVExprNode::Ptr TKRVExpressionParser::ParsePredicate() {
   using enum TKRVExprOperator;
   if (Ptr literal = ParseBooleanLiteral()) return literal;
@@ -168,7 +167,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseComparison(Ptr left, TKRVExprOperat
     const bool leftIsPartial = StripPartialMarker(left);
     options.PartialCompare = StripPartialMarker(right) || leftIsPartial;
   }
-  // Everybody writes "name = NULL" once.
+  // "name = NULL" is a common mistake.
   if (op == TKRVExprOperator::Equal || op == TKRVExprOperator::NotEqual) {
     for (auto [field, other] : {std::pair(&left, &right), std::pair(&right, &left)}) {
       const TKRVExprNodeConst* constant = AsConstant(*other);

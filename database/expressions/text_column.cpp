@@ -1,5 +1,5 @@
-// Which column holds values as text. Text that it cuts off is lost without a word, so it has room
-// for the longest text that its values can become; a memo has no end.
+// Chooses the column type for values joined as text. A column truncates silently, so it is sized
+// for the longest text that the values can become; a memo has no limit.
 
 #include <algorithm>
 

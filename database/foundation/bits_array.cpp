@@ -1,5 +1,5 @@
-// The bits lie in chunks of 4096; a chunk without set bits need not exist. Chunks know how many set
-// bits they have and, once somebody has asked, how many lie before them.
+// A sparse bit set in chunks of 4096 bits; a chunk without set bits need not exist. Each chunk
+// stores its population count and, computed on demand, the count of all chunks before it.
 
 #include "bits_array.h"
 

@@ -1,4 +1,5 @@
-// The ways to one checksum, apart for their tests.
+// The table and carry-less-multiplication implementations of CRC32, declared separately for their
+// tests.
 #pragma once
 
 #include <cstddef>

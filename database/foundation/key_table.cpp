@@ -76,7 +76,7 @@ TKeyTable::TPlace TKeyTable::Insert(TKey key) {
   return {keys_.size() - 1, true};
 }
 
-// The places lie here and there in memory: each is called some keys before its own one is written.
+// Rehashing writes slots at random, so each slot is prefetched a few keys ahead.
 void TKeyTable::Grow() {
   constexpr size_t kMany = 1 << 20, kAhead = 16;
   slots_.assign(std::max(slots_.size() * (slots_.size() < kMany ? 4 : 2), kFirstSlots), 0);

@@ -14,8 +14,7 @@ namespace krv {
 
 namespace {
 
-// The system can have memory in larger pages: fewer to fill with zeros one by one, and quicker to
-// find for the processor.
+// Huge pages mean fewer page faults and TLB misses.
 constexpr size_t kLargePage = size_t{2} << 20;
 constexpr size_t kFirstChunk = 4096;
 constexpr size_t kLargestChunk = size_t{16} << 20;
@@ -27,7 +26,7 @@ std::byte* MapTemporaryFile(size_t size) {
   const int file = OpenTemporaryFile(name);
   if (file < 0) return nullptr;
   void* bytes = MAP_FAILED;
-  // Real room, so that a full disk is noticed here and not at a write into the memory.
+  // Reserve the disk space now: otherwise a full disk would raise SIGBUS at a write to the mapping.
   if (posix_fallocate(file, 0, static_cast<off_t>(size)) == 0) {
     bytes = mmap(nullptr, size, PROT_READ | PROT_WRITE, MAP_SHARED, file, 0);
   }

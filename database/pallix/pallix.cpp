@@ -169,7 +169,7 @@ void PrintRows(TKRVQuery& query) {
   flushOver(0);
 }
 
-// True when there are rows. Who has to mend a long script wants to know how far it came.
+// True when there are rows. An error tells how far the script came.
 bool RunScript(TKRVQuery& query, const TKRVDatabase& database) {
   try {
     return query.Run();
@@ -237,9 +237,9 @@ void Run(const Options& options) {
   }
 }
 
-// The next file that is opened gets the number of a standard stream that the caller has closed. It
-// must not be the database: results would be written into it. Opened the wrong way round, the
-// stream still refuses to be used.
+// Opens /dev/null for each standard stream that the caller has closed. Otherwise the database could
+// get that descriptor, and results would be written into it. It is opened in the opposite mode, so
+// that using the stream still fails.
 void OccupyStandardStreams() {
   for (const int stream : {STDIN_FILENO, STDOUT_FILENO, STDERR_FILENO}) {
     if (fcntl(stream, F_GETFD) >= 0) continue;

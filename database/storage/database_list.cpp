@@ -10,7 +10,8 @@
 namespace krv {
 namespace {
 
-// However the path is written: locks between processes don't work between two handles of one.
+// The canonical path, so that one file never gets two handles in a process: its byte locks would
+// conflict.
 std::string FullPath(const std::string& fileName) {
   std::error_code error;
   const auto path = std::filesystem::weakly_canonical(fileName, error);

@@ -1,4 +1,4 @@
-// Lets the containers of the standard library keep their elements in memory of one's own.
+// A standard-library allocator over a pair of allocate and free functions.
 #pragma once
 
 #include <cstddef>

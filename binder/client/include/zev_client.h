@@ -63,8 +63,9 @@ void ZEVClientReportError(const char* text);
 bool FetchInterfaceProcs(std::span<const ZEVProcName> names, const char* interfaceName,
                          std::span<ZEVProc> procs);
 
-// Whatever was fetched at another stamp must be fetched again: it changes when an interface is
-// unregistered anywhere, and when the glue starts. 0 while the glue is down.
+// The generation of the registry: procs cached under another stamp must be fetched again. It
+// changes when an interface is unregistered anywhere, and when the glue starts. 0 while the glue is
+// down.
 uint64_t BinderStamp();
 
 template <typename Procs>

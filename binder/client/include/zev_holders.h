@@ -1,5 +1,5 @@
-// Owners of the binder's objects. They release what they hold when they go, so a static object must
-// not be one; Lasting keeps one for the life of the library.
+// RAII holders of the binder's objects. They release on destruction, so a static object must not be
+// one; Lasting keeps one for the life of the library.
 #pragma once
 
 #include <cstddef>
@@ -59,7 +59,7 @@ class ZEVContainerRef {
   explicit operator bool() const { return container_; }
   void Reset();
 
-  // Hands the container on the way a New proc does: the reference is gone, the object stays.
+  // Drops the reference without destroying the object, as a New proc returns a container.
   ZEVContainer* Yield();
 
  private:

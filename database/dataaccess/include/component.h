@@ -1,4 +1,4 @@
-// A part of a program that other parts find by name and that ends with its owner.
+// TComponent: a named object that is destroyed with its owner.
 #pragma once
 
 #include <span>

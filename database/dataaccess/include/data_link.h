@@ -1,4 +1,4 @@
-// How others follow a data set: a data source stands for it, and links watch the source.
+// Data sources and data links: observers of a data set.
 #pragma once
 
 #include <functional>

@@ -78,7 +78,8 @@ class TDataSet : public TComponent {
   ErrorEvent OnEditError, OnPostError, OnDeleteError;
 
   explicit TDataSet(TComponent* owner = nullptr) : TComponent(owner) {}
-  // Descendants close in their own destructors: here nothing is left that could.
+  // Descendants must close the data set in their own destructors; the base class can no longer call
+  // them.
   ~TDataSet() override;
 
   TDataSetState State() const { return state_; }
@@ -169,7 +170,7 @@ class TDataSet : public TComponent {
   virtual TDataSource* GetDataSource() const { return nullptr; }
   bool IsLinkedTo(const TDataSource* source) const;
 
-  // Links hear nothing between the two; they may be nested.
+  // Data links get no events between these two calls, which may be nested.
   void DisableControls() { ++disabled_; }
   void EnableControls();
 
@@ -223,7 +224,7 @@ class TDataSet : public TComponent {
   void UpdateCursorPos();  // the descendant's place becomes the current record
   void Resync();           // reads the record at the descendant's place, or a neighbour of it
 
-  // Shows another state for as long as the object lives, without telling anybody.
+  // Scope guard that sets another state without broadcasting it.
   class TemporaryState {
    public:
     TemporaryState(TDataSet& dataSet, TDataSetState state)

@@ -1,4 +1,4 @@
-// The values that an application puts into an SQL text.
+// Query parameters: the values that an application binds to an SQL text.
 #pragma once
 
 #include <string>

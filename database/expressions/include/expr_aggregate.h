@@ -8,7 +8,7 @@
 
 namespace krv {
 
-// Counts for all groups at once, so that rows can come in any order.
+// Keeps an accumulator for each group (hash aggregation), so that rows can come in any order.
 class TKRVExprNodeAggregated final : public TKRVExprNode {
  public:
   // COUNT(*) has no argument. With `distinct`, equal values count once.

@@ -46,8 +46,8 @@ class TKRVExprNode {
   // The same, read as a condition.
   virtual TTruth GetTruth();
 
-  // Finds every column in the innermost scope that has it. 30115 for a name that no scope has. Can
-  // be repeated with other rows.
+  // Resolves each column in the innermost scope that has it; throws (30115) when none has. Can be
+  // repeated with other rows.
   virtual void Bind(const TKRVScope& scope);
   // These are known after Bind.
   virtual size_t GetOuterDepth() const;  // how many scopes further out than its own it reads
@@ -55,8 +55,8 @@ class TKRVExprNode {
   // Whether `rows`, which are a part of its own scope's, have every column that it reads there.
   virtual bool AppliesTo(TKRVRowSource& rows) const;
 
-  // The type and the declared length (0 unless it is text) of a column that holds the values.
-  // 30283 when there is no such type. Asking for the size makes all branches of a CASE yield one
+  // The type and the declared length (0 unless it is text) of a column that holds the values;
+  // throws (30283) when no type fits. Asking for the size makes all branches of a CASE yield one
   // type.
   virtual AdvancedType GetDataType() const;
   virtual size_t GetDataSize();

@@ -1,4 +1,4 @@
-// What a node of an expression does.
+// The operators of expression nodes.
 #pragma once
 
 #include <cstdint>

@@ -22,8 +22,8 @@ class TKRVExpression final : public TKRVBaseExpression {
   TKRVExpression& operator=(TKRVExpression&&) noexcept;
   ~TKRVExpression() override;
 
-  // A condition that is the whole text, as the filters of data sets are. 30119 for empty text,
-  // 20260 when something follows.
+  // Parses a whole text as one condition, as for a data set's filter. Throws for empty text (30119)
+  // and for text after the condition (20260).
   static TKRVExpression ParseFilter(std::string_view text, TComparisonOptions options = {},
                                     TKRVExpressionHost* host = nullptr);
 
@@ -65,7 +65,7 @@ class TKRVExpression final : public TKRVBaseExpression {
   TKRVExprNode::Ptr root_;
   std::unique_ptr<TKRVScanRows> rows_;  // of a scan's condition
 
-  // That ListComparisons and ListAlternatives gave away.
+  // Storage for the keys that ListComparisons and ListAlternatives returned by pointer.
   mutable std::forward_list<TKRVVariant> keys_, otherKeys_;
   mutable bool isAllListed_ = false;
 };

@@ -31,14 +31,14 @@ struct TComparisonOptions {
 // it didn't use. Each token is read once, whatever the expression; nesting is limited (30602).
 class TKRVExpressionParser : private TKRVTokenReader {
  public:
-  // Without a host, as in a filter, there are no subqueries (30603).
+  // Without a host, as in a filter, a subquery is an error (30603).
   explicit TKRVExpressionParser(TKRVLexer& lexer, TKRVExpressionHost* host = nullptr,
                                 TComparisonOptions options = {})
       : TKRVTokenReader(lexer), host_(host), options_(options) {}
 
-  // 30118 at the end of the statement, 30066 when there is no condition.
+  // Throws at the end of the statement (30118) and when no condition starts here (30066).
   TKRVExprNode::Ptr ParseCondition();
-  // 30136 at the end of the statement; null when there is no value.
+  // Throws at the end of the statement (30136); null when no value starts here.
   TKRVExprNode::Ptr ParseExpression();
 
  private:

@@ -1,4 +1,4 @@
-// The words that SQL keeps for itself.
+// The reserved words of SQL.
 #pragma once
 
 #include <cstdint>

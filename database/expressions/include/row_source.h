@@ -12,8 +12,8 @@ namespace krv {
 
 class TKRVRowSource;
 
-// A column's place in the records that go by. Whoever moves to the next row changes the address
-// behind `Record`; expressions notice nothing else.
+// A column's place in the current record. Moving to the next row only changes the pointer that
+// `Record` points to.
 struct TKRVColumn {
   // Where the current record's address stands. While that is null the row has no record on this
   // side, as for the missing partner of an outer join, and the column is NULL.
@@ -27,7 +27,8 @@ struct TKRVColumn {
   size_t Length = 0;              // declared characters of text, or bytes; else 0
   TKRVRowSource* Rows = nullptr;  // reads the large objects
 
-  // Whoever will read the column says so, for a table that need not fetch the others.
+  // Set by each reader of the column, so that a table can skip fetching the columns that nobody
+  // reads.
   bool* IsNeeded = nullptr;
   void MarkNeeded() const {
     if (IsNeeded) *IsNeeded = true;
@@ -38,9 +39,9 @@ class TKRVRowSource {
  public:
   virtual ~TKRVRowSource() = default;
 
-  // The first column with that name, in any case, in that table; an empty table is any. False when
-  // there is none. A table with an alias goes by that. It still answers to its own name, but only
-  // when `byHiddenName` asks, after everybody else was asked in vain.
+  // The first column with that name, in any case, in that table; an empty table name matches any.
+  // False when there is none. A table with an alias matches its own name only with `byHiddenName`,
+  // which the caller tries last.
   virtual bool FindColumn(std::string_view table, std::string_view name, bool byHiddenName,
                           TKRVColumn& column) = 0;
   bool FindColumn(std::string_view table, std::string_view name, TKRVColumn& column) {

@@ -1,4 +1,5 @@
-// The token under the eyes of a parser, and the questions that all parsers ask about it.
+// TKRVTokenReader: the current token, and the accept, expect and fail operations that all parsers
+// share.
 #pragma once
 
 #include <string_view>
@@ -45,8 +46,7 @@ class TKRVTokenReader {
   [[noreturn]] void Fail(int code, std::string_view format) const;
   [[noreturn]] void FailAt(int code, std::string_view format) const;
 
-  // Keep one for as long as a part of the text is read that may hold others like it: 30602 when
-  // there are too many in each other.
+  // Scope guard that limits recursion: throws (30602) when constructs are nested too deeply.
   class TNesting {
    public:
     explicit TNesting(const TKRVTokenReader& reader);

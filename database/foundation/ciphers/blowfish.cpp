@@ -1,4 +1,4 @@
-// Blowfish: sixteen rounds over two halves, with tables that the key stirs.
+// Blowfish: a Feistel cipher of sixteen rounds with key-dependent S-boxes.
 
 #include "cipher_of.h"
 #include "pi_digits.h"

@@ -1,4 +1,4 @@
-// Bytes as polynomials over two elements, and the round tables of ciphers built on their inverses.
+// Arithmetic in GF(2^8), and the S-boxes and round tables that ciphers derive from it.
 #pragma once
 
 #include <array>
@@ -19,10 +19,10 @@ constexpr uint8_t FieldProduct(uint32_t a, uint32_t b, uint32_t polynomial) {
   return static_cast<uint8_t>(product);
 }
 
-// A byte is substituted by its inverse, mixed bit by bit and added to a constant; four substituted
-// bytes then spread over a word by the factors 2, 1, 1, 3. Both steps are one look-up per byte:
-// spread[i][b] is what byte b in place i contributes to the word. For the way back, gather[i][b]
-// restores byte b and takes its part in undoing the spreading.
+// The S-box is a byte's inverse under an affine map; the diffusion step spreads four substituted
+// bytes over a word with the factors 2, 1, 1, 3. Both steps are one look-up per byte: spread[i][b]
+// is what byte b in place i contributes to the word. For decryption, gather[i][b] combines the
+// inverse S-box and the inverse diffusion.
 struct RoundTables {
   std::array<uint8_t, 256> substitute, restore;
   std::array<std::array<uint32_t, 256>, 4> spread, gather;
@@ -65,7 +65,7 @@ struct RoundTables {
     }
   }
 
-  // Spreading undone, without substitution: for round keys.
+  // The inverse diffusion without substitution, for the round keys of decryption.
   constexpr uint32_t Gather(uint32_t word) const {
     uint32_t gathered = 0;
     for (int i = 0; i < 4; ++i) gathered ^= gather[i][substitute[word >> (8 * i) & 0xFF]];

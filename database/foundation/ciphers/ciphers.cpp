@@ -1,4 +1,4 @@
-// What every cipher does around its algorithm: keys from passwords, the feedback and its life.
+// What all ciphers share: deriving keys from passwords, and keeping the chaining feedback.
 
 #include "ciphers.h"
 
@@ -23,7 +23,7 @@ void TCipher::InitKey(std::string_view password, Vector vector) {
   keyHash_->Final();
   const std::span digest = keyHash_->Digest();
   Init(digest, vector);
-  // The key must not stay behind in the hash.
+  // Overwrite the digest, so that the hash object doesn't keep the key.
   EncryptBuffer(digest.data(), digest.data(), digest.size());
   ResetFeedback();
 }

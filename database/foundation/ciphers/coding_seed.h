@@ -1,4 +1,5 @@
-// Quick bytes that differ from run to run, to write over what is no longer needed. Not secret.
+// Fast pseudo-random bytes that differ from run to run, for wiping buffers. Not cryptographically
+// secure.
 #pragma once
 
 #include <cstddef>

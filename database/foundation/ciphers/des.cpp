@@ -9,7 +9,7 @@
 namespace krv {
 namespace {
 
-// What six bits become, as hexadecimal digits: four rows of sixteen for each box.
+// The S-boxes, as hexadecimal digits: four rows of sixteen for each box.
 constexpr std::string_view kSubstitutions[8] = {
     "E4D12FB83A6C5907"
     "0F74E2D1A6CB9538"

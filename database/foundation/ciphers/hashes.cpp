@@ -1,5 +1,5 @@
-// MD4 and its descendants differ in their starting values and in how a block of 64 bytes changes
-// the state. Counting, buffering and padding are theirs together.
+// MD4 and its descendants. They differ in their initial state and in the compression function for a
+// block of 64 bytes; counting, buffering and padding are shared.
 
 #include "hashes.h"
 

@@ -1,4 +1,4 @@
-// The fraction of pi: 33344 bits that nobody chose, from which Blowfish starts.
+// The first 33344 bits of the fraction of pi: Blowfish's initial subkeys and S-boxes.
 #pragma once
 
 #include <cstdint>

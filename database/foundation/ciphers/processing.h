@@ -1,4 +1,4 @@
-// One run of a coding object: what has begun ends, whatever happens in between.
+// Scope guard that pairs the start of a cipher's or hash's run with its end.
 #pragma once
 
 #include "protection.h"

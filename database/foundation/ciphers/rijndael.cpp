@@ -114,9 +114,8 @@ class RijndaelByInstructions : public Rijndael {
     return block;
   }
 
-  // Each block of a buffer waits for the one before it, so the wait is all that counts: the next
-  // input is made ready with the key and the old feedback, and only the newest output is missing.
-  // Other buffers fill the time.
+  // Chaining makes encryption bound by latency. The next input is prepared from the key and the old
+  // feedback while the previous block is still in the rounds, and several buffers are interleaved.
   template <size_t kBuffers>
   [[gnu::target("aes")]] void EncryptRuns(Block* feedbacks, const CodedCopy* buffers,
                                           size_t blocks) const {
@@ -193,7 +192,7 @@ class RijndaelByInstructions : public Rijndael {
   }
 };
 
-// Newer processors take two blocks at once, which pays where blocks don't wait: in reading.
+// VAES takes two blocks an instruction, which pays in decryption, where blocks are independent.
 class RijndaelByWideInstructions : public RijndaelByInstructions {
  public:
   [[gnu::target("vaes,avx2")]] void DecryptRun(Block& feedback, const std::byte* source,

@@ -1,4 +1,4 @@
-// The ways to one cipher, apart for their tests.
+// The table and AES-instruction implementations of Rijndael, declared separately for their tests.
 #pragma once
 
 #include "ciphers.h"

@@ -55,7 +55,7 @@ constexpr auto kSpread = [] {
   return spread;
 }();
 
-// Eight bytes of the key become four that stir the boxes.
+// The Reed-Solomon step: eight bytes of the key become four bytes of the S-box key.
 Bytes Condense(const std::byte* key) {
   constexpr uint8_t kFactors[4][8] = {{0x01, 0xA4, 0x55, 0x87, 0x5A, 0x58, 0xDB, 0x9E},
                                       {0xA4, 0x56, 0x82, 0xF3, 0x1E, 0xC6, 0x68, 0xE5},

@@ -47,7 +47,7 @@ CodedBuffer Decompress(TKRVCompressionAlgorithm algorithm, std::span<const std::
   return {};
 }
 
-// A buffer without content counts as a failure too: nobody compresses nothing.
+// Empty input counts as a failure too.
 template <class Coder>
 CodedBuffer Run(std::span<const std::byte> input, Coder coder) {
   if (input.empty()) return {};

@@ -1,4 +1,4 @@
-// Room for what a decompressor writes, when only an upper limit of its size is known.
+// A growing output buffer for a decompressor, when only an upper limit of the size is known.
 #pragma once
 
 #include <algorithm>

@@ -1,7 +1,7 @@
-// Symbols as intervals of numbers: the coder keeps a range, cuts it down to the interval of each
-// symbol, and moves bytes out at the top as soon as they can't change any more.
+// A carry-less range coder: it narrows a range to each symbol's interval, and outputs the top byte
+// as soon as that can't change any more.
 //
-// A range that lies across a change of its top byte could keep it waiting for ever. It is then cut
+// A range that straddles a change of its top byte could delay output for ever. It is then cut
 // short, at some cost in size, so that no carry has to be handled.
 #pragma once
 

@@ -19,10 +19,8 @@ inline void SetBitValue(bool value, size_t n, std::byte* buffer) {
   buffer[n / 8] = value ? buffer[n / 8] | mask : buffer[n / 8] & ~mask;
 }
 
-// `BitCount` bits that know how many of them are set and where the n-th set one is. Memory goes
-// only to the neighbourhoods of set bits, so the numbers can be large and far apart. A number
-// outside the array raises: 10394 in GetBit, 10395 in SetBit, 10428 in GetNthSetBitNo, 10429 in
-// GetSetBitOrdinal.
+// `BitCount` bits with rank and select. Memory goes only to the neighbourhoods of set bits, so the
+// numbers can be large and far apart. A bit number out of range throws EKRVException.
 class TKRVBitsArray {
  public:
   int64_t BitCount() const { return bitCount_; }

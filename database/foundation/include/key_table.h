@@ -1,4 +1,4 @@
-// A hash table of byte strings: groups, sets of rows and sets of values find what they met before.
+// A hash table of byte strings, for GROUP BY, DISTINCT and sets of values.
 #pragma once
 
 #include <cstddef>
@@ -45,8 +45,8 @@ class TKeyTable {
 
   TRowArena arena_;
   std::vector<const std::byte*> keys_;
-  // The addresses of keys, which have 48 bits, below 16 bits of their hashes. 0: empty. Half of
-  // them always are. So most searches touch two places in memory.
+  // Open addressing, at most half full. A slot holds a key's 48-bit address below 16 bits of its
+  // hash, or 0 when empty, so that most searches touch two cache lines.
   std::vector<uint64_t> slots_;
 };
 

@@ -19,16 +19,16 @@ class TKRVMemoryManager {
   std::atomic<size_t> MemoryLimit = 0;
   size_t AllocatedSize() const { return allocated_; }
 
-  // A new block, with undefined content or zeros. 30286 for 0 bytes, 30004 beyond the limit, 30015
-  // when the system has no more.
+  // A new block, with undefined content or zeros. Throws for 0 bytes (30286), beyond the limit
+  // (30004) and when the system is out of memory (30015).
   std::byte* GetMem(size_t size);
   std::byte* AllocMem(size_t size);
 
-  // Frees a block and clears the pointer. 30001, and nothing freed, for what isn't a block; 30137
-  // when something was written past its end.
+  // Frees a block and clears the pointer. Throws, and frees nothing, when the pointer isn't a block
+  // (30001); throws when something was written past the block's end (30137).
   void FreeAndNillMem(std::byte*& block);
 
-  // Moves a block into one of another size; what is new in it is zeros. 30014.
+  // Resizes a block; added bytes are zeros. Throws (30014) when that fails.
   void ReallocMem(std::byte*& block, size_t size);
 
   size_t GetMemSize(const std::byte* block) const;  // as asked for; 0 for null; 30005

@@ -1,4 +1,4 @@
-// Waiting for what others hold.
+// Retrying with sleeps, for locks that other sessions hold.
 #pragma once
 
 #include <algorithm>
@@ -12,8 +12,7 @@ namespace krv {
 extern std::function<void(std::chrono::microseconds)> SleepBetweenTries;
 
 // Calls `test` until it is true; false after `tries` times `delay` of waiting. Most locks are held
-// for microseconds, so the first pauses are short. None is long: among many who wait, a lock would
-// be free most of the time.
+// for microseconds, so the first pauses are short. Long pauses would leave a contended lock idle.
 template <class Test>
 bool RetryWithSleep(int tries, std::chrono::milliseconds delay, Test test) {
   using std::chrono::microseconds;

@@ -74,7 +74,7 @@ class TKRVFileStream : public TKRVStream {
  public:
   enum class Mode { Create, Read, ReadWrite };
 
-  // 10104 when the file can't be created, 10105 when it can't be opened.
+  // Throws when the file can't be created (10104) or opened (10105).
   TKRVFileStream(const std::string& fileName, Mode mode);
   // A file without a name, which no other process can open, that ends with the stream.
   static std::unique_ptr<TKRVFileStream> CreateTemporary();
@@ -125,7 +125,8 @@ class TKRVTemporaryStream : public TKRVStream {
 // not reached.
 void SaveDataToStream(std::span<const std::byte> data, TKRVStream& stream, int32_t code);
 void LoadDataFromStream(std::span<std::byte> buffer, TKRVStream& stream, int32_t code);
-// Takes a size that the stream itself gave: no memory goes to more than the stream holds.
+// Reads `size` bytes, where the size came from the stream itself and isn't trusted: no more memory
+// is allocated than the stream holds.
 std::vector<std::byte> LoadBytes(int64_t size, TKRVStream& stream, int32_t code);
 void SetStreamPosition(TKRVStream& stream, int32_t code, int64_t position);
 

@@ -1,4 +1,4 @@
-// Bytes as printable text and back.
+// Encodings of bytes as printable text: hexadecimal, Base 64 and others.
 #pragma once
 
 #include <cstdint>

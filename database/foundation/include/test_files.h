@@ -1,4 +1,4 @@
-// For the tests of what lies in files.
+// Test helpers for files and for the engine's error codes.
 #pragma once
 
 #include <gtest/gtest.h>

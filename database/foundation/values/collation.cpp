@@ -114,8 +114,8 @@ const std::byte* BytesOf(std::u16string_view text) {
   return reinterpret_cast<const std::byte*>(text.data());
 }
 
-// A run of any length is tried at its shortest first; when the pattern fails later, only the last
-// run has to grow, since an earlier one can't help.
+// Wildcard matching: "%" first matches as little as possible. On a mismatch only the last "%" is
+// extended, since backtracking to an earlier one can't help.
 template <class Text>
 bool MatchLike(Text text, Text pattern, auto isSame) {
   size_t at = 0;

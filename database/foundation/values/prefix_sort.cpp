@@ -21,7 +21,7 @@ T Load(const std::byte* bytes) {
 
 constexpr uint64_t kTop = uint64_t{1} << 63;
 
-// Numbers below kTop. Those of 64 bits lose their last one.
+// Maps numbers to prefixes below kTop; 64-bit numbers lose their lowest bit.
 uint64_t OrderOfSmall(int64_t value) { return static_cast<uint64_t>(value + (int64_t{1} << 62)); }
 uint64_t OrderOfLarge(int64_t value) { return (static_cast<uint64_t>(value) ^ kTop) >> 1; }
 uint64_t OrderOfFraction(double value) {

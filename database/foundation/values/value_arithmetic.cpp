@@ -42,7 +42,7 @@ constexpr uint8_t kCommonTypes[24][24] = {
 
 constexpr size_t kTypes = std::size(kCommonTypes);
 
-// Every value of both numbers, dates, times or truths, without loss.
+// A type that holds every value of both types without loss.
 BaseType HoldingType(BaseType left, BaseType right) {
   if (left == right) return left;
   if (IsInteger(left) && IsInteger(right)) return BaseType::LargeInt;
@@ -71,7 +71,7 @@ EKRVException DivisionError(std::string_view reason) {
 
 template <std::integral T>
 T Calculate(Operation operation, T left, T right) {
-  // Sums and products wrap, which only unsigned numbers may.
+  // Sums and products wrap; they are computed unsigned, since signed overflow is undefined.
   if (operation == Operation::Add) {
     return static_cast<T>(static_cast<uint64_t>(left) + static_cast<uint64_t>(right));
   }
@@ -85,8 +85,7 @@ T Calculate(Operation operation, T left, T right) {
   return static_cast<T>(left / right);
 }
 
-// Results have no negative zero, which equals the other one but isn't the same to those who look
-// values up by their bytes.
+// Negative zero becomes zero: the two are equal, but would differ in hash tables keyed by bytes.
 template <std::floating_point T>
 T Calculate(Operation operation, T left, T right) {
   const bool divides = operation == Operation::Divide;

@@ -12,7 +12,7 @@ namespace krv {
 
 namespace {
 
-// What is no number comes after all numbers: indexes need a place for it.
+// NaN sorts after all numbers: indexes need a total order.
 template <class T>
 int Order(const T& left, const T& right) {
   const int order = (left > right) - (left < right);

@@ -68,8 +68,7 @@ std::string FloatToText(T number) {
   return result.substr(0, exponent) + 'E' + std::to_string(power);
 }
 
-// The number with the fewest digits that is still this one, and not the digits that follow in
-// binary.
+// Widens a float by its shortest decimal form, so that 0.1f becomes 0.1 and not 0.10000000149.
 double WidenDecimal(float number) {
   char text[32];
   const auto end = std::to_chars(text, std::end(text), number).ptr;

@@ -9,8 +9,8 @@
 
 namespace krv {
 
-// `value`, which isn't null, as a value of another type. 30051 when this one can't be converted
-// (text that is no number, say), 30052 when the two types never can.
+// `value`, which isn't null, as a value of another type. Throws when this value can't be converted,
+// such as text that is no number (30051), and when the two types never can (30052).
 TKRVVariant ConvertValue(const TKRVVariant& value, BaseType type);
 
 inline long double LoadExtended(const std::byte* bytes) {

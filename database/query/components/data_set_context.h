@@ -1,4 +1,5 @@
-// What the statements of a query, and the filter of any data set, ask of their component.
+// The SQL context of a data set: gives its statements and filters the sessions, settings and
+// progress of their component.
 #pragma once
 
 #include <vector>

@@ -180,7 +180,7 @@ void TKRVDatabase::Close() {
   closing_ = true;  // the data sets that close now would close it again
   session_->DBNotification(TKRVDatabaseEvent::Closed, *this);
   CloseDataSets();
-  // Who borrowed the connection can't go on without it.
+  // Components that share this connection must close too.
   for (TKRVDatabase* other : std::vector(session_->Databases())) {
     if (ownHandle_ && other != this && other->handle_ == handle_) other->Close();
   }

@@ -14,7 +14,8 @@ TKRVAdvFieldDefs FieldDefsToAdvFieldDefs(const TFieldDefs& fields);  // 30289 fo
 TFieldDefs AdvFieldDefsToFieldDefs(const TKRVAdvFieldDefs& fields);
 
 TIndexDefs EngineIndexDefsToIndexDefs(const TKRVIndexDefs& indexes);
-// 20048 without a name, 20049 without fields, 20050 for a field that isn't among `fields`.
+// Throws for an index without a name (20048), without fields (20049), or with a field that isn't
+// among `fields` (20050).
 TKRVIndexDef BuildEngineIndexDef(const TIndexDef& index, const TFieldDefs& fields);
 
 }  // namespace krv

@@ -42,7 +42,8 @@ TKRVBLOBStream::~TKRVBLOBStream() {
   try {
     dataSet_.DataEvent(deFieldChange, &field_);
   } catch (const std::exception&) {
-    // The value is stored. Who couldn't compute with it will say so again when the record is read.
+    // The value is stored. A failure in the calculated fields is raised again when the record is
+    // read.
   }
 }
 

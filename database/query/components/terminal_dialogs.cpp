@@ -17,7 +17,7 @@ namespace krv {
 
 namespace {
 
-// Work that ends within this time, or has come half way by then, isn't worth a word.
+// No progress is shown for work that ends within this time, or is half done by then.
 constexpr auto kPatience = std::chrono::milliseconds(500);
 
 constexpr char kInterrupt = 3;
@@ -45,8 +45,8 @@ class HiddenInput {
   bool changed_ = false;
 };
 
-// While this object lives, a signal that would end the program only asks the work to end, so that
-// it can take back what is half done. It has its effect when the object ends.
+// Scope guard that defers terminating signals: one only asks the work to stop, so that it can roll
+// back, and is delivered when the guard ends.
 class HeldSignals {
  public:
   HeldSignals() {
@@ -73,8 +73,8 @@ class HeldSignals {
   struct sigaction before_[std::size(kSignals)];
 };
 
-// Without a terminal, progress isn't shown and no answer comes. Who reads the errors of a program
-// learns what it wasn't told to do.
+// Without a terminal, progress isn't shown and every question is answered with no; standard error
+// tells what was refused.
 class TerminalDialogs : public TKRVDialogs {
  public:
   explicit TerminalDialogs(int terminal) : terminal_(terminal) {}

@@ -26,7 +26,7 @@ double GetMatchPosition(const TKRVVariant& value) {
     const auto stamp = value.As<TKRVTimeStamp>();
     return stamp.Date + std::clamp(double(stamp.Time) / kMillisecondsPerDay, 0.0, 1.0);
   }
-  // What is no number comes after all numbers. Adding zero turns a negative zero into the other.
+  // NaN sorts after all numbers. Adding zero turns a negative zero into zero.
   const double number = value.GetAsDouble();
   return std::isnan(number) ? std::numeric_limits<double>::infinity() : number + 0.0;
 }

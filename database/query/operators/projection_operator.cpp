@@ -13,7 +13,7 @@ void DescribeOutput(TKRVOutputColumn& column) {
     column.Type = root.GetDataType();
     column.Length = root.GetDataSize();
   }
-  // Results don't count for themselves.
+  // A result column is never an autoincrement column.
   if (IsAdvancedAutoincType(column.Type)) {
     column.Type = BaseTypeToAdvancedType(AdvancedTypeToBaseType(column.Type));
   }

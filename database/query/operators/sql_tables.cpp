@@ -112,7 +112,7 @@ TKRVSQLTables::TTablePtr TKRVSQLTables::Open(const TKRVTableName& name) {
 void TKRVSQLTables::Keep(TOpenTable* returned) {
   constexpr size_t kMaxIdle = 16;
   std::unique_ptr<TOpenTable> table(returned);
-  // Whoever changed the way in which the cursor shows its table doesn't give it back.
+  // A cursor whose view of the table was changed isn't put back into the pool.
   if (idle_.size() == kMaxIdle || table->Cursor.InImplicitTransaction()) return;
   table->Cursor.SetSQLFilterExpression(nullptr);
   table->Cursor.SetIndexName({});

@@ -22,7 +22,7 @@ size_t TTableReader::Read(size_t count, bool forward) {
   return cursor_.GetNextRecords(records_.data(), count, forward);
 }
 
-// Whoever wants one row pays for one; whoever takes more gets them cheaper.
+// Batches start small and grow, so that reading only the first row stays cheap.
 void TTableReader::ReadBatch() {
   next_ = 0;
   if (!order_->Keys.empty()) return ReadKeysBackwards();

@@ -1,4 +1,4 @@
-// What a subquery gave for rows that were around it before: many rows of a table of orders, say,
+// A cache of a correlated subquery's results, by the outer values that it reads: many orders, say,
 // have the same customer.
 #pragma once
 

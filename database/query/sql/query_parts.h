@@ -1,5 +1,5 @@
-// What a query asks for, as its text says it: SELECTs, where their rows come from, and how they are
-// combined. select_parser.h makes these, tree_builder.h turns them into operators.
+// The syntax tree of queries: SELECTs, their table references and set operations. select_parser.h
+// makes these, tree_builder.h turns them into operators.
 #pragma once
 
 #include <cstdint>

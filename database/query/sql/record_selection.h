@@ -1,4 +1,4 @@
-// The records that an UPDATE or a DELETE is about.
+// Selects the records that an UPDATE or a DELETE changes.
 #pragma once
 
 #include <functional>

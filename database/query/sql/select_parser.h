@@ -1,4 +1,4 @@
-// The text of queries into query_parts.h.
+// The parser of queries, which builds the syntax tree of query_parts.h.
 #pragma once
 
 #include "query_parts.h"
@@ -23,13 +23,13 @@ class TKRVStatementReader : protected TKRVTokenReader {
 
   TKRVExpressionHost& Host;
 
-  // 20260 when something is left of the statement.
+  // Throws (20260) when tokens are left in the statement.
   void ExpectEnd() const;
 
   TKRVExpression ParseValue();  // empty when there is none
   TKRVExpression ParseCondition();
 
-  // "name {, name}": 10408 and 10406.
+  // Parses "name {, name}"; throws (10408, 10406) when it is malformed.
   std::vector<std::string> ParseFieldNameList();
   // "[AS] name": 30177.
   bool ParseAlias(std::string& name);

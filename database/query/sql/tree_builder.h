@@ -1,4 +1,4 @@
-// From what a query says to the operators that carry it out.
+// The query planner: turns a query's syntax tree into a tree of operators.
 #pragma once
 
 #include <string>

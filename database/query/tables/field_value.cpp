@@ -37,7 +37,7 @@ void CheckLength(const TKRVVariant& value, const TKRVFieldDef& field) {
                                  length, field.Name, field.Length);
 }
 
-// Somebody who stores twenty values wants to know which one was wrong.
+// The error names the field, since a statement may store many values.
 [[noreturn]] void RaiseNamingField(const EKRVException& error, BaseType type,
                                    const TKRVFieldDef& field) {
   constexpr int32_t kFailed = 30051, kImpossible = 30052;

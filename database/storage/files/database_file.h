@@ -1,5 +1,5 @@
-// The file of a database: SharedFile with the engine's failures, and the way to wait for a lock
-// that another process holds.
+// The file of a database: a SharedFile that throws the engine's errors, and waits for locks that
+// other processes hold.
 #pragma once
 
 #include <chrono>
@@ -24,8 +24,8 @@ class TKRVDatabaseFile {
   using Access = platform::SharedFile::Access;
   using Others = platform::SharedFile::Others;
 
-  // Makes an empty file that only this object uses. It replaces one of that name, unless someone
-  // has that open. 30361; 30374 for an empty name.
+  // Makes an empty file, opened exclusively. It replaces a file of that name unless that is open
+  // elsewhere. Throws when it can't (30361) and for an empty name (30374).
   void CreateFile(const std::string& fileName);
   void OpenFile(const std::string& fileName, Access access, Others others);  // 30364
 

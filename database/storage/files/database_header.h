@@ -30,7 +30,7 @@ struct DatabaseHeader {
 
   static constexpr int64_t kCommitCounterOffset = 38;
 
-  // 10470 without the signature, 20237 for numbers that no database has.
+  // Throws without the signature (10470) and for impossible sizes or counts (20237).
   static DatabaseHeader Read(std::span<const std::byte, kSize> bytes);
   void Write(std::span<std::byte, kSize> bytes) const;
 
@@ -49,7 +49,7 @@ struct PasswordCheck {
   std::array<std::byte, kCheckSize> check = {};  // encrypted; zeros in a plain database
   uint32_t crc = 0;                              // of the plain bytes
 
-  // 20237 when the block isn't one.
+  // Throws (20237) when the block is malformed.
   static PasswordCheck Read(std::span<const std::byte, kSize> bytes);
   void Write(std::span<std::byte, kSize> bytes) const;
 

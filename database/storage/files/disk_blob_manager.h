@@ -22,7 +22,7 @@ class TKRVDiskBlobManager : public TKRVBlobStore {
   int32_t GetRootPageNo() const { return index_.GetRootPageNo(); }
   void SetRootPageNo(int32_t pageNo) { index_.SetRootPageNo(pageNo); }
 
-  // For who deletes all values of a table: each large one, then all small ones at once.
+  // To delete all values of a table, call this for each value and then drop the small ones at once.
   void DeleteIfLarge(int32_t session, TKRVBlobReference reference);
   void DeleteAllSmall(int32_t session);
 

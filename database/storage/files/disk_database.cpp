@@ -53,8 +53,8 @@ void TKRVDiskDatabaseData::OpenFile(TKRVLocalSession& session) {
 
   multiUserWanted_ = mode.multiUser;
   needsRepair_ = mode.needsRepair;
-  // Alone with the file, unless a process that came before still has it open: then only to look on,
-  // and the slots are for that one, who may be about to take them.
+  // Whether this process is the only writer. If an earlier process still has the file open, this
+  // one only reads, and leaves the session slots to that one.
   const bool alone = !pages_->IsMultiUser() && !mode.isInUse && sessionsFile_->LockAllSlots();
   MultiUser = !alone;
   ReadOnly = mode.readOnly || (!pages_->IsMultiUser() && !alone);
@@ -116,7 +116,7 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
 // Transactions
 
 void TKRVDiskDatabaseData::Commit(int32_t session, bool flushBuffers) {
-  // Whoever reads one of the tables may need the database to finish: wait without it.
+  // A reader of one of the tables may need the database lock to finish, so wait without holding it.
   if (Pages().IsMultiUser() && !locks_.LockModifiedTables(session))
     throw EKRVException(20233, "Cannot commit changes. Locks of modified tables failed");
   const std::lock_guard lock(lock_);

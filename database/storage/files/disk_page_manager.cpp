@@ -38,8 +38,8 @@ void CheckCipherType(TKRVCipherType type) {
 
 }  // namespace
 
-// The right to use header and maps. Finish() writes what changed; without it, what the file has
-// holds. One inside another is part of it.
+// Scope guard for the database lock, under which header and maps are used. Finish() writes what
+// changed; without it the changes are dropped. Nested guards join the outermost.
 class TKRVDiskPageManager::HeaderUse {
  public:
   enum Lock { ForOthers, Always };
@@ -233,8 +233,8 @@ void TKRVDiskPageManager::ReadHeader() {
   freeSpace_.ForgetMaps();
 }
 
-// Free pages at the end may be gone: a process may have ended between giving them back and saying
-// so.
+// Trims the page count to the file's size: a process may have died between truncating the file and
+// updating the header.
 void TKRVDiskPageManager::LimitPageCount() {
   const int64_t pages = std::max<int64_t>(PagesInFile(), header_.lastUsedPage + int64_t{1});
   header_.pageCount = static_cast<int32_t>(std::min<int64_t>(header_.pageCount, pages));
@@ -247,8 +247,8 @@ void TKRVDiskPageManager::WriteHeader() {
   storedHeader_ = header_;
 }
 
-// A process may end between the two. Bits of pages behind the last used one mean nothing, so the
-// header says first that there are more of them, and last that there are fewer.
+// Ordered for a crash between the writes of maps and header. Bits of pages behind the last used one
+// mean nothing, so the header is written first when the file grows, and last when it shrinks.
 void TKRVDiskPageManager::WriteFreeSpace() {
   if (header_.lastUsedPage > storedHeader_.lastUsedPage) WriteHeader();
   freeSpace_.WriteMaps();
@@ -306,7 +306,8 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
   try {
     writePages();
   } catch (const std::exception&) {
-    // What stopped it may be over, and half a commit is nothing for others to build on.
+    // Try once more: the failure may have been transient, and others must not build on half a
+    // commit.
     writePages();
   }
   header_.commitCounter = static_cast<int32_t>(static_cast<uint32_t>(header_.commitCounter) + 1);
@@ -341,7 +342,8 @@ void TKRVDiskPageManager::RefreshIfChanged(TKRVPage& page) {
   try {
     if (counter != PageHeader::kFreed) return InternalReadPage(page);
   } catch (...) {
-    // Half read, it isn't what its counter says: the next one has to read it again.
+    // The page is only half read: invalidate its change counter, so that the next use reads it
+    // again.
     Store(page.Buffer + kCounterOffset, PageHeader::kFreed);
     throw;
   }
@@ -379,7 +381,8 @@ void TKRVDiskPageManager::InternalRemovePage(int32_t pageNo) {
 
 void TKRVDiskPageManager::ReadPlainPage(TKRVPage& page) {
   AllocBuffer(page);
-  // Who looks on while a single user writes has no locks on tables: no page may come half written.
+  // A read-only observer of a single-user file has no table locks, so commits are held off while it
+  // reads a page.
   std::optional<HeaderUse> noCommits;
   if (!multiUser_ && headerUses_ == 0) noCommits.emplace(*this, 20231);
   file_->ReadBuffer({page.Buffer, PageSize()}, 10474, GetPagePosition(page.PageNo));

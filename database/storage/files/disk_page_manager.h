@@ -37,7 +37,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
     bool isInUse = false;      // found: a single user came to a file that others have open
     bool needsRepair = false;  // found: a commit was interrupted, or the format is old
   };
-  // 30445 for a wrong password; 10470 and 20237 for what is no database.
+  // Throws for a wrong password (30445) and for a file that is no database (10470, 20237).
   static std::unique_ptr<TKRVDiskPageManager> OpenDatabaseFile(const std::string& fileName,
                                                                const TKRVPassword& password,
                                                                OpenMode& mode);
@@ -61,7 +61,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
   // out whether pages in memory may be outdated.
   void CheckForCommitsOfOthers();
 
-  // The lock for those who have no other: nobody commits anything. Only for moments.
+  // Scope guard that holds off all commits, for readers that have no table lock. Hold it only
+  // briefly.
   class NoCommits {
    public:
     explicit NoCommits(TKRVDiskPageManager& manager);
@@ -84,8 +85,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
   // they count on from a random number and are unique in this manager.
   int32_t GetNextObjectID();
 
-  // Bytes of a page as they are in the file: past the cache, never encrypted. `offset` counts from
-  // the page header. 10476 and 10477 beyond the page.
+  // Bytes of a page as they are in the file, bypassing the cache and encryption. `offset` counts
+  // from the page header. Throws (10476, 10477) beyond the page.
   void ReadPagePart(int32_t pageNo, size_t offset, std::span<std::byte> buffer);
   void WritePagePart(int32_t pageNo, size_t offset, std::span<const std::byte> data);
 
@@ -94,7 +95,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool UnlockPageByte(int32_t pageNo, size_t offset, size_t count = 1);
   bool IsPageByteLockedElsewhere(int32_t pageNo, size_t offset, size_t count);
 
-  // Held by who creates, deletes, renames or opens a table.
+  // The lock for creating, deleting, renaming or opening a table.
   bool LockAllTablesByte() { return file_->LockByte(start_ + DatabaseLayout::kAllTablesLock); }
   bool UnlockAllTablesByte() { return file_->UnlockByte(start_ + DatabaseLayout::kAllTablesLock); }
 

@@ -172,7 +172,7 @@ TKRVGetResult TKRVDiskRecordManager::Step(int32_t session, TKRVBookmark& place, 
     try {
       return FindPage(session, number);
     } catch (const EKRVException&) {
-      // Who copies a damaged table goes on behind the page that can't be read.
+      // A repair skips the page that can't be read and goes on behind it.
       if (ignoreOwner_ && forward)
         place = {.RecordID = {number, static_cast<uint16_t>(recordsPerPage_)}};
       throw;

@@ -183,9 +183,9 @@ void TKRVDiskTableData::StoreDeferredCounters() {
   if (deferredBy_ != kNoSession) WriteMostUpdated(std::exchange(deferredBy_, kNoSession));
 }
 
-// Other processes know the indexes from when they opened the table: none may have it open while
-// they change. Whoever has it will not close it soon, and the change is half done: no use in
-// leaving the database to others and waiting.
+// Other processes read the index definitions when they open the table, so none may have it open
+// while these change. Waiting would be useless: the table is unlikely to be closed soon, and the
+// change is half done.
 void TKRVDiskTableData::StructureChanged(int32_t session) {
   if (structureChangedBy_ == -1 && session >= 0) {
     const auto lock = [&] {
@@ -201,7 +201,7 @@ void TKRVDiskTableData::CommitChanges(int32_t session, bool inTransaction) {
   try {
     TKRVTableData::CommitChanges(session, inTransaction);
   } catch (...) {
-    // Told that it failed, nobody expects the change with the next commit.
+    // Roll back, so that a change reported as failed doesn't slip into the next commit.
     if (!inTransaction && !database_.Pages().HasUnfinishedCommit())
       RollbackChanges(session, inTransaction);
     throw;
@@ -229,7 +229,7 @@ void TKRVDiskTableData::AfterRollback(int32_t session) {
 
 // Whole tables
 
-// Has the table open for one operation, and nobody else has.
+// Scope guard that opens the table exclusively for one operation.
 class TKRVDiskTableData::ExclusiveOpening {
  public:
   ExclusiveOpening(TKRVDiskTableData& table, TKRVCursor& cursor)
@@ -317,7 +317,8 @@ void TKRVDiskTableData::DeleteTable(TKRVCursor& cursor) {
     locksFile_->DeleteFile();
     savepoint.Keep();
   } catch (const EKRVException&) {
-    // A damaged table goes all the same. Its pages stay: which are its own, nobody can tell.
+    // A damaged table is deleted all the same. Its pages are leaked, since they can't be
+    // identified.
   }
   tables.List().DeleteTable(Name);
   tables.Commit();

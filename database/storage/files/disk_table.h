@@ -1,8 +1,8 @@
 // A table of a database file. disk_table.cpp draws the two files that belong to it besides its
 // records, BLOB values, indexes and locks.
 //
-// The object serves one round of cursors: the first one loads the table, the last one unloads it.
-// It loses its name when the table is deleted or renamed: then it is nobody's any more.
+// The first cursor loads the table, the last one unloads it. When the table is deleted or renamed
+// the object loses its name, so that it is never found again.
 #pragma once
 
 #include <cstdint>

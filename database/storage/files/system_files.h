@@ -37,7 +37,7 @@ class TKRVActiveSessionsFile {
   int32_t Connect();  // 20094 when no slot is free
   void Disconnect(int32_t sessionID);
 
-  // For a single user: nobody else connects until he closes the file. False when someone is
+  // For single-user mode: no other session can connect until the file is closed. False when one is
   // connected.
   bool LockAllSlots();
 

@@ -143,9 +143,9 @@ bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, T
   return true;
 }
 
-// Most locks are for a moment of reading. They can do without the lock of the file: whoever wants
-// to write either has that, or has his own byte, or will find this one. False when there is
-// someone; then the file's lock decides.
+// The fast path of short read locks, without the lock of the whole file: a writer either holds
+// that, or has locked its own byte, or will see this one. False when there may be a writer; then
+// the slow path decides.
 bool TKRVDatabaseTableLockManager::TryReadLock(const Table& table, int32_t session) {
   const TKRVInternalDBDirectAccessFile& file = table.file.file_;
   const int32_t sessions = table.file.Sessions();

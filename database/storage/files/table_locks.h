@@ -46,7 +46,7 @@ class TKRVDatabaseTableLockManager {
   TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType type,
                            const TKRVTableLocksFile& table);
 
-  // 20202 when the session has no such lock, unless `onlyIfHeld`.
+  // Throws (20202) when the session has no such lock, unless `onlyIfHeld`.
   void UnlockTable(int32_t session, TKRVTableLockType type, const TKRVTableLocksFile& table,
                    bool onlyIfHeld = false);
 

@@ -22,8 +22,8 @@ constexpr size_t kSparePages = 64;
 constexpr int32_t kFreed =
     -3;  // in ChangedBy: the page is gone, its change has yet to be forgotten
 
-// Other processes tell by this number that a page isn't the one that they knew. So a process must
-// not go on with the numbers of the one that started it.
+// A random first change counter, so that other processes notice a reused page. The generator is
+// seeded anew after a fork.
 int32_t RandomChangeCounter() {
   thread_local std::mt19937 random;
   thread_local pid_t seededBy = 0;
@@ -234,8 +234,8 @@ void TKRVPageManager::ApplyChanges(int32_t session) {
       Uncache(old);
       Drop(old);
     }
-    // Who reads a plain page reads it in place. By the time that its number comes up here, it is
-    // another page.
+    // Pages exempt from encryption (locks, sessions) aren't cached: other processes change them in
+    // the file directly, and may free and reuse their numbers.
     if (cachedPages_ < maxCachedPages_ && page->EncryptOnWrite) {
       page->ChangedBy = kNoSession;
       Cache(page);

@@ -1,4 +1,4 @@
-// By which way a scan reads a table: all records in the cursor's order, or a range of an index.
+// Access paths: a scan reads either all records in the cursor's order, or a range of an index.
 #pragma once
 
 #include <array>

@@ -1,5 +1,4 @@
-// What a cursor does without its table: fields of records, and the conditions under which it sees
-// them.
+// The cursor's operations that need no table: access to fields, filters and ranges.
 
 #include "cursor.h"
 

@@ -1,8 +1,8 @@
-// How a user's changes reach the table.
+// Edit, Post, Delete and Cancel, with their locks.
 //
 // Between processes, a record is locked from Edit to Post or Cancel, and the table itself for as
-// long as a change takes. The stored record is compared with what the user saw, so that a change
-// that came between is told and not lost.
+// long as a change takes. The stored record is compared with what the user saw, so that another
+// user's change in between is reported and not overwritten.
 
 #include <utility>
 

@@ -40,7 +40,8 @@ bool TKRVMemoryRecordManager::DeleteRecord(int32_t, TKRVRecordID id) {
   const uint8_t* const last = FindBefore(used_.size());
   used_.resize(last ? last - used_.data() + 1 : 0);
   records_.resize(used_.size() * size_);
-  // Where the oldest go first, nobody looks for the first one among all that went before.
+  // Keep the first used slot up to date, so that deleting from the front doesn't make scans
+  // quadratic.
   if (static_cast<size_t>(id.Page) == first_) first_ = last ? FindFrom(first_) - used_.data() : 0;
   --RecordCount;
   ++ChangeCounter;

@@ -171,7 +171,8 @@ void TKRVTableData::ChangeStructure(TKRVCursor& cursor, auto change) {
   }
   pages.Keep();
   temporaryPages.Keep();
-  // Whoever only sorts commits nothing of what the session, or one that shares its ID, has begun.
+  // Building a temporary index must not commit pending changes of this session, or of one that
+  // shares its ID.
   CommitChanges(session, isTemporary || cursor.Session->InTransaction);
 }
 

@@ -201,8 +201,8 @@ TKRVGetResult TKRVScan::Step(TKRVBookmark& place, bool forward, std::byte* recor
   return result;
 }
 
-// Whoever changes each record that he comes to would have the set made anew for each of them. From
-// there on it takes less to look at the records in between.
+// Whether rebuilding the record set has stopped paying: a caller that changes every record it
+// visits would cause a rebuild at each step. Testing the records one by one is then cheaper.
 bool TKRVScan::IsOverdone(const TKRVBookmark& place) const {
   return isComplete_ && !IsCurrent() && !place.Bof && !place.Eof &&
          collected_ > table_.Records->RecordCount / std::max<int64_t>(collected_, 1);
@@ -515,7 +515,7 @@ void TKRVScan::RecordStored(int64_t before, TKRVRecordID id, const std::byte* re
     set_.SetBit(number, Passes(record));
     version_ = table_.Version();
   } catch (const std::exception&) {
-    // The record is stored all the same. Whoever wants to see it is told.
+    // The record is stored all the same; the filter's error is raised again when it is next read.
     Reset();
   }
 }

@@ -1,4 +1,5 @@
-// What ciphers and hashes have in common: objects that code bytes in place, alone or in a chain.
+// TProtection, the base of ciphers and hashes: objects that transform bytes in place, alone or in a
+// chain.
 #pragma once
 
 #include <cstddef>

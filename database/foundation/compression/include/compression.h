@@ -1,4 +1,4 @@
-// One door to the compressors of BLOB blocks and internal files.
+// Compression and decompression of BLOB blocks and internal files, by algorithm number.
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,5 @@
-// The order of values where they lie: in records and index keys, without making a TKRVVariant.
+// Comparators for fields as they are stored in records and index keys, without making a
+// TKRVVariant.
 #pragma once
 
 #include <cstddef>
@@ -13,7 +14,8 @@ namespace krv {
 // ignore `size`, but for Bytes and VarBytes, which are ordered byte by byte.
 using FieldComparator = int (*)(const std::byte* left, const std::byte* right, size_t size);
 
-// Look it up once for a column, not once for a record. 30047 for types without an order (BLOBs).
+// Look it up once for a column, not once for a record. Throws (30047) for types without an order
+// (BLOBs).
 FieldComparator GetFieldComparator(BaseType type, bool ignoreCase);
 
 }  // namespace krv

@@ -1,4 +1,4 @@
-// Sorting by prefixes: numbers that stand for values and are cheaper to compare.
+// Radix sort by normalised key prefixes: 64-bit numbers that have the order of the values.
 #pragma once
 
 #include <algorithm>
@@ -34,7 +34,7 @@ void SortByPrefix(std::span<Item> items, std::vector<Item>& spare) {
   }
   uint64_t differing = 0;
   for (const Item& item : items) differing |= item.prefix ^ items[0].prefix;
-  // Distributed by one byte after the other, from the lowest on, each time in the order before.
+  // Least-significant-digit radix sort, a byte a pass.
   spare.resize(std::max(spare.size(), items.size()));
   std::span<Item> from = items, to = std::span(spare).first(items.size());
   for (int shift = 0; shift < 64; shift += 8) {

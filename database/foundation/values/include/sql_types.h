@@ -195,7 +195,7 @@ constexpr bool IsCastableAdvancedType(AdvancedType type) {
 }
 
 // The bytes that a value takes in a record; `length` is the column's, in characters or bytes.
-// 30050 for a type outside the table.
+// Throws (30050) for an unknown type.
 size_t GetDataTypeSize(BaseType type, size_t length);
 
 }  // namespace krv

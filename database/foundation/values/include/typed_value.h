@@ -51,7 +51,7 @@ class TKRVVariant {
   void SetData(std::span<const std::byte> data, BaseType type);
   void SetReference(std::span<const std::byte> data, BaseType type);
 
-  // Copies the bytes out. False for null and for empty text. 20056 when they don't fit.
+  // Copies the bytes out. False for null and for empty text; throws (20056) when they don't fit.
   bool GetData(std::span<std::byte> buffer) const;
 
   // The quick way for callers who know the type: no conversion, no check. T is the C++ type of that

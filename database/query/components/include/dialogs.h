@@ -1,4 +1,4 @@
-// What the database components ask the user, and tell of long work.
+// Dialogs of the database components: passwords, confirmations, and the progress of long work.
 #pragma once
 
 #include <functional>

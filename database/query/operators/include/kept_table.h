@@ -1,5 +1,5 @@
-// A table's records, kept for a condition that is asked again and again with other values: for each
-// row of an enclosing query.
+// An in-memory hash index over a table's records, for a correlated subquery that runs once for each
+// outer row.
 #pragma once
 
 #include <cstddef>

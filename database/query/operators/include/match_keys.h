@@ -1,4 +1,4 @@
-// Numbers that stand for values when a join looks for rows that may be partners.
+// Hashes and sort positions of values, by which a join finds candidate pairs of rows.
 //
 // They only narrow the search: unequal values may have the same numbers, so the join's conditions
 // are still evaluated on what is found.

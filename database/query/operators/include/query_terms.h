@@ -1,4 +1,4 @@
-// What queries and their operators have words for.
+// Small types that the parsers and the query operators share.
 #pragma once
 
 #include <cstdint>

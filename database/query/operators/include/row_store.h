@@ -1,4 +1,4 @@
-// Rows that somebody has to keep: to sort them, or to meet them again.
+// Materialised rows: kept for sorting, or to be read more than once.
 #pragma once
 
 #include <vector>
@@ -21,8 +21,8 @@ class TRowStore {
   size_t Count() const { return rows_.size(); }
   TRow operator[](size_t number) const { return rows_[number].row; }
 
-  // The same for those who go from row to row. Sorted rows lie here and there in memory: those that
-  // come next are called in advance.
+  // The same for reading in sequence. Sorted rows are scattered in memory, so the next ones are
+  // prefetched.
   TRow Visit(size_t number) const {
     constexpr size_t kAhead = 8, kCacheLine = 64;
     if (number + kAhead < rows_.size()) {

@@ -1,4 +1,5 @@
-// What SQL statements ask of the program that runs them: the query component answers.
+// The context that SQL statements run in (sessions, progress), which the query component
+// implements.
 #pragma once
 
 #include <functional>

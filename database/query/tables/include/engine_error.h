@@ -1,4 +1,5 @@
-// What kept a record from being stored: another user, or the record itself.
+// EKRVEngineError: a record could not be stored, because of another user's lock or change, or a
+// constraint.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// Computed values into the fields of a table.
+// Assignment of computed values to a table's fields, with conversion and length checks.
 #pragma once
 
 #include "cursor.h"

@@ -37,7 +37,7 @@ TKRVTableStructure ReadStructure(const TKRVLocalCursor& cursor);
 void CreateTable(TKRVLocalSession& session, std::string_view name,
                  const TKRVTableStructure& structure, std::string_view laterName = {});
 
-// 30047 when the type of the field has no order that an index could keep.
+// Throws (30047) when the field's type has no order that an index could keep.
 void CheckIndexable(const TKRVFieldDef& field);
 
 }  // namespace krv

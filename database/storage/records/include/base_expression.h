@@ -1,10 +1,9 @@
-// What tables ask of an expression: the query engine's TKRVExpression answers.
+// The interface through which tables evaluate a condition; the query engine's TKRVExpression
+// implements it. An expression is bound to a record buffer once for a scan (AssignRecordBuffer) and
+// then evaluated for each record (IsTrue).
 //
-//   condition.AssignRecordBuffer(buffer);            // once for a scan
-//   while (ReadNext(buffer)) if (condition.IsTrue()) ...
-//
-// A field node keeps its field's number, offset and type (TKRVFieldDef) and reads the value where
-// it lies in the buffer; TKRVVariant::SetReference makes it a value without copying.
+// A field node keeps its field's number, offset and type (TKRVFieldDef) and reads the value in
+// place; TKRVVariant::SetReference makes it a value without copying.
 #pragma once
 
 #include <cstddef>

@@ -1,5 +1,4 @@
-// What a table demands of its records. A table of a database file keeps its constraints there in
-// the form that constraint_definitions.cpp draws.
+// The definitions of a table's constraints. constraint_definitions.cpp draws their stored form.
 #pragma once
 
 #include <cstdint>

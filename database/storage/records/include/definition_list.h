@@ -66,7 +66,7 @@ class TKRVMetaObjectDefs {
   Def* FindByName(std::string_view name) { return const_cast<Def*>(At(IndexOfName(name))); }
   Def* FindByObjectID(int32_t id) { return const_cast<Def*>(At(IndexOfObjectID(id))); }
 
-  // 10424 when two items have the same name.
+  // Throws (10424) when two items have the same name.
   void CheckNames() const {
     for (size_t i = 1; i < items_.size(); ++i) {
       if (IndexOfName(items_[i].Name) != static_cast<int>(i)) {

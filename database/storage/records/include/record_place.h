@@ -1,4 +1,4 @@
-// Places among the records of a table, and what became of a step from one to another.
+// Bookmarks (positions among a table's records), and the results of moving between them.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// The constraints of one table, and whether a record keeps them.
+// Checks records against the constraints of one table.
 #pragma once
 
 #include <cstddef>
@@ -18,7 +18,7 @@ class TKRVBaseConstraintManager {
   TKRVConstraintDefs Defs;
 
   // Gives constraints the IDs of the fields and indexes that they name, and names to those without:
-  // "$C_NotNull$TABLE$FIELD". 30325 to 30332 and 30027 for what the table doesn't have.
+  // "$C_NotNull$TABLE$FIELD". Throws when the table has no such field or index.
   void BindConstraints();
 
   void RenameField(std::string_view oldName, std::string_view newName);

@@ -112,8 +112,8 @@ class TKRVCursor {
 
   OwnedRecord AllocRecordBuffer() const { return AllocBytes(BufferSize); }
 
-  // Fields are counted in FieldDefs, or in TableFieldDefs when `byTableField` is set. A number
-  // beyond them raises 20191, 10317, 20192 or 20193.
+  // Fields are counted in FieldDefs, or in TableFieldDefs when `byTableField` is set. Throws
+  // EKRVException when the field number is out of range.
   //
   // GetFieldValue gives the bytes in RecordBuffer: valid until they change. SetFieldValue converts
   // to the field's type.
@@ -147,7 +147,7 @@ class TKRVCursor {
   void SetDistinctKeyCount(int32_t columns);  // only the first record of those that are equal in so
                                               // many columns of the index; 0: all
 
-  // How many records the caller means to read before he stops, for the choice of an index; 0: all.
+  // How many records the caller expects to read, for the choice of an index; 0: all.
   int64_t WantedRecords = 0;
 
   // Set by a caller of GetNextRecords who reads only some fields of the records, filters included,
@@ -200,8 +200,9 @@ class TKRVLocalCursor : public TKRVCursor {
   TKRVLocalCursor(TKRVLocalSession& session, std::string_view tableName);
   ~TKRVLocalCursor();  // closes
 
-  // Whole tables; the cursor ends closed. CreateTable replaces a table of that name. 20132 to 20134
-  // when there is no such table, 20017 or 10150 when another cursor has it open.
+  // Operations on whole tables; the cursor ends closed. CreateTable replaces a table of that name.
+  // They throw when there is no such table (20132 to 20134) and when another cursor has it open
+  // (20017, 10150).
   void CreateTable(const TKRVFieldDefs& fields, const TKRVIndexDefs& indexes = {},
                    const TKRVConstraintDefs& constraints = {});
   void DeleteTable();

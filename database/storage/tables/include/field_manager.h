@@ -24,7 +24,7 @@ class TKRVBaseFieldManager {
   bool HasBlobFields() const { return !blobFields_.empty(); }
   const std::vector<size_t>& BlobFields() const { return blobFields_; }
 
-  // 20160 when the maximum is passed, unless the field starts again.
+  // Throws (20160) when the maximum is passed, unless the field cycles.
   int64_t GetNextAutoincValue(size_t field);
 
   void ApplyDefaults(std::byte* record) const;  // but those of BLOB fields

@@ -16,7 +16,7 @@ class FieldSearch : public TKRVBaseExpression {
  public:
   explicit FieldSearch(TKRVLocalCursor::LocateOptions options = {}) : options_(options) {}
 
-  // 30115 when the cursor has no such field.
+  // Throws (30115) when the cursor has no such field.
   void Add(const TKRVCursor& cursor, std::string_view field, TKRVKeyRelation relation,
            const TKRVVariant& value);
 

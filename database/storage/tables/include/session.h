@@ -55,12 +55,12 @@ class TKRVLocalSession : public TKRVBaseSession {
   int32_t PageSize = 4096;
   int32_t ExtentPageCount = 8;
 
-  // All sessions of a process that name the same file share it. 20235 when one is multi-user and
-  // the other is not; 30445 for a wrong password.
+  // All sessions of a process that name the same file share it. Throws when one is multi-user and
+  // the other is not (20235), and for a wrong password (30445).
   void SetConnected(bool connected);
   bool GetConnected() const { return databaseData_ != nullptr; }
 
-  // Creates the file; the session stays disconnected. 20092 when the database is open.
+  // Creates the file; the session stays disconnected. Throws (20092) when the database is open.
   void CreateDatabase();
 
   std::vector<std::string> GetTablesList();

@@ -113,8 +113,8 @@ class TKRVTableData {
   bool WaitForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs);
   virtual void UnlockTable(int32_t session, TKRVTableLockType, bool onlyIfHeld);
   virtual TKRVLockAnswer LockRecord(int32_t session, TKRVRecordID);
-  // A lock on the record, and with it one of this type on the table. Who edits the record needs the
-  // table to finish, so the table stays free while this waits for him. csOk, csTableLocked or
+  // Locks the record, and the table with a lock of this type. The table lock is released between
+  // tries, because the record's editor needs it to finish. Returns csOk, csTableLocked or
   // csRecordLocked.
   TKRVCursorStatus WaitForRecord(int32_t session, TKRVTableLockType type, TKRVRecordID record);
   virtual void UnlockRecord(int32_t session, TKRVRecordID);

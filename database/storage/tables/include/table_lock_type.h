@@ -23,8 +23,8 @@ enum class TKRVLockAnswer : uint8_t {
   Refused,  // the session itself has a lock that doesn't go with this one
 };
 
-// Somebody else uses a table in a way that keeps it from being opened now. He can finish where the
-// one who waits for him holds no lock meanwhile.
+// Thrown when another user's lock keeps a table from being opened now. Retry without holding any
+// lock, so that the other user can finish.
 class TKRVTableInUse : public EKRVException {
  public:
   explicit TKRVTableInUse(const EKRVException& failure) : EKRVException(failure) {}

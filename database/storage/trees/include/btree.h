@@ -64,7 +64,7 @@ class TKRVBTree {
                                 (keys_.KeySize + TKRVBTreePage::kChildSize));
   }
 
-  // 20028 to 20034 for the first thing that is wrong with the tree.
+  // Throws (20028 to 20034) at the first inconsistency in the tree.
   void CheckIntegrity(int32_t session) const;
 
  private:

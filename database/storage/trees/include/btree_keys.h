@@ -1,4 +1,4 @@
-// What the keys of a B-tree look like, and their order.
+// The key formats of B-trees, and their order.
 #pragma once
 
 #include <cstddef>
@@ -68,7 +68,7 @@ class TKRVBTreeKeyRef {
 // the entries must still be stored as they were when their keys were made.
 class TKRVRecordKeyRef : public TKRVBTreeKeyRef {
  public:
-  // 20043 when a column names no field.
+  // Throws (20043) when a column names no field.
   TKRVRecordKeyRef(const TKRVIndexDef& index, const TKRVFieldDefs& fields,
                    TKRVBaseRecordManager& records);
 

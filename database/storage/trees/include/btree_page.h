@@ -30,7 +30,8 @@ class TKRVBTreePage {
   static constexpr size_t kHeaderSize = 18;
   static constexpr size_t kChildSize = 4;
 
-  // The sizes of the tree that the page should belong to. 20036 when it can't.
+  // Takes the sizes of the tree that the page should belong to; throws (20036) when the page
+  // doesn't match them.
   TKRVBTreePage(HeldPage page, size_t dataSize, size_t keySize, size_t leafValueSize)
       : page_(std::move(page)), data_(page_.Data()), dataSize_(dataSize), keySize_(keySize) {
     SetValueSize(leafValueSize);

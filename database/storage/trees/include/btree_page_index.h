@@ -55,7 +55,7 @@ class TKRVBTreeRecordPageIndex : public TKRVBTreePageIndex {
   using TKRVBTreePageIndex::TKRVBTreePageIndex;
   size_t RecordsPerPage = 0;
 
-  // Records are counted from 0 in storage order. 20113 beyond the last one.
+  // Records are counted from 0 in storage order. Throws (20113) beyond the last one.
   struct Place {
     int32_t PageNo;
     int64_t IndexInPage;
