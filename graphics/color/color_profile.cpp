@@ -26,7 +26,7 @@ EngineRecord WithPointsOf(const Record& cal) {
   return record;
 }
 
-// Appends exactly `count` bytes. The buffer grows with what arrives, not with what is promised.
+// Appends exactly `count` bytes. The count isn't trusted, so the buffer grows only as bytes arrive.
 void Read(const zev::CZEVPositionableStream& stream, size_t count, Vector<uint8_t>& bytes) {
   constexpr size_t kChunk = 1 << 16;
   while (count > 0) {

@@ -10,7 +10,7 @@
 namespace olm {
 namespace {
 
-// The coverage of a pixel by the number of its quarters squared that are covered.
+// The coverage of a pixel by how many of its 16 subsamples are inside.
 constexpr uint8_t Coverage(int samples) {
   return static_cast<uint8_t>(16 * samples - samples / 16);
 }

@@ -1,4 +1,4 @@
-// Rows of quarter pixels become a coverage run.
+// Anti-aliasing: rows of spans, supersampled 4 by 4, become a coverage run.
 #pragma once
 
 #include "run.h"

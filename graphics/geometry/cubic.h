@@ -19,7 +19,7 @@ struct Point {
   Point operator+(const Point& p) const { return {x + p.x, y + p.y}; }
   Point operator-(const Point& p) const { return {x - p.x, y - p.y}; }
   Point operator*(double k) const { return {x * k, y * k}; }
-  // The larger of its two parts.
+  // The larger absolute value of its two coordinates.
   double Reach() const { return std::max(std::abs(x), std::abs(y)); }
 };
 
@@ -31,7 +31,8 @@ inline Point TransformDistance(const FloatMatrix& m, const Point& v) {
   return {v.x * m.a + v.y * m.c, v.x * m.b + v.y * m.d};
 }
 
-// Far enough for every drawing, near enough for exact arithmetic. NaN counts as negative.
+// Clamps a point to a range wide enough for every drawing and narrow enough for exact arithmetic.
+// NaN counts as negative.
 inline Point HeldBack(const FloatPoint& p) {
   const auto held = [](double v) { return v > -1e9 ? std::min(v, 1e9) : -1e9; };
   return {held(p.x), held(p.y)};

@@ -1,8 +1,7 @@
-// Brings a path that leaves the range of device coordinates into it.
+// Clips a path to the range of device coordinates, the square of +-16383.
 //
-// The range is the square of +-16383. What lies inside stays. What lies outside becomes lines along
-// the border of the square, on which it casts its shadow: so every point inside is still surrounded
-// as often as before, and the same pixels are filled. These lines are ImplicitClose records, which
+// What lies outside is projected onto the border of the square, so every point inside keeps its
+// winding number and the same pixels are filled. The border lines are ImplicitClose records, which
 // outlines leave out.
 #pragma once
 

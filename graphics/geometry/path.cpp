@@ -305,7 +305,7 @@ void ToFixed(std::span<const PathPoint> points, const std::optional<PathPoint>& 
   fixed.resize(static_cast<size_t>(next - fixed.data()));
   if (inside) return;
 
-  // Something had to be held back, which would bend the path: cut it instead.
+  // A coordinate was clamped, which would distort the path: clip it instead.
   FixedPathBuilder builder(fixed);
   for (size_t i = 0; i < points.size(); ++i) {
     if (points[i].code != PathCode::Curve) {
@@ -318,9 +318,9 @@ void ToFixed(std::span<const PathPoint> points, const std::optional<PathPoint>& 
   if (close) builder.AddPoint(map(*close), close->code);
 }
 
-// The same for quarter pixels, as AddRoundingDown(coordinate, offset) * 4, where nothing needs to
-// be held back. Both coordinates go at once, since anti-aliased fills do this for every point.
-// False when one is no number.
+// The same for quarter pixels, as AddRoundingDown(coordinate, offset) * 4, where nothing needs
+// clamping. Both coordinates go at once, since anti-aliased fills do this for every point. False
+// for NaN.
 bool ToQuarters(std::span<const PathPoint> points, const std::optional<PathPoint>& close, int x,
                 int y, Vector<FixedPathPoint>& fixed) {
   constexpr int64_t kBeyondSingle = (1 << 29) - 1;  // bits that single precision doesn't have

@@ -67,7 +67,7 @@ class Sweep {
   void AddQuietRows(int end);
   bool AddQuietRow();
   void AddSpansAbove(int rows);
-  // How often the edges so far surround what follows; 0: not at all.
+  // The winding number behind this edge, by the fill rule; 0: outside.
   int Turn(int winding, const ActiveEdge& edge) const {
     if (rule_ == FillRule::NonZero) return winding + edge.step;
     return rule_ == FillRule::EvenOdd ? !winding : 0;

@@ -42,7 +42,7 @@ struct ActiveEdge {
   bool touchesLast;
 };
 
-// Built as one number: processors are slow to read at once what was written in two parts.
+// Built as one word, to avoid a store-forwarding stall when it is read.
 inline RunSpan MakeSpan(int start, int end) {
   return std::bit_cast<RunSpan>((static_cast<uint32_t>(start) & 0xFFFF) | static_cast<uint32_t>(end)
                                                                               << 16);

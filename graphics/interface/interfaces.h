@@ -1,4 +1,4 @@
-// The interfaces that the library offers by name, file by file.
+// The lists of interfaces that the library registers, one for each source file.
 #pragma once
 
 #include <span>

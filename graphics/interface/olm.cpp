@@ -1,5 +1,6 @@
-// The library's way up and down. The glue to the binder comes first, with the objects that last as
-// long as the library; then its interfaces; then the rendering core. The end is the same way back.
+// Start-up and termination of the library. The glue to the binder starts first, with the objects
+// that last as long as the library; then its interfaces; then the rendering core. They end in the
+// reverse order.
 
 #include "olm.h"
 

@@ -1,4 +1,4 @@
-// What only ports with a graphics state can answer.
+// The procs of "GStatePort": queries of the graphics state, the path and the clip.
 
 #include "interfaces.h"
 #include "proc_conventions.h"

@@ -1,4 +1,4 @@
-// What every port can do, whatever it makes of it.
+// The procs of "Port": the drawing operations that every kind of port takes.
 
 #include <cmath>
 

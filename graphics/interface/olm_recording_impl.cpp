@@ -1,4 +1,4 @@
-// Display lists, multiplex ports and resource ports.
+// The procs of display lists, multiplex ports and resource ports.
 
 #include "display_list_port.h"
 #include "interfaces.h"

@@ -1,4 +1,4 @@
-// Services that belong to no single object.
+// The utility procs: services that belong to no single object.
 
 #include "band_renderer.h"
 #include "color_mgr.h"

@@ -1,5 +1,5 @@
-// Ordered dither for devices with few levels. A colour is halved and raised by a threshold that
-// depends on where the pixel lies; what the sum reaches decides the level.
+// Ordered dither for devices with few levels. A component is halved and a threshold from the dither
+// matrix is added; the sum selects the level.
 #pragma once
 
 #include <array>

@@ -1,4 +1,4 @@
-// Long stretches of one colour, for all the vector width that the processor has.
+// Vectorised fills and blends of long spans of one colour.
 #pragma once
 
 #include <cstddef>

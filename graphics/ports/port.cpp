@@ -18,7 +18,7 @@ BasePort::~BasePort() {
 }
 
 void BasePort::RecordError(const CZEVError& error) {
-  // "Stop, but there is nothing to tell" leaves no trace.
+  // The silent error (cancel without a message) isn't recorded.
   if (const auto* errors = zev::GetInterfaceProcs<_t_ZEVErrorInterface>();
       errors && error.Error() && errors->GetID(error.Error()) == ZEVErrorSilent) {
     const auto* strings = zev::GetInterfaceProcs<_t_ZEVStringInterface>();

@@ -252,7 +252,7 @@ bool RasterPass::HasTransfer() const {
   return std::ranges::any_of(context_.transfer, [](const uint8_t* table) { return table; });
 }
 
-// A clip that holds all of the band has nothing to say.
+// A clip that covers the whole band is dropped.
 void RasterPass::DropCoveringRuns() {
   const auto covers = [&](const IRasterPaint* paint) {
     RunRowIndex* index = paint->Server()->GetRunIndex();

@@ -1,5 +1,5 @@
-// The pixel end of a raster device: its format, and the colour that it painted last, ready to be
-// used again.
+// RasterPipeline: a raster device's pixel format and codec, and a cache of the colour that it
+// painted last.
 #pragma once
 
 #include <optional>

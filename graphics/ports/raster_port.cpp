@@ -237,7 +237,7 @@ void RasterPort::SetPatternCache(uint32_t limit, uint32_t second, uint32_t third
 
 namespace {
 
-// Whatever happens, painting leaves no path.
+// Scope guard that discards the path, also when painting throws.
 class PathConsumer {
  public:
   explicit PathConsumer(BaseGState& state) : state_(state) {}

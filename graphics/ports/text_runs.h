@@ -1,4 +1,4 @@
-// Between the records of olm_text.h and the numbers that ports compute with.
+// Conversions between the records of olm_text.h and the types that ports compute with.
 #pragma once
 
 #include "matrix.h"

@@ -16,8 +16,8 @@
 namespace kvx {
 namespace {
 
-// The jobs of a render follow each other closely, and to fall asleep and be woken takes longer than
-// most of the gaps.
+// Spins briefly: the jobs of a render follow each other closely, and sleeping and waking take
+// longer than most of the gaps.
 template <typename Condition>
 void StayAwakeUntil(const Condition& isTrue) {
   constexpr std::chrono::microseconds kMoment(200);
@@ -48,8 +48,8 @@ WorkerPool::~WorkerPool() {
 // All are started by the caller: the system gives threads that several others start at a time the
 // same processor, where they wait for each other. One that can't be started is done without.
 void WorkerPool::Start() {
-  // The C library keeps stacks of this size for the next render. The usual 8 MB of many threads it
-  // gives back, and to map them anew takes longer than to start them.
+  // The C library caches stacks of this size for the next render. It would unmap stacks of the
+  // usual 8 MB, and mapping them again takes longer than starting the threads.
   constexpr size_t kStackSize = 512 * 1024;
   pthread_attr_t attributes;
   if (pthread_attr_init(&attributes) != 0) return;

@@ -1,4 +1,4 @@
-// No exception may leave the library.
+// The exception barrier of the exports: no exception may leave the library.
 #pragma once
 
 #include <utility>

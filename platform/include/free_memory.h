@@ -1,4 +1,4 @@
-// How much memory programs can still take without pushing others out.
+// The memory that is available without swapping.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// Pixels of every depth as rows of colours, and back.
+// Conversion between pixels of every depth and rows of colours.
 #pragma once
 
 #include <array>

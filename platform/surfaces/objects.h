@@ -1,4 +1,4 @@
-// What stands behind the handles of surfaces.h.
+// The objects behind the handles of surfaces.h.
 #pragma once
 
 #include <memory>

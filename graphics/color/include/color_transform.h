@@ -1,4 +1,4 @@
-// A transform of the colour engine, applied to pixels whose components may lie anywhere.
+// A transform of the colour engine, applied to interleaved or planar pixels.
 #pragma once
 
 #include <span>

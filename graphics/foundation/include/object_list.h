@@ -1,4 +1,5 @@
-// The lists that clients build: objects of one class in the order in which they came, each once.
+// ObjectList: the ordered lists without duplicates that clients build of colour spaces, images,
+// functions and the like.
 #pragma once
 
 #include <algorithm>

@@ -1,4 +1,4 @@
-// Arithmetic on bytes that stand for 0..1.
+// Multiplying and mixing 8-bit alpha values, where 255 stands for 1.
 #pragma once
 
 #include <cstdint>

@@ -1,8 +1,8 @@
-// 16.16 fixed point, and exact ways from floating point to integers.
+// 16.16 fixed point, and exact conversions from floating point to integers.
 //
-// Two families stand side by side and differ in rounding and range: never mix them. DevFixed... are
-// the device's, rounding down and held within +-16383; Fixed... and FloatToFixed are the client's,
-// rounding half away from zero within +-32767.
+// Two families differ in rounding and range: never mix them. DevFixed... are the device's, rounding
+// down and clamped to +-16383; Fixed... and FloatToFixed are the client's, rounding half away from
+// zero within +-32767.
 #pragma once
 
 #include <algorithm>
@@ -15,7 +15,7 @@ namespace olm {
 using Fixed = int32_t;
 inline constexpr Fixed kFixedOne = 0x10000;
 
-// The limits of device coordinates. Only a coordinate that was held back has exactly these values.
+// The limits of device coordinates. Only a coordinate that was clamped has exactly these values.
 inline constexpr Fixed kDevFixedMax = 0x3FFF0000;
 inline constexpr Fixed kDevFixedMin = -kDevFixedMax;
 
@@ -36,7 +36,7 @@ inline Fixed DevFixedDiv(Fixed a, Fixed b) {
   return quotient <= -static_cast<double>(0x80000000u) ? -kMost - 1 : static_cast<Fixed>(quotient);
 }
 Fixed DevFixedSqrt(Fixed x);  // of x <= 0: x
-// False when a coordinate was held back. NaN counts as negative.
+// False when a coordinate was clamped. NaN counts as negative.
 inline bool DevFloatToFixedPoint(float x, float y, FixedPoint& point) {
   constexpr float kFarthest = kDevFixedMax / kFixedOne;
   // Without branches: this is done for every point of a path.

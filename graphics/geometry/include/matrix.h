@@ -49,7 +49,7 @@ class TransformMatrix {
   void Map(FloatPoint& point, bool distance = false) const {
     if (proc_) proc_(matrix_, point, distance);
   }
-  // False when the result had to be held within +-16383.
+  // False when the result was clamped to +-16383.
   bool TransformFixedPoint(FixedPoint& point) const;
 
   void Translate(float x, float y);

@@ -1,4 +1,4 @@
-// The working holder of a run while it is built, clipped and handed on.
+// RunBuffer: owns or borrows a run while it is built, clipped and painted.
 #pragma once
 
 #include <memory>
@@ -16,7 +16,7 @@ enum class FillRule : uint8_t {
   Outline,  // only the pixels that the segments pass through
 };
 
-// What scan conversion needs room for; kept between calls so that it need not be found again.
+// Scratch memory of scan conversion, kept between calls to avoid allocations.
 class ScanScratch {
  public:
   ScanScratch();

@@ -1,4 +1,4 @@
-// Shows a 1-bit image smaller than it is, in shades.
+// Down-sampling of 1-bit images by area coverage, into shades.
 #pragma once
 
 #include <cstddef>

@@ -1,4 +1,4 @@
-// Unites the bitmaps of glyphs in one mask, which is then painted at once.
+// Combines the bitmaps of glyphs into one mask, which is then painted at once.
 #pragma once
 
 #include <cstdint>

@@ -1,5 +1,5 @@
-// Rows of pixels taken apart: each component of a stretch of a row lies in an array of its own, so
-// that every loop over them runs straight through bytes, whatever the device's format.
+// Planar rows of pixels: each component of a stretch of a row lies in an array of its own, so that
+// loops over them vectorise whatever the device's format.
 #pragma once
 
 #include <cstdint>

@@ -1,4 +1,4 @@
-// How a set-up stores what it found.
+// Stores the results of an automatic set-up in the controls.
 #pragma once
 
 #include "controls.h"

@@ -1,5 +1,5 @@
 // The controls as text, in command values: for settings files, for the sliders of the editing
-// window, and for whoever looks for a fault.
+// window, and for diagnostic dumps.
 #pragma once
 
 #include <optional>

@@ -1,4 +1,4 @@
-// How the library speaks to its editing window: lines of script, evaluated over there.
+// kvxMessenger: the library updates its editing window by sending it lines of Tcl.
 #pragma once
 
 #include <string>
@@ -6,7 +6,7 @@
 
 namespace kvx {
 
-// Who evaluates scripts. The shell fills this in with an interpreter, tests with a recorder.
+// The interface of a script interpreter. The shell implements it with Tcl, tests with a recorder.
 class ScriptHost {
  public:
   struct Result {

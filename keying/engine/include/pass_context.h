@@ -1,4 +1,4 @@
-// What one render hands every pass.
+// PassContext: the controls, worker threads and scratch planes that a render hands to every pass.
 #pragma once
 
 #include <array>

@@ -73,7 +73,8 @@ Curve Solve(const Curve& now, double from, double to) {
   return choice.Chosen();
 }
 
-// Cuts, but leaves whole numbers whole that were divided and multiplied again.
+// Truncates with a small epsilon, so that a whole number survives being divided and multiplied
+// again.
 int32_t Cut(double value) { return ToInt(value + (value < 0 ? -1e-6 : 1e-6)); }
 
 }  // namespace

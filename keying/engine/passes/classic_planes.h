@@ -128,7 +128,7 @@ class ClassicBlur {
       const uint32_t* const columns = columns_.data() + by;
       for (int x = 0; x < width; ++x) sums[x] += columns[x];
     }
-    // A half more keeps the product clear of the next whole number.
+    // Adding one half keeps rounding errors from crossing a whole number.
     const double part = 1.0 / (side * side);
     for (int x = 0; x < width; ++x)
       out[x] = static_cast<Number>(int32_t((int32_t(sums[x]) + 0.5) * part));

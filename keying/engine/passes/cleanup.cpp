@@ -39,7 +39,7 @@ void CleanupPass(const PassContext& pass, const KelImg& input, const KelImg& inp
           std::copy_n(plane.Row(y) + x, count, transparency);
           for (int i = 0; i < kRun; ++i)
             removed[i] = Limit(Max(transparency[i] - threshold, 0) * gain, 0.0, double(full));
-          // Of whole numbers the part that is cut is far larger than the hair added here.
+          // The epsilon guards the truncation; any true fraction is far larger.
           for (int c = 0; c < 3; ++c) {
             const T* const color = run[fromPlaces[c]];
             T* __restrict out = cleaned[toPlaces[c]];

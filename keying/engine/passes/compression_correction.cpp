@@ -1,6 +1,7 @@
-// Compressed video keeps the brightness of every pixel but one colour for several. Where the
-// colours of two neighbouring groups differ much, the pixels between them get colours of their own:
-// those of both groups, brought to the brightness of the pixel and mixed by its place.
+// Chroma reconstruction. Compressed video keeps the brightness of every pixel but one colour for
+// several. Where the colours of two neighbouring groups differ much, the pixels between them get
+// colours of their own: those of both groups, brought to the brightness of the pixel and mixed by
+// its place.
 
 #include <algorithm>
 #include <cmath>

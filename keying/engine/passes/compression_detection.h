@@ -1,4 +1,4 @@
-// Finds out how the colours of a picture were thinned out by video compression.
+// Detects the chroma subsampling (4:2:2, 4:1:1, 4:2:0) that video compression applied to a picture.
 #pragma once
 
 #include <array>

@@ -1,6 +1,6 @@
-// What brings the colours of a subject to those of its new surroundings: a curve for each of red,
-// green and blue, then a turn of the hue and changes of saturation and brightness. These take three
-// exponentials for each pixel, several times as long as the curves.
+// Colour conform, which matches a subject's colours to its new surroundings: a curve for each of
+// red, green and blue, then a turn of the hue and changes of saturation and brightness. These take
+// three exponentials for each pixel, several times as long as the curves.
 #pragma once
 
 #include <array>
@@ -78,7 +78,7 @@ inline Rgb RgbFromLogHsv(const LogHsv& color, double full) {
   const auto channel = [&](double start) {
     const double turn = color.hue + start, k = turn - 6 * std::floor(turn / 6);
     const double log = color.value - color.saturation * Limit(Min(k, 4 - k), 0.0, 1.0);
-    // A hair more, as for the curves.
+    // An epsilon guards the truncation, as for the curves.
     return std::trunc(Limit(Exp(Limit(log, -700.0, 700.0)) - 1 + 1e-6, 0.0, full));
   };
   return {channel(5), channel(3), channel(1)};

@@ -1,8 +1,8 @@
-// Light of the backing on the subject shows as an excess of the backing's channel over the two
-// others. Each of the two gives a guess at how much of the colour is such light. The smaller one is
-// certain; gates decide how far the larger is believed. That much of the backing's colour is then
-// exchanged for the colour of the surroundings. Guesses for 8-bit pixels come out of tables; deeper
-// pixels take several divisions each, and are slower for it.
+// Spill suppression. Light of the backing on the subject shows as an excess of the backing's
+// channel over the two others. Each of the two gives an estimate of how much of the colour is such
+// light. The smaller one is certain; gates decide how far the larger is believed. That much of the
+// backing's colour is then exchanged for the colour of the surroundings. Estimates for 8-bit pixels
+// come out of tables; deeper pixels take several divisions each, and are slower for it.
 
 #include <array>
 #include <limits>

@@ -1,5 +1,6 @@
-// One number for every pixel, which the filters of a pass change as a whole. Filters run along
-// rows, then along columns, each with a size of its own; a size of 0 leaves that direction alone.
+// Separable filters (dilation, erosion, box blur, median) over a plane with one number a pixel.
+// They run along rows, then along columns, each with a size of its own; a size of 0 leaves that
+// direction alone.
 #pragma once
 
 #include <algorithm>

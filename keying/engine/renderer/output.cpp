@@ -1,4 +1,4 @@
-// How the result gets into the host's output image.
+// Writes the result of a render into the host's output image.
 
 #include <algorithm>
 #include <new>

@@ -113,7 +113,7 @@ void Pipeline::Run(const ProcessRects& rects, bool fillNoProcess) {
     window.Send("update");
   }
   renderer_.muted_ = false;
-  // What was finished is so in a part of the frame only.
+  // After an abort the buffers are complete in only a part of the frame.
   if (working_.GetAbort()) buffers_.InvalidateFrom(firstStale_);
 }
 
@@ -170,7 +170,8 @@ PassContext Pipeline::Context() const {
 bool Pipeline::Begin(const char* logLine, const char* label) {
   LogPrintf("%s", logLine);
   progress_ += progressStep_;
-  // Who watches is told what is being done, not what is planned.
+  // With a window open, wait for the queued passes, so that the progress bar names the pass that is
+  // running.
   if (renderer_.messenger_.HasWindow()) renderer_.workers_->Finish();
   renderer_.UpdateProgress(label, progress_, 100);
   if (working_.GetAbort()) finished_ = true;

@@ -71,7 +71,7 @@ void kvxRenderer::LoadInput(const KelImg* image, size_t slot) {
   } else {
     ContinueShot();
   }
-  // Whoever goes back in the history stays with this shot.
+  // Recorded in the history, so that undo doesn't bring back the controls of the previous shot.
   RecordChanges(ControlTable(before.data()));
 }
 

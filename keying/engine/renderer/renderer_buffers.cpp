@@ -1,4 +1,4 @@
-// Which images a render needs, and of what shape.
+// Allocates the image buffers that a render needs, and converts inputs to fit the foreground.
 
 #include <cstring>
 #include <vector>

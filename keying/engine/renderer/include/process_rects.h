@@ -1,4 +1,4 @@
-// Which part of the frame is keyed, and in which order.
+// The rectangles of the frame that are keyed, and their order.
 #pragma once
 
 #include <array>

@@ -1,4 +1,4 @@
-// What the user did to the controls, line by line of the window's history list.
+// The undo history of the controls, with a bookmark for each line of the window's history list.
 //
 // The history holds every change since the first values of all controls. Bookmark k marks how many
 // of them line k covers: going there replays them from the start.
