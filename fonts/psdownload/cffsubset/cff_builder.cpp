@@ -9,11 +9,12 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
+#include "cff_glyph_tables.h"
 #include "cff_numbers.h"
 #include "postscript_text.h"
 #include "standard_strings.h"
-#include "subset_tables.h"
 #include "type2_runner.h"
 
 namespace kerjet {
@@ -340,27 +341,43 @@ class CFFBuilder {
   void MakeGlyphTables() {
     uint8_t nextDict = 0;
     for (auto& [number, newNumber] : usedDicts_) newNumber = nextDict++;
-    Vector<uint16_t> oldIds, ids;
+    Vector<uint16_t> ids;  // the SIDs or CIDs after that of .notdef
     Bytes dicts;
     for (const auto& [id, glyph] : glyphs_) {
-      const uint16_t old = oldIds.emplace_back(charset_[glyph.source]);
-      ids.push_back(makeCID_ ? id : cidSource_ ? old : SIDOf(set_.StringForSID(old)));
       dicts.push_back(usedDicts_[fdSelect_[glyph.source]]);
+      if (id == 0) continue;
+      const uint16_t old = charset_[glyph.source];
+      ids.push_back(makeCID_ ? id : cidSource_ ? old : SIDOf(set_.StringForSID(old)));
     }
-    newCharset_ = MakeCharset(ids);
-    const size_t encoding = offsets_[CffKey::Encoding];
-    if (makeCID_ || cidSource_) {
-      newFDSelect_ = MakeFDSelect(dicts);
-    } else if (encoding >= kPredefinedEncodingCount) {
-      newEncoding_ = MakeEncoding(ReadCffEncoding(set_.data, encoding, charset_), oldIds, ids);
-    } else if (encoding != kStandardEncodingID) {
-      PutEntry(top_, CffKey::Encoding, {encoding});
-    }
+    if (!makeCID_ && !cidSource_) return MakeNameKeyedTables(ids);
+    newCharset_ = EncodeCharset(ids);
+    newFDSelect_ = EncodeFDSelect(dicts);
     if (!makeCID_) return;
     Bytes keyed;
     PutEntry(keyed, CffKey::ROS, {SIDOf("Quennel"), SIDOf("Identity"), 0});
-    PutEntry(keyed, CffKey::CIDCount, {ids.back() + size_t{1}});
+    PutEntry(keyed, CffKey::CIDCount, {glyphs_.rbegin()->first + size_t{1}});
     top_.insert(top_.begin(), keyed.begin(), keyed.end());
+  }
+
+  // A predefined charset stays as long as it fits, a predefined encoding always.
+  void MakeNameKeyedTables(std::span<const uint16_t> sids) {
+    const size_t charset = offsets_[CffKey::Charset], encoding = offsets_[CffKey::Encoding];
+    if (MatchPredefinedCharset(sids) != charset) {
+      newCharset_ = EncodeCharset(sids);
+    } else if (charset != 0) {
+      PutEntry(top_, CffKey::Charset, {charset});
+    }
+    if (encoding < kPredefinedEncodingCount) {
+      if (encoding != kStandardEncodingID) PutEntry(top_, CffKey::Encoding, {encoding});
+      return;
+    }
+    std::array<uint16_t, 256> sidByCode = ReadCffEncoding(set_.data, encoding, charset_);
+    for (uint16_t& sid : sidByCode) {
+      const std::string_view name = set_.StringForSID(sid);
+      const auto kept = sids_.find(name);
+      sid = FindStandardString(name).value_or(kept == sids_.end() ? 0 : kept->second);
+    }
+    newEncoding_ = EncodeEncoding(sidByCode, sids);
   }
 
   static Bytes PrivateDict(const FontDict& dict) {

@@ -59,6 +59,23 @@ TEST(CFFBuilder, MakesCIDsOfNames) {
   EXPECT_THROW(CFFBuilderSubset({ByteView(cff), "F", ids}), platform::DamagedData);
 }
 
+TEST(CFFBuilder, FindsGlyphsByCID) {
+  const std::string cff = ReadFontFile("cid.cff");
+  const GlyphShapes source = CffGlyphs(cff);
+  const uint16_t cids[] = {static_cast<uint16_t>(std::stoi(source.rbegin()->first)), 60000};
+  const Bytes subset = CFFBuilderSubset({.cff = ByteView(cff), .fontName = "F", .glyphs = cids, .glyphsAreCIDs = true});
+  ExpectSameGlyphs(CffGlyphs(Text(subset)), source, 2);
+}
+
+TEST(CFFBuilder, KeepsTheCodesOfACustomEncoding) {
+  const std::string cff = Compiled("/usr/share/fonts/type1/urw-base35/D050000L.t1");
+  EXPECT_EQ(RunOn("/usr/bin/python3 -c \"import sys; from fontTools.cffLib import CFFFontSet\n"
+                  "s = CFFFontSet(); s.decompile(open(sys.argv[1], 'rb'), None)\n"
+                  "for c, n in enumerate(s[0].Encoding): n == '.notdef' or print(c, n)\"",
+                  Text(CFFBuilderSubset({ByteView(cff), "F", FirstGlyphs(4)}))),
+            "32 space\n33 a1\n34 a2\n");
+}
+
 TEST(CFFBuilder, MakesAnInstanceOfTheMasters) {
   const std::string cff = Compiled("masters.pfa");
   const std::vector<uint16_t> ids = FirstGlyphs(2);

@@ -19,17 +19,11 @@ struct TableRow {
   size_t value = 0;  // else the offset in the table
 };
 
-struct EncodingSupplement {
-  uint8_t code;
-  uint16_t sid;
-};
-
 class GlyphTables {
  public:
   // `sids` are those of the glyphs after .notdef, or their CIDs.
   TableRow CharsetTableFind(std::span<const uint16_t> sids, bool cidKeyed);
-  // `sidByCode` has 0 for unused codes; `sids` as above. Glyphs up to the first without a code take
-  // their lowest one, and all other codes become supplements.
+  // `sidByCode` has 0 for unused codes; `sids` as above.
   TableRow EncodingTableFind(const std::array<uint16_t, 256>& sidByCode,
                              std::span<const uint16_t> sids);
   TableRow FDSelectTableFind(std::span<const uint8_t> dicts);
