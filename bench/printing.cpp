@@ -24,6 +24,7 @@ constexpr Sample kSamples[] = {
     {"cff", "opentype/urw-base35", "NimbusRoman-Regular.otf", "NimbusRoman-Regular", false},
     {"truetype", "truetype/dejavu", "DejaVuSans.ttf", "DejaVuSans", false},
     {"cid", "opentype/noto", "NotoSansCJK-Regular.ttc", "NotoSansCJKjp-Regular", true},
+    {"truetype_cid", "truetype/wqy", "wqy-microhei.ttc", "WenQuanYiMicroHei", true},
 };
 
 std::string FolderOf(const Sample& sample) {

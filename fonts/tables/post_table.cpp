@@ -8,13 +8,28 @@
 //       32     2  number of glyphs
 //       34   2 n  for each the index of a standard name, or 258 + that of a string
 //              *  strings, each after a byte with its length
+// Version 2.5:
+//       32     2  number of glyphs
+//       34     n  for each the index of a standard name less its own, signed
 
 #include "post_table.h"
+
+#include <algorithm>
 
 namespace kerjet {
 namespace {
 
 constexpr size_t kHeaderSize = 32;
+constexpr size_t kIndices = kHeaderSize + 2;
+
+enum Version : uint32_t {
+  kStandardOrder = 0x10000,
+  kOwnNames = 0x20000,
+  // Version 2.5 has been spelt in three ways.
+  kReordered = 0x25000,
+  kReorderedAsFraction = 0x28000,
+  kReorderedAsBytes = 0x20500,
+};
 
 // The 258 names of the standard Macintosh glyph order, each followed by a blank.
 constexpr std::string_view kStandardNames =
@@ -48,6 +63,16 @@ Vector<std::string_view> StandardNames() {
   return names;
 }
 
+Vector<std::string_view> ReorderedNames(platform::ByteView table) {
+  const Vector<std::string_view> standard = StandardNames();
+  Vector<std::string_view> names(std::min<size_t>(table.U16(kHeaderSize), standard.size()));
+  for (size_t glyph = 0; glyph < names.size() && table.Has(kIndices + glyph, 1); ++glyph) {
+    const size_t index = glyph + static_cast<int8_t>(table.U8(kIndices + glyph));
+    if (index < standard.size()) names[glyph] = standard[index];
+  }
+  return names;
+}
+
 }  // namespace
 
 std::optional<PostHeader> PostHeader::Read(platform::ByteView table) {
@@ -57,10 +82,13 @@ std::optional<PostHeader> PostHeader::Read(platform::ByteView table) {
 
 Vector<std::string_view> ReadPostGlyphNames(platform::ByteView table) {
   if (table.Size() < kHeaderSize) return {};
-  if (table.U32(0) == 0x00010000) return StandardNames();
-  if (table.U32(0) != 0x00020000 || !table.Has(kHeaderSize, 2)) return {};
+  const uint32_t version = table.U32(0);
+  if (version == kStandardOrder) return StandardNames();
+  if (!table.Has(kHeaderSize, 2)) return {};
+  if (version == kReordered || version == kReorderedAsFraction || version == kReorderedAsBytes)
+    return ReorderedNames(table);
+  if (version != kOwnNames) return {};
 
-  constexpr size_t kIndices = kHeaderSize + 2;
   const size_t count = table.U16(kHeaderSize);
   if (!table.Has(kIndices, 2 * count)) return {};
   Vector<std::string_view> known = StandardNames();

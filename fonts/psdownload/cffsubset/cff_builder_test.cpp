@@ -63,7 +63,8 @@ TEST(CFFBuilder, FindsGlyphsByCID) {
   const std::string cff = ReadFontFile("cid.cff");
   const GlyphShapes source = CffGlyphs(cff);
   const uint16_t cids[] = {static_cast<uint16_t>(std::stoi(source.rbegin()->first)), 60000};
-  const Bytes subset = CFFBuilderSubset({.cff = ByteView(cff), .fontName = "F", .glyphs = cids, .glyphsAreCIDs = true});
+  const Bytes subset = CFFBuilderSubset(
+      {.cff = ByteView(cff), .fontName = "F", .glyphs = cids, .glyphsAreCIDs = true});
   ExpectSameGlyphs(CffGlyphs(Text(subset)), source, 2);
 }
 

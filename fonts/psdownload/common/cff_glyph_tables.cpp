@@ -33,8 +33,7 @@ Bytes Ranges(std::span<const T> values, int moreSize) {
   return ranges;
 }
 
-Bytes EncodeCodes(std::span<const uint8_t> codes,
-                     std::span<const EncodingSupplement> supplements) {
+Bytes EncodeCodes(std::span<const uint8_t> codes, std::span<const EncodingSupplement> supplements) {
   const Bytes ranges = Ranges(codes, 1);
   const bool inRanges = ranges.size() < codes.size();
   Bytes row;

@@ -17,15 +17,15 @@ void WriteBitmapData(const DownloadClient& client, OutputChannel& channel, const
   if (!channel.AsciiOnly()) {
     ChannelWriteString(channel, "[(");
     ChannelWritePSString(channel, data);
-    ChannelWriteLine(channel, ")]");
+    ChannelWriteLine(channel, ")\r\n ]");
   } else if (client.setup.languageLevel > 1) {
     ChannelWriteString(channel, "[<~");
     ChannelWriteASCII85(channel, data);
-    ChannelWriteLine(channel, "~>]");
+    ChannelWriteLine(channel, "~>\r\n ]");
   } else {
     ChannelWriteString(channel, "[<");
     ChannelWriteHex(channel, data);
-    ChannelWriteLine(channel, ">]");
+    ChannelWriteLine(channel, ">\r\n ]");
   }
 }
 
@@ -34,48 +34,51 @@ class BitmapDownload final : public TrueTypeDownload {
   using TrueTypeDownload::TrueTypeDownload;
 
   uint32_t EstimateVM(const DownloadFont& font, const GlyphList& glyphs) override {
-    return (kGlyphsVM / glyphCount_ * CountUnsent(font, glyphs) +
-            (IsFirstDownload() ? kFontVM : 0)) *
-           12 / 10;
+    return WithMargin(kGlyphsVM / glyphCount_ * CountUnsent(font, glyphs) +
+                      (IsFirstDownload() ? kFontVM : 0));
   }
 
   void UndefineFont(DownloadFont& font) override {
     if (IsFirstDownload()) return;
-    ChannelFormatLine(font.Channel(), "kj_T3HdrDict begin %s %s UDF3 end", ShownName(),
+    ChannelFormatLine(font.Channel(),
+                      "kj_T3HdrDict begin Is2016andT32? %s Is2016andT32? %s UDF3 end", ShownName(),
                       StoreName());
   }
 
  private:
-  // PostScript that picks a name by the printer's abilities, while kj_T3HdrDict is open.
+  // PostScript that takes Is2016andT32? from the stack and picks a name by it.
   String ShownName() const {
-    return FormatText("Is2016andT32? {%s} {%s} ifelse", PSName(FormatText("+%s-Identity-H", name_)),
+    return FormatText("{%s} {%s} ifelse", PSName(FormatText("+%s-Identity-H", name_)),
                       PSName(name_));
   }
   String StoreName() const {
-    return FormatText("Is2016andT32? {%s} {%s} ifelse", PSName(name_), PSName("__" + name_));
+    return FormatText("{%s} {%s} ifelse", PSName(name_), PSName("__" + name_));
   }
 
   uint32_t Send(DownloadFont& font, const GlyphList& glyphs) override {
     CheckGlyphIds(glyphs);
     OutputChannel& channel = font.Channel();
     channel.NeedProcSet(ProcSet::Type3Header);
+    if (IsFirstDownload()) WriteHeader(font);
     ChannelWriteLine(channel, "kj_T3HdrDict begin");
     size_t vm = 0;
     if (IsFirstDownload()) {
-      WriteHeader(font);
+      // The dictionaries of level 1 don't grow.
+      if (font.Client().setup.languageLevel < 2)
+        ChannelFormatLine(channel, "/kj_GlyphRoom %d def", glyphCount_ + 1);
+      ChannelWriteLine(channel, "KjNewFont");
       vm = kFontVM;
     }
     if (CountUnsent(font, glyphs) != 0) {
       ChannelWriteLine(channel, "T32RsrcBegin");
       for (size_t i = 0; i < glyphs.ids.size(); ++i) {
-        if (MustSend(font, glyphs.ids[i]))
-          vm += WriteGlyph(font, glyphs.ids[i], GlyphKey(font, glyphs, i));
+        if (MustSend(font, glyphs.ids[i])) vm += WriteGlyph(font, glyphs, i);
       }
       ChannelWriteLine(channel, "T32RsrcEnd");
     }
     UpdateEncoding(font, glyphs);
     ChannelWriteLine(channel, "end");
-    return static_cast<uint32_t>(vm * 12 / 10);
+    return WithMargin(vm);
   }
 
   void WriteHeader(DownloadFont& font) {
@@ -83,16 +86,17 @@ class BitmapDownload final : public TrueTypeDownload {
     constexpr double kScale = double{kEm} / TrueTypeRecord::kOutlineUnits;
     const auto scaled = [&](double value) { return FormatReal(value * kScale); };
     const auto& [left, bottom, right, top] = record_.fontBBox;
-    ChannelFormatLine(font.Channel(), "%s\r\n[%d 0 0 0 0 0 ]\r\n%s", ShownName(), kEm,
-                      EncodingOf(font));
-    ChannelFormatLine(font.Channel(), "[%s %s %s %s ]", scaled(left), scaled(-1.0 * top),
+    ChannelFormatLine(font.Channel(), "kj_T3HdrDict /Is2016andT32? get %s", ShownName());
+    ChannelFormatLine(font.Channel(), "[%d 0 0 0 0 0 ] \r\n%s", kEm, EncodingOf(font));
+    ChannelFormatLine(font.Channel(), "[%s %s %s %s ] ", scaled(left), scaled(-1.0 * top),
                       scaled(right), scaled(-1.0 * bottom));
-    ChannelFormatLine(font.Channel(), "[1 %d div 0 0 -1 %d div 0 0 ]\r\n%s\r\nKjNewFont", kEm, kEm,
-                      StoreName());
+    ChannelFormatLine(font.Channel(), "[1 %d div 0 0 -1 %d div 0 0 ]", kEm, kEm);
+    ChannelFormatLine(font.Channel(), "kj_T3HdrDict /Is2016andT32? get %s", StoreName());
   }
 
   // Returns the number of pixels. A glyph that can't be rendered is left out.
-  size_t WriteGlyph(const DownloadFont& font, uint32_t glyph, std::string_view key) {
+  size_t WriteGlyph(const DownloadFont& font, const GlyphList& glyphs, size_t i) {
+    const uint32_t glyph = glyphs.ids[i];
     Fixed advance = 0;
     if (!record_.source->GetGlyphBitmap(glyph, bitmap_, advance)) return 0;
     const size_t rowBytes = (bitmap_.width + 7) / 8;
@@ -101,18 +105,23 @@ class BitmapDownload final : public TrueTypeDownload {
     if (data.size() > kMaxStringSize) return 0;
 
     OutputChannel& channel = font.Channel();
-    const String name = PSName(key);
-    ChannelWriteString(channel, FormatText("%d %s [%s0 ", glyph, name, FormatFixed(advance, 4)));
+    const size_t code = glyphs.codes.empty() ? i : glyphs.codes[i];
+    ChannelWriteLine(channel);
+    ChannelFormatLine(channel, glyph == code ? "%d" : "Is2016andT32? {%d} {%d} ifelse", glyph,
+                      code);
+    const String name = PSName(GlyphKey(font, glyphs, i));
+    ChannelWriteString(channel, FormatText("%s [%s0 ", name, FormatFixed(advance, 4)));
     if (data.empty()) {
-      ChannelFormatLine(channel, "0 0 0 0 ] %s [] [<>]", name);
+      ChannelFormatLine(channel, "0 0 0 0 ] \r\n%s []\r\n[<>]", name);
     } else {
       const int32_t left = bitmap_.left, top = bitmap_.top;
-      ChannelFormatLine(channel, "%d %d %d %d ] %s [%ld %ld true [1 0 0 1 %d %d ] 0 0]", left, top,
-                        left + bitmap_.width, top + bitmap_.rows, name, bitmap_.width, bitmap_.rows,
-                        -left, -top);
+      ChannelFormatLine(channel, "%d %d %d %d ] ", left, top, left + bitmap_.width,
+                        top + bitmap_.rows);
+      ChannelFormatLine(channel, "%s [%ld %ld true [1 0 0 1 %d %d ]  0 0]", name, bitmap_.width,
+                        bitmap_.rows, -left, -top);
       WriteBitmapData(font.Client(), channel, data);
     }
-    ChannelFormatLine(channel, "%s AddT3T32Char", ShownName());
+    ChannelFormatLine(channel, "Is2016andT32? %s AddT3T32Char", ShownName());
     return data.size() * 8;
   }
 

@@ -1,6 +1,8 @@
 // Scaled outlines as Type 1 charstrings: in a Type 1 font, or in a CIDFont whose CIDs are the glyph
 // ids. Both grow with later downloads.
 
+#include <charconv>
+
 #include "outline_charstring.h"
 #include "overlap_removal.h"
 #include "truetype_download.h"
@@ -30,10 +32,15 @@ class OutlineDownload : public TrueTypeDownload {
   using TrueTypeDownload::TrueTypeDownload;
 
   uint32_t EstimateVM(const DownloadFont& font, const GlyphList& glyphs) override {
-    return (CountUnsent(font, glyphs) * kGlyphVM + (IsFirstDownload() ? kFontVM : 0)) * 12 / 10;
+    return WithMargin(CountUnsent(font, glyphs) * kGlyphVM + (IsFirstDownload() ? kFontVM : 0));
   }
 
  protected:
+  // What a download reports: the first one also sends .notdef unasked.
+  uint32_t UsedVM(const DownloadFont& font, const GlyphList& glyphs) {
+    return EstimateVM(font, glyphs) + (IsFirstDownload() ? WithMargin(kGlyphVM) : 0);
+  }
+
   // Encrypted, with its lead bytes. Valid until the next call.
   std::span<const uint8_t> MakeTTGlyphCharstring(uint32_t glyph) {
     Fixed advance = 0;
@@ -43,6 +50,7 @@ class OutlineDownload : public TrueTypeDownload {
     if (record_.outlineless) outline_.clear();
     RemoveOverlaps(outline_);
     charstring_.assign(Type1Cipher::kLeadBytes, 0);
+    if (record_.eexec) charstring_.assign(kEexecLead.begin(), kEexecLead.end());
     EncodeOutline(outline_, advance, charstring_);
     if (charstring_.size() > kMaxCharstringBytes)
       throw DownloadError(DownloadStatus::ConversionFailed);
@@ -109,7 +117,7 @@ class Type1Download final : public OutlineDownload {
  private:
   uint32_t Send(DownloadFont& font, const GlyphList& glyphs) override {
     CheckGlyphIds(glyphs);
-    const uint32_t vm = EstimateVM(font, glyphs);
+    const uint32_t vm = UsedVM(font, glyphs);
     if (IsFirstDownload()) {
       DefineFont(font, glyphs);
     } else if (CountUnsent(font, glyphs) != 0) {
@@ -135,16 +143,19 @@ class Type1Download final : public OutlineDownload {
                       "end",
                       PSName(font.Name()), EncodingOf(font));
     PrivatePart part(font.Channel(), record_.eexec);
-    part.Line(FormatText(
-        "dup /Private 7 dict dup begin\r\n"
-        "/BlueValues [-15 0 600 650] def\r\n"
-        "/MinFeature {16 16} def\r\n"
-        "%s\r\n"
-        "/ND {def} def\r\n"
-        "/NP {put} def\r\n"
-        "/RD {string currentfile exch %s pop} def\r\n"
-        "2 index /CharStrings %d dict dup begin",
-        kPasswordEntry, part.TakesBinary() ? "readstring" : "readhexstring", glyphCount_));
+    part.Line(
+        FormatText("dup /Private 7 dict dup begin\r\n"
+                   "/BlueValues [-15 0 600 650] def\r\n"
+                   "/MinFeature {16 16} def\r\n"
+                   "%s\r\n"
+                   "/ND {def} def\r\n"
+                   "/NP {put} def\r\n"
+                   "%s\r\n"
+                   "2 index /CharStrings %d dict dup begin",
+                   kPasswordEntry,
+                   part.TakesBinary() ? "/RD {string currentfile exch readstring pop} def"
+                                      : "/RD {string currentfile exch readhexstring pop} def",
+                   glyphCount_));
     part.Charstring(".notdef", MakeTTGlyphCharstring(record_.notdefGlyph));
     progress.sentGlyphs.Insert(record_.notdefGlyph);
     WriteGlyphs(part, font, glyphs);
@@ -154,7 +165,7 @@ class Type1Download final : public OutlineDownload {
 
   void ExtendFont(DownloadFont& font, const GlyphList& glyphs) {
     PrivatePart part(font.Channel(), record_.eexec);
-    part.Line(FormatText("%s findfont dup /Private get begin /CharStrings get begin",
+    part.Line(FormatText("%s \r\nfindfont dup\r\n/Private get begin\r\n/CharStrings get begin",
                          PSName(font.Name())));
     part.Line("systemdict /gcheck known {currentglobal currentdict gcheck setglobal} if");
     WriteGlyphs(part, font, glyphs);
@@ -178,12 +189,12 @@ class CIDDownload final : public OutlineDownload {
   uint32_t Send(DownloadFont& font, const GlyphList& glyphs) override {
     CheckGlyphIds(glyphs);
     OutputChannel& channel = font.Channel();
-    const uint32_t vm = EstimateVM(font, glyphs);
+    const uint32_t vm = UsedVM(font, glyphs);
     if (IsFirstDownload()) {
       BeginCompositeFont(channel);
       WriteHeader(font, glyphs.ids.size() + 1);
       progress.sentGlyphs.Insert(0);
-      WriteGlyph(channel, 0);
+      WriteGlyph(channel, 0, 0);
       WriteGlyphs(font, glyphs);
       ChannelWriteLine(channel, "end");
       WriteDataTrailer(channel);
@@ -263,15 +274,24 @@ class CIDDownload final : public OutlineDownload {
   }
 
   void WriteGlyphs(const DownloadFont& font, const GlyphList& glyphs) {
-    for (uint32_t id : glyphs.ids) {
-      if (MustSend(font, id)) WriteGlyph(font.Channel(), id);
+    for (size_t i = 0; i < glyphs.ids.size(); ++i) {
+      if (MustSend(font, glyphs.ids[i]))
+        WriteGlyph(font.Channel(), glyphs.ids[i], CIDOf(font, glyphs, i));
     }
     ChannelWriteLine(font.Channel(), "!");
   }
 
-  void WriteGlyph(OutputChannel& channel, uint32_t glyph) {
+  // The glyph's id, unless the caller names it by a number.
+  static uint32_t CIDOf(const DownloadFont& font, const GlyphList& glyphs, size_t i) {
+    const std::string_view name = font.UsesGlyphNames() ? glyphs.Name(i) : "";
+    uint16_t cid = 0;
+    const auto [end, error] = std::from_chars(name.begin(), name.end(), cid);
+    return error == std::errc() && end == name.end() ? cid : glyphs.ids[i];
+  }
+
+  void WriteGlyph(OutputChannel& channel, uint32_t glyph, uint32_t cid) {
     const std::span<const uint8_t> charstring = MakeTTGlyphCharstring(glyph);
-    ChannelWriteString(channel, FormatText("%d ", glyph));
+    ChannelWriteString(channel, FormatText("%d ", cid));
     // Inside a procedure nothing can be read from currentfile.
     if (channel.AsciiOnly() || record_.dataEexec) {
       WriteHexString(channel, charstring);

@@ -1,35 +1,25 @@
 // Segments are cut where they cross; a piece stays if there is ink on just one of its sides; the
 // pieces that stay are joined end to start. Crossings are rounded to whole units, so that joining
-// compares exact points. For finding crossings and windings a curve counts as a chain of chords.
+// compares exact points.
 
 #include "overlap_removal.h"
 
 #include <algorithm>
-#include <array>
-#include <cmath>
+#include <optional>
+#include <utility>
+
+#include "overlap_path.h"
 
 namespace kerjet {
+namespace overlap {
 namespace {
 
 using enum OutlinePoint::Kind;
+using Segments = Vector<PathSegment>;
 
-constexpr int kChordsPerCurve = 17;  // odd, so that one lies in the middle
-constexpr size_t kMaxSegments = 2000;
 constexpr double kProbeDistance = 1.0 / 256;
-
-struct Point {
-  auto operator<=>(const Point&) const = default;
-
-  double x, y;
-};
-
-Point operator-(Point a, Point b) { return {a.x - b.x, a.y - b.y}; }
-double Cross(Point a, Point b) { return a.x * b.y - a.y * b.x; }
-double Dot(Point a, Point b) { return a.x * b.x + a.y * b.y; }
-Point Mix(Point a, Point b, double t) { return {std::lerp(a.x, b.x, t), std::lerp(a.y, b.y, t)}; }
-Point Rounded(Point p) { return {std::floor(p.x + 0.5), std::floor(p.y + 0.5)}; }
-
-using Cubic = std::array<Point, 4>;
+// Rounding moves the pieces a little, which can make new crossings for another pass to cut.
+constexpr int kMaxPasses = 4;
 
 // The cubic's polar form: with equal parameters its point, else a control point of a part of it.
 Point Blossom(const Cubic& p, double a, double b, double c) {
@@ -37,192 +27,161 @@ Point Blossom(const Cubic& p, double a, double b, double c) {
   return Mix(Mix(Mix(p[0], p[1], a), middle, b), Mix(middle, Mix(p[2], p[3], a), b), c);
 }
 
-struct PathSegment {
-  PathSegment(Point from, Point to) : PathSegment({from, from, to, to}, true) {}
-  explicit PathSegment(const Cubic& cubic, bool straight = false)
-      : points(cubic), isLine(straight) {
-    std::tie(low.x, high.x) = Range(&Point::x);
-    std::tie(low.y, high.y) = Range(&Point::y);
-  }
-
-  std::pair<double, double> Range(double Point::*axis) const {
-    return std::minmax({points[0].*axis, points[1].*axis, points[2].*axis, points[3].*axis});
-  }
-  int Chords() const { return isLine ? 1 : kChordsPerCurve; }
-  Point Corner(int i) const {
-    if (i == 0 || i == Chords()) return points[i == 0 ? 0 : 3];
-    const double t = static_cast<double>(i) / Chords();
-    return Blossom(points, t, t, t);
-  }
-
-  Cubic points;
-  bool isLine;
-  Point low{}, high{};
-  size_t contour = 0;
-  Vector<std::pair<double, Point>> cuts;  // by parameter
-};
-using Segments = Vector<PathSegment>;
-
-Segments ReadSegments(const GlyphOutline& outline) {
-  const auto at = [&](size_t i) {
-    return Rounded({outline[i].x / double{kFixedOne}, outline[i].y / double{kFixedOne}});
+// The part between two cuts. One that is too short or too flat to bend on whole units is a line.
+PathSegment PieceOf(const PathSegment& segment, const PathIntersection& from,
+                    const PathIntersection& to) {
+  if (segment.isLine) return {from.point, to.point};
+  const Point first = Blossom(segment.points, from.t, from.t, to.t);
+  const Point second = Blossom(segment.points, from.t, to.t, to.t);
+  const Point chord = to.point - from.point;
+  const auto isNearChord = [&](Point p) {
+    const double area = Cross(chord, p - from.point);
+    return area * area < Dot(chord, chord);
   };
-  Segments segments;
-  Point start{}, current{};
-  size_t contour = 0;
-  const auto add = [&](PathSegment segment) {
-    current = segment.points[3];
-    segment.contour = contour;
-    if (segment.low != segment.high) segments.push_back(std::move(segment));
-  };
-  for (size_t i = 0; i < outline.size(); ++i) {
-    if (outline[i].kind == Move) {
-      add({current, start});
-      start = current = at(i);
-      ++contour;
-    } else if (outline[i].kind == Line) {
-      add({current, at(i)});
-    } else if (outline[i].kind == Curve && i + 2 < outline.size()) {
-      add(PathSegment({current, at(i), at(i + 1), at(i + 2)}));
-      i += 2;
-    }
-  }
-  add({current, start});
-  return segments;
+  if (isNearChord(first) && isNearChord(second)) return {from.point, to.point};
+  return PathSegment({from.point, Rounded(first), Rounded(second), to.point});
 }
 
-// Notes the crossings in both segments. The joints of a contour are none.
-void IntersectSegmentPair(PathSegment& a, PathSegment& b) {
-  std::array<Point, kChordsPerCurve + 1> corners;
-  for (int j = 0; j <= b.Chords(); ++j) corners[j] = b.Corner(j);
-  for (int i = 0; i < a.Chords(); ++i) {
-    const Point p = a.Corner(i), pEnd = a.Corner(i + 1), d = pEnd - p;
-    for (int j = 0; j < b.Chords(); ++j) {
-      const Point q = corners[j], e = corners[j + 1] - q;
-      const auto note = [&](double t, double u) {
-        if (!(t >= 0 && t <= 1 && u >= 0 && u <= 1)) return;
-        const Point point = Rounded(Mix(p, pEnd, t));
-        const auto joins = [&](const PathSegment& x, const PathSegment& y) {
-          return point == x.points[3] && point == y.points[0];
-        };
-        if (a.contour == b.contour && (joins(a, b) || joins(b, a))) return;
-        a.cuts.emplace_back((i + t) / a.Chords(), point);
-        b.cuts.emplace_back((j + u) / b.Chords(), point);
-      };
-      if (const double area = Cross(d, e); area != 0) {
-        note(Cross(q - p, e) / area, Cross(q - p, d) / area);
-      } else if (Cross(q - p, d) == 0 && a.isLine && b.isLine) {
-        note(0, Dot(p - q, e) / Dot(e, e));
-        note(1, Dot(pEnd - q, e) / Dot(e, e));
-        note(Dot(q - p, d) / Dot(d, d), 0);
-        note(Dot(corners[j + 1] - p, d) / Dot(d, d), 1);
-      }
-    }
-  }
-}
-
-bool FindIntersections(Segments& segments) {
-  for (size_t i = 0; i < segments.size(); ++i) {
-    for (size_t j = i + 1; j < segments.size(); ++j) {
-      PathSegment &a = segments[i], &b = segments[j];
-      if (a.contour == b.contour && j == i + 1) continue;
-      if (a.high.x >= b.low.x && a.low.x <= b.high.x && a.high.y >= b.low.y && a.low.y <= b.high.y)
-        IntersectSegmentPair(a, b);
-    }
-  }
-  return std::ranges::any_of(segments, [](const PathSegment& s) { return !s.cuts.empty(); });
-}
-
-Segments SplitAtIntersections(Segments segments) {
+// The pieces are linked in rings as the segments were.
+Segments SplitAtIntersections(const Segments& segments, Vector<PathIntersection> cuts) {
+  std::ranges::sort(cuts);
   Segments pieces;
-  for (PathSegment& segment : segments) {
-    const Cubic& p = segment.points;
-    std::erase_if(segment.cuts, [&](const auto& cut) { return cut.second == p[3]; });
-    std::ranges::sort(segment.cuts);
-    segment.cuts.emplace_back(1, p[3]);
-    double from = 0;
-    Point start = p[0];
-    for (const auto& [to, end] : segment.cuts) {
-      if (end == start && (to != 1 || segment.isLine)) continue;
-      if (segment.isLine) {
-        pieces.emplace_back(start, end);
-      } else {
-        pieces.emplace_back(Cubic{start, Rounded(Blossom(p, from, from, to)),
-                                  Rounded(Blossom(p, from, to, to)), end});
-      }
-      from = to;
-      start = end;
+  pieces.reserve(segments.size() + cuts.size());
+  auto cut = cuts.begin();
+  size_t contourStart = 0;
+  for (uint32_t i = 0; i < segments.size(); ++i) {
+    const PathSegment& segment = segments[i];
+    const auto add = [&](const PathSegment& piece) {
+      pieces.push_back(piece);
+      pieces.back().next = static_cast<uint32_t>(pieces.size());
+    };
+    PathIntersection from = {i, 0, segment.Start()};
+    for (; cut != cuts.end() && cut->segment == i; ++cut) {
+      if (cut->point != from.point && cut->point != segment.End())
+        add(PieceOf(segment, std::exchange(from, *cut), *cut));
     }
+    add(from.point == segment.Start() ? segment : PieceOf(segment, from, {i, 1, segment.End()}));
+    if (segment.next <= i)
+      pieces.back().next = static_cast<uint32_t>(std::exchange(contourStart, pieces.size()));
   }
   return pieces;
+}
+
+// What a chord adds to the winding number of `probe`, by a ray toward larger x.
+int WindingOf(Point from, Point to, Point probe) {
+  if ((from.y <= probe.y) == (to.y <= probe.y)) return 0;
+  const bool down = to.y > from.y;
+  return (Cross(to - from, probe - from) > 0) != down ? 0 : down ? 1 : -1;
 }
 
 bool IsInked(const Segments& pieces, Point probe) {
   int winding = 0;
   for (const PathSegment& piece : pieces) {
-    if (probe.y < piece.low.y || probe.y > piece.high.y || probe.x > piece.high.x) continue;
-    Point a = piece.Corner(0);
+    const auto& [low, high] = piece.bounds;
+    if ((probe.y < low.y) | (probe.y > high.y) | (probe.x > high.x)) continue;
+    // Seen from outside its box, a curve winds like the line between its ends.
+    if (probe.x < low.x) {
+      winding += WindingOf(piece.Start(), piece.End(), probe);
+      continue;
+    }
+    Point to = piece.Start();
     for (int i = 1; i <= piece.Chords(); ++i) {
-      const Point b = piece.Corner(i);
-      const bool down = b.y > a.y;
-      if ((a.y <= probe.y) != (b.y <= probe.y) && (Cross(b - a, probe - a) > 0) == down)
-        winding += down ? 1 : -1;
-      a = b;
+      const Point from = std::exchange(to, piece.Corner(i));
+      winding += WindingOf(from, to, probe);
     }
   }
   return winding != 0;
 }
 
-// Of pieces that coincide, only one.
-Segments BorderPieces(const Segments& pieces) {
+enum class Ink { BothOrNeither, Left, Right };
+
+Ink ClassifySegment(const Segments& pieces, const PathSegment& piece) {
+  const Point a = piece.Corner(piece.Chords() / 2), b = piece.Corner(piece.Chords() / 2 + 1);
+  if (a == b) return Ink::BothOrNeither;
+  const Point middle = Mix(a, b, 0.5), d = b - a;
+  const Point leftward = Point{d.y, -d.x} * (kProbeDistance / std::sqrt(Dot(d, d)));
+  const bool left = IsInked(pieces, middle + leftward), right = IsInked(pieces, middle - leftward);
+  return left == right ? Ink::BothOrNeither : left ? Ink::Left : Ink::Right;
+}
+
+// All of them run so that the ink is on the same side. A border goes on until its contour comes to
+// one of the `junctions`, which are sorted.
+Segments BorderPieces(const Segments& pieces, const Vector<Point>& junctions) {
   Segments border;
-  for (const PathSegment& piece : pieces) {
-    const Point a = piece.Corner(piece.Chords() / 2), b = piece.Corner(piece.Chords() / 2 + 1);
-    if (a == b) continue;
-    const Point middle = Mix(a, b, 0.5), d = b - a;
-    const double scale = kProbeDistance / std::hypot(d.x, d.y);
-    const Point aside = {d.y * scale, -d.x * scale};
-    if (IsInked(pieces, middle - aside) != IsInked(pieces, middle - (Point{} - aside)) &&
-        std::ranges::find(border, piece.points, &PathSegment::points) == border.end())
-      border.push_back(piece);
+  border.reserve(pieces.size());
+  std::optional<Ink> side;
+  Ink ink = Ink::BothOrNeither;
+  for (uint32_t i = 0; i < pieces.size(); ++i) {
+    const PathSegment& piece = pieces[i];
+    if (ink == Ink::BothOrNeither || pieces[i - 1].next != i ||
+        std::ranges::binary_search(junctions, piece.Start())) {
+      ink = ClassifySegment(pieces, piece);
+    }
+    if (ink == Ink::BothOrNeither) continue;
+    if (!side) side = ink;
+    border.push_back(piece);
+    if (ink != side) std::ranges::reverse(border.back().points);
   }
   return border;
 }
 
-bool RebuildContours(Segments pieces, GlyphOutline& outline) {
+// Of pieces that coincide, only one is used. Nothing when a contour doesn't close.
+std::optional<GlyphOutline> RebuildContours(Segments pieces) {
+  std::ranges::sort(pieces, {}, &PathSegment::points);
+  pieces.erase(std::ranges::unique(pieces, {}, &PathSegment::points).begin(), pieces.end());
+  Vector<bool> used(pieces.size());
+  const auto takePieceAt = [&](Point point) -> const PathSegment* {
+    size_t i = std::ranges::lower_bound(pieces, point, {}, &PathSegment::Start) - pieces.begin();
+    while (i < pieces.size() && used[i]) ++i;
+    if (i == pieces.size() || pieces[i].Start() != point) return nullptr;
+    used[i] = true;
+    return &pieces[i];
+  };
+
+  GlyphOutline outline;
+  outline.reserve(3 * pieces.size());
   const auto put = [&](Point p, OutlinePoint::Kind kind) {
     outline.push_back({FloatToFixed(p.x), FloatToFixed(p.y), kind});
   };
-  while (!pieces.empty()) {
-    const Point start = pieces[0].points[0];
+  for (size_t first = 0; first < pieces.size(); ++first) {
+    if (used[first]) continue;
+    const Point start = pieces[first].Start();
     put(start, Move);
     Point current = start, lastLine{};
     do {
-      const auto next = std::ranges::find(pieces, current, [](auto& s) { return s.points[0]; });
-      if (next == pieces.end()) return false;
-      const Point line = next->isLine ? next->points[3] - current : Point{};
+      const PathSegment* piece = takePieceAt(current);
+      if (!piece) return std::nullopt;
+      const Point line = piece->isLine ? piece->End() - current : Point{};
       if (Cross(line, lastLine) == 0 && Dot(line, lastLine) > 0) outline.pop_back();
-      for (size_t i = next->isLine ? 3 : 1; i < 4; ++i)
-        put(next->points[i], next->isLine ? Line : Curve);
+      for (size_t i = piece->isLine ? 3 : 1; i < 4; ++i)
+        put(piece->points[i], piece->isLine ? Line : Curve);
       lastLine = line;
-      current = next->points[3];
-      pieces.erase(next);
+      current = piece->End();
     } while (current != start);
     put(start, Close);
   }
-  return true;
+  return outline;
 }
 
 }  // namespace
+}  // namespace overlap
 
 bool RemoveOverlaps(GlyphOutline& outline) {
-  Segments segments = ReadSegments(outline);
-  if (segments.size() > kMaxSegments || !FindIntersections(segments)) return false;
-  const Segments pieces = SplitAtIntersections(std::move(segments));
-  GlyphOutline merged;
-  if (pieces.size() > kMaxSegments || !RebuildContours(BorderPieces(pieces), merged)) return false;
-  outline = std::move(merged);
-  return true;
+  using namespace overlap;
+  Segments pieces = ReadSegments(outline);
+  for (int pass = 0; pass < kMaxPasses && pieces.size() <= kMaxPathItems; ++pass) {
+    Vector<PathIntersection> crossings = FindIntersections(pieces);
+    if (crossings.empty() || crossings.size() > kMaxPathItems) break;
+    Vector<Point> junctions(crossings.size());
+    std::ranges::transform(crossings, junctions.begin(), &PathIntersection::point);
+    std::ranges::sort(junctions);
+    pieces = SplitAtIntersections(pieces, std::move(crossings));
+    if (auto merged = RebuildContours(BorderPieces(pieces, junctions))) {
+      outline = std::move(*merged);
+      return true;
+    }
+  }
+  return false;
 }
 
 }  // namespace kerjet

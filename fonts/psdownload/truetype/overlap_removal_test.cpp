@@ -21,11 +21,19 @@ GlyphOutline Squares(std::initializer_list<std::array<int, 3>> squares) {
   return outline;
 }
 
+// Adds the mirror image at x, which runs the other way round.
+GlyphOutline Mirrored(GlyphOutline outline, int x) {
+  for (OutlinePoint point : GlyphOutline(outline))
+    outline.push_back({2 * x * kFixedOne - point.x, point.y, point.kind});
+  return outline;
+}
+
 TEST(OverlapRemoval, MergesSquares) {
   const std::tuple<GlyphOutline, bool, int, int> cases[] = {
       {Squares({{0, 0, 100}, {50, 50, 100}}), true, 1, 8},
       {Squares({{0, 0, 100}, {0, 0, 100}}), true, 1, 4},
       {Squares({{0, 0, 100}, {100, 0, 100}}), true, 1, 4},
+      {Mirrored(Squares({{0, 0, 100}}), 100), true, 1, 4},
       {Squares({{0, 0, 100}, {20, 20, 10}}), false, 2, 6}};
   for (auto [outline, changed, contours, lines] : cases) {
     EXPECT_EQ(RemoveOverlaps(outline), changed);
@@ -70,7 +78,7 @@ TEST(OverlapRemoval, KeepsTheFilledArea) {
     merged += done;
     after += place + PathText(outline) + (done ? "eofill\n" : "fill\n");
   }
-  EXPECT_GE(merged, 20);
+  EXPECT_GE(merged, 24);
   const std::string command =
       "gs -q -dBATCH -dNOPAUSE -sDEVICE=pgmraw -dGraphicsAlphaBits=4 -r72 -g1000x1000 "
       "-sOutputFile=-";

@@ -35,6 +35,8 @@ class TrueTypeDownload : public DownloadFontState {
   // Writes the Encoding entries that the printer lacks, if the font is filled code by code.
   void UpdateEncoding(DownloadFont& font, const GlyphList& glyphs);
   static std::string_view EncodingOf(const DownloadFont& font);
+  // Figures of printer memory are reported a fifth higher than they are counted.
+  static uint32_t WithMargin(size_t vm) { return static_cast<uint32_t>(vm * 12 / 10); }
 
   const TrueTypeRecord record_;
   const Sfnt tables_;

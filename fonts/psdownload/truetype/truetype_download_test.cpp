@@ -2,9 +2,11 @@
 
 #include <gmock/gmock.h>
 
+#include <algorithm>
 #include <random>
 
 #include "glyph_scaler.h"
+#include "sfnt.h"
 #include "sfnt_writer.h"
 #include "test_printer.h"
 #include "truetype_record.h"
@@ -24,8 +26,8 @@ constexpr uint32_t kSpace = 3, kA = 36, kG = 74, kAdieresis = 134;  // the last 
 // The font F on its way to a printer.
 struct Download final : ScaledGlyphSource {
   Download(DownloadKind kind, const DownloadOutputSetup& setup, TrueTypeRecord record = {},
-           std::string bytes = ReadFontFile(kLatinFont))
-      : file(std::move(bytes)), scaler(ByteView(file), 0), client(true, setup, job) {
+           std::string bytes = ReadFontFile(kLatinFont), int face = 0)
+      : file(std::move(bytes)), scaler(ByteView(file), face), client(true, setup, job) {
     record.file = ByteView(file);
     record.source = this;
     record.fontBBox = {-800, -400, 2200, 1200};
@@ -150,6 +152,94 @@ TEST(TrueTypeDownload, VerticalFontLaysHalfWidthGlyphsOnTheirSide) {
                   download.job.text + "/F findfont 100 scalefont setfont 0 0 moveto <0024> show\n"
                                       "<0086> stringwidth round cvi = round cvi ="),
             "0\n100\n");  // the FontMatrix turns the downward advance along x
+}
+
+// The second font of a collection, with more glyphs than one CIDMap string holds.
+TEST(TrueTypeDownload, LargeFontOfACollectionIsSplitInTwo) {
+  const std::string file = ReadFontFile("/usr/share/fonts/truetype/wqy/wqy-microhei.ttc");
+  TrueTypeRecord record;
+  record.directoryOffset = ByteView(file).U32(16);
+  const auto job = [&](DownloadKind kind) {
+    Download download(kind, kBinary, record, file, 1);
+    EXPECT_EQ(download.Send({0x2000, 0x7F00}), Success);
+    EXPECT_EQ(download.Send({0x7EFF, 0xA123}), Success);
+    return download.job.text;
+  };
+  const std::string text = "<2000 7EFF 7F00 A123>";
+  const std::string expected = Drawn(job(TrueTypeAsCID), "F-Identity-H", text);
+  EXPECT_LT(StrayPixels(Drawn(job(CIDType42Horizontal), "F", text), expected), 10);
+  EXPECT_EQ(RunOn("gs -q -dNODISPLAY -dBATCH", job(CIDType42Vertical) +
+                                                   "/F findfont 100 scalefont setfont " + text +
+                                                   " stringwidth pop round cvi ="),
+            "400\n");
+}
+
+TEST(TrueTypeDownload, CopiesShareTheGlyphsAndFontsCanBeUndefined) {
+  for (DownloadKind kind : {TrueTypeAsType1, Bitmaps, Type42}) {
+    Download download(kind, kText);
+    ASSERT_EQ(download.Send({kA}, {1}), Success);
+    const auto copy = download.font->CopyWithEncoding("G", "");
+    const uint32_t ids[] = {kG, kA};
+    const uint16_t codes[] = {1, 2};
+    ASSERT_EQ(copy->DownloadFontGlyphs({ids, {}, codes}), Success);
+    ASSERT_EQ(download.Send({kG}, {2}), Success);
+    EXPECT_TRUE(Drawn(download.job.text, "G", "<0201>") == Drawn(download.job.text, "F", "<0102>"));
+  }
+  for (DownloadKind kind :
+       {TrueTypeAsType1, Bitmaps, Type42, CIDType42Vertical, MixedBitmapsAndOutlines}) {
+    Download download(kind, kText);
+    download.job.text = "/UDF {undefinefont} def /UDR {undefineresource} def\n";
+    ASSERT_EQ(download.Send({kA, kSpace}), Success);
+    ASSERT_EQ(download.font->UndefineFont(), Success);
+    EXPECT_EQ(RunPostScript(download.job.text,
+                            "[/F /F-Identity-H /+F-Identity-H /F+T3] "
+                            "{FontDirectory 1 index known {=}{pop} ifelse} forall"),
+              "");
+  }
+}
+
+TEST(TrueTypeDownload, BitmapFontIsCopiedWithoutGlyphsAndHasRoomForAllOnLevel1) {
+  Download download(Bitmaps, {.languageLevel = 1});
+  ASSERT_EQ(download.Send({kA}, {1}), Success);
+  EXPECT_EQ(RunPostScript(download.job.text,
+                          "kj_T3HdrDict begin /G /F [1 0 0 1 0 0] [0 0 1 1] CopyT3Hdr end "
+                          "/G findfont begin CharProcs length = Encoding 1 get = FontBBox == end "
+                          "/F findfont /CharProcs get maxlength 3000 gt ="),
+            "1\nA\n[0 0 1 1]\ntrue\n");
+}
+
+TEST(TrueTypeDownload, CIDFontTakesNumbersAsNamesAndCanDoWithoutOutlines) {
+  TrueTypeRecord record;
+  record.outlineless = true;
+  Download download(TrueTypeAsCID, kText, record);
+  ASSERT_EQ(download.Send({kA, kG}, {}, {"700", "7 quit"}), Success);
+  const uint32_t cids[] = {700, kG};
+  ExpectSameGlyphs(PrintedCIDs(download.job.text, "F-Identity-H", cids),
+                   {{"700", {722}}, {"74", {640}}}, 2);
+}
+
+TEST(TrueTypeDownload, EstimatesCountOnlyWhatThePrinterLacks) {
+  const uint32_t ids[] = {kA, kG, kA};
+  for (const auto& [kind, first, later] :
+       {std::tuple(TrueTypeAsType1, 13200u, 600u), std::tuple(Bitmaps, 18000u, 0u)}) {
+    Download download(kind, kText);
+    uint32_t vm;
+    ASSERT_EQ(download.font->EstimateDownloadVM({ids}, vm), Success);
+    EXPECT_EQ(vm, first);
+    ASSERT_EQ(download.Send({kA}), Success);
+    ASSERT_EQ(download.font->EstimateDownloadVM({ids}, vm), Success);
+    EXPECT_EQ(vm, later);
+  }
+}
+
+TEST(TrueTypeDownload, TakesNamesFromAReorderedPostTable) {
+  std::string source = ReadFontFile(kLatinFont);
+  const size_t post = Sfnt(ByteView(source)).Table("post"_tag).Text().data() - source.data();
+  source[post + 2] = 0x50;
+  source[post + 34 + kA] = 2;
+  Download download(TrueTypeAsType1, kText, {}, source);
+  ASSERT_EQ(download.Send({kA}, {1}), Success);
+  EXPECT_THAT(download.job.text, testing::HasSubstr("dup 1 /C put"));
 }
 
 TEST(TrueTypeDownload, FileHoldsTheGlyphsAndTheirComponents) {

@@ -19,7 +19,7 @@ struct PostHeader {
 };
 
 // The names by glyph index, pointing into the table or to constants; an empty one where the table
-// lacks it. No names at all unless the table is of version 1 or 2 and holds its indices.
+// lacks it. No names at all unless the table is of version 1, 2 or 2.5 and holds its indices.
 Vector<std::string_view> ReadPostGlyphNames(platform::ByteView table);
 
 }  // namespace kerjet
