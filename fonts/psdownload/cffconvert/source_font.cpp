@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <charconv>
+#include <cmath>
 #include <numeric>
 
 #include "postscript_text.h"
@@ -15,13 +16,21 @@ constexpr size_t kMaxFontDicts = 256;
 constexpr int32_t kDerivedFromXUID = 5;
 constexpr int32_t kDerivedFromUniqueID = 6;
 
+double MatrixValue(std::span<const String> texts, size_t i) {
+  double value = 0;
+  std::from_chars(texts[i].data(), texts[i].data() + texts[i].size(), value);
+  return value;
+}
+
+// Whether a matrix brings glyph units to an em, rather than only slanting or stretching them.
+bool ScalesToEm(std::span<const String> matrix) {
+  constexpr double kFewestUnitsPerEm = 100;
+  return std::hypot(MatrixValue(matrix, 0), MatrixValue(matrix, 1)) * kFewestUnitsPerEm <= 1;
+}
+
 // The matrix that applies `first`, then `second`.
 Vector<String> ConcatMatrixTexts(std::span<const String> first, std::span<const String> second) {
-  const auto at = [](std::span<const String> texts, size_t i) {
-    double value = 0;
-    std::from_chars(texts[i].data(), texts[i].data() + texts[i].size(), value);
-    return value;
-  };
+  constexpr auto at = MatrixValue;
   Vector<String> product;
   for (size_t i = 0; i < 6; ++i) {
     const size_t row = i / 2 * 2, column = i % 2;
@@ -129,15 +138,16 @@ void SourceFont::ReadFDArray() {
   if (std::ranges::max(fdSelect) >= dicts.size()) CffConvFail(CffConvFault::BadFDArray);
 }
 
-// The CIDFont is written without a matrix of its own, so its font dictionaries take that up.
+// The CIDFont is written without a matrix of its own, so its font dictionaries take that up. Some
+// fonts state the em's size in both places; as on the screen, it counts once.
 void SourceFont::FinishCIDFont() {
   const auto outer = cidValues.Texts(CffKey::FontMatrix);
   for (SourceFontDict& dict : dicts) {
-    if (!outer.empty()) {
-      const auto inner = dict.values.Texts(CffKey::FontMatrix);
-      dict.values.SetTexts(CffKey::FontMatrix, inner.empty()
-                                                   ? Vector<String>(outer.begin(), outer.end())
-                                                   : ConcatMatrixTexts(inner, outer));
+    const auto inner = dict.values.Texts(CffKey::FontMatrix);
+    if (!outer.empty() && inner.empty()) {
+      dict.values.SetTexts(CffKey::FontMatrix, {outer.begin(), outer.end()});
+    } else if (!outer.empty() && !(ScalesToEm(inner) && ScalesToEm(outer))) {
+      dict.values.SetTexts(CffKey::FontMatrix, ConcatMatrixTexts(inner, outer));
     }
     dict.values.ApplyDefaults();
   }

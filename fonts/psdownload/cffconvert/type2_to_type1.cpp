@@ -6,11 +6,15 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <optional>
+#include <utility>
 
 #include "charstring_code.h"
 #include "font_limits.h"
 #include "master_values.h"
 #include "standard_subrs.h"
+#include "type2_calculator.h"
+#include "type2_flex.h"
 
 namespace kerjet {
 namespace {
@@ -104,8 +108,11 @@ class Type2Converter {
           ApplyMask(op, code.Take((stemCount_ + 7) / 8));
           break;
         default:
-          Execute(op);
-          count_ = 0;
+          if (Execute(op)) {
+            count_ = 0;
+          } else {
+            Compute(op);
+          }
       }
     }
     CffConvFail(CffConvFault::BadCharstring);
@@ -129,18 +136,20 @@ class Type2Converter {
     count_ += results;
   }
 
-  void Execute(CharOp op) {
+  // False for an operator that neither draws nor hints.
+  bool Execute(CharOp op) {
     switch (op) {
       case HStem:
       case HStemHM:
-        return StoreStems(false);
       case VStem:
       case VStemHM:
-        return StoreStems(true);
+        StoreStems(op == VStem || op == VStemHM);
+        return true;
       case RMoveTo:
       case HMoveTo:
       case VMoveTo:
-        return Move(op);
+        Move(op);
+        return true;
       case RLineTo:
       case HLineTo:
       case VLineTo:
@@ -152,28 +161,40 @@ class Type2Converter {
       case VHCurveTo:
       case HVCurveTo:
         BeginDrawing();
-        return Draw(op);
+        Draw(op);
+        return true;
       case HFlex:
       case Flex:
       case HFlex1:
       case Flex1:
-        return DrawFlex(op);
+        DrawFlex(op);
+        return true;
       case DotSection:
         Require(count_ == 0);
         EndContour();
-        return Emit(DotSection);
-      case Store:
-      case Add:
-      case Sub:
-      case Load:
-      case Put:
-      case Get:
-      case IfElse:
-        for (size_t i = 0; i < count_; ++i) EmitNumber(stack_[i]);
-        return Emit(op);
+        Emit(DotSection);
+        return true;
       default:
-        CffConvFail(CffConvFault::BadCharstring);
+        return false;
     }
+  }
+
+  // Type 1 interpreters know no arithmetic but div, so it is done here. With several masters the
+  // results depend on the instance, and the operators are left to the printer.
+  void Compute(CharOp op) {
+    if (font_.IsMultipleMaster()) {
+      constexpr CharOp kCopied[] = {Store, Add, Sub, Load, Put, Get, IfElse};
+      Require(std::ranges::count(kCopied, op) != 0);
+      for (const Value& operand : std::span(stack_, std::exchange(count_, 0))) EmitNumber(operand);
+      return Emit(op);
+    }
+    if (!calculator_) calculator_.emplace(kStackLimit);
+    Vector<double>& operands = calculator_->Stack();
+    operands.clear();
+    for (const Value& operand : std::span(stack_, std::exchange(count_, 0)))
+      operands.push_back(FixedToDouble(operand[0]));
+    calculator_->Compute(op);
+    for (double result : operands) stack_[count_++] = FloatToFixed(result);
   }
 
   // The first operator that clears the stack may have the width as an extra operand.
@@ -284,37 +305,17 @@ class Type2Converter {
     Require(left() == 0);
   }
 
-  static bool IsWide(const Point& extent) {
-    return std::abs(int64_t{extent.x[0]}) > std::abs(int64_t{extent.y[0]});
-  }
-
-  std::array<Point, 6> FlexSteps(CharOp op) const {
-    Require(count_ == (op == HFlex ? 7u : op == Flex ? 13u : op == HFlex1 ? 9u : 11u));
-    const Value* a = stack_;
-    if (op == HFlex)
-      return {{{a[0], 0}, {a[1], a[2]}, {a[3], 0}, {a[4], 0}, {a[5], -a[2]}, {a[6], 0}}};
-    if (op == HFlex1) {
-      return {{{a[0], a[1]},
-               {a[2], a[3]},
-               {a[4], 0},
-               {a[5], 0},
-               {a[6], a[7]},
-               {a[8], -(a[1] + a[3] + a[7])}}};
-    }
-    std::array<Point, 6> steps;
-    Point sum;
-    for (size_t i = 0; i < 5; ++i) sum = sum + (steps[i] = {a[2 * i], a[2 * i + 1]});
-    steps[5] = op == Flex    ? Point{a[10], a[11]}
-               : IsWide(sum) ? Point{a[10], -sum.y}
-                             : Point{-sum.x, a[10]};
-    return steps;
+  static bool IsWide(const Value& dx, const Value& dy) {
+    return std::abs(int64_t{dx[0]}) > std::abs(int64_t{dy[0]});
   }
 
   void DrawFlex(CharOp op) {
-    std::array<Point, 6> steps = FlexSteps(op);
+    const auto operands = FullFlex<Value>(op, {stack_, count_}, kStandardFlexDepth, IsWide);
+    std::array<Point, 6> steps;
+    for (size_t i = 0; i < steps.size(); ++i) steps[i] = {operands[2 * i], operands[2 * i + 1]};
     const Point joint = steps[0] + steps[1] + steps[2];
     const Point end = joint + steps[3] + steps[4] + steps[5];
-    const Point reference = IsWide(end) ? Point{joint.x, end.y} : Point{end.x, joint.y};
+    const Point reference = IsWide(end.x, end.y) ? Point{joint.x, end.y} : Point{end.x, joint.y};
     BeginDrawing();
     PutCall(*out_, kFlexStartSubr);
     EmitMove(reference);
@@ -324,9 +325,7 @@ class Type2Converter {
       EmitMove(step);
       PutCall(*out_, kFlexPointSubr);
     }
-    for (const Value& value :
-         {op == Flex ? stack_[12] : Value(kStandardFlexDepth), point_.x, point_.y})
-      EmitNumber(value);
+    for (const Value& value : {operands.back(), point_.x, point_.y}) EmitNumber(value);
     PutCall(*out_, kFlexEndSubr);
     context_.flexUsed = true;
   }
@@ -495,6 +494,7 @@ class Type2Converter {
 
   Value stack_[kStackLimit];
   size_t count_ = 0;
+  std::optional<Type2Calculator> calculator_;  // made when a glyph first computes
   size_t steps_ = 0;
   bool widthPending_ = true;
   Path path_ = Path::NoPoint;

@@ -60,6 +60,8 @@ TEST(Type2ToType1, WidthsNumbersAndHints) {
        "0 400 hsbw 0 vmoveto 1 2 rlineto closepath 0 vmoveto endchar"},
       {"0.5 -0.33333 rmoveto 0.01 hmoveto endchar",
        "0 400 hsbw 5 10 div -1 3 div rmoveto 1 100 div hmoveto endchar"},
+      {"7 9 2 div 3 dup mul 4 put 4 get 1 add exch rmoveto 1 2 3 3 1 roll sub neg rlineto endchar",
+       "0 507 hsbw 10 45 10 div rmoveto 3 1 rlineto closepath endchar"},
       {"1 2 3 65 194 endchar", "0 501 hsbw 0 2 3 65 194 seac"},
       {"1 10 20 30 40 hstem 5 6 vstem endchar",
        "0 501 hsbw 10 20 hstem 60 40 hstem 5 6 vstem endchar"},
@@ -108,11 +110,18 @@ TEST(Type2ToType1, RefusesBadCharstrings) {
     subrs.push_back(Repeated(std::to_string(i - 106) + " callsubr ", 20) + "return");
   subrs.push_back("return");
   const std::pair<std::string, CffConvFault> cases[] = {
-      {"1 hmoveto", BadCharstring},        {"1 2 endchar", BadCharstring},
-      {"return", BadCharstring},           {"0 callgsubr", BadCharstring},
-      {"1 2 3 hflex", BadCharstring},      {"callsubr", StackUnderflow},
-      {Repeated("1 ", 97), StackOverflow}, {Repeated("1 1 hstem ", 129), TooManyStems},
-      {"-107 callsubr", NestingTooDeep},   {"-106 callsubr endchar", BadCharstring},
+      {"1 hmoveto", BadCharstring},
+      {"1 2 endchar", BadCharstring},
+      {"return", BadCharstring},
+      {"0 callgsubr", BadCharstring},
+      {"1 2 3 hflex", BadCharstring},
+      {"callsubr", StackUnderflow},
+      {Repeated("1 ", 97), StackOverflow},
+      {Repeated("1 1 hstem ", 129), TooManyStems},
+      {"1 0 div", BadNumber},
+      {"32 get", OutOfRange},
+      {"-107 callsubr", NestingTooDeep},
+      {"-106 callsubr endchar", BadCharstring},
   };
   for (const auto& [glyph, fault] : cases) {
     try {

@@ -2,11 +2,12 @@
 // way notes how its code is put together from subroutines. All of it throws DamagedData.
 #pragma once
 
-#include <array>
-#include <random>
+#include <optional>
+#include <span>
 
 #include "cff_font_set.h"
 #include "flat_glyph.h"
+#include "type2_calculator.h"
 
 namespace kerjet {
 
@@ -47,36 +48,29 @@ class Type2Runner {
 
   // Runs the two programs that turn a user's design vector into the masters' weights.
   void SetDesign(size_t masters, size_t transientSize, std::span<const double> userDesign,
-                 platform::ByteView ndv, platform::ByteView cdv);
-  std::span<const double> Weights() const { return {registers_[kWeightRegister].data(), masters_}; }
+                 platform::ByteView ndv, platform::ByteView cdv) {
+    calculator_.SetDesign(masters, transientSize, userDesign, ndv, cdv);
+  }
+  std::span<const double> Weights() const { return calculator_.Weights(); }
 
   // Met so far: a call whose number was computed, and a local call from a global subroutine.
   bool hasComputedCalls = false;
   bool globalsCallLocals = false;
 
  private:
-  static constexpr size_t kRegisterSize = 16;
-
   bool Run(platform::ByteView code, SegmentList* segments, bool inGlobal, int depth);
   bool CallSubr(bool global, CodeSegment* segment, int depth);
   void Draw(CharOp op, CharstringReader& reader);
   void AddStems(bool vertical);
   void AddPath(CharOp op);
-  void Compute(CharOp op);
   void TakeWidth(bool present);
-  double Pop();
-  size_t PopBelow(size_t limit);
-  void Push(double value);
 
   SubrSet& globalSubrs_;
   SubrSet* localSubrs_ = nullptr;
-  size_t masters_ = 1;
-  std::array<std::array<double, kRegisterSize>, 3> registers_{};
-  Vector<double> transient_ = Vector<double>(32);
-  std::minstd_rand random_;
+  Type2Calculator calculator_{kType2StackLimit};
+  Vector<double>& stack_ = calculator_.Stack();
 
   FlatGlyph glyph_;
-  Vector<double> stack_;
   double x_ = 0, y_ = 0;
   size_t steps_ = 0;
 };

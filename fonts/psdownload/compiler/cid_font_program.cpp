@@ -25,10 +25,10 @@ CIDFontProgram::CIDFontProgram(platform::ByteView program)
   const auto writer = [&](const KeywordValues& keys) {
     return DictWriter(keys, parts_->strings, parts_->messages);
   };
-  writer(parts_->font.keys).EmitTopDict(topDict_);
+  writer(parts_->font.keys).EmitCIDTopDict(topDict_);
   for (const KeywordValues& keys : parts_->font.fontDicts) {
     FontDict dict;
-    writer(keys).EmitTopDict(dict.fontDict);
+    writer(keys).EmitFontDict(dict.fontDict, parts_->font.keys);
     writer(keys).EmitPrivateDict(dict.privateDict);
     dict.subrs = parts_->data.ReadFDSubrs(dicts_.size(), true);
     dicts_.push_back(std::move(dict));

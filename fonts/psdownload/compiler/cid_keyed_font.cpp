@@ -30,12 +30,13 @@ Vector<uint16_t> WantedCIDs(const FontSubsetRequest* request, size_t cidCount) {
 
 void CompileCIDKeyedFont(const FontCompilation& job) {
   const auto& [font, request, entry, set, messages] = job;
+  if (font.cidDataIsHex) messages.ParseFatal("unimplemented StartData type");
   const CIDData data(font, messages);
   const auto writer = [&job](const KeywordValues& keys) {
     return DictWriter(keys, job.set.strings, job.messages, 1, job.request != nullptr);
   };
   font.keys.Value(Keyword::Registry);  // without ROS the result would pass for a name-keyed font
-  writer(font.keys).EmitTopDict(entry.topDict);
+  writer(font.keys).EmitCIDTopDict(entry.topDict);
 
   Vector<IndexBuilder> subrs;
   for (size_t dict = 0; dict < font.fontDicts.size(); ++dict) {
@@ -62,7 +63,7 @@ void CompileCIDKeyedFont(const FontCompilation& job) {
     if (std::ranges::find(dicts, dict) == dicts.end()) continue;
     std::ranges::replace(dicts, dict, entry.fdArray.size());  // never to a number yet to come
     FontSetEntry::FontDict& written = entry.fdArray.emplace_back();
-    writer(font.fontDicts[dict]).EmitTopDict(written.fontDict);
+    writer(font.fontDicts[dict]).EmitFontDict(written.fontDict, font.keys);
     writer(font.fontDicts[dict]).EmitPrivateDict(written.privateDict);
     store.ChooseWidths(static_cast<uint8_t>(dict), written.privateDict);
   }

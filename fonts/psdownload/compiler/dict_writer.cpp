@@ -10,9 +10,17 @@ namespace {
 
 constexpr size_t kMaxArrayValues = 64;
 constexpr size_t kMaxDeltaValues = 14;  // for each master
+constexpr double kDefaultMatrix[] = {0.001, 0, 0, 0.001, 0, 0};
+constexpr double kUnitMatrix[] = {1, 0, 0, 1, 0, 0};
 
 void PutReals(Bytes& dict, std::span<const double> values) {
   for (double value : values) DictPutReal(dict, value);
+}
+
+Vector<double> ReadFontMatrix(const KeywordValues& keys) {
+  Vector<double> values = keys.ReadNumberArray(Keyword::FontMatrix, std::size(kDefaultMatrix));
+  if (values.size() != std::size(kDefaultMatrix)) keys.BadValue(Keyword::FontMatrix);
+  return values;
 }
 
 }  // namespace
@@ -74,7 +82,20 @@ const W::Rule W::kPrivateRules[] = {
     {K::initialRandomSeed, CffKey::InitialRandomSeed, &W::PutNumberKey, 0},
 };
 
-void DictWriter::EmitTopDict(Bytes& dict) {
+void DictWriter::EmitTopDict(Bytes& dict) { EmitDictRange(dict, kDefaultMatrix); }
+
+void DictWriter::EmitCIDTopDict(Bytes& dict) { EmitDictRange(dict, kUnitMatrix); }
+
+// A glyph's matrix is the product of the CIDFont's and the font dictionary's. A missing one counts
+// as the identity, unless both are missing.
+void DictWriter::EmitFontDict(Bytes& dict, const KeywordValues& cidFont) {
+  const bool hasOuterMatrix =
+      cidFont.Seen(K::FontMatrix) && !std::ranges::equal(ReadFontMatrix(cidFont), kUnitMatrix);
+  EmitDictRange(dict, hasOuterMatrix ? std::span<const double>() : kDefaultMatrix);
+}
+
+void DictWriter::EmitDictRange(Bytes& dict, std::span<const double> impliedMatrix) {
+  impliedMatrix_ = impliedMatrix;
   for (const Rule& rule : kTopRules) {
     const bool identifies =
         rule.keyword == K::UniqueID || rule.keyword == K::XUID || rule.keyword == K::UIDBase;
@@ -87,6 +108,7 @@ void DictWriter::EmitPrivateDict(Bytes& dict) {
 }
 
 void DictWriter::EmitSyntheticDict(Bytes& dict) {
+  impliedMatrix_ = kDefaultMatrix;
   for (Keyword keyword : {K::FullName, K::ItalicAngle, K::FontMatrix})
     EmitDictKey(*std::ranges::find(kTopRules, keyword, &Rule::keyword), dict);
 }
@@ -162,11 +184,9 @@ bool DictWriter::PutFontBBox(const Rule& rule, Bytes& dict) {
   return PutBlend(rule, keys_.ReadNumberArray(rule.keyword, kMaxArrayValues), dict);
 }
 
-bool DictWriter::PutFontMatrix(const Rule& rule, Bytes& dict) {
-  constexpr double kDefault[] = {0.001, 0, 0, 0.001, 0, 0};
-  const Vector<double> values = keys_.ReadNumberArray(rule.keyword, std::size(kDefault));
-  if (values.size() != std::size(kDefault)) keys_.BadValue(rule.keyword);
-  if (std::ranges::equal(values, kDefault)) return false;
+bool DictWriter::PutFontMatrix(const Rule&, Bytes& dict) {
+  const Vector<double> values = ReadFontMatrix(keys_);
+  if (std::ranges::equal(values, impliedMatrix_)) return false;
   PutReals(dict, values);
   return true;
 }

@@ -18,8 +18,10 @@ class DictWriter {
              size_t masters = 1, bool subset = false)
       : keys_(keys), strings_(strings), messages_(messages), masters_(masters), subset_(subset) {}
 
-  // These append. EmitTopDict also makes the font DICT of an FDArray entry.
+  // These append.
   void EmitTopDict(Bytes& dict);
+  void EmitCIDTopDict(Bytes& dict);
+  void EmitFontDict(Bytes& dict, const KeywordValues& cidFont);  // of an FDArray entry
   void EmitPrivateDict(Bytes& dict);
   void EmitSyntheticDict(Bytes& dict);
   // For a font that gives its stem width only inside its Erode procedure.
@@ -32,6 +34,7 @@ class DictWriter {
   static const Rule kTopRules[];
   static const Rule kPrivateRules[];
 
+  void EmitDictRange(Bytes& dict, std::span<const double> impliedMatrix);
   void EmitDictKey(const Rule& rule, Bytes& dict);
   bool PutROS(const Rule& rule, Bytes& dict);
   bool PutStringKey(const Rule& rule, Bytes& dict);
@@ -54,6 +57,7 @@ class DictWriter {
   CompilerMessages& messages_;
   const size_t masters_;
   const bool subset_;
+  std::span<const double> impliedMatrix_;  // the FontMatrix that needs no entry, if any
 };
 
 }  // namespace kerjet

@@ -92,6 +92,9 @@ TEST_F(Compiler, WritesTheShortestCharstringsAndWarnsOfWhatItMends) {
       {"0 20 hstem 1 hmoveto 1 0 callsubr 5 hlineto 1 0 callsubr 5 vlineto endchar",
        "0 20 40 40 hstemhm hintmask #80 11 hmoveto hintmask #40 5 5 hlineto endchar",
        {"repeat hint substitution (discarded) <.notdef>"}},
+      {"dotsection 1 hmoveto 2 hlineto dotsection closepath endchar",
+       "11 hmoveto 2 hlineto dotsection endchar",
+       {"unhinted <.notdef>"}},
       {"0 1 4 1 8 1 vstem3 endchar", "10 1 3 1 3 1 cntrmask #e0 endchar"},
       {"1 0 20 100 -20 1 29 -30 8 13 callothersubr 0 20 hstem 50 5 hstem 100 20 hstem 0 30 vstem "
        "endchar",

@@ -208,9 +208,11 @@ class FontParser {
       messages_.ParseFatal("bad FDCount");
     if (lastText_.type != Text || lastInteger_.type != Integer)
       messages_.ParseFatal("bad StartData format");
-    if (lastText_.text == "(Hex)") messages_.ParseFatal("unimplemented StartData type");
-    if (lastText_.text != "(Binary)") messages_.ParseFatal("bad StartData type");
-    font_.cidData = tokenizer_.ReadBytes(lastInteger_.IntegerValue());
+    font_.cidDataIsHex = lastText_.text == "(Hex)";
+    if (!font_.cidDataIsHex && lastText_.text != "(Binary)")
+      messages_.ParseFatal("bad StartData type");
+    font_.cidData = font_.cidDataIsHex ? tokenizer_.ReadHexBytes()
+                                       : tokenizer_.ReadBytes(lastInteger_.IntegerValue());
     done_ = true;
   }
 

@@ -39,7 +39,8 @@ struct ParsedFont {
 
   bool cidKeyed = false;
   Vector<KeywordValues> fontDicts;
-  platform::ByteView cidData;  // what follows StartData
+  platform::ByteView cidData;  // what follows StartData, decoded
+  bool cidDataIsHex = false;
 };
 
 // Reads up to the end of CharStrings or of the StartData section.

@@ -77,8 +77,8 @@ class FontSetLayout {
       if (const size_t operand = font.encoding.Operand(encodings))
         PutEntry(top, {operand}, CffKey::Encoding);
       if (!font.baseName) {
-        if (const size_t operand = font.charset.Operand(charsets))
-          PutEntry(top, {operand}, CffKey::Charset);
+        // Also the default, 0: some readers can't do without the entry.
+        PutEntry(top, {font.charset.Operand(charsets)}, CffKey::Charset);
         if (font.charStrings.Count() != 0)
           PutEntry(top, {Place(font.charStrings.IndexSize())}, CffKey::CharStrings);
         if (font.fdArray.empty()) {

@@ -240,6 +240,12 @@ platform::ByteView FontTokenizer::ReadBytes(size_t count) {
   return bytes;
 }
 
+platform::ByteView FontTokenizer::ReadHexBytes() {
+  const std::string_view digits = rest_.substr(0, rest_.find('>'));
+  rest_.remove_prefix(digits.size());
+  return platform::ByteView(Keep(DecodeHex(digits)));
+}
+
 void FontTokenizer::StartEexec() {
   if (buffers_.size() > kMaxEexecSections) messages_.CompilerFatal("too many eexec sections");
   while (Skip(rest_, " \t\r\n")) continue;

@@ -51,6 +51,8 @@ class FontTokenizer {
   void SkipToToken(std::string_view word);
   // The binary data after the last token and the one blank or line end that follows it.
   platform::ByteView ReadBytes(size_t count);
+  // The bytes that the hexadecimal digits after the last token stand for, up to a ">".
+  platform::ByteView ReadHexBytes();
 
   void StartEexec();
   void EndEexec();

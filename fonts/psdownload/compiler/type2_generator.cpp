@@ -31,6 +31,7 @@ class Type2Generator {
   void Generate() {
     if (glyph_.width && kLanes > 1) stack_[count_++] = *glyph_.width;
     reserved_ = glyph_.width && kLanes == 1;
+    widthPending_ = glyph_.width.has_value();
     WriteHints();
     for (const PathOp& op : glyph_.ops) {
       switch (op.op) {
@@ -52,6 +53,10 @@ class Type2Generator {
           } else {
             WriteMask(HintMask, glyph_.masks[op.first]);
           }
+          break;
+        case DotSection:
+          // As the first operator it would get the width, and it takes no operands.
+          if (!widthPending_) Write(DotSection, {});
           break;
         default:
           RequireOfCharstring(op.count <= kMaxPassedOperands);
@@ -98,6 +103,7 @@ class Type2Generator {
       PutOperator(out_, Blend);
     }
     count_ = reserved_ = 0;
+    widthPending_ = false;
   }
 
   void Finish(CharOp op) {
@@ -295,8 +301,9 @@ class Type2Generator {
   Value stack_[kType2StackLimit];
   size_t count_ = 0;
   size_t reserved_ = 0;  // for the width
-  CharOp run_ = None;    // the operator that the operands on the stack wait for
-  CharOp last_ = None;   // that of the run's last segment
+  bool widthPending_ = false;
+  CharOp run_ = None;   // the operator that the operands on the stack wait for
+  CharOp last_ = None;  // that of the run's last segment
   Point point_;
   StemMask lastMask_;
 };

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <numeric>
 
+#include "cff_builder.h"
 #include "ps_font_kinds.h"
 
 namespace kerjet {
@@ -42,7 +43,7 @@ class ConvertedFontState final : public DownloadFontState {
     if (record_.cidSubsetByNames) request.glyphNames = glyphs.names;
     if (record_.designVector) request.designVector = *record_.designVector;
     request.glyphsAreCIDs = record_.idsAreCIDs;
-    return record_.subsetter(request);
+    return CFFBuilderSubset(request);
   }
 
   Bytes DownloadCFFThroughCompiler(const DownloadFont& font, GlyphList glyphs) const {
@@ -101,12 +102,7 @@ class ConvertedFontState final : public DownloadFontState {
 
 }  // namespace
 
-std::unique_ptr<DownloadFontState> NewConvertedDownloadFont(DownloadKind kind,
-                                                            const PSFontRecord& record) {
-  const bool needsBuilder =
-      kind == DownloadKind::CffSubset ||
-      (kind != DownloadKind::CffRecompiled && (record.cidSubsetByNames || record.designVector));
-  if (needsBuilder && !record.subsetter) return nullptr;
+std::unique_ptr<DownloadFontState> NewConvertedDownloadFont(const PSFontRecord& record) {
   return std::make_unique<ConvertedFontState>(record);
 }
 

@@ -15,7 +15,7 @@ fonts = CFFFontSet()
 fonts.decompile(BytesIO(open(sys.argv[1], "rb").read()), None)
 top = fonts[0]
 keyed = hasattr(top, "ROS")
-for name in top.charset:
+for name in top.charset[: top.numGlyphs]:
     glyph, number = top.CharStrings.getItemAndSelector(name)
     scale = 1000 * getattr(top.FDArray[number] if keyed else top, "FontMatrix", [0.001])[0]
     pen = DecomposingRecordingPen(top.CharStrings)

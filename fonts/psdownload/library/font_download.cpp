@@ -30,7 +30,7 @@ std::unique_ptr<DownloadFontState> MakeDownloadFont(DownloadClient& client,
     case CffRecompiled:
     case CompiledType1:
     case CompiledCID:
-      return NewConvertedDownloadFont(request.kind, RecordOf<PSFontRecord>(request));
+      return NewConvertedDownloadFont(RecordOf<PSFontRecord>(request));
     default:
       return NewTrueTypeKind(client, request, RecordOf<TrueTypeRecord>(request));
   }

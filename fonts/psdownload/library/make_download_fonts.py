@@ -4,7 +4,9 @@
   features.pfa      Type 1: flex, hint replacement, stem3, counters, seac, div, sbw
   masters.pfa       the same writer, four masters on two axes; its default instance is 350 500
   lettered_masters.pfa  the same with a lowercase letter
+  own_design.pfa    the same with NDV and CDV programs of its own
   named.pfa         a multiple-master font with the name BrantleMM
+  space.pfa         Type 1: only a space, so that the predefined charset fits
   oblique.pfa       a synthetic font over features.pfa
   cid.ps            CID-keyed Type 1: three font dictionaries, of which the second is unused
   operators.cff     every Type 2 path and hint operator, local and global subroutines
@@ -18,7 +20,7 @@ from pathlib import Path
 from fontTools.cffLib import FDArrayIndex, FDSelect, FontDict, SubrsIndex
 from fontTools.fontBuilder import FontBuilder
 from fontTools.misc import eexec
-from fontTools.misc.psCharStrings import T1CharString, T2CharString
+from fontTools.misc.psCharStrings import T1CharString, T2CharString, encodeIntT1
 
 
 def words(text):
@@ -31,9 +33,12 @@ def words(text):
 
 
 def type1_code(text, lead=4):
-    code = T1CharString(program=words(text))
-    code.compile()
-    return eexec.encrypt(bytes(lead) + code.bytecode, 4330)[0]
+    def assembled(word):
+        if isinstance(word, bytes):
+            return word
+        return bytes(T1CharString.opcodes[word]) if isinstance(word, str) else encodeIntT1(word)
+
+    return eexec.encrypt(bytes(lead) + b"".join(map(assembled, words(text))), 4330)[0]
 
 
 SUBRS = [
@@ -108,7 +113,7 @@ def hidden(text):
     return digits + b"\n" + (b"0" * 64 + b"\n") * 8 + b"cleartomark\n"
 
 
-def masters(name, glyphs=None, subrs=SUBRS):
+def masters(name, glyphs=None, subrs=SUBRS, private=""):
     wide = "400 100 200 300 4 14 callothersubr pop"
     return type1(
         name,
@@ -128,8 +133,25 @@ def masters(name, glyphs=None, subrs=SUBRS):
 /Blend 3 dict dup begin /FontBBox {{0 0 0 0}{0 0 0 0}{900 950 1000 1100}{800 800 800 800}} def
 /Private 14 dict def end def""",
         """3 index /Blend get /Private get begin /StdVW [[60 140 60 140]] def
-/ForceBold [false true false true] def /BlueValues [[-15 -15 -15 -15][0 0 0 0]] def end""",
+/ForceBold [false true false true] def /BlueValues [[-15 -15 -15 -15][0 0 0 0]] def end """
+        + private,
     )
+
+
+def own_design():
+    """The normalized coordinates are thousandths, and only the first moves the weights."""
+    # fontTools' Type 1 assembler lacks these operators.
+    escaped = {"store": 8, "sub": 11, "load": 13, "put": 20, "get": 21}
+    programs = [
+        "2 0 2 load 0 get 1000 div 0 put 1 get 1000 div 1 put 1 0 0 2 store return",
+        "1 1 1 load 1 1 get sub 0 put 0 2 put 0 3 put 0 0 0 4 store endchar",
+    ]
+    programs = [
+        " ".join(f"#0c{escaped[w]:02x}" if w in escaped else w for w in program.split())
+        for program in programs
+    ]
+    keys = f"/NDV {len(SUBRS)} def /CDV {len(SUBRS) + 1} def /lenBuildCharArray 4 def"
+    return masters("OwnDesign", subrs=SUBRS + programs, private=keys)
 
 
 def synthetic(base):
@@ -232,9 +254,11 @@ def main(folder):
         "features.pfa": features,
         "masters.pfa": masters("Masters"),
         "lettered_masters.pfa": masters("Lettered", {"a": GLYPHS["B"]}),
+        "own_design.pfa": own_design(),
         "named.pfa": masters(
             "BrantleMM", {"Q": "callsubr"}, SUBRS + ["return"] * (537 - len(SUBRS)) + kept
         ),
+        "space.pfa": type1("Space", {".notdef": GLYPHS[".notdef"], "space": "0 300 hsbw endchar"}),
         "oblique.pfa": synthetic(features),
         "cid.ps": cid_type1(),
         "operators.cff": cff(False),

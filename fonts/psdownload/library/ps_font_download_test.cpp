@@ -98,6 +98,10 @@ TEST(Type1Download, FontToolsReadsACompiledFontWithItsOwnEncodingAndCharset) {
   ExpectSameGlyphs(CffGlyphs(Compiled(source)), PrintedGlyphs(source, "D050000L"), 203);
 }
 
+TEST(Type1Download, FontToolsReadsACompiledFontWithThePredefinedCharset) {
+  EXPECT_EQ(CffGlyphs(Compiled(ReadFontFile("space.pfa"))).at("space")[0], 300);
+}
+
 TEST(Type1Download, RareOperatorsSurviveBothConversions) {
   const std::string source = ReadFontFile("features.pfa");
   const GlyphShapes expected = PrintedGlyphs(source, "Features");
@@ -224,6 +228,13 @@ TEST(MultipleMasterDownload, ShowsTheDefaultInstanceAndMakesOthersByName) {
   EXPECT_NEAR(bold.at("A")[4], 70 + 100 + 700, 0.1);
 }
 
+TEST(MultipleMasterDownload, RunsTheDesignProgramsThatAFontBringsAlong) {
+  Download download(CffAsType1, Compiled(ReadFontFile("own_design.pfa")), kText, MastersRecord());
+  EXPECT_EQ(RunPostScript(download.Whole(), R"(
+      [/F /F_750_0_] {findfont /WeightVector get {100 mul round cvi Say} forall} forall)"),
+            "65 35 0 0 25 75 0 0 ");
+}
+
 // By its bytes: Ghostscript can't run the arithmetic OtherSubrs.
 TEST(MultipleMasterDownload, NamedFontsGetTheirFixedGlyphsAndKeepSubroutines) {
   const auto code = [](Charstring type, const std::string& words) {
@@ -319,6 +330,34 @@ TEST(CIDFontDownload, AFontWithoutSubroutinesAnnouncesNoData) {
   EXPECT_EQ(RunPostScript(download.job.text, "/F-Identity-V Use currentfont /WMode get ="), "1\n");
 }
 
+// The CIDFont's matrix and the font dictionary's multiply, also where one is the default of CFF.
+// An em that both state counts once.
+TEST(CIDFontDownload, KeepsTheProductOfBothMatrices) {
+  const std::string plain = ReadFontFile("cid.ps");
+  const GlyphShapes expected = CffGlyphs(Compiled(plain));
+  const std::string inner = "[0.001 0 0 0.001 0 0]";
+  const std::pair<const char*, const char*> matrices[] = {{"[1 0 0 1 0 0]", inner.c_str()},
+                                                          {inner.c_str(), "[1 0 0 1 0 0]"},
+                                                          {inner.c_str(), inner.c_str()}};
+  for (const auto& [ofCIDFont, ofFontDict] : matrices) {
+    std::string program = plain;
+    program.replace(program.find(inner), inner.size(), ofFontDict);
+    program.insert(program.find("/FontBBox"), FormatText("/FontMatrix %s def ", ofCIDFont));
+    for (const auto& [kind, bytes] : {std::pair(CIDType1, program), {CffAsCID, Compiled(program)}})
+      ExpectSameGlyphs(PrintedCIDs(Download(kind, bytes).Whole(), "F-Identity-H", {{1}}), expected,
+                       1);
+  }
+}
+
+TEST(CIDFontDownload, TakesHexadecimalData) {
+  constexpr std::string_view kForm = "(Binary)", kStart = "StartData ";
+  const std::string binary = ReadFontFile("cid.ps");
+  const size_t start = binary.find(kStart) + kStart.size();
+  std::string hex = binary.substr(0, start).replace(binary.find(kForm), kForm.size(), "(Hex)");
+  for (uint8_t byte : binary.substr(start)) hex += FormatText("%x%x\n", byte >> 4, byte & 15);
+  EXPECT_EQ(Download(CIDType1, hex + ">").Whole(), Download(CIDType1, binary).Whole());
+}
+
 TEST(CIDFontDownload, TheProcedureSetDefinesAMissingIdentityCMap) {
   Download download(CffAsCID, ReadFontFile("cid.cff"));
   const std::string job = download.Whole() +
@@ -365,16 +404,26 @@ TEST(ConvertedDownload, RecompilesCffFonts) {
 }
 
 TEST(ConvertedDownload, AnInstanceGoesThroughTheBuilder) {
+  const std::string source = ReadFontFile("masters.pfa");
   PSFontRecord record;
-  record.designVector = {{300 * kFixedOne}};
-  record.subsetter = [](const CffSubsetRequest& request) {
-    const String text = FormatText("%s %d %d", CffFontSet(request.cff).names.Text(0),
-                                   request.glyphs.size(), request.designVector[0] >> 16);
-    return Bytes(text.begin(), text.end());
-  };
-  Download download(CompiledType1, ReadFontFile("masters.pfa"), kText, record);
-  ASSERT_EQ(download.Send({1}, {"A"}, {65}), Success);
-  EXPECT_EQ(download.job.text, "F 2 300");
+  record.designVector = {{600 * kFixedOne, 700 * kFixedOne}};
+  Download instance(CompiledType1, source, kText, record);
+  ASSERT_EQ(instance.Send({1}, {"A"}, {65}), Success);
+  Download masters(CffAsType1, Compiled(source), kText, MastersRecord());
+  ExpectSameGlyphs(CffGlyphs(instance.job.text),
+                   PrintedGlyphs(masters.Whole() + "/F_600_700 findfont pop", "F_600_700"), 2);
+}
+
+TEST(ConvertedDownload, TheBuilderMakesACIDFontOfNamedGlyphs) {
+  const std::string source = ReadFontFile("features.pfa");
+  Download download(CompiledType1, source, kText,
+                    RecordWith([](PSFontRecord& r) { r.cidSubsetByNames = true; }));
+  ASSERT_EQ(download.Send({3, 2}, {"C", "B"}), Success);
+  const GlyphShapes named = CffGlyphs(Compiled(source));
+  EXPECT_THAT(CffGlyphs(download.job.text),
+              testing::UnorderedElementsAre(testing::Pair("0", named.at(".notdef")),
+                                            testing::Pair(testing::_, named.at("B")),
+                                            testing::Pair(testing::_, named.at("C"))));
 }
 
 TEST(FontSet, ASyntheticFontRefersToItsBaseIfThatIsThere) {

@@ -19,8 +19,7 @@ std::unique_ptr<DownloadFontState> NewCIDDownloadFont(const DownloadClient& clie
                                                       const PSFontRecord& record);
 
 // converted_font_download.cpp: fonts that go out as bare CFF files, whole on every call.
-std::unique_ptr<DownloadFontState> NewConvertedDownloadFont(DownloadKind kind,
-                                                            const PSFontRecord& record);
+std::unique_ptr<DownloadFontState> NewConvertedDownloadFont(const PSFontRecord& record);
 
 // The options that come from the request alone.
 CffConvOptions ConverterOptions(const PSFontRecord& record, std::string_view fontName,
@@ -35,7 +34,6 @@ template <typename Work>
 auto Converting(Work work) {
   try {
     return work();
-  } catch (const CffConvError&) {
   } catch (const FontCompilerError&) {
   } catch (const platform::DamagedData&) {
   }

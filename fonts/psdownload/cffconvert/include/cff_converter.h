@@ -7,44 +7,17 @@
 #pragma once
 
 #include <cstdint>
-#include <exception>
 #include <memory>
 #include <optional>
 #include <string_view>
 
 #include "byte_view.h"
+#include "cff_fault.h"
 #include "cff_numbers.h"
 #include "download_font.h"
 #include "engine_memory.h"
 
 namespace kerjet {
-
-enum class CffConvFault {
-  StackOverflow = 2,
-  StackUnderflow = 3,
-  OutOfRange = 6,
-  BadCharstring = 14,
-  NestingTooDeep = 15,
-  BadNumber = 17,
-  TooManyStems = 18,
-  BadOperand = 20,
-  NoSuchFont = 23,
-  BadOperandCount = 24,
-  BadFDArray = 25,
-  NoCharStrings = 26,
-  WrongMasterCount = 27,
-  NoSuchGlyph = 33,
-  NotForThisFont = 35,
-};
-
-struct CffConvError : std::exception {
-  explicit CffConvError(CffConvFault why) : fault(why) {}
-  const char* what() const noexcept override { return "a CFF font can't be converted"; }
-
-  CffConvFault fault;
-};
-
-[[noreturn]] inline void CffConvFail(CffConvFault fault) { throw CffConvError(fault); }
 
 enum class UniqueIDMode { Keep, None, Given };
 

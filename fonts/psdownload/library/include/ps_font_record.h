@@ -18,15 +18,11 @@
 #include <string_view>
 
 #include "byte_view.h"
-#include "cff_builder.h"
 #include "cff_converter.h"
 #include "download_font.h"
 #include "font_limits.h"
 
 namespace kerjet {
-
-// Gives the new CFF font, or throws as the operations of a DownloadFontState do.
-using CffSubsetter = Bytes (*)(const CffSubsetRequest&);
 
 struct PSFontRecord : FontRequestData {
   platform::ByteView program;  // must outlive the download font
@@ -46,8 +42,7 @@ struct PSFontRecord : FontRequestData {
   bool dataEexec = false;   // the download of a CIDFont may stand inside a procedure
   bool idsAreCIDs = false;  // for a CID-keyed CFF font: else they are glyph indexes
 
-  // CffSubset needs the builder, and so do the compiled kinds with one of the next two.
-  CffSubsetter subsetter = CFFBuilderSubset;
+  // With one of the next two, the compiled kinds pass their font through the CFF builder.
   bool cidSubsetByNames = false;
   std::optional<std::array<Fixed, kMaxDesignAxes>> designVector;
   uint32_t notdefGlyph = 0;
