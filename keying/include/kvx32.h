@@ -137,7 +137,8 @@ int KelGetOutputBufferIndex(ControlBlock controls);
 int KelSaveControls(ControlBlock controls, const char *path);
 
 /* Runs a file of such commands on the block. 0, or 1 when the file can't be read or a command
- * fails; those before it have taken effect. The first argument is not used. */
+ * fails; those before it have taken effect. A file can't reach anything but the block, and is
+ * stopped after 2 seconds. The first argument is not used. */
 int KelExecuteCommands(void *unused, ControlBlock controls, const char *path);
 
 /* Rendering */
@@ -145,6 +146,14 @@ int KelExecuteCommands(void *unused, ControlBlock controls, const char *path);
 /* Keys the foreground and writes the output. 1, or 0 when memory ran out and the output is not to
  * be used. */
 int KelRender(ImageSlotArray images, ControlBlock controls);
+
+/* The editing window */
+
+/* Opens the window on the X display and returns when the user has closed it. After OK it returns 1:
+ * the block holds the new controls and the output, if there is one, the keyed current frame. In
+ * every other case it returns 0, and the block is as it was. Why a window could not be opened is
+ * printed on the standard error stream. */
+int KelOpenUI(ImageSlotArray images, ControlBlock controls);
 
 /* Callbacks. Each setter returns its argument; null switches a callback off, and gives the memory
  * callbacks back to the C library. */

@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <span>
 
+#include "control_values.h"
 #include "kvx32.h"
 #include "to_int.h"
 
@@ -73,6 +74,15 @@ class ControlTable {
 
   // Back to the factory setting. Dirty stays as it is.
   void Reset(Control control);
+
+  // Whether a backing colour has been chosen. Nothing is keyed without one.
+  bool HasBacking() const { return GetBackingColorRaw() != Triple{-1, -1, -1}; }
+  bool IsClassic() const { return GetAlgorithm() == kClassicAlgorithm; }
+  // Proxy as it takes effect: every pixel is keyed, or every second, fourth or eighth.
+  int ProxyStep() const {
+    const int proxy = GetProxy();
+    return proxy == 2 || proxy == 4 || proxy == 8 ? proxy : 1;
+  }
 
   // The same for each control by its name: SetProxy, GetProxy, GetToleranceRaw, ResetHue ... The
   // setters that take real numbers cut them toward zero.

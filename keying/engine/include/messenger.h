@@ -24,6 +24,7 @@ class kvxMessenger {
   explicit kvxMessenger(ScriptHost* window) : window_(window) {}
 
   bool HasWindow() const { return window_ != nullptr; }
+  ScriptHost* GetWindow() const { return window_; }
 
   // Formats as printf does and evaluates the text. Returns the code of its result; failures are
   // logged. Texts from outside go in as ScriptWord makes them.

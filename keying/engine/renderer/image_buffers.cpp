@@ -51,7 +51,7 @@ void ImageBuffers::MarkComputed(size_t slot) {
 
 void ImageBuffers::InvalidateFrom(size_t slot) {
   for (size_t i = std::max<size_t>(slot, kCorrectedForeground); i < kBuffers; ++i)
-    names.Invalidate(i);
+    if (i != kSnapshot) names.Invalidate(i);
 }
 
 void ImageBuffers::SetViewRect(const ImgRect& rect, int proxy, bool fromBottom) {

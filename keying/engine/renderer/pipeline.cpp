@@ -8,12 +8,6 @@
 namespace kvx {
 namespace {
 
-// A view has every pixel of its rectangle, or every second, fourth or eighth.
-int ProxyOf(const ControlTable& controls) {
-  const int proxy = controls.GetProxy();
-  return proxy == 2 || proxy == 4 || proxy == 8 ? proxy : 1;
-}
-
 // Kernels are set for the frame size of the shot's set-up and for full resolution.
 void ScaleKernels(ControlTable& controls, int width, int proxy) {
   const int reference = controls.GetReferenceWidth() / 1000;
@@ -65,8 +59,8 @@ Pipeline::Pipeline(kvxRenderer& renderer, size_t firstStale)
       names_(renderer.buffers_.names),
       firstStale_(firstStale),
       mergedBefore_(renderer.merged_),
-      proxy_(ProxyOf(working_)),
-      hasBacking_(working_.GetBackingColorRaw() != Triple{-1, -1, -1}) {
+      proxy_(working_.ProxyStep()),
+      hasBacking_(working_.HasBacking()) {
   std::copy_n(working_.GetBlock(), KEL_CONTROLS, block_.begin());
   ScaleKernels(controls_, renderer.width_, proxy_);
   SyncVerticalKernels(controls_);
@@ -187,6 +181,7 @@ void Pipeline::Keep(size_t slot) {
   names_.SetValid(slot);
   if (proxy_ == 1) names_.SetFullResolution(slot);
   made_.set(slot);
+  renderer_.NotePixelsChanged();
 }
 
 // Around the part that is keyed nothing of the shot remains: the mattes are clear, and the

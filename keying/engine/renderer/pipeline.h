@@ -47,6 +47,7 @@ class Pipeline {
   // What it uses it has to keep by value.
   template <typename Body>
   void InBands(Body body) {
+    renderer_.NotePixelsChanged();
     renderer_.workers_->ForRowsLater(At(kForeground).height, std::move(body));
   }
 

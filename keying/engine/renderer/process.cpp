@@ -31,6 +31,15 @@ Change FirstChange(const std::array<int32_t, KEL_CONTROLS>& before, const Contro
   return first;
 }
 
+// The command that gives the display the cursor of a mouse tool.
+const char* CursorCommand(int tool) {
+  if (tool == kZoomIn) return "customCursorSet .cdisplay zoom";
+  if (tool == kZoomOut) return "customCursorSet .cdisplay zoom_out";
+  if (tool == kPan) return "customCursorSet .cdisplay pan";
+  const bool samples = tool >= kSampleBacking && tool <= kSolidBackground;
+  return samples ? "customCursorSet .cdisplay\tdropper" : "customCursorSet .cdisplay arrow";
+}
+
 void SendNodeTree(const ControlTable& controls, const kvxMessenger& window, bool hasBackground) {
   const bool cleanPlate = controls.GetCleanPlate(), screen = controls.GetScreenCorrect();
   const bool red = controls.GetRedCorrect(), garbage = controls.GetGarbage();
@@ -69,12 +78,15 @@ void SendNodeTree(const ControlTable& controls, const kvxMessenger& window, bool
 // The first buffer that the present controls need and that is not valid.
 size_t kvxRenderer::NextStaleBuffer() const {
   const bool screen = controls_.GetScreenCorrect(), shadow = controls_.GetShadow();
+  const bool overlay = controls_.GetCurrBuff() == kOverlay ||
+                       (controls_.GetSplit() && controls_.GetCurrBuff2() == kOverlay);
   const struct {
     size_t slot;
     bool needed;
   } order[] = {
       {kCorrectedForeground, controls_.GetCompressionCorrection() || controls_.GetRedCorrect()},
       {kClearRegion, screen},
+      {kOverlay, overlay && messenger_.HasWindow()},
       {kReference, screen},
       {kMainMatte, true},
       {kFlareForeground, controls_.GetFlare() || controls_.GetAlgorithm() == 1},
@@ -148,10 +160,12 @@ int kvxRenderer::process() {
   }
   loggingEnabled = controls_.GetLogging() != 0;
   LogPrintf("\nBegin render...");
+  if (controls_.GetOK()) controls_.SetSuspendRendering(0);  // the result is wanted now
   const bool suspended = controls_.GetSuspendRendering();
   messenger_.Send(".cdisplay configure -bg %s", suspended ? "#904040" : "#545454");
   if (!buffers_.Full(kForeground) || suspended) {
     LogPrintf("Nothing to do. Leaving process loop early.");
+    if (controls_.GetOK()) messenger_.Send("kvx_OK");
     return 1;
   }
 
@@ -234,9 +248,7 @@ void kvxRenderer::RunPasses() {
 
   UpdateProgress("Processing", 100, 100);
   messenger_.Send("customCursorSet . arrow\n");
-  const int tool = controls_.GetMouseTool();
-  const bool drops = tool >= 1 && tool <= 16 && !(tool >= 12 && tool <= 14);
-  messenger_.Send(drops ? "customCursorSet .cdisplay\tdropper" : "customCursorSet .cdisplay arrow");
+  messenger_.Send("%s", CursorCommand(controls_.GetMouseTool()));
   if (controls_.GetUpdateThumbs()) {
     buffers_.SetViewRect({0, 0, width_, height_}, 1, controls_.GetInvertDisplay());
     messenger_.Send("update_thumbs");

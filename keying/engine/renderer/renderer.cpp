@@ -50,6 +50,7 @@ bool kvxRenderer::Take(const KelImg* image, size_t slot) {
   buffers_.Adopt(slot, *image);
   buffers_.names.SetHostOwned(slot);
   buffers_.names.SetValid(slot);
+  NotePixelsChanged();
   return true;
 }
 
@@ -92,6 +93,30 @@ int kvxRenderer::ChangeFrame(int offset) {
   }
   InvalidateAll();
   return answer;
+}
+
+int kvxRenderer::ImportInput(KelLoadImageFn load, const char* path, size_t slot) {
+  // The host is to find its own image in the array, not a converted copy.
+  buffers_.Destroy(slot);
+  const int answer = load(images_, path);
+  Take(images_[slot], slot);
+  if (answer == 0) InvalidateAll();
+  return answer;
+}
+
+bool kvxRenderer::TakeSnapshot(size_t slot) {
+  const KelImg* const source = buffers_.Full(slot);
+  const KelImg* const snapshot = buffers_.Full(kSnapshot);
+  if (!source || !snapshot || source->width < width_ || source->height < height_) return false;
+  kvxImgUtils::Copy(*source, *snapshot);
+  buffers_.names.SetValid(kSnapshot);
+  NotePixelsChanged();
+  return true;
+}
+
+uint64_t kvxRenderer::PixelRevision(const ImgRect& part) const {
+  const bool inView = kvxImgUtils::Intersect(part, rects_.process).Inside(rects_.view);
+  return inView ? revision_ : revision_ + offscreenRevision_;
 }
 
 // Settings for a shot that nobody has worked on.

@@ -135,8 +135,11 @@ bool kvxRenderer::AllocateBuffers() {
                            need.shape == Shape::Distance ? KEL_16_BIT : type, order))
         return false;
       controls_.SetVirgin(1);  // around what is keyed it has to be filled
-      // What the window shows has to be opaque from the start.
-      if (window) kvxImgUtils::SetOpaque(*buffers_.Full(need.slot));
+      if (window) {
+        // The window may show a buffer before it is computed: opaque black, not old memory.
+        kvxImgUtils::Clear(*buffers_.Full(need.slot));
+        kvxImgUtils::SetOpaque(*buffers_.Full(need.slot));
+      }
     }
     if (need.progress) UpdateProgress("Loading", need.progress, 100);
   }

@@ -14,20 +14,6 @@ namespace {
 
 using enum Control;
 
-enum Tool {
-  kSampleBacking = 1,
-  kMatchColor = 2,
-  kAddClear = 3,
-  kRemoveClear = 4,
-  kSampleOpaque = 5,
-  kHoldDetail = 7,
-  kRemoveNoise = 8,
-  kRemoveSpill = 10,
-  kTintShadow = 11,
-  kRestoreSpill = 15,
-  kSolidBackground = 16,
-};
-
 // Sums of colours, for their mean.
 struct Mean {
   std::array<int64_t, 3> sums{};
@@ -53,7 +39,7 @@ class WindowOperations::Sampler {
         renderer_(window.renderer_),
         controls_(window.controls_),
         picked_(picked),
-        step_(std::max(controls_.GetProxy(), 1)),
+        step_(controls_.ProxyStep()),
         foreground_{renderer_.GetFullImage(kForeground), 1},
         matte_(SourceOr(kMainMatte, foreground_)),
         shadow_(SourceOr(kShadowChannel, foreground_)),

@@ -175,6 +175,12 @@ void WindowOperations::OnOK() {
   controls_.SetControlsValid(1);
 }
 
+void WindowOperations::OnCancel() {
+  controls_.SetAbort(1);
+  controls_.SetCancel(1);
+  controls_.SetControlsValid(0);
+}
+
 void WindowOperations::enableMatte() {
   LogPrintf("inside kvxRenderer::enableMatte");
   window_.Send(controls_.GetMono()             ? "flip_down_mono"

@@ -45,7 +45,7 @@ class ImageBuffers {
   // Marks a slot valid and all later ones not valid.
   void MarkComputed(size_t slot);
 
-  // Marks a slot and all later ones not valid; the inputs keep their flags.
+  // Marks a slot and all later ones not valid; the inputs and the snapshot keep their flags.
   void InvalidateFrom(size_t slot);
 
   // Points all views at a rectangle of the frame, at every `proxy`th pixel and row of it (1, 2, 4

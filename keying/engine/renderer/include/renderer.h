@@ -35,6 +35,13 @@ class kvxRenderer {
   // began with. Returns its answer, 0 for success; 1 when the host can't change frames.
   int ChangeFrame(int offset);
 
+  // Has a loader of the host put a file into the slot of an optional input. Returns its answer, 0
+  // for success. Like ChangeFrame, it must not be called during a render.
+  int ImportInput(KelLoadImageFn load, const char* path, size_t slot);
+
+  // Copies a buffer into kSnapshot, where it stays whatever is rendered. False when one is absent.
+  bool TakeSnapshot(size_t slot);
+
   // Renders once, in the window what is on display first. 1, or 0 when memory ran out.
   int process();
 
@@ -68,6 +75,18 @@ class kvxRenderer {
   int GetHeight() const { return height_; }
   bool IsBusy() const { return busy_; }
   bool WasAborted() const { return aborted_; }
+  void ClearAborted() { aborted_ = false; }
+
+  // The editing window; null without one, and once it has been detached.
+  ScriptHost* GetInterp() const { return messenger_.GetWindow(); }
+  void DetachInterp() { messenger_ = kvxMessenger(nullptr); }
+
+  // A number that stays the same only while a part of the frame does so in all images. Its rows
+  // count as the display counts them.
+  uint64_t PixelRevision(const ImgRect& part) const;
+
+  // Hands the buffer on display to the host's second monitor, if it has one.
+  void ShowOnAuxiliaryDisplay();
 
   // The controls of the last render.
   const ControlTable& GetPreviousControls() const { return previous_; }
@@ -115,12 +134,13 @@ class kvxRenderer {
   void RunPasses();
   void PrepareControls();  // those that follow from others
   size_t NextStaleBuffer() const;
-  void ShowOnAuxiliaryDisplay();
 
   // output.cpp
   const KelImg* FindOutput() const;
   void WriteOutput(size_t choice);
   bool IsInput(const KelImg& image) const;
+
+  void NotePixelsChanged() { ++(muted_ ? offscreenRevision_ : revision_); }
 
   bool Take(const KelImg* image, size_t slot);
   void StartShot(const KelImg& foreground);
@@ -153,6 +173,7 @@ class kvxRenderer {
   KelImg given_ = {};             // the foreground as the host gave it
   ProcessRects rects_;            // of the last render
   std::bitset<kBuffers> merged_;  // buffers that garbage or holdout matte went into
+  uint64_t revision_ = 0, offscreenRevision_ = 0;
   bool busy_ = false;
   bool aborted_ = false;  // the last render stopped because the user did something else
   bool muted_ = false;    // no progress while what is off screen is rendered

@@ -46,6 +46,7 @@ class WindowOperations {
   bool SaveSettingsAs(const std::string& path);
 
   void OnOK();
+  void OnCancel();
 
   // Switch a stage on, open its panel, or both.
   void enableMatte();

@@ -1,0 +1,84 @@
+#include "tcl_interp.h"
+
+#include <tcl.h>
+
+#include <algorithm>
+#include <climits>
+#include <stdexcept>
+#include <utility>
+
+namespace kvx {
+namespace {
+
+// Runs one of Tcl's two conversions between its own encoding and the system's.
+std::string Recode(decltype(Tcl_UtfToExternalDString) convert, const char* text) {
+  Tcl_DString converted;
+  const std::unique_ptr<Tcl_DString, void (*)(Tcl_DString*)> release(&converted, Tcl_DStringFree);
+  return convert(nullptr, text, -1, &converted);
+}
+
+}  // namespace
+
+int CommandCall::Int(size_t index) const {
+  int number = 0;
+  if (Tcl_GetIntFromObj(tcl_, arguments_[index], &number) != TCL_OK)
+    throw std::invalid_argument(Tcl_GetStringResult(tcl_));
+  return number;
+}
+
+double CommandCall::Real(size_t index) const {
+  double number = 0;
+  if (Tcl_GetDoubleFromObj(tcl_, arguments_[index], &number) != TCL_OK)
+    throw std::invalid_argument(Tcl_GetStringResult(tcl_));
+  return number;
+}
+
+std::string CommandCall::Text(size_t index) const { return Tcl_GetString(arguments_[index]); }
+
+std::string CommandCall::Path(size_t index) const {
+  return Recode(Tcl_UtfToExternalDString, Tcl_GetString(arguments_[index]));
+}
+
+std::string PathText(const std::string& path) {
+  return Recode(Tcl_ExternalToUtfDString, path.c_str());
+}
+
+TclInterp::TclInterp() : tcl_(nullptr, Tcl_DeleteInterp) {
+  [[maybe_unused]] static const bool started = (Tcl_FindExecutable("dummy"), true);
+  tcl_.reset(Tcl_CreateInterp());
+}
+
+void TclInterp::Define(const std::string& name, const char* usage, Command command) {
+  const size_t least = *usage ? 1 + std::ranges::count(std::string_view(usage), ' ') : 0;
+  Binding& binding = bindings_.emplace_back(usage, least, std::move(command));
+  Tcl_CreateObjCommand(Handle(), name.c_str(), Dispatch, &binding, nullptr);
+}
+
+ScriptHost::Result TclInterp::Evaluate(const std::string& script) {
+  if (script.size() > INT_MAX) return {TCL_ERROR, "the script is too long"};
+  const int code =
+      Tcl_EvalEx(Handle(), script.data(), static_cast<int>(script.size()), TCL_EVAL_GLOBAL);
+  return {code, Tcl_GetStringResult(Handle())};
+}
+
+int TclInterp::Dispatch(void* data, Tcl_Interp* tcl, int count, Tcl_Obj* const* words) {
+  const Binding& binding = *static_cast<const Binding*>(data);
+  CommandCall call(tcl, {words + 1, words + count});
+  if (call.Count() < binding.least) {
+    Tcl_WrongNumArgs(tcl, 1, words, binding.usage);
+    return TCL_ERROR;
+  }
+  const auto finish = [tcl](int code, const char* text) {
+    Tcl_ResetResult(tcl);  // of scripts that the command has evaluated
+    Tcl_SetObjResult(tcl, Tcl_NewStringObj(text, -1));
+    return code;
+  };
+  try {
+    binding.command(call);
+  } catch (const std::exception& error) {
+    return finish(TCL_ERROR, error.what());
+  }
+  return finish(TCL_OK, call.result.c_str());
+}
+
+}  // namespace kvx

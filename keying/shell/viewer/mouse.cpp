@@ -1,0 +1,283 @@
+// The mouse tools. The script says which one is at work in the control MouseTool, and in Event
+// which guide or dot is being dragged.
+
+#include <algorithm>
+
+#include "event_handler.h"
+#include "log.h"
+
+namespace kvx {
+namespace {
+
+// The sampled colour is kept beside the one under the pointer.
+constexpr const char* kKeepReadoutColor =
+    ".ccolorbox itemconfigure cbox2 -fill [.ccolorbox itemcget cbox -fill]";
+
+bool IsSamplingTool(int tool) {
+  return (tool >= kSampleBacking && tool <= kSampleOpaque) || tool == kHoldDetail ||
+         tool == kRemoveNoise || tool == kRemoveSpill || tool == kTintShadow ||
+         tool == kRestoreSpill;
+}
+
+// Whether all points of a drag count, not only its last.
+bool CollectsPath(int tool) {
+  return (tool >= kPointer && tool < kRemoveSpill) || tool == kTintShadow;
+}
+
+constexpr struct {
+  Control pixels, share;  // the guide's place, and the same in 1/10000 of the frame
+  bool isVertical;
+} kGuides[] = {{Control::CropLeft, Control::CropLeftPer10K, true},
+               {Control::CropTop, Control::CropTopPer10K, false},
+               {Control::CropRight, Control::CropRightPer10K, true},
+               {Control::CropBottom, Control::CropBottomPer10K, false}};
+
+}  // namespace
+
+// The pixel of the buffers that a position of the display stands for: one that Proxy computes.
+Point kvxEventHandler::PixelUnder(Point pointer) const {
+  Point pixel = view_.ToImage(Halves() == 2 ? view_.InLeftHalf(pointer) : pointer);
+  if (controls_.GetInvertDisplay()) pixel.y = view_.FlippedRow(pointer.y);
+  const int step = controls_.ProxyStep();
+  return {pixel.x / step * step, pixel.y / step * step};
+}
+
+bool kvxEventHandler::IsInFrame(Point pixel) const {
+  return pixel.x >= 0 && pixel.x < renderer_.GetWidth() && pixel.y >= 0 &&
+         pixel.y < renderer_.GetHeight();
+}
+
+void kvxEventHandler::Mouse(bool isRelease, Point pointer, Canvas canvas) {
+  if (canvas == Canvas::kColorBox) return ClickColorBox(pointer);
+  if (controls_.GetCancel()) return;
+  playing_ = false;
+  lastPointer_ = pointer;
+  int tool = controls_.GetMouseTool();
+  if (tool == kZoomIn && controls_.GetAlt()) {
+    tool = kZoomOut;
+    script_.Send("customCursorSet .cdisplay zoom_out");
+  }
+  if (!isRelease && IsInFrame(PixelUnder(pointer))) return Press(tool, pointer);
+
+  if (isRelease) Release(tool, pointer);
+  controls_.SetSampleRect(0);
+  controls_.SetSnailTrail(0);
+  script_.Send(".cdisplay coords sample_rect 0 0 0 0 ");
+  script_.Send(".cdisplay delete snail_trail");
+  if (controls_.GetDynaProxy()) FollowZoomWithProxy();
+}
+
+void kvxEventHandler::Press(int tool, Point pointer) {
+  const auto [x, y] = pointer;
+  controls_.SetSnailTrail(IsSamplingTool(tool));
+  controls_.SetSampleRect(tool == kZoomIn);
+  if (IsSamplingTool(tool)) {
+    if (tool != kMatchColor) controls_.SetAbort(1);  // a running render is about to be out of date
+    script_.Send(".cdisplay create rect %d %d %d %d -width 0 -fill #FF0000 -tag snail_trail", x - 1,
+                 y - 1, x + 1, y + 1);
+  } else if (tool == kZoomIn) {
+    anchor_ = pointer;
+    script_.Send(".cdisplay raise sample_rect idis");
+    script_.Send(".cdisplay coords sample_rect %d %d %d %d", x, y, x + 1, y + 1);
+  } else if (tool == kPointer && !controls_.GetNodeView()) {
+    OpenBufferMenu(pointer);
+  } else if (tool == kDragWiper && MoveWiper(PixelUnder(pointer))) {
+    Redraw();
+  }
+}
+
+// The buffer chosen from the menu arrives as `display`. With a split it goes to the side clicked.
+void kvxEventHandler::OpenBufferMenu(Point pointer) {
+  const auto [width, height] = view_.display;
+  pick_.reset();
+  if (const int split = controls_.GetSplit()) {
+    const bool onCurrent =
+        split == kHorizontalWiper ? pointer.y < height / 2 : pointer.x > width / 2;
+    pick_ = onCurrent ? Side::kCurrent : Side::kComparison;
+  }
+  static constexpr const char* kAnchors[] = {"nw", "w", "sw"};  // by the third of the display
+  script_.Send(".cdisplay create window %d %d -anchor %s -window .fbuffers -tag buf_pop", pointer.x,
+               pointer.y, kAnchors[std::clamp(pointer.y * 3 / height, 0, 2)]);
+}
+
+void kvxEventHandler::Release(int tool, Point pointer) {
+  script_.Send(".cdisplay lower sample_rect idis");
+  const Point pixel = PixelUnder(pointer);
+  // Guides and the dot are placed by the rows of the display, also when it is upside down.
+  const Point place{pixel.x, view_.ToImage(pointer).y};
+  if (DropGuide(place)) {
+    script_.Send("setMouseTool [popMouseTool]");
+    RenderAndRedraw();
+  } else if (controls_.GetEvent() == static_cast<int>(Control::SampleDot)) {
+    controls_.SetEvent(0);
+    controls_.SetSampleX(place.x);
+    controls_.SetSampleY(place.y);
+    script_.Send("appendHistory %d moved SampleDot to x=%d y=%d",
+                 static_cast<int>(Control::SampleDot), place.x, place.y);
+    renderer_.InvalidateAll();
+    tool = kSampleBacking;
+    controls_.SetMouseTool(tool);
+  }
+  script_.Send("update");
+  LogPrintf("kvxEventHandler::mouse tool = %d", tool);
+  if (IsClosing()) return;
+
+  if (IsInFrame(pixel)) {
+    if (IsSamplingTool(tool)) Sample(tool, pixel);
+    if (tool == kZoomIn || tool == kZoomOut) Zoom(tool, pointer);
+  }
+  Redraw();
+}
+
+// False when no crop guide was being dragged.
+bool kvxEventHandler::DropGuide(Point at) {
+  for (const auto& [pixels, share, isVertical] : kGuides) {
+    const int entry = static_cast<int>(pixels);
+    if (controls_.GetEvent() != entry) continue;
+    controls_.SetEvent(0);
+    const int place = isVertical ? at.x : at.y;
+    const int size = isVertical ? renderer_.GetWidth() : renderer_.GetHeight();
+    controls_.Set(pixels, {place});
+    controls_.Set(share, {ToInt(10000.0 * place / std::max(size, 1))});
+    renderer_.Record(share);
+    script_.Send("appendHistory %d moved %s to %s=%d", entry, ControlTable::GetLabel(entry),
+                 isVertical ? "x" : "y", place);
+    return true;
+  }
+  return false;
+}
+
+// Turns the points of a click or a drag into controls, and shows what tells their effect best.
+void kvxEventHandler::Sample(int tool, Point pixel) {
+  operations_.AddSamplePoint(pixel.x, pixel.y);
+  if (tool == kSampleBacking || tool == kMatchColor) {
+    script_.Send("%s", kKeepReadoutColor);
+    DrawPickerFor(tool == kSampleBacking ? Shown(kForeground) : Current(), pixel);
+  }
+  operations_.samplesToIntelligence();
+  script_.Send(".cdisplay delete snail_trail");
+
+  const int shown = controls_.GetCurrBuff();
+  switch (tool) {
+    case kMatchColor:  // it takes two samples; the double click that follows them renders
+      return;
+    case kAddClear:
+    case kRemoveClear:
+      return Display(kOverlay);
+    case kSampleOpaque:
+      return RenderAndRedraw();
+    case kSampleBacking:
+    case kHoldDetail:
+    case kRemoveNoise:
+      return ShowResult(shown == kForeground || shown == kCorrectedForeground ? kComposite : shown);
+    default:
+      return ShowResult(kComposite);
+  }
+}
+
+// A split display keeps the two buffers that the user chose.
+void kvxEventHandler::ShowResult(int slot) {
+  if (controls_.GetSplit()) {
+    RenderAndRedraw();
+  } else {
+    Display(slot);
+  }
+}
+
+void kvxEventHandler::Zoom(int tool, Point pointer) {
+  Point anchor = controls_.GetSampleRect() ? anchor_ : pointer;
+  if (Halves() == 2) {
+    const Point folded = view_.InLeftHalf(pointer);
+    anchor.x += folded.x - pointer.x;
+    pointer = folded;
+  }
+  if (tool == kZoomIn) {
+    script_.Send("customCursorSet .cdisplay zoom");
+    view_.ZoomToRectangle(anchor, pointer, Halves());
+    LogPrintf("kvxEventHandler::mouse::zoom_factor = %f sub = %d", view_.zoom, view_.subsample);
+  } else {
+    view_.ZoomOutAt(pointer);
+    LogPrintf("kvxEventHandler::mouse::\tzoom_factor = %f sub = %d", view_.zoom, view_.subsample);
+  }
+}
+
+// DynaProxy: no more pixels are keyed than the zoom shows. What is there serves a coarser Proxy
+// too.
+void kvxEventHandler::FollowZoomWithProxy() {
+  Redraw();
+  const int before = controls_.ProxyStep();
+  controls_.SetProxy(view_.DynamicProxy());
+  if (controls_.GetProxy() < before && !IsClosing()) RenderAndRedraw();
+}
+
+void kvxEventHandler::ClickColorBox(Point pointer) {
+  const std::optional<Point> pixel = Swatch::PixelAt(pointer);
+  const int tool = controls_.GetMouseTool();
+  const bool picks = tool == kMatchColor || tool == kRemoveSpill || tool == kTintShadow ||
+                     tool == kSolidBackground;
+  if (!pixel || !picks) return;
+
+  // The renderer's sample points lie within the frame, which may be smaller than the swatch.
+  KelImg picked = swatch_.Image();
+  picked.data = PixelAddress(picked, pixel->x, pixel->y);
+  picked.width = picked.height = 1;
+  operations_.AddSamplePoint(pixel->x, pixel->y);
+  if (tool == kMatchColor || tool == kTintShadow) script_.Send("%s", kKeepReadoutColor);
+  operations_.samplesToIntelligence(&picked);
+  if (tool == kTintShadow) DrawPickerFor({kForeground, &swatch_.Image()}, *pixel);
+  if (tool != kMatchColor) ShowResult(kComposite);
+}
+
+void kvxEventHandler::Motion(Point pointer, Canvas canvas) {
+  if (canvas == Canvas::kColorBox) {
+    if (const auto pixel = Swatch::PixelAt(pointer))
+      DrawPickerFor({kForeground, &swatch_.Image()}, *pixel);
+    return;
+  }
+  if (controls_.GetCancel() || !renderer_.GetFullImage(kForeground)) return;
+  const Point under = PixelUnder(pointer), last = lastPointer_;
+  const Point pixel{std::clamp(under.x, 0, renderer_.GetWidth() - 1),
+                    std::clamp(under.y, 0, renderer_.GetHeight() - 1)};
+  lastPointer_ = pointer;
+  const int tool = controls_.GetMouseTool();
+  if (CollectsPath(tool)) operations_.AddSamplePoint(pixel.x, pixel.y);
+  if (tool == kPan) PanBy(pointer.x - last.x, pointer.y - last.y);
+  if (tool == kDragWiper && MoveWiper(pixel)) PaintWiperStrip();
+
+  if (controls_.GetSampleRect()) {
+    script_.Send(".cdisplay coords sample_rect %d %d %d %d", std::min(anchor_.x, pointer.x),
+                 std::min(anchor_.y, pointer.y), std::max(anchor_.x, pointer.x),
+                 std::max(anchor_.y, pointer.y));
+  }
+  if (controls_.GetSnailTrail() && tool != kDragWiper) {
+    script_.Send(".cdisplay create line %d %d %d %d -width 3 -fill #FF0000 -tag snail_trail",
+                 last.x, last.y, pointer.x, pointer.y);
+  }
+}
+
+// Moves the items of the canvas; the picture is painted anew when the button is released.
+void kvxEventHandler::PanBy(int dx, int dy) {
+  view_.MoveBy(dx, dy);
+  if (Halves() == 2) return Redraw();  // one photo image holds both halves
+  for (const char* item : {"idis", "sampleDot"})
+    script_.Send(".cdisplay move %s %d %d", item, dx, dy);
+  for (const char* item : {"crop_left", "crop_right"})
+    script_.Send(".cdisplay move %s %d %d", item, dx, 0);
+  for (const char* item : {"crop_top", "crop_bottom"})
+    script_.Send(".cdisplay move %s %d %d", item, 0, dy);
+  FollowOutline();
+}
+
+// False when the display has no wiper.
+bool kvxEventHandler::MoveWiper(Point pixel) {
+  const auto moveTo = [&](int at, int size) {
+    controls_.SetSplitPercent(std::clamp(ToInt(10000.0 * at / std::max(size - 1, 1)), 0, 10000));
+    return true;
+  };
+  const auto [width, height] = view_.image;
+  if (controls_.GetSplit() == kVerticalWiper) return moveTo(pixel.x, width);
+  if (controls_.GetSplit() != kHorizontalWiper) return false;
+  return moveTo(controls_.GetInvertDisplay() ? height - pixel.y : pixel.y, height);
+}
+
+}  // namespace kvx
