@@ -1,6 +1,66 @@
-# Builds the window.
+# Builds the editing window from what the other files define. From then on the script only reacts to
+# Tk's events and to the library's commands.
+#
+#   .cdisplay   the picture (display.tcl), under palettes, dialogs and help
+#   .cLess      the toolbar
+#   .cmore      the lower panel, if shown: history, a slider bank, a palette
+#   .cStatus    the status bar
+
+set kvx_version "1.5.5 build 2003-06-16T11:55-0700"
+set kvx_dark $color(window)
+set my_plat [kvxPlatform]
+
 wm title . corvane
-image create photo .idisplay -width 1024 -height 768
-pack [canvas .cdisplay -width 1024 -height 768 -background #545454 -highlightthickness 0]
-.cdisplay create image 0 0 -anchor nw -image .idisplay -tags idis
-initDisplay 1024 768
+wm geometry . [winfo screenwidth .]x[winfo screenheight .]+0+0
+wm resizable . 0 0
+wm protocol . WM_DELETE_WINDOW discard_changes
+. configure -background $kvx_dark
+make_fonts
+set_widget_defaults
+frame .ftop -background $kvx_dark
+foreach {holder value} {.exmousepos 200  .exmousemag 0  .esavename ""  .edropper_set screen} {
+    hold $holder $value
+}
+
+make_thumbnails
+make_toolbar
+make_display
+make_status_bar
+pack .cdisplay .cLess .cStatus -in .ftop
+size_display [expr {[winfo screenwidth .] - 4}] [expr {[winfo screenheight .] - $reservedHeight(0)}]
+
+make_more
+make_more_subwindows
+make_file_dialog
+make_ptab
+make_banks
+make_cancel_confirm
+make_save_confirm
+make_buffer_popup
+make_colorbox
+make_inputs
+make_outputs
+make_time_palette
+make_about
+make_fg_menu
+make_auto_menu
+make_matte_menu
+make_overlay_menu
+make_settings_menu
+make_Proxy_menu
+make_helpbutton
+make_resets
+make_history
+sample_dot
+bind_display
+customCursorsCreate
+
+pack .ftop -fill both -expand 1
+autoscr_proc
+# The library reopens the bank of the last session, so its number must survive the first one shown.
+set lastBank [getSliderBank]
+ptabmd_proc
+setSliderBank $lastBank
+preferred_configuration
+update
+focus .cdisplay

@@ -1,0 +1,98 @@
+# The image button: a canvas item tagged N that shows .N_flat, .N_up (under the pointer), .N_down
+# (pressed or selected) or .N_disa. While the pointer is over it, .eN holds the face to return to.
+
+set buttonConditions {}  ;# tag -> the expression that is true while the button is selected
+set pressedButton ""
+
+# Creates a button and its procedures N_proc, N_help, en_N, dis_N and set_enable_N.
+#   action      a procedure body
+#   -selected   an expression of the controls; sync_buttons keeps the button down while it is true
+#   -faces      the name of the pictures, where several buttons share them
+proc image_button {canvas tag x y tooltip action args} {
+    set options [dict merge [list -selected 0 -faces $tag] $args]
+    set selected [dict get $options -selected]
+    set ::button($tag) [list $canvas [dict get $options -faces]]
+    if {$selected ne "0"} {dict set ::buttonConditions $tag $selected}
+
+    $canvas create image $x $y -anchor nw -tags $tag
+    hold .e$tag ""
+    set_face $tag flat
+    proc ${tag}_proc {} "$action\n[list button_result $selected]"
+    proc ${tag}_help {} [list helptext $tooltip]
+    proc en_$tag {} [list set_face $tag flat]
+    proc dis_$tag {} [list set_face $tag disa]
+    proc set_enable_$tag {enabled} "if {\$enabled == 1} en_$tag else dis_$tag"
+    foreach {event handler} {
+        <Enter> enter_button  <Leave> leave_button
+        <ButtonPress-1> press_button  <ButtonRelease-1> release_button
+    } {
+        $canvas bind $tag $event [list $handler $tag]
+    }
+}
+
+# What N_proc answers: 1 keeps the button down, 0 lets it come up.
+proc button_result {selected} {
+    if {![window_is_open]} {return 0}
+    sync_custom_widgets
+    if $selected {return 1} else {return 0}
+}
+
+proc shown_face {tag} {
+    lindex [split [[lindex $::button($tag) 0] itemcget $tag -image] _] end
+}
+
+proc show_face {tag face} {
+    lassign $::button($tag) canvas faces
+    if {[shown_face $tag] ne $face} {$canvas itemconfigure $tag -image .${faces}_$face}
+}
+
+# Sets the face that a button has at rest.
+proc set_face {tag face} {
+    set remembered [.e$tag get]
+    if {$remembered eq $face} return
+    if {$remembered ne ""} {hold .e$tag $face}
+    show_face $tag $face
+}
+
+proc turn_on {tag} {set_face $tag down}
+proc turn_off {tag} {set_face $tag flat}
+
+proc sync_buttons {} {
+    dict for {tag selected} $::buttonConditions {
+        if {[shown_face $tag] eq "disa"} continue
+        if $selected {turn_on $tag} else {turn_off $tag}
+    }
+}
+
+proc enter_button {tag} {
+    ${tag}_help
+    if {[shown_face $tag] eq "disa" || [.e$tag get] ne ""} return
+    hold .e$tag [shown_face $tag]
+    show_face $tag up
+}
+
+proc leave_button {tag} {
+    if {[.e$tag get] ne ""} {show_face $tag [.e$tag get]}
+    hold .e$tag ""
+    set ::pressedButton ""
+    helptext ""
+    .cLess itemconfigure ptxt -text [getLogicString]
+}
+
+proc press_button {tag} {
+    if {[shown_face $tag] eq "disa"} return
+    set ::pressedButton $tag
+    show_face $tag down
+}
+
+proc release_button {tag} {
+    set clicked [expr {$::pressedButton eq $tag}]
+    set ::pressedButton ""
+    close_popups
+    if {!$clicked} return
+    set result [${tag}_proc]
+    if {![window_is_open] || $result ni {0 1}} return
+    set face [expr {$result ? "down" : "flat"}]
+    set_face $tag $face
+    show_face $tag $face
+}

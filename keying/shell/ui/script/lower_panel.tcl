@@ -1,0 +1,108 @@
+# The lower panel .cmore: the history at the left, a slider bank in the middle, a palette at the
+# right. Showing it takes height from the display.
+
+# What the display leaves of the window's height, without and with the panel.
+array set reservedHeight {0 162  1 390}
+
+proc make_more {} {
+    frame .fbottom -background $::kvx_dark
+    pack [frame .fspacer] [frame .fmore] -in .fbottom
+    pack [canvas .cspacer -width 1024 -height 5 -background $::kvx_dark] -in .fspacer
+    pack [picture_canvas .cmore .more_base mo_base] -in .fmore
+}
+
+proc make_more_subwindows {} {
+    frame .fmiddle -width 472 -height $::bankHeight
+    pack propagate .fmiddle 0
+    show_on .cmore middle .fmiddle 278 20
+    foreach {tag x palette tooltip} {
+        morein  760 kvxinputs  "Show Inputs Palette"
+        moreout 812 kvxoutputs "Show Outputs Palette"
+        moreclr 864 colorbar   "Show Color Palette"
+        morejog 916 vtr        "Show Time Controls"
+    } {
+        image_button .cmore $tag $x 3 $tooltip [list dock_palette $palette] \
+            -selected "\[is_shown .cmore $palette\]"
+    }
+}
+
+proc lower_panel_is_shown {} {
+    expr {[winfo manager .fbottom] ne ""}
+}
+
+proc show_lower_panel {shown} {
+    global reservedHeight
+    set height [expr {[.cdisplay cget -height] + $reservedHeight([lower_panel_is_shown]) -
+                      $reservedHeight($shown)}]
+    setMore $shown
+    if {$shown} {pack .fbottom -in .ftop -after .cLess} else {pack forget .fbottom}
+    .cLess raise [expr {$shown ? "less" : "more"}]
+    size_display [.cdisplay cget -width] $height
+    redraw
+}
+
+proc preferred_configuration {} {
+    morehist_proc
+    moreclr_proc
+}
+
+# The history: the library writes a line for each step, which begins with the step's number.
+
+proc make_history {} {
+    frame .fhist -width 268 -height 197
+    pack propagate .fhist 0
+    listbox .list -width 40 -height 11 -yscrollcommand {.scrollhist set} -takefocus 0
+    scrollbar .scrollhist -command {.list yview}
+    pack .scrollhist -in .fhist -side right -fill y
+    pack .list -in .fhist -fill both -expand 1
+    bind .list <ButtonPress-1> {set pressedStep [step_at %y]}
+    bind .list <ButtonRelease-1> {release_history %y; break}
+    bind .list <Enter> {helptext "Click a step to return to it"}
+    bind .list <Leave> {helptext ""}
+    image_button .cmore morehist 4 3 "The changes of this session" {.list see end}
+
+    entry .ehist -takefocus 0
+    bind .ehist <Return> add_comment
+    bind .ehist <Double-Button-1> {add_comment; break}
+    bind .ehist <Escape> {focus .cdisplay}
+    image_button .cmore morebkmrk 4 221 "Add Comment to History" {
+        if {[.ehist get] eq ""} {focus .ehist} else add_comment
+    }
+
+    show_on .cmore history .fhist 4 20
+    show_on .cmore comment .ehist 60 220
+    .cmore itemconfigure comment -width 212 -height 19
+}
+
+set pressedStep ""
+
+# The number of the step at a height in the list. Lines without one continue the step above.
+proc step_at {y} {
+    for {set line [.list nearest $y]} {$line >= 0} {incr line -1} {
+        if {[regexp {^ (\d+) } [.list get $line] -> step]} {return $step}
+    }
+    return ""
+}
+
+proc release_history {y} {
+    tk::CancelRepeat
+    focus .cdisplay
+    if {$::pressedStep ne "" && $::pressedStep eq [step_at $y]} {
+        go_to_step $::pressedStep
+    } else {
+        .list selection clear 0 end
+        .list selection set end
+    }
+}
+
+proc go_to_step {step} {
+    .list selection clear 0 end
+    .list selection set [lsearch [.list get 0 end] " $step *"]
+    between_renders "goToBookmark $step; redraw"
+}
+
+proc add_comment {} {
+    if {[string trim [.ehist get]] ne ""} {appendHistory $::control(Nothing,entries) [.ehist get]}
+    .ehist delete 0 end
+    focus .cdisplay
+}

@@ -1,0 +1,117 @@
+# What all parts of the window are made of: fonts, state holders, canvases and the value editor.
+# The array `color` and the photo images come from pictures/draw_pictures.py.
+
+proc make_fonts {} {
+    foreach name {tinyvetica smallvetica plainvetica} {
+        font create $name -family helvetica -size -10 -weight normal
+    }
+    constrain_font
+    font create textvetica -family helvetica -size -12
+    font create boldvetica -family helvetica -size -12 -weight bold
+}
+
+# Shrinks the small fonts where the system substitutes a family too wide for their fields.
+proc constrain_font {} {
+    for {set size -9} {$size < -5 && [font measure smallvetica OOOO] > 32} {incr size} {
+        foreach name {tinyvetica smallvetica plainvetica} {font configure $name -size $size}
+    }
+}
+
+proc set_widget_defaults {} {
+    global color
+    foreach {pattern value} [list \
+            *background $color(panel)  *foreground $color(ink)  *font textvetica \
+            *highlightThickness 0  *activeBackground $color(track)  *troughColor $color(groove) \
+            *selectBackground $color(chosen)  *selectForeground $color(light) \
+            *Entry.background $color(field)  *Listbox.background $color(field) \
+            *Button.background $color(row)  *Button.highlightThickness 1 \
+            *Button.highlightBackground $color(panel)  *Listbox.exportSelection 0 \
+            *Listbox.activeStyle none  *Canvas.takeFocus 0  *Scrollbar.takeFocus 0 \
+            *Scrollbar.width 12  *Dialog.msg.font textvetica  *Dialog.msg.wrapLength 420] {
+        option add $pattern $value
+    }
+}
+
+# State that tests and other programs may want to read through `send` is held in entry widgets that
+# are never shown. `hold` stores a value, creating the holder if need be; `HOLDER get` reads it.
+proc hold {holder value} {
+    if {![winfo exists $holder]} {entry $holder}
+    $holder delete 0 end
+    $holder insert 0 $value
+}
+
+proc clamp {value low high} {
+    expr {max($low, min($value, $high))}
+}
+
+proc hexcolor {red green blue} {
+    format "#%02X%02X%02X" $red $green $blue
+}
+
+# The integer that a typed text stands for, always read as decimal; "" if it is none.
+proc typed_integer {text} {
+    if {![regexp {^\s*([-+]?\d{1,9})\s*$} $text -> digits]} {return ""}
+    scan $digits %d
+}
+
+# A canvas that has the size of its background picture.
+proc picture_canvas {canvas picture {tag base}} {
+    canvas $canvas -width [image width $picture] -height [image height $picture] \
+        -background $::color(window)
+    $canvas create image 0 0 -anchor nw -image $picture -tags $tag
+    return $canvas
+}
+
+# Shows a widget on a canvas, in front of everything else, as the only window item with this tag.
+proc show_on {canvas tag widget x y {anchor nw}} {
+    $canvas delete $tag
+    $canvas create window $x $y -anchor $anchor -window $widget -tags $tag
+    raise_with_content $widget
+}
+
+# The content of a frame is often its sibling, which Tk stacks on its own.
+proc raise_with_content {widget} {
+    raise $widget
+    foreach inner [concat [pack slaves $widget] [grid slaves $widget] [place slaves $widget]] {
+        raise_with_content $inner
+    }
+}
+
+proc is_shown {canvas tag} {
+    expr {[$canvas find withtag $tag] ne ""}
+}
+
+# Shows a help text in the status bar while the pointer is over the items with a tag.
+proc bind_help {canvas tag text} {
+    $canvas bind $tag <Enter> [list helptext $text]
+    $canvas bind $tag <Leave> {helptext ""}
+}
+
+# Opens the entry .evalue over the rectangle `box` of a canvas. Return, Tab or a move of the focus
+# calls `command` with the text, if that was changed; Escape drops it.
+proc edit_value {canvas box text command} {
+    finish_editing
+    lassign $box left top right bottom
+    hold .evalue $text
+    .evalue configure -justify right -relief solid -borderwidth 1
+    .evalue selection range 0 end
+    show_on $canvas editor .evalue $left $top
+    $canvas itemconfigure editor -width [expr {$right - $left}] -height [expr {$bottom - $top}]
+    set ::editing [list $canvas $text $command]
+    foreach event {<Return> <KP_Enter> <Tab> <FocusOut>} {
+        bind .evalue $event {finish_editing; break}
+    }
+    bind .evalue <Escape> {hold .evalue [lindex $editing 1]; finish_editing}
+    focus .evalue
+}
+
+set editing {}
+
+proc finish_editing {} {
+    if {$::editing eq ""} return
+    lassign $::editing canvas before command
+    set ::editing {}
+    $canvas delete editor
+    if {[focus -lastfor .] eq ".evalue"} {focus .cdisplay}
+    if {[.evalue get] ne $before} {{*}$command [.evalue get]}
+}
