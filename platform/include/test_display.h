@@ -15,7 +15,8 @@ namespace platform {
 class TestDisplay {
  public:
   // Returns once the server takes connections. It picks a free number itself.
-  TestDisplay() {
+  explicit TestDisplay(const std::string& size = "1280x1024") {
+    const std::string screen = size + "x24";
     int ends[2];
     if (pipe2(ends, O_CLOEXEC) != 0) return;
     posix_spawn_file_actions_t streams;
@@ -23,7 +24,7 @@ class TestDisplay {
     posix_spawn_file_actions_adddup2(&streams, ends[1], STDOUT_FILENO);
     posix_spawn_file_actions_addopen(&streams, STDERR_FILENO, "/dev/null", O_WRONLY, 0);
     const char* const words[] = {"Xvfb", "-displayfd",   "1",    "-noreset", "-screen",
-                                 "0",    "1280x1024x24", nullptr};
+                                 "0",    screen.c_str(), nullptr};
     if (posix_spawnp(&server_, words[0], &streams, nullptr, const_cast<char* const*>(words),
                      environ) != 0)
       server_ = 0;
@@ -44,10 +45,11 @@ class TestDisplay {
   std::string Name() const { return ':' + number_; }
 
   // Presses keys, named as xdotool names them ("Tab Return"). False when that program is missing.
-  bool Type(const std::string& keys) const {
-    const std::string action = keys.empty() ? "version" : "key " + keys;
-    return std::system(("DISPLAY=" + Name() + " xdotool " + action + " >/dev/null 2>&1").c_str()) ==
-           0;
+  bool Type(const std::string& keys) const { return Xdotool(keys.empty() ? "version" : "key " + keys); }
+
+  // Runs commands of xdotool ("mousemove 5 5 click 1"). The server has their events when it returns.
+  bool Xdotool(const std::string& commands) const {
+    return std::system(("DISPLAY=" + Name() + " xdotool " + commands + " >/dev/null 2>&1").c_str()) == 0;
   }
 
  private:

@@ -1,0 +1,92 @@
+// kvxhost around the editing window: what OK and Cancel leave behind, and the guess at the backing.
+
+#include <filesystem>
+
+#include "test_session.h"
+
+namespace {
+
+using testing::HasSubstr;
+
+class Kvxhost : public EditSession {
+ protected:
+  void ExpectNothingWritten() {
+    EXPECT_EQ(ExitStatus(), 1);
+    EXPECT_THAT(Read("said"), HasSubstr("nothing was written"));
+    EXPECT_FALSE(std::filesystem::exists(Path("keyed")));
+  }
+};
+
+TEST_F(Kvxhost, OKKeysAllFramesWithTheNewControlsWhicheverFrameIsShown) {
+  Open("--background background.png --set More=1 --set Hue=7");
+  EXPECT_EQ(Ask("list [getHue] [getFrameCurrent] [getFrameFinish]"), "7 0 2");
+  Click(".frammc", "txtMatteDensity");
+  Enter("150");
+  Press("greater w");
+  EXPECT_EQ(Ask("getFrameOffset"), "1");
+  Click(".cLess", "hok");
+  ASSERT_EQ(ExitStatus(), 0) << Read("said");
+
+  Start("--background background.png --set Hue=7 --set MatteDensity=150 -o plain f?.png");
+  ASSERT_EQ(ExitStatus(), 0);
+  for (const std::string name : {"f0.png", "f1.png", "f2.png"})
+    EXPECT_TRUE(ReadPng(Path("keyed/" + name)).pixels == ReadPng(Path("plain/" + name)).pixels) << name;
+  EXPECT_NE(Read("keyed/f0.png"), Read("keyed/f1.png"));
+}
+
+TEST_F(Kvxhost, ResultsHaveTheShapeOfTheOutputChosen) {
+  Open("--background background.png");
+  Click(".cLess", "outputs");
+  Click(".cOutputs", "pfga_out");
+  EXPECT_EQ(Ask("list [getOutBuff] [getNoOutputMatte] [.list get end]"), "15 0 { 1 output PFGA }");
+  Click(".cLess", "hok");
+  ASSERT_EQ(ExitStatus(), 0);
+  const Picture result = ReadPng(Path("keyed/f2.png"));
+  ASSERT_EQ(result.channels, 4);
+  EXPECT_LT(result.At(3), 128);  // the backing, in a corner
+}
+
+TEST_F(Kvxhost, CancelAsksFirstAndWritesNothing) {
+  Open();
+  Click(".cLess", "cancel");
+  EXPECT_EQ(Ask(".fconfirm.text cget -text"), "Cancel and discard changes?");
+  Click(".cLess", "more");  // out of reach behind the question
+  Click(".fconfirm.no");
+  EXPECT_EQ(Ask("list [winfo ismapped .fconfirm] [getMore] [getCancel]"), "0 0 0");
+  Press("Escape");
+  Click(".fconfirm.yes");
+  ExpectNothingWritten();
+}
+
+TEST_F(Kvxhost, TheCloseButtonCancelsEvenWhileTheFileDialogIsOpen) {
+  Open();
+  Press("ctrl+s");
+  EXPECT_EQ(Ask("winfo ismapped .ffiledialog"), "1");
+  Post("eval [wm protocol . WM_DELETE_WINDOW]");
+  ExpectNothingWritten();
+}
+
+TEST_F(Kvxhost, WithoutADisplayItNamesTheDisplay) {
+  const std::string command = "cd " + Path("") + " && DISPLAY=:32000 " PROGRAM " -o keyed f0.png";
+  EXPECT_EQ(WEXITSTATUS(std::system((command + " --edit >said 2>&1").c_str())), 1);
+  EXPECT_THAT(Read("said"), HasSubstr(":32000"));
+  EXPECT_FALSE(std::filesystem::exists(Path("keyed")));
+  EXPECT_EQ(std::system((command + " >said").c_str()), 0);
+}
+
+TEST_F(Kvxhost, ShouldersInTwoCornersDoNotTintTheBacking) {
+  Picture frame{.width = 64, .height = 64, .channels = 3, .depth = 8, .pixels = {}};
+  for (int y = 0; y < 64; ++y) {
+    for (int x = 0; x < 64; ++x) {
+      const bool isSubject = y > 44 || (x > 20 && x < 44);
+      for (const int value : isSubject ? std::array{208, 219, 228} : std::array{80, 185, 60})
+        frame.pixels.push_back(static_cast<uint8_t>(value));
+    }
+  }
+  WritePng(Path("portrait.png"), frame);
+  Start("-o keyed portrait.png");
+  EXPECT_EQ(ExitStatus(), 0);
+  EXPECT_THAT(Read("said"), HasSubstr("Backing colour 80,185,60"));
+}
+
+}  // namespace

@@ -1,0 +1,200 @@
+// kvxhost plays the video program around the keying library: it keys a sequence of PNG frames
+// through the library's exports and writes the results.
+//
+// The first render of a shot has no backing colour yet: from it the library learns what the frames
+// are like. Then come the settings file, the inputs, the backing colour and single settings, so
+// that each can correct what came before it. Last comes the editing window, if asked for.
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <deque>
+#include <filesystem>
+#include <future>
+#include <set>
+#include <span>
+#include <string>
+#include <string_view>
+#include <thread>
+#include <vector>
+
+#include "backing.h"
+#include "options.h"
+#include "settings.h"
+#include "shot.h"
+#include "user_error.h"
+
+namespace fs = std::filesystem;
+
+namespace {
+
+constexpr int kComposite = 23;  // the library's number of that image
+
+// The folder for the results. It is made before the work, so that no editing is done in vain; what
+// was made for it is removed again if it stays empty.
+class ResultFolder {
+ public:
+  explicit ResultFolder(const fs::path& folder) {
+    std::error_code error;
+    for (fs::path at = folder; !at.empty() && !fs::exists(fs::symlink_status(at, error));
+         at = at.parent_path()) {
+      made_.push_back(at);
+    }
+    fs::create_directories(folder, error);
+    if (error) throw UserError(folder.string() + ": " + error.message());
+  }
+  ResultFolder(const ResultFolder&) = delete;
+  ResultFolder& operator=(const ResultFolder&) = delete;
+  ~ResultFolder() {
+    for (const fs::path& folder : made_) rmdir(folder.c_str());
+  }
+
+ private:
+  std::vector<fs::path> made_;  // the innermost first
+};
+
+// Where each frame's result goes. Nothing may overwrite an input or another result.
+std::vector<std::string> PlanResults(const Options& options) {
+  const fs::path folder = fs::canonical(options.folder);
+
+  std::vector<std::string> results;
+  std::set<fs::path> taken;
+  for (const std::string& frame : options.frames) {
+    const fs::path name = fs::path(frame).filename();
+    if (!taken.insert(folder / name).second) {
+      throw UserError("two frames are named " + name.string() +
+                      ": their results would overwrite each other");
+    }
+    results.push_back((options.folder / name).string());
+  }
+  std::vector<std::string> sources = options.frames;
+  sources.insert(sources.end(), options.inputs.begin(), options.inputs.end());
+  for (const std::string& source : sources) {
+    if (!source.empty() && taken.contains(fs::weakly_canonical(source))) {
+      throw UserError(source + " would be overwritten by a result: choose another folder");
+    }
+  }
+  return results;
+}
+
+// A bad frame is better found now than after hours of work.
+void CheckFrames(const std::vector<std::string>& frames) {
+  const std::string size = SizeOf(ReadPngHeader(frames[0]));
+  for (const std::string& frame : frames) {
+    const std::string other = SizeOf(ReadPngHeader(frame));
+    if (other != size)
+      throw UserError(frame + " is " + other + ", but " + frames[0] + " is " + size);
+  }
+}
+
+// One line on a terminal that says how far the work is.
+class Progress {
+ public:
+  explicit Progress(size_t frames) : frames_(frames) {}
+  ~Progress() { Clear(); }
+
+  void Show(size_t index, const std::string& frame) {
+    Clear();
+    const std::string name = fs::path(frame).filename();
+    // A line that doesn't fit the terminal could not be cleared.
+    if (terminal_) std::fprintf(stderr, "%zu of %zu  %.50s", index + 1, frames_, name.c_str());
+  }
+
+ private:
+  void Clear() {
+    if (terminal_) std::fputs("\r\033[K", stderr);
+  }
+
+  size_t frames_;
+  bool terminal_ = isatty(STDERR_FILENO);
+};
+
+void KeyFrames(Shot& shot, const std::vector<std::string>& frames,
+               const std::vector<std::string>& results) {
+  // To compress a result takes longer than to key it.
+  const size_t mostWriters = std::clamp(std::thread::hardware_concurrency(), 1u, 8u);
+  std::deque<std::future<void>> writers;
+  const auto finishOne = [&] {
+    writers.front().get();
+    writers.pop_front();
+  };
+  Progress progress(frames.size());
+  for (size_t i = 0; i < frames.size(); ++i) {
+    progress.Show(i, frames[i]);
+    if (i > 0) shot.GoTo(i);
+    Picture result = shot.Render();
+    if (writers.size() == mostWriters) finishOne();
+    writers.push_back(
+        std::async(std::launch::async,
+                   [path = results[i], picture = std::move(result)] { WritePng(path, picture); }));
+  }
+  while (!writers.empty()) finishOne();
+}
+
+void ApplyOptions(Shot& shot, const Options& options) {
+  if (!options.settings.empty()) LoadSettings(shot.controls, options.settings);
+  for (int slot = KEL_CLEAN_PLATE; slot <= KEL_HOLDOUT_MATTE; ++slot) {
+    if (!options.inputs[slot].empty()) {
+      shot.Load(slot, options.inputs[slot]);
+    } else if (slot != KEL_BACKGROUND) {
+      // The settings may be those of a shot that had one. There are other backgrounds than images.
+      KelDisableInput(shot.controls, slot);
+    }
+  }
+  if (!options.inputs[KEL_BACKGROUND].empty()) KelSetOutputBufferIndex(kComposite, shot.controls);
+  const int fullScale = (1 << shot.Frame().depth) - 1;
+  if (options.backing) {
+    SetBacking(shot.controls, *options.backing, fullScale);
+  } else if (KelNoBacking(shot.controls)) {
+    const Color guess = GuessBacking(shot.Frame());
+    std::printf("Backing colour %d,%d,%d, from the edges of the first frame (--backing sets another)\n",
+                guess[0], guess[1], guess[2]);
+    std::fflush(stdout);
+    SetBacking(shot.controls, guess, fullScale);
+  }
+  if (options.settings.empty()) ApplyGreenDefaults(shot.controls);
+  if (options.edit) ApplySetting(shot.controls, {"CurrBuff", {kComposite}});
+  for (const Setting& setting : options.single) ApplySetting(shot.controls, setting);
+}
+
+void Run(const Options& options) {
+  auto start = std::chrono::steady_clock::now();
+  CheckFrames(options.frames);
+  const ResultFolder folder(options.folder);
+  const std::vector<std::string> results = PlanResults(options);
+
+  Shot shot(options.frames);
+  shot.Render();
+  ApplyOptions(shot, options);
+  if (options.edit) {
+    // Where there is no display, the library has said so.
+    if (!shot.Edit()) throw UserError("the editing window did not end with OK: nothing was written");
+    start = std::chrono::steady_clock::now();
+  }
+
+  KeyFrames(shot, options.frames, results);
+  const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
+  std::printf("%zu %s keyed into %s in %.1f s\n", results.size(),
+              results.size() == 1 ? "frame" : "frames", options.folder.c_str(), seconds.count());
+}
+
+}  // namespace
+
+int main(int count, char** words) {
+  const std::span<char*> arguments(words + 1, words + count);
+  if (arguments.empty() || std::ranges::count(arguments, std::string_view("--help"))) {
+    std::fputs(kUsage, arguments.empty() ? stderr : stdout);
+    return arguments.empty() ? 2 : 0;
+  }
+  try {
+    Run(ParseOptions(count, words));
+    return 0;
+  } catch (const std::bad_alloc&) {
+    std::fputs("kvxhost: not enough memory\n", stderr);
+  } catch (const std::exception& error) {
+    std::fprintf(stderr, "kvxhost: %s\n", error.what());
+  }
+  return 1;
+}

@@ -1,0 +1,104 @@
+#include "settings.h"
+
+#include <unistd.h>
+
+#include <algorithm>
+#include <cctype>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <cstring>
+#include <filesystem>
+#include <fstream>
+#include <ranges>
+
+#include "kvx32.h"
+#include "user_error.h"
+
+namespace {
+
+struct TemporaryFile {
+  TemporaryFile() : path((std::filesystem::temp_directory_path() / "kvxhost.XXXXXX").string()) {
+    const int file = mkstemp(path.data());
+    if (file < 0) throw UserError(path + ": " + std::strerror(errno));
+    close(file);
+  }
+  ~TemporaryFile() { std::remove(path.c_str()); }
+  TemporaryFile(const TemporaryFile&) = delete;
+  TemporaryFile& operator=(const TemporaryFile&) = delete;
+  std::string path;
+};
+
+int RunCommands(int32_t* controls, const std::string& commands) {
+  const TemporaryFile file;
+  if (!(std::ofstream(file.path, std::ios::binary) << commands << std::flush)) {
+    throw UserError(file.path + ": " + std::strerror(errno));
+  }
+  return KelExecuteCommands(nullptr, controls, file.path.c_str());
+}
+
+// Says which controls a user may have meant by a name there is not: those that contain it, else
+// all.
+std::string SuggestControls(int32_t* controls, const std::string& name) {
+  const auto lower = [](std::string text) {
+    for (char& c : text) c = static_cast<char>(std::tolower(static_cast<unsigned char>(c)));
+    return text;
+  };
+  const TemporaryFile file;
+  KelSaveControls(controls, file.path.c_str());
+  std::ifstream lines(file.path);
+  std::string all, alike;
+  for (std::string line; std::getline(lines, line);) {
+    const std::string control = line.substr(3, line.find(' ') - 3);  // "setName value"
+    all += " " + control;
+    if (lower(control).find(lower(name)) != std::string::npos) alike += " " + control;
+  }
+  return alike.empty() ? "; there are" + all : "; there is" + alike;
+}
+
+}  // namespace
+
+void LoadSettings(int32_t* controls, const std::string& path) {
+  std::ifstream file(path);
+  if (!file) throw UserError(path + ": " + std::strerror(errno));
+  if (KelExecuteCommands(nullptr, controls, path.c_str()) == 0) return;
+
+  // Which line was it? The one after the longest beginning of the file that works.
+  std::vector<std::string> lines;
+  for (std::string line; std::getline(file, line);) lines.push_back(line);
+  if (lines.empty()) throw UserError(path + " can't be read");
+  const auto works = [&](size_t count) {
+    std::string commands;
+    for (size_t i = 0; i < count; ++i) commands += lines[i] + "\n";
+    ControlBlock scratch;
+    KelInitControls(scratch);
+    return RunCommands(scratch, commands) == 0;
+  };
+  const auto counts = std::views::iota(size_t{1}, lines.size());
+  const size_t bad = std::ranges::partition_point(counts, works) - counts.begin();
+  const bool isText = std::ranges::none_of(
+      lines, [](const std::string& line) { return line.find('\0') != std::string::npos; });
+  if (!isText) throw UserError(path + " is no settings file");
+  throw UserError(path + ", line " + std::to_string(bad + 1) +
+                  " is no setting: " + lines[bad].substr(0, 100));
+}
+
+void ApplySetting(int32_t* controls, const Setting& setting) {
+  // Running commands resets these two.
+  std::string commands = "setAlgorithm " + std::to_string(controls[KEL_ALGORITHM]) +
+                         "\nsetBGMode " +
+                         std::to_string(KelInputIsEnabled(controls, KEL_BACKGROUND)) + "\n";
+  if (RunCommands(controls, commands + "get" + setting.control) != 0) {
+    throw UserError("--set: there is no control '" + setting.control + "'" +
+                    SuggestControls(controls, setting.control));
+  }
+  const std::string count = std::to_string(setting.values.size());
+  if (RunCommands(controls, commands + "if {[llength [get" + setting.control + "]] != " + count +
+                                "} {error count}") != 0) {
+    throw UserError("--set: " + setting.control + " takes " +
+                    (setting.values.size() == 1 ? "three values" : "one value"));
+  }
+  commands += "set" + setting.control;
+  for (const int value : setting.values) commands += " " + std::to_string(value);
+  RunCommands(controls, commands);
+}

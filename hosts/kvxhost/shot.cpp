@@ -1,0 +1,127 @@
+#include "shot.h"
+
+#include <new>
+#include <utility>
+
+#include "frame_memory.h"
+#include "user_error.h"
+
+namespace {
+
+// The library's callbacks carry no pointer of ours.
+Shot* theShot;
+
+template <int kSlot>
+int LoadForLibrary(ImageSlotArray, const char* path) {
+  try {
+    theShot->Load(kSlot, path);
+    return 0;
+  } catch (const UserError&) {
+    return -3;  // another size
+  } catch (const std::exception&) {
+    return -1;
+  }
+}
+
+int ChangeFrameForLibrary(ImageSlotArray, int offset) {
+  try {
+    theShot->Show(offset);
+    return 0;
+  } catch (const std::exception&) {
+    return 1;
+  }
+}
+
+void SetCallbacks(Shot& shot) {
+  theShot = &shot;
+  KelAllocateBytesFunc(AllocateFrameMemory);
+  KelFreeBytesFunc(FreeFrameMemory);
+  KelGlueVersionFunc([](int) { return "kvxhost"; });
+  KelChangeFrameFunc(ChangeFrameForLibrary);
+  KelGetCleanPlateFunc(LoadForLibrary<KEL_CLEAN_PLATE>);
+  KelGetBackgroundFunc(LoadForLibrary<KEL_BACKGROUND>);
+  KelGetGarbageFunc(LoadForLibrary<KEL_GARBAGE_MATTE>);
+  KelGetHoldoutFunc(LoadForLibrary<KEL_HOLDOUT_MATTE>);
+}
+
+}  // namespace
+
+std::string SizeOf(const Picture& picture) {
+  return std::to_string(picture.width) + "x" + std::to_string(picture.height);
+}
+
+Shot::Shot(std::vector<std::string> frames) : frames_(std::move(frames)) {
+  KelInitControls(controls);
+  GoTo(0);
+  SetCallbacks(*this);
+}
+
+void Shot::GoTo(size_t index) {
+  Picture frame =
+      ahead_.valid() && index == current_ + 1 ? ahead_.get() : ReadPng(frames_[index]);
+  Put(KEL_FOREGROUND, InColor(std::move(frame)), frames_[index]);
+  current_ = index;
+  const int last = static_cast<int>(frames_.size()) - 1;
+  KelSetFrameInfo(controls, 0, static_cast<int>(index), last);
+  if (index + 1 < frames_.size()) {
+    ahead_ = std::async(std::launch::async, ReadPng, frames_[index + 1]);
+  }
+}
+
+void Shot::Show(int offset) {
+  const size_t index = current_ + static_cast<size_t>(offset);
+  if (index >= frames_.size()) throw UserError("the shot has no such frame");
+  Put(KEL_FOREGROUND, InColor(ReadPng(frames_[index])), frames_[index]);
+}
+
+void Shot::Load(int slot, const std::string& path) {
+  const bool isMatte = slot == KEL_GARBAGE_MATTE || slot == KEL_HOLDOUT_MATTE;
+  Put(slot, isMatte ? AsMatte(ReadPng(path)) : ReadPng(path), path);
+  KelEnableInput(controls, slot);
+}
+
+bool Shot::Edit() {
+  const bool accepted = KelOpenUI(slots_, controls);
+  GoTo(current_);  // the window may have ended on another frame
+  return accepted;
+}
+
+Picture Shot::Render() {
+  const int output = KelGetOutputBufferIndex(controls);
+  if (output < 15 || output > 24) {
+    throw UserError("OutBuff is " + std::to_string(output) +
+                    ", but only the images 15 to 24 can be put out");
+  }
+  const bool transparent = output < 22 && output != 16 && output != 20;
+  const Picture& frame = Frame();
+  Picture result{.width = frame.width,
+                 .height = frame.height,
+                 .channels = transparent ? 4 : 3,
+                 .depth = frame.depth,
+                 .pixels = {}};
+  // A shot that comes back unkeyed has no matte, and stays opaque.
+  result.pixels.assign(result.RowBytes() * result.height, 0xFF);
+  Put(KEL_OUTPUT, std::move(result), "the result");
+  if (!KelRender(slots_, controls)) throw std::bad_alloc();
+  // PNG wants colours as they are without their transparency.
+  if (transparent) KelLumaPremul(slots_[KEL_OUTPUT]);
+  slots_[KEL_OUTPUT] = nullptr;  // the pixels go to the caller
+  records_[KEL_OUTPUT].reset();
+  return std::move(pictures_[KEL_OUTPUT]);
+}
+
+// All images have the size of the first frame, and get its depth.
+void Shot::Put(int slot, Picture picture, const std::string& name) {
+  if (const Picture& frame = Frame(); frame.width) {
+    if (picture.width != frame.width || picture.height != frame.height) {
+      throw UserError(name + " is " + SizeOf(picture) + ", but " + frames_[0] + " is " +
+                      SizeOf(frame));
+    }
+    picture = WithDepth(std::move(picture), frame.depth);
+  }
+  Picture& kept = pictures_[slot] = std::move(picture);
+  records_[slot].reset(KelMakeImage(kept.pixels.data(), kept.depth == 8 ? KEL_8_BIT : KEL_16_BIT,
+                                    kept.width, kept.height, kept.channels, 0, KEL_RGBA));
+  slots_[slot] = records_[slot].get();
+  if (!slots_[slot]) throw UserError(name + ": the library can't take this picture");
+}

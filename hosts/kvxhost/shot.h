@@ -1,0 +1,56 @@
+// The shot: the frame at hand, the other images and the controls, as the library sees them.
+#pragma once
+
+#include <array>
+#include <future>
+#include <memory>
+#include <string>
+#include <vector>
+
+#include "kvx32.h"
+#include "png_file.h"
+
+// Members throw UserError for an image of another size, and what ReadPng throws.
+class Shot {
+ public:
+  // Starts at the first frame. The library's callbacks serve this shot from now on.
+  explicit Shot(std::vector<std::string> frames);
+  Shot(const Shot&) = delete;
+  Shot& operator=(const Shot&) = delete;
+
+  // Makes a frame the current one, and begins to read the next.
+  void GoTo(size_t index);
+
+  // Shows the library the frame `offset` frames from the current one, which stays current.
+  void Show(int offset);
+
+  const Picture& Frame() const { return pictures_[KEL_FOREGROUND]; }
+
+  // Puts one of the other images into its slot.
+  void Load(int slot, const std::string& path);
+
+  // Runs the editing window. True after OK; otherwise the controls are as before.
+  bool Edit();
+
+  // Keys the frame. The result is transparent when it is the subject alone.
+  Picture Render();
+
+  ControlBlock controls;
+
+ private:
+  struct DestroyImage {
+    void operator()(KelImg* image) const { KelDestroyImage(image); }
+  };
+
+  void Put(int slot, Picture picture, const std::string& name);
+
+  std::vector<std::string> frames_;
+  size_t current_ = 0;
+  std::future<Picture> ahead_;  // the frame after the current one
+  std::array<Picture, KEL_OUTPUT + 1> pictures_;
+  std::array<std::unique_ptr<KelImg, DestroyImage>, KEL_OUTPUT + 1> records_;
+  ImageSlotArray slots_{};
+};
+
+// "1920x1080"
+std::string SizeOf(const Picture& picture);

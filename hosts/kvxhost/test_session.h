@@ -1,0 +1,144 @@
+// For tests: `kvxhost --edit` on a small shot of three frames, in a display and a machine of its
+// own, worked with real pointer and key events and inspected through Tk's `send`.
+#pragma once
+
+#include <gmock/gmock.h>
+#include <spawn.h>
+#include <sys/wait.h>
+
+#include <chrono>
+#include <csignal>
+#include <filesystem>
+#include <optional>
+#include <string>
+#include <thread>
+
+#include "png_file.h"
+#include "studio_shot.h"
+#include "test_machine.h"
+#include "test_wish.h"
+
+// Every test also checks that the script logged no error.
+class EditSession : public testing::Test {
+ protected:
+  static constexpr int kWidth = 320, kHeight = 180;
+
+  // The folder holds f0.png to f2.png, which differ, and background.png.
+  EditSession() {
+    StudioShot studio = DrawStudioShot(kWidth, kHeight);
+    WritePng(Path("background.png"), studio.background);
+    for (const char* name : {"f0.png", "f1.png", "f2.png"}) {
+      WritePng(Path(name), studio.frame);
+      studio.frame.pixels[studio.frame.pixels.size() / 2 + kWidth * 3 / 2] += 40;
+    }
+  }
+
+  void TearDown() override {
+    if (host_ != 0 && kill(host_, SIGKILL) == 0) waitpid(host_, nullptr, 0);
+    const std::string log = Read("log");
+    for (const char* fault : {"bgerror", "bad message", "script parsing returned error"}) {
+      if (const size_t at = log.find(fault); at != log.npos) ADD_FAILURE() << log.substr(at, 400);
+    }
+  }
+
+  std::string Path(const std::string& name) const { return machine_.Folder() / name; }
+  std::string Read(const std::string& name) const { return machine_.Read(Path(name)); }
+
+  // Starts kvxhost in the folder; what it prints goes to the file "said".
+  void Start(const std::string& arguments) {
+    const std::string command = "cd '" + Path("") + "' && DISPLAY=" + display_.Name() +
+                                " KVX_LOG_FILE=log exec " PROGRAM " " + arguments + " >said 2>&1";
+    const char* const words[] = {"sh", "-c", command.c_str(), nullptr};
+    ASSERT_EQ(posix_spawnp(&host_, "sh", nullptr, nullptr, const_cast<char* const*>(words), environ), 0);
+  }
+
+  // Opens the window on the three frames, and waits until it stands. Results go to "keyed".
+  void Open(const std::string& options = "") {
+    Start("--edit --set Logging=1 -o keyed " + options + " f0.png f1.png f2.png");
+    if (!Await([&] { return wish_.IsApplicationThere() && Ask("focus") == ".cdisplay" && IsAtRest(); }))
+      throw std::runtime_error("no window: " + Read("said"));
+  }
+
+  // Waits for the end of kvxhost; -1 if it crashes or stays.
+  int ExitStatus() {
+    int status = 0;
+    if (!Await([&] { return waitpid(host_, &status, WNOHANG) == host_; })) return -1;
+    host_ = 0;
+    return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
+  }
+
+  std::string Ask(const std::string& script) { return wish_.Send(script); }
+  void Post(const std::string& script) { wish_.Post(script); }
+
+  // Runs a script, and waits for what it started.
+  void Do(const std::string& script) {
+    EXPECT_THAT(Ask(script), testing::Not(testing::StartsWith("error:")));
+    Settle();
+  }
+
+  // Waits until a script has a result, or matches it.
+  testing::AssertionResult Becomes(const std::string& script, const std::string& expected) {
+    std::string result;
+    if (Await([&] { return (result = Ask(script)) == expected; })) return testing::AssertionSuccess();
+    return testing::AssertionFailure() << script << " stays " << result;
+  }
+
+  // The xdotool command that moves the pointer to the middle of a canvas item, or so far from it.
+  std::string At(const std::string& canvas, const std::string& tag, int right = 0, int down = 0) {
+    const std::string middle = Ask(
+        "apply {{c tag} {update idletasks; lassign [$c bbox $tag] l t r b\n"
+        "  list [expr {int([winfo rootx $c] + ($l + $r) / 2 - [$c canvasx 0])}]"
+        "       [expr {int([winfo rooty $c] + ($t + $b) / 2 - [$c canvasy 0])}]}} " + canvas + " " + tag);
+    return "mousemove " + Ask("lassign {" + middle + "} testX testY; list [incr testX " +
+                              std::to_string(right) + "] [incr testY " + std::to_string(down) + "]") + " ";
+  }
+
+  // The same for a widget.
+  std::string At(const std::string& widget) {
+    return "mousemove " + Ask("apply {w {update idletasks\n"
+        "  list [expr {[winfo rootx $w] + [winfo width $w] / 2}]"
+        "       [expr {[winfo rooty $w] + [winfo height $w] / 2}]}} " + widget) + " ";
+  }
+
+  // Real events, as commands of xdotool. Waits until the window has dealt with them.
+  void Act(const std::string& commands) {
+    ASSERT_TRUE(display_.Xdotool(commands)) << commands;
+    Settle();
+  }
+  void Click(const std::string& canvas, const std::string& tag) { Act(At(canvas, tag) + "click 1"); }
+  void Click(const std::string& widget) { Act(At(widget) + "click 1"); }
+  void Press(const std::string& keys) { Act("key " + keys); }
+  void Enter(const std::string& text) {
+    Act("type --delay 1 -- '" + text + "'");
+    Press("Return");
+  }
+
+  void Settle() {
+    EXPECT_TRUE(Await([&] { return IsAtRest(); }));
+  }
+
+  platform::TestMachine machine_;
+  platform::TestDisplay display_;
+
+ private:
+  template <typename Condition>
+  static bool Await(Condition isMet) {
+    using namespace std::chrono;
+    for (const auto end = steady_clock::now() + 30s; steady_clock::now() < end;) {
+      if (isMet()) return true;
+      std::this_thread::sleep_for(5ms);
+    }
+    return false;
+  }
+
+  // No handler of an event is under way, unless it waits in a dialog; or the window is gone.
+  bool IsAtRest() {
+    const std::string answer =
+        Ask("update idletasks; if {[kvx_isLocked] eq {} && ([info frame] <= 2 || $openDialogs ne {} || "
+            "[grab current] ne {}) && [after info] eq {}} {list rests}");
+    return answer == "rests" || (answer.starts_with("error:") && !wish_.IsApplicationThere());
+  }
+
+  platform::TestWish wish_{display_, "corvane"};
+  pid_t host_ = 0;
+};
