@@ -59,7 +59,8 @@ Color GuessBacking(const Picture& frame) {
   const auto middle = winners.begin() + std::ssize(winners) / 2;
   Color median;
   for (size_t channel = 0; channel < 3; ++channel) {
-    std::ranges::nth_element(winners, middle, {}, [&](const Color& patch) { return patch[channel]; });
+    std::ranges::nth_element(winners, middle, {},
+                             [&](const Color& patch) { return patch[channel]; });
     median[channel] = (*middle)[channel];
   }
   return median;

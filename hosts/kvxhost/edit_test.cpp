@@ -30,7 +30,8 @@ TEST_F(Kvxhost, OKKeysAllFramesWithTheNewControlsWhicheverFrameIsShown) {
   Start("--background background.png --set Hue=7 --set MatteDensity=150 -o plain f?.png");
   ASSERT_EQ(ExitStatus(), 0);
   for (const std::string name : {"f0.png", "f1.png", "f2.png"})
-    EXPECT_TRUE(ReadPng(Path("keyed/" + name)).pixels == ReadPng(Path("plain/" + name)).pixels) << name;
+    EXPECT_TRUE(ReadPng(Path("keyed/" + name)).pixels == ReadPng(Path("plain/" + name)).pixels)
+        << name;
   EXPECT_NE(Read("keyed/f0.png"), Read("keyed/f1.png"));
 }
 

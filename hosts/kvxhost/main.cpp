@@ -149,8 +149,9 @@ void ApplyOptions(Shot& shot, const Options& options) {
     SetBacking(shot.controls, *options.backing, fullScale);
   } else if (KelNoBacking(shot.controls)) {
     const Color guess = GuessBacking(shot.Frame());
-    std::printf("Backing colour %d,%d,%d, from the edges of the first frame (--backing sets another)\n",
-                guess[0], guess[1], guess[2]);
+    std::printf(
+        "Backing colour %d,%d,%d, from the edges of the first frame (--backing sets another)\n",
+        guess[0], guess[1], guess[2]);
     std::fflush(stdout);
     SetBacking(shot.controls, guess, fullScale);
   }
@@ -170,7 +171,8 @@ void Run(const Options& options) {
   ApplyOptions(shot, options);
   if (options.edit) {
     // Where there is no display, the library has said so.
-    if (!shot.Edit()) throw UserError("the editing window did not end with OK: nothing was written");
+    if (!shot.Edit())
+      throw UserError("the editing window did not end with OK: nothing was written");
     start = std::chrono::steady_clock::now();
   }
 

@@ -99,6 +99,6 @@ void ApplySetting(int32_t* controls, const Setting& setting) {
                     (setting.values.size() == 1 ? "three values" : "one value"));
   }
   commands += "set" + setting.control;
-  for (const int value : setting.values) commands += " " + std::to_string(value);
+  for (const int value : setting.values) commands.append(" ").append(std::to_string(value));
   RunCommands(controls, commands);
 }

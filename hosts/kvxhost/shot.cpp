@@ -57,8 +57,7 @@ Shot::Shot(std::vector<std::string> frames) : frames_(std::move(frames)) {
 }
 
 void Shot::GoTo(size_t index) {
-  Picture frame =
-      ahead_.valid() && index == current_ + 1 ? ahead_.get() : ReadPng(frames_[index]);
+  Picture frame = ahead_.valid() && index == current_ + 1 ? ahead_.get() : ReadPng(frames_[index]);
   Put(KEL_FOREGROUND, InColor(std::move(frame)), frames_[index]);
   current_ = index;
   const int last = static_cast<int>(frames_.size()) - 1;

@@ -22,6 +22,7 @@
 class EditSession : public testing::Test {
  protected:
   static constexpr int kWidth = 320, kHeight = 180;
+  static constexpr const char* kClick = "mousedown 1 mouseup 1 ";  // "click" would sleep
 
   // The folder holds f0.png to f2.png, which differ, and background.png.
   EditSession() {
@@ -49,13 +50,16 @@ class EditSession : public testing::Test {
     const std::string command = "cd '" + Path("") + "' && DISPLAY=" + display_.Name() +
                                 " KVX_LOG_FILE=log exec " PROGRAM " " + arguments + " >said 2>&1";
     const char* const words[] = {"sh", "-c", command.c_str(), nullptr};
-    ASSERT_EQ(posix_spawnp(&host_, "sh", nullptr, nullptr, const_cast<char* const*>(words), environ), 0);
+    ASSERT_EQ(
+        posix_spawnp(&host_, "sh", nullptr, nullptr, const_cast<char* const*>(words), environ), 0);
   }
 
   // Opens the window on the three frames, and waits until it stands. Results go to "keyed".
   void Open(const std::string& options = "") {
     Start("--edit --set Logging=1 -o keyed " + options + " f0.png f1.png f2.png");
-    if (!Await([&] { return wish_.IsApplicationThere() && Ask("focus") == ".cdisplay" && IsAtRest(); }))
+    if (!Await([&] {
+          return wish_.IsApplicationThere() && Ask("focus") == ".cdisplay" && IsAtRest();
+        }))
       throw std::runtime_error("no window: " + Read("said"));
   }
 
@@ -79,25 +83,32 @@ class EditSession : public testing::Test {
   // Waits until a script has a result, or matches it.
   testing::AssertionResult Becomes(const std::string& script, const std::string& expected) {
     std::string result;
-    if (Await([&] { return (result = Ask(script)) == expected; })) return testing::AssertionSuccess();
+    if (Await([&] { return (result = Ask(script)) == expected; }))
+      return testing::AssertionSuccess();
     return testing::AssertionFailure() << script << " stays " << result;
   }
 
   // The xdotool command that moves the pointer to the middle of a canvas item, or so far from it.
   std::string At(const std::string& canvas, const std::string& tag, int right = 0, int down = 0) {
-    const std::string middle = Ask(
-        "apply {{c tag} {update idletasks; lassign [$c bbox $tag] l t r b\n"
-        "  list [expr {int([winfo rootx $c] + ($l + $r) / 2 - [$c canvasx 0])}]"
-        "       [expr {int([winfo rooty $c] + ($t + $b) / 2 - [$c canvasy 0])}]}} " + canvas + " " + tag);
-    return "mousemove " + Ask("lassign {" + middle + "} testX testY; list [incr testX " +
-                              std::to_string(right) + "] [incr testY " + std::to_string(down) + "]") + " ";
+    const std::string middle =
+        Ask("apply {{c tag} {update idletasks; lassign [$c bbox $tag] l t r b\n"
+            "  list [expr {int([winfo rootx $c] + ($l + $r) / 2 - [$c canvasx 0])}]"
+            "       [expr {int([winfo rooty $c] + ($t + $b) / 2 - [$c canvasy 0])}]}} " +
+            canvas + " " + tag);
+    return "mousemove " +
+           Ask("lassign {" + middle + "} testX testY; list [incr testX " + std::to_string(right) +
+               "] [incr testY " + std::to_string(down) + "]") +
+           " ";
   }
 
   // The same for a widget.
   std::string At(const std::string& widget) {
-    return "mousemove " + Ask("apply {w {update idletasks\n"
-        "  list [expr {[winfo rootx $w] + [winfo width $w] / 2}]"
-        "       [expr {[winfo rooty $w] + [winfo height $w] / 2}]}} " + widget) + " ";
+    return "mousemove " +
+           Ask("apply {w {update idletasks\n"
+               "  list [expr {[winfo rootx $w] + [winfo width $w] / 2}]"
+               "       [expr {[winfo rooty $w] + [winfo height $w] / 2}]}} " +
+               widget) +
+           " ";
   }
 
   // Real events, as commands of xdotool. Waits until the window has dealt with them.
@@ -105,9 +116,9 @@ class EditSession : public testing::Test {
     ASSERT_TRUE(display_.Xdotool(commands)) << commands;
     Settle();
   }
-  void Click(const std::string& canvas, const std::string& tag) { Act(At(canvas, tag) + "click 1"); }
-  void Click(const std::string& widget) { Act(At(widget) + "click 1"); }
-  void Press(const std::string& keys) { Act("key " + keys); }
+  void Click(const std::string& canvas, const std::string& tag) { Act(At(canvas, tag) + kClick); }
+  void Click(const std::string& widget) { Act(At(widget) + kClick); }
+  void Press(const std::string& keys) { Act("key --delay 2 " + keys); }
   void Enter(const std::string& text) {
     Act("type --delay 1 -- '" + text + "'");
     Press("Return");
@@ -133,9 +144,9 @@ class EditSession : public testing::Test {
 
   // No handler of an event is under way, unless it waits in a dialog; or the window is gone.
   bool IsAtRest() {
-    const std::string answer =
-        Ask("update idletasks; if {[kvx_isLocked] eq {} && ([info frame] <= 2 || $openDialogs ne {} || "
-            "[grab current] ne {}) && [after info] eq {}} {list rests}");
+    const std::string answer = Ask(
+        "update idletasks; if {[kvx_isLocked] eq {} && ([info frame] <= 2 || $openDialogs ne {} || "
+        "[grab current] ne {}) && [after info] eq {}} {list rests}");
     return answer == "rests" || (answer.starts_with("error:") && !wish_.IsApplicationThere());
   }
 

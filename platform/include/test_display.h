@@ -45,11 +45,15 @@ class TestDisplay {
   std::string Name() const { return ':' + number_; }
 
   // Presses keys, named as xdotool names them ("Tab Return"). False when that program is missing.
-  bool Type(const std::string& keys) const { return Xdotool(keys.empty() ? "version" : "key " + keys); }
+  bool Type(const std::string& keys) const {
+    return Xdotool(keys.empty() ? "version" : "key " + keys);
+  }
 
-  // Runs commands of xdotool ("mousemove 5 5 click 1"). The server has their events when it returns.
+  // Runs commands of xdotool ("mousemove 5 5 click 1"). The server has their events when it
+  // returns.
   bool Xdotool(const std::string& commands) const {
-    return std::system(("DISPLAY=" + Name() + " xdotool " + commands + " >/dev/null 2>&1").c_str()) == 0;
+    return std::system(
+               ("DISPLAY=" + Name() + " xdotool " + commands + " >/dev/null 2>&1").c_str()) == 0;
   }
 
  private:

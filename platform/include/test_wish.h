@@ -44,11 +44,13 @@ class TestWish {
     close(socket_);
   }
 
-  bool IsApplicationThere() { return Run("expr {{" + application_ + "} in [winfo interps]}") == "1"; }
+  bool IsApplicationThere() {
+    return Run("expr {{" + application_ + "} in [winfo interps]}") == "1";
+  }
 
   // The result of a script in the application; "error: " and the message if it fails. Throws
-  // std::runtime_error when no answer comes. The script may run in the middle of other work, if that
-  // handles events.
+  // std::runtime_error when no answer comes. The script may run in the middle of other work, if
+  // that handles events.
   std::string Send(const std::string& script) {
     return Run("send {" + application_ + "} " + Quoted(script));
   }
@@ -70,7 +72,8 @@ class TestWish {
   // Evaluates one line in the wish, whose answer ends with a zero byte.
   std::string Run(const std::string& line) {
     constexpr int kPatienceMs = 60'000;
-    Write("if {[catch {" + line + "} r]} {set r \"error: $r\"}; puts -nonewline $r\\0; flush stdout\n");
+    Write("if {[catch {" + line +
+          "} r]} {set r \"error: $r\"}; puts -nonewline $r\\0; flush stdout\n");
     std::string answer;
     for (char byte;; answer += byte) {
       pollfd readable{socket_, POLLIN, 0};

@@ -134,7 +134,7 @@ proc show_bank {name number tab} {
     lower_more_menus
     expose_$name
     if {[winfo manager .fra$name] ne ""} return
-    pack forget {*}[pack slaves .fmiddle]
+    foreach shown [pack slaves .fmiddle] {pack forget $shown}
     pack .scroll$name -in .fmiddle -side right -fill y
     pack .fra$name -in .fmiddle -anchor nw
 }

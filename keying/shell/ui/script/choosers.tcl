@@ -23,7 +23,7 @@ proc make_radio {key label tooltip choices canvas y} {
     bind_row_help $canvas $key " $tooltip "
     $canvas create rectangle 139 [expr {$y + 2}] 229 [expr {$y + 16}] -fill $color(field) \
         -outline $color(groove) -tags select$key
-    $canvas create text 143 [expr {$y + 11}] -anchor w -font textvetica \
+    $canvas create text 143 [expr {$y + 10}] -anchor w -font textFont \
         -tags [list seltxt$key select$key]
     $canvas create image 230 [expr {$y + 2}] -anchor nw -image .roll -tags [list roll$key select$key]
     $canvas bind select$key <ButtonPress-1> [list toggle_choices $key $canvas [expr {$y + 2}]]

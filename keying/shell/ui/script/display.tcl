@@ -65,7 +65,7 @@ proc make_display {} {
     .cdisplay create line 0 0 0 0 -fill white -state hidden -tags wiper
     .cdisplay create image 0 0 -state hidden -tags wipertab
     foreach tag {cur_buf_text comp_buf_text} {
-        .cdisplay create text 0 0 -fill white -font boldvetica -state disabled -tags $tag
+        .cdisplay create text 0 0 -fill white -font boldFont -state disabled -tags $tag
     }
 }
 

@@ -74,7 +74,7 @@ set quickStart {
 proc make_about {} {
     global color
     frame .about -relief solid -borderwidth 1
-    set text [text .about.text -wrap word -padx 18 -pady 12 -font {helvetica -13} -spacing2 3 \
+    set text [text .about.text -wrap word -padx 18 -pady 12 -font {"DejaVu Sans" -12} -spacing2 3 \
         -background $color(field) -cursor {} -takefocus 0 -yscrollcommand {.about.scroll set}]
     scrollbar .about.scroll -command [list $text yview]
     button .about.close -text "Close Help" -takefocus 0 -command close_help
@@ -83,13 +83,13 @@ proc make_about {} {
     pack $text -fill both -expand 1
     bind $text <ButtonRelease-1> {focus .cdisplay}
 
-    $text tag configure title -font {helvetica -20 bold} -spacing3 4
-    $text tag configure heading -font {helvetica -13 bold} -foreground $color(chosen) -spacing1 14 \
+    $text tag configure title -font {"DejaVu Sans" -20 bold} -spacing3 4
+    $text tag configure heading -font {"DejaVu Sans" -12 bold} -foreground $color(chosen) -spacing1 14 \
         -spacing3 4
     $text tag configure paragraph -spacing3 6
-    $text tag configure keys -font textvetica -tabs {100 280 328} -spacing3 2 -wrap none
-    $text tag configure name -font {helvetica -13 bold}
-    $text tag configure key -font boldvetica
+    $text tag configure keys -font textFont -tabs {100 280 328} -spacing3 2 -wrap none
+    $text tag configure name -font {"DejaVu Sans" -12 bold}
+    $text tag configure key -font boldFont
     write_help $text
     $text configure -state disabled
 }

@@ -82,5 +82,5 @@ proc create_node {name sources} {
         .cdisplay create image $x [expr {$y - 9}] -image .${thumbnail}_thumb {*}$options
         set y [expr {$y + 15}]
     }
-    .cdisplay create text $x [expr {$y + 1}] -text $title -font textvetica {*}$options
+    .cdisplay create text $x $y -text $title -font textFont {*}$options
 }

@@ -159,9 +159,9 @@ proc make_colorbox {} {
     bind_help .ccolorbox cbox "The color under the pointer"
     bind_help .ccolorbox cbox2 "The color that was sampled last"
     foreach {tag x y} {
-        mcol_r 100 33  mcol_g 100 54  mcol_b 160 33  mcol_a 160 54  mpos_x 220 33  mpos_y 220 54
+        mcol_r 100 31  mcol_g 100 52  mcol_b 160 31  mcol_a 160 52  mpos_x 220 31  mpos_y 220 52
     } {
-        .ccolorbox create text $x $y -anchor w -font textvetica -tags $tag
+        .ccolorbox create text $x $y -anchor w -font textFont -tags $tag
     }
     .ccolorbox create text 230 12 -anchor e -font smallvetica -fill white -state disabled -tags zpc
     .ccolorbox create image 236 5 -anchor nw -image .spin_open -tags cbspin

@@ -77,7 +77,7 @@ proc make_slider_line {name line canvas y label} {
 
     $canvas create rectangle 139 $top 182 $bottom -fill $color(field) -outline $color(groove) \
         -tags [list ent$line field$line]
-    $canvas create text 180 [expr {$y + 11}] -anchor e -font textvetica \
+    $canvas create text 180 [expr {$y + 10}] -anchor e -font textFont \
         -tags [list txt$line field$line]
     bind_help $canvas field$line "Click to type a value"
     $canvas bind field$line <ButtonPress-1> [list edit_slider $name $line]

@@ -23,9 +23,9 @@ proc make_status_bar {} {
         mpct 221  mprox 311  progtext 526  mpos_x 698  mpos_y 752
         mcol_r 829  mcol_g 881  mcol_b 933  mcol_a 985
     } {
-        .cStatus create text $x 16 -anchor w -font textvetica -tags $tag
+        .cStatus create text $x 14 -anchor w -font textFont -tags $tag
     }
-    .cStatus create text 6 36 -anchor w -font textvetica -tags htxt
+    .cStatus create text 6 35 -anchor w -font textFont -tags htxt
 }
 
 proc helptext {text} {

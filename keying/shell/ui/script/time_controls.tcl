@@ -14,8 +14,8 @@ proc make_time_palette {} {
     } {
         image_button .sjogger $tag $x 20 $tooltip "go_to_frame \[expr {$frame}\]"
     }
-    .sjogger create text 56 20 -anchor nw -font plainvetica -tags vtr_time
-    .sjogger create text 237 20 -anchor nw -font plainvetica -text 30 -tags vtr_fps
+    .sjogger create text 56 28 -anchor w -font plainvetica -tags vtr_time
+    .sjogger create text 237 28 -anchor w -font plainvetica -text 30 -tags vtr_fps
     bind_help .sjogger vtr_time "Click to type a timecode or a frame number"
     bind_help .sjogger vtr_fps "Click to type the frame rate"
     .sjogger bind vtr_time <ButtonPress-1> {

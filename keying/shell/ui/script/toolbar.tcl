@@ -8,7 +8,7 @@ proc make_toolbar {} {
     make_view_icons
     make_background_buttons
     make_process_toggles
-    .cLess create text 816 74 -anchor w -font textvetica -tags ptxt
+    .cLess create text 816 76 -anchor w -font textFont -tags ptxt
 }
 
 proc toolbar_button {args} {

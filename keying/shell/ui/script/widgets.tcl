@@ -6,8 +6,9 @@ proc make_fonts {} {
         font create $name -family helvetica -size -10 -weight normal
     }
     constrain_font
-    font create textvetica -family helvetica -size -12
-    font create boldvetica -family helvetica -size -12 -weight bold
+    # The family of the pictures' captions.
+    font create textFont -family "DejaVu Sans" -size -11
+    font create boldFont -family "DejaVu Sans" -size -11 -weight bold
 }
 
 # Shrinks the small fonts where the system substitutes a family too wide for their fields.
@@ -20,14 +21,14 @@ proc constrain_font {} {
 proc set_widget_defaults {} {
     global color
     foreach {pattern value} [list \
-            *background $color(panel)  *foreground $color(ink)  *font textvetica \
+            *background $color(panel)  *foreground $color(ink)  *font textFont \
             *highlightThickness 0  *activeBackground $color(track)  *troughColor $color(groove) \
             *selectBackground $color(chosen)  *selectForeground $color(light) \
             *Entry.background $color(field)  *Listbox.background $color(field) \
             *Button.background $color(row)  *Button.highlightThickness 1 \
             *Button.highlightBackground $color(panel)  *Listbox.exportSelection 0 \
             *Listbox.activeStyle none  *Canvas.takeFocus 0  *Scrollbar.takeFocus 0 \
-            *Scrollbar.width 12  *Dialog.msg.font textvetica  *Dialog.msg.wrapLength 420] {
+            *Scrollbar.width 12  *Dialog.msg.font textFont  *Dialog.msg.wrapLength 420] {
         option add $pattern $value
     }
 }
