@@ -8,6 +8,7 @@
 #include "engine_observer.h"
 #include "font_list.h"
 #include "font_list_members.h"
+#include "rearranged_makers.h"
 #include "value_constructors.h"
 
 namespace kerjet {
@@ -15,7 +16,16 @@ namespace {
 
 constexpr int32_t kFontWeight = 1;
 
-constinit EngineLocal<HashMap<Atom, ValueMaker>> valueMakers;
+constinit EngineLocal<HashMap<Atom, ValueMaker>> valueMakers, rearrangedMakers;
+
+ValueMaker FindValueMaker(Atom key, Technology technology) {
+  if (technology == Technology::Rearranged) {
+    if (const auto own = rearrangedMakers->find(key); own != rearrangedMakers->end())
+      return own->second;
+  }
+  const auto general = valueMakers->find(key);
+  return general == valueMakers->end() ? nullptr : general->second;
+}
 
 template <typename T>
 std::optional<T> ScalarOf(const Ref<DictVal>& value) {
@@ -100,11 +110,11 @@ void KJFontDict::Detach() noexcept {
 Ref<DictVal> KJFontDict::GetDictVal(Atom key, bool compute) {
   const EntryTree::Entry* entry = entries_.Find(key);
   if (!entry && compute && Has(kFontReal)) {
-    const auto maker = valueMakers->find(key);
-    if (maker == valueMakers->end()) return nullptr;
+    const ValueMaker maker = FindValueMaker(key, technology());
+    if (!maker) return nullptr;
     try {
       const Locked lock(this);
-      if (Ref<DictVal> value = maker->second(*this)) DefineVal(key, std::move(value), true);
+      if (Ref<DictVal> value = maker(*this)) DefineVal(key, std::move(value), true);
     } catch (const platform::DamagedData&) {
       return nullptr;
     }
@@ -244,6 +254,7 @@ KJFontDict* NewFauxFont(KJFontContext* owner, KJFontDict& base, Ref<RefCounted> 
 }
 
 void SetValueMaker(Atom key, ValueMaker maker) { (*valueMakers)[key] = maker; }
+void SetRearrangedValueMaker(Atom key, ValueMaker maker) { (*rearrangedMakers)[key] = maker; }
 
 Ref<DictVal> ValueOfSameFontFile(const KJFontDict& font, Atom key) {
   for (KJFontDict* other : FontsNamed(font.FontName())) {

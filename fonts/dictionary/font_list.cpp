@@ -22,7 +22,7 @@ void ForgetFonts(Predicate doomed) {
       user.Detach();
       std::ranges::replace_if(user.componentFonts, isDoomed, nullptr);
       user.UndefKey(key::kj_rearrangedprogram);
-      user.UndefKey(key::OKZComponentDicts);
+      user.Purge();  // all that was computed from the components
     }
     const Ref<DictVal> base = user.GetDictVal(key::fauxbasefont, false);
     if (base && std::ranges::any_of(base->As<const KJFontDict*>(), isDoomed)) {

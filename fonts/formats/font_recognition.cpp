@@ -7,6 +7,7 @@
 #include "cmap_file.h"
 #include "code_pages.h"
 #include "font_container.h"
+#include "font_names_database.h"
 #include "metrics_files.h"
 #include "sfnt_names.h"
 #include "standard_strings.h"
@@ -158,6 +159,7 @@ void CompleteNames(FontNameRecord& names) {
     if (names.fontName.empty()) return;
   }
   // A name table that has both is believed, even where the family is the PostScript name.
+  if (names.familyName.empty() || names.styleName.empty()) GetNamesOfPSName(names);
   if (names.familyName.empty() || names.styleName.empty()) {
     const String style = names.styleName;
     DeriveFamilyAndStyle({names.fontName, style, names.fullName}, names.familyName, names.styleName,

@@ -4,6 +4,7 @@
 #include <span>
 
 #include "code_pages.h"
+#include "font_names_database.h"
 #include "metric_tables.h"
 #include "name_table.h"
 #include "system_code_page.h"
@@ -160,6 +161,12 @@ Vector<uint8_t> MakeMenuNames(const Sfnt& tables, const KJFontDict& font) {
       const int32_t script = ScriptFromLangID(entry.language);
       add(kWindows, script, entry.id, InCodePage(entry, script));
     }
+  }
+  const FontNamesDatabase* database = font.script == KJScriptRoman ? LoadFontNames() : nullptr;
+  if (const MenuNameEntry* known =
+          database ? database->FindPSName(font.FontName().view()) : nullptr) {
+    if (!named[kMacintosh]) add(kMacintosh, font.script, NameId::Full, known->macintoshName);
+    if (!named[kWindows]) add(kWindows, font.script, NameId::Family, known->windowsName);
   }
   if (!named[kMacintosh]) add(kMacintosh, font.script, NameId::Full, font.fullName.view());
   if (!named[kWindows]) add(kWindows, font.script, NameId::Family, font.familyName.view());

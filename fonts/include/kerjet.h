@@ -74,7 +74,7 @@ enum {
   KJStatusUntranslated = 9, /* some code had no translation */
   KJStatusEquivalent = 10,  /* some code went through an equivalent CID or a vertical form */
   KJStatusAbsent = 11,      /* an unknown name, a value out of range, no such table or feature */
-  KJStatusFailed = 13,      /* glyph caches could not be flushed, or the font has no baselines */
+  KJStatusFailed = 13, /* glyph caches not flushed, a short write, or the font has no baselines */
 };
 
 enum {
@@ -275,6 +275,50 @@ KJ_EXPORT KJFontDict* KJGetIndexedFont(KJFontContext* context, KJFontGroup* grou
 
 /* ==== Fonts from streams, composed fonts and menu names ==== */
 
+/* What KJNewFont and KJNewTempFont answer when the data were a CMap, which is now available. */
+#define KJ_FONT_IS_CMAP ((KJFontDict*)(intptr_t)(-1))
+
+/* A font of the context that reads from `stream`, which must outlast the font and its copies (for a
+ * CMap, the engine). `index` chooses a member of a collection. Without a stream the answer is an
+ * empty dictionary. */
+KJ_EXPORT KJFontDict* KJNewFont(KJFontContext* context, KJStream* stream, int32_t index);
+
+/* The same from a copy of the stream, which may go at once. The copy is a file in the folder that
+ * was current when the handle was made; it goes with the last font that reads from it. */
+KJ_HANDLE(KJTempFontsHandle)
+KJ_EXPORT KJTempFontsHandle* KJNewTempFontsHandle(void);
+KJ_EXPORT KJFontDict* KJNewTempFont(KJFontContext* context, KJStream* stream, int32_t index,
+                                    KJTempFontsHandle* handle);
+KJ_EXPORT void KJDeleteTempFontsHandle(KJTempFontsHandle* handle); /* with its fonts */
+
+/*
+ * A rearranged font of up to 256 components, named as KJFindFontPS understands. They need to exist
+ * only when the font is used. Both other arrays, and their members, may be null; all is copied.
+ *   - A matrix scales and shifts its component, in ems; a positive ty raises it.
+ *   - The font's codes are those of the first encoding: without one, of the CMap in the first
+ *     name, else of KJEncodingPlatform. A Unicode encoding needs the CMap "Identity-H", and that
+ *     CMap stands for Unicode here.
+ *   - A code goes to the first component that has a glyph for it. A component reads it by its own
+ *     encoding; by the first one if it has none, or if either is Unicode.
+ */
+KJ_EXPORT KJFontDict* KJComposeFont(KJFontContext* context, const char* name,
+                                    const char* const* components,
+                                    const KJMatrix2x3* const* matrices,
+                                    const KJEncoding* const* encodings, int32_t count);
+
+/* These three write to `output`. `size` (may be null) receives the bytes written; a short write
+ * gives KJStatusFailed. */
+
+/* The font's file as it is; of a member of a collection, a file of that member alone; of a
+ * stand-in, the file of the font that it draws. KJStatusBadFont for a font without a file. The last
+ * two are 0. */
+KJ_EXPORT KJStatus KJStreamFont(KJFontDict* font, size_t* size, KJStream* output, int32_t reserved1,
+                                int32_t reserved2);
+/* The CMap's file as it is, without a CMap that it uses. KJStatusAbsent when there is none. */
+KJ_EXPORT KJStatus KJStreamCMap(const char* name, size_t* size, KJStream* output);
+/* A CMap resource of a rearranged font's name, for "composefont" with its components in order. */
+KJ_EXPORT KJStatus KJStreamRearrangement(KJFontDict* font, size_t* size, KJStream* output);
+
 /* Whose menus a name is meant for. */
 enum { KJPlatformMacintosh = 0, KJPlatformWindows = 1, KJPlatformAny = 0x7FFFFFFF };
 
@@ -288,6 +332,26 @@ typedef struct KJNameBuffer {
 typedef struct KJFontNamesRequest {
   KJNameBuffer postScriptName, familyName, styleName, familyNameNative, styleNameNative;
 } KJFontNamesRequest;
+
+typedef struct KJStyleRequest {
+  KJBool bold, italic;
+} KJStyleRequest;
+
+/* The names of the font that menus show as `menuName` in that style (null: plain), as the type
+ * manager, the listed fonts or "FntNames.db" tell. KJStatusBadFont: there is none. */
+KJ_EXPORT KJStatus KJGetFontNamesFromMenuName(KJFontContext* context, const char* menuName,
+                                              const size_t* menuLength, const KJStyleRequest* style,
+                                              KJFontNamesRequest* names, int32_t platform,
+                                              int32_t script, KJBool ignoreCase);
+/* Only the PostScript name; `buffer` and `length` are as in KJNameBuffer. */
+KJ_EXPORT KJStatus KJGetPSNameFromMenuName(KJFontContext* context, const char* menuName,
+                                           const size_t* menuLength, const KJStyleRequest* style,
+                                           char* buffer, size_t* length, int32_t platform,
+                                           int32_t script, KJBool ignoreCase);
+/* The font's first menu name of that platform and script. The buffer needs one byte beyond
+ * `length`, but a zero byte need not follow the name, nor KJStatusTooSmall report its length. */
+KJ_EXPORT KJStatus KJGetMenuName(KJFontDict* font, char* buffer, size_t* length, int32_t platform,
+                                 int32_t script, int32_t reserved);
 
 /* ==== Substitutes for missing fonts ==== */
 
@@ -314,10 +378,6 @@ enum {
 typedef const int32_t* KJFontPolicy;
 
 enum { kjFontGenuine = 0, kjFontFaux = 1, kjFontSubstitute = 2, kjFontGone = 3 };
-
-typedef struct KJStyleRequest {
-  KJBool bold, italic;
-} KJStyleRequest;
 
 typedef struct KJPanoseRequest {
   const uint8_t* panose; /* 10 bytes, or null */
@@ -842,7 +902,18 @@ KJ_EXPORT KJBool KJPSFontStreamDownloadIncr(KJPSFontStream* stream, int32_t coun
 KJ_EXPORT KJBool KJClearIncrGlyphList(KJPSFontStream* stream); /* glyphs are sent again */
 KJ_EXPORT void KJDeletePSFontStream(KJPSFontStream* stream);
 
-/* ==== Servers ==== */
+/* ==== Servers ====
+ * Objects that offer the functions above for one context, with floats for coordinates. Their
+ * classes are in kerjet_server.h.
+ */
+
+KJ_HANDLE(KJServer)
+KJ_HANDLE(KJUIServer)
+
+/* `policy`, which is copied, and `tempFonts` may be null. Each has one reference. */
+KJ_EXPORT KJServer* KJNewServer(KJFontContext* context, const KJFontPolicy* policy,
+                                KJTempFontsHandle* tempFonts);
+KJ_EXPORT KJUIServer* KJNewUIServer(KJFontContext* context);
 
 #ifdef __cplusplus
 }

@@ -242,7 +242,11 @@ class ByteStringDecoder final : public FontDecoder {
     decode_ = &Self::DecodeByProgram;
     if (cmap_ == fontCMap) return;
     Required(cmap_);
-    reverseCMap_ = NewRevcmapCMap(*Required(fontCMap), /*keepDuplicates=*/true);
+    // Under an identity CMap the font's codes are Unicode values.
+    CMapObj* codes = Required(fontCMap)->IsIdentity()
+                         ? FindUnicodeCMap(font_, UnicodeCMapForm::ForReversing)
+                         : fontCMap;
+    reverseCMap_ = NewRevcmapCMap(*Required(codes), /*keepDuplicates=*/true);
     SetRearrangedFlags(*fontCMap);
     userCodesArePrivateUse_ = fontCMap->IsIdentity() && script_ == script::kJapanese;
     decode_ = &Self::DecodeRearrangedViaUnicode;

@@ -242,16 +242,16 @@ void GlyphCoder::SetUpRearranged() {
     ReverseCMap(fontCMap && !fontCMap->IsIdentity() ? fontCMap : nullptr, false);
   }
 
-  // Every code of the font is tried; the one-byte codes last, so that they win.
+  // Every code of the font is tried; of those that share a glyph, the first wins.
   const auto record = [&](Code code) {
-    const MappedCode mapped = fontCMap->MapCode(code.Bytes());
-    if (!mapped.value || mapped.length != code.Length()) return;
     const Decoded decoded = program->MapCode(code.Bytes(), false, font_);
-    if (decoded.glyph && decoded.used == code.Length()) rearrangedCodes_[decoded.glyph] = code;
+    if (decoded.glyph && decoded.used == code.Length())
+      rearrangedCodes_.emplace(decoded.glyph, code);
   };
-  if (!fontCMap) return;
-  for (unsigned value = 0; value <= UINT16_MAX; ++value) record(Code::TwoBytes(value));
   for (unsigned value = 0; value <= UINT8_MAX; ++value) record(Code::OneByte(value));
+  for (unsigned value = 0; fontCMap && value <= UINT16_MAX; ++value) {
+    if (fontCMap->InCodeSpace(value)) record(Code::TwoBytes(value));
+  }
 }
 
 }  // namespace kerjet

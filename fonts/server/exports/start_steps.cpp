@@ -3,6 +3,7 @@
 #include "atom.h"
 #include "cmap_obj.h"
 #include "encoding.h"
+#include "engine_file.h"
 #include "engine_memory.h"
 #include "engine_observer.h"
 #include "font_database.h"
@@ -10,11 +11,14 @@
 #include "font_handler.h"
 #include "font_instance_cache.h"
 #include "font_list.h"
+#include "font_names_database.h"
 #include "font_program.h"
 #include "glyph_name_vectors.h"
 #include "opentype_layout.h"
 #include "print_device_controller.h"
+#include "rearranged_font.h"
 #include "shadow_font_table.h"
+#include "shared_folders.h"
 #include "string_decoder.h"
 #include "unicode_library.h"
 
@@ -36,6 +40,16 @@ void Plain(Config) {
   kStart();
 }
 
+void FindNamesFile(Config config) {
+  if (const char* given = config.fontNamesFolder ? *config.fontNamesFolder : nullptr) {
+    const std::optional<FileStatus> status = GetFileStatus(given);
+    const String path = FullPath(given);
+    OpenNamesFile(status && status->isFolder ? JoinPath(path, kFontNamesFileName) : path);
+  } else if (std::optional<String> shared = FindInSharedFolders(kFontNamesFileName)) {
+    OpenNamesFile(std::move(*shared));
+  }
+}
+
 // From the top down; undone from the bottom up.
 constexpr StartStep kSteps[] = {
     // Names and keys.
@@ -49,6 +63,7 @@ constexpr StartStep kSteps[] = {
 
     // Font formats and scalers: their value makers, and what outlives the fonts.
     {Plain<SetProgramValueMakers>, nullptr},
+    {FindNamesFile, nullptr},
 
     // The Unicode library, code pages, CMaps and decoders.
     {[](Config config) {
@@ -58,6 +73,7 @@ constexpr StartStep kSteps[] = {
     {nullptr, DeleteAllCMaps},
     {Plain<StartDecoders>, DeleteDecodersAndTranslators},
     {Plain<StartLayout>, nullptr},
+    {Plain<StartRearrangedFonts>, nullptr},
 
     // The fonts.
     {Plain<BuildFontHandlers>, ShutdownFontAccess},

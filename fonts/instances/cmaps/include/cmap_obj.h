@@ -45,6 +45,7 @@ class CMapObj : public KJCacheBlock {
   Atom Ordering() const { return names_.ordering; }
   KJFontContext* Context() const { return context_; }
   CMapObj* UseCMap() const { return useCMap_; }
+  const std::optional<FontRecord>& FileRecord() const { return fileRecord_; }
 
   bool IsUCS2() const;
   bool IsIdentity() const;                         // its codes are CIDs of any collection

@@ -1,0 +1,41 @@
+// Between the names that menus show and PostScript names.
+#include "engine_status.h"
+#include "kerjet.h"
+#include "menu_names.h"
+
+using namespace kerjet;
+
+KJStatus KJGetFontNamesFromMenuName(KJFontContext* context, const char* menuName,
+                                    const size_t* menuLength, const KJStyleRequest* style,
+                                    KJFontNamesRequest* names, int32_t platform, int32_t script,
+                                    KJBool ignoreCase) {
+  if (!menuName || !menuLength || !names) return KJStatusRefused;
+  const MenuQuery query = {{menuName, *menuLength},
+                           style ? *style : KJStyleRequest{},
+                           platform,
+                           script,
+                           ignoreCase != 0};
+  return GuardedStatus([&] { return GetFontNamesFromMenuName(context, query, *names); });
+}
+
+KJStatus KJGetPSNameFromMenuName(KJFontContext* context, const char* menuName,
+                                 const size_t* menuLength, const KJStyleRequest* style,
+                                 char* buffer, size_t* length, int32_t platform, int32_t script,
+                                 KJBool ignoreCase) {
+  if (!length) return KJStatusRefused;
+  KJFontNamesRequest names{};
+  names.postScriptName = {buffer, *length};
+  const KJStatus status = KJGetFontNamesFromMenuName(context, menuName, menuLength, style, &names,
+                                                     platform, script, ignoreCase);
+  *length = names.postScriptName.length;
+  return status;
+}
+
+KJStatus KJGetMenuName(KJFontDict* font, char* buffer, size_t* length, int32_t platform,
+                       int32_t script, int32_t) {
+  if (!buffer || !length) return KJStatusRefused;
+  return GuardedStatus([&] {
+    return IsFontUsable(font) ? GetMenuName(*font, platform, script, buffer, *length)
+                              : Status::BadFont;
+  });
+}

@@ -1,0 +1,17 @@
+// Between the names that menus show and PostScript names, from every source that knows some.
+// Status::BadFont: none does.
+#pragma once
+
+#include "menu_name_search.h"
+
+namespace kerjet {
+
+// Asks the type manager, then the listed fonts, then the font-names database.
+Status GetFontNamesFromMenuName(KJFontContext* context, const MenuQuery& query,
+                                KJFontNamesRequest& request);
+
+// Asks the font, then the database. See KJGetMenuName.
+Status GetMenuName(KJFontDict& font, int32_t platform, int32_t script, char* buffer,
+                   size_t& length);
+
+}  // namespace kerjet
