@@ -28,7 +28,7 @@ constexpr KeyRule kRules[] = {
     {Weight, Form::Integer},                 {FontBBox, Form::Fixed, 4, 64},
     {BlueValues, Form::Fixed, 0, 224},       {OtherBlues, Form::Fixed, 0, 160},
     {FamilyBlues, Form::Fixed, 0, 224},      {FamilyOtherBlues, Form::Fixed, 0, 160},
-    {StdHW, Form::Fixed, 1, 16},             {StdVW, Form::Fixed, 1, 16},
+    {StdHW, Form::Fixed, 0, 16},             {StdVW, Form::Fixed, 0, 16},
     {UniqueID, Form::Integer},               {XUID, Form::Integer, 1, 16},
     {Charset, Form::Integer},                {Encoding, Form::Integer},
     {CharStrings, Form::Integer},            {Private, Form::Integer, 2, 2},

@@ -1,12 +1,28 @@
 #include "entry_writer.h"
 
+#include <algorithm>
 #include <numeric>
 
 #include "cff_numbers.h"
 
 namespace kerjet {
+namespace {
 
 using enum CffKey;
+
+// As many of a hint array's values as Type 1 allows: a printer refuses a font that has more, or
+// half an alignment zone.
+std::span<const DictNumber> AllowedValues(const DictValues& dict, CffKey key) {
+  constexpr size_t kMaxBlueValues = 14, kMaxOtherBlues = 10, kMaxSnapWidths = 12;
+  const std::span<const DictNumber> values = dict.Numbers(key);
+  const auto upTo = [&](size_t most) { return values.first(std::min(values.size(), most)); };
+  if (key == StdHW || key == StdVW) return upTo(1);
+  if (key == StemSnapH || key == StemSnapV) return upTo(kMaxSnapWidths);
+  const size_t most = key == BlueValues || key == FamilyBlues ? kMaxBlueValues : kMaxOtherBlues;
+  return upTo(std::min(most, values.size() / 2 * 2));
+}
+
+}  // namespace
 
 Fixed EntryWriter::Blend(const DictNumber& value) const {
   if (!value.IsBlended()) return value[0];
@@ -31,7 +47,7 @@ String EntryWriter::NumberText(const DictNumber& value, std::string_view bracket
 String EntryWriter::RunningSums(CffKey key) const {
   String text;
   DictNumber sum = 0;
-  for (const DictNumber& difference : values_.Numbers(key))
+  for (const DictNumber& difference : AllowedValues(values_, key))
     text += NumberText(sum += difference, "[]") + ' ';
   return text;
 }
@@ -110,7 +126,7 @@ void EntryWriter::CffWriteStemSnap() {
 
 // An interpreter that can't hold the whole array gets the standard width and the largest.
 void EntryWriter::WriteSnapArray(std::string_view name, CffKey key, CffKey standardKey) {
-  const auto differences = values_.Numbers(key);
+  const auto differences = AllowedValues(values_, key);
   if (differences.empty()) return;
   out_.CffOutText("/%s [ %s] ", name, RunningSums(key));
   if (font_.IsMultipleMaster() || differences.size() < 3) return out_.CffOutLine("def");

@@ -28,7 +28,7 @@ class EntryWriter {
   void CffOutNumberEntry(std::string_view name, CffKey key);
   // A blend counts as true from `threshold` on.
   void CffOutBoolEntry(std::string_view name, CffKey key, Fixed threshold);
-  // For a key whose values are stored as differences.
+  // For an array of hints, whose values are stored as differences.
   void CffOutArrayEntry(std::string_view name, CffKey key);
   void FixedArrayEntry(std::string_view name, std::span<const Fixed> values);
   void FontBBoxProcedure();

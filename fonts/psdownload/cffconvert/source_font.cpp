@@ -166,9 +166,11 @@ String SourceFont::GlyphName(size_t glyph, std::string_view given) const {
   if (glyph >= glyphCount) CffConvFail(CffConvFault::NoSuchGlyph);
   if (cidKeyed) return FormatText("%d", charset[glyph]);
   const std::string_view chosen = given.empty() ? StringForSID(charset[glyph]) : given;
-  if (IsReservedGlyphName(chosen) || (given.empty() && GlyphByName(chosen) != glyph))
-    return FormatText("g%d", glyph);
-  return String(chosen);
+  if (!IsReservedGlyphName(chosen) && (!given.empty() || GlyphByName(chosen) == glyph))
+    return String(chosen);
+  String numbered = FormatText("g%d", glyph);
+  while (GlyphByName(numbered)) numbered += '_';
+  return numbered;
 }
 
 std::optional<uint32_t> SourceFont::GlyphByName(std::string_view glyphName) const {

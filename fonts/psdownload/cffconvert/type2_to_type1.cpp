@@ -14,7 +14,7 @@
 #include "master_values.h"
 #include "standard_subrs.h"
 #include "type2_calculator.h"
-#include "type2_flex.h"
+#include "type2_path.h"
 
 namespace kerjet {
 namespace {
@@ -108,11 +108,7 @@ class Type2Converter {
           ApplyMask(op, code.Take((stemCount_ + 7) / 8));
           break;
         default:
-          if (Execute(op)) {
-            count_ = 0;
-          } else {
-            Compute(op);
-          }
+          Execute(op);
       }
     }
     CffConvFail(CffConvFault::BadCharstring);
@@ -136,47 +132,24 @@ class Type2Converter {
     count_ += results;
   }
 
-  // False for an operator that neither draws nor hints.
-  bool Execute(CharOp op) {
-    switch (op) {
-      case HStem:
-      case HStemHM:
-      case VStem:
-      case VStemHM:
-        StoreStems(op == VStem || op == VStemHM);
-        return true;
-      case RMoveTo:
-      case HMoveTo:
-      case VMoveTo:
-        Move(op);
-        return true;
-      case RLineTo:
-      case HLineTo:
-      case VLineTo:
-      case RRCurveTo:
-      case RCurveLine:
-      case RLineCurve:
-      case VVCurveTo:
-      case HHCurveTo:
-      case VHCurveTo:
-      case HVCurveTo:
-        BeginDrawing();
-        Draw(op);
-        return true;
-      case HFlex:
-      case Flex:
-      case HFlex1:
-      case Flex1:
-        DrawFlex(op);
-        return true;
-      case DotSection:
-        Require(count_ == 0);
-        EndContour();
-        Emit(DotSection);
-        return true;
-      default:
-        return false;
+  void Execute(CharOp op) {
+    if (DrawsLinesOrCurves(op)) {
+      BeginDrawing();
+      Draw(op);
+    } else if (op == RMoveTo || op == HMoveTo || op == VMoveTo) {
+      Move(op);
+    } else if (op == HStem || op == HStemHM || op == VStem || op == VStemHM) {
+      StoreStems(op == VStem || op == VStemHM);
+    } else if (IsFlex(op)) {
+      DrawFlex(op);
+    } else if (op == DotSection) {
+      Require(count_ == 0);
+      EndContour();
+      Emit(DotSection);
+    } else {
+      return Compute(op);
     }
+    count_ = 0;
   }
 
   // Type 1 interpreters know no arithmetic but div, so it is done here. With several masters the

@@ -2,9 +2,10 @@
 
 #include <algorithm>
 #include <cmath>
+#include <utility>
 
 #include "font_limits.h"
-#include "type2_flex.h"
+#include "type2_path.h"
 
 namespace kerjet {
 namespace {
@@ -111,6 +112,10 @@ void Type2Runner::AddStems(bool vertical) {
 }
 
 void Type2Runner::AddPath(CharOp op) {
+  if (IsFlex(op)) {
+    const auto operands = FullFlex<double>(std::exchange(op, Flex), stack_, kFlexDepth, IsWide);
+    stack_.assign(operands.begin(), operands.end());
+  }
   const size_t steps = stack_.size() - (op == Flex);
   for (size_t i = 0; i < steps; ++i) (IsStepInX(op, i, steps) ? x_ : y_) += stack_[i];
   glyph_.commands.push_back({op, stack_});
@@ -141,27 +146,6 @@ void Type2Runner::Draw(CharOp op, CharstringReader& reader) {
       if (op != VMoveTo) x_ += calculator_.Pop();
       glyph_.commands.push_back({RMoveTo, {x_, y_}});
       break;
-    case HFlex:
-    case HFlex1:
-    case Flex1:
-    case Flex: {
-      const auto operands = FullFlex<double>(op, stack_, kFlexDepth, IsWide);
-      stack_.assign(operands.begin(), operands.end());
-      AddPath(Flex);
-      break;
-    }
-    case RLineTo:
-    case HLineTo:
-    case VLineTo:
-    case RRCurveTo:
-    case RCurveLine:
-    case RLineCurve:
-    case VVCurveTo:
-    case HHCurveTo:
-    case VHCurveTo:
-    case HVCurveTo:
-      AddPath(op);
-      break;
     case EndChar:
       TakeWidth(stack_.size() % 2 != 0);
       if (stack_.size() == 4) {
@@ -173,7 +157,8 @@ void Type2Runner::Draw(CharOp op, CharstringReader& reader) {
     case DotSection:
       break;
     default:
-      return calculator_.Compute(op);
+      if (!DrawsLinesOrCurves(op) && !IsFlex(op)) return calculator_.Compute(op);
+      AddPath(op);
   }
   stack_.clear();
 }

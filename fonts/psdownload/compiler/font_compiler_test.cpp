@@ -137,6 +137,17 @@ TEST_F(Compiler, ChoosesWidths) {
   EXPECT_EQ(Copy(Glyphs()[30]), Assemble(Type2, "500.5 endchar"));
 }
 
+TEST_F(Compiler, KeepsEveryGlyphOfARepeatedName) {
+  std::string program = Program("", {"0 0 hsbw endchar", "0 1 hsbw endchar", "0 2 hsbw endchar"});
+  program.replace(program.find("/g1"), 3, "/g2");
+  ASSERT_TRUE(Compile(program));
+  const CffFontSet set(Cff());
+  EXPECT_EQ(set.strings.Text(0), "g2");
+  EXPECT_EQ(set.strings.Text(1), "g2_");
+  EXPECT_EQ(Copy(Glyphs()[1]), Assemble(Type2, "1 endchar"));
+  EXPECT_EQ(Copy(Glyphs()[2]), Assemble(Type2, "2 endchar"));
+}
+
 TEST_F(Compiler, ConvertsKeysAndLeavesOutDefaults) {
   ASSERT_TRUE(Compile(
       Program(

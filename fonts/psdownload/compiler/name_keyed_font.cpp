@@ -54,7 +54,7 @@ class NameKeyedCompiler {
 
  private:
   struct Glyph {
-    const ParsedGlyph* source;
+    ParsedGlyph source;
     uint16_t sid;
     size_t number;  // in the store
   };
@@ -99,10 +99,28 @@ class NameKeyedCompiler {
     PutOperator(entry_.topDict, CffKey::Packed);
   }
 
-  void SelectGlyphs() {
-    // As in PostScript, a later definition replaces an earlier one.
+  // The names of the font's glyphs, in its order. The engine shows the first of several glyphs of
+  // one name, and reaches the others by number; these are called "g" and that number, as in all
+  // other downloads.
+  Vector<std::string_view> NameGlyphs() {
+    Vector<std::string_view> names;
+    Vector<size_t> repeats;
     unselected_.reserve(font_.glyphs.size());
-    for (const ParsedGlyph& glyph : font_.glyphs) unselected_[glyph.name] = &glyph;
+    for (const auto& [name, charstring] : font_.glyphs) {
+      if (!unselected_.emplace(name, charstring).second) repeats.push_back(names.size());
+      names.push_back(name);
+    }
+    for (size_t glyph : repeats) {
+      String name = FormatText("g%d", glyph);
+      while (unselected_.contains(name)) name += '_';
+      names[glyph] = *madeNames_.insert(std::move(name)).first;
+      unselected_.emplace(names[glyph], font_.glyphs[glyph].charstring);
+    }
+    return names;
+  }
+
+  void SelectGlyphs() {
+    const Vector<std::string_view> glyphNames = NameGlyphs();
     Select(".notdef");
     if (glyphs_.empty()) messages_.ParseFatal("missing .notdef charstring");
 
@@ -111,15 +129,15 @@ class NameKeyedCompiler {
       const EncodingNames names = NamesOf(encoding_);
       for (uint16_t code : request_->codes) wanted.insert(names[code & 0xFF]);
     }
-    for (const ParsedGlyph& glyph : font_.glyphs) {
-      if (!request_ || wanted.contains(glyph.name)) Select(glyph.name);
+    for (std::string_view name : glyphNames) {
+      if (!request_ || wanted.contains(name)) Select(name);
     }
   }
 
   void Select(std::string_view name) {
     const auto found = unselected_.find(name);
     if (found == unselected_.end()) return;
-    glyphs_.push_back({found->second, strings_.AddString(name), glyphs_.size()});
+    glyphs_.push_back({{found->first, found->second}, strings_.AddString(name), glyphs_.size()});
     unselected_.erase(found);
   }
 
@@ -162,8 +180,8 @@ class NameKeyedCompiler {
         store.AddConverted(ReplacementCharstring(*replacement, space_->Masters()));
         continue;
       }
-      const CharstringKey key = {.kind = CharstringKey::kNamed, .name = glyphs_[i].source->name};
-      if (!DecryptCharstring(glyphs_[i].source->charstring, font_.keys, plain_)) store.Refuse(key);
+      const CharstringKey key = {.kind = CharstringKey::kNamed, .name = glyphs_[i].source.name};
+      if (!DecryptCharstring(glyphs_[i].source.charstring, font_.keys, plain_)) store.Refuse(key);
       const auto accents = store.ConvertCharstring(platform::ByteView(plain_), subrs_, key);
       if (!accents || !request_) continue;
       for (int32_t code : *accents) {
@@ -202,7 +220,8 @@ class NameKeyedCompiler {
   std::optional<DesignSpace> space_;
   const NamedMMFont* namedFont_ = nullptr;
   IndexBuilder subrs_;
-  HashMap<std::string_view, const ParsedGlyph*> unselected_;
+  HashSet<String> madeNames_;
+  HashMap<std::string_view, platform::ByteView> unselected_;  // charstrings by name
   Vector<Glyph> glyphs_;
   Vector<uint16_t> sids_;  // the charset
   Bytes plain_;

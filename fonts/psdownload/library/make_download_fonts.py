@@ -10,14 +10,16 @@
   oblique.pfa       a synthetic font over features.pfa
   cid.ps            CID-keyed Type 1: three font dictionaries, of which the second is unused
   operators.cff     every Type 2 path and hint operator, local and global subroutines
-  cid.cff           the same glyphs as CIDs 0, 300, 600 ..., in two font dictionaries
+  type1_glyphs.cff  the glyphs of features.pfa as encrypted Type 1 charstrings in CFF
+  cid.cff           the glyphs of operators.cff as CIDs 0, 300, 600 ..., in two font dictionaries
 """
 
 import struct
 import sys
+from itertools import accumulate
 from pathlib import Path
 
-from fontTools.cffLib import FDArrayIndex, FDSelect, FontDict, SubrsIndex
+from fontTools.cffLib import FDArrayIndex, FDSelect, FontDict, SubrsIndex, cffStandardStrings
 from fontTools.fontBuilder import FontBuilder
 from fontTools.misc import eexec
 from fontTools.misc.psCharStrings import T1CharString, T2CharString, encodeIntT1
@@ -226,7 +228,10 @@ def cff(cid):
         "Keyed" if cid else "Operators",
         {"FullName": "Odd ) name (", "PostScript": "/FSType 8 def (lost) print /def 1 def"},
         {g: T2CharString(program=words(text)) for g, text in shapes.items()},
-        {"defaultWidthX": 400, "nominalWidthX": 500, "BlueValues": [], "LanguageGroup": int(cid)},
+        {"defaultWidthX": 400, "nominalWidthX": 500, "BlueValues": [], "LanguageGroup": int(cid)}
+        # More values than Type 1 allows, and half a zone.
+        | {"OtherBlues": list(range(-900, -300, 50)), "FamilyBlues": [-10, 0, 500]}
+        | {"StemSnapV": list(range(20, 150, 10))},
     )
     fonts = builder.font["CFF "].cff
     top = fonts.topDictIndex[0]
@@ -246,6 +251,25 @@ def cff(cid):
     return builder.font.getTableData("CFF ")
 
 
+def cff_with_type1_glyphs():
+    def index(items):
+        ends = accumulate(map(len, items), initial=1)
+        return struct.pack(f">HB{len(items) + 1}H", len(items), 2, *ends) + b"".join(items)
+
+    def entry(operator, *operands):
+        return b"".join(struct.pack(">Bh", 28, n) for n in operands) + bytes(operator)
+
+    charset = b"\0" + b"".join(struct.pack(">H", cffStandardStrings.index(g)) for g in GLYPHS)[2:]
+    glyphs = index([type1_code(text, 2) for text in GLYPHS.values()])
+    private = entry([12, 16], 2) + entry([19], 9)  # lenIV, Subrs
+    at = 64
+    top = entry([12, 6], 1) + entry([15], at) + entry([17], at + len(charset))
+    top += entry([18], len(private), at + len(charset + glyphs))
+    head = b"\1\0\4\2" + index([b"Features"]) + index([top])
+    subrs = index([type1_code(text, 2) for text in SUBRS])
+    return head.ljust(at, b"\0") + charset + glyphs + private + subrs
+
+
 def main(folder):
     folder.mkdir(parents=True, exist_ok=True)
     features = type1("Features", GLYPHS)
@@ -262,6 +286,7 @@ def main(folder):
         "oblique.pfa": synthetic(features),
         "cid.ps": cid_type1(),
         "operators.cff": cff(False),
+        "type1_glyphs.cff": cff_with_type1_glyphs(),
         "cid.cff": cff(True),
     }
     for name, data in files.items():

@@ -134,6 +134,13 @@ TEST(Type1Download, EveryFormOfOutputDrawsTheCffFont) {
   }
 }
 
+TEST(Type1Download, Type1CharstringsInCffKeepTheirSubroutinesAndComponents) {
+  Download download(CffAsType1, ReadFontFile("type1_glyphs.cff"));
+  ASSERT_EQ(download.Send({2, 7}), Success);  // B, Aacute
+  ExpectSameGlyphs(PrintedGlyphs(download.job.text, "F"),
+                   PrintedGlyphs(ReadFontFile("features.pfa"), "Features"), 5);
+}
+
 TEST(Type1Download, FontType2KeepsTheCharstrings) {
   const std::string cff = Compiled(ReadFontFile("features.pfa"));
   DownloadProgress progress;

@@ -1,4 +1,4 @@
-// The four flex operators of Type 2 charstrings, brought into one form.
+// What the interpreters of Type 2 charstrings share about the operators that draw.
 #pragma once
 
 #include <algorithm>
@@ -9,6 +9,14 @@
 #include "charstring_code.h"
 
 namespace kerjet {
+
+constexpr bool DrawsLinesOrCurves(CharOp op) {
+  using enum CharOp;
+  return (op >= RLineTo && op <= RRCurveTo) || (op >= RCurveLine && op <= HHCurveTo) ||
+         op == VHCurveTo || op == HVCurveTo;
+}
+
+constexpr bool IsFlex(CharOp op) { return op >= CharOp::HFlex && op <= CharOp::Flex1; }
 
 // The six steps of the two curves, each as dx and dy, then the depth.
 template <typename Number>
