@@ -3,6 +3,8 @@
 #include <limits>
 #include <utility>
 
+#include "control_values.h"
+
 namespace kvx {
 
 int BytesPerComponent(uint32_t type) {
@@ -75,8 +77,8 @@ ChannelOffsets GetChannelOffsets(const KelImg& image) {
 }
 
 int KeyChannelIndex(int colorIndex, int role) {
-  if (colorIndex == 1 && role > 0 && role < 3) return 3 - role;
-  if (colorIndex == 2 && role >= 0 && role < 3) return 2 - role;
+  if (colorIndex == kGreenBacking && role > 0 && role < 3) return 3 - role;
+  if (colorIndex == kRedBacking && role >= 0 && role < 3) return 2 - role;
   return role;
 }
 

@@ -19,10 +19,10 @@ struct OptionalInput {
 
 const OptionalInput* FindInput(int slot) {
   static constexpr OptionalInput kInputs[] = {
-      {kvx::Control::CleanPlate, 0, 1, 0x04},
-      {kvx::Control::BGMode, 1, 2, 0x08},
-      {kvx::Control::Garbage, 0, 1, 0x01},
-      {kvx::Control::Holdout, 0, 1, 0x02},
+      {kvx::Control::CleanPlate, 0, 1, kvx::kCleanPlateInput},
+      {kvx::Control::BGMode, kvx::kOverSolidColor, kvx::kOverImage, kvx::kBackgroundInput},
+      {kvx::Control::Garbage, 0, 1, kvx::kGarbageInput},
+      {kvx::Control::Holdout, 0, 1, kvx::kHoldoutInput},
   };
   return slot >= KEL_CLEAN_PLATE && slot <= KEL_HOLDOUT_MATTE ? &kInputs[slot - 1] : nullptr;
 }
@@ -62,7 +62,7 @@ void KelSetFrameInfo(ControlBlock block, int start, int current, int finish) {
 }
 
 int KelNoBacking(ControlBlock block) {
-  return ControlTable(block).GetBackingColorRaw() == kvx::Triple{-1, -1, -1};
+  return !ControlTable(block).HasBacking();
 }
 
 int KelControlsChanged(ControlBlock a, ControlBlock b) {

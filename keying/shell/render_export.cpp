@@ -10,9 +10,9 @@
 namespace {
 
 int Render(KelImg** images, kvx::ControlTable& controls) {
-  const bool keyable = !KelNoBacking(controls.GetBlock());
-  const bool classic = controls.GetAlgorithm() == 1 && keyable;
-  if (!classic) controls.SetCurrBuff(controls.GetOutBuff() == 23 ? 23 : 22);
+  const bool keyable = controls.HasBacking();
+  const bool classic = controls.IsClassic() && keyable;
+  if (!classic) controls.SetCurrBuff(controls.GetOutBuff() == kvx::kComposite ? kvx::kComposite : kvx::kShadowedMatte);
 
   kvx::kvxRenderer renderer(controls, images, nullptr);
   kvx::LogPrintf("KelRender: loading images");

@@ -17,8 +17,8 @@ int KelSaveControls(ControlBlock block, const char* path) {
 
 int KelExecuteCommands(void*, ControlBlock block, const char* path) {
   kvx::ControlTable controls(block);
-  controls.SetAlgorithm(0);
-  controls.SetBGMode(2);
+  controls.SetAlgorithm(kvx::kMainAlgorithm);
+  controls.SetBGMode(kvx::kOverImage);
   return kvx::Guarded(1, [&] {
     const std::optional<std::string> text = kvx::ReadTextFile(path);
     if (!text) return 1;

@@ -17,7 +17,7 @@ void UpgradeControls(ControlTable& controls) {
         ClassicCleanUp}) {
     controls.Reset(control);
   }
-  controls.SetAlgorithm(0);
+  controls.SetAlgorithm(kMainAlgorithm);
   controls.SetProxy(1);
   controls.SetDynaProxy(1);
   controls.SetControlsVersion(kVersion);

@@ -24,6 +24,12 @@ enum InputFlag {
   kBackgroundInput = 0x08,
 };
 
+// WhichSample: the pixel that holds the true colour of a group that shares one.
+enum TrueSample { kNoSample = 0, kLeftSample = 1, kRightSample = 2, kAverageSample = 3 };
+
+// Islands: up to this value stray specks stay in the clear region.
+constexpr int kKeepIslands = 4;
+
 // OverlayMode: with this value the overlay shows the subject region, else the clear region.
 constexpr int kSubjectOverlay = 2;
 

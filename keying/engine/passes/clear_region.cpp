@@ -245,7 +245,7 @@ void ComputeClearRegion(const PassContext& pass, const KelImg& foreground, const
       }
     });
   });
-  if (controls.GetIslands() > 4) RemoveIslands(pass, controls.GetIslands(), plane);
+  if (controls.GetIslands() > kKeepIslands) RemoveIslands(pass, controls.GetIslands(), plane);
   plane.Shrink(shrink, shrink);
   Write(pass, plane, clear);
 }

@@ -89,14 +89,14 @@ class Reconstruction {
   // Groups of `size` neighbours in a row. One of their pixels has the sample, or all share the
   // average.
   void Groups(int size) {
-    const bool averages = whichSample_ == 3 || whichSample_ > 10;
+    const bool averages = whichSample_ == kAverageSample || whichSample_ > 10;
     std::vector<Bgr> row(width_);
     for (int y = 0; y < height_; ++y) {
       std::copy_n(&At(0, y), width_, row.begin());
       const auto sampleAt = [&](int x) {
         return averages ? Average(row.data(), x, y, size) : Sample{row[x], LumaAt(x, y)};
       };
-      const int first = averages || whichSample_ == 1 ? 0 : size - 1;
+      const int first = averages || whichSample_ == kLeftSample ? 0 : size - 1;
       const int last = averages ? width_ - 2 * size : width_ - size - 1;
       for (int x = first; x <= last; x += size) {
         const Sample own = sampleAt(x), next = sampleAt(x + size);
@@ -214,7 +214,7 @@ void CorrectCompression(const PassContext& pass, ControlTable& controls, const K
                        pass.height <= SmallPicture::kMostHeight;
   if (!isSmall) {
     // Larger and deeper pictures don't come from such video.
-    if (controls.GetCompressionType() == kDetect) controls.SetCompressionType(0);
+    if (controls.GetCompressionType() == kDetect) controls.SetCompressionType(static_cast<int>(ColorSharing::None));
     pass.workers.ForRows(pass.height, [&](int first, int last) {
       kvxImgUtils::Copy(RowsOf(source, first, last), RowsOf(destination, first, last));
     });
@@ -227,7 +227,7 @@ void CorrectCompression(const PassContext& pass, ControlTable& controls, const K
   kvxImgUtils::Copy(source, work);
   if (controls.GetCompressionType() == kDetect)
     Store(DetectCompression(picture, controls.GetBlueGreen()), controls);
-  if (controls.GetWhichSample() != 0) {
+  if (controls.GetWhichSample() != kNoSample) {
     switch (static_cast<ColorSharing>(controls.GetCompressionType())) {
       case ColorSharing::Pairs:
         Reconstruction(picture, controls).Groups(2);

@@ -19,7 +19,7 @@ struct PlainControls {
   explicit PlainControls(const ControlTable& controls) {
     std::copy_n(controls.GetBlock(), KEL_CONTROLS, block);
     table.SetCleanPlate(0);
-    table.SetMono(0);
+    table.SetMono(kColoredBacking);
     table.SetVeilingRaw(100, 100, 100);
   }
   ControlBlock block;

@@ -224,7 +224,7 @@ void Pipeline::KeyRect() {
     LogPrintf("......................skipping all processes");
     finished_ = true;
   }
-  if (controls_.GetAlgorithm() == 1 && !finished_) {
+  if (controls_.IsClassic() && !finished_) {
     PullClassicMatte();
   } else {
     CorrectForeground();
@@ -297,7 +297,7 @@ void Pipeline::FindRegions() {
   }
   if (renderer_.messenger_.HasWindow() && controls_.GetGUI() && Needs(kOverlay) &&
       Begin("Rendering Foreground Overlay", "RenderOverlay")) {
-    const size_t region = controls_.GetOverlayMode() == 2 ? kSubjectRegion : kClearRegion;
+    const size_t region = controls_.GetOverlayMode() == kSubjectOverlay ? kSubjectRegion : kClearRegion;
     RenderForegroundOverlay(Context(), At(kForeground), IfOn(controls_.GetGarbage(), kGarbageMatte),
                             At(region), At(kOverlay));
     Keep(kOverlay);
@@ -343,7 +343,7 @@ void Pipeline::PullMatte() {
   if (stale && Begin("Computing Matte and PFG", "MainMatte")) {
     const KelImg& foreground = At(CorrectedForeground());
     const KelImg* const clear = IfOn(controls_.GetScreenCorrect(), kClearRegion);
-    if (controls_.GetAlgorithm() == 2) {
+    if (controls_.GetAlgorithm() == kSoftEdgeAlgorithm) {
       ComputeDerivativeMatte(Context(), foreground, At(reference), clear,
                              {.opaque = At(kOpaqueRegion),
                               .backing = At(kBackingRegion),
@@ -469,19 +469,19 @@ void Pipeline::Composite() {
 bool Pipeline::ComposeBackground(size_t processed, size_t matte) {
   const PassContext pass = Context();
   switch (controls_.GetBGMode()) {
-    case 1:
+    case kOverSolidColor:
       CompositeSolid(pass, At(processed), At(matte), At(kComposite));
       return true;
-    case 2:
+    case kOverImage:
       if (const KelImg* background = buffers_.View(kBackground)) {
         CompositeBackground(pass, At(processed), At(matte), *background, At(kComposite));
         return true;
       }
       [[fallthrough]];
-    case 4:
+    case kOverChecker:
       CompositeChecker(pass, At(processed), At(matte), At(kComposite));
       return true;
-    case 3:
+    case kOverRamp:
       CompositeRamp(pass, At(processed), At(matte), At(kComposite));
       return true;
     default:

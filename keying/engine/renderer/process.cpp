@@ -31,6 +31,22 @@ Change FirstChange(const std::array<int32_t, KEL_CONTROLS>& before, const Contro
   return first;
 }
 
+// After a change of algorithm: the open panel may have a counterpart for the new one.
+void OpenCounterpartBank(const ControlTable& controls, const kvxMessenger& window) {
+  static constexpr struct {
+    Bank main, classic;
+    const char *mainName, *classicName;
+  } kPairs[] = {{kMatteBank, kClassicMatteBank, "mmc", "cmc"},
+                {kSpillBank, kClassicSpillBank, "fc", "cfc"},
+                {kCleanupBank, kClassicCleanupBank, "cu", "ccu"}};
+  const bool classic = controls.IsClassic();
+  const int open = controls.GetSliderBank();
+  for (const auto& pair : kPairs) {
+    if (open == (classic ? pair.main : pair.classic))
+      window.Send("flip_down_%s", classic ? pair.classicName : pair.mainName);
+  }
+}
+
 // The command that gives the display the cursor of a mouse tool.
 const char* CursorCommand(int tool) {
   if (tool == kZoomIn) return "customCursorSet .cdisplay zoom";
@@ -65,7 +81,7 @@ void SendNodeTree(const ControlTable& controls, const kvxMessenger& window, bool
                {"Min", garbage},
                {"Holdout", holdout},
                {"Max", holdout},
-               {"Background", hasBackground && controls.GetBGMode() == 2},
+               {"Background", hasBackground && controls.GetBGMode() == kOverImage},
                {"Comp", composite},
                {"Out", composite}};
   window.Send("clear_tree");
@@ -89,9 +105,9 @@ size_t kvxRenderer::NextStaleBuffer() const {
       {kOverlay, overlay && messenger_.HasWindow()},
       {kReference, screen},
       {kMainMatte, true},
-      {kFlareForeground, controls_.GetFlare() || controls_.GetAlgorithm() == 1},
-      {kConformForeground, controls_.GetColorConform() && controls_.GetAlgorithm() != 1},
-      {kCleanupMatte, controls_.GetCleanup() && controls_.GetAlgorithm() != 1},
+      {kFlareForeground, controls_.GetFlare() || controls_.IsClassic()},
+      {kConformForeground, controls_.GetColorConform() && !controls_.IsClassic()},
+      {kCleanupMatte, controls_.GetCleanup() && !controls_.IsClassic()},
       {kShadowChannel, shadow},
       {kShadowForeground, shadow},
       {kComposite, true}};
@@ -101,31 +117,7 @@ size_t kvxRenderer::NextStaleBuffer() const {
 }
 
 void kvxRenderer::PrepareControls() {
-  const int before = previous_.GetAlgorithm(), now = controls_.GetAlgorithm();
-  if ((before == 1) != (now == 1)) {
-    // The open panel has a counterpart for the other algorithm.
-    const bool classic = now == 1;
-    switch (controls_.GetSliderBank()) {
-      case 1:
-        if (classic) messenger_.Send("flip_down_cmc");
-        break;
-      case 6:
-        if (classic) messenger_.Send("flip_down_cfc");
-        break;
-      case 8:
-        if (classic) messenger_.Send("flip_down_ccu");
-        break;
-      case 10:
-        if (!classic) messenger_.Send("flip_down_mmc");
-        break;
-      case 11:
-        if (!classic) messenger_.Send("flip_down_cu");
-        break;
-      case 12:
-        if (!classic) messenger_.Send("flip_down_fc");
-        break;
-    }
-  }
+  if (previous_.IsClassic() != controls_.IsClassic()) OpenCounterpartBank(controls_, messenger_);
   if (!controls_.GetScreenCorrect() && controls_.GetShadow()) {
     controls_.SetShadowResume(1);
     controls_.SetShadow(0);

@@ -150,7 +150,7 @@ void kvxRenderer::StartShot(const KelImg& foreground) {
 void kvxRenderer::ContinueShot() {
   messenger_.Send("init_slider_ticks");
   FitControls();
-  if (controls_.GetColorIndex() == 1) {
+  if (controls_.GetColorIndex() == kGreenBacking) {
     messenger_.Send("sync_def_ClassicGate2\t%d", 0);
     messenger_.Send("sync_def_ClassicGate1\t%d", 50);
     messenger_.Send("sync_def_Gate2\t%d", 50);
@@ -217,14 +217,14 @@ void kvxRenderer::RecordChanges(const ControlTable& before) {
 }
 
 size_t kvxRenderer::MatteBufferIndex() const {
-  if (controls_.GetAlgorithm() == 1) return kMainMatte;
+  if (controls_.IsClassic()) return kMainMatte;
   for (const size_t slot : {kShadowedMatte, kCleanupMatte})
     if (buffers_.names.IsValid(slot)) return slot;
   return kMainMatte;
 }
 
 size_t kvxRenderer::ForegroundBufferIndex() const {
-  if (controls_.GetAlgorithm() == 1) return kFlareForeground;
+  if (controls_.IsClassic()) return kFlareForeground;
   for (const size_t slot : {kShadowForeground, kCleanupForeground, kConformForeground})
     if (buffers_.names.IsValid(slot)) return slot;
   return controls_.GetFlare() && buffers_.names.IsValid(kFlareForeground) ? kFlareForeground
@@ -232,7 +232,7 @@ size_t kvxRenderer::ForegroundBufferIndex() const {
 }
 
 size_t kvxRenderer::ResolveBufferIndex(size_t slot) const {
-  const bool classic = controls_.GetAlgorithm() == 1;
+  const bool classic = controls_.IsClassic();
   switch (slot) {
     case kMainMatte:
     case kCleanupMatte:

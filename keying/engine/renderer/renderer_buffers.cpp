@@ -61,7 +61,7 @@ bool kvxRenderer::PrepareInputs() {
 bool kvxRenderer::AllocateBuffers() {
   const bool window = controls_.GetGUI(), screenCorrect = controls_.GetScreenCorrect();
   const int algorithm = controls_.GetAlgorithm();
-  const bool main = algorithm != 1;
+  const bool main = algorithm != kClassicAlgorithm;
   const bool correct = controls_.GetCompressionCorrection() || controls_.GetRedCorrect();
   const bool cleanup = controls_.GetCleanup(), shadow = controls_.GetShadow();
   const std::array<int, 8> toggles = {screenCorrect,
@@ -86,7 +86,7 @@ bool kvxRenderer::AllocateBuffers() {
       foreground.order == KEL_ARGB || foreground.order == KEL_ABGR || foreground.order == KEL_GRAB;
 
   UpdateProgress("Loading", 5, 100);
-  const bool regions = window || screenCorrect || controls_.GetRedCorrect() || algorithm == 2 ||
+  const bool regions = window || screenCorrect || controls_.GetRedCorrect() || algorithm == kSoftEdgeAlgorithm ||
                        controls_.GetUpdateThumbs();
   if (regions && !buffers_.Full(kClearRegion)) {
     if (!buffers_.Create(kClearRegion, width_, height_, 1, KEL_ONE_BIT, kRegions[0].mask))
@@ -106,7 +106,7 @@ bool kvxRenderer::AllocateBuffers() {
       {kOverlay, Shape::Color, window, 0},
       {kSnapshot, Shape::Color, window, 40},
       {kReference, Shape::Color, screenCorrect && main, 45},
-      {kDistance, Shape::Distance, (screenCorrect && main) || algorithm == 2, 0},
+      {kDistance, Shape::Distance, (screenCorrect && main) || algorithm == kSoftEdgeAlgorithm, 0},
       {kShadowChannel, Shape::Matte, screenCorrect, 48},
       {kCleanPlateReference, Shape::Color, screenCorrect || controls_.GetCleanPlate(), 53},
       {kMainMatte, Shape::Matte, true, 0},

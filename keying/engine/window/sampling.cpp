@@ -46,7 +46,7 @@ class WindowOperations::Sampler {
         processed_(IsValid(kMainForeground) ? SourceOr(kMainForeground, foreground_) : foreground_),
         newest_(IsValid(kFlareForeground) ? SourceOr(kFlareForeground, processed_) : processed_),
         background_(picked ? Source{picked, 1}
-                    : controls_.GetBGMode() == 2
+                    : controls_.GetBGMode() == kOverImage
                         ? SourceOr(kBackground, SourceOr(kComposite, foreground_))
                         : SourceOr(kComposite, foreground_)),
         cleanPlate_{controls_.GetCleanPlate() ? renderer_.GetFullImage(kCleanPlate) : nullptr, 1},
@@ -103,7 +103,7 @@ class WindowOperations::Sampler {
     return region.Test(region.Row(at.y / step_ * step_), at.x / step_ * step_);
   }
   bool IsShadow(Point at) const {
-    return controls_.GetScreenCorrect() && controls_.GetAlgorithm() != 1 && IsClear(at);
+    return controls_.GetScreenCorrect() && !controls_.IsClassic() && IsClear(at);
   }
 
   // Shows the new value of a control on its slider.
@@ -173,7 +173,7 @@ const char* WindowOperations::Sampler::SampleBacking() {
   LogPrintf("samplesToIntelligence");
   controls_.SetSampleX(place.Get()[0]);
   controls_.SetSampleY(place.Get()[1]);
-  controls_.SetMouseTool(0);
+  controls_.SetMouseTool(kPointer);
   Sync(BackingColor);
   controls_.SetUpdateThumbs(1);
   return "Sample backing color";
@@ -263,7 +263,7 @@ const char* WindowOperations::Sampler::SampleOpaque() {
   renderer_.InvalidateFrom(kMainForeground);
   if (mono) {
     for (const Control control : {MonoDensity, MonoGloss}) Sync(control);
-  } else if (controls_.GetAlgorithm() == 1) {
+  } else if (controls_.IsClassic()) {
     for (const Control control : {ClassicMatteDensity, ClassicBlackGloss}) Sync(control);
   } else {
     for (const Control control : {MatteDensity, BlackGloss}) Sync(control);
@@ -386,25 +386,24 @@ void WindowOperations::samplesToIntelligence(const KelImg* picked) {
 
 void WindowOperations::setBackingColor(int r, int g, int b) {
   LogPrintf("inside kvxRenderer::setBackingColor");
-  enum { kBlack = 3, kGrey, kWhite };
   const int fullScale = controls_.GetPixMax();
-  int mono = 0;
+  MonoBacking mono = kColoredBacking;
   if (std::abs(r - g) + std::abs(b - g) < fullScale / 10) {
-    mono = (r + g + b) / 3 < fullScale / 2 ? kBlack : kWhite;
+    mono = (r + g + b) / 3 < fullScale / 2 ? kBlackBacking : kWhiteBacking;
   } else if (b > r && b > g) {
-    controls_.SetColorIndex(0);
+    controls_.SetColorIndex(kBlueBacking);
     window_.Send("set cindex blue\n");
   } else if (g > r && g > b) {
-    controls_.SetColorIndex(1);
+    controls_.SetColorIndex(kGreenBacking);
     window_.Send("set cindex green\n");
   } else if (r > g && r > b) {
-    controls_.SetColorIndex(2);
+    controls_.SetColorIndex(kRedBacking);
     window_.Send("set cindex red\n");
   } else {
-    mono = kGrey;
+    mono = kGreyBacking;
   }
   controls_.SetMono(mono);
-  if (mono) controls_.SetAlgorithm(0);
+  if (mono) controls_.SetAlgorithm(kMainAlgorithm);
   renderer_.Record(ColorIndex);
   const int index = controls_.GetColorIndex();
   LogPrintf("setBackingColor::color index = %d, backing = %d %d %d", index, r, g, b);

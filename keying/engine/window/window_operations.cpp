@@ -30,7 +30,7 @@ void WindowOperations::ResetFilm() {
 
 void WindowOperations::ResetVideo() {
   ResetControls({CompressionType, WhichSample, YCrCbVal, ProgressiveInterlaced});
-  if (controls_.GetColorIndex() == 1) controls_.SetYCrCbVal(50);
+  if (controls_.GetColorIndex() == kGreenBacking) controls_.SetYCrCbVal(50);
   RecordChangedControls();
 }
 
@@ -60,7 +60,7 @@ void WindowOperations::ResetFlare() {
   controls_.SetFlareYesPoints(0);
   controls_.SetFlareNoPoints(0);
   flareSamples_.clear();
-  if (controls_.GetColorIndex() == 1) {
+  if (controls_.GetColorIndex() == kGreenBacking) {
     controls_.SetClassicGate2(0);
     controls_.SetClassicGate1(50);
     controls_.SetGate2(50);
@@ -104,10 +104,10 @@ void WindowOperations::ResetDefaults() {
     controls_.Set(control, {0});
   }
   const int inputs = controls_.GetInputFlagBits();
-  controls_.SetGarbage(inputs & 0x01);
-  controls_.SetHoldout(inputs & 0x02);
-  controls_.SetCleanPlate(inputs & 0x04);
-  controls_.SetBGMode(inputs & 0x08 ? 2 : 1);
+  controls_.SetGarbage(inputs & kGarbageInput);
+  controls_.SetHoldout(inputs & kHoldoutInput);
+  controls_.SetCleanPlate(inputs & kCleanPlateInput);
+  controls_.SetBGMode(inputs & kBackgroundInput ? kOverImage : kOverSolidColor);
 
   controls_.SetBackingColor(-1, -1, -1);
   controls_.SetCurrBuff(kForeground);
@@ -134,8 +134,8 @@ bool WindowOperations::LoadSettings(const std::string& path) {
     ShowError("Can't read " + path);
     return false;
   }
-  controls_.SetAlgorithm(0);
-  controls_.SetBGMode(2);
+  controls_.SetAlgorithm(kMainAlgorithm);
+  controls_.SetBGMode(kOverImage);
   ResetDefaults();
   LogPrintf("Loading settings %s", path.c_str());
   const ScriptHost::Result result = settings_.Evaluate(*commands);
@@ -184,7 +184,7 @@ void WindowOperations::OnCancel() {
 void WindowOperations::enableMatte() {
   LogPrintf("inside kvxRenderer::enableMatte");
   window_.Send(controls_.GetMono()             ? "flip_down_mono"
-               : controls_.GetAlgorithm() == 1 ? "flip_down_cmc"
+               : controls_.IsClassic() ? "flip_down_cmc"
                                                : "flip_down_mmc");
 }
 
@@ -196,7 +196,7 @@ void WindowOperations::EnableClearRegion() {
 
 void WindowOperations::EnableCleanup() {
   controls_.SetCleanup(1);
-  window_.Send(controls_.GetAlgorithm() == 1 ? "flip_down_ccu" : "flip_down_cu");
+  window_.Send(controls_.IsClassic() ? "flip_down_ccu" : "flip_down_cu");
 }
 
 void WindowOperations::EnableColorConform() {

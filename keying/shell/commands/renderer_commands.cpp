@@ -32,7 +32,7 @@ const char* LogicName(const ControlTable& controls) {
 
 void DefineQueries(TkWindow& window, kvxRenderer& renderer) {
   window.Define("kvx_isLocked", "",
-                [&](CommandCall& call) { call.result = renderer.IsBusy() ? "1" : ""; });
+                [&](CommandCall& call) { if (renderer.IsBusy()) call.result = "1"; });
   window.Define("kvxPlatform", "", [](CommandCall& call) { call.result = "win32"; });
   window.Define("kvxGlueVersion", "", [](CommandCall& call) {
     const char* const version = hostCallbacks.glueVersion ? hostCallbacks.glueVersion(0) : nullptr;

@@ -49,7 +49,7 @@ void DefineViewerCommands(TkWindow& window, kvxEventHandler& viewer) {
   });
   for (const auto& [name, slot] : kImports) {
     window.Define(name, "path", [&viewer, slot](CommandCall& call) {
-      call.result = viewer.LoadInput(slot, call.Path(0)) ? "1" : "0";
+      call.result = std::to_string(viewer.LoadInput(slot, call.Path(0)));
     });
   }
 

@@ -53,21 +53,21 @@ class BufferNameTable {
 
   // Present: there is an image. Valid: it holds what the controls ask for. Full resolution: it was
   // computed for every pixel. Clean: ready for display; the display asks before it shows an image.
-  bool IsPresent(size_t slot) const { return Test(slot, 0x01); }
-  bool IsClean(size_t slot) const { return Test(slot, 0x02); }
-  bool IsValid(size_t slot) const { return Test(slot, 0x04); }
-  bool IsHostOwned(size_t slot) const { return Test(slot, 0x08); }
-  bool IsFullResolution(size_t slot) const { return Test(slot, 0x10); }
+  bool IsPresent(size_t slot) const { return Test(slot, kPresent); }
+  bool IsClean(size_t slot) const { return Test(slot, kClean); }
+  bool IsValid(size_t slot) const { return Test(slot, kValid); }
+  bool IsHostOwned(size_t slot) const { return Test(slot, kHostOwned); }
+  bool IsFullResolution(size_t slot) const { return Test(slot, kFullResolution); }
 
-  void SetPresent(size_t slot) { flags_[slot] |= 0x01; }
-  void SetClean(size_t slot) { flags_[slot] |= 0x02 | 0x01; }
-  void SetValid(size_t slot) { flags_[slot] |= 0x04 | 0x01; }
-  void SetHostOwned(size_t slot) { flags_[slot] |= 0x08; }
-  void SetFullResolution(size_t slot) { flags_[slot] |= 0x10; }
+  void SetPresent(size_t slot) { flags_[slot] |= kPresent; }
+  void SetClean(size_t slot) { flags_[slot] |= kClean | kPresent; }
+  void SetValid(size_t slot) { flags_[slot] |= kValid | kPresent; }
+  void SetHostOwned(size_t slot) { flags_[slot] |= kHostOwned; }
+  void SetFullResolution(size_t slot) { flags_[slot] |= kFullResolution; }
   void ClearFlags(size_t slot) { flags_[slot] = 0; }
 
   void Invalidate(size_t slot) {
-    if (slot < kBuffers) flags_[slot] &= ~(0x04 | 0x10);
+    if (slot < kBuffers) flags_[slot] &= ~(kValid | kFullResolution);
   }
 
   // "Index_Out_of_Range" for a slot there is not.
@@ -77,6 +77,8 @@ class BufferNameTable {
   const char* GetShortName(size_t slot) const;
 
  private:
+  enum Flag { kPresent = 0x01, kClean = 0x02, kValid = 0x04, kHostOwned = 0x08, kFullResolution = 0x10 };
+
   bool Test(size_t slot, uint8_t flag) const { return flags_[slot] & flag; }
 
   std::array<uint8_t, kBuffers> flags_{};
