@@ -65,6 +65,38 @@ TEST_F(InterpreterTest, AnErrorStopsTheScriptWhereItStands) {
   }
 }
 
+TEST_F(InterpreterTest, FilesMayComputeALittle) {
+  const auto result = interpreter.Evaluate(
+      "set sum 0\nforeach step [list 1 2 3] {incr sum $step}\n"
+      "if {[llength [getLevel]] == 3} {setHue [expr {round($sum * 1.5)}]} else {error no}");
+  EXPECT_EQ(result.code, 0) << result.text;
+  EXPECT_EQ(controls.GetHue(), 9);
+}
+
+TEST_F(InterpreterTest, NoFileHangsOrKillsTheHost) {
+  std::string doubling = "set a x\n", loops = "set a {1 2 3 4 5 6 7 8 9}\n";
+  for (int i = 0; i < 40; ++i) doubling += "set a $a$a\n";
+  for (int i = 0; i < 20; ++i) loops += "foreach i $a {";
+  loops.append(20, '}');
+  const std::string scripts[] = {"while 1 {}",
+                                 "vwait x",
+                                 "after 100000000",
+                                 "string repeat x 2000000000",
+                                 "::tcl::string::repeat x 2000000000",
+                                 "binary format x2147483647x2147483647x10",
+                                 "if {9**99999999} {}",
+                                 "set a 1<<2000000000; expr $a",
+                                 "set a {foreach b $b$b$b $a}; set b x; if 1 $a",
+                                 "set a {if 1 $a}; if 1 $a",
+                                 std::string(500000, '['),
+                                 doubling,
+                                 loops};
+  Interpreter hasty(controls, std::chrono::milliseconds(100));
+  for (const std::string& script : scripts)
+    EXPECT_EQ(hasty.Evaluate(script).code, 1) << script.substr(0, 50);
+  EXPECT_EQ(hasty.Evaluate("setHue 3").code, 0) << "each file has its own time";
+}
+
 TEST_F(InterpreterTest, RetiredSettingsAndCommentsDoNothing) {
   ControlBlock before;
   std::ranges::copy(block, before);

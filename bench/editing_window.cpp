@@ -1,0 +1,105 @@
+// The editing window on a 1920x1080 shot: the time until it stands, and from the release of a
+// slider until the X server has the new picture and the window is idle again, for a slider of each
+// stage in each view. The aims are 1000 ms and 50 ms. Without $DISPLAY it starts an Xvfb.
+
+#include "editing_window.h"
+
+#include <algorithm>
+#include <chrono>
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
+#include <stdexcept>
+#include <string>
+
+#include "format_text.h"
+#include "studio_shot.h"
+
+namespace {
+
+constexpr int kWidth = 1920, kHeight = 1080, kRuns = 7;
+
+constexpr struct {
+  const char* stages;  // the commands that switch on what the slider needs
+  const char* control;
+  const char *one, *other;
+} kSliders[] = {
+    {"", "MatteDensity", "100", "110"},
+    {"", "Gate2", "90", "100"},
+    {"setCleanup 1; setCUShrink 2; setCUBlur 3", "CleanUp", "90", "95"},
+    {"setColorConform 1", "Hue", "5", "10"},
+    {"setScreenCorrect 1", "Tolerance", "5 5 10", "8 8 15"},
+    {"setScreenCorrect 1; setShadow 1; setShadowBlur 3", "Modulate", "90", "100"},
+    {"setRedCorrect 1", "FCStrength", "40", "50"},
+    {"setCompressionCorrection 1; setCompressionType 1", "YCrCbVal", "30", "35"},
+    {"setAlgorithm 2", "KernelRadius", "2", "4"},
+    {"setAlgorithm 1", "ClassicMatteDensity", "100", "110"},
+    {"setAlgorithm 1; setClassicShrink 2", "ClassicBlur", "2", "4"},
+    {"setScreenCorrect 1; setShadow 1; setCleanup 1; setColorConform 1", "OuterShrink", "5", "7"},
+};
+
+// Keys of the display: a fits, z shows 100 percent, c the composite, m the matte, s the overlay.
+constexpr struct {
+  const char *name, *script;
+} kViews[] = {
+    {"fitted", "key 97 0; key 99 0"},
+    {"100%", "key 122 0; key 99 0"},
+    {"200%", "key 122 0; key 116 0; key 99 0"},
+    {"matte", "key 122 0; key 109 0"},
+    {"overlay", "key 122 0; key 115 0"},
+    {"wiper", "key 122 0; key 99 0; setSplit 1; display 16"},
+};
+
+template <typename Work>
+double Milliseconds(Work work) {
+  const auto start = std::chrono::steady_clock::now();
+  work();
+  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+}
+
+}  // namespace
+
+int main() {
+  if (!std::getenv("DISPLAY"))
+    return std::system("xvfb-run -a -s '-screen 0 1920x1080x24' /proc/$PPID/exe") != 0;
+
+  StudioShot shot = DrawStudioShot(kWidth, kHeight);
+  KelImg frame = kvx::MakeKelImg(shot.frame.pixels.data(), KEL_8_BIT, kWidth, kHeight, 3, 0, KEL_RGBA);
+  KelImg background = kvx::MakeKelImg(shot.background.pixels.data(), KEL_8_BIT, kWidth, kHeight, 3, 0, KEL_RGBA);
+  ImageSlotArray images{&frame, nullptr, &background};
+  ControlBlock block;
+  kvx::ControlTable controls(block);
+  controls.ResetAll();
+  controls.SetBackingColor(38, 74, 196);
+  controls.SetBGMode(kvx::kOverImage);
+
+  std::unique_ptr<kvx::EditingWindow> window;
+  const auto run = [&](const std::string& script) {
+    // Asking where the pointer is waits until the server has done all that was sent before.
+    const auto result = window->GetWindow().Evaluate(script + "\nupdate; winfo pointerx .");
+    if (result.code != 0) throw std::runtime_error(result.text);
+  };
+  std::printf("the window stands after %.0f ms\n", Milliseconds([&] {
+                window = std::make_unique<kvx::EditingWindow>(controls, images);
+                run("");
+              }));
+
+  std::printf("\nms, best of %d       ", kRuns);
+  for (const auto& view : kViews) std::printf("%8s", view.name);
+  for (const auto& slider : kSliders) {
+    std::printf("\n%-20s", slider.control);
+    for (const auto& view : kViews) {
+      run("foreach key {Split Algorithm Cleanup ColorConform Shadow ShadowResume ScreenCorrect "
+          "RedCorrect CompressionCorrection ClassicShrink ClassicBlur} {set$key 0}");
+      run(kvx::FormatText("%s\nprocess; %s", slider.stages, view.script));
+      double best = 1e9;
+      for (int i = 0; i < kRuns; ++i) {
+        const std::string move = kvx::FormatText("set%s %s; appendHistory 197 moved; process; redraw",
+                                                 slider.control, i % 2 ? slider.one : slider.other);
+        best = std::min(best, Milliseconds([&] { run(move); }));
+      }
+      std::printf("%8.1f", best);
+    }
+  }
+  std::printf("\n");
+}
