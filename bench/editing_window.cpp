@@ -1,6 +1,7 @@
 // The editing window on a 1920x1080 shot: the time until it stands, and from the release of a
 // slider until the X server has the new picture and the window is idle again, for a slider of each
-// stage in each view. The aims are 1000 ms and 50 ms. Without $DISPLAY it starts an Xvfb.
+// stage in each view. The aims are 1000 ms and 50 ms. Arguments choose sliders by their
+// controls. Without $DISPLAY it starts an Xvfb and measures all.
 
 #include "editing_window.h"
 
@@ -17,7 +18,7 @@
 
 namespace {
 
-constexpr int kWidth = 1920, kHeight = 1080, kRuns = 7;
+constexpr int kWidth = 1920, kHeight = 1080, kRuns = 4;
 
 constexpr struct {
   const char* stages;  // the commands that switch on what the slider needs
@@ -54,18 +55,21 @@ template <typename Work>
 double Milliseconds(Work work) {
   const auto start = std::chrono::steady_clock::now();
   work();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start).count();
+  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start)
+      .count();
 }
 
 }  // namespace
 
-int main() {
+int main(int argc, char** argv) {
   if (!std::getenv("DISPLAY"))
     return std::system("xvfb-run -a -s '-screen 0 1920x1080x24' /proc/$PPID/exe") != 0;
 
   StudioShot shot = DrawStudioShot(kWidth, kHeight);
-  KelImg frame = kvx::MakeKelImg(shot.frame.pixels.data(), KEL_8_BIT, kWidth, kHeight, 3, 0, KEL_RGBA);
-  KelImg background = kvx::MakeKelImg(shot.background.pixels.data(), KEL_8_BIT, kWidth, kHeight, 3, 0, KEL_RGBA);
+  KelImg frame =
+      kvx::MakeKelImg(shot.frame.pixels.data(), KEL_8_BIT, kWidth, kHeight, 3, 0, KEL_RGBA);
+  KelImg background =
+      kvx::MakeKelImg(shot.background.pixels.data(), KEL_8_BIT, kWidth, kHeight, 3, 0, KEL_RGBA);
   ImageSlotArray images{&frame, nullptr, &background};
   ControlBlock block;
   kvx::ControlTable controls(block);
@@ -87,15 +91,19 @@ int main() {
   std::printf("\nms, best of %d       ", kRuns);
   for (const auto& view : kViews) std::printf("%8s", view.name);
   for (const auto& slider : kSliders) {
+    if (argc > 1 && std::find(argv + 1, argv + argc, std::string(slider.control)) == argv + argc)
+      continue;
     std::printf("\n%-20s", slider.control);
     for (const auto& view : kViews) {
       run("foreach key {Split Algorithm Cleanup ColorConform Shadow ShadowResume ScreenCorrect "
           "RedCorrect CompressionCorrection ClassicShrink ClassicBlur} {set$key 0}");
-      run(kvx::FormatText("%s\nprocess; %s", slider.stages, view.script));
+      run(kvx::FormatText("%s; set%s %s; process; %s", slider.stages, slider.control, slider.one,
+                          view.script));
       double best = 1e9;
       for (int i = 0; i < kRuns; ++i) {
-        const std::string move = kvx::FormatText("set%s %s; appendHistory 197 moved; process; redraw",
-                                                 slider.control, i % 2 ? slider.one : slider.other);
+        const std::string move =
+            kvx::FormatText("set%s %s; appendHistory 197 moved; process; redraw", slider.control,
+                            i % 2 ? slider.one : slider.other);
         best = std::min(best, Milliseconds([&] { run(move); }));
       }
       std::printf("%8.1f", best);

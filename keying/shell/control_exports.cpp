@@ -61,9 +61,7 @@ void KelSetFrameInfo(ControlBlock block, int start, int current, int finish) {
   controls.SetFrameFinish(finish);
 }
 
-int KelNoBacking(ControlBlock block) {
-  return !ControlTable(block).HasBacking();
-}
+int KelNoBacking(ControlBlock block) { return !ControlTable(block).HasBacking(); }
 
 int KelControlsChanged(ControlBlock a, ControlBlock b) {
   return !std::equal(a, a + KEL_CONTROLS, b);

@@ -65,7 +65,8 @@ TEST_F(EditingWindowTest, OKKeepsTheEditsAndWritesTheCurrentFrame) {
   EXPECT_EQ(OpenUI("setBackingColor 30 60 200; setHue 7; frameAdvance 12; key 105 0; key 79 0"), 1);
   EXPECT_EQ(controls.GetHue(), 7);
   EXPECT_EQ(controls.GetControlsValid(), 1);
-  for (const Control control : {Control::OK, Control::FrameOffset, Control::DetailRect, Control::SuspendRendering})
+  for (const Control control :
+       {Control::OK, Control::FrameOffset, Control::DetailRect, Control::SuspendRendering})
     EXPECT_EQ(controls.Get(control)[0], 0) << InfoOf(control).key;
   EXPECT_THAT(offsets, ElementsAre(2, 0));
   EXPECT_THAT(output.Pixel(251, 131), ElementsAre(230, 151, 51, 255));
@@ -82,7 +83,9 @@ TEST_F(EditingWindowTest, EveryOtherEndRestoresTheBlock) {
   for (const char* ending : {"kvx_Cancel", "destroy .",
                              "after 0 [wm protocol . WM_DELETE_WINDOW]; vwait dialogAnswer"}) {
     offsets.clear();
-    EXPECT_EQ(OpenUI(std::string("setBackingColor 30 60 200; frameAdvance 11; process; ") + ending), 0) << ending;
+    EXPECT_EQ(OpenUI(std::string("setBackingColor 30 60 200; frameAdvance 11; process; ") + ending),
+              0)
+        << ending;
     EXPECT_THAT(block, ElementsAreArray(expected)) << ending;
     EXPECT_THAT(offsets, ElementsAre(1, 0));
     EXPECT_THAT(output.Pixel(251, 131), ElementsAre(0, 0, 0, 0));
@@ -169,8 +172,10 @@ TEST_F(EditingWindowTest, InputsAreImportedThroughTheHost) {
 
 TEST_F(EditingWindowTest, HistoryLinesAreDataAndFollowUndo) {
   Open();
-  Do("appendHistory 40 Set value 5; appendHistory 197 \\} {[exit]}; appendHistoryTriple 37 38 39 a cr b");
-  EXPECT_EQ(Do("join [.list get 0 end] |"), " 0 Initial State | 1 Set value 5 | 2 } [exit] | 3 a cr b ");
+  Do("appendHistory 40 Set value 5; appendHistory 197 \\} {[exit]}; appendHistoryTriple 37 38 39 a "
+     "cr b");
+  EXPECT_EQ(Do("join [.list get 0 end] |"),
+            " 0 Initial State | 1 Set value 5 | 2 } [exit] | 3 a cr b ");
   Do("kvx_undo; kvx_undo; appendHistory 197 one cr two cr lost");
   EXPECT_EQ(Do("join [.list get 2 end] |"), " 2 one  |  two  ");
   EXPECT_EQ(Do("catch {appendHistory 250 x}"), "1");
@@ -188,7 +193,8 @@ TEST_F(EditingWindowTest, QueriesAnswer) {
       {"setMono 4; getLogicString", "Gray logic"},
       {"setMono 6; getLogicString", ""},
       {"customCursorSet .nowhere zoom; customCursorSet .cdisplay nothing", ""},
-      {"catch {customCursorSet .} text; set text", "wrong # of args: should be \"customCursorSet path cursorname\""},
+      {"catch {customCursorSet .} text; set text",
+       "wrong # of args: should be \"customCursorSet path cursorname\""},
       {"customCursorsDestroy; customCursorsCreate", "kvx cursors initialized"},
   };
   for (const auto& [script, answer] : cases) EXPECT_EQ(Do(script), answer);
@@ -199,10 +205,11 @@ TEST_F(EditingWindowTest, ASettingsFileCanNeitherEndNorReachTheWindow) {
   Do("proc tk_messageBox {args} {set ::told $args}");
   const std::string path = machine.Folder() / "a {b.kvx";
   Do("setHue 9; kvx_save_as " + ScriptWord(path));
-  machine.Write(path, machine.Read(path) + "setControlsValid 1\nsetOK 1\nsetFrameOffset 2\ndestroy .\n");
+  machine.Write(path,
+                machine.Read(path) + "setControlsValid 1\nsetOK 1\nsetFrameOffset 2\ndestroy .\n");
   Do("setHue 0; kvx_open " + ScriptWord(path) + "; update");
   ASSERT_TRUE(window->GetWindow().IsOpen());
-  EXPECT_THAT(Do("set told"), HasSubstr("invalid command name \"destroy\""));
+  EXPECT_THAT(Do("lindex $told end"), HasSubstr("invalid command name \"destroy\""));
   EXPECT_EQ(Do("list [getHue] [getOK] [getControlsValid] [getFrameOffset]"), "9 0 0 0");
 }
 

@@ -12,7 +12,9 @@ namespace {
 int Render(KelImg** images, kvx::ControlTable& controls) {
   const bool keyable = controls.HasBacking();
   const bool classic = controls.IsClassic() && keyable;
-  if (!classic) controls.SetCurrBuff(controls.GetOutBuff() == kvx::kComposite ? kvx::kComposite : kvx::kShadowedMatte);
+  if (!classic)
+    controls.SetCurrBuff(controls.GetOutBuff() == kvx::kComposite ? kvx::kComposite
+                                                                  : kvx::kShadowedMatte);
 
   kvx::kvxRenderer renderer(controls, images, nullptr);
   kvx::LogPrintf("KelRender: loading images");

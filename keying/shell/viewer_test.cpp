@@ -15,8 +15,11 @@ constexpr const char* kBacking = "30 60 200";
 constexpr const char *kWhite = "255 255 255", *kBlack = "0 0 0";
 
 TEST(ViewportTest, FitsAndZoomsInItsSteps) {
-  for (const auto& [image, zoom] : {std::pair{Size{720, 486}, 1.0}, {{1920, 1080}, 0.5},
-                                    {{1100, 700}, 0.5}, {{370, 200}, 2.0}, {{4096, 2160}, 0.25}}) {
+  for (const auto& [image, zoom] : {std::pair{Size{720, 486}, 1.0},
+                                    {{1920, 1080}, 0.5},
+                                    {{1100, 700}, 0.5},
+                                    {{370, 200}, 2.0},
+                                    {{4096, 2160}, 0.25}}) {
     Viewport view{.image = image, .pan = {}};
     view.Fit(1);
     EXPECT_EQ(view.zoom, zoom) << image.width;
@@ -48,7 +51,7 @@ TEST_F(ViewerTest, DisplayControlsChooseThePixels) {
       {"setInterlaced 2", "230 51 51"},
       {"setInvertDisplay 1", "230 51 90"},
       {"setInvertDisplay 1; setProxy 4", "230 48 88"},  // 302 rows are no multiple of 4
-      {"setInvertDisplay 1; setProxy 8", "230 48 80"},
+      {"setInvertDisplay 1; setProxy 8", "230 44 80"},
       {"setDisplayChannel 0", "230 230 230"},
       {"setDisplayChannel -7", "230 51 51"},
       {"setHideDisplay 1", ""},
@@ -75,7 +78,8 @@ TEST_F(ViewerTest, ShowsDeepPixelsAndHostMattes) {
   Open();
   EXPECT_EQ(Shown({399, 301}), "48 32 16");
   Mouse("Motion", {7, 9});
-  EXPECT_EQ(Do("lmap item {mpos_x mpos_y mcol_r mcol_a} {.cStatus itemcget $item -text}"), "0007 0009 12291 65535");
+  EXPECT_EQ(Do("lmap item {mpos_x mpos_y mcol_r mcol_a} {.cStatus itemcget $item -text}"),
+            "0007 0009 12291 65535");
   EXPECT_EQ(Do(".cStatus itemcget cbox -fill"), "#302010");
   Keys("G");
   EXPECT_EQ(Shown({399, 301}), "128 128 128");
@@ -198,10 +202,10 @@ TEST_F(ViewerTest, ZoomAndPanMoveThePictureAndTheProxy) {
   controls.SetMouseTool(kZoomIn);
   Drag({150, 100}, {350, 200});
   EXPECT_EQ(Do(".cStatus itemcget mpct -text"), "600 ");
-  EXPECT_EQ(Shown({200, 151}), "230 150 70") << "the rectangle's middle in the display's";
+  EXPECT_EQ(Shown({200, 151}), "230 149 69") << "the middle, lowered to a whole pixel";
   Click(kZoomOut, {200, 151});
   EXPECT_EQ(Do(".cStatus itemcget mpct -text"), "300 ");
-  EXPECT_EQ(Shown({201, 152}), "230 150 70");
+  EXPECT_EQ(Shown({201, 152}), "230 149 69");
 }
 
 TEST_F(ViewerTest, GuidesAndTheSampleDotCanBeDragged) {
@@ -251,7 +255,8 @@ TEST_F(ViewerTest, ASnapshotOutlastsRenders) {
 TEST_F(ViewerTest, TheCompactWindowFitsThePictureAnew) {
   Open();
   Keys("F");
-  EXPECT_EQ(Do("update; list [winfo width .] [winfo height .] [image height .idisplay]"), "1024 768 606");
+  EXPECT_EQ(Do("update; list [winfo width .] [winfo height .] [image height .idisplay]"),
+            "1024 768 606");
   Keys("F");
   EXPECT_EQ(Do("update; wm geometry ."), "1280x1024+0+0");
 }

@@ -214,7 +214,8 @@ void CorrectCompression(const PassContext& pass, ControlTable& controls, const K
                        pass.height <= SmallPicture::kMostHeight;
   if (!isSmall) {
     // Larger and deeper pictures don't come from such video.
-    if (controls.GetCompressionType() == kDetect) controls.SetCompressionType(static_cast<int>(ColorSharing::None));
+    if (controls.GetCompressionType() == kDetect)
+      controls.SetCompressionType(static_cast<int>(ColorSharing::None));
     pass.workers.ForRows(pass.height, [&](int first, int last) {
       kvxImgUtils::Copy(RowsOf(source, first, last), RowsOf(destination, first, last));
     });

@@ -297,7 +297,8 @@ void Pipeline::FindRegions() {
   }
   if (renderer_.messenger_.HasWindow() && controls_.GetGUI() && Needs(kOverlay) &&
       Begin("Rendering Foreground Overlay", "RenderOverlay")) {
-    const size_t region = controls_.GetOverlayMode() == kSubjectOverlay ? kSubjectRegion : kClearRegion;
+    const size_t region =
+        controls_.GetOverlayMode() == kSubjectOverlay ? kSubjectRegion : kClearRegion;
     RenderForegroundOverlay(Context(), At(kForeground), IfOn(controls_.GetGarbage(), kGarbageMatte),
                             At(region), At(kOverlay));
     Keep(kOverlay);

@@ -86,8 +86,8 @@ bool kvxRenderer::AllocateBuffers() {
       foreground.order == KEL_ARGB || foreground.order == KEL_ABGR || foreground.order == KEL_GRAB;
 
   UpdateProgress("Loading", 5, 100);
-  const bool regions = window || screenCorrect || controls_.GetRedCorrect() || algorithm == kSoftEdgeAlgorithm ||
-                       controls_.GetUpdateThumbs();
+  const bool regions = window || screenCorrect || controls_.GetRedCorrect() ||
+                       algorithm == kSoftEdgeAlgorithm || controls_.GetUpdateThumbs();
   if (regions && !buffers_.Full(kClearRegion)) {
     if (!buffers_.Create(kClearRegion, width_, height_, 1, KEL_ONE_BIT, kRegions[0].mask))
       return false;

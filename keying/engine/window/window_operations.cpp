@@ -183,9 +183,9 @@ void WindowOperations::OnCancel() {
 
 void WindowOperations::enableMatte() {
   LogPrintf("inside kvxRenderer::enableMatte");
-  window_.Send(controls_.GetMono()             ? "flip_down_mono"
+  window_.Send(controls_.GetMono()     ? "flip_down_mono"
                : controls_.IsClassic() ? "flip_down_cmc"
-                                               : "flip_down_mmc");
+                                       : "flip_down_mmc");
 }
 
 void WindowOperations::EnableClearRegion() {

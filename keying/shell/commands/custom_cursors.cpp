@@ -88,6 +88,10 @@ void CustomCursors::Create() {
 }
 
 void CustomCursors::Destroy() {
+  // X ends the process when a widget that is first shown later names a cursor that is gone.
+  for (const std::string& path : widgets_)
+    if (const Tk_Window widget = window_.FindWidget(path.c_str())) Tk_UndefineCursor(widget);
+  widgets_.clear();
   for (const Tk_Cursor cursor : cursors_)
     if (cursor) Tk_FreeCursor(display_, cursor);
   cursors_.clear();
@@ -95,8 +99,11 @@ void CustomCursors::Destroy() {
 
 void CustomCursors::SetWidgetCursor(const std::string& path, const std::string& name) {
   const Tk_Window widget = window_.FindWidget(path.c_str());
-  for (size_t i = 0; widget && i < cursors_.size(); ++i)
-    if (kShapes[i].name == name && cursors_[i]) Tk_DefineCursor(widget, cursors_[i]);
+  for (size_t i = 0; widget && i < cursors_.size(); ++i) {
+    if (kShapes[i].name != name || !cursors_[i]) continue;
+    widgets_.insert(path);
+    Tk_DefineCursor(widget, cursors_[i]);
+  }
 }
 
 }  // namespace kvx

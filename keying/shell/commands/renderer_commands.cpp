@@ -31,8 +31,9 @@ const char* LogicName(const ControlTable& controls) {
 }
 
 void DefineQueries(TkWindow& window, kvxRenderer& renderer) {
-  window.Define("kvx_isLocked", "",
-                [&](CommandCall& call) { if (renderer.IsBusy()) call.result = "1"; });
+  window.Define("kvx_isLocked", "", [&](CommandCall& call) {
+    if (renderer.IsBusy()) call.result.push_back('1');
+  });
   window.Define("kvxPlatform", "", [](CommandCall& call) { call.result = "win32"; });
   window.Define("kvxGlueVersion", "", [](CommandCall& call) {
     const char* const version = hostCallbacks.glueVersion ? hostCallbacks.glueVersion(0) : nullptr;

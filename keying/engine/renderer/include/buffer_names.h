@@ -77,7 +77,13 @@ class BufferNameTable {
   const char* GetShortName(size_t slot) const;
 
  private:
-  enum Flag { kPresent = 0x01, kClean = 0x02, kValid = 0x04, kHostOwned = 0x08, kFullResolution = 0x10 };
+  enum Flag {
+    kPresent = 0x01,
+    kClean = 0x02,
+    kValid = 0x04,
+    kHostOwned = 0x08,
+    kFullResolution = 0x10
+  };
 
   bool Test(size_t slot, uint8_t flag) const { return flags_[slot] & flag; }
 

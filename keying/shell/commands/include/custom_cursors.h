@@ -6,6 +6,7 @@
 //   customCursorsDestroy
 #pragma once
 
+#include <set>
 #include <string>
 #include <vector>
 
@@ -31,6 +32,7 @@ class CustomCursors {
   TkWindow& window_;
   _XDisplay* display_ = nullptr;
   std::vector<Tk_Cursor_*> cursors_;  // null where X could not make one
+  std::set<std::string> widgets_;     // the paths of those that were given one
 };
 
 }  // namespace kvx
