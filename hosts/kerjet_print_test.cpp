@@ -1,5 +1,8 @@
 // What the font server writes to a printer, and when. kjhost_print_test.sh has Ghostscript judge
 // the pages.
+#include <fstream>
+#include <iterator>
+
 #include "glyph_runs.h"
 #include "print_job.h"
 #include "test_font_engine.h"
@@ -39,7 +42,7 @@ class Printing : public FontEngine {
 
 TEST_F(Printing, SendsEachGlyphOnceUntilThePrinterLosesIt) {
   PrintJob job(binder, kTextOnly);
-  EXPECT_TRUE(Has(Show(job, "ab"), "[\r\n97{/.notdef}repeat /a /b 157{/.notdef}repeat \r\n]"));
+  EXPECT_TRUE(Has(Show(job, "ab"), "[\r\n97{/.notdef}repeat /a /b 157{/.notdef}repeat\r\n]"));
   EXPECT_EQ(Show(job, "ba"),
             "/NimbusMonoPS-Regular*1 findfont [10 0 0 -10 0 0 ]mfnt sfnt\r\n"
             "72 72 mov\r\n(ba) sh\r\n");
@@ -131,6 +134,42 @@ TEST_F(Printing, AFailedDownloadAbortsTheJobAndCanBeRepeated) {
   EXPECT_TRUE(job.aborted);
   job.output.room = SIZE_MAX;
   EXPECT_TRUE(Has(Show(job, "ab"), "eexec"));
+}
+
+TEST_F(Printing, AWholeFontKeepsItsEncodingUntilThatIsPurged) {
+  PrintJob job(binder, {false, KJTTDownloadDefault, KJPSDownloadWhole, 2});
+  const std::string first = Show(job, "ab");
+  EXPECT_TRUE(Has(first, "dup 122 /z put") && !Has(first, "nfnt"));
+  EXPECT_TRUE(Show(job, "z").starts_with("/NimbusMonoPS-Regular findfont"));
+  job.PurgeResources(KJPurgeEncodings);
+  EXPECT_TRUE(Has(Show(job, "a"), "/a /b 23{/.notdef}repeat /z "));
+  EXPECT_EQ(job.fontStatuses, (std::vector<int32_t>{KJFontWholeBegins, KJFontWholeEnds}));
+}
+
+TEST_F(Printing, AProtectedFontGoesAsOutlinesOrBitmaps) {
+  const std::pair<int32_t, int32_t> kKinds[] = {
+      {KJProtectOutlines, KJPSKindType1},
+      {KJProtectProgram, KJPSKindCID},
+      {KJProtectProgram | KJProtectOutlines, KJPSKindType3}};
+  for (const auto& [protection, expected] : kKinds) {
+    ASSERT_TRUE(KJDefKeyVal(font, "protection", &protection));
+    StringStream output;
+    int32_t kind = -1;
+    KJDeletePSFontStream(KJNewPSFontStream(font, &kPlain, &kTextOnly, &output, &kind));
+    EXPECT_EQ(kind, expected);
+  }
+}
+
+TEST_F(Printing, ATrueTypeFileWithoutOS2TableGetsOneWithItsCodeRange) {
+  std::ifstream source(TEST_FONTS_FOLDER "/truetype.ttf", std::ios::binary);
+  std::string file(std::istreambuf_iterator<char>(source), {});
+  file.replace(file.find("OS/2"), 4, "OS/1");
+  machine.Write(Fonts() / "more" / "plain.ttf", file);
+  ASSERT_TRUE(AddFolder(Fonts() / "more"));
+  StringStream output;
+  const KJPSDeviceSettings asFile = {true, KJTTDownloadFile, KJPSDownloadDefault, 2};
+  ASSERT_TRUE(KJStreamPSFont(Find("TestTrueType"), &kPlain, &asFile, &output));
+  EXPECT_TRUE(Has(output.bytes, {"\0\x40\0 \0V", 6}));  // regular, from the space to V
 }
 
 TEST_F(Printing, AStreamSendsGlyphsAgainOnlyAfterClearing) {

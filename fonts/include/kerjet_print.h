@@ -50,6 +50,12 @@ enum {
   KJFontMoreGlyphsEnd = 10,
 };
 
+/* Bits of the integer that a host may define as a font's "protection". */
+enum {
+  KJProtectOutlines = 0x01, /* together with the next: only bitmaps of the glyphs are sent */
+  KJProtectProgram = 0x02   /* the font's own data is not sent, only outlines made from it */
+};
+
 /* The answers of GetFontSubstitutionPolicy: how the printer marks text in a font that it lacks. */
 enum { KJSubstituteOblique = 0, KJSubstituteTinted = 1, KJSubstituteUnmarked = 2 };
 
@@ -70,7 +76,10 @@ typedef int32_t OLMPrintDeviceControllerGetPSFontDownload(ZEVContainer* controll
 typedef int32_t OLMPrintDeviceControllerGetPSSupportLevel(ZEVContainer* controller);
 typedef void OLMPrintDeviceControllerSetPSSupportLevel(ZEVContainer* controller, int32_t level);
 typedef int32_t OLMPrintDeviceControllerGetPSVersion(ZEVContainer* controller);
-/* `category` is "font". `keep`: once sent, the font is not to be undefined. */
+/* `category` is "font". A CJK or CID-keyed font is asked for as "FONT-CMAP": with the CMap of the
+ * text's encoding or else its own, and for glyphs that have no code there as
+ * "FONT-REGISTRY-ORDERING-SUPPLEMENT". A substitute is asked for by the name of the missing font
+ * first. `keep`: once sent, the font is not to be undefined. */
 typedef KJBool OLMPrintDeviceControllerQueryPrinterRes(ZEVContainer* controller,
                                                        const char* category, const char* name,
                                                        uint8_t* mustDownload, uint8_t* keep);

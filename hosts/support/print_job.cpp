@@ -36,9 +36,10 @@ const _t_OLMPrintDeviceControllerInterface PrintJob::kMethods = {
     .GetPSSupportLevel = [](ZEVContainer*) { return job->settings_.languageLevel; },
     .SetPSSupportLevel = [](ZEVContainer*, int32_t level) { job->settings_.languageLevel = level; },
     .GetPSVersion = [](ZEVContainer*) { return -1; },
-    .QueryPrinterRes = [](ZEVContainer*, const char*, const char*, uint8_t* mustDownload,
+    .QueryPrinterRes = [](ZEVContainer*, const char*, const char* name, uint8_t* mustDownload,
                           uint8_t* keep) -> KJBool {
-      *mustDownload = true;
+      job->fontQueries.emplace_back(name);
+      *mustDownload = !job->residentFonts.contains(name);
       *keep = false;
       return true;
     },

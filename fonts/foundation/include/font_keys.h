@@ -18,6 +18,7 @@
   KEY(cjkhasprophorizmetrics) KEY(hasproproman) KEY(unitsPerEm) KEY(kj_suspicious)                \
   KEY(kj_OS2fsSelection) KEY(charsetvariant) KEY(notdefglyphid) KEY(hasoutlines)                  \
   KEY(NumOKZComponents) KEY(type13Font) KEY(OKZSwitchVerticalBaselineShift) KEY(version)          \
+  KEY(protection)                                                                                 \
   /* Numbers in 16.16 */                                                                          \
   KEY(italicangle) KEY(fontbbox) KEY(embox) KEY(icfbox) KEY(horizontalmetrics)                    \
   KEY(ideoUnderline) KEY(underlineposition) KEY(kj_baselines) KEY(defaultdesignvector)            \

@@ -1,5 +1,8 @@
 #include "fdl_support.h"
 
+#include <algorithm>
+#include <utility>
+
 #include "font_download.h"
 #include "font_queries.h"
 #include "procedure_sets.h"
@@ -54,9 +57,10 @@ DownloadKind KindForTrueType(const BridgeRequest& request) {
 FDLSupport::FDLSupport(const BridgeRequest& request)
     : program_(GetFontProgram(request.font)),
       controller_(request.controller),
-      fontName_(request.font.FontName()),
+      fontName_(request.role.name ? request.role.name : request.font.FontName()),
       asciiStream_(controller_.Call<&Controller::GetASCIIStream>()),
-      binaryStream_(controller_.Call<&Controller::GetBinaryStream>()),
+      binaryStream_(request.options.asciiOnly ? asciiStream_
+                                              : controller_.Call<&Controller::GetBinaryStream>()),
       client_(true, SetupOf(request), *this) {
   if (!program_ && request.font.technology() != Technology::System)
     throw DownloadError(DownloadStatus::NoFont);
@@ -96,8 +100,14 @@ bool FDLSupport::DownloadGlyphs(const GlyphList& glyphs, uint32_t* vm) {
 bool FDLSupport::EstimateVM(const GlyphList& glyphs, uint32_t& vm) {
   Vector<uint32_t> ids(glyphs.ids.begin(), glyphs.ids.end());
   MapGlyphs(ids);
-  return downloadFont_->EstimateDownloadVM({ids, glyphs.names, glyphs.codes, glyphs.wholeFont},
-                                           vm) == DownloadStatus::Success;
+  const auto estimate = [&](const GlyphList& list, uint32_t& bytes) {
+    return downloadFont_->EstimateDownloadVM(list, bytes) == DownloadStatus::Success;
+  };
+  if (!estimate({ids, glyphs.names, glyphs.codes, glyphs.wholeFont}, vm)) return false;
+  // Asked anew each time: the library itself leaves the baseline out once the font is sent.
+  if (uint32_t baseline = 0; std::exchange(baselineReported_, true) && estimate({}, baseline))
+    vm -= std::min(vm, baseline);
+  return true;
 }
 
 bool FDLSupport::ClearGlyphList() {
@@ -134,8 +144,14 @@ std::unique_ptr<FDLSupport> NewFDLSupport(const BridgeRequest& request) {
   const int32_t setting = request.controller.Call<&Controller::GetPSFontDownload>();
   if (postScript && (setting == KJPSDownloadCompiled || setting == KJPSDownloadSubset))
     return NewPostScriptBridge(request);
-  if (request.options.flags & KJPSOptionNoOutlines || font.GetInt(key::type13Font).value_or(0))
+  if (request.options.flags & KJPSOptionNoOutlines)
     return NewTrueTypeBridge(request, DownloadKind::TrueTypeAsCID);
+  const int32_t protection = font.GetInt(key::protection).value_or(0);
+  if (protection & KJProtectProgram || font.GetInt(key::type13Font).value_or(0)) {
+    const bool onlyBitmaps = protection & KJProtectProgram && protection & KJProtectOutlines;
+    return NewTrueTypeBridge(request,
+                             onlyBitmaps ? DownloadKind::Bitmaps : DownloadKind::TrueTypeAsCID);
+  }
   if (font.technology() == Technology::System) {
     return NewTrueTypeBridge(
         request, BitmapFontHasOutlines(font) ? DownloadKind::TrueTypeAsCID : DownloadKind::Bitmaps);

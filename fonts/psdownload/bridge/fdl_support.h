@@ -16,6 +16,7 @@ struct BridgeRequest {
   KJFontDict& font;
   const ControllerRef& controller;
   const KJPSDownloadOptions& options;
+  StreamRole role;
 };
 
 class FDLSupport : public Allocated, private DownloadStream {
@@ -57,6 +58,7 @@ class FDLSupport : public Allocated, private DownloadStream {
   KJStream* const binaryStream_;
   DownloadClient client_;
   std::unique_ptr<DownloadFont> downloadFont_;
+  bool baselineReported_ = false;
 };
 
 // Chooses the kind by the font, the controller's settings and the options. Never null: it throws.

@@ -77,6 +77,7 @@ class FDLSupportPS final : public FDLSupport {
     record.eexec = flags & KJPSOptionEexec;
     record.otherSubrs = flags & KJPSOptionOtherSubrs;
     record.vertical = flags & KJPSOptionVertical;
+    record.dataEexec = request.role.inProcedure;
     record.cidSubsetByNames = flags & KJPSOptionCIDByNames;
     record.idsAreCIDs = request.font.technology() == Technology::CID;
     record.notdefGlyph = request.font.GetInt(key::notdefglyphid).value_or(0);

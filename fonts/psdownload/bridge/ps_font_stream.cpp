@@ -86,8 +86,9 @@ std::optional<ProcSet> ProcSetByName(std::string_view name) {
 }
 
 KJPSFontStream::KJPSFontStream(KJFontDict& font, const ControllerRef& controller,
-                               const KJPSDownloadOptions& options, ProcSetSender sender)
-    : bridge_(NewFDLSupport({font, controller, options})), glyphCount_(GlyphCountOf(font)) {
+                               const KJPSDownloadOptions& options, ProcSetSender sender,
+                               const StreamRole& role)
+    : bridge_(NewFDLSupport({font, controller, options, role})), glyphCount_(GlyphCountOf(font)) {
   bridge_->noProcSets = sender == ProcSetSender::Caller;
   if (Kind() != PSFontKind::CID) glyphNames_ = PrinterGlyphNames(font);
 }
@@ -121,6 +122,21 @@ bool KJPSFontStream::Download(const GlyphList& glyphs, uint32_t* vm) {
   return WithCompleteList(glyphs,
                           [&](const GlyphList& list) { return bridge_->DownloadGlyphs(list, vm); });
 }
+
+bool KJPSFontStream::DownloadGlyphNames(std::span<const Atom> names,
+                                        std::span<const uint32_t> ids) {
+  if (names.size() != kCodeCount || ids.size() != kCodeCount) return false;
+  Vector<uint32_t> usedIds;
+  Vector<const char*> usedNames;
+  for (size_t slot = 0; slot < kCodeCount; ++slot) {
+    if (names[slot] == atom::kNotdef) continue;
+    usedIds.push_back(ids[slot]);
+    usedNames.push_back(names[slot].c_str());
+  }
+  return Download({usedIds, usedNames});
+}
+
+bool KJPSFontStream::DownloadProcSet(ProcSet set) { return Output().NeedProcSet(set); }
 
 uint32_t KJPSFontStream::EstimateMemory(const GlyphList& glyphs) {
   uint32_t vm = 0;

@@ -2,13 +2,29 @@
 // bitmaps that the engine scales.
 
 #include <algorithm>
+#include <tuple>
+#include <utility>
 
 #include "fdl_support.h"
 #include "font_inst.h"
+#include "string_decoder.h"
 #include "truetype_record.h"
 
 namespace kerjet {
 namespace {
+
+// The lowest and the highest Unicode value that has a glyph; both 0 without any.
+std::pair<uint16_t, uint16_t> GetCodeRange(KJFontDict& font) {
+  return Guarded([&] {
+    const Locked decoder = GetStringDecoder(font, GetPredefinedEncoding(KJEncodingUCS2BigEndian));
+    std::pair<uint16_t, uint16_t> range;
+    for (uint16_t code = 1; code < UINT16_MAX; ++code) {
+      if (decoder->Decode(Code::TwoBytes(code).Bytes()).glyph == 0) continue;
+      range = {range.first ? range.first : code, code};
+    }
+    return range;
+  });
+}
 
 class FDLSupportTT final : public FDLSupport, private ScaledGlyphSource {
  public:
@@ -26,6 +42,9 @@ class FDLSupportTT final : public FDLSupport, private ScaledGlyphSource {
     record.notdefGlyph = font.GetInt(key::notdefglyphid).value_or(0);
     record.eexec = kind == DownloadKind::TrueTypeAsType1 && flags & KJPSOptionEexec;
     record.vertical = flags & KJPSOptionVertical;
+    record.dataEexec = request.role.inProcedure;
+    if (kind == DownloadKind::TrueTypeFile && !program_->Tables().HasTable("OS/2"_tag))
+      std::tie(record.firstCode, record.lastCode) = GetCodeRange(font);
     record.outlineless = flags & KJPSOptionNoOutlines;
     if (std::array<Fixed, 4> box; font.GetVal(key::fontbbox, box.data(), sizeof box)) {
       const auto units = [](Fixed ems) {

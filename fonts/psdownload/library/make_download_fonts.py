@@ -3,7 +3,7 @@
 
   features.pfa      Type 1: flex, hint replacement, stem3, counters, seac, div, sbw
   masters.pfa       the same writer, four masters on two axes; its default instance is 350 500
-  lettered_masters.pfa  the same with a lowercase letter
+  lettered_masters.pfa  the same with a lowercase letter and a Euro sign
   own_design.pfa    the same with NDV and CDV programs of its own
   named.pfa         a multiple-master font with the name BrantleMM
   space.pfa         Type 1: only a space, so that the predefined charset fits
@@ -277,7 +277,7 @@ def main(folder):
     files = {
         "features.pfa": features,
         "masters.pfa": masters("Masters"),
-        "lettered_masters.pfa": masters("Lettered", {"a": GLYPHS["B"]}),
+        "lettered_masters.pfa": masters("Lettered", {"a": GLYPHS["B"], "Euro": GLYPHS["A"]}),
         "own_design.pfa": own_design(),
         "named.pfa": masters(
             "BrantleMM", {"Q": "callsubr"}, SUBRS + ["return"] * (537 - len(SUBRS)) + kept

@@ -148,7 +148,7 @@ class FauxFontText {
     String extra;
     char command = 'X';
     if (entry.compression < kFixedOne) {
-      extra = " " + ThreeDigits(FixedToDouble(entry.compression));
+      extra = FormatText(" %s", ThreeDigits(FixedToDouble(entry.compression)));
       command = 'Z';
     } else if (const int32_t spare = Thousandths(int64_t{2} * entry.offset); spare > 0) {
       extra = FormatText(" %ld", spare);
@@ -156,7 +156,8 @@ class FauxFontText {
     }
     String link = entry.isLowercase ? " L " : " ";
     if (isLinked) link = GlyphName(entry.drawn) + (isCapital ? " R" : " S ");
-    text += FormatText("%s %s %ld%s%s%s%c\n", first, second, Thousandths(entry.advance), extra,
+    text += FormatText("%s %s %ld%s%s%s%c\n", first, second,
+                       std::clamp(Thousandths(entry.advance), INT16_MIN, INT16_MAX), extra,
                        GlyphName(glyph), link, command);
   }
 

@@ -15,6 +15,8 @@
 namespace kerjet {
 namespace {
 
+constexpr uint8_t kEuroCode = 0xA0;
+
 class FauxDownload : public TestFonts {
  protected:
   FauxDownload() {
@@ -30,7 +32,7 @@ class FauxDownload : public TestFonts {
 
   KJFontDict& Faux(KJFontDict& base, uint32_t flags, int16_t widthOfA, const char* name = "Faux") {
     std::array<int16_t, kCodeCount> widths{};
-    widths['A'] = widths['a'] = widthOfA;
+    widths['A'] = widths['a'] = widths[kEuroCode] = widthOfA;
     KJFauxInfo info = {flags,         100,     700,
                        350,           0,       kCodeCount,
                        widths.data(), nullptr, {0, 0, kFixedOne / 2, FloatToFixed(0.7)},
@@ -89,6 +91,22 @@ TEST_F(FauxDownload, ThePrinterDrawsWhatTheEngineDraws) {
     EXPECT_NEAR(length, expected[i], 2) << "glyph " << i / 4 << ", length " << i % 4;
   }
   EXPECT_NE(job.text.find("[ -350 -265 FontMatrix transform 600 1075 "), std::string::npos);
+}
+
+// Level 2 copies the faux font's own sign; level 1 can't, and takes a built-in one.
+TEST_F(FauxDownload, ThePrintersFontOfThatNameGainsAEuroSign) {
+  KJFontDict& font = Faux(Load(DOWNLOAD_FONTS_FOLDER "/lettered_masters.pfa"), 0, 800, "TestHex");
+  const std::string printersFont = ReadFontFile(TEST_FONTS_FOLDER "/hex.pfa");
+  for (const int level : {1, 2}) {
+    TestJob job;
+    job.text = printersFont + BaseDownload() + "/languagelevel " + std::to_string(level) + " def\n";
+    ASSERT_TRUE(WriteFauxFontPS(font, job, true));
+    GlyphShapes glyphs = PrintedGlyphs(job.text, "TestHex");
+    ASSERT_GT(glyphs["Euro"].size(), 12u);
+    EXPECT_NEAR(glyphs["Euro"][0], level == 1 ? 500 : 800, 1);
+    glyphs.erase("Euro");
+    ExpectSameGlyphs(glyphs, PrintedGlyphs(printersFont, "TestHex"), 4);
+  }
 }
 
 TEST_F(FauxDownload, FailsWithoutMastersAndWithoutRoom) {

@@ -1,22 +1,18 @@
+// How a font goes to the printer, and which component and code each glyph gets. font_setup.cpp
+// writes what follows from that.
+
 #include "font_glyph_tree.h"
 
 #include <algorithm>
-#include <functional>
-#include <utility>
 
-#include "code_pages.h"
+#include "faux_font_download.h"
 #include "font_queries.h"
 
 namespace kerjet {
 namespace {
 
 constexpr uint16_t kFirstFreeCode = 32;
-constexpr uint32_t kEncodingVM = 2500;
 constexpr uint32_t kSmallFontGlyphs = 350;
-constexpr size_t kNamesPerLine = 8;
-
-enum ProgressCode : intptr_t { kProgressDone = 0, kProgressDownloadingFont = 3 };
-enum ReportedKind : int32_t { kType1 = 0, kTrueType = 1, kSystemOutlines = 3, kOtherKind = 4 };
 
 bool IsIncremental(Technology technology, uint32_t glyphCount, const PrintDevice& device) {
   const bool large = glyphCount > kSmallFontGlyphs;
@@ -43,247 +39,176 @@ bool IsIncremental(Technology technology, uint32_t glyphCount, const PrintDevice
   }
 }
 
-bool IsDownloadForbidden(Technology technology, const PrintDevice& device) {
-  if (technology == Technology::Type1)
-    return device.Call<&Controller::GetPSFontDownload>() == KJPSDownloadNever;
-  return technology == Technology::TrueType &&
-         device.Call<&Controller::GetTTFontDownload>() == KJTTDownloadNever;
+// Printers may hold these fonts without the host's knowing; an OpenType CID font they don't.
+bool MayBeInPrinter(KJFontDict& font) {
+  if (!IsCJKScript(font.script)) return false;
+  return font.technology() != Technology::CID || !font.fontRecord.isCFF ||
+         font.GetInt(key::type13Font).value_or(0);
 }
 
-KJPSDownloadOptions OptionsFor(const KJFontDict& font, const PrintDevice& device) {
-  KJPSDownloadOptions options = {false, KJPSFormatOwn, {}, 2, 0};
-  if (font.technology() != Technology::Type1 && font.technology() != Technology::CID) {
-    options.format = IsCJKScript(font.script)
-                         ? KJPSFormatCID
-                         : FormatOfSetting(device.Call<&Controller::GetTTFontDownload>());
-  }
-  if (device.Call<&Controller::GetPSSupportLevel>() < 2)
-    options.flags = KJPSOptionLevel1 | KJPSOptionOtherSubrs;
-  return options;
-}
-
-// True when the host asks to stop.
-bool UpdateProgress(const PrintDevice& device, const char* fontName, ProgressCode code) {
-  const auto* procs = zev::GetInterfaceProcs<_t_ZEVProgressInterface>();
-  ZEVProgress* progress = procs ? device.Call<&Controller::GetProgress>() : nullptr;
-  if (!progress) return false;
-  const bool stop = procs->Update(progress, 0, reinterpret_cast<intptr_t>(fontName), code);
-  procs->Release(progress);
-  return stop;
-}
-
-[[noreturn]] void AbortJob(const PrintDevice& device) {
-  device.Call<&Controller::AbortJob>();
-  throw StatusError(Status::Failed);
+bool BlendsInPrinter(KJFontDict& font) {
+  return !font.Has(kFontSyntheticBold) && !font.Has(kFontSyntheticItalic) && BlendedShadowOf(font);
 }
 
 }  // namespace
 
-FontGlyphTree& FontGlyphTree::Of(KJFontDict& font, const PrintDevice& device) {
-  if (KJPSResource* record = device.Call<&Controller::FindPSResource>(&font)) {
-    auto& tree = *static_cast<FontGlyphTree*>(record);
-    // Another font may have taken the address, or the same handle another name.
-    if (tree.fontSerial_ != font.serial || tree.fontName_ != font.FontName())
-      tree.Adopt(font, device);
-    return tree;
-  }
-  auto tree = std::make_unique<FontGlyphTree>(font, device);
-  if (!device.Call<&Controller::RegisterPSResource>(tree.get())) throw StatusError(Status::Refused);
-  return *tree.release();
-}
-
-FontGlyphTree::FontGlyphTree(KJFontDict& font, const PrintDevice& device) : KJPSResource{} {
-  key = &font;
-  Purge = [](KJPSResource* record, ZEVContainer* controller, int32_t kind) {
-    static_cast<FontGlyphTree*>(record)->PurgeFromPrinter(kind, controller);
-  };
-  Free = [](KJPSResource* record) { delete static_cast<FontGlyphTree*>(record); };
-  Adopt(font, device);
-}
-
-void FontGlyphTree::Adopt(KJFontDict& font, const PrintDevice& device) {
-  Forget();
-  glyphCount_ = GlyphCountOf(font);
-  notdef_ = font.GetInt(key::notdefglyphid).value_or(0);
+FontGlyphTree::FontGlyphTree(KJFontDict& font, const PrinterFontName& name, KJPSResource& record,
+                             const PrintDevice& device)
+    : font_(font),
+      record_(record),
+      name_(name),
+      glyphCount_(GlyphCountOf(font)),
+      notdef_(font.GetInt(key::notdefglyphid).value_or(0)),
+      composite_(IsCompositeInPrinter(font)),
+      downloadName_(name.ComposeCMapFontName()) {
   if (notdef_ >= glyphCount_) throw StatusError(Status::BadFont);
-  font_ = &font;
-  fontSerial_ = font.serial;
-  fontName_ = font.FontName();
-  axisCount_ = font.axisCount;
-
   uint8_t download = true, keep = false;
-  device.Call<&Controller::QueryPrinterRes>("font", fontName_.c_str(), &download, &keep);
-  // Glyph ids mean nothing to the printer's own copy of a font, so such fonts are sent anyway.
-  const bool byIDs = font.technology() == Technology::CID || IsCJKScript(font.script);
-  mustDownload_ = download || byIDs;
+  device.Call<&Controller::QueryPrinterRes>("font", downloadName_.c_str(), &download, &keep);
+  mustDownload_ = download || name.identity;
   keep_ = keep;
-  incremental_ = !download || IsIncremental(font.technology(), glyphCount_, device);
+  incremental_ =
+      (name.identity && !download) || IsIncremental(font.technology(), glyphCount_, device);
+  conditional_ = composite_ && mustDownload_ && !name.identity && MayBeInPrinter(font);
+  blended_ = mustDownload_ && BlendsInPrinter(font);
+
+  if (name.identity) {
+    downloadName_ += '+';
+  } else if (mustDownload_ && !conditional_ && name.cmap == atom::kIdentityH) {
+    downloadName_ = name.base.view();  // the download appends this CMap's name itself
+  }
 }
 
-void FontGlyphTree::OpenFont(const PrintDevice& device) {
-  if (mustDownload_) {
-    stream_ = Guarded([&] {
-      return std::make_unique<KJPSFontStream>(*font_, device, OptionsFor(*font_, device),
-                                              ProcSetSender::Stream);
-    });
-    if (!stream_ || stream_->Kind() == PSFontKind::File) AbortJob(device);
-  }
-  if (!ShowsGlyphIDs()) {
-    glyphNames_ = PrinterGlyphNames(*font_);
-    const bool type1 = font_->technology() == Technology::Type1;
-    translator_ = Guarded([&] {
-      return NewTranslator(*font_,
-                           GetPredefinedEncoding(type1 ? KJEncodingFont : KJEncodingPlatform));
-    });
-  }
-  opened_ = true;
+// ---- Codes ----
+
+const PrinterCodes& FontGlyphTree::Codes() {
+  if (!printerCodes_) printerCodes_ = std::make_unique<PrinterCodes>(font_, name_);
+  return *printerCodes_;
 }
 
-// The glyph's usual code keeps the job's strings readable.
-std::optional<uint16_t> FontGlyphTree::FreeCode(const Component& component, uint32_t glyph) {
-  if (component.defined) return std::nullopt;
-  if (ShowsGlyphIDs()) return static_cast<uint16_t>(glyph);
-  if (translator_) {
-    const CodeRun usual = Guarded([&] { return translator_->TranslateGlyph(glyph, 0); });
-    if (usual.Bytes().size() == 1 && !component.names[usual.Bytes()[0]]) return usual.Bytes()[0];
-  }
-  for (uint16_t code = kFirstFreeCode; code < kCodeCount; ++code) {
-    if (!component.names[code]) return code;
-  }
-  return std::nullopt;
+std::optional<uint16_t> FontGlyphTree::UsualCode(uint32_t glyph) {
+  if (name_.identity) return std::nullopt;
+  const Code code = Codes().CodeOf(glyph);
+  return code.Length() == 1 ? std::optional<uint16_t>(code.Value()) : std::nullopt;
 }
 
-GlyphCode FontGlyphTree::AssignGlyphCode(uint32_t glyph, const PrintDevice& device) {
+// The printer has all glyphs of the font, under the codes that the engine knows.
+bool FontGlyphTree::BuiltInEncodingServes() const {
+  return font_.technology() == Technology::Type1 && !font_.GetFauxBaseFont() &&
+         (!mustDownload_ || (!incremental_ && stream_->Kind() == PSFontKind::Type1));
+}
+
+std::optional<GlyphCode> FontGlyphTree::AssignGlyphCode(uint32_t glyph, const PrintDevice& device) {
   if (glyph >= glyphCount_) glyph = notdef_;
   if (const auto found = codes_.find(glyph); found != codes_.end()) return found->second;
+
+  Code character;
+  if (NeedsCharacterCodes()) {
+    character = glyph == notdef_ ? Codes().NotdefCode() : Codes().CodeOf(glyph);
+    if (!character) return codes_[glyph] = std::nullopt;
+  }
   if (!opened_) OpenFont(device);
-
-  std::optional<uint16_t> code;
-  if (!components_.empty()) code = FreeCode(components_.back(), glyph);
-  if (!code) code = FreeCode(components_.emplace_back(), glyph);
-  Component& component = components_.back();
-  component.glyphs.push_back(glyph);
-  if (!ShowsGlyphIDs()) component.names[*code] = &glyphNames_->names.at(glyph);
-  return codes_[glyph] = {static_cast<uint32_t>(components_.size() - 1), *code};
+  GlyphCode assigned =
+      HasGlyphNames()
+          ? AssignNamedGlyph(glyph)
+          : AssignUnnamedGlyph(glyph, mustDownload_ ? Code::TwoBytes(glyph) : character);
+  if (conditional_) assigned.alternate = character;
+  return codes_[glyph] = assigned;
 }
 
-void FontGlyphTree::SetupComponent(uint32_t index, const PrintDevice& device) {
-  Component& component = components_[index];
-  if (component.defined) return;
-  if (!mustDownload_) {
-    if (!std::exchange(defined_, true)) ReportStatus(KJFontResident, device);
-  } else if (!defined_) {
-    DownloadFirst(component, device);
-  } else if (incremental_) {
-    Download({.ids = component.glyphs}, KJFontMoreGlyphsBegin, KJFontMoreGlyphsEnd, device);
+GlyphCode FontGlyphTree::AssignUnnamedGlyph(uint32_t glyph, Code code) {
+  if (components_.empty() ||
+      (SendsGlyphsLater() &&
+       (components_.back().defined || components_.back().glyphs.size() == kCodeCount))) {
+    components_.emplace_back();
   }
-  if (!ShowsGlyphIDs()) WriteEncoding(index, device);
-  component.defined = true;
+  components_.back().glyphs.push_back(glyph);
+  return {static_cast<uint32_t>(components_.size() - 1), code};
 }
 
-void FontGlyphTree::DownloadFirst(const Component& component, const PrintDevice& device) {
-  const bool stop = UpdateProgress(device, fontName_.c_str(), kProgressDownloadingFont);
-  if (incremental_) {
-    Download({.ids = component.glyphs}, KJFontFirstGlyphsBegin, KJFontFirstGlyphsEnd, device);
-  } else if (stop) {
-    return;
-  } else if (IsDownloadForbidden(font_->technology(), device)) {
-    ReportStatus(KJFontResident, device);
-    AbortJob(device);
-  } else {
-    Download(GlyphList::WholeFont(), KJFontWholeBegins, KJFontWholeEnds, device);
-  }
-  defined_ = true;
-  UpdateProgress(device, nullptr, kProgressDone);
-}
-
-// The Encoding of the font itself stays empty: the components have their own.
-void FontGlyphTree::Download(const GlyphList& glyphs, int32_t before, int32_t after,
-                             const PrintDevice& device) {
-  Reserve(stream_->EstimateMemory(glyphs), device);
-  ReportStatus(before, device);
-  const bool sent = Guarded([&] { return stream_->Download(glyphs); });
-  ReportStatus(after, device);
-  if (!sent) AbortJob(device);
-}
-
-void FontGlyphTree::WriteEncoding(uint32_t index, const PrintDevice& device) {
-  const auto& names = components_[index].names;
-  String vector;
-  size_t items = 0;
-  for (auto name = names.begin(); name != names.end();) {
-    const auto unused = std::find_if(name, names.end(), std::identity()) - name;
-    if (unused > 1) {
-      vector += FormatText("%d{/.notdef}repeat ", unused);
-    } else {
-      vector += PSName(unused ? atom::kNotdef.view() : **name) + ' ';
+// A glyph gets its usual code where that is free, which keeps the job's strings readable.
+GlyphCode FontGlyphTree::AssignNamedGlyph(uint32_t glyph) {
+  const std::optional<uint16_t> usual = UsualCode(glyph);
+  const auto freeCode = [&](const Component& component) -> std::optional<uint16_t> {
+    if (component.defined) return component.unchanged ? usual : std::nullopt;
+    if (usual && !component.names[*usual]) return usual;
+    for (uint16_t code = kFirstFreeCode; code < kCodeCount; ++code) {
+      if (!component.names[code]) return code;
     }
-    name += std::max<ptrdiff_t>(unused, 1);
-    if (++items % kNamesPerLine == 0 || name == names.end()) vector += kLineEnd;
-  }
-  Reserve(kEncodingVM, device);
-  device.WriteLine("%s \r\n[\r\n%s] %s nfnt", PSName(ComponentName(index)), vector,
-                   PSName(fontName_.view()));
-}
-
-String FontGlyphTree::ComponentName(uint32_t component,
-                                    const std::optional<DesignVector>& design) const {
-  if (ShowsGlyphIDs()) return FormatText("%s-Identity-H", fontName_.view());
-  String name = FormatText("%s*%d", fontName_.view(), component + 1);
-  if (design && axisCount_ > 0) {
-    name += '_';
-    for (size_t i = 0; i < axisCount_; ++i) name += FormatReal(FixedToDouble((*design)[i])) + '_';
-  }
-  return name;
-}
-
-void FontGlyphTree::Reserve(uint32_t bytes, const PrintDevice& device) {
-  const auto room = static_cast<int32_t>(std::min<uint32_t>(bytes, INT32_MAX - vmInUse));
-  device.Call<&Controller::MakePSVMAvail>(room);
-  vmInUse += room;
-}
-
-void FontGlyphTree::ReportStatus(int32_t status, const PrintDevice& device) const {
-  const Technology technology = font_->technology();
-  const ReportedKind kind = technology == Technology::Type1      ? kType1
-                            : technology == Technology::TrueType ? kTrueType
-                            : BitmapFontHasOutlines(*font_)      ? kSystemOutlines
-                                                                 : kOtherKind;
-  const auto text = [&](Atom key) {
-    const Atom value = font_->GetAtom(key);
-    return value.empty() ? nullptr : value.c_str();
+    return std::nullopt;
   };
-  const String supplement = FormatText("%d", font_->GetInt(key::supplement).value_or(0));
-  const bool knownScript = font_->script >= 0 && font_->script < KJScriptCount;
-  device.Call<&Controller::FontResStatusChng>(
-      fontName_.c_str(), kind, knownScript ? font_->script : KJScriptCount, text(key::registry),
-      text(key::ordering), technology == Technology::CID ? supplement.c_str() : nullptr, status);
+
+  auto component = std::ranges::find_if(components_, [&](const Component& candidate) {
+    return (candidate.unchanged || &candidate == &components_.back()) && freeCode(candidate);
+  });
+  if (component == components_.end()) {
+    const bool unchanged = BuiltInEncodingServes();
+    component = components_.emplace(component);
+    component->unchanged = unchanged;
+  }
+  const uint16_t code = *freeCode(*component);
+  component->unchanged &= code == usual;
+  component->glyphs.push_back(glyph);
+  component->codes.push_back(code);
+  component->names[code] = &glyphNames_->names.at(glyph);
+  return {static_cast<uint32_t>(component - components_.begin()), Code::OneByte(code)};
 }
 
-void FontGlyphTree::PurgeFromPrinter(int32_t kind, ZEVContainer* controller) noexcept {
-  if (kind == KJPurgeUndefine) {
+// ---- Names ----
+
+// The font that the job itself defines for the component, if any.
+String FontGlyphTree::OwnFontName(uint32_t component) const {
+  if (!HasGlyphNames()) return FormatText("%s-Identity-H", downloadName_);
+  if (components_[component].unchanged) return downloadName_;
+  return FormatText("%s*%d", downloadName_, component + 1);
+}
+
+String FontGlyphTree::ShownFontName(uint32_t component) const {
+  if (!conditional_) return OwnFontName(component);
+  return HasGlyphNames() ? FormatText("%s+%d", downloadName_, component + 1) : downloadName_ + '+';
+}
+
+String FontGlyphTree::FindFontText(uint32_t component,
+                                   const std::optional<DesignVector>& design) const {
+  if (composite_ && !mustDownload_) {
+    const std::string_view cmap = name_.cmap.view();
+    if (cmap.empty()) return FormatText("%s findfont", PSName(downloadName_));
+    if (name_.cmapIsImplied)
+      return FormatText("%s (%s) scff", PSName(name_.base.view()), BalancedPSString(cmap, true));
+    return FormatText("%s %d scff", PSName(downloadName_), cmap.size());
+  }
+  String name = ShownFontName(component);
+  if (design && font_.axisCount > 0 && HasGlyphNames() && !font_.fauxHandler) {
+    name += '_';
+    for (size_t i = 0; i < font_.axisCount; ++i)
+      name += FormatReal(FixedToDouble((*design)[i])) + '_';
+  }
+  return FormatText("%s findfont", PSName(name));
+}
+
+// ---- Purging ----
+
+void FontGlyphTree::Purge(int32_t kind, ZEVContainer* controller) noexcept {
+  if (kind == KJPurgeUndefine && (mustDownload_ || HasGlyphNames())) {
     Guarded([&] {
       const PrintDevice device(controller);
-      for (uint32_t i = 0; i < components_.size() && !ShowsGlyphIDs(); ++i) {
-        if (components_[i].defined) device.WriteLine("%s ufnt", PSName(ComponentName(i)));
+      const auto undefine = [&](const String& name) { device.WriteLine("%s ufnt", PSName(name)); };
+      for (uint32_t i = 0; i < components_.size() && (i == 0 || HasGlyphNames()); ++i) {
+        if (!components_[i].defined || components_[i].unchanged) continue;
+        if (conditional_) undefine(ShownFontName(i));
+        undefine(OwnFontName(i));
       }
-      if (defined_ && mustDownload_ && !keep_ && !incremental_)
-        device.WriteLine("%s ufnt", PSName(fontName_.view()));
+      if (defined_ && mustDownload_ && !keep_ && !incremental_ && !conditional_)
+        undefine(downloadName_);
     });
   }
-  if (kind == KJPurgeEncodings && !incremental_) {
-    for (Component& component : components_) component.defined = false;
-  } else {
-    Forget();
+  if (kind == KJPurgeEncodings && !incremental_ && !conditional_) {
+    for (Component& component : components_) component.defined = component.unchanged = false;
+    return;
   }
-  vmInUse = vmBaseline;
-}
-
-void FontGlyphTree::Forget() noexcept {
   codes_.clear();
   components_.clear();
   stream_.reset();
-  translator_.reset();
+  printerCodes_.reset();
   opened_ = defined_ = false;
 }
 

@@ -1,9 +1,14 @@
-// What a printer holds of one font, for the length of a job.
+// What a printer holds of one font under one name, for the length of a job.
 //
-// The glyphs in use are divided into components. A component of a font with glyph names is a
-// re-encoded copy of it, "NAME*1", "NAME*2" and so on, with up to 256 codes. A CIDFont is shown
-// through "NAME-Identity-H" by two-byte glyph ids; its components only group the downloads. A
-// component takes no more glyphs once it is defined in the printer.
+// The glyphs in use are divided into components of up to 256. A component takes no more glyphs once
+// it is defined in the printer. The PostScript font that shows it is, for
+//
+//   a font with glyph names     "NAME*1", "NAME*2": copies with an encoding vector of their own; or
+//                               NAME itself, where its built-in encoding serves
+//   a downloaded CIDFont        "NAME-Identity-H", by two-byte glyph ids
+//   the printer's CJK font      "NAME-CMAP", by character codes
+//   a conditional download      "NAME-CMAP+": the printer's font if it turns out to have one, else
+//                               ours. Texts give both forms (core_procedures.ps, ?set).
 #pragma once
 
 #include <array>
@@ -11,68 +16,99 @@
 #include <optional>
 
 #include "print_device.h"
+#include "printer_codes.h"
+#include "printer_font_name.h"
 #include "ps_font_stream.h"
-#include "translator.h"
 
 namespace kerjet {
 
 struct GlyphCode {
-  uint32_t component;
-  uint16_t code;
+  uint32_t component = 0;
+  Code code;
+  Code alternate = {};  // of a conditional download: the code for the printer's own font
 };
 
-// The controller owns it, as the font's resource record. Its operations throw.
-class FontGlyphTree final : public KJPSResource, public Allocated {
+// Its operations throw, except Purge.
+class FontGlyphTree final : public Allocated {
  public:
-  // The font's tree on the device; a new one is registered.
-  static FontGlyphTree& Of(KJFontDict& font, const PrintDevice& device);
+  // Asks the controller about the font. Printer memory is counted in `record`.
+  FontGlyphTree(KJFontDict& font, const PrinterFontName& name, KJPSResource& record,
+                const PrintDevice& device);
 
-  FontGlyphTree(KJFontDict& font, const PrintDevice& device);
-
-  bool ShowsGlyphIDs() const { return stream_ && stream_->Kind() == PSFontKind::CID; }
+  const PrinterFontName& Name() const { return name_; }
+  bool MustDownload() const { return mustDownload_; }
+  bool IsConditional() const { return conditional_; }
+  // A faux font that the printer blends from a multiple-master font.
+  bool IsBlended() const { return blended_; }
+  // False when all components are shown by one PostScript font, and codes may have two bytes.
+  bool HasGlyphNames() const { return static_cast<bool>(glyphNames_); }
+  // Whether the printer's glyph is sure to be as wide as the engine's.
+  bool KnowsAdvanceOf(uint32_t glyph) const { return glyph != notdef_ || !NeedsCharacterCodes(); }
 
   // Where the glyph is shown; one not met before gets a code. An id beyond the font's glyphs stands
-  // for .notdef.
-  GlyphCode AssignGlyphCode(uint32_t glyph, const PrintDevice& device);
+  // for .notdef. Nothing when the printer's composite font has no code for the glyph.
+  std::optional<GlyphCode> AssignGlyphCode(uint32_t glyph, const PrintDevice& device);
   // Sends what the printer lacks of the component. A failed download aborts the job.
   void SetupComponent(uint32_t component, const PrintDevice& device);
-  // The name under which findfont gives the component; with `design`, that instance of it.
-  String ComponentName(uint32_t component, const std::optional<DesignVector>& design = {}) const;
+  // PostScript that pushes the component's font; with `design`, that instance of it.
+  String FindFontText(uint32_t component, const std::optional<DesignVector>& design) const;
+
+  void Purge(int32_t kind, ZEVContainer* controller) noexcept;
 
  private:
   struct Component {
     Vector<uint32_t> glyphs;
+    Vector<uint16_t> codes;                         // of the glyphs, if they have names
     std::array<const String*, kCodeCount> names{};  // by code, into glyphNames_; null: free
     bool defined = false;
+    bool unchanged = false;  // every glyph has its code of the built-in encoding
   };
 
-  void Adopt(KJFontDict& font, const PrintDevice& device);
+  // font_glyph_tree.cpp
+  bool NeedsCharacterCodes() const { return composite_ && (conditional_ || !mustDownload_); }
+  bool SendsGlyphsLater() const { return mustDownload_ && incremental_ && !blended_; }
+  bool BuiltInEncodingServes() const;
+  const PrinterCodes& Codes();
+  std::optional<uint16_t> UsualCode(uint32_t glyph);
+  GlyphCode AssignNamedGlyph(uint32_t glyph);
+  GlyphCode AssignUnnamedGlyph(uint32_t glyph, Code code);
+  String OwnFontName(uint32_t component) const;
+  String ShownFontName(uint32_t component) const;
+
+  // font_setup.cpp
   void OpenFont(const PrintDevice& device);
-  std::optional<uint16_t> FreeCode(const Component& component, uint32_t glyph);
+  void OpenStream(const PrintDevice& device);
+  void SendProcSets(const PrintDevice& device);
+  void DownloadComponent(uint32_t component, const PrintDevice& device);
   void DownloadFirst(const Component& component, const PrintDevice& device);
-  void Download(const GlyphList& glyphs, int32_t before, int32_t after, const PrintDevice& device);
+  bool SendGlyphsOf(const Component& component);
+  bool SendWholeFont(const PrintDevice& device);
+  template <typename Send>
+  void Download(int32_t before, int32_t after, const PrintDevice& device, Send send);
   void WriteEncoding(uint32_t component, const PrintDevice& device);
   void Reserve(uint32_t bytes, const PrintDevice& device);
+  void AnnounceName(const PrintDevice& device) const;
   void ReportStatus(int32_t status, const PrintDevice& device) const;
-  void PurgeFromPrinter(int32_t kind, ZEVContainer* controller) noexcept;
-  void Forget() noexcept;
 
-  KJFontDict* font_ = nullptr;  // not to be touched by a purge: it may be gone by then
-  uint64_t fontSerial_ = 0;
-  Atom fontName_;
-  size_t axisCount_ = 0;
-  uint32_t glyphCount_ = 0, notdef_ = 0;
+  KJFontDict& font_;  // not to be touched by a purge: it may be gone by then
+  KJPSResource& record_;
+  const PrinterFontName name_;
+  const uint32_t glyphCount_, notdef_;
+  const bool composite_;
   bool mustDownload_ = true;
   bool keep_ = false;  // a purge doesn't undefine the font itself
   bool incremental_ = false;
+  bool conditional_ = false;
+  bool blended_ = false;
+  String downloadName_;  // what the font is called in the printer
 
-  bool opened_ = false;                       // the next three are made
-  std::unique_ptr<KJPSFontStream> stream_;    // null for a font that the printer has
-  std::unique_ptr<KJTranslator> translator_;  // to the glyphs' usual codes; may be null
-  Ref<GlyphNameTable> glyphNames_;
+  std::unique_ptr<PrinterCodes> printerCodes_;  // made on first use
+  bool opened_ = false;                         // the next two are made
+  std::unique_ptr<KJPSFontStream> stream_;      // null for a font that the printer has
+  Ref<GlyphNameTable> glyphNames_;              // null for a font shown by ids or by a CMap
 
   bool defined_ = false;  // the font is in the printer
-  HashMap<uint32_t, GlyphCode> codes_;
+  HashMap<uint32_t, std::optional<GlyphCode>> codes_;
   Vector<Component> components_;
 };
 

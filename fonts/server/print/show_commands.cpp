@@ -5,27 +5,33 @@
 //     72 72 mov
 //     (Text) sh
 //
-// Stand-ins and rearranged fonts are shown through the real fonts that they are made of. Vertical
-// text is shown with horizontal fonts, each glyph at its horizontal origin.
+// Rearranged fonts are shown through their components. A stand-in is shown through the font that it
+// stands on, unless the printer has the font that was asked for or blends the stand-in itself.
+// Downloaded fonts are horizontal, so vertical text places each glyph at its horizontal origin.
 
 #include "show_commands.h"
 
 #include <algorithm>
-#include <cstdlib>
 #include <optional>
 
 #include "faux_handler.h"
-#include "font_glyph_tree.h"
+#include "font_queries.h"
+#include "font_resource.h"
 #include "glyph_locations.h"
 #include "rearranged_components.h"
 #include "run_geometry.h"
+#include "show_state.h"
 
 namespace kerjet {
 namespace {
 
-constexpr size_t kMaxStringCodes = 127;
-constexpr Fixed kPlaceTolerance = 16;
 constexpr int kMaxFontNesting = 8;
+// How far above the baseline a printer's CJK font has its vertical origins: 0.88 em.
+constexpr Fixed kPrinterVerticalOrigin = 57672;
+// Synthetic bold overstrikes a text at these offsets, in ems. They span what bitmaps are smeared
+// by.
+constexpr FixedPoint kBoldStrikes[] = {{0, 0},   {885, 0},   {1769, 0},
+                                       {0, 799}, {885, 799}, {1769, 799}};
 
 struct Face {
   bool operator==(const Face&) const = default;
@@ -33,24 +39,86 @@ struct Face {
   KJFontDict* font;
   FixedMatrix matrix;
   std::optional<DesignVector> design;
+  Atom cmap;  // that the text's encoding names
+  bool vertical;
+  bool bold = false;  // synthetic
 };
 
 struct PlacedGlyph {
   Face face;
   uint32_t id;
-  FixedPoint place;
+  FixedPoint place;  // of the horizontal origin
   FontGlyphTree* tree = nullptr;
   GlyphCode code{};
 };
 
+// The trees of one call. Their records are marked as in use, so that a controller that makes room
+// doesn't purge them.
+class TreesInUse {
+ public:
+  explicit TreesInUse(const PrintDevice& device) : device_(device) {}
+  TreesInUse(const TreesInUse&) = delete;
+  ~TreesInUse() {
+    for (const Entry& entry : entries_) --entry.record->useCount;
+  }
+
+  FontGlyphTree& OfText(const Face& face) { return *Find(face).ofText; }
+
+  // False when the printer's composite font has no code for the glyph.
+  bool AssignByText(PlacedGlyph& glyph) { return Assign(glyph, OfText(glyph.face)); }
+
+  void AssignByID(PlacedGlyph& glyph) {
+    Entry& entry = Find(glyph.face);
+    if (!entry.ofIDs)
+      entry.ofIDs = &entry.record->TreeNamed(PrinterFontName::ForGlyphIDs(*entry.font), device_);
+    if (!Assign(glyph, *entry.ofIDs)) throw StatusError(Status::BadGlyph);
+  }
+
+ private:
+  struct Entry {
+    KJFontDict* font;
+    Atom cmap;
+    bool vertical;
+    FontResource* record;
+    FontGlyphTree* ofText;
+    FontGlyphTree* ofIDs = nullptr;
+  };
+
+  Entry& Find(const Face& face) {
+    for (Entry& entry : entries_) {
+      if (entry.font == face.font && entry.cmap == face.cmap && entry.vertical == face.vertical)
+        return entry;
+    }
+    FontResource& record = FontResource::Of(*face.font, device_);
+    FontGlyphTree& tree =
+        record.TreeNamed(PrinterFontName::ForText(*face.font, face.cmap, face.vertical), device_);
+    entries_.push_back({face.font, face.cmap, face.vertical, &record, &tree});
+    ++record.useCount;
+    return entries_.back();
+  }
+
+  bool Assign(PlacedGlyph& glyph, FontGlyphTree& tree) {
+    const std::optional<GlyphCode> code = tree.AssignGlyphCode(glyph.id, device_);
+    if (!code) return false;
+    glyph.tree = &tree;
+    glyph.code = *code;
+    return true;
+  }
+
+  const PrintDevice& device_;
+  Vector<Entry> entries_;
+};
+
 void TakeComponent(PlacedGlyph& glyph) {
-  const auto program = glyph.face.font->Get<RearrangedComponents>(key::kj_rearrangedprogram);
-  if (!program || ComponentOfGlyph(glyph.id) >= program->Components().size())
-    throw StatusError(Status::BadFont);
-  const RearrangedComponent& part = program->Components()[ComponentOfGlyph(glyph.id)];
-  glyph.place += FixedDTransform({part.offset.x, -part.offset.y}, glyph.face.matrix);
-  glyph.face = {part.font, ConcatFixedMatrix2x2(glyph.face.matrix, part.matrix), std::nullopt};
+  Face& face = glyph.face;
+  const Locked instance = GetFontInst(*face.font);
+  const RearrangedComponent& part = instance->ComponentOf(glyph.id);
+  glyph.place +=
+      FixedDTransform(instance->ComponentOffset(glyph.id, Direction::Horizontal), face.matrix);
   glyph.id = GlyphInComponent(glyph.id);
+  face.font = part.font;
+  face.matrix = ConcatFixedMatrix2x2(face.matrix, part.matrix);
+  face.design.reset();
 }
 
 void TakeBaseFont(PlacedGlyph& glyph, KJFontDict& base) {
@@ -65,174 +133,118 @@ void TakeBaseFont(PlacedGlyph& glyph, KJFontDict& base) {
     face.design = change->design;
     glyph.id = handler->FauxGlyphMap(glyph.id);
   }
+  face.bold |= face.font->Has(kFontSyntheticBold);
   face.font = &base;
 }
 
-void ResolveToRealFont(PlacedGlyph& glyph) {
+// False when the glyph has to come from the font that the stand-in stands on.
+bool AssignToStandIn(PlacedGlyph& glyph, const KJFontDict& base, TreesInUse& trees) {
+  KJFontDict& font = *glyph.face.font;
+  if (HasRealFauxBaseFont(font) || font.FontName() == base.FontName() ||
+      font.technology() == Technology::Rearranged) {
+    return false;
+  }
+  const FontGlyphTree& tree = trees.OfText(glyph.face);
+  return (!tree.MustDownload() || tree.IsBlended()) && trees.AssignByText(glyph);
+}
+
+bool IsDegenerate(const FixedMatrix& m) { return int64_t{m.a} * m.d == int64_t{m.b} * m.c; }
+
+// Finds the font, component and code that show the glyph. False for a glyph without extent.
+bool AssignGlyph(PlacedGlyph& glyph, TreesInUse& trees) {
   for (int depth = 0; depth < kMaxFontNesting; ++depth) {
+    if (IsDegenerate(glyph.face.matrix)) return false;
     KJFontDict& font = UsableFont(glyph.face.font);
     if (KJFontDict* base = font.GetFauxBaseFont()) {
+      if (AssignToStandIn(glyph, *base, trees)) return true;
       TakeBaseFont(glyph, *base);
     } else if (font.technology() == Technology::Rearranged) {
       TakeComponent(glyph);
     } else {
-      return;
+      if (!trees.AssignByText(glyph)) trees.AssignByID(glyph);
+      return true;
     }
   }
   throw StatusError(Status::BadFont);
 }
 
-bool IsDegenerate(const FixedMatrix& m) { return int64_t{m.a} * m.d == int64_t{m.b} * m.c; }
-
-void AppendGlyphsOf(const OLMTextRun& run, Vector<PlacedGlyph>& glyphs) {
-  KJFontDict& font = UsableFont(static_cast<KJFontDict*>(run.font));
-  const Face face = {&font,
-                     {run.matrix.a, run.matrix.b, run.matrix.c, run.matrix.d},
-                     DesignOfRun(run, font, false)};
-  if (IsDegenerate(face.matrix)) return;
-  RunGeometry geometry(run, {});
-  geometry.AdjustForVerticalText();
-  for (const KJGlyphEntry& entry : geometry.Glyphs()) {
-    PlacedGlyph glyph = {face, entry.glyph, {entry.x, entry.y}};
-    ResolveToRealFont(glyph);
-    if (!IsDegenerate(glyph.face.matrix)) glyphs.push_back(glyph);
+Vector<PlacedGlyph> AssignGlyphsOverRuns(std::span<const OLMTextRun* const> runs,
+                                         TreesInUse& trees) {
+  Vector<PlacedGlyph> glyphs;
+  for (const OLMTextRun* run : runs) {
+    KJFontDict& font = UsableFont(static_cast<KJFontDict*>(run->font));
+    const auto* encoding = static_cast<const KJEncoding*>(run->encoding);
+    const Face face = {&font,
+                       {run->matrix.a, run->matrix.b, run->matrix.c, run->matrix.d},
+                       DesignOfRun(*run, font, false),
+                       encoding ? encoding->cmapName : Atom(),
+                       (run->flags & OLMRunVertical) != 0};
+    RunGeometry geometry(*run, {});
+    geometry.AdjustForVerticalText();
+    for (const KJGlyphEntry& entry : geometry.Glyphs()) {
+      PlacedGlyph glyph = {face, entry.glyph, {entry.x, entry.y}};
+      if (AssignGlyph(glyph, trees)) glyphs.push_back(glyph);
+    }
   }
+  return glyphs;
 }
-
-// One string and the operator that shows it.
-class ShowState {
- public:
-  ShowState(const PrintDevice& device, ShowMode mode, bool twoByteCodes)
-      : device_(device), mode_(mode), twoByteCodes_(twoByteCodes) {}
-
-  void Add(uint16_t code, FixedPoint place, FixedPoint advance) {
-    if (!codes_.empty() && !Reaches(place)) WriteShow();
-    if (codes_.empty()) start_ = next_ = place;
-    codes_.push_back(code);
-    next_ += advance + everyCode_.value_or(FixedPoint{});
-    if (oneCode_ && code == widenedCode_) next_ += *oneCode_;
-  }
-
-  void WriteShow() {
-    String text = FormatText("%smov\r\n", NumbersText({start_.x, start_.y}));
-    if (oneCode_)
-      text += FormatText("%s%d ", NumbersText({oneCode_->x, oneCode_->y}), widenedCode_);
-    if (everyCode_) text += NumbersText({everyCode_->x, everyCode_->y});
-    const bool binary = device_.Call<&Controller::GetCanDoBinary>();
-    text += '(';
-    for (uint16_t code : codes_) {
-      if (twoByteCodes_) AppendStringByte(text, code >> 8, binary);
-      AppendStringByte(text, code & 0xFF, binary);
-    }
-    text += FormatText(") %s\r\n", Operator());
-    binary ? device_.WriteBinary(text) : device_.Write(text);
-    codes_.clear();
-    everyCode_ = oneCode_ = std::nullopt;
-  }
-
- private:
-  // Whether the string can go on at `place`, if need be by an extra advance that is still free.
-  bool Reaches(FixedPoint place) {
-    if (codes_.size() == kMaxStringCodes) return false;
-    const FixedPoint gap = place - next_;
-    if (std::abs(int64_t{gap.x}) < kPlaceTolerance && std::abs(int64_t{gap.y}) < kPlaceTolerance)
-      return true;
-    if (mode_ == ShowMode::Path || twoByteCodes_) return false;
-    if (codes_.size() == 1) {
-      everyCode_ = gap;
-    } else if (!oneCode_ && std::ranges::count(codes_, codes_.back()) == 1) {
-      oneCode_ = gap;
-      widenedCode_ = codes_.back();
-    } else {
-      return false;
-    }
-    next_ = place;
-    return true;
-  }
-
-  const char* Operator() const {
-    if (mode_ == ShowMode::Path) return "false chp";
-    if (oneCode_) return everyCode_ ? "awsh" : "wsh";
-    return everyCode_ ? "ash" : "sh";
-  }
-
-  static void AppendStringByte(String& text, uint8_t byte, bool binary) {
-    if (byte == '(' || byte == ')' || byte == '\\') text += '\\';
-    if (binary ? byte != '\n' && byte != '\r' : byte >= ' ' && byte < 128) {
-      text += static_cast<char>(byte);
-    } else {
-      text += FormatText("\\%d%d%d", byte >> 6, byte >> 3 & 7, byte & 7);
-    }
-  }
-
-  const PrintDevice& device_;
-  const ShowMode mode_;
-  const bool twoByteCodes_;
-  Vector<uint16_t> codes_;
-  FixedPoint start_{}, next_{};
-  std::optional<FixedPoint> everyCode_;  // the extra advance of ashow
-  std::optional<FixedPoint> oneCode_;    // that of widthshow, after widenedCode_
-  uint16_t widenedCode_ = 0;
-};
 
 bool InSameStretch(const PlacedGlyph& a, const PlacedGlyph& b) {
-  return a.face == b.face && (a.code.component == b.code.component || a.tree->ShowsGlyphIDs());
+  return a.tree == b.tree && a.face == b.face &&
+         (a.code.component == b.code.component || !a.tree->HasGlyphNames());
 }
 
-void ShowGlyphs(std::span<const PlacedGlyph> stretch, const PrintDevice& device, ShowMode mode) {
-  const PlacedGlyph& first = stretch.front();
-  const auto& [font, m, design] = first.face;
-  for (const PlacedGlyph& glyph : stretch) first.tree->SetupComponent(glyph.code.component, device);
-  // y grows upward in a PostScript font.
+// y grows upward in a PostScript font.
+void SelectFont(const PlacedGlyph& glyph, const PrintDevice& device) {
+  const FixedMatrix& m = glyph.face.matrix;
   device.WriteLine(
-      "%s findfont [%s]mfnt sfnt", PSName(first.tree->ComponentName(first.code.component, design)),
+      "%s [%s]mfnt sfnt", glyph.tree->FindFontText(glyph.code.component, glyph.face.design),
       NumbersText({m.a, m.b, FixedMulSat(m.c, -kFixedOne), FixedMulSat(m.d, -kFixedOne), 0, 0}));
+}
 
-  GlyphAdvances advances(*font, &m, design ? design->data() : nullptr, Direction::Horizontal);
-  ShowState state(device, mode, first.tree->ShowsGlyphIDs());
-  for (const PlacedGlyph& glyph : stretch)
-    state.Add(glyph.code.code, glyph.place, advances(glyph.id));
+// Writes the strings of a stretch, moved by `offset` ems.
+void ShowGlyphs(std::span<const PlacedGlyph> stretch, FixedPoint offset, const PrintDevice& device,
+                ShowMode mode) {
+  const Face& face = stretch.front().face;
+  const FontGlyphTree& tree = *stretch.front().tree;
+  const bool mayShowByVerticalCMap =
+      tree.Name().vertical && (!tree.MustDownload() || tree.IsConditional());
+  GlyphAdvances advancesInEms(*face.font, nullptr, face.design ? face.design->data() : nullptr,
+                              Direction::Horizontal);
+  ShowState state(device, mode,
+                  tree.HasGlyphNames() && !face.vertical && !IsCJKScript(face.font->script));
+  for (const PlacedGlyph& glyph : stretch) {
+    const FixedPoint advance = advancesInEms(glyph.id);
+    ShownGlyph shown = {glyph.code, glyph.place + FixedDTransform(offset, face.matrix),
+                        FixedDTransform(advance, face.matrix)};
+    if (mayShowByVerticalCMap) {
+      if (tree.IsConditional()) shown.alternatePlace = shown.place;
+      shown.place += FixedDTransform({advance.x / 2, -kPrinterVerticalOrigin}, face.matrix);
+    }
+    state.Add(shown);
+    if (mayShowByVerticalCMap || !tree.KnowsAdvanceOf(glyph.id)) state.WriteShow();
+  }
   state.WriteShow();
 }
-
-// Marks the trees as in use, so that a controller that makes room doesn't purge them.
-class TreesInUse {
- public:
-  TreesInUse() = default;
-  TreesInUse(const TreesInUse&) = delete;
-  ~TreesInUse() {
-    for (FontGlyphTree* tree : trees_) --tree->useCount;
-  }
-
-  FontGlyphTree& Of(KJFontDict& font, const PrintDevice& device) {
-    const auto found = std::ranges::find(trees_, &font, &FontGlyphTree::key);
-    if (found != trees_.end()) return **found;
-    FontGlyphTree& tree = *trees_.emplace_back(&FontGlyphTree::Of(font, device));
-    ++tree.useCount;
-    return tree;
-  }
-
- private:
-  Vector<FontGlyphTree*> trees_;
-};
 
 }  // namespace
 
 void DownloadRuns(std::span<const OLMTextRun* const> runs, const PrintDevice& device,
                   ShowMode mode) {
-  Vector<PlacedGlyph> glyphs;
-  for (const OLMTextRun* run : runs) AppendGlyphsOf(*run, glyphs);
-  TreesInUse trees;
-  for (PlacedGlyph& glyph : glyphs) {
-    glyph.tree = &trees.Of(*glyph.face.font, device);
-    glyph.code = glyph.tree->AssignGlyphCode(glyph.id, device);
-  }
+  TreesInUse trees(device);
+  const Vector<PlacedGlyph> glyphs = AssignGlyphsOverRuns(runs, trees);
   for (auto first = glyphs.begin(); first != glyphs.end();) {
-    const auto end = std::find_if(first, glyphs.end(), [&](const PlacedGlyph& glyph) {
-      return !InSameStretch(*first, glyph);
-    });
-    ShowGlyphs({first, end}, device, mode);
-    first = end;
+    const std::span stretch(first, std::find_if(first, glyphs.end(), [&](const PlacedGlyph& glyph) {
+                              return !InSameStretch(*first, glyph);
+                            }));
+    for (const PlacedGlyph& glyph : stretch)
+      glyph.tree->SetupComponent(glyph.code.component, device);
+    SelectFont(*first, device);
+    // A path gets the plain outlines, as it does on any other device.
+    const size_t strikes = first->face.bold && mode == ShowMode::Show ? std::size(kBoldStrikes) : 1;
+    for (FixedPoint offset : std::span(kBoldStrikes, strikes))
+      ShowGlyphs(stretch, offset, device, mode);
+    first += std::ssize(stretch);
   }
 }
 

@@ -1,8 +1,9 @@
 // A PostScript job in memory, and the print-device controller through which the font engine writes
-// it. The printer is taken to hold no fonts. Pages measure 612 by 792 points, and y grows downward.
+// it. Pages measure 612 by 792 points, and y grows downward.
 #pragma once
 
 #include <map>
+#include <set>
 #include <string>
 #include <vector>
 
@@ -33,7 +34,9 @@ class PrintJob {
   void PurgeResources(int32_t kind);
 
   StringStream output;
-  std::vector<int32_t> fontStatuses;  // as FontResStatusChng was told them
+  std::set<std::string> residentFonts;   // those that the printer is said to have
+  std::vector<std::string> fontQueries;  // the names that QueryPrinterRes was asked for
+  std::vector<int32_t> fontStatuses;     // as FontResStatusChng was told them
   bool aborted = false;
 
  private:

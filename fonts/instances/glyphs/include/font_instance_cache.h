@@ -80,6 +80,10 @@ class FontInstanceCache final : public KJCacheBlock {
   // A system face has outlines only if `allowOutlineless`: those of its pixels.
   void GetGlyphOutline(uint32_t glyph, bool hinted, bool allowOutlineless, GlyphOutline& outline);
 
+  // For a glyph of a rearranged font: its component, and how far it is moved, in ems.
+  const RearrangedComponent& ComponentOf(uint32_t glyph) const;
+  FixedPoint ComponentOffset(uint32_t glyph, Direction direction);
+
  private:
   struct PreparedGlyph;
   // Peculiarities of some TrueType fonts, known by their names.
@@ -93,9 +97,7 @@ class FontInstanceCache final : public KJCacheBlock {
 
   // glyph_preparation.cpp
   uint32_t CheckGlyph(uint32_t glyph) const;
-  const RearrangedComponent& ComponentOf(uint32_t glyph) const;
   PreparedGlyph PrepareGlyph(uint32_t glyph, const FixedMatrix& matrix);
-  FixedPoint ComponentOffset(uint32_t glyph, Direction direction);
   FixedPoint ComponentCentering(uint32_t glyph, Direction direction);
   Locked<FontInstanceCache> DefaultInstance();
 

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <memory>
 #include <optional>
+#include <span>
 #include <string_view>
 
 #include "download_font.h"
@@ -24,6 +25,12 @@ enum class PSFontKind : int32_t {
 };
 
 enum class ProcSetSender { Stream, Caller };
+
+// What the font server knows about the place of a download in its job.
+struct StreamRole {
+  Atom name = {};            // of the font in the printer; none: its own
+  bool inProcedure = false;  // between braces, where nothing can be read from currentfile
+};
 
 uint32_t GlyphCountOf(KJFontDict& font);  // 256 for a font that doesn't tell
 
@@ -47,7 +54,8 @@ class KJPSFontStream final : public EngineObject {
  public:
   // Writes nothing. Throws when the font can't be sent as asked.
   KJPSFontStream(KJFontDict& font, const ControllerRef& controller,
-                 const KJPSDownloadOptions& options, ProcSetSender sender);
+                 const KJPSDownloadOptions& options, ProcSetSender sender,
+                 const StreamRole& role = {});
   ~KJPSFontStream() override;
 
   PSFontKind Kind() const;
@@ -55,7 +63,12 @@ class KJPSFontStream final : public EngineObject {
   // A list without names gets those of PrinterGlyphNames. False on failure, also for an id beyond
   // the font's glyphs; the same call may then be made again.
   bool Download(const GlyphList& glyphs, uint32_t* vm = nullptr);
-  // The printer memory that Download would use; 0 if that isn't known.
+  // The same by two tables of kCodeCount slots; those named ".notdef" are empty. The font's
+  // Encoding stays as it is.
+  bool DownloadGlyphNames(std::span<const Atom> names, std::span<const uint32_t> ids);
+  bool DownloadProcSet(ProcSet set);  // unless the printer has it
+  // The printer memory that Download would use; 0 if that isn't known. Only the first answer
+  // includes what the font needs without any glyph.
   uint32_t EstimateMemory(const GlyphList& glyphs);
   bool ClearGlyphList();
   DownloadStream& Output();  // for what is to follow the font

@@ -1,0 +1,31 @@
+// The record that a print-device controller keeps for a font: its glyph trees, one for each name
+// under which the printer shows it.
+#pragma once
+
+#include <memory>
+
+#include "font_glyph_tree.h"
+
+namespace kerjet {
+
+// The controller owns it. Its operations throw.
+class FontResource final : public KJPSResource, public Allocated {
+ public:
+  // The font's record on the device; a new one is registered.
+  static FontResource& Of(KJFontDict& font, const PrintDevice& device);
+
+  explicit FontResource(KJFontDict& font);
+
+  // A new tree asks the controller whether the printer has the font.
+  FontGlyphTree& TreeNamed(const PrinterFontName& name, const PrintDevice& device);
+
+ private:
+  void PurgeTrees(int32_t kind, ZEVContainer* controller) noexcept;
+
+  KJFontDict* const font_;  // may be gone when the record is purged or freed
+  uint64_t fontSerial_;
+  Atom fontName_;
+  Vector<std::unique_ptr<FontGlyphTree>> trees_;
+};
+
+}  // namespace kerjet

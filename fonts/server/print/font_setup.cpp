@@ -1,0 +1,240 @@
+// Makes a component of a FontGlyphTree usable in the printer: procedure sets, the font or its new
+// glyphs, and the encoding vector. A conditional download stands in a procedure, which the printer
+// runs only if it lacks the font:
+//
+//     /NAME-CMAP /NAME-CMAP-Identity-H { the font }/NAME-CMAP+ ?set
+//     /NAME-CMAP+ { more glyphs } ?add
+
+#include <algorithm>
+#include <functional>
+#include <numeric>
+#include <utility>
+
+#include "faux_font_download.h"
+#include "font_glyph_tree.h"
+#include "font_queries.h"
+
+namespace kerjet {
+namespace {
+
+constexpr uint32_t kEncodingVM = 2500;
+constexpr size_t kNamesPerLine = 8;
+constexpr uint16_t kNotEncoded = UINT16_MAX;
+
+enum ProgressCode : intptr_t { kProgressDone = 0, kProgressDownloadingFont = 3 };
+enum ReportedKind : int32_t { kType1 = 0, kTrueType = 1, kSystemOutlines = 3, kOtherKind = 4 };
+
+bool IsDownloadForbidden(Technology technology, const PrintDevice& device) {
+  if (technology == Technology::Type1)
+    return device.Call<&Controller::GetPSFontDownload>() == KJPSDownloadNever;
+  return technology == Technology::TrueType &&
+         device.Call<&Controller::GetTTFontDownload>() == KJTTDownloadNever;
+}
+
+KJPSDownloadOptions OptionsFor(const KJFontDict& font, const PrintDevice& device, bool asciiOnly) {
+  KJPSDownloadOptions options = {asciiOnly, KJPSFormatOwn, {}, 2, 0};
+  if (font.technology() != Technology::Type1 && font.technology() != Technology::CID) {
+    options.format = IsCJKScript(font.script)
+                         ? KJPSFormatCID
+                         : FormatOfSetting(device.Call<&Controller::GetTTFontDownload>());
+  }
+  if (device.Call<&Controller::GetPSSupportLevel>() < 2)
+    options.flags = KJPSOptionLevel1 | KJPSOptionOtherSubrs;
+  return options;
+}
+
+// True when the host asks to stop.
+bool UpdateProgress(const PrintDevice& device, const char* fontName, ProgressCode code) {
+  const auto* procs = zev::GetInterfaceProcs<_t_ZEVProgressInterface>();
+  ZEVProgress* progress = procs ? device.Call<&Controller::GetProgress>() : nullptr;
+  if (!progress) return false;
+  const bool stop = procs->Update(progress, 0, reinterpret_cast<intptr_t>(fontName), code);
+  procs->Release(progress);
+  return stop;
+}
+
+[[noreturn]] void AbortJob(const PrintDevice& device) {
+  device.Call<&Controller::AbortJob>();
+  throw StatusError(Status::Failed);
+}
+
+}  // namespace
+
+void FontGlyphTree::OpenFont(const PrintDevice& device) {
+  if (mustDownload_) OpenStream(device);
+  const bool named = stream_ ? stream_->Kind() != PSFontKind::CID : !composite_;
+  glyphNames_ = named ? PrinterGlyphNames(font_) : nullptr;
+  opened_ = true;
+}
+
+// A procedure can't hold binary data.
+void FontGlyphTree::OpenStream(const PrintDevice& device) {
+  const KJBool canDoBinary = device.Call<&Controller::GetCanDoBinary>();
+  if (conditional_) device.Call<&Controller::SetCanDoBinary>(false);
+  stream_ = Guarded([&] {
+    KJFontDict& source = blended_ ? *font_.GetFauxBaseFont() : font_;
+    const StreamRole role = {blended_ ? source.FontName() : InternString(downloadName_),
+                             conditional_};
+    return std::make_unique<KJPSFontStream>(
+        source, device, OptionsFor(source, device, conditional_), ProcSetSender::Stream, role);
+  });
+  if (conditional_) device.Call<&Controller::SetCanDoBinary>(canDoBinary);
+  if (!stream_ || stream_->Kind() == PSFontKind::File) AbortJob(device);
+}
+
+// Other fonts ask for their sets as they go. But a set inside a procedure that the printer skips
+// would count as sent, and be missing for the next font.
+void FontGlyphTree::SendProcSets(const PrintDevice& device) {
+  const auto send = [&](ProcSet set) {
+    if (!stream_->DownloadProcSet(set)) AbortJob(device);
+  };
+  if (blended_) send(ProcSet::MMFauxFont);
+  if (!composite_) return;
+  const bool cidKeyed = stream_->Kind() == PSFontKind::CID;
+  const bool systemOutlines = cidKeyed && font_.technology() == Technology::System;
+  if (cidKeyed) send(ProcSet::MakeComposite);
+  if (systemOutlines) send(ProcSet::Mix);
+  if (systemOutlines || stream_->Kind() == PSFontKind::Type3) send(ProcSet::Type3Header);
+}
+
+void FontGlyphTree::SetupComponent(uint32_t index, const PrintDevice& device) {
+  if (components_[index].defined) return;
+  if (mustDownload_) SendProcSets(device);
+  if (!conditional_) {
+    DownloadComponent(index, device);
+  } else if (index == 0) {
+    device.WriteLine("%s %s {", PSName(downloadName_), PSName(OwnFontName(0)));
+    DownloadComponent(0, device);
+    device.WriteLine("\r\n}%s ?set", PSName(ShownFontName(0)));
+  } else {
+    SetupComponent(0, device);
+    device.WriteLine("%s %s{", PSName(ShownFontName(0)),
+                     HasGlyphNames() ? FormatText("%d ", index + 1) : "");
+    DownloadComponent(index, device);
+    device.WriteLine("\r\n} ?add");
+  }
+  components_[index].defined = true;
+}
+
+template <typename Send>
+void FontGlyphTree::Download(int32_t before, int32_t after, const PrintDevice& device, Send send) {
+  ReportStatus(before, device);
+  const bool sent = Guarded(send);
+  ReportStatus(after, device);
+  if (!sent) AbortJob(device);
+}
+
+// When the host's progress object asks to stop, only single glyphs are sent.
+void FontGlyphTree::DownloadComponent(uint32_t index, const PrintDevice& device) {
+  const Component& component = components_[index];
+  if (!mustDownload_) {
+    if (!std::exchange(defined_, true)) {
+      AnnounceName(device);
+      ReportStatus(KJFontResident, device);
+    }
+  } else if (!defined_ &&
+             !UpdateProgress(device, font_.FontName().c_str(), kProgressDownloadingFont)) {
+    DownloadFirst(component, device);
+  } else if (SendsGlyphsLater()) {
+    Download(KJFontMoreGlyphsBegin, KJFontMoreGlyphsEnd, device,
+             [&] { return SendGlyphsOf(component); });
+  }
+  WriteEncoding(index, device);
+}
+
+void FontGlyphTree::DownloadFirst(const Component& component, const PrintDevice& device) {
+  if (!incremental_ && IsDownloadForbidden(font_.technology(), device)) {
+    ReportStatus(KJFontResident, device);
+    UpdateProgress(device, nullptr, kProgressDone);
+    AbortJob(device);
+  }
+  const bool byGlyph = SendsGlyphsLater();
+  Reserve(stream_->EstimateMemory(byGlyph ? GlyphList{component.glyphs} : GlyphList::WholeFont()),
+          device);
+  AnnounceName(device);
+  Download(incremental_ ? KJFontFirstGlyphsBegin : KJFontWholeBegins,
+           incremental_ ? KJFontFirstGlyphsEnd : KJFontWholeEnds, device,
+           [&] { return byGlyph ? SendGlyphsOf(component) : SendWholeFont(device); });
+  defined_ = true;
+  UpdateProgress(device, nullptr, kProgressDone);
+}
+
+bool FontGlyphTree::SendGlyphsOf(const Component& component) {
+  return stream_->Download({.ids = component.glyphs, .codes = component.codes});
+}
+
+bool FontGlyphTree::SendWholeFont(const PrintDevice& device) {
+  Vector<uint32_t> ids(glyphCount_);
+  std::iota(ids.begin(), ids.end(), 0);
+  if (conditional_) {
+    // A procedure holds at most 65535 objects, so the font goes in nested ones.
+    for (size_t first = 0; first < ids.size(); first += kCodeCount) {
+      device.WriteLine("{");
+      if (!stream_->Download(
+              {std::span(ids).subspan(first, std::min(kCodeCount, ids.size() - first))}))
+        return false;
+      device.WriteLine("\r\n} exec");
+    }
+    return true;
+  }
+  if (font_.technology() != Technology::Type1 || !HasGlyphNames())
+    return stream_->Download(GlyphList::WholeFont());
+
+  Vector<uint16_t> builtInCodes;
+  for (uint32_t id : ids) builtInCodes.push_back(UsualCode(id).value_or(kNotEncoded));
+  return stream_->Download({.ids = ids, .codes = builtInCodes}) &&
+         (!blended_ || WriteFauxFontPS(font_, stream_->Output(), /*withChecks=*/true));
+}
+
+void FontGlyphTree::WriteEncoding(uint32_t index, const PrintDevice& device) {
+  if (!HasGlyphNames() || components_[index].unchanged) return;
+  const auto& names = components_[index].names;
+  String vector;
+  size_t items = 0;
+  for (auto name = names.begin(); name != names.end();) {
+    const auto unused = std::find_if(name, names.end(), std::identity()) - name;
+    if (unused > 1) {
+      vector += FormatText("%d{/.notdef}repeat%s", unused, unused < names.end() - name ? " " : "");
+    } else {
+      vector += PSName(unused ? atom::kNotdef.view() : **name) + ' ';
+    }
+    name += std::max<ptrdiff_t>(unused, 1);
+    if (++items % kNamesPerLine == 0 || name == names.end()) vector += kLineEnd;
+  }
+  Reserve(kEncodingVM, device);
+  device.WriteLine("%s \r\n[\r\n%s] %s nfnt", PSName(OwnFontName(index)), vector,
+                   PSName(downloadName_));
+}
+
+void FontGlyphTree::Reserve(uint32_t bytes, const PrintDevice& device) {
+  const auto room = static_cast<int32_t>(std::min<uint32_t>(bytes, INT32_MAX - record_.vmInUse));
+  device.Call<&Controller::MakePSVMAvail>(room);
+  record_.vmInUse += room;
+}
+
+// A host learns from this query which name the job uses; its answer changes nothing.
+void FontGlyphTree::AnnounceName(const PrintDevice& device) const {
+  const String name = mustDownload_ && !HasGlyphNames() ? OwnFontName(0) : downloadName_;
+  uint8_t download = true, keep = false;
+  if (name != font_.FontName().view())
+    device.Call<&Controller::QueryPrinterRes>("font", name.c_str(), &download, &keep);
+}
+
+void FontGlyphTree::ReportStatus(int32_t status, const PrintDevice& device) const {
+  const Technology technology = font_.technology();
+  const ReportedKind kind = technology == Technology::Type1      ? kType1
+                            : technology == Technology::TrueType ? kTrueType
+                            : BitmapFontHasOutlines(font_)       ? kSystemOutlines
+                                                                 : kOtherKind;
+  const auto text = [&](Atom key) {
+    const Atom value = font_.GetAtom(key);
+    return value.empty() ? nullptr : value.c_str();
+  };
+  const String supplement = FormatText("%d", font_.GetInt(key::supplement).value_or(0));
+  const bool knownScript = font_.script >= 0 && font_.script < KJScriptCount;
+  device.Call<&Controller::FontResStatusChng>(
+      downloadName_.c_str(), kind, knownScript ? font_.script : KJScriptCount, text(key::registry),
+      text(key::ordering), technology == Technology::CID ? supplement.c_str() : nullptr, status);
+}
+
+}  // namespace kerjet

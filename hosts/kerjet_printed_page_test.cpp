@@ -1,0 +1,376 @@
+// Ghostscript must draw from a print job what the graphics manager draws from the same runs. Fonts
+// that the printer is to have are defined ahead of the job.
+#include <fstream>
+#include <iterator>
+#include <optional>
+#include <string>
+#include <vector>
+
+#include "glyph_runs.h"
+#include "print_job.h"
+#include "raster_page.h"
+#include "test_font_engine.h"
+
+namespace {
+
+constexpr int kWidth = PrintJob::kPageWidth, kHeight = PrintJob::kPageHeight;
+constexpr KJPSDeviceSettings kLevel2 = {false, KJTTDownloadDefault, KJPSDownloadDefault, 2};
+constexpr double kSize = 100;
+constexpr char kChineseTrueType[] = "/usr/share/fonts/truetype/wqy/wqy-microhei.ttc";
+// For jobs that ask for a missing font: Ghostscript would search the machine for it, and say so.
+constexpr char kNoFontSearch[] = "-dNONATIVEFONTMAP";
+constexpr char kSans[] = "/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf";
+
+// The CMap whose codes are the CIDs of the test fonts' collection.
+constexpr char kCollectionCMap[] = R"(
+  /CIDInit /ProcSet findresource begin 12 dict begin begincmap /CMapName /Test-Japan1-2 def
+  /CIDSystemInfo << /Registry (Test) /Ordering (Japan1) /Supplement 2 >> def /CMapType 1 def
+  1 begincodespacerange <0000> <ffff> endcodespacerange 1 begincidrange <0000> <00ff> 0 endcidrange
+  endcmap CMapName currentdict /CMap defineresource pop end end
+)";
+
+std::string TextOfFile(const std::filesystem::path& path) {
+  std::ifstream file(path, std::ios::binary);
+  return {std::istreambuf_iterator<char>(file), {}};
+}
+
+// The dark pixels of `a` that have no inked pixel of `b` near them.
+int CountAstray(const Picture& a, const Picture& b) {
+  constexpr int kNear = 1;
+  const auto at = [](const Picture& p, int x, int y) {
+    return p.At((y * kWidth + x) * p.channels);
+  };
+  int count = 0;
+  for (int y = kNear; y < kHeight - kNear; ++y) {
+    for (int x = kNear; x < kWidth - kNear; ++x) {
+      bool astray = at(a, x, y) < 64;
+      for (int dy = -kNear; astray && dy <= kNear; ++dy) {
+        for (int dx = -kNear; dx <= kNear; ++dx) astray &= at(b, x + dx, y + dy) > 192;
+      }
+      count += astray;
+    }
+  }
+  return count;
+}
+
+class PrintedPage : public FontEngine {
+ protected:
+  void StartWith(std::initializer_list<Path> files) {
+    for (const Path& file : files) Install(file);
+    ASSERT_TRUE(OLMInitialize(binder));
+    ASSERT_TRUE(Start(kCMapsOnly) && AddFolder(Fonts()));
+  }
+  void TearDown() override {
+    job.reset();
+    screen.reset();
+    OLMTerminate();
+  }
+
+  void BeginPage(const KJPSDeviceSettings& settings = kLevel2) {
+    job.emplace(binder, settings);
+    screen.emplace(binder, kWidth, kHeight);
+    line_ = 0;
+  }
+
+  void Show(const OLMTextRun& run) {
+    job->Show(run);
+    (*screen)->MoveTo(screen->Port(), 0, 0);
+    screen->Show(run);
+  }
+
+  // On the next line, or for vertical text in the next column.
+  void Show(KJFontDict* font, std::string_view text, const char* cmap = nullptr,
+            uint32_t flags = 0) {
+    ASSERT_TRUE(font);
+    const std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, text);
+    ++line_;
+    OLMTextRun run = flags & OLMRunVertical
+                         ? RunOfGlyphs(font, kSize, glyphs, 110 * line_ - 40, 420)
+                         : RunOfGlyphs(font, kSize, glyphs, 20, 110 * line_);
+    run.flags |= flags;
+    KJEncoding* encoding = KJNewEncoding();
+    if (cmap) KJSetCIDEncoding(encoding, cmap, true);
+    run.encoding = encoding;
+    Show(run);
+    KJDeleteEncoding(encoding);
+  }
+
+  // `printer` runs before the job, and `questions` at the end of its page. Ghostscript must not say
+  // anything else than their answers, so it loads no font of its own.
+  Picture Print(const std::string& printer = "", const std::string& questions = "",
+                const std::string& answers = "") {
+    const Path folder = machine.Folder();
+    job->output.bytes += questions + '\n';
+    written = job->Finish();
+    machine.Write(folder / "job.ps",
+                  printer + written + "count 0 ne countdictstack 3 ne or {unbalanced} if\n");
+    const std::string command = "cd '" + folder.string() + "' && gs " + interpreterOptions +
+                                " -q -dBATCH -dNOPAUSE -dDisableFAPI -sDEVICE=pnggray -r72 "
+                                "-g612x792 -o page.png -c 'userdict /QUIET false put' -f job.ps "
+                                ">said 2>&1";
+    EXPECT_EQ(std::system(command.c_str()), 0);
+    EXPECT_EQ(TextOfFile(folder / "said"), answers);
+    return ReadPng(folder / "page.png");
+  }
+
+  void ExpectAsOnScreen(const Picture& printed) {
+    const Picture drawn = screen->ToPicture();
+    EXPECT_GT(std::ranges::count(printed.pixels, 0), 1000);
+    EXPECT_LT(CountAstray(printed, drawn), 20);
+    EXPECT_LT(CountAstray(drawn, printed), 20);
+  }
+
+  void ExpectWritten(std::initializer_list<std::string_view> parts) const {
+    for (std::string_view part : parts) EXPECT_NE(written.find(part), written.npos) << part;
+  }
+
+  KJFontDict* Search(const char* name, int32_t step, const KJFauxInfo* info = nullptr,
+                     const KJStyleRequest* style = nullptr) {
+    const int32_t steps[] = {step, kjPolicyEnd};
+    const KJFontPolicy policy = steps;
+    KJSearchParam param = {KJTechnologyAny, KJScriptRoman,       KJTechnologyAny, nullptr, info,
+                           style,           "NimbusSans-Regular"};
+    return KJFindOrFauxFont(context, name, &policy, &param, nullptr);
+  }
+
+  // A and V come from a CID-keyed font, the rest from a smaller and raised one.
+  KJFontDict* ComposedFont() {
+    const char* const names[] = {"TestCID-83pv-RKSJ-H", "NimbusSans-Regular"};
+    const KJMatrix2x3 raised = {ToFixed(0.8), 0, 0, ToFixed(0.6), ToFixed(0.1), ToFixed(0.25)};
+    const KJMatrix2x3* const matrices[] = {nullptr, &raised};
+    return KJComposeFont(context, "Composed", names, matrices, nullptr, 2);
+  }
+
+  // With the vertical metrics that printers' CJK fonts have.
+  static std::string PrintersCIDFont() {
+    std::string font = TextOfFile(TEST_FONTS_FOLDER "/cid_type1.ps");
+    font.insert(font.find("/FontBBox"),
+                "/CDevProc {5 {pop} repeat 0 -1000 7 index 2 div 880} def\n");
+    return font + kCollectionCMap;
+  }
+
+  std::optional<PrintJob> job;
+  std::optional<RasterPage> screen;
+  std::string interpreterOptions;
+  std::string written;
+
+ private:
+  int line_ = 0;
+};
+
+// In 90ms-RKSJ the letters' codes lead to other CIDs than those of this font.
+TEST_F(PrintedPage, ResidentCIDFontsAreShownByTheCodesOfTheirCMaps) {
+  StartWith({"cid_type1.ps"});
+  BeginPage();
+  job->residentFonts = {"TestCIDType1-83pv-RKSJ-H", "TestCIDType1-UniJIS-UCS2-V",
+                        "TestCIDType1-90ms-RKSJ-H", "TestCIDType1-Test-Japan1-2"};
+  KJFontDict* font = Find("TestCIDType1");
+  Show(font, "AV A", "83pv-RKSJ-H");
+  Show(font, "VA", "90ms-RKSJ-H");
+  Show(font, "AV", "UniJIS-UCS2-V", OLMRunVertical);
+  ExpectAsOnScreen(Print(PrintersCIDFont()));
+  ExpectWritten(
+      {"/TestCIDType1-83pv-RKSJ-H 11 scff [100 0 0 -100 0 0 ]mfnt sfnt\r\n20 110 mov\r\n"
+       "(AV A) sh\r\n",
+       "/TestCIDType1-Test-Japan1-2 13 scff", "(\\0007\\000\") sh", "(\\000V) sh"});
+  EXPECT_EQ(job->fontStatuses, std::vector<int32_t>(3, KJFontResident));
+}
+
+TEST_F(PrintedPage, WhatAResidentFontHasNoCodeForIsDownloaded) {
+  StartWith({"cid.otf"});
+  BeginPage();
+  job->residentFonts = {"TestCID-90ms-RKSJ-H"};
+  Show(Find("TestCID"), "AV", "90ms-RKSJ-H");
+  ExpectAsOnScreen(Print());
+  EXPECT_EQ(job->fontQueries,
+            (std::vector<std::string>{"TestCID-90ms-RKSJ-H", "TestCID-Test-Japan1-2",
+                                      "TestCID-Test-Japan1-2-Identity-H"}));
+}
+
+TEST_F(PrintedPage, AConditionalDownloadGivesWayToThePrintersFont) {
+  StartWith({"cid_type1.ps"});
+  KJFontDict* font = Find("TestCIDType1");
+  for (const bool printerHasIt : {false, true}) {
+    BeginPage({true, KJTTDownloadDefault, KJPSDownloadDefault, 2});
+    Show(font, "A", "83pv-RKSJ-H");
+    Show(font, "VA V", "83pv-RKSJ-H");
+    Show(font, "AV", "UniJIS-UCS2-V", OLMRunVertical);
+    ExpectAsOnScreen(Print(printerHasIt ? PrintersCIDFont() : "",
+                           "FontDirectory /TestCIDType1-83pv-RKSJ-H-Identity-H known =",
+                           printerHasIt ? "false\n" : "true\n"));
+  }
+  using namespace std::string_view_literals;
+  ExpectWritten({"/TestCIDType1-83pv-RKSJ-H /TestCIDType1-83pv-RKSJ-H-Identity-H {\r\n",
+                 "\r\n}/TestCIDType1-83pv-RKSJ-H+ ?set\r\n", "\r\n} ?add\r\n", " ?mv\r\n",
+                 "(A)(\0\")?sh sh\r\n"sv});
+}
+
+// The third line has letters that no CJK code page has.
+TEST_F(PrintedPage, CJKTrueTypeFontsPrintInEveryForm) {
+  StartWith({kChineseTrueType});
+  KJFontDict* font = Find("WenQuanYiMicroHei");
+  const struct {
+    int32_t setting, level;
+    const char* printer;
+  } kCases[] = {{KJTTDownloadDefault, 3, ""},
+                {KJTTDownloadDefault, 1, "/languagelevel 1 def\n"},
+                {KJTTDownloadBitmaps, 2, ""}};
+  for (const auto& [setting, level, printer] : kCases) {
+    SCOPED_TRACE(testing::Message() << "setting " << setting << ", level " << level);
+    BeginPage({true, setting, KJPSDownloadDefault, level});
+    Show(font, "中文a");
+    Show(font, "文字b中");
+    Show(font, "ŋ中ő");
+    Show(font, "大中小", nullptr, OLMRunVertical);
+    ExpectAsOnScreen(Print(printer));
+    ExpectWritten({"?set", "?add", "/WenQuanYiMicroHei-Identity-H+"});
+  }
+}
+
+TEST_F(PrintedPage, AWholeFontGoesInAConditionalDownloadToo) {
+  StartWith({"cid_type1.ps"});
+  BeginPage({false, KJTTDownloadDefault, KJPSDownloadWhole, 2});
+  Show(Find("TestCIDType1"), "A", "83pv-RKSJ-H");
+  Show(Find("TestCIDType1"), "V", "83pv-RKSJ-H");
+  ExpectAsOnScreen(Print());
+  EXPECT_EQ(job->fontStatuses, (std::vector<int32_t>{KJFontWholeBegins, KJFontWholeEnds}));
+}
+
+// The host is wrong about the printer, which has only another font of the same collection.
+TEST_F(PrintedPage, ThePrinterMarksItsSubstituteForAMissingCJKFont) {
+  StartWith({"cid.otf"});
+  interpreterOptions = kNoFontSearch;
+  const auto print = [&](const std::string& strategy) {
+    BeginPage();
+    job->residentFonts = {"TestCID-83pv-RKSJ-H"};
+    job->output.bytes += strategy + " SetSubstituteStrategy\n";
+    Show(Find("TestCID"), "AV", "83pv-RKSJ-H");
+    return Print(PrintersCIDFont(), "/Other-Font-83pv-RKSJ-H findfont /FontType get =", "0\n");
+  };
+  const Picture plain = print("/$None");
+  ExpectAsOnScreen(plain);
+  const Picture tinted = print("/$GetaTint");
+  ExpectAsOnScreen(tinted);
+  // A is the box from x = 30 to 70, and from y = 110 up to 40.
+  const auto at = [](const Picture& page, int x, int y) { return page.At(y * kWidth + x); };
+  EXPECT_EQ(at(plain, 25, 50), 255);
+  EXPECT_NEAR(at(tinted, 25, 50), 204, 10);
+  const Picture oblique = print("/$Oblique");
+  EXPECT_EQ(at(oblique, 35, 45), 255);
+  EXPECT_EQ(at(oblique, 78, 45), 0);
+}
+
+TEST_F(PrintedPage, StackGuardsUndoAFailedProcedure) {
+  StartWith({"opentype.otf"});
+  BeginPage();
+  Print("",
+        "7 8 2 {pop 1 dict begin 1 {1 2 unknown} RunStopped unknown} RunStopped = = =\n"
+        "7 1 {1 add} RunStopped = = /A /NoSuchCategory KJResourceStatus =\n"
+        "mark {/A 1.5 scff} stopped = cleartomark $error dup /errorname get = /newerror false put",
+        "true\n8\n7\nfalse\n8\nfalse\ntrue\ntypecheck\n");
+}
+
+TEST_F(PrintedPage, AResidentType1FontNeedsAVectorOnlyForUnencodedGlyphs) {
+  const Path file = "/usr/share/fonts/type1/urw-base35/C059-Italic.t1";
+  StartWith({file});
+  BeginPage();
+  job->residentFonts = {"C059-Italic"};
+  Show(Find("C059-Italic"), "Fig");
+  EXPECT_EQ(job->output.bytes.find(" nfnt"), std::string::npos);
+  Show(Find("C059-Italic"), "été");
+  ExpectAsOnScreen(Print(TextOfFile(file)));
+  ExpectWritten({"/C059-Italic findfont", "/C059-Italic*2 findfont"});
+  EXPECT_EQ(job->fontStatuses, std::vector<int32_t>{KJFontResident});
+}
+
+TEST_F(PrintedPage, StandInsPrintAsTheyLook) {
+  StartWith({kSans});
+  BeginPage();
+  std::vector<int16_t> widths(256, 450);
+  const KJFauxInfo info = {KJFauxSmallCapitals, 80,      700, 500, -10, 256,
+                           widths.data(),       nullptr, {},  0,   0,   nullptr};
+  const KJStyleRequest boldItalic = {true, true};
+  Show(Search("Copy", kjCopyAnyFont), "Copy");
+  Show(Search("Fitted", kjFauxRoman, &info), "Fitted Word");
+  Show(Search("Bold", kjSyntheticBold), "Bold lines");
+  Show(Search("Both", kjSyntheticStyle, nullptr, &boldItalic), "Both");
+  Show(Find("NimbusSans-Regular"), "Up", nullptr, OLMRunVertical);
+  ExpectAsOnScreen(Print());
+}
+
+TEST_F(PrintedPage, ThePrintersOwnFontReplacesAStandIn) {
+  StartWith({kSans});
+  BeginPage();
+  job->residentFonts = {"TestHex"};
+  Show(Search("TestHex", kjCopyAnyFont), "A");
+  const Picture page = Print(TextOfFile(TEST_FONTS_FOLDER "/hex.pfa"));
+  EXPECT_NEAR(std::ranges::count(page.pixels, 0), 40 * 70, 150);  // its A is a box
+}
+
+TEST_F(PrintedPage, TheCoresFindfontLeadsToInstancesOfMultipleMasters) {
+  StartWith({"masters.pfb"});
+  BeginPage();
+  KJFixed design[] = {ToFixed(500), ToFixed(600)};
+  const std::vector<KJGlyphEntry> glyphs = GlyphsOfText(Find("TestMM"), "AAV");
+  OLMTextRun run = RunOfGlyphs(Find("TestMM"), kSize, glyphs, 20, 110);
+  run.designVector = design;
+  run.designCount = 2;
+  Show(run);
+  ExpectAsOnScreen(Print());
+  ExpectWritten({"/TestMM*1_500_600_ findfont"});
+}
+
+TEST_F(PrintedPage, AFauxFontOnTheSubstituteMastersIsBlendedByThePrinter) {
+  StartWith({"sans_masters.pfb"});
+  interpreterOptions = kNoFontSearch;
+  BeginPage();
+  std::vector<int16_t> widths(256, 800);
+  const KJFauxInfo info = {KJFauxUseMasters, 120,     700, 500, 0, 256,
+                           widths.data(),    nullptr, {},  0,   0, nullptr};
+  KJFontDict* font = Search("Blended", kjFauxRoman, &info);
+  Show(font, "AA");
+  Show(font, "VA");
+  ExpectAsOnScreen(Print());
+  ExpectWritten({"%%BeginFile: MMFauxFont.prc", "%%BeginFont: Blended", "/Blended*2 findfont"});
+}
+
+TEST_F(PrintedPage, ARearrangedFontPrintsThroughItsComponents) {
+  StartWith({"cid.otf", kSans});
+  BeginPage();
+  KJFontDict* font = ComposedFont();
+  Show(font, "AxVyz");
+  Show(font, "gAV");
+  Show(font, "AxV", nullptr, OLMRunVertical);
+  ExpectAsOnScreen(Print());
+  ExpectWritten({"/NimbusSans-Regular*1 findfont [80"});
+}
+
+TEST_F(PrintedPage, OnlyShortRunsOfARearrangedFontBecomePathsInThePrinter) {
+  StartWith({"cid.otf", kSans});
+  BeginPage();
+  KJFontDict* font = ComposedFont();
+  RasterPage outlines(binder, kWidth, kHeight);
+  const auto addPath = [&](std::string_view text, double y) {
+    const std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, text);
+    const OLMTextRun run = RunOfGlyphs(font, kSize, glyphs, 20, y);
+    const OLMMatrix identity = {1, 0, 0, 1, 0, 0};
+    OLMFixedPoint origin = {run.originX, run.originY};
+    uint8_t downloaded = false;
+    run.server->PathOnPrintDevice(run.server, &run, outlines.Port(), &identity, &origin,
+                                  job->Controller(), &downloaded);
+    EXPECT_GT(origin.x, ToFixed(200));
+    screen.emplace(binder, kWidth, kHeight);
+    (*screen)->MoveTo(screen->Port(), 0, 0);
+    screen->Show(run);
+    return downloaded;
+  };
+  const size_t before = job->output.bytes.size();
+  EXPECT_FALSE(addPath("AxVyzA", 110));
+  EXPECT_EQ(job->output.bytes.size(), before);
+  outlines->Fill(outlines.Port());
+  ExpectAsOnScreen(outlines.ToPicture());
+  EXPECT_TRUE(addPath("AxVyz", 220));
+  ExpectAsOnScreen(Print("", "fill"));
+}
+
+}  // namespace
