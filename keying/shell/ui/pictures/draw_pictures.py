@@ -226,9 +226,8 @@ def draw_slider_parts():
             XMinMinus="−", XMaxPlus="+", XMin1Blu="blue", XMax1Blu="blue", XMin1Grn="green",
             XMax1Grn="green", XMin1Prple="purple", XMax1Red="red", XMin1Ylw="yellow",
             XMax1Ylw="yellow", XMax1Mgnta="magenta").items():
-        x, align = (5, "l") if name.startswith("XMin") else (46, "r")
-        pictures[name] = Picture(50, 13, COLOR["track"]).text(text, x, 6, align, size=9,
-                                                              ink=COLOR["faint"])
+        x, align = (2, "l") if name.startswith("XMin") else (48, "r")
+        pictures[name] = Picture(50, 11, COLOR["row"], COLOR["faint"]).text(text, x, 5, align, 9)
 
     def rocker(face):
         return plate(20, 15, face).icon("previous", 2, size=7).icon("next", 11, size=7)

@@ -43,7 +43,7 @@ proc shown_face {tag} {
 
 proc show_face {tag face} {
     lassign $::button($tag) canvas faces
-    if {[shown_face $tag] ne $face} {$canvas itemconfigure $tag -image .${faces}_$face}
+    update_item $canvas $tag -image .${faces}_$face
 }
 
 # Sets the face that a button has at rest.
@@ -76,7 +76,7 @@ proc leave_button {tag} {
     hold .e$tag ""
     set ::pressedButton ""
     helptext ""
-    .cLess itemconfigure ptxt -text [getLogicString]
+    update_item .cLess ptxt -text [getLogicString]
 }
 
 proc press_button {tag} {

@@ -62,18 +62,23 @@ proc make_color_chooser {name prefix canvas y} {
     make_row_label $canvas $name $y SLOverlayColor
     bind_row_help $canvas $name $tooltip
     incr y 2
-    $canvas create rectangle 139 $y 180 [expr {$y + 15}] -width 0 \
-        -fill [hexcolor {*}$::control(OverlayRGB,default)] -tags ${prefix}_rect
+    $canvas create rectangle 139 $y 180 [expr {$y + 15}] -width 0 -tags ${prefix}_rect
+    lappend ::overlayRects $canvas ${prefix}_rect
     $canvas create image $::hueLeft $y -anchor nw -image .SSHue -tags ${prefix}_swatch
     bind_help $canvas ${prefix}_swatch $tooltip
-    $canvas bind ${prefix}_swatch <ButtonPress-1> [list choose_overlay_color $canvas $prefix %x]
+    $canvas bind ${prefix}_swatch <ButtonPress-1> {choose_overlay_color %x}
 }
 
-proc choose_overlay_color {canvas prefix x} {
+proc choose_overlay_color {x} {
     set rgb [.SSHue get [clamp [expr {$x - $::hueLeft}] 0 [expr {[image width .SSHue] - 1}]] 4]
-    $canvas itemconfigure ${prefix}_rect -fill [hexcolor {*}$rgb]
     setOverlayRGB {*}$rgb
+    sync_overlay_color
     render
+}
+
+proc sync_overlay_color {} {
+    set fill [hexcolor {*}[lmap value [getOverlayRGB] {clamp $value 0 255}]]
+    foreach {canvas tag} $::overlayRects {update_item $canvas $tag -fill $fill}
 }
 
 # The sides from which the classic algorithm shrinks its matte.

@@ -5,7 +5,7 @@ set openDialogs {}  ;# their tags, the foremost last
 
 # A dialog's frame, with the title bar FRAME.title.
 proc make_dialog {frame title} {
-    frame $frame -relief solid -borderwidth 1
+    frame $frame -relief solid -borderwidth 2
     label $frame.title -text $title -font boldFont -anchor w -padx 10 -pady 4 \
         -background $::color(title) -foreground $::color(light)
 }

@@ -65,6 +65,8 @@ proc make_display {} {
     .cdisplay create line 0 0 0 0 -fill white -state hidden -tags wiper
     .cdisplay create image 0 0 -state hidden -tags wipertab
     foreach tag {cur_buf_text comp_buf_text} {
+        .cdisplay create rectangle 0 0 0 0 -width 0 -fill $::color(title) -state hidden \
+            -tags ${tag}_plate
         .cdisplay create text 0 0 -fill white -font boldFont -state disabled -tags $tag
     }
 }
@@ -86,10 +88,28 @@ proc sample_dot {} {
 
 proc position_sample_dot {x y} {
     .cdisplay coords sampleDot [expr {$x - 6}] [expr {$y - 6}]
-    .cdisplay itemconfigure sampleDot -state [expr {[getSampleDot] == 1 ? "normal" : "hidden"}]
+    .cdisplay raise sampleDot wiper
+    update_item .cdisplay sampleDot -state [expr {[getSampleDot] == 1 ? "normal" : "hidden"}]
 }
 
+# The names of the images lie on dark plates, which keep them readable over a white matte.
+proc fit_label_plates {} {
+    if {![window_is_open]} return
+    foreach tag {cur_buf_text comp_buf_text} {
+        if {[.cdisplay itemcget $tag -text] eq ""} {
+            update_item .cdisplay ${tag}_plate -state hidden
+            continue
+        }
+        set box [lmap edge [.cdisplay bbox $tag] margin {-6.0 -3.0 3.0 3.0} {expr {$edge + $margin}}]
+        if {$box ne [.cdisplay coords ${tag}_plate]} {.cdisplay coords ${tag}_plate $box}
+        update_item .cdisplay ${tag}_plate -state disabled
+    }
+}
+
+# The viewer calls this with every repaint, before or after it places the labels.
 proc position_wiper {x y} {
+    after cancel fit_label_plates
+    after idle fit_label_plates
     set state normal
     lassign [display_centre] middleX middleY
     if {[getSplit] == $::split(across)} {
@@ -103,9 +123,7 @@ proc position_wiper {x y} {
     } else {
         set state hidden
     }
-    foreach tag {wiper wipertab} {
-        if {[.cdisplay itemcget $tag -state] ne $state} {.cdisplay itemconfigure $tag -state $state}
-    }
+    foreach tag {wiper wipertab} {update_item .cdisplay $tag -state $state}
 }
 
 proc bind_display {} {

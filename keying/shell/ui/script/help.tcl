@@ -87,9 +87,9 @@ proc make_about {} {
     $text tag configure heading -font {"DejaVu Sans" -12 bold} -foreground $color(chosen) -spacing1 14 \
         -spacing3 4
     $text tag configure paragraph -spacing3 6
-    $text tag configure keys -font textFont -tabs {100 280 328} -spacing3 2 -wrap none
+    $text tag configure keys -font textFont -tabs {108 296 348} -spacing3 2 -wrap none
     $text tag configure name -font {"DejaVu Sans" -12 bold}
-    $text tag configure key -font boldFont
+    $text tag configure key -font {"DejaVu Sans Mono" -11 bold}
     write_help $text
     $text configure -state disabled
 }
@@ -125,7 +125,7 @@ proc show_help {} {
 proc restore_about {} {
     set width [.cdisplay cget -width]
     .cdisplay coords myabout $width 0
-    .cdisplay itemconfigure myabout -width [expr {max($width / 2, 580)}] \
+    .cdisplay itemconfigure myabout -width [expr {max($width / 2, 640)}] \
         -height [.cdisplay cget -height]
 }
 

@@ -13,7 +13,6 @@ set my_plat [kvxPlatform]
 wm title . corvane
 wm geometry . [winfo screenwidth .]x[winfo screenheight .]+0+0
 wm resizable . 0 0
-wm protocol . WM_DELETE_WINDOW discard_changes
 . configure -background $kvx_dark
 make_fonts
 set_widget_defaults

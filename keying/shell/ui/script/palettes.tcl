@@ -45,7 +45,7 @@ proc toggle_palette {tag} {
     }
 }
 
-# Where the display is too short for the column of palettes, a second one begins.
+# Where the display is too short for the column of palettes, the rest go to its right edge.
 proc float_palette {tag} {
     lassign $::palette($tag) frame canvas y
     set fits [expr {$y + [$canvas cget -height] <= [.cdisplay cget -height]}]
@@ -54,7 +54,7 @@ proc float_palette {tag} {
     if {$fits} {
         show_on .cdisplay $tag $frame 0 $y
     } else {
-        show_on .cdisplay $tag $frame 270 [expr {$y - 268}]
+        show_on .cdisplay $tag $frame [.cdisplay cget -width] [expr {$tag eq "colorbar" ? 32 : 250}] ne
         keep_on_display $tag
     }
 }

@@ -82,10 +82,12 @@ proc make_slider_line {name line canvas y label} {
     bind_help $canvas field$line "Click to type a value"
     $canvas bind field$line <ButtonPress-1> [list edit_slider $name $line]
 
-    $canvas create rectangle [expr {$trackLeft - 1}] $top $right $bottom -fill $color(track) \
-        -outline $color(groove) -tags track$line
-    $canvas create image $trackLeft [expr {$top + 1}] -anchor nw -tags [list min$line track$line]
-    $canvas create image $right [expr {$top + 1}] -anchor ne -tags [list max$line track$line]
+    $canvas create rectangle [expr {$trackLeft - 3}] $y [expr {$right + 3}] [expr {$y + 19}] \
+        -outline "" -tags track$line
+    $canvas create image $trackLeft $y -anchor nw -tags [list min$line track$line]
+    $canvas create image $right $y -anchor ne -tags [list max$line track$line]
+    $canvas create rectangle [expr {$trackLeft - 1}] [expr {$y + 11}] $right $bottom \
+        -fill $color(field) -outline $color(groove) -tags track$line
     foreach kind {def auto user ""} {
         $canvas create line 0 0 0 0 -width 2 -fill $::markerColor($kind) \
             -tags [list mark$kind$line track$line]
@@ -189,8 +191,7 @@ proc store_value {name line kind value} {
     hold .e$kind$line $value
     set canvas $::row($name,canvas)
     set x [expr {$::trackLeft + ($value - $low) / [slider_span $name] * $::trackWidth}]
-    # The current value's marker is the longest; the others lie above each other, in thirds.
-    lassign [dict get {def {1 6}  auto {5 10}  user {9 14}  "" {-1 16}} $kind] from to
+    lassign [expr {$kind eq "" ? {7 17} : {9 15}}] from to
     set top $::row($line,top)
     $canvas coords mark$kind$line $x [expr {$top + $from}] $x [expr {$top + $to}]
     if {$kind eq ""} {$canvas itemconfigure txt$line -text $value}

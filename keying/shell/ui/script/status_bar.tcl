@@ -35,7 +35,7 @@ proc helptext {text} {
 proc sync_proxy_text {} {
     set text [expr {[getProxy] > 1 ? "1/[getProxy]" : "Full"}]
     if {[getDynaProxy]} {append text " (auto)"}
-    .cStatus itemconfigure mprox -text $text
+    update_item .cStatus mprox -text $text
 }
 
 proc update_progress {label percent} {
@@ -45,6 +45,7 @@ proc update_progress {label percent} {
     }
     .cStatus coords progbar $::progressLeft 8 \
         [expr {$::progressLeft + $percent / 100.0 * $::progressWidth}] 20
+    .cStatus itemconfigure progbar -state [expr {$percent > 0 ? "normal" : "hidden"}]
     .cStatus itemconfigure progtext -text $label
     update
 }

@@ -127,7 +127,7 @@ proc sync_droppers {} {
         matte  [list matsample mathold [expr {$keepsShadows ? "mathshdw" : "matremove"}]] \
         spill  {spilremove spilrestore} \
         color  {clrclr clrshdw}] $name]
-    foreach tag [list $name toolsbase {*}$tools] {.cLess raise $tag}
+    raise_alternative tools [list $name toolsbase {*}$tools]
 }
 
 proc make_view_icons {} {
@@ -220,14 +220,14 @@ proc switch_process {key value tab text} {
 }
 
 proc sync_process_toggles {} {
-    .cLess raise [expr {[is_classic] ? "mf_off" : "mf_on"}]
+    raise_alternative mf [expr {[is_classic] ? "mf_off" : "mf_on"}]
     foreach {tag x y key tab name} $::processToggles {
         set face ${tag}_[expr {[get$key] ? "on" : "off"}]
         if {([is_classic] && $tag in {vc fc sc sf}) ||
             ($tag eq "sf" && (![getScreenCorrect] || [getShadowResume]))} {
             append face _dis
         }
-        .cLess raise $face
+        raise_alternative $tag $face
     }
 }
 
@@ -237,7 +237,8 @@ proc sync_custom_widgets {} {
     sync_process_toggles
     sync_droppers
     sync_proxy_text
+    sync_overlay_color
     sync_cursors
-    .cLess raise [lindex {ilace field1 field2} [clamp [getInterlaced] 0 2]]
-    .cLess itemconfigure ptxt -text [getLogicString]
+    raise_alternative fields [lindex {ilace field1 field2} [clamp [getInterlaced] 0 2]]
+    update_item .cLess ptxt -text [getLogicString]
 }

@@ -27,7 +27,9 @@ proc set_widget_defaults {} {
             *Entry.background $color(field)  *Listbox.background $color(field) \
             *Button.background $color(row)  *Button.highlightThickness 1 \
             *Button.highlightBackground $color(panel)  *Listbox.exportSelection 0 \
-            *Listbox.activeStyle none  *Canvas.takeFocus 0  *Scrollbar.takeFocus 0 \
+            *Listbox.relief flat  *Listbox.borderWidth 3  *Scrollbar.borderWidth 0 \
+            *Scrollbar.elementBorderWidth 1  *Listbox.activeStyle none \
+            *Canvas.takeFocus 0  *Scrollbar.takeFocus 0 \
             *Scrollbar.width 12  *Dialog.msg.font textFont  *Dialog.msg.wrapLength 420] {
         option add $pattern $value
     }
@@ -76,6 +78,19 @@ proc raise_with_content {widget} {
     foreach inner [concat [pack slaves $widget] [grid slaves $widget] [place slaves $widget]] {
         raise_with_content $inner
     }
+}
+
+# Tk repaints an item that is configured or raised even if nothing changes, and the library has the
+# widgets brought up to date with every render. These two leave alone what is already right.
+proc update_item {canvas tag option value} {
+    if {[$canvas itemcget $tag $option] ne $value} {$canvas itemconfigure $tag $option $value}
+}
+
+# Raises the items `tags` of the toolbar over their alternatives; `place` names the group.
+proc raise_alternative {place tags} {
+    if {[info exists ::raised($place)] && $::raised($place) eq $tags} return
+    set ::raised($place) $tags
+    foreach tag $tags {.cLess raise $tag}
 }
 
 proc is_shown {canvas tag} {
