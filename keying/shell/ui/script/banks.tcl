@@ -55,52 +55,59 @@ proc open_tab {tab} {
     flip_down_[expr $::tabBank($tab)]
 }
 
-# Builds every bank B, with its procedures flip_down_B and expose_B.
+# Builds every bank B through its procedures make_pB and make_advancedB, and defines flip_down_B,
+# which shows it, and expose_B, which raises its tab.
 proc make_banks {} {
     define_sliders
     define_choosers
     set number -1
     foreach {name tab basicHeight basic advanced} $::bankTable {
         lappend ::banks $name
-        make_bank $name $basicHeight $basic $advanced
+        set pitch [row_pitch $basicHeight $basic]
+        proc make_p$name {} [list make_bank $name $pitch $basic]
+        make_p$name
+        if {$advanced ne ""} {
+            proc make_advanced$name {y} "[list make_advanced .fra$name $pitch $advanced] \$y"
+            make_advanced$name $basicHeight
+        }
         proc flip_down_$name {} [list show_bank $name [incr number] $tab]
         proc expose_$name {} [list .cmore raise $::tabFace($tab)]
     }
 }
 
-proc make_bank {name basicHeight basic advanced} {
+# The height of a line, such that the basic rows fill the room above the advanced ones.
+proc row_pitch {basicHeight rows} {
+    if {!$basicHeight} {return 21}
+    set lines 0
+    foreach row $rows {
+        incr lines [expr {[info exists ::row($row,lines)] ? [llength $::row($row,lines)] : 1}]
+    }
+    expr {$basicHeight / $lines}
+}
+
+proc make_bank {name pitch rows} {
     set canvas [canvas .fra$name -width 454 -yscrollcommand [list .scroll$name set] \
         -yscrollincrement 1]
     scrollbar .scroll$name -command [list scroll_bank $canvas]
     bind $canvas <Button-4> {scroll_bank %W scroll -1 units}
     bind $canvas <Button-5> {scroll_bank %W scroll 1 units}
-
-    set pitch 21
-    if {$basicHeight} {
-        set lines [tcl::mathop::+ {*}[lmap row $basic {
-            expr {[info exists ::row($row,lines)] ? [llength $::row($row,lines)] : 1}
-        }]]
-        set pitch [expr {$basicHeight / $lines}]
-    }
-    set height [make_rows $canvas 0 $pitch [lmap row $basic {string cat make_f $row}]]
-    if {!$basicHeight} {
-        size_bank $canvas $height
-        return
-    }
-    set makers [lmap row $advanced {string cat make_f $row}]
-    if {$name eq "cmc"} {lappend makers make_TrimChecks}
-    set collapsed [expr {$basicHeight + $::advancedBarHeight}]
-    make_advanced $canvas $basicHeight $collapsed [make_rows $canvas $collapsed $pitch $makers]
+    size_bank $canvas [make_rows $canvas 0 $pitch $rows]
 }
 
-# Runs the procedures that make rows, from `y` downwards. Answers where the rows end.
-proc make_rows {canvas y pitch makers} {
-    foreach maker $makers {incr y [expr {$pitch * [$maker $canvas $y $pitch]}]}
+# Makes rows from `y` downwards. Answers where they end.
+proc make_rows {canvas y pitch rows} {
+    foreach row $rows {incr y [expr {$pitch * [make_f$row $canvas $y $pitch]}]}
     return $y
 }
 
-# The bar whose spin button shows and hides the advanced rows.
-proc make_advanced {canvas y collapsed expanded} {
+# The advanced rows, below a bar at `y` whose spin button shows and hides them.
+proc make_advanced {canvas pitch rows y} {
+    set collapsed [expr {$y + $::advancedBarHeight}]
+    set expanded [make_rows $canvas $collapsed $pitch $rows]
+    if {$canvas eq ".fracmc"} {
+        make_TrimChecks $canvas $expanded
+        incr expanded $pitch
+    }
     $canvas create image 2 [expr {$y + 1}] -anchor nw -image .advanced_bar -tags advanced
     $canvas create image 6 [expr {$y + 3}] -anchor nw -image .spin_shut -tags {cbspin advanced}
     bind_help $canvas advanced "Show/Hide Advanced Controls"

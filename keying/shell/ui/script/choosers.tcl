@@ -82,14 +82,13 @@ proc sync_overlay_color {} {
 }
 
 # The sides from which the classic algorithm shrinks its matte.
-proc make_TrimChecks {canvas y pitch} {
+proc make_TrimChecks {canvas y} {
     make_row_label $canvas Trim [incr y] SLTrim
     foreach {side x} {Left 139  Right 204  Top 269  Bottom 334} {
         set word [string tolower $side]
         image_button $canvas trim$word $x [expr {$y + 1}] "Shrink the matte from the $word" \
             [list toggle_trim Trim$side] -selected "\[getTrim$side\]"
     }
-    return 1
 }
 
 proc toggle_trim {key} {
