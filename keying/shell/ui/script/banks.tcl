@@ -102,6 +102,7 @@ proc make_rows {canvas y pitch rows} {
 
 # The advanced rows, below a bar at `y` whose spin button shows and hides them.
 proc make_advanced {canvas pitch rows y} {
+    set pitch [expr {min($pitch, 21)}]  ;# so that the bar and all advanced rows fit into view
     set collapsed [expr {$y + $::advancedBarHeight}]
     set expanded [make_rows $canvas $collapsed $pitch $rows]
     if {$canvas eq ".fracmc"} {
