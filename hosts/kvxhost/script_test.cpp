@@ -90,18 +90,10 @@ TEST_F(Script, EveryRowOfEveryBankSetsItsControl) {
 
   const struct {
     const char *state, *tab, *bank;
-  } tabs[] = {{"", "md", "1"},
-              {"", "ss", "6"},
-              {"", "sdw", "0"},
-              {"", "cu", "8"},
-              {"", "cc", "7"},
-              {"", "rsc", "2"},
-              {"", "fc", "4"},
-              {"setAlgorithm 1", "md", "10"},
-              {"", "cu", "11"},
-              {"", "ss", "12"},
-              {"setMono 3", "md", "5"},
-              {"", "rsc", "9"}};
+  } tabs[] = {
+      {"", "md", "1"},  {"", "ss", "6"},  {"", "sdw", "0"},         {"", "cu", "8"},
+      {"", "cc", "7"},  {"", "rsc", "2"}, {"", "fc", "4"},          {"setAlgorithm 1", "md", "10"},
+      {"", "cu", "11"}, {"", "ss", "12"}, {"setMono 3", "md", "5"}, {"", "rsc", "9"}};
   for (const auto& [state, tab, bank] : tabs)
     EXPECT_EQ(Ask(std::string(state) + "; ptab" + tab + "_proc; getSliderBank"), bank) << tab;
 
@@ -204,7 +196,9 @@ TEST_F(Script, TheHistoryTakesNotesAndReturnsToAStep) {
   EXPECT_EQ(LastStep(), " 3 } [exit] { ");
   const auto line = [&](const std::string& number) {
     return Ask("list mousemove [expr {[winfo rootx .list] + 40}] "
-               "[expr {[winfo rooty .list] + [lindex [.list bbox " + number + "] 1] + 5}]") + " ";
+               "[expr {[winfo rooty .list] + [lindex [.list bbox " +
+               number + "] 1] + 5}]") +
+           " ";
   };
   Act(line("0") + "mousedown 1 " + line("1") + "mouseup 1");
   EXPECT_EQ(Ask("list [getMatteDensity] [.list curselection]"), "120 3");
@@ -230,8 +224,9 @@ TEST_F(Script, TheTimeControlsChangeTheFrame) {
   EXPECT_EQ(Ask(frame), "2 00:00:00:02");
   Act(At(".sjogger", "jog_fob") + "mousedown 1 " + At(".sjogger", "jog_fob", -250) + "mouseup 1");
   EXPECT_EQ(Ask(frame), "0 00:00:00:00");
-  EXPECT_EQ(Ask("list [timecode 95 30] [frame_of_timecode 1:00.09:08 25] [frame_of_timecode 1::2 25]"),
-            "00:00:03:05 90233 {}");
+  EXPECT_EQ(
+      Ask("list [timecode 95 30] [frame_of_timecode 1:00.09:08 25] [frame_of_timecode 1::2 25]"),
+      "00:00:03:05 90233 {}");
 }
 
 TEST_F(Script, TheFileDialogSavesWarnsAndLoads) {
