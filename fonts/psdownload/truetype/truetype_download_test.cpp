@@ -174,6 +174,12 @@ TEST(TrueTypeDownload, LargeFontOfACollectionIsSplitInTwo) {
             "400\n");
 }
 
+TEST(TrueTypeDownload, CIDMapOfTheLargestFontsFitsIntoStrings) {
+  EXPECT_EQ(RunPostScript(ProcedureSetText(ProcSet::Type42Header),
+                          "kj_T42Dict begin 33022 IDStr {dup length = 0 2 getinterval ==} forall"),
+            "32768\n(\\000\\000)\n33278\n(@\\000)\n");
+}
+
 TEST(TrueTypeDownload, CopiesShareTheGlyphsAndFontsCanBeUndefined) {
   for (DownloadKind kind : {TrueTypeAsType1, Bitmaps, Type42}) {
     Download download(kind, kText);
