@@ -150,8 +150,9 @@ TEST(TrueTypeDownload, VerticalFontLaysHalfWidthGlyphsOnTheirSide) {
   EXPECT_THAT(download.job.text, testing::Not(testing::HasSubstr("134 [0")));
   EXPECT_EQ(RunOn("gs -q -dNODISPLAY -dBATCH",
                   download.job.text + "/F findfont 100 scalefont setfont 0 0 moveto <0024> show\n"
+                                      "currentpoint round cvi = round cvi =\n"
                                       "<0086> stringwidth round cvi = round cvi ="),
-            "0\n100\n");  // the FontMatrix turns the downward advance along x
+            "0\n72\n0\n100\n");  // the FontMatrix turns the downward advance along x
 }
 
 // The second font of a collection, with more glyphs than one CIDMap string holds.
