@@ -1,9 +1,13 @@
 // Ghostscript must draw from a print job what the graphics manager draws from the same runs. Fonts
 // that the printer is to have are defined ahead of the job.
+#include <algorithm>
+#include <cstdlib>
 #include <fstream>
 #include <iterator>
 #include <optional>
+#include <stdexcept>
 #include <string>
+#include <utility>
 #include <vector>
 
 #include "glyph_runs.h"
@@ -194,6 +198,8 @@ TEST_F(PrintedPage, AConditionalDownloadGivesWayToThePrintersFont) {
     BeginPage({true, KJTTDownloadDefault, KJPSDownloadDefault, 2});
     Show(font, "A", "83pv-RKSJ-H");
     Show(font, "VA V", "83pv-RKSJ-H");
+    job->PurgeResources(KJPurgeUndefine);
+    Show(font, "V", "83pv-RKSJ-H");
     Show(font, "AV", "UniJIS-UCS2-V", OLMRunVertical);
     ExpectAsOnScreen(Print(printerHasIt ? PrintersCIDFont() : "",
                            "FontDirectory /TestCIDType1-83pv-RKSJ-H-Identity-H known =",
@@ -203,6 +209,52 @@ TEST_F(PrintedPage, AConditionalDownloadGivesWayToThePrintersFont) {
   ExpectWritten({"/TestCIDType1-83pv-RKSJ-H /TestCIDType1-83pv-RKSJ-H-Identity-H {\r\n",
                  "\r\n}/TestCIDType1-83pv-RKSJ-H+ ?set\r\n", "\r\n} ?add\r\n", " ?mv\r\n",
                  "(A)(\0\")?sh sh\r\n"sv});
+}
+
+TEST_F(PrintedPage, CJKFontsAreAskedForUnderTheNamesOfTheirCMaps) {
+  StartWith({"cid.otf", kChineseTrueType});
+  KJFontDict* cid = Find("TestCID");
+  KJFontDict* trueType = Find("WenQuanYiMicroHei");
+  ASSERT_TRUE(KJDefKeyVal(trueType, "FONDPSName", "WenQuanYiMicroHei-EUC-H"));
+  const struct {
+    KJFontDict* font;
+    const char *text, *cmap;
+    uint32_t flags;
+    const char *asked, *selection, *string;
+  } kCases[] = {
+      {cid, "A", nullptr, 0, "TestCID-90msp-RKSJ-H", "/TestCID (90msp-RKSJ-H) scff", "(A) sh"},
+      {cid, "A", nullptr, OLMRunVertical, "TestCID-90msp-RKSJ-V", "(90msp-RKSJ-V) scff", "(A) sh"},
+      {cid, "中", "EUC-H", 0, "TestCID-EUC-H", " 5 scff", "(\\000) sh\r"},
+      {cid, "中", "UniJIS-UCS2-H", 0, "TestCID-UniJIS-UCS2-H", " 13 scff", "(\\000\\000) sh"},
+      {trueType, "中", nullptr, 0, "WenQuanYiMicroHei-EUC-H", " 5 scff", "(\\303\\346) sh"},
+      {trueType, "中", "90ms-RKSJ-H", 0, "WenQuanYiMicroHei-90ms-RKSJ-H", " 11 scff",
+       "(\\222\\206) sh"},
+  };
+  for (const auto& [font, text, cmap, flags, asked, selection, string] : kCases) {
+    BeginPage();
+    job->residentFonts = {asked};
+    Show(font, text, cmap, flags);
+    written = job->Finish();
+    EXPECT_EQ(job->fontQueries.front(), asked);
+    ExpectWritten({selection, string});
+  }
+}
+
+TEST_F(PrintedPage, WantOfMemoryFailsATextAndLosesNothing) {
+  StartWith({"cid_type1.ps"});
+  KJFontDict* font = Find("TestCIDType1");
+  const std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, "AV");
+  for (long grants = 0, left = 0; left == 0; grants += 1 + grants / 16) {
+    BeginPage();
+    memory.grantsLeft = grants;
+    try {
+      job->Show(RunOfGlyphs(font, kSize, glyphs, 20, 110));
+      EXPECT_TRUE(job->output.bytes.ends_with("?sh sh\r\n")) << grants;
+    } catch (const std::runtime_error&) {
+      EXPECT_EQ(memory.grantsLeft, 0);
+    }
+    left = std::exchange(memory.grantsLeft, -1);
+  }
 }
 
 // The third line has letters that no CJK code page has.
@@ -242,9 +294,10 @@ TEST_F(PrintedPage, ThePrinterMarksItsSubstituteForAMissingCJKFont) {
   interpreterOptions = kNoFontSearch;
   const auto print = [&](const std::string& strategy) {
     BeginPage();
-    job->residentFonts = {"TestCID-83pv-RKSJ-H"};
+    job->residentFonts = {"TestCID-83pv-RKSJ-H", "TestCID-UniJIS-UCS2-V"};
     job->output.bytes += strategy + " SetSubstituteStrategy\n";
     Show(Find("TestCID"), "AV", "83pv-RKSJ-H");
+    if (strategy != "/$Oblique") Show(Find("TestCID"), "VA", "UniJIS-UCS2-V", OLMRunVertical);
     return Print(PrintersCIDFont(), "/Other-Font-83pv-RKSJ-H findfont /FontType get =", "0\n");
   };
   const Picture plain = print("/$None");
@@ -324,14 +377,19 @@ TEST_F(PrintedPage, AFauxFontOnTheSubstituteMastersIsBlendedByThePrinter) {
   StartWith({"sans_masters.pfb"});
   interpreterOptions = kNoFontSearch;
   BeginPage();
-  std::vector<int16_t> widths(256, 800);
+  std::vector<int16_t> widths(256);
+  widths['A'] = 800;
   const KJFauxInfo info = {KJFauxUseMasters, 120,     700, 500, 0, 256,
                            widths.data(),    nullptr, {},  0,   0, nullptr};
   KJFontDict* font = Search("Blended", kjFauxRoman, &info);
   Show(font, "AA");
   Show(font, "VA");
+  widths['V'] = 400;
+  ASSERT_TRUE(KJRomanFauxFontAddWidths(font, widths.data(), 256, nullptr));
+  Show(font, "VAV");
   ExpectAsOnScreen(Print());
-  ExpectWritten({"%%BeginFile: MMFauxFont.prc", "%%BeginFont: Blended", "/Blended*2 findfont"});
+  ExpectWritten({"/QuennelSansMM*1", "%%BeginFile: MMFauxFont.prc", "%%BeginFont: Blended",
+                 "/Blended*2 findfont"});
 }
 
 TEST_F(PrintedPage, ARearrangedFontPrintsThroughItsComponents) {

@@ -6,6 +6,7 @@
 #include <algorithm>
 
 #include "faux_font_download.h"
+#include "faux_handler.h"
 #include "font_queries.h"
 
 namespace kerjet {
@@ -91,6 +92,10 @@ std::optional<uint16_t> FontGlyphTree::UsualCode(uint32_t glyph) {
   return code.Length() == 1 ? std::optional<uint16_t>(code.Value()) : std::nullopt;
 }
 
+Fixed FontGlyphTree::FauxWidth(uint32_t glyph) const {
+  return font_.GetFauxHandler<FauxHandler>()->FauxGlyphWidth(glyph).x;
+}
+
 // The printer has all glyphs of the font, under the codes that the engine knows.
 bool FontGlyphTree::BuiltInEncodingServes() const {
   return font_.technology() == Technology::Type1 && !font_.GetFauxBaseFont() &&
@@ -99,6 +104,8 @@ bool FontGlyphTree::BuiltInEncodingServes() const {
 
 std::optional<GlyphCode> FontGlyphTree::AssignGlyphCode(uint32_t glyph, const PrintDevice& device) {
   if (glyph >= glyphCount_) glyph = notdef_;
+  if (glyph < blendedWidths_.size() && blendedWidths_[glyph] != FauxWidth(glyph))
+    return std::nullopt;
   if (const auto found = codes_.find(glyph); found != codes_.end()) return found->second;
 
   Code character;
@@ -206,6 +213,7 @@ void FontGlyphTree::Purge(int32_t kind, ZEVContainer* controller) noexcept {
     return;
   }
   codes_.clear();
+  blendedWidths_.clear();
   components_.clear();
   stream_.reset();
   printerCodes_.reset();

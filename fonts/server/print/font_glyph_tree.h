@@ -46,7 +46,8 @@ class FontGlyphTree final : public Allocated {
   bool KnowsAdvanceOf(uint32_t glyph) const { return glyph != notdef_ || !NeedsCharacterCodes(); }
 
   // Where the glyph is shown; one not met before gets a code. An id beyond the font's glyphs stands
-  // for .notdef. Nothing when the printer's composite font has no code for the glyph.
+  // for .notdef. Nothing when the printer's composite font has no code for the glyph, or when a
+  // blended font was sent with another width for it.
   std::optional<GlyphCode> AssignGlyphCode(uint32_t glyph, const PrintDevice& device);
   // Sends what the printer lacks of the component. A failed download aborts the job.
   void SetupComponent(uint32_t component, const PrintDevice& device);
@@ -68,6 +69,7 @@ class FontGlyphTree final : public Allocated {
   bool NeedsCharacterCodes() const { return composite_ && (conditional_ || !mustDownload_); }
   bool SendsGlyphsLater() const { return mustDownload_ && incremental_ && !blended_; }
   bool BuiltInEncodingServes() const;
+  Fixed FauxWidth(uint32_t glyph) const;
   const PrinterCodes& Codes();
   std::optional<uint16_t> UsualCode(uint32_t glyph);
   GlyphCode AssignNamedGlyph(uint32_t glyph);
@@ -107,7 +109,8 @@ class FontGlyphTree final : public Allocated {
   std::unique_ptr<KJPSFontStream> stream_;      // null for a font that the printer has
   Ref<GlyphNameTable> glyphNames_;              // null for a font shown by ids or by a CMap
 
-  bool defined_ = false;  // the font is in the printer
+  bool defined_ = false;         // the font is in the printer
+  Vector<Fixed> blendedWidths_;  // by glyph, as sent; a host may give a faux font more widths later
   HashMap<uint32_t, std::optional<GlyphCode>> codes_;
   Vector<Component> components_;
 };

@@ -182,8 +182,11 @@ bool FontGlyphTree::SendWholeFont(const PrintDevice& device) {
 
   Vector<uint16_t> builtInCodes;
   for (uint32_t id : ids) builtInCodes.push_back(UsualCode(id).value_or(kNotEncoded));
-  return stream_->Download({.ids = ids, .codes = builtInCodes}) &&
-         (!blended_ || WriteFauxFontPS(font_, stream_->Output(), /*withChecks=*/true));
+  if (!stream_->Download({.ids = ids, .codes = builtInCodes})) return false;
+  if (!blended_) return true;
+  blendedWidths_.resize(ids.size());
+  for (uint32_t id : ids) blendedWidths_[id] = FauxWidth(id);
+  return WriteFauxFontPS(font_, stream_->Output(), /*withChecks=*/true);
 }
 
 void FontGlyphTree::WriteEncoding(uint32_t index, const PrintDevice& device) {

@@ -64,7 +64,7 @@ class TreesInUse {
 
   FontGlyphTree& OfText(const Face& face) { return *Find(face).ofText; }
 
-  // False when the printer's composite font has no code for the glyph.
+  // False when that tree can't show the glyph.
   bool AssignByText(PlacedGlyph& glyph) { return Assign(glyph, OfText(glyph.face)); }
 
   void AssignByID(PlacedGlyph& glyph) {
