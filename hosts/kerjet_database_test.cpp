@@ -40,16 +40,6 @@ class FontDatabase : public FontEngine {
   // So that a cache file written by the test itself is younger, however coarse the clock.
   static void Age(const Path& file) { last_write_time(file, last_write_time(file) - 1h); }
 
-  // Makes the test's folder the only one of installed fonts.
-  void UseOwnInstalledFonts() const {
-    const Path config = machine.Folder() / "fonts.conf";
-    machine.Write(config, "<fontconfig><dir>" + Fonts().string() + "</dir><cachedir>" +
-                              (machine.Folder() / "fontconfig").string() +
-                              "</cachedir></fontconfig>");
-    setenv("FONTCONFIG_FILE", config.c_str(), 1);
-  }
-  ~FontDatabase() override { unsetenv("FONTCONFIG_FILE"); }
-
   int32_t Seed() const { return KJGetFontSetSeed(context, 0, 0); }
 };
 

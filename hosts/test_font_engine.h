@@ -25,6 +25,7 @@ class FontEngine : public testing::Test {
   ~FontEngine() override {
     Stop();
     ZEVTerminate();
+    unsetenv("FONTCONFIG_FILE");
   }
 
   // Also makes `context`.
@@ -53,6 +54,15 @@ class FontEngine : public testing::Test {
     create_directories(copy.parent_path());
     copy_file(TEST_FONTS_FOLDER / file, copy, std::filesystem::copy_options::overwrite_existing);
     return copy;
+  }
+
+  // Makes the test's folder the only one of installed fonts.
+  void UseOwnInstalledFonts() const {
+    const Path config = machine.Folder() / "fonts.conf";
+    machine.Write(config, "<fontconfig><dir>" + Fonts().string() + "</dir><cachedir>" +
+                              (machine.Folder() / "fontconfig").string() +
+                              "</cachedir></fontconfig>");
+    setenv("FONTCONFIG_FILE", config.c_str(), 1);
   }
 
   KJFontDict* Find(const std::string& name, int32_t technology = KJTechnologyAny) const {

@@ -11,23 +11,6 @@ using namespace surfaces;
 
 namespace {
 
-// Calls visit(x, y) once for each pixel of the target in `area` that the clip lets through.
-template <typename Visit>
-void VisitVisible(const SurfaceContext& context, SurfaceRect area, Visit visit) {
-  area = Intersect(area, context.Visible());
-  std::vector<SurfaceRect> waiting = context.state.clip.value_or(std::vector{area}), crossing;
-  std::ranges::sort(waiting, std::greater(), &SurfaceRect::top);
-  for (int y = area.top; y < area.bottom; ++y) {
-    for (; !waiting.empty() && waiting.back().top <= y; waiting.pop_back())
-      crossing.push_back(waiting.back());
-    std::erase_if(crossing, [&](const SurfaceRect& rect) { return rect.bottom <= y; });
-    std::ranges::sort(crossing, {}, &SurfaceRect::left);
-    int x = area.left;
-    for (const SurfaceRect& rect : crossing)
-      for (x = std::max(x, rect.left); x < std::min(rect.right, area.right); ++x) visit(x, y);
-  }
-}
-
 // Which pixels of the source fall on each of the target's, along one axis.
 class Stretch {
  public:

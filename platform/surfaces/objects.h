@@ -1,6 +1,8 @@
 // The objects behind the handles of surfaces.h.
 #pragma once
 
+#include <algorithm>
+#include <functional>
 #include <memory>
 #include <optional>
 #include <unordered_map>
@@ -84,6 +86,23 @@ auto WithContext(SurfaceContext* context, Body body) -> decltype(body()) {
 SurfaceRect Intersect(const SurfaceRect& a, const SurfaceRect& b);  // zeros when they don't meet
 inline bool IsEmpty(const SurfaceRect& rect) {
   return rect.left >= rect.right || rect.top >= rect.bottom;
+}
+
+// Calls visit(x, y) once for each pixel of the target in `area` that the clip lets through.
+template <typename Visit>
+void VisitVisible(const SurfaceContext& context, SurfaceRect area, Visit visit) {
+  area = Intersect(area, context.Visible());
+  std::vector<SurfaceRect> waiting = context.state.clip.value_or(std::vector{area}), crossing;
+  std::ranges::sort(waiting, std::greater(), &SurfaceRect::top);
+  for (int y = area.top; y < area.bottom; ++y) {
+    for (; !waiting.empty() && waiting.back().top <= y; waiting.pop_back())
+      crossing.push_back(waiting.back());
+    std::erase_if(crossing, [&](const SurfaceRect& rect) { return rect.bottom <= y; });
+    std::ranges::sort(crossing, {}, &SurfaceRect::left);
+    int x = area.left;
+    for (const SurfaceRect& rect : crossing)
+      for (x = std::max(x, rect.left); x < std::min(rect.right, area.right); ++x) visit(x, y);
+  }
 }
 
 }  // namespace surfaces

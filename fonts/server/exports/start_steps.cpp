@@ -13,6 +13,7 @@
 #include "font_list.h"
 #include "font_names_database.h"
 #include "font_program.h"
+#include "gdi_text.h"
 #include "glyph_name_vectors.h"
 #include "opentype_layout.h"
 #include "print_device_controller.h"
@@ -81,6 +82,7 @@ constexpr StartStep kSteps[] = {
 
     // What stands on the fonts: instances, substitutes, the interfaces in the binder.
     {Plain<InitFontInstanceCaches>, nullptr},
+    {Plain<StartGDIText>, StopGDIText},
     {Plain<ShadowFontTable::Start>, ShadowFontTable::Stop},
     {Plain<RegisterPrintDeviceControllerImpl>, UnregisterPrintDeviceControllerImpl},
 };

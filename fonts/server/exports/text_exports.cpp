@@ -1,6 +1,7 @@
 // The table through which the graphics manager reaches the engine.
 
 #include "font_server.h"
+#include "gdi_text.h"
 #include "kerjet.h"
 #include "print_server.h"
 
@@ -20,7 +21,7 @@ constexpr OLMFontServer kFontServer = {
     .PrepareDownload = FontServerPrepareDownload,
     .PathOnPrintDevice = FontServerPathOnPrintDevice,
     .GetTextBounds = FontServerGetTextBounds,
-    .DrawWithGDI = nullptr,
+    .DrawWithGDI = FontServerDrawWithGDI,
     .NewOutlineIter = FontServerNewOutlineIter,
     .AppendOutline = FontServerAppendOutline,
     .DeleteOutlineIter = FontServerDeleteOutlineIter,
@@ -31,7 +32,7 @@ constexpr OLMFontServer kFontServer = {
     .DocTrailer = FontServerDocTrailer,
     .PageSetup = FontServerPageSetup,
     .PageTrailer = FontServerPageTrailer,
-    .FlushGDIFonts = nullptr,
+    .FlushGDIFonts = FontServerFlushGDIFonts,
     .SplitTextRun = FontServerSplitTextRun,
     .NextSplitRun = FontServerNextSplitRun,
     .FreeSplitRuns = FontServerFreeSplitRuns,

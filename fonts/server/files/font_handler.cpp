@@ -6,6 +6,7 @@
 #include "folder_handlers.h"
 #include "font_list_text.h"
 #include "installed_fonts_handler.h"
+#include "rux_font_handler.h"
 
 namespace kerjet {
 namespace {
@@ -102,6 +103,7 @@ class CachedScan final : public FontScan {
 void BuildFontHandlers() {
   handlers->push_back(std::make_unique<RUXDataHandler>());
   handlers->push_back(std::make_unique<WinDirectoryHandler>());
+  handlers->push_back(std::make_unique<RUXFontHandler>());
   handlers->push_back(std::make_unique<WinTTFontHandler>());
 }
 

@@ -5,13 +5,13 @@
 #include <tuple>
 
 #include "engine_settings.h"
+#include "logical_font.h"
+#include "rux_driver.h"
 #include "system_code_page.h"
+#include "system_version.h"
 
 namespace kerjet {
 namespace {
-
-constexpr int32_t kRegularWeight = 400, kBoldWeight = 700;
-constexpr uint8_t kDefaultCharSet = 1, kOutlinesOnly = 7;
 
 // CJK faces whose outlines the engine can't use: the system draws them. Their names follow a
 // prefix.
@@ -104,11 +104,40 @@ struct Face {
   FaceKind kind = FaceKind::Sfnt;
 };
 
+// Who knows the OpenType fonts with CFF outlines. Older systems leave them to the type manager;
+// where that is absent, fontconfig's word stands all the same.
+enum class CffSupport { System, DriverNamesFaces, DriverNamesFiles };
+
+CffSupport FindCffSupport() {
+  if (!RUXDriverUsable()) return CffSupport::System;
+  const platform::Registry registry;
+  const auto version = platform::SystemVersion::Read(registry);
+  if (!version.isNT) return CffSupport::DriverNamesFiles;
+  const std::string pack = registry.GetText(platform::kNtVersionKey, "CSDVersion").value_or("");
+  const bool isEarlyPack = pack.empty() || pack == "Service Pack 1" || pack == "Service Pack 2" ||
+                           pack == "Service Pack 3";
+  const bool isEarlyNT = version.majorNumber < 4 || (version.majorNumber == 4 && isEarlyPack);
+  return isEarlyNT ? CffSupport::DriverNamesFaces : CffSupport::System;
+}
+
+// Empty for a face that the driver doesn't take for PostScript OpenType.
+std::string_view PathFromDriver(const Face& face, std::string_view fullName, CffSupport support) {
+  constexpr uint32_t kPostScriptOpenType = 1 << 17;
+  if (!(GetDriverNtmValue(fullName) & kPostScriptOpenType)) return {};
+  if (support == CffSupport::DriverNamesFaces) return face.path;
+  const Atom path = GetDriverOutlinePathAtom(fullName);
+  return path ? path.view() : std::string_view();
+}
+
 Vector<Face> InstalledFaces(FcConfig* config) {
   Vector<Face> faces;
+  const CffSupport cffSupport = FindCffSupport();
   const FcFontSet* set = FcConfigGetFonts(config, FcSetSystem);
   for (FcPattern* pattern : std::span(set ? set->fonts : nullptr, set ? set->nfont : 0)) {
-    const Face face(pattern);
+    Face face(pattern);
+    if (cffSupport != CffSupport::System && TextOf(pattern, FC_FONTFORMAT) == "CFF") {
+      face.path = PathFromDriver(face, TextOf(pattern, FC_FULLNAME), cffSupport);
+    }
     if (!face.path.empty() && face.index >> 16 == 0 && !IsSet(pattern, FC_VARIABLE)) {
       faces.push_back(face);
     }

@@ -7,8 +7,11 @@
 #include "code_pages.h"
 #include "default_search.h"
 #include "genuine_fonts.h"
+#include "logical_font.h"
+#include "population.h"
 #include "postscript_names.h"
 #include "roman_faux_handler.h"
+#include "rux_driver.h"
 #include "shadow_font_table.h"
 #include "usual_metrics.h"
 
@@ -44,7 +47,6 @@ bool IsIdentityCMap(Atom name) { return name == atom::kIdentityH || name == atom
 
 // The style in which the system's menus list a font of that family; nothing for other fonts.
 std::optional<KJStyleRequest> GetWindowsStyle(const KJFontDict& font, Text family) {
-  constexpr int32_t kRegularWeight = 400;
   const std::optional<KJLogFont>& face = font.fontRecord.logFont;
   if (!face || GetFaceName(font.fontRecord) != family) return std::nullopt;
   return KJStyleRequest{face->weight > kRegularWeight, face->italic != 0};
@@ -55,6 +57,20 @@ bool HasLetterA(KJFontDict& font) {
   const Ref<FontProgram> program = GetFontProgram(font);
   const Vector<Text> names = program ? program->GlyphNames() : Vector<Text>();
   return names.empty() ? GetCharBBox(font, u'A').has_value() : std::ranges::count(names, "A") > 0;
+}
+
+// Adds the font that the type-manager driver has of that name to the system context. The driver
+// knows a CID-keyed font by its name and that of a CMap. Null when there is none.
+KJFontDict* AddFontOfTypeManager(Text baseName, Atom cmapName) {
+  String name(baseName);
+  if (cmapName) name.append("-").append(cmapName.view());
+  const std::optional<ScannedFont> found = BuildDriverFontRecord(name);
+  if (!found) return nullptr;
+  const Text expected = found->record.technology == Technology::CID ? baseName : Text(name);
+  if (found->names.fontName != expected) return nullptr;
+  KJFontDict* font = AddFontFromRecord(found->record, found->names);
+  if (font) SetFontChangeFlag(FontChange::Forced);
+  return font;
 }
 
 // What a step yields: a font as it is, or the plan of a stand-in.
@@ -195,9 +211,15 @@ class FontSearch {
       if (IsIdentityCMap(named_.cmapName)) filter.script = KJScriptAny;
       font = FindFontByExactName(name, filter);
     }
-    if (!font || !font->IsGenuine()) return font;
+    if (font && font->IsGenuine()) return WithDetails(font, filter).ReportedAs(kjFindAliasedName);
+    KJFontDict* added = AddFontOfTypeManager(name, named_.cmapName);
+    return added ? WithDetails(added, filter) : font;
+  }
+
+  // With the CMap and the design vector that the requested name gives the font.
+  Finding WithDetails(KJFontDict* font, const FontFilter& filter) const {
     const PSNameMatch details = FindFontByPSName(context_, name_, filter);
-    return (details.font == font ? Finding(details) : Finding(font)).ReportedAs(kjFindAliasedName);
+    return details.font == font ? Finding(details) : Finding(font);
   }
 
   Finding FindStyleLinked(const KJStyleRequest& wanted) const {

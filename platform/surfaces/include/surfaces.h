@@ -1,7 +1,7 @@
 /*
  * libSurfaces.so: a desktop with windows, bitmaps, printers and the device contexts through which
- * they are drawn on, all in memory. The graphics manager, the font engine and their host link the
- * same library and so share one desktop.
+ * they are drawn on, all in memory, and text in the installed fonts. The graphics manager, the font
+ * engine and their host link the same library and so share one desktop.
  *
  *     context ──> window ──> the desktop's bitmap
  *             └─> bitmap     of a memory context, a printer or a metafile
@@ -27,6 +27,7 @@ extern "C" {
 typedef struct SurfaceBitmap SurfaceBitmap;
 typedef struct SurfaceWindow SurfaceWindow;
 typedef struct SurfaceContext SurfaceContext;
+typedef struct SurfaceFont SurfaceFont;
 
 typedef uint32_t SurfaceColor; /* 0x00RRGGBB */
 
@@ -161,6 +162,54 @@ typedef struct SurfaceMapping {
   int32_t isClipped;    /* not all within these bounds may be */
 } SurfaceMapping;
 SURFACES_EXPORT int32_t SurfaceMapPixels(SurfaceContext* context, SurfaceMapping* mapping);
+
+/* ==== Text ====
+ * The fonts are those that fontconfig lists as installed. Texts are UCS-2; from 0xF000 to 0xF0FF lie
+ * the byte codes of symbol fonts. A character that a font lacks shows as its default glyph. */
+
+typedef struct SurfaceLogFont {
+  const char* faceName; /* a family, in UTF-8 */
+  int32_t emHeight;     /* 1 to 2048 pixels; a bitmap face is stretched to it */
+  int32_t averageWidth; /* stretches the glyphs until `averageWidth` of the metrics is this; or 0 */
+  int32_t escapement;   /* the baseline's angle, counterclockwise in tenths of a degree */
+  int32_t weight;       /* 400 is regular, 700 bold */
+  int32_t italic;
+  int32_t outlinesOnly; /* 0: bitmap faces go first */
+} SurfaceLogFont;
+
+/* The family's face that is nearest in style; no style is simulated. Null when the family isn't
+ * installed. */
+SURFACES_EXPORT SurfaceFont* SurfaceNewFont(const SurfaceLogFont* description);
+SURFACES_EXPORT void SurfaceDeleteFont(SurfaceFont* font);
+
+/* Measures are in pixels, along and across the baseline whatever its angle. */
+typedef struct SurfaceTextMetrics {
+  int32_t ascent, descent, averageWidth;
+} SurfaceTextMetrics;
+SURFACES_EXPORT int32_t SurfaceGetTextMetrics(SurfaceFont* font, SurfaceTextMetrics* metrics);
+
+/* x is the sum of the advances, y the ascent and the descent. */
+SURFACES_EXPORT int32_t SurfaceGetTextExtent(SurfaceFont* font, const uint16_t* text, size_t count,
+                                             SurfacePoint* extent);
+
+typedef struct SurfaceCharWidths {
+  int32_t before, ink, after; /* the parts of the advance; the outer two may be negative */
+  int32_t above, below;       /* how far the ink reaches from the baseline */
+  int32_t isMissing;          /* the font lacks the character: these are of its default glyph */
+} SurfaceCharWidths;
+SURFACES_EXPORT int32_t SurfaceGetCharWidths(SurfaceFont* font, uint16_t character,
+                                             SurfaceCharWidths* widths);
+
+/* Draws the ink of bi-level glyphs, from `at` on along their baseline. `advances` has a distance
+ * for each character, or is null for the font's own. */
+SURFACES_EXPORT int32_t SurfaceDrawText(SurfaceContext* context, SurfaceFont* font, SurfacePoint at,
+                                        const uint16_t* text, size_t count, const int32_t* advances,
+                                        SurfaceColor color);
+
+/* Copies up to `size` bytes of the font's file from `offset` on, and answers how many. With a null
+ * buffer it answers how many there are. */
+SURFACES_EXPORT size_t SurfaceGetFontData(SurfaceFont* font, size_t offset, void* buffer,
+                                          size_t size);
 
 #ifdef __cplusplus
 }

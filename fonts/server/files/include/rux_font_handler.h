@@ -1,0 +1,15 @@
+// The handler of the Type 1 fonts that the system's Type 1 installer lists in the registry, and the
+// type manager in its profile file. They belong to the installed fonts.
+#pragma once
+
+#include "font_handler.h"
+
+namespace kerjet {
+
+class RUXFontHandler final : public FontHandler {
+ public:
+  RUXFontHandler();  // starts the type-manager driver, if there is one
+  void Scan(FontScan& scan) override;
+};
+
+}  // namespace kerjet
