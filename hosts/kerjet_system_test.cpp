@@ -244,8 +244,8 @@ TEST_F(SystemText, OnlyTheVeryFontIsDrawn) {
     Install(file);
   }
   ASSERT_TRUE(Start(0));
-  for (const auto& [name, text] : {std::pair("DejaVuSans", "éжW"), {"DejaVuSans-Bold", "éжW"},
-                                   {"StandardSymbolsPS", "Σ∞α"}}) {
+  for (const auto& [name, text] :
+       {std::pair("DejaVuSans", "éжW"), {"DejaVuSans-Bold", "éжW"}, {"StandardSymbolsPS", "Σ∞α"}}) {
     const OLMTextRun run = Run(Find(name), text, 16);
     const std::optional<Ink> drawn = Draw(run);
     ASSERT_TRUE(drawn) << name;
@@ -410,8 +410,9 @@ TEST_F(TypeManager, TheRegistryListsFontsAndTheDriverNamesTheirFaces) {
   driver.name = "Test-Bold";
   driver.menuName = "Menu";
   driver.style = 2;
-  SetText("HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell Folders",
-          "Fonts", "C:\\PSFONTS");
+  SetText(
+      "HKEY_CURRENT_USER\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell Folders",
+      "Fonts", "C:\\PSFONTS");
   ListInRegistry("Test Bold", "T|C:\\x.pfm|C:\\psfonts\\type1.pfb|C:\\psfonts\\type1.pfm|");
   ListInRegistry("TestMM_300_500_", "T|C:\\x.pfm|C:\\psfonts\\cid.otf|");
   ListInRegistry("Masters", "M|masters.mmm|masters.pfb|");
@@ -473,6 +474,37 @@ TEST_F(TypeManager, ASearchAsksTheDriverForAFontThatIsNotListed) {
   EXPECT_EQ(Find("TestType1-BoldIt"), font);
 }
 
+TEST_F(TypeManager, TheDriverIsAskedFirstForMenuNames) {
+  TestTypeManager& driver = LoadDriver();
+  const std::string menuName(40, 'm');
+  driver.menuName = menuName.substr(0, 31);
+  driver.style = 1;
+  driver.psName = "TestTrueType";
+  ASSERT_TRUE(Start());
+
+  char psName[64] = {}, family[64] = {};
+  KJFontNamesRequest names{};
+  const auto ask = [&](KJStyleRequest style, size_t room, char* familyBuffer) {
+    const size_t length = menuName.size();
+    names.postScriptName = {psName, room};
+    names.familyName = {familyBuffer, 63};
+    return KJGetFontNamesFromMenuName(context, menuName.c_str(), &length, &style, &names,
+                                      KJPlatformWindows, KJScriptRoman, false);
+  };
+  const KJStyleRequest italic = {false, true}, bold = {true, false};
+  EXPECT_EQ(ask(italic, 5, nullptr), KJStatusTooSmall);
+  EXPECT_EQ(names.postScriptName.length, 12u);
+  EXPECT_EQ(ask(italic, 63, nullptr), KJStatusOk);
+  EXPECT_STREQ(psName, "TestTrueType");
+  EXPECT_EQ(ask(bold, 63, nullptr), KJStatusBadFont);
+
+  EXPECT_EQ(ask(italic, 63, family), KJStatusBadFont);
+  Install("truetype.ttf");
+  ASSERT_TRUE(AddFolder(Fonts()));
+  EXPECT_EQ(ask(italic, 63, family), KJStatusOk);
+  EXPECT_STREQ(family, "Test TrueType");
+}
+
 TEST_F(TypeManager, ADriverThatIsNotUpIsFinishedAndNeverAsked) {
   InNewProcess([&] {
     TestTypeManager& driver = LoadDriver();
@@ -496,8 +528,7 @@ TEST_F(TypeManager, OnThe95LineItNamesOpenTypeFilesInShortPaths) {
     driver.paths[0] = "C:\\psfonts\\opentype.otf";
     for (const char* file : {"opentype.otf", "cid.otf"}) Install(file);
     ASSERT_TRUE(Start(0));
-    EXPECT_EQ(FilesOf(Find("TestOpenType"))[0],
-              machine.Root() / "C/PSFONTS/opentype.otf");
+    EXPECT_EQ(FilesOf(Find("TestOpenType"))[0], machine.Root() / "C/PSFONTS/opentype.otf");
     EXPECT_FALSE(Find("TestCID"));
 
     driver.name = "TestType1-BoldIt";

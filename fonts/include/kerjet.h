@@ -690,7 +690,12 @@ KJ_EXPORT KJBool KJHasKerningTable(KJFontInst* instance);
 KJ_EXPORT int32_t KJGet1Kern(KJFontInst* instance, const uint32_t* glyphs, int32_t count,
                              KJFixed* adjustX, KJFixed* adjustY);
 
-/* The table for the `server` of text runs that the graphics manager is to show. */
+/* The table for the `server` of text runs that the graphics manager is to show.
+ *
+ * Its entry DrawWithGDI has the system draw a run of an installed font on a SurfaceContext
+ * (surfaces.h), in bi-level glyphs of the colour 0x00BBGGRR, from `origin` in device space on. When
+ * it answers 0 the context is untouched, and the caller takes maps or outlines. FlushGDIFonts
+ * deletes the system's fonts that were kept for this. */
 KJ_EXPORT const OLMFontServer* KJGetOLMFontServer(void);
 
 /* ==== Outlines ==== */

@@ -30,7 +30,7 @@ struct FontGlyph {
   bool isMissing = true;
   int32_t advance = 0;
   SurfaceRect uprightBox{};  // of the ink, y down
-  InkMask mask;                       // turned by the font's escapement
+  InkMask mask;              // turned by the font's escapement
 };
 
 }  // namespace surfaces

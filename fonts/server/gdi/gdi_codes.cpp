@@ -38,8 +38,8 @@ GDICodes::GDICodes(KJFontDict& font)
       isJapanese_(font.script == KJScriptJapanese),
       charSet_(CharSetOfScript(font.script)) {
   if (font.technology() == Technology::System) return;
-  translator_ = NewTranslator(
-      font, GetPredefinedEncoding(isSymbolic_ ? KJEncodingPlatformBuiltin : KJEncodingUTF16BigEndian));
+  translator_ = NewTranslator(font, GetPredefinedEncoding(isSymbolic_ ? KJEncodingPlatformBuiltin
+                                                                      : KJEncodingUTF16BigEndian));
 }
 
 std::optional<uint16_t> GDICodes::GlyphToGDICode(uint32_t glyph) {

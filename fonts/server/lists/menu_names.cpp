@@ -3,6 +3,8 @@
 #include <algorithm>
 
 #include "font_names_database.h"
+#include "postscript_names.h"
+#include "rux_driver.h"
 
 namespace kerjet {
 namespace {
@@ -14,6 +16,26 @@ const FontNamesDatabase* DatabaseForScript(int32_t script) {
 
 Status CopyOut(std::string_view name, KJNameBuffer& out) {
   return CopyNameOut(name, out.buffer, &out.length);
+}
+
+// BadFont also when more than the PostScript name is wanted of a font that the engine doesn't have.
+Status GetNamesFromTypeManager(KJFontContext* context, const MenuQuery& query,
+                               KJFontNamesRequest& request) {
+  char buffer[256];
+  size_t length = sizeof buffer;
+  const Status status = GetDriverPSName(query.name, query.style, buffer, length);
+  if (status != Status::Ok) return status;
+  const std::string_view name(buffer, length);
+  if (!request.familyName.buffer && !request.styleName.buffer && !request.familyNameNative.buffer &&
+      !request.styleNameNative.buffer) {
+    return CopyOut(name, request.postScriptName);
+  }
+
+  const KJFontDict* font = FindFontByPSName(context, name).font;
+  if (font && !font->IsGenuine()) {
+    font = FindFontByName(context, font->FontName(), {.script = query.script, .genuineOnly = true});
+  }
+  return font ? CopyFontNamesOut(*font, request) : Status::BadFont;
 }
 
 Status GetPSNameOfMenuName(const FontNamesDatabase& database, const MenuQuery& query,
@@ -45,7 +67,8 @@ Status GetMenuNameOfPSName(const FontNamesDatabase& database, std::string_view n
 
 Status GetFontNamesFromMenuName(KJFontContext* context, const MenuQuery& query,
                                 KJFontNamesRequest& request) {
-  Status status = FontNamesFromMenuName(context, query, request);
+  Status status = GetNamesFromTypeManager(context, query, request);
+  if (status == Status::BadFont) status = FontNamesFromMenuName(context, query, request);
   if (status != Status::BadFont) return status;
   const FontNamesDatabase* database = DatabaseForScript(query.script);
   return database ? GetPSNameOfMenuName(*database, query, request) : Status::BadFont;

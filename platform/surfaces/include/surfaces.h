@@ -164,8 +164,8 @@ typedef struct SurfaceMapping {
 SURFACES_EXPORT int32_t SurfaceMapPixels(SurfaceContext* context, SurfaceMapping* mapping);
 
 /* ==== Text ====
- * The fonts are those that fontconfig lists as installed. Texts are UCS-2; from 0xF000 to 0xF0FF lie
- * the byte codes of symbol fonts. A character that a font lacks shows as its default glyph. */
+ * The fonts are those that fontconfig lists as installed. Texts are UCS-2; from 0xF000 to 0xF0FF
+ * lie the byte codes of symbol fonts. A character that a font lacks shows as its default glyph. */
 
 typedef struct SurfaceLogFont {
   const char* faceName; /* a family, in UTF-8 */

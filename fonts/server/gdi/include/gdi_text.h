@@ -11,7 +11,7 @@ void StartGDIText();
 // Gives the system's fonts and the glyph context back.
 void StopGDIText();
 
-// The font server's entries; olm_text.h says what they do, and neither lets an exception out.
+// The font server's entries; kerjet.h says what they do, and neither lets an exception out.
 OLMDrawWithGDIProc FontServerDrawWithGDI;
 OLMFlushGDIFontsProc FontServerFlushGDIFonts;
 
