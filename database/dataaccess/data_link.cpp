@@ -78,7 +78,6 @@ void TMasterDataLink::ActiveChanged() {
 }
 
 void TMasterDataLink::RecordChanged(TField* field) {
-  // The value of a record being edited counts once it is posted.
   if (fields_.empty() || DataSet()->State() == dsSetKey) return;
   if (field && std::ranges::find(fields_, field) == fields_.end()) return;
   if (OnMasterChange) OnMasterChange();

@@ -111,7 +111,7 @@ void TDataSet::Resync() {
 
 void TDataSet::MoveToEnd(bool first) {
   CheckBrowseMode();
-  Notify(BeforeScroll);
+  NotifyWhileOpen(BeforeScroll);
   first ? InternalFirst() : InternalLast();
   hasRecord_ = Fetch(first ? gmNext : gmPrior);
   bof_ = first || !hasRecord_;
@@ -127,7 +127,7 @@ int TDataSet::MoveBy(int distance) {
   CheckBrowseMode();
   const bool forward = distance > 0;
   if (distance == 0 || (forward ? eof_ : bof_)) return 0;
-  Notify(BeforeScroll);
+  NotifyWhileOpen(BeforeScroll);
   UpdateCursorPos();
   bof_ = eof_ = false;
   int moved = 0;
@@ -148,7 +148,7 @@ TBookmark TDataSet::GetBookmark() {
 void TDataSet::GotoBookmark(const TBookmark& bookmark) {
   if (bookmark.empty()) return;
   CheckBrowseMode();
-  Notify(BeforeScroll);
+  NotifyWhileOpen(BeforeScroll);
   InternalGotoBookmark(bookmark);
   Resync();
   Notify(AfterScroll);
@@ -156,7 +156,7 @@ void TDataSet::GotoBookmark(const TBookmark& bookmark) {
 
 void TDataSet::Refresh() {
   CheckBrowseMode();
-  Notify(BeforeRefresh);
+  NotifyWhileOpen(BeforeRefresh);
   UpdateCursorPos();
   InternalRefresh();
   Resync();
@@ -198,8 +198,8 @@ void TDataSet::Append() { BeginInsert(true); }
 void TDataSet::BeginInsert(bool append) {
   CheckBrowseMode();
   CheckCanModify();
-  Notify(BeforeInsert);
-  Notify(BeforeScroll);
+  NotifyWhileOpen(BeforeInsert);
+  NotifyWhileOpen(BeforeScroll);
   if (append) {
     InternalLast();
     hasRecord_ = Fetch(gmPrior);
@@ -233,7 +233,7 @@ void TDataSet::Edit() {
   if (!hasRecord_) return Insert();
   CheckBrowseMode();
   CheckCanModify();
-  Notify(BeforeEdit);
+  NotifyWhileOpen(BeforeEdit);
   UpdateCursorPos();
   Attempt(&TDataSet::InternalEdit, OnEditError);
   for (auto& field : fields_) field->Modified = false;
@@ -296,6 +296,7 @@ void TDataSet::EndEdit() {
 void TDataSet::Cancel() {
   if (state_ != dsEdit && state_ != dsInsert) return;
   Notify(BeforeCancel);
+  if (state_ != dsEdit && state_ != dsInsert) return;  // the handler has ended the edit
   InternalCancel();
   EndEdit();
   Notify(AfterCancel);
@@ -327,6 +328,21 @@ TField* TDataSet::FindField(std::string_view name) const {
 TField& TDataSet::FieldByName(std::string_view name) const {
   if (TField* field = FindField(name)) return *field;
   DatabaseError("Field '" + std::string(name) + "' not found", this);
+}
+
+TField& TDataSet::AddDataField(const TFieldDef& def) {
+  CheckInactive();
+  hasPersistentDataFields_ = true;
+  return *fields_.emplace_back(std::make_unique<TField>(*this, def, TFieldKind::fkData, 0));
+}
+
+void TDataSet::BindDataField(TField& field) const {
+  const TFieldDef* const column = FieldDefs.Find(field.FieldName);
+  if (!column) DatabaseError("Field '" + field.FieldName + "' not found", this);
+  if (FieldTypeToAdvancedType(column->DataType) != FieldTypeToAdvancedType(field.DataType)) {
+    DatabaseError("Type mismatch for field '" + field.DisplayName() + "'", this);
+  }
+  field.FieldNo = static_cast<int32_t>(column - FieldDefs.data() + 1);
 }
 
 TField& TDataSet::AddCalculatedField(const TFieldDef& def) {
@@ -380,6 +396,12 @@ TField& TDataSet::AddFieldBehindRecord(const TFieldDef& def, TFieldKind kind) {
 }
 
 void TDataSet::CreateFields() {
+  if (hasPersistentDataFields_) {
+    for (const auto& field : fields_) {
+      if (field->FieldKind == TFieldKind::fkData) BindDataField(*field);
+    }
+    return;
+  }
   DestroyFields();
   std::vector<std::unique_ptr<TField>> columns;
   for (const TFieldDef& def : FieldDefs) {
@@ -391,6 +413,7 @@ void TDataSet::CreateFields() {
 }
 
 void TDataSet::DestroyFields() {
+  if (hasPersistentDataFields_) return;
   std::erase_if(fields_, [](const auto& field) { return field->FieldKind == TFieldKind::fkData; });
 }
 

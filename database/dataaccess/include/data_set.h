@@ -117,8 +117,12 @@ class TDataSet : public TComponent {
   const std::vector<std::unique_ptr<TField>>& Fields() const { return fields_; }
   TField* FindField(std::string_view name) const;      // null when there is none
   TField& FieldByName(std::string_view name) const;    // EDatabaseError when there is none
-  TField& AddCalculatedField(const TFieldDef& field);  // while closed
-  TField& AddLookupField(const TFieldDef& field, TFieldLookup lookup);  // likewise
+  // Persistent fields, added while closed: they outlast closing. Once there is a data field among
+  // them, the other columns get none; opening raises EDatabaseError when its column is missing or
+  // has another type.
+  TField& AddDataField(const TFieldDef& field);
+  TField& AddCalculatedField(const TFieldDef& field);
+  TField& AddLookupField(const TFieldDef& field, TFieldLookup lookup);
   // OnCalcFields runs when a record is read and, with this set, whenever one of its fields changes.
   bool AutoCalcFields = true;
   TFieldDefs FieldDefs;  // of the columns: read from the data set when it opens
@@ -209,7 +213,7 @@ class TDataSet : public TComponent {
   std::byte* CalcBuffer() const { return calcBuffer_; }
   size_t CalcFieldsSize() const { return calcFieldsSize_; }
 
-  void CreateFields();  // from FieldDefs, before the calculated ones
+  void CreateFields();  // from FieldDefs, before the calculated ones; or binds the persistent ones
   void DestroyFields();
   void GetCalcFields(std::byte* buffer);
 
@@ -220,6 +224,11 @@ class TDataSet : public TComponent {
 
   void Notify(const NotifyEvent& event) {
     if (event) event(*this);
+  }
+  // Before an operation that needs the records: EDatabaseError when the handler closed the data set.
+  void NotifyWhileOpen(const NotifyEvent& event) {
+    Notify(event);
+    CheckActive();
   }
   void UpdateCursorPos();  // the descendant's place becomes the current record
   void Resync();           // reads the record at the descendant's place, or a neighbour of it
@@ -246,6 +255,7 @@ class TDataSet : public TComponent {
   void AddRecord(const std::vector<TKRVVariant>& values, bool append);
   void Store(void (TDataSet::*operation)());
   TField& AddFieldBehindRecord(const TFieldDef& def, TFieldKind kind);
+  void BindDataField(TField& field) const;
   void LookUpValue(TField& field);
   bool LooksUpIn(const TDataSet& other) const;
   bool IsLookupKey(const TField& field) const;
@@ -263,6 +273,7 @@ class TDataSet : public TComponent {
   int disabled_ = 0;
 
   std::vector<std::unique_ptr<TField>> fields_;
+  bool hasPersistentDataFields_ = false;
   std::vector<TDataSource*> sources_;
 
   std::string filter_;

@@ -23,8 +23,9 @@ struct TFieldLookup {
   std::string LookupKeyFields, ResultField;
 };
 
-// A data set makes its fields when it opens, one for each column. An application may add calculated
-// ones before that (TDataSet::AddCalculatedField), which OnCalcFields fills, and lookup fields.
+// A data set makes its fields when it opens, one for each column. Before that, an application may
+// choose the columns itself (TDataSet::AddDataField), and add calculated fields, which OnCalcFields
+// fills, and lookup fields.
 class TField {
  public:
   TField(TDataSet& dataSet, const TFieldDef& def, TFieldKind kind, int32_t fieldNo)
@@ -42,7 +43,7 @@ class TField {
   const int32_t Size;
   bool Required;
   const TFieldKind FieldKind;
-  const int32_t FieldNo;  // of the column, from 1; of a calculated field -1
+  int32_t FieldNo;  // of the column, from 1; of a calculated field -1
   size_t Offset = 0;      // of a calculated field, among the calculated ones
   TFieldLookup Lookup;    // of a lookup field
   std::string DisplayLabel;

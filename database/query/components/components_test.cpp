@@ -1,6 +1,9 @@
 // Tables as data sets, on the tables of this process.
 
 #include <gtest/gtest.h>
+#include <unistd.h>
+
+#include <cstdlib>
 
 #include "database_session.h"
 #include "engine_error.h"
@@ -191,6 +194,62 @@ TEST_F(TableTest, EditsRecords) {
   EXPECT_EQ(table.GetRecordCount(), 4);
 }
 
+TEST_F(TableTest, SurvivesHandlersThatEndTheOperation) {
+  EXPECT_KRV_ERROR(table.Post(), 10030, "Dataset is not in insert or edit mode");
+  table.BeforePost = [](TDataSet& self) { self.Cancel(); };
+  table.Edit();
+  EXPECT_KRV_ERROR(table.Post(), 10030, "Dataset is not in insert or edit mode");
+
+  const TBookmark place = table.GetBookmark();
+  EXPECT_KRV_ERROR(table.GotoBookmark(TBookmark(1)), 10037, "Nil pointer");
+  const auto close = [](TDataSet& self) { self.Close(); };
+  table.BeforePost = table.BeforeDelete = close;
+  table.Edit();
+  EXPECT_KRV_ERROR(table.Post(), 10029, "Dataset is not opened");
+  EXPECT_KRV_ERROR(table.CompareBookmarks(place, place), 10063, "Nil pointer");
+  table.Open();
+  EXPECT_KRV_ERROR(table.Delete(), 10068, "Dataset is not opened");
+  table.BeforeScroll = table.BeforeEdit = table.BeforeRefresh = close;
+  for (const auto operation : {&TDataSet::First, &TDataSet::Next, &TDataSet::Insert, &TDataSet::Edit, &TDataSet::Refresh}) {
+    table.Open();
+    EXPECT_THROW((table.*operation)(), EDatabaseError);
+  }
+}
+
+TEST_F(TableTest, KeepsAnOrderWhenItsIndexIsMissing) {
+  table.SetIndexName("ByYear");
+  EXPECT_KRV_ERROR(table.SetIndexName("None"), 10325, "Cannot find index None");
+  EXPECT_EQ(table.Names(), "Bert Anna Carl Dora ");
+  EXPECT_KRV_ERROR(table.AddIndex({.Fields = "Name"}), 20046, "Invalid index name");
+  EXPECT_KRV_ERROR(table.AddIndex({.Name = "ByName"}), 20047, "Cannot find index field");
+  table.DeleteIndex("ByYear");
+  table.PSReset();
+  EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");
+}
+
+TEST_F(TableTest, ShowsOnlyItsPersistentFields) {
+  MemoryTable names("People");
+  TField& name = names.AddDataField({.Name = "Name", .DataType = ftString, .Size = 20});
+  names.SetIndexName("ByYear");
+  names.Open();
+  names.PSReset();
+  EXPECT_EQ(name.AsString(), "Bert");
+  EXPECT_EQ(&names.GetIndexField(1), &name);
+  EXPECT_THROW(names.GetIndexField(0), EDatabaseError);
+  EXPECT_EQ(names.PSGetKeyFields(), "Name");
+  EXPECT_FALSE(names.PSGetDefaultOrder());
+  names.Close();
+  names.AddDataField({.Name = "Year", .DataType = ftDate});
+  EXPECT_THROW(names.Open(), EDatabaseError);
+
+  MemoryTable made("Made");
+  made.AddDataField({.Name = "Day", .DataType = ftDate});
+  made.CreateTable();
+  made.Open();
+  EXPECT_EQ(made.AdvFieldDefs[0].Declared, AdvancedType::Date);
+  made.DeleteTable();
+}
+
 TEST_F(TableTest, StoresLargeObjects) {
   const std::string text(200000, 'n');
   TField& notes = table.FieldByName("Notes");
@@ -284,6 +343,8 @@ TEST_F(TableTest, FollowsItsMaster) {
   table.SetMasterFields("Number");
   table.SetMasterSource(&source);
   EXPECT_EQ(table.Names(), "Anna Carl ");
+  years.Refresh();
+  EXPECT_EQ(table.FieldByName("Name").AsString(), "Carl") << "the master's key is the same";
   years.First();
   EXPECT_EQ(table.Names(), "Bert ");
   table.Append();
@@ -312,16 +373,20 @@ TEST_F(TableTest, KnowsBookmarks) {
 
 TEST_F(TableTest, IsRestructuredWithItsData) {
   table.Close();
-  TKRVTableStructure wanted = table.GetStructure();
-  ASSERT_EQ(wanted.Indexes.GetCount(), 2u);
-  EXPECT_TRUE(wanted.Fields[0].Required);
-  wanted.Fields[1].Name = "FullName";
-  wanted.Fields[2].SetDataType(AdvancedType::String, 4);
-  wanted.Fields.Delete(3);
-  wanted.Indexes[1].Columns[1].Name = "FullName";
-  wanted.Fields.AddFieldDef("City", AdvancedType::String, 10).DefaultValue.SetAsString("Ulm");
+  EXPECT_TRUE(table.AdvFieldDefs.IsEmpty());
+  TKRVAdvFieldDefs& fields = table.RestructureFieldDefs;
+  ASSERT_EQ(table.RestructureIndexDefs.size(), 2u);
+  EXPECT_TRUE(fields[0].Required);
+  fields[1].Name = "FullName";
+  fields[2].SetDataType(AdvancedType::String, 4);
+  fields.Delete("notes");
+  EXPECT_KRV_ERROR(fields.Delete("Notes"), 30349, "Field 'Notes' not found");
+  fields.AddFieldDef("City", AdvancedType::String, 10).DefaultValue.SetAsString("Ulm");
+  table.RestructureIndexDefs[1].Fields = "Year;FullName";
+  table.RestructureIndexDefs[1].MaxIndexedSizes = "; 3";
   std::string log;
-  EXPECT_TRUE(table.RestructureTable(wanted, log)) << log;
+  EXPECT_TRUE(table.RestructureTable(log)) << log;
+  EXPECT_EQ(table.RestructureIndexDefs[1].MaxIndexedSizes, "20;3");
   table.Open();
   EXPECT_EQ(table.GetRecordCount(), 4);
   EXPECT_EQ(table.FieldByName("FullName").AsString(), "Anna");
@@ -329,10 +394,9 @@ TEST_F(TableTest, IsRestructuredWithItsData) {
   EXPECT_EQ(table.FieldByName("City").AsString(), "Ulm");
 
   // A value that the new structure refuses leaves everything as it was.
-  wanted = table.GetStructure();
-  wanted.Fields[2].MaxValue.SetAsString("1999");
+  fields[2].MaxValue.SetAsString("1999");
   table.Close();
-  EXPECT_ANY_THROW(table.RestructureTable(wanted, log));
+  EXPECT_ANY_THROW(table.RestructureTable(log));
   table.Open();
   EXPECT_EQ(table.GetRecordCount(), 4);
   EXPECT_EQ(table.Fields().size(), 4u);
@@ -344,6 +408,12 @@ TEST_F(TableTest, IsImportedAndCopied) {
   EXPECT_TRUE(import.ImportTable(table, log)) << log;
   import.Open();
   EXPECT_EQ(import.Names(), "Anna Bert Carl Dora ");
+  EXPECT_EQ(import.IndexDefs.size(), 2u);
+  import.Close();
+  MemoryTable closed("People");
+  EXPECT_THROW(import.ImportTable(closed, log), EDatabaseError);
+  import.Open();
+  EXPECT_EQ(import.GetRecordCount(), 4);
   import.DeleteTable();
 
   int last = 0;
@@ -352,6 +422,9 @@ TEST_F(TableTest, IsImportedAndCopied) {
   EXPECT_EQ(last, 100);
   EXPECT_KRV_ERROR(table.CopyTable("Copy", "", {}, {}, log), 30448, "Table '");
   EXPECT_KRV_ERROR(table.CopyTable("people", "", {}, {}, log), 30447, "Cannot copy table");
+  table.AfterCopy = [](TComponent&) { throw EAbort(); };
+  EXPECT_THROW(table.CopyTable("Copy", "", {}, {{}, true, true}, log), EAbort);
+  EXPECT_KRV_ERROR(table.CopyTable("Copy", "", {}, {}, log), 30448, "Table '");
   MemoryTable copy("Copy");
   EXPECT_TRUE(copy.Exists());
   copy.RenameTable("Copy2");
@@ -371,11 +444,11 @@ TEST(Table, RefusesImpossibleDefinitions) {
   table.FieldDefs = {{.Name = "Id", .DataType = ftInteger}};
   table.IndexDefs = {{.Name = "I", .Fields = "Name"}};
   EXPECT_KRV_ERROR(table.CreateTable(), 20050, "Cannot find index field 'Name'");
-  TKRVTableStructure structure;
-  TKRVAdvFieldDef& blob = structure.Fields.AddFieldDef("Blob", AdvancedType::Blob);
+  table.IndexDefs.clear();
+  TKRVAdvFieldDef& blob = table.AdvFieldDefs.AddFieldDef("Blob", AdvancedType::Blob);
   blob.BlobCompressionAlgorithm = TKRVCompressionAlgorithm::Zlib;
   blob.BlobCompressionMode = 10;
-  EXPECT_KRV_ERROR(table.CreateTable(structure), 20257, "Invalid BlobCompressionMode");
+  EXPECT_KRV_ERROR(table.CreateTable(), 20257, "Invalid BlobCompressionMode");
 }
 
 TEST(Session, KeepsNamesApart) {
@@ -396,6 +469,15 @@ TEST(Session, KeepsNamesApart) {
   EXPECT_EQ(table->SessionName(), "Session1_1");
   EXPECT_EQ((new TKRVTable(&form))->SessionName(), "Session1_1");
   EXPECT_THROW(new TKRVSession(&form), EDatabaseError);
+}
+
+TEST(SessionDeathTest, LetsAProgramExitWhileADatabaseLives) {
+  const auto leave = [] {
+    alarm(20);
+    const TKRVDatabase database;
+    std::exit(0);
+  };
+  EXPECT_EXIT(leave(), testing::ExitedWithCode(0), "");
 }
 
 TEST(EngineError, SaysWhatHappened) {

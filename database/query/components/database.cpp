@@ -75,6 +75,7 @@ void TKRVDatabase::BindSession(bool activate) {
 void TKRVDatabase::SetDatabaseName(std::string_view name) {
   if (name == databaseName_) return;
   CheckClosed();
+  const std::lock_guard lock(SessionListLock());
   CheckDuplicateName(name);
   databaseName_ = name;
 }

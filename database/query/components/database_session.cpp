@@ -41,6 +41,7 @@ std::recursive_mutex& SessionListLock() {
 }
 
 TKRVSession& DefaultSession() {
+  const std::lock_guard lock(SessionListLock());
   static TKRVSession session;
   if (session.SessionName().empty()) session.SetSessionName("Default");
   return session;
@@ -48,6 +49,7 @@ TKRVSession& DefaultSession() {
 
 TKRVSession* FindSession(std::string_view name) {
   if (name.empty()) return &DefaultSession();
+  const std::lock_guard lock(SessionListLock());
   DefaultSession();  // joins the list on first use
   for (TKRVSession* session : List().sessions) {
     if (EqualIgnoringCase(session->SessionName(), name)) return session;
@@ -82,8 +84,8 @@ TKRVSession::~TKRVSession() {
   const std::lock_guard lock(SessionListLock());
   SetActive(false);
   SetAutoSessionName(false);
-  // Databases that outlive their session go over to the default one.
-  while (!databases_.empty()) databases_.back()->SetSessionName("");
+  // Databases that outlive their session go over to the default one, which ends with the program.
+  while (!databases_.empty() && this != &DefaultSession()) databases_.back()->SetSessionName("");
   std::erase(List().sessions, this);
 }
 
@@ -193,6 +195,7 @@ void TKRVSession::CloseDatabase(TKRVDatabase& database) {
 }
 
 TKRVDatabase* TKRVSession::FindDatabase(std::string_view name, const TComponent* owner) const {
+  const std::lock_guard lock(SessionListLock());
   const auto isNamed = [name](const TKRVDatabase* database) {
     return EqualIgnoringCase(database->DatabaseName(), name);
   };
@@ -210,11 +213,13 @@ TKRVDatabase* TKRVSession::FindDatabase(std::string_view name, const TComponent*
 }
 
 void TKRVSession::AddDatabase(TKRVDatabase& database) {
+  const std::lock_guard lock(SessionListLock());
   databases_.push_back(&database);
   DBNotification(TKRVDatabaseEvent::Added, database);
 }
 
 void TKRVSession::RemoveDatabase(TKRVDatabase& database) {
+  const std::lock_guard lock(SessionListLock());
   std::erase(databases_, &database);
   DBNotification(TKRVDatabaseEvent::Removed, database);
 }

@@ -245,11 +245,10 @@ TEST_F(DatabaseTest, TellsWhenALargeObjectFoundNoRoom) {
   TKRVTable table;
   table.SetDatabaseName("Company");
   table.SetTableName("Pictures");
-  TKRVTableStructure structure;
-  TKRVAdvFieldDef& picture = structure.Fields.AddFieldDef("Picture", AdvancedType::Blob);
+  TKRVAdvFieldDef& picture = table.AdvFieldDefs.AddFieldDef("Picture", AdvancedType::Blob);
   picture.BlobCompressionAlgorithm = TKRVCompressionAlgorithm::Zlib;
   picture.BlobCompressionMode = 1;
-  table.CreateTable(structure);
+  table.CreateTable();
   table.Open();
   std::mt19937 random;
   std::vector<std::byte> bytes(TKRVTemporaryStream::InMemoryLimit + 1);
@@ -382,6 +381,31 @@ TEST_F(DatabaseTest, AsksBeforeItRepairsAndConverts) {
   SetDialogs(std::make_unique<TKRVDialogs>());
 }
 
+TEST_F(DatabaseTest, JoinsASessionThatIsMadeLaterAndCopiesATableIntoMemory) {
+  database.CreateDatabase();
+  database.Open();
+  AddPeople(3);
+  database.Close();
+  database.ReadOnly = true;
+  database.SetSessionName("Later");
+  TKRVSession session;
+  session.SetSessionName("Later");
+  TKRVTable table, copy;
+  table.SetSessionName("Later");
+  table.SetDatabaseName("Company");
+  table.SetTableName("People");
+  table.Open();
+  EXPECT_FALSE(table.GetCanModify());
+
+  std::string log;
+  EXPECT_TRUE(table.CopyTable("People", "MEMORY", {}, {}, log)) << log;
+  copy.SetInMemory(true);
+  copy.SetTableName("People");
+  copy.Open();
+  EXPECT_EQ(copy.GetRecordCount(), 3);
+  copy.DeleteTable();
+}
+
 TEST_F(DatabaseTest, RestructuresATableInOneStep) {
   database.CreateDatabase();
   database.Open();
@@ -389,10 +413,10 @@ TEST_F(DatabaseTest, RestructuresATableInOneStep) {
   TKRVTable table;
   table.SetDatabaseName("Company");
   table.SetTableName("People");
-  TKRVTableStructure wanted = table.GetStructure();
-  wanted.Fields[1].Name = "FullName";
+  table.UpdateDefs();
+  table.RestructureFieldDefs[1].Name = "FullName";
   std::string log;
-  EXPECT_TRUE(table.RestructureTable(wanted, log)) << log;
+  EXPECT_TRUE(table.RestructureTable(log)) << log;
   EXPECT_EQ(database.GetTablesList(), std::vector<std::string>{"People"});
   table.Open();
   EXPECT_EQ(table.GetRecordCount(), 50);

@@ -1,8 +1,28 @@
 #include "definition_conversions.h"
 
 #include <algorithm>
+#include <charconv>
+
+#include "database_error.h"
 
 namespace krv {
+
+namespace {
+
+// Takes the first entry off a list of sizes. `size` stays when that entry is empty or missing.
+void TakeIndexedSize(std::string_view& sizes, int32_t& size) {
+  const size_t end = std::min(sizes.find_first_of(";,"), sizes.size());
+  const std::vector<std::string> entry = SplitNameList(sizes.substr(0, end));
+  sizes.remove_prefix(std::min(end + 1, sizes.size()));
+  if (entry.empty()) return;
+  const char* const last = entry[0].data() + entry[0].size();
+  const auto parsed = std::from_chars(entry[0].data(), last, size);
+  if (parsed.ec != std::errc() || parsed.ptr != last || size < 1) {
+    DatabaseError("'" + entry[0] + "' is not a valid size of an index field");
+  }
+}
+
+}  // namespace
 
 TFieldDefs EngineFieldDefsToFieldDefs(const TKRVFieldDefs& fields,
                                       const TKRVConstraintDefs& constraints) {
@@ -40,8 +60,8 @@ TFieldDefs AdvFieldDefsToFieldDefs(const TKRVAdvFieldDefs& fields) {
   return defs;
 }
 
-TIndexDefs EngineIndexDefsToIndexDefs(const TKRVIndexDefs& indexes) {
-  TIndexDefs defs;
+TKRVAdvIndexDefs EngineIndexDefsToAdvIndexDefs(const TKRVIndexDefs& indexes) {
+  TKRVAdvIndexDefs defs;
   for (const TKRVIndexDef& index : indexes) {
     const auto namesOf = [&index](auto wanted) {
       std::vector<std::string> names;
@@ -50,17 +70,31 @@ TIndexDefs EngineIndexDefsToIndexDefs(const TKRVIndexDefs& indexes) {
       }
       return JoinNameList(names);
     };
-    defs.push_back({.Name = index.Name,
+    std::vector<std::string> sizes;
+    for (const TKRVIndexColumn& column : index.Columns) {
+      sizes.push_back(std::to_string(column.MaxIndexedSize));
+    }
+    defs.push_back({{.Name = index.Name,
                     .Fields = namesOf([](const auto&) { return true; }),
                     .DescFields = namesOf([](const auto& c) { return c.Descending; }),
                     .CaseInsFields = namesOf([](const auto& c) { return c.CaseInsensitive; }),
                     .Primary = index.Primary,
-                    .Unique = index.Unique});
+                    .Unique = index.Unique}, JoinNameList(sizes), index.Temporary});
   }
   return defs;
 }
 
-TKRVIndexDef BuildEngineIndexDef(const TIndexDef& index, const TFieldDefs& fields) {
+TKRVAdvIndexDefs IndexDefsToAdvIndexDefs(const TIndexDefs& indexes) {
+  TKRVAdvIndexDefs defs;
+  for (const TIndexDef& index : indexes) defs.push_back({index});
+  return defs;
+}
+
+TIndexDefs AdvIndexDefsToIndexDefs(const TKRVAdvIndexDefs& indexes) {
+  return TIndexDefs(indexes.begin(), indexes.end());
+}
+
+TKRVIndexDef BuildEngineIndexDef(const TKRVAdvIndexDef& index, const TFieldDefs& fields) {
   if (index.Name.empty()) throw EKRVException::CreateFmt(20048, "Invalid index name '%s'", "");
   const auto names = SplitNameList(index.Fields);
   if (names.empty()) throw EKRVException::CreateFmt(20049, "Cannot find index field '%s'", "");
@@ -73,6 +107,7 @@ TKRVIndexDef BuildEngineIndexDef(const TIndexDef& index, const TFieldDefs& field
   def.Name = index.Name;
   def.Primary = index.Primary;
   def.Unique = index.Unique;
+  std::string_view sizes = index.MaxIndexedSizes;
   for (const std::string& name : names) {
     if (!fields.Find(name)) {
       throw EKRVException::CreateFmt(20050, "Cannot find index field '%s'", name);
@@ -81,8 +116,18 @@ TKRVIndexDef BuildEngineIndexDef(const TIndexDef& index, const TFieldDefs& field
         {.Name = name,
          .Descending = index.Descending || isIn(index.DescFields, name),
          .CaseInsensitive = index.CaseInsensitive || isIn(index.CaseInsFields, name)});
+    TakeIndexedSize(sizes, def.Columns.back().MaxIndexedSize);
   }
   return def;
+}
+
+TKRVTableStructure AdvDefsToStructure(const TKRVAdvFieldDefs& fields, const TKRVAdvIndexDefs& indexes) {
+  TKRVTableStructure structure{fields, {}};
+  const TFieldDefs plainFields = AdvFieldDefsToFieldDefs(fields);
+  for (const TKRVAdvIndexDef& index : indexes) {
+    if (!index.Temporary) structure.Indexes.Add(BuildEngineIndexDef(index, plainFields));
+  }
+  return structure;
 }
 
 }  // namespace krv

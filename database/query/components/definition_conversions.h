@@ -1,6 +1,7 @@
 // Between the columns and indexes that an application describes and those of the engine.
 #pragma once
 
+#include "adv_index_defs.h"
 #include "constraint_definitions.h"
 #include "data_definitions.h"
 #include "table_structure.h"
@@ -13,9 +14,14 @@ TFieldDefs EngineFieldDefsToFieldDefs(const TKRVFieldDefs& fields,
 TKRVAdvFieldDefs FieldDefsToAdvFieldDefs(const TFieldDefs& fields);  // 30289 for unknown types
 TFieldDefs AdvFieldDefsToFieldDefs(const TKRVAdvFieldDefs& fields);
 
-TIndexDefs EngineIndexDefsToIndexDefs(const TKRVIndexDefs& indexes);
-// Throws for an index without a name (20048), without fields (20049), or with a field that isn't
-// among `fields` (20050).
-TKRVIndexDef BuildEngineIndexDef(const TIndexDef& index, const TFieldDefs& fields);
+TKRVAdvIndexDefs EngineIndexDefsToAdvIndexDefs(const TKRVIndexDefs& indexes);
+TKRVAdvIndexDefs IndexDefsToAdvIndexDefs(const TIndexDefs& indexes);
+TIndexDefs AdvIndexDefsToIndexDefs(const TKRVAdvIndexDefs& indexes);
+
+// Throws for an index without a name (20048), without fields (20049), or with a field that isn't among `fields` (20050);
+// EDatabaseError for a size that is no positive number.
+TKRVIndexDef BuildEngineIndexDef(const TKRVAdvIndexDef& index, const TFieldDefs& fields);
+// Likewise. Temporary indexes are left out.
+TKRVTableStructure AdvDefsToStructure(const TKRVAdvFieldDefs& fields, const TKRVAdvIndexDefs& indexes);
 
 }  // namespace krv

@@ -18,19 +18,17 @@ TKRVProgressReport::TKRVProgressReport(TComponent& sender, const TKRVNotifyEvent
                                        const TKRVProgressEvent& onProgress,
                                        const TKRVNotifyEvent& after, std::string_view message,
                                        bool silent)
-    : sender_(sender), onProgress_(onProgress), after_(after), silent_(silent) {
-  if (before) {
-    before(sender_);
-  } else if (!silent_) {
-    Dialogs().StartWait(message);
-  }
+    : sender_(sender), onProgress_(onProgress), after_(after), isWaiting_(!before && !silent) {
+  if (before) before(sender_);
+  if (isWaiting_) Dialogs().StartWait(message);
 }
 
-TKRVProgressReport::~TKRVProgressReport() {
-  if (after_) {
-    after_(sender_);
-  } else if (!silent_) {
-    Dialogs().StopWait();
+TKRVProgressReport::~TKRVProgressReport() noexcept(false) {
+  if (isWaiting_) Dialogs().StopWait();
+  try {
+    if (after_) after_(sender_);
+  } catch (...) {
+    if (std::uncaught_exceptions() == failures_) throw;
   }
 }
 
@@ -38,7 +36,7 @@ bool TKRVProgressReport::Show(int percent) {
   bool continueWork = true;
   if (onProgress_) {
     onProgress_(sender_, percent, continueWork);
-  } else if (!silent_) {
+  } else if (isWaiting_) {
     continueWork = Dialogs().ShowProgress(percent);
   }
   return continueWork;

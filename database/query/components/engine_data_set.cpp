@@ -23,6 +23,8 @@ EKRVException NotEditing(int32_t code) {
   return EKRVException(code, "Dataset not in edit or insert mode");
 }
 
+EKRVException NilPointer(int32_t code) { return EKRVException(code, "Nil pointer occured"); }
+
 // Puts the cursor back where it was.
 class KeptPlace {
  public:
@@ -56,8 +58,9 @@ TKRVDataSet::~TKRVDataSet() = default;
 // Properties
 
 void TKRVDataSet::SetDatabaseName(std::string_view name) {
+  if (name == databaseName_) return;
   CheckInactive();
-  if (database_ && name != databaseName_) {
+  if (database_) {
     DatabaseError("Cannot perform this operation on an open database", this);
   }
   inMemory_ = EqualIgnoringCase(name, kMemoryDatabase);
@@ -77,9 +80,19 @@ void TKRVDataSet::SetInMemory(bool inMemory) {
 
 // The database
 
+// A database component that named its session before that existed is still with the default one.
+void TKRVDataSet::CheckSessionDatabase() const {
+  const TKRVSession* const session = FindSession(sessionName_);
+  if (!session || session->FindDatabase(databaseName_, Owner())) return;
+  TKRVDatabase* const database = DefaultSession().FindDatabase(databaseName_, Owner());
+  if (database) database->BindSession(true);
+}
+
 void TKRVDataSet::AcquireDatabase() {
   if (databaseUses_ == 0) {
     if (databaseName_.empty()) DatabaseError("DatabaseName property is blank", this);
+    const std::lock_guard lock(SessionListLock());
+    CheckSessionDatabase();
     database_ = &GetSession(sessionName_).OpenDatabase(databaseName_, Owner());
     database_->dataSets_.push_back(this);
   }
@@ -88,6 +101,7 @@ void TKRVDataSet::AcquireDatabase() {
 
 void TKRVDataSet::ReleaseDatabase() {
   if (--databaseUses_ > 0) return;
+  const std::lock_guard lock(SessionListLock());
   TKRVDatabase& database = *std::exchange(database_, nullptr);
   std::erase(database.dataSets_, this);
   database.Session().CloseDatabase(database);
@@ -104,7 +118,8 @@ void TKRVDataSet::OpenCursor() {
   cursorUse_.emplace(*this);
   cursor_ = CreateHandle();
   if (!cursor_) throw EKRVException(20001, "Error creating table handle");
-  FieldDefs = EngineFieldDefsToFieldDefs(cursor_->FieldDefs, cursor_->ConstraintDefs);
+  ReadOnly |= Handle().ReadOnly;
+  ReadFieldDefs(*cursor_);
   CreateFields();
   cursor_->BufferSize = cursor_->RecordSize() + CalcFieldsSize();
   SelectIndex(cursor_->IndexName());
@@ -112,11 +127,22 @@ void TKRVDataSet::OpenCursor() {
   CursorOpened();
 }
 
+void TKRVDataSet::ReadFieldDefs(const TKRVLocalCursor& cursor) {
+  FieldDefs = EngineFieldDefsToFieldDefs(cursor.FieldDefs, cursor.ConstraintDefs);
+  RestructureFieldDefs = AdvFieldDefs = EngineFieldDefsToAdvFieldDefs(cursor);
+}
+
+void TKRVDataSet::ClearAdvDefs() {
+  AdvFieldDefs.Clear();
+  AdvIndexDefs.clear();
+}
+
 void TKRVDataSet::CloseCursor() {
   editBuffer_.reset();
   indexFields_.clear();
   DestroyFields();
   if (cursor_) {
+    ClearAdvDefs();
     DeactivateFilters();
     cursor_ = nullptr;
     DestroyHandle();
@@ -125,18 +151,19 @@ void TKRVDataSet::CloseCursor() {
 }
 
 void TKRVDataSet::SelectIndex(std::string_view name) {
+  const TKRVIndexDef* index = cursor_->IndexDefs.FindByName(name);
+  if (!index && !name.empty()) throw EKRVException::CreateFmt(10325, "Cannot find index %s", name);
   cursor_->SetIndexName(name);
   indexFields_.clear();
-  if (name.empty()) return;
-  const TKRVIndexDef* index = cursor_->IndexDefs.FindByName(name);
-  if (!index) throw EKRVException::CreateFmt(10325, "Cannot find index %s", name);
+  if (!index) return;
   for (const TKRVIndexColumn& column : index->Columns) {
-    if (TField* field = FindField(column.Name)) indexFields_.push_back(field);
+    const int field = cursor_->FieldDefs.IndexOfName(column.Name);
+    if (field >= 0) indexFields_.push_back(static_cast<size_t>(field));
   }
 }
 
 bool TKRVDataSet::IsIndexField(const TField& field) const {
-  return std::ranges::find(indexFields_, &field) != indexFields_.end();
+  return field.FieldNo > 0 && std::ranges::count(indexFields_, static_cast<size_t>(field.FieldNo - 1)) > 0;
 }
 
 // Records
@@ -176,11 +203,12 @@ TBookmark TKRVDataSet::GetBookmarkData(const std::byte* buffer) {
 }
 
 void TKRVDataSet::InternalGotoBookmark(const TBookmark& bookmark) {
+  if (bookmark.size() != TKRVRecordID::kSize) throw NilPointer(10037);
   cursor_->SetBookmark({.RecordID = TKRVRecordID::Read(bookmark.data())});
 }
 
 size_t TKRVDataSet::GetRecordSize() const {
-  if (!cursor_) throw EKRVException(10055, "Nil pointer occured");
+  if (!cursor_) throw NilPointer(10055);
   return cursor_->RecordSize();
 }
 
@@ -192,7 +220,7 @@ bool TKRVDataSet::GetCurrentRecord(std::byte* buffer) {
 }
 
 bool TKRVDataSet::BookmarkValid(const TBookmark& bookmark) {
-  if (bookmark.empty() || !Active()) return false;
+  if (bookmark.size() != TKRVRecordID::kSize || !Active()) return false;
   const KeptPlace place(*cursor_);
   const CursorRecord record(*cursor_);
   InternalGotoBookmark(bookmark);
@@ -201,6 +229,7 @@ bool TKRVDataSet::BookmarkValid(const TBookmark& bookmark) {
 
 int TKRVDataSet::CompareBookmarks(const TBookmark& left, const TBookmark& right) {
   if (left.empty() || right.empty()) return static_cast<int>(left.empty()) - right.empty();
+  if (!cursor_) throw NilPointer(10063);
   const KeptPlace place(*cursor_);
   const CursorRecord record(*cursor_);
   const auto numberOf = [this](const TBookmark& bookmark) -> int64_t {
@@ -223,7 +252,7 @@ int64_t TKRVDataSet::GetRecNo() {
 
 void TKRVDataSet::SetRecNo(int64_t number) {
   CheckBrowseMode();
-  Notify(BeforeScroll);
+  NotifyWhileOpen(BeforeScroll);
   cursor_->SetRecNo(number);
   Resync();
   Notify(AfterScroll);
@@ -247,13 +276,27 @@ void TKRVDataSet::InternalEdit() {
   CheckEngineResult(cursor_->StatusCode, cursor_->StatusText);
 }
 
+// An event handler may have closed the data set or ended the edit since the operation began.
+void TKRVDataSet::CheckCanPost(int32_t ofClosed, int32_t ofBrowsing, int32_t ofReadOnly) const {
+  if (!Active()) throw EKRVException(ofClosed, "Dataset is not opened");
+  if (State() != dsEdit && State() != dsInsert) {
+    throw EKRVException(ofBrowsing, "Dataset is not in insert or edit mode");
+  }
+  if (ReadOnly) throw EKRVException(ofReadOnly, "Dataset is in read only mode");
+}
+
+void TKRVDataSet::Post() {
+  CheckCanPost(10029, 10030, 10032);
+  TDataSet::Post();
+}
+
 void TKRVDataSet::InternalAddRecord() {
-  if (ReadOnly) throw EKRVException(10077, "Dataset is in read only mode");
+  CheckCanPost(10075, 10076, 10077);
   InternalPost();
 }
 
 void TKRVDataSet::InternalPost() {
-  if (ReadOnly) throw EKRVException(10032, "Dataset is in read only mode");
+  CheckCanPost(10029, 10030, 10032);
   if (blobFailure_) std::rethrow_exception(blobFailure_);
   const bool isInsert = State() == dsInsert;
   cursor_->RecordBuffer = ActiveBuffer();
@@ -273,6 +316,8 @@ void TKRVDataSet::InternalCancel() {
 }
 
 void TKRVDataSet::InternalDelete() {
+  if (!Active()) throw EKRVException(10068, "Dataset is not opened");
+  if (ReadOnly) throw EKRVException(10069, "Dataset is in read only mode");
   cursor_->RecordBuffer = ActiveBuffer();
   cursor_->Delete();
   CheckEngineResult(cursor_->StatusCode, cursor_->StatusText);
@@ -330,15 +375,15 @@ bool TKRVDataSet::GetFieldData(const TField& field, TKRVVariant& value) {
 void TKRVDataSet::SetFieldData(TField& field, const TKRVVariant& value) {
   std::byte* record = GetActiveRecBuf();
   if (State() == dsBrowse || State() == dsFilter || !record) throw NotEditing(10007);
+  if (State() == dsSetKey && (field.FieldNo < 0 || (!indexFields_.empty() && !IsIndexField(field)))) {
+    throw EKRVException::CreateFmt(20019, "Field %s is not in the current index",
+                                   field.DisplayName());
+  }
   if (field.FieldKind != TFieldKind::fkData) {
     std::byte* data = record + cursor_->RecordSize() + field.Offset;
     const size_t size = GetDataTypeSize(field.ValueType(), static_cast<size_t>(field.Size));
     data[0] = static_cast<std::byte>(value.GetData({data + 1, size}));
     return;
-  }
-  if (State() == dsSetKey && !indexFields_.empty() && !IsIndexField(field)) {
-    throw EKRVException::CreateFmt(20019, "Field %s is not in the current index",
-                                   field.DisplayName());
   }
   const auto column = static_cast<size_t>(field.FieldNo - 1);
   if (IsBaseBlobType(cursor_->FieldDefs[column].Type) && !value.IsNull()) {
@@ -386,7 +431,12 @@ std::unique_ptr<TKRVStream> TKRVDataSet::CreateBlobStream(TField& field, TBlobSt
   if (!stream->IsOpen() && State() == dsBrowse && !refreshing_) {
     // Another user deleted the record.
     refreshing_ = true;
-    Refresh();
+    try {
+      Refresh();
+    } catch (...) {
+      refreshing_ = false;
+      throw;
+    }
     refreshing_ = false;
   }
   return stream;
@@ -468,7 +518,7 @@ void TKRVDataSet::SetOnFilterRecord(std::function<void(TDataSet&, bool& accept)>
 
 bool TKRVDataSet::FindRecord(bool restart, bool forward) {
   CheckBrowseMode();
-  Notify(BeforeScroll);
+  NotifyWhileOpen(BeforeScroll);
   UpdateCursorPos();
   if (restart) forward ? InternalFirst() : InternalLast();
   const TKRVBookmark before = cursor_->GetBookmark();
@@ -504,7 +554,7 @@ bool TKRVDataSet::Locate(std::string_view keyFields, const std::vector<TKRVVaria
                          TLocateOptions options) {
   if (!Active()) throw EKRVException(10271, "Cannot perform LOCATE on a closed dataset");
   CheckBrowseMode();
-  Notify(BeforeScroll);
+  NotifyWhileOpen(BeforeScroll);
   {
     const CursorRecord record(*cursor_);
     if (!LocateRecord(keyFields, values, options, record.Bytes())) return false;

@@ -97,26 +97,39 @@ void TKRVDataSet::PSReset() {
 
 // Tables
 
+// Persistent fields may leave columns out.
+bool TKRVTable::HasFieldsOf(const TIndexDef& index) const {
+  const auto isData = [](const auto& field) { return field->FieldKind == TFieldKind::fkData; };
+  return std::ranges::none_of(Fields(), isData) ||
+         std::ranges::all_of(SplitNameList(index.Fields),
+                             [this](const std::string& name) { return FindField(name) != nullptr; });
+}
+
 std::optional<TIndexDef> TKRVTable::PSGetDefaultOrder() {
   UpdateDefs();
   try {
-    if (const TIndexDef* current = IndexDefs.Find(FindIndexName())) return *current;
+    const TIndexDef* const current = IndexDefs.Find(FindIndexName());
+    if (current && HasFieldsOf(*current)) return *current;
   } catch (const EDatabaseError&) {
     // No index has the fields that are asked for.
   }
   for (const bool TIndexDef::*kind : {&TIndexDef::Primary, &TIndexDef::Unique}) {
-    const auto found = std::ranges::find(IndexDefs, true, kind);
-    if (found != IndexDefs.end()) return *found;
+    for (const TIndexDef& index : IndexDefs) {
+      if (index.*kind && HasFieldsOf(index)) return index;
+    }
   }
   return {};
 }
 
 std::string TKRVTable::PSGetKeyFields() {
   if (!Exists()) return {};
-  const TIndexDefs unique = PSGetIndexDefs(true);
-  if (!unique.empty()) return unique[0].Fields;
+  for (const TIndexDef& index : PSGetIndexDefs(true)) {
+    if (HasFieldsOf(index)) return index.Fields;
+  }
   std::vector<std::string> names;
-  for (const TFieldDef& field : FieldDefs) names.push_back(field.Name);
+  for (const TFieldDef& field : FieldDefs) {
+ if (HasFieldsOf({.Fields = field.Name})) names.push_back(field.Name);
+}
   return JoinNameList(names);
 }
 

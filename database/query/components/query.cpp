@@ -109,7 +109,9 @@ bool TKRVQuery::Run() {
 }
 
 TKRVLocalCursor* TKRVQuery::CreateHandle() {
-  return rows_ ? std::exchange(rows_, nullptr) : Execute(true);
+  TKRVLocalCursor* const rows = rows_ ? std::exchange(rows_, nullptr) : Execute(true);
+  if (rows) ReadOnly = context_->processor.ResultReadOnly();
+  return rows;
 }
 
 void TKRVQuery::DestroyHandle() { context_.reset(); }
@@ -119,7 +121,7 @@ bool TKRVQuery::GetCanModify() const {
 }
 
 void TKRVQuery::InternalRefresh() {
-  if (GetCanModify()) return;
+  if (!context_->processor.ResultReadOnly()) return;
   // The rows are a copy: the text has to run again.
   Close();
   Open();

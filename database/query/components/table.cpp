@@ -18,6 +18,7 @@ TKRVTable::~TKRVTable() {
 }
 
 void TKRVTable::SetTableName(std::string_view name) {
+  if (name == tableName_) return;
   CheckInactive();
   tableName_ = name;
 }
@@ -53,7 +54,7 @@ TKRVLocalCursor* TKRVTable::CreateHandle() {
   cursor->IsTemporary = temporary_;
   cursor->InMemory = InMemory() || Database().DisableTempFiles;
   cursor->Open();
-  IndexDefs = EngineIndexDefsToIndexDefs(cursor->IndexDefs);
+  ReadIndexDefs(*cursor);
   cursor->SetIndexName(FindIndexName());
   ownCursor_ = std::move(cursor);
   return ownCursor_.get();
@@ -96,26 +97,32 @@ void TKRVTable::SetIndex(std::string_view name, std::string_view fields) {
   Resync();
 }
 
-// FieldDefs and IndexDefs become those of the stored table.
+void TKRVTable::ReadIndexDefs(const TKRVLocalCursor& cursor) {
+  RestructureIndexDefs = AdvIndexDefs = EngineIndexDefsToAdvIndexDefs(cursor.IndexDefs);
+  IndexDefs = AdvIndexDefsToIndexDefs(AdvIndexDefs);
+}
+
 void TKRVTable::UpdateDefs() {
   if (Active()) return;
   CheckTableName();
   const DatabaseUse use(*this);
   TKRVLocalCursor cursor = MakeCursor();
   cursor.Open();
-  FieldDefs = EngineFieldDefsToFieldDefs(cursor.FieldDefs, cursor.ConstraintDefs);
-  IndexDefs = EngineIndexDefsToIndexDefs(cursor.IndexDefs);
+  ReadFieldDefs(cursor);
+  ReadIndexDefs(cursor);
 }
 
 TField& TKRVTable::GetIndexField(size_t index) const {
   if (index >= IndexFields().size()) DatabaseError("Field index out of range", this);
-  return *IndexFields()[index];
+  const std::string& name = Cursor()->FieldDefs[IndexFields()[index]].Name;
+  if (TField* field = FindField(name)) return *field;
+  DatabaseError("Cannot access index field '" + name + "'", this);
 }
 
 std::string TKRVTable::CreateTemporaryIndex(std::span<const TKRVIndexColumn> columns) {
   if (!Cursor()) throw EKRVException(10311, "Nil pointer occured");
   const std::string name = Cursor()->CreateTemporaryIndex(columns);
-  IndexDefs = EngineIndexDefsToIndexDefs(Cursor()->IndexDefs);
+  ReadIndexDefs(*Cursor());
   return name;
 }
 
@@ -154,7 +161,7 @@ void TKRVTable::Post() {
 void TKRVTable::CountFields(KeyBuffer& key) {
   key.FieldCount = 0;
   for (size_t i = 0; i < IndexFields().size(); ++i) {
-    if (!IndexFields()[i]->IsNull()) key.FieldCount = static_cast<int32_t>(i + 1);
+    if (Cursor()->GetFieldData(IndexFields()[i], nullptr, key.Data.get())) { key.FieldCount = static_cast<int32_t>(i + 1); }
   }
   if (key.FieldCount == 0) key.Data.reset();
 }
@@ -200,28 +207,28 @@ void TKRVTable::SetMasterSource(TDataSource* source) {
   masterLink_.SetDataSource(source);
 }
 
-void TKRVTable::CheckMasterRange() {
+// False when the cursor's range stays as it is.
+bool TKRVTable::CheckMasterRange() {
   const std::vector<TField*>& masterFields = masterLink_.Fields();
-  if (masterFields.empty()) return;
+  if (masterFields.empty()) return false;
   const size_t count = std::min(masterFields.size(), IndexFields().size());
   rangeStart_.Data = AllocBytes(Cursor()->BufferSize);
   Cursor()->InitRecord(rangeStart_.Data.get(), false);
   for (size_t i = 0; i < count; ++i) {
     Cursor()->SetFieldValue(masterFields[i]->GetValue(),
-                            static_cast<size_t>(IndexFields()[i]->FieldNo - 1),
+                            IndexFields()[i],
                             rangeStart_.Data.get());
   }
   rangeStart_.FieldCount = rangeEnd_.FieldCount = static_cast<int32_t>(count);
   rangeEnd_.Data = AllocBytes(Cursor()->BufferSize);
   std::copy_n(rangeStart_.Data.get(), Cursor()->BufferSize, rangeEnd_.Data.get());
-  SetCursorRange();
+  return SetCursorRange();
 }
 
 void TKRVTable::MasterChanged() {
   if (!Active()) return;
   CheckBrowseMode();
-  CheckMasterRange();
-  First();
+  if (CheckMasterRange()) First();
 }
 
 void TKRVTable::MasterDisabled() {
@@ -231,7 +238,7 @@ void TKRVTable::MasterDisabled() {
 void TKRVTable::DoOnNewRecord() {
   const std::vector<TField*>& masterFields = masterLink_.Fields();
   for (size_t i = 0; i < std::min(masterFields.size(), IndexFields().size()); ++i) {
-    IndexFields()[i]->Assign(*masterFields[i]);
+    SetIndexField(i, *masterFields[i]);
   }
   TKRVDataSet::DoOnNewRecord();
 }

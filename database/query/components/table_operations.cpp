@@ -63,6 +63,20 @@ class DataSetRecords : public TRecordSource {
   bool begun_ = false;
 };
 
+TIndexDefs ChooseImportedIndexes(const TIndexDefs& ofSource, std::string& log) {
+  TIndexDefs indexes;
+  for (const TIndexDef& index : ofSource) {
+    if (index.Fields.empty()) {
+      log += FormatText("Cannot import index '%s'. Index type is not supported, index skipped\r\n",
+                        {index.Name});
+    } else {
+      indexes.push_back(index);
+    }
+  }
+  if (TIndexDef* unnamed = indexes.Find("")) unnamed->Name = "idxPrimaryKey";
+  return indexes;
+}
+
 }  // namespace
 
 TKRVLocalCursor TKRVTable::MakeCursor() const { return TKRVLocalCursor(Handle(), tableName_); }
@@ -74,19 +88,18 @@ void TKRVTable::CheckNoTransaction(int32_t code, std::string_view operation) con
 }
 
 void TKRVTable::CreateTable() {
-  TKRVTableStructure structure;
-  structure.Fields = FieldDefsToAdvFieldDefs(FieldDefs);
-  for (const TIndexDef& index : IndexDefs) {
-    structure.Indexes.Add(BuildEngineIndexDef(index, FieldDefs));
-  }
-  CreateTable(structure);
-}
-
-void TKRVTable::CreateTable(const TKRVTableStructure& structure) {
   CheckInactive();
   CheckTableName();
   const DatabaseUse use(*this);
-  krv::CreateTable(Handle(), tableName_, structure);
+  for (const auto& field : Fields()) {
+    if (field->FieldKind != TFieldKind::fkData || FieldDefs.Find(field->FieldName)) continue;
+    FieldDefs.push_back({field->FieldName, field->DataType, field->Size, field->Required});
+  }
+  if (!AdvFieldDefs.IsEmpty()) FieldDefs = AdvFieldDefsToFieldDefs(AdvFieldDefs);
+  if (!AdvIndexDefs.empty()) IndexDefs = AdvIndexDefsToIndexDefs(AdvIndexDefs);
+  krv::CreateTable(Handle(), tableName_,
+      AdvDefsToStructure(AdvFieldDefs.IsEmpty() ? FieldDefsToAdvFieldDefs(FieldDefs) : AdvFieldDefs,
+                         AdvIndexDefs.empty() ? IndexDefsToAdvIndexDefs(IndexDefs) : AdvIndexDefs));
 }
 
 void TKRVTable::DeleteTable() {
@@ -122,25 +135,19 @@ void TKRVTable::RenameField(std::string_view oldName, std::string_view newName) 
   cursor.RenameField(oldName, newName);
 }
 
-TKRVTableStructure TKRVTable::GetStructure() {
-  if (Active()) return ReadStructure(*Cursor());
-  CheckTableName();
-  const DatabaseUse use(*this);
-  TKRVLocalCursor cursor = MakeCursor();
-  cursor.Open();
-  return ReadStructure(cursor);
-}
-
 void TKRVTable::AddIndex(const TIndexDef& index) {
   if (Active()) CheckBrowseMode();
   const DatabaseUse use(*this);
   TKRVLocalCursor closed = MakeCursor();
   TKRVLocalCursor& cursor = Active() ? *Cursor() : closed;
   cursor.Open();
+  if (index.Name.empty()) throw EKRVException::CreateFmt(20046, "Invalid index name '%s'", "");
+  if (index.Fields.empty()) throw EKRVException::CreateFmt(20047, "Cannot find index field '%s'", "");
   CheckNoTransaction(20175, "AddIndex");
   cursor.AddIndex(BuildEngineIndexDef(
-      index, EngineFieldDefsToFieldDefs(cursor.FieldDefs, cursor.ConstraintDefs)));
-  IndexDefs = EngineIndexDefsToIndexDefs(cursor.IndexDefs);
+      {index}, EngineFieldDefsToFieldDefs(cursor.FieldDefs, cursor.ConstraintDefs)));
+  ReadIndexDefs(cursor);
+  if (!Active()) AdvIndexDefs.clear();
 }
 
 void TKRVTable::DeleteIndex(std::string_view name) {
@@ -150,43 +157,44 @@ void TKRVTable::DeleteIndex(std::string_view name) {
   TKRVLocalCursor& cursor = Active() ? *Cursor() : closed;
   cursor.Open();
   CheckNoTransaction(20177, "DeleteIndex");
+  const bool isCurrent = Active() && EqualIgnoringCase(cursor.IndexName(), name);
   cursor.DeleteIndex(name);
-  IndexDefs = EngineIndexDefsToIndexDefs(cursor.IndexDefs);
+  if (isCurrent) SetIndexName("");
+  ReadIndexDefs(cursor);
+  if (!Active()) AdvIndexDefs.clear();
 }
 
-bool TKRVTable::RestructureTable(const TKRVTableStructure& wanted, std::string& log) {
+bool TKRVTable::RestructureTable(std::string& log) {
   CheckInactive();
   const DatabaseUse use(*this);
   TKRVProgressReport report(*this, BeforeRestructure, OnRestructureProgress, AfterRestructure,
                             "Restructure Table...", Database().SilentMode);
   TKRVCopyOptions options;
   options.Progress = [&report](int percent) { return report.Show(percent); };
-  return krv::RestructureTable(Handle(), tableName_, wanted, options, log);
+  options.ProgressTo = 99;  // the old table is still to be deleted then
+  const TKRVTableStructure wanted = AdvDefsToStructure(RestructureFieldDefs, RestructureIndexDefs);
+  if (!krv::RestructureTable(Handle(), tableName_, wanted, options, log)) return false;
+  UpdateDefs();
+  ClearAdvDefs();
+  return true;
 }
 
 bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs& sourceIndexes) {
   CheckInactive();
+  SetFiltered(false);
+  source.CheckBrowseMode();  // before a table of this name is replaced
   const size_t before = log.size();
-  TKRVTableStructure structure;
-  if (auto* table = dynamic_cast<TKRVTable*>(&source)) {
-    structure = table->GetStructure();
-  } else {
-    structure.Fields = FieldDefsToAdvFieldDefs(source.FieldDefs);
-    for (TIndexDef index : sourceIndexes) {
-      if (index.Fields.empty()) {
-        log +=
-            FormatText("Cannot import index '%s'. Index type is not supported, index skipped\r\n",
-                       {index.Name});
-        continue;
-      }
-      if (index.Name.empty()) index.Name = "idxPrimaryKey";
-      structure.Indexes.Add(BuildEngineIndexDef(index, source.FieldDefs));
-    }
-  }
+  const auto* const ofEngine = dynamic_cast<TKRVDataSet*>(&source);
+  FieldDefs = source.FieldDefs;
+  IndexDefs = ofEngine ? TIndexDefs() : ChooseImportedIndexes(sourceIndexes, log);
+  AdvFieldDefs = ofEngine ? ofEngine->AdvFieldDefs : TKRVAdvFieldDefs();
+  AdvIndexDefs = ofEngine ? ofEngine->AdvIndexDefs : TKRVAdvIndexDefs();
   const DatabaseUse use(*this);
   try {
-    CreateTable(structure);
+    CreateTable();
+    ClearAdvDefs();
   } catch (const std::exception& error) {
+    ClearAdvDefs();
     log += FormatText("Error importing table. Cannot create table due to error: %s\r\n",
                       {std::string_view(error.what())});
     return false;
@@ -215,12 +223,13 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
 bool TKRVTable::CopyTable(std::string_view newName, const std::string& fileName,
                           const TKRVPassword& password, TKRVTableCopyOptions options,
                           std::string& log) {
+  if (Active()) CheckBrowseMode();
   const DatabaseUse use(*this);
   TKRVLocalSession other;
   if (!fileName.empty()) {
-    other.DatabaseFileName = fileName;
+    (fileName == "MEMORY" ? other.DatabaseName : other.DatabaseFileName) = fileName;
     other.Password = password;
-    other.MultiUser = Database().MultiUser;
+    other.MultiUser = Database().MultiUser && fileName != "MEMORY";
     other.SetConnected(true);
   }
   TKRVProgressReport report(*this, BeforeCopy, OnCopyProgress, AfterCopy, "Copy Table...",

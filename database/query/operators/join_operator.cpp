@@ -18,6 +18,13 @@ double ShareOf(const TRowEstimate& estimate) {
   return std::min(1.0, estimate.Rows / std::max(1.0, estimate.Unfiltered));
 }
 
+// The type as which two columns are compared; None when they can't be.
+BaseType GetKeyType(BaseType a, BaseType b) {
+  if (IsBaseBlobType(a) || IsBaseBlobType(b)) return BaseType::None;
+  // The table of common types depends on the order; the two sides must agree.
+  return a == b ? a : std::max(GetCommonBaseDataType(a, b, true), GetCommonBaseDataType(b, a, true));
+}
+
 }  // namespace
 
 void MakeUniqueFieldNames(std::span<TKRVFieldLink> fields, size_t knownUnique) {
@@ -42,6 +49,10 @@ TKRVAOJoin::TKRVAOJoin(Ptr left, Ptr right, TKRVJoinType type,
       type_(type) {
   std::vector<TKRVColumn> leftColumns, rightColumns;
   for (const TKRVJoinPair& pair : pairs) {
+    if (GetKeyType(pair.left.Type, pair.right.Type) == BaseType::None) {
+      throw CannotCompareFields(10328, left_.Input->Fields[left_.Input->NumberOf(pair.left)],
+                                right_.Input->Fields[right_.Input->NumberOf(pair.right)]);
+    }
     pair.left.MarkNeeded();
     pair.right.MarkNeeded();
     leftColumns.push_back(pair.left);
@@ -73,16 +84,7 @@ void TKRVAOJoin::SetKeys(TJoinSide& side, const std::vector<TKRVColumn>& columns
   bool isConverted = false;
   for (size_t i = 0; i < columns.size(); ++i) {
     const BaseType type = columns[i].Type;
-    BaseType common = type;
-    if (type != others[i].Type) {
-      common = GetCommonBaseDataType(type, others[i].Type, true);
-      // The table of common types depends on the order; the two sides must agree.
-      common = std::max(common, GetCommonBaseDataType(others[i].Type, type, true));
-    }
-    if (common == BaseType::None || IsBaseBlobType(type)) {
-      throw EKRVException::CreateFmt(30044, "Cannot compare Incompatible DataTypes: '%s' and '%s'",
-                                     BaseTypeToSQLName(type), BaseTypeToSQLName(others[i].Type));
-    }
+    const BaseType common = GetKeyType(type, others[i].Type);
     types.push_back(common);
     isConverted |= common != type;
   }

@@ -116,8 +116,7 @@ void TKRVDDLAlterTable::Alter(TKRVLocalSession& session, TKRVSQLContext& context
 
 void TKRVDDLAlterTable::ChangeStructure(TKRVTableStructure& structure) const {
   for (const std::string& name : DropFieldNames) {
-    const int field = structure.Fields.IndexOfName(name);
-    if (field < 0) throw EKRVException::CreateFmt(30349, "Field '%s' not found", name);
+    structure.Fields.Delete(name);
     for (const TKRVIndexDef& index : structure.Indexes) {
       for (const TKRVIndexColumn& column : index.Columns) {
         if (!EqualIgnoringCase(column.Name, name)) continue;
@@ -125,7 +124,6 @@ void TKRVDDLAlterTable::ChangeStructure(TKRVTableStructure& structure) const {
                                        index.Name);
       }
     }
-    structure.Fields.Delete(static_cast<size_t>(field));
   }
   for (const TSQLFieldDef& column : Columns.Fields) {
     TKRVAdvFieldDef* field = structure.Fields.FindByName(column.Name);

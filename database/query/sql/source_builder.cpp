@@ -71,11 +71,7 @@ void Combine(TKRVOutputColumn& left, TKRVOutputColumn& right) {
   constexpr size_t kLongestNumber = 26;
   const AdvancedType type =
       left.Type == right.Type ? left.Type : GetHoldingDataType(left.Type, right.Type);
-  if (type == AdvancedType::None) {
-    throw EKRVException::CreateFmt(30044, "Cannot compare Incompatible DataTypes: '%s' and '%s'",
-                                   AdvancedTypeToSQLName(left.Type),
-                                   AdvancedTypeToSQLName(right.Type));
-  }
+  if (type == AdvancedType::None) throw CannotCompareFields(10335, left.Source, right.Source);
   size_t length = std::max(left.Length, right.Length);
   if (left.Type != right.Type && IsAdvancedStringType(type)) {
     length = std::max(length, kLongestNumber);

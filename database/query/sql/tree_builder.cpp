@@ -49,6 +49,7 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSelect(TKRVSelect& select, const SortSpecs& or
                                          : "Having condition is not applicable without GROUP BY");
   }
 
+  if (isOneTable && !isGrouped) CheckQualifiers(select, *rows);
   std::vector<TKRVOutputColumn> columns = MakeOutput(select, *rows);
   auto projection = std::make_unique<TKRVAOTableExpr>(std::move(rows), std::move(columns));
   projection->TakeLateConditions(std::move(late));
@@ -107,6 +108,19 @@ void TKRVTreeBuilder::ResolveAliases(TKRVExpression& condition, const TKRVSelect
 // Conditions that name what only the select list will make.
 TKRVExpression TKRVTreeBuilder::TakeUnknown(TKRVExpression& condition, TKRVAO& rows) const {
   return condition.TakeConditions([&](TKRVExprNode& node) { return !Knows(node, rows); });
+}
+
+// Over one table, a qualifier in the select list names that table, or one of an enclosing query.
+void TKRVTreeBuilder::CheckQualifiers(const TKRVSelect& select, TKRVAO& rows) const {
+  const TKRVFieldLink& own = rows.Fields[0];
+  for (const TKRVSelectListItem& item : select.SelectList) {
+    if (own.IsIn(item.TableName, false) || own.IsIn(item.TableName, true)) continue;
+    TKRVExprNodeField field(item.TableName, item.FieldName);
+    if (Knows(field, rows)) continue;
+    throw EKRVException::CreateFmt(
+        30327, "Invalid table name in reference. Table name = %s, table alias = %s, tname = %s",
+        UpperCase(own.TableName), UpperCase(own.Alias), UpperCase(item.TableName));
+  }
 }
 
 std::vector<TKRVOutputColumn> TKRVTreeBuilder::MakeOutput(TKRVSelect& select, TKRVAO& rows) const {

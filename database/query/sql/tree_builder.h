@@ -31,6 +31,7 @@ class TKRVTreeBuilder {
   void ResolveAliases(TKRVExpression& condition, const TKRVSelect& select, TKRVAO& rows) const;
   TKRVExpression TakeUnknown(TKRVExpression& condition, TKRVAO& rows) const;
   bool Knows(TKRVExprNode& condition, TKRVAO& rows) const;
+  void CheckQualifiers(const TKRVSelect& select, TKRVAO& rows) const;
   std::vector<TKRVOutputColumn> MakeOutput(TKRVSelect& select, TKRVAO& rows) const;
   Ptr Order(Ptr rows, const SortSpecs& order, bool distinct = false, bool orderByAll = false,
             int64_t limit = -1) const;

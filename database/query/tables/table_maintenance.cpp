@@ -94,7 +94,13 @@ bool RestructureTable(TKRVLocalSession& session, std::string_view name,
     other.DeleteTable();
     throw;
   }
-  other.DeleteTable();  // the old one, or what there is of the new one
+  try {
+    other.DeleteTable();  // the old one, or what there is of the new one
+  } catch (const std::exception& error) {
+    log += FormatText("Error restructuring table. Cannot delete table due to error: %s\r\n",
+                      {std::string_view(error.what())});
+    return false;
+  }
   return complete;
 }
 

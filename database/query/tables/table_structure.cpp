@@ -45,23 +45,36 @@ TKRVAdvFieldDef& TKRVAdvFieldDefs::AddFieldDef(std::string_view name, AdvancedTy
   return field;
 }
 
-TKRVTableStructure ReadStructure(const TKRVLocalCursor& cursor) {
-  TKRVTableStructure structure;
-  for (const TKRVFieldDef& field : cursor.TableFieldDefs) {
-    static_cast<TKRVFieldDef&>(structure.Fields.Add()) = field;
-  }
+void TKRVAdvFieldDefs::Delete(std::string_view name) {
+  const int field = IndexOfName(name);
+  if (field < 0) throw EKRVException::CreateFmt(30349, "Field '%s' not found", name);
+  Delete(static_cast<size_t>(field));
+}
+
+TKRVAdvFieldDefs EngineFieldDefsToAdvFieldDefs(const TKRVLocalCursor& cursor) {
+  TKRVAdvFieldDefs fields;
+  for (const TKRVFieldDef& field : cursor.FieldDefs) static_cast<TKRVFieldDef&>(fields.Add()) = field;
   for (const TKRVConstraintDef& constraint : cursor.ConstraintDefs) {
     if (constraint.IsKey()) continue;  // comes with its index
-    TKRVAdvFieldDef* field = structure.Fields.FindByObjectID(constraint.Target.ObjectID);
-    if (!field) {
-      throw EKRVException::CreateFmt(30032, "Field #%d not found", constraint.Target.ObjectID);
-    }
-    if (constraint.Type == TKRVConstraintType::NotNull) field->Required = true;
-    if (constraint.Type == TKRVConstraintType::Check) {
-      field->MinValue = constraint.MinValue;
-      field->MaxValue = constraint.MaxValue;
+    const bool isCheck = constraint.Type == TKRVConstraintType::Check;
+    const int32_t id = constraint.Target.ObjectID;
+    const int tableField = cursor.TableFieldDefs.IndexOfObjectID(id);
+    if (tableField < 0) throw EKRVException::CreateFmt(isCheck ? 30031 : 30032, "Field #%d not found", id);
+    for (TKRVAdvFieldDef& field : fields) {
+      if (field.TableFieldNo != tableField) continue;
+      if (isCheck) {
+        field.MinValue = constraint.MinValue;
+        field.MaxValue = constraint.MaxValue;
+      } else {
+        field.Required = true;
+      }
     }
   }
+  return fields;
+}
+
+TKRVTableStructure ReadStructure(const TKRVLocalCursor& cursor) {
+  TKRVTableStructure structure{EngineFieldDefsToAdvFieldDefs(cursor), {}};
   for (const TKRVIndexDef& index : cursor.IndexDefs) {
     if (!index.Temporary) structure.Indexes.Add(index);
   }

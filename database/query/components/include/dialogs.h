@@ -1,6 +1,7 @@
 // Dialogs of the database components: passwords, confirmations, and the progress of long work.
 #pragma once
 
+#include <exception>
 #include <functional>
 #include <memory>
 #include <optional>
@@ -45,7 +46,7 @@ class TKRVProgressReport {
   TKRVProgressReport(TComponent& sender, const TKRVNotifyEvent& before,
                      const TKRVProgressEvent& onProgress, const TKRVNotifyEvent& after,
                      std::string_view message, bool silent);
-  ~TKRVProgressReport();
+  ~TKRVProgressReport() noexcept(false);  // raises what the last event does, if nothing else failed
   TKRVProgressReport(const TKRVProgressReport&) = delete;
 
   bool Show(int percent);  // false: end the work
@@ -54,7 +55,8 @@ class TKRVProgressReport {
   TComponent& sender_;
   const TKRVProgressEvent& onProgress_;
   const TKRVNotifyEvent& after_;
-  bool silent_;
+  const bool isWaiting_;  // the dialogs show the work
+  const int failures_ = std::uncaught_exceptions();
 };
 
 }  // namespace krv

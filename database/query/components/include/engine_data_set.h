@@ -9,10 +9,12 @@
 #include <string_view>
 #include <vector>
 
+#include "adv_index_defs.h"
 #include "cursor.h"
 #include "data_set.h"
 #include "database.h"
 #include "params.h"
+#include "table_structure.h"
 
 namespace krv {
 
@@ -27,7 +29,15 @@ class TKRVDataSet : public TDataSet {
 
   static constexpr std::string_view CurrentVersion = TKRVDatabase::CurrentVersion;
 
-  bool ReadOnly = false;
+  bool ReadOnly = false;  // opening sets it where the records can't be changed
+
+  // FieldDefs and a table's IndexDefs with all that the engine knows about them. They are read when
+  // the data set opens, and cleared when it closes.
+  TKRVAdvFieldDefs AdvFieldDefs;
+  TKRVAdvIndexDefs AdvIndexDefs;
+  // Copies of the two that outlast closing: change them, then call TKRVTable::RestructureTable.
+  TKRVAdvFieldDefs RestructureFieldDefs;
+  TKRVAdvIndexDefs RestructureIndexDefs;
 
   // The database component or, without one, nothing but "MEMORY": the tables of this process.
   const std::string& DatabaseName() const { return databaseName_; }
@@ -38,6 +48,8 @@ class TKRVDataSet : public TDataSet {
   void SetInMemory(bool inMemory);
 
   virtual void Disconnect();  // lets go of the database
+
+  void Post() override;  // 10029 while closed, 10030 while no record is edited
 
   int64_t GetRecordCount() override;
   int64_t GetRecNo() override;
@@ -112,7 +124,10 @@ class TKRVDataSet : public TDataSet {
   // The buffer in which fields find their values now; null when there is none.
   virtual std::byte* GetActiveRecBuf() const;
   void SelectIndex(std::string_view name);  // of the cursor
-  const std::vector<TField*>& IndexFields() const { return indexFields_; }
+  // The columns of the current index, counted from 0.
+  const std::vector<size_t>& IndexFields() const { return indexFields_; }
+  void ReadFieldDefs(const TKRVLocalCursor& cursor);  // in all three forms
+  void ClearAdvDefs();  // so that they don't hide FieldDefs and IndexDefs from CreateTable
 
   void OpenCursor() override;
   void CloseCursor() override;
@@ -138,6 +153,8 @@ class TKRVDataSet : public TDataSet {
   friend class TKRVDataSetContext;
   struct FilterHost;
 
+  void CheckCanPost(int32_t ofClosed, int32_t ofBrowsing, int32_t ofReadOnly) const;
+  void CheckSessionDatabase() const;
   void AcquireDatabase();
   void ReleaseDatabase();
   void ActivateFilters();
@@ -159,7 +176,7 @@ class TKRVDataSet : public TDataSet {
   TRecordBuffer editBuffer_;           // the record as it was when editing began
   std::exception_ptr blobFailure_;     // of a BLOB stream that ended while the record is edited
   std::byte* filterBuffer_ = nullptr;  // within OnFilterRecord
-  std::vector<TField*> indexFields_;   // of the current index
+  std::vector<size_t> indexFields_;
   bool refreshing_ = false;
 };
 

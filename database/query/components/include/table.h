@@ -44,8 +44,10 @@ class TKRVTable : public TKRVDataSet {
   void SetIndexName(std::string_view name) { SetIndex(name, ""); }
   void SetIndexFieldNames(std::string_view fields) { SetIndex("", fields); }
   TIndexDefs IndexDefs;  // read when the table opens
+  void UpdateDefs();  // reads the definitions of fields and indexes, in all forms, without opening
 
-  // The fields of the current index, from 0. EDatabaseError beyond them.
+  // The fields of the current index, from 0. EDatabaseError beyond them, and for a column that the
+  // persistent fields leave out.
   size_t IndexFieldCount() const { return IndexFields().size(); }
   TField& GetIndexField(size_t index) const;
   void SetIndexField(size_t index, const TField& value) { GetIndexField(index).Assign(value); }
@@ -80,13 +82,13 @@ class TKRVTable : public TKRVDataSet {
 
   // The table as a whole, while closed. None of these runs within a transaction, but for
   // EmptyTable.
-  void CreateTable();  // as FieldDefs and IndexDefs say
-  void CreateTable(const TKRVTableStructure& structure);
+  // CreateTable goes by AdvFieldDefs and AdvIndexDefs; where one is empty, by FieldDefs with the
+  // persistent data fields, or by IndexDefs.
+  void CreateTable();
   void DeleteTable();  // closes it
   void EmptyTable();
   void RenameTable(std::string_view newName);
   void RenameField(std::string_view oldName, std::string_view newName);
-  TKRVTableStructure GetStructure();
 
   // Also while open.
   void AddIndex(const TIndexDef& index);
@@ -94,11 +96,13 @@ class TKRVTable : public TKRVDataSet {
 
   // These report to their events or, without them, to the dialogs. False when something was left
   // out; `log` then says what and why.
-  bool RestructureTable(const TKRVTableStructure& wanted, std::string& log);
+  //
+  // Takes the structure in RestructureFieldDefs and RestructureIndexDefs, and keeps the data.
+  bool RestructureTable(std::string& log);
   // Becomes a copy of another data set, whatever its kind. `sourceIndexes` are those of a source
-  // that is no table of the engine.
+  // that is not the engine's.
   bool ImportTable(TDataSet& source, std::string& log, const TIndexDefs& sourceIndexes = {});
-  // Into another database file, unless `fileName` is empty.
+  // Into the table's own database when `fileName` is empty, else into that file or into "MEMORY".
   bool CopyTable(std::string_view newName, const std::string& fileName,
                  const TKRVPassword& password, TKRVTableCopyOptions options, std::string& log);
 
@@ -140,13 +144,14 @@ class TKRVTable : public TKRVDataSet {
   TKRVLocalCursor MakeCursor() const;
   void SetIndex(std::string_view name, std::string_view fields);
   std::string FindIndexName() const;
-  void UpdateDefs();
+  void ReadIndexDefs(const TKRVLocalCursor& cursor);
+  bool HasFieldsOf(const TIndexDef& index) const;
 
   void ForgetRange();
   void EditKey(KeyBuffer& key);
   void CountFields(KeyBuffer& key);
   bool SetCursorRange();
-  void CheckMasterRange();
+  bool CheckMasterRange();
   void MasterChanged();
   void MasterDisabled();
 

@@ -36,6 +36,9 @@ struct TKRVFieldLink {
   bool IsCalled(std::string_view name) const;
 };
 
+// The error of a join or a set operation that pairs columns whose values can't be compared.
+EKRVException CannotCompareFields(int32_t code, const TKRVFieldLink& left, const TKRVFieldLink& right);
+
 // Numbers of columns, and whether they descend.
 using TColumnOrder = std::vector<std::pair<size_t, bool>>;
 

@@ -21,12 +21,18 @@ struct TKRVAdvFieldDef : TKRVFieldDef {
 class TKRVAdvFieldDefs : public TKRVMetaObjectDefs<TKRVAdvFieldDef> {
  public:
   TKRVAdvFieldDef& AddFieldDef(std::string_view name, AdvancedType type, int32_t length = 0);
+
+  using TKRVMetaObjectDefs::Delete;
+  void Delete(std::string_view name);  // 30349 when there is no such field
 };
 
 struct TKRVTableStructure {
   TKRVAdvFieldDefs Fields;
   TKRVIndexDefs Indexes;  // also primary keys and unique ones
 };
+
+// The fields that an open cursor shows, under the names that it gives them.
+TKRVAdvFieldDefs EngineFieldDefsToAdvFieldDefs(const TKRVLocalCursor& cursor);
 
 // Of the table that the cursor has open, without temporary indexes.
 TKRVTableStructure ReadStructure(const TKRVLocalCursor& cursor);
