@@ -83,7 +83,7 @@ TEST_F(Sql, SelectsColumnsAndRows) {
       {"SELECT nobody FROM customers", "error 10305"},
       {"SELECT z.id FROM customers c", "error 30327"},
       {"SELECT * FROM customers c JOIN (SELECT note AS name FROM orders) o USING (name)", "error 10328"},
-      {"SELECT CAST(NULL AS BLOB) FROM orders INTERSECT SELECT CURRENT_DATE FROM orders", "error 10335"},
+      {"SELECT TRUE FROM orders INTERSECT SELECT CURRENT_DATE FROM orders", "error 10335"},
       {"SELECT * FROM customers WHERE nobody = 1", "error 30115"},
       {"SELECT * FROM nothing", "error 10303"},
       {"SELECT * FROM customers WHERE COUNT(*) > 1", "error 30144"},
