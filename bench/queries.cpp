@@ -46,6 +46,12 @@ constexpr const char* kQueries[] = {
     "SELECT id FROM c WHERE NOT EXISTS (SELECT * FROM t WHERE t.c = c.id)",
     "SELECT COUNT(*) FROM t WHERE c IN (SELECT id FROM c WHERE r = 3)",
     "SELECT id, (SELECT COUNT(*) FROM t WHERE t.c = c.id) FROM c",
+    "SELECT id FROM c x WHERE id < 40 AND EXISTS (SELECT * FROM t JOIN c ON c.r = t.w WHERE c.id = "
+    "x.id)",
+    "SELECT COUNT(*) FROM c WHERE EXISTS (SELECT * FROM (SELECT w, COUNT(*) n FROM t GROUP BY w) g "
+    "WHERE g.w = c.id)",
+    "SELECT id FROM r WHERE EXISTS (SELECT * FROM t WHERE UPPER(t.name) = UPPER(r.name))",
+    "SELECT * FROM (SELECT id, 1 + w AS x FROM t) d WHERE d.id = $",
     "SELECT COUNT(*) FROM t WHERE v BETWEEN $ AND 50000",
     "SELECT SUM(v) FROM t WHERE v BETWEEN $ AND 30000",
     "SELECT SUM(w) FROM t WHERE v BETWEEN $ AND 30000",

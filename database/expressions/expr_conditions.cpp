@@ -49,7 +49,7 @@ void TKRVExprNodeComparison::Bind(const TKRVScope& scope) {
   if (Options.PartialCompare) return;
   for (const size_t side : {0, 1}) {
     const TKRVExprNodeField* field = Children[side]->AsField();
-    const auto* constant = dynamic_cast<TKRVExprNodeConst*>(Children[1 - side].get());
+    const auto* constant = Children[1 - side]->AsConst();
     if (field && constant && !constant->Value.IsNull()) {
       quickOp_ = side == 0 ? Operator : MirrorComparison(Operator);
       PrepareQuickWay(*field, constant->Value);

@@ -19,7 +19,7 @@ void TKRVExprNodeInList::Bind(const TKRVScope& scope) {
   sorted_.clear();
   if (Children.size() <= kMany) return;
   for (const Ptr& item : Children | std::views::drop(1)) {
-    const auto* constant = dynamic_cast<const TKRVExprNodeConst*>(item.get());
+    const auto* constant = item->AsConst();
     const Kind kind = constant ? KindOf(constant->Value) : Kind::Other;
     if (kind == Kind::Other || (!sorted_.empty() && kind != kind_)) {
       sorted_.clear();

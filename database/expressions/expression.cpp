@@ -46,9 +46,7 @@ bool TKRVExpression::IsTrue() {
 
 bool TKRVExpression::HasSubquery() const {
   bool found = false;
-  ForEachNode([&](const TKRVExprNode& node) {
-    return !(found |= dynamic_cast<const TKRVExprNodeSubquery*>(&node) != nullptr);
-  });
+  ForEachNode([&](const TKRVExprNode& node) { return !(found |= node.IsSubquery()); });
   return found;
 }
 

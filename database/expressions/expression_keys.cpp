@@ -22,8 +22,9 @@ bool ConvertToKey(const TKRVColumn& column, TKRVKeyRelation relation, TKRVVarian
   if (value.IsNull() || value.Compare(given) != 0) return false;
   const BaseType common = GetCommonBaseDataType(column.Type, given.DataType(), true);
   if (IsBaseStringType(column.Type)) {
-    // Of a longer text, the key would hold only the beginning.
-    return static_cast<size_t>(value.GetStringLength()) <= column.Length;
+    // Several texts may spell one date. Of a longer text, the key would hold only the beginning.
+    return IsBaseStringType(common) &&
+           static_cast<size_t>(value.GetStringLength()) <= column.Length;
   }
   // Numbers compared as text have another order, and several fractions share a text.
   const bool isWhole = IsIntegerType(column.Type) || column.Type == BaseType::Logical;

@@ -25,7 +25,7 @@ TKRVExprOperator ComparisonOf(const TToken& token) {
 }
 
 TKRVExprNodeConst* AsConstant(const TKRVExprNode::Ptr& node) {
-  return dynamic_cast<TKRVExprNodeConst*>(node.get());
+  return node ? node->AsConst() : nullptr;
 }
 
 // Takes the asterisk from the end of a text constant.

@@ -97,7 +97,7 @@ void AddTerm(TKRVVariant& value, const TKRVVariant& term) {
 }
 
 std::optional<size_t> GetConstantLength(TKRVExprNode& node) {
-  if (!dynamic_cast<TKRVExprNodeConst*>(&node)) return {};
+  if (!node.AsConst()) return {};
   return std::max(node.GetValue().GetAsInteger(), 0);
 }
 

@@ -115,8 +115,8 @@ class TDataSet : public TComponent {
   void CheckBrowseMode();  // ends an edit, as moving does
 
   const std::vector<std::unique_ptr<TField>>& Fields() const { return fields_; }
-  TField* FindField(std::string_view name) const;      // null when there is none
-  TField& FieldByName(std::string_view name) const;    // EDatabaseError when there is none
+  TField* FindField(std::string_view name) const;    // null when there is none
+  TField& FieldByName(std::string_view name) const;  // EDatabaseError when there is none
   // Persistent fields, added while closed: they outlast closing. Once there is a data field among
   // them, the other columns get none; opening raises EDatabaseError when its column is missing or
   // has another type.
@@ -225,7 +225,8 @@ class TDataSet : public TComponent {
   void Notify(const NotifyEvent& event) {
     if (event) event(*this);
   }
-  // Before an operation that needs the records: EDatabaseError when the handler closed the data set.
+  // Before an operation that needs the records: EDatabaseError when the handler closed the data
+  // set.
   void NotifyWhileOpen(const NotifyEvent& event) {
     Notify(event);
     CheckActive();

@@ -43,9 +43,9 @@ class TField {
   const int32_t Size;
   bool Required;
   const TFieldKind FieldKind;
-  int32_t FieldNo;  // of the column, from 1; of a calculated field -1
-  size_t Offset = 0;      // of a calculated field, among the calculated ones
-  TFieldLookup Lookup;    // of a lookup field
+  int32_t FieldNo;      // of the column, from 1; of a calculated field -1
+  size_t Offset = 0;    // of a calculated field, among the calculated ones
+  TFieldLookup Lookup;  // of a lookup field
   std::string DisplayLabel;
   bool Modified = false;  // of a BLOB field: written to since the record began to be edited
 

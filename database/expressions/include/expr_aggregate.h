@@ -47,6 +47,7 @@ class TKRVExprNodeAggregated final : public TKRVExprNode {
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;
   bool IsAggregated() const override { return true; }
+  TKRVExprNodeAggregated* AsAggregate() override { return this; }
   bool IsFixed() const override { return false; }
   bool AppliesTo(TKRVRowSource&) const override { return true; }
 

@@ -22,6 +22,8 @@ constexpr TTruth Opposite(TTruth truth) {
   return ToTruth(truth == TTruth::False);
 }
 
+class TKRVExprNodeAggregated;
+class TKRVExprNodeConst;
 class TKRVExprNodeField;
 
 // Before the first evaluation a node is bound to the rows it reads. Then one evaluation follows the
@@ -64,6 +66,16 @@ class TKRVExprNode {
   virtual bool IsAggregated() const;
 
   virtual TKRVExprNodeField* AsField() { return nullptr; }
+  virtual TKRVExprNodeConst* AsConst() { return nullptr; }
+  virtual TKRVExprNodeAggregated* AsAggregate() { return nullptr; }
+  virtual bool IsSubquery() const { return false; }
+
+  // Whether this node, whatever its children do, gives a value that only the rows decide, cheaply
+  // and as often as it is asked.
+  bool IsRepeatable() const {
+    return !IsSubquery() && Operator != TKRVExprOperator::Random &&
+           Operator != TKRVExprOperator::RowNumber;
+  }
 
  protected:
   // The common type of all children.
@@ -81,6 +93,7 @@ class TKRVExprNodeConst final : public TKRVExprNode {
   AdvancedType GetDataType() const override { return BaseTypeToAdvancedType(Value.DataType()); }
   size_t GetDataSize() override;
   bool IsFixed() const override { return true; }
+  TKRVExprNodeConst* AsConst() override { return this; }
 };
 
 // A column as messages name it; the table may be empty.

@@ -12,6 +12,8 @@ class TKRVExprNodeSubquery : public TKRVExprNode {
  public:
   TKRVExprNodeSubquery() : TKRVExprNode(TKRVExprOperator::None) {}
 
+  bool IsSubquery() const final { return true; }
+
   virtual bool HasRows() = 0;
   // Of the only field, each at least once.
   virtual const std::vector<TKRVVariant>& GetValues() = 0;

@@ -135,6 +135,9 @@ void Join(TKRVVariant& value, const TKRVVariant& other) {
 
 // Neither value is null.
 void Combine(Operation operation, TKRVVariant& value, const TKRVVariant& given) {
+  if (value.DataType() == BaseType::Integer && given.DataType() == BaseType::Integer) {
+    return CalculateIn<int32_t>(operation, value, given);
+  }
   const BaseType common = AtLeastInteger(GetCommonBaseDataType(value.DataType(), given.DataType()));
   const auto fail = [&] {
     const auto& [sign, code] = kOperations[static_cast<size_t>(operation)];

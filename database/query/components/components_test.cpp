@@ -210,7 +210,8 @@ TEST_F(TableTest, SurvivesHandlersThatEndTheOperation) {
   table.Open();
   EXPECT_KRV_ERROR(table.Delete(), 10068, "Dataset is not opened");
   table.BeforeScroll = table.BeforeEdit = table.BeforeRefresh = close;
-  for (const auto operation : {&TDataSet::First, &TDataSet::Next, &TDataSet::Insert, &TDataSet::Edit, &TDataSet::Refresh}) {
+  for (const auto operation : {&TDataSet::First, &TDataSet::Next, &TDataSet::Insert,
+                               &TDataSet::Edit, &TDataSet::Refresh}) {
     table.Open();
     EXPECT_THROW((table.*operation)(), EDatabaseError);
   }

@@ -75,11 +75,13 @@ TKRVAdvIndexDefs EngineIndexDefsToAdvIndexDefs(const TKRVIndexDefs& indexes) {
       sizes.push_back(std::to_string(column.MaxIndexedSize));
     }
     defs.push_back({{.Name = index.Name,
-                    .Fields = namesOf([](const auto&) { return true; }),
-                    .DescFields = namesOf([](const auto& c) { return c.Descending; }),
-                    .CaseInsFields = namesOf([](const auto& c) { return c.CaseInsensitive; }),
-                    .Primary = index.Primary,
-                    .Unique = index.Unique}, JoinNameList(sizes), index.Temporary});
+                     .Fields = namesOf([](const auto&) { return true; }),
+                     .DescFields = namesOf([](const auto& c) { return c.Descending; }),
+                     .CaseInsFields = namesOf([](const auto& c) { return c.CaseInsensitive; }),
+                     .Primary = index.Primary,
+                     .Unique = index.Unique},
+                    JoinNameList(sizes),
+                    index.Temporary});
   }
   return defs;
 }
@@ -121,7 +123,8 @@ TKRVIndexDef BuildEngineIndexDef(const TKRVAdvIndexDef& index, const TFieldDefs&
   return def;
 }
 
-TKRVTableStructure AdvDefsToStructure(const TKRVAdvFieldDefs& fields, const TKRVAdvIndexDefs& indexes) {
+TKRVTableStructure AdvDefsToStructure(const TKRVAdvFieldDefs& fields,
+                                      const TKRVAdvIndexDefs& indexes) {
   TKRVTableStructure structure{fields, {}};
   const TFieldDefs plainFields = AdvFieldDefsToFieldDefs(fields);
   for (const TKRVAdvIndexDef& index : indexes) {

@@ -18,10 +18,11 @@ TKRVAdvIndexDefs EngineIndexDefsToAdvIndexDefs(const TKRVIndexDefs& indexes);
 TKRVAdvIndexDefs IndexDefsToAdvIndexDefs(const TIndexDefs& indexes);
 TIndexDefs AdvIndexDefsToIndexDefs(const TKRVAdvIndexDefs& indexes);
 
-// Throws for an index without a name (20048), without fields (20049), or with a field that isn't among `fields` (20050);
-// EDatabaseError for a size that is no positive number.
+// Throws for an index without a name (20048), without fields (20049), or with a field that isn't
+// among `fields` (20050); EDatabaseError for a size that is no positive number.
 TKRVIndexDef BuildEngineIndexDef(const TKRVAdvIndexDef& index, const TFieldDefs& fields);
 // Likewise. Temporary indexes are left out.
-TKRVTableStructure AdvDefsToStructure(const TKRVAdvFieldDefs& fields, const TKRVAdvIndexDefs& indexes);
+TKRVTableStructure AdvDefsToStructure(const TKRVAdvFieldDefs& fields,
+                                      const TKRVAdvIndexDefs& indexes);
 
 }  // namespace krv

@@ -163,7 +163,8 @@ void TKRVDataSet::SelectIndex(std::string_view name) {
 }
 
 bool TKRVDataSet::IsIndexField(const TField& field) const {
-  return field.FieldNo > 0 && std::ranges::count(indexFields_, static_cast<size_t>(field.FieldNo - 1)) > 0;
+  return field.FieldNo > 0 &&
+         std::ranges::count(indexFields_, static_cast<size_t>(field.FieldNo - 1)) > 0;
 }
 
 // Records
@@ -375,7 +376,8 @@ bool TKRVDataSet::GetFieldData(const TField& field, TKRVVariant& value) {
 void TKRVDataSet::SetFieldData(TField& field, const TKRVVariant& value) {
   std::byte* record = GetActiveRecBuf();
   if (State() == dsBrowse || State() == dsFilter || !record) throw NotEditing(10007);
-  if (State() == dsSetKey && (field.FieldNo < 0 || (!indexFields_.empty() && !IsIndexField(field)))) {
+  if (State() == dsSetKey &&
+      (field.FieldNo < 0 || (!indexFields_.empty() && !IsIndexField(field)))) {
     throw EKRVException::CreateFmt(20019, "Field %s is not in the current index",
                                    field.DisplayName());
   }

@@ -101,8 +101,9 @@ void TKRVDataSet::PSReset() {
 bool TKRVTable::HasFieldsOf(const TIndexDef& index) const {
   const auto isData = [](const auto& field) { return field->FieldKind == TFieldKind::fkData; };
   return std::ranges::none_of(Fields(), isData) ||
-         std::ranges::all_of(SplitNameList(index.Fields),
-                             [this](const std::string& name) { return FindField(name) != nullptr; });
+         std::ranges::all_of(SplitNameList(index.Fields), [this](const std::string& name) {
+           return FindField(name) != nullptr;
+         });
 }
 
 std::optional<TIndexDef> TKRVTable::PSGetDefaultOrder() {
@@ -128,8 +129,8 @@ std::string TKRVTable::PSGetKeyFields() {
   }
   std::vector<std::string> names;
   for (const TFieldDef& field : FieldDefs) {
- if (HasFieldsOf({.Fields = field.Name})) names.push_back(field.Name);
-}
+    if (HasFieldsOf({.Fields = field.Name})) names.push_back(field.Name);
+  }
   return JoinNameList(names);
 }
 

@@ -161,7 +161,9 @@ void TKRVTable::Post() {
 void TKRVTable::CountFields(KeyBuffer& key) {
   key.FieldCount = 0;
   for (size_t i = 0; i < IndexFields().size(); ++i) {
-    if (Cursor()->GetFieldData(IndexFields()[i], nullptr, key.Data.get())) { key.FieldCount = static_cast<int32_t>(i + 1); }
+    if (Cursor()->GetFieldData(IndexFields()[i], nullptr, key.Data.get())) {
+      key.FieldCount = static_cast<int32_t>(i + 1);
+    }
   }
   if (key.FieldCount == 0) key.Data.reset();
 }
@@ -215,9 +217,7 @@ bool TKRVTable::CheckMasterRange() {
   rangeStart_.Data = AllocBytes(Cursor()->BufferSize);
   Cursor()->InitRecord(rangeStart_.Data.get(), false);
   for (size_t i = 0; i < count; ++i) {
-    Cursor()->SetFieldValue(masterFields[i]->GetValue(),
-                            IndexFields()[i],
-                            rangeStart_.Data.get());
+    Cursor()->SetFieldValue(masterFields[i]->GetValue(), IndexFields()[i], rangeStart_.Data.get());
   }
   rangeStart_.FieldCount = rangeEnd_.FieldCount = static_cast<int32_t>(count);
   rangeEnd_.Data = AllocBytes(Cursor()->BufferSize);

@@ -97,7 +97,8 @@ void TKRVTable::CreateTable() {
   }
   if (!AdvFieldDefs.IsEmpty()) FieldDefs = AdvFieldDefsToFieldDefs(AdvFieldDefs);
   if (!AdvIndexDefs.empty()) IndexDefs = AdvIndexDefsToIndexDefs(AdvIndexDefs);
-  krv::CreateTable(Handle(), tableName_,
+  krv::CreateTable(
+      Handle(), tableName_,
       AdvDefsToStructure(AdvFieldDefs.IsEmpty() ? FieldDefsToAdvFieldDefs(FieldDefs) : AdvFieldDefs,
                          AdvIndexDefs.empty() ? IndexDefsToAdvIndexDefs(IndexDefs) : AdvIndexDefs));
 }
@@ -142,7 +143,8 @@ void TKRVTable::AddIndex(const TIndexDef& index) {
   TKRVLocalCursor& cursor = Active() ? *Cursor() : closed;
   cursor.Open();
   if (index.Name.empty()) throw EKRVException::CreateFmt(20046, "Invalid index name '%s'", "");
-  if (index.Fields.empty()) throw EKRVException::CreateFmt(20047, "Cannot find index field '%s'", "");
+  if (index.Fields.empty())
+    throw EKRVException::CreateFmt(20047, "Cannot find index field '%s'", "");
   CheckNoTransaction(20175, "AddIndex");
   cursor.AddIndex(BuildEngineIndexDef(
       {index}, EngineFieldDefsToFieldDefs(cursor.FieldDefs, cursor.ConstraintDefs)));

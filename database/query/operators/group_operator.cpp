@@ -41,7 +41,7 @@ void TKRVAOGroupBy::AddAggregates(const TKRVExpression& expression, const TKRVSc
   const TKRVScope scope = input_->ScopeWith(outer);
   argumentsCountRows_ |= expression.CountsRows();
   expression.ForEachNode([&](TKRVExprNode& node) {
-    auto* const aggregate = dynamic_cast<TKRVExprNodeAggregated*>(&node);
+    auto* const aggregate = node.AsAggregate();
     if (!aggregate) return true;
     aggregate->BindArgument(scope);
     aggregates_.push_back(aggregate);

@@ -12,8 +12,8 @@
 #include <limits>
 #include <numeric>
 #include <optional>
+#include <ranges>
 
-#include "expr_subquery.h"
 #include "prefix_sort.h"
 
 namespace krv {
@@ -41,10 +41,7 @@ unsigned TJoinLinks::SidesReadBy(TKRVExprNode& node) const {
     if (field->IsFixed()) return 0;
     return sides_[0]->Has(*field->GetColumn()) ? kLeftSide : kRightSide;
   }
-  if (dynamic_cast<TKRVExprNodeSubquery*>(&node) || node.Operator == TKRVExprOperator::Random ||
-      node.Operator == TKRVExprOperator::RowNumber) {
-    return kBothSides;
-  }
+  if (!node.IsRepeatable()) return kBothSides;
   unsigned sides = 0;
   for (const auto& child : node.Children) sides |= SidesReadBy(*child);
   return sides;
@@ -108,10 +105,10 @@ class TJoinLinks::TWayMatcher {
   // Calls `add` with the left and the right row of each pair. False, before any call, when there
   // would be more than `most`.
   bool ForEachPair(size_t most, auto add) {
-    const std::vector<TPoint> points = MakePoints();
-    const TDirectory directory(points);
+    const TDirectory directory(MakePoints());
     const size_t side = 1 - pointSide_;
     std::vector<std::pair<size_t, std::span<const TPoint>>> matches;
+    matches.reserve(std::min(rows_[side].Count(), rows_[pointSide_].Count()));
     size_t count = 0;
     for (size_t row = rows_[side].First; row < rows_[side].End; ++row) {
       const auto interval = GetInterval(side, row);
@@ -140,23 +137,31 @@ class TJoinLinks::TWayMatcher {
     }
   };
 
-  // Where the sorted points begin whose hashes have the same first bits.
+  // The points in order, and where those begin whose hashes have the same first bits.
   class TDirectory {
    public:
     explicit TDirectory(std::span<const TPoint> points)
-        : points_(points),
+        : points_(points.size()),
           shift_(std::countl_zero(uint64_t{points.size() | 1})),
           starts_((UINT64_MAX >> shift_) + 2) {
-      for (const TPoint& point : points) ++starts_[(point.prefix >> shift_) + 1];
+      // A counting sort from the back, which turns the ends of the slots into their starts.
+      for (const TPoint& point : points) ++starts_[point.prefix >> shift_];
       std::partial_sum(starts_.begin(), starts_.end(), starts_.begin());
+      for (const TPoint& point : points | std::views::reverse)
+        points_[--starts_[point.prefix >> shift_]] = point;
+      for (size_t slot = 0; slot + 1 < starts_.size(); ++slot) {
+        const auto first = points_.begin() + starts_[slot],
+                   end = points_.begin() + starts_[slot + 1];
+        if (!std::is_sorted(first, end)) std::sort(first, end);
+      }
     }
     std::span<const TPoint> Find(uint64_t hash) const {
       const size_t slot = hash >> shift_;
-      return points_.subspan(starts_[slot], starts_[slot + 1] - starts_[slot]);
+      return std::span(points_).subspan(starts_[slot], starts_[slot + 1] - starts_[slot]);
     }
 
    private:
-    const std::span<const TPoint> points_;
+    std::vector<TPoint> points_;
     const int shift_;
     std::vector<uint32_t> starts_;
   };
@@ -213,12 +218,11 @@ class TJoinLinks::TWayMatcher {
   // The lowest and highest point that a row matches; of the side of the points, twice its own.
   std::optional<std::pair<TPoint, TPoint>> GetInterval(size_t side, size_t row) const {
     sides_[side]->Show(sides_[side]->Store[row]);
-    constexpr uint64_t kOddFactor = 1'000'003;
     uint64_t hash = 0;
     for (const TLink* link : equal_) {
       const TKRVVariant* const value = ValueOf(*link, side);
       if (!value) return {};
-      hash = hash * kOddFactor + GetMatchHash(*value);
+      hash = CombineMatchHashes(hash, GetMatchHash(*value));
     }
     constexpr double kInfinity = std::numeric_limits<double>::infinity();
     TPoint low{hash, -kInfinity, row}, high{hash, kInfinity, row};
@@ -233,14 +237,11 @@ class TJoinLinks::TWayMatcher {
   }
 
   std::vector<TPoint> MakePoints() const {
-    std::vector<TPoint> points, spare;
+    std::vector<TPoint> points;
+    points.reserve(rows_[pointSide_].Count());
     for (size_t row = rows_[pointSide_].First; row < rows_[pointSide_].End; ++row) {
       if (const auto interval = GetInterval(pointSide_, row)) points.push_back(interval->first);
     }
-    SortByPrefix(std::span(points), spare);
-    ForEachRun(std::span(points), [](std::span<TPoint> run) {
-      if (!std::is_sorted(run.begin(), run.end())) std::sort(run.begin(), run.end());
-    });
     return points;
   }
 

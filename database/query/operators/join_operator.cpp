@@ -4,7 +4,6 @@
 #include <ranges>
 
 #include "converted_operator.h"
-#include "expr_subquery.h"
 #include "krv_exception.h"
 #include "table_operator.h"
 
@@ -22,7 +21,8 @@ double ShareOf(const TRowEstimate& estimate) {
 BaseType GetKeyType(BaseType a, BaseType b) {
   if (IsBaseBlobType(a) || IsBaseBlobType(b)) return BaseType::None;
   // The table of common types depends on the order; the two sides must agree.
-  return a == b ? a : std::max(GetCommonBaseDataType(a, b, true), GetCommonBaseDataType(b, a, true));
+  return a == b ? a
+                : std::max(GetCommonBaseDataType(a, b, true), GetCommonBaseDataType(b, a, true));
 }
 
 }  // namespace
@@ -36,7 +36,9 @@ void MakeUniqueFieldNames(std::span<TKRVFieldLink> fields, size_t knownUnique) {
                EqualIgnoringCase(earlier.FieldName, name);
       });
     };
-    for (int count = 1; isTaken(); ++count) name += (count == 1 ? "_" : "") + std::to_string(count);
+    for (int count = 1; isTaken(); ++count) {
+      name.append(count == 1 ? "_" : "").append(std::to_string(count));
+    }
   }
 }
 
@@ -120,7 +122,7 @@ void TKRVAOJoin::DropRowsWithoutPartner(TJoinSide& side, const TKRVExpression& c
     const bool compares = RelationOf(condition->Operator) != TKRVKeyRelation::Any ||
                           condition->Operator == TKRVExprOperator::Between;
     // With ANY and ALL a NULL is a value like others.
-    if (!compares || dynamic_cast<TKRVExprNodeSubquery*>(condition->Children[1].get())) continue;
+    if (!compares || condition->Children[1]->IsSubquery()) continue;
     if (std::ranges::any_of(condition->Children, isOfOther)) side.KeepsAll = false;
   }
 }

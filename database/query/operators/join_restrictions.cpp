@@ -5,7 +5,7 @@
 #include "bits_array.h"
 #include "integer_field.h"
 #include "join_links.h"
-#include "table_operator.h"
+#include "scan_operator.h"
 
 namespace krv {
 
@@ -66,7 +66,8 @@ bool TJoinLinks::AddEnclosingRange(TRestriction& restriction, const TJoinSide& s
       !IsIntegerType(target.Table->Fields[target.FieldNo].Column.Type)) {
     return false;
   }
-  TKRVVariant room, lowest, highest;
+  TKRVVariant room;
+  int64_t lowest = INT64_MAX, highest = INT64_MIN;
   for (size_t row = 0; row < rows.Count(); ++row) {
     source.Show(rows[row]);
     for (const TBound& bound : bounds) {
@@ -76,16 +77,19 @@ bool TJoinLinks::AddEnclosingRange(TRestriction& restriction, const TJoinSide& s
       if (!IsIntegerType(value.DataType())) return false;
       const bool isLow = bound.Relation != Less && bound.Relation != LessOrEqual;
       const bool isHigh = bound.Relation != Greater && bound.Relation != GreaterOrEqual;
-      if (isLow && (lowest.IsNull() || value.Compare(lowest) < 0)) lowest = value;
-      if (isHigh && (highest.IsNull() || value.Compare(highest) > 0)) highest = value;
+      const int64_t number = LoadInteger(value.DataType(), value.Data().data());
+      if (isLow) lowest = std::min(lowest, number);
+      if (isHigh) highest = std::max(highest, number);
     }
   }
-  if (lowest.IsNull() || highest.IsNull()) return false;
-  const double width = GetMatchPosition(highest) - GetMatchPosition(lowest);
-  if (width > kMostKeysPerRow * static_cast<double>(rows.Count())) return false;
+  const double width = static_cast<double>(highest) - static_cast<double>(lowest);
+  if (width < 0 || width > kMostKeysPerRow * static_cast<double>(rows.Count())) return false;
   restriction.StartAlternative();
-  restriction.AddComparison(target.FieldNo, GreaterOrEqual, lowest, false);
-  restriction.AddComparison(target.FieldNo, LessOrEqual, highest, false);
+  for (const auto& [relation, number] :
+       {std::pair(GreaterOrEqual, lowest), {LessOrEqual, highest}}) {
+    room.Put(BaseType::LargeInt, number);
+    restriction.AddComparison(target.FieldNo, relation, room, false);
+  }
   return true;
 }
 
@@ -102,9 +106,6 @@ void TJoinLinks::Fill(TRestriction& restriction, const TJoinSide& source,
   });
   const TBound& first = ways[0][0];
   const bool usesValues = ways.size() == 1 && first.Relation == TKRVKeyRelation::Equal;
-  if (usesValues) {
-    restriction.StartValues(first.Target.Table->Fields[first.Target.FieldNo].Column, rows.Count());
-  }
   // Sorted by the join's columns, rows that would ask for the same keys follow each other.
   const auto isRepeated = [&](size_t row) {
     return IsEmpty() && row > 0 &&
@@ -112,12 +113,15 @@ void TJoinLinks::Fill(TRestriction& restriction, const TJoinSide& source,
   };
   size_t keys = 0;
   for (size_t row = 0; row < rows.Count(); ++row) keys += isRepeated(row) ? 0 : ways.size();
-  bool listsKeys = usesIndex && static_cast<double>(keys) * kCostOfKey < records;
+  const bool listsKeys = usesIndex && static_cast<double>(keys) * kCostOfKey < records;
   // Rows that repeat their keys would make a few scattered ones look close together.
-  if (listsKeys && ways.size() == 1 && keys == rows.Count()) {
-    listsKeys = !AddEnclosingRange(restriction, source, ways[0]);
-  }
+  if (listsKeys && ways.size() == 1 && keys == rows.Count() &&
+      AddEnclosingRange(restriction, source, ways[0]))
+    return;
   if (!listsKeys && !usesValues) return;
+  if (usesValues) {
+    restriction.StartValues(first.Target.Table->Fields[first.Target.FieldNo].Column, rows.Count());
+  }
 
   TKRVVariant room;
   const auto hasValue = [&](const TBound& bound) {
@@ -149,9 +153,9 @@ std::list<TRestriction> TJoinLinks::Restrict(const TJoinSide& target, double sha
   if (ways.empty()) ways.push_back(ListBounds(targetNo, {}));
 
   std::list<TRestriction> restrictions;
-  std::vector<const TKRVAOTable*> done = {nullptr};
+  std::vector<const TKRVAOScan*> done = {nullptr};
   for (const TBound& candidate : ways[0]) {
-    TKRVAOTable* const table = candidate.Target.Table;
+    TKRVAOScan* const table = candidate.Target.Table;
     if (std::ranges::find(done, table) != done.end()) continue;
     done.push_back(table);
     std::vector<std::vector<TBound>> onTable = ways;

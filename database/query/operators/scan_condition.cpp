@@ -1,6 +1,8 @@
 #include "scan_condition.h"
 
+#include <algorithm>
 #include <bit>
+#include <iterator>
 
 #include "bits_array.h"
 #include "match_keys.h"
@@ -22,24 +24,33 @@ void TRestriction::AddComparison(size_t fieldNo, TKRVKeyRelation relation, const
 void TRestriction::StartValues(const TKRVColumn& column, size_t count) {
   constexpr size_t kBitsPerValue = 32;
   column_ = column;
-  hashes_.assign(std::bit_ceil(kBitsPerValue * count + 1), false);
+  filter_.assign(std::bit_ceil(kBitsPerValue * count + 1), false);
 }
 
 void TRestriction::AddValue(const TKRVVariant& value) {
-  hashes_[GetMatchHash(value) & (hashes_.size() - 1)] = true;
+  filter_[hashes_.emplace_back(GetMatchHash(value)) & (filter_.size() - 1)] = true;
 }
 
 bool TRestriction::Admits(const std::byte* record) {
-  if (hashes_.empty()) return true;
+  if (filter_.empty()) return true;
   if (IsBitSet(column_.FieldNo, record)) return false;
   value_.SetReference({record + column_.Offset, column_.Size}, column_.Type);
-  return hashes_[GetMatchHash(value_) & (hashes_.size() - 1)];
+  return filter_[GetMatchHash(value_) & (filter_.size() - 1)];
 }
 
 double TScanCondition::GetRestrictedShare() const {
   double share = 1;
   for (const TRestriction* restriction : restrictions_) share *= restriction->share_;
   return share;
+}
+
+const TRestriction* TScanCondition::FindFewestValues() const {
+  const TRestriction* fewest = nullptr;
+  for (const TRestriction* restriction : restrictions_) {
+    if (restriction->filter_.empty()) continue;
+    if (!fewest || restriction->hashes_.size() < fewest->hashes_.size()) fewest = restriction;
+  }
+  return fewest;
 }
 
 void TScanCondition::AssignRecordBuffer(const std::byte* record) {
@@ -58,12 +69,23 @@ bool TScanCondition::IsTrue() {
 void TScanCondition::ListComparisons(std::vector<TKRVFieldComparison>& found) const {
   Own.ListComparisons(found);
   if (RequiredField) found.push_back({*RequiredField, TKRVKeyRelation::Greater, &null_, false});
+  for (const TRestriction* restriction : restrictions_) {
+    if (restriction->alternatives_.size() != 1) continue;
+    std::ranges::copy(restriction->alternatives_[0], std::back_inserter(found));
+  }
+}
+
+bool TScanCondition::IsAllListed() const {
+  return Own.IsAllListed() &&
+         std::ranges::all_of(restrictions_, [](const TRestriction* restriction) {
+           return restriction->alternatives_.size() == 1;
+         });
 }
 
 void TScanCondition::ListAlternatives(std::vector<TKRVAlternatives>& found) const {
   Own.ListAlternatives(found);
   for (const TRestriction* restriction : restrictions_) {
-    if (!restriction->alternatives_.empty()) found.push_back(restriction->alternatives_);
+    if (restriction->alternatives_.size() > 1) found.push_back(restriction->alternatives_);
   }
 }
 

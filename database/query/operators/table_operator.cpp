@@ -31,12 +31,8 @@ TKRVAOTable::TKRVAOTable(TKRVSQLTables& tables, const TKRVTableName& name, const
   }
 }
 
-void TKRVAOTable::TakeConditions(TKRVExpression& conditions) {
-  scanCondition_.Own.AndWith(
-      conditions.TakeConditions([this](TKRVExprNode& node) { return node.AppliesTo(*this); }));
-}
-
 void TKRVAOTable::Bind(const TKRVScope& outer) {
+  kept_.reset();
   if (!IsFiltered()) return;
   scanCondition_.Own.BindToScan(std::make_unique<TKRVTableRows>(table_->Cursor, alias_), outer);
 }
@@ -49,7 +45,10 @@ void TKRVAOTable::Lock() {
 
 void TKRVAOTable::First() {
   Lock();
-  isInKept_ = StartInKept();
+  if (!kept_ && ++runs_ >= nextReview_) KeepIfWorthwhile();
+  // An index may do better than the hashes: it also serves ranges.
+  constexpr size_t kCostOfFetch = 4, kCostOfSearch = 16;  // in kept records
+  isInKept_ = kept_ && StartInKept(kCostOfSearch + kCostOfFetch * recordsPerRun_);
   if (isInKept_) return;
   if (needed_ && !order_.Needed && order_.Index.empty()) {
     for (size_t i = 0; i < Fields.size(); ++i) {
@@ -91,6 +90,7 @@ TRowEstimate TKRVAOTable::Estimate() {
     }
   }
   TRowEstimate estimate = *estimate_;
+  if (kept_) estimate.Rows = std::min(estimate.Rows, kept_->GetRecordsPerKey());
   estimate.Rows *= scanCondition_.GetRestrictedShare();
   return estimate;
 }
@@ -141,7 +141,7 @@ bool TKRVAOTable::IsFixedByCondition(size_t field) const {
     const TKRVExprNodeField* const name = tested.AsField();
     if (!name || name->IsFixed() || FindField(name->TableName, name->FieldName) != &Fields[field])
       return false;
-    const bool isPlain = dynamic_cast<TKRVExprNodeConst*>(&value) || value.AsField();
+    const bool isPlain = value.AsConst() || value.AsField();
     const TValueKind kind = KindOfValues(Fields[field].Column.Type);
     return isPlain && value.IsFixed() && kind != TValueKind::None &&
            kind == KindOfValues(AdvancedTypeToBaseType(value.GetDataType()));
@@ -212,37 +212,28 @@ bool TKRVAOTable::GoToEnd(size_t column, bool highest) {
   return true;
 }
 
-// From the second run on, where no index of the table helps.
-bool TKRVAOTable::StartInKept() {
-  if (!IsFiltered() || !order_.Index.empty() || tables_.MayChange) return false;
-  if (++runs_ < enoughRuns_) return false;
-  comparisons_.clear();
-  scanCondition_.ListComparisons(comparisons_);
-  if (!kept_) {
-    TKRVLocalCursor& cursor = table_->Cursor;
-    const std::vector<size_t> fields = TKeptTable::ChooseFields(cursor, comparisons_);
-    const bool hasIndex =
-        std::ranges::any_of(fields, [this](size_t field) { return HasIndexLedBy(field); });
-    if (fields.empty() || hasIndex) {
-      enoughRuns_ = 2 * runs_;  // the values of a later run may allow more
-      return false;
-    }
-    kept_ = std::make_unique<TKeptTable>(PrepareCursor(nullptr), fields,
-                                         !tables_.Context().DisableTempFiles);
-  }
-  return kept_->Find(comparisons_, candidates_);
+// Keeps the records once the runs together have read the table a few times over.
+void TKRVAOTable::KeepIfWorthwhile() {
+  constexpr int64_t kCostOfKeeping = 3;  // in scans
+  nextReview_ = 2 * runs_;
+  if (!order_.Index.empty() || tables_.MayChange) return;
+  if (!scanCondition_.FindFewestValues() && ListEqualities(scanCondition_.Own).empty()) return;
+  const int64_t perRun = PrepareCursor(&scanCondition_).EstimateRecordCount();
+  TKRVLocalCursor& cursor = PrepareCursor(nullptr);
+  if (runs_ * std::max<int64_t>(perRun, 1) < kCostOfKeeping * cursor.GetRecordCount()) return;
+
+  recordsPerRun_ = static_cast<size_t>(perRun);
+  auto kept = std::make_unique<TKeptRecords>(scanCondition_, cursor.DataSize,
+                                             !tables_.Context().DisableTempFiles);
+  const TReadingOrder storageOrder;
+  TScanCondition all;
+  reader_.Start(storageOrder, all);
+  while (const std::byte* record = reader_.Next()) kept->Add(record);
+  kept_ = std::move(kept);
 }
 
 bool TKRVAOTable::MakeRow() {
-  if (isInKept_) {
-    while (!candidates_.empty()) {
-      row_[0] = candidates_.front();
-      candidates_ = candidates_.subspan(1);
-      scanCondition_.AssignRecordBuffer(row_[0]);
-      if (scanCondition_.IsTrue()) return true;
-    }
-    return false;
-  }
+  if (isInKept_) return MakeKeptRow();
   row_[0] = reader_.Next();
   return row_[0] != nullptr;
 }

@@ -1,13 +1,16 @@
 #include "data_statements.h"
 
+#include <algorithm>
 #include <cstring>
 #include <deque>
 #include <numeric>
 
+#include "bits_array.h"
 #include "engine_error.h"
 #include "field_value.h"
 #include "krv_exception.h"
 #include "record_selection.h"
+#include "table_reader.h"
 #include "table_rows.h"
 
 namespace krv {
@@ -31,9 +34,21 @@ void CheckCursor(TKRVLocalCursor& cursor) {
   throw error;
 }
 
-void PostRecord(TKRVLocalCursor& cursor) {
-  cursor.Post(true);
-  CheckCursor(cursor);
+// Whether the bytes of one field are the same value in the other.
+bool FitsAsItIs(const TKRVFieldDef& from, const TKRVFieldDef& to) {
+  if (from.Type != to.Type || IsBaseBlobType(to.Type)) return false;
+  return IsBaseStringType(to.Type) ? from.MemorySize <= to.MemorySize
+                                   : from.MemorySize == to.MemorySize;
+}
+
+void CopyAsItIs(const std::byte* record, const TKRVFieldDef& from, std::byte* target,
+                const TKRVFieldDef& to) {
+  const bool isNull = IsBitSet(from.TableFieldNo, record);
+  SetBitValue(isNull, to.TableFieldNo, target);
+  if (isNull) return;
+  std::byte* const place = target + to.MemoryOffset;
+  std::memcpy(place, record + from.MemoryOffset, from.MemorySize);
+  std::fill(place + from.MemorySize, place + to.MemorySize, std::byte{0});
 }
 
 }  // namespace
@@ -70,7 +85,8 @@ void TKRVSQLInsert::InsertValues(TOpenTable& target) {
     Values[i].Bind({});
     AssignValueToField(target.Cursor, fields[i], Values[i].GetValue(), true);
   }
-  PostRecord(target.Cursor);
+  target.Cursor.Post(true);
+  CheckCursor(target.Cursor);
   RowsAffected = 1;
 }
 
@@ -78,18 +94,26 @@ void TKRVSQLInsert::InsertRows(TOpenTable& target, TKRVLocalCursor& source) {
   RowsAffected = 0;
   const std::vector<size_t> fields = FindFields(target.Cursor, source.FieldDefs.GetCount());
   TKRVTableRows rows(source, {});
-  rows.Record = source.RecordBuffer;
   std::deque<TKRVExprNodeField> columns;
   for (const TKRVFieldDef& field : source.FieldDefs) {
     columns.emplace_back(std::string_view(), field.Name).Bind({&rows});
   }
-  source.SetToBegin();
-  while (source.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok) {
+  const TReadingOrder storageOrder;
+  TKRVExpression all;
+  TTableReader reader(source);
+  reader.Start(storageOrder, all);
+  while ((rows.Record = reader.Next())) {
     StartRecord(target);
-    for (size_t i = 0; i < columns.size(); ++i) {
-      AssignValueToField(target.Cursor, fields[i], columns[i].GetValue(), true);
+    for (size_t i = 0; i < fields.size(); ++i) {
+      const TKRVFieldDef &from = source.FieldDefs[i], &to = target.Cursor.FieldDefs[fields[i]];
+      if (FitsAsItIs(from, to)) {
+        CopyAsItIs(rows.Record, from, target.Record.Bytes(), to);
+      } else {
+        AssignValueToField(target.Cursor, fields[i], columns[i].GetValue(), true);
+      }
     }
-    PostRecord(target.Cursor);
+    target.Cursor.Add();
+    CheckCursor(target.Cursor);
     ++RowsAffected;
   }
 }

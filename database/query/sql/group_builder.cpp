@@ -82,7 +82,7 @@ void TKRVTreeBuilder::CheckGrouped(const TKRVSelect& select, TKRVAOGroupBy& grou
             "expression is not aggregate, but it uses fields not included into group fields",
             item.Pseudonym, item.Pseudonym);
       }
-      return !dynamic_cast<const TKRVExprNodeAggregated*>(&node);
+      return !node.AsAggregate();
     });
   }
 }

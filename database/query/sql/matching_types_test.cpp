@@ -63,6 +63,18 @@ TEST_P(MatchingTypes, FindWhatTryingAllPairsFinds) {
   }
 }
 
+TEST(TextAndDate, AnIndexFindsEverySpellingOfADate) {
+  TTestSQL sql;
+  std::string script =
+      "CREATE TABLE t (s VARCHAR(20)); INSERT INTO t VALUES ('2020-01-02'); INSERT INTO t VALUES "
+      "('2020-1-2')";
+  for (int i = 0; i < 100; ++i) script += "; INSERT INTO t VALUES ('1999-01-01')";
+  sql.RunSQL(script);
+  const std::string count = "SELECT COUNT(*) FROM t WHERE s = CAST('2020-01-02' AS DATE)";
+  EXPECT_EQ(sql.RunSQL(count), "2");
+  EXPECT_EQ(sql.RunSQL("CREATE INDEX i ON t (s); " + count), "2");
+}
+
 TEST(DenseKeys, JoinKeepsBothEndsOfTheRange) {
   TTestSQL sql;
   std::string script = "CREATE TABLE t (id INTEGER PRIMARY KEY)";

@@ -155,6 +155,38 @@ TEST_P(RandomQueries, GiveTheRowsThatSqliteGives) {
   }
 }
 
+TEST_P(RandomQueries, GiveWhatSqliteGivesInCorrelatedSubqueries) {
+  const int sizes[kTables] = {Below(6), 30, 60, 150};
+  for (int i = 0; i < kTables; ++i) MakeTable("t" + std::to_string(i), sizes[i]);
+  const auto table = [&] {
+    const std::string name = "t" + Number(kTables);
+    return OneOf(
+        {name, name, "(SELECT * FROM " + name + ")",
+         "(SELECT id, k, 1 + v AS v, LOWER(s) AS s FROM " + name + " d WHERE " + Filter("d") + ")",
+         "(SELECT v AS id, k, COUNT(*) AS v, s FROM " + name + " GROUP BY v, k, s)",
+         "(SELECT DISTINCT k AS id, k AS k, v, s FROM " + name + ")",
+         "(SELECT d.id, e.k, e.v, d.s FROM " + name + " d LEFT JOIN t1 e ON " + Link("d", "e") +
+             ")"});
+  };
+  for (int i = 0; i < 60 && !HasFailure(); ++i) {
+    const bool joins = Below(2);
+    const auto any = [&] { return joins ? OneOf({"a", "b"}) : "a"; };
+    std::string source = " FROM " + table() + " a";
+    if (joins) source += OneOf({" JOIN ", " LEFT JOIN "}) + table() + " b ON " + Link("a", "b");
+    const std::string filtered = "SELECT COUNT(*), MAX(a.v)" + source + " WHERE " + Filter(any());
+    EXPECT_EQ(RunSQL(filtered), AskPeer(filtered)) << filtered;
+
+    source += " WHERE " +
+              OneOf({Link(any(), "x"), Link("x", any()), "UPPER(" + any() + ".s) = UPPER(x.s)"});
+    if (Below(2)) source += " AND " + Filter(any());
+    for (const std::string& query :
+         {"SELECT x.id, (SELECT COUNT(*)" + source + ") FROM t2 x ORDER BY 1",
+          "SELECT x.id FROM t2 x WHERE EXISTS (SELECT *" + source + ") ORDER BY 1"}) {
+      EXPECT_EQ(RunSQL(query), AskPeer(query)) << query << "\n" << Message();
+    }
+  }
+}
+
 INSTANTIATE_TEST_SUITE_P(Seeds, RandomQueries, testing::Range(0u, 6u));
 
 }  // namespace

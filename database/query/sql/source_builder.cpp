@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "code_page.h"
+#include "derived_operator.h"
 #include "join_order.h"
 #include "krv_exception.h"
 #include "set_operator.h"
@@ -204,7 +205,7 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildReference(TKRVTableReference& reference, TKRVE
   if (reference.IsJoin()) {
     rows = BuildJoin(reference, where, pending);
   } else if (reference.Subquery) {
-    rows = Build(*reference.Subquery);
+    rows = std::make_unique<TKRVAODerivedTable>(tables_, Build(*reference.Subquery));
   } else {
     return std::make_unique<TKRVAOTable>(tables_, reference.Table, reference.Pseudonym);
   }

@@ -8,7 +8,7 @@
 
 #include "krv_exception.h"
 #include "match_keys.h"
-#include "table_operator.h"
+#include "scan_operator.h"
 #include "tree_builder.h"
 
 namespace krv {
@@ -58,25 +58,11 @@ void DropAllFields(TKRVQueryExpression& query) {
 
 }  // namespace
 
-bool TKRVSQLSubquery::TWatch::FindColumn(std::string_view table, std::string_view name,
-                                         bool byHiddenName, TKRVColumn& column) {
-  const bool isFound = rows.FindColumn(table, name, byHiddenName, column);
-  const auto isSame = [&column](const TKRVColumn& known) {
-    return known.Record == column.Record && known.FieldNo == column.FieldNo;
-  };
-  if (isFound && std::ranges::none_of(columns, isSame)) columns.push_back(column);
-  return isFound;
-}
-
 void TKRVSQLSubquery::Bind(const TKRVScope& scope) {
-  std::vector<std::unique_ptr<TWatch>> around;
-  TKRVScope watched;
-  for (TKRVRowSource* rows : scope) {
-    watched.push_back(around.emplace_back(std::make_unique<TWatch>(*rows)).get());
-  }
+  TWatchedScope around(scope);
   if (!rows_) {
     if (!singleField_) DropAllFields(*query_);
-    rows_ = TKRVTreeBuilder(tables_, watched).Build(*query_);
+    rows_ = TKRVTreeBuilder(tables_, around.Scope).Build(*query_);
     if (!singleRow_) rows_->AllowAnyOrder(true);
     if (singleField_ && rows_->Fields.size() != 1) {
       throw EKRVException::CreateFmt(
@@ -84,11 +70,11 @@ void TKRVSQLSubquery::Bind(const TKRVScope& scope) {
           rows_->Fields.size());
     }
   }
-  rows_->Bind(watched);
+  rows_->Bind(around.Scope);
   around_ = std::move(around);
   std::vector<TKRVColumn> columns;
-  for (const auto& watch : around_) {
-    columns.insert(columns.end(), watch->columns.begin(), watch->columns.end());
+  for (const auto& watch : around_.Watches) {
+    columns.insert(columns.end(), watch->Columns.begin(), watch->Columns.end());
   }
   if (tables_.MayChange) columns.clear();
   known_.SetColumns(std::move(columns));
@@ -96,22 +82,20 @@ void TKRVSQLSubquery::Bind(const TKRVScope& scope) {
   hasValue_ = hasValues_ = false;
 }
 
-bool TKRVSQLSubquery::IsCorrelated() const {
-  return std::ranges::any_of(around_, [](const auto& watch) { return watch->IsRead(); });
-}
-
 size_t TKRVSQLSubquery::GetOuterDepth() const {
   size_t depth = 0;
-  for (size_t i = 0; i < around_.size(); ++i) {
-    if (around_[i]->IsRead()) depth = i;
+  for (size_t i = 0; i < around_.Watches.size(); ++i) {
+    if (around_.Watches[i]->IsRead()) depth = i;
   }
   return depth;
 }
 
-bool TKRVSQLSubquery::IsFixed() const { return around_.empty() || !around_[0]->IsRead(); }
+bool TKRVSQLSubquery::IsFixed() const {
+  return around_.Watches.empty() || !around_.Watches[0]->IsRead();
+}
 
 bool TKRVSQLSubquery::AppliesTo(TKRVRowSource& rows) const {
-  return IsFixed() || &rows == &around_[0]->rows;
+  return IsFixed() || &rows == &around_.Watches[0]->Rows;
 }
 
 AdvancedType TKRVSQLSubquery::GetDataType() const { return rows_->Fields[0].Column.Declared; }

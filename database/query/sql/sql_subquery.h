@@ -13,6 +13,7 @@
 #include "query_operator.h"
 #include "query_parts.h"
 #include "sql_tables.h"
+#include "watched_rows.h"
 
 namespace krv {
 
@@ -44,21 +45,7 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   size_t GetDataSize() override;
 
  private:
-  // The rows around, which remember what the subquery reads of them.
-  struct TWatch final : TKRVRowSource {
-    explicit TWatch(TKRVRowSource& source) : rows(source) {}
-    bool FindColumn(std::string_view table, std::string_view name, bool byHiddenName,
-                    TKRVColumn& column) override;
-    void ReadLargeObject(const TKRVColumn& column, const std::byte* field,
-                         TKRVVariant& value) override {
-      rows.ReadLargeObject(column, field, value);
-    }
-    bool IsRead() const { return !columns.empty(); }
-    TKRVRowSource& rows;
-    std::vector<TKRVColumn> columns;
-  };
-
-  bool IsCorrelated() const;
+  bool IsCorrelated() const { return around_.IsRead(); }
   void Start();  // a run
   TKRVVariant ValueOfRow() const;
   std::optional<bool> LookUp(const TKRVVariant& probe);
@@ -69,7 +56,7 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
   const std::unique_ptr<TKRVQueryExpression> query_;
   TKRVSQLTables& tables_;
   const bool singleField_, singleRow_;
-  std::vector<std::unique_ptr<TWatch>> around_;
+  TWatchedScope around_;
   TKRVAO::Ptr rows_;
 
   TKnownResults known_;

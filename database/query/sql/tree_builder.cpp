@@ -79,9 +79,9 @@ bool TKRVTreeBuilder::Knows(TKRVExprNode& condition, TKRVAO& rows) const {
       });
     }
     // The argument of an aggregate reads other rows.
-    return dynamic_cast<const TKRVExprNodeAggregated*>(&node) ||
-           std::ranges::all_of(node.Children,
-                               [&](const auto& child) { return self(*child, self); });
+    return node.AsAggregate() || std::ranges::all_of(node.Children, [&](const auto& child) {
+             return self(*child, self);
+           });
   };
   return knows(condition, knows);
 }

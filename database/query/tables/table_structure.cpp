@@ -53,13 +53,15 @@ void TKRVAdvFieldDefs::Delete(std::string_view name) {
 
 TKRVAdvFieldDefs EngineFieldDefsToAdvFieldDefs(const TKRVLocalCursor& cursor) {
   TKRVAdvFieldDefs fields;
-  for (const TKRVFieldDef& field : cursor.FieldDefs) static_cast<TKRVFieldDef&>(fields.Add()) = field;
+  for (const TKRVFieldDef& field : cursor.FieldDefs)
+    static_cast<TKRVFieldDef&>(fields.Add()) = field;
   for (const TKRVConstraintDef& constraint : cursor.ConstraintDefs) {
     if (constraint.IsKey()) continue;  // comes with its index
     const bool isCheck = constraint.Type == TKRVConstraintType::Check;
     const int32_t id = constraint.Target.ObjectID;
     const int tableField = cursor.TableFieldDefs.IndexOfObjectID(id);
-    if (tableField < 0) throw EKRVException::CreateFmt(isCheck ? 30031 : 30032, "Field #%d not found", id);
+    if (tableField < 0)
+      throw EKRVException::CreateFmt(isCheck ? 30031 : 30032, "Field #%d not found", id);
     for (TKRVAdvFieldDef& field : fields) {
       if (field.TableFieldNo != tableField) continue;
       if (isCheck) {

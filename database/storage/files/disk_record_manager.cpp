@@ -108,7 +108,8 @@ TKRVDiskRecordManager::RecordPage TKRVDiskRecordManager::FindPage(int32_t sessio
 
 TKRVRecordID TKRVDiskRecordManager::InsertRecord(int32_t session, const std::byte* record) {
   HeldPage held;
-  if (const auto page = index_.FindPageWithRoom(session, 1)) {
+  const std::optional<int32_t> last = index_.TakeRoomInLastPage(session, 1);
+  if (const auto page = last ? last : index_.FindPageWithRoom(session, 1)) {
     held = pages_.GetPage(session, *page, PageType::Records);
   } else {
     held = pages_.AddPage(session, PageType::Records);
@@ -120,7 +121,7 @@ TKRVRecordID TKRVDiskRecordManager::InsertRecord(int32_t session, const std::byt
     throw EKRVException(20141, "Cannot add record to page. Page is full");
   page.SetUsed(slot, true);
   fields_.BufferToRecord(record, page.Change(slot));
-  index_.AddUsage(session, 1, page.PageNo());
+  if (!last) index_.AddUsage(session, 1, page.PageNo());
   ++RecordCount;
   ++ChangeCounter;
   return {page.PageNo(), static_cast<uint16_t>(slot)};
@@ -197,6 +198,26 @@ TKRVGetResult TKRVDiskRecordManager::Step(int32_t session, TKRVBookmark& place, 
     turnPage();
   }
   return end();
+}
+
+// No further than to the end of a page.
+size_t TKRVDiskRecordManager::ReadFollowing(int32_t session, TKRVBookmark place,
+                                            const Batch& batch) {
+  if (Step(session, place, true, batch.Records) != TKRVGetResult::Ok) return 0;
+  TKRVRecordID id = place.RecordID;
+  id.Write(batch.Records + batch.Size);
+  if (batch.Count == 1) return 1;
+  const RecordPage page = FindPage(session, id.Page);
+  size_t count = 1;
+  for (; page && count < batch.Count; ++count) {
+    const size_t slot = page.Find(id.Slot + size_t{1}, true);
+    if (slot == recordsPerPage_) break;
+    id.Slot = static_cast<uint16_t>(slot);
+    std::byte* const record = batch.Records + count * batch.Stride;
+    fields_.RecordToBuffer(page.At(slot), record);
+    id.Write(record + batch.Size);
+  }
+  return count;
 }
 
 int64_t TKRVDiskRecordManager::GetPhysicalRecNo(int32_t session, TKRVRecordID id) {

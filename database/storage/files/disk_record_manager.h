@@ -39,6 +39,7 @@ class TKRVDiskRecordManager : public TKRVBaseRecordManager {
   bool ReadRecord(int32_t session, TKRVRecordID id, std::byte* record) override;
   TKRVGetResult Step(int32_t session, TKRVBookmark& place, bool forward,
                      std::byte* record) override;
+  size_t ReadFollowing(int32_t session, TKRVBookmark place, const Batch& batch) override;
   int64_t GetPhysicalRecNo(int32_t session, TKRVRecordID id) override;
   std::optional<TKRVRecordID> SeekPhysicalRecNo(int32_t session, int64_t number) override;
   int64_t GetApproxRecNo(TKRVRecordID) override { return RecordCount / 2; }

@@ -172,6 +172,11 @@ bool TKRVLocalCursor::WaitForEditor(TKRVCursorStatus ofTemporary) {
   return StatusCode == csOk;
 }
 
+void TKRVLocalCursor::Add() {
+  const std::lock_guard lock(Table(10260).Database.Lock());
+  PostRecord(true);
+}
+
 void TKRVLocalCursor::Replace() {
   TKRVTableData& table = Table(10260);
   const std::lock_guard lock(table.Database.Lock());

@@ -231,6 +231,8 @@ size_t TKRVTableData::GetNextRecords(TKRVCursor& cursor, std::byte* records, siz
     cursor.Bof = false;
     return cursor.scan_->ReadKeys(records, count);
   }
+  if (const auto found = forward ? cursor.scan_->ReadBatch(records, count) : std::nullopt)
+    return *found;
   size_t found = 0;
   while (found < count && Step(cursor, forward, records) == TKRVGetResult::Ok) {
     records += cursor.RecordSize();

@@ -56,7 +56,8 @@ bool TKRVScan::Accepts(const std::byte* record) {
 
 // The way to the records
 
-void TKRVScan::Plan() {
+void TKRVScan::Plan(bool mayReadKeys) {
+  listedIn_.reset();
   plannedIn_ = table_.Epoch();
   single_ = {};
   order_ = cursor_.IsIndexSelected() ? &table_.Indexes->GetIndex(cursor_.IndexID()) : nullptr;
@@ -80,6 +81,7 @@ void TKRVScan::Plan() {
     if (!expression || expression->IsEmpty()) continue;
     expression->ListComparisons(comparisons_);
   }
+  if (mayReadKeys && PlanExactKeys()) return;
 
   int64_t cost = CostOf(path_);
   if (order_ && !comparisons_.empty()) {
@@ -367,13 +369,10 @@ void TKRVScan::CollectInStorage() {
     Add(table_.Records->RecordIDToRecordNo(place.RecordID));
 }
 
-// Without an index of the cursor's, it gets all records of the ranges: they are only looked at when
-// they are wanted, in the order of the storage.
-void TKRVScan::CollectRanges() {
-  struct TNumber {
-    uint64_t prefix;
-  };
-  std::vector<TNumber> numbers, spare;
+// Without an index of the cursor's, all records of the ranges: they are only looked at when they
+// are wanted. Their numbers rise, and are repeated where ranges overlap.
+std::vector<TKRVScan::TRecordNumber> TKRVScan::ListRanges() {
+  std::vector<TRecordNumber> numbers, spare;
   const auto collect = [&](const TKRVBTreePage& leaf, size_t first, size_t end) {
     for (size_t i = first; i < end; ++i) {
       const TKRVRecordID id = TKRVRecordID::Read(leaf.ValueAt(i));
@@ -383,9 +382,12 @@ void TKRVScan::CollectRanges() {
   };
   for (const AccessPath& range : ranges_)
     range.Index->ForEachLeaf(Session(), range.Low, range.High, collect);
-  // The set takes rising numbers quickest.
   SortByPrefix(std::span(numbers), spare);
-  for (const TNumber number : numbers) Add(static_cast<int64_t>(number.prefix));
+  return numbers;
+}
+
+void TKRVScan::CollectRanges() {
+  for (const TRecordNumber number : ListRanges()) Add(static_cast<int64_t>(number.prefix));
 }
 
 void TKRVScan::CollectInOrder() {

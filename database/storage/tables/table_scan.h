@@ -39,6 +39,10 @@ class TKRVScan {
   // Goes to the next or prior record of the cursor's and reads it. Without one, `record` stays.
   TKRVGetResult Step(TKRVBookmark& place, bool forward, std::byte* record);
 
+  // The cursor's next records in storage order, up to `count`, as GetNextRecords gives them.
+  // Nothing where steps do as well.
+  std::optional<size_t> ReadBatch(std::byte* records, size_t count);
+
   // For a cursor with NeededFields, which stands before its first record: whether the keys of an
   // index are the quickest way to them. Then ReadKeys gives the next records, in the order of that
   // index.
@@ -61,8 +65,16 @@ class TKRVScan {
   void RecordDeleted(int64_t before, TKRVRecordID id);
 
  private:
+  struct TRecordNumber {
+    uint64_t prefix;  // the name by which SortByPrefix knows it
+  };
+
   int32_t Session() const;
-  void Plan();
+  void Plan(bool mayReadKeys = false);
+  bool PlanExactKeys();
+  size_t ReadBatchInStorage(std::byte* records, size_t count);
+  size_t ReadBatchInList(std::byte* records, size_t count);
+  std::vector<TRecordNumber> ListRanges();
   bool Covers(const TKRVIndexDef& def) const;
   bool SortKeyRanges();
   size_t ReadKeysOf(const AccessPath& range, std::byte* records, size_t count);
@@ -123,6 +135,11 @@ class TKRVScan {
   bool readsKeys_ = false;     // of ranges_, one after the other
   size_t keyRange_ = 0;        // the current one
   bool isInKeyRange_ = false;  // record_ is the last entry that was looked at
+
+  // Of ReadBatch.
+  std::vector<std::byte> ahead_;       // records that are yet to be tested
+  std::vector<TRecordNumber> listed_;  // of the records in ranges_, rising
+  std::optional<int64_t> listedIn_;    // the table's version
 
   const size_t size_;   // of a record
   OwnedRecord record_;  // the one being looked at, with its ID behind it

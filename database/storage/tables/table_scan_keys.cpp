@@ -41,13 +41,27 @@ bool TKRVScan::SortKeyRanges() {
   return true;
 }
 
+// Where the filter asks for just a range of an index that has all needed fields, no way is shorter,
+// and nothing has to be estimated.
+bool TKRVScan::PlanExactKeys() {
+  if (comparisons_.empty() || cursor_.filter_ || !cursor_.sqlFilter_->IsAllListed()) return false;
+  for (const TKRVIndexDef& def : table_.Indexes->Defs) {
+    if (!Covers(def)) continue;
+    AccessPath range = FindIndexRange(table_, def, comparisons_);
+    if (!range.Index || range.Fulfilled < comparisons_.size()) continue;
+    ranges_.push_back(std::move(range));
+    return true;
+  }
+  return false;
+}
+
 bool TKRVScan::ChooseKeys() {
   readsKeys_ = isInKeyRange_ = false;
   keyRange_ = 0;
   const TKRVIndexDefs& indexes = table_.Indexes->Defs;
   const auto covers = [this](const TKRVIndexDef& def) { return Covers(def); };
   if (cursor_.IsIndexSelected() || std::ranges::none_of(indexes, covers)) return false;
-  Plan();
+  Plan(true);
   isPlanFresh_ = true;
   if (!ranges_.empty() && Covers(*indexes.FindByObjectID(ranges_[0].Index->ID)) && SortKeyRanges())
     return readsKeys_ = true;
@@ -92,7 +106,13 @@ size_t TKRVScan::ReadKeysOf(const AccessPath& range, std::byte* records, size_t 
     const TKRVBTreePage leaf = index.Tree.LeafAt(Session(), path);
     const std::byte* known = nullptr;  // a key in this leaf that `record` holds whole
     bool passes = false;
-    for (auto i = static_cast<size_t>(path.Leaf().Position); i < leaf.Count(); ++i) {
+    const auto first = static_cast<size_t>(path.Leaf().Position);
+    // Where many keys will be read, the last one may tell that all are in the range.
+    constexpr size_t kMany = 16;
+    const bool areAllInside = count - found > kMany && first + kMany < leaf.Count() &&
+                              index.Keys().ReadKey(leaf.KeyAt(leaf.Count() - 1), record) &&
+                              index.IsInside(record, range.High);
+    for (size_t i = first; i < leaf.Count(); ++i) {
       const std::byte* const key = leaf.KeyAt(i);
       const TKRVRecordID id = TKRVRecordID::Read(leaf.ValueAt(i));
       if (known && std::memcmp(key, known, index.Keys().KeySize) == 0) {
@@ -100,7 +120,7 @@ size_t TKRVScan::ReadKeysOf(const AccessPath& range, std::byte* records, size_t 
       } else {
         known = index.Keys().ReadKey(key, record) ? key : nullptr;
         if (!known && !Read(id)) throw EKRVException(20253, "Cannot retreive record for index");
-        if (!index.IsInside(record, range.High)) return found;
+        if (!areAllInside && !index.IsInside(record, range.High)) return found;
         passes = Passes(record);
       }
       if (!passes) continue;

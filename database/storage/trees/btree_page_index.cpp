@@ -35,6 +35,17 @@ std::optional<int32_t> TKRVBTreePageIndex::FindPageWithRoom(int32_t session, siz
   return {};
 }
 
+std::optional<int32_t> TKRVBTreePageIndex::TakeRoomInLastPage(int32_t session, size_t amount) {
+  TKRVKeyPath path;
+  if (!tree_.Last(session, path)) return {};
+  TKRVBTreePage leaf = tree_.LeafAt(session, path);
+  const size_t last = leaf.Count() - 1, used = UsageAt(leaf, last);
+  if (!HasRoom(used, amount)) return {};
+  const auto sum = static_cast<uint16_t>(used + amount);
+  leaf.SetValueAt(last, reinterpret_cast<const std::byte*>(&sum));
+  return PageNoAt(leaf, last);
+}
+
 void TKRVBTreePageIndex::AddUsage(int32_t session, size_t amount, int32_t pageNo) {
   TKRVKeyPath path;
   if (!tree_.Find(session, ProbeOf(pageNo), path)) {

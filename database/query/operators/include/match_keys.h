@@ -15,11 +15,17 @@ namespace krv {
 enum class TValueKind : uint8_t { None, Number, Text, Date, Time };
 TValueKind KindOfValues(BaseType type);
 
-// Both take a value that isn't null, of a kind other than None.
+// Both take a value that isn't null, and is logical or of a kind other than None.
 
 // Of two values of one kind, the greater one never has the lower position. Not for text.
 double GetMatchPosition(const TKRVVariant& value);
 // Equal values of one kind have the same hash.
 uint64_t GetMatchHash(const TKRVVariant& value);
+
+// The hash of several values: that of those before, 0 at first, with that of one more.
+inline uint64_t CombineMatchHashes(uint64_t before, uint64_t next) {
+  constexpr uint64_t kOddFactor = 1'000'003;
+  return before * kOddFactor + next;
+}
 
 }  // namespace krv

@@ -37,7 +37,8 @@ struct TKRVFieldLink {
 };
 
 // The error of a join or a set operation that pairs columns whose values can't be compared.
-EKRVException CannotCompareFields(int32_t code, const TKRVFieldLink& left, const TKRVFieldLink& right);
+EKRVException CannotCompareFields(int32_t code, const TKRVFieldLink& left,
+                                  const TKRVFieldLink& right);
 
 // Numbers of columns, and whether they descend.
 using TColumnOrder = std::vector<std::pair<size_t, bool>>;
@@ -49,11 +50,11 @@ struct TRowEstimate {
   bool IsExact = false;  // of the latter
 };
 
-class TKRVAOTable;
+class TKRVAOScan;
 
-// A column of a stored table.
+// A column of a stored table, or of a derived table that is kept.
 struct TTableColumn {
-  TKRVAOTable* Table = nullptr;
+  TKRVAOScan* Table = nullptr;
   size_t FieldNo = 0;
 };
 

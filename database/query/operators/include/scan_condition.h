@@ -30,6 +30,8 @@ class TRestriction {
   // Bloom filter tells.
   void StartValues(const TKRVColumn& column, size_t count);
   void AddValue(const TKRVVariant& value);
+  const TKRVColumn& Column() const { return column_; }
+  const std::vector<uint64_t>& Hashes() const { return hashes_; }  // of the values
 
  private:
   friend class TScanCondition;
@@ -41,7 +43,8 @@ class TRestriction {
   std::deque<TKRVVariant> keys_;  // that these point to
 
   TKRVColumn column_;
-  std::vector<bool> hashes_;  // empty: all values; its size is a power of two
+  std::vector<uint64_t> hashes_;
+  std::vector<bool> filter_;  // empty: all values; its size is a power of two
   TKRVVariant value_;
 };
 
@@ -53,13 +56,14 @@ class TScanCondition final : public TKRVBaseExpression {
   std::optional<size_t> RequiredField;
 
   bool IsRestricted() const { return !restrictions_.empty(); }
-  double GetRestrictedShare() const;  // of the records that the restrictions let pass
+  double GetRestrictedShare() const;             // of the records that the restrictions let pass
+  const TRestriction* FindFewestValues() const;  // null when no restriction names values
 
   void AssignRecordBuffer(const std::byte* record) override;
   bool IsTrue() override;
   bool IsEmpty() const override { return Own.IsEmpty() && !IsRestricted() && !RequiredField; }
   void ListComparisons(std::vector<TKRVFieldComparison>& found) const override;
-  bool IsAllListed() const override { return Own.IsAllListed() && !IsRestricted(); }
+  bool IsAllListed() const override;
   void ListAlternatives(std::vector<TKRVAlternatives>& found) const override;
 
  private:

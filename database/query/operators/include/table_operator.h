@@ -6,16 +6,14 @@
 #include <string>
 #include <vector>
 
-#include "kept_table.h"
-#include "query_operator.h"
-#include "scan_condition.h"
+#include "scan_operator.h"
 #include "sql_tables.h"
 #include "table_reader.h"
 #include "table_rows.h"
 
 namespace krv {
 
-class TKRVAOTable final : public TKRVAO {
+class TKRVAOTable final : public TKRVAOScan {
  public:
   TKRVAOTable(TKRVSQLTables& tables, const TKRVTableName& name, const std::string& alias);
   ~TKRVAOTable() override;
@@ -28,13 +26,10 @@ class TKRVAOTable final : public TKRVAO {
   void AllowAnyOrder(bool skipRepeats) override;
   bool GoToEnd(size_t column, bool highest) override;
   bool IsFiltered() const override { return !scanCondition_.Own.IsEmpty(); }
-  void TakeConditions(TKRVExpression& conditions) override;
   void Bind(const TKRVScope& outer) override;
 
-  // For joins, which restrict the records.
-  TScanCondition& ScanCondition() { return scanCondition_; }
-  bool HasIndexWith(size_t field) const;
-  bool HasIndexLedBy(size_t field) const;
+  bool HasIndexWith(size_t field) const override;
+  bool HasIndexLedBy(size_t field) const override;
   bool RefusesNull(size_t field) const;
   // After Bind: nobody will read other fields than these, nor mind the order or repeats of the
   // rows.
@@ -56,25 +51,20 @@ class TKRVAOTable final : public TKRVAO {
   bool IsFixedByCondition(size_t field) const;
   TKRVLocalCursor& PrepareCursor(TKRVBaseExpression* filter);
   void Lock();
-  bool StartInKept();
+  void KeepIfWorthwhile();
 
   TKRVSQLTables& tables_;
   TKRVSQLTables::TTablePtr table_;
   TKRVTableRows rows_;  // reads the large objects
   const std::string alias_;
-  TScanCondition scanCondition_;  // the table looks for the records itself, by an index if it can
   const std::unique_ptr<bool[]> isNeeded_;          // by field
   std::optional<TKRVCursor::NeededFields> needed_;  // where any order will do
   TReadingOrder order_;
   TTableReader reader_;
   std::optional<TRowEstimate> estimate_;  // without restrictions, as of the first run
 
-  // For a run that finds its records in memory.
-  int64_t runs_ = 0, enoughRuns_ = 2;
-  std::vector<TKRVFieldComparison> comparisons_;
-  std::unique_ptr<TKeptTable> kept_;
-  bool isInKept_ = false;
-  TKeptTable::TRecords candidates_;
+  int64_t nextReview_ = 2;    // the run at which keeping the records is considered again
+  size_t recordsPerRun_ = 0;  // that the table had to read when they were kept
 };
 
 }  // namespace krv

@@ -21,7 +21,8 @@ bool CopyTable(TKRVLocalSession& source, std::string_view name, TKRVLocalSession
 
 // Gives a table another structure. Its data go along: columns are matched by ObjectID, else by
 // name. The old table stays until the new one is complete; when that fails, or Progress ends it,
-// nothing has changed. False in the latter case, and when the old table can't be deleted; `log` says why. 20180 within a transaction.
+// nothing has changed. False in the latter case, and when the old table can't be deleted; `log`
+// says why. 20180 within a transaction.
 bool RestructureTable(TKRVLocalSession& session, std::string_view name,
                       const TKRVTableStructure& wanted, const TKRVCopyOptions& options,
                       std::string& log);

@@ -32,6 +32,21 @@ class TKRVBaseRecordManager {
   virtual TKRVGetResult Step(int32_t session, TKRVBookmark& place, bool forward,
                              std::byte* record) = 0;
 
+  // Reads records that follow `place`, up to `Count`, and returns how many: 0 only at the end. Each
+  // has `Size` bytes and its ID behind them; they lie `Stride` bytes apart.
+  struct Batch {
+    std::byte* Records;
+    size_t Count, Size, Stride;
+  };
+  virtual size_t ReadFollowing(int32_t session, TKRVBookmark place, const Batch& batch) {
+    size_t count = 0;
+    for (std::byte* record = batch.Records; count < batch.Count; ++count, record += batch.Stride) {
+      if (Step(session, place, true, record) != TKRVGetResult::Ok) break;
+      place.RecordID.Write(record + batch.Size);
+    }
+    return count;
+  }
+
   // Places in storage order, counted from 1: exact ones, and an estimate for the cost of a scan.
   virtual int64_t GetPhysicalRecNo(int32_t session, TKRVRecordID id) = 0;  // -1: no such record
   virtual std::optional<TKRVRecordID> SeekPhysicalRecNo(int32_t session, int64_t number) = 0;

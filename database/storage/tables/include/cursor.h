@@ -272,9 +272,10 @@ class TKRVLocalCursor : public TKRVCursor {
   void Delete();  // goes to the next record, else the prior one
   void Cancel(bool isInsert);
 
-  // For many changes in a row, while LockTable keeps all others from writing: Edit and Post at
-  // once, and Delete, without locks for each record. Other users' edits are respected. Remove
-  // leaves the cursor where the record was.
+  // For many changes in a row, while LockTable keeps all others from writing: Post of a new record,
+  // Edit and Post at once, and Delete, without locks for each record. Other users' edits are
+  // respected. Remove leaves the cursor where the record was.
+  void Add();
   void Replace();
   void Remove();
   int64_t RemoveAll();  // whatever the filters say; nobody may be editing. Returns how many

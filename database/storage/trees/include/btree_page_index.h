@@ -27,6 +27,8 @@ class TKRVBTreePageIndex {
 
   // Looks only among the last pages and the first ones, so that it costs the same in any table.
   std::optional<int32_t> FindPageWithRoom(int32_t session, size_t amount) const;
+  // FindPageWithRoom and AddUsage in one descent, for the commonest case.
+  std::optional<int32_t> TakeRoomInLastPage(int32_t session, size_t amount);
 
   void AddUsage(int32_t session, size_t amount, int32_t pageNo);     // 20106 when it doesn't fit
   void RemoveUsage(int32_t session, size_t amount, int32_t pageNo);  // 20111 for unknown pages

@@ -1,0 +1,140 @@
+#include "derived_operator.h"
+
+#include <algorithm>
+
+#include "krv_exception.h"
+#include "match_keys.h"
+
+namespace krv {
+
+namespace {
+
+// The columns of an operator, in whatever record is assigned.
+class TAssignedRows final : public TKRVScanRows {
+ public:
+  explicit TAssignedRows(TKRVAO& rows) : rows_(rows) {}
+
+  bool FindColumn(std::string_view table, std::string_view name, bool byHiddenName,
+                  TKRVColumn& column) override {
+    if (!rows_.FindColumn(table, name, byHiddenName, column)) return false;
+    column.Record = &Record;
+    return true;
+  }
+  void ReadLargeObject(const TKRVColumn& column, const std::byte* field,
+                       TKRVVariant& value) override {
+    rows_.ReadLargeObject(column, field, value);
+  }
+
+ private:
+  TKRVAO& rows_;
+};
+
+}  // namespace
+
+TKRVAODerivedTable::TKRVAODerivedTable(TKRVSQLTables& tables, Ptr input)
+    : tables_(tables), input_(std::move(input)) {
+  SetRecords(input_->RecordSizes());
+  Fields = input_->Fields;
+  for (TKRVFieldLink& field : Fields) field.Column.Record = &row_[0];
+}
+
+void TKRVAODerivedTable::Bind(const TKRVScope& outer) {
+  kept_.reset();
+  TWatchedScope around(outer);
+  input_->Bind(around.Scope);
+  around_ = std::move(around);
+  scanCondition_.Own.BindToScan(std::make_unique<TAssignedRows>(*this), outer);
+  willKeep_ = !around_.IsRead() && !tables_.MayChange && !HasOriginsToRestrict();
+}
+
+// Not when the enclosing queries look for values that the input computes.
+bool TKRVAODerivedTable::HasOriginsToRestrict() {
+  for (const TEquality& equality : ListEqualities(scanCondition_.Own)) {
+    if (equality.Value->GetOuterDepth() == 0) continue;
+    const TKRVExprNodeField* const field = equality.Own->AsField();
+    if (!field || !FindOriginOf(field->GetColumn()->FieldNo).Table) return false;
+  }
+  return std::ranges::any_of(Fields, [this](const TKRVFieldLink& field) {
+    return FindOriginOf(field.Column.FieldNo).Table != nullptr;
+  });
+}
+
+void TKRVAODerivedTable::RestrictOrigins() {
+  constexpr double kShareOfEqual = 0.01, kShareOfRange = 0.5;
+  std::vector<TKRVFieldComparison> comparisons;
+  try {
+    scanCondition_.Own.ListComparisons(comparisons);
+  } catch (const EKRVException&) {
+    // Another condition may guard the operand that failed: only the conditions in order tell.
+  }
+  for (const TKRVFieldComparison& comparison : comparisons) {
+    const TTableColumn origin = FindOriginOf(comparison.FieldNo);
+    // A NULL may come from an outer join, and not from the table.
+    if (!origin.Table || comparison.Value->IsNull()) continue;
+    const bool isEqual = comparison.Relation == TKRVKeyRelation::Equal;
+    TRestriction& restriction = restrictions_.emplace_back(origin.Table->ScanCondition(),
+                                                           isEqual ? kShareOfEqual : kShareOfRange);
+    restriction.StartAlternative();
+    restriction.AddComparison(origin.FieldNo, comparison.Relation, *comparison.Value,
+                              comparison.IgnoreCase);
+    const TKRVColumn& column = origin.Table->Fields[origin.FieldNo].Column;
+    if (!isEqual || comparison.IgnoreCase || KindOfValues(column.Type) == TValueKind::None)
+      continue;
+    restriction.StartValues(column, 1);
+    restriction.AddValue(*comparison.Value);
+  }
+}
+
+void TKRVAODerivedTable::First() {
+  restrictions_.clear();
+  if (willKeep_ && !kept_ && ++runs_ > 1) {
+    auto kept = std::make_unique<TKeptRecords>(scanCondition_, recordSizes_[0],
+                                               !tables_.Context().DisableTempFiles);
+    for (input_->First(); input_->Next();) kept->Add(input_->Row()[0]);
+    kept_ = std::move(kept);
+  }
+  isInKept_ = kept_ && StartInKept();
+  if (isInKept_) return;
+  if (!willKeep_ && !scanCondition_.Own.CountsRows()) RestrictOrigins();
+  input_->First();
+}
+
+bool TKRVAODerivedTable::MakeRow() {
+  if (isInKept_) return MakeKeptRow();
+  while (input_->Next()) {
+    row_[0] = input_->Row()[0];
+    if (Passes(row_[0])) return true;
+  }
+  return false;
+}
+
+int64_t TKRVAODerivedTable::CountRows() {
+  return scanCondition_.IsEmpty() ? input_->CountRows() : -1;
+}
+
+TRowEstimate TKRVAODerivedTable::Estimate() {
+  restrictions_.clear();
+  TRowEstimate estimate =
+      kept_ ? TRowEstimate{kept_->GetRecordsPerKey(), static_cast<double>(kept_->Count())}
+            : input_->Estimate();
+  estimate.IsExact &= scanCondition_.Own.IsEmpty();
+  estimate.Rows *= scanCondition_.GetRestrictedShare();
+  return estimate;
+}
+
+TTableColumn TKRVAODerivedTable::FindOrigin(const TKRVColumn& column) {
+  if (scanCondition_.Own.CountsRows()) return {};
+  if (!willKeep_) return FindOriginOf(column.FieldNo);
+  // Outside subqueries there are few runs, and restrictions would only cost their making.
+  return around_.Scope.empty() ? TTableColumn() : TTableColumn{this, column.FieldNo};
+}
+
+void TKRVAODerivedTable::AllowAnyOrder(bool skipRepeats) {
+  if (!scanCondition_.Own.CountsRows()) input_->AllowAnyOrder(skipRepeats);
+}
+
+size_t TKRVAODerivedTable::TakeOrder(const TColumnOrder& order, int64_t wanted) {
+  return scanCondition_.Own.CountsRows() ? 0 : input_->TakeOrder(order, wanted);
+}
+
+}  // namespace krv

@@ -1,0 +1,44 @@
+// A query in FROM, with the conditions that the query around it has for its rows.
+#pragma once
+
+#include <list>
+
+#include "scan_operator.h"
+#include "sql_tables.h"
+#include "watched_rows.h"
+
+namespace krv {
+
+// Where its columns are those of stored tables, comparisons and joins restrict these, so that their
+// indexes serve. Where they are computed, as of groups, its rows are kept from the second run on.
+class TKRVAODerivedTable final : public TKRVAOScan {
+ public:
+  TKRVAODerivedTable(TKRVSQLTables& tables, Ptr input);
+
+  void Bind(const TKRVScope& outer) override;
+  void First() override;
+  bool KeepsRecords() const override { return input_->KeepsRecords(); }
+  int64_t CountRows() override;
+  TRowEstimate Estimate() override;
+  TTableColumn FindOrigin(const TKRVColumn& column) override;
+  void AllowAnyOrder(bool skipRepeats) override;
+  size_t TakeOrder(const TColumnOrder& order, int64_t wanted) override;
+
+ protected:
+  bool MakeRow() override;
+
+ private:
+  TTableColumn FindOriginOf(size_t field) {
+    return input_->FindOrigin(input_->Fields[field].Column);
+  }
+  bool HasOriginsToRestrict();
+  void RestrictOrigins();
+
+  TKRVSQLTables& tables_;
+  TWatchedScope around_;
+  const Ptr input_;
+  bool willKeep_ = false;                 // nothing restricts the input then
+  std::list<TRestriction> restrictions_;  // of this run
+};
+
+}  // namespace krv

@@ -1,0 +1,77 @@
+// The records of a table or a derived table, kept for a condition that is asked again and again
+// with other values: for each row of an enclosing query, or for each batch of a join.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <functional>
+#include <map>
+#include <optional>
+#include <span>
+#include <vector>
+
+#include "key_table.h"
+#include "row_arena.h"
+#include "scan_condition.h"
+
+namespace krv {
+
+// "Own = Value" in a scan's condition: the first reads only the record, the second stays for a run.
+struct TEquality {
+  TKRVExprNode *Own, *Value;
+  BaseType Type;  // of Own
+};
+// Those of a bound condition that must hold for the whole to hold, and that can be hashed.
+std::vector<TEquality> ListEqualities(const TKRVExpression& condition);
+
+// Finds records by hashes: of what the condition equates, or of the column that a join restricts.
+class TKeptRecords {
+ public:
+  // The condition is bound, and outlives this object.
+  TKeptRecords(TScanCondition& condition, size_t recordSize, bool useFiles);
+
+  void Add(const std::byte* record);  // all of them before the first Find
+  size_t Count() const { return records_.size(); }
+  const std::byte* operator[](size_t number) const { return records_[number]; }
+
+  // The rising numbers of the records that may pass the condition as it is now; they hold until the
+  // next call. Nothing when all may.
+  using TNumbers = std::span<const size_t>;
+  std::optional<TNumbers> Find();
+
+  // How many records have the same values in all that the condition equates, on average.
+  double GetRecordsPerKey() const;
+
+ private:
+  using THash = std::optional<uint64_t>;  // nothing for NULL, which equals nothing
+
+  class THashIndex {
+   public:
+    THashIndex(std::span<const std::byte* const> records, bool useFiles,
+               const std::function<THash(const std::byte*)>& hashOf);
+    TNumbers Find(uint64_t hash) const;
+    size_t KeyCount() const { return hashes_.Count(); }
+
+   private:
+    TKeyTable hashes_;
+    std::vector<size_t> numbers_;  // those of one hash together
+    std::vector<size_t> starts_;   // by hash, and the end
+  };
+
+  THash HashOwnValues(const std::byte* record);
+  std::optional<TNumbers> FindByEqualities();
+  std::optional<TNumbers> FindByRestriction(size_t fewerThan);
+
+  TScanCondition& condition_;
+  const size_t recordSize_;
+  const bool useFiles_;
+  TRowArena arena_;
+  std::vector<const std::byte*> records_;
+
+  std::vector<TEquality> equalities_;
+  std::optional<THashIndex> byEqualities_;
+  std::map<size_t, THashIndex> byField_;
+  std::vector<size_t> found_;  // by the last restriction
+};
+
+}  // namespace krv

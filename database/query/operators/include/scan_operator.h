@@ -1,0 +1,39 @@
+// What stored and derived tables have in common: records that pass a condition which joins may
+// restrict, and that are kept in memory when the scan runs again and again.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "kept_records.h"
+#include "query_operator.h"
+#include "scan_condition.h"
+
+namespace krv {
+
+class TKRVAOScan : public TKRVAO {
+ public:
+  void TakeConditions(TKRVExpression& conditions) final;
+
+  // For joins, which restrict the records.
+  TScanCondition& ScanCondition() { return scanCondition_; }
+  virtual bool HasIndexWith(size_t /*field*/) const { return false; }
+  virtual bool HasIndexLedBy(size_t /*field*/) const { return false; }
+
+ protected:
+  // Begins a run over `kept_`. False when more than `most` records would have to be tried.
+  bool StartInKept(size_t most = SIZE_MAX);
+  bool MakeKeptRow();
+  bool Passes(const std::byte* record);
+
+  TScanCondition scanCondition_;
+  std::unique_ptr<TKeptRecords> kept_;
+  bool isInKept_ = false;  // of this run
+  int64_t runs_ = 0;
+
+ private:
+  std::optional<TKeptRecords::TNumbers> candidates_;  // nothing: all records
+  size_t next_ = 0;
+};
+
+}  // namespace krv

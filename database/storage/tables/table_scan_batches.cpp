@@ -1,0 +1,78 @@
+// Many records at a time, forwards in storage order: a page is found once for all its records, and
+// those that an index leads to are a sorted list instead of a set.
+
+#include <algorithm>
+#include <cstring>
+
+#include "table_data.h"
+#include "table_scan.h"
+
+namespace krv {
+
+std::optional<size_t> TKRVScan::ReadBatch(std::byte* records, size_t count) {
+  if (cursor_.IsIndexSelected() || cursor_.Eof || (isComplete_ && IsCurrent())) return {};
+  if (!IsPlanned() || (cursor_.Bof && !isPlanFresh_)) Plan();
+  if (!ranges_.empty()) {
+    const bool isSingle = ranges_.size() == 1 && ranges_[0].IsSingle();
+    // Steps know what to do when records change on the way.
+    if (isSingle || (!cursor_.Bof && listedIn_ != table_.Version())) {
+      isPlanFresh_ = cursor_.Bof;
+      return {};
+    }
+  }
+  isPlanFresh_ = false;
+  const size_t found =
+      ranges_.empty() ? ReadBatchInStorage(records, count) : ReadBatchInList(records, count);
+  if (found < count) cursor_.SetBookmark({.RecordID = cursor_.CurrentRecordID, .Eof = true});
+  return found;
+}
+
+size_t TKRVScan::ReadBatchInStorage(std::byte* records, size_t count) {
+  constexpr size_t kMostAhead = 64;
+  const size_t stride = cursor_.RecordSize();
+  const bool isFiltered = cursor_.IsFiltered();
+  size_t found = 0;
+  // The more records fail, the more are read ahead.
+  for (size_t least = 1; found < count; least = std::min(2 * least, kMostAhead)) {
+    const size_t wanted = std::clamp(count - found, least, kMostAhead);
+    ahead_.resize(std::max(ahead_.size(), wanted * stride));
+    const size_t read = table_.Records->ReadFollowing(Session(), cursor_.GetBookmark(),
+                                                      {ahead_.data(), wanted, size_, stride});
+    if (read == 0) break;
+    const std::byte* record = nullptr;
+    for (size_t i = 0; i < read && found < count; ++i) {
+      record = ahead_.data() + i * stride;
+      if (isFiltered) {
+        BindTo(record);
+        if (!Passes(record)) continue;
+      }
+      std::memcpy(records + found++ * stride, record, cursor_.FullRecordSize());
+    }
+    cursor_.SetBookmark({.RecordID = TKRVRecordID::Read(record + size_)});
+  }
+  return found;
+}
+
+size_t TKRVScan::ReadBatchInList(std::byte* records, size_t count) {
+  auto next = listed_.begin();
+  if (cursor_.Bof) {
+    listed_ = ListRanges();
+    listed_.erase(std::ranges::unique(listed_, {}, &TRecordNumber::prefix).begin(), listed_.end());
+    listedIn_ = table_.Version();
+    next = listed_.begin();
+  } else {
+    const auto here =
+        static_cast<uint64_t>(table_.Records->RecordIDToRecordNo(cursor_.CurrentRecordID));
+    next = std::ranges::upper_bound(listed_, here, {}, &TRecordNumber::prefix);
+  }
+  BindTo(record_.get());
+  size_t found = 0;
+  for (; found < count && next != listed_.end(); ++next) {
+    cursor_.SetBookmark({.RecordID = ReadNumber(static_cast<int64_t>(next->prefix))});
+    if (!Passes(record_.get())) continue;
+    std::memcpy(records + found++ * cursor_.RecordSize(), record_.get(), cursor_.FullRecordSize());
+  }
+  return found;
+}
+
+}  // namespace krv
