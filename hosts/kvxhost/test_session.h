@@ -47,8 +47,12 @@ class EditSession : public testing::Test {
 
   // Starts kvxhost in the folder; what it prints goes to the file "said".
   void Start(const std::string& arguments) {
-    const std::string command = "cd '" + Path("") + "' && DISPLAY=" + display_.Name() +
-                                " KVX_LOG_FILE=log exec " PROGRAM " " + arguments + " >said 2>&1";
+    // Tk never frees some of what Fontconfig gives it.
+    machine_.Write(Path("leaks"), "leak:libfontconfig\n");
+    const std::string command =
+        "cd '" + Path("") + "' && DISPLAY=" + display_.Name() +
+        " LSAN_OPTIONS=suppressions=$PWD/leaks KVX_LOG_FILE=log exec " PROGRAM " " + arguments +
+        " >said 2>&1";
     const char* const words[] = {"sh", "-c", command.c_str(), nullptr};
     ASSERT_EQ(
         posix_spawnp(&host_, "sh", nullptr, nullptr, const_cast<char* const*>(words), environ), 0);
@@ -78,14 +82,6 @@ class EditSession : public testing::Test {
   void Do(const std::string& script) {
     EXPECT_THAT(Ask(script), testing::Not(testing::StartsWith("error:")));
     Settle();
-  }
-
-  // Waits until a script has a result, or matches it.
-  testing::AssertionResult Becomes(const std::string& script, const std::string& expected) {
-    std::string result;
-    if (Await([&] { return (result = Ask(script)) == expected; }))
-      return testing::AssertionSuccess();
-    return testing::AssertionFailure() << script << " stays " << result;
   }
 
   // The xdotool command that moves the pointer to the middle of a canvas item, or so far from it.
