@@ -292,8 +292,8 @@ KJ_EXPORT KJFontDict* KJNewTempFont(KJFontContext* context, KJStream* stream, in
 KJ_EXPORT void KJDeleteTempFontsHandle(KJTempFontsHandle* handle); /* with its fonts */
 
 /*
- * A rearranged font of up to 256 components, named as KJFindFontPS understands. They need to exist
- * only when the font is used. Both other arrays, and their members, may be null; all is copied.
+ * A rearranged font of up to 256 components, named as KJFindFontPS understands. It can't be used
+ * while one is missing. Both other arrays, and their members, may be null; all is copied.
  *   - A matrix scales and shifts its component, in ems; a positive ty raises it.
  *   - The font's codes are those of the first encoding: without one, of the CMap in the first
  *     name, else of KJEncodingPlatform. A Unicode encoding needs the CMap "Identity-H", and that

@@ -1,5 +1,7 @@
 // A rearranged font as a CMap resource. In PostScript a later range replaces an earlier one, so the
 // ranges of the used CMap come first, and those that move codes to other components last.
+#include <cstdint>
+
 #include "cmap_text.h"
 #include "engine_status.h"
 #include "font_limits.h"
