@@ -9,6 +9,7 @@
 #include <chrono>
 #include <cstdio>
 #include <cstdlib>
+#include <ctime>
 #include <memory>
 #include <stdexcept>
 #include <string>
@@ -51,12 +52,18 @@ constexpr struct {
     {"wiper", "key 122 0; key 99 0; setSplit 1; display 16"},
 };
 
+// In milliseconds. On a busy machine only the processor time, of all threads together, means much.
+struct Times {
+  double clock = 1e9, processor = 1e9;
+};
+
 template <typename Work>
-double Milliseconds(Work work) {
+Times Measure(Work work) {
   const auto start = std::chrono::steady_clock::now();
+  const std::clock_t used = std::clock();
   work();
-  return std::chrono::duration<double, std::milli>(std::chrono::steady_clock::now() - start)
-      .count();
+  const std::chrono::duration<double, std::milli> time = std::chrono::steady_clock::now() - start;
+  return {time.count(), 1000.0 * double(std::clock() - used) / CLOCKS_PER_SEC};
 }
 
 }  // namespace
@@ -83,13 +90,14 @@ int main(int argc, char** argv) {
     const auto result = window->GetWindow().Evaluate(script + "\nupdate; winfo pointerx .");
     if (result.code != 0) throw std::runtime_error(result.text);
   };
-  std::printf("the window stands after %.0f ms\n", Milliseconds([&] {
-                window = std::make_unique<kvx::EditingWindow>(controls, images);
-                run("");
-              }));
+  const Times start = Measure([&] {
+    window = std::make_unique<kvx::EditingWindow>(controls, images);
+    run("");
+  });
+  std::printf("the window stands after %.0f ms (processor time %.0f)\n", start.clock, start.processor);
 
-  std::printf("\nms, best of %d       ", kRuns);
-  for (const auto& view : kViews) std::printf("%8s", view.name);
+  std::printf("\nms (processor time) ");
+  for (const auto& view : kViews) std::printf("%11s", view.name);
   for (const auto& slider : kSliders) {
     if (argc > 1 && std::find(argv + 1, argv + argc, std::string(slider.control)) == argv + argc)
       continue;
@@ -99,14 +107,15 @@ int main(int argc, char** argv) {
           "RedCorrect CompressionCorrection ClassicShrink ClassicBlur} {set$key 0}");
       run(kvx::FormatText("%s; set%s %s; process; %s", slider.stages, slider.control, slider.one,
                           view.script));
-      double best = 1e9;
+      Times best;
       for (int i = 0; i < kRuns; ++i) {
         const std::string move =
             kvx::FormatText("set%s %s; appendHistory 197 moved; process; redraw", slider.control,
                             i % 2 ? slider.one : slider.other);
-        best = std::min(best, Milliseconds([&] { run(move); }));
+        const Times times = Measure([&] { run(move); });
+ best = {std::min(best.clock, times.clock), std::min(best.processor, times.processor)};
       }
-      std::printf("%8.1f", best);
+      std::printf("%5.0f (%3.0f)", best.clock, best.processor);
     }
   }
   std::printf("\n");
