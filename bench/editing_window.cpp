@@ -94,7 +94,8 @@ int main(int argc, char** argv) {
     window = std::make_unique<kvx::EditingWindow>(controls, images);
     run("");
   });
-  std::printf("the window stands after %.0f ms (processor time %.0f)\n", start.clock, start.processor);
+  std::printf("the window stands after %.0f ms (processor time %.0f)\n", start.clock,
+              start.processor);
 
   std::printf("\nms (processor time) ");
   for (const auto& view : kViews) std::printf("%11s", view.name);
@@ -113,7 +114,7 @@ int main(int argc, char** argv) {
             kvx::FormatText("set%s %s; appendHistory 197 moved; process; redraw", slider.control,
                             i % 2 ? slider.one : slider.other);
         const Times times = Measure([&] { run(move); });
- best = {std::min(best.clock, times.clock), std::min(best.processor, times.processor)};
+        best = {std::min(best.clock, times.clock), std::min(best.processor, times.processor)};
       }
       std::printf("%5.0f (%3.0f)", best.clock, best.processor);
     }

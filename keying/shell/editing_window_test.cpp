@@ -5,6 +5,11 @@
 #include "registry.h"
 #include "test_window.h"
 
+// For the leak checker: Fontconfig, which Tk draws text with, keeps its tables for good.
+extern "C" [[gnu::visibility("default")]] const char* __lsan_default_suppressions() {
+  return "leak:libfontconfig\n";
+}
+
 namespace kvx {
 namespace {
 
@@ -117,6 +122,14 @@ TEST_F(EditingWindowTest, OKDuringARenderWaitsForItsEnd) {
   EXPECT_THAT(output.Pixel(5, 5), ElementsAre(1, 2, 3, testing::_));
 }
 
+TEST_F(EditingWindowTest, StagesMayBeSwitchedAtAnyMomentOfARender) {
+  controls.SetAlgorithm(kClassicAlgorithm);  // which has the fewest buffers
+  OpenKeyed();
+  DuringRender("setAlgorithm 0");                                 // between passes
+  DuringRender("setScreenCorrect 1; setShadow 1; setCleanup 1");  // while buffers are made
+  EXPECT_EQ(Shown({251, 131}), "230 151 51");
+}
+
 TEST_F(EditingWindowTest, OKEndsPlayback) {
   OpenKeyed();
   Do("after 20 {setOK 1; process}; key 32 0");
@@ -154,7 +167,7 @@ TEST_F(EditingWindowTest, PlaybackShowsEveryFrameAndStopsWithAKeyedOne) {
 
 TEST_F(EditingWindowTest, InputsAreImportedThroughTheHost) {
   hostCallbacks.loadBackground = [](KelImg** slots, const char* path) {
-    if (std::string_view(path) != "a {b") return -3;
+    if (std::string_view(path) != "a {b") return *path == 'x' ? -3 : -1;
     static Picture<uint8_t> background(400, 302, 3);
     background.Fill({9, 8, 7});
     slots[kBackground] = &background.image;
@@ -164,6 +177,7 @@ TEST_F(EditingWindowTest, InputsAreImportedThroughTheHost) {
   Do("proc tk_messageBox {args} {set ::told $args}");
   EXPECT_EQ(Do("list [kvx_GetForeground x] [kvx_GetGarbage x] [kvx_GetBackground x]"), "0 0 0");
   EXPECT_THAT(Do("set told"), HasSubstr("must have same image dimensions"));
+  EXPECT_EQ(Do("kvx_GetBackground y; lindex $told end"), "Can't read y");
   DuringRender("kvx_GetBackground a\\ \\{b");
   EXPECT_EQ(controls.GetBGMode(), kOverImage);
   EXPECT_EQ(Shown({50, 50}), "9 8 7");

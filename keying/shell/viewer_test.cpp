@@ -139,6 +139,10 @@ TEST_F(ViewerTest, EachSamplingToolRecordsItsStepAndShowsItsBuffer) {
   Do("setOverlayAlpha 255; process; redraw");
   EXPECT_EQ(Shown({50, 50}), "179 51 77");
 
+  Keys("h");  // the shadow matte outlasts the composite that is made after it
+  EXPECT_EQ(Do(".cdisplay itemcget cur_buf_text -text"), "Shadow Matte ");
+  EXPECT_THAT(machine.Read(machine.Folder() / "log"), testing::Not(HasSubstr("display failed")));
+
   Do("draw_picker 1 0 0; setMouseTool 16; mouse 1 1 135 200 1");
   EXPECT_THAT(controls.GetSolidBGColor(), ElementsAre(255, 0, 0));
   EXPECT_EQ(Shown({50, 50}), "255 0 0");

@@ -50,8 +50,11 @@ void ImageBuffers::MarkComputed(size_t slot) {
 }
 
 void ImageBuffers::InvalidateFrom(size_t slot) {
-  for (size_t i = std::max<size_t>(slot, kCorrectedForeground); i < kBuffers; ++i)
-    if (i != kSnapshot) names.Invalidate(i);
+  for (size_t i = std::max<size_t>(slot, kCorrectedForeground); i < kBuffers; ++i) {
+    // The shadow matte is made together with the shadowed matte, before the composite.
+    if (i == kSnapshot || (i == kShadowMatte && slot == kComposite)) continue;
+    names.Invalidate(i);
+  }
 }
 
 void ImageBuffers::SetViewRect(const ImgRect& rect, int proxy, bool fromBottom) {
@@ -59,11 +62,12 @@ void ImageBuffers::SetViewRect(const ImgRect& rect, int proxy, bool fromBottom) 
   const int step = 1 << (shift - 1);
   // Inputs may be larger than the frame, which then is their upper left corner in either way.
   const int top = fromBottom ? slots_[kForeground].full.height - rect.y1 : rect.y0;
+  // Both edges are lowered to multiples of the step: rectangles that touch leave no pixel out.
+  const int width = rect.x1 / step - rect.x0 / step;
+  const int height = (top + rect.y1 - rect.y0) / step - top / step;
   for (Slot& slot : slots_) {
     const KelImg& full = slot.full;
     if (!full.data) continue;
-    const int width = (rect.x1 - rect.x0) / step;
-    const int height = (rect.y1 - rect.y0) / step;
     slot.view = full;
     slot.view.data = PixelAddress(full, rect.x0 - rect.x0 % step, top - top % step);
     slot.view.width = width;

@@ -426,7 +426,8 @@ void Pipeline::PullClassicMatte() {
 // Garbage and holdout matte go into the newest matte and processed foreground, in place and once:
 // when these were made, or when later stages that had taken them were switched off.
 void Pipeline::MergeMattes() {
-  const size_t matte = renderer_.MatteBufferIndex(), processed = renderer_.ForegroundBufferIndex();
+  const size_t matte = renderer_.NewestMatte(controls_);
+  const size_t processed = renderer_.NewestProcessed(controls_);
   const auto lacksThem = [&](size_t slot) {
     return made_[slot] || (names_.IsValid(slot) && !mergedBefore_[slot]);
   };
@@ -461,7 +462,8 @@ void Pipeline::MergeMattes() {
 
 void Pipeline::Composite() {
   if (!controls_.GetComposite() || !Needs(kComposite) || !Begin("Compositing", "Composite")) return;
-  const size_t matte = renderer_.MatteBufferIndex(), processed = renderer_.ForegroundBufferIndex();
+  const size_t matte = renderer_.NewestMatte(controls_);
+  const size_t processed = renderer_.NewestProcessed(controls_);
   LogPrintf("kvxRenderer::process: composite using %s and %s", names_.GetName(processed),
             names_.GetName(matte));
   if (ComposeBackground(processed, matte)) Keep(kComposite);

@@ -102,7 +102,7 @@ size_t kvxRenderer::NextStaleBuffer() const {
   } order[] = {
       {kCorrectedForeground, controls_.GetCompressionCorrection() || controls_.GetRedCorrect()},
       {kClearRegion, screen},
-      {kOverlay, overlay && messenger_.HasWindow()},
+      {kOverlay, overlay && messenger_.HasWindow() && !controls_.IsClassic()},
       {kReference, screen},
       {kMainMatte, true},
       {kFlareForeground, controls_.GetFlare() || controls_.IsClassic()},
@@ -165,9 +165,11 @@ int kvxRenderer::process() {
   Workers workers(*this);
   bool done = false;
   try {
-    // Controls that others bring along may call for buffers of their own.
-    PrepareControls();
-    done = PrepareInputs() && AllocateBuffers();
+    // Allocating reports its progress, and the user may switch on another stage meanwhile.
+    do {
+      PrepareControls();  // those that others bring along may call for buffers of their own
+      done = PrepareInputs() && AllocateBuffers();
+    } while (done && allocatedFor_ != BufferToggles());
     if (done) RunPasses();
     workers.Finish();
   } catch (const std::bad_alloc&) {

@@ -216,19 +216,19 @@ void kvxRenderer::RecordChanges(const ControlTable& before) {
   }
 }
 
-size_t kvxRenderer::MatteBufferIndex() const {
-  if (controls_.IsClassic()) return kMainMatte;
+size_t kvxRenderer::NewestMatte(const ControlTable& controls) const {
+  if (controls.IsClassic()) return kMainMatte;
   for (const size_t slot : {kShadowedMatte, kCleanupMatte})
     if (buffers_.names.IsValid(slot)) return slot;
   return kMainMatte;
 }
 
-size_t kvxRenderer::ForegroundBufferIndex() const {
-  if (controls_.IsClassic()) return kFlareForeground;
+size_t kvxRenderer::NewestProcessed(const ControlTable& controls) const {
+  if (controls.IsClassic()) return kFlareForeground;
   for (const size_t slot : {kShadowForeground, kCleanupForeground, kConformForeground})
     if (buffers_.names.IsValid(slot)) return slot;
-  return controls_.GetFlare() && buffers_.names.IsValid(kFlareForeground) ? kFlareForeground
-                                                                          : kMainForeground;
+  return controls.GetFlare() && buffers_.names.IsValid(kFlareForeground) ? kFlareForeground
+                                                                         : kMainForeground;
 }
 
 size_t kvxRenderer::ResolveBufferIndex(size_t slot) const {

@@ -57,6 +57,13 @@ bool kvxRenderer::PrepareInputs() {
   return true;
 }
 
+kvxRenderer::Toggles kvxRenderer::BufferToggles() const {
+  return {controls_.GetScreenCorrect(), controls_.GetCompressionCorrection(),
+          controls_.GetRedCorrect(),    controls_.GetCleanup(),
+          controls_.GetColorConform(),  controls_.GetShadow(),
+          controls_.GetAlgorithm(),     controls_.GetCleanPlate()};
+}
+
 // Makes the buffers that are missing. False when there is no memory, or the user cancelled.
 bool kvxRenderer::AllocateBuffers() {
   const bool window = controls_.GetGUI(), screenCorrect = controls_.GetScreenCorrect();
@@ -64,14 +71,7 @@ bool kvxRenderer::AllocateBuffers() {
   const bool main = algorithm != kClassicAlgorithm;
   const bool correct = controls_.GetCompressionCorrection() || controls_.GetRedCorrect();
   const bool cleanup = controls_.GetCleanup(), shadow = controls_.GetShadow();
-  const std::array<int, 8> toggles = {screenCorrect,
-                                      controls_.GetCompressionCorrection(),
-                                      controls_.GetRedCorrect(),
-                                      cleanup,
-                                      controls_.GetColorConform(),
-                                      shadow,
-                                      algorithm,
-                                      controls_.GetCleanPlate()};
+  const Toggles toggles = BufferToggles();
   if (toggles == allocatedFor_ && window && !aborted_ && !controls_.GetClassicBlur() &&
       !controls_.GetClassicShrink() && buffers_.Full(kFlareForeground)) {
     LogPrintf("process toggles match previous render, no buffers allocated");
@@ -137,8 +137,10 @@ bool kvxRenderer::AllocateBuffers() {
       controls_.SetVirgin(1);  // around what is keyed it has to be filled
       if (window) {
         // The window may show a buffer before it is computed: opaque black, not old memory.
-        kvxImgUtils::Clear(*buffers_.Full(need.slot));
-        kvxImgUtils::SetOpaque(*buffers_.Full(need.slot));
+        workers_->ForRows(height_, [image = *buffers_.Full(need.slot)](int first, int last) {
+          kvxImgUtils::Clear(RowsOf(image, first, last));
+          kvxImgUtils::SetOpaque(RowsOf(image, first, last));
+        });
       }
     }
     if (need.progress) UpdateProgress("Loading", need.progress, 100);

@@ -7,10 +7,10 @@
 namespace kvx {
 
 bool IsHistoryControl(size_t entry) {
-  static constexpr size_t kStateControls[] = {20,  22,  23,  33,  41,  43,  45,  87,  112, 121,
-                                              129, 131, 135, 156, 157, 158, 160, 165, 168, 169,
-                                              171, 177, 179, 180, 181, 182, 189, 190, 193, 194,
-                                              196, 197, 198, 215, 230, 233, 237, 240, 241, 244};
+  static constexpr size_t kStateControls[] = {20,  22,  23,  33,  41,  43,  45,  87,  112, 121, 129,
+                                              131, 135, 156, 157, 158, 160, 165, 168, 169, 171, 177,
+                                              179, 180, 181, 182, 189, 190, 193, 194, 196, 197, 198,
+                                              215, 230, 233, 237, 240, 241, 244, 245};
   return !std::ranges::binary_search(kStateControls, entry);
 }
 

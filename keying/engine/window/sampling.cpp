@@ -368,6 +368,11 @@ void WindowOperations::AddSamplePoint(int x, int y) {
 
 void WindowOperations::samplesToIntelligence(const KelImg* picked) {
   LogPrintf("inside kvxRenderer::samplesToIntelligence");
+  // Points may be left from a frame of another size.
+  std::erase_if(clicked_, [&](Point at) {
+    const KelImg* const frame = renderer_.GetFullImage(kForeground);
+    return !frame || at.x >= frame->width || at.y >= frame->height;
+  });
   const int tool = controls_.GetMouseTool();
   const bool samples = (tool >= kSampleBacking && tool <= kSampleOpaque) || tool == kHoldDetail ||
                        tool == kRemoveNoise || tool == kRemoveSpill || tool == kRestoreSpill ||

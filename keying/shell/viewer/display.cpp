@@ -31,6 +31,7 @@ ShownBuffer kvxEventHandler::Shown(int slot) const {
   size_t shown = renderer_.ResolveBufferIndex(slot);
   if (!renderer_.GetFullImage(shown)) shown = slot;
   if (IsKeyed(slot) && !controls_.HasBacking()) shown = kForeground;
+  if (slot == kOverlay && controls_.IsClassic()) shown = kForeground;  // it has no overlay
   return {shown, renderer_.GetFullImage(shown)};
 }
 

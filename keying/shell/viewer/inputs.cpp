@@ -96,9 +96,12 @@ bool kvxEventHandler::LoadInput(size_t slot, const std::string& path) {
   const KelLoadImageFn loader = hostCallbacks.*input.loader;
   if (!loader) return false;
   const int answer = renderer_.ImportInput(loader, path.c_str(), slot);
-  if (answer == kWrongSize)
-    operations_.ShowError("Foreground and background must have same image dimensions");
-  if (answer != kDone) return false;
+  if (answer != kDone) {
+    operations_.ShowError(answer == kWrongSize
+                              ? "Foreground and background must have same image dimensions"
+                              : "Can't read " + PathText(path));
+    return false;
+  }
   controls_.Set(input.control, {input.on});
   controls_.SetVirgin(1);  // a new background also shows around what is keyed
   controls_.SetUpdateThumbs(1);

@@ -61,8 +61,8 @@ class kvxRenderer {
   const KelImg* GetImage(size_t slot) const { return buffers_.View(slot); }
 
   // The newest matte and processed foreground there are,
-  size_t MatteBufferIndex() const;
-  size_t ForegroundBufferIndex() const;
+  size_t MatteBufferIndex() const { return NewestMatte(controls_); }
+  size_t ForegroundBufferIndex() const { return NewestProcessed(controls_); }
   // and for one of their slots, the one that will hold the last stage of the present controls.
   // Other slots are their own.
   size_t ResolveBufferIndex(size_t slot) const;
@@ -140,6 +140,10 @@ class kvxRenderer {
   void WriteOutput(size_t choice);
   bool IsInput(const KelImg& image) const;
 
+  // A render asks with its own copy of the controls: the user may change the others meanwhile.
+  size_t NewestMatte(const ControlTable& controls) const;
+  size_t NewestProcessed(const ControlTable& controls) const;
+
   void NotePixelsChanged() { ++(muted_ ? offscreenRevision_ : revision_); }
 
   bool Take(const KelImg* image, size_t slot);
@@ -147,6 +151,8 @@ class kvxRenderer {
   void ContinueShot();
 
   // renderer_buffers.cpp
+  using Toggles = std::array<int, 8>;  // the controls that decide which buffers are needed
+  Toggles BufferToggles() const;
   bool PrepareInputs();
   bool AllocateBuffers();
   bool AdoptOutput(KelPixelType type, int order);
@@ -166,7 +172,7 @@ class kvxRenderer {
   std::array<int32_t, KEL_CONTROLS> previousBlock_;
   ControlTable previous_{previousBlock_.data()};
 
-  std::array<int, 8> allocatedFor_{};    // the toggles that chose the buffers there are
+  Toggles allocatedFor_{};               // the toggles that chose the buffers there are
   std::unique_ptr<WorkerPool> workers_;  // while something is rendered
 
   int width_ = 0, height_ = 0;    // of the foreground
