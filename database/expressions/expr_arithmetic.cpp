@@ -17,6 +17,10 @@ namespace {
   throw EKRVException::CreateFmt(30601, "Result of function '%s' is out of range", kNames[index]);
 }
 
+bool IsInteger(const TKRVVariant& value) {
+  return value.DataType() == BaseType::Integer && !value.IsNull();
+}
+
 int32_t DrawRandom(int32_t limit) {
   static thread_local std::mt19937 engine{std::random_device{}()};
   return limit < 1 ? 0 : std::uniform_int_distribution<int32_t>(0, limit - 1)(engine);
@@ -30,7 +34,14 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
   switch (Operator) {
     case Sum:
       ReadMemo(value_);
-      for (size_t i = 1; i < Children.size(); ++i) AddTerm(value_, Children[i]->GetValue());
+      for (size_t i = 1; i < Children.size(); ++i) {
+        const TKRVVariant& term = Children[i]->GetValue();
+        if (IsInteger(value_) && IsInteger(term)) {
+          value_.Put(BaseType::Integer, value_.As<uint32_t>() + term.As<uint32_t>());  // wraps
+        } else {
+          AddTerm(value_, term);
+        }
+      }
       break;
     case Negate:
       value_.Negate();

@@ -88,8 +88,8 @@ void TKRVAODerivedTable::RestrictOrigins() {
 void TKRVAODerivedTable::First() {
   restrictions_.clear();
   if (willKeep_ && !kept_ && ++runs_ > 1) {
-    auto kept = std::make_unique<TKeptRecords>(scanCondition_, recordSizes_[0],
-                                               !tables_.Context().DisableTempFiles);
+    auto kept =
+        std::make_unique<TKeptRecords>(*this, scanCondition_, !tables_.Context().DisableTempFiles);
     for (input_->First(); input_->Next();) kept->Add(input_->Row()[0]);
     kept_ = std::move(kept);
   }

@@ -202,6 +202,10 @@ bool TKRVAOJoin::ChoosesOuterByCount() const {
 size_t TKRVAOJoin::TakeOrder(const TColumnOrder& order, int64_t wanted) {
   if (type_ == TKRVJoinType::Full || condition_.CountsRows() || on_.CountsRows()) return 0;
   wanted_ = wanted;
+  if (order.empty() && allowsAnyOrder_) {
+    batchesLarger_ = !left_.KeepsAll && !right_.KeepsAll;
+    return 0;
+  }
   if (order.empty()) {
     TakeFirstRows(wanted);
     return 0;
@@ -241,6 +245,9 @@ void TKRVAOJoin::TakeFirstRows(int64_t wanted) {
 
 void TKRVAOJoin::First() {
   restrictions_.clear();
+  if (batchesLarger_) {
+    batched_ = left_.Input->Estimate().Rows > right_.Input->Estimate().Rows ? &left_ : &right_;
+  }
   batched_ ? StartBatches() : ReadBoth();
   StartWalk();
 }
@@ -291,11 +298,12 @@ void TKRVAOJoin::StartBatches() {
   const double firstBatch = std::clamp(static_cast<double>(wanted_) / partners, 1.0, kMost);
   batchSize_ = static_cast<size_t>(firstBatch);
   // A small inner input is read at once: it may leave few rows of the outer one.
-  hasWholeInner_ = inner.Rows <= kFewRows + 4 * firstBatch;
-  if (hasWholeInner_) {
-    Read(*inner_);
-    if (!outer_->KeepsAll) restrictions_ = links_.Restrict(*outer_, ShareOf(inner));
-  }
+  hasWholeInner_ = batchesLarger_ || inner.Rows <= kFewRows + 4 * firstBatch;
+  if (hasWholeInner_) Read(*inner_);
+  const bool needsPartners = hasWholeInner_ && !outer_->KeepsAll;
+  hasBatches_ = !needsPartners || inner_->Store.Count() > 0;
+  if (!hasBatches_) return;
+  if (needsPartners) restrictions_ = links_.Restrict(*outer_, ShareOf(inner));
   outer_->Input->First();
 }
 
@@ -305,7 +313,8 @@ bool TKRVAOJoin::ReadBatch() {
   constexpr size_t kLargest = size_t{1} << 16, kCostOfLookUp = 8;
   TRowStore& rows = outer_->Store;
   rows.Clear();
-  while (rows.Count() < batchSize_ && outer_->Input->Next()) rows.Add(*outer_->Input);
+  while (hasBatches_ && rows.Count() < batchSize_ && outer_->Input->Next())
+    rows.Add(*outer_->Input);
   if (rows.Count() == 0) return false;
   if (!hasWholeInner_) {
     hasWholeInner_ =

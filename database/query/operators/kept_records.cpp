@@ -1,10 +1,11 @@
-// Each hash index is built when it is first wanted. Hashes only narrow the search: the scan still
+// Each index is built when it is first wanted. Indexes only narrow the search: the scan still
 // evaluates its condition on what is found.
 
 #include "kept_records.h"
 
 #include <algorithm>
 #include <cstring>
+#include <limits>
 #include <numeric>
 
 #include "bits_array.h"
@@ -87,16 +88,17 @@ TKeptRecords::TNumbers TKeptRecords::THashIndex::Find(uint64_t hash) const {
   return TNumbers(numbers_).subspan(starts_[*key], starts_[*key + 1] - starts_[*key]);
 }
 
-TKeptRecords::TKeptRecords(TScanCondition& condition, size_t recordSize, bool useFiles)
-    : condition_(condition),
-      recordSize_(recordSize),
+TKeptRecords::TKeptRecords(const TKRVAO& rows, TScanCondition& condition, bool useFiles)
+    : rows_(rows),
+      condition_(condition),
       useFiles_(useFiles),
       arena_(useFiles),
       equalities_(ListEqualities(condition.Own)) {}
 
 void TKeptRecords::Add(const std::byte* record) {
-  std::byte* const copy = arena_.Allocate(recordSize_);
-  std::memcpy(copy, record, recordSize_);
+  const size_t size = rows_.RecordSizes()[0];
+  std::byte* const copy = arena_.Allocate(size);
+  std::memcpy(copy, record, size);
   records_.push_back(copy);
 }
 
@@ -142,34 +144,117 @@ std::optional<TKeptRecords::TNumbers> TKeptRecords::FindByEqualities() {
   }
 }
 
-std::optional<TKeptRecords::TNumbers> TKeptRecords::FindByRestriction(size_t fewerThan) {
-  const TRestriction* const restriction = condition_.FindFewestValues();
-  if (!restriction || restriction->Hashes().size() >= fewerThan) return {};
-  const TKRVColumn& column = restriction->Column();
-  const auto hashOf = [&column](const std::byte* record) -> THash {
-    if (IsBitSet(column.FieldNo, record)) return {};
-    TKRVVariant value;
-    value.SetReference({record + column.Offset, column.Size}, column.Type);
-    return GetMatchHash(value);
-  };
-  const THashIndex& index =
-      byField_.try_emplace(column.FieldNo, records_, useFiles_, hashOf).first->second;
-  found_.clear();
-  for (const uint64_t hash : restriction->Hashes()) {
-    const TNumbers numbers = index.Find(hash);
-    if (found_.size() + numbers.size() >= fewerThan) return {};
-    found_.insert(found_.end(), numbers.begin(), numbers.end());
-  }
-  if (restriction->Hashes().size() == 1) return found_;
-  std::ranges::sort(found_);
-  found_.erase(std::ranges::unique(found_).begin(), found_.end());
-  return found_;
+bool TKeptRecords::ReadField(const std::byte* record, size_t field, TKRVVariant& value) const {
+  if (IsBitSet(field, record)) return false;
+  const TKRVColumn& column = rows_.Fields[field].Column;
+  value.SetReference({record + column.Offset, column.Size}, column.Type);
+  return true;
 }
 
-std::optional<TKeptRecords::TNumbers> TKeptRecords::Find() {
+const TKeptRecords::THashIndex& TKeptRecords::GetHashIndex(size_t field) {
+  TKRVVariant value;
+  const auto hashOf = [&](const std::byte* record) {
+    return ReadField(record, field, value) ? THash(GetMatchHash(value)) : THash();
+  };
+  return byField_.try_emplace(field, records_, useFiles_, hashOf).first->second;
+}
+
+std::span<const TKeptRecords::TPoint> TKeptRecords::GetPoints(size_t field) {
+  const auto [place, isNew] = pointsByField_.try_emplace(field);
+  std::vector<TPoint>& points = place->second;
+  if (!isNew) return points;
+  TKRVVariant value;
+  for (size_t i = 0; i < Count(); ++i) {
+    if (ReadField(records_[i], field, value)) points.push_back({GetMatchPosition(value), i});
+  }
+  std::ranges::sort(points, {}, &TPoint::Position);
+  return points;
+}
+
+// Unequal values may have one position, so the bounds themselves are always included.
+std::span<const TKeptRecords::TPoint> TKeptRecords::FindPoints(
+    size_t field, std::span<const TKRVFieldComparison> comparisons) {
+  using enum TKRVKeyRelation;
+  double low = -std::numeric_limits<double>::infinity(), high = -low;
+  for (const TKRVFieldComparison& bound : comparisons) {
+    if (bound.FieldNo != field || bound.Value->IsNull()) continue;
+    const double position = GetMatchPosition(*bound.Value);
+    if (bound.Relation != Less && bound.Relation != LessOrEqual) low = std::max(low, position);
+    if (bound.Relation != Greater && bound.Relation != GreaterOrEqual)
+      high = std::min(high, position);
+  }
+  const std::span<const TPoint> points = GetPoints(field);
+  const auto first = std::ranges::lower_bound(points, low, {}, &TPoint::Position);
+  return {first, std::ranges::upper_bound(first, points.end(), high, {}, &TPoint::Position)};
+}
+
+bool TKeptRecords::CollectByRestriction(size_t fewerThan) {
+  const TRestriction* const restriction = condition_.FindFewestValues();
+  if (!restriction || restriction->Hashes().size() >= fewerThan) return false;
+  const THashIndex& index = GetHashIndex(restriction->Column().FieldNo);
+  for (const uint64_t hash : restriction->Hashes()) {
+    const TNumbers numbers = index.Find(hash);
+    if (found_.size() + numbers.size() >= fewerThan) return false;
+    found_.insert(found_.end(), numbers.begin(), numbers.end());
+  }
+  return true;
+}
+
+// By the first comparison that leaves few enough.
+bool TKeptRecords::CollectByComparisons(std::span<const TKRVFieldComparison> comparisons,
+                                        size_t fewerThan) {
+  for (const TKRVFieldComparison& comparison : comparisons) {
+    const TValueKind kind = KindOfValues(comparison.Value->DataType());
+    if (comparison.Value->IsNull() || kind == TValueKind::None) continue;
+    if (kind != TValueKind::Text) {
+      const std::span<const TPoint> points = FindPoints(comparison.FieldNo, comparisons);
+      if (found_.size() + points.size() >= fewerThan) continue;
+      for (const TPoint& point : points) found_.push_back(point.Number);
+      return true;
+    }
+    if (comparison.Relation != TKRVKeyRelation::Equal || comparison.IgnoreCase) continue;
+    const TNumbers numbers = GetHashIndex(comparison.FieldNo).Find(GetMatchHash(*comparison.Value));
+    if (found_.size() + numbers.size() >= fewerThan) continue;
+    found_.insert(found_.end(), numbers.begin(), numbers.end());
+    return true;
+  }
+  return false;
+}
+
+// By its ranges, or by those of the operands of an OR.
+bool TKeptRecords::CollectByCondition(size_t fewerThan) {
+  if (condition_.Own.CountsRows()) return false;
+  std::vector<TKRVFieldComparison> comparisons;
+  std::vector<TKRVAlternatives> choices;
+  try {
+    condition_.Own.ListComparisons(comparisons);
+    if (CollectByComparisons(comparisons, fewerThan)) return true;
+    condition_.Own.ListAlternatives(choices);
+  } catch (const EKRVException&) {
+    return false;  // as with equalities
+  }
+  return std::ranges::any_of(choices, [&](const TKRVAlternatives& alternatives) {
+    found_.clear();
+    return std::ranges::all_of(
+        alternatives, [&](const auto& way) { return CollectByComparisons(way, fewerThan); });
+  });
+}
+
+std::optional<TKeptRecords::TNumbers> TKeptRecords::Find(size_t fewerThan) {
+  // What is collected has to be sorted: that pays only for a small share of what else is tried.
+  constexpr size_t kCostOfCollected = 4;
   const std::optional<TNumbers> equal = FindByEqualities();
-  const std::optional<TNumbers> restricted = FindByRestriction(equal ? equal->size() : Count());
-  return restricted ? restricted : equal;
+  const size_t worthwhile =
+      std::min(fewerThan, (equal ? equal->size() : Count()) / kCostOfCollected);
+  for (const auto collect :
+       {&TKeptRecords::CollectByRestriction, &TKeptRecords::CollectByCondition}) {
+    found_.clear();
+    if (worthwhile <= 1 || !(this->*collect)(worthwhile)) continue;
+    if (!std::ranges::is_sorted(found_)) std::ranges::sort(found_);
+    found_.erase(std::ranges::unique(found_).begin(), found_.end());
+    return found_;
+  }
+  return equal;
 }
 
 }  // namespace krv

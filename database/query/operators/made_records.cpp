@@ -84,7 +84,9 @@ void TRecordLayout::Copy(std::byte* record, size_t number, const TKRVColumn& sou
     return;
   }
   const std::byte* const field = from + source.Offset;
-  if (column.Type != source.Type || column.Size < source.Size) {
+  if (column.Type == BaseType::Integer && source.Type == BaseType::Integer) {
+    std::memcpy(to, field, sizeof(int32_t));  // the commonest case, without a call
+  } else if (column.Type != source.Type || column.Size < source.Size) {
     TKRVVariant value;
     if (IsBaseBlobType(source.Type)) {
       source.Rows->ReadLargeObject(source, field, value);

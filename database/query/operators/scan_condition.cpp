@@ -59,6 +59,7 @@ void TScanCondition::AssignRecordBuffer(const std::byte* record) {
 }
 
 bool TScanCondition::IsTrue() {
+  ++tested_;
   if (RequiredField && IsBitSet(*RequiredField, record_)) return false;
   for (TRestriction* restriction : restrictions_) {
     if (!restriction->Admits(record_)) return false;

@@ -13,7 +13,7 @@ bool TKRVAOScan::Passes(const std::byte* record) {
 }
 
 bool TKRVAOScan::StartInKept(size_t most) {
-  candidates_ = kept_->Find();
+  candidates_ = kept_->Find(most);
   next_ = 0;
   return (candidates_ ? candidates_->size() : kept_->Count()) <= most;
 }

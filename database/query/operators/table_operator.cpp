@@ -45,10 +45,7 @@ void TKRVAOTable::Lock() {
 
 void TKRVAOTable::First() {
   Lock();
-  if (!kept_ && ++runs_ >= nextReview_) KeepIfWorthwhile();
-  // An index may do better than the hashes: it also serves ranges.
-  constexpr size_t kCostOfFetch = 4, kCostOfSearch = 16;  // in kept records
-  isInKept_ = kept_ && StartInKept(kCostOfSearch + kCostOfFetch * recordsPerRun_);
+  isInKept_ = StartRunInKept();
   if (isInKept_) return;
   if (needed_ && !order_.Needed && order_.Index.empty()) {
     for (size_t i = 0; i < Fields.size(); ++i) {
@@ -204,6 +201,7 @@ bool TKRVAOTable::GoToEnd(size_t column, bool highest) {
   const TIndexFit fit = FindIndex({{column, highest}}, false);
   if (!fit.Index) return false;
   Lock();
+  if (StartRunInKept()) return false;
   const TReadingOrder order{fit.Index->Name, fit.IsBackwards, {}, 1};
   scanCondition_.RequiredField = column;
   reader_.Start(order, scanCondition_);
@@ -212,24 +210,33 @@ bool TKRVAOTable::GoToEnd(size_t column, bool highest) {
   return true;
 }
 
-// Keeps the records once the runs together have read the table a few times over.
+// Keeps the records once the runs before have together read as much as keeping them costs.
 void TKRVAOTable::KeepIfWorthwhile() {
-  constexpr int64_t kCostOfKeeping = 3;  // in scans
-  nextReview_ = 2 * runs_;
-  if (!order_.Index.empty() || tables_.MayChange) return;
-  if (!scanCondition_.FindFewestValues() && ListEqualities(scanCondition_.Own).empty()) return;
-  const int64_t perRun = PrepareCursor(&scanCondition_).EstimateRecordCount();
+  constexpr int64_t kCostOfKeeping = 2;  // in scans of the table
+  const int64_t work = runs_ + scanCondition_.TestedCount();
+  if (work < nextReview_ || !order_.Index.empty() || tables_.MayChange) return;
   TKRVLocalCursor& cursor = PrepareCursor(nullptr);
-  if (runs_ * std::max<int64_t>(perRun, 1) < kCostOfKeeping * cursor.GetRecordCount()) return;
+  const int64_t enough = kCostOfKeeping * cursor.GetRecordCount();
+  nextReview_ = work < enough ? enough : 2 * work;
+  if (work < enough) return;
+  if (!scanCondition_.FindFewestValues() && !IsFiltered()) return;
 
-  recordsPerRun_ = static_cast<size_t>(perRun);
-  auto kept = std::make_unique<TKeptRecords>(scanCondition_, cursor.DataSize,
-                                             !tables_.Context().DisableTempFiles);
+  recordsPerRun_ = static_cast<size_t>(work / runs_);
+  auto kept =
+      std::make_unique<TKeptRecords>(*this, scanCondition_, !tables_.Context().DisableTempFiles);
   const TReadingOrder storageOrder;
   TScanCondition all;
   reader_.Start(storageOrder, all);
   while (const std::byte* record = reader_.Next()) kept->Add(record);
   kept_ = std::move(kept);
+}
+
+// False where the table itself has to be read, or does better by an index.
+bool TKRVAOTable::StartRunInKept() {
+  constexpr size_t kCostOfFetch = 4, kCostOfSearch = 16;  // in kept records
+  if (!kept_) KeepIfWorthwhile();
+  ++runs_;
+  return kept_ && StartInKept(kCostOfSearch + kCostOfFetch * recordsPerRun_);
 }
 
 bool TKRVAOTable::MakeRow() {

@@ -1,6 +1,7 @@
 #include "data_statements.h"
 
 #include <algorithm>
+#include <climits>
 #include <cstring>
 #include <deque>
 #include <numeric>
@@ -39,6 +40,18 @@ bool FitsAsItIs(const TKRVFieldDef& from, const TKRVFieldDef& to) {
   if (from.Type != to.Type || IsBaseBlobType(to.Type)) return false;
   return IsBaseStringType(to.Type) ? from.MemorySize <= to.MemorySize
                                    : from.MemorySize == to.MemorySize;
+}
+
+// Whether a whole record of the source is one of the target, where field n goes to `fields[n]`.
+bool HaveOneLayout(const TKRVCursor& source, const TKRVCursor& target,
+                   const std::vector<size_t>& fields) {
+  if (fields.size() != target.FieldDefs.GetCount() || source.DataSize != target.DataSize)
+    return false;
+  for (size_t i = 0; i < fields.size(); ++i) {
+    const TKRVFieldDef &from = source.FieldDefs[i], &to = target.FieldDefs[i];
+    if (fields[i] != i || !FitsAsItIs(from, to) || from.MemorySize != to.MemorySize) return false;
+  }
+  return true;
 }
 
 void CopyAsItIs(const std::byte* record, const TKRVFieldDef& from, std::byte* target,
@@ -98,11 +111,7 @@ void TKRVSQLInsert::InsertRows(TOpenTable& target, TKRVLocalCursor& source) {
   for (const TKRVFieldDef& field : source.FieldDefs) {
     columns.emplace_back(std::string_view(), field.Name).Bind({&rows});
   }
-  const TReadingOrder storageOrder;
-  TKRVExpression all;
-  TTableReader reader(source);
-  reader.Start(storageOrder, all);
-  while ((rows.Record = reader.Next())) {
+  const auto copyFields = [&] {
     StartRecord(target);
     for (size_t i = 0; i < fields.size(); ++i) {
       const TKRVFieldDef &from = source.FieldDefs[i], &to = target.Cursor.FieldDefs[fields[i]];
@@ -111,6 +120,21 @@ void TKRVSQLInsert::InsertRows(TOpenTable& target, TKRVLocalCursor& source) {
       } else {
         AssignValueToField(target.Cursor, fields[i], columns[i].GetValue(), true);
       }
+    }
+  };
+  const bool copiesWhole = HaveOneLayout(source, target.Cursor, fields);
+  const TReadingOrder storageOrder;
+  TKRVExpression all;
+  TTableReader reader(source);
+  reader.Start(storageOrder, all);
+  while ((rows.Record = reader.Next())) {
+    if (copiesWhole) {
+      std::memcpy(target.Record.Bytes(), rows.Record, source.DataSize);
+      // In a table, the spare bits of the null bitmap are set.
+      for (size_t i = fields.size(); i % CHAR_BIT != 0; ++i)
+        SetBitValue(true, i, target.Record.Bytes());
+    } else {
+      copyFields();
     }
     target.Cursor.Add();
     CheckCursor(target.Cursor);

@@ -44,6 +44,9 @@ class MatchingTypes : public testing::TestWithParam<TFamily>, public TTestSQL {
     const std::string exists = select + "EXISTS (SELECT * FROM b WHERE ";
     const std::string expected = RunSQL(exists + Opaque("a.x = b.x") + ")");
     EXPECT_EQ(RunSQL(exists + "a.x = b.x)"), expected);
+    EXPECT_EQ(RunSQL(exists + "b.x >= a.x AND b.x <= a.x)"), expected);
+    EXPECT_EQ(RunSQL(exists + "b.x = a.x OR b.id < 0)"), expected);
+    EXPECT_EQ(RunSQL(select + "x IN (SELECT x FROM b WHERE b.id >= a.id - 100)"), expected);
     EXPECT_EQ(RunSQL(select + "x IN (SELECT x FROM b)"), expected);
   }
 };

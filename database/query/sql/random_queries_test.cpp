@@ -168,7 +168,7 @@ TEST_P(RandomQueries, GiveWhatSqliteGivesInCorrelatedSubqueries) {
          "(SELECT d.id, e.k, e.v, d.s FROM " + name + " d LEFT JOIN t1 e ON " + Link("d", "e") +
              ")"});
   };
-  for (int i = 0; i < 60 && !HasFailure(); ++i) {
+  for (int i = 0; i < 40 && !HasFailure(); ++i) {
     const bool joins = Below(2);
     const auto any = [&] { return joins ? OneOf({"a", "b"}) : "a"; };
     std::string source = " FROM " + table() + " a";
@@ -180,7 +180,10 @@ TEST_P(RandomQueries, GiveWhatSqliteGivesInCorrelatedSubqueries) {
               OneOf({Link(any(), "x"), Link("x", any()), "UPPER(" + any() + ".s) = UPPER(x.s)"});
     if (Below(2)) source += " AND " + Filter(any());
     for (const std::string& query :
-         {"SELECT x.id, (SELECT COUNT(*)" + source + ") FROM t2 x ORDER BY 1",
+         {"SELECT x.id, (SELECT MAX(a.v)" + source + ") FROM t2 x ORDER BY 1",
+          "SELECT x.id FROM t2 x WHERE x.k IS NOT NULL AND x.k IN (SELECT " + any() + ".k" +
+              source + ") ORDER BY 1",
+          "SELECT x.id, (SELECT COUNT(*)" + source + ") FROM t2 x ORDER BY 1",
           "SELECT x.id FROM t2 x WHERE EXISTS (SELECT *" + source + ") ORDER BY 1"}) {
       EXPECT_EQ(RunSQL(query), AskPeer(query)) << query << "\n" << Message();
     }

@@ -47,6 +47,19 @@ TEST_F(Sql, KeepsCentsSignsAndLargeProducts) {
   });
 }
 
+TEST_F(Sql, InsertsRowsOfTheSameLayoutAndOfOthers) {
+  Check({
+      {"CREATE TABLE same (id AUTOINC, name VARCHAR(20), city VARCHAR(20) DEFAULT 'Ulm');"
+       "INSERT INTO same SELECT * FROM customers WHERE id > 2;"
+       "INSERT INTO same (city, name) SELECT name, city FROM customers WHERE id = 1;"
+       "INSERT INTO same (name) SELECT 'Eve' FROM customers WHERE id = 1; SELECT * FROM same",
+       "3|Cleo|Oslo; 4|Dan|.; 5|Oslo|Anna; 6|Eve|Ulm"},
+      {"CREATE TABLE short (name VARCHAR(3)); INSERT INTO short SELECT name FROM customers",
+       "error 30612"},
+      {"INSERT INTO customers SELECT * FROM same", "error -8"},
+  });
+}
+
 TEST_F(Sql, KeepsTheColumnsOfGroupsApart) {
   Check({
       {"SELECT * FROM customers WHERE id < 3 GROUP BY city, name, id", "1|Anna|Oslo; 2|Ben|Rome"},

@@ -64,6 +64,7 @@ void TKRVSQLSubquery::Bind(const TKRVScope& scope) {
     if (!singleField_) DropAllFields(*query_);
     rows_ = TKRVTreeBuilder(tables_, around.Scope).Build(*query_);
     if (!singleRow_) rows_->AllowAnyOrder(true);
+    if (!singleField_) rows_->TakeOrder({}, 1);  // EXISTS reads one row
     if (singleField_ && rows_->Fields.size() != 1) {
       throw EKRVException::CreateFmt(
           20246, "Subquery must have only one result field, but subquery's FieldCount=%d",
@@ -179,21 +180,26 @@ void TKRVSQLSubquery::FindEnds() {
 }
 
 // While few values were asked for, the index of a large table finds each sooner than all are read.
+// A correlated subquery would read all anew for each, so it always asks for the one.
 std::optional<bool> TKRVSQLSubquery::LookUp(const TKRVVariant& probe) {
   constexpr double kCostOfLookUp = 100;  // in values read
-  if (hasValues_ || probe.IsNull() || IsCorrelated() || tables_.MayChange) return {};
+  const bool isCorrelated = IsCorrelated();
+  if ((hasValues_ && !isCorrelated) || probe.IsNull() || tables_.MayChange) return {};
   const TKRVColumn& column = rows_->Fields[0].Column;
   const TValueKind kind = KindOfValues(column.Type);
   const TTableColumn origin = rows_->FindOrigin(column);
-  if (kind == TValueKind::None || kind != KindOfValues(probe.DataType()) || !origin.Table ||
-      !origin.Table->HasIndexLedBy(origin.FieldNo)) {
+  if (kind == TValueKind::None || kind != KindOfValues(probe.DataType()) || !origin.Table)
     return {};
-  }
+  if (!isCorrelated && !origin.Table->HasIndexLedBy(origin.FieldNo)) return {};
   const double rows = rows_->Estimate().Rows;
-  if (++lookUps_ * kCostOfLookUp > rows) return {};
-  TRestriction restriction(origin.Table->ScanCondition(), 1 / rows);
+  if (!isCorrelated && ++lookUps_ * kCostOfLookUp > rows) return {};
+  TRestriction restriction(origin.Table->ScanCondition(), 1 / std::max(rows, 1.0));
   restriction.StartAlternative();
   restriction.AddComparison(origin.FieldNo, TKRVKeyRelation::Equal, probe, false);
+  if (isCorrelated) {
+    restriction.StartValues(origin.Table->Fields[origin.FieldNo].Column, 1);
+    restriction.AddValue(probe);
+  }
   for (rows_->First(); rows_->Next();) {
     if (probe.Compare(ValueOfRow()) == 0) return true;
     lookUps_ += 1 / kCostOfLookUp;  // the value is no key of the index, and all rows come

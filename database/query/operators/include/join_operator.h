@@ -76,6 +76,8 @@ class TKRVAOJoin final : public TKRVAO {
   bool isAntiJoin_ = false;  // rows with a partner fail the condition
 
   TJoinSide* batched_ = nullptr;  // the outer side, where it is read in batches
+  bool batchesLarger_ = false;    // each run chooses that side, and reads the other whole
+  bool hasBatches_ = false;       // of this run; none when no row can have a partner
   int64_t wanted_ = 0;
   size_t batchSize_ = 0;
   double outerUnfiltered_ = 0;

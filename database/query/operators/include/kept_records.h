@@ -11,6 +11,7 @@
 #include <vector>
 
 #include "key_table.h"
+#include "query_operator.h"
 #include "row_arena.h"
 #include "scan_condition.h"
 
@@ -24,20 +25,21 @@ struct TEquality {
 // Those of a bound condition that must hold for the whole to hold, and that can be hashed.
 std::vector<TEquality> ListEqualities(const TKRVExpression& condition);
 
-// Finds records by hashes: of what the condition equates, or of the column that a join restricts.
+// Finds records by hashes: of what the condition equates, or of the column that a join restricts;
+// or in the order of a column of numbers or dates that the condition bounds.
 class TKeptRecords {
  public:
-  // The condition is bound, and outlives this object.
-  TKeptRecords(TScanCondition& condition, size_t recordSize, bool useFiles);
+  // `rows` are single records. They and their condition are bound, and outlive this object.
+  TKeptRecords(const TKRVAO& rows, TScanCondition& condition, bool useFiles);
 
   void Add(const std::byte* record);  // all of them before the first Find
   size_t Count() const { return records_.size(); }
   const std::byte* operator[](size_t number) const { return records_[number]; }
 
   // The rising numbers of the records that may pass the condition as it is now; they hold until the
-  // next call. Nothing when all may.
+  // next call. Nothing when all may. The caller has another way to `fewerThan` records.
   using TNumbers = std::span<const size_t>;
-  std::optional<TNumbers> Find();
+  std::optional<TNumbers> Find(size_t fewerThan);
 
   // How many records have the same values in all that the condition equates, on average.
   double GetRecordsPerKey() const;
@@ -58,12 +60,27 @@ class TKeptRecords {
     std::vector<size_t> starts_;   // by hash, and the end
   };
 
+  struct TPoint {
+    double Position;
+    size_t Number;
+  };
+
+  bool ReadField(const std::byte* record, size_t field, TKRVVariant& value) const;  // false: NULL
+  const THashIndex& GetHashIndex(size_t field);
+  std::span<const TPoint> GetPoints(size_t field);
+  std::span<const TPoint> FindPoints(size_t field,
+                                     std::span<const TKRVFieldComparison> comparisons);
+
   THash HashOwnValues(const std::byte* record);
   std::optional<TNumbers> FindByEqualities();
-  std::optional<TNumbers> FindByRestriction(size_t fewerThan);
 
+  // These three add to `found_`, in any order. False when it would not have fewer than `fewerThan`.
+  bool CollectByRestriction(size_t fewerThan);
+  bool CollectByComparisons(std::span<const TKRVFieldComparison> comparisons, size_t fewerThan);
+  bool CollectByCondition(size_t fewerThan);
+
+  const TKRVAO& rows_;
   TScanCondition& condition_;
-  const size_t recordSize_;
   const bool useFiles_;
   TRowArena arena_;
   std::vector<const std::byte*> records_;
@@ -71,7 +88,8 @@ class TKeptRecords {
   std::vector<TEquality> equalities_;
   std::optional<THashIndex> byEqualities_;
   std::map<size_t, THashIndex> byField_;
-  std::vector<size_t> found_;  // by the last restriction
+  std::map<size_t, std::vector<TPoint>> pointsByField_;  // sorted
+  std::vector<size_t> found_;
 };
 
 }  // namespace krv

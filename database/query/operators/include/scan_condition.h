@@ -55,6 +55,7 @@ class TScanCondition final : public TKRVBaseExpression {
   // While set, records that are NULL in this field don't pass.
   std::optional<size_t> RequiredField;
 
+  int64_t TestedCount() const { return tested_; }  // of records, in all runs together
   bool IsRestricted() const { return !restrictions_.empty(); }
   double GetRestrictedShare() const;             // of the records that the restrictions let pass
   const TRestriction* FindFewestValues() const;  // null when no restriction names values
@@ -71,6 +72,7 @@ class TScanCondition final : public TKRVBaseExpression {
 
   std::vector<TRestriction*> restrictions_;
   const std::byte* record_ = nullptr;
+  int64_t tested_ = 0;
   const TKRVVariant null_;
 };
 

@@ -52,6 +52,7 @@ class TKRVAOTable final : public TKRVAOScan {
   TKRVLocalCursor& PrepareCursor(TKRVBaseExpression* filter);
   void Lock();
   void KeepIfWorthwhile();
+  bool StartRunInKept();
 
   TKRVSQLTables& tables_;
   TKRVSQLTables::TTablePtr table_;
@@ -63,7 +64,7 @@ class TKRVAOTable final : public TKRVAOScan {
   TTableReader reader_;
   std::optional<TRowEstimate> estimate_;  // without restrictions, as of the first run
 
-  int64_t nextReview_ = 2;    // the run at which keeping the records is considered again
+  int64_t nextReview_ = 1;    // the work after which keeping the records is considered again
   size_t recordsPerRun_ = 0;  // that the table had to read when they were kept
 };
 
