@@ -1,14 +1,13 @@
 #include "font_data.h"
 
-#include <sys/mman.h>
-
+#include "file_mapping.h"
 #include "font_limits.h"
 
 namespace kerjet {
 
 FontData::~FontData() {
   KJFree(block_);
-  if (mapping_) munmap(mapping_, bytes_.size());
+  if (mapping_) UnmapFile(mapping_);
 }
 
 std::span<uint8_t> FontData::Reserve(size_t size) {
@@ -24,8 +23,7 @@ Ref<FontData> FontData::Load(const char* path, size_t largestCopy) {
   const size_t size = file.StatusAtOpen().length;
   auto data = Ref<FontData>::Adopt(new FontData);
   if (size > largestCopy) {
-    void* mapping = mmap(nullptr, size, PROT_READ, MAP_PRIVATE, file.Descriptor(), 0);
-    if (mapping != MAP_FAILED) {
+    if (void* mapping = MapFile(file.Descriptor(), size)) {
       data->mapping_ = mapping;
       data->bytes_ = {static_cast<const uint8_t*>(mapping), size};
       return data;
