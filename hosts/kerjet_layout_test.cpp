@@ -149,6 +149,17 @@ TEST_F(Layout, VerticalTextTakesTheVerticalForms) {
   }
 }
 
+TEST_F(Layout, MortTableGivesTheVerticalFormsThatGSUBLacks) {
+  for (const char* name : {"MortOnly", "MortAndGSUB"}) {
+    ASSERT_TRUE(font = Find(name));
+    EXPECT_EQ(Apply(Request(KJOTSubstitution, "vert"), {A, B}), KJStatusAbsent) << name;
+    EXPECT_EQ(Ids(), (Glyphs{A, A2})) << name;
+    EXPECT_EQ(Access(KJOTAllGlyphs, "vert", nullptr), "10  vert -1\n") << name;
+  }
+  EXPECT_EQ(Apply(Request(KJOTSubstitution, "liga"), {B, F, I}), KJStatusOk);
+  EXPECT_EQ(Ids(), (Glyphs{B, FI}));
+}
+
 TEST_F(Layout, Positions) {
   const struct {
     const char* tags;

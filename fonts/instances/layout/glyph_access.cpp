@@ -90,10 +90,6 @@ void MergeLookup(Vector<Mapping>& row, Vector<Mapping> later) {
 FeatureRow BuildRow(const LayoutTable& table, KJFontDict& font, uint32_t tag) {
   FeatureRow row;
   row.tag = tag;
-  for (size_t at = 0; at < table.mortPairs.Size(); at += 4) {
-    row.mappings.push_back(
-        {table.mortPairs.U16(at + 2), {table.mortPairs.U16(at)}, KJOTValueDefault});
-  }
   const Vector<Feature> features = table.SelectLangSys(nullptr, nullptr, font).features;
   if (const auto feature = std::ranges::find(features, tag, &Feature::tag);
       feature != features.end()) {
@@ -112,6 +108,11 @@ FeatureRow BuildRow(const LayoutTable& table, KJFontDict& font, uint32_t tag) {
     }
     if (!lookups.empty() && size_t(lookups.back() - lookups.front()) + 1 == lookups.size()) {
       row.lastLookup = lookups.back();
+    }
+  } else if (features.empty() || tag == "vert"_tag) {
+    for (size_t at = 0; at < table.mortPairs.Size(); at += 4) {
+      row.mappings.push_back(
+          {table.mortPairs.U16(at + 2), {table.mortPairs.U16(at)}, KJOTValueDefault});
     }
   }
   std::ranges::stable_sort(row.mappings, {}, [](const Mapping& mapping) {

@@ -58,7 +58,7 @@ uint32_t ScriptTagOf(const KJFontDict& font) {
 //
 //   version (4) | chains (4) | default flags (4) | length (4) | features | subtables
 //   feature (12)... | length | coverage | flags (4) | format | unit size | units | (6) | pair...
-ByteView VerticalPairsOfMort(ByteView mort) {
+ByteView VerticalPairsOfMort(ByteView mort) try {
   constexpr uint16_t kVerticalNoncontextual = 0x8004, kListOfPairs = 6, kPairSize = 4;
   constexpr size_t kHeadSize = 20, kFeatureSize = 12;
   if (!mort.Has(0, kHeadSize) || mort.U32(4) != 1 || mort.U16(18) != 1) return {};
@@ -67,7 +67,12 @@ ByteView VerticalPairsOfMort(ByteView mort) {
       subtable.U16(10) != kPairSize) {
     return {};
   }
-  return subtable.Array(20, subtable.U16(12), kPairSize);
+  const ByteView pairs = subtable.Array(20, subtable.U16(12), kPairSize);
+  // Some fonts count the pair that ends the list.
+  const bool hasEnd = !pairs.Empty() && pairs.U16(pairs.Size() - kPairSize) > kMaxGlyphIndex;
+  return hasEnd ? pairs.Slice(0, pairs.Size() - kPairSize) : pairs;
+} catch (const platform::DamagedData&) {
+  return {};
 }
 
 Ref<DictVal> LoadGSUB(KJFontDict& font) {
@@ -75,7 +80,7 @@ Ref<DictVal> LoadGSUB(KJFontDict& font) {
   if (!program) return {};
   const ByteView table = program->Tables().Table("GSUB"_tag);
   auto value = MakeRef<LayoutTable>(program, table, kSubstitutionExtension);
-  if (table.Empty()) value->mortPairs = VerticalPairsOfMort(program->Tables().Table("mort"_tag));
+  value->mortPairs = VerticalPairsOfMort(program->Tables().Table("mort"_tag));
   if (table.Empty() && value->mortPairs.Empty()) return {};
   return value;
 }

@@ -134,8 +134,8 @@ class LayoutTable final : public DictVal {
   uint32_t LookupCount() const { return Lookups().Size(); }
   Lookup GetLookup(size_t index) const { return {Lookups().Table(index), extensionType_}; }
 
-  // A font without GSUB may have its vertical forms in a 'mort' table: ascending pairs of glyph and
-  // form. The table proper is then empty.
+  // A font may have its vertical forms in a 'mort' table: ascending pairs of glyph and form. They
+  // serve where GSUB, which may then be empty, has no 'vert'.
   ByteView mortPairs;
 
  private:

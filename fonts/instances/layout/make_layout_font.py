@@ -1,13 +1,16 @@
 #!/usr/bin/python3
-"""Writes Layout.ttf, a font with every kind of lookup, into the folder given.
+"""Writes Layout.ttf, a font with every kind of lookup, into the folder given, and two fonts whose
+vertical forms are in a 'mort' table: MortOnly.ttf, and MortAndGSUB.ttf with ligatures.
 
 Glyph n is the nth of GLYPHS; all are 500 units wide, of 1000 an em.
 """
+import struct
 import sys
 from pathlib import Path
 
 from fontTools.fontBuilder import FontBuilder
 from fontTools.pens.ttGlyphPen import TTGlyphPen
+from fontTools.ttLib.tables.DefaultTable import DefaultTable
 
 LETTERS = "abcfimn"
 GLYPHS = [".notdef", *LETTERS, "f_i", "a.1", "a.2", "f.sc", "i.sc", "f_i.sc"]
@@ -48,16 +51,34 @@ feature mark {
 feature mkmk { pos mark m <anchor 100 200> mark @TOP; } mkmk;
 """
 
-font = FontBuilder(1000, isTTF=True)
-font.setupGlyphOrder(GLYPHS)
-font.setupCharacterMap({ord(letter): letter for letter in LETTERS})
-font.setupGlyf({name: TTGlyphPen(None).glyph() for name in GLYPHS})
-font.setupHorizontalMetrics({name: (500, 0) for name in GLYPHS})
-font.setupHorizontalHeader()
-font.setupNameTable({"familyName": "Layout", "styleName": "Regular", "psName": "Layout"})
-font.setupOS2()
-font.setupPost()
-font.addOpenTypeFeatures(FEATURES)
+
+def mort_table():
+    """One chain with one subtable, in which b becomes a.2; the list's end is counted."""
+    pairs = struct.pack(">4H", GLYPHS.index("b"), GLYPHS.index("a.2"), 0xFFFF, 0)
+    subtable = struct.pack(">HHI6H", 20 + len(pairs), 0x8004, 1, 6, 4, 2, 8, 1, 0) + pairs
+    table = DefaultTable("mort")
+    table.data = struct.pack(">4IHH", 0x10000, 1, 1, 12 + len(subtable), 0, 1) + subtable
+    return table
+
+
+def write(name, features, mort=None):
+    font = FontBuilder(1000, isTTF=True)
+    font.setupGlyphOrder(GLYPHS)
+    font.setupCharacterMap({ord(letter): letter for letter in LETTERS})
+    font.setupGlyf({glyph: TTGlyphPen(None).glyph() for glyph in GLYPHS})
+    font.setupHorizontalMetrics({glyph: (500, 0) for glyph in GLYPHS})
+    font.setupHorizontalHeader()
+    font.setupNameTable({"familyName": name, "styleName": "Regular", "psName": name})
+    font.setupOS2()
+    font.setupPost()
+    font.addOpenTypeFeatures(features)
+    if mort:
+        font.font["mort"] = mort
+    font.save(folder / f"{name}.ttf")
+
+
 folder = Path(sys.argv[1])
 folder.mkdir(parents=True, exist_ok=True)
-font.save(folder / "Layout.ttf")
+write("MortOnly", "", mort_table())
+write("MortAndGSUB", "languagesystem latn dflt; feature liga { sub f i by f_i; } liga;", mort_table())
+write("Layout", FEATURES)

@@ -168,12 +168,11 @@ Status ApplyGSUBFeatures(KJGlyphEntry* run, int32_t& count, int32_t& capacity, K
   if (request.resultFlags) std::fill_n(request.resultFlags, count, uint8_t{0});
   const Ref<LayoutTable> table = GSUBTable(font);
   if (!table) return Status::Absent;
-  if (!table->mortPairs.Empty()) {
+  const auto plan = PlanLookups(*table, font, request, input.size());
+  if (!plan) {
     if (request.count > 0 && TagAt(request.tags) == "vert"_tag) SubstituteFromMort(*table, input);
     return Status::Absent;
   }
-  const auto plan = PlanLookups(*table, font, request, input.size());
-  if (!plan) return Status::Absent;
 
   SubstitutionRun work(*table, input);
   work.ApplyLookups(*plan);
