@@ -225,9 +225,11 @@ TEST_F(Glyphs, MapsAndHandlesOutliveTheirFont) {
   void* lock;
   ASSERT_EQ(Maps(font, glyph, 10, KJMapsBiLevel, &lock), KJStatusOk);
   KJFontInst* instance = KJCreateFontInstance(font, nullptr, nullptr, nullptr, 0);
+  KJOutlineIter* outlines = KJCreateOutlineIter(font, nullptr, nullptr, &glyph, 1, 0);
   PurgeAll();
   KJDeleteFont(context, font);
   PurgeAll();
+  EXPECT_EQ(Walk(outlines), "(");
   EXPECT_EQ(Pixel(glyph, 1, 2, -3), 1);
   KJFixed advance = 1;
   KJGet1GlyphMetrics(instance, glyph.glyph, &advance, nullptr, nullptr, nullptr, nullptr);

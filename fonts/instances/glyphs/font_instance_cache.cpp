@@ -7,6 +7,7 @@
 
 #include "engine_observer.h"
 #include "font_inst.h"
+#include "outline_iter.h"
 #include "prepared_glyph.h"
 
 namespace kerjet {
@@ -39,7 +40,10 @@ void PurgeInstances(Predicate isDue) noexcept {
 }
 
 class InstanceObserver final : public EngineObserver {
-  void FontDying(KJFontDict& font) noexcept override { KJFontInst::ForgetFont(font); }
+  void FontDying(KJFontDict& font) noexcept override {
+    KJFontInst::ForgetFont(font);
+    KJOutlineIter::ForgetFont(font);
+  }
   void DetachFont(KJFontDict& font) noexcept override { PurgeFontInstancesOfFont(font); }
   bool FlushGlyphCaches() noexcept override { return PurgeUnlockedFontInstances() == 0; }
   void ReleaseIdleMemory() noexcept override { sampleBuffer.Reset(); }

@@ -1,10 +1,15 @@
 #include "outline_iter.h"
 
 namespace kerjet {
+namespace {
+
+constinit EngineLocal<LinkedList<KJOutlineIter, &KJOutlineIter::listLinks>> iterators;
+
+}  // namespace
 
 KJOutlineIter::KJOutlineIter(KJFontDict& font, const FixedMatrix* matrix, const Fixed* design,
                              std::span<const KJGlyphEntry> glyphs, const OutlineOptions& options)
-    : font_(font),
+    : font_(&font),
       matrix_(matrix ? *matrix : kIdentityMatrix),
       design_(CopyDesignVector(font, design)),
       glyphs_(glyphs.begin(), glyphs.end()),
@@ -17,12 +22,26 @@ KJOutlineIter::KJOutlineIter(KJFontDict& font, const FixedMatrix* matrix, const 
   for (; !options.hinted && LargestEntry(m) < lowest; ++exponent_)
     m = {2 * m.a, 2 * m.b, 2 * m.c, 2 * m.d};
   for (; LargestEntry(m) > highest; --exponent_) m = {m.a >> 1, m.b >> 1, m.c >> 1, m.d >> 1};
+  iterators->PushFront(this);
+}
+
+KJOutlineIter::~KJOutlineIter() {
+  if (auto* list = iterators.IfMade()) list->Remove(this);
+}
+
+void KJOutlineIter::ForgetFont(const KJFontDict& font) noexcept {
+  auto* list = iterators.IfMade();
+  if (!list) return;
+  for (KJOutlineIter& iterator : *list) {
+    if (iterator.font_ == &font) iterator.font_ = nullptr;
+  }
 }
 
 bool KJOutlineIter::LoadGlyph() {
+  if (!font_) return false;
   Locked<FontInstanceCache> instance;
   try {
-    instance = GetFontInst(font_, &matrix_, design_ ? design_->data() : nullptr, options_.mode);
+    instance = GetFontInst(*font_, &matrix_, design_ ? design_->data() : nullptr, options_.mode);
   } catch (const StatusError&) {
     return false;
   }

@@ -1,5 +1,5 @@
-// Walks the outlines of a run of glyphs, one glyph in memory at a time. The font must outlive the
-// iterator. A glyph whose outline can't be had has a start and an end and nothing between.
+// Walks the outlines of a run of glyphs, one glyph in memory at a time. A glyph
+// whose outline can't be had has a start and an end and nothing between.
 #pragma once
 
 #include <array>
@@ -8,6 +8,7 @@
 #include <span>
 
 #include "font_instance_cache.h"
+#include "linked_list.h"
 
 namespace kerjet {
 
@@ -39,11 +40,17 @@ class KJOutlineIter : public Allocated {
   // zeros.
   KJOutlineIter(KJFontDict& font, const FixedMatrix* matrix, const Fixed* design,
                 std::span<const KJGlyphEntry> glyphs, const OutlineOptions& options = {});
+  KJOutlineIter(const KJOutlineIter&) = delete;
+  ~KJOutlineIter();
 
   // Move and Line set the first point, Curve all three. The walk ends early when the font can't be
-  // loaded; want of memory throws.
+  // loaded or has been deleted; want of memory throws.
   Segment NextSegment(std::array<FixedPoint, 3>& points);
   size_t GlyphIndex() const { return nextGlyph_ - 1; }  // of the last point
+
+  static void ForgetFont(const KJFontDict& font) noexcept;  // in all iterators
+
+  ListLinks<KJOutlineIter> listLinks;
 
  private:
   enum class State { BeforeGlyph, GlyphAnnounced, InGlyph };
@@ -51,7 +58,7 @@ class KJOutlineIter : public Allocated {
   bool LoadGlyph();
   FixedPoint NextPoint();
 
-  KJFontDict& font_;
+  KJFontDict* font_;  // null once it is deleted
   // The caller's matrix times 2 to the power of `exponent_`, which brings it into the range where
   // the scaler is precise.
   FixedMatrix matrix_;
