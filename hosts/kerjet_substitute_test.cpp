@@ -106,6 +106,12 @@ TEST_F(Substitutes, TheLastResortHasLetters) {
   EXPECT_EQ(ValueOf(font, "technology"), KJTechnologyTrueType);
 }
 
+TEST_F(Substitutes, LettersCountForMoreThanTheScript) {
+  StartWith({symbols, "cid.otf"});
+  ASSERT_TRUE(KJFindOrFauxFont(context, "Missing", nullptr, nullptr, &result));
+  EXPECT_EQ(result.script, KJScriptJapanese);
+}
+
 TEST_F(Substitutes, ACMapInTheNameTellsTheScript) {
   Install("cid.otf");
   Install(DejaVu("Serif"));

@@ -52,9 +52,10 @@ std::optional<KJStyleRequest> GetWindowsStyle(const KJFontDict& font, Text famil
   return KJStyleRequest{face->weight > kRegularWeight, face->italic != 0};
 }
 
-// Fonts of symbols often have a glyph for the code of A, but under another name.
+// Fonts of symbols often have a glyph for the code of A, but under another name. The glyph
+// names of CJK fonts are mostly numbers.
 bool HasLetterA(KJFontDict& font) {
-  const Ref<FontProgram> program = GetFontProgram(font);
+  const Ref<FontProgram> program = IsCJKScript(font.script) ? nullptr : GetFontProgram(font);
   const Vector<Text> names = program ? program->GlyphNames() : Vector<Text>();
   return names.empty() ? GetCharBBox(font, u'A').has_value() : std::ranges::count(names, "A") > 0;
 }
@@ -327,14 +328,19 @@ class FontSearch {
     return Replacement(table_.defaults.FindScriptDefault(context_, param_.script));
   }
 
-  // Roman text would be unreadable in a font of symbols, so one with letters is preferred.
+  // Text would be unreadable in a font of symbols, so one with letters is preferred, whatever its
+  // script.
   Finding FindAnyFont() const {
-    const auto hasLetters = [](KJFontDict& font) {
-      return font.script == KJScriptRoman && IsUsableBaseFont(font) &&
-             Guarded([&] { return HasLetterA(font); });
+    const auto firstWithLetters = [&](int32_t script) {
+      const auto hasLetters = [&](KJFontDict& font) {
+        return (script == KJScriptAny || font.script == script) && IsUsableBaseFont(font) &&
+               Guarded([&] { return HasLetterA(font); });
+      };
+      return FindFontByPredicate(context_, hasLetters);
     };
-    KJFontDict* font = nullptr;
-    if (param_.script == KJScriptRoman) font = FindFontByPredicate(context_, hasLetters);
+    KJFontDict* font = param_.script == KJScriptRoman ? firstWithLetters(KJScriptRoman)
+                                                      : FirstGenuineFont(context_, param_.script);
+    if (!font) font = firstWithLetters(KJScriptAny);
     if (!font) font = FirstGenuineFont(context_, param_.script);
     return Replacement(font ? font : FirstGenuineFont(context_, KJScriptAny));
   }
