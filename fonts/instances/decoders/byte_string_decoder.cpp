@@ -62,23 +62,6 @@ class ByteStringDecoder final : public FontDecoder {
 
   // ---- Set-up ----
 
-  void SetUp(const KJEncoding& encoding) {
-    switch (font_.technology()) {
-      case Technology::Type1:
-        return SetUpType1(encoding);
-      case Technology::TrueType:
-        return SetUpTrueType(encoding);
-      case Technology::CID:
-        return SetUpCID(encoding);
-      case Technology::System:
-        return SetUpSystemFont();
-      case Technology::Rearranged:
-        return SetUpRearranged(encoding);
-      default:
-        throw StatusError(Status::NoDecoder);
-    }
-  }
-
   void SetUpForeignCodePage(int32_t codePage) {
     Required(font_.technology() <= Technology::CID);
     if (UseSubtable(CopyCodePageSubtable(font_, codePage))) {
@@ -99,7 +82,7 @@ class ByteStringDecoder final : public FontDecoder {
     }
   }
 
-  void SetUpType1(const KJEncoding& encoding) {
+  void SetUpType1(const KJEncoding& encoding) override {
     bool builtIn = encoding.glyphNames.empty();
     if (!builtIn && encoding.keepsBuiltIn) {
       const std::optional<int32_t> isStandard = font_.GetInt(key::usesstandardencoding);
@@ -125,7 +108,7 @@ class ByteStringDecoder final : public FontDecoder {
     decode_ = &Self::DecodeByTable;
   }
 
-  void SetUpTrueType(const KJEncoding& encoding) {
+  void SetUpTrueType(const KJEncoding& encoding) override {
     const std::optional<CmapChoice> choice = ChooseCmapSubtable(font_, encoding);
     if (choice) UseSubtable(CopyCmapSubtable(font_, choice->record.Ids()));
     const bool isCustom = encoding.kind == EncodingKind::Custom;
@@ -191,7 +174,7 @@ class ByteStringDecoder final : public FontDecoder {
     decode_ = &Self::DecodeTranslateToCodePage;
   }
 
-  void SetUpCID(const KJEncoding& encoding) {
+  void SetUpCID(const KJEncoding& encoding) override {
     if (key_.option && PrefersMacintoshSubtable(encoding) &&
         UseSubtable(CopyCodePageSubtable(font_, encodingCodePage_))) {
       decode_ = &Self::DecodeBySubtable;
@@ -224,7 +207,7 @@ class ByteStringDecoder final : public FontDecoder {
     });
   }
 
-  void SetUpSystemFont() {
+  void SetUpSystemFont() override {
     if (IsSingleByteScript(script_)) return FillTable([](uint8_t byte) { return byte; });
     decode_ = &Self::DecodeRawCodes;
     if (!isIdentity_) return;
@@ -232,7 +215,7 @@ class ByteStringDecoder final : public FontDecoder {
     decode_ = &Self::DecodeIdentityRaw;
   }
 
-  void SetUpRearranged(const KJEncoding& encoding) {
+  void SetUpRearranged(const KJEncoding& encoding) override {
     Required(UseRearrangedProgram());
     CMapObj* fontCMap = FindOwnCMap(font_, vertical_);
     cmap_ = FindCMapOfText(font_, encoding, vertical_);

@@ -47,6 +47,23 @@ FontDecoder::FontDecoder(const DecoderKey& key, const KJEncoding& encoding)
   }
 }
 
+void FontDecoder::SetUp(const KJEncoding& encoding) {
+  switch (font_.technology()) {
+    case Technology::Type1:
+      return SetUpType1(encoding);
+    case Technology::TrueType:
+      return SetUpTrueType(encoding);
+    case Technology::CID:
+      return SetUpCID(encoding);
+    case Technology::System:
+      return SetUpSystemFont();
+    case Technology::Rearranged:
+      return SetUpRearranged(encoding);
+    default:
+      throw StatusError(Status::NoDecoder);
+  }
+}
+
 bool FontDecoder::UseSubtable(std::unique_ptr<CmapSubtable> subtable) {
   subtable_ = std::move(subtable);
   if (!subtable_) return false;

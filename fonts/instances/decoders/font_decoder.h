@@ -39,6 +39,14 @@ class FontDecoder : public StringDecoder {
 
   // ---- Set-up ----
 
+  // For the final class's constructor: runs the one of the next five that suits the font.
+  void SetUp(const KJEncoding& encoding);
+  virtual void SetUpType1(const KJEncoding& encoding) = 0;
+  virtual void SetUpTrueType(const KJEncoding& encoding) = 0;
+  virtual void SetUpCID(const KJEncoding& encoding) = 0;
+  virtual void SetUpSystemFont() = 0;
+  virtual void SetUpRearranged(const KJEncoding& encoding) = 0;
+
   // False when `subtable` is null. A Unicode subtable brings the currency fallback with it.
   bool UseSubtable(std::unique_ptr<CmapSubtable> subtable);
   void UseChosenSubtable(const KJEncoding& encoding);

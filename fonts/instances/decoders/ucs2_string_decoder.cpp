@@ -14,25 +14,7 @@ class Ucs2StringDecoder final : public FontDecoder {
  public:
   Ucs2StringDecoder(const DecoderKey& key, const KJEncoding& encoding)
       : FontDecoder(key, encoding), order_(ByteOrderOf(encoding)) {
-    switch (font_.technology()) {
-      case Technology::Type1:
-        SetUpType1();
-        break;
-      case Technology::TrueType:
-        SetUpTrueType(encoding);
-        break;
-      case Technology::CID:
-        SetUpCID();
-        break;
-      case Technology::System:
-        SetUpSystemFont();
-        break;
-      case Technology::Rearranged:
-        SetUpRearranged();
-        break;
-      default:
-        throw StatusError(Status::NoDecoder);
-    }
+    SetUp(encoding);
   }
 
   Decoded Decode(CodeBytes text) override {
@@ -46,7 +28,7 @@ class Ucs2StringDecoder final : public FontDecoder {
 
   // ---- Set-up ----
 
-  void SetUpType1() {
+  void SetUpType1(const KJEncoding&) override {
     UseSubtable(CopyUnicodeSubtable(font_));
     privateUseGlyphs_ = ByteMap(key::kj_defaulttype1bytemap);
     if (!privateUseGlyphs_) return;
@@ -54,7 +36,7 @@ class Ucs2StringDecoder final : public FontDecoder {
     decode_ = &Self::DecodeByGlyphName;
   }
 
-  void SetUpTrueType(const KJEncoding& encoding) {
+  void SetUpTrueType(const KJEncoding& encoding) override {
     UseChosenSubtable(encoding);
     const CmapIds ids = subtable_->Ids();
     if (ids.IsUnicode()) {
@@ -96,20 +78,20 @@ class Ucs2StringDecoder final : public FontDecoder {
     decode_ = &Self::DecodeUnicodeToCID;
   }
 
-  void SetUpCID() {
+  void SetUpCID(const KJEncoding&) override {
     cmap_ =
         FindUnicodeCMap(font_, vertical_ ? UnicodeCMapForm::Vertical : UnicodeCMapForm::Horizontal);
     if (!cmap_) Required(UseSubtable(CopyUnicodeSubtable(font_)));
     decode_ = &Self::DecodeUnicodeCID;
   }
 
-  void SetUpSystemFont() {
+  void SetUpSystemFont() override {
     if (FindUnicodeCMap(font_, UnicodeCMapForm::Horizontal)) return SetUpByWayOfCIDs();
     fromUnicode_ = Required(GetSharedCIDTranslator(fontCodePage_));
     decode_ = &Self::DecodeByCIDTranslator;
   }
 
-  void SetUpRearranged() {
+  void SetUpRearranged(const KJEncoding&) override {
     Required(UseRearrangedProgram());
     cmap_ = Required(FindUnicodeCMap(font_, UnicodeCMapForm::Horizontal));
     CMapObj& fontCMap = *Required(FindOwnCMap(font_, vertical_));

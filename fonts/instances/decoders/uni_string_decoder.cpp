@@ -29,25 +29,7 @@ class UniStringDecoder final : public FontDecoder {
  public:
   UniStringDecoder(const DecoderKey& key, const KJEncoding& encoding)
       : FontDecoder(key, encoding), order_(ByteOrderOf(encoding)) {
-    switch (font_.technology()) {
-      case Technology::Type1:
-        SetUpType1();
-        break;
-      case Technology::TrueType:
-        SetUpTrueType(encoding);
-        break;
-      case Technology::CID:
-        SetUpCID();
-        break;
-      case Technology::System:
-        SetUpSystemFont();
-        break;
-      case Technology::Rearranged:
-        SetUpRearranged();
-        break;
-      default:
-        throw StatusError(Status::NoDecoder);
-    }
+    SetUp(encoding);
   }
 
   Decoded Decode(CodeBytes text) override {
@@ -83,7 +65,7 @@ class UniStringDecoder final : public FontDecoder {
     }
   }
 
-  void SetUpType1() {
+  void SetUpType1(const KJEncoding&) override {
     privateUseGlyphs_ = ByteMap(key::kj_defaulttype1bytemap);
     if (!privateUseGlyphs_) return;
     UseSubtable(CopyUnicodeSubtable(font_));
@@ -95,7 +77,7 @@ class UniStringDecoder final : public FontDecoder {
     decode_ = &Self::DecodeUnicodeDingbats;
   }
 
-  void SetUpTrueType(const KJEncoding& encoding) {
+  void SetUpTrueType(const KJEncoding& encoding) override {
     UseChosenSubtable(encoding);
     const CmapIds ids = subtable_->Ids();
     if (ids.IsUnicode()) {
@@ -122,7 +104,7 @@ class UniStringDecoder final : public FontDecoder {
     }
   }
 
-  void SetUpCID() {
+  void SetUpCID(const KJEncoding&) override {
     if (!UseSubtable(CopyUnicodeSubtable(font_))) {
       cmap_ = FindUnicodeCMap(font_,
                               vertical_ ? UnicodeCMapForm::Vertical : UnicodeCMapForm::Horizontal);
@@ -135,7 +117,7 @@ class UniStringDecoder final : public FontDecoder {
     decode_ = &Self::DecodeUnicodeViaCMaps;
   }
 
-  void SetUpSystemFont() {
+  void SetUpSystemFont() override {
     CMapObj* fontCMap = IsCJKScript(script_) ? FindOwnCMap(font_) : nullptr;
     CMapObj* codePageCMap = FindCMapForCodePage(font_, fontCodePage_, false, /*strict=*/true);
     Required(TranscodeTo(fontCodePage_));
@@ -146,7 +128,7 @@ class UniStringDecoder final : public FontDecoder {
     decode_ = &Self::DecodeUnicodeToFontCMap;
   }
 
-  void SetUpRearranged() {
+  void SetUpRearranged(const KJEncoding&) override {
     Required(UseRearrangedProgram());
     const CMapObj& fontCMap = *Required(FindOwnCMap(font_, vertical_));
     decode_ = &Self::DecodeUnicodeIdentityRearranged;
