@@ -3,6 +3,7 @@
 #include <algorithm>
 #include <cstdlib>
 
+#include "baseline_table.h"
 #include "post_table.h"
 
 namespace kerjet {
@@ -23,11 +24,34 @@ std::array<Fixed, 3> LineInEms(const FontProgram& program, const LineMetrics& li
           InEms(program, std::abs(line.lineGap))};
 }
 
-// A y for horizontal text; for vertical text, an x from the em box's left edge.
-std::optional<Fixed> Baseline(const FontProgram& program, bool vertical, uint32_t tag) {
-  const auto units = FindBaseline(program.Tables().Table("BASE"_tag), vertical, "hani"_tag, tag);
-  return units ? std::optional(InEms(program, vertical ? *units : -*units)) : std::nullopt;
-}
+// A font's baselines for ideographs, else those of its first script; none if the table is damaged.
+class StatedBaselines {
+ public:
+  explicit StatedBaselines(const FontProgram& program) : program_(program) {
+    const platform::ByteView table = program.Tables().Table("BASE"_tag);
+    try {
+      baselines_ = GetBaselines(table, "hani"_tag);
+      if (baselines_.empty()) baselines_ = GetBaselines(table, std::nullopt);
+    } catch (const platform::DamagedData&) {
+      // The callers derive what isn't stated.
+    }
+  }
+
+  // In horizontal text.
+  std::optional<Fixed> Y(uint32_t tag) const {
+    const auto units = LookupBaseline(baselines_, tag, false);
+    return units ? std::optional(InEms(program_, -*units)) : std::nullopt;
+  }
+  // In vertical text, from the em box's left edge.
+  std::optional<Fixed> X(uint32_t tag) const {
+    const auto units = LookupBaseline(baselines_, tag, true);
+    return units ? std::optional(InEms(program_, *units)) : std::nullopt;
+  }
+
+ private:
+  const FontProgram& program_;
+  Baselines baselines_;
+};
 
 }  // namespace
 
@@ -87,9 +111,10 @@ std::array<Fixed, 3> GetLineMetrics(const FontProgram& program) {
 }
 
 std::optional<FixedBox> GetEmBox(const FontProgram& program, bool isCJK) {
-  if (const auto bottom = Baseline(program, false, "ideo"_tag)) {
-    const Fixed top = Baseline(program, false, "idtp"_tag).value_or(FixedAdd(*bottom, -kFixedOne));
-    return FixedBox{0, top, Baseline(program, true, "idtp"_tag).value_or(kFixedOne), *bottom};
+  const StatedBaselines stated(program);
+  if (const auto bottom = stated.Y("ideo"_tag)) {
+    const Fixed top = stated.Y("idtp"_tag).value_or(FixedAdd(*bottom, -kFixedOne));
+    return FixedBox{0, top, stated.X("idtp"_tag).value_or(kFixedOne), *bottom};
   }
   const auto line = isCJK ? GetOS2TypoMetrics(program).line : std::nullopt;
   if (!line) return std::nullopt;
@@ -97,17 +122,19 @@ std::optional<FixedBox> GetEmBox(const FontProgram& program, bool isCJK) {
 }
 
 std::optional<FixedBox> GetCharacterFaceBox(const FontProgram& program, const FixedBox& emBox) {
-  const auto bottom = Baseline(program, false, "icfb"_tag);
+  const StatedBaselines stated(program);
+  const auto bottom = stated.Y("icfb"_tag);
   if (!bottom) return std::nullopt;
   // Edges that aren't given keep the bottom's distance from the em box.
   const int64_t margin = int64_t{emBox[3]} - *bottom;
-  return FixedBox{Baseline(program, true, "icfb"_tag).value_or(SaturateFixed(emBox[0] + margin)),
-                  Baseline(program, false, "icft"_tag).value_or(SaturateFixed(emBox[1] + margin)),
-                  Baseline(program, true, "icft"_tag).value_or(SaturateFixed(emBox[2] - margin)),
+  return FixedBox{stated.X("icfb"_tag).value_or(SaturateFixed(emBox[0] + margin)),
+                  stated.Y("icft"_tag).value_or(SaturateFixed(emBox[1] + margin)),
+                  stated.X("icft"_tag).value_or(SaturateFixed(emBox[2] - margin)),
                   *bottom};
 }
 
-std::array<Fixed, 2 * KJBaselineCount> GetBaselines(const FontProgram& program, bool isCJK) {
+std::array<Fixed, 2 * KJBaselineCount> GetBaselinePositions(const FontProgram& program, bool isCJK) {
+  const StatedBaselines stated(program);
   const FixedBox em = GetEmBox(program, isCJK).value_or(kDefaultEmBox);
   const FixedBox face = GetCharacterFaceBox(program, em).value_or(em);
   const auto middle = [](int64_t a, int64_t b) { return static_cast<Fixed>((a + b) / 2); };
@@ -119,8 +146,8 @@ std::array<Fixed, 2 * KJBaselineCount> GetBaselines(const FontProgram& program, 
   };
   // A vertical line turns the em box clockwise: its bottom becomes the left edge.
   const auto setFromTable = [&](int which, uint32_t tag, Fixed otherwise) {
-    const Fixed y = Baseline(program, false, tag).value_or(otherwise);
-    set(which, y, Baseline(program, true, tag).value_or(SaturateFixed(int64_t{em[3]} - y)));
+    const Fixed y = stated.Y(tag).value_or(otherwise);
+    set(which, y, stated.X(tag).value_or(SaturateFixed(int64_t{em[3]} - y)));
   };
   setFromTable(KJBaselineRoman, "romn"_tag, 0);
   set(KJBaselineFaceBottom, face[3], face[0]);

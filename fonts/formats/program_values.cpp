@@ -9,6 +9,7 @@
 #include "glyph_name_vectors.h"
 #include "kerning.h"
 #include "sfnt_names.h"
+#include "sfnt_table_reader.h"
 #include "standard_strings.h"
 
 namespace kerjet {
@@ -36,10 +37,12 @@ Value FromProgram(Font font) {
   return program ? kMake(font, *program) : nullptr;
 }
 
+// Doesn't load the font, since a search by PANOSE number asks every font.
 template <Value (*kMake)(const Os2Table&)>
 Value FromOs2(Font font) {
-  const Ref<FontProgram> program = GetFontProgram(font);
-  const auto table = program ? Os2Table::Read(program->Tables()) : std::nullopt;
+  constexpr size_t kLongestOs2Table = 100;
+  const Vector<uint8_t> bytes = ReadSfntTable(font.fontRecord, "OS/2"_tag, kLongestOs2Table);
+  const auto table = Os2Table::Read(platform::ByteView(bytes));
   return table ? kMake(*table) : nullptr;
 }
 
@@ -179,7 +182,7 @@ Value CharacterFaceBox(Font font, Program program) {
 }
 
 Value Baselines(Font font, Program program) {
-  return Numbers(GetBaselines(program, IsCJKScript(font.script)));
+  return Numbers(GetBaselinePositions(program, IsCJKScript(font.script)));
 }
 
 // Along the em box: its y in horizontal text, its x in vertical text, and its thickness.

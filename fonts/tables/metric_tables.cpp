@@ -18,8 +18,7 @@ std::optional<HeadTable> HeadTable::Read(const Sfnt& font) {
                    .macStyle = head.U16(44)};
 }
 
-std::optional<Os2Table> Os2Table::Read(const Sfnt& font) {
-  const ByteView bytes = font.Table("OS/2"_tag);
+std::optional<Os2Table> Os2Table::Read(ByteView bytes) {
   if (bytes.Size() < 68) return std::nullopt;
   Os2Table table{};
   table.weightClass = bytes.U16(4);
@@ -85,26 +84,4 @@ std::optional<int16_t> FindVerticalOrigin(ByteView vorg, uint16_t glyph) {
 
 // 'BASE' has an axis for each direction: a list of baseline tags, and a list of scripts, each with
 // one coordinate for each tag. Offsets count from the structure that holds them; 0 means none.
-std::optional<int16_t> FindBaseline(ByteView base, bool vertical, uint32_t script,
-                                    uint32_t baseline) try {
-  const auto follow = [](ByteView from, size_t field) {
-    if (from.U16(field) == 0) throw platform::DamagedData();
-    return from.From(from.U16(field));
-  };
-  if (base.Empty()) return std::nullopt;
-  const ByteView axis = follow(base, vertical ? 6 : 4);
-  const ByteView tags = follow(axis, 0);
-  const ByteView scripts = follow(axis, 2);
-
-  size_t scriptIndex = 0;
-  for (size_t i = 0; i < scripts.U16(0); ++i)
-    if (scripts.U32(2 + 6 * i) == script) scriptIndex = i;
-  const ByteView values = follow(follow(scripts, 6 + 6 * scriptIndex), 0);
-  for (size_t i = 0; i < std::min(tags.U16(0), values.U16(2)); ++i)
-    if (tags.U32(2 + 4 * i) == baseline) return follow(values, 4 + 2 * i).I16(2);
-  return std::nullopt;
-} catch (const platform::DamagedData&) {
-  return std::nullopt;
-}
-
 }  // namespace kerjet

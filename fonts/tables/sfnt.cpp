@@ -33,15 +33,18 @@ bool Sfnt::StartsAt(ByteView file, size_t offset) {
          version == "typ1"_tag;
 }
 
-ByteView Sfnt::Table(uint32_t tag) const {
+Sfnt::Extent Sfnt::Locate(uint32_t tag) const {
   // Directories should be sorted, but not all are.
   for (size_t entry = 0; entry < entries_.Size(); entry += kEntrySize) {
-    if (entries_.U32(entry) != tag) continue;
-    const size_t offset = entries_.U32(entry + 8);
-    if (offset > file_.Size()) break;
-    return file_.Slice(offset, std::min<size_t>(entries_.U32(entry + 12), file_.Size() - offset));
+    if (entries_.U32(entry) == tag) return {entries_.U32(entry + 8), entries_.U32(entry + 12)};
   }
   return {};
+}
+
+ByteView Sfnt::Table(uint32_t tag) const {
+  const auto [offset, length] = Locate(tag);
+  if (length == 0 || offset > file_.Size()) return {};
+  return file_.Slice(offset, std::min(length, file_.Size() - offset));
 }
 
 Vector<uint32_t> CollectionOffsets(ByteView file) {

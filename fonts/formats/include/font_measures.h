@@ -33,7 +33,7 @@ std::optional<FixedBox> GetCharacterFaceBox(const FontProgram& program, const Fi
 
 // For each baseline (KJBaselineRoman and so on) its y in horizontal text, and its x from the middle
 // of a vertical line. What the font doesn't say is derived from its em box.
-std::array<Fixed, 2 * KJBaselineCount> GetBaselines(const FontProgram& program, bool isCJK);
+std::array<Fixed, 2 * KJBaselineCount> GetBaselinePositions(const FontProgram& program, bool isCJK);
 
 // For fonts that have no em box.
 inline constexpr FixedBox kDefaultEmBox = {0, -57672, kFixedOne, 7864};  // 0.88 above, 0.12 below

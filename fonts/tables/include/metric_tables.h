@@ -41,7 +41,8 @@ struct Os2Table {
   uint32_t codePages = 0;  // the first 32 bits
   int16_t capHeight = 0;
 
-  static std::optional<Os2Table> Read(const Sfnt& font);
+  static std::optional<Os2Table> Read(platform::ByteView table);
+  static std::optional<Os2Table> Read(const Sfnt& font) { return Read(font.Table("OS/2"_tag)); }
 };
 
 // 0 without a 'maxp' table.
@@ -69,10 +70,5 @@ class AdvanceTable {
 
 // The y of a glyph's vertical origin by a 'VORG' table.
 std::optional<int16_t> FindVerticalOrigin(platform::ByteView vorg, uint16_t glyph);
-
-// A baseline of the 'BASE' table: a y for horizontal text, an x for vertical text. `script` is
-// preferred, else the table's first script answers.
-std::optional<int16_t> FindBaseline(platform::ByteView base, bool vertical, uint32_t script,
-                                    uint32_t baseline);
 
 }  // namespace kerjet

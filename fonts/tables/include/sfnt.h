@@ -30,6 +30,12 @@ class Sfnt {
   platform::ByteView Table(uint32_t tag) const;
   bool HasTable(uint32_t tag) const { return !Table(tag).Empty(); }
 
+  // Where the directory says that a table lies, whether or not the file reaches that far.
+  struct Extent {
+    size_t offset = 0, length = 0;
+  };
+  Extent Locate(uint32_t tag) const;
+
  private:
   platform::ByteView file_;
   platform::ByteView entries_;
