@@ -129,11 +129,11 @@ std::optional<FixedBox> GetCharacterFaceBox(const FontProgram& program, const Fi
   const int64_t margin = int64_t{emBox[3]} - *bottom;
   return FixedBox{stated.X("icfb"_tag).value_or(SaturateFixed(emBox[0] + margin)),
                   stated.Y("icft"_tag).value_or(SaturateFixed(emBox[1] + margin)),
-                  stated.X("icft"_tag).value_or(SaturateFixed(emBox[2] - margin)),
-                  *bottom};
+                  stated.X("icft"_tag).value_or(SaturateFixed(emBox[2] - margin)), *bottom};
 }
 
-std::array<Fixed, 2 * KJBaselineCount> GetBaselinePositions(const FontProgram& program, bool isCJK) {
+std::array<Fixed, 2 * KJBaselineCount> GetBaselinePositions(const FontProgram& program,
+                                                            bool isCJK) {
   const StatedBaselines stated(program);
   const FixedBox em = GetEmBox(program, isCJK).value_or(kDefaultEmBox);
   const FixedBox face = GetCharacterFaceBox(program, em).value_or(em);

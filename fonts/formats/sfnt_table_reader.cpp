@@ -15,7 +15,8 @@ using platform::ByteView;
 
 constexpr size_t kUsualDirectoryRoom = 1024;  // holds 63 tables
 
-std::optional<Vector<uint8_t>> ReadFromFile(const FontRecord& record, uint32_t tag, size_t limit) try {
+std::optional<Vector<uint8_t>> ReadFromFile(const FontRecord& record, uint32_t tag,
+                                            size_t limit) try {
   KJFile file;
   if (record.stream || !file.Open(record.outlinePath.c_str())) return std::nullopt;
   std::array<uint8_t, kUsualDirectoryRoom> buffer;
@@ -39,7 +40,8 @@ Vector<uint8_t> ReadSfntTable(const FontRecord& record, uint32_t tag, size_t lim
   if (auto table = ReadFromFile(record, tag, limit)) return std::move(*table);
   const Ref<FontData> data = OpenFontData(record);
   if (!data) return {};
-  const auto table = FontContainer(ByteView(data->Bytes()), record.offset).tables.Table(tag).Bytes();
+  const auto table =
+      FontContainer(ByteView(data->Bytes()), record.offset).tables.Table(tag).Bytes();
   return {table.begin(), table.begin() + std::min(table.size(), limit)};
 }
 

@@ -240,10 +240,10 @@ KJ_EXPORT KJBool KJConvertDesignVector(KJFontDict* font, const KJFixed* designVe
  *   int32_t       "technology", "writingscript", "numglyphs", "notdefglyphid", "unitsPerEm",
  *                 "weightclass", "widthclass", "angleclass", "stylebits" (2 bold, 1 italic),
  *                 "numdesignaxes", "usesstandardencoding", "fontiscff", "hasoutlines", "supplement"
- *   KJFixed       "italicangle"; arrays: "fontbbox", "embox", "icfbox" (4), "horizontalmetrics"
- * (3), "underlineposition" (2), "defaultdesignvector" (1 an axis), "designaxeslimits" (2 an axis),
- * "installedmminstances" (a plain count of the values that follow) const char*[]
- * "defaulttype1encoding" (256), "designaxes"; ended by null: "charstringnames",
+ *   KJFixed       "italicangle"; arrays: "fontbbox", "embox", "icfbox" (4), "underlineposition"
+ *                 (2), "horizontalmetrics" (3), "defaultdesignvector" (1 an axis),
+ *                 "designaxeslimits" (2 an axis), "installedmminstances" (after a plain count)
+ *   const char*[] "defaulttype1encoding" (256), "designaxes"; ended by null: "charstringnames",
  *                 "installedmminstancenames", "availableCMaps", "fullpath"
  *   bytes         "PANOSE" (10), "winlogfont" (a KJLogFont)
  * KJDefKeyVal takes the address of such data, but a text for `const char*`. Under any other key it

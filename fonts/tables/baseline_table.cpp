@@ -54,7 +54,8 @@ Baselines GetBaselines(ByteView table, std::optional<uint32_t> script) {
   if (table.Empty()) return baselines;
   // Version 1.1, that of variable fonts, only adds a field at the header's end.
   if (table.U16(0) != 1) throw platform::DamagedData();
-  ReadAxis(Follow(table, kHorizontalAxisField), script, &BaselineCoordinates::horizontal, baselines);
+  ReadAxis(Follow(table, kHorizontalAxisField), script, &BaselineCoordinates::horizontal,
+           baselines);
   ReadAxis(Follow(table, kVerticalAxisField), script, &BaselineCoordinates::vertical, baselines);
   return baselines;
 }

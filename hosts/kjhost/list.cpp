@@ -7,17 +7,6 @@
 namespace kjhost {
 namespace {
 
-constexpr size_t kFontsBetweenPurges = 64;
-
-void PurgeEngine() {
-  KJBeginModalPurge();
-  while (KJPurgeNextBlock(false)) continue;
-  KJEndModalPurge();
-}
-
-}  // namespace
-namespace {
-
 // Counting a font's glyphs loads it, and thousands of fonts shouldn't all stay in memory.
 // A purge visits every font, so the number of purges is bounded too.
 constexpr size_t kFewestFontsBetweenPurges = 16, kMostPurges = 32;
@@ -42,8 +31,6 @@ void List(const FontHost& host, Arguments arguments) {
     };
     lines.push_back(NameOf(font) + '|' + number("technology") + '|' + NameOf(font, "familyname") +
                     '|' + NameOf(font, "stylename") + '|' + number("numglyphs"));
-    // Counting glyphs loads a font, and only a host can tell the engine to let go of it.
-    if (lines.size() % kFontsBetweenPurges == 0) PurgeEngine();
     if (lines.size() % fontsBetweenPurges == 0) Purge();
   }
   std::ranges::sort(lines);
