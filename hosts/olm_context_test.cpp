@@ -125,6 +125,58 @@ TEST_F(DeviceContexts, OnlyDisplaysMixWithWhatIsThere) {
   EXPECT_FALSE(error);
 }
 
+// The pixels under a clip of several rectangles are read back, painted and written back.
+TEST_F(DeviceContexts, AClipOfSeveralRectanglesHoldsAtEveryDepth) {
+  const SurfaceRect clip[] = {{0, 0, 7, 9}, {5, 4, 13, 16}, {17, 2, 30, 3}};
+  const auto isInClip = [&](int x, int y) {
+    return std::ranges::any_of(clip, [&](const SurfaceRect& r) {
+      return x >= r.left && x < r.right && y >= r.top && y < r.bottom;
+    });
+  };
+  for (const int depth : {1, 4, 8, 15, 16, 24, 32}) {
+    SurfaceSetDesktop(24, 16, depth);
+    SurfaceContext* context = SurfaceNewWindowContext(SurfaceGetDesktopWindow());
+    SurfaceSelectClip(context, clip, std::size(clip), SurfaceClipCopy);
+    SurfaceSetViewportOrigin(context, {1, 1});
+    EXPECT_TRUE(Fill(PortOn(context), kBlack, {2, 0, 30, 12}));
+    for (int y = 0; y < 16; ++y)
+      for (int x = 0; x < 24; ++x)
+        ASSERT_EQ(ColorAt(desktop, x, y),
+                  x >= 3 && y >= 1 && y < 13 && isInClip(x, y) ? kBlack : kWhite)
+            << depth << " bits, at " << x << ", " << y;
+  }
+}
+
+TEST_F(DeviceContexts, XorModeInvertsOnAPortWithBlendingGamma) {
+  ZEVContainer* port = PortOn(desktop);
+  OLMPortInterface.SetBlendingGamma(port, 2.2f);
+  OLMRasterPortInterface.SetXORMode(port, 1);
+  for (const SurfaceColor expected : {kBlack, kWhite}) {
+    EXPECT_TRUE(Fill(port, kRed, {0, 0, 2, 2}));
+    EXPECT_EQ(ColorAt(desktop, 1, 1), expected);
+  }
+}
+
+TEST_F(DeviceContexts, EveryOrderOfBytesIsShownInItsColors) {
+  const OLMIntRect bounds = {2, 1, 9, 4};
+  for (const int depth : {16, 24, 32}) {
+    for (const int bits : {24, 32}) {
+      for (const uint32_t encoding : {0, +OLMEncodingReversed}) {
+        ZEVContainer* port = NewPort(
+            Keep(OLMNewImageInterface.NewAlloc(NewSpace(OLMFamilyRGB), &bounds, bits, 0, encoding,
+                                               nullptr, nullptr, nullptr, nullptr)));
+        Fill(port, kBlack, {0, 0, 9, 9});
+        Fill(port, kRed, {8, 3, 9, 4});
+        SurfaceContext* context = NewContext(depth);
+        EXPECT_FALSE(OLMRasterPortInterface.PlatformDevice(port, context));
+        EXPECT_THAT(
+            (std::vector{ColorAt(context, 7, 3), ColorAt(context, 8, 3), ColorAt(context, 9, 3)}),
+            ElementsAre(kBlack, kRed, kWhite));
+      }
+    }
+  }
+}
+
 TEST_F(DeviceContexts, WindowsTakeTheirContextForEachOperation) {
   const SurfaceRect place = {10, 20, 30, 40};
   ZEVContainer* port = PortOn(SurfaceNewWindow(&place));

@@ -82,7 +82,8 @@ TEST_F(Patterns, TilesLieWhereStepsAndMatrixPutThem) {
   EXPECT_FALSE(paints.NewPatternServer(port, nullptr, &bounds, nullptr, nullptr, nullptr, 0, 0));
 }
 
-// A large fill repeats one drawn cell; for a small one the tiles are drawn in place.
+// A large fill repeats one drawn cell; for a small one the tiles are drawn in place, unless the
+// cell is kept.
 TEST_F(Patterns, SmallAndLargeFillsAgree) {
   ZEVContainer* cell = NewCell();
   Fill(cell, 0.25f, {0, 0, 20, 20});
@@ -90,11 +91,15 @@ TEST_F(Patterns, SmallAndLargeFillsAgree) {
   for (const OLMMatrix& matrix : {OLMMatrix{5, 0, 0, 5, 7, 3}, OLMMatrix{4, 3, -3, 4, 0, 0}}) {
     ZEVContainer* pattern = NewPattern(cell, {0, 0, 20, 20}, {22, 21}, matrix);
     ZEVContainer *whole = Page(pattern, 240, 240), *pieces = NewGrayImage(240, 240);
-    port = NewPort(pieces);
-    p.SetColorServer(port, pattern, nullptr, 0);
-    for (float y = 0; y < 240; y += 30)
-      for (float x = 0; x < 240; x += 30) Fill(port, {x, y, x + 30, y + 30});
-    EXPECT_EQ(Picture(pieces), Picture(whole));
+    for (const uint32_t cacheBytes : {0, 1 << 20}) {
+      OLMImageInterface.InitBuffer(pieces, 255);
+      port = NewPort(pieces);
+      OLMRasterPortInterface.SetPatternCache(port, cacheBytes, 0, 1);
+      p.SetColorServer(port, pattern, nullptr, 0);
+      for (float y = 0; y < 240; y += 30)
+        for (float x = 0; x < 240; x += 30) Fill(port, {x, y, x + 30, y + 30});
+      EXPECT_EQ(Picture(pieces), Picture(whole));
+    }
   }
 }
 
@@ -149,6 +154,47 @@ TEST_F(Patterns, KeptCellsFollowWhatChanges) {
   OLMImageInterface.InitBuffer(source, 0x40);
   Fill(port, {0, 4, 3, 5});
   EXPECT_EQ(Picture(page), "#..#../#8.#8./##88../..88../4488..");
+}
+
+TEST_F(Patterns, CellsAreKeptAcrossStatesWithinTheLimit) {
+  ZEVContainer* patterns[2];
+  for (int i = 0; i < 2; ++i) {
+    ZEVContainer* cell = NewCell();
+    Fill(cell, 0.5f * i, {0, 0, 100, 100});
+    patterns[i] = NewPattern(cell, {0, 0, 100, 100}, {100, 100});
+  }
+  ZEVContainer* page = NewGrayImage(100, 100);
+  port = NewPort(page);
+  const auto allocationsOfBoth = [&] {
+    int count = 0;
+    isRefused = [&] { return ++count, false; };
+    for (int i = 0; i < 2; ++i) {
+      p.GSave(port);
+      p.SetColorServer(port, patterns[i], nullptr, 0);
+      errors.Release(p.FillClip(port));
+      p.GRestore(port);
+      EXPECT_EQ(At(page, 50, 50), 128 * i);
+    }
+    isRefused = nullptr;
+    return count;
+  };
+  allocationsOfBoth();
+  const int whenKept = allocationsOfBoth();
+  OLMRasterPortInterface.SetPatternCache(port, 30000, 0, 1);  // for one cell of two bytes a pixel
+  EXPECT_GT(allocationsOfBoth(), 2 * whenKept);
+}
+
+TEST_F(Patterns, ThinSlantedTilesAreDrawnOnlyWhereTheyShow) {
+  ZEVContainer* cell = NewCell();
+  p.SetBlendingMode(cell, OLMBlendMultiply);  // each tile is drawn by itself
+  Fill(cell, 0, {0, 0, 1, 1});
+  int allocations = 0;
+  isRefused = [&] { return ++allocations > 100000; };
+  ZEVContainer* page =
+      Page(NewPattern(cell, {0, 0, 1, 1}, {1, 1}, {500, 500, 500, 500.01f, 0, 0}), 20, 20);
+  isRefused = nullptr;
+  EXPECT_FALSE(p.GetError(port));
+  EXPECT_EQ(At(page, 9, 9), 0);
 }
 
 TEST_F(Patterns, CellsThatBlendMeetThePageAndCannotUnbalanceIt) {

@@ -2,6 +2,7 @@
 // numbers, which must come to an end. OLM_SEEDS=FIRST,COUNT runs other drawings than the usual
 // ones.
 
+#include <array>
 #include <cmath>
 #include <cstdio>
 #include <random>
@@ -184,7 +185,8 @@ class RandomDrawing : public GraphicsManager {
                             OLMRunAbsolute,
                             Below(40) * kOne,
                             Below(40) * kOne};
-    errors.Release(p.Show(port, &run, OneIn(5) ? OLMShowStroke : OLMShowFill, nullptr));
+    errors.Release(
+        p.Show(port, &run, OneIn(5) && hasStrokes ? OLMShowStroke : OLMShowFill, nullptr));
   }
 
   void Unbalance(ZEVContainer* port) {
@@ -236,7 +238,7 @@ class RandomDrawing : public GraphicsManager {
           p.SetLineWidth(port, Number(0, 6));
           p.SetLineJoin(port, Below(3));
           p.SetLineDash(port, 0, rare ? 2 : 0, &box.x1);
-          errors.Release(p.Stroke(port));
+          errors.Release(hasStrokes ? p.Stroke(port) : p.Fill(port));
           break;
         case kImage: {
           ZEVContainer* picture = Picture(rare);
@@ -399,7 +401,7 @@ class RandomDrawing : public GraphicsManager {
   OLMFontServer server = SquareFont::Server();
   std::mt19937 random;
   unsigned seed = 0;
-  bool isAbsurd = false;
+  bool isAbsurd = false, hasStrokes = true;
   ZEVContainer* tiled = nullptr;  // the image whose tiles TileOf cuts
 };
 
@@ -460,6 +462,48 @@ TEST_F(RandomDrawing, AbsurdNumbersDoNoHarm) {
   ForEachSeed([&](const Format& format) { Drawn(format); });
 }
 
+// From a random allocation on, memory fails for a while or for good. The drawing must then end in
+// an error, or in the right pixels if the library could do without. Strokes are then painted in
+// pieces and images unsmoothed, which gives other pixels.
+TEST_F(RandomDrawing, AWantOfMemoryEndsInAnError) {
+  ForEachSeed([&](const Format& format) {
+    hasStrokes = seed % 3 == 0;
+    ZEVContainer* list = NewList(MayTakeSnapshots());
+    Draw(list);
+    const auto play = [&](ZEVContainer* port) {
+      OLMDisplayListPortInterface.PlayDisplayList(list, port, nullptr);
+    };
+    ZEVContainer *whole = NewPage(format), *port = Prepared(NewPort(whole));
+    int needed = 0;
+    isRefused = [&] { return ++needed, false; };
+    play(port);
+    isRefused = nullptr;
+
+    ZEVContainer *page = NewPage(format), *copy = NewList(true);
+    port = Prepared(NewPort(page));
+    ZEVContainer* both = Keep(OLMMultiPlexPortInterface.NewPort(port));
+    if (seed % 2) OLMMultiPlexPortInterface.AppendPort(both, copy);
+    const int first = Below(needed + 1), count = OneIn(2) ? 1 : needed;
+    isRefused = [=, made = 0]() mutable { return ++made > first && made <= first + count; };
+    play(both);
+    isRefused = nullptr;
+    const bool hasFailed = std::ranges::any_of(std::array{list, copy, port, both}, p.GetError);
+    if (!hasFailed && !hasStrokes && !(Options() & OLMOptionSmoothImages))
+      ExpectSame(whole, page, format);
+  });
+}
+
+TEST_F(RandomDrawing, AListWhoseStreamIsFullAnswersWithAnError) {
+  ZEVContainer* picture = NewGrayImage(1, 1);
+  for (int offset = 0; offset < 32; ++offset) {  // so that the failure meets each record of Image
+    ZEVContainer* list =
+        Keep(OLMDisplayListPortInterface.NewPort(NewStream(std::vector<uint8_t>(9)), false, false));
+    for (int i = 0; i < offset; ++i) p.NewPath(list);
+    for (int i = 0; i < 100; ++i) errors.Release(p.Image(list, picture, nullptr, 0));
+    EXPECT_TRUE(p.GetError(list));
+  }
+}
+
 TEST_F(RandomDrawing, WindowsOfEveryDepthTakeEverything) {
   ForEachSeed([&](const Format&) {
     constexpr int kDepths[] = {1, 4, 8, 16, 24, 32};
@@ -472,6 +516,39 @@ TEST_F(RandomDrawing, WindowsOfEveryDepthTakeEverything) {
     EXPECT_EQ(TextOf(error), "");
     errors.Release(error);
   });
+}
+
+// With a clip of two rectangles the window is painted in a copy, else in place.
+TEST_F(RandomDrawing, AWindowShowsThePixelsOfAPage) {
+  static bool isSplit;
+  const auto lend = [](int32_t action, void* window, void** context, uint32_t*, void*) {
+    if (action == OLMContextRelease)
+      return SurfaceDeleteContext(static_cast<SurfaceContext*>(*context));
+    constexpr SurfaceRect kHalves[] = {{0, 0, 20, kHeight}, {20, 0, kWidth, kHeight}};
+    *context = SurfaceNewWindowContext(static_cast<SurfaceWindow*>(window));
+    if (isSplit)
+      SurfaceSelectClip(static_cast<SurfaceContext*>(*context), kHalves, 2, SurfaceClipCopy);
+  };
+  constexpr SurfaceRect kPlace = {11, 6, 11 + kWidth, 6 + kHeight};
+  SurfaceWindow* window = SurfaceNewWindow(&kPlace);
+  SurfaceContext* context = SurfaceNewWindowContext(window);
+  ForEachSeed([&](const Format&) {
+    const Format format = {OLMFamilyRGB, 0, 24, OLMEncodingReversed};
+    isSplit = seed / 4 % 2;
+    SurfaceSetDesktop(kWidth + 20, kHeight + 20, 24);
+    ZEVContainer* shown = NewPage(format);
+    const SurfacePixels pixels = {
+        BytesOf(shown).data(), OLMImageInterface.GetByteWidth(shown), kWidth, kHeight, 24, {}};
+    SurfaceWriteBackPixels(context, {0, 0}, &pixels);
+    ZEVError* error = nullptr;
+    ZEVContainer* port = Keep(OLMNewRasterPortInterface.NewWindowPort(window, nullptr, &error));
+    OLMRasterPortInterface.SetWinDCProc(port, lend, nullptr);
+    Draw(Prepared(port));
+    SurfaceReadPixels(context, {0, 0}, &pixels);
+    ExpectSame(Drawn(format), shown, format);
+  });
+  SurfaceDeleteContext(context);
+  SurfaceDeleteWindow(window);
 }
 
 TEST_F(RandomDrawing, PlatesPrintersAndPalettesTakeAbsurdDrawings) {

@@ -6,6 +6,7 @@
 
 #include <algorithm>
 #include <cstdlib>
+#include <functional>
 #include <string>
 #include <vector>
 
@@ -56,9 +57,15 @@ class GraphicsManager : public testing::Test {
   GraphicsManager() {
     reports.clear();
     blocks = 0;
+    isRefused = nullptr;
     find = ZEVInitialize2(
-        nullptr, nullptr, [](size_t size) { return ++blocks, std::malloc(size); },
-        [](void* block, size_t size) {
+        nullptr, nullptr,
+        [](size_t size) -> void* {
+          if (isRefused && isRefused()) return nullptr;
+          return ++blocks, std::malloc(size);
+        },
+        [](void* block, size_t size) -> void* {
+          if (isRefused && isRefused()) return nullptr;
           blocks += !block;
           return std::realloc(block, size);
         },
@@ -160,4 +167,5 @@ class GraphicsManager : public testing::Test {
 
   static inline std::vector<std::string> reports;
   static inline int blocks;
+  static inline std::function<bool()> isRefused;  // asked before each allocation, if set
 };

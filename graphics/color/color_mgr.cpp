@@ -97,6 +97,7 @@ void ColorMgr::SetUncalProfile(ColorFamily family, Ref<ColorProfile> profile) {
       (profile && profile->GetColorSpaceFamily() != family))
     throw OLMInternalException();
   uncalibrated_[static_cast<size_t>(family)] = std::move(profile);
+  ++revision_;
 }
 
 const Ref<ColorProfile>& ColorMgr::GetUncalProfile(ColorFamily family) const {

@@ -28,8 +28,12 @@ struct ScanScratch::Room {
 ScanScratch::ScanScratch() = default;
 ScanScratch::~ScanScratch() = default;
 ScanScratch::Room& ScanScratch::Get() {
-  if (!room_) room_ = std::make_unique<Room>();
+  if (!room_) room_ = std::make_shared<Room>();
   return *room_;
+}
+void ScanScratch::ShareWith(ScanScratch& other) {
+  other.Get();
+  room_ = other.room_;
 }
 
 namespace {

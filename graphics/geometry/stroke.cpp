@@ -1,5 +1,7 @@
 #include "stroke.h"
 
+#include <optional>
+
 #include "dasher.h"
 #include "olm_errors.h"
 #include "stroker.h"
@@ -7,7 +9,7 @@
 namespace olm {
 
 struct StrokeMachinery {
-  DevicePath outline{TransformMatrix()};
+  std::optional<DevicePath> outline;  // made by the first stroke
   FloatStroker stroker;
   FloatDasher dasher;
 };
@@ -138,7 +140,8 @@ void StrokeParams::Stroke(const DevicePath& path, const Rect16& clip, OLMFloatPa
 void StrokeParams::StrokeToRun(RunBuffer& run, const DevicePath& path, const Rect16& clip,
                                ScanScratch& scratch, const StrokeOptions& options) const {
   const bool isThin = IsThin(path.Matrix(), options);
-  DevicePath& outline = machinery_->outline;
+  if (!machinery_->outline) machinery_->outline.emplace(TransformMatrix());
+  DevicePath& outline = *machinery_->outline;
   outline.NewPath();
   StrokeOutPoints sink(outline);
   if (!isThin) {

@@ -19,6 +19,7 @@ namespace {
 constexpr int kFractionBits = 15;
 constexpr int kWeightBits = 11, kWeightOne = 1 << kWeightBits;
 constexpr int kStretch = 256;
+constexpr int kRowsForShuffle = 16;  // from here on a ColumnShuffle is worth working out
 
 // The position at column x of a row, in fixed point and held within the image.
 class Positions {
@@ -159,13 +160,19 @@ void ImageSampler::ReadBlock(const Rect16& block, uint8_t* to, size_t rowBytes) 
   LocateColumns();
   const int32_t* columns = before_.data() + (block.left - band_.left);
   const int count = block.right - block.left;
+  if (reader_.IsVerbatim() && shuffle_.Count() == 0 && band_.bottom - band_.top >= kRowsForShuffle)
+    shuffle_ = ColumnShuffle({columns, static_cast<size_t>(count)}, columns_.size, bytes_);
+  const int shuffled = shuffle_.Count();
   int before = -1;
   for (int y = block.top; y < block.bottom; ++y, to += rowBytes) {
     const int row = Positions(rows_, y).At(0) >> kFractionBits;
-    if (row == std::exchange(before, row))
+    if (row == std::exchange(before, row)) {
       std::memcpy(to, to - rowBytes, static_cast<size_t>(count * bytes_));
-    else
-      reader_.ReadColumns(row, columns, count, to);
+      continue;
+    }
+    shuffle_.Read(reader_.Grid().Row(row), to);
+    if (shuffled < count)
+      reader_.ReadColumns(row, columns + shuffled, count - shuffled, to + shuffled * bytes_);
   }
 }
 

@@ -4,6 +4,7 @@
 
 #include <cstdint>
 
+#include "column_shuffle.h"
 #include "image_reader.h"
 
 namespace olm {
@@ -42,7 +43,7 @@ class ImageSampler {
   bool HasBlocks() const { return isUpright_ && !Interpolates(); }
   // The part of a rectangle that the image paints.
   Rect16 TrimBlock(Rect16 block) const;
-  // The pixels of a block that has been trimmed.
+  // The pixels of a block that has been trimmed. All blocks must have the same columns.
   void ReadBlock(const Rect16& block, uint8_t* to, size_t rowBytes);
 
  private:
@@ -78,6 +79,7 @@ class ImageSampler {
   Vector<uint8_t> pixels_;  // a row of the band
   Held held_;
   Vector<uint8_t> neighbours_;
+  ColumnShuffle shuffle_;  // for ReadBlock
   // Of upright images, for each column of the band: the samples to its left and right.
   Vector<int32_t> before_, after_;
   Vector<int16_t> weights_;  // of the right one, for each byte

@@ -183,8 +183,7 @@ bool RasterImagePaintServer::PaintInPlace(const DirectTarget& target) {
   if (target.run.IsRect() && target.alpha == 255 && !pixels.format.hasAlpha &&
       TransferImage(target.rows, pixels, MovedRect(band, -dx, -dy), band.left, band.top))
     return true;
-  return TransferPixels(target.rows, pixels, target.run, band, dx, dy, target.alpha,
-                        target.onOpaqueBackdrop);
+  return PaintFromPixels(target, pixels, dx, dy);
 }
 
 void RasterImagePaintServer::PaintSampled(const DirectTarget& target) {

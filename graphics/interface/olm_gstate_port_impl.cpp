@@ -8,11 +8,6 @@ namespace {
 
 static_assert(sizeof(OLMMatrix) == sizeof(FloatMatrix) && sizeof(OLMPoint) == sizeof(FloatPoint));
 
-template <typename T>
-void Answer(T* result, T value) {
-  if (result) *result = value;
-}
-
 int32_t OLMGStatePortIsGStatePortProc(ZEVContainer* port) {
   return Reported(0, [&] {
     OLMObject* object = FindContainerImpl(port, ObjectClass::Port);
@@ -44,23 +39,23 @@ void OLMGStatePortGetStrokeParamsProc(ZEVContainer* port, float* lineWidth, floa
                                       int32_t* lineJoin, float* miterLimit, int32_t* strokeAdjust) {
   Stored(port, [&](GStatePort& p) {
     const StrokeParams& stroke = p.GetGState()->stroke;
-    Answer(lineWidth, stroke.lineWidth);
-    Answer(dashPhase, stroke.dashPhase);
-    Answer(dashCount, static_cast<int32_t>(stroke.dashes.size()));
-    Answer(dashes, stroke.dashes.data());
-    Answer(lineCap, static_cast<int32_t>(stroke.lineCap));
-    Answer(lineJoin, static_cast<int32_t>(stroke.lineJoin));
-    Answer(miterLimit, stroke.miterLimit);
-    Answer(strokeAdjust, int32_t{stroke.strokeAdjust});
+    Put(lineWidth, stroke.lineWidth);
+    Put(dashPhase, stroke.dashPhase);
+    Put(dashCount, static_cast<int32_t>(stroke.dashes.size()));
+    Put(dashes, stroke.dashes.data());
+    Put(lineCap, static_cast<int32_t>(stroke.lineCap));
+    Put(lineJoin, static_cast<int32_t>(stroke.lineJoin));
+    Put(miterLimit, stroke.miterLimit);
+    Put(strokeAdjust, int32_t{stroke.strokeAdjust});
   });
 }
 void OLMGStatePortGetTransparencyGroupInfoProc(ZEVContainer* port, int32_t* depth,
                                                int32_t* isolated, int32_t* knockout) {
   Stored(port, [&](GStatePort& p) {
     const BaseGState& state = *p.GetGState();
-    Answer(depth, state.groupDepth);
-    Answer(isolated, int32_t{(state.groupFlags & 1) != 0});
-    Answer(knockout, int32_t{(state.groupFlags & 2) != 0});
+    Put(depth, state.groupDepth);
+    Put(isolated, int32_t{(state.groupFlags & kGroupIsolated) != 0});
+    Put(knockout, int32_t{(state.groupFlags & kGroupKnockout) != 0});
   });
 }
 ZEVContainer* OLMGStatePortGetColorServerProcV2(ZEVContainer* port) {

@@ -40,11 +40,11 @@ void OLMDisplayListPortAddCommentProc(ZEVContainer* list, int32_t kind, const vo
 
 // ---- Multiplex ports ----
 
-ZEVContainer* OLMMultiPlexPortNullPortV2Proc() { return Made(New<MultiPlexPort>); }
+ZEVContainer* OLMMultiPlexPortNullPortV2Proc() { return Made(MultiPlexPort::Make); }
 
 ZEVContainer* OLMMultiPlexPortNewPortV2Proc(ZEVContainer* first) {
   return Made([&] {
-    auto port = New<MultiPlexPort>();
+    auto port = MultiPlexPort::Make();
     port->AppendPort(COLMPort(first));
     return port;
   });

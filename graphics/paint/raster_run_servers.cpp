@@ -177,8 +177,7 @@ class RasterTransparencyGroupPaintServer : public RasterPixelsPaintServer {
  public:
   using RasterPixelsPaintServer::RasterPixelsPaintServer;
   bool PaintDirect(const DirectTarget& target) override {
-    return TransferPixels(target.rows, rows_, target.run, target.band, 0, 0, target.alpha,
-                          target.onOpaqueBackdrop);
+    return PaintFromPixels(target, rows_, 0, 0);
   }
   void PaintRow(const RowRequest& request, RowResult& result) override {
     result.SetPixels(Pixels(request), layout_);
@@ -248,6 +247,11 @@ bool PaintThroughMask(const DirectTarget& target, const PixelRows& mask, int dx,
       {mask.Row(band.top - dy) + (band.left - dx - mask.bounds.left), mask.rowBytes},
       band.right - band.left, band.bottom - band.top, target.onOpaqueBackdrop);
   return true;
+}
+
+bool PaintFromPixels(const DirectTarget& target, const PixelRows& pixels, int dx, int dy) {
+  return TransferPixels(target.rows, pixels, target.run, target.band, dx, dy, target.alpha,
+                        target.onOpaqueBackdrop);
 }
 
 RasterPaintServer* PlaceRunServer(const Run& run, std::span<std::byte, 112> place) {

@@ -12,11 +12,14 @@ constexpr RectF kTiledBounds{-4e6f, -4e6f, 4e6f, 4e6f};
 constexpr double kMostOriginsInCell = 20;
 constexpr double kMostDrawnTiles = 1 << 20;
 
+constinit uint64_t patternsMade = 0;
+
 }  // namespace
 
 PatternPaintServer::PatternPaintServer(const FloatMatrix& matrix, const RectF& cellBounds,
                                        uint32_t flags)
     : PaintServer(PaintKind::Pattern, ColorSpace::DeviceGray(), matrix, flags),
+      serial_(++patternsMade),
       cellBounds_(cellBounds) {
   bounds_ = matrix.TransformRectBounds(cellBounds);
 }
@@ -90,7 +93,9 @@ void PatternPaintServer::DrawCells(const FloatMatrix& matrix, BasePort& target,
   const TileGrid::Area offsets{double(area.left) - cell.right, double(area.top) - cell.bottom,
                                double(area.right) - cell.left, double(area.bottom) - cell.top};
   if (grid.CountIn(offsets) > kMostDrawnTiles) throw OLMInternalException();
+  const TileGrid::Culler culler(grid, cellBounds_, area);
   grid.ForEachIn(offsets, [&](double dx, double dy) {
+    if (culler.Misses(dx, dy)) return;
     FloatMatrix tile = grid.ToDevice();
     tile.tx = static_cast<float>(tile.tx + dx);
     tile.ty = static_cast<float>(tile.ty + dy);

@@ -3,7 +3,7 @@
 #include <cstring>
 
 #include "color_converter.h"
-#include "pixel_transfer.h"
+#include "color_mgr.h"
 #include "wide_vectors.h"
 
 namespace olm {
@@ -22,15 +22,18 @@ double AreaOf(const Rect<T>& rect) {
   return (double(rect.right) - rect.left) * (double(rect.bottom) - rect.top);
 }
 
-// Whether drawing one whole cell is cheaper than drawing the tiles over the band.
-bool IsWorthTiling(const Rect32& cell, const Rect16& band) {
-  constexpr double kLargestSide = 32766;  // of a device around the origin
+// Whether drawing one whole cell is cheaper than drawing the tiles over the band. It always is for
+// a cell of which the cache holds several: the next fill will find it.
+bool IsWorthTiling(const Rect32& cell, const Rect16& band, size_t cacheLimit) {
+  constexpr double kCacheBytesPerPixel = 16;  // four cells of four bytes a pixel
+  constexpr double kLargestSide = 32766;      // of a device around the origin
   constexpr double kSmallArea = 8192, kMostExcess = 0x40000, kMostRatio = 4;
   if (double(cell.right) - cell.left > kLargestSide ||
       double(cell.bottom) - cell.top > kLargestSide)
     return false;
   const double area = AreaOf(cell), wanted = AreaOf(band);
-  return area < kSmallArea || (area - wanted <= kMostExcess && area <= kMostRatio * wanted);
+  return area < kSmallArea || area * kCacheBytesPerPixel <= static_cast<double>(cacheLimit) ||
+         (area - wanted <= kMostExcess && area <= kMostRatio * wanted);
 }
 
 // What the cell did wrong in a call without a result has stayed in its port.
@@ -75,7 +78,7 @@ void RasterPatternPaintServer::Prepare(Rect16& device, const FloatMatrix& paintM
     const Rect32 cell = RoundOutward(grid.ToDevice().TransformRectBounds(pattern_.CellBounds()));
     if (cell.IsEmpty() || grid.StepArea() == 0)
       device = {};
-    else if (IsWorthTiling(cell, device))
+    else if (IsWorthTiling(cell, device, CacheLimit(context)))
       PrepareTiles(grid, cell, device, context);
     else
       PrepareDirect(matrix, device, context);
@@ -102,7 +105,6 @@ Ref<RasterPort> RasterPatternPaintServer::OpenRaster(const Rect16& bounds,
                                                      const PaintContext& context, bool keepsShape) {
   const ImageLayout layout{.bounds = RectCast<int32_t>(bounds),
                            .bitsPerPixel = 8 * (space_->NumComponents() + keepsShape)};
-  keptCell_.reset();
   image_ = New<ImageObj>(space_, layout);
   image_->InitBuffer(0);
   raster_ = image_->Rows();
@@ -112,6 +114,7 @@ Ref<RasterPort> RasterPatternPaintServer::OpenRaster(const Rect16& bounds,
   auto port = New<RasterPort>(
       New<RasDev>(Ref<RasDev>(context.device), image_, GroupFlags{.keepsShape = keepsShape}),
       nullptr);
+  if (auto* outer = dynamic_cast<RasterPort*>(context.target)) port->ShareScratchWith(*outer);
   port->PortOptions(OLMOptionsSet, context.options);
   port->shadingBounds = RectCast<float>(bounds);
   if (!asAlpha_ && context.target) {
@@ -149,6 +152,12 @@ std::optional<RectF> RasterPatternPaintServer::StepToRepair(const PaintContext& 
   return step;
 }
 
+// Other paints and text may change by themselves.
+size_t RasterPatternPaintServer::CacheLimit(const PaintContext& context) const {
+  if (!pattern_.GetCell()->Uses().onlyPlainColors) return 0;
+  return context.patternCache ? context.patternCache->Limit() : 0;
+}
+
 void RasterPatternPaintServer::PrepareTiles(const TileGrid& grid, const Rect32& cell,
                                             const Rect16& band, const PaintContext& context) {
   // The cell is drawn around the origin, wherever tile (0, 0) lies.
@@ -164,32 +173,35 @@ void RasterPatternPaintServer::PrepareTiles(const TileGrid& grid, const Rect32& 
   const std::optional<RectF> step = StepToRepair(context);
   const bool keepsShape =
       (!asAlpha_ && context.device->Group().keepsShape) || (step && pattern_.UsesTransparency());
-  const auto* target = dynamic_cast<const RasterPort*>(context.target);
-  std::optional<CellKey> key;
-  if (target && pattern_.GetCell()->Uses().onlyPlainColors) {
-    key = {toCell,
-           space_,
-           target->GetProcessColorSpace(),
-           target->SpotColors().size(),
-           context.options,
-           keepsShape,
-           asAlpha_,
-           pattern_.GetCell()->RecordedBytes()};
+  std::optional<PatternCache::Key> key;
+  if (CacheLimit(context) > 0) {
+    key = {.pattern = pattern_.Serial(),
+           .recordedBytes = pattern_.GetCell()->RecordedBytes(),
+           .toCell = toCell,
+           .deviceSpace = context.deviceSpace,
+           .processSpace = context.target->GetProcessColorSpace(),
+           .plates = context.target->SpotColors().size(),
+           .options = context.options,
+           .colorMgrRevision = GetColorMgr() ? GetColorMgr()->Revision() : 0,
+           .keepsShape = keepsShape,
+           .asAlpha = asAlpha_};
   }
-  if (!key || key != keptCell_) {
+  std::shared_ptr<const DrawnCell> drawn = key ? context.patternCache->Find(*key) : nullptr;
+  if (!drawn) {
     const Ref<RasterPort> port = OpenRaster(bounds, context, keepsShape);
     port->SetStrokeAdjust(false);
     pattern_.DrawTile(toCell, *port);
     ThrowErrorOf(*port);
     if (step) RepairTileEdges(raster_, *step, toCell);
-    if (key && image_->PixelBytes() <= target->PatternCacheLimit()) keptCell_ = std::move(key);
+    drawn = std::allocate_shared<DrawnCell>(Allocator<DrawnCell>(), std::move(image_), keepsShape);
+    if (key) context.patternCache->Add(std::move(*key), drawn);
   }
-  tiler_.emplace(raster_, cell, grid, band);
+  tiler_.emplace(std::move(drawn), cell, grid, band);
+  layout_ = PixelLayout::Of(tiler_->Format());
 }
 
 void RasterPatternPaintServer::Finish() noexcept {
   tiler_.reset();
-  if (keptCell_) return;
   image_ = nullptr;
   raster_ = {};
 }
@@ -198,19 +210,7 @@ void RasterPatternPaintServer::Finish() noexcept {
 
 bool RasterPatternPaintServer::PaintDirect(const DirectTarget& target) {
   if (asAlpha_) return PaintMaskDirect(target);
-  const auto transfer = [&](const PixelRows& rows) {
-    return TransferPixels(target.rows, rows, target.run, target.band, 0, 0, target.alpha,
-                          target.onOpaqueBackdrop);
-  };
-  if (raster_.format.hasShape) return false;
-  if (!tiler_) return transfer(raster_);
-  if (!target.run.IsRect()) return false;  // only the rows know how much of each is wanted
-  for (int y = target.band.top; y < target.band.bottom;) {
-    const PixelRows rows = tiler_->Rows(y);
-    if (!transfer(rows)) return false;  // the first, if any
-    y = rows.bounds.bottom;
-  }
-  return true;
+  return tiler_ ? tiler_->PaintDirect(target) : PaintFromPixels(target, raster_, 0, 0);
 }
 
 // In strips that stay in the processor's cache.
@@ -220,13 +220,20 @@ bool RasterPatternPaintServer::PaintMaskDirect(const DirectTarget& target) {
   const int width = target.band.right - target.band.left, height = kStripBytes / width + 1;
   Vector<uint8_t> values(std::min(height, target.band.bottom - target.band.top) * width +
                          RowRequest::kSlack);
+  const bool isOneStretch = raster_.bounds == target.band && raster_.rowBytes == 2 * size_t(width);
   DirectTarget strip = target;
   for (int top = target.band.top; top < target.band.bottom; top += height) {
     strip.band.top = static_cast<int16_t>(top);
     strip.band.bottom = static_cast<int16_t>(std::min(top + height, +target.band.bottom));
     const PixelRows mask{{}, strip.band, values.data(), static_cast<size_t>(width)};
-    for (int y = top; y < strip.band.bottom; ++y)
-      PaintMaskRow({.x = strip.band.left, .y = y, .width = width, .mask = mask.Row(y)});
+    if (isOneStretch) {
+      const int count = width * (strip.band.bottom - top);
+      LuminosityOver(backdrop_, raster_.Row(top), values.data(), count);
+      ApplyTransfer({values.data(), static_cast<size_t>(count)});
+    } else {
+      for (int y = top; y < strip.band.bottom; ++y)
+        PaintMaskRow({.x = strip.band.left, .y = y, .width = width, .mask = mask.Row(y)});
+    }
     if (!PaintThroughMask(strip, mask, 0, 0)) return false;  // the first, if any
   }
   return true;
@@ -249,7 +256,7 @@ void RasterPatternPaintServer::PaintMaskRow(const RowRequest& request) {
   const Rect16& drawn = raster_.bounds;
   if (tiler_) {
     const uint8_t* pixels = tiler_->Row(request.x, request.y, request.width, request.color);
-    if (raster_.format.hasShape) {
+    if (tiler_->Format().hasShape) {
       for (int i = 0; i < request.width; ++i)
         std::memmove(request.color + 2 * i, pixels + 3 * i + 1, 2);
       pixels = request.color;
@@ -264,8 +271,12 @@ void RasterPatternPaintServer::PaintMaskRow(const RowRequest& request) {
       LuminosityOver(backdrop_, raster_.Row(request.y) + 2 * (first - drawn.left),
                      values + (first - request.x), count);
   }
+  ApplyTransfer({values, static_cast<size_t>(request.width)});
+}
+
+void RasterPatternPaintServer::ApplyTransfer(std::span<uint8_t> values) const {
   if (const std::span<const uint8_t> table = pattern_.TransferTable(); !table.empty())
-    for (uint8_t& value : std::span(values, request.width)) value = table[value];
+    for (uint8_t& value : values) value = table[value];
 }
 
 }  // namespace olm

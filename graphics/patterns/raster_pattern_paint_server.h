@@ -3,7 +3,7 @@
 //   - tile mode: one cell, which a Tiler then repeats;
 //   - direct mode: the area of the fill itself, with every tile that touches it. This is for single
 //     cells, and for cells that are large beside the fill.
-// A cell of plain colours is kept for the next fill, within the limit of the port's pattern cache.
+// In tile mode a cell of plain colours goes into the port's PatternCache for the fills to come.
 // As a soft mask the image is gray, and the rows are its luminosity over the backdrop.
 #pragma once
 
@@ -28,25 +28,15 @@ class RasterPatternPaintServer : public RasterPaintServer {
   void Finish() noexcept override;
 
  private:
-  // All that the pixels of a cell of plain colours depend on.
-  struct CellKey {
-    FloatMatrix toCell;
-    Ref<ColorSpace> space, processSpace;
-    size_t plates;
-    uint32_t options;
-    bool keepsShape, asAlpha;
-    int64_t recorded;
-
-    bool operator==(const CellKey&) const = default;
-  };
-
   void ChooseColorSpace(const PaintContext& context);
   Ref<RasterPort> OpenRaster(const Rect16& bounds, const PaintContext& context, bool keepsShape);
+  size_t CacheLimit(const PaintContext& context) const;  // 0 when the cell can't be kept
   void PrepareTiles(const TileGrid& grid, const Rect32& cell, const Rect16& band,
                     const PaintContext& context);
   void PrepareDirect(const FloatMatrix& matrix, const Rect16& area, const PaintContext& context);
   std::optional<RectF> StepToRepair(const PaintContext& context) const;
   void PaintMaskRow(const RowRequest& request);  // into `mask`
+  void ApplyTransfer(std::span<uint8_t> values) const;
   bool PaintMaskDirect(const DirectTarget& target);
 
   PatternPaintServer& pattern_;
@@ -55,12 +45,11 @@ class RasterPatternPaintServer : public RasterPaintServer {
   Ref<ColorSpace> space_;        // of the raster: with alpha
   Ref<ColorSpace> deviceSpace_;  // that it was chosen for
 
-  // From Prepare to Finish; the first three for longer while there is a key.
-  Ref<ImageObj> image_;
-  PixelRows raster_;
-  PixelLayout layout_;
+  // From Prepare to Finish.
+  Ref<ImageObj> image_;  // while it is drawn, and in direct mode
+  PixelRows raster_;     // its pixels
   std::optional<Tiler> tiler_;
-  std::optional<CellKey> keptCell_;
+  PixelLayout layout_;  // of the rows of either mode
 };
 
 }  // namespace olm

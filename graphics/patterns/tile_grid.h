@@ -24,7 +24,23 @@ class TileGrid {
   // Rows of tiles are horizontal and columns vertical.
   bool IsUpright() const { return acrossY_ == 0 && downX_ == 0; }
 
-  double ColumnStep() const { return std::abs(acrossX_); }  // of an upright grid
+  // Of an upright grid.
+  double ColumnStep() const { return std::abs(acrossX_); }
+  double RowStep() const { return std::abs(downY_); }
+
+  // A slanted tile may miss an area although its bounding box meets it. This tests the two
+  // separating axes that the tile's own sides give.
+  class Culler {
+   public:
+    Culler(const TileGrid& grid, const RectF& cell, const Rect16& area);
+    bool Misses(double dx, double dy) const;  // for the tile with this offset
+
+   private:
+    struct Axis {
+      double x, y;         // a normal of one side
+      double least, most;  // the offsets along it at which a tile meets the area
+    } axes_[2];
+  };
 
   // An upper bound of the tiles, and rows of tiles, that ForEachIn meets.
   double CountIn(const Area& offsets) const;

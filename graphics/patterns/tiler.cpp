@@ -3,7 +3,6 @@
 #include <cstring>
 
 #include "olm_errors.h"
-#include "raster_paint.h"
 #include "run_buffer.h"
 
 namespace olm {
@@ -53,124 +52,99 @@ uint8_t AlphaWithoutShape(const PixelRows& cell, int x, int y) {
 
 int64_t Round(double offset) { return static_cast<int64_t>(std::floor(offset + 0.5)); }
 
+// Opaque pixels of four bytes are copied faster when their alpha counts as a spare byte.
+void IgnoreAlpha(PixelFormat& format) {
+  if (format.bitsPerPixel == 32) format.hasAlpha = false;
+}
+
 }  // namespace
 
-Tiler::Tiler(const PixelRows& cell, Rect32 place, const TileGrid& grid, const Rect16& band)
-    : cell_(cell),
+Tiler::Tiler(std::shared_ptr<const DrawnCell> cell, Rect32 place, const TileGrid& grid,
+             const Rect16& band)
+    : cell_(std::move(cell)),
       place_(place),
       grid_(grid),
       band_(band),
-      pixelBytes_(cell.format.bitsPerPixel / 8u),
-      merge_(cell.format.hasShape ? MergeOf<2>(cell.format.components)
-                                  : MergeOf<1>(cell.format.components)) {
+      pixelBytes_(Format().bitsPerPixel / 8u),
+      merge_(Format().hasShape ? MergeOf<2>(Format().components) : MergeOf<1>(Format().components)),
+      columnsOverlap_(!grid.IsUpright() || place.right - place.left > grid.ColumnStep()) {
   constexpr double kMostTileRowsOnPixel = 256;
-  const int height = place.bottom - place.top;
-  if (!(height / grid.StepArea() <= kMostTileRowsOnPixel)) throw OLMInternalException();
-  rows_.reserve(height);
-  for (int y = cell.bounds.top; y < cell.bounds.bottom; ++y) rows_.push_back(Examine(cell.Row(y)));
-  if (!grid.IsUpright()) return;
-
-  grid.ForEachColumn(
-      double(band.left) - place.right, double(band.right) - place.left,
-      [&](double dx) { columns_.push_back(static_cast<int>(place.left + Round(dx))); });
+  if (!((place.bottom - place.top) / grid.StepArea() <= kMostTileRowsOnPixel))
+    throw OLMInternalException();
 }
 
-Tiler::CellRow Tiler::Examine(const uint8_t* pixels) const {
-  CellRow row{0, place_.right - place_.left, true};
-  while (row.end > 0 && pixels[(row.end - 1) * pixelBytes_] == 0) --row.end;
-  while (row.first < row.end && pixels[row.first * pixelBytes_] == 0) ++row.first;
-  for (int i = row.first; i < row.end && row.isOpaque; ++i)
-    row.isOpaque = pixels[i * pixelBytes_] == 255;
-  return row;
-}
+// ---- Rows ----
 
 // Puts a row of the tile that begins at `left` on `to`, which holds `count` pixels from `x` on.
 inline void Tiler::Stamp(int cellRow, int64_t left, int x, int count, uint8_t* to) const {
-  const CellRow& row = rows_[cellRow];
+  const DrawnCell::Row& row = cell_->rows[cellRow];
   const int64_t first = std::max<int64_t>(left + row.first, x);
   const int64_t end = std::min<int64_t>(left + row.end, x + count);
   if (first >= end) return;
-  const uint8_t* from = cell_.base + cellRow * cell_.rowBytes + (first - left) * pixelBytes_;
+  const PixelRows& pixels = cell_->pixels;
+  const uint8_t* from = pixels.base + cellRow * pixels.rowBytes + (first - left) * pixelBytes_;
   to += (first - x) * pixelBytes_;
-  if (row.isOpaque)
+  if (row.isOpaque || !columnsOverlap_)
     std::memcpy(to, from, (end - first) * pixelBytes_);
   else
     merge_(from, to, static_cast<int>(end - first));
 }
 
-size_t Tiler::KeptRowBytes() const {
+size_t Tiler::StripBytes() const {
   return (band_.right - band_.left) * pixelBytes_ + RowRequest::kSlack;
 }
 
-const uint8_t* Tiler::RepeatedRow(int cellRow) {
-  const size_t rowBytes = KeptRowBytes();
-  CellRow& row = rows_[cellRow];
-  if (row.kept >= 0) return &kept_[row.kept * rowBytes];
+void Tiler::PlanStrips() {
+  if (!cellRowAt_.empty()) return;
+  const double from = double(band_.left) - place_.right, to = double(band_.right) - place_.left;
+  columns_.reserve(static_cast<size_t>((to - from) / grid_.ColumnStep()) + 1);
+  grid_.ForEachColumn(from, to,
+                      [&](double dx) { columns_.push_back(int(place_.left + Round(dx))); });
 
-  if (kept_.empty())
-    kept_.reserve(rowBytes * std::min<size_t>(rows_.size(), band_.bottom - band_.top));
-  const size_t start = kept_.size();
-  kept_.insert(kept_.end(), rowBytes, 0);
-  row.kept = static_cast<int>(start / rowBytes);
+  const Vector<DrawnCell::Row>& rows = cell_->rows;
+  cellRowAt_.assign(band_.bottom - band_.top, kNoRow);
+  grid_.ForEachRow(double(band_.top) - place_.bottom, double(band_.bottom) - place_.top,
+                   [&](double dy) {
+                     const int top = static_cast<int>(place_.top + Round(dy)) - band_.top;
+                     const int end = std::min<int>(std::ssize(rows), std::ssize(cellRowAt_) - top);
+                     for (int row = std::max(-top, 0); row < end; ++row)
+                       if (int& at = cellRowAt_[top + row]; rows[row].end > 0)
+                         at = at == kNoRow ? row : kSeveralRows;
+                   });
+  stripOfRow_.resize(rows.size());
+  strips_.reserve(StripBytes() * std::min(rows.size(), cellRowAt_.size()));
+}
+
+const uint8_t* Tiler::StripOf(int cellRow) {
+  const size_t bytes = StripBytes();
+  Strip& strip = stripOfRow_[cellRow];
+  if (strip.place >= 0) return &strips_[strip.place * bytes];
+
+  const size_t start = strips_.size();
+  strips_.insert(strips_.end(), bytes, 0);
   for (const int left : columns_)
-    Stamp(cellRow, left, band_.left, band_.right - band_.left, &kept_[start]);
-  row.coversBand = row.isOpaque && row.end - row.first >= std::ceil(grid_.ColumnStep());
-  return &kept_[start];
-}
-
-// Of an upright grid: visit(number) for each row of the cell that puts something on row y.
-template <typename Visit>
-void Tiler::ForCellRowsAt(int y, Visit visit) const {
-  grid_.ForEachRow(y + 0.25 - place_.bottom, y + 0.75 - place_.top, [&](double dy) {
-    const int64_t cellRow = y - (place_.top + Round(dy));
-    if (cellRow >= 0 && cellRow < std::ssize(rows_) && rows_[cellRow].end > 0)
-      visit(static_cast<int>(cellRow));
-  });
-}
-
-int Tiler::OnlyCellRowAt(int y) const {
-  int count = 0, found = -1;
-  ForCellRowsAt(y, [&](int cellRow) { ++count, found = cellRow; });
-  return count == 1 ? found : -1;
+    Stamp(cellRow, left, band_.left, band_.right - band_.left, &strips_[start]);
+  const DrawnCell::Row& row = cell_->rows[cellRow];
+  strip = {static_cast<int>(start / bytes),
+           row.isOpaque && row.end - row.first >= grid_.ColumnStep()};
+  return &strips_[start];
 }
 
 const uint8_t* Tiler::UprightRow(int x, int y, int count, uint8_t* buffer) {
+  PlanStrips();
   const size_t offset = (x - band_.left) * pixelBytes_;
-  if (const int only = OnlyCellRowAt(y); only >= 0) return RepeatedRow(only) + offset;
+  if (const int only = cellRowAt_[y - band_.top]; only >= 0) return StripOf(only) + offset;
   std::memset(buffer, 0, count * pixelBytes_);
-  ForCellRowsAt(y, [&](int cellRow) {
-    const uint8_t* pixels = RepeatedRow(cellRow) + offset;
-    if (rows_[cellRow].coversBand)
+  grid_.ForEachRow(y + 0.25 - place_.bottom, y + 0.75 - place_.top, [&](double dy) {
+    const int64_t cellRow = y - (place_.top + Round(dy));
+    if (cellRow < 0 || cellRow >= std::ssize(cell_->rows) || cell_->rows[cellRow].end == 0) return;
+    const uint8_t* pixels = StripOf(static_cast<int>(cellRow)) + offset;
+    if (stripOfRow_[cellRow].coversBand)
       std::memcpy(buffer, pixels, count * pixelBytes_);
     else
       merge_(pixels, buffer, count);
   });
   return buffer;
-}
-
-PixelRows Tiler::Rows(int y) {
-  PixelRows rows{cell_.format, band_, nullptr, KeptRowBytes()};
-  rows.bounds.top = static_cast<int16_t>(y);
-  const int first = grid_.IsUpright() ? OnlyCellRowAt(y) : -1;
-  int count = 1;
-  if (first < 0) {
-    row_.resize(rows.rowBytes);
-    rows.base = row_.data();
-    Row(band_.left, y, band_.right - band_.left, rows.base);
-  } else {
-    RepeatedRow(first);
-    const CellRow& top = rows_[first];
-    for (; y + count < band_.bottom; ++count) {
-      const int next = OnlyCellRowAt(y + count);
-      if (next < 0) break;
-      RepeatedRow(next);
-      if (rows_[next].kept != top.kept + count || rows_[next].coversBand != top.coversBand) break;
-    }
-    rows.base = &kept_[top.kept * rows.rowBytes];
-    if (top.coversBand && pixelBytes_ == 4 && !rows.format.hasShape) rows.format.hasAlpha = false;
-  }
-  rows.bounds.bottom = static_cast<int16_t>(y + count);
-  return rows;
 }
 
 const uint8_t* Tiler::Row(int x, int y, int count, uint8_t* buffer) {
@@ -180,10 +154,71 @@ const uint8_t* Tiler::Row(int x, int y, int count, uint8_t* buffer) {
                                double(x) + count - place_.left, y + 0.75 - place_.top};
   grid_.ForEachIn(offsets, [&](double dx, double dy) {
     const int64_t cellRow = y - (place_.top + Round(dy));
-    if (cellRow >= 0 && cellRow < std::ssize(rows_))
+    if (cellRow >= 0 && cellRow < std::ssize(cell_->rows))
       Stamp(static_cast<int>(cellRow), place_.left + Round(dx), x, count, buffer);
   });
   return buffer;
+}
+
+// ---- The whole band at once ----
+
+bool Tiler::PaintDirect(const DirectTarget& target) {
+  constexpr int kWideCell = 64;  // in pixels: narrower ones are quicker as strips
+  // Only the rows know how much of each a shape wants.
+  if (Format().hasShape || !target.run.IsRect()) return false;
+  if (!columnsOverlap_ && place_.bottom - place_.top <= grid_.RowStep() &&
+      place_.right - place_.left >= std::min(kWideCell, band_.right - band_.left))
+    return PaintWholeTiles(target);
+  for (int y = band_.top; y < band_.bottom;) {
+    const PixelRows block = Block(y);
+    if (!PaintFromPixels(target, block, 0, 0)) return false;  // the first, if any
+    y = block.bounds.bottom;
+  }
+  return true;
+}
+
+// Of an upright grid whose tiles lie apart: each is painted straight from the cell.
+bool Tiler::PaintWholeTiles(const DirectTarget& target) const {
+  PixelRows pixels = cell_->pixels;
+  if (cell_->isOpaque) IgnoreAlpha(pixels.format);
+  const TileGrid::Area offsets{double(band_.left) - place_.right, double(band_.top) - place_.bottom,
+                               double(band_.right) - place_.left,
+                               double(band_.bottom) - place_.top};
+  bool isAccepted = true;
+  grid_.ForEachIn(offsets, [&](double dx, double dy) {
+    isAccepted &= PaintFromPixels(target, pixels, int(place_.left + Round(dx)) - pixels.bounds.left,
+                                  int(place_.top + Round(dy)) - pixels.bounds.top);
+  });
+  return isAccepted;
+}
+
+// Whole rows of the band from `y` on: as many as lie together, at least one. They are valid until
+// the next call.
+PixelRows Tiler::Block(int y) {
+  PixelRows rows{Format(), band_, nullptr, StripBytes()};
+  rows.bounds.top = static_cast<int16_t>(y);
+  if (grid_.IsUpright()) PlanStrips();
+  const int first = grid_.IsUpright() ? cellRowAt_[y - band_.top] : kSeveralRows;
+  int count = 1;
+  if (first < 0) {
+    row_.resize(rows.rowBytes);
+    rows.base = row_.data();
+    Row(band_.left, y, band_.right - band_.left, rows.base);
+  } else {
+    StripOf(first);
+    const Strip top = stripOfRow_[first];
+    for (; y + count < band_.bottom; ++count) {
+      const int next = cellRowAt_[y + count - band_.top];
+      if (next < 0) break;
+      const Strip& strip = stripOfRow_[next];
+      if (strip.place < 0) StripOf(next);
+      if (strip.place != top.place + count || strip.coversBand != top.coversBand) break;
+    }
+    rows.base = &strips_[top.place * rows.rowBytes];
+    if (top.coversBand) IgnoreAlpha(rows.format);
+  }
+  rows.bounds.bottom = static_cast<int16_t>(y + count);
+  return rows;
 }
 
 // ---- Seams ----

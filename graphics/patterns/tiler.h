@@ -6,57 +6,58 @@
 #pragma once
 
 #include "olm_memory.h"
-#include "pixel_format.h"
+#include "pattern_cache.h"
+#include "raster_paint.h"
 #include "tile_grid.h"
 
 namespace olm {
 
-// Pixels of a cell begin with their alpha, or with their shape and then their alpha.
 class Tiler {
  public:
-  // `place` is where `cell` lies on the device in tile (0, 0). The pixels
-  // must stay. OLMInternalException when hundreds of tiles would cross each pixel.
-  Tiler(const PixelRows& cell, Rect32 place, const TileGrid& grid, const Rect16& band);
+  // `place` is where `cell` lies on the device in tile (0, 0). OLMInternalException when hundreds
+  // of tiles would cross each pixel.
+  Tiler(std::shared_ptr<const DrawnCell> cell, Rect32 place, const TileGrid& grid,
+        const Rect16& band);
+
+  const PixelFormat& Format() const { return cell_->pixels.format; }
 
   // The pixels from (x, y) on, in `buffer` or in the tiler's own memory.
   const uint8_t* Row(int x, int y, int count, uint8_t* buffer);
-  // Whole rows of the band from `y` on: as many as lie together, at least one. They are valid until
-  // the next call; when all are opaque, their format may call the alpha a spare byte.
-  PixelRows Rows(int y);
+  // Paints the whole band. False, and nothing painted, when the target needs rows.
+  bool PaintDirect(const DirectTarget& target);
 
  private:
-  // What a row of the cell has to give.
-  struct CellRow {
-    int first, end;  // outside these columns it is transparent
-    bool isOpaque;   // between them
-    // On an upright grid, once it is repeated across the band:
-    int kept = -1;  // its number in `kept_`
+  // A row of the cell, repeated across the band.
+  struct Strip {
+    int place = -1;  // its number in `strips_`; -1 until it is made
     bool coversBand = false;
   };
   using MergeProc = void(const uint8_t* from, uint8_t* to, int count);
+  static constexpr int kNoRow = -1, kSeveralRows = -2;
 
-  CellRow Examine(const uint8_t* pixels) const;
   void Stamp(int cellRow, int64_t left, int x, int count, uint8_t* to) const;
-  size_t KeptRowBytes() const;
-  const uint8_t* RepeatedRow(int cellRow);
-  template <typename Visit>
-  void ForCellRowsAt(int y, Visit visit) const;
-  int OnlyCellRowAt(int y) const;  // -1 unless there is exactly one
+  size_t StripBytes() const;
+  void PlanStrips();
+  const uint8_t* StripOf(int cellRow);
   const uint8_t* UprightRow(int x, int y, int count, uint8_t* buffer);
+  bool PaintWholeTiles(const DirectTarget& target) const;
+  PixelRows Block(int y);
 
-  PixelRows cell_;
+  std::shared_ptr<const DrawnCell> cell_;
   Rect32 place_;
   TileGrid grid_;
   Rect16 band_;
   size_t pixelBytes_;
   MergeProc* merge_;
-  Vector<CellRow> rows_;
+  bool columnsOverlap_;  // or might: the grid isn't upright
 
   // On an upright grid every row of tiles is the same, so each row of the cell is repeated across
   // the band once, when it is first needed.
-  Vector<int> columns_;  // where the tiles begin
-  Vector<uint8_t> kept_;
-  Vector<uint8_t> row_;  // for Rows
+  Vector<int> columns_;    // where the tiles begin
+  Vector<int> cellRowAt_;  // for each row of the band: the cell's row there, kNoRow or kSeveralRows
+  Vector<Strip> stripOfRow_;
+  Vector<uint8_t> strips_;
+  Vector<uint8_t> row_;  // for Block
 };
 
 // Anti-aliased tiles that abut show seams, since they are placed on whole pixels. This makes the

@@ -409,8 +409,9 @@ SolidPainter::SolidPainter(const PixelFormat& format, const uint8_t* components)
   for (int i = layout_.bytes; i + layout_.bytes <= 8; i += layout_.bytes)
     std::memcpy(color_ + i, color_, static_cast<size_t>(layout_.bytes));
   static_assert(kPatternBytes == sizeof pattern_);
-  for (size_t i = 0; i < kPatternBytes; ++i)
-    pattern_[i] = color_[i % static_cast<size_t>(layout_.bytes)];
+  WithPixelSize(layout_.bytes, [&]<int kBytes>() {
+    for (size_t i = 0; i < kPatternBytes; ++i) pattern_[i] = color_[i % kBytes];
+  });
 }
 
 // Counters of 16 bits that start at white and go down to the gray, or in CMYK up to its black.

@@ -11,6 +11,11 @@ namespace {
 // Port options for strokes; StrokeOptions says what they do.
 constexpr uint32_t kNoHairlines = 0x400, kHintedHairlines = 0x20000;
 
+// The raster twins of constants and patterns keep nothing from fill to fill that could go stale.
+bool CanServeAgain(const IRasterPaint& twin, const Ref<PaintServer>& paint) {
+  return paint && twin.Paint() == paint && (twin.Constant() || paint->Kind() == PaintKind::Pattern);
+}
+
 }  // namespace
 
 // ---- What every port with a state has ----
@@ -121,10 +126,7 @@ std::unique_ptr<BaseGState> RasterGState::Clone() {
 }
 
 void RasterGState::SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
-  // The twin of a constant has no state, so the same colour goes on with the one it has. That of
-  // a pattern may have kept its cell.
-  const bool isSame = paint && colorPaint_.Paint() == paint &&
-                      (colorPaint_.Constant() || paint->Kind() == PaintKind::Pattern);
+  const bool isSame = CanServeAgain(colorPaint_, paint);
   IRasterPaint raster;
   // A composite of paints has no twin: the port paints its members.
   if (!isSame && paint && paint->Kind() != PaintKind::CompositeOfPaints)
@@ -135,7 +137,7 @@ void RasterGState::SetColorServer(Ref<PaintServer> paint, const FloatMatrix& mat
 
 void RasterGState::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
   IRasterPaint raster;
-  if (paint) raster = IRasterPaint(paint);
+  if (paint) raster = CanServeAgain(alphaPaint_, paint) ? alphaPaint_ : IRasterPaint(paint);
   BaseGState::SetAlphaServer(std::move(paint), matrix, flag);
   alphaPaint_ = std::move(raster);
 }

@@ -1,11 +1,12 @@
 #include <utility>
 
+#include "color_mgr.h"
 #include "port.h"
 
 namespace olm {
 
 GStatePort::GStatePort(PortType type, CallbackDataDestructor* destructor)
-    : BasePort(type, destructor), options_(type == PortType::Raster ? 0x200 : 0) {}
+    : BasePort(type, destructor), options_(type == PortType::Raster ? kOptimizeTransforms : 0) {}
 
 GStatePort::~GStatePort() {
   while (!states_.empty()) states_.pop_back();  // each state borrows from the one before
@@ -22,11 +23,12 @@ void GStatePort::PushState(std::unique_ptr<BaseGState> state) {
 
 uint32_t GStatePort::PortOptions(int32_t request, uint32_t bits) {
   const uint32_t before = options_;
-  const uint32_t now = request == 1   ? bits
-                       : request == 2 ? before | bits
-                       : request == 3 ? before & ~bits
-                                      : before;
-  if ((now & 0xC0000) == 0x40000) throw OLMBadParamException();
+  const uint32_t now = request == OLMOptionsSet     ? bits
+                       : request == OLMOptionsAdd   ? before | bits
+                       : request == OLMOptionsClear ? before & ~bits
+                                                    : before;
+  if (now & OLMOptionForFontServer && !(now & OLMOptionTextAsOutlines))
+    throw OLMBadParamException();
   options_ = now;
   if (!states_.empty()) State().SetOptions(now);
   return before;

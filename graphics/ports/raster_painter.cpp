@@ -219,6 +219,7 @@ void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
 
   const bool readsPage =
       hasSoftEdges || context_.usesTransparency || alpha_ < 255 || rules_.blend || rules_.overprint;
+  if (!readsPage && !state_.softMask) rules_.gamma = nullptr;  // nothing is mixed
   const PixelAccess access(device_, band_, readsPage);
   pipeline_.SetHighResolution(state_.options & kHighResDither || device_.IsHighResolution());
   if (constant_) {
@@ -237,6 +238,7 @@ void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
 void RasterPass::FillContext() {
   context_.port = port_.plates;
   context_.target = port_.target;
+  context_.patternCache = port_.patternCache;
   context_.device = &device_;
   context_.deviceSpace = device_.Image()->GetColorSpace();
   context_.options = state_.options;

@@ -57,14 +57,12 @@ void RasterPort::AddPageDevice(Ref<RasDev> device) {
 }
 
 RasterPort::~RasterPort() {
-  for (const DeviceEntry& entry : devices_)
-    if (entry.device->owner == this) entry.device->owner = nullptr;
-  TrimRunBlocks(0x10000);
+  constexpr size_t kSpareRunBytes = 0x10000;
+  TrimRunBlocks(kSpareRunBytes);
 }
 
 void RasterPort::AddDevice(Ref<RasDev> device) {
   bounds_ = UnionRect(bounds_, device->Bounds());
-  device->owner = this;
   devices_.push_back({std::move(device), groupDepth_});
 }
 
@@ -72,7 +70,6 @@ bool RasterPort::RemoveDevice(const RasDev* device) {
   const auto found = std::ranges::find_if(
       devices_, [&](const DeviceEntry& entry) { return entry.device.get() == device; });
   if (found == devices_.end()) return false;
-  if (found->device->owner == this) found->device->owner = nullptr;
   devices_.erase(found);
   return true;
 }
@@ -85,7 +82,6 @@ RasDev* RasterPort::NthDevice(int index, int level) {
   if (index < 0) return nullptr;
   for (size_t i = 0; !found && i < devices_.size(); ++i)
     if (devices_[i].level == level && index-- == 0) found = devices_[i].device.get();
-  if (found) found->owner = this;
   return found;
 }
 
@@ -227,12 +223,6 @@ void RasterPort::SetHalftoneOrigin(int16_t x, int16_t y) {
   halftoneY_ = y;
 }
 
-void RasterPort::SetPatternCache(uint32_t limit, uint32_t second, uint32_t third) {
-  patternCache_[0] = limit;
-  patternCache_[1] = second;
-  patternCache_[2] = third;
-}
-
 // ---- Painting ----
 
 namespace {
@@ -359,6 +349,7 @@ void RasterPort::PaintOnDevice(RasDev& device, const IRasterPaint& shape, const 
   RasterGState& state = State();
   const PaintPort port{.plates = this,
                        .target = this,
+                       .patternCache = &patternCache_,
                        .linearization = &linearization,
                        .colorGeneration = colorGeneration_,
                        .currentMatrix = state.Path().Matrix().Get(),
@@ -411,7 +402,8 @@ bool RasterPort::Blit(const ImageObj& image, const FloatMatrix& matrix) {
 
 // Pieces of an outline may overlap, which only an opaque colour hides.
 bool RasterPort::CanStrokeInPieces(const RasterGState& state) {
-  return state.colorServer->Kind() == PaintKind::Constant && state.alpha == 1.0f &&
+  return state.colorServer->Kind() == PaintKind::Constant &&
+         !state.colorServer->UsesTransparency() && !state.xorMode && state.alpha == 1.0f &&
          !state.alphaServer && state.blendMode == OLMBlendNormal && !state.HasMaskPaints();
 }
 

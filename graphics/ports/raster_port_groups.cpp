@@ -63,7 +63,6 @@ void RasterPort::EndGroup(bool alphaIsShape) {
     RemoveGroupBackdrop(*group, isLinear ? &linearization.Samples() : nullptr);
     paint.color = IRasterPaint::OfGroup(group->Image(), group->Group().keepsShape);
     const Run rect{0, RunKind::Spans, area, Run::kHeaderSize};
-    group->Parent()->owner = this;
     PaintOnDevice(*group->Parent(), IRasterPaintRun(rect), paint);
   }
 }

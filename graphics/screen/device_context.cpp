@@ -1,6 +1,5 @@
 #include "device_context.h"
 
-#include "image_description.h"
 #include "screen_palette.h"
 
 namespace olm {
@@ -75,7 +74,18 @@ DCImageRecord DescribeDC(SurfaceContext* context, SurfaceBitmap* bitmap) {
 Ref<ImageObj> MakeImageFromDC(SurfaceContext* context, SurfaceBitmap* bitmap) {
   const DCImageRecord record = DescribeDC(context, bitmap);
   const std::unique_ptr<void, void (*)(void*)> palette(record.palette, Free);
-  return NewOLMImageFromDesc(record, nullptr);
+  const auto family = static_cast<ColorFamily>(record.format & OLMDescribedFamily);
+  Ref<ColorSpace> space = ColorSpace::NewBase(family, false, true);
+  if (record.palette)
+    space = ColorSpace::NewIndexed(space, static_cast<const std::byte*>(record.palette),
+                                   static_cast<int>(record.paletteEntries), kEntryBytes, 0);
+  const ImageLayout layout{
+      .bounds = {0, 0, record.bounds.x1, record.bounds.y1},
+      .bitsPerPixel = record.bitsPerPixel,
+      .rowBytes = ImageLayout::kNoBufferNeeded,
+      .encoding = static_cast<uint16_t>(record.format & OLMDescribedEncoding),
+      .decode = {record.decode, record.decode ? std::size(kInvertedDecode) : 0}};
+  return New<ImageObj>(std::move(space), layout, zev::TZEVSharedBuffer());
 }
 
 }  // namespace olm

@@ -64,8 +64,10 @@ FlatImage::FlatImage(const PixelRows& rows, const Ref<ColorSpace>& space, bool i
   const int components = rows.format.components;
   const uint8_t flip = inverted && rows.format.family == ColorFamily::Gray ? 255 : 0;
   const unsigned paper = inverted ? 0 : 255;
-  colors_.reserve(size_t(width_) * height_);
-  mask_.reserve(colors_.capacity());
+  colors_.resize(size_t(width_) * height_);
+  mask_.resize(colors_.size());
+  SurfaceColor* color = colors_.data();
+  uint8_t* isClear = mask_.data();
 
   PixelPlanes planes;
   uint8_t samples[PixelPlanes::kWidth * kMaxComponents], converted[PixelPlanes::kWidth * 3];
@@ -81,12 +83,12 @@ FlatImage::FlatImage(const PixelRows& rows, const Ref<ColorSpace>& space, bool i
       for (int i = 0; i < count; ++i, rgb += 3) {
         const unsigned alpha = rows.format.hasAlpha ? planes.alpha[i] : 255;
         const auto flat = [&](int c) { return paper ^ MulAlpha(alpha, paper ^ rgb[c]); };
-        colors_.push_back(alpha ? MakeColor(flat(0), flat(1), flat(2)) : 0);
-        mask_.push_back(alpha == 0);
-        transparent_ += alpha == 0;
+        *color++ = alpha ? MakeColor(flat(0), flat(1), flat(2)) : 0;
+        *isClear++ = alpha == 0;
       }
     }
   }
+  transparent_ = static_cast<size_t>(std::ranges::count(mask_, 1));
 }
 
 void FlatImage::KeepBlackOnly() {
@@ -116,6 +118,12 @@ Vector<SurfaceRect> FlatImage::RunToRegion(const SurfaceRect& to) const {
   return region;
 }
 
+// Opaque blue, green and red, as contexts have them.
+bool IsContextFormat(const PixelFormat& format) {
+  return format.family == ColorFamily::RGB && !format.palette && !format.hasAlpha &&
+         !format.inverted && format.bitsPerPixel >= 24 && format.encoding == kReversed;
+}
+
 // With its bounds exchanged where the matrix mirrors.
 SurfaceRect Destination(const Rect16& bounds, const FloatMatrix& matrix) {
   static constexpr int kFarthest = 1 << 24;
@@ -141,6 +149,16 @@ void BlitToContext(const PixelRows& rows, const Ref<ColorSpace>& space, SurfaceC
   const auto stretch = [&](const SurfacePixels& pixels, int32_t operation, int32_t mode) {
     Require(SurfaceStretchPixels(context, &to, &pixels, operation, mode));
   };
+
+  if (IsContextFormat(rows.format) && !space->GetProfile() && !(options.flags & kBlitAsMask)) {
+    const SurfacePixels pixels = {rows.base,
+                                  rows.rowBytes,
+                                  rows.bounds.right - rows.bounds.left,
+                                  rows.bounds.bottom - rows.bounds.top,
+                                  rows.format.bitsPerPixel,
+                                  {}};
+    return stretch(pixels, SurfaceCopy, SurfaceColorOnColor);
+  }
 
   FlatImage image(rows, space, options.flags & kBlitInverted);
   if (options.flags & kBlitAsMask) {

@@ -19,6 +19,12 @@ bool IsValid(const SurfacePixels* pixels) {
          (pixels->depth > 8 || (pixels->palette.colors && pixels->palette.count > 0));
 }
 
+bool AreStoredAlike(const SurfacePixels& a, const SurfacePixels& b) {
+  if (a.depth != b.depth || a.depth < 8) return false;
+  return a.depth > 8 || std::ranges::equal(std::span(a.palette.colors, a.palette.count),
+                                           std::span(b.palette.colors, b.palette.count));
+}
+
 ColorRows::ColorRows(const SurfacePixels& pixels) : pixels_(pixels) {
   if (pixels.depth <= 8)
     palette_ = {pixels.palette.colors, size_t(std::min(pixels.palette.count, 1 << pixels.depth))};
@@ -42,9 +48,8 @@ uint32_t ColorRows::GetValue(int x, int y) const {
 }
 
 void ColorRows::SetValue(int x, int y, uint32_t value) const {
-  uint8_t* row = pixels_.base + y * pixels_.rowBytes;
   const int bits = BitsPerPixel(pixels_.depth);
-  uint8_t* pixel = row + size_t(x) * bits / 8;
+  uint8_t* pixel = AddressOf(pixels_, x, y);
   if (bits < 8) {
     const int shift = 8 - bits - x * bits % 8;
     *pixel = static_cast<uint8_t>((*pixel & ~(((1 << bits) - 1) << shift)) | value << shift);

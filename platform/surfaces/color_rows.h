@@ -15,6 +15,13 @@ inline int BitsPerPixel(int32_t depth) { return depth == 15 ? 16 : depth; }
 // Whether a caller's record describes rows that can be there.
 bool IsValid(const SurfacePixels* pixels);
 
+// Whether rows of the two can be copied byte by byte without changing a colour.
+bool AreStoredAlike(const SurfacePixels& a, const SurfacePixels& b);
+
+inline uint8_t* AddressOf(const SurfacePixels& pixels, int x, int y) {
+  return pixels.base + y * pixels.rowBytes + size_t(x) * BitsPerPixel(pixels.depth) / 8;
+}
+
 // Access to single pixels. The record must stay.
 class ColorRows {
  public:

@@ -1,4 +1,5 @@
-// Pixels on their way to and from a context. Everything goes by colours, so any depth meets any.
+// Pixels on their way to and from a context. Everything goes by colours, so any depth meets any;
+// rows that are stored alike are copied.
 
 #include <algorithm>
 #include <cstdlib>
@@ -68,6 +69,24 @@ bool IsOperation(int32_t operation) {
          operation == SurfaceInvert || operation == SurfaceBrushWhereBlack;
 }
 
+// Between pixels that are stored alike. The spare bytes of the target stay.
+void CopySpan(const SurfacePixels& to, SurfacePoint toAt, const SurfacePixels& from,
+              SurfacePoint fromAt, int count) {
+  uint8_t* target = AddressOf(to, toAt.x, toAt.y);
+  const uint8_t* source = AddressOf(from, fromAt.x, fromAt.y);
+  if (to.depth < 32) {
+    std::memmove(target, source, size_t(count) * BitsPerPixel(to.depth) / 8);
+    return;
+  }
+  for (int i = 0; i < count; ++i, target += 4, source += 4) {
+    uint32_t pixel, color;
+    std::memcpy(&pixel, target, 4);
+    std::memcpy(&color, source, 4);
+    pixel = (pixel & ~kWhite) | (color & kWhite);
+    std::memcpy(target, &pixel, 4);
+  }
+}
+
 SurfaceRect AreaOf(const SurfaceContext& context, SurfacePoint at, const SurfacePixels& pixels) {
   const auto [x, y] = context.ToTarget(at);
   const auto end = [](int64_t start, int32_t size) {
@@ -97,23 +116,29 @@ int32_t SurfaceStretchPixels(SurfaceContext* context, const SurfaceRect* to,
     const ColorRows source(*pixels);
     ColorRows target(context->Target().pixels);
     const SurfacePixels& whole = context->Target().pixels;
-    if (operation == SurfaceCopy && !merges && pixels->depth >= 24 && whole.depth >= 24) {
-      // Both have three bytes of colour in the same order.
-      const size_t fromBytes = pixels->depth / 8, toBytes = whole.depth / 8;
-      VisitVisible(*context, area, [&](int x, int y) {
-        std::memmove(whole.base + y * whole.rowBytes + x * toBytes,
-                     pixels->base + rows[y - area.top].first * pixels->rowBytes +
-                         columns[x - area.left].first * fromBytes,
-                     3);
-      });
-      return 1;
-    }
-    VisitVisible(*context, area, [&](int x, int y) {
-      const SurfaceColor old = target.Get(x, y);
-      const SurfaceColor color =
-          Operate(operation, Merge(source, columns[x - area.left], rows[y - area.top], stretchMode),
-                  old, context->state.brush);
-      if (color != old) target.Set(x, y, color);
+    const bool isCopy = operation == SurfaceCopy && !merges;
+    const bool copiesSpans =
+        isCopy && end.x - start.x == pixels->width && AreStoredAlike(whole, *pixels);
+    VisitVisibleSpans(*context, area, [&](int y, int left, int right) {
+      const Stretch::Span row = rows[y - area.top];
+      const Stretch::Span* column = &columns[left - area.left];
+      if (copiesSpans)
+        return CopySpan(whole, {left, y}, *pixels, {column->first, row.first}, right - left);
+      if (isCopy && pixels->depth >= 24 && whole.depth >= 24) {
+        // Both have three bytes of colour in the same order.
+        const size_t fromBytes = pixels->depth / 8, toBytes = whole.depth / 8;
+        const uint8_t* from = AddressOf(*pixels, 0, row.first);
+        uint8_t* place = AddressOf(whole, left, y);
+        for (int x = left; x < right; ++x, ++column, place += toBytes)
+          std::memmove(place, from + column->first * fromBytes, 3);
+        return;
+      }
+      for (int x = left; x < right; ++x, ++column) {
+        const SurfaceColor old = target.Get(x, y);
+        const SurfaceColor color =
+            Operate(operation, Merge(source, *column, row, stretchMode), old, context->state.brush);
+        if (color != old) target.Set(x, y, color);
+      }
     });
     return 1;
   });
@@ -122,16 +147,22 @@ int32_t SurfaceStretchPixels(SurfaceContext* context, const SurfaceRect* to,
 int32_t SurfaceReadPixels(SurfaceContext* context, SurfacePoint at, const SurfacePixels* pixels) {
   return WithContext(context, [&] {
     if (!IsValid(pixels)) return 0;
-    const SurfacePoint corner = context->ToTarget(at);
     const SurfacePixels& whole = context->Target().pixels;
+    const SurfaceRect area = AreaOf(*context, at, *pixels);
+    const SurfaceRect inside = Intersect(area, {0, 0, whole.width, whole.height});
     const ColorRows target(whole);
     ColorRows copy(*pixels);
-    for (int y = 0; y < pixels->height; ++y) {
-      for (int x = 0; x < pixels->width; ++x) {
-        const int64_t column = int64_t{corner.x} + x, row = int64_t{corner.y} + y;
-        const bool inside = column >= 0 && column < whole.width && row >= 0 && row < whole.height;
-        copy.Set(x, y, inside ? target.Get(int(column), int(row)) : 0);
-      }
+    if (inside.right - inside.left < pixels->width || inside.bottom - inside.top < pixels->height)
+      for (int y = 0; y < pixels->height; ++y)
+        for (int x = 0; x < pixels->width; ++x) copy.Set(x, y, 0);
+    const bool areAlike = AreStoredAlike(whole, *pixels);
+    for (int y = inside.top; y < inside.bottom; ++y) {
+      if (areAlike)
+        CopySpan(*pixels, {inside.left - area.left, y - area.top}, whole, {inside.left, y},
+                 inside.right - inside.left);
+      else
+        for (int x = inside.left; x < inside.right; ++x)
+          copy.Set(x - area.left, y - area.top, target.Get(x, y));
     }
     return 1;
   });
@@ -142,10 +173,16 @@ int32_t SurfaceWriteBackPixels(SurfaceContext* context, SurfacePoint at,
   return WithContext(context, [&] {
     if (!IsValid(pixels)) return 0;
     const SurfaceRect area = AreaOf(*context, at, *pixels);
-    ColorRows target(context->Target().pixels), copy(*pixels);
-    VisitVisible(*context, area, [&](int x, int y) {
-      const uint32_t value = copy.GetValue(x - area.left, y - area.top);
-      if (value != copy.ValueOf(target.Get(x, y))) target.Set(x, y, copy.ColorOf(value));
+    const SurfacePixels& whole = context->Target().pixels;
+    ColorRows target(whole), copy(*pixels);
+    const bool areAlike = AreStoredAlike(whole, *pixels);
+    VisitVisibleSpans(*context, area, [&](int y, int left, int right) {
+      if (areAlike)
+        return CopySpan(whole, {left, y}, *pixels, {left - area.left, y - area.top}, right - left);
+      for (int x = left; x < right; ++x) {
+        const uint32_t value = copy.GetValue(x - area.left, y - area.top);
+        if (value != copy.ValueOf(target.Get(x, y))) target.Set(x, y, copy.ColorOf(value));
+      }
     });
     return 1;
   });

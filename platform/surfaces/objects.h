@@ -88,9 +88,10 @@ inline bool IsEmpty(const SurfaceRect& rect) {
   return rect.left >= rect.right || rect.top >= rect.bottom;
 }
 
-// Calls visit(x, y) once for each pixel of the target in `area` that the clip lets through.
+// Calls visit(y, left, right) for the spans of the target in `area` that the clip lets through.
+// They don't overlap.
 template <typename Visit>
-void VisitVisible(const SurfaceContext& context, SurfaceRect area, Visit visit) {
+void VisitVisibleSpans(const SurfaceContext& context, SurfaceRect area, Visit visit) {
   area = Intersect(area, context.Visible());
   std::vector<SurfaceRect> waiting = context.state.clip.value_or(std::vector{area}), crossing;
   std::ranges::sort(waiting, std::greater(), &SurfaceRect::top);
@@ -100,8 +101,10 @@ void VisitVisible(const SurfaceContext& context, SurfaceRect area, Visit visit) 
     std::erase_if(crossing, [&](const SurfaceRect& rect) { return rect.bottom <= y; });
     std::ranges::sort(crossing, {}, &SurfaceRect::left);
     int x = area.left;
-    for (const SurfaceRect& rect : crossing)
-      for (x = std::max(x, rect.left); x < std::min(rect.right, area.right); ++x) visit(x, y);
+    for (const SurfaceRect& rect : crossing) {
+      const int left = std::max(x, rect.left), right = std::min(rect.right, area.right);
+      if (left < right) visit(y, left, x = right);
+    }
   }
 }
 

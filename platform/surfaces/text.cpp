@@ -81,8 +81,9 @@ int32_t SurfaceDrawText(SurfaceContext* context, SurfaceFont* font, SurfacePoint
       const int32_t originY = ToCoordinate(start.y - along * font->sine);
       const SurfaceRect area = {originX + mask.box.left, originY + mask.box.top,
                                 originX + mask.box.right, originY + mask.box.bottom};
-      VisitVisible(*context, area, [&](int x, int y) {
-        if (mask.ink[mask.IndexOf(x - originX, y - originY)]) target.SetValue(x, y, value);
+      VisitVisibleSpans(*context, area, [&](int y, int left, int right) {
+        for (int x = left; x < right; ++x)
+          if (mask.ink[mask.IndexOf(x - originX, y - originY)]) target.SetValue(x, y, value);
       });
       along += advances ? advances[i] : glyph.advance;
     }

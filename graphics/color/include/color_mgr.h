@@ -52,8 +52,12 @@ class ColorMgr : public Allocated {
   // a profile of another.
   void SetUncalProfile(ColorFamily family, Ref<ColorProfile> profile);
   const Ref<ColorProfile>& GetUncalProfile(ColorFamily family) const;
-  UncalPolicy SetUncalProfilePolicy(UncalPolicy policy) { return std::exchange(policy_, policy); }
+  UncalPolicy SetUncalProfilePolicy(UncalPolicy policy) {
+    ++revision_;
+    return std::exchange(policy_, policy);
+  }
   UncalPolicy GetUncalProfilePolicy() const { return policy_; }
+  uint32_t Revision() const { return revision_; }  // counts the changes of profiles and policy
 
   XFormCache& Cache() { return cache_; }
   void FlushXFormCache() { cache_.Flush(); }
@@ -73,6 +77,7 @@ class ColorMgr : public Allocated {
   XFormCache cache_;
   Ref<ColorProfile> uncalibrated_[4];
   UncalPolicy policy_ = UncalPolicy::ForSpacesWithout;
+  uint32_t revision_ = 0;
 };
 
 // Makes the manager if there is an engine; if not, the binder has told the host so.

@@ -24,9 +24,11 @@ class ScanScratch {
 
   struct Room;
   Room& Get();  // made when first needed
+  // From now on both use the same memory, which a short-lived port then needn't build up anew.
+  void ShareWith(ScanScratch& other);
 
  private:
-  std::unique_ptr<Room> room_;
+  std::shared_ptr<Room> room_;
 };
 
 // Holds a run of its own or one that is somebody else's, which it never writes.

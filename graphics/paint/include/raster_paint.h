@@ -18,6 +18,7 @@
 namespace olm {
 
 class BasePort;
+class PatternCache;
 class RasDev;
 class SolidPainter;
 
@@ -105,7 +106,8 @@ struct SolidColor {
 struct PaintContext {
   const PlateOwner* port = nullptr;
   BasePort* target = nullptr;  // the same port, with its plates, for paints that draw through ports
-  RasDev* device = nullptr;    // what is painted on
+  PatternCache* patternCache = nullptr;  // of that port
+  RasDev* device = nullptr;              // what is painted on
   Ref<ColorSpace> deviceSpace;
   uint32_t options = 0;  // of the port
   uint64_t colorGeneration = 0;
@@ -134,6 +136,9 @@ struct DirectTarget {
 // Paints the target's ink through a byte for each pixel; that of (x, y) lies at (x - dx, y - dy) in
 // `mask`, which must cover the band. False, and nothing painted, when the fill needs rows.
 bool PaintThroughMask(const DirectTarget& target, const PixelRows& mask, int dx, int dy);
+
+// The same for pixels in the device's colours, which need not cover the band.
+bool PaintFromPixels(const DirectTarget& target, const PixelRows& pixels, int dx, int dy);
 
 class RasterPaintServer : public Allocated {
  public:

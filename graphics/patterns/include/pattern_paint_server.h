@@ -1,6 +1,5 @@
 // Paints made of drawing: a cell that is repeated at fixed steps or stands alone, a soft mask from
-// the luminosity of a group, and the artwork of an EPS graphic. The cell is drawn for each
-// fill.
+// the luminosity of a group, and the artwork of an EPS graphic.
 #pragma once
 
 #include <array>
@@ -35,6 +34,7 @@ class PatternPaintServer : public PaintServer {
   PatternPaintServer(Ref<EPSClient> client, const Rect32& bounds, const FloatMatrix& matrix);
 
   const Ref<DispListPort>& GetCell() const { return cell_; }  // null for EPS
+  uint64_t Serial() const { return serial_; }                 // no two patterns have the same
   const RectF& CellBounds() const { return cellBounds_; }
   bool HasSteps() const { return tiling_.steps.x != 0; }
   const Tiling& GetTiling() const { return tiling_; }
@@ -58,6 +58,7 @@ class PatternPaintServer : public PaintServer {
  private:
   PatternPaintServer(const FloatMatrix& matrix, const RectF& cellBounds, uint32_t flags);
 
+  uint64_t serial_;
   RectF cellBounds_;
   Ref<DispListPort> cell_;
   Ref<EPSClient> epsClient_;

@@ -6,6 +6,7 @@
 #pragma once
 
 #include <cstdint>
+#include <exception>
 #include <memory>
 #include <optional>
 #include <span>
@@ -56,8 +57,8 @@ class BasePort : public OLMObject, public PlateOwner {
   virtual void ShowFloat(const OLMFloatTextRun* runs, const FloatMatrix& matrix, uint32_t mode);
   virtual void AddComment(int32_t, const void*, size_t) {}
 
-  // ---- Options; request 0 reads, 1 sets, 2 adds, 3 clears bits. The answer is what was before
-  // ----
+  // ---- Options ----
+  // `request` is OLMOptionsRead, Set, Add or Clear. Answers the options as they were before.
   virtual uint32_t PortOptions(int32_t request, uint32_t bits) = 0;
 
   // ---- Path ----
@@ -124,15 +125,23 @@ class BasePort : public OLMObject, public PlateOwner {
   Vector<Ref<ColorSpace>> plates_;  // Separations, at most 60
 };
 
-// Scope guard that pairs GSave with GRestore.
+// Scope guard that pairs GSave with GRestore. A GRestore can fail, on a display list whose stream
+// is full: that is thrown, unless another failure is on its way.
 class SavedState {
  public:
   explicit SavedState(BasePort& port) : port_(port) { port.GSave(); }
   SavedState(const SavedState&) = delete;
-  ~SavedState() { port_.GRestore(); }
+  ~SavedState() noexcept(false) {
+    try {
+      port_.GRestore();
+    } catch (...) {
+      if (std::uncaught_exceptions() == failuresBefore_) throw;
+    }
+  }
 
  private:
   BasePort& port_;
+  int failuresBefore_ = std::uncaught_exceptions();
 };
 
 // Scope guard that gives a port its options back.

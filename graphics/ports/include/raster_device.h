@@ -15,7 +15,6 @@ namespace olm {
 
 class ContextSurface;
 class RasterPipeline;
-class RasterPort;
 
 // The kinds that clients name. The first three are a desktop's.
 enum class DeviceKind : uint8_t { Screen, HighResScreen, Printer, LowResMemory, HighResMemory };
@@ -78,8 +77,7 @@ class RasDev : public Allocated {
     return kind_ != DeviceKind::Screen && kind_ != DeviceKind::LowResMemory;
   }
 
-  RasterPort* owner = nullptr;  // the port that draws into the device
-  uintptr_t userData = 0;       // a client's word
+  uintptr_t userData = 0;  // a client's word
 
  private:
   friend class PixelAccess;

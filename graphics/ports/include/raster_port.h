@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "pattern_cache.h"
 #include "port.h"
 #include "raster_device.h"
 
@@ -43,8 +44,8 @@ class RasterPort : public GStatePort {
   void StartTransparencyGroup(const RectF& bounds, Ref<ColorSpace> space, uint32_t flags) override;
   void EndTransparencyGroup() override;  // nothing without an open group
 
-  // ---- Runs; the port's own, until the path, the clip or the state changes; null without a clip
-  // ----
+  // ---- Runs ----
+  // The port's own, until the path, the clip or the state changes; null without a clip.
   const Run* CurrentFillRun(FillRule rule, bool clipped);
   const Run* CurrentFillRun();  // by the rule of the latest one, clipped
   const Run* CurrentStrokeRun(bool clipped);
@@ -79,8 +80,10 @@ class RasterPort : public GStatePort {
 
   // ---- Settings that are stored for later use ----
   void SetHalftoneOrigin(int16_t x, int16_t y);
-  void SetPatternCache(uint32_t limit, uint32_t second, uint32_t third);
-  uint32_t PatternCacheLimit() const { return patternCache_[0]; }  // bytes of a cell that is kept
+  // The first word limits the bytes of the cells that are kept; the others have no meaning.
+  void SetPatternCache(uint32_t limit, uint32_t, uint32_t) { patternCache_.SetLimit(limit); }
+  // For a port that draws a cell on behalf of `outer`.
+  void ShareScratchWith(RasterPort& outer) { scratch_.ShareWith(outer.scratch_); }
 
   // ---- Windows. The procs must not throw at the end ----
   enum Phase : int32_t { kBefore = 0, kAfter = 1 };
@@ -189,7 +192,7 @@ class RasterPort : public GStatePort {
   Rect16 bounds_;  // of all devices
   int16_t halftoneX_ = 0, halftoneY_ = 0;
   int16_t viewportX_ = 0, viewportY_ = 0;
-  uint32_t patternCache_[3] = {0x100000, 0, 1};
+  PatternCache patternCache_;
   CursorProc* cursorProc_ = nullptr;
   DeviceDCProc* deviceDCProc_ = nullptr;
   DeviceNotifyProc* deviceNotifyProc_ = nullptr;

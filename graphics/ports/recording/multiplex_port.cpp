@@ -61,88 +61,90 @@ uint32_t MultiPlexPort::GetPortOptions() const {
   return members_.empty() ? 0 : members_[0].Call<&Methods::PortOptions>(OLMOptionsRead, 0u);
 }
 
-// ---- Path ----
+namespace {
 
-void MultiPlexPort::NewPath() { Forward<&Methods::NewPath>(); }
-void MultiPlexPort::MoveTo(float x, float y) { Forward<&Methods::MoveTo>(x, y); }
-void MultiPlexPort::RMoveTo(float dx, float dy) { Forward<&Methods::RMoveTo>(dx, dy); }
-void MultiPlexPort::LineTo(float x, float y) { Forward<&Methods::LineTo>(x, y); }
-void MultiPlexPort::CurveTo(float x1, float y1, float x2, float y2, float x3, float y3) {
-  Forward<&Methods::CurveTo>(x1, y1, x2, y2, x3, y3);
-}
-void MultiPlexPort::CurveToV(float x2, float y2, float x3, float y3) {
-  Forward<&Methods::CurveToV>(x2, y2, x3, y3);
-}
-void MultiPlexPort::ClosePath() { Forward<&Methods::ClosePath>(); }
-void MultiPlexPort::HintedMoveTo(const OLMHintedPoint& to) { Forward<&Methods::HintedMoveTo>(&to); }
-void MultiPlexPort::HintedLineTo(const OLMHintedPoint& to) { Forward<&Methods::HintedLineTo>(&to); }
-void MultiPlexPort::HintedCurveTo(const OLMHintedPoint& control1, const OLMHintedPoint& control2,
-                                  const OLMHintedPoint& to) {
-  Forward<&Methods::HintedCurveTo>(&control1, &control2, &to);
-}
+// The drawing operations, each a call of the proc of the same name.
+class ForwardingPort final : public MultiPlexPort {
+  // ---- Path ----
 
-// ---- State ----
+  void NewPath() override { Forward<&Methods::NewPath>(); }
+  void MoveTo(float x, float y) override { Forward<&Methods::MoveTo>(x, y); }
+  void RMoveTo(float dx, float dy) override { Forward<&Methods::RMoveTo>(dx, dy); }
+  void LineTo(float x, float y) override { Forward<&Methods::LineTo>(x, y); }
+  void CurveTo(float x1, float y1, float x2, float y2, float x3, float y3) override {
+    Forward<&Methods::CurveTo>(x1, y1, x2, y2, x3, y3);
+  }
+  void CurveToV(float x2, float y2, float x3, float y3) override {
+    Forward<&Methods::CurveToV>(x2, y2, x3, y3);
+  }
+  void ClosePath() override { Forward<&Methods::ClosePath>(); }
+  void HintedMoveTo(const OLMHintedPoint& to) override { Forward<&Methods::HintedMoveTo>(&to); }
+  void HintedLineTo(const OLMHintedPoint& to) override { Forward<&Methods::HintedLineTo>(&to); }
+  void HintedCurveTo(const OLMHintedPoint& control1, const OLMHintedPoint& control2,
+                     const OLMHintedPoint& to) override {
+    Forward<&Methods::HintedCurveTo>(&control1, &control2, &to);
+  }
 
-void MultiPlexPort::GSave() { Forward<&Methods::GSave>(); }
-void MultiPlexPort::GRestore() { Forward<&Methods::GRestore>(); }
-void MultiPlexPort::Translate(float x, float y) { Forward<&Methods::Translate>(x, y); }
-void MultiPlexPort::Scale(float sx, float sy) { Forward<&Methods::Scale>(sx, sy); }
-void MultiPlexPort::Concat(const FloatMatrix& matrix) { Forward<&Methods::Concat>(Lend(matrix)); }
-void MultiPlexPort::SetLineWidth(float width) { Forward<&Methods::SetLineWidth>(width); }
-void MultiPlexPort::SetLineDash(float phase, std::span<const float> dashes) {
-  Forward<&Methods::SetLineDash>(phase, static_cast<int32_t>(dashes.size()), dashes.data());
-}
-void MultiPlexPort::SetMiterLimit(float limit) { Forward<&Methods::SetMiterLimit>(limit); }
-void MultiPlexPort::SetLineCap(int32_t cap) { Forward<&Methods::SetLineCap>(cap); }
-void MultiPlexPort::SetLineJoin(int32_t join) { Forward<&Methods::SetLineJoin>(join); }
-void MultiPlexPort::SetStrokeAdjust(bool adjust) { Forward<&Methods::SetStrokeAdjust>(adjust); }
-void MultiPlexPort::SetOverPrint(bool overprint) { Forward<&Methods::SetOverPrint>(overprint); }
-void MultiPlexPort::SetBlendingMode(int32_t mode) { Forward<&Methods::SetBlendingMode>(mode); }
-void MultiPlexPort::SetFlat(float flatness) { Forward<&Methods::SetFlat>(flatness); }
-void MultiPlexPort::SetSmoothness(float smoothness) {
-  Forward<&Methods::SetSmoothness>(smoothness);
-}
-void MultiPlexPort::SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
-  Forward<&Methods::SetColorServer>(Lend(paint), Lend(matrix), flag);
-}
-void MultiPlexPort::SetAlpha(float alpha, bool isShape) {
-  Forward<&Methods::SetAlpha>(alpha, isShape);
-}
-void MultiPlexPort::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
-  Forward<&Methods::SetAlphaServer>(Lend(paint), Lend(matrix), flag);
-}
-void MultiPlexPort::SetHalftone(Ref<OLMObject> halftone) {
-  Forward<&Methods::SetHalftone>(Lend(halftone));
-}
-void MultiPlexPort::SetTransfer(Ref<Function> first, Ref<Function> second, Ref<Function> third,
-                                Ref<Function> fourth) {
-  Forward<&Methods::SetTransfer>(Lend(first), Lend(second), Lend(third), Lend(fourth));
-}
+  // ---- State ----
 
-// ---- Painting and clipping ----
+  void GSave() override { Forward<&Methods::GSave>(); }
+  void GRestore() override { Forward<&Methods::GRestore>(); }
+  void Translate(float x, float y) override { Forward<&Methods::Translate>(x, y); }
+  void Scale(float sx, float sy) override { Forward<&Methods::Scale>(sx, sy); }
+  void Concat(const FloatMatrix& matrix) override { Forward<&Methods::Concat>(Lend(matrix)); }
+  void SetLineWidth(float width) override { Forward<&Methods::SetLineWidth>(width); }
+  void SetLineDash(float phase, std::span<const float> dashes) override {
+    Forward<&Methods::SetLineDash>(phase, static_cast<int32_t>(dashes.size()), dashes.data());
+  }
+  void SetMiterLimit(float limit) override { Forward<&Methods::SetMiterLimit>(limit); }
+  void SetLineCap(int32_t cap) override { Forward<&Methods::SetLineCap>(cap); }
+  void SetLineJoin(int32_t join) override { Forward<&Methods::SetLineJoin>(join); }
+  void SetStrokeAdjust(bool adjust) override { Forward<&Methods::SetStrokeAdjust>(adjust); }
+  void SetOverPrint(bool overprint) override { Forward<&Methods::SetOverPrint>(overprint); }
+  void SetBlendingMode(int32_t mode) override { Forward<&Methods::SetBlendingMode>(mode); }
+  void SetFlat(float flatness) override { Forward<&Methods::SetFlat>(flatness); }
+  void SetSmoothness(float smoothness) override { Forward<&Methods::SetSmoothness>(smoothness); }
+  void SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) override {
+    Forward<&Methods::SetColorServer>(Lend(paint), Lend(matrix), flag);
+  }
+  void SetAlpha(float alpha, bool isShape) override { Forward<&Methods::SetAlpha>(alpha, isShape); }
+  void SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) override {
+    Forward<&Methods::SetAlphaServer>(Lend(paint), Lend(matrix), flag);
+  }
+  void SetHalftone(Ref<OLMObject> halftone) override {
+    Forward<&Methods::SetHalftone>(Lend(halftone));
+  }
+  void SetTransfer(Ref<Function> first, Ref<Function> second, Ref<Function> third,
+                   Ref<Function> fourth) override {
+    Forward<&Methods::SetTransfer>(Lend(first), Lend(second), Lend(third), Lend(fourth));
+  }
 
-void MultiPlexPort::Fill() { Forward<&Methods::Fill>(); }
-void MultiPlexPort::EOFill() { Forward<&Methods::EOFill>(); }
-void MultiPlexPort::FillClip() { Forward<&Methods::FillClip>(); }
-void MultiPlexPort::Stroke() { Forward<&Methods::Stroke>(); }
-void MultiPlexPort::Clip() { Forward<&Methods::Clip>(); }
-void MultiPlexPort::EOClip() { Forward<&Methods::EOClip>(); }
-void MultiPlexPort::StrokePathClip() { Forward<&Methods::StrokePathClip>(); }
-void MultiPlexPort::ShadingFill(Ref<PaintServer> paint) {
-  Forward<&Methods::ShadingFill>(Lend(paint));
-}
-void MultiPlexPort::Show(const OLMTextRun* runs, const FloatMatrix& matrix, uint32_t flags) {
-  Forward<&Methods::Show>(runs, flags, Lend(matrix));
-}
-void MultiPlexPort::TextClip(const OLMTextRun* runs, const FloatMatrix& matrix, uint32_t flags) {
-  Forward<&Methods::TextClip>(runs, flags, Lend(matrix));
-}
-void MultiPlexPort::StartTransparencyGroup(const RectF& bounds, Ref<ColorSpace> space,
-                                           uint32_t flags) {
-  const OLMRect rect{bounds.left, bounds.top, bounds.right, bounds.bottom};
-  Forward<&Methods::StartTransparencyGroup>(&rect, Lend(space), (flags & kGroupIsolated) != 0,
-                                            (flags & kGroupKnockout) != 0);
-}
-void MultiPlexPort::EndTransparencyGroup() { Forward<&Methods::EndTransparencyGroup>(); }
+  // ---- Painting and clipping ----
+
+  void Fill() override { Forward<&Methods::Fill>(); }
+  void EOFill() override { Forward<&Methods::EOFill>(); }
+  void FillClip() override { Forward<&Methods::FillClip>(); }
+  void Stroke() override { Forward<&Methods::Stroke>(); }
+  void Clip() override { Forward<&Methods::Clip>(); }
+  void EOClip() override { Forward<&Methods::EOClip>(); }
+  void StrokePathClip() override { Forward<&Methods::StrokePathClip>(); }
+  void ShadingFill(Ref<PaintServer> paint) override { Forward<&Methods::ShadingFill>(Lend(paint)); }
+  void Show(const OLMTextRun* runs, const FloatMatrix& matrix, uint32_t flags) override {
+    Forward<&Methods::Show>(runs, flags, Lend(matrix));
+  }
+  void TextClip(const OLMTextRun* runs, const FloatMatrix& matrix, uint32_t flags) override {
+    Forward<&Methods::TextClip>(runs, flags, Lend(matrix));
+  }
+  void StartTransparencyGroup(const RectF& bounds, Ref<ColorSpace> space, uint32_t flags) override {
+    const OLMRect rect{bounds.left, bounds.top, bounds.right, bounds.bottom};
+    Forward<&Methods::StartTransparencyGroup>(&rect, Lend(space), (flags & kGroupIsolated) != 0,
+                                              (flags & kGroupKnockout) != 0);
+  }
+  void EndTransparencyGroup() override { Forward<&Methods::EndTransparencyGroup>(); }
+};
+
+}  // namespace
+
+Ref<MultiPlexPort> MultiPlexPort::Make() { return New<ForwardingPort>(); }
 
 }  // namespace olm

@@ -1,0 +1,61 @@
+// The drawn cells of tiling patterns that a raster port keeps from one fill to the next.
+#pragma once
+
+#include <memory>
+
+#include "image.h"
+
+namespace olm {
+
+// The pixels of one cell. Each begins with its alpha, or with its shape and then its alpha.
+struct DrawnCell {
+  struct Row {
+    int first, end;  // outside these columns it is transparent
+    bool isOpaque;   // between them
+  };
+
+  // Examines the pixels, which must not change afterwards.
+  DrawnCell(Ref<ImageObj> image, bool keepsShape);
+
+  Ref<ImageObj> image;
+  PixelRows pixels;
+  Vector<Row> rows;
+  bool isOpaque = true;  // everywhere
+};
+
+// Holds the cells that were used last, up to a limit in bytes. It holds no reference to patterns.
+class PatternCache {
+ public:
+  // All that the pixels of a cell of plain colours depend on.
+  struct Key {
+    uint64_t pattern;  // its serial number
+    int64_t recordedBytes;
+    FloatMatrix toCell;
+    Ref<ColorSpace> deviceSpace, processSpace;
+    size_t plates;
+    uint32_t options;
+    uint32_t colorMgrRevision;
+    bool keepsShape, asAlpha;
+
+    bool operator==(const Key&) const = default;
+  };
+
+  size_t Limit() const { return limit_; }
+  void SetLimit(size_t bytes);
+
+  std::shared_ptr<const DrawnCell> Find(const Key& key);  // null when it isn't there
+  void Add(Key key, std::shared_ptr<const DrawnCell> cell);
+
+ private:
+  struct Entry {
+    Key key;
+    std::shared_ptr<const DrawnCell> cell;
+  };
+
+  void Evict();
+
+  size_t limit_ = 0x100000, bytes_ = 0;
+  Vector<Entry> entries_;  // the most recently used one last
+};
+
+}  // namespace olm

@@ -1,0 +1,61 @@
+#include "pattern_cache.h"
+
+#include <algorithm>
+
+namespace olm {
+namespace {
+
+constexpr size_t kMostEntries = 64;  // they are searched one by one
+
+DrawnCell::Row Examine(const uint8_t* pixels, int width, size_t pixelBytes) {
+  DrawnCell::Row row{0, width, true};
+  while (row.end > 0 && pixels[(row.end - 1) * pixelBytes] == 0) --row.end;
+  while (row.first < row.end && pixels[row.first * pixelBytes] == 0) ++row.first;
+  for (int i = row.first; i < row.end && row.isOpaque; ++i)
+    row.isOpaque = pixels[i * pixelBytes] == 255;
+  return row;
+}
+
+}  // namespace
+
+DrawnCell::DrawnCell(Ref<ImageObj> drawn, bool keepsShape)
+    : image(std::move(drawn)), pixels(image->Rows()) {
+  pixels.format.hasShape = keepsShape;
+  const Rect16& bounds = pixels.bounds;
+  const int width = bounds.right - bounds.left;
+  rows.reserve(bounds.bottom - bounds.top);
+  for (int y = bounds.top; y < bounds.bottom; ++y) {
+    const Row row = Examine(pixels.Row(y), width, pixels.format.bitsPerPixel / 8u);
+    rows.push_back(row);
+    isOpaque &= row.isOpaque && row.end - row.first == width;
+  }
+}
+
+void PatternCache::SetLimit(size_t bytes) {
+  limit_ = bytes;
+  Evict();
+}
+
+std::shared_ptr<const DrawnCell> PatternCache::Find(const Key& key) {
+  const auto found = std::ranges::find(entries_.rbegin(), entries_.rend(), key, &Entry::key);
+  if (found == entries_.rend()) return nullptr;
+  std::rotate(found.base() - 1, found.base(), entries_.end());
+  return entries_.back().cell;
+}
+
+void PatternCache::Add(Key key, std::shared_ptr<const DrawnCell> cell) {
+  const size_t bytes = cell->image->PixelBytes();
+  if (bytes > limit_) return;
+  entries_.push_back({std::move(key), std::move(cell)});
+  bytes_ += bytes;
+  Evict();
+}
+
+void PatternCache::Evict() {
+  auto kept = entries_.begin();
+  for (size_t count = entries_.size(); bytes_ > limit_ || count > kMostEntries; --count, ++kept)
+    bytes_ -= kept->cell->image->PixelBytes();
+  entries_.erase(entries_.begin(), kept);
+}
+
+}  // namespace olm
