@@ -62,6 +62,8 @@ Pipeline::Pipeline(kvxRenderer& renderer, size_t firstStale)
       proxy_(working_.ProxyStep()),
       hasBacking_(working_.HasBacking()) {
   std::copy_n(working_.GetBlock(), KEL_CONTROLS, block_.begin());
+  // Without a plate the shot would be its own reference, and all of it backing.
+  if (!buffers_.Full(kCleanPlate)) controls_.SetCleanPlate(0);
   ScaleKernels(controls_, renderer.width_, proxy_);
   SyncVerticalKernels(controls_);
 

@@ -128,6 +128,10 @@ TEST_F(KeyTest, CropsAndMattesConfineTheSubject) {
   images[KEL_GARBAGE_MATTE] = &small.image;
   EXPECT_EQ(Render(), 1);
   EXPECT_EQ(output.Pixel(10, 4), (std::vector<uint8_t>{200, 150, 90, 255})) << "too small to use";
+
+  controls.SetCleanPlate(1);
+  EXPECT_EQ(Render(), 1);
+  EXPECT_EQ(output.Pixel(11, 4), (std::vector<uint8_t>{200, 150, 90, 255})) << "no plate given";
 }
 
 TEST_F(KeyTest, ALargerBackgroundIsCutAtTheRightAndBelow) {

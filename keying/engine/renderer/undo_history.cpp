@@ -2,16 +2,28 @@
 
 #include <algorithm>
 
+#include "controls.h"
 #include "kvx32.h"
 
 namespace kvx {
 
 bool IsHistoryControl(size_t entry) {
-  static constexpr size_t kStateControls[] = {20,  22,  23,  33,  41,  43,  45,  87,  112, 121, 129,
-                                              131, 135, 156, 157, 158, 160, 165, 168, 169, 171, 177,
-                                              179, 180, 181, 182, 189, 190, 193, 194, 196, 197, 198,
-                                              215, 230, 233, 237, 240, 241, 244, 245};
-  return !std::ranges::binary_search(kStateControls, entry);
+  using enum Control;
+  constexpr size_t kUnusedEntry = 41;
+  // clang-format off
+  static constexpr Control kStateControls[] = {
+    // What is shown, and how
+    CurrBuff, CurrBuff2, ForegroundView, OverlayView, MatteView, CompositeView, Split, SplitPercent,
+    Proxy, DynaProxy, Interlaced, DisplayChannel, InvertDisplay, InvertMattes, InvertOverlay,
+    HideDisplay, NodeView, OutlineView, Guides, SampleDot, SliderBank, More, MiniGUI,
+    // What the window and the renderer are doing
+    GUI, OK, Cancel, Abort, SuspendRendering, Logging, MouseTool, Event, SnailTrail, SampleRect,
+    Dirty, UpdateThumbs, MattePipe, ShadowResume, AutoCC, Nothing,
+    DetailRect, DetailRectX, DetailRectY, DetailRectW, DetailRectH,
+    // What the host gives and takes
+    PixMax, FrameStart, FrameFinish, FrameOffset, OutBuff, NoOutputMatte};
+  // clang-format on
+  return entry != kUnusedEntry && !std::ranges::count(kStateControls, static_cast<Control>(entry));
 }
 
 UndoHistory::UndoHistory(const int32_t* block) {

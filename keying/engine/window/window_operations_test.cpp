@@ -214,8 +214,12 @@ TEST_F(WindowOperationsTest, UndoReplaysTheKeyAndLeavesTheView) {
   change(Control::OuterShrink, 5);
   change(Control::KernelRadius, 7);
   controls.SetCurrBuff(16);
+  controls.SetSplitPercent(1234);
+  controls.SetMiniGUI(1);
 
   operations.Undo();
+  EXPECT_EQ(controls.GetSplitPercent(), 1234);
+  EXPECT_EQ(controls.GetMiniGUI(), 1);
   EXPECT_EQ(controls.GetKernelRadius(), 3);
   EXPECT_EQ(controls.GetOuterShrink(), 5);
   EXPECT_EQ(controls.GetCurrBuff(), 16);
