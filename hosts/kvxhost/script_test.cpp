@@ -51,6 +51,28 @@ TEST_F(Script, ASliderFollowsRockerTrackTypingAndToggles) {
             "251.0");
 }
 
+TEST_F(Script, TypingOutlastsARenderAndEndsWithAClickElsewhere) {
+  Open("--set More=1");
+  Click(".frammc", "txtMatteDensity");
+  Press("1");
+  Do("process");  // which gives the focus to the display
+  Press("2 0");
+  Act(At(".frammc", "rockBlackGloss", 5) + kClick);
+  EXPECT_EQ(Ask("list [getMatteDensity] [getBlackGloss] [getSplit] [focus]"), "120 5 0 .cdisplay");
+
+  Click(".ehist");
+  Do("process");
+  Enter("OK");
+  EXPECT_EQ(LastStep(), " 3 OK ");
+  EXPECT_EQ(Ask("focus"), ".cdisplay");
+}
+
+TEST_F(Script, TheDisplayTakesWhatTheWindowManagerLeaves) {
+  Open();
+  Do("wm geometry . 1100x700; after 50 {}");
+  EXPECT_EQ(Ask("list [image width .idisplay] [image height .idisplay]"), "1100 538");
+}
+
 TEST_F(Script, OnAGreenBackingRowsKeepTheirColors) {
   Open("--set More=1 --backing 20,200,40");
   EXPECT_EQ(Ask("held_values BackingColor {}"), "20 200 40");

@@ -130,6 +130,7 @@ void kvxEventHandler::ToggleOutline() {
     return Display(controls_.GetCurrBuff());
   }
   controls_.SetNodeView(0);
+  script_.Send("clear_tree");
   queue_.Run("outline", [this] {
     // The renderer stops at the buffer on display, which may come before the matte.
     const int shown = controls_.GetCurrBuff();
@@ -146,6 +147,7 @@ void kvxEventHandler::ToggleCompactWindow() {
   const bool compact = controls_.GetMiniGUI();
   const char* const width = compact ? "1024" : "[winfo screenwidth .]";
   const char* const height = compact ? "768" : "[winfo screenheight .]";
+  script_.Send("wm attributes . -fullscreen %d", !compact);
   script_.Send("wm geometry . %sx%s%s", width, height, compact ? "+10+10" : "+0+0");
   script_.Send(".cdisplay configure -width %s -height [expr {%s - %d}]", width, height,
                controls_.GetMore() ? kPanelsHeight : kToolbarHeight);

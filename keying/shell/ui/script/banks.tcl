@@ -35,6 +35,7 @@ set tabTable {
 }
 
 set bankHeight 217
+set linePitch 21
 set advancedBarHeight 18
 
 # Builds the tabs' faces, and their menu .cptab.
@@ -77,7 +78,7 @@ proc make_banks {} {
 
 # The height of a line, such that the basic rows fill the room above the advanced ones.
 proc row_pitch {basicHeight rows} {
-    if {!$basicHeight} {return 21}
+    if {!$basicHeight} {return $::linePitch}
     set lines 0
     foreach row $rows {
         incr lines [expr {[info exists ::row($row,lines)] ? [llength $::row($row,lines)] : 1}]
@@ -101,13 +102,18 @@ proc make_rows {canvas y pitch rows} {
 }
 
 # The advanced rows, below a bar at `y` whose spin button shows and hides them.
-proc make_advanced {canvas pitch rows y} {
-    set pitch [expr {min($pitch, 21)}]  ;# so that the bar and all advanced rows fit into view
+proc make_advanced {canvas basicPitch rows y} {
+    set pitch [expr {min($basicPitch, $::linePitch)}]  ;# so that the bar and all advanced rows fit into view
     set collapsed [expr {$y + $::advancedBarHeight}]
     set expanded [make_rows $canvas $collapsed $pitch $rows]
     if {$canvas eq ".fracmc"} {
         make_TrimChecks $canvas $expanded
         incr expanded $pitch
+    }
+    # Scrolled to its end, the bank begins with a whole line.
+    if {$expanded > $::bankHeight} {
+        set hiddenLines [expr {($expanded - $::bankHeight + $basicPitch - 1) / $basicPitch}]
+        set expanded [expr {$hiddenLines * $basicPitch + $::bankHeight}]
     }
     $canvas create image 2 [expr {$y + 1}] -anchor nw -image .advanced_bar -tags advanced
     $canvas create image 6 [expr {$y + 3}] -anchor nw -image .spin_shut -tags {cbspin advanced}
@@ -132,7 +138,7 @@ proc size_bank {canvas height} {
 
 # A scroll bar's unit is a line, while the canvas can stop at any pixel.
 proc scroll_bank {canvas verb amount {unit ""}} {
-    if {$unit eq "units"} {set amount [expr {21 * $amount}]}
+    if {$unit eq "units"} {set amount [expr {$::linePitch * $amount}]}
     $canvas yview $verb $amount {*}$unit
 }
 

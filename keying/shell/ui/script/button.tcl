@@ -65,6 +65,8 @@ proc sync_buttons {} {
 }
 
 proc enter_button {tag} {
+    # After a click that closed its menu, the canvas reports the pointer on the entry once more.
+    if {![winfo viewable [lindex $::button($tag) 0]]} return
     ${tag}_help
     if {[shown_face $tag] eq "disa" || [.e$tag get] ne ""} return
     hold .e$tag [shown_face $tag]
@@ -88,9 +90,10 @@ proc press_button {tag} {
 proc release_button {tag} {
     set clicked [expr {$::pressedButton eq $tag}]
     set ::pressedButton ""
+    set ::closedMenu $::currentMenu
     close_popups
-    if {!$clicked} return
-    set result [${tag}_proc]
+    set result [if {$clicked} ${tag}_proc]
+    set ::closedMenu ""
     if {![window_is_open] || $result ni {0 1}} return
     set face [expr {$result ? "down" : "flat"}]
     set_face $tag $face

@@ -137,6 +137,8 @@ proc bind_display {} {
     bind .cdisplay <Motion> {passive %x %y 0}
     bind .cdisplay <Enter> {helptext ""}
     bind .cdisplay <Configure> display_resized
+    bind .ftop <Configure> {between_renders follow_window_size}
+    bind .cdisplay <FocusIn> return_focus
 
     bind .cdisplay <KeyPress> {key_on_display {key %N 0}}
     bind .cdisplay <Control-z> {key_on_display {between_renders kvx_undo}}
@@ -185,7 +187,7 @@ proc drag_guide {tag x y} {
 
 proc press_display {button x y} {
     finish_editing
-    focus .cdisplay
+    focus -force .cdisplay  ;# without a window manager nothing else brings it back to this window
     if {[is_shown .cdisplay buf_pop] || [is_shown .cdisplay aboutbox]} {
         .cdisplay delete buf_pop aboutbox
         return
@@ -203,9 +205,8 @@ proc release_display {button x y} {
     sync_custom_widgets
 }
 
-# The library moves the focus to the display after each render, also from an open dialog.
 proc key_on_display {script} {
-    if {[focus_dialog]} return
+    if {$::openDialogs ne ""} return
     close_popups
     .cdisplay delete buf_pop
     uplevel #0 $script

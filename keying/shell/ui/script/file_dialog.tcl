@@ -33,7 +33,8 @@ proc make_file_dialog {} {
         bind .ldirs $event {with_selection %W enter_subfolder}
         bind .lfiles $event accept_file_name
     }
-    bind $frame.name <Return> accept_file_name
+    foreach event {<Return> <KP_Enter>} {bind $frame.name $event accept_file_name}
+    foreach button [list $frame.ok $frame.cancel] {bind $button <Return> {%W invoke; break}}
     foreach widget [list .lvolumes .ldirs .lfiles $frame.name $frame.ok $frame.cancel] {
         bind $widget <Escape> {close_file_dialog ""}
     }
@@ -125,7 +126,9 @@ proc accept_file_name {} {
     }
     # The extension comes first, so that the warning is about the file that would be written.
     if {![has_extension $path $fileDialog(extensions)]} {append path [lindex $fileDialog(extensions) 0]}
-    if {[file exists $path]} {
+    if {![file isdirectory [file dirname $path]]} {
+        show_error "There is no folder [file dirname $path]"
+    } elseif {[file exists $path]} {
         warn_replace $path [list close_file_dialog $path]
     } else {
         close_file_dialog $path

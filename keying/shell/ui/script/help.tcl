@@ -81,7 +81,7 @@ proc make_about {} {
     pack .about.close -side bottom -pady 6
     pack .about.scroll -side right -fill y
     pack $text -fill both -expand 1
-    bind $text <ButtonRelease-1> {focus .cdisplay}
+    bind $text <ButtonRelease-1> {close_popups; focus .cdisplay}
 
     $text tag configure title -font {"DejaVu Sans" -20 bold} -spacing3 4
     $text tag configure heading -font {"DejaVu Sans" -12 bold} -foreground $color(chosen) -spacing1 14 \

@@ -5,7 +5,6 @@
 array set reservedHeight {0 162  1 390}
 
 proc make_more {} {
-    frame .fbottom -background $::kvx_dark
     pack [frame .fspacer] [frame .fmore] -in .fbottom
     pack [canvas .cspacer -width 1024 -height 5 -background $::kvx_dark] -in .fspacer
     pack [picture_canvas .cmore .more_base mo_base] -in .fmore
@@ -41,6 +40,16 @@ proc show_lower_panel {shown} {
     redraw
 }
 
+# A window manager may give the window another size than was asked for: that of one of several
+# monitors, say. The display is as wide as the window, or leaves a margin of 4 pixels.
+proc follow_window_size {} {
+    set width [winfo width .]
+    set height [expr {max([winfo height .] - $::reservedHeight([lower_panel_is_shown]), 1)}]
+    if {$height == [.cdisplay cget -height] && $width - [.cdisplay cget -width] in {0 4}} return
+    size_display $width $height
+    press_key a
+}
+
 proc preferred_configuration {} {
     morehist_proc
     moreclr_proc
@@ -55,18 +64,19 @@ proc make_history {} {
     scrollbar .scrollhist -command {.list yview}
     pack .scrollhist -in .fhist -side right -fill y
     pack .list -in .fhist -fill both -expand 1
-    bind .list <ButtonPress-1> {set pressedStep [step_at %y]}
+    bind .list <ButtonPress-1> {close_popups; set pressedStep [step_at %y]}
     bind .list <ButtonRelease-1> {release_history %y; break}
     bind .list <Enter> {helptext "Click a step to return to it"}
     bind .list <Leave> {helptext ""}
     image_button .cmore morehist 4 3 "The changes of this session" {.list see end}
 
     entry .ehist -takefocus 0
-    bind .ehist <Return> add_comment
+    bind .ehist <ButtonPress-1> {begin_typing .ehist}
+    foreach event {<Return> <KP_Enter>} {bind .ehist $event add_comment}
     bind .ehist <Double-Button-1> {add_comment; break}
-    bind .ehist <Escape> {focus .cdisplay}
+    bind .ehist <Escape> finish_editing
     image_button .cmore morebkmrk 4 221 "Add Comment to History" {
-        if {[.ehist get] eq ""} {focus .ehist} else add_comment
+        if {[.ehist get] eq ""} {begin_typing .ehist} else add_comment
     }
 
     show_on .cmore history .fhist 4 20
@@ -104,5 +114,6 @@ proc go_to_step {step} {
 proc add_comment {} {
     if {[string trim [.ehist get]] ne ""} {appendHistory $::control(Nothing,entries) [.ehist get]}
     .ehist delete 0 end
+    finish_editing
     focus .cdisplay
 }

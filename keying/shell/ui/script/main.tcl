@@ -13,10 +13,12 @@ set my_plat [kvxPlatform]
 wm title . corvane
 wm geometry . [winfo screenwidth .]x[winfo screenheight .]+0+0
 wm resizable . 0 0
+# Otherwise a window manager's title bar and panels would push the status bar off the screen.
+wm attributes . -fullscreen 1
 . configure -background $kvx_dark
 make_fonts
 set_widget_defaults
-frame .ftop -background $kvx_dark
+foreach frame {.ftop .fbottom .fright} {frame $frame -background $kvx_dark}
 foreach {holder value} {.exmousepos 200  .exmousemag 0  .esavename ""  .edropper_set screen} {
     hold $holder $value
 }

@@ -20,10 +20,7 @@ proc make_menu {name entries} {
 # Opens a menu below its button, or above it where the window is too short. A second click on the
 # button only closes it.
 proc toggle_menu {menu canvas tag} {
-    if {$::closedMenu eq $menu} {
-        set ::closedMenu ""
-        return
-    }
+    if {$::closedMenu eq $menu} return
     close_popups
     sync_buttons
     lassign [$canvas bbox $tag] left top right bottom
@@ -38,7 +35,6 @@ proc toggle_menu {menu canvas tag} {
 }
 
 proc close_popups {} {
-    set ::closedMenu $::currentMenu
     set ::currentMenu ""
     .cLess delete menu
     lower_more_menus

@@ -146,6 +146,9 @@ proc choose_output {image opaque text} {
     setOutBuff $::buffer($image)
     if {$opaque ne ""} {setNoOutputMatte $opaque}
     record OutBuff $text
+    if {$image eq "shadow_matte" && ![getShadow]} {
+        helptext "There is no shadow matte until Screen and Shadow are switched on"
+    }
 }
 
 # The colour box: the readout, and below it the picker that the viewer draws into its background.

@@ -269,7 +269,7 @@ proc press_rocker {name line x} {
 proc drag_rocker {name line x} {
     set change [expr {[mouse_dir $x] * [mouse_magnitude $x] * $::rockerStep}]
     hold .exmousepos $x
-    set_user_value $name $line [expr {[.e$line get] + $change}]
+    set_user_value $name $line [expr {[.euser$line get] + $change}]
 }
 
 # The direction (-1 or 1) and the distance of the pointer's move since the rocker's last event.
@@ -303,21 +303,26 @@ proc enter_typed_value {name line text} {
         return
     }
     set_user_value $name $line $value
-    commit_user_value $name $line
+    apply_value $name $line user
+    after 0 render
 }
 
 proc commit_user_value {name line} {
     recall_value $name $line user
 }
 
-# Sets the control to the default, automation or user value of a line.
 proc recall_value {name line kind} {
     close_popups
+    apply_value $name $line $kind
+    render
+}
+
+# Sets the control to the default, automation or user value of a line.
+proc apply_value {name line kind} {
     store_value $name $line "" [.e$kind$line get]
     select_toggle $name $line $kind
     set values [held_values $name ""]
     set key $::row($name,key)
     scpt_set$name {*}$values
     record $key "Set $::control($key,label) $values"
-    render
 }

@@ -92,7 +92,7 @@ proc enter_timecode {text} {
     if {$frame eq ""} {
         helptext "\"$text\" is not a timecode such as 00:00:03:05"
     } else {
-        go_to_frame $frame
+        after 0 [list go_to_frame $frame]
     }
 }
 

@@ -1,4 +1,4 @@
-# What all parts of the window are made of: fonts, state holders, canvases and the value editor.
+# What all parts of the window are made of: fonts, state holders and canvases.
 # The array `color` and the photo images come from pictures/draw_pictures.py.
 
 proc make_fonts {} {
@@ -101,33 +101,4 @@ proc is_shown {canvas tag} {
 proc bind_help {canvas tag text} {
     $canvas bind $tag <Enter> [list helptext $text]
     $canvas bind $tag <Leave> {helptext ""}
-}
-
-# Opens the entry .evalue over the rectangle `box` of a canvas. Return, Tab or a move of the focus
-# calls `command` with the text, if that was changed; Escape drops it.
-proc edit_value {canvas box text command} {
-    finish_editing
-    lassign $box left top right bottom
-    hold .evalue $text
-    .evalue configure -justify right -relief solid -borderwidth 1
-    .evalue selection range 0 end
-    show_on $canvas editor .evalue $left $top
-    $canvas itemconfigure editor -width [expr {$right - $left}] -height [expr {$bottom - $top}]
-    set ::editing [list $canvas $text $command]
-    foreach event {<Return> <KP_Enter> <Tab> <FocusOut>} {
-        bind .evalue $event {finish_editing; break}
-    }
-    bind .evalue <Escape> {hold .evalue [lindex $editing 1]; finish_editing}
-    focus .evalue
-}
-
-set editing {}
-
-proc finish_editing {} {
-    if {$::editing eq ""} return
-    lassign $::editing canvas before command
-    set ::editing {}
-    $canvas delete editor
-    if {[focus -lastfor .] eq ".evalue"} {focus .cdisplay}
-    if {[.evalue get] ne $before} {{*}$command [.evalue get]}
 }
