@@ -47,6 +47,27 @@ TEST_F(Kvxhost, ResultsHaveTheShapeOfTheOutputChosen) {
   EXPECT_LT(result.At(3), 128);  // the backing, in a corner
 }
 
+TEST_F(Kvxhost, DisplaySettingsLastAndAResetShotIsStillKeyed) {
+  Open("--background background.png");
+  Do("more_proc; PrxyQtr_proc; setsetws_proc; resetall_proc");
+  EXPECT_EQ(Ask("getBackingColor"), "-1 -1 -1");
+  Click(".cLess", "hok");
+  ASSERT_EQ(ExitStatus(), 0);
+  EXPECT_NEAR(ReadPng(Path("keyed/f0.png")).At(0), ReadPng(Path("background.png")).At(0), 20);
+
+  Open();
+  EXPECT_EQ(Ask("list [winfo ismapped .cmore] [getProxy] [getBGMode]"), "1 4 1");
+}
+
+TEST_F(Kvxhost, ItTellsOfAShadowMatteThatIsNotMade) {
+  for (const bool isMade : {false, true}) {
+    Start("--set OutBuff=24 --set Shadow=1 -o keyed f0.png --set ScreenCorrect=" +
+          std::to_string(isMade));
+    EXPECT_EQ(ExitStatus(), 0);
+    EXPECT_EQ(Read("said").find("not keyed") == std::string::npos, isMade);
+  }
+}
+
 TEST_F(Kvxhost, CancelAsksFirstAndWritesNothing) {
   Open();
   Click(".cLess", "cancel");

@@ -30,7 +30,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr int kComposite = 23;  // the library's number of that image
+constexpr int kClassicAlgorithm = 1;
 
 // The folder for the results. It is made before the work, so that no editing is done in vain; what
 // was made for it is removed again if it stays empty.
@@ -133,6 +133,17 @@ void KeyFrames(Shot& shot, const std::vector<std::string>& frames,
   while (!writers.empty()) finishOne();
 }
 
+int FullScale(const Shot& shot) { return (1 << shot.Frame().depth) - 1; }
+
+void ChooseBacking(Shot& shot) {
+  const Color guess = GuessBacking(shot.Frame());
+  std::printf(
+      "Backing colour %d,%d,%d, from the edges of the first frame (--backing sets another)\n",
+      guess[0], guess[1], guess[2]);
+  std::fflush(stdout);
+  SetBacking(shot.controls, guess, FullScale(shot));
+}
+
 void ApplyOptions(Shot& shot, const Options& options) {
   if (!options.settings.empty()) LoadSettings(shot.controls, options.settings);
   for (int slot = KEL_CLEAN_PLATE; slot <= KEL_HOLDOUT_MATTE; ++slot) {
@@ -144,20 +155,29 @@ void ApplyOptions(Shot& shot, const Options& options) {
     }
   }
   if (!options.inputs[KEL_BACKGROUND].empty()) KelSetOutputBufferIndex(kComposite, shot.controls);
-  const int fullScale = (1 << shot.Frame().depth) - 1;
   if (options.backing) {
-    SetBacking(shot.controls, *options.backing, fullScale);
+    SetBacking(shot.controls, *options.backing, FullScale(shot));
   } else if (KelNoBacking(shot.controls)) {
-    const Color guess = GuessBacking(shot.Frame());
-    std::printf(
-        "Backing colour %d,%d,%d, from the edges of the first frame (--backing sets another)\n",
-        guess[0], guess[1], guess[2]);
-    std::fflush(stdout);
-    SetBacking(shot.controls, guess, fullScale);
+    ChooseBacking(shot);
+    // The window would read them for a shot without a backing, but now finds one.
+    if (options.edit && options.settings.empty()) LoadPreferences(shot.controls);
   }
   if (options.settings.empty()) ApplyGreenDefaults(shot.controls);
   if (options.edit) ApplySetting(shot.controls, {"CurrBuff", {kComposite}});
   for (const Setting& setting : options.single) ApplySetting(shot.controls, setting);
+}
+
+void Edit(Shot& shot) {
+  // Where there is no display, the library has said so.
+  if (!shot.Edit()) throw UserError("the editing window did not end with OK: nothing was written");
+  // To reset all controls forgets the backing, and without one nothing would be keyed.
+  if (KelNoBacking(shot.controls)) ChooseBacking(shot);
+}
+
+// After a render. The library puts out the frame in place of an image that it has not made.
+bool LacksShadowMatte(Shot& shot) {
+  return KelGetOutputBufferIndex(shot.controls) == kShadowMatte &&
+         (!shot.controls[KEL_SHADOW] || shot.controls[KEL_ALGORITHM] == kClassicAlgorithm);
 }
 
 void Run(const Options& options) {
@@ -170,13 +190,16 @@ void Run(const Options& options) {
   shot.Render();
   ApplyOptions(shot, options);
   if (options.edit) {
-    // Where there is no display, the library has said so.
-    if (!shot.Edit())
-      throw UserError("the editing window did not end with OK: nothing was written");
+    Edit(shot);
     start = std::chrono::steady_clock::now();
   }
 
   KeyFrames(shot, options.frames, results);
+  if (LacksShadowMatte(shot)) {
+    std::fputs(
+        "kvxhost: the results are not keyed: a shadow matte needs ScreenCorrect=1 and Shadow=1\n",
+        stderr);
+  }
   const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
   std::printf("%zu %s keyed into %s in %.1f s\n", results.size(),
               results.size() == 1 ? "frame" : "frames", options.folder.c_str(), seconds.count());

@@ -11,8 +11,10 @@
 #include <filesystem>
 #include <fstream>
 #include <ranges>
+#include <sstream>
 
 #include "kvx32.h"
+#include "plugin_folder.h"
 #include "user_error.h"
 
 namespace {
@@ -35,6 +37,12 @@ int RunCommands(int32_t* controls, const std::string& commands) {
     throw UserError(file.path + ": " + std::strerror(errno));
   }
   return KelExecuteCommands(nullptr, controls, file.path.c_str());
+}
+
+// Running commands resets two controls. These commands, run first, restore them.
+std::string KeepingCommands(int32_t* controls) {
+  return "setAlgorithm " + std::to_string(controls[KEL_ALGORITHM]) + "\nsetBGMode " +
+         std::to_string(KelInputIsEnabled(controls, KEL_BACKGROUND)) + "\n";
 }
 
 // Says which controls a user may have meant by a name there is not: those that contain it, else
@@ -83,11 +91,14 @@ void LoadSettings(int32_t* controls, const std::string& path) {
                   " is no setting: " + lines[bad].substr(0, 100));
 }
 
+void LoadPreferences(int32_t* controls) {
+  std::ostringstream commands;
+  if (commands << std::ifstream(kvx::PluginFolder() + "/interface.prefs").rdbuf())
+    RunCommands(controls, KeepingCommands(controls) + commands.str());
+}
+
 void ApplySetting(int32_t* controls, const Setting& setting) {
-  // Running commands resets these two.
-  std::string commands = "setAlgorithm " + std::to_string(controls[KEL_ALGORITHM]) +
-                         "\nsetBGMode " +
-                         std::to_string(KelInputIsEnabled(controls, KEL_BACKGROUND)) + "\n";
+  std::string commands = KeepingCommands(controls);
   if (RunCommands(controls, commands + "get" + setting.control) != 0) {
     throw UserError("--set: there is no control '" + setting.control + "'" +
                     SuggestControls(controls, setting.control));

@@ -13,5 +13,8 @@ struct Setting {
 // Runs a settings file on a control block. An error names the line at fault.
 void LoadSettings(int32_t* controls, const std::string& path);
 
+// Runs the editing window's preferences file, as far as it exists and works.
+void LoadPreferences(int32_t* controls);
+
 // Sets one control. An error about its name suggests the names that exist.
 void ApplySetting(int32_t* controls, const Setting& setting);

@@ -11,15 +11,18 @@ namespace {
 // The library's callbacks carry no pointer of ours.
 Shot* theShot;
 
+// Answers of the callbacks that load an image.
+constexpr int kLoaded = 0, kUnreadable = -1, kWrongSize = -3;
+
 template <int kSlot>
 int LoadForLibrary(ImageSlotArray, const char* path) {
   try {
     theShot->Load(kSlot, path);
-    return 0;
+    return kLoaded;
   } catch (const UserError&) {
-    return -3;  // another size
+    return kWrongSize;
   } catch (const std::exception&) {
-    return -1;
+    return kUnreadable;
   }
 }
 
@@ -87,11 +90,11 @@ bool Shot::Edit() {
 
 Picture Shot::Render() {
   const int output = KelGetOutputBufferIndex(controls);
-  if (output < 15 || output > 24) {
+  if (output < kProcessedForeground || output > kShadowMatte) {
     throw UserError("OutBuff is " + std::to_string(output) +
                     ", but only the images 15 to 24 can be put out");
   }
-  const bool transparent = output < 22 && output != 16 && output != 20;
+  const bool transparent = output < kShadowedMatte && output != kMatte && output != kCleanedMatte;
   const Picture& frame = Frame();
   Picture result{.width = frame.width,
                  .height = frame.height,

@@ -10,6 +10,17 @@
 #include "kvx32.h"
 #include "png_file.h"
 
+// The library's numbers of the images that it can put out. Those that are missing here are stages
+// of the processed foreground.
+enum OutputImage {
+  kProcessedForeground = 15,
+  kMatte = 16,
+  kCleanedMatte = 20,
+  kShadowedMatte = 22,
+  kComposite = 23,
+  kShadowMatte = 24,
+};
+
 // Members throw UserError for an image of another size, and what ReadPng throws.
 class Shot {
  public:

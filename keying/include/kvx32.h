@@ -72,6 +72,7 @@ enum KelControl {
   KEL_MONO = 24,          /* 0 for a coloured backing; 3 black, 4 grey, 5 white */
   KEL_BACKING_COLOR = 75, /* three entries in the range of the pixels: the two other channels, then
                              that of the backing; -1, -1, -1 until it is known: no keying then */
+  KEL_SHADOW = 99,        /* 1: shadows are kept; a render clears it without screen correction */
   KEL_COLOR_INDEX = 120,  /* the channel of the backing: 0 blue, 1 green, 2 red; the other two come
                              in the order red, green, blue, or blue, green for a red backing */
   KEL_LOGGING = 130, /* 1: the library appends to its log, the file that the environment variable

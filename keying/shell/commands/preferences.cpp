@@ -14,7 +14,7 @@
 #include "control_text.h"
 #include "log.h"
 #include "machine_root.h"
-#include "registry.h"
+#include "plugin_folder.h"
 #include "window_commands.h"
 
 namespace kvx {
@@ -26,15 +26,6 @@ constexpr struct {
 } kPreferences[] = {{Control::Split, 0},        {Control::More, 0},         {Control::Proxy, 1},
                     {Control::DynaProxy, 1},    {Control::SampleDot, 1},    {Control::Guides, 1},
                     {Control::InvertMattes, 0}, {Control::InvertOverlay, 0}};
-
-// Where the preferences are kept when the registry names no folder for the plug-in.
-std::string DefaultFolder() { return platform::MachineRoot() + "/Corvane"; }
-
-std::string PreferencesFolder() {
-  return platform::Registry()
-      .GetText("HKEY_LOCAL_MACHINE\\SOFTWARE\\Kelvane\\Corvane", "Pathname")
-      .value_or(DefaultFolder());
-}
 
 void LoadPreferences(const std::string& path, ScriptHost& settings) {
   LogPrintf("Loading preferences as %s", path.c_str());
@@ -49,9 +40,9 @@ void SavePreferences(const std::string& path, const ControlTable& controls) {
   std::string text = "#\n#\tKelvane Corvane Preferences File\n#\n";
   for (const auto& [control, factory] : kPreferences)
     text += "set" + std::string(InfoOf(control).key) + ' ' + ValuesText(controls, control) + '\n';
-  if (path.starts_with(DefaultFolder() + '/') && !platform::CreateMachineRoot()) {
+  if (path.starts_with(DefaultPluginFolder() + '/') && !platform::CreateMachineRoot()) {
     std::error_code toldByTheWrite;
-    std::filesystem::create_directory(DefaultFolder(), toldByTheWrite);
+    std::filesystem::create_directory(DefaultPluginFolder(), toldByTheWrite);
   }
   if (!WriteTextFile(path.c_str(), text)) LogPrintf("Can't write %s", path.c_str());
 }
@@ -60,7 +51,7 @@ void SavePreferences(const std::string& path, const ControlTable& controls) {
 
 void DefinePreferenceCommands(TkWindow& window, ControlTable& controls, ScriptHost& settings) {
   window.Define("getPrefsPath", "",
-                [](CommandCall& call) { call.result = PathText(PreferencesFolder()); });
+                [](CommandCall& call) { call.result = PathText(PluginFolder()); });
   window.Define("kvx_load_prefs", "path",
                 [&](CommandCall& call) { LoadPreferences(call.Path(0), settings); });
   window.Define("kvx_save_prefs", "path",
