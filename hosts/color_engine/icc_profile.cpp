@@ -1,9 +1,14 @@
 #include "icc_profile.h"
 
+#include <atomic>
+
 #include "press_model.h"
 
 namespace color_engine {
 namespace {
+
+constexpr uint64_t kSerialOfXYZ = 0;
+constinit std::atomic<uint64_t> latestSerial = kSerialOfXYZ;
 
 using ToneCurve = std::unique_ptr<cmsToneCurve, decltype(&cmsFreeToneCurve)>;
 
@@ -21,7 +26,7 @@ cmsCIExyY Chromaticity(const double* xyz) {
 }  // namespace
 
 IccProfile::IccProfile(cmsHPROFILE handle, std::vector<uint8_t> bytes)
-    : handle_(Require(handle), cmsCloseProfile), bytes_(std::move(bytes)) {
+    : handle_(Require(handle), cmsCloseProfile), bytes_(std::move(bytes)), serial_(++latestSerial) {
   if (!bytes_.empty()) return;
   cmsUInt32Number size = 0;
   Require(cmsSaveProfileToMem(handle, nullptr, &size));
@@ -36,7 +41,11 @@ IccProfile::Ptr IccProfile::FromBytes(std::span<const uint8_t> bytes) {
   return std::make_shared<IccProfile>(handle, std::move(copy));
 }
 
-IccProfile::Ptr IccProfile::XYZ() { return std::make_shared<IccProfile>(cmsCreateXYZProfile()); }
+IccProfile::Ptr IccProfile::XYZ() {
+  auto profile = std::make_shared<IccProfile>(cmsCreateXYZProfile());
+  profile->serial_ = kSerialOfXYZ;
+  return profile;
+}
 
 IccProfile::Ptr IccProfile::Calibrated(const TEQCalGray& cal) {
   Require(cal.white[1] > 0);  // a gray profile's white is always that of the connection space

@@ -10,6 +10,7 @@
 #include <vector>
 
 #include "olm_color_engine.h"
+#include "transform_store.h"
 
 namespace color_engine {
 
@@ -39,10 +40,15 @@ class IccProfile {
   cmsHPROFILE Handle() const { return handle_.get(); }
   uint32_t Space() const { return cmsGetColorSpace(Handle()); }
   std::span<const uint8_t> Bytes() const { return bytes_; }
+  // No other profile ever has the same, except that all those of XYZ() share one.
+  uint64_t Serial() const { return serial_; }
+  TransformStore& Transforms() const { return transforms_; }
 
  private:
   std::unique_ptr<void, decltype(&cmsCloseProfile)> handle_;
   std::vector<uint8_t> bytes_;
+  uint64_t serial_;
+  mutable TransformStore transforms_;
 };
 
 // Of Gray, RGB, CMYK, Lab and XYZ; others fail.

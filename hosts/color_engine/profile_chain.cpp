@@ -6,7 +6,7 @@ ProfileChain::ProfileChain(IccProfile::Ptr source, IccProfile::Ptr destination, 
                            bool blackPoint)
     : links_{{std::move(source), intent, blackPoint},
              {std::move(destination), intent, blackPoint}} {
-  NewTransform(2, cmsFLAGS_NOOPTIMIZE);  // cheap, and finds what is wrong with the profiles
+  StoredTransform(2, cmsFLAGS_NOOPTIMIZE);  // has no tables, and finds what is wrong with the profiles
 }
 
 ProfileChain::ProfileChain(const ProfileChain& first, const ProfileChain& second)
@@ -35,11 +35,21 @@ ProfileChain::Transform ProfileChain::NewTransform(uint32_t sampleBytes, uint32_
           cmsDeleteTransform};
 }
 
+ProfileChain::Transform ProfileChain::StoredTransform(uint32_t sampleBytes, uint32_t flags) const {
+  TransformStore::Key key = {sampleBytes, flags};
+  for (const Link& link : links_)
+    key.insert(key.end(), {link.profile->Serial(), link.intent, link.blackPoint});
+  // Profiles of XYZ are made for one use.
+  const Link& keeper = SourceSpace() == TEQSpaceXYZ ? links_.back() : links_.front();
+  return keeper.profile->Transforms().Get(std::move(key),
+                                          [&] { return NewTransform(sampleBytes, flags); });
+}
+
 cmsHTRANSFORM ProfileChain::TransformFor(uint32_t sampleBytes) const {
   Transform& transform = transforms_[sampleBytes - 1];
   // A grid over linear light would be too coarse in the dark.
-  if (!transform)
-    transform = NewTransform(sampleBytes, SourceSpace() == TEQSpaceXYZ ? cmsFLAGS_NOOPTIMIZE : 0);
+  const uint32_t flags = SourceSpace() == TEQSpaceXYZ ? cmsFLAGS_NOOPTIMIZE : 0;
+  if (!transform) transform = StoredTransform(sampleBytes, flags);
   return transform.get();
 }
 

@@ -28,9 +28,11 @@ class ProfileChain {
     uint32_t intent;
     bool blackPoint;
   };
-  using Transform = std::shared_ptr<void>;
+  using Transform = TransformStore::Transform;
 
   Transform NewTransform(uint32_t sampleBytes, uint32_t flags) const;
+  // Making one takes milliseconds, so a profile of the chain keeps it for later chains like this.
+  Transform StoredTransform(uint32_t sampleBytes, uint32_t flags) const;
   cmsHTRANSFORM TransformFor(uint32_t sampleBytes) const;
 
   std::vector<Link> links_;
