@@ -315,6 +315,26 @@ TEST_F(WithEngine, SpotImagesMixWithTheProcessImage) {
       NewComposite({NewRow(screen, {0, 0, 0}), NewRow(linear, {0, 0, 0}), NewRow(yellow, {0})}));
 }
 
+TEST_F(WithEngine, ConvertedGradientsKeepTheirTintsOrTheirRepetition) {
+  // Half a tint takes a quarter of the blue away.
+  ZEVContainer* ink = Keep(OLMNewColorSpaceInterface.NewSeparation2ColorSpace(
+      "Lemon", screen, NewBlend({1, 1, 1}, {1, 1, 0}, 2), 1, 0, 0));
+  ZEVContainer* plates = OLMPaintInterface.GetColorSpace(
+      Keep(NewComposite({NewRow(screen, {0, 0, 0}), NewRow(ink, {0})})));
+  const auto blueAt = [&](float place, int32_t extend) {
+    OLMGradient* gradient = OLMUtilsInterface.OLMGradientNew(0, 2, extend);
+    for (const float stop : {0.0f, 1.0f})
+      OLMUtilsInterface.OLMGradientSetColorStop(gradient, stop > 0, stop, 0.5f, ink, &stop);
+    ZEVContainer* paint = Keep(
+        OLMNewPaintInterface.NewGradientServer(gradient, nullptr, -place, 0, 1, 0, 0, 0, 0, 0));
+    OLMUtilsInterface.OLMGradientRelease(gradient);
+    return Painted(OLMPaintInterface.ConvertCompositeToProcess(paint, screen, plates, 0), screen,
+                   3)[2];
+  };
+  EXPECT_NEAR(blueAt(0.5f, OLMGradientExtendBoth), 191, 2);
+  EXPECT_NEAR(blueAt(1.01f, OLMGradientRepeat), 255, 4);
+}
+
 TEST_F(WithEngine, PaintsInOneInkBecomeProcessPaints) {
   ZEVContainer* ink = NewSpot("Lemon", {1, 1, 0});
   ZEVContainer* plates = OLMPaintInterface.GetColorSpace(

@@ -14,6 +14,7 @@ class CompositeConverter {
   // when the target has no profile.
   CompositeConverter(Ref<ColorSpace> inks, const ProcessTarget& target);
 
+  const Ref<ColorSpace>& Inks() const { return inks_; }
   const Ref<ColorSpace>& Target() const { return target_; }
 
   void SetColor(const ColorSpace& space, const float* color);

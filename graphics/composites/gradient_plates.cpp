@@ -2,15 +2,14 @@
 
 #include <algorithm>
 
-#include "composite_color_space.h"
 #include "composite_paint_server.h"
 
 namespace olm {
 namespace {
 
-bool IsInkColorSpace(const ColorSpace& space, const std::function<bool(const ColorSpace&)>& isInk) {
-  return !space.ColorantNames().empty() &&
-         (space.ColorantNames()[0] == "/OLM_Black" || isInk(space));
+bool IsInkColorSpace(const ColorSpace& space, const ColorSpace& plates) {
+  return IsInkOf(&space, plates) ||
+         (!space.ColorantNames().empty() && space.ColorantNames()[0] == "/OLM_Black");
 }
 
 Ref<PaintServer> MakePlateServer(const Ref<ColorSpace>& space, const GradientPaintServer& paint) {
@@ -30,25 +29,30 @@ Ref<PaintServer> MakePlateServer(const Ref<ColorSpace>& space, const GradientPai
 
 }  // namespace
 
-Ref<PaintServer> SplitIntoPlates(const GradientPaintServer& paint,
-                                 const std::function<bool(const ColorSpace&)>& isInk) {
+bool IsInkOf(const ColorSpace* space, const ColorSpace& plates) {
+  if (!space || space->GetFamily() != ColorFamily::Separation || space->ColorantNames().empty())
+    return false;
+  const String& name = space->ColorantNames()[0];
+  return name == "All" || std::ranges::count(plates.ColorantNames(), name);
+}
+
+Ref<PaintServer> SplitIntoPlates(const GradientPaintServer& paint, const Ref<ColorSpace>& plates) {
   paint.Gradient()->CheckPositions();
-  Vector<Ref<ColorSpace>> plates;  // the process space first
+  Vector<Ref<ColorSpace>> spaces;  // the process space first
   size_t processSpaces = 0;
   for (const GradientColorStop& stop : paint.Gradient()->Stops()) {
-    if (std::ranges::any_of(plates, [&](const auto& plate) { return plate->Equal(*stop.space); }))
+    if (std::ranges::any_of(spaces, [&](const auto& space) { return space->Equal(*stop.space); }))
       continue;
-    const bool ink = IsInkColorSpace(*stop.space, isInk);
+    const bool ink = IsInkColorSpace(*stop.space, *plates);
     processSpaces += !ink;
-    plates.insert(ink ? plates.end() : plates.begin(), stop.space);
+    spaces.insert(ink ? spaces.end() : spaces.begin(), stop.space);
   }
-  if (processSpaces > 1 || processSpaces == plates.size()) return nullptr;
+  if (processSpaces > 1 || processSpaces == spaces.size()) return nullptr;
 
-  const Ref<ColorSpace> space = MakeCompositeColorSpace(plates);
   Ref<PaintServer> composite =
-      New<CompositePaintServer>(MakePlateServer(plates.front(), paint), space);
-  for (const Ref<ColorSpace>& plate : std::span(plates).subspan(1))
-    composite = CombinePaints(composite, MakePlateServer(plate, paint), space);
+      New<CompositePaintServer>(MakePlateServer(spaces.front(), paint), plates);
+  for (const Ref<ColorSpace>& space : std::span(spaces).subspan(1))
+    composite = CombinePaints(composite, MakePlateServer(space, paint), plates);
   return composite;
 }
 

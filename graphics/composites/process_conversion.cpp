@@ -4,6 +4,7 @@
 #include "process_conversion.h"
 
 #include <algorithm>
+#include <array>
 
 #include "composite_converter.h"
 #include "composite_paint_server.h"
@@ -179,14 +180,28 @@ Ref<PaintServer> ConvertStops(std::span<ShadingPaintServer* const> shadings,
       first.Gradient()->ConvertToColorSpace(converter.Target(), colorOf), first.Placement());
 }
 
+// A table follows the tints between the stops, so stops are converted only where a table can't
+// serve: the gradient has no function yet, or it repeats, which shadings of functions don't.
+Ref<PaintServer> ConvertShading(ShadingPaintServer& shading, CompositeConverter& converter) {
+  const OLMGradient* gradient = GradientOf(&shading);
+  if (!gradient || (!shading.Functions().empty() && gradient->GetExtendMode() <= ExtendMode::Both)) {
+    GradientBlender blender(converter, *shading.GetColorSpace());
+    return shading.ConvertToColorSpace(converter.Target(), blender);
+  }
+  const Ref<PaintServer> plates =
+      SplitIntoPlates(static_cast<GradientPaintServer&>(shading), converter.Inks());
+  if (!plates) return ConvertStops(std::array{&shading}, converter);
+  Vector<ShadingPaintServer*> gradients;
+  for (const Ref<PaintServer>& plate : plates->Members())
+    gradients.push_back(static_cast<ShadingPaintServer*>(plate.get()));
+  return ConvertStops(gradients, converter);
+}
+
 Ref<PaintServer> ConvertShadings(std::span<ShadingPaintServer* const> shadings,
                                  CompositeConverter& converter) {
-  if (std::ranges::all_of(shadings, GradientOf)) return ConvertStops(shadings, converter);
   ShadingPaintServer& first = *shadings.front();
-  if (shadings.size() == 1) {
-    GradientBlender blender(converter, *first.GetColorSpace());
-    return first.ConvertToColorSpace(converter.Target(), blender);
-  }
+  if (shadings.size() == 1) return ConvertShading(first, converter);
+  if (std::ranges::all_of(shadings, GradientOf)) return ConvertStops(shadings, converter);
   for (const ShadingPaintServer* shading : shadings) {
     const std::span<const Ref<Function>> functions = shading->Functions();
     if (!dynamic_cast<const GradientPaintServer*>(shading) || functions.size() != 1 ||
@@ -219,13 +234,6 @@ Ref<PaintServer> ConvertToProcess(const PaintServer& composite, const ProcessTar
   float color[kMaxComponents];
   converter.Convert(color);
   return New<ConstantPaintServer>(converter.Target(), color);
-}
-
-bool IsInkOf(const ColorSpace* space, const ColorSpace& plates) {
-  if (!space || space->GetFamily() != ColorFamily::Separation || space->ColorantNames().empty())
-    return false;
-  const String& name = space->ColorantNames()[0];
-  return name == "All" || std::ranges::count(plates.ColorantNames(), name);
 }
 
 }  // namespace

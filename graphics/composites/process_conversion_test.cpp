@@ -124,9 +124,9 @@ TEST_F(Composites, AGradientSplitsIntoPlatesAndJoinsAgain) {
   const auto gradient = New<OLMGradient>(OLMGradient::kLinear, 2, 0);
   gradient->SetColorStop(0, 0, 0.5f, ink, Floats{1}.data());
   gradient->SetColorStop(1, 1, 0.5f, rgb, Floats{0, 0.4f, 1}.data());
-  const auto composite =
-      SplitIntoPlates(*GradientPaintServer::OfGradient(gradient, {}),
-                      [](const ColorSpace& space) { return space.IsSpotColor(); });
+  const Ref<ColorSpace> spaces[] = {rgb, ink};
+  const auto composite = SplitIntoPlates(*GradientPaintServer::OfGradient(gradient, {}),
+                                         MakeCompositeColorSpace(spaces));
   ASSERT_EQ(composite->Members().size(), 2u);
   EXPECT_THAT(ColorAt(composite->Members()[0], 0), Near({1, 1, 1}));
   const auto joined = ConvertPaintToProcess(composite, {rgb});

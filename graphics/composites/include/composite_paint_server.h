@@ -2,8 +2,6 @@
 // spot inks, or the separations of one picture. The members don't blend with each other.
 #pragma once
 
-#include <functional>
-
 #include "gradient_paint_server.h"
 #include "image.h"
 
@@ -34,10 +32,12 @@ class CompositePaintServer : public PaintServer {
 Ref<PaintServer> CombinePaints(Ref<PaintServer> paint, Ref<PaintServer> other,
                                Ref<ColorSpace> space);
 
-// The paint of a gradient as a composite: a gradient for its process space, and one for each ink,
-// in which the stops of other spaces have no ink. Null unless the stops have at least one ink and
-// at most one process space.
-Ref<PaintServer> SplitIntoPlates(const GradientPaintServer& paint,
-                                 const std::function<bool(const ColorSpace&)>& isInk);
+// Whether `space`, which may be null, is a Separation for one of the colorants of `plates`, or "All".
+bool IsInkOf(const ColorSpace* space, const ColorSpace& plates);
+
+// The paint of a gradient as a composite in the space `plates`: a gradient for its process space,
+// and one for each ink, in which the stops of other spaces have no ink. Null unless the stops have
+// at least one of the inks and at most one other space.
+Ref<PaintServer> SplitIntoPlates(const GradientPaintServer& paint, const Ref<ColorSpace>& plates);
 
 }  // namespace olm
