@@ -130,6 +130,10 @@ TEST_F(Functions, CalculatorErrors) {
   EXPECT_THAT(reports, IsEmpty());
 }
 
+TEST_F(Functions, ResultsThatAreNoNumbersBecomeTheLeast) {
+  EXPECT_THAT(Apply(NewCalculator(1, 1, "neg ln", -5, 5), {0.5f}), ElementsAre(-5));
+}
+
 TEST_F(Functions, RefusesProgramsWithoutEnd) {
   const float range[] = {0, 1};
   OLMCalculatorBlock block;
@@ -227,6 +231,8 @@ TEST_F(Functions, MeshSourcesDescribeThemselves) {
   EXPECT_FALSE(OLMDataSourceInterface.DataSourceEqual(source, Keep(newSource(stream, 16))));
   EXPECT_FALSE(
       OLMDataSourceInterface.DataSourceEqual(source, Keep(newSource(NewStream(Bytes{1}), 8))));
+  EXPECT_FALSE(OLMDataSourceInterface.DataSourceEqual(source, stream));
+  EXPECT_THAT(reports, IsEmpty());
   EXPECT_FALSE(newSource(stream, 0));
 
   ZEVContainer* given = nullptr;

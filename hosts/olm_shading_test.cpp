@@ -208,6 +208,31 @@ TEST_F(Shadings, Radial) {
   EXPECT_EQ(At(page, 50, 40), kPaper);
 }
 
+TEST_F(Shadings, RadialLooksTheSameInSmallUnits) {
+  constexpr float kUnit = 4096;
+  const OLMMatrix enlarge = {kUnit, 0, 0, kUnit, 0, 0};
+  for (RadialShadingCoords c : {RadialShadingCoords{50, 60, 10, 60, 60, 30, 0, 1, 1, 1},
+                                {20, 60, 0, 50, 70, 20, 0, 1, 0, 0}}) {
+    Paint(Radial(c));
+    const Bytes expected = Pixels();
+    for (float* length : {&c.x0, &c.y0, &c.r0, &c.x1, &c.y1, &c.r1}) *length /= kUnit;
+    Paint(OLMNewPaintInterface.NewRadialShadingServer(gray, &c, blackToWhite, &enlarge, nullptr,
+                                                      nullptr, 0));
+    EXPECT_TRUE(Pixels() == expected);
+  }
+}
+
+TEST_F(Shadings, InksWithPlatesLeaveALabPageNeutral) {
+  UsePage(NewSpace(OLMFamilyLab), 24);
+  const float black = 0, tint = 0.2f;
+  ZEVContainer* all =
+      Keep(OLMNewColorSpaceInterface.NewSeparationColorSpace("All", gray, &black, 1, 0, 0));
+  OLMPortInterface.DefineSpotColorPlate(port, all);
+  Paint(Axial({50, 0, 60, 0, 0, 1, 0, 0}, NewFunctionList({NewBlend({tint}, {tint})}), all, &tint));
+  EXPECT_THAT(Row(0, {165, 166, 167}), ElementsAre(204, 128, 128));
+  EXPECT_THAT(Row(0, {0, 1, 2}), ElementsAre(204, 128, 128)) << "the background";
+}
+
 class Gradients : public Shadings {
  protected:
   struct Stop {

@@ -10,70 +10,33 @@
 
 #include <algorithm>
 #include <cstring>
+#include <numeric>
 
 #include "color_mgr.h"
 #include "device_color.h"
 #include "fixed_point.h"
 
 namespace olm {
-
-struct ColorConverter::Route : Allocated {
-  Ref<ColorSpace> source, intermediate, destination;
-  bool needed = false;
-  bool direct = false;  // colorants go straight to channels
-  bool invert = false;  // of "All", into light
-  bool destinationAlpha = false;
-  bool formulas = false;
-  Ref<ColorTransform> transform;  // of the colour engine, in place of the formulas
-  int onlyChannel = -1;           // of the destination
-  int8_t channelMap[16];          // for each channel the colorant that feeds it, or -1
-  int channels = 0;               // of a direct destination
-  UcrBgTables tables;
-
-  Vector<uint8_t> lookup;             // for sources of one component
-  Vector<uint8_t> baseRow, wholeRow;  // between the steps
-
-  int OutputComponents() const {
-    return !needed            ? source->NumColorComponents()
-           : direct           ? channels
-           : onlyChannel >= 0 ? 1
-                              : destination->NumColorComponents();
-  }
-  // What a channel that no colorant feeds holds, from 0 to 1: blank paper.
-  float Blank(int channel) const {
-    const ColorFamily family = destination->GetFamily();
-    return family == ColorFamily::Lab && channel > 0 ? 128 / 255.0f : IsAdditive(family);
-  }
-  void MapColorants(ChannelMask* mask, bool hasPlates = true);
-  void ChooseTransform(uint32_t options);
-  void Transform(const uint8_t* row, int stride, uint8_t* out, int outStride, int count) const;
-  void ToDestination(const float* color, float* out) const;
-  const uint8_t* ToIntermediate(const uint8_t* row, int& stride, int count);
-  void ConvertPixels(const uint8_t* row, int stride, uint8_t* out, int count);
-};
-
 namespace {
 
-constexpr int kMostChannels = 16;
-constexpr int kMostColorants = 64;
+constexpr int kMostColorants = TEQMostChannels;
+constexpr int8_t kNoColorant = -1;
 
 bool NamesColorants(const ColorSpace& space) {
   return space.GetFamily() == ColorFamily::Separation || space.GetFamily() == ColorFamily::DeviceN;
 }
 
-// Where a space's colours become those of a device: with plates of its own at once, else by way of
-// its base.
-Ref<ColorSpace> ChooseIntermediate(const Ref<ColorSpace>& space, const PlateOwner* port,
-                                   bool& direct) {
-  if (space->GetFamily() == ColorFamily::Indexed)
-    return ChooseIntermediate(space->GetBase(), port, direct);
-  if (!NamesColorants(*space)) return space;
-  const bool isSpot = space->GetFamily() != ColorFamily::Separation || space->IsSpotColor();
-  direct = port && !space->ColorantNames().empty() &&
-           std::ranges::all_of(space->ColorantNames(), [&](const String& name) {
-             return port->IsColorantPlate(name.c_str(), isSpot);
-           });
-  return !direct && space->GetBase() ? space->GetBase() : space;
+const Ref<ColorSpace>& WithoutIndex(const Ref<ColorSpace>& space) {
+  return space->GetFamily() == ColorFamily::Indexed ? space->GetBase() : space;
+}
+
+// Whether the port has a plate for each colorant of a Separation or DeviceN space.
+bool HasPlatesFor(const ColorSpace& space, const PlateOwner* port) {
+  if (!port || !NamesColorants(space) || space.ColorantNames().empty()) return false;
+  const bool isSpot = space.GetFamily() == ColorFamily::DeviceN || space.IsSpotColor();
+  return std::ranges::all_of(space.ColorantNames(), [&](const String& name) {
+    return port->IsColorantPlate(name.c_str(), isSpot);
+  });
 }
 
 int ColorantIndex(const ColorSpace& space, const String& colorant) {
@@ -84,78 +47,147 @@ int ColorantIndex(const ColorSpace& space, const String& colorant) {
   return found == names.end() ? -1 : static_cast<int>(found - names.begin());
 }
 
-// The range of colour component c.
-void GetRange(const ColorSpace& space, int c, float& least, float& most) {
-  const std::span<const float> range = space.GetRange();
-  const size_t at = 2 * static_cast<size_t>(c + space.HasAlpha());
-  least = range.empty() ? 0 : range[at];
-  most = range.empty() ? 1 : range[at + 1];
+// Between a value of colour component c, and its level from 0 to 1 within the component's range.
+float ToLevel(const ColorSpace& space, int c, float value) {
+  if (space.GetRange().empty()) return value;
+  const float* range = &space.GetRange()[2 * static_cast<size_t>(c + space.HasAlpha())];
+  return (value - range[0]) / (range[1] - range[0]);
 }
+float FromLevel(const ColorSpace& space, int c, float level) {
+  if (space.GetRange().empty()) return level;
+  const float* range = &space.GetRange()[2 * static_cast<size_t>(c + space.HasAlpha())];
+  return range[0] + level * (range[1] - range[0]);
+}
+
 uint8_t ToByte(const ColorSpace& space, int c, float value) {
-  float least, most;
-  GetRange(space, c, least, most);
-  return UnitToByte((value - least) / (most - least));
+  return UnitToByte(ToLevel(space, c, value));
 }
 float FromByte(const ColorSpace& space, int c, uint8_t value) {
-  if (space.GetFamily() == ColorFamily::Indexed) return value;
-  float least, most;
-  GetRange(space, c, least, most);
-  return least + value / 255.0f * (most - least);
+  return space.GetFamily() == ColorFamily::Indexed ? value : FromLevel(space, c, value / 255.0f);
 }
+
+// The level of a channel on blank paper.
+float Blank(ColorFamily family, int channel) {
+  return family == ColorFamily::Lab && channel > 0 ? 128 / 255.0f : IsAdditive(family);
+}
+
+// Copies `bytes` bytes for each of `count` pixels: from source(i) to out + i * stride.
+template <typename Source>
+void CopyPixels(Source source, uint8_t* out, size_t stride, size_t bytes, int count) {
+  const auto copy = [&](size_t size) {  // inlined with a constant, a pixel takes a move or two
+    for (size_t i = 0; i < static_cast<size_t>(count); ++i)
+      std::memcpy(out + i * stride, source(i), size);
+  };
+  bytes == 3 ? copy(3) : bytes == 4 ? copy(4) : bytes == 1 ? copy(1) : copy(bytes);
+}
+
+// Pixels of 8-bit components; `first` is the first colour component of the first one.
+struct Row {
+  const uint8_t* first;
+  size_t stride;
+  int count;
+
+  const uint8_t* operator()(size_t pixel) const { return first + pixel * stride; }
+};
 
 }  // namespace
 
-ColorConverter::ColorConverter(Ref<ColorSpace> source, Ref<ColorSpace> destination,
-                               const PlateOwner* port, ChannelMask* channels, bool destinationAlpha)
-    : route_(new Route) {
-  Route& route = *route_;
-  const auto setUp = [&] {
-    route.source = source;
-    route.destinationAlpha = destinationAlpha;
-    route.intermediate = ChooseIntermediate(source, port, route.direct);
-    for (const ColorSpace* space : {source.get(), destination.get(), route.intermediate.get()})
-      if (space->NumComponents() > kMostColorants) throw OLMInternalException();
-    const ColorSpace& rgb = *route.intermediate;
-    if (const std::span<const int16_t> ucr = rgb.UcrTable(); !ucr.empty())
-      route.tables.ucr = ucr.data();
-    if (const std::span<const uint8_t> bg = rgb.BgTable(); !bg.empty()) route.tables.bg = bg.data();
+struct ColorConverter::Route : Allocated {
+  Route(Ref<ColorSpace> from, const Ref<ColorSpace>& to, const PlateOwner* port, ChannelMask* mask,
+        bool alpha);
 
-    Ref<ColorSpace> target = destination;
-    if (target->GetFamily() == ColorFamily::Indexed) target = Ref<ColorSpace>(target->GetBase());
-    bool spotDestination = false;
-    if (target->GetFamily() == ColorFamily::Separation) {
-      route.onlyChannel = target->ProcessIndex();
-      if (route.onlyChannel >= 0)
-        target = Ref<ColorSpace>(target->GetBase());
-      else
-        spotDestination = true;
-    }
-    route.destination = target;
-    if (source->GetFamily() != ColorFamily::Indexed && source->SameColors(*destination)) return;
+  void MapColorants(bool hasPlates);
+  ChannelMask PlateMask(bool hasPlates) const;
+  void ChooseTransform(uint32_t options);
 
-    if (route.direct) route.MapColorants(channels);
-    if (spotDestination && !route.direct) {
-      // Nothing but its own colorant feeds a spot plate.
-      route.direct = true;
-      route.MapColorants(channels, false);
+  void ToDestination(const float* color, float* out) const;
+
+  size_t OutputBytes() const { return static_cast<size_t>(outputs + destinationAlpha); }
+  void ClearAlphas(uint8_t* out, int count) const;
+  Row ToIntermediate(Row row);
+  void ToPlates(Row row, uint8_t* out) const;
+  void Transform(Row row, uint8_t* out, size_t outStride) const;
+  void ConvertPixels(Row row, uint8_t* out);
+
+  Ref<ColorSpace> source, intermediate;
+  Ref<ColorSpace> output;       // whose colours come out
+  Ref<ColorSpace> destination;  // the same, or the process space of which that is one colorant
+  int firstChannel = 0, outputs = 0;  // the destination's channels that come out
+  bool destinationAlpha;
+  bool needed = false;
+
+  bool direct = false;                // colorants go straight to channels
+  bool invert = false;                // "All" into channels that count light
+  int8_t channelMap[kMostColorants];  // for each channel the colorant that feeds it
+
+  Ref<ColorTransform> transform;      // of the colour engine
+  DeviceRowProc* formulas = nullptr;  // in its place
+  UcrBgTables tables;
+
+  Vector<uint8_t> lookup;             // for sources of one component
+  Vector<uint8_t> baseRow, wholeRow;  // between the steps
+};
+
+// ---- Choosing the way ----
+
+ColorConverter::Route::Route(Ref<ColorSpace> from, const Ref<ColorSpace>& to,
+                             const PlateOwner* port, ChannelMask* mask, bool alpha)
+    : source(std::move(from)),
+      intermediate(WithoutIndex(source)),
+      output(WithoutIndex(to)),
+      destination(output->ProcessIndex() >= 0 ? output->GetBase() : output),
+      firstChannel(std::max(output->ProcessIndex(), 0)),
+      outputs(output->NumColorComponents()),
+      destinationAlpha(alpha) {
+  if (std::max(intermediate->NumColorComponents(), outputs) > kMostColorants)
+    throw OLMInternalException();
+  if (intermediate == source && source->SameColors(*to)) return;
+
+  const bool hasPlates = HasPlatesFor(*intermediate, port);
+  if (!hasPlates && intermediate->GetBase()) intermediate = intermediate->GetBase();
+  // Nothing but its own colorant feeds a spot plate.
+  direct = hasPlates || destination->GetFamily() == ColorFamily::Separation;
+  if (direct) {
+    MapColorants(hasPlates);
+    const bool isPlatesOwnTint = intermediate == source && source->NumColorComponents() == 1 &&
+                                 outputs == 1 && channelMap[firstChannel] == 0 && !invert;
+    needed = !isPlatesOwnTint;
+  } else {
+    ChooseTransform(port ? port->GetPortOptions() : 0);
+    needed = intermediate != source || transform || formulas || output != destination;
+  }
+  if (needed && mask) *mask = direct ? PlateMask(hasPlates) : ChannelMask{.converted = true};
+}
+
+void ColorConverter::Route::MapColorants(bool hasPlates) {
+  std::ranges::fill(channelMap, kNoColorant);
+  if (!hasPlates) return;
+  const ColorFamily family = destination->GetFamily();
+  const std::span<const String> names = intermediate->ColorantNames();
+  for (size_t i = 0; i < names.size(); ++i) {
+    if (names[i] == "All") {
+      // Ink darkens Lab without giving it a hue.
+      std::fill_n(channelMap, family == ColorFamily::Lab ? 1 : kMostColorants, 0);
+      invert = IsAdditive(family);
+    } else if (const int channel = ColorantIndex(*destination, names[i]); channel >= 0) {
+      channelMap[channel] = static_cast<int8_t>(i);
     }
-    if (route.direct) return;
-    route.ChooseTransform(port ? port->GetPortOptions() : 0);
-    route.needed = route.intermediate != route.source || route.transform || route.formulas ||
-                   route.onlyChannel >= 0;
-    if (route.needed && channels) *channels = {.converted = true};
-  };
-  try {
-    setUp();
-  } catch (...) {
-    delete route_;
-    throw;
   }
 }
 
-ColorConverter::~ColorConverter() { delete route_; }
-
-bool ColorConverter::NeedsConversion() const { return route_->needed; }
+ChannelMask ColorConverter::Route::PlateMask(bool hasPlates) const {
+  const std::span<const String> names = intermediate->ColorantNames();
+  ChannelMask mask{.converted = true, .paintsNone = true, .paintsAll = true};
+  mask.onlyNone = hasPlates && std::ranges::count(names, "None") == std::ssize(names);
+  mask.isAll =
+      hasPlates && intermediate->GetFamily() == ColorFamily::Separation && names[0] == "All";
+  for (int c = 0; c < outputs; ++c) {
+    const bool paints = mask.isAll || channelMap[firstChannel + c] != kNoColorant;
+    (paints ? mask.paintsNone : mask.paintsAll) = false;
+    if (c < std::ssize(mask.paints)) mask.paints[c] = paints;
+  }
+  return mask;
+}
 
 void ColorConverter::Route::ChooseTransform(uint32_t options) {
   const ColorFamily from = intermediate->GetFamily(), to = destination->GetFamily();
@@ -172,60 +204,20 @@ void ColorConverter::Route::ChooseTransform(uint32_t options) {
       return;
     }
   }
-  formulas = from != to;
-  if (formulas ? !GetDeviceRowProc(from, to)
-               : to == ColorFamily::DeviceN && !intermediate->SameColors(*destination))
-    throw OLMInternalException();
+  if (from == to && (to != ColorFamily::DeviceN || intermediate->SameColors(*destination))) return;
+  formulas = GetDeviceRowProc(from, to);
+  if (!formulas) throw OLMInternalException();
+  if (!intermediate->UcrTable().empty()) tables.ucr = intermediate->UcrTable().data();
+  if (!intermediate->BgTable().empty()) tables.bg = intermediate->BgTable().data();
 }
 
-void ColorConverter::Route::Transform(const uint8_t* row, int stride, uint8_t* out, int outStride,
-                                      int count) const {
-  ChannelList from(row, intermediate->NumColorComponents(), intermediate->GetFamily(),
-                   static_cast<size_t>(stride));
-  ChannelList to(out, destination->NumColorComponents(), destination->GetFamily(),
-                 static_cast<size_t>(outStride));
-  if (const Ref<ColorProfile>& inks = intermediate->GetProfile(); inks && inks->IsOPP())
-    for (TEQChannel& channel :
-         from.Channels().first(static_cast<size_t>(inks->AdditiveComponents())))
-      channel.subtractive = false;
-  transform->Apply(from, to, count);
-}
+ColorConverter::ColorConverter(Ref<ColorSpace> source, Ref<ColorSpace> destination,
+                               const PlateOwner* port, ChannelMask* channels, bool destinationAlpha)
+    : route_(new Route(std::move(source), destination, port, channels, destinationAlpha)) {}
 
-void ColorConverter::Route::MapColorants(ChannelMask* mask, bool hasPlates) {
-  channels = std::min(destination->NumColorComponents(), kMostChannels);
-  std::ranges::fill(channelMap, int8_t{-1});
-  bool onlyNone = hasPlates;
-  const std::span<const String> names = intermediate->ColorantNames();
-  for (size_t i = 0; hasPlates && i < names.size() && i < kMostColorants; ++i) {
-    if (names[i] == "All") {
-      for (int c = 0; c < channels; ++c) channelMap[c] = Blank(c) == Blank(0) ? 0 : -1;
-      invert = IsAdditive(destination->GetFamily());
-      onlyNone = false;
-    } else if (const int channel = ColorantIndex(*destination, names[i]);
-               channel >= 0 && channel < kMostChannels) {
-      channelMap[channel] = static_cast<int8_t>(i);
-      onlyNone = false;
-    } else if (names[i] != "None") {
-      onlyNone = false;
-    }
-  }
-  if (onlyChannel >= 0) {
-    channelMap[0] = onlyChannel < kMostChannels ? channelMap[onlyChannel] : int8_t{-1};
-    channels = 1;
-  }
-  if (!invert && channels == 1 && intermediate->NumColorComponents() == 1 &&
-      intermediate == source && channelMap[0] == 0)
-    return;  // the tint is the plate's own
-  needed = true;
-  if (!mask) return;
-  *mask = {.converted = true, .paintsNone = true, .paintsAll = true, .onlyNone = onlyNone};
-  mask->isAll =
-      intermediate->GetFamily() == ColorFamily::Separation && !names.empty() && names[0] == "All";
-  for (int c = 0; c < channels; ++c) {
-    mask->paints[c] = mask->isAll || channelMap[c] >= 0;
-    (mask->paints[c] ? mask->paintsNone : mask->paintsAll) = false;
-  }
-}
+ColorConverter::~ColorConverter() { delete route_; }
+
+bool ColorConverter::NeedsConversion() const { return route_->needed; }
 
 // ---- One colour ----
 
@@ -235,48 +227,43 @@ void ColorConverter::Route::ToDestination(const float* color, float* out) const 
     source->ConvertToBase(color, base, *intermediate);
     color = base;
   }
+  const int channels = destination->NumColorComponents();
   if (direct) {
     for (int c = 0; c < channels; ++c) {
       const int from = channelMap[c];
-      out[c] = from < 0 ? Blank(c) : invert ? 1 - color[from] : color[from];
+      const float level = from == kNoColorant ? Blank(destination->GetFamily(), c)
+                          : invert            ? 1 - color[from]
+                                              : color[from];
+      out[c] = FromLevel(*destination, c, level);
     }
-    return;
-  }
-  float whole[kMostColorants];
-  if (transform) {
+  } else if (transform) {
     uint8_t from[kMostColorants], to[kMostColorants];
     for (int c = 0; c < intermediate->NumColorComponents(); ++c)
       from[c] = ToByte(*intermediate, c, color[c]);
-    Transform(from, 0, to, 0, 1);
-    for (int c = 0; c < destination->NumColorComponents(); ++c)
-      whole[c] = FromByte(*destination, c, to[c]);
+    Transform({from, 0, 1}, to, 0);
+    for (int c = 0; c < channels; ++c) out[c] = FromByte(*destination, c, to[c]);
   } else if (formulas) {
-    ConvertDeviceColor(intermediate->GetFamily(), destination->GetFamily(), color, whole, tables);
+    ConvertDeviceColor(intermediate->GetFamily(), destination->GetFamily(), color, out, tables);
   } else {
-    std::copy_n(color, destination->NumColorComponents(), whole);
+    std::copy_n(color, channels, out);
   }
-  if (onlyChannel >= 0)
-    out[0] = whole[onlyChannel];
-  else
-    std::copy_n(whole, destination->NumColorComponents(), out);
 }
 
 void ColorConverter::ConvertOne(const float* in, float* out) const {
-  if (route_->needed)
-    route_->ToDestination(in, out);
-  else
-    std::copy_n(in, route_->source->NumColorComponents(), out);
+  const Route& route = *route_;
+  float whole[kMostColorants];
+  if (route.needed) {
+    route.ToDestination(in, whole);
+    if (route.output != route.destination)
+      whole[0] = ToLevel(*route.destination, route.firstChannel, whole[route.firstChannel]);
+  }
+  std::copy_n(route.needed ? whole : in, route.outputs, out);
 }
 
 void ColorConverter::ConvertOneToBytes(const float* in, uint8_t* out) const {
-  const Route& route = *route_;
   float color[kMostColorants];
-  const int count = std::min(route.OutputComponents(), kMostColorants);
   ConvertOne(in, color);
-  const bool ranged = !route.needed || (!route.direct && route.onlyChannel < 0);
-  const ColorSpace& space = route.needed ? *route.destination : *route.source;
-  for (int c = 0; c < count; ++c)
-    out[c] = ranged ? ToByte(space, c, color[c]) : UnitToByte(color[c]);
+  for (int c = 0; c < route_->outputs; ++c) out[c] = ToByte(*route_->output, c, color[c]);
 }
 
 void ConvertOneColorWithAlpha(const Ref<ColorSpace>& source, const Ref<ColorSpace>& destination,
@@ -289,108 +276,104 @@ void ConvertOneColorWithAlpha(const Ref<ColorSpace>& source, const Ref<ColorSpac
 
 // ---- Rows ----
 
-// Colours side by side in the intermediate space.
-const uint8_t* ColorConverter::Route::ToIntermediate(const uint8_t* row, int& stride, int count) {
+void ColorConverter::Route::ClearAlphas(uint8_t* out, int count) const {
+  if (!destinationAlpha) return;
+  const size_t bytes = OutputBytes();
+  for (size_t i = 0; i < static_cast<size_t>(count); ++i) out[i * bytes] = 0;
+}
+
+Row ColorConverter::Route::ToIntermediate(Row row) {
   if (intermediate == source) return row;
   const int from = source->NumColorComponents(), to = intermediate->NumColorComponents();
-  baseRow.resize(static_cast<size_t>(count) * to);
+  baseRow.resize(static_cast<size_t>(row.count) * to);
   uint8_t* out = baseRow.data();
-  for (int i = 0; i < count; ++i, row += stride, out += to) {
-    if (i > 0 && std::equal(row, row + from, row - stride)) {  // spares a tint function its work
+  for (size_t i = 0; i < static_cast<size_t>(row.count); ++i, out += to) {
+    if (i > 0 && std::equal(row(i), row(i) + from, row(i - 1))) {  // spares the tint function
       std::copy_n(out - to, to, out);
       continue;
     }
     float color[kMostColorants], base[kMostColorants];
-    for (int c = 0; c < from; ++c) color[c] = FromByte(*source, c, row[c]);
+    for (int c = 0; c < from; ++c) color[c] = FromByte(*source, c, row(i)[c]);
     source->ConvertToBase(color, base, *intermediate);
     for (int c = 0; c < to; ++c) out[c] = ToByte(*intermediate, c, base[c]);
   }
-  stride = to;
-  return baseRow.data();
+  return {baseRow.data(), static_cast<size_t>(to), row.count};
 }
 
-void ColorConverter::Route::ConvertPixels(const uint8_t* row, int stride, uint8_t* out, int count) {
-  row = ToIntermediate(row, stride, count);
-  const int before = destinationAlpha;
-  if (direct) {
-    uint8_t blank[kMostChannels];
-    for (int c = 0; c < channels; ++c) blank[c] = UnitToByte(Blank(c));
-    for (int i = 0; i < count; ++i, row += stride) {
-      if (before) *out++ = 0;
-      for (int c = 0; c < channels; ++c) {
-        const int from = channelMap[c];
-        *out++ = from < 0 ? blank[c] : invert ? static_cast<uint8_t>(255 - row[from]) : row[from];
-      }
-    }
-    return;
+void ColorConverter::Route::ToPlates(Row row, uint8_t* out) const {
+  const size_t bytes = OutputBytes();
+  for (int channel = firstChannel; channel < firstChannel + outputs; ++channel, ++out) {
+    const uint8_t blank = UnitToByte(Blank(destination->GetFamily(), channel));
+    const bool isFed = channelMap[channel] != kNoColorant;
+    const Row tints = isFed ? Row{row.first + channelMap[channel], row.stride, row.count}
+                            : Row{&blank, 0, row.count};
+    const uint8_t flip = isFed && invert ? 255 : 0;
+    for (size_t i = 0; i < static_cast<size_t>(row.count); ++i) out[i * bytes] = *tints(i) ^ flip;
   }
+}
 
-  const int whole = destination->NumColorComponents();
-  const int outBytes = (onlyChannel >= 0 ? 1 : whole) + before;
-  if (transform && onlyChannel < 0) {
-    for (int i = 0; before && i < count; ++i) out[i * outBytes] = 0;
-    return Transform(row, stride, out + before, outBytes, count);
+void ColorConverter::Route::Transform(Row row, uint8_t* out, size_t outStride) const {
+  ChannelList from(row.first, intermediate->NumColorComponents(), intermediate->GetFamily(),
+                   row.stride);
+  ChannelList to(out, destination->NumColorComponents(), destination->GetFamily(), outStride);
+  if (const Ref<ColorProfile>& inks = intermediate->GetProfile(); inks && inks->IsOPP())
+    for (TEQChannel& channel :
+         from.Channels().first(static_cast<size_t>(inks->AdditiveComponents())))
+      channel.subtractive = false;
+  transform->Apply(from, to, row.count);
+}
+
+void ColorConverter::Route::ConvertPixels(Row row, uint8_t* out) {
+  row = ToIntermediate(row);
+  if (direct) {
+    ToPlates(row, out + destinationAlpha);
+    return ClearAlphas(out, row.count);
   }
-  if (transform) {
-    wholeRow.resize(static_cast<size_t>(count) * whole);
-    Transform(row, stride, wholeRow.data(), whole, count);
-    row = wholeRow.data();
-    stride = whole;
-  } else if (formulas) {
-    DeviceRowProc* convert = GetDeviceRowProc(intermediate->GetFamily(), destination->GetFamily());
-    // The formulas take a pixel's last bytes.
-    const int size = intermediate->NumColorComponents();
-    if (stride != size) {
-      wholeRow.resize(static_cast<size_t>(count) * size);
-      for (int i = 0; i < count; ++i)
-        std::memcpy(&wholeRow[static_cast<size_t>(i) * size], row + i * stride,
-                    static_cast<size_t>(size));
-      baseRow.swap(wholeRow);
-      row = baseRow.data();
+  if (transform || formulas) {
+    // Straight into the output, unless that is one channel of the destination.
+    const bool isWhole = output == destination;
+    const size_t bytes =
+        isWhole ? OutputBytes() : static_cast<size_t>(destination->NumColorComponents());
+    if (!isWhole) wholeRow.resize(static_cast<size_t>(row.count) * bytes);
+    uint8_t* to = isWhole ? out : wholeRow.data();
+    if (transform) {
+      Transform(row, to + (isWhole && destinationAlpha), bytes);
+      if (isWhole) ClearAlphas(out, row.count);
+    } else {
+      const int stride = static_cast<int>(row.stride);
+      formulas(row.first + intermediate->NumColorComponents() - stride, stride, to,
+               static_cast<int>(bytes), row.count, tables);
     }
-    if (onlyChannel < 0) return convert(row, size, out, outBytes, count, tables);
-    wholeRow.resize(static_cast<size_t>(count) * whole);
-    convert(row, size, wholeRow.data(), whole, count, tables);
-    row = wholeRow.data();
-    stride = whole;
+    if (isWhole) return;
+    row = {to, bytes, row.count};
   }
-  for (int i = 0; i < count; ++i, row += stride) {
-    if (before) *out++ = 0;
-    if (onlyChannel >= 0)
-      *out++ = row[onlyChannel];
-    else
-      out = std::copy_n(row, whole, out);
-  }
+  row.first += firstChannel;
+  CopyPixels(row, out + destinationAlpha, OutputBytes(), static_cast<size_t>(outputs), row.count);
+  ClearAlphas(out, row.count);
 }
 
 void ColorConverter::ConvertRow(const uint8_t* source, uint8_t* destination, int count,
                                 bool sourceAlpha) {
   Route& route = *route_;
-  const int components = route.source->NumColorComponents(), stride = components + sourceAlpha;
-  source += sourceAlpha;
+  const int components = route.source->NumColorComponents();
+  const Row row{source + sourceAlpha, static_cast<size_t>(components + sourceAlpha), count};
+  const size_t bytes = route.OutputBytes();
   if (!route.needed) {
-    for (int i = 0; i < count; ++i, source += stride) {
-      if (route.destinationAlpha) *destination++ = 0;
-      destination = std::copy_n(source, components, destination);
-    }
-    return;
+    CopyPixels(row, destination + route.destinationAlpha, bytes, static_cast<size_t>(components),
+               count);
+    return route.ClearAlphas(destination, count);
   }
-  if (components > 1) return route.ConvertPixels(source, stride, destination, count);
+  if (components > 1) return route.ConvertPixels(row, destination);
 
-  const size_t size = static_cast<size_t>(route.OutputComponents() + route.destinationAlpha);
   if (route.lookup.empty()) {
     uint8_t all[256];
-    for (int i = 0; i < 256; ++i) all[i] = static_cast<uint8_t>(i);
-    Vector<uint8_t> lookup(256 * size);
-    route.ConvertPixels(all, 1, lookup.data(), 256);
+    std::iota(std::begin(all), std::end(all), 0);
+    Vector<uint8_t> lookup(std::size(all) * bytes);
+    route.ConvertPixels({all, 1, std::size(all)}, lookup.data());
     route.lookup = std::move(lookup);
   }
-  const uint8_t* table = route.lookup.data();
-  const auto lookUp = [&](size_t bytes) {  // a constant where it can be, for the copy's sake
-    for (int i = 0; i < count; ++i)
-      std::memcpy(destination + i * bytes, table + source[i * stride] * bytes, bytes);
-  };
-  size == 3 ? lookUp(3) : size == 4 ? lookUp(4) : size == 1 ? lookUp(1) : lookUp(size);
+  const Row table{route.lookup.data(), bytes, 256};
+  CopyPixels([=](size_t i) { return table(*row(i)); }, destination, bytes, bytes, count);
 }
 
 }  // namespace olm

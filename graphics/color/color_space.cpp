@@ -1,7 +1,6 @@
 #include "color_space.h"
 
 #include <algorithm>
-#include <cstring>
 
 #include "color_mgr.h"
 #include "fixed_point.h"
@@ -52,7 +51,7 @@ void Sample(const Function* function, float least, Vector<T>& table) {
     const float in = static_cast<float>(i / 255.0);
     float out = 0;
     function->Evaluate(&in, &out);
-    table[i] = static_cast<T>(std::clamp(out, least, 1.0f) * 255);
+    table[i] = static_cast<T>((out > least ? std::min(out, 1.0f) : least) * 255);
   }
 }
 
@@ -63,8 +62,6 @@ ColorSpace::ColorSpace(ColorFamily family, int colorComponents, bool alpha)
       family_(family),
       hasAlpha_(alpha),
       numComponents_(colorComponents + alpha) {
-  for (int i = 0; i < std::min(numComponents_, 16); ++i)
-    componentOrder_.push_back(static_cast<uint8_t>(i));
   if (family == ColorFamily::Lab) {
     if (alpha) range_ = {0, 1};
     for (const float limit : {0, 100, -128, 127, -128, 127}) range_.push_back(limit);
@@ -191,15 +188,13 @@ Ref<ColorSpace> ColorSpace::NewIndexed(Ref<ColorSpace> base, const std::byte* ta
 
   Ref<ColorSpace> space(new ColorSpace(ColorFamily::Indexed, 1, false));
   space->range_ = {0, static_cast<float>(entries - 1)};
-  space->indexedTable_.resize(static_cast<size_t>(entries) * entryBytes);
-  if (table) std::memcpy(space->indexedTable_.data(), table, space->indexedTable_.size());
+  if (table) space->indexedTable_.assign(table, table + static_cast<size_t>(entries) * entryBytes);
   space->indexedEntries_ = entries;
   space->indexedEntryBytes_ = entryBytes;
   space->indexedEncoding_ = encoding;
 
   const bool alphaLast = encoding & kAlphaLast;
   const int before = (padded || base->HasAlpha()) && !alphaLast ? 1 : 0;
-  space->componentOrder_.clear();
   for (int c = 0; c < components; ++c) {
     int place = before + c - base->HasAlpha();
     if (base->HasAlpha() && c == 0) place = alphaLast ? entryBytes - 1 : 0;
@@ -266,8 +261,8 @@ bool ColorSpace::SameColors(const ColorSpace& other) const {
   if (family_ != other.family_ || NumColorComponents() != other.NumColorComponents()) return false;
   switch (family_) {
     case ColorFamily::Indexed:
-      return base_->Equal(*other.base_) && indexedEntryBytes_ == other.indexedEntryBytes_ &&
-             indexedTable_ == other.indexedTable_;
+      return base_->Equal(*other.base_) && indexedEntries_ == other.indexedEntries_ &&
+             indexedEntryBytes_ == other.indexedEntryBytes_ && indexedTable_ == other.indexedTable_;
     case ColorFamily::DeviceN:
       if (!SameProfile(profile_.get(), other.profile_.get())) return false;
       return (profile_ ||
@@ -338,6 +333,12 @@ std::span<const float> ColorSpace::TintTable() const {
   return tintTable_;
 }
 
+const std::byte* ColorSpace::IndexedEntry(int index) const {
+  Require(!indexedTable_.empty());
+  return &indexedTable_[static_cast<size_t>(std::clamp(index, 0, indexedEntries_ - 1)) *
+                        indexedEntryBytes_];
+}
+
 void ColorSpace::ConvertToBase(const float* in, float* out, const ColorSpace& target) const {
   switch (family_) {
     case ColorFamily::Separation: {
@@ -350,16 +351,10 @@ void ColorSpace::ConvertToBase(const float* in, float* out, const ColorSpace& ta
       tint_->Evaluate(in, out);
       return;
     case ColorFamily::Indexed: {
-      const int index = std::clamp(RoundToInt(in[0]), 0, indexedEntries_ - 1);
-      const std::byte* entry = &indexedTable_[static_cast<size_t>(index * indexedEntryBytes_)];
+      const std::byte* entry = IndexedEntry(RoundToInt(in[0]));
       const int alpha = base_->HasAlpha();
-      Vector<float> more;
-      float few[8];
-      float* color = few;
-      if (base_->NumColorComponents() > 8) {
-        more.resize(static_cast<size_t>(base_->NumColorComponents()));
-        color = more.data();
-      }
+      float color[TEQMostChannels];
+      Require(base_->NumColorComponents() <= std::ssize(color));
       for (int c = 0; c < base_->NumColorComponents(); ++c) {
         color[c] = static_cast<float>(entry[componentOrder_[c + alpha]]) / 255.0f;
         if (const std::span<const float> range = base_->GetRange(); !range.empty()) {

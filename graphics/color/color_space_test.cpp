@@ -100,6 +100,10 @@ TEST(ColorSpace, IndexedEntriesLieInTheOrderOfTheEncoding) {
   float out[3];
   space->ConvertToBase(&index, out, *space->GetBase());
   EXPECT_FLOAT_EQ(out[0], 50 / 255.0f);
+
+  const auto bare = ColorSpace::NewIndexed(Base(kRgb), nullptr, 2, 4, 0);
+  EXPECT_TRUE(bare->IndexedTable().empty());
+  EXPECT_THROW(bare->ConvertToBase(&index, out, *bare->GetBase()), OLMInternalException);
 }
 
 // ---- Conversion ----
@@ -164,6 +168,19 @@ TEST(ColorConverter, ColorantsWithPlatesPassUntouched) {
   // Process colours leave a spot colour's plate alone, whatever its name.
   const auto spotCyan = ColorSpace::NewSeparation("Cyan", Base(kCmyk), full, true, false, 0);
   EXPECT_EQ(ConvertColor(Base(kCmyk), spotCyan, {1, 0, 0, 0}, &plates), Color{0});
+}
+
+TEST(ColorConverter, RowsForPlatesHaveAllChannelsOfTheDestination) {
+  constexpr int kInks = 20;
+  const auto tint = New<TestFunction>(kInks, 4, [](const float*, float*) {});
+  const std::vector<const char*> names(kInks, "Gold");
+  const auto inks = ColorSpace::NewDeviceN(names, Base(kCmyk), tint, nullptr, false);
+  const auto all = ColorSpace::NewSeparation("All", Base(kCmyk), {}, false, false, 0);
+  const Plates plates({"All"});
+  const uint8_t tints[] = {7, 7};
+  Bytes out(2 * kInks);
+  ColorConverter(all, inks, &plates).ConvertRow(tints, out.data(), 2, false);
+  EXPECT_EQ(out, Bytes(2 * kInks, 7));
 }
 
 TEST(ColorConverter, Rows) {

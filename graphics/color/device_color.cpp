@@ -2,10 +2,13 @@
 
 #include <algorithm>
 #include <array>
+#include <bit>
 #include <cmath>
-#include <cstring>
+#include <concepts>
+#include <utility>
 
 #include "fixed_point.h"
+#include "wide_vectors.h"
 
 namespace olm {
 namespace {
@@ -20,18 +23,19 @@ double InverseF(double t) {
 }
 double F(double t) { return t > 0.00885645 ? std::cbrt(t) : t * 7.787037037037036 + 4.0 / 29; }
 
-void LabToRgb(const float* lab, float* rgb) {
+// RGB in linear light, beyond 0..1 for colours outside its gamut.
+inline std::array<double, 3> LabToLinear(const float* lab) {
   const double fy = (lab[0] + 16) * 0.00862069;
   const double x = InverseF(lab[1] * 0.002 + fy) * kWhite[0];
   const double y = InverseF(fy) * kWhite[1];
   const double z = InverseF(fy - lab[2] * 0.005) * kWhite[2];
-  const double linear[3] = {z * -0.34149 + y * -0.61075 + x * 1.96271,
-                            z * 0.03349 + y * 1.91609 + x * -0.97876,
-                            z * 1.34939 + y * -0.14074 + x * 0.02865};
-  for (int c = 0; c < 3; ++c)
-    rgb[c] = static_cast<float>(linear[c] < 0   ? 0.0
-                                : linear[c] > 1 ? 1.0
-                                                : std::pow(linear[c], 1.0 / kGamma));
+  return {z * -0.34149 + y * -0.61075 + x * 1.96271, z * 0.03349 + y * 1.91609 + x * -0.97876,
+          z * 1.34939 + y * -0.14074 + x * 0.02865};
+}
+
+void LabToRgb(const float* lab, float* rgb) {
+  for (const double light : LabToLinear(lab))
+    *rgb++ = static_cast<float>(light > 0 ? std::pow(std::min(light, 1.0), 1.0 / kGamma) : 0);
 }
 
 double ToLinear(float value) { return std::pow(std::max(value, 0.0f), kGamma); }
@@ -60,7 +64,7 @@ void RgbToCmyk(const float* rgb, float* cmyk, const UcrBgTables& tables) {
     cmyk[3] = black;
     return;
   }
-  black = std::clamp(black, 0.0f, 1.0f);
+  black = black > 0 ? std::min(black, 1.0f) : 0;  // also of NaN: it becomes an index
   const int index = static_cast<int>(black * 255);
   const float removed = tables.ucr ? tables.ucr[index] / 255.0f : black;
   for (int c = 0; c < 3; ++c) cmyk[c] = std::clamp(1 - rgb[c] - removed, 0.0f, 1.0f);
@@ -115,18 +119,44 @@ void ConvertDeviceColor(ColorFamily from, ColorFamily to, const float* in, float
 
 namespace {
 
-void ReadLab(const uint8_t* bytes, float* lab) {
-  lab[0] = bytes[0] / 255.0f * 100;
-  lab[1] = static_cast<float>(bytes[1] - 128);
-  lab[2] = static_cast<float>(bytes[2] - 128);
-}
-void WriteLab(const float* lab, uint8_t* bytes) {
-  bytes[0] = UnitToByte(lab[0] / 100);
-  bytes[1] = UnitToByte((lab[1] + 128) / 255);
-  bytes[2] = UnitToByte((lab[2] + 128) / 255);
-}
+// Between linear light and the bytes of RGB, without a power for each pixel.
+class GammaTables {
+ public:
+  static const GammaTables& Get() {
+    static const GammaTables tables;
+    return tables;
+  }
 
-struct Costly {};  // a conversion that is worth skipping for a repeated pixel
+  double ToLinear(uint8_t byte) const { return linear_[byte]; }
+  uint8_t ToByte(double light) const {
+    const float held = std::min(std::max(static_cast<float>(light), kDarkest), 1.0f);
+    const uint8_t byte = leastByte_[BucketOf(held) - BucketOf(kDarkest)];
+    return static_cast<uint8_t>(byte + (light >= nextByteFrom_[byte]));
+  }
+
+ private:
+  // Buckets are floats that share their exponent and 8 bits of mantissa: under half a byte wide.
+  static constexpr int kDroppedBits = 15;
+  static constexpr float kDarkest = 0x1p-20f;  // still byte 0
+  static constexpr uint32_t kBuckets = 20 * 256 + 1;
+  static uint32_t BucketOf(float light) { return std::bit_cast<uint32_t>(light) >> kDroppedBits; }
+
+  GammaTables() {
+    for (int byte = 0; byte < 256; ++byte) {
+      linear_[byte] = olm::ToLinear(static_cast<float>(byte) / 255.0f);
+      nextByteFrom_[byte] = byte < 255 ? std::pow((byte + 0.5) / 255, double{kGamma}) : HUGE_VAL;
+    }
+    uint8_t byte = 0;
+    for (uint32_t i = 0; i < kBuckets; ++i) {
+      if (std::bit_cast<float>((BucketOf(kDarkest) + i) << kDroppedBits) >= nextByteFrom_[byte])
+        ++byte;
+      leastByte_[i] = byte;
+    }
+  }
+
+  double linear_[256], nextByteFrom_[256];
+  uint8_t leastByte_[kBuckets];
+};
 
 struct GrayToRgb {
   static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables&) { d[0] = d[1] = d[2] = *s; }
@@ -149,46 +179,38 @@ struct RgbToGrayBytes {
   }
 };
 struct RgbToCmykBytes {
-  static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables& tables) {
-    const int c = 255 - s[0], m = 255 - s[1], y = 255 - s[2], k = std::min({c, m, y});
-    const int removed = tables.ucr ? tables.ucr[k] : k;
-    d[0] = static_cast<uint8_t>(std::clamp(c - removed, 0, 255));
-    d[1] = static_cast<uint8_t>(std::clamp(m - removed, 0, 255));
-    d[2] = static_cast<uint8_t>(std::clamp(y - removed, 0, 255));
-    d[3] = static_cast<uint8_t>(tables.bg ? tables.bg[k] : k);
+  static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables&) {
+    const uint8_t lightest = std::max(std::max(s[0], s[1]), s[2]);
+    for (int c = 0; c < 3; ++c) d[c] = static_cast<uint8_t>(lightest - s[c]);
+    d[3] = static_cast<uint8_t>(255 - lightest);
   }
 };
-struct RgbToLabBytes : Costly {
+struct RgbToCmykByTables {
+  static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables& tables) {
+    const int black = 255 - std::max({s[0], s[1], s[2]});
+    const int removed = tables.ucr ? tables.ucr[black] : black;
+    for (int c = 0; c < 3; ++c)
+      d[c] = static_cast<uint8_t>(std::clamp(255 - s[c] - removed, 0, 255));
+    d[3] = static_cast<uint8_t>(tables.bg ? tables.bg[black] : black);
+  }
+};
+struct RgbToLabBytes {
   static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables&) {
-    static const std::array<double, 256> linear = [] {
-      std::array<double, 256> table;
-      for (size_t i = 0; i < table.size(); ++i) table[i] = ToLinear(static_cast<float>(i) / 255.0f);
-      return table;
-    }();
+    const GammaTables& gamma = GammaTables::Get();
     float lab[3];
-    LinearToLab({linear[s[0]], linear[s[1]], linear[s[2]]}, lab);
-    WriteLab(lab, d);
+    LinearToLab({gamma.ToLinear(s[0]), gamma.ToLinear(s[1]), gamma.ToLinear(s[2])}, lab);
+    d[0] = UnitToByte(lab[0] / 100);
+    for (int c = 1; c < 3; ++c) d[c] = UnitToByte((lab[c] + 128) / 255);
   }
 };
 struct LabToGray {
   static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables&) { *d = *s; }
 };
-struct LabToRgbBytes : Costly {
+struct LabToRgbBytes {
   static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables&) {
-    float lab[3], rgb[3];
-    ReadLab(s, lab);
-    LabToRgb(lab, rgb);
-    for (int c = 0; c < 3; ++c) d[c] = UnitToByte(rgb[c]);
-  }
-};
-struct LabToCmyk : Costly {
-  static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables&) {
-    float lab[3], rgb[3];
-    ReadLab(s, lab);
-    LabToRgb(lab, rgb);
-    for (int c = 0; c < 3; ++c) d[c] = UnitToByte(1 - rgb[c]);
-    d[3] = std::min({d[0], d[1], d[2]});
-    for (int c = 0; c < 3; ++c) d[c] = static_cast<uint8_t>(d[c] - d[3]);
+    const GammaTables& gamma = GammaTables::Get();
+    const float lab[] = {s[0] / 255.0f * 100, s[1] - 128.0f, s[2] - 128.0f};
+    for (const double light : LabToLinear(lab)) *d++ = gamma.ToByte(light);
   }
 };
 struct CmykToGray {
@@ -202,28 +224,52 @@ struct CmykToRgb {
     for (int c = 0; c < 3; ++c) d[c] = static_cast<uint8_t>(255 - std::min(s[c] + s[3], 255));
   }
 };
-struct CmykToLab : Costly {
-  static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables&) {
-    float rgb[3], lab[3];
-    for (int c = 0; c < 3; ++c) rgb[c] = 1 - std::min((s[c] + s[3]) / 255.0f, 1.0f);
-    RgbToLab(rgb, lab);
-    WriteLab(lab, d);
+template <typename ToRgb, typename FromRgb>
+struct ThroughRgb {
+  static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables& tables) {
+    uint8_t rgb[3];
+    ToRgb::Convert(s, rgb, tables);
+    FromRgb::Convert(rgb, d, tables);
   }
 };
+using LabToCmyk = ThroughRgb<LabToRgbBytes, RgbToCmykBytes>;
+using CmykToLab = ThroughRgb<CmykToRgb, RgbToLabBytes>;
+
+// Pixels have kSkipped bytes before their colour in the source, and kCleared in the destination.
+template <typename Pixel, int kFrom, int kTo, int kSkipped, int kCleared>
+OLM_WIDE_VECTORS void ConvertPixels(const uint8_t* source, uint8_t* destination, int count,
+                                    UcrBgTables tables) {
+  // Cube roots are worth skipping for a repeated pixel.
+  constexpr bool kIsCostly = std::same_as<Pixel, RgbToLabBytes> || std::same_as<Pixel, CmykToLab>;
+  std::array<uint8_t, kFrom> in{}, last{};
+  std::array<uint8_t, kCleared + kTo> out{};
+  for (int i = 0; i < count; ++i, source += kSkipped + kFrom, destination += out.size()) {
+    for (int c = 0; c < kFrom; ++c) in[c] = source[kSkipped + c];
+    if (!kIsCostly || std::exchange(last, in) != in || i == 0)
+      Pixel::Convert(in.data(), &out[kCleared], tables);
+    for (size_t c = 0; c < out.size(); ++c) destination[c] = out[c];
+  }
+}
 
 template <typename Pixel, int kFrom, int kTo>
 void ConvertRow(const uint8_t* source, int sourceBytes, uint8_t* destination, int destinationBytes,
                 int count, const UcrBgTables& tables) {
-  const int before = destinationBytes - kTo;
-  source += sourceBytes - kFrom;
-  for (int i = 0; i < count; ++i, source += sourceBytes, destination += destinationBytes) {
-    for (int b = 0; b < before; ++b) destination[b] = 0;
-    if (std::is_base_of_v<Costly, Pixel> && i > 0 &&
-        std::equal(source, source + kFrom, source - sourceBytes))
-      std::copy_n(destination + before - destinationBytes, kTo, destination + before);
-    else
-      Pixel::Convert(source, destination + before, tables);
-  }
+  const bool skips = sourceBytes > kFrom, clears = destinationBytes > kTo;
+  if (skips && clears)
+    ConvertPixels<Pixel, kFrom, kTo, 1, 1>(source, destination, count, tables);
+  else if (skips)
+    ConvertPixels<Pixel, kFrom, kTo, 1, 0>(source, destination, count, tables);
+  else if (clears)
+    ConvertPixels<Pixel, kFrom, kTo, 0, 1>(source, destination, count, tables);
+  else
+    ConvertPixels<Pixel, kFrom, kTo, 0, 0>(source, destination, count, tables);
+}
+
+void RgbToCmykRow(const uint8_t* source, int sourceBytes, uint8_t* destination,
+                  int destinationBytes, int count, const UcrBgTables& tables) {
+  DeviceRowProc* convert = tables.ucr || tables.bg ? ConvertRow<RgbToCmykByTables, 3, 4>
+                                                   : ConvertRow<RgbToCmykBytes, 3, 4>;
+  convert(source, sourceBytes, destination, destinationBytes, count, tables);
 }
 
 }  // namespace
@@ -232,8 +278,7 @@ DeviceRowProc* GetDeviceRowProc(ColorFamily from, ColorFamily to) {
   static constexpr DeviceRowProc* kProcs[4][4] = {
       {nullptr, ConvertRow<GrayToRgb, 1, 3>, ConvertRow<GrayToCmyk, 1, 4>,
        ConvertRow<GrayToLab, 1, 3>},
-      {ConvertRow<RgbToGrayBytes, 3, 1>, nullptr, ConvertRow<RgbToCmykBytes, 3, 4>,
-       ConvertRow<RgbToLabBytes, 3, 3>},
+      {ConvertRow<RgbToGrayBytes, 3, 1>, nullptr, RgbToCmykRow, ConvertRow<RgbToLabBytes, 3, 3>},
       {ConvertRow<CmykToGray, 4, 1>, ConvertRow<CmykToRgb, 4, 3>, nullptr,
        ConvertRow<CmykToLab, 4, 3>},
       {ConvertRow<LabToGray, 3, 1>, ConvertRow<LabToRgbBytes, 3, 3>, ConvertRow<LabToCmyk, 3, 4>,

@@ -18,8 +18,8 @@ struct UcrBgTables {
 void ConvertDeviceColor(ColorFamily from, ColorFamily to, const float* in, float* out,
                         const UcrBgTables& tables);
 
-// The colour lies in the last bytes of a pixel; bytes before it are skipped in the source and
-// become 0 in the destination.
+// A pixel is its colour, or one byte and then its colour. That byte is skipped in the source and
+// becomes 0 in the destination.
 using DeviceRowProc = void(const uint8_t* source, int sourceBytes, uint8_t* destination,
                            int destinationBytes, int count, const UcrBgTables& tables);
 // Null for equal families and for those that aren't a device's.

@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <cmath>
 #include <vector>
 
 namespace olm {
@@ -58,6 +59,27 @@ TEST(DeviceColor, Rows) {
   EXPECT_EQ(Row(kLab, {77, 1, 2}, 3, kGray, 1), Bytes{77});
   EXPECT_EQ(GetDeviceRowProc(kRgb, kRgb), nullptr);
   EXPECT_EQ(GetDeviceRowProc(kRgb, ColorFamily::DeviceN), nullptr);
+}
+
+TEST(DeviceColor, LabRowsAgreeWithSingleColors) {
+  Bytes lab;
+  for (int i = 0; i < 1 << 24; i += 331)
+    lab.insert(lab.end(), {uint8_t(i >> 16), uint8_t(i >> 8), uint8_t(i)});
+  const Bytes rgb = Row(kLab, lab, 3, kRgb, 3);
+  for (size_t i = 0; i < lab.size(); i += 3) {
+    const float in[] = {lab[i] / 255.0f * 100, lab[i + 1] - 128.0f, lab[i + 2] - 128.0f};
+    float out[3];
+    ConvertDeviceColor(kLab, kRgb, in, out, {});
+    for (size_t c = 0; c < 3; ++c) ASSERT_NEAR(rgb[i + c], 255 * out[c], 0.501) << i;
+  }
+}
+
+TEST(DeviceColor, NaNDoesNotIndexTheTables) {
+  const Bytes black(256, 51);
+  const float in[] = {NAN, 0, 0};
+  float out[4];
+  ConvertDeviceColor(kRgb, kCmyk, in, out, {.bg = black.data()});
+  EXPECT_EQ(out[3], 0.2f);
 }
 
 }  // namespace

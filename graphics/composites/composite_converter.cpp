@@ -98,7 +98,7 @@ Ref<ColorSpace> CompositeConverter::ConvertPalettes(std::span<const Ref<ImageObj
     const ColorSpace& palette = *image->GetColorSpace();
     ForChannels(*palette.GetBase(), [&](size_t channel, size_t c, bool countsInk) {
       source.Channels()[channel] =
-          ChannelAt(&palette.IndexedTable()[palette.ComponentOrder()[c]],
+          ChannelAt(palette.IndexedEntry(0) + palette.ComponentOrder()[c],
                     static_cast<size_t>(palette.IndexedEntryBytes()), 0, countsInk);
     });
   }

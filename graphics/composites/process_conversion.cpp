@@ -184,7 +184,8 @@ Ref<PaintServer> ConvertStops(std::span<ShadingPaintServer* const> shadings,
 // serve: the gradient has no function yet, or it repeats, which shadings of functions don't.
 Ref<PaintServer> ConvertShading(ShadingPaintServer& shading, CompositeConverter& converter) {
   const OLMGradient* gradient = GradientOf(&shading);
-  if (!gradient || (!shading.Functions().empty() && gradient->GetExtendMode() <= ExtendMode::Both)) {
+  if (!gradient ||
+      (!shading.Functions().empty() && gradient->GetExtendMode() <= ExtendMode::Both)) {
     GradientBlender blender(converter, *shading.GetColorSpace());
     return shading.ConvertToColorSpace(converter.Target(), blender);
   }

@@ -4,7 +4,9 @@
 #include "calculator.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
+#include <cstring>
 #include <functional>
 #include <numbers>
 
@@ -14,15 +16,41 @@ namespace {
 constexpr double kRadiansPerDegree = std::numbers::pi / 180;
 constexpr double kAlmostOne = 0.999999;
 
-double ValueOf(const OLMCalculatorItem& number) {
+double ValueOf(CalculatorItem number) {
   return number.type == OLMItemInteger ? number.value.integer : double{number.value.real};
 }
-bool IsNumber(const OLMCalculatorItem& item) {
+bool IsNumber(CalculatorItem item) {
   return item.type == OLMItemInteger || item.type == OLMItemReal;
 }
 int32_t Truncate(double x) { return FloorToInt(std::trunc(x)); }  // saturates
 
+constexpr CalculatorItem kEndOfBlock = {-1, {}};
+constexpr CalculatorItem kUnknownOperator = {OLMItemOperator, {.integer = -1}};
+
+// Appends a block and its procedures, and answers where it starts.
+int32_t Append(const OLMCalculatorBlock& block, Vector<CalculatorItem>& code) {
+  const size_t start = code.size();
+  code.resize(start + block.count + 1, kEndOfBlock);
+  for (size_t at = start; const OLMCalculatorItem& given : ItemsOf(block)) {
+    CalculatorItem item = kUnknownOperator;
+    if (given.type == OLMItemProcedure)
+      item = {given.type, {.integer = Append(*given.value.procedure, code)}};
+    else if (given.type == OLMItemReal)
+      item = {given.type, {.real = given.value.real}};
+    else if (given.type >= OLMItemInteger && given.type <= OLMItemOperator)
+      item = {given.type, {.integer = given.value.integer}};
+    code[at++] = item;
+  }
+  return static_cast<int32_t>(start);
+}
+
 }  // namespace
+
+Vector<CalculatorItem> Flatten(const OLMCalculatorBlock& program) {
+  Vector<CalculatorItem> code;
+  Append(program, code);
+  return code;
+}
 
 // ---- The stack ----
 
@@ -30,9 +58,11 @@ void Calculator::Fail(FunctionError error) {
   if (error_ == FunctionError::None) error_ = error;
 }
 
-void Calculator::Push(const Item& item) {
+void Calculator::Push(Item item) {
   if (size_ == kCapacity) return Fail(FunctionError::StackOverflow);
-  stack_[size_++] = item;
+  // As one word: reading back what was stored in halves would stall the processor.
+  const auto word = std::bit_cast<uint64_t>(item);
+  std::memcpy(&stack_[size_++], &word, sizeof word);
 }
 void Calculator::PushReal(double value) {
   Push({OLMItemReal, {.real = static_cast<float>(value)}});
@@ -196,9 +226,9 @@ void Calculator::Choose(int32_t code) {
   const Item then = Pop(OLMItemProcedure), condition = Pop(OLMItemBoolean);
   if (error_ != FunctionError::None) return;
   if (condition.value.integer)
-    Run(*then.value.procedure);
+    Run(then.value.integer);
   else if (code == OLMOpIfelse)
-    Run(*otherwise.value.procedure);
+    Run(otherwise.value.integer);
 }
 
 void Calculator::Operate(int32_t code) {
@@ -253,15 +283,13 @@ void Calculator::Operate(int32_t code) {
   }
 }
 
-void Calculator::Run(const OLMCalculatorBlock& block) {
-  for (const Item& item : ItemsOf(block)) {
-    if (error_ != FunctionError::None) return;
-    if (item.type == OLMItemOperator)
-      Operate(item.value.integer);
-    else if (item.type >= OLMItemInteger && item.type <= OLMItemProcedure)
-      Push(item);
+[[gnu::flatten]] void Calculator::Run(int32_t block) {
+  for (const Item* item = code_ + block;
+       item->type != kEndOfBlock.type && error_ == FunctionError::None; ++item) {
+    if (item->type == OLMItemOperator)
+      Operate(item->value.integer);
     else
-      Fail(FunctionError::TypeCheck);
+      Push(*item);
   }
 }
 

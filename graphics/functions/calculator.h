@@ -15,19 +15,33 @@ inline std::span<const OLMCalculatorItem> ItemsOf(const OLMCalculatorBlock& bloc
   return {block.items, block.count};
 }
 
+// An item of a program or of the stack, small enough for a register.
+struct CalculatorItem {
+  int32_t type;  // OLMItemInteger and so on
+  union {
+    int32_t integer;  // of a procedure: where its first item lies in the code
+    float real;
+  } value;
+};
+
+// A program as one array: each block ends with a mark, and its procedures follow it.
+Vector<CalculatorItem> Flatten(const OLMCalculatorBlock& program);
+
 class Calculator {
  public:
+  explicit Calculator(const CalculatorItem* code) : code_(code) {}
+
   void PushReal(double value);
-  float PopReal();  // or an integer, converted
-  void Run(const OLMCalculatorBlock& block);
-  FunctionError Finish();  // items left on the stack are an error too
+  float PopReal();              // or an integer, converted
+  void Run(int32_t block = 0);  // by where it starts
+  FunctionError Finish();       // items left on the stack are an error too
 
  private:
-  using Item = OLMCalculatorItem;
+  using Item = CalculatorItem;
   static constexpr int kCapacity = 100;
 
   void Fail(FunctionError error);
-  void Push(const Item& item);
+  void Push(Item item);
   void PushInteger(int64_t value, int32_t type = OLMItemInteger);  // keeps the low 32 bits
   void PushBoolean(bool value) { PushInteger(value, OLMItemBoolean); }
   Item Pop();
@@ -57,6 +71,7 @@ class Calculator {
   void CopyFrom(int64_t depth);
   void Roll();
 
+  const Item* code_;
   Item stack_[kCapacity];
   int size_ = 0;
   FunctionError error_ = FunctionError::None;

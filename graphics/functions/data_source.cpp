@@ -4,8 +4,8 @@
 #include "data_source.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
+#include <cstring>
 
 namespace olm {
 namespace {
@@ -101,43 +101,53 @@ std::optional<uint32_t> MeshDataSource::ReadBits(uint32_t count) {
   return static_cast<uint32_t>(held_ >> heldBits_ & ((uint64_t{1} << count) - 1));
 }
 
-std::optional<float> MeshDataSource::ReadFloat(uint32_t bits, size_t pair) {
-  const std::optional<uint32_t> stored = ReadBits(IsPacked() ? bits : 32);
-  if (!stored) return std::nullopt;
-  float value;
-  if (IsPacked()) {
-    const double least = packing_.decode[2 * pair], most = packing_.decode[2 * pair + 1];
-    const double ones = std::max<double>(static_cast<double>((uint64_t{1} << bits) - 1), 1);
-    value = static_cast<float>(least + (most - least) * *stored / ones);
-  } else {
-    value = std::bit_cast<float>(__builtin_bswap32(*stored));  // floats are in the machine's order
+bool MeshDataSource::ReadStoredFloat(float& value) {
+  if (unread_.size() >= sizeof value) {
+    std::memcpy(&value, unread_.data(), sizeof value);
+    unread_ = unread_.subspan(sizeof value);
+    return true;
   }
+  for (std::byte& byte : std::as_writable_bytes(std::span(&value, 1))) {  // across two chunks
+    const std::optional<uint32_t> next = ReadBits(8);
+    if (!next) return false;
+    byte = static_cast<std::byte>(*next);
+  }
+  return true;
+}
+
+bool MeshDataSource::ReadPackedFloat(uint32_t bits, size_t pair, float& value) {
+  const std::optional<uint32_t> stored = ReadBits(bits);
+  if (!stored) return false;
+  const double least = packing_.decode[2 * pair], most = packing_.decode[2 * pair + 1];
+  const double ones = std::max<double>(static_cast<double>((uint64_t{1} << bits) - 1), 1);
+  value = static_cast<float>(least + (most - least) * *stored / ones);
+  return true;
+}
+
+inline bool MeshDataSource::ReadFloat(uint32_t bits, size_t pair, float& value) {
+  if (!(IsPacked() ? ReadPackedFloat(bits, pair, value) : ReadStoredFloat(value))) return false;
   if (!std::isfinite(value)) throw OLMInternalException();
-  return value;
+  return true;
 }
 
 uint32_t MeshDataSource::ReadFlag() {
   AlignToByte();
   if (IsPacked()) return ReadBits(packing_.bitsPerFlag).value_or(kEndOfMesh);
-  const std::optional<float> flag = ReadFloat(0, 0);
-  return flag ? static_cast<uint32_t>(FloorToInt(std::trunc(*flag))) : kEndOfMesh;
+  float flag;
+  return ReadFloat(0, 0, flag) ? static_cast<uint32_t>(FloorToInt(std::trunc(flag))) : kEndOfMesh;
 }
 
 std::optional<FloatPoint> MeshDataSource::ReadPoint() {
-  const std::optional<float> x = ReadFloat(packing_.bitsPerCoordinate, 0);
-  if (!x) return std::nullopt;
-  const std::optional<float> y = ReadFloat(packing_.bitsPerCoordinate, 1);
-  if (!y) throw OLMInternalException();
-  return FloatPoint{*x, *y};
+  FloatPoint point;
+  if (!ReadFloat(packing_.bitsPerCoordinate, 0, point.x)) return std::nullopt;
+  if (!ReadFloat(packing_.bitsPerCoordinate, 1, point.y)) throw OLMInternalException();
+  return point;
 }
 
 void MeshDataSource::ReadValues(std::span<float> values) {
   if (IsPacked() && 2 * values.size() > ComponentDecode().size()) throw OLMInternalException();
-  for (size_t i = 0; i < values.size(); ++i) {
-    const std::optional<float> value = ReadFloat(packing_.bitsPerComponent, 2 + i);
-    if (!value) throw OLMInternalException();
-    values[i] = *value;
-  }
+  for (size_t i = 0; i < values.size(); ++i)
+    if (!ReadFloat(packing_.bitsPerComponent, 2 + i, values[i])) throw OLMInternalException();
 }
 
 void MeshDataSource::CopyStreamInto(zev::CZEVPositionableStream destination) {

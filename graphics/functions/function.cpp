@@ -1,22 +1,38 @@
 #include "function.h"
 
+#include <bit>
+#include <cstring>
+
 #include "sampled_function.h"
+#include "wide_vectors.h"
 
 namespace olm {
+namespace {
+
+// Replaces the first byte of each of `count` pixels of four bytes, a word at a time.
+OLM_WIDE_VECTORS void PutIntoWords(const float* values, int count, float least, float scale,
+                                   uint8_t* pixels) {
+  static_assert(std::endian::native == std::endian::little);
+  for (int i = 0; i < count; ++i, pixels += sizeof(uint32_t)) {
+    uint32_t word;
+    std::memcpy(&word, pixels, sizeof word);
+    word = (word & ~0xFFu) | FunctionRun::ToLevel((values[i] - least) * scale);
+    std::memcpy(pixels, &word, sizeof word);
+  }
+}
+
+}  // namespace
 
 void FunctionRun::PutAll(int output, const float* values) const {
-  constexpr int kStretch = 256;
   const float least = outputMap ? outputMap[2 * output] : 0;
   const float scale = outputMap ? outputMap[2 * output + 1] : 1;
+  uint8_t* const to = bytes + output;
   const size_t step = stride;
-  uint8_t* to = bytes + output;
-  for (int left = count; left > 0; left -= kStretch, values += kStretch) {
-    const int length = std::min(left, kStretch);
-    uint8_t converted[kStretch];
-    for (int i = 0; i < length; ++i) converted[i] = ToByte((values[i] - least) * scale);
-#pragma GCC unroll 8
-    for (int i = 0; i < length; ++i, to += step) *to = converted[i];
-  }
+  const int length = count;
+  // The word of the last pixel may reach beyond the run.
+  const int words = step == sizeof(uint32_t) ? std::max(length - 1, 0) : 0;
+  PutIntoWords(values, words, least, scale, to);
+  for (int i = words; i < length; ++i) to[i * step] = ToByte((values[i] - least) * scale);
 }
 
 FunctionRow::FunctionRow(int x, int y, const FloatMatrix& m)

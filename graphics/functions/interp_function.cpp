@@ -2,7 +2,22 @@
 
 #include <cmath>
 
+#include "wide_vectors.h"
+
 namespace olm {
+namespace {
+
+OLM_WIDE_VECTORS void Count(double start, double step, float* values, int count) {
+  for (int i = 0; i < count; ++i) values[i] = static_cast<float>(start + step * i);
+}
+
+OLM_WIDE_VECTORS void Interpolate(const float* powers, int count, float c0, float c1, float least,
+                                  float most, float* values) {
+  for (int i = 0; i < count; ++i)
+    values[i] = std::min(std::max(least, c0 + powers[i] * (c1 - c0)), most);
+}
+
+}  // namespace
 
 InterpFunction::InterpFunction(const FunctionSignature& signature,
                                const OLMInterpFunctionParams& params)
@@ -17,14 +32,14 @@ float InterpFunction::Power(double x) const {
 
 FunctionError InterpFunction::Evaluate(const float* in, float* out) const {
   const float power = Power(ClampInput(0, in[0]));
-  for (int j = 0; j < DimOut(); ++j) out[j] = Output(j, power);
+  for (int j = 0; j < DimOut(); ++j) out[j] = ClampOutput(j, c0_[j] + power * (c1_[j] - c0_[j]));
   return FunctionError::None;
 }
 
 int InterpFunction::Powers(double start, double step, std::span<float> powers) const {
   const int count = static_cast<int>(powers.size());
   if (exponent_ == 1) {
-    for (int i = 0; i < count; ++i) powers[i] = static_cast<float>(start + step * i);
+    Count(start, step, powers.data(), count);
     return count;
   }
   const bool whole = exponent_ == std::floor(exponent_);
@@ -38,14 +53,15 @@ int InterpFunction::Powers(double start, double step, std::span<float> powers) c
 
 // Gradients are made of these runs, so they go in stretches that the compiler can vectorise.
 void InterpFunction::EvaluateRun(const FunctionRun& run, float start, float step) const {
-  constexpr int kStretch = 256;
+  constexpr int kStretch = FunctionRun::kStretch;
   float powers[kStretch], values[kStretch];
   for (int first = 0; first < run.count; first += kStretch) {
     const int wanted = std::min(run.count - first, kStretch);
     const int count =
         Powers(start + double{step} * first, step, {powers, static_cast<size_t>(wanted)});
     for (int j = 0; j < DimOut(); ++j) {
-      for (int i = 0; i < count; ++i) values[i] = Output(j, powers[i]);
+      Interpolate(powers, count, c0_[j], c1_[j], ClampOutput(j, -HUGE_VALF),
+                  ClampOutput(j, HUGE_VALF), values);
       run.Part(first, count).PutAll(j, values);
     }
     if (count < wanted) return;

@@ -44,7 +44,10 @@ PCFunction::PCFunction(const FunctionSignature& signature, const OLMCalculatorBl
   blocks_.reserve(size.blocks);
   items_.reserve(size.items);
   Copy(*program);
+  code_ = Flatten(GetProgram());
 }
+
+PCFunction::~PCFunction() = default;
 
 const OLMCalculatorBlock* PCFunction::Copy(const OLMCalculatorBlock& block) {
   const std::span<OLMCalculatorItem> items(items_.data() + items_.size(), block.count);
@@ -56,9 +59,9 @@ const OLMCalculatorBlock* PCFunction::Copy(const OLMCalculatorBlock& block) {
 }
 
 FunctionError PCFunction::Evaluate(const float* in, float* out) const {
-  Calculator calculator;
+  Calculator calculator(code_.data());
   for (int i = 0; i < DimIn(); ++i) calculator.PushReal(ClampInput(i, in[i]));
-  calculator.Run(GetProgram());
+  calculator.Run();
   for (int j = DimOut() - 1; j >= 0; --j) out[j] = ClampOutput(j, calculator.PopReal());
   const FunctionError error = calculator.Finish();
   if (error != FunctionError::None)

@@ -17,14 +17,21 @@ constexpr std::array<float, 256> kKernel = [] {
   return kernel;
 }();
 
-// Between the second and the third of four samples.
-template <typename GetSample>
-float Cubic(float fraction, GetSample sample) {
-  const auto weight = [](float distance) {
-    return kKernel[static_cast<size_t>(distance * 127.5f)];
-  };
-  return sample(-1) * weight(fraction + 1) + sample(0) * weight(fraction) +
-         sample(1) * weight(1 - fraction) + sample(2) * weight(2 - fraction);
+// The weights of the kTaps samples around a place that lies `fraction` past the middle left one.
+template <int kTaps>
+std::array<float, kTaps> WeightsAt(float fraction) {
+  const auto cubic = [](float distance) { return kKernel[static_cast<int>(distance * 127.5f)]; };
+  if constexpr (kTaps == 2)
+    return {1 - fraction, fraction};
+  else
+    return {cubic(fraction + 1), cubic(fraction), cubic(1 - fraction), cubic(2 - fraction)};
+}
+
+template <size_t kTaps>
+float Weighed(const std::array<float, kTaps>& samples, const std::array<float, kTaps>& weights) {
+  float sum = samples[0] * weights[0];
+  for (size_t i = 1; i < kTaps; ++i) sum += samples[i] * weights[i];
+  return sum;
 }
 
 }  // namespace
@@ -37,12 +44,15 @@ struct SampledFunction::Cell {
 
 // A place along one side of the grid.
 struct SampledFunction::Position {
-  explicit Position(float encoded) : sample(FloorToInt(encoded)) {
-    const float rest = encoded - static_cast<float>(sample);
-    fraction = rest > 0 ? std::min(rest, 1.0f) : 0;
+  Position() = default;
+  explicit Position(float encoded) {
+    constexpr float kFarthest = 0x1p30f;
+    const float below = std::floor(Clamp(encoded, -kFarthest, kFarthest));
+    sample = static_cast<int32_t>(below);
+    fraction = Clamp(encoded - below, 0, 1);
   }
 
-  int64_t sample;
+  int32_t sample;
   float fraction;  // towards the next one
 };
 
@@ -73,7 +83,7 @@ float SampledFunction::Encoded(int input, float value) const {
 
 float SampledFunction::Decoded(int output, float sample) const {
   const float* decode = &decode_[2 * output];
-  sample = std::clamp(sample, 0.0f, largestSample_);  // cubic interpolation overshoots
+  sample = Clamp(sample, 0, largestSample_);  // cubic interpolation overshoots
   return ClampOutput(output, decode[0] + sample * (decode[1] - decode[0]) / largestSample_);
 }
 
@@ -117,56 +127,49 @@ FunctionError SampledFunction::Evaluate(const float* in, float* out) const {
 
 // ---- Runs ----
 
-float SampledFunction::CubicAlongX(Position x, int64_t y, int output) const {
-  return Cubic(x.fraction, [&](int k) { return ReadGridSample(x.sample + k, y, output); });
+// For each pixel the samples of a cell of kTaps by kRows, weighed. A cell is read once for all the
+// pixels in it.
+template <int kTaps, int kRows, typename PointAt>
+void SampledFunction::Filter(const FunctionRun& run, PointAt pointAt) const {
+  constexpr int kStretch = FunctionRun::kStretch;
+  for (int first = 0; first < run.count; first += kStretch) {
+    const int count = std::min(run.count - first, kStretch);
+    Position xs[kStretch], ys[kStretch];
+    for (int i = 0; i < count; ++i) {
+      const FloatPoint point = pointAt(first + i);
+      xs[i] = Position(Encoded(0, point.x));
+      ys[i] = Position(kRows > 1 ? Encoded(1, point.y) : 0);
+    }
+    for (int j = 0; j < DimOut(); ++j) {
+      std::array<float, kTaps> cell[kRows];
+      float values[kStretch];
+      for (int i = 0; i < count; ++i) {
+        const Position x = xs[i], y = ys[i];
+        if (i == 0 || x.sample != xs[i - 1].sample || y.sample != ys[i - 1].sample)
+          for (int row = 0; row < kRows; ++row)
+            for (int tap = 0; tap < kTaps; ++tap)
+              cell[row][tap] = ReadGridSample(x.sample + tap - (kTaps - 1) / 2,
+                                              y.sample + row - (kRows - 1) / 2, j);
+        const std::array<float, kTaps> alongX = WeightsAt<kTaps>(x.fraction);
+        std::array<float, kRows> rows;
+        for (int row = 0; row < kRows; ++row) rows[row] = Weighed(cell[row], alongX);
+        if constexpr (kRows > 1) rows[0] = Weighed(rows, WeightsAt<kRows>(y.fraction));
+        values[i] = rows[0];
+      }
+      for (int i = 0; i < count; ++i) values[i] = Decoded(j, values[i]);
+      run.Part(first, count).PutAll(j, values);
+    }
+  }
 }
 
 void SampledFunction::EvaluateRun(const FunctionRun& run, float start, float step) const {
-  for (int i = 0; i < run.count; ++i) {
-    const Position x(Encoded(0, start + static_cast<float>(i) * step));
-    for (int j = 0; j < DimOut(); ++j) {
-      const float sample = order_ != kLinear
-                               ? CubicAlongX(x, 0, j)
-                               : x.fraction * ReadGridSample(x.sample + 1, 0, j) +
-                                     (1 - x.fraction) * ReadGridSample(x.sample, 0, j);
-      run.Put(i, j, Decoded(j, sample));
-    }
-  }
+  const auto pointAt = [=](int i) { return FloatPoint{start + static_cast<float>(i) * step, 0}; };
+  order_ == kLinear ? Filter<2, 1>(run, pointAt) : Filter<4, 1>(run, pointAt);
 }
 
 void SampledFunction::EvaluateRow(const FunctionRun& run, const FunctionRow& row) const {
-  const int outputs = DimOut();
-  if (order_ != kLinear) {
-    for (int i = 0; i < run.count; ++i) {
-      const FloatPoint point = row.At(i);
-      const Position x(Encoded(0, point.x)), y(Encoded(1, point.y));
-      for (int j = 0; j < outputs; ++j) {
-        const auto alongX = [&](int k) { return CubicAlongX(x, y.sample + k, j); };
-        run.Put(i, j, Decoded(j, Cubic(y.fraction, alongX)));
-      }
-    }
-    return;
-  }
-
-  // The corners of a cell are read once for all the pixels in it.
-  Vector<std::array<float, 4>> corners(static_cast<size_t>(outputs));
-  std::optional<std::pair<int64_t, int64_t>> cell;
-  for (int i = 0; i < run.count; ++i) {
-    const FloatPoint point = row.At(i);
-    const Position x(Encoded(0, point.x)), y(Encoded(1, point.y));
-    if (cell != std::pair(x.sample, y.sample)) {
-      cell.emplace(x.sample, y.sample);
-      for (int j = 0; j < outputs; ++j)
-        for (int k = 0; k < 4; ++k)
-          corners[j][k] = ReadGridSample(x.sample + k % 2, y.sample + k / 2, j);
-    }
-    for (int j = 0; j < outputs; ++j) {
-      const std::array<float, 4>& s = corners[j];
-      const float upper = (1 - x.fraction) * s[0] + x.fraction * s[1];
-      const float lower = (1 - x.fraction) * s[2] + x.fraction * s[3];
-      run.Put(i, j, Decoded(j, upper * (1 - y.fraction) + lower * y.fraction));
-    }
-  }
+  const auto pointAt = [=](int i) { return row.At(i); };
+  order_ == kLinear ? Filter<2, 2>(run, pointAt) : Filter<4, 4>(run, pointAt);
 }
 
 bool SampledFunction::Equal(const Function& other) const {

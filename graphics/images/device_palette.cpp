@@ -15,8 +15,7 @@ const std::byte* EntryFor(const ImageObj& image, int value, int values) {
   int index = value;
   if (const std::span<const float> decode = image.Decode(); !decode.empty())
     index = RoundToInt(decode[0] + value * (double{decode[1]} - decode[0]) / (values - 1));
-  index = std::clamp(index, 0, space.IndexedEntries() - 1);
-  return space.IndexedTable().data() + index * space.IndexedEntryBytes();
+  return space.IndexedEntry(index);
 }
 
 int DeviceComponents(const ColorSpace& device) {

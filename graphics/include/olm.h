@@ -112,7 +112,7 @@ typedef ZEVContainer* OLMNewColorSpaceDeviceNProcV3(const char* const* colorants
 typedef ZEVContainer* OLMNewColorSpaceDeviceN2Proc(const char* const* colorants,
                                                    ZEVContainer* profile,
                                                    ZEVContainer* colorSpaceList, int32_t hasAlpha);
-/* `encoding` as in images. A null table is all zeros. */
+/* `encoding` as in images. Without a table its colours can't be converted or painted. */
 typedef ZEVContainer* OLMNewColorSpaceIndexedProcV3(ZEVContainer* base, const void* table,
                                                     int32_t entries, int32_t entryBytes,
                                                     uint32_t encoding);

@@ -58,8 +58,10 @@ ZEVContainer* OLMNewBitArrayMeshDataSourceProcV2(ZEVSharedBuff* data, uint8_t bi
 
 uint8_t OLMDataSourceDataSourceEqualProc(ZEVContainer* source, ZEVContainer* other) {
   if (!source || !other) return source == other;
-  return Ask<ObjDataSource>(
-      source, [&](ObjDataSource& s) { return s.Equal(ObjectOf<ObjDataSource>(other)); });
+  return Ask<ObjDataSource>(source, [&](ObjDataSource& s) {
+    const OLMObject* second = FindContainerImpl(other, ObjectClass::DataSource);
+    return second && s.Equal(static_cast<const ObjDataSource&>(*second));
+  });
 }
 int32_t OLMDataSourceGetDataSourceTypeProc(ZEVContainer* source) {
   return Reported(int32_t{OLMNoType},

@@ -247,7 +247,7 @@ int32_t CountOfList(ZEVContainer* list) {
 template <typename List>
 ZEVContainer* NthOfList(ZEVContainer* list, uint32_t index) {
   return Reported<ZEVContainer*>(nullptr, [&]() -> ZEVContainer* {
-    const auto objects = ObjectOf<List>(list).Objects();
+    const auto& objects = ObjectOf<List>(list).Objects();
     return index < objects.size() ? HandleOf(objects[index]) : nullptr;
   });
 }

@@ -147,7 +147,7 @@ PixelRows ImageObj::Rows() const {
   format.inverted = decode_.size() >= 2 && decode_[1] <= decode_[0];
   if (space_->GetFamily() == ColorFamily::Indexed) {
     format.components = static_cast<int16_t>(space_->GetBase()->NumColorComponents());
-    format.palette = space_->IndexedTable().data();
+    format.palette = space_->IndexedEntry(0);
     // No more than a pixel can name.
     format.paletteEntries =
         static_cast<uint16_t>(std::min(space_->IndexedEntries(), 1 << bitsPerPixel_));

@@ -36,47 +36,53 @@ class RasterAxialPaintServer : public RasterGradientPaintServer {
       atOrigin_ = ((double{m.tx} - axis_.x0) * dx + (double{m.ty} - axis_.y0) * dy) * scale;
     }
 
-    everyRow_.reset();
-    if (perRow_ != 0) return;
-    const size_t width = static_cast<size_t>(area.right - area.left);
-    everyRowBytes_.resize(width * (Pixel().bytes + 1) + RowRequest::kSlack);
-    uint8_t* coverage = everyRowBytes_.data();
-    ShadedRow row{area.left, area.top, static_cast<int>(width), coverage + width, coverage};
-    Compute(row);
-    everyRow_ = row;
+    // Along an axis of the device one line of pixels is all there is to compute.
+    line_.reset();
+    if (perRow_ == 0)
+      ComputeLine(area.left, area.right, perColumn_);
+    else if (perColumn_ == 0)
+      ComputeLine(area.top, area.bottom, perRow_);
+  }
+
+  void ComputeLine(int start, int end, double step) {
+    const size_t length = static_cast<size_t>(end - start);
+    lineBytes_.resize(length * (Pixel().bytes + 1) + RowRequest::kSlack);
+    ShadedRow line{start, 0, end - start, lineBytes_.data() + length, lineBytes_.data()};
+    Compute(line, atOrigin_, step);
+    line_ = line;
+  }
+  uint8_t* InLine(int place) const {
+    return line_->pixels + static_cast<size_t>(place - line_->x) * Pixel().bytes;
   }
 
   bool PaintDirect(const DirectTarget& target) override {
-    return everyRow_ && RepeatRow(*everyRow_, target);
+    return perRow_ == 0 && RepeatRow(*line_, target);
   }
 
   void PaintPixels(ShadedRow& row) override {
-    if (everyRow_) {
-      const int end = std::min(row.x + row.count, everyRow_->x + everyRow_->count);
-      row.x = std::max(row.x, everyRow_->x);
+    if (!line_) return Compute(row, atOrigin_ + row.y * perRow_, perColumn_);
+    const int lineEnd = line_->x + line_->count;
+    if (perRow_ == 0) {
+      const int end = std::min(row.x + row.count, lineEnd);
+      row.x = std::max(row.x, line_->x);
       row.count = std::max(end - row.x, 0);
-      if (row.count)
-        row.pixels = everyRow_->pixels + static_cast<size_t>(row.x - everyRow_->x) * Pixel().bytes;
-    } else if (perColumn_ == 0) {
-      const int count = std::exchange(row.count, 1);
-      Compute(row);
-      row.count *= count;
-      Spread(row);
+      if (row.count) row.pixels = InLine(row.x);
+    } else if (row.y >= line_->x && row.y < lineEnd) {
+      Spread(InLine(row.y), row);
     } else {
-      Compute(row);
+      row.count = 0;
     }
   }
 
-  void Compute(ShadedRow& row) {
-    Step(Positions(row.count).data(), row.count, atOrigin_ + row.y * perRow_ + row.x * perColumn_,
-         perColumn_);
+  void Compute(ShadedRow& row, double atZero, double step) {
+    Step(Positions(row.count).data(), row.count, atZero + row.x * step, step);
     PaintPositions(paint_.GetExtendMode(), false, row);
   }
 
   const AxialShadingCoords& axis_;
   double atOrigin_ = 0, perColumn_ = 0, perRow_ = 0;
-  std::optional<ShadedRow> everyRow_;  // when they are all the same
-  Vector<uint8_t> everyRowBytes_;
+  std::optional<ShadedRow> line_;  // every row, or else every column, when they are all the same
+  Vector<uint8_t> lineBytes_;
 };
 
 }  // namespace

@@ -112,15 +112,18 @@ Cone ConeOf(const RadialShadingCoords& circles, ExtendMode mode) {
   double r0 = std::max(circles.r0, 0.0f), r1 = std::max(circles.r1, 0.0f);
   const double dx = double{circles.x1} - circles.x0, dy = double{circles.y1} - circles.y0;
   const bool hasPoint = r0 == 0 || r1 == 0;
+  const double distance = std::hypot(dx, dy);
+  // Tolerances shrink with circles smaller than a unit, which the matrix may well enlarge.
+  const double unit = std::min(std::max({r0, r1, distance}), 1.0);
   // A point on the other circle is moved inside it.
-  if (const double distance = std::hypot(dx, dy); hasPoint && std::abs(distance - r0) < kTiny)
-    r0 += kNudge;
-  else if (hasPoint && std::abs(distance - r1) < kTiny)
-    r1 += kNudge;
+  if (hasPoint && std::abs(distance - r0) < kTiny * unit)
+    r0 += kNudge * unit;
+  else if (hasPoint && std::abs(distance - r1) < kTiny * unit)
+    r1 += kNudge * unit;
 
   Cone cone{dx, dy, r0, r1 - r0, 0, -kEndless, kEndless, false};
   cone.a = dx * dx + dy * dy - cone.growth * cone.growth;
-  if (std::abs(cone.a) < kTiny) cone.a = kTiny;
+  if (const double least = kTiny * unit * unit; std::abs(cone.a) < least) cone.a = least;
   cone.fillsPlane = cone.a < 0 && hasPoint;
   if (cone.growth < 0) cone.most = -r0 / cone.growth + kTiny;
   if (cone.growth > 0) cone.least = -r0 / cone.growth - kTiny;

@@ -12,7 +12,6 @@ namespace olm {
 namespace {
 
 using Span = TriangleScanner::Span;
-using FourFloats = float __attribute__((vector_size(16)));
 using FourWords = int32_t __attribute__((vector_size(16)));
 using Bytes16 = uint8_t __attribute__((vector_size(16)));
 

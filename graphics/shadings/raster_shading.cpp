@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "pixel_transfer.h"
+#include "wide_vectors.h"
 
 namespace olm {
 namespace {
@@ -16,6 +17,12 @@ PixelLayout LayoutOf(const ShadingPixel& pixel) {
   for (int i = first; i < bytes; ++i) layout.component[i - first] = static_cast<int8_t>(i);
   if (first) (pixel.hasAlpha ? layout.alpha : layout.spare) = 0;
   return layout;
+}
+
+OLM_WIDE_VECTORS void FillWords(const uint8_t* pixel, uint8_t* pixels, int count) {
+  uint32_t word;
+  std::memcpy(&word, pixel, sizeof word);
+  for (int i = 0; i < count; ++i) std::memcpy(pixels + i * sizeof word, &word, sizeof word);
 }
 
 }  // namespace
@@ -151,7 +158,10 @@ void RasterShadingPaintServer::PaintFromRamp(std::span<const int32_t> indexes, b
     row.count = static_cast<int>(indexes.size());
     uint8_t all = 255;
     uint8_t* coverage = row.coverage;
-    for (const int32_t index : indexes) all &= * coverage++ = index == outside ? 0 : 255;
+    for (const int32_t index : indexes) {
+      *coverage = index == outside ? 0 : 255;
+      all &= *coverage++;
+    }
     row.hasHoles = !all;
   }
   ramp_.Lookup(indexes, row.pixels);
@@ -162,8 +172,7 @@ void RasterShadingPaintServer::Clear(ShadedRow& row) const {
   if (row.hasHoles) {
     std::memset(row.coverage, 0, static_cast<size_t>(row.count));
   } else {
-    std::ranges::copy(background_, row.pixels);
-    Spread(row);
+    Spread(background_.data(), row);
   }
 }
 
@@ -178,7 +187,9 @@ bool RasterShadingPaintServer::RepeatRow(const ShadedRow& row, const DirectTarge
                         target.alpha, target.onOpaqueBackdrop);
 }
 
-void RasterShadingPaintServer::Spread(const ShadedRow& row) const {
+void RasterShadingPaintServer::Spread(const uint8_t* pixel, const ShadedRow& row) const {
+  if (pixel_.bytes == sizeof(uint32_t)) return FillWords(pixel, row.pixels, row.count);
+  std::memcpy(row.pixels, pixel, pixel_.bytes);
   const size_t size = static_cast<size_t>(row.count) * pixel_.bytes;
   for (size_t done = pixel_.bytes; done < size; done *= 2)
     std::memcpy(row.pixels + done, row.pixels, std::min(done, size - done));

@@ -46,8 +46,8 @@ class RasterShadingPaintServer : public RasterPaintServer {
   void PaintFromRamp(std::span<const int32_t> indexes, bool mayBeOutside, ShadedRow& row) const;
   // Starts a row whose pixels are then painted here and there.
   void Clear(ShadedRow& row) const;
-  // Repeats the first pixel over the row.
-  void Spread(const ShadedRow& row) const;
+  // Repeats a pixel over the row.
+  void Spread(const uint8_t* pixel, const ShadedRow& row) const;
   // For PaintDirect, where all rows are this one, which has no holes.
   bool RepeatRow(const ShadedRow& row, const DirectTarget& target) const;
 

@@ -2,12 +2,28 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <numeric>
 
 namespace olm {
+namespace {
+
+// Values are interpolated four at a time, so their arrays have as many to spare.
+constexpr size_t kLanes = sizeof(FourFloats) / sizeof(float);
+
+FourFloats Between(const float* from, const float* to, float along) {
+  FourFloats a, b;
+  std::memcpy(&a, from, sizeof a);
+  std::memcpy(&b, to, sizeof b);
+  return a + along * (b - a);
+}
+
+}  // namespace
 
 TriangleScanner::TriangleScanner(Mesh mesh, const Rect16& area)
-    : mesh_(std::move(mesh)), spanValues_(2 * mesh_.values) {
+    : mesh_(std::move(mesh)), spanValues_(2 * (mesh_.values + kLanes)) {
+  mesh_.colors.resize(mesh_.colors.size() + kLanes);
+  triangles_.reserve(mesh_.triangles.size());
   for (const std::array<uint32_t, 3>& corners : mesh_.triangles) AddTriangle(corners, area);
 
   // A counting sort, which keeps the order of the mesh within a row.
@@ -84,19 +100,24 @@ bool TriangleScanner::FindSpan(const Triangle& triangle, int x, int y, int count
 
   const size_t values = mesh_.values;
   float* start = spanValues_.data();
-  float* step = start + values;
+  float* step = start + values + kLanes;
   span = {static_cast<int>(std::max(first, 0.0)),
           static_cast<int>(std::min<double>(last + 1, count)), start, step};
   const auto perPixel = static_cast<float>(last > first ? 1 / (last - first) : 0);
   const auto skipped = static_cast<float>(span.first - first);
-  const auto valueAt = [&](const End& end, size_t c) {
-    const float from = mesh_.colors[end.edge->from * values + c];
-    return from + static_cast<float>(end.along) * (mesh_.colors[end.edge->to * values + c] - from);
-  };
-  for (size_t c = 0; c < values; ++c) {
-    const float atLeft = valueAt(left, c);
-    step[c] = (valueAt(right, c) - atLeft) * perPixel;
-    start[c] = atLeft + skipped * step[c];
+  const float* colors = mesh_.colors.data();
+  const float *leftFrom = colors + left.edge->from * values,
+              *leftTo = colors + left.edge->to * values;
+  const float *rightFrom = colors + right.edge->from * values,
+              *rightTo = colors + right.edge->to * values;
+  const auto alongLeft = static_cast<float>(left.along),
+             alongRight = static_cast<float>(right.along);
+  for (size_t c = 0; c < values; c += kLanes) {
+    const FourFloats atLeft = Between(leftFrom + c, leftTo + c, alongLeft);
+    const FourFloats steps = (Between(rightFrom + c, rightTo + c, alongRight) - atLeft) * perPixel;
+    const FourFloats starts = atLeft + skipped * steps;
+    std::memcpy(step + c, &steps, sizeof steps);
+    std::memcpy(start + c, &starts, sizeof starts);
   }
   return true;
 }

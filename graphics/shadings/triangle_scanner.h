@@ -6,6 +6,8 @@
 
 namespace olm {
 
+using FourFloats = float __attribute__((vector_size(16)));
+
 class TriangleScanner {
  public:
   // Pixels `first` to `end` of a row. The values of the first one are `start`, and `step` is added

@@ -6,7 +6,8 @@ ProfileChain::ProfileChain(IccProfile::Ptr source, IccProfile::Ptr destination, 
                            bool blackPoint)
     : links_{{std::move(source), intent, blackPoint},
              {std::move(destination), intent, blackPoint}} {
-  StoredTransform(2, cmsFLAGS_NOOPTIMIZE);  // has no tables, and finds what is wrong with the profiles
+  StoredTransform(2,
+                  cmsFLAGS_NOOPTIMIZE);  // has no tables, and finds what is wrong with the profiles
 }
 
 ProfileChain::ProfileChain(const ProfileChain& first, const ProfileChain& second)

@@ -34,7 +34,7 @@ class ColorSpace : public OLMObject {
                                     Ref<Function> tint, Ref<ColorSpaceList> list, bool alpha);
   static Ref<ColorSpace> NewDeviceN2(std::span<const char* const> names, Ref<ColorProfile> profile,
                                      Ref<ColorSpaceList> list, bool alpha);
-  // A missing table is all zeros.
+  // Without a table the space only describes: converting its colours throws.
   static Ref<ColorSpace> NewIndexed(Ref<ColorSpace> base, const std::byte* table, int entries,
                                     int entryBytes, uint32_t encoding);
 
@@ -64,7 +64,8 @@ class ColorSpace : public OLMObject {
   std::span<const float> AlternateColor() const { return alternateColor_; }
   const Ref<Function>& TintTransform() const { return tint_; }
 
-  std::span<const std::byte> IndexedTable() const { return indexedTable_; }
+  std::span<const std::byte> IndexedTable() const { return indexedTable_; }  // may be empty
+  const std::byte* IndexedEntry(int index) const;  // held within the table; throws without one
   int IndexedEntries() const { return indexedEntries_; }
   int IndexedEntryBytes() const { return indexedEntryBytes_; }
   uint32_t IndexedEncoding() const { return indexedEncoding_; }

@@ -32,7 +32,8 @@ class CompositePaintServer : public PaintServer {
 Ref<PaintServer> CombinePaints(Ref<PaintServer> paint, Ref<PaintServer> other,
                                Ref<ColorSpace> space);
 
-// Whether `space`, which may be null, is a Separation for one of the colorants of `plates`, or "All".
+// Whether `space`, which may be null, is a Separation for one of the colorants of `plates`, or
+// "All".
 bool IsInkOf(const ColorSpace* space, const ColorSpace& plates);
 
 // The paint of a gradient as a composite in the space `plates`: a gradient for its process space,

@@ -95,8 +95,10 @@ class MeshDataSource : public ObjDataSource {
   void SetPacking(std::optional<MeshPacking> packing);
   bool Refill();
   std::optional<uint32_t> ReadBits(uint32_t count);
-  // A stored float, or `bits` bits decoded by pair number `pair`.
-  std::optional<float> ReadFloat(uint32_t bits, size_t pair);
+  // A stored float, or `bits` bits decoded by pair number `pair`. False at the end of the data.
+  bool ReadFloat(uint32_t bits, size_t pair, float& value);
+  bool ReadStoredFloat(float& value);
+  bool ReadPackedFloat(uint32_t bits, size_t pair, float& value);
 
   zev::TZEVSharedBuffer buffer_;
   zev::CZEVPositionableStream stream_;

@@ -4,6 +4,7 @@
 // Runs take short cuts of their own, so the two may differ by a step. Functions are immutable.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <span>
 
@@ -34,6 +35,8 @@ struct FunctionSignature {
 
 // Where a run goes: `count` pixels, `stride` bytes apart, each a byte for each output.
 struct FunctionRun {
+  static constexpr int kStretch = 256;  // pixels whose values are computed in one vector loop
+
   uint8_t* bytes;
   size_t stride;
   int count;
@@ -50,10 +53,12 @@ struct FunctionRun {
   }
   void PutAll(int output, const float* values) const;  // one for each pixel
 
-  static uint8_t ToByte(float value) {
+  // A byte, in the width that vector loops have it in.
+  static uint32_t ToLevel(float value) {
     const float scaled = value * 255 + 0.5f, atLeast = scaled > 0 ? scaled : 0;
-    return static_cast<uint8_t>(atLeast < 255 ? atLeast : 255);
+    return static_cast<uint32_t>(static_cast<int32_t>(atLeast < 255 ? atLeast : 255));
   }
+  static uint8_t ToByte(float value) { return static_cast<uint8_t>(ToLevel(value)); }
 };
 
 // The inputs of a row of device pixels, for functions of two inputs.
@@ -111,12 +116,16 @@ class Function : public OLMObject {
   // OLMInternalException without inputs or outputs.
   Function(FunctionType type, const FunctionSignature& signature);
 
+  // NaN becomes the least.
+  static float Clamp(float value, float least, float most) {
+    return std::min(std::max(least, value), most);
+  }
   float ClampInput(int input, float value) const {
-    return std::min(std::max(value, domain_[2 * input]), domain_[2 * input + 1]);
+    return Clamp(value, domain_[2 * input], domain_[2 * input + 1]);
   }
   float ClampOutput(int output, float value) const {
     if (range_.empty()) return value;
-    return std::min(std::max(value, range_[2 * output]), range_[2 * output + 1]);
+    return Clamp(value, range_[2 * output], range_[2 * output + 1]);
   }
 
   // A copy of `count` values; without them, `pattern` repeated.

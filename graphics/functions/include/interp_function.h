@@ -22,9 +22,6 @@ class InterpFunction : public Function {
  private:
   float Power(double x) const;
   int Powers(double start, double step, std::span<float> powers) const;  // how many are defined
-  float Output(int output, float power) const {
-    return ClampOutput(output, c0_[output] + power * (c1_[output] - c0_[output]));
-  }
 
   Vector<float> c0_, c1_;
   float exponent_;

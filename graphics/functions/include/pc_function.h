@@ -6,11 +6,14 @@
 
 namespace olm {
 
+struct CalculatorItem;
+
 class PCFunction : public Function {
  public:
   // Copies the program with all its procedures. OLMInternalException without a range, for a missing
   // block or missing items, and for procedures that nest or multiply without end.
   PCFunction(const FunctionSignature& signature, const OLMCalculatorBlock* program);
+  ~PCFunction() override;
 
   const OLMCalculatorBlock& GetProgram() const { return blocks_.front(); }
 
@@ -21,9 +24,12 @@ class PCFunction : public Function {
  private:
   const OLMCalculatorBlock* Copy(const OLMCalculatorBlock& block);
 
-  // Reserved in full before the copy, since they point at each other.
+  // The program in the form that clients read. Reserved in full before the copy, since they point
+  // at each other.
   Vector<OLMCalculatorBlock> blocks_;
   Vector<OLMCalculatorItem> items_;
+
+  Vector<CalculatorItem> code_;  // in the form that runs
 };
 
 }  // namespace olm

@@ -38,7 +38,8 @@ class SampledFunction : public Function {
   float Sample(uint64_t point, int output) const;
   float ReadGridSample(int64_t x, int64_t y, int output) const;  // repeats the grid's edges
   float Interpolate(std::span<const Cell> cells, uint64_t point, int output) const;
-  float CubicAlongX(Position x, int64_t y, int output) const;
+  template <int kTaps, int kRows, typename PointAt>
+  void Filter(const FunctionRun& run, PointAt pointAt) const;
 
   int32_t order_;
   Vector<float> encode_, decode_;
