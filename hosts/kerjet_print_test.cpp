@@ -54,6 +54,13 @@ TEST_F(Printing, SendsEachGlyphOnceUntilThePrinterLosesIt) {
   EXPECT_EQ(job.fontStatuses, (std::vector<int32_t>{7, 8, 9, 10, 7, 8}));
 }
 
+TEST_F(Printing, AFileOnTheMachineReplacesTheCoreProcedures) {
+  machine.Write("C/Program Files/Common Files/Quennel/VeriVar/Quennel_Kerjet_Core.ps", "% own\n");
+  const PrintJob job(binder, kTextOnly);
+  EXPECT_TRUE(Has(job.output.bytes, "%%BeginProlog\r\n% own\n%%BeginResource"));
+  EXPECT_FALSE(Has(job.output.bytes, "procset Quennel_Kerjet_Core"));
+}
+
 TEST_F(Printing, SplitsLongStringsAndFullEncodings) {
   PrintJob job(binder, kTextOnly);
   const std::string text = Show(job, std::string(200, 'x'));
@@ -170,6 +177,21 @@ TEST_F(Printing, ATrueTypeFileWithoutOS2TableGetsOneWithItsCodeRange) {
   const KJPSDeviceSettings asFile = {true, KJTTDownloadFile, KJPSDownloadDefault, 2};
   ASSERT_TRUE(KJStreamPSFont(Find("TestTrueType"), &kPlain, &asFile, &output));
   EXPECT_TRUE(Has(output.bytes, {"\0\x40\0 \0V", 6}));  // regular, from the space to V
+}
+
+TEST_F(Printing, AStreamRefusesCallsFromItsOwnOutput) {
+  struct Meddler : KJStream {
+    KJPSFontStream* stream = nullptr;
+  } output;
+  output.proc = [](KJStream* self, int32_t, void*, size_t*) {
+    KJPSFontStream* stream = static_cast<Meddler*>(self)->stream;
+    EXPECT_FALSE(KJPSFontStreamDownloadIncr(stream, 0, nullptr, nullptr, nullptr, nullptr));
+    EXPECT_FALSE(KJClearIncrGlyphList(stream));
+  };
+  output.stream = KJNewPSFontStream(font, &kPlain, &kTextOnly, &output, nullptr);
+  const uint32_t glyph = 40;
+  EXPECT_TRUE(KJPSFontStreamDownloadIncr(output.stream, 1, &glyph, nullptr, nullptr, nullptr));
+  KJDeletePSFontStream(output.stream);
 }
 
 TEST_F(Printing, AStreamSendsGlyphsAgainOnlyAfterClearing) {

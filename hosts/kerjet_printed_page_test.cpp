@@ -5,6 +5,7 @@
 #include <fstream>
 #include <iterator>
 #include <optional>
+#include <random>
 #include <stdexcept>
 #include <string>
 #include <utility>
@@ -334,6 +335,101 @@ TEST_F(PrintedPage, AResidentType1FontNeedsAVectorOnlyForUnencodedGlyphs) {
   ExpectAsOnScreen(Print(TextOfFile(file)));
   ExpectWritten({"/C059-Italic findfont", "/C059-Italic*2 findfont"});
   EXPECT_EQ(job->fontStatuses, std::vector<int32_t>{KJFontResident});
+}
+
+// The font's charstring for .notdef is 1000 wide, and its 'hmtx' table says 278.
+TEST_F(PrintedPage, AMissingCharacterMovesNoOtherGlyph) {
+  StartWith({"/usr/share/fonts/opentype/urw-base35/D050000L.otf"});
+  BeginPage();
+  Show(Find("D050000L"), "aαb");
+  ExpectAsOnScreen(Print());
+}
+
+TEST_F(PrintedPage, FontsOfOneNameStayApart) {
+  StartWith({kSans, "/usr/share/fonts/type1/urw-base35/NimbusSans-Regular.t1"});
+  KJFontContext* other = KJCreateFontContext();
+  const std::string folder = Fonts();
+  const char* const folders[] = {folder.c_str(), nullptr};
+  ASSERT_TRUE(KJAddFontsAndConfig(other, 1, 0, folders, nullptr));
+  KJFontDict* first = Find("NimbusSans-Regular");
+  KJFontDict* second = KJFindFont(other, "NimbusSans-Regular", KJTechnologyAny);
+  for (const bool resident : {false, true}) {
+    BeginPage();
+    if (resident) job->residentFonts = {"NimbusSans-Regular"};
+    Show(first, "Oné");
+    Show(second, "Twö");
+    Show(first, "énOugh");
+    Show(second, "wöT");
+    ExpectAsOnScreen(Print(resident ? TextOfFile(Fonts() / "NimbusSans-Regular.t1") : ""));
+    ExpectWritten({"/NimbusSans-Regular*1 findfont", "/NimbusSans-Regular~2*1 findfont"});
+  }
+}
+
+TEST_F(PrintedPage, ABitmapFacePrintsItsPixels) {
+  UseOwnInstalledFonts();
+  machine.Write(Fonts() / "dots.bdf",
+                "STARTFONT 2.1\nFONT -x-Dots-Medium-R-Normal--4-80-72-72-C-80-ISO10646-1\n"
+                "SIZE 4 72 72\nFONTBOUNDINGBOX 4 4 0 0\nSTARTPROPERTIES 4\nFAMILY_NAME \"Dots\"\n"
+                "PIXEL_SIZE 4\nCHARSET_REGISTRY \"ISO10646\"\nCHARSET_ENCODING \"1\"\n"
+                "ENDPROPERTIES\nCHARS 1\nSTARTCHAR L\nENCODING 76\nSWIDTH 1000 0\nDWIDTH 4 0\n"
+                "BBX 3 3 0 0\nBITMAP\n80\n80\nE0\nENDCHAR\nENDFONT\n");
+  ASSERT_TRUE(OLMInitialize(binder) && Start(0));
+  BeginPage();
+  Show(Find("Dots"), "LL");
+  Show(Find("Dots"), "L L");
+  ExpectAsOnScreen(Print());
+}
+
+// Texts of every technology take turns, slanted and spaced at random, while the printer and the
+// engine run out of memory. The last job's records outlive their fonts.
+TEST_F(PrintedPage, MixedJobsSurvivePurges) {
+  StartWith({kSans, "type1.pfb", "cid.otf", "cid_type1.ps", "truetype.ttf", "sans_masters.pfb",
+             kChineseTrueType});
+  interpreterOptions = kNoFontSearch;
+  std::vector<int16_t> widths(256, 550);
+  const KJFauxInfo info = {KJFauxUseMasters, 120,     700, 500, 0, 256,
+                           widths.data(),    nullptr, {},  0,   0, nullptr};
+  std::vector<KJFontDict*> fonts = {ComposedFont(), Search("Blended", kjFauxRoman, &info)};
+  for (const char* name : {"NimbusSans-Regular", "TestType1-BoldIt", "TestCID", "TestCIDType1",
+                           "TestTrueType", "QuennelSansMM", "WenQuanYiMicroHei"}) {
+    fonts.push_back(Find(name));
+  }
+  const char* const kLetters[] = {"A", "V", "A", " ", "(", "g", "é", "ł", "中"};
+  const KJPSDeviceSettings kPrinters[] = {
+      {true, KJTTDownloadType42, KJPSDownloadDefault, 3},
+      {false, KJTTDownloadBitmaps, KJPSDownloadWhole, 2},
+      {false, KJTTDownloadCIDLarge, KJPSDownloadLargeByGlyph, 1}};
+  std::mt19937 random(1);
+  const auto below = [&](size_t limit) { return static_cast<int32_t>(random() % limit); };
+
+  for (const KJPSDeviceSettings& printer : kPrinters) {
+    SCOPED_TRACE(testing::Message() << "level " << printer.languageLevel);
+    BeginPage(printer);
+    job->output.bytes += "save\n";
+    for (int cell = 0; cell < 30; ++cell) {
+      KJFontDict* font = fonts[below(fonts.size())];
+      std::string text;
+      for (int i = 0; i < 4; ++i) text += kLetters[below(std::size(kLetters))];
+      std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, text);
+      OLMTextRun run = RunOfGlyphs(font, 40, glyphs, 30 + cell % 3 * 190, 70 + cell / 3 * 70);
+      run.matrix.b = ToFixed(below(3) * 4 - 4);
+      run.matrix.c = ToFixed(below(3) * 8 - 8);
+      if (below(2)) run.flags |= below(4) ? OLMRunAbsolute : OLMRunVertical;
+      for (size_t i = 0; run.flags & OLMRunAbsolute && i < glyphs.size(); ++i) {
+        glyphs[i].x = run.originX + ToFixed(35.0 * i + below(2) * 6);
+        glyphs[i].y = run.originY;
+      }
+      Show(run);
+      if (below(6) == 0) PurgeAll();
+      if (const int32_t kind = below(15); kind <= KJPurgeEncodings) {
+        if (kind == KJPurgeLost) job->output.bytes += "restore save\n";
+        job->PurgeResources(kind);
+      }
+    }
+    ExpectAsOnScreen(Print("", "restore"));
+  }
+  KJDeleteFontContext(context);
+  job->PurgeResources(KJPurgeUndefine);
 }
 
 TEST_F(PrintedPage, StandInsPrintAsTheyLook) {

@@ -11,7 +11,8 @@
  * Device space is the printer's current user space, in which y must grow downward. Fonts are sent
  * once a job, and only the glyphs that were shown. What the printer holds is known from records
  * that the controller keeps. They refer to the controller, so the host frees them when the job
- * ends, before it releases the controller and before the engine ends.
+ * ends, before it releases the controller and before the engine ends. When two fonts of a job have
+ * one name, the later is sent as "NAME~2".
  */
 #ifndef KERJET_PRINT_H
 #define KERJET_PRINT_H

@@ -149,6 +149,7 @@ def check_failures(font):
         (2, "print", font.name, 12, "A", "--ps-download", 4),
         (2, "print", font.name, 12, "A", "--tt-download", 9),
         (2, "print", font.name, "big", "A"),
+        (2, "print", font.name, 12, b"\xff".decode(errors="surrogateescape")),
         (2, "download", font.name, "--glyphs", "1,,2"),
     ]:
         assert font.run(*arguments, "-o", out, status=status).stderr.startswith("kjhost: ")

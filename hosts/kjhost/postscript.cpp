@@ -6,6 +6,7 @@
 #include <memory>
 #include <numeric>
 #include <sstream>
+#include <stdexcept>
 
 #include "glyph_runs.h"
 #include "line_layout.h"
@@ -126,6 +127,11 @@ void Print(const FontHost& host, Arguments arguments) {
       options.device.psFontDownload == KJPSDownloadSubset ||
       options.device.ttFontDownload == KJTTDownloadFile) {
     WrongUsage("--ps-download 4 and 5 and --tt-download 9 make font files, which can't be printed");
+  }
+  try {
+    Utf16FromUtf8(arguments[2]);
+  } catch (const std::runtime_error& error) {
+    WrongUsage(error.what());
   }
   KJFontDict* font = ExactFont(host, arguments[0]);
 

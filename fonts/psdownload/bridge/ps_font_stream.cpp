@@ -2,7 +2,9 @@
 
 #include <algorithm>
 #include <numeric>
+#include <utility>
 
+#include "engine_status.h"
 #include "fdl_support.h"
 
 namespace kerjet {
@@ -119,8 +121,13 @@ bool KJPSFontStream::WithCompleteList(GlyphList glyphs, Operation operation) con
 }
 
 bool KJPSFontStream::Download(const GlyphList& glyphs, uint32_t* vm) {
-  return WithCompleteList(glyphs,
-                          [&](const GlyphList& list) { return bridge_->DownloadGlyphs(list, vm); });
+  if (std::exchange(writing_, true)) return false;
+  const bool sent = Guarded([&] {
+    return WithCompleteList(
+        glyphs, [&](const GlyphList& list) { return bridge_->DownloadGlyphs(list, vm); });
+  });
+  writing_ = false;
+  return sent;
 }
 
 bool KJPSFontStream::DownloadGlyphNames(std::span<const Atom> names,
@@ -146,6 +153,6 @@ uint32_t KJPSFontStream::EstimateMemory(const GlyphList& glyphs) {
 
 DownloadStream& KJPSFontStream::Output() { return bridge_->Output(); }
 
-bool KJPSFontStream::ClearGlyphList() { return bridge_->ClearGlyphList(); }
+bool KJPSFontStream::ClearGlyphList() { return !writing_ && bridge_->ClearGlyphList(); }
 
 }  // namespace kerjet

@@ -70,13 +70,15 @@ FontGlyphTree::FontGlyphTree(KJFontDict& font, const PrinterFontName& name, KJPS
   incremental_ =
       (name.identity && !download) || IsIncremental(font.technology(), glyphCount_, device);
   conditional_ = composite_ && mustDownload_ && !name.identity && MayBeInPrinter(font);
-  blended_ = mustDownload_ && BlendsInPrinter(font);
 
   if (name.identity) {
     downloadName_ += '+';
   } else if (mustDownload_ && !conditional_ && name.cmap == atom::kIdentityH) {
     downloadName_ = name.base.view();  // the download appends this CMap's name itself
   }
+  claim_.emplace(downloadName_, record, device);
+  if (mustDownload_) downloadName_ = claim_->Name();
+  blended_ = mustDownload_ && downloadName_ == font.FontName().view() && BlendsInPrinter(font);
 }
 
 // ---- Codes ----
@@ -166,7 +168,7 @@ GlyphCode FontGlyphTree::AssignNamedGlyph(uint32_t glyph) {
 String FontGlyphTree::OwnFontName(uint32_t component) const {
   if (!HasGlyphNames()) return FormatText("%s-Identity-H", downloadName_);
   if (components_[component].unchanged) return downloadName_;
-  return FormatText("%s*%d", downloadName_, component + 1);
+  return FormatText("%s*%d", claim_->Name(), component + 1);
 }
 
 String FontGlyphTree::ShownFontName(uint32_t component) const {

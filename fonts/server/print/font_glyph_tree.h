@@ -15,6 +15,7 @@
 #include <memory>
 #include <optional>
 
+#include "name_claim.h"
 #include "print_device.h"
 #include "printer_codes.h"
 #include "printer_font_name.h"
@@ -42,8 +43,9 @@ class FontGlyphTree final : public Allocated {
   bool IsBlended() const { return blended_; }
   // False when all components are shown by one PostScript font, and codes may have two bytes.
   bool HasGlyphNames() const { return static_cast<bool>(glyphNames_); }
-  // Whether the printer's glyph is sure to be as wide as the engine's.
-  bool KnowsAdvanceOf(uint32_t glyph) const { return glyph != notdef_ || !NeedsCharacterCodes(); }
+  // Whether the printer's glyph is sure to be as wide as the engine's. Copies of a font disagree
+  // about .notdef, and so do the charstrings and the 'hmtx' table of some OpenType fonts.
+  bool KnowsAdvanceOf(uint32_t glyph) const { return glyph != notdef_ && glyph < glyphCount_; }
 
   // Where the glyph is shown; one not met before gets a code. An id beyond the font's glyphs stands
   // for .notdef. Nothing when the printer's composite font has no code for the glyph, or when a
@@ -102,7 +104,8 @@ class FontGlyphTree final : public Allocated {
   bool incremental_ = false;
   bool conditional_ = false;
   bool blended_ = false;
-  String downloadName_;  // what the font is called in the printer
+  std::optional<NameClaim> claim_;  // begins the names of all fonts that the job defines for this
+  String downloadName_;             // what the font is called in the printer
 
   std::unique_ptr<PrinterCodes> printerCodes_;  // made on first use
   bool opened_ = false;                         // the next two are made

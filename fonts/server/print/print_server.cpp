@@ -11,12 +11,12 @@
 #include <algorithm>
 #include <memory>
 
-#include "data_folder.h"
 #include "engine_file.h"
 #include "font_server.h"
 #include "procedure_sets.h"
 #include "ps_font_stream.h"
 #include "run_geometry.h"
+#include "shared_folders.h"
 #include "show_commands.h"
 
 namespace kerjet {
@@ -88,11 +88,14 @@ uint8_t DownloadRunsProc(OLMTextRun** blocks, int32_t count, ZEVContainer* contr
   return shown;
 }
 
-// A file in the data folder replaces the built-in text.
+// A file in a shared folder replaces the built-in text.
 String CoreProcedures() {
-  const String path = JoinPath(DataFolder(), "VeriVar/Quennel_Kerjet_Core.ps");
-  std::optional<String> file = ReadWholeFile(path.c_str(), kMaxProcedureFile);
-  return file ? std::move(*file) : CompactProgram(embedded::core_procedures_ps);
+  for (const String& folder : SharedFolders(SharedFolder::VeriVar)) {
+    const String path = JoinPath(folder, "Quennel_Kerjet_Core.ps");
+    if (std::optional<String> file = ReadWholeFile(path.c_str(), kMaxProcedureFile))
+      return std::move(*file);
+  }
+  return CompactProgram(embedded::core_procedures_ps);
 }
 
 const char* SubstituteStrategy(int32_t policy) {

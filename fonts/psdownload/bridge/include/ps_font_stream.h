@@ -61,7 +61,8 @@ class KJPSFontStream final : public EngineObject {
   PSFontKind Kind() const;
 
   // A list without names gets those of PrinterGlyphNames. False on failure, also for an id beyond
-  // the font's glyphs; the same call may then be made again.
+  // the font's glyphs; the same call may then be made again. A call from inside the output's write
+  // procedure fails, and so does ClearGlyphList there.
   bool Download(const GlyphList& glyphs, uint32_t* vm = nullptr);
   // The same by two tables of kCodeCount slots; those named ".notdef" are empty. The font's
   // Encoding stays as it is.
@@ -80,6 +81,7 @@ class KJPSFontStream final : public EngineObject {
   std::unique_ptr<FDLSupport> bridge_;
   uint32_t glyphCount_;
   Ref<GlyphNameTable> glyphNames_;  // null for a CIDFont
+  bool writing_ = false;
 };
 
 }  // namespace kerjet
