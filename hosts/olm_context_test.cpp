@@ -147,6 +147,19 @@ TEST_F(DeviceContexts, AClipOfSeveralRectanglesHoldsAtEveryDepth) {
   }
 }
 
+TEST_F(DeviceContexts, OpaqueColorsReplaceThoseThatTheScreenPaletteLacks) {
+  constexpr SurfaceColor kNearlyWhite = 0xFAFAFA, kColors[] = {kNearlyWhite, kWhite, kBlack};
+  const SurfacePalette palette = {kColors, std::size(kColors)};
+  SurfaceBitmap* bitmap = SurfaceNewBitmap(24, 16, 8, &palette);
+  SurfacePixels pixels;
+  SurfaceGetBitmapPixels(bitmap, &pixels);
+  std::fill_n(pixels.base, pixels.rowBytes * pixels.height, 0);
+  SurfaceContext* context = SurfaceNewBitmapContext(bitmap, nullptr);
+  EXPECT_TRUE(Fill(PortOn(context), kWhite, {4, 5, 24, 16}));
+  EXPECT_EQ(Cell(context).count(kWhite), 56u);
+  EXPECT_EQ(Cell(context).count(kNearlyWhite), 8u);
+}
+
 TEST_F(DeviceContexts, XorModeInvertsOnAPortWithBlendingGamma) {
   ZEVContainer* port = PortOn(desktop);
   OLMPortInterface.SetBlendingGamma(port, 2.2f);

@@ -98,20 +98,6 @@ const DitherCell* SelectIndexedDitherMatrix(const PixelFormat& format) {
   return format.bitsPerPixel == 8 ? &kGray4Bits : &kGrayOf16Colors;
 }
 
-// Level n begins at 8 n + (n - 1)/4.
-int QuantizeTo5Bits(int value) {
-  int level = std::min(value / 8, 31);
-  while (level > 0 && 8 * level + (level - 1) / 4 > value) --level;
-  return level;
-}
-
-// Level n begins at 4 n + (n - 2)/16.
-int QuantizeTo6Bits(int value) {
-  int level = std::min(value / 4, 63);
-  while (level > 1 && 4 * level + (level - 2) / 16 > value) --level;
-  return level;
-}
-
 std::array<uint8_t, 256> BuildGrayLevels(int bitsPerPixel, bool inverted) {
   std::array<uint8_t, 256> levels;
   if (bitsPerPixel == 1) {
@@ -147,10 +133,6 @@ PaletteSearch::PaletteSearch(const PixelFormat& format)
     for (uint8_t& entry : gray_)
       entry = FindNearest(format, {kGrays[entry], kGrays[entry], kGrays[entry]}, true);
   }
-}
-
-int PaletteSearch::SixLevels(int value) {
-  return (value >= 25) + (value >= 51) + (value >= 76) + (value >= 102) + (value >= 127);
 }
 
 }  // namespace olm

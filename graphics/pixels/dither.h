@@ -19,8 +19,11 @@ const DitherCell* SelectDitherMatrix(const PixelFormat& format, bool highResolut
 const DitherCell* SelectIndexedDitherMatrix(const PixelFormat& format);
 
 // Components of 16-bit pixels, already raised by a threshold of their own.
-int QuantizeTo5Bits(int value);
-int QuantizeTo6Bits(int value);
+// Level n begins at 8 n + (n - 1)/4, and with six bits at 4 n + (n - 2)/16.
+constexpr uint16_t QuantizeTo5Bits(uint16_t value) { return uint16_t(4 * value + 4) / 33; }
+constexpr uint16_t QuantizeTo6Bits(uint16_t value) {
+  return value < 4 ? 0 : uint16_t(16 * value + 17) / 65;
+}
 inline constexpr uint8_t kDither5Offsets[4][4] = {
     {0, 4, 1, 5}, {6, 2, 7, 3}, {1, 5, 0, 4}, {7, 3, 6, 2}};
 inline constexpr uint8_t kDither6Offsets[4][4] = {
@@ -41,8 +44,13 @@ class PaletteSearch {
   uint8_t FindGray(int halfGray) const { return gray_[halfGray]; }
 
  private:
-  int Level(int value) const { return levels_ == 2 ? value >= 127 : SixLevels(value); }
-  static int SixLevels(int value);
+  static constexpr std::array<uint8_t, 256> kSixLevels = [] {
+    std::array<uint8_t, 256> levels{};
+    for (int v = 0; v < 256; ++v)
+      levels[v] = (v >= 25) + (v >= 51) + (v >= 76) + (v >= 102) + (v >= 127);
+    return levels;
+  }();
+  int Level(int value) const { return levels_ == 2 ? value >= 127 : kSixLevels[value]; }
 
   int levels_;  // of each component in the cube of colours that were searched for
   std::array<uint8_t, 216> nearest_{};

@@ -1,6 +1,6 @@
-// Pixels of whole bytes are taken apart byte by byte into the planes. Packed pixels, with the
-// leftmost in the highest bits, go one by one through tables: gray levels, 5-5-5 and 5-6-5 colour,
-// palettes.
+// Pixels of whole bytes are taken apart byte by byte into the planes. 5-5-5 and 5-6-5 colour
+// has loops of its own. Gray levels and palette indices, with the leftmost in the highest bits, go
+// one by one through tables.
 
 #include "pixel_codec.h"
 
@@ -11,6 +11,7 @@
 
 #include "dither.h"
 #include "pixel_layout.h"
+#include "wide_vectors.h"
 
 namespace olm {
 
@@ -83,8 +84,10 @@ void Join(uint8_t* pixels, int count, const uint8_t* const* planes) {
       std::memcpy(pixels + i * 4, &pixel, 4);
     }
   } else {
+    const uint8_t* from[kBytes];  // which the stores can't be taken to change
+    std::copy_n(planes, kBytes, from);
     for (int i = 0; i < count; ++i)
-      for (int b = 0; b < kBytes; ++b) pixels[i * kBytes + b] = planes[b][i];
+      for (int b = 0; b < kBytes; ++b) pixels[i * kBytes + b] = from[b][i];
   }
 }
 
@@ -101,6 +104,68 @@ void Invert(uint8_t* bytes, int count) {
 
 uint8_t Widen5(unsigned v) { return static_cast<uint8_t>(v << 3 | v >> 2); }
 uint8_t Widen6(unsigned v) { return static_cast<uint8_t>(v << 2 | v >> 4); }
+
+// ---- 16-bit colour ----
+
+struct HighColor {
+  explicit HighColor(const PixelFormat& format)
+      : sixBits(format.encoding & k565), lowByteFirst(format.encoding & kReversed) {}
+
+  uint16_t Stored(uint16_t pixel) const {  // and back
+    return lowByteFirst ? pixel : static_cast<uint16_t>(pixel << 8 | pixel >> 8);
+  }
+  uint16_t Pack(uint16_t red, uint16_t green, uint16_t blue) const {
+    return static_cast<uint16_t>((sixBits ? red << 11 : red << 10) | green << 5 | blue);
+  }
+  uint16_t Truncated(uint8_t red, uint8_t green, uint8_t blue) const {
+    return Pack(red >> 3, sixBits ? green >> 2 : green >> 3, blue >> 3);
+  }
+  uint16_t Dithered(uint8_t red, uint8_t green, uint8_t blue, uint8_t offset5,
+                    uint8_t offset6) const {
+    return Pack(QuantizeTo5Bits(red + offset5),
+                sixBits ? QuantizeTo6Bits(green + offset6) : QuantizeTo5Bits(green + offset5),
+                QuantizeTo5Bits(blue + offset5));
+  }
+
+  bool sixBits, lowByteFirst;
+};
+
+OLM_WIDE_VECTORS void ReadHighColor(HighColor format, const uint8_t* __restrict pixels, int count,
+                                    PixelPlanes& planes) {
+  for (int i = 0; i < count; ++i) {
+    const uint16_t pixel = format.Stored(pixels[2 * i] | pixels[2 * i + 1] << 8);
+    planes.component[0][i] = Widen5((format.sixBits ? pixel >> 11 : pixel >> 10) & 31);
+    planes.component[1][i] = format.sixBits ? Widen6(pixel >> 5 & 63) : Widen5(pixel >> 5 & 31);
+    planes.component[2][i] = Widen5(pixel & 31);
+  }
+}
+
+OLM_WIDE_VECTORS void WriteHighColor(HighColor format, const PixelPlanes& planes, int count,
+                                     const uint8_t* where, DitherPhase phase, uint8_t* pixels) {
+  const auto& [red, green, blue, unused] = planes.component;
+  uint16_t packed[PixelPlanes::kWidth];
+  if (phase.on) {
+    uint8_t offsets5[PixelPlanes::kWidth], offsets6[PixelPlanes::kWidth];
+    for (int i = 0; i < count; i += 4) {
+      for (int k = 0; k < 4; ++k) {
+        offsets5[i + k] = kDither5Offsets[phase.row & 3][(phase.column + k) & 3];
+        offsets6[i + k] = kDither6Offsets[phase.row & 3][(phase.column + k) & 3];
+      }
+    }
+    for (int i = 0; i < count; ++i)
+      packed[i] =
+          format.Stored(format.Dithered(red[i], green[i], blue[i], offsets5[i], offsets6[i]));
+  } else {
+    for (int i = 0; i < count; ++i)
+      packed[i] = format.Stored(format.Truncated(red[i], green[i], blue[i]));
+  }
+  if (!where || !std::memchr(where, 0, count)) {
+    std::memcpy(pixels, packed, 2 * static_cast<size_t>(count));
+    return;
+  }
+  for (int i = 0; i < count; ++i)
+    if (where[i]) std::memcpy(pixels + 2 * i, &packed[i], 2);
+}
 
 }  // namespace
 
@@ -127,20 +192,14 @@ void PixelCodec::SetPacked(uint8_t* row, int x, unsigned pixel) const {
   row[bit >> 3] = static_cast<uint8_t>((row[bit >> 3] & ~mask) | pixel << shift);
 }
 
-unsigned PixelCodec::Quantize(const uint8_t* components, int column, int row, bool dither) const {
-  const int r = components[0], g = components[1], b = components[2];
+inline unsigned PixelCodec::Quantize(const uint8_t* components, int column, int row,
+                                     bool dither) const {
+  const uint8_t r = components[0], g = components[1], b = components[2];
   if (format_.bitsPerPixel == 16) {
-    const bool sixBits = format_.encoding & k565;
-    int red = r >> 3, green = sixBits ? g >> 2 : g >> 3, blue = b >> 3;
-    if (dither) {
-      const int offset5 = kDither5Offsets[row & 3][column & 3];
-      const int offset6 = kDither6Offsets[row & 3][column & 3];
-      red = QuantizeTo5Bits(r + offset5);
-      green = sixBits ? QuantizeTo6Bits(g + offset6) : QuantizeTo5Bits(g + offset5);
-      blue = QuantizeTo5Bits(b + offset5);
-    }
-    return static_cast<unsigned>(sixBits ? red << 11 | green << 5 | blue
-                                         : red << 10 | green << 5 | blue);
+    const HighColor format(format_);
+    return dither ? format.Dithered(r, g, b, kDither5Offsets[row & 3][column & 3],
+                                    kDither6Offsets[row & 3][column & 3])
+                  : format.Truncated(r, g, b);
   }
   const bool dithers = packed_->cell && (dither || !packed_->palette);
   const int offset = dithers ? (*packed_->cell)[row & 7][column & 3] : 0;
@@ -179,6 +238,8 @@ void PixelCodec::Read(const uint8_t* row, int x, int count, PixelPlanes& planes)
     return;
   }
 
+  if (format_.bitsPerPixel == 16)
+    return ReadHighColor(HighColor(format_), row + 2 * x, count, planes);
   for (int i = 0; i < count; ++i) {
     const unsigned pixel = GetPacked(row, x + i);
     if (packed_->palette) {
@@ -187,11 +248,6 @@ void PixelCodec::Read(const uint8_t* row, int x, int count, PixelPlanes& planes)
           std::min<unsigned>(pixel, format_.paletteEntries - 1u) * format_.entryBytes;
       for (int c = 0; c < 3; ++c)
         planes.component[c][i] = static_cast<uint8_t>(entry[format_.paletteOrder[c]]);
-    } else if (format_.bitsPerPixel == 16) {
-      const bool sixBits = format_.encoding & k565;
-      planes.component[0][i] = Widen5(pixel >> (sixBits ? 11 : 10) & 31);
-      planes.component[1][i] = sixBits ? Widen6(pixel >> 5 & 63) : Widen5(pixel >> 5 & 31);
-      planes.component[2][i] = Widen5(pixel & 31);
     } else {
       const unsigned levels = (1u << format_.bitsPerPixel) - 1;
       const unsigned gray = pixel * (255 / levels);
@@ -203,6 +259,8 @@ void PixelCodec::Read(const uint8_t* row, int x, int count, PixelPlanes& planes)
 void PixelCodec::Write(uint8_t* row, int x, int count, const PixelPlanes& planes,
                        const uint8_t* where, DitherPhase phase) const {
   if (!bytes_) {
+    if (format_.bitsPerPixel == 16)
+      return WriteHighColor(HighColor(format_), planes, count, where, phase, row + 2 * x);
     for (int i = 0; i < count; ++i) {
       if (where && !where[i]) continue;
       const uint8_t components[3] = {planes.component[0][i], planes.component[1][i],

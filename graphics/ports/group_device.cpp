@@ -5,6 +5,7 @@
 #include <optional>
 
 #include "alpha_tables.h"
+#include "context_surface.h"
 #include "raster_pipeline.h"
 #include "row_compositor.h"
 #include "wide_vectors.h"
@@ -140,7 +141,7 @@ Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSp
   auto group = New<RasDev>(Ref<RasDev>(&parent), image, flags);
   if (flags.isolated) return group;
 
-  const PixelAccess access(parent, area, true);
+  const PixelAccess access(parent, area, PageUse::Mixes);
   CopyBackdropColors(parent, *group);
   CopyBackdropAlpha(parent, *group);
   if (knockout) {
@@ -153,7 +154,7 @@ Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSp
 void RemoveGroupBackdrop(RasDev& group, const GammaTable* gamma) {
   if (group.Group().isolated) return;
   RasDev& parent = *group.Parent();
-  const PixelAccess access(parent, group.Bounds(), true);
+  const PixelAccess access(parent, group.Bounds(), PageUse::Mixes);
   const PixelRows below = BackdropRows(parent);
   const PixelRows& rows = group.Pipeline().Rows();
   const PixelCodec& codec = group.Pipeline().Codec();

@@ -129,8 +129,8 @@ void RasDev::SetProfile(Ref<ColorProfile> profile) {
   pipeline_->solid.generation = 0;
 }
 
-void PixelAccess::Open(RasDev& device, const Rect16& area, bool readsPage) {
-  const PixelRows rows = device.surface_->Open(area, readsPage);
+void PixelAccess::Open(RasDev& device, const Rect16& area, PageUse use) {
+  const PixelRows rows = device.surface_->Open(area, use);
   device.pipeline_->Relocate(rows);
   bounds_ = std::exchange(device.bounds_, rows.bounds);
   opened_ = &device;

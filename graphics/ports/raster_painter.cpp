@@ -12,6 +12,7 @@
 #include <optional>
 
 #include "alpha_tables.h"
+#include "context_surface.h"
 #include "olm.h"
 #include "raster_pipeline.h"
 #include "row_compositor.h"
@@ -220,7 +221,10 @@ void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
   const bool readsPage =
       hasSoftEdges || context_.usesTransparency || alpha_ < 255 || rules_.blend || rules_.overprint;
   if (!readsPage && !state_.softMask) rules_.gamma = nullptr;  // nothing is mixed
-  const PixelAccess access(device_, band_, readsPage);
+  const PageUse use = readsPage                           ? PageUse::Mixes
+                      : state_.xorMode || state_.softMask ? PageUse::Combines
+                                                          : PageUse::Replaces;
+  const PixelAccess access(device_, band_, use);
   pipeline_.SetHighResolution(state_.options & kHighResDither || device_.IsHighResolution());
   if (constant_) {
     const Rect16& bounds = device_.Bounds();

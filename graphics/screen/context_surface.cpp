@@ -63,9 +63,14 @@ SurfacePixels ContextSurface::Describe(uint8_t* base, size_t rowBytes, const Rec
           {colors_.data(), static_cast<int32_t>(colors_.size())}};
 }
 
-PixelRows ContextSurface::Open(const Rect16& area, bool readsPage) {
-  if (isPrinter_ && readsPage) throw OLMInternalException();
+PixelRows ContextSurface::Open(const Rect16& area, PageUse use) {
+  if (isPrinter_ && use == PageUse::Mixes) throw OLMInternalException();
+  isCopyBlank_ = false;
   if (SurfaceMapping mapping; SurfaceMapPixels(context_, &mapping)) {
+    // Several of the context's colours may be read back as one index, and painting with that index
+    // would then look like no change.
+    isCopyBlank_ = use == PageUse::Replaces && hasPalette_ && format_.bitsPerPixel == 8 &&
+                   !HasFormatOf(mapping.pixels);
     const auto [x, y] = mapping.corner;
     const Rect32 whole{x, y, x + mapping.pixels.width, y + mapping.pixels.height};
     if (!mapping.isClipped && HasFormatOf(mapping.pixels) &&
@@ -76,18 +81,38 @@ PixelRows ContextSurface::Open(const Rect16& area, bool readsPage) {
   // The copy begins on the grid of the dither patterns.
   const Rect16 bounds = ToRect16({area.left & ~7, area.top & ~7, area.right, area.bottom});
   const size_t rowBytes = (size_t(bounds.right - bounds.left) * format_.bitsPerPixel + 31) / 32 * 4;
-  copy_.resize(rowBytes * (bounds.bottom - bounds.top));
+  copy_.assign(rowBytes * (bounds.bottom - bounds.top), kUnpainted);
   copyRows_ = {format_, bounds, copy_.data(), rowBytes};
   const SurfacePixels pixels = Describe(copy_.data(), rowBytes, bounds);
-  SurfaceReadPixels(context_, {bounds.left, bounds.top}, &pixels);
+  if (!isCopyBlank_) SurfaceReadPixels(context_, {bounds.left, bounds.top}, &pixels);
   return copyRows_;
 }
 
 void ContextSurface::Close() noexcept {
   if (copy_.empty()) return;
   const SurfacePixels pixels = Describe(copy_.data(), copyRows_.rowBytes, copyRows_.bounds);
-  SurfaceWriteBackPixels(context_, {copyRows_.bounds.left, copyRows_.bounds.top}, &pixels);
+  if (isCopyBlank_)
+    WritePaintedSpans();
+  else
+    SurfaceWriteBackPixels(context_, {copyRows_.bounds.left, copyRows_.bounds.top}, &pixels);
   copy_ = Vector<uint8_t>();
+}
+
+void ContextSurface::WritePaintedSpans() const {
+  const Rect16& bounds = copyRows_.bounds;
+  const auto isPainted = [](uint8_t index) { return index != kUnpainted; };
+  for (int y = bounds.top; y < bounds.bottom; ++y) {
+    uint8_t *row = copyRows_.Row(y), *rowEnd = row + (bounds.right - bounds.left);
+    for (uint8_t* start = std::find_if(row, rowEnd, isPainted); start != rowEnd;) {
+      uint8_t* end = std::find(start, rowEnd, kUnpainted);
+      const SurfaceRect to = {bounds.left + int(start - row), y, bounds.left + int(end - row),
+                              y + 1};
+      const SurfacePixels span =
+          Describe(start, end - start, ToRect16({to.left, to.top, to.right, to.bottom}));
+      SurfaceStretchPixels(context_, &to, &span, SurfaceCopy, SurfaceColorOnColor);
+      start = std::find_if(end, rowEnd, isPainted);
+    }
+  }
 }
 
 Ref<ImageObj> ContextSurface::ReadBack(const Rect16& area, const ImageObj& model) {

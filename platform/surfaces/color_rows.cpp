@@ -70,7 +70,7 @@ SurfaceColor ColorRows::ColorOf(uint32_t value) const {
 
 uint32_t ColorRows::ValueOf(SurfaceColor color) {
   if (pixels_.depth > 16) return color;
-  if (pixels_.depth > 8) return (color >> 9 & 0x7C00) | (color >> 6 & 0x3E0) | (color >> 3 & 0x1F);
+  if (pixels_.depth > 8) return ToFiveBitsEach(color);
   Found& found = found_[color * 0x9E3779B1u >> 24];
   if (found.color != color) found = {color, Search(color)};
   return found.index;

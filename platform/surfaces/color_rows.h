@@ -22,6 +22,10 @@ inline uint8_t* AddressOf(const SurfacePixels& pixels, int x, int y) {
   return pixels.base + y * pixels.rowBytes + size_t(x) * BitsPerPixel(pixels.depth) / 8;
 }
 
+constexpr uint16_t ToFiveBitsEach(SurfaceColor color) {
+  return (color >> 9 & 0x7C00) | (color >> 6 & 0x3E0) | (color >> 3 & 0x1F);
+}
+
 // Access to single pixels. The record must stay.
 class ColorRows {
  public:

@@ -4,6 +4,7 @@
 #include <algorithm>
 #include <cstdlib>
 #include <cstring>
+#include <span>
 
 #include "color_rows.h"
 #include "objects.h"
@@ -87,6 +88,24 @@ void CopySpan(const SurfacePixels& to, SurfacePoint toAt, const SurfacePixels& f
   }
 }
 
+// A span from pixels of 24 or 32 bits to pixels of more than 8.
+void StretchTrueColor(const SurfacePixels& to, SurfacePoint at, const SurfacePixels& from, int row,
+                      std::span<const Stretch::Span> columns) {
+  const size_t fromBytes = from.depth / 8, toBytes = BitsPerPixel(to.depth) / 8;
+  const uint8_t* source = AddressOf(from, 0, row);
+  uint8_t* target = AddressOf(to, at.x, at.y);
+  for (const Stretch::Span& column : columns) {
+    const uint8_t* pixel = source + column.first * fromBytes;
+    if (toBytes == 2) {
+      const uint16_t value = ToFiveBitsEach(pixel[0] | pixel[1] << 8 | pixel[2] << 16);
+      std::memcpy(target, &value, sizeof value);
+    } else {
+      std::memmove(target, pixel, 3);
+    }
+    target += toBytes;
+  }
+}
+
 SurfaceRect AreaOf(const SurfaceContext& context, SurfacePoint at, const SurfacePixels& pixels) {
   const auto [x, y] = context.ToTarget(at);
   const auto end = [](int64_t start, int32_t size) {
@@ -124,15 +143,9 @@ int32_t SurfaceStretchPixels(SurfaceContext* context, const SurfaceRect* to,
       const Stretch::Span* column = &columns[left - area.left];
       if (copiesSpans)
         return CopySpan(whole, {left, y}, *pixels, {column->first, row.first}, right - left);
-      if (isCopy && pixels->depth >= 24 && whole.depth >= 24) {
-        // Both have three bytes of colour in the same order.
-        const size_t fromBytes = pixels->depth / 8, toBytes = whole.depth / 8;
-        const uint8_t* from = AddressOf(*pixels, 0, row.first);
-        uint8_t* place = AddressOf(whole, left, y);
-        for (int x = left; x < right; ++x, ++column, place += toBytes)
-          std::memmove(place, from + column->first * fromBytes, 3);
-        return;
-      }
+      if (isCopy && pixels->depth >= 24 && whole.depth > 8)
+        return StretchTrueColor(whole, {left, y}, *pixels, row.first,
+                                {column, size_t(right - left)});
       for (int x = left; x < right; ++x, ++column) {
         const SurfaceColor old = target.Get(x, y);
         const SurfaceColor color =

@@ -15,6 +15,7 @@ namespace olm {
 
 class ContextSurface;
 class RasterPipeline;
+enum class PageUse : uint8_t;
 
 // The kinds that clients name. The first three are a desktop's.
 enum class DeviceKind : uint8_t { Screen, HighResScreen, Printer, LowResMemory, HighResMemory };
@@ -97,12 +98,12 @@ class RasDev : public Allocated {
 };
 
 // Scope guard around all work on a device's pixels. Those of a device context are in the pipeline
-// only meanwhile, and the device's bounds are theirs, which hold at least `area`. `readsPage`: what
-// is there will be mixed with, which throws OLMInternalException for a printer.
+// only meanwhile, and the device's bounds are theirs, which hold at least `area`. PageUse::Mixes
+// throws OLMInternalException for a printer.
 class PixelAccess {
  public:
-  PixelAccess(RasDev& device, const Rect16& area, bool readsPage) {
-    if (device.Surface()) Open(device, area, readsPage);
+  PixelAccess(RasDev& device, const Rect16& area, PageUse use) {
+    if (device.Surface()) Open(device, area, use);
   }
   PixelAccess(const PixelAccess&) = delete;
   ~PixelAccess() {
@@ -110,7 +111,7 @@ class PixelAccess {
   }
 
  private:
-  void Open(RasDev& device, const Rect16& area, bool readsPage);
+  void Open(RasDev& device, const Rect16& area, PageUse use);
   void Close() noexcept;
 
   RasDev* opened_ = nullptr;

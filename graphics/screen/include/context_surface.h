@@ -13,6 +13,13 @@
 
 namespace olm {
 
+// What painting does with the pixels that are there.
+enum class PageUse : uint8_t {
+  Replaces,  // each is left or replaced, unseen
+  Combines,  // by a raster operation, which a printer can do too
+  Mixes,
+};
+
 class ContextSurface : public Allocated {
  public:
   // `format` is the device's. A printer can't be read back.
@@ -29,8 +36,8 @@ class ContextSurface : public Allocated {
   Rect16 Visible() const;  // the bounds of what can be drawn on
 
   // Pixels that hold at least `area`, until Close. OLMInternalException when a printer's are to be
-  // mixed with (`readsPage`).
-  PixelRows Open(const Rect16& area, bool readsPage);
+  // mixed with.
+  PixelRows Open(const Rect16& area, PageUse use);
   void Close() noexcept;
 
   // A copy of `area` as an image like `model`; it stays until the next. Throws for a printer.
@@ -42,7 +49,10 @@ class ContextSurface : public Allocated {
                                   int halftoneY) const;
 
  private:
+  static constexpr uint8_t kUnpainted = 255;  // an index beyond the 8-bit screen palette
+
   bool HasFormatOf(const SurfacePixels& pixels) const;
+  void WritePaintedSpans() const;
   SurfacePixels Describe(uint8_t* base, size_t rowBytes, const Rect16& area) const;
 
   PixelFormat format_;
@@ -55,6 +65,7 @@ class ContextSurface : public Allocated {
 
   Vector<uint8_t> copy_;  // between Open and Close, unless the pixels are painted in place
   PixelRows copyRows_;
+  bool isCopyBlank_ = false;  // it was filled with kUnpainted, not read back
   Ref<ImageObj> readBack_;
 };
 
