@@ -188,6 +188,21 @@ TEST_F(Functions, Stitching) {
   EXPECT_THAT(Apply(stitch, {3}), ElementsAre(10));
 }
 
+TEST_F(Functions, RefusesStitchingWithoutEnd) {
+  const float bound = 0;
+  for (const bool twice : {false, true}) {
+    ZEVContainer* function = NewBlend({0}, {1});
+    int levels = 0;
+    for (; function && levels < 1000; ++levels) {
+      const OLMStitchFunctionParams params = {
+          twice ? NewFunctionList({function, function}) : NewFunctionList({function}), &bound,
+          nullptr};
+      function = OLMNewFunctionInterface.NewStitchFunction(1, nullptr, 1, nullptr, &params);
+    }
+    EXPECT_EQ(levels, twice ? 20 : 257);
+  }
+}
+
 TEST_F(Functions, CompareAndDescribeThemselves) {
   const auto all = [&] {
     return std::vector{NewBlend({0}, {1}),

@@ -137,6 +137,22 @@ TEST_F(Shadings, RampsFollowEveryKindOfFunction) {
   }
 }
 
+TEST_F(Shadings, ThousandsOfPiecesStayInPlace) {
+  for (const float count : {2500.0f, 3000.0f, 9000.0f}) {
+    ZEVContainer* pieces = NewFunctionList({});
+    Floats bounds;
+    for (float i = 0; i < count; ++i) {
+      OLMFunctionListInterface.AddFunction(pieces, NewBlend({i / count}, {(i + 1) / count}));
+      bounds.push_back((i + 1) / count);
+    }
+    const OLMStitchFunctionParams params = {pieces, bounds.data(), nullptr};
+    Paint(Axial({0, 0, 100, 0, 0, 1, 0, 0},
+                NewFunctionList(
+                    {OLMNewFunctionInterface.NewStitchFunction(1, nullptr, 1, nullptr, &params)})));
+    for (int x = 0; x <= 100; ++x) ASSERT_NEAR(At(page, x, 0), 2.55 * x, 3) << count << ' ' << x;
+  }
+}
+
 TEST_F(Shadings, PiecesWithoutWidthColorTheExtension) {
   Paint(Axial({10, 0, 110, 0, 0, 1, 1, 1},
               Stitch({NewBlend({0.2f}, {0}), NewBlend({0}, {0}), NewBlend({0}, {0.4f})}, {0, 1})));

@@ -1,8 +1,19 @@
 #include "stitch_function.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace olm {
+namespace {
+
+// Stitching functions may be pieces of each other, and share them.
+constexpr int kDeepestNesting = 255;
+constexpr size_t kMostPieces = 1 << 20;
+
+// How many pixels the roundings of a run's pieces may add up to.
+constexpr int kMostDrift = 32;
+
+}  // namespace
 
 StitchFunction::StitchFunction(const FunctionSignature& signature, Ref<FunctionList> list,
                                const float* bounds, const float* encode)
@@ -10,7 +21,15 @@ StitchFunction::StitchFunction(const FunctionSignature& signature, Ref<FunctionL
   if (!list_ || list_->Objects().empty())
     throw HVNException("StitchFunction: Must have function list to construct stitch function.");
   pieces_ = list_->Objects();
-  for (const Ref<Function>& piece : pieces_) CheckPiece(*piece);
+  for (const Ref<Function>& piece : pieces_) {
+    CheckPiece(*piece);
+    ++allPieces_;
+    if (piece->Type() != FunctionType::Stitching) continue;
+    const auto& nested = static_cast<const StitchFunction&>(*piece);
+    allPieces_ += nested.allPieces_;
+    nesting_ = std::max(nesting_, nested.nesting_ + 1);
+  }
+  if (nesting_ > kDeepestNesting || allPieces_ > kMostPieces) throw OLMInternalException();
   if (!bounds && pieces_.size() > 1) throw OLMInternalException();
   bounds_ = CopyOr(bounds, pieces_.size() - 1, {});
   encode_ = CopyOr(encode, 2 * pieces_.size(), {0, 1});
@@ -59,7 +78,10 @@ void StitchFunction::EvaluateRun(const FunctionRun& run, float start, float step
   int done = 0;
   for (float t = start; done < run.count; t = End(piece++)) {
     const int left = run.count - done;
-    const int wanted = RoundToInt((End(piece) - t) / step);
+    const double exact = (End(piece) - start) / double{step} - done;
+    int wanted = RoundToInt((End(piece) - t) / step);
+    if (wanted >= 0 && std::abs(wanted - exact) > kMostDrift)
+      wanted = std::max(RoundToInt(exact + std::copysign(kMostDrift, wanted - exact)), 0);
     const int length = piece == last || wanted < 0 ? left : std::min(wanted, left);
     firstIsEmpty |= done + length == 0;
     if (length == 0) continue;

@@ -8,8 +8,8 @@ namespace olm {
 class StitchFunction : public Function {
  public:
   // For k functions, k - 1 bounds and k encode pairs (null: 0 to 1). HVNException when there are no
-  // functions, or their domains or ranges don't fit; OLMInternalException for missing bounds and
-  // for functions with other numbers of inputs or outputs.
+  // functions, or their domains or ranges don't fit; OLMInternalException for missing bounds, for
+  // functions with other numbers of inputs or outputs, and for those that nest without end.
   StitchFunction(const FunctionSignature& signature, Ref<FunctionList> list, const float* bounds,
                  const float* encode);
 
@@ -20,7 +20,7 @@ class StitchFunction : public Function {
 
   // A value on a bound belongs to the piece above it.
   FunctionError Evaluate(const float* in, float* out) const override;
-  // Gives each piece a whole number of pixels.
+  // Gives each piece a whole number of pixels, so that later ones may lie a little off.
   void EvaluateRun(const FunctionRun& run, float start, float step) const override;
   Ref<Function> BuildTable(std::span<const float> range, ConstBlender& blender) const override;
   bool Equal(const Function& other) const override;
@@ -35,6 +35,8 @@ class StitchFunction : public Function {
   Ref<FunctionList> list_;
   Vector<Ref<Function>> pieces_;
   Vector<float> bounds_, encode_;
+  int nesting_ = 0;       // levels of stitching functions below this one
+  size_t allPieces_ = 0;  // on all levels, a shared one as often as it is named
 };
 
 }  // namespace olm
