@@ -305,6 +305,24 @@ TEST_F(Glyphs, EveryRefusedAllocationIsSurvived) {
   }
 }
 
+TEST_F(Glyphs, AnOutlineWalkGoesOnAfterWantOfMemory) {
+  KJFontDict* font = Find("TestTrueType");
+  const KJGlyphEntry glyphs[] = {Glyph(font, "A"), Glyph(font, " ")};
+  for (long grants = 0;; ++grants) {
+    PurgeAll();
+    KJOutlineIter* iterator = KJCreateOutlineIter(font, nullptr, nullptr, glyphs, 2, 0);
+    const auto next = [&] {
+      return KJNextOutlineSegment(iterator, nullptr, nullptr, nullptr, nullptr, nullptr, nullptr);
+    };
+    ASSERT_EQ(next(), KJSegmentGlyphStart);
+    memory.grantsLeft = grants;
+    const bool refused = next() != KJSegmentMove;
+    memory.grantsLeft = -1;
+    EXPECT_THAT(Walk(iterator), testing::EndsWith("Z)()")) << grants;
+    if (!refused) break;
+  }
+}
+
 TEST_F(Glyphs, AFontCutShortAfterTheScanEndsInAStatus) {
   for (auto [name, file] :
        {std::pair{"TestType1-BoldIt", "type1.pfb"}, std::pair{"TestBare", "bare.cff"},

@@ -97,6 +97,22 @@ TEST_F(Substitutes, StepsReportWhatTheyFound) {
   EXPECT_FALSE(KJGetSystemDefaultFont(KJScriptAny));
 }
 
+// The handle's instance is the last owner of the handler that was fitted to the first base.
+TEST_F(Substitutes, AFauxFontThatChangedItsBaseDiesBeforeItsHandle) {
+  StartWith({nimbusSans, DejaVu("Sans")});
+  param.fauxInfo = &info;
+  KJFontDict* faux = Search("Missing", {kjFauxRoman});
+  KJFontInst* handle = KJCreateFontInstance(faux, nullptr, nullptr, nullptr, 0);
+  ASSERT_TRUE(handle);
+  KJDeleteFont(context, KJGetShadowFont(faux));
+  EXPECT_EQ(KJGetShadowFont(faux), Find("DejaVuSans"));
+  KJDeleteFont(context, faux);
+  KJFixed advance = 1;
+  KJGet1GlyphMetrics(handle, 1, &advance, nullptr, nullptr, nullptr, nullptr);
+  EXPECT_EQ(advance, 0);
+  KJDeleteFontInstance(handle);
+}
+
 TEST_F(Substitutes, TheLastResortHasLetters) {
   StartWith({"truetype.ttf"});
   const Path younger = Install(symbols, "../more/symbols.otf");

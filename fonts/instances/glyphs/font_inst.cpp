@@ -31,10 +31,12 @@ KJFontInst::~KJFontInst() {
 void KJFontInst::ForgetFont(const KJFontDict& font) noexcept {
   auto* list = handles.IfMade();
   if (!list) return;
-  for (KJFontInst& handle : *list) {
-    if (handle.font_ != &font) continue;
-    handle.font_ = nullptr;
-    ReleaseFontInst(handle.instance_.Yield());
+  // Releasing an instance may delete a faux handler and with it another handle, so the link to the
+  // next is read afterwards.
+  for (KJFontInst* handle = list->Head(); handle; handle = list->Next(handle)) {
+    if (handle->font_ != &font) continue;
+    handle->font_ = nullptr;
+    ReleaseFontInst(handle->instance_.Yield());
   }
 }
 

@@ -46,7 +46,7 @@ bool KJOutlineIter::LoadGlyph() {
     return false;
   }
 
-  const KJGlyphEntry& entry = glyphs_[nextGlyph_++];
+  const KJGlyphEntry& entry = glyphs_[nextGlyph_];
   origin_ = {entry.x, entry.y};
   if (options_.mode != RasterMode::BiLevel) {
     const RasterParameters& raster = instance->Raster();
@@ -63,6 +63,7 @@ bool KJOutlineIter::LoadGlyph() {
   } catch (const platform::DamagedData&) {
     outline_.clear();
   }
+  ++nextGlyph_;  // only now, so that the walk can go on after want of memory
   return true;
 }
 
