@@ -289,6 +289,14 @@ TEST_F(PrintedPage, AWholeFontGoesInAConditionalDownloadToo) {
   EXPECT_EQ(job->fontStatuses, (std::vector<int32_t>{KJFontWholeBegins, KJFontWholeEnds}));
 }
 
+TEST_F(PrintedPage, GlyphsWithoutCodesGoSinglyEvenWhenFontsGoWhole) {
+  StartWith({kChineseTrueType});
+  BeginPage({false, KJTTDownloadCIDWhole, KJPSDownloadDefault, 2});
+  Show(Find("WenQuanYiMicroHei"), "ŋ");
+  EXPECT_EQ(job->fontStatuses,
+            (std::vector<int32_t>{KJFontFirstGlyphsBegin, KJFontFirstGlyphsEnd}));
+}
+
 // The host is wrong about the printer, which has only another font of the same collection.
 TEST_F(PrintedPage, ThePrinterMarksItsSubstituteForAMissingCJKFont) {
   StartWith({"cid.otf"});

@@ -21,6 +21,7 @@ LATIN = ["Qé(x", "x€ł\\Q"]  # the second line needs more glyphs
 TINY = ["A", "VA"]
 
 POSTSCRIPT = ["", "--binary", "--level 1", "--ps-download 1", "--ps-download 6 --binary"]
+NOT_FOR_PRINT = "--ps-download 5"  # compiles a CID-keyed Type 1 font and writes it back
 TRUETYPE = ["", "--binary", "--level 1"] + [f"--tt-download {n}" for n in (2, 6, 8)]
 WHOLE_TRUETYPE = [f"--tt-download {n}" for n in (1, 3, 5, 7, 11, 12, 13, 14)]
 # A font file, lines of text, and settings.
@@ -28,7 +29,7 @@ ROWS = [
     (SYSTEM / "type1/urw-base35/C059-Italic.t1", LATIN, POSTSCRIPT),
     (SYSTEM / "opentype/urw-base35/P052-Roman.otf", LATIN, POSTSCRIPT),
     (TEST_FONTS / "cid.otf", TINY, POSTSCRIPT),
-    (TEST_FONTS / "cid_type1.ps", TINY, POSTSCRIPT),
+    (TEST_FONTS / "cid_type1.ps", TINY, POSTSCRIPT + [NOT_FOR_PRINT]),
     (SYSTEM / "truetype/dejavu/DejaVuSerif.ttf", LATIN, TRUETYPE),
     (TEST_FONTS / "truetype.ttf", TINY, WHOLE_TRUETYPE),
 ]
@@ -113,7 +114,8 @@ def check_pages(font, text, settings):
     lines = [font.glyphs(line) for line in text]
     jobs = {}
     for setting in settings:
-        jobs["print " + setting] = font.make("print", SIZE, "\n".join(text), *setting.split())
+        if setting != NOT_FOR_PRINT:
+            jobs["print " + setting] = font.make("print", SIZE, "\n".join(text), *setting.split())
         jobs["download " + setting] = page_of_download(font, lines, setting.split())
     expected, *pages = render(font.folder, [page_of_outlines(font, lines), *jobs.values()])
     assert expected.bit_count() > 1000

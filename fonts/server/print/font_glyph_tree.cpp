@@ -67,8 +67,8 @@ FontGlyphTree::FontGlyphTree(KJFontDict& font, const PrinterFontName& name, KJPS
   device.Call<&Controller::QueryPrinterRes>("font", downloadName_.c_str(), &download, &keep);
   mustDownload_ = download || name.identity;
   keep_ = keep;
-  incremental_ =
-      (name.identity && !download) || IsIncremental(font.technology(), glyphCount_, device);
+  // An identity tree only supplements another, which may have sent the whole font already.
+  incremental_ = name.identity || IsIncremental(font.technology(), glyphCount_, device);
   conditional_ = composite_ && mustDownload_ && !name.identity && MayBeInPrinter(font);
 
   if (name.identity) {
