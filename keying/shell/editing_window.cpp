@@ -112,8 +112,10 @@ void EditingWindow::Prime() {
   script.Send("make_VTR %d %d %d %d", controls_.GetFrameStart(), controls_.GetFrameCurrent(),
               controls_.GetFrameFinish(), controls_.GetFrameOffset());
   script.Send("update");
-  script.Send("display %d", controls_.GetCurrBuff());
+  // The picture is fitted before it is keyed: the zoom may call for only a part of its pixels.
+  script.Send("redraw");
   script.Send("key 97 0");
+  script.Send("display %d", controls_.GetCurrBuff());
   script.Send("update_thumbs");
   const int bank = controls_.GetSliderBank();
   script.Send("flip_down_%s", kBankNames[bank >= 0 && bank < kBanks ? bank : kMatteBank]);

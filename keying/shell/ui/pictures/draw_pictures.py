@@ -3,12 +3,12 @@
     draw_pictures.py OUTPUT.tcl
 
 A button N has the four photo images .N_flat, .N_up, .N_down and .N_disa. The script places them;
-sizes here and places there go together.
+sizes here and places there go together. The last three wait in the array `waitingFace` until
+button.tcl needs them.
 """
 
 import base64
 import colorsys
-import io
 import sys
 from pathlib import Path
 
@@ -271,13 +271,18 @@ def draw_display_items():
                                       ink="#D5E0EC")
 
 
+def is_waiting_face(name):
+    """Whether a picture is a face that a button shows only later, if ever."""
+    stem, _, face = name.rpartition("_")
+    return face != "flat" and face in FACES and f"{stem}_disa" in pictures
+
+
 def as_tcl():
     lines = ["array set color {%s}" % " ".join(f"{name} {value}" for name, value in COLOR.items())]
     for name, picture in pictures.items():
-        png = io.BytesIO()
-        picture.image.save(png, "PNG")
-        data = base64.b64encode(png.getvalue()).decode()
-        lines.append(f"image create photo .{name} -format png -data {data}")
+        data = base64.b64encode(picture.as_png()).decode()
+        lines.append(f"set waitingFace(.{name}) {data}" if is_waiting_face(name) else
+                     f"image create photo .{name} -format png -data {data}")
     return "\n".join(lines) + "\n"
 
 

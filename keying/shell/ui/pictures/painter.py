@@ -4,6 +4,7 @@ Pixels are either opaque or fully transparent, because Tk draws partly transpare
 """
 
 import functools
+import io
 
 from PIL import Image, ImageColor, ImageDraw, ImageFont
 
@@ -38,6 +39,19 @@ class Picture:
         self.image = Image.new("RGBA", (width, height), fill)
         self.pen = ImageDraw.Draw(self.image)
         self.width, self.height, self.ink = width, height, ink
+
+    def as_png(self):
+        """With a palette where the colours fit into one: Tk decodes that faster."""
+        image = self.image
+        if counted := image.getcolors(256):
+            index = {color: i for i, (_, color) in enumerate(counted)}
+            image = Image.new("P", self.image.size)
+            image.putdata([index[color] for color in self.image.getdata()])
+            image.putpalette([part for color in index for part in color[:3]])
+            image.info["transparency"] = bytes(color[3] for color in index)
+        png = io.BytesIO()
+        image.save(png, "PNG", bits=8)
+        return png.getvalue()
 
     def gradient(self, top, bottom):
         ends = list(zip(ImageColor.getrgb(top), ImageColor.getrgb(bottom)))

@@ -41,9 +41,20 @@ proc shown_face {tag} {
     lindex [split [[lindex $::button($tag) 0] itemcget $tag -image] _] end
 }
 
+# The photo image of a face. All but the flat ones are decoded when they are first asked for: they
+# are most of the window's pictures, and would slow its start.
+proc face_image {faces face} {
+    set name .${faces}_$face
+    if {[info exists ::waitingFace($name)]} {
+        image create photo $name -format png -data $::waitingFace($name)
+        unset ::waitingFace($name)
+    }
+    return $name
+}
+
 proc show_face {tag face} {
     lassign $::button($tag) canvas faces
-    update_item $canvas $tag -image .${faces}_$face
+    update_item $canvas $tag -image [face_image $faces $face]
 }
 
 # Sets the face that a button has at rest.

@@ -194,7 +194,8 @@ proc make_process_toggles {} {
             [list switch_process $key 0 md "Disable $name"]
         set needs [expr {$key eq "Shadow" ? "Matte and Screen" : "Matte"}]
         foreach side {on off} {
-            .cLess create image $x $y -anchor nw -image .${tag}_${side}_disa -tags ${tag}_${side}_dis
+            .cLess create image $x $y -anchor nw -image [face_image ${tag}_$side disa] \
+                -tags ${tag}_${side}_dis
             bind_help .cLess ${tag}_${side}_dis "$name: switch on $needs first"
         }
     }
