@@ -89,12 +89,14 @@ std::string WriteSettings(const ControlTable& controls) {
 }
 
 std::optional<std::string> ReadTextFile(const char* path) {
+  constexpr size_t kLongestText = 16 << 20;  // a film chosen by mistake must not fill the memory
   const std::unique_ptr<FILE, int (*)(FILE*)> file(std::fopen(path, "r"), std::fclose);
   if (!file) return std::nullopt;
   std::string text;
   char buffer[8192];
   while (const size_t count = std::fread(buffer, 1, sizeof buffer, file.get())) {
     text.append(buffer, count);
+    if (text.size() > kLongestText) return std::nullopt;
   }
   if (std::ferror(file.get())) return std::nullopt;
   std::erase(text, '\r');

@@ -97,6 +97,12 @@ TEST_F(EditingWindowTest, EveryOtherEndRestoresTheBlock) {
   }
 }
 
+TEST_F(EditingWindowTest, OKFailsWhenTheHostCannotReturnToItsFrame) {
+  unreadable = 0;
+  EXPECT_EQ(OpenUI("setBackingColor 30 60 200; frameAdvance 12; key 79 0"), 0);
+  EXPECT_THAT(output.Pixel(251, 131), ElementsAre(0, 0, 0, 0));
+}
+
 TEST_F(EditingWindowTest, WithoutADisplayItSaysSoAndChangesNothing) {
   setenv("DISPLAY", ":4711", 1);
   controls.SetControlsValid(1);

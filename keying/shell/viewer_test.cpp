@@ -230,6 +230,37 @@ TEST_F(ViewerTest, GuidesAndTheSampleDotCanBeDragged) {
   EXPECT_THAT(controls.GetBackingColorRaw(), ElementsAre(10, 10, 230));
 }
 
+TEST_F(ViewerTest, ACropStaysOnItsPixelWhenTheShotIsLoadedAgain) {
+  OpenKeyed();
+  Drag({60, 302}, {60, 100});  // 3311.26 ten-thousandths
+  window.reset();
+  Open();
+  EXPECT_EQ(controls.GetCropBottom(), 100);
+}
+
+TEST_F(ViewerTest, ADragThatEndsBesideThePictureLeavesNoPoints) {
+  Open();
+  controls.SetMouseTool(kSampleBacking);
+  Mouse("ButtonPress-1", {140, 140});
+  Mouse("B1-Motion", {150, 150});
+  Mouse("B1-ButtonRelease-1", {-40, 150});
+  Click(kSampleBacking, {20, 20});
+  EXPECT_THAT(controls.GetBackingColorRaw(), ElementsAre(30, 60, 200));
+}
+
+TEST_F(ViewerTest, WhatWasKeyedWhileZoomedInHasNoSeams) {
+  for (int y = 0; y < shot.image.height; ++y)
+    for (int x = 0; x < 100; ++x) shot.SetPixel(x, y, {30, 60, uint8_t(150 + y / 4)});
+  OpenKeyed();
+  Keys("ttt");
+  Do("setScreenCorrect 1; setCleanup 1; setCUBlur 9; process");
+  const std::string picture = "binary encode base64 [.idisplay data -format ppm]";
+  Keys("z");
+  const std::string shown = Do(picture);
+  Keys("R");
+  EXPECT_TRUE(Do(picture) == shown);
+}
+
 TEST_F(ViewerTest, TheOutlineFollowsTheMatteAndTheZoom) {
   OpenKeyed();
   Keys("M");

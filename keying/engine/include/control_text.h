@@ -16,7 +16,8 @@ std::string ValuesText(const ControlTable& controls, Control control);
 // A settings file without its header: a line "setName values" for each control that is saved.
 std::string WriteSettings(const ControlTable& controls);
 
-// A whole file, with line ends as scripts know them. None when it can't be read.
+// A whole file, with line ends as scripts know them. None when it can't be read, or is far too
+// long for a script.
 std::optional<std::string> ReadTextFile(const char* path);
 
 // Writes a text over a file. False when it could not all be written.

@@ -27,7 +27,10 @@ int kvxRenderer::outputResult() {
   const int shown = controls_.GetCurrBuff(), proxy = controls_.GetProxy();
   const int dynaProxy = controls_.GetDynaProxy();
   controls_.SetDetailRect(0);
-  if (controls_.GetFrameOffset() && controls_.GetGUI()) ChangeFrame(0);
+  // Without the frame that it is for there is no output.
+  if (controls_.GetFrameOffset() && controls_.GetGUI() && hostCallbacks.changeFrame &&
+      ChangeFrame(0) != 0)
+    return 0;
 
   Workers workers(*this);
   int done = 1;

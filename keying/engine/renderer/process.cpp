@@ -31,6 +31,25 @@ Change FirstChange(const std::array<int32_t, KEL_CONTROLS>& before, const Contro
   return first;
 }
 
+// Whether a pass from buffer `stale` on works out pixels from their surroundings. Run for the
+// visible part and the rest one after the other, it would leave seams that the output doesn't have.
+bool NeedsWholeFrame(const ControlTable& controls, size_t stale) {
+  if (controls.IsClassic())
+    return stale <= kConformForeground &&
+           (controls.GetClassicShrink() || controls.GetClassicBlur());
+  const struct {
+    Buffer last;  // that the pass makes
+    bool on;
+  } passes[] = {
+      {kSubjectRegion, controls.GetRedCorrect() != 0},
+      {kCleanPlateReference, controls.GetScreenCorrect() != 0},
+      {kMainMatte, controls.GetAlgorithm() == kSoftEdgeAlgorithm},
+      {kCleanupMatte, controls.GetCleanup() && (controls.GetCUShrink() || controls.GetCUBlur())},
+      {kShadowedMatte, controls.GetShadow() && controls.GetShadowBlur()}};
+  return std::ranges::any_of(passes,
+                             [stale](const auto& pass) { return pass.on && stale <= pass.last; });
+}
+
 // After a change of algorithm: the open panel may have a counterpart for the new one.
 void OpenCounterpartBank(const ControlTable& controls, const kvxMessenger& window) {
   static constexpr struct {
@@ -216,11 +235,15 @@ void kvxRenderer::RunPasses() {
 
   // Rectangles outside the keyed one show the background and have to be filled again with it.
   const KelImg* const garbage = controls_.GetGarbage() ? buffers_.Full(kGarbageMatte) : nullptr;
-  const ProcessRects rects = ComputeProcessRects(controls_, width_, height_, garbage);
+  ProcessRects rects = ComputeProcessRects(controls_, width_, height_, garbage);
   if (!rects.process.Inside(rects_.process)) {
     LogPrintf("process rectangle grew. Forcing re-render.");
     InvalidateAll();
     stale = kCorrectedForeground;
+  }
+  if (NeedsWholeFrame(controls_, stale)) {
+    rects.view = rects.process;
+    rects.offscreen = {};
   }
   const bool fill = !controls_.GetGUI() || controls_.GetVirgin() ||
                     rects.process != rects_.process ||

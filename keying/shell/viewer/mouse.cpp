@@ -32,6 +32,13 @@ constexpr struct {
                {Control::CropRight, Control::CropRightPer10K, true},
                {Control::CropBottom, Control::CropBottomPer10K, false}};
 
+// A guide's place in 1/10000 of the frame. Later renders take the place from this and round it
+// down, so it lies a little past the edge of the guide's pixel.
+int ShareOfFrame(int place, int size) {
+  const int share = ToInt(10000.0 * place / size);
+  return ToInt(share / 10000.0 * size) < place ? ToInt(share + 1.0) : share;
+}
+
 }  // namespace
 
 // The pixel of the buffers that a position of the display stands for: one that Proxy computes.
@@ -52,6 +59,7 @@ void kvxEventHandler::Mouse(bool isRelease, Point pointer, Canvas canvas) {
   if (controls_.GetCancel()) return;
   playing_ = false;
   lastPointer_ = pointer;
+  if (!isRelease) operations_.ForgetSamplePoints();  // of a drag that ended beside the picture
   int tool = controls_.GetMouseTool();
   if (tool == kZoomIn && controls_.GetAlt()) {
     tool = kZoomOut;
@@ -138,7 +146,7 @@ bool kvxEventHandler::DropGuide(Point at) {
     const int place = isVertical ? at.x : at.y;
     const int size = isVertical ? renderer_.GetWidth() : renderer_.GetHeight();
     controls_.Set(pixels, {place});
-    controls_.Set(share, {ToInt(10000.0 * place / std::max(size, 1))});
+    controls_.Set(share, {ShareOfFrame(place, std::max(size, 1))});
     renderer_.Record(share);
     script_.Send("appendHistory %d moved %s to %s=%d", entry, ControlTable::GetLabel(entry),
                  isVertical ? "x" : "y", place);

@@ -46,7 +46,8 @@ class kvxRenderer {
   int process();
 
   // Renders whatever the output needs and writes it into the host's output image, which is left
-  // alone when its size or pixel type are not those of the foreground. 1, or 0 when memory ran out.
+  // alone when its size or pixel type are not those of the foreground. 1, or 0 when memory ran out
+  // or the host could not return to the frame it began with.
   int outputResult();
 
   // The same for headless renders with the classic algorithm and a known backing colour.

@@ -61,6 +61,7 @@ class WindowOperations {
   // Mouse tools: the points clicked with one are collected, then samplesToIntelligence turns them
   // into controls, as the MouseTool control says. Colours may be picked from another image.
   void AddSamplePoint(int x, int y);
+  void ForgetSamplePoints() { clicked_.clear(); }
   void samplesToIntelligence(const KelImg* picked = nullptr);
 
   // Sets controls up for a backing of this colour, in the range of the pixels.
