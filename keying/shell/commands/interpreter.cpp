@@ -17,9 +17,10 @@ namespace {
 constexpr const char* kAllowed[] = {"set",      "incr",   "expr",  "if",   "foreach", "break",
                                     "continue", "return", "error", "list", "llength", "lindex"};
 
-constexpr size_t kLongestScript = 1 << 20;
-constexpr size_t kLongestValue = 256;
-constexpr size_t kLongestExpression = 1024;
+// Reading a number takes the square of its length, and an expression can join values into one.
+constexpr size_t kLongestScript = 256 << 10;
+constexpr size_t kLongestValue = 128;
+constexpr size_t kLongestExpression = 256;
 constexpr ptrdiff_t kMostBrackets = 2000;  // the parser recurses at each that is still open
 constexpr int kDeepestNesting = 64;
 
@@ -53,6 +54,7 @@ bool IsCheapExpression(std::string_view text) {
 }
 
 bool AreWithinLimits(std::string_view command, std::span<Tcl_Obj* const> arguments) {
+  const bool takesScripts = command == "if" || command == "foreach";
   size_t total = 0;
   for (size_t i = 0; i < arguments.size(); ++i) {
     const std::string_view text = TextOf(arguments[i]);
@@ -63,7 +65,7 @@ bool AreWithinLimits(std::string_view command, std::span<Tcl_Obj* const> argumen
         (isLoopList && text.size() > kLongestValue))
       return false;
   }
-  return total <= (command == "expr" ? kLongestExpression : kLongestScript);
+  return total <= (takesScripts ? kLongestScript : kLongestExpression);
 }
 
 int Refuse(Tcl_Interp* tcl, std::string_view command) {

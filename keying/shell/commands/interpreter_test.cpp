@@ -2,6 +2,8 @@
 
 #include <gmock/gmock.h>
 
+#include <ctime>
+
 #include "control_text.h"
 
 namespace kvx {
@@ -78,6 +80,8 @@ TEST_F(InterpreterTest, NoFileHangsOrKillsTheHost) {
   for (int i = 0; i < 40; ++i) doubling += "set a $a$a\n";
   for (int i = 0; i < 20; ++i) loops += "foreach i $a {";
   loops.append(20, '}');
+  std::string joined = "set a " + std::string(128, '9') + "\nsetHue ";
+  for (int i = 0; i < 5000; ++i) joined += "$a";
   const std::string scripts[] = {"while 1 {}",
                                  "vwait x",
                                  "after 100000000",
@@ -88,12 +92,17 @@ TEST_F(InterpreterTest, NoFileHangsOrKillsTheHost) {
                                  "set a 1<<2000000000; expr $a",
                                  "set a {foreach b $b$b$b $a}; set b x; if 1 $a",
                                  "set a {if 1 $a}; if 1 $a",
-                                 std::string(500000, '['),
+                                 std::string(200000, '['),
+                                 "incr a " + std::string(250000, '9'),
+                                 joined,
                                  doubling,
                                  loops};
   Interpreter hasty(controls, std::chrono::milliseconds(100));
-  for (const std::string& script : scripts)
+  for (const std::string& script : scripts) {
+    const std::clock_t start = std::clock();
     EXPECT_EQ(hasty.Evaluate(script).code, 1) << script.substr(0, 50);
+    EXPECT_LT(std::clock() - start, 2 * CLOCKS_PER_SEC) << script.substr(0, 50);
+  }
   EXPECT_EQ(hasty.Evaluate("setHue 3").code, 0) << "each file has its own time";
 }
 

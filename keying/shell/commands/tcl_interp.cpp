@@ -20,7 +20,11 @@ std::string Recode(decltype(Tcl_UtfToExternalDString) convert, const char* text)
 }  // namespace
 
 int CommandCall::Int(size_t index) const {
-  int number = 0;
+  // Tcl would work out a number of any length before it finds it too large.
+  constexpr int kLongestNumber = 64;
+  int length = 0, number = 0;
+  Tcl_GetStringFromObj(arguments_[index], &length);
+  if (length > kLongestNumber) throw std::invalid_argument("expected integer but got a long text");
   if (Tcl_GetIntFromObj(tcl_, arguments_[index], &number) != TCL_OK)
     throw std::invalid_argument(Tcl_GetStringResult(tcl_));
   return number;
