@@ -277,6 +277,16 @@ TEST_F(ViewerTest, TheOutlineFollowsTheMatteAndTheZoom) {
   EXPECT_EQ(Shown({250, 150}), "230 150 70");
 }
 
+TEST_F(ViewerTest, OutlineAndNodeTreeReplaceEachOther) {
+  OpenKeyed();
+  const std::string items = Do("llength [.cdisplay find all]");
+  for (const char* keys : {"MNN", "NMM"}) {
+    Keys(keys);
+    EXPECT_EQ(Do("llength [.cdisplay find all]"), items) << keys;
+    EXPECT_EQ(Shown({250, 150}), "230 150 70") << keys;
+  }
+}
+
 TEST_F(ViewerTest, ASnapshotOutlastsRenders) {
   OpenKeyed();
   Keys("wSS");

@@ -75,7 +75,7 @@ void kvxEventHandler::RunKey(int keysym) {
     case 'N':
       script_.Send("clear_tree");
       Toggle(Control::NodeView);
-      if (controls_.GetNodeView()) controls_.SetOutlineView(0);
+      if (controls_.GetNodeView() && controls_.GetOutlineView()) EndOutline();
       return queue_.Render();
     case 'F':
       return ToggleCompactWindow();
@@ -120,16 +120,22 @@ void kvxEventHandler::RunKey(int keysym) {
   }
 }
 
+void kvxEventHandler::EndOutline() {
+  controls_.SetOutlineView(0);
+  controls_.SetHideDisplay(0);
+  script_.Send(".cdisplay delete matte_line");
+  outlineView_.reset();
+}
+
 void kvxEventHandler::ToggleOutline() {
-  const bool on = !controls_.GetOutlineView();
-  controls_.SetOutlineView(on);
-  controls_.SetHideDisplay(on);
-  if (!on) {
-    script_.Send(".cdisplay delete matte_line");
-    outlineView_.reset();
+  if (controls_.GetOutlineView()) {
+    EndOutline();
     return Display(controls_.GetCurrBuff());
   }
+  controls_.SetOutlineView(1);
+  controls_.SetHideDisplay(1);
   controls_.SetNodeView(0);
+  script_.Send("clear_tree");
   script_.Send("clear_tree");
   queue_.Run("outline", [this] {
     // The renderer stops at the buffer on display, which may come before the matte.

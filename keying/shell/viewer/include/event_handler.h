@@ -126,6 +126,7 @@ class kvxEventHandler {
   // keys.cpp
   void RunKey(int keysym);
   void Toggle(Control control) { controls_.Set(control, {!controls_.Get(control)[0]}); }
+  void EndOutline();
   void ToggleOutline();
   void ToggleCompactWindow();
   void TakeSnapshot();
