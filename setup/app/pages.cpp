@@ -111,7 +111,9 @@ class DestinationPage : public SequencePage {
  private:
   bool Accept(const std::string& entered) {
     const std::string folder = FullPath(entered);
-    const bool hasReservedCharacter = folder.find_first_of("<>:\"|?*", 2) != std::string::npos;
+    const bool hasReservedCharacter =
+        folder.find_first_of("<>:\"|?*", 2) != std::string::npos ||
+        std::ranges::any_of(folder, [](unsigned char c) { return c < ' '; });
     if (entered.empty() || !IsOnSystemDrive(folder) || hasReservedCharacter) {
       ShowMessage({GetText(message::kInvalidPath), Icon::Error});
       return false;

@@ -41,7 +41,7 @@ std::string MessageOf(const CBsrException& error) {
 
 int CSetupApp::Main() {
   try {
-    if (InitInstance()) options.gui ? RunWizard() : RunSilent();
+    if (InitInstance()) options.gui ? RunWizard() : RunTextMode();
   } catch (const std::exception&) {
     status = status::kInternalError;
     ReportException();
@@ -58,7 +58,7 @@ bool CSetupApp::InitInstance() {
   WriteSetupStatus(status);
   CommandLine line;
   try {
-    line = ParseCommandLine(JoinArguments(arguments_), options, reporter);
+    line = ParseCommandLine(GetCommandTail(arguments_), options, reporter);
   } catch (const CBsrException&) {
     ReportException();
     return end(status::kBadCommandLine);

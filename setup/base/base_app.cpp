@@ -1,6 +1,7 @@
 #include "base_app.h"
 
 #include <csignal>
+#include <iostream>
 
 #include "machine.h"
 #include "named_file.h"
@@ -39,6 +40,8 @@ int CBsrApp::ReportException() {
   }
   return reporter.answer;
 }
+
+void CBsrApp::RunTextMode() { std::cerr << "[Press any key to continue]"; }
 
 void CBsrApp::SelectUILanguage(std::string_view expectedName, uint16_t language) {
   language_ = PrimaryLanguage(language) ? language | kDefaultSublanguage : ReadSystemLanguage();

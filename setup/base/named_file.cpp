@@ -39,7 +39,8 @@ uint32_t CBsrFile::ReadValue(size_t size) {
 void CBsrFile::Write(std::string_view bytes) { Check(handle_.WriteAll(bytes), kCannotWrite); }
 
 void CBsrFile::ZeroFill(uint64_t size) {
-  const std::string zeros(std::min<uint64_t>(size, 61440), '\0');
+  constexpr uint64_t kLargestPiece = 60 * 1024;
+  const std::string zeros(std::min(size, kLargestPiece), '\0');
   for (; size > 0; size -= std::min<uint64_t>(size, zeros.size()))
     Write(std::string_view(zeros).substr(0, size));
 }

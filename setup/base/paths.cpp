@@ -97,10 +97,11 @@ std::string DisplayForm(std::string_view path, size_t maximum, unsigned flags) {
   if (relative && current.starts_with(start)) {
     start.clear();
     const std::string folder = current.substr(2);
+    const std::string below = AppendPath(folder, "");
     if (platform::EqualIgnoringCase(rest, folder))
       rest = ".";
-    else if (platform::StartsWithIgnoringCase(rest, folder + '\\'))
-      rest.remove_prefix(folder.size() + 1);
+    else if (platform::StartsWithIgnoringCase(rest, below))
+      rest.remove_prefix(below.size());
   }
 
   const size_t whole = rest.size();

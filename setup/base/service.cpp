@@ -202,10 +202,9 @@ bool CBsrService::Control(Command command) {
   if (!isNT_) return true;
   const CommandRow& row = kCommands[static_cast<int>(command)];
   if (!Notify(row.before)) return false;
-  if (const SystemError error = SetRunState(service_.name, row.final); Failed(error))
+  if (const SystemError error = ControlService(service_.name, row.final); Failed(error))
     RaiseServiceError(row.error, error);
 
-  // Only another process that works on the record can make it pending.
   const Clock::time_point deadline = Clock::now() + service_.timeout;
   bool waited = false;
   while (QueryRunState() == row.pending) {

@@ -44,5 +44,37 @@ TEST_F(Services, WhatStandsInTheWayIsNamed) {
   EXPECT_EQ(CodeOf([] { Recorder("s").SetState(NotInstalled); }), 1139);
 }
 
+TEST_F(Services, APendingStartIsAwaitedUntilTheTimeOut) {
+  // Plays the service's own process, which may report at the first wait that it runs.
+  struct Slow : CBsrService {
+    Slow(int seconds, bool comesUp)
+        : CBsrService({.name = "S", .file = "s", .timeout = std::chrono::seconds(seconds)}),
+          comesUp_(comesUp) {}
+    bool Notify(Event event) override {
+      if (event == Event::BeforeStart) Report(RunState::StartPending);
+      if (event == Event::FirstWait && comesUp_) Report(RunState::Running);
+      events.push_back(static_cast<int>(event));
+      return true;
+    }
+    static void Report(RunState state) {
+      platform::Registry registry;
+      registry.SetNumber(AppendPath(kServicesKey, "S"), "State", static_cast<uint32_t>(state));
+      registry.Flush();
+    }
+    bool comesUp_;
+    std::vector<int> events;
+  };
+  machine.Write("C/WINDOWS/SYSTEM32/s.exe", "");
+  Slow patient(60, true);
+  EXPECT_EQ(patient.SetState(Running), Running);
+  EXPECT_THAT(patient.events, testing::ElementsAre(1, 3, 4, 7, 15, 17, 8, 2));
+
+  ASSERT_EQ(Recorder("s").SetState(Stopped), Stopped);
+  EXPECT_THAT([] { Slow(0, false).SetState(Running); },
+              testing::Throws<CBsrException>(testing::AllOf(
+                  testing::Field(&CBsrException::code, 1122),
+                  testing::Field(&CBsrException::arguments, testing::Contains("1061")))));
+}
+
 }  // namespace
 }  // namespace dorwin

@@ -23,9 +23,7 @@ void InstallEngine::PlanInstall(unsigned tools) {
   files[slot::kServer].selected &= (tools & tool::kServer) != 0;
   files[slot::kNetwareServer].selected &= (tools & tool::kNetwareServer) != 0;
   files[slot::kMonitor].selected &= (tools & tool::kMonitor32) != 0;
-  for (const LanguageEntry& language : languages)
-    for (FileTableEntry& entry : files)
-      if (entry.language == language.id && !language.selected) entry.selected = false;
+  DeselectLanguages();
   SetTargetPaths();
 
   TellSystem();
@@ -74,6 +72,12 @@ void InstallEngine::PlanSystemFiles() {
   }
   if (system.IsBefore4() || !files[kComControl].selected || !files[kShellExtension].selected)
     deselect({kOleAutomation, kOleProperties, kShellExtension, kComControl});
+}
+
+void InstallEngine::DeselectLanguages() {
+  for (const LanguageEntry& language : languages)
+    for (FileTableEntry& entry : files)
+      if (entry.language == language.id && !language.selected) entry.selected = false;
 }
 
 void InstallEngine::SetTargetPaths() {

@@ -69,7 +69,7 @@ void InstallEngine::Say(int text, bool endLine) { Say(GetText(text), endLine); }
 // Called only between files, where a run can stop.
 void InstallEngine::Pump() {
   PumpMessages();
-  if (CloseRequested()) throw CBsrAbortException(status::kAborted);
+  if (abortable_ && CloseRequested()) throw CBsrAbortException(status::kAborted);
 }
 
 void InstallEngine::BeginStep(int text) {
@@ -90,6 +90,7 @@ bool InstallEngine::GuardedStep(int text, int logText, const Step& step) {
 // Returns the install code of the last file that failed, else 0.
 int InstallEngine::RunAbortable(const Step& run) {
   lastInstallError_ = failure_ = None;
+  abortable_ = true;
   try {
     run();
   } catch (const std::exception&) {

@@ -51,6 +51,7 @@ int InstallEngine::RunUninstall() {
     PlanSystemFiles();
     SetTargetPaths();
     const bool allGone = UninstallFiles();
+    abortable_ = false;  // the rest deletes what a second run would need to finish it
     Say(failure_ == None ? kDone : kFailed);
     if (restartRequired_ || !allGone) Say(kNotAllRemoved);
     if (driverShared_) Say(kDriverShared);

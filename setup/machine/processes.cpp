@@ -5,8 +5,10 @@
 #include <spawn.h>
 #include <sys/wait.h>
 
+#include <chrono>
 #include <cstdio>
 #include <filesystem>
+#include <thread>
 #include <vector>
 
 #include "drive_path.h"
@@ -34,11 +36,21 @@ using Outcome = LibraryCall::Outcome;
   _exit(0);
 }
 
+// xdg-open fails quickly when it knows no viewer, but may run for as long as a viewer does.
+bool FailsAtOnce(pid_t child) {
+  using namespace std::chrono_literals;
+  const auto limit = std::chrono::steady_clock::now() + 2s;
+  int state = 0;
+  while (waitpid(child, &state, WNOHANG) == 0 && std::chrono::steady_clock::now() < limit)
+    std::this_thread::sleep_for(10ms);
+  return state != 0;
+}
+
 }  // namespace
 
 std::string ProgramPath() { return platform::DrivePathOf("/proc/self/exe"); }
 
-std::string JoinArguments(std::span<const std::string> arguments) {
+std::string GetCommandTail(std::span<const std::string> arguments) {
   std::string line;
   for (const std::string& argument : arguments) {
     if (!line.empty()) line += ' ';
@@ -69,8 +81,15 @@ void ReplaceProcess(std::string_view program, std::span<const std::string> argum
 bool OpenDocument(std::string_view path) {
   std::string viewer = "xdg-open", document = HostPath(path);
   char* const words[] = {viewer.data(), document.data(), nullptr};
+  // Standard input and output belong to the text front.
+  posix_spawn_file_actions_t streams;
+  posix_spawn_file_actions_init(&streams);
+  posix_spawn_file_actions_addopen(&streams, STDIN_FILENO, "/dev/null", O_RDONLY, 0);
+  posix_spawn_file_actions_addopen(&streams, STDOUT_FILENO, "/dev/null", O_WRONLY, 0);
   pid_t child;
-  return posix_spawnp(&child, words[0], nullptr, nullptr, words, environ) == 0;
+  const bool started = posix_spawnp(&child, words[0], &streams, nullptr, words, environ) == 0;
+  posix_spawn_file_actions_destroy(&streams);
+  return started && !FailsAtOnce(child);
 }
 
 LibraryCall CallLibrary(std::string_view path, const char* function) {

@@ -7,6 +7,17 @@ namespace {
 
 std::string KeyOf(std::string_view name) { return (std::string(kServicesKey) + '\\').append(name); }
 
+bool IsPending(RunState state) {
+  using enum RunState;
+  return state == StartPending || state == StopPending || state == ContinuePending ||
+         state == PausePending;
+}
+
+SystemError SetRunState(std::string_view name, RunState state) {
+  MachineRegistry().SetNumber(KeyOf(name), "State", static_cast<uint32_t>(state));
+  return CommitRegistry();
+}
+
 }  // namespace
 
 std::optional<ServiceRecord> FindService(std::string_view name) {
@@ -42,10 +53,12 @@ SystemError DeleteService(std::string_view name) {
   return CommitRegistry();
 }
 
-SystemError SetRunState(std::string_view name, RunState state) {
-  if (!FindService(name)) return SystemError::ServiceMissing;
-  MachineRegistry().SetNumber(KeyOf(name), "State", static_cast<uint32_t>(state));
-  return CommitRegistry();
+SystemError ControlService(std::string_view name, RunState wanted) {
+  if (const SystemError error = CommitRegistry(); Failed(error)) return error;
+  MachineRegistry().Reload();
+  const auto record = FindService(name);
+  if (!record) return SystemError::ServiceMissing;
+  return IsPending(record->state) ? SystemError::None : SetRunState(name, wanted);
 }
 
 std::vector<Device> ListDevices() {

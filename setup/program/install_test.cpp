@@ -179,6 +179,34 @@ TEST_F(Silent, On98AFileInUseWaitsInWininit) {
   EXPECT_EQ(Names("C/WINDOWS/SYSTEM"), "");
 }
 
+TEST_F(Silent, On98ALoadedVxdOfAnotherVersionNeedsARestart) {
+  Become98();
+  Add("Duvokey.vxd", Module("Duvokey.vxd", 10).Write());
+  for (const auto& [minor, status] : {std::pair('\x09', -14), std::pair('\x0A', 0)}) {
+    platform::Registry registry;
+    registry.Set(kServices + "\\Vxd\\DuvoKey",
+                 {"LoadedVersion", platform::RegistryValue::Type::Binary,
+                  "\3\0"s + minor + "\0\0\0\0\0"s});
+    ASSERT_FALSE(registry.Flush());
+    EXPECT_EQ(Install(), status);
+    EXPECT_EQ(Log().find("Unable stop running Vxd") != std::string::npos, status != 0);
+    fs::remove(machine.Root() / kInstalled / "Setup/SETUP.LOG");
+  }
+}
+
+TEST_F(Silent, ADriverThatStaysPendingIsNotReplaced) {
+  AddDriversAndTools();
+  ASSERT_EQ(Install(), 0);
+  constexpr uint32_t kStopPending = 3;
+  platform::Registry registry;
+  registry.SetNumber(kServices + "\\DUVOKEY", "State", kStopPending);
+  ASSERT_FALSE(registry.Flush());
+  Add("Duvokey.sys", Versioned(11));
+  EXPECT_EQ(Install(), 211);
+  EXPECT_THAT(Log(), HasSubstr("cannot be installed properly (1139)"));
+  EXPECT_EQ(machine.Read(kSystem / "DRIVERS/Duvokey.sys"), Versioned(10, "Duvokey.sys"));
+}
+
 TEST_F(Silent, On98ModulesOfSimilarNamesWaitApart) {
   const fs::path system = "C/WINDOWS/SYSTEM";
   const auto offer = [&](uint32_t minor) {

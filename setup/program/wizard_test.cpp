@@ -2,9 +2,11 @@
 
 #include <chrono>
 #include <sstream>
+#include <thread>
 
 #include "test_display.h"
 #include "test_package.h"
+#include "test_wish.h"
 
 namespace dorwin {
 namespace {
@@ -109,6 +111,60 @@ TEST_F(Wizard, AnAbortedRunEndsWithItsInstallCodeAndCanBeRepeated) {
   EXPECT_EQ(Drive(failing + kBack + "check 1026 0\n" + kNext + kNext + kNext + kFinish + kOk), 0);
 }
 
+TEST_F(Wizard, AsksWhenSpaceIsShort) {
+  const auto offer = [&](const std::string& kilobytes) {
+    environment = {"LD_PRELOAD=" FULL_DISK_PROBE, "ASAN_OPTIONS=verify_asan_link_order=0",
+                   "PROBE_FREE_KB=" + kilobytes};
+  };
+  const std::string abort = "answer 3\n", retry = "answer 4\n", ignore = "answer 5\n";
+  offer("4999");
+  EXPECT_EQ(Install(), -12);
+  EXPECT_EQ(Drive(kNext + retry + abort + kOk), -7);
+  EXPECT_THAT(output, HasSubstr("for temporary files\n| on C:\\WINDOWS\\TEMP\\~drv"));
+  EXPECT_EQ(Names("C/WINDOWS/TEMP"), "");
+  EXPECT_FALSE(machine.Has(kRuntime));
+
+  offer("5000 999 1000 4999");
+  EXPECT_EQ(Drive(kNext + retry + ignore + kNext + kNext + kFinish + kOk), 0);
+  EXPECT_THAT(output, HasSubstr("system files\n| on C:\\WINDOWS\\SYSTEM32\n| At least 1000 KB"));
+  EXPECT_THAT(output, HasSubstr("on C:\\Program Files\\DUVOKEY\n| At least 5000 KB"));
+  EXPECT_THAT(output, Not(HasSubstr("temporary files")));
+}
+
+TEST_F(Wizard, OpensTheReadmeOrSaysThatItCannot) {
+  machine.Write(package / "ViRudUs.chm", "help");
+  ASSERT_EQ(Install(), 0);
+  const fs::path viewer = machine.Folder() / "xdg-open", shown = machine.Folder() / "shown";
+  environment = {"PATH=" + machine.Folder().string()};
+  const auto complains = [&](const std::string& onLastPage) {
+    EXPECT_EQ(Drive(kNext + kNext + kNext + onLastPage + kFinish + kOk + kOk, "Readme=1"), 0);
+    return output.find("Unable to open online help file.") != std::string::npos;
+  };
+  EXPECT_TRUE(complains(""));
+  EXPECT_FALSE(complains("check 1001 0\n"));
+
+  machine.Write(viewer, "#!/bin/sh\necho chatter\n/bin/cat \"$1\" >" + shown.string());
+  fs::permissions(viewer, fs::perms::owner_all);
+  EXPECT_FALSE(complains(""));
+  EXPECT_EQ(machine.Read(shown), "help");
+  EXPECT_THAT(output, Not(HasSubstr("chatter")));
+
+  machine.Write(viewer, "#!/bin/sh\nexit 3");
+  fs::permissions(viewer, fs::perms::owner_all);
+  EXPECT_TRUE(complains(""));
+}
+
+TEST_F(Wizard, BrowsesForTheFolder) {
+  machine.Write("C/Apps/Keys/file", "");
+  const std::string browse = "press 1024\n", first = "press 101\n", parent = "press 100\n";
+  EXPECT_EQ(Drive(kNext + "text 1022 C:\\WINDOWS\\missing\n" + browse + parent + parent + first +
+                  first + "press 1\n" + browse + parent + "press 2\n" + kNext + kNext + kNext +
+                  kFinish + kOk),
+            0);
+  EXPECT_EQ(Windows(), "1110 1021 0 1021 0 1021 1111 1112 message");
+  EXPECT_TRUE(machine.Has("C/Apps/Keys/Setup/SETUP.LOG"));
+}
+
 TEST_F(Wizard, SpeaksTheLanguageOfItsModuleAndLogsInEnglish) {
   fs::copy_file(GERMAN_MODULE, package / "Dorwin32.lDe");
   environment = {"LANG=de_DE.UTF-8"};
@@ -139,6 +195,35 @@ TEST_F(Wizard, InstallsInTkWithReturnAlone) {
   EXPECT_EQ(Finish(child), 0);
   EXPECT_EQ(output, "");
   EXPECT_EQ(machine.Read(kRuntime), Versioned(10));
+}
+
+TEST_F(Wizard, ClosingTheWindowStopsTheEngineOnlyWhereASecondRunCanGoOn) {
+  const platform::TestDisplay display;
+  if (!display) GTEST_SKIP() << "needs Xvfb";
+  platform::TestWish wish(display, "dorwin32");
+  ASSERT_EQ(Install(), 0);
+  environment = {"DISPLAY=" + display.Name(), "ASAN_OPTIONS=detect_leaks=0"};
+  // Presses Next, and closes the window as soon as it shows the step. Returns the exit code.
+  const auto closeAt = [&](std::vector<std::string> words, int presses, const std::string& step) {
+    const pid_t child = Start(std::move(words));
+    for (int tries = 0; tries < 3000 && !wish.IsApplicationThere(); ++tries)
+      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    wish.Send("trace add execution setText leave {apply {{call args} {if {[string match {*" + step +
+              "*} $call]} {eval [wm protocol .window0 WM_DELETE_WINDOW]}}}}");
+    while (presses-- > 0) wish.Send("pressDefault 0");
+    return Finish(child);
+  };
+
+  Add("NqWin32.dll", Versioned(11));
+  Configure("Gui=1");
+  EXPECT_EQ(closeAt({}, 2, "Installing files"), 255);
+  EXPECT_EQ(Text(kProductKey + "\\Setup", "SetupStatus"), "-7");
+  EXPECT_THAT(Log(), HasSubstr("Setup aborted by user"));
+  EXPECT_EQ(machine.Read(kRuntime), Versioned(10));
+  EXPECT_EQ(Names("C/WINDOWS/TEMP"), "");
+
+  EXPECT_EQ(closeAt({"/nomsg", "/R:" + kIdA}, 1, "Uninstalling folders"), 0);
+  EXPECT_FALSE(machine.Has(kInstalled));
 }
 
 }  // namespace

@@ -4,7 +4,6 @@
 #include <iostream>
 #include <vector>
 
-#include "drive_path.h"
 #include "file_system.h"
 #include "front.h"
 
@@ -96,10 +95,8 @@ std::optional<std::string> BrowseForFolder(const std::string& title, const std::
   std::string existing = FullPath(start);
   while (existing.size() > 3 && existing[1] == ':' && !FolderExists(existing))
     existing = FullPath(existing + "\\..");
-  const std::string chosen =
-      front->ChooseFolder(title, HostPath(FolderExists(existing) ? existing : "C:\\"));
-  if (chosen.empty()) return std::nullopt;
-  return platform::DrivePathOf(chosen);
+  const std::string chosen = front->ChooseFolder(title, FolderExists(existing) ? existing : "C:\\");
+  return chosen.empty() ? std::nullopt : std::optional(chosen);
 }
 
 }  // namespace dorwin

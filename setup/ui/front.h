@@ -30,7 +30,7 @@ class Front {
   virtual bool Pump() = 0;
   // Nothing at the end of the input.
   virtual std::optional<Answer> Ask(const MessageBox& box) = 0;
-  // In host paths; empty when the user cancels.
+  // In drive paths; `start` exists. Empty when the user cancels.
   virtual std::string ChooseFolder(const std::string& title, const std::string& start) = 0;
 };
 

@@ -8,10 +8,16 @@
 //
 // A dialog takes "press ID", "check ID 0|1", "text ID [TEXT]" and "close"; a message box takes
 // "answer N" and "close". After any other line the window is printed again.
+//
+// The folder browser is printed as "dialog 0": the folder, a button for its parent and for each of
+// its subfolders, OK (1) and Cancel (2).
 
+#include <algorithm>
 #include <iostream>
 #include <sstream>
+#include <vector>
 
+#include "file_system.h"
 #include "front.h"
 #include "text_file.h"
 
@@ -22,9 +28,9 @@ void PrintText(std::string_view text) {
   while (!text.empty()) std::cout << "| " << platform::TakeLine(text) << '\n';
 }
 
-void PrintDialog(const Dialog& dialog) {
-  std::cout << "dialog " << static_cast<int>(dialog.id) << '\n';
-  for (const Control& control : dialog.controls) {
+void PrintDialog(int number, std::span<const Control> controls) {
+  std::cout << "dialog " << number << '\n';
+  for (const Control& control : controls) {
     const bool decoration = control.id == control::kUnnumbered && control.text.empty();
     if (!control.visible || decoration) continue;
     std::cout << "control " << control.id << (control.enabled ? " enabled" : " disabled")
@@ -57,25 +63,57 @@ bool Offers(MessageBox::Buttons buttons, Answer answer) {
   return answer >= Answer::Abort && answer <= Answer::Ignore;
 }
 
+Event WaitIn(int dialogNumber, std::span<const Control> controls) {
+  using enum Event::Kind;
+  for (;;) {
+    PrintDialog(dialogNumber, controls);
+    const auto input = Prompt();
+    if (!input) return {EndOfInput};
+    const auto& [verb, number, rest] = *input;
+    if (verb == "close") return {Close};
+    if (verb == "press" && number) return {Press, *number};
+    if (verb == "text" && number) return {Text, *number, false, rest};
+    if (verb == "check" && number && (rest == "0" || rest == "1"))
+      return {Check, *number, rest == "1"};
+    std::cerr << "Say: press ID, check ID 0|1, text ID TEXT, or close.\n";
+  }
+}
+
+constexpr int kBrowserDialog = 0, kParentButton = 100;
+
+std::vector<Control> BrowserControls(const std::string& title, const std::string& folder) {
+  using enum ControlKind;
+  std::vector<Control> controls = {{Text, control::kUnnumbered, {}, title},
+                                   {Text, control::kUnnumbered, {}, folder},
+                                   {Button, kParentButton, {}, ".."}};
+  std::vector<FolderEntry> entries;
+  ListFolder(folder, "*.*", entries);
+  for (const FolderEntry& entry : entries)
+    if (entry.kind == FileKind::Folder)
+      controls.push_back({Button, controls.back().id + 1, {}, entry.name});
+  controls.push_back({DefaultButton, ButtonOf(Answer::Ok), {}, "OK"});
+  controls.push_back({Button, ButtonOf(Answer::Cancel), {}, "Cancel"});
+  return controls;
+}
+
 class TextFront : public Front {
  public:
   void Show(std::span<Dialog* const>) override {}
   bool Pump() override { return false; }
-  std::string ChooseFolder(const std::string&, const std::string&) override { return {}; }
+  Event Wait(const Dialog& top) override { return WaitIn(static_cast<int>(top.id), top.controls); }
 
-  Event Wait(const Dialog& top) override {
+  std::string ChooseFolder(const std::string& title, const std::string& start) override {
     using enum Event::Kind;
-    for (;;) {
-      PrintDialog(top);
-      const auto input = Prompt();
-      if (!input) return {EndOfInput};
-      const auto& [verb, number, rest] = *input;
-      if (verb == "close") return {Close};
-      if (verb == "press" && number) return {Press, *number};
-      if (verb == "text" && number) return {Text, *number, false, rest};
-      if (verb == "check" && number && (rest == "0" || rest == "1"))
-        return {Check, *number, rest == "1"};
-      std::cerr << "Say: press ID, check ID 0|1, text ID TEXT, or close.\n";
+    for (std::string folder = start;;) {
+      const std::vector<Control> controls = BrowserControls(title, folder);
+      const Event event = WaitIn(kBrowserDialog, controls);
+      if (event.kind == Close || event.kind == EndOfInput) return {};
+      if (event.kind != Press) continue;
+      if (event.control == ButtonOf(Answer::Ok)) return folder;
+      if (event.control == ButtonOf(Answer::Cancel)) return {};
+      const auto pressed = std::ranges::find(controls, event.control, &Control::id);
+      if (event.control >= kParentButton && pressed != controls.end())
+        folder = FullPath(folder + '\\' + pressed->text);
     }
   }
 

@@ -12,6 +12,8 @@
 #include <utility>
 #include <vector>
 
+#include "drive_path.h"
+#include "file_system.h"
 #include "front.h"
 
 namespace dorwin {
@@ -102,7 +104,8 @@ class TkFront : public Front {
   }
 
   std::string ChooseFolder(const std::string& title, const std::string& start) override {
-    return Call("chooseFolder", title, start);
+    const std::string chosen = Call("chooseFolder", title, HostPath(start));
+    return chosen.empty() ? chosen : platform::DrivePathOf(chosen);
   }
 
  private:

@@ -2,6 +2,7 @@
 # lies one above its parent. A control is named by its level and its index in the dialog. What the
 # user does goes back through the command `post SERIAL KIND CONTROL VALUE`.
 
+tk appname dorwin32
 wm withdraw .
 ttk::style theme use clam
 set background [ttk::style lookup TFrame -background]
@@ -82,6 +83,8 @@ proc openWindow {level serial caption width height} {
       wm transient $window .window0
       bind $window <Visibility> {if {"%W" eq [winfo toplevel %W]} {catch {grab %W}}}
     }
+    # A window that another program destroys ends the input: nobody could answer any more.
+    bind $window <Destroy> {if {[regexp {^\.window\d+$} %W]} {after idle {destroy .}}}
     bind $window <Return> [list pressDefault $level]
     bind $window <KP_Enter> [list pressDefault $level]
     bind $window <Alt-Key> [list pressMarked $level %K]
@@ -96,6 +99,7 @@ proc openWindow {level serial caption width height} {
 }
 
 proc closeWindow {level} {
+  if {[winfo exists .window$level]} {bind .window$level <Destroy> {}}
   destroy .window$level
   set below .window[expr {$level - 1}]
   if {[winfo exists $below]} {focus -force [focus -lastfor $below]}

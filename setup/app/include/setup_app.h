@@ -40,6 +40,7 @@ class CSetupApp : public CBsrApp {
  private:
   bool InitInstance();
   void RelaunchFromTemp();
+  void RunTextMode() override { RunSilent(); }
   void RunSilent();
   void RunWizard();
   int ExitInstance();

@@ -17,6 +17,7 @@ class CBsrApp {
   CBsrApp();
   CBsrApp(const CBsrApp&) = delete;
   CBsrApp& operator=(const CBsrApp&) = delete;
+  virtual ~CBsrApp() = default;
 
   // For a catch block: reports the exception being handled and returns the reporter's answer, or
   // the exit code of a CBsrAbortException. One that is not the base library's, nor lack of memory,
@@ -34,6 +35,10 @@ class CBsrApp {
   const std::string& HelpFilePath() const { return helpFile_; }
 
   CBsrReporter reporter;
+
+ protected:
+  // The program's work in a run without a window. This one only prompts on standard error.
+  virtual void RunTextMode();
 
  private:
   bool LoadLanguageModule(std::string_view expectedName, const std::string& code);

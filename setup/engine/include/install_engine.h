@@ -66,6 +66,7 @@ class InstallEngine {
 
   // install_plan.cpp
   void PlanSystemFiles();
+  void DeselectLanguages();
   void SetTargetPaths();
   void TellSystem();
   void TellLanguages();
@@ -107,6 +108,7 @@ class InstallEngine {
   std::string diskPath_;    // of the current disk
   InstallCode lastInstallError_ = InstallCode::None;
   InstallCode failure_ = InstallCode::None;
+  bool abortable_ = true;  // closing the window ends the run
   bool restartRequired_ = false;
   bool runtimeBusy_ = false;  // NqWin32.dll is in use, and with it the kernel driver
   bool driverShared_ = false, toolsShared_ = false;

@@ -12,12 +12,13 @@ std::string ProgramPath();
 
 // The arguments after the program's name, joined into one line. One that names a host file becomes
 // its drive path in quotes, since "/" would start a switch.
-std::string JoinArguments(std::span<const std::string> arguments);
+std::string GetCommandTail(std::span<const std::string> arguments);
 
 // Replaces this process by another program. Returns only when that fails.
 void ReplaceProcess(std::string_view program, std::span<const std::string> arguments);
 
-// Hands a document to the desktop's viewer, without waiting for it.
+// Hands a document to the desktop's viewer, without waiting for its end. False when there is no
+// viewer for it.
 bool OpenDocument(std::string_view path);
 
 struct LibraryCall {

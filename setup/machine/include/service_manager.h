@@ -39,7 +39,9 @@ struct ServiceRecord {
 std::optional<ServiceRecord> FindService(std::string_view name);
 SystemError CreateService(std::string_view name, const ServiceRecord& record);
 SystemError DeleteService(std::string_view name);
-SystemError SetRunState(std::string_view name, RunState state);
+// Takes effect at once, unless the state is pending: only the process that wrote such a state ends
+// it.
+SystemError ControlService(std::string_view name, RunState wanted);
 
 // A device is a key with the value `DeviceDesc`, at any depth below one of the two `Enum` keys.
 struct Device {

@@ -55,7 +55,7 @@ struct MessageBox {
 // Without a front the text goes to standard error.
 Answer ShowMessage(const MessageBox& box);
 
-// The drive path of the folder that the user chose, if any. The text front has no browser.
+// The drive path of the folder that the user chose, if any.
 std::optional<std::string> BrowseForFolder(const std::string& title, const std::string& start);
 
 }  // namespace dorwin
