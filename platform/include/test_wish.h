@@ -44,9 +44,8 @@ class TestWish {
     close(socket_);
   }
 
-  bool IsApplicationThere() {
-    return Run("expr {{" + application_ + "} in [winfo interps]}") == "1";
-  }
+  // Not by `winfo interps`, which erases for good a name that is just being registered.
+  bool IsApplicationThere() { return Send("expr 1") == "1"; }
 
   // The result of a script in the application; "error: " and the message if it fails. Throws
   // std::runtime_error when no answer comes. The script may run in the middle of other work, if
