@@ -184,9 +184,9 @@ TEST_F(Silent, On98ALoadedVxdOfAnotherVersionNeedsARestart) {
   Add("Duvokey.vxd", Module("Duvokey.vxd", 10).Write());
   for (const auto& [minor, status] : {std::pair('\x09', -14), std::pair('\x0A', 0)}) {
     platform::Registry registry;
-    registry.Set(kServices + "\\Vxd\\DuvoKey",
-                 {"LoadedVersion", platform::RegistryValue::Type::Binary,
-                  "\3\0"s + minor + "\0\0\0\0\0"s});
+    registry.Set(
+        kServices + "\\Vxd\\DuvoKey",
+        {"LoadedVersion", platform::RegistryValue::Type::Binary, "\3\0"s + minor + "\0\0\0\0\0"s});
     ASSERT_FALSE(registry.Flush());
     EXPECT_EQ(Install(), status);
     EXPECT_EQ(Log().find("Unable stop running Vxd") != std::string::npos, status != 0);

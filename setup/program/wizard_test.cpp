@@ -14,6 +14,16 @@ namespace {
 const std::string kNext = "press 1005\n", kBack = "press 1002\n", kFinish = "press 1003\n";
 const std::string kOk = "answer 1\n", kYes = "answer 6\n", kNo = "answer 7\n";
 
+// Repeats `poll` until it returns true or the child has ended. After a minute it kills the child.
+void AwaitEndOr(pid_t child, auto poll) {
+  const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(60);
+  for (siginfo_t ended = {}; !ended.si_pid && !poll();) {
+    if (std::chrono::steady_clock::now() > limit) kill(child, SIGKILL);
+    std::this_thread::sleep_for(std::chrono::milliseconds(10));
+    waitid(P_PID, child, &ended, WEXITED | WNOHANG | WNOWAIT);
+  }
+}
+
 class Wizard : public PackageTest {
  protected:
   int Drive(const std::string& input, const std::string& settings = "") {
@@ -157,16 +167,16 @@ TEST_F(Wizard, OpensTheReadmeOrSaysThatItCannot) {
 TEST_F(Wizard, BrowsesForTheFolder) {
   machine.Write("C/Apps/Keys/file", "");
   const std::string browse = "press 1024\n", first = "press 101\n", parent = "press 100\n";
-  EXPECT_EQ(Drive(kNext + "text 1022 C:\\WINDOWS\\missing\n" + browse + parent + parent + first +
-                  first + "press 1\n" + browse + parent + "press 2\n" + kNext + kNext + kNext +
-                  kFinish + kOk),
-            0);
+  EXPECT_EQ(
+      Drive(kNext + "text 1022 C:\\WINDOWS\\missing\n" + browse + parent + parent + first + first +
+            "press 1\n" + browse + parent + "press 2\n" + kNext + kNext + kNext + kFinish + kOk),
+      0);
   EXPECT_EQ(Windows(), "1110 1021 0 1021 0 1021 1111 1112 message");
   EXPECT_TRUE(machine.Has("C/Apps/Keys/Setup/SETUP.LOG"));
 }
 
 TEST_F(Wizard, SpeaksTheLanguageOfItsModuleAndLogsInEnglish) {
-  fs::copy_file(GERMAN_MODULE, package / "Dorwin32.lDe");
+  fs::copy(MODULE_FOLDER, package);
   environment = {"LANG=de_DE.UTF-8"};
   EXPECT_EQ(Drive(kNext + kNext + kYes + kNext + kNext + kFinish + kOk), 0);
   EXPECT_THAT(output, HasSubstr("control 1002 enabled\n| < &Zurück\n"));
@@ -175,6 +185,16 @@ TEST_F(Wizard, SpeaksTheLanguageOfItsModuleAndLogsInEnglish) {
   EXPECT_THAT(Log(), HasSubstr("successfully finished"));
   Run({"/lus"}, "");
   EXPECT_THAT(output, HasSubstr("&Next >"));
+
+  const std::pair<std::string, const char*> cancelButtons[] = {
+      {"da", "Annuller"}, {"el", "Άκυρο"},   {"es", "Cancelar"},   {"fr", "Annuler"},
+      {"hu", "Mégse"},    {"it", "Annulla"}, {"ja", "キャンセル"}, {"nl", "Annuleren"},
+      {"pt", "Cancelar"}, {"sv", "Avbryt"}};
+  for (const auto& [locale, text] : cancelButtons) {
+    environment = {"LANG=" + locale};
+    Run({}, "");
+    EXPECT_THAT(output, HasSubstr("control 1010 enabled\n| " + std::string(text) + '\n'));
+  }
 }
 
 TEST_F(Wizard, InstallsInTkWithReturnAlone) {
@@ -186,12 +206,7 @@ TEST_F(Wizard, InstallsInTkWithReturnAlone) {
   environment = {"DISPLAY=" + display.Name(), "ASAN_OPTIONS=detect_leaks=0"};
   Configure("Gui=1\nErrorMessages=1\nSourcePath=Z:" + package.string() + "\\[exit 3]\\..");
   const pid_t child = Start({});
-  const auto limit = std::chrono::steady_clock::now() + std::chrono::seconds(60);
-  for (siginfo_t ended = {}; !ended.si_pid;) {
-    if (std::chrono::steady_clock::now() > limit) kill(child, SIGKILL);
-    display.Type("Return");
-    waitid(P_PID, child, &ended, WEXITED | WNOHANG | WNOWAIT);
-  }
+  AwaitEndOr(child, [&] { return !display.Type("Return"); });
   EXPECT_EQ(Finish(child), 0);
   EXPECT_EQ(output, "");
   EXPECT_EQ(machine.Read(kRuntime), Versioned(10));
@@ -206,11 +221,11 @@ TEST_F(Wizard, ClosingTheWindowStopsTheEngineOnlyWhereASecondRunCanGoOn) {
   // Presses Next, and closes the window as soon as it shows the step. Returns the exit code.
   const auto closeAt = [&](std::vector<std::string> words, int presses, const std::string& step) {
     const pid_t child = Start(std::move(words));
-    for (int tries = 0; tries < 3000 && !wish.IsApplicationThere(); ++tries)
-      std::this_thread::sleep_for(std::chrono::milliseconds(20));
+    AwaitEndOr(child, [&] { return wish.IsApplicationThere(); });
     wish.Send("trace add execution setText leave {apply {{call args} {if {[string match {*" + step +
               "*} $call]} {eval [wm protocol .window0 WM_DELETE_WINDOW]}}}}");
     while (presses-- > 0) wish.Send("pressDefault 0");
+    AwaitEndOr(child, [] { return false; });
     return Finish(child);
   };
 

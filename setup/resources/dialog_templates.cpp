@@ -164,7 +164,7 @@ DialogTemplate NextDiskDialog() {
        {56, 9, 190, 42},
        "Please insert the next disk, Disk %d. If the files on this disk can be found in another "
        "location, for example, in another drive, enter its full path."},
-      Label({11, 48, 28, 8}, "Path:"),
+      Label({11, 48, 183, 8}, "Path:"),
       {Edit, kDiskPath, {11, 59, 183, 12}},
       {Button, kBrowse, {199, 59, 50, 13}, "&Browse..."},
       {Line, kUnnumbered, {11, 80, 238, 1}},
@@ -207,19 +207,19 @@ DialogTemplate LockedFileDialog() {
   std::vector<Control> controls = {
       {Text,
        kHeading,
-       {4, 7, 216, 24},
+       {4, 7, 216, 40},  // a long path takes up to three lines
        "It seems that the file\n    %s\nis still in use by another application."},
-      Label({9, 34, 208, 10}, "Choose one of the following options and click »OK« to proceed."),
-      {RadioButton, ButtonOf(Answer::Retry), {20, 45, 190, 10}, "&Retry file operation."},
+      Label({9, 50, 208, 10}, "Choose one of the following options and click »OK« to proceed."),
+      {RadioButton, ButtonOf(Answer::Retry), {20, 61, 190, 10}, "&Retry file operation."},
       {RadioButton,
        ButtonOf(Answer::Ignore),
-       {20, 62, 190, 10},
+       {20, 78, 190, 10},
        "&Ignore, Setup will replace file at system startup"},
-      Label({32, 72, 179, 8}, "(reboot required)."),
-      {RadioButton, ButtonOf(Answer::Abort), {20, 85, 190, 10}, "&Abort Setup."},
-      {DefaultButton, ButtonOf(Answer::Ok), {169, 95, 50, 14}, "OK"},
+      Label({32, 88, 179, 8}, "(reboot required)."),
+      {RadioButton, ButtonOf(Answer::Abort), {20, 101, 190, 10}, "&Abort Setup."},
+      {DefaultButton, ButtonOf(Answer::Ok), {169, 111, 50, 14}, "OK"},
   };
-  return {225, 114, "File is locked", std::move(controls)};
+  return {225, 130, "File is locked", std::move(controls)};
 }
 
 DialogTemplate EnglishTemplate(DialogId id) {

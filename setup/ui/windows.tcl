@@ -83,8 +83,6 @@ proc openWindow {level serial caption width height} {
       wm transient $window .window0
       bind $window <Visibility> {if {"%W" eq [winfo toplevel %W]} {catch {grab %W}}}
     }
-    # A window that another program destroys ends the input: nobody could answer any more.
-    bind $window <Destroy> {if {[regexp {^\.window\d+$} %W]} {after idle {destroy .}}}
     bind $window <Return> [list pressDefault $level]
     bind $window <KP_Enter> [list pressDefault $level]
     bind $window <Alt-Key> [list pressMarked $level %K]
@@ -99,7 +97,6 @@ proc openWindow {level serial caption width height} {
 }
 
 proc closeWindow {level} {
-  if {[winfo exists .window$level]} {bind .window$level <Destroy> {}}
   destroy .window$level
   set below .window[expr {$level - 1}]
   if {[winfo exists $below]} {focus -force [focus -lastfor $below]}
