@@ -117,6 +117,15 @@ class RandomCalls : public FontEngine {
     FindFonts();
   }
 
+  // The objects that are the host's to delete.
+  void End() {
+    ForgetOwnedObjects();
+    DeleteAll(KJDeleteTempFontsHandle, KJDeleteEncoding, KJDeleteTranslator, KJDeleteUniTranslator,
+              KJDeleteFontInstance, KJDeleteOutlineIter, KJDeletePSFontStream,
+              KJReleaseGlyphMapLocks);
+    Stop();
+  }
+
   // With `refuse`, a call is first tried with no memory, then with more and more.
   std::vector<std::string> Run(int count, bool refuse) {
     std::vector<std::string> answers;
@@ -136,12 +145,13 @@ class RandomCalls : public FontEngine {
   std::string RunWithRefusals(const Step& step) {
     const bool once = std::ranges::any_of(kUnrepeatable, [&](auto part) { return step.Is(part); });
     if (once && !refusesAll) return step.run();
+    const RandomFontHost::Pools known = host->pools;
     const std::mt19937 before = host->random;
     for (long grants = once ? host->Below(40) : 0;; grants += 1 + grants / 8) {
       memory.grantsLeft = grants;
       const std::string answer = step.run();
       const bool hadEnough = std::exchange(memory.grantsLeft, -1) > 0;
-      if (hadEnough || once || answer.starts_with("made")) return answer;
+      if (hadEnough || once || host->pools != known) return answer;
       host->random = before;
     }
   }
@@ -171,6 +181,11 @@ class RandomCalls : public FontEngine {
   template <typename Action>
   void Add(std::string_view name, Action action) {
     steps_.push_back({name, [action] { return action(), std::string(); }});
+  }
+
+  template <typename... Objects>
+  void DeleteAll(void (*... functions)(Objects*)) {
+    (std::ranges::for_each(host->Pool<Objects>(), functions), ...);
   }
 
   // Through the export, or through a server.
@@ -275,7 +290,7 @@ TEST_F(RandomCalls, NoSequenceDoesHarm) {
   for (auto [seed, end] = Seeds(); seed < end; ++seed) {
     Begin(seed);
     Run(kCallsInASequence, /*refuse=*/seed % 2);
-    Stop();
+    End();
   }
 }
 
@@ -285,12 +300,27 @@ TEST_F(RandomCalls, RefusedMemoryChangesNoLaterAnswer) {
     for (bool refuse : {false, true}) {
       Begin(seed);
       answers[refuse] = Run(kCallsInASequence, refuse);
-      Stop();
+      End();
     }
     const auto [plain, refused] = std::ranges::mismatch(answers[false], answers[true]);
     if (plain == answers[false].end()) continue;
     EXPECT_EQ(*refused, *plain) << "seed " << seed << ", call " << plain - answers[false].begin();
   }
+}
+
+TEST_F(RandomCalls, StaleHandlesAreNotTouchedWhileTheEngineIsDown) {
+  Begin(1);
+  Run(kCallsInASequence, /*refuse=*/false);
+  const RandomFontHost::Pools stale = host->pools;
+  End();
+  host->pools = stale;
+#define CALL(name) Call(*host, name);
+  for (int round = 0; round < 5; ++round) {
+    KERJET_PLAIN_EXPORTS(CALL)
+    KERJET_DELETING_EXPORTS(CALL)
+    KJDefKeyVal(host->Any<KJFontDict*>(), "fontname", "Stale");
+  }
+  EXPECT_EQ(host->pools, stale) << "an object was made";
 }
 
 }  // namespace

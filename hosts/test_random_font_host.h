@@ -19,6 +19,15 @@ class RandomFontHost {
  public:
   using Words = std::vector<const char*>;
 
+  template <typename... Objects>
+  struct PoolsOf : std::tuple<std::vector<Objects*>...> {
+    template <typename T>
+    static constexpr bool kHas = (std::is_same_v<T, Objects> || ...);
+  };
+  using Pools = PoolsOf<KJFontDict, KJFontContext, KJEncoding, KJFontGroup, KJTempFontsHandle,
+                        KJTranslator, KJUniTranslator, KJFontInst, KJOutlineIter, KJPSFontStream,
+                        KJServer, KJUIServer, void>;  // the last: locks of glyph maps
+
   // `files` are what the host's streams hold.
   RandomFontHost(uint32_t seed, std::vector<std::string> files)
       : random(seed), files_(std::move(files)) {}
@@ -32,7 +41,7 @@ class RandomFontHost {
 
   template <typename T>
   std::vector<T*>& Pool() {
-    return std::get<std::vector<T*>>(pools_);
+    return std::get<std::vector<T*>>(pools);
   }
   // A handle, which is never used again; null when there is none.
   template <typename T>
@@ -68,6 +77,7 @@ class RandomFontHost {
   }
 
   std::mt19937 random;
+  Pools pools;
   const Words* words = &kFontNames;  // for parameters that are texts
 
   static inline const Words kFontNames = {
@@ -250,19 +260,10 @@ class RandomFontHost {
     }
   }
 
-  template <typename... Objects>
-  struct PoolsOf : std::tuple<std::vector<Objects*>...> {
-    template <typename T>
-    static constexpr bool kHas = (std::is_same_v<T, Objects> || ...);
-  };
-  using Pools = PoolsOf<KJFontDict, KJFontContext, KJEncoding, KJFontGroup, KJTempFontsHandle,
-                        KJTranslator, KJUniTranslator, KJFontInst, KJOutlineIter, KJPSFontStream,
-                        KJServer, KJUIServer, void>;  // the last: locks of glyph maps
   template <typename T>
   static constexpr bool kIsHandle = Pools::kHas<T> && !std::is_void_v<T>;
 
   const std::vector<std::string> files_;
-  Pools pools_;
   std::vector<std::shared_ptr<void>> scratch_, lasting_;
   std::vector<const int32_t*> numbers_;  // those that the current call may change
   KJOutlineIter* newIterator_ = nullptr;

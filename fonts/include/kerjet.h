@@ -10,8 +10,8 @@
  *     KJTerminate();
  *
  * Rules that hold everywhere
- *   - There is one engine in a process, used by one thread at a time. All functions but KJVersion
- *     and KJGetOLMFontServer need it started.
+ *   - There is one engine in a process, used by one thread at a time. While it is not started, the
+ *     functions that make or take its objects fail, and those that delete one do nothing.
  *   - No exception crosses these functions. They fail by a KJStatus other than 0, by 0 or by null.
  *   - The engine owns the fonts. A KJFontDict stays valid until it or its context is deleted.
  *   - Numbers of the type KJFixed have 16 bits of fraction. y grows downward.

@@ -4,7 +4,7 @@
 
 #include "character_boundaries.h"
 #include "cmap_choice.h"
-#include "engine_status.h"
+#include "export_guard.h"
 #include "kerjet.h"
 #include "string_decoder.h"
 #include "translator.h"
@@ -27,7 +27,7 @@ KJStatus Convert(const uint8_t* source, int32_t* sourceLength, uint8_t* output, 
                  int32_t* written, Translate translate) {
   if (!sourceLength || !outputSize) return KJStatusRefused;
   Conversion result;
-  const KJStatus status = GuardedStatus([&] {
+  const KJStatus status = ExportedStatus([&] {
     result = translate(ArrayOf(source, *sourceLength), ArrayOf(output, *outputSize));
     return result.status;
   });
@@ -45,7 +45,7 @@ using namespace kerjet;
 KJStatus KJGetGlyphIDs(KJFontDict* font, const uint8_t* text, int32_t length,
                        const KJEncoding* encoding, int32_t direction, KJGlyphEntry* glyphs,
                        int32_t* count) {
-  return GuardedStatus([&] {
+  return ExportedStatus([&] {
     if (!font || !font->IsUsable()) return Status::BadFont;
     if (!count) return Status::Refused;
     size_t found = 0;
@@ -57,17 +57,17 @@ KJStatus KJGetGlyphIDs(KJFontDict* font, const uint8_t* text, int32_t length,
 }
 
 KJBool KJEncodingIsValid(KJFontDict* font, const KJEncoding* encoding) {
-  return Guarded([&] { return font && font->IsUsable() && GetStringDecoder(*font, encoding); });
+  return Exported([&] { return font && font->IsUsable() && GetStringDecoder(*font, encoding); });
 }
 
 KJBool KJCMapIsAvailable(KJFontContext*, const char* name) {
-  return Guarded([&] { return name && FindCMapObj(FindAtom(name)); });
+  return Exported([&] { return name && FindCMapObj(FindAtom(name)); });
 }
 
 KJStatus KJGetCharacterBoundaries(KJFontDict* font, const KJEncoding* encoding, const uint8_t* text,
                                   int32_t length, int32_t* offsets, int32_t* count,
                                   uint32_t flags) {
-  return GuardedStatus([&] {
+  return ExportedStatus([&] {
     if (!encoding) encoding = GetPredefinedEncoding(KJEncodingPlatform);
     const int32_t script = font ? font->script : script::kNone;
     if (script == script::kNone && !encoding->UsesCodePage()) return Status::NoDecoder;
@@ -83,14 +83,14 @@ KJStatus KJGetCharacterBoundaries(KJFontDict* font, const KJEncoding* encoding, 
 }
 
 KJTranslator* KJNewTranslator(KJFontDict* font, const KJEncoding* target) {
-  return Guarded([&] { return font ? NewTranslator(*font, target).release() : nullptr; });
+  return Exported([&] { return font ? NewTranslator(*font, target).release() : nullptr; });
 }
 
 KJTranslator* KJNewCIDTranslator(const char* cmapName) {
-  return Guarded([&] { return NewCIDTranslator(FindAtom(cmapName)).release(); });
+  return Exported([&] { return NewCIDTranslator(FindAtom(cmapName)).release(); });
 }
 
-void KJDeleteTranslator(KJTranslator* translator) { delete translator; }
+void KJDeleteTranslator(KJTranslator* translator) { delete Live(translator); }
 
 KJStatus KJTranslateEncoding(KJTranslator* translator, const uint8_t* source, int32_t* sourceLength,
                              const KJEncoding* encoding, uint8_t* output, int32_t* outputSize,
@@ -105,7 +105,7 @@ KJStatus KJTranslateGlyphID(KJTranslator* translator, uint32_t glyph, uint8_t* o
                             int32_t* outputSize, uint32_t flags) {
   if (!translator) return KJStatusNoTranslator;
   if (!outputSize) return KJStatusRefused;
-  return GuardedStatus([&] {
+  return ExportedStatus([&] {
     const CodeRun code = translator->TranslateGlyph(glyph, flags);
     ConversionOutput out(ArrayOf(output, *outputSize));
     out.Put(code.Bytes(), 0);
@@ -117,11 +117,11 @@ KJStatus KJTranslateGlyphID(KJTranslator* translator, uint32_t glyph, uint8_t* o
 }
 
 KJUniTranslator* KJNewCMapUnicodeTranslator(KJFontContext*, const char* cmapName) {
-  return Guarded([&] { return NewCMapUnicodeTranslator(FindAtom(cmapName)).release(); });
+  return Exported([&] { return NewCMapUnicodeTranslator(FindAtom(cmapName)).release(); });
 }
 
 void KJDeleteUniTranslator(KJUniTranslator* translator) {
-  if (translator) DeleteUniTranslator()(translator);
+  if (Live(translator)) DeleteUniTranslator()(translator);
 }
 
 KJStatus KJTranslateUnicode(KJUniTranslator* translator, const uint8_t* source,

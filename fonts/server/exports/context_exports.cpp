@@ -3,6 +3,7 @@
 
 #include "cmap_obj.h"
 #include "engine_status.h"
+#include "export_guard.h"
 #include "font_database.h"
 #include "kerjet.h"
 #include "postscript_names.h"
@@ -13,13 +14,13 @@ KJFontContext* KJCreateFontContext(void) { return Guarded(NewLocalDirFontContext
 KJFontContext* KJCreateInternetFontContext(void) { return Guarded(NewInternetFontContext); }
 
 void KJDeleteFontContext(KJFontContext* context) {
-  if (context) DeleteFontContext(*context);
+  if (Live(context)) DeleteFontContext(*context);
 }
 
 void KJDeleteInternetFontContext(KJFontContext* context) { KJDeleteFontContext(context); }
 
 int32_t KJGetContextType(KJFontContext* context) {
-  return context ? context->type : KJContextSystem;
+  return Live(context) ? context->type : KJContextSystem;
 }
 
 // The engine makes no network access.
@@ -41,7 +42,7 @@ void KJAddFontsInCurDirectory(KJFontContext* context, int32_t depth, uint32_t fl
 
 int32_t KJGetFontSetSeed(KJFontContext* context, int32_t depth, uint32_t flags) {
   context = ContextOrSystem(context);
-  if (!context) return 0;
+  if (!Live(context)) return 0;
   Guarded([&] { CheckFontSetChanges(*context, depth, flags); });
   return FontSetSeed(*context);
 }

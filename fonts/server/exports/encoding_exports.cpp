@@ -1,6 +1,6 @@
 // Making, changing and reading encodings.
 #include "encoding.h"
-#include "engine_status.h"
+#include "export_guard.h"
 #include "font_keys.h"
 #include "kerjet.h"
 
@@ -11,7 +11,7 @@ namespace {
 // `apply` may throw only before it changes anything.
 template <typename Apply>
 KJBool Change(KJEncoding* encoding, Apply apply) {
-  return encoding && !encoding->IsPredefined() && Guarded([&] {
+  return Live(encoding) && !encoding->IsPredefined() && Exported([&] {
            encoding->BeginChange();
            apply();
            return true;
@@ -26,11 +26,11 @@ void Tell(T* out, Value value) {
 }  // namespace
 
 KJEncoding* KJGetPreDefinedEncoding(int32_t number) {
-  return Guarded([&] { return GetPredefinedEncoding(number); });
+  return Exported([&] { return GetPredefinedEncoding(number); });
 }
 
 KJEncoding* KJNewEncoding(void) {
-  return Guarded([] { return new KJEncoding; });
+  return Exported([] { return new KJEncoding; });
 }
 
 void KJDeleteEncoding(KJEncoding* encoding) {
@@ -52,7 +52,7 @@ KJBool KJSetType1Encoding(KJEncoding* encoding, const char* const* names, KJBool
 
 KJBool KJGetType1Encoding(const KJEncoding* encoding, const char** names, KJBool* keepBuiltIn,
                           KJBool* matchTrueTypeNames) {
-  if (!encoding) return false;
+  if (!Live(encoding)) return false;
   if (names) {
     for (Atom name : encoding->glyphNames) *names++ = name.c_str();
   }
@@ -68,7 +68,7 @@ KJBool KJSetTrueTypeEncoding(KJEncoding* encoding, int32_t platform, int32_t enc
 
 KJBool KJGetTrueTypeEncoding(const KJEncoding* encoding, int32_t* platform, int32_t* encodingID,
                              int32_t* option, int32_t* language) {
-  if (!encoding) return false;
+  if (!Live(encoding)) return false;
   Tell(platform, encoding->cmap.platform);
   Tell(encodingID, encoding->cmap.encodingID);
   Tell(option, encoding->cmap.option);
@@ -81,7 +81,7 @@ KJBool KJSetTrueTypeEncodingCodePage(KJEncoding* encoding, int32_t codePage) {
 }
 
 KJBool KJGetTrueTypeEncodingCodePage(const KJEncoding* encoding, int32_t* codePage) {
-  if (!encoding) return false;
+  if (!Live(encoding)) return false;
   Tell(codePage, encoding->codePage);
   return encoding->codePage != kNoCodePage;
 }
@@ -94,7 +94,7 @@ KJBool KJSetCIDEncoding(KJEncoding* encoding, const char* cmapName, KJBool useCM
 }
 
 KJBool KJGetCIDEncoding(const KJEncoding* encoding, const char** cmapName, KJBool* useCMap) {
-  if (!encoding) return false;
+  if (!Live(encoding)) return false;
   Tell(cmapName, encoding->cmapName.c_str());
   Tell(useCMap, encoding->usesCMap);
   return bool(encoding->cmapName);

@@ -1,5 +1,5 @@
 // Fonts as dictionaries, their copies, and the search by name.
-#include "engine_status.h"
+#include "export_guard.h"
 #include "faux_handler.h"
 #include "font_dict.h"
 #include "font_list.h"
@@ -12,7 +12,7 @@ namespace {
 // Runs `use` with the key's atom if the font is usable and there is such an atom.
 template <typename Use>
 auto WithKey(KJFontDict* font, const char* name, Use use) {
-  return Guarded([&] {
+  return Exported([&] {
     const Atom key = FindAtom(name);
     return key && IsFontUsable(font) ? use(key) : decltype(use(key))();
   });
@@ -36,7 +36,7 @@ KJBool KJIsKeyDefed(KJFontDict* font, const char* name) {
 }
 
 KJBool KJDefKeyVal(KJFontDict* font, const char* name, const void* value) {
-  return Guarded([&] {
+  return Exported([&] {
     return name && IsFontUsable(font) && font->context &&
            font->DefineRawVal(InternString(name), value);
   });
@@ -53,7 +53,7 @@ KJBool KJShareVal(KJFontDict* font, const char* name, KJFontDict* other) {
 }
 
 KJFontDict* KJShallowCopyFont(KJFontContext* context, KJFontDict* font) {
-  return Guarded([&]() -> KJFontDict* {
+  return Exported([&]() -> KJFontDict* {
     if (!context || !IsFontUsable(font)) return nullptr;
     auto* copy = new KJFontDict(context, *font);
     copy->Unlock();
@@ -62,7 +62,7 @@ KJFontDict* KJShallowCopyFont(KJFontContext* context, KJFontDict* font) {
 }
 
 KJFontDict* KJNewFauxFont(KJFontContext* context, KJFontDict* base, FauxHandler* handler) {
-  return Guarded([&] {
+  return Exported([&] {
     return context && IsFontUsable(base)
                ? NewFauxFont(context, *base, Ref<FauxHandler>::Share(handler))
                : nullptr;
@@ -70,10 +70,10 @@ KJFontDict* KJNewFauxFont(KJFontContext* context, KJFontDict* base, FauxHandler*
 }
 
 void KJDeleteFont(KJFontContext* context, KJFontDict* font) {
-  if (font && font->context == context) delete font;
+  if (Live(font) && font->context == context) delete font;
 }
 
 KJFontDict* KJFindFont(KJFontContext* context, const char* postScriptName, int32_t technology) {
-  return Guarded(
+  return Exported(
       [&] { return FindFontByName(context, FindAtom(postScriptName), {Technology(technology)}); });
 }

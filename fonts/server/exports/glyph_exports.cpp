@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "export_guard.h"
 #include "font_inst.h"
 #include "glyph_locations.h"
 #include "kerjet.h"
@@ -30,7 +31,7 @@ RasterMode ModeOfKind(int32_t kind) {
 KJStatus LocateGlyphs(KJFontDict* font, KJGlyphEntry* glyphs, int32_t count, const KJMatrix* matrix,
                       const KJFixed* design, KJFixedPoint* position, bool vertical, bool hinted,
                       int32_t kind) {
-  return GuardedStatus([&] {
+  return ExportedStatus([&] {
     KJFontDict& usable = UsableFont(font);
     if (!position) return Status::Refused;
     GlyphAdvances(usable, matrix, design, DirectionOf(vertical), hinted, ModeOfKind(kind))
@@ -40,7 +41,7 @@ KJStatus LocateGlyphs(KJFontDict* font, KJGlyphEntry* glyphs, int32_t count, con
 }
 
 bool IsRearranged(const KJFontDict* font) {
-  return font && font->technology() == Technology::Rearranged;
+  return Live(font) && font->technology() == Technology::Rearranged;
 }
 
 bool LacksOutlines(const KJFontDict& font) {
@@ -69,7 +70,7 @@ KJStatus KJGetGlyphMaps(KJFontDict* font, KJGlyphEntry* glyphs, int32_t count,
                         int32_t* depth, KJFixed* roundX, KJFixed* roundY, void** lock) {
   if (!lock) return KJStatusRefused;
   *lock = nullptr;
-  return GuardedStatus([&] {
+  return ExportedStatus([&] {
     KJFontDict& usable = UsableFont(font);
     Locked instance = GetFontInst(usable, matrix, designVector, ModeOfKind(kind));
     for (KJGlyphEntry& entry : ArrayOf(glyphs, count))
@@ -82,12 +83,12 @@ KJStatus KJGetGlyphMaps(KJFontDict* font, KJGlyphEntry* glyphs, int32_t count,
   });
 }
 
-void KJReleaseGlyphMapLocks(void* lock) { ReleaseFontInst(static_cast<FontInstanceCache*>(lock)); }
+void KJReleaseGlyphMapLocks(void* lock) { ReleaseFontInst(static_cast<FontInstanceCache*>(Live(lock))); }
 
 KJStatus KJTranslateBaseline(KJFontDict* font, KJFixedPoint* first, int32_t firstCount,
                              KJFixedPoint* second, int32_t secondCount, const KJMatrix* matrix,
                              int32_t from, int32_t to, int32_t direction) {
-  return GuardedStatus([&] {
+  return ExportedStatus([&] {
     KJFontDict& usable = UsableFont(font);
     if (direction < 0 || direction > 1 || std::min(from, to) < 0 ||
         std::max(from, to) >= KJBaselineCount) {
@@ -124,7 +125,7 @@ KJStatus KJGetOKZGlyphID(KJFontDict* font, int32_t component, uint32_t* glyph) {
 }
 
 KJBool KJConvertDesignVector(KJFontDict* font, const KJFixed* designVector, KJFixed* weightVector) {
-  return designVector && weightVector && Guarded([&] {
+  return designVector && weightVector && Exported([&] {
            return DesignToWeightVector(UsableFont(font), designVector, weightVector);
          });
 }
@@ -134,7 +135,7 @@ KJBool KJConvertDesignVector(KJFontDict* font, const KJFixed* designVector, KJFi
 KJFontInst* KJCreateFontInstance(KJFontDict* font, const KJMatrix* matrix,
                                  const KJFixed* designVector, const KJEncoding* encoding,
                                  uint32_t options) {
-  return Guarded([&] {
+  return Exported([&] {
     return new KJFontInst(UsableFont(font), matrix, designVector, encoding,
                           DirectionOf(options & KJInstanceVertical));
   });
@@ -142,14 +143,14 @@ KJFontInst* KJCreateFontInstance(KJFontDict* font, const KJMatrix* matrix,
 
 // Through the base, since this is also the end of every other EngineObject.
 void KJDeleteFontInstance(KJFontInst* instance) {
-  delete reinterpret_cast<EngineObject*>(instance);
+  delete reinterpret_cast<EngineObject*>(Live(instance));
 }
 
 uint32_t KJGet1GlyphID(KJFontInst* instance, const uint8_t* text, int32_t length, int32_t* used) {
   size_t codeLength = std::max(length, 0);
   const uint32_t glyph =
       instance && length > 0
-          ? Guarded([&] { return instance->GlyphID(ArrayOf(text, length), &codeLength); })
+          ? Exported([&] { return instance->GlyphID(ArrayOf(text, length), &codeLength); })
           : 0;
   Put(used, static_cast<int32_t>(codeLength));
   return glyph;
@@ -158,24 +159,24 @@ uint32_t KJGet1GlyphID(KJFontInst* instance, const uint8_t* text, int32_t length
 void KJGet1GlyphMetrics(KJFontInst* instance, uint32_t glyph, KJFixed* advanceX, KJFixed* advanceY,
                         KJFixed* box, KJFixed* originX, KJFixed* originY) {
   const GlyphMetrics metrics =
-      instance ? Guarded([&] { return instance->Metrics(glyph); }) : GlyphMetrics{};
+      instance ? Exported([&] { return instance->Metrics(glyph); }) : GlyphMetrics{};
   Put(advanceX, metrics.advance.x);
   Put(advanceY, metrics.advance.y);
   Put(originX, metrics.origin.x);
   Put(originY, metrics.origin.y);
   if (box)
-    std::ranges::copy(instance ? Guarded([&] { return instance->Bounds(glyph); }) : FixedBox{},
+    std::ranges::copy(instance ? Exported([&] { return instance->Bounds(glyph); }) : FixedBox{},
                       box);
 }
 
 KJBool KJHasKerningTable(KJFontInst* instance) {
-  return instance && Guarded([&] { return instance->HasKerning(); });
+  return instance && Exported([&] { return instance->HasKerning(); });
 }
 
 int32_t KJGet1Kern(KJFontInst* instance, const uint32_t* glyphs, int32_t count, KJFixed* adjustX,
                    KJFixed* adjustY) {
   if (!glyphs || count < 2 || !KJHasKerningTable(instance)) return 0;
-  return Guarded([&] {
+  return Exported([&] {
     for (int32_t i = 0; i < count - 1; ++i) {
       const FixedPoint adjustment = instance->Kern(glyphs[i], glyphs[i + 1]);
       if (adjustX) adjustX[i] = adjustment.x;
@@ -190,7 +191,7 @@ int32_t KJGet1Kern(KJFontInst* instance, const uint32_t* glyphs, int32_t count, 
 KJOutlineIter* KJCreateOutlineIter(KJFontDict* font, const KJMatrix* matrix,
                                    const KJFixed* designVector, const KJGlyphEntry* glyphs,
                                    int32_t count, int32_t kind) {
-  return Guarded([&]() -> KJOutlineIter* {
+  return Exported([&]() -> KJOutlineIter* {
     if (LacksOutlines(UsableFont(font))) return nullptr;
     return new KJOutlineIter(*font, matrix, designVector, ArrayOf(glyphs, count),
                              {.hinted = (kind & 0xFF) != 0});
@@ -202,7 +203,7 @@ KJStatus KJNewCreateOutlineIter(KJFontDict* font, KJOutlineIter** iterator, cons
                                 uint32_t flags) {
   if (!iterator || !count) return KJStatusRefused;
   *iterator = nullptr;
-  return GuardedStatus([&] {
+  return ExportedStatus([&] {
     if (LacksOutlines(UsableFont(font))) *count = 0;
     const std::span entries = ArrayOf(glyphs, *count);
     const FixedMatrix m = matrix ? *matrix : kIdentityMatrix;
@@ -221,7 +222,7 @@ int32_t KJNextOutlineSegment(KJOutlineIter* iterator, KJFixed* x1, KJFixed* y1, 
                              KJFixed* y2, KJFixed* x3, KJFixed* y3) {
   if (!iterator) return KJSegmentEnd;
   std::array<FixedPoint, 3> points;
-  const Segment segment = Guarded([&] { return iterator->NextSegment(points); });
+  const Segment segment = Exported([&] { return iterator->NextSegment(points); });
   KJFixed* const places[3][2] = {{x1, y1}, {x2, y2}, {x3, y3}};
   for (size_t i = 0; i < PointCount(segment); ++i) {
     Put(places[i][0], points[i].x);
@@ -230,4 +231,4 @@ int32_t KJNextOutlineSegment(KJOutlineIter* iterator, KJFixed* x1, KJFixed* y1, 
   return static_cast<int32_t>(segment);
 }
 
-void KJDeleteOutlineIter(KJOutlineIter* iterator) { delete iterator; }
+void KJDeleteOutlineIter(KJOutlineIter* iterator) { delete Live(iterator); }

@@ -1,5 +1,5 @@
 // The families of a context and their members, for menus.
-#include "engine_status.h"
+#include "export_guard.h"
 #include "font_groups.h"
 #include "kerjet.h"
 
@@ -8,14 +8,14 @@ using namespace kerjet;
 namespace {
 
 std::span<KJFontGroup* const> GroupsOf(KJFontContext* context, const char* kind) {
-  return Guarded([&] {
+  return Exported([&] {
     const auto set = FindGroupSet(FindAtom(kind));
     return set ? ListFontGroups(*set, ContextOrSystem(context)) : std::span<KJFontGroup* const>();
   });
 }
 
 std::span<KJFontDict* const> MembersOf(const KJFontContext* context, const KJFontGroup* group) {
-  if (!group || !IsVisibleIn(group->context, context)) return {};
+  if (!Live(group) || !IsVisibleIn(group->context, context)) return {};
   return group->members;
 }
 
@@ -36,7 +36,7 @@ KJFontGroup* KJGetIndexedFontGroup(KJFontContext* context, const char* kind, int
 
 KJFontGroup* KJGetNamedFontGroup(KJFontContext* context, const char* kind, const char* name,
                                  int32_t technology) {
-  return Guarded([&] {
+  return Exported([&] {
     const auto set = FindGroupSet(FindAtom(kind));
     return set ? FindGroup(*set, context, FindAtom(name), Technology(technology)) : nullptr;
   });

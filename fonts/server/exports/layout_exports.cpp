@@ -1,5 +1,5 @@
 // The exports of OpenType features: they check their arguments and call the layout room.
-#include "engine_status.h"
+#include "export_guard.h"
 #include "font_dict.h"
 #include "kerjet.h"
 #include "opentype_layout.h"
@@ -12,7 +12,7 @@ bool AreTags(const char* tags, int32_t count) { return count == 0 || (count > 0 
 
 template <typename Work>
 KJStatus WithFont(KJFontDict* font, Work work) {
-  return GuardedStatus([&] {
+  return ExportedStatus([&] {
     if (!font || !font->IsUsable()) return Status::BadFont;
     const Locked<KJFontDict> locked(font);
     return work();

@@ -1,5 +1,5 @@
 // Between the names that menus show and PostScript names.
-#include "engine_status.h"
+#include "export_guard.h"
 #include "kerjet.h"
 #include "menu_names.h"
 
@@ -15,7 +15,7 @@ KJStatus KJGetFontNamesFromMenuName(KJFontContext* context, const char* menuName
                            platform,
                            script,
                            ignoreCase != 0};
-  return GuardedStatus([&] { return GetFontNamesFromMenuName(context, query, *names); });
+  return ExportedStatus([&] { return GetFontNamesFromMenuName(context, query, *names); });
 }
 
 KJStatus KJGetPSNameFromMenuName(KJFontContext* context, const char* menuName,
@@ -34,7 +34,7 @@ KJStatus KJGetPSNameFromMenuName(KJFontContext* context, const char* menuName,
 KJStatus KJGetMenuName(KJFontDict* font, char* buffer, size_t* length, int32_t platform,
                        int32_t script, int32_t) {
   if (!buffer || !length) return KJStatusRefused;
-  return GuardedStatus([&] {
+  return ExportedStatus([&] {
     return IsFontUsable(font) ? GetMenuName(*font, platform, script, buffer, *length)
                               : Status::BadFont;
   });

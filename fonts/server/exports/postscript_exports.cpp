@@ -1,6 +1,6 @@
 // The exports that write fonts and procedure sets to a host's stream.
 
-#include "engine_status.h"
+#include "export_guard.h"
 #include "faux_font_download.h"
 #include "kerjet.h"
 #include "procedure_sets.h"
@@ -35,7 +35,7 @@ KJFontDict* ShadowToBlendInPrinter(KJFontDict* font, const KJPSDeviceSettings* d
 
 KJBool KJStreamPSProcSet(const char* name, int16_t, int32_t* size, KJStream* output) {
   if (size) *size = 0;
-  return Guarded([&] {
+  return Exported([&] {
     const std::optional<ProcSet> set = ProcSetByName(name ? name : "");
     if (!set) return false;
     const String text = ProcedureSetText(*set);
@@ -47,7 +47,7 @@ KJBool KJStreamPSProcSet(const char* name, int16_t, int32_t* size, KJStream* out
 
 KJBool KJStreamPSFont(KJFontDict* font, const KJPSDownloadOptions* options,
                       const KJPSDeviceSettings* device, KJStream* output) {
-  return Guarded([&] {
+  return Exported([&] {
     KJFontDict* shadow = ShadowToBlendInPrinter(font, device);
     const auto stream =
         NewHostStream(shadow ? shadow : font, options, device, output, ProcSetSender::Stream);
@@ -59,7 +59,7 @@ KJBool KJStreamPSFont(KJFontDict* font, const KJPSDownloadOptions* options,
 KJPSFontStream* KJNewPSFontStream(KJFontDict* font, const KJPSDownloadOptions* options,
                                   const KJPSDeviceSettings* device, KJStream* output,
                                   int32_t* kind) {
-  return Guarded([&] {
+  return Exported([&] {
     auto stream = NewHostStream(font, options, device, output, ProcSetSender::Caller);
     if (kind) *kind = static_cast<int32_t>(stream->Kind());
     return stream.release();
@@ -70,13 +70,13 @@ KJBool KJPSFontStreamDownloadIncr(KJPSFontStream* stream, int32_t count, const u
                                   const char* const* names, const uint16_t* codes, uint32_t* vm) {
   if (vm) *vm = 0;
   if (!stream || count < kAllGlyphs || (count > 0 && !glyphs)) return false;
-  return Guarded([&] {
+  return Exported([&] {
     if (count == kAllGlyphs) return stream->Download(GlyphList::WholeFont(), vm);
     const size_t n = count;
     return stream->Download({{glyphs, n}, {names, names ? n : 0}, {codes, codes ? n : 0}}, vm);
   });
 }
 
-KJBool KJClearIncrGlyphList(KJPSFontStream* stream) { return stream && stream->ClearGlyphList(); }
+KJBool KJClearIncrGlyphList(KJPSFontStream* stream) { return Live(stream) && stream->ClearGlyphList(); }
 
-void KJDeletePSFontStream(KJPSFontStream* stream) { delete stream; }
+void KJDeletePSFontStream(KJPSFontStream* stream) { delete Live(stream); }

@@ -6,7 +6,7 @@
 #include <string_view>
 
 #include "default_search.h"
-#include "engine_status.h"
+#include "export_guard.h"
 #include "float_arguments.h"
 #include "server_object.h"
 
@@ -403,9 +403,9 @@ using namespace kerjet;
 
 KJServer* KJNewServer(KJFontContext* context, const KJFontPolicy* policy,
                       KJTempFontsHandle* tempFonts) {
-  return Guarded([&] { return new KJServer_API(context, policy, tempFonts); });
+  return Exported([&] { return new KJServer_API(context, policy, tempFonts); });
 }
 
 KJUIServer* KJNewUIServer(KJFontContext* context) {
-  return Guarded([&] { return new KJUIServer_API(context); });
+  return Exported([&] { return new KJUIServer_API(context); });
 }

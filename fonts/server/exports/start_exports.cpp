@@ -6,7 +6,7 @@
 #include "engine_file.h"
 #include "engine_observer.h"
 #include "engine_settings.h"
-#include "engine_status.h"
+#include "export_guard.h"
 #include "font_record.h"
 #include "kerjet.h"
 #include "profile_file.h"
@@ -128,7 +128,7 @@ KJStatus KJRasterDevGetVal(const char* name, int32_t* value) {
 }
 
 const char* KJMakeStringAtom(const char* text) {
-  return Guarded([&] { return InternString(text).c_str(); });
+  return Exported([&] { return InternString(text).c_str(); });
 }
 
 void KJBeginModalPurge(void) { BeginPurgeScan(); }

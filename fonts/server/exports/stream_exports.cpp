@@ -1,6 +1,6 @@
 // Fonts from a host's streams and from other fonts; fonts and CMaps to a host's streams.
 #include "cmap_obj.h"
-#include "engine_status.h"
+#include "export_guard.h"
 #include "font_file_copy.h"
 #include "kerjet.h"
 #include "postscript_text.h"
@@ -23,7 +23,7 @@ Status Send(std::span<const uint8_t> bytes, size_t* size, KJStream* output) {
 }  // namespace
 
 KJFontDict* KJNewFont(KJFontContext* context, KJStream* stream, int32_t index) {
-  return Guarded([&]() -> KJFontDict* {
+  return Exported([&]() -> KJFontDict* {
     if (!context) return nullptr;
     if (stream) return NewStreamFont(*context, *stream, index);
     auto* dictionary = new KJFontDict(context, nullptr);
@@ -33,23 +33,23 @@ KJFontDict* KJNewFont(KJFontContext* context, KJStream* stream, int32_t index) {
 }
 
 KJTempFontsHandle* KJNewTempFontsHandle(void) {
-  return Guarded([] { return new KJTempFontsHandle(TempFolderAtom(/*useTemp=*/false)); });
+  return Exported([] { return new KJTempFontsHandle(TempFolderAtom(/*useTemp=*/false)); });
 }
 
 KJFontDict* KJNewTempFont(KJFontContext* context, KJStream* stream, int32_t index,
                           KJTempFontsHandle* handle) {
   if (!context || !stream || !handle) return nullptr;
-  return Guarded([&] { return handle->NewFont(*context, *stream, index); });
+  return Exported([&] { return handle->NewFont(*context, *stream, index); });
 }
 
-void KJDeleteTempFontsHandle(KJTempFontsHandle* handle) { delete handle; }
+void KJDeleteTempFontsHandle(KJTempFontsHandle* handle) { delete Live(handle); }
 
 KJFontDict* KJComposeFont(KJFontContext* context, const char* name, const char* const* components,
                           const KJMatrix2x3* const* matrices, const KJEncoding* const* encodings,
                           int32_t count) {
   if (!context || !name || size_t(count) > kMaxComponentFonts || (count && !components))
     return nullptr;
-  return Guarded([&]() -> KJFontDict* {
+  return Exported([&]() -> KJFontDict* {
     Vector<CompositePart> parts(count);
     for (int32_t i = 0; i < count; ++i) {
       if (!components[i]) return nullptr;
@@ -63,7 +63,7 @@ KJFontDict* KJComposeFont(KJFontContext* context, const char* name, const char* 
 
 KJStatus KJStreamFont(KJFontDict* font, size_t* size, KJStream* output, int32_t, int32_t) {
   if (size) *size = 0;
-  return GuardedStatus([&] {
+  return ExportedStatus([&] {
     const Ref<FontData> file =
         font && font->IsUsable() ? StandaloneFontFile(font->fontRecord) : nullptr;
     return file ? Send(file->Bytes(), size, output) : Status::BadFont;
@@ -72,7 +72,7 @@ KJStatus KJStreamFont(KJFontDict* font, size_t* size, KJStream* output, int32_t,
 
 KJStatus KJStreamCMap(const char* name, size_t* size, KJStream* output) {
   if (size) *size = 0;
-  return GuardedStatus([&] {
+  return ExportedStatus([&] {
     const CMapObj* cmap = FindCMapObj(FindAtom(name));
     if (!cmap || !cmap->FileRecord()) return Status::Absent;
     const Ref<FontData> file = OpenFontData(*cmap->FileRecord());
@@ -82,7 +82,7 @@ KJStatus KJStreamCMap(const char* name, size_t* size, KJStream* output) {
 
 KJStatus KJStreamRearrangement(KJFontDict* font, size_t* size, KJStream* output) {
   if (size) *size = 0;
-  return GuardedStatus([&] {
+  return ExportedStatus([&] {
     if (!font || !font->IsUsable()) return Status::BadFont;
     return Send(BytesOf(RearrangementText(*font)), size, output);
   });

@@ -1,5 +1,5 @@
 // The search for substitutes, and what steers it.
-#include "engine_status.h"
+#include "export_guard.h"
 #include "kerjet.h"
 #include "roman_faux_handler.h"
 #include "shadow_font_table.h"
@@ -11,7 +11,7 @@ namespace {
 // Runs `use` with the table if the engine is started.
 template <typename Use>
 auto WithTable(Use use) {
-  return Guarded([&] {
+  return Exported([&] {
     ShadowFontTable* table = ShadowFontTable::Get();
     return table ? use(*table) : decltype(use(*table))();
   });
@@ -30,7 +30,7 @@ KJFontDict* KJFindOrFauxFont(KJFontContext* context, const char* name, const KJF
 }
 
 int32_t KJGetFindOrFauxFontStatus(KJFontDict* font) {
-  return font ? int32_t(font->findOrFauxStatus) : kjFontGone;
+  return Live(font) ? int32_t(font->findOrFauxStatus) : kjFontGone;
 }
 
 KJFontDict* KJGetShadowFont(KJFontDict* font) {
@@ -51,19 +51,19 @@ int32_t KJGetFontScriptAndEncodingFromPSFontName(KJFontContext* context, const c
 }
 
 void KJSetFontPolicy(KJFontDict* font, const KJFontPolicy* policy) {
-  if (font && font->context) Guarded([&] { font->SetPolicy(policy); });
+  if (Live(font) && font->context) Exported([&] { font->SetPolicy(policy); });
 }
 
 const KJFontPolicy* KJGetFontPolicy(KJFontDict* font) {
-  return font ? font->GetPolicy(false) : nullptr;
+  return Live(font) ? font->GetPolicy(false) : nullptr;
 }
 
 void KJSetSearchParam(KJFontDict* font, const KJSearchParam* searchParam) {
-  if (font && font->context) font->SetSearchParam(searchParam);
+  if (Live(font) && font->context) font->SetSearchParam(searchParam);
 }
 
 const KJSearchParam* KJGetSearchParam(KJFontDict* font) {
-  return font ? font->GetSearchParam(false) : nullptr;
+  return Live(font) ? font->GetSearchParam(false) : nullptr;
 }
 
 void KJSetSystemDefaultFonts(const KJSystemDefaultFonts* defaults) {
@@ -101,7 +101,7 @@ KJBool KJGetPanoseMatchingPolicy(KJPanoseMatchingPolicy* policy) {
 
 KJBool KJRomanFauxFontAddWidths(KJFontDict* font, const int16_t* widths, int32_t count,
                                 const KJEncoding* encoding) {
-  return Guarded([&] {
+  return Exported([&] {
     FauxHandler* handler = IsFontUsable(font) ? font->GetFauxHandler<FauxHandler>() : nullptr;
     if (auto* roman = dynamic_cast<RomanFauxHandler*>(handler)) {
       roman->AddWidths({widths, count, encoding});
