@@ -54,9 +54,9 @@ const std::pair<std::string_view, Words> kVocabularies[] = {
     {"AndConfig", {".", "none"}},
 };
 
-// Calls that can't be repeated to the same effect.
+// Calls that can't be repeated to the same effect, and the search, whose steps may fail singly.
 constexpr std::string_view kUnrepeatable[] = {"Delete", "Release", "Purge", "NextOutline", "Incr",
-                                              "Seed", "SetPanose", "file", "run", "AddFonts"};
+                                              "Seed", "SetPanose", "file", "run", "AddFonts", "FindOrFaux"};
 
 template <typename Result, typename... Parameters>
 std::string Call(RandomFontHost& host, Result (*function)(Parameters...)) {
@@ -134,7 +134,10 @@ class RandomCalls : public FontEngine {
       const auto known = std::ranges::find_if(kVocabularies, [&](auto& v) { return step.Is(v.first); });
       host->words = known == std::end(kVocabularies) ? &RandomFontHost::kFontNames : &known->second;
       if (trace_) std::printf("%s: ", step.name.data()), std::fflush(stdout);
-      const std::string answer = refuse ? RunWithRefusals(step) : step.run();
+      const std::vector<KJFontDict*>& fonts = host->Pool<KJFontDict>();
+      const size_t fontsBefore = fonts.size();
+      std::string answer = refuse ? RunWithRefusals(step) : step.run();
+      if (fonts.size() > fontsBefore) answer += ' ' + NameOf(fonts.back(), "fullname");
       if (trace_) std::puts(answer.c_str());
       answers.push_back(std::string(step.name) + ": " + answer);
       if (!step.Is("Group")) host->Pool<KJFontGroup>().clear();

@@ -4,6 +4,7 @@
 // has room for all of them, so the calls are senseless but never break the contract.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cmath>
 #include <memory>
@@ -252,9 +253,14 @@ class RandomFontHost {
       using Object = std::remove_pointer_t<T>;
       if constexpr (kIsHandle<Object> || std::is_void_v<Object>) {
         const bool isHandle = answer && static_cast<void*>(answer) != KJ_FONT_IS_CMAP;
-        if (isHandle) Pool<Object>().push_back(answer);
+        if (isHandle) {
+          std::vector<Object*>& pool = Pool<Object>();
+          pool.push_back(answer);
+          if constexpr (!std::is_void_v<Object>)
+            return "handle " + std::to_string(std::ranges::find(pool, answer) - pool.begin());
+        }
       }
-      return answer ? "made" : "null";
+      return answer ? "some" : "null";
     } else {
       return std::to_string(answer);
     }

@@ -2,7 +2,6 @@
 #include <algorithm>
 
 #include "cmap_obj.h"
-#include "engine_status.h"
 #include "export_guard.h"
 #include "font_database.h"
 #include "kerjet.h"
@@ -10,8 +9,8 @@
 
 using namespace kerjet;
 
-KJFontContext* KJCreateFontContext(void) { return Guarded(NewLocalDirFontContext); }
-KJFontContext* KJCreateInternetFontContext(void) { return Guarded(NewInternetFontContext); }
+KJFontContext* KJCreateFontContext(void) { return Exported(NewLocalDirFontContext); }
+KJFontContext* KJCreateInternetFontContext(void) { return Exported(NewInternetFontContext); }
 
 void KJDeleteFontContext(KJFontContext* context) {
   if (Live(context)) DeleteFontContext(*context);
@@ -29,7 +28,7 @@ void KJAddFontsInInternetDirectory(void) {}
 KJBool KJAddFontsAndConfig(KJFontContext* context, int32_t depth, uint32_t flags,
                            const char* const* folders, const char* cachePath) {
   context = ContextOrSystem(context);
-  return context && folders && folders[0] && Guarded([&] {
+  return context && folders && folders[0] && Exported([&] {
            AddFolderToContext(*context, folders[0], cachePath, depth, flags);
            return true;
          });
@@ -43,14 +42,14 @@ void KJAddFontsInCurDirectory(KJFontContext* context, int32_t depth, uint32_t fl
 int32_t KJGetFontSetSeed(KJFontContext* context, int32_t depth, uint32_t flags) {
   context = ContextOrSystem(context);
   if (!Live(context)) return 0;
-  Guarded([&] { CheckFontSetChanges(*context, depth, flags); });
+  Exported([&] { CheckFontSetChanges(*context, depth, flags); });
   return FontSetSeed(*context);
 }
 
 KJFontDict* KJFindFontPS(KJFontContext* context, const char* name, int32_t technology,
                          const char** cmapName, int32_t* cmapValue, KJFixed* designVector,
                          int32_t* designCount, KJBool excludeStandIns) {
-  PSNameMatch match = Guarded([&] {
+  PSNameMatch match = Exported([&] {
     const FontFilter filter = {Technology(technology), KJScriptAny, excludeStandIns != 0};
     return name ? FindFontByPSName(context, name, filter) : PSNameMatch();
   });
@@ -60,7 +59,7 @@ KJFontDict* KJFindFontPS(KJFontContext* context, const char* name, int32_t techn
   if (designCount) *designCount = match.designCount;
   if (cmapName) *cmapName = match.cmapName.c_str();
   if (cmapValue) {
-    *cmapValue = Guarded([&] {
+    *cmapValue = Exported([&] {
       CMapObj* cmap = match.cmapName ? FindCMapObj(match.cmapName) : nullptr;
       return cmap && cmap->IsVertical();
     });
