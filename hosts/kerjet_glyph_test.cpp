@@ -334,4 +334,21 @@ TEST_F(Glyphs, AFontCutShortAfterTheScanEndsInAStatus) {
   }
 }
 
+TEST_F(Glyphs, AnOutlineIteratorGoesOnAfterRefusedMemory) {
+  KJFontDict* font = Find("TestTrueType");
+  const KJGlyphEntry glyph = Glyph(font, "A");
+  for (long grants = 0; grants < 100; ++grants, PurgeAll()) {
+    KJOutlineIter* iterator = KJCreateOutlineIter(font, nullptr, nullptr, &glyph, 1, 0);
+    auto next = [&, x = KJFixed()]() mutable {
+      return KJNextOutlineSegment(iterator, &x, &x, &x, &x, &x, &x);
+    };
+    ASSERT_EQ(next(), KJSegmentGlyphStart);
+    memory.grantsLeft = grants;
+    const int32_t refused = next();
+    memory.grantsLeft = -1;
+    EXPECT_EQ(refused == KJSegmentEnd ? next() : refused, KJSegmentMove) << grants;
+    KJDeleteOutlineIter(iterator);
+  }
+}
+
 }  // namespace

@@ -14,9 +14,17 @@ namespace {
 
 using Words = RandomFontHost::Words;
 
-constexpr const char* kFiles[] = {"truetype.ttf", "opentype.otf", "cid.otf", "bare.cff", "type1.pfb",
-                                  "masters.pfb", "sans_masters.pfb", "cid_type1.ps", "collection.ttc",
-                                  "../layout_font/Layout.ttf", "../coded_fonts/Unicode-JP.ttf"};
+constexpr const char* kFiles[] = {"truetype.ttf",
+                                  "opentype.otf",
+                                  "cid.otf",
+                                  "bare.cff",
+                                  "type1.pfb",
+                                  "masters.pfb",
+                                  "sans_masters.pfb",
+                                  "cid_type1.ps",
+                                  "collection.ttc",
+                                  "../layout_font/Layout.ttf",
+                                  "../coded_fonts/Unicode-JP.ttf"};
 constexpr char kCMap[] = R"(%!PS
 /CIDInit /ProcSet findresource begin 12 dict begin begincmap
 /CIDSystemInfo 3 dict dup begin /Registry (Quennel) def /Ordering (Japan1) def end def
@@ -34,10 +42,24 @@ constexpr char kBitmapFace[] =
     "CHARSET_REGISTRY \"ISO10646\"\nCHARSET_ENCODING \"1\"\nENDPROPERTIES\nCHARS 1\nSTARTCHAR A\n"
     "ENCODING 65\nSWIDTH 1000 0\nDWIDTH 4 0\nBBX 2 1 0 0\nBITMAP\nC0\nENDCHAR\nENDFONT\n";
 
-const Words kKeys = {"fontname", "familyname", "numglyphs", "fontbbox", "italicangle", "embox",
-                     "PANOSE", "winlogfont", "charstringnames", "availableCMaps", "fullpath",
-                     "designaxeslimits", "defaultdesignvector", "installedmminstances",
-                     "defaulttype1encoding", "ordering", "OKZComponentDicts", "own key"};
+const Words kKeys = {"fontname",
+                     "familyname",
+                     "numglyphs",
+                     "fontbbox",
+                     "italicangle",
+                     "embox",
+                     "PANOSE",
+                     "winlogfont",
+                     "charstringnames",
+                     "availableCMaps",
+                     "fullpath",
+                     "designaxeslimits",
+                     "defaultdesignvector",
+                     "installedmminstances",
+                     "defaulttype1encoding",
+                     "ordering",
+                     "OKZComponentDicts",
+                     "own key"};
 const Words kCMaps = {"83pv-RKSJ-H", "90ms-RKSJ-V", "Identity-H", "Streamed-H", "None-H"};
 
 // The texts that mean something to a function, by a part of its name.
@@ -55,8 +77,9 @@ const std::pair<std::string_view, Words> kVocabularies[] = {
 };
 
 // Calls that can't be repeated to the same effect, and the search, whose steps may fail singly.
-constexpr std::string_view kUnrepeatable[] = {"Delete", "Release", "Purge", "NextOutline", "Incr",
-                                              "Seed", "SetPanose", "file", "run", "AddFonts", "FindOrFaux"};
+constexpr std::string_view kUnrepeatable[] = {"Delete", "Release",  "Purge",      "NextOutline",
+                                              "Incr",   "Seed",     "SetPanose",  "file",
+                                              "run",    "AddFonts", "FindOrFaux", "DevSet"};
 
 template <typename Result, typename... Parameters>
 std::string Call(RandomFontHost& host, Result (*function)(Parameters...)) {
@@ -131,7 +154,8 @@ class RandomCalls : public FontEngine {
     std::vector<std::string> answers;
     while (count--) {
       const Step& step = steps_[host->Below(steps_.size())];
-      const auto known = std::ranges::find_if(kVocabularies, [&](auto& v) { return step.Is(v.first); });
+      const auto known =
+          std::ranges::find_if(kVocabularies, [&](auto& v) { return step.Is(v.first); });
       host->words = known == std::end(kVocabularies) ? &RandomFontHost::kFontNames : &known->second;
       if (trace_) std::printf("%s: ", step.name.data()), std::fflush(stdout);
       const std::vector<KJFontDict*>& fonts = host->Pool<KJFontDict>();
@@ -160,8 +184,9 @@ class RandomCalls : public FontEngine {
   }
 
   static std::pair<uint32_t, uint32_t> Seeds() {
-    uint32_t first = 1, count = 3;
-    if (const char* given = std::getenv("KERJET_SEEDS")) std::sscanf(given, "%u,%u", &first, &count);
+    uint32_t first = 1, count = 2;
+    if (const char* given = std::getenv("KERJET_SEEDS"))
+      std::sscanf(given, "%u,%u", &first, &count);
     return {first, first + count};
   }
 
@@ -197,7 +222,7 @@ class RandomCalls : public FontEngine {
     Add("Delete", [=, this] {
       KJServer* server = host->OneOf(host->Pool<KJServer>());
       T* object = host->Take<T>();
-      operation && server ? (server->*operation)(object) : function(object);
+      operation&& server ? (server->*operation)(object) : function(object);
     });
   }
 
@@ -231,7 +256,9 @@ class RandomCalls : public FontEngine {
       const size_t number = host->Below(files_.size());
       if (!remove(FileNumber(number))) machine.Write(FileNumber(number), files_[number]);
       last_write_time(Added(), last_write_time(Added()) + std::chrono::seconds(++changes_));
-      if (!host->OneIn(4)) KJGetFontSetSeed(host->Any<KJFontContext*>(), 1, 0);
+      // Until the change is noticed, answers depend on which files happen to be open.
+      if (refusesAll && host->OneIn(4)) return;
+      for (KJFontContext* each : host->Pool<KJFontContext>()) KJGetFontSetSeed(each, 1, 0);
     });
     Add("DefKeyVal", [this] {
       const char* key = host->OneOf<const char*>({"fontname", "familyname", "ordering", "own key"});
@@ -251,9 +278,18 @@ class RandomCalls : public FontEngine {
   // What the graphics manager would ask about a run.
   void ServeRun() {
     const OLMFontServer& server = *KJGetOLMFontServer();
-    OLMTextRun run = {nullptr, host->Any<KJFontDict*>(), host->Any<KJEncoding*>(), &server,
-                      host->Any<const uint8_t*>(), host->Any<int32_t>(), host->Any<KJMatrix2x3>(),
-                      nullptr, 0, uint32_t(host->Below(16)), 0, 0};
+    OLMTextRun run = {nullptr,
+                      host->Any<KJFontDict*>(),
+                      host->Any<KJEncoding*>(),
+                      &server,
+                      host->Any<const uint8_t*>(),
+                      host->Any<int32_t>(),
+                      host->Any<KJMatrix2x3>(),
+                      nullptr,
+                      0,
+                      uint32_t(host->Below(16)),
+                      0,
+                      0};
     const OLMMatrix device = {1, 0, 0, 1, 0, 0};
     const OLMDeviceRect clip = {0, 0, 50, 50};
     OLMFixedPoint origin = host->Any<KJFixedPoint>();

@@ -89,6 +89,21 @@ TEST_F(StreamFonts, ATemporaryFileGoesWithItsLastReader) {
   EXPECT_EQ(TempFiles(), 0);
 }
 
+TEST_F(StreamFonts, AStandInDoesNotKeepATemporaryFile) {
+  KJTempFontsHandle* handle = NewHandle();
+  MemoryStream first = MemoryStream::OfTestFont("truetype.ttf");
+  MemoryStream second = MemoryStream::OfTestFont("opentype.otf");
+  KJFontDict* base = KJNewTempFont(context, &first, 0, handle);
+  const int32_t steps[] = {kjCopyAnyFont, kjPolicyEnd};
+  const KJFontPolicy policy = steps;
+  KJFontDict* standIn = KJFindOrFauxFont(context, "Missing", &policy, nullptr, nullptr);
+  ASSERT_EQ(KJGetShadowFont(standIn), base);
+  KJFontDict* other = KJNewFont(context, &second, 0);
+  KJDeleteTempFontsHandle(handle);
+  EXPECT_EQ(TempFiles(), 0);
+  EXPECT_EQ(KJGetShadowFont(standIn), other);
+}
+
 TEST_F(StreamFonts, ACMapIsRegisteredAndKeepsItsFile) {
   KJTempFontsHandle* handle = NewHandle();
   MemoryStream stream(kCMap);
@@ -274,12 +289,15 @@ TEST_F(RearrangedFonts, ComponentsMayComeAndGo) {
     KJDeleteFont(context, component);
   }
 
+  composed = Compose({"TestCID-83pv-RKSJ-H", "TestOpenType"});
   remove(Fonts() / "opentype.otf");
   KJGetFontSetSeed(context, 1, 0);
+  EXPECT_EQ(GlyphsOf(composed, "A"), Glyphs{});
   EXPECT_EQ(KJGetFindOrFauxFontStatus(mixed), kjFontGone);
   Install("opentype.otf");
   KJGetFontSetSeed(context, 1, 0);
   EXPECT_EQ(GlyphsOf(mixed, "a"), Glyphs{In(1, kA)});
+  EXPECT_EQ(Measure(composed, In(1, kA))[0], 1200);
 }
 
 TEST_F(RearrangedFonts, GhostscriptComposesTheSameFontFromTheRearrangement) {

@@ -1,7 +1,7 @@
 // For tests of libKerjet.so: a host that calls functions with arguments made up by their types.
 //
-// Handles are those that earlier calls gave, or null. Numbers are small or negative, and every array
-// has room for all of them, so the calls are senseless but never break the contract.
+// Handles are those that earlier calls gave, or null. Numbers are small or negative, and every
+// array has room for all of them, so the calls are senseless but never break the contract.
 #pragma once
 
 #include <algorithm>
@@ -81,10 +81,25 @@ class RandomFontHost {
   Pools pools;
   const Words* words = &kFontNames;  // for parameters that are texts
 
-  static inline const Words kFontNames = {
-      "TestTrueType", "TestOpenType", "TestCID", "TestCID-83pv-RKSJ-H", "TestCID-Streamed-H",
-      "TestType1-BoldIt", "TestCIDType1", "TestMM", "TestMM_400_600_", "TestMember-Two", "TestBare",
-      "Mixed", "Layout", "Unicode-JP", "Dots", "Missing", "Missing-Bold", "Missing-90ms-RKSJ-H", ""};
+  static inline const Words kFontNames = {"TestTrueType",
+                                          "TestOpenType",
+                                          "TestCID",
+                                          "TestCID-83pv-RKSJ-H",
+                                          "TestCID-Streamed-H",
+                                          "TestType1-BoldIt",
+                                          "TestCIDType1",
+                                          "TestMM",
+                                          "TestMM_400_600_",
+                                          "TestMember-Two",
+                                          "TestBare",
+                                          "Mixed",
+                                          "Layout",
+                                          "Unicode-JP",
+                                          "Dots",
+                                          "Missing",
+                                          "Missing-Bold",
+                                          "Missing-90ms-RKSJ-H",
+                                          ""};
 
  private:
   template <typename T>
@@ -125,7 +140,9 @@ class RandomFontHost {
     return OneOf<uint32_t>({0, 0, 1, 2, 2, 3, 4, 34, 55, 0x10002, 0x20037, UINT32_MAX});
   }
   size_t Make(Tag<size_t>) { return OneOf<size_t>({0, 4, 8, 16, 256, 256}); }
-  uint8_t Make(Tag<uint8_t>) { return OneOf<uint8_t>({0, 0, 'A', 'A', 'V', 'a', 0x82, 0xA0, 0xD8}); }
+  uint8_t Make(Tag<uint8_t>) {
+    return OneOf<uint8_t>({0, 0, 'A', 'A', 'V', 'a', 0x82, 0xA0, 0xD8});
+  }
   float Make(Tag<float>) {
     return OneIn(12) ? OneOf<float>({NAN, INFINITY, -1e9}) : OneOf<float>({0, 0, 1, 12, -9, 500});
   }
@@ -186,8 +203,7 @@ class RandomFontHost {
     return Scaling<KJMatrix2x3>([&] { return Fixed(); });
   }
   template <typename Matrix>
-    requires std::is_same_v<decltype(Matrix::d), float>
-  Matrix Make(Tag<Matrix>) {
+  requires std::is_same_v<decltype(Matrix::d), float> Matrix Make(Tag<Matrix>) {
     return Scaling<Matrix>([&] { return Any<float>(); });
   }
   KJFixedPoint Make(Tag<KJFixedPoint>) { return {Fixed(), Fixed()}; }
@@ -217,9 +233,10 @@ class RandomFontHost {
     faux.italicAngle = Any<int32_t>();
     faux.widthCount = Any<int32_t>();
     faux.widths = OneIn(4) ? nullptr : kWidths.data();
-    return {Any<int32_t>(), Any<int32_t>(), Any<int32_t>(),
-            Lasting(KJPanoseRequest{OneIn(2) ? kPanose : nullptr, 0}), Lasting(faux),
-            Lasting(Any<KJStyleRequest>()), OneOf(kFontNames)};
+    return {Any<int32_t>(),   Any<int32_t>(),
+            Any<int32_t>(),   Lasting(KJPanoseRequest{OneIn(2) ? kPanose : nullptr, 0}),
+            Lasting(faux),    Lasting(Any<KJStyleRequest>()),
+            OneOf(kFontNames)};
   }
   KJSystemDefaultFonts Make(Tag<KJSystemDefaultFonts>) {
     return {Any<KJFontDict* const*>(), Any<const int32_t*>(), Any<int32_t>()};
@@ -230,13 +247,25 @@ class RandomFontHost {
   static constexpr char kTags[] = "ligakernvertaaltsalt";
   KJOTRequest Make(Tag<KJOTRequest>) {
     const auto range = [&] { return KJOTRange{Any<int32_t>(), Any<int32_t>()}; };
-    return {int32_t(Below(3)), 0, kTags, int32_t(Below(6)),
-            OneIn(2) ? nullptr : Any<const int32_t*>(), OneIn(2) ? nullptr : Array<KJOTRange>(range),
-            OneIn(2) ? nullptr : "latn", nullptr, Any<uint8_t*>()};
+    return {int32_t(Below(3)),
+            0,
+            kTags,
+            int32_t(Below(6)),
+            OneIn(2) ? nullptr : Any<const int32_t*>(),
+            OneIn(2) ? nullptr : Array<KJOTRange>(range),
+            OneIn(2) ? nullptr : "latn",
+            nullptr,
+            Any<uint8_t*>()};
   }
   KJOTAccessRequest Make(Tag<KJOTAccessRequest>) {
-    return {KJOTSubstitution, kTags, int32_t(Below(6)), Any<KJTranslator*>(), nullptr, nullptr,
-            [](auto...) { return KJStatus{KJStatusOk}; }, nullptr};
+    return {KJOTSubstitution,
+            kTags,
+            int32_t(Below(6)),
+            Any<KJTranslator*>(),
+            nullptr,
+            nullptr,
+            [](auto...) { return KJStatus{KJStatusOk}; },
+            nullptr};
   }
   KJPSDownloadOptions Make(Tag<KJPSDownloadOptions>) {
     return {OneIn(2), Any<int32_t>(), {Fixed(), Fixed()}, 2, OneIn(2) ? 0 : uint32_t(Below(64))};

@@ -126,6 +126,9 @@ void MarkGoneFonts() {
   if (shadowFonts) shadowFonts->PrepareForGoneFonts();
   for (KJFontDict& font : fonts) {
     if (!font.Has(kFontReal) || font.IsUsable() || !font.IsGenuine()) continue;
+    // A host's rearranged font waits for its components: no scan could turn a stand-in back into
+    // it.
+    if (font.fontRecord.handler == HandlerId::Stream) continue;
     if (!font.engineMade) font.findOrFauxStatus = FontStatus::Gone;
     if (shadowFonts) shadowFonts->FontVanished(font);
   }

@@ -190,9 +190,9 @@ KJ_EXPORT void KJEndModalPurge(void);
 
 enum { KJContextSystem = 0, KJContextLocalFolders = 1, KJContextInternet = 2, KJContextDying = 3 };
 
-KJ_EXPORT KJFontContext* KJCreateFontContext(void);
+KJ_EXPORT KJFontContext* KJCreateFontContext(void);         /* an empty one, for local folders */
 KJ_EXPORT void KJDeleteFontContext(KJFontContext* context); /* with its fonts */
-KJ_EXPORT int32_t KJGetContextType(KJFontContext* context);
+KJ_EXPORT int32_t KJGetContextType(KJFontContext* context); /* KJContextSystem and so on */
 /* A context that stays empty: the engine fetches nothing. */
 KJ_EXPORT KJFontContext* KJCreateInternetFontContext(void);
 KJ_EXPORT void KJDeleteInternetFontContext(KJFontContext* context);
@@ -209,8 +209,8 @@ KJ_EXPORT void KJAddFontsInCurDirectory(KJFontContext* context, int32_t depth, u
  * change. */
 KJ_EXPORT int32_t KJGetFontSetSeed(KJFontContext* context, int32_t depth, uint32_t flags);
 
-/* ==== Fonts ==== */
-
+/* ==== Fonts ====
+ * A search prefers a genuine font to a stand-in, then the context's to the system's. */
 KJ_EXPORT KJFontDict* KJFindFont(KJFontContext* context, const char* postScriptName,
                                  int32_t technology);
 /* Also understands "FONT-CMAP", "FONT-WIN-RKSJ-H", "FONT_400_600_" for an instance of a
@@ -240,9 +240,9 @@ KJ_EXPORT KJBool KJConvertDesignVector(KJFontDict* font, const KJFixed* designVe
  *   int32_t       "technology", "writingscript", "numglyphs", "notdefglyphid", "unitsPerEm",
  *                 "weightclass", "widthclass", "angleclass", "stylebits" (2 bold, 1 italic),
  *                 "numdesignaxes", "usesstandardencoding", "fontiscff", "hasoutlines", "supplement"
- *   KJFixed       "italicangle"; arrays: "fontbbox", "embox", "icfbox" (4), "underlineposition"
- *                 (2), "horizontalmetrics" (3), "defaultdesignvector" (1 an axis),
- *                 "designaxeslimits" (2 an axis), "installedmminstances" (after a plain count)
+ *   KJFixed[]     "italicangle" (1), "underlineposition" (2), "horizontalmetrics" (3), "fontbbox",
+ *                 "embox", "icfbox" (4), "defaultdesignvector" (1 an axis), "designaxeslimits"
+ *                 (2 an axis), "installedmminstances" (a plain count of the values that follow)
  *   const char*[] "defaulttype1encoding" (256), "designaxes"; ended by null: "charstringnames",
  *                 "installedmminstancenames", "availableCMaps", "fullpath"
  *   bytes         "PANOSE" (10), "winlogfont" (a KJLogFont)
@@ -462,13 +462,13 @@ typedef struct KJSystemDefaultFonts {
 } KJSystemDefaultFonts;
 /* They last until KJGetFontSetSeed notices a change. */
 KJ_EXPORT void KJSetSystemDefaultFonts(const KJSystemDefaultFonts* defaults);
-KJ_EXPORT KJFontDict* KJGetSystemDefaultFont(int32_t script);
+KJ_EXPORT KJFontDict* KJGetSystemDefaultFont(int32_t script); /* null: the script has none */
 
 typedef struct KJPanoseMatchingPolicy {
   KJBool ignoreThreshold;       /* settings nest: each 1 is undone by one 0 */
   const uint8_t* defaultPanose; /* what to match when nothing is near the request; may be null */
 } KJPanoseMatchingPolicy;
-KJ_EXPORT KJBool KJVerifyPanose(const uint8_t* panose);
+KJ_EXPORT KJBool KJVerifyPanose(const uint8_t* panose); /* whether the 10 bytes can be matched */
 KJ_EXPORT KJBool KJSetPanoseMatchingPolicy(const KJPanoseMatchingPolicy* policy);
 KJ_EXPORT KJBool KJGetPanoseMatchingPolicy(KJPanoseMatchingPolicy* policy);
 
@@ -498,7 +498,7 @@ enum {
 };
 KJ_EXPORT KJEncoding* KJGetPreDefinedEncoding(int32_t number); /* null for other numbers */
 
-KJ_EXPORT KJEncoding* KJNewEncoding(void);
+KJ_EXPORT KJEncoding* KJNewEncoding(void); /* without any setting */
 KJ_EXPORT void KJDeleteEncoding(KJEncoding* encoding);
 
 /* An encoding has a setting for each font technology. The setters answer 0 for a shared encoding;
@@ -533,7 +533,7 @@ KJ_EXPORT KJBool KJGetCIDEncoding(const KJEncoding* encoding, const char** cmapN
 KJ_EXPORT KJStatus KJGetGlyphIDs(KJFontDict* font, const uint8_t* text, int32_t length,
                                  const KJEncoding* encoding, int32_t direction,
                                  KJGlyphEntry* glyphs, int32_t* count);
-KJ_EXPORT KJBool KJEncodingIsValid(KJFontDict* font, const KJEncoding* encoding);
+KJ_EXPORT KJBool KJEncodingIsValid(KJFontDict* font, const KJEncoding* encoding); /* decodable */
 /* CMaps serve all contexts. The usual ones come with KJFlagSharedFolder. */
 KJ_EXPORT KJBool KJCMapIsAvailable(KJFontContext* context, const char* name);
 

@@ -15,13 +15,13 @@ namespace {
 
 // The lowest and the highest Unicode value that has a glyph; both 0 without any.
 std::pair<uint16_t, uint16_t> GetCodeRange(KJFontDict& font) try {
-    const Locked decoder = GetStringDecoder(font, GetPredefinedEncoding(KJEncodingUCS2BigEndian));
-    std::pair<uint16_t, uint16_t> range;
-    for (uint16_t code = 1; code < UINT16_MAX; ++code) {
-      if (decoder->Decode(Code::TwoBytes(code).Bytes()).glyph == 0) continue;
-      range = {range.first ? range.first : code, code};
-    }
-    return range;
+  const Locked decoder = GetStringDecoder(font, GetPredefinedEncoding(KJEncodingUCS2BigEndian));
+  std::pair<uint16_t, uint16_t> range;
+  for (uint16_t code = 1; code < UINT16_MAX; ++code) {
+    if (decoder->Decode(Code::TwoBytes(code).Bytes()).glyph == 0) continue;
+    range = {range.first ? range.first : code, code};
+  }
+  return range;
 } catch (const StatusError&) {
   return {};
 } catch (const platform::DamagedData&) {

@@ -1,5 +1,5 @@
-// The frame of an export. No exception leaves it, and while the engine is down its body doesn't run:
-// every handle is stale then, and a new object would not survive the start.
+// The frame of an export. No exception leaves it, and while the engine is down its body doesn't
+// run: every handle is stale then, and a new object would not survive the start.
 #pragma once
 
 #include "engine_status.h"

@@ -83,7 +83,9 @@ KJStatus KJGetGlyphMaps(KJFontDict* font, KJGlyphEntry* glyphs, int32_t count,
   });
 }
 
-void KJReleaseGlyphMapLocks(void* lock) { ReleaseFontInst(static_cast<FontInstanceCache*>(Live(lock))); }
+void KJReleaseGlyphMapLocks(void* lock) {
+  ReleaseFontInst(static_cast<FontInstanceCache*>(Live(lock)));
+}
 
 KJStatus KJTranslateBaseline(KJFontDict* font, KJFixedPoint* first, int32_t firstCount,
                              KJFixedPoint* second, int32_t secondCount, const KJMatrix* matrix,

@@ -77,6 +77,8 @@ KJBool KJPSFontStreamDownloadIncr(KJPSFontStream* stream, int32_t count, const u
   });
 }
 
-KJBool KJClearIncrGlyphList(KJPSFontStream* stream) { return Live(stream) && stream->ClearGlyphList(); }
+KJBool KJClearIncrGlyphList(KJPSFontStream* stream) {
+  return Live(stream) && stream->ClearGlyphList();
+}
 
 void KJDeletePSFontStream(KJPSFontStream* stream) { delete Live(stream); }

@@ -32,18 +32,19 @@ struct TempFont {
 };
 constinit EngineLocal<Vector<TempFont>> tempFonts;
 
-bool HasOtherReader(const KJStream* stream, const KJFontDict& dying) {
+bool HasOtherReader(const KJStream* stream, const KJFontDict* dying) {
   for (const KJFontDict& font : AllFonts()) {
-    if (&font != &dying && font.fontRecord.stream == stream) return true;
+    if (&font != dying && font.fontRecord.stream == stream) return true;
   }
   return false;
 }
 
-void RemoveTempFont(const KJFontDict& dying) noexcept {
+// Deletes the files that no font reads from. `dying` may be null.
+void RemoveTempFont(const KJFontDict* dying) noexcept {
   Vector<TempFont>* all = tempFonts.IfMade();
   if (!all) return;
   for (TempFont& temp : *all) {
-    if (temp.font == &dying) temp.font = nullptr;
+    if (temp.font == dying) temp.font = nullptr;
   }
   std::erase_if(*all, [&](const TempFont& temp) {
     return !temp.font && !HasOtherReader(temp.file.get(), dying);
@@ -51,7 +52,7 @@ void RemoveTempFont(const KJFontDict& dying) noexcept {
 }
 
 struct TempFileKeeper final : EngineObserver {
-  void FontDying(KJFontDict& font) noexcept override { RemoveTempFont(font); }
+  void FontDying(KJFontDict& font) noexcept override { RemoveTempFont(&font); }
 };
 constinit TempFileKeeper tempFileKeeper;
 
@@ -145,6 +146,7 @@ KJTempFontsHandle::~KJTempFontsHandle() {
     if (temp == all->end()) break;
     delete temp->font;  // which changes the list
   }
+  RemoveTempFont(nullptr);  // the stand-ins that read from a font's file have moved on by now
 }
 
 KJFontDict* KJTempFontsHandle::NewFont(KJFontContext& context, KJStream& stream, int32_t index) {
