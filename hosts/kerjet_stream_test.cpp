@@ -89,6 +89,22 @@ TEST_F(StreamFonts, ATemporaryFileGoesWithItsLastReader) {
   EXPECT_EQ(TempFiles(), 0);
 }
 
+TEST_F(StreamFonts, TemporaryFontsKeepNoFilesOpen) {
+  const auto openFiles = [] {
+    return std::distance(std::filesystem::directory_iterator("/proc/self/fd"), {});
+  };
+  KJTempFontsHandle* handle = NewHandle();
+  MemoryStream stream = MemoryStream::OfTestFont("truetype.ttf");
+  const auto before = openFiles();
+  for (int i = 0; i < 3; ++i) {
+    KJFontDict* font = KJNewTempFont(context, &stream, 0, handle);
+    EXPECT_EQ(openFiles(), before);
+    EXPECT_GT(ValueOf(font, "numglyphs"), 1);
+  }
+  EXPECT_EQ(openFiles(), before);
+  KJDeleteTempFontsHandle(handle);
+}
+
 TEST_F(StreamFonts, AStandInDoesNotKeepATemporaryFile) {
   KJTempFontsHandle* handle = NewHandle();
   MemoryStream first = MemoryStream::OfTestFont("truetype.ttf");

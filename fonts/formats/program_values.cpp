@@ -109,8 +109,9 @@ Value Panose(const Os2Table& table) {
 }
 
 Value MenuNames(Font font) {
-  const Ref<FontProgram> program = font.fontRecord.isSfnt ? GetFontProgram(font) : nullptr;
-  return MakeRef<ByteArrayObj>(MakeMenuNames(program ? program->Tables() : Sfnt(), font));
+  constexpr size_t kLongestNameTable = 1 << 20;
+  const Vector<uint8_t> table = ReadSfntTable(font.fontRecord, "name"_tag, kLongestNameTable);
+  return MakeRef<ByteArrayObj>(MakeMenuNames(platform::ByteView(table), font));
 }
 
 // ---- Glyph names and encodings ----

@@ -137,7 +137,7 @@ void ReadSfntNames(const Sfnt& font, FontNameRecord& names) {
   read(names.styleNameNative, {NameId::PreferredStyle, NameId::Style}, nativeRank);
 }
 
-Vector<uint8_t> MakeMenuNames(const Sfnt& tables, const KJFontDict& font) {
+Vector<uint8_t> MakeMenuNames(platform::ByteView nameTable, const KJFontDict& font) {
   enum Platform { kMacintosh, kWindows };
   Vector<uint8_t> value(sizeof(int32_t));
   int32_t count = 0;
@@ -152,7 +152,7 @@ Vector<uint8_t> MakeMenuNames(const Sfnt& tables, const KJFontDict& font) {
     ++count;
   };
 
-  for (const NameEntry& entry : ReadNameTable(tables.Table("name"_tag))) {
+  for (const NameEntry& entry : ReadNameTable(nameTable)) {
     if (entry.bytes.Size() > 2 * kLongestName) continue;
     if (entry.platform == NameEntry::kMacintosh && entry.id == NameId::Full) {
       add(kMacintosh, entry.encoding, entry.id, entry.bytes.Text());

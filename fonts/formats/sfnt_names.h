@@ -16,7 +16,7 @@ void ReadSfntNames(const Sfnt& font, FontNameRecord& names);
 
 // The value of "kj_menunames": a count, then for each name its platform (0 Macintosh, 1 Windows),
 // script, name id and length, 32 bits each, and its bytes in that script's code page. A font whose
-// tables have no name for a platform gets its family (Windows) or full name (Macintosh).
-Vector<uint8_t> MakeMenuNames(const Sfnt& tables, const KJFontDict& font);
+// table has no name for a platform gets its family (Windows) or full name (Macintosh).
+Vector<uint8_t> MakeMenuNames(platform::ByteView nameTable, const KJFontDict& font);
 
 }  // namespace kerjet

@@ -11,11 +11,23 @@ namespace {
 
 constexpr int kLastIndex = 9999;
 
-void TempFileStreamProc(KJStream* stream, int32_t operation, void* buffer, size_t* count) {
-  KJFile& file = static_cast<TempFontFile*>(stream)->File();
+constinit int filesInUse = 0;
+
+}  // namespace
+
+void TempFontFile::TempFileStreamProc(KJStream* stream, int32_t operation, void* buffer,
+                                      size_t* count) {
+  auto& self = *static_cast<TempFontFile*>(stream);
+  KJFile& file = self.file_;
+  if (file.Descriptor() < 0) {
+    const uint64_t position = file.GetPosition();
+    file.Open(self.path_.c_str());  // if it fails, nothing is read
+    file.Seek(position);
+  }
   switch (operation) {
     case KJStreamRead:
       *count = file.Read({static_cast<uint8_t*>(buffer), *count});
+      if (file.GetPosition() >= file.GetLength()) file.Close();
       break;
     case KJStreamWrite:
       if (!file.Write({static_cast<uint8_t*>(buffer), *count})) *count = 0;
@@ -29,11 +41,10 @@ void TempFileStreamProc(KJStream* stream, int32_t operation, void* buffer, size_
   }
 }
 
-}  // namespace
-
-TempFontFile::TempFontFile() : KJStream{TempFileStreamProc} {}
+TempFontFile::TempFontFile() : KJStream{TempFileStreamProc} { ++filesInUse; }
 
 TempFontFile::~TempFontFile() {
+  --filesInUse;
   if (!path_.empty()) unlink(path_.c_str());
 }
 
@@ -45,10 +56,11 @@ Atom TempFolderAtom(bool useTemp) {
 
 std::unique_ptr<TempFontFile> CreateTempFontFile(Atom folder) {
   if (!folder) return nullptr;
+  const int first = filesInUse;  // the numbers below are most likely ours
   std::unique_ptr<TempFontFile> temp(new TempFontFile);
-  for (int index = 0; index <= kLastIndex; ++index) {
+  for (int tried = 0; tried <= kLastIndex; ++tried) {
     char name[24];
-    std::snprintf(name, sizeof name, "KJTmp%d", index);
+    std::snprintf(name, sizeof name, "KJTmp%d", (first + tried) % (kLastIndex + 1));
     String path = JoinPath(folder.view(), name);
     if (temp->file_.Open(path.c_str(), KJFile::Mode::CreateNewPrivate)) {
       temp->path_ = std::move(path);

@@ -1,5 +1,8 @@
-// A file for the copy of a host's font stream: "KJTmp" and the lowest free number. It is a stream
-// itself, and is deleted with the object.
+// A file for the copy of a host's font stream: "KJTmp" and a free number. It is a stream itself,
+// and is deleted with the object.
+//
+// A document may embed more fonts than a process may have open files, so the file is closed
+// whenever it has been read to its end, and opened again for reading on demand.
 #pragma once
 
 #include <memory>
@@ -14,12 +17,12 @@ class TempFontFile : public KJStream, public Allocated {
  public:
   ~TempFontFile();
 
-  KJFile& File() { return file_; }
-  const String& Path() const { return path_; }
+  KJFile& File() { return file_; }  // open for writing, until it is first read
 
  private:
   friend std::unique_ptr<TempFontFile> CreateTempFontFile(Atom folder);
   TempFontFile();
+  static FontStreamProc TempFileStreamProc;
 
   KJFile file_;
   String path_;

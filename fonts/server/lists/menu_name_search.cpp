@@ -100,7 +100,7 @@ Atom FindNameByMenuRecord(KJFontContext* context, Technology technology, const M
   const KJFontDict* found = FirstListedFont(context, [&](KJFontDict& font) {
     return (technology == Technology::Any || technology == font.technology()) &&
            HasScript(query, font.script) && font.fontRecord.isCFF &&
-           font.GetInt(key::stylebits) == StyleBits(query.style) && HasMenuName(font, isTheFamily);
+           HasMenuName(font, isTheFamily) && font.GetInt(key::stylebits) == StyleBits(query.style);
   });
   return found ? found->FontName() : Atom();
 }

@@ -42,9 +42,10 @@ SharedEncoding StatedEncoding(const KJFontDict& font, size_t component) {
   return cmapName ? WithCMap(KJEncoding(), cmapName) : nullptr;
 }
 
+// The offsets get negated, which the lowest number doesn't bear.
 void Place(RearrangedComponent& component, const FixedMatrix2x3& m) {
   component.matrix = {m.a, m.b, m.c, m.d};
-  component.offset = {m.tx, m.ty};
+  component.offset = {std::max(m.tx, -kFixedMax), std::max(m.ty, -kFixedMax)};
 }
 
 void ReadMatrices(std::string_view text, std::span<RearrangedComponent> components) {
