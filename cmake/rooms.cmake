@@ -78,12 +78,12 @@ function(room folder)
   endif()
 endfunction()
 
-# public_headers(FOLDER [USES room...])
+# public_headers(FOLDER [USES room...] [CXX header...])
 #
 # A folder of the headers that hosts see, used like a room. They are installed, and a test checks
-# that each is C99.
+# that each is C99, or C++20 for those named behind CXX.
 function(public_headers folder)
-  cmake_parse_arguments(HEADERS "" "" "USES" ${ARGN})
+  cmake_parse_arguments(HEADERS "" "" "USES;CXX" ${ARGN})
   string(REPLACE "/" "_" name ${folder})
   file(GLOB headers CONFIGURE_DEPENDS ${PROJECT_SOURCE_DIR}/${folder}/*.h)
   if(NOT headers)
@@ -99,9 +99,14 @@ function(public_headers folder)
   install(FILES ${headers} DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
   foreach(header ${headers})
     get_filename_component(file ${header} NAME)
-    add_test(NAME ${file}.CompilesAsC COMMAND_EXPAND_LISTS
-      COMMAND ${CMAKE_CXX_COMPILER} -std=c99 -Wall -Wextra -Werror -fsyntax-only
-        "-I$<JOIN:$<TARGET_PROPERTY:${name},INTERFACE_INCLUDE_DIRECTORIES>,;-I>" -x c ${header})
+    set(language -x c -std=c99)
+    if(file IN_LIST HEADERS_CXX)
+      set(language -x c++ -std=c++20)
+    endif()
+    add_test(NAME ${file}.CompilesAlone COMMAND_EXPAND_LISTS
+      COMMAND ${CMAKE_CXX_COMPILER} ${language} -Wall -Wextra -Werror -fsyntax-only
+        "-I$<JOIN:$<TARGET_PROPERTY:${name},INTERFACE_INCLUDE_DIRECTORIES>,;-I>"
+        -include ${header} /dev/null)
   endforeach()
 endfunction()
 
