@@ -3,6 +3,7 @@
 #include <cstring>
 #include <vector>
 
+#include "host_memory.h"
 #include "log.h"
 #include "renderer.h"
 
@@ -136,8 +137,10 @@ bool kvxRenderer::AllocateBuffers() {
         return false;
       controls_.SetVirgin(1);  // around what is keyed it has to be filled
       if (window) {
+        const KelImg& image = *buffers_.Full(need.slot);
+        AskForLargePages(image.data, size_t(image.rowStride) * height_);
         // The window may show a buffer before it is computed: opaque black, not old memory.
-        workers_->ForRows(height_, [image = *buffers_.Full(need.slot)](int first, int last) {
+        workers_->ForRows(height_, [&image](int first, int last) {
           kvxImgUtils::Clear(RowsOf(image, first, last));
           kvxImgUtils::SetOpaque(RowsOf(image, first, last));
         });
