@@ -182,6 +182,22 @@ TEST_F(WithEngine, ConvertsBetweenProfiles) {
   EXPECT_THAT(reports, IsEmpty());
 }
 
+TEST_F(WithEngine, APortsNewProfileHoldsAlsoForTheColorAlreadySet) {
+  const OLMIntRect bounds = {0, 0, 1, 1};
+  ZEVContainer* page = Keep(
+      OLMNewImageInterface.NewAlloc(linear, &bounds, 24, 0, 0, nullptr, nullptr, nullptr, nullptr));
+  ZEVContainer* port = NewPort(page);
+  const Floats gray = {0.2f, 0.2f, 0.2f};
+  OLMPortInterface.SetColorServer(port, OLMNewPaintInterface.NewConstantServer(linear, gray.data()),
+                                  nullptr, 0);
+  EXPECT_FALSE(OLMPortInterface.FillClip(port));
+  EXPECT_EQ(At(page, 0, 0), 51);
+  EXPECT_TRUE(OLMRasterPortInterface.SetDstProfile(port, screenProfile, 0));
+  EXPECT_FALSE(OLMPortInterface.FillClip(port));
+  EXPECT_NEAR(At(page, 0, 0), 124, 1);
+  EXPECT_FALSE(OLMRasterPortInterface.SetDstProfile(port, NewPressProfile(), 0));
+}
+
 TEST_F(WithEngine, APressPrintsWhatItIsAsked) {
   ZEVContainer* press = SpaceOf(NewPressProfile());
   EXPECT_THAT(Convert(press, screen, {0, 0, 0, 0}), Near({1, 1, 1}));
@@ -342,6 +358,7 @@ TEST_F(WithEngine, PaintsInOneInkBecomeProcessPaints) {
   const float tint = 0.6f;
   const uint8_t palette[] = {0, 153};
   const AxialShadingCoords axis = {-3, 0, 2, 0, 0, 1, 0, 0};
+  const RadialShadingCoords circles = {-300, 0, 0, -300, 0, 500, 0, 1, 0, 0};
   OLMGradient* gradient = OLMUtilsInterface.OLMGradientNew(0, 2, 0);
   for (const float stop : {0.0f, 1.0f})
     OLMUtilsInterface.OLMGradientSetColorStop(gradient, stop > 0, stop, 0.5f, ink, &stop);
@@ -355,6 +372,8 @@ TEST_F(WithEngine, PaintsInOneInkBecomeProcessPaints) {
                nullptr, 0),
            OLMNewPaintInterface.NewAxialShadingServer(
                ink, &axis, NewFunctionList({NewBlend({0}, {1})}), nullptr, nullptr, nullptr, 0),
+           OLMNewPaintInterface.NewRadialShadingServer(
+               ink, &circles, NewFunctionList({NewBlend({0}, {1})}), nullptr, nullptr, nullptr, 0),
            OLMNewPaintInterface.NewGradientServer(gradient, nullptr, -3, 0, 5, 0, 0, 0, 0, 0),
            OLMNewPaintInterface.NewMeshShadingFloatServer(
                ink, OLMMeshCoonsPatches, NewBuffer(patch), nullptr, nullptr, nullptr, nullptr, 0),

@@ -285,6 +285,13 @@ TEST_F(Patterns, EPSShowsItsPreviewOrElseItsArtwork) {
   const OLMIntRect bounds = {0, 0, 3, 1};
   const OLMMatrix moved = {1, 0, 0, 1, 1, 0};
   EXPECT_EQ(Picture(Page(Keep(paints.NewEPSServer(client, &bounds, &moved)), 5, 1)), "..##.");
+  ZEVContainer* toldClient = nullptr;
+  OLMIntRect toldBounds{};
+  OLMMatrix own{}, placed{};
+  OLMPaintInterface.GetEPSParameters(Keep(paints.NewEPSServer(client, &bounds, &moved)),
+                                     &toldClient, nullptr, &toldBounds, &own, &placed);
+  EXPECT_EQ(std::tuple(toldClient, toldBounds.x1, own.tx + placed.tx), std::tuple(client, 3, 1.0f));
+
   ZEVContainer* preview = NewGrayImage(3, 1);
   OLMImageInterface.InitBuffer(preview, 0x40);
   eps.MakeEPSImage(preview, client);

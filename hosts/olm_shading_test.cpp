@@ -378,6 +378,41 @@ TEST_F(Shadings, PackedLatticeWithAFunction) {
   }
 }
 
+TEST_F(Shadings, ADisplayListKeepsAMeshThatCameInAStream) {
+  Floats data;  // longer than the chunks in which streams are read; the last triangle shows
+  for (int i = 0; i <= 200; ++i) {
+    const float level = static_cast<float>(i) / 500;
+    data.insert(data.end(), {0, 0, 0, level, 0, 30, 0, level, 0, 0, 30, level});
+  }
+  ZEVSharedBuff* buffer = NewBuffer(data);
+  ZEVContainer *stream = nullptr, *records = nullptr;
+  ASSERT_FALSE(streams.NewPositionableBufferStream(&stream, buffer));
+  ASSERT_FALSE(streams.NewPositionableMemoryStream(&records));
+  ZEVContainer* mesh = Keep(OLMNewPaintInterface.NewMeshShadingServer(
+      gray, OLMMeshFreeForm,
+      Keep(OLMNewDataSourceInterface.NewFloatStreamMeshDataSource(Keep(stream))), nullptr, nullptr,
+      nullptr, nullptr, 0, 0));
+  ZEVContainer* list = Keep(OLMDisplayListPortInterface.NewPort(Keep(records), true, false));
+  EXPECT_FALSE(OLMPortInterface.ShadingFill(list, mesh));
+  std::fill_n(static_cast<float*>(buffers.GetBuffer(buffer)), data.size(), 0.0f);
+
+  OLMImageInterface.InitBuffer(page, kPaper);
+  OLMDisplayListPortInterface.PlayDisplayList(list, port, nullptr);
+  EXPECT_THAT(Row(5, {5, 40}), ElementsAre(102, kPaper));
+}
+
+TEST_F(Shadings, StitchedFunctionsAreEqualPieceByPiece) {
+  const auto stitched = [&](float middle, float bound) {
+    const OLMStitchFunctionParams params = {
+        NewFunctionList({NewBlend({0}, {0.5f}), NewBlend({middle}, {1})}), &bound, nullptr};
+    return Keep(OLMNewFunctionInterface.NewStitchFunction(1, nullptr, 1, nullptr, &params));
+  };
+  ZEVContainer* function = stitched(0.5f, 0.3f);
+  EXPECT_TRUE(OLMFunctionInterface.FunctionEqual(function, stitched(0.5f, 0.3f)));
+  EXPECT_FALSE(OLMFunctionInterface.FunctionEqual(function, stitched(0.6f, 0.3f)));
+  EXPECT_FALSE(OLMFunctionInterface.FunctionEqual(function, stitched(0.5f, 0.4f)));
+}
+
 TEST_F(Shadings, Patches) {
   Paint(Mesh(OLMMeshCoonsPatches, Square({0, 0, 0.8f, 0})));
   for (int y = 10; y < 100; ++y)

@@ -93,6 +93,97 @@ TEST_F(GraphicsManager, KeepsTheErrorOfAPort) {
   EXPECT_EQ(At(image, 0, 0), 0);
 }
 
+#define EARLIER(Interface, Method, Proc) reinterpret_cast<Proc*>(find(#Interface, #Method, #Proc))
+
+TEST_F(GraphicsManager, EarlierProcsDrawAsThePresentOnes) {
+  Start();
+  const auto& p = OLMPortInterface;
+  ZEVContainer *gray = NewSpace(OLMFamilyGray), *picture = NewGrayImage(2, 1);
+  OLMImageInterface.InitBuffer(picture, 77);
+  const float black = 0, white = 1;
+  const OLMMatrix moved = {1, 0, 0, 1, 5, 0};
+  const OLMRect group = {1, 0, 8, 1};
+  const auto draw = [&](bool earlier) {
+    ZEVContainer* page = NewGrayImage(8, 1);
+    ZEVContainer* port = NewPort(page);
+    OLMGradient* gradient =
+        earlier ? EARLIER(OLMUtilsInterface, OLMGradientNew, OLMUtilsOLMGradientNew)(0, 2)
+                : OLMUtilsInterface.OLMGradientNew(0, 2, OLMGradientExtendBoth);
+    OLMUtilsInterface.OLMGradientSetColorStop(gradient, 0, 0, 0.5f, gray, &black);
+    OLMUtilsInterface.OLMGradientSetColorStop(gradient, 1, 1, 0.5f, gray, &white);
+    if (earlier) {
+      ZEVContainer* paint =
+          Keep(EARLIER(OLMNewPaintInterface, NewGradientServer, OLMNewGradientServerProcV3)(
+              gradient, nullptr, 2, 0, 6, 0, 0, 0, 0));
+      EARLIER(OLMPortInterface, StartTransparencyGroup, OLMPortStartTransparencyGroupProc)
+      (port, &group, gray, 1, 0);
+      EARLIER(OLMPortInterface, ShadingFill, OLMPortShadingFillProc)(port, paint);
+      EARLIER(OLMPortInterface, Image, OLMPortImageProc)(port, picture, &moved, 0);
+      const auto imageAbove =
+          EARLIER(OLMRasterPortInterface, GetImage, OLMRasterPortGetImageProcV2);
+      EXPECT_EQ(imageAbove(port, 0, 0),
+                EARLIER(OLMRasterPortInterface, GetImage, OLMRasterPortGetImageProc)(port, 0));
+      EXPECT_NE(imageAbove(port, 0, 0), page);
+      EXPECT_EQ(imageAbove(port, 0, 1), page);
+      EXPECT_EQ(imageAbove(port, 0, -1), page);
+      EXPECT_FALSE(imageAbove(port, 0, 2));
+    } else {
+      ZEVContainer* paint =
+          Keep(OLMNewPaintInterface.NewGradientServer(gradient, nullptr, 2, 0, 6, 0, 0, 0, 0, 0));
+      p.StartTransparencyGroup(port, &group, gray, 1, 0);
+      p.ShadingFill(port, paint);
+      p.Image(port, picture, &moved, 0);
+    }
+    EXPECT_FALSE(p.EndTransparencyGroup(port));
+    OLMUtilsInterface.OLMGradientRelease(gradient);
+    std::vector<int> row;
+    for (int x = 0; x < 8; ++x) row.push_back(At(page, x, 0));
+    return row;
+  };
+  const std::vector<int> row = draw(true);
+  EXPECT_EQ(row, draw(false));
+  EXPECT_EQ(std::tuple(row[0], row[1], row[5]), std::tuple(255, 0, 77));
+
+  // The earlier PortOptions answers with the options after the change.
+  EXPECT_TRUE(EARLIER(OLMPortInterface, PortOptions, OLMPortOptionsProc)(
+                  NewPort(picture), OLMOptionsAdd, OLMOptionAntiAliasPaths) &
+              OLMOptionAntiAliasPaths);
+  EXPECT_THAT(reports, IsEmpty());
+}
+
+TEST_F(GraphicsManager, WithoutMemoryForTheWholeOutlineAStrokeIsPaintedInPieces) {
+  Start();
+  const auto stroke = [&](int refusedAllocation, bool& wasRefused) {
+    ZEVContainer* page = NewGrayImage(40, 40);
+    ZEVContainer* port = NewPort(page);
+    OLMPortInterface.SetLineWidth(port, 4);
+    OLMPortInterface.SetLineJoin(port, 1);
+    OLMPortInterface.SetLineCap(port, 1);
+    OLMPortInterface.MoveTo(port, 5, 5);
+    OLMPortInterface.LineTo(port, 33, 9);
+    OLMPortInterface.CurveTo(port, 40, 40, 20, 10, 6, 33);
+    int asked = 0;
+    isRefused = [&] { return asked++ == refusedAllocation; };
+    ZEVError* error = OLMPortInterface.Stroke(port);
+    isRefused = nullptr;
+    wasRefused = asked > refusedAllocation;
+    if (error) return errors.Release(error), std::vector<int>();
+    std::vector<int> pixels;
+    for (int i = 0; i < 40 * 40; ++i) pixels.push_back(At(page, i % 40, i / 40));
+    return pixels;
+  };
+  bool wasRefused;
+  const std::vector<int> whole = stroke(-1, wasRefused);
+  int recovered = 0;
+  for (int allocation = 0; wasRefused; ++allocation) {
+    const std::vector<int> pixels = stroke(allocation, wasRefused);
+    if (pixels.empty()) continue;
+    recovered += wasRefused;
+    EXPECT_TRUE(pixels == whole) << allocation;
+  }
+  EXPECT_GT(recovered, 0);
+}
+
 TEST_F(GraphicsManager, KeepsTheLatestColours) {
   Start();
   ZEVContainer* gray = NewSpace(OLMFamilyGray);

@@ -267,10 +267,10 @@ bool RasterPort::CutToReach(Rect16& area) {
 
 void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
   RasterGState& state = State();
+  const PathConsumer consumer(state);
   if (state.colorServer->Kind() == PaintKind::CompositeOfPaints)
     return PaintMembers([&] { Paint(run, rule, stroke); });
 
-  const PathConsumer consumer(state);
   const RasterDrawScope scope(*this, groupDepth_);
   Rect16 area;
   // A window port's own bounds are all of device space.

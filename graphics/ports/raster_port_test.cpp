@@ -166,6 +166,53 @@ TEST(RasterPort, CachedRunsPaintAgain) {
   EXPECT_ANY_THROW(port.RunClip(nullptr));
 }
 
+TEST(RasterPort, CachedStrokesAndClipsPaintAgain) {
+  for (const bool isClip : {false, true}) {
+    Page first, second;
+    RasterPort& port = *first.port;
+    if (isClip) port.PortOptions(OLMOptionsAdd, OLMOptionAntiAliasPaths);
+    port.MoveTo(1, 1);
+    port.LineTo(7, 2);
+    port.LineTo(1, 5);
+    if (isClip) port.Clip();
+    std::vector<std::byte> bytes(isClip ? port.CurrentClipCacheSize()
+                                        : port.CurrentStrokeCacheSize(false));
+    ASSERT_GT(bytes.size(), olm::Run::kHeaderSize);
+    isClip ? port.CurrentClipCache(bytes.data()) : port.CurrentStrokeCache(false, bytes.data());
+    isClip ? port.FillClip() : port.Stroke();
+    first.port = nullptr;  // the bytes owe nothing to the port
+    second.port->RunClip(reinterpret_cast<const olm::Run*>(bytes.data()));
+    second.port->FillClip();
+    EXPECT_EQ(second.Draw(), first.Draw());
+  }
+}
+
+// Shared buffers come from the binder.
+struct WithBinder : testing::Test {
+  WithBinder() { EXPECT_TRUE(zev::ZEVClientInitialize(ZEVInitialize(nullptr, nullptr, nullptr))); }
+  ~WithBinder() override {
+    zev::ZEVClientTerminate();
+    ZEVTerminate();
+  }
+};
+
+TEST_F(WithBinder, ADeviceMovesToAnotherBuffer) {
+  Page page(4, 1);
+  const auto device = New<RasDev>(DeviceKind::LowResMemory, page.image);
+  page.port = New<RasterPort>(device, nullptr);
+  page.port->Rect(0, 0, 1, 1);
+  page.port->Fill();
+  zev::TZEVSharedBuffer band(6);
+  std::fill_n(band.data(), 6, std::byte{'.'});
+  EXPECT_FALSE(device->ResetLite({0, 0, 7, 1}, band, 6)) << "rows too short";
+  EXPECT_FALSE(device->ResetLite({0, 0, 4, 2}, band, 4)) << "too few rows";
+  ASSERT_TRUE(device->ResetLite({1, 0, 3, 1}, band, 6));
+  SetGray(*page.port, '#' / 255.0f);
+  page.port->FillClip();
+  EXPECT_EQ(std::string_view(reinterpret_cast<const char*>(band.data()), 6), "##....");
+  EXPECT_EQ(page.Draw(), "#...\n");
+}
+
 TEST(RasterPort, SeveralDevicesAndTheScreen) {
   const Ref<ImageObj> images[] = {NewImage(4, 1), NewImage(8, 1)};
   RasterPort port(images);
@@ -228,6 +275,22 @@ TEST(RasterPort, InksKnockOutOneAnother) {
   port.SetOverPrint(false);
   EXPECT_EQ(paint(ink("None"), {1}), std::pair(102, 255));
 
+  // A composite paints its members in turn, and only the first knocks out.
+  struct Composite : PaintServer {
+    explicit Composite(Ref<ColorSpace> space) : PaintServer(PaintKind::CompositeOfPaints, space) {}
+    std::span<const Ref<PaintServer>> Members() const override { return members; }
+    std::vector<Ref<PaintServer>> members;
+  };
+  const auto composite = New<Composite>(cmyk);
+  const float tint[] = {0.2f, 0, 0, 0};
+  for (const auto& space : {cmyk, gold})
+    composite->members.push_back(New<ConstantPaintServer>(space, tint));
+  port.SetColorServer(composite, {}, false);
+  port.Rect(0, 0, 1, 1);
+  port.Fill();
+  EXPECT_TRUE(port.GetGState()->Path().IsEmpty());
+  for (const Ref<ImageObj>& plate : plates) EXPECT_EQ(*plate->Rows().base, 51);
+
   // An option takes its plates from "All", so that it looks like its alternate colour.
   const auto all = ink("All");
   EXPECT_EQ(paint(all, {0.8f}), std::pair(204, 204));
@@ -287,6 +350,8 @@ TEST(BasePort, Plates) {
   EXPECT_FALSE(port.SpotColors()[0]->HasAlpha());
   EXPECT_TRUE(port.IsSpotColorPlate("Spot 7", true));
   EXPECT_FALSE(port.IsSpotColorPlate("spot 7", true));
+  EXPECT_TRUE(port.IsSpotColorCs(*spot("Spot 7")));
+  EXPECT_FALSE(port.IsSpotColorCs(*spot("Spot 60")) || port.IsSpotColorCs(*cmyk));
   EXPECT_TRUE(port.IsSpotColorPlate("All", true));
   port.PortOptions(2, 0x800);
   EXPECT_FALSE(port.IsSpotColorPlate("All", true));

@@ -40,10 +40,10 @@ struct RendererTest : testing::Test {
   }
 
   // As a host's frame is rendered.
-  int Render() {
+  int Render(int (kvxRenderer::*road)() = &kvxRenderer::outputResult) {
     kvxRenderer renderer(controls, images, nullptr);
     for (size_t slot = KEL_SLOTS; slot-- > 0;) renderer.LoadInput(images[slot], slot);
-    return renderer.outputResult();
+    return (renderer.*road)();
   }
 
   ControlBlock block;
@@ -188,6 +188,95 @@ TEST_F(KeyTest, PixelsOfRealNumbersAreKeyed) {
     EXPECT_EQ(result.Pixel(2, 4)[3], 0.0f);
     std::ranges::copy(saved, block);
   }
+}
+
+TEST_F(KeyTest, TheClassicRenderWritesEveryPixelOfTheOutput) {
+  using Pixel = std::vector<uint8_t>;
+  const struct {
+    Buffer choice;
+    Pixel backing, subject;
+  } cases[] = {{kMainForeground, {0, 0, 0, 0}, {200, 150, 90, 255}},
+               {kMainMatte, {0, 0, 0, 255}, {255, 255, 255, 255}},
+               {kComposite, {1, 2, 3, 255}, {200, 150, 90, 255}}};
+  auto background = Plain({1, 2, 3}), garbage = Plain({255});
+  Picture<float> real(16, 9, 3), realBackground(16, 9, 3), realGarbage(16, 9, 1), result(16, 9, 4);
+  kvxImgUtils::Copy(shot.image, real.image);
+  kvxImgUtils::Copy(background.image, realBackground.image);
+  controls.SetAlgorithm(1);
+  controls.SetGarbage(1);
+  controls.SetCropRightPer10K(8750);
+  controls.SetCropBottomPer10K(10000);
+  for (const auto& c : cases) {
+    for (const int blur : {0, 1}) {  // the fast render and the full one
+      for (const bool isReal : {false, true}) {
+        for (const uint8_t kept : {255, 0}) {  // the garbage matte keeps all, or nothing
+          SCOPED_TRACE(testing::PrintToString(std::tuple(int(c.choice), blur, isReal, int(kept))));
+          controls.SetOutBuff(c.choice);
+          controls.SetClassicBlurRaw(blur);
+          garbage.Fill({kept});
+          realGarbage.Fill({kept / 255.0f});
+          output.Fill({7, 7, 7, 7});
+          result.Fill({0.5f, 0.5f, 0.5f, 0.5f});
+          images[KEL_FOREGROUND] = isReal ? &real.image : &shot.image;
+          images[KEL_BACKGROUND] = isReal ? &realBackground.image : &background.image;
+          images[KEL_GARBAGE_MATTE] = isReal ? &realGarbage.image : &garbage.image;
+          images[KEL_OUTPUT] = isReal ? &result.image : &output.image;
+          ASSERT_EQ(Render(&kvxRenderer::RenderClassic), 1);
+          if (isReal) kvxImgUtils::Copy(result.image, output.image);
+          EXPECT_EQ(output.Pixel(2, 4), c.backing);
+          EXPECT_EQ(output.Pixel(11, 4), kept ? c.subject : c.backing);
+          EXPECT_EQ(output.Pixel(15, 4), c.backing) << "cropped";
+        }
+      }
+    }
+  }
+}
+
+TEST_F(KeyTest, TheClassicRenderClearsAFrameThatIsCroppedAway) {
+  controls.SetAlgorithm(1);
+  controls.SetOutBuff(kMainForeground);
+  controls.SetCropLeftPer10K(5000);
+  controls.SetCropRightPer10K(5000);
+  controls.SetCropBottomPer10K(10000);
+  for (const int blur : {0, 1}) {
+    controls.SetClassicBlurRaw(blur);
+    output.Fill({7, 7, 7, 7});
+    EXPECT_EQ(Render(&kvxRenderer::RenderClassic), 1);
+    EXPECT_THAT(output.values, testing::Each(0)) << blur;
+  }
+}
+
+TEST_F(KeyTest, AGarbageMatteKeepsItsPlaceWhenTheDisplayIsFlipped) {
+  auto garbage = Plain({0});
+  garbage.SetPixel(10, 1, {255});
+  images[KEL_GARBAGE_MATTE] = &garbage.image;
+  controls.SetGarbage(1);
+  controls.SetInvertDisplay(1);
+  controls.SetOutBuff(kMainMatte);
+  for (const auto road : {&kvxRenderer::outputResult, &kvxRenderer::RenderClassic}) {
+    output.Fill({7, 7, 7, 7});
+    EXPECT_EQ(Render(road), 1);
+    EXPECT_EQ(output.Pixel(10, 1)[0], 255);
+    EXPECT_EQ(output.Pixel(10, 7)[0], 0);
+  }
+}
+
+TEST_F(KeyTest, TheWindowIsToldTheStagesInUse) {
+  Window window;
+  kvxRenderer renderer(controls, images, &window);
+  renderer.LoadInput(&shot.image, KEL_FOREGROUND);
+  controls.SetGUI(1);
+  for (const Control off : {Control::ScreenCorrect, Control::Shadow, Control::ColorConform})
+    controls.Set(off, {0});
+  for (const Control on : {Control::NodeView, Control::Cleanup, Control::Composite})
+    controls.Set(on, {1});
+  renderer.process();
+  std::erase_if(window.said, [](const std::string& line) {
+    return line != "clear_tree" && !line.starts_with("make_node");
+  });
+  EXPECT_THAT(window.said,
+              ElementsAre("clear_tree", "make_node Foreground", "make_node MPFG", "make_node Flare",
+                          "make_node CleanUp", "make_node Comp", "make_node Out"));
 }
 
 TEST_F(KeyTest, WithoutMemoryTheRenderFails) {
