@@ -203,7 +203,9 @@ TEST_F(Wizard, InstallsInTkWithReturnAlone) {
   // Tcl's own syntax in a text must stay text. Tk doesn't free all it has at exit.
   machine.Write("C/[exit 3] $x/file", "");
   SetText(kProductKey + "\\General\\CurrentVersion", "Install Folder", "C:\\[exit 3] $x");
-  environment = {"DISPLAY=" + display.Name(), "ASAN_OPTIONS=detect_leaks=0"};
+  // Fontconfig complains on stderr when it has no cache folder to write to.
+  environment = {"DISPLAY=" + display.Name(), "ASAN_OPTIONS=detect_leaks=0",
+                 "XDG_CACHE_HOME=" + (machine.Folder() / "cache").string()};
   Configure("Gui=1\nErrorMessages=1\nSourcePath=Z:" + package.string() + "\\[exit 3]\\..");
   const pid_t child = Start({});
   AwaitEndOr(child, [&] { return !display.Type("Return"); });
