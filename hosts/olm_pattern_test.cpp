@@ -290,7 +290,8 @@ TEST_F(Patterns, EPSShowsItsPreviewOrElseItsArtwork) {
   OLMMatrix own{}, placed{};
   OLMPaintInterface.GetEPSParameters(Keep(paints.NewEPSServer(client, &bounds, &moved)),
                                      &toldClient, nullptr, &toldBounds, &own, &placed);
-  EXPECT_EQ(std::tuple(toldClient, toldBounds.x1, own.tx + placed.tx), std::tuple(client, 3, 1.0f));
+  EXPECT_EQ(std::tuple(toldClient, toldBounds.x1, own.tx, placed.tx),
+            std::tuple(client, 3, 1.0f, 1.0f));
 
   ZEVContainer* preview = NewGrayImage(3, 1);
   OLMImageInterface.InitBuffer(preview, 0x40);
