@@ -62,6 +62,28 @@ TEST_F(ContainerTest, SearchesTheLatestInterfaceFirst) {
   containers.Release(container);  // never adopted: the first release ends it
 }
 
+TEST_F(ContainerTest, IsBuiltAndSearchedByEarlierProcs) {
+#define EARLIER(method) Find<ZEV##method##Proc>("ZEVContainerInterface", #method, "ZEV" #method "Proc")
+  base.ZEVRegisterProcAddress("A", "Get", "GetProc", OfA);
+  base.ZEVRegisterProcAddress("C", "Get", "GetProc", OfC);
+  ZEVStringAtom *get = Atom("Get"), *getProc = Atom("GetProc");
+  int ends = 0;
+  ZEVContainer* piecemeal = EARLIER(NewContainer)();
+  EARLIER(RegisterInstance)(piecemeal, &ends, Atom("Impl"), CountEnd);
+  EARLIER(RegisterInterface)(piecemeal, Atom("A"));
+  for (ZEVContainer* container :
+       {piecemeal, EARLIER(NewFullContainer)(&ends, Atom("Impl"), CountEnd, Atom("A"))}) {
+    containers.AddRef(container);
+    EARLIER(RegisterInterface)(container, Atom("C"));
+    EXPECT_EQ(containers.GetInstance(container, Atom("Impl")), &ends);
+    EXPECT_EQ(EARLIER(GetParentMethod)(container, Atom("C"), get, getProc), OfA);
+    EXPECT_EQ(EARLIER(GetParentMethod)(container, Atom("A"), get, getProc), nullptr);
+    containers.Release(container);
+  }
+  EXPECT_EQ(ends, 2);
+#undef EARLIER
+}
+
 TEST_F(ContainerTest, ShowsItsPrimaryInstance) {
   int ends = 0, other = 0;
   ZEVContainer* container = NewFull(&ends, "Impl", "I");

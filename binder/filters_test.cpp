@@ -122,5 +122,37 @@ TEST_F(FilterTest, EarlierProcsAnswerWithFlags) {
   EXPECT_EQ(filter, nullptr);
 }
 
+TEST_F(FilterTest, EarlierProcsBuildAndRedirectAChain) {
+#define EARLIER(method) \
+  Find<ZEVFilter##method##Proc>("ZEVFilterInterface", #method, "ZEVFilter" #method "Proc")
+  const auto accept = [](void* user, const void* buffer, uint32_t length) -> int32_t {
+    return !Log::Write(user, buffer, length);
+  };
+  Log &jpeg = logs.emplace_back(), &client = logs.emplace_back(), &target = logs.emplace_back();
+  ZEVFilter* nowhere = objects.emplace_back(EARLIER(NewNullDataSink)());
+  ZEVFilter* chain = objects.emplace_back(EARLIER(NewIdentityFilter)(nowhere));
+  ZEVFilterChainState* state = EARLIER(GetChainState)(chain);
+  EXPECT_EQ(EARLIER(SetDataSink)(chain, Sink(target)), 1);
+  EXPECT_EQ(EARLIER(SetDataSink)(chain, chain), 0);
+  EXPECT_EQ(Reports().size(), 1u);
+  EXPECT_EQ(filters.Write(chain, "kept", 4), nullptr);
+  filters.ResetChainState(state);
+  EXPECT_EQ(filters.Write(chain, "lost", 4), nullptr);
+  EXPECT_EQ(target.text, "kept");
+
+  ZEVFilter* inner = EARLIER(NewFilterJPEG)(chain, &jpeg, accept, Log::Close, Log::Name, Log::End,
+                                            Log::Image, nullptr);
+  ZEVFilter* outer = objects.emplace_back(
+      EARLIER(NewClientFilter)(inner, &client, accept, Log::Close, Log::Name, Log::End));
+  EXPECT_EQ(objects.emplace_back(EARLIER(AddRef)(outer)), outer);
+  filters.SetImageParameters(inner, 1, 2, 3);
+  filters.Release(inner);  // the outer filter holds it
+  EXPECT_EQ(filters.Write(outer, "abc", 3), nullptr);
+  filters.Close(outer);
+  EXPECT_EQ(client.text + jpeg.text, "abc|123|");
+  EXPECT_EQ(jpeg.ends, 0);
+#undef EARLIER
+}
+
 }  // namespace
 }  // namespace binder

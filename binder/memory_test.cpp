@@ -1,5 +1,7 @@
 // What becomes of the binder when memory runs out or is damaged.
 
+#include <algorithm>
+#include <string_view>
 #include <thread>
 
 #include "test_binder.h"
@@ -121,6 +123,21 @@ TEST_F(BinderTest, DamagedMemoryIsReportedNotThrown) {
   EXPECT_EQ(Reports(), Texts{"corrupt heap"});
   std::memcpy(blocks[2], before, sizeof before);
   for (int i : {1, 3}) memory.Free(blocks[i]);
+}
+
+TEST_F(BinderTest, ReallocKeepsTheContentsOfSmallAndLargeBlocks) {
+  const auto memory = Fetch<_t_ZEVMemoryInterface>(find);
+  char* block = nullptr;
+  size_t filled = 0;
+  for (const size_t size : {1, 24, 3000, 1 << 20, 70000, 5}) {
+    block = static_cast<char*>(memory.Realloc(block, size));
+    ASSERT_GE(memory.GetBlockSize(block), size);
+    const size_t kept = std::min(filled, size);
+    EXPECT_EQ(std::string_view(block, kept), std::string(kept, static_cast<char>(filled % 251)));
+    filled = size;
+    std::memset(block, static_cast<int>(filled % 251), memory.GetBlockSize(block));
+  }
+  memory.Free(block);
 }
 
 }  // namespace

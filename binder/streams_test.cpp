@@ -286,5 +286,33 @@ TEST_F(StreamTest, ExternalStreamsSeekButNotFromTheEnd) {
   EXPECT_EQ(client.closes, 1);
 }
 
+TEST_F(StreamTest, EveryKindOfClientStreamReadsAgainFromItsStart) {
+  Client client{"0123"};
+  ZEVContainer* streams[4] = {};
+  EXPECT_EQ(factory.NewClientRewindableStream(&streams[0], &client, Client::Read, Client::Write,
+                                              Client::Copy, Client::Rewind, Client::Close),
+            nullptr);
+  const auto seek = [](void* user, int32_t position) {
+    return Client::Seek(user, position, ZEVSeekFromStart);
+  };
+  EXPECT_EQ(older.NewExternalStream(&streams[1], &client, Client::PlainRead, Client::Write, seek,
+                                    Client::Tell, Client::Close),
+            nullptr);
+  EXPECT_EQ(factory.NewClientPositionableStream(&streams[2], &client, Client::Read, Client::Write,
+                                                Client::Copy, Client::Rewind, Client::Copy,
+                                                Client::Mark, Client::Seek, Client::Close),
+            nullptr);
+  EXPECT_EQ(positionable.CreateIndependentlyPositionableStream(streams[2], &streams[3]), nullptr);
+  for (ZEVContainer* stream : streams) {
+    containers.AddRef(stream);
+    EXPECT_EQ(Write(stream, "x"), "");
+    EXPECT_EQ(rewindable.Rewind(stream), nullptr);
+    EXPECT_EQ(Read(stream, 2), "01");
+    containers.Release(stream);
+  }
+  EXPECT_EQ(client.text, "0123xxxx");
+  EXPECT_EQ(client.closes, 4);
+}
+
 }  // namespace
 }  // namespace binder
