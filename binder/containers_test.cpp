@@ -63,7 +63,8 @@ TEST_F(ContainerTest, SearchesTheLatestInterfaceFirst) {
 }
 
 TEST_F(ContainerTest, IsBuiltAndSearchedByEarlierProcs) {
-#define EARLIER(method) Find<ZEV##method##Proc>("ZEVContainerInterface", #method, "ZEV" #method "Proc")
+#define EARLIER(method) \
+  Find<ZEV##method##Proc>("ZEVContainerInterface", #method, "ZEV" #method "Proc")
   base.ZEVRegisterProcAddress("A", "Get", "GetProc", OfA);
   base.ZEVRegisterProcAddress("C", "Get", "GetProc", OfC);
   ZEVStringAtom *get = Atom("Get"), *getProc = Atom("GetProc");

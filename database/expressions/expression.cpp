@@ -1,5 +1,7 @@
 #include "expression.h"
 
+#include <algorithm>
+
 #include "expr_conditions.h"
 #include "krv_exception.h"
 
@@ -50,13 +52,12 @@ bool TKRVExpression::HasSubquery() const {
   return found;
 }
 
-bool TKRVExpression::CountsRows() const {
-  bool found = false;
-  ForEachNode([&](const TKRVExprNode& node) {
-    using enum TKRVExprOperator;
-    return !(found |= node.Operator == RowNumber || node.Operator == Random);
-  });
-  return found;
+bool TKRVExpression::CountsRows() const { return root_ && CountsRowsIn(*root_); }
+
+bool TKRVExpression::CountsRowsIn(const TKRVExprNode& node) {
+  using enum TKRVExprOperator;
+  return node.Operator == RowNumber || node.Operator == Random ||
+         std::ranges::any_of(node.Children, [](const auto& child) { return CountsRowsIn(*child); });
 }
 
 std::vector<TKRVExprNode*> TKRVExpression::GetConditions() const {

@@ -349,6 +349,28 @@ TEST_P(CursorTest, ChangesTables) {
   EXPECT_FALSE(session_.TableExists("People"));
 }
 
+TEST_P(CursorTest, WorksOnWithoutItsIndexes) {
+  CreatePeople();
+  {
+    People people(session_);
+    people.Insert("Bob", "30");
+    people.Insert("Ann", "40");
+    people.SetIndexName("byName");
+    EXPECT_FALSE(people.CheckConstraints(true)) << "the key in the buffer is taken";
+    people.DeleteAllIndexes();
+    EXPECT_TRUE(people.CheckConstraints(true));
+    EXPECT_THAT(people.Rows(), ElementsAre("1 Bob 30", "2 Ann 40"));
+  }
+  People people(session_);
+  EXPECT_TRUE(people.IndexDefs.IsEmpty());
+  TKRVVariant age;
+  age.SetAsInteger(30);
+  ASSERT_TRUE(people.LocateByComparison("age", TKRVKeyRelation::Greater, age));
+  people.GetRecord(TKRVGetMode::Current);
+  EXPECT_EQ(people.Row(), "2 Ann 40");
+  EXPECT_FALSE(people.LocateByComparison("age", TKRVKeyRelation::Less, age));
+}
+
 TEST_P(CursorTest, ShowsFieldsUnderOtherNames) {
   CreatePeople();
   People people(session_);

@@ -48,6 +48,7 @@ class TKRVExpression final : public TKRVBaseExpression {
   bool IsAggregated() const { return root_ && root_->IsAggregated(); }
   bool HasSubquery() const;
   bool CountsRows() const;  // has a ROWNUM or RAND: it matters for which rows it is evaluated
+  static bool CountsRowsIn(const TKRVExprNode& node);
 
   // Both conditions must hold. The other one is left empty.
   void AndWith(TKRVExpression other);

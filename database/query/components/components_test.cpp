@@ -436,6 +436,135 @@ TEST_F(TableTest, IsImportedAndCopied) {
   EXPECT_FALSE(copy.Exists());
 }
 
+TEST_F(TableTest, GoesToARecordByItsNumber) {
+  const auto nameAt = [this](int64_t number) {
+    table.SetRecNo(number);
+    return table.FieldByName("Name").AsString() + std::to_string(table.GetRecNo()) + " ";
+  };
+  EXPECT_EQ(nameAt(2) + nameAt(99) + nameAt(0), "Bert2 Dora4 Anna1 ");
+  table.SetIndexName("ByYear");
+  EXPECT_EQ(nameAt(2) + nameAt(99) + nameAt(-1), "Anna2 Dora4 Bert1 ");
+  table.SetFilter("Name = 'carl' OR Id = 2");
+  table.SetFiltered(true);
+  EXPECT_EQ(nameAt(2), "Bert1 ");
+  table.SetFilterOptions({.CaseInsensitive = true});
+  EXPECT_EQ(nameAt(2) + nameAt(99), "Carl2 Carl2 ");
+  table.SetFilter("Id = 0");
+  EXPECT_EQ(nameAt(1), "-1 ");
+}
+
+TEST_F(TableTest, ReadsALargeObjectFromAnyPosition) {
+  TField& notes = table.FieldByName("Notes");
+  table.Edit();
+  notes.SetAsString(std::string(200000, 'n') + "the end");
+  table.Post();
+  const auto stream = table.CreateBlobStream(notes, bmRead);
+  std::string text(10, '?');
+  stream->SetPosition(199999);
+  EXPECT_EQ(stream->Read(std::as_writable_bytes(std::span(text))), 8u);
+  EXPECT_EQ(text, "nthe end??");
+  EXPECT_EQ(stream->GetPosition(), 200007);
+  stream->SetPosition(0);
+  table.Close();
+  EXPECT_EQ(stream->Read(std::as_writable_bytes(std::span(text))), 0u);
+}
+
+TEST_F(TableTest, KeepsAndComparesBytes) {
+  MemoryTable keys("Keys");
+  keys.FieldDefs = {{.Name = "Id", .DataType = ftAutoInc},
+                    {.Name = "Fixed", .DataType = ftBytes, .Size = 3},
+                    {.Name = "Varied", .DataType = ftVarBytes, .Size = 3}};
+  keys.CreateTable();
+  keys.Open();
+  const auto bytesOf = [](BaseType type, const char* three) {
+    TKRVVariant value;
+    value.SetData(std::as_bytes(std::span(three, 3)), type);
+    return value;
+  };
+  for (const char* bytes : {"\0\2\1", "\xFF\0\0", "\0\1\2", "\0\2\1"}) {
+    keys.AppendRecord(
+        {TKRVVariant(), bytesOf(BaseType::Bytes, bytes), bytesOf(BaseType::VarBytes, bytes)});
+  }
+  EXPECT_EQ(keys.GetLastAutoincValue("Id"), 4);
+  TKRVQuery query;
+  query.SetInMemory(true);
+  const auto ids = [&](const std::string& sql) {
+    query.SetSQL(sql);
+    query.Open();
+    std::string all;
+    for (; !query.Eof(); query.Next()) all += query.Fields()[0]->AsString();
+    query.Close();
+    return all;
+  };
+  for (const std::string field : {"Fixed", "Varied"}) {
+    for (const bool isIndexed : {false, true}) {
+      SCOPED_TRACE(field + (isIndexed ? " with an index" : ""));
+      if (isIndexed) keys.AddIndex({.Name = field, .Fields = field});
+      EXPECT_EQ(ids("SELECT Id, " + field + " FROM Keys ORDER BY 2, 1"), "3142");
+      EXPECT_EQ(ids("SELECT COUNT(*), " + field + " FROM Keys GROUP BY " + field + " ORDER BY 2"),
+                "121");
+      const std::string join = "SELECT a.Id FROM Keys a, Keys b WHERE b.Id = 1 AND a." + field;
+      EXPECT_EQ(ids(join + " = b." + field + " ORDER BY 1"), "14");
+      EXPECT_EQ(ids(join + " < b." + field), "3");
+    }
+  }
+  keys.DeleteTable();
+}
+
+// A data set that isn't the engine's. It has one record: a number and a picture behind a header.
+class ForeignPicture : public TDataSet {
+ public:
+  ForeignPicture() {
+    FieldDefs = {{.Name = "Id", .DataType = ftInteger}, {.Name = "Image", .DataType = ftGraphic}};
+  }
+  ~ForeignPicture() override { Close(); }
+
+  std::unique_ptr<TKRVStream> CreateBlobStream(TField&, TBlobStreamMode) override { return {}; }
+  void SetFieldData(TField&, const TKRVVariant&) override {}
+  bool GetFieldData(const TField& field, TKRVVariant& value) override {
+    constexpr char kImage[] = {1, 0, 0, 1, 3, 0, 0, 0, 'd', 'o', 't'};
+    value = Number(7);
+    if (field.IsBlob()) value.SetData(std::as_bytes(std::span(kImage)), BaseType::Blob);
+    return true;
+  }
+
+ private:
+  void OpenCursor() override { CreateFields(); }
+  void CloseCursor() override { DestroyFields(); }
+  TRecordBuffer AllocRecordBuffer() override { return AllocBytes(1); }
+  TGetResult GetRecord(std::byte*, TGetMode mode) override {
+    place_ += (mode == gmNext) - (mode == gmPrior);
+    return place_ < 0 ? grBOF : place_ > 0 ? grEOF : grOK;
+  }
+  void InternalFirst() override { place_ = -1; }
+  void InternalLast() override { place_ = 1; }
+  void InternalSetToRecord(const std::byte*) override { place_ = 0; }
+  TBookmark GetBookmarkData(const std::byte*) override { return TBookmark(1); }
+  void InternalGotoBookmark(const TBookmark&) override { place_ = 0; }
+  void InternalInitRecord(std::byte*) override {}
+  void InternalPost() override {}
+  void InternalDelete() override {}
+
+  int place_ = -1;
+};
+
+TEST(Table, ImportsAForeignDataSetWithItsIndexes) {
+  ForeignPicture source;
+  source.Open();
+  MemoryTable import("Import");
+  std::string log;
+  TIndexDefs indexes;
+  indexes = {{.Fields = "Id", .Primary = true}, {.Name = "Computed"}};
+  EXPECT_FALSE(import.ImportTable(source, log, indexes));
+  EXPECT_EQ(log, "Cannot import index 'Computed'. Index type is not supported, index skipped\r\n");
+  import.SetIndexName("idxPrimaryKey");
+  import.Open();
+  EXPECT_EQ(import.GetRecordCount(), 1);
+  EXPECT_EQ(import.FieldByName("Id").AsInteger(), 7);
+  EXPECT_EQ(import.FieldByName("Image").AsString(), "dot");
+  import.DeleteTable();
+}
+
 TEST(Table, RefusesImpossibleDefinitions) {
   MemoryTable table("Wrong");
   EXPECT_THROW(TKRVTable().Open(), EDatabaseError) << "without a database";

@@ -1,12 +1,18 @@
 #include "data_set_context.h"
 
+#include <mutex>
+
 #include "database.h"
 #include "database_session.h"
 
 namespace krv {
 
 TKRVDataSetContext::~TKRVDataSetContext() {
-  for (TKRVDatabase* database : others_) database->Session().CloseDatabase(*database);
+  for (TKRVDatabase* database : others_) {
+    const std::lock_guard lock(SessionListLock());
+    std::erase(database->dataSets_, &dataSet_);
+    database->Session().CloseDatabase(*database);
+  }
 }
 
 void TKRVDataSetContext::Start(bool isSilent) {
@@ -17,8 +23,14 @@ void TKRVDataSetContext::Start(bool isSilent) {
 
 TKRVLocalSession& TKRVDataSetContext::GetSessionOf(std::string_view databaseName) {
   TKRVSession& session = dataSet_.Database().Session();
-  others_.push_back(&session.OpenDatabase(databaseName, dataSet_.Owner()));
-  return *others_.back()->Handle();
+  const std::lock_guard lock(SessionListLock());
+  if (session.FindDatabase(databaseName, dataSet_.Owner()) == &dataSet_.Database())
+    return GetSession();
+  TKRVDatabase& other =
+      *others_.emplace_back(&session.OpenDatabase(databaseName, dataSet_.Owner()));
+  // The data set may show a table of that database, so it has to close when the database does.
+  other.dataSets_.push_back(&dataSet_);
+  return *other.Handle();
 }
 
 void TKRVDataSetContext::StartTransaction() { dataSet_.Database().StartTransaction(); }

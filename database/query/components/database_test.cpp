@@ -10,6 +10,7 @@
 #include <filesystem>
 #include <fstream>
 #include <iterator>
+#include <memory>
 #include <random>
 
 #include "database_session.h"
@@ -404,6 +405,80 @@ TEST_F(DatabaseTest, JoinsASessionThatIsMadeLaterAndCopiesATableIntoMemory) {
   copy.Open();
   EXPECT_EQ(copy.GetRecordCount(), 3);
   copy.DeleteTable();
+}
+
+TEST_F(DatabaseTest, IsCopiedIntoAFileWithOtherSettings) {
+  database.CreateDatabase();
+  AddPeople(30);
+  database.Close();
+  std::string errors;
+  std::filesystem::create_symlink(file, folder / "soft.krv");
+  std::filesystem::create_hard_link(file, folder / "hard.krv");
+  for (const char* itself : {"company.krv", "soft.krv", "hard.krv"}) {
+    EXPECT_KRV_ERROR(database.CopyDatabase(folder / itself, {}, {}, false, errors), 30449,
+                     "Create database error");
+  }
+
+  const std::string target = folder / "copy.krv";
+  EXPECT_FALSE(database.CopyDatabase(
+      target, {}, [](int) { return false; }, false, errors));
+  TKRVDatabaseSettings settings;
+  settings.PageSize = 1024;
+  settings.Password.Text = "secret";
+  EXPECT_TRUE(database.CopyDatabase(target, settings, {}, false, errors)) << errors;
+  EXPECT_EQ(CountPeople(), 30);
+
+  TKRVDatabase copy;
+  copy.SetDatabaseName("Copy");
+  copy.SetDatabaseFileName(target);
+  copy.OnPassword = [&](TKRVDatabase&, bool& retry) {
+    retry = copy.Settings.Password.Text.empty();
+    copy.Settings.Password = settings.Password;
+  };
+  EXPECT_EQ(CountPeople("Copy"), 30);
+  EXPECT_EQ(copy.Settings.PageSize, 1024);
+  EXPECT_EQ(copy.Settings.Password.Text, "secret");
+}
+
+TEST_F(DatabaseTest, TakesRowsAndTransactionsFromAQuery) {
+  database.CreateDatabase();
+  AddPeople(3);
+  auto archive = std::make_unique<TKRVDatabase>();
+  archive->SetDatabaseName("Archive");
+  archive->SetDatabaseFileName((folder / "archive.krv").string());
+  archive->CreateDatabase();
+  TKRVQuery query;
+  query.SetDatabaseName("Company");
+  query.SetSQL(
+      "START TRANSACTION; DELETE FROM People; ROLLBACK;"
+      "START TRANSACTION; DELETE FROM People WHERE Id = 1; COMMIT;"
+      "SELECT * INTO Archive.People FROM People");
+  query.ExecSQL();
+  EXPECT_EQ(CountPeople("Archive"), 2);
+
+  query.SetSQL("SELECT * INTO Archive.People FROM People WHERE Id = 3");
+  query.Open();
+  EXPECT_EQ(query.FieldByName("Notes").AsString(), std::string(300, 'n'));
+  EXPECT_EQ(CountPeople("Archive"), 1);
+  EXPECT_EQ(CountPeople(), 2);
+  archive = nullptr;
+  EXPECT_FALSE(query.Active()) << "its rows were those of the archive";
+}
+
+TEST_F(DatabaseTest, RenamesAFieldOfATableThatNobodyUses) {
+  database.CreateDatabase();
+  AddPeople(2);
+  TKRVTable table;
+  table.SetDatabaseName("Company");
+  table.SetTableName("People");
+  table.RenameField("Id", "Number");
+  EXPECT_KRV_ERROR(table.RenameField("Name", "NOTES"), 30344, "Cannot rename field");
+  database.Close();
+  table.SetIndexFieldNames("Number");
+  table.Open();
+  table.AppendRecord({});
+  EXPECT_EQ(table.GetLastAutoincValue("Number"), 3);
+  EXPECT_THROW(table.RenameField("Name", "Title"), EDatabaseError);
 }
 
 TEST_F(DatabaseTest, RestructuresATableInOneStep) {

@@ -128,10 +128,15 @@ void TKRVAOJoin::DropRowsWithoutPartner(TJoinSide& side, const TKRVExpression& c
 }
 
 void TKRVAOJoin::TakeConditions(TKRVExpression& conditions) {
+  // ROWNUM and RAND are evaluated for each joined row, so their conditions can't go to an input.
+  TKRVExpression counting = conditions.TakeConditions([this](TKRVExprNode& node) {
+    return TKRVExpression::CountsRowsIn(node) && node.AppliesTo(*this);
+  });
   if (type_ == TKRVJoinType::Left) DropRowsWithoutPartner(left_, conditions);
   if (!right_.KeepsAll) left_.Input->TakeConditions(conditions);
   if (!left_.KeepsAll) right_.Input->TakeConditions(conditions);
   TKRVAO::TakeConditions(conditions);
+  condition_.AndWith(std::move(counting));
 }
 
 void TKRVAOJoin::Bind(const TKRVScope& outer) {

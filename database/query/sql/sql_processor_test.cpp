@@ -2,6 +2,9 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+#include <ctime>
+
 #include "test_sql.h"
 
 namespace krv {
@@ -405,6 +408,58 @@ TEST_F(Sql, ChangesTables) {
       {"GRANT x", "error 30153"},
       {"hello", "error 30154"},
       {" ; ", "error 30145"},
+  });
+}
+
+TEST_F(Sql, NumbersRowsAndDrawsForEachOfThem) {
+  Check({
+      {"SELECT ROWNUM, name FROM customers WHERE city = 'Oslo'", "1|Anna; 2|Cleo"},
+      {"SELECT name FROM customers WHERE ROWNUM BETWEEN 2 AND 3", "Ben; Cleo"},
+      {"SELECT name FROM customers WHERE ROWNUM IN (2, 4)", "Ben; Dan"},
+      {"SELECT CASE ROWNUM WHEN 1 THEN 'a' WHEN 3 THEN 'c' END FROM customers", "a; .; c; ."},
+      {"SELECT n, n + n FROM (SELECT ROWNUM n, id FROM customers) c WHERE id = 3", "3|6"},
+      {"SELECT COUNT(*) FROM customers a, customers b WHERE ROWNUM < 4", "3"},
+      {"SELECT COUNT(*) FROM customers c, orders o WHERE c.id = o.customer AND ROWNUM < 2", "1"},
+      {"UPDATE orders SET customer = ROWNUM * 10; DELETE FROM orders WHERE ROWNUM = 2;"
+       "SELECT customer FROM orders",
+       "10; 30; 40; 50"},
+      {"SELECT DISTINCT RAND(2) r FROM customers a, customers b, customers c ORDER BY r", "0; 1"},
+      {"SELECT ROUND(1e30) FROM customers", "error 30601"},
+  });
+}
+
+TEST_F(Sql, ReadsTheLocalClock) {
+  const auto now = [] {
+    const std::time_t seconds =
+        std::chrono::system_clock::to_time_t(std::chrono::system_clock::now());
+    char text[32];
+    std::tm local;
+    return std::string(text,
+                       std::strftime(text, sizeof text, "%F %T", localtime_r(&seconds, &local)));
+  };
+  const std::string before = now();
+  const std::string answer = RunSQL("SELECT TOP 1 NOW FROM customers");
+  EXPECT_LE(before, answer + " 00:00:00");
+  EXPECT_LE(answer.substr(0, before.size()), now());
+}
+
+TEST_F(Sql, KeepsKeysOfSeveralColumnsAndRareTypes) {
+  Check({
+      {"CREATE TABLE t (a INTEGER, x EXTENDED, w WIDESTRING(9), m MEMO, PRIMARY KEY (a, x DESC));"
+       "INSERT INTO t VALUES (1, 1.5, 'AbC', 'one'); INSERT INTO t VALUES (1, -2.25, 'dE', 'two');"
+       "INSERT INTO t VALUES (2, 1e300, NULL, 'three')",
+       "3 rows"},
+      {"INSERT INTO t (a, x) VALUES (1, 1.5)", "error -8"},
+      {"SELECT x, -x, x * 2 + a, ABS(x) FROM t WHERE a = 1 AND x < 2 ORDER BY x",
+       "-2.25|2.25|-3.5|2.25; 1.5|-1.5|4|1.5"},
+      {"SELECT SUM(x), MIN(x) FROM t WHERE a = 1", "-0.75|-2.25"},
+      {"SELECT LOWER(w), SUBSTRING(w, 2, 1), CAST(w AS WIDESTRING(2)) FROM t WHERE x = 1.5",
+       "abc|b|Ab"},
+      {"SELECT m FROM (SELECT a, m FROM t) d WHERE m LIKE 'th%'", "three"},
+      {"SELECT c.id FROM customers c LEFT JOIN t ON t.a = c.id AND t.m LIKE 'tw%' "
+       "WHERE t.a IS NULL",
+       "2; 3; 4"},
+      {"SELECT c.id FROM customers c JOIN t ON t.a = nothing", "error 20270"},
   });
 }
 

@@ -103,6 +103,7 @@ class TKRVDatabase : public TComponent {
 
  private:
   friend class TKRVDataSet;
+  friend class TKRVDataSetContext;
   friend class TKRVSession;
 
   void CheckDatabaseName() const;
