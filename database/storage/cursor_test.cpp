@@ -371,6 +371,29 @@ TEST_P(CursorTest, WorksOnWithoutItsIndexes) {
   EXPECT_FALSE(people.LocateByComparison("age", TKRVKeyRelation::Less, age));
 }
 
+TEST_P(CursorTest, HandsRareNumbersOverInCommonTypes) {
+  TKRVFieldDefs fields;
+  fields.AddFieldDef("tiny", AdvancedType::ShortInt);
+  fields.AddFieldDef("unsigned", AdvancedType::Cardinal);
+  fields.AddFieldDef("single", AdvancedType::Single);
+  fields.AddFieldDef("extended", AdvancedType::Extended);
+  TKRVLocalCursor(session_, "People").CreateTable(fields);
+  People numbers(session_);
+  numbers.InitRecord(numbers.RecordBuffer);
+  const auto check = [&]<class T>(size_t field, T given, const char* text) {
+    numbers.SetFieldData(field, reinterpret_cast<const std::byte*>(&given), numbers.RecordBuffer);
+    EXPECT_EQ(numbers.Get(field), text);
+    T read{};
+    EXPECT_TRUE(
+        numbers.GetFieldData(field, reinterpret_cast<std::byte*>(&read), numbers.RecordBuffer));
+    EXPECT_EQ(read, given);
+  };
+  check(0, int16_t{-128}, "-128");
+  check(1, int64_t{4'000'000'000}, "4000000000");
+  check(2, 0.25, "0.25");
+  check(3, -1.5, "-1.5");
+}
+
 TEST_P(CursorTest, ShowsFieldsUnderOtherNames) {
   CreatePeople();
   People people(session_);
@@ -487,12 +510,12 @@ TEST_P(CursorTest, ShowsTheRightRecordsInTheRightOrder) {
       // Counting makes a set of the records, which the steps then use.
       ASSERT_EQ(view.GetRecordCount(), rows.size());
     }
+    const std::vector<std::string> reversed(rows.rbegin(), rows.rend());
+    ASSERT_EQ(view.Rows(TKRVGetMode::Prior), reversed);
     ASSERT_EQ(view.Rows(), rows);
     ASSERT_EQ(view.GetRecordCount(), rows.size());
     ASSERT_EQ(view.Rows(), rows);
-    std::ranges::reverse(rows);
-    ASSERT_EQ(view.Rows(TKRVGetMode::Prior), rows);
-    std::ranges::reverse(rows);
+    ASSERT_EQ(view.Rows(TKRVGetMode::Prior), reversed);
     if (rows.empty()) continue;
 
     const int at = draw(static_cast<int>(rows.size()));

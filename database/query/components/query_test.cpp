@@ -46,6 +46,10 @@ TEST_F(QueryTest, ShowsRowsAndCountsChanges) {
   query.Open();
   EXPECT_EQ(Show(query), "Carl | Bert | Anna | ");
   EXPECT_EQ(query.GetRecordCount(), 3);
+  query.SetRecNo(2);
+  EXPECT_EQ(query.FieldByName("name").AsString(), "Bert");
+  query.Next();
+  EXPECT_EQ(query.GetRecNo(), 3);
   EXPECT_THROW(query.Edit(), EDatabaseError) << "the rows are a copy";
   query.SetFilter("name <> 'Bert'");
   query.SetFiltered(true);
