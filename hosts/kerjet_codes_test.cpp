@@ -214,6 +214,7 @@ TEST_F(Codes, EveryKindOfSubtableServesEveryEncoding) {
       {"SymbolMT", KJEncodingWindows, "Aa", u"Αα"},
       {"MacRoman0", KJEncodingMacintosh, "A\x8A", u"Aä"},
       {"MacRoman6", KJEncodingMacintosh, "A\x8A", u"Aä"},
+      {"MacNamed", KJEncodingMacintosh, "A\x8A", u"Aä"},
       {"UnicodeOnly", KJEncodingWindows, "A\xE4", u"Aä"},
       {"UnicodeOnly", KJEncodingMacintosh, "A\x8A", u"Aä"},
   };
@@ -223,6 +224,10 @@ TEST_F(Codes, EveryKindOfSubtableServesEveryEncoding) {
   }
   ExpectBothWays(Find("Unicode-JP"), OfCMap("EUC-H"), "A\xA4\xA2", {2, 3}, u"Aあ");
   ExpectBothWays(Find("Unicode-JP"), OfCMap("Identity-H"), U(std::u16string{34, 843}), {2, 3});
+  ExpectBothWays(Find("MacJapanese"), OfCMap("EUC-H"), "\xA4\xA2\xA1\xA2", {3, 4}, u"あ、");
+  for (const char* name : {"MacJapanese", "ShiftJIS2"})
+    ExpectBothWays(Find(name), OfCMap("Identity-H"), U(std::u16string{843, 634}), {3, 4});
+  ExpectUnicodeBothWays(Find("MacNamed"), u"Ł", {4});  // has a name but no code
   ExpectBothWays(Find("GBK"), Predefined(KJEncodingWindows), "\x81\x40", {4}, u"丂");
   ExpectBothWays(Find("Pi"), Predefined(KJEncodingWindows), "Aa", {2, 3});
 }
@@ -293,6 +298,65 @@ TEST_F(Codes, Type1FontsGoByGlyphNames) {
   EXPECT_EQ(Decode(symbol, u"\uE061"), Decode(symbol, u"α"));
 }
 
+TEST_F(Codes, DingbatsGoByTheirBuiltInEncoding) {
+  StartWith({"/usr/share/fonts/type1/urw-base35/D050000L.t1"});
+  KJFontDict* font = Find("D050000L");
+  ASSERT_TRUE(KJDefKeyVal(font, "fontname", "ZapfDingbats"));
+  const Glyphs glyphs = Decode(font, "!4", Predefined(KJEncodingFont));
+  ASSERT_EQ(std::ranges::count(glyphs, Decode(font, u"A").at(0)), 0);
+  ExpectBothWays(font, Predefined(KJEncodingUTF16BigEndian), U(u"✁✔"), glyphs);
+  EXPECT_EQ(Decode(font, u"\uE021\uE034"), glyphs);
+}
+
+TEST_F(Codes, OldHebrewAndArabicFontsAreKnownByTheirCharacterSet) {
+  StartWithCodedFonts();
+  const struct {
+    const char* font;
+    int32_t script;
+    std::string text;
+    std::u16string characters;
+  } kCases[] = {{"OldHebrew", KJScriptHebrew, "A\xE0", u"A\u05D0"},
+                {"OldArabic", KJScriptArabic, "A\xC7", u"A\u0627"}};
+  for (const auto& [name, script, text, characters] : kCases) {
+    KJFontDict* font = Find(name);
+    EXPECT_EQ(ValueOf(font, "writingscript"), script);
+    EXPECT_EQ(ValueOf(font, "angleclass"), 0);
+    ExpectBothWays(font, Predefined(KJEncodingWindows), text, {2, 3}, characters);
+    ExpectUnicodeBothWays(font, characters, {2, 3});
+  }
+}
+
+TEST_F(Codes, AJapaneseBitmapFaceHasShiftJISCodesForGlyphs) {
+  UseOwnInstalledFonts();
+  machine.Write(Fonts() / "kana.bdf", R"(STARTFONT 2.1
+FONT -x-Jpn System-Medium-R-Normal--4-40-72-72-C-40-ISO10646-1
+SIZE 4 72 72
+FONTBOUNDINGBOX 4 4 0 0
+STARTPROPERTIES 4
+FAMILY_NAME "Jpn System"
+PIXEL_SIZE 4
+CHARSET_REGISTRY "ISO10646"
+CHARSET_ENCODING "1"
+ENDPROPERTIES
+CHARS 1
+STARTCHAR a
+ENCODING 12354
+SWIDTH 1000 0
+DWIDTH 4 0
+BBX 1 1 0 0
+BITMAP
+80
+ENDCHAR
+ENDFONT
+)");
+  ASSERT_TRUE(Start(KJFlagSharedFolder));
+  KJFontDict* font = KJGetIndexedFont(context, KJGetIndexedFontGroup(context, "familyname", 0), 0);
+  ASSERT_EQ(ValueOf(font, "writingscript"), KJScriptJapanese);
+  ExpectBothWays(font, Predefined(KJEncodingWindows), "A\x82\xA0", {'A', 0x82A0}, u"Aあ");
+  ExpectUnicodeBothWays(font, u"Aあ", {'A', 0x82A0});
+  ExpectBothWays(font, OfCMap("Identity-H"), U(std::u16string{843}), {0x82A0});
+}
+
 TEST_F(Codes, AHostsEncodingNamesGlyphsAndMayChange) {
   StartWith({"truetype.ttf", "opentype.otf"}, KJFlagNoInstalledFonts);
   std::vector<const char*> names(256, ".notdef");
@@ -326,6 +390,7 @@ TEST_F(Codes, CIDFontsGoByTheCMapsOfTheirCollection) {
     ExpectBothWays(font, OfCMap("Identity-H"), U(std::u16string{34, 55}), {34, 55}, u"AV");
     EXPECT_EQ(Decode(font, "\x82\xA0", nullptr), Glyphs{0});  // a CID beyond the font's
   }
+  EXPECT_EQ(Decode(Find("TestCID"), U(std::u16string{34}), OfCMap("Identity-H"), 1), Glyphs{34});
   EXPECT_FALSE(KJEncodingIsValid(Find("TestBareCID"), OfCMap("GBK-EUC-H")));
 }
 
@@ -451,6 +516,7 @@ TEST_F(Codes, AFontOfItsOwnCollectionTakesShiftJISByItsUnicodeSubtable) {
            nullptr, Predefined(KJEncodingMacintosh), OfCodePage(932), OfCMap("90ms-RKSJ-H")}) {
     ExpectBothWays(font, encoding, shiftJIS, glyphs, u"A日本語あ");
   }
+  ExpectBothWays(font, OfCodePage(936), "\xC8\xD5\xB1\xBE", {glyphs[1], glyphs[2]}, u"日本");
   ExpectBothWays(font, OfCMap("EUC-H"), "A\xC6\xFC\xCB\xDC\xB8\xEC\xA4\xA2", glyphs, u"A日本語あ");
   ExpectBothWays(font, OfCMap("Identity-H"), U(std::u16string(glyphs.begin(), glyphs.end())),
                  glyphs);

@@ -3,6 +3,7 @@
 
 #include <gmock/gmock.h>
 
+#include <array>
 #include <sstream>
 #include <vector>
 
@@ -105,6 +106,57 @@ TEST_F(Glyphs, EveryFormatMeasuresAndDrawsAlike) {
   }
 }
 
+TEST_F(Glyphs, EveryFormatTellsItsKind) {
+  ASSERT_TRUE(AddFolder(kDejaVuFolder));
+  const struct {
+    const char* font;
+    int32_t type, styleBits, isProportional;
+  } cases[] = {{"TestTrueType", 42, 0, true},
+               {"TestOpenType", 2, 2, true},
+               {"TestBare", 2, 1, true},
+               {"TestType1-BoldIt", 1, 3, true},
+               {"TestCID", 9, 0, true},
+               {"TestCIDType1", 9, 0, true},
+               {"DejaVuSansMono-Bold", 42, 2, false}};
+  for (const auto& [name, type, styleBits, isProportional] : cases) {
+    SCOPED_TRACE(name);
+    KJFontDict* font = Find(name);
+    EXPECT_EQ(ValueOf(font, "fonttype"), type);
+    EXPECT_EQ(ValueOf(font, "stylebits"), styleBits);
+    EXPECT_EQ(ValueOf(font, "hasproproman"), isProportional);
+    EXPECT_EQ(ValueOf(font, "cjkhasprophorizmetrics"), type == 9);
+    EXPECT_EQ(ValueOf(font, "haspropvertmetrics"), 0);
+    EXPECT_EQ(ValueOf(font, "hasoutlines"), 1);
+    EXPECT_EQ(ValueOf(font, "syntheticstyle"), 0);
+  }
+  EXPECT_EQ(NameOf(Find("TestOpenType"), "kj_OS2VendorID"), "TEST");
+  EXPECT_EQ(ValueOf(Find("TestOpenType"), "kj_OS2fsSelection"), 0x20);
+  using Three = std::array<KJFixed, 3>;
+  const Three underline = ValueOf<Three>(Find("TestCID"), "ideoUnderline").value();
+  EXPECT_THAT(underline, ElementsAre(ToFixed(0.2), ToFixed(0.5), ToFixed(0.05)));
+}
+
+TEST_F(Glyphs, EveryFormatTellsItsVersion) {
+  const Path urw = "/usr/share/fonts/type1/urw-base35/NimbusSans-Regular.t1";
+  ASSERT_TRUE(AddFolder(Install(urw, "../more/nimbus.t1").parent_path()));
+  for (const char* name : {"TestTrueType", "TestCIDType1", "NimbusSans-Regular"})
+    EXPECT_EQ(ValueOf(Find(name), "version"), ToFixed(1)) << name;
+}
+
+TEST_F(Glyphs, KnownFaultsOfJapaneseFontsAreMadeUpFor) {
+  for (const char* file : {"NoAdvances.ttf", "Osaka.ttf"})
+    Install(Path("../coded_fonts") / file, Path("../more") / file);
+  ASSERT_TRUE(AddFolder(Fonts() / "../more"));
+  // Glyphs without an advance: one of no character, a narrow, a wide and a half-width one.
+  KJGlyphEntry glyphs[] = {
+      {0, 0, 9, nullptr}, {0, 0, 2, nullptr}, {0, 0, 3, nullptr}, {0, 0, 4, nullptr}};
+  KJFixedPoint end = {};
+  ASSERT_EQ(KJGetGlyphLocations(Find("NoAdvances"), glyphs, 4, nullptr, nullptr, &end, false), 0);
+  EXPECT_EQ(std::tuple(glyphs[2].x, glyphs[3].x, end.x), std::tuple(0, ToFixed(1), ToFixed(1.5)));
+
+  EXPECT_NEAR(Metrics(Find("Osaka"), KJInstanceVertical).back(), 150 - 140.625, 0.1);
+}
+
 TEST_F(Glyphs, LocationsAdvanceUnderTheMatrix) {
   KJFontDict* font = Find("TestTrueType");
   std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, "AV");
@@ -173,6 +225,13 @@ TEST_F(Glyphs, MastersBlendByDesignVector) {
   ASSERT_TRUE(KJConvertDesignVector(font, design, weights));
   EXPECT_THAT(weights, ElementsAre(0, 0x8000, 0, 0x8000));
   EXPECT_FALSE(KJConvertDesignVector(Find("TestHex"), design, weights));
+
+  using Axes = std::array<const char*, 2>;
+  EXPECT_STREQ(ValueOf<Axes>(font, "designaxes").value()[1], "Width");
+  std::string renamed = "Breadth";
+  ASSERT_TRUE(KJDefKeyVal(font, "designaxes", Axes{"Weight", renamed.c_str()}.data()));
+  renamed[0] = 'x';
+  EXPECT_STREQ(ValueOf<Axes>(font, "designaxes").value()[1], "Breadth");
 }
 
 TEST_F(Glyphs, GreyMapsFollowThePhase) {

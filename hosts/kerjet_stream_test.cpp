@@ -148,6 +148,23 @@ TEST_F(StreamFonts, FontsAndCMapsAreWrittenBack) {
   EXPECT_EQ(KJStreamRearrangement(font, &size, &output), KJStatusBadFont);
 }
 
+TEST_F(StreamFonts, AMultipleMasterFontIsCompiledAtADesignWithinItsAxes) {
+  MemoryStream file = MemoryStream::OfTestFont("masters.pfb"), cff;
+  KJFontDict* font = KJNewFont(context, &file, 0);
+  KJPSDownloadOptions options = {false, KJPSFormatOwn, {500 << 16, 701 << 16}, 2, 0};
+  const KJPSDeviceSettings device = {true, KJTTDownloadDefault, KJPSDownloadCompiled, 3};
+  EXPECT_FALSE(KJStreamPSFont(font, &options, &device, &cff));
+  options.designVector[1] = 700 << 16;
+  ASSERT_TRUE(KJStreamPSFont(font, &options, &device, &cff));
+  KJFontDict* instance = KJNewFont(context, &cff, 0);
+  ASSERT_TRUE(instance);
+  constexpr uint32_t kGlyphA = 2;
+  KJGlyphEntry glyph = {0, 0, kGlyphA, nullptr};
+  KJFixedPoint end = {};
+  KJGetGlyphLocations(instance, &glyph, 1, nullptr, nullptr, &end, false);
+  EXPECT_NEAR(end.x / 65.536, 1000, 0.1);
+}
+
 TEST_F(StreamFonts, AMemberOfACollectionIsWrittenAlone) {
   MemoryStream collection = MemoryStream::OfTestFont("collection.ttc"), member;
   ASSERT_EQ(KJStreamFont(KJNewFont(context, &collection, 1), nullptr, &member, 0, 0), KJStatusOk);
@@ -254,6 +271,34 @@ TEST_F(RearrangedFonts, GlyphsTranslateBackIntoCodes) {
   EXPECT_EQ(CodeOf(mixed, In(1, 1), KJEncodingWindows), "(none)");
 }
 
+TEST_F(RearrangedFonts, AGlyphIdSplitsIntoComponentAndGlyph) {
+  EXPECT_EQ(ValueOf(mixed, "NumOKZComponents"), 3);
+  uint32_t glyph = In(1, kA);
+  int32_t component = -1;
+  EXPECT_EQ(KJGetOKZGlyphID(mixed, 2, &glyph), KJStatusOk);
+  EXPECT_EQ(glyph, In(2, kA));
+  EXPECT_EQ(KJGetComponentGlyphID(mixed, &component, &glyph), KJStatusOk);
+  EXPECT_EQ(std::pair(component, glyph), std::pair(2, kA));
+  EXPECT_EQ(KJGetComponentGlyphID(Find("TestCID"), &component, &glyph), KJStatusBadFont);
+  EXPECT_EQ(KJGetOKZGlyphID(Find("TestCID"), 1, &glyph), KJStatusBadFont);
+}
+
+TEST_F(RearrangedFonts, ABaselineShiftTurnsSidewaysWhereTheFontAsks) {
+  KJFontDict* composed = Compose({"TestCID", "TestOpenType"});
+  for (const int32_t turns : {0, 1}) {
+    ASSERT_TRUE(KJDefKeyVal(composed, "OKZSwitchVerticalBaselineShift", &turns));
+    KJGlyphEntry glyphs[] = {{0, 0, kCidA, nullptr}, {0, 0, In(1, kA), nullptr}};
+    KJOutlineIter* iterator;
+    int32_t count = 2;
+    ASSERT_EQ(KJNewCreateOutlineIter(composed, &iterator, nullptr, nullptr, glyphs, &count,
+                                     KJOutlinesBaselineShift),
+              KJStatusOk);
+    KJDeleteOutlineIter(iterator);
+    EXPECT_THAT((std::array{glyphs[0].x, glyphs[0].y, glyphs[1].x, glyphs[1].y}),
+                ElementsAre(0, 0, turns * 0x4000, turns * 0x4000));
+  }
+}
+
 TEST_F(RearrangedFonts, AMatrixScalesSlantsAndRaisesItsComponent) {
   EXPECT_THAT(Measure(mixed, kCidA), ElementsAre(600, 100, -700, 500, 0));
   EXPECT_THAT(Measure(mixed, In(1, kA)), ElementsAre(300, 50, -450, 425, -100));
@@ -288,7 +333,8 @@ TEST_F(RearrangedFonts, AComposedFontTakesEachGlyphFromTheFirstComponentThatHasI
                        KJEncodingWindows),
               expected)
         << encoding;
-    EXPECT_EQ(GlyphsOf(japanese, "\x30\x42\0B"s, KJEncodingUTF16BigEndian), expected) << encoding;
+    for (int32_t form : {KJEncodingUTF16BigEndian, KJEncodingUCS2BigEndian})
+      EXPECT_EQ(GlyphsOf(japanese, "\x30\x42\0B"s, form), expected) << encoding << " " << form;
   }
 }
 
@@ -464,6 +510,17 @@ TEST_F(NamesFile, NamesAFontThatHasNoNamesOfItsOwn) {
   size_t length = 31;
   ASSERT_EQ(KJGetMenuName(font, menu, &length, KJPlatformMacintosh, KJScriptRoman, 0), KJStatusOk);
   EXPECT_EQ(std::string_view(menu, length), "Listed for Macintosh");
+}
+
+TEST_F(NamesFile, HasTheMenuNameThatAFontLacks) {
+  StartWith(machine.Folder() / "FntNames.db");
+  MemoryStream stream = MemoryStream::OfTestFont("bare.cff");
+  KJFontDict* font = KJNewFont(context, &stream, 0);
+  ASSERT_TRUE(KJDefKeyVal(font, "fontname", "Absent-Bold"));
+  char menu[32];
+  size_t length = 31;
+  ASSERT_EQ(KJGetMenuName(font, menu, &length, KJPlatformWindows, KJScriptAny, 0), KJStatusOk);
+  EXPECT_EQ(std::string_view(menu, length), "Absent");
 }
 
 }  // namespace

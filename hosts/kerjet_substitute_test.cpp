@@ -1,4 +1,5 @@
 // Substitutes: the steps of the search, the shapes of faux fonts, and handles that outlive files.
+#include <algorithm>
 #include <array>
 #include <vector>
 
@@ -137,6 +138,54 @@ TEST_F(Substitutes, ACMapInTheNameTellsTheScript) {
   EXPECT_STREQ(result.cmapName, "90ms-RKSJ-V");
   EXPECT_EQ(result.cmapValue, 1);
   EXPECT_EQ(NameOf(KJFindOrFauxFont(context, "Missing", nullptr, nullptr, nullptr)), "DejaVuSerif");
+
+  const struct {
+    const char* name;
+    int32_t script;
+    const char* cmap;
+  } cases[] = {{"DejaVuSerif", KJScriptRoman, "untouched"},
+               {"Other-KSC-EUC-H", KJScriptKorean, "KSC-EUC-H"},
+               {"Other-Bold", KJScriptAny, nullptr}};
+  for (const auto& c : cases) {
+    int32_t script = 99;
+    const char* cmap = "untouched";
+    EXPECT_EQ(
+        KJGetFontScriptAndEncodingFromPSFontName(context, c.name, KJTechnologyAny, &script, &cmap),
+        c.script);
+    EXPECT_EQ(script, c.script);
+    EXPECT_STREQ(cmap, c.cmap);
+  }
+}
+
+TEST_F(Substitutes, WithoutAKnownDefaultTheMachinesSerifFontServes) {
+  UseOwnInstalledFonts();
+  Install("truetype.ttf");
+  ASSERT_TRUE(Start(0));
+  EXPECT_EQ(NameOf(Search("Missing", {kjFindScriptDefault})), "TestTrueType");
+}
+
+TEST_F(Substitutes, AFontsOwnPolicyAndParametersChooseItsStandIn) {
+  StartWith({"truetype.ttf", DejaVu("Sans"), DejaVu("Serif")});
+  KJFontDict* font = Find("TestTrueType");
+  EXPECT_FALSE(KJGetFontPolicy(font) || KJGetSearchParam(font));
+  int32_t steps[] = {kjFindPanose, kjPolicyEnd};
+  const KJFontPolicy policy = steps;
+  const auto panose = ValueOf<std::array<uint8_t, 10>>(Find("DejaVuSans"), "PANOSE").value();
+  const KJPanoseRequest request = {panose.data(), 0};
+  param.panoseRequest = &request;
+  KJSetFontPolicy(font, &policy);
+  KJSetSearchParam(font, &param);
+  steps[0] = kjFindScriptDefault;  // the font has copies
+  param.panoseRequest = nullptr;
+  KJSetFontPolicy(font, KJGetFontPolicy(font));
+  KJSetSearchParam(font, KJGetSearchParam(font));
+
+  remove(Fonts() / "truetype.ttf");
+  Rescan();
+  EXPECT_EQ(ShapeOf(font, 'A').advance, ShapeOf(Find("DejaVuSans"), 'A').advance);
+  KJSetFontPolicy(font, nullptr);
+  KJSetSearchParam(font, nullptr);
+  EXPECT_FALSE(KJGetFontPolicy(font) || KJGetSearchParam(font));
 }
 
 TEST_F(Substitutes, PanoseFindsTheNearestWithinTheThreshold) {
@@ -163,6 +212,10 @@ TEST_F(Substitutes, PanoseFindsTheNearestWithinTheThreshold) {
   const KJPanoseMatchingPolicy fallback = {0, serif.data()};
   KJSetPanoseMatchingPolicy(&fallback);
   EXPECT_EQ(KJGetShadowFont(Search("OtherFamily", {kjFindPanose})), Find("DejaVuSerif"));
+  KJPanoseMatchingPolicy stored{};
+  ASSERT_TRUE(KJGetPanoseMatchingPolicy(&stored) && KJVerifyPanose(stored.defaultPanose));
+  EXPECT_TRUE(std::equal(serif.begin(), serif.end(), stored.defaultPanose));
+  EXPECT_FALSE(KJVerifyPanose(Panose{1}.data()) || KJVerifyPanose(nullptr));
 }
 
 TEST_F(Substitutes, FauxGlyphsAreNarrowedCentredAndSlanted) {
@@ -266,6 +319,33 @@ TEST_F(Substitutes, StylesAreSynthesised) {
   KJFontDict* japanese = Search("", {kjFindAnyFont});
   param.baseName = ValueOf<const char*>(japanese, "fontname").value();
   EXPECT_EQ(KJGetShadowFont(Search("LeaningCID", {kjSyntheticStyle})), japanese);
+}
+
+TEST_F(Substitutes, AJapaneseFauxFontIsOnlySlantedOnAnyBase) {
+  Install("cid.otf");
+  Install("cid_type1.ps");
+  ASSERT_TRUE(Start(kCMapsOnly) && AddFolder(Fonts()));
+  const KJStyleRequest italic = {.bold = false, .italic = true};
+  param.script = KJScriptJapanese;
+  param.style = &italic;
+  param.baseName = "TestCID";
+  KJFontDict* font = Search("Leaning", {kjSyntheticStyle});
+  for (const char* base : {"TestCID", "TestCIDType1"}) {
+    ASSERT_EQ(NameOf(KJGetShadowFont(font)), base);
+    KJGlyphEntry glyph = GlyphsOfText(font, "V").at(0);
+    KJFixedPoint end = {}, start = {};
+    KJGetGlyphLocations(font, &glyph, 1, nullptr, nullptr, &end, false);
+    EXPECT_NEAR(FromFixed(end.x), 0.65, 0.001);
+    KJOutlineIter* outline = KJCreateOutlineIter(font, nullptr, nullptr, &glyph, 1, 0);
+    for (int32_t segment : {KJSegmentGlyphStart, KJSegmentMove}) {
+      EXPECT_EQ(
+          KJNextOutlineSegment(outline, &start.x, &start.y, nullptr, nullptr, nullptr, nullptr),
+          segment);
+    }
+    KJDeleteOutlineIter(outline);
+    EXPECT_NEAR(FromFixed(start.x), 0.7 * 0.1763, 0.001);  // (0, 0.7), leaning by ten degrees
+    KJDeleteFont(context, Find(base));
+  }
 }
 
 TEST_F(Substitutes, AHandleOutlivesItsFileAndGetsItBack) {

@@ -18,6 +18,9 @@ refused() {
 }
 refused glyphs DejaVuSans $'\xC3('
 refused glyphs DejaVuSans $'\xED\xA0\x80'
+refused glyphs DejaVuSans A --feature toolong
+refused glyphs DejaVuSans A --script
+refused download Missing -o "$work/a.ps"
 refused outline DejaVuSans 36x
 refused outline DejaVuSans 70000
 refused draw DejaVuSans 0 A -o "$work/a.png"
@@ -37,6 +40,17 @@ cmp "$work/a.png" "$work/linked.png"
 
 "$kjhost" --folder $dejavu glyphs Missing A >/dev/null 2>"$work/error"
 [[ $(<"$work/error") == "kjhost: Missing not found, using DejaVuSerif" ]]
+
+[[ $("$kjhost" --help) == "usage: kjhost"*"glyphs FONT TEXT"*"--tt-download"* ]]
+
+# A ligature makes one glyph of two, and kerning draws the V nearer.
+shaped() { "$kjhost" --folder $dejavu glyphs DejaVuSans "$@" --script latn; }
+[[ $(shaped fi | wc -l) == 2 && $(shaped fi --feature liga | wc -l) == 1 ]]
+[[ $(shaped AV) == *"57|684."* && $(shaped AV --feature kern) == *"57|620."* ]]
+
+# The list is long enough for a purge on the way.
+"$kjhost" --folder /usr/share/fonts/opentype/urw-base35 list >"$work/list"
+[[ $(grep -c '|[1-9][0-9]*$' "$work/list") == 35 ]]
 
 "$(dirname "$0")/kjhost/compare_with_fonttools.py" "$kjhost" $dejavu/DejaVuSerif.ttf \
   /usr/share/fonts/opentype/urw-base35/P052-Italic.otf

@@ -52,6 +52,7 @@ CffHeader::CffHeader(ByteView cff)
       case CffKey::FullName: fullName = text(0); break;
       case CffKey::FamilyName: familyName = text(0); break;
       case CffKey::Weight: weight = text(0); break;
+      case CffKey::IsFixedPitch: isFixedPitch = first.value != 0; break;
       case CffKey::ItalicAngle: italicAngle = first.value; break;
       case CffKey::UnderlinePosition: underlinePosition = first.value; break;
       case CffKey::UnderlineThickness: underlineThickness = first.value; break;

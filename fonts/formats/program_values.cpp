@@ -198,8 +198,10 @@ Value HasProportionalHeights(Font, Program program) {
 }
 
 Value HasProportionalWidths(Font, Program program) {
-  if (const Type1Program* type1 = program.Type1())
-    return Int(!type1->Header().entries["isFixedPitch"].Is("true"));
+  if (program.Type1()) return Int(!program.Type1()->Header().entries["isFixedPitch"].Is("true"));
+  if (program.CID()) return Int(!program.CID()->Entries()["isFixedPitch"].Is("true"));
+  if (program.Cff() && program.HorizontalMetrics().Empty())
+    return Int(!program.Cff()->Header().isFixedPitch);
   return Int(program.HorizontalMetrics().IsProportional());
 }
 

@@ -39,6 +39,15 @@ int32_t ScriptOfCodePageBits(uint32_t bits) {
   return KJScriptRoman;
 }
 
+// Hebrew and Arabic fonts from before Unicode have their character set in place of the upper flags
+// of fsSelection. Any other font counts as Roman here.
+int32_t ScriptOfSelection(uint16_t selection) {
+  const int charSet = selection >> 8;
+  if (charSet == charset::kHebrew) return KJScriptHebrew;
+  const bool isArabic = charSet == charset::kArabic || charSet == charset::kArabicTraditional;
+  return isArabic ? KJScriptArabic : KJScriptRoman;
+}
+
 bool IsMacRoman(const NameEntry& entry) {
   return entry.platform == NameEntry::kMacintosh && entry.encoding == KJScriptRoman;
 }
@@ -111,11 +120,14 @@ String InCodePage(const NameEntry& entry, int32_t script) {
 void ReadSfntNames(const Sfnt& font, FontNameRecord& names) {
   if (const auto os2 = Os2Table::Read(font)) {
     if (names.script == KJScriptRoman) names.script = ScriptOfCodePageBits(os2->codePages);
+    const int32_t oldScript = ScriptOfSelection(os2->selection);
+    if (names.script == KJScriptRoman) names.script = oldScript;
+    const uint16_t flags = oldScript == KJScriptRoman ? os2->selection : os2->selection & 0xFF;
     // Some old fonts count weights from 1 to 9.
     const int32_t weight = os2->weightClass * (os2->weightClass < 10 ? 100 : 1);
     if (weight > 0 && weight <= 1000) names.weightClass = weight;
     if (os2->widthClass >= 1 && os2->widthClass <= 9) names.widthClass = os2->widthClass;
-    names.angleClass = (os2->selection & (Os2Table::kItalic | Os2Table::kOblique)) != 0;
+    names.angleClass = (flags & (Os2Table::kItalic | Os2Table::kOblique)) != 0;
   }
 
   const Vector<NameEntry> entries = ReadNameTable(font.Table("name"_tag));
@@ -126,7 +138,7 @@ void ReadSfntNames(const Sfnt& font, FontNameRecord& names) {
   read(names.fullName, {NameId::Full}, LatinRank);
   read(names.familyName, {NameId::PreferredFamily, NameId::Family}, LatinRank);
   read(names.styleName, {NameId::PreferredStyle, NameId::Style}, LatinRank);
-  if (names.script == KJScriptRoman) return;
+  if (!IsCJKScript(names.script)) return;
 
   const auto nativeRank = [&](const NameEntry& entry) -> int {
     return entry.platform == NameEntry::kWindows && entry.IsUtf16() &&

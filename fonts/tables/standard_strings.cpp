@@ -135,13 +135,6 @@ constexpr auto kSIDsByText = [] {
   return sids;
 }();
 
-constexpr auto kStandardCodes = [] {
-  std::array<uint8_t, kStandardEncodingSIDCount> codes{};
-  for (int code = 0; code < 256; ++code)
-    codes[kStandardEncoding[code]] = static_cast<uint8_t>(code);
-  return codes;
-}();
-
 }  // namespace
 
 std::string_view StandardString(uint32_t sid) { return sid < kStrings.size() ? kStrings[sid] : ""; }
@@ -166,11 +159,6 @@ uint16_t CffStandardEncodingSID(uint32_t code) { return code < 256 ? kStandardEn
 
 const char* CffStandardEncodingName(uint32_t code) {
   return code < 256 ? kStrings[kStandardEncoding[code]].data() : nullptr;
-}
-
-std::optional<uint8_t> StandardEncodingCode(uint32_t sid) {
-  if (sid == 0 || sid >= kStandardCodes.size()) return std::nullopt;
-  return kStandardCodes[sid];
 }
 
 }  // namespace kerjet

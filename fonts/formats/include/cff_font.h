@@ -29,6 +29,7 @@ struct CffHeader {
   std::string_view fontName, fullName, familyName, weight;
   std::string_view registry, ordering;
   int32_t supplement = 0;
+  bool isFixedPitch = false;
   double italicAngle = 0;
   double underlinePosition = -100, underlineThickness = 50;
   std::array<double, 4> fontBBox{};

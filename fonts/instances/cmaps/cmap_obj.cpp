@@ -38,10 +38,6 @@ CMapObj::~CMapObj() {
   }
 }
 
-bool CMapObj::IsUCS2() const {
-  return Name().view().starts_with("Uni") && Name().view().find("-UCS2-") != std::string_view::npos;
-}
-
 bool CMapObj::IsIdentity() const { return Ordering() == atom::kIdentity; }
 
 void CMapObj::Reveal(const FontRecord& record) {

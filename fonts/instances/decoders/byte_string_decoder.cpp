@@ -155,11 +155,9 @@ class ByteStringDecoder final : public FontDecoder {
 
   void SetUpOtherSubtable(const KJEncoding& encoding) {
     if (isIdentity_) return DecodeCIDsThrough(FindOwnCMap(font_));
-    const std::string_view cmapName = encoding.cmapName.view();
     const CmapIds ids = subtable_->Ids();
     decode_ = &Self::DecodeBySubtable;
-    if (ids.IsMacintosh() && ids.encoding == script::kJapanese && !cmapName.empty() &&
-        !cmapName.starts_with("90pv-RKSJ-")) {
+    if (IsForeignToMacJapanese(encoding, ids)) {
       cmap_ = Required(FindCMapObj(encoding.cmapName));
       reverseCMap_ = NewRevcmapCMap(*Required(FindOwnCMap(font_)));
       decode_ = &Self::DecodeRKSJThroughCMap;

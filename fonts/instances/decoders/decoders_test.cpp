@@ -123,7 +123,6 @@ TEST_F(Decoders, VerticalFormsComeFromTheLayoutRoom) {
 TEST_F(Decoders, AHebrewSymbolFontIsLaidOutByItsCodePage) {
   KJFontDict& font = Load("../coded_fonts/OldHebrew.ttf");
   font.script = script::kHebrew;
-  font.DefineVal(key::kj_OS2fsSelection, MakeRef<IntObj>(177 << 8), false);
   EXPECT_EQ(Decode(font, "A\xE0", nullptr), (Glyphs{2, 3}));
   EXPECT_EQ(Decode(font, "\0A\x05\xD0"s, ucs2_), (Glyphs{2, 3}));
   EXPECT_EQ(Decode(font, "\0A\xFB\x21"s, utf16_), (Glyphs{2, 3}));  // the wide form of alef

@@ -34,6 +34,12 @@ const KJEncoding* EncodingOfCodePage(KJFontDict& font, int32_t codePage) {
   return GetPredefinedEncoding(isMacintosh ? KJEncodingMacintosh : KJEncodingWindows);
 }
 
+bool IsForeignToMacJapanese(const KJEncoding& encoding, CmapIds ids) {
+  const std::string_view cmapName = encoding.cmapName.view();
+  return ids.IsMacintosh() && ids.encoding == script::kJapanese && !cmapName.empty() &&
+         !cmapName.starts_with("90pv-RKSJ-");
+}
+
 FontDecoder::FontDecoder(const DecoderKey& key, const KJEncoding& encoding)
     : StringDecoder(key, encoding),
       font_(*key.font),

@@ -23,6 +23,9 @@ StringDecoder* NewUniStringDecoder(const DecoderKey& key, const KJEncoding& enco
 // font, or null when the code page is foreign to it. Throws NoDecoder when the font lacks it.
 const KJEncoding* EncodingOfCodePage(KJFontDict& font, int32_t codePage);
 
+// Whether the subtable is a Macintosh Japanese one, and the encoding names a CMap of other codes.
+bool IsForeignToMacJapanese(const KJEncoding& encoding, CmapIds ids);
+
 // For a step of a set-up that can't do without something.
 template <typename T>
 T Required(T thing) {

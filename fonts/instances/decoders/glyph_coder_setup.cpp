@@ -168,6 +168,8 @@ void GlyphCoder::SetUpForBytes(const KJEncoding& encoding) {
       Required(ReverseCMap(FindOwnCMap(font_), false));
       return;
     case Technology::System:
+      if (IsCJKScript(font_.script) && IsIdentityEncoding(encoding))
+        AdjustThroughCMaps(FindOwnCMap(font_), FindCMapObj(encoding.cmapName));
       return;
     case Technology::Rearranged:
       return SetUpRearranged();
@@ -188,6 +190,9 @@ void GlyphCoder::SetUpTrueTypeForBytes(const KJEncoding& encoding) {
   } else if (ids.IsWindowsCJK() && choice.throughCMap && encoding.cmapName) {
     AdjustThroughCMaps(FindDefaultCMap(CmapIdsToCodePage(ids.platform, ids.encoding)),
                        FindCMapObj(encoding.cmapName));
+  } else if (IsForeignToMacJapanese(encoding, ids) ||
+             (ids.IsMacintoshCJK() && IsIdentityEncoding(encoding))) {
+    AdjustThroughCMaps(FindOwnCMap(font_), FindCMapObj(encoding.cmapName));
   } else if (ids.IsSymbol() && GetBidiCharSet(font_)) {
     fromUnicode_ = Required(GetSharedCIDTranslator(targetCodePage_));
     codesCodePage_ = fontCodePage_;

@@ -14,6 +14,7 @@ from fontTools.ttLib.tables._c_m_a_p import CmapSubtable
 from fontTools.ttLib.tables._g_l_y_f import Glyph
 
 JAPANESE, SIMPLIFIED, KOREAN, TRADITIONAL = 17, 18, 19, 20  # bits of the OS/2 code pages
+CHARSETS = {"OldHebrew": 177, "OldArabic": 178}  # in the high byte of fsSelection
 
 # Name: platform, encoding, format, code page bit, and the codes of glyphs 1, 2 and so on.
 FONTS = {
@@ -30,6 +31,10 @@ FONTS = {
     "MacRoman0": (1, 0, 0, 0, [0x20, 0x41, 0x8A]),
     "MacRoman6": (1, 0, 6, 0, [0x20, 0x41, 0x8A]),
     "UnicodeOnly": (3, 1, 4, 0, [0x20, 0x41, 0xE4, 0x2126]),
+    "OldArabic": (3, 0, 4, 6, [0xF120, 0xF141, 0xF1C7, 0xF161]),
+    "MacNamed": (1, 0, 6, 0, [0x20, 0x41, 0x8A]),
+    "NoAdvances": (3, 1, 4, JAPANESE, [0x20, 0x41, 0x3042, 0xFF71]),
+    "Osaka": (3, 1, 4, JAPANESE, [0x20, 0x41, 0x253C]),
 }
 
 INSTALLED = {
@@ -41,15 +46,21 @@ INSTALLED = {
 
 def coded_font(name, platform, encoding, subtable_format, code_page_bit, codes):
     glyphs = [".notdef"] + [f"glyph{number}" for number in range(1, 10)]
+    if name == "MacNamed":
+        glyphs[1:5] = ["space", "A", "adieresis", "Lslash"]
     builder = FontBuilder(1000, isTTF=True)
     builder.setupGlyphOrder(glyphs)
     builder.setupCharacterMap({})
     builder.setupGlyf({glyph: Glyph() for glyph in glyphs})
-    builder.setupHorizontalMetrics({glyph: (500, 0) for glyph in glyphs})
+    builder.setupHorizontalMetrics({glyph: (0 if name == "NoAdvances" else 500, 0) for glyph in glyphs})
     builder.setupHorizontalHeader()
     builder.setupNameTable({"familyName": name, "styleName": "Regular", "psName": name})
-    builder.setupOS2(ulCodePageRange1=1 << code_page_bit)
-    builder.setupPost(keepGlyphNames=False)
+    builder.setupOS2(ulCodePageRange1=1 << code_page_bit, xAvgCharWidth=500)
+    builder.font["OS/2"].fsSelection = CHARSETS.get(name, 0) << 8
+    if name == "Osaka":
+        builder.setupVerticalMetrics({glyph: (1000, 150) for glyph in glyphs})
+        builder.setupVerticalHeader()
+    builder.setupPost(keepGlyphNames=name == "MacNamed")
     subtable = CmapSubtable.newSubtable(subtable_format)
     subtable.platformID, subtable.platEncID, subtable.language = platform, encoding, 0
     subtable.cmap = dict(zip(codes, glyphs[1:]))

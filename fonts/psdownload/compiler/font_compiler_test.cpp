@@ -11,6 +11,7 @@
 #include "glyph_tables.h"
 #include "special_mm_fonts.h"
 #include "test_charstrings.h"
+#include "type1_cipher.h"
 
 namespace kerjet {
 namespace {
@@ -256,6 +257,25 @@ TEST(FontTokenizer, ClassifiesTokensAcrossPfbSegments) {
   for (TokenType type : {Real, Word, Word, Real, ImmediateName, Text, Dictionary, Array, Procedure,
                          ASCII85Text, End}) {
     EXPECT_EQ(tokenizer.NextToken().type, type);
+  }
+}
+
+TEST(FontTokenizer, ReadsOnInClearAfterAnEncryptedSection) {
+  const std::string plain = "leadclosefile\n";
+  Bytes cipher(plain.begin(), plain.end());
+  Type1Cipher(Type1Cipher::kEexecKey).EncryptInPlace(cipher);
+  std::string hex;
+  for (uint8_t byte : cipher) hex += {"0123456789abcdef"[byte >> 4], "0123456789abcdef"[byte & 15]};
+  hex.insert(10, "\r\n");
+  for (const std::string& section : {std::string(cipher.begin(), cipher.end()), hex}) {
+    const std::string file = "eexec\n" + section + "after";
+    CompilerMessages messages;
+    FontTokenizer tokenizer(ByteView(file), messages);
+    EXPECT_TRUE(tokenizer.NextToken().IsWord("eexec"));
+    tokenizer.StartEexec();
+    EXPECT_TRUE(tokenizer.NextToken().IsWord("closefile"));
+    tokenizer.EndEexec();
+    EXPECT_TRUE(tokenizer.NextToken().IsWord("after"));
   }
 }
 

@@ -205,6 +205,19 @@ TEST(TrueTypeDownload, CopiesShareTheGlyphsAndFontsCanBeUndefined) {
   }
 }
 
+TEST(TrueTypeDownload, MixedFontCostsMemoryAgainAfterItsGlyphsAreCleared) {
+  Download download(MixedBitmapsAndOutlines, kText);
+  const auto estimate = [&](uint32_t glyph) {
+    uint32_t vm = 0;
+    EXPECT_EQ(download.font->EstimateDownloadVM({.ids = {&glyph, 1}}, vm), Success);
+    return vm;
+  };
+  ASSERT_EQ(download.Send({kA, kSpace}), Success);
+  const uint32_t whileSent = estimate(kA);
+  ASSERT_EQ(download.font->ClearDownloadedGlyphs(), Success);
+  EXPECT_GT(estimate(kA), whileSent);
+}
+
 TEST(TrueTypeDownload, BitmapFontIsCopiedWithoutGlyphsAndHasRoomForAllOnLevel1) {
   Download download(Bitmaps, {.languageLevel = 1});
   ASSERT_EQ(download.Send({kA}, {1}), Success);

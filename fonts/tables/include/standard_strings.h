@@ -10,8 +10,6 @@
 namespace kerjet {
 
 inline constexpr uint16_t kStandardStringCount = 391;
-// The glyph names of StandardEncoding have the SIDs below this one.
-inline constexpr uint16_t kStandardEncodingSIDCount = 150;
 
 // Values of a Top DICT's Encoding and charset entries that are no offsets.
 inline constexpr uint32_t kStandardEncodingID = 0;
@@ -33,7 +31,5 @@ std::span<const uint16_t> PredefinedCharset(uint32_t id);
 // StandardEncoding: 0 and ".notdef" for an unused code, 0 and null for a code above 255.
 uint16_t CffStandardEncodingSID(uint32_t code);
 const char* CffStandardEncodingName(uint32_t code);
-// The code of an SID in StandardEncoding.
-std::optional<uint8_t> StandardEncodingCode(uint32_t sid);
 
 }  // namespace kerjet

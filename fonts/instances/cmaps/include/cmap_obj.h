@@ -47,7 +47,6 @@ class CMapObj : public KJCacheBlock {
   CMapObj* UseCMap() const { return useCMap_; }
   const std::optional<FontRecord>& FileRecord() const { return fileRecord_; }
 
-  bool IsUCS2() const;
   bool IsIdentity() const;                         // its codes are CIDs of any collection
   bool IsAvailable() const { return available_; }  // false when its "usecmap" chain is broken
   bool IsHidden() const { return hidden_; }        // withdrawn by a refresh of the font set
