@@ -55,7 +55,6 @@ void TRecordLayout::AddColumn(AdvancedType type, size_t length) {
   column.Length = length;
   const bool isLarge = IsBaseBlobType(column.Type);
   column.Size = isLarge ? kCellSize : GetDataTypeSize(column.Type, length);
-  hasLargeObjects_ |= isLarge;
 }
 
 void TRecordLayout::Finish(const std::byte* const* record, TKRVRowSource* reader) {

@@ -8,7 +8,6 @@ namespace kerjet {
 
 inline constexpr size_t kMaxFontBytes = size_t{1} << 31;  // of a font file or stream
 inline constexpr size_t kMaxGlyphs = 65536;
-inline constexpr size_t kMaxFontsInCollection = 4096;
 inline constexpr size_t kMaxDesignAxes = 4;
 inline constexpr size_t kMaxMasters = 16;
 inline constexpr size_t kMaxComponentFonts = 256;  // of a rearranged font

@@ -11,8 +11,6 @@ namespace olm {
 // In order a pixel is: shape, alpha or spare byte, colour. kAlphaLast puts the colour first,
 // kReversed turns the whole pixel round.
 struct PixelLayout {
-  static constexpr int kMaxBytes = 6;
-
   int bytes = 0;  // of a pixel; 0: components don't have bytes of their own
   int8_t component[kMaxComponents] = {};
   int8_t alpha = -1, shape = -1, spare = -1;  // -1: there is none

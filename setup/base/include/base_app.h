@@ -27,7 +27,6 @@ class CBsrApp {
   // Loads the program's language module for this language, or for the system's when it is 0. Falls
   // back to English: silently when there is no module, with a message when it doesn't fit.
   void SelectUILanguage(std::string_view expectedName, uint16_t language);
-  uint16_t InterfaceLanguage() const { return language_; }
 
   // The help file in this language, else the English one. Without a name it is named after the
   // program, and without a folder it lies beside it.

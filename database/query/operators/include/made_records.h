@@ -26,7 +26,6 @@ class TRecordLayout {
   const TKRVColumn& Column(size_t column) const { return columns_[column]; }
   size_t ColumnCount() const { return columns_.size(); }
   size_t RecordSize() const { return size_; }
-  bool HasLargeObjects() const { return hasLargeObjects_; }
 
   // Fills a column from one of a row: of the same type, or converted to it. The source must stay
   // for as long as the record.
@@ -51,7 +50,6 @@ class TRecordLayout {
   std::vector<TKRVColumn> objectColumns_;  // by column: how `objects_` gives them
   TObjects objects_;
   size_t size_ = 0;
-  bool hasLargeObjects_ = false;
 };
 
 // Reads a large object of a made record.

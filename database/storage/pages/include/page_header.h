@@ -73,7 +73,6 @@ struct PageHeader {
 
   // Stored in place of the change counter of a page that was given back.
   static constexpr int32_t kFreed = 0x7FFFFFFF;
-  bool IsFreed() const { return changeCounter == kFreed; }
 
   bool operator==(const PageHeader&) const = default;
 };
