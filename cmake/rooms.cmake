@@ -3,6 +3,7 @@
 
 include(GoogleTest)
 include(GNUInstallDirs)
+include(${CMAKE_CURRENT_LIST_DIR}/precompiled.cmake)
 
 # What `./run` needs: programs, libraries, their data and the scenes, but no tests.
 add_custom_target(products)
@@ -35,6 +36,7 @@ function(register_tests name)
   target_link_libraries(${name} PRIVATE GTest::gmock GTest::gtest_main)
   # The rooms are optimised as they ship; optimising the tests as much doubles the build.
   target_compile_options(${name} PRIVATE -O1)
+  use_precompiled(${name} tests)
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/tests)
   gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60)
 endfunction()
@@ -60,7 +62,11 @@ function(room folder)
     add_library(${name} STATIC ${sources})
     target_include_directories(${name} PUBLIC ${path}/include PRIVATE ${path})
     target_compile_definitions(${name} PRIVATE ${ROOM_DEFINES})
-    target_compile_options(${name} PRIVATE ${ROOM_OPTIONS})
+    if(ROOM_OPTIONS)
+      target_compile_options(${name} PRIVATE ${ROOM_OPTIONS})
+    else()
+      use_precompiled(${name} room)
+    endif()
     target_link_libraries(${name} PUBLIC ${used} ${ROOM_LINKS})
   elseif(IS_DIRECTORY ${path}/include)
     add_library(${name} INTERFACE)
