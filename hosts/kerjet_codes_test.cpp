@@ -230,6 +230,7 @@ TEST_F(Codes, EveryKindOfSubtableServesEveryEncoding) {
   ExpectUnicodeBothWays(Find("MacNamed"), u"Ł", {4});  // has a name but no code
   ExpectBothWays(Find("GBK"), Predefined(KJEncodingWindows), "\x81\x40", {4}, u"丂");
   ExpectBothWays(Find("Pi"), Predefined(KJEncodingWindows), "Aa", {2, 3});
+  ExpectBothWays(Find("Pi"), Predefined(KJEncodingUCS2BigEndian), U(u"Aa"), {2, 3});
 }
 
 TEST_F(Codes, MissingGlyphsAreFoundByTheirKin) {
@@ -390,8 +391,17 @@ TEST_F(Codes, CIDFontsGoByTheCMapsOfTheirCollection) {
     ExpectBothWays(font, OfCMap("Identity-H"), U(std::u16string{34, 55}), {34, 55}, u"AV");
     EXPECT_EQ(Decode(font, "\x82\xA0", nullptr), Glyphs{0});  // a CID beyond the font's
   }
-  EXPECT_EQ(Decode(Find("TestCID"), U(std::u16string{34}), OfCMap("Identity-H"), 1), Glyphs{34});
   EXPECT_FALSE(KJEncodingIsValid(Find("TestBareCID"), OfCMap("GBK-EUC-H")));
+}
+
+TEST_F(Codes, VerticalTextTakesTheVerticalTwinOfItsCMap) {
+  StartWith({"cid_type1.ps"});
+  KJFontDict* font = Find("TestCIDType1");
+  const int32_t allOfJapan1 = 8720;
+  ASSERT_TRUE(KJDefKeyVal(font, "numglyphs", &allOfJapan1));
+  const std::string comma = "\xA1\xA2";
+  EXPECT_EQ(Decode(font, comma, OfCMap("EUC-H"), 0), Glyphs{634});
+  EXPECT_EQ(Decode(font, comma, OfCMap("EUC-H"), 1), Glyphs{7887});
 }
 
 TEST_F(Codes, ReportShortBuffersAndMissingCodes) {

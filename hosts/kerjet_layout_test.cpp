@@ -1,4 +1,5 @@
 // OpenType features through the exports of libKerjet.so, on the font of make_layout_font.py.
+#include <array>
 #include <cstring>
 #include <fstream>
 #include <iterator>
@@ -147,6 +148,12 @@ TEST_F(Layout, VerticalTextTakesTheVerticalForms) {
         KJStatusOk);
     EXPECT_EQ(Ids(), (Glyphs{A, vertical ? A1 : B}));
   }
+}
+
+TEST_F(Layout, TheCharacterFaceKeepsItsStatedDistanceFromEveryEdgeOfTheEmBox) {
+  const auto box = ValueOf<std::array<KJFixed, 4>>(font, "icfbox").value();
+  const int expected[] = {50, -830, 950, 70};
+  for (size_t i = 0; i < box.size(); ++i) EXPECT_NEAR(box[i] * 1000.0 / kOne, expected[i], 0.1);
 }
 
 TEST_F(Layout, MortTableGivesTheVerticalFormsThatGSUBLacks) {

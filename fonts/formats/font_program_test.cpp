@@ -125,6 +125,9 @@ TEST_F(FontFormats, MastersAreBlendedAndSolvedFor) {
   Fixed weights[4];
   ASSERT_TRUE(DesignToWeightVector(font, design, weights));
   EXPECT_THAT(weights, ElementsAre(0x6000, 0x2000, 0x6000, 0x2000));
+  Fixed back[kMaxDesignAxes];
+  GetFontProgram(font)->GetMMHandler()->WeightVectorToDesign(weights, back);
+  EXPECT_EQ(std::pair(back[0], back[1]), std::pair(design[0], design[1]));
   EXPECT_EQ(GetFontProgram(font)->Stems(1, weights).vertical, 105);
 
   const double stems[] = {80, 160, 90, 170}, boxes[] = {400, 500, 600, 700};

@@ -19,6 +19,10 @@ FEATURES = """
 languagesystem latn dflt;
 languagesystem latn TRK;
 table GDEF { GlyphClassDef [a b c f i], [f_i], [m n], ; } GDEF;
+table BASE {
+  HorizAxis.BaseTagList icfb ideo romn;
+  HorizAxis.BaseScriptList hani ideo -70 -120 0;
+} BASE;
 markClass m <anchor 100 0> @TOP;
 markClass n <anchor 100 0> @BOTTOM;
 

@@ -43,6 +43,17 @@ TEST_F(MenuNames, FindFontsByNameAndStyle) {
   EXPECT_EQ(FindFontByMenuName(regular.context, {"Test TrueType"}), nullptr);
 }
 
+TEST_F(MenuNames, TheSearchByMenuRecordTakesOnlyCffFontsOfTheStyle) {
+  KJFontContext* context = Listed("opentype.otf").context;
+  Listed("truetype.ttf");
+  const auto find = [&](const MenuQuery& query) {
+    return FindNameByMenuRecord(context, Technology::Any, query).view();
+  };
+  EXPECT_EQ(find({"Test OpenType", {true, false}}), "TestOpenType");
+  EXPECT_EQ(find({"Test OpenType"}), "");
+  EXPECT_EQ(find({"Test TrueType"}), "");
+}
+
 TEST_F(MenuNames, AShortBufferLearnsTheLength) {
   KJFontContext* context = Listed("truetype.ttf").context;
   char name[13] = "", style[4] = "";
