@@ -68,6 +68,26 @@ TEST_F(Kvxhost, ItTellsOfAShadowMatteThatIsNotMade) {
   }
 }
 
+TEST_F(Kvxhost, TheClassicCompositeHasTheBackgroundThatIsChosen) {
+  Picture frame{.width = 64, .height = 40, .channels = 3, .depth = 8, .pixels = {}};
+  for (int i = 0; i < frame.width * frame.height; ++i) {
+    for (const int value : i % 64 > 50 ? std::array{200, 150, 90} : std::array{30, 60, 200})
+      frame.pixels.push_back(static_cast<uint8_t>(value));
+  }
+  WritePng(Path("flat.png"), frame);
+  // Both algorithms key these two colours alike.
+  for (const std::string background :
+       {"--set SolidBGColor=9,99,199", "--set BGMode=2", "--background flat.png --set BGMode=3"}) {
+    for (const std::string algorithm : {"0", "1"}) {
+      Start("--backing 30,60,200 --set OutBuff=23 --set Flare=0 flat.png " + background +
+            " --set Algorithm=" + algorithm + " -o by" + algorithm);
+      ASSERT_EQ(ExitStatus(), 0) << Read("said");
+    }
+    EXPECT_TRUE(ReadPng(Path("by0/flat.png")).pixels == ReadPng(Path("by1/flat.png")).pixels)
+        << background;
+  }
+}
+
 TEST_F(Kvxhost, CancelAsksFirstAndWritesNothing) {
   Open();
   Click(".cLess", "cancel");

@@ -30,7 +30,7 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr int kClassicAlgorithm = 1;
+constexpr int kOverImage = 2;  // of the control BGMode
 
 // The folder for the results. It is made before the work, so that no editing is done in vain; what
 // was made for it is removed again if it stays empty.
@@ -174,6 +174,15 @@ void Edit(Shot& shot) {
   if (KelNoBacking(shot.controls)) ChooseBacking(shot);
 }
 
+// Outside the editing window the classic algorithm ignores BGMode: it composites over the background
+// image, and without one puts out the subject alone.
+bool NeedsDrawnBackground(Shot& shot) {
+  const bool isOverImage =
+      shot.Has(KEL_BACKGROUND) && KelInputIsEnabled(shot.controls, KEL_BACKGROUND) == kOverImage;
+  return shot.controls[KEL_ALGORITHM] == kClassicAlgorithm &&
+         KelGetOutputBufferIndex(shot.controls) == kComposite && !isOverImage;
+}
+
 // After a render. The library puts out the frame in place of an image that it has not made.
 bool LacksShadowMatte(Shot& shot) {
   return KelGetOutputBufferIndex(shot.controls) == kShadowMatte &&
@@ -194,6 +203,7 @@ void Run(const Options& options) {
     start = std::chrono::steady_clock::now();
   }
 
+  if (NeedsDrawnBackground(shot)) shot.DrawBackground();
   KeyFrames(shot, options.frames, results);
   if (LacksShadowMatte(shot)) {
     std::fputs(

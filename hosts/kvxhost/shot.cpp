@@ -1,9 +1,11 @@
 #include "shot.h"
 
+#include <algorithm>
 #include <new>
 #include <utility>
 
 #include "frame_memory.h"
+#include "settings.h"
 #include "user_error.h"
 
 namespace {
@@ -80,6 +82,18 @@ void Shot::Load(int slot, const std::string& path) {
   const bool isMatte = slot == KEL_GARBAGE_MATTE || slot == KEL_HOLDOUT_MATTE;
   Put(slot, isMatte ? AsMatte(ReadPng(path)) : ReadPng(path), path);
   KelEnableInput(controls, slot);
+}
+
+// The composite of a frame that is cropped away entirely is the background alone.
+void Shot::DrawBackground() {
+  ControlBlock saved;
+  std::ranges::copy(controls, saved);
+  ApplySetting(controls, {"CropRightPer10K", {0}});
+  ApplySetting(controls, {"CropLeftPer10K", {0}});
+  controls[KEL_ALGORITHM] = kMainAlgorithm;
+  KelSetOutputBufferIndex(kComposite, controls);
+  Put(KEL_BACKGROUND, Render(), "the background");
+  std::ranges::copy(saved, controls);
 }
 
 bool Shot::Edit() {

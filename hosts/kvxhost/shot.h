@@ -21,6 +21,9 @@ enum OutputImage {
   kShadowMatte = 24,
 };
 
+// Values of the control KEL_ALGORITHM.
+constexpr int kMainAlgorithm = 0, kClassicAlgorithm = 1;
+
 // Members throw UserError for an image of another size, and what ReadPng throws.
 class Shot {
  public:
@@ -39,6 +42,12 @@ class Shot {
 
   // Puts one of the other images into its slot.
   void Load(int slot, const std::string& path);
+
+  // Draws the background that the controls choose (a colour, a ramp or a checkerboard), and puts
+  // it into the slot of the background image. The controls stay as they are.
+  void DrawBackground();
+
+  bool Has(int slot) const { return slots_[slot] != nullptr; }
 
   // Runs the editing window. True after OK; otherwise the controls are as before.
   bool Edit();
