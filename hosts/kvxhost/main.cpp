@@ -174,8 +174,8 @@ void Edit(Shot& shot) {
   if (KelNoBacking(shot.controls)) ChooseBacking(shot);
 }
 
-// Outside the editing window the classic algorithm ignores BGMode: it composites over the background
-// image, and without one puts out the subject alone.
+// Outside the editing window the classic algorithm ignores BGMode: it composites over the
+// background image, and without one puts out the subject alone.
 bool NeedsDrawnBackground(Shot& shot) {
   const bool isOverImage =
       shot.Has(KEL_BACKGROUND) && KelInputIsEnabled(shot.controls, KEL_BACKGROUND) == kOverImage;

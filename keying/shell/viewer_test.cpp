@@ -287,6 +287,32 @@ TEST_F(ViewerTest, OutlineAndNodeTreeReplaceEachOther) {
   }
 }
 
+TEST_F(ViewerTest, NoMarksOfThePictureLieAcrossTheNodeTree) {
+  OpenKeyed();
+  Do("setSplit 1; setSampleDot 1; display 16");
+  const std::string marks =
+      "update; lmap tag {wiper wipertab sampleDot cur_buf_text_plate comp_buf_text_plate} "
+      "{expr {[.cdisplay itemcget $tag -state] ne {hidden}}}";
+  EXPECT_EQ(Do(marks), "1 1 1 1 1");
+  Keys("N");
+  EXPECT_EQ(Do(marks), "0 0 0 0 0");
+  EXPECT_EQ(Do(".cdisplay itemcget comp_buf_text -text"), "");
+  Keys("N");
+  EXPECT_EQ(Do(marks), "1 1 1 1 1");
+}
+
+TEST_F(ViewerTest, TheOverlayIsTintedWithoutScreenCorrectionToo) {
+  OpenKeyed();
+  Do("setScreenCorrect 0; setOverlayRGB 255 0 0; setOverlayAlpha 255; process");
+  for (const char* script :
+       {"key 115 0", "setOuterShrink 2; process", "setInvertOverlay 1; process",
+        "key 99 0; setOuterShrink 1; process; key 115 0"}) {
+    Do(script);
+    EXPECT_EQ(Shown({20, 20}), "255 0 0") << script;
+    EXPECT_NE(Shown({151, 131}), "255 0 0") << script;
+  }
+}
+
 TEST_F(ViewerTest, ASnapshotOutlastsRenders) {
   OpenKeyed();
   Keys("wSS");

@@ -281,9 +281,13 @@ void Pipeline::CorrectForeground() {
 
 void Pipeline::FindRegions() {
   if (!buffers_.Full(kClearRegion)) return;
-  // Without the screen correction the clear region is seen in the thumbnails only.
+  // Without the screen correction the clear region serves the overlay only, and is cleared after
+  // it.
   const bool screenCorrect = controls_.GetScreenCorrect();
-  const bool wanted = screenCorrect || controls_.GetUpdateThumbs();
+  const bool hasOverlay = renderer_.messenger_.HasWindow() && controls_.GetGUI();
+  const bool overlayStale = hasOverlay && Needs(kOverlay);
+  const bool wanted = screenCorrect || controls_.GetUpdateThumbs() || overlayStale;
+  if (overlayStale && !screenCorrect) names_.Invalidate(kClearRegion);
   const auto clear = [&] {
     LogPrintf("Clearing overlay");
     ClearBitPlane(*buffers_.Full(kClearRegion));
@@ -297,8 +301,7 @@ void Pipeline::FindRegions() {
     Complete(kClearRegion);
     Keep(kCrudeMatte);
   }
-  if (renderer_.messenger_.HasWindow() && controls_.GetGUI() && Needs(kOverlay) &&
-      Begin("Rendering Foreground Overlay", "RenderOverlay")) {
+  if (hasOverlay && Needs(kOverlay) && Begin("Rendering Foreground Overlay", "RenderOverlay")) {
     const size_t region =
         controls_.GetOverlayMode() == kSubjectOverlay ? kSubjectRegion : kClearRegion;
     RenderForegroundOverlay(Context(), At(kForeground), IfOn(controls_.GetGarbage(), kGarbageMatte),

@@ -31,6 +31,12 @@ Change FirstChange(const std::array<int32_t, KEL_CONTROLS>& before, const Contro
   return first;
 }
 
+// Whether the overlay is on display, alone or on one side of a split.
+bool ShowsOverlay(const ControlTable& controls) {
+  return controls.GetCurrBuff() == kOverlay ||
+         (controls.GetSplit() && controls.GetCurrBuff2() == kOverlay);
+}
+
 // Whether a pass from buffer `stale` on works out pixels from their surroundings. Run for the
 // visible part and the rest one after the other, it would leave seams that the output doesn't have.
 bool NeedsWholeFrame(const ControlTable& controls, size_t stale) {
@@ -42,6 +48,7 @@ bool NeedsWholeFrame(const ControlTable& controls, size_t stale) {
     bool on;
   } passes[] = {
       {kSubjectRegion, controls.GetRedCorrect() != 0},
+      {kOverlay, ShowsOverlay(controls)},
       {kCleanPlateReference, controls.GetScreenCorrect() != 0},
       {kMainMatte, controls.GetAlgorithm() == kSoftEdgeAlgorithm},
       {kCleanupMatte, controls.GetCleanup() && (controls.GetCUShrink() || controls.GetCUBlur())},
@@ -113,15 +120,13 @@ void SendNodeTree(const ControlTable& controls, const kvxMessenger& window, bool
 // The first buffer that the present controls need and that is not valid.
 size_t kvxRenderer::NextStaleBuffer() const {
   const bool screen = controls_.GetScreenCorrect(), shadow = controls_.GetShadow();
-  const bool overlay = controls_.GetCurrBuff() == kOverlay ||
-                       (controls_.GetSplit() && controls_.GetCurrBuff2() == kOverlay);
   const struct {
     size_t slot;
     bool needed;
   } order[] = {
       {kCorrectedForeground, controls_.GetCompressionCorrection() || controls_.GetRedCorrect()},
       {kClearRegion, screen},
-      {kOverlay, overlay && messenger_.HasWindow() && !controls_.IsClassic()},
+      {kOverlay, ShowsOverlay(controls_) && messenger_.HasWindow() && !controls_.IsClassic()},
       {kReference, screen},
       {kMainMatte, true},
       {kFlareForeground, controls_.GetFlare() || controls_.IsClassic()},

@@ -87,7 +87,7 @@ void kvxEventHandler::Redraw() {
       image ? Size{image->width, image->height} : Size{renderer_.GetWidth(), renderer_.GetHeight()};
   if (controls_.GetNodeView()) {
     Paint({});
-    PlaceGuides(false);
+    HideMarks();
     return;
   }
   script_.Send(".cStatus itemconfigure mpct -text \"%d \"\n", ToInt(view_.zoom * 100));
@@ -191,6 +191,16 @@ void kvxEventHandler::PaintWiperStrip() {
   if (const auto transfer = RegionTransfer(uncovered, strip, Pane::kWhole, view_, controls_))
     transfer->Put(window_, kPhoto, scratch_);
   painted_.reset();
+}
+
+// The items that mark places in the picture, or name it, would lie across the node tree.
+void kvxEventHandler::HideMarks() {
+  PlaceGuides(false);
+  script_.Send(".cdisplay coords divider 0 0 0 0");
+  script_.Send(".cdisplay itemconfigure {cur_buf_text || comp_buf_text} -text {}");
+  script_.Send(
+      ".cdisplay itemconfigure {wiper || wipertab || sampleDot || cur_buf_text_plate ||"
+      " comp_buf_text_plate} -state hidden");
 }
 
 void kvxEventHandler::PlaceWiper() {

@@ -136,7 +136,6 @@ void kvxEventHandler::ToggleOutline() {
   controls_.SetHideDisplay(1);
   controls_.SetNodeView(0);
   script_.Send("clear_tree");
-  script_.Send("clear_tree");
   queue_.Run("outline", [this] {
     // The renderer stops at the buffer on display, which may come before the matte.
     const int shown = controls_.GetCurrBuff();

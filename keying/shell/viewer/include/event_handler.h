@@ -90,6 +90,7 @@ class kvxEventHandler {
   std::vector<Transfer> PlanPicture() const;
   void Paint(std::vector<Transfer> transfers);
   void PaintWiperStrip();
+  void HideMarks();
   void PlaceWiper();
   void PlaceLabels();
   void PlaceSampleDot();
