@@ -1,6 +1,7 @@
 // From text to glyphs and back, through the exports of libKerjet.so.
 #include <iconv.h>
 
+#include <algorithm>
 #include <fstream>
 #include <map>
 #include <string>

@@ -20,6 +20,9 @@ namespace {
 constexpr const char* kBankNames[kBanks] = {"shad", "mmc", "pmc",  "zc",  "rc",  "mono", "fc",
                                             "cc",   "cu",  "romo", "cmc", "ccu", "cfc"};
 
+// Keys of the viewer that the start presses.
+constexpr int kFitKey = 'a', kCompactWindowKey = 'F';
+
 // The controls as a window starts with them. The renderer's history begins with these.
 ControlTable& ForWindow(ControlTable& controls) {
   controls.SetGUI(1);
@@ -102,7 +105,7 @@ void EditingWindow::Prime() {
   const kvxMessenger& script = renderer_.GetMessenger();
   controls_.SetMouseTool(kPointer);
   SyncSliders(controls_, script);
-  script.Send("appendHistory 197 Initial State");
+  script.Send("appendHistory %zu Initial State", UndoHistory::kNothing);
   for (const auto& [loader, input] :
        {std::pair{hostCallbacks.loadCleanPlate, "cp"},
         std::pair{hostCallbacks.loadBackground, "bg"}, std::pair{hostCallbacks.loadGarbage, "gr"},
@@ -114,7 +117,7 @@ void EditingWindow::Prime() {
   script.Send("update");
   // The picture is fitted before it is keyed: the zoom may call for only a part of its pixels.
   script.Send("redraw");
-  script.Send("key 97 0");
+  script.Send("key %d 0", kFitKey);
   script.Send("display %d", controls_.GetCurrBuff());
   script.Send("update_thumbs");
   const int bank = controls_.GetSliderBank();
@@ -126,7 +129,7 @@ void EditingWindow::Prime() {
   }
   if (controls_.GetMiniGUI()) {
     controls_.SetMiniGUI(0);
-    script.Send("key 70 0");
+    script.Send("key %d 0", kCompactWindowKey);
   }
   if (controls_.HasBacking()) {
     const Triple roles = controls_.GetBackingColorRaw();

@@ -153,7 +153,7 @@ bool WindowOperations::LoadSettings(const std::string& path) {
   renderer_.InvalidateAll();
   controls_.SetCurrBuff(kComposite);
   renderer_.process();
-  window_.Send("appendHistory 197 loadSettings");
+  window_.Send("appendHistory %zu loadSettings", UndoHistory::kNothing);
   window_.Send("display %d\nkey 97 0\n", controls_.GetCurrBuff());
   return result.code == 0;
 }
@@ -165,7 +165,7 @@ bool WindowOperations::SaveSettingsAs(const std::string& path) {
     ShowError("Can't write " + path);
     return false;
   }
-  window_.Send("appendHistory 197 saveSettings");
+  window_.Send("appendHistory %zu saveSettings", UndoHistory::kNothing);
   return true;
 }
 

@@ -172,7 +172,7 @@ void kvxEventHandler::TakeSnapshot() {
   renderer_.process();
   controls_.SetProxy(proxy);
   if (!Current().image || !renderer_.TakeSnapshot(Current().slot)) return;
-  script_.Send("appendHistory 197 Took Snapshot %d", snapshotNumber_++);
+  script_.Send("appendHistory %zu Took Snapshot %d", UndoHistory::kNothing, snapshotNumber_++);
   UpdateThumbs();
 }
 
