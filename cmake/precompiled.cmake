@@ -21,6 +21,7 @@ if(SANITIZERS)
 
   add_executable(precompiled_tests ${empty})
   target_link_libraries(precompiled_tests PRIVATE GTest::gmock GTest::gtest_main)
+  target_compile_options(precompiled_tests PRIVATE ${TEST_OPTIMISATION})
   target_precompile_headers(precompiled_tests PRIVATE ${standard_headers} <filesystem> <gmock/gmock.h>)
   set_target_properties(precompiled_tests PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR})
 endif()

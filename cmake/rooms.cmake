@@ -3,6 +3,12 @@
 
 include(GoogleTest)
 include(GNUInstallDirs)
+
+# The rooms are optimised as they ship; optimising the tests as much doubles the build.
+set(TEST_OPTIMISATION -O1)
+if(SANITIZERS)
+  set(TEST_OPTIMISATION -Og)
+endif()
 include(${CMAKE_CURRENT_LIST_DIR}/precompiled.cmake)
 
 # What `./run` needs: programs, libraries, their data and the scenes, but no tests.
@@ -34,8 +40,7 @@ endfunction()
 # Makes the executable `name` in build/tests a part of `./test`, each of its cases a test.
 function(register_tests name)
   target_link_libraries(${name} PRIVATE GTest::gmock GTest::gtest_main)
-  # The rooms are optimised as they ship; optimising the tests as much doubles the build.
-  target_compile_options(${name} PRIVATE -O1)
+  target_compile_options(${name} PRIVATE ${TEST_OPTIMISATION})
   use_precompiled(${name} tests)
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/tests)
   gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60)
