@@ -20,6 +20,7 @@ enum { kBlue, kGreen, kRed };
 enum { kBlack = 3, kGrey, kWhite };
 
 constexpr int kPatchesPerEdge = 16;
+constexpr size_t kNeutralHue = 3;  // behind the channels red, green and blue
 
 Color MeanOfSquare(const Picture& frame, int left, int top, int side) {
   std::array<int64_t, 3> sums{};
@@ -33,13 +34,13 @@ Color MeanOfSquare(const Picture& frame, int left, int top, int side) {
   return {int(sums[0] / count), int(sums[1] / count), int(sums[2] / count)};
 }
 
-// The channel that clearly exceeds both others, or 3 for a neutral colour.
+// The channel that clearly exceeds both others, or kNeutralHue.
 size_t HueOf(const Color& color, int fullScale) {
   for (size_t channel = 0; channel < 3; ++channel) {
     const int others = std::max(color[(channel + 1) % 3], color[(channel + 2) % 3]);
     if (color[channel] - others > fullScale / 16) return channel;
   }
-  return 3;
+  return kNeutralHue;
 }
 
 }  // namespace
@@ -47,7 +48,7 @@ size_t HueOf(const Color& color, int fullScale) {
 Color GuessBacking(const Picture& frame) {
   const int side = std::max(1, std::min(frame.width, frame.height) / 32);
   const int right = frame.width - side, bottom = frame.height - side;
-  std::array<std::vector<Color>, 4> byHue;
+  std::array<std::vector<Color>, kNeutralHue + 1> byHue;
   for (int i = 0; i < kPatchesPerEdge; ++i) {
     const int x = right * i / (kPatchesPerEdge - 1), y = bottom * i / (kPatchesPerEdge - 1);
     for (const Color& patch : {MeanOfSquare(frame, x, 0, side), MeanOfSquare(frame, 0, y, side),
