@@ -8,6 +8,7 @@
 #include <vector>
 
 #include "color_engine.h"
+#include "counting_memory.h"
 #include "glyph_runs.h"
 #include "raster_page.h"
 #include "test_machine.h"
@@ -16,20 +17,6 @@ namespace {
 
 constexpr int kWidth = 200, kHeight = 60, kPictureSide = 20;
 constexpr uint8_t kPictureGray = 0x40;
-
-long blocksTaken, blocksInUse;
-
-void* Allocate(size_t size) {
-  ++blocksTaken, ++blocksInUse;
-  return std::malloc(size);
-}
-void* Reallocate(void* block, size_t size) {
-  return block ? std::realloc(block, size) : Allocate(size);
-}
-void Free(void* block) {
-  if (block) --blocksInUse;
-  std::free(block);
-}
 
 // A word, and a grey square in the top left corner.
 std::vector<uint8_t> DrawPage(ZEVGetProcAddress* find) {

@@ -9,6 +9,7 @@
 #include <cstdlib>
 #include <string>
 
+#include "counting_memory.h"
 #include "zev.h"
 
 // What the two components agree on.
@@ -42,22 +43,6 @@ void Check(ZEVError* error) {
   if (error) std::exit(1);
 }
 void ReportError(const char* text) { std::fprintf(stderr, "The binder reports: %s\n", text); }
-
-// ---- The host's memory, which counts its blocks ----
-
-size_t blocksTaken, blocksInUse;
-
-void* Allocate(size_t size) {
-  ++blocksTaken, ++blocksInUse;
-  return std::malloc(size);
-}
-void* Reallocate(void* block, size_t size) {
-  return block ? std::realloc(block, size) : Allocate(size);
-}
-void Free(void* block) {
-  if (block) --blocksInUse;
-  std::free(block);
-}
 
 // ---- The first component: its object and how it counts ----
 
@@ -139,7 +124,7 @@ int main(int, char** words) {
   binder.containers.Release(handle);
   binder.containers.Release(file);
   ZEVTerminate();
-  std::printf("The host gave the binder %zu blocks of memory and has %s back.\n", blocksTaken,
+  std::printf("The host gave the binder %ld blocks of memory and has %s back.\n", blocksTaken,
               blocksInUse ? "not all" : "all");
   return blocksInUse != 0;
 }

@@ -8,15 +8,13 @@
 #include <string>
 #include <vector>
 
-#include "color_engine.h"
 #include "glyph_runs.h"
 #include "olm_function.h"
 #include "raster_page.h"
+#include "text_scene.h"
 
 namespace {
 
-constexpr KJMemProcs kMemory = {[](size_t size, void*) { return std::malloc(size); },
-                                [](void* block, void*) { std::free(block); }, nullptr};
 constexpr int kWidth = 1200, kHeight = 1400, kMargin = 30;
 constexpr uint32_t kInk = 0x000000, kNote = 0x707070, kRed = 0xB02020, kBlue = 0x1850A0;
 
@@ -177,20 +175,8 @@ class TextPage {
 
 }  // namespace
 
-int main(int argc, char** argv) try {
-  const std::string path = std::string(argc > 1 ? argv[1] : ".") + "/text.png";
-  ZEVGetProcAddress* find = ZEVInitialize(nullptr, nullptr, nullptr);
-  if (!find || !RegisterColorEngine(find) || !OLMInitialize(find) ||
-      !KJInitialize(find, &kMemory, KJFlagNoInstalledFonts, KJScriptRoman)) {
-    throw std::runtime_error("the libraries did not start");
-  }
-  WritePng(path, TextPage(find).Draw());
-  std::printf("A page of text in four font technologies: %s\n", path.c_str());
-  KJTerminate();
-  OLMTerminate();
-  ZEVTerminate();
-  return 0;
-} catch (const std::exception& error) {
-  std::fprintf(stderr, "%s\n", error.what());
-  return 1;
+int main(int argc, char** argv) {
+  const std::string folder = argc > 1 ? argv[1] : ".";
+  return RunTextScene<TextPage>(folder + "/text.png", KJFlagNoInstalledFonts,
+                                "A page of text in four font technologies");
 }

@@ -8,14 +8,12 @@
 #include <string>
 #include <vector>
 
-#include "color_engine.h"
 #include "glyph_runs.h"
 #include "raster_page.h"
+#include "text_scene.h"
 
 namespace {
 
-constexpr KJMemProcs kMemory = {[](size_t size, void*) { return std::malloc(size); },
-                                [](void* block, void*) { std::free(block); }, nullptr};
 constexpr int kWidth = 1000, kHeight = 700, kMargin = 30, kTextSize = 34;
 constexpr uint32_t kInk = 0x000000, kNote = 0x707070, kBlue = 0x1850A0;
 constexpr char kSample[] = "Sphinx of black quartz, judge my vow.";
@@ -144,20 +142,8 @@ class SubstitutesPage {
 
 }  // namespace
 
-int main(int argc, char** argv) try {
-  const std::string path = std::string(argc > 1 ? argv[1] : ".") + "/substitutes.png";
-  ZEVGetProcAddress* find = ZEVInitialize(nullptr, nullptr, nullptr);
-  if (!find || !RegisterColorEngine(find) || !OLMInitialize(find) ||
-      !KJInitialize(find, &kMemory, KJFlagSharedFolder, KJScriptRoman)) {
-    throw std::runtime_error("the libraries did not start");
-  }
-  WritePng(path, SubstitutesPage(find).Draw());
-  std::printf("Faux fonts beside the fonts that they stand in for: %s\n", path.c_str());
-  KJTerminate();
-  OLMTerminate();
-  ZEVTerminate();
-  return 0;
-} catch (const std::exception& error) {
-  std::fprintf(stderr, "%s\n", error.what());
-  return 1;
+int main(int argc, char** argv) {
+  const std::string folder = argc > 1 ? argv[1] : ".";
+  return RunTextScene<SubstitutesPage>(folder + "/substitutes.png", KJFlagSharedFolder,
+                                       "Faux fonts beside the fonts that they stand in for");
 }
