@@ -3,8 +3,9 @@
 namespace olm {
 
 void FloatDasher::Begin(std::span<const float> dashes, float phase, const FloatMatrix& inverse,
-                        const RectF& visible, OLMFloatPathPointStream& sink) {
+                        const RectF& visible, OLMFloatPathPointStream& sink, double hiddenGap) {
   inverse_ = inverse;
+  hiddenGap_ = hiddenGap;
   visible_ = visible;
   sink_ = &sink;
   SetPattern(dashes, phase,
@@ -178,7 +179,14 @@ void FloatDasher::Walk(double from, double to, double length, bool isSeen) {
   }
   while (length - done >= place_.remaining) {
     done += place_.remaining;
-    Switch(std::min(from + done * step, to));
+    const double gap = place_.on ? pattern_[place_.element + 1] : INFINITY;
+    if (gap <= hiddenGap_ && gap <= length - done) {
+      done += gap;
+      NextElement();
+      NextElement();
+    } else {
+      Switch(std::min(from + done * step, to));
+    }
   }
   place_.remaining -= length - done;
 }
@@ -192,6 +200,10 @@ void FloatDasher::Switch(double t) {
     Put(At(t), PathCode::Move);
   }
   holds_ = false;
+  NextElement();
+}
+
+void FloatDasher::NextElement() {
   place_.element = (place_.element + 1) % pattern_.size();
   place_.remaining = pattern_[place_.element];
   place_.on = !place_.on;

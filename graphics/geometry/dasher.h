@@ -14,9 +14,10 @@ namespace olm {
 class FloatDasher : public OLMFloatPathPointStream {
  public:
   // `inverse` leads from device to user space. Dashes that lie wholly outside `visible` may be left
-  // out. There are as many dashes as gaps, and not all of them are 0.
+  // out. There are as many dashes as gaps, and not all of them are 0. Two dashes become one where
+  // the gap between them is no longer than `hiddenGap` and lies within a straight piece.
   void Begin(std::span<const float> dashes, float phase, const FloatMatrix& inverse,
-             const RectF& visible, OLMFloatPathPointStream& sink);
+             const RectF& visible, OLMFloatPathPointStream& sink, double hiddenGap = 0);
   void PutPoint(const PathPoint& point) override;
   void End();
 
@@ -29,6 +30,7 @@ class FloatDasher : public OLMFloatPathPointStream {
   void DashCurve();
   void Walk(double from, double to, double length, bool isSeen);
   void Switch(double t);
+  void NextElement();
 
   Point At(double t) const;
   void PutPiece(double from, double to);
@@ -48,6 +50,7 @@ class FloatDasher : public OLMFloatPathPointStream {
   };
   Vector<double> pattern_;
   double period_ = 0;
+  double hiddenGap_ = 0;
   Place start_{}, place_{};
 
   Point subpathStart_, current_;

@@ -218,10 +218,14 @@ bool DevicePath::GetLastPoint(FloatPoint& point) const {
 }
 
 bool DevicePath::GetBounds(RectF& bounds) const {
-  if (IsEmpty()) return false;
   const std::span<const PathPoint> points = Points();
-  bounds = {points[0].x, points[0].y, points[0].x, points[0].y};
-  for (const PathPoint& point : points) {
+  size_t first = 0;
+  while (first < points.size() && IsIdleMove(points, first)) ++first;
+  if (first == points.size()) return false;
+  bounds = {points[first].x, points[first].y, points[first].x, points[first].y};
+  for (size_t i = first; i < points.size(); ++i) {
+    if (IsIdleMove(points, i)) continue;
+    const PathPoint& point = points[i];
     bounds.left = std::min(bounds.left, point.x);
     bounds.top = std::min(bounds.top, point.y);
     bounds.right = std::max(bounds.right, point.x);

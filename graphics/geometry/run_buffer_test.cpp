@@ -148,6 +148,30 @@ TEST(Fill, AntiAliasedRectangles) {
   EXPECT_EQ(PixelsOf(sliver.Get(), {1, 1, 2, 2}), std::vector<uint8_t>{16});
 }
 
+// Wherever they lead, also when a saved state has moved on.
+TEST(Fill, MovesThatDrawNothingChangeNothing) {
+  const auto triangle = [](DevicePath& path) {
+    for (const FloatPoint& p : {FloatPoint{1, 1}, {9, 2.5f}, {3, 8}})
+      path.AddPoint(p.x, p.y, p.x == 1 ? PathCode::Move : PathCode::Line, false);
+    path.ClosePath();
+  };
+  DevicePath plain{TransformMatrix()};
+  triangle(plain);
+  for (const float far : {9000.0f, -9000.0f, 1e6f, 1e30f}) {
+    DevicePath path{TransformMatrix()};
+    path.MoveTo(far, 10);
+    DevicePath saved(path, DevicePath::Share::Buffer);
+    triangle(saved);
+    saved.MoveTo(10, far);
+    for (const bool antiAlias : {true, false}) {
+      const Filled expected(plain, FillRule::NonZero, antiAlias);
+      const Filled filled(saved, FillRule::NonZero, antiAlias);
+      EXPECT_EQ(PictureOf(filled.Get(), 10, 10), PictureOf(expected.Get(), 10, 10)) << far;
+      EXPECT_EQ(filled.Get().bounds, expected.Get().bounds) << far;
+    }
+  }
+}
+
 // A pixel's coverage is the number of its quarters that the same shape covers when it is drawn four
 // times as large.
 TEST(Fill, CoverageCountsQuarters) {

@@ -269,11 +269,11 @@ void Sweep<Rows>::EndRow() {
   spans_->clear();
 }
 
-// By the row above.
+// By the row above, whose spans lie apart, from left to right.
 template <typename Rows>
 bool Sweep<Rows>::IsCovered(int start, int end) const {
-  return std::ranges::any_of(
-      *previous_, [&](const RunSpan& span) { return span.start <= start && span.end >= end; });
+  const auto next = std::ranges::upper_bound(*previous_, start, {}, &RunSpan::start);
+  return next != previous_->begin() && std::prev(next)->end >= end;
 }
 
 // ---- Paths ----
@@ -315,8 +315,11 @@ RunRef Convert(std::span<const FixedPathPoint> points, FillRule rule, const Rect
     points = points.first(points.size() - 1);
   if (points.size() < 2) return NewEmptyRun();
 
+  while (IsIdleMove(points, 0)) points = points.subspan(1);
   Rect32 bounds{points[0].x, points[0].y, points[0].x, points[0].y};
-  for (const FixedPathPoint& point : points) {
+  for (size_t i = 1; i < points.size(); ++i) {
+    if (IsIdleMove(points, i)) continue;
+    const FixedPathPoint& point = points[i];
     bounds = {std::min(bounds.left, point.x), std::min(bounds.top, point.y),
               std::max(bounds.right, point.x), std::max(bounds.bottom, point.y)};
   }

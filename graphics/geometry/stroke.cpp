@@ -107,6 +107,15 @@ bool StrokeParams::IsDashVisible(const FloatMatrix& matrix) const {
          1;
 }
 
+// The longest gap in a straight line, in user space, that can't be seen: what it leaves free is
+// less than 1/64 pixel wide or, between two round caps, deep.
+double StrokeParams::HiddenGap(const FloatMatrix& matrix) const {
+  const double scale = std::hypot(std::hypot(matrix.a, matrix.b), std::hypot(matrix.c, matrix.d));
+  const double speck = 1.0 / 64 / scale;
+  if (lineCap != LineCap::Round || speck >= lineWidth) return speck;
+  return std::max(speck, 2 * std::sqrt(speck * (lineWidth - speck)));
+}
+
 // path ──> dasher, if need be ──> stroker ──> sink
 void StrokeParams::Stroke(const DevicePath& path, const Rect16& clip, OLMFloatPathPointStream& sink,
                           const StrokeOptions& options, bool closeShapes, size_t longest) const {
@@ -128,7 +137,7 @@ void StrokeParams::Stroke(const DevicePath& path, const Rect16& clip, OLMFloatPa
                 sink);
   if (IsDashVisible(matrix)) {
     FloatDasher& dasher = machinery_->dasher;
-    dasher.Begin(dashes, dashPhase, inverse, visible, stroker);
+    dasher.Begin(dashes, dashPhase, inverse, visible, stroker, HiddenGap(matrix));
     path.IteratePoints(dasher);
     dasher.End();
   } else {

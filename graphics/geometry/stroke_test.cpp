@@ -2,6 +2,7 @@
 
 #include <gmock/gmock.h>
 
+#include <array>
 #include <limits>
 #include <random>
 
@@ -352,6 +353,28 @@ TEST(Dash, ClosedPathsHaveNoSeam) {
   curve.MoveTo(0, 0);
   curve.CurveTo({10, 0}, {20, 0}, {30, 0});
   EXPECT_EQ(Dashed({15, 100}, 0, curve), "m0,0 c5,0 c10,0 c15,0 ");
+}
+
+// Lines and curves with gaps that can't be seen, beside the same without dashes.
+TEST(Dash, HiddenGapsLeaveWideLinesWhole) {
+  std::mt19937 random(8);
+  const auto coordinate = [&] { return static_cast<float>(random() % 400); };
+  for (int round = 0; round < 40; ++round) {
+    StrokeParams stroke;
+    stroke.SetLineWidth(5 + coordinate() / 8);
+    stroke.SetLineCap(1);
+    stroke.SetLineJoin(1);
+    DevicePath path = Lines({{coordinate(), coordinate()}, {coordinate(), coordinate()}});
+    path.CurveTo({coordinate(), coordinate()}, {coordinate(), coordinate()},
+                 {coordinate(), coordinate()});
+    if (round & 1) path.ClosePath();
+    const std::string solid = Stroked(stroke, path, 400, 400, {.antiAlias = true});
+    stroke.SetLineDash(0, std::array{1 + coordinate() / 100, 0.001f});
+    const std::string dashed = Stroked(stroke, path, 400, 400, {.antiAlias = true});
+    int differ = 0;
+    for (size_t i = 0; i < solid.size(); ++i) differ += solid[i] != dashed[i];
+    EXPECT_LE(differ, 5) << round;
+  }
 }
 
 TEST(Dash, WhatNobodySeesTakesNoTime) {

@@ -37,6 +37,13 @@ struct FixedPathPoint {
 };
 static_assert(sizeof(PathPoint) == 12 && sizeof(FixedPathPoint) == 12);
 
+// Whether a point is a move that no segment follows, which draws nothing wherever it leads.
+template <typename Point>
+bool IsIdleMove(std::span<const Point> points, size_t i) {
+  return points[i].code == PathCode::Move &&
+         (i + 1 == points.size() || points[i + 1].code == PathCode::Move);
+}
+
 // Takes points one by one.
 class OLMFloatPathPointStream {
  public:
@@ -100,7 +107,8 @@ class DevicePath : public Allocated {
   bool IsEmpty() const;
   std::span<const PathPoint> Points() const;   // as built, open subpaths unclosed
   bool GetLastPoint(FloatPoint& point) const;  // in device space
-  bool GetBounds(RectF& bounds) const;         // of all points, control points included
+  // Of all segments, control points included; false without any.
+  bool GetBounds(RectF& bounds) const;
   void IteratePoints(OLMFloatPathPointStream& sink) const;
   void IterateSegments(PathSegmentSink& sink) const;
 
