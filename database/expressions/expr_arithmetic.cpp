@@ -33,7 +33,7 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
   value_ = Children[0]->GetValue();
   switch (Operator) {
     case Sum:
-      ReadMemo(value_);
+      value_.ReadLargeObjectAsText();
       for (size_t i = 1; i < Children.size(); ++i) {
         const TKRVVariant& term = Children[i]->GetValue();
         if (IsInteger(value_) && IsInteger(term)) {

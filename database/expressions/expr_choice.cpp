@@ -99,7 +99,11 @@ const TKRVVariant& TKRVExprNodeCast::GetValue() {
 size_t TKRVExprNodeCast::GetDataSize() {
   if (!IsAdvancedStringType(type_)) return 0;
   if (Children.size() > 1) {
-    if (const auto length = GetConstantLength(*Children[1])) return *length;
+    if (const auto length = GetConstantLength(*Children[1])) {
+      // A column that is wider than the operand's longest text would only take memory.
+      const bool isMemo = IsAdvancedBlobType(Children[0]->GetDataType());
+      return isMemo ? *length : std::min(*length, GetTextLength({&Children[0], 1}));
+    }
   }
   return GetTextLength({&Children[0], 1});
 }

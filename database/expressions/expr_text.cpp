@@ -50,7 +50,7 @@ const TKRVVariant& TKRVExprNodeStringFunction::GetValue() {
 
 void TKRVExprNodeStringFunction::Concatenate() {
   value_ = Children[0]->GetValue();
-  ReadMemo(value_);
+  value_.ReadLargeObjectAsText();
   if (!value_.IsString()) value_.ConvertToType(BaseType::String);
   for (size_t i = 1; i < Children.size(); ++i) AddTerm(value_, Children[i]->GetValue());
 }

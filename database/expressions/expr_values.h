@@ -122,8 +122,6 @@ size_t GetTextLength(std::span<const TKRVExprNode::Ptr> nodes);
 
 // Adds a term of a sum or a concatenation. Memos are text there.
 void AddTerm(TKRVVariant& value, const TKRVVariant& term);
-// Makes it text, if it is a memo.
-void ReadMemo(TKRVVariant& value);
 
 // What a node that gives a length says before there are rows; nothing unless it is a constant.
 std::optional<size_t> GetConstantLength(TKRVExprNode& node);

@@ -28,6 +28,12 @@ TKRVExprNodeConst* AsConstant(const TKRVExprNode::Ptr& node) {
   return node ? node->AsConst() : nullptr;
 }
 
+bool IsCondition(const TKRVExprNode& node) {
+  const auto* const constant = dynamic_cast<const TKRVExprNodeConst*>(&node);
+  return constant ? constant->Value.DataType() == BaseType::Logical
+                  : dynamic_cast<const TKRVExprNodeCondition*>(&node) != nullptr;
+}
+
 // Takes the asterisk from the end of a text constant.
 bool StripPartialMarker(const TKRVExprNode::Ptr& node) {
   TKRVExprNodeConst* constant = AsConstant(node);
@@ -46,17 +52,17 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseCondition() {
   return ParseOr();
 }
 
-TKRVExprNode::Ptr TKRVExpressionParser::ParseOr() {
+TKRVExprNode::Ptr TKRVExpressionParser::ParseOr(bool mayBeValue) {
   const TNesting nesting(*this);
-  Ptr first = ParseAnd();
+  Ptr first = ParseAnd(mayBeValue);
   if (!Is(Keyword::Or)) return first;
   auto node = std::make_unique<TKRVExprNodeBoolean>(TKRVExprOperator::Or, std::move(first));
-  while (Accept(Keyword::Or)) node->Children.push_back(ParseAnd());
+  while (Accept(Keyword::Or)) node->Children.push_back(ParseAnd(false));
   return node;
 }
 
-TKRVExprNode::Ptr TKRVExpressionParser::ParseAnd() {
-  Ptr first = ParseNot();
+TKRVExprNode::Ptr TKRVExpressionParser::ParseAnd(bool mayBeValue) {
+  Ptr first = ParseNot(mayBeValue);
   if (!Is(Keyword::And)) return first;
   auto node = std::make_unique<TKRVExprNodeBoolean>(TKRVExprOperator::And);
   const auto add = [&node](Ptr condition) {
@@ -67,21 +73,22 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseAnd() {
     for (Ptr& child : condition->Children) node->Children.push_back(std::move(child));
   };
   add(std::move(first));
-  while (Accept(Keyword::And)) add(ParseNot());
+  while (Accept(Keyword::And)) add(ParseNot(false));
   return node;
 }
 
-TKRVExprNode::Ptr TKRVExpressionParser::ParseNot() {
+TKRVExprNode::Ptr TKRVExpressionParser::ParseNot(bool mayBeValue) {
   const bool isNegated = Accept(Keyword::Not);
-  Ptr test = ParseTest();
+  Ptr test = ParseTest(mayBeValue && !isNegated);
   if (!isNegated) return test;
   return std::make_unique<TKRVExprNodeBoolean>(TKRVExprOperator::Not, std::move(test));
 }
 
-TKRVExprNode::Ptr TKRVExpressionParser::ParseTest() {
+TKRVExprNode::Ptr TKRVExpressionParser::ParseTest(bool mayBeValue) {
   using enum TKRVExprOperator;
-  Ptr condition = ParseConditionPrimary();
-  if (!condition) Fail(30066, "Boolean expression expected, but '%s' found at line %d, column %d");
+  Ptr condition = ParseConditionPrimary(mayBeValue);
+  if (!condition)
+    FailAtValue(30066, "Boolean expression expected, but '%s' found at line %d, column %d");
   if (!Accept(Keyword::Is)) return condition;
   bool isNegated = Accept(Keyword::Not);
   if (Accept(Keyword::Unknown)) {
@@ -97,26 +104,30 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseTest() {
   return std::make_unique<TKRVExprNodeBoolean>(Not, std::move(condition));
 }
 
-// A parenthesis opens a condition, never a value: (a + b) > 3 has to be written 3 < (a + b).
-TKRVExprNode::Ptr TKRVExpressionParser::ParseConditionPrimary() {
+// A parenthesis opens a condition, as in (a = 1 OR b = 2), or a value, as in (a + b) * 2 > 3. What
+// it holds tells, so that it is read only once.
+TKRVExprNode::Ptr TKRVExpressionParser::ParseConditionPrimary(bool mayBeValue) {
   if (!Is(tktLeftParenthesis) || IsQueryExpression(Lexer.GetPosition() + 1)) {
-    return ParsePredicate();
+    if (Ptr literal = ParseBooleanLiteral()) return literal;
+    if (Is(Keyword::Exists)) return ParseExists();
+    return ParsePredicate(nullptr, mayBeValue);
   }
+  const size_t start = Lexer.GetPosition();
   NextToken();
-  Ptr condition = ParseOr();
+  Ptr inner = ParseOr(true);
   Expect(tktRightParenthesis, 30071);
+  if (IsCondition(*inner)) return inner;
+  Ptr condition = ParsePredicate(ParseValue(std::move(inner)), mayBeValue);
+  if (!condition) GoTo(start);
   return condition;
 }
 
-// Null when no condition starts here. Otherwise the first token that doesn't fit raises an error.
-TKRVExprNode::Ptr TKRVExpressionParser::ParsePredicate() {
+// Begins with `value`, or reads that first. Null when the text is no predicate.
+TKRVExprNode::Ptr TKRVExpressionParser::ParsePredicate(Ptr value, bool mayBeValue) {
   using enum TKRVExprOperator;
-  if (Ptr literal = ParseBooleanLiteral()) return literal;
-  if (Is(Keyword::Exists)) return ParseExists();
-
   const size_t start = Lexer.GetPosition();
-  Ptr value = ParseValue();
-  if (!value) return nullptr;
+  if (!value) value = ParseValue();
+  if (!value || (mayBeValue && Is(tktRightParenthesis))) return value;
   if (const TKRVExprOperator op = ComparisonOf(Token); op != None) {
     NextToken();
     return ParseComparison(std::move(value), op);
@@ -147,7 +158,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParsePredicate() {
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseOperand() {
   Ptr value = ParseValue();
-  if (!value) Fail(30066, "Expression expected, but '%s' found at line %d, column %d");
+  if (!value) FailAtValue(30066, "Expression expected, but '%s' found at line %d, column %d");
   return value;
 }
 

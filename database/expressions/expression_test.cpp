@@ -68,6 +68,7 @@ TEST_F(Expression, ComputesValues) {
       {"a - b - 1", "4"},
       {"a / b * 3", "9"},
       {"-a + 1", "-6"},
+      {"a - -b * - 3 + +1", "2"},
       {"(a + b) * 2", "18"},
       {"a * -1", "-7"},
       {"a + f", "9.5"},
@@ -140,6 +141,14 @@ TEST_F(Expression, AnswersConditions) {
       {"a = 7", True},
       {"7 > a", False},
       {"3 < (a + b)", True},
+      {"(a + b) > 3", True},
+      {"((a + b)) * 2 = 18 AND (b) + 1 = (3)", True},
+      {"(a * b) IN (2, 14)", True},
+      {"NOT (a + b) IN (9)", False},
+      {"(a) BETWEEN 0 AND 7 AND (nothing) IS NULL", True},
+      {"(name || 'x') LIKE 'Sm%x' AND ('Sm') || 'ith' = name", True},
+      {"((a = 7)) AND ((a) = 7 OR b = 9) IS TRUE", True},
+      {"(a + CASE WHEN (a) = 7 THEN 1 ELSE 2 END) = 8", True},
       {"a <> b AND a >= 7 AND b <= 2", True},
       {"f = 2.5 AND f > 2 AND big > 4999999999", True},
       {"name = 'smith'", False},
@@ -278,8 +287,13 @@ TEST_F(Expression, ReportsErrorsWhereTheyAre) {
     const char* text;
     const char* message;
   } cases[] = {
-      {"(a + b) > 3",
-       "Boolean expression expected, but 'a' found at line 1, column 2 - Native error: 30066"},
+      {"(a + b)",
+       "Boolean expression expected, but '(' found at line 1, column 1 - Native error: 30066"},
+      {"(a + b) AND a = 7",
+       "Boolean expression expected, but '(' found at line 1, column 1 - Native error: 30066"},
+      {"a > date",
+       "Expression expected, but 'date' found at line 1, column 5: it is a reserved word, which "
+       "names a column in brackets only - Native error: 30066"},
       {"flag",
        "Boolean expression expected, but 'flag' found at line 1, column 1 - Native error: 30066"},
       {"a = 1 AND",
@@ -323,6 +337,8 @@ TEST_F(Expression, ReadsEachTokenOnce) {
   std::string text = "name";
   for (size_t i = 0; i < depth; ++i) text = "(" + text + " + a)";
   EXPECT_EQ(Evaluate(text + " || 'x'"), "Smith" + std::string(depth, '7') + "x");
+  // Only what stands behind the last parenthesis tells whether they hold a condition or a value.
+  EXPECT_EQ(Test(text + " <> 'x'"), TTruth::True);
 }
 
 TEST_F(Expression, OffersScansItsComparisons) {

@@ -36,6 +36,12 @@ constexpr std::array<uint8_t, 256> kCharClasses = MakeCharClasses();
 
 bool IsDigit(char c) { return c >= '0' && c <= '9'; }
 
+bool IsPlain(std::string_view text) {
+  return std::ranges::none_of(text, [](char c) { return (c & 0x80) != 0; });
+}
+// The bytes of a UTF-8 character behind its first one.
+bool IsContinuation(char c) { return (c & 0xC0) == 0x80; }
+
 }  // namespace
 
 class TTokenizer {
@@ -43,6 +49,7 @@ class TTokenizer {
   TTokenizer(TKRVLexer& lexer, const TKRVSQLParams* params)
       : lexer_(lexer),
         params_(params),
+        isUtf8_(lexer.encoding_ == TTextEncoding::Utf8),
         next_(lexer.text_.data()),
         end_(next_ + lexer.text_.size()),
         lineStart_(next_) {}
@@ -80,13 +87,14 @@ class TTokenizer {
     return (*next_ == '-' && Peek(1) == '-') || (*next_ == '/' && Peek(1) == '*');
   }
 
-  // Steps over one character and keeps count of lines. A carriage return takes no column.
+  // Steps over one byte and keeps count of lines and columns, of which a carriage return takes none
+  // and a character of UTF-8 one.
   void Step() {
     const char c = *next_++;
     if (c == '\n') {
       ++line_;
       lineStart_ = next_;
-    } else if (c == '\r') {
+    } else if (c == '\r' || (isUtf8_ && IsContinuation(c))) {
       ++lineStart_;
     }
   }
@@ -167,6 +175,7 @@ class TTokenizer {
           ++next_;
           while (next_ != end_ && ClassOf(*next_) == kWordChar) ++next_;
           token_.Text = {start, next_};
+          if (isUtf8_) lineStart_ += std::ranges::count_if(token_.Text, IsContinuation);
           ClassifyWord();
         }
     }
@@ -212,7 +221,31 @@ class TTokenizer {
       lastQuote_ = opening;
     } else {
       ++next_;
+      TakeCodePage();
     }
+  }
+
+  // Puts the token's text into the code page. A quoted text that doesn't fit becomes a wide one.
+  void TakeCodePage() {
+    if (!isUtf8_ || IsPlain(token_.Text)) return;
+    if (auto text = TextFromUtf8(token_.Text)) {
+      token_.Text = lexer_.unquoted_.emplace_back(std::move(*text));
+      return;
+    }
+    const auto wide = WideTextFromUtf8(token_.Text);
+    if (!wide) {
+      throw EKRVException::CreateFmt(30615, "Text at line %d, column %d is not UTF-8",
+                                     token_.LineNum, token_.ColumnNum);
+    }
+    if (token_.TokenType != tktQuotedString) {
+      throw EKRVException::CreateFmt(
+          30616, "Name '%s' at line %d, column %d has the character '%s', which names cannot have",
+          token_.Text, token_.LineNum, token_.ColumnNum, FindUnknownCharacter(*wide));
+    }
+    token_.TokenType = tktWideString;
+    TKRVVariant& value = lexer_.values_.emplace_back();
+    value.SetAsWideString(*wide);
+    token_.ParamValue = &value;
   }
 
   void ReadNumber() {
@@ -229,8 +262,10 @@ class TTokenizer {
       }
       if (kind == kWordChar && c != 'E' && c != 'e') {
         const TPlace place = Here();
+        const char* behind = next_ + 1;
+        while (isUtf8_ && behind != end_ && IsContinuation(*behind)) ++behind;
         throw EKRVException::CreateFmt(30062, "Invalid numeric symbol '%s' at line %d, column %d",
-                                       std::string(1, c), place.line, place.column);
+                                       std::string_view(next_, behind), place.line, place.column);
       }
       if (kind != kSign) isInteger = false;
     }
@@ -246,6 +281,7 @@ class TTokenizer {
     }
     token_.ReservedWord = FindKeyword(token_.Text);
     token_.TokenType = token_.ReservedWord == Keyword::None ? tktString : tktReservedWord;
+    TakeCodePage();
   }
 
   void ResolveParameter(bool byOrder) {
@@ -253,7 +289,9 @@ class TTokenizer {
     if (byOrder) {
       const size_t index = questionMarks_++;
       token_.Text = lexer_.unquoted_.emplace_back("Param" + std::to_string(questionMarks_));
-      if (params_ && index < params_->Count()) param = &params_->Items(index);
+      // A text with named parameters too has them among the others, under this name.
+      if (params_) param = params_->FindParam(token_.Text);
+      if (!param && params_ && index < params_->Count()) param = &params_->Items(index);
     } else {
       token_.Text.remove_prefix(1);
       if (params_) param = params_->FindParam(token_.Text);
@@ -286,6 +324,7 @@ class TTokenizer {
 
   TKRVLexer& lexer_;
   const TKRVSQLParams* const params_;
+  const bool isUtf8_;
   const char* next_;
   const char* const end_;
   const char* lineStart_;
@@ -297,8 +336,8 @@ class TTokenizer {
   TPlace lastOpening_, lastClosing_, lastQuote_;
 };
 
-TKRVLexer::TKRVLexer(std::string text, const TKRVSQLParams* params)
-    : text_(std::move(text)), params_(params) {
+TKRVLexer::TKRVLexer(std::string text, const TKRVSQLParams* params, TTextEncoding encoding)
+    : text_(std::move(text)), params_(params), encoding_(encoding) {
   Restart();
 }
 TKRVLexer::~TKRVLexer() = default;

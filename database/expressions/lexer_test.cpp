@@ -2,16 +2,18 @@
 
 #include <gtest/gtest.h>
 
+#include "expect_error.h"
 #include "krv_exception.h"
 
 namespace krv {
 namespace {
 
 // The tokens as "kind:text", statements closed by a semicolon.
-std::string Describe(const std::string& text, const TKRVSQLParams* params = nullptr) {
-  static constexpr const char* kKinds[] = {"",    "word",  "text", "name", "int", "float",
-                                           "key", "param", "(",    ")",    ",",   "."};
-  TKRVLexer lexer(text, params);
+std::string Describe(const std::string& text, const TKRVSQLParams* params = nullptr,
+                     TTextEncoding encoding = TTextEncoding::CodePage1252) {
+  static constexpr const char* kKinds[] = {"",    "word",  "text", "wide", "name", "int", "float",
+                                           "key", "param", "(",    ")",    ",",    "."};
+  TKRVLexer lexer(text, params, encoding);
   std::string result;
   while (lexer.NextCommand()) {
     TToken token;
@@ -56,12 +58,49 @@ TEST(Lexer, GivesParametersTheirValues) {
   params.Add().SetAsString("x");
   EXPECT_EQ(Describe("? :P1,?", &params), "param:Param1 param:P1 , param:Param2 ;");
 
+  // Behind a named one, the first question mark isn't the first parameter.
+  TKRVSQLParams mixed;
+  for (const char* name : {"a", "Param1"}) {
+    TKRVSQLParam& param = mixed.Add();
+    param.Name = name;
+    param.SetAsString(name);
+  }
+  TKRVLexer both(":a ?", &mixed);
+  TToken mark;
+  both.NextCommand();
+  both.GetNextToken(mark);
+  EXPECT_EQ(mark.ParamValue->GetAsString(), "Param1");
+
   TKRVLexer lexer(":P1", &params);
   TToken token;
   ASSERT_TRUE(lexer.NextCommand());
   first.SetAsInteger(6);  // the token has a copy
   ASSERT_TRUE(lexer.GetCurrentToken(token));
   EXPECT_EQ(token.ParamValue->GetAsInteger(), 5);
+}
+
+TEST(Lexer, ReadsUtf8) {
+  const auto describe = [](const std::string& text) {
+    return Describe(text, nullptr, TTextEncoding::Utf8);
+  };
+  EXPECT_EQ(describe("größe = '€' -- ł"),
+            "word:gr\xF6\xDF"
+            "e word:= text:\x80 ;");
+  EXPECT_EQ(describe("'Łódź'"), "wide:Łódź ;");
+  const struct {
+    const char* text;
+    int code;
+  } broken[] = {{"'\xFF'", 30615}, {"[ł]", 30616}, {"ł", 30616}, {"'\xC0\x80'", 30615}};
+  for (const auto& c : broken) {
+    EXPECT_KRV_ERROR(describe(c.text), c.code, "");
+  }
+  TKRVLexer lexer("'öł\nł' a", nullptr, TTextEncoding::Utf8);
+  TToken token;
+  ASSERT_TRUE(lexer.NextCommand());
+  lexer.GetCurrentToken(token);
+  EXPECT_EQ(token.ParamValue->GetAsWideString(), u"öł\nł");
+  lexer.GetNextToken(token);
+  EXPECT_EQ(token.ColumnNum, 4) << "a character is one column";
 }
 
 TEST(Lexer, CountsLinesAndColumns) {

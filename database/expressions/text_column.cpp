@@ -83,16 +83,10 @@ size_t GetTextLength(std::span<const TKRVExprNode::Ptr> nodes) {
   return length;
 }
 
-void ReadMemo(TKRVVariant& value) {
-  if (!value.IsBlob()) return;
-  value.ConvertToType(value.DataType() == BaseType::WideMemo ? BaseType::WideString
-                                                             : BaseType::String);
-}
-
 void AddTerm(TKRVVariant& value, const TKRVVariant& term) {
   if (!term.IsBlob()) return value.Add(term);
   TKRVVariant text = term;
-  ReadMemo(text);
+  text.ReadLargeObjectAsText();
   value.Add(text);
 }
 

@@ -104,6 +104,12 @@ void TKRVTokenReader::Fail(int code, std::string_view format) const {
   throw EKRVException::CreateFmt(code, format, Token.Text, Token.LineNum, Token.ColumnNum);
 }
 
+void TKRVTokenReader::FailAtValue(int code, std::string_view format) const {
+  if (!Is(tktReservedWord)) Fail(code, format);
+  Fail(code,
+       std::string(format) + ": it is a reserved word, which names a column in brackets only");
+}
+
 void TKRVTokenReader::FailAt(int code, std::string_view format) const {
   throw EKRVException::CreateFmt(code, format, Token.LineNum, Token.ColumnNum);
 }

@@ -39,9 +39,9 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseExpression() {
   return ParseValue();
 }
 
-TKRVExprNode::Ptr TKRVExpressionParser::ParseValue() {
+TKRVExprNode::Ptr TKRVExpressionParser::ParseValue(Ptr first) {
   // The usual value of an INSERT.
-  if (Is(tktInt) || Is(tktFloat) || Is(tktQuotedString)) {
+  if (!first && (Is(tktInt) || Is(tktFloat) || Is(tktQuotedString))) {
     TToken next;
     Lexer.PeekNextToken(next);
     if (next.TokenType == tktComma || next.TokenType == tktRightParenthesis) return ParseLiteral();
@@ -49,7 +49,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseValue() {
   const TNesting nesting(*this);
   const size_t start = Lexer.GetPosition();
   std::vector<TItem> items;
-  const TItemsEnd end = ReadItems(items);
+  const TItemsEnd end = ReadItems(items, std::move(first));
   if (end == TItemsEnd::Sum) return MakeSum(items);
   if (Ptr text = MakeConcatenation(items, end)) return text;
   GoTo(start);
@@ -78,7 +78,8 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseText() {
 // Reads factors for as long as they can make a sum of products. Concatenation: a factor was text,
 // or
 // "||" follows. Broken: a factor is missing, and the lexer stands on the operator before it.
-TKRVExpressionParser::TItemsEnd TKRVExpressionParser::ReadItems(std::vector<TItem>& items) {
+TKRVExpressionParser::TItemsEnd TKRVExpressionParser::ReadItems(std::vector<TItem>& items,
+                                                                Ptr first) {
   char op = '+';
   while (true) {
     const size_t opPosition = Lexer.GetPosition();
@@ -93,17 +94,20 @@ TKRVExpressionParser::TItemsEnd TKRVExpressionParser::ReadItems(std::vector<TIte
         return TItemsEnd::Sum;
       }
     }
-    // The sign of a sum's term is the operator before it.
-    const bool isNegated = IsSymbol("-");
-    const bool isPlus = IsSymbol("+");
-    if (isNegated || isPlus) NextToken();
-    TFactor factor = ParseFactor();
+    // The sign of a sum's term is the operator before it; the factor may have one of its own.
+    bool isNegated = false;
+    size_t signs = 0;
+    for (; !first && (IsSymbol("-") || IsSymbol("+")); ++signs, NextToken()) {
+      isNegated ^= IsSymbol("-");
+    }
+    TFactor factor = first ? MakeFactor(std::move(first)) : ParseFactor();
     if (!factor.node) {
       GoTo(opPosition);
       return TItemsEnd::Broken;
     }
     const bool isNumeric = factor.isNumeric;
-    const bool joinsText = factor.isText && op == '+' && !isNegated && isPlus == !items.empty();
+    const bool joinsText =
+        factor.isText && op == '+' && !isNegated && signs == (items.empty() ? 0 : 1);
     items.push_back({op, isNegated, joinsText, opPosition, std::move(factor.node)});
     if (!isNumeric) return TItemsEnd::Concatenation;
   }
@@ -162,11 +166,13 @@ TKRVExprNode::Ptr TKRVExpressionParser::MakeConcatenation(std::vector<TItem>& it
   return joined;
 }
 
+TKRVExpressionParser::TFactor TKRVExpressionParser::MakeFactor(Ptr primary) {
+  const bool isNumeric = !IsNonNumericConstant(*primary);
+  return {std::move(primary), isNumeric, true};
+}
+
 TKRVExpressionParser::TFactor TKRVExpressionParser::ParseFactor() {
-  if (Ptr primary = ParsePrimary()) {
-    const bool isNumeric = !IsNonNumericConstant(*primary);
-    return {std::move(primary), isNumeric, true};
-  }
+  if (Ptr primary = ParsePrimary()) return MakeFactor(std::move(primary));
   if (Ptr function = ParseNumericFunction()) return {std::move(function), true, false};
   if (Ptr function = ParseStringFunction()) return {std::move(function), false, true};
   if (Ptr function = ParseDateFunction()) return {std::move(function), false, true};
@@ -181,6 +187,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParsePrimary() {
     case tktDot:
       return nullptr;
     case tktQuotedString:
+    case tktWideString:
     case tktInt:
     case tktFloat:
     case tktParameter:

@@ -108,11 +108,11 @@ class People : public TKRVLocalCursor {
   }
   std::unique_ptr<FieldSearch> Where(std::string_view field, TKRVKeyRelation relation,
                                      std::string_view text) {
-    auto search = std::make_unique<FieldSearch>();
+    auto search = std::make_unique<FieldSearch>(*this);
     TKRVVariant value;
     value.SetAsString(text);
     if (!text.empty()) value.ConvertToType(FieldDefs.FindByName(field)->Type);
-    search->Add(*this, field, relation, value);
+    search->Add(field, relation, value);
     return search;
   }
 

@@ -44,13 +44,14 @@ class TKRVExpressionParser : private TKRVTokenReader {
  private:
   using Ptr = TKRVExprNode::Ptr;
 
-  // Conditions, from loose to tight (expression_parser.cpp).
-  Ptr ParseOr();
-  Ptr ParseAnd();
-  Ptr ParseNot();
-  Ptr ParseTest();
-  Ptr ParseConditionPrimary();
-  Ptr ParsePredicate();
+  // Conditions, from loose to tight (expression_parser.cpp). Behind a parenthesis a value may stand
+  // instead; it is then all that the parentheses hold.
+  Ptr ParseOr(bool mayBeValue = false);
+  Ptr ParseAnd(bool mayBeValue);
+  Ptr ParseNot(bool mayBeValue);
+  Ptr ParseTest(bool mayBeValue);
+  Ptr ParseConditionPrimary(bool mayBeValue);
+  Ptr ParsePredicate(Ptr value, bool mayBeValue);
   Ptr ParseOperand();  // a value that must be there
   Ptr ParseComparison(Ptr left, TKRVExprOperator op);
   Ptr ParseInList(Ptr value, bool isNegated);
@@ -63,13 +64,14 @@ class TKRVExpressionParser : private TKRVTokenReader {
     bool isText = false;     // fits into concatenations
   };
   struct TItem;
-  Ptr ParseValue();
+  Ptr ParseValue(Ptr first = nullptr);  // goes on behind its first factor, when that is known
   Ptr ParseNumber();
   Ptr ParseText();
   enum class TItemsEnd : uint8_t { Sum, Concatenation, Broken };
-  TItemsEnd ReadItems(std::vector<TItem>& items);
+  TItemsEnd ReadItems(std::vector<TItem>& items, Ptr first = nullptr);
   Ptr MakeSum(std::vector<TItem>& items) const;
   Ptr MakeConcatenation(std::vector<TItem>& items, TItemsEnd end);
+  static TFactor MakeFactor(Ptr primary);
   TFactor ParseFactor();
   Ptr ParsePrimary();
   Ptr ParseLiteral();

@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "code_page.h"
 #include "keywords.h"
 #include "sql_params.h"
 #include "typed_value.h"
@@ -19,6 +20,7 @@ enum TTokenType : uint8_t {
   tktNone,             // the end of the statement
   tktString,           // identifier, back-quoted name or operator
   tktQuotedString,     // text in single or double quotes
+  tktWideString,       // the same with a character that code page 1252 lacks
   tktBracketedString,  // name in square brackets
   tktInt,
   tktFloat,  // a number with a point or an exponent
@@ -36,8 +38,9 @@ struct TToken {
   Keyword ReservedWord = Keyword::None;
   int32_t LineNum = 1;  // of the first character, counted from 1
   int32_t ColumnNum = 1;
-  std::string_view Text;  // without quotes, brackets or the colon of a parameter
-  const TKRVVariant* ParamValue = nullptr;
+  // Without quotes, brackets or the colon of a parameter; in code page 1252, but for tktWideString.
+  std::string_view Text;
+  const TKRVVariant* ParamValue = nullptr;  // of tktParameter and tktWideString
 };
 
 // Only tokens of kind tktReservedWord have a keyword.
@@ -48,7 +51,8 @@ inline bool IsReservedWord(const TToken& token, Keyword word) { return token.Res
 class TKRVLexer {
  public:
   // `params` may be null when the text holds none.
-  TKRVLexer(std::string text, const TKRVSQLParams* params);
+  TKRVLexer(std::string text, const TKRVSQLParams* params,
+            TTextEncoding encoding = TTextEncoding::CodePage1252);
   ~TKRVLexer();
   TKRVLexer(const TKRVLexer&) = delete;
   TKRVLexer& operator=(const TKRVLexer&) = delete;
@@ -76,11 +80,12 @@ class TKRVLexer {
 
   const std::string text_;
   const TKRVSQLParams* const params_;
+  const TTextEncoding encoding_;
   std::unique_ptr<class TTokenizer> tokenizer_;
   std::vector<TToken> tokens_;  // of the current statement
   size_t position_ = 0;
   std::deque<std::string> unquoted_;  // token texts that differ from the script
-  std::deque<TKRVVariant> values_;    // of its parameters, copied
+  std::deque<TKRVVariant> values_;    // of its parameters, copied, and of wide texts
 };
 
 }  // namespace krv

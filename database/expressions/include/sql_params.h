@@ -16,8 +16,8 @@ class TKRVSQLParam : public TKRVVariant {
   std::string Name;
 };
 
-// The parameters in the caller's order: a question mark takes the next one, :name the one of that
-// name.
+// The parameters in the caller's order. ":name" takes the one of that name. The n-th question mark
+// takes "Param" with the number n, or the n-th one when none is called that.
 class TKRVSQLParams {
  public:
   size_t Count() const { return params_.size(); }

@@ -45,6 +45,8 @@ class TKRVTokenReader {
   // `format` takes the token's text, line and column; FailAt only the line and column.
   [[noreturn]] void Fail(int code, std::string_view format) const;
   [[noreturn]] void FailAt(int code, std::string_view format) const;
+  // Where a value should stand. A reserved word there is often meant as the name of a column.
+  [[noreturn]] void FailAtValue(int code, std::string_view format) const;
 
   // Scope guard that limits recursion: throws (30602) when constructs are nested too deeply.
   class TNesting {

@@ -63,9 +63,10 @@ CodedBuffer Run(std::span<const std::byte> input, Coder coder) {
 }  // namespace
 
 TKRVCompressionAlgorithm GetCompressionAlgorithmByName(std::string_view name) {
-  const auto same = [name](std::string_view known) {
-    return std::ranges::equal(
-        name, known, [](unsigned char a, unsigned char b) { return std::toupper(a) == b; });
+  // Whatever the locale says: "zlib" has no capital I in Turkish.
+  const auto upper = [](char c) { return c >= 'a' && c <= 'z' ? c - 'a' + 'A' : c; };
+  const auto same = [=](std::string_view known) {
+    return std::ranges::equal(name, known, {}, upper);
   };
   const auto found = std::ranges::find_if(kNames, same);
   return found != kNames.end() ? static_cast<TKRVCompressionAlgorithm>(found - kNames.begin())

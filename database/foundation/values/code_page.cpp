@@ -4,6 +4,7 @@
 #include <array>
 
 #include "characters.h"
+#include "sql_types.h"
 
 namespace krv {
 
@@ -57,6 +58,8 @@ std::optional<char32_t> TakeUtf8(std::string_view& utf8) {
     if ((tail & 0xC0) != 0x80) return {};
     c = c << 6 | (tail & 0x3F);
   }
+  constexpr char32_t kLeast[] = {0, 0, 0x80, 0x800, 0x10000};  // by size: no longer than necessary
+  if (c < kLeast[size]) return {};
   utf8.remove_prefix(size);
   return c;
 }
@@ -75,6 +78,15 @@ std::string NarrowText(std::u16string_view text) {
   std::string narrow(text.size(), '\0');
   std::ranges::transform(text, narrow.begin(), [](char16_t c) { return Narrow(c).value_or('?'); });
   return narrow;
+}
+
+std::string FindUnknownCharacter(std::u16string_view text) {
+  const auto found =
+      std::ranges::find_if(text, [](char16_t c) { return !Narrow(c).has_value(); }) - text.begin();
+  // A pair of surrogates is one character.
+  const std::u16string_view rest = text.substr(static_cast<size_t>(found));
+  const bool isPair = !rest.empty() && (rest[0] & 0xFC00) == 0xD800;
+  return WideTextToUtf8(rest.substr(0, isPair ? 2 : 1));
 }
 
 void AppendTextAsUtf8(std::string_view text, std::string& utf8) {
@@ -125,6 +137,24 @@ std::optional<std::string> TextFromUtf8(std::string_view utf8, size_t* wrong) {
       return {};
     }
     text += *narrow;
+  }
+  return text;
+}
+
+std::optional<std::u16string> WideTextFromUtf8(std::string_view utf8) {
+  constexpr char32_t kFirstPair = 0x10000, kFirstSurrogate = 0xD800, kLastSurrogate = 0xDFFF,
+                     kLast = 0x10FFFF;
+  std::u16string text;
+  text.reserve(utf8.size());
+  while (!utf8.empty()) {
+    const auto c = TakeUtf8(utf8);
+    if (!c || *c > kLast || IsBetween(kFirstSurrogate, *c, kLastSurrogate)) return {};
+    if (*c < kFirstPair) {
+      text += static_cast<char16_t>(*c);
+    } else {
+      text += static_cast<char16_t>(0xD800 + ((*c - kFirstPair) >> 10));
+      text += static_cast<char16_t>(0xDC00 + ((*c - kFirstPair) & 0x3FF));
+    }
   }
   return text;
 }

@@ -149,6 +149,12 @@ void TKRVVariant::SetDataType(BaseType type) {
   }
 }
 
+void TKRVVariant::ReadLargeObjectAsText() {
+  if (IsBlob()) {
+    ConvertToType(type_ == BaseType::WideMemo ? BaseType::WideString : BaseType::String);
+  }
+}
+
 TKRVVariant TKRVVariant::Converted(BaseType type) const {
   CheckNotNull();
   return ConvertValue(*this, type);

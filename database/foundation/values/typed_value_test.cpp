@@ -266,7 +266,10 @@ TEST(TypedValue, ComparesInATypeThatHoldsBoth) {
   EXPECT_EQ(Text("ab").Compare(Text("ABD"), true, true), 0);
   EXPECT_KRV_ERROR(Make(Logical, int16_t{1}).Compare(Make(Date, 1)), 30044,
                    "Cannot compare Incompatible DataTypes: 'LOGICAL' and 'DATE'");
-  EXPECT_KRV_ERROR(Text("a", Blob).Compare(Text("a", Blob)), 30047, "Unknown DataType: 'BLOB'");
+  EXPECT_EQ(Text("a", Blob).Compare(Text("a", Blob)), 0);
+  EXPECT_LT(Text("a", Blob).Compare(Text("ab")), 0);
+  EXPECT_EQ(Text("ab", Bytes).Compare(Make(VarBytes, int32_t{'a' + ('b' << 8)})), 0) << "filled up";
+  EXPECT_KRV_ERROR(Text("a", Blob).Compare(Int(1)), 30044, "Cannot compare Incompatible DataTypes");
 }
 
 TEST(FieldOrder, ComparesFieldsInPlace) {

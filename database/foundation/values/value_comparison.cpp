@@ -60,16 +60,30 @@ EKRVException NoOrder(BaseType type) {
   return EKRVException::CreateFmt(30047, "Unknown DataType: '%s'", BaseTypeToSQLName(type));
 }
 
-// Two texts of one kind, or byte strings, of which the shorter may be the beginning of the longer.
-int CompareLengths(const TKRVVariant& left, const TKRVVariant& right, bool ignoreCase,
-                   bool partial) {
+bool IsByteString(BaseType type) { return type >= BaseType::Bytes; }
+bool HoldsBytes(BaseType type) { return IsByteString(type) || type == BaseType::Blob; }
+
+// Large objects of unknown content and byte strings, with each other and with text, which counts as
+// its bytes. A field for byte strings fills them up with zeros, so these don't count.
+int CompareAsBytes(const TKRVVariant& left, const TKRVVariant& right) {
+  const bool isFilledUp = IsByteString(left.DataType()) || IsByteString(right.DataType());
+  const auto bytesOf = [isFilledUp](const TKRVVariant& value) {
+    auto bytes = value.Data().first(value.Data().size() - (value.IsString() ? 1 : 0));
+    while (isFilledUp && !bytes.empty() && bytes.back() == std::byte{0}) {
+      bytes = bytes.first(bytes.size() - 1);
+    }
+    return bytes;
+  };
+  const auto a = bytesOf(left), b = bytesOf(right);
+  const size_t shorter = std::min(a.size(), b.size());
+  const int order = shorter > 0 ? std::memcmp(a.data(), b.data(), shorter) : 0;
+  return order != 0 ? order : Order(a.size(), b.size());
+}
+
+// Two texts of one kind, of which the shorter may be the beginning of the longer.
+int CompareTexts(const TKRVVariant& left, const TKRVVariant& right, bool ignoreCase, bool partial) {
   auto a = left.Data();
   auto b = right.Data();
-  if (!left.IsString()) {
-    return std::lexicographical_compare_three_way(a.begin(), a.end(), b.begin(), b.end()) < 0
-               ? -1
-               : !std::ranges::equal(a, b);
-  }
   if (partial) {
     const size_t terminator = left.IsWideString() ? 2 : 1;
     const size_t shorter = std::min(a.size(), b.size()) - terminator;
@@ -138,18 +152,17 @@ int TKRVVariant::Compare(const TKRVVariant& other, bool ignoreCase, bool partial
 
   const bool asText = type_ == BaseType::Memo || type_ == BaseType::WideMemo;
   if (type_ == other.type_ && !asText) {
-    if (IsString() || type_ >= BaseType::Bytes) {
-      return CompareLengths(*this, other, ignoreCase, partial);
-    }
+    if (IsString()) return CompareTexts(*this, other, ignoreCase, partial);
+    if (HoldsBytes(type_)) return CompareAsBytes(*this, other);
     return GetFieldComparator(type_, ignoreCase)(Bytes(), other.Bytes(), size_);
   }
 
-  BaseType common = GetCommonBaseDataType(type_, other.type_, true);
-  if (type_ == BaseType::WideMemo && other.type_ == type_) common = BaseType::WideString;
+  const BaseType common = GetCommonBaseDataType(type_, other.type_, true);
   if (common == BaseType::None) {
     throw EKRVException::CreateFmt(30044, "Cannot compare Incompatible DataTypes: '%s' and '%s'",
                                    BaseTypeToSQLName(type_), BaseTypeToSQLName(other.type_));
   }
+  if (common == BaseType::Blob) return CompareAsBytes(*this, other);
   return ConvertValue(*this, common).Compare(ConvertValue(other, common), ignoreCase, partial);
 }
 

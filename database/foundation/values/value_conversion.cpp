@@ -133,9 +133,16 @@ bool IsText(Kind kind) {
 }
 bool IsMoment(Kind kind) { return kind == Kind::Date || kind == Kind::Time || kind == Kind::Stamp; }
 
+bool IsByteString(BaseType type) { return type == BaseType::Bytes || type == BaseType::VarBytes; }
+
 bool CanConvert(BaseType from, BaseType to) {
   const Kind source = KindOf(from);
   const Kind target = KindOf(to);
+  if (IsByteString(to)) {
+    return IsByteString(from) || source == Kind::Text ||
+           (source == Kind::Bytes && from != BaseType::WideMemo);
+  }
+  if (IsByteString(from)) return to == BaseType::Blob;
   if (source == Kind::None || target == Kind::None) return false;
   // A large object of unknown content is text at most.
   if (from == BaseType::Blob || to == BaseType::Blob) return IsText(source) && IsText(target);
@@ -278,6 +285,7 @@ void PutText(const TKRVVariant& from, BaseType type, TKRVVariant& to) {
     return to.SetData(kind == Kind::WideText ? data.first(data.size() - 2) : data, type);
   }
   if (IsBaseWideStringType(type) || type == BaseType::WideMemo) {
+    if (from.DataType() == BaseType::WideMemo) return to.SetData(from.Data(), type);
     const std::u16string text =
         kind == Kind::WideText ? from.GetAsWideString() : WidenText(TextOf(from));
     return PutBytes(to, type, text.data(), text.size() * 2);
@@ -343,9 +351,11 @@ TKRVVariant Convert(const TKRVVariant& value, BaseType type) {
     case BaseType::Logical:
       result.Put(type, static_cast<int16_t>(TruthOf(value) ? -1 : 0));
       break;
-    case BaseType::None:
     case BaseType::Bytes:
     case BaseType::VarBytes:
+      result.SetData(value.Data().first(value.Data().size() - (value.IsString() ? 1 : 0)), type);
+      break;
+    case BaseType::None:
       throw NoConversion();
   }
   return result;

@@ -18,19 +18,15 @@ TKRVAOGroupBy::TKRVAOGroupBy(Ptr input, std::vector<TKRVGroupKey> keys)
       type = key.Expression.Root()->GetDataType();
       length = key.Expression.Root()->GetDataSize();
     }
-    // Memos have no order; their text has one.
-    constexpr size_t kTextLength = 4096;
-    const BaseType base = AdvancedTypeToBaseType(type);
-    if (base == BaseType::Memo || base == BaseType::WideMemo) {
-      type = base == BaseType::Memo ? AdvancedType::String : AdvancedType::WideString;
-      length = kTextLength;
-    }
     layout_.AddColumn(type, length);
   }
   layout_.Finish(&row_[0], this);
-  for (size_t i = 0; i < keys_.size(); ++i) Fields[i].Column = layout_.Column(i);
+  for (size_t i = 0; i < keys_.size(); ++i) {
+    Fields[i].Column = layout_.Column(i);
+    if (IsBaseBlobType(layout_.Column(i).Type)) largeColumns_.push_back(layout_.Column(i));
+  }
   recordSizes_[0] = layout_.RecordSize();
-  key_.resize(layout_.RecordSize());
+  record_.resize(layout_.RecordSize());
   std::ranges::stable_sort(Fields, {}, [this](const TKRVFieldLink& field) {
     const TKRVGroupKey& key = keys_[field.Column.FieldNo];
     return key.Expression.IsEmpty() ? input_->NumberOf(key.Source.Column) : PTRDIFF_MAX;
@@ -68,11 +64,33 @@ void TKRVAOGroupBy::Bind(const TKRVScope& outer) {
 void TKRVAOGroupBy::ReadKey() {
   for (size_t i = 0; i < keys_.size(); ++i) {
     if (keys_[i].Expression.IsEmpty()) {
-      layout_.Copy(key_.data(), i, keys_[i].Source.Column);
+      layout_.Copy(record_.data(), i, keys_[i].Source.Column);
     } else {
-      layout_.Put(key_.data(), i, keys_[i].Expression.GetValue());
+      layout_.Put(record_.data(), i, keys_[i].Expression.GetValue());
     }
   }
+}
+
+// The number of the group that has the key of the input's current row.
+size_t TKRVAOGroupBy::FindGroup() {
+  const size_t objects = layout_.LargeObjectCount();
+  ReadKey();
+  const TKeyTable::TKey key = key_.Make(record_.data(), record_.size(), largeColumns_);
+  // Rows of one group often follow each other, as they do in an index.
+  const TKeyTable::TKey last = groups_.Count() > 0 ? groups_[lastGroup_] : TKeyTable::TKey();
+  if (last.size() == key.size() && std::memcmp(last.data(), key.data(), key.size()) == 0) {
+    layout_.ForgetLargeObjects(objects);
+    return lastGroup_;
+  }
+  const auto [group, isNew] = groups_.Insert(key);
+  if (!isNew) {
+    layout_.ForgetLargeObjects(objects);
+  } else if (!largeColumns_.empty()) {
+    std::byte* const record = arena_.Allocate((record_.size() + 7) & ~size_t{7});
+    std::ranges::copy(record_, record);
+    records_.push_back(record);
+  }
+  return lastGroup_ = group;
 }
 
 // A table knows how many records it has, and an index where the lowest and highest values are.
@@ -101,29 +119,30 @@ bool TKRVAOGroupBy::TakeFromTable() {
 
 void TKRVAOGroupBy::First() {
   next_ = 0;
+  lastGroup_ = 0;
   groups_.Clear();
-  if (keys_.empty()) groups_.Insert(key_);
+  records_.clear();
+  arena_.Clear();
+  layout_.ForgetLargeObjects();
+  if (keys_.empty()) groups_.Insert(record_);
   if (!keys_.empty() || !TakeFromTable()) {
     for (TKRVExprNodeAggregated* aggregate : aggregates_) aggregate->Reset();
-    size_t group = 0;
     for (input_->First(); input_->Next();) {
-      if (!keys_.empty()) {
-        ReadKey();
-        // Rows of one group often follow each other, as they do in an index.
-        const bool isSame = groups_.Count() > 0 &&
-                            std::memcmp(key_.data(), groups_[group].data(), key_.size()) == 0;
-        if (!isSame) group = groups_.Insert(key_).number;
-      }
+      const size_t group = keys_.empty() ? 0 : FindGroup();
       for (TKRVExprNodeAggregated* aggregate : aggregates_) aggregate->Accumulate(group);
     }
   }
 
-  records_.clear();
-  for (size_t i = 0; i < groups_.Count(); ++i) records_.push_back(groups_[i].data());
+  if (largeColumns_.empty()) {
+    for (size_t i = 0; i < groups_.Count(); ++i) records_.push_back(groups_[i].data());
+  }
   order_.clear();
   for (const std::byte* const& record : records_) order_.push_back({&record});
   std::vector<TSortColumn> columns;
-  for (size_t i = 0; i < keys_.size(); ++i) columns.emplace_back(*this, layout_.Column(i));
+  for (size_t i = 0; i < keys_.size(); ++i) {
+    if (layout_.Column(i).Type == BaseType::Blob) continue;  // has no order
+    columns.emplace_back(*this, layout_.Column(i));
+  }
   SortRows(order_, columns);
 }
 

@@ -21,8 +21,10 @@ double ShareOf(const TRowEstimate& estimate) {
 BaseType GetKeyType(BaseType a, BaseType b) {
   if (IsBaseBlobType(a) || IsBaseBlobType(b)) return BaseType::None;
   // The table of common types depends on the order; the two sides must agree.
-  return a == b ? a
-                : std::max(GetCommonBaseDataType(a, b, true), GetCommonBaseDataType(b, a, true));
+  if (a == b) return a;
+  const BaseType common =
+      std::max(GetCommonBaseDataType(a, b, true), GetCommonBaseDataType(b, a, true));
+  return common == BaseType::Blob ? BaseType::None : common;  // has no order that sorting knows
 }
 
 }  // namespace

@@ -41,6 +41,24 @@ void ReadLargeObjectCell(const std::byte* field, TKRVVariant& value) {
   cell.column->Rows->ReadLargeObject(*cell.column, cell.reference, value);
 }
 
+std::span<const std::byte> TRecordKey::Make(const std::byte* record, size_t size,
+                                            std::span<const TKRVColumn> largeColumns) {
+  if (largeColumns.empty()) return {record, size};
+  key_.assign(record, record + size);
+  for (const TKRVColumn& column : largeColumns) {
+    std::fill_n(key_.begin() + static_cast<ptrdiff_t>(column.Offset), column.Size, std::byte{0});
+    if (IsBitSet(column.FieldNo, record)) continue;
+    TKRVVariant object;
+    ReadLargeObjectCell(record + column.Offset, object);
+    const std::span<const std::byte> bytes = object.Data();
+    const uint64_t length = bytes.size();
+    const auto* const lengthBytes = reinterpret_cast<const std::byte*>(&length);
+    key_.insert(key_.end(), lengthBytes, lengthBytes + sizeof length);
+    key_.insert(key_.end(), bytes.begin(), bytes.end());
+  }
+  return key_;
+}
+
 void TRecordLayout::TObjects::ReadLargeObject(const TKRVColumn&, const std::byte* field,
                                               TKRVVariant& value) {
   uint64_t number;

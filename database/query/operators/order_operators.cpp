@@ -1,7 +1,5 @@
 #include "order_operators.h"
 
-#include "bits_array.h"
-
 namespace krv {
 
 namespace {
@@ -20,25 +18,11 @@ std::vector<TKRVFieldLink> TakeOverFields(const TKRVAO& input, const std::byte* 
 }  // namespace
 
 TKeyTable::TKey TRowSet::KeyOf(const TKRVAO& rows) {
-  const std::byte* const record = rows.Row()[0];
-  const size_t size = rows.RecordSizes()[0];
-  key_.clear();
+  largeColumns_.clear();
   for (const TKRVFieldLink& field : rows.Fields) {
-    const TKRVColumn& column = field.Column;
-    if (!IsBaseBlobType(column.Type)) continue;
-    // Where the object lies says nothing about what it is.
-    if (key_.empty()) key_.assign(record, record + size);
-    std::fill_n(key_.begin() + static_cast<ptrdiff_t>(column.Offset), column.Size, std::byte{0});
-    if (IsBitSet(column.FieldNo, record)) continue;
-    TKRVVariant object;
-    column.Rows->ReadLargeObject(column, record + column.Offset, object);
-    const std::span<const std::byte> bytes = object.Data();
-    const uint64_t length = bytes.size();
-    const auto* const lengthBytes = reinterpret_cast<const std::byte*>(&length);
-    key_.insert(key_.end(), lengthBytes, lengthBytes + sizeof length);
-    key_.insert(key_.end(), bytes.begin(), bytes.end());
+    if (IsBaseBlobType(field.Column.Type)) largeColumns_.push_back(field.Column);
   }
-  return key_.empty() ? TKeyTable::TKey(record, size) : key_;
+  return key_.Make(rows.Row()[0], rows.RecordSizes()[0], largeColumns_);
 }
 
 TKRVAOSorted::TKRVAOSorted(Ptr input, const TColumnOrder& columns, size_t presorted, bool distinct,

@@ -23,8 +23,7 @@ bool IsMemo(BaseType type) { return type == BaseType::Memo || type == BaseType::
 TKRVVariant ReadMemo(const std::byte* cell) {
   TKRVVariant text;
   ReadLargeObjectCell(cell, text);
-  text.ConvertToType(text.DataType() == BaseType::WideMemo ? BaseType::WideString
-                                                           : BaseType::String);
+  text.ReadLargeObjectAsText();
   return text;
 }
 

@@ -1,28 +1,8 @@
 #include "table_rows.h"
 
-#include <cstring>
-#include <utility>
-
 #include "cursor.h"
 
 namespace krv {
-
-namespace {
-
-// Another record for the cursor, for as long as this object lives.
-class RecordExchange {
- public:
-  RecordExchange(TKRVCursor& cursor, std::byte* record)
-      : cursor_(cursor), before_(std::exchange(cursor.RecordBuffer, record)) {}
-  ~RecordExchange() { cursor_.RecordBuffer = before_; }
-  RecordExchange(const RecordExchange&) = delete;
-
- private:
-  TKRVCursor& cursor_;
-  std::byte* const before_;
-};
-
-}  // namespace
 
 TKRVColumn DescribeColumn(const TKRVFieldDef& field, size_t fieldNo) {
   TKRVColumn column;
@@ -57,13 +37,7 @@ bool TKRVTableRows::FindColumn(std::string_view table, std::string_view name, bo
 
 void TKRVTableRows::ReadLargeObject(const TKRVColumn& column, const std::byte* field,
                                     TKRVVariant& value) {
-  const OwnedRecord record = cursor_.AllocRecordBuffer();
-  std::memcpy(record.get() + column.Offset, field, column.Size);
-  const RecordExchange exchange(cursor_, record.get());
-  const auto stream = cursor_.OpenScannedBlob(column.FieldNo);
-  std::vector<std::byte> bytes(static_cast<size_t>(stream->GetSize()));
-  bytes.resize(stream->Read(bytes));
-  value.SetData(bytes, column.Type);
+  cursor_.ReadScannedBlob(column.FieldNo, field, value);
 }
 
 }  // namespace krv

@@ -415,7 +415,11 @@ TKRVVariant TKRVDDLParser::ParseConstant() {
   if (!isNegated) AcceptSymbol("+");
   if (Is(tktNone)) FailAt(30161, kEndOfCommand);
   TKRVVariant value(BaseType::String);
-  value.SetAsString(Token.Text);
+  if (Is(tktWideString)) {
+    value = *Token.ParamValue;
+  } else {
+    value.SetAsString(Token.Text);
+  }
   if (Is(tktInt)) value.ConvertToType(BaseType::LargeInt);
   if (Is(tktFloat)) value.ConvertToType(BaseType::Float);
   if (isNegated) value.Negate();

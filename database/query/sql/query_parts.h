@@ -85,6 +85,8 @@ struct TKRVQueryExpression {
   std::vector<std::string> CorrespondingFields;  // only these; empty: all
   size_t Depth = 0;                              // set operations on the left in each other
 
+  bool InParentheses = false;
+
   // Orders the whole. The ORDER BY of a plain SELECT is that SELECT's own.
   std::vector<TKRVSortSpecification> SortSpecs;
 };

@@ -1,12 +1,22 @@
 #include "select_parser.h"
 
 #include <charconv>
+#include <utility>
 
 #include "krv_exception.h"
 
 namespace krv {
 
 namespace {
+
+// "SELECT … UNION SELECT … ORDER BY x" orders the whole, though its last SELECT has read the order.
+// That SELECT keeps an order that decides about its own rows, or stands in parentheses with it.
+void TakeOrderOfLast(TKRVQueryExpression& query) {
+  TKRVQueryExpression* last = &query;
+  while (last->Right && (last == &query || !last->InParentheses)) last = last->Right.get();
+  if (last == &query || last->InParentheses || last->Select->TopCount >= 0) return;
+  query.SortSpecs = std::exchange(last->Select->SortSpecs, {});
+}
 
 bool HasInto(const TKRVQueryExpression& query) {
   if (query.Select) return !query.Select->Into.TableName.empty();
@@ -101,7 +111,7 @@ std::unique_ptr<TKRVQueryExpression> TKRVSelectParser::ParseStatement() {
 
 std::unique_ptr<TKRVQueryExpression> TKRVSelectParser::ParseQuery() {
   QueryPtr query = ParseQueryExpression();
-  query->SortSpecs = ParseOrderBy();
+  if (Is(Keyword::Order)) query->SortSpecs = ParseOrderBy();
   if (!query->Select && HasInto(*query)) {
     throw EKRVException(20272,
                         "UNION subselect cannot contain INTO caluse. Use SELECT * INTO table FROM "
@@ -125,6 +135,7 @@ TKRVSelectParser::QueryPtr TKRVSelectParser::ParseQueryExpression() {
     } else if (Accept(Keyword::Except) || Accept(Keyword::Minus)) {
       query = ParseSetOperation(TKRVSetOperation::Except, std::move(query));
     } else {
+      TakeOrderOfLast(*query);
       return query;
     }
   }
@@ -161,6 +172,7 @@ TKRVSelectParser::QueryPtr TKRVSelectParser::ParseQueryPrimary() {
   if (Accept(tktLeftParenthesis)) {
     QueryPtr query = ParseQueryExpression();
     if (!Accept(tktRightParenthesis)) FailAt(20256, "Missing symbol ')' at line %d, column %d");
+    query->InParentheses = true;
     return query;
   }
   if (!Is(Keyword::Select)) FailExpecting(30194, "SELECT");
@@ -203,7 +215,7 @@ void TKRVSelectParser::ParseSelectList(TKRVSelect& select) {
     TKRVSelectListItem item;
     item.Expression = ParseValue();
     if (item.Expression.IsEmpty()) {
-      Fail(30160, "Expression expected, but '%s' found at line %d, column %d");
+      FailAtValue(30160, "Expression expected, but '%s' found at line %d, column %d");
     }
     if (Accept(Keyword::As) && !IsName()) {
       Fail(30162, "Field pseudonym expected, but '%s' found at line %d, column %d");

@@ -67,6 +67,13 @@ std::vector<TKRVTableReference*> ListFactors(TKRVTableReference& reference,
   return factors;
 }
 
+// Whether a join can look for equal values. Otherwise it tries all pairs.
+bool CanBeKeys(BaseType left, BaseType right) {
+  const bool holdBytes = IsBaseBlobType(left) || IsBaseBlobType(right) || left >= BaseType::Bytes ||
+                         right >= BaseType::Bytes;
+  return !holdBytes || (left == right && !IsBaseBlobType(left));
+}
+
 // What a column of a set operation becomes that has one type on the left and another on the right.
 void Combine(TKRVOutputColumn& left, TKRVOutputColumn& right) {
   constexpr size_t kLongestNumber = 26;
@@ -126,7 +133,7 @@ std::vector<TKRVJoinPair> TKRVTreeBuilder::TakeJoinPairs(TKRVExpression& conditi
       const TKRVFieldLink* const l = found[i][0];
       const TKRVFieldLink* const r = found[1 - i][1];
       if (!l || !r) continue;
-      if (IsBaseBlobType(l->Column.Type) || IsBaseBlobType(r->Column.Type)) return false;
+      if (!CanBeKeys(l->Column.Type, r->Column.Type)) return false;
       pairs.push_back({l->Column, r->Column});
       return true;
     }
@@ -267,6 +274,14 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSetOperation(TKRVQueryExpression& query) {
                                      left->Fields.size(), right->Fields.size());
     }
     for (size_t i = 0; i < left->Fields.size(); ++i) pair(left->Fields[i], right->Fields[i]);
+    // The order may call a column by its name in the last SELECT.
+    for (TKRVSortSpecification& order : query.SortSpecs) {
+      if (left->FindField(order.TableName, order.FieldName)) continue;
+      const TKRVFieldLink* const field = right->FindField(order.TableName, order.FieldName);
+      if (!field) continue;
+      order.TableName.clear();
+      order.FieldName = std::to_string(field - right->Fields.data() + 1);
+    }
   }
   const auto pairByName = [&](const std::string& name) {
     const TKRVFieldLink* const l = left->FindField({}, name);

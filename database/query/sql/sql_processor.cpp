@@ -16,8 +16,9 @@ namespace krv {
 // filling the memory with all of them.
 class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
  public:
-  TScript(TKRVSQLContext& context, const std::string& text, const TKRVSQLParams& params)
-      : lexer_(text, &params), tables_(context) {
+  TScript(TKRVSQLContext& context, const std::string& text, TTextEncoding encoding,
+          const TKRVSQLParams& params)
+      : lexer_(text, &params, encoding), tables_(context) {
     constexpr size_t kMostKept = 64;
     for (; lexer_.NextCommand(); ++count_) {
       commands_.push_back(ParseCommand());
@@ -126,7 +127,7 @@ TKRVLocalCursor* TKRVSQLProcessor::ExecQuery() {
   lastLine_ = 0;
   resultReadOnly_ = true;
   script_.reset();
-  auto script = std::make_unique<TScript>(context_, SQLText, Params);
+  auto script = std::make_unique<TScript>(context_, SQLText, Encoding, Params);
   script->Run(RequestLive, rowsAffected_, lastLine_);
   script_ = std::move(script);
   TKRVSQLCommand& last = script_->LastCommand();

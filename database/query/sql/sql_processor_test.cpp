@@ -246,7 +246,18 @@ TEST_F(Sql, CombinesQueries) {
       {"SELECT id FROM customers UNION ALL SELECT customer FROM orders",
        "1; 2; 3; 4; 1; 1; 2; 9; ."},
       {"SELECT id FROM customers INTERSECT SELECT customer FROM orders", "1; 2"},
-      {"SELECT customer FROM orders EXCEPT SELECT id FROM customers ORDER BY id DESC", ".; 9"},
+      {"SELECT customer FROM orders EXCEPT SELECT id FROM customers ORDER BY id DESC", "9; ."},
+      {"SELECT id FROM customers WHERE id > 2 UNION ALL SELECT id FROM customers ORDER BY id",
+       "1; 2; 3; 3; 4; 4"},
+      {"SELECT id x FROM customers UNION ALL (SELECT id FROM customers WHERE id < 3 ORDER BY 1 "
+       "DESC)",
+       "1; 2; 3; 4; 2; 1"},
+      {"SELECT id x FROM customers UNION ALL SELECT TOP 2 id FROM customers ORDER BY id DESC",
+       "1; 2; 3; 4; 4; 3"},
+      {"SELECT x.id FROM (SELECT id FROM customers WHERE id = 3 UNION ALL SELECT id FROM orders "
+       "WHERE "
+       "id < 3 ORDER BY id) x",
+       "1; 2; 3"},
       {"(SELECT id FROM customers MINUS SELECT customer FROM orders) ORDER BY id DESC", "4; 3"},
       {"SELECT id FROM customers WHERE id = 1 UNION SELECT total FROM orders WHERE id = 2",
        "1; 20.5"},
@@ -341,6 +352,62 @@ TEST_F(Sql, ChangesRows) {
       {"SELECT city INTO places FROM customers WHERE id < 14; SELECT COUNT(*) FROM places", "3"},
       {"SELECT * INTO places FROM places", "Bergen; Ben; Bergen"},
   });
+}
+
+TEST_F(Sql, TreatsLargeObjectsAsValues) {
+  const std::string longText(5000, 'q');
+  const auto insert = [&](const char* id, const char* end) {
+    return std::string("INSERT INTO texts VALUES (") + id + ", '" + longText + end + "', '" +
+           longText + end + "'); ";
+  };
+  EXPECT_EQ(RunSQL("CREATE TABLE texts (id INTEGER, m MEMO, b BLOB); " + insert("1", "a") +
+                   insert("2", "b") + insert("3", "a")),
+            "3 rows");
+  Check({
+      {"SELECT COUNT(*), MAX(id) FROM texts GROUP BY m", "2|3; 1|2"},
+      {"SELECT COUNT(*), MAX(id) FROM texts GROUP BY b", "2|3; 1|2"},
+      {"SELECT m || 'x' AS k, COUNT(*) AS n INTO keys FROM texts GROUP BY k; "
+       "SELECT LENGTH(k), n FROM keys",
+       "5002|2; 5002|1"},
+      {"SELECT a.id, b.id x FROM texts a JOIN texts b ON a.m = b.m AND a.b = b.b WHERE a.id < b.id",
+       "1|3"},
+      {"CREATE TABLE short (m MEMO DEFAULT 'dd' MINVALUE 'b' MAXVALUE 'k', n INTEGER); "
+       "INSERT INTO short (m) VALUES ('ccc'); INSERT INTO short (n) VALUES (1); SELECT m FROM "
+       "short",
+       "ccc; dd"},
+      {"INSERT INTO short (m) VALUES ('a')", "error -8"},
+      {"INSERT INTO short (m) VALUES ('zz')", "error -8"},
+  });
+}
+
+TEST_F(Sql, StoresOnlyWhatAColumnCanHold) {
+  Check({
+      {"CREATE TABLE bad (i INTEGER DEFAULT 99999999999)", "error 30248"},
+      {"CREATE TABLE bad (i SMALLINT MAXVALUE 70000)", "error 30248"},
+      {"CREATE TABLE bytes (f BYTES(4), v VARBYTES(4)); "
+       "INSERT INTO bytes VALUES (MIMETOBIN('QUJD'), MIMETOBIN('AAEC')); "
+       "SELECT COUNT(*) FROM bytes WHERE f = 'ABC' AND v = MIMETOBIN('AAEC') AND f <> v",
+       "1"},
+      {"INSERT INTO bytes (f) VALUES ('ABCDE')", "error 30612"},
+      {"INSERT INTO bytes (f) VALUES (5)", "error 30052"},
+  });
+  Processor.Encoding = TTextEncoding::Utf8;
+  Check({
+      {"CREATE TABLE names (w WIDESTRING(20), n VARCHAR(20), m MEMO, wm WIDEMEMO); "
+       "INSERT INTO names (w, wm) VALUES ('Stanisław', 'Ł'); "
+       "SELECT LENGTH(w), POS('ł', w) FROM names WHERE w = 'Stanisław' AND n IS NULL",
+       "9|7"},
+      {"INSERT INTO names (n) VALUES ('Stanisław')", "error 30614"},
+      {"UPDATE names SET m = w", "error 30614"},
+      {"INSERT INTO names (n) SELECT w FROM names", "error 30614"},
+      {"CREATE TABLE bad (n VARCHAR(9) DEFAULT 'ł')", "error 30248"},
+      {"SELECT COUNT(*) FROM names WHERE wm = 'Ł' AND wm LIKE '_' AND wm <> w", "1"},
+      {"INSERT INTO names (n) VALUES ('Stanis?aw'); "
+       "SELECT COUNT(*) FROM names WHERE n = 'Stanisław'",
+       "0"},
+  });
+  EXPECT_EQ(RunSQL("INSERT INTO names (m) VALUES ('ł')"), "error 30614");
+  EXPECT_NE(Message().find("'ł'"), std::string::npos) << Message();
 }
 
 TEST_F(Sql, KeepsLargeObjectsWhole) {

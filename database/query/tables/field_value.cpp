@@ -1,33 +1,21 @@
 #include "field_value.h"
 
+#include "record_fields.h"
+
 namespace krv {
 
 namespace {
 
-// What a large object of type `type` holds of the value.
-TKRVVariant ToLargeObject(const TKRVVariant& value, BaseType type) {
-  const bool isMemo = value.IsBlob() && value.DataType() != BaseType::Blob;
-  if (isMemo && type != BaseType::Blob && type != value.DataType()) {
-    // The characters of one kind of memo have one byte, of the other two.
-    TKRVVariant converted = value;
-    converted.ConvertToType(type);
-    return converted;
-  }
-  if (value.IsBlob()) return value;
-  TKRVVariant bytes;
-  if (type == BaseType::WideMemo || (type == BaseType::Blob && value.IsWideString())) {
-    const std::u16string text = value.GetAsWideString();
-    bytes.SetData(std::as_bytes(std::span(text)), BaseType::Blob);
-  } else {
-    const std::string text = value.GetAsString();
-    bytes.SetData(std::as_bytes(std::span(text)), BaseType::Blob);
-  }
-  return bytes;
-}
-
-// A field must not cost a text its end, unless that is blank.
+// A field must not cost a value its end, unless that is blank.
 void CheckLength(const TKRVVariant& value, const TKRVFieldDef& field) {
-  if (!IsBaseStringType(field.Type) || value.IsNull()) return;
+  const bool holdsBytes = field.Type == BaseType::Bytes || field.Type == BaseType::VarBytes;
+  if (value.IsNull() || !(holdsBytes || IsBaseStringType(field.Type))) return;
+  if (holdsBytes) {
+    const size_t size = value.Data().size() - (value.IsString() ? 1 : 0);
+    if (size <= static_cast<size_t>(field.Length)) return;
+    throw EKRVException::CreateFmt(30612, "%d bytes are too many for field '%s', which takes %d",
+                                   size, field.Name, field.Length);
+  }
   if (value.IsString() && value.GetStringLength() <= field.Length) return;
   const std::string text = value.GetAsString();
   const size_t length = text.find_last_not_of(' ') + 1;
@@ -52,11 +40,21 @@ void CheckLength(const TKRVVariant& value, const TKRVFieldDef& field) {
 void ConvertToField(TKRVVariant& value, const TKRVFieldDef& field) {
   const BaseType type = value.DataType();
   try {
-    value.ConvertToType(field.Type);
+    value = ConvertToFieldType(value, field);
   } catch (const EKRVException& error) {
     RaiseNamingField(error, type, field);
   }
   CheckLength(value, field);
+}
+
+TKRVVariant ToLargeObject(const TKRVVariant& value, const TKRVFieldDef& field) {
+  if (value.DataType() == BaseType::Blob) return value;
+  if (field.Type != BaseType::Blob || value.IsString() || value.IsBlob()) {
+    return ConvertToFieldType(value, field);
+  }
+  TKRVVariant text = value;
+  text.ConvertToType(BaseType::Memo);
+  return text;
 }
 
 void AssignValueToField(TKRVLocalCursor& cursor, size_t field, const TKRVVariant& value,
@@ -73,7 +71,7 @@ void AssignValueToField(TKRVLocalCursor& cursor, size_t field, const TKRVVariant
   }
   TKRVLocalBLOBStream* stream =
       cursor.OpenBlob(field, TKRVBlobOpenMode::Write, isInsert, !isInsert);
-  const TKRVVariant object = ToLargeObject(value, cursor.FieldDefs[field].Type);
+  const TKRVVariant object = ToLargeObject(value, cursor.FieldDefs[field]);
   SaveDataToStream(object.Data(), *stream, 30608);
   cursor.CloseBlob(stream);
 }

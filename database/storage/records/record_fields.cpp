@@ -4,20 +4,16 @@
 #include <cmath>
 #include <cstring>
 
+#include "code_page.h"
 #include "record_buffer.h"
 
 namespace krv {
 
-void ReferToField(const std::byte* record, size_t fieldNo, const TKRVFieldDef& field,
-                  TKRVVariant& value) {
-  if (IsBitSet(fieldNo, record))
-    value.Clear(field.Type);
-  else
-    value.SetReference({record + field.MemoryOffset, static_cast<size_t>(field.MemorySize)},
-                       field.Type);
-}
-
 namespace {
+
+bool IsNarrowText(BaseType type) {
+  return type == BaseType::Memo || (IsBaseStringType(type) && !IsBaseWideStringType(type));
+}
 
 // Numbers lose their high bits in a smaller type.
 bool IsCut(const TKRVVariant& number, const TKRVVariant& converted) {
@@ -28,15 +24,47 @@ bool IsCut(const TKRVVariant& number, const TKRVVariant& converted) {
   return type == BaseType::Single && std::isinf(converted.GetAsDouble());
 }
 
+void CheckCharacters(const TKRVVariant& value, const TKRVFieldDef& field) {
+  const bool isWide = value.IsWideString() || value.DataType() == BaseType::WideMemo;
+  if (!isWide || !IsNarrowText(field.Type)) return;
+  const std::string unknown = FindUnknownCharacter(value.GetAsWideString());
+  if (unknown.empty()) return;
+  throw EKRVException::CreateFmt(30614, "Field '%s' of type %s cannot hold the character '%s'",
+                                 field.Name, AdvancedTypeToSQLName(field.Declared), unknown);
+}
+
+EKRVException OnlyThroughStream(std::string_view how, const TKRVFieldDef& field) {
+  return EKRVException::CreateFmt(20042, "Field '%s' can be %s only through a BLOB stream",
+                                  field.Name, how);
+}
+
 }  // namespace
+
+void ReferToField(const std::byte* record, size_t fieldNo, const TKRVFieldDef& field,
+                  TKRVVariant& value) {
+  if (IsBitSet(fieldNo, record)) return value.Clear(field.Type);
+  if (IsBaseBlobType(field.Type)) throw OnlyThroughStream("read", field);
+  value.SetReference({record + field.MemoryOffset, static_cast<size_t>(field.MemorySize)},
+                     field.Type);
+}
+
+TKRVVariant ConvertToFieldType(const TKRVVariant& value, const TKRVFieldDef& field) {
+  TKRVVariant converted = value;
+  converted.ConvertToType(field.Type);
+  if (value.IsNull() || value.DataType() == field.Type) return converted;
+  CheckCharacters(value, field);
+  if (IsCut(value, converted)) {
+    throw EKRVException::CreateFmt(30610, "%s is out of range for field '%s' of type %s",
+                                   value.GetAsString(), field.Name, BaseTypeToSQLName(field.Type));
+  }
+  return converted;
+}
 
 void StoreField(std::byte* record, size_t fieldNo, const TKRVFieldDef& field,
                 const TKRVVariant& value) {
   SetBitValue(value.IsNull(), fieldNo, record);
   if (value.IsNull()) return;
-  if (IsBaseBlobType(field.Type))
-    throw EKRVException::CreateFmt(20042, "Field '%s' can be written only through a BLOB stream",
-                                   field.Name);
+  if (IsBaseBlobType(field.Type)) throw OnlyThroughStream("written", field);
 
   const auto store = [&](const TKRVVariant& converted) {
     const size_t size = field.MemorySize;
@@ -49,18 +77,7 @@ void StoreField(std::byte* record, size_t fieldNo, const TKRVFieldDef& field,
     std::memcpy(place, data.data(), copied);
     std::memset(place + copied, 0, size - copied);
   };
-  if (value.DataType() == field.Type) {
-    store(value);
-  } else {
-    TKRVVariant converted = value;
-    converted.ConvertToType(field.Type);
-    if (IsCut(value, converted)) {
-      throw EKRVException::CreateFmt(30610, "%s is out of range for field '%s' of type %s",
-                                     value.GetAsString(), field.Name,
-                                     BaseTypeToSQLName(field.Type));
-    }
-    store(converted);
-  }
+  store(value.DataType() == field.Type ? value : ConvertToFieldType(value, field));
 }
 
 }  // namespace krv

@@ -4,7 +4,6 @@
 #include <string>
 
 #include "btree_record_index.h"
-#include "record_fields.h"
 #include "table_data.h"
 
 namespace krv {
@@ -70,12 +69,12 @@ void TKRVBaseConstraintManager::RemoveIndexConstraint(int32_t indexID) {
   }
 }
 
-void TKRVBaseConstraintManager::CheckConstraints(int32_t session, const std::byte* record,
-                                                 const std::byte* oldRecord) {
+void TKRVBaseConstraintManager::CheckConstraints(TKRVCursor& cursor, bool isInsert) {
+  const std::byte* const record = cursor.RecordBuffer;
   const auto& fields = table_.Fields.Defs;
   for (const TKRVConstraintDef& def : Defs) {
     if (def.IsKey()) {
-      CheckKey(session, def, record, oldRecord);
+      CheckKey(cursor.Session->SessionID, def, record, isInsert ? nullptr : cursor.OldRecordBuffer);
       continue;
     }
     const bool isCheck = def.Type == TKRVConstraintType::Check;
@@ -84,14 +83,14 @@ void TKRVBaseConstraintManager::CheckConstraints(int32_t session, const std::byt
       throw EKRVException::CreateFmt(isCheck ? 30028 : 30024, "Field #%d not found",
                                      def.Target.ObjectID);
     const std::string& name = fields[fieldNo].Name;
-    TKRVVariant value;
-    ReferToField(record, fieldNo, fields[fieldNo], value);
     if (!isCheck) {
-      if (value.IsNull())
+      if (IsBitSet(fieldNo, record))
         throw EKRVException::CreateFmt(
             30026, "Constraint '%s' violated. Value in field '%s' cannot be null", def.Name, name);
       continue;
     }
+    TKRVVariant value;
+    table_.ReadField(cursor, record, static_cast<size_t>(fieldNo), value);
     if (value.IsNull()) continue;
     if (!def.MinValue.IsNull() && def.MinValue.Compare(value) > 0)
       throw EKRVException::CreateFmt(

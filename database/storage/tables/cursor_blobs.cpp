@@ -45,8 +45,8 @@ TKRVLocalBLOBStream* TKRVLocalCursor::OpenBlob(size_t field, TKRVBlobOpenMode mo
   return opened;
 }
 
-std::unique_ptr<TKRVLocalBLOBStream> TKRVLocalCursor::OpenScannedBlob(size_t fieldNo) {
-  return Table(10113).OpenBlob(*this, fieldNo, TKRVBlobOpenMode::Read);
+void TKRVLocalCursor::ReadScannedBlob(size_t fieldNo, const std::byte* slot, TKRVVariant& value) {
+  Table(10113).ReadLargeObject(*this, slot, fieldNo, value);
 }
 
 void TKRVLocalCursor::CloseBlob(TKRVLocalBLOBStream* stream) {

@@ -100,9 +100,7 @@ void TKRVLocalCursor::PostRecord(bool isInsert) {
       if (Session->MultiUser) table.ReadMostUpdated(Session->SessionID);
       table.Fields.ApplyAutoincValues(*Session, RecordBuffer);
     }
-    if (!IsTemporary && !table.IsAppendOnly())
-      table.Constraints.CheckConstraints(Session->SessionID, RecordBuffer,
-                                         isInsert ? nullptr : OldRecordBuffer);
+    if (!IsTemporary && !table.IsAppendOnly()) table.Constraints.CheckConstraints(*this, isInsert);
   } catch (const std::exception& failure) {
     StatusCode = csPostFailed;
     StatusText = failure.what();
@@ -227,8 +225,7 @@ bool TKRVLocalCursor::CheckConstraints(bool isInsert) {
   TKRVTableData& table = Table(10260);
   const std::lock_guard lock(table.Database.Lock());
   try {
-    table.Constraints.CheckConstraints(Session->SessionID, RecordBuffer,
-                                       isInsert ? nullptr : OldRecordBuffer);
+    table.Constraints.CheckConstraints(*this, isInsert);
     return true;
   } catch (const EKRVException&) {
     return false;

@@ -2,22 +2,21 @@
 
 #include <algorithm>
 
-#include "record_fields.h"
+#include "table_data.h"
 
 namespace krv {
 
-void FieldSearch::Add(const TKRVCursor& cursor, std::string_view name, TKRVKeyRelation relation,
-                      const TKRVVariant& value) {
-  const TKRVFieldDef* shown = cursor.FieldDefs.FindByName(name);
+void FieldSearch::Add(std::string_view name, TKRVKeyRelation relation, const TKRVVariant& value) {
+  const TKRVFieldDef* shown = cursor_.FieldDefs.FindByName(name);
   if (!shown) throw EKRVException::CreateFmt(30115, "Field '%s' not found", name);
-  const auto fieldNo = static_cast<size_t>(shown->TableFieldNo);
-  tests_.push_back({fieldNo, &cursor.TableFieldDefs[fieldNo], relation, value});
+  tests_.push_back({static_cast<size_t>(shown->TableFieldNo), relation, value});
 }
 
 bool FieldSearch::IsTrue() {
   return std::ranges::all_of(tests_, [&](const Test& test) {
     TKRVVariant value;
-    ReferToField(record_, test.fieldNo, *test.field, value);
+    cursor_.TableData()->ReadField(cursor_, record_, test.fieldNo, value);
+    if (value.DataType() != BaseType::Blob) value.ReadLargeObjectAsText();
     // The field may go on after the text that is looked for, not the other way round.
     if (options_.PartialKey && value.GetStringLength() < test.value.GetStringLength()) return false;
     const int order = value.Compare(test.value, options_.CaseInsensitive, options_.PartialKey);

@@ -304,9 +304,8 @@ bool TKRVLocalCursor::Locate(std::string_view fields, std::span<const TKRVVarian
     throw EKRVException::CreateFmt(30112,
                                    "Count of FieldNames (%d) not equal counts of KeyValues (%d)",
                                    names.size(), values.size());
-  FieldSearch search(options);
-  for (size_t i = 0; i < names.size(); ++i)
-    search.Add(*this, names[i], TKRVKeyRelation::Equal, values[i]);
+  FieldSearch search(*this, options);
+  for (size_t i = 0; i < names.size(); ++i) search.Add(names[i], TKRVKeyRelation::Equal, values[i]);
   return Locate(search);
 }
 
@@ -316,8 +315,8 @@ bool TKRVLocalCursor::Locate(TKRVBaseExpression& condition) {
 
 bool TKRVLocalCursor::LocateByComparison(std::string_view field, TKRVKeyRelation relation,
                                          const TKRVVariant& value) {
-  FieldSearch search;
-  search.Add(*this, field, relation, value);
+  FieldSearch search(*this);
+  search.Add(field, relation, value);
   return Locate(search);
 }
 

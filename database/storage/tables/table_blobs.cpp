@@ -2,6 +2,7 @@
 #include <cstring>
 
 #include "compressed_blob_stream.h"
+#include "record_fields.h"
 #include "table_data.h"
 
 namespace krv {
@@ -99,8 +100,34 @@ void TKRVTableData::ApplyBlobDefaults(TKRVCursor& cursor, std::byte* record) {
   }
 }
 
+void TKRVTableData::ReadField(TKRVCursor& cursor, const std::byte* record, size_t fieldNo,
+                              TKRVVariant& value) {
+  const TKRVFieldDef& field = Fields.Defs[fieldNo];
+  if (!IsBaseBlobType(field.Type)) return ReferToField(record, fieldNo, field, value);
+  if (IsBitSet(fieldNo, record)) return value.Clear(field.Type);
+  ReadLargeObject(cursor, record + field.MemoryOffset, fieldNo, value);
+}
+
+void TKRVTableData::ReadLargeObject(TKRVCursor& cursor, const std::byte* slot, size_t fieldNo,
+                                    TKRVVariant& value) {
+  const auto stream = OpenBlob(cursor, fieldNo, TKRVBlobOpenMode::Read, slot);
+  std::vector<std::byte> bytes(static_cast<size_t>(stream->GetSize()));
+  bytes.resize(stream->Read(bytes));
+  value.SetData(bytes, Fields.Defs[fieldNo].Type);
+}
+
 std::unique_ptr<TKRVLocalBLOBStream> TKRVTableData::OpenBlob(TKRVCursor& cursor, size_t fieldNo,
                                                              TKRVBlobOpenMode mode) {
+  const std::byte* const record = cursor.RecordBuffer;
+  const bool isNew = mode == TKRVBlobOpenMode::Write || !record || IsBitSet(fieldNo, record);
+  return OpenBlob(cursor, fieldNo, mode,
+                  isNew ? nullptr : record + Fields.Defs[fieldNo].MemoryOffset);
+}
+
+// Without a `slot` the value begins empty.
+std::unique_ptr<TKRVLocalBLOBStream> TKRVTableData::OpenBlob(TKRVCursor& cursor, size_t fieldNo,
+                                                             TKRVBlobOpenMode mode,
+                                                             const std::byte* slot) {
   const std::lock_guard lock(Database.Lock());
   const TKRVFieldDef& field = Fields.Defs[fieldNo];
   if (!IsBaseBlobType(field.Type))
@@ -112,10 +139,7 @@ std::unique_ptr<TKRVLocalBLOBStream> TKRVTableData::OpenBlob(TKRVCursor& cursor,
       .CompressionMode = field.BlobCompressionMode,
   };
   TKRVBlobImage image{std::make_unique<TKRVTemporaryStream>(cursor.InMemory)};
-  const std::byte* const record = cursor.RecordBuffer;
-  const bool isNew = mode == TKRVBlobOpenMode::Write || !record || IsBitSet(fieldNo, record);
-  if (!isNew) {
-    const std::byte* const slot = record + field.MemoryOffset;
+  if (slot) {
     if (const TKRVBlobImage* pending = pendingBlobs_.Find(slot)) {
       image.Stream->LoadFromStream(*pending->Stream);
       image.BlockCount = pending->BlockCount;
@@ -127,7 +151,8 @@ std::unique_ptr<TKRVLocalBLOBStream> TKRVTableData::OpenBlob(TKRVCursor& cursor,
     descriptor.UncompressedSize = image.UncompressedSize;
     image.Stream->SetPosition(0);
   }
-  auto data = std::make_unique<TKRVCompressedBLOBStream>(*image.Stream, isNew, descriptor);
+  auto data =
+      std::make_unique<TKRVCompressedBLOBStream>(*image.Stream, slot == nullptr, descriptor);
   return std::make_unique<TKRVLocalBLOBStream>(std::move(image.Stream), std::move(data), fieldNo,
                                                mode);
 }

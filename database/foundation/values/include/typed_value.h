@@ -81,6 +81,7 @@ class TKRVVariant {
   // be done; SetDataType makes it a null of the new type instead.
   void ConvertToType(BaseType type);
   void SetDataType(BaseType type);
+  void ReadLargeObjectAsText();  // wide text of a WIDEMEMO; other values than large objects stay
 
   // The getters convert to the wanted type, and raise 30016 for null. The setters convert to the
   // value's own type, which it keeps; only a value without type takes the setter's. Empty text

@@ -40,6 +40,7 @@ class TKRVAOGroupBy final : public TKRVAO {
 
  private:
   void ReadKey();
+  size_t FindGroup();
   bool TakeFromTable();
 
   const Ptr input_;
@@ -48,13 +49,15 @@ class TKRVAOGroupBy final : public TKRVAO {
   bool argumentsCountRows_ = false;
   TRecordLayout layout_;
 
-  // Groups by the bytes of their key record, which are equal for equal values. The aggregates count
-  // them by the same numbers.
+  // Groups by the key of their record. The aggregates count them by the same numbers.
   TKeyTable groups_;
-  std::vector<std::byte> key_;
+  std::vector<std::byte> record_;
+  TRecordKey key_;
+  std::vector<TKRVColumn> largeColumns_;
+  TRowArena arena_;                        // of records with large objects, which differ from keys
   std::vector<const std::byte*> records_;  // by group
   std::vector<TSortedRow> order_;
-  size_t next_ = 0;
+  size_t lastGroup_ = 0, next_ = 0;
 };
 
 }  // namespace krv

@@ -7,6 +7,7 @@
 
 #include <cstdint>
 #include <deque>
+#include <span>
 #include <vector>
 
 #include "row_source.h"
@@ -33,7 +34,9 @@ class TRecordLayout {
   // From a value, converted. Text that is too long is cut.
   void Put(std::byte* record, size_t column, const TKRVVariant& value);
 
-  void ForgetLargeObjects() { objects_.values.clear(); }  // those that Put took
+  // Those that Put took: all, or the last ones but for so many.
+  void ForgetLargeObjects(size_t butFor = 0) { objects_.values.resize(butFor); }
+  size_t LargeObjectCount() const { return objects_.values.size(); }
 
  private:
   // Large objects that were computed.
@@ -54,5 +57,17 @@ class TRecordLayout {
 
 // Reads a large object of a made record.
 void ReadLargeObjectCell(const std::byte* field, TKRVVariant& value);
+
+// Made records as keys of a hash table: equal rows have equal keys. Where a record only says where
+// a large object lies, the key has the object itself.
+class TRecordKey {
+ public:
+  // Holds until the next call, or until the record changes.
+  std::span<const std::byte> Make(const std::byte* record, size_t size,
+                                  std::span<const TKRVColumn> largeColumns);
+
+ private:
+  std::vector<std::byte> key_;
+};
 
 }  // namespace krv

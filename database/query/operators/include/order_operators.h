@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "key_table.h"
+#include "made_records.h"
 #include "row_store.h"
 
 namespace krv {
@@ -22,7 +23,8 @@ class TRowSet {
   TKeyTable::TKey KeyOf(const TKRVAO& rows);
 
   TKeyTable keys_;
-  std::vector<std::byte> key_;
+  TRecordKey key_;
+  std::vector<TKRVColumn> largeColumns_;
 };
 
 class TKRVAOSorted final : public TKRVAO {

@@ -9,9 +9,13 @@ namespace krv {
 // field's type. Large objects take the bytes of text and of other large objects as they are. While
 // the record is a new one, `isInsert` is set.
 //
-// 30051 names a field whose type has no such value, 30612 one that is too short for the text.
+// 30051 names a field whose type has no such value, 30612 one that is too short for it; 30610 and
+// 30614 are those of record_fields.h.
 void AssignValueToField(TKRVLocalCursor& cursor, size_t field, const TKRVVariant& value,
                         bool isInsert);
+
+// What a field for large objects gets.
+TKRVVariant ToLargeObject(const TKRVVariant& value, const TKRVFieldDef& field);
 
 // The value in the type of the field, with the same errors.
 void ConvertToField(TKRVVariant& value, const TKRVFieldDef& field);

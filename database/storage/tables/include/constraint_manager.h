@@ -9,6 +9,7 @@
 
 namespace krv {
 
+class TKRVCursor;
 class TKRVTableData;
 
 class TKRVBaseConstraintManager {
@@ -26,9 +27,9 @@ class TKRVBaseConstraintManager {
   void AddIndexConstraint(const TKRVIndexDef& index);  // what the index demands, if anything
   void RemoveIndexConstraint(int32_t indexID);
 
-  // Raises for the first constraint that the record breaks. `oldRecord` is the stored one that it
-  // replaces; null for a new record.
-  void CheckConstraints(int32_t session, const std::byte* record, const std::byte* oldRecord);
+  // Raises for the first constraint that the cursor's record breaks. Unless it is a new one, it
+  // replaces the cursor's old one.
+  void CheckConstraints(TKRVCursor& cursor, bool isInsert);
 
   [[noreturn]] static void RefuseDuplicate(bool isPrimary, std::string_view name);
 

@@ -292,8 +292,8 @@ class TKRVLocalCursor : public TKRVCursor {
   TKRVLocalBLOBStream* OpenBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert = false,
                                 bool isEdit = false);
   // For whoever scans, and so keeps the record from changing: the field is one of the table's, and
-  // the record needn't be the current one.
-  std::unique_ptr<TKRVLocalBLOBStream> OpenScannedBlob(size_t fieldNo);
+  // `slot` are its bytes in any record.
+  void ReadScannedBlob(size_t fieldNo, const std::byte* slot, TKRVVariant& value);
   void CloseBlob(TKRVLocalBLOBStream* stream);
   void CloseBlob(size_t field);  // all streams of the field
   void CloseAllBlobs(bool onlyWritable = false);

@@ -14,11 +14,12 @@ namespace krv {
 
 class FieldSearch : public TKRVBaseExpression {
  public:
-  explicit FieldSearch(TKRVLocalCursor::LocateOptions options = {}) : options_(options) {}
+  // Over the records of an open cursor.
+  explicit FieldSearch(TKRVLocalCursor& cursor, TKRVLocalCursor::LocateOptions options = {})
+      : cursor_(cursor), options_(options) {}
 
   // Throws (30115) when the cursor has no such field.
-  void Add(const TKRVCursor& cursor, std::string_view field, TKRVKeyRelation relation,
-           const TKRVVariant& value);
+  void Add(std::string_view field, TKRVKeyRelation relation, const TKRVVariant& value);
 
   void AssignRecordBuffer(const std::byte* record) override { record_ = record; }
   bool IsTrue() override;
@@ -28,11 +29,11 @@ class FieldSearch : public TKRVBaseExpression {
  private:
   struct Test {
     size_t fieldNo;
-    const TKRVFieldDef* field;
     TKRVKeyRelation relation;
     TKRVVariant value;
   };
 
+  TKRVLocalCursor& cursor_;
   TKRVLocalCursor::LocateOptions options_;
   std::vector<Test> tests_;
   const std::byte* record_ = nullptr;

@@ -94,6 +94,9 @@ class TKRVTableData {
   // BLOB fields of the cursor's record buffer, by their number in the table.
   std::unique_ptr<TKRVLocalBLOBStream> OpenBlob(TKRVCursor& cursor, size_t field,
                                                 TKRVBlobOpenMode mode);
+  // The whole value of a field of any type; of a large object by its bytes in a record buffer.
+  void ReadField(TKRVCursor& cursor, const std::byte* record, size_t field, TKRVVariant& value);
+  void ReadLargeObject(TKRVCursor& cursor, const std::byte* slot, size_t field, TKRVVariant& value);
   void TakeBlob(std::byte* record, const std::byte* stored, size_t field);
   void CloseBlob(std::byte* record, TKRVLocalBLOBStream& stream);
   void DropPendingBlobs(std::byte* record);
@@ -178,6 +181,9 @@ class TKRVTableData {
   };
 
   bool WaitFor(int tries, int delayMs, auto lock);
+
+  std::unique_ptr<TKRVLocalBLOBStream> OpenBlob(TKRVCursor& cursor, size_t field,
+                                                TKRVBlobOpenMode mode, const std::byte* slot);
 
   // Takes notice of what other processes changed.
   void TakeOver(int32_t session);
