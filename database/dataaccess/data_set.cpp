@@ -41,6 +41,7 @@ void TDataSet::Open() {
 
 void TDataSet::Close() {
   if (!Active()) return;
+  CheckCanClose();
   Notify(BeforeClose);
   if (state_ == dsEdit || state_ == dsInsert) InternalCancel();
   state_ = dsInactive;
@@ -59,6 +60,11 @@ void TDataSet::CheckActive() const {
 
 void TDataSet::CheckInactive() const {
   if (Active()) DatabaseError("Cannot perform this operation on an open dataset", this);
+}
+
+void TDataSet::CheckNotReading() const {
+  if (state_ != dsCalcFields && state_ != dsFilter) return;
+  DatabaseError("Cannot perform this operation while the dataset reads a record", this);
 }
 
 void TDataSet::SetState(TDataSetState state) {
@@ -167,6 +173,7 @@ void TDataSet::Refresh() {
 
 void TDataSet::CheckBrowseMode() {
   CheckActive();
+  CheckNotReading();
   DataEvent(deCheckBrowseMode);
   if (state_ == dsSetKey) {
     Post();
@@ -304,6 +311,7 @@ void TDataSet::Cancel() {
 
 void TDataSet::Delete() {
   CheckActive();
+  CheckNotReading();
   if (state_ == dsInsert || state_ == dsSetKey) return Cancel();
   if (!hasRecord_) DatabaseError("Cannot perform this operation on an empty dataset", this);
   CheckCanModify();
@@ -389,6 +397,9 @@ void TDataSet::LookUpValue(TField& field) {
 TField& TDataSet::AddFieldBehindRecord(const TFieldDef& def, TFieldKind kind) {
   CheckInactive();
   auto field = std::make_unique<TField>(*this, def, kind, -1);
+  if (field->IsBlob()) {
+    DatabaseError("Field '" + def.Name + "' is a large object, which cannot be calculated", this);
+  }
   field->Offset = calcFieldsSize_;
   // A byte that says whether there is a value, and the value.
   calcFieldsSize_ += 1 + GetDataTypeSize(field->ValueType(), static_cast<size_t>(def.Size));

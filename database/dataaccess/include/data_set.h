@@ -87,6 +87,9 @@ class TDataSet : public TComponent {
   void SetActive(bool active) { active ? Open() : Close(); }
   void Open();
   void Close();  // an unfinished edit is dropped
+  // Closing raises EDatabaseError within OnCalcFields and OnFilterRecord, as moving and editing do:
+  // the record that they are called for is being read.
+  virtual void CheckCanClose() const { CheckNotReading(); }
 
   // Moving posts an edit that changed something.
   void First();
@@ -123,6 +126,7 @@ class TDataSet : public TComponent {
   TField& AddDataField(const TFieldDef& field);
   TField& AddCalculatedField(const TFieldDef& field);
   TField& AddLookupField(const TFieldDef& field, TFieldLookup lookup);
+  // Both hold no large objects, and of a longer text what fits.
   // OnCalcFields runs when a record is read and, with this set, whenever one of its fields changes.
   bool AutoCalcFields = true;
   TFieldDefs FieldDefs;  // of the columns: read from the data set when it opens
@@ -221,6 +225,7 @@ class TDataSet : public TComponent {
   void SetModified(bool modified) { modified_ = modified; }
   void CheckActive() const;
   void CheckInactive() const;
+  void CheckNotReading() const;
 
   void Notify(const NotifyEvent& event) {
     if (event) event(*this);

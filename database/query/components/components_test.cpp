@@ -217,6 +217,67 @@ TEST_F(TableTest, SurvivesHandlersThatEndTheOperation) {
   }
 }
 
+TEST_F(TableTest, StaysOpenWhileItReadsARecord) {
+  table.Close();
+  table.AddCalculatedField({.Name = "Short", .DataType = ftString, .Size = 2});
+  EXPECT_THROW(table.AddCalculatedField({.Name = "Long", .DataType = ftMemo}), EDatabaseError);
+  int refused = 0;
+  const auto tryAll = [&](TDataSet&) {
+    const std::function<void()> operations[] = {
+        [&] { table.Close(); },   [&] { table.Next(); },
+        [&] { table.Delete(); },  [&] { table.Refresh(); },
+        [&] { table.Append(); },  [&] { table.Locate("Id", {Number(1)}); },
+        [&] { table.PSReset(); }, [&] { DefaultSession().FindDatabase("MEMORY")->Close(); },
+        [&] { CloseAll(); }};
+    for (const auto& operation : operations) {
+      try {
+        operation();
+      } catch (const EDatabaseError&) {
+        ++refused;
+      }
+    }
+  };
+  table.OnCalcFields = [&](TDataSet& self) {
+    tryAll(self);
+    table.FieldByName("Short").SetAsString(table.FieldByName("Name").AsString());
+  };
+  table.Open();
+  EXPECT_EQ(refused, 9);
+  EXPECT_EQ(table.FieldByName("Short").AsString(), "An");
+  table.OnCalcFields = nullptr;
+
+  refused = 0;
+  table.SetOnFilterRecord([&](TDataSet& self, bool&) { tryAll(self); });
+  table.SetFiltered(true);
+  EXPECT_GE(refused, 9);
+  EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");
+}
+
+TEST_F(TableTest, KeepsItsDatabaseWhileItIsCopied) {
+  int refused = 0;
+  const auto close = [&](TComponent&, int, bool&) {
+    try {
+      DefaultSession().FindDatabase("MEMORY")->Close();
+    } catch (const EDatabaseError&) {
+      ++refused;
+    }
+  };
+  std::string log;
+  MemoryTable copy("Copy");
+  copy.OnImportProgress = copy.OnRestructureProgress = close;
+  EXPECT_TRUE(copy.ImportTable(table, log)) << log;
+  EXPECT_GT(refused, 0);
+  refused = 0;
+  copy.UpdateDefs();
+  EXPECT_TRUE(copy.RestructureTable(log)) << log;
+  EXPECT_GT(refused, 0);
+  copy.RestructureFieldDefs.Delete("Year");
+  EXPECT_FALSE(copy.RestructureTable(log)) << "an index has the field";
+  copy.Open();
+  EXPECT_EQ(copy.Names(), "Anna Bert Carl Dora ");
+  copy.DeleteTable();
+}
+
 TEST_F(TableTest, KeepsAnOrderWhenItsIndexIsMissing) {
   table.SetIndexName("ByYear");
   EXPECT_KRV_ERROR(table.SetIndexName("None"), 10325, "Cannot find index None");
@@ -309,6 +370,17 @@ TEST_F(TableTest, FindsRecordsByTheirValues) {
   EXPECT_FALSE(table.Locate("Year;Name", {year, name}));
   EXPECT_EQ(table.FieldByName("Id").AsInteger(), 3);
 
+  table.Edit();
+  table.FieldByName("Notes").SetAsString("a memo");
+  table.Post();
+  table.First();
+  TKRVVariant notes;
+  notes.SetAsString("a memo");
+  EXPECT_TRUE(table.Locate("Notes", {notes}));
+  EXPECT_EQ(table.FieldByName("Id").AsInteger(), 3);
+  notes.SetAsString("another");
+  EXPECT_FALSE(table.Locate("Notes", {notes}));
+
   const auto found = table.Lookup("Year", {year}, "Name;Id");
   ASSERT_EQ(found.size(), 2u);
   EXPECT_EQ(found[0].GetAsString(), "Anna");
@@ -326,6 +398,14 @@ TEST_F(TableTest, ShowsARange) {
   EXPECT_EQ(table.Names(), "Anna Carl ");
   table.CancelRange();
   EXPECT_EQ(table.GetRecordCount(), 4);
+
+  table.AppendRecord({Number(5), TKRVVariant(), TKRVVariant()});
+  for (const auto edit : {&TKRVTable::SetRangeStart, &TKRVTable::SetRangeEnd}) {
+    (table.*edit)();
+    table.FieldByName("Year").Clear();
+  }
+  table.ApplyRange();
+  EXPECT_EQ(table.GetRecordCount(), 1) << "the record without a year";
 }
 
 TEST_F(TableTest, FollowsItsMaster) {
@@ -352,6 +432,8 @@ TEST_F(TableTest, FollowsItsMaster) {
   EXPECT_EQ(table.FieldByName("Year").AsInteger(), 1985);
   table.Cancel();
   EXPECT_THROW(years.SetMasterSource(&source), EDatabaseError);
+  EXPECT_THROW(table.SetIndexName(""), EDatabaseError) << "all records would be shown";
+  EXPECT_EQ(table.Names(), "Bert ");
   table.SetMasterSource(nullptr);
   EXPECT_EQ(table.GetRecordCount(), 4);
   years.DeleteTable();

@@ -19,6 +19,7 @@ class TKRVDataSetContext : public TKRVSQLContext {
   void Start(bool isSilent);
 
   TKRVLocalSession& GetSession() override { return dataSet_.Handle(); }
+  TKRVLocalSession& GetMemorySession() override { return dataSet_.Database().MemoryHandle(); }
   TKRVLocalSession& GetSessionOf(std::string_view databaseName) override;
   void StartTransaction() override;
   void Commit(bool flushBuffers) override;

@@ -53,6 +53,15 @@ void TKRVDatabase::CheckDuplicateName(std::string_view name) {
   delete other;
 }
 
+// Before anything is closed: a component that shares the connection closes with this one.
+void TKRVDatabase::CheckCanClose() const {
+  for (const TKRVDatabase* database : session_->Databases()) {
+    const bool closesToo = ownHandle_ && database->handle_ == handle_;
+    if (database != this && !closesToo) continue;
+    for (const TKRVDataSet* dataSet : database->dataSets_) dataSet->CheckCanClose();
+  }
+}
+
 // Makes the component one of the session that it names.
 void TKRVDatabase::BindSession(bool activate) {
   TKRVSession* session = activate ? &GetSession(sessionName_) : FindSession(sessionName_);
@@ -178,6 +187,7 @@ bool TKRVDatabase::AskPassword() {
 void TKRVDatabase::Close() {
   if (!handle_ || closing_) return;
   const std::lock_guard lock(SessionListLock());
+  CheckCanClose();
   closing_ = true;  // the data sets that close now would close it again
   session_->DBNotification(TKRVDatabaseEvent::Closed, *this);
   CloseDataSets();
@@ -187,8 +197,21 @@ void TKRVDatabase::Close() {
   }
   handle_ = nullptr;
   ownHandle_.reset();
+  memoryHandle_.reset();
   useCount_ = 0;
   closing_ = false;
+}
+
+TKRVLocalSession& TKRVDatabase::MemoryHandle() {
+  constexpr std::string_view kMemory = "MEMORY";
+  if (handle_->DatabaseName == kMemory) return *handle_;
+  if (!memoryHandle_) {
+    auto session = std::make_unique<TKRVLocalSession>();
+    session->DatabaseName = kMemory;
+    session->SetConnected(true);
+    memoryHandle_ = std::move(session);
+  }
+  return *memoryHandle_;
 }
 
 void TKRVDatabase::CloseDataSets() {

@@ -101,6 +101,7 @@ void TKRVSession::SetActive(bool active) {
     if (sessionName_.empty()) DatabaseError("Session name missing", this);
     if (this != &DefaultSession()) DefaultSession().SetActive(true);
   } else {
+    for (const TKRVDatabase* database : databases_) database->CheckCanClose();
     for (size_t i = databases_.size(); i-- > 0;) {
       databases_[i]->temporary_ ? delete databases_[i] : databases_[i]->Close();
     }

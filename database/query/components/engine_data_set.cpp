@@ -10,6 +10,7 @@
 #include "engine_error.h"
 #include "expression.h"
 #include "field_stream.h"
+#include "field_value.h"
 #include "filter_host.h"
 #include "table_rows.h"
 
@@ -24,6 +25,15 @@ EKRVException NotEditing(int32_t code) {
 }
 
 EKRVException NilPointer(int32_t code) { return EKRVException(code, "Nil pointer occured"); }
+
+// A text without what is behind its first `length` characters.
+TKRVVariant WithinLength(const TKRVVariant& value, int32_t length) {
+  if (value.GetStringLength() <= length) return value;
+  const size_t characterSize = value.IsWideString() ? 2 : 1;
+  TKRVVariant text;
+  text.SetData(value.Data().first(static_cast<size_t>(length) * characterSize), value.DataType());
+  return text;
+}
 
 // Puts the cursor back where it was.
 class KeptPlace {
@@ -105,6 +115,12 @@ void TKRVDataSet::ReleaseDatabase() {
   TKRVDatabase& database = *std::exchange(database_, nullptr);
   std::erase(database.dataSets_, this);
   database.Session().CloseDatabase(database);
+}
+
+void TKRVDataSet::CheckCanClose() const {
+  TDataSet::CheckCanClose();
+  if (operations_ == 0) return;
+  DatabaseError("Cannot close a dataset or its database while an operation runs on it", this);
 }
 
 void TKRVDataSet::Disconnect() {
@@ -384,7 +400,7 @@ void TKRVDataSet::SetFieldData(TField& field, const TKRVVariant& value) {
   if (field.FieldKind != TFieldKind::fkData) {
     std::byte* data = record + cursor_->RecordSize() + field.Offset;
     const size_t size = GetDataTypeSize(field.ValueType(), static_cast<size_t>(field.Size));
-    data[0] = static_cast<std::byte>(value.GetData({data + 1, size}));
+    data[0] = static_cast<std::byte>(WithinLength(value, field.Size).GetData({data + 1, size}));
     return;
   }
   const auto column = static_cast<size_t>(field.FieldNo - 1);
@@ -418,10 +434,9 @@ void TKRVDataSet::ReadBlob(size_t column, std::byte* record, TKRVVariant& value)
 }
 
 void TKRVDataSet::WriteBlob(size_t column, std::byte* record, const TKRVVariant& value) {
-  TKRVVariant converted = value;
-  converted.ConvertToType(cursor_->FieldDefs[column].Type);
+  const TKRVVariant object = ToLargeObject(value, cursor_->FieldDefs[column]);
   TKRVLocalBLOBStream* stream = OpenBlob(column, record, TKRVBlobOpenMode::Write);
-  SaveDataToStream(converted.Data(), *stream, 10153);
+  SaveDataToStream(object.Data(), *stream, 10153);
   const KeptPlace place(*cursor_);
   cursor_->RecordBuffer = record;
   cursor_->CloseBlob(stream);
@@ -473,6 +488,7 @@ void TKRVDataSet::DeactivateFilters() {
 }
 
 bool TKRVDataSet::AcceptRecord(const std::byte* record) {
+  CheckNotReading();  // the handler looks for other records, for which it would be called again
   const TemporaryState filtering(*this, dsFilter);
   filterBuffer_ = const_cast<std::byte*>(record);  // nothing writes to it in this state
   bool accept = true;
@@ -570,7 +586,7 @@ std::vector<TKRVVariant> TKRVDataSet::Lookup(std::string_view keyFields,
                                              const std::vector<TKRVVariant>& values,
                                              std::string_view resultFields) {
   if (!Active()) throw EKRVException(10271, "Cannot perform LOCATE on a closed dataset");
-  CheckBrowseMode();
+  if (State() != dsCalcFields) CheckBrowseMode();  // a calculated field may look up another record
   const KeptPlace place(*cursor_);
   const CursorRecord record(*cursor_);
   std::vector<TKRVVariant> results;

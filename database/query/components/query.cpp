@@ -51,6 +51,7 @@ void TKRVQuery::Disconnect() {
 
 void TKRVQuery::SetPrepared(bool prepared) {
   if (!prepared) {
+    CheckCanClose();
     Close();
     context_.reset();
     return;
@@ -61,6 +62,7 @@ void TKRVQuery::SetPrepared(bool prepared) {
   if (sql_.size() < 2) throw EKRVException(30142, "No SQL statement available");
   context_ = std::make_unique<Context>(*this);
   context_->processor.SQLText = sql_;
+  context_->processor.Encoding = SQLEncoding;
   context_->processor.RequestLive = RequestLive;
 }
 
@@ -82,9 +84,11 @@ TKRVLocalCursor* TKRVQuery::Execute(bool isSilent) {
   }
   TKRVLocalCursor* rows = nullptr;
   try {
+    const Operation operation(*this);
     rows = processor.ExecQuery();
   } catch (...) {
     failedLine_ = processor.LastLine();
+    if (failedLine_ > 0) rowsAffected_ = processor.RowsAffected();
     context_.reset();
     throw;
   }

@@ -85,6 +85,23 @@ TEST_F(QueryTest, TakesParameters) {
   EXPECT_FALSE(query.Active());
   query.Open();
   EXPECT_EQ(Show(query), "Anna | Carl | ") << "the value stays";
+
+  query.SetSQL("SELECT name FROM people WHERE city = :City AND name <> ?");
+  query.Params.ParamByName("Param1").SetValue(value);
+  query.Open();
+  EXPECT_EQ(Show(query), "Carl | ") << "each has its own";
+}
+
+TEST_F(QueryTest, RemembersWhatWasDone) {
+  Run("CREATE TABLE counted (id AUTOINC, name VARCHAR(9)); INSERT INTO counted (name) VALUES "
+      "('a')");
+  query.SetSQL("SELECT LASTAUTOINC(counted MEMORY, id) AS n FROM cities WHERE id = 1");
+  query.Open();
+  EXPECT_EQ(Show(query), "1 | ");
+  query.SetSQL("DELETE FROM counted; INSERT INTO counted (name) VALUES ('b'); DELETE FROM nothing");
+  EXPECT_ANY_THROW(query.ExecSQL());
+  EXPECT_EQ(query.RowsAffected(), 2) << "of what was completed";
+  Run("DROP TABLE counted");
 }
 
 TEST_F(QueryTest, FollowsItsMaster) {

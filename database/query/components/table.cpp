@@ -82,17 +82,21 @@ void TKRVTable::SetIndex(std::string_view name, std::string_view fields) {
   const std::string nameBefore = std::exchange(indexName_, name);
   const std::string fieldsBefore = std::exchange(indexFieldNames_, fields);
   if (!Active()) return;
-  try {
+  const auto select = [this] {
     SelectIndex(FindIndexName());
     Cursor()->SetDistinctKeyCount(0);
+    ForgetRange();
+    SetCursorRange();
+    CheckMasterRange();
+  };
+  try {
+    select();
   } catch (...) {
     indexName_ = nameBefore;
     indexFieldNames_ = fieldsBefore;
+    select();
     throw;
   }
-  ForgetRange();
-  SetCursorRange();
-  CheckMasterRange();
   UpdateCursorPos();
   Resync();
 }
@@ -148,24 +152,24 @@ void TKRVTable::EditKey(KeyBuffer& key) {
   CheckBrowseMode();
   key.Data = AllocBytes(Cursor()->BufferSize);
   Cursor()->InitRecord(key.Data.get(), false);
+  key.FieldCount = 0;
   editedKey_ = &key;
   SetState(dsSetKey);
 }
 
 void TKRVTable::Post() {
   if (State() != dsSetKey) return TKRVDataSet::Post();
-  CountFields(*editedKey_);
+  if (editedKey_->FieldCount == 0) editedKey_->Data.reset();
   SetState(dsBrowse);
 }
 
-void TKRVTable::CountFields(KeyBuffer& key) {
-  key.FieldCount = 0;
-  for (size_t i = 0; i < IndexFields().size(); ++i) {
-    if (Cursor()->GetFieldData(IndexFields()[i], nullptr, key.Data.get())) {
-      key.FieldCount = static_cast<int32_t>(i + 1);
-    }
-  }
-  if (key.FieldCount == 0) key.Data.reset();
+void TKRVTable::SetFieldData(TField& field, const TKRVVariant& value) {
+  TKRVDataSet::SetFieldData(field, value);
+  if (State() != dsSetKey) return;
+  const auto found = std::ranges::find(IndexFields(), static_cast<size_t>(field.FieldNo - 1));
+  if (found == IndexFields().end()) return;
+  editedKey_->FieldCount =
+      std::max(editedKey_->FieldCount, static_cast<int32_t>(found - IndexFields().begin()) + 1);
 }
 
 // False when the cursor has this range already. The cursor refers to the keys, so it gets copies
@@ -213,7 +217,8 @@ void TKRVTable::SetMasterSource(TDataSource* source) {
 bool TKRVTable::CheckMasterRange() {
   const std::vector<TField*>& masterFields = masterLink_.Fields();
   if (masterFields.empty()) return false;
-  const size_t count = std::min(masterFields.size(), IndexFields().size());
+  const size_t count = masterFields.size();
+  if (count > IndexFields().size()) DatabaseError("Field index out of range", this);
   rangeStart_.Data = AllocBytes(Cursor()->BufferSize);
   Cursor()->InitRecord(rangeStart_.Data.get(), false);
   for (size_t i = 0; i < count; ++i) {
@@ -237,9 +242,7 @@ void TKRVTable::MasterDisabled() {
 
 void TKRVTable::DoOnNewRecord() {
   const std::vector<TField*>& masterFields = masterLink_.Fields();
-  for (size_t i = 0; i < std::min(masterFields.size(), IndexFields().size()); ++i) {
-    SetIndexField(i, *masterFields[i]);
-  }
+  for (size_t i = 0; i < masterFields.size(); ++i) SetIndexField(i, *masterFields[i]);
   TKRVDataSet::DoOnNewRecord();
 }
 

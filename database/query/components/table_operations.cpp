@@ -169,12 +169,20 @@ void TKRVTable::DeleteIndex(std::string_view name) {
 bool TKRVTable::RestructureTable(std::string& log) {
   CheckInactive();
   const DatabaseUse use(*this);
+  const Operation operation(*this);
   TKRVProgressReport report(*this, BeforeRestructure, OnRestructureProgress, AfterRestructure,
                             "Restructure Table...", Database().SilentMode);
   TKRVCopyOptions options;
   options.Progress = [&report](int percent) { return report.Show(percent); };
   options.ProgressTo = 99;  // the old table is still to be deleted then
-  const TKRVTableStructure wanted = AdvDefsToStructure(RestructureFieldDefs, RestructureIndexDefs);
+  TKRVTableStructure wanted;
+  try {
+    wanted = AdvDefsToStructure(RestructureFieldDefs, RestructureIndexDefs);
+  } catch (const std::exception& error) {
+    log += FormatText("Error restructuring table. Cannot create table due to error: %s\r\n",
+                      {std::string_view(error.what())});
+    return false;
+  }
   if (!krv::RestructureTable(Handle(), tableName_, wanted, options, log)) return false;
   UpdateDefs();
   ClearAdvDefs();
@@ -192,6 +200,7 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
   AdvFieldDefs = ofEngine ? ofEngine->AdvFieldDefs : TKRVAdvFieldDefs();
   AdvIndexDefs = ofEngine ? ofEngine->AdvIndexDefs : TKRVAdvIndexDefs();
   const DatabaseUse use(*this);
+  const Operation operation(*this);
   try {
     CreateTable();
     ClearAdvDefs();
@@ -227,6 +236,7 @@ bool TKRVTable::CopyTable(std::string_view newName, const std::string& fileName,
                           std::string& log) {
   if (Active()) CheckBrowseMode();
   const DatabaseUse use(*this);
+  const Operation operation(*this);
   TKRVLocalSession other;
   if (!fileName.empty()) {
     (fileName == "MEMORY" ? other.DatabaseName : other.DatabaseFileName) = fileName;

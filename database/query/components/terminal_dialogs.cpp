@@ -90,8 +90,11 @@ class TerminalDialogs : public TKRVDialogs {
       password = ReadLine();
     }
     Print("\n");
-    // Enter alone gives up, as an interrupt does.
-    if (!password || password->empty() || password->ends_with(kInterrupt)) return {};
+    if (password && password->ends_with(kInterrupt)) {
+      raise(SIGINT);  // unless the program does something else then, it ends here
+      return {};
+    }
+    if (!password || password->empty()) return {};  // Enter alone gives up
     return password;
   }
 

@@ -33,7 +33,7 @@ TKRVLocalSession& TKRVSQLTables::GetSession(const TKRVTableName& name) {
 
 // Of the database that holds the table: the query's, the MEMORY database or another file.
 TKRVLocalSession& TKRVSQLTables::FindSession(const TKRVTableName& name) {
-  if (name.InMemory || context_.InMemory) return GetOwnSession("MEMORY");
+  if (name.InMemory || context_.InMemory) return context_.GetMemorySession();
   if (name.DatabaseName.empty()) return context_.GetSession();
   TKRVLocalSession& session = files_[name.DatabaseName];
   if (session.GetConnected()) return session;
@@ -53,13 +53,12 @@ TKRVLocalSession& TKRVSQLTables::FindSession(const TKRVTableName& name) {
   return session;
 }
 
-TKRVLocalSession& TKRVSQLTables::GetOwnSession(const std::string& databaseName) {
-  TKRVLocalSession& session = processDatabases_[databaseName];
-  if (!session.GetConnected()) {
-    session.DatabaseName = databaseName;
-    session.SetConnected(true);
+TKRVLocalSession& TKRVSQLTables::GetTempSession() {
+  if (!temp_.GetConnected()) {
+    temp_.DatabaseName = "TEMP";
+    temp_.SetConnected(true);
   }
-  return session;
+  return temp_;
 }
 
 void TKRVSQLTables::LockForReading(TKRVLocalCursor& cursor) {

@@ -23,6 +23,7 @@ class TTestContext : public TKRVSQLContext {
     }
   }
   TKRVLocalSession& GetSession() override { return session_; }
+  TKRVLocalSession& GetMemorySession() override { return session_; }
   TKRVLocalSession& GetSessionOf(std::string_view) override { return session_; }
   void StartTransaction() override { session_.StartTransaction(); }
   void Commit(bool flushBuffers) override { session_.Commit(flushBuffers); }
@@ -77,16 +78,18 @@ class TTestSQL {
       if (!text.empty()) text += "; ";
       for (size_t i = 0; i < cursor.FieldDefs.GetCount(); ++i) {
         if (i) text += "|";
-        TKRVVariant value;
-        cursor.GetFieldValue(value, i);
-        if (!value.IsNull() && value.IsBlob()) {
+        if (!cursor.GetFieldData(i, nullptr, cursor.RecordBuffer)) {
+          text += ".";
+        } else if (IsBaseBlobType(cursor.FieldDefs[i].Type)) {
           TKRVLocalBLOBStream* stream = cursor.OpenBlob(i, TKRVBlobOpenMode::Read);
           std::string bytes(static_cast<size_t>(stream->GetSize()), ' ');
           stream->Read(std::as_writable_bytes(std::span(bytes)));
           cursor.CloseBlob(stream);
           text += bytes;
         } else {
-          text += value.IsNull() ? "." : value.GetAsString();
+          TKRVVariant value;
+          cursor.GetFieldValue(value, i);
+          text += value.GetAsString();
         }
       }
     }

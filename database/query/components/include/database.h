@@ -55,6 +55,11 @@ class TKRVDatabase : public TComponent {
       "Database file was not correctly closed last time. Do you want to repair it?";
   TKRVNotifyEvent BeforeRepair, AfterRepair;
   TKRVProgressEvent OnRepairProgress;
+  // Kept for applications that set them: a file is compacted and its settings are changed by
+  // copying it, which reports to the caller of CopyDatabase.
+  TKRVNotifyEvent BeforeCompact, AfterCompact, BeforeChangePassword, AfterChangePassword,
+      BeforeChangeDatabaseSettings, AfterChangeDatabaseSettings;
+  TKRVProgressEvent OnCompactProgress, OnChangePasswordProgress, OnChangeDatabaseSettingsProgress;
 
   const std::string& DatabaseName() const { return databaseName_; }
   void SetDatabaseName(std::string_view name);  // while closed
@@ -68,7 +73,7 @@ class TKRVDatabase : public TComponent {
   bool Connected() const { return handle_ != nullptr; }
   void SetConnected(bool connected) { connected ? Open() : Close(); }
   void Open();
-  void Close();  // with all its data sets
+  void Close();  // with all its data sets; EDatabaseError while one of them is in use
   void CloseDataSets();
 
   // While closed.
@@ -99,6 +104,7 @@ class TKRVDatabase : public TComponent {
   bool InTransaction() const { return handle_ && handle_->InTransaction; }
 
   TKRVLocalSession* Handle() const { return handle_; }
+  TKRVLocalSession& MemoryHandle();  // for the tables of the process; while open
   TKRVSession& Session() const { return *session_; }
 
  private:
@@ -109,6 +115,7 @@ class TKRVDatabase : public TComponent {
   void CheckDatabaseName() const;
   void CheckClosed() const;
   void CheckActive() const;
+  void CheckCanClose() const;
   void CheckDuplicateName(std::string_view name);
   void BindSession(bool activate);
   std::unique_ptr<TKRVLocalSession> MakeHandle() const;
@@ -129,7 +136,8 @@ class TKRVDatabase : public TComponent {
   bool closing_ = false;
   TKRVSession* session_;
   std::unique_ptr<TKRVLocalSession> ownHandle_;
-  TKRVLocalSession* handle_ = nullptr;  // may be another component's
+  std::unique_ptr<TKRVLocalSession> memoryHandle_;  // of MEMORY tables beside the file's
+  TKRVLocalSession* handle_ = nullptr;              // may be another component's
   std::vector<TKRVDataSet*> dataSets_;
 };
 

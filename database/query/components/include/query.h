@@ -13,6 +13,7 @@
 #include <string_view>
 #include <vector>
 
+#include "code_page.h"
 #include "engine_data_set.h"
 #include "params.h"
 
@@ -27,6 +28,9 @@ class TKRVQuery : public TKRVDataSet {
   // the same names keep their values.
   const std::string& SQL() const { return sql_; }
   void SetSQL(std::string_view text);
+  // Of the text. Like all strings of components it is in code page 1252, unless this says UTF-8:
+  // quoted texts may then have any character.
+  TTextEncoding SQLEncoding = TTextEncoding::CodePage1252;
   TParams Params;
   bool ParamCheck = true;    // otherwise Params are the application's own
   bool RequestLive = false;  // a SELECT over one table shall give the table itself, to be edited
@@ -51,7 +55,8 @@ class TKRVQuery : public TKRVDataSet {
   // ExecSQL wants no rows. Run opens the query when there are rows, and says so.
   void ExecSQL();
   bool Run();
-  int64_t RowsAffected() const { return rowsAffected_; }  // by all statements; -1: nothing ran yet
+  // By all statements that were completed, also when another one failed; -1: none has begun yet.
+  int64_t RowsAffected() const { return rowsAffected_; }
   // After an error, the line on which the statement that failed begins; 0 when none had begun, as
   // the whole text is read first.
   int32_t FailedLine() const { return failedLine_; }

@@ -62,15 +62,17 @@ class TKRVTable : public TKRVDataSet {
   //   table.SetRangeStart();  table.FieldByName("Year").SetAsInteger(1990);
   //   table.SetRangeEnd();    table.FieldByName("Year").SetAsInteger(1999);
   //   table.ApplyRange();
-  // Index fields that are left out at the end of a key don't bound the range.
+  // Index fields that are left out at the end of a key don't bound the range; one that is cleared
+  // asks for NULL.
   void SetRangeStart() { EditKey(rangeStart_); }
   void SetRangeEnd() { EditKey(rangeEnd_); }
   void ApplyRange();
   void CancelRange();
   void Post() override;
+  void SetFieldData(TField& field, const TKRVVariant& value) override;
 
   // Only the records whose first index fields equal these fields of the master's current record;
-  // new records start with them.
+  // new records start with them. EDatabaseError when the index has fewer fields.
   TDataSource* MasterSource() const { return masterLink_.DataSource(); }
   void SetMasterSource(TDataSource* source);
   const std::string& MasterFields() const { return masterLink_.FieldNames(); }
@@ -135,8 +137,8 @@ class TKRVTable : public TKRVDataSet {
 
  private:
   struct KeyBuffer {
-    TRecordBuffer Data;  // null: no bound
-    int32_t FieldCount = 0;
+    TRecordBuffer Data;      // null: no bound
+    int32_t FieldCount = 0;  // up to the last index field that was given a value or NULL
   };
 
   void CheckTableName() const;
@@ -149,7 +151,6 @@ class TKRVTable : public TKRVDataSet {
 
   void ForgetRange();
   void EditKey(KeyBuffer& key);
-  void CountFields(KeyBuffer& key);
   bool SetCursorRange();
   bool CheckMasterRange();
   void MasterChanged();

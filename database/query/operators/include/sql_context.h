@@ -15,6 +15,8 @@ class TKRVSQLContext {
 
   // Of the query's database, connected.
   virtual TKRVLocalSession& GetSession() = 0;
+  // Of the tables of this process. It lasts longer than a script, for LASTAUTOINC.
+  virtual TKRVLocalSession& GetMemorySession() = 0;
   // Of the database component with that name, as in SELECT … INTO name.table.
   virtual TKRVLocalSession& GetSessionOf(std::string_view databaseName) = 0;
 

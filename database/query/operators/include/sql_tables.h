@@ -61,15 +61,14 @@ class TKRVSQLTables {
   void CloseIdle() { idle_.clear(); }
 
   // Of intermediate tables.
-  TKRVLocalSession& GetTempSession() { return GetOwnSession("TEMP"); }
+  TKRVLocalSession& GetTempSession();
 
  private:
   TKRVLocalSession& FindSession(const TKRVTableName& name);
-  TKRVLocalSession& GetOwnSession(const std::string& databaseName);
   void Keep(TOpenTable* table);
 
   TKRVSQLContext& context_;
-  std::map<std::string, TKRVLocalSession> processDatabases_;  // MEMORY and TEMP
+  TKRVLocalSession temp_;
   std::map<std::string, TKRVLocalSession> files_;
   std::vector<std::unique_ptr<TOpenTable>> idle_;
   std::vector<TKRVLocalCursor*> locked_;  // for reading
