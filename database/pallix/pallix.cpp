@@ -10,6 +10,7 @@
 #include <cstring>
 #include <filesystem>
 #include <memory>
+#include <new>
 #include <optional>
 #include <stdexcept>
 #include <string>
@@ -75,18 +76,20 @@ std::optional<Options> ParseOptions(const std::vector<std::string>& words) {
 std::string ReadAll(std::FILE* file, const std::string& name) {
   std::string text;
   char part[1 << 16];
-  while (const size_t count = std::fread(part, 1, sizeof part, file)) text.append(part, count);
-  if (std::ferror(file)) throw std::runtime_error("Cannot read '" + name + "'");
-  if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);  // says that it is UTF-8
-  // Databases know 255 characters, one byte each; a zero ends a text.
-  size_t wrong = text.find('\0');
-  if (wrong == std::string::npos) {
-    if (auto known = TextFromUtf8(text, &wrong)) return *known;
+  // Less than asked for is the end; a terminal would have to say so again.
+  for (size_t count = sizeof part; count == sizeof part;) {
+    count = std::fread(part, 1, sizeof part, file);
+    text.append(part, count);
   }
-  const auto line =
-      1 + std::count(text.begin(), text.begin() + static_cast<ptrdiff_t>(wrong), '\n');
-  throw std::runtime_error("Line " + std::to_string(line) + " of '" + name +
-                           "' has a character that databases cannot store, or isn't UTF-8");
+  if (std::ferror(file)) throw std::runtime_error("Cannot read '" + name + "'");
+  if (text.starts_with("\xEF\xBB\xBF")) text.erase(0, 3);                // says that it is UTF-8
+  if (const size_t zero = text.find('\0'); zero != std::string::npos) {  // it would end a text
+    const auto line =
+        1 + std::count(text.begin(), text.begin() + static_cast<ptrdiff_t>(zero), '\n');
+    throw std::runtime_error("Line " + std::to_string(line) + " of '" + name +
+                             "' has a zero: it is no text");
+  }
+  return text;
 }
 
 std::string ReadFile(const std::string& name) {
@@ -99,7 +102,7 @@ std::string ReadFile(const std::string& name) {
 // Whether a script makes tables: without any, a new database is of no use to it, and the name of
 // the file is probably mistyped.
 bool MakesTables(const std::string& script) {
-  TKRVLexer lexer(script, nullptr);
+  TKRVLexer lexer(script, nullptr, TTextEncoding::Utf8);
   while (lexer.NextCommand()) {
     TToken token;
     lexer.GetCurrentToken(token);
@@ -169,6 +172,10 @@ void PrintRows(TKRVQuery& query) {
   flushOver(0);
 }
 
+std::string TextOf(const std::exception& error) {
+  return dynamic_cast<const std::bad_alloc*>(&error) ? "There is not enough memory" : error.what();
+}
+
 // True when there are rows. An error tells how far the script came.
 bool RunScript(TKRVQuery& query, const TKRVDatabase& database) {
   try {
@@ -177,8 +184,7 @@ bool RunScript(TKRVQuery& query, const TKRVDatabase& database) {
     const int32_t line = query.FailedLine();
     if (line <= 1) throw;
     throw std::runtime_error(
-        std::string(error.what()) + "\nThe statement on line " + std::to_string(line) +
-        " failed; " +
+        TextOf(error) + "\nThe statement on line " + std::to_string(line) + " failed; " +
         (database.InTransaction() ? "its transaction is undone" : "those before it are done"));
   }
 }
@@ -222,6 +228,7 @@ void Run(const Options& options) {
   TKRVQuery query;
   query.SetDatabaseName(database.DatabaseName());
   query.ParamCheck = false;  // a script has no parameters
+  query.SQLEncoding = TTextEncoding::Utf8;
   query.SetSQL(script);
   if (RunScript(query, database)) {
     PrintRows(query);
@@ -247,9 +254,26 @@ void OccupyStandardStreams() {
   }
 }
 
-// Messages quote the script, in the database's characters, and name files, in UTF-8.
+// Messages quote names and texts of the database in its own characters, and files, the script and
+// the characters that a database lacks in UTF-8.
 std::string ToUtf8(std::string_view message) {
-  return TextFromUtf8(message) ? std::string(message) : TextToUtf8(message);
+  std::string utf8;
+  while (!message.empty()) {
+    constexpr size_t kLongest = 4;
+    size_t size = 1;
+    if (message[0] & 0x80) {
+      for (size = 2; size <= kLongest && !WideTextFromUtf8(message.substr(0, size)); ++size) {
+      }
+    }
+    if (size > std::min(kLongest, message.size())) {
+      size = 1;
+      AppendTextAsUtf8(message.substr(0, 1), utf8);
+    } else {
+      utf8 += message.substr(0, size);
+    }
+    message.remove_prefix(size);
+  }
+  return utf8;
 }
 
 }  // namespace
@@ -270,7 +294,7 @@ int main(int count, char** words) {
     Run(*options);
     return 0;
   } catch (const std::exception& error) {
-    std::fprintf(stderr, "%s\n", ToUtf8(error.what()).c_str());
+    std::fprintf(stderr, "%s\n", ToUtf8(TextOf(error)).c_str());
     return 1;
   }
 }

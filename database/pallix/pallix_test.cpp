@@ -64,6 +64,12 @@ TEST_F(Pallix, PrintsTheRowsOfTheLastStatement) {
   EXPECT_EQ(run.status, 0);
   run = Run(file, "SELECT * FROM t ORDER BY id");
   EXPECT_EQ(run.output, "id|name|price|b\n1|Käse|2.5|<null>\n2|<null>|<null>|<null>\n");
+  run = Run(file,
+            "CREATE TABLE w (name WIDESTRING(20), code VARCHAR(9)); INSERT INTO w VALUES "
+            "('Stanisław', 'ü'); SELECT * FROM w WHERE name = 'Stanisław' AND code = 'ü'");
+  EXPECT_EQ(run.output, "name|code\nStanisław|ü\n");
+  run = Run(file, "INSERT INTO w (code) VALUES ('Łódź')");
+  EXPECT_NE(run.output.find("cannot hold the character 'Ł'"), std::string::npos) << run.output;
   run = Run(file + " " + Write("query.sql", "SELECT id FROM t WHERE id > 5"), "");
   EXPECT_EQ(run.output, "id\n");
 }
