@@ -56,11 +56,10 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
       value_.Multiply(TKRVVariant(value_));
       break;
     case Abs:
-      value_.CheckNotNull();
-      if (value_.GetAsDouble() < 0) value_.Negate();
+      if (!value_.IsNull() && value_.GetAsDouble() < 0) value_.Negate();
       break;
     default:
-      ComputeFunction();
+      if (!value_.IsNull()) ComputeFunction();
   }
   return value_;
 }
@@ -95,8 +94,10 @@ void TKRVExprNodeArithmetic::ComputeFunction() {
       return putFloat(std::sin(x));
     case SquareRoot:
       return putFloat(std::sqrt(x));
-    case Power:
-      return putFloat(std::pow(x, Children[1]->GetValue().GetAsDouble()));
+    case Power: {
+      const TKRVVariant& exponent = Children[1]->GetValue();
+      return exponent.IsNull() ? value_.SetNull() : putFloat(std::pow(x, exponent.GetAsDouble()));
+    }
     case Ceil:
       return putInteger(std::ceil(x));
     case Floor:

@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "expr_values.h"
+#include "field_definitions.h"
 #include "krv_exception.h"
 
 namespace krv {
@@ -100,9 +101,8 @@ size_t TKRVExprNodeCast::GetDataSize() {
   if (!IsAdvancedStringType(type_)) return 0;
   if (Children.size() > 1) {
     if (const auto length = GetConstantLength(*Children[1])) {
-      // A column that is wider than the operand's longest text would only take memory.
-      const bool isMemo = IsAdvancedBlobType(Children[0]->GetDataType());
-      return isMemo ? *length : std::min(*length, GetTextLength({&Children[0], 1}));
+      if (*length <= static_cast<size_t>(kMaxFieldLength)) return *length;
+      throw EKRVException::CreateFmt(20040, "Invalid length of a CAST to text: %d", *length);
     }
   }
   return GetTextLength({&Children[0], 1});

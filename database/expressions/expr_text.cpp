@@ -56,20 +56,25 @@ void TKRVExprNodeStringFunction::Concatenate() {
 }
 
 void TKRVExprNodeStringFunction::FindPosition() {
-  const TKRVVariant& wanted = Children[0]->GetValue();
-  const TKRVVariant& text = Children[1]->GetValue();
-  size_t position;
-  if (text.IsWideString()) {
-    position = text.GetAsWideString().find(wanted.GetAsWideString());
-  } else {
-    position = text.GetAsString().find(wanted.GetAsString());
-  }
+  const auto textOf = [this](size_t child) {
+    TKRVVariant text = Children[child]->GetValue();
+    if (text.IsNull()) text.SetData({}, BaseType::String);  // that is an empty text
+    text.ReadLargeObjectAsText();
+    return text;
+  };
+  const TKRVVariant wanted = textOf(0), text = textOf(1);
+  const bool isWide = text.IsWideString() || wanted.IsWideString();
+  const size_t position = isWide ? text.GetAsWideString().find(wanted.GetAsWideString())
+                                 : text.GetAsString().find(wanted.GetAsString());
   value_.Put(BaseType::Integer, static_cast<int32_t>(position + 1));  // npos gives 0
 }
 
 void TKRVExprNodeStringFunction::CutSubstring() {
-  const TKRVVariant& text = Children[0]->GetValue();
-  const int64_t start = std::max(Children[1]->GetValue().GetAsInteger(), 1);
+  TKRVVariant text = Children[0]->GetValue();
+  text.ReadLargeObjectAsText();
+  const TKRVVariant& first = Children[1]->GetValue();
+  if (first.IsNull()) return value_.Clear(BaseType::String);
+  const int64_t start = std::max(first.GetAsInteger(), 1);
   const int64_t count =
       Children.size() > 2 ? std::max(Children[2]->GetValue().GetAsInteger(), 0) : INT32_MAX;
   value_.Clear(text.IsWideString() ? BaseType::WideString : BaseType::String);
@@ -87,7 +92,8 @@ void TKRVExprNodeStringFunction::CutSubstring() {
 
 void TKRVExprNodeStringFunction::ChangeText() {
   using enum TKRVExprOperator;
-  const TKRVVariant& argument = Children[0]->GetValue();
+  TKRVVariant argument = Children[0]->GetValue();
+  argument.ReadLargeObjectAsText();
   value_.Clear(argument.IsWideString() ? BaseType::WideString : BaseType::String);
   if (argument.IsNull()) return;
   const auto changed = [this](const auto& text) {

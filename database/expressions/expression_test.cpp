@@ -104,6 +104,10 @@ TEST_F(Expression, ComputesValues) {
       {"SUBSTRING('abcdef' FROM 2 FOR 3)", "bcd"},
       {"SUBSTRING('abcdef', 4)", "def"},
       {"SUBSTRING(name, 9)", "<null>"},
+      {"SUBSTRING(name, nothing)", "<null>"},
+      {"POS('x', empty) + POS('it', 'xit')", "2"},
+      {"ABS(nothing) * SQRT(nothing)", "<null>"},
+      {"POWER(2, nothing)", "<null>"},
       {"CAST('12' AS INTEGER) + 1", "13"},
       {"CAST('abcdef' AS CHAR(3))", "abc"},
       {"CAST(NULL, INTEGER)", "<null>"},
@@ -292,8 +296,8 @@ TEST_F(Expression, ReportsErrorsWhereTheyAre) {
       {"(a + b) AND a = 7",
        "Boolean expression expected, but '(' found at line 1, column 1 - Native error: 30066"},
       {"a > date",
-       "Expression expected, but 'date' found at line 1, column 5: it is a reserved word, which "
-       "names a column in brackets only - Native error: 30066"},
+       "Expression expected, but 'date' found at line 1, column 5. It is a reserved word: a "
+       "column of that name is written [date] - Native error: 30066"},
       {"flag",
        "Boolean expression expected, but 'flag' found at line 1, column 1 - Native error: 30066"},
       {"a = 1 AND",

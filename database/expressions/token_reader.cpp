@@ -106,8 +106,8 @@ void TKRVTokenReader::Fail(int code, std::string_view format) const {
 
 void TKRVTokenReader::FailAtValue(int code, std::string_view format) const {
   if (!Is(tktReservedWord)) Fail(code, format);
-  Fail(code,
-       std::string(format) + ": it is a reserved word, which names a column in brackets only");
+  Fail(code, std::string(format) + ". It is a reserved word: a column of that name is written [" +
+                 std::string(Token.Text) + "]");
 }
 
 void TKRVTokenReader::FailAt(int code, std::string_view format) const {

@@ -402,6 +402,8 @@ TEST_F(Sql, StoresOnlyWhatAColumnCanHold) {
       {"INSERT INTO names (n) SELECT w FROM names", "error 30614"},
       {"CREATE TABLE bad (n VARCHAR(9) DEFAULT 'ł')", "error 30248"},
       {"SELECT COUNT(*) FROM names WHERE wm = 'Ł' AND wm LIKE '_' AND wm <> w", "1"},
+      {"SELECT id FROM customers WHERE POS('ł', 'a?') = 0 AND id = 1", "1"},
+      {"SELECT COUNT(*) FROM names WHERE UPPER(wm || 'ó') = 'ŁÓ' AND LOWER(wm) = 'ł'", "1"},
       {"INSERT INTO names (n) VALUES ('Stanis?aw'); "
        "SELECT COUNT(*) FROM names WHERE n = 'Stanisław'",
        "0"},

@@ -30,9 +30,7 @@ void TKRVFieldDef::SetDataType(AdvancedType type, int32_t length) {
 }
 
 void TKRVFieldDef::CalcSizes() {
-  // Longer than any record. It also keeps the sum of all fields within its type.
-  constexpr int32_t kMaxLength = 1 << 20;
-  if (Length < 0 || Length > kMaxLength)
+  if (Length < 0 || Length > kMaxFieldLength)
     throw EKRVException::CreateFmt(20040, "Invalid length of field '%s': %d", Name, Length);
   MemorySize = static_cast<int32_t>(GetDataTypeSize(Type, Length));
   RecordSize = IsBaseBlobType(Type) ? 6 : MemorySize;

@@ -12,6 +12,10 @@
 
 namespace krv {
 
+// Characters of text or bytes: more than any record holds. It also keeps the sum of all fields
+// within its type.
+inline constexpr int32_t kMaxFieldLength = 1 << 20;
+
 struct TKRVFieldDef : TKRVMetaObjectDef {
   AdvancedType Declared = AdvancedType::None;  // the type as it was declared
   BaseType Type = BaseType::None;              // the form of its values in records
