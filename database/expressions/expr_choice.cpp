@@ -115,10 +115,7 @@ const TKRVVariant& TKRVExprNodeCase::GetValue() {
     // Here a null equals a null.
     const bool matches = input ? input->Compare(Children[i]->GetValue(), true) == 0
                                : Children[i]->GetTruth() == TTruth::True;
-    if (!matches) continue;
-    const TKRVVariant& result = Children[i + 1]->GetValue();
-    if (!result.IsNull() || !hasElse_) return result;
-    break;
+    if (matches) return Children[i + 1]->GetValue();
   }
   return hasElse_ ? Children.back()->GetValue() : null_;
 }

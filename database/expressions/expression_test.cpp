@@ -115,7 +115,7 @@ TEST_F(Expression, ComputesValues) {
       {"CASE name WHEN 'SMITH' THEN 1 ELSE 2 END", "1"},
       {"CASE NULL WHEN NULL THEN 1 END", "1"},
       {"CASE WHEN nothing > 1 THEN 1 WHEN a > 1 THEN 2 END", "2"},
-      {"CASE WHEN TRUE THEN NULL ELSE 2 END", "2"},
+      {"CASE WHEN b = 0 THEN a / b WHEN TRUE THEN NULL ELSE a / 0 END", "<null>"},
       {"CASE WHEN FALSE THEN 1 END", "<null>"},
       {"TODATE('05/03/07', 'MM/DD/YY')", "2007-05-03"},
       {"TOSTRING([date], 'D.M.YYYY')", "15.3.2024"},
