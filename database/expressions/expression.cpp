@@ -28,6 +28,14 @@ TKRVExpression TKRVExpression::ParseFilter(std::string_view text, TComparisonOpt
   return filter;
 }
 
+TKRVExpression TKRVExpression::CompareFields(std::string_view left, std::string_view right) {
+  const auto field = [](std::string_view name) {
+    return std::make_unique<TKRVExprNodeField>(std::string_view(), name);
+  };
+  return TKRVExpression(std::make_unique<TKRVExprNodeComparison>(
+      TKRVExprOperator::Equal, field(left), field(right), TComparisonOptions()));
+}
+
 void TKRVExpression::Bind(const TKRVScope& scope) {
   if (root_) root_->Bind(scope);
 }

@@ -27,6 +27,9 @@ class TKRVExpression final : public TKRVBaseExpression {
   static TKRVExpression ParseFilter(std::string_view text, TComparisonOptions options = {},
                                     TKRVExpressionHost* host = nullptr);
 
+  // "left = right" over two columns of the same rows.
+  static TKRVExpression CompareFields(std::string_view left, std::string_view right);
+
   // Binding. `scope` begins with the expression's own rows.
   void Bind(const TKRVScope& scope);
   // Makes the expression a scan's condition: its own rows are the records that the scan assigns,

@@ -243,8 +243,19 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildJoin(TKRVTableReference& reference, TKRVExpres
       pairs.insert(pairs.end(), further.begin(), further.end());
     }
   }
+  // The numbers of the columns, in the join's rows, that are compared pair by pair.
+  std::vector<std::pair<size_t, size_t>> compared;
+  std::erase_if(pairs, [&](const TKRVJoinPair& pair) {
+    if (CanBeKeys(pair.left.Type, pair.right.Type)) return false;
+    compared.emplace_back(left->NumberOf(pair.left),
+                          left->Fields.size() + right->NumberOf(pair.right));
+    return true;
+  });
   auto join =
       std::make_unique<TKRVAOJoin>(std::move(left), std::move(right), type, pairs, useFiles_);
+  for (const auto& [l, r] : compared) {
+    on.AndWith(TKRVExpression::CompareFields(join->Fields[l].FieldName, join->Fields[r].FieldName));
+  }
   if (isInner) {
     pending.AndWith(TakeUnknown(on, *join));
     on.Bind(join->ScopeWith(outer_));

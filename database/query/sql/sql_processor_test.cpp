@@ -98,7 +98,9 @@ TEST_F(Sql, SelectsColumnsAndRows) {
       {"SELECT name AS who FROM customers WHERE who = 'Dan'", "Dan"},
       {"SELECT nobody FROM customers", "error 10305"},
       {"SELECT z.id FROM customers c", "error 30327"},
-      {"SELECT * FROM customers c JOIN (SELECT note AS name FROM orders) o USING (name)",
+      {"SELECT a.d FROM (SELECT CURRENT_DATE AS d FROM orders) a JOIN (SELECT TRUE AS d FROM "
+       "orders) b "
+       "USING (d)",
        "error 10328"},
       {"SELECT TRUE FROM orders INTERSECT SELECT CURRENT_DATE FROM orders", "error 10335"},
       {"SELECT * FROM customers WHERE nobody = 1", "error 30115"},
@@ -371,6 +373,11 @@ TEST_F(Sql, TreatsLargeObjectsAsValues) {
        "5002|2; 5002|1"},
       {"SELECT a.id, b.id x FROM texts a JOIN texts b ON a.m = b.m AND a.b = b.b WHERE a.id < b.id",
        "1|3"},
+      {"SELECT COUNT(*) FROM texts a JOIN texts b USING (m)", "5"},
+      {"SELECT a.id, b.note FROM orders a NATURAL LEFT JOIN (SELECT note, id AS other FROM orders) "
+       "b "
+       "WHERE a.id < 3",
+       "1|first; 2|."},
       {"CREATE TABLE short (m MEMO DEFAULT 'dd' MINVALUE 'b' MAXVALUE 'k', n INTEGER); "
        "INSERT INTO short (m) VALUES ('ccc'); INSERT INTO short (n) VALUES (1); SELECT m FROM "
        "short",
