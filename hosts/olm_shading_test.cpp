@@ -2,6 +2,7 @@
 
 #include <cmath>
 #include <ctime>
+#include <optional>
 #include <random>
 
 #include "test_graphics_manager.h"
@@ -224,6 +225,61 @@ TEST_F(Shadings, Radial) {
   EXPECT_EQ(At(page, 50, 40), kPaper);
 }
 
+// The published formula: the largest s whose circle passes through the point, if the shading goes
+// that far and the radius isn't negative. Nothing outside.
+std::optional<double> RadialAt(const RadialShadingCoords& c, double x, double y) {
+  const double dx = c.x1 - c.x0, dy = c.y1 - c.y0, dr = c.r1 - c.r0;
+  const double px = x - c.x0, py = y - c.y0;
+  const double a = dx * dx + dy * dy - dr * dr, b = px * dx + py * dy + c.r0 * dr;
+  const double constant = px * px + py * py - c.r0 * c.r0, root = std::sqrt(b * b - a * constant);
+  std::vector<double> roots = {constant / (2 * b)};
+  if (a != 0) roots = {(b + root) / a, (b - root) / a};
+  std::ranges::sort(roots, std::greater());
+  for (const double s : roots)
+    if (c.r0 + s * dr >= 0 && (s >= 0 || c.extendBefore) && (s <= 1 || c.extendAfter))
+      return std::clamp(s, 0.0, 1.0);
+  return {};
+}
+
+TEST_F(Shadings, RadialFollowsItsFormula) {
+  constexpr int kGray = 119;
+  Paint(Radial({36, 60, 24, 48, 60, 36, 0, 1, 1, 1}), kGray);  // touching from inside
+  EXPECT_THAT(Row(60, {6, 36, 60, 78, 84, 115}), ElementsAre(kGray, 0, 0, 190, 254, 254));
+
+  std::mt19937 random(3);
+  const auto below = [&](int end) { return static_cast<float>(random() % end); };
+  for (int round = 0; round < 400; ++round) {
+    // Of every kind: apart, crossing, one in the other, with a point, and every second one touching
+    // from inside, which circles do whose distance is the difference of their radii.
+    RadialShadingCoords c = {20 + below(80), 20 + below(80), below(30), 20 + below(80),
+                             20 + below(80), below(60),      0,         1,
+                             round & 1,      round >> 1 & 1};
+    if (round & 4) {
+      const float step = below(8), isSlanted = below(2);
+      c.x1 = c.x0 + step * (isSlanted ? 3 : 5);
+      c.y1 = c.y0 + step * (isSlanted ? 4 : 0);
+      c.r1 = c.r0 + step * 5;
+      if (round & 8) std::swap(c.x0, c.x1), std::swap(c.y0, c.y1), std::swap(c.r0, c.r1);
+    }
+    if (c.x0 == c.x1 && c.y0 == c.y1) continue;
+    Paint(Radial(c), kGray);
+    for (int y = 0; y < kSide; y += 3) {
+      for (int x = 0; x < kSide; ++x) {
+        // Boundaries may lie a bit aside.
+        const auto value = [&](double offset) {
+          const std::optional<double> s = RadialAt(c, x + offset, y + offset / 2);
+          return s ? 254 * *s : -100;
+        };
+        const double exact = value(0);
+        if (std::abs(value(0.1) - exact) > 5 || std::abs(value(-0.1) - exact) > 5) continue;
+        ASSERT_NEAR(At(page, x, y), exact < 0 ? kGray : exact, 4)
+            << x << ' ' << y << ": " << c.x0 << ' ' << c.y0 << ' ' << c.r0 << ", " << c.x1 << ' '
+            << c.y1 << ' ' << c.r1 << ' ' << c.extendBefore << c.extendAfter;
+      }
+    }
+  }
+}
+
 TEST_F(Shadings, RadialLooksTheSameInSmallUnits) {
   constexpr float kUnit = 4096;
   const OLMMatrix enlarge = {kUnit, 0, 0, kUnit, 0, 0};
@@ -346,6 +402,44 @@ TEST_F(Shadings, FunctionsOfTwoInputs) {
   EXPECT_FALSE(newShading(gray));
   domain.y1 = 2;
   EXPECT_FALSE(newShading(rgb));
+}
+
+// Whatever the ranges and domains, a pixel has the colour that the function gives for its point.
+TEST_F(Shadings, FunctionsOfTwoInputsHaveTheirOwnValues) {
+  std::mt19937 random(5);
+  const auto between = [&](float least, float most) {
+    return least + (most - least) * static_cast<float>(random() % 17) / 16;
+  };
+  const OLMCalculatorItem items[] = {{OLMItemOperator, {OLMOpPop}}};
+  const OLMCalculatorBlock pop = {1, items};
+  const uint32_t size[] = {3, 2};
+  const OLMSampledFunctionParams linear = {1, nullptr, nullptr, size};
+  ZEVContainer* samples = Keep(OLMNewDataSourceInterface.NewSampleFunctionDataSource(
+      NewBuffer(Bytes{0, 90, 200, 255, 30, 100}), 8));
+  for (int round = 0; round < 60; ++round) {
+    const float x0 = between(-2, 1), y0 = between(-2, 1);
+    const float x1 = x0 + between(0.25f, 3), y1 = y0 + between(0.25f, 3);
+    const float least = between(-2, 0.5f), range[] = {least, least + between(0.25f, 3)};
+    const float box[] = {x0, x1, y0, y1};
+    ZEVContainer* function = Keep(
+        round & 1 ? OLMNewFunctionInterface.NewPCFunction(2, box, 1, range, &pop)
+                  : OLMNewFunctionInterface.NewSampledFunction(2, box, 1, range, &linear, samples));
+    OLMMatrix matrix = {100 / (x1 - x0),      0, 0, 100 / (y1 - y0), -x0 * 100 / (x1 - x0),
+                        -y0 * 100 / (y1 - y0)};
+    const FunctionShadingDomain domain = {&matrix, x0, x1, y0, y1};
+    Paint(OLMNewPaintInterface.NewFunctionShadingServer(gray, &domain, NewFunctionList({function}),
+                                                        nullptr, nullptr, nullptr, 0));
+    for (int y = 1; y < 100; y += 7) {
+      for (int x = 1; x < 100; ++x) {
+        const float in[] = {x0 + (x1 - x0) * static_cast<float>(x) / 100,
+                            y0 + (y1 - y0) * static_cast<float>(y) / 100};
+        float value = 0;
+        OLMFunctionInterface.ApplyFunction(function, in, &value);
+        ASSERT_NEAR(At(page, x, y), 255 * std::clamp(value, 0.0f, 1.0f), 1.01)
+            << "round " << round << " at " << x << ' ' << y;
+      }
+    }
+  }
 }
 
 TEST_F(Shadings, TrianglesJoinAndOverlapInOrder) {

@@ -69,16 +69,12 @@ void Function::EvaluateRun(const FunctionRun& run, float start, float step) cons
 }
 
 void Function::EvaluateRow(const FunctionRun& run, const FunctionRow& row) const {
-  // The outputs of a calculator count relative to its range, unless the map says what they mean.
-  const bool relative = type_ == FunctionType::Calculator && !run.outputMap;
   Vector<float> out(static_cast<size_t>(outputs_));
   for (int i = 0; i < run.count; ++i) {
     const FloatPoint point = row.At(i);
     const float in[] = {point.x, point.y};
     Evaluate(in, out.data());
-    for (int j = 0; j < outputs_; ++j)
-      run.Put(i, j,
-              relative ? (out[j] - range_[2 * j]) / (range_[2 * j + 1] - range_[2 * j]) : out[j]);
+    for (int j = 0; j < outputs_; ++j) run.Put(i, j, out[j]);
   }
 }
 

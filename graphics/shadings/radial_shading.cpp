@@ -1,6 +1,8 @@
 // The circles of a radial shading have centre c0 + s (c1 - c0) and radius r0 + s (r1 - r0). With
 // one centre, s follows from a point's distance. Otherwise it is the larger root of a quadratic
-// equation for which the radius isn't negative and the shading extends that far.
+// equation for which the radius isn't negative and the shading extends that far. Circles that touch
+// from inside all meet in one point, and the equation is linear: the larger root has gone to
+// infinity.
 
 #include <cmath>
 #include <limits>
@@ -107,7 +109,20 @@ OLM_WIDE_VECTORS void Solve(Cone cone, FunctionRow points, double scale, double*
   }
 }
 
-Cone ConeOf(const RadialShadingCoords& circles, ExtendMode mode) {
+// The same for a = 0.
+OLM_WIDE_VECTORS void SolveLinear(Cone cone, FunctionRow points, double scale, double* positions,
+                                  int count) {
+  for (int i = 0; i < count; ++i) {
+    const double x = points.startX + i * points.stepX, y = points.startY + i * points.stepY;
+    const double b = x * cone.centersX + y * cone.centersY + cone.r0 * cone.growth;
+    const double s = (x * x + y * y - cone.r0 * cone.r0) / (2 * b);
+    positions[i] = ((s >= cone.least) & (s <= cone.most) ? s : kOutside) * scale;
+  }
+}
+
+// With `focusInside`, a point on the other circle is moved inside it, so that the shading fills the
+// plane.
+Cone ConeOf(const RadialShadingCoords& circles, ExtendMode mode, bool focusInside) {
   constexpr double kEndless = 0x1p31, kNudge = 0.005;
   double r0 = std::max(circles.r0, 0.0f), r1 = std::max(circles.r1, 0.0f);
   const double dx = double{circles.x1} - circles.x0, dy = double{circles.y1} - circles.y0;
@@ -115,15 +130,21 @@ Cone ConeOf(const RadialShadingCoords& circles, ExtendMode mode) {
   const double distance = std::hypot(dx, dy);
   // Tolerances shrink with circles smaller than a unit, which the matrix may well enlarge.
   const double unit = std::min(std::max({r0, r1, distance}), 1.0);
-  // A point on the other circle is moved inside it.
-  if (hasPoint && std::abs(distance - r0) < kTiny * unit)
-    r0 += kNudge * unit;
-  else if (hasPoint && std::abs(distance - r1) < kTiny * unit)
-    r1 += kNudge * unit;
+  if (focusInside && hasPoint) {
+    if (std::abs(distance - r0) < kTiny * unit)
+      r0 += kNudge * unit;
+    else if (std::abs(distance - r1) < kTiny * unit)
+      r1 += kNudge * unit;
+  }
 
   Cone cone{dx, dy, r0, r1 - r0, 0, -kEndless, kEndless, false};
   cone.a = dx * dx + dy * dy - cone.growth * cone.growth;
-  if (const double least = kTiny * unit * unit; std::abs(cone.a) < least) cone.a = least;
+  // Circles that touch needn't do so exactly in single precision. Nearly equal circles don't touch.
+  const double largest =
+      std::max({std::abs(double{circles.x0}), std::abs(double{circles.y0}),
+                std::abs(double{circles.x1}), std::abs(double{circles.y1}), r0, r1});
+  const double least = std::max(kTiny * unit * unit, largest * distance * 0x1p-21);
+  if (std::abs(cone.a) < std::min(least, distance * distance / 100)) cone.a = 0;
   cone.fillsPlane = cone.a < 0 && hasPoint;
   if (cone.growth < 0) cone.most = -r0 / cone.growth + kTiny;
   if (cone.growth > 0) cone.least = -r0 / cone.growth - kTiny;
@@ -138,13 +159,14 @@ class RasterOffsetRadialPaintServer : public RasterRadialPaintServer {
 
  private:
   void PaintPixels(ShadedRow& row) override {
-    Solve(cone_, RowFrom(circles_, row, fromDevice_), LastIndex(), Positions(row.count).data(),
+    const auto solve = cone_.a == 0 ? SolveLinear : Solve;
+    solve(cone_, RowFrom(circles_, row, fromDevice_), LastIndex(), Positions(row.count).data(),
           row.count);
     // The cone has applied the shading's ends already.
     PaintPositions(std::max(paint_.GetExtendMode(), ExtendMode::Both), true, row);
   }
 
-  const Cone cone_ = ConeOf(circles_, paint_.GetExtendMode());
+  const Cone cone_ = ConeOf(circles_, paint_.GetExtendMode(), paint_.Gradient() != nullptr);
 };
 
 RectF BoxOf(float x, float y, float radius) {
