@@ -1,6 +1,7 @@
 // Transparency groups, and clips that are no rectangles, on raster ports.
 
 #include <cmath>
+#include <random>
 
 #include "test_canvas.h"
 
@@ -88,6 +89,38 @@ TEST_F(Groups, InAKnockoutGroupEachShapeMeetsTheBackdrop) {
       ExpectNear(RowOf(0), {100, 228, 228, 200}, 1);
     }
   }
+}
+
+// With blending gamma too.
+TEST_F(Groups, AKnockoutGroupOfOneShapeLooksAsIfItWereNotThere) {
+  std::mt19937 random(4);
+  const auto part = [&] { return static_cast<float>(random() % 21) / 20; };
+  for (const int32_t family : {OLMFamilyGray, OLMFamilyRGB, OLMFamilyCMYK}) {
+    for (int round = 0; round < 300; ++round) {
+      const float gamma = round % 3 ? 1 + 2 * part() : 1, gray = part();
+      const float alpha = std::max(part(), 0.1f);
+      const auto blank = static_cast<uint8_t>(random() % 256);
+      const auto drawn = [&](bool knockout, bool inGroup) {
+        NewPage(family, 3, 1, blank);
+        draw.SetBlendingGamma(port, gamma);
+        if (inGroup) Begin(false, false);
+        if (knockout) Begin(false, true);
+        Paint(gray, alpha, 0, 2);
+        if (knockout) End();
+        if (inGroup) End();
+        return RowOf(0);
+      };
+      SCOPED_TRACE(testing::Message() << family << ": " << gray << " at " << alpha << " on "
+                                      << int(blank) << " with gamma " << gamma);
+      ExpectNear(drawn(true, round & 4), drawn(false, false), 3);
+    }
+  }
+  NewPage(OLMFamilyGray, 1, 1, 64);
+  draw.SetBlendingGamma(port, 2.2f);
+  Begin(false, true);
+  Paint(0.75f, 0.2f, 0, 1);
+  End();
+  EXPECT_THAT(RowOf(0), ElementsAre(106));
 }
 
 TEST_F(Groups, AnIsolatedOneHasItsOwnColorsAndOnlyItsBounds) {

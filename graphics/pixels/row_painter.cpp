@@ -77,6 +77,22 @@ ShapeWeights WeighShape(ShapeInputs inputs, bool knockout) {
           weight((255 - shape) * present * 256)};
 }
 
+// One component of a pixel from its three colours.
+uint8_t MixByShares(const ShapeWeights& weights, const GammaTable* gamma, uint8_t source,
+                    uint8_t back, uint8_t old) {
+  constexpr uint32_t kOne = ShapeWeights::kOne;
+  if (!gamma) {
+    const uint32_t v = source * weights.source + back * weights.back + old * weights.old + 0x8000;
+    return static_cast<uint8_t>(std::min(255u, (v + (v >> 8)) >> 16));
+  }
+  if (weights.source == kOne && weights.back + weights.old == 0) return source;
+  const uint64_t linear = uint64_t{gamma->forward[source]} * weights.source +
+                          uint64_t{gamma->forward[back]} * weights.back +
+                          uint64_t{gamma->forward[old]} * weights.old;
+  return gamma->Inverse(
+      static_cast<uint16_t>(std::min<uint64_t>(65535, (linear + kOne / 2) / kOne)));
+}
+
 }  // namespace
 
 void PaintRowFast(const RowRules& rules, const PixelPlanes& color, const uint8_t* coverage,
@@ -142,9 +158,7 @@ void PaintRowAlphaShape(const RowRules& rules, PixelPlanes& color, const uint8_t
     device.shape[i] = UnionAlpha(shape[i], device.shape[i]);
     for (int c = 0; c < rules.components; ++c) {
       uint8_t& to = device.component[c][i];
-      const uint32_t v = color.component[c][i] * weights.source +
-                         backdrop.component[c][i] * weights.back + to * weights.old + 0x8000;
-      to = static_cast<uint8_t>(std::min(255u, (v + (v >> 8)) >> 16));
+      to = MixByShares(weights, rules.gamma, color.component[c][i], backdrop.component[c][i], to);
     }
   }
 }
