@@ -321,8 +321,7 @@ struct Bands {
 class BandedPainting : public Patterns {
  protected:
   int Render(ZEVContainer* paint, ZEVContainer* space, uint32_t budget, int32_t mode,
-             uint32_t resolution = 72) {
-    const OLMRect area = {10, 20, 40, 45};
+             uint32_t resolution = 72, const OLMRect& area = {10, 20, 40, 45}) {
     bands.events.clear();
     return OLMUtilsInterface.PaintImage(
         paint, space, &area, resolution, budget, mode, &bands, nullptr,
@@ -364,6 +363,35 @@ TEST_F(BandedPainting, BandsFollowTheBudget) {
   EXPECT_EQ(Render(paint, space, 10 * kRow, 2), 1);
   EXPECT_THAT(bands.events, ElementsAre("20+10"));
   EXPECT_EQ(Render(nullptr, space, 10 * kRow, 2), 1);
+}
+
+// Images and patterns come as they lie on a page, shadings in their own space.
+TEST_F(BandedPainting, PaintsKeepTheirMatrix) {
+  ZEVContainer* gray = NewSpace(OLMFamilyGray);
+  ZEVContainer* image = NewGrayImage(8, 4);
+  auto* pixels = static_cast<uint8_t*>(OLMImageInterface.PeekBaseAddr(image));
+  for (int i = 0; i < 32; ++i) pixels[i] = static_cast<uint8_t>(7 * i);
+  ZEVContainer* cell = NewCell();
+  Fill(cell, 0.25f, {0, 0, 8, 4}), Fill(cell, 0.75f, {2, 1, 5, 3});
+  for (const OLMMatrix& matrix : {OLMMatrix{1, 0, 0, 1, 3, 1},
+                                  {1, 0, 0, 1, 14, 25},
+                                  {2, 0, 0, 3, 16, 26},
+                                  {0, 2, -2, 0, 30, 24}}) {
+    for (ZEVContainer* paint : {Keep(paints.NewImageServer(image, &matrix, 0)),
+                                NewPattern(cell, {0, 0, 8, 4}, {}, matrix)}) {
+      const OLMRect area = {0, 0, 60, 50};
+      OLMRect box;
+      OLMPaintInterface.GetBoundingBox(paint, &area, &box);
+      ZEVContainer* page = NewGrayImage(60, 50);
+      errors.Release(p.ShadingFill(NewPort(page), paint));
+      std::vector<uint8_t> expected;
+      for (int y = int(box.y0); y < int(box.y1); ++y)
+        for (int x = int(box.x0); x < int(box.x1); ++x)
+          expected.push_back(static_cast<uint8_t>(At(page, x, y)));
+      EXPECT_EQ(Render(paint, gray, 99999, 2, 72, area), 0);
+      EXPECT_THAT(bands.pixels, testing::ElementsAreArray(expected));
+    }
+  }
 }
 
 TEST_F(BandedPainting, OutlinesAndBleedingFollowWhatIsPainted) {

@@ -81,9 +81,12 @@ void BandRenderer::RenderBand(int firstRow) {
   const Rect32& bounds = image_->Bounds();
   port_->SetMatrix({scale_, 0, 0, scale_, static_cast<float>(bounds.left) - box_.left * scale_,
                     static_cast<float>(bounds.top - firstRow) - box_.top * scale_});
-  FloatMatrix inverse = request_.paint->Matrix();
-  inverse.Invert();
-  port_->Concat(inverse);
+  // The box of a shading lies in its own space, and that is what the client receives.
+  if (request_.paint->IsShading()) {
+    FloatMatrix inverse = request_.paint->Matrix();
+    inverse.Invert();
+    port_->Concat(inverse);
+  }
   port_->ShadingFill(request_.paint);
 }
 

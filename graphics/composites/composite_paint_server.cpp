@@ -124,7 +124,7 @@ CompositePaintServer::CompositePaintServer(std::span<const Ref<ImageObj>> images
 
 CompositePaintServer::CompositePaintServer(Ref<PaintServer> first, Ref<ColorSpace> space)
     : PaintServer(PaintKind::CompositeOfPaints, std::move(space)) {
-  bounds_ = first->GetBoundingBox(kEverywhere);
+  bounds_ = first->GetReach(kEverywhere);
   AddMember(std::move(first));
 }
 

@@ -10,6 +10,13 @@ RectF PaintServer::GetBoundingBox(const RectF& rect) const {
   return common;
 }
 
+RectF PaintServer::GetReach(const RectF& rect) const {
+  if (!IsShading()) return GetBoundingBox(rect);
+  FloatMatrix toShading = matrix_;
+  toShading.Invert();
+  return matrix_.TransformRectBounds(GetBoundingBox(toShading.TransformRectBounds(rect)));
+}
+
 void PaintServer::DrawCell(BasePort&) { throw OLMInternalException(); }
 
 void PaintServer::DrawCells(const FloatMatrix&, BasePort&, const Rect16&) {

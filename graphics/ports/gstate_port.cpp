@@ -183,19 +183,9 @@ void GStatePort::ShadingFill(Ref<PaintServer> paint) {
   if (!paint) throw OLMBadParamException();
   const SavedState saved(*this);
   SetColorServer(paint, {}, false);
-  RectF bounds = shadingBounds
-                     ? State().Path().InverseMatrix().Get().TransformRectBounds(*shadingBounds)
-                     : PaintServer::kUnbounded;
-  // Shadings know their bounds in their own space.
-  const bool isShading =
-      paint->Kind() >= PaintKind::FunctionShading && paint->Kind() <= PaintKind::LatticeShading;
-  if (isShading && shadingBounds) {
-    FloatMatrix toShading = paint->Matrix();
-    toShading.Invert();
-    bounds = toShading.TransformRectBounds(bounds);
-  }
-  bounds = paint->GetBoundingBox(bounds);
-  if (isShading) bounds = paint->Matrix().TransformRectBounds(bounds);
+  const RectF bounds = paint->GetReach(
+      shadingBounds ? State().Path().InverseMatrix().Get().TransformRectBounds(*shadingBounds)
+                    : PaintServer::kUnbounded);
   if (bounds.IsEmpty()) return;
   NewPath();
   Rect(bounds.left, bounds.top, bounds.right, bounds.bottom);

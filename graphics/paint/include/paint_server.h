@@ -46,8 +46,14 @@ class PaintServer : public OLMObject {
   uint32_t Flags() const { return flags_; }
   const FloatMatrix& Matrix() const { return matrix_; }
 
-  // What of `rect` the paint can reach; zeros for nothing.
+  bool IsShading() const {
+    return kind_ >= PaintKind::FunctionShading && kind_ <= PaintKind::LatticeShading;
+  }
+  // What of `rect` the paint can reach; zeros for nothing. Shadings know it in their own space, all
+  // other paints in the one that their matrix leads to.
   virtual RectF GetBoundingBox(const RectF& rect) const;
+  // The same in the space that the matrix leads to, for every paint.
+  RectF GetReach(const RectF& rect) const;
   virtual const Ref<ColorSpace>& GetColorSpace() const { return space_; }  // null for masks
 
   virtual bool HasAlpha() const { return false; }
