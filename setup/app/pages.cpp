@@ -218,12 +218,13 @@ class FinishPage : public CDlgPage {
   }
 
   void OnButton(int) override {
-    const bool filesFailed = app_.status > 0;
+    const bool succeeded =
+        app_.status == status::kSuccess || app_.status == status::kRestartRequired;
     if (engine_.RestartRequired() && AskRestart())
       Restart();
     else if (dialog[control::kReadme].checked)
       OpenReadme();
-    if (options_.errorMessages && !filesFailed)
+    if (options_.errorMessages && succeeded)
       ShowMessage({GetText(message::kInstalled), Icon::Information});
     window_.Exit();
   }

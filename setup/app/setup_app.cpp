@@ -12,32 +12,13 @@
 #include "questions.h"
 #include "restart_changes.h"
 #include "restart_list.h"
+#include "setup_errors.h"
 #include "setup_ini.h"
 #include "setup_registry.h"
 #include "system_helpers.h"
 #include "texts.h"
 
 namespace dorwin {
-namespace {
-
-using namespace message;
-
-// Empty for an error that has no message.
-std::string MessageOf(const CBsrException& error) {
-  constexpr std::pair<int, int> kMessages[] = {{status::kInternalError, kInternalError},
-                                               {status::kNotAdministrator, kNeedAdministrator},
-                                               {status::kAborted, kProgramAborted},
-                                               {status::kNoProgramManager, kNoProgramManager},
-                                               {status::kCannotCreateFolder, kUnableToCreateFolder},
-                                               {status::kCannotCreateGroup, kCannotCreateGroup},
-                                               {status::kNoTempFolder, kNoTempFolder}};
-  if (error.code == status::kNoSpace) return {};
-  for (const auto& [code, text] : kMessages)
-    if (code == error.code) return FormatText(GetText(text), {error.arguments[0]});
-  return FormatText(GetText(kUnhandledError), {std::to_string(error.code)});
-}
-
-}  // namespace
 
 int CSetupApp::Main() {
   try {
@@ -55,18 +36,20 @@ bool CSetupApp::InitInstance() {
     status = finalStatus;
     return false;
   };
-  WriteSetupStatus(status);
   CommandLine line;
   try {
     line = ParseCommandLine(GetCommandTail(arguments_), options, reporter);
   } catch (const CBsrException&) {
     ReportException();
+    storesStatus_ = !options.removeMode;
     return end(status::kBadCommandLine);
   }
   if (line.usageRequested) {
     ShowUsage();
     return end(status::kSuccess);
   }
+  storesStatus_ = !options.removeMode;
+  if (storesStatus_) WriteSetupStatus(status);
   // Going on would remove the package of the default id, which may not be the one that was meant.
   if (options.removeMode && !line.valid) return end(status::kBadCommandLine);
   if (!line.isTemporaryCopy) ApplyRestartOperations();
@@ -77,13 +60,7 @@ bool CSetupApp::InitInstance() {
     if (!ReadSetupIni(options, engine->files)) return end(status::kBadConfiguration);
     ApplySetupSettings(options, engine->files, engine->languages);
   } else if (!line.isTemporaryCopy) {
-    try {
-      RelaunchFromTemp();
-    } catch (const CBsrException& error) {
-      ShowMessage({GetText(kCannotStartTempSetup) + " (" + std::to_string(error.code) + ')',
-                   MessageBox::Icon::Error});
-      return end(error.code);
-    }
+    RelaunchFromTemp();
   }
 
   systemLanguage = PrimaryLanguage(ReadSystemLanguage());
@@ -93,27 +70,26 @@ bool CSetupApp::InitInstance() {
   return true;
 }
 
-// Replaces the process by a copy of the program, which can delete the installed one.
+// Replaces the process by a copy of the program, which can delete the installed one. Returns where
+// that can't be done, on a full disk for one: then this process does the removal.
 void CSetupApp::RelaunchFromTemp() {
-  const std::string folder = FolderOrWindows(kTempFolder);
-  const std::string program = AppendPath(folder, kProgramFile);
+  const std::string program = AppendPath(FolderOrWindows(kTempFolder), kProgramFile);
   if (IsSameFile(program, ModuleFile())) return;  // this is the copy, started by hand
-  if (FileExists(program) && Failed(RemoveFile(program)))
-    throw CBsrException(static_cast<int>(InstallCode::CannotDelete), program);
-
-  std::vector<std::string> copies = {program};
+  // The next start deletes the copies, also those of a run that is killed here.
+  const auto copy = [](const std::string& from, const std::string& to, CopyMode mode) {
+    Succeeds([&] { ScheduleDeleteAtRestart(to); });
+    return CopyFile(from, to, mode) == CopyResult::Done;
+  };
+  if (!copy(ModuleFile(), program, CopyMode::PrivateProgram)) return;
   for (const LanguageEntry& language : engine->languages) {
-    const std::string copy = LanguageModulePath(program, language.code, false);
-    if (CopyFile(LanguageModulePath(ModuleFile(), language.code, false), copy) == CopyResult::Done)
-      copies.push_back(copy);
+    const std::string module = LanguageModulePath(ModuleFile(), language.code, false);
+    if (FileExists(module))
+      copy(module, LanguageModulePath(program, language.code, false), CopyMode::Plain);
   }
-  if (CopyFile(ModuleFile(), program, CopyMode::PrivateProgram) != CopyResult::Done)
-    throw CBsrException(static_cast<int>(InstallCode::CannotCopy), ModuleFile(), program);
-  for (const std::string& copy : copies) Succeeds([&] { ScheduleDeleteAtRestart(copy); });
 
-  arguments_.insert(arguments_.begin(), "/X");
-  ReplaceProcess(program, arguments_);
-  throw CBsrException(status::kCannotStartCopy);
+  std::vector<std::string> arguments = arguments_;
+  arguments.insert(arguments.begin(), "/X");
+  ReplaceProcess(program, arguments);
 }
 
 void CSetupApp::RunSilent() {
@@ -144,7 +120,7 @@ void CSetupApp::RunWizard() {
 
 int CSetupApp::ExitInstance() {
   engine.reset();
-  if (!options.removeMode) WriteSetupStatus(status);
+  if (storesStatus_) WriteSetupStatus(status);
   return status == status::kSuccess ? 0 : -1;
 }
 
@@ -155,7 +131,7 @@ void CSetupApp::ReportSetupError(const CBsrException& error) {
     if (const InstallCode last = engine->LastInstallError(); last != InstallCode::None)
       status = static_cast<int>(last);
   }
-  const std::string text = MessageOf(error);
+  const std::string text = MessageOf(error, GetText);
   if (options.errorMessages && !text.empty()) ShowMessage({text, MessageBox::Icon::Error});
 }
 

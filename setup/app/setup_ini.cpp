@@ -122,7 +122,11 @@ bool ReadSetupIni(SetupOptions& options, std::span<FileTableEntry> files) {
 
   ini.Select("Files");
   ReadFiles(ini, options, files);
-  return true;
+  const bool listsFiles = std::ranges::any_of(files, &FileTableEntry::listed);
+  if (!listsFiles)
+    ShowMessage({FormatArgs(GetText(kSettingKeyMissing), std::array<std::string, 1>{"[Files]"}),
+                 MessageBox::Icon::Error});
+  return listsFiles;
 }
 
 void ApplySetupSettings(SetupOptions& options, std::span<FileTableEntry> files,

@@ -49,6 +49,7 @@ void CBsrApp::SelectUILanguage(std::string_view expectedName, uint16_t language)
   if (PrimaryLanguage(language_) != kEnglish &&
       (code.empty() || !LoadLanguageModule(expectedName, code)))
     language_ = kEnglish | kDefaultSublanguage;
+  SetWindowLanguage(LanguageCode(language_));
   SetHelpFile("", false, language_);
 }
 

@@ -86,11 +86,32 @@ TEST_F(Files, TheFinderReportsEachFolderBeforeItsSubfolders) {
   EXPECT_EQ(CodeOf([&] { finder.Run(); }), 1002);
 }
 
-TEST_F(Files, TheStartMenuItselfIsNeverRemoved) {
-  CBsrProgramFolder menu;
-  ASSERT_TRUE(menu.CreateShortcut("Other", "C:\\", "C:\\other.exe"));
-  for (const char* name : {"", ".", ".."}) menu.RemoveFolder(name);
-  EXPECT_TRUE(menu.DeleteShortcut("Other"));
+TEST_F(Files, AGroupLosesOnlyItsShortcutsIntoTheGivenFolder) {
+  using enum CBsrProgramFolder::Which;
+  CBsrProgramFolder group;
+  group.RemoveIfEmpty();  // never "Programs" itself
+  EXPECT_FALSE(group.CreateSubfolder(".."));
+  ASSERT_TRUE(group.CreateSubfolder("Group"));
+  machine.Write("C/App/there.exe", "");
+  const auto create = [&](const char* name, const char* target) {
+    ASSERT_TRUE(group.CreateShortcut(name, "C:\\", target));
+  };
+  create("There", "C:\\App\\there.exe");
+  create("Gone", "C:\\App\\gone.exe");
+  create("Other", "C:\\Apple\\gone.exe");
+  const auto names = [] {
+    std::vector<FolderEntry> entries;
+    ListFolder("C:\\Documents and Settings\\All Users\\Start Menu\\Programs\\Group", "*.*",
+               entries);
+    std::string text;
+    for (const FolderEntry& entry : entries) text += entry.name + ' ';
+    return text;
+  };
+  group.DeleteShortcutsInto("c:\\app", Broken);
+  EXPECT_EQ(names(), "Other.lnk There.lnk ");
+  group.DeleteShortcutsInto("c:\\app", All);
+  group.RemoveIfEmpty();
+  EXPECT_EQ(names(), "Other.lnk ");
 }
 
 }  // namespace

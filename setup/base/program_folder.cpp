@@ -9,9 +9,11 @@
 
 #include <algorithm>
 
-#include "finder.h"
+#include "file_copy.h"
 #include "machine.h"
 #include "paths.h"
+#include "profile_file.h"
+#include "system_helpers.h"
 
 namespace dorwin {
 namespace {
@@ -25,11 +27,6 @@ bool IsPlainName(const std::string& name) {
   };
   return !name.empty() && name != "." && name != ".." && std::ranges::none_of(name, isRefused);
 }
-
-class TreeRemover : public CBsrFinder {
-  void OnFile(const std::string& path) override { RemoveFile(path); }
-  void OnFolderDone(const std::string& folder) override { RemoveEmptyFolder(folder); }
-};
 
 }  // namespace
 
@@ -54,27 +51,37 @@ bool CBsrProgramFolder::EnterSubfolder(const std::string& name) {
 
 bool CBsrProgramFolder::CreateShortcut(const std::string& name, const std::string& workingFolder,
                                        const std::string& target) {
+  const std::string path = AppendPath(folder_, name + ".lnk"), beside = path + kUnfinishedCopy;
   platform::FileDescriptor file;
-  lastResult_ = IsPlainName(name) ? OpenFile(AppendPath(folder_, name + ".lnk"),
-                                             FileAccess::ReadWrite, Disposition::CreateAlways, file)
-                                  : SystemError::InvalidName;
-  if (file && !file.WriteAll("[Shortcut]\r\nTarget=" + target + "\r\nWorkingFolder=" +
-                             workingFolder + "\r\nDescription=" + name + "\r\n"))
-    lastResult_ = SystemErrorOf(errno);
+  lastResult_ = IsPlainName(name)
+                    ? OpenFile(beside, FileAccess::ReadWrite, Disposition::CreateAlways, file)
+                    : SystemError::InvalidName;
+  if (!file) return false;
+  const bool written =
+      file.WriteAll("[Shortcut]\r\nTarget=" + target + "\r\nWorkingFolder=" + workingFolder +
+                    "\r\nDescription=" + name + "\r\n");
+  lastResult_ = written ? MoveFile(beside, path, IfExists::Replace) : SystemErrorOf(errno);
+  file = {};
+  if (Failed(lastResult_)) RemoveFile(beside);
   return !Failed(lastResult_);
 }
 
-bool CBsrProgramFolder::DeleteShortcut(const std::string& name) {
-  return IsPlainName(name) && !Failed(RemoveFile(AppendPath(folder_, name + ".lnk")));
+void CBsrProgramFolder::DeleteShortcutsInto(const std::string& folder, Which which) {
+  DeleteMatching(folder_, std::string("*.lnk") + kUnfinishedCopy);
+  std::vector<FolderEntry> links;
+  ListFolder(folder_, "*.lnk", links);
+  for (const FolderEntry& link : links) {
+    const std::string path = AppendPath(folder_, link.name);
+    if (link.kind != FileKind::Regular) continue;
+    const std::string target = platform::ProfileFile(path).Get("Shortcut", "Target").value_or("");
+    const bool below = platform::StartsWithIgnoringCase(FullPath(target), FullPath(folder) + '\\');
+    if (below && (which == Which::All || !FileExists(target))) RemoveFile(path);
+  }
 }
 
-void CBsrProgramFolder::RemoveFolder(const std::string& name) {
-  if (!IsOnSystemDrive(folder_) || (name.empty() ? folder_ == programs_ : !IsPlainName(name)))
-    return;
-  TreeRemover remover;
-  remover.Start({JoinParts(folder_, name), true, {{"*.*", true}}}, {});
-  remover.Run();
-  if (name.empty()) ResetFolder();
+void CBsrProgramFolder::RemoveIfEmpty() {
+  if (IsOnSystemDrive(folder_) && folder_ != programs_) RemoveEmptyFolder(folder_);
+  ResetFolder();
 }
 
 }  // namespace dorwin

@@ -23,14 +23,14 @@ std::string WaitingName(const std::string& target) {
 
 }  // namespace
 
-void ScheduleRenameAtRestart(const std::string& line) {
+void ScheduleRenamesAtRestart(const std::string& lines) {
   const int failure = FileExists(kWininitFile) ? kCannotWrite : kCannotCreate;
-  if (Failed(AddWininitLine(line))) throw CBsrException(failure, kWininitFile);
+  if (Failed(AddWininitLines(lines))) throw CBsrException(failure, kWininitFile);
 }
 
 void ScheduleDeleteAtRestart(const std::string& path) {
   if (!GetOsInfo().isNT)
-    ScheduleRenameAtRestart("NUL = " + path + "\r\n");
+    ScheduleRenamesAtRestart("NUL = " + path + "\r\n");
   else if (Failed(DeleteFileAtRestart(path)))
     throw CBsrException(kCannotWrite, path);
 }
@@ -49,13 +49,15 @@ void ScheduleReplaceAtRestart(const std::string& target, const std::string& sour
     MoveFile(waiting, aside, IfExists::Replace);
     ScheduleDeleteAtRestart(aside);
   }
-  if (isNT && Failed(BackUpFile(target, waiting)))
-    throw CBsrException(kCannotRenameTempFile, waiting);
+  // In an order that a kill may cut short anywhere: at worst a deletion waits for a missing file.
   try {
+    if (isNT) ScheduleDeleteAtRestart(waiting);
+    if (isNT && Failed(BackUpFile(target, waiting)))
+      throw CBsrException(kCannotRenameTempFile, waiting);
     if (CopyFile(source, isNT ? target : waiting) != CopyResult::Done)
       throw CBsrException(kCannotCreate, target);
-    ScheduleDeleteAtRestart(isNT ? waiting : target);
-    if (!isNT) ScheduleRenameAtRestart(target + " = " + waiting + "\r\n");
+    if (!isNT)
+      ScheduleRenamesAtRestart("NUL = " + target + "\r\n" + target + " = " + waiting + "\r\n");
   } catch (const CBsrException&) {
     UndoReplaceAtRestart(target);
     throw;

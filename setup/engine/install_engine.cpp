@@ -1,6 +1,7 @@
 // The steps of an installation, and the sequence for each file. A file's sequence returns the code
 // of the error that was ignored, whereupon the file is rolled back: it is either installed whole or
-// as it was.
+// as it was. Before the first file is touched, the application is recorded as an owner of them all
+// (install_record.h).
 
 #include "install_engine.h"
 
@@ -55,20 +56,29 @@ InstallEngine::InstallEngine(const SetupOptions& options)
       languages(BuildLanguageTable()),
       options_(options) {}
 
+InstallEngine::~InstallEngine() {
+  RemoveTempFiles();
+  UndoPreparation();
+}
+
 int InstallEngine::RunInstall() {
+  createdFolders_.clear();  // they are the installation's from now on
+  log_.OpenLog(options_.installFolder);
   const int failure = RunAbortable([this] {
     Say("");
-    if (tempFolder_.empty()) CreateTempFolder();  // an earlier run has removed it
-    WriteSetupValues(options_, installTime_, languages);
+    if (tempFolder_.Path().empty()) CreateTempFolder();  // an earlier run has removed it
     const ServerFileNames serverFiles = CollectServerFiles(
         AppendPath(PathPart(options_.configurationFile, kParentFolder), kKeyProfile));
+    for (const auto* names : {&serverFiles.servers, &serverFiles.hlm})
+      for (const std::string& name : *names) serverFiles_.Add(name);
+    WriteSetupValues(options_, installTime_, languages);
     InstallAndVerifyFiles(serverFiles);
     RegisterInstallation(serverFiles);
     RemoveTempFiles();
   });
   log_.EmptyLine();
   if (failure != 0) {
-    log_.WriteLog("Setup has finished with errors (" + std::to_string(failure) + ')', true);
+    log_.EndWithErrors(failure);
     return failure;
   }
   log_.Line(kLogFinished);
@@ -96,52 +106,88 @@ void InstallEngine::InstallAndVerifyFiles(const ServerFileNames& serverFiles) {
 
   BeginStep(kVerifyingInstalledModules);
   log_.EmptyLine();
-  CheckInstalledModules();
+  const bool allFit = CheckInstalledModules();
   log_.EmptyLine();
-  Say(kDone);
+  Say(allFit ? kDone : kFailed);
 }
 
 void InstallEngine::RegisterInstallation(const ServerFileNames& serverFiles) {
-  GuardedStep(kStoringUninstall, kLogStoringUninstall,
+  constexpr int kServiceFailed = static_cast<int>(CannotInstall);
+  GuardedStep(kStoringUninstall, kLogStoringUninstall, status::kRegistryError,
               [&] { WriteUninstallEntry(options_, diskPath_); });
   if (options_.shortcuts)
-    GuardedStep(kCreatingShortcuts, kLogCreatingShortcuts,
+    GuardedStep(kCreatingShortcuts, kLogCreatingShortcuts, status::kCannotCreateGroup,
                 [&] { CreateShortcuts(options_.installFolder); });
 
   const bool asService = options_.gui ? (tools_ & tool::kService) != 0 : options_.serverAsService;
   if ((tools_ & tool::kServer) && asService)
-    GuardedStep(kInstallingService, kLogInstallingService,
+    GuardedStep(kInstallingService, kLogInstallingService, kServiceFailed,
                 [&] { InstallService(files[slot::kServer].TargetPath()); });
 
-  const bool transferred = GuardedStep(kTransferringSettings, kLogTransferringSettings, [&] {
-    TransferSettings(options_, AppendPath(tempFolder_, kKeyProfile));
-  });
+  const bool transferred =
+      GuardedStep(kTransferringSettings, kLogTransferringSettings, status::kRegistryError,
+                  [&] { TransferSettings(options_, AppendPath(tempFolder_.Path(), kKeyProfile)); });
   Pump();
   if (!serverFiles.Empty())
-    GuardedStep(kInstallingServerFiles, kLogInstallingServerFiles, [&] {
+    GuardedStep(kInstallingServerFiles, kLogInstallingServerFiles, status::kRegistryError, [&] {
       RewriteServerFiles(serverFiles, AppendPath(options_.installFolder, kServerFolder));
     });
-  if (transferred) RetireKeyProfile();
+  if (!transferred) return;
+  try {
+    RetireKeyProfile();
+  } catch (const CBsrException& error) {
+    RecordFailedStep(status::kRegistryError, error);
+  }
 }
 
 void InstallEngine::InstallFiles() {
-  bool allDone = true;
+  bool allDone = ClaimFiles();
   for (size_t index = 0; index < files.size(); ++index) {
     if (!files[index].selected) continue;
     log_.Line(kLogInstallingFile, files[index].TargetPath());
     const bool done = Record(WorkOnFile(index, &InstallEngine::InstallOneFile));
     log_.Line(done ? kLogDone : kLogFailed);
+    if (done) files[index].claimed = false;
     allDone &= done;
     Pump();
   }
+  ReleaseClaims();
   allDone &= Record(Attempt(CInstallFile::CommitOwners));
   Say(allDone ? kDone : kFailed);
+}
+
+// Makes the application an owner of every selected file, and stores that. A file for which this
+// fails isn't installed.
+bool InstallEngine::ClaimFiles() {
+  bool allDone = true;
+  for (size_t index = 0; index < files.size(); ++index) {
+    FileTableEntry& entry = files[index];
+    if (!entry.selected || !HasOwners(index)) continue;
+    CInstallFile file(entry.name, "", entry.targetFolder);
+    file.SetOwner(options_.appId);
+    if (!file.IsOwned() && file.CheckTarget()) foundFiles_.Add(entry.name);
+    entry.selected = Record(Attempt([&] { entry.claimed = file.AddShared(); }));
+    allDone &= entry.selected;
+  }
+  if (Record(Attempt(CInstallFile::CommitOwners))) return allDone;
+  for (FileTableEntry& entry : files) entry.selected = false;
+  return false;
+}
+
+// For the files that weren't installed after all. Stored by the next commit.
+void InstallEngine::ReleaseClaims() {
+  for (FileTableEntry& entry : files) {
+    if (!std::exchange(entry.claimed, false)) continue;
+    CInstallFile file(entry.name, "", entry.targetFolder);
+    file.SetOwner(options_.appId);
+    ReportOnly([&] { file.RemoveShared(); });
+  }
 }
 
 // Runs the sequence for one file, and ends it with Finish or Rollback.
 InstallCode InstallEngine::WorkOnFile(size_t index,
                                       InstallCode (InstallEngine::*work)(size_t, CInstallFile&)) {
-  const std::unique_ptr<CInstallFile> file = MakeOperation(files[index], tempFolder_);
+  const std::unique_ptr<CInstallFile> file = MakeOperation(files[index], tempFolder_.Path());
   file->SetOwner(options_.appId);
   try {
     if (const InstallCode failure = (this->*work)(index, *file); failure != None) {
@@ -157,31 +203,31 @@ InstallCode InstallEngine::WorkOnFile(size_t index,
 }
 
 InstallCode InstallEngine::InstallOneFile(size_t index, CInstallFile& file) {
-  const auto addOwner = [&] {
-    return HasOwners(index) ? Attempt([&] { file.AddShared(); }) : None;
-  };
-  if (file.CheckTarget()) {
-    const InstallCode verdict = CompareWithInstalled(index, file);
-    if (verdict == SameFile) {
-      // A removal that had to leave the file for the next start has unregistered it already.
-      const bool wasRemoved = CancelDeleteAtRestart(file.TargetPath());
-      const InstallCode failure = wasRemoved ? Attempt([&] { file.Install(); }) : None;
-      return failure == None ? addOwner() : failure;
+  const bool present = file.CheckTarget();
+  const InstallCode verdict = CompareWithInstalled(index, file);
+  InstallCode failure = None;
+  if (verdict == SameFile) {
+    // A removal that had to leave the file for the next start has unregistered it already.
+    if (!CancelDeleteAtRestart(file.TargetPath())) return None;
+    failure = Attempt([&] { file.Install(); });
+  } else if (verdict != None) {
+    return verdict;
+  } else {
+    if (present) {
+      GainAccess(file);
+      if (!DriverMustStay(file)) ReportOnly([&] { file.Uninstall(); });
     }
-    if (verdict != None) return verdict;
-    GainAccess(file);
-    if (!DriverMustStay(file)) ReportOnly([&] { file.Uninstall(); });
-    if (HasOwners(index)) ReportOnly([&] { file.RemoveShared(); });
+    failure = PutInPlace(file);
+    if (failure == None && !DriverMustStay(file)) failure = Attempt([&] { file.Install(); });
   }
-
-  InstallCode failure = PutInPlace(file);
-  if (failure == None && !DriverMustStay(file)) failure = Attempt([&] { file.Install(); });
-  if (failure == None) failure = addOwner();
-  if (failure == None) restartRequired_ |= file.restartNeeded;
-  return failure;
+  if (failure != None) return failure;
+  foundFiles_.Remove(files[index].name);
+  restartRequired_ |= file.restartNeeded;
+  return None;
 }
 
-// None to replace the installed file, SameFile to keep it, or else the fault of the source.
+// None to put the new file in place, SameFile to keep the installed one, or else the fault of the
+// source.
 InstallCode InstallEngine::CompareWithInstalled(size_t index, CInstallFile& file) {
   using Versions = CInstallFile::Versions;
   const bool isProgram = files[index].kind == EntryKind::Program;

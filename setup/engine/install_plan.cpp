@@ -18,13 +18,14 @@ bool HasWin32s() { return FolderExists(AppendPath(SystemFolder(), "WIN32S")); }
 
 void InstallEngine::PlanInstall(unsigned tools) {
   tools_ = tools;
-  for (FileTableEntry& entry : files) entry.selected = entry.listed;
-  PlanSystemFiles();
+  SetTargetFolders();
+  SelectSystemFiles();
   files[slot::kServer].selected &= (tools & tool::kServer) != 0;
   files[slot::kNetwareServer].selected &= (tools & tool::kNetwareServer) != 0;
   files[slot::kMonitor].selected &= (tools & tool::kMonitor32) != 0;
   DeselectLanguages();
-  SetTargetPaths();
+  for (FileTableEntry& entry : files)
+    if (entry.category == Category::LanguageModule) entry.selected &= files[entry.parent].selected;
 
   TellSystem();
   Say(GetText(kSourcePath) + options_.sourcePath);
@@ -36,40 +37,39 @@ void InstallEngine::PlanInstall(unsigned tools) {
   TellComponents();
 }
 
-// When installing, the system's rules only narrow what the package lists: a file that it doesn't
-// list has no source. When removing they also select what older versions may have left.
-void InstallEngine::PlanSystemFiles() {
+void InstallEngine::SetTargetFolders() {
   using namespace slot;
-  const bool removing = options_.removeMode;
-  const size_t runtime = Runtime32(removing), dosRuntime = DosRuntime(removing);
-  const auto select = [&](std::initializer_list<size_t> places) {
-    for (size_t place : places) files[place].selected = removing || files[place].listed;
-  };
-  const auto deselect = [&](std::initializer_list<size_t> places) {
-    for (size_t place : places) files[place].selected = false;
-  };
   const auto setFolder = [&](std::initializer_list<size_t> places, const std::string& folder) {
     for (size_t place : places) files[place].targetFolder = folder;
   };
-
-  setFolder({kOleAutomation, kOleProperties, kControlPanel, runtime, dosRuntime, kVxd},
+  setFolder({kOleAutomation, kOleProperties, kControlPanel, Runtime32(options_.removeMode),
+             DosRuntime(options_.removeMode), kVxd},
             SystemFolder());
   setFolder({kRuntime16}, AppendPath(WindowsFolder(), "SYSTEM"));
   setFolder({kKernelDriver, kDeviceDriver}, AppendPath(WindowsFolder(), "SYSTEM32\\DRIVERS"));
   setFolder({kComControl}, AppendPath(options_.installFolder, kBinFolder));
   setFolder({kShellExtension}, AppendPath(options_.companyFolder, kCompanySystemFolder));
-
-  const CBsrOsInfo system = GetOsInfo();
-  deselect({kOleAutomation, kOleProperties, kVxd, kKernelDriver, kDeviceDriver});
-  if (system.isNT || !system.IsBefore4()) {
-    select({system.isNT ? kKernelDriver : kVxd, runtime, kControlPanel});
-    if (system.Is2000OrLater() || system.Is98OrLater()) select({kDeviceDriver});
-    if (system.Is95() && !removing) select({kOleAutomation, kOleProperties});
-  } else {
-    select({kRuntime16});
-    if (HasWin32s() || options_.win32) select({runtime});
-    deselect({kControlPanel, dosRuntime});
+  for (FileTableEntry& entry : files) {
+    if (!entry.subfolder.empty())
+      entry.targetFolder = UpperCase(AppendPath(options_.installFolder, entry.subfolder));
+    if (entry.category == Category::LanguageModule)
+      entry.targetFolder = UpperCase(files[entry.parent].targetFolder);
   }
+}
+
+// Selects the listed files that suit the system.
+void InstallEngine::SelectSystemFiles() {
+  using namespace slot;
+  for (FileTableEntry& entry : files) entry.selected = entry.listed;
+  const auto deselect = [&](std::initializer_list<size_t> places) {
+    for (size_t place : places) files[place].selected = false;
+  };
+  const CBsrOsInfo system = GetOsInfo();
+  if (!system.Is95()) deselect({kOleAutomation, kOleProperties});
+  if (!system.isNT) deselect({kKernelDriver});
+  if (system.isNT || system.IsBefore4()) deselect({kVxd});
+  if (!system.Is2000OrLater() && !system.Is98OrLater()) deselect({kDeviceDriver});
+  if (!system.isNT && system.IsBefore4()) deselect({kControlPanel, DosRuntime(false)});
   if (system.IsBefore4() || !files[kComControl].selected || !files[kShellExtension].selected)
     deselect({kOleAutomation, kOleProperties, kShellExtension, kComControl});
 }
@@ -78,16 +78,6 @@ void InstallEngine::DeselectLanguages() {
   for (const LanguageEntry& language : languages)
     for (FileTableEntry& entry : files)
       if (entry.language == language.id && !language.selected) entry.selected = false;
-}
-
-void InstallEngine::SetTargetPaths() {
-  for (FileTableEntry& entry : files) {
-    if (!entry.subfolder.empty())
-      entry.targetFolder = UpperCase(AppendPath(options_.installFolder, entry.subfolder));
-    if (entry.category != Category::LanguageModule) continue;
-    entry.targetFolder = UpperCase(files[entry.parent].targetFolder);
-    entry.selected &= files[entry.parent].selected;
-  }
 }
 
 void InstallEngine::TellSystem() {

@@ -2,6 +2,8 @@
 // setup's own files to their places, the selected files into a temporary folder. Language modules
 // are checked there, and again once they are installed.
 
+#include <algorithm>
+
 #include "exceptions.h"
 #include "ignoring_case.h"
 #include "install_engine.h"
@@ -14,38 +16,45 @@
 #include "texts.h"
 
 namespace dorwin {
-namespace {
 
 using namespace message;
 
-void RequireFolder(const std::string& folder) {
-  if (!IsOnSystemDrive(folder) || !Succeeds([&] { CreateFolderChain(folder); }) ||
-      !FolderExists(folder))
-    throw CBsrException(status::kCannotCreateFolder, folder);
-}
-
-}  // namespace
-
 void InstallEngine::PrepareInstall() {
-  log_.CloseLog();
   RemoveTempFiles();
+  UndoPreparation();
   RequireFolder(options_.installFolder);
   RequireFolder(options_.companyFolder);
   for (const char* name : {kBinFolder, kHelpFolder, kServerFolder, kSetupFolder})
     RequireFolder(AppendPath(options_.installFolder, name));
   RequireFolder(AppendPath(options_.companyFolder, kCompanySystemFolder));
 
-  log_.OpenLog(options_.installFolder);
+  log_.Restart();
   installTime_ = log_.WriteTimeStamp();
   CreateTempFolder();
-  CheckFreeSpace(tempFolder_, 5000, kNoSpaceForTempFiles);
+  CheckFreeSpace(tempFolder_.Path(), 5000, kNoSpaceForTempFiles);
   CheckFreeSpace(SystemFolder(), 1000, kNoSpaceForSystemFiles);
   CheckFreeSpace(options_.installFolder, 5000, kNoSpaceForProductFiles);
 }
 
+void InstallEngine::RequireFolder(const std::string& folder) {
+  const bool allowed = IsOnSystemDrive(folder);
+  std::vector<std::string> missing;
+  for (std::string path = FullPath(folder); allowed && path.size() > 3 && !FolderExists(path);
+       path = PathPart(path, kParentFolder))
+    missing.push_back(path);
+  createdFolders_.insert(createdFolders_.end(), missing.rbegin(), missing.rend());
+  if (!allowed || !Succeeds([&] { CreateFolderChain(folder); }) || !FolderExists(folder))
+    throw CBsrException(status::kCannotCreateFolder, folder);
+}
+
+// Deletes the folders that PrepareInstall created, so far as they are empty.
+void InstallEngine::UndoPreparation() {
+  for (; !createdFolders_.empty(); createdFolders_.pop_back())
+    RemoveEmptyFolder(createdFolders_.back());
+}
+
 void InstallEngine::CreateTempFolder() {
-  if (Failed(CreateUnderTempName(FolderOrWindows(kTempFolder), "drv", tempFolder_, MakeFolder)))
-    throw CBsrException(status::kNoTempFolder);
+  if (!Succeeds([this] { tempFolder_.Create(); })) throw CBsrException(status::kNoTempFolder);
 }
 
 void InstallEngine::CheckFreeSpace(const std::string& folder, int kilobytes, int text) {
@@ -63,7 +72,8 @@ void InstallEngine::CheckFreeSpace(const std::string& folder, int kilobytes, int
 void InstallEngine::CopySupportFiles(const ServerFileNames& serverFiles) {
   const std::string own = PathPart(ModuleFile(), kParentFolder);
   const auto installed = [&](const char* name) { return AppendPath(options_.installFolder, name); };
-  CopySupportFile(kKeyProfile, PathPart(options_.configurationFile, kParentFolder), tempFolder_);
+  CopySupportFile(kKeyProfile, PathPart(options_.configurationFile, kParentFolder),
+                  tempFolder_.Path());
   // Whatever this program is called, the uninstall entry names its copy.
   const std::string program = AppendPath(installed(kSetupFolder), kProgramFile);
   Record(Attempt([&] { CInstallFile::CopyExpanded(ModuleFile(), program); }));
@@ -89,12 +99,12 @@ void InstallEngine::CopyToTemp() {
   diskPath_ = options_.sourcePath;
   for (int disk = 1; disk <= options_.disks; ++disk) {
     if (disk > 1 && options_.gui && !AskNextDisk(disk, diskPath_))
-      throw CBsrException(static_cast<int>(InstallCode::Cancelled));
+      throw CBsrAbortException(status::kAborted);
     for (FileTableEntry& entry : files) {
       if (!entry.selected || entry.disk != disk) continue;
       entry.selected = Record(Attempt([&] {
         CInstallFile::CopyExpanded(AppendPath(diskPath_, entry.sourcePath),
-                                   AppendPath(tempFolder_, entry.name));
+                                   AppendPath(tempFolder_.Path(), entry.name));
       }));
       Pump();
     }
@@ -120,7 +130,7 @@ bool InstallEngine::CheckTempModules() {
   bool sound = true;
   for (const FileTableEntry& entry : files) {
     if (!entry.selected || entry.category != Category::HasModules) continue;
-    LanguageModules modules(AppendPath(tempFolder_, entry.name), entry.name, entry.is16Bit);
+    LanguageModules modules(AppendPath(tempFolder_.Path(), entry.name), entry.name, entry.is16Bit);
     for (const LanguageEntry& language : languages) {
       if (!language.selected || language.id == kEnglish) continue;
       const std::string module = modules.Path(language.code);
@@ -132,7 +142,9 @@ bool InstallEngine::CheckTempModules() {
   return sound;
 }
 
-void InstallEngine::CheckInstalledModules() {
+// Deletes the modules that don't fit their programs. False when this run has installed one of them.
+bool InstallEngine::CheckInstalledModules() {
+  bool allFit = true;
   for (const FileTableEntry& entry : files) {
     const std::string file = entry.TargetPath();
     if (entry.category != Category::HasModules || !FileExists(file)) continue;
@@ -145,23 +157,23 @@ void InstallEngine::CheckInstalledModules() {
       const Answer answer =
           fault == kModuleVersionWrong ? ReportInstallError(outOfDate) : Answer::Yes;
       if (answer == Answer::Abort) throw outOfDate;
-      if (answer == Answer::Yes) RemoveFile(module);
+      if (answer != Answer::Yes) continue;
+      RemoveFile(module);
+      const bool isNew = std::ranges::any_of(files, [&](const FileTableEntry& other) {
+        return other.selected && other.category == Category::LanguageModule &&
+               other.language == language.id && &files[other.parent] == &entry;
+      });
+      if (isNew && stepFailure_ == 0) stepFailure_ = static_cast<int>(outOfDate.code);
+      allFit &= !isNew;
     }
   }
+  return allFit;
 }
 
 void InstallEngine::RemoveTempFiles() {
-  const std::string folder = std::exchange(tempFolder_, {});
-  std::vector<FolderEntry> copies;
-  ListFolder(folder, "*.*", copies);
-  for (const FolderEntry& copy : copies) {
-    const std::string path = AppendPath(folder, copy.name);
-    if (!Failed(RemoveFile(path))) continue;
-    if (options_.errorMessages)
-      ShowMessage({FormatText(GetText(kCannotDeleteTempFile), {path}), MessageBox::Icon::Error});
-    return;
-  }
-  RemoveEmptyFolder(folder);
+  const std::string stuck = tempFolder_.Remove();
+  if (!stuck.empty() && options_.errorMessages)
+    ShowMessage({FormatText(GetText(kCannotDeleteTempFile), {stuck}), MessageBox::Icon::Error});
 }
 
 }  // namespace dorwin

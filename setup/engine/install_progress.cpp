@@ -4,6 +4,7 @@
 #include "install_engine.h"
 #include "machine.h"
 #include "questions.h"
+#include "setup_errors.h"
 #include "texts.h"
 
 namespace dorwin {
@@ -77,33 +78,59 @@ void InstallEngine::BeginStep(int text) {
   Pump();
 }
 
-// A step whose failure doesn't end the run. `logText` 0 is for a run without a log.
-bool InstallEngine::GuardedStep(int text, int logText, const Step& step) {
-  BeginStep(text);
+// A step whose failure doesn't end the run. A removal has no log, and tells
+// a step without `text` only when it fails.
+bool InstallEngine::GuardedStep(int text, int logText, int failureStatus, const Step& step) {
+  if (text) BeginStep(text);
   log_.Begin(logText);
-  const bool done = Succeeds(step);
-  log_.Line(done ? kLogDone : kLogFailed);
-  Say(done ? kDone : kFailed);
-  return done;
+  try {
+    step();
+    log_.Line(kLogDone);
+    if (text) Say(kDone);
+    return true;
+  } catch (const CBsrException& error) {
+    log_.Line(kLogFailed);
+    Say(kFailed);
+    RecordFailedStep(failureStatus, error);
+    return false;
+  }
 }
 
-// Returns the install code of the last file that failed, else 0.
+void InstallEngine::RecordFailedStep(int failureStatus, const CBsrException& error) {
+  log_.WriteLog(MessageOf(error, GetProgramText), true);
+  if (stepFailure_ == status::kSuccess) stepFailure_ = failureStatus;
+}
+
+// Returns the install code of the last file that failed, else the status of the first step that
+// failed, else 0.
 int InstallEngine::RunAbortable(const Step& run) {
   lastInstallError_ = failure_ = None;
+  stepFailure_ = status::kSuccess;
   abortable_ = true;
   try {
     run();
+  } catch (const CBsrException& error) {
+    CleanUp();
+    log_.WriteLog(MessageOf(error, GetProgramText), true);
+    log_.EndWithErrors(error.code);
+    throw;
   } catch (const std::exception&) {
-    Say(kFailed);
-    CommitRegistry();  // the owners of the files that were finished
-    RemoveTempFiles();
+    CleanUp();
     log_.Line(kLogAborted);
     Say(kSetupAborted);
     PumpMessages();
     throw CBsrException(status::kAborted);
   }
   lastInstallError_ = failure_;
-  return static_cast<int>(failure_);
+  return failure_ == None ? stepFailure_ : static_cast<int>(failure_);
+}
+
+// After a run that ended early. The files that were finished stay.
+void InstallEngine::CleanUp() {
+  Say(kFailed);
+  ReleaseClaims();
+  CommitRegistry();
+  RemoveTempFiles();
 }
 
 Answer InstallEngine::ReportInstallError(const CInstallException& error) {

@@ -46,7 +46,8 @@ ServerFileNames CollectServerFiles(const std::string& packageProfile) {
   if (!file.KeyExists()) return names;
   for (const std::string& section : file.EnumSections()) {
     file.Select(section);
-    if (IsServerSection(section) && names.servers.size() < kMostFiles)
+    if (IsServerSection(section) && file.ValueExists(kServerFile) &&
+        names.servers.size() < kMostFiles)
       names.servers.push_back(PathPart(file.ReadString(kServerFile), kFileName));
     if (!IsHlmSection(section)) continue;
     for (size_t n = 1; names.hlm.size() < kMostFiles && file.ValueExists(HlmKey(n)); ++n)

@@ -7,6 +7,7 @@
 #include "paths.h"
 #include "questions.h"
 #include "settings.h"
+#include "setup_registry.h"
 
 namespace dorwin {
 namespace {
@@ -48,6 +49,10 @@ std::optional<Destination> DestinationOf(const std::string& section, const std::
   const auto keyIs = [&](const char* name) { return EqualIgnoringCase(key, name); };
   if (EqualIgnoringCase(section, "Server") &&
       (keyIs("AppWindowPos") || keyIs("HideStartDialog") || keyIs("TaskbarEntry")))
+    return std::nullopt;
+  // They say where this run has installed, and so what a removal works on.
+  if (EqualIgnoringCase(section, "General") &&
+      (keyIs(kInstallFolderName) || keyIs(kCompanyFolderName)))
     return std::nullopt;
   const bool renamed = EqualIgnoringCase(section, "ZaVAV Server") && keyIs("Timeout");
   for (const SectionRow& row : kSections)

@@ -10,20 +10,28 @@ namespace dorwin {
 using namespace message;
 
 bool SetupLog::OpenLog(const std::string& installFolder) {
-  CloseLog();
+  if (file_) return true;
+  opened_ = true;
   return !Failed(OpenFile(AppendPath(installFolder, kSetupFolder, GetProgramText(kLogName)),
-                          FileAccess::ReadWrite, Disposition::CreateAlways, file_));
+                          FileAccess::ReadWrite, Disposition::CreateAlways, file_)) &&
+         WriteLog(std::exchange(kept_, {}), false);
 }
 
 bool SetupLog::WriteLog(std::string_view text, bool endLine) {
   std::string bytes;
   for (char c : text) {
-    if (c == '\n') bytes += '\r';
+    if (c == '\n' && !bytes.ends_with('\r')) bytes += '\r';
     bytes += c;
   }
-  if (!file_ || file_.WriteAll(endLine ? bytes + "\r\n" : bytes)) return true;
-  CloseLog();
+  if (endLine) bytes += "\r\n";
+  if (!opened_) kept_ += bytes;
+  if (!file_ || file_.WriteAll(bytes)) return true;
+  file_ = {};
   return false;
+}
+
+void SetupLog::EndWithErrors(int status) {
+  WriteLog("Setup has finished with errors (" + std::to_string(status) + ')', true);
 }
 
 void SetupLog::Begin(int text) { WriteLog(GetProgramText(text), false); }

@@ -10,18 +10,12 @@
 namespace dorwin {
 namespace {
 
-constexpr char kUninstallKey[] =
+constexpr char kUninstallKeys[] =
     "HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion\\Uninstall";
 constexpr char kCompanyKey[] = "HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS";
-constexpr char kSetupKey[] = "HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS\\DUVO-KEY\\Setup";
-constexpr char kInstallFolderName[] = "Install Folder", kCompanyFolderName[] = "Company Folder";
 
 void Require(SystemError result) {
   if (Failed(result)) throw CBsrException(status::kRegistryError);
-}
-
-std::string ApplicationKey(const std::string& appId) {
-  return AppendPath(kSetupKey, "Applications", appId);
 }
 
 std::string StoredFolder(const char* valueName, const char* defaultName) {
@@ -35,11 +29,17 @@ std::string StoredFolder(const char* valueName, const char* defaultName) {
 
 }  // namespace
 
+std::string ApplicationKey(const std::string& appId) {
+  return AppendPath(kSetupKey, "Applications", appId);
+}
+
+std::string UninstallKey(const std::string& appId) { return AppendPath(kUninstallKeys, appId); }
+
 void WriteUninstallEntry(const SetupOptions& options, const std::string& sourcePath) {
   platform::Registry& registry = MachineRegistry();
-  const std::string key = AppendPath(kUninstallKey, options.appId);
+  const std::string key = UninstallKey(options.appId);
   const std::string program = AppendPath(options.installFolder, kSetupFolder, kProgramFile);
-  registry.DeleteKey(AppendPath(kUninstallKey, "DUVO-KEY Driver"));  // that of older versions
+  registry.DeleteKey(UninstallKey("DUVO-KEY Driver"));  // that of older versions
   registry.DeleteKey(key);
   const std::pair<const char*, std::string> texts[] = {
       {"DisplayName", options.appName + " (DUVO-KEY Remove)"},
@@ -93,16 +93,14 @@ void WriteInstallFolders(const SetupOptions& options) try {
   throw CBsrException(status::kRegistryError);
 }
 
-void RemoveApplicationKeys(const std::string& appId) {
+void RemoveApplicationKeys(const std::string& appId, bool isLast) {
+  platform::Registry& registry = MachineRegistry();
   // A run that was killed may have left only one of the two.
-  MachineRegistry().DeleteKey(ApplicationKey(appId));
-  MachineRegistry().DeleteKey(AppendPath(kUninstallKey, appId));
+  registry.DeleteKey(ApplicationKey(appId));
+  registry.DeleteKey(UninstallKey(appId));
+  if (isLast) registry.DeleteKey(AppendPath(kCompanyKey, kProductName));
+  if (isLast && registry.Subkeys(kCompanyKey).empty()) registry.DeleteKey(kCompanyKey);
   Require(CommitRegistry());
-}
-
-void RemoveProductKey() {
-  Require(DeleteKeyTree(AppendPath(kCompanyKey, kProductName)));
-  if (MachineRegistry().Subkeys(kCompanyKey).empty()) DeleteKeyTree(kCompanyKey);
 }
 
 void CheckAdministrator() {

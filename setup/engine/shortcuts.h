@@ -5,11 +5,12 @@
 
 namespace dorwin {
 
-// Makes the group anew, with a shortcut for each program and help file that is installed. Throws
+// Fills the group anew, with a shortcut for each program and help file that is installed. Throws
 // CBsrException when the group or one of them can't be created.
 void CreateShortcuts(const std::string& installFolder);
 
-// Deletes the shortcuts of programs that are gone and, unless something is shared, the group.
+// Deletes the shortcuts into the install folder, or only the broken ones when something is shared.
+// An empty group goes too. In both functions, whatever else is in the group stays.
 void RemoveShortcuts(const std::string& installFolder, bool anythingShared);
 
 }  // namespace dorwin

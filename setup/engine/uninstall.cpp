@@ -1,13 +1,18 @@
 // Removing the package. Each file loses this application as an owner, and is deleted when no other
-// owner is left. The settings and folders go only with the last owner.
+// owner is left. The settings and folders go only with the last application.
+//
+// What is recorded is deleted first, then the record, then the folders that are empty. So a removal
+// that was killed can be repeated.
 
 #include "exceptions.h"
+#include "file_copy.h"
 #include "install_classes.h"
 #include "install_engine.h"
 #include "machine.h"
 #include "network_server.h"
 #include "paths.h"
 #include "restart_changes.h"
+#include "restart_list.h"
 #include "setup_registry.h"
 #include "shortcuts.h"
 #include "system_helpers.h"
@@ -19,57 +24,60 @@ namespace {
 using namespace message;
 using enum InstallCode;
 
-constexpr int kNoLogText = 0;
+constexpr int kNoText = 0;
 
-void RemoveSetupFiles(const std::string& appId) {
-  for (const char* pattern : {"NQCPL_*.HLP", "NQCPL_*.GID"})
-    DeleteMatching(SystemFolder(), pattern);
-  RemoveApplicationKeys(appId);
-}
-
-void RemoveRegistryEntries() {
-  RemoveProductKey();
-  RemoveFile(AppendPath(WindowsFolder(), kKeyProfile));
-}
-
-// Subfolders stay, and with them the folder.
-void RemoveWithFiles(const std::string& folder) {
-  DeleteMatching(folder, "*.*");
-  RemoveEmptyFolder(folder);
+// A copy of the setup that this very process runs is moved out of the way of its folder.
+bool RemoveOwnProgram(const std::string& path) {
+  const std::string aside = AppendPath(FolderOrWindows(kTempFolder), kProgramFile);
+  return IsSameFile(path, ModuleFile()) && !Failed(MoveFile(path, aside, IfExists::Replace)) &&
+         Succeeds([&] { ScheduleDeleteAtRestart(aside); });
 }
 
 }  // namespace
 
 int InstallEngine::RunUninstall() {
   return RunAbortable([this] {
-    const bool known =
-        IsOnSystemDrive(options_.installFolder) && FolderExists(options_.installFolder);
+    const bool known = IsOnSystemDrive(options_.installFolder) &&
+                       FolderExists(options_.installFolder) && IsInstalled(options_.appId);
     if (!known) Say(kUninstallCorrupt);
     BeginStep(kUninstallingFiles);
-    if (!known) throw CBsrException(status::kAborted);
-    MarkInstalledFiles();
-    PlanSystemFiles();
-    SetTargetPaths();
+    if (!known) throw CBsrException(kUninstallCorrupt);
+    TempFolder::RemoveAbandoned();
+    SelectRecordedFiles();
+    SetTargetFolders();
     const bool allGone = UninstallFiles();
     abortable_ = false;  // the rest deletes what a second run would need to finish it
     Say(failure_ == None ? kDone : kFailed);
-    if (restartRequired_ || !allGone) Say(kNotAllRemoved);
+    const bool incomplete = restartRequired_ || !allGone;
+    if (incomplete) Say(kNotAllRemoved);
     if (driverShared_) Say(kDriverShared);
     if (toolsShared_) Say(kToolsShared);
 
-    const bool othersNeedIt = driverShared_ || toolsShared_ || !allGone;
-    GuardedStep(kUninstallingIcons, kNoLogText,
-                [&] { RemoveShortcuts(options_.installFolder, othersNeedIt); });
+    const bool isLast =
+        allGone && !driverShared_ && !toolsShared_ && !OthersAreInstalled(options_.appId);
+    GuardedStep(kUninstallingIcons, kNoText, status::kCannotCreateGroup,
+                [&] { RemoveShortcuts(options_.installFolder, !isLast); });
     // While a file of this application remains, so does its means of trying again.
-    if (allGone) Succeeds([&] { RemoveSetupFiles(options_.appId); });
-    if (othersNeedIt) return;
-    GuardedStep(kUninstallingRegistry, kNoLogText, RemoveRegistryEntries);
-    GuardedStep(kUninstallingFolders, kNoLogText, [&] { RemoveFolders(); });
+    if (!allGone) return;
+    for (const char* pattern : {"NQCPL_*.HLP", "NQCPL_*.GID"})
+      DeleteMatching(SystemFolder(), pattern);
+    if (!isLast) {
+      GuardedStep(kNoText, kNoText, status::kRegistryError,
+                  [&] { RemoveApplicationKeys(options_.appId, false); });
+      return;
+    }
+    RemoveSupportFiles();
+    GuardedStep(kUninstallingRegistry, kNoText, status::kRegistryError,
+                [&] { RemoveApplicationKeys(options_.appId, true); });
+    bool foldersGone = false;
+    GuardedStep(kUninstallingFolders, kNoText, status::kRegistryError,
+                [&] { foldersGone = RemoveFolders(); });
+    if (!foldersGone && !incomplete) Say(kNotAllRemoved);
   });
 }
 
-void InstallEngine::MarkInstalledFiles() {
-  if (!MachineRegistry().HasKey(kSharedFilesKey)) throw CBsrException(status::kRegistryError);
+// Only the files that have a list of owners, whatever the system is now.
+void InstallEngine::SelectRecordedFiles() {
   for (FileTableEntry& entry : files)
     entry.selected = MachineRegistry().Find(kSharedFilesKey, entry.name) != nullptr;
 }
@@ -96,20 +104,25 @@ InstallCode InstallEngine::UninstallOneFile(size_t index, CInstallFile& file) {
       kept = true;
     }
   };
-  const bool present = file.CheckTarget();
+  // The setup found this file in place, and never replaced it.
+  const bool isForeign = foundFiles_.Contains(files[index].name);
+  const bool present = !isForeign && file.CheckTarget();
   if (present) GainAccess(file);
   // A file that can't unregister itself goes all the same, or it never would. The kernel driver's
   // service needs no file to be removed.
   const bool registered = present || (index == slot::kKernelDriver && HasKernelDriverService());
-  if (!kept && registered && !DriverMustStay(file)) Record(Attempt([&] { file.Uninstall(); }));
+  file.mustStayLoaded = DriverMustStay(file);
+  if (!kept && registered) Record(Attempt([&] { file.Uninstall(); }));
   InstallCode failure = Attempt(removeOwner);
   // The other owners of a missing file need the registry too, for their own removal.
   if (kept) {
     driverShared_ |= index < slot::kFirstTool;
     toolsShared_ |= index >= slot::kFirstTool && index < slot::kFirstModule;
   }
-  if (kept || !present || failure != None) return failure;
+  if (kept || isForeign || failure != None) return failure;
 
+  file.DeleteLeftovers();
+  if (!present) return None;
   failure = Attempt([&] {
     if (file.restartNeeded) return file.DeleteAtRestart();
     if (file.DeleteTarget() != None) throw CInstallException(CannotDelete, file.TargetPath());
@@ -118,24 +131,34 @@ InstallCode InstallEngine::UninstallOneFile(size_t index, CInstallFile& file) {
   return failure;
 }
 
-void InstallEngine::RemoveFolders() {
-  if (IsOnSystemDrive(options_.companyFolder)) {
-    RemoveWithFiles(AppendPath(options_.companyFolder, kCompanySystemFolder));
-    RemoveEmptyFolder(options_.companyFolder);  // the setup puts no file there
+// A file in use goes at the next start.
+void InstallEngine::RemoveSupportFiles() {
+  RemoveFile(AppendPath(WindowsFolder(), kKeyProfile));
+  for (const std::string& path : SupportFiles(options_.installFolder)) {
+    RemoveFile(path + kUnfinishedCopy);
+    if (!FileExists(path)) continue;
+    SetReadOnly(path, false);
+    if (Failed(RemoveFile(path)) && !RemoveOwnProgram(path))
+      Succeeds([&] { ScheduleDeleteAtRestart(path); });
   }
-  const std::string& folder = options_.installFolder;
-  constexpr const char* kSubfolders[] = {kServerFolder, kHelpFolder, kBinFolder, kSetupFolder};
-  for (const char* name : kSubfolders) RemoveWithFiles(AppendPath(folder, name));
-  if (IsFolderEmpty(folder)) {
-    RemoveEmptyFolder(folder);
-    return;
+}
+
+// Deletes the folders that are empty. One that holds a file which waits for the next start follows
+// it then. False when any remains.
+bool InstallEngine::RemoveFolders() {
+  std::vector<std::string> folders;
+  for (const char* name : {kServerFolder, kHelpFolder, kBinFolder, kSetupFolder, ""})
+    folders.push_back(JoinParts(options_.installFolder, name));
+  if (IsOnSystemDrive(options_.companyFolder))
+    for (const char* name : {kCompanySystemFolder, ""})
+      folders.push_back(JoinParts(options_.companyFolder, name));
+  bool allGone = true;
+  for (const std::string& folder : folders) {
+    if (!FolderExists(folder) || !Failed(RemoveEmptyFolder(folder))) continue;
+    allGone = false;
+    if (HasRestartOperationIn(folder)) ScheduleDeleteAtRestart(folder);
   }
-  // Files in use are on the restart list already, and their folders follow them.
-  const std::string program = AppendPath(folder, kSetupFolder, kProgramFile);
-  if (FileExists(program)) ScheduleDeleteAtRestart(program);
-  for (const char* name : kSubfolders)
-    if (FolderExists(AppendPath(folder, name))) ScheduleDeleteAtRestart(AppendPath(folder, name));
-  ScheduleDeleteAtRestart(folder);
+  return allGone;
 }
 
 }  // namespace dorwin

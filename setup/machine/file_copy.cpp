@@ -48,8 +48,7 @@ CopyResult CopyFile(std::string_view source, std::string_view target, CopyMode m
   const SystemError found = GetFileInfo(target, old);
   const bool replaceable = Failed(found) ? found == SystemError::FileNotFound
                                          : old.kind == FileKind::Regular && !old.readOnly;
-  // Always the same name, so that the next run replaces what a killed one left.
-  const std::string beside = std::string(target) + ".part";
+  const std::string beside = std::string(target) + kUnfinishedCopy;
   if (!replaceable ||
       Failed(OpenFile(beside, FileAccess::ReadWrite, Disposition::CreateAlways, to)))
     return CopyResult::TargetRefused;

@@ -28,6 +28,9 @@ struct Operation {
   bool finished = false;       // to be taken from its list
 
   const std::string& Affected() const { return target.empty() ? source : target; }
+  bool IsIn(std::string_view folder) const {
+    return platform::StartsWithIgnoringCase(FullPath(Affected()), FullPath(folder) + '\\');
+  }
 };
 
 using Visitor = std::function<void(std::vector<Operation>&)>;
@@ -126,15 +129,16 @@ SystemError DeleteFileAtRestart(std::string_view path) {
   return WriteRegistryList(operations);
 }
 
-SystemError AddWininitLine(std::string_view line) {
+SystemError AddWininitLines(std::string_view lines) {
   Wininit file;
   if (const SystemError error = file.Read(); Failed(error)) return error;
   if (!file.begin) {
     file.lines.emplace_back(kRenameSection);
     file.end = file.lines.size();
   }
-  file.lines.emplace(file.lines.begin() + static_cast<ptrdiff_t>(file.end),
-                     platform::TakeLine(line));
+  while (!lines.empty())
+    file.lines.emplace(file.lines.begin() + static_cast<ptrdiff_t>(file.end++),
+                       platform::TakeLine(lines));
   return file.Write();
 }
 
@@ -147,6 +151,14 @@ bool CancelRestartOperations(std::string_view path) {
     }
   });
   return cancelled;
+}
+
+bool HasRestartOperationIn(std::string_view folder) {
+  bool found = false;
+  VisitBothLists([&](std::vector<Operation>& operations) {
+    found |= std::ranges::any_of(operations, [&](auto& waiting) { return waiting.IsIn(folder); });
+  });
+  return found;
 }
 
 std::string RestartTargetOf(std::string_view source) {
@@ -168,7 +180,11 @@ bool ApplyRestartOperations() {
       const std::string& affected = operations[i].Affected();
       if (IsInUse(affected)) busy.insert(affected);
       const bool refused = !IsOnSystemDrive(source) || !IsOnSystemDrive(affected);
-      finished = refused || !busy.contains(affected);
+      const bool holdsBusyFile =
+          target.empty() &&
+          std::any_of(operations.begin(), operations.begin() + i,
+                      [&](auto& other) { return !other.finished && other.IsIn(source); });
+      finished = refused || (!busy.contains(affected) && !holdsBusyFile);
       if (!finished && !target.empty()) allReplaced = false;
       if (!finished || refused) continue;
 

@@ -123,6 +123,12 @@ void CInstallKernelDriver::OnInstall() {
 }
 
 void CInstallKernelDriver::OnUninstall() {
+  if (mustStayLoaded) {
+    const SystemError error = DeleteService(kDriverName);
+    if (Failed(error) && error != SystemError::ServiceMissing)
+      throw CInstallException(InstallCode::CannotUninstall, TargetPath(), "DeleteService");
+    return;
+  }
   WalkKernelDriver(TargetPath(), State::NotInstalled, false, InstallCode::CannotUninstall);
 }
 

@@ -77,13 +77,14 @@ void CInstallFile::CheckAccess() {
   if (error == SystemError::InUse) throw CInstallException(InstallCode::InUse, target_);
 }
 
-CInstallFile::FileFacts CInstallFile::ReadFacts(const std::string& path, Versions versions,
+CInstallFile::FileFacts CInstallFile::ReadFacts(const std::string& path,
+                                                std::optional<Versions> versions,
                                                 bool checkProcessor) const try {
   using TimeStamp = CBsrFileVersion::TimeStamp;
   if (!FileExists(path)) throw CInstallException(InstallCode::NotFound, path);
   CBsrFileVersion file(path,
                        versions == Versions::OfProgram ? TimeStamp::Refused : TimeStamp::Allowed);
-  const FileFacts facts = {file.GetVersion(), file.GetSize()};
+  const FileFacts facts = {versions ? file.GetVersion() : Version(), file.GetSize()};
   if (facts.size == 0) throw CInstallException(InstallCode::Corrupt, path);
   if (checkProcessor) {
     const ProcessorFamily family = file.GetExecutableKind().Family();
@@ -98,10 +99,11 @@ CInstallFile::FileFacts CInstallFile::ReadFacts(const std::string& path, Version
 }
 
 InstallCode CInstallFile::CompareFileVersions(Versions versions) {
-  if (!targetExists_) return InstallCode::None;
   sourceIsSound_ = false;
-  const FileFacts source = ReadFacts(source_, versions, true);
+  const FileFacts source =
+      ReadFacts(source_, targetExists_ ? std::optional(versions) : std::nullopt, true);
   sourceIsSound_ = true;
+  if (!targetExists_) return InstallCode::None;
   const FileFacts target = ReadFacts(target_, versions, false);
   if (target.version > source.version) {
     CInstallException newer(InstallCode::TargetNewer, source_, target_);
@@ -152,6 +154,11 @@ InstallCode CInstallFile::DeleteTarget() {
   return remains ? InstallCode::CannotDelete : InstallCode::None;
 }
 
+void CInstallFile::DeleteLeftovers() {
+  RemoveFile(backup_);
+  RemoveFile(target_ + kUnfinishedCopy);
+}
+
 void CInstallFile::ReplaceAtRestart() {
   if (!Succeeds([&] { ScheduleReplaceAtRestart(target_, source_); }))
     throw CInstallException(InstallCode::CannotCopy, source_, target_);
@@ -181,13 +188,19 @@ void CInstallFile::Uninstall() {
   done_.uninstalled = true;
 }
 
-void CInstallFile::AddShared() { done_.ownerAdded |= EditOwners(WithOwner); }
+bool CInstallFile::AddShared() {
+  const bool added = EditOwners(WithOwner);
+  done_.ownerAdded |= added;
+  return added;
+}
 
 void CInstallFile::RemoveShared() {
   if (!EditOwners(WithoutOwner)) return;
   done_.ownerRemoved = true;
   if (IsSharedByOthers()) throw CInstallException(InstallCode::Shared, name_);
 }
+
+bool CInstallFile::IsOwned() const { return ReadOwners(name_) != ""; }
 
 bool CInstallFile::IsSharedByOthers() const {
   const auto owners = ReadOwners(name_);

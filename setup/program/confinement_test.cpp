@@ -42,7 +42,7 @@ TEST_F(Hostile, StoredFoldersOffDriveCAreRefused) {
   SetText(
       "HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion\\Explorer\\Shell Folders",
       "Common Programs", outsideOnZ);
-  EXPECT_EQ(Install("[Tools]\nShortcuts=1"), 0);
+  EXPECT_EQ(Install("[Tools]\nShortcuts=1"), -11);
   EXPECT_TRUE(machine.Has("C/outside/Setup/SETUP.LOG"));
   SetText(general, "Company Folder", outsideOnZ);
   EXPECT_EQ(Remove(), 0);

@@ -393,8 +393,9 @@ TEST_F(Silent, SettingsMoveIntoTheRegistry) {
   machine.Write(package / "DUVOKEY.INI",
                 sections + "[Driver]\nMode=new\n[ZaVAV Server]\nTimeout=0x10\n");
   machine.Write(package / "alpha.key", "key");
-  EXPECT_EQ(Install(), 0);
+  EXPECT_EQ(Install(), -10);
   EXPECT_THAT(Log(), HasSubstr("Transfering settings failed"));
+  EXPECT_THAT(Log(), testing::EndsWith("finished with errors (-10)\r\n"));
   EXPECT_TRUE(machine.Has(old));
   EXPECT_EQ(Text(kProductKey + "\\Driver\\CurrentVersion", "Mode"), "old");
   EXPECT_EQ(platform::Registry().Values(server + "Setting").size(), 1u);
@@ -416,7 +417,7 @@ TEST_F(Silent, LanguageModulesThatDoNotFitAreDeleted) {
   Add("NQWIN32.LFR", Module("NqWin32.lFr", 4).Write());
   Add("NQWIN32.LIT", Module("Other.lIt", 7).Write());
   Add("NQWIN32.LSE", Module("NqWin32.lSe", 7).Write());
-  EXPECT_EQ(Install("Languages=DE,fr,it"), 0);
+  EXPECT_EQ(Install("Languages=DE,fr,it"), 231);
   EXPECT_EQ(Names(kSystem), "DRIVERS NQWIN32.LDE NqWin32.dll ");
   EXPECT_THAT(Log(), HasSubstr("wrong version 3.04 (3.05 - 3.10 required)"));
   EXPECT_EQ(Text(kProductKey + "\\Setup", "Languages"), "us fr de it ");

@@ -75,7 +75,7 @@ TEST_F(Wizard, CancellingOrTheEndOfInputAbortsAndCleansUp) {
   EXPECT_EQ(Drive(toSummary + "close\npress 1\npress 1010\npress 2\n"), -7);
   EXPECT_EQ(Windows(), "1110 1021 message 1111 134 1111 134");
   EXPECT_EQ(Drive(kNext), -7);
-  EXPECT_EQ(Windows(), "1110 1111");
+  EXPECT_EQ(Windows(), "1110 1021");
   EXPECT_EQ(Names("C/WINDOWS/TEMP"), "");
   EXPECT_FALSE(machine.Has(kRuntime));
 }
@@ -127,15 +127,16 @@ TEST_F(Wizard, AsksWhenSpaceIsShort) {
                    "PROBE_FREE_KB=" + kilobytes};
   };
   const std::string abort = "answer 3\n", retry = "answer 4\n", ignore = "answer 5\n";
+  const std::string toCheck = kNext + kNext + kYes;
   offer("4999");
   EXPECT_EQ(Install(), -12);
-  EXPECT_EQ(Drive(kNext + retry + abort + kOk), -7);
+  EXPECT_EQ(Drive(toCheck + retry + abort + kOk), -7);
   EXPECT_THAT(output, HasSubstr("for temporary files\n| on C:\\WINDOWS\\TEMP\\~drv"));
   EXPECT_EQ(Names("C/WINDOWS/TEMP"), "");
   EXPECT_FALSE(machine.Has(kRuntime));
 
   offer("5000 999 1000 4999");
-  EXPECT_EQ(Drive(kNext + retry + ignore + kNext + kNext + kFinish + kOk), 0);
+  EXPECT_EQ(Drive(toCheck + retry + ignore + kNext + kNext + kFinish + kOk), 0);
   EXPECT_THAT(output, HasSubstr("system files\n| on C:\\WINDOWS\\SYSTEM32\n| At least 1000 KB"));
   EXPECT_THAT(output, HasSubstr("on C:\\Program Files\\DUVOKEY\n| At least 5000 KB"));
   EXPECT_THAT(output, Not(HasSubstr("temporary files")));

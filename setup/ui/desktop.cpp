@@ -13,6 +13,8 @@ namespace {
 std::vector<Dialog*> windows;
 bool closeRequested = false;
 bool inputEnded = false;
+std::string language = "Us";
+bool languageChanged = true;
 
 Front* TheFront() {
   static const std::unique_ptr<Front> front = [] {
@@ -25,6 +27,7 @@ Front* TheFront() {
 // The front with the windows up to date; null when there is none or nobody behind it any more.
 Front* ReadyFront() {
   Front* front = inputEnded ? nullptr : TheFront();
+  if (front && std::exchange(languageChanged, false)) front->SetLanguage(language);
   if (front) front->Show(windows);
   return front;
 }
@@ -48,6 +51,11 @@ bool Apply(const Event& event, Dialog& dialog) {
 }  // namespace
 
 bool CanOpenWindows() { return TheFront(); }
+
+void SetWindowLanguage(const std::string& code) {
+  language = code;
+  languageChanged = true;
+}
 
 OpenWindow::OpenWindow(Dialog& dialog) : level_(windows.size()) { windows.push_back(&dialog); }
 

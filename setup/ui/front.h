@@ -22,6 +22,8 @@ class Front {
  public:
   virtual ~Front() = default;
 
+  // The language of the front's own texts, by its code.
+  virtual void SetLanguage(const std::string& code) = 0;
   // Makes the screen agree with these windows, the main one first.
   virtual void Show(std::span<Dialog* const> windows) = 0;
   // The next event of the top window. It may name a control that is missing or disabled.

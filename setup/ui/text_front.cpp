@@ -98,6 +98,7 @@ std::vector<Control> BrowserControls(const std::string& title, const std::string
 
 class TextFront : public Front {
  public:
+  void SetLanguage(const std::string&) override {}
   void Show(std::span<Dialog* const>) override {}
   bool Pump() override { return false; }
   Event Wait(const Dialog& top) override { return WaitIn(static_cast<int>(top.id), top.controls); }

@@ -54,6 +54,8 @@ class TkFront : public Front {
     return false;
   }
 
+  void SetLanguage(const std::string& code) override { Call("setLanguage", code); }
+
   void Show(std::span<Dialog* const> windows) override {
     while (shown_.size() > windows.size()) {
       shown_.pop_back();

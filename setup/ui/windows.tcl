@@ -11,9 +11,21 @@ option add *Dialog.msg.font TkDefaultFont
 option add *Dialog.msg.wrapLength 480
 foreach font {TkDefaultFont TkTextFont} {font configure $font -family Helvetica -size -11}
 font create ValueFont -family Helvetica -size -11 -weight bold
-ttk::style configure TButton -padding {4 1}
+ttk::style configure TButton -padding {1 1}
 ttk::style configure TLabelframe -labeloutside false -labelmargins {8 0 0 0}
 foreach style {TCheckbutton TRadiobutton} {ttk::style configure $style -padding 0}
+
+# Tk's own texts, as on the buttons of message boxes. It has none in Japanese.
+foreach {english japanese} {&Yes はい(&Y) &No いいえ(&N) &OK OK(&OK) &Abort 中止(&A) &Retry 再試行(&R) &Ignore 無視(&I)} {
+  namespace eval ::tk [list ::msgcat::mcset ja $english $japanese]
+}
+
+# `code` is that of a language module.
+proc setLanguage {code} {
+  set locales {Us en Dk da Gr el Jp ja Br pt Se sv}
+  ::msgcat::mclocale [expr {[dict exists $locales $code] ? [dict get $locales $code] : $code}]
+  ::msgcat::mcload [file join $::tk_library msgs]
+}
 
 # Dialog units in pixels.
 proc across {units} {expr {round($units * 1.5)}}
@@ -109,9 +121,11 @@ proc addControl {level index kind id x y width height} {
   set place [list -x $x -y $y -width $width -height $height]
   switch $kind {
     text - right {
-      ttk::label $w -wraplength $width -padding 0 -borderwidth 0 \
+      # Room above the first line, for the accents of its capitals.
+      set accent 2
+      ttk::label $w -wraplength $width -padding [list 0 $accent 0 0] -borderwidth 0 \
           -anchor [expr {$kind eq "right" ? "ne" : "nw"}]
-      set place [list -x $x -y $y -width $width]
+      set place [list -x $x -y [expr {$y - $accent}] -width $width]
     }
     line {ttk::separator $w}
     group {ttk::labelframe $w}

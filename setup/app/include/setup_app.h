@@ -46,6 +46,7 @@ class CSetupApp : public CBsrApp {
   int ExitInstance();
 
   std::vector<std::string> arguments_;
+  bool storesStatus_ = false;  // as `SetupStatus`; only an installation does
 };
 
 }  // namespace dorwin

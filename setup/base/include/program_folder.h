@@ -22,11 +22,14 @@ class CBsrProgramFolder {
   bool CreateShortcut(const std::string& name, const std::string& workingFolder,
                       const std::string& target);
   SystemError GetLastResult() const { return lastResult_; }
-  bool DeleteShortcut(const std::string& name);
+  // Deletes the shortcuts of this folder whose targets lie below `folder`: all of them, or only
+  // those whose target is missing.
+  enum class Which { All, Broken };
+  void DeleteShortcutsInto(const std::string& folder, Which which);
 
-  // Deletes a subfolder's tree, but for hidden files and the folders that hold other folders.
-  // Without a name it deletes the group that the object stands on, and never "Programs" itself.
-  void RemoveFolder(const std::string& name = {});
+  // Deletes the group that the object stands on if it is empty, and never "Programs" itself. The
+  // object then stands on "Programs".
+  void RemoveIfEmpty();
 
  private:
   std::string programs_;

@@ -6,8 +6,8 @@
 
 namespace dorwin {
 
-// Adds a line, with its CR LF, to the [rename] section of WININIT.INI.
-void ScheduleRenameAtRestart(const std::string& line);
+// Adds lines, each with its CR LF, to the [rename] section of WININIT.INI in one step.
+void ScheduleRenamesAtRestart(const std::string& lines);
 
 void ScheduleDeleteAtRestart(const std::string& path);
 

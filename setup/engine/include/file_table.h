@@ -39,6 +39,9 @@ struct FileTableEntry {
   bool selected = false;
   std::string targetFolder = {};
 
+  // This run has made the application an owner of the file, and hasn't installed it yet.
+  bool claimed = false;
+
   std::string TargetPath() const;
 };
 

@@ -3,7 +3,7 @@
 //
 // Each step is told in the summary view, if there is one, and in the log. An error at a file is put
 // to the user, or takes a fixed answer when messages are off. A file whose error is ignored is
-// rolled back, and the run goes on.
+// rolled back, and the run goes on. So it does after a failed step, such as making the shortcuts.
 #pragma once
 
 #include <functional>
@@ -12,10 +12,13 @@
 #include <vector>
 
 #include "desktop.h"
+#include "exceptions.h"
 #include "file_table.h"
 #include "install_file.h"
+#include "install_record.h"
 #include "setup_log.h"
 #include "setup_options.h"
+#include "temp_folder.h"
 
 namespace dorwin {
 
@@ -27,21 +30,22 @@ class InstallEngine {
   explicit InstallEngine(const SetupOptions& options);
   InstallEngine(const InstallEngine&) = delete;
   InstallEngine& operator=(const InstallEngine&) = delete;
-  ~InstallEngine() { RemoveTempFiles(); }
+  ~InstallEngine();
 
   std::vector<FileTableEntry> files;
   std::vector<LanguageEntry> languages;
   CBsrProgressView* summary = nullptr;
 
-  // Creates the folders, the log and a temporary folder, and checks the free space. Throws
-  // CBsrException with a status.
+  // Creates the folders and a temporary one, and checks the free space. Throws CBsrException with a
+  // status. What it created goes again unless RunInstall follows.
   void PrepareInstall();
   // Selects among the listed files by system, tools and languages, and tells the plan.
   void PlanInstall(unsigned tools);
 
-  // These two return the status of a run that came to its end: success, the install code of the
-  // last file that failed or, after installing, that a restart is required. An aborted run throws
-  // CBsrException with status::kAborted.
+  // These two return the status of a run that came to its end: the install code of the last file
+  // that failed, else the code of the first step that failed, else (after installing) that a
+  // restart is required, else success. An aborted run throws CBsrException: with status::kAborted
+  // if the user did it.
   int RunInstall();
   int RunUninstall();
 
@@ -56,8 +60,10 @@ class InstallEngine {
   void Say(int text, bool endLine = true);
   void Pump();
   void BeginStep(int text);
-  bool GuardedStep(int text, int logText, const Step& step);
+  bool GuardedStep(int text, int logText, int failureStatus, const Step& step);
+  void RecordFailedStep(int failureStatus, const CBsrException& error);
   int RunAbortable(const Step& run);
+  void CleanUp();
   Answer ReportInstallError(const CInstallException& error);
   Answer AskAbout(const CInstallException& error);
   InstallCode Attempt(const Step& operation);
@@ -65,21 +71,23 @@ class InstallEngine {
   bool Record(InstallCode failure);
 
   // install_plan.cpp
-  void PlanSystemFiles();
+  void SetTargetFolders();
+  void SelectSystemFiles();
   void DeselectLanguages();
-  void SetTargetPaths();
   void TellSystem();
   void TellLanguages();
   void TellComponents();
 
   // install_preparation.cpp
+  void RequireFolder(const std::string& folder);
+  void UndoPreparation();
   void CreateTempFolder();
   void CheckFreeSpace(const std::string& folder, int kilobytes, int text);
   void CopySupportFiles(const ServerFileNames& serverFiles);
   void CopySupportFile(const std::string& name, const std::string& from, const std::string& to);
   void CopyToTemp();
   bool CheckTempModules();
-  void CheckInstalledModules();
+  bool CheckInstalledModules();
   int CheckModule(LanguageModules& modules, const std::string& code);
   void RemoveTempFiles();
 
@@ -87,6 +95,8 @@ class InstallEngine {
   void InstallAndVerifyFiles(const ServerFileNames& serverFiles);
   void RegisterInstallation(const ServerFileNames& serverFiles);
   void InstallFiles();
+  bool ClaimFiles();
+  void ReleaseClaims();
   InstallCode InstallOneFile(size_t index, CInstallFile& file);
   InstallCode CompareWithInstalled(size_t index, CInstallFile& file);
   InstallCode PutInPlace(CInstallFile& file);
@@ -95,19 +105,23 @@ class InstallEngine {
   bool DriverMustStay(const CInstallFile& file) const;
 
   // uninstall.cpp
-  void MarkInstalledFiles();
+  void SelectRecordedFiles();
   bool UninstallFiles();
   InstallCode UninstallOneFile(size_t index, CInstallFile& file);
-  void RemoveFolders();
+  void RemoveSupportFiles();
+  bool RemoveFolders();
 
   const SetupOptions& options_;
   SetupLog log_;
   unsigned tools_ = 0;
   std::string installTime_;
-  std::string tempFolder_;  // empty while there is none
-  std::string diskPath_;    // of the current disk
+  TempFolder tempFolder_;
+  std::vector<std::string> createdFolders_;  // by PrepareInstall
+  std::string diskPath_;                     // of the current disk
+  const RecordedNames foundFiles_{kFoundFilesValue}, serverFiles_{kServerFilesValue};
   InstallCode lastInstallError_ = InstallCode::None;
   InstallCode failure_ = InstallCode::None;
+  int stepFailure_ = status::kSuccess;
   bool abortable_ = true;  // closing the window ends the run
   bool restartRequired_ = false;
   bool runtimeBusy_ = false;  // NqWin32.dll is in use, and with it the kernel driver

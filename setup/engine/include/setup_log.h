@@ -1,6 +1,6 @@
-// SETUP.LOG: English lines that end with CR LF. Each write goes to the file at once, so a run that
-// is killed leaves its log up to there. Nothing throws: while the log is closed, and after its
-// first failure, lines are dropped.
+// SETUP.LOG: English lines that end with CR LF. Lines are kept until the log is opened. From then
+// on each write goes to the file at once, so a run that is killed leaves its log up to there.
+// Nothing throws: after the first failure, lines are dropped.
 #pragma once
 
 #include <string>
@@ -13,9 +13,10 @@ namespace dorwin {
 
 class SetupLog {
  public:
-  // In the subfolder "Setup"; replaces an earlier log.
+  // Closes the log and begins a new one.
+  void Restart() { *this = SetupLog(); }
+  // In the subfolder "Setup"; replaces an earlier log. Does nothing while the log is open.
   bool OpenLog(const std::string& installFolder);
-  void CloseLog() { file_ = {}; }
 
   // False when this write failed.
   bool WriteLog(std::string_view text, bool endLine);
@@ -23,6 +24,7 @@ class SetupLog {
   void Begin(int text);
   void Line(int text, std::string_view rest = {});
   void EmptyLine() { WriteLog("", true); }
+  void EndWithErrors(int status);
 
   // Returns the time as written.
   std::string WriteTimeStamp();
@@ -32,6 +34,8 @@ class SetupLog {
 
  private:
   platform::FileDescriptor file_;
+  std::string kept_;
+  bool opened_ = false;
 };
 
 }  // namespace dorwin

@@ -52,8 +52,8 @@ struct SetupOptions {
   bool serverAsService = false;  // counts in a run without window
   bool noToolSelect = false;
   bool shortcuts = true;
-  bool win32 = false;
-  bool dosRuntime = true;    // read, and not used
+  bool win32 = false;        // read, and not used
+  bool dosRuntime = true;    // likewise
   bool win16Runtime = true;  // likewise
 
   unsigned offeredTools = 0;

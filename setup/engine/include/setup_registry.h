@@ -11,20 +11,29 @@
 
 namespace dorwin {
 
+inline constexpr char kSetupKey[] = "HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS\\DUVO-KEY\\Setup";
+
+// The keys of an application's record and of its uninstall entry.
+std::string ApplicationKey(const std::string& appId);
+std::string UninstallKey(const std::string& appId);
+
 void WriteUninstallEntry(const SetupOptions& options, const std::string& sourcePath);
 // The record of the application and the selected languages. Returns whether they were stored.
 bool WriteSetupValues(const SetupOptions& options, const std::string& installTime,
                       std::span<const LanguageEntry> languages);
 bool WriteSetupStatus(int status);
 
+// The names of the stored folders among the general settings.
+inline constexpr char kInstallFolderName[] = "Install Folder";
+inline constexpr char kCompanyFolderName[] = "Company Folder";
+
 // The stored folders, else the defaults. True when the install folder exists on C:.
 bool ReadInstallFolders(SetupOptions& options);
 void WriteInstallFolders(const SetupOptions& options);
 
-// The record of the application and its uninstall entry.
-void RemoveApplicationKeys(const std::string& appId);
-// The product's key, and the company's if nothing else is in it.
-void RemoveProductKey();
+// Deletes the record of the application and its uninstall entry; with the last application also the
+// product's key, and the company's if nothing else is in it. All of it goes in one step.
+void RemoveApplicationKeys(const std::string& appId, bool isLast);
 
 // Throws status::kNotAdministrator on NT when the user isn't one.
 void CheckAdministrator();

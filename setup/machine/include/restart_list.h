@@ -14,17 +14,21 @@ inline constexpr char kWininitFile[] = "C:\\WINDOWS\\WININIT.INI";
 // Adds a file or an empty folder to NT's list.
 SystemError DeleteFileAtRestart(std::string_view path);
 
-// Adds "NUL = path" or "target = source", with its CR LF, to the end of the [rename] section. The
+// Adds lines of the forms "NUL = path" and "target = source" to the end of the [rename] section. The
 // file and the section are created where they are missing.
-SystemError AddWininitLine(std::string_view line);
+SystemError AddWininitLines(std::string_view lines);
 
 // Takes from both lists whatever would delete or replace this file. False when nothing would.
 bool CancelRestartOperations(std::string_view path);
 
+// Whether anything at all in this folder waits for the start.
+bool HasRestartOperationIn(std::string_view folder);
+
 // The file that this one is to replace at the next start; empty when there is none.
 std::string RestartTargetOf(std::string_view source);
 
-// Does what a start of the machine does with both lists. What concerns a file in use stays listed.
+// Does what a start of the machine does with both lists. What concerns a file in use stays listed,
+// and so does the deletion of its folder.
 // False when a file still waits to be replaced.
 bool ApplyRestartOperations();
 

@@ -4,6 +4,7 @@
 // Failures are CInstallException. A step that failed may be called again.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -34,8 +35,9 @@ class CInstallFile {
 
   // A program must have a version resource or record; any other file may use its time stamp.
   enum class Versions { OfProgram, OfAnyFile };
-  // None when the target is to be replaced, SameFile when it equals the source in version and size.
-  // A newer target is the failure TargetNewer.
+  // None when the source is to be put in place, SameFile when the target equals it in version and
+  // size. A newer target is the failure TargetNewer. Without a target only the source's size and
+  // processor are checked.
   InstallCode CompareFileVersions(Versions versions);
   // Whether the last comparison got as far as the target, having found no fault in the source.
   bool SourceIsSound() const { return sourceIsSound_; }
@@ -50,6 +52,8 @@ class CInstallFile {
   void Replace();
   // CannotDelete or None; a missing target is deleted already.
   InstallCode DeleteTarget();
+  // Deletes the backup and the unfinished copy of a run that was killed.
+  void DeleteLeftovers();
   void ReplaceAtRestart();
   void DeleteAtRestart();
   // Until Finish or Rollback. Never fails.
@@ -59,10 +63,12 @@ class CInstallFile {
   void Install();
   void Uninstall();
 
-  void AddShared();
+  // False when this application is an owner already.
+  bool AddShared();
   // Fails with Shared, having removed this owner, when others remain.
   void RemoveShared();
-  // A list that can't be read counts as shared.
+  // A list that can't be read counts as owned and shared.
+  bool IsOwned() const;
   bool IsSharedByOthers() const;
   // Stores the changed lists of all files.
   static void CommitOwners();
@@ -76,6 +82,8 @@ class CInstallFile {
 
   // The change can be completed only at the machine's next start.
   bool restartNeeded = false;
+  // A driver in use isn't stopped: Uninstall only keeps it from being started again.
+  bool mustStayLoaded = false;
 
  protected:
   virtual bool NeedsRegistering() const { return false; }
@@ -87,7 +95,9 @@ class CInstallFile {
     Version version;
     size_t size;
   };
-  FileFacts ReadFacts(const std::string& path, Versions versions, bool checkProcessor) const;
+  // Without `versions` the version isn't read.
+  FileFacts ReadFacts(const std::string& path, std::optional<Versions> versions,
+                      bool checkProcessor) const;
   bool EditOwners(std::string (*edit)(std::string, const std::string&)) const;
 
   // What Rollback has to undo.

@@ -12,6 +12,10 @@ namespace dorwin {
 
 bool CanOpenWindows();
 
+// The language of what the front itself says, as on the buttons of message boxes: the code of a
+// language module. It is English at first.
+void SetWindowLanguage(const std::string& code);
+
 // Keeps a dialog on top of the other windows while it lives. The first window is the main one.
 class OpenWindow {
  public:

@@ -1,0 +1,103 @@
+// The names of a value are joined by backslashes, which no file name has.
+
+#include "install_record.h"
+
+#include <algorithm>
+
+#include "file_table.h"
+#include "install_file.h"
+#include "machine.h"
+#include "paths.h"
+#include "product.h"
+#include "setup_options.h"
+#include "setup_registry.h"
+#include "texts.h"
+
+namespace dorwin {
+namespace {
+
+using platform::EqualIgnoringCase;
+
+std::vector<std::string> Split(std::string_view list) {
+  std::vector<std::string> names;
+  while (!list.empty()) {
+    names.emplace_back(list.substr(0, list.find('\\')));
+    list.remove_prefix(std::min(names.back().size() + 1, list.size()));
+  }
+  return names;
+}
+
+std::string Without(const std::string& list, const std::string& name) {
+  std::string rest;
+  for (const std::string& other : Split(list))
+    if (!EqualIgnoringCase(other, name)) rest = JoinParts(rest, other);
+  return rest;
+}
+
+// The start of the ".HLP" names of older versions, which end with a language's code.
+constexpr std::pair<const char*, const char*> kOldHelpFiles[] = {
+    {kBinFolder, "NQSVM"}, {kServerFolder, "NQSV"}, {kSetupFolder, "README"}};
+
+bool OwnsAnyFile(auto isOwner) {
+  return std::ranges::any_of(MachineRegistry().Values(kSharedFilesKey), [&](const auto& list) {
+    return isOwner(list.AsText().value_or("unreadable"));
+  });
+}
+
+}  // namespace
+
+void RecordedNames::Add(const std::string& name) const {
+  if (Contains(name)) return;
+  MachineRegistry().EditText(kSetupKey, valueName_, [name](const std::string& list) {
+    return JoinParts(Without(list, name), name);
+  });
+}
+
+void RecordedNames::Remove(const std::string& name) const {
+  if (!Contains(name)) return;
+  MachineRegistry().EditText(kSetupKey, valueName_,
+                             [name](const std::string& list) { return Without(list, name); });
+}
+
+bool RecordedNames::Contains(const std::string& name) const {
+  return std::ranges::any_of(List(), [&](auto& other) { return EqualIgnoringCase(other, name); });
+}
+
+std::vector<std::string> RecordedNames::List() const {
+  return Split(MachineRegistry().GetText(kSetupKey, valueName_).value_or(""));
+}
+
+std::vector<std::string> SupportFiles(const std::string& installFolder) {
+  std::vector<std::string> paths;
+  const auto add = [&](const char* folder, const std::string& name) {
+    paths.push_back(AppendPath(installFolder, folder, name));
+  };
+  for (const std::string& name : RecordedNames(kServerFilesValue).List()) add(kServerFolder, name);
+  for (const Language& language : kLanguages) {
+    for (const auto& [folder, start] : kOldHelpFiles)
+      add(folder, std::string(start) + language.code + ".HLP");
+    add(kHelpFolder, HelpFileName(language.code));
+    add(kSetupFolder, LanguageModulePath(kInternalName, language.code, false));
+  }
+  add(kSetupFolder, GetProgramText(message::kLogName));
+  add(kSetupFolder, kProgramFile);
+  return paths;
+}
+
+bool IsInstalled(const std::string& appId) {
+  return MachineRegistry().HasKey(ApplicationKey(appId)) ||
+         MachineRegistry().HasKey(UninstallKey(appId)) ||
+         OwnsAnyFile([&](const std::string& owners) { return owners.find(appId) != owners.npos; });
+}
+
+bool OthersAreInstalled(const std::string& appId) {
+  const auto isOther = [&](const std::string& id) {
+    return !EqualIgnoringCase(id, appId) && MachineRegistry().HasKey(UninstallKey(id));
+  };
+  return std::ranges::any_of(MachineRegistry().Subkeys(ApplicationKey("")), isOther) ||
+         OwnsAnyFile([&](const std::string& owners) {
+           return !owners.empty() && !EqualIgnoringCase(owners, appId);
+         });
+}
+
+}  // namespace dorwin
