@@ -6,8 +6,8 @@
 
 namespace dorwin {
 
-// What follows the target's name in that of an unfinished copy. Always the same, so that the next run
-// replaces what a killed one left.
+// What follows the target's name in that of an unfinished copy. Always the same, so that the next
+// run replaces what a killed one left.
 inline constexpr char kUnfinishedCopy[] = ".part";
 
 enum class CopyMode {

@@ -14,8 +14,8 @@ inline constexpr char kWininitFile[] = "C:\\WINDOWS\\WININIT.INI";
 // Adds a file or an empty folder to NT's list.
 SystemError DeleteFileAtRestart(std::string_view path);
 
-// Adds lines of the forms "NUL = path" and "target = source" to the end of the [rename] section. The
-// file and the section are created where they are missing.
+// Adds lines of the forms "NUL = path" and "target = source" to the end of the [rename] section.
+// The file and the section are created where they are missing.
 SystemError AddWininitLines(std::string_view lines);
 
 // Takes from both lists whatever would delete or replace this file. False when nothing would.
