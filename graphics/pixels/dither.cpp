@@ -60,13 +60,18 @@ struct Rgb {
   bool IsGray() const { return c[0] == c[1] && c[1] == c[2]; }
 };
 
+Rgb ColorOf(const PixelFormat& format, int index) {
+  const std::byte* entry = format.palette + index * format.entryBytes;
+  Rgb color;
+  for (int c = 0; c < 3; ++c) color.c[c] = static_cast<int>(entry[format.paletteOrder[c]]);
+  return color;
+}
+
 // The first of the nearest entries.
 uint8_t FindNearest(const PixelFormat& format, const Rgb& wanted, bool graysOnly) {
   int best = graysOnly ? -1 : 0, bestDistance = 3 * 256;
   for (int i = 0; i < format.paletteEntries; ++i) {
-    const std::byte* entry = format.palette + i * format.entryBytes;
-    Rgb color;
-    for (int c = 0; c < 3; ++c) color.c[c] = static_cast<int>(entry[format.paletteOrder[c]]);
+    const Rgb color = ColorOf(format, i);
     if (graysOnly && !color.IsGray()) continue;
     const int distance = color.DistanceTo(wanted);
     if (distance < bestDistance) {
@@ -123,16 +128,28 @@ PaletteSearch::PaletteSearch(const PixelFormat& format)
       for (int b = 0; b < levels_; ++b)
         nearest_[i++] = FindNearest(format, {r * step, g * step, b * step}, false);
 
-  if (levels_ == 6) {
-    gray_ = SpreadLevels(kSixteenWidths, 1);
-    for (uint8_t& entry : gray_)
-      entry = FindNearest(format, {entry * 17, entry * 17, entry * 17}, true);
-  } else {
-    constexpr int kGrays[] = {0, 64, 128, 192, 255};
-    gray_ = SpreadLevels({31, 32, 32, 32, 129}, 0);
-    for (uint8_t& entry : gray_)
-      entry = FindNearest(format, {kGrays[entry], kGrays[entry], kGrays[entry]}, true);
+  constexpr int kFewGrays[] = {0, 64, 128, 192, 255};
+  const bool areMany = levels_ == 6;
+  const int nearness = areMany ? 17 / 4 : 64 / 4;
+  const std::array<uint8_t, 256> steps =
+      areMany ? SpreadLevels(kSixteenWidths, 1) : SpreadLevels({31, 32, 32, 32, 129}, 0);
+  for (size_t sum = 0; sum < steps.size(); ++sum) {
+    if (sum > 0 && steps[sum] == steps[sum - 1]) {
+      gray_[sum] = gray_[sum - 1];
+      hasGray_[sum] = hasGray_[sum - 1];
+      continue;
+    }
+    const int gray = areMany ? 17 * steps[sum] : kFewGrays[steps[sum]];
+    gray_[sum] = FindNearest(format, {gray, gray, gray}, true);
+    hasGray_[sum] = ColorOf(format, gray_[sum]).DistanceTo({gray, gray, gray}) <= 3 * nearness;
   }
+}
+
+bool PaletteSearch::HasGrays(int halfGray, const DitherCell& cell) const {
+  for (const auto& row : cell)
+    for (const uint8_t threshold : row)
+      if (!hasGray_[halfGray + threshold]) return false;
+  return true;
 }
 
 }  // namespace olm

@@ -41,7 +41,11 @@ class PaletteSearch {
   uint8_t Find(int red, int green, int blue) const {
     return nearest_[Level(red) * levels_ * levels_ + Level(green) * levels_ + Level(blue)];
   }
+  // Of a gray that is halved and raised.
   uint8_t FindGray(int halfGray) const { return gray_[halfGray]; }
+  // Whether the palette has the grays between which the cell dithers a halved gray. If not,
+  // FindGray would come to the same entry everywhere, and the gray is dithered as a colour.
+  bool HasGrays(int halfGray, const DitherCell& cell) const;
 
  private:
   static constexpr std::array<uint8_t, 256> kSixLevels = [] {
@@ -55,6 +59,7 @@ class PaletteSearch {
   int levels_;  // of each component in the cube of colours that were searched for
   std::array<uint8_t, 216> nearest_{};
   std::array<uint8_t, 256> gray_{};
+  std::array<bool, 256> hasGray_{};  // for each sum: the entry is nearly the gray that is wanted
 };
 
 }  // namespace olm

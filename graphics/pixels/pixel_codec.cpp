@@ -308,30 +308,27 @@ void PixelCodec::Write(uint8_t* row, int x, int count, const PixelPlanes& planes
 
 Brush PixelCodec::MakeBrush(const uint8_t* components, DitherPhase phase) const {
   Brush brush;
-  const bool gray = components[0] == components[1] && components[0] == components[2];
+  // Dithered pixels of 16 bits lie in pairs, the second first.
+  const int swap = format_.bitsPerPixel == 16 && phase.on;
+  const bool isGray = components[0] == components[1] && components[0] == components[2];
+  const int halfGray = components[0] >> 1;
+  const bool hasGrays =
+      packed_->palette && isGray && packed_->palette->HasGrays(halfGray, *packed_->grayCell);
   for (int y = 0; y < 8; ++y) {
     for (int x = 0; x < 4; ++x) {
-      const int row = phase.row + y, column = phase.column + x;
+      const int row = phase.row + y, column = phase.column + (x ^ swap);
       brush.pixel_[y][x] = brush.pixel_[y][x + 4] = static_cast<uint16_t>(
-          packed_->palette && gray
-              ? packed_->palette->FindGray((components[0] >> 1) +
-                                           (*packed_->grayCell)[row & 7][column & 3])
+          hasGrays
+              ? packed_->palette->FindGray(halfGray + (*packed_->grayCell)[row & 7][column & 3])
               : Quantize(components, column, row, phase.on || packed_->palette));
     }
   }
-  brush.swapped_ = format_.bitsPerPixel == 16 && phase.on;
   return brush;
 }
 
 void PixelCodec::FillSpan(uint8_t* pixels, int x, int count, const Brush& brush, int row) const {
   const uint16_t* pattern = brush.pixel_[row & 7];
   const int end = x + count;
-  if (brush.swapped_) {
-    // Dithered pixels lie in pairs, the second first; a span that begins within a pair keeps its
-    // own.
-    for (int i = x; i < end; ++i) SetPacked(pixels, i, pattern[(i == x ? i | 1 : i ^ 1) & 3]);
-    return;
-  }
   const int perByte = 8 / format_.bitsPerPixel;
   if (perByte > 1) {
     // Whole bytes in the middle: four patterns take turns.

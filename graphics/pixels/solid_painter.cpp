@@ -414,14 +414,14 @@ SolidPainter::SolidPainter(const PixelFormat& format, const uint8_t* components)
   });
 }
 
-// Counters of 16 bits that start at white and go down to the gray, or in CMYK up to its black.
+// In CMYK the counter starts at white and goes up to the gray's black.
 void SolidPainter::SetGrayRamp(const PixelFormat& format, const uint8_t* components) {
   if (components[0] != components[1] || components[0] != components[2]) return;
   hasRamp_ = true;
   const bool cmyk = format.family == ColorFamily::CMYK;
   const int gray = cmyk ? std::min(255, components[0] + components[3]) : components[0];
   for (int k = 0; k < 256; ++k)
-    ramp_[k] = static_cast<uint8_t>((cmyk ? gray * (k + 1) : 65535 + k * (gray - 256)) >> 8);
+    ramp_[k] = cmyk ? static_cast<uint8_t>(gray * (k + 1) >> 8) : GrayOverWhite(gray, k);
   for (int c = 0; c < format.components; ++c) {
     white_[layout_.component[c]] = cmyk ? 0 : 255;
     rampBytes_[layout_.component[c]] = cmyk && c < 3 ? 0 : 255;

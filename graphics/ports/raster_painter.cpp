@@ -146,6 +146,8 @@ class RasterPass {
   void TakeComponents(const RowResult& row);
   void PaintStretch(int x, int y, int count, const uint8_t* coverage, const uint8_t* shape);
   void LoadColor(PixelPlanes& planes, int first, int count) const;
+  bool SmoothEdges(const uint8_t* coverage, int count, const PixelPlanes& device,
+                   PixelPlanes& smooth, uint8_t* isSmooth) const;
 
   RasDev& device_;
   RasterPipeline& pipeline_;
@@ -565,6 +567,26 @@ void RasterPass::LoadColor(PixelPlanes& planes, int first, int count) const {
   }
 }
 
+// Dithered, the soft edge of a gray shape on a white page of 16 bits would change from row to row.
+// Its pixels get their gray in `smooth` and a byte in `isSmooth`, to be written without dither.
+// False when there are none.
+bool RasterPass::SmoothEdges(const uint8_t* coverage, int count, const PixelPlanes& device,
+                             PixelPlanes& smooth, uint8_t* isSmooth) const {
+  if (format_.bitsPerPixel != 16 || format_.components != 3 || !ink_ || state_.softMask)
+    return false;
+  const uint8_t gray = ink_->components[0];
+  if (gray != ink_->components[1] || gray != ink_->components[2]) return false;
+  bool any = false;
+  for (int i = 0; i < count; ++i) {
+    const bool isWhite =
+        (device.component[0][i] & device.component[1][i] & device.component[2][i]) == 255;
+    isSmooth[i] = isWhite && coverage[i] > 0 && coverage[i] < alpha_;
+    any |= isSmooth[i];
+    for (int c = 0; c < 3; ++c) smooth.component[c][i] = GrayOverWhite(gray, coverage[i]);
+  }
+  return any;
+}
+
 void RasterPass::PaintStretch(int x, int y, int count, const uint8_t* coverage,
                               const uint8_t* shape) {
   const PixelRows& rows = pipeline_.Rows();
@@ -583,7 +605,13 @@ void RasterPass::PaintStretch(int x, int y, int count, const uint8_t* coverage,
   } else if (format_.hasAlpha) {
     PaintRowAlpha(rules_, color, coverage, backdropAlpha, count, device);
   } else if (IsPlainNormal()) {
+    PixelPlanes smooth;
+    uint8_t isSmooth[PixelPlanes::kWidth];
+    const bool hasEdges = SmoothEdges(coverage, count, device, smooth, isSmooth);
     PaintRowFast(rules_, color, coverage, count, device);
+    codec.Write(rows.Row(y), column, count, device, coverage, Phase(x, y));
+    if (hasEdges) codec.Write(rows.Row(y), column, count, smooth, isSmooth, {.on = false});
+    return;
   } else {
     PaintRowOpaque(rules_, color, coverage, count, device);
   }

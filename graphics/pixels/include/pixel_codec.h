@@ -68,7 +68,6 @@ class Brush {
  private:
   friend class PixelCodec;
   uint16_t pixel_[8][8];
-  bool swapped_ = false;
 };
 
 }  // namespace olm

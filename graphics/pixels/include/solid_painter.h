@@ -17,6 +17,11 @@
 
 namespace olm {
 
+// What a gray becomes over exact white at a coverage: 16 bits that start at white and go down.
+constexpr uint8_t GrayOverWhite(int gray, int coverage) {
+  return static_cast<uint8_t>((65535 + coverage * (gray - 256)) >> 8);
+}
+
 class SolidPainter {
  public:
   // False for formats that this class doesn't know: packed pixels, and those that keep a shape.

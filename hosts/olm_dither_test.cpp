@@ -1,0 +1,91 @@
+// Pages with few levels: on average they show the colour that was asked for.
+
+#include <numeric>
+
+#include "test_canvas.h"
+
+namespace {
+
+class FewLevels : public Canvas {
+ protected:
+  static constexpr int kSide = 16;
+
+  // White; of 5-5-5 colour.
+  void New16BitPage() {
+    page = NewImage(Space(OLMFamilyRGB), kSide, kSide, Bytes(2 * kSide * kSide, 255),
+                    {.bits = 16, .encoding = OLMEncodingReversed});
+    port = NewPort(page);
+  }
+  // Of a palette of four or of eight bits; every pixel is entry 0.
+  void NewPalettePage(const Bytes& colors, int bits) {
+    ZEVContainer* space = Keep(OLMNewColorSpaceInterface.NewIndexedColorSpace(
+        Space(OLMFamilyRGB), colors.data(), static_cast<int32_t>(colors.size() / 3), 3, 0));
+    page = NewImage(space, kSide, kSide, Bytes(static_cast<size_t>(kSide * kSide * bits / 8)),
+                    {.bits = bits});
+    port = NewPort(page);
+  }
+  int Pixel16(int x, int y) { return At(page, 2 * x, y) | At(page, 2 * x + 1, y) << 8; }
+  int Entry(int x, int y, int bits) {
+    return bits == 8 ? At(page, x, y) : At(page, x / 2, y) >> (x % 2 ? 0 : 4) & 15;
+  }
+};
+
+// Also shapes as narrow as a pixel, of which text and thin lines are made.
+TEST_F(FewLevels, ColorsOf16BitsAreRightOnAverage) {
+  for (const float red : {35 / 255.0f, 100 / 255.0f, 0.9f}) {
+    for (const int width : {1, 2, 3, kSide}) {
+      New16BitPage();
+      SetColor({red, 0, 0});
+      for (int x = 0; x < kSide; x += width)
+        FillRect(static_cast<float>(x), 0, static_cast<float>(std::min(x + width, kSide)), kSide);
+      int sum = 0;
+      for (int i = 0; i < kSide * kSide; ++i) sum += Pixel16(i % kSide, i / kSide) >> 10;
+      EXPECT_NEAR(sum / double{kSide * kSide}, red * 31, 0.13) << red << ' ' << width;
+    }
+  }
+}
+
+TEST_F(FewLevels, SoftEdgesOfGrayOnWhiteAreEven) {
+  for (const float gray : {0.0f, 0.3f}) {
+    for (const float left : {0.25f, 0.5f, 0.75f}) {
+      New16BitPage();
+      draw.PortOptions(port, OLMOptionsAdd, OLMOptionAntiAliasPaths);
+      SetColor({gray, gray, gray});
+      FillRect(left, 0, 8, kSide);
+      for (int y = 1; y < kSide; ++y) EXPECT_EQ(Pixel16(0, y), Pixel16(0, 0)) << left;
+      EXPECT_NEAR(Pixel16(0, 0) & 31, 31 * (left + gray * (1 - left)), 1);
+    }
+  }
+}
+
+// Where the palette has few grays a fill is dithered as an image is.
+TEST_F(FewLevels, GraysOfAPaletteAreRightOnAverage) {
+  const Bytes blackAndWhite = {0, 0, 0, 255, 255, 255};
+  const Bytes withColors = {0, 0, 0, 255, 255, 255, 255, 0, 0, 0, 0, 255};
+  const Bytes withGrays = {0, 0, 0, 255, 255, 255, 64, 64, 64, 128, 128, 128, 192, 192, 192};
+  for (const Bytes& colors : {blackAndWhite, withColors, withGrays}) {
+    for (const float gray : {0.0f, 0.2f, 0.4f, 0.5f, 0.7f, 1.0f}) {
+      NewPalettePage(colors, 4);
+      SetColor({gray});
+      FillRect(0, 0, kSide, kSide);
+      double sum = 0;
+      for (int i = 0; i < kSide * kSide; ++i)
+        sum += colors[static_cast<size_t>(3 * Entry(i % kSide, i / kSide, 4))];
+      EXPECT_NEAR(sum / (kSide * kSide), 255 * gray, 12) << colors.size() << ' ' << gray;
+    }
+  }
+  for (const float gray : {0.1f, 0.5f, 0.6f}) {  // the same entries as for an image
+    NewPalettePage(withColors, 8);
+    SetColor({gray});
+    FillRect(0, 0, kSide, kSide);
+    std::array<int, 4> filled{}, shown{};
+    for (int i = 0; i < kSide * kSide; ++i) ++filled[Entry(i % kSide, i / kSide, 8)];
+    ZEVContainer* image = NewImage(Space(OLMFamilyGray), kSide, kSide,
+                                   Bytes(kSide * kSide, static_cast<uint8_t>(gray * 255 + 0.5f)));
+    Succeeds(draw.Image(port, image, nullptr, 0));
+    for (int i = 0; i < kSide * kSide; ++i) ++shown[Entry(i % kSide, i / kSide, 8)];
+    EXPECT_EQ(filled, shown) << gray;
+  }
+}
+
+}  // namespace
