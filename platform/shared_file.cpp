@@ -14,7 +14,9 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
+#include <optional>
 #include <system_error>
 #include <utility>
 
@@ -51,11 +53,18 @@ bool TrySetLock(int handle, short type, int64_t position, int64_t count) {
   Fail(errno, "lock");
 }
 
-// Whether another open file holds any lock there.
-bool HasLock(int handle, int64_t position, int64_t count) {
+// A lock that another open file holds there.
+std::optional<SharedFile::ByteRange> FindLock(int handle, int64_t position, int64_t count) {
   struct flock range = Range(F_WRLCK, position, count);
   if (Retry([&] { return fcntl(handle, F_OFD_GETLK, &range); }) != 0) Fail(errno, "lock");
-  return range.l_type != F_UNLCK;
+  if (range.l_type == F_UNLCK) return std::nullopt;
+  const int64_t end = range.l_len == 0 ? INT64_MAX : range.l_start + range.l_len;
+  return SharedFile::ByteRange{std::max<int64_t>(range.l_start, position),
+                               std::min(end, position + count)};
+}
+
+bool HasLock(int handle, int64_t position, int64_t count) {
+  return FindLock(handle, position, count).has_value();
 }
 
 }  // namespace
@@ -200,6 +209,22 @@ bool SharedFile::Unlock(int64_t position, int64_t count) {
 
 bool SharedFile::IsLockedElsewhere(int64_t position, int64_t count) const {
   return HasLock(handle_, position, count);
+}
+
+std::vector<SharedFile::ByteRange> SharedFile::FindLocksElsewhere(int64_t position,
+                                                                  int64_t count) const {
+  std::vector<ByteRange> found, open = {{position, position + count}};
+  while (!open.empty()) {
+    const ByteRange part = open.back();
+    open.pop_back();
+    if (part.start >= part.end) continue;
+    const auto lock = FindLock(handle_, part.start, part.end - part.start);
+    if (!lock) continue;
+    found.push_back(*lock);
+    open.push_back({part.start, lock->start});
+    open.push_back({lock->end, part.end});
+  }
+  return found;
 }
 
 }  // namespace platform

@@ -6,6 +6,8 @@
 #include <sys/wait.h>
 #include <unistd.h>
 
+#include <algorithm>
+#include <array>
 #include <atomic>
 #include <chrono>
 #include <cstdlib>
@@ -13,6 +15,7 @@
 #include <functional>
 #include <iostream>
 #include <map>
+#include <numeric>
 #include <random>
 #include <thread>
 
@@ -132,6 +135,7 @@ class DiskProcesses : public testing::Test {
   }
   void ShareTables(bool asThreads);
   void ComeAndGo(bool asThreads);
+  void MoveMoney(bool asThreads);
 
   static TKRVBTreeRecordIndex& IndexOf(TKRVLocalCursor& cursor) {
     return cursor.TableData()->Indexes->GetIndex(cursor.IndexDefs[0].ObjectID);
@@ -393,6 +397,140 @@ void DiskProcesses::ComeAndGo(bool asThreads) {
 }
 TEST_F(DiskProcesses, ComeAndGoWithTables) { ComeAndGo(false); }
 TEST_F(DiskProcesses, ComeAndGoWithTablesAsThreadsToo) { ComeAndGo(true); }
+
+// Money goes between the accounts of several tables, in whatever order a transaction comes to them.
+// Of those that wait for each other one is sent back at once, some die on the way, and whoever
+// locks all tables for reading finds every amount there.
+void DiskProcesses::MoveMoney(bool asThreads) {
+  constexpr int kTables = 4, kAccounts = 5, kWorkers = 6, kTransfers = 60, kStart = 1000;
+  constexpr int32_t kWaitInCircle = 20273;
+  struct Ledger {
+    std::atomic<int> balances[kTables][kAccounts];
+    std::atomic<int> refused, longestMs, working;
+  };
+  const Shared<Ledger> ledger;
+  const auto nameOf = [](int table) { return "Accounts" + std::to_string(table); };
+  CreateDatabase();
+  {
+    TKRVLocalSession session;
+    Name(session, true);
+    session.SetConnected(true);
+    for (int table = 0; table < kTables; ++table) {
+      CreateTable(session, nameOf(table));
+      Cursor accounts(session, nameOf(table));
+      for (auto& balance : ledger->balances[table]) accounts.Insert(balance = kStart, "account");
+    }
+  }
+  ledger->working = kWorkers;
+
+  const auto change = [](Cursor& accounts, int account, int amount) {
+    accounts.SetToBegin();
+    for (int i = 0; i <= account; ++i)
+      if (accounts.GetRecord(TKRVGetMode::Next) != TKRVGetResult::Ok) return false;
+    std::copy_n(accounts.RecordBuffer, accounts.RecordSize(), accounts.OldRecordBuffer);
+    accounts.Edit();
+    if (accounts.StatusCode != csOk) return false;
+    accounts.Set(1, accounts.Integer(1) + amount);
+    accounts.Post(false);
+    return accounts.StatusCode == csOk;
+  };
+  const auto transfer = [&](int worker) {
+    TKRVLocalSession session;
+    Name(session, true);
+    session.SetConnected(true);
+    std::vector<std::unique_ptr<Cursor>> tables;
+    for (int i = 0; i < kTables; ++i)
+      tables.push_back(std::make_unique<Cursor>(session, nameOf(i)));
+    std::mt19937 random(worker);
+    for (int done = 0; done < kTransfers;) {
+      const auto start = std::chrono::steady_clock::now();
+      std::array<int, kTables> order;
+      std::iota(order.begin(), order.end(), 0);
+      std::ranges::shuffle(order, random);
+      const int stops = 2 + static_cast<int>(random() % (kTables - 1));
+      const auto account = static_cast<int>(random() % kAccounts);
+      const auto amount = static_cast<int>(random() % 100);
+      const auto amountAt = [&](int stop) { return stop == 0 ? -amount * (stops - 1) : amount; };
+      session.StartTransaction();
+      bool isDone = true;
+      try {
+        for (int stop = 0; stop < stops && isDone; ++stop)
+          isDone = change(*tables[order[stop]], account, amountAt(stop));
+        if (!asThreads && worker == 0 && done == kTransfers / 2) kill(getpid(), SIGKILL);
+        isDone ? session.Commit() : session.Rollback();
+      } catch (const EKRVException& failure) {
+        if (failure.NativeError != kWaitInCircle) throw;
+        ++ledger->refused;
+        session.Rollback();
+        isDone = false;
+      }
+      const auto took = std::chrono::steady_clock::now() - start;
+      const auto ms =
+          static_cast<int>(std::chrono::duration_cast<std::chrono::milliseconds>(took).count());
+      for (int longest = ledger->longestMs; ms > longest;)
+        if (ledger->longestMs.compare_exchange_weak(longest, ms)) break;
+      if (!isDone) continue;
+      ++done;
+      for (int stop = 0; stop < stops; ++stop)
+        ledger->balances[order[stop]][account] += amountAt(stop);
+    }
+  };
+  const auto audit = [&] {
+    TKRVLocalSession session;
+    Name(session, true);
+    session.SetConnected(true);
+    std::vector<std::unique_ptr<Cursor>> tables;
+    for (int i = 0; i < kTables; ++i)
+      tables.push_back(std::make_unique<Cursor>(session, nameOf(i)));
+    while (ledger->working > 0) {
+      int sum = 0;
+      for (auto& table : tables)
+        if (!table->LockTable(TKRVTableLockType::Read, 900, 100))
+          throw std::runtime_error("not read");
+      for (auto& table : tables)
+        for (table->SetToBegin(); table->GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;)
+          sum += table->Integer(1);
+      for (auto& table : tables) table->UnlockTable(TKRVTableLockType::Read);
+      if (sum != kTables * kAccounts * kStart)
+        throw std::runtime_error("half a commit: " + std::to_string(sum));
+    }
+  };
+  const auto work = [&](int number) {
+    if (number >= kWorkers) return audit();
+    const struct End {
+      std::atomic<int>& working;
+      ~End() { --working; }
+    } end{ledger->working};
+    transfer(number);
+  };
+  if (asThreads) {
+    RunAll(true, kWorkers + 2, work);
+  } else {
+    std::vector<pid_t> children;
+    for (int i = 0; i < kWorkers + 2; ++i) children.push_back(Start([&, i] { work(i); }));
+    EXPECT_TRUE(WIFSIGNALED(WaitFor(children[0])));
+    --ledger->working;
+    for (size_t i = 1; i < children.size(); ++i) EXPECT_EQ(WaitFor(children[i]), 0);
+  }
+
+  TKRVLocalSession session;
+  Name(session, false);
+  session.SetConnected(true);
+  EXPECT_FALSE(session.NeedsRepair);
+  for (int table = 0; table < kTables; ++table) {
+    Cursor accounts(session, nameOf(table));
+    for (int account = 0; account < kAccounts; ++account) {
+      ASSERT_EQ(accounts.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+      EXPECT_EQ(accounts.Integer(1), ledger->balances[table][account]) << table << " " << account;
+    }
+  }
+  std::cout << "longest transaction " << ledger->longestMs << " ms, " << ledger->refused
+            << " undone because others waited for them" << std::endl;
+  EXPECT_GT(ledger->refused, 0);
+  EXPECT_LT(ledger->longestMs, 20000);
+}
+TEST_F(DiskProcesses, MoveMoneyInAnyOrder) { MoveMoney(false); }
+TEST_F(DiskProcesses, MoveMoneyInAnyOrderAsThreadsToo) { MoveMoney(true); }
 
 // Who waits for a record to edit it learns what the one before made of it.
 TEST_F(DiskProcesses, EditTheRecordAsTheLastOneLeftIt) {

@@ -14,6 +14,7 @@
 #include <mutex>
 #include <span>
 #include <string>
+#include <vector>
 
 namespace platform {
 
@@ -58,6 +59,11 @@ class SharedFile {
   bool Unlock(int64_t position, int64_t count);
   // Whether someone else has one of the bytes.
   bool IsLockedElsewhere(int64_t position, int64_t count) const;
+  // What others have locked there, in no order. One who has neighbouring bytes has one range.
+  struct ByteRange {
+    int64_t start, end;
+  };
+  std::vector<ByteRange> FindLocksElsewhere(int64_t position, int64_t count) const;
 
  private:
   void OpenHandle(const std::string& path, Access access, int flags);

@@ -115,6 +115,16 @@ bool TKRVDatabaseFile::IsLockedElsewhere(int64_t position, int64_t count) {
   return !Locking([&] { return !file_.IsLockedElsewhere(position, count); });
 }
 
+std::vector<platform::SharedFile::ByteRange> TKRVDatabaseFile::FindLocksElsewhere(int64_t position,
+                                                                                  int64_t count) {
+  std::vector<platform::SharedFile::ByteRange> found;
+  Locking([&] {
+    found = file_.FindLocksElsewhere(position, count);
+    return true;
+  });
+  return found;
+}
+
 int64_t TKRVDatabaseFile::FindSignature() {
   // Each window repeats the end of the one before, where a signature may begin. The first is small:
   // there it is as a rule.

@@ -7,6 +7,7 @@
 #include <cstdint>
 #include <span>
 #include <string>
+#include <vector>
 
 #include "retry.h"
 #include "shared_file.h"
@@ -42,6 +43,7 @@ class TKRVDatabaseFile {
   bool LockByte(int64_t position, int64_t count = 1);
   bool UnlockByte(int64_t position, int64_t count = 1);
   bool IsLockedElsewhere(int64_t position, int64_t count);  // by another object
+  std::vector<platform::SharedFile::ByteRange> FindLocksElsewhere(int64_t position, int64_t count);
 
   // Where the database begins: behind other data, if it was appended to some. 0 when there is none.
   int64_t FindSignature();

@@ -489,6 +489,16 @@ bool TKRVDiskPageManager::UnlockPageByte(int32_t pageNo, size_t offset, size_t c
 bool TKRVDiskPageManager::IsPageByteLockedElsewhere(int32_t pageNo, size_t offset, size_t count) {
   return file_->IsLockedElsewhere(GetPagePosition(pageNo, offset), static_cast<int64_t>(count));
 }
+std::vector<size_t> TKRVDiskPageManager::FindPageBytesLockedElsewhere(int32_t pageNo, size_t offset,
+                                                                      size_t count) {
+  const int64_t page = GetPagePosition(pageNo);
+  std::vector<size_t> bytes;
+  for (const auto& [start, end] :
+       file_->FindLocksElsewhere(page + static_cast<int64_t>(offset), static_cast<int64_t>(count)))
+    for (int64_t byte = start; byte < end; ++byte)
+      bytes.push_back(static_cast<size_t>(byte - page));
+  return bytes;
+}
 
 // Object IDs
 

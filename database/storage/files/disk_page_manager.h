@@ -94,6 +94,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool LockPageByte(int32_t pageNo, size_t offset, size_t count = 1);
   bool UnlockPageByte(int32_t pageNo, size_t offset, size_t count = 1);
   bool IsPageByteLockedElsewhere(int32_t pageNo, size_t offset, size_t count);
+  std::vector<size_t> FindPageBytesLockedElsewhere(int32_t pageNo, size_t offset, size_t count);
 
   // The lock for creating, deleting, renaming or opening a table.
   bool LockAllTablesByte() { return file_->LockByte(start_ + DatabaseLayout::kAllTablesLock); }

@@ -366,6 +366,10 @@ TKRVLockAnswer TKRVDiskTableData::LockTable(int32_t session, TKRVTableLockType t
   if (mayHaveChanged) pages.CheckForCommitsOfOthers();
   return TKRVLockAnswer::Locked;
 }
+void TKRVDiskTableData::AwaitTable(int32_t session, TKRVTableLockType type) {
+  database_.Locks().Await(session, type, *locksFile_);
+}
+void TKRVDiskTableData::EndWait(int32_t session) { database_.Locks().EndWait(session); }
 void TKRVDiskTableData::UnlockTable(int32_t session, TKRVTableLockType type, bool onlyIfHeld) {
   if (database_.Pages().IsMultiUser())
     database_.Locks().UnlockTable(session, type, *locksFile_, onlyIfHeld);

@@ -227,6 +227,17 @@ bool TKRVInternalDBDirectAccessFile::UnlockBytes(int32_t position, int32_t count
   });
 }
 
+std::vector<int32_t> TKRVInternalDBDirectAccessFile::FindLockedElsewhere(int32_t position,
+                                                                         int32_t count) const {
+  std::vector<int32_t> found;
+  ForEachPart(position, count, [&](int32_t page, size_t offset, size_t size, size_t done) {
+    for (const size_t byte : manager_.FindPageBytesLockedElsewhere(page, offset, size))
+      found.push_back(position + static_cast<int32_t>(done + byte - offset));
+    return true;
+  });
+  return found;
+}
+
 bool TKRVInternalDBDirectAccessFile::AreLockedElsewhere(int32_t position, int32_t count) const {
   return !ForEachPart(position, count, [&](int32_t page, size_t offset, size_t size, size_t) {
     return !manager_.IsPageByteLockedElsewhere(page, offset, size);

@@ -11,6 +11,9 @@
 #include "table_locks.h"
 
 #include <algorithm>
+#include <functional>
+#include <iterator>
+#include <set>
 #include <utility>
 
 #include "krv_exception.h"
@@ -121,7 +124,10 @@ bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, T
             (locks.counts[i] > 0 || (i == kRecord && locks.record)))
           return false;
 
-    if (type != Type::Read || !TryReadLock(table, session)) {
+    if (type == Type::Read && TryReadLock(table, session)) {
+      held.yieldsSince.reset();
+    } else {
+      if (type == Type::Read && MustYield(table, session)) return false;
       FileLock lock(file);
       if (!lock) return false;
       const int32_t sessions = table.file.Sessions();
@@ -146,15 +152,140 @@ bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, T
 // The fast path of short read locks, without the lock of the whole file: a writer either holds
 // that, or has locked its own byte, or will see this one. False when there may be a writer; then
 // the slow path decides.
-bool TKRVDatabaseTableLockManager::TryReadLock(const Table& table, int32_t session) {
+bool TKRVDatabaseTableLockManager::TryReadLock(const Table& table, int32_t session) const {
+  if (IsRequested(table, session)) return false;
   const TKRVInternalDBDirectAccessFile& file = table.file.file_;
   const int32_t sessions = table.file.Sessions();
   const int32_t byte = table.file.ByteOf(Type::Read, session);
   if (!file.LockBytes(byte)) return false;
   const int32_t firstWriter = table.file.ByteOf(Type::Write, 0);
-  if (!file.IsFileLockedElsewhere() && !file.AreLockedElsewhere(firstWriter, sessions)) return true;
+  if (!file.IsFileLockedOrRequestedElsewhere() && !file.AreLockedElsewhere(firstWriter, sessions))
+    return true;
   file.UnlockBytes(byte);
   return false;
+}
+
+// Waiting
+
+// Whether another session of this process waits until the readers of the table are done.
+bool TKRVDatabaseTableLockManager::IsRequested(const Table& table, int32_t session) const {
+  return std::ranges::any_of(waiting_, [&](const auto& waiting) {
+    return waiting.first != session && waiting.second.requests.contains(table.file.StartPage());
+  });
+}
+
+bool TKRVDatabaseTableLockManager::HasLocks(int32_t session) const {
+  return std::ranges::any_of(tables_, [session](const auto& table) {
+    const auto held = table.second.sessions.find(session);
+    if (held == table.second.sessions.end()) return false;
+    const auto& counts = held->second.counts;
+    return held->second.record || std::any_of(counts.begin() + 1, counts.end(), std::identity());
+  });
+}
+
+// Whether a reader who is about to begin lets a writer go first. Readers with locks don't: the
+// writer may be waiting for these. Nobody does for long, as the writer may have to wait much
+// longer.
+bool TKRVDatabaseTableLockManager::MustYield(Table& table, int32_t session) {
+  constexpr auto kLongest = std::chrono::seconds(10);
+  auto& since = table.sessions[session].yieldsSince;
+  if (!IsRequested(table, session) && !table.file.file_.IsRequestedElsewhere()) {
+    since.reset();
+    return false;
+  }
+  if (HasLocks(session)) return false;
+  const auto now = std::chrono::steady_clock::now();
+  if (!since) since = now;
+  return now - *since < kLongest;
+}
+
+// Who has a lock that keeps `session` from getting the one it waits for.
+auto TKRVDatabaseTableLockManager::FindHolders(int32_t session, TKRVTableWait wait,
+                                               const TKRVTableLocksFile& file)
+    -> std::vector<Holder> {
+  std::vector<Holder> holders;
+  if (const auto table = tables_.find(wait.locksPage); table != tables_.end())
+    for (const auto& [other, locks] : table->second.sessions)
+      for (size_t i = 0; i < kTypes; ++i)
+        if (other != session && Excludes(wait.type, i) && locks.counts[i] > 0)
+          holders.push_back({other, static_cast<Type>(i)});
+  const int32_t sessions = file.Sessions();
+  for (int32_t i = 0; i < static_cast<int32_t>(kRecord); ++i)
+    if (Excludes(wait.type, i))
+      for (const int32_t byte : file.file_.FindLockedElsewhere(i * sessions, sessions))
+        holders.push_back({byte - i * sessions, static_cast<Type>(i)});
+  return holders;
+}
+
+// Follows who waits for whom, from the holders of what `session` waits for. Sessions with higher
+// IDs aren't followed: each circle is found by the highest one in it, and by no other.
+bool TKRVDatabaseTableLockManager::IsInCircle(int32_t session, std::vector<Holder> holders,
+                                              const TKRVTableLocksFile& file) {
+  std::set<int32_t> seen;
+  while (!holders.empty()) {
+    const int32_t holder = holders.back().session;
+    holders.pop_back();
+    if (holder == session) return true;
+    if (holder > session || !seen.insert(holder).second) continue;
+    std::optional<TKRVTableWait> wait;
+    if (const auto own = waiting_.find(holder); own != waiting_.end()) wait = own->second.wait;
+    if (!wait) wait = file.Waits().FindElsewhere(holder);
+    if (!wait) continue;
+    TKRVTableLocksFile next(file.file_.Manager());
+    try {
+      next.OpenFile(wait->locksPage);
+    } catch (const EKRVException&) {
+      continue;  // the wait is over, and the table deleted
+    }
+    std::ranges::copy(FindHolders(holder, *wait, next), std::back_inserter(holders));
+  }
+  return false;
+}
+
+void TKRVDatabaseTableLockManager::Await(int32_t session, Type type,
+                                         const TKRVTableLocksFile& file) {
+  const std::lock_guard guard(mutex_);
+  const TKRVTableWait wait{file.StartPage(), type};
+  Waiting& waiting = waiting_.try_emplace(session, Waiting{{}, file, {}}).first->second;
+  if (waiting.wait != wait) {
+    if (waiting.wait) file.Waits().End(session, *waiting.wait);
+    file.Waits().Tell(session, wait);
+    waiting.wait = wait;
+    waiting.circles = 0;
+  }
+  const std::vector<Holder> holders = FindHolders(session, wait, file);
+
+  // Readers are asked only when they alone are in the way: otherwise they would wait for nothing.
+  const bool isForReaders = type == Type::Write && std::ranges::all_of(holders, [](Holder holder) {
+                              return holder.type == Type::Read;
+                            });
+  const auto request = waiting.requests.find(file.StartPage());
+  if (request == waiting.requests.end()) {
+    if (isForReaders) waiting.requests.insert({file.StartPage(), {file, file.file_.LockRequest()}});
+  } else if (!isForReaders) {
+    if (request->second.hasByte) file.file_.UnlockRequest();
+    waiting.requests.erase(request);
+  } else if (!request->second.hasByte) {
+    request->second.hasByte = file.file_.LockRequest();
+  }
+
+  // Not everything is seen at the same moment. A circle that is real is still there the next time.
+  waiting.circles = IsInCircle(session, holders, file) ? waiting.circles + 1 : 0;
+  if (waiting.circles > 1)
+    throw EKRVException(20273,
+                        "This transaction and another one wait for each other's tables. Undo this "
+                        "one with ROLLBACK and run it again");
+}
+
+void TKRVDatabaseTableLockManager::EndWait(int32_t session) {
+  const std::lock_guard guard(mutex_);
+  const auto found = waiting_.find(session);
+  if (found == waiting_.end()) return;
+  const Waiting& waiting = found->second;
+  if (waiting.wait) waiting.file.Waits().End(session, *waiting.wait);
+  for (const auto& [page, request] : waiting.requests)
+    if (request.hasByte) request.file.file_.UnlockRequest();
+  waiting_.erase(found);
 }
 
 bool TKRVDatabaseTableLockManager::KeepsWritersOut(int32_t session,
@@ -314,11 +445,17 @@ std::vector<TKRVTableLocksFile> TKRVDatabaseTableLockManager::TablesWith(int32_t
 bool TKRVDatabaseTableLockManager::LockModifiedTables(int32_t session) {
   const auto changed =
       TablesWith(session, [](const Held& held) { return held.Has(Type::Transaction); });
+  const struct WaitEnd {
+    TKRVDatabaseTableLockManager& locks;
+    int32_t session;
+    ~WaitEnd() { locks.EndWait(session); }
+  } end{*this, session};
   // All or none at a time: whoever reads one of them may need another one to finish.
   return RetryWithSleep(900, std::chrono::milliseconds(100), [&] {
     for (size_t i = 0; i < changed.size(); ++i) {
       if (LockTable(session, Type::Write, changed[i]) == TKRVLockAnswer::Locked) continue;
-      while (i-- > 0) UnlockTable(session, Type::Write, changed[i]);
+      for (size_t locked = i; locked-- > 0;) UnlockTable(session, Type::Write, changed[locked]);
+      Await(session, Type::Write, changed[i]);
       return false;
     }
     return true;

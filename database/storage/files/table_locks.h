@@ -3,6 +3,7 @@
 #pragma once
 
 #include <array>
+#include <chrono>
 #include <cstdint>
 #include <map>
 #include <mutex>
@@ -12,6 +13,7 @@
 #include "internal_file.h"
 #include "record_buffer.h"
 #include "table_lock_type.h"
+#include "table_waits.h"
 
 namespace krv {
 
@@ -35,6 +37,8 @@ class TKRVTableLocksFile {
     return static_cast<int32_t>(type) * Sessions() + session;
   }
 
+  TKRVTableWaits Waits() const { return TKRVTableWaits(file_.Manager()); }
+
   TKRVInternalDBDirectAccessFile file_;
 };
 
@@ -45,6 +49,12 @@ class TKRVDatabaseTableLockManager {
   // is refused.
   TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType type,
                            const TKRVTableLocksFile& table);
+
+  // Between the tries of a session that waits for such a lock. Readers who are about to begin let a
+  // waiting writer go first. Throws (20273) when sessions wait for each other in a circle: in the
+  // one with the highest ID, so that the others get their locks.
+  void Await(int32_t session, TKRVTableLockType type, const TKRVTableLocksFile& table);
+  void EndWait(int32_t session);  // with the lock or without
 
   // Throws (20202) when the session has no such lock, unless `onlyIfHeld`.
   void UnlockTable(int32_t session, TKRVTableLockType type, const TKRVTableLocksFile& table,
@@ -71,6 +81,8 @@ class TKRVDatabaseTableLockManager {
     std::array<bool, 7> hasByte = {};  // in the file; other locks are covered by one that has
     std::optional<TKRVRecordID> record;
     bool isOnlyEditor = false;  // no other session has a record locked, or can get one
+    // Since when the session, about to read, lets a waiting writer go first.
+    std::optional<std::chrono::steady_clock::time_point> yieldsSince;
 
     bool Has(TKRVTableLockType type) const { return counts[static_cast<size_t>(type)] > 0; }
     bool Covers(TKRVTableLockType type) const;
@@ -82,9 +94,30 @@ class TKRVDatabaseTableLockManager {
     std::map<int32_t, Held> sessions;
   };
 
+  struct Request {  // to let a writer go first
+    TKRVTableLocksFile file;
+    bool hasByte;
+  };
+  struct Waiting {
+    std::optional<TKRVTableWait> wait;
+    TKRVTableLocksFile file;
+    std::map<int32_t, Request> requests;  // by the start page of the locks file
+    int circles = 0;                      // found in a row
+  };
+  struct Holder {
+    int32_t session;
+    TKRVTableLockType type;
+  };
+
   Table& TableOf(const TKRVTableLocksFile& file);
+  std::vector<Holder> FindHolders(int32_t session, TKRVTableWait wait,
+                                  const TKRVTableLocksFile& file);
+  bool IsInCircle(int32_t session, std::vector<Holder> holders, const TKRVTableLocksFile& file);
+  bool HasLocks(int32_t session) const;
+  bool MustYield(Table& table, int32_t session);
   bool TryLockTable(Table& table, int32_t session, TKRVTableLockType type);
-  static bool TryReadLock(const Table& table, int32_t session);
+  bool TryReadLock(const Table& table, int32_t session) const;
+  bool IsRequested(const Table& table, int32_t session) const;
   bool TryLockRecord(Table& table, int32_t session, TKRVRecordID record);
   static bool IsRecordLockedByOthers(const Table& table, int32_t session, TKRVRecordID record);
   static void ReleaseByte(Table& table, int32_t session, TKRVTableLockType type);
@@ -93,7 +126,8 @@ class TKRVDatabaseTableLockManager {
   std::vector<TKRVTableLocksFile> TablesWith(int32_t session, auto condition);
 
   std::mutex mutex_;
-  std::map<int32_t, Table> tables_;  // by the start page of the locks file
+  std::map<int32_t, Table> tables_;     // by the start page of the locks file
+  std::map<int32_t, Waiting> waiting_;  // by session
 };
 
 }  // namespace krv

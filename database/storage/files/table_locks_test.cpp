@@ -164,6 +164,61 @@ TEST_F(TableLocks, OfACommitLetReadersFinish) {
   a.locks.ReleaseTransactionLocks(1);
 }
 
+TEST_F(TableLocks, ReadersLetAWaitingWriterGoFirst) {
+  ASSERT_TRUE(b.Lock(2, Type::Read));
+  ASSERT_FALSE(a.Lock(1, Type::Write));
+  a.locks.Await(1, Type::Write, a.table);
+  for (Process* process : {&a, &b}) {
+    EXPECT_FALSE(process->Lock(3, Type::Read));
+    // Who has a lock may need this one to let that go.
+    ASSERT_TRUE(process->Lock(3, Type::Edit));
+    EXPECT_TRUE(process->Lock(3, Type::Read));
+    process->Unlock(3, Type::Read);
+    process->Unlock(3, Type::Edit);
+  }
+  b.Unlock(2, Type::Read);
+  EXPECT_TRUE(a.Lock(1, Type::Write));
+  a.locks.EndWait(1);
+  a.Unlock(1, Type::Write);
+  EXPECT_TRUE(b.Lock(3, Type::Read));
+  b.Unlock(3, Type::Read);
+
+  // Readers don't wait for a writer who has to wait for another one.
+  ASSERT_TRUE(b.Lock(2, Type::Transaction));
+  ASSERT_FALSE(a.Lock(1, Type::Write));
+  a.locks.Await(1, Type::Write, a.table);
+  EXPECT_TRUE(b.Lock(3, Type::Read));
+}
+
+// Three sessions in two processes, each with a table that the next one wants. The last one has to
+// give up, whoever looks first.
+TEST_F(TableLocks, SendBackOneOfACircle) {
+  std::vector<int32_t> pages = {page};
+  for (int i = 0; i < 2; ++i) {
+    pages.push_back(TKRVTableLocksFile(*a.manager).CreateFile(500));
+    a.manager->ApplyChanges(kSystemSession);
+  }
+  Process* const processes[] = {&a, &b, &a};
+  const int32_t sessions[] = {10, 20, 30};
+  const auto open = [&](int who, int which) {
+    TKRVTableLocksFile file(*processes[who]->manager);
+    file.OpenFile(pages[which]);
+    return file;
+  };
+  for (int i = 0; i < 3; ++i)
+    ASSERT_EQ(processes[i]->locks.LockTable(sessions[i], Type::Transaction, open(i, i)),
+              TKRVLockAnswer::Locked);
+  const auto await = [&](int i) {
+    return ErrorOf(
+        [&] { processes[i]->locks.Await(sessions[i], Type::Transaction, open(i, (i + 1) % 3)); });
+  };
+  for (int round = 0; round < 3; ++round)
+    for (int i = 0; i < 3; ++i) EXPECT_EQ(await(i), i == 2 && round > 0 ? 20273 : 0);
+  a.locks.EndWait(30);
+  a.locks.ReleaseTransactionLocks(30);
+  for (int round = 0; round < 3; ++round) EXPECT_EQ(await(1), 0);
+}
+
 TEST_F(TableLocks, EndWithTheProcess) {
   {
     Process c(file, page);

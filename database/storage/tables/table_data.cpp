@@ -390,7 +390,22 @@ bool TKRVTableData::WaitFor(int tries, int delayMs, auto lock) {
 }
 
 bool TKRVTableData::WaitForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs) {
-  return WaitFor(tries, delayMs, [&] { return LockTable(session, type); });
+  struct Waiting {
+    TKRVTableData& table;
+    const int32_t session;
+    bool isTold = false;
+    ~Waiting() {
+      if (isTold) table.EndWait(session);
+    }
+  } waiting{*this, session};
+  return WaitFor(tries, delayMs, [&] {
+    const TKRVLockAnswer answer = LockTable(session, type);
+    if (answer == TKRVLockAnswer::Busy && tries > 0) {
+      waiting.isTold = true;
+      AwaitTable(session, type);
+    }
+    return answer;
+  });
 }
 TKRVCursorStatus TKRVTableData::WaitForRecord(int32_t session, TKRVTableLockType type,
                                               TKRVRecordID record) {
@@ -424,6 +439,8 @@ bool TKRVTableData::WaitForEditor(int32_t session, TKRVRecordID record) {
 TKRVLockAnswer TKRVTableData::LockTable(int32_t, TKRVTableLockType) {
   return TKRVLockAnswer::Locked;
 }
+void TKRVTableData::AwaitTable(int32_t, TKRVTableLockType) {}
+void TKRVTableData::EndWait(int32_t) {}
 void TKRVTableData::UnlockTable(int32_t, TKRVTableLockType, bool) {}
 TKRVLockAnswer TKRVTableData::LockRecord(int32_t, TKRVRecordID) { return TKRVLockAnswer::Locked; }
 void TKRVTableData::UnlockRecord(int32_t, TKRVRecordID) {}

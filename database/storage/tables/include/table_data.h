@@ -113,6 +113,7 @@ class TKRVTableData {
   // Locks against other processes and sessions. Called with the lock of the database, which the
   // waiting ones leave to other threads: they try for `tries` times `delayMs`, and are false then.
   virtual TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType);
+  // 20273 when this session and another one wait for each other: it has to undo its transaction.
   bool WaitForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs);
   virtual void UnlockTable(int32_t session, TKRVTableLockType, bool onlyIfHeld);
   virtual TKRVLockAnswer LockRecord(int32_t session, TKRVRecordID);
@@ -148,6 +149,10 @@ class TKRVTableData {
 
   // Called at the end of every change of records. A failure undoes the change.
   virtual void AfterChange(TKRVCursor&) {}
+
+  // Between the tries of one who waits for a table's lock, and at the end.
+  virtual void AwaitTable(int32_t session, TKRVTableLockType type);
+  virtual void EndWait(int32_t session);
 
   // Definitions changed: a table of a file stores them.
   virtual void StructureChanged(int32_t /*session*/) {}

@@ -1,0 +1,33 @@
+// Which session waits for which table's lock, for all processes to see. Those who wait for each
+// other would wait for ever; this lets them find out.
+#pragma once
+
+#include <cstdint>
+#include <optional>
+
+#include "disk_page_manager.h"
+#include "table_lock_type.h"
+
+namespace krv {
+
+struct TKRVTableWait {
+  int32_t locksPage;  // start page of the table's locks file
+  TKRVTableLockType type;
+
+  bool operator==(const TKRVTableWait&) const = default;
+};
+
+// A session waits for one lock at a time.
+class TKRVTableWaits {
+ public:
+  explicit TKRVTableWaits(TKRVDiskPageManager& manager) : file_(manager.File()) {}
+
+  void Tell(int32_t session, TKRVTableWait wait) const;
+  void End(int32_t session, TKRVTableWait wait) const;
+  std::optional<TKRVTableWait> FindElsewhere(int32_t session) const;  // of another process
+
+ private:
+  TKRVDatabaseFile& file_;
+};
+
+}  // namespace krv
