@@ -15,23 +15,6 @@ constexpr uint8_t Coverage(int samples) {
   return static_cast<uint8_t>(16 * samples - samples / 16);
 }
 
-// A number for each of the four quarter rows of a pixel row.
-using Four = int __attribute__((vector_size(16)));
-
-Four Min(Four a, Four b) { return a < b ? a : b; }
-Four Max(Four a, Four b) { return a > b ? a : b; }
-Four SwapHalves(Four v) { return __builtin_shufflevector(v, v, 2, 3, 0, 1); }
-Four SwapPairs(Four v) { return __builtin_shufflevector(v, v, 1, 0, 3, 2); }
-int Least(Four v) {
-  v = Min(v, SwapHalves(v));
-  return Min(v, SwapPairs(v))[0];
-}
-int Most(Four v) { return -Least(-v); }
-int Sum(Four v) {
-  v += SwapHalves(v);
-  return (v + SwapPairs(v))[0];
-}
-
 // Writes the entries of one span after the other.
 struct SpanWriter {
   CoverageEntry* next;
@@ -39,7 +22,7 @@ struct SpanWriter {
   int free = INT_MIN;  // the first column that the spans so far leave alone
 
   // False when the span begins before that.
-  bool Put(Four starts, Four ends);
+  bool Put(const FourSpans& spans, int i);
 
  private:
   // What was put last may have said what follows it, where now something else does.
@@ -50,76 +33,84 @@ struct SpanWriter {
     *next++ = {static_cast<int16_t>(column - offset), Coverage(samples), Coverage(samplesAfter)};
   }
   template <bool kStart>
-  void PutSide(Four side, int first, int last);
-  void PutThin(Four starts, Four ends, int first, int last);
+  void PutSide(const FourSpans& spans, int lane);
+  void PutThin(const FourSpans& spans, int i, int first, int last);
 };
 
-bool SpanWriter::Put(Four starts, Four ends) {
-  const int first = Least(starts) >> 2, last = (Most(ends) - 1) >> 2;
+bool SpanWriter::Put(const FourSpans& spans, int i) {
+  const int start = 2 * i, end = start + 1;
+  const int first = spans.first[start], last = spans.last[end];
   if (first < free) return false;
   if (first == free) Begin(first);
   free = last + 1;
-  const int startsEnd = Most(starts) >> 2, endsBegin = std::min(Least(ends) >> 2, last);
+  const int startsEnd = spans.last[start], endsBegin = spans.first[end];
   if (startsEnd < endsBegin) {
-    PutSide<true>(starts, first, startsEnd);
+    PutSide<true>(spans, start);
     if (startsEnd + 1 == endsBegin) Begin(endsBegin);
-    PutSide<false>(ends, endsBegin, last);
+    PutSide<false>(spans, end);
   } else {
-    PutThin(starts, ends, first, last);
+    PutThin(spans, i, first, last);
   }
   return true;
 }
 
 // One side of a span that leaves whole pixels between the two.
 template <bool kStart>
-void SpanWriter::PutSide(Four side, int first, int last) {
+void SpanWriter::PutSide(const FourSpans& spans, int lane) {
   const auto put = [this](int column, int samples, int samplesAfter) {
     Put(column, kStart ? samples : 16 - samples, kStart ? samplesAfter : 16 - samplesAfter);
   };
-  const int all = 16 * (last + 1) - Sum(side);  // samples right of it, up to the last column
-  if (first == last) return put(first, all, 16);
-  const auto rightUpTo = [side](int column) { return Sum(Max(4 * column + 4 - side, Four{})); };
-  int before = 0, column = first;
-  for (; column + 1 < last; column += 2) {
-    const int right = rightUpTo(column), further = rightUpTo(column + 1);
+  int column = spans.first[lane], right = spans.inFirst[lane], before = 0;
+  const int last = spans.last[lane];
+  if (column == last) return put(column, right, 16);
+  const auto rightUpTo = [&](int end) {
+    int samples = 0;
+    for (const Lanes& side : spans.quarters) samples += std::max(4 * end + 4 - side[lane], 0);
+    return samples;
+  };
+  while (column + 1 < last) {
+    const int further = rightUpTo(column + 1);
     put(column, right - before, further - right);
     before = further;
+    column += 2;
+    if (column <= last) right = rightUpTo(column);
   }
   if (column < last) {
-    const int right = rightUpTo(column);
-    put(column, right - before, all - right);
+    put(column, right - before, static_cast<int16_t>(spans.inAll[lane] - right));
     put(last + 1, 16, 16);
   } else {
-    put(last, all - before, 16);
+    put(last, right - before, 16);
   }
 }
 
 // A span whose sides meet in a pixel.
-void SpanWriter::PutThin(Four starts, Four ends, int first, int last) {
+void SpanWriter::PutThin(const FourSpans& spans, int i, int first, int last) {
   const auto samples = [&](int column) {
-    const Four left = Max(starts, Four{} + 4 * column), right = Min(ends, Four{} + 4 * column + 4);
-    return Sum(Max(right - left, Four{}));
+    int sum = 0;
+    for (const Lanes& row : spans.quarters) {
+      const int left = std::max<int>(row[2 * i], 4 * column);
+      sum += std::max(std::min<int>(row[2 * i + 1], 4 * column + 4) - left, 0);
+    }
+    return sum;
   };
   int column = first;
   for (; column < last; column += 2) Put(column, samples(column), samples(column + 1));
   Put(column, column == last ? samples(column) : 0, 0);
 }
 
-// The extents of an edge in four rows, the upper first.
-struct FourExtents {
-  Four min, max;
+// What an edge reaches in four rows of pixels, each a vector with the pairs of its quarter rows.
+struct EdgeRows {
+  Lanes rows[4];
 
-  explicit FourExtents(const ActiveEdge& edge) {
-    Four a, b;
-    const RowExtent* first = edge.step > 0 ? edge.extent : edge.extent - 3;
-    std::memcpy(&a, first, sizeof a);
-    std::memcpy(&b, first + 2, sizeof b);
-    if (edge.step > 0) {
-      min = __builtin_shufflevector(a, b, 0, 2, 4, 6);
-      max = __builtin_shufflevector(a, b, 1, 3, 5, 7);
-    } else {
-      min = __builtin_shufflevector(a, b, 6, 4, 2, 0);
-      max = __builtin_shufflevector(a, b, 7, 5, 3, 1);
+  explicit EdgeRows(const ActiveEdge& edge) {
+    const bool down = edge.step > 0;
+    for (int i = 0; i < 4; ++i) {
+      const RowExtent* from = down ? edge.extent + 4 * i : edge.extent - 4 * i - 3;
+      __m128i a, b;
+      std::memcpy(&a, from, sizeof a);
+      std::memcpy(&b, from + 2, sizeof b);
+      const __m128i row = _mm_packs_epi32(_mm_srai_epi32(a, 16), _mm_srai_epi32(b, 16));
+      rows[i] = Lanes(down ? row : _mm_shuffle_epi32(row, 0x1B));
     }
   }
 };
@@ -148,37 +139,60 @@ void CoverageRows::AddRow(std::span<const RunSpan> spans) {
   if ((row_++ & 3) == 3) EndPixelRow();
 }
 
-bool CoverageRows::AddPixelRow(std::span<const ActiveEdge> edges, std::span<const size_t> spanEnds,
+int CoverageRows::AddPixelRows(std::span<const ActiveEdge> edges, std::span<const size_t> spanEnds,
                                int left) {
-  if (row_ & 3 || left < 4) return false;
-  SpanWriter writer{room_.entries, offsetX_};
+  if (row_ & 3 || left < 4) return 0;
+  Vector<FourSpans>& spans = room_.fourSpans;
+  spans.clear();
+  Lanes before[4], disorder[4] = {};
+  std::ranges::fill(before, Lanes{} + SHRT_MIN);
   size_t i = 0;
-  Four before = Four{} + INT_MIN, disorder{}, starts{}, ends{};
   for (const size_t end : spanEnds) {
-    const FourExtents first(edges[i]);
-    Four most = first.max;  // a flat edge may reach further than the last one
-    starts = first.min >> 16;
-    disorder |= starts < before;
-    before = starts;
+    const EdgeRows first(edges[i]);
+    const auto inOrder = [&](const EdgeRows& edge) {
+      for (int k = 0; k < 4; ++k) {
+        disorder[k] |= edge.rows[k] < before[k];
+        before[k] = edge.rows[k];
+      }
+    };
+    inOrder(first);
+    EdgeRows most = first;  // a flat edge may reach further than the last one
     while (++i < end) {
-      const FourExtents next(edges[i]);
-      most = Max(most, next.max);
-      disorder |= (next.min >> 16) < before;
-      before = next.min >> 16;
+      const EdgeRows edge(edges[i]);
+      inOrder(edge);
+      for (int k = 0; k < 4; ++k) most.rows[k] = Max(most.rows[k], edge.rows[k]);
     }
-    ends = Max((most + 0xFFFF) >> 16, starts + 1);
-    if (!writer.Put(starts, ends)) return false;
+    __m128i rows[4];
+    for (int k = 0; k < 4; ++k) {
+      const __m128i start = __m128i(first.rows[k]);
+      const __m128i afterStart = _mm_add_epi32(_mm_slli_epi32(start, 16), _mm_set1_epi32(0x10000));
+      rows[k] = _mm_blend_epi16(__m128i(Max(most.rows[k], Lanes(afterStart))), start, 0x55);
+    }
+    const __m128i a = _mm_unpacklo_epi32(rows[0], rows[1]),
+                  b = _mm_unpacklo_epi32(rows[2], rows[3]);
+    const __m128i c = _mm_unpackhi_epi32(rows[0], rows[1]),
+                  d = _mm_unpackhi_epi32(rows[2], rows[3]);
+    spans.emplace_back(Lanes(_mm_unpacklo_epi64(a, b)), Lanes(_mm_unpackhi_epi64(a, b)),
+                       Lanes(_mm_unpacklo_epi64(c, d)), Lanes(_mm_unpackhi_epi64(c, d)));
   }
-  if (Least(disorder)) return false;
-  run_.AddRow({room_.entries, writer.next});
-  if (isRect_) {
-    const RunSpan span{static_cast<int16_t>(starts[0]), static_cast<int16_t>(ends[0])};
-    if (row_ == top_) first_ = span;
-    isRect_ = spanEnds.size() == 1 && span == first_ && Least(starts) == Most(starts) &&
-              Least(ends) == Most(ends);
+  const int most = std::min(left / 4, 4);
+  for (int k = 0; k < most; ++k) {
+    if (!_mm_testz_si128(__m128i(disorder[k]), __m128i(~kEnds))) return k;
+    SpanWriter writer{room_.entries, offsetX_};
+    for (const FourSpans& four : spans)
+      if (!writer.Put(four, k)) return k;
+    run_.AddRow({room_.entries, writer.next});
+    if (isRect_) {
+      const Lanes(&quarters)[4] = spans[0].quarters;
+      const RunSpan span{quarters[0][2 * k], quarters[0][2 * k + 1]};
+      if (row_ == top_) first_ = span;
+      isRect_ = spans.size() == 1 && std::ranges::all_of(quarters, [&](const Lanes& quarter) {
+                  return RunSpan{quarter[2 * k], quarter[2 * k + 1]} == first_;
+                });
+    }
+    row_ += 4;
   }
-  row_ += 4;
-  return true;
+  return most;
 }
 
 void CoverageRows::EndPixelRow() {
@@ -199,12 +213,16 @@ void CoverageRows::EndPixelRow() {
 bool CoverageRows::PutSpans() {
   const size_t count = counts_[0];
   if (count == 0 || counts_[1] != count || counts_[2] != count || counts_[3] != count) return false;
-  const RunSpan* a = room_.spans.data();
   SpanWriter writer{room_.entries, offsetX_};
-  for (size_t i = 0; i < count; ++i, ++a) {
-    const RunSpan &b = a[count], &c = a[2 * count], &d = a[3 * count];
-    if (!writer.Put(Four{a->start, b.start, c.start, d.start}, Four{a->end, b.end, c.end, d.end}))
-      return false;
+  for (size_t i = 0; i < count; i += 4) {
+    const auto quarter = [&](size_t row) {
+      Lanes spans;
+      std::memcpy(&spans, room_.spans.data() + row * count + i, sizeof spans);
+      return spans;
+    };
+    const FourSpans spans(quarter(0), quarter(1), quarter(2), quarter(3));
+    for (size_t k = 0; k < std::min<size_t>(count - i, 4); ++k)
+      if (!writer.Put(spans, static_cast<int>(k))) return false;
   }
   run_.AddRow({room_.entries, writer.next});
   return true;

@@ -1,6 +1,7 @@
 // Anti-aliasing: rows of spans, supersampled 4 by 4, become a coverage run.
 #pragma once
 
+#include "four_spans.h"
 #include "run.h"
 #include "scan_edges.h"
 
@@ -16,6 +17,7 @@ class CoverageRows {
     // The spans of the quarter rows of one pixel row, one row after the other; the first are in
     // use.
     Vector<RunSpan> spans;
+    Vector<FourSpans> fourSpans;  // those of four rows of pixels
     CoverageEntry entries[kColumns];
     // All zero between pixel rows:
     uint64_t changed[kColumns / 64] = {};  // a bit for each column that has a change
@@ -26,10 +28,10 @@ class CoverageRows {
   CoverageRows(Room& room, int top, int offsetX, int offsetY);
 
   void AddRow(std::span<const RunSpan> spans);
-  // Adds four rows at once, if so many are left, they make up one row of pixels, the edges keep
-  // their order, and no pixel meets two spans. Each of `spanEnds` follows the last edge of a
-  // span.
-  bool AddPixelRow(std::span<const ActiveEdge> edges, std::span<const size_t> spanEnds, int left);
+  // Adds up to four whole rows of pixels, of the rows that are left, while the edges keep their
+  // order and no pixel meets two spans. Each of `spanEnds` follows the last edge of a span. Returns
+  // how many rows of pixels were added.
+  int AddPixelRows(std::span<const ActiveEdge> edges, std::span<const size_t> spanEnds, int left);
   RunRef Finish(int left, int right);
 
   static RunRef FromRect(const Rect16& quarters, int offsetX, int offsetY);

@@ -38,6 +38,10 @@ void ScanScratch::ShareWith(ScanScratch& other) {
 
 namespace {
 
+ActiveEdge Activated(const ScanEdge& edge, const RowExtent* extents) {
+  return {extents + edge.extent, edge.step, edge.bottom, edge.touchesLast};
+}
+
 constexpr int Floor(Fixed x) { return x >> 16; }
 constexpr int Ceil(Fixed x) { return (x + 0xFFFF) >> 16; }
 
@@ -48,7 +52,7 @@ class SpanListRows : public SpanRunBuilder {
 
   SpanListRows(CoverageRows::Room&, int top) : SpanRunBuilder(top) {}
   static RunRef FromRect(const Rect16& rect) { return NewRectRun(rect); }
-  bool AddPixelRow(std::span<const ActiveEdge>, std::span<const size_t>, int) { return false; }
+  int AddPixelRows(std::span<const ActiveEdge>, std::span<const size_t>, int) { return 0; }
 };
 
 template <typename Rows>
@@ -110,9 +114,7 @@ void Sweep<Rows>::Activate() {
   Vector<ActiveEdge>& active = room_.active;
   const size_t old = active.size();
   for (; next_ != end_ && next_->edge->top == row_; ++next_) {
-    const ScanEdge& edge = *next_->edge;
-    active.push_back(
-        {room_.edges.Extents() + edge.extent, edge.step, edge.bottom, edge.touchesLast});
+    active.push_back(Activated(*next_->edge, room_.edges.Extents()));
   }
 
   const auto before = [](const ActiveEdge& a, const ActiveEdge& b) {
@@ -150,10 +152,10 @@ int Sweep<Rows>::AddEventRow() {
       continue;
     }
     if (winding == 0) {
-      start = Floor(edge.extent->min);
+      start = edge.extent->Start();
       end = start + 1;
     }
-    end = std::max(end, Ceil(edge.extent->max));
+    end = std::max(end, edge.extent->End());
     winding = Turn(winding, edge);
     if (winding == 0) AddSpan(start, end);
     if (endsHere) continue;
@@ -175,10 +177,10 @@ void Sweep<Rows>::AddTouching() {
   int start = 0, end = 0, winding = 0;
   for (const ActiveEdge& edge : room_.touching) {
     if (winding == 0) {
-      start = Floor(edge.extent->min);
+      start = edge.extent->Start();
       end = start + 1;
     }
-    end = std::max(end, Ceil(edge.extent->max));
+    end = std::max(end, edge.extent->End());
     winding = Turn(winding, edge);
     if (winding == 0 && !IsCovered(start, end)) spans.push_back(MakeSpan(start, end));
   }
@@ -202,9 +204,9 @@ void Sweep<Rows>::AddQuietRows(int end) {
   bool knowsRow = true;
   if (row_ < end) AddEmptyRows();
   while (row_ < end) {
-    if (rows_.AddPixelRow(active, room_.spanEnds, end - row_)) {
-      for (ActiveEdge& edge : active) edge.extent += 4 * edge.step;
-      row_ += 4;
+    if (const int rows = 4 * rows_.AddPixelRows(active, room_.spanEnds, end - row_)) {
+      for (ActiveEdge& edge : active) edge.extent += rows * edge.step;
+      row_ += rows;
       knowsRow = false;
     } else {
       if (!AddQuietRow()) break;
@@ -222,11 +224,11 @@ template <typename Rows>
 void Sweep<Rows>::AddSpansAbove(int rows) {
   const ActiveEdge* edge = room_.active.data();
   for (const size_t end : room_.spanEnds) {
-    const int start = Floor(edge->extent[-rows * edge->step].min);
-    Fixed most = INT_MIN;  // a flat edge may reach further than the last one
+    const int start = edge->extent[-rows * edge->step].Start();
+    int most = start + 1;  // a flat edge may reach further than the last one
     for (const ActiveEdge* last = room_.active.data() + end; edge != last; ++edge)
-      most = std::max(most, edge->extent[-rows * edge->step].max);
-    AddSpan(start, std::max(Ceil(most), start + 1));
+      most = std::max(most, edge->extent[-rows * edge->step].End());
+    AddSpan(start, most);
   }
 }
 
@@ -235,7 +237,7 @@ template <typename Rows>
 bool Sweep<Rows>::AddQuietRow() {
   Vector<ActiveEdge>& active = room_.active;
   for (size_t i = 1; i < active.size(); ++i)
-    if (Floor(active[i].extent->min) < Floor(active[i - 1].extent->min)) return false;
+    if (active[i].extent->Start() < active[i - 1].extent->Start()) return false;
   AddSpansAbove(0);
   for (ActiveEdge& edge : active) edge.extent += edge.step;
   EndRow();
@@ -277,6 +279,44 @@ bool Sweep<Rows>::IsCovered(int start, int end) const {
 }
 
 // ---- Paths ----
+
+// Most small shapes have two edges, from the same top row to the same bottom row. In each row their
+// span is what both reach, whatever the fill rule. False for others.
+template <typename Rows>
+bool AddPair(std::span<const ScanEdge> edges, const RowExtent* extents, Rows& rows) {
+  if (edges.size() != 2) return false;
+  const ScanEdge &a = edges[0], &b = edges[1];
+  if (a.top != b.top || a.bottom != b.bottom || a.step == b.step || a.touchesLast != b.touchesLast)
+    return false;
+  ActiveEdge pair[2];
+  std::ranges::transform(edges, pair,
+                         [&](const ScanEdge& edge) { return Activated(edge, extents); });
+  if (pair[1].extent->min < pair[0].extent->min) std::swap(pair[0], pair[1]);
+  const auto spanOf = [&pair](int row) {
+    const RowExtent &left = pair[0].extent[row * pair[0].step],
+                    &right = pair[1].extent[row * pair[1].step];
+    const int start = std::min(left.Start(), right.Start());
+    return MakeSpan(start, std::max({start + 1, left.End(), right.End()}));
+  };
+
+  int left = a.bottom - a.top + 1;
+  if (a.touchesLast && left > 1) {
+    const RunSpan above = spanOf(left - 2), last = spanOf(left - 1);
+    if (above.start <= last.start && last.end <= above.end) --left;
+  }
+  constexpr size_t kBoth = 2;
+  while (left > 0) {
+    int done = 4 * rows.AddPixelRows(pair, {&kBoth, 1}, left);
+    if (done == 0) {
+      const RunSpan span = spanOf(0);
+      rows.AddRow({&span, 1});
+      done = 1;
+    }
+    for (ActiveEdge& edge : pair) edge.extent += done * edge.step;
+    left -= done;
+  }
+  return true;
+}
 
 // Of a path that is a rectangle in whole pixels: whether its points lie on one.
 bool IsRectangle(std::span<const FixedPathPoint> points) {
@@ -351,9 +391,14 @@ RunRef Convert(std::span<const FixedPathPoint> points, FillRule rule, const Rect
     const Rect16 band{clip.left, static_cast<int16_t>(row), clip.right,
                       static_cast<int16_t>(std::min(row + height, end))};
     room.edges.Build(points, band, rule == FillRule::Outline, Rows::kRowsPerPixel);
-    room.starts.clear();
+    const std::span<const ScanEdge> edges = room.edges.Edges();
     const RowExtent* extents = room.edges.Extents();
-    for (const ScanEdge& edge : room.edges.Edges())
+    if (bands == 1 && rule != FillRule::Outline && !edges.empty()) {
+      rows.emplace(room.coverage, edges[0].top, offsets...);
+      if (AddPair(edges, extents, *rows)) break;
+    }
+    room.starts.clear();
+    for (const ScanEdge& edge : edges)
       room.starts.push_back({(int64_t{edge.top} << 32) + extents[edge.extent].min, &edge});
     if (room.starts.empty()) continue;
     std::ranges::sort(room.starts, {}, &EdgeStart::place);

@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 
 namespace olm {
 namespace {
@@ -14,8 +15,10 @@ constexpr int Row(Fixed y) { return y >> 16; }
 // long as there is nothing else.
 RowExtent Meet(const RowExtent& a, bool aTouches, const RowExtent& b, bool bTouches) {
   if (aTouches != bTouches) return aTouches ? b : a;
-  return {std::min(a.min, b.min), std::max(a.max, b.max)};
+  return {std::min(a.min, b.min), std::max(a.end, b.end)};
 }
+
+RowExtent ExtentBetween(Fixed a, Fixed b) { return {std::min(a, b), std::max(a, b) + kFraction}; }
 
 // What a line reaches in the rows from top to bottom, which may be but a part of it. The extents
 // lie in the order of the path.
@@ -34,20 +37,29 @@ void FillExtents(FixedPoint upper, FixedPoint lower, int top, int bottom, int st
     x = begin + DevFixedMul((top + 1) * kFixedOne - upper.y, slope);
 
   const int last = bottom - top;
-  const bool down = step > 0;
-  extents[down ? 0 : last] = {std::min(begin, x), std::max(begin, x)};
-  if (last == 0) return;
-  const Fixed lastX = x + (last - 1) * slope;
-  const Fixed end = cutBelow ? lastX + slope : lower.x;
-  extents[down ? last : 0] = {std::min(lastX, end), std::max(lastX, end)};
-  if (last == 1) return;
-  const Fixed width = std::abs(slope);
-  // Unsigned, since the step after the last may leave the range.
-  uint32_t next = static_cast<uint32_t>((down ? x : lastX - slope) + std::min(slope, 0));
-  for (int i = 1; i < last; ++i, next += static_cast<uint32_t>(step * slope)) {
-    const Fixed min = static_cast<Fixed>(next);
-    extents[i] = {min, min + width};
+  if (last == 0) {
+    extents[0] = ExtentBetween(begin, x);
+    return;
   }
+  const bool down = step > 0;
+  const Fixed lastX = x + (last - 1) * slope;
+  if (last > 1) {
+    // Four rows at once; what is too much at the end is overwritten. Unsigned, since the steps
+    // after the last may leave the range.
+    using Four = uint32_t __attribute__((vector_size(16)));
+    const uint32_t width = static_cast<uint32_t>(std::abs(slope) + kFraction);
+    const uint32_t growth = static_cast<uint32_t>(step * slope);
+    const uint32_t first = static_cast<uint32_t>((down ? x : lastX - slope) + std::min(slope, 0));
+    Four next = first + Four{0, 1, 2, 3} * growth;
+    for (int i = 1; i < last; i += 4, next += 4 * growth) {
+      const Four end = next + width;
+      const Four rows[] = {__builtin_shufflevector(next, end, 0, 4, 1, 5),
+                           __builtin_shufflevector(next, end, 2, 6, 3, 7)};
+      std::memcpy(extents + i, rows, sizeof rows);
+    }
+  }
+  extents[down ? 0 : last] = ExtentBetween(begin, x);
+  extents[down ? last : 0] = ExtentBetween(lastX, cutBelow ? lastX + slope : lower.x);
 }
 
 }  // namespace
@@ -55,10 +67,11 @@ void FillExtents(FixedPoint upper, FixedPoint lower, int top, int bottom, int st
 void ScanEdges::Build(std::span<const FixedPathPoint> points, const Rect16& clip, bool outline,
                       int rowsPerPixel) {
   edges_.clear();
-  extentCount_ = 0;
+  extentCount_ = kSpareExtents;
   clip_ = clip;
   outline_ = outline;
   linesPerBend_ = kNearness / rowsPerPixel / 4;
+  isPairInThree_ = false;
   StartSubpath({points[0].x, points[0].y});
   for (size_t i = 1; i < points.size(); ++i) {
     const FixedPoint point{points[i].x, points[i].y};
@@ -88,6 +101,7 @@ void ScanEdges::Build(std::span<const FixedPathPoint> points, const Rect16& clip
     }
   }
   EndSubpath();
+  if (isPairInThree_ && edges_.size() == 3) JoinPair();
 }
 
 // The upper one of a row. Outlines have nothing inside that could touch it.
@@ -129,12 +143,28 @@ void ScanEdges::EndSubpath() {
     first.touchesLast = false;
   }
   if (last.top > last.bottom) edges_.pop_back();
+  isPairInThree_ = firstEdge_ == 0 && edges_.size() == 3;
+}
+
+// The first edge goes on where the last one ends, behind which lies the extent that they shared.
+void ScanEdges::JoinPair() {
+  ScanEdge& first = edges_.front();
+  const ScanEdge& last = edges_.back();
+  const auto rows = static_cast<size_t>(first.bottom - first.top + 1);
+  RowExtent* shared = AddExtents(rows - 1) - 1;
+  std::copy_n(&extents_[kSpareExtents], rows, shared);
+  if (first.step > 0)
+    first = {last.extent, last.top, first.bottom, first.step, first.touchesLast};
+  else
+    first = {extentCount_ - 1, first.top, last.bottom, first.step, last.touchesLast};
+  edges_.pop_back();
 }
 
 RowExtent* ScanEdges::AddExtents(size_t count) {
   const size_t first = extentCount_;
   extentCount_ += count;
-  if (extentCount_ > extents_.size()) extents_.resize(std::max(extentCount_, 2 * extents_.size()));
+  if (extentCount_ + kSpareExtents > extents_.size())
+    extents_.resize(std::max(extentCount_ + kSpareExtents, 2 * extents_.size()));
   return &extents_[first];
 }
 
@@ -155,7 +185,7 @@ void ScanEdges::LineTo(FixedPoint to) {
 void ScanEdges::WithinRow(FixedPoint from, FixedPoint to) {
   const int row = Row(to.y);
   if (row < clip_.top || row >= clip_.bottom) return;
-  const RowExtent extent{std::min(from.x, to.x), std::max(from.x, to.x)};
+  const RowExtent extent = ExtentBetween(from.x, to.x);
   const bool touches = IsOnBoundary(from.y) && IsOnBoundary(to.y);
   if (!open_) {
     *AddExtents(1) = extent;

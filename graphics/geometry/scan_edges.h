@@ -20,9 +20,13 @@
 
 namespace olm {
 
-// What an edge reaches in one row.
+// What an edge reaches in one row: x from `min` on, and what is left of `end` in whole pixels. The
+// two pixels are the same for a vertical line between them.
 struct RowExtent {
-  Fixed min, max;
+  Fixed min, end;
+
+  int Start() const { return min >> 16; }
+  int End() const { return end >> 16; }
 };
 
 struct ScanEdge {
@@ -50,6 +54,9 @@ inline RunSpan MakeSpan(int start, int end) {
 
 class ScanEdges {
  public:
+  // Extents are read and written in groups, which may reach so far beyond those of an edge.
+  static constexpr size_t kSpareExtents = 16;
+
   // Takes apart a path. Rows outside the clip are left out, all columns are kept. Outlines aren't
   // closed.
   void Build(std::span<const FixedPathPoint> points, const Rect16& clip, bool outline,
@@ -61,6 +68,7 @@ class ScanEdges {
  private:
   void StartSubpath(FixedPoint start);
   void EndSubpath();
+  void JoinPair();
   void LineTo(FixedPoint to);
   void CurveTo(const FixedPathPoint (&points)[3]);
   void WithinRow(FixedPoint from, FixedPoint to);
@@ -74,6 +82,8 @@ class ScanEdges {
   Rect16 clip_;
   bool outline_ = false;
   double linesPerBend_ = 0;  // squared
+  // The first subpath has two edges, one of which it began in the middle.
+  bool isPairInThree_ = false;
 
   // The present subpath.
   FixedPoint start_, last_;

@@ -1,0 +1,36 @@
+// Anti-aliasing: where the sides of spans lie, supersampled 4 by 4, for four spans at once.
+#pragma once
+
+#include <smmintrin.h>
+
+#include <cstdint>
+
+namespace olm {
+
+// The spans of four rows of pixels, or four spans of one row. Each has a start and an end for every
+// quarter row: those of span i are in lanes 2i and 2i + 1, so that whatever is asked of the two
+// sides of a span is answered for all four at once.
+using Lanes = int16_t __attribute__((vector_size(16), aligned(4)));
+inline constexpr Lanes kEnds = {0, -1, 0, -1, 0, -1, 0, -1};
+
+inline Lanes Min(Lanes a, Lanes b) { return Lanes(_mm_min_epi16(__m128i(a), __m128i(b))); }
+inline Lanes Max(Lanes a, Lanes b) { return Lanes(_mm_max_epi16(__m128i(a), __m128i(b))); }
+
+struct FourSpans {
+  Lanes quarters[4];
+  Lanes first, last;  // columns that the side passes through; a span has none behind its last
+  // Samples to the right of the side: in its first column, and in all that it passes through. The
+  // latter may wrap around, their difference in the last column doesn't.
+  Lanes inFirst, inAll;
+
+  FourSpans(Lanes a, Lanes b, Lanes c, Lanes d) : quarters{a, b, c, d} {
+    last = (Max(Max(a, b), Max(c, d)) + kEnds) >> 2;
+    first = Min(Min(Min(a, b), Min(c, d)) >> 2, last);
+    const Lanes right = 4 * first + 4;
+    const auto inside = [right](Lanes side) { return Max(right - side, Lanes{}); };
+    inFirst = inside(a) + inside(b) + inside(c) + inside(d);
+    inAll = 16 * (last + 1) - (a + b + c + d);
+  }
+};
+
+}  // namespace olm
