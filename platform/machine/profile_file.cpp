@@ -53,6 +53,7 @@ ProfileFile::ProfileFile(std::string_view path) {
   if (hasByteOrderMark_) text.remove_prefix(kByteOrderMark.size());
   if (text.find('\n') != kNowhere && text.find('\r') == kNowhere) lineEnd_ = "\n";
   while (!text.empty()) lines_.emplace_back(TakeLine(text));
+  FindSections();
 }
 
 std::vector<std::string> ProfileFile::Sections() const {
@@ -64,17 +65,18 @@ std::vector<std::string> ProfileFile::Sections() const {
 
 std::vector<std::string> ProfileFile::Keys(std::string_view section) const {
   std::vector<std::string> names;
-  if (const auto range = FindSection(section))
-    for (size_t i = range->begin; i < range->end; ++i)
+  if (const Section* found = FindSection(section))
+    for (size_t i = found->begin; i < found->end; ++i)
       if (const auto name = KeyOf(lines_[i])) names.emplace_back(*name);
   return names;
 }
 
 std::optional<std::string> ProfileFile::Get(std::string_view section, std::string_view key) const {
-  const auto range = FindSection(section);
-  const auto index = range ? FindKey(*range, key) : std::nullopt;
-  if (!index) return std::nullopt;
-  const std::string_view line = lines_[*index];
+  const Section* found = FindSection(section);
+  if (!found) return std::nullopt;
+  const auto place = found->keys.find(Trimmed(key));
+  if (place == found->keys.end()) return std::nullopt;
+  const std::string_view line = lines_[place->second];
   return std::string(Unquoted(line.substr(line.find('=') + 1)));
 }
 
@@ -99,17 +101,19 @@ bool ProfileFile::Set(std::string_view section, std::string_view key, std::strin
       SectionOf(line) || KeyOf(line) != Trimmed(key))
     return false;
 
-  const auto range = FindSection(section);
-  if (!range) {
+  const Section* found = FindSection(section);
+  if (!found) {
     lines_.insert(lines_.end(), {header, line});
-  } else if (const auto index = FindKey(*range, key)) {
-    lines_[*index] = line;
+  } else if (const auto place = found->keys.find(Trimmed(key)); place != found->keys.end()) {
+    lines_[place->second] = line;
+    return true;
   } else {
     // Blank lines and comments at the end of a section lead in the next one.
-    size_t end = range->end;
-    while (end > range->begin && !KeyOf(lines_[end - 1])) --end;
+    size_t end = found->end;
+    while (end > found->begin && !KeyOf(lines_[end - 1])) --end;
     lines_.insert(lines_.begin() + static_cast<ptrdiff_t>(end), line);
   }
+  FindSections();
   return true;
 }
 
@@ -127,22 +131,24 @@ std::error_code ProfileFile::Save() const {
   return ReplaceTextFile(hostPath_, text);
 }
 
-std::optional<ProfileFile::Range> ProfileFile::FindSection(std::string_view section) const {
+void ProfileFile::FindSections() {
+  sections_.clear();
+  Section* current = nullptr;
   for (size_t i = 0; i < lines_.size(); ++i) {
-    const auto name = SectionOf(lines_[i]);
-    if (!name || !EqualIgnoringCase(*name, Trimmed(section))) continue;
-    Range range = {i + 1, i + 1};
-    while (range.end < lines_.size() && !SectionOf(lines_[range.end])) ++range.end;
-    return range;
+    if (const auto name = SectionOf(lines_[i])) {
+      const auto [entry, isFirst] =
+          sections_.try_emplace(std::string(*name), Section{i + 1, i + 1, {}});
+      current = isFirst ? &entry->second : nullptr;
+    } else if (current) {
+      current->end = i + 1;
+      if (const auto key = KeyOf(lines_[i])) current->keys.try_emplace(std::string(*key), i);
+    }
   }
-  return std::nullopt;
 }
 
-std::optional<size_t> ProfileFile::FindKey(Range section, std::string_view key) const {
-  for (size_t i = section.begin; i < section.end; ++i)
-    if (const auto name = KeyOf(lines_[i]); name && EqualIgnoringCase(*name, Trimmed(key)))
-      return i;
-  return std::nullopt;
+const ProfileFile::Section* ProfileFile::FindSection(std::string_view section) const {
+  const auto found = sections_.find(Trimmed(section));
+  return found == sections_.end() ? nullptr : &found->second;
 }
 
 }  // namespace platform

@@ -6,6 +6,8 @@
 #include <sys/file.h>
 
 #include <algorithm>
+#include <cctype>
+#include <filesystem>
 
 #include "file_descriptor.h"
 #include "machine_root.h"
@@ -34,6 +36,35 @@ bool IsValidKey(std::string_view path) {
          std::ranges::any_of(kHives, [&](auto hive) { return EqualIgnoringCase(first, hive); });
 }
 
+// Whether this is one of the names that mkostemp makes of "XXXXXX": letters and digits at random. A
+// word, a number or both in their place ("backup", "old123") are somebody's own copy.
+bool IsRandomName(std::string_view name) {
+  constexpr std::string_view kSmall = "abcdefghijklmnopqrstuvwxyz",
+                             kCapital = "ABCDEFGHIJKLMNOPQRSTUVWXYZ", kDigits = "0123456789";
+  const auto consistsOf = [](std::string_view text, std::string_view characters) {
+    return text.find_first_not_of(characters) == text.npos;
+  };
+  const std::string_view word = name.substr(0, name.find_last_not_of(kDigits) + 1);
+  const bool isRandom = !word.empty() && !consistsOf(word, kCapital) &&
+                        ((word[0] >= '0' && word[0] <= '9') || !consistsOf(word.substr(1), kSmall));
+  return name.size() == 6 && isRandom && std::ranges::all_of(name, [](char c) {
+           return std::isalnum(static_cast<unsigned char>(c));
+         });
+}
+
+// Deletes the unfinished files of processes that were killed. The caller holds the lock, so nobody
+// is writing one.
+void RemoveUnfinishedFiles() {
+  std::error_code error;
+  const std::string start = "registry.reg.";
+  for (std::filesystem::directory_iterator entry(MachineRoot(), error), end; !error && entry != end;
+       entry.increment(error)) {
+    const std::string name = entry->path().filename();
+    if (name.starts_with(start) && IsRandomName(std::string_view(name).substr(start.size())))
+      unlink(entry->path().c_str());
+  }
+}
+
 // The keys at any depth below a key. "]" is the character after the backslash.
 auto Descendants(const RegistryKeys& keys, const std::string& path) {
   return std::ranges::subrange(keys.lower_bound(path + '\\'), keys.lower_bound(path + ']'));
@@ -54,6 +85,38 @@ std::optional<uint32_t> RegistryValue::AsNumber() const {
   return number;
 }
 
+// Where the name stands in byName_, or would stand.
+std::vector<uint32_t>::const_iterator RegistryValues::Place(std::string_view name) const {
+  return std::ranges::lower_bound(byName_, name, LessIgnoringCase(),
+                                  [this](uint32_t i) { return std::string_view(values_[i].name); });
+}
+
+const RegistryValue* RegistryValues::Find(std::string_view name) const {
+  const auto place = Place(name);
+  const bool found = place != byName_.end() && EqualIgnoringCase(values_[*place].name, name);
+  return found ? &values_[*place] : nullptr;
+}
+
+void RegistryValues::Put(RegistryValue value) {
+  const auto place = Place(value.name);
+  if (place != byName_.end() && EqualIgnoringCase(values_[*place].name, value.name)) {
+    value.name = std::move(values_[*place].name);
+    values_[*place] = std::move(value);
+    return;
+  }
+  byName_.insert(place, static_cast<uint32_t>(values_.size()));
+  values_.push_back(std::move(value));
+}
+
+void RegistryValues::Erase(std::string_view name) {
+  const RegistryValue* value = Find(name);
+  if (!value) return;
+  const auto index = static_cast<uint32_t>(value - values_.data());
+  byName_.erase(Place(name));
+  values_.erase(values_.begin() + index);
+  for (uint32_t& place : byName_) place -= place > index;
+}
+
 Registry::Registry() { readError_ = Load(keys_); }
 
 bool Registry::HasKey(std::string_view key) const { return keys_.contains(NormalKeyPath(key)); }
@@ -69,15 +132,12 @@ std::vector<std::string> Registry::Subkeys(std::string_view key) const {
 
 std::vector<RegistryValue> Registry::Values(std::string_view key) const {
   const auto found = keys_.find(NormalKeyPath(key));
-  return found == keys_.end() ? std::vector<RegistryValue>() : found->second;
+  return found == keys_.end() ? std::vector<RegistryValue>() : found->second.All();
 }
 
 const RegistryValue* Registry::Find(std::string_view key, std::string_view name) const {
   const auto found = keys_.find(NormalKeyPath(key));
-  if (found == keys_.end()) return nullptr;
-  for (const RegistryValue& value : found->second)
-    if (EqualIgnoringCase(value.name, name)) return &value;
-  return nullptr;
+  return found == keys_.end() ? nullptr : found->second.Find(name);
 }
 
 std::optional<std::string> Registry::GetText(std::string_view key, std::string_view name) const {
@@ -100,8 +160,7 @@ bool Registry::CreateKey(std::string_view key) {
 bool Registry::Set(std::string_view key, RegistryValue value) {
   const std::string path = NormalKeyPath(key);
   if (!IsValidKey(path) || HasControlCharacter(value.name)) return false;
-  Apply(
-      [path, kept = std::move(value)](RegistryKeys& keys) { AddValue(AddKey(keys, path), kept); });
+  Apply([path, kept = std::move(value)](RegistryKeys& keys) { AddKey(keys, path).Put(kept); });
   return true;
 }
 
@@ -117,14 +176,13 @@ bool Registry::EditText(std::string_view key, std::string_view name,
                         std::function<std::string(std::string)> edit) {
   if (HasControlCharacter(name) || !CreateKey(key)) return false;
   Apply([path = NormalKeyPath(key), edited = std::string(name), edit](RegistryKeys& keys) {
-    std::vector<RegistryValue>& values = AddKey(keys, path);
-    const auto old =
-        std::ranges::find_if(values, [&](auto& v) { return EqualIgnoringCase(v.name, edited); });
-    std::string text = edit(old == values.end() ? "" : old->AsText().value_or(""));
-    if (!text.empty())
-      AddValue(values, {edited, RegistryValue::Type::Text, std::move(text)});
-    else if (old != values.end())
-      values.erase(old);
+    RegistryValues& values = AddKey(keys, path);
+    const RegistryValue* old = values.Find(edited);
+    std::string text = edit(old ? old->AsText().value_or("") : "");
+    if (text.empty())
+      values.Erase(edited);
+    else
+      values.Put({edited, RegistryValue::Type::Text, std::move(text)});
   });
   return true;
 }
@@ -132,8 +190,7 @@ bool Registry::EditText(std::string_view key, std::string_view name,
 bool Registry::DeleteValue(std::string_view key, std::string_view name) {
   if (!Find(key, name)) return false;
   Apply([path = NormalKeyPath(key), doomed = std::string(name)](RegistryKeys& keys) {
-    if (const auto found = keys.find(path); found != keys.end())
-      std::erase_if(found->second, [&](auto& v) { return EqualIgnoringCase(v.name, doomed); });
+    if (const auto found = keys.find(path); found != keys.end()) found->second.Erase(doomed);
   });
   return true;
 }
@@ -157,6 +214,7 @@ std::error_code Registry::Flush() {
   if (!lock) return {errno, std::generic_category()};
   while (flock(lock.Get(), LOCK_EX) != 0)
     if (errno != EINTR) return {errno, std::generic_category()};
+  RemoveUnfinishedFiles();
 
   RegistryKeys keys;
   if (const std::error_code error = Load(keys)) return error;

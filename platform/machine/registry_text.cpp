@@ -119,7 +119,7 @@ std::optional<RegistryKeys> ParseRegistryText(std::string_view text) {
   if (text.starts_with(kByteOrderMark)) text.remove_prefix(kByteOrderMark.size());
   if (!text.empty() && Trimmed(TakeLine(text)) != kFirstLine) return std::nullopt;
 
-  std::vector<RegistryValue>* values = nullptr;
+  RegistryValues* values = nullptr;
   while (!text.empty()) {
     const std::string_view line = Trimmed(TakeLine(text));
     if (line.empty() || line.starts_with(';')) continue;
@@ -129,7 +129,7 @@ std::optional<RegistryKeys> ParseRegistryText(std::string_view text) {
     }
     RegistryValue value;
     if (!values || !ParseValue(line, text, value)) return std::nullopt;
-    AddValue(*values, std::move(value));
+    values->Put(std::move(value));
   }
   return keys;
 }
@@ -139,9 +139,9 @@ std::string FormatRegistryText(const RegistryKeys& keys) {
   for (const auto& [key, values] : keys) {
     const auto child = keys.lower_bound(key + '\\');
     const bool implied = child != keys.end() && StartsWithIgnoringCase(child->first, key + '\\');
-    if (values.empty() && implied) continue;
+    if (values.All().empty() && implied) continue;
     text += "\n[" + key + "]\n";
-    for (const RegistryValue& value : values)
+    for (const RegistryValue& value : values.All())
       text += (value.name.empty() ? "@" : Quoted(value.name)) + '=' + FormatData(value) + '\n';
   }
   return text;
@@ -159,7 +159,7 @@ bool HasControlCharacter(std::string_view text) {
   return std::ranges::any_of(text, [](char c) { return static_cast<uint8_t>(c) < ' '; });
 }
 
-std::vector<RegistryValue>& AddKey(RegistryKeys& keys, std::string_view key) {
+RegistryValues& AddKey(RegistryKeys& keys, std::string_view key) {
   if (const auto found = keys.find(key); found != keys.end()) return found->second;
   // Parents that exist keep their spelling.
   std::string path;
@@ -170,16 +170,6 @@ std::vector<RegistryValue>& AddKey(RegistryKeys& keys, std::string_view key) {
     path = entry->first + '\\';
     start = end + 1;
   }
-}
-
-void AddValue(std::vector<RegistryValue>& values, RegistryValue value) {
-  for (RegistryValue& old : values) {
-    if (!EqualIgnoringCase(old.name, value.name)) continue;
-    old.type = value.type;
-    old.data = std::move(value.data);
-    return;
-  }
-  values.push_back(std::move(value));
 }
 
 RegistryValue NumberValue(std::string_view name, uint32_t number) {

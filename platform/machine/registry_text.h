@@ -4,7 +4,6 @@
 #include <optional>
 #include <string>
 #include <string_view>
-#include <vector>
 
 #include "registry.h"
 
@@ -19,9 +18,7 @@ std::string NormalKeyPath(std::string_view key);
 bool HasControlCharacter(std::string_view text);
 
 // The values of the key with this normal path, which is created with its parents when missing.
-std::vector<RegistryValue>& AddKey(RegistryKeys& keys, std::string_view key);
-// Replaces the value of that name, or appends it.
-void AddValue(std::vector<RegistryValue>& values, RegistryValue value);
+RegistryValues& AddKey(RegistryKeys& keys, std::string_view key);
 RegistryValue NumberValue(std::string_view name, uint32_t number);
 
 }  // namespace platform

@@ -7,11 +7,14 @@
 #pragma once
 
 #include <cstdint>
+#include <map>
 #include <optional>
 #include <string>
 #include <string_view>
 #include <system_error>
 #include <vector>
+
+#include "ignoring_case.h"
 
 namespace platform {
 
@@ -40,12 +43,13 @@ class ProfileFile {
   std::error_code Save() const;
 
  private:
-  struct Range {
+  // The lines after a section's header, and in them the first of each key.
+  struct Section {
     size_t begin, end;
+    std::map<std::string, size_t, LessIgnoringCase> keys;
   };
-  // The lines after the section's header.
-  std::optional<Range> FindSection(std::string_view section) const;
-  std::optional<size_t> FindKey(Range section, std::string_view key) const;
+  void FindSections();
+  const Section* FindSection(std::string_view section) const;
 
   std::string hostPath_;
   bool writable_ = true;
@@ -53,6 +57,7 @@ class ProfileFile {
   bool hasByteOrderMark_ = false;
   std::string_view lineEnd_ = "\r\n";
   std::vector<std::string> lines_;
+  std::map<std::string, Section, LessIgnoringCase> sections_;  // the first of each name
   std::error_code readError_;
 };
 

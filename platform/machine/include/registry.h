@@ -38,8 +38,27 @@ struct RegistryValue {
   bool operator==(const RegistryValue&) const = default;
 };
 
-// The values of every key, in the order in which they were added, by the key's path.
-using RegistryKeys = std::map<std::string, std::vector<RegistryValue>, LessIgnoringCase>;
+// The values of one key in the order in which they were added, each with a name of its own.
+class RegistryValues {
+ public:
+  // Null when missing. Valid until the next change.
+  const RegistryValue* Find(std::string_view name) const;
+  // Replaces the value of this name, whose spelling and place stay, or adds it.
+  void Put(RegistryValue value);
+  void Erase(std::string_view name);
+
+  const std::vector<RegistryValue>& All() const { return values_; }
+  bool operator==(const RegistryValues& other) const { return values_ == other.values_; }
+
+ private:
+  std::vector<uint32_t>::const_iterator Place(std::string_view name) const;
+
+  std::vector<RegistryValue> values_;
+  std::vector<uint32_t> byName_;  // the places of the values, in the order of their names
+};
+
+// The values of every key, by its path.
+using RegistryKeys = std::map<std::string, RegistryValues, LessIgnoringCase>;
 
 class Registry {
  public:
