@@ -80,6 +80,19 @@ TEST_F(Wizard, CancellingOrTheEndOfInputAbortsAndCleansUp) {
   EXPECT_FALSE(machine.Has(kRuntime));
 }
 
+TEST_F(Wizard, AnAbandonedDestinationLeavesNoTrace) {
+  const std::string wrong = kNext + "text 1022 C:\\Wrong\\Deep\n" + kNext + kYes;
+  machine.Write("C/Program Files/DUVOKEY/mine", "");
+  SetText(kProductKey + "\\General\\CurrentVersion", "Install Folder", "C:\\Gone");
+  EXPECT_EQ(Drive(wrong + "press 1010\npress 2\n"), -7);
+  EXPECT_EQ(Names("C"), "Documents and Settings Program Files WINDOWS ");
+  EXPECT_EQ(
+      Drive(wrong + kBack + "text 1022 C:\\Right\n" + kNext + kYes + kNext + kNext + kFinish + kOk),
+      0);
+  EXPECT_EQ(Windows(), "1110 1021 message 1111 1021 message 1111 1112 message");
+  EXPECT_EQ(Names("C"), "Documents and Settings Program Files Right WINDOWS ");
+}
+
 TEST_F(Wizard, StopsAtAFailedCheckOrPreparation) {
   machine.Write("C/file", "");
   EXPECT_EQ(Drive(kNext + "text 1022 C:\\file\\x\n" + kNext + kYes + kOk), -9);

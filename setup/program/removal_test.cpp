@@ -1,0 +1,151 @@
+// What a removal leaves, and when it can be repeated; which runs count as failed.
+
+#include <sys/resource.h>
+
+#include <csignal>
+
+#include "test_package.h"
+
+namespace dorwin {
+namespace {
+
+const std::string kRestartKey =
+    "HKEY_LOCAL_MACHINE\\System\\CurrentControlSet\\Control\\Session Manager";
+
+class Removal : public PackageTest {
+ protected:
+  std::string Status() const { return Text(kProductKey + "\\Setup", "SetupStatus"); }
+  void InstallInto(const std::string& folder) {
+    SetText(kProductKey + "\\General\\CurrentVersion", "Install Folder", folder);
+  }
+};
+
+TEST_F(Removal, TakesOnlyWhatTheSetupPutThere) {
+  Add("RaVeDiv.exe", Versioned(10));
+  machine.Write(package / "DUVOKEY.INI",
+                "[General]\nInstall Folder=C:\\WINDOWS\\SYSTEM\nCompany Folder=C:\\Other\nx=1\n"
+                "[VaRur:one]\nServerFile=D:\\one.key\n[VaRur:two]\nx=1\n");
+  machine.Write(package / "one.key", "key");
+  InstallInto("C:\\Projects");
+  const std::vector<fs::path> foreign = {
+      "C/Projects/Server/thesis.doc", "C/Projects/Bin/a.dll",  "C/Projects/Setup/notes.txt",
+      "C/WINDOWS/SYSTEM/mine.dll",    kGroup / "mine/old.lnk", kGroup / "mine.lnk"};
+  for (const fs::path& file : foreign) machine.Write(file, "mine");
+  for (int run = 0; run < 2; ++run) ASSERT_EQ(Install("[Tools]\nShortcuts=1"), 0) << Log();
+  EXPECT_TRUE(machine.Has("C/Projects/Server/ONE.KEY") &&
+              machine.Has(kGroup / "Server Monitor.lnk"));
+  EXPECT_EQ(Text(kProductKey + "\\General\\CurrentVersion", "Install Folder"), "C:\\Projects");
+  machine.Write("C/Projects/Help/VIRUDDE.CHM.part", "cut");
+  machine.Write("C/Projects/Setup/READMEDE.HLP", "old");
+
+  EXPECT_EQ(Run({"/R:" + kIdA}, "press 1005\npress 1005\n"), 0);
+  EXPECT_THAT(output, HasSubstr("Not all files/folders could be removed."));
+  for (const fs::path& file : foreign) EXPECT_EQ(machine.Read(file), "mine") << file;
+  EXPECT_EQ(Names("C/Projects") + Names("C/Projects/Server") + Names("C/Projects/Setup"),
+            "Bin Server Setup thesis.doc notes.txt ");
+  EXPECT_EQ(Names(kGroup), "mine mine.lnk ");
+  EXPECT_THAT(Text(kRestartKey, "PendingFileRenameOperations"), Not(HasSubstr("Projects")));
+}
+
+TEST_F(Removal, LeavesARuntimeThatWasThereBefore) {
+  machine.Write(kRuntime, Versioned(12));
+  ASSERT_EQ(Install(), 0);
+  EXPECT_EQ(Owners("NqWin32.dll"), kIdA);
+  EXPECT_EQ(Remove(), 0);
+  EXPECT_EQ(machine.Read(kRuntime), Versioned(12));
+  EXPECT_FALSE(HasKey(kProductKey));
+
+  machine.Write(kRuntime, Versioned(9));
+  ASSERT_EQ(Install(), 0);
+  EXPECT_EQ(Remove(), 0);
+  EXPECT_FALSE(machine.Has(kRuntime));
+}
+
+TEST_F(Removal, OfAnApplicationThatIsNotInstalledFails) {
+  ASSERT_EQ(Install("", kIdA), 0);
+  EXPECT_EQ(Remove(kIdB), 255);
+  EXPECT_EQ(Status(), "0");
+  SetText(kProductKey + "\\Setup", "SetupStatus", "208");
+  Run({"/?"});
+  EXPECT_EQ(Status(), "208");
+  EXPECT_TRUE(machine.Has(kRuntime));
+}
+
+TEST_F(Removal, KeepsWhatAnotherApplicationNeeds) {
+  ASSERT_EQ(Install("", kIdA), 0);
+  listed.clear();
+  listed["NQU.EXE"] = "1,missing";
+  EXPECT_EQ(Install("", kIdB), 208);
+  EXPECT_EQ(Remove(kIdA), 0);
+  EXPECT_FALSE(machine.Has(kRuntime));
+  EXPECT_TRUE(machine.Has(kInstalled / "Setup/DORWIN32.EXE"));
+  EXPECT_EQ(Remove(kIdB), 0);
+  EXPECT_FALSE(machine.Has(kInstalled) || HasKey(kProductKey));
+}
+
+TEST_F(Removal, WithTheRuntimeInUseForgetsTheDriver) {
+  Add("Duvokey.sys", "driver");
+  ASSERT_EQ(Install(), 0);
+  {
+    const auto user = Use(kRuntime);
+    EXPECT_EQ(Remove(), 0);
+  }
+  EXPECT_FALSE(HasKey(kServices + "\\DUVOKEY"));
+  Run({"no such configuration"});
+  EXPECT_EQ(Names(kSystem) + Names(kSystem / "DRIVERS"), "DRIVERS ");
+}
+
+TEST_F(Removal, GoesOnInPlaceWhereItsCopyHasNoRoom) {
+  Add("Duvokey.sys", "driver");
+  ASSERT_EQ(Install(), 0);
+  program = machine.Root() / kInstalled / "Setup/DORWIN32.EXE";
+  rlimit usual;
+  getrlimit(RLIMIT_FSIZE, &usual);
+  const rlimit small = {1'000'000, usual.rlim_max};
+  const auto handler = std::signal(SIGXFSZ, SIG_IGN);
+  setrlimit(RLIMIT_FSIZE, &small);
+  EXPECT_EQ(Remove(), 0) << output;
+  setrlimit(RLIMIT_FSIZE, &usual);
+  std::signal(SIGXFSZ, handler);
+  EXPECT_FALSE(machine.Has(kInstalled) || machine.Has(kRuntime) || HasKey(kProductKey));
+}
+
+TEST_F(Removal, TheNextRunDeletesWhatKilledOnesLeft) {
+  machine.Write("C/WINDOWS/TEMP/~drv0a1f.tmp/NqWin32.dll", "copy");
+  machine.Write("C/WINDOWS/TEMP/~drvmine.tmp/file", "mine");
+  machine.Write("registry.reg.aX3k9Q", "REGEDIT4");
+  machine.Write("registry.reg.backup", "REGEDIT4");
+  ASSERT_EQ(Install(), 0);
+  EXPECT_EQ(Names("C/WINDOWS/TEMP"), "~drvmine.tmp ");
+  EXPECT_EQ(Names(""), "C registry.lock registry.reg registry.reg.backup ");
+}
+
+TEST_F(Removal, AFailedStepIsTheStatusOfTheRun) {
+  machine.Write(kGroup, "a file where the group should be");
+  machine.Write("C/WINDOWS/DUVOKEY.INI", "[Driver]\nx=1\n");
+  machine.Write("C/WINDOWS/DUVOKEY.old/file", "");
+  EXPECT_EQ(Install("[Tools]\nShortcuts=1"), -11);
+  EXPECT_THAT(Log(),
+              HasSubstr("Creating shortcuts ... failed\r\nUnable to create program group!\r\n"));
+  EXPECT_THAT(Log(), testing::EndsWith("\r\n\r\nSetup has finished with errors (-11)\r\n"));
+  EXPECT_EQ(Install(), -10);
+  EXPECT_THAT(Log(), Not(HasSubstr("aborted")));
+}
+
+TEST_F(Removal, ABadSourceIsRefusedAtTheFirstInstallationToo) {
+  std::string otherProcessor = Module("", 20).Write();
+  otherProcessor.replace(68, 2, "\x84\x01");
+  for (const auto& [source, status] :
+       {std::pair(std::string(), 213), std::pair(otherProcessor, 214)}) {
+    Add("NqWin32.dll", source);
+    EXPECT_EQ(Install(), status);
+    EXPECT_EQ(Names(kSystem), "DRIVERS ");
+    EXPECT_EQ(Owners("NqWin32.dll"), "<missing>");
+  }
+  listed.clear();
+  EXPECT_EQ(Install(), -4);
+  EXPECT_THAT(output, HasSubstr("[Files]"));
+}
+
+}  // namespace
+}  // namespace dorwin
