@@ -310,6 +310,25 @@ TEST_F(Patterns, EPSShowsItsPreviewOrElseItsArtwork) {
   EXPECT_EQ(releases, 1);
 }
 
+// Each level shows the one below twice: drawn each time, the last would take years.
+TEST_F(Patterns, PatternsInPatternsTakeTheTimeOfTheirNumber) {
+  for (const OLMPoint& steps : {OLMPoint{10, 10}, {0, 0}}) {
+    ZEVContainer* cell = NewCell();
+    Fill(cell, 0, {0, 0, 5, 5});
+    ZEVContainer* pattern = NewPattern(cell, {0, 0, 10, 10}, {10, 10});
+    for (int level = 0; level < 26; ++level) {
+      cell = NewCell();
+      p.SetColorServer(cell, pattern, nullptr, 0);
+      Fill(cell, {0, 0, 5, 10}), Fill(cell, {5, 0, 10, 10}), Fill(cell, {0, 0, 10, 10});
+      pattern = NewPattern(cell, {0, 0, 10, 10}, steps);
+    }
+    ZEVContainer* page = Page(pattern, 100, 100);
+    int black = 0;
+    for (int i = 0; i < 100 * 100; ++i) black += At(page, i % 100, i / 100) == 0;
+    EXPECT_EQ(black, steps.x ? 2500 : 25);
+  }
+}
+
 // ---- PaintImage ----
 
 struct Bands {

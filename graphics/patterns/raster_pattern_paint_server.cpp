@@ -114,7 +114,7 @@ Ref<RasterPort> RasterPatternPaintServer::OpenRaster(const Rect16& bounds,
   auto port = New<RasterPort>(
       New<RasDev>(Ref<RasDev>(context.device), image_, GroupFlags{.keepsShape = keepsShape}),
       nullptr);
-  if (auto* outer = dynamic_cast<RasterPort*>(context.target)) port->ShareScratchWith(*outer);
+  if (auto* outer = dynamic_cast<RasterPort*>(context.target)) port->DrawCellFor(*outer);
   port->PortOptions(OLMOptionsSet, context.options);
   port->shadingBounds = RectCast<float>(bounds);
   if (!asAlpha_ && context.target) {
@@ -129,13 +129,26 @@ Ref<RasterPort> RasterPatternPaintServer::OpenRaster(const Rect16& bounds,
 
 void RasterPatternPaintServer::PrepareDirect(const FloatMatrix& matrix, const Rect16& area,
                                              const PaintContext& context) {
-  const Ref<RasterPort> port =
-      OpenRaster(area, context, !asAlpha_ && context.device->Group().keepsShape);
+  const bool keepsShape = !asAlpha_ && context.device->Group().keepsShape;
+  // Outside of other patterns the next fill would hardly ask for the same area.
+  PatternCache* cache = context.fillCache ? CacheFor(context) : nullptr;
+  if (cache) {
+    if (const auto drawn = cache->Find(KeyOf(matrix, area, keepsShape, context))) {
+      image_ = drawn->image;
+      raster_ = drawn->pixels;
+      layout_ = PixelLayout::Of(raster_.format);
+      return;
+    }
+  }
+  const Ref<RasterPort> port = OpenRaster(area, context, keepsShape);
   // Without a clip, all of a large cell's outline would be scanned for each small fill.
   const Run visible{0, RunKind::Spans, area, Run::kHeaderSize};
   port->RunClip(&visible);
   pattern_.DrawCells(matrix, *port, area);
   ThrowErrorOf(*port);
+  if (cache)
+    cache->Add(KeyOf(matrix, area, keepsShape, context),
+               std::allocate_shared<DrawnCell>(Allocator<DrawnCell>(), image_, keepsShape));
 }
 
 // One step from the cell's corner, if the cell fills it: only then do tiles meet all around.
@@ -158,6 +171,29 @@ size_t RasterPatternPaintServer::CacheLimit(const PaintContext& context) const {
   return context.patternCache ? context.patternCache->Limit() : 0;
 }
 
+// Artwork of an EPS client is drawn anew each time.
+PatternCache* RasterPatternPaintServer::CacheFor(const PaintContext& context) const {
+  if (!pattern_.GetCell()) return nullptr;
+  if (context.fillCache) return context.fillCache;
+  return CacheLimit(context) > 0 ? context.patternCache : nullptr;
+}
+
+PatternCache::Key RasterPatternPaintServer::KeyOf(const FloatMatrix& toCell, const Rect16& area,
+                                                  bool keepsShape,
+                                                  const PaintContext& context) const {
+  return {.pattern = pattern_.Serial(),
+          .recordedBytes = pattern_.GetCell()->RecordedBytes(),
+          .toCell = toCell,
+          .area = area,
+          .deviceSpace = context.deviceSpace,
+          .processSpace = context.target->GetProcessColorSpace(),
+          .plates = context.target->SpotColors().size(),
+          .options = context.options,
+          .colorMgrRevision = GetColorMgr() ? GetColorMgr()->Revision() : 0,
+          .keepsShape = keepsShape,
+          .asAlpha = asAlpha_};
+}
+
 void RasterPatternPaintServer::PrepareTiles(const TileGrid& grid, const Rect32& cell,
                                             const Rect16& band, const PaintContext& context) {
   // The cell is drawn around the origin, wherever tile (0, 0) lies.
@@ -173,20 +209,9 @@ void RasterPatternPaintServer::PrepareTiles(const TileGrid& grid, const Rect32& 
   const std::optional<RectF> step = StepToRepair(context);
   const bool keepsShape =
       (!asAlpha_ && context.device->Group().keepsShape) || (step && pattern_.UsesTransparency());
-  std::optional<PatternCache::Key> key;
-  if (CacheLimit(context) > 0) {
-    key = {.pattern = pattern_.Serial(),
-           .recordedBytes = pattern_.GetCell()->RecordedBytes(),
-           .toCell = toCell,
-           .deviceSpace = context.deviceSpace,
-           .processSpace = context.target->GetProcessColorSpace(),
-           .plates = context.target->SpotColors().size(),
-           .options = context.options,
-           .colorMgrRevision = GetColorMgr() ? GetColorMgr()->Revision() : 0,
-           .keepsShape = keepsShape,
-           .asAlpha = asAlpha_};
-  }
-  std::shared_ptr<const DrawnCell> drawn = key ? context.patternCache->Find(*key) : nullptr;
+  PatternCache* cache = CacheFor(context);
+  std::shared_ptr<const DrawnCell> drawn =
+      cache ? cache->Find(KeyOf(toCell, {}, keepsShape, context)) : nullptr;
   if (!drawn) {
     const Ref<RasterPort> port = OpenRaster(bounds, context, keepsShape);
     port->SetStrokeAdjust(false);
@@ -194,7 +219,7 @@ void RasterPatternPaintServer::PrepareTiles(const TileGrid& grid, const Rect32& 
     ThrowErrorOf(*port);
     if (step) RepairTileEdges(raster_, *step, toCell);
     drawn = std::allocate_shared<DrawnCell>(Allocator<DrawnCell>(), std::move(image_), keepsShape);
-    if (key) context.patternCache->Add(std::move(*key), drawn);
+    if (cache) cache->Add(KeyOf(toCell, {}, keepsShape, context), drawn);
   }
   tiler_.emplace(std::move(drawn), cell, grid, band);
   layout_ = PixelLayout::Of(tiler_->Format());

@@ -4,6 +4,8 @@
 //   - direct mode: the area of the fill itself, with every tile that touches it. This is for single
 //     cells, and for cells that are large beside the fill.
 // In tile mode a cell of plain colours goes into the port's PatternCache for the fills to come.
+// Within the cell of another pattern the pixels of both modes are kept until the outermost fill
+// ends: otherwise each level of patterns in patterns would multiply the work.
 // As a soft mask the image is gray, and the rows are its luminosity over the backdrop.
 #pragma once
 
@@ -30,7 +32,10 @@ class RasterPatternPaintServer : public RasterPaintServer {
  private:
   void ChooseColorSpace(const PaintContext& context);
   Ref<RasterPort> OpenRaster(const Rect16& bounds, const PaintContext& context, bool keepsShape);
-  size_t CacheLimit(const PaintContext& context) const;  // 0 when the cell can't be kept
+  size_t CacheLimit(const PaintContext& context) const;       // 0 when the cell can't be kept
+  PatternCache* CacheFor(const PaintContext& context) const;  // null when nothing can
+  PatternCache::Key KeyOf(const FloatMatrix& toCell, const Rect16& area, bool keepsShape,
+                          const PaintContext& context) const;
   void PrepareTiles(const TileGrid& grid, const Rect32& cell, const Rect16& band,
                     const PaintContext& context);
   void PrepareDirect(const FloatMatrix& matrix, const Rect16& area, const PaintContext& context);

@@ -45,7 +45,7 @@ std::shared_ptr<const DrawnCell> PatternCache::Find(const Key& key) {
 
 void PatternCache::Add(Key key, std::shared_ptr<const DrawnCell> cell) {
   const size_t bytes = cell->image->PixelBytes();
-  if (bytes > limit_) return;
+  if (bytes > limit_ && least_ == 0) return;
   entries_.push_back({std::move(key), std::move(cell)});
   bytes_ += bytes;
   Evict();
@@ -53,7 +53,8 @@ void PatternCache::Add(Key key, std::shared_ptr<const DrawnCell> cell) {
 
 void PatternCache::Evict() {
   auto kept = entries_.begin();
-  for (size_t count = entries_.size(); bytes_ > limit_ || count > kMostEntries; --count, ++kept)
+  for (size_t count = entries_.size(); count > least_ && (bytes_ > limit_ || count > kMostEntries);
+       --count, ++kept)
     bytes_ -= kept->cell->image->PixelBytes();
   entries_.erase(entries_.begin(), kept);
 }

@@ -245,6 +245,7 @@ void RasterPass::FillContext() {
   context_.port = port_.plates;
   context_.target = port_.target;
   context_.patternCache = port_.patternCache;
+  context_.fillCache = port_.fillCache;
   context_.device = &device_;
   context_.deviceSpace = device_.Image()->GetColorSpace();
   context_.options = state_.options;

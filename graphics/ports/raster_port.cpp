@@ -66,6 +66,14 @@ void RasterPort::AddDevice(Ref<RasDev> device) {
   devices_.push_back({std::move(device), groupDepth_});
 }
 
+void RasterPort::DrawCellFor(RasterPort& outer) {
+  constexpr size_t kMostBytes = 0x10000000, kLeastCells = 2;
+  scratch_.ShareWith(outer.scratch_);
+  fillCache_ = outer.fillCache_ ? outer.fillCache_
+                                : std::allocate_shared<PatternCache>(Allocator<PatternCache>(),
+                                                                     kMostBytes, kLeastCells);
+}
+
 bool RasterPort::RemoveDevice(const RasDev* device) {
   const auto found = std::ranges::find_if(
       devices_, [&](const DeviceEntry& entry) { return entry.device.get() == device; });
@@ -350,6 +358,7 @@ void RasterPort::PaintOnDevice(RasDev& device, const IRasterPaint& shape, const 
   const PaintPort port{.plates = this,
                        .target = this,
                        .patternCache = &patternCache_,
+                       .fillCache = fillCache_.get(),
                        .linearization = &linearization,
                        .colorGeneration = colorGeneration_,
                        .currentMatrix = state.Path().Matrix().Get(),

@@ -107,6 +107,7 @@ struct PaintContext {
   const PlateOwner* port = nullptr;
   BasePort* target = nullptr;  // the same port, with its plates, for paints that draw through ports
   PatternCache* patternCache = nullptr;  // of that port
+  PatternCache* fillCache = nullptr;     // if that port draws the cell of another pattern
   RasDev* device = nullptr;              // what is painted on
   Ref<ColorSpace> deviceSpace;
   uint32_t options = 0;  // of the port

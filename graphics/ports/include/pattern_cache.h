@@ -26,11 +26,15 @@ struct DrawnCell {
 // Holds the cells that were used last, up to a limit in bytes. It holds no reference to patterns.
 class PatternCache {
  public:
+  // `least`: so many cells are held whatever their size.
+  explicit PatternCache(size_t limit = 0x100000, size_t least = 0) : limit_(limit), least_(least) {}
+
   // All that the pixels of a cell of plain colours depend on.
   struct Key {
     uint64_t pattern;  // its serial number
     int64_t recordedBytes;
     FloatMatrix toCell;
+    Rect16 area;  // where tiles were drawn side by side; empty for a single cell
     Ref<ColorSpace> deviceSpace, processSpace;
     size_t plates;
     uint32_t options;
@@ -54,7 +58,7 @@ class PatternCache {
 
   void Evict();
 
-  size_t limit_ = 0x100000, bytes_ = 0;
+  size_t limit_, least_, bytes_ = 0;
   Vector<Entry> entries_;  // the most recently used one last
 };
 

@@ -89,7 +89,7 @@ struct PaintState {
 struct PaintPort {
   const PlateOwner* plates = nullptr;
   BasePort* target = nullptr;
-  PatternCache* patternCache = nullptr;
+  PatternCache *patternCache = nullptr, *fillCache = nullptr;
   const LinearizationTable* linearization = nullptr;
   uint64_t colorGeneration = 0;  // another one whenever the state's colour may be another
   FloatMatrix currentMatrix;

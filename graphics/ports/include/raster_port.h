@@ -82,8 +82,8 @@ class RasterPort : public GStatePort {
   void SetHalftoneOrigin(int16_t x, int16_t y);
   // The first word limits the bytes of the cells that are kept; the others have no meaning.
   void SetPatternCache(uint32_t limit, uint32_t, uint32_t) { patternCache_.SetLimit(limit); }
-  // For a port that draws a cell on behalf of `outer`.
-  void ShareScratchWith(RasterPort& outer) { scratch_.ShareWith(outer.scratch_); }
+  // For a port that draws the cell of a pattern for a fill of `outer`.
+  void DrawCellFor(RasterPort& outer);
 
   // ---- Windows. The procs must not throw at the end ----
   enum Phase : int32_t { kBefore = 0, kAfter = 1 };
@@ -193,6 +193,9 @@ class RasterPort : public GStatePort {
   int16_t halftoneX_ = 0, halftoneY_ = 0;
   int16_t viewportX_ = 0, viewportY_ = 0;
   PatternCache patternCache_;
+  // While cells are drawn for a fill, nothing that they show can change. Patterns in them are drawn
+  // once for all the ports that do so, which share this cache.
+  std::shared_ptr<PatternCache> fillCache_;
   CursorProc* cursorProc_ = nullptr;
   DeviceDCProc* deviceDCProc_ = nullptr;
   DeviceNotifyProc* deviceNotifyProc_ = nullptr;
