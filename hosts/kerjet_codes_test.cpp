@@ -462,33 +462,26 @@ TEST_F(Codes, TranslatorsWithoutAFont) {
   EXPECT_EQ(KJNewCIDTranslator("Nowhere-H"), nullptr);
 }
 
-// The listed signs have another value in the character collections than in the code pages. So have
-// the compatibility ideographs, which share their CIDs, and what iconv puts in the private-use
-// area.
+// What iconv puts in the private-use area has no character.
 TEST_F(Codes, CMapTranslatorsAgreeWithIconv) {
   ASSERT_TRUE(Start(kCMapsOnly));
-  const struct {
-    const char *cmap, *codePage;
-    std::u16string differences;
-  } kCases[] = {
-      {"90ms-RKSJ-H", "CP932", u"|\u663B\u663B"},
-      {"GBK-EUC-H", "CP936", u"\u00B7"},
-      {"KSCms-UHC-H", "CP949", u"\u00B7\u00AD\u2015\u2225\u223C\u226A\u226B\uFF5E\u02D0\u2299"},
-      {"ETen-B5-H", "CP950",
-       u"\u2027\uFE51\u00AF\uFF5E\u2295\u2299\u2215\uFE68\uFFE5\uFFE0\uFFE1"}};
-  for (const auto& [cmap, codePage, differences] : kCases) {
+  const std::pair<const char*, const char*> kCases[] = {{"90ms-RKSJ-H", "CP932"},
+                                                        {"GBK-EUC-H", "CP936"},
+                                                        {"KSCms-UHC-H", "CP949"},
+                                                        {"ETen-B5-H", "CP950"}};
+  for (const auto& [cmap, codePage] : kCases) {
     KJUniTranslator* translator = KJNewCMapUnicodeTranslator(nullptr, cmap);
     int compared = 0;
     std::u16string different;
     for (const auto& [code, character] : CodesOf(codePage)) {
       const Translation result = Translate(translator, code, KJTranslateEquivalents);
-      if (result.status == KJStatusUntranslated || (character >= 0xE000 && character < 0xFB00))
+      if (result.status == KJStatusUntranslated || (character >= 0xE000 && character < 0xF900))
         continue;
       ++compared;
       if (result.text != U({&character, 1})) different += character;
     }
     EXPECT_GT(compared, 7000) << cmap;
-    EXPECT_EQ(different, differences) << cmap;
+    EXPECT_EQ(different, u"") << cmap;
     KJDeleteUniTranslator(translator);
   }
 }
@@ -500,9 +493,7 @@ TEST_F(Codes, SingleByteCodePagesAgreeWithIconv) {
     std::string text;
     std::u16string characters;
     for (const auto& [code, character] : CodesOf(("CP" + std::to_string(codePage)).c_str())) {
-      // The engine's 1252 is from before the two Zs with caron.
-      const bool isNew = codePage == 1252 && (character == u'Ž' || character == u'ž');
-      if (code.size() > 1 || isNew || Decode(font, {&character, 1}) == Glyphs{0}) continue;
+      if (code.size() > 1 || Decode(font, {&character, 1}) == Glyphs{0}) continue;
       text += code;
       characters += character;
     }

@@ -30,13 +30,37 @@ int32_t ScriptFromLangID(uint16_t language) {
   }
 }
 
-int32_t ScriptOfCodePageBits(uint32_t bits) {
-  constexpr int kFirstCJKBit = 17;
-  constexpr int32_t kScripts[] = {KJScriptJapanese, KJScriptSimplifiedChinese, KJScriptKorean,
-                                  KJScriptTraditionalChinese};
-  for (int i = 0; i < 4; ++i)
-    if (bits >> (kFirstCJKBit + i) & 1) return kScripts[i];
-  return KJScriptRoman;
+bool IsWindowsName(const NameEntry& entry, int32_t script) {
+  return entry.platform == NameEntry::kWindows && entry.IsUtf16() &&
+         ScriptFromLangID(entry.language) == script;
+}
+
+// The code pages of OS/2 tell which characters a font has. Most CJK fonts have those of all four
+// scripts, and are made for the one that they have a name in. A font that lacks the Western code
+// page is made for its only other alphabet.
+int32_t ScriptOfCodePages(uint32_t bits, std::span<const NameEntry> entries) {
+  constexpr std::pair<int, int32_t> kCJKBits[] = {{17, KJScriptJapanese},
+                                                  {18, KJScriptSimplifiedChinese},
+                                                  {19, KJScriptKorean},
+                                                  {20, KJScriptTraditionalChinese}};
+  constexpr uint32_t kWesternBit = 1 << 0;
+  constexpr std::pair<uint32_t, int32_t> kAlphabetBits[] = {{1 << 2, KJScriptCyrillic},
+                                                            {1 << 3, KJScriptGreek},
+                                                            {1 << 5, KJScriptHebrew},
+                                                            {1 << 6, KJScriptArabic}};
+  int32_t first = KJScriptRoman;
+  for (const auto& [bit, script] : kCJKBits) {
+    if (!(bits >> bit & 1)) continue;
+    const auto isInScript = [&](const NameEntry& entry) { return IsWindowsName(entry, script); };
+    if (std::ranges::any_of(entries, isInScript)) return script;
+    if (first == KJScriptRoman) first = script;
+  }
+  uint32_t alphabets = 0;
+  for (const auto& [bit, script] : kAlphabetBits) alphabets |= bits & bit;
+  for (const auto& [bit, script] : kAlphabetBits) {
+    if (first == KJScriptRoman && !(bits & kWesternBit) && alphabets == bit) return script;
+  }
+  return first;
 }
 
 // Hebrew and Arabic fonts from before Unicode have their character set in place of the upper flags
@@ -118,8 +142,9 @@ String InCodePage(const NameEntry& entry, int32_t script) {
 }  // namespace
 
 void ReadSfntNames(const Sfnt& font, FontNameRecord& names) {
+  const Vector<NameEntry> entries = ReadNameTable(font.Table("name"_tag));
   if (const auto os2 = Os2Table::Read(font)) {
-    if (names.script == KJScriptRoman) names.script = ScriptOfCodePageBits(os2->codePages);
+    if (names.script == KJScriptRoman) names.script = ScriptOfCodePages(os2->codePages, entries);
     const int32_t oldScript = ScriptOfSelection(os2->selection);
     if (names.script == KJScriptRoman) names.script = oldScript;
     const uint16_t flags = oldScript == KJScriptRoman ? os2->selection : os2->selection & 0xFF;
@@ -130,7 +155,6 @@ void ReadSfntNames(const Sfnt& font, FontNameRecord& names) {
     names.angleClass = (flags & (Os2Table::kItalic | Os2Table::kOblique)) != 0;
   }
 
-  const Vector<NameEntry> entries = ReadNameTable(font.Table("name"_tag));
   const auto read = [&](String& name, std::initializer_list<NameId> ids, auto rank) {
     if (String found = BestName(entries, ids, rank); !found.empty()) name = std::move(found);
   };
@@ -141,8 +165,7 @@ void ReadSfntNames(const Sfnt& font, FontNameRecord& names) {
   if (!IsCJKScript(names.script)) return;
 
   const auto nativeRank = [&](const NameEntry& entry) -> int {
-    return entry.platform == NameEntry::kWindows && entry.IsUtf16() &&
-           ScriptFromLangID(entry.language) == names.script;
+    return IsWindowsName(entry, names.script);
   };
   read(names.fullNameNative, {NameId::Full}, nativeRank);
   read(names.familyNameNative, {NameId::PreferredFamily, NameId::Family}, nativeRank);

@@ -110,7 +110,8 @@ Ref<DictVal> MakeCodePages(KJFontDict& font) {
     hasUnicodeSubtable |= ids.IsUnicode();
     if (!ids.IsUnicode()) list.Add(CmapIdsToCodePage(ids.platform, ids.encoding), ids);
   }
-  if ((hasSymbolSubtable && !hasUnicodeSubtable) || IsType1SymbolFont(font)) {
+  const bool isSymbolFont = hasSymbolSubtable && !hasUnicodeSubtable && !GetBidiCharSet(font);
+  if (isSymbolFont || IsType1SymbolFont(font)) {
     list.Add(kWindowsSymbol);
     list.Add(kMacSymbol);
     return list.Finish();

@@ -244,13 +244,16 @@ int GetBidiCharSet(KJFontDict& font) {
 }
 
 std::optional<CmapRecord> FindCmapRecord(std::span<const CmapRecord> records, CmapIds wanted) {
+  // Fonts often have a small subtable of a legacy code page beside the one that holds everything.
+  const auto rank = [](CmapIds ids) { return ids.IsUnicode() ? 2 : ids.IsSymbol() ? 1 : 0; };
   std::optional<CmapRecord> fallback;
   for (const CmapRecord& record : records) {
     if (record.format >= kFirstLongCmapFormat || record.platform != wanted.platform) continue;
     if (wanted.encoding != kAny && record.encoding != wanted.encoding) continue;
     if (record.language == wanted.language) return record;
-    if (wanted.language == kAny || (record.language == 0 && wanted.encoding != kAny))
-      fallback = record;
+    const bool isUsable =
+        wanted.language == kAny || (record.language == 0 && wanted.encoding != kAny);
+    if (isUsable && (!fallback || rank(record.Ids()) >= rank(fallback->Ids()))) fallback = record;
   }
   return fallback;
 }
@@ -346,6 +349,9 @@ CMapObj* GetCMapForEncoding(KJFontDict& font, const KJEncoding& encoding, int32_
 CMapObj* FindCMapOfText(KJFontDict& font, const KJEncoding& encoding, bool vertical) {
   int32_t codePage = GetEncodingCodePage(encoding, &font);
   if (codePage == ScriptToCodePage(font.script, CodePageKind::Windows)) codePage = codepage::kNone;
+  if (!encoding.cmapName && codePage != codepage::kNone) {
+    return FindCMapForCodePage(font, codePage, vertical, /*strict=*/true);
+  }
   CMapObj* cmap = GetCMapForEncoding(font, encoding, codePage, vertical);
   return cmap && cmap->IsIdentity() && !encoding.cmapName ? nullptr : cmap;
 }

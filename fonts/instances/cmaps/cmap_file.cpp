@@ -123,6 +123,7 @@ class RangeReader {
     for (Token token; (token = tokens_.Next()).kind != Token::End; previous = token) {
       if (token.kind != Token::Word) continue;
       if (token.text == "endcmap" || token.text == "endrearrangedfont") {
+        trees_.longCodes.Finish();
         return rowsAdded_ <= kMaxRowsAdded;
       }
       if (previous.Is(Token::Name, "WMode")) trees_.vertical = token.text == "1";
@@ -143,9 +144,10 @@ class RangeReader {
     for (Token token; !EndsBlock(token = tokens_.Next());) {
       const std::optional<RangeValue> first = CodeOf(token);
       const std::optional<RangeValue> last = CodeOf(NextInBlock());
-      if (first && last && first->codeLength == 2 && last->codeLength == 2) {
-        Add(trees_.codeSpace, first->number, last->number, {});
-      }
+      if (!first || !last || first->codeLength != last->codeLength) continue;
+      if (first->codeLength == 2) Add(trees_.codeSpace, first->number, last->number, {});
+      if (first->codeLength > 2)
+        trees_.longCodes.AddSpace(first->number, last->number, first->codeLength);
     }
   }
 
@@ -158,6 +160,9 @@ class RangeReader {
       if (ofRanges || (destination.kind == Token::Hex && tokens_.Peek().kind == Token::Name)) {
         last = CodeOf(destination);
         destination = NextInBlock();
+      }
+      if (first && last && first->codeLength > 2 && &twoByte == &trees_.twoByteMap) {
+        AddLongCodes(*first, *last, destination);
       }
       const bool usable =
           first && last && first->codeLength == last->codeLength && first->codeLength <= 2;
@@ -176,6 +181,13 @@ class RangeReader {
         if (usable && code <= last->number) add(code, code, item);
       }
     }
+  }
+
+  // Of long codes only those with a CID are kept.
+  void AddLongCodes(const RangeValue& first, const RangeValue& last, const Token& destination) {
+    const std::optional<RangeValue> value = DestinationOf(destination);
+    if (!value || !value->IsCID() || first.codeLength != last.codeLength) return;
+    trees_.longCodes.AddMapping(first.number, last.number, first.codeLength, value->number);
   }
 
   // Leaves the block's closing word in place, so that a short entry doesn't swallow it.

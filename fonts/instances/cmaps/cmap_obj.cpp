@@ -40,6 +40,12 @@ CMapObj::~CMapObj() {
 
 bool CMapObj::IsIdentity() const { return Ordering() == atom::kIdentity; }
 
+bool CMapObj::HasUnicodeCodes() const {
+  const std::string_view name = Name().view();
+  return name.starts_with("Uni") &&
+         (name.find("-UCS2-") != name.npos || name.find("-UTF16-") != name.npos);
+}
+
 void CMapObj::Reveal(const FontRecord& record) {
   fileRecord_ = record;
   hidden_ = false;
@@ -69,7 +75,7 @@ CMapObj* CMapObj::FindWithCodeSpace() {
   CMapObj* cmap = this;
   for (int depth = 0; cmap && depth <= kMaxUseCMapDepth; cmap = cmap->useCMap_, ++depth) {
     const CMapTrees* trees = cmap->Trees();
-    if (trees && !trees->codeSpace.Empty()) return cmap;
+    if (trees && (!trees->codeSpace.Empty() || trees->longCodes.HasCodeSpace())) return cmap;
   }
   return nullptr;
 }
@@ -97,12 +103,28 @@ std::optional<RangeValue> CMapObj::MapTwoByte(uint16_t code) {
   return Map(&CMapTrees::twoByteMap, code);
 }
 
+uint32_t CMapObj::CIDOfLongCode(LongCode code) {
+  CMapObj* cmap = this;
+  for (int depth = 0; cmap && depth <= kMaxUseCMapDepth; cmap = cmap->useCMap_, ++depth) {
+    const CMapTrees* trees = cmap->Trees();
+    if (const uint32_t cid = trees ? trees->longCodes.CIDOf(code) : 0) return cid;
+  }
+  return 0;
+}
+
 MappedCode CMapObj::MapCode(CodeBytes text, CMapObj* codeSpace) {
   const Code head = Code::Head(text);
   if (!head) return {};
   Touch();
-  if (head.IsTwoBytes() && (codeSpace ? codeSpace : this)->InCodeSpace(head.Value())) {
-    return {MapTwoByte(head.Value()), 2};
+  if (head.IsTwoBytes()) {
+    const CMapObj* owner = (codeSpace ? codeSpace : this)->FindWithCodeSpace();
+    if (owner && owner->trees_->codeSpace.Lookup(head.Value())) {
+      return {MapTwoByte(head.Value()), 2};
+    }
+    if (const size_t length = owner ? owner->trees_->longCodes.LengthOf(text) : 0) {
+      const uint32_t cid = CIDOfLongCode(LongCode::Head(text, length));
+      return {cid ? std::optional(RangeValue{cid}) : std::nullopt, static_cast<uint32_t>(length)};
+    }
   }
   return {MapOneByte(head.First()), 1};
 }

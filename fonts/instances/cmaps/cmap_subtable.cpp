@@ -21,7 +21,19 @@ using platform::ByteView;
 
 constexpr size_t kSubtableHeaderSize = 6;
 
-// Calls `visit(record, bytes)` until it answers true.
+// Some fonts have a Macintosh subtable for form's sake, without any glyph. Only the two formats of
+// such subtables are looked into.
+bool IsEmpty(ByteView bytes) {
+  const int format = bytes.U16(0);
+  const bool hasCount = format == 6 && bytes.Has(kSubtableHeaderSize, 4);
+  if (format != 0 && !hasCount) return false;
+  const size_t start = kSubtableHeaderSize + (hasCount ? 4 : 0);
+  const size_t size = hasCount ? 2 * size_t{bytes.U16(kSubtableHeaderSize + 2)} : 256;
+  return bytes.Has(start, size) && std::ranges::all_of(bytes.Slice(start, size).Bytes(),
+                                                       [](uint8_t byte) { return byte == 0; });
+}
+
+// Calls `visit(record, bytes)` until it answers true. Subtables without codes are left out.
 template <typename Visit>
 void ForEachSubtable(ByteView table, Visit visit) {
   constexpr size_t kRecordSize = 8;
@@ -33,6 +45,7 @@ void ForEachSubtable(ByteView table, Visit visit) {
     const uint32_t offset = table.U32(at + 4);
     if (!table.Has(offset, kSubtableHeaderSize)) continue;
     const ByteView bytes = table.From(offset);
+    if (IsEmpty(bytes)) continue;
     CmapRecord record = {table.U16(at), table.U16(at + 2), bytes.U16(0), bytes.U16(4)};
     if (record.format >= kFirstLongCmapFormat) {
       const bool hasLanguage =

@@ -1,7 +1,8 @@
 // The decoder of single-byte and mixed-width text: custom, Macintosh and Windows encodings.
 //
 // The set-up picks a procedure by a series of tests whose order matters. Where every code is one
-// byte of a known glyph, it fills a table instead.
+// byte of a known glyph, it fills a table instead. A code that finds no glyph that way is turned
+// into its character, and gets the glyph that this has as UTF-16.
 #include <algorithm>
 #include <charconv>
 
@@ -10,6 +11,7 @@
 #include "font_decoder.h"
 #include "glyph_name_vectors.h"
 #include "glyph_names.h"
+#include "recoder.h"
 #include "system_code_page.h"
 #include "uni_translator.h"
 
@@ -40,7 +42,7 @@ uint32_t NumberedGlyph(std::string_view name) {
 class ByteStringDecoder final : public FontDecoder {
  public:
   ByteStringDecoder(const DecoderKey& key, const KJEncoding& encoding)
-      : FontDecoder(key, encoding) {
+      : FontDecoder(key, encoding), characters_(CharacterSet::Of(encoding, font_)) {
     isIdentity_ = IsCJKScript(script_) && IsIdentityEncoding(encoding);
     if (isIdentity_) vertical_ = encoding.cmapName == atom::kIdentityV;
     if (encoding.codePage == kNoCodePage) {
@@ -52,7 +54,14 @@ class ByteStringDecoder final : public FontDecoder {
     }
   }
 
-  Decoded Decode(CodeBytes text) override { return (this->*decode_)(text); }
+  Decoded Decode(CodeBytes text) override {
+    Decoded decoded = (this->*decode_)(text);
+    if (!table_ && IsMissing(decoded.glyph)) {
+      const uint32_t found = GlyphOfCode(text.first(decoded.used));
+      if (found) decoded.glyph = found;
+    }
+    return decoded;
+  }
   const GlyphTable* CodeTable() const override { return table_ ? &*table_ : nullptr; }
   bool UsesCMap() const override { return FontDecoder::UsesCMap() || IsCJKScript(textScript_); }
 
@@ -64,7 +73,8 @@ class ByteStringDecoder final : public FontDecoder {
 
   void SetUpForeignCodePage(int32_t codePage) {
     Required(font_.technology() <= Technology::CID);
-    if (UseSubtable(CopyCodePageSubtable(font_, codePage))) {
+    std::unique_ptr<CmapSubtable> unicode = CopyUnicodeSubtable(font_);
+    if (!unicode && UseSubtable(CopyCodePageSubtable(font_, codePage))) {
       textScript_ = CodePageToScript(codePage);
       decode_ = subtable_->Format() == 2 ? &Self::DecodeBySubtable : &Self::DecodeLeadAware;
       return;
@@ -74,7 +84,7 @@ class ByteStringDecoder final : public FontDecoder {
       decode_ = &Self::DecodeByCMap;
       if (cmap_) return;
     }
-    Required(UseSubtable(CopyUnicodeSubtable(font_)));
+    Required(UseSubtable(std::move(unicode)));
     TranslateFromCodePage(codePage);
     if (GetCodePageUnicodeTable(codePage)) {
       FillTable([this](uint8_t byte) { return DecodeTranslated({&byte, 1}).glyph; });
@@ -83,6 +93,7 @@ class ByteStringDecoder final : public FontDecoder {
   }
 
   void SetUpType1(const KJEncoding& encoding) override {
+    Ref<AtomArrayObj> names;
     bool builtIn = encoding.glyphNames.empty();
     if (!builtIn && encoding.keepsBuiltIn) {
       const std::optional<int32_t> isStandard = font_.GetInt(key::usesstandardencoding);
@@ -95,16 +106,27 @@ class ByteStringDecoder final : public FontDecoder {
       }
     }
     if (builtIn) {
+      names = font_.Get<AtomArrayObj>(key::defaulttype1encoding);
       table_ = ByteMap(key::kj_defaulttype1bytemap);
     } else {
-      font_.DefineVal(key::kj_currentencodingvector, MakeRef<AtomArrayObj>(encoding.glyphNames),
-                      true);
+      names = MakeRef<AtomArrayObj>(encoding.glyphNames);
+      font_.DefineVal(key::kj_currentencodingvector, names, true);
       font_.UndefKey(key::kj_currenttype1bytemap);
       table_ = ByteMap(key::kj_currenttype1bytemap);
       font_.UndefKey(key::kj_currenttype1bytemap);
       font_.UndefKey(key::kj_currentencodingvector);
     }
     if (!table_) throw StatusError(Status::BadFont);
+    // The platforms' encodings are characters. Names serve the others, and what these lack; but
+    // fonts name the same character differently.
+    for (size_t code = 0; code < table_->size(); ++code) {
+      const uint8_t byte = code;
+      uint32_t& glyph = (*table_)[code];
+      const uint32_t ofCharacter = builtIn ? 0 : GlyphOfCode({&byte, 1});
+      if (ofCharacter) glyph = ofCharacter;
+      if (IsMissing(glyph) && names && code < names->items.size())
+        glyph = GlyphOfName(names->items[code].view());
+    }
     decode_ = &Self::DecodeByTable;
   }
 
@@ -116,6 +138,22 @@ class ByteStringDecoder final : public FontDecoder {
       return FillTableByNames(encoding);
     }
     const CmapIds ids = Required(subtable_.get())->Ids();
+    const bool isText = characters_ && !bidiCharSet_ &&
+                        (!isCustom || IsPredefinedEncoding(encoding, KJEncodingFont));
+    if (isText && !ids.IsUnicode() && !ids.IsSymbol()) {
+      // The subtable of a legacy encoding only has what the Unicode subtable lacks.
+      std::unique_ptr<CmapSubtable> unicode = CopyUnicodeSubtable(font_);
+      if (unicode && GetCodePageUnicodeTable(encodingCodePage_)) {
+        return FillTable([this](uint8_t byte) {
+          const uint32_t glyph = GlyphOfCode({&byte, 1});
+          return glyph ? glyph : subtable_->GlyphOf(byte);
+        });
+      }
+      if (unicode) {
+        UseSubtable(std::move(unicode));
+        return SetUpUnicodeSubtable(encoding);
+      }
+    }
     const bool plainBytes = encoding.cmap.option == 0;
     if (plainBytes && subtable_->Format() == 0 && !bidiCharSet_) {
       return FillTable([this](uint8_t byte) { return subtable_->GlyphOf(byte); });
@@ -222,7 +260,12 @@ class ByteStringDecoder final : public FontDecoder {
     }
     decode_ = &Self::DecodeByProgram;
     if (cmap_ == fontCMap) return;
-    Required(cmap_);
+    if (!cmap_) {
+      // The text is of another script than the font's codes.
+      Required(static_cast<bool>(characters_));
+      decode_ = &Self::DecodeNothing;
+      return;
+    }
     // Under an identity CMap the font's codes are Unicode values.
     CMapObj* codes = Required(fontCMap)->IsIdentity()
                          ? FindUnicodeCMap(font_, UnicodeCMapForm::ForReversing)
@@ -265,7 +308,11 @@ class ByteStringDecoder final : public FontDecoder {
   template <typename GlyphOfByte>
   void FillTable(GlyphOfByte glyphOf) {
     GlyphTable table;
-    for (size_t byte = 0; byte < table.size(); ++byte) table[byte] = glyphOf(byte);
+    for (size_t code = 0; code < table.size(); ++code) {
+      const uint8_t byte = code;
+      table[code] = glyphOf(byte);
+      if (IsMissing(table[code])) table[code] = GlyphOfCode({&byte, 1});
+    }
     table_ = table;
     decode_ = &Self::DecodeByTable;
   }
@@ -299,9 +346,28 @@ class ByteStringDecoder final : public FontDecoder {
       }
       if (code && subtable_->GlyphOf(code)) return subtable_->GlyphOf(code);
       const auto named = glyphs.find(name);
-      return named != glyphs.end() && byte != 0 ? named->second : NumberedGlyph(name.view());
+      if (named != glyphs.end() && byte != 0) return named->second;
+      const uint32_t numbered = NumberedGlyph(name.view());
+      return numbered ? numbered : GlyphOfName(name.view());
     });
     subtable_.reset();
+  }
+
+  // ---- By way of Unicode; 0 when that leads nowhere ----
+
+  CodeRun CharactersOf(CodeBytes code) {
+    if (!characters_) return {};
+    if (!toUnicode_) toUnicode_.emplace(characters_, CharacterSet{codepage::kUnicode});
+    return toUnicode_->Recode(code);
+  }
+  uint32_t GlyphOfCode(CodeBytes code) { return GlyphOfCharacters(CharactersOf(code).Bytes()); }
+
+  uint32_t GlyphOfName(std::string_view name) {
+    uint32_t glyph = 0;
+    for (int pass = 0; const char16_t value = glyph ? 0 : GlyphNameToUnicode(name, pass); ++pass) {
+      glyph = GlyphOfCharacters(Code::TwoBytes(value).Bytes());
+    }
+    return glyph;
   }
 
   // ---- Procedures ----
@@ -401,6 +467,10 @@ class ByteStringDecoder final : public FontDecoder {
     const TranslatedCode translated = translator_->TranslateCode(text, true);
     verticalForm |= translated.fromEquivalenceMap;
     char16_t value = translated.value.Value();
+    // Characters may share a CID, by which the translator goes.
+    const CodeRun exact = CharactersOf(text.first(translated.used));
+    if (exact.Bytes().size() == 2 && !verticalForm)
+      value = UnitAt(exact.Bytes(), 0, ByteOrder::HighFirst);
     if (script_ == script::kJapanese) value = JapaneseSubstitute(value);
     Decoded found = {translated.value ? IndexOfUnit(value) : 0u, translated.used};
 
@@ -416,6 +486,8 @@ class ByteStringDecoder final : public FontDecoder {
     return {FinishGlyph(found.glyph, verticalForm), found.used};
   }
 
+  const CharacterSet characters_;  // of the text
+  std::optional<Recoder> toUnicode_;
   Procedure decode_ = &Self::DecodeNothing;
   bool isIdentity_;                      // CJK text made of CIDs
   int32_t textScript_ = script::kNone;   // whose lead bytes the text has

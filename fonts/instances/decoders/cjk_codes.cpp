@@ -105,6 +105,33 @@ char16_t PrivateUseOfCID(int32_t script, uint32_t cid) {
   return pair == table.end() ? 0 : pair->from;
 }
 
+std::optional<int32_t> CodePageOfCMap(std::string_view name) {
+  // The names lack the writing direction.
+  static constexpr std::pair<std::string_view, int32_t> kPages[] = {
+      {"83pv-RKSJ-", codepage::kMacJapanese83pv},
+      {"90ms-RKSJ-", codepage::kShiftJIS},
+      {"90msp-RKSJ-", codepage::kShiftJIS},
+      {"90pv-RKSJ-", codepage::kMacJapanese},
+      {"B5pc-", codepage::kMacTraditionalChinese},
+      {"ETen-B5-", codepage::kBig5},
+      {"ETenms-B5-", codepage::kBig5},
+      {"GB-EUC-", codepage::kGBK},
+      {"GBK-EUC-", codepage::kGBK},
+      {"GBKp-EUC-", codepage::kGBK},
+      {"GBpc-EUC-", codepage::kMacSimplifiedChinese},
+      {"KSC-EUC-", codepage::kKorean},
+      {"KSCms-UHC-", codepage::kKorean},
+      {"KSCms-UHC-HW-", codepage::kKorean},
+      {"KSCpc-EUC-", codepage::kMacKorean},
+  };
+  if (!name.ends_with('H') && !name.ends_with('V')) return std::nullopt;
+  name.remove_suffix(1);
+  for (const auto& [cmap, codePage] : kPages) {
+    if (cmap == name) return codePage;
+  }
+  return std::nullopt;
+}
+
 bool IsCodePageCMap(std::string_view name) {
   static constexpr std::string_view kNames[] = {
       "90pv-RKSJ-H",  "83pv-RKSJ-H", "90ms-RKSJ-H", "90pv-RKSJ-V", "90ms-RKSJ-V", "90msp-RKSJ-H",

@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <string_view>
 
 #include "code.h"
@@ -29,6 +30,9 @@ char16_t PrivateUseOfCID(int32_t script, uint32_t cid);
 
 // The CMaps of the usual code pages, in which the printable ASCII codes mean what they say.
 bool IsCodePageCMap(std::string_view name);
+
+// The code page that a CMap's codes belong to, also where they are only a part of it.
+std::optional<int32_t> CodePageOfCMap(std::string_view name);
 
 // In Unicode2 the user-defined Shift-JIS codes lie this much lower.
 constexpr unsigned kUserCodeShift = 0x1000;

@@ -155,6 +155,18 @@ uint32_t FontDecoder::DecodeByGlyphName(char16_t value) {
   return glyph.value_or(notdefGlyph_);
 }
 
+uint32_t FontDecoder::GlyphOfCharacters(CodeBytes characters) {
+  if (!hasUTF16Decoder_ || characters.empty()) return 0;
+  try {
+    const KJEncoding* utf16 = GetPredefinedEncoding(KJEncodingUTF16BigEndian);
+    const Decoded decoded = GetStringDecoder(font_, utf16, vertical_)->Decode(characters);
+    return decoded.used == characters.size() ? decoded.glyph : 0;
+  } catch (const StatusError&) {
+    hasUTF16Decoder_ = false;
+    return 0;
+  }
+}
+
 uint32_t FontDecoder::DecodeByCodePageTable(char16_t value) {
   const uint8_t byte = UnicodeToBidiCode(fontCodePage_, value);
   const uint32_t glyph = byte ? (*codePageGlyphs_)[byte] : notdefGlyph_;

@@ -87,6 +87,10 @@ class FontDecoder : public StringDecoder {
   // For system fonts, whose glyph ids are their codes.
   uint32_t DecodeRawCode(Code code) const;
   uint32_t DecodeByGlyphName(char16_t value);
+  // The glyph that the characters have as UTF-16, high byte first; 0 when the font lacks them. It
+  // is the last resort of the other decoders: an encoding is only a road to Unicode.
+  uint32_t GlyphOfCharacters(CodeBytes characters);
+  bool IsMissing(uint32_t glyph) const { return glyph == 0 || glyph == notdefGlyph_; }
   uint32_t DecodeByCodePageTable(char16_t value);
   uint32_t CIDInFont(uint32_t cid) const { return cid < glyphCount_ ? cid : 0; }
   Decoded DecodeRearranged(CodeBytes text, bool verticalForm = false);
@@ -115,6 +119,7 @@ class FontDecoder : public StringDecoder {
   bool tryVerticalRows_ = false;  // the text may hold the vertical codes of Macintosh Japanese
 
  private:
+  bool hasUTF16Decoder_ = true;  // until it turns out otherwise
   GlyphNumbering numbering_;
   VerticalForms verticalForms_;
 };

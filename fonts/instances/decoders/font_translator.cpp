@@ -2,16 +2,19 @@
 // four ways to do it:
 //
 //   transcoding   by mapping files alone, on request
-//   glyph path    where UTF-16 is involved: transcodes a code, and asks the font whether that was
-//                 right; if not, goes by the glyph
-//   CMap path     for CJK fonts: code to CID to code
-//   direct path   for the rest: keeps a code that means the same in both, else goes by the glyph
+//   glyph path    where UTF-16 or two character collections are involved: recodes the character,
+//   and
+//                 asks the font whether that was right; if not, goes by the glyph
+//   CMap path     for CJK fonts: recodes the character if that keeps its CID; if not, goes by the
+//   CID direct path   for the rest: keeps a code that means the same in both, else goes by the
+//   glyph
 #include <algorithm>
 
 #include "cjk_codes.h"
 #include "cmap_choice.h"
 #include "font_queries.h"
 #include "glyph_coder.h"
+#include "recoder.h"
 #include "string_decoder.h"
 #include "translation_loop.h"
 #include "translator.h"
@@ -62,7 +65,8 @@ class GlyphPath {
         job.font.script == script::kRoman && !HasCodePage(job.font, codepage::kWestern) &&
         !isSymbolic(from_->EncodingCodePage()) && !isSymbolic(to_->EncodingCodePage());
     if (!isPiFont && !job.IsSystemFont()) {
-      GetTranscoder(from_->EncodingCodePage(), to_->EncodingCodePage(), transcoder_);
+      recoder_ =
+          Recoder(CharacterSet::Of(job.source, job.font), CharacterSet::Of(job.target, job.font));
     }
     if (IsUnicodeText(job.target)) {
       spaceGlyph_ = to_->Decode(job.Plain(' ').Bytes()).glyph;
@@ -82,7 +86,7 @@ class GlyphPath {
         return {job_.Plain(*control), !(job_.flags & KJTranslateControls)};
       }
     }
-    const CodeRun transcoded = TranscodeToRun(transcoder_, code);
+    const CodeRun transcoded = recoder_.Recode(code);
     if (glyph == from_->NotdefGlyph()) return transcoded;
     const bool decomposes = job_.flags & KJTranslateDecompose;
     if (transcoded && !decomposes && IsFaithful(code, transcoded, glyph)) return transcoded;
@@ -151,7 +155,7 @@ class GlyphPath {
   const Job& job_;
   Locked<StringDecoder> from_;
   Locked<StringDecoder> to_;
-  Transcoder transcoder_;
+  Recoder recoder_;
   std::optional<uint32_t> spaceGlyph_;
   std::optional<uint32_t> returnGlyph_;
 };
@@ -161,9 +165,14 @@ class CMapPath {
   CMapPath(const Job& job, CMapObj& sourceCMap)
       : job_(job),
         cmap_(sourceCMap),
+        targetCMap_(*job.coder.CMapOfTarget()),
+        recoder_(CharactersOf(job.source, job.font), CharactersOf(job.target, job.font)),
         script_(job.font.script),
-        sourceKeepsASCII_(IsCodePageCMap(sourceCMap.Name().view())),
-        targetKeepsASCII_(!job.target.cmapName || IsCodePageCMap(job.target.cmapName.view())) {
+        sourceHasBlank_(sourceCMap.MapOneByte(' ')),
+        targetHasBlank_(targetCMap_.MapOneByte(' ')),
+        sourceKeepsASCII_(sourceHasBlank_ && IsCodePageCMap(sourceCMap.Name().view())),
+        targetKeepsASCII_(targetHasBlank_ &&
+                          (!job.target.cmapName || IsCodePageCMap(job.target.cmapName.view()))) {
     const int32_t codePage = GetEncodingCodePage(job.source, &job.font);
     if (codePage == codepage::kShiftJIS) lastUserLead_ = 0xF9;
     if (codePage == codepage::kMacJapanese || codePage == codepage::kMacJapanese83pv)
@@ -177,16 +186,24 @@ class CMapPath {
   }
 
  private:
+  // This path has UCS-2 with the high byte first.
+  static CharacterSet CharactersOf(const KJEncoding& encoding, KJFontDict& font) {
+    return IsUnicodeText(encoding) ? CharacterSet{codepage::kUnicode}
+                                   : CharacterSet::Of(encoding, font);
+  }
+
   CodeRun FromUnicode(Code unit) const {
     const char16_t value = unit.Value();
     if (IsUnicodeText(job_.target)) return job_.InTargetOrder(unit);
-    const bool isPlain = value <= ' ' || (targetKeepsASCII_ && value < 0x80 && value != '\\');
-    if (isPlain && !IsIdentityEncoding(job_.target)) return Code::OneByte(value);
+    const bool isPlain =
+        value <= ' ' ? targetHasBlank_ : targetKeepsASCII_ && value < 0x80 && value != '\\';
+    if (isPlain) return Code::OneByte(value);
     if (script_ == script::kJapanese && IsShiftedUserCode(value))
       return Code::TwoBytes(value + kUserCodeShift);
 
     const uint16_t privateCID = CIDOfPrivateUse(script_, value);
-    if (const CodeRun run = CodeOf(privateCID ? privateCID : cmap_.MapCode(unit.Bytes()).CID()))
+    if (const CodeRun run =
+            Translated(unit.Bytes(), privateCID ? privateCID : cmap_.MapCode(unit.Bytes()).CID()))
       return run;
     const bool isBackslash = value == '\\' || value == CurrencySignOf(script_);
     return isBackslash && targetKeepsASCII_ ? Code::OneByte('\\') : Code();
@@ -195,28 +212,38 @@ class CMapPath {
   TranslationStep FromCode(CodeBytes rest) const {
     const bool toUnicode = IsUnicodeText(job_.target);
     const uint8_t first = rest[0];
-    if (toUnicode && (first <= ' ' ? !cmap_.IsIdentity() : sourceKeepsASCII_ && first < 0x80)) {
+    if (toUnicode && (first <= ' ' ? sourceHasBlank_ : sourceKeepsASCII_ && first < 0x80)) {
       return {job_.Plain(first == '\\' && lastUserLead_ ? CurrencySignOf(script_) : first), 1};
     }
     if (toUnicode && rest.size() > 1 && first >= 0xF0 && first <= lastUserLead_) {
       return {job_.Plain(Code::Head(rest).Value() - kUserCodeShift), 2};
     }
     const MappedCode mapped = cmap_.MapCode(rest);
-    CodeRun run = CodeOf(mapped.CID());
+    CodeRun run = Translated(rest.first(mapped.length), mapped.CID());
     const char16_t privateUse = !run && toUnicode ? PrivateUseOfCID(script_, mapped.CID()) : 0;
     if (privateUse) run = job_.Plain(privateUse);
     return {run, mapped.length};
   }
 
-  CodeRun CodeOf(uint32_t cid) const {
-    if (cid == 0) return {};
+  // Characters may share a CID, so the way back from it may lead to another one.
+  CodeRun Translated(CodeBytes code, uint32_t cid) const {
+    const CodeRun recoded = recoder_.Recode(code);
+    const Code sameCharacter = recoded.Bytes().size() <= 2 ? Code::Head(recoded.Bytes()) : Code();
+    if (cid == 0 || (sameCharacter && targetCMap_.MapCode(sameCharacter.Bytes()).CID() == cid)) {
+      return job_.InTargetOrder(sameCharacter);
+    }
     const ReverseCode found = job_.coder.CodesOfCIDs()->GetCode(cid, job_.AllowsEquivalents());
+    if (!found.code) return job_.InTargetOrder(sameCharacter);
     return {job_.InTargetOrder(found.code), found.substituted};
   }
 
   const Job& job_;
   CMapObj& cmap_;
+  CMapObj& targetCMap_;
+  const Recoder recoder_;
   const int32_t script_;
+  const bool sourceHasBlank_;  // as a one-byte code
+  const bool targetHasBlank_;
   const bool sourceKeepsASCII_;
   const bool targetKeepsASCII_;
   uint8_t lastUserLead_ = 0;  // of Shift-JIS text
@@ -286,8 +313,10 @@ class FontTranslator final : public KJTranslator {
     if (!isCJK) return TranslateEach(source, output, flags, DirectPath(job));
     CMapObj* cmap = IsUnicodeText(*encoding) ? FindUnicodeCMap(*font_, UnicodeCMapForm::Horizontal)
                                              : FindCMapOfText(*font_, *encoding, false);
-    if (cmap) return TranslateEach(source, output, flags, CMapPath(job, *cmap));
-    if (!font_->fontRecord.isSfnt) return {Status::NoTranslator};
+    if (cmap && CollectionOf(*cmap) == CollectionOf(*coder.CMapOfTarget())) {
+      return TranslateEach(source, output, flags, CMapPath(job, *cmap));
+    }
+    if (!cmap && !font_->fontRecord.isSfnt) return {Status::NoTranslator};
     return TranslateEach(source, output, flags, GlyphPath(job));
   }
 
@@ -313,6 +342,13 @@ class FontTranslator final : public KJTranslator {
     if (std::exchange(stale_, false)) coder_.reset();
     if (!coder_) coder_ = std::make_unique<GlyphCoder>(*font_, *target_, option_);
     return *coder_;
+  }
+
+  // The ordering of a CMap's CIDs; those of an identity CMap are the font's.
+  Atom CollectionOf(const CMapObj& cmap) const {
+    const CMapObj* ofFont =
+        cmap.IsIdentity() ? FindUnicodeCMap(*font_, UnicodeCMapForm::Horizontal) : &cmap;
+    return ofFont ? ofFont->Ordering() : Atom();
   }
 
   Conversion Transcode(CodeBytes source, const KJEncoding& encoding, std::span<uint8_t> output,

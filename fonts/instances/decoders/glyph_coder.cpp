@@ -14,6 +14,34 @@
 namespace kerjet {
 
 CodeRun GlyphCoder::Translate(uint32_t glyph, uint32_t flags) {
+  if (IsUnicodeText(target_)) return TranslateByMaps(glyph, flags);
+  const CodeRun run = TranslateByCharacter(glyph, flags);
+  return run ? run : TranslateByMaps(glyph, flags);
+}
+
+// The decoders go by way of Unicode, and so does this. It leaves what doesn't lead back.
+CodeRun GlyphCoder::TranslateByCharacter(uint32_t glyph, uint32_t flags) {
+  const CharacterSet characters = CharacterSet::Of(target_, font_);
+  if (!characters || glyph == 0 || !hasUTF16_) return {};
+  const KJEncoding& utf16 = *GetPredefinedEncoding(KJEncodingUTF16BigEndian);
+  try {
+    if (!utf16_) {
+      utf16_ = std::make_unique<GlyphCoder>(font_, utf16, option_);
+      fromUTF16_ = Recoder(CharacterSet::Of(utf16, font_), characters);
+    }
+  } catch (const StatusError&) {
+    hasUTF16_ = false;
+    return {};
+  }
+  const CodeRun character = utf16_->TranslateByMaps(glyph, flags & KJTranslateEquivalents);
+  CodeRun run = character ? fromUTF16_.Recode(character.Bytes()) : CodeRun();
+  if (!run) return {};
+  run.equivalent = character.equivalent;
+  const Decoded decoded = GetStringDecoder(font_, &target_, false, option_)->Decode(run.Bytes());
+  return decoded.glyph == glyph && decoded.used == run.Bytes().size() ? run : CodeRun();
+}
+
+CodeRun GlyphCoder::TranslateByMaps(uint32_t glyph, uint32_t flags) {
   const bool asUCS2 = flags & (KJTranslateAsUCS2 | KJTranslateDecompose);
   if (asUCS2 && !IsUnicodeText(target_)) throw StatusError(Status::NoTranslator);
   if (font_.technology() == Technology::Rearranged) return TranslateRearranged(glyph, flags);
@@ -35,7 +63,7 @@ CodeRun GlyphCoder::Translate(uint32_t glyph, uint32_t flags) {
   }
   if (!found.code && builtIn_) {
     // What has neither a value nor a telling name is known by its place in the font's encoding.
-    const Code code = Code::Head(builtIn_->Translate(glyph, 0).Bytes());
+    const Code code = Code::Head(builtIn_->TranslateByMaps(glyph, 0).Bytes());
     if (code && fontCodePage_ == codepage::kDingbatsFont) return Transcoded(code, fontCodePage_);
     if (code && glyph != 0) found.code = Code::TwoBytes(0xE000 + code.Value());
   }

@@ -9,6 +9,7 @@
 #include "encoding.h"
 #include "font_dict.h"
 #include "font_glyphs.h"
+#include "recoder.h"
 #include "revcmap.h"
 #include "system_code_page.h"
 #include "transcoder.h"
@@ -29,6 +30,7 @@ class GlyphCoder : public Allocated {
   // From the CIDs of a CJK font's script to the target's codes, high byte first. Null for other
   // fonts, for UTF-16 targets, and without the CMap.
   const Revcmap* CodesOfCIDs() const { return codesOfCIDs_.get(); }
+  CMapObj* CMapOfTarget() const { return cmapOfTarget_; }  // which that map reverses
   int32_t TargetCodePage() const { return targetCodePage_; }
 
  private:
@@ -52,6 +54,8 @@ class GlyphCoder : public Allocated {
 
   // ---- glyph_coder.cpp ----
 
+  CodeRun TranslateByMaps(uint32_t glyph, uint32_t flags);
+  CodeRun TranslateByCharacter(uint32_t glyph, uint32_t flags);
   // Nothing when the maps have no code for the glyph.
   std::optional<CodeRun> TranslateToUTF16(uint32_t glyph, uint32_t flags);
   CodeRun Transcoded(Code code, int32_t codePage);
@@ -84,6 +88,7 @@ class GlyphCoder : public Allocated {
   bool codesAreByIndex_ = false;    // they come from a subtable
   int32_t codesCodePage_ = codepage::kUnicode;
   std::unique_ptr<Revcmap> codesOfCIDs_;
+  CMapObj* cmapOfTarget_ = nullptr;
   // For UTF-16: the Macintosh codes of the CJK glyphs that Unicode writes as sequences.
   std::unique_ptr<Revcmap> macCodes_;
   bool macCodesAreByIndex_ = false;
@@ -100,6 +105,10 @@ class GlyphCoder : public Allocated {
 
   Ref<AtomArrayObj> glyphNames_;
   std::unique_ptr<GlyphCoder> builtIn_;  // a Type 1 font's own encoding, for nameless glyphs
+
+  std::unique_ptr<GlyphCoder> utf16_;  // made when the maps have failed
+  Recoder fromUTF16_;
+  bool hasUTF16_ = true;  // until it turns out otherwise
 
   CMapObj* systemFontCMap_ = nullptr;  // a system font's glyph ids are its codes
 

@@ -54,7 +54,8 @@ void GlyphCoder::AdjustThroughCMaps(CMapObj* from, CMapObj* to) {
 }
 
 bool GlyphCoder::SetUpForeignCodePage(int32_t codePage) {
-  if (ReverseSubtable(CopyCodePageSubtable(font_, codePage), true)) return true;
+  if (!CopyUnicodeSubtable(font_) && ReverseSubtable(CopyCodePageSubtable(font_, codePage), true))
+    return true;
   if (font_.technology() == Technology::CID &&
       ReverseCMap(FindCMapForCodePage(font_, codePage, false, /*strict=*/true), false)) {
     return true;
@@ -68,6 +69,7 @@ void GlyphCoder::SetUpCJK(const KJEncoding& encoding) {
   CMapObj* cmap = IsUnicodeText(encoding) ? FindUnicodeCMap(font_, UnicodeCMapForm::ForReversing)
                                           : FindCMapOfText(font_, encoding, false);
   if (!cmap) return;
+  cmapOfTarget_ = cmap;
   codesOfCIDs_ = NewRevcmapCMap(*cmap, /*keepDuplicates=*/true);
   if (font_.technology() == Technology::CID) codes_ = std::make_unique<Revcmap>(*codesOfCIDs_);
 }

@@ -126,8 +126,9 @@ void StartDecoders() {
 }
 
 void DeleteDecodersAndTranslators() {
-  DeleteAllTranslators();
+  // Decoders own translators.
   DeleteDecoders([](StringDecoder&) { return true; });
+  DeleteAllTranslators();
   FreeSharedUnicodeTranslators();
   FreeCIDEquivalenceMaps();
 }

@@ -1,6 +1,6 @@
 // The decoder of UCS-2 text: every two bytes are one character, also the halves of a surrogate
-// pair. Fonts without a Unicode subtable are reached by glyph names or by CMaps, never by mapping
-// files.
+// pair. Fonts are reached by their Unicode subtable, by glyph names or by CMaps. What is missing
+// there is looked up as UTF-16 is.
 #include "cjk_codes.h"
 #include "cmap_choice.h"
 #include "font_decoder.h"
@@ -19,7 +19,12 @@ class Ucs2StringDecoder final : public FontDecoder {
 
   Decoded Decode(CodeBytes text) override {
     if (text.size() < 2) return {};
-    return {(this->*decode_)(UnitAt(text, 0, order_)), 2};
+    const char16_t value = UnitAt(text, 0, order_);
+    const uint32_t glyph = (this->*decode_)(value);
+    const bool isSurrogate = value >> 11 == 0xD800 >> 11;
+    if (!IsMissing(glyph) || isSurrogate) return {glyph, 2};
+    const uint32_t found = GlyphOfCharacters(Code::TwoBytes(value).Bytes());
+    return {found ? found : glyph, 2};
   }
 
  private:
@@ -33,7 +38,7 @@ class Ucs2StringDecoder final : public FontDecoder {
     privateUseGlyphs_ = ByteMap(key::kj_defaulttype1bytemap);
     if (!privateUseGlyphs_) return;
     glyphsByName_ = UnicodeType1Decoder::Of(font_);
-    decode_ = &Self::DecodeByGlyphName;
+    decode_ = &Self::DecodeBySubtableThenName;
   }
 
   void SetUpTrueType(const KJEncoding& encoding) override {
@@ -93,10 +98,10 @@ class Ucs2StringDecoder final : public FontDecoder {
 
   void SetUpRearranged(const KJEncoding&) override {
     Required(UseRearrangedProgram());
-    cmap_ = Required(FindUnicodeCMap(font_, UnicodeCMapForm::Horizontal));
     CMapObj& fontCMap = *Required(FindOwnCMap(font_, vertical_));
     decode_ = &Self::DecodeByProgram;
     if (fontCMap.IsIdentity()) return;
+    cmap_ = Required(FindUnicodeCMapOfCollection(fontCMap));
     reverseCMap_ = NewRevcmapCMap(fontCMap);
     SetRearrangedFlags(fontCMap);
     decode_ = &Self::DecodeRearrangedViaUnicode;
@@ -106,6 +111,10 @@ class Ucs2StringDecoder final : public FontDecoder {
 
   uint32_t DecodeNothing(char16_t) { return 0; }
   uint32_t DecodeBySubtable(char16_t value) { return FinishGlyph(IndexOfUnit(value)); }
+  uint32_t DecodeBySubtableThenName(char16_t value) {
+    const uint32_t glyph = subtable_ ? DecodeBySubtable(value) : 0;
+    return glyph ? glyph : DecodeByGlyphName(value);
+  }
   uint32_t DecodeByProgram(char16_t value) {
     return DecodeRearranged(Code::TwoBytes(value).Bytes()).glyph;
   }

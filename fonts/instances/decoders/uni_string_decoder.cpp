@@ -7,6 +7,7 @@
 #include "cmap_choice.h"
 #include "font_decoder.h"
 #include "font_queries.h"
+#include "recoder.h"
 #include "transcoder.h"
 
 namespace kerjet {
@@ -133,7 +134,8 @@ class UniStringDecoder final : public FontDecoder {
     const CMapObj& fontCMap = *Required(FindOwnCMap(font_, vertical_));
     decode_ = &Self::DecodeUnicodeIdentityRearranged;
     if (fontCMap.IsIdentity()) return;
-    Required(TranscodeTo(fontCodePage_));
+    // The codes are those of its CMap, whatever the script of its first component.
+    toFontCodes_ = Recoder({encodingCodePage_}, CharacterSet::OfCMap(fontCMap.Name()));
     SetRearrangedFlags(fontCMap);
     decode_ = &Self::DecodeUnicodeRearranged;
   }
@@ -227,7 +229,8 @@ class UniStringDecoder final : public FontDecoder {
   }
 
   uint32_t DecodeUnicodeRearranged(const Cluster& cluster) {
-    const Code code = Variant(Transcoded(cluster), cluster.verticalForm);
+    const CodeRun run = toFontCodes_.Recode(cluster.bytes);
+    const Code code = Variant(Code::Head(run.Bytes()), cluster.verticalForm);
     return code ? DecodeRearranged(code.Bytes()).glyph : 0;
   }
 
@@ -238,6 +241,7 @@ class UniStringDecoder final : public FontDecoder {
   const ByteOrder order_;
   Procedure decode_ = &Self::DecodeNothing;
   Transcoder transcoder_;
+  Recoder toFontCodes_;  // of a rearranged font
   std::unique_ptr<CmapSubtable> macSubtable_;
   CMapObj* codePageCMap_ = nullptr;
 };

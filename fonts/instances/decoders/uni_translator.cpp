@@ -5,6 +5,7 @@
 #include "cjk_codes.h"
 #include "cmap_choice.h"
 #include "revcmap.h"
+#include "transcoder.h"
 
 namespace kerjet {
 namespace {
@@ -29,17 +30,28 @@ class KJCMapUniTranslator final : public KJUniTranslator {
   KJCMapUniTranslator(CMapObj& source, CMapObj& unicode)
       : source_(source), unicode_(unicode), keepsASCII_(IsCodePageCMap(source.Name().view())) {}
 
+  // Characters may share a CID, so the mapping file of a code page knows better.
+
   TranslatedCode TranslateCode(CodeBytes text, bool allowEquivalents) override {
-    if (keepsASCII_ && text[0] >= ' ' && text[0] <= 'z') return {Code::TwoBytes(text[0])};
+    if (keepsASCII_ && text[0] >= ' ' && text[0] <= '~') return {Code::TwoBytes(text[0])};
     const Locked<KJUniTranslator> lock(this);
-    if (!values_) values_ = NewRevcmapCMap(unicode_, /*keepDuplicates=*/true);
+    const std::optional<int32_t> codePage = CodePageOfCMap(source_.Name().view());
+    if (codePage && !toUnicode_) GetTranscoder(*codePage, codepage::kUnicode, toUnicode_);
     const MappedCode mapped = source_.MapCode(text);
+    if (const Code value =
+            toUnicode_ ? toUnicode_.TranscodeCharacter(text.first(mapped.length)) : Code()) {
+      return {value, mapped.length};
+    }
+    if (!values_) values_ = NewRevcmapCMap(unicode_, /*keepDuplicates=*/true);
     const ReverseCode found =
         mapped.HasCID() ? values_->GetCode(mapped.CID(), allowEquivalents) : ReverseCode();
     return {found.code, mapped.length, found.substituted, found.fromEquivalenceMap};
   }
 
-  bool Purge() override { return std::exchange(values_, nullptr) != nullptr; }
+  bool Purge() override {
+    toUnicode_ = Transcoder();  // whose maps can then be purged too
+    return std::exchange(values_, nullptr) != nullptr;
+  }
 
  private:
   bool IsUsable() const override {
@@ -49,6 +61,7 @@ class KJCMapUniTranslator final : public KJUniTranslator {
   CMapObj& source_;
   CMapObj& unicode_;
   const bool keepsASCII_;
+  Transcoder toUnicode_;
   std::unique_ptr<Revcmap> values_;
 };
 
@@ -58,8 +71,10 @@ struct SharedCMap {
 };
 
 constexpr SharedCMap kSharedCMaps[] = {
-    {"B5pc-H", {codepage::kBig5, codepage::kMacTraditionalChinese}},
-    {"GBpc-EUC-H", {codepage::kGBK, codepage::kMacSimplifiedChinese}},
+    {"ETen-B5-H", {codepage::kBig5}},
+    {"B5pc-H", {codepage::kMacTraditionalChinese}},
+    {"GBK-EUC-H", {codepage::kGBK}},
+    {"GBpc-EUC-H", {codepage::kMacSimplifiedChinese}},
     {"90pv-RKSJ-H", {codepage::kMacJapanese}},
     {"90ms-RKSJ-H", {codepage::kShiftJIS}},
     {"90ms-RKSJ-V", {}},

@@ -115,6 +115,7 @@ void LayoutRun::ApplyLookups(std::span<const PlannedLookup> plan) {
 
 Applied LayoutRun::ApplyLookup(const Lookup& lookup, Site site) {
   site.ignored = lookup.IgnoredClasses();
+  site.hangsFromLast = lookup.HangsFromLast();
   budget_.Spend();
   if (glyphs_[site.at].classFlag & site.ignored) return std::nullopt;
   for (size_t i = 0; i < lookup.SubtableCount(); ++i) {

@@ -42,6 +42,7 @@ struct Site {
   size_t end;  // the input sequence stays below; a lookahead may go on
   uint8_t ignored;
   int depth;
+  bool hangsFromLast = false;  // Lookup::HangsFromLast
 };
 
 // Where the lookup goes on, when a subtable applied.

@@ -102,6 +102,8 @@ class Lookup {
         subtables_(lookup, 4) {}
 
   uint8_t IgnoredClasses() const { return flags_ & (kBaseGlyph | kLigatureGlyph | kMarkGlyph); }
+  // Of a chain of joined glyphs the last stands on the baseline, not the first.
+  bool HangsFromLast() const { return flags_ & 1; }
   uint32_t SubtableCount() const { return subtables_.Size(); }
   Subtable GetSubtable(size_t index) const;  // an extension gives the subtable it points to
 

@@ -46,7 +46,8 @@ enum class Attachment : uint8_t { None, Mark, Cursive };
 struct Adjustment {
   Offset placement, advance;  // y up
   Attachment attachment = Attachment::None;
-  size_t parent = 0;  // an earlier glyph, from whose position the placement counts
+  size_t parent = 0;         // an earlier glyph, from whose position the placement counts
+  bool liftsParent = false;  // this glyph keeps its height, and the placement moves the parent's
 };
 
 // In pixels at `size` pixels an em.
@@ -75,6 +76,8 @@ class PositioningRun final : public LayoutRun {
 
   // Coordinates wrap around, so only the distances between neighbours need to fit 16.16.
   void Move(std::span<KJGlyphEntry> run) const {
+    const Vector<double> lifts = Lifts();
+    const Vector<double> steps = Steps(run);
     Vector<Offset> moved(run.size());
     Offset given, shift;
     KJFixedPoint previous{};
@@ -82,18 +85,47 @@ class PositioningRun final : public LayoutRun {
       given = given + Offset{Distance(previous.x, run[i].x), Distance(previous.y, run[i].y)};
       previous = {run[i].x, run[i].y};
       const Adjustment& adjustment = adjustments_[i];
+      // Right to left, a glyph stands at the end of its advance.
+      const bool isLeftward = steps[i] < 0;
+      if (isLeftward) shift = shift - InRun({adjustment.advance.x, 0});
       const bool free = adjustment.attachment == Attachment::None;
-      moved[i] = (free ? given + shift : moved[adjustment.parent]) + InRun(adjustment.placement);
+      moved[i] = (free ? given + shift + InRun({0, lifts[i]}) : moved[adjustment.parent]) +
+                 InRun(adjustment.placement);
       if (adjustment.attachment == Attachment::Cursive) {
         shift = shift + AlongBaseline(moved[i] - given - shift);
       }
-      shift = shift + InRun(adjustment.advance);
+      shift = shift + InRun({isLeftward ? 0 : adjustment.advance.x, adjustment.advance.y});
       run[i].x = static_cast<Fixed>(std::llround(moved[i].x));
       run[i].y = static_cast<Fixed>(std::llround(moved[i].y));
     }
   }
 
  private:
+  // How far above the baseline a chain of joined glyphs begins whose last glyph stands on it.
+  Vector<double> Lifts() const {
+    Vector<double> lifts(adjustments_.size());
+    for (size_t i = lifts.size(); i-- > 0;) {
+      const Adjustment& adjustment = adjustments_[i];
+      if (adjustment.liftsParent) lifts[adjustment.parent] = lifts[i] - adjustment.placement.y;
+    }
+    return lifts;
+  }
+
+  // For each glyph where the text goes on, along the baseline: below 0 to the left. Glyphs without
+  // an advance go by their neighbours.
+  Vector<double> Steps(std::span<const KJGlyphEntry> run) const {
+    Vector<double> steps(run.size());
+    for (size_t i = run.size(); i-- > 1;) {
+      const Offset step = {Distance(run[i - 1].x, run[i].x), Distance(run[i - 1].y, run[i].y)};
+      steps[i - 1] = step.x * matrix_.a + step.y * matrix_.b;
+      if (steps[i - 1] == 0) steps[i - 1] = steps[i];
+    }
+    for (size_t i = 1; i < run.size(); ++i) {
+      if (steps[i] == 0) steps[i] = steps[i - 1];
+    }
+    return steps;
+  }
+
   static double Distance(Fixed from, Fixed to) { return static_cast<Fixed>(int64_t{to} - from); }
 
   Offset InRun(Offset units) const {
@@ -192,6 +224,7 @@ class PositioningRun final : public LayoutRun {
     adjustments_[at].placement = AnchorPoint(parentAnchor) - AnchorPoint(anchor);
     adjustments_[at].attachment = how;
     adjustments_[at].parent = parent;
+    adjustments_[at].liftsParent = false;
   }
 
   Applied Cursive(const Subtable& subtable, uint32_t covered, const Site& site) {
@@ -203,6 +236,7 @@ class PositioningRun final : public LayoutRun {
     const ByteView entry = Follow(subtable.data, 6 + 4 * size_t{*nextCovered});
     if (exit.Empty() || entry.Empty()) return {};
     Attach(*next, entry, Attachment::Cursive, site.at, exit);
+    adjustments_[*next].liftsParent = site.hangsFromLast;
     return *next;
   }
 

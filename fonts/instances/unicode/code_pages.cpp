@@ -165,7 +165,7 @@ const UnicodeTable& Win1252Table() {
   static constexpr UnicodeTable kTable = [] {
     UnicodeTable table =
         std::ranges::find(kSingleByteTables, kWestern, &SingleByteTable::codePage)->values;
-    for (int undefined : {0x81, 0x8D, 0x8E, 0x8F, 0x90, 0x9D, 0x9E}) table[undefined] = 0xFFFE;
+    for (int undefined : {0x81, 0x8D, 0x8F, 0x90, 0x9D}) table[undefined] = 0xFFFE;
     return table;
   }();
   return kTable;

@@ -113,7 +113,8 @@ TEST(CodePages, RelateToScriptsAndSubtables) {
 TEST(CodePages, HaveSingleByteTables) {
   EXPECT_EQ((*GetCodePageUnicodeTable(kWestern))[0x81], 0xE081);
   EXPECT_EQ((*GetCodePageUnicodeTable(kWestern))[0x8E], 0x017D);
-  EXPECT_EQ(Win1252Table()[0x8E], 0xFFFE);
+  EXPECT_EQ(Win1252Table()[0x8D], 0xFFFE);
+  EXPECT_EQ(Win1252Table()[0x8E], 0x017D);
   EXPECT_EQ((*GetCodePageUnicodeTable(kMacRoman))[0xF0], 0xE0F0);
   EXPECT_EQ(GetCodePageUnicodeTable(kShiftJIS), nullptr);
 

@@ -10,6 +10,7 @@
 //   StyleName:Bold                 optional
 //   FullName:Sample Bold           the last three again with "Native" unless the script is Roman
 //   WritingScript:Roman            not for Rearranged
+//   ScriptRule:2                   sfntData only: how the script was told; others are told again
 //   OutlineFileName:/fonts/a.pfb
 //   TTCOffset:12                   optional
 //   DataFormat:Plain               or sfntData
@@ -44,14 +45,14 @@ enum Key {
   kStyleNameNative, kFullNameNative, kWritingScript, kOutlineFileName, kTTCOffset, kDataFormat,
   kMMAxisName, kComponentFont, kUsesStandardEncoding, kIsCFF, kFileLength, kWeightClass,
   kWidthClass, kAngleClass, kWinName, kCMapName, kRegistry, kOrdering, kUseCMap, kNumMMAxes,
-  kKeyCount
+  kScriptRule, kKeyCount
 };
 constexpr Text kKeyTexts[kKeyCount] = {
   "Handler:", "FontType:", "FontName:", "FamilyName:", "StyleName:", "FullName:",
   "FamilyNameNative:", "StyleNameNative:", "FullNameNative:", "WritingScript:", "OutlineFileName:",
   "TTCOffset:", "DataFormat:", "MMAxisName:", "ComponentFont:", "UsesStandardEncoding:", "isCFF:",
   "FileLength:", "WeightClass:", "WidthClass:", "AngleClass:", "WinName:", "CMapName:", "Registry:",
-  "Ordering:", "UseCMap:", "NumMMAxes:"};
+  "Ordering:", "UseCMap:", "NumMMAxes:", "ScriptRule:"};
 
 constexpr Text kScriptNames[KJScriptCount] = {
   "Roman", "Japanese", "TraditionalChinese", "Korean", "Arabic", "Hebrew", "Greek", "Cyrillic",
@@ -67,6 +68,7 @@ constexpr Technology kTypes[] = {
   Technology::CMap, Technology::PFM, Technology::AFM, Technology::MMM, Technology::Invalid};
 // clang-format on
 
+constexpr Text kScriptRuleNumber = "2";  // raise it when sfnt fonts get another script than before
 constexpr Text kNoOrYes[] = {"no", "yes"};
 constexpr Text kPlainOrSfnt[] = {"Plain", "sfntData"};
 constexpr Text kBeginFont = "%BeginFont", kEndFont = "%EndFont";
@@ -169,6 +171,8 @@ class RecordReader {
     }
     record.offset = Number<int32_t>(kTTCOffset, 0);
     record.isSfnt = Choice(kDataFormat, kPlainOrSfnt);
+    const bool scriptIsOld = record.isSfnt && Optional(kScriptRule) != kScriptRuleNumber;
+    if (type != Technology::Rearranged && scriptIsOld) isValid_ = false;
     if (type == Technology::Type1) {
       names.usesStandardEncoding = Choice(kUsesStandardEncoding, kNoOrYes);
     }
@@ -242,6 +246,7 @@ class RecordWriter {
     if (font.record.technology == Technology::Rearranged) return;
     const bool isKnown = names.script >= 0 && names.script < KJScriptCount;
     Line(kWritingScript, isKnown ? kScriptNames[names.script] : "Invalid");
+    if (font.record.isSfnt) Line(kScriptRule, kScriptRuleNumber);
   }
 
   void FontFormat(const FontRecord& record, const FontNameRecord& names) {

@@ -19,7 +19,8 @@ const std::string kAllKinds =
     kType1 +
     "%BeginFont\nHandler:H\nFontType:CID\nFontName:K\nFamilyName:F\nFullName:N\n"
     "FamilyNameNative:f\nStyleNameNative:\nFullNameNative:n\nWritingScript:SimplifiedChinese\n"
-    "OutlineFileName:/k\nTTCOffset:12\nDataFormat:sfntData\nMMAxisName:Weight\nMMAxisName:\n"
+    "ScriptRule:2\nOutlineFileName:/"
+    "k\nTTCOffset:12\nDataFormat:sfntData\nMMAxisName:Weight\nMMAxisName:\n"
     "isCFF:yes\nWeightClass:400\nWidthClass:5\nAngleClass:0\n%EndFont\n\n"
     "%BeginFont\nHandler:H\nFontType:Rearranged\nFontName:R\nFamilyName:F\nFullName:\n"
     "FamilyNameNative:\nStyleNameNative:\nFullNameNative:\nOutlineFileName:/r\nDataFormat:Plain\n"

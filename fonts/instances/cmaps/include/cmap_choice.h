@@ -43,8 +43,9 @@ int GetBidiCharSet(KJFontDict& font);
 
 // ---- The subtables of sfnt fonts ----
 
-// Among the formats that the engine reads. A wanted language that no record has settles for
-// language 0 if an encoding was named; with any language the last record wins.
+// Among the formats that the engine reads. With any encoding a Unicode subtable wins, then a symbol
+// subtable. A wanted language that no record has settles for language 0 if an encoding was named;
+// with any language the last record wins.
 std::optional<CmapRecord> FindCmapRecord(std::span<const CmapRecord> records, CmapIds wanted);
 
 struct CmapChoice {

@@ -7,6 +7,7 @@
 
 #include "byte_view.h"
 #include "engine_memory.h"
+#include "long_codes.h"
 #include "range_tree.h"
 
 namespace kerjet {
@@ -22,13 +23,13 @@ struct CMapHeader {
 // Reads up to the first block of ranges. Nothing unless "begincmap" and a name come before it.
 std::optional<CMapHeader> ReadCMapHeader(platform::ByteView file);
 
-// Codes of three and four bytes are left out.
 struct CMapTrees : Allocated {
   RangeTree codeSpace;  // its two-byte ranges
   RangeTree oneByteMap;
   RangeTree twoByteMap;
   RangeTree oneByteNotdef{RangeTree::Numbering::OneValuePerRange};
   RangeTree twoByteNotdef{RangeTree::Numbering::OneValuePerRange};
+  LongCodes longCodes;
   bool vertical = false;
 };
 

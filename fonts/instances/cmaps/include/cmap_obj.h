@@ -1,4 +1,4 @@
-// The CMaps that the engine knows: each maps one- and two-byte codes to the CIDs of a character
+// The CMaps that the engine knows: each maps codes of one to four bytes to the CIDs of a character
 // collection, maybe on top of another CMap ("usecmap").
 //
 // An object lives until the engine ends, so others keep plain pointers to it. It reads its file on
@@ -48,6 +48,7 @@ class CMapObj : public KJCacheBlock {
   const std::optional<FontRecord>& FileRecord() const { return fileRecord_; }
 
   bool IsIdentity() const;                         // its codes are CIDs of any collection
+  bool HasUnicodeCodes() const;                    // UCS-2 or UTF-16, high byte first
   bool IsAvailable() const { return available_; }  // false when its "usecmap" chain is broken
   bool IsHidden() const { return hidden_; }        // withdrawn by a refresh of the font set
   // Makes a hidden CMap usable again: a scan has found its name in this file.
@@ -58,7 +59,7 @@ class CMapObj : public KJCacheBlock {
   const CMapTrees* Trees() { return trees_ && !hidden_ ? trees_.get() : Load(); }
   bool IsVertical();
 
-  // The first CMap along the "usecmap" chain that declares two-byte codes, or null.
+  // The first CMap along the "usecmap" chain that declares codes of more than a byte, or null.
   CMapObj* FindWithCodeSpace();
   bool InCodeSpace(uint16_t code);
 
@@ -79,6 +80,7 @@ class CMapObj : public KJCacheBlock {
   CMapObj(KJFontContext* context, const FontRecord* record, const CMapNames& names);
   const CMapTrees* Load();
   bool HasWholeChain() const;
+  uint32_t CIDOfLongCode(LongCode code);
   std::optional<RangeValue> Map(RangeTree CMapTrees::*tree, uint16_t code);
 
   KJFontContext* context_;

@@ -27,7 +27,7 @@ struct CmapRecord {
   CmapIds Ids() const { return {platform, encoding, language}; }
 };
 
-// The subtables whose header lies within the table.
+// The subtables whose header lies within the table, but for empty ones.
 Vector<CmapRecord> ReadCmapRecords(platform::ByteView table);
 
 // A glyph, and the bytes of text that stood for it.

@@ -139,7 +139,7 @@ int32_t CmapIdsToCodePage(int32_t platform, int32_t encoding);
 using UnicodeTable = std::array<uint16_t, 256>;
 const UnicodeTable* GetCodePageUnicodeTable(int32_t codePage);
 
-// Code page 1252 as it was before it got the two Zs with caron; undefined codes have 0xFFFE.
+// Code page 1252 again, but undefined codes have 0xFFFE.
 const UnicodeTable& Win1252Table();
 
 // Between Unicode and the codes of the Arabic and Hebrew code pages, and of the Symbol font. A

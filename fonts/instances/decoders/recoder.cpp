@@ -1,0 +1,52 @@
+#include "recoder.h"
+
+#include "cjk_codes.h"
+#include "cmap_choice.h"
+#include "translation_loop.h"
+
+namespace kerjet {
+CharacterSet CharacterSet::Of(const KJEncoding& encoding, KJFontDict& font) {
+  const bool usesCMap = encoding.usesCMap || font.technology() == Technology::CID ||
+                        font.technology() == Technology::Rearranged;
+  if (encoding.cmapName && usesCMap) return OfCMap(encoding.cmapName);
+  const bool isCustom = encoding.kind == EncodingKind::Custom && encoding.codePage == kNoCodePage &&
+                        !IsPredefinedEncoding(encoding, KJEncodingFont);
+  return isCustom ? CharacterSet() : CharacterSet{GetEncodingCodePage(encoding, &font)};
+}
+
+CharacterSet CharacterSet::OfCMap(Atom name) {
+  const CMapObj* cmap = FindCMapObj(name);
+  if (!cmap || cmap->IsIdentity()) return {};
+  if (cmap->HasUnicodeCodes()) return {codepage::kUnicode};
+  if (const std::optional<int32_t> codePage = CodePageOfCMap(name.view())) return {*codePage};
+  return {.cmapName = name};
+}
+
+Recoder::Recoder(const CharacterSet& from, const CharacterSet& to) : isSame_(from && from == to) {
+  if (isSame_ || !from || !to) return;
+  if (from.cmapName) cmapToUnicode_ = NewCMapUnicodeTranslator(from.cmapName);
+  if (to.cmapName) unicodeToCMap_ = NewCIDTranslator(to.cmapName);
+  const bool hasCMaps = (!from.cmapName || cmapToUnicode_) && (!to.cmapName || unicodeToCMap_);
+  if (!hasCMaps || (from.cmapName && to.cmapName)) return;
+  GetTranscoder(from.cmapName ? codepage::kUnicode : from.codePage,
+                to.cmapName ? codepage::kUnicode : to.codePage, transcoder_);
+}
+
+CodeRun Recoder::Recode(CodeBytes code) const {
+  if (isSame_) return CodeRun(code);
+  CodeRun run(code);
+  if (cmapToUnicode_) {
+    const TranslatedCode translated = cmapToUnicode_->TranslateCode(code, true);
+    run = CodeRun(translated.value, translated.substituted);
+  }
+  if (run && !(cmapToUnicode_ && unicodeToCMap_)) {
+    const bool isEquivalent = run.equivalent;
+    run = TranscodeToRun(transcoder_, run.Bytes());
+    run.equivalent = isEquivalent;
+  }
+  if (!unicodeToCMap_ || !run) return run;
+  if (run.Bytes().size() != 2) return {};
+  return unicodeToCMap_->CodeOfUnicode(UnitAt(run.Bytes(), 0, ByteOrder::HighFirst));
+}
+
+}  // namespace kerjet

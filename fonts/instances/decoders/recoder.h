@@ -1,0 +1,45 @@
+// From the codes of one encoding to those of another, character by character and whatever a font
+// has. Code pages go by the mapping files, other CMaps by their collection's Unicode CMap.
+#pragma once
+
+#include <memory>
+
+#include "code_pages.h"
+#include "encoding.h"
+#include "font_dict.h"
+#include "transcoder.h"
+#include "translator.h"
+#include "uni_translator.h"
+
+namespace kerjet {
+
+// What the codes of a text mean: a code page, or else a CMap. Neither where they are glyph names,
+// CIDs or the codes of a subtable.
+struct CharacterSet {
+  static CharacterSet Of(const KJEncoding& encoding, KJFontDict& font);
+  static CharacterSet OfCMap(Atom name);
+
+  explicit operator bool() const { return codePage != codepage::kNone || cmapName; }
+  bool operator==(const CharacterSet&) const = default;
+
+  int32_t codePage = codepage::kNone;
+  Atom cmapName = {};
+};
+
+class Recoder {
+ public:
+  Recoder() = default;  // knows no code
+  Recoder(const CharacterSet& from, const CharacterSet& to);
+
+  // One code, which may become a sequence. Empty when there is no counterpart.
+  CodeRun Recode(CodeBytes code) const;
+
+ private:
+  bool isSame_ = false;
+  // Between two code pages, or between one of them and UTF-16 on the way to or from a CMap.
+  Transcoder transcoder_;
+  UniTranslatorPtr cmapToUnicode_;
+  std::unique_ptr<FontlessTranslator> unicodeToCMap_;
+};
+
+}  // namespace kerjet
