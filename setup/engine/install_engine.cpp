@@ -7,6 +7,7 @@
 
 #include "exceptions.h"
 #include "install_classes.h"
+#include "machine.h"
 #include "network_server.h"
 #include "paths.h"
 #include "restart_changes.h"
@@ -63,6 +64,8 @@ InstallEngine::~InstallEngine() {
 
 int InstallEngine::RunInstall() {
   createdFolders_.clear();  // they are the installation's from now on
+  WriteSetupValues(options_, installTime_,
+                   languages);  // from here on a removal finds the application
   log_.OpenLog(options_.installFolder);
   const int failure = RunAbortable([this] {
     Say("");
@@ -71,7 +74,7 @@ int InstallEngine::RunInstall() {
         AppendPath(PathPart(options_.configurationFile, kParentFolder), kKeyProfile));
     for (const auto* names : {&serverFiles.servers, &serverFiles.hlm})
       for (const std::string& name : *names) serverFiles_.Add(name);
-    WriteSetupValues(options_, installTime_, languages);
+    CommitRegistry();
     InstallAndVerifyFiles(serverFiles);
     RegisterInstallation(serverFiles);
     RemoveTempFiles();

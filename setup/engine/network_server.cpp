@@ -2,6 +2,7 @@
 
 #include <algorithm>
 
+#include "exceptions.h"
 #include "paths.h"
 #include "service.h"
 #include "settings.h"
@@ -25,10 +26,12 @@ bool IsHlmSection(const std::string& section) {
 
 std::string HlmKey(size_t number) { return "File" + std::to_string(number); }
 
+constexpr char kServiceName[] = "ZOVAV32", kServiceDisplayName[] = "DUVO-KEY Server";
+
 void WalkService(const std::string& program, CBsrService::State target, bool reinstall) {
-  CBsrService({.name = "ZOVAV32",
+  CBsrService({.name = kServiceName,
                .file = program,
-               .displayName = "DUVO-KEY Server",
+               .displayName = kServiceDisplayName,
                .type = ServiceType::Interactive,
                .start = StartType::Automatic,
                .withEventSource = true,
@@ -80,7 +83,10 @@ void InstallService(const std::string& serverProgram) {
 }
 
 void RemoveService(const std::string& serverProgram) {
-  WalkService(serverProgram, CBsrService::State::NotInstalled, false);
+  if (Succeeds([&] { WalkService(serverProgram, CBsrService::State::NotInstalled, false); }))
+    return;
+  ForgetService(kServiceName);
+  Succeeds([&] { CBsrEventSource{kServiceDisplayName, serverProgram}.Unregister(); });
 }
 
 }  // namespace dorwin

@@ -19,6 +19,7 @@ void RewriteServerFiles(const ServerFileNames& names, const std::string& serverF
 
 // An installed service is replaced; the new one isn't started.
 void InstallService(const std::string& serverProgram);
+// Never fails: a service that can't be stopped ends with the machine's next start.
 void RemoveService(const std::string& serverProgram);
 
 }  // namespace dorwin

@@ -95,7 +95,7 @@ bool InstallEngine::UninstallFiles() {
 
 InstallCode InstallEngine::UninstallOneFile(size_t index, CInstallFile& file) {
   bool kept = file.IsSharedByOthers();
-  if (index == slot::kServer && !kept) Succeeds([&] { RemoveService(file.TargetPath()); });
+  if (index == slot::kServer && !kept) RemoveService(file.TargetPath());
   const Step removeOwner = [&] {
     try {
       file.RemoveShared();
@@ -112,7 +112,16 @@ InstallCode InstallEngine::UninstallOneFile(size_t index, CInstallFile& file) {
   // service needs no file to be removed.
   const bool registered = present || (index == slot::kKernelDriver && HasKernelDriverService());
   file.mustStayLoaded = DriverMustStay(file);
-  if (!kept && registered) Record(Attempt([&] { file.Uninstall(); }));
+  const Step unregister = [&] {
+    try {
+      file.Uninstall();
+    } catch (const CInstallException&) {
+      if (index != slot::kKernelDriver) throw;
+      file.mustStayLoaded = true;
+      file.Uninstall();
+    }
+  };
+  if (!kept && registered) Record(Attempt(unregister));
   InstallCode failure = Attempt(removeOwner);
   // The other owners of a missing file need the registry too, for their own removal.
   if (kept) {

@@ -53,6 +53,8 @@ SystemError DeleteService(std::string_view name) {
   return CommitRegistry();
 }
 
+void ForgetService(std::string_view name) { MachineRegistry().DeleteKey(KeyOf(name)); }
+
 SystemError ControlService(std::string_view name, RunState wanted) {
   if (const SystemError error = CommitRegistry(); Failed(error)) return error;
   MachineRegistry().Reload();

@@ -123,12 +123,7 @@ void CInstallKernelDriver::OnInstall() {
 }
 
 void CInstallKernelDriver::OnUninstall() {
-  if (mustStayLoaded) {
-    const SystemError error = DeleteService(kDriverName);
-    if (Failed(error) && error != SystemError::ServiceMissing)
-      throw CInstallException(InstallCode::CannotUninstall, TargetPath(), "DeleteService");
-    return;
-  }
+  if (mustStayLoaded) return ForgetService(kDriverName);
   WalkKernelDriver(TargetPath(), State::NotInstalled, false, InstallCode::CannotUninstall);
 }
 

@@ -1,6 +1,7 @@
 #include "install_file.h"
 
 #include <algorithm>
+#include <future>
 
 #include "exceptions.h"
 #include "file_copy.h"
@@ -100,11 +101,16 @@ CInstallFile::FileFacts CInstallFile::ReadFacts(const std::string& path,
 
 InstallCode CInstallFile::CompareFileVersions(Versions versions) {
   sourceIsSound_ = false;
-  const FileFacts source =
-      ReadFacts(source_, targetExists_ ? std::optional(versions) : std::nullopt, true);
+  if (!targetExists_) {
+    ReadFacts(source_, std::nullopt, true);
+    return InstallCode::None;
+  }
+  // Finding a version may take reading the whole file, so both files are read at once.
+  std::future<FileFacts> reading = std::async(
+      std::launch::async, [this, versions] { return ReadFacts(target_, versions, false); });
+  const FileFacts source = ReadFacts(source_, versions, true);
   sourceIsSound_ = true;
-  if (!targetExists_) return InstallCode::None;
-  const FileFacts target = ReadFacts(target_, versions, false);
+  const FileFacts target = reading.get();
   if (target.version > source.version) {
     CInstallException newer(InstallCode::TargetNewer, source_, target_);
     newer.firstVersion = FormatVersion(source.version, versions == Versions::OfProgram);

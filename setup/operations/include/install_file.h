@@ -82,7 +82,7 @@ class CInstallFile {
 
   // The change can be completed only at the machine's next start.
   bool restartNeeded = false;
-  // A driver in use isn't stopped: Uninstall only keeps it from being started again.
+  // For a driver that can't be stopped: Uninstall only keeps it from being started again.
   bool mustStayLoaded = false;
 
  protected:
