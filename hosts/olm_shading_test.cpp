@@ -542,14 +542,55 @@ TEST_F(Shadings, DamagedMeshesEndInAnError) {
       {OLMMeshCoonsPatches, orphan},
       {OLMMeshCoonsPatches, unknown},
   };
-  const float background = 0;
+  const float black = 0;
   for (const auto& [type, data] : cases) {
-    EXPECT_FALSE(Mesh(type, data));
-    ZEVContainer* other = NewPort(page);
-    OLMPortInterface.SetColorServer(other, Mesh(type, data, nullptr, &background), nullptr, 0);
-    ZEVError* error = OLMPortInterface.FillClip(other);
-    EXPECT_TRUE(error);
-    errors.Release(error);
+    for (const float* background : {static_cast<const float*>(nullptr), &black}) {
+      ZEVContainer* other = NewPort(page);
+      OLMPortInterface.SetColorServer(other, Keep(Mesh(type, data, nullptr, background)), nullptr,
+                                      0);
+      for (int fill = 0; fill < 2; ++fill) {
+        ZEVError* error = OLMPortInterface.FillClip(other);
+        EXPECT_TRUE(error);
+        errors.Release(error);
+      }
+    }
+  }
+}
+
+// Fills here and there show the same as one of the whole page, and soon know the mesh.
+TEST_F(Shadings, SmallFillsOfALargeMeshAreParts) {
+  std::mt19937 random(7);
+  const auto place = [&] { return static_cast<float>(random() % (16 * kSide)) / 16; };
+  for (const int32_t type : {OLMMeshFreeForm, OLMMeshCoonsPatches}) {
+    Floats data;
+    for (int i = 0; i < (type == OLMMeshFreeForm ? 90000 : 9000); ++i) {
+      const float x = place(), y = place(), gray = place() / kSide;
+      if (type == OLMMeshFreeForm) {
+        data.insert(data.end(), {0, x, y, gray, 0, x + 2, y, 0.5f, 0, x, y + 3, 0.9f});
+        continue;
+      }
+      Floats patch = Square({gray, 0.2f, 0.5f, 0.9f});
+      for (size_t c = 1; c < 25; c += 2) {
+        patch[c] = x + patch[c] / 30;
+        patch[c + 1] = y + patch[c + 1] / 20;
+      }
+      data.insert(data.end(), patch.begin(), patch.end());
+    }
+    ZEVContainer* paint = Keep(Mesh(type, data));
+    Paint(paint);
+    const Bytes whole = Pixels();
+    OLMImageInterface.InitBuffer(page, kPaper);
+    port = NewPort(page);
+    OLMPortInterface.SetColorServer(port, paint, nullptr, 0);
+    const std::clock_t start = std::clock();
+    for (int i = 0; i < 576; ++i) {  // of 5 x 5 pixels, in no order
+      const auto tile = static_cast<float>(i * 103 % 576);
+      const float x = std::fmod(tile, 24.0f) * 5, y = std::floor(tile / 24) * 5;
+      OLMPortInterface.Rect(port, x, y, x + 5, y + 5);
+      EXPECT_FALSE(OLMPortInterface.Fill(port));
+    }
+    EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);  // a fraction of a second suffices
+    EXPECT_TRUE(Pixels() == whole) << type;
   }
 }
 

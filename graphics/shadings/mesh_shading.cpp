@@ -84,6 +84,11 @@ const Mesh& ShadingTrianglePaintServer::GetMesh() {
 
 void ShadingTrianglePaintServer::ComputeBounds() {
   if (HasBackground()) return;
+  try {
+    GetMesh();
+  } catch (const CZEVError&) {
+    return;  // damaged: every fill will find that out
+  }
   RectF box{kUnbounded.right, kUnbounded.bottom, kUnbounded.left, kUnbounded.top};
   for (const FloatPoint point : GetMesh().points)
     box = {std::min(box.left, point.x), std::min(box.top, point.y), std::max(box.right, point.x),

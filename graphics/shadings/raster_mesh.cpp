@@ -20,6 +20,22 @@ int32_t Held(float value, float most) {
   return static_cast<int32_t>(value > 0 ? std::min(value, most) : 0);
 }
 
+// The area of a mesh to look at when the next fill isn't within the last one's: both together, and
+// as much again on the sides where it lies outside. So however many fills go over the page, few of
+// them go through the whole mesh.
+Rect16 GrownArea(const Rect16& known, const Rect16& next) {
+  constexpr int kFarthest = 16383;  // of a device
+  const Rect16 both = UnionRect(known, next);
+  const int width = both.right - both.left, height = both.bottom - both.top;
+  const auto held = [=](int v) {
+    return static_cast<int16_t>(std::clamp(v, -kFarthest, kFarthest));
+  };
+  return {held(next.left < known.left ? both.left - width : both.left),
+          held(next.top < known.top ? both.top - height : both.top),
+          held(next.right > known.right ? both.right + width : both.right),
+          held(next.bottom > known.bottom ? both.bottom + height : both.bottom)};
+}
+
 class RasterMeshPaintServer : public RasterShadingPaintServer {
  public:
   explicit RasterMeshPaintServer(ShadingTrianglePaintServer& paint)
@@ -70,10 +86,10 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
     }
   }
 
-  void SetUpPainting(const Rect16& area, const FloatMatrix& toDevice) override {
-    Rect16 common;
-    IntersectRect(area, area_, common);
-    if (scanner_ && toDevice == toDevice_ && common == area) return;
+  void SetUpPainting(const Rect16& band, const FloatMatrix& toDevice) override {
+    const bool isKnown = scanner_ && toDevice == toDevice_;
+    if (isKnown && Contains(area_, band)) return;
+    const Rect16 area = isKnown ? GrownArea(area_, band) : band;
     scanner_.reset();
     const Mesh& given = paint_.GetMesh();
     Mesh mesh{values_, given.points, colors_, given.triangles};

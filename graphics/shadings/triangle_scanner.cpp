@@ -21,15 +21,19 @@ FourFloats Between(const float* from, const float* to, float along) {
 }  // namespace
 
 TriangleScanner::TriangleScanner(Mesh mesh, const Rect16& area)
-    : mesh_(std::move(mesh)), spanValues_(2 * (mesh_.values + kLanes)) {
+    : mesh_(std::move(mesh)), top_(area.top), spanValues_(2 * (mesh_.values + kLanes)) {
   mesh_.colors.resize(mesh_.colors.size() + kLanes);
   triangles_.reserve(mesh_.triangles.size());
   for (const std::array<uint32_t, 3>& corners : mesh_.triangles) AddTriangle(corners, area);
 
   // A counting sort, which keeps the order of the mesh within a row.
-  Vector<uint32_t> places(static_cast<size_t>(area.bottom - area.top) + 1);
-  for (const Triangle& triangle : triangles_) ++places[triangle.firstRow - area.top + 1];
-  std::partial_sum(places.begin(), places.end(), places.begin());
+  rowStarts_.resize(static_cast<size_t>(area.bottom - area.top) + 1);
+  for (const Triangle& triangle : triangles_) {
+    ++rowStarts_[triangle.firstRow - top_ + 1];
+    tallest_ = std::max(tallest_, triangle.lastRow - triangle.firstRow);
+  }
+  std::partial_sum(rowStarts_.begin(), rowStarts_.end(), rowStarts_.begin());
+  Vector<uint32_t> places = rowStarts_;
   byFirstRow_.resize(triangles_.size());
   for (uint32_t i = 0; i < triangles_.size(); ++i)
     byFirstRow_[places[triangles_[i].firstRow - area.top]++] = i;
@@ -45,6 +49,9 @@ void TriangleScanner::AddTriangle(std::array<uint32_t, 3> corners, const Rect16&
   triangle.firstRow = std::max<int>(FloorToInt(std::min({a.y, b.y, c.y})), area.top);
   triangle.lastRow = std::min(FloorToInt(std::max({a.y, b.y, c.y})), area.bottom - 1);
   if (triangle.firstRow > triangle.lastRow) return;
+  // A column more on each side, for rounding errors.
+  triangle.firstColumn = FloorToInt(std::max(std::min({a.x, b.x, c.x}), -1e6f)) - 1;
+  triangle.lastColumn = FloorToInt(std::min(std::max({a.x, b.x, c.x}), 1e6f)) + 1;
   triangle.edges = 0;
   for (size_t i = 0; i < 3; ++i) {
     uint32_t from = corners[i], to = corners[(i + 1) % 3];
@@ -58,26 +65,27 @@ void TriangleScanner::AddTriangle(std::array<uint32_t, 3> corners, const Rect16&
   if (triangle.edges > 0) triangles_.push_back(triangle);
 }
 
+size_t TriangleScanner::FirstFrom(int row) const {
+  const int last = static_cast<int>(rowStarts_.size()) - 1;
+  return rowStarts_[std::clamp(row - top_, 0, last)];
+}
+
 void TriangleScanner::AdvanceToRow(int y) {
   if (y < std::exchange(row_, y)) {
     active_.clear();
     started_ = 0;
   }
-  const auto first = byFirstRow_.begin() + static_cast<ptrdiff_t>(started_);
-  const auto last = std::find_if(first, byFirstRow_.end(),
-                                 [&](uint32_t i) { return triangles_[i].firstRow > y; });
-  if (first != last) {
-    started_ += static_cast<size_t>(last - first);
-    const size_t before = active_.size();
-    active_.insert(active_.end(), first, last);
-    const auto middle = active_.begin() + static_cast<ptrdiff_t>(before);
-    if (!std::is_sorted(middle, active_.end()))
-      std::sort(middle, active_.end());  // of several rows
-    merged_.resize(active_.size());
-    std::merge(active_.begin(), middle, middle, active_.end(), merged_.begin());
-    active_.swap(merged_);
-  }
   std::erase_if(active_, [&](uint32_t i) { return triangles_[i].lastRow < y; });
+  const size_t before = active_.size(), end = FirstFrom(y + 1);
+  for (size_t at = std::max(started_, FirstFrom(y - tallest_)); at < end; ++at)
+    if (triangles_[byFirstRow_[at]].lastRow >= y) active_.push_back(byFirstRow_[at]);
+  started_ = std::max(started_, end);
+  if (active_.size() == before) return;
+  const auto middle = active_.begin() + static_cast<ptrdiff_t>(before);
+  if (!std::is_sorted(middle, active_.end())) std::sort(middle, active_.end());  // of several rows
+  merged_.resize(active_.size());
+  std::merge(active_.begin(), middle, middle, active_.end(), merged_.begin());
+  active_.swap(merged_);
 }
 
 bool TriangleScanner::FindSpan(const Triangle& triangle, int x, int y, int count, Span& span) {

@@ -21,13 +21,17 @@ class TriangleScanner {
   TriangleScanner(Mesh mesh, const Rect16& area);
 
   // Calls paint(span) for the triangles of row y in the order of the mesh; the spans count from x
-  // and end at `count`. Going down the rows is the fast way.
+  // and end at `count`. Going down row by row is the fast way.
   template <typename Paint>
   void ForSpans(int x, int y, int count, Paint paint) {
     AdvanceToRow(y);
     Span span;
-    for (const uint32_t triangle : active_)
-      if (FindSpan(triangles_[triangle], x, y, count, span)) paint(span);
+    for (const uint32_t i : active_) {
+      const Triangle& triangle = triangles_[i];
+      if (triangle.firstColumn < x + count && triangle.lastColumn >= x &&
+          FindSpan(triangle, x, y, count, span))
+        paint(span);
+    }
   }
 
  private:
@@ -38,19 +42,22 @@ class TriangleScanner {
     uint32_t from, to;  // vertices
   };
   struct Triangle {
-    int firstRow, lastRow;
+    int firstRow, lastRow, firstColumn, lastColumn;  // no more than it can touch
     uint32_t edges;
     Edge edge[3];
   };
 
   void AddTriangle(std::array<uint32_t, 3> corners, const Rect16& area);
+  size_t FirstFrom(int row) const;  // the place in byFirstRow_
   void AdvanceToRow(int y);
   bool FindSpan(const Triangle& triangle, int x, int y, int count, Span& span);
 
   Mesh mesh_;
   Vector<Triangle> triangles_;
-  Vector<uint32_t> byFirstRow_;
-  size_t started_ = 0;  // of those
+  Vector<uint32_t> byFirstRow_, rowStarts_;  // the second: where each row begins in the first
+  int top_;
+  int tallest_ = 0;     // rows from the first to the last of a triangle
+  size_t started_ = 0;  // of byFirstRow_
   int row_ = std::numeric_limits<int>::min();
   Vector<uint32_t> active_, merged_;
   Vector<float> spanValues_;

@@ -2,7 +2,8 @@
 // the shading's functions turn into a colour. Later parts lie over earlier ones.
 //
 // The data are read once: when the paint is made, to find its bounds, or by the first fill if it
-// has a background. Damaged data throw OLMInternalException then.
+// has a background. Damaged data are an error of the fill, OLMInternalException; the paint can be
+// made, and has no bounds.
 #pragma once
 
 #include <array>
