@@ -193,13 +193,15 @@ TEST_F(DiskProcesses, LoseNothingThatWasCommittedWhenKilled) {
     }
     const pid_t child = Start([&] { write(round % 2 == 1); });
     std::this_thread::sleep_for(std::chrono::microseconds(random() % 4000));
-    kill(child, SIGKILL);
+    const bool isAsked = round % 3 == 0;  // to end, as by Ctrl-C
+    kill(child, isAsked ? SIGTERM : SIGKILL);
     ASSERT_TRUE(WIFSIGNALED(WaitFor(child)));
 
     TKRVLocalSession session;
     Name(session, false);
     session.SetConnected(true);
     if (session.NeedsRepair) {
+      ASSERT_FALSE(isAsked);
       ++interrupted;
       isFresh = true;
       continue;

@@ -4,9 +4,13 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <filesystem>
+#include <fstream>
+#include <vector>
 
 #include "database.h"
+#include "database_data.h"
 #include "database_error.h"
 #include "database_session.h"
 #include "krv_exception.h"
@@ -34,6 +38,34 @@ void GiveRightsOf(const std::string& original, const std::string& copy) {
     status.st_mode &= ~static_cast<mode_t>(S_IRWXG);  // they are another group's
   }
   chmod(copy.c_str(), (status.st_mode & 0777) | S_IWUSR);
+}
+
+// Puts the first `size` bytes of a file in front of `copy`: what a database was appended to.
+void PutInFront(const std::string& file, int64_t size, const std::string& copy) {
+  const std::string joined = copy + ".joined";
+  try {
+    std::ifstream original(file, std::ios::binary), database(copy, std::ios::binary);
+    std::ofstream out(joined, std::ios::binary);
+    std::vector<char> buffer(1 << 20);
+    const auto append = [&](std::istream& in, int64_t count) {
+      while (count > 0) {
+        in.read(buffer.data(), std::min<int64_t>(count, std::ssize(buffer)));
+        if (in.gcount() == 0) throw std::ios_base::failure("The file ends before");
+        out.write(buffer.data(), in.gcount());
+        count -= in.gcount();
+      }
+    };
+    out.exceptions(std::ios::failbit | std::ios::badbit);
+    GiveRightsOf(file, joined);
+    append(original, size);
+    append(database, static_cast<int64_t>(std::filesystem::file_size(copy)));
+    out.close();
+    std::filesystem::rename(joined, copy);
+  } catch (...) {
+    std::error_code ignored;
+    std::filesystem::remove(joined, ignored);
+    throw;
+  }
 }
 
 }  // namespace
@@ -80,6 +112,8 @@ bool TKRVDatabase::RepairDatabase(std::string& errors) {
       std::filesystem::remove(copy);
       return false;
     }
+    const int64_t start = source->DatabaseData()->StartInFile();
+    if (start > 0) PutInFront(file, start, copy);
     if (!errors.empty()) {
       const std::string kept = FreeFileName(file + ".damaged");
       std::error_code hasNoLinks;  // some file systems, as those of memory sticks

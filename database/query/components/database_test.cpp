@@ -284,9 +284,9 @@ TEST_F(DatabaseTest, IsLeftAloneWhenTheDiskHasNoRoomForARepair) {
   EXPECT_EQ(CountPeople(), 500);
 }
 
-// Spoils the definitions of the first table of a file.
 // Overwrites `size` bytes of the first page of a type, from `offset` on.
-void DamagePage(const std::string& file, PageType type, size_t offset, size_t size) {
+void DamagePage(const std::string& file, PageType type, size_t offset, size_t size,
+                char value = '\xFF') {
   std::fstream stream(file, std::ios::in | std::ios::out | std::ios::binary);
   std::string bytes{std::istreambuf_iterator<char>(stream), {}};
   for (size_t page = bytes.find("KRVP"); page != std::string::npos;
@@ -295,7 +295,7 @@ void DamagePage(const std::string& file, PageType type, size_t offset, size_t si
     if (PageHeader::ReadType(header) != type) continue;
     stream.clear();
     stream.seekp(static_cast<std::streamoff>(page + offset));
-    stream << std::string(size, '\xFF');
+    stream << std::string(size, value);
     return;
   }
   ADD_FAILURE() << "no such page";
@@ -340,6 +340,63 @@ TEST_F(DatabaseTest, IsRepairedWithoutPagesThatAreHalfWritten) {
   EXPECT_LT(left, 1000);
   AddPeople(1);
   EXPECT_EQ(CountPeople(), left + 1);
+}
+
+// The system wrote the list of record pages before a loss of power, but not one of them.
+TEST_F(DatabaseTest, SaysThatRecordsAreMissing) {
+  database.CreateDatabase();
+  database.Open();
+  AddPeople(300);
+  database.Close();
+  DamagePage(file, PageType::Records, 0, 4096, '\0');
+
+  std::string log;
+  {
+    TKRVTable table;
+    table.SetDatabaseName("Company");
+    table.SetTableName("People");
+    table.Open();
+    table.Close();
+    EXPECT_FALSE(table.RestructureTable(log));
+    EXPECT_NE(log.find("should have 300 records"), std::string::npos) << log;
+  }
+  EXPECT_EQ(database.GetTablesList(), std::vector<std::string>{"People"});
+  database.Close();
+  std::string errors;
+  EXPECT_TRUE(database.RepairDatabase(errors));
+  EXPECT_NE(errors.find("should have 300 records"), std::string::npos) << errors;
+  EXPECT_TRUE(std::filesystem::exists(file + ".damaged"));
+  EXPECT_LT(CountPeople(), 300);
+}
+
+TEST_F(DatabaseTest, IsRepairedBehindTheProgramItWasAppendedTo) {
+  database.CreateDatabase();
+  AddPeople(30);
+  database.Close();
+  const auto read = [&] {
+    std::ifstream stream(file, std::ios::binary);
+    return std::string{std::istreambuf_iterator<char>(stream), {}};
+  };
+  const std::string program = "#!/bin/sh\nexit 0\n" + std::string(5000, '#');
+  const std::string bytes = program + read();
+  std::ofstream(file, std::ios::binary) << bytes;
+  std::string errors;
+  EXPECT_TRUE(database.RepairDatabase(errors)) << errors;
+  EXPECT_EQ(read().substr(0, program.size()), program);
+  EXPECT_EQ(CountPeople(), 30);
+}
+
+TEST_F(DatabaseTest, AStreamForANewValueEmptiesTheField) {
+  database.CreateDatabase();
+  AddPeople(1);
+  TKRVTable table;
+  table.SetDatabaseName("Company");
+  table.SetTableName("People");
+  table.Open();
+  table.Edit();
+  table.CreateBlobStream(table.FieldByName("Notes"), bmWrite);
+  table.Post();
+  EXPECT_TRUE(table.FieldByName("Notes").IsNull());
 }
 
 // Answers every question, and remembers what it was.

@@ -130,7 +130,9 @@ bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector
       }
     }
   };
-  for (int64_t number = 1; next(); ++number) {
+  int64_t number = 1;
+  bool isEnded = false;
+  for (; next(); ++number) {
     record.Select();
     dest.InitRecord(record.Bytes());
     for (size_t field = 0; field < destFields.size(); ++field) {
@@ -165,9 +167,16 @@ bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector
       if (!options.Progress(percent)) {
         log += "Terminated by User.\r\n";
         complete = false;
+        isEnded = true;
         break;
       }
     }
+  }
+  if (!isEnded && source.KnowsItsCount() && number - 1 != count) {
+    log += FormatText(
+        "Error copying table. It is damaged: it should have %d records, but %d were found\r\n",
+        {count, number - 1});
+    complete = false;
   }
   transaction.Commit();
   return complete;

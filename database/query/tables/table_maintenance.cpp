@@ -16,6 +16,27 @@ std::string FreeTableName(TKRVLocalSession& session, std::string_view prefix) {
   }
 }
 
+// Others don't change a table while it is copied: the copy has no half of their transactions.
+class ReadLock {
+ public:
+  explicit ReadLock(TKRVLocalCursor& cursor) : cursor_(cursor) {
+    if (!cursor.LockTable(TKRVTableLockType::Read, 900, 100))
+      throw EKRVException::CreateFmt(20276, "Cannot copy table '%s'. Table is locked",
+                                     cursor.TableName);
+  }
+  ~ReadLock() {
+    try {
+      cursor_.UnlockTable(TKRVTableLockType::Read);
+    } catch (const std::exception&) {
+      // It ends with the session at the latest.
+    }
+  }
+  ReadLock(const ReadLock&) = delete;
+
+ private:
+  TKRVLocalCursor& cursor_;
+};
+
 }  // namespace
 
 bool CopyTable(TKRVLocalSession& source, std::string_view name, TKRVLocalSession& dest,
@@ -52,6 +73,7 @@ bool CopyTable(TKRVLocalSession& source, std::string_view name, TKRVLocalSession
   to.Open();
   std::vector<int> destFields(from.FieldDefs.GetCount());
   std::iota(destFields.begin(), destFields.end(), 0);
+  const ReadLock unchanged(from);
   TCursorRecords records(from);
   return CopyRecords(records, to, destFields, options, log);
 }

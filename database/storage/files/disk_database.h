@@ -27,6 +27,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   void DisconnectSession(TKRVLocalSession& session) override;  // its transaction is rolled back
   void CreateDatabase() override;
   std::vector<std::string> GetTablesList() override;
+  int64_t StartInFile() const override { return pages_ ? pages_->StartInFile() : 0; }
   int32_t GetNextObjectID() override { return Pages().GetNextObjectID(); }
   void Commit(int32_t session, bool flushBuffers) override;  // 20233 when tables can't be locked
   void Rollback(int32_t session) override;

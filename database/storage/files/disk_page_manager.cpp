@@ -20,6 +20,7 @@
 #include "krv_exception.h"
 #include "little_endian.h"
 #include "memory_manager.h"
+#include "termination_delay.h"
 
 namespace krv {
 namespace {
@@ -105,6 +106,7 @@ TKRVDiskPageManager::TKRVDiskPageManager(OpenedFile opened)
       cipher_(password_.Text),
       header_(opened.header),
       storedHeader_(opened.header),
+      isKnownDamaged_(opened.header.commitState != DatabaseHeader::Consistent),
       knownCommits_(opened.header.commitCounter),
       encrypted_(opened.header.encrypted ? kPreparedPages * opened.header.pageSize : 0),
       freeSpace_(*this, header_) {
@@ -289,7 +291,12 @@ void TKRVDiskPageManager::RemoveTailPages(int64_t pages) {
 
 void TKRVDiskPageManager::ApplyChanges(int32_t session) {
   if (!HasChanges(session)) return;
+  const platform::TerminationDelay untilDone;
   HeaderUse use(*this, 20213, HeaderUse::Always);
+  if (header_.commitState != DatabaseHeader::Consistent && !isKnownDamaged_ && !unfinished_)
+    throw EKRVException(20274,
+                        "A program ended while it changed the database, which now needs repair. "
+                        "Close the database everywhere and open it again");
   if (header_.commitCounter != knownCommits_) ++generation_;
 
   // A file that some interrupted commit left damaged stays marked so, unless this is the rest of
@@ -319,7 +326,10 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
 
 void TKRVDiskPageManager::CancelChanges(int32_t session) {
   if (!HasChanges(session)) return;
-  if (unfinished_ && unfinished_->session == session) unfinished_.reset();
+  if (unfinished_ && unfinished_->session == session) {
+    unfinished_.reset();
+    isKnownDamaged_ = true;
+  }
   HeaderUse use(*this, 20232);
   TKRVPageManager::CancelChanges(session);
   use.Finish();

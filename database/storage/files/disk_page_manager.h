@@ -48,6 +48,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   bool IsMultiUser() const { return multiUser_; }
   const TKRVPassword& GetPassword() const { return password_; }
+  int64_t StartInFile() const { return start_; }
   int32_t PagesPerExtent() const { return header_.pagesPerExtent; }
   double Version() const { return header_.version; }
   TKRVDatabaseFile& File() { return *file_; }
@@ -139,6 +140,9 @@ class TKRVDiskPageManager : public TKRVPageManager {
   DatabaseCipher cipher_;
 
   DatabaseHeader header_, storedHeader_;  // in memory, and as the file has it
+  // A file that needs repair may be used all the same. One that another process damages meanwhile
+  // may not be changed any more: pages in memory don't go with those that half a commit left.
+  bool isKnownDamaged_;
   int headerUses_ = 0;
   struct UnfinishedCommit {
     int32_t session;

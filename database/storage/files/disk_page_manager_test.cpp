@@ -277,6 +277,19 @@ TEST(DiskPageManager, AnInterruptedCommitStaysKnown) {
   }
 }
 
+TEST(DiskPageManager, ChangesNothingBehindAnInterruptedCommitOfOthers) {
+  const TestFile file;
+  Create(file)->ApplyChanges(0);
+  const Manager manager = Open(file, {.multiUser = true});
+  AddPage(*manager, 'a');
+  manager->ApplyChanges(0);
+  std::fstream(file.path, std::ios::binary | std::ios::in | std::ios::out).seekp(42).put(1);
+  AddPage(*manager, 'b');
+  EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(0); }), 20274);
+  manager->CancelChanges(0);
+  EXPECT_EQ(ContentOf(*manager, 2), 'a');
+}
+
 TEST(DiskPageManager, AFailedCommitCanBeFinishedOrLeavesAMark) {
   for (const bool isFinished : {true, false}) {
     const TestFile file;

@@ -88,8 +88,14 @@ void TKRVDiskRecordManager::Clear(int32_t session) {
 // Single records
 
 bool TKRVDiskRecordManager::IsOwnPage(const HeldPage& page) const {
-  if (ignoreOwner_ || pages_.Version() < DatabaseHeader::kOldVersion) return true;
+  if (pages_.Version() < DatabaseHeader::kOldVersion) return true;
   const std::byte* const header = page.Header();
+  if (ignoreOwner_) {
+    // Anything else would be read as records that never were, or as none.
+    if (PageHeader::ReadType(header) == PageType::Records) return true;
+    throw EKRVException::CreateFmt(20275, "Page %d has no records, though the table's list says so",
+                                   page.PageNo());
+  }
   return PageHeader::ReadType(header) == PageType::Records &&
          PageHeader::ReadOwnerTable(header) == tableID_ &&
          PageHeader::ReadChangeCounter(header) != PageHeader::kFreed;

@@ -9,7 +9,9 @@ namespace krv {
 TKRVLocalBLOBStream::TKRVLocalBLOBStream(std::unique_ptr<TKRVStream> image,
                                          std::unique_ptr<TKRVCompressedBLOBStream> data,
                                          size_t fieldNo, TKRVBlobOpenMode mode)
-    : image_(std::move(image)), data_(std::move(data)), fieldNo_(fieldNo), mode_(mode) {}
+    : image_(std::move(image)), data_(std::move(data)), fieldNo_(fieldNo), mode_(mode) {
+  Modified = mode == TKRVBlobOpenMode::Write;  // the old value is gone
+}
 
 TKRVLocalBLOBStream::~TKRVLocalBLOBStream() {
   if (OnEnd) OnEnd();

@@ -31,6 +31,8 @@ class TRecordSource {
  public:
   virtual ~TRecordSource() = default;
   virtual int64_t GetRecordCount() = 0;
+  // Whether it has exactly so many: fewer or more are a sign of damage.
+  virtual bool KnowsItsCount() const { return false; }
   virtual bool Next() = 0;  // to the first record, then to the one after
   virtual std::string_view FieldName(size_t field) const = 0;
   // Into the cursor's record buffer.
@@ -43,6 +45,7 @@ class TCursorRecords : public TRecordSource {
   explicit TCursorRecords(TKRVLocalCursor& cursor);  // rewinds it
   ~TCursorRecords() override;
   int64_t GetRecordCount() override;
+  bool KnowsItsCount() const override { return true; }
   bool Next() override;
   std::string_view FieldName(size_t field) const override;
   void CopyField(size_t field, TKRVLocalCursor& dest, size_t destField) override;

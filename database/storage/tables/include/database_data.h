@@ -44,6 +44,7 @@ class TKRVDatabaseData {
 
   virtual void CreateDatabase() {}
   virtual std::vector<std::string> GetTablesList();
+  virtual int64_t StartInFile() const { return 0; }  // behind data that isn't the database's
   bool TableExists(std::string_view name);
 
   // An object for a table that is in use, or about to be created. It stays until its last cursor is
