@@ -216,10 +216,13 @@ class ByteStringDecoder final : public FontDecoder {
       decode_ = &Self::DecodeBySubtable;
       return;
     }
-    cmap_ = FindCMapOfText(font_, encoding, vertical_);
+    // A code page's CMap knows fewer characters than the font, and its Latin may be half as wide as
+    // that of Unicode. It has the vertical forms, though.
+    const bool byCharacter =
+        characters_ && !encoding.cmapName && !vertical_ && font_.fontRecord.isSfnt;
+    cmap_ = byCharacter ? nullptr : FindCMapOfText(font_, encoding, vertical_);
     decode_ = &Self::DecodeByCMap;
     if (cmap_) return;
-    // The font has a collection of its own, or the collection's CMaps aren't installed.
     if (!UseSubtable(CopyUnicodeSubtable(font_))) {
       cmap_ = Required(GetCMapForEncoding(font_, encoding, codepage::kNone, vertical_));
       return;
@@ -463,16 +466,19 @@ class ByteStringDecoder final : public FontDecoder {
     return horizontal ? LookUpTranslated(horizontal.Bytes(), true) : decoded;
   }
 
-  Decoded LookUpTranslated(CodeBytes text, bool verticalForm) {
+  // `isVertical`: the text is the horizontal code of a character whose vertical form is wanted.
+  Decoded LookUpTranslated(CodeBytes text, bool isVertical) {
     const TranslatedCode translated = translator_->TranslateCode(text, true);
-    verticalForm |= translated.fromEquivalenceMap;
     char16_t value = translated.value.Value();
+    bool verticalForm = isVertical || translated.fromEquivalenceMap;
     // Characters may share a CID, by which the translator goes.
     const CodeRun exact = CharactersOf(text.first(translated.used));
-    if (exact.Bytes().size() == 2 && !verticalForm)
+    if (exact.Bytes().size() == 2) {
       value = UnitAt(exact.Bytes(), 0, ByteOrder::HighFirst);
+      verticalForm = isVertical;
+    }
     if (script_ == script::kJapanese) value = JapaneseSubstitute(value);
-    Decoded found = {translated.value ? IndexOfUnit(value) : 0u, translated.used};
+    Decoded found = {value ? IndexOfUnit(value) : 0u, translated.used};
 
     // The CMaps of the translators know less than the code pages do.
     if (!found.glyph && !tryVerticalRows_ && IsCJKScript(textScript_)) {

@@ -5,9 +5,9 @@
 //   glyph path    where UTF-16 or two character collections are involved: recodes the character,
 //   and
 //                 asks the font whether that was right; if not, goes by the glyph
-//   CMap path     for CJK fonts: recodes the character if that keeps its CID; if not, goes by the
-//   CID direct path   for the rest: keeps a code that means the same in both, else goes by the
-//   glyph
+//   CMap path     for CJK fonts: recodes the character; if that can't be done, goes by its CID
+//   direct path   for the rest: recodes the character, or keeps the code, if that shows the same
+//                 glyph; if not, goes by the glyph
 #include <algorithm>
 
 #include "cjk_codes.h"
@@ -51,23 +51,28 @@ bool Decodes(StringDecoder& decoder, CodeBytes code, uint32_t glyph) {
   return decoded.glyph == glyph && decoded.used == code.size();
 }
 
+// Between the characters of the two encodings. It knows no code where these say nothing.
+Recoder RecoderOf(const Job& job, const StringDecoder& from, const StringDecoder& to) {
+  const auto isSymbolic = [](const StringDecoder& decoder) {
+    return decoder.EncodingCodePage() == codepage::kSymbolFont ||
+           decoder.EncodingCodePage() == codepage::kDingbatsFont;
+  };
+  // The codes of a pi font are not the characters that its code page says.
+  const bool isPiFont = job.font.script == script::kRoman &&
+                        !HasCodePage(job.font, codepage::kWestern) && !isSymbolic(from) &&
+                        !isSymbolic(to);
+  const bool isAllUnicode = IsUnicodeText(job.source) && IsUnicodeText(job.target);
+  if ((isPiFont && !isAllUnicode) || job.IsSystemFont()) return {};
+  return {CharacterSet::Of(job.source, job.font), CharacterSet::Of(job.target, job.font)};
+}
+
 class GlyphPath {
  public:
   explicit GlyphPath(const Job& job)
       : job_(job),
         from_(GetStringDecoder(job.font, &job.source)),
         to_(GetStringDecoder(job.font, &job.target)) {
-    const auto isSymbolic = [](int32_t codePage) {
-      return codePage == codepage::kSymbolFont || codePage == codepage::kDingbatsFont;
-    };
-    // The codes of a pi font are not the characters that its code page says.
-    const bool isPiFont =
-        job.font.script == script::kRoman && !HasCodePage(job.font, codepage::kWestern) &&
-        !isSymbolic(from_->EncodingCodePage()) && !isSymbolic(to_->EncodingCodePage());
-    if (!isPiFont && !job.IsSystemFont()) {
-      recoder_ =
-          Recoder(CharacterSet::Of(job.source, job.font), CharacterSet::Of(job.target, job.font));
-    }
+    recoder_ = RecoderOf(job, *from_, *to_);
     if (IsUnicodeText(job.target)) {
       spaceGlyph_ = to_->Decode(job.Plain(' ').Bytes()).glyph;
       returnGlyph_ = to_->Decode(job.Plain('\r').Bytes()).glyph;
@@ -165,11 +170,10 @@ class CMapPath {
   CMapPath(const Job& job, CMapObj& sourceCMap)
       : job_(job),
         cmap_(sourceCMap),
-        targetCMap_(*job.coder.CMapOfTarget()),
         recoder_(CharactersOf(job.source, job.font), CharactersOf(job.target, job.font)),
         script_(job.font.script),
         sourceHasBlank_(sourceCMap.MapOneByte(' ')),
-        targetHasBlank_(targetCMap_.MapOneByte(' ')),
+        targetHasBlank_(job.coder.CMapOfTarget()->MapOneByte(' ')),
         sourceKeepsASCII_(sourceHasBlank_ && IsCodePageCMap(sourceCMap.Name().view())),
         targetKeepsASCII_(targetHasBlank_ &&
                           (!job.target.cmapName || IsCodePageCMap(job.target.cmapName.view()))) {
@@ -228,18 +232,15 @@ class CMapPath {
   // Characters may share a CID, so the way back from it may lead to another one.
   CodeRun Translated(CodeBytes code, uint32_t cid) const {
     const CodeRun recoded = recoder_.Recode(code);
-    const Code sameCharacter = recoded.Bytes().size() <= 2 ? Code::Head(recoded.Bytes()) : Code();
-    if (cid == 0 || (sameCharacter && targetCMap_.MapCode(sameCharacter.Bytes()).CID() == cid)) {
-      return job_.InTargetOrder(sameCharacter);
-    }
+    if (recoded && recoded.Bytes().size() <= 2)
+      return job_.InTargetOrder(Code::Head(recoded.Bytes()));
+    if (cid == 0) return {};
     const ReverseCode found = job_.coder.CodesOfCIDs()->GetCode(cid, job_.AllowsEquivalents());
-    if (!found.code) return job_.InTargetOrder(sameCharacter);
     return {job_.InTargetOrder(found.code), found.substituted};
   }
 
   const Job& job_;
   CMapObj& cmap_;
-  CMapObj& targetCMap_;
   const Recoder recoder_;
   const int32_t script_;
   const bool sourceHasBlank_;  // as a one-byte code
@@ -254,7 +255,8 @@ class DirectPath {
   explicit DirectPath(const Job& job)
       : job_(job),
         from_(GetStringDecoder(job.font, &job.source)),
-        to_(GetStringDecoder(job.font, &job.target)) {}
+        to_(GetStringDecoder(job.font, &job.target)),
+        recoder_(RecoderOf(job, *from_, *to_)) {}
 
   TranslationStep operator()(CodeBytes rest) {
     const Decoded decoded = from_->Decode(rest);
@@ -267,6 +269,9 @@ class DirectPath {
     const bool toUnicode = IsUnicodeText(job_.target);
     const Code own = fromUnicode ? job_.SourceUnit(code) : Code::Head(code);
     if (!own) return {};
+    const CodeRun recoded = recoder_.Recode(code);
+    const bool decomposes = job_.flags & KJTranslateDecompose;
+    if (recoded && !decomposes && Decodes(*to_, recoded.Bytes(), glyph)) return recoded;
     if (!fromUnicode && !toUnicode && Decodes(*to_, code, glyph)) return own;
     if (own.Value() < ' ' && job_.source.kind != EncodingKind::Custom)
       return job_.Plain(own.Value());
@@ -287,6 +292,7 @@ class DirectPath {
   const Job& job_;
   Locked<StringDecoder> from_;
   Locked<StringDecoder> to_;
+  const Recoder recoder_;
 };
 
 class FontTranslator final : public KJTranslator {

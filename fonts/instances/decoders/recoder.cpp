@@ -11,7 +11,13 @@ CharacterSet CharacterSet::Of(const KJEncoding& encoding, KJFontDict& font) {
   if (encoding.cmapName && usesCMap) return OfCMap(encoding.cmapName);
   const bool isCustom = encoding.kind == EncodingKind::Custom && encoding.codePage == kNoCodePage &&
                         !IsPredefinedEncoding(encoding, KJEncodingFont);
-  return isCustom ? CharacterSet() : CharacterSet{GetEncodingCodePage(encoding, &font)};
+  if (isCustom) return {};
+  const int32_t codePage = GetEncodingCodePage(encoding, &font);
+  // The private-use values that UCS-2 has for Macintosh characters matter to CJK fonts only.
+  if (codePage == codepage::kUnicode2 && !IsCJKScript(font.script)) return {codepage::kUnicode};
+  if (codePage == codepage::kUnicode2LowFirst && !IsCJKScript(font.script))
+    return {codepage::kUnicodeLowFirst};
+  return {codePage};
 }
 
 CharacterSet CharacterSet::OfCMap(Atom name) {
