@@ -144,9 +144,9 @@ TEST_F(AutoSetupTest, CleanupFollowsNoiseAndDetail) {
   EXPECT_EQ(controls.GetClassicCleanUp(), 100);
   ClassicNoiseSetup(51, controls);
   EXPECT_EQ(controls.GetClassicCleanUp(), 500);
-  ClassicDetailSetup(200, controls);
-  ClassicDetailSetup(250, controls);
-  EXPECT_EQ(controls.GetClassicCUThreshold(), 55);
+  ClassicDetailSetup(90, controls);
+  ClassicDetailSetup(40, controls);
+  EXPECT_EQ(controls.GetClassicCUThreshold(), 90);
 }
 
 TEST_F(AutoSetupTest, WithoutBoundsTheClearRegionIsTheUsualOne) {

@@ -10,27 +10,28 @@
 namespace kvx {
 namespace {
 
-// Between the lower and upper end of the shadow's range, and beyond a sample in the clean-up.
-constexpr int kShadowRange = 64;
+// Kept between the lower and the upper end of the shadow's range, in its pixels' range.
+int ShadowRange(const ControlTable& controls) {
+  return 64 * std::max(controls.GetPixMax() / 255, 1);
+}
+
+// Kept beyond a sample in the clean-up.
 constexpr double kMargin = 0.12;
 
 }  // namespace
 
 void HoldShadowSetup(int transparency, ControlTable& controls) {
   const int low = std::max(controls.GetShadowLoRaw(), transparency);
-  const int high = controls.GetShadowHiRaw();
+  const int high = controls.GetShadowHiRaw(), range = ShadowRange(controls);
   controls.SetShadowLoRaw(low);
-  if (high - kShadowRange < low) {
-    controls.SetShadowHiRaw(std::min(low + kShadowRange, controls.GetPixMax()));
-  }
+  if (high - range < low) controls.SetShadowHiRaw(std::min(low + range, controls.GetPixMax()));
 }
 
 void ShadowNoiseSetup(int transparency, ControlTable& controls) {
   const int high = std::min(controls.GetShadowHiRaw(), transparency);
+  const int range = ShadowRange(controls);
   controls.SetShadowHiRaw(high);
-  if (high - kShadowRange < controls.GetShadowLoRaw()) {
-    controls.SetShadowLoRaw(std::max(high - kShadowRange, 0));
-  }
+  if (high - range < controls.GetShadowLoRaw()) controls.SetShadowLoRaw(std::max(high - range, 0));
 }
 
 void DetailCleanupSetup(int transparency, ControlTable& controls) {
@@ -67,9 +68,9 @@ void NoiseCleanupSetup(int transparency, ControlTable& controls) {
   SetChanged(controls, Control::CUThreshold, fullScale, oldThreshold, threshold);
 }
 
+// The clean-up leaves alone what is no more transparent than its threshold.
 void ClassicDetailSetup(int transparency, ControlTable& controls) {
-  controls.SetClassicCUThresholdRaw(
-      std::max(controls.GetClassicCUThresholdRaw(), controls.GetPixMax() - transparency));
+  controls.SetClassicCUThresholdRaw(std::max(controls.GetClassicCUThresholdRaw(), transparency));
 }
 
 void ClassicNoiseSetup(int transparency, ControlTable& controls) {

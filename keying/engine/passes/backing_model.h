@@ -28,6 +28,18 @@ constexpr T Limit(T value, T low, T high) {
 // Spans that the controls can make nothing still divide.
 constexpr double OneForZero(double divisor) { return divisor == 0 ? 1 : divisor; }
 
+// The lowest level from which P or Q of a backing may be counted. Farther down, at `end`, nothing
+// of the span between backing and subject is left to measure by, and beyond it the two change
+// places: white and faces would turn clear. `cut` makes `end` a whole number where the caller wants
+// one.
+template <typename Cut>
+double LowestGloss(double other, double key, double full, Cut cut) {
+  constexpr double kKept = 0.5;  // of the span: noise in white doubles, and no more
+  // No backing is brighter than full scale: there the end is out of reach.
+  const double end = cut(full * (key - other) / Min(key - full, -full / 0xFFFF));
+  return end + kKept * Max(std::abs(end), full / 0xFFFF);
+}
+
 struct MatteSettings {
   double density, gloss, cool, warm, full;
 
@@ -73,8 +85,7 @@ struct Backing {
   template <typename Settings>
   double Gloss(double other, const Settings& set) const {
     const double gloss = Min((s - other) * set.gloss / s * set.full, other);
-    // No backing is brighter than full scale: there the bound is out of reach.
-    return Max(gloss, set.Step(set.full * (s - other) / Min(s - set.full, -1.0)));
+    return Max(gloss, LowestGloss(other, s, set.full, Settings::Step));
   }
   double Span(double other, double gloss, const MatteSettings& set) const {
     return OneForZero(s * (set.full - gloss) / set.full - (other - gloss));

@@ -2,6 +2,7 @@
 // does, with settings of its own. The region is made as a plane of bytes, 0 or 1, rid of islands
 // and shrunk, and then written. Pixels of 16 bits take twice as long: their divisions do.
 
+#include <functional>
 #include <optional>
 
 #include "backing_model.h"
@@ -33,7 +34,7 @@ struct ClearSide {
       : backing(backing_),
         key(OneForZero(key_)),
         density(density_),
-        floor((key - backing) * gloss / key),
+        floor(Max((key - backing) * gloss / key, LowestGloss(backing, key, 1, std::identity{}))),
         above(backing - floor),
         span(OneForZero(key * (1 - floor) - above)) {}
 
@@ -113,10 +114,10 @@ class Classifier {
       const T *pp = plate[plateAt_.p], *pq = plate[plateAt_.q], *ps = plate[plateAt_.s];
       uint8_t found[kRun];
       // In whole numbers: what equals the plate is clear whatever the tolerance.
-      const int32_t tolerance = pass_.controls.GetToleranceRaw()[2];
+      const double tolerance = pass_.controls.GetToleranceRaw()[2];
       for (int i = 0; i < kRun; ++i) {
-        const double byP = (s[i] - p[i]) / OneForZero(ps[i] - tolerance - pp[i]);
-        const double byQ = (s[i] - q[i]) / OneForZero(ps[i] - tolerance - pq[i]);
+        const double byP = (s[i] - p[i]) / Max(ps[i] - tolerance - pp[i], 1.0);
+        const double byQ = (s[i] - q[i]) / Max(ps[i] - tolerance - pq[i], 1.0);
         found[i] = Min(byP, byQ) >= 1;
       }
       std::copy_n(found, count, clear + x);

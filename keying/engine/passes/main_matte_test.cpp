@@ -48,6 +48,24 @@ TEST_F(MainMatteTest, ColoursGetTheirShareOfTheBacking) {
                                      247, 247, 214, 0, 0, 0));
 }
 
+TEST_F(MainMatteTest, NoGlossMakesTheSubjectClear) {
+  // Before green: white, two tones of skin and the backing, which also is the reference.
+  const Bytes shot(4, KEL_RGBA,
+                   {255, 255, 255, 9, 250, 210, 200, 9, 180, 140, 120, 9, 36, 80, 50, 9});
+  Bytes backing(4, 1, 4);
+  backing.Fill({36, 80, 50, 9});
+  controls.SetColorIndex(kGreenBacking);
+  controls.SetBackingColorRaw(36, 50, 80);
+  for (const bool byReference : {false, true}) {
+    controls.SetScreenCorrect(byReference);
+    for (int gloss = -500; gloss <= 0; gloss += 5) {
+      controls.SetBlackGlossRaw(gloss);
+      Pull(shot, backing);
+      ASSERT_THAT(matte, ElementsAre(255, 255, 255, 0)) << gloss;
+    }
+  }
+}
+
 TEST_F(MainMatteTest, EveryBackingAndPixelOrderIsServed) {
   // The same subject edge before blue, green and red.
   const struct {
