@@ -6,7 +6,8 @@
 
 namespace kvx {
 
-void AskForLargePages(void* block, size_t bytes) {
+// Fresh memory is cheaper to touch in large pages.
+static void AskForLargePages(void* block, size_t bytes) {
   constexpr size_t kLargePage = 2 << 20;
   if (std::align(kLargePage, kLargePage, block, bytes))
     madvise(block, bytes / kLargePage * kLargePage, MADV_HUGEPAGE);
@@ -14,7 +15,9 @@ void AskForLargePages(void* block, size_t bytes) {
 
 HostMemory AllocateHostMemory(size_t bytes) {
   if (bytes > static_cast<size_t>(std::numeric_limits<int>::max())) return nullptr;
-  return HostMemory(hostCallbacks.allocateBytes(static_cast<int>(bytes)));
+  HostMemory memory(hostCallbacks.allocateBytes(static_cast<int>(bytes)));
+  if (memory) AskForLargePages(memory.get(), bytes);
+  return memory;
 }
 
 }  // namespace kvx

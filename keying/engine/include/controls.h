@@ -77,6 +77,8 @@ class ControlTable {
 
   // Whether a backing colour has been chosen. Nothing is keyed without one.
   bool HasBacking() const { return GetBackingColorRaw() != Triple{-1, -1, -1}; }
+  // Whether both samples for a colour match are taken. The next render makes it.
+  bool HasColorMatch() const { return GetFGSample()[2] != -1 && GetBGSample()[2] != -1; }
   bool IsClassic() const { return GetAlgorithm() == kClassicAlgorithm; }
   // Proxy as it takes effect: every pixel is keyed, or every second, fourth or eighth.
   int ProxyStep() const {

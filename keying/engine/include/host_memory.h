@@ -17,7 +17,4 @@ using HostMemory = std::unique_ptr<void, HostFree>;
 // Null when the host has no memory, or the size is above what its callback can be asked for.
 HostMemory AllocateHostMemory(size_t bytes);
 
-// For a block that is about to be filled: fresh memory is cheaper to touch in large pages.
-void AskForLargePages(void* block, size_t bytes);
-
 }  // namespace kvx

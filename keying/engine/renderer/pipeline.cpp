@@ -152,6 +152,7 @@ void Pipeline::SetView(const ImgRect& rect) {
 }
 
 PassContext Pipeline::Context() const {
+  const int top = controls_.GetInvertDisplay() ? renderer_.height_ - rect_.y1 : rect_.y0;
   return {.controls = controls_,
           .workers = *renderer_.workers_,
           .planes = renderer_.planes_,
@@ -159,7 +160,7 @@ PassContext Pipeline::Context() const {
           .height = At(kForeground).height,
           .maxValue = static_cast<int>(At(kForeground).maxValue),
           .left = rect_.x0 / proxy_,
-          .top = rect_.y0 / proxy_,
+          .top = top / proxy_,
           .frameWidth = renderer_.width_ / proxy_};
 }
 
@@ -276,6 +277,8 @@ void Pipeline::CorrectForeground() {
     RedCorrectFG(Context(), At(kForeground), At(kSubjectRegion), At(kCorrectedForeground));
     Complete(kCorrectedForeground);
   }
+  // It is a later buffer than the foreground, but made before.
+  if (made_[kSubjectRegion]) Keep(kSubjectRegion);
   FinishAt(kCorrectedForeground);
 }
 

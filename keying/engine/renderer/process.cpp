@@ -31,28 +31,25 @@ Change FirstChange(const std::array<int32_t, KEL_CONTROLS>& before, const Contro
   return first;
 }
 
-// Whether the overlay is on display, alone or on one side of a split.
-bool ShowsOverlay(const ControlTable& controls) {
-  return controls.GetCurrBuff() == kOverlay ||
-         (controls.GetSplit() && controls.GetCurrBuff2() == kOverlay);
-}
-
 // Whether a pass from buffer `stale` on works out pixels from their surroundings. Run for the
 // visible part and the rest one after the other, it would leave seams that the output doesn't have.
 bool NeedsWholeFrame(const ControlTable& controls, size_t stale) {
   if (controls.IsClassic())
     return stale <= kConformForeground &&
            (controls.GetClassicShrink() || controls.GetClassicBlur());
+  // Kernels for fewer pixels are never nothing.
+  const bool reduced = controls.ProxyStep() > 1;
   const struct {
     Buffer last;  // that the pass makes
     bool on;
-  } passes[] = {
-      {kSubjectRegion, controls.GetRedCorrect() != 0},
-      {kOverlay, ShowsOverlay(controls)},
-      {kCleanPlateReference, controls.GetScreenCorrect() != 0},
-      {kMainMatte, controls.GetAlgorithm() == kSoftEdgeAlgorithm},
-      {kCleanupMatte, controls.GetCleanup() && (controls.GetCUShrink() || controls.GetCUBlur())},
-      {kShadowedMatte, controls.GetShadow() && controls.GetShadowBlur()}};
+  } passes[] = {{kSubjectRegion, controls.GetRedCorrect() != 0},
+                {kOverlay, controls.GetGUI() != 0},
+                {kCleanPlateReference, controls.GetScreenCorrect() != 0},
+                {kMainMatte, reduced || controls.GetKernelRadius() > 0 ||
+                                 controls.GetAlgorithm() == kSoftEdgeAlgorithm},
+                {kCleanupMatte, controls.GetCleanup() &&
+                                    (reduced || controls.GetCUShrink() || controls.GetCUBlur())},
+                {kShadowedMatte, controls.GetShadow() && (reduced || controls.GetShadowBlur())}};
   return std::ranges::any_of(passes,
                              [stale](const auto& pass) { return pass.on && stale <= pass.last; });
 }
@@ -126,7 +123,7 @@ size_t kvxRenderer::NextStaleBuffer() const {
   } order[] = {
       {kCorrectedForeground, controls_.GetCompressionCorrection() || controls_.GetRedCorrect()},
       {kClearRegion, screen},
-      {kOverlay, ShowsOverlay(controls_) && messenger_.HasWindow() && !controls_.IsClassic()},
+      {kOverlay, messenger_.HasWindow() && controls_.GetGUI() && !controls_.IsClassic()},
       {kReference, screen},
       {kMainMatte, true},
       {kFlareForeground, controls_.GetFlare() || controls_.IsClassic()},
@@ -154,8 +151,7 @@ void kvxRenderer::PrepareControls() {
     messenger_.Send(" sync_user_ShadowLo %d", controls_.GetShadowLo());
   }
   if (controls_.GetMono()) controls_.SetFlare(0);
-  if (controls_.GetAutoCC() && controls_.GetFGSample()[2] != -1 &&
-      controls_.GetBGSample()[2] != -1) {
+  if (controls_.GetAutoCC() && controls_.HasColorMatch()) {
     AutoConformColors(controls_);
     for (const Control control : {Control::Level, Control::Black, Control::Gamma}) Record(control);
     messenger_.Send("appendHistory 176 Conform colors");

@@ -21,10 +21,8 @@ std::array<ImgRect, 4> Around(const ImgRect& inner, const ImgRect& outer) {
 ProcessRects ComputeProcessRects(const ControlTable& controls, int width, int height,
                                  const KelImg* garbage) {
   const ImgRect frame{0, 0, width, height};
-  ImgRect crop{controls.GetCropLeft(), controls.GetCropTop(), controls.GetCropRight(),
-               controls.GetCropBottom()};
-  // Nobody has set a crop in controls fresh from the factory.
-  if (crop.x1 == 0 && crop.y1 == 0) crop = frame;
+  const ImgRect crop{controls.GetCropLeft(), controls.GetCropTop(), controls.GetCropRight(),
+                     controls.GetCropBottom()};
   LogRect("crop", crop);
 
   ProcessRects rects;

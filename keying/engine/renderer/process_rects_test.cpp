@@ -13,6 +13,7 @@ struct ProcessRectsTest : testing::Test {
   ProcessRectsTest() {
     controls.ResetAll();
     controls.SetGUI(0);
+    Crop(-1, -1, 720, 486);
   }
 
   void Crop(int left, int top, int right, int bottom) {
@@ -28,8 +29,6 @@ struct ProcessRectsTest : testing::Test {
 };
 
 TEST_F(ProcessRectsTest, WithoutACropTheWholeFrameIsKeyed) {
-  EXPECT_EQ(ComputeProcessRects(controls, 720, 486, nullptr).process, frame);
-  Crop(-1, -1, 720, 486);
   const ProcessRects rects = ComputeProcessRects(controls, 720, 486, nullptr);
   EXPECT_EQ(rects.process, frame);
   EXPECT_EQ(rects.view, frame);

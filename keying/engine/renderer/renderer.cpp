@@ -22,6 +22,22 @@ bool AreAlike(const KelImg& a, const KelImg& b) {
 
 bool IsUnset(const Triple& color) { return color == Triple{-1, -1, -1}; }
 
+// The controls whose stored values are components of pixels. They change with the pixels' range.
+constexpr Control kPixelValues[] = {Control::BackingColor,
+                                    Control::Tolerance,
+                                    Control::Reflected,
+                                    Control::ClassicReflected,
+                                    Control::ShadowTint,
+                                    Control::SolidBGColor,
+                                    Control::ShadowLo,
+                                    Control::ShadowHi,
+                                    Control::CUThreshold,
+                                    Control::ClassicCUThreshold,
+                                    Control::FGSample,
+                                    Control::BGSample,
+                                    Control::ClassicAutoGlossColor,
+                                    Control::ClassicAutoDensityColor};
+
 }  // namespace
 
 kvxRenderer::kvxRenderer(ControlTable& controls, KelImg** images, ScriptHost* window)
@@ -127,10 +143,7 @@ void kvxRenderer::StartShot(const KelImg& foreground) {
   controls_.SetInnerShrink(kernel);
   controls_.SetCurrBuff(kForeground);
   ResetCrop();
-  // The tolerances are kept in the range of the pixels: a new shot may change it.
-  const Triple tolerance = controls_.GetTolerance();
-  controls_.SetPixMax(full);
-  controls_.Set(Control::Tolerance, tolerance);
+  FitPixelValues(full);
   controls_.SetPixelOrder(foreground.order);
   controls_.SetKernelRadius(2);
   messenger_.Send("sync_auto_KernelRadius %d", std::max(2, kernel));
@@ -161,10 +174,15 @@ void kvxRenderer::ContinueShot() {
 void kvxRenderer::FitControls() {
   const int full = FullScale(*buffers_.Full(kForeground)), old = controls_.GetPixMax();
   LogPrintf("Foreground: max pixel = %f, controls PixMax = %d", double(full), old);
-  controls_.SetCropLeftFromDouble(controls_.GetCropLeftPer10K() / 10000.0 * width_);
-  controls_.SetCropTopFromDouble(controls_.GetCropTopPer10K() / 10000.0 * height_);
-  controls_.SetCropRightFromDouble(controls_.GetCropRightPer10K() / 10000.0 * width_);
-  controls_.SetCropBottomFromDouble(controls_.GetCropBottomPer10K() / 10000.0 * height_);
+  if (controls_.GetCropRightPer10K() == 0 && controls_.GetCropBottomPer10K() == 0) {
+    // Nobody has set a crop in controls fresh from the factory.
+    ResetCrop();
+  } else {
+    controls_.SetCropLeftFromDouble(controls_.GetCropLeftPer10K() / 10000.0 * width_);
+    controls_.SetCropTopFromDouble(controls_.GetCropTopPer10K() / 10000.0 * height_);
+    controls_.SetCropRightFromDouble(controls_.GetCropRightPer10K() / 10000.0 * width_);
+    controls_.SetCropBottomFromDouble(controls_.GetCropBottomPer10K() / 10000.0 * height_);
+  }
   const double oldWidth = controls_.GetReferenceWidth() / 1000.0;
   const double oldHeight = controls_.GetReferenceHeight() / 1000.0;
   if (oldWidth > 0 && width_ != oldWidth)
@@ -176,17 +194,18 @@ void kvxRenderer::FitControls() {
   LogPrintf("old max pix value: %d ", old);
   LogPrintf("new max pix value: %d ", full);
   if (old <= 0) LogPrintf("invalid max pix value: %d ", old);
-  if (old != full) {
-    const double scale = old > 0 ? double(full) / old : 1;
-    for (const Control control :
-         {Control::Tolerance, Control::ShadowTint, Control::Reflected, Control::BackingColor,
-          Control::ShadowLo, Control::ShadowHi, Control::CUThreshold}) {
-      Triple values = controls_.GetRaw(control);
-      if (IsUnset(values)) continue;  // no backing yet
-      for (int32_t& value : values) value = ToInt(value * scale);
-      controls_.SetRaw(control, values);
-    }
-    controls_.SetPixMax(full);
+  FitPixelValues(full);
+}
+
+void kvxRenderer::FitPixelValues(int full) {
+  const int old = controls_.GetPixMax();
+  controls_.SetPixMax(full);
+  if (old == full || old <= 0) return;
+  for (const Control control : kPixelValues) {
+    Triple values = controls_.GetRaw(control);
+    if (IsUnset(values)) continue;  // no backing or sample yet
+    for (int32_t& value : values) value = ToInt(std::round(double(value) * full / old));
+    controls_.SetRaw(control, values);
   }
 }
 

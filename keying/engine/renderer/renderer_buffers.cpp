@@ -138,7 +138,6 @@ bool kvxRenderer::AllocateBuffers() {
       controls_.SetVirgin(1);  // around what is keyed it has to be filled
       if (window) {
         const KelImg& image = *buffers_.Full(need.slot);
-        AskForLargePages(image.data, size_t(image.rowStride) * height_);
         // The window may show a buffer before it is computed: opaque black, not old memory.
         workers_->ForRows(height_, [&image](int first, int last) {
           kvxImgUtils::Clear(RowsOf(image, first, last));

@@ -378,6 +378,43 @@ TEST_F(KeyTest, ChangesInTheWindowRepeatAllThatDependsOnThem) {
   hostCallbacks = {};
 }
 
+// Zoomed in, the window has the visible part made first, then the rest.
+TEST_F(KeyTest, WhatIsMadeInPartsHasNoSeams) {
+  std::mt19937 random;
+  for (uint8_t& value : shot.values)
+    value = uint8_t(std::clamp<int>(value + random() % 30, 0, 255));
+  Window window;
+  window.controls = &controls;
+  controls.SetGUI(1);
+  controls.SetOverlayAlpha(255);
+  controls.SetBGMode(kOverChecker);
+  std::vector<std::vector<uint8_t>> pictures;
+  for (const bool isZoomed : {false, true}) {
+    for (const int flipped : {0, 1}) {
+      controls.SetInvertDisplay(flipped);
+      controls.SetDynaProxy(isZoomed);
+      controls.SetDetailRectX(5);
+      controls.SetDetailRectY(2);
+      controls.SetDetailRectW(6);
+      controls.SetDetailRectH(4);
+      controls.SetCurrBuff(kComposite);
+      kvxRenderer renderer(controls, images, &window);
+      renderer.LoadInput(&shot.image, KEL_FOREGROUND);
+      renderer.process();
+      controls.SetBGMode(kOverSolidColor);
+      renderer.process();  // parts of the composite alone
+      controls.SetBGMode(kOverChecker);
+      renderer.process();
+      for (const int slot : {kOverlay, kMainMatte, kComposite}) {
+        const KelImg& image = *renderer.GetFullImage(slot);
+        const auto* const data = static_cast<const uint8_t*>(image.data);
+        pictures.emplace_back(data, data + size_t(image.rowStride) * image.height);
+      }
+    }
+  }
+  for (size_t i = 0; i < 6; ++i) EXPECT_EQ(pictures[i], pictures[i + 6]) << i;
+}
+
 // The window showed another frame. What it puts out is the one it was opened with, which the host
 // has to bring back.
 TEST_F(KeyTest, AHostThatChangesTheFrameMayChangeItsImages) {

@@ -20,6 +20,8 @@ bool IsHistoryControl(size_t entry) {
     GUI, OK, Cancel, Abort, SuspendRendering, Logging, MouseTool, Event, SnailTrail, SampleRect,
     Dirty, UpdateThumbs, MattePipe, ShadowResume, AutoCC, Nothing,
     DetailRect, DetailRectX, DetailRectY, DetailRectW, DetailRectH,
+    // What the key is judged over
+    BGMode, SolidBGColor,
     // What the host gives and takes
     PixMax, FrameStart, FrameFinish, FrameOffset, OutBuff, NoOutputMatte};
   // clang-format on
@@ -45,6 +47,25 @@ size_t UndoHistory::DiscardRedo() {
     bookmarks_.resize(current_ + 1);
   }
   return current_;
+}
+
+bool UndoHistory::HasNewChange() const {
+  if (bookmarks_.empty()) return true;
+  const auto end = changes_.begin() + bookmarks_[current_];
+  return std::any_of(
+      changes_.begin() + bookmarks_.back(), changes_.end(), [&](const ControlChange& change) {
+        const auto last =
+            std::find_if(std::make_reverse_iterator(end), changes_.rend(),
+                         [&](const ControlChange& old) { return old.entry == change.entry; });
+        return IsHistoryControl(change.entry) && last->value != change.value;
+      });
+}
+
+size_t UndoHistory::InsertCheckpoint() {
+  if (bookmarks_.empty()) return Checkpoint();
+  changes_.resize(bookmarks_.back());
+  bookmarks_.insert(bookmarks_.begin() + current_, bookmarks_[current_]);
+  return ++current_;
 }
 
 bool UndoHistory::GoTo(int32_t* block, size_t bookmark) {

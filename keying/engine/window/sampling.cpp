@@ -298,7 +298,8 @@ const char* WindowOperations::Sampler::RemoveNoise() {
     const int shadow = TransparencyAt(shadow_, at), matte = TransparencyAt(matte_, at);
     if (mono) {
       MonoNoiseSetup(RolesAt(foreground_, at), BackingAt(at), controls_);
-    } else if (IsShadow(at) && shadow < leastShadow) {
+    } else if (controls_.GetShadow() && IsShadow(at) && shadow < leastShadow) {
+      // Shadows that nobody asked for would bring the uneven light of the backing back.
       leastShadow = shadow;
       ShadowNoiseSetup(shadow, controls_);
       w_.EnableShadow();
@@ -376,9 +377,12 @@ void WindowOperations::samplesToIntelligence(const KelImg* picked) {
   const int tool = controls_.GetMouseTool();
   const bool samples = (tool >= kSampleBacking && tool <= kSampleOpaque) || tool == kHoldDetail ||
                        tool == kRemoveNoise || tool == kRemoveSpill || tool == kRestoreSpill ||
-                       tool == kSolidBackground ||
-                       (tool == kTintShadow && controls_.GetScreenCorrect());
+                       tool == kSolidBackground || tool == kTintShadow;
   if (!samples || clicked_.empty()) return;
+  if (tool == kTintShadow && (!controls_.GetScreenCorrect() || controls_.IsClassic())) {
+    window_.Send("helptext {Tint shadows: switch on Matte and Screen first}");
+    return;
+  }
 
   const int detail = controls_.GetDetailRect();
   controls_.SetDetailRect(0);

@@ -31,6 +31,14 @@ class UndoHistory {
   // bookmark yet are kept. Returns the current bookmark.
   size_t DiscardRedo();
 
+  // Whether a change since the current bookmark gives a control that describes the key another
+  // value.
+  bool HasNewChange() const;
+
+  // Closes a bookmark that changes nothing, right after the current one, and makes it current.
+  // Those after it move on by one. Returns its index.
+  size_t InsertCheckpoint();
+
   // Replay the changes up to a bookmark into the block and make it current; the neighbours of the
   // current one for Undo and Redo. Changes that belong to no bookmark are undone and forgotten.
   // False, and nothing done, when there is no such bookmark.
