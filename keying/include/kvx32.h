@@ -77,8 +77,14 @@ enum KelControl {
                              in the order red, green, blue, or blue, green for a red backing */
   KEL_LOGGING = 130, /* 1: the library appends to its log, the file that the environment variable
                         KVX_LOG_FILE names */
-  KEL_PIX_MAX = 179  /* the full scale that colours in the block go up to, 255 or 65535; a render
-                        fits them, and this, to the pixels of its foreground */
+  /* KelInitControls writes these four for a blue backing. With a green one set those in brackets,
+   * or faces turn pink. */
+  KEL_GATE_2 = 107,        /* spill suppression in warm colours (50) */
+  KEL_CLASSIC_GATE_1 = 49, /* the same of the classic algorithm, in cool colours (50) */
+  KEL_CLASSIC_GATE_2 = 54, /* and in warm ones (0) */
+  KEL_YCRCB_VAL = 132,     /* noise that the video correction expects in dark colours (50) */
+  KEL_PIX_MAX = 179 /* the full scale that colours in the block go up to, 255 or 65535; a render
+                       fits them, and this, to the pixels of its foreground */
 };
 
 /* Images */
@@ -137,9 +143,17 @@ int KelGetOutputBufferIndex(ControlBlock controls);
 /* Writes the controls as a text of commands. 0 when the file can't be written. */
 int KelSaveControls(ControlBlock controls, const char *path);
 
-/* Runs a file of such commands on the block. 0, or 1 when the file can't be read or a command
- * fails; those before it have taken effect. A file can't reach anything but the block, and is
- * stopped after 2 seconds. The first argument is not used. */
+/* Runs a file of such commands on the block. Each line sets one control, by the names and in the
+ * units that KelSaveControls writes; lines that begin with # are comments:
+ *
+ *   setBackingColor 36 50 190
+ *   setCleanup 1
+ *
+ * What a file doesn't set stays as it is, except for two controls that it starts from: Algorithm
+ * becomes 0 and BGMode 2, over the background image. Returns 0, or 1 when a command fails (those
+ * before it have taken effect) or the file can't be read, which changes nothing. A file can't reach
+ * anything but the block, may have 256 KB, and is stopped after 2 seconds. The first argument is
+ * not used. */
 int KelExecuteCommands(void *unused, ControlBlock controls, const char *path);
 
 /* Rendering */

@@ -86,7 +86,6 @@ void EditingWindow::DefineCommands() {
   DefinePreferenceCommands(window_, controls_, files_);
   DefineViewerCommands(window_, viewer_);
   DefineControlCommands(window_, controls_);
-  window_.Call({"wm", "protocol", ".", "WM_DELETE_WINDOW", "kvx_Cancel"});
 }
 
 void EditingWindow::EvaluateScript() {

@@ -4,7 +4,9 @@
 
 #include <algorithm>
 #include <array>
+#include <clocale>
 #include <cstdio>
+#include <cstdlib>
 #include <fstream>
 
 #include "controls.h"
@@ -94,7 +96,7 @@ TEST_F(ExportsTest, SettingsFilesAreWrittenAndRead) {
 
   controls.SetBGMode(4);
   EXPECT_EQ(KelExecuteCommands(nullptr, block, "/no/such/file"), 1);
-  EXPECT_EQ(controls.GetBGMode(), 2) << "also without a file";
+  EXPECT_EQ(controls.GetBGMode(), 4);
 }
 
 TEST_F(ExportsTest, ImagesDescribeThePixelsOfTheHost) {
@@ -168,6 +170,49 @@ TEST_F(RenderTest, TheSubjectStandsBeforeTheNewBackground) {
   EXPECT_EQ(KelRender(images, block), 1);
   EXPECT_EQ(result[0], (Pixel{0, 0, 0}));
   EXPECT_EQ(result[kWidth - 1], (Pixel{255, 255, 255}));
+}
+
+TEST_F(RenderTest, NoCropIsTheWholeFrameAlsoForSettingsSavedFromIt) {
+  controls.SetBackingColor(30, 40, 200);
+  EXPECT_EQ(KelRender(images, block), 1);
+  EXPECT_THAT((std::array{controls.GetCropLeft(), controls.GetCropRight(), controls.GetCropBottom(),
+                          controls.GetCropRightPer10K(), controls.GetCropBottomPer10K()}),
+              testing::ElementsAre(-1, kWidth, kHeight, 10000, 10000));
+}
+
+TEST_F(RenderTest, BothDepthsGiveTheSamePicture) {
+  std::array<uint16_t, 3> deepShot[kWidth * kHeight], deepResult[kWidth * kHeight];
+  for (int i = 0; i < kWidth * kHeight; ++i)
+    std::ranges::transform(shot[i], deepShot[i].begin(), [](int value) { return value * 257; });
+  ImageSlotArray deep{};
+  deep[KEL_FOREGROUND] = KelMakeImage(deepShot, KEL_16_BIT, kWidth, kHeight, 3, 0, KEL_RGBA);
+  deep[KEL_OUTPUT] = KelMakeImage(deepResult, KEL_16_BIT, kWidth, kHeight, 3, 0, KEL_RGBA);
+  KelSetOutputBufferIndex(23, block);
+  controls.SetBackingColor(30, 40, 200);
+  controls.SetSolidBGColor(100, 128, 30);
+  controls.SetClassicCUThreshold(70);
+  EXPECT_EQ(KelRender(images, block), 1);
+  EXPECT_EQ(KelRender(deep, block), 1);
+  for (int i = 0; i < kWidth * kHeight; ++i)
+    for (int c = 0; c < 3; ++c) EXPECT_NEAR(deepResult[i][c] / 257.0, result[i][c], 1);
+  EXPECT_EQ(controls.GetClassicCUThreshold(), 70 * 257);
+  EXPECT_THAT(controls.GetFGSample(), testing::Each(-1)) << "none is taken";
+
+  EXPECT_EQ(KelRender(images, block), 1);
+  EXPECT_THAT(controls.GetSolidBGColorRaw(), testing::ElementsAre(100, 128, 30));
+  for (KelImg* image : deep) KelDestroyImage(image);
+}
+
+TEST_F(ExportsTest, TheHostKeepsItsLocale) {
+  const std::string before = std::setlocale(LC_ALL, nullptr);
+  for (const char* name : {"C", "C.UTF-8"}) {
+    ASSERT_TRUE(std::setlocale(LC_ALL, name));
+    setenv("LC_ALL", "C.UTF-8", 1);
+    EXPECT_EQ(Execute("setHue 1"), 0);
+    EXPECT_STREQ(std::setlocale(LC_ALL, nullptr), name);
+  }
+  unsetenv("LC_ALL");
+  std::setlocale(LC_ALL, before.c_str());
 }
 
 TEST_F(RenderTest, ReportsThatMemoryRanOut) {

@@ -16,12 +16,12 @@ int KelSaveControls(ControlBlock block, const char* path) {
 }
 
 int KelExecuteCommands(void*, ControlBlock block, const char* path) {
-  kvx::ControlTable controls(block);
-  controls.SetAlgorithm(kvx::kMainAlgorithm);
-  controls.SetBGMode(kvx::kOverImage);
   return kvx::Guarded(1, [&] {
     const std::optional<std::string> text = kvx::ReadTextFile(path);
     if (!text) return 1;
+    kvx::ControlTable controls(block);
+    controls.SetAlgorithm(kvx::kMainAlgorithm);
+    controls.SetBGMode(kvx::kOverImage);
     const auto result = kvx::Interpreter(controls).Evaluate(*text);
     if (result.code != 0) kvx::LogPrintf("%s: %s", path, result.text.c_str());
     return result.code;

@@ -2,9 +2,7 @@
 
 #include <stdexcept>
 #include <string>
-#include <vector>
 
-#include "format_text.h"
 #include "window_commands.h"
 
 namespace kvx {
@@ -12,18 +10,19 @@ namespace {
 
 // Joins the words from `first` on. Where `breaks` allows it the word "cr" ends a line, and what
 // follows the last one is not shown.
-std::vector<std::string> LinesOf(const CommandCall& call, size_t first, bool breaks) {
-  std::vector<std::string> lines{call.Text(first)};
+std::string TextOf(const CommandCall& call, size_t first, bool breaks) {
+  std::string text = call.Text(first);
+  size_t end = std::string::npos;  // of the last line that "cr" ends
   for (size_t i = first + 1; i < call.Count(); ++i) {
-    lines.back() += ' ';
     if (breaks && call.Text(i) == "cr") {
-      lines.emplace_back();
+      end = text.size();
+      text += '\n';
     } else {
-      lines.back() += call.Text(i);
+      if (!text.ends_with('\n')) text += ' ';
+      text += call.Text(i);
     }
   }
-  if (lines.size() > 1) lines.pop_back();
-  return lines;
+  return text.substr(0, end);
 }
 
 // Closes a bookmark over the entries that the first `entries` arguments name; the rest is its text.
@@ -34,18 +33,16 @@ void AppendHistory(TkWindow& window, kvxRenderer& renderer, const CommandCall& c
       throw std::out_of_range("there is no control " + call.Text(i));
   }
   UndoHistory& history = renderer.GetHistory();
-  if (history.HasRedo())
-    window.Call({".list", "delete", std::to_string(history.DiscardRedo() + 1), "end"});
   for (size_t i = 0; i < entries; ++i)
     history.AddChange(call.Int(i), renderer.GetControls().GetValue(call.Int(i)));
 
-  std::vector<std::string> lines = LinesOf(call, entries, entries == 1);
-  lines.front() = FormatText("%zu %s", history.Checkpoint(), lines.front().c_str());
-  window.Call({".list", "selection", "clear", "0", "end"});
-  for (const std::string& line : lines)
-    window.Call({".list", "insert", "end", FormatText(" %s ", line.c_str())});
-  window.Call({".list", "see", "end"});
-  window.Call({".list", "selection", "set", "end"});
+  // Later steps are lost only to one that changes the key: a snapshot of an earlier state is there
+  // to be compared with them.
+  const bool keepsLater = history.HasRedo() && !history.HasNewChange();
+  if (history.HasRedo() && !keepsLater)
+    window.Call({"delete_steps", std::to_string(history.DiscardRedo() + 1)});
+  const size_t step = keepsLater ? history.InsertCheckpoint() : history.Checkpoint();
+  window.Call({"insert_step", std::to_string(step), TextOf(call, entries, entries == 1)});
 }
 
 }  // namespace

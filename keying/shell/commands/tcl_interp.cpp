@@ -4,6 +4,7 @@
 
 #include <algorithm>
 #include <climits>
+#include <clocale>
 #include <stdexcept>
 #include <utility>
 
@@ -46,6 +47,13 @@ std::string CommandCall::Path(size_t index) const {
 std::string PathText(const std::string& path) {
   return Recode(Tcl_ExternalToUtfDString, path.c_str());
 }
+
+ScriptLocale::ScriptLocale() : before_(std::setlocale(LC_ALL, nullptr)) {
+  std::setlocale(LC_CTYPE, "");
+  std::setlocale(LC_NUMERIC, "C");
+}
+
+ScriptLocale::~ScriptLocale() { std::setlocale(LC_ALL, before_.c_str()); }
 
 TclInterp::TclInterp() : tcl_(nullptr, Tcl_DeleteInterp) {
   [[maybe_unused]] static const bool started = (Tcl_FindExecutable("dummy"), true);

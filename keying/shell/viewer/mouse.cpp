@@ -167,17 +167,18 @@ void kvxEventHandler::Sample(int tool, Point pixel) {
 
   const int shown = controls_.GetCurrBuff();
   switch (tool) {
-    case kMatchColor:  // it takes two samples; the double click that follows them renders
-      return;
+    case kMatchColor:  // it takes two samples
+      if (!controls_.HasColorMatch()) return;
+      [[fallthrough]];
+    case kSampleBacking:
+    case kHoldDetail:
+    case kRemoveNoise:
+      return ShowResult(shown == kForeground || shown == kCorrectedForeground ? kComposite : shown);
     case kAddClear:
     case kRemoveClear:
       return Display(kOverlay);
     case kSampleOpaque:
       return RenderAndRedraw();
-    case kSampleBacking:
-    case kHoldDetail:
-    case kRemoveNoise:
-      return ShowResult(shown == kForeground || shown == kCorrectedForeground ? kComposite : shown);
     default:
       return ShowResult(kComposite);
   }
@@ -233,7 +234,7 @@ void kvxEventHandler::ClickColorBox(Point pointer) {
   if (tool == kMatchColor || tool == kTintShadow) script_.Send("%s", kKeepReadoutColor);
   operations_.samplesToIntelligence(&picked);
   if (tool == kTintShadow) DrawPickerFor({kForeground, &swatch_.Image()}, *pixel);
-  if (tool != kMatchColor) ShowResult(kComposite);
+  if (tool != kMatchColor || controls_.HasColorMatch()) ShowResult(kComposite);
 }
 
 void kvxEventHandler::Motion(Point pointer, Canvas canvas) {

@@ -38,6 +38,19 @@ class CommandCall {
 // A path of the file system as scripts spell it.
 std::string PathText(const std::string& path);
 
+// The locale that Tcl needs: the user's characters, and numbers with a point. The library's host
+// gets its own back when the last interpreter goes.
+class ScriptLocale {
+ public:
+  ScriptLocale();
+  ~ScriptLocale();
+  ScriptLocale(const ScriptLocale&) = delete;
+  ScriptLocale& operator=(const ScriptLocale&) = delete;
+
+ private:
+  std::string before_;
+};
+
 class TclInterp : public ScriptHost {
  public:
   // An exception that leaves a command becomes an error of the script, with what() as its message.
@@ -64,6 +77,7 @@ class TclInterp : public ScriptHost {
   };
   static int Dispatch(void* binding, Tcl_Interp* tcl, int count, Tcl_Obj* const* words);
 
+  ScriptLocale locale_;
   std::deque<Binding> bindings_;  // the commands point into it
   std::unique_ptr<Tcl_Interp, void (*)(Tcl_Interp*)> tcl_;
 };

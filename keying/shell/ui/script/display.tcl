@@ -132,7 +132,8 @@ proc bind_display {} {
         bind .cdisplay <ButtonPress-$button> {press_display %b %x %y}
         bind .cdisplay <ButtonRelease-$button> {release_display %b %x %y}
     }
-    .cdisplay bind idis <Double-Button-1> render
+    # A render handles events: before this click's press has reached the canvas, its release would.
+    .cdisplay bind idis <Double-Button-1> {after 0 render}
     bind .cdisplay <B1-Motion> {motion %x %y 0}
     bind .cdisplay <Motion> {passive %x %y 0}
     bind .cdisplay <Enter> {helptext ""}
@@ -152,29 +153,36 @@ proc bind_display {} {
     # An item's bindings run before the canvas's, so the viewer finds the tool set.
     foreach side {Left Top Right Bottom} {
         set tag crop_[string tolower $side]
-        bind_handle $tag "Drag to crop the picture" "begin_drag drag_guide Crop$side"
-        .cdisplay bind $tag <B1-Motion> [list drag_guide $tag %x %y]
+        bind_handle $tag "Drag to crop the picture" drag_guide
+        .cdisplay bind $tag <B1-Motion> "if {\[is_dragged Crop$side %x %y\]} {drag_guide $tag %x %y}"
     }
-    bind_handle sampleDot "Drag to sample the backing elsewhere" {
-        setMouseTool $toolNumber(drag_dot)
-        setEvent $control(SampleDot,entries)
+    bind_handle sampleDot "Drag to sample the backing elsewhere" drag_dot
+    .cdisplay bind sampleDot <B1-Motion> {
+        if {[is_dragged SampleDot %x %y]} {position_sample_dot %x %y}
     }
-    .cdisplay bind sampleDot <B1-Motion> {position_sample_dot %x %y}
-    foreach tag {wiper wipertab} {bind_handle $tag "Drag to move the split" {begin_drag drag_wiper}}
+    foreach tag {wiper wipertab} {bind_handle $tag "Drag to move the split" drag_wiper}
 }
 
-# An item that can be dragged with any tool.
-proc bind_handle {tag tooltip press} {
+# An item that can be dragged with any tool, which `dragTool` replaces meanwhile.
+proc bind_handle {tag tooltip dragTool} {
     .cdisplay bind $tag <Enter> "customCursorSet .cdisplay tune; [list helptext $tooltip]"
     .cdisplay bind $tag <Leave> {sync_cursors; helptext ""}
-    .cdisplay bind $tag <ButtonPress-1> $press
+    .cdisplay bind $tag <ButtonPress-1> "begin_drag $dragTool %x %y"
 }
 
-# The control Event tells the viewer which control the release is to set.
-proc begin_drag {tool {key ""}} {
+proc begin_drag {tool x y} {
     lappend ::mouseTools [getMouseTool]
     setMouseTool $::toolNumber($tool)
-    if {$key ne ""} {setEvent $::control($key,entries)}
+    set ::dragStart [list $x $y]
+}
+
+# Whether the pointer has left the place of its press. A click that doesn't move changes nothing: the
+# viewer acts on the release when the control Event names the control that it is to set.
+proc is_dragged {key x y} {
+    lassign $::dragStart startX startY
+    set entry $::control($key,entries)
+    if {[getEvent] != $entry && hypot($x - $startX, $y - $startY) > 2} {setEvent $entry}
+    expr {[getEvent] == $entry}
 }
 
 proc drag_guide {tag x y} {
@@ -201,7 +209,7 @@ proc release_display {button x y} {
     mouse $button 1 $x $y 0
     if {![window_is_open]} return
     setAlt 0
-    if {[current_tool] eq "drag_wiper"} {setMouseTool [popMouseTool]}
+    if {$::mouseTools ne ""} {setMouseTool [popMouseTool]}
     sync_custom_widgets
 }
 

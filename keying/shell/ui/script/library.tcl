@@ -70,6 +70,15 @@ proc discard_changes {} {
     if {[is_rendering]} kvx_Cancel else process
 }
 
+# The window manager's close button. Like Cancel it asks before work is lost. A second click answers.
+proc close_window {} {
+    if {[.list size] <= 1 || "fconfirm" in $::openDialogs} {
+        discard_changes
+    } else {
+        ask .fconfirm discard_changes
+    }
+}
+
 proc bgerror {args} {
     logString "bgerror:  $args"
 }

@@ -107,8 +107,33 @@ proc release_history {y} {
 
 proc go_to_step {step} {
     .list selection clear 0 end
-    .list selection set [lsearch [.list get 0 end] " $step *"]
+    .list selection set [line_of_step $step]
     between_renders "goToBookmark $step; redraw"
+}
+
+# The line in the list at which a step begins.
+proc line_of_step {step} {
+    set line [lsearch [.list get 0 end] " $step *"]
+    expr {$line < 0 ? [.list size] : $line}
+}
+
+# The library calls these two. A step that is inserted moves those from there on by one number.
+proc insert_step {step text} {
+    set at [line_of_step $step]
+    set later [.list get $at end]
+    .list delete $at end
+    foreach line [split "$step $text" \n] {.list insert end " $line "}
+    foreach line $later {
+        if {[regexp {^ (\d+) (.*)$} $line -> number rest]} {set line " [incr number] $rest"}
+        .list insert end $line
+    }
+    .list see $at
+    .list selection clear 0 end
+    .list selection set $at
+}
+
+proc delete_steps {first} {
+    .list delete [line_of_step $first] end
 }
 
 proc add_comment {} {

@@ -54,6 +54,7 @@ make_resets
 make_history
 sample_dot
 bind_display
+wm protocol . WM_DELETE_WINDOW close_window
 customCursorsCreate
 
 pack .ftop -fill both -expand 1
