@@ -103,7 +103,6 @@ void SetBacking(int32_t* controls, const Color& color, int fullScale) {
 
 void ApplyGreenDefaults(int32_t* controls) {
   if (controls[KEL_COLOR_INDEX] != kGreen) return;
-  const Setting defaults[] = {
-      {"ClassicGate2", {0}}, {"ClassicGate1", {50}}, {"Gate2", {50}}, {"YCrCbVal", {50}}};
-  for (const Setting& setting : defaults) ApplySetting(controls, setting);
+  controls[KEL_GATE_2] = controls[KEL_CLASSIC_GATE_1] = controls[KEL_YCRCB_VAL] = 50;
+  controls[KEL_CLASSIC_GATE_2] = 0;
 }

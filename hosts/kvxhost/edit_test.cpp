@@ -59,13 +59,25 @@ TEST_F(Kvxhost, DisplaySettingsLastAndAResetShotIsStillKeyed) {
   EXPECT_EQ(Ask("list [winfo ismapped .cmore] [getProxy] [getBGMode]"), "1 4 1");
 }
 
-TEST_F(Kvxhost, ItTellsOfAShadowMatteThatIsNotMade) {
+TEST_F(Kvxhost, WithoutAShadowMatteNothingIsWritten) {
   for (const bool isMade : {false, true}) {
     Start("--set OutBuff=24 --set Shadow=1 -o keyed f0.png --set ScreenCorrect=" +
           std::to_string(isMade));
-    EXPECT_EQ(ExitStatus(), 0);
-    EXPECT_EQ(Read("said").find("not keyed") == std::string::npos, isMade);
+    EXPECT_EQ(ExitStatus(), !isMade);
+    EXPECT_EQ(std::filesystem::exists(Path("keyed/f0.png")), isMade);
   }
+}
+
+TEST_F(Kvxhost, AnInterruptedRunLeavesOnlyWholeResults) {
+  for (int i = 0; i < 200; ++i)
+    std::filesystem::create_symlink("f0.png", Path("g" + std::to_string(i) + ".png"));
+  Start("-o keyed g*.png");
+  while (!std::filesystem::exists(Path("keyed/g0.png"))) std::this_thread::yield();
+  Interrupt();
+  EXPECT_EQ(ExitStatus(), -1) << "a signal ended it";
+  EXPECT_THAT(Read("said"), HasSubstr("interrupted before frame"));
+  for (const auto& result : std::filesystem::directory_iterator(Path("keyed")))
+    EXPECT_EQ(ReadPng(result.path()).width, kWidth) << result.path();
 }
 
 TEST_F(Kvxhost, TheClassicCompositeHasTheBackgroundThatIsChosen) {
@@ -97,6 +109,16 @@ TEST_F(Kvxhost, CancelAsksFirstAndWritesNothing) {
   EXPECT_EQ(Ask("list [winfo ismapped .fconfirm] [getMore] [getCancel]"), "0 0 0");
   Press("Escape");
   Click(".fconfirm.yes");
+  ExpectNothingWritten();
+}
+
+TEST_F(Kvxhost, TheCloseButtonAsksOnceThereIsSomethingToLose) {
+  Open();
+  Do("record Hue {Set hue}");
+  Post("eval [wm protocol . WM_DELETE_WINDOW]");
+  Settle();
+  EXPECT_EQ(Ask("winfo ismapped .fconfirm"), "1");
+  Post("eval [wm protocol . WM_DELETE_WINDOW]");
   ExpectNothingWritten();
 }
 

@@ -9,6 +9,7 @@
 
 #include <algorithm>
 #include <chrono>
+#include <csignal>
 #include <cstdio>
 #include <deque>
 #include <filesystem>
@@ -111,8 +112,37 @@ class Progress {
   bool terminal_ = isatty(STDERR_FILENO);
 };
 
-void KeyFrames(Shot& shot, const std::vector<std::string>& frames,
-               const std::vector<std::string>& results) {
+// Ctrl-C ends the work after the frames in progress, so that no half of a result stays behind. The
+// second one ends it at once.
+class Interruption {
+ public:
+  Interruption() {
+    struct sigaction action = {};
+    action.sa_handler = [](int signal) { signal_ = signal; };
+    action.sa_flags = static_cast<int>(SA_RESETHAND);
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP}) sigaction(signal, &action, nullptr);
+  }
+  Interruption(const Interruption&) = delete;
+  Interruption& operator=(const Interruption&) = delete;
+  ~Interruption() {
+    for (const int signal : {SIGINT, SIGTERM, SIGHUP}) std::signal(signal, SIG_DFL);
+  }
+
+  static int Signal() { return signal_; }  // 0: none has come
+
+ private:
+  static inline volatile std::sig_atomic_t signal_ = 0;
+};
+
+// After a render. The library puts out the frame in place of an image that it has not made.
+bool LacksShadowMatte(Shot& shot) {
+  return KelGetOutputBufferIndex(shot.controls) == kShadowMatte &&
+         (!shot.controls[KEL_SHADOW] || shot.controls[KEL_ALGORITHM] == kClassicAlgorithm);
+}
+
+// Returns the number of frames that were keyed: fewer than there are after an interruption.
+size_t KeyFrames(Shot& shot, const std::vector<std::string>& frames,
+                 const std::vector<std::string>& results) {
   // To compress a result takes longer than to key it.
   const size_t mostWriters = std::clamp(std::thread::hardware_concurrency(), 1u, 8u);
   std::deque<std::future<void>> writers;
@@ -120,17 +150,24 @@ void KeyFrames(Shot& shot, const std::vector<std::string>& frames,
     writers.front().get();
     writers.pop_front();
   };
+  const Interruption interruption;
   Progress progress(frames.size());
-  for (size_t i = 0; i < frames.size(); ++i) {
+  size_t i = 0;
+  for (; i < frames.size() && !interruption.Signal(); ++i) {
     progress.Show(i, frames[i]);
     if (i > 0) shot.GoTo(i);
     Picture result = shot.Render();
+    if (LacksShadowMatte(shot))
+      throw UserError(
+          "nothing was keyed: a shadow matte needs ScreenCorrect=1 and Shadow=1, and "
+          "not the classic algorithm");
     if (writers.size() == mostWriters) finishOne();
     writers.push_back(
         std::async(std::launch::async,
                    [path = results[i], picture = std::move(result)] { WritePng(path, picture); }));
   }
   while (!writers.empty()) finishOne();
+  return i;
 }
 
 int FullScale(const Shot& shot) { return (1 << shot.Frame().depth) - 1; }
@@ -144,15 +181,27 @@ void ChooseBacking(Shot& shot) {
   SetBacking(shot.controls, guess, FullScale(shot));
 }
 
+// The settings may be those of a shot that had more inputs. A key made with them looks different
+// without.
+void DisableMissingInputs(Shot& shot) {
+  constexpr struct {
+    int slot;
+    const char *name, *option;
+  } kInputs[] = {{KEL_CLEAN_PLATE, "clean plate", "--plate"},
+                 {KEL_GARBAGE_MATTE, "garbage matte", "--garbage"},
+                 {KEL_HOLDOUT_MATTE, "holdout matte", "--holdout"}};
+  for (const auto& [slot, name, option] : kInputs) {
+    if (shot.Has(slot) || !KelInputIsEnabled(shot.controls, slot)) continue;
+    KelDisableInput(shot.controls, slot);
+    std::fprintf(stderr, "kvxhost: the settings are for a %s, and there is none: give it with %s\n",
+                 name, option);
+  }
+}
+
 void ApplyOptions(Shot& shot, const Options& options) {
   if (!options.settings.empty()) LoadSettings(shot.controls, options.settings);
   for (int slot = KEL_CLEAN_PLATE; slot <= KEL_HOLDOUT_MATTE; ++slot) {
-    if (!options.inputs[slot].empty()) {
-      shot.Load(slot, options.inputs[slot]);
-    } else if (slot != KEL_BACKGROUND) {
-      // The settings may be those of a shot that had one. There are other backgrounds than images.
-      KelDisableInput(shot.controls, slot);
-    }
+    if (!options.inputs[slot].empty()) shot.Load(slot, options.inputs[slot]);
   }
   if (!options.inputs[KEL_BACKGROUND].empty()) KelSetOutputBufferIndex(kComposite, shot.controls);
   if (options.backing) {
@@ -165,6 +214,7 @@ void ApplyOptions(Shot& shot, const Options& options) {
   if (options.settings.empty()) ApplyGreenDefaults(shot.controls);
   if (options.edit) ApplySetting(shot.controls, {"CurrBuff", {kComposite}});
   for (const Setting& setting : options.single) ApplySetting(shot.controls, setting);
+  DisableMissingInputs(shot);
 }
 
 void Edit(Shot& shot) {
@@ -183,12 +233,6 @@ bool NeedsDrawnBackground(Shot& shot) {
          KelGetOutputBufferIndex(shot.controls) == kComposite && !isOverImage;
 }
 
-// After a render. The library puts out the frame in place of an image that it has not made.
-bool LacksShadowMatte(Shot& shot) {
-  return KelGetOutputBufferIndex(shot.controls) == kShadowMatte &&
-         (!shot.controls[KEL_SHADOW] || shot.controls[KEL_ALGORITHM] == kClassicAlgorithm);
-}
-
 void Run(const Options& options) {
   auto start = std::chrono::steady_clock::now();
   CheckFrames(options.frames);
@@ -204,15 +248,13 @@ void Run(const Options& options) {
   }
 
   if (NeedsDrawnBackground(shot)) shot.DrawBackground();
-  KeyFrames(shot, options.frames, results);
-  if (LacksShadowMatte(shot)) {
-    std::fputs(
-        "kvxhost: the results are not keyed: a shadow matte needs ScreenCorrect=1 and Shadow=1\n",
-        stderr);
-  }
+  const size_t keyed = KeyFrames(shot, options.frames, results);
   const std::chrono::duration<double> seconds = std::chrono::steady_clock::now() - start;
-  std::printf("%zu %s keyed into %s in %.1f s\n", results.size(),
-              results.size() == 1 ? "frame" : "frames", options.folder.c_str(), seconds.count());
+  std::printf("%zu %s keyed into %s in %.1f s\n", keyed, keyed == 1 ? "frame" : "frames",
+              options.folder.c_str(), seconds.count());
+  if (keyed < results.size())
+    throw UserError("interrupted before frame " + std::to_string(keyed + 1) + " of " +
+                    std::to_string(results.size()));
 }
 
 }  // namespace
@@ -230,6 +272,11 @@ int main(int count, char** words) {
     std::fputs("kvxhost: not enough memory\n", stderr);
   } catch (const std::exception& error) {
     std::fprintf(stderr, "kvxhost: %s\n", error.what());
+  }
+  // Whoever started the program is to learn that a signal ended it.
+  if (Interruption::Signal()) {
+    std::fflush(stdout);
+    std::raise(Interruption::Signal());
   }
   return 1;
 }

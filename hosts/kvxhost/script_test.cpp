@@ -203,11 +203,18 @@ TEST_F(Script, GuidesWiperAndTargetAreDraggedWithAnyTool) {
   EXPECT_EQ(Ask("list [expr {[getSplitPercent] > 5500}] [getMouseTool] $mouseTools"), "1 13 {}");
   drag("sampleDot", 0, 30);
   EXPECT_THAT(LastStep(), HasSubstr("Sample backing color"));
+  EXPECT_EQ(Ask("getMouseTool"), "13");
 
   const std::string steps = Ask(".list size");
+  for (const char* handle : {"sampleDot", "crop_left"}) drag(handle, 0, 0);
+  EXPECT_EQ(Ask("list [getMouseTool] [.list size]"), "13 " + steps);
   Click(".cLess", "scrsample");
   Act(At(".cdisplay", "idis", 40, 40) + "mousedown 4 mouseup 4");  // the wheel samples nothing
   EXPECT_EQ(Ask(".list size"), steps);
+
+  Click(".cLess", "matsample");
+  Act(At(".cdisplay", "idis", 50, 50) + kClick + kClick);
+  EXPECT_EQ(Ask("list [getSnailTrail] [.cdisplay find withtag snail_trail]"), "0 {}");
 }
 
 TEST_F(Script, TheHistoryTakesNotesAndReturnsToAStep) {

@@ -71,9 +71,16 @@ void LoadSettings(int32_t* controls, const std::string& path) {
   if (!file) throw UserError(path + ": " + std::strerror(errno));
   if (KelExecuteCommands(nullptr, controls, path.c_str()) == 0) return;
 
+  // The library takes no longer file. One without end, such as a device, is read no further either.
+  constexpr size_t kLongestFile = 256 << 10;
+  std::string text(kLongestFile + 1, '\0');
+  text.resize(static_cast<size_t>(file.read(text.data(), std::ssize(text)).gcount()));
+  if (text.size() > kLongestFile) throw UserError(path + " is too long for a settings file");
+
   // Which line was it? The one after the longest beginning of the file that works.
   std::vector<std::string> lines;
-  for (std::string line; std::getline(file, line);) lines.push_back(line);
+  std::istringstream stream(text);
+  for (std::string line; std::getline(stream, line);) lines.push_back(line);
   if (lines.empty()) throw UserError(path + " can't be read");
   const auto works = [&](size_t count) {
     std::string commands;

@@ -86,10 +86,11 @@ void Shot::Load(int slot, const std::string& path) {
 
 // The composite of a frame that is cropped away entirely is the background alone.
 void Shot::DrawBackground() {
+  constexpr int kWholeWidth = 10000;
   ControlBlock saved;
   std::ranges::copy(controls, saved);
-  ApplySetting(controls, {"CropRightPer10K", {0}});
-  ApplySetting(controls, {"CropLeftPer10K", {0}});
+  for (const char* side : {"CropLeftPer10K", "CropRightPer10K"})
+    ApplySetting(controls, {side, {kWholeWidth}});
   controls[KEL_ALGORITHM] = kMainAlgorithm;
   KelSetOutputBufferIndex(kComposite, controls);
   Put(KEL_BACKGROUND, Render(), "the background");

@@ -75,6 +75,8 @@ class EditSession : public testing::Test {
     return WIFEXITED(status) ? WEXITSTATUS(status) : -1;
   }
 
+  void Interrupt() { kill(host_, SIGINT); }
+
   std::string Ask(const std::string& script) { return wish_.Send(script); }
   void Post(const std::string& script) { wish_.Post(script); }
 
