@@ -76,7 +76,8 @@ class TFieldReader {
     int value = 0;
     const auto [end, error] = std::from_chars(digits.begin(), digits.end(), value);
     if (error != std::errc() || end != digits.end()) {
-      throw EKRVException::CreateFmt(30129, "'%s' is not a valid integer value", field);
+      throw EKRVException::CreateFmt(errors::DatePartInvalid, "'%s' is not a valid integer value",
+                                     field);
     }
     return value;
   }
@@ -277,7 +278,8 @@ TDateTime TDateFormater::TextToDateTime(std::string_view text) const {
         if (std::ranges::equal(half, std::string_view("PM"), {}, ToUpper)) {
           hour += 12;
         } else if (!std::ranges::equal(half, std::string_view("AM"), {}, ToUpper)) {
-          throw EKRVException::CreateFmt(30129, "AM/PM word expected, but '%s' found", half);
+          throw EKRVException::CreateFmt(errors::DatePartInvalid,
+                                         "AM/PM word expected, but '%s' found", half);
         }
         break;
       }
@@ -291,12 +293,14 @@ TDateTime TDateFormater::TextToDateTime(std::string_view text) const {
   TDateTime date = 0;
   if (y != 0 && m != 0 && d != 0) {
     const std::optional<int32_t> day = DayFromCalendar({y, m, d});
-    if (!day) throw EKRVException::CreateFmt(30129, "'%s' is not a valid date", text);
+    if (!day)
+      throw EKRVException::CreateFmt(errors::DatePartInvalid, "'%s' is not a valid date", text);
     date = DateToDateTime(*day);
   }
   const bool isTime =
       hour >= 0 && hour < 24 && minute >= 0 && minute < 60 && second >= 0 && second < 60;
-  if (!isTime) throw EKRVException::CreateFmt(30129, "'%s' is not a valid time", text);
+  if (!isTime)
+    throw EKRVException::CreateFmt(errors::DatePartInvalid, "'%s' is not a valid time", text);
   const TDateTime time = TimeToDateTime(((hour * 60 + minute) * 60 + second) * 1000);
   return date < 0 ? date - time : date + time;
 }

@@ -24,7 +24,8 @@ bool TKRVExprNodeAggregated::IsNew(size_t group, const TKRVVariant& value) {
 // run over or lose its small values.
 void TKRVExprNodeAggregated::AddNumber(TGroup& group, const TKRVVariant& value) const {
   if (!value.IsNumeric()) {
-    const int code = Operator == TKRVExprOperator::SumOf ? 30132 : 30133;
+    const int code =
+        Operator == TKRVExprOperator::SumOf ? errors::SumNotNumeric : errors::AverageNotNumeric;
     throw EKRVException::CreateFmt(code, "Not numeric argument in numeric operator '%s'",
                                    OperatorToString(Operator));
   }
@@ -35,7 +36,8 @@ void TKRVExprNodeAggregated::AddNumber(TGroup& group, const TKRVVariant& value) 
   if (IsIntegerType(type) && (total.IsNull() || total.DataType() == BaseType::LargeInt)) {
     int64_t sum = total.IsNull() ? 0 : total.As<int64_t>();
     if (__builtin_add_overflow(sum, LoadInteger(type, value.Data().data()), &sum)) {
-      throw EKRVException::CreateFmt(30600, "Result of function '%s' is out of range",
+      throw EKRVException::CreateFmt(errors::AggregateOutOfRange,
+                                     "Result of function '%s' is out of range",
                                      OperatorToString(Operator));
     }
     total.Put(BaseType::LargeInt, sum);
@@ -72,7 +74,8 @@ void TKRVExprNodeAggregated::Accumulate(size_t number) {
       break;
     }
     default:
-      throw EKRVException::CreateFmt(30134, "Unknown operator: '%s'", OperatorToString(Operator));
+      throw EKRVException::CreateFmt(errors::AggregateOperatorUnknown, "Unknown operator: '%s'",
+                                     OperatorToString(Operator));
   }
 }
 
@@ -85,7 +88,7 @@ void TKRVExprNodeAggregated::SelectGroup(size_t group) {
 
 const TKRVVariant& TKRVExprNodeAggregated::GetValue() {
   if (selected_ >= groups_.size()) {
-    throw EKRVException::CreateFmt(30609, "Function '%s' cannot be used here",
+    throw EKRVException::CreateFmt(errors::AggregateMisplaced, "Function '%s' cannot be used here",
                                    OperatorToString(Operator));
   }
   const TGroup& group = groups_[selected_];

@@ -14,7 +14,8 @@ namespace {
                                                 "EXP",  "FLOOR", "LOG",  "POWER", "RAND", "ROUND",
                                                 "SIGN", "SIN",   "SQR",  "SQRT"};
   const size_t index = static_cast<size_t>(op) - static_cast<size_t>(TKRVExprOperator::Abs);
-  throw EKRVException::CreateFmt(30601, "Result of function '%s' is out of range", kNames[index]);
+  throw EKRVException::CreateFmt(errors::ArithmeticOutOfRange,
+                                 "Result of function '%s' is out of range", kNames[index]);
 }
 
 bool IsInteger(const TKRVVariant& value) {
@@ -109,7 +110,8 @@ void TKRVExprNodeArithmetic::ComputeFunction() {
     case Random:
       return putInteger(DrawRandom(value_.GetAsInteger()));
     default:
-      throw EKRVException::CreateFmt(30121, "Unknown operator: '%s'", OperatorToString(Operator));
+      throw EKRVException::CreateFmt(errors::ArithmeticOperatorUnknown, "Unknown operator: '%s'",
+                                     OperatorToString(Operator));
   }
 }
 

@@ -57,7 +57,8 @@ const TKRVVariant& TKRVExprNodeDateFunction::GetValue() {
       break;
     }
     default:
-      throw EKRVException::CreateFmt(30130, "Unknown operator: '%s'", OperatorToString(Operator));
+      throw EKRVException::CreateFmt(errors::ChoiceOperatorUnknown, "Unknown operator: '%s'",
+                                     OperatorToString(Operator));
   }
   return value_;
 }
@@ -102,7 +103,8 @@ size_t TKRVExprNodeCast::GetDataSize() {
   if (Children.size() > 1) {
     if (const auto length = GetConstantLength(*Children[1])) {
       if (*length <= static_cast<size_t>(kMaxFieldLength)) return *length;
-      throw EKRVException::CreateFmt(20040, "Invalid length of a CAST to text: %d", *length);
+      throw EKRVException::CreateFmt(errors::FieldLengthInvalid,
+                                     "Invalid length of a CAST to text: %d", *length);
     }
   }
   return GetTextLength({&Children[0], 1});
@@ -132,7 +134,8 @@ AdvancedType TKRVExprNodeCase::GetDataType() const {
     if (IsNull(*Children[child])) return;
     const AdvancedType other = Children[child]->GetDataType();
     type = type && *type != other ? GetHoldingDataType(*type, other) : other;
-    if (type == AdvancedType::None) throw EKRVException(30283, "Cannot determine expression type");
+    if (type == AdvancedType::None)
+      throw EKRVException(errors::ExpressionTypeUnknown, "Cannot determine expression type");
   });
   return type.value_or(AdvancedType::Integer);
 }

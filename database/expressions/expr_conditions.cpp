@@ -27,7 +27,8 @@ bool Holds(TKRVExprOperator op, int order) {
     case TKRVExprOperator::LessOrEqual:
       return order <= 0;
     default:
-      throw EKRVException::CreateFmt(30117, "Unknown operator: '%s'", OperatorToString(op));
+      throw EKRVException::CreateFmt(errors::ComparisonOperatorUnknown, "Unknown operator: '%s'",
+                                     OperatorToString(op));
   }
 }
 
@@ -157,7 +158,8 @@ TTruth TKRVExprNodeBoolean::GetTruth() {
     case TKRVExprOperator::IsNotNull:
       return ToTruth(!Children[0]->GetValue().IsNull());
     default:
-      throw EKRVException::CreateFmt(30116, "Unknown operator: '%s'", OperatorToString(Operator));
+      throw EKRVException::CreateFmt(errors::ConditionOperatorUnknown, "Unknown operator: '%s'",
+                                     OperatorToString(Operator));
   }
 }
 
@@ -178,7 +180,8 @@ TTruth TKRVExprNodeBoolean::IsLike() {
   }
   const BaseType common = GetCommonBaseDataType(value.DataType(), pattern.DataType());
   if (!IsBaseStringType(common)) {
-    throw EKRVException::CreateFmt(30120, "Not string argument in function '%s'", "LIKE");
+    throw EKRVException::CreateFmt(errors::TextArgumentExpected,
+                                   "Not string argument in function '%s'", "LIKE");
   }
   return ToTruth(
       IsBaseWideStringType(common)

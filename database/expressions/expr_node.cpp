@@ -40,7 +40,8 @@ AdvancedType TKRVExprNode::GetChildrenType() const {
     const bool hasMemo = IsAdvancedBlobType(type) || IsAdvancedBlobType(other);
     type = hasMemo ? GetHoldingDataType(type, other) : GetCommonAdvancedDataType(type, other);
   }
-  if (type == AdvancedType::None) throw EKRVException(30283, "Cannot determine expression type");
+  if (type == AdvancedType::None)
+    throw EKRVException(errors::ExpressionTypeUnknown, "Cannot determine expression type");
   return type;
 }
 
@@ -55,7 +56,8 @@ size_t TKRVExprNodeConst::GetDataSize() {
 }
 
 const TKRVVariant& TKRVExprNodeField::GetValue() {
-  if (!column_.Record) throw EKRVException(30196, "Dataset and AO not assigned");
+  if (!column_.Record)
+    throw EKRVException(errors::ColumnWithoutRecord, "Dataset and AO not assigned");
   const std::byte* record = *column_.Record;
   if (!record || IsBitSet(column_.FieldNo, record)) {
     value_.Clear(column_.Type);
@@ -78,7 +80,7 @@ void TKRVExprNodeField::Bind(const TKRVScope& scope) {
       }
     }
   }
-  throw EKRVException::CreateFmt(30115, "Field '%s' not found", FullName());
+  throw EKRVException::CreateFmt(errors::FieldUnknown, "Field '%s' not found", FullName());
 }
 
 bool TKRVExprNodeField::AppliesTo(TKRVRowSource& rows) const {
@@ -88,7 +90,8 @@ bool TKRVExprNodeField::AppliesTo(TKRVRowSource& rows) const {
 }
 
 AdvancedType TKRVExprNodeField::GetDataType() const {
-  if (!column_.Record) throw EKRVException(30284, "Cannot determine expression type");
+  if (!column_.Record)
+    throw EKRVException(errors::ColumnTypeUndetermined, "Cannot determine expression type");
   return column_.Declared;
 }
 

@@ -109,7 +109,8 @@ void TKRVExprNodeStringFunction::ChangeText() {
         return Text(Trimmed(std::basic_string_view<typename Text::value_type>(text),
                             Operator != RTrim, Operator != LTrim));
       default:
-        throw EKRVException::CreateFmt(30131, "Unknown operator: '%s'", OperatorToString(Operator));
+        throw EKRVException::CreateFmt(errors::TextOperatorUnknown, "Unknown operator: '%s'",
+                                       OperatorToString(Operator));
     }
   };
   if (argument.IsWideString()) {

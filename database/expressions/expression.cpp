@@ -16,13 +16,14 @@ TKRVExpression::~TKRVExpression() = default;
 TKRVExpression TKRVExpression::ParseFilter(std::string_view text, TComparisonOptions options,
                                            TKRVExpressionHost* host) {
   TKRVLexer lexer(std::string(text), nullptr);
-  if (!lexer.NextCommand()) throw EKRVException(30119, "Blank SQL command");
+  if (!lexer.NextCommand()) throw EKRVException(errors::ExpressionBlank, "Blank SQL command");
   TKRVExpression filter(TKRVExpressionParser(lexer, host, options).ParseCondition());
   TToken rest;
   if (lexer.GetCurrentToken(rest) || lexer.NextCommand()) {
     lexer.GetCurrentToken(rest);
     throw EKRVException::CreateFmt(
-        20260, "End of SQL command expected, but '%s' found at line %d, column %d", rest.Text,
+        errors::CommandEndExpected,
+        "End of SQL command expected, but '%s' found at line %d, column %d", rest.Text,
         rest.LineNum, rest.ColumnNum);
   }
   return filter;
@@ -50,7 +51,7 @@ void TKRVExpression::BindToScan(std::unique_ptr<TKRVScanRows> rows, const TKRVSc
 void TKRVExpression::AssignRecordBuffer(const std::byte* record) { rows_->Record = record; }
 
 bool TKRVExpression::IsTrue() {
-  if (!root_) throw EKRVException(30110, "Value is Null");
+  if (!root_) throw EKRVException(errors::ExpressionIsNull, "Value is Null");
   return root_->GetTruth() == TTruth::True;
 }
 

@@ -48,7 +48,8 @@ bool StripPartialMarker(const TKRVExprNode::Ptr& node) {
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseCondition() {
   LoadToken();
-  if (Is(tktNone)) FailAt(30118, "Unexpected end of SQL command found at line %d, column %d");
+  if (Is(tktNone))
+    FailAt(errors::ConditionEndsEarly, "Unexpected end of SQL command found at line %d, column %d");
   return ParseOr();
 }
 
@@ -88,7 +89,8 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseTest(bool mayBeValue) {
   using enum TKRVExprOperator;
   Ptr condition = ParseConditionPrimary(mayBeValue);
   if (!condition)
-    FailAtValue(30066, "Boolean expression expected, but '%s' found at line %d, column %d");
+    FailAtValue(errors::ConditionExpected,
+                "Boolean expression expected, but '%s' found at line %d, column %d");
   if (!Accept(Keyword::Is)) return condition;
   bool isNegated = Accept(Keyword::Not);
   if (Accept(Keyword::Unknown)) {
@@ -98,7 +100,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseTest(bool mayBeValue) {
   if (Accept(Keyword::False)) {
     isNegated = !isNegated;
   } else if (!Accept(Keyword::True)) {
-    FailExpecting(30067, "TRUE, FALSE or UNKNOWN");
+    FailExpecting(errors::TruthValueExpected, "TRUE, FALSE or UNKNOWN");
   }
   if (!isNegated) return condition;
   return std::make_unique<TKRVExprNodeBoolean>(Not, std::move(condition));
@@ -115,7 +117,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseConditionPrimary(bool mayBeValue) {
   const size_t start = Lexer.GetPosition();
   NextToken();
   Ptr inner = ParseOr(true);
-  Expect(tktRightParenthesis, 30071);
+  Expect(tktRightParenthesis, errors::ConditionClosing);
   if (IsCondition(*inner)) return inner;
   Ptr condition = ParsePredicate(ParseValue(std::move(inner)), mayBeValue);
   if (!condition) GoTo(start);
@@ -134,7 +136,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParsePredicate(Ptr value, bool mayBeValu
   }
   if (Accept(Keyword::Is)) {
     const bool isNegated = Accept(Keyword::Not);
-    Expect(Keyword::Null, 30066);
+    Expect(Keyword::Null, errors::ConditionExpected);
     return std::make_unique<TKRVExprNodeBoolean>(isNegated ? IsNotNull : IsNull, std::move(value));
   }
   const bool isNegated = Accept(Keyword::Not);
@@ -144,21 +146,24 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParsePredicate(Ptr value, bool mayBeValu
   }
   if (Accept(Keyword::Between)) {
     Ptr low = ParseOperand();
-    Expect(Keyword::And, 30066);
+    Expect(Keyword::And, errors::ConditionExpected);
     return std::make_unique<TKRVExprNodeBoolean>(isNegated ? NotBetween : Between, std::move(value),
                                                  std::move(low), ParseOperand());
   }
   if (Accept(Keyword::In)) return ParseInList(std::move(value), isNegated);
-  if (isNegated) FailExpecting(30066, "LIKE, BETWEEN or IN");
+  if (isNegated) FailExpecting(errors::ConditionExpected, "LIKE, BETWEEN or IN");
   // Such as "!=", which isn't an operator here.
-  if (Is(tktString)) Fail(30066, "Unexpected token '%s' found at line %d, column %d");
+  if (Is(tktString))
+    Fail(errors::ConditionExpected, "Unexpected token '%s' found at line %d, column %d");
   GoTo(start);
   return nullptr;
 }
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseOperand() {
   Ptr value = ParseValue();
-  if (!value) FailAtValue(30066, "Expression expected, but '%s' found at line %d, column %d");
+  if (!value)
+    FailAtValue(errors::ConditionExpected,
+                "Expression expected, but '%s' found at line %d, column %d");
   return value;
 }
 
@@ -166,7 +171,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseComparison(Ptr left, TKRVExprOperat
   const bool isAll = Accept(Keyword::All);
   if (isAll || Accept(Keyword::Any) || Accept(Keyword::Some)) {
     auto subquery = ParseSubquery(false);
-    if (!subquery) FailExpecting(30066, "SELECT");
+    if (!subquery) FailExpecting(errors::ConditionExpected, "SELECT");
     return std::make_unique<TKRVExprNodeQuantified>(
         op, isAll ? TKRVQuantifier::All : TKRVQuantifier::Any, std::move(left),
         std::move(subquery));
@@ -195,7 +200,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseComparison(Ptr left, TKRVExprOperat
 // The commas of the list may be left out.
 TKRVExprNode::Ptr TKRVExpressionParser::ParseInList(Ptr value, bool isNegated) {
   const TKRVExprOperator op = isNegated ? TKRVExprOperator::NotIn : TKRVExprOperator::In;
-  if (!Is(tktLeftParenthesis)) FailExpecting(30066, "(");
+  if (!Is(tktLeftParenthesis)) FailExpecting(errors::ConditionExpected, "(");
   TToken next;
   Lexer.PeekNextToken(next);
   if (IsReservedWord(next, Keyword::Select)) {
@@ -218,10 +223,12 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseExists() {
     return nullptr;
   }
   const bool hasParenthesis = Accept(tktLeftParenthesis);
-  if (!host_) Fail(30603, "A filter cannot hold a subquery: '%s' found at line %d, column %d");
+  if (!host_)
+    Fail(errors::FilterWithSubquery,
+         "A filter cannot hold a subquery: '%s' found at line %d, column %d");
   auto subquery = host_->ParseSubquery(Lexer, false, false);
   LoadToken();
-  if (hasParenthesis) Expect(tktRightParenthesis, 30071);
+  if (hasParenthesis) Expect(tktRightParenthesis, errors::ConditionClosing);
   return std::make_unique<TKRVExprNodeSubqueryTest>(TKRVExprOperator::Exists, nullptr,
                                                     std::move(subquery));
 }

@@ -78,20 +78,20 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseAggregate() {
       return nullptr;
   }
   NextToken();
-  Expect(tktLeftParenthesis, 30074);
+  Expect(tktLeftParenthesis, errors::AggregateOpening);
   if (op == Count && IsSymbol("*")) {
     NextToken();
-    Expect(tktRightParenthesis, 30073);
+    Expect(tktRightParenthesis, errors::AggregateClosingAfterStar);
     return std::make_unique<TKRVExprNodeAggregated>(CountAll, nullptr, false);
   }
   const bool distinct = Accept(Keyword::Distinct);
   Ptr argument = ParseValue();
-  RequireArgument(argument, 30102, OperatorToString(op));
+  RequireArgument(argument, errors::AggregateArgument, OperatorToString(op));
   if (argument->IsAggregated()) {
-    throw EKRVException::CreateFmt(30609, "Function '%s' cannot be used here",
+    throw EKRVException::CreateFmt(errors::AggregateMisplaced, "Function '%s' cannot be used here",
                                    OperatorToString(op));
   }
-  Expect(tktRightParenthesis, 30075);
+  Expect(tktRightParenthesis, errors::AggregateClosing);
   return std::make_unique<TKRVExprNodeAggregated>(op, std::move(argument), distinct);
 }
 
@@ -100,36 +100,38 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseNumericFunction() {
     case Keyword::Pos:
     case Keyword::Position: {
       NextToken();
-      Expect(tktLeftParenthesis, 30078);
+      Expect(tktLeftParenthesis, errors::PosOpening);
       Ptr wanted = ParseText();
-      RequireArgument(wanted, 30079, "POS");
-      if (!Accept(tktComma) && !Accept(Keyword::In)) FailExpecting(30080, ",' or 'IN");
+      RequireArgument(wanted, errors::PosArgument, "POS");
+      if (!Accept(tktComma) && !Accept(Keyword::In))
+        FailExpecting(errors::PosSeparator, ",' or 'IN");
       Ptr text = ParseText();
-      RequireArgument(text, 30081, "POS");
-      Expect(tktRightParenthesis, 30082);
+      RequireArgument(text, errors::PosText, "POS");
+      Expect(tktRightParenthesis, errors::PosClosing);
       return std::make_unique<TKRVExprNodeStringFunction>(TKRVExprOperator::Position,
                                                           std::move(wanted), std::move(text));
     }
     case Keyword::Length: {
       NextToken();
-      Expect(tktLeftParenthesis, 30083);
+      Expect(tktLeftParenthesis, errors::LengthOpening);
       Ptr text = ParseText();
-      RequireArgument(text, 30085, "LENGTH");
-      Expect(tktRightParenthesis, 30084);
+      RequireArgument(text, errors::LengthArgument, "LENGTH");
+      Expect(tktRightParenthesis, errors::LengthClosing);
       return std::make_unique<TKRVExprNodeStringFunction>(TKRVExprOperator::Length,
                                                           std::move(text));
     }
     case Keyword::LastAutoInc: {
       NextToken();
-      Expect(tktLeftParenthesis, 30086);
+      Expect(tktLeftParenthesis, errors::LastAutoincOpening);
       const std::string_view table = Token.Text;
       NextToken();
       const bool inMemory = Accept(Keyword::Memory);
-      Expect(tktComma, 30334);
+      Expect(tktComma, errors::LastAutoincComma);
       const std::string_view field = Token.Text;
       NextToken();
-      Expect(tktRightParenthesis, 30089);
-      if (!host_) throw EKRVException(30603, "A filter cannot use LASTAUTOINC");
+      Expect(tktRightParenthesis, errors::LastAutoincClosing);
+      if (!host_)
+        throw EKRVException(errors::FilterWithSubquery, "A filter cannot use LASTAUTOINC");
       return host_->MakeLastAutoinc(table, inMemory, field);
     }
     case Keyword::RowNum:
@@ -146,19 +148,19 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseMathFunction(TKRVExprOperator op) {
   const std::string_view name = KeywordText(Token.ReservedWord);
   const bool isPower = op == TKRVExprOperator::Power;
   NextToken();
-  Expect(tktLeftParenthesis, isPower ? 20264 : 20261);
+  Expect(tktLeftParenthesis, isPower ? errors::PowerOpening : errors::NumberFunctionOpening);
   Ptr argument = ParseNumber();
-  RequireArgument(argument, isPower ? 20265 : 20262, name);
+  RequireArgument(argument, isPower ? errors::PowerArgument : errors::NumberFunctionArgument, name);
   if (!isPower) {
-    Expect(tktRightParenthesis, 20263);
+    Expect(tktRightParenthesis, errors::NumberFunctionClosing);
     return std::make_unique<TKRVExprNodeArithmetic>(op, std::move(argument));
   }
   if (!Accept(tktComma)) {
-    FailAt(20267, "comma (\",\") expected but not found at line %d, column %d");
+    FailAt(errors::PowerComma, "comma (\",\") expected but not found at line %d, column %d");
   }
   Ptr exponent = ParseNumber();
-  RequireArgument(exponent, 20268, name);
-  Expect(tktRightParenthesis, 20266);
+  RequireArgument(exponent, errors::PowerExponent, name);
+  Expect(tktRightParenthesis, errors::PowerClosing);
   return std::make_unique<TKRVExprNodeArithmetic>(op, std::move(argument), std::move(exponent));
 }
 
@@ -189,12 +191,13 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseStringFunction() {
       return nullptr;
   }
   NextToken();
-  Expect(tktLeftParenthesis, 30090);
+  Expect(tktLeftParenthesis, errors::NowOpening);
   Ptr text = ParseText();
-  if (!Is(tktRightParenthesis)) FailExpecting(30091, ")");
+  if (!Is(tktRightParenthesis)) FailExpecting(errors::NowClosing, ")");
   if (!text) {
     throw EKRVException::CreateFmt(
-        30092, "String argument expected for function '%s', but '%s' found at line %d, column %d",
+        errors::FunctionTextArgument,
+        "String argument expected for function '%s', but '%s' found at line %d, column %d",
         OperatorToString(op), Token.Text, Token.LineNum, Token.ColumnNum);
   }
   NextToken();
@@ -203,37 +206,39 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseStringFunction() {
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseSubstring() {
   NextToken();
-  Expect(tktLeftParenthesis, 30098);
+  Expect(tktLeftParenthesis, errors::SubstringOpening);
   Ptr text = ParseText();
-  RequireArgument(text, 30099, "SUBSTRING");
-  if (!Accept(tktComma) && !Accept(Keyword::From)) FailExpecting(30100, ",' or 'from");
+  RequireArgument(text, errors::SubstringText, "SUBSTRING");
+  if (!Accept(tktComma) && !Accept(Keyword::From))
+    FailExpecting(errors::SubstringFrom, ",' or 'from");
   Ptr start = ParseNumber();
-  RequireArgument(start, 30101, "SUBSTRING");
+  RequireArgument(start, errors::SubstringStart, "SUBSTRING");
   auto node = std::make_unique<TKRVExprNodeStringFunction>(TKRVExprOperator::Substring,
                                                            std::move(text), std::move(start));
   if (Accept(tktComma) || Accept(Keyword::For)) {
     Ptr length = ParseNumber();
-    if (!length) FailExpecting(30103, ")' or ',' or 'FOR");
+    if (!length) FailExpecting(errors::SubstringFor, ")' or ',' or 'FOR");
     node->Children.push_back(std::move(length));
   } else if (!Is(tktRightParenthesis)) {
-    FailExpecting(30103, ")' or ',' or 'FOR");
+    FailExpecting(errors::SubstringFor, ")' or ',' or 'FOR");
   }
-  Expect(tktRightParenthesis, 30104);
+  Expect(tktRightParenthesis, errors::SubstringClosing);
   return node;
 }
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseToString() {
   NextToken();
-  Expect(tktLeftParenthesis, 30093);
+  Expect(tktLeftParenthesis, errors::ToStringOpening);
   Ptr value = ParseValue();
-  RequireArgument(value, 30094, "TOSTRING");
-  if (!Accept(tktComma) && !Accept(Keyword::From)) FailExpecting(30095, ",");
+  RequireArgument(value, errors::ToStringArgument, "TOSTRING");
+  if (!Accept(tktComma) && !Accept(Keyword::From)) FailExpecting(errors::ToStringSeparator, ",");
   if (!Is(tktQuotedString)) {
-    Fail(30096, "Const DateFormat string expected, but '%s' found at line %d, column %d");
+    Fail(errors::ToStringFormat,
+         "Const DateFormat string expected, but '%s' found at line %d, column %d");
   }
   const std::string_view picture = Token.Text;
   NextToken();
-  Expect(tktRightParenthesis, 30097);
+  Expect(tktRightParenthesis, errors::ToStringClosing);
   return std::make_unique<TKRVExprNodeDateFunction>(TKRVExprOperator::ToString, picture,
                                                     std::move(value));
 }
@@ -254,16 +259,17 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseDateFunction() {
       return std::make_unique<TKRVExprNodeDateFunction>(CurrentDate);
     case Keyword::ToDate: {
       NextToken();
-      Expect(tktLeftParenthesis, 30105);
+      Expect(tktLeftParenthesis, errors::ToDateOpening);
       Ptr text = ParseText();
-      RequireArgument(text, 30107, "ToDate");
-      Expect(tktComma, 30108);
+      RequireArgument(text, errors::ToDateText, "ToDate");
+      Expect(tktComma, errors::ToDateSeparator);
       if (!Is(tktQuotedString)) {
-        Fail(30109, "Const DateFormat string expected, but '%s' found at line %d, column %d");
+        Fail(errors::ToDateFormat,
+             "Const DateFormat string expected, but '%s' found at line %d, column %d");
       }
       const std::string_view picture = Token.Text;
       NextToken();
-      Expect(tktRightParenthesis, 30106);
+      Expect(tktRightParenthesis, errors::ToDateClosing);
       return std::make_unique<TKRVExprNodeDateFunction>(ToDate, picture, std::move(text));
     }
     default:
@@ -276,25 +282,26 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseDateFunction() {
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseCast() {
   if (!Accept(Keyword::Cast)) return nullptr;
-  Expect(tktLeftParenthesis, 30076);
+  Expect(tktLeftParenthesis, errors::CastSyntax);
   Ptr operand = ParseValue();
-  RequireArgument(operand, 30076, "CAST");
-  if (!Accept(tktComma)) Expect(Keyword::As, 30076);
+  RequireArgument(operand, errors::CastSyntax, "CAST");
+  if (!Accept(tktComma)) Expect(Keyword::As, errors::CastSyntax);
   const AdvancedType type = SQLNameToAdvancedType(Token.Text);
   if (!IsCastableAdvancedType(type)) {
     throw EKRVException::CreateFmt(
-        30077, "Cannot convert an expression to specified type: '%s' at line %d, column %d",
+        errors::CastImpossible,
+        "Cannot convert an expression to specified type: '%s' at line %d, column %d",
         AdvancedTypeToSQLName(type), Token.LineNum, Token.ColumnNum);
   }
   NextToken();
   Ptr length;
   if (Accept(tktLeftParenthesis)) {
     length = ParseNumber();
-    RequireArgument(length, 30465, "CAST");
-    Expect(tktRightParenthesis, 30465);
-    Expect(tktRightParenthesis, 30465);
+    RequireArgument(length, errors::CastLength, "CAST");
+    Expect(tktRightParenthesis, errors::CastLength);
+    Expect(tktRightParenthesis, errors::CastLength);
   } else {
-    Expect(tktRightParenthesis, 30076);
+    Expect(tktRightParenthesis, errors::CastSyntax);
   }
   return std::make_unique<TKRVExprNodeCast>(type, std::move(operand), std::move(length));
 }
@@ -309,51 +316,52 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseCase() {
   };
 
   if (!isSearched) {
-    add(ParseValue(), 30467,
+    add(ParseValue(), errors::CaseInput,
         "Input expression for CASE function expected, but '%s' found at line %d, column %d");
   }
   do {
-    Expect(Keyword::When, isSearched ? 30473 : 30468);
+    Expect(Keyword::When, isSearched ? errors::SearchedCaseWhenExpected : errors::CaseWhenExpected);
     if (isSearched) {
       if (Is(tktNone)) {
-        Fail(30474,
+        Fail(errors::SearchedCaseCondition,
              "Search Condition for CASE function expected, but '%s' found at line %d, column %d");
       }
       parts.push_back(ParseOr());
     } else {
-      add(ParseValue(), 30469,
+      add(ParseValue(), errors::CaseWhenValue,
           "When Expression for CASE function expected, but '%s' found at line %d, column %d");
     }
-    Expect(Keyword::Then, isSearched ? 30475 : 30470);
-    add(ParseValue(), isSearched ? 30476 : 30469,
+    Expect(Keyword::Then, isSearched ? errors::SearchedCaseThenExpected : errors::CaseThenExpected);
+    add(ParseValue(), isSearched ? errors::SearchedCaseResult : errors::CaseWhenValue,
         "When Expression for CASE function expected, but '%s' found at line %d, column %d");
   } while (Is(Keyword::When));
   const bool hasElse = Accept(Keyword::Else);
   if (hasElse) {
-    add(ParseValue(), isSearched ? 30477 : 30471,
+    add(ParseValue(), isSearched ? errors::SearchedCaseElseValue : errors::CaseElseValue,
         "'Else Result Expression' for CASE function expected, but '%s' found at line %d, "
         "column %d");
   }
-  Expect(Keyword::End, isSearched ? 30478 : 30472);
+  Expect(Keyword::End, isSearched ? errors::SearchedCaseEndExpected : errors::CaseEndExpected);
   return std::make_unique<TKRVExprNodeCase>(std::move(parts), isSearched, hasElse);
 }
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseMimeToBin() {
   if (!Accept(Keyword::MimeToBin)) return nullptr;
-  Expect(tktLeftParenthesis, 30479);
+  Expect(tktLeftParenthesis, errors::ConversionFunctionOpening);
   if (!Is(tktQuotedString)) {
     throw EKRVException::CreateFmt(
-        30480, "String argument expected for function '%s', but '%s' found at line %d, column %d",
+        errors::ConversionFunctionText,
+        "String argument expected for function '%s', but '%s' found at line %d, column %d",
         "MimeToBin()", Token.Text, Token.LineNum, Token.ColumnNum);
   }
   const std::string_view text = Token.Text;
   NextToken();
-  Expect(tktRightParenthesis, 30481);
+  Expect(tktRightParenthesis, errors::ConversionFunctionClosing);
   std::string bytes;
   try {
     bytes = DecodeFromFormat(text, kFormatMime64);
   } catch (const EStringFormat& error) {
-    throw EKRVException(30606, error.what());
+    throw EKRVException(errors::BinaryTextInvalid, error.what());
   }
   // Text ends at a zero byte: only a large object can hold one.
   const bool isText = bytes.find('\0') == std::string::npos;

@@ -234,12 +234,13 @@ class TTokenizer {
     }
     const auto wide = WideTextFromUtf8(token_.Text);
     if (!wide) {
-      throw EKRVException::CreateFmt(30615, "Text at line %d, column %d is not UTF-8",
+      throw EKRVException::CreateFmt(errors::TextNotUtf8, "Text at line %d, column %d is not UTF-8",
                                      token_.LineNum, token_.ColumnNum);
     }
     if (token_.TokenType != tktQuotedString) {
       throw EKRVException::CreateFmt(
-          30616, "Name '%s' at line %d, column %d has the character '%s', which names cannot have",
+          errors::NameCharacterUnknown,
+          "Name '%s' at line %d, column %d has the character '%s', which names cannot have",
           token_.Text, token_.LineNum, token_.ColumnNum, FindUnknownCharacter(*wide));
     }
     token_.TokenType = tktWideString;
@@ -264,7 +265,8 @@ class TTokenizer {
         const TPlace place = Here();
         const char* behind = next_ + 1;
         while (isUtf8_ && behind != end_ && IsContinuation(*behind)) ++behind;
-        throw EKRVException::CreateFmt(30062, "Invalid numeric symbol '%s' at line %d, column %d",
+        throw EKRVException::CreateFmt(errors::NumberInvalid,
+                                       "Invalid numeric symbol '%s' at line %d, column %d",
                                        std::string_view(next_, behind), place.line, place.column);
       }
       if (kind != kSign) isInteger = false;
@@ -297,11 +299,12 @@ class TTokenizer {
       if (params_) param = params_->FindParam(token_.Text);
     }
     if (!param) {
-      throw EKRVException::CreateFmt(30358, "Value for parameter '%s' not found", token_.Text);
+      throw EKRVException::CreateFmt(errors::ParameterMissing, "Value for parameter '%s' not found",
+                                     token_.Text);
     }
     if (param->DataType() == BaseType::None) {
-      throw EKRVException::CreateFmt(20271, "Parameter \"%s\" is of an unknown data type",
-                                     param->Name);
+      throw EKRVException::CreateFmt(errors::ParameterTypeUnknown,
+                                     "Parameter \"%s\" is of an unknown data type", param->Name);
     }
     token_.TokenType = tktParameter;
     token_.ParamValue = &lexer_.values_.emplace_back(*param);
@@ -309,16 +312,19 @@ class TTokenizer {
 
   void CheckEnd() const {
     if (depth_ > 0) {
-      throw EKRVException::CreateFmt(30059, "Missing symbol ')' at line %d, column %d",
-                                     lastOpening_.line, lastOpening_.column);
+      throw EKRVException::CreateFmt(errors::ClosingParenthesisMissing,
+                                     "Missing symbol ')' at line %d, column %d", lastOpening_.line,
+                                     lastOpening_.column);
     }
     if (depth_ < 0) {
-      throw EKRVException::CreateFmt(30060, "Unexpected symbol ')' found at line %d, column %d",
+      throw EKRVException::CreateFmt(errors::ClosingParenthesisUnexpected,
+                                     "Unexpected symbol ')' found at line %d, column %d",
                                      lastClosing_.line, lastClosing_.column);
     }
     if (unterminated_) {
-      throw EKRVException::CreateFmt(30061, "Unterminated string at line %d, column %d",
-                                     lastQuote_.line, lastQuote_.column);
+      throw EKRVException::CreateFmt(errors::StringUnterminated,
+                                     "Unterminated string at line %d, column %d", lastQuote_.line,
+                                     lastQuote_.column);
     }
   }
 

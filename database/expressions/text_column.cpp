@@ -59,7 +59,7 @@ size_t LongestText(TKRVExprNode& node) {
     case Graphic:
       return size;
     default:
-      throw EKRVException::CreateFmt(30466, "Unsupported data type '%s'",
+      throw EKRVException::CreateFmt(errors::TextTypeUnsupported, "Unsupported data type '%s'",
                                      AdvancedTypeToSQLName(type));
   }
 }
@@ -72,7 +72,8 @@ AdvancedType GetTextType(std::span<const TKRVExprNode::Ptr> nodes) {
     AdvancedType other = node->GetDataType();
     if (!IsAdvancedStringType(other) && !IsAdvancedBlobType(other)) other = AdvancedType::String;
     type = type ? GetHoldingDataType(*type, other) : other;
-    if (type == AdvancedType::None) throw EKRVException(30283, "Cannot determine expression type");
+    if (type == AdvancedType::None)
+      throw EKRVException(errors::ExpressionTypeUnknown, "Cannot determine expression type");
   }
   return *type;
 }

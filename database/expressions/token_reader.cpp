@@ -23,7 +23,7 @@ bool ContinuesQuery(const TToken& token) {
 }  // namespace
 
 TKRVTokenReader::TNesting::TNesting(const TKRVTokenReader& reader) : lexer_(reader.Lexer) {
-  if (lexer_.Nesting == kMaxNesting) reader.FailAt(30602, kTooDeep);
+  if (lexer_.Nesting == kMaxNesting) reader.FailAt(errors::NestingTooDeep, kTooDeep);
   ++lexer_.Nesting;
 }
 

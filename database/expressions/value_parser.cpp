@@ -35,7 +35,8 @@ struct TKRVExpressionParser::TItem {
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseExpression() {
   LoadToken();
-  if (Is(tktNone)) FailAt(30136, "Unexpected end of SQL command found at line %d, column %d");
+  if (Is(tktNone))
+    FailAt(errors::ValueEndsEarly, "Unexpected end of SQL command found at line %d, column %d");
   return ParseValue();
 }
 
@@ -126,7 +127,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::MakeSum(std::vector<TItem>& items) const
       terms.push_back(std::move(factor));
       continue;
     }
-    if (++quotients > kMaxNesting) FailAt(30602, kTooDeep);
+    if (++quotients > kMaxNesting) FailAt(errors::NestingTooDeep, kTooDeep);
     const auto op = item.op == '*' ? TKRVExprOperator::Multiply : TKRVExprOperator::Divide;
     terms.back() =
         std::make_unique<TKRVExprNodeArithmetic>(op, std::move(terms.back()), std::move(factor));
@@ -196,7 +197,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParsePrimary() {
       if (IsQueryExpression(Lexer.GetPosition() + 1)) return ParseSubquery(true);
       NextToken();
       Ptr value = ParseValue();
-      if (value) Expect(tktRightParenthesis, 30071);
+      if (value) Expect(tktRightParenthesis, errors::ConditionClosing);
       return value;
     }
     default:
@@ -222,7 +223,8 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseLiteral() {
       int64_t number = 0;
       const auto parsed = std::from_chars(Token.Text.data(), end, number);
       if (parsed.ec != std::errc()) {
-        Fail(30051, "'%s' is out of range for LARGEINT at line %d, column %d");
+        Fail(errors::ConversionFailedForValue,
+             "'%s' is out of range for LARGEINT at line %d, column %d");
       }
       if (number < INT32_MAX) {
         value.Put(BaseType::Integer, static_cast<int32_t>(number));
@@ -235,7 +237,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseLiteral() {
       double number = 0;
       const auto parsed = std::from_chars(Token.Text.data(), end, number);
       if (parsed.ec != std::errc() || parsed.ptr != end) {
-        Fail(30604, "'%s' is not a number, at line %d, column %d");
+        Fail(errors::LiteralNotANumber, "'%s' is not a number, at line %d, column %d");
       }
       value.Put(BaseType::Float, number);
       break;
@@ -278,7 +280,8 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseField() {
     NextToken();
     NextToken();
     if (!IsName() && !Is(tktReservedWord) && !IsSymbol("*")) {
-      Fail(30605, "Field name expected, but '%s' found at line %d, column %d");
+      Fail(errors::QualifiedFieldExpected,
+           "Field name expected, but '%s' found at line %d, column %d");
     }
     auto field = std::make_unique<TKRVExprNodeField>(first.Text, Token.Text);
     NextToken();
@@ -293,11 +296,13 @@ std::unique_ptr<TKRVExprNodeSubquery> TKRVExpressionParser::ParseSubquery(bool s
   const bool hasParenthesis = Is(tktLeftParenthesis) && IsQueryExpression(Lexer.GetPosition() + 1);
   if (!hasParenthesis && !Is(Keyword::Select)) return nullptr;
   const TNesting nesting(*this);
-  if (!host_) Fail(30603, "A filter cannot hold a subquery: '%s' found at line %d, column %d");
+  if (!host_)
+    Fail(errors::FilterWithSubquery,
+         "A filter cannot hold a subquery: '%s' found at line %d, column %d");
   if (hasParenthesis) NextToken();
   auto subquery = host_->ParseSubquery(Lexer, true, singleRow);
   LoadToken();
-  if (hasParenthesis) Expect(tktRightParenthesis, 30071);
+  if (hasParenthesis) Expect(tktRightParenthesis, errors::ConditionClosing);
   return subquery;
 }
 

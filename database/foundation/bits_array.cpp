@@ -67,7 +67,7 @@ void TKRVBitsArray::SetSize(int64_t bitCount) {
 }
 
 bool TKRVBitsArray::GetBit(int64_t n) const {
-  Check(n, bitCount_, 10394);
+  Check(n, bitCount_, errors::BitReadBeyondEnd);
   const int64_t number = n / kChunkBits;
   const size_t chunk = FindChunk(number);
   return chunk < chunks_.size() && chunks_[chunk].number == number &&
@@ -75,7 +75,7 @@ bool TKRVBitsArray::GetBit(int64_t n) const {
 }
 
 void TKRVBitsArray::SetBit(int64_t n, bool value) {
-  Check(n, bitCount_, 10395);
+  Check(n, bitCount_, errors::BitWriteBeyondEnd);
   const int64_t number = n / kChunkBits;
   const size_t place = FindChunk(number);
   if (place == chunks_.size() || chunks_[place].number != number) {
@@ -94,7 +94,7 @@ void TKRVBitsArray::SetBit(int64_t n, bool value) {
 }
 
 int64_t TKRVBitsArray::GetNthSetBitNo(int64_t ordinal) const {
-  Check(ordinal, setCount_, 10428);
+  Check(ordinal, setCount_, errors::SetBitBeyondEnd);
   CountBefore(chunks_.size() - 1);
   const auto after = std::ranges::upper_bound(chunks_, ordinal, {}, &Chunk::before);
   // Of chunks with equal counts before them only the last has the bit.
@@ -111,7 +111,7 @@ int64_t TKRVBitsArray::GetNthSetBitNo(int64_t ordinal) const {
 }
 
 int64_t TKRVBitsArray::GetSetBitOrdinal(int64_t n) const {
-  Check(n, bitCount_, 10429);
+  Check(n, bitCount_, errors::BitRankBeyondEnd);
   const int64_t number = n / kChunkBits;
   const size_t place = FindChunk(number);
   if (place == chunks_.size()) return setCount_ - 1;

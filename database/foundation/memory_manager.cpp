@@ -40,15 +40,17 @@ void RequireBlock(const std::byte* block, int32_t nativeError) {
 constinit TKRVMemoryManager MemoryManager;
 
 std::byte* TKRVMemoryManager::GetMem(size_t size) {
-  if (size == 0) throw EKRVException(30286, "Cannot allocate 0 bytes");
+  if (size == 0) throw EKRVException(errors::AllocationOfNothing, "Cannot allocate 0 bytes");
   const size_t limit = MemoryLimit.load(std::memory_order_relaxed);
   if (limit != 0 && size > limit - std::min<size_t>(limit, allocated_))
-    throw EKRVException::CreateFmt(30004, "Memory limit exceeded (Limit = %d bytes)", limit);
+    throw EKRVException::CreateFmt(errors::AllocationTooLarge,
+                                   "Memory limit exceeded (Limit = %d bytes)", limit);
 
   constexpr size_t kFraming = sizeof(Frame) + sizeof kTail;
   auto* frame =
       size <= SIZE_MAX - kFraming ? static_cast<Frame*>(std::malloc(size + kFraming)) : nullptr;
-  if (!frame) throw EKRVException::CreateFmt(30015, "GetMem error: %s", "Out of memory");
+  if (!frame)
+    throw EKRVException::CreateFmt(errors::OutOfMemory, "GetMem error: %s", "Out of memory");
   *frame = {size, 0, kHead};
   auto* block = reinterpret_cast<std::byte*>(frame + 1);
   std::memcpy(block + size, &kTail, sizeof kTail);
@@ -63,19 +65,19 @@ std::byte* TKRVMemoryManager::AllocMem(size_t size) {
 }
 
 void TKRVMemoryManager::FreeAndNillMem(std::byte*& block) {
-  RequireBlock(block, 30001);
+  RequireBlock(block, errors::InvalidPointer);
   Frame* frame = FrameOf(block);
   const bool intact = std::memcmp(block + frame->size, &kTail, sizeof kTail) == 0;
   allocated_.fetch_sub(frame->size, std::memory_order_relaxed);
   frame->signature = 0;
   std::free(frame);
   block = nullptr;
-  if (!intact) throw EKRVException(30137, "Memory overrun detected");
+  if (!intact) throw EKRVException(errors::MemoryOverrun, "Memory overrun detected");
 }
 
 void TKRVMemoryManager::ReallocMem(std::byte*& block, size_t size) {
   try {
-    RequireBlock(block, 30002);
+    RequireBlock(block, errors::ResizeInvalidPointer);
     std::byte* moved = GetMem(size);
     const size_t kept = std::min(size, FrameOf(block)->size);
     std::memcpy(moved, block, kept);
@@ -83,13 +85,13 @@ void TKRVMemoryManager::ReallocMem(std::byte*& block, size_t size) {
     std::swap(block, moved);
     FreeAndNillMem(moved);
   } catch (const EKRVException& error) {
-    throw EKRVException::CreateFmt(30014, "ReallocMem error: %s", error.what());
+    throw EKRVException::CreateFmt(errors::ResizeFailed, "ReallocMem error: %s", error.what());
   }
 }
 
 size_t TKRVMemoryManager::GetMemSize(const std::byte* block) const {
   if (!block) return 0;
-  RequireBlock(block, 30005);
+  RequireBlock(block, errors::BlockSizeInvalidPointer);
   return FrameOf(block)->size;
 }
 

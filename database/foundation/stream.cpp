@@ -51,10 +51,11 @@ class KeptPosition {
 }  // namespace
 
 void TKRVStream::SaveToStream(TKRVStream& dest) {
-  if (BlockSize == 0) throw EKRVException(10418, "Stream block size = 0 is not allowed");
+  if (BlockSize == 0)
+    throw EKRVException(errors::SaveStreamBlockSizeZero, "Stream block size = 0 is not allowed");
   const KeptPosition here(*this), there(dest);
   SetPosition(0);
-  CopyBytes(*this, dest, GetSize(), BlockSize, 10146, 10147);
+  CopyBytes(*this, dest, GetSize(), BlockSize, errors::SaveStreamRead, errors::SaveStreamWrite);
 }
 
 void TKRVStream::LoadFromStream(TKRVStream& source) {
@@ -62,12 +63,13 @@ void TKRVStream::LoadFromStream(TKRVStream& source) {
 }
 
 void TKRVStream::LoadFromStreamRange(TKRVStream& source, int64_t count, int64_t from) {
-  if (BlockSize == 0) throw EKRVException(10419, "Stream block size = 0 is not allowed");
+  if (BlockSize == 0)
+    throw EKRVException(errors::LoadStreamBlockSizeZero, "Stream block size = 0 is not allowed");
   const KeptPosition here(*this), there(source);
   source.SetPosition(from);
   SetSize(0);
   SetPosition(0);
-  CopyBytes(source, *this, count, BlockSize, 10148, 10149);
+  CopyBytes(source, *this, count, BlockSize, errors::LoadStreamRead, errors::LoadStreamWrite);
 }
 
 void TKRVMemoryStream::SetSize(int64_t size) {
@@ -97,12 +99,14 @@ TKRVFileStream::TKRVFileStream(const std::string& fileName, Mode mode) {
   if (mode == Mode::Create) {
     handle_ = open(fileName.c_str(), O_RDWR | O_CREAT | O_TRUNC | O_CLOEXEC, 0666);
     if (handle_ < 0) {
-      throw EKRVException::CreateFmt(10104, "Cannot create file. FileName = %s", fileName);
+      throw EKRVException::CreateFmt(errors::FileNotCreated, "Cannot create file. FileName = %s",
+                                     fileName);
     }
   } else {
     handle_ = open(fileName.c_str(), (mode == Mode::Read ? O_RDONLY : O_RDWR) | O_CLOEXEC);
     if (handle_ < 0) {
-      throw EKRVException::CreateFmt(10105, "Cannot open file. FileName = %s, Mode = %d", fileName,
+      throw EKRVException::CreateFmt(errors::FileNotOpened,
+                                     "Cannot open file. FileName = %s, Mode = %d", fileName,
                                      static_cast<int>(mode));
     }
   }
@@ -112,8 +116,8 @@ std::unique_ptr<TKRVFileStream> TKRVFileStream::CreateTemporary() {
   std::string name;
   const int handle = OpenTemporaryFile(name);
   if (handle < 0) {
-    throw EKRVWriteFailure(
-        EKRVException::CreateFmt(10104, "Cannot create file. FileName = %s", name));
+    throw EKRVWriteFailure(EKRVException::CreateFmt(errors::FileNotCreated,
+                                                    "Cannot create file. FileName = %s", name));
   }
   return std::unique_ptr<TKRVFileStream>(new TKRVFileStream(handle));
 }
@@ -128,8 +132,8 @@ int64_t TKRVFileStream::GetSize() {
 void TKRVFileStream::SetSize(int64_t size) {
   size = std::max(size, int64_t{0});
   if (ftruncate(handle_, size) != 0) {
-    throw EKRVWriteFailure(EKRVException::CreateFmt(10109, "Cannot set file size to %d: %s", size,
-                                                    std::strerror(errno)));
+    throw EKRVWriteFailure(EKRVException::CreateFmt(
+        errors::FileSizeNotSet, "Cannot set file size to %d: %s", size, std::strerror(errno)));
   }
   position_ = std::min(position_, size);
 }

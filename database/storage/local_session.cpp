@@ -43,7 +43,8 @@ void TKRVLocalSession::CreateDatabase() {
   DatabaseDataList& databases = DatabaseDataList::Instance();
   const std::lock_guard lock(databases.Lock());
   if (databases.Find(*this))
-    throw EKRVException(20092, "Cannot create database. Database is already open");
+    throw EKRVException(errors::DatabaseAlreadyOpen,
+                        "Cannot create database. Database is already open");
   TKRVDatabaseData& database = databases.FindOrOpen(*this);
   try {
     database.CreateDatabase();
@@ -73,7 +74,8 @@ bool TKRVLocalSession::TableExists(std::string_view name) {
 
 void TKRVLocalSession::RequireTransaction() const {
   if (!InTransaction || !databaseData_)
-    throw EKRVException(20229, "Database is not in transaction. Cannot perform operation");
+    throw EKRVException(errors::NotInTransaction,
+                        "Database is not in transaction. Cannot perform operation");
 }
 
 void TKRVLocalSession::Commit(bool flushBuffers) {

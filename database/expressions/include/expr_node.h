@@ -48,8 +48,8 @@ class TKRVExprNode {
   // The same, read as a condition.
   virtual TTruth GetTruth();
 
-  // Resolves each column in the innermost scope that has it; throws (30115) when none has. Can be
-  // repeated with other rows.
+  // Resolves each column in the innermost scope that has it; throws (FieldUnknown) when none has.
+  // Can be repeated with other rows.
   virtual void Bind(const TKRVScope& scope);
   // These are known after Bind.
   virtual size_t GetOuterDepth() const;  // how many scopes further out than its own it reads
@@ -58,8 +58,8 @@ class TKRVExprNode {
   virtual bool AppliesTo(TKRVRowSource& rows) const;
 
   // The type and the declared length (0 unless it is text) of a column that holds the values;
-  // throws (30283) when no type fits. Asking for the size makes all branches of a CASE yield one
-  // type.
+  // throws (ExpressionTypeUnknown) when no type fits. Asking for the size makes all branches of a
+  // CASE yield one type.
   virtual AdvancedType GetDataType() const;
   virtual size_t GetDataSize();
 

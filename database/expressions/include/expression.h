@@ -22,8 +22,8 @@ class TKRVExpression final : public TKRVBaseExpression {
   TKRVExpression& operator=(TKRVExpression&&) noexcept;
   ~TKRVExpression() override;
 
-  // Parses a whole text as one condition, as for a data set's filter. Throws for empty text (30119)
-  // and for text after the condition (20260).
+  // Parses a whole text as one condition, as for a data set's filter. Throws for empty text
+  // (ExpressionBlank) and for text after the condition (CommandEndExpected).
   static TKRVExpression ParseFilter(std::string_view text, TComparisonOptions options = {},
                                     TKRVExpressionHost* host = nullptr);
 
@@ -38,7 +38,7 @@ class TKRVExpression final : public TKRVBaseExpression {
 
   // What scans ask (base_expression.h).
   void AssignRecordBuffer(const std::byte* record) override;
-  bool IsTrue() override;  // 30110 without a root
+  bool IsTrue() override;  // ExpressionIsNull without a root
   bool IsEmpty() const override { return !root_; }
   void ListComparisons(std::vector<TKRVFieldComparison>& found) const override;
   bool IsAllListed() const override { return isAllListed_; }

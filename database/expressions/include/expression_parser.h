@@ -28,17 +28,19 @@ struct TComparisonOptions {
 };
 
 // Each operation reads from the lexer's current token and leaves the lexer on the first token that
-// it didn't use. Each token is read once, whatever the expression; nesting is limited (30602).
+// it didn't use. Each token is read once, whatever the expression; nesting is limited
+// (NestingTooDeep).
 class TKRVExpressionParser : private TKRVTokenReader {
  public:
-  // Without a host, as in a filter, a subquery is an error (30603).
+  // Without a host, as in a filter, a subquery is an error (FilterWithSubquery).
   explicit TKRVExpressionParser(TKRVLexer& lexer, TKRVExpressionHost* host = nullptr,
                                 TComparisonOptions options = {})
       : TKRVTokenReader(lexer), host_(host), options_(options) {}
 
-  // Throws at the end of the statement (30118) and when no condition starts here (30066).
+  // Throws at the end of the statement (ConditionEndsEarly) and when no condition starts here
+  // (ConditionExpected).
   TKRVExprNode::Ptr ParseCondition();
-  // Throws at the end of the statement (30136); null when no value starts here.
+  // Throws at the end of the statement (ValueEndsEarly); null when no value starts here.
   TKRVExprNode::Ptr ParseExpression();
 
  private:

@@ -48,7 +48,8 @@ class TKRVTokenReader {
   // Where a value should stand. A reserved word there is often meant as the name of a column.
   [[noreturn]] void FailAtValue(int code, std::string_view format) const;
 
-  // Scope guard that limits recursion: throws (30602) when constructs are nested too deeply.
+  // Scope guard that limits recursion: throws (NestingTooDeep) when constructs are nested too
+  // deeply.
   class TNesting {
    public:
     explicit TNesting(const TKRVTokenReader& reader);

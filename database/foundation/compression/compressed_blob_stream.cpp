@@ -31,7 +31,7 @@ TKRVCompressedBLOBStream::TKRVCompressedBLOBStream(TKRVStream& image, bool isNew
     : image_(image), descriptor_(descriptor) {
   const int64_t storedSize = descriptor_.UncompressedSize, storedCount = descriptor_.BlockCount;
   descriptor_.UncompressedSize = descriptor_.BlockCount = 0;
-  SetStreamPosition(image_, 10103, descriptor_.StartPosition);
+  SetStreamPosition(image_, errors::BlobStartSeek, descriptor_.StartPosition);
   if (IsCompressed()) {
     if (descriptor_.BlockSize <= 0) {
       descriptor_.BlockSize = GetDefaultBlockSize(descriptor_.CompressionMode);
@@ -39,7 +39,8 @@ TKRVCompressedBLOBStream::TKRVCompressedBLOBStream(TKRVStream& image, bool isNew
     if (!isNew) LoadHeaders(storedCount);
   } else if (!isNew) {
     if (storedSize < 0 || storedSize > image_.GetSize() - descriptor_.StartPosition) {
-      throw EKRVException::CreateFmt(10081, "Stream size = %d too small. Should be at least = %d",
+      throw EKRVException::CreateFmt(errors::BlobImageTooSmall,
+                                     "Stream size = %d too small. Should be at least = %d",
                                      image_.GetSize(), descriptor_.StartPosition + storedSize);
     }
     descriptor_.UncompressedSize = storedSize;
@@ -53,12 +54,13 @@ void TKRVCompressedBLOBStream::LoadHeaders(int64_t count) {
   int64_t position = descriptor_.StartPosition;
   for (int64_t i = 0; i != count; ++i) {
     if (position > imageSize - kHeaderSize) {
-      throw EKRVException::CreateFmt(10082, "Stream size = %d too small. Should be at least = %d",
+      throw EKRVException::CreateFmt(errors::BlobBlockBeyondEnd,
+                                     "Stream size = %d too small. Should be at least = %d",
                                      imageSize, position + kHeaderSize);
     }
     std::array<std::byte, kHeaderSize> header;
-    SetStreamPosition(image_, 10080, position);
-    LoadDataFromStream(header, image_, 10086);
+    SetStreamPosition(image_, errors::BlobBlockSeek, position);
+    LoadDataFromStream(header, image_, errors::LoadBlobBlockHeader);
     Block block{.position = position,
                 .next = 0,
                 .compressedSize = Load<int32_t>(header, 0),
@@ -66,7 +68,7 @@ void TKRVCompressedBLOBStream::LoadHeaders(int64_t count) {
                 .crc = Load<uint32_t>(header, 8)};
     const auto distance = Load<int64_t>(header, 12);
     if (block.compressedSize < 0 || distance != kHeaderSize + block.compressedSize) {
-      throw EKRVException::CreateFmt(10083,
+      throw EKRVException::CreateFmt(errors::BlobPositionOutOfRange,
                                      "Cannot set stream position to %d. Position = %d, Size = %d",
                                      distance, position, imageSize);
     }
@@ -74,7 +76,8 @@ void TKRVCompressedBLOBStream::LoadHeaders(int64_t count) {
     if (isLast ? block.uncompressedSize < 1 || block.uncompressedSize > descriptor_.BlockSize
                : block.uncompressedSize != descriptor_.BlockSize) {
       throw EKRVException::CreateFmt(
-          10088, "Decompress buffer failed. UncompSize = %d, Header.UncompSize = %d",
+          errors::DecompressedSizeDiffers,
+          "Decompress buffer failed. UncompSize = %d, Header.UncompSize = %d",
           descriptor_.BlockSize, block.uncompressedSize);
     }
     position = block.next = position + distance;
@@ -96,31 +99,34 @@ void TKRVCompressedBLOBStream::OpenBlock(size_t number) {
   const int64_t start = block.position + kHeaderSize;
   const int64_t left = image_.GetSize() - start;
   if (left < block.compressedSize) {
-    throw EKRVException::CreateFmt(10086,
+    throw EKRVException::CreateFmt(errors::LoadBlobBlockHeader,
                                    "Cannot read from stream. Position = %d, Stream size = %d, "
                                    "Block size = %d, Bytes Read = %d",
                                    start, image_.GetSize(), block.compressedSize, left);
   }
   std::vector<std::byte> compressed(static_cast<size_t>(block.compressedSize));
-  SetStreamPosition(image_, 10099, start);
-  LoadDataFromStream(compressed, image_, 10086);
+  SetStreamPosition(image_, errors::BlobWriteSeek, start);
+  LoadDataFromStream(compressed, image_, errors::LoadBlobBlockHeader);
 
   const auto expected = static_cast<size_t>(block.uncompressedSize);
   auto plain = DecompressBuffer(descriptor_.CompressionAlgorithm, compressed, expected);
   if (!plain) {
     throw EKRVException::CreateFmt(
-        10087, "Decompress buffer failed. CompAlg = %d, InSize = %d, OutSize = %d",
+        errors::DecompressionFailed,
+        "Decompress buffer failed. CompAlg = %d, InSize = %d, OutSize = %d",
         static_cast<int>(descriptor_.CompressionAlgorithm), block.compressedSize,
         block.uncompressedSize);
   }
   if (plain->size() != expected) {
     throw EKRVException::CreateFmt(
-        10088, "Decompress buffer failed. UncompSize = %d, Header.UncompSize = %d", plain->size(),
+        errors::DecompressedSizeDiffers,
+        "Decompress buffer failed. UncompSize = %d, Header.UncompSize = %d", plain->size(),
         block.uncompressedSize);
   }
   if (const uint32_t crc = CRC32(0, *plain); crc != block.crc) {
-    throw EKRVException::CreateFmt(
-        10089, "Decompress buffer failed. CheckSum = %d, Header.Crc32 = %d", crc, block.crc);
+    throw EKRVException::CreateFmt(errors::DecompressedChecksumDiffers,
+                                   "Decompress buffer failed. CheckSum = %d, Header.Crc32 = %d",
+                                   crc, block.crc);
   }
   plain_ = std::move(*plain);
   open_ = number;
@@ -132,7 +138,8 @@ void TKRVCompressedBLOBStream::Flush() {
       CompressBuffer(descriptor_.CompressionAlgorithm, descriptor_.CompressionMode, plain_);
   if (!compressed) {
     throw EKRVException::CreateFmt(
-        10085, "Compress buffer failed. CompAlg = %d, CompMode = %d, InSize = %d, OutSize = %d",
+        errors::CompressionFailed,
+        "Compress buffer failed. CompAlg = %d, CompMode = %d, InSize = %d, OutSize = %d",
         static_cast<int>(descriptor_.CompressionAlgorithm), descriptor_.CompressionMode,
         plain_.size(), 0);
   }
@@ -147,9 +154,9 @@ void TKRVCompressedBLOBStream::Flush() {
   Store(header, 4, block.uncompressedSize);
   Store(header, 8, block.crc);
   Store(header, 12, block.next - block.position);
-  SetStreamPosition(image_, 10099, block.position);
-  SaveDataToStream(header, image_, 10100);
-  SaveDataToStream(*compressed, image_, 10101);
+  SetStreamPosition(image_, errors::BlobWriteSeek, block.position);
+  SaveDataToStream(header, image_, errors::SaveBlobBlockHeader);
+  SaveDataToStream(*compressed, image_, errors::SaveBlobBlock);
   if (image_.GetSize() > block.next) image_.SetSize(block.next);
   changed_ = false;
 }
@@ -169,7 +176,7 @@ size_t TKRVCompressedBLOBStream::Read(std::span<std::byte> buffer) {
   if (left <= 0) return 0;
   buffer = buffer.first(std::min(buffer.size(), static_cast<size_t>(left)));
   if (!IsCompressed()) {
-    SetStreamPosition(image_, 10079, descriptor_.StartPosition + position_);
+    SetStreamPosition(image_, errors::BlobReadSeek, descriptor_.StartPosition + position_);
     const size_t count = image_.Read(buffer);
     position_ += static_cast<int64_t>(count);
     return count;
@@ -188,7 +195,7 @@ size_t TKRVCompressedBLOBStream::Read(std::span<std::byte> buffer) {
 
 size_t TKRVCompressedBLOBStream::Write(std::span<const std::byte> data) {
   if (!IsCompressed()) {
-    SetStreamPosition(image_, 10079, descriptor_.StartPosition + position_);
+    SetStreamPosition(image_, errors::BlobReadSeek, descriptor_.StartPosition + position_);
     const size_t count = image_.Write(data);
     position_ += static_cast<int64_t>(count);
     descriptor_.UncompressedSize = std::max(GetSize(), position_);

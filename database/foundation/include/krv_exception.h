@@ -6,17 +6,15 @@
 #include <string_view>
 
 #include "format_text.h"
+#include "native_errors.h"
 
 namespace krv {
 
-// `NativeError` names the place that failed, so every raise has a number of its own:
-//   10000-10999  the engine's own state and arguments
-//   20000-20999  storage
-//   30000-30999  what users wrote, and the environment
-// The message ends with " - Native error: " and that number.
+// `NativeError` names the place that failed; native_errors.def lists them all. The message ends
+// with " - Native error: " and that number.
 //
-//   throw EKRVException(30001, "Invalid pointer");
-//   throw EKRVException::CreateFmt(20134, "Table '%s' not found", name);
+//   throw EKRVException(errors::InvalidPointer, "Invalid pointer");
+//   throw EKRVException::CreateFmt(errors::TableUnknown, "Table '%s' not found", name);
 class EKRVException : public std::runtime_error {
  public:
   EKRVException(int32_t nativeError, std::string_view message);

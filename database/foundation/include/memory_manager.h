@@ -19,19 +19,20 @@ class TKRVMemoryManager {
   std::atomic<size_t> MemoryLimit = 0;
   size_t AllocatedSize() const { return allocated_; }
 
-  // A new block, with undefined content or zeros. Throws for 0 bytes (30286), beyond the limit
-  // (30004) and when the system is out of memory (30015).
+  // A new block, with undefined content or zeros. Throws for 0 bytes (AllocationOfNothing), beyond
+  // the limit (AllocationTooLarge) and when the system is out of memory (OutOfMemory).
   std::byte* GetMem(size_t size);
   std::byte* AllocMem(size_t size);
 
   // Frees a block and clears the pointer. Throws, and frees nothing, when the pointer isn't a block
-  // (30001); throws when something was written past the block's end (30137).
+  // (InvalidPointer); throws when something was written past the block's end (MemoryOverrun).
   void FreeAndNillMem(std::byte*& block);
 
-  // Resizes a block; added bytes are zeros. Throws (30014) when that fails.
+  // Resizes a block; added bytes are zeros. Throws (ResizeFailed) when that fails.
   void ReallocMem(std::byte*& block, size_t size);
 
-  size_t GetMemSize(const std::byte* block) const;  // as asked for; 0 for null; 30005
+  size_t GetMemSize(
+      const std::byte* block) const;  // as asked for; 0 for null; BlockSizeInvalidPointer
 
   // What the machine has left, or the limit when that is less.
   int64_t GetFreeMemorySize() const;

@@ -74,7 +74,7 @@ class TKRVFileStream : public TKRVStream {
  public:
   enum class Mode { Create, Read, ReadWrite };
 
-  // Throws when the file can't be created (10104) or opened (10105).
+  // Throws when the file can't be created (FileNotCreated) or opened (FileNotOpened).
   TKRVFileStream(const std::string& fileName, Mode mode);
   // A file without a name, which no other process can open, that ends with the stream.
   static std::unique_ptr<TKRVFileStream> CreateTemporary();

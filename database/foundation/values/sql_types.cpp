@@ -113,7 +113,7 @@ TFieldType AdvancedTypeToFieldType(AdvancedType type) {
 AdvancedType FieldTypeToAdvancedType(TFieldType type) {
   const SQLType* row = FirstRow([type](const SQLType& r) { return r.field == type; });
   if (!row) {
-    throw EKRVException::CreateFmt(30289, "Unknown DataType: '%s'",
+    throw EKRVException::CreateFmt(errors::FieldTypeUnknown, "Unknown DataType: '%s'",
                                    std::to_string(static_cast<int>(type)));
   }
   return row->advanced;
@@ -167,7 +167,8 @@ size_t GetDataTypeSize(BaseType type, size_t length) {
     case BaseType::None:
       break;
   }
-  throw EKRVException::CreateFmt(30050, "Unknown DataType: '%s'", BaseTypeToSQLName(type));
+  throw EKRVException::CreateFmt(errors::SqlTypeUnknown, "Unknown DataType: '%s'",
+                                 BaseTypeToSQLName(type));
 }
 
 }  // namespace krv

@@ -67,7 +67,8 @@ TKRVVariant& TKRVVariant::operator=(TKRVVariant&& other) noexcept {
 
 std::byte* TKRVVariant::Resize(size_t size) {
   if (place_ == Place::Heap && outside_.capacity >= size) return outside_.data;
-  if (size > INT32_MAX) throw EKRVException(30015, "GetMem error: a value ends at 2 GB");
+  if (size > INT32_MAX)
+    throw EKRVException(errors::OutOfMemory, "GetMem error: a value ends at 2 GB");
   std::byte* block = size > kInline ? new std::byte[size] : nullptr;
   if (place_ == Place::Heap) FreeHeap();
   if (!block) {
@@ -82,7 +83,7 @@ std::byte* TKRVVariant::Resize(size_t size) {
 void TKRVVariant::FreeHeap() { delete[] outside_.data; }
 
 void TKRVVariant::CheckNotNull() const {
-  if (null_) throw EKRVException(30016, "Value is Null");
+  if (null_) throw EKRVException(errors::ValueIsNull, "Value is Null");
 }
 
 void TKRVVariant::Clear(BaseType type) {
@@ -125,7 +126,7 @@ void TKRVVariant::SetReference(std::span<const std::byte> data, BaseType type) {
 
 bool TKRVVariant::GetData(std::span<std::byte> buffer) const {
   if (null_ || (IsString() && size_ <= 1)) return false;
-  if (buffer.size() < size_) throw EKRVException(20056, "Buffer size exceeded");
+  if (buffer.size() < size_) throw EKRVException(errors::BufferTooSmall, "Buffer size exceeded");
   std::copy_n(Bytes(), size_, buffer.data());
   return true;
 }
@@ -223,22 +224,22 @@ void TKRVVariant::SetAsWideString(std::u16string_view value) {
 constexpr uint8_t kNullFlag = 0xFF;
 
 void TKRVVariant::SaveToStream(TKRVStream& stream) const {
-  SaveValue(type_, stream, 10179);
-  SaveValue(null_ ? kNullFlag : uint8_t{0}, stream, 10180);
+  SaveValue(type_, stream, errors::SaveValueType);
+  SaveValue(null_ ? kNullFlag : uint8_t{0}, stream, errors::SaveValueNull);
   if (null_) return;
-  SaveValue(static_cast<int32_t>(size_), stream, 10181);
-  SaveDataToStream(Data(), stream, 10182);
+  SaveValue(static_cast<int32_t>(size_), stream, errors::SaveValueSize);
+  SaveDataToStream(Data(), stream, errors::SaveValueData);
 }
 
 void TKRVVariant::LoadFromStream(TKRVStream& stream) {
-  const auto type = LoadValue<BaseType>(stream, 10183);
+  const auto type = LoadValue<BaseType>(stream, errors::LoadValueType);
   Clear(type);
-  if (LoadValue<uint8_t>(stream, 10184) != 0) return;
-  const auto size = LoadValue<int32_t>(stream, 10185);
-  const std::vector<std::byte> data = LoadBytes(size, stream, 10186);
+  if (LoadValue<uint8_t>(stream, errors::LoadValueNull) != 0) return;
+  const auto size = LoadValue<int32_t>(stream, errors::LoadValueSize);
+  const std::vector<std::byte> data = LoadBytes(size, stream, errors::LoadValueData);
   const bool hasFixedSize = !IsString() && !IsBlob() && type < BaseType::Bytes;
   if (hasFixedSize && data.size() != GetDataTypeSize(type, 0)) {
-    throw EKRVException(10186, "Invalid size of a stored value");
+    throw EKRVException(errors::LoadValueData, "Invalid size of a stored value");
   }
   SetData(data, type);
 }

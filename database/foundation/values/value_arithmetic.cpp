@@ -63,10 +63,12 @@ enum class Operation { Add, Multiply, Divide };
 constexpr struct {
   std::string_view sign;
   int32_t error;
-} kOperations[] = {{"+", 30124}, {"*", 30126}, {"/", 30127}};
+} kOperations[] = {{"+", errors::AdditionImpossible},
+                   {"*", errors::SubtractionImpossible},
+                   {"/", errors::MultiplicationImpossible}};
 
 EKRVException DivisionError(std::string_view reason) {
-  return EKRVException::CreateFmt(30128, "Division error: %s", reason);
+  return EKRVException::CreateFmt(errors::DivisionImpossible, "Division error: %s", reason);
 }
 
 template <std::integral T>
@@ -183,7 +185,8 @@ void Combine(Operation operation, TKRVVariant& value, const TKRVVariant& given) 
 
 template <std::signed_integral T>
 T Negative(T value) {
-  if (value == std::numeric_limits<T>::min()) throw EKRVException(30123, "Integer overflow");
+  if (value == std::numeric_limits<T>::min())
+    throw EKRVException(errors::NegationImpossible, "Integer overflow");
   return static_cast<T>(-value);
 }
 
@@ -311,7 +314,8 @@ void TKRVVariant::Negate() {
     case BaseType::Logical:
       return SetAsBoolean(!GetAsBoolean());
     default:
-      throw EKRVException::CreateFmt(30123, "Cannot invert value with not numeric type '%s'",
+      throw EKRVException::CreateFmt(errors::NegationImpossible,
+                                     "Cannot invert value with not numeric type '%s'",
                                      BaseTypeToSQLName(type_));
   }
 }

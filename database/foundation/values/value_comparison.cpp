@@ -57,7 +57,8 @@ int CompareBytes(const std::byte* left, const std::byte* right, size_t size) {
 }
 
 EKRVException NoOrder(BaseType type) {
-  return EKRVException::CreateFmt(30047, "Unknown DataType: '%s'", BaseTypeToSQLName(type));
+  return EKRVException::CreateFmt(errors::TypeWithoutOrder, "Unknown DataType: '%s'",
+                                  BaseTypeToSQLName(type));
 }
 
 bool IsByteString(BaseType type) { return type >= BaseType::Bytes; }
@@ -159,7 +160,8 @@ int TKRVVariant::Compare(const TKRVVariant& other, bool ignoreCase, bool partial
 
   const BaseType common = GetCommonBaseDataType(type_, other.type_, true);
   if (common == BaseType::None) {
-    throw EKRVException::CreateFmt(30044, "Cannot compare Incompatible DataTypes: '%s' and '%s'",
+    throw EKRVException::CreateFmt(errors::TypesNotComparable,
+                                   "Cannot compare Incompatible DataTypes: '%s' and '%s'",
                                    BaseTypeToSQLName(type_), BaseTypeToSQLName(other.type_));
   }
   if (common == BaseType::Blob) return CompareAsBytes(*this, other);

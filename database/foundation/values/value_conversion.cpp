@@ -409,11 +409,11 @@ TKRVVariant ConvertValue(const TKRVVariant& value, BaseType type) {
                                     BaseTypeToSQLName(value.DataType()), BaseTypeToSQLName(type));
   };
   if (value.DataType() == type) return value;
-  if (!CanConvert(value.DataType(), type)) throw fail(30052);
+  if (!CanConvert(value.DataType(), type)) throw fail(errors::ConversionImpossible);
   try {
     return Convert(value, type);
   } catch (const NoConversion&) {
-    throw fail(30051);
+    throw fail(errors::ConversionFailedForValue);
   }
 }
 

@@ -12,7 +12,7 @@ namespace krv {
 
 namespace {
 
-constexpr int32_t kWrongPassword = 30445;
+constexpr int32_t kWrongPassword = errors::PasswordWrong;
 
 }  // namespace
 

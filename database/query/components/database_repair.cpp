@@ -89,7 +89,8 @@ void TKRVDatabase::RepairBeforeUse() {
   try {
     RepairDatabase(errors);
   } catch (const std::exception& error) {
-    throw EKRVException::CreateFmt(20238, "Cannot convert database to the new format. %s",
+    throw EKRVException::CreateFmt(errors::ConversionFailed,
+                                   "Cannot convert database to the new format. %s",
                                    std::string_view(error.what()));
   }
   if (!errors.empty()) Dialogs().ShowMessage(errors);
@@ -166,7 +167,7 @@ bool TKRVDatabase::CopyTables(TKRVLocalSession& source, const std::string& fileN
     GiveRightsOf(source.DatabaseFileName, fileName);  // before there is anything to read
     dest.SetConnected(true);
   } catch (const std::exception& error) {
-    throw EKRVException::CreateFmt(30449, "Create database error: '%s'",
+    throw EKRVException::CreateFmt(errors::CopyDatabaseNotCreated, "Create database error: '%s'",
                                    std::string_view(error.what()));
   }
 
@@ -187,9 +188,9 @@ bool TKRVDatabase::CopyTables(TKRVLocalSession& source, const std::string& fileN
     try {
       CopyTable(source, table, dest, table, options, errors);
     } catch (const std::exception& error) {
-      const auto problem =
-          EKRVException::CreateFmt(20199, "Problem occured while copying table '%s': '%s'", table,
-                                   std::string_view(error.what()));
+      const auto problem = EKRVException::CreateFmt(
+          errors::RepairTableFailed, "Problem occured while copying table '%s': '%s'", table,
+          std::string_view(error.what()));
       if (!ignoreErrors || IsWriteFailure(error)) throw problem;
       errors += problem.what();
       errors += "\r\n";

@@ -59,7 +59,7 @@ TKRVSession* FindSession(std::string_view name) {
 
 TKRVSession& GetSession(std::string_view name) {
   if (TKRVSession* session = FindSession(name)) return *session;
-  throw EKRVException::CreateFmt(20002, "Invalid session name '%s'", name);
+  throw EKRVException::CreateFmt(errors::SessionNameInvalid, "Invalid session name '%s'", name);
 }
 
 void CloseAll() {

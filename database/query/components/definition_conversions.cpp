@@ -97,9 +97,13 @@ TIndexDefs AdvIndexDefsToIndexDefs(const TKRVAdvIndexDefs& indexes) {
 }
 
 TKRVIndexDef BuildEngineIndexDef(const TKRVAdvIndexDef& index, const TFieldDefs& fields) {
-  if (index.Name.empty()) throw EKRVException::CreateFmt(20048, "Invalid index name '%s'", "");
+  if (index.Name.empty())
+    throw EKRVException::CreateFmt(errors::IndexDefinitionNameInvalid, "Invalid index name '%s'",
+                                   "");
   const auto names = SplitNameList(index.Fields);
-  if (names.empty()) throw EKRVException::CreateFmt(20049, "Cannot find index field '%s'", "");
+  if (names.empty())
+    throw EKRVException::CreateFmt(errors::IndexDefinitionFieldUnknown,
+                                   "Cannot find index field '%s'", "");
   const auto isIn = [](const std::string& list, std::string_view name) {
     return std::ranges::any_of(SplitNameList(list), [name](const std::string& listed) {
       return EqualIgnoringCase(listed, name);
@@ -112,7 +116,8 @@ TKRVIndexDef BuildEngineIndexDef(const TKRVAdvIndexDef& index, const TFieldDefs&
   std::string_view sizes = index.MaxIndexedSizes;
   for (const std::string& name : names) {
     if (!fields.Find(name)) {
-      throw EKRVException::CreateFmt(20050, "Cannot find index field '%s'", name);
+      throw EKRVException::CreateFmt(errors::IndexOptionFieldUnknown,
+                                     "Cannot find index field '%s'", name);
     }
     def.Columns.push_back(
         {.Name = name,

@@ -11,15 +11,17 @@ namespace krv {
 // The fields that a cursor shows.
 TFieldDefs EngineFieldDefsToFieldDefs(const TKRVFieldDefs& fields,
                                       const TKRVConstraintDefs& constraints);
-TKRVAdvFieldDefs FieldDefsToAdvFieldDefs(const TFieldDefs& fields);  // 30289 for unknown types
+TKRVAdvFieldDefs FieldDefsToAdvFieldDefs(
+    const TFieldDefs& fields);  // FieldTypeUnknown for unknown types
 TFieldDefs AdvFieldDefsToFieldDefs(const TKRVAdvFieldDefs& fields);
 
 TKRVAdvIndexDefs EngineIndexDefsToAdvIndexDefs(const TKRVIndexDefs& indexes);
 TKRVAdvIndexDefs IndexDefsToAdvIndexDefs(const TIndexDefs& indexes);
 TIndexDefs AdvIndexDefsToIndexDefs(const TKRVAdvIndexDefs& indexes);
 
-// Throws for an index without a name (20048), without fields (20049), or with a field that isn't
-// among `fields` (20050); EDatabaseError for a size that is no positive number.
+// Throws for an index without a name (IndexDefinitionNameInvalid), without fields
+// (IndexDefinitionFieldUnknown), or with a field that isn't among `fields`
+// (IndexOptionFieldUnknown); EDatabaseError for a size that is no positive number.
 TKRVIndexDef BuildEngineIndexDef(const TKRVAdvIndexDef& index, const TFieldDefs& fields);
 // Likewise. Temporary indexes are left out.
 TKRVTableStructure AdvDefsToStructure(const TKRVAdvFieldDefs& fields,

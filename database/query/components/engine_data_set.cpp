@@ -133,7 +133,7 @@ TKRVLocalSession& TKRVDataSet::Handle() const { return *database_->Handle(); }
 void TKRVDataSet::OpenCursor() {
   cursorUse_.emplace(*this);
   cursor_ = CreateHandle();
-  if (!cursor_) throw EKRVException(20001, "Error creating table handle");
+  if (!cursor_) throw EKRVException(errors::TableHandleMissing, "Error creating table handle");
   ReadOnly |= Handle().ReadOnly;
   ReadFieldDefs(*cursor_);
   CreateFields();
@@ -168,7 +168,8 @@ void TKRVDataSet::CloseCursor() {
 
 void TKRVDataSet::SelectIndex(std::string_view name) {
   const TKRVIndexDef* index = cursor_->IndexDefs.FindByName(name);
-  if (!index && !name.empty()) throw EKRVException::CreateFmt(10325, "Cannot find index %s", name);
+  if (!index && !name.empty())
+    throw EKRVException::CreateFmt(errors::IndexUnknown, "Cannot find index %s", name);
   cursor_->SetIndexName(name);
   indexFields_.clear();
   if (!index) return;
@@ -220,12 +221,12 @@ TBookmark TKRVDataSet::GetBookmarkData(const std::byte* buffer) {
 }
 
 void TKRVDataSet::InternalGotoBookmark(const TBookmark& bookmark) {
-  if (bookmark.size() != TKRVRecordID::kSize) throw NilPointer(10037);
+  if (bookmark.size() != TKRVRecordID::kSize) throw NilPointer(errors::InvalidBookmark);
   cursor_->SetBookmark({.RecordID = TKRVRecordID::Read(bookmark.data())});
 }
 
 size_t TKRVDataSet::GetRecordSize() const {
-  if (!cursor_) throw NilPointer(10055);
+  if (!cursor_) throw NilPointer(errors::RecordSizeNotOpen);
   return cursor_->RecordSize();
 }
 
@@ -246,7 +247,7 @@ bool TKRVDataSet::BookmarkValid(const TBookmark& bookmark) {
 
 int TKRVDataSet::CompareBookmarks(const TBookmark& left, const TBookmark& right) {
   if (left.empty() || right.empty()) return static_cast<int>(left.empty()) - right.empty();
-  if (!cursor_) throw NilPointer(10063);
+  if (!cursor_) throw NilPointer(errors::CompareBookmarksNotOpen);
   const KeptPlace place(*cursor_);
   const CursorRecord record(*cursor_);
   const auto numberOf = [this](const TBookmark& bookmark) -> int64_t {
@@ -303,17 +304,17 @@ void TKRVDataSet::CheckCanPost(int32_t ofClosed, int32_t ofBrowsing, int32_t ofR
 }
 
 void TKRVDataSet::Post() {
-  CheckCanPost(10029, 10030, 10032);
+  CheckCanPost(errors::InsertNotOpen, errors::InsertReadOnly, errors::InsertNotEditing);
   TDataSet::Post();
 }
 
 void TKRVDataSet::InternalAddRecord() {
-  CheckCanPost(10075, 10076, 10077);
+  CheckCanPost(errors::PostNotOpen, errors::PostReadOnly, errors::PostNotEditing);
   InternalPost();
 }
 
 void TKRVDataSet::InternalPost() {
-  CheckCanPost(10029, 10030, 10032);
+  CheckCanPost(errors::InsertNotOpen, errors::InsertReadOnly, errors::InsertNotEditing);
   if (blobFailure_) std::rethrow_exception(blobFailure_);
   const bool isInsert = State() == dsInsert;
   cursor_->RecordBuffer = ActiveBuffer();
@@ -333,8 +334,8 @@ void TKRVDataSet::InternalCancel() {
 }
 
 void TKRVDataSet::InternalDelete() {
-  if (!Active()) throw EKRVException(10068, "Dataset is not opened");
-  if (ReadOnly) throw EKRVException(10069, "Dataset is in read only mode");
+  if (!Active()) throw EKRVException(errors::DeleteNotOpen, "Dataset is not opened");
+  if (ReadOnly) throw EKRVException(errors::DeleteReadOnly, "Dataset is in read only mode");
   cursor_->RecordBuffer = ActiveBuffer();
   cursor_->Delete();
   CheckEngineResult(cursor_->StatusCode, cursor_->StatusText);
@@ -391,10 +392,11 @@ bool TKRVDataSet::GetFieldData(const TField& field, TKRVVariant& value) {
 
 void TKRVDataSet::SetFieldData(TField& field, const TKRVVariant& value) {
   std::byte* record = GetActiveRecBuf();
-  if (State() == dsBrowse || State() == dsFilter || !record) throw NotEditing(10007);
+  if (State() == dsBrowse || State() == dsFilter || !record)
+    throw NotEditing(errors::FieldWriteNotEditing);
   if (State() == dsSetKey &&
       (field.FieldNo < 0 || (!indexFields_.empty() && !IsIndexField(field)))) {
-    throw EKRVException::CreateFmt(20019, "Field %s is not in the current index",
+    throw EKRVException::CreateFmt(errors::FieldNotInIndex, "Field %s is not in the current index",
                                    field.DisplayName());
   }
   if (field.FieldKind != TFieldKind::fkData) {
@@ -418,7 +420,7 @@ void TKRVDataSet::SetFieldData(TField& field, const TKRVVariant& value) {
 TKRVLocalBLOBStream* TKRVDataSet::OpenBlob(size_t column, std::byte* record,
                                            TKRVBlobOpenMode mode) {
   if (mode != TKRVBlobOpenMode::Read && State() != dsEdit && State() != dsInsert) {
-    throw NotEditing(10111);
+    throw NotEditing(errors::BlobWriteNotEditing);
   }
   const KeptPlace place(*cursor_);
   cursor_->RecordBuffer = record;
@@ -429,21 +431,23 @@ TKRVLocalBLOBStream* TKRVDataSet::OpenBlob(size_t column, std::byte* record,
 void TKRVDataSet::ReadBlob(size_t column, std::byte* record, TKRVVariant& value) {
   TKRVLocalBLOBStream* stream = OpenBlob(column, record, TKRVBlobOpenMode::Read);
   if (!stream) return value.SetNull();
-  value.SetData(LoadBytes(stream->GetSize(), *stream, 10152), cursor_->FieldDefs[column].Type);
+  value.SetData(LoadBytes(stream->GetSize(), *stream, errors::LoadBlobField),
+                cursor_->FieldDefs[column].Type);
   cursor_->CloseBlob(stream);
 }
 
 void TKRVDataSet::WriteBlob(size_t column, std::byte* record, const TKRVVariant& value) {
   const TKRVVariant object = ToLargeObject(value, cursor_->FieldDefs[column]);
   TKRVLocalBLOBStream* stream = OpenBlob(column, record, TKRVBlobOpenMode::Write);
-  SaveDataToStream(object.Data(), *stream, 10153);
+  SaveDataToStream(object.Data(), *stream, errors::SaveBlobField);
   const KeptPlace place(*cursor_);
   cursor_->RecordBuffer = record;
   cursor_->CloseBlob(stream);
 }
 
 std::unique_ptr<TKRVStream> TKRVDataSet::CreateBlobStream(TField& field, TBlobStreamMode mode) {
-  if (mode != bmRead && ReadOnly) throw EKRVException(10107, "Dataset is in read only mode");
+  if (mode != bmRead && ReadOnly)
+    throw EKRVException(errors::BlobWriteReadOnlyDataSet, "Dataset is in read only mode");
   auto stream = std::make_unique<TKRVBLOBStream>(*this, field, mode);
   if (!stream->IsOpen() && State() == dsBrowse && !refreshing_) {
     // Another user deleted the record.
@@ -570,7 +574,8 @@ bool TKRVDataSet::LocateRecord(std::string_view keyFields, const std::vector<TKR
 
 bool TKRVDataSet::Locate(std::string_view keyFields, const std::vector<TKRVVariant>& values,
                          TLocateOptions options) {
-  if (!Active()) throw EKRVException(10271, "Cannot perform LOCATE on a closed dataset");
+  if (!Active())
+    throw EKRVException(errors::LocateNotOpen, "Cannot perform LOCATE on a closed dataset");
   CheckBrowseMode();
   NotifyWhileOpen(BeforeScroll);
   {
@@ -585,7 +590,8 @@ bool TKRVDataSet::Locate(std::string_view keyFields, const std::vector<TKRVVaria
 std::vector<TKRVVariant> TKRVDataSet::Lookup(std::string_view keyFields,
                                              const std::vector<TKRVVariant>& values,
                                              std::string_view resultFields) {
-  if (!Active()) throw EKRVException(10271, "Cannot perform LOCATE on a closed dataset");
+  if (!Active())
+    throw EKRVException(errors::LocateNotOpen, "Cannot perform LOCATE on a closed dataset");
   if (State() != dsCalcFields) CheckBrowseMode();  // a calculated field may look up another record
   const KeptPlace place(*cursor_);
   const CursorRecord record(*cursor_);

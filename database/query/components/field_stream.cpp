@@ -14,7 +14,7 @@ constexpr TKRVBlobOpenMode kModes[] = {TKRVBlobOpenMode::Read, TKRVBlobOpenMode:
 TKRVBLOBStream::TKRVBLOBStream(TKRVDataSet& dataSet, TField& field, TBlobStreamMode mode)
     : dataSet_(dataSet), field_(field) {
   if (mode != bmRead && dataSet.ReadOnly) {
-    throw EKRVException(10106, "Dataset is in read only mode");
+    throw EKRVException(errors::BlobStreamReadOnlyDataSet, "Dataset is in read only mode");
   }
   std::byte* record = dataSet.GetActiveRecBuf();
   engineStream_ =

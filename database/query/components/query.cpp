@@ -56,10 +56,13 @@ void TKRVQuery::SetPrepared(bool prepared) {
     context_.reset();
     return;
   }
-  if (Cursor()) throw EKRVException(30141, "Cannot perform this operation on an open dataset");
+  if (Cursor())
+    throw EKRVException(errors::PrepareWhileOpen,
+                        "Cannot perform this operation on an open dataset");
   if (Prepared()) return;
   rowsAffected_ = -1;
-  if (sql_.size() < 2) throw EKRVException(30142, "No SQL statement available");
+  if (sql_.size() < 2)
+    throw EKRVException(errors::PrepareWithoutStatement, "No SQL statement available");
   context_ = std::make_unique<Context>(*this);
   context_->processor.SQLText = sql_;
   context_->processor.Encoding = SQLEncoding;
@@ -68,7 +71,8 @@ void TKRVQuery::SetPrepared(bool prepared) {
 
 TKRVLocalCursor* TKRVQuery::Execute(bool isSilent) {
   failedLine_ = 0;
-  if (sql_.empty()) throw EKRVException(20034, "No SQL statement available");
+  if (sql_.empty())
+    throw EKRVException(errors::QueryWithoutStatement, "No SQL statement available");
   if (const TDataSet* master = masterLink_.DataSet(); master && master->Active()) {
     for (TParam& param : Params) {
       if (!param.Bound) param.Value = master->FieldByName(param.Name).GetValue();

@@ -124,14 +124,14 @@ TField& TKRVTable::GetIndexField(size_t index) const {
 }
 
 std::string TKRVTable::CreateTemporaryIndex(std::span<const TKRVIndexColumn> columns) {
-  if (!Cursor()) throw EKRVException(10311, "Nil pointer occured");
+  if (!Cursor()) throw EKRVException(errors::AddTemporaryIndexInUse, "Nil pointer occured");
   const std::string name = Cursor()->CreateTemporaryIndex(columns);
   ReadIndexDefs(*Cursor());
   return name;
 }
 
 void TKRVTable::ActivateTemporaryIndex(std::span<const TKRVIndexColumn> columns) {
-  if (!Cursor()) throw EKRVException(10319, "Nil pointer occured");
+  if (!Cursor()) throw EKRVException(errors::DropTemporaryIndexInUse, "Nil pointer occured");
   SetIndexName(CreateTemporaryIndex(columns));
   Cursor()->ActivateTemporaryIndex(columns);
   First();

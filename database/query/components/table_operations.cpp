@@ -39,7 +39,7 @@ class DataSetRecords : public TRecordSource {
       return dest.SetFieldValue(value, destField);
     }
     TKRVLocalBLOBStream* stream = dest.OpenBlob(destField, TKRVBlobOpenMode::Write, true);
-    SaveDataToStream(WithoutGraphicHeader(value.Data()), *stream, 10154);
+    SaveDataToStream(WithoutGraphicHeader(value.Data()), *stream, errors::SaveGraphicField);
     dest.CloseBlob(stream);
   }
 
@@ -107,7 +107,7 @@ void TKRVTable::DeleteTable() {
   Close();
   CheckTableName();
   const DatabaseUse use(*this);
-  CheckNoTransaction(20183, "DeleteTable");
+  CheckNoTransaction(errors::DeleteTableInTransaction, "DeleteTable");
   MakeCursor().DeleteTable();
 }
 
@@ -121,7 +121,7 @@ void TKRVTable::RenameTable(std::string_view newName) {
   CheckInactive();
   CheckTableName();
   const DatabaseUse use(*this);
-  CheckNoTransaction(20181, "RenameTable");
+  CheckNoTransaction(errors::RenameTableInTransaction, "RenameTable");
   MakeCursor().RenameTable(newName);
   tableName_ = newName;
 }
@@ -129,7 +129,7 @@ void TKRVTable::RenameTable(std::string_view newName) {
 void TKRVTable::RenameField(std::string_view oldName, std::string_view newName) {
   CheckInactive();
   const DatabaseUse use(*this);
-  CheckNoTransaction(20179, "RenameField");
+  CheckNoTransaction(errors::RenameFieldInTransaction, "RenameField");
   TKRVLocalCursor cursor = MakeCursor();
   cursor.Exclusive = true;
   cursor.Open();
@@ -142,10 +142,12 @@ void TKRVTable::AddIndex(const TIndexDef& index) {
   TKRVLocalCursor closed = MakeCursor();
   TKRVLocalCursor& cursor = Active() ? *Cursor() : closed;
   cursor.Open();
-  if (index.Name.empty()) throw EKRVException::CreateFmt(20046, "Invalid index name '%s'", "");
+  if (index.Name.empty())
+    throw EKRVException::CreateFmt(errors::AddIndexNameInvalid, "Invalid index name '%s'", "");
   if (index.Fields.empty())
-    throw EKRVException::CreateFmt(20047, "Cannot find index field '%s'", "");
-  CheckNoTransaction(20175, "AddIndex");
+    throw EKRVException::CreateFmt(errors::AddIndexFieldUnknown, "Cannot find index field '%s'",
+                                   "");
+  CheckNoTransaction(errors::AddIndexInTransaction, "AddIndex");
   cursor.AddIndex(BuildEngineIndexDef(
       {index}, EngineFieldDefsToFieldDefs(cursor.FieldDefs, cursor.ConstraintDefs)));
   ReadIndexDefs(cursor);
@@ -158,7 +160,7 @@ void TKRVTable::DeleteIndex(std::string_view name) {
   TKRVLocalCursor closed = MakeCursor();
   TKRVLocalCursor& cursor = Active() ? *Cursor() : closed;
   cursor.Open();
-  CheckNoTransaction(20177, "DeleteIndex");
+  CheckNoTransaction(errors::DropIndexInTransaction, "DeleteIndex");
   const bool isCurrent = Active() && EqualIgnoringCase(cursor.IndexName(), name);
   cursor.DeleteIndex(name);
   if (isCurrent) SetIndexName("");

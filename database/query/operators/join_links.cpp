@@ -190,7 +190,7 @@ class TJoinLinks::TWayMatcher {
     const TKRVVariant& value = link.Operands[side]->GetValue();
     if (value.IsNull()) return nullptr;
     if (KindOfValues(value.DataType()) == link.Kind) return &value;
-    throw EKRVException(30283, "Cannot determine expression type");
+    throw EKRVException(errors::ExpressionTypeUnknown, "Cannot determine expression type");
   }
 
   // Case is ignored, so that the ranks serve comparisons of both sorts.

@@ -54,7 +54,8 @@ TKRVAOJoin::TKRVAOJoin(Ptr left, Ptr right, TKRVJoinType type,
   std::vector<TKRVColumn> leftColumns, rightColumns;
   for (const TKRVJoinPair& pair : pairs) {
     if (GetKeyType(pair.left.Type, pair.right.Type) == BaseType::None) {
-      throw CannotCompareFields(10328, left_.Input->Fields[left_.Input->NumberOf(pair.left)],
+      throw CannotCompareFields(errors::JoinColumnsNotComparable,
+                                left_.Input->Fields[left_.Input->NumberOf(pair.left)],
                                 right_.Input->Fields[right_.Input->NumberOf(pair.right)]);
     }
     pair.left.MarkNeeded();

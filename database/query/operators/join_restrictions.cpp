@@ -127,7 +127,7 @@ void TJoinLinks::Fill(TRestriction& restriction, const TJoinSide& source,
   const auto hasValue = [&](const TBound& bound) {
     const TKRVVariant& value = bound.GetValue(source, room);
     if (value.IsNull() || KindOfValues(value.DataType()) == bound.Kind) return !value.IsNull();
-    throw EKRVException(30283, "Cannot determine expression type");
+    throw EKRVException(errors::ExpressionTypeUnknown, "Cannot determine expression type");
   };
   for (size_t row = 0; row < rows.Count(); ++row) {
     if (isRepeated(row)) continue;

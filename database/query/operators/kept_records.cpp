@@ -114,7 +114,7 @@ TKeptRecords::THash TKeptRecords::HashOwnValues(const std::byte* record) {
     const TKRVVariant& value = equality.Own->GetValue();
     if (value.IsNull()) return {};
     if (!AreHashedAlike(equality.Type, value.DataType())) {
-      throw EKRVException(30283, "Cannot determine expression type");
+      throw EKRVException(errors::ExpressionTypeUnknown, "Cannot determine expression type");
     }
     hash = CombineMatchHashes(hash, GetMatchHash(value));
   }

@@ -19,7 +19,7 @@ bool TKRVFieldLink::IsCalled(std::string_view name) const {
 EKRVException CannotCompareFields(int32_t code, const TKRVFieldLink& left,
                                   const TKRVFieldLink& right) {
   const auto reason = EKRVException::CreateFmt(
-      30044, "Cannot compare Incompatible DataTypes: '%s' and '%s'",
+      errors::TypesNotComparable, "Cannot compare Incompatible DataTypes: '%s' and '%s'",
       BaseTypeToSQLName(left.Column.Type), BaseTypeToSQLName(right.Column.Type));
   return EKRVException::CreateFmt(code, "Cannot compare values for fields: %s, %s. Error: %s",
                                   left.FieldName, right.FieldName, std::string_view(reason.what()));

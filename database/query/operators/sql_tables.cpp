@@ -15,7 +15,8 @@ TKRVLocalCursor& Opened(TKRVLocalCursor& cursor, const TKRVTableName& name) {
   try {
     cursor.Open();
   } catch (const std::exception& error) {
-    throw EKRVException::CreateFmt(10303, "Cannot open table %s, InMemory = %d: %s", name.TableName,
+    throw EKRVException::CreateFmt(errors::TableNotOpened,
+                                   "Cannot open table %s, InMemory = %d: %s", name.TableName,
                                    name.InMemory, error.what());
   }
   return cursor;
@@ -45,7 +46,7 @@ TKRVLocalSession& TKRVSQLTables::FindSession(const TKRVTableName& name) {
     session.SetConnected(true);
   } catch (const EKRVException& error) {
     // Somebody in this process has the file open in the other mode.
-    constexpr int32_t kOtherMode = 20235;
+    constexpr int32_t kOtherMode = errors::OtherUserMode;
     if (error.NativeError != kOtherMode) throw;
     session.MultiUser = !session.MultiUser;
     session.SetConnected(true);
@@ -64,7 +65,7 @@ TKRVLocalSession& TKRVSQLTables::GetTempSession() {
 void TKRVSQLTables::LockForReading(TKRVLocalCursor& cursor) {
   if (std::ranges::find(locked_, &cursor) != locked_.end()) return;
   if (!cursor.LockTable(TKRVTableLockType::Read, isChanging_ ? 0 : 900, 100)) {
-    throw TKRVTableInUse(EKRVException(20225, "Table is locked"));
+    throw TKRVTableInUse(EKRVException(errors::StatementTableLocked, "Table is locked"));
   }
   locked_.push_back(&cursor);
 }

@@ -20,17 +20,18 @@ void TKRVDataParser::ParseTarget(TKRVTableName& table, int code, int memoryCode)
 std::unique_ptr<TKRVSQLCommand> TKRVDataParser::ParseInsert() {
   auto insert = std::make_unique<TKRVSQLInsert>();
   NextToken();
-  RequireToken(30205);
-  Expect(Keyword::Into, 30206);
-  ParseTarget(insert->Table, 30207, 30208);
-  RequireToken(30209);
-  ParsePassword(insert->Table.Password, 30210);
-  RequireToken(30211);
+  RequireToken(errors::InsertEndsEarly);
+  Expect(Keyword::Into, errors::InsertIntoExpected);
+  ParseTarget(insert->Table, errors::InsertTableMissing, errors::InsertTableExpected);
+  RequireToken(errors::InsertColumnsMissing);
+  ParsePassword(insert->Table.Password, errors::InsertPassword);
+  RequireToken(errors::InsertValuesMissing);
   if (Is(tktLeftParenthesis) && !IsQueryExpression(Lexer.GetPosition() + 1)) ParseColumns(*insert);
   if (Accept(Keyword::Values)) {
     ParseValues(*insert);
   } else {
-    if (!Is(Keyword::Select) && !Is(tktLeftParenthesis)) FailExpecting(30194, "VALUES or SELECT");
+    if (!Is(Keyword::Select) && !Is(tktLeftParenthesis))
+      FailExpecting(errors::ValuesOrSelectExpected, "VALUES or SELECT");
     insert->Query = std::make_unique<TKRVSQLQuery>(TKRVSelectParser(Lexer, Host).ParseQuery());
     LoadToken();
   }
@@ -48,48 +49,50 @@ void TKRVDataParser::ParseColumns(TKRVSQLInsert& insert) {
     NextToken();
   } while (Is(tktComma));
   if (!Accept(tktRightParenthesis)) {
-    Fail(30212, "')' or ',' symbol expected, but '%s' found at line %d, column %d");
+    Fail(errors::InsertListSeparator,
+         "')' or ',' symbol expected, but '%s' found at line %d, column %d");
   }
-  RequireToken(30213);
+  RequireToken(errors::InsertListEndsEarly);
 }
 
 void TKRVDataParser::ParseValues(TKRVSQLInsert& insert) {
   if (!Is(tktLeftParenthesis)) {
-    Fail(30214, "'(' symbol expected, but '%s' found at line %d, column %d");
+    Fail(errors::InsertValuesOpening, "'(' symbol expected, but '%s' found at line %d, column %d");
   }
   do {
     NextToken();
-    RequireToken(30203);
+    RequireToken(errors::InsertValueEndsEarly);
     TKRVExpression value = ParseValue();
-    if (value.IsEmpty()) Fail(30357, "Error parsing parameter '%s' at line %d, column %d");
+    if (value.IsEmpty())
+      Fail(errors::ParameterInvalid, "Error parsing parameter '%s' at line %d, column %d");
     insert.Values.push_back(std::move(value));
   } while (Is(tktComma));
   if (!insert.FieldNames.empty() && insert.FieldNames.size() != insert.Values.size()) {
-    throw EKRVException::CreateFmt(20259,
+    throw EKRVException::CreateFmt(errors::ValueCountDiffers,
                                    "Number of field names doesn't equal to the number of field "
                                    "values: %d <> %d. Found at line %d, column %d",
                                    insert.FieldNames.size(), insert.Values.size(), Token.LineNum,
                                    Token.ColumnNum);
   }
-  Expect(tktRightParenthesis, 30212);
+  Expect(tktRightParenthesis, errors::InsertListSeparator);
 }
 
 std::unique_ptr<TKRVSQLCommand> TKRVDataParser::ParseUpdate() {
   auto update = std::make_unique<TKRVSQLUpdate>();
   NextToken();
-  ParseTarget(update->Table, 30217, 30218);
+  ParseTarget(update->Table, errors::UpdateTableMissing, errors::UpdateTableExpected);
   ParseAlias(update->Pseudonym);
-  ParsePassword(update->Table.Password, 30219);
-  Expect(Keyword::Set, 30220);
+  ParsePassword(update->Table.Password, errors::UpdatePassword);
+  Expect(Keyword::Set, errors::UpdateSetExpected);
   ParseAssignment(*update);
   while (Accept(tktComma)) {
-    RequireToken(30223);
+    RequireToken(errors::UpdateFieldMissing);
     ParseAssignment(*update);
   }
   if (Accept(Keyword::Where)) {
     update->Condition = ParseCondition();
   } else if (!Is(tktNone)) {
-    FailExpecting(30222, ",");
+    FailExpecting(errors::UpdateSeparator, ",");
   }
   ExpectEnd();
   return update;
@@ -104,9 +107,10 @@ void TKRVDataParser::ParseAssignment(TKRVSQLUpdate& update) {
     field = Token.Text;
     NextToken();
   }
-  if (!AcceptSymbol("=")) FailExpecting(30221, "=");
+  if (!AcceptSymbol("=")) FailExpecting(errors::UpdateEqualsExpected, "=");
   TKRVExpression value = ParseValue();
-  if (value.IsEmpty()) Fail(30357, "Error parsing parameter '%s' at line %d, column %d");
+  if (value.IsEmpty())
+    Fail(errors::ParameterInvalid, "Error parsing parameter '%s' at line %d, column %d");
   update.FieldNames.push_back(std::move(field));
   update.Values.push_back(std::move(value));
 }
@@ -121,7 +125,7 @@ std::unique_ptr<TKRVSQLCommand> TKRVDataParser::ParseDelete() {
   const bool isOneTable = select->TableRefs.size() == 1 && !source.IsJoin() && !source.Subquery &&
                           select->GroupByFields.empty() && select->HavingCondition.IsEmpty();
   if (!isOneTable) {
-    throw EKRVException::CreateFmt(30607,
+    throw EKRVException::CreateFmt(errors::DeleteNeedsOneTable,
                                    "DELETE needs the records of one table, at line %d, column %d",
                                    start.LineNum, start.ColumnNum);
   }

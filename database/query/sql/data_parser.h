@@ -9,7 +9,7 @@
 namespace krv {
 
 // Each operation starts at the statement's first word and uses the whole statement: what is left
-// over raises 20260, so that a misspelt WHERE never changes all records.
+// over raises CommandEndExpected, so that a misspelt WHERE never changes all records.
 class TKRVDataParser : private TKRVStatementReader {
  public:
   using TKRVStatementReader::TKRVStatementReader;

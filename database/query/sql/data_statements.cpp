@@ -20,7 +20,7 @@ namespace {
 
 size_t FindField(const TKRVCursor& cursor, std::string_view name) {
   const int field = cursor.FieldDefs.IndexOfName(name);
-  if (field < 0) throw EKRVException::CreateFmt(30115, "Field '%s' not found", name);
+  if (field < 0) throw EKRVException::CreateFmt(errors::FieldUnknown, "Field '%s' not found", name);
   return static_cast<size_t>(field);
 }
 
@@ -82,8 +82,9 @@ std::vector<size_t> TKRVSQLInsert::FindFields(const TKRVCursor& target, size_t v
   const size_t fieldCount = FieldNames.empty() ? target.FieldDefs.GetCount() : FieldNames.size();
   if (FieldNames.empty() ? valueCount > fieldCount : valueCount != fieldCount) {
     throw EKRVException::CreateFmt(
-        20259, "Number of field names doesn't equal to the number of field values: %d <> %d",
-        fieldCount, valueCount);
+        errors::ValueCountDiffers,
+        "Number of field names doesn't equal to the number of field values: %d <> %d", fieldCount,
+        valueCount);
   }
   std::vector<size_t> fields(valueCount);
   std::iota(fields.begin(), fields.end(), size_t{0});

@@ -56,7 +56,7 @@ void TKRVDDLParser::RequireToken(int code) const {
 }
 
 void TKRVDDLParser::CheckEnd() const {
-  if (!Is(tktNone)) Fail(30246, kUnexpectedToken);
+  if (!Is(tktNone)) Fail(errors::DdlUnexpectedWord, kUnexpectedToken);
 }
 
 // The word after CREATE, DROP or ALTER is none of those that can stand there.
@@ -68,46 +68,46 @@ void TKRVDDLParser::FailAtObject(int code, int endCode) const {
 TKRVDDLParser::CommandPtr TKRVDDLParser::ParseCreate() {
   if (Accept(Keyword::Table)) return ParseCreateTable();
   if (Is(Keyword::Unique) || Is(Keyword::Index)) return ParseCreateIndex();
-  FailAtObject(30147, 30148);
+  FailAtObject(errors::CreateObjectMissing, errors::CreateObjectUnknown);
 }
 
 TKRVDDLParser::CommandPtr TKRVDDLParser::ParseDrop() {
   if (Accept(Keyword::Index)) return ParseDropIndex();
-  if (!Accept(Keyword::Table)) FailAtObject(30149, 30150);
-  RequireToken(30251);
-  if (Accept(Keyword::If)) Expect(Keyword::Exists, 30485);
+  if (!Accept(Keyword::Table)) FailAtObject(errors::DropObjectMissing, errors::DropObjectUnknown);
+  RequireToken(errors::DropTableEndsEarly);
+  if (Accept(Keyword::If)) Expect(Keyword::Exists, errors::DropTableIfExists);
   auto drop = std::make_unique<TKRVDDLDropTable>();
-  drop->Table = ParseTableName(30230, 30231);
+  drop->Table = ParseTableName(errors::DdlTableMissing, errors::DdlTableExpected);
   CheckEnd();
   return drop;
 }
 
 TKRVDDLParser::CommandPtr TKRVDDLParser::ParseTruncate() {
-  RequireToken(30490);
+  RequireToken(errors::TruncateTableEndsEarly);
   Accept(Keyword::Table);
   auto truncate = std::make_unique<TKRVDDLTruncateTable>();
-  truncate->Table = ParseTableName(30230, 30231);
+  truncate->Table = ParseTableName(errors::DdlTableMissing, errors::DdlTableExpected);
   CheckEnd();
   return truncate;
 }
 
 TKRVDDLParser::CommandPtr TKRVDDLParser::ParseRename() {
-  if (Is(tktNone)) FailAt(30353, kEndOfCommand);
+  if (Is(tktNone)) FailAt(errors::RenameTableEndsEarly, kEndOfCommand);
   Accept(Keyword::Table);
-  RequireToken(30354);
+  RequireToken(errors::RenameTableNameMissing);
   auto rename = std::make_unique<TKRVDDLAlterTable>();
-  rename->Table = ParseTableName(30230, 30231);
-  Expect(Keyword::To, 30355);
+  rename->Table = ParseTableName(errors::DdlTableMissing, errors::DdlTableExpected);
+  Expect(Keyword::To, errors::RenameTableToExpected);
   rename->NewName = TakeNewName();
   ExpectEnd();
   return rename;
 }
 
 TKRVDDLParser::CommandPtr TKRVDDLParser::ParseAlter() {
-  if (!Accept(Keyword::Table)) FailAtObject(30151, 30152);
-  RequireToken(30261);
+  if (!Accept(Keyword::Table)) FailAtObject(errors::AlterObjectMissing, errors::AlterObjectUnknown);
+  RequireToken(errors::AlterTableEndsEarly);
   auto alter = std::make_unique<TKRVDDLAlterTable>();
-  alter->Table = ParseTableName(30230, 30231);
+  alter->Table = ParseTableName(errors::DdlTableMissing, errors::DdlTableExpected);
   if (Accept(Keyword::Add)) {
     alter->AlterKind = TKRVAlterKind::AddColumns;
     alter->Columns = ParseColumnList();
@@ -116,7 +116,8 @@ TKRVDDLParser::CommandPtr TKRVDDLParser::ParseAlter() {
     alter->Columns = ParseColumnList();
   } else if (Accept(Keyword::Drop)) {
     alter->AlterKind = TKRVAlterKind::DropColumns;
-    if (!Accept(Keyword::Column) && !Accept(tktLeftParenthesis)) FailExpecting(10408, "COLUMN");
+    if (!Accept(Keyword::Column) && !Accept(tktLeftParenthesis))
+      FailExpecting(errors::ColumnWordExpected, "COLUMN");
     alter->DropFieldNames = ParseFieldNameList();
     Accept(tktRightParenthesis);
   } else if (Accept(Keyword::Rename)) {
@@ -125,11 +126,11 @@ TKRVDDLParser::CommandPtr TKRVDDLParser::ParseAlter() {
       Accept(Keyword::Column);
       alter->OldName = Token.Text;
       NextToken();
-      Expect(Keyword::To, 30352);
+      Expect(Keyword::To, errors::RenameFieldToExpected);
     }
     alter->NewName = TakeNewName();
   } else {
-    Fail(Is(tktReservedWord) ? 30252 : 30253,
+    Fail(Is(tktReservedWord) ? errors::AlterActionExpected : errors::AlterActionMissing,
          "ADD, DROP or MODIFY keyword expected, but '%s' found at line %d, column %d");
   }
   ExpectEnd();
@@ -138,22 +139,23 @@ TKRVDDLParser::CommandPtr TKRVDDLParser::ParseAlter() {
 
 // Of a table or a column. Numbers will do, too.
 std::string TKRVDDLParser::TakeNewName() {
-  if (Is(tktNone)) FailAt(30161, kEndOfCommand);
-  if (!IsName() && !Is(tktReservedWord) && !Is(tktInt)) Fail(30161, kUnexpectedToken);
+  if (Is(tktNone)) FailAt(errors::CommandEndsEarly, kEndOfCommand);
+  if (!IsName() && !Is(tktReservedWord) && !Is(tktInt))
+    Fail(errors::CommandEndsEarly, kUnexpectedToken);
   std::string name(Token.Text);
   NextToken();
   return name;
 }
 
 TKRVDDLParser::CommandPtr TKRVDDLParser::ParseCreateTable() {
-  RequireToken(30249);
+  RequireToken(errors::CreateTableEndsEarly);
   auto create = std::make_unique<TKRVDDLCreateTable>();
   if (Accept(Keyword::If)) {
-    Expect(Keyword::Not, 30486);
-    Expect(Keyword::Exists, 30487);
+    Expect(Keyword::Not, errors::CreateTableIfNot);
+    Expect(Keyword::Exists, errors::CreateTableIfNotExists);
     create->IfNotExists = true;
   }
-  create->Table = ParseTableName(30230, 30231);
+  create->Table = ParseTableName(errors::DdlTableMissing, errors::DdlTableExpected);
   create->Columns = ParseColumnList();
   CheckEnd();
   return create;
@@ -164,30 +166,33 @@ TKRVDDLParser::CommandPtr TKRVDDLParser::ParseCreateTable() {
 TKRVDDLParser::CommandPtr TKRVDDLParser::ParseCreateIndex() {
   auto create = std::make_unique<TKRVDDLCreateIndex>();
   create->Index.Unique = Accept(Keyword::Unique);
-  if (!Accept(Keyword::Index)) Fail(Is(tktReservedWord) ? 30268 : 30267, kIndexExpected);
+  if (!Accept(Keyword::Index))
+    Fail(Is(tktReservedWord) ? errors::IndexWordExpected : errors::IndexWordMissing,
+         kIndexExpected);
   if (!IsName() && !Is(tktReservedWord)) {
-    Fail(30269, "index name expected, but '%s' found at line %d, column %d");
+    Fail(errors::IndexNameExpected, "index name expected, but '%s' found at line %d, column %d");
   }
   create->Index.Name = Token.Text;
   NextToken();
   if (!Accept(Keyword::On)) {
-    Fail(Is(tktReservedWord) ? 30271 : 30270,
+    Fail(Is(tktReservedWord) ? errors::IndexOnExpected : errors::IndexOnMissing,
          "'ON' keyword expected, but '%s' found at line %d, column %d");
   }
-  if (!IsName() && !Is(tktReservedWord)) Fail(30272, kTableNameExpected);
+  if (!IsName() && !Is(tktReservedWord)) Fail(errors::IndexTableExpected, kTableNameExpected);
   create->Table.TableName = Token.Text;
   NextToken();
-  if (!Accept(tktLeftParenthesis)) Fail(30273, kOpeningExpected);
+  if (!Accept(tktLeftParenthesis)) Fail(errors::IndexColumnsOpening, kOpeningExpected);
   std::string password;
   do {
     if (Is(Keyword::Password)) {
-      ParsePassword(password, 30275);
-      if (!Is(tktComma) && !Is(tktRightParenthesis)) Fail(30276, kClosingExpected);
+      ParsePassword(password, errors::IndexPassword);
+      if (!Is(tktComma) && !Is(tktRightParenthesis))
+        Fail(errors::IndexColumnsClosing, kClosingExpected);
     } else {
       create->Index.Columns.push_back(ParseIndexColumn());
     }
   } while (Accept(tktComma));
-  Expect(tktRightParenthesis, 30276);
+  Expect(tktRightParenthesis, errors::IndexColumnsClosing);
   ExpectEnd();
   return create;
 }
@@ -200,21 +205,21 @@ TKRVDDLParser::CommandPtr TKRVDDLParser::ParseDropIndex() {
     NextToken();
     return name;
   };
-  drop->Table.TableName = takeName(30278);
-  if (Is(tktNone)) FailAt(30279, kEndOfCommand);
-  Expect(tktDot, 30280);
-  drop->IndexName = takeName(30281);
+  drop->Table.TableName = takeName(errors::DropIndexTableExpected);
+  if (Is(tktNone)) FailAt(errors::DropIndexEndsEarly, kEndOfCommand);
+  Expect(tktDot, errors::DropIndexDotExpected);
+  drop->IndexName = takeName(errors::DropIndexNameExpected);
   std::string password;  // has no effect
-  ParsePassword(password, 30282);
+  ParsePassword(password, errors::DropIndexPassword);
   ExpectEnd();
   return drop;
 }
 
 TSQLColumnList TKRVDDLParser::ParseColumnList() {
   TSQLColumnList columns;
-  Expect(tktLeftParenthesis, 30226);
+  Expect(tktLeftParenthesis, errors::ColumnsOpening);
   do {
-    if (!IsName() && !Is(tktReservedWord)) Fail(30227, kFieldNameExpected);
+    if (!IsName() && !Is(tktReservedWord)) Fail(errors::ColumnNameExpected, kFieldNameExpected);
     if (Accept(Keyword::Primary)) {
       ParseTableKey(columns);
     } else if (Is(Keyword::Unique) || Is(Keyword::Index)) {
@@ -223,7 +228,7 @@ TSQLColumnList TKRVDDLParser::ParseColumnList() {
       ParseColumn(columns);
     }
   } while (Accept(tktComma));
-  Expect(tktRightParenthesis, 30229);
+  Expect(tktRightParenthesis, errors::ColumnsClosing);
   for (TKRVIndexDef& index : columns.Indexes) GiveName(index);
   return columns;
 }
@@ -244,10 +249,12 @@ void TKRVDDLParser::ParseTableKey(TSQLColumnList& columns) {
 void TKRVDDLParser::ParseTableIndex(TSQLColumnList& columns) {
   TKRVIndexDef& index = columns.Indexes.emplace_back();
   index.Unique = Accept(Keyword::Unique);
-  if (!Accept(Keyword::Index)) Fail(Is(tktReservedWord) ? 30268 : 30267, kIndexExpected);
+  if (!Accept(Keyword::Index))
+    Fail(Is(tktReservedWord) ? errors::IndexWordExpected : errors::IndexWordMissing,
+         kIndexExpected);
   if (!Is(tktLeftParenthesis)) {
     if (!IsName() && !Is(tktReservedWord)) {
-      Fail(30269, "index name expected, but '%s' found at line %d, column %d");
+      Fail(errors::IndexNameExpected, "index name expected, but '%s' found at line %d, column %d");
     }
     index.Name = Token.Text;
     NextToken();
@@ -257,15 +264,15 @@ void TKRVDDLParser::ParseTableIndex(TSQLColumnList& columns) {
 
 std::vector<TKRVIndexColumn> TKRVDDLParser::ParseIndexColumns() {
   std::vector<TKRVIndexColumn> columns;
-  if (!Accept(tktLeftParenthesis)) Fail(30273, kOpeningExpected);
+  if (!Accept(tktLeftParenthesis)) Fail(errors::IndexColumnsOpening, kOpeningExpected);
   do columns.push_back(ParseIndexColumn());
   while (Accept(tktComma));
-  Expect(tktRightParenthesis, 30276);
+  Expect(tktRightParenthesis, errors::IndexColumnsClosing);
   return columns;
 }
 
 TKRVIndexColumn TKRVDDLParser::ParseIndexColumn() {
-  if (!IsName() && !Is(tktReservedWord)) Fail(30274, kFieldNameExpected);
+  if (!IsName() && !Is(tktReservedWord)) Fail(errors::IndexColumnExpected, kFieldNameExpected);
   TKRVIndexColumn column;
   column.Name = Token.Text;
   NextToken();
@@ -283,14 +290,14 @@ TKRVIndexColumn TKRVDDLParser::ParseIndexColumn() {
 void TKRVDDLParser::ParseColumn(TSQLColumnList& columns) {
   TSQLFieldDef field;
   if (Accept(Keyword::If)) {
-    Expect(Keyword::Not, 30488);
-    Expect(Keyword::Exists, 30489);
+    Expect(Keyword::Not, errors::AddFieldIfNot);
+    Expect(Keyword::Exists, errors::AddFieldIfNotExists);
     field.IfNotExists = true;
   }
   field.Name = Token.Text;
   NextToken();
   if ((!IsName() && !Is(tktReservedWord)) || Is(tktQuotedString)) {
-    Fail(30228, "Field type expected, but '%s' found at line %d, column %d");
+    Fail(errors::ColumnTypeExpected, "Field type expected, but '%s' found at line %d, column %d");
   }
   ParseColumnType(field);
   ParseColumnAttributes(columns, field);
@@ -300,18 +307,19 @@ void TKRVDDLParser::ParseColumn(TSQLColumnList& columns) {
 void TKRVDDLParser::ParseColumnType(TSQLFieldDef& field) {
   field.DataType = SQLNameToAdvancedType(Token.Text);
   if (field.DataType == AdvancedType::None) {
-    Fail(30232, "Unknown field type '%s' at line %d, column %d");
+    Fail(errors::ColumnTypeUnknown, "Unknown field type '%s' at line %d, column %d");
   }
   NextToken();
   if (IsAdvancedStringOrBytesType(field.DataType)) {
-    if (!Accept(tktLeftParenthesis)) Fail(30233, kOpeningExpected);
+    if (!Accept(tktLeftParenthesis)) Fail(errors::ColumnLengthOpening, kOpeningExpected);
     const std::string_view text = Token.Text;
     const auto parsed = std::from_chars(text.data(), text.data() + text.size(), field.Size);
     if (!Is(tktInt) || parsed.ec != std::errc()) {
-      Fail(30235, "Decimal constant expected, but '%s' found at line %d, column %d");
+      Fail(errors::ColumnLengthExpected,
+           "Decimal constant expected, but '%s' found at line %d, column %d");
     }
     NextToken();
-    if (!Accept(tktRightParenthesis)) Fail(30236, kClosingExpected);
+    if (!Accept(tktRightParenthesis)) Fail(errors::ColumnLengthClosing, kClosingExpected);
   } else if (IsAdvancedAutoincType(field.DataType) && Accept(tktLeftParenthesis)) {
     ParseAutoincOptions(field);
   }
@@ -319,7 +327,7 @@ void TKRVDDLParser::ParseColumnType(TSQLFieldDef& field) {
 
 void TKRVDDLParser::ParseAutoincOptions(TSQLFieldDef& field) {
   while (!Accept(tktRightParenthesis)) {
-    if (Is(tktNone)) FailAt(30290, kEndOfCommand);
+    if (Is(tktNone)) FailAt(errors::ColumnOptionsEndEarly, kEndOfCommand);
     if (Accept(tktComma)) continue;
     if (Accept(Keyword::Increment)) {
       field.AutoincIncrement = ParseInteger();
@@ -340,12 +348,13 @@ void TKRVDDLParser::ParseAutoincOptions(TSQLFieldDef& field) {
     } else if (field.DataType == AdvancedType::AutoInc) {
       const AdvancedType type = AutoincTypeOf(SQLNameToAdvancedType(Token.Text));
       if (type == AdvancedType::None) {
-        Fail(30295, "Unsupported Autoinc DataType (%s) found at line %d, column %d");
+        Fail(errors::AutoincTypeUnsupported,
+             "Unsupported Autoinc DataType (%s) found at line %d, column %d");
       }
       field.DataType = type;
       NextToken();
     } else {
-      Fail(30294, kUnexpectedToken);
+      Fail(errors::AutoincOptionUnexpected, kUnexpectedToken);
     }
   }
 }
@@ -358,9 +367,9 @@ void TKRVDDLParser::ParseColumnAttributes(TSQLColumnList& columns, TSQLFieldDef&
     index.Columns.emplace_back().Name = field.Name;
   };
   while (!Is(tktRightParenthesis) && !Is(tktComma)) {
-    if (Is(tktNone)) FailAt(30161, kEndOfCommand);
+    if (Is(tktNone)) FailAt(errors::CommandEndsEarly, kEndOfCommand);
     if (Accept(Keyword::Not)) {
-      if (!Is(tktReservedWord)) FailAt(30237, kEndOfCommand);
+      if (!Is(tktReservedWord)) FailAt(errors::NotNullExpected, kEndOfCommand);
       if (!Accept(Keyword::Null)) {
         Fail(2011, "'NULL' expected (for NOT NULL), but '%s' found at line %d, column %d");
       }
@@ -376,8 +385,8 @@ void TKRVDDLParser::ParseColumnAttributes(TSQLColumnList& columns, TSQLFieldDef&
       NextToken();
     } else if (Accept(Keyword::Default)) {
       if (field.DefaultValue) {
-        throw EKRVException::CreateFmt(30299, "default value for column '%s' declared twice",
-                                       field.Name);
+        throw EKRVException::CreateFmt(errors::DefaultDeclaredTwice,
+                                       "default value for column '%s' declared twice", field.Name);
       }
       field.DefaultValue = ParseConstant();
     } else if (Accept(Keyword::MinValue)) {
@@ -399,11 +408,11 @@ void TKRVDDLParser::ParseColumnAttributes(TSQLColumnList& columns, TSQLFieldDef&
       Lexer.PeekNextToken(next);
       if (IsName() && !Is(tktQuotedString) && next.TokenType != tktQuotedString &&
           SQLNameToAdvancedType(next.Text) != AdvancedType::None) {
-        Fail(30229, kClosingExpected);
+        Fail(errors::ColumnsClosing, kClosingExpected);
       }
       NextToken();
     } else {
-      Fail(30229, kClosingExpected);
+      Fail(errors::ColumnsClosing, kClosingExpected);
     }
   }
 }
@@ -413,7 +422,7 @@ TKRVVariant TKRVDDLParser::ParseConstant() {
   if (Accept(Keyword::Null)) return TKRVVariant();
   const bool isNegated = AcceptSymbol("-");
   if (!isNegated) AcceptSymbol("+");
-  if (Is(tktNone)) FailAt(30161, kEndOfCommand);
+  if (Is(tktNone)) FailAt(errors::CommandEndsEarly, kEndOfCommand);
   TKRVVariant value(BaseType::String);
   if (Is(tktWideString)) {
     value = *Token.ParamValue;
@@ -430,11 +439,11 @@ TKRVVariant TKRVDDLParser::ParseConstant() {
 int64_t TKRVDDLParser::ParseInteger() {
   constexpr std::string_view kMessage = "Integer expected, but '%s' found at line %d, column %d";
   const bool isNegated = AcceptSymbol("-");
-  if (!Is(tktInt)) Fail(30292, kMessage);
+  if (!Is(tktInt)) Fail(errors::ColumnOptionNumberExpected, kMessage);
   int64_t value = 0;
   const std::string_view text = Token.Text;
   if (std::from_chars(text.data(), text.data() + text.size(), value).ec != std::errc()) {
-    Fail(30291, kMessage);
+    Fail(errors::ColumnOptionOutOfRange, kMessage);
   }
   NextToken();
   return isNegated ? -value : value;

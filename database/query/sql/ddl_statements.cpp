@@ -51,10 +51,11 @@ void TKRVDDLCreateTable::Execute(TKRVSQLTables& tables) {
   TKRVLocalSession& session = tables.GetSession(Table);
   if (session.TableExists(Table.TableName)) {
     if (IfNotExists) return;
-    throw EKRVException::CreateFmt(30247, "Cannot create table. Table '%s' already exists",
+    throw EKRVException::CreateFmt(errors::CreateTableExists,
+                                   "Cannot create table. Table '%s' already exists",
                                    Table.TableName);
   }
-  Wrapped(30248, "Error creating table: '%s'", [&] {
+  Wrapped(errors::CreateTableFailed, "Error creating table: '%s'", [&] {
     TKRVTableStructure structure;
     for (const TSQLFieldDef& column : Columns.Fields) {
       column.ApplyTo(structure.Fields.AddFieldDef(column.Name, column.DataType, column.Size));
@@ -67,8 +68,8 @@ void TKRVDDLCreateTable::Execute(TKRVSQLTables& tables) {
 void TKRVDDLDropTable::Execute(TKRVSQLTables& tables) {
   TKRVLocalSession& session = tables.GetSession(Table);
   if (!session.TableExists(Table.TableName)) return;
-  Wrapped(30250, "Error dropping table: '%s'", [&] {
-    CheckNoTransaction(session, 20183, "DeleteTable");
+  Wrapped(errors::DropTableFailed, "Error dropping table: '%s'", [&] {
+    CheckNoTransaction(session, errors::DeleteTableInTransaction, "DeleteTable");
     TKRVLocalCursor(session, Table.TableName).DeleteTable();
   });
 }
@@ -76,24 +77,25 @@ void TKRVDDLDropTable::Execute(TKRVSQLTables& tables) {
 void TKRVDDLTruncateTable::Execute(TKRVSQLTables& tables) {
   TKRVLocalSession& session = tables.GetSession(Table);
   if (!session.TableExists(Table.TableName)) return;
-  Wrapped(30491, "Error truncating table: '%s'",
+  Wrapped(errors::TruncateTableFailed, "Error truncating table: '%s'",
           [&] { TKRVLocalCursor(session, Table.TableName).EmptyTable(); });
 }
 
 void TKRVDDLAlterTable::Execute(TKRVSQLTables& tables) {
   TKRVLocalSession& session = tables.GetSession(Table);
-  Wrapped(30265, "Error altering table: '%s'", [&] { Alter(session, tables.Context()); });
+  Wrapped(errors::AlterTableFailed, "Error altering table: '%s'",
+          [&] { Alter(session, tables.Context()); });
 }
 
 void TKRVDDLAlterTable::Alter(TKRVLocalSession& session, TKRVSQLContext& context) {
   if (AlterKind == TKRVAlterKind::RenameTable) {
-    CheckNoTransaction(session, 20181, "RenameTable");
+    CheckNoTransaction(session, errors::RenameTableInTransaction, "RenameTable");
     TKRVLocalCursor(session, Table.TableName).RenameTable(NewName);
     return;
   }
   TKRVLocalCursor cursor(session, Table.TableName);
   if (AlterKind == TKRVAlterKind::RenameColumn) {
-    CheckNoTransaction(session, 20179, "RenameField");
+    CheckNoTransaction(session, errors::RenameFieldInTransaction, "RenameField");
     cursor.Exclusive = true;
     cursor.Open();
     cursor.RenameField(OldName, NewName);
@@ -109,7 +111,8 @@ void TKRVDDLAlterTable::Alter(TKRVLocalSession& session, TKRVSQLContext& context
     options.Progress = progress;
     std::string log;
     if (!RestructureTable(session, Table.TableName, structure, options, log)) {
-      throw EKRVException::CreateFmt(30347, "Restructure table error: '%s'", log);
+      throw EKRVException::CreateFmt(errors::RestructureFailed, "Restructure table error: '%s'",
+                                     log);
     }
   });
 }
@@ -120,7 +123,8 @@ void TKRVDDLAlterTable::ChangeStructure(TKRVTableStructure& structure) const {
     for (const TKRVIndexDef& index : structure.Indexes) {
       for (const TKRVIndexColumn& column : index.Columns) {
         if (!EqualIgnoringCase(column.Name, name)) continue;
-        throw EKRVException::CreateFmt(30611, "Cannot drop field '%s': index '%s' has it", name,
+        throw EKRVException::CreateFmt(errors::DropFieldIndexed,
+                                       "Cannot drop field '%s': index '%s' has it", name,
                                        index.Name);
       }
     }
@@ -128,11 +132,14 @@ void TKRVDDLAlterTable::ChangeStructure(TKRVTableStructure& structure) const {
   for (const TSQLFieldDef& column : Columns.Fields) {
     TKRVAdvFieldDef* field = structure.Fields.FindByName(column.Name);
     if (AlterKind == TKRVAlterKind::ModifyColumns) {
-      if (!field) throw EKRVException::CreateFmt(30259, "Field '%s' not found", column.Name);
+      if (!field)
+        throw EKRVException::CreateFmt(errors::AlterFieldUnknown, "Field '%s' not found",
+                                       column.Name);
       field->SetDataType(column.DataType, column.Size);
     } else if (field) {
       if (column.IfNotExists) continue;
-      throw EKRVException::CreateFmt(30351, "Field by name '%s' already exists", column.Name);
+      throw EKRVException::CreateFmt(errors::AddFieldTaken, "Field by name '%s' already exists",
+                                     column.Name);
     } else {
       field = &structure.Fields.AddFieldDef(column.Name, column.DataType, column.Size);
     }
@@ -143,10 +150,12 @@ void TKRVDDLAlterTable::ChangeStructure(TKRVTableStructure& structure) const {
 
 void TKRVDDLCreateIndex::Execute(TKRVSQLTables& tables) {
   const auto table = tables.Open(Table);
-  CheckNoTransaction(*table->Cursor.Session, 20175, "AddIndex");
+  CheckNoTransaction(*table->Cursor.Session, errors::AddIndexInTransaction, "AddIndex");
   for (const TKRVIndexColumn& column : Index.Columns) {
     const TKRVFieldDef* const field = table->Cursor.TableFieldDefs.FindByName(column.Name);
-    if (!field) throw EKRVException::CreateFmt(20050, "Cannot find index field '%s'", column.Name);
+    if (!field)
+      throw EKRVException::CreateFmt(errors::IndexOptionFieldUnknown,
+                                     "Cannot find index field '%s'", column.Name);
     CheckIndexable(*field);
   }
   table->Cursor.AddIndex(Index);
@@ -154,7 +163,7 @@ void TKRVDDLCreateIndex::Execute(TKRVSQLTables& tables) {
 
 void TKRVDDLDropIndex::Execute(TKRVSQLTables& tables) {
   const auto table = tables.Open(Table);
-  CheckNoTransaction(*table->Cursor.Session, 20177, "DeleteIndex");
+  CheckNoTransaction(*table->Cursor.Session, errors::DropIndexInTransaction, "DeleteIndex");
   table->Cursor.DeleteIndex(IndexName);
 }
 

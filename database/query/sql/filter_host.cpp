@@ -5,7 +5,7 @@
 namespace krv {
 
 std::unique_ptr<TKRVExprNodeSubquery> TKRVFilterHost::ParseSubquery(TKRVLexer&, bool, bool) {
-  throw EKRVException(30603, "A filter cannot hold a subquery");
+  throw EKRVException(errors::FilterWithSubquery, "A filter cannot hold a subquery");
 }
 
 TKRVExprNode::Ptr TKRVFilterHost::MakeLastAutoinc(std::string_view table, bool inMemory,

@@ -51,7 +51,7 @@ TKRVGroupKey TKRVTreeBuilder::MakeGroupKey(const TKRVFieldReference& field, TKRV
   }
   if (!column) {
     throw EKRVException::CreateFmt(
-        20245,
+        errors::GroupByFieldInvalid,
         "Invalid field for GROUP BY. Table name = '%s', FieldName = '%s', i = %d, FieldExists = %d",
         field.TableName, field.FieldName, &field - select.GroupByFields.data(), 0);
   }
@@ -67,7 +67,7 @@ void TKRVTreeBuilder::CheckGrouped(const TKRVSelect& select, TKRVAOGroupBy& grou
       const TKRVFieldLink* column = source.FindField(item.TableName, item.FieldName);
       if (!column) continue;  // told when the output is made, unless it is an enclosing query's
       throw EKRVException::CreateFmt(
-          10342,
+          errors::ColumnNotGrouped,
           "Field is not included in GROUP BY list. Table name = '%s', Field name = '%s', "
           "FieldNo = %d, Found field name = '%s'",
           item.TableName, item.FieldName, column - source.Fields.data(), column->FieldName);
@@ -77,7 +77,7 @@ void TKRVTreeBuilder::CheckGrouped(const TKRVSelect& select, TKRVAOGroupBy& grou
       if (field && !groups.FindField(field->TableName, field->FieldName) &&
           source.FindField(field->TableName, field->FieldName)) {
         throw EKRVException::CreateFmt(
-            20269,
+            errors::ExpressionNotGrouped,
             "Expression (Name=\"%s\", DisplayName=\"%s\") cannot be used with GROUP BY. Possibly "
             "expression is not aggregate, but it uses fields not included into group fields",
             item.Pseudonym, item.Pseudonym);

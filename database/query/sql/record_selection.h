@@ -31,8 +31,8 @@ class TKRVRecordSelection {
 int64_t RemoveAllRecords(TKRVLocalCursor& cursor);
 
 // Runs `work` as one change of the cursor's table: all of it is kept or nothing, and nobody else
-// changes the table meanwhile. A transaction of the session sees to that itself. 20223 when the
-// table stays locked. `work` starts anew when others keep it from a table that it reads.
+// changes the table meanwhile. A transaction of the session sees to that itself. ScanTableLocked
+// when the table stays locked. `work` starts anew when others keep it from a table that it reads.
 void AsOneChange(TKRVSQLTables& tables, TKRVLocalCursor& cursor, const std::function<void()>& work);
 
 }  // namespace krv

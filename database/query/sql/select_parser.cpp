@@ -27,7 +27,8 @@ bool HasInto(const TKRVQueryExpression& query) {
 
 void TKRVStatementReader::ExpectEnd() const {
   if (Is(tktNone)) return;
-  Fail(20260, "End of SQL command expected, but '%s' found at line %d, column %d");
+  Fail(errors::CommandEndExpected,
+       "End of SQL command expected, but '%s' found at line %d, column %d");
 }
 
 TKRVExpression TKRVStatementReader::ParseValue() {
@@ -47,9 +48,10 @@ std::vector<std::string> TKRVStatementReader::ParseFieldNameList() {
   do {
     if (!IsName()) {
       if (names.empty()) {
-        Fail(10408, "Field name expected, but expression '%s...' found at line %d, column %d");
+        Fail(errors::ColumnWordExpected,
+             "Field name expected, but expression '%s...' found at line %d, column %d");
       }
-      Fail(10406, kUnexpectedToken);
+      Fail(errors::UnexpectedWordInSelect, kUnexpectedToken);
     }
     names.emplace_back(Token.Text);
     NextToken();
@@ -60,7 +62,8 @@ std::vector<std::string> TKRVStatementReader::ParseFieldNameList() {
 bool TKRVStatementReader::ParseAlias(std::string& name) {
   if (Accept(Keyword::As)) {
     if (!IsName()) {
-      Fail(30177, "Field pseudonym expected, but '%s' found at line %d, column %d");
+      Fail(errors::TableAliasExpected,
+           "Field pseudonym expected, but '%s' found at line %d, column %d");
     }
   } else if (!IsName() || Is(tktQuotedString)) {
     return false;
@@ -113,7 +116,7 @@ std::unique_ptr<TKRVQueryExpression> TKRVSelectParser::ParseQuery() {
   QueryPtr query = ParseQueryExpression();
   if (Is(Keyword::Order)) query->SortSpecs = ParseOrderBy();
   if (!query->Select && HasInto(*query)) {
-    throw EKRVException(20272,
+    throw EKRVException(errors::IntoInUnion,
                         "UNION subselect cannot contain INTO caluse. Use SELECT * INTO table FROM "
                         "(select ... union select ...) instead");
   }
@@ -155,14 +158,14 @@ TKRVSelectParser::QueryPtr TKRVSelectParser::ParseSetOperation(TKRVSetOperation 
   auto query = std::make_unique<TKRVQueryExpression>();
   query->Operation = operation;
   query->Depth = left->Depth + 1;
-  if (query->Depth > kMaxNesting) FailAt(30602, kTooDeep);
+  if (query->Depth > kMaxNesting) FailAt(errors::NestingTooDeep, kTooDeep);
   query->Left = std::move(left);
   query->All = Accept(Keyword::All);
   query->Corresponding = Accept(Keyword::Corresponding);
   if (query->Corresponding && Accept(Keyword::By)) {
-    Expect(tktLeftParenthesis, 30193);
+    Expect(tktLeftParenthesis, errors::SetOperandOpening);
     query->CorrespondingFields = ParseFieldNameList();
-    Expect(tktRightParenthesis, 30193);
+    Expect(tktRightParenthesis, errors::SetOperandOpening);
   }
   query->Right = operation == TKRVSetOperation::Intersect ? ParseQueryPrimary() : ParseQueryTerm();
   return query;
@@ -171,11 +174,12 @@ TKRVSelectParser::QueryPtr TKRVSelectParser::ParseSetOperation(TKRVSetOperation 
 TKRVSelectParser::QueryPtr TKRVSelectParser::ParseQueryPrimary() {
   if (Accept(tktLeftParenthesis)) {
     QueryPtr query = ParseQueryExpression();
-    if (!Accept(tktRightParenthesis)) FailAt(20256, "Missing symbol ')' at line %d, column %d");
+    if (!Accept(tktRightParenthesis))
+      FailAt(errors::SelectParenthesisMissing, "Missing symbol ')' at line %d, column %d");
     query->InParentheses = true;
     return query;
   }
-  if (!Is(Keyword::Select)) FailExpecting(30194, "SELECT");
+  if (!Is(Keyword::Select)) FailExpecting(errors::ValuesOrSelectExpected, "SELECT");
   auto query = std::make_unique<TKRVQueryExpression>();
   query->Select = ParseSelect();
   return query;
@@ -205,8 +209,8 @@ void TKRVSelectParser::ParseTop(TKRVSelect& select) {
     NextToken();
     return number;
   };
-  select.TopCount = takeNumber(30158);
-  if (Accept(tktComma)) select.TopFirstRow = takeNumber(30159);
+  select.TopCount = takeNumber(errors::TopCountInvalid);
+  if (Accept(tktComma)) select.TopFirstRow = takeNumber(errors::TopFirstRowInvalid);
 }
 
 void TKRVSelectParser::ParseSelectList(TKRVSelect& select) {
@@ -215,10 +219,12 @@ void TKRVSelectParser::ParseSelectList(TKRVSelect& select) {
     TKRVSelectListItem item;
     item.Expression = ParseValue();
     if (item.Expression.IsEmpty()) {
-      FailAtValue(30160, "Expression expected, but '%s' found at line %d, column %d");
+      FailAtValue(errors::SelectExpressionExpected,
+                  "Expression expected, but '%s' found at line %d, column %d");
     }
     if (Accept(Keyword::As) && !IsName()) {
-      Fail(30162, "Field pseudonym expected, but '%s' found at line %d, column %d");
+      Fail(errors::ColumnAliasExpected,
+           "Field pseudonym expected, but '%s' found at line %d, column %d");
     }
     if (IsName()) {
       item.Pseudonym = Token.Text;
@@ -243,21 +249,21 @@ void TKRVSelectParser::ParseInto(TKRVIntoTable& into) {
     NextToken();
     return name;
   };
-  into.TableName = takeName(30165);
+  into.TableName = takeName(errors::IntoTableExpected);
   if (Accept(tktDot)) {
     into.DatabaseName = std::move(into.TableName);
-    into.TableName = takeName(30166);
+    into.TableName = takeName(errors::IntoMemoryTableExpected);
   }
 }
 
 void TKRVSelectParser::ParseFrom(TKRVSelect& select) {
-  Expect(Keyword::From, 30184);
-  int code = 30180;
+  Expect(Keyword::From, errors::FromExpected);
+  int code = errors::FromTableExpected;
   do {
     TKRVTableReference reference;
     if (!ParseTableReference(reference)) Fail(code, kTableNameExpected);
     select.TableRefs.push_back(std::move(reference));
-    code = 30181;
+    code = errors::FromNextTableExpected;
   } while (Accept(tktComma));
 }
 
@@ -265,7 +271,7 @@ void TKRVSelectParser::ParseClausesOf(TKRVSelect& select) {
   ParseFrom(select);
   if (Accept(Keyword::Where)) select.WhereCondition = ParseCondition();
   if (Accept(Keyword::Group)) {
-    Expect(Keyword::By, 30185);
+    Expect(Keyword::By, errors::GroupByExpected);
     select.GroupByFields = ParseFieldList();
   }
   if (Accept(Keyword::Having)) select.HavingCondition = ParseCondition();
@@ -284,15 +290,15 @@ bool TKRVSelectParser::ParseTableReference(TKRVTableReference& reference) {
     } else {
       NextToken();
       if (!ParseTableReference(reference)) {
-        Fail(30179, "Field name expected, but '%s' found at line %d, column %d");
+        Fail(errors::DerivedTableName, "Field name expected, but '%s' found at line %d, column %d");
       }
     }
-    Expect(tktRightParenthesis, 30179);
+    Expect(tktRightParenthesis, errors::DerivedTableName);
     ParseAlias(reference.Pseudonym);
   } else if (IsName() || Is(tktReservedWord)) {
-    reference.Table = ParseTableName(30180, 30180);
+    reference.Table = ParseTableName(errors::FromTableExpected, errors::FromTableExpected);
     ParseAlias(reference.Pseudonym);
-    ParsePassword(reference.Table.Password, 30178);
+    ParsePassword(reference.Table.Password, errors::SelectTablePassword);
   } else {
     return false;
   }
@@ -302,7 +308,7 @@ bool TKRVSelectParser::ParseTableReference(TKRVTableReference& reference) {
 
 void TKRVSelectParser::ParseJoins(TKRVTableReference& reference) {
   for (size_t depth = 0;; ++depth) {
-    if (depth > kMaxNesting) FailAt(30602, kTooDeep);
+    if (depth > kMaxNesting) FailAt(errors::NestingTooDeep, kTooDeep);
     TKRVJoinType type = TKRVJoinType::Inner;
     bool natural = false;
     bool hasWords = false;
@@ -312,28 +318,28 @@ void TKRVSelectParser::ParseJoins(TKRVTableReference& reference) {
       if (!Is(tktReservedWord)) Fail(code, kUnexpectedToken);
       return hasWords = true;
     };
-    if (acceptWord(Keyword::Cross, 30168)) {
+    if (acceptWord(Keyword::Cross, errors::CrossJoinEndsEarly)) {
       type = TKRVJoinType::Cross;
     } else {
-      natural = acceptWord(Keyword::Natural, 30169);
-      if (acceptWord(Keyword::Left, 30171)) {
+      natural = acceptWord(Keyword::Natural, errors::NaturalJoinEndsEarly);
+      if (acceptWord(Keyword::Left, errors::LeftJoinEndsEarly)) {
         type = TKRVJoinType::Left;
-      } else if (acceptWord(Keyword::Right, 30172)) {
+      } else if (acceptWord(Keyword::Right, errors::RightJoinEndsEarly)) {
         type = TKRVJoinType::Right;
-      } else if (acceptWord(Keyword::Full, 30173)) {
+      } else if (acceptWord(Keyword::Full, errors::FullJoinEndsEarly)) {
         type = TKRVJoinType::Full;
       } else {
-        acceptWord(Keyword::Inner, 30170);
+        acceptWord(Keyword::Inner, errors::InnerJoinEndsEarly);
       }
-      if (hasWords) acceptWord(Keyword::Outer, 30174);
+      if (hasWords) acceptWord(Keyword::Outer, errors::OuterJoinEndsEarly);
     }
     if (!Accept(Keyword::Join)) {
-      if (hasWords) FailExpecting(30175, "JOIN");
+      if (hasWords) FailExpecting(errors::JoinExpected, "JOIN");
       return;
     }
 
     auto right = std::make_unique<TKRVTableReference>();
-    if (!ParseTableReference(*right)) Fail(30176, kTableNameExpected);
+    if (!ParseTableReference(*right)) Fail(errors::JoinTableExpected, kTableNameExpected);
     auto left = std::make_unique<TKRVTableReference>(std::move(reference));
     reference = {};
     reference.Left = std::move(left);
@@ -343,9 +349,9 @@ void TKRVSelectParser::ParseJoins(TKRVTableReference& reference) {
     if (Accept(Keyword::On)) {
       reference.OnCondition = ParseCondition();
     } else if (Accept(Keyword::Using)) {
-      Expect(tktLeftParenthesis, 30167);
+      Expect(tktLeftParenthesis, errors::JoinUsingOpening);
       reference.UsingFields = ParseFieldNameList();
-      Expect(tktRightParenthesis, 30167);
+      Expect(tktRightParenthesis, errors::JoinUsingOpening);
     }
   }
 }
@@ -354,12 +360,14 @@ std::vector<TKRVFieldReference> TKRVSelectParser::ParseFieldList() {
   std::vector<TKRVFieldReference> fields;
   do {
     const TToken start = Token;
-    if (!fields.empty() && !IsName() && !Is(tktReservedWord)) Fail(10410, kUnexpectedToken);
+    if (!fields.empty() && !IsName() && !Is(tktReservedWord))
+      Fail(errors::FieldListUnexpectedWord, kUnexpectedToken);
     const TKRVExpression value = ParseValue();
     const TKRVExprNodeField* field = value.AsField();
     if (!field) {
       Token = start;
-      Fail(10409, "Field name expected, but expression '%s...' found at line %d, column %d");
+      Fail(errors::FieldExpectedNotExpression,
+           "Field name expected, but expression '%s...' found at line %d, column %d");
     }
     fields.push_back({field->TableName, field->FieldName});
   } while (Accept(tktComma));
@@ -369,23 +377,23 @@ std::vector<TKRVFieldReference> TKRVSelectParser::ParseFieldList() {
 std::vector<TKRVSortSpecification> TKRVSelectParser::ParseOrderBy() {
   std::vector<TKRVSortSpecification> specifications;
   if (!Accept(Keyword::Order)) return specifications;
-  Expect(Keyword::By, 30188);
+  Expect(Keyword::By, errors::OrderByExpected);
   const auto takeName = [this](int code, std::string_view message) {
     if (!IsName() && !Is(tktReservedWord) && !Is(tktInt)) Fail(code, message);
     std::string name(Token.Text);
     NextToken();
     return name;
   };
-  int code = 30187;
+  int code = errors::OrderByFieldExpected;
   std::string_view message = "Field name expected, but '%s' found at line %d, column %d";
   do {
     TKRVSortSpecification specification;
     specification.FieldName = takeName(code, message);
-    code = 30189;
+    code = errors::OrderByNextField;
     message = kUnexpectedToken;
     if (Accept(tktDot)) {
       specification.TableName = std::move(specification.FieldName);
-      specification.FieldName = takeName(30186, kUnexpectedToken);
+      specification.FieldName = takeName(errors::OrderByQualifiedField, kUnexpectedToken);
     }
     specification.Descending = Accept(Keyword::Desc);
     if (!specification.Descending) Accept(Keyword::Asc);

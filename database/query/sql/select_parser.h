@@ -23,13 +23,14 @@ class TKRVStatementReader : protected TKRVTokenReader {
 
   TKRVExpressionHost& Host;
 
-  // Throws (20260) when tokens are left in the statement.
+  // Throws (CommandEndExpected) when tokens are left in the statement.
   void ExpectEnd() const;
 
   TKRVExpression ParseValue();  // empty when there is none
   TKRVExpression ParseCondition();
 
-  // Parses "name {, name}"; throws (10408, 10406) when it is malformed.
+  // Parses "name {, name}"; throws (ColumnWordExpected, UnexpectedWordInSelect) when it is
+  // malformed.
   std::vector<std::string> ParseFieldNameList();
   // "[AS] name": 30177.
   bool ParseAlias(std::string& name);

@@ -42,7 +42,7 @@ std::vector<TKRVJoinPair> PairNamedFields(const std::vector<std::string>& names,
     const TKRVFieldLink* field = side.FindField({}, names[i]);
     if (field) return field->Column;
     throw EKRVException::CreateFmt(
-        &side == &left ? 10331 : 10332,
+        &side == &left ? errors::JoinLeftFieldUnknown : errors::JoinRightFieldUnknown,
         "Invalid field for join operation. Table name = '%s', FieldName = '%s', i = %d, "
         "FieldExists = %d",
         "", names[i], i, 0);
@@ -79,7 +79,8 @@ void Combine(TKRVOutputColumn& left, TKRVOutputColumn& right) {
   constexpr size_t kLongestNumber = 26;
   const AdvancedType type =
       left.Type == right.Type ? left.Type : GetHoldingDataType(left.Type, right.Type);
-  if (type == AdvancedType::None) throw CannotCompareFields(10335, left.Source, right.Source);
+  if (type == AdvancedType::None)
+    throw CannotCompareFields(errors::NaturalJoinNotComparable, left.Source, right.Source);
   size_t length = std::max(left.Length, right.Length);
   if (left.Type != right.Type && IsAdvancedStringType(type)) {
     length = std::max(length, kLongestNumber);
@@ -125,8 +126,9 @@ std::vector<TKRVJoinPair> TKRVTreeBuilder::TakeJoinPairs(TKRVExpression& conditi
     for (size_t i = 0; i < 2; ++i) {
       const TKRVFieldLink* const* other = found[1 - i];
       if (found[i][0] && found[i][1] && (other[0] || other[1])) {
-        throw EKRVException::CreateFmt(i == 0 ? 10404 : 10405, "Ambiguous field reference to '%s'",
-                                       operands[i]->FieldName);
+        throw EKRVException::CreateFmt(
+            i == 0 ? errors::FieldAmbiguous : errors::TableFieldAmbiguous,
+            "Ambiguous field reference to '%s'", operands[i]->FieldName);
       }
     }
     for (size_t i = 0; i < 2; ++i) {
@@ -201,7 +203,8 @@ void TKRVTreeBuilder::FailOn(const TKRVExpression& condition, TKRVAO& rows) cons
     }
     return true;
   });
-  throw EKRVException(20270, "ON condition for JOIN is not applicable" + reason);
+  throw EKRVException(errors::JoinConditionNotApplicable,
+                      "ON condition for JOIN is not applicable" + reason);
 }
 
 // `where` gives away what can serve as a join's columns. `pending` collects conditions of inner
@@ -281,7 +284,8 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSetOperation(TKRVQueryExpression& query) {
 
   if (!query.Corresponding) {
     if (left->Fields.size() != right->Fields.size()) {
-      throw EKRVException::CreateFmt(10338, "Error - different lists length. L1 = %d, L2 = %d",
+      throw EKRVException::CreateFmt(errors::UnionListsDiffer,
+                                     "Error - different lists length. L1 = %d, L2 = %d",
                                      left->Fields.size(), right->Fields.size());
     }
     for (size_t i = 0; i < left->Fields.size(); ++i) pair(left->Fields[i], right->Fields[i]);
@@ -304,7 +308,7 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSetOperation(TKRVQueryExpression& query) {
   }
   for (const std::string& name : query.CorrespondingFields) pairByName(name);
   if (leftColumns.empty()) {
-    throw EKRVException::CreateFmt(10339, "Empty field list, item count = %d", 0);
+    throw EKRVException::CreateFmt(errors::UnionListEmpty, "Empty field list, item count = %d", 0);
   }
   left = std::make_unique<TKRVAOTableExpr>(std::move(left), std::move(leftColumns));
   right = std::make_unique<TKRVAOTableExpr>(std::move(right), std::move(rightColumns));

@@ -24,7 +24,7 @@ class TKRVSQLProcessor::TScript : private TKRVExpressionHost {
       commands_.push_back(ParseCommand());
       if (count_ >= kMostKept) commands_.clear();
     }
-    if (count_ == 0) throw EKRVException(30145, "Blank SQL command");
+    if (count_ == 0) throw EKRVException(errors::ScriptBlank, "Blank SQL command");
     if (commands_.empty()) lexer_.Restart();
   }
 
@@ -113,9 +113,10 @@ std::unique_ptr<TKRVSQLCommand> TKRVSQLProcessor::TScript::ParseCommand(TToken& 
       return std::make_unique<TKRVSQLRollback>();
     default:
       if (token.TokenType == tktLeftParenthesis) return ParseQuery();
-      throw EKRVException::CreateFmt(token.TokenType == tktReservedWord ? 30153 : 30154,
-                                     "SQL token expected, but '%s' found at line %d, column %d",
-                                     token.Text, token.LineNum, token.ColumnNum);
+      throw EKRVException::CreateFmt(
+          token.TokenType == tktReservedWord ? errors::StatementExpected : errors::StatementUnknown,
+          "SQL token expected, but '%s' found at line %d, column %d", token.Text, token.LineNum,
+          token.ColumnNum);
   }
 }
 

@@ -67,7 +67,8 @@ void TKRVSQLSubquery::Bind(const TKRVScope& scope) {
     if (!singleField_) rows_->TakeOrder({}, 1);  // EXISTS reads one row
     if (singleField_ && rows_->Fields.size() != 1) {
       throw EKRVException::CreateFmt(
-          20246, "Subquery must have only one result field, but subquery's FieldCount=%d",
+          errors::SubqueryColumnCount,
+          "Subquery must have only one result field, but subquery's FieldCount=%d",
           rows_->Fields.size());
     }
   }
@@ -127,11 +128,12 @@ const TKRVVariant& TKRVSQLSubquery::GetValue() {
   if (const TKRVVariant* known = known_.Find()) return *known;
   Start();
   if (!rows_->Next()) {
-    throw EKRVException(20249, "Subquery must have one row, but it contains 0 rows");
+    throw EKRVException(errors::SubqueryWithoutRow,
+                        "Subquery must have one row, but it contains 0 rows");
   }
   value_ = ValueOfRow();
   if (singleRow_ && rows_->Next()) {
-    throw EKRVException(20247, "Subquery must have only one row");
+    throw EKRVException(errors::SubqueryTooManyRows, "Subquery must have only one row");
   }
   hasValue_ = true;
   known_.Add(value_);
@@ -280,7 +282,8 @@ TKRVExprNodeLastAutoinc::TKRVExprNodeLastAutoinc(TKRVSQLTables& tables, std::str
 
 size_t TKRVExprNodeLastAutoinc::FindField(TKRVLocalCursor& cursor) const {
   const int field = cursor.TableFieldDefs.IndexOfName(field_);
-  if (field < 0) throw EKRVException::CreateFmt(30337, "Field '%s' not found", field_);
+  if (field < 0)
+    throw EKRVException::CreateFmt(errors::SubqueryFieldUnknown, "Field '%s' not found", field_);
   return static_cast<size_t>(field);
 }
 

@@ -4,8 +4,10 @@ namespace krv {
 
 std::unique_ptr<TKRVSQLCommand> TKRVTransactionParser::ParseStart() {
   NextToken();
-  if (Is(tktNone)) FailAt(30459, "Unexpected end of SQL command found at line %d, column %d");
-  Expect(Keyword::Transaction, 30460);
+  if (Is(tktNone))
+    FailAt(errors::TransactionEndsEarly,
+           "Unexpected end of SQL command found at line %d, column %d");
+  Expect(Keyword::Transaction, errors::TransactionExpected);
   return std::make_unique<TKRVSQLStartTransaction>();
 }
 

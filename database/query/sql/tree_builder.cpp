@@ -17,7 +17,8 @@ TKRVAO::Ptr TKRVTreeBuilder::Build(TKRVQueryExpression& query) {
 TKRVAO::Ptr TKRVTreeBuilder::BuildSelect(TKRVSelect& select, const SortSpecs& orderOfAll) {
   if (select.WhereCondition.IsAggregated()) {
     throw EKRVException(
-        30144, "Search condition is not applicable: aggregates can only be tested in HAVING");
+        errors::WhereNotApplicable,
+        "Search condition is not applicable: aggregates can only be tested in HAVING");
   }
   Ptr rows = BuildSource(select);
   ResolveAliases(select.WhereCondition, select, *rows);
@@ -25,7 +26,7 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSelect(TKRVSelect& select, const SortSpecs& or
   select.WhereCondition.Bind(rows->ScopeWith(outer_));
   rows->TakeConditions(select.WhereCondition);
   if (!select.WhereCondition.IsEmpty()) {
-    throw EKRVException(30144, "Search condition is not applicable");
+    throw EKRVException(errors::WhereNotApplicable, "Search condition is not applicable");
   }
   // Rows of one table that shall be distinct come in their own order.
   const bool isOneTable = select.TableRefs.size() == 1 && !select.TableRefs[0].IsJoin() &&
@@ -45,8 +46,9 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSelect(TKRVSelect& select, const SortSpecs& or
     rows = std::move(groups);
   }
   if (!select.HavingCondition.IsEmpty()) {
-    throw EKRVException(20244, isGrouped ? "Having condition is not applicable"
-                                         : "Having condition is not applicable without GROUP BY");
+    throw EKRVException(errors::HavingNotApplicable,
+                        isGrouped ? "Having condition is not applicable"
+                                  : "Having condition is not applicable without GROUP BY");
   }
 
   if (isOneTable && !isGrouped) CheckQualifiers(select, *rows);
@@ -118,7 +120,8 @@ void TKRVTreeBuilder::CheckQualifiers(const TKRVSelect& select, TKRVAO& rows) co
     TKRVExprNodeField field(item.TableName, item.FieldName);
     if (Knows(field, rows)) continue;
     throw EKRVException::CreateFmt(
-        30327, "Invalid table name in reference. Table name = %s, table alias = %s, tname = %s",
+        errors::TableReferenceInvalid,
+        "Invalid table name in reference. Table name = %s, table alias = %s, tname = %s",
         UpperCase(own.TableName), UpperCase(own.Alias), UpperCase(item.TableName));
   }
 }
@@ -142,7 +145,7 @@ std::vector<TKRVOutputColumn> TKRVTreeBuilder::MakeOutput(TKRVSelect& select, TK
       if (columns.size() > before) break;
     }
     if (columns.size() == before) {
-      throw EKRVException::CreateFmt(10305, "Cannot find field %s", table + ".*");
+      throw EKRVException::CreateFmt(errors::ColumnUnknown, "Cannot find field %s", table + ".*");
     }
   };
 
@@ -165,7 +168,7 @@ std::vector<TKRVOutputColumn> TKRVTreeBuilder::MakeOutput(TKRVSelect& select, TK
       // It may be a column of an enclosing query.
       TKRVExpression outer(std::make_unique<TKRVExprNodeField>(item.TableName, item.FieldName));
       if (!Knows(*outer.Root(), rows)) {
-        throw EKRVException::CreateFmt(10305, "Cannot find field %s",
+        throw EKRVException::CreateFmt(errors::ColumnUnknown, "Cannot find field %s",
                                        QualifiedName(item.TableName, item.FieldName));
       }
       add(name, {}, std::move(outer));
@@ -187,15 +190,16 @@ TKRVAO::Ptr TKRVTreeBuilder::Order(Ptr rows, const SortSpecs& order, bool distin
     if (specification.TableName.empty() && parsed.ec == std::errc() &&
         parsed.ptr == name.data() + name.size()) {
       if (number < 1 || number > static_cast<int64_t>(rows->Fields.size())) {
-        throw EKRVException::CreateFmt(20243, "Invalid field number in ORDER BY clause: %d",
-                                       number);
+        throw EKRVException::CreateFmt(errors::OrderByNumberInvalid,
+                                       "Invalid field number in ORDER BY clause: %d", number);
       }
       field = &rows->Fields[static_cast<size_t>(number - 1)];
     } else {
       field = rows->FindField(specification.TableName, name);
     }
     if (!field) {
-      throw EKRVException::CreateFmt(30195, "Column '%s' from ORDER BY clause not found", name);
+      throw EKRVException::CreateFmt(errors::OrderByFieldUnknown,
+                                     "Column '%s' from ORDER BY clause not found", name);
     }
     columns.emplace_back(field - rows->Fields.data(), specification.Descending);
   }

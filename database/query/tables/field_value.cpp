@@ -13,14 +13,15 @@ void CheckLength(const TKRVVariant& value, const TKRVFieldDef& field) {
   if (holdsBytes) {
     const size_t size = value.Data().size() - (value.IsString() ? 1 : 0);
     if (size <= static_cast<size_t>(field.Length)) return;
-    throw EKRVException::CreateFmt(30612, "%d bytes are too many for field '%s', which takes %d",
-                                   size, field.Name, field.Length);
+    throw EKRVException::CreateFmt(errors::TextTooLong,
+                                   "%d bytes are too many for field '%s', which takes %d", size,
+                                   field.Name, field.Length);
   }
   if (value.IsString() && value.GetStringLength() <= field.Length) return;
   const std::string text = value.GetAsString();
   const size_t length = text.find_last_not_of(' ') + 1;
   if (length <= static_cast<size_t>(field.Length)) return;
-  throw EKRVException::CreateFmt(30612,
+  throw EKRVException::CreateFmt(errors::TextTooLong,
                                  "Text of %d characters is too long for field '%s', which takes %d",
                                  length, field.Name, field.Length);
 }
@@ -28,7 +29,8 @@ void CheckLength(const TKRVVariant& value, const TKRVFieldDef& field) {
 // The error names the field, since a statement may store many values.
 [[noreturn]] void RaiseNamingField(const EKRVException& error, BaseType type,
                                    const TKRVFieldDef& field) {
-  constexpr int32_t kFailed = 30051, kImpossible = 30052;
+  constexpr int32_t kFailed = errors::ConversionFailedForValue,
+                    kImpossible = errors::ConversionImpossible;
   if (error.NativeError != kFailed && error.NativeError != kImpossible) throw;
   throw EKRVException::CreateFmt(error.NativeError, "Cannot cast from '%s' to '%s' for field '%s'",
                                  BaseTypeToSQLName(type), BaseTypeToSQLName(field.Type),
@@ -72,7 +74,7 @@ void AssignValueToField(TKRVLocalCursor& cursor, size_t field, const TKRVVariant
   TKRVLocalBLOBStream* stream =
       cursor.OpenBlob(field, TKRVBlobOpenMode::Write, isInsert, !isInsert);
   const TKRVVariant object = ToLargeObject(value, cursor.FieldDefs[field]);
-  SaveDataToStream(object.Data(), *stream, 30608);
+  SaveDataToStream(object.Data(), *stream, errors::SaveObjectField);
   cursor.CloseBlob(stream);
 }
 

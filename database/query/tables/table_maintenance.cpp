@@ -21,8 +21,8 @@ class ReadLock {
  public:
   explicit ReadLock(TKRVLocalCursor& cursor) : cursor_(cursor) {
     if (!cursor.LockTable(TKRVTableLockType::Read, 900, 100))
-      throw EKRVException::CreateFmt(20276, "Cannot copy table '%s'. Table is locked",
-                                     cursor.TableName);
+      throw EKRVException::CreateFmt(errors::CopyLacksRecords,
+                                     "Cannot copy table '%s'. Table is locked", cursor.TableName);
   }
   ~ReadLock() {
     try {
@@ -54,17 +54,19 @@ bool CopyTable(TKRVLocalSession& source, std::string_view name, TKRVLocalSession
   };
   const std::string& file = dest.DatabaseFileName;
   if (source.DatabaseData() == dest.DatabaseData() && EqualIgnoringCase(name, newName)) {
-    return fail(
-        EKRVException::CreateFmt(30447, "Cannot copy table '%s.%s' into it self", file, name));
+    return fail(EKRVException::CreateFmt(errors::CopyTableOntoItself,
+                                         "Cannot copy table '%s.%s' into it self", file, name));
   }
   if (!options.Overwrite && dest.TableExists(newName)) {
-    return fail(EKRVException::CreateFmt(30448, "Table '%s.%s' already exists", file, newName));
+    return fail(EKRVException::CreateFmt(errors::CopyTableExists, "Table '%s.%s' already exists",
+                                         file, newName));
   }
   try {
     CreateTable(dest, newName, structure);
   } catch (const std::exception& error) {
     if (options.IgnoreErrors && IsWriteFailure(error)) throw;
-    return fail(EKRVException::CreateFmt(30450, "Create table '%s.%s' error: '%s'", file, newName,
+    return fail(EKRVException::CreateFmt(errors::CopyTableNotCreated,
+                                         "Create table '%s.%s' error: '%s'", file, newName,
                                          std::string_view(error.what())));
   }
 
@@ -82,8 +84,9 @@ bool RestructureTable(TKRVLocalSession& session, std::string_view name,
                       const TKRVTableStructure& wanted, const TKRVCopyOptions& options,
                       std::string& log) {
   if (session.InTransaction) {
-    throw EKRVException::CreateFmt(
-        20180, "Cannot perform '%s' operation on a database in transaction", "RestructureTable");
+    throw EKRVException::CreateFmt(errors::RestructureInTransaction,
+                                   "Cannot perform '%s' operation on a database in transaction",
+                                   "RestructureTable");
   }
   // The new table is built under another name and takes the old one's when it is complete.
   const std::string otherName = FreeTableName(session, "OLD_" + std::string(name) + "_");

@@ -16,13 +16,14 @@ void Prepare(TKRVVariant& value, const TKRVFieldDef& field) {
 
 void Check(const TKRVAdvFieldDef& field, std::string_view table) {
   if (field.Length == 0 && IsAdvancedStringOrBytesType(field.Declared)) {
-    throw EKRVException::CreateFmt(30453, "Cannot create table '%s' with field: %s %s(%d)", table,
+    throw EKRVException::CreateFmt(errors::CreateTableTaken,
+                                   "Cannot create table '%s' with field: %s %s(%d)", table,
                                    field.Name, BaseTypeToSQLName(field.Type), field.Length);
   }
   if (IsAdvancedBlobType(field.Declared) &&
       field.BlobCompressionAlgorithm != TKRVCompressionAlgorithm::None &&
       !IsBetween(1, field.BlobCompressionMode, 9)) {
-    throw EKRVException::CreateFmt(20257,
+    throw EKRVException::CreateFmt(errors::CompressionModeInvalid,
                                    "Invalid BlobCompressionMode (must be in 1..9 range) for blob "
                                    "field '%s'. Cannot create table '%s'",
                                    field.Name, table);
@@ -33,7 +34,8 @@ void Check(const TKRVAdvFieldDef& field, std::string_view table) {
 
 void CheckIndexable(const TKRVFieldDef& field) {
   if (!IsAdvancedBlobType(field.Declared)) return;
-  throw EKRVException::CreateFmt(30047, "Field '%s' of type %s cannot be in an index", field.Name,
+  throw EKRVException::CreateFmt(errors::TypeWithoutOrder,
+                                 "Field '%s' of type %s cannot be in an index", field.Name,
                                  AdvancedTypeToSQLName(field.Declared));
 }
 
@@ -47,7 +49,8 @@ TKRVAdvFieldDef& TKRVAdvFieldDefs::AddFieldDef(std::string_view name, AdvancedTy
 
 void TKRVAdvFieldDefs::Delete(std::string_view name) {
   const int field = IndexOfName(name);
-  if (field < 0) throw EKRVException::CreateFmt(30349, "Field '%s' not found", name);
+  if (field < 0)
+    throw EKRVException::CreateFmt(errors::DropFieldUnknown, "Field '%s' not found", name);
   Delete(static_cast<size_t>(field));
 }
 
@@ -61,7 +64,9 @@ TKRVAdvFieldDefs EngineFieldDefsToAdvFieldDefs(const TKRVLocalCursor& cursor) {
     const int32_t id = constraint.Target.ObjectID;
     const int tableField = cursor.TableFieldDefs.IndexOfObjectID(id);
     if (tableField < 0)
-      throw EKRVException::CreateFmt(isCheck ? 30031 : 30032, "Field #%d not found", id);
+      throw EKRVException::CreateFmt(
+          isCheck ? errors::CheckOfMissingField : errors::ConstraintOfMissingField,
+          "Field #%d not found", id);
     for (TKRVAdvFieldDef& field : fields) {
       if (field.TableFieldNo != tableField) continue;
       if (isCheck) {
@@ -110,8 +115,9 @@ void CreateTable(TKRVLocalSession& session, std::string_view name,
     CreateConstraintFromIndexDef(index, constraints);
   }
   if (session.InTransaction) {
-    throw EKRVException::CreateFmt(
-        20182, "Cannot perform '%s' operation on a database in transaction", "CreateTable");
+    throw EKRVException::CreateFmt(errors::CreateTableInTransaction,
+                                   "Cannot perform '%s' operation on a database in transaction",
+                                   "CreateTable");
   }
   TKRVLocalCursor cursor(session, name);
   cursor.CreateTable(fields, structure.Indexes, constraints);

@@ -12,12 +12,13 @@
 namespace krv {
 
 void TKRVDatabaseFile::CreateFile(const std::string& fileName) {
-  if (fileName.empty()) throw EKRVException(30374, "Cannot create file with blank FileName");
+  if (fileName.empty())
+    throw EKRVException(errors::DatabaseFileNameBlank, "Cannot create file with blank FileName");
   name_ = fileName;
   try {
     file_.Create(fileName);
   } catch (const std::system_error& failure) {
-    throw EKRVException::CreateFmt(30361,
+    throw EKRVException::CreateFmt(errors::DatabaseFileNotCreated,
                                    "Cannot create file: '%s' Error code: %d. ErrorMessage: %s",
                                    fileName, failure.code().value(), failure.code().message());
   }
@@ -28,7 +29,8 @@ void TKRVDatabaseFile::OpenFile(const std::string& fileName, Access access, Othe
   try {
     file_.Open(fileName, access, others);
   } catch (const std::system_error& failure) {
-    throw EKRVException::CreateFmt(30364, "Cannot open file:'%s' Error code: %d. ErrorMessage: %s",
+    throw EKRVException::CreateFmt(errors::DatabaseFileNotOpened,
+                                   "Cannot open file:'%s' Error code: %d. ErrorMessage: %s",
                                    fileName, failure.code().value(), failure.code().message());
   }
 }
@@ -68,7 +70,8 @@ int64_t TKRVDatabaseFile::GetSize() {
     return file_.GetSize();
   } catch (const std::system_error& failure) {
     throw EKRVException::CreateFmt(
-        30371, "Cannot Get File Size for file: '%s'. ErrorCode:%d. ErrorMessage: %s", name_,
+        errors::DatabaseFileSizeUnknown,
+        "Cannot Get File Size for file: '%s'. ErrorCode:%d. ErrorMessage: %s", name_,
         failure.code().value(), failure.code().message());
   }
 }
@@ -78,7 +81,8 @@ void TKRVDatabaseFile::SetSize(int64_t size) {
     file_.SetSize(size);
   } catch (const std::system_error& failure) {
     throw EKRVWriteFailure(EKRVException::CreateFmt(
-        30370, "Cannot Truncate File '%s' to %d bytes. ErrorCode:%d. ErrorMessage: %s", name_, size,
+        errors::DatabaseFileNotTruncated,
+        "Cannot Truncate File '%s' to %d bytes. ErrorCode:%d. ErrorMessage: %s", name_, size,
         failure.code().value(), failure.code().message()));
   }
 }
@@ -88,7 +92,8 @@ void TKRVDatabaseFile::FlushFileBuffers() {
     file_.Sync();
   } catch (const std::system_error& failure) {
     throw EKRVWriteFailure(EKRVException::CreateFmt(
-        30379, "Cannot flush file buffers for file: '%s'. ErrorCode:%d. ErrorMessage: %s", name_,
+        errors::DatabaseFileNotFlushed,
+        "Cannot flush file buffers for file: '%s'. ErrorCode:%d. ErrorMessage: %s", name_,
         failure.code().value(), failure.code().message()));
   }
 }

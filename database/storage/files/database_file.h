@@ -26,17 +26,19 @@ class TKRVDatabaseFile {
   using Others = platform::SharedFile::Others;
 
   // Makes an empty file, opened exclusively. It replaces a file of that name unless that is open
-  // elsewhere. Throws when it can't (30361) and for an empty name (30374).
+  // elsewhere. Throws when it can't (DatabaseFileNotCreated) and for an empty name
+  // (DatabaseFileNameBlank).
   void CreateFile(const std::string& fileName);
-  void OpenFile(const std::string& fileName, Access access, Others others);  // 30364
+  void OpenFile(const std::string& fileName, Access access,
+                Others others);  // DatabaseFileNotOpened
 
   // All or nothing: the caller's `errorCode` is raised when there are fewer bytes.
   void ReadBuffer(std::span<std::byte> buffer, int32_t errorCode, int64_t position);
   void WriteBuffer(std::span<const std::byte> data, int32_t errorCode, int64_t position);
 
-  int64_t GetSize();           // 30371
-  void SetSize(int64_t size);  // 30370; growing reserves the space
-  void FlushFileBuffers();     // 30379
+  int64_t GetSize();           // DatabaseFileSizeUnknown
+  void SetSize(int64_t size);  // DatabaseFileNotTruncated; growing reserves the space
+  void FlushFileBuffers();     // DatabaseFileNotFlushed
 
   // Locks of bytes between all who have the file open, this object included. On a file system
   // without such locks, where processes can't be kept apart, everything is granted.

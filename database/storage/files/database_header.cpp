@@ -36,15 +36,18 @@
 namespace krv {
 namespace {
 
-[[noreturn]] void FailFormat() { throw EKRVException(20237, "Invalid database format"); }
+[[noreturn]] void FailFormat() {
+  throw EKRVException(errors::DatabaseFormatInvalid, "Invalid database format");
+}
 
 }  // namespace
 
 DatabaseHeader DatabaseHeader::Read(std::span<const std::byte, kSize> bytes) {
   const std::string found(reinterpret_cast<const char*>(bytes.data()), kSignature.size());
   if (found != kSignature)
-    throw EKRVException::CreateFmt(
-        10470, "Invalid file format. Found signature: '%s', expected: '%s'", found, kSignature);
+    throw EKRVException::CreateFmt(errors::SignatureMissing,
+                                   "Invalid file format. Found signature: '%s', expected: '%s'",
+                                   found, kSignature);
   const DatabaseHeader header{
       .version = Load<double>(bytes, 18),
       .pageSize = Load<uint16_t>(bytes, 26),

@@ -30,7 +30,8 @@ struct DatabaseHeader {
 
   static constexpr int64_t kCommitCounterOffset = 38;
 
-  // Throws without the signature (10470) and for impossible sizes or counts (20237).
+  // Throws without the signature (SignatureMissing) and for impossible sizes or counts
+  // (DatabaseFormatInvalid).
   static DatabaseHeader Read(std::span<const std::byte, kSize> bytes);
   void Write(std::span<std::byte, kSize> bytes) const;
 
@@ -49,7 +50,7 @@ struct PasswordCheck {
   std::array<std::byte, kCheckSize> check = {};  // encrypted; zeros in a plain database
   uint32_t crc = 0;                              // of the plain bytes
 
-  // Throws (20237) when the block is malformed.
+  // Throws (DatabaseFormatInvalid) when the block is malformed.
   static PasswordCheck Read(std::span<const std::byte, kSize> bytes);
   void Write(std::span<std::byte, kSize> bytes) const;
 

@@ -59,7 +59,9 @@ struct ValueHeader {
   }
 };
 
-[[noreturn]] void FailDamaged() { throw EKRVException(20162, "Cannot read BLOB field value"); }
+[[noreturn]] void FailDamaged() {
+  throw EKRVException(errors::BlobUnreadable, "Cannot read BLOB field value");
+}
 
 // A held page, seen as its small values.
 class SmallBlobPage {
@@ -179,12 +181,12 @@ TKRVBlobReference TKRVDiskBlobManager::WriteSmall(int32_t session, const TKRVBlo
                            pages_.PageDataSize());
   const size_t offset = page.End();
   if (offset + needed > pages_.PageDataSize())
-    throw EKRVException(20173, "Cannot add blob. Page is full");
+    throw EKRVException(errors::BlobPageFull, "Cannot add blob. Page is full");
   const int16_t id = page.NewID();
   page.Touch(offset, needed);
   ValueHeader{id, image.BlockCount, static_cast<int64_t>(size), image.UncompressedSize}.Write(
       page.At(offset));
-  LoadDataFromStream({page.At(offset + kValueHeader), size}, *image.Stream, 20162);
+  LoadDataFromStream({page.At(offset + kValueHeader), size}, *image.Stream, errors::BlobUnreadable);
   page.SetCount(page.Count() + 1);
   index_.AddUsage(session, needed, page.PageNo());
   return {page.PageNo(), id};
@@ -199,14 +201,14 @@ void TKRVDiskBlobManager::ReadSmall(int32_t session, TKRVBlobReference reference
   const ValueHeader header = ValueHeader::Read(page.At(*offset));
   header.Describe(image);
   SaveDataToStream({page.At(*offset + kValueHeader), static_cast<size_t>(header.imageSize)},
-                   *image.Stream, 20162);
+                   *image.Stream, errors::BlobUnreadable);
 }
 
 void TKRVDiskBlobManager::DeleteSmall(int32_t session, TKRVBlobReference reference) {
   const SmallBlobPage page(pages_.GetPage(session, reference.Page, PageType::Blobs),
                            pages_.PageDataSize());
   const auto offset = page.Find(reference.BlobID);
-  if (!offset) throw EKRVException(20171, "Cannot find blob field");
+  if (!offset) throw EKRVException(errors::BlobNotFound, "Cannot find blob field");
   const size_t freed =
       kValueHeader + static_cast<size_t>(ValueHeader::Read(page.At(*offset)).imageSize);
   const size_t end = page.End();
@@ -236,7 +238,8 @@ TKRVBlobReference TKRVDiskBlobManager::WriteLarge(int32_t session, const TKRVBlo
       at = 0;
     }
     const size_t count = static_cast<size_t>(std::min<int64_t>(rest, pageSize - at));
-    LoadDataFromStream({(page ? page : first).Data() + at, count}, *image.Stream, 20162);
+    LoadDataFromStream({(page ? page : first).Data() + at, count}, *image.Stream,
+                       errors::BlobUnreadable);
     rest -= static_cast<int64_t>(count);
     at += count;
   }
@@ -306,7 +309,7 @@ void TKRVDiskBlobManager::ReadLarge(int32_t session, TKRVBlobReference reference
   for (const int32_t number : value.pages) {
     const HeldPage page = pages_.GetPage(session, number, PageType::Blobs);
     const size_t count = static_cast<size_t>(std::min<int64_t>(rest, pages_.PageDataSize() - at));
-    SaveDataToStream({page.Data() + at, count}, *image.Stream, 20162);
+    SaveDataToStream({page.Data() + at, count}, *image.Stream, errors::BlobUnreadable);
     rest -= static_cast<int64_t>(count);
     at = 0;
   }

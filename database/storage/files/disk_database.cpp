@@ -19,7 +19,8 @@ TKRVDiskDatabaseData::TKRVDiskDatabaseData(std::string_view fileName,
 TKRVDiskDatabaseData::~TKRVDiskDatabaseData() { CloseFile(); }
 
 TKRVDiskPageManager& TKRVDiskDatabaseData::Pages() {
-  if (!pages_) throw EKRVException(10459, "Error - database file is not opened.");
+  if (!pages_)
+    throw EKRVException(errors::DatabaseNotOpened, "Error - database file is not opened.");
   return *pages_;
 }
 
@@ -28,7 +29,8 @@ void TKRVDiskDatabaseData::CreateDatabase() {
   constexpr int32_t kMostConnections = 100'000'000;  // their locks have to fit in a file
   if (maxConnections_ < 1 || maxConnections_ > kMostConnections)
     throw EKRVException::CreateFmt(
-        20237, "Cannot create a database for %d connections. There may be 1 to %d", maxConnections_,
+        errors::DatabaseFormatInvalid,
+        "Cannot create a database for %d connections. There may be 1 to %d", maxConnections_,
         kMostConnections);
   const auto pages =
       TKRVDiskPageManager::CreateDatabaseFile(Name, password_, pagesPerExtent_, pageSize_);
@@ -75,7 +77,8 @@ void TKRVDiskDatabaseData::ConnectSession(TKRVLocalSession& session) {
     if (isFirst) OpenFile(session);
     if (!isFirst && session.MultiUser != multiUserWanted_)
       throw EKRVException(
-          20235, "Cannot open database in multi-user and signle-user mode at the same time");
+          errors::OtherUserMode,
+          "Cannot open database in multi-user and signle-user mode at the same time");
     session.SessionID = pages_->IsMultiUser() ? sessionsFile_->Connect() : 0;
   } catch (...) {
     if (isFirst) CloseFile();
@@ -118,7 +121,8 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
 void TKRVDiskDatabaseData::Commit(int32_t session, bool flushBuffers) {
   // A reader of one of the tables may need the database lock to finish, so wait without holding it.
   if (Pages().IsMultiUser() && !locks_.LockModifiedTables(session))
-    throw EKRVException(20233, "Cannot commit changes. Locks of modified tables failed");
+    throw EKRVException(errors::CommitLocksFailed,
+                        "Cannot commit changes. Locks of modified tables failed");
   const std::lock_guard lock(lock_);
   Pages().ApplyChanges(session);
   TKRVDatabaseData::Commit(session, flushBuffers);
@@ -150,7 +154,7 @@ TKRVDiskDatabaseData::TablesLock::TablesLock(TKRVDiskDatabaseData& database) : d
   TKRVDiskPageManager& pages = database.Pages();
   if (database.tablesLocks_ == 0) {
     if (!RetryAreaLock([&] { return pages.LockAllTablesByte(); }))
-      throw EKRVException(20210, "Database tables are locked");
+      throw EKRVException(errors::DatabaseTablesLocked, "Database tables are locked");
     try {
       pages.CheckForCommitsOfOthers();
       database.tableList_->Load();

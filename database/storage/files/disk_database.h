@@ -23,13 +23,15 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   TKRVDiskDatabaseData(std::string_view fileName, const TKRVLocalSession& settings);
   ~TKRVDiskDatabaseData() override;
 
-  void ConnectSession(TKRVLocalSession& session) override;     // 20235, 30445, 20094
+  void ConnectSession(
+      TKRVLocalSession& session) override;  // OtherUserMode, PasswordWrong, TooManyConnections
   void DisconnectSession(TKRVLocalSession& session) override;  // its transaction is rolled back
   void CreateDatabase() override;
   std::vector<std::string> GetTablesList() override;
   int64_t StartInFile() const override { return pages_ ? pages_->StartInFile() : 0; }
   int32_t GetNextObjectID() override { return Pages().GetNextObjectID(); }
-  void Commit(int32_t session, bool flushBuffers) override;  // 20233 when tables can't be locked
+  void Commit(int32_t session,
+              bool flushBuffers) override;  // CommitLocksFailed when tables can't be locked
   void Rollback(int32_t session) override;
   void SetIgnorePageOwner(bool ignore) override;
   void FlushBuffers() override { Pages().File().FlushFileBuffers(); }
@@ -38,7 +40,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   TKRVTableData* FindTableToOpen(std::string_view name) override;
   void ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second) override;
 
-  TKRVDiskPageManager& Pages();  // 10459 while no session is connected
+  TKRVDiskPageManager& Pages();  // DatabaseNotOpened while no session is connected
   TKRVDatabaseTableLockManager& Locks() { return locks_; }
   int32_t MaxConnections() const { return sessionsFile_->MaxConnections(); }
 
@@ -46,7 +48,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   // of tables up to date. It nests.
   class TablesLock {
    public:
-    explicit TablesLock(TKRVDiskDatabaseData& database);  // 20210
+    explicit TablesLock(TKRVDiskDatabaseData& database);  // DatabaseTablesLocked
     ~TablesLock();
     TablesLock(const TablesLock&) = delete;
     TablesLock& operator=(const TablesLock&) = delete;

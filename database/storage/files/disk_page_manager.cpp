@@ -34,7 +34,8 @@ bool IsWriteProtected(const std::string& fileName) {
 }
 
 void CheckCipherType(TKRVCipherType type) {
-  if (!IsCipherType(type)) throw EKRVException(20237, "Invalid database format");
+  if (!IsCipherType(type))
+    throw EKRVException(errors::DatabaseFormatInvalid, "Invalid database format");
 }
 
 }  // namespace
@@ -77,7 +78,7 @@ class TKRVDiskPageManager::HeaderUse {
 };
 
 TKRVDiskPageManager::NoCommits::NoCommits(TKRVDiskPageManager& manager)
-    : use_(std::make_unique<HeaderUse>(manager, 20231)) {
+    : use_(std::make_unique<HeaderUse>(manager, errors::HeaderLocked)) {
   manager.CheckForCommitsOfOthers();
 }
 TKRVDiskPageManager::NoCommits::~NoCommits() = default;
@@ -122,7 +123,7 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::CreateDatabaseFile(
     int32_t pageSize) {
   if (!DatabaseHeader::AreSizesPossible(pageSize, pagesPerExtent))
     throw EKRVException::CreateFmt(
-        20237,
+        errors::DatabaseFormatInvalid,
         "Cannot create a database with %d bytes in a page and %d pages in an extent. There may be "
         "256 to 65535 bytes and 2 to 65535 pages",
         pageSize, pagesPerExtent);
@@ -146,7 +147,7 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::CreateDatabaseFile(
   check.Write(all.subspan<DatabaseLayout::kPasswordCheck, PasswordCheck::kSize>());
   Store(all, DatabaseLayout::kLockArea, static_cast<int16_t>(DatabaseLayout::kLockAreaSize));
   created.file->CreateFile(fileName);
-  created.file->WriteBuffer(bytes, 10462, 0);
+  created.file->WriteBuffer(bytes, errors::SaveNewDatabase, 0);
 
   std::unique_ptr<TKRVDiskPageManager> manager(new TKRVDiskPageManager(std::move(created)));
   manager->soleWriter_ = true;
@@ -179,11 +180,12 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
   opened.start = file.FindSignature();
   const int64_t lock = opened.start + DatabaseLayout::kDatabaseLock;
   if (!RetryAreaLock([&] { return file.LockByte(lock); }))
-    throw EKRVException(20230, "Database is locked");
+    throw EKRVException(errors::DatabaseLocked, "Database is locked");
   if (file.GetSize() < opened.start + static_cast<int64_t>(DatabaseLayout::kFirstPage))
-    throw EKRVException::CreateFmt(10470, "Invalid file format. '%s' is not a database", fileName);
+    throw EKRVException::CreateFmt(errors::SignatureMissing,
+                                   "Invalid file format. '%s' is not a database", fileName);
   std::array<std::byte, DatabaseLayout::kFirstPage> bytes;
-  file.ReadBuffer(bytes, 10464, opened.start);
+  file.ReadBuffer(bytes, errors::LoadDatabaseHeader, opened.start);
   file.UnlockByte(lock);
 
   const std::span all(bytes);
@@ -197,10 +199,11 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
     opened.password = {password.Text, check.cipherType};
     DatabaseCipher cipher(password.Text);
     if (!check.Accepts(cipher))
-      throw EKRVException(30445, "Cannot open database because incorrect password");
+      throw EKRVException(errors::PasswordWrong, "Cannot open database because incorrect password");
   }
   const auto lockAreaSize = Load<int16_t>(all, DatabaseLayout::kLockArea);
-  if (lockAreaSize < 5) throw EKRVException(20237, "Invalid database format");
+  if (lockAreaSize < 5)
+    throw EKRVException(errors::DatabaseFormatInvalid, "Invalid database format");
   opened.nextObjectID = DatabaseLayout::kLockArea + lockAreaSize;
   return std::unique_ptr<TKRVDiskPageManager>(new TKRVDiskPageManager(std::move(opened)));
 }
@@ -212,7 +215,7 @@ TKRVDiskPageManager::~TKRVDiskPageManager() {
 void TKRVDiskPageManager::SetSoleWriter(bool sole) {
   if (soleWriter_ && !sole) {
     try {
-      HeaderUse use(*this, 20231, HeaderUse::Always);
+      HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
       use.Finish();
     } catch (const EKRVException&) {
       // The file shows the last commit: some free pages may count as used.
@@ -225,7 +228,7 @@ void TKRVDiskPageManager::SetSoleWriter(bool sole) {
 
 void TKRVDiskPageManager::ReadHeader() {
   std::array<std::byte, DatabaseHeader::kSize> bytes;
-  file_->ReadBuffer(bytes, 10464, start_);
+  file_->ReadBuffer(bytes, errors::LoadDatabaseHeader, start_);
   DatabaseHeader header = DatabaseHeader::Read(bytes);
   // Pages in memory have their size from when the file was opened.
   header.pageSize = header_.pageSize;
@@ -245,7 +248,7 @@ void TKRVDiskPageManager::LimitPageCount() {
 void TKRVDiskPageManager::WriteHeader() {
   std::array<std::byte, DatabaseHeader::kSize> bytes;
   header_.Write(bytes);
-  file_->WriteBuffer(bytes, 10462, start_);
+  file_->WriteBuffer(bytes, errors::SaveNewDatabase, start_);
   storedHeader_ = header_;
 }
 
@@ -258,12 +261,12 @@ void TKRVDiskPageManager::WriteFreeSpace() {
 }
 
 int32_t TKRVDiskPageManager::GetPageCount() {
-  const HeaderUse use(*this, 20236);
+  const HeaderUse use(*this, errors::StateHeaderLocked);
   return header_.pageCount;
 }
 
 void TKRVDiskPageManager::TruncateFreeTail() {
-  HeaderUse use(*this, 20231);
+  HeaderUse use(*this, errors::HeaderLocked);
   RemoveTailPages(header_.pageCount - header_.lastUsedPage - int64_t{1});
   use.Finish();
 }
@@ -274,9 +277,10 @@ int64_t TKRVDiskPageManager::PagesInFile() const {
 
 void TKRVDiskPageManager::ExtendFile(int64_t pages) {
   // A header that promises pages which the file doesn't have would make it grow beyond all measure.
-  if (header_.lastUsedPage >= PagesInFile()) throw EKRVException(20237, "Invalid database format");
+  if (header_.lastUsedPage >= PagesInFile())
+    throw EKRVException(errors::DatabaseFormatInvalid, "Invalid database format");
   const int64_t count = header_.pageCount + pages;
-  if (count > INT32_MAX) throw EKRVException(20064, "Invalid page number");
+  if (count > INT32_MAX) throw EKRVException(errors::PageNotAllocated, "Invalid page number");
   file_->SetSize(GetPagePosition(count));
   header_.pageCount = static_cast<int32_t>(count);
 }
@@ -292,9 +296,9 @@ void TKRVDiskPageManager::RemoveTailPages(int64_t pages) {
 void TKRVDiskPageManager::ApplyChanges(int32_t session) {
   if (!HasChanges(session)) return;
   const platform::TerminationDelay untilDone;
-  HeaderUse use(*this, 20213, HeaderUse::Always);
+  HeaderUse use(*this, errors::NextPageHeaderLocked, HeaderUse::Always);
   if (header_.commitState != DatabaseHeader::Consistent && !isKnownDamaged_ && !unfinished_)
-    throw EKRVException(20274,
+    throw EKRVException(errors::CommitUnfinished,
                         "A program ended while it changed the database, which now needs repair. "
                         "Close the database everywhere and open it again");
   if (header_.commitCounter != knownCommits_) ++generation_;
@@ -330,7 +334,7 @@ void TKRVDiskPageManager::CancelChanges(int32_t session) {
     unfinished_.reset();
     isKnownDamaged_ = true;
   }
-  HeaderUse use(*this, 20232);
+  HeaderUse use(*this, errors::CommitStateLocked);
   TKRVPageManager::CancelChanges(session);
   use.Finish();
 }
@@ -338,7 +342,8 @@ void TKRVDiskPageManager::CancelChanges(int32_t session) {
 void TKRVDiskPageManager::CheckForCommitsOfOthers() {
   if (soleWriter_ || exclusive_) return;
   std::array<std::byte, 4> counter;
-  file_->ReadBuffer(counter, 10464, start_ + DatabaseHeader::kCommitCounterOffset);
+  file_->ReadBuffer(counter, errors::LoadDatabaseHeader,
+                    start_ + DatabaseHeader::kCommitCounterOffset);
   if (Load<int32_t>(counter.data()) == knownCommits_) return;
   knownCommits_ = Load<int32_t>(counter.data());
   ++generation_;
@@ -346,7 +351,7 @@ void TKRVDiskPageManager::CheckForCommitsOfOthers() {
 
 void TKRVDiskPageManager::RefreshIfChanged(TKRVPage& page) {
   std::array<std::byte, 4> stored;
-  file_->ReadBuffer(stored, 20197, GetPagePosition(page.PageNo, kCounterOffset));
+  file_->ReadBuffer(stored, errors::LoadPageCounter, GetPagePosition(page.PageNo, kCounterOffset));
   const auto counter = Load<int32_t>(stored.data());
   if (counter == PageHeader::ReadChangeCounter(page.Buffer)) return;
   try {
@@ -363,7 +368,8 @@ void TKRVDiskPageManager::RefreshIfChanged(TKRVPage& page) {
 // Pages
 
 int64_t TKRVDiskPageManager::GetPagePosition(int64_t pageNo, size_t offset) const {
-  if (pageNo < 0) throw EKRVException::CreateFmt(10471, "Invalid PageNo = %d", pageNo);
+  if (pageNo < 0)
+    throw EKRVException::CreateFmt(errors::PageNumberInvalid, "Invalid PageNo = %d", pageNo);
   return firstPage_ + pageNo * static_cast<int64_t>(PageSize()) + static_cast<int64_t>(offset);
 }
 
@@ -375,16 +381,16 @@ void TKRVDiskPageManager::RemovePage(int32_t session, int32_t pageNo) {
 void TKRVDiskPageManager::InternalAddPage(TKRVPage& page) {
   AllocBuffer(page);
   std::memset(page.Buffer, 0, PageSize());
-  HeaderUse use(*this, 20231);
+  HeaderUse use(*this, errors::HeaderLocked);
   page.PageNo = freeSpace_.AllocatePage();
   use.Finish();
 }
 
 void TKRVDiskPageManager::InternalRemovePage(int32_t pageNo) {
-  HeaderUse use(*this, 20232);
+  HeaderUse use(*this, errors::CommitStateLocked);
   std::array<std::byte, 4> freed;
   Store(freed.data(), PageHeader::kFreed);
-  file_->WriteBuffer(freed, 20198, GetPagePosition(pageNo, kCounterOffset));
+  file_->WriteBuffer(freed, errors::SavePageCounter, GetPagePosition(pageNo, kCounterOffset));
   freeSpace_.FreePage(pageNo);
   use.Finish();
 }
@@ -394,8 +400,8 @@ void TKRVDiskPageManager::ReadPlainPage(TKRVPage& page) {
   // A read-only observer of a single-user file has no table locks, so commits are held off while it
   // reads a page.
   std::optional<HeaderUse> noCommits;
-  if (!multiUser_ && headerUses_ == 0) noCommits.emplace(*this, 20231);
-  file_->ReadBuffer({page.Buffer, PageSize()}, 10474, GetPagePosition(page.PageNo));
+  if (!multiUser_ && headerUses_ == 0) noCommits.emplace(*this, errors::HeaderLocked);
+  file_->ReadBuffer({page.Buffer, PageSize()}, errors::LoadPage, GetPagePosition(page.PageNo));
 }
 
 // A single pass through a table leaves the cache small; pages that are wanted again make it grow.
@@ -422,8 +428,8 @@ void TKRVDiskPageManager::InternalReadPage(TKRVPage& page) {
   // and counts records is checked as it is used, so a copy of a damaged file can make do with it.
   const bool isContent = header.type == PageType::Records || header.type == PageType::Blobs;
   if (!isDecrypted || (CRC32(0, data) != header.dataCrc && (isContent || !SavesDamaged)))
-    throw EKRVException::CreateFmt(30446, "Decrypt page error. Check CRC failed. PageNo: %d",
-                                   page.PageNo);
+    throw EKRVException::CreateFmt(errors::PageChecksumWrong,
+                                   "Decrypt page error. Check CRC failed. PageNo: %d", page.PageNo);
 }
 
 void TKRVDiskPageManager::CountChange(TKRVPage& page) {
@@ -446,7 +452,7 @@ void TKRVDiskPageManager::PrepareWrites(std::span<TKRVPage* const> pages) {
   }
   if (!cipher_.EncryptPages(password_.CipherType, PageDataSize(),
                             std::span(copies).first(prepared_.size())))
-    throw EKRVException(10469, "Cannot encrypt pages");
+    throw EKRVException(errors::EncryptionFailed, "Cannot encrypt pages");
 }
 
 void TKRVDiskPageManager::InternalWritePage(TKRVPage& page) {
@@ -461,7 +467,7 @@ void TKRVDiskPageManager::InternalWritePage(TKRVPage& page) {
     header.Write(stored.data());
     image = stored;
   }
-  file_->WriteBuffer(image, 10469, GetPagePosition(page.PageNo));
+  file_->WriteBuffer(image, errors::EncryptionFailed, GetPagePosition(page.PageNo));
 }
 
 void TKRVDiskPageManager::InitPage(TKRVPage& page, PageType type) const {
@@ -472,22 +478,25 @@ void TKRVDiskPageManager::InitPage(TKRVPage& page, PageType type) const {
 
 void TKRVDiskPageManager::WriteMapPage(TKRVPage& page) {
   CountChange(page);
-  file_->WriteBuffer({page.Buffer, PageSize()}, 10469, GetPagePosition(page.PageNo));
+  file_->WriteBuffer({page.Buffer, PageSize()}, errors::EncryptionFailed,
+                     GetPagePosition(page.PageNo));
 }
 
 void TKRVDiskPageManager::ReadPagePart(int32_t pageNo, size_t offset, std::span<std::byte> buffer) {
   if (offset + buffer.size() > PageSize())
-    throw EKRVException::CreateFmt(10476, "Error - invalid page offset = %d, page size = %d",
+    throw EKRVException::CreateFmt(errors::PageReadOffsetInvalid,
+                                   "Error - invalid page offset = %d, page size = %d",
                                    offset + buffer.size(), PageSize());
-  file_->ReadBuffer(buffer, 10474, GetPagePosition(pageNo, offset));
+  file_->ReadBuffer(buffer, errors::LoadPage, GetPagePosition(pageNo, offset));
 }
 
 void TKRVDiskPageManager::WritePagePart(int32_t pageNo, size_t offset,
                                         std::span<const std::byte> data) {
   if (offset + data.size() > PageSize())
-    throw EKRVException::CreateFmt(10477, "Error - invalid page offset = %d, page size = %d",
+    throw EKRVException::CreateFmt(errors::PageWriteOffsetInvalid,
+                                   "Error - invalid page offset = %d, page size = %d",
                                    offset + data.size(), PageSize());
-  file_->WriteBuffer(data, 10475, GetPagePosition(pageNo, offset));
+  file_->WriteBuffer(data, errors::SavePage, GetPagePosition(pageNo, offset));
 }
 
 bool TKRVDiskPageManager::LockPageByte(int32_t pageNo, size_t offset, size_t count) {
@@ -515,19 +524,20 @@ std::vector<size_t> TKRVDiskPageManager::FindPageBytesLockedElsewhere(int32_t pa
 int32_t TKRVDiskPageManager::GetNextObjectID() {
   if (lastObjectID_) return ++*lastObjectID_;
   if (!RetryAreaLock([&] { return file_->LockByte(nextObjectID_); }))
-    throw EKRVException(30401, "Cannot get NextObjectID. File area is Locked.");
+    throw EKRVException(errors::NextObjectIDLocked,
+                        "Cannot get NextObjectID. File area is Locked.");
   struct Unlocker {
     TKRVDiskPageManager& manager;
     ~Unlocker() { manager.file_->UnlockByte(manager.nextObjectID_); }
   } const unlocker{*this};
 
   std::array<std::byte, 4> bytes;
-  file_->ReadBuffer(bytes, 30400, nextObjectID_);
+  file_->ReadBuffer(bytes, errors::LoadNextObjectID, nextObjectID_);
   const auto id = static_cast<int32_t>(Load<uint32_t>(bytes.data()) + 1);
   if (readOnly_)
     return *(lastObjectID_ = id + static_cast<int32_t>(std::random_device{}() % 10000));
   Store(bytes.data(), id);
-  file_->WriteBuffer(bytes, 30404, nextObjectID_);
+  file_->WriteBuffer(bytes, errors::SaveNextObjectID, nextObjectID_);
   return id;
 }
 

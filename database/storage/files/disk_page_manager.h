@@ -37,7 +37,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
     bool isInUse = false;      // found: a single user came to a file that others have open
     bool needsRepair = false;  // found: a commit was interrupted, or the format is old
   };
-  // Throws for a wrong password (30445) and for a file that is no database (10470, 20237).
+  // Throws for a wrong password (PasswordWrong) and for a file that is no database
+  // (SignatureMissing, DatabaseFormatInvalid).
   static std::unique_ptr<TKRVDiskPageManager> OpenDatabaseFile(const std::string& fileName,
                                                                const TKRVPassword& password,
                                                                OpenMode& mode);
@@ -87,7 +88,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   int32_t GetNextObjectID();
 
   // Bytes of a page as they are in the file, bypassing the cache and encryption. `offset` counts
-  // from the page header. Throws (10476, 10477) beyond the page.
+  // from the page header. Throws (PageReadOffsetInvalid, PageWriteOffsetInvalid) beyond the page.
   void ReadPagePart(int32_t pageNo, size_t offset, std::span<std::byte> buffer);
   void WritePagePart(int32_t pageNo, size_t offset, std::span<const std::byte> data);
 

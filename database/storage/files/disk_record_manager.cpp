@@ -66,7 +66,7 @@ void TKRVDiskRecordManager::Init() {
   recordSize_ = static_cast<size_t>(fields_.Defs.GetRecordSize());
   recordsPerPage_ = 8 * (pages_.PageDataSize() - 1) / (8 * recordSize_ + 1);
   if (recordsPerPage_ == 0)
-    throw EKRVException(20174,
+    throw EKRVException(errors::RecordTooLarge,
                         "Cannot create table. Record is too large to fit in current database page. "
                         "Please increase page size of database file or decrease record size");
   index_.RecordsPerPage = recordsPerPage_;
@@ -93,7 +93,8 @@ bool TKRVDiskRecordManager::IsOwnPage(const HeldPage& page) const {
   if (ignoreOwner_) {
     // Anything else would be read as records that never were, or as none.
     if (PageHeader::ReadType(header) == PageType::Records) return true;
-    throw EKRVException::CreateFmt(20275, "Page %d has no records, though the table's list says so",
+    throw EKRVException::CreateFmt(errors::RecordPageLost,
+                                   "Page %d has no records, though the table's list says so",
                                    page.PageNo());
   }
   return PageHeader::ReadType(header) == PageType::Records &&
@@ -124,7 +125,7 @@ TKRVRecordID TKRVDiskRecordManager::InsertRecord(int32_t session, const std::byt
   const RecordPage page(std::move(held), recordSize_, recordsPerPage_);
   const size_t slot = page.Find(0, false);
   if (slot == recordsPerPage_)
-    throw EKRVException(20141, "Cannot add record to page. Page is full");
+    throw EKRVException(errors::RecordPageFull, "Cannot add record to page. Page is full");
   page.SetUsed(slot, true);
   fields_.BufferToRecord(record, page.Change(slot));
   if (!last) index_.AddUsage(session, 1, page.PageNo());

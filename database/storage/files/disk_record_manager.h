@@ -23,7 +23,8 @@ class TKRVDiskRecordManager : public TKRVBaseRecordManager {
         ignoreOwner_(ignoreOwner),
         index_(pages) {}
 
-  // Call it when the fields are known. Throws (20174) when not even one record fits in a page.
+  // Call it when the fields are known. Throws (RecordTooLarge) when not even one record fits in a
+  // page.
   void Init();
 
   // The table's pages, found through a tree whose root the table stores.

@@ -65,7 +65,7 @@ void TKRVDiskTableData::OpenCursor(TKRVCursor& cursor) {
   const std::lock_guard lock(Database.Lock());
   const TKRVDiskDatabaseData::TablesLock tables(database_);
   if (HasCursors() && cursor.Exclusive && !isExclusive_)
-    throw EKRVException::CreateFmt(20242,
+    throw EKRVException::CreateFmt(errors::ExclusiveAccessRefused,
                                    "Cannot access table '%s' in exclusive mode. Probably the table "
                                    "is open by another cursors",
                                    Name);
@@ -74,10 +74,10 @@ void TKRVDiskTableData::OpenCursor(TKRVCursor& cursor) {
     const TKRVTableInfo& table = tables.List().GetTableInfo(Name);
     if (!HasCursors()) locksFile_.emplace(database_.Pages()).OpenFile(table.locksPage);
     if (LockTable(cursor.Session->SessionID, type) != TKRVLockAnswer::Locked)
-      throw TKRVTableInUse(
-          cursor.Exclusive
-              ? ExclusiveFailure(20208)
-              : EKRVException::CreateFmt(20209, "Cannot open table '%s'. Table is locked", Name));
+      throw TKRVTableInUse(cursor.Exclusive ? ExclusiveFailure(errors::ExclusiveOpenLocked)
+                                            : EKRVException::CreateFmt(
+                                                  errors::OpenTableLocked,
+                                                  "Cannot open table '%s'. Table is locked", Name));
     cursor.OpenLock = type;
     // From here on nobody changes the definitions.
     if (!HasCursors()) LoadTable(table, cursor);
@@ -115,7 +115,8 @@ void TKRVDiskTableData::ReadMetadata(int32_t session) {
   indexes.LoadFromStream(stream);
   Constraints.Defs.LoadFromStream(stream);
   if (fields.IsEmpty())
-    throw EKRVException(20142, "Error creating table - no fields were specified");
+    throw EKRVException(errors::DiskTableWithoutFields,
+                        "Error creating table - no fields were specified");
   // Temporary indexes of those who have the table open stay.
   for (const TKRVIndexDef& index : Indexes->Defs)
     if (index.Temporary) indexes.Add(index);
@@ -123,8 +124,8 @@ void TKRVDiskTableData::ReadMetadata(int32_t session) {
   Indexes->SetDefs(indexes);
   countersOf_ = kNoSession;
   DiskRecords().Init();
-  DiskRecords().SetRootPageNo(LoadValue<int32_t>(stream, 20189));
-  blobs_->SetRootPageNo(LoadValue<int32_t>(stream, 20189));
+  DiskRecords().SetRootPageNo(LoadValue<int32_t>(stream, errors::LoadTableRoots));
+  blobs_->SetRootPageNo(LoadValue<int32_t>(stream, errors::LoadTableRoots));
 }
 
 void TKRVDiskTableData::WriteMetadata(int32_t session) {
@@ -132,8 +133,8 @@ void TKRVDiskTableData::WriteMetadata(int32_t session) {
   Fields.Defs.SaveToStream(stream);
   Indexes->Defs.SaveToStream(stream);
   Constraints.Defs.SaveToStream(stream);
-  SaveValue(DiskRecords().GetRootPageNo(), stream, 20187);
-  SaveValue(blobs_->GetRootPageNo(), stream, 20187);
+  SaveValue(DiskRecords().GetRootPageNo(), stream, errors::SaveTableRoots);
+  SaveValue(blobs_->GetRootPageNo(), stream, errors::SaveTableRoots);
   metadata_->WriteFile(session, stream.Memory(), TKRVCompressionAlgorithm::Zlib, 1);
 }
 
@@ -149,7 +150,7 @@ void TKRVDiskTableData::ReadMostUpdated(int32_t session) {
   std::vector<int64_t>& autoinc = Fields.AutoincCounters;
   const size_t size = 4 + 8 * autoinc.size() + 8;
   if (content.size() < size || Load<int32_t>(content, 0) != static_cast<int32_t>(autoinc.size()))
-    throw EKRVException(20164, "Invalid table header data");
+    throw EKRVException(errors::TableHeaderInvalid, "Invalid table header data");
   for (size_t i = 0; i < autoinc.size(); ++i) autoinc[i] = Load<int64_t>(content, 4 + 8 * i);
   Records->ChangeCounter = Load<int32_t>(content, size - 8);
   Records->RecordCount = Load<int32_t>(content, size - 4);
@@ -191,7 +192,8 @@ void TKRVDiskTableData::StructureChanged(int32_t session) {
     const auto lock = [&] {
       return LockTable(session, TKRVTableLockType::Exclusive) == TKRVLockAnswer::Locked;
     };
-    if (!RetryWithSleep(10, std::chrono::milliseconds(20), lock)) throw ExclusiveFailure(20228);
+    if (!RetryWithSleep(10, std::chrono::milliseconds(20), lock))
+      throw ExclusiveFailure(errors::TableDataLocked);
     structureChangedBy_ = session;
   }
   WriteMetadata(session);
@@ -301,8 +303,9 @@ void TKRVDiskTableData::DeleteTable(TKRVCursor& cursor) {
   database_.RequireWritable();
   const std::lock_guard lock(Database.Lock());
   if (HasCursors())
-    throw EKRVException::CreateFmt(
-        20017, "Cannot delete table '%s'. Table is open by another dataset", Name);
+    throw EKRVException::CreateFmt(errors::DeleteTableInUse,
+                                   "Cannot delete table '%s'. Table is open by another dataset",
+                                   Name);
   const TKRVDiskDatabaseData::TablesLock tables(database_);
   TKRVDiskPageManager& pages = database_.Pages();
   const ExclusiveOpening opening(*this, cursor);

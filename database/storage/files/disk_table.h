@@ -30,7 +30,9 @@ class TKRVDiskTableData : public TKRVTableData {
   void EmptyTable(TKRVCursor& cursor) override;
   void RenameTable(TKRVCursor& cursor, std::string_view newName) override;
 
-  void OpenCursor(TKRVCursor& cursor) override;  // 30396, 20242; 20208, 20209 as TKRVTableInUse
+  void OpenCursor(
+      TKRVCursor& cursor) override;  // OpenTableMissing, ExclusiveAccessRefused;
+                                     // ExclusiveOpenLocked, OpenTableLocked as TKRVTableInUse
   void CloseCursor(TKRVCursor& cursor) override;
   bool EndsWithLastCursor() const override { return true; }
 

@@ -71,7 +71,8 @@ bool TKRVDatabaseFreeSpaceManager::IsFreeSpacePage(int32_t pageNo) const {
 
 void TKRVDatabaseFreeSpaceManager::CheckNotFreeSpacePage(int32_t pageNo) const {
   if (IsFreeSpacePage(pageNo))
-    throw EKRVException::CreateFmt(30434, "Cannot delete PFS or EAM page. PageNo=%d", pageNo);
+    throw EKRVException::CreateFmt(errors::MapPageDeleted,
+                                   "Cannot delete PFS or EAM page. PageNo=%d", pageNo);
 }
 
 TKRVDatabaseFreeSpaceManager::Map& TKRVDatabaseFreeSpaceManager::Load(int64_t pageNo, PageType type,
@@ -141,7 +142,7 @@ int64_t TKRVDatabaseFreeSpaceManager::FindFreePage() {
 }
 
 int64_t TKRVDatabaseFreeSpaceManager::SearchExtentMap(int64_t index) {
-  Map& extents = Load(ExtentMapPage(index), PageType::ExtentMap, 30423);
+  Map& extents = Load(ExtentMapPage(index), PageType::ExtentMap, errors::ExtentMapDamaged);
   const size_t size = manager_.PageDataSize();
   for (;;) {
     int64_t extent = -1;
@@ -154,7 +155,8 @@ int64_t TKRVDatabaseFreeSpaceManager::SearchExtentMap(int64_t index) {
     const int64_t first = extent * pagesPerExtent_ / pagesPerMap_;
     const int64_t last = ((extent + 1) * pagesPerExtent_ - 1) / pagesPerMap_;
     for (int64_t k = first; k <= last && k * pagesPerMap_ < header_.lastUsedPage; ++k) {
-      const std::byte* used = Load(k * pagesPerMap_, PageType::FreeSpaceMap, 30423).Data();
+      const std::byte* used =
+          Load(k * pagesPerMap_, PageType::FreeSpaceMap, errors::ExtentMapDamaged).Data();
       const size_t at = SkipFull(used, size);
       if (at == size) continue;
       const int bit = std::countr_one(std::to_integer<uint8_t>(used[at]));
@@ -205,7 +207,7 @@ void TKRVDatabaseFreeSpaceManager::FreePage(int32_t pageNo) {
 int64_t TKRVDatabaseFreeSpaceManager::FindLastUsedPage() {
   int64_t page = header_.lastUsedPage - int64_t{1};
   while (page >= 0) {
-    const Map& map = FreeSpaceMapOf(page, 30432);
+    const Map& map = FreeSpaceMapOf(page, errors::FreeSpaceMapUnreadable);
     int64_t bit = page % pagesPerMap_;
     page -= bit;
     while (bit >= 0 && !map.IsSet(bit))
@@ -223,21 +225,23 @@ int64_t TKRVDatabaseFreeSpaceManager::FindLastUsedPage() {
 
 void TKRVDatabaseFreeSpaceManager::SetUsed(int64_t pageNo, bool used) {
   if (pageNo < 0 || pageNo >= header_.pageCount)
-    throw EKRVException::CreateFmt(30430, "Page: %d cannot be addressed. TotalPageCount=%d", pageNo,
+    throw EKRVException::CreateFmt(errors::PageBeyondMaps,
+                                   "Page: %d cannot be addressed. TotalPageCount=%d", pageNo,
                                    header_.pageCount);
-  FreeSpaceMapOf(pageNo, 30424).Set(pageNo % pagesPerMap_, 1, used);
+  FreeSpaceMapOf(pageNo, errors::FreeSpaceMapDamaged).Set(pageNo % pagesPerMap_, 1, used);
 }
 
 void TKRVDatabaseFreeSpaceManager::UpdateExtent(int64_t pageNo) {
   const int64_t extent = pageNo / pagesPerExtent_;
   int64_t used = 0;
   while (used < pagesPerExtent_ && IsPageUsed(extent * pagesPerExtent_ + used)) ++used;
-  ExtentMapOf(pageNo, 30428).Set(extent % extentsPerMap_ * 2, 2, used == pagesPerExtent_ ? 3 : 1);
+  ExtentMapOf(pageNo, errors::ExtentMapUpdateDamaged)
+      .Set(extent % extentsPerMap_ * 2, 2, used == pagesPerExtent_ ? 3 : 1);
 }
 
 bool TKRVDatabaseFreeSpaceManager::IsPageUsed(int64_t pageNo) {
   return pageNo <= header_.lastUsedPage &&
-         FreeSpaceMapOf(pageNo, 30430).IsSet(pageNo % pagesPerMap_);
+         FreeSpaceMapOf(pageNo, errors::PageBeyondMaps).IsSet(pageNo % pagesPerMap_);
 }
 
 }  // namespace krv

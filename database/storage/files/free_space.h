@@ -28,7 +28,7 @@ class TKRVDatabaseFreeSpaceManager {
   // to leave a commit half done.
   void FreePage(int32_t pageNo);
 
-  // Throws (30434) when the page is one of the free-space maps.
+  // Throws (MapPageDeleted) when the page is one of the free-space maps.
   void CheckNotFreeSpacePage(int32_t pageNo) const;
   bool IsFreeSpacePage(int32_t pageNo) const;
 

@@ -44,7 +44,8 @@ struct FileHeader {
 void RemoveChain(TKRVPageManager& manager, int32_t session, int32_t first, PageType type) {
   std::unordered_set<int32_t> pages;
   for (int32_t page = first; page != -1;) {
-    if (!pages.insert(page).second) throw EKRVException(20237, "Invalid database format");
+    if (!pages.insert(page).second)
+      throw EKRVException(errors::DatabaseFormatInvalid, "Invalid database format");
     page = PageHeader::ReadNextPage(manager.GetPage(session, page, type).Header());
   }
   for (const int32_t page : pages) manager.RemovePage(session, page);
@@ -78,8 +79,9 @@ std::vector<std::byte> TKRVInternalDBTransactedAccessFile::ReadFile(int32_t sess
     const int32_t next = PageHeader::ReadNextPage(page.Header());
     if (next == -1 || !pages.insert(next).second)
       throw EKRVException::CreateFmt(
-          30388, "Cannot Read %d bytes from internal file. FileSize=%d. ReadSize=%d, Count=%d",
-          wanted, header.storedSize, wanted, content.size());
+          errors::ReadBeyondFileEnd,
+          "Cannot Read %d bytes from internal file. FileSize=%d. ReadSize=%d, Count=%d", wanted,
+          header.storedSize, wanted, content.size());
     page = manager_.GetPage(session, next, type_);
   }
   if (header.algorithm == TKRVCompressionAlgorithm::None) return content;
@@ -89,7 +91,8 @@ std::vector<std::byte> TKRVInternalDBTransactedAccessFile::ReadFile(int32_t sess
     auto plain = DecompressBuffer(header.algorithm, content, size);
     if (plain && plain->size() == size) return std::move(*plain);
   }
-  throw EKRVException(20189, "Table file decompression error. Probably table is corrupted");
+  throw EKRVException(errors::LoadTableRoots,
+                      "Table file decompression error. Probably table is corrupted");
 }
 
 void TKRVInternalDBTransactedAccessFile::WriteFile(int32_t session,
@@ -100,7 +103,7 @@ void TKRVInternalDBTransactedAccessFile::WriteFile(int32_t session,
   std::span<const std::byte> rest = content;
   if (algorithm != TKRVCompressionAlgorithm::None) {
     compressed = CompressBuffer(algorithm, mode, content);
-    if (!compressed) throw EKRVException(20187, "Table file compression error");
+    if (!compressed) throw EKRVException(errors::SaveTableRoots, "Table file compression error");
     rest = *compressed;
   }
   const FileHeader header{static_cast<int32_t>(rest.size()), static_cast<int32_t>(content.size()),
@@ -160,11 +163,12 @@ void TKRVInternalDBDirectAccessFile::OpenFile(int32_t startPage) {
   int32_t page = startPage;
   for (size_t i = 0; i < count; ++i) {
     if (size < 0 || !seen.insert(page).second)
-      throw EKRVException(20237, "Invalid database format");
+      throw EKRVException(errors::DatabaseFormatInvalid, "Invalid database format");
     manager_.ReadPagePart(page, 0, std::span(bytes).first<PageHeader::kSize>());
     const PageHeader header = PageHeader::Read(bytes.data());
     if (header.type != type_)
-      throw EKRVException::CreateFmt(20155, "Invalid PageType found: %d but wanted: %d",
+      throw EKRVException::CreateFmt(errors::FilePageTypeUnexpected,
+                                     "Invalid PageType found: %d but wanted: %d",
                                      static_cast<int>(header.type), static_cast<int>(type_));
     pages_.push_back(page);
     page = header.nextPage;
@@ -181,8 +185,9 @@ template <class Part>
 bool TKRVInternalDBDirectAccessFile::ForEachPart(int32_t position, size_t count, Part part) const {
   if (position < 0 || position + count > static_cast<size_t>(size_))
     throw EKRVException::CreateFmt(
-        20158, "Cannot write after end of file. FileSize=%d. Position=%d, Count=%d", size_,
-        position, count);
+        errors::WriteBeyondFileEnd,
+        "Cannot write after end of file. FileSize=%d. Position=%d, Count=%d", size_, position,
+        count);
   const size_t data = manager_.PageDataSize();
   for (size_t done = 0, at = position + kHeaderSize; done < count;) {
     const size_t size = std::min(count - done, data - at % data);

@@ -44,7 +44,7 @@ TKRVSystemDirectory TKRVSystemDirectory::Load(TKRVDiskPageManager& manager) {
       directory.sessions = page;
   }
   if (directory.tableList < 0 || directory.sessions < 0)
-    throw EKRVException(20237, "Invalid database format");
+    throw EKRVException(errors::DatabaseFormatInvalid, "Invalid database format");
   return directory;
 }
 
@@ -53,7 +53,8 @@ void TKRVSystemDirectory::CreateFile(TKRVDiskPageManager& manager) {
   const int32_t page = file.CreateFile(kSystemSession);
   if (page != kDirectoryPage)
     throw EKRVException::CreateFmt(
-        30392, "Error Creating SystemDirectory. SystemDirectoryPageNo=%d. Real PageNo=%d.", page,
+        errors::SystemDirectoryMisplaced,
+        "Error Creating SystemDirectory. SystemDirectoryPageNo=%d. Real PageNo=%d.", page,
         kDirectoryPage);
 }
 
@@ -82,21 +83,22 @@ class TKRVActiveSessionsFile::FileLock {
 };
 
 int32_t TKRVActiveSessionsFile::Connect() {
-  const FileLock lock(file_, 20093);
+  const FileLock lock(file_, errors::ConnectLockFailed);
   for (int32_t slot = 0; slot < MaxConnections(); ++slot)
     if (file_.LockBytes(slot)) return slot;
-  throw EKRVException(20094,
+  throw EKRVException(errors::TooManyConnections,
                       "Cannot connect session. Maximum connections quantity exceeded or database "
                       "is open in single-user mode");
 }
 
 void TKRVActiveSessionsFile::Disconnect(int32_t sessionID) {
-  const FileLock lock(file_, 20096);
-  if (!file_.UnlockBytes(sessionID)) throw EKRVException(20095, "Cannot disconnect session");
+  const FileLock lock(file_, errors::DisconnectLockFailed);
+  if (!file_.UnlockBytes(sessionID))
+    throw EKRVException(errors::DisconnectUnknownSession, "Cannot disconnect session");
 }
 
 bool TKRVActiveSessionsFile::LockAllSlots() {
-  const FileLock lock(file_, 20240);
+  const FileLock lock(file_, errors::SessionCountLockFailed);
   return !file_.AreLockedElsewhere(0, MaxConnections()) && file_.LockBytes(0, MaxConnections());
 }
 
@@ -139,29 +141,32 @@ const TKRVTableInfo* TKRVTableListFile::FindTable(std::string_view name) const {
 
 void TKRVTableListFile::AddTable(const TKRVTableInfo& table) {
   if (FindTable(table.name))
-    throw EKRVException::CreateFmt(30395, "Cannot create table. Table '%s' already exists",
-                                   table.name);
+    throw EKRVException::CreateFmt(errors::CreateTableNameTaken,
+                                   "Cannot create table. Table '%s' already exists", table.name);
   tables_.push_back(table);
   tables_.back().name.resize(std::min(table.name.size(), kLongestName));
 }
 
 const TKRVTableInfo& TKRVTableListFile::GetTableInfo(std::string_view name) const {
   const TKRVTableInfo* table = FindTable(name);
-  if (!table) throw EKRVException::CreateFmt(30396, "Table '%s' not exists.", name);
+  if (!table)
+    throw EKRVException::CreateFmt(errors::OpenTableMissing, "Table '%s' not exists.", name);
   return *table;
 }
 
 void TKRVTableListFile::DeleteTable(std::string_view name) {
   const TKRVTableInfo* table = FindTable(name);
-  if (!table) throw EKRVException::CreateFmt(30405, "Table '%s' not exists.", name);
+  if (!table)
+    throw EKRVException::CreateFmt(errors::RenamedTableMissing, "Table '%s' not exists.", name);
   tables_.erase(tables_.begin() + (table - tables_.data()));
 }
 
 void TKRVTableListFile::RenameTable(std::string_view name, std::string_view newName) {
   const TKRVTableInfo* table = FindTable(name);
-  if (!table) throw EKRVException::CreateFmt(30397, "Table '%s' not exists.", name);
+  if (!table)
+    throw EKRVException::CreateFmt(errors::TableFileMissing, "Table '%s' not exists.", name);
   if (const TKRVTableInfo* other = FindTable(newName); other && other != table)
-    throw EKRVException::CreateFmt(30451, "Table %s already exists", newName);
+    throw EKRVException::CreateFmt(errors::TableExists, "Table %s already exists", newName);
   tables_[table - tables_.data()].name = newName.substr(0, kLongestName);
 }
 

@@ -18,8 +18,9 @@ struct TKRVSystemDirectory {
   int32_t tableList = -1;
   int32_t sessions = -1;
 
-  static void CreateFile(TKRVDiskPageManager& manager);           // 30392 on another page
-  static TKRVSystemDirectory Load(TKRVDiskPageManager& manager);  // 20237 when one is missing
+  static void CreateFile(TKRVDiskPageManager& manager);  // SystemDirectoryMisplaced on another page
+  static TKRVSystemDirectory Load(
+      TKRVDiskPageManager& manager);  // DatabaseFormatInvalid when one is missing
   void Save(TKRVDiskPageManager& manager) const;
 };
 
@@ -34,7 +35,7 @@ class TKRVActiveSessionsFile {
   void OpenFile(int32_t startPage) { file_.OpenFile(startPage); }
   int32_t MaxConnections() const { return file_.GetSize(); }
 
-  int32_t Connect();  // 20094 when no slot is free
+  int32_t Connect();  // TooManyConnections when no slot is free
   void Disconnect(int32_t sessionID);
 
   // For single-user mode: no other session can connect until the file is closed. False when one is
@@ -68,10 +69,11 @@ class TKRVTableListFile {
   const std::vector<TKRVTableInfo>& Tables() const { return tables_; }
   const TKRVTableInfo* FindTable(std::string_view name) const;  // null when there is none
 
-  void AddTable(const TKRVTableInfo& table);                          // 30395
-  const TKRVTableInfo& GetTableInfo(std::string_view name) const;     // 30396
-  void DeleteTable(std::string_view name);                            // 30405
-  void RenameTable(std::string_view name, std::string_view newName);  // 30397, 30451
+  void AddTable(const TKRVTableInfo& table);                       // CreateTableNameTaken
+  const TKRVTableInfo& GetTableInfo(std::string_view name) const;  // OpenTableMissing
+  void DeleteTable(std::string_view name);                         // RenamedTableMissing
+  void RenameTable(std::string_view name,
+                   std::string_view newName);  // TableFileMissing, TableExists
   void ExchangeNames(std::string_view first, std::string_view second);
 
  private:

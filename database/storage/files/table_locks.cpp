@@ -86,7 +86,7 @@ TKRVDatabaseTableLockManager::Table& TKRVDatabaseTableLockManager::TableOf(
 TKRVLockAnswer TKRVDatabaseTableLockManager::LockTable(int32_t session, Type type,
                                                        const TKRVTableLocksFile& file) {
   if (session < 0 || session >= file.Sessions())
-    throw EKRVException(20200,
+    throw EKRVException(errors::TooManyTableLocks,
                         "Cannot set table lock. Try to repair database or to increase number of "
                         "allowed connections");
   const std::lock_guard guard(mutex_);
@@ -141,7 +141,7 @@ bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, T
       if (type == Type::Exclusive)
         lock.Keep();
       else if (!file.LockBytes(table.file.ByteOf(type, session)))
-        throw EKRVException(20203, "Cannot set table lock");
+        throw EKRVException(errors::TableLockFailed, "Cannot set table lock");
     }
     held.hasByte[static_cast<size_t>(type)] = true;
   }
@@ -272,7 +272,7 @@ void TKRVDatabaseTableLockManager::Await(int32_t session, Type type,
   // Not everything is seen at the same moment. A circle that is real is still there the next time.
   waiting.circles = IsInCircle(session, holders, file) ? waiting.circles + 1 : 0;
   if (waiting.circles > 1)
-    throw EKRVException(20273,
+    throw EKRVException(errors::WaitInCircle,
                         "This transaction and another one wait for each other's tables. Undo this "
                         "one with ROLLBACK and run it again");
 }
@@ -305,7 +305,7 @@ void TKRVDatabaseTableLockManager::ShowCovered(const Table& table, int32_t sessi
     bool& hasByte = held.hasByte[static_cast<size_t>(type)];
     if (!held.Has(type) || hasByte || held.Covers(type)) continue;
     if (!table.file.file_.LockBytes(table.file.ByteOf(type, session)))
-      throw EKRVException(20203, "Cannot set table lock");
+      throw EKRVException(errors::TableLockFailed, "Cannot set table lock");
     hasByte = true;
   }
 }
@@ -320,14 +320,14 @@ void TKRVDatabaseTableLockManager::ReleaseByte(Table& table, int32_t session, Ty
   } else if (held.HasUncovered()) {
     // Nobody may look for locks in between.
     if (!RetryAreaLock([&] { return file.LockFile(); }))
-      throw EKRVException(20204, "Cannot unlock table");
+      throw EKRVException(errors::TableUnlockFailed, "Cannot unlock table");
     ShowCovered(table, session, held);
     file.UnlockFile();
   }
   const bool released = type == Type::Exclusive
                             ? file.UnlockFile()
                             : file.UnlockBytes(table.file.ByteOf(type, session));
-  if (!released) throw EKRVException(20204, "Cannot unlock table");
+  if (!released) throw EKRVException(errors::TableUnlockFailed, "Cannot unlock table");
 }
 
 void TKRVDatabaseTableLockManager::UnlockTable(int32_t session, Type type,
@@ -337,7 +337,7 @@ void TKRVDatabaseTableLockManager::UnlockTable(int32_t session, Type type,
   int& count = table.sessions[session].counts[static_cast<size_t>(type)];
   if (count == 0) {
     if (onlyIfHeld) return;
-    throw EKRVException(20202, "Cannot remove table lock. Lock not found");
+    throw EKRVException(errors::TableLockMissing, "Cannot remove table lock. Lock not found");
   }
   if (--count > 0) return;
   ReleaseByte(table, session, type);
@@ -378,7 +378,7 @@ bool TKRVDatabaseTableLockManager::TryLockRecord(Table& table, int32_t session,
   record.Write(id.data());
   file.DirectWriteBuffer(id, 6 * (sessions + session));
   if (!file.LockBytes(static_cast<int32_t>(kRecord) * sessions + session))
-    throw EKRVException(20205, "Cannot lock record");
+    throw EKRVException(errors::RecordLockFailed, "Cannot lock record");
   held.record = record;
   return true;
 }
@@ -426,7 +426,7 @@ void TKRVDatabaseTableLockManager::UnlockRecord(int32_t session, const TKRVTable
   held.record.reset();
   if (!table.file.file_.UnlockBytes(static_cast<int32_t>(kRecord) * table.file.Sessions() +
                                     session))
-    throw EKRVException(20206, "Cannot unlock record");
+    throw EKRVException(errors::RecordUnlockFailed, "Cannot unlock record");
 }
 
 // Transactions

@@ -51,12 +51,12 @@ class TKRVDatabaseTableLockManager {
                            const TKRVTableLocksFile& table);
 
   // Between the tries of a session that waits for such a lock. Readers who are about to begin let a
-  // waiting writer go first. Throws (20273) when sessions wait for each other in a circle: in the
-  // one with the highest ID, so that the others get their locks.
+  // waiting writer go first. Throws (WaitInCircle) when sessions wait for each other in a circle:
+  // in the one with the highest ID, so that the others get their locks.
   void Await(int32_t session, TKRVTableLockType type, const TKRVTableLocksFile& table);
   void EndWait(int32_t session);  // with the lock or without
 
-  // Throws (20202) when the session has no such lock, unless `onlyIfHeld`.
+  // Throws (TableLockMissing) when the session has no such lock, unless `onlyIfHeld`.
   void UnlockTable(int32_t session, TKRVTableLockType type, const TKRVTableLocksFile& table,
                    bool onlyIfHeld = false);
 

@@ -21,14 +21,16 @@ void TKRVMemoryPageManager::InternalAddPage(TKRVPage& page) {
 }
 
 void TKRVMemoryPageManager::InternalRemovePage(int32_t pageNo) {
-  if (!IsUsed(pageNo)) throw EKRVException(10393, "Not released page is allocated");
+  if (!IsUsed(pageNo))
+    throw EKRVException(errors::MemoryPageInUse, "Not released page is allocated");
   pages_[pageNo].used = false;
   lowestFree_ = std::min(lowestFree_, static_cast<size_t>(pageNo));
   --pageCount_;
 }
 
 void TKRVMemoryPageManager::InternalReadPage(TKRVPage& page) {
-  if (!IsUsed(page.PageNo)) throw EKRVException(10392, "Not released page is allocated");
+  if (!IsUsed(page.PageNo))
+    throw EKRVException(errors::MemoryPagesLeft, "Not released page is allocated");
   page.Buffer = pages_[page.PageNo].bytes.get();
 }
 

@@ -68,7 +68,7 @@ std::string GetPageTypeName(PageType type) {
                                                        "TableIndex Page"};
   const auto number = static_cast<size_t>(type);
   if (number >= kNames.size())
-    throw EKRVException::CreateFmt(30382, "Unknown Page Type: (%d)", number);
+    throw EKRVException::CreateFmt(errors::PageTypeUnknown, "Unknown Page Type: (%d)", number);
   return std::string(kNames[number]);
 }
 

@@ -62,7 +62,7 @@ HeldPage TKRVPageManager::AddPage(int32_t session, PageType type) {
   MakeRoomForOne(changes.added);
   std::unique_ptr<TKRVPage> page = NewPage();
   InternalAddPage(*page);
-  if (page->PageNo == -1) throw EKRVException(20064, "Invalid page number");
+  if (page->PageNo == -1) throw EKRVException(errors::PageNotAllocated, "Invalid page number");
   changes.added.push_back(page->PageNo);
   if (headerSize_ > 0)
     PageHeader{.changeCounter = RandomChangeCounter(), .type = type}.Write(page->Buffer);
@@ -82,7 +82,7 @@ HeldPage TKRVPageManager::AddPage(int32_t session, PageType type) {
 }
 
 TKRVPage* TKRVPageManager::Fetch(int32_t session, int32_t pageNo) {
-  if (session == kNoSession) throw EKRVException(20186, "Invalid Session ID");
+  if (session == kNoSession) throw EKRVException(errors::SessionIDInvalid, "Invalid Session ID");
   TKRVPage* page = Find(session, pageNo);
   if (!page) {
     MakeRoom();
@@ -100,13 +100,15 @@ TKRVPage* TKRVPageManager::Fetch(int32_t session, int32_t pageNo) {
 }
 
 void TKRVPageManager::Take(TKRVPage& page, int32_t session) {
-  if (page.UseCount > 0) throw EKRVException(20090, "Page is used by other session");
+  if (page.UseCount > 0)
+    throw EKRVException(errors::PageInUseByOther, "Page is used by other session");
   page.SessionID = session;
 }
 
 void TKRVPageManager::FailType(PageType wanted, PageType found) {
   throw EKRVException::CreateFmt(
-      20153, "Invalid page type. Possibly data is corrupted. Expected type %d, but found %d",
+      errors::PageTypeUnexpected,
+      "Invalid page type. Possibly data is corrupted. Expected type %d, but found %d",
       static_cast<int>(wanted), static_cast<int>(found));
 }
 
@@ -200,7 +202,7 @@ void TKRVPageManager::ApplyChanges(int32_t session) {
   if (!HasChanges(session)) return;
   SessionPages& changes = PagesOf(session);
   for (const TKRVPage* page : changes.dirty)
-    if (page->UseCount > 0) throw EKRVException(20086, "Cannot write used page");
+    if (page->UseCount > 0) throw EKRVException(errors::WritePageInUse, "Cannot write used page");
   if (undo_.session == session) ForgetSavepoint();
 
   // Both lists shrink by what is done, so that a failure leaves the rest.
@@ -249,7 +251,7 @@ void TKRVPageManager::CancelChanges(int32_t session) {
   if (!HasChanges(session)) return;
   SessionPages& changes = PagesOf(session);
   for (const TKRVPage* page : changes.dirty)
-    if (page->UseCount > 0) throw EKRVException(20088, "Cannot remove used page");
+    if (page->UseCount > 0) throw EKRVException(errors::RemovePageInUse, "Cannot remove used page");
   if (undo_.session == session) ForgetSavepoint();
 
   for (; !changes.dirty.empty(); changes.dirty.pop_back()) Drop(changes.dirty.back());

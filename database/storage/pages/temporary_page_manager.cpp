@@ -58,15 +58,15 @@ void TKRVTemporaryPageManager::Seek(const TKRVPage& page, int32_t errorCode) {
 void TKRVTemporaryPageManager::InternalReadPage(TKRVPage& page) {
   if (page.PageNo < 0 || static_cast<size_t>(page.PageNo) < memoryLimit_)
     return TKRVMemoryPageManager::InternalReadPage(page);
-  Seek(page, 10396);
+  Seek(page, errors::TemporaryPageRead);
   AllocBuffer(page);
-  LoadDataFromStream({page.Buffer, kPageSize}, *file_, 10396);
+  LoadDataFromStream({page.Buffer, kPageSize}, *file_, errors::TemporaryPageRead);
 }
 
 void TKRVTemporaryPageManager::InternalWritePage(TKRVPage& page) {
   if (static_cast<size_t>(page.PageNo) < memoryLimit_) return;
-  Seek(page, 10397);
-  SaveDataToStream({page.Buffer, kPageSize}, *file_, 10397);
+  Seek(page, errors::TemporaryPageWrite);
+  SaveDataToStream({page.Buffer, kPageSize}, *file_, errors::TemporaryPageWrite);
 }
 
 }  // namespace krv

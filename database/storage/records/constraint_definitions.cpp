@@ -30,13 +30,33 @@ struct Codes {
   std::array<int32_t, 3> names;
 };
 constexpr Codes kLoadNotNull = {
-    {10249, 10250, 10251}, {10252, 10254, 10256}, {10253, 10255, 10257}};
+    {errors::LoadNotNullFieldID, errors::LoadNotNullTableID, errors::LoadNotNullTargetID},
+    {errors::LoadNotNullFieldNameSize, errors::LoadNotNullTableNameSize,
+     errors::LoadNotNullTargetNameSize},
+    {errors::LoadNotNullFieldName, errors::LoadNotNullTableName, errors::LoadNotNullTargetName}};
 constexpr Codes kSaveNotNull = {
-    {10240, 10241, 10242}, {10243, 10245, 10247}, {10244, 10246, 10248}};
-constexpr Codes kLoadCheck = {{10230, 10231, 10232}, {10233, 10235, 10237}, {10234, 10236, 10238}};
-constexpr Codes kSaveCheck = {{10227, 10228, 10229}, {10221, 10223, 10225}, {10222, 10224, 10226}};
-constexpr Codes kLoadKey = {{30303, 30304, 30317}, {30305, 30307, 30321}, {30306, 30308, 30322}};
-constexpr Codes kSaveKey = {{30313, 30314, 30318}, {30315, 30317, 30323}, {30316, 30318, 30324}};
+    {errors::SaveNotNullFieldID, errors::SaveNotNullTableID, errors::SaveNotNullTargetID},
+    {errors::SaveNotNullFieldNameSize, errors::SaveNotNullTableNameSize,
+     errors::SaveNotNullTargetNameSize},
+    {errors::SaveNotNullFieldName, errors::SaveNotNullTableName, errors::SaveNotNullTargetName}};
+constexpr Codes kLoadCheck = {
+    {errors::LoadCheckFieldID, errors::LoadCheckTableID, errors::LoadCheckTargetID},
+    {errors::LoadCheckFieldNameSize, errors::LoadCheckTableNameSize,
+     errors::LoadCheckTargetNameSize},
+    {errors::LoadCheckFieldName, errors::LoadCheckTableName, errors::LoadCheckTargetName}};
+constexpr Codes kSaveCheck = {
+    {errors::SaveCheckFieldID, errors::SaveCheckTableID, errors::SaveCheckTargetID},
+    {errors::SaveCheckFieldNameSize, errors::SaveCheckTableNameSize,
+     errors::SaveCheckTargetNameSize},
+    {errors::SaveCheckFieldName, errors::SaveCheckTableName, errors::SaveCheckTargetName}};
+constexpr Codes kLoadKey = {
+    {errors::LoadKeyFieldID, errors::LoadKeyTableID, errors::LoadKeyTargetID},
+    {errors::LoadKeyFieldNameSize, errors::LoadKeyTableNameSize, errors::KeyNameSize},
+    {errors::LoadKeyFieldName, errors::LoadKeyTableName, errors::KeyName}};
+constexpr Codes kSaveKey = {
+    {errors::SaveKeyFieldID, errors::SaveKeyTableID, errors::SaveKeyTargetID},
+    {errors::SaveKeyFieldNameSize, errors::LoadKeyTargetID, errors::SaveKeyTargetNameSize},
+    {errors::ConstraintTypeUnknown, errors::SaveKeyTargetID, errors::SaveKeyTargetName}};
 
 const Codes& CodesOf(TKRVConstraintType type, bool load) {
   if (type == TKRVConstraintType::NotNull) return load ? kLoadNotNull : kSaveNotNull;
@@ -89,9 +109,10 @@ void TKRVConstraintDef::LoadFromStream(TKRVStream& stream) {
   }
   if (!IsKey()) return;
   Columns.clear();
-  for (int32_t left = LoadValue<int32_t>(stream, 30309); left > 0; --left) {
-    const auto id = LoadValue<int32_t>(stream, 30310);
-    Columns.push_back({LoadName<int32_t>(stream, 30311, 30312), id});
+  for (int32_t left = LoadValue<int32_t>(stream, errors::LoadKeyColumnCount); left > 0; --left) {
+    const auto id = LoadValue<int32_t>(stream, errors::LoadKeyColumnID);
+    Columns.push_back(
+        {LoadName<int32_t>(stream, errors::LoadKeyColumnNameSize, errors::LoadKeyColumnName), id});
   }
 }
 
@@ -113,10 +134,10 @@ void TKRVConstraintDef::SaveToStream(TKRVStream& stream) const {
     MaxValue.SaveToStream(stream);
   }
   if (!IsKey()) return;
-  SaveValue(static_cast<int32_t>(Columns.size()), stream, 30319);
+  SaveValue(static_cast<int32_t>(Columns.size()), stream, errors::SaveKeyColumnCount);
   for (const Reference& column : Columns) {
-    SaveValue(column.ObjectID, stream, 30320);
-    SaveName<int32_t>(column.Name, stream, 30321, 30322);
+    SaveValue(column.ObjectID, stream, errors::SaveKeyColumnID);
+    SaveName<int32_t>(column.Name, stream, errors::KeyNameSize, errors::KeyName);
   }
 }
 
@@ -146,18 +167,19 @@ TKRVConstraintDef& TKRVConstraintDefs::AddUnique(std::string_view index) {
 
 void TKRVConstraintDefs::LoadFromStream(TKRVStream& stream) {
   Clear();
-  for (int32_t left = LoadValue<int32_t>(stream, 10159); left > 0; --left) {
-    const auto type = LoadValue<uint8_t>(stream, 10220);
+  for (int32_t left = LoadValue<int32_t>(stream, errors::LoadConstraintCount); left > 0; --left) {
+    const auto type = LoadValue<uint8_t>(stream, errors::LoadConstraintType);
     if (type > 4 || type == 1)
-      throw EKRVException::CreateFmt(30316, "Unknown Constraint Type: '%d'", type);
+      throw EKRVException::CreateFmt(errors::ConstraintTypeUnknown, "Unknown Constraint Type: '%d'",
+                                     type);
     Add(static_cast<TKRVConstraintType>(type), "").LoadFromStream(stream);
   }
 }
 
 void TKRVConstraintDefs::SaveToStream(TKRVStream& stream) const {
-  SaveValue(static_cast<int32_t>(GetCount()), stream, 10158);
+  SaveValue(static_cast<int32_t>(GetCount()), stream, errors::SaveConstraintCount);
   for (const TKRVConstraintDef& def : items_) {
-    SaveValue(def.Type, stream, 10219);
+    SaveValue(def.Type, stream, errors::SaveConstraintType);
     def.SaveToStream(stream);
   }
 }

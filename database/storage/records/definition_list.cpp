@@ -11,16 +11,16 @@
 namespace krv {
 
 void TKRVMetaObjectDef::LoadBase(TKRVStream& stream) {
-  Name.resize(LoadValue<uint8_t>(stream, 10166));
-  LoadDataFromStream(std::as_writable_bytes(std::span(Name)), stream, 10167);
-  ObjectID = LoadValue<int32_t>(stream, 10169);
+  Name.resize(LoadValue<uint8_t>(stream, errors::LoadNameSize));
+  LoadDataFromStream(std::as_writable_bytes(std::span(Name)), stream, errors::LoadName);
+  ObjectID = LoadValue<int32_t>(stream, errors::LoadObjectID);
 }
 
 void TKRVMetaObjectDef::SaveBase(TKRVStream& stream) const {
   const std::string_view name = std::string_view(Name).substr(0, kMaxNameSize);
-  SaveValue(static_cast<uint8_t>(name.size()), stream, 10164);
-  SaveDataToStream(std::as_bytes(std::span(name)), stream, 10165);
-  SaveValue(ObjectID, stream, 10168);
+  SaveValue(static_cast<uint8_t>(name.size()), stream, errors::SaveNameSize);
+  SaveDataToStream(std::as_bytes(std::span(name)), stream, errors::SaveName);
+  SaveValue(ObjectID, stream, errors::SaveObjectID);
 }
 
 }  // namespace krv

@@ -23,7 +23,7 @@ void TKRVFieldDef::SetDataType(AdvancedType type, int32_t length) {
   Declared = type;
   Type = AdvancedTypeToBaseType(type);
   if (Type == BaseType::None)
-    throw EKRVException::CreateFmt(30007, "Unsupported data type '%s'",
+    throw EKRVException::CreateFmt(errors::FieldTypeUnsupported, "Unsupported data type '%s'",
                                    AdvancedTypeToSQLName(type));
   Length = length;
   CalcSizes();
@@ -31,45 +31,47 @@ void TKRVFieldDef::SetDataType(AdvancedType type, int32_t length) {
 
 void TKRVFieldDef::CalcSizes() {
   if (Length < 0 || Length > kMaxFieldLength)
-    throw EKRVException::CreateFmt(20040, "Invalid length of field '%s': %d", Name, Length);
+    throw EKRVException::CreateFmt(errors::FieldLengthInvalid, "Invalid length of field '%s': %d",
+                                   Name, Length);
   MemorySize = static_cast<int32_t>(GetDataTypeSize(Type, Length));
   RecordSize = IsBaseBlobType(Type) ? 6 : MemorySize;
 }
 
 void TKRVFieldDef::LoadFromStream(TKRVStream& stream) {
   LoadBase(stream);
-  Type = LoadValue<BaseType>(stream, 10187);
-  Declared = LoadValue<AdvancedType>(stream, 10188);
-  Length = LoadValue<int32_t>(stream, 10189);
+  Type = LoadValue<BaseType>(stream, errors::LoadFieldType);
+  Declared = LoadValue<AdvancedType>(stream, errors::LoadFieldDeclaredType);
+  Length = LoadValue<int32_t>(stream, errors::LoadFieldLength);
   if (IsBaseBlobType(Type)) {
-    BlobCompressionAlgorithm = LoadValue<TKRVCompressionAlgorithm>(stream, 10192);
-    BlobCompressionMode = LoadValue<uint8_t>(stream, 10193);
-    BlobBlockSize = LoadValue<int32_t>(stream, 10194);
+    BlobCompressionAlgorithm =
+        LoadValue<TKRVCompressionAlgorithm>(stream, errors::LoadFieldCompression);
+    BlobCompressionMode = LoadValue<uint8_t>(stream, errors::LoadFieldCompressionMode);
+    BlobBlockSize = LoadValue<int32_t>(stream, errors::LoadFieldBlobBlockSize);
   }
-  AutoincIncrement = LoadValue<int64_t>(stream, 30407);
-  AutoincInitialValue = LoadValue<int64_t>(stream, 30408);
-  AutoincMinValue = LoadValue<int64_t>(stream, 30409);
-  AutoincMaxValue = LoadValue<int64_t>(stream, 30410);
-  AutoincCycled = LoadValue<uint8_t>(stream, 30411) != 0;
+  AutoincIncrement = LoadValue<int64_t>(stream, errors::LoadAutoincIncrement);
+  AutoincInitialValue = LoadValue<int64_t>(stream, errors::LoadAutoincInitialValue);
+  AutoincMinValue = LoadValue<int64_t>(stream, errors::LoadAutoincMinValue);
+  AutoincMaxValue = LoadValue<int64_t>(stream, errors::LoadAutoincMaxValue);
+  AutoincCycled = LoadValue<uint8_t>(stream, errors::LoadAutoincCycled) != 0;
   DefaultValue.LoadFromStream(stream);
   CalcSizes();
 }
 
 void TKRVFieldDef::SaveToStream(TKRVStream& stream) const {
   SaveBase(stream);
-  SaveValue(Type, stream, 10170);
-  SaveValue(Declared, stream, 10171);
-  SaveValue(Length, stream, 10172);
+  SaveValue(Type, stream, errors::SaveFieldType);
+  SaveValue(Declared, stream, errors::SaveFieldDeclaredType);
+  SaveValue(Length, stream, errors::SaveFieldLength);
   if (IsBaseBlobType(Type)) {
-    SaveValue(BlobCompressionAlgorithm, stream, 10175);
-    SaveValue(BlobCompressionMode, stream, 10176);
-    SaveValue(BlobBlockSize, stream, 10177);
+    SaveValue(BlobCompressionAlgorithm, stream, errors::SaveFieldCompression);
+    SaveValue(BlobCompressionMode, stream, errors::SaveFieldCompressionMode);
+    SaveValue(BlobBlockSize, stream, errors::SaveFieldBlobBlockSize);
   }
-  SaveValue(AutoincIncrement, stream, 30412);
-  SaveValue(AutoincInitialValue, stream, 30413);
-  SaveValue(AutoincMinValue, stream, 30414);
-  SaveValue(AutoincMaxValue, stream, 30415);
-  SaveValue(StoredFlag(AutoincCycled), stream, 30416);
+  SaveValue(AutoincIncrement, stream, errors::SaveAutoincIncrement);
+  SaveValue(AutoincInitialValue, stream, errors::SaveAutoincInitialValue);
+  SaveValue(AutoincMinValue, stream, errors::SaveAutoincMinValue);
+  SaveValue(AutoincMaxValue, stream, errors::SaveAutoincMaxValue);
+  SaveValue(StoredFlag(AutoincCycled), stream, errors::SaveAutoincCycled);
   DefaultValue.SaveToStream(stream);
 }
 
@@ -107,18 +109,19 @@ void TKRVFieldDefs::LoadFromStream(TKRVStream& stream) {
   constexpr size_t kMaxSize = 1 << 24;  // a damaged list ends here
   Clear();
   int32_t size = 0;
-  for (int32_t left = LoadValue<int32_t>(stream, 10159); left > 0; --left) {
+  for (int32_t left = LoadValue<int32_t>(stream, errors::LoadConstraintCount); left > 0; --left) {
     TKRVFieldDef def;
     def.LoadFromStream(stream);
     size += def.MemorySize;
-    if (size > static_cast<int32_t>(kMaxSize)) throw EKRVException(20041, "Invalid table fields");
+    if (size > static_cast<int32_t>(kMaxSize))
+      throw EKRVException(errors::FieldsInvalid, "Invalid table fields");
     Add(std::move(def));
   }
   CalcOffsets();
 }
 
 void TKRVFieldDefs::SaveToStream(TKRVStream& stream) const {
-  SaveValue(static_cast<int32_t>(GetCount()), stream, 10158);
+  SaveValue(static_cast<int32_t>(GetCount()), stream, errors::SaveConstraintCount);
   for (const TKRVFieldDef& def : items_) def.SaveToStream(stream);
 }
 

@@ -22,37 +22,39 @@ namespace krv {
 
 void TKRVIndexDef::LoadFromStream(TKRVStream& stream) {
   LoadBase(stream);
-  LoadValue<uint8_t>(stream, 10349);
-  Unique = LoadValue<uint8_t>(stream, 10350) != 0;
-  Primary = LoadValue<uint8_t>(stream, 10351) != 0;
-  const auto count = LoadValue<int32_t>(stream, 10352);
-  RootPageNo = LoadValue<int32_t>(stream, 10353);
+  LoadValue<uint8_t>(stream, errors::LoadIndexKind);
+  Unique = LoadValue<uint8_t>(stream, errors::LoadIndexUnique) != 0;
+  Primary = LoadValue<uint8_t>(stream, errors::LoadIndexPrimary) != 0;
+  const auto count = LoadValue<int32_t>(stream, errors::LoadIndexColumnCount);
+  RootPageNo = LoadValue<int32_t>(stream, errors::LoadIndexRootPage);
   Columns.clear();
   for (int32_t i = 0; i < count; ++i) {
     TKRVIndexColumn& column = Columns.emplace_back();
-    column.Name.resize(LoadValue<uint8_t>(stream, 10358));
-    LoadDataFromStream(std::as_writable_bytes(std::span(column.Name)), stream, 10359);
-    column.Descending = LoadValue<uint8_t>(stream, 10360) != 0;
-    column.CaseInsensitive = LoadValue<uint8_t>(stream, 10361) != 0;
-    column.MaxIndexedSize = LoadValue<int32_t>(stream, 20168);
+    column.Name.resize(LoadValue<uint8_t>(stream, errors::LoadIndexColumnNameSize));
+    LoadDataFromStream(std::as_writable_bytes(std::span(column.Name)), stream,
+                       errors::LoadIndexColumnName);
+    column.Descending = LoadValue<uint8_t>(stream, errors::LoadIndexColumnDescending) != 0;
+    column.CaseInsensitive =
+        LoadValue<uint8_t>(stream, errors::LoadIndexColumnCaseInsensitive) != 0;
+    column.MaxIndexedSize = LoadValue<int32_t>(stream, errors::LoadIndexColumnSize);
   }
   Temporary = false;
 }
 
 void TKRVIndexDef::SaveToStream(TKRVStream& stream) const {
   SaveBase(stream);
-  SaveValue(uint8_t{0}, stream, 10344);
-  SaveValue(StoredFlag(Unique), stream, 10345);
-  SaveValue(StoredFlag(Primary), stream, 10346);
-  SaveValue(static_cast<int32_t>(Columns.size()), stream, 10347);
-  SaveValue(RootPageNo, stream, 10348);
+  SaveValue(uint8_t{0}, stream, errors::SaveIndexKind);
+  SaveValue(StoredFlag(Unique), stream, errors::SaveIndexUnique);
+  SaveValue(StoredFlag(Primary), stream, errors::SaveIndexPrimary);
+  SaveValue(static_cast<int32_t>(Columns.size()), stream, errors::SaveIndexColumnCount);
+  SaveValue(RootPageNo, stream, errors::SaveIndexRootPage);
   for (const TKRVIndexColumn& column : Columns) {
     const std::string_view name = std::string_view(column.Name).substr(0, kMaxNameSize);
-    SaveValue(static_cast<uint8_t>(name.size()), stream, 10354);
-    SaveDataToStream(std::as_bytes(std::span(name)), stream, 10355);
-    SaveValue(StoredFlag(column.Descending), stream, 10356);
-    SaveValue(StoredFlag(column.CaseInsensitive), stream, 10357);
-    SaveValue(column.MaxIndexedSize, stream, 20169);
+    SaveValue(static_cast<uint8_t>(name.size()), stream, errors::SaveIndexColumnNameSize);
+    SaveDataToStream(std::as_bytes(std::span(name)), stream, errors::SaveIndexColumnName);
+    SaveValue(StoredFlag(column.Descending), stream, errors::SaveIndexColumnDescending);
+    SaveValue(StoredFlag(column.CaseInsensitive), stream, errors::SaveIndexColumnCaseInsensitive);
+    SaveValue(column.MaxIndexedSize, stream, errors::SaveIndexColumnSize);
   }
 }
 
@@ -81,13 +83,13 @@ std::optional<int32_t> TKRVIndexDefs::FindMatchingIndex(std::span<const TKRVInde
 
 void TKRVIndexDefs::LoadFromStream(TKRVStream& stream) {
   Clear();
-  for (int32_t left = LoadValue<int32_t>(stream, 10159); left > 0; --left)
+  for (int32_t left = LoadValue<int32_t>(stream, errors::LoadConstraintCount); left > 0; --left)
     Add().LoadFromStream(stream);
 }
 
 void TKRVIndexDefs::SaveToStream(TKRVStream& stream) const {
   const auto stored = std::ranges::count(items_, false, &TKRVIndexDef::Temporary);
-  SaveValue(static_cast<int32_t>(stored), stream, 10343);
+  SaveValue(static_cast<int32_t>(stored), stream, errors::SaveIndexCount);
   for (const TKRVIndexDef& def : items_)
     if (!def.Temporary) def.SaveToStream(stream);
 }

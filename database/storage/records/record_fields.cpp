@@ -29,13 +29,15 @@ void CheckCharacters(const TKRVVariant& value, const TKRVFieldDef& field) {
   if (!isWide || !IsNarrowText(field.Type)) return;
   const std::string unknown = FindUnknownCharacter(value.GetAsWideString());
   if (unknown.empty()) return;
-  throw EKRVException::CreateFmt(30614, "Field '%s' of type %s cannot hold the character '%s'",
-                                 field.Name, AdvancedTypeToSQLName(field.Declared), unknown);
+  throw EKRVException::CreateFmt(errors::CharacterUnknown,
+                                 "Field '%s' of type %s cannot hold the character '%s'", field.Name,
+                                 AdvancedTypeToSQLName(field.Declared), unknown);
 }
 
 EKRVException OnlyThroughStream(std::string_view how, const TKRVFieldDef& field) {
-  return EKRVException::CreateFmt(20042, "Field '%s' can be %s only through a BLOB stream",
-                                  field.Name, how);
+  return EKRVException::CreateFmt(errors::BlobFieldWrittenDirectly,
+                                  "Field '%s' can be %s only through a BLOB stream", field.Name,
+                                  how);
 }
 
 }  // namespace
@@ -54,7 +56,8 @@ TKRVVariant ConvertToFieldType(const TKRVVariant& value, const TKRVFieldDef& fie
   if (value.IsNull() || value.DataType() == field.Type) return converted;
   CheckCharacters(value, field);
   if (IsCut(value, converted)) {
-    throw EKRVException::CreateFmt(30610, "%s is out of range for field '%s' of type %s",
+    throw EKRVException::CreateFmt(errors::ValueOutOfRange,
+                                   "%s is out of range for field '%s' of type %s",
                                    value.GetAsString(), field.Name, BaseTypeToSQLName(field.Type));
   }
   return converted;

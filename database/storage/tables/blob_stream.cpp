@@ -20,7 +20,8 @@ TKRVLocalBLOBStream::~TKRVLocalBLOBStream() {
 int64_t TKRVLocalBLOBStream::GetSize() { return data_->GetSize(); }
 
 void TKRVLocalBLOBStream::SetSize(int64_t size) {
-  if (!IsWritable()) throw EKRVException(10116, "Cannot write to read only stream");
+  if (!IsWritable())
+    throw EKRVException(errors::BlobResizeReadOnly, "Cannot write to read only stream");
   Modified = true;
   data_->SetSize(size);
 }
@@ -28,7 +29,8 @@ void TKRVLocalBLOBStream::SetSize(int64_t size) {
 size_t TKRVLocalBLOBStream::Read(std::span<std::byte> buffer) { return data_->Read(buffer); }
 
 size_t TKRVLocalBLOBStream::Write(std::span<const std::byte> bytes) {
-  if (!IsWritable()) throw EKRVException(10115, "Cannot write to read only stream");
+  if (!IsWritable())
+    throw EKRVException(errors::BlobStreamReadOnly, "Cannot write to read only stream");
   Modified = true;
   return data_->Write(bytes);
 }

@@ -29,14 +29,19 @@ void TKRVBaseConstraintManager::Bind(TKRVConstraintDef& def) {
   const bool isPrimary = def.Type == TKRVConstraintType::PrimaryKey;
   def.TableName = table_.Name;
   if (def.IsKey()) {
-    def.Target.ObjectID = IDOf(table_.Indexes->Defs, def.Target.Name, isPrimary ? 30325 : 30326,
-                               "Index '%s' not found");
+    def.Target.ObjectID =
+        IDOf(table_.Indexes->Defs, def.Target.Name,
+             isPrimary ? errors::PrimaryKeyIndexUnknown : errors::UniqueIndexUnknown,
+             "Index '%s' not found");
     for (TKRVConstraintDef::Reference& column : def.Columns)
       column.ObjectID =
-          IDOf(fields, column.Name, isPrimary ? 30331 : 30332, "Field '%s' not found");
+          IDOf(fields, column.Name,
+               isPrimary ? errors::PrimaryKeyFieldUnknown : errors::UniqueFieldUnknown,
+               "Field '%s' not found");
     return;
   }
-  def.Target.ObjectID = IDOf(fields, def.Target.Name, 30027, "Field '%s' not found");
+  def.Target.ObjectID =
+      IDOf(fields, def.Target.Name, errors::ConstraintFieldUnknown, "Field '%s' not found");
   if (!def.Name.empty()) return;
   const std::string base = MakeConstraintName(def, def.TableName);
   std::string name = base;
@@ -80,13 +85,15 @@ void TKRVBaseConstraintManager::CheckConstraints(TKRVCursor& cursor, bool isInse
     const bool isCheck = def.Type == TKRVConstraintType::Check;
     const int fieldNo = fields.IndexOfObjectID(def.Target.ObjectID);
     if (fieldNo < 0)
-      throw EKRVException::CreateFmt(isCheck ? 30028 : 30024, "Field #%d not found",
-                                     def.Target.ObjectID);
+      throw EKRVException::CreateFmt(
+          isCheck ? errors::CheckFieldMissing : errors::NotNullFieldMissing, "Field #%d not found",
+          def.Target.ObjectID);
     const std::string& name = fields[fieldNo].Name;
     if (!isCheck) {
       if (IsBitSet(fieldNo, record))
         throw EKRVException::CreateFmt(
-            30026, "Constraint '%s' violated. Value in field '%s' cannot be null", def.Name, name);
+            errors::NotNullViolated, "Constraint '%s' violated. Value in field '%s' cannot be null",
+            def.Name, name);
       continue;
     }
     TKRVVariant value;
@@ -94,12 +101,14 @@ void TKRVBaseConstraintManager::CheckConstraints(TKRVCursor& cursor, bool isInse
     if (value.IsNull()) continue;
     if (!def.MinValue.IsNull() && def.MinValue.Compare(value) > 0)
       throw EKRVException::CreateFmt(
-          30029, "Constraint '%s' violated. Value in field '%s' cannot be lower than '%s'",
-          def.Name, name, TextOf(def.MinValue));
+          errors::BelowMinimum,
+          "Constraint '%s' violated. Value in field '%s' cannot be lower than '%s'", def.Name, name,
+          TextOf(def.MinValue));
     if (!def.MaxValue.IsNull() && def.MaxValue.Compare(value) < 0)
       throw EKRVException::CreateFmt(
-          30030, "Constraint '%s' violated. Value in field '%s' cannot be greater than '%s'",
-          def.Name, name, TextOf(def.MaxValue));
+          errors::AboveMaximum,
+          "Constraint '%s' violated. Value in field '%s' cannot be greater than '%s'", def.Name,
+          name, TextOf(def.MaxValue));
   }
 }
 
@@ -110,14 +119,16 @@ void TKRVBaseConstraintManager::CheckKey(int32_t session, const TKRVConstraintDe
     const auto isNull = [&](const TKRVConstraintDef::Reference& column) {
       const int fieldNo = table_.Fields.Defs.IndexOfObjectID(column.ObjectID);
       if (fieldNo < 0)
-        throw EKRVException::CreateFmt(30329, "Field #%d not found", column.ObjectID);
+        throw EKRVException::CreateFmt(errors::KeyFieldMissing, "Field #%d not found",
+                                       column.ObjectID);
       return IsBitSet(fieldNo, record);
     };
     if (std::ranges::all_of(def.Columns, isNull)) {
       std::string names;
       for (const auto& column : def.Columns) names += (names.empty() ? "" : ",") + column.Name;
-      throw EKRVException::CreateFmt(
-          30330, "Constraint '%s' violated. Value in field '%s' cannot be null", def.Name, names);
+      throw EKRVException::CreateFmt(errors::KeyFieldIsNull,
+                                     "Constraint '%s' violated. Value in field '%s' cannot be null",
+                                     def.Name, names);
     }
   }
   if (table_.Records->RecordCount == 0) return;
@@ -129,9 +140,10 @@ void TKRVBaseConstraintManager::CheckKey(int32_t session, const TKRVConstraintDe
 
 void TKRVBaseConstraintManager::RefuseDuplicate(bool isPrimary, std::string_view name) {
   if (isPrimary)
-    throw EKRVException::CreateFmt(30319, "Primary Key constraint '%s' violated. Duplicate found.",
-                                   name);
-  throw EKRVException::CreateFmt(30320, "Constraint unique '%s' violated. Duplicate found.", name);
+    throw EKRVException::CreateFmt(errors::SaveKeyColumnCount,
+                                   "Primary Key constraint '%s' violated. Duplicate found.", name);
+  throw EKRVException::CreateFmt(errors::SaveKeyColumnID,
+                                 "Constraint unique '%s' violated. Duplicate found.", name);
 }
 
 }  // namespace krv

@@ -72,26 +72,26 @@ TKRVCursor::~TKRVCursor() = default;
 
 void TKRVCursor::GetFieldValue(TKRVVariant& value, size_t field, bool byTableField) const {
   if (!byTableField) {
-    CheckFieldNo(field, FieldDefs, 10317);
+    CheckFieldNo(field, FieldDefs, errors::ShownFieldBeyondEnd);
     field = FieldDefs[field].TableFieldNo;
   }
-  CheckFieldNo(field, TableFieldDefs, 20191);
+  CheckFieldNo(field, TableFieldDefs, errors::TableFieldBeyondEnd);
   ReferToField(RecordBuffer, field, TableFieldDefs[field], value);
 }
 
 void TKRVCursor::SetFieldValue(const TKRVVariant& value, size_t field, std::byte* record,
                                bool byTableField) {
   if (!byTableField) {
-    CheckFieldNo(field, FieldDefs, 20193);
+    CheckFieldNo(field, FieldDefs, errors::ShownFieldIndexBeyondEnd);
     field = FieldDefs[field].TableFieldNo;
   }
-  CheckFieldNo(field, TableFieldDefs, 20192);
+  CheckFieldNo(field, TableFieldDefs, errors::TableFieldIndexBeyondEnd);
   StoreField(record ? record : RecordBuffer, field, TableFieldDefs[field], value);
 }
 
 bool TKRVCursor::GetFieldData(size_t field, std::byte* value, const std::byte* record) const {
-  CheckFieldNo(field, FieldDefs, 10005);
-  if (!record) throw EKRVException(10003, "Nil pointer occured");
+  CheckFieldNo(field, FieldDefs, errors::ReadFieldBeyondEnd);
+  if (!record) throw EKRVException(errors::CursorFieldBeyondEnd, "Nil pointer occured");
   const auto fieldNo = static_cast<size_t>(FieldDefs[field].TableFieldNo);
   const TKRVFieldDef& def = TableFieldDefs[fieldNo];
   if (IsBitSet(fieldNo, record)) return false;
@@ -117,7 +117,7 @@ bool TKRVCursor::GetFieldData(size_t field, std::byte* value, const std::byte* r
 }
 
 void TKRVCursor::SetFieldData(size_t field, const std::byte* value, std::byte* record) {
-  CheckFieldNo(field, FieldDefs, 10006);
+  CheckFieldNo(field, FieldDefs, errors::WriteFieldBeyondEnd);
   const auto fieldNo = static_cast<size_t>(FieldDefs[field].TableFieldNo);
   const TKRVFieldDef& def = TableFieldDefs[fieldNo];
   std::byte* const stored = record + def.MemoryOffset;
@@ -150,15 +150,19 @@ void TKRVCursor::SetFieldData(size_t field, const std::byte* value, std::byte* r
 void TKRVCursor::SetProjection(std::span<const std::string> names,
                                std::span<const std::string> aliases) {
   if (names.size() != aliases.size())
-    throw EKRVException::CreateFmt(10321, "Error - different lists length. L1 = %d, L2 = %d",
-                                   names.size(), aliases.size());
+    throw EKRVException::CreateFmt(errors::ProjectionListsDiffer,
+                                   "Error - different lists length. L1 = %d, L2 = %d", names.size(),
+                                   aliases.size());
   if (names.empty())
-    throw EKRVException(10322, "No fields were specified while setting projection");
+    throw EKRVException(errors::ProjectionEmpty,
+                        "No fields were specified while setting projection");
   TKRVFieldDefs shown;
   TColumnNames shownNames;
   for (size_t i = 0; i < names.size(); ++i) {
     const int fieldNo = TableFieldDefs.IndexOfName(names[i]);
-    if (fieldNo < 0) throw EKRVException::CreateFmt(10323, "Cannot find field %s", names[i]);
+    if (fieldNo < 0)
+      throw EKRVException::CreateFmt(errors::ProjectionFieldUnknown, "Cannot find field %s",
+                                     names[i]);
     TKRVFieldDef def = TableFieldDefs[fieldNo];
     def.TableFieldNo = fieldNo;
     const std::string name = shownNames.Take(aliases[i].empty() ? def.Name : aliases[i]);

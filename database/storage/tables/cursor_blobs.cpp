@@ -9,17 +9,19 @@ namespace krv {
 
 TKRVLocalBLOBStream* TKRVLocalCursor::OpenBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert,
                                                bool isEdit) {
-  TKRVTableData& table = Table(10113);
+  TKRVTableData& table = Table(errors::BlobCursorClosed);
   const std::lock_guard lock(table.Database.Lock());
   if (field >= FieldDefs.GetCount())
-    throw EKRVException::CreateFmt(10110, "Invalid field number - FieldNo = %d, FieldCount = %d",
-                                   field, FieldDefs.GetCount());
+    throw EKRVException::CreateFmt(errors::BlobFieldBeyondEnd,
+                                   "Invalid field number - FieldNo = %d, FieldCount = %d", field,
+                                   FieldDefs.GetCount());
   const auto fieldNo = static_cast<size_t>(FieldDefs[field].TableFieldNo);
   const auto isOpenForWriting = [&](const auto& stream) {
     return stream->FieldNo() == fieldNo && stream->IsWritable();
   };
   if (mode != TKRVBlobOpenMode::Read && std::ranges::any_of(blobStreams_, isOpenForWriting))
-    throw EKRVException::CreateFmt(10115, "BLOB field already opened. FieldNo = %d, FieldName = %s",
+    throw EKRVException::CreateFmt(errors::BlobStreamReadOnly,
+                                   "BLOB field already opened. FieldNo = %d, FieldName = %s",
                                    fieldNo, TableFieldDefs[fieldNo].Name);
 
   const bool isShared = Session->MultiUser;
@@ -46,7 +48,7 @@ TKRVLocalBLOBStream* TKRVLocalCursor::OpenBlob(size_t field, TKRVBlobOpenMode mo
 }
 
 void TKRVLocalCursor::ReadScannedBlob(size_t fieldNo, const std::byte* slot, TKRVVariant& value) {
-  Table(10113).ReadLargeObject(*this, slot, fieldNo, value);
+  Table(errors::BlobCursorClosed).ReadLargeObject(*this, slot, fieldNo, value);
 }
 
 void TKRVLocalCursor::CloseBlob(TKRVLocalBLOBStream* stream) {
@@ -69,8 +71,9 @@ void TKRVLocalCursor::CloseBlobs(auto matches) {
 
 void TKRVLocalCursor::CloseBlob(size_t field) {
   if (field >= FieldDefs.GetCount())
-    throw EKRVException::CreateFmt(10118, "Invalid field number - FieldNo = %d, FieldCount = %d",
-                                   field, FieldDefs.GetCount());
+    throw EKRVException::CreateFmt(errors::BlobResetFieldBeyondEnd,
+                                   "Invalid field number - FieldNo = %d, FieldCount = %d", field,
+                                   FieldDefs.GetCount());
   const auto fieldNo = static_cast<size_t>(FieldDefs[field].TableFieldNo);
   CloseBlobs([=](const auto& stream) { return stream->FieldNo() == fieldNo; });
 }

@@ -27,7 +27,7 @@ void TKRVLocalCursor::EndEdit() {
 }
 
 void TKRVLocalCursor::Edit() {
-  TKRVTableData& table = Table(10260);
+  TKRVTableData& table = Table(errors::CursorClosed);
   const std::lock_guard lock(table.Database.Lock());
   StatusCode = csOk;
   if (table.IsAppendOnly()) {
@@ -65,7 +65,7 @@ void TKRVLocalCursor::Edit() {
 }
 
 void TKRVLocalCursor::Post(bool isInsert) {
-  TKRVTableData& table = Table(10260);
+  TKRVTableData& table = Table(errors::CursorClosed);
   const std::lock_guard lock(table.Database.Lock());
   if (!Session->MultiUser) {
     PostRecord(isInsert);
@@ -128,7 +128,7 @@ void TKRVLocalCursor::PostRecord(bool isInsert) {
 }
 
 void TKRVLocalCursor::Delete() {
-  TKRVTableData& table = Table(10260);
+  TKRVTableData& table = Table(errors::CursorClosed);
   const std::lock_guard lock(table.Database.Lock());
   if (table.IsAppendOnly()) {
     StatusCode = csDeleteOfTemporary;
@@ -162,7 +162,7 @@ void TKRVLocalCursor::Delete() {
 // Until nobody else is editing the current record; false, with a status, when that takes too long
 // or the table is a temporary one.
 bool TKRVLocalCursor::WaitForEditor(TKRVCursorStatus ofTemporary) {
-  TKRVTableData& table = Table(10260);
+  TKRVTableData& table = Table(errors::CursorClosed);
   StatusCode = table.IsAppendOnly() ? ofTemporary : csOk;
   if (StatusCode != csOk) return false;
   if (Session->MultiUser && !table.WaitForEditor(Session->SessionID, CurrentRecordID))
@@ -171,18 +171,18 @@ bool TKRVLocalCursor::WaitForEditor(TKRVCursorStatus ofTemporary) {
 }
 
 void TKRVLocalCursor::Add() {
-  const std::lock_guard lock(Table(10260).Database.Lock());
+  const std::lock_guard lock(Table(errors::CursorClosed).Database.Lock());
   PostRecord(true);
 }
 
 void TKRVLocalCursor::Replace() {
-  TKRVTableData& table = Table(10260);
+  TKRVTableData& table = Table(errors::CursorClosed);
   const std::lock_guard lock(table.Database.Lock());
   if (WaitForEditor(csUpdateOfTemporary)) PostRecord(false);
 }
 
 void TKRVLocalCursor::Remove() {
-  TKRVTableData& table = Table(10260);
+  TKRVTableData& table = Table(errors::CursorClosed);
   const std::lock_guard lock(table.Database.Lock());
   if (!WaitForEditor(csDeleteOfTemporary)) return;
   if (const std::byte* const stored = ReadStored())
@@ -192,7 +192,7 @@ void TKRVLocalCursor::Remove() {
 }
 
 int64_t TKRVLocalCursor::RemoveAll() {
-  TKRVTableData& table = Table(10260);
+  TKRVTableData& table = Table(errors::CursorClosed);
   const std::lock_guard lock(table.Database.Lock());
   StatusCode = table.IsAppendOnly() ? csDeleteOfTemporary : csOk;
   return StatusCode == csOk ? table.DeleteAllRecords(*this) : 0;
@@ -213,7 +213,7 @@ void TKRVLocalCursor::DeleteRecord() {
 }
 
 void TKRVLocalCursor::Cancel(bool isInsert) {
-  TKRVTableData& table = Table(10260);
+  TKRVTableData& table = Table(errors::CursorClosed);
   const std::lock_guard lock(table.Database.Lock());
   StatusCode = csOk;
   CloseAllBlobs(true);
@@ -222,7 +222,7 @@ void TKRVLocalCursor::Cancel(bool isInsert) {
 }
 
 bool TKRVLocalCursor::CheckConstraints(bool isInsert) {
-  TKRVTableData& table = Table(10260);
+  TKRVTableData& table = Table(errors::CursorClosed);
   const std::lock_guard lock(table.Database.Lock());
   try {
     table.Constraints.CheckConstraints(*this, isInsert);
@@ -233,11 +233,11 @@ bool TKRVLocalCursor::CheckConstraints(bool isInsert) {
 }
 
 void TKRVLocalCursor::AppendRecord(const std::byte* record) {
-  Table(10260).AppendRecord(*this, record);
+  Table(errors::CursorClosed).AppendRecord(*this, record);
 }
 
 int64_t TKRVLocalCursor::GetLastAutoincValue(size_t field) {
-  return Table(10260).Fields.GetLastAutoincValue(*Session, field);
+  return Table(errors::CursorClosed).Fields.GetLastAutoincValue(*Session, field);
 }
 
 }  // namespace krv

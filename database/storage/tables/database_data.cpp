@@ -13,7 +13,7 @@ TKRVDatabaseData::TKRVDatabaseData(std::string_view name) : Name(name) {}
 TKRVDatabaseData::~TKRVDatabaseData() = default;
 
 void TKRVDatabaseData::RequireWritable() const {
-  if (ReadOnly) throw EKRVException(20251, "Database is open for reading only");
+  if (ReadOnly) throw EKRVException(errors::DatabaseReadOnly, "Database is open for reading only");
 }
 
 void TKRVDatabaseData::ConnectSession(TKRVLocalSession& session) {

@@ -60,7 +60,8 @@ int64_t TKRVBaseFieldManager::GetNextAutoincValue(size_t field) {
   const int64_t step = def.AutoincIncrement == 0 ? 1 : def.AutoincIncrement;
   if (__builtin_add_overflow(counter, step, &next) || next > most) {
     if (!def.AutoincCycled)
-      throw EKRVException::CreateFmt(20160, "Autoinc max value exceeded for field '%s'", def.Name);
+      throw EKRVException::CreateFmt(errors::AutoincExhausted,
+                                     "Autoinc max value exceeded for field '%s'", def.Name);
     next = def.AutoincMinValue;
   }
   return counter = next;
@@ -95,8 +96,8 @@ int64_t TKRVBaseFieldManager::GetLastAutoincValue(const TKRVBaseSession& session
   const auto found = session.SequenceValues.find(Defs[field].ObjectID);
   if (found != session.SequenceValues.end()) return found->second;
   throw EKRVException::CreateFmt(
-      30012, "No SequenceLastValue in session for sequence '%s'. Call GetNextVal first",
-      Defs[field].Name);
+      errors::AutoincFieldUnknown,
+      "No SequenceLastValue in session for sequence '%s'. Call GetNextVal first", Defs[field].Name);
 }
 
 void TKRVBaseFieldManager::RecordToBuffer(const std::byte* stored, std::byte* record) const {

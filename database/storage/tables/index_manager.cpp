@@ -24,7 +24,7 @@ TKRVBTreeRecordIndex& TKRVBaseIndexManager::GetIndex(int32_t id) {
   const auto found = std::ranges::find(open_, id, &TKRVBTreeRecordIndex::ID);
   if (found != open_.end()) return **found;
   const TKRVIndexDef* def = Defs.FindByObjectID(id);
-  if (!def) throw EKRVException(20018, "Index not found");
+  if (!def) throw EKRVException(errors::IndexMissing, "Index not found");
   open_.push_back(std::make_unique<TKRVBTreeRecordIndex>(*def, table_.Fields.Defs, *table_.Records,
                                                          PagesOf(*def)));
   return *open_.back();

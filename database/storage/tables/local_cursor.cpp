@@ -26,7 +26,7 @@ TKRVLocalCursor::~TKRVLocalCursor() {
 }
 
 TKRVDatabaseData& TKRVLocalCursor::Database() const {
-  if (!Session->DatabaseData()) throw EKRVException(20151, "Pointer is nil");
+  if (!Session->DatabaseData()) throw EKRVException(errors::CursorWithoutSession, "Pointer is nil");
   return *Session->DatabaseData();
 }
 
@@ -106,14 +106,14 @@ void TKRVLocalCursor::CreateTable(const TKRVFieldDefs& fields, const TKRVIndexDe
 
 void TKRVLocalCursor::DeleteTable() {
   WaitForOthers([&] {
-    RequireTable(20132);
+    RequireTable(errors::DeleteTableUnknown);
     ChangeTable([&](TKRVTableData& table) { table.DeleteTable(*this); });
   });
 }
 
 void TKRVLocalCursor::EmptyTable() {
   WaitForOthers([&] {
-    RequireTable(20133);
+    RequireTable(errors::RenameTableUnknown);
     ChangeTable([&](TKRVTableData& table) { table.EmptyTable(*this); });
   });
 }
@@ -123,11 +123,12 @@ void TKRVLocalCursor::RenameTable(std::string_view newName) {
 }
 
 void TKRVLocalCursor::Rename(std::string_view newName) {
-  RequireTable(20134);
+  RequireTable(errors::TableUnknown);
   if (newName == TableName)
-    throw EKRVException::CreateFmt(30452, "Cannot rename table '%s' into itself", newName);
+    throw EKRVException::CreateFmt(errors::RenameTableTaken, "Cannot rename table '%s' into itself",
+                                   newName);
   if (!EqualIgnoringCase(newName, TableName) && Database().TableExists(newName))
-    throw EKRVException::CreateFmt(30451, "Table %s already exists", newName);
+    throw EKRVException::CreateFmt(errors::TableExists, "Table %s already exists", newName);
   ChangeTable([&](TKRVTableData& table) { table.RenameTable(*this, newName); });
   TableName = newName;
 }
@@ -141,7 +142,8 @@ void TKRVLocalCursor::Open() {
   WaitForOthers([&] {
     TKRVTableData* const table = Database().FindTableToOpen(TableName);
     if (!table)
-      throw EKRVException::CreateFmt(10028, "Table not found, table name = %s", TableName);
+      throw EKRVException::CreateFmt(errors::CursorTableMissing, "Table not found, table name = %s",
+                                     TableName);
     try {
       table->OpenCursor(*this);
     } catch (...) {
@@ -174,7 +176,7 @@ void TKRVLocalCursor::Close() {
 }
 
 void TKRVLocalCursor::InitFieldDefs() {
-  TKRVTableData& table = Table(10260);
+  TKRVTableData& table = Table(errors::CursorClosed);
   const std::lock_guard lock(table.Database.Lock());
   TableFieldDefs = table.Fields.Defs;
   TakeIndexDefs();
@@ -187,18 +189,20 @@ void TKRVLocalCursor::InitFieldDefs() {
 }
 
 bool TKRVLocalCursor::LockTable(TKRVTableLockType type, int tries, int delayMs) {
-  TKRVTableData& table = Table(20221);
+  TKRVTableData& table = Table(errors::LockCursorClosed);
   const std::lock_guard lock(table.Database.Lock());
   return tableData_->WaitForTable(Session->SessionID, type, tries, delayMs);
 }
 void TKRVLocalCursor::UnlockTable(TKRVTableLockType type) {
-  TKRVTableData& table = Table(20222);
+  TKRVTableData& table = Table(errors::LockEditsCursorClosed);
   const std::lock_guard lock(table.Database.Lock());
   table.UnlockTable(Session->SessionID, type, false);
 }
 
-void TKRVLocalCursor::LockTableData() { Table(10260).Database.Lock().lock(); }
-void TKRVLocalCursor::UnlockTableData() { Table(10261).Database.Lock().unlock(); }
+void TKRVLocalCursor::LockTableData() { Table(errors::CursorClosed).Database.Lock().lock(); }
+void TKRVLocalCursor::UnlockTableData() {
+  Table(errors::UnlockCursorClosed).Database.Lock().unlock();
+}
 
 // Structure
 
@@ -212,22 +216,22 @@ void TKRVLocalCursor::TakeIndexDefs() {
 }
 
 void TKRVLocalCursor::RenameField(std::string_view oldName, std::string_view newName) {
-  Table(10260).RenameField(oldName, newName);
+  Table(errors::CursorClosed).RenameField(oldName, newName);
   InitFieldDefs();
 }
 
 void TKRVLocalCursor::AddIndex(const TKRVIndexDef& index) {
-  Table(10260).CreateIndex(*this, index);
+  Table(errors::CursorClosed).CreateIndex(*this, index);
   TakeIndexDefs();
 }
 
 void TKRVLocalCursor::DeleteIndex(std::string_view name) {
-  Table(10260).DropIndex(*this, name);
+  Table(errors::CursorClosed).DropIndex(*this, name);
   TakeIndexDefs();
 }
 
 void TKRVLocalCursor::DeleteAllIndexes() {
-  Table(10260).DropAllIndexes(*this);
+  Table(errors::CursorClosed).DropAllIndexes(*this);
   TakeIndexDefs();
 }
 
@@ -239,7 +243,7 @@ std::string TKRVLocalCursor::CreateTemporaryIndex(std::span<const TKRVIndexColum
     if (const TKRVFieldDef* shown = FieldDefs.FindByName(column.Name))
       column.Name = TableFieldDefs[shown->TableFieldNo].Name;
   }
-  const std::string name = Table(10260).CreateTemporaryIndex(*this, own);
+  const std::string name = Table(errors::CursorClosed).CreateTemporaryIndex(*this, own);
   TakeIndexDefs();
   return name;
 }
@@ -256,7 +260,7 @@ void TKRVLocalCursor::InitRecord(std::byte* record, bool applyDefaults) {
   std::memset(record, 0xFF, bitmapSize);
   std::memset(record + bitmapSize, 0, DataSize - bitmapSize);
   if (!applyDefaults || IsTemporary) return;
-  TKRVTableData& table = Table(10260);
+  TKRVTableData& table = Table(errors::CursorClosed);
   table.Fields.ApplyDefaults(record);
   table.ApplyBlobDefaults(*this, record);
 }
@@ -267,11 +271,11 @@ void TKRVLocalCursor::FreeRecordBuffer(OwnedRecord& record) {
 }
 
 TKRVGetResult TKRVLocalCursor::GetRecord(TKRVGetMode mode) {
-  return Table(10260).GetRecord(*this, mode);
+  return Table(errors::CursorClosed).GetRecord(*this, mode);
 }
 
 size_t TKRVLocalCursor::GetNextRecords(std::byte* records, size_t count, bool forward) {
-  return Table(10260).GetNextRecords(*this, records, count, forward);
+  return Table(errors::CursorClosed).GetNextRecords(*this, records, count, forward);
 }
 
 void TKRVLocalCursor::SetToBegin() {
@@ -283,11 +287,19 @@ void TKRVLocalCursor::SetToEnd() {
   Eof = true;
 }
 
-int64_t TKRVLocalCursor::GetRecordCount() { return Table(10260).GetRecordCount(*this); }
-int64_t TKRVLocalCursor::EstimateRecordCount() { return Table(10260).EstimateRecordCount(*this); }
-std::optional<int64_t> TKRVLocalCursor::CountInIndex() { return Table(10260).CountInIndex(*this); }
-int64_t TKRVLocalCursor::GetRecNo() { return Table(10260).GetRecNo(*this); }
-void TKRVLocalCursor::SetRecNo(int64_t number) { Table(10260).SetRecNo(*this, number); }
+int64_t TKRVLocalCursor::GetRecordCount() {
+  return Table(errors::CursorClosed).GetRecordCount(*this);
+}
+int64_t TKRVLocalCursor::EstimateRecordCount() {
+  return Table(errors::CursorClosed).EstimateRecordCount(*this);
+}
+std::optional<int64_t> TKRVLocalCursor::CountInIndex() {
+  return Table(errors::CursorClosed).CountInIndex(*this);
+}
+int64_t TKRVLocalCursor::GetRecNo() { return Table(errors::CursorClosed).GetRecNo(*this); }
+void TKRVLocalCursor::SetRecNo(int64_t number) {
+  Table(errors::CursorClosed).SetRecNo(*this, number);
+}
 
 bool TKRVLocalCursor::Locate(std::string_view fields, std::span<const TKRVVariant> values,
                              LocateOptions options) {
@@ -301,7 +313,7 @@ bool TKRVLocalCursor::Locate(std::string_view fields, std::span<const TKRVVarian
     from = end + 1;
   }
   if (names.size() != values.size())
-    throw EKRVException::CreateFmt(30112,
+    throw EKRVException::CreateFmt(errors::KeyValueCountDiffers,
                                    "Count of FieldNames (%d) not equal counts of KeyValues (%d)",
                                    names.size(), values.size());
   FieldSearch search(*this, options);
@@ -310,7 +322,7 @@ bool TKRVLocalCursor::Locate(std::string_view fields, std::span<const TKRVVarian
 }
 
 bool TKRVLocalCursor::Locate(TKRVBaseExpression& condition) {
-  return Table(10260).Locate(*this, condition);
+  return Table(errors::CursorClosed).Locate(*this, condition);
 }
 
 bool TKRVLocalCursor::LocateByComparison(std::string_view field, TKRVKeyRelation relation,
@@ -321,14 +333,14 @@ bool TKRVLocalCursor::LocateByComparison(std::string_view field, TKRVKeyRelation
 }
 
 bool TKRVLocalCursor::FindKey(TKRVKeyRelation relation, const std::byte* key, int32_t fieldCount) {
-  return Table(10260).FindKey(*this, relation, key, fieldCount);
+  return Table(errors::CursorClosed).FindKey(*this, relation, key, fieldCount);
 }
 
 // Transactions of one operation
 
 void TKRVLocalCursor::EndChanges() {
   isInChanges_ = false;
-  const std::lock_guard lock(Table(10260).Database.Lock());
+  const std::lock_guard lock(Table(errors::CursorClosed).Database.Lock());
   tableData_->StoreDeferredCounters();
 }
 
@@ -338,7 +350,7 @@ void TKRVLocalCursor::BeginImplicitTransaction() {
 
 void TKRVLocalCursor::CommitImplicitTransaction() {
   if (Session->InTransaction || !inImplicitTransaction_) return;
-  const std::lock_guard lock(Table(10260).Database.Lock());
+  const std::lock_guard lock(Table(errors::CursorClosed).Database.Lock());
   tableData_->CommitChanges(Session->SessionID, false);
   inImplicitTransaction_ = false;
 }
@@ -346,7 +358,7 @@ void TKRVLocalCursor::CommitImplicitTransaction() {
 void TKRVLocalCursor::RollbackImplicitTransaction() {
   if (Session->InTransaction || !inImplicitTransaction_) return;
   inImplicitTransaction_ = false;
-  const std::lock_guard lock(Table(10260).Database.Lock());
+  const std::lock_guard lock(Table(errors::CursorClosed).Database.Lock());
   tableData_->RollbackChanges(Session->SessionID, false);
 }
 

@@ -108,7 +108,8 @@ TKRVBlobReference TKRVMemoryBlobStore::WriteBlob(int32_t, const TKRVBlobImage& i
 
 void TKRVMemoryBlobStore::ReadBlob(int32_t, TKRVBlobReference reference, TKRVBlobImage& image) {
   const auto found = images_.find(reference.Page);
-  if (found == images_.end()) throw EKRVException(10112, "Nil pointer occured");
+  if (found == images_.end())
+    throw EKRVException(errors::MemoryTableHandleMissing, "Nil pointer occured");
   image.Stream->LoadFromStream(*found->second.Stream);
   image.BlockCount = found->second.BlockCount;
   image.UncompressedSize = found->second.UncompressedSize;
@@ -154,8 +155,9 @@ void TKRVMemoryTableData::CloseCursor(TKRVCursor& cursor) {
 
 void TKRVMemoryTableData::DeleteTable(TKRVCursor&) {
   if (HasCursors())
-    throw EKRVException::CreateFmt(
-        20017, "Cannot delete table '%s'. Table is open by another dataset", Name);
+    throw EKRVException::CreateFmt(errors::DeleteTableInUse,
+                                   "Cannot delete table '%s'. Table is open by another dataset",
+                                   Name);
   isCreated_ = false;
 }
 
@@ -172,7 +174,7 @@ void TKRVMemoryTableData::EmptyTable(TKRVCursor&) {
 void TKRVMemoryTableData::RenameTable(TKRVCursor&, std::string_view newName) {
   if (HasCursors())
     throw EKRVException::CreateFmt(
-        10150, "Cannot rename table '%s'. Table is open by another dataset", Name);
+        errors::TableInUse, "Cannot rename table '%s'. Table is open by another dataset", Name);
   Name = newName;
 }
 

@@ -131,8 +131,9 @@ std::unique_ptr<TKRVLocalBLOBStream> TKRVTableData::OpenBlob(TKRVCursor& cursor,
   const std::lock_guard lock(Database.Lock());
   const TKRVFieldDef& field = Fields.Defs[fieldNo];
   if (!IsBaseBlobType(field.Type))
-    throw EKRVException::CreateFmt(20248, "Invalid blob field '%s'", field.Name);
-  if (field.BlobBlockSize <= 0) throw EKRVException(20149, "Stream block size = 0 is not allowed");
+    throw EKRVException::CreateFmt(errors::BlobFieldInvalid, "Invalid blob field '%s'", field.Name);
+  if (field.BlobBlockSize <= 0)
+    throw EKRVException(errors::BlobBlockSizeZero, "Stream block size = 0 is not allowed");
   TKRVBlobDescriptor descriptor{
       .BlockSize = field.BlobBlockSize,
       .CompressionAlgorithm = field.BlobCompressionAlgorithm,

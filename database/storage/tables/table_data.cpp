@@ -55,7 +55,8 @@ void TKRVTableData::TakeOver(int32_t session) {
 void TKRVTableData::TakeDefinitions(const TKRVFieldDefs& fields, const TKRVIndexDefs& indexes,
                                     const TKRVConstraintDefs& constraints) {
   if (fields.IsEmpty())
-    throw EKRVException(20128, "Error creating table - no fields were specified");
+    throw EKRVException(errors::NewTableWithoutFields,
+                        "Error creating table - no fields were specified");
   indexes.CheckNames();
   const auto giveIDs = [&](auto& defs) {
     for (auto& def : defs) def.ObjectID = Database.GetNextObjectID();
@@ -88,10 +89,12 @@ void TKRVTableData::RenameField(std::string_view oldName, std::string_view newNa
   Database.RequireWritable();
   const std::lock_guard lock(Database.Lock());
   TKRVFieldDef* field = Fields.Defs.FindByName(oldName);
-  if (!field) throw EKRVException::CreateFmt(30343, "Field '%s' not found", oldName);
+  if (!field)
+    throw EKRVException::CreateFmt(errors::RenameFieldUnknown, "Field '%s' not found", oldName);
   if (const TKRVFieldDef* other = Fields.Defs.FindByName(newName); other && other != field)
-    throw EKRVException::CreateFmt(30344, "Cannot rename field '%s'. Field '%s' already exists",
-                                   oldName, newName);
+    throw EKRVException::CreateFmt(errors::RenameFieldTaken,
+                                   "Cannot rename field '%s'. Field '%s' already exists", oldName,
+                                   newName);
   field->Name = newName;
   Indexes->RenameField(oldName, newName);
   Constraints.RenameField(oldName, newName);
@@ -103,8 +106,8 @@ void TKRVTableData::CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index) {
   ChangeStructure(cursor, [&](int32_t session) {
     if (!index.Temporary) Database.RequireWritable();
     if (Indexes->Defs.FindByName(index.Name))
-      throw EKRVException::CreateFmt(20022, "Cannot create index '%s'. Index already exists",
-                                     index.Name);
+      throw EKRVException::CreateFmt(errors::IndexNameTaken,
+                                     "Cannot create index '%s'. Index already exists", index.Name);
     const int32_t id = Indexes->AddIndex(session, index);
     if (!index.Temporary && !cursor.IsTemporary)
       Constraints.AddIndexConstraint(*Indexes->Defs.FindByObjectID(id));
@@ -126,7 +129,8 @@ void TKRVTableData::DropIndex(TKRVCursor& cursor, std::string_view name) {
   ChangeStructure(cursor, [&](int32_t session) {
     const TKRVIndexDef* index = Indexes->Defs.FindByName(name);
     if (!index)
-      throw EKRVException::CreateFmt(20021, "Cannot delete index '%s'. Index not found", name);
+      throw EKRVException::CreateFmt(errors::DropIndexUnknown,
+                                     "Cannot delete index '%s'. Index not found", name);
     return RemoveIndex(session, *index);
   });
 }
@@ -155,7 +159,7 @@ void TKRVTableData::ChangeStructure(TKRVCursor& cursor, auto change) {
   const std::lock_guard lock(Database.Lock());
   const int32_t session = cursor.Session->SessionID;
   const Reading reading(*this, session);
-  reading.Require(20228);
+  reading.Require(errors::TableDataLocked);
   TakeOver(session);
   PageSavepoint pages(Pages(), session), temporaryPages(Indexes->TemporaryPages(), session);
   const TKRVIndexDefs indexes = Indexes->Defs;
@@ -224,7 +228,7 @@ size_t TKRVTableData::GetNextRecords(TKRVCursor& cursor, std::byte* records, siz
                                      bool forward) {
   const std::lock_guard lock(Database.Lock());
   const Reading reading(*this, cursor.Session->SessionID);
-  reading.Require(20214);
+  reading.Require(errors::InsertTableLocked);
   TakeOver(cursor.Session->SessionID);
   if (Records->RecordCount == 0) return 0;
   if (cursor.Needed && (cursor.Bof ? cursor.scan_->ChooseKeys() : cursor.scan_->ReadsKeys())) {
@@ -260,7 +264,7 @@ bool TKRVTableData::FindFirst(TKRVCursor& cursor, TKRVScan& scan, bool forward) 
 bool TKRVTableData::Locate(TKRVCursor& cursor, TKRVBaseExpression& condition) {
   const std::lock_guard lock(Database.Lock());
   const Reading reading(*this, cursor.Session->SessionID);
-  reading.Require(20214);
+  reading.Require(errors::InsertTableLocked);
   TakeOver(cursor.Session->SessionID);
   TKRVScan scan(*this, cursor, &condition);
   return FindFirst(cursor, scan, true);
@@ -270,11 +274,11 @@ bool TKRVTableData::FindKey(TKRVCursor& cursor, TKRVKeyRelation relation, const 
                             int32_t fieldCount) {
   const std::lock_guard lock(Database.Lock());
   if (!cursor.IsIndexSelected())
-    throw EKRVException(20258,
+    throw EKRVException(errors::KeyBufferWithoutIndex,
                         "No active index is set for Key search. Set Table.IndexName to the index "
                         "on search fields.");
   const Reading reading(*this, cursor.Session->SessionID);
-  reading.Require(20215);
+  reading.Require(errors::UpdateTableLocked);
   TakeOver(cursor.Session->SessionID);
   TKRVBTreeRecordIndex& index = Indexes->GetIndex(cursor.IndexID());
   const size_t all = index.ColumnCount();
@@ -292,7 +296,7 @@ bool TKRVTableData::FindKey(TKRVCursor& cursor, TKRVKeyRelation relation, const 
   TKRVBookmark place;
   place.RecordID = index.RecordAt(cursor.Session->SessionID, path);
   if (!Records->ReadRecord(cursor.Session->SessionID, place.RecordID, cursor.RecordBuffer))
-    throw EKRVException(20253, "Cannot retreive record for index");
+    throw EKRVException(errors::ChangedRecordUnreadable, "Cannot retreive record for index");
   place.RecordID.Write(cursor.RecordBuffer + cursor.DataSize);
   cursor.SetBookmark(place);
   return true;
@@ -301,7 +305,7 @@ bool TKRVTableData::FindKey(TKRVCursor& cursor, TKRVKeyRelation relation, const 
 auto TKRVTableData::WhileCounting(TKRVCursor& cursor, auto count) {
   const std::lock_guard lock(Database.Lock());
   const Reading reading(*this, cursor.Session->SessionID);
-  reading.Require(20218);
+  reading.Require(errors::EditRecordTableLocked);
   TakeOver(cursor.Session->SessionID);
   return count();
 }
@@ -325,7 +329,7 @@ int64_t TKRVTableData::GetRecNo(TKRVCursor& cursor) {
   const int32_t session = cursor.Session->SessionID;
   if (cursor.Bof || cursor.Eof) return -1;
   const Reading reading(*this, session);
-  reading.Require(20217);
+  reading.Require(errors::ReadRecordTableLocked);
   TakeOver(session);
   if (cursor.NeedsRecordBitmap()) return cursor.scan_->GetRecNo(cursor.GetBookmark());
   if (!cursor.IsIndexSelected()) return Records->GetPhysicalRecNo(session, cursor.CurrentRecordID);
@@ -339,7 +343,7 @@ void TKRVTableData::SetRecNo(TKRVCursor& cursor, int64_t number) {
   const std::lock_guard lock(Database.Lock());
   const int32_t session = cursor.Session->SessionID;
   const Reading reading(*this, session);
-  reading.Require(20216);
+  reading.Require(errors::DeleteRecordTableLocked);
   TakeOver(session);
   const int64_t count = cursor.NeedsRecordBitmap() ? cursor.scan_->Count() : Records->RecordCount;
   if (count == 0) return;

@@ -220,7 +220,8 @@ void TKRVScan::ReadAt(const TKRVBTreeRecordIndex& index, const TKRVKeyPath& path
                       TKRVBookmark& place) {
   place = TKRVBookmark();
   place.RecordID = index.RecordAt(Session(), path);
-  if (!Read(place.RecordID)) throw EKRVException(20253, "Cannot retreive record for index");
+  if (!Read(place.RecordID))
+    throw EKRVException(errors::ChangedRecordUnreadable, "Cannot retreive record for index");
 }
 
 TKRVGetResult TKRVScan::StepInStorage(TKRVBookmark& place, bool forward) {
@@ -331,7 +332,8 @@ int64_t TKRVScan::NumberOf(TKRVRecordID id) {
 TKRVRecordID TKRVScan::RecordOf(int64_t number) const {
   if (!order_) return table_.Records->RecordNoToRecordID(number);
   TKRVKeyPath path = TKRVKeyPath::FromNumber(number, order_->Tree.GetKeysPerPage());
-  if (!order_->Tree.Follow(Session(), path)) throw EKRVException(20252, "Record not found");
+  if (!order_->Tree.Follow(Session(), path))
+    throw EKRVException(errors::RecordNotFound, "Record not found");
   return order_->RecordAt(Session(), path);
 }
 
@@ -445,7 +447,7 @@ void TKRVScan::Complete() {
 
 TKRVRecordID TKRVScan::ReadNumber(int64_t number) {
   const TKRVRecordID id = RecordOf(number);
-  if (!Read(id)) throw EKRVException(20252, "Record not found");
+  if (!Read(id)) throw EKRVException(errors::RecordNotFound, "Record not found");
   return id;
 }
 

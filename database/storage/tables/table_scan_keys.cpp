@@ -82,7 +82,7 @@ bool TKRVScan::ChooseKeys() {
 }
 
 size_t TKRVScan::ReadKeys(std::byte* records, size_t count) {
-  if (!IsPlanned()) throw EKRVException(20018, "Index not found");
+  if (!IsPlanned()) throw EKRVException(errors::IndexMissing, "Index not found");
   BindTo(record_.get());
   size_t found = 0;
   while (found < count && keyRange_ < ranges_.size()) {
@@ -119,7 +119,8 @@ size_t TKRVScan::ReadKeysOf(const AccessPath& range, std::byte* records, size_t 
         if (cursor_.Needed->SkipsRepeats) continue;
       } else {
         known = index.Keys().ReadKey(key, record) ? key : nullptr;
-        if (!known && !Read(id)) throw EKRVException(20253, "Cannot retreive record for index");
+        if (!known && !Read(id))
+          throw EKRVException(errors::ChangedRecordUnreadable, "Cannot retreive record for index");
         if (!areAllInside && !index.IsInside(record, range.High)) return found;
         passes = Passes(record);
       }

@@ -38,7 +38,7 @@ TKRVRecordID TKRVTemporaryRecordManager::InsertRecord(int32_t, const std::byte* 
   if (lastBlock_.size() == static_cast<size_t>(blockRecords_) * size_) {
     if (!file_) file_ = TKRVFileStream::CreateTemporary();
     file_->SetPosition(fileBlocks_ * static_cast<int64_t>(lastBlock_.size()));
-    SaveDataToStream(lastBlock_, *file_, 10125);
+    SaveDataToStream(lastBlock_, *file_, errors::SaveTemporaryRecords);
     lastBlock_.clear();
     ++fileBlocks_;
   }
@@ -66,8 +66,9 @@ const std::byte* TKRVTemporaryRecordManager::Find(int64_t number) {
   if (block != readBlockNo_) {
     readBlockNo_ = -1;
     readBlock_.resize(static_cast<size_t>(blockRecords_) * size_);
-    SetStreamPosition(*file_, 10129, block * static_cast<int64_t>(readBlock_.size()));
-    LoadDataFromStream(readBlock_, *file_, 10130);
+    SetStreamPosition(*file_, errors::TemporaryRecordsSeek,
+                      block * static_cast<int64_t>(readBlock_.size()));
+    LoadDataFromStream(readBlock_, *file_, errors::LoadTemporaryRecords);
     readBlockNo_ = block;
   }
   return &readBlock_[offset];
@@ -112,7 +113,7 @@ TKRVBlobReference TKRVTemporaryBlobStore::WriteBlob(int32_t, const TKRVBlobImage
 
 void TKRVTemporaryBlobStore::ReadBlob(int32_t, TKRVBlobReference reference, TKRVBlobImage& image) {
   if (reference.Page < 1 || static_cast<size_t>(reference.Page) > values_.size())
-    throw EKRVException(10140, "Nil pointer occured");
+    throw EKRVException(errors::TemporaryRecordMissing, "Nil pointer occured");
   const Value& value = values_[reference.Page - 1];
   image.Stream->LoadFromStreamRange(stream_, value.size, value.position);
   image.BlockCount = value.blockCount;

@@ -22,7 +22,8 @@ void TKRVBTree::Create(int32_t session) {
   if (3 * (keys_.KeySize + std::max(keys_.ValueSize, TKRVBTreePage::kChildSize)) +
           TKRVBTreePage::kHeaderSize >
       pages_.PageDataSize())
-    throw EKRVException(20035, "Cannot create index. Its columns are too long for a page");
+    throw EKRVException(errors::IndexKeyTooLong,
+                        "Cannot create index. Its columns are too long for a page");
   TKRVBTreePage root = Add(session, true);
   root.Init(true, true, keys_.ValueSize);
   RootPageNo = root.PageNo();
@@ -402,20 +403,22 @@ void TKRVBTree::CheckPage(int32_t session, int32_t pageNo, const std::byte* lowe
                           const std::byte* upper, int32_t depth, LastPages& lastOfLevel) const {
   const TKRVBTreePage page = Load(session, pageNo);
   if (depth == TKRVKeyPath::kMaxLevels)
-    throw EKRVException::CreateFmt(
-        20032, "Index integrity violated. Circular links. PageNo=%d EntryNo=%d", pageNo, 0);
+    throw EKRVException::CreateFmt(errors::IndexCircularLinks,
+                                   "Index integrity violated. Circular links. PageNo=%d EntryNo=%d",
+                                   pageNo, 0);
   const int32_t prev = std::exchange(lastOfLevel[depth], pageNo);
   if (page.PrevPageNo() != prev || (prev != -1 && Load(session, prev).NextPageNo() != pageNo))
     throw EKRVException::CreateFmt(
-        20033, "Index integrity violated. Invlaid leaf link. PageNo=%d EntryNo=%d", pageNo, 0);
+        errors::IndexLeafLink, "Index integrity violated. Invlaid leaf link. PageNo=%d EntryNo=%d",
+        pageNo, 0);
 
   const size_t count = page.Count(), first = page.IsLeaf() ? 0 : 1;
   if (count == 0 && depth > 0) TKRVBTreePage::FailCorrupt();
   for (size_t i = first; i < count; ++i) {
     const std::byte* key = page.KeyAt(i);
-    CheckOrder(page.IsLeaf() ? 20028 : 20029, pageNo, i, i > first ? page.KeyAt(i - 1) : lower,
-               key);
-    CheckOrder(20030, pageNo, i, key, upper);
+    CheckOrder(page.IsLeaf() ? errors::IndexLeafOrder : errors::IndexNodeOrder, pageNo, i,
+               i > first ? page.KeyAt(i - 1) : lower, key);
+    CheckOrder(errors::IndexUpperBound, pageNo, i, key, upper);
   }
   if (page.IsLeaf()) return;
   for (size_t i = 0; i < count; ++i) {

@@ -29,7 +29,8 @@ TKRVRecordKeyRef::TKRVRecordKeyRef(const TKRVIndexDef& index, const TKRVFieldDef
   for (const TKRVIndexColumn& part : index.Columns) {
     const int fieldNo = fields.IndexOfName(part.Name);
     if (fieldNo < 0)
-      throw EKRVException::CreateFmt(20043, "Cannot find index field '%s'", part.Name);
+      throw EKRVException::CreateFmt(errors::IndexFieldMissing, "Cannot find index field '%s'",
+                                     part.Name);
     const TKRVFieldDef& field = fields[fieldNo];
     const bool isCut = field.MemorySize > part.MaxIndexedSize;
     const int32_t size = isCut ? std::max(part.MaxIndexedSize, 0) : field.MemorySize;
@@ -49,7 +50,7 @@ TKRVRecordKeyRef::TKRVRecordKeyRef(const TKRVIndexDef& index, const TKRVFieldDef
     });
     KeySize += 1 + columns_.back().Size + (isCut ? 2 : 0);
   }
-  if (columns_.empty()) throw EKRVException(20057, "Invalid index for search");
+  if (columns_.empty()) throw EKRVException(errors::SearchIndexInvalid, "Invalid index for search");
   ColumnCount = columns_.size();
 
   const BaseType first = fields[columns_[0].FieldNo].Type;
@@ -143,7 +144,7 @@ const std::byte* TKRVRecordKeyRef::ReadRecord(int32_t session, const std::byte* 
                                               OwnedRecord& buffer) const {
   if (!buffer) buffer = AllocBytes(recordSize_);
   if (!records_.ReadRecord(session, TKRVRecordID::Read(id), buffer.get()))
-    throw EKRVException(20170, "Cannot retreive record for index");
+    throw EKRVException(errors::IndexRecordUnreadable, "Cannot retreive record for index");
   return buffer.get();
 }
 

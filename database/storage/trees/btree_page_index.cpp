@@ -56,7 +56,7 @@ void TKRVBTreePageIndex::AddUsage(int32_t session, size_t amount, int32_t pageNo
   TKRVBTreePage leaf = tree_.LeafAt(session, path);
   const size_t used = UsageAt(leaf, path.Leaf().Position);
   if (!HasRoom(used, amount))
-    throw EKRVException(20106, "Cannot add data item to page. Page is full");
+    throw EKRVException(errors::PageListFull, "Cannot add data item to page. Page is full");
   const auto sum = static_cast<uint16_t>(used + amount);
   leaf.SetValueAt(path.Leaf().Position, reinterpret_cast<const std::byte*>(&sum));
 }
@@ -64,11 +64,12 @@ void TKRVBTreePageIndex::AddUsage(int32_t session, size_t amount, int32_t pageNo
 void TKRVBTreePageIndex::RemoveUsage(int32_t session, size_t amount, int32_t pageNo) {
   TKRVKeyPath path;
   if (!tree_.Find(session, ProbeOf(pageNo), path))
-    throw EKRVException(20111, "Invalid page number");
+    throw EKRVException(errors::PageListPageInvalid, "Invalid page number");
   {
     TKRVBTreePage leaf = tree_.LeafAt(session, path);
     const size_t used = UsageAt(leaf, path.Leaf().Position);
-    if (used < amount || used == 0) throw EKRVException(20112, "Index error: page is empty");
+    if (used < amount || used == 0)
+      throw EKRVException(errors::PageListEmpty, "Index error: page is empty");
     if (used > amount) {
       const auto rest = static_cast<uint16_t>(used - amount);
       leaf.SetValueAt(path.Leaf().Position, reinterpret_cast<const std::byte*>(&rest));
@@ -110,13 +111,14 @@ TKRVBTreeRecordPageIndex::Place TKRVBTreeRecordPageIndex::FindPageByRecordNo(
       recordNo -= used;
     } while (tree_.Next(session, path));
   }
-  throw EKRVException(20113, "Cannot set RecNo greater than RecordCount");
+  throw EKRVException(errors::PageListPositionTooLarge,
+                      "Cannot set RecNo greater than RecordCount");
 }
 
 int64_t TKRVBTreeRecordPageIndex::GetRecordsBefore(int32_t session, int32_t pageNo) const {
   TKRVKeyPath path;
   if (!tree_.Find(session, ProbeOf(pageNo), path))
-    throw EKRVException(20114, "Invalid page number");
+    throw EKRVException(errors::PageListRemoveInvalid, "Invalid page number");
   int64_t before = 0;
   while (tree_.Prior(session, path)) {
     before += static_cast<int64_t>(

@@ -98,7 +98,7 @@ bool TKRVBTreeRecordIndex::Build(int32_t session) {
     for (const TEntry& entry : order) {
       const auto id = TKRVRecordID::Read(keyOf(entry.number) + keys_.KeySize);
       if (!records_.ReadRecord(session, id, record.get()))
-        throw EKRVException(20170, "Cannot retreive record for index");
+        throw EKRVException(errors::IndexRecordUnreadable, "Cannot retreive record for index");
       if (!CanInsertKey(session, record.get())) return false;
       InsertKey(session, record.get(), id);
     }
@@ -117,7 +117,8 @@ void TKRVBTreeRecordIndex::DeleteKey(int32_t session, const std::byte* record, T
   TKRVBTreeProbe probe = ProbeOf(record, ColumnCount());
   probe.ID = &id;
   if (!Tree.Delete(session, probe))
-    throw EKRVException(20027, "Index error: cannot delete entry. Entry not found");
+    throw EKRVException(errors::IndexEntryNotFound,
+                        "Index error: cannot delete entry. Entry not found");
 }
 
 void TKRVBTreeRecordIndex::UpdateKey(int32_t session, const std::byte* oldRecord,
@@ -187,7 +188,7 @@ int64_t TKRVBTreeRecordIndex::GetRecNo(int32_t session, TKRVRecordID id,
 TKRVRecordID TKRVBTreeRecordIndex::SeekRecNo(int32_t session, int64_t number) const {
   TKRVKeyPath path;
   if (!Tree.SeekNumber(session, number - 1, path))
-    throw EKRVException(20075, "Cannot set RecNo greater than RecordCount");
+    throw EKRVException(errors::RecordNumberTooLarge, "Cannot set RecNo greater than RecordCount");
   return RecordAt(session, path);
 }
 

@@ -24,7 +24,8 @@ struct TKRVBlobDescriptor {
   uint8_t CompressionMode = 0;
 };
 
-// Damaged images raise EKRVException with a code from 10079 to 10103.
+// Damaged images raise EKRVException with a code from errors::BlobReadSeek to
+// errors::BlobStartSeek.
 //
 // The last block that was read or written is kept plain and compressed when it is left. So the
 // image is whole only after Flush.

@@ -14,8 +14,8 @@ namespace krv {
 // ignore `size`, but for Bytes and VarBytes, which are ordered byte by byte.
 using FieldComparator = int (*)(const std::byte* left, const std::byte* right, size_t size);
 
-// Look it up once for a column, not once for a record. Throws (30047) for types without an order
-// (BLOBs).
+// Look it up once for a column, not once for a record. Throws (TypeWithoutOrder) for types without
+// an order (BLOBs).
 FieldComparator GetFieldComparator(BaseType type, bool ignoreCase);
 
 }  // namespace krv

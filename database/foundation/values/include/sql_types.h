@@ -149,7 +149,8 @@ AdvancedType SQLNameToAdvancedType(std::string_view name);  // in any case; None
 BaseType AdvancedTypeToBaseType(AdvancedType type);         // None when unknown
 AdvancedType BaseTypeToAdvancedType(BaseType type);         // None when unknown
 TFieldType AdvancedTypeToFieldType(AdvancedType type);      // ftUnknown when unknown
-AdvancedType FieldTypeToAdvancedType(TFieldType type);      // 30289 for a type the engine lacks
+AdvancedType FieldTypeToAdvancedType(
+    TFieldType type);  // FieldTypeUnknown for a type the engine lacks
 std::string_view AdvancedTypeToSQLName(AdvancedType type);  // "Unknown" when unknown
 std::string_view BaseTypeToSQLName(BaseType type);          // "Unknown" when unknown
 
@@ -195,7 +196,7 @@ constexpr bool IsCastableAdvancedType(AdvancedType type) {
 }
 
 // The bytes that a value takes in a record; `length` is the column's, in characters or bytes.
-// Throws (30050) for an unknown type.
+// Throws (SqlTypeUnknown) for an unknown type.
 size_t GetDataTypeSize(BaseType type, size_t length);
 
 }  // namespace krv

@@ -35,7 +35,7 @@ class TKRVVariant {
 
   BaseType DataType() const { return type_; }
   bool IsNull() const { return null_; }
-  void CheckNotNull() const;  // 30016 for null
+  void CheckNotNull() const;  // ValueIsNull for null
   void SetNull() { null_ = true; }
   void Clear(BaseType type = BaseType::None);  // null of that type
 
@@ -51,7 +51,8 @@ class TKRVVariant {
   void SetData(std::span<const std::byte> data, BaseType type);
   void SetReference(std::span<const std::byte> data, BaseType type);
 
-  // Copies the bytes out. False for null and for empty text; throws (20056) when they don't fit.
+  // Copies the bytes out. False for null and for empty text; throws (BufferTooSmall) when they
+  // don't fit.
   bool GetData(std::span<std::byte> buffer) const;
 
   // The quick way for callers who know the type: no conversion, no check. T is the C++ type of that
@@ -77,14 +78,15 @@ class TKRVVariant {
 
   int64_t GetStringLength() const;  // in characters; -1 for null and for what is no text
 
-  // Converts the value. ConvertToType raises 30051 or 30052 and leaves it untouched when that can't
-  // be done; SetDataType makes it a null of the new type instead.
+  // Converts the value. ConvertToType raises ConversionFailedForValue or ConversionImpossible and
+  // leaves it untouched when that can't be done; SetDataType makes it a null of the new type
+  // instead.
   void ConvertToType(BaseType type);
   void SetDataType(BaseType type);
   void ReadLargeObjectAsText();  // wide text of a WIDEMEMO; other values than large objects stay
 
-  // The getters convert to the wanted type, and raise 30016 for null. The setters convert to the
-  // value's own type, which it keeps; only a value without type takes the setter's. Empty text
+  // The getters convert to the wanted type, and raise ValueIsNull for null. The setters convert to
+  // the value's own type, which it keeps; only a value without type takes the setter's. Empty text
   // makes a null. Conversions to a narrower integer keep the low bits.
   int8_t GetAsShortInt() const { return Get<int8_t>(BaseType::ShortInt); }
   int16_t GetAsSmallInt() const { return Get<int16_t>(BaseType::SmallInt); }
@@ -130,15 +132,17 @@ class TKRVVariant {
 
   // Arithmetic in place, in the common type of both (GetCommonBaseDataType); integers have at least
   // 32 bits, wrap at their width and divide as integers, text is joined by Add. Nulls: x + null =
-  // null, but text stays text; null + x = x; a product or quotient with null is null. 30124, 30126
-  // and 30127 for types that don't compute, 30128 for a division by zero or one that overflows.
+  // null, but text stays text; null + x = x; a product or quotient with null is null.
+  // AdditionImpossible, SubtractionImpossible and MultiplicationImpossible for types that don't
+  // compute, DivisionImpossible for a division by zero or one that overflows.
   void Add(const TKRVVariant& other);
   void Multiply(const TKRVVariant& other);
   void Divide(const TKRVVariant& other);
-  void Negate();  // 30123 for types that don't compute
+  void Negate();  // NegationImpossible for types that don't compute
 
   // Below 0, 0 or above 0. A null comes before every value and equals another null. With `partial`,
-  // two texts are compared over the length of the shorter. 30044 for types that don't compare.
+  // two texts are compared over the length of the shorter. TypesNotComparable for types that don't
+  // compare.
   int Compare(const TKRVVariant& other, bool ignoreCase = false, bool partial = false) const;
 
   // The form in which definitions store a value; a null has no bytes but keeps its type.

@@ -70,7 +70,7 @@ TKRVSession& DefaultSession();
 
 // By name, in any case; an empty name is the default session.
 TKRVSession* FindSession(std::string_view name);  // null when there is none
-TKRVSession& GetSession(std::string_view name);   // 20002 when there is none
+TKRVSession& GetSession(std::string_view name);   // SessionNameInvalid when there is none
 
 // Ends the work of all sessions, the last one first, which closes their databases and data sets.
 // The session components themselves belong to whoever made them.

@@ -50,7 +50,7 @@ class TKRVDataSet : public TDataSet {
   virtual void Disconnect();  // lets go of the database
   void CheckCanClose() const override;
 
-  void Post() override;  // 10029 while closed, 10030 while no record is edited
+  void Post() override;  // InsertNotOpen while closed, InsertReadOnly while no record is edited
 
   int64_t GetRecordCount() override;
   int64_t GetRecNo() override;

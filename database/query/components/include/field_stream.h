@@ -12,8 +12,8 @@ class TKRVLocalBLOBStream;
 // which also raises what then went wrong.
 class TKRVBLOBStream : public TKRVStream {
  public:
-  // Throws when writing to a data set that is read-only (10106) or isn't being edited (10111).
-  // bmWrite starts with an empty value.
+  // Throws when writing to a data set that is read-only (BlobStreamReadOnlyDataSet) or isn't being
+  // edited (BlobWriteNotEditing). bmWrite starts with an empty value.
   TKRVBLOBStream(TKRVDataSet& dataSet, TField& field, TBlobStreamMode mode);
   ~TKRVBLOBStream() override;
 

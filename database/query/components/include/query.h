@@ -45,14 +45,14 @@ class TKRVQuery : public TKRVDataSet {
                            std::vector<TField*>& detailFields) const;
 
   // A prepared query has its processor, with the text and RequestLive as they were then. Running
-  // prepares it, and the end of the run or of its rows unprepares it. Preparing raises 30141 while
-  // it is open, and 30142 without a statement.
+  // prepares it, and the end of the run or of its rows unprepares it. Preparing raises
+  // PrepareWhileOpen while it is open, and PrepareWithoutStatement without a statement.
   bool Prepared() const { return context_ != nullptr; }
   void SetPrepared(bool prepared);
   void UnPrepare() { SetPrepared(false); }
 
-  // Open runs the text and shows the rows of its last statement; 20001 when that gives none.
-  // ExecSQL wants no rows. Run opens the query when there are rows, and says so.
+  // Open runs the text and shows the rows of its last statement; TableHandleMissing when that gives
+  // none. ExecSQL wants no rows. Run opens the query when there are rows, and says so.
   void ExecSQL();
   bool Run();
   // By all statements that were completed, also when another one failed; -1: none has begun yet.

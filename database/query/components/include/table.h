@@ -52,9 +52,9 @@ class TKRVTable : public TKRVDataSet {
   TField& GetIndexField(size_t index) const;
   void SetIndexField(size_t index, const TField& value) { GetIndexField(index).Assign(value); }
 
-  // An index that isn't stored, for as long as the table is open (10311 and 10319 while it isn't).
-  // The first finds or makes it and gives its name. The second makes it the current one, and shows
-  // only the first of the records that are equal in it.
+  // An index that isn't stored, for as long as the table is open (AddTemporaryIndexInUse and
+  // DropTemporaryIndexInUse while it isn't). The first finds or makes it and gives its name. The
+  // second makes it the current one, and shows only the first of the records that are equal in it.
   std::string CreateTemporaryIndex(std::span<const TKRVIndexColumn> columns);
   void ActivateTemporaryIndex(std::span<const TKRVIndexColumn> columns);
 
@@ -79,7 +79,8 @@ class TKRVTable : public TKRVDataSet {
   void SetMasterFields(std::string_view names) { masterLink_.SetFieldNames(names); }
   TDataSource* GetDataSource() const override { return MasterSource(); }
 
-  int64_t GetLastAutoincValue(std::string_view field);  // that this session drew; 30012 when none
+  int64_t GetLastAutoincValue(
+      std::string_view field);  // that this session drew; AutoincFieldUnknown when none
   int64_t GetLastAutoincValue(size_t fieldIndex);
 
   // The table as a whole, while closed. None of these runs within a transaction, but for

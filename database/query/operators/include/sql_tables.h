@@ -40,14 +40,14 @@ class TKRVSQLTables {
     void operator()(TOpenTable* table) const { tables->Keep(table); }
   };
   using TTablePtr = std::unique_ptr<TOpenTable, TReturn>;
-  TTablePtr Open(const TKRVTableName& name);  // 10303 when it can't be opened
+  TTablePtr Open(const TKRVTableName& name);  // TableNotOpened when it can't be opened
   // One that nobody else uses, in whatever state it was.
   std::unique_ptr<TOpenTable> OpenAlone(const TKRVTableName& name) {
     return std::make_unique<TOpenTable>(FindSession(name), name);
   }
 
   // Keeps others from changing a table that a statement reads: from its first row until Unlock.
-  // 20225 when it stays locked.
+  // StatementTableLocked when it stays locked.
   void LockForReading(TKRVLocalCursor& cursor);
   void Unlock(TKRVLocalCursor& cursor) noexcept;  // if it is locked
 

@@ -1,4 +1,5 @@
-// What the filter of a data set may ask of its database: LASTAUTOINC, but no subquery (30603).
+// What the filter of a data set may ask of its database: LASTAUTOINC, but no subquery
+// (FilterWithSubquery).
 #pragma once
 
 #include "expression_parser.h"

@@ -9,8 +9,8 @@ namespace krv {
 // field's type. Large objects take the bytes of text and of other large objects as they are. While
 // the record is a new one, `isInsert` is set.
 //
-// 30051 names a field whose type has no such value, 30612 one that is too short for it; 30610 and
-// 30614 are those of record_fields.h.
+// ConversionFailedForValue names a field whose type has no such value, TextTooLong one that is too
+// short for it; ValueOutOfRange and CharacterUnknown are those of record_fields.h.
 void AssignValueToField(TKRVLocalCursor& cursor, size_t field, const TKRVVariant& value,
                         bool isInsert);
 

@@ -11,7 +11,7 @@ namespace krv {
 
 struct TKRVTableCopyOptions : TKRVCopyOptions {
   bool CopyIndexes = true;
-  bool Overwrite = false;  // a table of that name; otherwise 30448
+  bool Overwrite = false;  // a table of that name; otherwise CopyTableExists
 };
 
 // Copies a table into another database, or under another name. With IgnoreErrors, what can't be
@@ -22,7 +22,7 @@ bool CopyTable(TKRVLocalSession& source, std::string_view name, TKRVLocalSession
 // Gives a table another structure. Its data go along: columns are matched by ObjectID, else by
 // name. The old table stays until the new one is complete; when that fails, or Progress ends it,
 // nothing has changed. False in the latter case, and when the old table can't be deleted; `log`
-// says why. 20180 within a transaction.
+// says why. RestructureInTransaction within a transaction.
 bool RestructureTable(TKRVLocalSession& session, std::string_view name,
                       const TKRVTableStructure& wanted, const TKRVCopyOptions& options,
                       std::string& log);

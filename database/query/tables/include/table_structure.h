@@ -23,7 +23,7 @@ class TKRVAdvFieldDefs : public TKRVMetaObjectDefs<TKRVAdvFieldDef> {
   TKRVAdvFieldDef& AddFieldDef(std::string_view name, AdvancedType type, int32_t length = 0);
 
   using TKRVMetaObjectDefs::Delete;
-  void Delete(std::string_view name);  // 30349 when there is no such field
+  void Delete(std::string_view name);  // DropFieldUnknown when there is no such field
 };
 
 struct TKRVTableStructure {
@@ -37,13 +37,14 @@ TKRVAdvFieldDefs EngineFieldDefsToAdvFieldDefs(const TKRVLocalCursor& cursor);
 // Of the table that the cursor has open, without temporary indexes.
 TKRVTableStructure ReadStructure(const TKRVLocalCursor& cursor);
 
-// Makes an empty table, in place of one of that name. 20182 within a transaction; 30453 for text
-// without a length, 20257 for BLOBs with an impossible compression mode. The table may be there to
-// take the place of another one, `laterName`.
+// Makes an empty table, in place of one of that name. CreateTableInTransaction within a
+// transaction; CreateTableTaken for text without a length, CompressionModeInvalid for BLOBs with an
+// impossible compression mode. The table may be there to take the place of another one,
+// `laterName`.
 void CreateTable(TKRVLocalSession& session, std::string_view name,
                  const TKRVTableStructure& structure, std::string_view laterName = {});
 
-// Throws (30047) when the field's type has no order that an index could keep.
+// Throws (TypeWithoutOrder) when the field's type has no order that an index could keep.
 void CheckIndexable(const TKRVFieldDef& field);
 
 }  // namespace krv

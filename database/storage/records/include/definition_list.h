@@ -66,11 +66,12 @@ class TKRVMetaObjectDefs {
   Def* FindByName(std::string_view name) { return const_cast<Def*>(At(IndexOfName(name))); }
   Def* FindByObjectID(int32_t id) { return const_cast<Def*>(At(IndexOfObjectID(id))); }
 
-  // Throws (10424) when two items have the same name.
+  // Throws (NameTaken) when two items have the same name.
   void CheckNames() const {
     for (size_t i = 1; i < items_.size(); ++i) {
       if (IndexOfName(items_[i].Name) != static_cast<int>(i)) {
-        throw EKRVException::CreateFmt(10424, "Duplicate field name %s", items_[i].Name);
+        throw EKRVException::CreateFmt(errors::NameTaken, "Duplicate field name %s",
+                                       items_[i].Name);
       }
     }
   }

@@ -40,7 +40,7 @@ struct TKRVFieldDef : TKRVMetaObjectDef {
   int64_t AutoincMaxValue = std::numeric_limits<int64_t>::max();  // 0: none
   bool AutoincCycled = false;
 
-  // Throws (30007) for a type that no record can hold.
+  // Throws (FieldTypeUnsupported) for a type that no record can hold.
   void SetDataType(AdvancedType type, int32_t length);
 
   void LoadFromStream(TKRVStream& stream);

@@ -12,8 +12,9 @@ namespace krv {
 void ReferToField(const std::byte* record, size_t fieldNo, const TKRVFieldDef& field,
                   TKRVVariant& value);
 
-// The value in the field's type: 30610 for a number that is too large for it, 30614 for text with a
-// character that it doesn't have. Narrow text has the 255 characters of code page 1252.
+// The value in the field's type: ValueOutOfRange for a number that is too large for it,
+// CharacterUnknown for text with a character that it doesn't have. Narrow text has the 255
+// characters of code page 1252.
 TKRVVariant ConvertToFieldType(const TKRVVariant& value, const TKRVFieldDef& field);
 
 // The same, into the record. Text that is too long is cut. A BLOB field, whose value only a stream

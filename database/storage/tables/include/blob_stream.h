@@ -16,7 +16,7 @@ class TKRVCompressedBLOBStream;
 
 enum class TKRVBlobOpenMode : uint8_t {
   Write,      // starts empty
-  Read,       // 10115 and 10116 for writes
+  Read,       // BlobStreamReadOnly and BlobResizeReadOnly for writes
   ReadWrite,  // starts with the value
 };
 

@@ -123,7 +123,8 @@ class TKRVCursor {
 
   // The same in the form of data sets, in which SHORTINT has 2 bytes, CARDINAL 8, and SINGLE and
   // EXTENDED are 8-byte numbers. False for NULL; without `value`, or for a BLOB, only that is
-  // answered. Setting no value, or empty text, makes the field NULL. 10005, 10006 for bad numbers.
+  // answered. Setting no value, or empty text, makes the field NULL. ReadFieldBeyondEnd,
+  // WriteFieldBeyondEnd for bad numbers.
   bool GetFieldData(size_t field, std::byte* value, const std::byte* record) const;
   void SetFieldData(size_t field, const std::byte* value, std::byte* record);
 
@@ -201,18 +202,19 @@ class TKRVLocalCursor : public TKRVCursor {
   ~TKRVLocalCursor();  // closes
 
   // Operations on whole tables; the cursor ends closed. CreateTable replaces a table of that name.
-  // They throw when there is no such table (20132 to 20134) and when another cursor has it open
-  // (20017, 10150).
+  // They throw when there is no such table (DeleteTableUnknown, RenameTableUnknown, TableUnknown)
+  // and when another cursor has it open (DeleteTableInUse, TableInUse).
   void CreateTable(const TKRVFieldDefs& fields, const TKRVIndexDefs& indexes = {},
                    const TKRVConstraintDefs& constraints = {});
   void DeleteTable();
   void EmptyTable();
-  void RenameTable(std::string_view newName);  // 30451, 30452 for a name that is taken
+  void RenameTable(
+      std::string_view newName);  // TableExists, RenameTableTaken for a name that is taken
   // Both cursors have their tables open, exclusively. They end closed, and each table has the
   // other's name: so a rebuilt table takes the place of the old one in one step.
   void ExchangeNames(TKRVLocalCursor& other);
 
-  void Open();  // before the first record; 10028 when there is no such table
+  void Open();  // before the first record; CursorTableMissing when there is no such table
   void Close();
   bool IsOpen() const { return tableData_ != nullptr; }
 
@@ -220,8 +222,8 @@ class TKRVLocalCursor : public TKRVCursor {
   void InitFieldDefs();
 
   void RenameField(std::string_view oldName, std::string_view newName);
-  void AddIndex(const TKRVIndexDef& index);  // 20022 when the name is taken
-  void DeleteIndex(std::string_view name);   // 20021 when there is none
+  void AddIndex(const TKRVIndexDef& index);  // IndexNameTaken when the name is taken
+  void DeleteIndex(std::string_view name);   // DropIndexUnknown when there is none
   void DeleteAllIndexes();
 
   // Finds or makes an index that sorts by these columns and returns its name. It lasts as long as
@@ -261,7 +263,8 @@ class TKRVLocalCursor : public TKRVCursor {
   bool LocateByComparison(std::string_view field, TKRVKeyRelation relation,
                           const TKRVVariant& value);
   // The nearest record whose key in the current index stands so to `key`, the first `fieldCount`
-  // columns of the index (0: all) as fields of a record buffer. 20258 without an index.
+  // columns of the index (0: all) as fields of a record buffer. KeyBufferWithoutIndex without an
+  // index.
   bool FindKey(TKRVKeyRelation relation, const std::byte* key, int32_t fieldCount);
 
   // Editing, in the terms of data sets. The stored record is compared with what the user saw, so
@@ -280,7 +283,8 @@ class TKRVLocalCursor : public TKRVCursor {
   void Remove();
   int64_t RemoveAll();  // whatever the filters say; nobody may be editing. Returns how many
   bool CheckConstraints(bool isInsert);
-  int64_t GetLastAutoincValue(size_t field);  // that this session drew; 30012 when none
+  int64_t GetLastAutoincValue(
+      size_t field);  // that this session drew; AutoincFieldUnknown when none
 
   // Adds a record, as it is, to a temporary table without indexes and BLOB fields. The cursor stays
   // where it is.
@@ -288,7 +292,7 @@ class TKRVLocalCursor : public TKRVCursor {
 
   // A BLOB field of RecordBuffer, counted in FieldDefs. The cursor owns the stream until CloseBlob,
   // which stores what was written in RecordBuffer. Null when another user deleted the record;
-  // 10115 when the field is already open for writing.
+  // BlobStreamReadOnly when the field is already open for writing.
   TKRVLocalBLOBStream* OpenBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert = false,
                                 bool isEdit = false);
   // For whoever scans, and so keeps the record from changing: the field is one of the table's, and

@@ -26,7 +26,7 @@ class TKRVDatabaseData {
 
   const std::string Name;  // of a file its path; "MEMORY" and "TEMP" have none
   bool ReadOnly = false;
-  void RequireWritable() const;  // 20251
+  void RequireWritable() const;  // DatabaseReadOnly
   bool MultiUser = false;
 
   // For copying a damaged file: reads all that can be read, also records from pages that seem

@@ -24,14 +24,15 @@ class TKRVBaseFieldManager {
   bool HasBlobFields() const { return !blobFields_.empty(); }
   const std::vector<size_t>& BlobFields() const { return blobFields_; }
 
-  // Throws (20160) when the maximum is passed, unless the field cycles.
+  // Throws (AutoincExhausted) when the maximum is passed, unless the field cycles.
   int64_t GetNextAutoincValue(size_t field);
 
   void ApplyDefaults(std::byte* record) const;  // but those of BLOB fields
   // Autoincrement fields that are NULL get their next value; a value that is there pulls the
   // counter along. The session remembers either.
   void ApplyAutoincValues(TKRVBaseSession& session, std::byte* record);
-  int64_t GetLastAutoincValue(const TKRVBaseSession& session, size_t field) const;  // 30012
+  int64_t GetLastAutoincValue(const TKRVBaseSession& session,
+                              size_t field) const;  // AutoincFieldUnknown
 
   // Between a record buffer and the stored form, which is the same but for BLOB fields: these keep
   // the first 6 of their 10 bytes.

@@ -18,7 +18,7 @@ class FieldSearch : public TKRVBaseExpression {
   explicit FieldSearch(TKRVLocalCursor& cursor, TKRVLocalCursor::LocateOptions options = {})
       : cursor_(cursor), options_(options) {}
 
-  // Throws (30115) when the cursor has no such field.
+  // Throws (FieldUnknown) when the cursor has no such field.
   void Add(std::string_view field, TKRVKeyRelation relation, const TKRVVariant& value);
 
   void AssignRecordBuffer(const std::byte* record) override { record_ = record; }

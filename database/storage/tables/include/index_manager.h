@@ -27,7 +27,7 @@ class TKRVBaseIndexManager {
   TKRVIndexDefs Defs;
   void SetDefs(const TKRVIndexDefs& defs);  // others than before: no open index stays
 
-  TKRVBTreeRecordIndex& GetIndex(int32_t id);  // 20018 when there is none
+  TKRVBTreeRecordIndex& GetIndex(int32_t id);  // IndexMissing when there is none
   TKRVPageManager& TemporaryPages() { return temporaryPages_; }
 
   // Build trees over the records there are. AddIndex gives the index its ID and returns it.

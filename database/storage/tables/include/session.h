@@ -56,18 +56,19 @@ class TKRVLocalSession : public TKRVBaseSession {
   int32_t ExtentPageCount = 8;
 
   // All sessions of a process that name the same file share it. Throws when one is multi-user and
-  // the other is not (20235), and for a wrong password (30445).
+  // the other is not (OtherUserMode), and for a wrong password (PasswordWrong).
   void SetConnected(bool connected);
   bool GetConnected() const { return databaseData_ != nullptr; }
 
-  // Creates the file; the session stays disconnected. Throws (20092) when the database is open.
+  // Creates the file; the session stays disconnected. Throws (DatabaseAlreadyOpen) when the
+  // database is open.
   void CreateDatabase();
 
   std::vector<std::string> GetTablesList();
   bool TableExists(std::string_view name);
 
   // Without a transaction, each change is committed by itself. With `flushBuffers`, a commit
-  // returns when the data is on the disk. 20229 without a transaction.
+  // returns when the data is on the disk. NotInTransaction without a transaction.
   void StartTransaction() { InTransaction = true; }
   void Commit(bool flushBuffers = false);
   void Rollback();

@@ -55,8 +55,9 @@ class TKRVTableData {
 
   // Structure.
   void RenameField(std::string_view oldName, std::string_view newName);
-  void CreateIndex(TKRVCursor& cursor, const TKRVIndexDef& index);  // 20022 when the name is taken
-  void DropIndex(TKRVCursor& cursor, std::string_view name);        // 20021 when there is none
+  void CreateIndex(TKRVCursor& cursor,
+                   const TKRVIndexDef& index);  // IndexNameTaken when the name is taken
+  void DropIndex(TKRVCursor& cursor, std::string_view name);  // DropIndexUnknown when there is none
   void DropAllIndexes(TKRVCursor& cursor);
   std::string CreateTemporaryIndex(TKRVCursor& cursor, std::span<const TKRVIndexColumn> columns);
 
@@ -113,7 +114,8 @@ class TKRVTableData {
   // Locks against other processes and sessions. Called with the lock of the database, which the
   // waiting ones leave to other threads: they try for `tries` times `delayMs`, and are false then.
   virtual TKRVLockAnswer LockTable(int32_t session, TKRVTableLockType);
-  // 20273 when this session and another one wait for each other: it has to undo its transaction.
+  // WaitInCircle when this session and another one wait for each other: it has to undo its
+  // transaction.
   bool WaitForTable(int32_t session, TKRVTableLockType type, int tries, int delayMs);
   virtual void UnlockTable(int32_t session, TKRVTableLockType, bool onlyIfHeld);
   virtual TKRVLockAnswer LockRecord(int32_t session, TKRVRecordID);

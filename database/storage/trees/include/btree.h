@@ -64,7 +64,7 @@ class TKRVBTree {
                                 (keys_.KeySize + TKRVBTreePage::kChildSize));
   }
 
-  // Throws (20028 to 20034) at the first inconsistency in the tree.
+  // Throws (IndexLeafOrder to IndexLeafLink) at the first inconsistency in the tree.
   void CheckIntegrity(int32_t session) const;
 
  private:

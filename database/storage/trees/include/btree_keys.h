@@ -68,7 +68,7 @@ class TKRVBTreeKeyRef {
 // the entries must still be stored as they were when their keys were made.
 class TKRVRecordKeyRef : public TKRVBTreeKeyRef {
  public:
-  // Throws (20043) when a column names no field.
+  // Throws (IndexFieldMissing) when a column names no field.
   TKRVRecordKeyRef(const TKRVIndexDef& index, const TKRVFieldDefs& fields,
                    TKRVBaseRecordManager& records);
 

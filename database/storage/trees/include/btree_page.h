@@ -30,8 +30,8 @@ class TKRVBTreePage {
   static constexpr size_t kHeaderSize = 18;
   static constexpr size_t kChildSize = 4;
 
-  // Takes the sizes of the tree that the page should belong to; throws (20036) when the page
-  // doesn't match them.
+  // Takes the sizes of the tree that the page should belong to; throws (IndexPageDamaged) when the
+  // page doesn't match them.
   TKRVBTreePage(HeldPage page, size_t dataSize, size_t keySize, size_t leafValueSize)
       : page_(std::move(page)), data_(page_.Data()), dataSize_(dataSize), keySize_(keySize) {
     SetValueSize(leafValueSize);
@@ -126,7 +126,7 @@ class TKRVBTreePage {
   void SetCount(size_t count) { Change(14, static_cast<uint16_t>(count)); }
 
   [[noreturn]] static void FailCorrupt() {
-    throw EKRVException(20036, "Invalid index page. Possibly data is corrupted");
+    throw EKRVException(errors::IndexPageDamaged, "Invalid index page. Possibly data is corrupted");
   }
 
  private:

@@ -30,8 +30,10 @@ class TKRVBTreePageIndex {
   // FindPageWithRoom and AddUsage in one descent, for the commonest case.
   std::optional<int32_t> TakeRoomInLastPage(int32_t session, size_t amount);
 
-  void AddUsage(int32_t session, size_t amount, int32_t pageNo);     // 20106 when it doesn't fit
-  void RemoveUsage(int32_t session, size_t amount, int32_t pageNo);  // 20111 for unknown pages
+  void AddUsage(int32_t session, size_t amount,
+                int32_t pageNo);  // PageListFull when it doesn't fit
+  void RemoveUsage(int32_t session, size_t amount,
+                   int32_t pageNo);  // PageListPageInvalid for unknown pages
 
   std::optional<int32_t> GetFirstPage(int32_t session) const;
   std::optional<int32_t> GetLastPage(int32_t session) const;
@@ -57,7 +59,8 @@ class TKRVBTreeRecordPageIndex : public TKRVBTreePageIndex {
   using TKRVBTreePageIndex::TKRVBTreePageIndex;
   size_t RecordsPerPage = 0;
 
-  // Records are counted from 0 in storage order. Throws (20113) beyond the last one.
+  // Records are counted from 0 in storage order. Throws (PageListPositionTooLarge) beyond the last
+  // one.
   struct Place {
     int32_t PageNo;
     int64_t IndexInPage;

@@ -46,8 +46,8 @@ class TKRVBTreeRecordIndex {
   // with the same key: such an index must not stay.
   bool Create(int32_t session);
 
-  // A record is stored before its key goes in, and is still as it was when its key goes out. 20027
-  // when the tree lacks the old key.
+  // A record is stored before its key goes in, and is still as it was when its key goes out.
+  // IndexEntryNotFound when the tree lacks the old key.
   void InsertKey(int32_t session, const std::byte* record, TKRVRecordID id);
   void DeleteKey(int32_t session, const std::byte* record, TKRVRecordID id);
   void UpdateKey(int32_t session, const std::byte* oldRecord, const std::byte* newRecord,
@@ -96,7 +96,8 @@ class TKRVBTreeRecordIndex {
 
   // Places in the order of the index, from 1.
   int64_t GetRecNo(int32_t session, TKRVRecordID id, const std::byte* record) const;  // or -1
-  TKRVRecordID SeekRecNo(int32_t session, int64_t number) const;  // 20075 beyond the last one
+  TKRVRecordID SeekRecNo(int32_t session,
+                         int64_t number) const;  // RecordNumberTooLarge beyond the last one
 
   int64_t EstimateKeyCount(int32_t session, const TKRVIndexBound& low, const TKRVIndexBound& high,
                            int64_t recordCount) const;

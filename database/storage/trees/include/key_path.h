@@ -30,7 +30,7 @@ struct TKRVKeyPath {
 
   void Clear() { Count = 0; }
   void Push(int32_t pageNo, size_t position, size_t count) {
-    if (Count == kMaxLevels) throw EKRVException(20051, "Invalid index key path");
+    if (Count == kMaxLevels) throw EKRVException(errors::KeyPathInvalid, "Invalid index key path");
     Levels[Count++] = {pageNo, static_cast<int32_t>(position), static_cast<int32_t>(count)};
   }
   Level& Leaf() { return Levels[Count - 1]; }
@@ -38,7 +38,7 @@ struct TKRVKeyPath {
 
   // Both in one tree, with no change between them.
   std::strong_ordering operator<=>(const TKRVKeyPath& other) const {
-    if (Count != other.Count) throw EKRVException(20051, "Invalid index key path");
+    if (Count != other.Count) throw EKRVException(errors::KeyPathInvalid, "Invalid index key path");
     for (int32_t i = 0; i < Count; ++i) {
       if (Levels[i].Position != other.Levels[i].Position)
         return Levels[i].Position <=> other.Levels[i].Position;
