@@ -1,5 +1,8 @@
 // Text on raster ports, from a small font server.
 
+#include <ctime>
+#include <random>
+
 #include "test_canvas.h"
 #include "test_square_font.h"
 
@@ -159,6 +162,48 @@ TEST_F(Text, HitTests) {
     EXPECT_EQ(hit({3, 0, 4, 4}), OLMHitOutside);
   }
   EXPECT_EQ(Picture(0), "............");
+}
+
+TEST_F(Text, HitsAreWhatIsPainted) {
+  std::mt19937 random(2);
+  for (const uint8_t format : {OLMGlyphMaps1Bit, OLMGlyphMaps4Bit, OLMGlyphMaps8Bit}) {
+    font.format = format;
+    NewPage(OLMFamilyGray, 12, 4);
+    draw.Rect(port, 0, 0, 8, 4);
+    Succeeds(draw.Clip(port));
+    draw.NewPath(port);
+    draw.MoveTo(port, 0, 0);
+    const OLMTextRun run = Glyphs(2);
+    Succeeds(draw.Show(port, &run, OLMShowFill, nullptr));
+    for (int round = 0; round < 200; ++round) {
+      const auto x = static_cast<int16_t>(random() % 12), y = static_cast<int16_t>(random() % 4);
+      const auto width = static_cast<int16_t>(1 + random() % 5);
+      const OLMDeviceRect rect = {x, y, static_cast<int16_t>(x + width),
+                                  static_cast<int16_t>(y + 1)};
+      const std::string hit = Picture(y).substr(static_cast<size_t>(x), static_cast<size_t>(width));
+      const bool isPainted = hit.find_first_not_of('.') != std::string::npos;
+      EXPECT_EQ(OLMRasterPortInterface.InShow(port, &rect, &run, OLMShowFill),
+                isPainted ? OLMHitPart : OLMHitOutside)
+          << x << ',' << y;
+    }
+  }
+}
+
+// Two glyphs at the ends of device space: all between them would take gigabytes.
+TEST_F(Text, HitTestsOfLongTextsTakeLittleTimeAndMemory) {
+  OLMTextRun last = Glyphs(1, OLMRunAbsolute, 30000);
+  last.originY = 30000 * kOne;
+  OLMTextRun first = Glyphs(1, OLMRunAbsolute, -30000);
+  first.originY = -30000 * kOne;
+  first.next = &last;
+  for (const uint8_t format : {OLMGlyphMaps1Bit, OLMGlyphMaps8Bit}) {
+    font.format = format;
+    const std::clock_t start = std::clock();
+    const OLMDeviceRect mouse = {4, 1, 8, 3}, everywhere = {-32000, -32000, 32000, 32000};
+    EXPECT_EQ(OLMRasterPortInterface.InShow(port, &mouse, &first, OLMShowFill), OLMHitOutside);
+    EXPECT_EQ(OLMRasterPortInterface.InShow(port, &everywhere, &first, OLMShowFill), OLMHitWhole);
+    EXPECT_LT(std::clock() - start, CLOCKS_PER_SEC / 2);
+  }
 }
 
 TEST_F(Text, FloatRunsKeepTheirWholeDesignVectors) {

@@ -108,6 +108,28 @@ bool GlyphMaps::AreAll(GlyphKind kind) const {
   return std::ranges::all_of(glyphs_, [&](const PlacedGlyph& glyph) { return glyph.kind == kind; });
 }
 
+bool GlyphMaps::AreWithin(const Rect16& rect) const {
+  if (AreAll(GlyphKind::Bits)) return !glyphs_.empty() && Contains(rect, bounds_);
+  bool coversAny = false;
+  Vector<uint8_t> pixels;
+  for (const PlacedGlyph& glyph : glyphs_) {
+    const Rect16 box = ToRect16(glyph.Bounds());
+    if (coversAny && Contains(rect, box)) continue;
+    const int width = box.right - box.left, height = box.bottom - box.top;
+    pixels.assign(static_cast<size_t>(width) * static_cast<size_t>(height), 0);
+    const PixelRows mask{{.bitsPerPixel = 8}, box, pixels.data(), static_cast<size_t>(width)};
+    AddGlyph(glyph, mask);
+    for (int y = box.top; y < box.bottom; ++y) {
+      for (int x = box.left; x < box.right; ++x) {
+        if (mask.Row(y)[x - box.left] == 0) continue;
+        if (x < rect.left || x >= rect.right || y < rect.top || y >= rect.bottom) return false;
+        coversAny = true;
+      }
+    }
+  }
+  return coversAny;
+}
+
 RunRef GlyphMaps::ToBitmapRun(const Rect16& area) const {
   RunRef run = NewBitmapRun(area);
   const BitmapRows rows = GetBitmapRows(*run);

@@ -112,11 +112,7 @@ HitResult RasterPort::InShow(const Rect16& rect, const OLMTextRun* runs, uint32_
   if (flags & OLMShowFill) {
     GlyphMaps glyphs;
     if (CollectGlyphs(text, GlyphOptionsOf(GetPortOptions() & ~OLMOptionAntiAliasText), glyphs)) {
-      const GlyphShape shape = ShapeOf(glyphs, kWholeRange, true);
-      hit = InCache(rect, *shape.run.get());
-      if (hit == HitResult::Part &&
-          InCache(rect, *RunIntersect(*shape.run.get(), *CurrentClipRun())) == HitResult::Outside)
-        hit = HitResult::Outside;
+      hit = HitGlyphs(glyphs, rect);
     } else {
       hit = hitOutlines(OLMShowFill);
     }
@@ -126,6 +122,23 @@ HitResult RasterPort::InShow(const Rect16& rect, const OLMTextRun* runs, uint32_
     hit = Together(hit.value_or(stroke), stroke);
   }
   return hit.value_or(HitResult::Outside);
+}
+
+// The shape is made only where the rectangle and the clip meet: a long text may reach far beyond.
+HitResult RasterPort::HitGlyphs(const GlyphMaps& glyphs, const Rect16& rect) {
+  const Run& clip = *CurrentClipRun();
+  if (const FloatMatrix* remainder = glyphs.Remainder(); remainder && !glyphs.Bounds().IsEmpty()) {
+    const RunBuffer box(RectCast<float>(glyphs.Bounds()), *remainder);
+    const HitResult hit = InCache(rect, *box.get());
+    const bool isHidden = hit == HitResult::Part &&
+                          InCache(rect, *RunIntersect(*box.get(), clip)) == HitResult::Outside;
+    return isHidden ? HitResult::Outside : hit;
+  }
+  if (glyphs.AreWithin(rect)) return HitResult::Whole;
+  Rect16 area;
+  if (!IntersectRect(rect, clip.bounds, area)) return HitResult::Outside;
+  const GlyphShape shape = ShapeOf(glyphs, area, true);
+  return RunIntersect(*shape.run.get(), clip)->IsEmpty() ? HitResult::Outside : HitResult::Part;
 }
 
 // False when the text has no place.

@@ -166,6 +166,7 @@ class RasterPort : public GStatePort {
   void ClipToText(Text& text);
   bool CollectGlyphs(Text& text, uint32_t options, GlyphMaps& glyphs);  // false: use outlines
   void PaintGlyphs(const GlyphMaps& glyphs);
+  HitResult HitGlyphs(const GlyphMaps& glyphs, const Rect16& rect);
   void DrawOutlines(Text& text, uint32_t mode, bool paints);
 
   // ---- raster_port_virtual_images.cpp ----
