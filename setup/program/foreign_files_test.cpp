@@ -1,6 +1,6 @@
 // A model of what installing and removing may change: random packages come and go on a machine with
-// foreign files in every folder, and runs are killed or meet a full disk. In the end the foreign
-// files are as they were, and nothing else is left.
+// foreign files in every folder, and runs are killed, meet a full disk or files in use. In the end
+// the foreign files are as they were, and nothing else is left.
 
 #include <random>
 #include <thread>
@@ -77,6 +77,11 @@ class ForeignFiles : public PackageTest {
     if (accident == 1)
       environment = {"LD_PRELOAD=" FULL_DISK_PROBE, "ASAN_OPTIONS=verify_asan_link_order=0",
                      "PROBE_WRITE_KB=" + std::to_string(Below(Below(2) ? 300 : 20'000))};
+    const fs::path used[] = {kRuntime, "C/WINDOWS/SYSTEM/NqWin32.dll",
+                             kInstalled / "Bin/RaVeDiv.exe", kSystem / "DRIVERS/Duvokey.sys",
+                             kInstalled / "Setup/DORWIN32.EXE"};
+    const fs::path& busy = used[Below(std::size(used))];
+    const auto user = Below(3) == 0 && machine.Has(busy) ? Use(busy) : platform::FileDescriptor();
     const pid_t child = Start(words);
     environment.clear();
     if (accident == 2) {
@@ -89,8 +94,9 @@ class ForeignFiles : public PackageTest {
     if (accident == 1 || words[0].starts_with("/R")) return;
     const std::string status = Text(kProductKey + "\\Setup", "SetupStatus");
     EXPECT_EQ(exitCode == 0, status == "0") << Log();
-    EXPECT_THAT(Log(), HasSubstr(status == "0" ? "successfully finished"
-                                               : "finished with errors (" + status + ')'));
+    EXPECT_THAT(Log(), HasSubstr(status == "0" || status == "-14"
+                                     ? "successfully finished"
+                                     : "finished with errors (" + status + ')'));
   }
 
  private:
@@ -98,6 +104,9 @@ class ForeignFiles : public PackageTest {
 };
 
 TEST_F(ForeignFiles, OutlastEveryInstallationAndNothingElseDoes) {
+  if (Below(3) == 0)
+    SetText("HKEY_LOCAL_MACHINE\\Software\\Microsoft\\Windows\\CurrentVersion", "VersionNumber",
+            "4.10");
   machine.Write(package / "alpha.key", "key");
   machine.Write(package / "beta.key", "key");
   for (int round = 0; round < 4; ++round) {
