@@ -64,17 +64,15 @@ InstallEngine::~InstallEngine() {
 
 int InstallEngine::RunInstall() {
   createdFolders_.clear();  // they are the installation's from now on
-  WriteSetupValues(options_, installTime_,
-                   languages);  // from here on a removal finds the application
+  // The record comes first, so that a removal finds what a killed run has left.
+  WriteSetupValues(options_, installTime_, languages);
   log_.OpenLog(options_.installFolder);
   const int failure = RunAbortable([this] {
     Say("");
     if (tempFolder_.Path().empty()) CreateTempFolder();  // an earlier run has removed it
     const ServerFileNames serverFiles = CollectServerFiles(
         AppendPath(PathPart(options_.configurationFile, kParentFolder), kKeyProfile));
-    for (const auto* names : {&serverFiles.servers, &serverFiles.hlm})
-      for (const std::string& name : *names) serverFiles_.Add(name);
-    CommitRegistry();
+    RecordServerFiles(serverFiles);
     InstallAndVerifyFiles(serverFiles);
     RegisterInstallation(serverFiles);
     RemoveTempFiles();
@@ -86,6 +84,15 @@ int InstallEngine::RunInstall() {
   }
   log_.Line(kLogFinished);
   return restartRequired_ ? status::kRestartRequired : status::kSuccess;
+}
+
+// Only the files that the package holds: another one of such a name isn't the setup's.
+void InstallEngine::RecordServerFiles(const ServerFileNames& serverFiles) const {
+  const std::string own = PathPart(ModuleFile(), kParentFolder);
+  for (const auto* names : {&serverFiles.servers, &serverFiles.hlm})
+    for (const std::string& name : *names)
+      if (FileExists(AppendPath(own, name))) serverFiles_.Add(name);
+  CommitRegistry();
 }
 
 void InstallEngine::InstallAndVerifyFiles(const ServerFileNames& serverFiles) {
@@ -216,6 +223,10 @@ InstallCode InstallEngine::InstallOneFile(size_t index, CInstallFile& file) {
   } else if (verdict != None) {
     return verdict;
   } else {
+    if (foundFiles_.Contains(files[index].name)) {  // from here on it is the setup's file
+      foundFiles_.Remove(files[index].name);
+      CommitRegistry();
+    }
     if (present) {
       GainAccess(file);
       if (!DriverMustStay(file)) ReportOnly([&] { file.Uninstall(); });

@@ -49,6 +49,7 @@ void WriteDriverInf(const std::string& driver) try {
   inf.Write(DriverInfText());
   inf.Close();
 } catch (const CBsrException&) {
+  RemoveFile(AppendPath(InfFolder(), kInfName));
   throw CInstallException(InstallCode::CannotInstall, driver, kInfName);
 }
 
@@ -119,7 +120,13 @@ void CallServerFunction(const std::string& library, const char* function, Instal
 }  // namespace
 
 void CInstallKernelDriver::OnInstall() {
-  WalkKernelDriver(TargetPath(), State::Running, true, InstallCode::CannotInstall);
+  const bool isNew = !HasKernelDriverService();
+  try {
+    WalkKernelDriver(TargetPath(), State::Running, true, InstallCode::CannotInstall);
+  } catch (const CInstallException&) {
+    if (isNew) ForgetService(kDriverName);  // it may have been created, and not started
+    throw;
+  }
 }
 
 void CInstallKernelDriver::OnUninstall() {

@@ -24,7 +24,8 @@ TEST_F(Removal, TakesOnlyWhatTheSetupPutThere) {
   Add("RaVeDiv.exe", Versioned(10));
   machine.Write(package / "DUVOKEY.INI",
                 "[General]\nInstall Folder=C:\\WINDOWS\\SYSTEM\nCompany Folder=C:\\Other\nx=1\n"
-                "[VaRur:one]\nServerFile=D:\\one.key\n[VaRur:two]\nx=1\n");
+                "[VaRur:one]\nServerFile=D:\\one.key\n[VaRur:two]\nx=1\n"
+                "[VaRur:three]\nServerFile=thesis.doc\n");
   machine.Write(package / "one.key", "key");
   InstallInto("C:\\Projects");
   const std::vector<fs::path> foreign = {
