@@ -79,7 +79,7 @@ class Codes : public FontEngine {
   void StartWithCodedFonts() {
     ASSERT_TRUE(Start(kCMapsOnly));
     for (const auto& file : std::filesystem::directory_iterator(kCodedFonts)) {
-      if (file.path().extension() == ".ttf") Install(file);
+      if (file.path().extension() != ".cmap") Install(file);
     }
     ASSERT_TRUE(AddFolder(Fonts()));
   }
@@ -171,6 +171,15 @@ class Codes : public FontEngine {
     ExpectBothWays(font, Predefined(KJEncodingUCS2LittleEndian), Swapped(U(text)), glyphs);
   }
 
+  std::vector<KJFontDict*> AllFonts() const {
+    std::vector<KJFontDict*> fonts;
+    for (int i = 0; KJFontGroup* group = KJGetIndexedFontGroup(context, "familyname", i); ++i) {
+      for (int k = 0; KJFontDict* font = KJGetIndexedFont(context, group, k); ++k)
+        fonts.push_back(font);
+    }
+    return fonts;
+  }
+
   // Every character has the glyph that fontTools finds, and every such glyph leads back to one.
   void ExpectAllCharacters(const std::string& name) {
     KJFontDict* font = Find(name);
@@ -211,6 +220,10 @@ TEST_F(Codes, EveryKindOfSubtableServesEveryEncoding) {
       {"MacJapanese", KJEncodingMacintosh, "A\x82\xA0", u"Aあ"},
       {"GBK", KJEncodingWindows, "A\xD6\xD0", u"A中"},
       {"Big5", KJEncodingWindows, "A\xA4\xA4", u"A中"},
+      {"AllOfCJK", KJEncodingWindows, "A\xB0\xA1", u"A가"},
+      {"AllOfCJK", KJEncodingMacintosh, "A\xB0\xA1", u"A가"},
+      {"ArabicOnly", KJEncodingWindows, "A\xC7", u"A\u0627"},
+      {"UniNamed", KJEncodingWindows, "A\xB2", u"A²"},
       {"Wansung", KJEncodingWindows, "A\xB0\xA1", u"A가"},
       {"SymbolMT", KJEncodingWindows, "Aa", u"Αα"},
       {"MacRoman0", KJEncodingMacintosh, "A\x8A", u"Aä"},
@@ -504,6 +517,67 @@ TEST_F(Codes, SingleByteCodePagesAgreeWithIconv) {
       ExpectBothWays(font, OfCodePage(codePage), text.substr(i, 32), Decode(font, part), part);
     }
   }
+}
+
+// An encoding is only a road to Unicode: in every font that can serve it, a text shows the glyphs
+// of its UTF-16, and its characters survive the way there and back.
+TEST_F(Codes, EveryEncodingShowsWhatUTF16Shows) {
+  StartWithCodedFonts();
+  const Path installed = machine.Folder() / "installed";
+  for (const Path& file : {Path(kDejaVuFolder) / "DejaVuSans.ttf", Path(kNotoFile),
+                           Path("/usr/share/fonts/opentype/urw-base35/NimbusSans-Regular.otf"),
+                           Path("/usr/share/fonts/type1/urw-base35/NimbusRoman-Regular.t1"),
+                           Path("/usr/share/fonts/truetype/wqy/wqy-microhei.ttc")}) {
+    ASSERT_TRUE(exists(file)) << file << " is missing; packages.txt lists its package";
+    create_directories(installed);
+    create_symlink(file, installed / file.filename());
+  }
+  ASSERT_TRUE(AddFolder(installed));
+  const KJEncoding* utf16 = Predefined(KJEncodingUTF16BigEndian);
+  const std::pair<KJEncoding*, const char*> kCases[] = {
+      {OfCodePage(932), "CP932"},          {OfCodePage(936), "CP936"},
+      {OfCodePage(949), "CP949"},          {OfCodePage(950), "CP950"},
+      {OfCodePage(1250), "CP1250"},        {OfCodePage(1251), "CP1251"},
+      {OfCodePage(1252), "CP1252"},        {OfCodePage(1253), "CP1253"},
+      {OfCodePage(1256), "CP1256"},        {OfCMap("UniGB-UCS2-H"), "UCS-2BE"},
+      {OfCMap("UniKS-UTF16-H"), "UCS-2BE"}};
+  size_t compared = 0;
+  for (const auto& [encoding, name] : kCases) {
+    const std::map<std::string, char16_t> codes = CodesOf(name);
+    for (KJFontDict* font : AllFonts()) {
+      if (!KJEncodingIsValid(font, encoding)) continue;
+      std::string text;
+      std::u16string characters;
+      Glyphs glyphs;
+      for (const auto& [code, character] : codes) {
+        // Marks join the character before them.
+        const Glyphs found = Decode(font, std::u16string{u'A', character});
+        const bool isPrivate = character >= 0xE000 && character < 0xF900;
+        if (found.size() != 2 || found[1] == 0 || isPrivate) continue;
+        text += code;
+        characters += character;
+        glyphs.push_back(found[1]);
+      }
+      SCOPED_TRACE(NameOf(font) + " " + name);
+      compared += glyphs.size();
+      const Glyphs decoded = Decode(font, text, encoding);
+      ASSERT_EQ(decoded.size(), glyphs.size());
+      std::u16string different;
+      for (size_t i = 0; i < glyphs.size(); ++i) {
+        if (decoded[i] != glyphs[i]) different += characters[i];
+      }
+      EXPECT_EQ(different, u"");
+      KJTranslator* there = KJNewTranslator(font, encoding);
+      KJTranslator* back = KJNewTranslator(font, utf16);
+      const int32_t room = 4 * text.size() + 1;
+      const std::string coded = Translate(there, U(characters), utf16, 0, room).text;
+      const std::string returned = Translate(back, coded, encoding, 0, room).text;
+      EXPECT_TRUE(returned == U(characters));
+      KJDeleteTranslator(there);
+      KJDeleteTranslator(back);
+    }
+  }
+  EXPECT_GT(compared, 500'000u);
 }
 
 TEST_F(Codes, AFontOfItsOwnCollectionTakesShiftJISByItsUnicodeSubtable) {

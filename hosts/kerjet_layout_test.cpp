@@ -34,13 +34,13 @@ class Layout : public FontEngine {
     ASSERT_TRUE(font = Find("Layout"));
   }
 
-  // At `size` units an em, each glyph where its advance puts it.
+  // At `size` units an em, each glyph where its advance puts it: to the left if `step` is -1.
   KJStatus Apply(const KJOTRequest& request, const Glyphs& glyphs, int size = 1000,
-                 int32_t room = 32) {
+                 int32_t room = 32, int step = 1) {
     run.assign(std::max(size_t(room), glyphs.size()), {});
     for (size_t i = 0; i < glyphs.size(); ++i) {
       run[i].glyph = glyphs[i];
-      run[i].x = static_cast<KJFixed>(int64_t(i) * kAdvance * size * kOne / 1000);
+      run[i].x = static_cast<KJFixed>(step * int64_t(i) * kAdvance * size * kOne / 1000);
     }
     auto count = static_cast<int32_t>(glyphs.size());
     capacity = room;
@@ -178,6 +178,7 @@ TEST_F(Layout, Positions) {
       {"cpsp", {A, B}, {10, 530}, {-20, 0}},
       {"dist", {A, B, C, B, C}, {0, 500, 1070, 1570, 2070}, {0, 0, 0, 0, 0}},
       {"curs", {A, B, C}, {0, 430, 930}, {0, -30, 0}},
+      {"hang", {A, A, B}, {0, 450, 880}, {50, 30, 0}},
       {"markmkmk", {A, Top, Top, Bottom}, {0, 150, 150, 150}, {0, -700, -900, 100}},
       {"markcpsp", {A, Top}, {10, 160}, {-20, -720}},
       {"mark", {FI, Top}, {0, 300}, {0, -750}},
@@ -189,6 +190,10 @@ TEST_F(Layout, Positions) {
       EXPECT_EQ(run[i].y, c.y[i] * kOne) << c.tags << ", glyph " << i;
     }
   }
+  // Right to left, an advance ends where the glyph stands.
+  Apply(Request(KJOTPositioning, "kern"), {A, B, C}, 1000, 32, -1);
+  EXPECT_EQ((Numbers{run[0].x / kOne, run[1].x / kOne, run[2].x / kOne}),
+            (Numbers{50, -430, -930}));
   // The device table adds a pixel at ten pixels an em.
   Apply(Request(KJOTPositioning, "cpsp"), {A}, 10);
   EXPECT_NEAR(run[0].x, 1.1 * kOne, 1);
@@ -199,10 +204,10 @@ TEST_F(Layout, ListsFeaturesAndAlternates) {
   EXPECT_EQ(KJOTAvailableFeatures(font, KJOTPositioning, "kern", nullptr, nullptr), KJStatusOk);
   EXPECT_EQ(KJOTAvailableFeatures(font, KJOTSubstitution, "kern", nullptr, nullptr),
             KJStatusAbsent);
-  char tags[4 * 7 + 1] = "zeromark";
-  int32_t count = 7;
+  char tags[4 * 8 + 1] = "zeromark";
+  int32_t count = 8;
   EXPECT_EQ(KJOTAvailableFeatures(font, KJOTPositioning, nullptr, tags, &count), KJStatusOk);
-  EXPECT_STREQ(tags, "zeromarkcpspcursdistkernmkmk");
+  EXPECT_STREQ(tags, "zeromarkcpspcursdisthangkernmkmk");
   EXPECT_EQ(KJOTAvailableFeatures(font, KJOTSubstitution, nullptr, tags, &count), KJStatusTooSmall);
   EXPECT_EQ(count, 0);
   EXPECT_STREQ(tags, "");

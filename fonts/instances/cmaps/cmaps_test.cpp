@@ -168,6 +168,23 @@ TEST_F(CMaps, MapCodesThroughTheirChainAlsoAfterAPurge) {
   EXPECT_FALSE(Map(horizontal, 0x889F).value);
 }
 
+TEST_F(CMaps, TakeCodesOfFourBytesWhole) {
+  const struct {
+    const char *cmap, *text;
+    uint32_t length, cid;
+  } kCases[] = {{"GBK2K-H", "\x81\x30\x84\x36", 4, 22354},
+                {"GBK2K-H", "\x81\x30\x84\x32", 4, 0},
+                {"GBK2K-H", "\x81\x40\x84\x36", 2, 10072},
+                {"GBK2K-H", "\x81\x30", 1, 0},
+                {"CNS-EUC-H", "\x8E\xA2\xA1\xA3", 4, 5998}};
+  for (const auto& [name, text, length, cid] : kCases) {
+    const MappedCode mapped =
+        AddStandardCMap(name)->MapCode(ByteView(std::string_view(text)).Bytes());
+    EXPECT_EQ(mapped.length, length) << name;
+    EXPECT_EQ(mapped.CID(), cid) << name;
+  }
+}
+
 TEST_F(CMaps, ThatUseEachOtherAreUnavailable) {
   const Atom a = InternString("A"), b = InternString("B");
   NewCMapObj(nullptr, nullptr, {a, {}, {}, b});

@@ -45,7 +45,10 @@ class ByteStringDecoder final : public FontDecoder {
       : FontDecoder(key, encoding), characters_(CharacterSet::Of(encoding, font_)) {
     isIdentity_ = IsCJKScript(script_) && IsIdentityEncoding(encoding);
     if (isIdentity_) vertical_ = encoding.cmapName == atom::kIdentityV;
-    if (encoding.codePage == kNoCodePage) {
+    if (IsForeignCMapText(encoding, font_)) {
+      cmap_ = FindCMapObj(encoding.cmapName);
+      decode_ = &Self::CutByCMap;
+    } else if (encoding.codePage == kNoCodePage) {
       SetUp(encoding);
     } else if (const KJEncoding* same = EncodingOfCodePage(font_, encoding.codePage)) {
       SetUp(*same);
@@ -186,7 +189,9 @@ class ByteStringDecoder final : public FontDecoder {
     if (isIdentity_)
       return DecodeCIDsThrough(FindUnicodeCMap(font_, UnicodeCMapForm::ForReversing));
     const std::optional<KJLogFont>& logFont = font_.fontRecord.logFont;
-    if (!logFont || encoding.kind == EncodingKind::Macintosh) return TranslateToUnicode(encoding);
+    const bool isCJK = IsCJKScript(script_);  // the system has no other code pages
+    if (!logFont || !isCJK || encoding.kind == EncodingKind::Macintosh)
+      return TranslateToUnicode(encoding);
     system_.emplace(logFont->charSet);
     decode_ = &Self::DecodeBySystem;
   }
@@ -406,6 +411,8 @@ class ByteStringDecoder final : public FontDecoder {
     return Taking(code, DecodeByCmap(Code::TwoBytes(code.Value() - kVerticalRowOffset)));
   }
 
+  Decoded CutByCMap(CodeBytes text) { return {0, cmap_->MapCode(text).length}; }
+
   Decoded DecodeByCMap(CodeBytes text) {
     const MappedCode mapped = cmap_->MapCode(text);
     return {CIDInFont(mapped.CID()), mapped.length};
@@ -471,12 +478,6 @@ class ByteStringDecoder final : public FontDecoder {
     const TranslatedCode translated = translator_->TranslateCode(text, true);
     char16_t value = translated.value.Value();
     bool verticalForm = isVertical || translated.fromEquivalenceMap;
-    // Characters may share a CID, by which the translator goes.
-    const CodeRun exact = CharactersOf(text.first(translated.used));
-    if (exact.Bytes().size() == 2) {
-      value = UnitAt(exact.Bytes(), 0, ByteOrder::HighFirst);
-      verticalForm = isVertical;
-    }
     if (script_ == script::kJapanese) value = JapaneseSubstitute(value);
     Decoded found = {value ? IndexOfUnit(value) : 0u, translated.used};
 

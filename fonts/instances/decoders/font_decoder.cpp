@@ -5,6 +5,7 @@
 #include "cjk_codes.h"
 #include "cmap_choice.h"
 #include "font_queries.h"
+#include "recoder.h"
 #include "system_code_page.h"
 
 namespace kerjet {
@@ -38,6 +39,11 @@ bool IsForeignToMacJapanese(const KJEncoding& encoding, CmapIds ids) {
   const std::string_view cmapName = encoding.cmapName.view();
   return ids.IsMacintosh() && ids.encoding == script::kJapanese && !cmapName.empty() &&
          !cmapName.starts_with("90pv-RKSJ-");
+}
+
+bool IsForeignCMapText(const KJEncoding& encoding, KJFontDict& font) {
+  return encoding.usesCMap && encoding.cmapName && !IsCJKScript(font.script) &&
+         font.technology() <= Technology::TrueType && CharacterSet::OfCMap(encoding.cmapName);
 }
 
 FontDecoder::FontDecoder(const DecoderKey& key, const KJEncoding& encoding)

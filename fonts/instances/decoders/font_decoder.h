@@ -26,6 +26,10 @@ const KJEncoding* EncodingOfCodePage(KJFontDict& font, int32_t codePage);
 // Whether the subtable is a Macintosh Japanese one, and the encoding names a CMap of other codes.
 bool IsForeignToMacJapanese(const KJEncoding& encoding, CmapIds ids);
 
+// Whether the text is in the codes of a CMap whose CIDs mean nothing to the font. It can only go by
+// its characters.
+bool IsForeignCMapText(const KJEncoding& encoding, KJFontDict& font);
+
 // For a step of a set-up that can't do without something.
 template <typename T>
 T Required(T thing) {

@@ -1,5 +1,6 @@
 // The set-up mirrors that of the decoders: it reverses the map that they would read, and undoes
 // what they would do to a code before the look-up.
+#include "character_properties.h"
 #include "cjk_codes.h"
 #include "cmap_choice.h"
 #include "font_decoder.h"
@@ -21,6 +22,8 @@ GlyphCoder::GlyphCoder(KJFontDict& font, const KJEncoding& target, bool option)
     codes_ = NewRevcmapTable(*table);
     return;
   }
+
+  if (IsForeignCMapText(target, font)) return;
 
   const KJEncoding* encoding = &target;
   if (target.codePage != kNoCodePage) encoding = EncodingOfCodePage(font, target.codePage);
@@ -249,11 +252,15 @@ void GlyphCoder::SetUpRearranged() {
     ReverseCMap(fontCMap && !fontCMap->IsIdentity() ? fontCMap : nullptr, false);
   }
 
-  // Every code of the font is tried; of those that share a glyph, the first wins.
+  // Every code of the font is tried. Of those that share a glyph the first wins, or where they are
+  // Unicode values the most natural.
+  const bool areUnicode = fontCMap && fontCMap->IsIdentity();
   const auto record = [&](Code code) {
     const Decoded decoded = program->MapCode(code.Bytes(), false, font_);
-    if (decoded.glyph && decoded.used == code.Length())
-      rearrangedCodes_.emplace(decoded.glyph, code);
+    if (!decoded.glyph || decoded.used != code.Length()) return;
+    Code& held = rearrangedCodes_.emplace(decoded.glyph, code).first->second;
+    if (areUnicode && GetUnicodePreference(code.Value()) > GetUnicodePreference(held.Value()))
+      held = code;
   };
   for (unsigned value = 0; value <= UINT8_MAX; ++value) record(Code::OneByte(value));
   for (unsigned value = 0; fontCMap && value <= UINT16_MAX; ++value) {

@@ -2,6 +2,7 @@
 """Writes what the tests of decoders and translators read: make_coded_fonts.py FOLDER
 
 NAME.ttf    a TrueType font with one kind of cmap subtable; its glyphs are empty
+NAME.otf    a CFF font whose glyphs are named by their Unicode values
 NAME.cmap   for an installed font, a line "value glyph" for each character, as fontTools reads it
 """
 
@@ -9,6 +10,7 @@ import sys
 from pathlib import Path
 
 from fontTools.fontBuilder import FontBuilder
+from fontTools.pens.t2CharStringPen import T2CharStringPen
 from fontTools.ttLib import TTFont
 from fontTools.ttLib.tables._c_m_a_p import CmapSubtable
 from fontTools.ttLib.tables._g_l_y_f import Glyph
@@ -35,6 +37,8 @@ FONTS = {
     "MacNamed": (1, 0, 6, 0, [0x20, 0x41, 0x8A]),
     "NoAdvances": (3, 1, 4, JAPANESE, [0x20, 0x41, 0x3042, 0xFF71]),
     "Osaka": (3, 1, 4, JAPANESE, [0x20, 0x41, 0x253C]),
+    "ArabicOnly": (3, 1, 4, 6, [0x20, 0x41, 0x627, 0x628]),
+    "AllOfCJK": (3, 1, 4, KOREAN, [0x20, 0x41, 0xAC00, 0x4E2D]),
 }
 
 INSTALLED = {
@@ -61,10 +65,37 @@ def coded_font(name, platform, encoding, subtable_format, code_page_bit, codes):
         builder.setupVerticalMetrics({glyph: (1000, 150) for glyph in glyphs})
         builder.setupVerticalHeader()
     builder.setupPost(keepGlyphNames=name == "MacNamed")
+    tables = [cmap_subtable(platform, encoding, subtable_format, dict(zip(codes, glyphs[1:])))]
+    if name == "AllOfCJK":
+        # As Korean fonts have it: the code pages of their neighbours too, a Korean name, an empty
+        # Macintosh subtable, and one of a legacy encoding that leaves most out.
+        builder.font["OS/2"].ulCodePageRange1 = sum(1 << bit for bit in range(JAPANESE, TRADITIONAL + 1))
+        builder.font["name"].setName("한글", 1, 3, 1, 0x412)
+        tables.insert(0, cmap_subtable(1, 3, 6, {0x41: ".notdef"}))
+        tables.append(cmap_subtable(3, 3, 4, {0x41: "glyph2"}))
+    builder.font["cmap"].tables = tables
+    return builder.font
+
+
+def cmap_subtable(platform, encoding, subtable_format, cmap):
     subtable = CmapSubtable.newSubtable(subtable_format)
     subtable.platformID, subtable.platEncID, subtable.language = platform, encoding, 0
-    subtable.cmap = dict(zip(codes, glyphs[1:]))
-    builder.font["cmap"].tables = [subtable]
+    subtable.cmap = cmap
+    return subtable
+
+
+def font_with_names_by_value():
+    glyphs = [".notdef", "space", "uni0041", "uni00B2", "uni03A9", "fi"]
+    builder = FontBuilder(1000, isTTF=False)
+    builder.setupGlyphOrder(glyphs)
+    builder.setupCharacterMap({0x20: "space", 0x41: "uni0041", 0xB2: "uni00B2", 0x3A9: "uni03A9", 0xFB01: "fi"})
+    pen = T2CharStringPen(500, None)
+    builder.setupCFF("UniNamed", {}, {glyph: pen.getCharString() for glyph in glyphs}, {})
+    builder.setupHorizontalMetrics({glyph: (500, 0) for glyph in glyphs})
+    builder.setupHorizontalHeader()
+    builder.setupNameTable({"familyName": "UniNamed", "styleName": "Regular", "psName": "UniNamed"})
+    builder.setupOS2(ulCodePageRange1=1)
+    builder.setupPost()
     return builder.font
 
 
@@ -83,3 +114,4 @@ if __name__ == "__main__":
             (folder / f"{name}.cmap").write_text(character_list(path))
     for name, description in FONTS.items():
         coded_font(name, *description).save(folder / f"{name}.ttf")
+    font_with_names_by_value().save(folder / "UniNamed.otf")

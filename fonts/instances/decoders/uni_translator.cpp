@@ -28,15 +28,18 @@ class KJSimpleUniTranslator final : public KJUniTranslator {
 class KJCMapUniTranslator final : public KJUniTranslator {
  public:
   KJCMapUniTranslator(CMapObj& source, CMapObj& unicode)
-      : source_(source), unicode_(unicode), keepsASCII_(IsCodePageCMap(source.Name().view())) {}
+      : source_(source),
+        unicode_(unicode),
+        keepsASCII_(IsCodePageCMap(source.Name().view())),
+        codePage_(source.HasUnicodeCodes() ? codepage::kUnicode
+                                           : CodePageOfCMap(source.Name().view())) {}
 
   // Characters may share a CID, so the mapping file of a code page knows better.
 
   TranslatedCode TranslateCode(CodeBytes text, bool allowEquivalents) override {
     if (keepsASCII_ && text[0] >= ' ' && text[0] <= '~') return {Code::TwoBytes(text[0])};
     const Locked<KJUniTranslator> lock(this);
-    const std::optional<int32_t> codePage = CodePageOfCMap(source_.Name().view());
-    if (codePage && !toUnicode_) GetTranscoder(*codePage, codepage::kUnicode, toUnicode_);
+    if (codePage_ && !toUnicode_) GetTranscoder(*codePage_, codepage::kUnicode, toUnicode_);
     const MappedCode mapped = source_.MapCode(text);
     if (const Code value =
             toUnicode_ ? toUnicode_.TranscodeCharacter(text.first(mapped.length)) : Code()) {
@@ -61,6 +64,7 @@ class KJCMapUniTranslator final : public KJUniTranslator {
   CMapObj& source_;
   CMapObj& unicode_;
   const bool keepsASCII_;
+  const std::optional<int32_t> codePage_;
   Transcoder toUnicode_;
   std::unique_ptr<Revcmap> values_;
 };

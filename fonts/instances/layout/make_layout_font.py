@@ -48,6 +48,11 @@ feature curs {
   pos cursive a <anchor NULL> <anchor 450 30>;
   pos cursive b <anchor 20 0> <anchor NULL>;
 } curs;
+feature hang {
+  lookupflag RightToLeft;
+  pos cursive a <anchor 0 10> <anchor 450 30>;
+  pos cursive b <anchor 20 0> <anchor NULL>;
+} hang;
 feature mark {
   pos base a <anchor 250 700> mark @TOP <anchor 250 -100> mark @BOTTOM;
   pos ligature f_i <anchor 100 800> mark @TOP ligComponent <anchor 400 750> mark @TOP;
