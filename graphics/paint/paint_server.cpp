@@ -12,9 +12,13 @@ RectF PaintServer::GetBoundingBox(const RectF& rect) const {
 
 RectF PaintServer::GetReach(const RectF& rect) const {
   if (!IsShading()) return GetBoundingBox(rect);
-  FloatMatrix toShading = matrix_;
-  toShading.Invert();
-  return matrix_.TransformRectBounds(GetBoundingBox(toShading.TransformRectBounds(rect)));
+  RectF own = rect;
+  if (rect != kUnbounded) {  // that is everything in any space, also under a matrix without inverse
+    FloatMatrix toShading = matrix_;
+    toShading.Invert();
+    own = toShading.TransformRectBounds(rect);
+  }
+  return matrix_.TransformRectBounds(GetBoundingBox(own));
 }
 
 void PaintServer::DrawCell(BasePort&) { throw OLMInternalException(); }
