@@ -21,7 +21,7 @@ class ReadLock {
  public:
   explicit ReadLock(TKRVLocalCursor& cursor) : cursor_(cursor) {
     if (!cursor.LockTable(TKRVTableLockType::Read, 900, 100))
-      throw EKRVException::CreateFmt(errors::CopyLacksRecords,
+      throw EKRVException::CreateFmt(errors::CopyTableLocked,
                                      "Cannot copy table '%s'. Table is locked", cursor.TableName);
   }
   ~ReadLock() {
