@@ -12,7 +12,7 @@ namespace {
 
 // The coverage of a pixel by how many of its 16 subsamples are inside.
 constexpr uint8_t Coverage(int samples) {
-  return static_cast<uint8_t>(16 * samples - samples / 16);
+  return static_cast<uint8_t>(16 * samples - (samples >> 4));
 }
 
 // Writes the entries of one span after the other.
@@ -32,26 +32,47 @@ struct SpanWriter {
   void Put(int column, int samples, int samplesAfter) {
     *next++ = {static_cast<int16_t>(column - offset), Coverage(samples), Coverage(samplesAfter)};
   }
+  [[gnu::noinline]] void PutWide(const FourSpans& spans, int i);
   template <bool kStart>
   void PutSide(const FourSpans& spans, int lane);
   void PutThin(const FourSpans& spans, int i, int first, int last);
 };
 
-bool SpanWriter::Put(const FourSpans& spans, int i) {
+inline bool SpanWriter::Put(const FourSpans& spans, int i) {
   const int start = 2 * i, end = start + 1;
   const int first = spans.first[start], last = spans.last[end];
   if (first < free) return false;
   if (first == free) Begin(first);
   free = last + 1;
+  if (!spans.areNarrow[start]) {
+    PutWide(spans, i);
+    return true;
+  }
+  // Without branches, since nobody can foretell which side passes through two columns.
+  const auto put = [this](int column, int16_t coverage) {
+    const uint32_t entry = static_cast<uint32_t>(column - offset) & 0xFFFF;
+    *next++ = std::bit_cast<CoverageEntry>(entry | static_cast<uint32_t>(coverage) << 16);
+  };
+  const int startsEnd = spans.last[start], endsBegin = spans.first[end];
+  put(first, spans.coverage[start]);
+  put(startsEnd + 1, -1);
+  next -= (first == startsEnd) | (startsEnd + 1 == endsBegin);
+  put(endsBegin, spans.coverage[end]);
+  put(free, 0);
+  next -= endsBegin == last;
+  return true;
+}
+
+void SpanWriter::PutWide(const FourSpans& spans, int i) {
+  const int start = 2 * i, end = start + 1;
   const int startsEnd = spans.last[start], endsBegin = spans.first[end];
   if (startsEnd < endsBegin) {
     PutSide<true>(spans, start);
     if (startsEnd + 1 == endsBegin) Begin(endsBegin);
     PutSide<false>(spans, end);
   } else {
-    PutThin(spans, i, first, last);
+    PutThin(spans, i, spans.first[start], spans.last[end]);
   }
-  return true;
 }
 
 // One side of a span that leaves whole pixels between the two.
@@ -144,7 +165,7 @@ int CoverageRows::AddPixelRows(std::span<const ActiveEdge> edges, std::span<cons
   if (row_ & 3 || left < 4) return 0;
   Vector<FourSpans>& spans = room_.fourSpans;
   spans.clear();
-  Lanes before[4], disorder[4] = {};
+  Lanes before[4], disorder[4] = {}, areNarrow = ~Lanes{};
   std::ranges::fill(before, Lanes{} + SHRT_MIN);
   size_t i = 0;
   for (const size_t end : spanEnds) {
@@ -174,14 +195,18 @@ int CoverageRows::AddPixelRows(std::span<const ActiveEdge> edges, std::span<cons
                   d = _mm_unpackhi_epi32(rows[2], rows[3]);
     spans.emplace_back(Lanes(_mm_unpacklo_epi64(a, b)), Lanes(_mm_unpackhi_epi64(a, b)),
                        Lanes(_mm_unpacklo_epi64(c, d)), Lanes(_mm_unpackhi_epi64(c, d)));
+    areNarrow &= spans.back().areNarrow;
   }
   const int most = std::min(left / 4, 4);
   for (int k = 0; k < most; ++k) {
     if (!_mm_testz_si128(__m128i(disorder[k]), __m128i(~kEnds))) return k;
-    SpanWriter writer{room_.entries, offsetX_};
+    constexpr size_t kMostOfNarrow = 4;
+    CoverageEntry* const entries =
+        areNarrow[2 * k] ? run_.NextEntries(kMostOfNarrow * spans.size()) : room_.entries;
+    SpanWriter writer{entries, offsetX_};
     for (const FourSpans& four : spans)
       if (!writer.Put(four, k)) return k;
-    run_.AddRow({room_.entries, writer.next});
+    run_.AddRow({entries, writer.next});
     if (isRect_) {
       const Lanes(&quarters)[4] = spans[0].quarters;
       const RunSpan span{quarters[0][2 * k], quarters[0][2 * k + 1]};

@@ -22,6 +22,11 @@ struct FourSpans {
   // Samples to the right of the side: in its first column, and in all that it passes through. The
   // latter may wrap around, their difference in the last column doesn't.
   Lanes inFirst, inAll;
+  // Of sides in one or two columns the coverage there, or there and behind, the second in the upper
+  // byte.
+  Lanes coverage;
+  // In the lane of the start: whether both sides are of that kind and don't share a column.
+  Lanes areNarrow;
 
   FourSpans(Lanes a, Lanes b, Lanes c, Lanes d) : quarters{a, b, c, d} {
     last = (Max(Max(a, b), Max(c, d)) + kEnds) >> 2;
@@ -30,6 +35,17 @@ struct FourSpans {
     const auto inside = [right](Lanes side) { return Max(right - side, Lanes{}); };
     inFirst = inside(a) + inside(b) + inside(c) + inside(d);
     inAll = 16 * (last + 1) - (a + b + c + d);
+
+    const Lanes isOne = first == last;
+    const auto coverageOf = [](Lanes samples) {
+      const Lanes part = ((samples ^ kEnds) - kEnds) + (kEnds & 16);  // ends: what is left of them
+      return 16 * part - (part >> 4);
+    };
+    coverage = coverageOf(inFirst) | coverageOf((isOne & 16) | (~isOne & (inAll - inFirst))) << 8;
+    const __m128i isNarrow = __m128i(last - first < 2);
+    const __m128i areApart = __m128i(last < Lanes(_mm_srli_epi32(__m128i(first), 16)));
+    areNarrow =
+        Lanes(_mm_and_si128(_mm_and_si128(isNarrow, _mm_srli_epi32(isNarrow, 16)), areApart));
   }
 };
 

@@ -24,6 +24,7 @@
 #include "run.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 
 #include "olm_errors.h"
@@ -290,6 +291,14 @@ std::span<const CoverageEntry> EntriesOf(const int16_t* record) {
   return {reinterpret_cast<const CoverageEntry*>(record + 1), static_cast<size_t>(*record)};
 }
 
+// Most rows differ in the first entry, which memcmp would take longer to find.
+bool AreSame(std::span<const CoverageEntry> a, std::span<const CoverageEntry> b) {
+  if (a.size() != b.size()) return false;
+  for (size_t i = 0; i < a.size(); ++i)
+    if (std::bit_cast<uint32_t>(a[i]) != std::bit_cast<uint32_t>(b[i])) return false;
+  return true;
+}
+
 }  // namespace
 
 CoverageRunBuilder::CoverageRunBuilder(int top)
@@ -305,13 +314,14 @@ void CoverageRunBuilder::AddRow(std::span<const CoverageEntry> entries, int rows
   std::byte* bytes = run_->Bytes();
   auto* last = reinterpret_cast<int16_t*>(bytes + lastRecord_);
   const bool repeats =
-      repeats_ > 0 && repeats_ + rows <= 32767 && std::ranges::equal(entries, EntriesOf(last));
+      repeats_ > 0 && repeats_ + rows <= 32767 && AreSame(entries, EntriesOf(last));
   if (!repeats) {
     lastRecord_ = size_;
     repeats_ = 0;
     last = reinterpret_cast<int16_t*>(bytes + size_);
     *last = static_cast<int16_t>(entries.size());
-    std::ranges::copy(entries, reinterpret_cast<CoverageEntry*>(last + 1));
+    if (auto* to = reinterpret_cast<CoverageEntry*>(last + 1); to != entries.data())
+      std::ranges::copy(entries, to);
     size_ += RowBytes(entries.size());
     if (!entries.empty()) {
       left_ = std::min<int>(left_, entries.front().column);

@@ -161,6 +161,11 @@ class CoverageRunBuilder : GrowingRun {
   // Entries in ascending order; the last must cover nothing after its column. Rows that are the
   // same are stored once; empty ones at the top and the bottom are left out.
   void AddRow(std::span<const CoverageEntry> entries, int rows = 1);
+  // Room in the run itself for the entries of the next row, which AddRow then need not copy.
+  CoverageEntry* NextEntries(size_t most) {
+    Reserve(sizeof(int16_t) + (most + 1) * sizeof(CoverageEntry));
+    return reinterpret_cast<CoverageEntry*>(run_->Bytes() + size_ + sizeof(int16_t));
+  }
 
   // The run, as wide as its rows. The builder is spent.
   RunRef Finish();
