@@ -163,6 +163,49 @@ class PrintedPage : public FontEngine {
   int line_ = 0;
 };
 
+// Gives a glyph of a small TrueType font more contours than its data hold.
+void DamageGlyph(std::string& font, uint32_t glyph) {
+  const auto number = [&](size_t at, int bytes) {
+    size_t value = 0;
+    while (bytes--) value = value << 8 | uint8_t(font.at(at++));
+    return value;
+  };
+  const auto table = [&](const char* tag) { return number(font.find(tag) + 8, 4); };
+  const bool isLong = number(table("head") + 50, 2);
+  const size_t entry = table("loca") + glyph * (isLong ? 4 : 2);
+  const size_t offset = isLong ? number(entry, 4) : 2 * number(entry, 2);
+  font.replace(table("glyf") + offset, 2, "\x7F\xFF");
+}
+
+// In every way in which fonts are sent.
+TEST_F(PrintedPage, ADamagedOrUnknownGlyphFailsAlone) {
+  std::string bytes = TextOfFile(TEST_FONTS_FOLDER "/truetype.ttf");
+  constexpr uint32_t kV = 3, kUnknown = 65000;
+  DamageGlyph(bytes, kV);
+  machine.Write(Fonts() / "damaged.ttf", bytes);
+  StartWith({});
+  KJFontDict* font = Find("TestTrueType");
+  for (int32_t setting : {KJTTDownloadDefault, KJTTDownloadType42, KJTTDownloadCID,
+                          KJTTDownloadBitmaps, KJTTDownloadType42Whole}) {
+    SCOPED_TRACE(setting);
+    BeginPage({true, setting, KJPSDownloadDefault, 2});
+    Show(font, "AVA");
+    std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, "AAA");
+    glyphs[1].glyph = kUnknown;
+    (*screen)->MoveTo(screen->Port(), 0, 0);
+    screen->Show(RunOfGlyphs(font, kSize, glyphs, 20, 220));
+    const Picture drawn = screen->ToPicture();
+    const auto isInk = [&](const Picture& page, int x, int y) {
+      return page.At((y * kWidth + x) * page.channels) == 0;
+    };
+    EXPECT_TRUE(isInk(drawn, 50, 75) && isInk(drawn, 175, 75)) << "damaged";
+    EXPECT_TRUE(isInk(drawn, 50, 185) && isInk(drawn, 110, 185)) << "unknown";
+    const Picture printed = Print();
+    EXPECT_TRUE(isInk(printed, 50, 75) && isInk(printed, 175, 75));
+    EXPECT_FALSE(job->aborted);
+  }
+}
+
 // In 90ms-RKSJ the letters' codes lead to other CIDs than those of this font.
 TEST_F(PrintedPage, ResidentCIDFontsAreShownByTheCodesOfTheirCMaps) {
   StartWith({"cid_type1.ps"});

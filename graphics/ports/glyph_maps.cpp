@@ -79,7 +79,7 @@ bool GlyphMaps::CollectRun(const OLMTextRun& run, const GlyphRequest& request,
     case OLMGlyphMapsNeedRoom:
       throw CZEVError(ZEVErrorUnknown);
     default:
-      throw CZEVError(ZEVErrorOutOfMemory);
+      throw HVNException("the font of a text can't be drawn");
   }
   locks_.push_back({token, &run});
   if (count < 0 || count > std::ssize(room)) throw OLMInternalException();

@@ -26,6 +26,11 @@ enum class Status : KJStatus {
   Failed = KJStatusFailed,
 };
 
+// Whether it is one glyph that failed, so that others of the font may do.
+constexpr bool IsAboutGlyph(Status status) {
+  return status == Status::NotDrawn || status == Status::BadGlyph || status == Status::NoSuchGlyph;
+}
+
 // Carries a status from deep inside to the export.
 class StatusError : public std::exception {
  public:

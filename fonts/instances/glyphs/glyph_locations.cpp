@@ -41,7 +41,8 @@ void ShiftToHorizontalOrigins(KJFontDict& font, const Fixed* design, const Fixed
                               std::span<KJGlyphEntry> glyphs) {
   const Locked instance = GetFontInst(font, nullptr, design);
   const auto corner = [&](uint32_t glyph, Direction direction) {
-    const FixedBox box = instance->GetGlyphBounds(glyph, direction);
+    const FixedBox box =
+        MeasureOrNothing([&] { return instance->GetGlyphBounds(glyph, direction); });
     return FixedPoint{box[0], box[1]};
   };
   for (KJGlyphEntry& entry : glyphs) {
@@ -56,7 +57,9 @@ void TurnBaselineShifts(KJFontDict& font, const Fixed* design, const FixedMatrix
   if (font.technology() != Technology::Rearranged || !SwitchesVerticalBaselineShift(font)) return;
   const Locked instance = GetFontInst(font, nullptr, design);
   for (KJGlyphEntry& entry : glyphs) {
-    const Fixed shift = instance->GetGlyphMetrics(entry.glyph, Direction::Horizontal).origin.y;
+    const auto [advance, origin] = MeasureOrNothing(
+        [&] { return instance->GetGlyphMetrics(entry.glyph, Direction::Horizontal); });
+    const Fixed shift = origin.y;
     Move(entry, FixedDTransform(FixedPoint{} - FixedPoint{shift, shift}, matrix));
   }
 }

@@ -7,6 +7,7 @@
 
 #include "fdl_support.h"
 #include "font_inst.h"
+#include "glyph_locations.h"
 #include "string_decoder.h"
 #include "truetype_record.h"
 
@@ -59,28 +60,31 @@ class FDLSupportTT final : public FDLSupport, private ScaledGlyphSource {
   }
 
  private:
-  // Calls `make` with the font at `units` to the em, and answers whether the glyph could be made.
+  // Calls `make` with the font at `units` to the em, which leaves a damaged glyph blank: the job goes
+  // on without it. Answers whether the font could be used.
   template <typename Make>
   bool Scale(uint32_t glyph, int32_t units, Fixed& advance, Make make) {
     try {
       const FixedMatrix matrix = {IntToFixed(units), 0, 0, IntToFixed(units)};
-      make(*GetFontInst(font_.Font(), &matrix));
-      advance = FixedMulSat(font_.Metrics(glyph).advance.x, IntToFixed(units));
+      const Locked instance = GetFontInst(font_.Font(), &matrix);
+      MeasureOrNothing([&] { return make(*instance), 0; });
+      const GlyphMetrics metrics = MeasureOrNothing([&] { return font_.Metrics(glyph); });
+      advance = FixedMulSat(metrics.advance.x, IntToFixed(units));
       return true;
     } catch (const StatusError&) {
-      return false;
-    } catch (const platform::DamagedData&) {
       return false;
     }
   }
 
   bool GetGlyphOutline(uint32_t glyph, GlyphOutline& outline, Fixed& advance) override {
+    outline.clear();
     return Scale(glyph, TrueTypeRecord::kOutlineUnits, advance, [&](FontInstanceCache& instance) {
       instance.GetGlyphOutline(glyph, /*hinted=*/false, /*allowOutlineless=*/true, outline);
     });
   }
 
   bool GetGlyphBitmap(uint32_t glyph, GlyphBitmap& bitmap, Fixed& advance) override {
+    bitmap.Clear();
     return Scale(glyph, TrueTypeRecord::kBitmapUnits, advance, [&](FontInstanceCache& instance) {
       const KJGlyphMap* map = instance.MakeGlyphMap(glyph, 0, NibbleOrder::LowFirst);
       bitmap.Reset(-map->xOffset, -map->yOffset, map->rowBytes * 8, map->rows);

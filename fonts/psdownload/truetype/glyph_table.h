@@ -22,7 +22,7 @@ class GlyphTable {
   uint32_t Count() const { return static_cast<uint32_t>(offsets_.size() - 1); }
   size_t Size() const { return glyf_.Size(); }
   uint32_t Offset(uint32_t glyph) const { return offsets_[glyph]; }
-  // Throws DamagedData when 'loca' points past the table.
+  // Empty also for damaged data, at which printers would end the page.
   platform::ByteView Data(uint32_t glyph) const;
 
   // Of glyph 0, the glyphs `ids` and all their components, those that aren't in `known` yet; they

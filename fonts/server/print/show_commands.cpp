@@ -214,7 +214,7 @@ void ShowGlyphs(std::span<const PlacedGlyph> stretch, FixedPoint offset, const P
   ShowState state(device, mode,
                   tree.HasGlyphNames() && !face.vertical && !IsCJKScript(face.font->script));
   for (const PlacedGlyph& glyph : stretch) {
-    const FixedPoint advance = advancesInEms(glyph.id);
+    const FixedPoint advance = MeasureOrNothing([&] { return advancesInEms(glyph.id); });
     ShownGlyph shown = {glyph.code, glyph.place + FixedDTransform(offset, face.matrix),
                         FixedDTransform(advance, face.matrix)};
     if (mayShowByVerticalCMap) {

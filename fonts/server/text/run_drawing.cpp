@@ -7,6 +7,7 @@
 
 #include "code_pages.h"
 #include "font_server.h"
+#include "glyph_locations.h"
 #include "run_geometry.h"
 #include "zev_holders.h"
 
@@ -144,8 +145,10 @@ std::array<double, 4> UniteBounds(const RunGeometry& geometry, const FixedMatrix
   const Locked instance = GetFontInst(geometry.Font(), nullptr, geometry.Design());
   double left = HUGE_VAL, top = HUGE_VAL, right = -HUGE_VAL, bottom = -HUGE_VAL;
   for (size_t i = 0; i < geometry.Glyphs().size(); ++i) {
-    const FixedBox box = TransformBox(
-        instance->GetGlyphBounds(geometry.Glyphs()[i].glyph, geometry.TextDirection()), boxMatrix);
+    const uint32_t glyph = geometry.Glyphs()[i].glyph;
+    const FixedBox ownBox = MeasureOrNothing(
+        [&] { return instance->GetGlyphBounds(glyph, geometry.TextDirection()); });
+    const FixedBox box = TransformBox(ownBox, boxMatrix);
     const DoublePoint at = placeMatrix.TransformPoint(geometry.PlaceOf(i));
     left = std::min(left, at.x + FixedToDouble(box[0]));
     top = std::min(top, at.y + FixedToDouble(box[1]));
@@ -208,8 +211,10 @@ uint8_t FontServerGetGlyphMaps(void** lock, const OLMTextRun* run, const OLMMatr
          (reduced ? OLMGlyphMapsReduced : 0);
 } catch (const StatusError& error) {
   // The engine's own statuses would read as kinds of maps here. As outlines, the glyphs around a
-  // damaged one can still be drawn.
-  return error.status == Status::BadGlyph ? OLMGlyphMapsUseOutlines : OLMGlyphMapsFailed;
+  // damaged or missing one can still be drawn.
+  return IsAboutGlyph(error.status) ? OLMGlyphMapsUseOutlines : OLMGlyphMapsFailed;
+} catch (const platform::DamagedData&) {
+  return OLMGlyphMapsUseOutlines;
 } catch (...) {
   return OLMGlyphMapsFailed;
 }

@@ -98,7 +98,8 @@ DoublePoint RunGeometry::Place(DoublePoint origin, bool hintedAdvances, RasterMo
   if (glyphs_.empty()) return origin;
   GlyphAdvances advances(font_, &combined_, Design(), TextDirection(), hintedAdvances, mode);
   const auto after = [&](DoublePoint place, const KJGlyphEntry& entry) {
-    const DoublePoint advance = DoublePoint::FromFixed(advances(entry.glyph));
+    const DoublePoint advance =
+        DoublePoint::FromFixed(MeasureOrNothing([&] { return advances(entry.glyph); }));
     return DoublePoint{place.x + advance.x, place.y + advance.y};
   };
 

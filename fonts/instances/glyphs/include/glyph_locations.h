@@ -7,6 +7,19 @@
 
 namespace kerjet {
 
+// What `measure` finds out about one glyph of a run; zeros if the font lacks the glyph or its data
+// are damaged, so that the other glyphs can be shown.
+template <typename Measure>
+auto MeasureOrNothing(Measure measure) -> decltype(measure()) {
+  try {
+    return measure();
+  } catch (const StatusError& error) {
+    if (!IsAboutGlyph(error.status)) throw;
+  } catch (const platform::DamagedData&) {
+  }
+  return {};
+}
+
 // The advances of a font's glyphs under a matrix (null: in ems).
 class GlyphAdvances {
  public:
