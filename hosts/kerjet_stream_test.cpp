@@ -70,6 +70,24 @@ TEST_F(StreamFonts, TheIndexChoosesAMemberAndOtherDataAreRefused) {
   }
 }
 
+// A host can take another font in place of a damaged one.
+TEST_F(StreamFonts, ADamagedFontIsRefusedAndANamelessOneIsNot) {
+  MemoryStream cut;
+  std::ifstream file("/usr/share/fonts/type1/urw-base35/NimbusSans-Regular.t1", std::ios::binary);
+  cut.bytes.assign(std::istreambuf_iterator<char>(file), {});
+  ASSERT_GT(cut.bytes.size(), 8000u);
+  cut.bytes.resize(8000);
+  EXPECT_FALSE(KJNewFont(context, &cut, 0));
+
+  MemoryStream nameless = MemoryStream::OfTestFont("truetype.ttf");
+  nameless.bytes.replace(nameless.bytes.find("name"), 4, "none");
+  KJFontDict* first = KJNewFont(context, &nameless, 0);
+  KJFontDict* second = KJNewFont(context, &nameless, 0);
+  ASSERT_TRUE(first && second);
+  EXPECT_GT(ValueOf(first, "numglyphs"), 1);
+  EXPECT_NE(NameOf(first), NameOf(second));
+}
+
 TEST_F(StreamFonts, ATemporaryFileGoesWithItsLastReader) {
   KJTempFontsHandle* handle = NewHandle();
   MemoryStream stream = MemoryStream::OfTestFont("truetype.ttf");

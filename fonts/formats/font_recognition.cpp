@@ -152,10 +152,11 @@ FontFormat Recognise(ByteView file, uint32_t offset, FontNameRecord& names) try 
   return {};
 }
 
-void CompleteNames(FontNameRecord& names) {
+void CompleteNames(FontNameRecord& names, string_view nameForUnnamed) {
   if (names.fontName.empty()) {
     names.fontName = names.fullName.empty() ? names.familyName : names.fullName;
     std::erase(names.fontName, ' ');
+    if (names.fontName.empty()) names.fontName = nameForUnnamed;
     if (names.fontName.empty()) return;
   }
   // A name table that has both is believed, even where the family is the PostScript name.
@@ -181,7 +182,8 @@ FontFormat DetectFontFormat(ByteView file, uint32_t offset) {
   return Recognise(file, offset, unused);
 }
 
-bool ReadFontFileNames(ByteView file, FontRecord& record, FontNameRecord& names) {
+bool ReadFontFileNames(ByteView file, FontRecord& record, FontNameRecord& names,
+                       string_view nameForUnnamed) {
   names = {};
   const FontFormat format = Recognise(file, record.offset, names);
   record.technology = format.technology;
@@ -189,7 +191,7 @@ bool ReadFontFileNames(ByteView file, FontRecord& record, FontNameRecord& names)
   record.isCFF = format.isCFF;
   record.axisCount = names.axisCount;
   if (format.technology == Technology::Invalid) return false;
-  if (format.technology < Technology::CMap) CompleteNames(names);
+  if (format.technology < Technology::CMap) CompleteNames(names, nameForUnnamed);
   return !names.fontName.empty();
 }
 

@@ -115,6 +115,10 @@ bool GlyphScaler::OpenFace() {
   return !unreadable_;
 }
 
+bool GlyphScaler::CanScale() {
+  return OpenFace() && FT_IS_SCALABLE(face_) && face_->units_per_EM != 0;
+}
+
 bool GlyphScaler::SelectContext(int32_t width, int32_t height, Hinting hinting) {
   const auto found = std::ranges::find_if(contexts_, [&](const ScalerContext& context) {
     return context.width == width && context.height == height && context.hinting == hinting;
@@ -151,7 +155,7 @@ void GlyphScaler::SetScalerWeightVector(std::span<const Fixed> weights) {
 }
 
 std::optional<GlyphScaler::Mapping> GlyphScaler::Load(const GlyphJob& job) {
-  if (!OpenFace() || !FT_IS_SCALABLE(face_) || face_->units_per_EM == 0) return std::nullopt;
+  if (!CanScale()) return std::nullopt;
   SetScalerWeightVector(job.weights);
 
   const double a = FixedToDouble(job.matrix.a), b = FixedToDouble(job.matrix.b);

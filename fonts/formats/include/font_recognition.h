@@ -3,6 +3,7 @@
 #pragma once
 
 #include <cstdint>
+#include <string_view>
 
 #include "byte_view.h"
 #include "font_record.h"
@@ -20,8 +21,9 @@ struct FontFormat {
 FontFormat DetectFontFormat(platform::ByteView file, uint32_t offset = 0);
 
 // Reads the font at `record.offset`. Sets the record's format and axis count, and all of `names`:
-// of a metrics file only the name of its font. Names are UTF-8. False for what is not a font, CMap
-// or metrics file, and for one without a name.
-bool ReadFontFileNames(platform::ByteView file, FontRecord& record, FontNameRecord& names);
+// of a metrics file only the name of its font. Names are UTF-8. A font that tells no name gets
+// `nameForUnnamed`. False for what is not a font, CMap or metrics file, and for one without a name.
+bool ReadFontFileNames(platform::ByteView file, FontRecord& record, FontNameRecord& names,
+                       std::string_view nameForUnnamed = {});
 
 }  // namespace kerjet

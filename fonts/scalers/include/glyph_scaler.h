@@ -40,6 +40,9 @@ class GlyphScaler {
   GlyphScaler(const GlyphScaler&) = delete;
   ~GlyphScaler();
 
+  // False for a font whose glyphs can't be had at all.
+  bool CanScale();
+
   // Each answers the glyph's advance, or nothing when the font or the glyph is damaged.
   std::optional<FixedPoint> GetAdvance(const GlyphJob& job);
   std::optional<FixedPoint> GetGlyphJobOutline(const GlyphJob& job, GlyphOutline& outline);

@@ -7,6 +7,7 @@
 #include <array>
 #include <memory>
 #include <optional>
+#include <string>
 
 #include "cmap_obj.h"
 #include "components.h"
@@ -14,6 +15,7 @@
 #include "font_limits.h"
 #include "font_list.h"
 #include "font_naming.h"
+#include "font_program.h"
 #include "font_recognition.h"
 #include "population.h"
 #include "postscript_names.h"
@@ -76,7 +78,7 @@ struct StreamContents {
   FontNameRecord names;
 };
 
-// Nothing unless the stream holds a font or a CMap.
+// Nothing unless the stream holds a font or a CMap. Documents embed TrueType fonts without names.
 std::optional<StreamContents> Recognize(KJStream& stream, int32_t index) {
   const Ref<FontData> data = FontData::FromStream(stream);
   if (!data) return std::nullopt;
@@ -87,16 +89,25 @@ std::optional<StreamContents> Recognize(KJStream& stream, int32_t index) {
     if (index < 0 || size_t(index) >= members.size()) return std::nullopt;
     record.offset = members[index];
   }
-  if (!ReadFontFileNames(file, record, found.names) || record.technology == Technology::Invalid ||
+  record.streamNumber = ++lastStreamNumber;
+  const std::string ownName = "Unnamed" + std::to_string(record.streamNumber);
+  if (!ReadFontFileNames(file, record, found.names, ownName) ||
+      record.technology == Technology::Invalid ||
       IsMetricsFile(record.technology)) {
     return std::nullopt;
   }
   record.handler = HandlerId::Stream;
   record.stream = &stream;
-  record.streamNumber = ++lastStreamNumber;
   return found;
 }
 
+bool CanBeDrawn(KJFontDict& font) {
+  if (font.technology() == Technology::Rearranged) return true;
+  const Ref<FontProgram> program = GetFontProgram(font);
+  return program && program->Scaler().CanScale();
+}
+
+// Null for a damaged font: a host can then take another.
 KJFontDict* Register(KJFontContext& context, const StreamContents& found) {
   const auto& [record, names] = found;
   if (found.IsCMap()) {
@@ -109,6 +120,7 @@ KJFontDict* Register(KJFontContext& context, const StreamContents& found) {
   }
   auto font = std::make_unique<KJFontDict>(&context, &record);
   font->Unlock();
+  if (!CanBeDrawn(*font)) return nullptr;
   SetFontNames(*font, names);
   if (record.technology == Technology::Rearranged) ResolveComponents(*font);
   return font.release();
@@ -160,6 +172,7 @@ KJFontDict* KJTempFontsHandle::NewFont(KJFontContext& context, KJStream& stream,
   }
   AddObserver(tempFileKeeper);
   std::unique_ptr<KJFontDict> font(Register(context, *found));
+  if (!font) return nullptr;
   tempFonts->push_back({this, font.get(), std::move(file)});
   return font.release();
 }
