@@ -347,6 +347,17 @@ TEST_F(RandomCalls, RefusedMemoryChangesNoLaterAnswer) {
   }
 }
 
+// The host frees what it can whenever the engine asks for memory, in the middle of its work.
+TEST_F(RandomCalls, APurgeOnDemandDoesNoHarm) {
+  for (auto [seed, end] = Seeds(); seed < end; ++seed) {
+    Begin(seed);
+    memory.beforeGrant = PurgeAll;
+    Run(kCallsInASequence, /*refuse=*/false);
+    memory.beforeGrant = nullptr;
+    End();
+  }
+}
+
 TEST_F(RandomCalls, StaleHandlesAreNotTouchedWhileTheEngineIsDown) {
   Begin(1);
   Run(kCallsInASequence, /*refuse=*/false);

@@ -71,8 +71,8 @@ TEST_F(FontServer, MapsOrOutlinesAreChosenBySizeAndOptions) {
   EXPECT_EQ(GetMaps(Run("AAA", 12), 0, 2), OLMGlyphMapsNeedRoom);
   EXPECT_EQ(placed.size(), 3u);
   const OLMTextRun run = Run("A", 12);
-  glyphs[0].glyph = 99;
-  EXPECT_EQ(GetMaps(run, 0), OLMGlyphMapsFailed);
+  glyphs[0].glyph = 99;  // unknown
+  EXPECT_EQ(GetMaps(run, 0), OLMGlyphMapsUseOutlines);
 }
 
 TEST_F(FontServer, MapsArePlacedClippedAndAdvanced) {
@@ -89,6 +89,22 @@ TEST_F(FontServer, MapsArePlacedClippedAndAdvanced) {
   EXPECT_EQ(placed.at(0).x, 52);
   glyphs[0].x = std::bit_cast<int32_t>(40000.0f);
   EXPECT_EQ(GetMaps(run, 0), OLMGlyphMapsUseOutlines);
+}
+
+// Each larger glyph makes the engine ask for memory while it draws.
+TEST_F(FontServer, APurgeOnDemandSparesTheGlyphThatIsBeingDrawn) {
+  const auto inkOf = [&](double size) {
+    EXPECT_EQ(GetMaps(Run("V", size), OLMGlyphsAntiAlias), OLMGlyphMaps4Bit);
+    const auto* map = reinterpret_cast<const uint8_t*>(placed.at(0).map + 1);
+    return std::vector(map, map + placed[0].map->rowBytes * placed[0].map->rows);
+  };
+  for (double size = 20; size < 100; size += 8) {
+    memory.beforeGrant = PurgeAll;
+    const std::vector<uint8_t> drawn = inkOf(size);
+    memory.beforeGrant = nullptr;
+    PurgeAll();
+    EXPECT_EQ(drawn, inkOf(size)) << size;
+  }
 }
 
 TEST_F(FontServer, BoundsAreToldOnTheDeviceAndInEms) {

@@ -15,6 +15,7 @@ constexpr KJMemProcs kMallocProcs = {[](size_t size, void*) { return std::malloc
 constinit KJMemProcs host = kMallocProcs;
 constinit SmallBlockHeap mainHeap;
 constinit EngineLocalBase* youngestLocal = nullptr;
+constinit int requestsInProgress = 0;
 
 }  // namespace
 
@@ -33,7 +34,15 @@ void TerminateEngineMemory() {
   host = kMallocProcs;
 }
 
-void* HostAllocate(size_t size) noexcept { return host.allocate(size, host.clientData); }
+void* HostAllocate(size_t size) noexcept {
+  ++requestsInProgress;
+  void* block = host.allocate(size, host.clientData);
+  --requestsInProgress;
+  return block;
+}
+
+bool IsHostAllocating() { return requestsInProgress > 0; }
+
 void HostFree(void* block) noexcept { host.free(block, host.clientData); }
 
 void* KJMalloc(size_t size) noexcept { return mainHeap.Alloc(size); }

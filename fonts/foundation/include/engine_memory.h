@@ -35,6 +35,8 @@ void* Allocate(size_t size);  // KJMalloc that throws std::bad_alloc
 // The host's procedures themselves, for the heap and the pools.
 void* HostAllocate(size_t size) noexcept;
 void HostFree(void* block) noexcept;
+// Whether the host is called from within an operation of the engine, which waits for memory.
+bool IsHostAllocating();
 
 // Base of classes whose objects live in the main heap: `new` and std::make_unique work as usual.
 class Allocated {
