@@ -58,7 +58,7 @@ void CffWriteBlendProc(FontDownload& download) {
   const Vector<Fixed>& weights = download.font.design.weights;
   download.out.CffOutText("/$Blend {");
   for (size_t i = 1; i < weights.size(); ++i) {
-    download.out.CffOutText("%s  mul %s%s", FixedToDecimalText(weights[i], 2), i > 1 ? "add " : "",
+    download.out.CffOutText("%s  mul %s%s", FixedText(weights[i]), i > 1 ? "add " : "",
                             i + 1 < weights.size() ? "exch " : "");
   }
   download.out.CffOutLine("add } bind def");

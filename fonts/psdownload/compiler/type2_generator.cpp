@@ -26,7 +26,8 @@ CharOp Alternate(CharOp op) {
 template <size_t kLanes>
 class Type2Generator {
  public:
-  Type2Generator(GlyphRecord<kLanes>& glyph, Bytes& out) : glyph_(glyph), out_(out) {}
+  Type2Generator(GlyphRecord<kLanes>& glyph, Bytes& out)
+      : glyph_(glyph), out_(out), lastMask_(glyph.initialMask) {}
 
   void Generate() {
     if (glyph_.width && kLanes > 1) stack_[count_++] = *glyph_.width;
@@ -305,7 +306,7 @@ class Type2Generator {
   CharOp run_ = None;   // the operator that the operands on the stack wait for
   CharOp last_ = None;  // that of the run's last segment
   Point point_;
-  StemMask lastMask_;
+  StemMask lastMask_;  // the hints that are on
 };
 
 }  // namespace

@@ -59,7 +59,8 @@ class ConvertedFontState final : public DownloadFontState {
         .cff;
   }
 
-  // The compiler selects the glyphs of a name-keyed font by their codes. None: it takes them all.
+  // The compiler selects the glyphs of a name-keyed font by their codes; those of a caller who
+  // gives none are numbered. Nothing: it takes them all.
   std::optional<FontSubsetRequest> Selection(const DownloadFont& font,
                                              const GlyphList& glyphs) const {
     if (glyphs.wholeFont || record_.cidSubsetByNames) return std::nullopt;
@@ -68,12 +69,14 @@ class ConvertedFontState final : public DownloadFontState {
       request.codes = Narrowed(glyphs.ids);
       return request;
     }
-    if (glyphs.ids.size() >= request.encoding.size() || glyphs.codes.size() != glyphs.ids.size())
+    const size_t count = glyphs.ids.size();
+    if (count >= request.encoding.size() || (!glyphs.codes.empty() && glyphs.codes.size() != count))
       return std::nullopt;
-    for (size_t i = 0; i < glyphs.codes.size(); ++i) {
-      if (glyphs.codes[i] >= request.encoding.size()) return std::nullopt;
-      request.codes.push_back(glyphs.codes[i]);
-      request.encoding[glyphs.codes[i]] = glyphs.Name(i);
+    for (size_t i = 0; i < count; ++i) {
+      const size_t code = glyphs.codes.empty() ? i : glyphs.codes[i];
+      if (code >= request.encoding.size()) return std::nullopt;
+      request.codes.push_back(static_cast<uint16_t>(code));
+      request.encoding[code] = glyphs.Name(i);
     }
     return request;
   }
