@@ -78,6 +78,10 @@ FontGlyphTree::FontGlyphTree(KJFontDict& font, const PrinterFontName& name, KJPS
   }
   claim_.emplace(downloadName_, record, device);
   if (mustDownload_) downloadName_ = claim_->Name();
+  ownName_ = downloadName_;
+  // A printer composes its fonts of the CIDFont that has the plain name, which must not be ours.
+  const bool isPlain = !name.cmap || (!conditional_ && name.cmap == atom::kIdentityH);
+  if (composite_ && mustDownload_ && !name.identity && isPlain) ownName_ += '+';
   blended_ = mustDownload_ && downloadName_ == font.FontName().view() && BlendsInPrinter(font);
 }
 
@@ -166,8 +170,8 @@ GlyphCode FontGlyphTree::AssignNamedGlyph(uint32_t glyph) {
 
 // The font that the job itself defines for the component, if any.
 String FontGlyphTree::OwnFontName(uint32_t component) const {
-  if (!HasGlyphNames()) return FormatText("%s-Identity-H", downloadName_);
-  if (components_[component].unchanged) return downloadName_;
+  if (!HasGlyphNames()) return FormatText("%s-Identity-H", ownName_);
+  if (components_[component].unchanged) return ownName_;
   return FormatText("%s*%d", claim_->Name(), component + 1);
 }
 
@@ -207,7 +211,7 @@ void FontGlyphTree::Purge(int32_t kind, ZEVContainer* controller) noexcept {
         undefine(OwnFontName(i));
       }
       if (defined_ && mustDownload_ && !keep_ && !incremental_ && !conditional_)
-        undefine(downloadName_);
+        undefine(ownName_);
     });
   }
   if (kind == KJPurgeEncodings && !incremental_ && !conditional_) {

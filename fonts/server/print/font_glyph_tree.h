@@ -5,7 +5,8 @@
 //
 //   a font with glyph names     "NAME*1", "NAME*2": copies with an encoding vector of their own; or
 //                               NAME itself, where its built-in encoding serves
-//   a downloaded CIDFont        "NAME-Identity-H", by two-byte glyph ids
+//   a downloaded CIDFont        "NAME-Identity-H", by two-byte glyph ids; NAME ends in "+" unless
+//                               it names a CMap, since "NAME" itself may be one of the printer's
 //   the printer's CJK font      "NAME-CMAP", by character codes
 //   a conditional download      "NAME-CMAP+": the printer's font if it turns out to have one, else
 //                               ours. Texts give both forms (core_procedures.ps, ?set).
@@ -105,7 +106,8 @@ class FontGlyphTree final : public Allocated {
   bool conditional_ = false;
   bool blended_ = false;
   std::optional<NameClaim> claim_;  // begins the names of all fonts that the job defines for this
-  String downloadName_;             // what the font is called in the printer
+  String downloadName_;             // what the font is called in a printer that has it
+  String ownName_;                  // what the job calls the font that it brings along
 
   std::unique_ptr<PrinterCodes> printerCodes_;  // made on first use
   bool opened_ = false;                         // the next two are made

@@ -73,7 +73,7 @@ void FontGlyphTree::OpenStream(const PrintDevice& device) {
   if (conditional_) device.Call<&Controller::SetCanDoBinary>(false);
   stream_ = Guarded([&] {
     KJFontDict& source = blended_ ? *font_.GetFauxBaseFont() : font_;
-    const StreamRole role = {blended_ ? source.FontName() : InternString(downloadName_),
+    const StreamRole role = {blended_ ? source.FontName() : InternString(ownName_),
                              conditional_};
     return std::make_unique<KJPSFontStream>(
         source, device, OptionsFor(source, device, conditional_), ProcSetSender::Stream, role);
@@ -206,7 +206,7 @@ void FontGlyphTree::WriteEncoding(uint32_t index, const PrintDevice& device) {
   }
   Reserve(kEncodingVM, device);
   device.WriteLine("%s \r\n[\r\n%s] %s nfnt", PSName(OwnFontName(index)), vector,
-                   PSName(downloadName_));
+                   PSName(ownName_));
 }
 
 void FontGlyphTree::Reserve(uint32_t bytes, const PrintDevice& device) {
@@ -217,7 +217,7 @@ void FontGlyphTree::Reserve(uint32_t bytes, const PrintDevice& device) {
 
 // A host learns from this query which name the job uses; its answer changes nothing.
 void FontGlyphTree::AnnounceName(const PrintDevice& device) const {
-  const String name = mustDownload_ && !HasGlyphNames() ? OwnFontName(0) : downloadName_;
+  const String name = mustDownload_ && !HasGlyphNames() ? OwnFontName(0) : ownName_;
   uint8_t download = true, keep = false;
   if (name != font_.FontName().view())
     device.Call<&Controller::QueryPrinterRes>("font", name.c_str(), &download, &keep);
