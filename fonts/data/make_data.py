@@ -12,10 +12,12 @@ python3-fonttools (glyph names). The data folder looks like this:
   VeriVar/Unicode/Mappings/Win/       Windows code pages
   VeriVar/Unicode/Mappings/Quennel/   the two symbol layouts, the "83pv" variant of Japanese
   Fonts/Reqrd/CMaps/                  CMap files
+  Fonts/QuennelPanose.db              the PANOSE numbers of well-known fonts
 """
 
 import pathlib
 import shutil
+import struct
 import subprocess
 import sys
 import unicodedata
@@ -56,6 +58,70 @@ DOUBLE_NAMES = {
     "macron": (0x00AF, 0x02C9), "mu": (0x00B5, 0x03BC), "periodcentered": (0x00B7, 0x2219),
     "space": (0x0020, 0x00A0), "suchthat": (0x220B, 0x220D),
 }
+
+# PANOSE numbers of the regular, bold, italic and bold italic face of families that documents ask
+# for, as Debian's metric-compatible fonts carry them (fonts-liberation, fonts-liberation2,
+# fonts-arkpandora, fonts-crosextra-carlito, fonts-crosextra-caladea, fonts-texgyre). Digits that a
+# font leaves open are those of the nearest family that tells them.
+SANS = ("2 11 6 4 2 2 2 2 2 4", "2 11 7 4 2 2 2 2 2 4",
+        "2 11 6 4 2 2 2 9 2 4", "2 11 7 4 2 2 2 9 2 4")
+NARROW_SANS = ("2 11 6 6 2 2 2 3 2 4", "2 11 7 6 2 2 2 3 2 4",
+               "2 11 6 6 2 2 2 10 2 4", "2 11 7 6 2 2 2 10 2 4")
+GEOMETRIC_SANS = ("2 11 5 3 2 2 2 2 2 4", "2 11 7 3 2 2 2 2 2 4",
+                  "2 11 5 3 2 2 2 9 2 4", "2 11 7 3 2 2 2 9 2 4")
+SCREEN_SANS = ("2 11 6 3 3 8 4 2 2 4", "2 11 8 3 3 6 4 2 2 4",
+               "2 11 6 3 3 3 4 11 2 4", "2 11 8 3 3 3 4 11 2 4")
+ROUNDED_SANS = ("2 15 5 2 2 2 4 3 2 4", "2 15 7 2 2 2 4 3 2 4",
+                "2 15 5 2 2 2 4 9 2 4", "2 15 7 2 2 2 4 9 2 4")
+SERIF = ("2 2 6 3 5 4 5 2 3 4", "2 2 8 3 7 5 5 2 3 4",
+         "2 2 5 3 5 4 5 9 3 4", "2 2 7 3 6 5 5 9 3 4")
+BOOK_SERIF = ("2 2 6 3 2 2 5 2 3 4", "2 2 7 3 2 2 5 2 3 4",
+              "2 2 6 3 2 2 5 9 3 4", "2 2 7 3 2 2 5 9 3 4")
+SCREEN_SERIF = ("2 4 5 3 5 4 6 3 2 4", "2 4 8 3 5 4 6 3 2 4",
+                "2 4 5 3 5 4 6 9 2 4", "2 4 8 3 5 4 6 9 2 4")
+LIGHT_SERIF = ("2 4 4 3 5 4 6 3 2 4", "2 4 7 3 5 4 6 3 2 4",
+               "2 4 4 3 5 4 6 9 2 4", "2 4 7 3 5 4 6 9 2 4")
+MONOSPACED = ("2 7 4 9 2 2 5 2 4 4", "2 7 7 9 2 2 5 2 4 4",
+              "2 7 4 9 2 2 5 9 4 4", "2 7 7 9 2 2 5 9 4 4")
+SCREEN_MONOSPACED = ("2 11 6 9 3 8 4 2 2 4", "2 11 7 9 3 6 4 2 2 4",
+                     "2 11 6 9 3 3 4 11 2 4", "2 11 7 9 3 3 4 11 2 4")
+
+# The PostScript names of the four faces. The second list of a row is of Debian's fonts-urw-base35,
+# which have no numbers of their own; the last fonts, which are like no other, got them here.
+STANDARD_FONTS = [
+    (SANS, "Helvetica Helvetica-Bold Helvetica-Oblique Helvetica-BoldOblique",
+     "NimbusSans-Regular NimbusSans-Bold NimbusSans-Italic NimbusSans-BoldItalic"),
+    (NARROW_SANS, "Helvetica-Narrow Helvetica-Narrow-Bold Helvetica-Narrow-Oblique "
+     "Helvetica-Narrow-BoldOblique", "NimbusSansNarrow-Regular NimbusSansNarrow-Bold "
+     "NimbusSansNarrow-Oblique NimbusSansNarrow-BoldOblique"),
+    (GEOMETRIC_SANS, "AvantGarde-Book AvantGarde-Demi AvantGarde-BookOblique "
+     "AvantGarde-DemiOblique",
+     "URWGothic-Book URWGothic-Demi URWGothic-BookOblique URWGothic-DemiOblique"),
+    (SERIF, "Times-Roman Times-Bold Times-Italic Times-BoldItalic",
+     "NimbusRoman-Regular NimbusRoman-Bold NimbusRoman-Italic NimbusRoman-BoldItalic"),
+    (BOOK_SERIF, "Palatino-Roman Palatino-Bold Palatino-Italic Palatino-BoldItalic",
+     "P052-Roman P052-Bold P052-Italic P052-BoldItalic"),
+    (SCREEN_SERIF, "NewCenturySchlbk-Roman NewCenturySchlbk-Bold NewCenturySchlbk-Italic "
+     "NewCenturySchlbk-BoldItalic", "C059-Roman C059-Bold C059-Italic C059-BdIta"),
+    (LIGHT_SERIF, "Bookman-Light Bookman-Demi Bookman-LightItalic Bookman-DemiItalic",
+     "URWBookman-Light URWBookman-Demi URWBookman-LightItalic URWBookman-DemiItalic"),
+    (MONOSPACED, "Courier Courier-Bold Courier-Oblique Courier-BoldOblique",
+     "NimbusMonoPS-Regular NimbusMonoPS-Bold NimbusMonoPS-Italic NimbusMonoPS-BoldItalic"),
+    (["2 2 6 2 5 4 5 10 3 4"], "ZapfChancery-MediumItalic", "Z003-MediumItalic"),
+    (["5 5 1 2 1 7 6 2 5 7"], "Symbol", "StandardSymbolsPS"),
+    (["5 2 1 2 1 8 4 8 7 8"], "ZapfDingbats", "D050000L"),
+]
+# Documents name the faces of these "Family", "Family-Bold" or "Family,Bold" and so on; some end in
+# "MT".
+WINDOWS_FAMILIES = [
+    (SANS, "Arial MicrosoftSansSerif"), (NARROW_SANS, "ArialNarrow"),
+    (SCREEN_SANS, "Verdana Tahoma TrebuchetMS Trebuchet SegoeUI LucidaSansUnicode"),
+    (ROUNDED_SANS, "Calibri Candara Corbel ComicSansMS"),
+    (SERIF, "TimesNewRoman TimesNewRomanPS"), (BOOK_SERIF, "PalatinoLinotype BookAntiqua Garamond"),
+    (SCREEN_SERIF, "Georgia Cambria Constantia CenturySchoolbook"),
+    (LIGHT_SERIF, "BookmanOldStyle"),
+    (MONOSPACED, "CourierNew CourierNewPS"), (SCREEN_MONOSPACED, "Consolas LucidaConsole"),
+]
 
 # Prints "code round-trips unit..." for each one-byte code, and each two-byte code whose first byte
 # is no code itself.
@@ -134,6 +200,52 @@ def make_folder(root):
         if path.is_file() and "-UTF8-" not in path.name and "-UTF32-" not in path.name:
             if b"beginbf" not in path.read_bytes():
                 shutil.copyfile(path, cmaps / path.name)
+    (root / "Fonts/QuennelPanose.db").write_bytes(panose_database())
+
+
+def panose_numbers():
+    """The digits of each PostScript name."""
+    numbers = {}
+    for faces, *lists in STANDARD_FONTS:
+        for names in lists:
+            numbers.update(zip(names.split(), faces, strict=True))
+    for faces, families in WINDOWS_FAMILIES:
+        for family in families.split():
+            for digits, style in zip(faces, ("", "Bold", "Italic", "BoldItalic")):
+                for separator in "-,":
+                    name = family + (separator + style if style else "")
+                    numbers.update({name: digits, name + "MT": digits})
+    return {name.encode(): bytes(map(int, digits.split())) for name, digits in numbers.items()}
+
+
+def panose_database():
+    """A hash table of blocks, whose format fonts/server/matching/panose_database.cpp draws."""
+    magic, version, bucket_count, header_size = 0x6512, 4, 64, 20
+    buckets = [[] for _ in range(bucket_count)]
+    for name, digits in sorted(panose_numbers().items()):
+        value = 0
+        for byte in name:
+            value = (value * 131 + byte) & 0xFFFFFFFF
+        buckets[value % bucket_count].append((name, digits))
+
+    def block(entries):
+        names = b"".join(name + b"\0" for name, _ in entries)
+        at = 2 + 12 * len(entries)
+        data = struct.pack("<H", len(entries))
+        for name, digits in entries:
+            data += struct.pack("<H", at) + digits
+            at += len(name) + 1
+        return data + names
+
+    blocks = [block(entries) for entries in buckets]
+    block_size = (max(map(len, blocks)) + 3) // 4 * 4
+    first = header_size + 2 * bucket_count
+    assert first % 4 == 0
+    header = struct.pack("<HHHHHHIHH", magic, version, 0, 1, block_size, 0, header_size,
+                         2 * bucket_count, bucket_count)
+    places = [(first + i * block_size) // 4 for i in range(bucket_count)]
+    return (header + struct.pack(f"<{bucket_count}H", *places)
+            + b"".join(data.ljust(block_size, b"\0") for data in blocks))
 
 
 def single_byte_tables():

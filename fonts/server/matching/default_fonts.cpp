@@ -1,16 +1,18 @@
 #include "default_fonts.h"
 
-#include <fontconfig/fontconfig.h>
-
 #include <algorithm>
-#include <memory>
 
 #include "engine_settings.h"
+#include "engine_status.h"
 #include "genuine_fonts.h"
+#include "installed_fonts_handler.h"
+#include "script_letters.h"
 
 namespace kerjet {
 namespace {
 
+// The names tell the script: a font's code pages often name several. Behind the names known from
+// other systems stand those of Linux machines.
 // clang-format off
 constexpr std::string_view kRoman[] = {
     "TimesNewRomanPSMT", "ArialMT", "Algerian", "CourierNewPSMT", "NimbusRoman-Regular",
@@ -35,13 +37,18 @@ constexpr std::string_view kJapanese[] = {
     "FGHeiseiMincho-W9", "FGKaishoNT-M", "Genroku-W17", "Higashiyama-W09", "Higashiyama-W17",
     "Ikaruga-W06", "Kamakura-W06", "Kamakura-W08", "Kitayama-W17", "Momoyama-W06", "Momoyama-W17",
     "CandGCutCollection-1", "FA-P-Gothic", "FA-P-Minchou", "FA-Popol", "FA-ClearLetter",
-    "FA-Gothic", "FA-FumiyuGothic", "FA-FumiyuMinchou", "FA-Minchou", "SOEIpopil"};
+    "FA-Gothic", "FA-FumiyuGothic", "FA-FumiyuMinchou", "FA-Minchou", "SOEIpopil",
+    "NotoSansCJKjp-Regular", "IPAGothic", "IPAPGothic", "IPAexGothic", "TakaoPGothic",
+    "VL-PGothic-Regular", "NotoSerifCJKjp-Regular"};
 constexpr std::string_view kKorean[] = {
-    "Gulim", "GulimChe", "Dotum", "DotumChe", "Batang", "BatangChe", "Gungsuh", "GungsuhChe"};
+    "Gulim", "GulimChe", "Dotum", "DotumChe", "Batang", "BatangChe", "Gungsuh", "GungsuhChe",
+    "NotoSansCJKkr-Regular", "NanumGothic", "UnDotum", "NotoSerifCJKkr-Regular"};
 constexpr std::string_view kSimplifiedChinese[] = {
-    "SimSun", "NSimSun", "SimHei", "KaiTi_GB2312", "FangSong_GB2312", "MS-Song", "MS-Hei"};
+    "SimSun", "NSimSun", "SimHei", "KaiTi_GB2312", "FangSong_GB2312", "MS-Song", "MS-Hei",
+    "NotoSansCJKsc-Regular", "WenQuanYiMicroHei", "WenQuanYiZenHei", "NotoSerifCJKsc-Regular"};
 constexpr std::string_view kTraditionalChinese[] = {
-    "DFKaiShu-SB-Estd-BF", "MingLiU", "PMingLiU", "MingLi", "PMingLi"};
+    "DFKaiShu-SB-Estd-BF", "MingLiU", "PMingLiU", "MingLi", "PMingLi", "NotoSansCJKtc-Regular",
+    "WenQuanYiMicroHei", "WenQuanYiZenHei", "NotoSerifCJKtc-Regular"};
 // clang-format on
 
 FontNames CandidatesOf(int32_t script) {
@@ -61,20 +68,19 @@ FontNames CandidatesOf(int32_t script) {
   }
 }
 
-// The PostScript name of fontconfig's match for "serif"; no atom without one.
-Atom AskMachineForSerif() {
-  using Pattern = std::unique_ptr<FcPattern, decltype(&FcPatternDestroy)>;
-  const std::unique_ptr<FcConfig, decltype(&FcConfigDestroy)> config(FcInitLoadConfigAndFonts(),
-                                                                     FcConfigDestroy);
-  const Pattern wanted(FcNameParse(reinterpret_cast<const FcChar8*>("serif")), FcPatternDestroy);
-  if (!config || !wanted) return {};
-  FcConfigSubstitute(config.get(), wanted.get(), FcMatchPattern);
-  FcDefaultSubstitute(wanted.get());
-  FcResult result;
-  const Pattern match(FcFontMatch(config.get(), wanted.get(), &result), FcPatternDestroy);
-  FcChar8* name = nullptr;
-  if (match) FcPatternGetString(match.get(), FC_POSTSCRIPT_NAME, 0, &name);
-  return InternString(reinterpret_cast<const char*>(name));
+// The best of the owner's fonts that have letters of the script: one that is made for it, and plain.
+KJFontDict* FontWithLetters(const KJFontContext* owner, int32_t script) {
+  const auto rank = [&](const KJFontDict& font) {
+    return 1 + 2 * (font.script == script) + !(font.IsBold() || font.IsItalic());
+  };
+  KJFontDict* best = nullptr;
+  for (KJFontDict& font : AllFonts()) {
+    if (font.context == owner && rank(font) > (best ? rank(*best) : 0) && IsUsableBaseFont(font) &&
+        Guarded([&] { return HasLetterOf(font, script); })) {
+      best = &font;
+    }
+  }
+  return best;
 }
 
 }  // namespace
@@ -84,20 +90,43 @@ void DefaultFonts::Forget(const KJFontDict& font) noexcept {
 }
 
 void DefaultFonts::FillDefaultFonts() {
+  machineFonts_ = {};
   for (int32_t script = 0; script < KJScriptCount; ++script) {
-    if (!fonts_[script]) fonts_[script] = FirstFontNamed(nullptr, CandidatesOf(script), script);
+    if (!fonts_[script]) fonts_[script] = FirstFontNamed(nullptr, CandidatesOf(script));
   }
 }
 
 KJFontDict* DefaultFonts::FindScriptDefault(KJFontContext* context, int32_t script) {
   if (KJFontDict* font = Get(script); font && font->IsUsable()) return font;
-  if (KJFontDict* font = FirstFontNamed(context, CandidatesOf(script), script)) return font;
-  if (script != KJScriptRoman) {
-    if (KJFontDict* font = FirstGenuineFont(context, script)) return font;
+  if (KJFontDict* font = FirstFontNamed(context, CandidatesOf(script))) return font;
+  return script == KJScriptRoman ? FindMachineFont(script) : FindFontWithLetters(context, script);
+}
+
+KJFontDict* DefaultFonts::FindFontWithLetters(KJFontContext* context, int32_t script) {
+  const KJFontContext* const system = GetSystemFontContext();
+  if (context && context != system) {
+    if (KJFontDict* font = FontWithLetters(context, script)) return font;
   }
-  if (engineFlags & KJFlagNoInstalledFonts) return nullptr;
-  if (!machineSerif_) machineSerif_ = AskMachineForSerif();
-  return FindFontByName(context, *machineSerif_, {.genuineOnly = true});
+  if (KJFontDict* font = FindMachineFont(script)) return font;
+  return engineFlags & KJFlagNoInstalledFonts ? FontWithLetters(system, script) : nullptr;
+}
+
+KJFontDict* DefaultFonts::FindMachineFont(int32_t script) {
+  if (!IsScript(script)) return nullptr;
+  std::optional<Atom>& known = machineFonts_[script];
+  const auto find = [](Atom name) {
+    return name ? FindFontByName(nullptr, name, {.genuineOnly = true}) : nullptr;
+  };
+  if (known) return find(*known);
+  const auto [letter, language] = LetterOfScript(script);
+  known = Atom();
+  for (Atom name : InstalledFontsWithLetter(language, letter)) {
+    KJFontDict* font = find(name);
+    if (!font || !Guarded([&] { return HasLetterOf(*font, script); })) continue;
+    known = name;
+    return font;
+  }
+  return nullptr;
 }
 
 }  // namespace kerjet

@@ -12,6 +12,7 @@
 #include "postscript_names.h"
 #include "roman_faux_handler.h"
 #include "rux_driver.h"
+#include "script_letters.h"
 #include "shadow_font_table.h"
 #include "usual_metrics.h"
 
@@ -50,14 +51,6 @@ std::optional<KJStyleRequest> GetWindowsStyle(const KJFontDict& font, Text famil
   const std::optional<KJLogFont>& face = font.fontRecord.logFont;
   if (!face || GetFaceName(font.fontRecord) != family) return std::nullopt;
   return KJStyleRequest{face->weight > kRegularWeight, face->italic != 0};
-}
-
-// Fonts of symbols often have a glyph for the code of A, but under another name. The glyph
-// names of CJK fonts are mostly numbers.
-bool HasLetterA(KJFontDict& font) {
-  const Ref<FontProgram> program = IsCJKScript(font.script) ? nullptr : GetFontProgram(font);
-  const Vector<Text> names = program ? program->GlyphNames() : Vector<Text>();
-  return names.empty() ? GetCharBBox(font, u'A').has_value() : std::ranges::count(names, "A") > 0;
 }
 
 // Adds the font that the type-manager driver has of that name to the system context. The driver
@@ -306,12 +299,14 @@ class FontSearch {
   // The nearest within `limit`; of equals the first.
   KJFontDict* FindFontByPanose(const KJFontContext* owner, const Panose& wanted,
                                int32_t limit) const {
+    const bool isText = wanted[0] != kPictorialFamily;
     KJFontDict* nearest = nullptr;
     for (KJFontDict& font : AllFonts()) {
       if (font.context != owner || !IsUsableBaseFont(font) || !Filter().Accepts(font)) continue;
       const std::optional<Panose> panose = table_.PanoseOf(font);
-      const auto distance = panose ? PanoseDistance(wanted, *panose) : std::nullopt;
+      const auto distance = panose ? PanoseDistanceOfFont(wanted, *panose) : std::nullopt;
       if (!distance || *distance > limit) continue;
+      if (isText && !Guarded([&] { return HasLetterOf(font, param_.script); })) continue;
       nearest = &font;
       limit = *distance - 1;
     }
@@ -328,18 +323,23 @@ class FontSearch {
     return Replacement(table_.defaults.FindScriptDefault(context_, param_.script));
   }
 
-  // Text would be unreadable in a font of symbols, so one with letters is preferred, whatever its
-  // script.
+  // Text would be unreadable in a font of symbols or of another script, so one with letters is
+  // preferred: with those of the script, else with Roman ones.
   Finding FindAnyFont() const {
     const auto firstWithLetters = [&](int32_t script) {
       const auto hasLetters = [&](KJFontDict& font) {
         return (script == KJScriptAny || font.script == script) && IsUsableBaseFont(font) &&
-               Guarded([&] { return HasLetterA(font); });
+               Guarded([&] { return HasLetterOf(font, KJScriptRoman); });
       };
       return FindFontByPredicate(context_, hasLetters);
     };
-    KJFontDict* font = param_.script == KJScriptRoman ? firstWithLetters(KJScriptRoman)
-                                                      : FirstGenuineFont(context_, param_.script);
+    KJFontDict* font = nullptr;
+    if (param_.script == KJScriptRoman) {
+      font = firstWithLetters(KJScriptRoman);
+    } else {
+      font = table_.defaults.FindFontWithLetters(context_, param_.script);
+      if (!font) font = FirstGenuineFont(context_, param_.script);
+    }
     if (!font) font = firstWithLetters(KJScriptAny);
     if (!font) font = FirstGenuineFont(context_, param_.script);
     return Replacement(font ? font : FirstGenuineFont(context_, KJScriptAny));
@@ -427,7 +427,8 @@ StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font) {
 }
 
 Atom FindCMapSuffix(Text name) {
-  for (size_t dash = name.find('-', 1); dash != name.npos; dash = name.find('-', dash + 1)) {
+  for (size_t dash = FindCMapDash(name, 1); dash != name.npos;
+       dash = FindCMapDash(name, dash + 1)) {
     const Text suffix = name.substr(dash + 1);
     if (suffix == "Roman") continue;  // a style far more often than the CMap
     if (const CMapObj* cmap = FindCMapObj(suffix)) return cmap->Name();

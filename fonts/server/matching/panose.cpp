@@ -13,6 +13,7 @@ namespace {
 constexpr uint8_t kAny = 0, kNoFit = 1;
 constexpr uint8_t kLatinText = 2, kLastFamily = 127, kLargestDigit = 31;
 constexpr int32_t kNoFitPenalty = 10, kLargestShapePenalty = 6, kSerifToSansPenalty = 9;
+constexpr int32_t kUntoldPenalty = kLargestShapePenalty / 2;
 constexpr int32_t kDefaultThreshold = 60;
 constexpr size_t kClassDigits = 9;
 
@@ -75,6 +76,22 @@ std::optional<int32_t> PanoseDistance(const Panose& a, const Panose& b) {
     sum += family->weights[i] * Penalty(*family, i, low, high);
   }
   return sum;
+}
+
+bool HasClassDigits(const Panose& panose) {
+  return std::any_of(panose.begin() + 1, panose.end(), [](uint8_t digit) { return digit != kAny; });
+}
+
+std::optional<int32_t> PanoseDistanceOfFont(const Panose& request, const Panose& font) {
+  if (!HasClassDigits(font)) return std::nullopt;
+  std::optional<int32_t> distance = PanoseDistance(request, font);
+  const Family* family = std::ranges::find(kFamilies, request[0], &Family::digit);
+  if (!distance || family == std::end(kFamilies)) return distance;
+  for (size_t i = 0; i < kClassDigits; ++i) {
+    if (font[i + 1] == kAny && request[i + 1] != kAny)
+      *distance += family->weights[i] * kUntoldPenalty;
+  }
+  return distance;
 }
 
 void PanoseMatcherState::SetPolicy(const KJPanoseMatchingPolicy& policy) {

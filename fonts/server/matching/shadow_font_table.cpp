@@ -210,9 +210,12 @@ std::optional<Panose> ShadowFontTable::PanoseOf(KJFontDict& font) {
     value = font.GetDictVal(key::PANOSE);
     if (!value) withoutPanose_.insert(&font);
   }
-  if (!value || value->GetDataLength() != sizeof(Panose)) return std::nullopt;
-  const Panose panose = CopyPanose(value->As<uint8_t>().data());
-  return IsValidPanose(panose) ? std::optional(panose) : std::nullopt;
+  if (value && value->GetDataLength() == sizeof(Panose)) {
+    const Panose panose = CopyPanose(value->As<uint8_t>().data());
+    if (IsValidPanose(panose) && HasClassDigits(panose)) return panose;
+  }
+  const std::optional<Panose> known = Database().LookupPanoseByName(font.FontName().view());
+  return known && IsValidPanose(*known) ? known : std::nullopt;
 }
 
 const PanoseDatabase& ShadowFontTable::Database() {

@@ -20,15 +20,21 @@ class DefaultFonts {
   // Gives the scripts without a default one of the system context's fonts.
   void FillDefaultFonts();
 
-  // The default, else a well-known font of the context, else any font of a script other than Roman,
-  // else the machine's serif font. Null when there is none of these.
+  // The default, else a well-known font of the context, else one with letters of the script. For
+  // Roman the latter is the machine's serif font. Null when there is none of these.
   KJFontDict* FindScriptDefault(KJFontContext* context, int32_t script);
+  // Of the context, else of the system context.
+  KJFontDict* FindFontWithLetters(KJFontContext* context, int32_t script);
 
  private:
+  // The one that fontconfig prefers for the script.
+  KJFontDict* FindMachineFont(int32_t script);
+
   static bool IsScript(int32_t script) { return script >= 0 && script < KJScriptCount; }
 
   std::array<KJFontDict*, KJScriptCount> fonts_{};
-  std::optional<Atom> machineSerif_;  // its PostScript name, once asked for
+  // The PostScript names of the machine's fonts, once asked for; no atom where there is none.
+  std::array<std::optional<Atom>, KJScriptCount> machineFonts_;
 };
 
 }  // namespace kerjet

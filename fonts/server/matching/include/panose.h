@@ -13,11 +13,18 @@ namespace kerjet {
 // The family digit, then nine class digits, of which 0 means "any" and 1 "no fit".
 using Panose = std::array<uint8_t, 10>;
 
+inline constexpr uint8_t kPictorialFamily = 5;  // fonts of symbols
+
 Panose CopyPanose(const uint8_t* digits);
 bool IsValidPanose(const Panose& panose);
+// Many fonts name at most their family, which says nothing about their look.
+bool HasClassDigits(const Panose& panose);
 
 // Nothing when the two can't be compared, as those of different families.
 std::optional<int32_t> PanoseDistance(const Panose& a, const Panose& b);
+// The same for a font that could serve a request. What the font doesn't tell about itself counts
+// against it, and nothing is answered if it tells nothing.
+std::optional<int32_t> PanoseDistanceOfFont(const Panose& request, const Panose& font);
 
 // The host's say in the matching.
 class PanoseMatcherState {

@@ -33,7 +33,8 @@ class ShadowFontTable final : public ShadowFonts {
   void FontSetChanged();
   void FontDetached(const KJFontDict& font) noexcept { withoutPanose_.erase(&font); }
 
-  std::optional<Panose> PanoseOf(KJFontDict& font);  // only a valid one
+  // From the font, or from the database if the font doesn't tell; only a valid one.
+  std::optional<Panose> PanoseOf(KJFontDict& font);
   const PanoseDatabase& Database();                  // read on first use
 
   DefaultFonts defaults;

@@ -1,0 +1,20 @@
+// Whether a font can show text of a writing script: asked of one common letter, which fonts of other
+// scripts lack.
+#pragma once
+
+#include "font_dict.h"
+
+namespace kerjet {
+
+struct ScriptLetter {
+  char16_t letter;
+  const char* language;  // one that is written in the script, as fontconfig calls it
+};
+
+// Of Roman for a script out of range.
+ScriptLetter LetterOfScript(int32_t script);
+
+// Loads the font. Throws like FontInstanceCache.
+bool HasLetterOf(KJFontDict& font, int32_t script);
+
+}  // namespace kerjet
