@@ -66,9 +66,10 @@ Value HasOutlines(Font font) {
   return Int(font.technology() != Technology::System || font.fontRecord.hasOutlines);
 }
 
+// Doesn't load the font, since a menu of styles asks every font.
 Value StyleBits(Font font) {
-  const Ref<FontProgram> program = font.fontRecord.isSfnt ? GetFontProgram(font) : nullptr;
-  const auto head = program ? HeadTable::Read(program->Tables()) : std::nullopt;
+  const Vector<uint8_t> bytes = ReadSfntTable(font.fontRecord, "head"_tag, HeadTable::kSize);
+  const auto head = HeadTable::Read(platform::ByteView(bytes));
   const bool bold = head ? head->macStyle & HeadTable::kBold : font.IsBold();
   const bool italic = head ? head->macStyle & HeadTable::kItalic : font.IsItalic();
   return Int(2 * bold + italic);

@@ -6,9 +6,8 @@ namespace kerjet {
 
 using platform::ByteView;
 
-std::optional<HeadTable> HeadTable::Read(const Sfnt& font) {
-  const ByteView head = font.Table("head"_tag);
-  if (head.Size() < 54 || head.U16(18) == 0) return std::nullopt;
+std::optional<HeadTable> HeadTable::Read(ByteView head) {
+  if (head.Size() < kSize || head.U16(18) == 0) return std::nullopt;
   return HeadTable{.revision = head.I32(4),
                    .unitsPerEm = head.U16(18),
                    .xMin = head.I16(36),

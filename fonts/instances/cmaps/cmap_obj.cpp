@@ -38,6 +38,12 @@ CMapObj::~CMapObj() {
   }
 }
 
+// The link may lead to another context's CMap, which has been hidden since.
+CMapObj* CMapObj::UseCMap() {
+  if (useCMap_ && useCMap_->hidden_) useCMap_ = FindCMapObj(names_.useCMap, true);
+  return useCMap_;
+}
+
 bool CMapObj::IsIdentity() const { return Ordering() == atom::kIdentity; }
 
 bool CMapObj::HasUnicodeCodes() const {
@@ -73,7 +79,7 @@ bool CMapObj::IsVertical() {
 
 CMapObj* CMapObj::FindWithCodeSpace() {
   CMapObj* cmap = this;
-  for (int depth = 0; cmap && depth <= kMaxUseCMapDepth; cmap = cmap->useCMap_, ++depth) {
+  for (int depth = 0; cmap && depth <= kMaxUseCMapDepth; cmap = cmap->UseCMap(), ++depth) {
     const CMapTrees* trees = cmap->Trees();
     if (trees && (!trees->codeSpace.Empty() || trees->longCodes.HasCodeSpace())) return cmap;
   }
@@ -87,7 +93,7 @@ bool CMapObj::InCodeSpace(uint16_t code) {
 
 std::optional<RangeValue> CMapObj::Map(RangeTree CMapTrees::*tree, uint16_t code) {
   CMapObj* cmap = this;
-  for (int depth = 0; cmap && depth <= kMaxUseCMapDepth; cmap = cmap->useCMap_, ++depth) {
+  for (int depth = 0; cmap && depth <= kMaxUseCMapDepth; cmap = cmap->UseCMap(), ++depth) {
     const CMapTrees* trees = cmap->Trees();
     if (!trees) continue;
     if (const std::optional<RangeValue> value = (trees->*tree).Lookup(code)) return value;
@@ -150,6 +156,19 @@ CMapObj* NewCMapObj(KJFontContext* context, const FontRecord* record, const CMap
   return cmap;
 }
 
+void AddScannedCMap(KJFontContext* context, const FontRecord& record, const CMapNames& names) {
+  const auto isNamed = [&](const CMapObj* cmap) { return cmap->Name() == names.name; };
+  for (CMapObj* cmap : AllCMaps() | std::views::filter(isNamed)) {
+    if (cmap->Context() != context) continue;
+    if (cmap->IsHidden()) cmap->Reveal(record);
+    return;
+  }
+  CMapObj* added = NewCMapObj(context, &record, names);
+  // The youngest serves, so this one goes behind those that were there.
+  const auto first = std::ranges::find_if(*cmaps, isNamed);
+  std::rotate(first, std::ranges::find(*cmaps, added), cmaps->end());
+}
+
 CMapObj* FindCMapObj(Atom name, bool includeUnavailable, bool includeHidden) {
   for (CMapObj* cmap : AllCMaps() | std::views::reverse) {
     if (cmap->Name() == name && (includeUnavailable || cmap->IsAvailable()) &&
@@ -189,6 +208,19 @@ void HideCMaps(KJFontContext* context) {
     // No scan would bring back one that came from a host's stream.
     if (!cmap->fileRecord_ || cmap->fileRecord_->handler != HandlerId::Stream) cmap->hidden_ = true;
   }
+}
+
+bool ForgetContextInCMaps(const KJFontContext* dying) {
+  bool anyHidden = false;
+  for (CMapObj* cmap : AllCMaps()) {
+    if (cmap->context_ != dying) continue;
+    cmap->context_ = nullptr;
+    const bool isSpare = !cmap->hidden_ && std::ranges::any_of(AllCMaps(), [&](CMapObj* other) {
+      return other != cmap && !other->hidden_ && other->Name() == cmap->Name();
+    });
+    if (isSpare) cmap->hidden_ = anyHidden = true;
+  }
+  return anyHidden;
 }
 
 void DeleteAllCMaps() {

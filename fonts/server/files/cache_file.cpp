@@ -21,9 +21,16 @@ bool IsPackageFolder(std::string_view folder) {
   return JoinPath(real, "").starts_with("/usr/");
 }
 
+bool FolderExists(std::string_view path) {
+  return GetFileStatus(String(FolderOf(path)).c_str()).has_value();
+}
+
 }  // namespace
 
-KJCacheFile::KJCacheFile(String path) : KJCacheBlock(OnPurge::Keep, 1), path_(std::move(path)) {}
+KJCacheFile::KJCacheFile(String path)
+    : KJCacheBlock(OnPurge::Keep, 1),
+      path_(std::move(path)),
+      makesFolder_(!FolderExists(path_) || path_ == InstalledFontsCachePath()) {}
 
 const KJCacheFile::Contents& KJCacheFile::Load() {
   if (!contents_.text.empty()) return contents_;
@@ -44,7 +51,8 @@ bool KJCacheFile::Flush() noexcept {
   // After a failure the next scan finds the old file wanting, and so it is tried again.
   if (std::exchange(dirty_, false)) {
     Guarded([this] {
-      if (!IsPackageFolder(FolderOf(path_))) ReplaceFile(path_, contents_.text, contents_.time);
+      if (!IsPackageFolder(FolderOf(path_)) && (makesFolder_ || FolderExists(path_)))
+        ReplaceFile(path_, contents_.text, contents_.time);
     });
   }
   String().swap(contents_.text);

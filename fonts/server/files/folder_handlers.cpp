@@ -9,10 +9,10 @@ enum class Place { OutsideCMapFolder, InsideCMapFolder };
 
 void AddFiles(const FontHandler& handler, FontScan& scan, Place place) {
   const String cmapFolder = JoinPath(scan.Request().folder, "Reqrd/CMaps/");
-  for (const auto& [path, status] : scan.Request().entries) {
-    const bool isInside = platform::StartsWithIgnoringCase(path, cmapFolder);
-    if (!status.isFolder && isInside == (place == Place::InsideCMapFolder)) {
-      scan.AddFile(handler, path, status);
+  for (const FolderEntry& entry : scan.Request().entries) {
+    const bool isInside = platform::StartsWithIgnoringCase(entry.path, cmapFolder);
+    if (!entry.status.isFolder && isInside == (place == Place::InsideCMapFolder)) {
+      scan.AddFile(handler, entry.path, entry.status);
     }
   }
 }

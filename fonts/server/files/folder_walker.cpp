@@ -1,11 +1,9 @@
 #include "folder_walker.h"
 
-#include <dirent.h>
 #include <linux/magic.h>
 #include <sys/vfs.h>
 
 #include <algorithm>
-#include <memory>
 
 #include "ignoring_case.h"
 
@@ -45,6 +43,23 @@ uint32_t SkipFlagOf(uint32_t fileSystem) {
 
 }  // namespace
 
+FolderReader::FolderReader(String path)
+    : path_(std::move(path)), listing_(opendir(path_.c_str()), closedir) {}
+
+bool FolderReader::Next(FolderEntry& entry) {
+  while (const dirent* found = listing_ ? readdir(listing_.get()) : nullptr) {
+    const std::string_view name = found->d_name;
+    if (IsShortcutName(name)) continue;
+    const auto status = GetFileStatus(found->d_name, dirfd(listing_.get()));
+    if (!status) continue;
+    if (status->isFolder ? !name.starts_with('.') : status->isRegular && !IsCacheFileName(name)) {
+      entry = {JoinPath(path_, name), *status};
+      return true;
+    }
+  }
+  return false;
+}
+
 WinFileWalker::WinFileWalker(std::string_view root, int32_t depth) : depth_(depth) {
   pending_.push_back({String(root), 1});
   if (const auto status = GetFileStatus(pending_.back().path.c_str())) {
@@ -65,29 +80,22 @@ bool WinFileWalker::Next(FolderEntry& entry) {
 }
 
 void WinFileWalker::Read(const Folder& folder) {
-  const std::unique_ptr<DIR, int (*)(DIR*)> listing(opendir(folder.path.c_str()), closedir);
-  if (!listing) return;
-  while (const dirent* found = readdir(listing.get())) {
-    const std::string_view name = found->d_name;
-    if (IsShortcutName(name)) continue;
-    const auto status = GetFileStatus(found->d_name, dirfd(listing.get()));
-    if (!status) continue;
-    if (status->isFolder ? !name.starts_with('.') : status->isRegular && !IsCacheFileName(name)) {
-      entries_.push_back({JoinPath(folder.path, name), *status});
-    }
-  }
+  FolderReader reader(folder.path);
+  for (FolderEntry entry; reader.Next(entry);) entries_.push_back(std::move(entry));
   std::ranges::sort(entries_, std::greater(), &FolderEntry::path);
   if (folder.level >= depth_) return;
-  for (const auto& [path, status] : entries_) {
+  for (FolderEntry& entry : entries_) {
+    const FileStatus& status = entry.status;
     if (status.isFolder && !std::exchange(visited_[{status.device, status.inode}], true)) {
-      pending_.push_back({path, folder.level + 1});
+      pending_.push_back({entry.path, folder.level + 1});
+      entry.isEntered = true;
     }
   }
 }
 
 Vector<FolderEntry> ListFolder(std::string_view root, int32_t depth) {
   Vector<FolderEntry> entries;
-  FolderEntry entry = {String(root), {}};
+  FolderEntry entry = {String(root), {}, true};
   entry.status = GetFileStatus(entry.path.c_str()).value_or(FileStatus());
   if (!entry.status.isFolder) return entries;
   WinFileWalker walker(root, depth);

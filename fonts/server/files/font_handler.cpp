@@ -7,12 +7,18 @@
 #include "font_list_text.h"
 #include "installed_fonts_handler.h"
 #include "rux_font_handler.h"
+#include "sfnt.h"
 
 namespace kerjet {
 namespace {
 
 constinit EngineLocal<Vector<std::unique_ptr<FontHandler>>> handlers;
 constinit FontChange announced = FontChange::None;
+
+size_t CountOfCollection(std::string_view path) {
+  const Ref<FontData> data = FontData::Glance(String(path).c_str());
+  return data ? CollectionOffsets(platform::ByteView(data->Bytes())).size() : 0;
+}
 
 // If it learns something new, the cache file gets a record for every font that the scan met.
 class CachedScan final : public FontScan {
@@ -79,10 +85,14 @@ class CachedScan final : public FontScan {
   bool AddCachedFonts(const FileKey& file, const FileStatus& status) {
     const auto cached = std::ranges::equal_range(records_, file, {}, FileOf);
     if (cached.empty() || status.time >= cacheTime_) return false;
+    bool isCollection = false;
     for (const CachedFontInfo& info : cached) {
       ScannedFont& font = result_.fonts.emplace_back();
       if (!ReadFontListRecord(info, font) || font.record.fileLength != status.length) return false;
+      isCollection |= font.record.offset != 0;
     }
+    // The cache file may have been cut off between the records of a collection's fonts.
+    if (isCollection && CountOfCollection(file.first) != cached.size()) return false;
     for (const CachedFontInfo& info : cached) keptRecords_.push_back(info.text);
     return true;
   }

@@ -128,6 +128,7 @@ class RecordReader {
              !line.starts_with(kKeyTexts[lastKey_]));
     const auto key = Key(lastKey_);
     const Text value = line.substr(kKeyTexts[key].size());
+    if (key == kHandler && values_[key]) isValid_ = false;  // two records, one of them cut off
     if (!values_[key]) values_[key] = value;
     FontNameRecord& names = font_.names;
     if (key == kComponentFont) names.componentNames.push_back(InternString(value));

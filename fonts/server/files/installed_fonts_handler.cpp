@@ -1,6 +1,9 @@
 #include "installed_fonts_handler.h"
 
+#include <fontconfig/fontconfig.h>
+
 #include <algorithm>
+#include <memory>
 #include <optional>
 #include <tuple>
 
@@ -12,6 +15,14 @@
 
 namespace kerjet {
 namespace {
+
+// What fontconfig knew at the last scan; null without one. Loading it takes tens of milliseconds, so
+// all who ask about installed fonts share it.
+constinit FcConfig* fontSet = nullptr;
+
+void ReplaceFontSet(FcConfig* newer) {
+  if (FcConfig* old = std::exchange(fontSet, newer)) FcConfigDestroy(old);
+}
 
 // CJK faces whose outlines the engine can't use: the system draws them. Their names follow a
 // prefix.
@@ -45,10 +56,22 @@ std::optional<int32_t> ScriptOfDrawnFace(std::string_view face) {
   return std::nullopt;
 }
 
-std::string_view TextOf(FcPattern* pattern, const char* property) {
+std::string_view TextOf(FcPattern* pattern, const char* property, int index = 0) {
   FcChar8* text = nullptr;
-  FcPatternGetString(pattern, property, 0, &text);
+  FcPatternGetString(pattern, property, index, &text);
   return text ? reinterpret_cast<const char*>(text) : "";
+}
+
+// The family of at most four styles by which menus know the face, such as "Sample Condensed".
+// Fontconfig lists it last, after the typographic family "Sample", for each language.
+std::string_view MenuFamily(FcPattern* pattern) {
+  const std::string_view language = TextOf(pattern, FC_FAMILYLANG);
+  std::string_view family;
+  for (int i = 0;; ++i) {
+    const std::string_view next = TextOf(pattern, FC_FAMILY, i);
+    if (next.empty()) return family;
+    if (TextOf(pattern, FC_FAMILYLANG, i) == language) family = next;
+  }
 }
 
 int NumberOf(FcPattern* pattern, const char* property, int absent) {
@@ -68,7 +91,7 @@ enum class FaceKind { Sfnt, PostScript, DrawnOutlines, Raster };
 struct Face {
   explicit Face(FcPattern* pattern)
       : path(TextOf(pattern, FC_FILE)),
-        family(TextOf(pattern, FC_FAMILY)),
+        family(MenuFamily(pattern)),
         index(NumberOf(pattern, FC_INDEX, 0)),
         weight(FcWeightToOpenType(NumberOf(pattern, FC_WEIGHT, FC_WEIGHT_REGULAR))),
         italic(NumberOf(pattern, FC_SLANT, FC_SLANT_ROMAN) != FC_SLANT_ROMAN) {
@@ -166,13 +189,15 @@ ScannedFont SystemFace(const Face& face, const FileStatus& status) {
 
 }  // namespace
 
+WinTTFontHandler::~WinTTFontHandler() { ReplaceFontSet(nullptr); }
+
 void WinTTFontHandler::Scan(FontScan& scan) {
   if (!scan.Request().folder.empty()) return;
-  config_.reset(FcInitLoadConfigAndFonts());
-  if (!config_) return;
+  ReplaceFontSet(FcInitLoadConfigAndFonts());
+  if (!fontSet) return;
   folderSignature_ = FolderSignature();
 
-  const Vector<Face> faces = InstalledFaces(config_.get());
+  const Vector<Face> faces = InstalledFaces(fontSet);
   for (auto next = faces.begin(); next != faces.end();) {
     const Face& first = *next;
     const auto end = std::find_if(next, faces.end(), [&](auto& f) { return f.path != first.path; });
@@ -201,7 +226,7 @@ void WinTTFontHandler::Scan(FontScan& scan) {
 // Fontconfig compares whole seconds, and so misses a change in the second of its last look.
 size_t WinTTFontHandler::FolderSignature() const {
   size_t signature = 0;
-  FcStrList* folders = FcConfigGetFontDirs(config_.get());
+  FcStrList* folders = FcConfigGetFontDirs(fontSet);
   if (!folders) return signature;
   while (const FcChar8* folder = FcStrListNext(folders)) {
     const auto status = GetFileStatus(reinterpret_cast<const char*>(folder));
@@ -212,8 +237,31 @@ size_t WinTTFontHandler::FolderSignature() const {
 }
 
 bool WinTTFontHandler::CheckForChanges() {
-  if (!config_ || (engineFlags & KJFlagIgnoreFontChanges)) return false;
-  return FolderSignature() != folderSignature_ || !FcConfigUptoDate(config_.get());
+  if (!fontSet || (engineFlags & KJFlagIgnoreFontChanges)) return false;
+  return FolderSignature() != folderSignature_ || !FcConfigUptoDate(fontSet);
+}
+
+Vector<Atom> InstalledFontsWithLetter(const char* language, char32_t letter) {
+  using Pattern = std::unique_ptr<FcPattern, decltype(&FcPatternDestroy)>;
+  using FontSet = std::unique_ptr<FcFontSet, decltype(&FcFontSetDestroy)>;
+  Vector<Atom> names;
+  if (!fontSet) return names;
+  const Pattern wanted(FcPatternBuild(nullptr, FC_FAMILY, FcTypeString, "serif", FC_LANG,
+                                      FcTypeString, language, nullptr),
+                       FcPatternDestroy);
+  if (!wanted) return names;
+  FcConfigSubstitute(fontSet, wanted.get(), FcMatchPattern);
+  FcDefaultSubstitute(wanted.get());
+  FcResult result;
+  const FontSet sorted(FcFontSort(fontSet, wanted.get(), FcFalse, nullptr, &result),
+                       FcFontSetDestroy);
+  for (FcPattern* font : std::span(sorted ? sorted->fonts : nullptr, sorted ? sorted->nfont : 0)) {
+    FcCharSet* characters = nullptr;
+    FcPatternGetCharSet(font, FC_CHARSET, 0, &characters);
+    if (!characters || !FcCharSetHasChar(characters, letter)) continue;
+    if (const Atom name = FindAtom(TextOf(font, FC_POSTSCRIPT_NAME))) names.push_back(name);
+  }
+  return names;
 }
 
 String StyleFromLogFont(const KJLogFont& font) {

@@ -6,6 +6,7 @@
 #include "cmap_obj.h"
 #include "engine_observer.h"
 #include "engine_settings.h"
+#include "engine_status.h"
 #include "font_groups.h"
 #include "font_list.h"
 #include "population.h"
@@ -127,6 +128,7 @@ void DeleteFontContext(KJFontContext& context) noexcept {
   DeleteFontsOfContext(&context);
   RemoveEmptyFontGroups();
   NotifyObservers([&](EngineObserver& observer) { observer.ContextDying(context); });
+  if (ForgetContextInCMaps(&context)) Guarded([] { UpdateFontSet(System()); });
   std::erase_if(*contexts, [&](const auto& owned) { return owned.get() == &context; });
 }
 

@@ -152,14 +152,10 @@ KJFontDict* AddFontFromRecord(const FontRecord& record, const FontNameRecord& na
 }
 
 void AddCMap(KJFontContext& owner, const FontRecord& record, const FontNameRecord& names) {
-  const Atom name = InternString(names.fontName);
-  if (CMapObj* known = FindCMapObj(name, /*includeUnavailable=*/true, /*includeHidden=*/true)) {
-    if (known->IsHidden()) known->Reveal(record);
-    return;
-  }
-  NewCMapObj(&owner, &record,
-             {name, InternString(names.registry), InternString(names.ordering),
-              names.useCMap.empty() ? Atom() : InternString(names.useCMap)});
+  AddScannedCMap(&owner, record,
+                 {InternString(names.fontName), InternString(names.registry),
+                  InternString(names.ordering),
+                  names.useCMap.empty() ? Atom() : InternString(names.useCMap)});
 }
 
 }  // namespace kerjet

@@ -40,7 +40,7 @@ PSNameMatch FindFontByPSName(KJFontContext* context, Text name, const FontFilter
   if (finds(name)) return match;
 
   // From the left, so that the longest CMap name wins.
-  for (size_t dash = name.find('-'); dash != name.npos; dash = name.find('-', dash + 1)) {
+  for (size_t dash = FindCMapDash(name); dash != name.npos; dash = FindCMapDash(name, dash + 1)) {
     const CMapObj* cmap = FindCMapObj(name.substr(dash + 1));
     if (cmap && finds(name.substr(0, dash))) {
       match.cmapName = cmap->Name();

@@ -20,7 +20,10 @@ struct HeadTable {
   int16_t xMin, yMin, xMax, yMax;
   uint16_t macStyle;
 
-  static std::optional<HeadTable> Read(const Sfnt& font);
+  static constexpr size_t kSize = 54;
+
+  static std::optional<HeadTable> Read(platform::ByteView table);
+  static std::optional<HeadTable> Read(const Sfnt& font) { return Read(font.Table("head"_tag)); }
 };
 
 // Distances from the baseline and between lines.

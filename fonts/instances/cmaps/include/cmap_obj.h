@@ -5,10 +5,12 @@
 // first use, and again after a purge.
 #pragma once
 
+#include <algorithm>
 #include <cstdint>
 #include <memory>
 #include <optional>
 #include <span>
+#include <string_view>
 
 #include "atom.h"
 #include "cache_block.h"
@@ -44,7 +46,7 @@ class CMapObj : public KJCacheBlock {
   Atom Registry() const { return names_.registry; }
   Atom Ordering() const { return names_.ordering; }
   KJFontContext* Context() const { return context_; }
-  CMapObj* UseCMap() const { return useCMap_; }
+  CMapObj* UseCMap();  // the next along the "usecmap" chain, or null
   const std::optional<FontRecord>& FileRecord() const { return fileRecord_; }
 
   bool IsIdentity() const;                         // its codes are CIDs of any collection
@@ -76,6 +78,7 @@ class CMapObj : public KJCacheBlock {
   friend void ResolveUseCMaps(KJFontContext*);
   friend void ResetUseCMaps(KJFontContext*);
   friend void HideCMaps(KJFontContext*);
+  friend bool ForgetContextInCMaps(const KJFontContext*);
 
   CMapObj(KJFontContext* context, const FontRecord* record, const CMapNames& names);
   const CMapTrees* Load();
@@ -83,7 +86,7 @@ class CMapObj : public KJCacheBlock {
   uint32_t CIDOfLongCode(LongCode code);
   std::optional<RangeValue> Map(RangeTree CMapTrees::*tree, uint16_t code);
 
-  KJFontContext* context_;
+  KJFontContext* context_;  // null once that has gone, which the CMap may outlive
   std::optional<FontRecord> fileRecord_;
   CMapNames names_;
   CMapObj* useCMap_ = nullptr;
@@ -95,6 +98,16 @@ class CMapObj : public KJCacheBlock {
 
 // Registers a CMap, unlocked. Without a record it maps nothing. Call ResolveUseCMaps afterwards.
 CMapObj* NewCMapObj(KJFontContext* context, const FontRecord* record, const CMapNames& names);
+// Registers what a scan of the context has found. Each context has a CMap of its own, so that it
+// keeps it when others lose theirs. The one that was there first serves all until it is hidden.
+void AddScannedCMap(KJFontContext* context, const FontRecord& record, const CMapNames& names);
+
+// The first "-" of a font's name, from `from` on, that may stand before the name of a CMap. These
+// have at most 127 characters; fonts' names come from documents and can be of any length.
+inline size_t FindCMapDash(std::string_view name, size_t from = 0) {
+  constexpr size_t kReach = 128;
+  return name.find('-', std::max(from, name.size() - std::min(name.size(), kReach)));
+}
 
 // The newest CMap of that name, or null.
 CMapObj* FindCMapObj(Atom name, bool includeUnavailable = false, bool includeHidden = false);
@@ -112,6 +125,8 @@ void ResolveUseCMaps(KJFontContext* context);  // a broken or circular chain mak
 void ResetUseCMaps(KJFontContext* context);    // forgets the links and what came of them
 void HideCMaps(KJFontContext* context);
 
+// A CMap outlives its context, unless another context has the same. True when one was hidden.
+bool ForgetContextInCMaps(const KJFontContext* dying);
 void DeleteAllCMaps();
 
 }  // namespace kerjet

@@ -34,7 +34,9 @@ class KJCacheFile final : public KJCacheBlock {
   bool Purge() override { return Flush(); }
 
  private:
-  String path_;
+  const String path_;
+  // A font folder that its user has deleted must not come back.
+  const bool makesFolder_;
   Contents contents_;
   bool dirty_ = false;
 };

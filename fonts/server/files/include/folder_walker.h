@@ -5,7 +5,10 @@
 // can't be read.
 #pragma once
 
+#include <dirent.h>
+
 #include <cstdint>
+#include <memory>
 #include <string_view>
 #include <utility>
 
@@ -17,6 +20,18 @@ namespace kerjet {
 struct FolderEntry {
   String path;
   FileStatus status;
+  bool isEntered = false;  // the walk lists this folder too
+};
+
+// One folder's entries, in no order.
+class FolderReader {
+ public:
+  explicit FolderReader(String path);
+  bool Next(FolderEntry& entry);
+
+ private:
+  String path_;
+  std::unique_ptr<DIR, int (*)(DIR*)> listing_;
 };
 
 class WinFileWalker {

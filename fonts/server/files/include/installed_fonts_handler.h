@@ -2,10 +2,6 @@
 // logical font; outline fonts are then read like those of a folder.
 #pragma once
 
-#include <fontconfig/fontconfig.h>
-
-#include <memory>
-
 #include "font_handler.h"
 
 namespace kerjet {
@@ -13,6 +9,7 @@ namespace kerjet {
 class WinTTFontHandler final : public FontHandler {
  public:
   WinTTFontHandler() : FontHandler(HandlerId::Installed, "WinTTHandler") {}
+  ~WinTTFontHandler() override;
 
   void Scan(FontScan& scan) override;
   bool CheckForChanges() override;
@@ -20,9 +17,12 @@ class WinTTFontHandler final : public FontHandler {
  private:
   size_t FolderSignature() const;
 
-  std::unique_ptr<FcConfig, void (*)(FcConfig*)> config_{nullptr, FcConfigDestroy};
   size_t folderSignature_ = 0;
 };
+
+// The PostScript names of the installed fonts that have `letter`, the best for `language` (a tag
+// such as "th") first. None if the engine doesn't use the installed fonts.
+Vector<Atom> InstalledFontsWithLetter(const char* language, char32_t letter);
 
 // "Regular", "Bold ", "Bold Italic", "ItalicUnderline" and so on.
 String StyleFromLogFont(const KJLogFont& font);
