@@ -168,8 +168,10 @@ KJ_EXPORT KJBool KJInitAndConfig(ZEVGetProcAddress* getProcAddress, const KJMemP
 KJ_EXPORT void KJTerminate(void);  /* the last one gives all memory back */
 KJ_EXPORT int32_t KJVersion(void); /* 264724 */
 
-/* For 32-bit glyph maps: "gamma" (0 to 15), "gammaWorkaround" (0 or 1; can't be read) and
- * "colorFilter" (0 to 2). A change flushes the glyph caches. */
+/* How anti-aliased text is shaded. "gammaWorkaround" (can't be read) chooses between two sets of
+ * gamma curves for all of it: by 0, the default, small text comes out much darker than elsewhere,
+ * by 1 only a little. "gamma" (0 to 15) and "colorFilter" (0 to 2) are for 32-bit glyph maps. A
+ * change flushes the glyph caches. */
 KJ_EXPORT KJStatus KJRasterDevSetVal(const char* name, const int32_t* value);
 KJ_EXPORT KJStatus KJRasterDevGetVal(const char* name, int32_t* value);
 
@@ -178,7 +180,9 @@ KJ_EXPORT const char* KJMakeStringAtom(const char* text);
 
 /* Freeing memory: begin, call KJPurgeNextBlock until it answers 0 or enough is free, end. The least
  * useful block goes first; what is locked stays. The answer 0 also frees shared tables and, unless
- * `keepHandlers`, the font file that is kept open. */
+ * `keepHandlers`, the font file that is kept open. Nothing else frees glyph caches, which grow with
+ * every font and size: a host that runs for long must purge now and then. It may do so at any time,
+ * also when the engine asks it for memory. */
 KJ_EXPORT void KJBeginModalPurge(void);
 KJ_EXPORT uint8_t KJPurgeNextBlock(KJBool keepHandlers);
 KJ_EXPORT void KJEndModalPurge(void);
@@ -280,7 +284,7 @@ KJ_EXPORT KJFontDict* KJGetIndexedFont(KJFontContext* context, KJFontGroup* grou
 
 /* A font of the context that reads from `stream`, which must outlast the font and its copies (for a
  * CMap, the engine). `index` chooses a member of a collection. Without a stream the answer is an
- * empty dictionary. */
+ * empty dictionary. A font without a name gets one; null for a font too damaged to be drawn. */
 KJ_EXPORT KJFontDict* KJNewFont(KJFontContext* context, KJStream* stream, int32_t index);
 
 /* The same from a copy of the stream, which may go at once. The copy is a file in the folder that
@@ -333,6 +337,8 @@ typedef struct KJFontNamesRequest {
   KJNameBuffer postScriptName, familyName, styleName, familyNameNative, styleNameNative;
 } KJFontNamesRequest;
 
+/* Fonts count as bold from a weight of 600 on. So a semibold font is asked for with `bold`, even
+ * where its menu name already says "SemiBold". */
 typedef struct KJStyleRequest {
   KJBool bold, italic;
 } KJStyleRequest;
@@ -880,7 +886,8 @@ enum {
   KJPSKindType42 = 1, /* the font NAME; "t42Header" */
   KJPSKindCID = 2,    /* the font NAME-Identity-H, shown by two-byte ids; "makecomposite" */
   KJPSKindType3 = 3,  /* the font NAME, and +NAME-Identity-H as Type 32; "t3Header" */
-  KJPSKindFile = 4,   /* no PostScript: each download is a complete CFF or TrueType file */
+  KJPSKindFile = 4,   /* no PostScript but a file: CFF, a complete one at each download, or
+                         TrueType, which only the first download gives; later ones are refused */
 };
 
 /* Writes one of the sets above, or "t3cidMix", "mmFauxFont" or "wideCMaps". They serve every

@@ -515,7 +515,8 @@ typedef ZEVError* OLMPortClipProcV2(ZEVContainer* port);
 typedef ZEVError* OLMPortEOClipProcV2(ZEVContainer* port);
 typedef ZEVError* OLMPortStrokePathClipProcV2(ZEVContainer* port);
 typedef void OLMPortSetAlphaProc(ZEVContainer* port, float alpha, int32_t isShape);
-/* A soft mask; null removes it. */
+/* A soft mask; null removes it. `matrix` leads from the mask to user space, so the mask follows the
+ * port's matrix at the time of painting, not the one at this call. */
 typedef void OLMPortSetAlphaServerProcV4(ZEVContainer* port, ZEVContainer* paint,
                                          const OLMMatrix* matrix, int32_t isShape);
 typedef void OLMPortRemoveAlphaServerProc(ZEVContainer* port);
