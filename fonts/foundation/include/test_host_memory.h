@@ -9,7 +9,7 @@ namespace kerjet {
 
 struct TestHostMemory {
   long liveBlocks = 0;
-  long grantsLeft = -1;               // negative: no end
+  long grantsLeft = -1;             // negative: no end
   void (*beforeGrant)() = nullptr;  // what the host does first at each request, such as a purge
 
   KJMemProcs Procs() {

@@ -60,8 +60,8 @@ class FDLSupportTT final : public FDLSupport, private ScaledGlyphSource {
   }
 
  private:
-  // Calls `make` with the font at `units` to the em, which leaves a damaged glyph blank: the job goes
-  // on without it. Answers whether the font could be used.
+  // Calls `make` with the font at `units` to the em, which leaves a damaged glyph blank: the job
+  // goes on without it. Answers whether the font could be used.
   template <typename Make>
   bool Scale(uint32_t glyph, int32_t units, Fixed& advance, Make make) {
     try {

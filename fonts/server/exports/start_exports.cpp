@@ -135,7 +135,8 @@ void KJBeginModalPurge(void) { BeginPurgeScan(); }
 
 uint8_t KJPurgeNextBlock(KJBool keepHandlers) {
   if (Guarded(PurgeNextCacheBlock)) return true;
-  // Shared buffers and tables aren't idle while an operation waits for memory: it may be using them.
+  // Shared buffers and tables aren't idle while an operation waits for memory: it may be using
+  // them.
   if (IsHostAllocating()) return false;
   NotifyObservers([](EngineObserver& observer) { observer.ReleaseIdleMemory(); });
   if (!keepHandlers) ReleaseIdleFontFiles();

@@ -16,8 +16,8 @@
 namespace kerjet {
 namespace {
 
-// What fontconfig knew at the last scan; null without one. Loading it takes tens of milliseconds, so
-// all who ask about installed fonts share it.
+// What fontconfig knew at the last scan; null without one. Loading it takes tens of milliseconds,
+// so all who ask about installed fonts share it.
 constinit FcConfig* fontSet = nullptr;
 
 void ReplaceFontSet(FcConfig* newer) {

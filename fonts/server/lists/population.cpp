@@ -152,10 +152,10 @@ KJFontDict* AddFontFromRecord(const FontRecord& record, const FontNameRecord& na
 }
 
 void AddCMap(KJFontContext& owner, const FontRecord& record, const FontNameRecord& names) {
-  AddScannedCMap(&owner, record,
-                 {InternString(names.fontName), InternString(names.registry),
-                  InternString(names.ordering),
-                  names.useCMap.empty() ? Atom() : InternString(names.useCMap)});
+  AddScannedCMap(
+      &owner, record,
+      {InternString(names.fontName), InternString(names.registry), InternString(names.ordering),
+       names.useCMap.empty() ? Atom() : InternString(names.useCMap)});
 }
 
 }  // namespace kerjet

@@ -68,7 +68,8 @@ FontNames CandidatesOf(int32_t script) {
   }
 }
 
-// The best of the owner's fonts that have letters of the script: one that is made for it, and plain.
+// The best of the owner's fonts that have letters of the script: one that is made for it, and
+// plain.
 KJFontDict* FontWithLetters(const KJFontContext* owner, int32_t script) {
   const auto rank = [&](const KJFontDict& font) {
     return 1 + 2 * (font.script == script) + !(font.IsBold() || font.IsItalic());

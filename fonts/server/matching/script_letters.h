@@ -1,5 +1,5 @@
-// Whether a font can show text of a writing script: asked of one common letter, which fonts of other
-// scripts lack.
+// Whether a font can show text of a writing script: asked of one common letter, which fonts of
+// other scripts lack.
 #pragma once
 
 #include "font_dict.h"

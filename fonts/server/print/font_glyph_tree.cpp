@@ -210,8 +210,7 @@ void FontGlyphTree::Purge(int32_t kind, ZEVContainer* controller) noexcept {
         if (conditional_) undefine(ShownFontName(i));
         undefine(OwnFontName(i));
       }
-      if (defined_ && mustDownload_ && !keep_ && !incremental_ && !conditional_)
-        undefine(ownName_);
+      if (defined_ && mustDownload_ && !keep_ && !incremental_ && !conditional_) undefine(ownName_);
     });
   }
   if (kind == KJPurgeEncodings && !incremental_ && !conditional_) {

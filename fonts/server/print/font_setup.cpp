@@ -73,8 +73,7 @@ void FontGlyphTree::OpenStream(const PrintDevice& device) {
   if (conditional_) device.Call<&Controller::SetCanDoBinary>(false);
   stream_ = Guarded([&] {
     KJFontDict& source = blended_ ? *font_.GetFauxBaseFont() : font_;
-    const StreamRole role = {blended_ ? source.FontName() : InternString(ownName_),
-                             conditional_};
+    const StreamRole role = {blended_ ? source.FontName() : InternString(ownName_), conditional_};
     return std::make_unique<KJPSFontStream>(
         source, device, OptionsFor(source, device, conditional_), ProcSetSender::Stream, role);
   });
@@ -205,8 +204,7 @@ void FontGlyphTree::WriteEncoding(uint32_t index, const PrintDevice& device) {
     if (++items % kNamesPerLine == 0 || name == names.end()) vector += kLineEnd;
   }
   Reserve(kEncodingVM, device);
-  device.WriteLine("%s \r\n[\r\n%s] %s nfnt", PSName(OwnFontName(index)), vector,
-                   PSName(ownName_));
+  device.WriteLine("%s \r\n[\r\n%s] %s nfnt", PSName(OwnFontName(index)), vector, PSName(ownName_));
 }
 
 void FontGlyphTree::Reserve(uint32_t bytes, const PrintDevice& device) {

@@ -92,8 +92,7 @@ std::optional<StreamContents> Recognize(KJStream& stream, int32_t index) {
   record.streamNumber = ++lastStreamNumber;
   const std::string ownName = "Unnamed" + std::to_string(record.streamNumber);
   if (!ReadFontFileNames(file, record, found.names, ownName) ||
-      record.technology == Technology::Invalid ||
-      IsMetricsFile(record.technology)) {
+      record.technology == Technology::Invalid || IsMetricsFile(record.technology)) {
     return std::nullopt;
   }
   record.handler = HandlerId::Stream;

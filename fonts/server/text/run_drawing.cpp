@@ -146,8 +146,8 @@ std::array<double, 4> UniteBounds(const RunGeometry& geometry, const FixedMatrix
   double left = HUGE_VAL, top = HUGE_VAL, right = -HUGE_VAL, bottom = -HUGE_VAL;
   for (size_t i = 0; i < geometry.Glyphs().size(); ++i) {
     const uint32_t glyph = geometry.Glyphs()[i].glyph;
-    const FixedBox ownBox = MeasureOrNothing(
-        [&] { return instance->GetGlyphBounds(glyph, geometry.TextDirection()); });
+    const FixedBox ownBox =
+        MeasureOrNothing([&] { return instance->GetGlyphBounds(glyph, geometry.TextDirection()); });
     const FixedBox box = TransformBox(ownBox, boxMatrix);
     const DoublePoint at = placeMatrix.TransformPoint(geometry.PlaceOf(i));
     left = std::min(left, at.x + FixedToDouble(box[0]));

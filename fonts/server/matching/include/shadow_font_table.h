@@ -35,7 +35,7 @@ class ShadowFontTable final : public ShadowFonts {
 
   // From the font, or from the database if the font doesn't tell; only a valid one.
   std::optional<Panose> PanoseOf(KJFontDict& font);
-  const PanoseDatabase& Database();                  // read on first use
+  const PanoseDatabase& Database();  // read on first use
 
   DefaultFonts defaults;
   PanoseMatcherState matcher;
