@@ -16,10 +16,13 @@ TDataSet::~TDataSet() {
 void TDataSet::Open() {
   if (Active()) return;
   Notify(BeforeOpen);
+  std::vector<TDataSet*> lookups;
+  for (const auto& field : fields_) {
+    if (field->FieldKind == TFieldKind::fkLookup) lookups.push_back(field->Lookup.DataSet);
+  }
+  for (TDataSet* lookup : lookups) lookup->Open();
+  if (Active()) return;  // a handler has opened it
   try {
-    for (const auto& field : fields_) {
-      if (field->FieldKind == TFieldKind::fkLookup) field->Lookup.DataSet->Open();
-    }
     OpenCursor();
     active_ = AllocRecordBuffer();
     spare_ = AllocRecordBuffer();
@@ -43,14 +46,15 @@ void TDataSet::Close() {
   if (!Active()) return;
   CheckCanClose();
   Notify(BeforeClose);
+  if (!Active()) return;
   if (state_ == dsEdit || state_ == dsInsert) InternalCancel();
   state_ = dsInactive;
   bof_ = eof_ = true;
   hasRecord_ = modified_ = false;
-  DataEvent(deUpdateState);
   FreeRecordBuffer(active_);
   FreeRecordBuffer(spare_);
   CloseCursor();
+  DataEvent(deUpdateState);  // last: whoever hears of it may open the data set again
   Notify(AfterClose);
 }
 
@@ -99,6 +103,7 @@ bool TDataSet::IsLinkedTo(const TDataSource* source) const {
 // Moving
 
 bool TDataSet::Fetch(TGetMode mode) {
+  if (!Active()) return false;  // whoever heard of the last change has closed it
   if (GetRecord(spare_.get(), mode) != grOK) return false;
   GetCalcFields(spare_.get());
   active_.swap(spare_);
@@ -180,6 +185,7 @@ void TDataSet::CheckBrowseMode() {
   } else if (state_ == dsEdit || state_ == dsInsert) {
     modified_ ? Post() : Cancel();
   }
+  CheckActive();  // a handler may have closed it
 }
 
 void TDataSet::CheckCanModify() const {
@@ -221,9 +227,10 @@ void TDataSet::BeginInsert(bool append) {
     ClearCalcFields(active_.get());
     DoOnNewRecord();
   } catch (...) {
-    EndEdit();
+    if (state_ == dsInsert) EndEdit();
     throw;
   }
+  if (state_ != dsInsert) return;  // the handler has ended it
   modified_ = false;
   bof_ = eof_ = false;
   DataEvent(deUpdateState);
@@ -241,6 +248,7 @@ void TDataSet::Edit() {
   CheckBrowseMode();
   CheckCanModify();
   NotifyWhileOpen(BeforeEdit);
+  if (state_ != dsBrowse) return;  // the handler has begun it, or an insert
   UpdateCursorPos();
   Attempt(&TDataSet::InternalEdit, OnEditError);
   for (auto& field : fields_) field->Modified = false;
@@ -292,6 +300,7 @@ void TDataSet::Store(void (TDataSet::*operation)()) {
 void TDataSet::EndEdit() {
   const bool inserting = state_ == dsInsert;
   SetState(dsBrowse);
+  if (!Active()) return;  // whoever heard of it has closed the data set
   if (inserting) {
     active_.swap(spare_);
     hasRecord_ = hadRecord_;

@@ -58,7 +58,7 @@ void TKRVDatabase::CheckCanClose() const {
   for (const TKRVDatabase* database : session_->Databases()) {
     const bool closesToo = ownHandle_ && database->handle_ == handle_;
     if (database != this && !closesToo) continue;
-    for (const TKRVDataSet* dataSet : database->dataSets_) dataSet->CheckCanClose();
+    for (const TKRVDataSet* dataSet : database->dataSets_) dataSet->CheckCanCloseDatabase();
   }
 }
 
@@ -123,6 +123,7 @@ std::unique_ptr<TKRVLocalSession> TKRVDatabase::MakeHandle() const {
 }
 
 void TKRVDatabase::Open() {
+  if (closing_) DatabaseError("Cannot use a database while it closes", this);
   if (handle_) return;
   const std::lock_guard lock(SessionListLock());
   CheckDatabaseName();
@@ -188,7 +189,10 @@ void TKRVDatabase::Close() {
   if (!handle_ || closing_) return;
   const std::lock_guard lock(SessionListLock());
   CheckCanClose();
-  closing_ = true;  // the data sets that close now would close it again
+  // The data sets that close now would close it again.
+  closing_ = true;
+  const std::unique_ptr<bool, void (*)(bool*)> end(&closing_,
+                                                   [](bool* closing) { *closing = false; });
   session_->DBNotification(TKRVDatabaseEvent::Closed, *this);
   CloseDataSets();
   // Components that share this connection must close too.
@@ -199,7 +203,6 @@ void TKRVDatabase::Close() {
   ownHandle_.reset();
   memoryHandle_.reset();
   useCount_ = 0;
-  closing_ = false;
 }
 
 TKRVLocalSession& TKRVDatabase::MemoryHandle() {

@@ -117,10 +117,10 @@ void TKRVDataSet::ReleaseDatabase() {
   database.Session().CloseDatabase(database);
 }
 
-void TKRVDataSet::CheckCanClose() const {
-  TDataSet::CheckCanClose();
-  if (operations_ == 0) return;
-  DatabaseError("Cannot close a dataset or its database while an operation runs on it", this);
+void TKRVDataSet::CheckCanCloseDatabase() const {
+  CheckCanClose();
+  if (databaseUses_ <= (cursor_ != nullptr) + providerUse_.has_value()) return;
+  DatabaseError("Cannot close a database while an operation uses it", this);
 }
 
 void TKRVDataSet::Disconnect() {

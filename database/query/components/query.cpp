@@ -44,6 +44,11 @@ void TKRVQuery::GetDetailLinkFields(std::vector<TField*>& masterFields,
   }
 }
 
+void TKRVQuery::CheckCanClose() const {
+  TKRVDataSet::CheckCanClose();
+  if (isRunning_) DatabaseError("Cannot perform this operation while the statements run", this);
+}
+
 void TKRVQuery::Disconnect() {
   UnPrepare();
   TKRVDataSet::Disconnect();
@@ -53,6 +58,8 @@ void TKRVQuery::SetPrepared(bool prepared) {
   if (!prepared) {
     CheckCanClose();
     Close();
+    if (Active()) return;  // a handler has opened it again
+    rows_ = nullptr;
     context_.reset();
     return;
   }
@@ -87,10 +94,12 @@ TKRVLocalCursor* TKRVQuery::Execute(bool isSilent) {
     static_cast<TKRVVariant&>(given) = param.Value;
   }
   TKRVLocalCursor* rows = nullptr;
+  isRunning_ = true;
   try {
-    const Operation operation(*this);
     rows = processor.ExecQuery();
+    isRunning_ = false;
   } catch (...) {
+    isRunning_ = false;
     failedLine_ = processor.LastLine();
     if (failedLine_ > 0) rowsAffected_ = processor.RowsAffected();
     context_.reset();

@@ -16,12 +16,17 @@ class DataSetRecords : public TRecordSource {
     source_.DisableControls();
   }
   ~DataSetRecords() override {
+    // Handlers and linked data sets may raise.
     try {
       source_.GotoBookmark(place_);
     } catch (const std::exception&) {
       // It stays where it is.
     }
-    source_.EnableControls();
+    try {
+      source_.EnableControls();
+    } catch (const std::exception&) {
+      // They were told that the records may have changed.
+    }
   }
 
   int64_t GetRecordCount() override { return source_.GetRecordCount(); }
@@ -171,7 +176,6 @@ void TKRVTable::DeleteIndex(std::string_view name) {
 bool TKRVTable::RestructureTable(std::string& log) {
   CheckInactive();
   const DatabaseUse use(*this);
-  const Operation operation(*this);
   TKRVProgressReport report(*this, BeforeRestructure, OnRestructureProgress, AfterRestructure,
                             "Restructure Table...", Database().SilentMode);
   TKRVCopyOptions options;
@@ -202,7 +206,6 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
   AdvFieldDefs = ofEngine ? ofEngine->AdvFieldDefs : TKRVAdvFieldDefs();
   AdvIndexDefs = ofEngine ? ofEngine->AdvIndexDefs : TKRVAdvIndexDefs();
   const DatabaseUse use(*this);
-  const Operation operation(*this);
   try {
     CreateTable();
     ClearAdvDefs();
@@ -238,7 +241,6 @@ bool TKRVTable::CopyTable(std::string_view newName, const std::string& fileName,
                           std::string& log) {
   if (Active()) CheckBrowseMode();
   const DatabaseUse use(*this);
-  const Operation operation(*this);
   TKRVLocalSession other;
   if (!fileName.empty()) {
     (fileName == "MEMORY" ? other.DatabaseName : other.DatabaseFileName) = fileName;

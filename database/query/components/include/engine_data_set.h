@@ -48,7 +48,8 @@ class TKRVDataSet : public TDataSet {
   void SetInMemory(bool inMemory);
 
   virtual void Disconnect();  // lets go of the database
-  void CheckCanClose() const override;
+  // EDatabaseError while anything but the open records needs the database, as a copy does.
+  void CheckCanCloseDatabase() const;
 
   void Post() override;  // InsertNotOpen while closed, InsertReadOnly while no record is edited
 
@@ -113,18 +114,6 @@ class TKRVDataSet : public TDataSet {
     TKRVDataSet& dataSet_;
   };
 
-  // Scope guard of an operation that calls event handlers or dialogs: neither the data set nor its
-  // databases can be closed meanwhile.
-  class Operation {
-   public:
-    explicit Operation(TKRVDataSet& dataSet) : dataSet_(dataSet) { ++dataSet_.operations_; }
-    ~Operation() { --dataSet_.operations_; }
-    Operation(const Operation&) = delete;
-
-   private:
-    TKRVDataSet& dataSet_;
-  };
-
   TKRVDatabase& Database() const { return *database_; }  // while it is held
   TKRVLocalSession& Handle() const;                      // its connection
 
@@ -181,7 +170,7 @@ class TKRVDataSet : public TDataSet {
 
   std::string databaseName_, sessionName_;
   bool inMemory_ = false;
-  int databaseUses_ = 0, operations_ = 0;
+  int databaseUses_ = 0;
   TKRVDatabase* database_ = nullptr;
   std::optional<DatabaseUse> cursorUse_, providerUse_;
   std::unique_ptr<FilterHost> filterHost_;  // of the filter that the cursor has

@@ -62,6 +62,7 @@ class TKRVQuery : public TKRVDataSet {
   int32_t FailedLine() const { return failedLine_; }
 
   void Disconnect() override;
+  void CheckCanClose() const override;
   bool GetCanModify() const override;
 
   void PSExecute() { ExecSQL(); }
@@ -101,6 +102,7 @@ class TKRVQuery : public TKRVDataSet {
   std::string sql_;
   std::unique_ptr<Context> context_;  // with the processor that owns the rows
   TKRVLocalCursor* rows_ = nullptr;   // of a run that is about to be opened
+  bool isRunning_ = false;  // progress may be shown, and whoever sees it may want to close
   int64_t rowsAffected_ = -1;
   int32_t failedLine_ = 0;
   MasterLink masterLink_{*this};
