@@ -122,6 +122,12 @@ TEST_F(Kvxhost, TheCloseButtonAsksOnceThereIsSomethingToLose) {
   ExpectNothingWritten();
 }
 
+TEST_F(Kvxhost, AClientThatDestroysTheWindowEndsTheWindowOnly) {
+  Open();
+  EXPECT_TRUE(display_.Xdotool("search --name corvane windowclose"));
+  ExpectNothingWritten();
+}
+
 TEST_F(Kvxhost, TheCloseButtonCancelsEvenWhileTheFileDialogIsOpen) {
   Open();
   Press("ctrl+s");

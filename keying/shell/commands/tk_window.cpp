@@ -11,6 +11,8 @@
 namespace kvx {
 namespace {
 
+constexpr int kAny = -1;  // error, request, or part of one
+
 Tcl_Obj* Word(std::string_view text) {
   return Tcl_NewStringObj(text.data(), static_cast<int>(text.size()));
 }
@@ -23,6 +25,15 @@ TkWindow::TkWindow() {
   if (Tcl_Init(Handle()) != TCL_OK || Tk_Init(Handle()) != TCL_OK)
     throw std::runtime_error(Tcl_GetStringResult(Handle()));
   main_ = Tk_MainWindow(Handle());
+  // Other programs can destroy the window. Its widgets then are errors to the X server, and Xlib
+  // would end the host's process for the first of them.
+  errors_ = Tk_CreateErrorHandler(
+      Tk_Display(main_), kAny, kAny, kAny,
+      [](void*, XErrorEvent* error) {
+        LogPrintf("X error %d for request %d", error->error_code, error->request_code);
+        return 0;
+      },
+      nullptr);
   Tk_CreateEventHandler(main_, StructureNotifyMask, OnStructureEvent, this);
 }
 
@@ -31,6 +42,7 @@ TkWindow::~TkWindow() {
   // Tk talks to the X server while it looks for events: else the window would stay on the screen.
   while (Tcl_DoOneEvent(TCL_WINDOW_EVENTS | TCL_DONT_WAIT)) {
   }
+  if (errors_) Tk_DeleteErrorHandler(errors_);
 }
 
 void TkWindow::OnStructureEvent(void* data, XEvent* event) {

@@ -14,6 +14,7 @@
 #include "tcl_interp.h"
 
 struct Tk_Window_;
+struct Tk_ErrorHandler_;
 union _XEvent;
 
 namespace kvx {
@@ -60,6 +61,7 @@ class TkWindow : public TclInterp {
   void Invoke(std::span<Tcl_Obj* const> words);
 
   Tk_Window_* main_ = nullptr;
+  Tk_ErrorHandler_* errors_ = nullptr;
 };
 
 }  // namespace kvx
