@@ -75,7 +75,8 @@ void LoadSettings(int32_t* controls, const std::string& path) {
   constexpr size_t kLongestFile = 256 << 10;
   std::string text(kLongestFile + 1, '\0');
   text.resize(static_cast<size_t>(file.read(text.data(), std::ssize(text)).gcount()));
-  if (text.size() > kLongestFile) throw UserError(path + " is too long for a settings file");
+  if (text.size() > kLongestFile)
+    throw UserError(path + " is no settings file: those have at most 256 KB");
 
   // Which line was it? The one after the longest beginning of the file that works.
   std::vector<std::string> lines;

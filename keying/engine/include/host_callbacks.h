@@ -8,7 +8,17 @@
 
 namespace kvx {
 
-inline void* DefaultAllocateBytes(int count) { return std::malloc(static_cast<size_t>(count)); }
+// Whole large pages for large blocks: with small ones, to touch a block for the first time takes as
+// long as most passes.
+constexpr size_t kLargePage = 2 << 20;
+constexpr size_t LargePages(size_t bytes) {
+  return (bytes + kLargePage - 1) / kLargePage * kLargePage;
+}
+inline void* DefaultAllocateBytes(int count) {
+  const size_t bytes = static_cast<size_t>(count);
+  return bytes < kLargePage ? std::malloc(bytes)
+                            : std::aligned_alloc(kLargePage, LargePages(bytes));
+}
 inline void DefaultFreeBytes(void* bytes) { std::free(bytes); }
 
 // Memory always has its two functions; any other pointer may be null.
