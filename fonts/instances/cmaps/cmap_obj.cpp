@@ -52,6 +52,8 @@ bool CMapObj::HasUnicodeCodes() const {
          (name.find("-UCS2-") != name.npos || name.find("-UTF16-") != name.npos);
 }
 
+bool CMapObj::KeepsASCII() { return MapOneByte(' ') && FindWithCodeSpace(); }
+
 void CMapObj::Reveal(const FontRecord& record) {
   fileRecord_ = record;
   hidden_ = false;

@@ -172,11 +172,8 @@ class CMapPath {
         cmap_(sourceCMap),
         recoder_(CharactersOf(job.source, job.font), CharactersOf(job.target, job.font)),
         script_(job.font.script),
-        sourceHasBlank_(sourceCMap.MapOneByte(' ')),
-        targetHasBlank_(job.coder.CMapOfTarget()->MapOneByte(' ')),
-        sourceKeepsASCII_(sourceHasBlank_ && IsCodePageCMap(sourceCMap.Name().view())),
-        targetKeepsASCII_(targetHasBlank_ &&
-                          (!job.target.cmapName || IsCodePageCMap(job.target.cmapName.view()))) {
+        sourceKeepsASCII_(sourceCMap.KeepsASCII()),
+        targetKeepsASCII_(job.coder.CMapOfTarget()->KeepsASCII()) {
     const int32_t codePage = GetEncodingCodePage(job.source, &job.font);
     if (codePage == codepage::kShiftJIS) lastUserLead_ = 0xF9;
     if (codePage == codepage::kMacJapanese || codePage == codepage::kMacJapanese83pv)
@@ -199,9 +196,7 @@ class CMapPath {
   CodeRun FromUnicode(Code unit) const {
     const char16_t value = unit.Value();
     if (IsUnicodeText(job_.target)) return job_.InTargetOrder(unit);
-    const bool isPlain =
-        value <= ' ' ? targetHasBlank_ : targetKeepsASCII_ && value < 0x80 && value != '\\';
-    if (isPlain) return Code::OneByte(value);
+    if (targetKeepsASCII_ && value < 0x80 && value != '\\') return Code::OneByte(value);
     if (script_ == script::kJapanese && IsShiftedUserCode(value))
       return Code::TwoBytes(value + kUserCodeShift);
 
@@ -216,7 +211,7 @@ class CMapPath {
   TranslationStep FromCode(CodeBytes rest) const {
     const bool toUnicode = IsUnicodeText(job_.target);
     const uint8_t first = rest[0];
-    if (toUnicode && (first <= ' ' ? sourceHasBlank_ : sourceKeepsASCII_ && first < 0x80)) {
+    if (toUnicode && sourceKeepsASCII_ && first < 0x80) {
       return {job_.Plain(first == '\\' && lastUserLead_ ? CurrencySignOf(script_) : first), 1};
     }
     if (toUnicode && rest.size() > 1 && first >= 0xF0 && first <= lastUserLead_) {
@@ -243,8 +238,6 @@ class CMapPath {
   CMapObj& cmap_;
   const Recoder recoder_;
   const int32_t script_;
-  const bool sourceHasBlank_;  // as a one-byte code
-  const bool targetHasBlank_;
   const bool sourceKeepsASCII_;
   const bool targetKeepsASCII_;
   uint8_t lastUserLead_ = 0;  // of Shift-JIS text

@@ -31,7 +31,11 @@ CharacterSet CharacterSet::OfCMap(Atom name) {
 Recoder::Recoder(const CharacterSet& from, const CharacterSet& to) : isSame_(from && from == to) {
   if (isSame_ || !from || !to) return;
   if (from.cmapName) cmapToUnicode_ = NewCMapUnicodeTranslator(from.cmapName);
-  if (to.cmapName) unicodeToCMap_ = NewCIDTranslator(to.cmapName);
+  if (to.cmapName) {
+    unicodeToCMap_ = NewCIDTranslator(to.cmapName);
+    CMapObj* target = FindCMapObj(to.cmapName);
+    keepsASCII_ = target && target->KeepsASCII();
+  }
   const bool hasCMaps = (!from.cmapName || cmapToUnicode_) && (!to.cmapName || unicodeToCMap_);
   if (!hasCMaps || (from.cmapName && to.cmapName)) return;
   GetTranscoder(from.cmapName ? codepage::kUnicode : from.codePage,
@@ -52,7 +56,9 @@ CodeRun Recoder::Recode(CodeBytes code) const {
   }
   if (!unicodeToCMap_ || !run) return run;
   if (run.Bytes().size() != 2) return {};
-  return unicodeToCMap_->CodeOfUnicode(UnitAt(run.Bytes(), 0, ByteOrder::HighFirst));
+  const char16_t character = UnitAt(run.Bytes(), 0, ByteOrder::HighFirst);
+  if (keepsASCII_ && character < 0x80) return Code::OneByte(character);
+  return unicodeToCMap_->CodeOfUnicode(character);
 }
 
 }  // namespace kerjet

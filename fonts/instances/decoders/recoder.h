@@ -40,6 +40,7 @@ class Recoder {
   Transcoder transcoder_;
   UniTranslatorPtr cmapToUnicode_;
   std::unique_ptr<FontlessTranslator> unicodeToCMap_;
+  bool keepsASCII_ = false;  // the target CMap
 };
 
 }  // namespace kerjet

@@ -30,7 +30,7 @@ class KJCMapUniTranslator final : public KJUniTranslator {
   KJCMapUniTranslator(CMapObj& source, CMapObj& unicode)
       : source_(source),
         unicode_(unicode),
-        keepsASCII_(IsCodePageCMap(source.Name().view())),
+        keepsASCII_(source.KeepsASCII()),
         codePage_(source.HasUnicodeCodes() ? codepage::kUnicode
                                            : CodePageOfCMap(source.Name().view())) {}
 

@@ -49,8 +49,9 @@ class CMapObj : public KJCacheBlock {
   CMapObj* UseCMap();  // the next along the "usecmap" chain, or null
   const std::optional<FontRecord>& FileRecord() const { return fileRecord_; }
 
-  bool IsIdentity() const;                         // its codes are CIDs of any collection
-  bool HasUnicodeCodes() const;                    // UCS-2 or UTF-16, high byte first
+  bool IsIdentity() const;       // its codes are CIDs of any collection
+  bool HasUnicodeCodes() const;  // UCS-2 or UTF-16, high byte first
+  bool KeepsASCII();  // its one-byte codes are ASCII, as wherever there are longer ones too
   bool IsAvailable() const { return available_; }  // false when its "usecmap" chain is broken
   bool IsHidden() const { return hidden_; }        // withdrawn by a refresh of the font set
   // Makes a hidden CMap usable again: a scan has found its name in this file.
