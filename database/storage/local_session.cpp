@@ -61,6 +61,7 @@ std::vector<std::string> TKRVLocalSession::GetTablesList() {
   SetConnected(true);
   std::vector<std::string> names = databaseData_->GetTablesList();
   SetConnected(wasConnected);
+  std::erase_if(names, [](const std::string& name) { return name.starts_with(kUnfinishedTable); });
   return names;
 }
 

@@ -3,6 +3,7 @@
 #include <numeric>
 
 #include "cursor.h"
+#include "database_data.h"
 #include "unique_name.h"
 
 namespace krv {
@@ -13,6 +14,18 @@ std::string FreeTableName(TKRVLocalSession& session, std::string_view prefix) {
   for (;;) {
     std::string name = MakeUniqueName(prefix);
     if (!session.TableExists(name)) return name;
+  }
+}
+
+// What programs left that were killed while they restructured a table.
+void DeleteUnfinishedTables(TKRVLocalSession& session) {
+  for (const std::string& name : session.DatabaseData()->GetTablesList()) {
+    if (!name.starts_with(TKRVLocalSession::kUnfinishedTable)) continue;
+    try {
+      TKRVLocalCursor(session, name).DeleteTable();
+    } catch (const EKRVException&) {
+      // Somebody is at work on it.
+    }
   }
 }
 
@@ -89,7 +102,9 @@ bool RestructureTable(TKRVLocalSession& session, std::string_view name,
                                    "RestructureTable");
   }
   // The new table is built under another name and takes the old one's when it is complete.
-  const std::string otherName = FreeTableName(session, "OLD_" + std::string(name) + "_");
+  DeleteUnfinishedTables(session);
+  const std::string otherName = FreeTableName(
+      session, TKRVLocalSession::kUnfinishedTable + ("OLD_" + std::string(name) + "_"));
   try {
     CreateTable(session, otherName, wanted, name);
   } catch (const std::exception& error) {

@@ -93,7 +93,7 @@ void CreateTable(TKRVLocalSession& session, std::string_view name,
   TKRVFieldDefs fields;
   TKRVConstraintDefs constraints;
   for (TKRVAdvFieldDef field : structure.Fields) {
-    Check(field, name);
+    Check(field, laterName.empty() ? name : laterName);
     Prepare(field.DefaultValue, field);
     Prepare(field.MinValue, field);
     Prepare(field.MaxValue, field);

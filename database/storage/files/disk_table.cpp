@@ -325,6 +325,7 @@ void TKRVDiskTableData::DeleteTable(TKRVCursor& cursor) {
   }
   tables.List().DeleteTable(Name);
   tables.Commit();
+  Database.ForgetSequences(Fields.Defs);
   Name.clear();
 }
 

@@ -58,6 +58,7 @@ TKRVPageManager::~TKRVPageManager() {
 
 HeldPage TKRVPageManager::AddPage(int32_t session, PageType type) {
   SessionPages& changes = PagesOf(session);
+  if (TKRVPage* const page = Reuse(changes, type)) return HeldPage(page);
   MakeRoomForOne(changes.dirty);
   MakeRoomForOne(changes.added);
   std::unique_ptr<TKRVPage> page = NewPage();
@@ -75,10 +76,36 @@ HeldPage TKRVPageManager::AddPage(int32_t session, PageType type) {
   page->SessionID = page->ChangedBy = session;
   page->SavedIn = undo_.savepoint;
   page->ChangedEnd = pageSize_;
+  page->IsNew = true;
   page->Generation = generation_;
   TKRVPage* const inserted = Insert(std::move(page));
   changes.dirty.push_back(inserted);
   return HeldPage(inserted);
+}
+
+// A page that the same transaction added and gave up, if there is one. Without this, a transaction
+// that replaces many values would make the file as large as all of them together.
+TKRVPage* TKRVPageManager::Reuse(SessionPages& changes, PageType type) {
+  if (changes.reusable.empty()) return nullptr;
+  const int32_t pageNo = changes.reusable.back();
+  TKRVPage* const page = Find(changes.session, pageNo);
+  if (page->UseCount > 0) return nullptr;  // who gave it up still reads it
+  page->SessionID = changes.session;
+  if (undo_.savepoint && undo_.session == changes.session) {
+    MakeRoomForOne(undo_.reused);
+    if (page->SavedIn != undo_.savepoint) Change(*page, 0, pageSize_);
+    if (changes.reusable.size() == undo_.reusable) {
+      undo_.reused.push_back(pageNo);
+      --undo_.reusable;
+    }
+  }
+  changes.reusable.pop_back();
+  std::memset(page->Buffer, 0, pageSize_);
+  if (headerSize_ > 0)
+    PageHeader{.changeCounter = RandomChangeCounter(), .type = type}.Write(page->Buffer);
+  page->ChangedEnd = pageSize_;
+  page->EncryptOnWrite = true;
+  return page;
 }
 
 TKRVPage* TKRVPageManager::Fetch(int32_t session, int32_t pageNo) {
@@ -113,7 +140,10 @@ void TKRVPageManager::FailType(PageType wanted, PageType found) {
 }
 
 void TKRVPageManager::RemovePage(int32_t session, int32_t pageNo) {
-  PagesOf(session).removed.push_back(pageNo);
+  SessionPages& changes = PagesOf(session);
+  const TKRVPage* const page = Find(session, pageNo);
+  const bool isOwn = page && page->ChangedBy == session && page->IsNew;
+  (isOwn ? changes.reusable : changes.removed).push_back(pageNo);
 }
 
 // Changing pages
@@ -143,6 +173,7 @@ PageSavepoint::PageSavepoint(TKRVPageManager& manager, int32_t session) : manage
   undo.dirty = changes.dirty.size();
   undo.added = changes.added.size();
   undo.removed = changes.removed.size();
+  undo.reusable = changes.reusable.size();
   if (++manager.lastSavepoint_ == 0) ++manager.lastSavepoint_;
   number_ = undo.savepoint = manager.lastSavepoint_;
 }
@@ -160,6 +191,7 @@ void TKRVPageManager::ForgetSavepoint() {
   undo_.savepoint = 0;
   undo_.ranges.clear();
   undo_.bytes.clear();
+  undo_.reused.clear();
 }
 
 void TKRVPageManager::UndoChanges() {
@@ -186,6 +218,8 @@ void TKRVPageManager::UndoChanges() {
     }
   }
   changes.removed.resize(undo_.removed);
+  changes.reusable.resize(undo_.reusable);
+  changes.reusable.insert(changes.reusable.end(), undo_.reused.rbegin(), undo_.reused.rend());
   ForgetSavepoint();
 }
 
@@ -206,6 +240,8 @@ void TKRVPageManager::ApplyChanges(int32_t session) {
   if (undo_.session == session) ForgetSavepoint();
 
   // Both lists shrink by what is done, so that a failure leaves the rest.
+  changes.removed.insert(changes.removed.end(), changes.reusable.begin(), changes.reusable.end());
+  changes.reusable.clear();
   std::ranges::reverse(changes.removed);
   for (; !changes.removed.empty(); changes.removed.pop_back()) {
     const int32_t pageNo = changes.removed.back();
@@ -232,6 +268,7 @@ void TKRVPageManager::ApplyChanges(int32_t session) {
     }
     InternalWritePage(*page);
     page->ChangedEnd = 0;
+    page->IsNew = false;
     if (TKRVPage* old = Find(kNoSession, page->PageNo)) {
       Uncache(old);
       Drop(old);
@@ -256,13 +293,14 @@ void TKRVPageManager::CancelChanges(int32_t session) {
 
   for (; !changes.dirty.empty(); changes.dirty.pop_back()) Drop(changes.dirty.back());
   changes.removed.clear();
+  changes.reusable.clear();
   for (; !changes.added.empty(); changes.added.pop_back()) InternalRemovePage(changes.added.back());
 }
 
 TKRVPageManager::SessionPages& TKRVPageManager::PagesOf(int32_t session) {
   for (SessionPages& changes : sessions_)
     if (changes.session == session) return changes;
-  return sessions_.emplace_back(SessionPages{session, {}, {}, {}});
+  return sessions_.emplace_back(SessionPages{session, {}, {}, {}, {}});
 }
 
 // Pages in memory

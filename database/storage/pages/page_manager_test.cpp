@@ -106,6 +106,42 @@ TEST_F(PageManager, FreesRemovedPagesFirstAndDoesNotWriteThem) {
   EXPECT_EQ(ErrorOf([&] { Read(0, 2); }), 1) << "a failed read must not stay in the cache";
 }
 
+// A transaction that replaces values again and again needs no more room than the last of them.
+TEST_F(PageManager, TakesItsOwnPagesAgainWithinATransaction) {
+  Store(1);
+  const auto add = [&](int value) {
+    const HeldPage page = manager.AddPage(0, PageType::Index);
+    EXPECT_EQ(page.Data()[1], std::byte{0});
+    page.Data()[0] = page.Data()[1] = std::byte(value);
+    return page.PageNo();
+  };
+  EXPECT_EQ(add(7), 1);
+  EXPECT_EQ(add(8), 2);
+  manager.RemovePage(0, 1);
+  EXPECT_EQ(add(9), 1);
+  manager.RemovePage(0, 1);
+  {
+    // What a failed statement did is taken back: page 1 is free again and page 2 has its value.
+    const PageSavepoint savepoint(manager, 0);
+    EXPECT_EQ(add(10), 1);
+    manager.RemovePage(0, 2);
+    EXPECT_EQ(add(11), 2);
+    EXPECT_EQ(add(12), 3);
+    manager.RemovePage(0, 3);
+  }
+  EXPECT_EQ(Read(0, 2), 8);
+  EXPECT_EQ(add(13), 1);
+  {
+    const HeldPage held = manager.GetPage(0, 2, PageType::Index);
+    manager.RemovePage(0, 2);
+    EXPECT_EQ(add(14), 4) << "somebody still reads page 2";
+  }
+  manager.TakeDiary();
+  manager.ApplyChanges(0);
+  EXPECT_EQ(manager.TakeDiary(), "-2 w1 w4 ");
+  EXPECT_EQ(Read(0, 1), 13);
+}
+
 TEST_F(PageManager, AFailedCommitKeepsWhatItCouldNotWrite) {
   Store(4);
   for (int i = 0; i < 4; ++i) Write(0, i, 9);

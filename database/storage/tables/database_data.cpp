@@ -53,6 +53,12 @@ TKRVTableData& TKRVDatabaseData::GetTableData(std::string_view name) {
   return *tables_.emplace_back(CreateTableData(name));
 }
 
+void TKRVDatabaseData::ForgetSequences(const TKRVFieldDefs& fields) {
+  const std::lock_guard lock(lock_);
+  for (TKRVLocalSession* session : sessions_)
+    for (const TKRVFieldDef& field : fields) session->SequenceValues.erase(field.ObjectID);
+}
+
 void TKRVDatabaseData::FreeTableData(TKRVTableData* table) {
   const std::lock_guard lock(lock_);
   std::erase_if(tables_, [&](const auto& owned) { return owned.get() == table; });

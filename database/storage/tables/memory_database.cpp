@@ -10,18 +10,28 @@ namespace krv {
 // Records
 
 void TKRVMemoryRecordManager::Clear(int32_t) {
-  records_ = {};
-  used_ = {};
-  first_ = 0;
+  blocks_ = {};
+  slots_ = first_ = 0;
   RecordCount = 0;
   ++ChangeCounter;
 }
 
 TKRVRecordID TKRVMemoryRecordManager::InsertRecord(int32_t, const std::byte* record) {
-  const TKRVRecordID id{static_cast<int32_t>(used_.size()), 0};
-  records_.resize(used_.size() * size_);  // it may be longer after a failure
-  records_.insert(records_.end(), record, record + size_);
-  used_.push_back(1);
+  const TKRVRecordID id{static_cast<int32_t>(slots_), 0};
+  if (slots_ == blocks_.size() * kBlockSlots) {
+    Block next;
+    if (!blocks_.empty()) {  // only the first one grows: most tables are small
+      next.records.reserve(kBlockSlots * size_);
+      next.used.reserve(kBlockSlots);
+    }
+    blocks_.push_back(std::move(next));
+  }
+  Block& block = blocks_.back();
+  block.records.resize(block.used.size() * size_);  // it may be longer after a failure
+  block.records.insert(block.records.end(), record, record + size_);
+  block.used.push_back(1);
+  ++block.count;
+  ++slots_;
   ++RecordCount;
   ++ChangeCounter;
   return id;
@@ -29,20 +39,28 @@ TKRVRecordID TKRVMemoryRecordManager::InsertRecord(int32_t, const std::byte* rec
 
 bool TKRVMemoryRecordManager::UpdateRecord(int32_t, const std::byte* record, TKRVRecordID id) {
   if (!IsUsed(id)) return false;
-  std::memcpy(&records_[id.Page * size_], record, size_);
+  std::memcpy(At(id.Page), record, size_);
   ++ChangeCounter;
   return true;
 }
 
 bool TKRVMemoryRecordManager::DeleteRecord(int32_t, TKRVRecordID id) {
   if (!IsUsed(id)) return false;
-  used_[id.Page] = 0;
-  const uint8_t* const last = FindBefore(used_.size());
-  used_.resize(last ? last - used_.data() + 1 : 0);
-  records_.resize(used_.size() * size_);
+  const auto slot = static_cast<size_t>(id.Page);
+  Block& block = blocks_[slot / kBlockSlots];
+  block.used[slot % kBlockSlots] = 0;
+  if (--block.count == 0) block = {};
+  const auto last = slot + 1 == slots_ ? FindBefore(slot) : slots_ - 1;
+  slots_ = last ? *last + 1 : 0;
+  blocks_.resize((slots_ + kBlockSlots - 1) / kBlockSlots);
+  if (!blocks_.empty()) {
+    const size_t inLast = slots_ - (blocks_.size() - 1) * kBlockSlots;
+    blocks_.back().used.resize(inLast);
+    blocks_.back().records.resize(inLast * size_);
+  }
   // Keep the first used slot up to date, so that deleting from the front doesn't make scans
   // quadratic.
-  if (static_cast<size_t>(id.Page) == first_) first_ = last ? FindFrom(first_) - used_.data() : 0;
+  if (slot == first_) first_ = FindFrom(first_).value_or(0);
   --RecordCount;
   ++ChangeCounter;
   return true;
@@ -50,48 +68,66 @@ bool TKRVMemoryRecordManager::DeleteRecord(int32_t, TKRVRecordID id) {
 
 bool TKRVMemoryRecordManager::ReadRecord(int32_t, TKRVRecordID id, std::byte* record) {
   if (!IsUsed(id)) return false;
-  std::memcpy(record, &records_[id.Page * size_], size_);
+  std::memcpy(record, At(id.Page), size_);
   return true;
 }
 
 TKRVGetResult TKRVMemoryRecordManager::Step(int32_t, TKRVBookmark& place, bool forward,
                                             std::byte* record) {
-  const size_t end = used_.size();
   const int64_t here = place.RecordID.Page;
-  const uint8_t* found;
+  std::optional<size_t> found;
   if (forward)
-    found = FindFrom(place.Bof ? 0 : place.Eof ? end : std::max<int64_t>(here + 1, 0));
+    found = FindFrom(place.Bof ? 0 : place.Eof ? slots_ : std::max<int64_t>(here + 1, 0));
   else
-    found = FindBefore(place.Eof ? end : place.Bof ? 0 : std::max<int64_t>(here, 0));
+    found = FindBefore(place.Eof ? slots_ : place.Bof ? 0 : std::max<int64_t>(here, 0));
   place.Bof = !found && !forward;
   place.Eof = !found && forward;
   if (!found) return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
-  const auto slot = static_cast<size_t>(found - used_.data());
-  place.RecordID = {static_cast<int32_t>(slot), 0};
-  std::memcpy(record, &records_[slot * size_], size_);
+  place.RecordID = {static_cast<int32_t>(*found), 0};
+  std::memcpy(record, At(*found), size_);
   return TKRVGetResult::Ok;
 }
 
-const uint8_t* TKRVMemoryRecordManager::FindFrom(size_t from) const {
+std::optional<size_t> TKRVMemoryRecordManager::FindFrom(size_t from) const {
   from = std::max(from, first_);
-  if (from >= used_.size()) return nullptr;
-  return static_cast<const uint8_t*>(std::memchr(&used_[from], 1, used_.size() - from));
+  for (size_t i = from / kBlockSlots; i < blocks_.size(); ++i, from = i * kBlockSlots) {
+    const std::vector<uint8_t>& used = blocks_[i].used;
+    const size_t skipped = from % kBlockSlots;
+    if (skipped >= used.size()) continue;
+    const void* const found = std::memchr(&used[skipped], 1, used.size() - skipped);
+    if (found) return i * kBlockSlots + (static_cast<const uint8_t*>(found) - used.data());
+  }
+  return {};
 }
-const uint8_t* TKRVMemoryRecordManager::FindBefore(size_t end) const {
-  if (used_.empty()) return nullptr;
-  return static_cast<const uint8_t*>(memrchr(used_.data(), 1, std::min(end, used_.size())));
+
+std::optional<size_t> TKRVMemoryRecordManager::FindBefore(size_t end) const {
+  end = std::min(end, slots_);
+  for (size_t i = (end + kBlockSlots - 1) / kBlockSlots; i-- > 0; end = i * kBlockSlots) {
+    const std::vector<uint8_t>& used = blocks_[i].used;
+    if (used.empty()) continue;
+    const void* const found = memrchr(used.data(), 1, std::min(end - i * kBlockSlots, used.size()));
+    if (found) return i * kBlockSlots + (static_cast<const uint8_t*>(found) - used.data());
+  }
+  return {};
 }
 
 int64_t TKRVMemoryRecordManager::GetPhysicalRecNo(int32_t, TKRVRecordID id) {
   if (!IsUsed(id)) return -1;
-  return std::count(used_.begin(), used_.begin() + id.Page + 1, 1);
+  const size_t last = id.Page / kBlockSlots;
+  int64_t count = 0;
+  for (size_t i = 0; i < last; ++i) count += blocks_[i].count;
+  const auto begin = blocks_[last].used.begin();
+  return count + std::count(begin, begin + id.Page % kBlockSlots + 1, 1);
 }
 
 std::optional<TKRVRecordID> TKRVMemoryRecordManager::SeekPhysicalRecNo(int32_t, int64_t number) {
   if (number < 1 || number > RecordCount) return {};
-  if (static_cast<size_t>(RecordCount) == used_.size()) return RecordNoToRecordID(number - 1);
-  for (size_t slot = 0;; ++slot)
-    if (used_[slot] && --number == 0) return RecordNoToRecordID(static_cast<int64_t>(slot));
+  size_t i = 0;
+  for (; number > blocks_[i].count; ++i) number -= blocks_[i].count;
+  const std::vector<uint8_t>& used = blocks_[i].used;
+  size_t slot = 0;
+  while (!used[slot] || --number > 0) ++slot;
+  return RecordNoToRecordID(static_cast<int64_t>(i * kBlockSlots + slot));
 }
 
 // BLOB values
@@ -158,6 +194,7 @@ void TKRVMemoryTableData::DeleteTable(TKRVCursor&) {
     throw EKRVException::CreateFmt(errors::DeleteTableInUse,
                                    "Cannot delete table '%s'. Table is open by another dataset",
                                    Name);
+  Database.ForgetSequences(Fields.Defs);
   isCreated_ = false;
 }
 

@@ -44,6 +44,7 @@ struct TKRVPage {
   uint32_t SavedIn = 0;            // the savepoint that can restore the whole page
   size_t ChangedEnd = 0;           // behind this, the storage has the same bytes
   bool EncryptOnWrite = true;
+  bool IsNew = false;    // since the session's last commit
   bool Touched = false;  // since the cache last looked for a page to drop
   TKRVPageManager* Manager = nullptr;
   TKRVPage* Next = nullptr;                     // in the hash table
@@ -156,6 +157,7 @@ class TKRVPageManager {
     int32_t session;
     std::vector<TKRVPage*> dirty;
     std::vector<int32_t> added, removed;
+    std::vector<int32_t> reusable;  // added and given up again
   };
 
   // What the current savepoint needs to undo its session's changes.
@@ -167,6 +169,8 @@ class TKRVPageManager {
     uint32_t savepoint = 0;  // 0: there is none
     int32_t session = kNoSession;
     size_t dirty = 0, added = 0, removed = 0;  // sizes of the session's lists at its start
+    size_t reusable = 0;                       // how many of that list are untouched since then
+    std::vector<int32_t> reused;               // those that came behind them, the last one first
     std::vector<Range> ranges;
     std::vector<std::byte> bytes;
   };
@@ -192,6 +196,7 @@ class TKRVPageManager {
   [[noreturn]] static void FailType(PageType wanted, PageType found);
   static void Take(TKRVPage& page, int32_t session);
 
+  TKRVPage* Reuse(SessionPages& changes, PageType type);
   TKRVPage* Fetch(int32_t session, int32_t pageNo);
   void Change(TKRVPage& page, size_t offset, size_t size);
   void UndoChanges();

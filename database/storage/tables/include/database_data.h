@@ -9,6 +9,7 @@
 #include <string_view>
 #include <vector>
 
+#include "field_definitions.h"
 #include "session.h"
 
 namespace krv {
@@ -52,6 +53,8 @@ class TKRVDatabaseData {
   TKRVTableData* FindTableData(std::string_view name);
   virtual TKRVTableData* FindTableToOpen(std::string_view name) { return FindTableData(name); }
   TKRVTableData& GetTableData(std::string_view name);  // makes one when there is none
+  // Of a table that is deleted: sessions would keep the last value of each autoincrement field.
+  void ForgetSequences(const TKRVFieldDefs& fields);
   void FreeTableData(TKRVTableData* table);
 
   // Each of two tables takes the other's name, in one step for everybody. The cursors have them

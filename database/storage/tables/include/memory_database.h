@@ -6,6 +6,7 @@
 #include <cstddef>
 #include <cstdint>
 #include <memory>
+#include <optional>
 #include <unordered_map>
 #include <vector>
 
@@ -15,7 +16,8 @@
 
 namespace krv {
 
-// Records in one growing block. A record's ID is its slot.
+// Records in blocks of slots. A record's ID is its slot, which no other gets as long as there is
+// one behind it. A block without records has no memory.
 class TKRVMemoryRecordManager : public TKRVBaseRecordManager {
  public:
   explicit TKRVMemoryRecordManager(size_t recordSize) : size_(recordSize) {}
@@ -36,17 +38,30 @@ class TKRVMemoryRecordManager : public TKRVBaseRecordManager {
   }
 
  private:
-  // The first used slot from `from` on, or the last one before `end`; null when there is none.
-  const uint8_t* FindFrom(size_t from) const;
-  const uint8_t* FindBefore(size_t end) const;
+  static constexpr size_t kBlockSlots = 1024;
+  struct Block {
+    std::vector<std::byte> records;
+    std::vector<uint8_t> used;  // by slot, 1 or 0
+    int32_t count = 0;          // of the used ones
+  };
+
+  // The first used slot from `from` on, or the last one before `end`.
+  std::optional<size_t> FindFrom(size_t from) const;
+  std::optional<size_t> FindBefore(size_t end) const;
   bool IsUsed(TKRVRecordID id) const {
-    return id.Page >= 0 && static_cast<size_t>(id.Page) < used_.size() && used_[id.Page];
+    const auto slot = static_cast<size_t>(id.Page);
+    if (id.Page < 0 || slot >= slots_) return false;
+    const Block& block = blocks_[slot / kBlockSlots];
+    return block.count > 0 && block.used[slot % kBlockSlots];
+  }
+  std::byte* At(size_t slot) {
+    return &blocks_[slot / kBlockSlots].records[slot % kBlockSlots * size_];
   }
 
   const size_t size_;
-  std::vector<std::byte> records_;
-  std::vector<uint8_t> used_;  // by slot, 1 or 0; the last one always is
-  size_t first_ = 0;           // the first slot that is; 0 when there is none
+  std::vector<Block> blocks_;
+  size_t slots_ = 0;  // the last one is used
+  size_t first_ = 0;  // the first used one; 0 when there is none
 };
 
 class TKRVMemoryBlobStore : public TKRVBlobStore {

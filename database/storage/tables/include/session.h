@@ -64,6 +64,9 @@ class TKRVLocalSession : public TKRVBaseSession {
   // database is open.
   void CreateDatabase();
 
+  // Names that begin with this character are of tables that are still being built. They aren't
+  // listed; one whose builder died may be deleted.
+  static constexpr char kUnfinishedTable = '\1';
   std::vector<std::string> GetTablesList();
   bool TableExists(std::string_view name);
 
