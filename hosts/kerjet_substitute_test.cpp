@@ -218,6 +218,24 @@ TEST_F(Substitutes, PanoseFindsTheNearestWithinTheThreshold) {
   EXPECT_FALSE(KJVerifyPanose(Panose{1}.data()) || KJVerifyPanose(nullptr));
 }
 
+// The fonts of URW have no PANOSE numbers of their own; those of DejaVu are merely similar.
+TEST_F(Substitutes, WellKnownFontsAreReplacedByTheirMetricTwins) {
+  const Path folder = nimbusSans.parent_path();
+  StartWith({folder / "NimbusRoman-Regular.otf", folder / "NimbusRoman-Bold.otf", nimbusSans,
+             folder / "NimbusSans-Bold.otf", folder / "NimbusMonoPS-Regular.otf",
+             folder / "StandardSymbolsPS.otf", DejaVu("Sans"), DejaVu("Sans-Bold"),
+             DejaVu("Serif")});
+  for (const auto& [missing, twin] : {std::pair{"Helvetica-Bold", "NimbusSans-Bold"},
+                                      {"ArialMT", "NimbusSans-Regular"},
+                                      {"Times-Bold", "NimbusRoman-Bold"},
+                                      {"CourierNewPSMT", "NimbusMonoPS-Regular"},
+                                      {"Verdana-Bold", "DejaVuSans-Bold"},
+                                      {"Symbol", "StandardSymbolsPS"}}) {
+    KJFontDict* font = KJFindOrFauxFont(context, missing, nullptr, nullptr, nullptr);
+    EXPECT_EQ(NameOf(KJGetShadowFont(font)), twin) << missing;
+  }
+}
+
 TEST_F(Substitutes, FauxGlyphsAreNarrowedCentredAndSlanted) {
   StartWith({DejaVu("Sans")});
   KJFontDict* base = Find("DejaVuSans");

@@ -69,7 +69,7 @@ Vector<MenuName> ReadMenuNames(const DictVal& value) {
 KJFontDict* FindFontByMenuName(KJFontContext* context, const MenuQuery& query) {
   const int32_t style = StyleBits(query.style);
   if (query.name.empty()) return nullptr;
-  if (query.platform == KJPlatformWindows) {
+  if (query.platform == KJPlatformWindows || query.platform == KJPlatformAny) {
     KJFontDict* found = FirstListedFont(context, [&](KJFontDict& font) {
       return font.script == query.script && StyleBits(font) == style &&
              GetFaceName(font.fontRecord) == query.name;
