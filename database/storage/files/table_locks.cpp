@@ -312,7 +312,10 @@ void TKRVDatabaseTableLockManager::ShowCovered(const Table& table, int32_t sessi
 
 void TKRVDatabaseTableLockManager::ReleaseByte(Table& table, int32_t session, Type type) {
   Held& held = table.sessions[session];
-  if (type == Type::Transaction) held.isOnlyEditor = false;
+  if (type == Type::Transaction) {
+    held.isOnlyEditor = false;
+    if (held.record && !held.hasByte[kRecord]) ShowRecord(table, session, held);
+  }
   if (!std::exchange(held.hasByte[static_cast<size_t>(type)], false)) return;
   const TKRVInternalDBDirectAccessFile& file = table.file.file_;
   if (type == Type::Exclusive) {
@@ -368,19 +371,52 @@ bool TKRVDatabaseTableLockManager::TryLockRecord(Table& table, int32_t session,
                                                  TKRVRecordID record) {
   const TKRVInternalDBDirectAccessFile& file = table.file.file_;
   Held& held = table.sessions[session];
+  if (IsOnlyEditor(table, session, held)) {
+    held.record = record;
+    return true;
+  }
   std::optional<FileLock> lock;
   if (!held.Has(Type::Exclusive)) {
     lock.emplace(file);
     if (!*lock || IsRecordLockedByOthers(table, session, record)) return false;
   }
+  held.record = record;
+  ShowRecord(table, session, held);
+  return true;
+}
+
+// Tells the others which record the session has locked.
+void TKRVDatabaseTableLockManager::ShowRecord(const Table& table, int32_t session, Held& held) {
+  const TKRVInternalDBDirectAccessFile& file = table.file.file_;
   const int32_t sessions = table.file.Sessions();
   std::array<std::byte, TKRVRecordID::kSize> id;
-  record.Write(id.data());
-  file.DirectWriteBuffer(id, 6 * (sessions + session));
-  if (!file.LockBytes(static_cast<int32_t>(kRecord) * sessions + session))
-    throw EKRVException(errors::RecordLockFailed, "Cannot lock record");
-  held.record = record;
-  return true;
+  held.record->Write(id.data());
+  try {
+    file.DirectWriteBuffer(id, 6 * (sessions + session));
+    if (!file.LockBytes(static_cast<int32_t>(kRecord) * sessions + session))
+      throw EKRVException(errors::RecordLockFailed, "Cannot lock record");
+  } catch (...) {
+    held.record.reset();
+    throw;
+  }
+  held.hasByte[kRecord] = true;
+}
+
+// The lock of a transaction lets nobody begin to edit: those there are now are all. Without any,
+// nobody needs to be told which records the session locks.
+bool TKRVDatabaseTableLockManager::IsOnlyEditor(const Table& table, int32_t session, Held& held) {
+  if (held.isOnlyEditor || !held.Has(Type::Transaction)) return held.isOnlyEditor;
+  const TKRVInternalDBDirectAccessFile& file = table.file.file_;
+  const int32_t sessions = table.file.Sessions();
+  held.isOnlyEditor =
+      std::ranges::none_of(table.sessions,
+                           [session](const auto& other) {
+                             return other.first != session &&
+                                    (other.second.record || other.second.Has(Type::Edit));
+                           }) &&
+      !file.AreLockedElsewhere(static_cast<int32_t>(Type::Edit) * sessions, sessions) &&
+      !file.AreLockedElsewhere(static_cast<int32_t>(kRecord) * sessions, sessions);
+  return held.isOnlyEditor;
 }
 
 bool TKRVDatabaseTableLockManager::IsRecordLockedByOthers(const Table& table, int32_t session,
@@ -406,16 +442,7 @@ bool TKRVDatabaseTableLockManager::IsRecordLocked(int32_t session, const TKRVTab
   const std::lock_guard guard(mutex_);
   Table& table = TableOf(file);
   Held& held = table.sessions[session];
-  if (held.isOnlyEditor) return false;
-  if (IsRecordLockedByOthers(table, session, record)) return true;
-  // The lock of a transaction lets nobody begin to edit: those there are now are all.
-  held.isOnlyEditor = held.Has(Type::Transaction) &&
-                      !file.file_.AreLockedElsewhere(
-                          static_cast<int32_t>(kRecord) * file.Sessions(), file.Sessions()) &&
-                      std::ranges::none_of(table.sessions, [session](const auto& other) {
-                        return other.first != session && other.second.record;
-                      });
-  return false;
+  return !IsOnlyEditor(table, session, held) && IsRecordLockedByOthers(table, session, record);
 }
 
 void TKRVDatabaseTableLockManager::UnlockRecord(int32_t session, const TKRVTableLocksFile& file) {
@@ -424,6 +451,7 @@ void TKRVDatabaseTableLockManager::UnlockRecord(int32_t session, const TKRVTable
   Held& held = table.sessions[session];
   if (!held.record) return;
   held.record.reset();
+  if (!std::exchange(held.hasByte[kRecord], false)) return;
   if (!table.file.file_.UnlockBytes(static_cast<int32_t>(kRecord) * table.file.Sessions() +
                                     session))
     throw EKRVException(errors::RecordUnlockFailed, "Cannot unlock record");

@@ -80,7 +80,7 @@ class TKRVDatabaseTableLockManager {
     std::array<int, 7> counts = {};    // by type
     std::array<bool, 7> hasByte = {};  // in the file; other locks are covered by one that has
     std::optional<TKRVRecordID> record;
-    bool isOnlyEditor = false;  // no other session has a record locked, or can get one
+    bool isOnlyEditor = false;  // no other session edits the table, or can begin to
     // Since when the session, about to read, lets a waiting writer go first.
     std::optional<std::chrono::steady_clock::time_point> yieldsSince;
 
@@ -119,6 +119,8 @@ class TKRVDatabaseTableLockManager {
   bool TryReadLock(const Table& table, int32_t session) const;
   bool IsRequested(const Table& table, int32_t session) const;
   bool TryLockRecord(Table& table, int32_t session, TKRVRecordID record);
+  static void ShowRecord(const Table& table, int32_t session, Held& held);
+  static bool IsOnlyEditor(const Table& table, int32_t session, Held& held);
   static bool IsRecordLockedByOthers(const Table& table, int32_t session, TKRVRecordID record);
   static void ReleaseByte(Table& table, int32_t session, TKRVTableLockType type);
   static void ShowCovered(const Table& table, int32_t session, Held& held);

@@ -117,6 +117,7 @@ TEST_F(TableLocks, TellWhichRecordsOthersEdit) {
 TEST_F(TableLocks, EndATransactionWithoutLosingEdits) {
   ASSERT_TRUE(a.Lock(1, Type::Transaction));
   ASSERT_TRUE(a.LockRecord(1, {7, 3}));
+  EXPECT_FALSE(a.LockRecord(1, {7, 4}));
   ASSERT_TRUE(b.Lock(2, Type::Read));
 
   // It waits for the reader, but not for ever.
@@ -135,7 +136,10 @@ TEST_F(TableLocks, EndATransactionWithoutLosingEdits) {
   EXPECT_FALSE(b.Lock(2, Type::Read));
   a.locks.ReleaseTransactionLocks(1);
   EXPECT_TRUE(b.Lock(2, Type::Read));
+  EXPECT_FALSE(b.LockRecord(2, {7, 3}));
   a.Unlock(1, Type::Edit);
+  a.locks.UnlockRecord(1, a.table);
+  EXPECT_TRUE(b.LockRecord(2, {7, 3}));
 }
 
 // A reader of both, who has the second and now needs the first, must not meet a commit that waits
