@@ -223,12 +223,12 @@ class ByteStringDecoder final : public FontDecoder {
     }
     // A code page's CMap knows fewer characters than the font, and its Latin may be half as wide as
     // that of Unicode. It has the vertical forms, though.
-    const bool byCharacter =
-        characters_ && !encoding.cmapName && !vertical_ && font_.fontRecord.isSfnt;
+    std::unique_ptr<CmapSubtable> unicode = CopyUnicodeSubtable(font_);
+    const bool byCharacter = unicode && characters_ && !encoding.cmapName && !vertical_;
     cmap_ = byCharacter ? nullptr : FindCMapOfText(font_, encoding, vertical_);
     decode_ = &Self::DecodeByCMap;
     if (cmap_) return;
-    if (!UseSubtable(CopyUnicodeSubtable(font_))) {
+    if (!UseSubtable(std::move(unicode))) {
       cmap_ = Required(GetCMapForEncoding(font_, encoding, codepage::kNone, vertical_));
       return;
     }
