@@ -33,6 +33,7 @@ TKRVAOTable::TKRVAOTable(TKRVSQLTables& tables, const TKRVTableName& name, const
 
 void TKRVAOTable::Bind(const TKRVScope& outer) {
   kept_.reset();
+  estimate_.reset();
   if (!IsFiltered()) return;
   scanCondition_.Own.BindToScan(std::make_unique<TKRVTableRows>(table_->Cursor, alias_), outer);
 }
@@ -104,10 +105,50 @@ bool TKRVAOTable::HasIndexWith(size_t field) const {
   });
 }
 
-bool TKRVAOTable::HasIndexLedBy(size_t field) const {
-  return std::ranges::any_of(table_->Cursor.IndexDefs, [&](const TKRVIndexDef& index) {
+const TKRVIndexDef* TKRVAOTable::FindIndexLedBy(size_t field) const {
+  const TKRVIndexDefs& indexes = table_->Cursor.IndexDefs;
+  const auto found = std::ranges::find_if(indexes, [&](const TKRVIndexDef& index) {
     return EqualIgnoringCase(index.Columns[0].Name, Fields[field].SourceName);
   });
+  return found == indexes.end() ? nullptr : &*found;
+}
+
+bool TKRVAOTable::HasUniqueIndexWithin(const std::vector<size_t>& fields) const {
+  return std::ranges::any_of(table_->Cursor.IndexDefs, [&](const TKRVIndexDef& index) {
+    const auto isAmongFields = [&](const TKRVIndexColumn& column) {
+      return std::ranges::any_of(fields, [&](size_t field) {
+        return EqualIgnoringCase(column.Name, Fields[field].SourceName);
+      });
+    };
+    return (index.Unique || index.Primary) && std::ranges::all_of(index.Columns, isAmongFields);
+  });
+}
+
+// Counts the keys of some records that stand far from each other in the index.
+std::optional<double> TKRVAOTable::EstimateRecordsPerValue(size_t field) {
+  if (HasUniqueIndexWithin({field})) return 1;
+  const TKRVIndexDef* const index = FindIndexLedBy(field);
+  TKRVLocalCursor& cursor = PrepareCursor(nullptr);
+  const int64_t records = cursor.GetRecordCount();
+  if (!index || index->Temporary || records == 0) return {};
+  constexpr int64_t kSamples = 3;
+  std::vector<std::byte> record(cursor.RecordSize());
+  const TKRVColumn& column = Fields[field].Column;
+  double found = 0;
+  for (int64_t i = 0; i < kSamples; ++i) {
+    PrepareCursor(nullptr).SetIndexName(index->Name);
+    cursor.SetRecNo(1 + records * (2 * i + 1) / (2 * kSamples));
+    cursor.GetNextRecords(record.data(), 1);
+    TKRVVariant value;
+    if (!IsBitSet(column.FieldNo, record.data()))
+      value.SetReference({record.data() + column.Offset, column.Size}, column.Type);
+    TScanCondition hasValue;
+    TRestriction restriction(hasValue, 1);
+    restriction.StartAlternative();
+    restriction.AddComparison(field, TKRVKeyRelation::Equal, value, false);
+    found += static_cast<double>(PrepareCursor(&hasValue).EstimateRecordCount());
+  }
+  return std::max(1.0, found / kSamples);
 }
 
 bool TKRVAOTable::RefusesNull(size_t field) const {

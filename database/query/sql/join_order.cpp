@@ -1,48 +1,302 @@
 #include "join_order.h"
 
 #include <algorithm>
+#include <map>
 #include <numeric>
 #include <optional>
+
+#include "table_operator.h"
 
 namespace krv {
 
 namespace {
 
+// A column of an input.
+struct TInputColumn {
+  size_t Input = 0;
+  size_t Number = 0;
+  auto operator<=>(const TInputColumn&) const = default;
+};
+
+// Where a name is found among the inputs of a join.
+struct TOwner {
+  TInputColumn Column;
+  size_t Count = 0;  // of inputs that have such a column
+  bool IsVisible = false;
+};
+
+TOwner FindOwner(const TKRVExprNodeField& field, const std::vector<TKRVAO::Ptr>& inputs) {
+  TOwner owner;
+  for (const bool byHiddenName : {false, true}) {
+    for (size_t i = 0; i < inputs.size(); ++i) {
+      const TKRVFieldLink* const link =
+          inputs[i]->FindField(field.TableName, field.FieldName, byHiddenName);
+      if (!link) continue;
+      if (owner.Count++ > 0) continue;
+      owner.Column = {i, static_cast<size_t>(link - inputs[i]->Fields.data())};
+      owner.IsVisible = !byHiddenName;
+    }
+    if (owner.Count > 0) break;
+  }
+  return owner;
+}
+
+// Columns of two inputs that must be equal.
+struct TColumnPair {
+  TInputColumn Own, Other;
+
+  TColumnPair SeenFrom(size_t input) const {
+    return Own.Input == input ? *this : TColumnPair{Other, Own};
+  }
+};
+
 // A condition that reads several inputs.
 struct TConnection {
-  std::vector<size_t> inputs;
-  bool isEquality;
+  std::vector<size_t> Inputs;
+  bool IsEquality = false;
+  std::optional<TColumnPair> Pair;  // of an equality of two columns
+
+  // Whether `next` is the only one missing.
+  bool IsCompletedBy(size_t next, const std::vector<bool>& isJoined) const {
+    return std::ranges::find(Inputs, next) != Inputs.end() &&
+           std::ranges::all_of(Inputs,
+                               [&](size_t input) { return input == next || isJoined[input]; });
+  }
 };
 
 // False when a name in it would mean another column if the inputs were joined in another order.
 bool AddInputsReadBy(TKRVExprNode& node, const std::vector<TKRVAO::Ptr>& inputs,
                      std::vector<size_t>& read) {
   if (const TKRVExprNodeField* field = node.AsField()) {
-    size_t owners = 0;
-    for (size_t i = 0; i < inputs.size(); ++i) {
-      if (!inputs[i]->FindField(field->TableName, field->FieldName)) continue;
-      if (std::ranges::find(read, i) == read.end()) read.push_back(i);
-      ++owners;
-    }
+    const TOwner owner = FindOwner(*field, inputs);
+    const size_t input = owner.Column.Input;
+    if (owner.Count == 1 && std::ranges::find(read, input) == read.end()) read.push_back(input);
     // Joins tell columns of the same name apart by such a suffix.
-    return owners == 1 || (owners == 0 && field->FieldName.find("_1") == std::string::npos);
+    return owner.Count == 1 ||
+           (owner.Count == 0 && field->FieldName.find("_1") == std::string::npos);
   }
   return std::ranges::all_of(
       node.Children, [&](const auto& child) { return AddInputsReadBy(*child, inputs, read); });
 }
 
-// Whether a join by an inequality, which pairs about half of all rows, is worth putting off.
-bool AreLarge(const std::vector<TKRVAO::Ptr>& inputs) {
-  constexpr double kManyPairs = 1e6;
-  double product = 1;
-  for (const TKRVAO::Ptr& input : inputs) {
-    const int64_t count = input->IsFiltered() ? -1 : input->CountRows();
-    product *= count < 0 ? kManyPairs : static_cast<double>(count);
-  }
-  return product > kManyPairs;
+// The only input that a condition reads, if it can be bound to that input without the others.
+std::optional<size_t> FindOnlyInput(TKRVExprNode& condition,
+                                    const std::vector<TKRVAO::Ptr>& inputs) {
+  std::optional<size_t> only;
+  const auto isOwn = [&](TKRVExprNode& node, auto&& self) -> bool {
+    if (!node.IsRepeatable() || node.AsAggregate()) return false;
+    if (const TKRVExprNodeField* field = node.AsField()) {
+      const TOwner owner = FindOwner(*field, inputs);
+      if (owner.Count != 1 || !owner.IsVisible) return false;
+      const size_t before = only.value_or(owner.Column.Input);
+      only = owner.Column.Input;
+      return before == *only;
+    }
+    return std::ranges::all_of(node.Children,
+                               [&](const auto& child) { return self(*child, self); });
+  };
+  return isOwn(condition, isOwn) ? only : std::nullopt;
 }
 
+// How many rows the joins of some inputs give. Taken for granted: a value that a column has is also
+// found in the columns that it is compared with, and is there as often as others.
+class TJoinEstimator {
+ public:
+  TJoinEstimator(const std::vector<TKRVAO::Ptr>& inputs,
+                 const std::vector<TConnection>& connections)
+      : connections_(connections) {
+    for (const TKRVAO::Ptr& input : inputs) {
+      auto* const table = dynamic_cast<TKRVAOTable*>(input.get());
+      if (table) table->Bind({});  // its own conditions read nothing else
+      inputs_.push_back({table, table ? table->Estimate() : input->TKRVAO::Estimate()});
+    }
+  }
+
+  double RowsOf(size_t input) const { return std::max(1.0, inputs_[input].Estimate.Rows); }
+
+  // Of the joined inputs, which give so many `rows`, with one more.
+  double RowsWith(const std::vector<bool>& isJoined, double rows, size_t next) {
+    constexpr double kShareOfOthers = 0.3;
+    std::vector<TInputColumn> compared;                // columns of `next`
+    std::map<size_t, std::vector<TColumnPair>> pairs;  // by the input that has the partner
+    double share = 1;
+    for (const TConnection& connection : connections_) {
+      if (!connection.IsCompletedBy(next, isJoined)) continue;
+      if (!connection.Pair) {
+        share *= connection.IsEquality ? 1 / AllRowsOf(next) : kShareOfOthers;
+        continue;
+      }
+      const TColumnPair pair = connection.Pair->SeenFrom(next);
+      // What equals the same column is already equal.
+      if (std::ranges::find(compared, pair.Own) != compared.end()) continue;
+      compared.push_back(pair.Own);
+      pairs[pair.Other.Input].push_back(pair);
+    }
+    for (const auto& [other, ofInput] : pairs) share *= ShareOfPairs(next, other, ofInput);
+    const double all = rows * RowsOf(next) * share;
+    return std::max(1.0, IsKeyOf(next, compared) ? std::min(all, rows) : all);
+  }
+
+ private:
+  struct TInput {
+    TKRVAOTable* Table;  // null for derived tables and joins
+    TRowEstimate Estimate;
+  };
+  struct TValueCount {
+    double Count;
+    bool IsKnown;
+  };
+
+  double AllRowsOf(size_t input) const { return std::max(1.0, inputs_[input].Estimate.Unfiltered); }
+
+  bool IsKeyOf(size_t input, const std::vector<TInputColumn>& columns) const {
+    std::vector<size_t> numbers;
+    for (const TInputColumn& column : columns) numbers.push_back(column.Number);
+    return inputs_[input].Table && inputs_[input].Table->HasUniqueIndexWithin(numbers);
+  }
+
+  void CountValues(const TInputColumn& column) {
+    constexpr double kRecordsPerValue = 10;
+    if (valueCounts_.contains(column)) return;
+    const double all = AllRowsOf(column.Input);
+    TKRVAOTable* const table = inputs_[column.Input].Table;
+    const auto found = table ? table->EstimateRecordsPerValue(column.Number) : std::nullopt;
+    valueCounts_[column] = {std::max(1.0, all / found.value_or(kRecordsPerValue)),
+                            found.has_value()};
+  }
+
+  // Few queries need this: most join by keys.
+  void CountAllValues() {
+    for (const TConnection& connection : connections_) {
+      if (!connection.Pair) continue;
+      CountValues(connection.Pair->Own);
+      CountValues(connection.Pair->Other);
+    }
+    // A column without an index has no more values than the key that it equals.
+    for (bool hasChanged = true; hasChanged;) {
+      hasChanged = false;
+      for (const TConnection& connection : connections_) {
+        if (!connection.Pair) continue;
+        TValueCount& a = valueCounts_[connection.Pair->Own];
+        TValueCount& b = valueCounts_[connection.Pair->Other];
+        for (const auto& [from, to] : {std::pair(&a, &b), {&b, &a}}) {
+          if (to->IsKnown || from->Count >= to->Count) continue;
+          to->Count = from->Count;
+          hasChanged = true;
+        }
+      }
+    }
+  }
+
+  // The share of all pairs of rows that are equal in these columns.
+  double ShareOfPairs(size_t next, size_t other, const std::vector<TColumnPair>& pairs) {
+    std::vector<TInputColumn> own, others;
+    for (const TColumnPair& pair : pairs) {
+      own.push_back(pair.Own);
+      others.push_back(pair.Other);
+    }
+    if (IsKeyOf(next, own)) return 1 / AllRowsOf(next);
+    if (IsKeyOf(other, others)) return 1 / AllRowsOf(other);
+    if (valueCounts_.empty()) CountAllValues();
+    double share = 1;
+    for (const TColumnPair& pair : pairs) {
+      share /= std::max(valueCounts_.at(pair.Own).Count, valueCounts_.at(pair.Other).Count);
+    }
+    return std::max(share, 1 / std::max(AllRowsOf(next), AllRowsOf(other)));
+  }
+
+  const std::vector<TConnection>& connections_;
+  std::vector<TInput> inputs_;
+  std::map<TInputColumn, TValueCount> valueCounts_;
+};
+
+class TOrderSearch {
+ public:
+  TOrderSearch(const std::vector<TKRVAO::Ptr>& inputs, const std::vector<TConnection>& connections)
+      : connections_(connections), estimator_(inputs, connections), count_(inputs.size()) {}
+
+  std::vector<size_t> Find() {
+    constexpr double kFewRows = 1000, kWorthIt = 0.8;
+    TOrder best = Extend(0, false);
+    if (best.Cost <= kFewRows) return best.Inputs;
+    best.Cost *= kWorthIt;
+    for (const size_t first : ListStarts()) {
+      TOrder order = Extend(first, true);
+      if (order.Cost < best.Cost) best = std::move(order);
+    }
+    return best.Inputs;
+  }
+
+ private:
+  struct TOrder {
+    std::vector<size_t> Inputs;
+    double Cost = 0;  // the rows of all joins on the way
+  };
+
+  // With very many inputs, only the smallest are tried as the first one.
+  std::vector<size_t> ListStarts() const {
+    constexpr size_t kMost = 12;
+    std::vector<size_t> starts(count_);
+    std::iota(starts.begin(), starts.end(), size_t{0});
+    std::ranges::stable_sort(starts, {}, [&](size_t input) { return estimator_.RowsOf(input); });
+    starts.resize(std::min(count_, kMost));
+    return starts;
+  }
+
+  bool IsConnected(size_t input, const std::vector<bool>& isJoined) const {
+    return std::ranges::any_of(connections_, [&](const TConnection& connection) {
+      return connection.IsCompletedBy(input, isJoined);
+    });
+  }
+  bool HasConnectedInput(const std::vector<bool>& isJoined) const {
+    for (size_t input = 0; input < count_; ++input) {
+      if (!isJoined[input] && IsConnected(input, isJoined)) return true;
+    }
+    return false;
+  }
+
+  // Of the inputs that a condition connects to those before, the first one follows, or the one that
+  // leaves the fewest rows.
+  TOrder Extend(size_t first, bool byRows) {
+    TOrder order{{first}};
+    std::vector<bool> isJoined(count_);
+    isJoined[first] = true;
+    double rows = estimator_.RowsOf(first);
+    while (order.Inputs.size() < count_) {
+      std::optional<size_t> next;
+      double fewest = 0;
+      const bool isConnected = HasConnectedInput(isJoined);
+      for (size_t input = 0; input < count_ && (byRows || !next); ++input) {
+        if (isJoined[input] || (isConnected && !IsConnected(input, isJoined))) continue;
+        const double found = estimator_.RowsWith(isJoined, rows, input);
+        if (next && found >= fewest) continue;
+        next = input;
+        fewest = found;
+      }
+      isJoined[*next] = true;
+      order.Inputs.push_back(*next);
+      order.Cost += rows = fewest;
+    }
+    return order;
+  }
+
+  const std::vector<TConnection>& connections_;
+  TJoinEstimator estimator_;
+  const size_t count_;
+};
+
 }  // namespace
+
+void GiveOwnConditions(const std::vector<TKRVAO::Ptr>& inputs, TKRVExpression& where) {
+  std::vector<TKRVExpression> own(inputs.size());
+  for (size_t i = 0; i < inputs.size(); ++i) {
+    own[i] = where.TakeConditions(
+        [&](TKRVExprNode& condition) { return FindOnlyInput(condition, inputs) == i; });
+    own[i].Bind({inputs[i].get()});
+    inputs[i]->TakeConditions(own[i]);
+    where.AndWith(std::move(own[i]));  // what the input could not take
+  }
+}
 
 std::vector<size_t> ChooseJoinOrder(const std::vector<TKRVAO::Ptr>& inputs,
                                     const TKRVExpression& where) {
@@ -51,33 +305,20 @@ std::vector<size_t> ChooseJoinOrder(const std::vector<TKRVAO::Ptr>& inputs,
   if (inputs.size() < 3) return order;
   std::vector<TConnection> connections;
   for (TKRVExprNode* condition : where.GetConditions()) {
-    TConnection connection{{}, condition->Operator == TKRVExprOperator::Equal};
-    if (!AddInputsReadBy(*condition, inputs, connection.inputs)) return order;
-    if (connection.inputs.size() > 1) connections.push_back(std::move(connection));
-  }
-  const bool prefersEquality =
-      !std::ranges::all_of(connections, &TConnection::isEquality) && AreLarge(inputs);
-
-  std::vector<bool> isJoined(inputs.size());
-  // The first input that is the only one missing to a connection.
-  const auto findConnected = [&](bool onlyByEquality) {
-    std::optional<size_t> first;
-    const auto isMissing = [&](size_t input) { return !isJoined[input]; };
-    for (const TConnection& connection : connections) {
-      if (onlyByEquality && !connection.isEquality) continue;
-      if (std::ranges::count_if(connection.inputs, isMissing) != 1) continue;
-      const size_t missing = *std::ranges::find_if(connection.inputs, isMissing);
-      first = std::min(missing, first.value_or(missing));
+    TConnection connection;
+    if (!AddInputsReadBy(*condition, inputs, connection.Inputs)) return order;
+    if (connection.Inputs.size() < 2) continue;
+    connection.IsEquality = condition->Operator == TKRVExprOperator::Equal;
+    if (connection.IsEquality && connection.Inputs.size() == 2) {
+      const TKRVExprNodeField* const left = condition->Children[0]->AsField();
+      const TKRVExprNodeField* const right = condition->Children[1]->AsField();
+      if (left && right) {
+        connection.Pair = {FindOwner(*left, inputs).Column, FindOwner(*right, inputs).Column};
+      }
     }
-    return first;
-  };
-  for (size_t& next : order) {
-    std::optional<size_t> found = findConnected(prefersEquality);
-    if (!found) found = findConnected(false);
-    next = found.value_or(std::find(isJoined.begin(), isJoined.end(), false) - isJoined.begin());
-    isJoined[next] = true;
+    connections.push_back(std::move(connection));
   }
-  return order;
+  return TOrderSearch(inputs, connections).Find();
 }
 
 }  // namespace krv

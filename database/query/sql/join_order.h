@@ -7,8 +7,13 @@
 
 namespace krv {
 
+// Hands each input those conditions of WHERE that read nothing else, so that it can tell how many
+// rows they leave.
+void GiveOwnConditions(const std::vector<TKRVAO::Ptr>& inputs, TKRVExpression& where);
+
 // The numbers of the inputs. It is their own order, but for an input that no condition connects to
 // those before it: that one waits, so that no cross product is made that the query doesn't ask for.
+// Where that order would make many rows on the way, one is chosen that makes fewer.
 std::vector<size_t> ChooseJoinOrder(const std::vector<TKRVAO::Ptr>& inputs,
                                     const TKRVExpression& where);
 

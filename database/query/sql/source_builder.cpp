@@ -166,6 +166,7 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSource(TKRVSelect& select) {
 // Whatever the order in which the inputs are joined, their columns stand as in FROM.
 TKRVAO::Ptr TKRVTreeBuilder::JoinAll(std::vector<Ptr> inputs, TKRVExpression& where) const {
   if (inputs.size() == 1) return std::move(inputs[0]);
+  if (inputs.size() > 2) GiveOwnConditions(inputs, where);
   const std::vector<size_t> order = ChooseJoinOrder(inputs, where);
   std::vector<const TKRVAO*> listed(inputs.size());
   std::vector<size_t> firstField(inputs.size());

@@ -86,6 +86,21 @@ TEST_F(Sql, JoinsTablesInTheOrderOfTheirConnections) {
   EXPECT_EQ(Names(late), "id|name|city|id_1|name_1|city_1|id_12|customer|total|note");
 }
 
+TEST_F(Sql, JoinsLargeTablesByTheirKeysFirst) {
+  const auto start = std::clock();
+  Check({
+      {"CREATE TABLE large (id INTEGER PRIMARY KEY, kind INTEGER);"
+       "INSERT INTO large SELECT ROWNUM, 1 FROM customers a, customers b, customers c, customers d,"
+       "customers e, customers f, customers g",
+       "16384 rows"},
+      {"SELECT COUNT(*) FROM large a, large b, large c "
+       "WHERE a.kind = b.kind AND a.id = c.id AND b.id = c.id",
+       "16384"},
+  });
+  // All pairs of the same kind would take many times as long.
+  EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);
+}
+
 TEST_F(Sql, SelectsColumnsAndRows) {
   Check({
       {"SELECT * FROM customers WHERE id < 3", "1|Anna|Oslo; 2|Ben|Rome"},

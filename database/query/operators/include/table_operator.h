@@ -29,7 +29,10 @@ class TKRVAOTable final : public TKRVAOScan {
   void Bind(const TKRVScope& outer) override;
 
   bool HasIndexWith(size_t field) const override;
-  bool HasIndexLedBy(size_t field) const override;
+  bool HasIndexLedBy(size_t field) const override { return FindIndexLedBy(field); }
+  bool HasUniqueIndexWithin(const std::vector<size_t>& fields) const;
+  // How many records share a value of the column, if an index tells. Not during a run.
+  std::optional<double> EstimateRecordsPerValue(size_t field);
   bool RefusesNull(size_t field) const;
   // After Bind: nobody will read other fields than these, nor mind the order or repeats of the
   // rows.
@@ -39,6 +42,8 @@ class TKRVAOTable final : public TKRVAOScan {
   bool MakeRow() override;
 
  private:
+  const TKRVIndexDef* FindIndexLedBy(size_t field) const;
+
   // How an index serves an order.
   struct TIndexFit {
     const TKRVIndexDef* Index = nullptr;
