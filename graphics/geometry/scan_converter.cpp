@@ -281,13 +281,16 @@ bool Sweep<Rows>::IsCovered(int start, int end) const {
 // ---- Paths ----
 
 // Most small shapes have two edges, from the same top row to the same bottom row. In each row their
-// span is what both reach, whatever the fill rule. False for others.
-template <typename Rows>
-bool AddPair(std::span<const ScanEdge> edges, const RowExtent* extents, Rows& rows) {
+// span is what both reach, whatever the fill rule.
+bool ArePair(std::span<const ScanEdge> edges) {
   if (edges.size() != 2) return false;
   const ScanEdge &a = edges[0], &b = edges[1];
-  if (a.top != b.top || a.bottom != b.bottom || a.step == b.step || a.touchesLast != b.touchesLast)
-    return false;
+  return a.top == b.top && a.bottom == b.bottom && a.step != b.step &&
+         a.touchesLast == b.touchesLast;
+}
+
+template <typename Rows>
+void AddPair(std::span<const ScanEdge> edges, const RowExtent* extents, Rows& rows) {
   ActiveEdge pair[2];
   std::ranges::transform(edges, pair,
                          [&](const ScanEdge& edge) { return Activated(edge, extents); });
@@ -299,8 +302,8 @@ bool AddPair(std::span<const ScanEdge> edges, const RowExtent* extents, Rows& ro
     return MakeSpan(start, std::max({start + 1, left.End(), right.End()}));
   };
 
-  int left = a.bottom - a.top + 1;
-  if (a.touchesLast && left > 1) {
+  int left = edges[0].bottom - edges[0].top + 1;
+  if (edges[0].touchesLast && left > 1) {
     const RunSpan above = spanOf(left - 2), last = spanOf(left - 1);
     if (above.start <= last.start && last.end <= above.end) --left;
   }
@@ -315,7 +318,6 @@ bool AddPair(std::span<const ScanEdge> edges, const RowExtent* extents, Rows& ro
     for (ActiveEdge& edge : pair) edge.extent += done * edge.step;
     left -= done;
   }
-  return true;
 }
 
 // Of a path that is a rectangle in whole pixels: whether its points lie on one.
@@ -393,9 +395,10 @@ RunRef Convert(std::span<const FixedPathPoint> points, FillRule rule, const Rect
     room.edges.Build(points, band, rule == FillRule::Outline, Rows::kRowsPerPixel);
     const std::span<const ScanEdge> edges = room.edges.Edges();
     const RowExtent* extents = room.edges.Extents();
-    if (bands == 1 && rule != FillRule::Outline && !edges.empty()) {
+    if (bands == 1 && rule != FillRule::Outline && ArePair(edges)) {
       rows.emplace(room.coverage, edges[0].top, offsets...);
-      if (AddPair(edges, extents, *rows)) break;
+      AddPair(edges, extents, *rows);
+      break;
     }
     room.starts.clear();
     for (const ScanEdge& edge : edges)
