@@ -323,6 +323,21 @@ TEST_F(PrintedPage, CJKTrueTypeFontsPrintInEveryForm) {
   }
 }
 
+// What the first line sends bears the font's name, and has none of the second line's glyphs.
+TEST_F(PrintedPage, TheJobsOwnFontIsNotTakenForThePrinters) {
+  StartWith({kChineseTrueType});
+  KJFontDict* font = Find("WenQuanYiMicroHei");
+  for (int32_t setting : {KJTTDownloadDefault, KJTTDownloadBitmaps}) {
+    SCOPED_TRACE(setting);
+    BeginPage({true, setting, KJPSDownloadDefault, 2});
+    Show(font, "中文");
+    Show(font, "大字小", "90ms-RKSJ-H");
+    Show(font, "漢字", "KSCms-UHC-H");
+    ExpectAsOnScreen(Print());
+    EXPECT_EQ(written.find("/WenQuanYiMicroHei-Identity-H "), written.npos);
+  }
+}
+
 TEST_F(PrintedPage, AWholeFontGoesInAConditionalDownloadToo) {
   StartWith({"cid_type1.ps"});
   BeginPage({false, KJTTDownloadDefault, KJPSDownloadWhole, 2});
