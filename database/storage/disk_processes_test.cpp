@@ -581,6 +581,57 @@ TEST_F(DiskProcesses, EditTheRecordAsTheLastOneLeftIt) {
   cursor.Cancel(false);
 }
 
+// Who walks through a table sees each record whole, and as the last commit left it.
+TEST_F(DiskProcesses, WalkWhileOthersWrite) {
+  constexpr int kRecords = 300, kCommits = 150;
+  CreateDatabase();
+  const auto open = [this](TKRVLocalSession& session) {
+    Name(session, true);
+    session.SetConnected(true);
+  };
+  {
+    TKRVLocalSession session;
+    open(session);
+    CreateTable(session, "Log");
+    Cursor log(session, "Log");
+    for (int i = 0; i < kRecords; ++i) log.Insert(0, "0");
+  }
+  const Shared<std::atomic<int>> committed;
+  const pid_t writer = Start([&] {
+    TKRVLocalSession session;
+    open(session);
+    Cursor log(session, "Log");
+    for (int commit = 1; commit <= kCommits; ++commit) {
+      session.StartTransaction();
+      for (log.SetToBegin(); log.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) {
+        std::copy_n(log.RecordBuffer, log.RecordSize(), log.OldRecordBuffer);
+        log.Edit();
+        log.Set(1, commit);
+        log.Set(2, std::to_string(commit));
+        log.Post(false);
+        if (log.StatusCode != csOk) throw std::runtime_error("not changed");
+      }
+      session.Commit();
+      *committed = commit;
+    }
+  });
+  TKRVLocalSession session;
+  open(session);
+  Cursor log(session, "Log");
+  while (*committed < kCommits) {
+    int count = 0;
+    log.SetToBegin();
+    for (int before = *committed; log.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) {
+      ++count;
+      ASSERT_GE(log.Integer(1), before);
+      ASSERT_EQ(log.Text(2), std::to_string(log.Integer(1)));
+      before = *committed;
+    }
+    ASSERT_EQ(count, kRecords);
+  }
+  EXPECT_EQ(WaitFor(writer), 0);
+}
+
 TEST_F(DiskProcesses, LookOnWhileASingleUserWrites) {
   CreateDatabase();
   const Shared<std::atomic<int>> written;

@@ -349,7 +349,17 @@ void TKRVDiskPageManager::CheckForCommitsOfOthers() {
   ++generation_;
 }
 
+// Between two commits, the header says which one was the last.
+TKRVDiskPageManager::MemoryOnly::MemoryOnly(TKRVDiskPageManager& manager) : manager_(manager) {
+  std::array<std::byte, 5> last;  // commit counter and state
+  manager.file_->ReadBuffer(last, errors::LoadDatabaseHeader,
+                            manager.start_ + DatabaseHeader::kCommitCounterOffset);
+  manager.memoryOnly_ = Load<int32_t>(last.data()) == manager.knownCommits_ &&
+                        last[4] == std::byte{DatabaseHeader::Consistent};
+}
+
 void TKRVDiskPageManager::RefreshIfChanged(TKRVPage& page) {
+  if (memoryOnly_) throw NotInMemory();
   std::array<std::byte, 4> stored;
   file_->ReadBuffer(stored, errors::LoadPageCounter, GetPagePosition(page.PageNo, kCounterOffset));
   const auto counter = Load<int32_t>(stored.data());
@@ -417,6 +427,7 @@ void TKRVDiskPageManager::GrowCacheIfReadBefore(int32_t pageNo) {
 }
 
 void TKRVDiskPageManager::InternalReadPage(TKRVPage& page) {
+  if (memoryOnly_) throw NotInMemory();
   if (page.PageNo >= 0) freeSpace_.CheckNotFreeSpacePage(page.PageNo);
   ReadPlainPage(page);
   GrowCacheIfReadBefore(page.PageNo);

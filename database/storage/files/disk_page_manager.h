@@ -74,6 +74,20 @@ class TKRVDiskPageManager : public TKRVPageManager {
     const std::unique_ptr<HeaderUse> use_;
   };
 
+  // Scope guard for reading without any lock, while memory has all pages as they were last
+  // committed. False when it may not; a page that isn't there ends the attempt with NotInMemory.
+  class MemoryOnly {
+   public:
+    explicit MemoryOnly(TKRVDiskPageManager& manager);
+    ~MemoryOnly() { manager_.memoryOnly_ = false; }
+    MemoryOnly(const MemoryOnly&) = delete;
+    explicit operator bool() const { return manager_.memoryOnly_; }
+
+   private:
+    TKRVDiskPageManager& manager_;
+  };
+  struct NotInMemory {};
+
   int32_t GetPageCount() override;
   void RemovePage(int32_t session, int32_t pageNo) override;
   void ApplyChanges(int32_t session) override;
@@ -137,6 +151,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   const int64_t nextObjectID_, firstPage_;
   const bool readOnly_, multiUser_, exclusive_;
   bool soleWriter_ = false;
+  bool memoryOnly_ = false;
   const TKRVPassword password_;
   DatabaseCipher cipher_;
 

@@ -51,6 +51,7 @@ class TKRVDiskTableData : public TKRVTableData {
   TKRVPageManager& Pages() override { return database_.Pages(); }
   TKRVBlobStore* Blobs() override { return Fields.HasBlobFields() ? &*blobs_ : nullptr; }
   void AfterChange(TKRVCursor& cursor) override;
+  std::optional<TKRVGetResult> StepInMemory(TKRVCursor& cursor, bool forward) override;
   void AwaitTable(int32_t session, TKRVTableLockType type) override;
   void EndWait(int32_t session) override;
   void StructureChanged(int32_t session) override;

@@ -185,6 +185,9 @@ void TKRVTableData::ChangeStructure(TKRVCursor& cursor, auto change) {
 TKRVGetResult TKRVTableData::GetRecord(TKRVCursor& cursor, TKRVGetMode mode) {
   const std::lock_guard lock(Database.Lock());
   const int32_t session = cursor.Session->SessionID;
+  if (Database.MultiUser && mode != TKRVGetMode::Current && !cursor.NeedsRecordBitmap() &&
+      !cursor.IsIndexSelected())
+    if (const auto result = StepInMemory(cursor, mode == TKRVGetMode::Next)) return *result;
   const Reading reading(*this, session);
   if (!reading.IsLocked()) return TKRVGetResult::NotFound;
   if (mode != TKRVGetMode::Current || cursor.NeedsRecordBitmap()) TakeOver(session);
@@ -443,6 +446,7 @@ bool TKRVTableData::WaitForEditor(int32_t session, TKRVRecordID record) {
 TKRVLockAnswer TKRVTableData::LockTable(int32_t, TKRVTableLockType) {
   return TKRVLockAnswer::Locked;
 }
+std::optional<TKRVGetResult> TKRVTableData::StepInMemory(TKRVCursor&, bool) { return {}; }
 void TKRVTableData::AwaitTable(int32_t, TKRVTableLockType) {}
 void TKRVTableData::EndWait(int32_t) {}
 void TKRVTableData::UnlockTable(int32_t, TKRVTableLockType, bool) {}

@@ -152,6 +152,12 @@ class TKRVTableData {
   // Called at the end of every change of records. A failure undoes the change.
   virtual void AfterChange(TKRVCursor&) {}
 
+  // To the next record. The caller has whatever lock that takes.
+  TKRVGetResult Step(TKRVCursor& cursor, bool forward, std::byte* record);
+
+  // The same in storage order without a lock, where that can be done. Nothing happened otherwise.
+  virtual std::optional<TKRVGetResult> StepInMemory(TKRVCursor& cursor, bool forward);
+
   // Between the tries of one who waits for a table's lock, and at the end.
   virtual void AwaitTable(int32_t session, TKRVTableLockType type);
   virtual void EndWait(int32_t session);
@@ -195,7 +201,6 @@ class TKRVTableData {
   // Takes notice of what other processes changed.
   void TakeOver(int32_t session);
   auto WhileCounting(TKRVCursor& cursor, auto count);
-  TKRVGetResult Step(TKRVCursor& cursor, bool forward, std::byte* record);
 
   void Change(TKRVCursor& cursor, auto change);
   void ChangeStructure(TKRVCursor& cursor, auto change);
