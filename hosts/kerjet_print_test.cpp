@@ -194,6 +194,20 @@ TEST_F(Printing, AStreamRefusesCallsFromItsOwnOutput) {
   KJDeletePSFontStream(output.stream);
 }
 
+TEST_F(Printing, ACompiledGlyphWithoutACodeGoesAlone) {
+  constexpr KJPSDeviceSettings kCompiled = {true, KJTTDownloadDefault, KJPSDownloadCompiled, 3};
+  Install("/usr/share/fonts/type1/urw-base35/NimbusRoman-Regular.t1");
+  ASSERT_TRUE(AddFolder(Fonts()));
+  StringStream output;
+  KJPSFontStream* stream =
+      KJNewPSFontStream(Find("NimbusRoman-Regular"), &kPlain, &kCompiled, &output, nullptr);
+  ASSERT_TRUE(stream);
+  const uint32_t glyph = 40;
+  EXPECT_TRUE(KJPSFontStreamDownloadIncr(stream, 1, &glyph, nullptr, nullptr, nullptr));
+  EXPECT_LT(output.bytes.size(), 3000u);
+  KJDeletePSFontStream(stream);
+}
+
 TEST_F(Printing, AStreamSendsGlyphsAgainOnlyAfterClearing) {
   StringStream output;
   KJPSFontStream* stream = KJNewPSFontStream(font, &kPlain, &kTextOnly, &output, nullptr);

@@ -28,9 +28,10 @@ std::string Counted(const std::string& charstring) {
 // Without encryption. The glyphs are .notdef, then g1, g2 and so on.
 std::string Program(const std::string& keys,
                     const std::vector<std::string>& glyphs = {"0 0 hsbw endchar"}) {
-  std::string text = "/FontName /F def /lenIV -1 def " + keys + " /Subrs 3 array dup 0 " +
+  std::string text = "/FontName /F def /lenIV -1 def " + keys + " /Subrs 4 array dup 0 " +
                      Counted("1 3 callothersubr pop callsubr return") + " NP dup 1 " +
-                     Counted("60 40 hstem return") + " NP dup 2 " + Counted("2 callsubr") +
+                     Counted("60 40 hstem return") + " NP dup 3 " + Counted("return") +
+                     " NP dup 2 " + Counted("2 callsubr") +
                      " noaccess put /CharStrings 9 dict dup begin ";
   for (size_t i = 0; i < glyphs.size(); ++i)
     text += (i ? "/g" + std::to_string(i) : "/.notdef") + " " + Counted(glyphs[i]) + " ND ";
@@ -93,6 +94,9 @@ TEST_F(Compiler, WritesTheShortestCharstringsAndWarnsOfWhatItMends) {
       {"0 20 hstem 1 hmoveto 1 0 callsubr 5 hlineto 1 0 callsubr 5 vlineto endchar",
        "0 20 40 40 hstemhm hintmask #80 11 hmoveto hintmask #40 5 5 hlineto endchar",
        {"repeat hint substitution (discarded) <.notdef>"}},
+      // The first replacement may switch all hints off.
+      {start + "3 0 callsubr 5 hlineto endchar",
+       "0 20 hstemhm 11 hmoveto hintmask #00 5 hlineto endchar"},
       {"dotsection 1 hmoveto 2 hlineto dotsection closepath endchar",
        "11 hmoveto 2 hlineto dotsection endchar",
        {"unhinted <.notdef>"}},
