@@ -86,6 +86,44 @@ TEST_F(FontDatabase, ARecordCountsOnlyForAnOlderFileOfItsLength) {
   EXPECT_EQ(MenuAfterRestart(), "");
 }
 
+TEST_F(FontDatabase, ACacheCutOffInACollectionHidesNoFont) {
+  Age(Install("collection.ttc"));
+  const std::string real = MenuAfterRestart();
+  Stop();
+  const std::string text = machine.Read(CacheFile());
+  machine.Write(CacheFile(), text.substr(0, text.find("%EndFont") + 10));
+  EXPECT_EQ(MenuAfterRestart(), real);
+}
+
+TEST_F(FontDatabase, ADeletedFolderStaysAway) {
+  Install("truetype.ttf");
+  ASSERT_TRUE(Start() && AddFolder(Fonts()));
+  remove_all(Fonts());
+  PurgeAll();
+  Stop();
+  EXPECT_FALSE(exists(Fonts()));
+}
+
+TEST_F(FontDatabase, EachContextKeepsItsOwnCMap) {
+  constexpr char kCMap[] =
+      "%!PS-Quennel-3.0 Resource-CMap\n/CIDInit /ProcSet findresource begin 12 dict begin "
+      "begincmap\n"
+      "/CIDSystemInfo 3 dict dup begin /Registry (Quennel) def /Ordering (Japan1) def end def\n"
+      "/CMapName /Shared-H def\n1 begincodespacerange <0000> <ffff> endcodespacerange\n"
+      "1 begincidrange <0041> <0042> 1 endcidrange\nendcmap";
+  const Path first = Fonts() / "first/Shared-H", second = Fonts() / "second/Shared-H";
+  machine.Write(first, kCMap);
+  machine.Write(second, kCMap);
+  ASSERT_TRUE(Start() && AddFolder(first.parent_path()));
+  KJFontContext* const loser = std::exchange(context, KJCreateFontContext());
+  ASSERT_TRUE(AddFolder(second.parent_path()));
+  remove(first);
+  KJGetFontSetSeed(loser, 0, 0);
+  EXPECT_TRUE(KJCMapIsAvailable(context, "Shared-H"));
+  KJDeleteFontContext(loser);
+  EXPECT_TRUE(KJCMapIsAvailable(context, "Shared-H"));
+}
+
 TEST_F(FontDatabase, PackageFoldersAndMissingOnesGetNoCache) {
   ASSERT_TRUE(Start() && AddFolder(kDejaVuFolder) && AddFolder(Fonts()));
   EXPECT_FALSE(KJAddFontsAndConfig(context, 0, 0, nullptr, nullptr));
