@@ -19,9 +19,10 @@
 
 namespace olm {
 
-// Kernels for a source of so many bytes a pixel (0: one colour). The wide one needs AVX2.
-CompositeKernel* NarrowCompositeKernel(int fromBytes, int toBytes, MixRule rule);
-CompositeKernel* WideCompositeKernel(int fromBytes, int toBytes, MixRule rule);
+// Kernels for a source of so many bytes a pixel (0: one colour).
+CompositeKernel* Sse4CompositeKernel(int fromBytes, int toBytes, MixRule rule);
+CompositeKernel* Avx2CompositeKernel(int fromBytes, int toBytes, MixRule rule);
+CompositeKernel* Avx512CompositeKernel(int fromBytes, int toBytes, MixRule rule);
 
 template <typename Isa, int kFrom, int kTo, MixRule kRule>
 class CompositeLoop {
@@ -46,6 +47,12 @@ class CompositeLoop {
           loop.Copy(to + i * kTo, loop.Color(loop.Source(from + i * kFrom)));
         loop.Copy(to + last * kTo, loop.Color(loop.Source(from + last * kFrom)));
         continue;
+      }
+      if constexpr (kFrom == 0 && kRule == MixRule::OverAlpha) {
+        if (!coverage && !below) {
+          loop.PaintEvenly(to, span.count, constant);
+          continue;
+        }
       }
       const auto paint = [&](int i, Words open) {
         const Words source = loop.Source(from + i * kFrom);
@@ -158,6 +165,35 @@ class CompositeLoop {
     total -= Words(total == 0);
     const Words weight = Isa::Divide((k << 8) - k + (total >> 1), total);
     return (Weigh(color, old, weight) & ~alphaBits) | alpha << alphaShift_;
+  }
+
+  // One colour over pixels that mostly have the same alpha as their neighbours: everything that
+  // depends on it is computed once for a stretch.
+  void PaintEvenly(uint8_t* to, int count, Words k) const {
+    const Words alphaBits = Words{} + (255u << alphaShift_);
+    Words oldBits = ~Words{}, newBits{};
+    Halves even{}, odd{}, rest{};
+    const auto mix = [&](uint8_t* pixels, Words open) {
+      const Words old = LoadDevice(pixels);
+      if (!Isa::IsZero((old & alphaBits) ^ oldBits)) {
+        oldBits = old & alphaBits;
+        const Words oldAlpha = oldBits >> alphaShift_, alpha = Union(oldAlpha, k);
+        const Words weight = Isa::Divide((k << 8) - k + (alpha >> 1), alpha - Words(alpha == 0));
+        const Halves share = Halves(weight | weight << 16);
+        newBits = alpha << alphaShift_;
+        even = (Halves(added_) & 255) * share;
+        odd = (Halves(added_) >> 8) * share;
+        rest = share ^ 255;
+      }
+      const Words mixed = Words(DivideBy255(even + (Halves(old) & 255) * rest) |
+                                DivideBy255(odd + (Halves(old) >> 8) * rest) << 8);
+      const Words painted = (mixed & ~alphaBits) | newBits;
+      StoreDevice(pixels, (painted & open) | (old & ~open));
+    };
+    int i = 0;
+    for (; i <= count - kPixels; i += kPixels) mix(to + i * kTo, ~Words{});
+    const int last = count - kPixels;
+    if (i < count) mix(to + last * kTo, Words(Counting() >= static_cast<uint32_t>(i - last)));
   }
 
   // ---- One vector of pixels ----

@@ -2,6 +2,7 @@
 
 #include "composite_kernel.h"
 #include "pixel_lane.h"
+#include "vector_width.h"
 
 namespace olm {
 namespace {
@@ -37,7 +38,7 @@ uint32_t ByteAt(int place, uint32_t value) { return place < 0 ? 0 : value << 8 *
 
 }  // namespace
 
-CompositeKernel* NarrowCompositeKernel(int fromBytes, int toBytes, MixRule rule) {
+CompositeKernel* Sse4CompositeKernel(int fromBytes, int toBytes, MixRule rule) {
   return ChooseKernel<Sse4>(fromBytes, toBytes, rule);
 }
 
@@ -57,9 +58,12 @@ void RowCompositor::Start(int sourceBytes) {
            .alphaShift = device_.alpha < 0 ? 0 : 8 * device_.alpha};
   if (sourceBytes == sourceBytes_) return;
   sourceBytes_ = sourceBytes;
-  narrow_ = NarrowCompositeKernel(sourceBytes, device_.bytes, rule_);
-  wide_ = __builtin_cpu_supports("avx2") ? WideCompositeKernel(sourceBytes, device_.bytes, rule_)
-                                         : narrow_;
+  for4_ = for8_ = Sse4CompositeKernel(sourceBytes, device_.bytes, rule_);
+  if (vectorWidth >= VectorWidth::Bits256)
+    for8_ = Avx2CompositeKernel(sourceBytes, device_.bytes, rule_);
+  for16_ = vectorWidth >= VectorWidth::Bits512
+               ? Avx512CompositeKernel(sourceBytes, device_.bytes, rule_)
+               : for8_;
 }
 
 void RowCompositor::SetSource(const PixelLayout& source) {

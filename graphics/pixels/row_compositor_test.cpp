@@ -8,6 +8,7 @@
 #include "pixel_codec.h"
 #include "row_painter.h"
 #include "solid_painter.h"
+#include "vector_width.h"
 
 namespace olm {
 namespace {
@@ -47,7 +48,20 @@ Bytes Noise(std::mt19937& random, int count) {
   return bytes;
 }
 
-TEST(RowCompositor, GivesTheBytesOfTheRowPainters) {
+// Runs a comparison with each version of the kernels that this processor can run.
+class RowCompositorByWidth : public testing::TestWithParam<VectorWidth> {
+ protected:
+  void SetUp() override {
+    if (GetParam() > WidestVectors()) GTEST_SKIP() << "not on this processor";
+    vectorWidth = GetParam();
+  }
+  void TearDown() override { vectorWidth = WidestVectors(); }
+};
+INSTANTIATE_TEST_SUITE_P(Widths, RowCompositorByWidth,
+                         testing::Values(VectorWidth::Bits128, VectorWidth::Bits256,
+                                         VectorWidth::Bits512));
+
+TEST_P(RowCompositorByWidth, GivesTheBytesOfTheRowPainters) {
   std::mt19937 random(1);
   for (const PixelFormat& to : kFormats) {
     for (const PixelFormat& from : kFormats) {
@@ -89,7 +103,7 @@ TEST(RowCompositor, GivesTheBytesOfTheRowPainters) {
 }
 
 // Single pixels are painted without the compositor.
-TEST(RowCompositor, OneColorGivesTheSameInRowsAsPixelByPixel) {
+TEST_P(RowCompositorByWidth, OneColorGivesTheSameInRowsAsPixelByPixel) {
   std::mt19937 random(2);
   const uint8_t colors[][4] = {{200, 100, 30, 9}, {77, 77, 77, 0}};
   for (const PixelFormat& format : kFormats) {
@@ -100,6 +114,15 @@ TEST(RowCompositor, OneColorGivesTheSameInRowsAsPixelByPixel) {
       Bytes actual = Noise(random, count * bytes), expected = actual;
       painter.PaintCoverage(actual.data(), coverage.data(), count);
       for (int i = 0; i < count; ++i) painter.PaintCoverage(&expected[i * bytes], &coverage[i], 1);
+      EXPECT_EQ(actual, expected) << &format - kFormats;
+
+      // The same coverage everywhere has a loop of its own on pixels with alpha.
+      if (!format.hasAlpha) continue;
+      const Rect16 bounds = {0, 0, 43, 7};
+      const Bytes even(static_cast<size_t>(count), coverage[0] | 1);
+      painter.PaintRun({format, bounds, actual.data(), static_cast<size_t>(43 * bytes)}, bounds,
+                       *NewRectRun(bounds), even[0]);
+      for (int i = 0; i < count; ++i) painter.PaintCoverage(&expected[i * bytes], &even[0], 1);
       EXPECT_EQ(actual, expected) << &format - kFormats;
     }
   }

@@ -169,16 +169,12 @@ struct SolidKernels {
         pixels[alphaAt] = static_cast<uint8_t>(alpha);
       }
     }
-    void Fill(MixPattern& pattern) const { once.Fill(pattern); }
-    bool MixWide(uint8_t* pixels, size_t bytes, const MixPattern& pattern) const {
+    void Fill(MixPattern&) const {}
+    bool MixWide(uint8_t* pixels, size_t bytes, const MixPattern&) const {
       if (kBytes > 4) return false;
-      if (kBytes == 4 && AreOpaque(pixels, bytes / 4, alphaAt))
-        return once.MixWide(pixels, bytes, pattern);
-      RowCompositor compositor(solid.layout_, solid.components_, MixRule::OverAlpha);
-      compositor.SetColorPixel(solid.Word());
-      compositor.Paint({.to = pixels,
-                        .alpha = static_cast<uint8_t>(k),
-                        .count = static_cast<int>(bytes / kBytes)});
+      solid.PaintOverAlpha({.to = pixels,
+                            .alpha = static_cast<uint8_t>(k),
+                            .count = static_cast<int>(bytes / kBytes)});
       return true;
     }
 
@@ -339,6 +335,12 @@ struct SolidKernels {
     } else if (alpha == 255) {
       ForSpans<kBytes>(rows, band, run,
                        [&](uint8_t* pixels, int count) { Fill<kBytes>(painter, pixels, count); });
+    } else if (overAlpha && kBytes <= 4 && run.IsRect()) {
+      painter.PaintOverAlpha({.to = rows.Row(band.top) + (band.left - rows.bounds.left) * kBytes,
+                              .alpha = alpha,
+                              .count = band.right - band.left,
+                              .rows = band.bottom - band.top,
+                              .toRowBytes = rows.rowBytes});
     } else if (overAlpha) {
       mix(static_cast<const OverAlpha<kBytes>*>(nullptr));
     } else if (hasAlpha) {
@@ -435,6 +437,12 @@ void SolidPainter::PaintRun(const PixelRows& rows, const Rect16& band, const Run
   WithPixelSize(layout_.bytes, [&]<int kBytes>() {
     SolidKernels::PaintRun<kBytes>(*this, rows, part, run, alpha, onOpaqueBackdrop);
   });
+}
+
+void SolidPainter::PaintOverAlpha(const CompositeSpan& span) const {
+  RowCompositor compositor(layout_, components_, MixRule::OverAlpha);
+  compositor.SetColorPixel(Word());
+  compositor.Paint(span);
 }
 
 void SolidPainter::InvertRun(const PixelRows& rows, const Rect16& band, const Run& run) const {

@@ -42,16 +42,4 @@ OLM_WIDE_VECTORS void FillWords(uint8_t* to, size_t count, uint32_t word, size_t
   }
 }
 
-OLM_WIDE_VECTORS bool AreOpaque(const uint8_t* pixels, size_t count, int alphaAt) {
-  uint32_t common = ~uint32_t{0};
-  for (size_t i = 0; i < count; ++i) {
-    uint32_t pixel;
-    std::memcpy(&pixel, pixels + i * 4, 4);
-    common &= pixel;
-  }
-  uint8_t bytes[4];
-  std::memcpy(bytes, &common, 4);
-  return bytes[alphaAt] == 255;
-}
-
 }  // namespace olm

@@ -21,7 +21,4 @@ void FillPatterns(uint8_t* to, size_t bytes, const uint8_t* pattern);
 // Rows of at least 8 words.
 void FillWords(uint8_t* to, size_t count, uint32_t word, size_t rows = 1, size_t rowBytes = 0);
 
-// Whether the byte at `alphaAt` of each pixel of four bytes is 255.
-bool AreOpaque(const uint8_t* pixels, size_t count, int alphaAt);
-
 }  // namespace olm

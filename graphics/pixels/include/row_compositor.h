@@ -65,12 +65,10 @@ class RowCompositor {
   void SetGrayRamp(uint8_t gray);
 
   void Paint(const CompositeSpan& span) const {
-    (span.count >= kWidePixels ? wide_ : narrow_)(plan_, span);
+    (span.count >= 16 ? for16_ : span.count >= 8 ? for8_ : for4_)(plan_, span);
   }
 
  private:
-  static constexpr int kWidePixels = 8;
-
   void Start(int sourceBytes);
 
   PixelLayout device_;
@@ -78,7 +76,7 @@ class RowCompositor {
   MixRule rule_;
   int sourceBytes_ = -1;  // what the kernels were chosen for
   CompositePlan plan_;
-  CompositeKernel *narrow_ = nullptr, *wide_ = nullptr;
+  CompositeKernel *for4_ = nullptr, *for8_ = nullptr, *for16_ = nullptr;  // from so many pixels on
 };
 
 }  // namespace olm

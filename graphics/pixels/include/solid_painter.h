@@ -17,6 +17,8 @@
 
 namespace olm {
 
+struct CompositeSpan;
+
 // What a gray becomes over exact white at a coverage: 16 bits that start at white and go down.
 constexpr uint8_t GrayOverWhite(int gray, int coverage) {
   return static_cast<uint8_t>((65535 + coverage * (gray - 256)) >> 8);
@@ -60,6 +62,7 @@ class SolidPainter {
     std::memcpy(&word, color_, sizeof word);
     return word;
   }
+  void PaintOverAlpha(const CompositeSpan& span) const;  // pixels of up to four bytes
   void SetGrayRamp(const PixelFormat& format, const uint8_t* components);
 
   PixelLayout layout_;

@@ -49,7 +49,7 @@ struct Avx2 {
 
 }  // namespace
 
-CompositeKernel* WideCompositeKernel(int fromBytes, int toBytes, MixRule rule) {
+CompositeKernel* Avx2CompositeKernel(int fromBytes, int toBytes, MixRule rule) {
   return ChooseKernel<Avx2>(fromBytes, toBytes, rule);
 }
 
