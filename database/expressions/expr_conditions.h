@@ -28,6 +28,12 @@ class TKRVExprNodeComparison final : public TKRVExprNodeCondition {
   TTruth GetTruth() override;
   void Bind(const TKRVScope& scope) override;
 
+ protected:
+  Ptr CopyWith(std::vector<Ptr> children) const override {
+    return std::make_unique<TKRVExprNodeComparison>(Operator, std::move(children[0]),
+                                                    std::move(children[1]), Options);
+  }
+
  private:
   // A column against a constant of a kind that compares without conversion. The constant stands on
   // the right, so `op_` may be mirrored.
@@ -65,6 +71,11 @@ class TKRVExprNodeBoolean final : public TKRVExprNodeCondition {
  public:
   using TKRVExprNodeCondition::TKRVExprNodeCondition;
   TTruth GetTruth() override;
+
+ protected:
+  Ptr CopyWith(std::vector<Ptr> children) const override {
+    return MakeCopy<TKRVExprNodeBoolean>(std::move(children));
+  }
 
  private:
   TTruth IsBetween();

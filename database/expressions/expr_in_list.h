@@ -12,6 +12,11 @@ class TKRVExprNodeInList final : public TKRVExprNodeCondition {
   TTruth GetTruth() override;
   void Bind(const TKRVScope& scope) override;
 
+ protected:
+  Ptr CopyWith(std::vector<Ptr> children) const override {
+    return MakeCopy<TKRVExprNodeInList>(std::move(children));
+  }
+
  private:
   enum class Kind : uint8_t { Other, Whole, Text };
   static Kind KindOf(const TKRVVariant& value);

@@ -26,6 +26,16 @@ bool TKRVExprNode::IsFixed() const {
   return std::ranges::all_of(Children, [](const Ptr& child) { return child->IsFixed(); });
 }
 
+TKRVExprNode::Ptr TKRVExprNode::Copy() const {
+  std::vector<Ptr> children;
+  for (const Ptr& child : Children) {
+    Ptr copy = child->Copy();
+    if (!copy) return nullptr;
+    children.push_back(std::move(copy));
+  }
+  return CopyWith(std::move(children));
+}
+
 bool TKRVExprNode::AppliesTo(TKRVRowSource& rows) const {
   return std::ranges::all_of(Children, [&](const Ptr& child) { return child->AppliesTo(rows); });
 }
@@ -81,6 +91,14 @@ void TKRVExprNodeField::Bind(const TKRVScope& scope) {
     }
   }
   throw EKRVException::CreateFmt(errors::FieldUnknown, "Field '%s' not found", FullName());
+}
+
+TKRVExprNode::Ptr TKRVExprNodeField::CopyWith(std::vector<Ptr>) const {
+  auto copy = std::make_unique<TKRVExprNodeField>(TableName, FieldName);
+  copy->column_ = column_;
+  copy->outerDepth_ = outerDepth_;
+  copy->mayUseHiddenName_ = mayUseHiddenName_;
+  return copy;
 }
 
 bool TKRVExprNodeField::AppliesTo(TKRVRowSource& rows) const {

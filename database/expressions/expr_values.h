@@ -20,6 +20,11 @@ class TKRVExprNodeArithmetic final : public TKRVExprNode {
   size_t GetDataSize() override;
   bool IsFixed() const override;
 
+ protected:
+  Ptr CopyWith(std::vector<Ptr> children) const override {
+    return MakeCopy<TKRVExprNodeArithmetic>(std::move(children));
+  }
+
  private:
   void ComputeFunction();  // of value_
 
@@ -33,6 +38,11 @@ class TKRVExprNodeStringFunction final : public TKRVExprNode {
   const TKRVVariant& GetValue() override;
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;
+
+ protected:
+  Ptr CopyWith(std::vector<Ptr> children) const override {
+    return MakeCopy<TKRVExprNodeStringFunction>(std::move(children));
+  }
 
  private:
   void Concatenate();

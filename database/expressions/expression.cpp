@@ -2,10 +2,67 @@
 
 #include <algorithm>
 
+#include "code_page.h"
 #include "expr_conditions.h"
 #include "krv_exception.h"
 
 namespace krv {
+
+namespace {
+
+using Ptr = TKRVExprNode::Ptr;
+
+std::span<Ptr> ListOperandsOfAnd(Ptr& condition) {
+  if (condition && condition->Operator == TKRVExprOperator::And) return condition->Children;
+  return {&condition, 1};
+}
+
+// Takes away operands that were moved elsewhere. Null when none is left.
+void DropEmptyOperands(Ptr& condition) {
+  if (!condition || condition->Operator != TKRVExprOperator::And) return;
+  std::erase(condition->Children, nullptr);
+  if (condition->Children.empty()) condition.reset();
+  if (condition && condition->Children.size() == 1) {
+    Ptr only = std::move(condition->Children[0]);
+    condition = std::move(only);
+  }
+}
+
+bool AreSameColumn(TKRVExprNode& a, TKRVExprNode& b) {
+  const TKRVExprNodeField *const x = a.AsField(), *const y = b.AsField();
+  return x && y && EqualIgnoringCase(x->TableName, y->TableName) &&
+         EqualIgnoringCase(x->FieldName, y->FieldName);
+}
+
+// Whether both compare the same two columns.
+bool AreSameEquality(const Ptr& a, const Ptr& b) {
+  constexpr auto kEqual = TKRVExprOperator::Equal;
+  if (!a || !b || a->Operator != kEqual || b->Operator != kEqual) return false;
+  const auto compares = [&](size_t first) {
+    return AreSameColumn(*a->Children[0], *b->Children[first]) &&
+           AreSameColumn(*a->Children[1], *b->Children[1 - first]);
+  };
+  return compares(0) || compares(1);
+}
+
+// Null when the condition says nothing about the part of the rows that `isOwn` stands for.
+Ptr Derive(TKRVExprNode& condition, const std::function<bool(TKRVExprNode&)>& isOwn) {
+  if (isOwn(condition)) return condition.Copy();
+  const bool isOr = condition.Operator == TKRVExprOperator::Or;
+  if (!isOr && condition.Operator != TKRVExprOperator::And) return nullptr;
+  auto derived = std::make_unique<TKRVExprNodeBoolean>(condition.Operator);
+  for (const Ptr& operand : condition.Children) {
+    Ptr own = Derive(*operand, isOwn);
+    if (own)
+      derived->Children.push_back(std::move(own));
+    else if (isOr)
+      return nullptr;
+  }
+  if (derived->Children.empty()) return nullptr;
+  return derived;
+}
+
+}  // namespace
 
 TKRVExpression::TKRVExpression() = default;
 TKRVExpression::TKRVExpression(TKRVExprNode::Ptr root) : root_(std::move(root)) {}
@@ -109,6 +166,43 @@ TKRVExpression TKRVExpression::TakeConditions(const std::function<bool(TKRVExprN
   std::erase(root_->Children, nullptr);
   if (root_->Children.empty()) root_.reset();
   return taken;
+}
+
+TKRVExpression TKRVExpression::DeriveConditions(
+    const std::function<bool(TKRVExprNode&)>& isOwn) const {
+  TKRVExpression derived;
+  for (TKRVExprNode* condition : GetConditions()) {
+    if (condition->Operator != TKRVExprOperator::Or) continue;
+    derived.AndWith(TKRVExpression(Derive(*condition, isOwn)));
+  }
+  return derived;
+}
+
+void TKRVExpression::TakeEqualitiesOutOfBranches() {
+  if (!root_) return;
+  TKRVExpression taken;
+  for (Ptr& condition : ListOperandsOfAnd(root_)) {
+    if (condition->Operator != TKRVExprOperator::Or) continue;
+    const std::span<Ptr> branches = condition->Children;
+    for (Ptr& equality : ListOperandsOfAnd(branches[0])) {
+      std::vector<Ptr*> others;
+      for (Ptr& branch : branches.subspan(1)) {
+        const std::span<Ptr> operands = ListOperandsOfAnd(branch);
+        const auto same = std::ranges::find_if(
+            operands, [&](const Ptr& operand) { return AreSameEquality(operand, equality); });
+        if (same != operands.end()) others.push_back(&*same);
+      }
+      if (others.size() + 1 < branches.size()) continue;
+      for (Ptr* other : others) other->reset();
+      taken.AndWith(TKRVExpression(std::move(equality)));
+    }
+    std::ranges::for_each(branches, DropEmptyOperands);
+    // Where a branch asked for nothing else, the equalities say all.
+    if (!std::ranges::all_of(branches, [](const Ptr& branch) { return branch != nullptr; }))
+      condition.reset();
+  }
+  DropEmptyOperands(root_);
+  AndWith(std::move(taken));
 }
 
 void TKRVExpression::ForEachNode(const std::function<bool(TKRVExprNode&)>& visit) const {

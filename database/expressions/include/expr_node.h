@@ -65,6 +65,10 @@ class TKRVExprNode {
 
   virtual bool IsAggregated() const;
 
+  // The node with all below it, bound to the same rows. Null when a part of it can't be copied:
+  // only conditions on columns, numbers and text can.
+  Ptr Copy() const;
+
   virtual TKRVExprNodeField* AsField() { return nullptr; }
   virtual TKRVExprNodeConst* AsConst() { return nullptr; }
   virtual TKRVExprNodeAggregated* AsAggregate() { return nullptr; }
@@ -80,6 +84,14 @@ class TKRVExprNode {
  protected:
   // The common type of all children.
   AdvancedType GetChildrenType() const;
+
+  virtual Ptr CopyWith(std::vector<Ptr> /*children*/) const { return nullptr; }
+  template <class Node>
+  Ptr MakeCopy(std::vector<Ptr> children) const {
+    auto copy = std::make_unique<Node>(Operator);
+    copy->Children = std::move(children);
+    return copy;
+  }
 };
 
 class TKRVExprNodeConst final : public TKRVExprNode {
@@ -94,6 +106,11 @@ class TKRVExprNodeConst final : public TKRVExprNode {
   size_t GetDataSize() override;
   bool IsFixed() const override { return true; }
   TKRVExprNodeConst* AsConst() override { return this; }
+
+ protected:
+  Ptr CopyWith(std::vector<Ptr>) const override {
+    return std::make_unique<TKRVExprNodeConst>(Value);
+  }
 };
 
 // A column as messages name it; the table may be empty.
@@ -122,6 +139,9 @@ class TKRVExprNodeField final : public TKRVExprNode {
   AdvancedType GetDataType() const override;
   size_t GetDataSize() override;
   TKRVExprNodeField* AsField() override { return this; }
+
+ protected:
+  Ptr CopyWith(std::vector<Ptr>) const override;
 
  private:
   TKRVColumn column_;

@@ -59,6 +59,14 @@ class TKRVExpression final : public TKRVBaseExpression {
   // Takes out those operands of the outermost ANDs, or the whole, for which `wanted` says so.
   TKRVExpression TakeConditions(const std::function<bool(TKRVExprNode&)>& wanted);
 
+  // What the ORs among the conditions demand of a part of the rows: "a = 1 AND b = 2 OR a = 3" can
+  // only be true where "a = 1 OR a = 3" is. `isOwn` accepts the conditions that read only that
+  // part.
+  TKRVExpression DeriveConditions(const std::function<bool(TKRVExprNode&)>& isOwn) const;
+
+  // Puts an equality of two columns that all branches of an OR have in front of the OR.
+  void TakeEqualitiesOutOfBranches();
+
   // The operands of the outermost ANDs, or the whole.
   std::vector<TKRVExprNode*> GetConditions() const;
 

@@ -109,8 +109,8 @@ void TKRVAOJoin::SetKeys(TJoinSide& side, const std::vector<TKRVColumn>& columns
 void TKRVAOJoin::SetPartnerCondition(TKRVExpression on) {
   // A row of the side that may be missing is no partner for anybody when it fails a condition of
   // its own.
-  if (type_ == TKRVJoinType::Left) right_.Input->TakeConditions(on);
-  if (type_ == TKRVJoinType::Right) left_.Input->TakeConditions(on);
+  if (type_ == TKRVJoinType::Left) GiveConditions(right_, on);
+  if (type_ == TKRVJoinType::Right) GiveConditions(left_, on);
   on_ = std::move(on);
 }
 
@@ -130,14 +130,22 @@ void TKRVAOJoin::DropRowsWithoutPartner(TJoinSide& side, const TKRVExpression& c
   }
 }
 
+// An OR over both sides stays, but each of them can already drop rows that no branch admits.
+void TKRVAOJoin::GiveConditions(TJoinSide& side, TKRVExpression& conditions) {
+  side.Input->TakeConditions(conditions);
+  TKRVExpression derived = conditions.DeriveConditions(
+      [&](TKRVExprNode& condition) { return condition.AppliesTo(*side.Input); });
+  side.Input->TakeConditions(derived);
+}
+
 void TKRVAOJoin::TakeConditions(TKRVExpression& conditions) {
   // ROWNUM and RAND are evaluated for each joined row, so their conditions can't go to an input.
   TKRVExpression counting = conditions.TakeConditions([this](TKRVExprNode& node) {
     return TKRVExpression::CountsRowsIn(node) && node.AppliesTo(*this);
   });
   if (type_ == TKRVJoinType::Left) DropRowsWithoutPartner(left_, conditions);
-  if (!right_.KeepsAll) left_.Input->TakeConditions(conditions);
-  if (!left_.KeepsAll) right_.Input->TakeConditions(conditions);
+  if (!right_.KeepsAll) GiveConditions(left_, conditions);
+  if (!left_.KeepsAll) GiveConditions(right_, conditions);
   TKRVAO::TakeConditions(conditions);
   condition_.AndWith(std::move(counting));
 }

@@ -74,6 +74,17 @@ class RandomQueries : public testing::TestWithParam<unsigned>, protected TTestSQ
          "(" + a + ".id = " + b + ".v OR " + a + ".v = " + b + ".id)"});
   }
 
+  // An OR whose branches read several tables, and may have a part in common.
+  std::string Alternatives(const std::string& a, const std::string& b) {
+    const std::string common = OneOf({"", Filter(a) + " AND ", a + ".id = " + b + ".v AND "});
+    std::string text;
+    for (int i = 2 + Below(2); i > 0; --i) {
+      text += common + Filter(a) + OneOf({"", " AND " + Filter(b), " AND " + Link(a, b)});
+      if (i > 1) text += " OR ";
+    }
+    return "(" + text + ")";
+  }
+
   // FROM and WHERE over tables called a, b, ...
   std::string Source(int count) {
     std::vector<std::string> names, conditions;
@@ -95,6 +106,7 @@ class RandomQueries : public testing::TestWithParam<unsigned>, protected TTestSQ
       }
     }
     for (int i = Below(3); i > 0; --i) conditions.push_back(Filter(names[Below(count)]));
+    if (Below(3) == 0) conditions.push_back(Alternatives(names[0], names[Below(count)]));
     for (size_t i = 0; i < conditions.size(); ++i)
       text += (i ? " AND " : " WHERE ") + conditions[i];
     return text;

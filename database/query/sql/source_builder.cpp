@@ -150,6 +150,7 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSource(TKRVSelect& select) {
   for (const TKRVTableReference& reference : select.TableRefs) {
     ListVisibleNames(reference, visibleNames_);
   }
+  select.WhereCondition.TakeEqualitiesOutOfBranches();
   TKRVExpression pending;
   std::vector<Ptr> inputs;
   for (TKRVTableReference& reference : select.TableRefs) {
@@ -233,6 +234,7 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildJoin(TKRVTableReference& reference, TKRVExpres
   TKRVExpression& innerWhere = isInner ? where : none;
   TKRVExpression on = std::move(reference.OnCondition);
   reference.OnCondition = {};
+  on.TakeEqualitiesOutOfBranches();
   Ptr left = BuildReference(*reference.Left, innerWhere, on);
   Ptr right = BuildReference(*reference.Right, innerWhere, on);
 
