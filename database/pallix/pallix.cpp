@@ -19,6 +19,7 @@
 #include "code_page.h"
 #include "database.h"
 #include "dialogs.h"
+#include "heap.h"
 #include "lexer.h"
 #include "query.h"
 #include "string_formats.h"
@@ -280,6 +281,7 @@ std::string ToUtf8(std::string_view message) {
 
 int main(int count, char** words) {
   OccupyStandardStreams();
+  PrepareHeap();
   const std::vector<std::string> arguments(words + 1, words + count);
   if (arguments.size() == 1 && arguments[0] == "--help") {
     std::fputs(kUsage, stdout);
