@@ -37,8 +37,8 @@ constexpr const char* kUsage =
   SCRIPT                a file of SQL statements; without it they come from standard input
   --password-file FILE  the database's password is the first line of this file; without it you are
                         asked when one is needed
-  --repair              answers yes when the database asks to be repaired, as it does after a
-                        program was killed while it wrote
+  --repair              repairs the database first, whether it asks for that or not; it does after a
+                        program was killed while it wrote. Nobody else may use it meanwhile
 
 The first line of the output has the names of the fields; then each row is a line, its values
 separated by |, those that are NULL as <null>. Statements that change data say how many rows they
@@ -190,15 +190,29 @@ bool RunScript(TKRVQuery& query, const TKRVDatabase& database) {
   }
 }
 
-// Repairs the file if it needs that, and the user agrees or has `allowed` it beforehand.
-void Open(TKRVDatabase& database, bool allowed) {
+void Repair(TKRVDatabase& database) {
+  database.Close();
+  std::string errors;
+  const bool isRepaired = database.RepairDatabase(errors);
+  if (!isRepaired) throw std::runtime_error("Cannot repair the database. " + errors);
+  if (!errors.empty()) Dialogs().ShowMessage(errors);
+  database.Open();
+}
+
+// Repairs the file if the user has `wanted` it, or if it needs that and the user agrees.
+void Open(TKRVDatabase& database, bool wanted) {
   std::optional<bool> isRepaired;
   database.OnNeedRepair = [&](TKRVDatabase&, bool& repair) {
-    isRepaired = repair = allowed || Dialogs().Confirm(TKRVDatabase::kRepairQuestion);
+    isRepaired = repair = wanted || Dialogs().Confirm(TKRVDatabase::kRepairQuestion);
   };
   database.Open();
   database.OnNeedRepair = nullptr;
-  if (!isRepaired) return;
+  if (!isRepaired) {
+    if (!wanted) return;
+    Repair(database);  // damage that no interrupted commit left
+    std::fputs("The database is repaired.\n", stderr);
+    return;
+  }
   std::fputs(*isRepaired ? "The database is repaired. Its last transaction may be half applied.\n"
                          : "The database is used as it is; --repair repairs it.\n",
              stderr);

@@ -146,6 +146,9 @@ TEST_F(Pallix, SaysThatAFileWasNotClosedWhenNobodyCanBeAsked) {
   EXPECT_EQ(Run("--repair " + file, "SELECT id FROM t;").output,
             "The database is repaired. Its last transaction may be half applied.\nid\n7\n");
   EXPECT_EQ(Run(file, "SELECT id FROM t;").output, "id\n7\n");
+  // Other damage doesn't make a file ask for it.
+  EXPECT_EQ(Run("--repair " + file, "SELECT id FROM t;").output,
+            "The database is repaired.\nid\n7\n");
 }
 
 TEST_F(Pallix, SaysThatAShortFileIsNoDatabase) {

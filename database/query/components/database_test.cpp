@@ -355,10 +355,8 @@ TEST_F(DatabaseTest, SaysThatRecordsAreMissing) {
     TKRVTable table;
     table.SetDatabaseName("Company");
     table.SetTableName("People");
-    table.Open();
-    table.Close();
-    EXPECT_FALSE(table.RestructureTable(log));
-    EXPECT_NE(log.find("should have 300 records"), std::string::npos) << log;
+    EXPECT_THROW(table.Open(), EKRVException);
+    EXPECT_THROW(table.RestructureTable(log), EKRVException);
   }
   EXPECT_EQ(database.GetTablesList(), std::vector<std::string>{"People"});
   database.Close();

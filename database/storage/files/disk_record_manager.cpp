@@ -90,26 +90,29 @@ void TKRVDiskRecordManager::Clear(int32_t session) {
 bool TKRVDiskRecordManager::IsOwnPage(const HeldPage& page) const {
   if (pages_.Version() < DatabaseHeader::kOldVersion) return true;
   const std::byte* const header = page.Header();
-  if (ignoreOwner_) {
-    // Anything else would be read as records that never were, or as none.
-    if (PageHeader::ReadType(header) == PageType::Records) return true;
-    throw EKRVException::CreateFmt(errors::RecordPageLost,
-                                   "Page %d has no records, though the table's list says so",
-                                   page.PageNo());
-  }
   return PageHeader::ReadType(header) == PageType::Records &&
-         PageHeader::ReadOwnerTable(header) == tableID_ &&
-         PageHeader::ReadChangeCounter(header) != PageHeader::kFreed;
+         (ignoreOwner_ || (PageHeader::ReadOwnerTable(header) == tableID_ &&
+                           PageHeader::ReadChangeCounter(header) != PageHeader::kFreed));
 }
 
+// Of an old record ID there may be nothing left to read; a page of the table must be there.
 TKRVDiskRecordManager::RecordPage TKRVDiskRecordManager::FindPage(int32_t session, int32_t pageNo) {
+  const auto isListed = [&] {
+    return pageNo > 0 && index_.GetNextPage(session, pageNo - 1) == pageNo;
+  };
   try {
     HeldPage page = pages_.GetPage(session, pageNo, PageType::Any);
     if (IsOwnPage(page)) return RecordPage(std::move(page), recordSize_, recordsPerPage_);
   } catch (const EKRVException&) {
-    // Of an old record ID there may be nothing left to read; a page of the table must be there.
-    if (pageNo > 0 && index_.GetNextPage(session, pageNo - 1) == pageNo) throw;
+    if (isListed()) throw;
+    return {};
   }
+  if (isListed())
+    throw EKRVException::CreateFmt(
+        errors::RecordPageLost,
+        "The table is damaged: page %d has lost its records. A repair of "
+        "the database saves the others",
+        pageNo);
   return {};
 }
 
