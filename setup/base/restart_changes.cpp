@@ -12,13 +12,17 @@ namespace {
 
 using namespace message;
 
-// The target's name with "_" as its last character. Two targets may differ in that character alone
-// (the modules .LDE and .LDK); the second to wait then gets the "_" appended.
+// The target's name with "_" as its last character. That name may be taken: two targets can differ
+// in this character alone (the modules .LDE and .LDK), and compressed files have such names. Then
+// the "_" is appended. Only the restart list tells whose a file is, so it is always written first.
 std::string WaitingName(const std::string& target) {
   const std::string usual = target.substr(0, target.size() - 1) + '_', longer = target + '_';
-  const std::string awaited = RestartTargetOf(usual);
-  const bool taken = !awaited.empty() && !platform::EqualIgnoringCase(awaited, FullPath(target));
-  return taken || !RestartTargetOf(longer).empty() ? longer : usual;
+  const auto isOurs = [&](const std::string& name) {
+    const auto awaited = RestartTargetOf(name);
+    return awaited && (awaited->empty() || platform::EqualIgnoringCase(*awaited, FullPath(target)));
+  };
+  const bool isFree = !RestartTargetOf(usual) && !FileExists(usual);
+  return !isOurs(longer) && (isFree || isOurs(usual)) ? usual : longer;
 }
 
 }  // namespace
@@ -42,22 +46,22 @@ bool CancelDeleteAtRestart(const std::string& path) {
 void ScheduleReplaceAtRestart(const std::string& target, const std::string& source) {
   const bool isNT = GetOsInfo().isNT;
   const std::string waiting = WaitingName(target);
-  CancelRestartOperations(target);  // they were meant for the old file
   // What an earlier run left under that name may still be in use, which a move doesn't mind.
   if (Failed(RemoveFile(waiting)) && FileExists(waiting)) {
     const std::string aside = TempFileName(PathPart(target, kParentFolder));
     MoveFile(waiting, aside, IfExists::Replace);
     ScheduleDeleteAtRestart(aside);
   }
-  // In an order that a kill may cut short anywhere: at worst a deletion waits for a missing file.
+  CancelRestartOperations(target);  // they were meant for the old file
+  // In an order that a kill may cut short anywhere: at worst a change waits for a missing file.
   try {
     if (isNT) ScheduleDeleteAtRestart(waiting);
     if (isNT && Failed(BackUpFile(target, waiting)))
       throw CBsrException(kCannotRenameTempFile, waiting);
-    if (CopyFile(source, isNT ? target : waiting) != CopyResult::Done)
-      throw CBsrException(kCannotCreate, target);
     if (!isNT)
       ScheduleRenamesAtRestart("NUL = " + target + "\r\n" + target + " = " + waiting + "\r\n");
+    if (CopyFile(source, isNT ? target : waiting) != CopyResult::Done)
+      throw CBsrException(kCannotCreate, target);
   } catch (const CBsrException&) {
     UndoReplaceAtRestart(target);
     throw;
@@ -67,11 +71,11 @@ void ScheduleReplaceAtRestart(const std::string& target, const std::string& sour
 void UndoReplaceAtRestart(const std::string& target) {
   const std::string waiting = WaitingName(target);
   if (GetOsInfo().isNT) {
-    CancelRestartOperations(waiting);
     MoveFile(waiting, target, IfExists::Replace);
+    CancelRestartOperations(waiting);
   } else {
-    CancelRestartOperations(target);
     RemoveFile(waiting);
+    CancelRestartOperations(target);
   }
 }
 

@@ -70,7 +70,7 @@ int InstallEngine::RunInstall() {
   const int failure = RunAbortable([this] {
     Say("");
     if (tempFolder_.Path().empty()) CreateTempFolder();  // an earlier run has removed it
-    const ServerFileNames serverFiles = CollectServerFiles(
+    ServerFileNames serverFiles = CollectServerFiles(
         AppendPath(PathPart(options_.configurationFile, kParentFolder), kKeyProfile));
     RecordServerFiles(serverFiles);
     InstallAndVerifyFiles(serverFiles);
@@ -86,13 +86,18 @@ int InstallEngine::RunInstall() {
   return restartRequired_ ? status::kRestartRequired : status::kSuccess;
 }
 
-// Only the files that the package holds: another one of such a name isn't the setup's.
-void InstallEngine::RecordServerFiles(const ServerFileNames& serverFiles) const {
+// Only the files that the package holds: another one of such a name isn't the setup's. If this
+// can't be stored, there are no server files to install.
+void InstallEngine::RecordServerFiles(ServerFileNames& serverFiles) {
   const std::string own = PathPart(ModuleFile(), kParentFolder);
   for (const auto* names : {&serverFiles.servers, &serverFiles.hlm})
-    for (const std::string& name : *names)
-      if (FileExists(AppendPath(own, name))) serverFiles_.Add(name);
-  CommitRegistry();
+    for (const std::string& name : *names) {
+      const std::string target = AppendPath(options_.installFolder, kServerFolder, name);
+      if (serverFiles_.Contains(name) || !FileExists(AppendPath(own, name))) continue;
+      if (!FileExists(target) || Record(Attempt([&] { log_.SetAsideForeign(target); })))
+        serverFiles_.Add(name);
+    }
+  if (!Record(Attempt(CInstallFile::CommitOwners))) serverFiles = {};
 }
 
 void InstallEngine::InstallAndVerifyFiles(const ServerFileNames& serverFiles) {

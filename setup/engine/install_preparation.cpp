@@ -85,7 +85,8 @@ void InstallEngine::CopySupportFiles(const ServerFileNames& serverFiles) {
     CopySupportFile(HelpFileName(language.code), own, installed(kHelpFolder));
   }
   for (const auto* names : {&serverFiles.servers, &serverFiles.hlm})
-    for (const std::string& name : *names) CopySupportFile(name, own, installed(kServerFolder));
+    for (const std::string& name : *names)
+      if (serverFiles_.Contains(name)) CopySupportFile(name, own, installed(kServerFolder));
 }
 
 void InstallEngine::CopySupportFile(const std::string& name, const std::string& from,

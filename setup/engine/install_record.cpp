@@ -4,11 +4,14 @@
 
 #include <algorithm>
 
+#include "file_system.h"
 #include "file_table.h"
+#include "install_exception.h"
 #include "install_file.h"
 #include "machine.h"
 #include "paths.h"
 #include "product.h"
+#include "setup_log.h"
 #include "setup_options.h"
 #include "setup_registry.h"
 #include "texts.h"
@@ -37,6 +40,9 @@ std::string Without(const std::string& list, const std::string& name) {
 // The start of the ".HLP" names of older versions, which end with a language's code.
 constexpr std::pair<const char*, const char*> kOldHelpFiles[] = {
     {kBinFolder, "NQSVM"}, {kServerFolder, "NQSV"}, {kSetupFolder, "README"}};
+
+// What follows a file's name while it is set aside.
+constexpr char kSetAside[] = ".before-setup";
 
 bool OwnsAnyFile(auto isOwner) {
   return std::ranges::any_of(MachineRegistry().Values(kSharedFilesKey), [&](const auto& list) {
@@ -67,6 +73,23 @@ std::vector<std::string> RecordedNames::List() const {
   return Split(MachineRegistry().GetText(kSetupKey, valueName_).value_or(""));
 }
 
+std::string SetAside(const std::string& path) {
+  std::string kept = path + kSetAside;
+  if (Failed(BackUpFile(path, kept)) && !IsSameFile(path, kept))
+    throw CInstallException(InstallCode::CannotRename, path);
+  return kept;
+}
+
+void GiveBack(const std::string& folder) {
+  std::vector<FolderEntry> entries;
+  ListFolder(folder, std::string("*") + kSetAside, entries);
+  for (const FolderEntry& entry : entries) {
+    const std::string kept = AppendPath(folder, entry.name);
+    const std::string path = kept.substr(0, kept.size() - std::string_view(kSetAside).size());
+    if (!FileExists(path) || IsSameFile(path, kept)) MoveFile(kept, path, IfExists::Replace);
+  }
+}
+
 std::vector<std::string> SupportFiles(const std::string& installFolder) {
   std::vector<std::string> paths;
   const auto add = [&](const char* folder, const std::string& name) {
@@ -79,7 +102,8 @@ std::vector<std::string> SupportFiles(const std::string& installFolder) {
     add(kHelpFolder, HelpFileName(language.code));
     add(kSetupFolder, LanguageModulePath(kInternalName, language.code, false));
   }
-  add(kSetupFolder, GetProgramText(message::kLogName));
+  const std::string log = SetupLog::PathIn(installFolder);
+  if (SetupLog::IsOwn(log)) paths.push_back(log);
   add(kSetupFolder, kProgramFile);
   return paths;
 }

@@ -1,5 +1,9 @@
 #include "setup_log.h"
 
+#include <unistd.h>
+
+#include "exceptions.h"
+#include "install_record.h"
 #include "paths.h"
 #include "setup_options.h"
 #include "system_helpers.h"
@@ -9,12 +13,33 @@ namespace dorwin {
 
 using namespace message;
 
+std::string SetupLog::PathIn(const std::string& installFolder) {
+  return AppendPath(installFolder, kSetupFolder, GetProgramText(kLogName));
+}
+
+bool SetupLog::IsOwn(const std::string& path) {
+  char start[64];
+  platform::FileDescriptor file;
+  if (Failed(OpenFile(path, FileAccess::Read, Disposition::OpenExisting, file))) return false;
+  const ssize_t size = pread(file.Get(), start, sizeof start, 0);
+  return size == 0 ||
+         (size > 0 && std::string_view(start, static_cast<size_t>(size)).find("\r\nOS: ") !=
+                          std::string_view::npos);
+}
+
 bool SetupLog::OpenLog(const std::string& installFolder) {
   if (file_) return true;
+  const std::string path = PathIn(installFolder);
+  const bool mayWrite =
+      !FileExists(path) || IsOwn(path) || Succeeds([&] { SetAsideForeign(path); });
   opened_ = true;
-  return !Failed(OpenFile(AppendPath(installFolder, kSetupFolder, GetProgramText(kLogName)),
-                          FileAccess::ReadWrite, Disposition::CreateAlways, file_)) &&
+  return mayWrite &&
+         !Failed(OpenFile(path, FileAccess::ReadWrite, Disposition::CreateAlways, file_)) &&
          WriteLog(std::exchange(kept_, {}), false);
+}
+
+void SetupLog::SetAsideForeign(const std::string& path) {
+  WriteLog(path + " is kept as " + SetAside(path), true);
 }
 
 bool SetupLog::WriteLog(std::string_view text, bool endLine) {

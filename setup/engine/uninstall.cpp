@@ -150,6 +150,8 @@ void InstallEngine::RemoveSupportFiles() {
     if (Failed(RemoveFile(path)) && !RemoveOwnProgram(path))
       Succeeds([&] { ScheduleDeleteAtRestart(path); });
   }
+  for (const char* folder : {kServerFolder, kSetupFolder})
+    GiveBack(AppendPath(options_.installFolder, folder));
 }
 
 // Deletes the folders that are empty. One that holds a file which waits for the next start follows

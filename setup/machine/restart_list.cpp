@@ -161,12 +161,12 @@ bool HasRestartOperationIn(std::string_view folder) {
   return found;
 }
 
-std::string RestartTargetOf(std::string_view source) {
-  std::string target;
+std::optional<std::string> RestartTargetOf(std::string_view source) {
+  std::optional<std::string> target;
   VisitBothLists([&, full = FullPath(source)](std::vector<Operation>& operations) {
     for (const Operation& operation : operations)
-      if (!operation.target.empty() && EqualIgnoringCase(FullPath(operation.source), full))
-        target = FullPath(operation.target);
+      if (EqualIgnoringCase(FullPath(operation.source), full))
+        target = operation.target.empty() ? "" : FullPath(operation.target);
   });
   return target;
 }

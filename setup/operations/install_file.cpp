@@ -16,6 +16,10 @@ namespace {
 
 constexpr size_t kNowhere = std::string::npos;
 
+// What follows the target's name in that of its backup: an ending that no other program gives, for
+// a killed run's backup is deleted by the next run.
+constexpr char kReplacedFile[] = ".replaced";
+
 // The owners of a file; nothing when they can't be read.
 std::optional<std::string> ReadOwners(const std::string& name) {
   const platform::Registry& registry = MachineRegistry();
@@ -55,7 +59,7 @@ CInstallFile::CInstallFile(const std::string& name, const std::string& sourceFol
     : name_(name),
       source_(AppendPath(sourceFolder, name)),
       target_(AppendPath(targetFolder, name)),
-      backup_(PathPart(target_, kAllButExtension) + ".tmp") {}
+      backup_(target_ + kReplacedFile) {}
 
 bool CInstallFile::NameIs(std::string_view name) const {
   return platform::EqualIgnoringCase(name_, name);

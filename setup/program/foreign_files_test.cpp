@@ -47,7 +47,8 @@ class ForeignFiles : public PackageTest {
                                 kGroup / "mine"};
     constexpr const char* kNames[] = {"thesis.doc", "a.dll",        "SETUP.LOG.txt", "README.txt",
                                       "old.lnk",    "VIRUDXX.CHM",  "alpha.key.bak", "DORWIN32.LXX",
-                                      ".hidden",    "NqWin32.dll2", "Monitor.lnk"};
+                                      ".hidden",    "NqWin32.dll2", "Monitor.lnk",   "alpha.key",
+                                      "SETUP.LOG",  "NqWin32.tmp",  "NqWin32.dl_",   "RaVeDiv.ex_"};
     for (const fs::path& folder : folders)
       for (const char* name : kNames)
         if (Below(3) == 0)

@@ -25,14 +25,17 @@ TEST_F(Removal, TakesOnlyWhatTheSetupPutThere) {
   machine.Write(package / "DUVOKEY.INI",
                 "[General]\nInstall Folder=C:\\WINDOWS\\SYSTEM\nCompany Folder=C:\\Other\nx=1\n"
                 "[VaRur:one]\nServerFile=D:\\one.key\n[VaRur:two]\nx=1\n"
-                "[VaRur:three]\nServerFile=thesis.doc\n");
+                "[VaRur:three]\nServerFile=thesis.doc\n[VaRur:four]\nServerFile=my.key\n");
   machine.Write(package / "one.key", "key");
+  machine.Write(package / "my.key", "key");
   InstallInto("C:\\Projects");
   const std::vector<fs::path> foreign = {
-      "C/Projects/Server/thesis.doc", "C/Projects/Bin/a.dll",  "C/Projects/Setup/notes.txt",
-      "C/WINDOWS/SYSTEM/mine.dll",    kGroup / "mine/old.lnk", kGroup / "mine.lnk"};
+      "C/Projects/Server/thesis.doc", "C/Projects/Bin/a.dll",       "C/Projects/Setup/notes.txt",
+      "C/WINDOWS/SYSTEM/mine.dll",    kGroup / "mine/old.lnk",      kGroup / "mine.lnk",
+      "C/Projects/Server/my.key",     "C/Projects/Setup/SETUP.LOG", "C/Projects/Bin/RaVeDiv.tmp"};
   for (const fs::path& file : foreign) machine.Write(file, "mine");
   for (int run = 0; run < 2; ++run) ASSERT_EQ(Install("[Tools]\nShortcuts=1"), 0) << Log();
+  EXPECT_EQ(machine.Read("C/Projects/Server/my.key"), "key");
   EXPECT_TRUE(machine.Has("C/Projects/Server/ONE.KEY") &&
               machine.Has(kGroup / "Server Monitor.lnk"));
   EXPECT_EQ(Text(kProductKey + "\\General\\CurrentVersion", "Install Folder"), "C:\\Projects");
@@ -43,7 +46,7 @@ TEST_F(Removal, TakesOnlyWhatTheSetupPutThere) {
   EXPECT_THAT(output, HasSubstr("Not all files/folders could be removed."));
   for (const fs::path& file : foreign) EXPECT_EQ(machine.Read(file), "mine") << file;
   EXPECT_EQ(Names("C/Projects") + Names("C/Projects/Server") + Names("C/Projects/Setup"),
-            "Bin Server Setup thesis.doc notes.txt ");
+            "Bin Server Setup my.key thesis.doc SETUP.LOG notes.txt ");
   EXPECT_EQ(Names(kGroup), "mine mine.lnk ");
   EXPECT_THAT(Text(kRestartKey, "PendingFileRenameOperations"), Not(HasSubstr("Projects")));
 }

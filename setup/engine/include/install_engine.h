@@ -92,7 +92,7 @@ class InstallEngine {
   void RemoveTempFiles();
 
   // install_engine.cpp
-  void RecordServerFiles(const ServerFileNames& serverFiles) const;
+  void RecordServerFiles(ServerFileNames& serverFiles);
   void InstallAndVerifyFiles(const ServerFileNames& serverFiles);
   void RegisterInstallation(const ServerFileNames& serverFiles);
   void InstallFiles();

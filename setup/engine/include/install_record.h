@@ -6,7 +6,8 @@
 // that was there before, and was kept, is used but not owned: it is recorded as found, and stays.
 //
 // The setup's own program, texts and help are known by their names. The network server's key files
-// can have any name, so these are recorded too.
+// can have any name, so these are recorded too. Where the setup needs a name that somebody else's
+// file has, that file is set aside until the removal.
 #pragma once
 
 #include <string>
@@ -30,6 +31,12 @@ class RecordedNames {
 
 inline constexpr char kFoundFilesValue[] = "FoundFiles";
 inline constexpr char kServerFilesValue[] = "ServerFiles";
+
+// Gives a file that isn't the setup's a second name, so that the setup can take the first. Returns
+// the new path, or throws CInstallException.
+std::string SetAside(const std::string& path);
+// Gives all such files of the folder their names again, unless these are taken still.
+void GiveBack(const std::string& folder);
 
 // The paths that the setup's files beside those of the table may have, also those of older
 // versions. The installed program comes last: it is what a removal is started with.

@@ -1,6 +1,6 @@
 // SETUP.LOG: English lines that end with CR LF. Lines are kept until the log is opened. From then
 // on each write goes to the file at once, so a run that is killed leaves its log up to there.
-// Nothing throws: after the first failure, lines are dropped.
+// Writing never throws: after the first failure, lines are dropped.
 #pragma once
 
 #include <string>
@@ -13,9 +13,15 @@ namespace dorwin {
 
 class SetupLog {
  public:
+  static std::string PathIn(const std::string& installFolder);
+  // Whether the file is a log of this program, which begins with the time and the system. An empty
+  // one was written on a full disk.
+  static bool IsOwn(const std::string& path);
+
   // Closes the log and begins a new one.
   void Restart() { *this = SetupLog(); }
-  // In the subfolder "Setup"; replaces an earlier log. Does nothing while the log is open.
+  // Replaces an earlier log; another file of its name is set aside. Does nothing while the log is
+  // open.
   bool OpenLog(const std::string& installFolder);
 
   // False when this write failed.
@@ -25,6 +31,9 @@ class SetupLog {
   void Line(int text, std::string_view rest = {});
   void EmptyLine() { WriteLog("", true); }
   void EndWithErrors(int status);
+
+  // Does and tells SetAside (install_record.h), throwing what it throws.
+  void SetAsideForeign(const std::string& path);
 
   // Returns the time as written.
   std::string WriteTimeStamp();

@@ -2,6 +2,7 @@
 // 95/98 line in the [rename] section of WININIT.INI. Only paths on C: are ever touched.
 #pragma once
 
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -24,8 +25,9 @@ bool CancelRestartOperations(std::string_view path);
 // Whether anything at all in this folder waits for the start.
 bool HasRestartOperationIn(std::string_view folder);
 
-// The file that this one is to replace at the next start; empty when there is none.
-std::string RestartTargetOf(std::string_view source);
+// The file that this one is to replace at the next start, empty when it is to be deleted then.
+// Nothing when neither waits for it.
+std::optional<std::string> RestartTargetOf(std::string_view source);
 
 // Does what a start of the machine does with both lists. What concerns a file in use stays listed,
 // and so does the deletion of its folder.
