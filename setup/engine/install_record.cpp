@@ -65,6 +65,8 @@ void RecordedNames::Remove(const std::string& name) const {
                              [name](const std::string& list) { return Without(list, name); });
 }
 
+void RecordedNames::Clear() const { MachineRegistry().DeleteValue(kSetupKey, valueName_); }
+
 bool RecordedNames::Contains(const std::string& name) const {
   return std::ranges::any_of(List(), [&](auto& other) { return EqualIgnoringCase(other, name); });
 }

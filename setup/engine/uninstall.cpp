@@ -150,6 +150,9 @@ void InstallEngine::RemoveSupportFiles() {
     if (Failed(RemoveFile(path)) && !RemoveOwnProgram(path))
       Succeeds([&] { ScheduleDeleteAtRestart(path); });
   }
+  // The names that are given back are no longer those of the setup's files.
+  serverFiles_.Clear();
+  if (Failed(CommitRegistry())) return;
   for (const char* folder : {kServerFolder, kSetupFolder})
     GiveBack(AppendPath(options_.installFolder, folder));
 }

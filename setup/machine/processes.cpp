@@ -23,10 +23,14 @@ using Outcome = LibraryCall::Outcome;
 
 // The child's half of CallLibrary. It reports before each step what its dying there would mean.
 [[noreturn]] void CallInChild(const std::string& library, const char* function, int pipe) {
-  const auto report = [pipe](LibraryCall call) {
+  const auto report = [&pipe](LibraryCall call) {
     if (write(pipe, &call, sizeof call) < 0) _exit(1);
   };
   dup2(STDERR_FILENO, STDOUT_FILENO);  // standard output belongs to the text front
+  // What the library leaves running must not keep the setup's log and temporary folder locked.
+  constexpr int kFirstFree = STDERR_FILENO + 1;
+  pipe = dup2(pipe, kFirstFree);
+  close_range(kFirstFree + 1, ~0U, 0);
   if (void* handle = dlopen(library.c_str(), RTLD_NOW | RTLD_LOCAL)) {
     const auto entry = reinterpret_cast<int32_t (*)()>(dlsym(handle, function));
     report({entry ? Outcome::Crashed : Outcome::NoFunction});

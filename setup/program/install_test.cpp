@@ -276,6 +276,7 @@ TEST_F(Silent, AFirstInstallKilledWhileRegisteringRegistersAtTheNextRun) {
   ASSERT_TRUE(machine.Has(kSystem / "Duvoke32.cpl"));
   environment.clear();
   EXPECT_EQ(Install(), 0);
+  EXPECT_THAT(Log(), testing::EndsWith("successfully finished\r\n"));
   EXPECT_THAT(machine.Read("probe"), testing::EndsWith("+"));
   EXPECT_EQ(Names(kSystem), "DRIVERS Duvoke32.cpl NqWin32.dll ");
 }

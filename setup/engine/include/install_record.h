@@ -22,6 +22,7 @@ class RecordedNames {
 
   void Add(const std::string& name) const;
   void Remove(const std::string& name) const;
+  void Clear() const;
   bool Contains(const std::string& name) const;
   std::vector<std::string> List() const;
 

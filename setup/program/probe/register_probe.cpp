@@ -26,7 +26,10 @@ extern "C" [[gnu::visibility("default")]] int32_t DllRegisterServer() {
   if (!fault || access(InRoot("/failed").c_str(), F_OK) == 0) return Note("+");
   std::ofstream(InRoot("/failed")).flush();
   if (fault == std::string("crash")) std::raise(SIGKILL);
-  if (fault == std::string("kill")) kill(getppid(), SIGKILL);
+  if (fault == std::string("kill")) {
+    kill(getppid(), SIGKILL);
+    usleep(500'000);  // still here during the next run
+  }
   return static_cast<int32_t>(0x80004005);
 }
 
