@@ -72,10 +72,21 @@ void TKRVSQLInsert::Execute(TKRVSQLTables& tables) {
     InsertValues(*tables.Open(Table));
     return;
   }
-  Query->Execute(tables);
-  TKRVLocalCursor* const source = Query->GetResultCursor();
+  const TKRVAO::Ptr rows = Query->ExecuteFor(Table, tables);
+  TKRVLocalCursor& source = *Query->GetResultCursor();
   const auto target = tables.Open(Table);
-  AsOneChange(tables, target->Cursor, [&] { InsertRows(*target, *source); });
+  AsOneChange(tables, target->Cursor, [&] {
+    if (rows) {
+      rows->First();
+      InsertRows(*target, source, [&] { return rows->Next() ? rows->Row()[0] : nullptr; });
+      return;
+    }
+    const TReadingOrder storageOrder;
+    TKRVExpression all;
+    TTableReader reader(source);
+    reader.Start(storageOrder, all);
+    InsertRows(*target, source, [&] { return reader.Next(); });
+  });
 }
 
 std::vector<size_t> TKRVSQLInsert::FindFields(const TKRVCursor& target, size_t valueCount) const {
@@ -104,7 +115,8 @@ void TKRVSQLInsert::InsertValues(TOpenTable& target) {
   RowsAffected = 1;
 }
 
-void TKRVSQLInsert::InsertRows(TOpenTable& target, TKRVLocalCursor& source) {
+void TKRVSQLInsert::InsertRows(TOpenTable& target, TKRVLocalCursor& source,
+                               const std::function<const std::byte*()>& next) {
   RowsAffected = 0;
   const std::vector<size_t> fields = FindFields(target.Cursor, source.FieldDefs.GetCount());
   TKRVTableRows rows(source, {});
@@ -124,11 +136,7 @@ void TKRVSQLInsert::InsertRows(TOpenTable& target, TKRVLocalCursor& source) {
     }
   };
   const bool copiesWhole = HaveOneLayout(source, target.Cursor, fields);
-  const TReadingOrder storageOrder;
-  TKRVExpression all;
-  TTableReader reader(source);
-  reader.Start(storageOrder, all);
-  while ((rows.Record = reader.Next())) {
+  while ((rows.Record = next())) {
     if (copiesWhole) {
       std::memcpy(target.Record.Bytes(), rows.Record, source.DataSize);
       // In a table, the spare bits of the null bitmap are set.

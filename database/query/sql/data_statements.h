@@ -8,6 +8,7 @@
 
 #include "query_parts.h"
 #include "sql_command.h"
+#include "sql_query.h"
 
 namespace krv {
 
@@ -17,15 +18,17 @@ class TKRVSQLInsert final : public TKRVSQLCommand {
   void Execute(TKRVSQLTables& tables) override;
 
   TKRVTableName Table;
-  std::vector<std::string> FieldNames;    // empty: the table's fields in order
-  std::vector<TKRVExpression> Values;     // of VALUES
-  std::unique_ptr<TKRVSQLCommand> Query;  // else
+  std::vector<std::string> FieldNames;  // empty: the table's fields in order
+  std::vector<TKRVExpression> Values;   // of VALUES
+  std::unique_ptr<TKRVSQLQuery> Query;  // else
 
  private:
   // The fields that take the values, in their order.
   std::vector<size_t> FindFields(const TKRVCursor& target, size_t valueCount) const;
   void InsertValues(TOpenTable& target);
-  void InsertRows(TOpenTable& target, TKRVLocalCursor& source);
+  // `next` gives records with the columns of `source`, and null behind the last one.
+  void InsertRows(TOpenTable& target, TKRVLocalCursor& source,
+                  const std::function<const std::byte*()>& next);
 };
 
 class TKRVSQLUpdate final : public TKRVSQLCommand {

@@ -1,5 +1,8 @@
 #include "sql_query.h"
 
+#include <algorithm>
+
+#include "code_page.h"
 #include "table_maintenance.h"
 #include "tree_builder.h"
 #include "unique_name.h"
@@ -15,8 +18,7 @@ void TKRVSQLQuery::Execute(TKRVSQLTables& tables) {
     }
   }
   const TKRVIntoTable into = query_->Select ? query_->Select->Into : TKRVIntoTable();
-  TKRVAO::Ptr rows = TKRVTreeBuilder(tables, {}).Build(*query_);
-  rows->Bind({});
+  TKRVAO::Ptr rows = BuildRows(tables);
   if (!IsResultWanted && into.TableName.empty()) {
     for (rows->First(); rows->Next();) {
     }
@@ -27,6 +29,53 @@ void TKRVSQLQuery::Execute(TKRVSQLTables& tables) {
   if (into.TableName.empty()) return;
   rows = nullptr;
   WriteInto(tables, into);
+}
+
+TKRVAO::Ptr TKRVSQLQuery::BuildRows(TKRVSQLTables& tables) {
+  TKRVAO::Ptr rows = TKRVTreeBuilder(tables, {}).Build(*query_);
+  rows->Bind({});
+  return rows;
+}
+
+bool TKRVSQLQuery::OnlyCopiesRecordsTo(const TKRVTableName& target) const {
+  if (!query_->Select || !query_->SortSpecs.empty()) return false;
+  const TKRVSelect& select = *query_->Select;
+  if (select.TableRefs.size() != 1 || select.TableRefs[0].IsJoin() ||
+      select.TableRefs[0].Subquery || select.Distinct || select.TopCount >= 0 ||
+      !select.Into.TableName.empty() || !select.GroupByFields.empty() ||
+      !select.HavingCondition.IsEmpty() || !select.SortSpecs.empty()) {
+    return false;
+  }
+  // Another file may turn out to be the target's own.
+  const TKRVTableName& source = select.TableRefs[0].Table;
+  if (!source.DatabaseName.empty() || EqualIgnoringCase(source.TableName, target.TableName)) {
+    return false;
+  }
+  const auto readsOnlyRecords = [](const TKRVExpression& expression) {
+    bool result = true;
+    expression.ForEachNode([&](TKRVExprNode& node) {
+      result &= !node.IsSubquery() && !node.AsAggregate() &&
+                node.Operator != TKRVExprOperator::LastAutoinc;
+      return result;
+    });
+    return result;
+  };
+  return readsOnlyRecords(select.WhereCondition) &&
+         std::ranges::all_of(select.SelectList, readsOnlyRecords, &TKRVSelectListItem::Expression);
+}
+
+TKRVAO::Ptr TKRVSQLQuery::ExecuteFor(const TKRVTableName& target, TKRVSQLTables& tables) {
+  if (!OnlyCopiesRecordsTo(target)) {
+    Execute(tables);
+    return nullptr;
+  }
+  TKRVAO::Ptr rows = BuildRows(tables);
+  result_ = std::make_unique<TResultTable>(tables.GetTempSession(), *rows);
+  const bool hasLargeObjects = std::ranges::any_of(
+      rows->Fields, [](const TKRVFieldLink& field) { return IsBaseBlobType(field.Column.Type); });
+  if (!hasLargeObjects) return rows;
+  result_->TakeRows(*rows);
+  return nullptr;
 }
 
 void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables, const TKRVIntoTable& into) {

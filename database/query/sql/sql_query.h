@@ -19,7 +19,14 @@ class TKRVSQLQuery final : public TKRVSQLCommand {
   void Execute(TKRVSQLTables& tables) override;
   TKRVLocalCursor* GetResultCursor() override;
 
+  // For INSERT INTO `target`. Rows that only copy records of another table needn't be kept in
+  // between: then they are returned, still to be read, and the result cursor just has their
+  // columns. Otherwise null.
+  TKRVAO::Ptr ExecuteFor(const TKRVTableName& target, TKRVSQLTables& tables);
+
  private:
+  bool OnlyCopiesRecordsTo(const TKRVTableName& target) const;
+  TKRVAO::Ptr BuildRows(TKRVSQLTables& tables);
   void WriteInto(TKRVSQLTables& tables, const TKRVIntoTable& into);
   void CopyResult(TKRVLocalSession& from, TKRVLocalSession& session, const std::string& target,
                   const TKRVSQLContext::TProgress& progress) const;
