@@ -209,6 +209,15 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
 }
 
 TKRVDiskPageManager::~TKRVDiskPageManager() {
+  if (!reserved_.empty()) {
+    try {
+      HeaderUse use(*this, errors::HeaderLocked);
+      ReturnReservedPages();
+      use.Finish();
+    } catch (const EKRVException&) {
+      // They stay marked as used: space is lost, no data.
+    }
+  }
   if (!HasChanges(0) && !HasChanges(kSystemSession)) SetSoleWriter(false);
 }
 
@@ -311,6 +320,7 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
   WriteHeader();
   if (!unfinished_) unfinished_ = {session, state};
   const auto writePages = [&] {
+    ReturnReservedPages();
     TKRVPageManager::ApplyChanges(session);
     freeSpace_.WriteMaps();
   };
@@ -335,6 +345,7 @@ void TKRVDiskPageManager::CancelChanges(int32_t session) {
     isKnownDamaged_ = true;
   }
   HeaderUse use(*this, errors::CommitStateLocked);
+  ReturnReservedPages();
   TKRVPageManager::CancelChanges(session);
   use.Finish();
 }
@@ -391,9 +402,30 @@ void TKRVDiskPageManager::RemovePage(int32_t session, int32_t pageNo) {
 void TKRVDiskPageManager::InternalAddPage(TKRVPage& page) {
   AllocBuffer(page);
   std::memset(page.Buffer, 0, PageSize());
+  if (reserved_.empty()) ReservePages();
+  page.PageNo = reserved_.back();
+  reserved_.pop_back();
+  ++addedPages_;
+}
+
+void TKRVDiskPageManager::ReservePages() {
+  constexpr size_t kMost = 64;
   HeaderUse use(*this, errors::HeaderLocked);
-  page.PageNo = freeSpace_.AllocatePage();
+  reserved_.push_back(freeSpace_.AllocatePage());
+  const size_t wanted = soleWriter_ ? 1 : std::clamp<size_t>(addedPages_ / 8, 1, kMost);
+  // The file doesn't grow for pages that nobody may need.
+  while (reserved_.size() < wanted && header_.lastUsedPage + int64_t{2} < header_.pageCount) {
+    reserved_.push_back(freeSpace_.AllocatePage());
+  }
+  std::ranges::reverse(reserved_);
   use.Finish();
+}
+
+// Under the database lock.
+void TKRVDiskPageManager::ReturnReservedPages() {
+  addedPages_ = 0;
+  std::ranges::reverse(reserved_);
+  for (; !reserved_.empty(); reserved_.pop_back()) freeSpace_.FreePage(reserved_.back());
 }
 
 void TKRVDiskPageManager::InternalRemovePage(int32_t pageNo) {

@@ -136,6 +136,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void WriteFreeSpace();
   int64_t PagesInFile() const;
   void LimitPageCount();
+  void ReservePages();
+  void ReturnReservedPages();
   void ReadPlainPage(TKRVPage& page);
   static void CountChange(TKRVPage& page);
 
@@ -170,6 +172,11 @@ class TKRVDiskPageManager : public TKRVPageManager {
   std::vector<TKRVPage*> prepared_;      // pages on their way to the file
   std::vector<std::byte> encrypted_;     // and what it will hold of them, in the same order
   TKRVDatabaseFreeSpaceManager freeSpace_;
+
+  // Allocating a page takes the lock that all processes share. So a session that adds many finds
+  // some allocated beforehand; what is left of them goes back with the next commit or rollback.
+  std::vector<int32_t> reserved_;  // the next one last
+  size_t addedPages_ = 0;          // since then
 
   static constexpr int64_t kLargestCache = 64 << 20;  // bytes by which the cache may grow
   void GrowCacheIfReadBefore(int32_t pageNo);
