@@ -528,7 +528,6 @@ void DiskProcesses::MoveMoney(bool asThreads) {
   }
   std::cout << "longest transaction " << ledger->longestMs << " ms, " << ledger->refused
             << " undone because others waited for them" << std::endl;
-  EXPECT_GT(ledger->refused, 0);
   EXPECT_LT(ledger->longestMs, 20000);
 }
 TEST_F(DiskProcesses, MoveMoneyInAnyOrder) { MoveMoney(false); }

@@ -105,21 +105,35 @@ bool RestructureTable(TKRVLocalSession& session, std::string_view name,
   DeleteUnfinishedTables(session);
   const std::string otherName = FreeTableName(
       session, TKRVLocalSession::kUnfinishedTable + ("OLD_" + std::string(name) + "_"));
-  try {
+  TKRVLocalCursor other(session, otherName);
+  other.Exclusive = true;
+  // Until it is open, somebody who restructures another table may take it for a leftover.
+  const auto isGone = [&] { return !session.TableExists(otherName); };
+  const auto isCreated = [&] {
     CreateTable(session, otherName, wanted, name);
+    try {
+      other.Open();
+    } catch (const EKRVException&) {
+      if (isGone()) return false;
+      other.DeleteTable();
+      throw;
+    }
+    return true;
+  };
+  try {
+    while (!isCreated()) {
+    }
   } catch (const std::exception& error) {
     log += FormatText("Error restructuring table. Cannot create table due to error: %s\r\n",
                       {std::string_view(error.what())});
     return false;
   }
 
-  TKRVLocalCursor other(session, otherName);
   bool complete = false;
   try {
     TKRVLocalCursor from(session, name);
-    from.Exclusive = other.Exclusive = true;
+    from.Exclusive = true;
     from.Open();
-    other.Open();
     std::vector<int> destFields;
     for (const TKRVFieldDef& field : from.FieldDefs) {
       const int sameField = wanted.Fields.IndexOfObjectID(field.ObjectID);
@@ -137,6 +151,7 @@ bool RestructureTable(TKRVLocalSession& session, std::string_view name,
   try {
     other.DeleteTable();  // the old one, or what there is of the new one
   } catch (const std::exception& error) {
+    if (isGone()) return complete;
     log += FormatText("Error restructuring table. Cannot delete table due to error: %s\r\n",
                       {std::string_view(error.what())});
     return false;
