@@ -580,6 +580,17 @@ TEST_F(Codes, EveryEncodingShowsWhatUTF16Shows) {
   EXPECT_GT(compared, 500'000u);
 }
 
+// Of these, the CMaps know only what their collection has.
+TEST_F(Codes, CharacterSetsWithLongCodesReachAllThatAFontHas) {
+  StartWith({kNotoFile, "/usr/share/fonts/truetype/wqy/wqy-microhei.ttc"});
+  for (const char* name : {kNoto, "WenQuanYiMicroHei"}) {
+    KJFontDict* font = Find(name);
+    ExpectBothWays(font, OfCMap("GBK2K-H"), "A\x81\x30\x84\x38\xD6\xD0\x83\x36\x84\x33",
+                   Decode(font, u"A©中한"), u"A©中한");
+    ExpectBothWays(font, OfCMap("KSC-Johab-H"), "\xD9\xE6\xD0\x65", Decode(font, u"€한"), u"€한");
+  }
+}
+
 TEST_F(Codes, AFontOfItsOwnCollectionTakesShiftJISByItsUnicodeSubtable) {
   if (!std::filesystem::exists(kNotoFile)) GTEST_SKIP() << "needs fonts-noto-cjk";
   StartWith({kNotoFile});

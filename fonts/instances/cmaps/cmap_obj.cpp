@@ -113,7 +113,7 @@ std::optional<RangeValue> CMapObj::MapTwoByte(uint16_t code) {
 
 uint32_t CMapObj::CIDOfLongCode(LongCode code) {
   CMapObj* cmap = this;
-  for (int depth = 0; cmap && depth <= kMaxUseCMapDepth; cmap = cmap->useCMap_, ++depth) {
+  for (int depth = 0; cmap && depth <= kMaxUseCMapDepth; cmap = cmap->UseCMap(), ++depth) {
     const CMapTrees* trees = cmap->Trees();
     if (const uint32_t cid = trees ? trees->longCodes.CIDOf(code) : 0) return cid;
   }
@@ -124,14 +124,20 @@ MappedCode CMapObj::MapCode(CodeBytes text, CMapObj* codeSpace) {
   const Code head = Code::Head(text);
   if (!head) return {};
   Touch();
-  if (head.IsTwoBytes()) {
-    const CMapObj* owner = (codeSpace ? codeSpace : this)->FindWithCodeSpace();
-    if (owner && owner->trees_->codeSpace.Lookup(head.Value())) {
-      return {MapTwoByte(head.Value()), 2};
-    }
-    if (const size_t length = owner ? owner->trees_->longCodes.LengthOf(text) : 0) {
+  CMapObj& cutter = codeSpace ? *codeSpace : *this;
+  const CMapObj* owner = head.IsTwoBytes() ? cutter.FindWithCodeSpace() : nullptr;
+  if (owner) {
+    const CMapTrees& trees = *owner->trees_;
+    if (trees.codeSpace.Lookup(head.Value())) return {MapTwoByte(head.Value()), 2};
+    if (const size_t length = trees.longCodes.LengthOf(text)) {
       const uint32_t cid = CIDOfLongCode(LongCode::Head(text, length));
       return {cid ? std::optional(RangeValue{cid}) : std::nullopt, static_cast<uint32_t>(length)};
+    }
+    // Codes outside the code space are skipped whole, or what follows them would be misread.
+    if (cutter.HasUnicodeCodes()) return {std::nullopt, 2};  // a surrogate
+    if (!trees.codeSpace.HasLead(head.First())) {
+      const size_t length = std::min(trees.longCodes.LengthOfLead(head.First()), text.size());
+      if (length) return {std::nullopt, static_cast<uint32_t>(length)};
     }
   }
   return {MapOneByte(head.First()), 1};

@@ -172,11 +172,17 @@ TEST_F(CMaps, TakeCodesOfFourBytesWhole) {
   const struct {
     const char *cmap, *text;
     uint32_t length, cid;
-  } kCases[] = {{"GBK2K-H", "\x81\x30\x84\x36", 4, 22354},
-                {"GBK2K-H", "\x81\x30\x84\x32", 4, 0},
-                {"GBK2K-H", "\x81\x40\x84\x36", 2, 10072},
-                {"GBK2K-H", "\x81\x30", 1, 0},
-                {"CNS-EUC-H", "\x8E\xA2\xA1\xA3", 4, 5998}};
+  } kCases[] = {
+      {"GBK2K-H", "\x81\x30\x84\x36", 4, 22354},
+      {"GBK2K-H", "\x81\x30\x84\x32", 4, 0},
+      {"GBK2K-H", "\x81\x40\x84\x36", 2, 10072},
+      {"GBK2K-H", "\x81\x30", 1, 0},
+      {"CNS-EUC-H", "\x8E\xA2\xA1\xA3", 4, 5998},
+      // Outside the code space: a plane that the CMap lacks, and halves of surrogate pairs
+      {"CNS-EUC-H", "\x8E\xA4\xA1\xD7", 4, 0},
+      {"CNS-EUC-H", "\x8E\xA4", 2, 0},
+      {"UniGB-UTF16-H", "\xD8\x3D\x4E\x2D", 2, 0},
+      {"UniGB-UCS2-H", "\xD8\x3D\xDE\x01", 2, 0}};
   for (const auto& [name, text, length, cid] : kCases) {
     const MappedCode mapped =
         AddStandardCMap(name)->MapCode(ByteView(std::string_view(text)).Bytes());

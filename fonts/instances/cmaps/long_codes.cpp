@@ -32,6 +32,16 @@ size_t LongCodes::LengthOf(CodeBytes text) const {
   return 0;
 }
 
+size_t LongCodes::LengthOfLead(uint8_t lead) const {
+  size_t shortest = 0;
+  for (const Range& space : codeSpace_) {
+    const size_t shift = 8 * (space.length - 1);
+    const bool isInside = lead >= space.first >> shift && lead <= space.last >> shift;
+    if (isInside && (!shortest || space.length < shortest)) shortest = space.length;
+  }
+  return shortest;
+}
+
 uint32_t LongCodes::CIDOf(LongCode code) const {
   const auto next = std::ranges::upper_bound(
       mappings_, std::tuple(code.length, code.value), {},

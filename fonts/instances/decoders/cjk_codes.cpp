@@ -132,6 +132,19 @@ std::optional<int32_t> CodePageOfCMap(std::string_view name) {
   return std::nullopt;
 }
 
+const char* SystemCharacterSetOfCMap(std::string_view name) {
+  static constexpr std::pair<std::string_view, const char*> kCharacterSets[] = {
+      {"CNS-EUC-", "EUC-TW"},
+      {"GBK2K-", "GB18030"},
+      {"HKscs-B5-", "BIG5-HKSCS"},
+      {"KSC-Johab-", "JOHAB"},
+  };
+  for (const auto& [cmap, characterSet] : kCharacterSets) {
+    if (name.starts_with(cmap)) return characterSet;
+  }
+  return nullptr;
+}
+
 bool IsCodePageCMap(std::string_view name) {
   static constexpr std::string_view kNames[] = {
       "90pv-RKSJ-H",  "83pv-RKSJ-H", "90ms-RKSJ-H", "90pv-RKSJ-V", "90ms-RKSJ-V", "90msp-RKSJ-H",

@@ -34,6 +34,10 @@ bool IsCodePageCMap(std::string_view name);
 // The code page that a CMap's codes belong to, also where they are only a part of it.
 std::optional<int32_t> CodePageOfCMap(std::string_view name);
 
+// The system's name of a CMap's character set, where that is no code page and has characters that
+// the CMap's collection lacks; else null.
+const char* SystemCharacterSetOfCMap(std::string_view name);
+
 // In Unicode2 the user-defined Shift-JIS codes lie this much lower.
 constexpr unsigned kUserCodeShift = 0x1000;
 constexpr bool IsShiftedUserCode(char16_t value) { return value >> 12 == 0xE; }

@@ -227,8 +227,8 @@ class CMapPath {
   // Characters may share a CID, so the way back from it may lead to another one.
   CodeRun Translated(CodeBytes code, uint32_t cid) const {
     const CodeRun recoded = recoder_.Recode(code);
-    if (recoded && recoded.Bytes().size() <= 2)
-      return job_.InTargetOrder(Code::Head(recoded.Bytes()));
+    if (recoded && !IsUnicodeText(job_.target)) return CodeRun(recoded.Bytes());
+    if (recoded.Bytes().size() == 2) return job_.InTargetOrder(Code::Head(recoded.Bytes()));
     if (cid == 0) return {};
     const ReverseCode found = job_.coder.CodesOfCIDs()->GetCode(cid, job_.AllowsEquivalents());
     return {job_.InTargetOrder(found.code), found.substituted};

@@ -35,6 +35,7 @@ Recoder::Recoder(const CharacterSet& from, const CharacterSet& to) : isSame_(fro
     unicodeToCMap_ = NewCIDTranslator(to.cmapName);
     CMapObj* target = FindCMapObj(to.cmapName);
     keepsASCII_ = target && target->KeepsASCII();
+    unicodeToSystem_ = SystemConverter("UTF-16BE", SystemCharacterSetOfCMap(to.cmapName.view()));
   }
   const bool hasCMaps = (!from.cmapName || cmapToUnicode_) && (!to.cmapName || unicodeToCMap_);
   if (!hasCMaps || (from.cmapName && to.cmapName)) return;
@@ -54,11 +55,16 @@ CodeRun Recoder::Recode(CodeBytes code) const {
     run = TranscodeToRun(transcoder_, run.Bytes());
     run.equivalent = isEquivalent;
   }
-  if (!unicodeToCMap_ || !run) return run;
-  if (run.Bytes().size() != 2) return {};
-  const char16_t character = UnitAt(run.Bytes(), 0, ByteOrder::HighFirst);
-  if (keepsASCII_ && character < 0x80) return Code::OneByte(character);
-  return unicodeToCMap_->CodeOfUnicode(character);
+  return unicodeToCMap_ && run ? ToTargetCMap(run.Bytes()) : run;
+}
+
+CodeRun Recoder::ToTargetCMap(CodeBytes character) const {
+  if (character.size() != 2) return {};
+  const char16_t value = UnitAt(character, 0, ByteOrder::HighFirst);
+  if (keepsASCII_ && value < 0x80) return Code::OneByte(value);
+  uint8_t code[CodeRun::kCapacity];
+  const size_t length = unicodeToSystem_.Convert(character, code);
+  return length ? CodeRun(CodeBytes(code, length)) : unicodeToCMap_->CodeOfUnicode(value);
 }
 
 }  // namespace kerjet

@@ -1,5 +1,6 @@
 // From the codes of one encoding to those of another, character by character and whatever a font
-// has. Code pages go by the mapping files, other CMaps by their collection's Unicode CMap.
+// has. Code pages go by the mapping files, other CMaps by the system's converter if it has their
+// character set, else by their collection's Unicode CMap.
 #pragma once
 
 #include <memory>
@@ -7,6 +8,7 @@
 #include "code_pages.h"
 #include "encoding.h"
 #include "font_dict.h"
+#include "system_converter.h"
 #include "transcoder.h"
 #include "translator.h"
 #include "uni_translator.h"
@@ -35,12 +37,15 @@ class Recoder {
   CodeRun Recode(CodeBytes code) const;
 
  private:
+  CodeRun ToTargetCMap(CodeBytes character) const;
+
   bool isSame_ = false;
   // Between two code pages, or between one of them and UTF-16 on the way to or from a CMap.
   Transcoder transcoder_;
   UniTranslatorPtr cmapToUnicode_;
   std::unique_ptr<FontlessTranslator> unicodeToCMap_;
-  bool keepsASCII_ = false;  // the target CMap
+  bool keepsASCII_ = false;          // the target CMap
+  SystemConverter unicodeToSystem_;  // to the character set that the target CMap serves
 };
 
 }  // namespace kerjet

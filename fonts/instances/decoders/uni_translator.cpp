@@ -5,6 +5,7 @@
 #include "cjk_codes.h"
 #include "cmap_choice.h"
 #include "revcmap.h"
+#include "system_converter.h"
 #include "transcoder.h"
 
 namespace kerjet {
@@ -32,19 +33,16 @@ class KJCMapUniTranslator final : public KJUniTranslator {
         unicode_(unicode),
         keepsASCII_(source.KeepsASCII()),
         codePage_(source.HasUnicodeCodes() ? codepage::kUnicode
-                                           : CodePageOfCMap(source.Name().view())) {}
-
-  // Characters may share a CID, so the mapping file of a code page knows better.
+                                           : CodePageOfCMap(source.Name().view())),
+        systemToUnicode_(SystemCharacterSetOfCMap(source.Name().view()), "UTF-16BE") {}
 
   TranslatedCode TranslateCode(CodeBytes text, bool allowEquivalents) override {
     if (keepsASCII_ && text[0] >= ' ' && text[0] <= '~') return {Code::TwoBytes(text[0])};
     const Locked<KJUniTranslator> lock(this);
     if (codePage_ && !toUnicode_) GetTranscoder(*codePage_, codepage::kUnicode, toUnicode_);
     const MappedCode mapped = source_.MapCode(text);
-    if (const Code value =
-            toUnicode_ ? toUnicode_.TranscodeCharacter(text.first(mapped.length)) : Code()) {
-      return {value, mapped.length};
-    }
+    const CodeBytes code = text.first(mapped.length);
+    if (const Code value = ByCharacterSet(code)) return {value, mapped.length};
     if (!values_) values_ = NewRevcmapCMap(unicode_, /*keepDuplicates=*/true);
     const ReverseCode found =
         mapped.HasCID() ? values_->GetCode(mapped.CID(), allowEquivalents) : ReverseCode();
@@ -61,11 +59,19 @@ class KJCMapUniTranslator final : public KJUniTranslator {
     return !source_.IsHidden() && source_.IsAvailable() && !unicode_.IsHidden();
   }
 
+  // Characters may share a CID or have none, so a known character set goes before the CIDs.
+  Code ByCharacterSet(CodeBytes code) const {
+    if (toUnicode_) return toUnicode_.TranscodeCharacter(code);
+    uint8_t value[2];
+    return Code::Head({value, systemToUnicode_.Convert(code, value)});
+  }
+
   CMapObj& source_;
   CMapObj& unicode_;
   const bool keepsASCII_;
   const std::optional<int32_t> codePage_;
   Transcoder toUnicode_;
+  const SystemConverter systemToUnicode_;
   std::unique_ptr<Revcmap> values_;
 };
 

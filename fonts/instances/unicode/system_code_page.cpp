@@ -1,13 +1,9 @@
 #include "system_code_page.h"
 
-#include <algorithm>
-
 #include "code_pages.h"
 
 namespace kerjet {
 namespace {
-
-const iconv_t kNotOpen = reinterpret_cast<iconv_t>(-1);
 
 const char* IconvName(int charSet) {
   switch (charSet) {
@@ -24,22 +20,10 @@ const char* IconvName(int charSet) {
   }
 }
 
-Code Convert(iconv_t converter, Code code) {
-  if (converter == kNotOpen) return {};
-  uint8_t input[2];
-  uint8_t output[2];
-  std::ranges::copy(code.Bytes(), input);
-  char* from = reinterpret_cast<char*>(input);
-  char* to = reinterpret_cast<char*>(output);
-  size_t inputLeft = code.Length();
-  size_t outputLeft = sizeof output;
-  if (iconv(converter, &from, &inputLeft, &to, &outputLeft) == static_cast<size_t>(-1)) return {};
-  return Code::Head({output, sizeof output - outputLeft});
-}
-
-Code Convert(iconv_t converter, Code code, ByteTrie<Code>& known) {
+Code Convert(const SystemConverter& converter, Code code, ByteTrie<Code>& known) {
   if (const Code result = known.Find16(code.Value())) return result;
-  const Code result = Convert(converter, code);
+  uint8_t output[2];
+  const Code result = Code::Head({output, converter.Convert(code.Bytes(), output)});
   if (result) known.Set16(code.Value(), result);
   return result;
 }
@@ -63,17 +47,10 @@ int CharSetOfScript(int32_t script) {
 
 SystemCodePage::SystemCodePage(int charSet)
     : charSet_(charSet),
-      toUnicode_(iconv_open("UTF-16BE", IconvName(charSet))),
-      fromUnicode_(iconv_open(IconvName(charSet), "UTF-16BE")) {}
+      toUnicode_(IconvName(charSet), "UTF-16BE"),
+      fromUnicode_("UTF-16BE", IconvName(charSet)) {}
 
-SystemCodePage::~SystemCodePage() {
-  if (toUnicode_ != kNotOpen) iconv_close(toUnicode_);
-  if (fromUnicode_ != kNotOpen) iconv_close(fromUnicode_);
-}
-
-bool SystemCodePage::IsAvailable() const {
-  return toUnicode_ != kNotOpen && fromUnicode_ != kNotOpen;
-}
+bool SystemCodePage::IsAvailable() const { return toUnicode_ && fromUnicode_; }
 
 Code SystemCodePage::Cut(CodeBytes text) const {
   const uint8_t first = text[0];

@@ -32,6 +32,8 @@ class LongCodes {
 
   // The length of the code that `text` begins with; 0 when that is none of these.
   size_t LengthOf(CodeBytes text) const;
+  // That of the shortest of these that begin with `lead`; 0 when none does.
+  size_t LengthOfLead(uint8_t lead) const;
   // 0 when the code has none.
   uint32_t CIDOf(LongCode code) const;
 

@@ -44,6 +44,7 @@ class RangeTree {
   std::optional<RangeValue> Lookup(uint16_t code) const;
 
   bool Empty() const { return rows_.empty(); }
+  bool HasLead(uint8_t lead) const { return lead < rows_.size() && !rows_[lead].empty(); }
 
   // Calls `visit(const RangeNode&)` in the order of the codes.
   template <typename Visit>

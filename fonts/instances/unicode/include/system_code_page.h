@@ -2,12 +2,11 @@
 // a Windows character set.
 #pragma once
 
-#include <iconv.h>
-
 #include <cstdint>
 
 #include "byte_trie.h"
 #include "code.h"
+#include "system_converter.h"
 
 namespace kerjet {
 
@@ -29,9 +28,6 @@ class SystemCodePage {
  public:
   // The four CJK character sets have their code pages; any other counts as code page 1252.
   explicit SystemCodePage(int charSet);
-  SystemCodePage(const SystemCodePage&) = delete;
-  SystemCodePage& operator=(const SystemCodePage&) = delete;
-  ~SystemCodePage();
 
   // False when the system lacks the code page; then nothing converts.
   bool IsAvailable() const;
@@ -44,8 +40,8 @@ class SystemCodePage {
 
  private:
   int charSet_;
-  iconv_t toUnicode_;
-  iconv_t fromUnicode_;
+  SystemConverter toUnicode_;
+  SystemConverter fromUnicode_;
   // A call of iconv costs several times a glyph's look-up, so what it found is remembered.
   mutable ByteTrie<Code> valueOfCode_;
   mutable ByteTrie<Code> codeOfValue_;
