@@ -237,8 +237,7 @@ using CmykToLab = ThroughRgb<CmykToRgb, RgbToLabBytes>;
 
 // Pixels have kSkipped bytes before their colour in the source, and kCleared in the destination.
 template <typename Pixel, int kFrom, int kTo, int kSkipped, int kCleared>
-OLM_WIDE_VECTORS void ConvertPixels(const uint8_t* source, uint8_t* destination, int count,
-                                    UcrBgTables tables) {
+void ConvertPixels(const uint8_t* source, uint8_t* destination, int count, UcrBgTables tables) {
   // Cube roots are worth skipping for a repeated pixel.
   constexpr bool kIsCostly = std::same_as<Pixel, RgbToLabBytes> || std::same_as<Pixel, CmykToLab>;
   std::array<uint8_t, kFrom> in{}, last{};
@@ -256,13 +255,13 @@ void ConvertRow(const uint8_t* source, int sourceBytes, uint8_t* destination, in
                 int count, const UcrBgTables& tables) {
   const bool skips = sourceBytes > kFrom, clears = destinationBytes > kTo;
   if (skips && clears)
-    ConvertPixels<Pixel, kFrom, kTo, 1, 1>(source, destination, count, tables);
+    InWideVectors<ConvertPixels<Pixel, kFrom, kTo, 1, 1>>(source, destination, count, tables);
   else if (skips)
-    ConvertPixels<Pixel, kFrom, kTo, 1, 0>(source, destination, count, tables);
+    InWideVectors<ConvertPixels<Pixel, kFrom, kTo, 1, 0>>(source, destination, count, tables);
   else if (clears)
-    ConvertPixels<Pixel, kFrom, kTo, 0, 1>(source, destination, count, tables);
+    InWideVectors<ConvertPixels<Pixel, kFrom, kTo, 0, 1>>(source, destination, count, tables);
   else
-    ConvertPixels<Pixel, kFrom, kTo, 0, 0>(source, destination, count, tables);
+    InWideVectors<ConvertPixels<Pixel, kFrom, kTo, 0, 0>>(source, destination, count, tables);
 }
 
 void RgbToCmykRow(const uint8_t* source, int sourceBytes, uint8_t* destination,

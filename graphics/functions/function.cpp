@@ -10,8 +10,7 @@ namespace olm {
 namespace {
 
 // Replaces the first byte of each of `count` pixels of four bytes, a word at a time.
-OLM_WIDE_VECTORS void PutIntoWords(const float* values, int count, float least, float scale,
-                                   uint8_t* pixels) {
+void PutIntoWords(const float* values, int count, float least, float scale, uint8_t* pixels) {
   static_assert(std::endian::native == std::endian::little);
   for (int i = 0; i < count; ++i, pixels += sizeof(uint32_t)) {
     uint32_t word;
@@ -31,7 +30,7 @@ void FunctionRun::PutAll(int output, const float* values) const {
   const int length = count;
   // The word of the last pixel may reach beyond the run.
   const int words = step == sizeof(uint32_t) ? std::max(length - 1, 0) : 0;
-  PutIntoWords(values, words, least, scale, to);
+  InWideVectors<PutIntoWords>(values, words, least, scale, to);
   for (int i = words; i < length; ++i) to[i * step] = ToByte((values[i] - least) * scale);
 }
 

@@ -7,12 +7,12 @@
 namespace olm {
 namespace {
 
-OLM_WIDE_VECTORS void Count(double start, double step, float* values, int count) {
+void Count(double start, double step, float* values, int count) {
   for (int i = 0; i < count; ++i) values[i] = static_cast<float>(start + step * i);
 }
 
-OLM_WIDE_VECTORS void Interpolate(const float* powers, int count, float c0, float c1, float least,
-                                  float most, float* values) {
+void Interpolate(const float* powers, int count, float c0, float c1, float least, float most,
+                 float* values) {
   for (int i = 0; i < count; ++i)
     values[i] = std::min(std::max(least, c0 + powers[i] * (c1 - c0)), most);
 }
@@ -39,7 +39,7 @@ FunctionError InterpFunction::Evaluate(const float* in, float* out) const {
 int InterpFunction::Powers(double start, double step, std::span<float> powers) const {
   const int count = static_cast<int>(powers.size());
   if (exponent_ == 1) {
-    Count(start, step, powers.data(), count);
+    InWideVectors<Count>(start, step, powers.data(), count);
     return count;
   }
   const bool whole = exponent_ == std::floor(exponent_);
@@ -60,8 +60,8 @@ void InterpFunction::EvaluateRun(const FunctionRun& run, float start, float step
     const int count =
         Powers(start + double{step} * first, step, {powers, static_cast<size_t>(wanted)});
     for (int j = 0; j < DimOut(); ++j) {
-      Interpolate(powers, count, c0_[j], c1_[j], ClampOutput(j, -HUGE_VALF),
-                  ClampOutput(j, HUGE_VALF), values);
+      InWideVectors<Interpolate>(powers, count, c0_[j], c1_[j], ClampOutput(j, -HUGE_VALF),
+                                 ClampOutput(j, HUGE_VALF), values);
       run.Part(first, count).PutAll(j, values);
     }
     if (count < wanted) return;

@@ -31,8 +31,7 @@ class Boxes {
   int64_t step_;
 };
 
-OLM_WIDE_VECTORS void AddRow(const uint8_t* __restrict row, size_t bytes, uint32_t* sums,
-                             bool isFirst) {
+void AddRow(const uint8_t* __restrict row, size_t bytes, uint32_t* sums, bool isFirst) {
   for (size_t i = 0; i < bytes; ++i) sums[i] = (isFirst ? 0 : sums[i]) + row[i];
 }
 
@@ -82,8 +81,8 @@ Vector<uint8_t> ReduceImage(const ImageReader& source, int width, int height, co
     const int start = down.Start(y), end = down.End(y);
     for (int row = start; row < end; ++row) {
       if (!source.IsVerbatim()) source.ReadRow(row, left, count, read.data());
-      AddRow(source.IsVerbatim() ? grid.Row(row) + left * bytes : read.data(), sums.size(),
-             sums.data(), row == start);
+      InWideVectors<AddRow>(source.IsVerbatim() ? grid.Row(row) + left * bytes : read.data(),
+                            sums.size(), sums.data(), row == start);
     }
     takeMeans(sums.data(), boxes, bytes, end - start, to);
   }

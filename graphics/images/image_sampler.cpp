@@ -49,15 +49,13 @@ class Positions {
   float windowStart_, gain_;
 };
 
-OLM_WIDE_VECTORS void LocateNearest(const SampleAxis& axis, int y, int x, int count,
-                                    int32_t* __restrict samples) {
+void LocateNearest(const SampleAxis& axis, int y, int x, int count, int32_t* __restrict samples) {
   const Positions positions(axis, y);
   for (int i = 0; i < count; ++i) samples[i] = positions.At(x + i) >> kFractionBits;
 }
 
-OLM_WIDE_VECTORS void LocateBetween(const SampleAxis& axis, int y, int x, int count,
-                                    int32_t* __restrict before, int32_t* __restrict after,
-                                    int32_t* __restrict weights) {
+void LocateBetween(const SampleAxis& axis, int y, int x, int count, int32_t* __restrict before,
+                   int32_t* __restrict after, int32_t* __restrict weights) {
   const Positions positions(axis, y);
   const int last = axis.size - 1;
   for (int i = 0; i < count; ++i) {
@@ -78,19 +76,19 @@ uint32_t MixDown(int32_t top, int32_t bottom, int32_t weight) {
          2 * kWeightBits;
 }
 
-OLM_WIDE_VECTORS void MixRowAcross(const uint8_t* left, const uint8_t* right,
-                                   const int16_t* weights, int bytes, int32_t* __restrict to) {
+void MixRowAcross(const uint8_t* left, const uint8_t* right, const int16_t* weights, int bytes,
+                  int32_t* __restrict to) {
   for (int i = 0; i < bytes; ++i) to[i] = MixAcross(left[i], right[i], weights[i]);
 }
 
-OLM_WIDE_VECTORS void MixRowsDown(const int32_t* top, const int32_t* bottom, int32_t weight,
-                                  int bytes, uint8_t* __restrict to) {
+void MixRowsDown(const int32_t* top, const int32_t* bottom, int32_t weight, int bytes,
+                 uint8_t* __restrict to) {
   for (int i = 0; i < bytes; ++i) to[i] = static_cast<uint8_t>(MixDown(top[i], bottom[i], weight));
 }
 
 // `neighbours`: a stretch of words each for the top left, top right, bottom left and bottom right.
-OLM_WIDE_VECTORS void MixNeighbours(const uint32_t* neighbours, const int32_t* across,
-                                    const int32_t* down, int count, uint32_t* __restrict to) {
+void MixNeighbours(const uint32_t* neighbours, const int32_t* across, const int32_t* down,
+                   int count, uint32_t* __restrict to) {
   for (int i = 0; i < count; ++i) {
     uint32_t mixed = 0;
     for (int shift = 0; shift < 32; shift += 8) {
@@ -192,7 +190,7 @@ const uint8_t* ImageSampler::UprightRow(int y, int x, int count) {
   } else {
     const int next = weight ? std::min(row + 1, rows_.size - 1) : row;
     const int32_t* top = WidenedRow(row, next, x, count);
-    MixRowsDown(top, WidenedRow(next, row, x, count), weight, count * bytes_, to);
+    InWideVectors<MixRowsDown>(top, WidenedRow(next, row, x, count), weight, count * bytes_, to);
   }
   held_ = {row, weight, x, x + count};
   return to;
@@ -203,10 +201,12 @@ void ImageSampler::LocateColumns() {
   const int width = band_.right - band_.left;
   const auto size = static_cast<size_t>(width);
   before_.resize(size);
-  if (!Interpolates()) return LocateNearest(columns_, 0, band_.left, width, before_.data());
+  if (!Interpolates())
+    return InWideVectors<LocateNearest>(columns_, 0, band_.left, width, before_.data());
   after_.resize(size);
   Vector<int32_t> weights(size);
-  LocateBetween(columns_, 0, band_.left, width, before_.data(), after_.data(), weights.data());
+  InWideVectors<LocateBetween>(columns_, 0, band_.left, width, before_.data(), after_.data(),
+                               weights.data());
   weights_.resize(size * static_cast<size_t>(bytes_));
   for (int i = 0; i < width; ++i)
     std::fill_n(&weights_[i * bytes_], bytes_, static_cast<int16_t>(weights[i]));
@@ -225,7 +225,8 @@ const int32_t* ImageSampler::WidenedRow(int row, int otherRow, int x, int count)
   uint8_t *left = neighbours_.data(), *right = left + weights_.size();
   reader_.ReadColumns(row, before_.data() + first, count, left);
   reader_.ReadColumns(row, after_.data() + first, count, right);
-  MixRowAcross(left, right, weights_.data() + first * bytes_, count * bytes_, samples);
+  InWideVectors<MixRowAcross>(left, right, weights_.data() + first * bytes_, count * bytes_,
+                              samples);
   wide.held = {row, 0, x, x + count};
   return samples;
 }
@@ -265,13 +266,13 @@ bool ImageSampler::FindLine(int y, int x, int count, SampleLine& line) const {
 void ImageSampler::SlantedStretch(int y, int x, int count, uint8_t* to) {
   int32_t left[kStretch], top[kStretch];
   if (!Interpolates()) {
-    LocateNearest(columns_, y, x, count, left);
-    LocateNearest(rows_, y, x, count, top);
+    InWideVectors<LocateNearest>(columns_, y, x, count, left);
+    InWideVectors<LocateNearest>(rows_, y, x, count, top);
     return reader_.ReadPoints(left, top, count, to, bytes_);
   }
   int32_t right[kStretch], bottom[kStretch], across[kStretch], down[kStretch];
-  LocateBetween(columns_, y, x, count, left, right, across);
-  LocateBetween(rows_, y, x, count, top, bottom, down);
+  InWideVectors<LocateBetween>(columns_, y, x, count, left, right, across);
+  InWideVectors<LocateBetween>(rows_, y, x, count, top, bottom, down);
   const auto readAll = [&](uint8_t* first, int stride) {
     for (const int32_t* rows : {top, bottom})
       for (const int32_t* columns : {left, right})
@@ -297,7 +298,7 @@ void ImageSampler::SlantedStretch(int y, int x, int count, uint8_t* to) {
     for (int corner = 0; corner < 4; ++corner)
       std::fill_n(neighbours + corner * kStretch, count, 0);
   readAll(reinterpret_cast<uint8_t*>(neighbours), 4);
-  MixNeighbours(neighbours, across, down, count, mixed);
+  InWideVectors<MixNeighbours>(neighbours, across, down, count, mixed);
   if (bytes_ == 4)
     std::memcpy(to, mixed, static_cast<size_t>(count) * 4);
   else

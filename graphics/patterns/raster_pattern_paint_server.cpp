@@ -42,8 +42,8 @@ void ThrowErrorOf(const BasePort& port) {
 }
 
 // From pixels of alpha and gray.
-OLM_WIDE_VECTORS void LuminosityOver(uint8_t backdrop, const uint8_t* __restrict pixels,
-                                     uint8_t* __restrict values, int count) {
+void LuminosityOver(uint8_t backdrop, const uint8_t* __restrict pixels, uint8_t* __restrict values,
+                    int count) {
   for (int i = 0; i < count; ++i) {
     const uint16_t alpha = pixels[2 * i], gray = pixels[2 * i + 1];
     const auto mixed = static_cast<uint16_t>(gray * alpha + backdrop * (255 - alpha));
@@ -253,7 +253,7 @@ bool RasterPatternPaintServer::PaintMaskDirect(const DirectTarget& target) {
     const PixelRows mask{{}, strip.band, values.data(), static_cast<size_t>(width)};
     if (isOneStretch) {
       const int count = width * (strip.band.bottom - top);
-      LuminosityOver(backdrop_, raster_.Row(top), values.data(), count);
+      InWideVectors<LuminosityOver>(backdrop_, raster_.Row(top), values.data(), count);
       ApplyTransfer({values.data(), static_cast<size_t>(count)});
     } else {
       for (int y = top; y < strip.band.bottom; ++y)
@@ -286,15 +286,15 @@ void RasterPatternPaintServer::PaintMaskRow(const RowRequest& request) {
         std::memmove(request.color + 2 * i, pixels + 3 * i + 1, 2);
       pixels = request.color;
     }
-    LuminosityOver(backdrop_, pixels, values, request.width);
+    InWideVectors<LuminosityOver>(backdrop_, pixels, values, request.width);
   } else {
     const int first = std::max<int>(request.x, drawn.left);
     const int end = std::min<int>(request.x + request.width, drawn.right);
     const int count = request.y >= drawn.top && request.y < drawn.bottom ? end - first : 0;
     if (count < request.width) std::memset(values, backdrop_, request.width);
     if (count > 0)
-      LuminosityOver(backdrop_, raster_.Row(request.y) + 2 * (first - drawn.left),
-                     values + (first - request.x), count);
+      InWideVectors<LuminosityOver>(backdrop_, raster_.Row(request.y) + 2 * (first - drawn.left),
+                                    values + (first - request.x), count);
   }
   ApplyTransfer({values, static_cast<size_t>(request.width)});
 }

@@ -130,8 +130,8 @@ struct HighColor {
   bool sixBits, lowByteFirst;
 };
 
-OLM_WIDE_VECTORS void ReadHighColor(HighColor format, const uint8_t* __restrict pixels, int count,
-                                    PixelPlanes& planes) {
+void ReadHighColor(HighColor format, const uint8_t* __restrict pixels, int count,
+                   PixelPlanes& planes) {
   for (int i = 0; i < count; ++i) {
     const uint16_t pixel = format.Stored(pixels[2 * i] | pixels[2 * i + 1] << 8);
     planes.component[0][i] = Widen5((format.sixBits ? pixel >> 11 : pixel >> 10) & 31);
@@ -140,8 +140,8 @@ OLM_WIDE_VECTORS void ReadHighColor(HighColor format, const uint8_t* __restrict 
   }
 }
 
-OLM_WIDE_VECTORS void WriteHighColor(HighColor format, const PixelPlanes& planes, int count,
-                                     const uint8_t* where, DitherPhase phase, uint8_t* pixels) {
+void WriteHighColor(HighColor format, const PixelPlanes& planes, int count, const uint8_t* where,
+                    DitherPhase phase, uint8_t* pixels) {
   const auto& [red, green, blue, unused] = planes.component;
   uint16_t packed[PixelPlanes::kWidth];
   if (phase.on) {
@@ -239,7 +239,7 @@ void PixelCodec::Read(const uint8_t* row, int x, int count, PixelPlanes& planes)
   }
 
   if (format_.bitsPerPixel == 16)
-    return ReadHighColor(HighColor(format_), row + 2 * x, count, planes);
+    return InWideVectors<ReadHighColor>(HighColor(format_), row + 2 * x, count, planes);
   for (int i = 0; i < count; ++i) {
     const unsigned pixel = GetPacked(row, x + i);
     if (packed_->palette) {
@@ -260,7 +260,8 @@ void PixelCodec::Write(uint8_t* row, int x, int count, const PixelPlanes& planes
                        const uint8_t* where, DitherPhase phase) const {
   if (!bytes_) {
     if (format_.bitsPerPixel == 16)
-      return WriteHighColor(HighColor(format_), planes, count, where, phase, row + 2 * x);
+      return InWideVectors<WriteHighColor>(HighColor(format_), planes, count, where, phase,
+                                           row + 2 * x);
     for (int i = 0; i < count; ++i) {
       if (where && !where[i]) continue;
       const uint8_t components[3] = {planes.component[0][i], planes.component[1][i],

@@ -192,8 +192,7 @@ void RemoveBackdrop(PixelPlanes& group, const PixelPlanes& backdrop, const uint8
   }
 }
 
-OLM_WIDE_VECTORS void RemoveOpaqueBackdrop(uint8_t* __restrict group, const uint8_t* backdrop,
-                                           int count) {
+static void RemoveFromWords(uint8_t* __restrict group, const uint8_t* backdrop, int count) {
   for (int i = 0; i < count; ++i) {
     uint32_t own, below;
     std::memcpy(&own, group + 4 * i, 4);
@@ -210,6 +209,9 @@ OLM_WIDE_VECTORS void RemoveOpaqueBackdrop(uint8_t* __restrict group, const uint
     }
     std::memcpy(group + 4 * i, &pixel, 4);
   }
+}
+void RemoveOpaqueBackdrop(uint8_t* group, const uint8_t* backdrop, int count) {
+  InWideVectors<RemoveFromWords>(group, backdrop, count);
 }
 
 void MultiplyAlphaRow(const uint8_t* a, int aStride, const uint8_t* b, int bStride, uint8_t* to,

@@ -5,8 +5,9 @@
 #include "wide_vectors.h"
 
 namespace olm {
+namespace {
 
-OLM_WIDE_VECTORS void MixPatterns(uint8_t* to, size_t bytes, const MixPattern& pattern) {
+void MixEach(uint8_t* to, size_t bytes, const MixPattern& pattern) {
   const uint16_t keep = pattern.keep;
   const auto mix = [&](size_t count) {
     for (size_t i = 0; i < count; ++i) {
@@ -18,7 +19,7 @@ OLM_WIDE_VECTORS void MixPatterns(uint8_t* to, size_t bytes, const MixPattern& p
   mix(bytes);
 }
 
-OLM_WIDE_VECTORS void FillPatterns(uint8_t* to, size_t bytes, const uint8_t* pattern) {
+void RepeatPattern(uint8_t* to, size_t bytes, const uint8_t* pattern) {
   for (; bytes >= kPatternBytes; bytes -= kPatternBytes, to += kPatternBytes)
     std::memcpy(to, pattern, kPatternBytes);
   std::memcpy(to, pattern, bytes);
@@ -26,8 +27,7 @@ OLM_WIDE_VECTORS void FillPatterns(uint8_t* to, size_t bytes, const uint8_t* pat
 
 // The two ends of a row are stored wherever they lie, and what is between them by aligned vectors,
 // which never touch two lines of the cache.
-OLM_WIDE_VECTORS void FillWords(uint8_t* to, size_t count, uint32_t word, size_t rows,
-                                size_t rowBytes) {
+void RepeatWord(uint8_t* to, size_t count, uint32_t word, size_t rows, size_t rowBytes) {
   using Vector = uint32_t __attribute__((vector_size(32)));
   const Vector words = Vector{} + word;
   for (; rows > 0; --rows, to += rowBytes) {
@@ -40,6 +40,18 @@ OLM_WIDE_VECTORS void FillWords(uint8_t* to, size_t count, uint32_t word, size_t
     for (; last - at >= 4; at += 4) at[0] = at[1] = at[2] = at[3] = words;
     for (; at < last; ++at) *at = words;
   }
+}
+
+}  // namespace
+
+void MixPatterns(uint8_t* to, size_t bytes, const MixPattern& pattern) {
+  InWideVectors<MixEach>(to, bytes, pattern);
+}
+void FillPatterns(uint8_t* to, size_t bytes, const uint8_t* pattern) {
+  InWideVectors<RepeatPattern>(to, bytes, pattern);
+}
+void FillWords(uint8_t* to, size_t count, uint32_t word, size_t rows, size_t rowBytes) {
+  InWideVectors<RepeatWord>(to, count, word, rows, rowBytes);
 }
 
 }  // namespace olm

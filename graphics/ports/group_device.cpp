@@ -96,7 +96,7 @@ bool HasPartialAlpha(const uint8_t* pixels, const PixelLayout& layout, int count
 }
 
 // The same for pixels of an alpha and three components.
-OLM_WIDE_VECTORS bool HasPartialAlphaInWords(const uint8_t* pixels, int count) {
+bool HasPartialAlphaInWords(const uint8_t* pixels, int count) {
   uint32_t partial = 0;
   for (int i = 0; i < count; ++i) {
     uint32_t pixel;
@@ -115,7 +115,7 @@ void RemoveFromWords(const PixelRows& rows, const PixelRows& below, const RowCom
     for (int x = area.left; x < area.right; x += kStretch) {
       const int count = std::min(area.right - x, kStretch);
       uint8_t* own = PixelAt(rows, x, y);
-      if (!HasPartialAlphaInWords(own, count)) continue;
+      if (!InWideVectors<HasPartialAlphaInWords>(own, count)) continue;
       copier.Paint({.to = backdrop, .from = PixelAt(below, x, y), .count = count});
       RemoveOpaqueBackdrop(own, backdrop, count);
     }

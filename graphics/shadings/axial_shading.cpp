@@ -3,16 +3,17 @@
 #include <cmath>
 
 #include "raster_gradient.h"
-#include "wide_vectors.h"
 
 namespace olm {
 namespace {
 
 constexpr double kShortestAxis = 0.0001;
 
-OLM_WIDE_VECTORS void Step(double* positions, int count, double first, double step) {
-  for (int i = 0; i < count; ++i) positions[i] = first + i * step;
-}
+struct AxialFormula {
+  double first, step;
+
+  double At(int i) const { return first + i * step; }
+};
 
 class RasterAxialPaintServer : public RasterGradientPaintServer {
  public:
@@ -56,7 +57,8 @@ class RasterAxialPaintServer : public RasterGradientPaintServer {
   }
 
   bool PaintDirect(const DirectTarget& target) override {
-    return perRow_ == 0 && RepeatRow(*line_, target);
+    return perRow_ == 0 ? RepeatRow(*line_, target)
+                        : RasterGradientPaintServer::PaintDirect(target);
   }
 
   void PaintPixels(ShadedRow& row) override {
@@ -75,8 +77,7 @@ class RasterAxialPaintServer : public RasterGradientPaintServer {
   }
 
   void Compute(ShadedRow& row, double atZero, double step) {
-    Step(Positions(row.count).data(), row.count, atZero + row.x * step, step);
-    PaintPositions(paint_.GetExtendMode(), false, row);
+    PaintBy(AxialFormula{atZero + row.x * step, step}, paint_.GetExtendMode(), false, row);
   }
 
   const AxialShadingCoords& axis_;

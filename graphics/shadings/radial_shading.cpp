@@ -8,7 +8,6 @@
 #include <limits>
 
 #include "raster_gradient.h"
-#include "wide_vectors.h"
 
 namespace olm {
 namespace {
@@ -43,13 +42,15 @@ class RasterRadialPaintServer : public RasterGradientPaintServer {
 
 // ---- One centre ----
 
-OLM_WIDE_VECTORS void Distances(FunctionRow points, double base, double scale, double* positions,
-                                int count) {
-  for (int i = 0; i < count; ++i) {
+struct DistanceFormula {
+  FunctionRow points;
+  double base, scale;
+
+  double At(int i) const {
     const double x = points.startX + i * points.stepX, y = points.startY + i * points.stepY;
-    positions[i] = (std::sqrt(x * x + y * y) - base) * scale;
+    return (std::sqrt(x * x + y * y) - base) * scale;
   }
-}
+};
 
 class RasterConcentricRadialPaintServer : public RasterRadialPaintServer {
  public:
@@ -69,9 +70,8 @@ class RasterConcentricRadialPaintServer : public RasterRadialPaintServer {
   }
 
   void PaintPixels(ShadedRow& row) override {
-    Distances(RowFrom(circles_, row, fromDevice_), base_, scale_, Positions(row.count).data(),
-              row.count);
-    PaintPositions(paint_.GetExtendMode(), false, row);
+    PaintBy(DistanceFormula{RowFrom(circles_, row, fromDevice_), base_, scale_},
+            paint_.GetExtendMode(), false, row);
   }
 
   double base_ = 0, scale_ = 0;
@@ -89,13 +89,17 @@ struct Cone {
   bool fillsPlane;     // a circle is a point inside the other: every point has a root
 };
 
-OLM_WIDE_VECTORS void Solve(Cone cone, FunctionRow points, double scale, double* positions,
-                            int count) {
-  const double perA = 1 / cone.a;
-  const double floor = cone.fillsPlane ? 0 : -1;
-  const double belowStart = cone.fillsPlane ? 0 : kOutside,
-               beyondEnd = cone.fillsPlane ? 1 : kOutside;
-  for (int i = 0; i < count; ++i) {
+struct ConeFormula {
+  ConeFormula(const Cone& circles, const FunctionRow& row, double lastIndex)
+      : cone(circles),
+        points(row),
+        scale(lastIndex),
+        perA(1 / cone.a),
+        floor(cone.fillsPlane ? 0 : -1),
+        belowStart(cone.fillsPlane ? 0 : kOutside),
+        beyondEnd(cone.fillsPlane ? 1 : kOutside) {}
+
+  double At(int i) const {
     const double x = points.startX + i * points.stepX, y = points.startY + i * points.stepY;
     const double b = x * cone.centersX + y * cone.centersY + cone.r0 * cone.growth;
     const double discriminant = b * b - cone.a * (x * x + y * y - cone.r0 * cone.r0);
@@ -105,20 +109,27 @@ OLM_WIDE_VECTORS void Solve(Cone cone, FunctionRow points, double scale, double*
     double s = larger <= 0 ? belowStart : smaller >= 1 ? beyondEnd : kOutside;
     s = (smaller >= cone.least) & (smaller <= cone.most) ? smaller : s;
     s = (larger >= cone.least) & (larger <= cone.most) ? larger : s;
-    positions[i] = s * scale;
+    return s * scale;
   }
-}
+
+  Cone cone;
+  FunctionRow points;
+  double scale, perA, floor, belowStart, beyondEnd;
+};
 
 // The same for a = 0.
-OLM_WIDE_VECTORS void SolveLinear(Cone cone, FunctionRow points, double scale, double* positions,
-                                  int count) {
-  for (int i = 0; i < count; ++i) {
+struct LinearConeFormula {
+  Cone cone;
+  FunctionRow points;
+  double scale;
+
+  double At(int i) const {
     const double x = points.startX + i * points.stepX, y = points.startY + i * points.stepY;
     const double b = x * cone.centersX + y * cone.centersY + cone.r0 * cone.growth;
     const double s = (x * x + y * y - cone.r0 * cone.r0) / (2 * b);
-    positions[i] = ((s >= cone.least) & (s <= cone.most) ? s : kOutside) * scale;
+    return ((s >= cone.least) & (s <= cone.most) ? s : kOutside) * scale;
   }
-}
+};
 
 // With `focusInside`, a point on the other circle is moved inside it, so that the shading fills the
 // plane.
@@ -158,12 +169,16 @@ class RasterOffsetRadialPaintServer : public RasterRadialPaintServer {
   using RasterRadialPaintServer::RasterRadialPaintServer;
 
  private:
+  bool FillsPlane() const override { return HasBackground(); }
+
   void PaintPixels(ShadedRow& row) override {
-    const auto solve = cone_.a == 0 ? SolveLinear : Solve;
-    solve(cone_, RowFrom(circles_, row, fromDevice_), LastIndex(), Positions(row.count).data(),
-          row.count);
     // The cone has applied the shading's ends already.
-    PaintPositions(std::max(paint_.GetExtendMode(), ExtendMode::Both), true, row);
+    const ExtendMode mode = std::max(paint_.GetExtendMode(), ExtendMode::Both);
+    const FunctionRow points = RowFrom(circles_, row, fromDevice_);
+    if (cone_.a == 0)
+      PaintBy(LinearConeFormula{cone_, points, LastIndex()}, mode, true, row);
+    else
+      PaintBy(ConeFormula(cone_, points, LastIndex()), mode, true, row);
   }
 
   const Cone cone_ = ConeOf(circles_, paint_.GetExtendMode(), paint_.Gradient() != nullptr);

@@ -3,33 +3,7 @@
 #include <cmath>
 #include <limits>
 
-#include "wide_vectors.h"
-
 namespace olm {
-namespace {
-
-// Into 0..last, with a period of `last`, or there and back again.
-OLM_WIDE_VECTORS void Fold(double* positions, int count, double last, bool reflect) {
-  const double period = reflect ? 2 * last : last, perPeriod = 1 / period;
-  for (int i = 0; i < count; ++i) {
-    const double rest = positions[i] - std::floor(positions[i] * perPeriod) * period;
-    positions[i] = rest > last ? period - rest : rest;
-  }
-}
-
-// The nearest entries. What isn't within `least` and `most` gets the index after the last.
-OLM_WIDE_VECTORS void ToIndexes(const double* positions, int count, float last, float least,
-                                float most, int32_t* indexes) {
-  for (int i = 0; i < count; ++i) {
-    const float position = static_cast<float>(positions[i] + 0.5);
-    const float atLeast = position > 0 ? position : 0;
-    const float held = atLeast < last ? atLeast : last;
-    indexes[i] = static_cast<int32_t>((position >= least) & (position <= most) ? held : last + 1);
-  }
-}
-
-}  // namespace
-
 bool RasterGradientPaintServer::AllowsOverPrint() const {
   return !paint_.GetColorSpace() || paint_.GetColorSpace()->GetOPM();
 }
@@ -49,26 +23,17 @@ void RasterGradientPaintServer::SetUpColors(const PaintContext& context, Channel
   if (linear) ForgetColors();  // the port's gamma may change without notice
 }
 
-std::span<double> RasterGradientPaintServer::Positions(int count) {
-  const size_t size = static_cast<size_t>(count);
-  if (positions_.size() < size) {
-    indexes_.resize(size);
-    positions_.resize(size);
-  }
-  return std::span(positions_).first(size);
-}
-
-void RasterGradientPaintServer::PaintPositions(ExtendMode mode, bool mayBeOutside, ShadedRow& row) {
+RampRange RasterGradientPaintServer::RangeFor(ExtendMode mode) const {
   constexpr float kEndless = std::numeric_limits<float>::infinity();
   const float last = static_cast<float>(LastIndex());
-  if (mode == ExtendMode::Repeat || mode == ExtendMode::Reflect)
-    Fold(positions_.data(), row.count, last, mode == ExtendMode::Reflect);
   const bool endsBefore = mode == ExtendMode::None || mode == ExtendMode::After;
   const bool endsAfter = mode == ExtendMode::None || mode == ExtendMode::Before;
-  ToIndexes(positions_.data(), row.count, last, endsBefore ? 0 : -kEndless,
-            endsAfter ? std::nextafter(last + 1, 0.0f) : kEndless, indexes_.data());
-  PaintFromRamp(std::span(indexes_).first(static_cast<size_t>(row.count)),
-                mayBeOutside || endsBefore || endsAfter, row);
+  return {.last = last,
+          .least = endsBefore ? 0 : -kEndless,
+          .most = endsAfter ? std::nextafter(last + 1, 0.0f) : kEndless,
+          .period = mode == ExtendMode::Repeat    ? last
+                    : mode == ExtendMode::Reflect ? 2 * last
+                                                  : 0};
 }
 
 }  // namespace olm

@@ -19,7 +19,7 @@ PixelLayout LayoutOf(const ShadingPixel& pixel) {
   return layout;
 }
 
-OLM_WIDE_VECTORS void FillWords(const uint8_t* pixel, uint8_t* pixels, int count) {
+void FillWords(const uint8_t* pixel, uint8_t* pixels, int count) {
   uint32_t word;
   std::memcpy(&word, pixel, sizeof word);
   for (int i = 0; i < count; ++i) std::memcpy(pixels + i * sizeof word, &word, sizeof word);
@@ -178,17 +178,44 @@ void RasterShadingPaintServer::Clear(ShadedRow& row) const {
 
 bool RasterShadingPaintServer::RepeatRow(const ShadedRow& row, const DirectTarget& target) const {
   if (asAlpha_ || bbox_) return false;
-  const PixelFormat format{.family = outputSpace_->GetFamily(),
-                           .components = static_cast<int16_t>(outputSpace_->NumColorComponents()),
-                           .hasAlpha = pixel_.hasAlpha,
-                           .bitsPerPixel = static_cast<uint16_t>(8 * pixel_.bytes)};
   const Rect16 bounds = ToRect16({row.x, target.band.top, row.x + row.count, target.band.bottom});
-  return TransferPixels(target.rows, {format, bounds, row.pixels, 0}, target.run, target.band, 0, 0,
-                        target.alpha, target.onOpaqueBackdrop);
+  return TransferPixels(target.rows, {OutputFormat(), bounds, row.pixels, 0}, target.run,
+                        target.band, 0, 0, target.alpha, target.onOpaqueBackdrop);
+}
+
+bool RasterShadingPaintServer::PaintStrips(const DirectTarget& target) {
+  constexpr size_t kStripBytes = 8192;  // stays in the nearest cache, beside the page's rows
+  const Rect16& band = target.band;
+  if (asAlpha_ || bbox_ || !target.run.IsRect() || !Contains(target.run.bounds, band)) return false;
+  const int width = band.right - band.left, height = band.bottom - band.top;
+  const size_t rowBytes = static_cast<size_t>(width) * pixel_.bytes;
+  const int rows = std::clamp(static_cast<int>(kStripBytes / rowBytes), 1, height);
+  strip_.resize(static_cast<size_t>(rows) * rowBytes + RowRequest::kSlack);
+  Rect16 strip = band;
+  for (; strip.top < band.bottom; strip.top = strip.bottom) {
+    strip.bottom = static_cast<int16_t>(std::min(strip.top + rows, int{band.bottom}));
+    const PixelRows pixels{OutputFormat(), strip, strip_.data(), rowBytes};
+    for (int y = strip.top; y < strip.bottom; ++y) {
+      ShadedRow row{strip.left, y, width, pixels.Row(y), nullptr};
+      PaintPixels(row);
+    }
+    if (!TransferPixels(target.rows, pixels, target.run, strip, 0, 0, target.alpha,
+                        target.onOpaqueBackdrop))
+      return false;  // of the first strip already
+  }
+  return true;
+}
+
+PixelFormat RasterShadingPaintServer::OutputFormat() const {
+  return {.family = outputSpace_->GetFamily(),
+          .components = static_cast<int16_t>(outputSpace_->NumColorComponents()),
+          .hasAlpha = pixel_.hasAlpha,
+          .bitsPerPixel = static_cast<uint16_t>(8 * pixel_.bytes)};
 }
 
 void RasterShadingPaintServer::Spread(const uint8_t* pixel, const ShadedRow& row) const {
-  if (pixel_.bytes == sizeof(uint32_t)) return FillWords(pixel, row.pixels, row.count);
+  if (pixel_.bytes == sizeof(uint32_t))
+    return InWideVectors<FillWords>(pixel, row.pixels, row.count);
   std::memcpy(row.pixels, pixel, pixel_.bytes);
   const size_t size = static_cast<size_t>(row.count) * pixel_.bytes;
   for (size_t done = pixel_.bytes; done < size; done *= 2)

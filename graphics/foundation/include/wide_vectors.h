@@ -1,9 +1,46 @@
-// OLM_WIDE_VECTORS before a function compiles it twice; the loader picks the widest version that
-// the processor can run. The alignment keeps short loops as fast wherever the linker puts them.
+// InWideVectors<Loop>(arguments...) calls a function whose loops the compiler has made into vector
+// code of each width, in the version that `vectorWidth` names. What the loop calls must be inline.
 #pragma once
 
-#if defined(__x86_64__) && !defined(__SANITIZE_ADDRESS__) && !defined(__SANITIZE_THREAD__)
-#define OLM_WIDE_VECTORS [[gnu::target_clones("default", "arch=x86-64-v3"), gnu::aligned(64)]]
-#else
-#define OLM_WIDE_VECTORS
-#endif
+#include "vector_width.h"
+
+namespace olm {
+
+template <auto kLoop, typename = decltype(kLoop)>
+struct WideLoop;
+
+// The alignment keeps short loops as fast wherever the linker puts them.
+template <auto kLoop, typename Result, typename... Arguments>
+struct WideLoop<kLoop, Result (*)(Arguments...)> {
+  Result operator()(Arguments... arguments) const {
+    switch (vectorWidth) {
+      case VectorWidth::Bits512:
+        return In512Bits(arguments...);
+      case VectorWidth::Bits256:
+        return In256Bits(arguments...);
+      default:
+        return In128Bits(arguments...);
+    }
+  }
+
+ private:
+  [[gnu::noinline, gnu::flatten, gnu::aligned(64)]] static Result In128Bits(
+      Arguments... arguments) {
+    return kLoop(arguments...);
+  }
+  [[gnu::noinline, gnu::flatten, gnu::aligned(64), gnu::target("avx2,bmi,bmi2")]] static Result
+  In256Bits(Arguments... arguments) {
+    return kLoop(arguments...);
+  }
+  [[gnu::noinline, gnu::flatten, gnu::aligned(64),
+    gnu::target(
+        "avx512f,avx512bw,avx512dq,avx512vl,bmi,bmi2,prefer-vector-width=512")]] static Result
+  In512Bits(Arguments... arguments) {
+    return kLoop(arguments...);
+  }
+};
+
+template <auto kLoop>
+inline constexpr WideLoop<kLoop> InWideVectors;
+
+}  // namespace olm
