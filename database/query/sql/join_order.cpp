@@ -298,6 +298,21 @@ void GiveOwnConditions(const std::vector<TKRVAO::Ptr>& inputs, TKRVExpression& w
   }
 }
 
+bool MeansTheSameInWhere(const TKRVExpression& on, const std::vector<TKRVAO::Ptr>& inputs,
+                         size_t first, size_t end) {
+  bool isSame = true;
+  on.ForEachNode([&](TKRVExprNode& node) {
+    isSame &= node.IsRepeatable() && !node.AsAggregate();
+    if (const TKRVExprNodeField* const field = node.AsField()) {
+      const TOwner owner = FindOwner(*field, inputs);
+      isSame &= owner.Count == 1 && owner.IsVisible && owner.Column.Input >= first &&
+                owner.Column.Input < end;
+    }
+    return isSame;
+  });
+  return isSame;
+}
+
 std::vector<size_t> ChooseJoinOrder(const std::vector<TKRVAO::Ptr>& inputs,
                                     const TKRVExpression& where) {
   std::vector<size_t> order(inputs.size());

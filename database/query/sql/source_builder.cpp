@@ -67,6 +67,32 @@ std::vector<TKRVTableReference*> ListFactors(TKRVTableReference& reference,
   return factors;
 }
 
+// An inner join with ON, over the tables of FROM from First to End.
+struct TInnerJoin {
+  TKRVTableReference* Join;
+  size_t First, End;
+};
+
+// False when the reference has something else than tables and such joins.
+bool ListInnerJoins(TKRVTableReference& reference, std::vector<TKRVTableReference*>& tables,
+                    std::vector<TInnerJoin>& joins) {
+  if (!reference.IsJoin()) {
+    tables.push_back(&reference);
+    return !reference.Subquery;
+  }
+  const size_t first = tables.size();
+  const bool isInner = reference.JoinType == TKRVJoinType::Inner && !reference.Natural &&
+                       reference.UsingFields.empty() && !reference.OnCondition.IsEmpty();
+  // A join on the right side gives its columns other names.
+  if (!isInner || !reference.Pseudonym.empty() || reference.Right->IsJoin() ||
+      !ListInnerJoins(*reference.Left, tables, joins) ||
+      !ListInnerJoins(*reference.Right, tables, joins)) {
+    return false;
+  }
+  joins.push_back({&reference, first, tables.size()});
+  return true;
+}
+
 // Whether a join can look for equal values. Otherwise it tries all pairs.
 bool CanBeKeys(BaseType left, BaseType right) {
   const bool holdBytes = IsBaseBlobType(left) || IsBaseBlobType(right) || left >= BaseType::Bytes ||
@@ -144,20 +170,52 @@ std::vector<TKRVJoinPair> TKRVTreeBuilder::TakeJoinPairs(TKRVExpression& conditi
   return pairs;
 }
 
-TKRVAO::Ptr TKRVTreeBuilder::BuildSource(TKRVSelect& select) {
-  // This may be a derived table in the middle of another FROM.
-  std::vector<std::string> namesAround = std::exchange(visibleNames_, {});
-  for (const TKRVTableReference& reference : select.TableRefs) {
-    ListVisibleNames(reference, visibleNames_);
+// Three or more tables that inner joins combine can be joined in any order: they count as listed in
+// FROM, and their conditions as a part of WHERE. Nothing when FROM is of another kind.
+std::vector<TKRVAO::Ptr> TKRVTreeBuilder::BuildTablesOfInnerJoins(TKRVSelect& select) {
+  std::vector<TKRVTableReference*> tables;
+  std::vector<TInnerJoin> joins;
+  for (TKRVTableReference& reference : select.TableRefs) {
+    if (!ListInnerJoins(reference, tables, joins)) return {};
   }
-  select.WhereCondition.TakeEqualitiesOutOfBranches();
-  TKRVExpression pending;
+  if (tables.size() < 3 || joins.empty()) return {};
+  std::vector<Ptr> inputs;
+  for (const TKRVTableReference* table : tables) {
+    inputs.push_back(std::make_unique<TKRVAOTable>(tables_, table->Table, table->Pseudonym));
+  }
+  for (const auto& [join, first, end] : joins) {
+    if (!MeansTheSameInWhere(join->OnCondition, inputs, first, end)) return {};
+  }
+  TKRVExpression conditions;
+  for (const TInnerJoin& join : joins) {
+    conditions.AndWith(std::exchange(join.Join->OnCondition, {}));
+  }
+  conditions.AndWith(std::move(select.WhereCondition));
+  select.WhereCondition = std::move(conditions);
+  return inputs;
+}
+
+std::vector<TKRVAO::Ptr> TKRVTreeBuilder::BuildReferences(TKRVSelect& select,
+                                                          TKRVExpression& pending) {
   std::vector<Ptr> inputs;
   for (TKRVTableReference& reference : select.TableRefs) {
     for (TKRVTableReference* factor : ListFactors(reference, select.WhereCondition)) {
       inputs.push_back(BuildReference(*factor, select.WhereCondition, pending));
     }
   }
+  return inputs;
+}
+
+TKRVAO::Ptr TKRVTreeBuilder::BuildSource(TKRVSelect& select) {
+  // This may be a derived table in the middle of another FROM.
+  std::vector<std::string> namesAround = std::exchange(visibleNames_, {});
+  for (const TKRVTableReference& reference : select.TableRefs) {
+    ListVisibleNames(reference, visibleNames_);
+  }
+  TKRVExpression pending;
+  std::vector<Ptr> inputs = BuildTablesOfInnerJoins(select);
+  select.WhereCondition.TakeEqualitiesOutOfBranches();
+  if (inputs.empty()) inputs = BuildReferences(select, pending);
   Ptr source = JoinAll(std::move(inputs), select.WhereCondition);
   if (!pending.IsEmpty()) FailOn(pending, *source);
   visibleNames_ = std::move(namesAround);

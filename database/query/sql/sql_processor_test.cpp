@@ -96,6 +96,9 @@ TEST_F(Sql, JoinsLargeTablesByTheirKeysFirst) {
       {"SELECT COUNT(*) FROM large a, large b, large c "
        "WHERE a.kind = b.kind AND a.id = c.id AND b.id = c.id",
        "16384"},
+      {"SELECT COUNT(*) FROM large a JOIN large b ON a.kind = b.kind "
+       "JOIN large c ON a.id = c.id AND b.id = c.id",
+       "16384"},
   });
   // All pairs of the same kind would take many times as long.
   EXPECT_LT(std::clock() - start, 5 * CLOCKS_PER_SEC);

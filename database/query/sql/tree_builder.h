@@ -44,6 +44,8 @@ class TKRVTreeBuilder {
 
   // FROM and set operations (source_builder.cpp).
   Ptr BuildSource(TKRVSelect& select);
+  std::vector<Ptr> BuildTablesOfInnerJoins(TKRVSelect& select);
+  std::vector<Ptr> BuildReferences(TKRVSelect& select, TKRVExpression& pending);
   const TKRVFieldLink* FindField(const TKRVAO& rows, const TKRVExprNodeField& field) const;
   std::vector<TKRVJoinPair> TakeJoinPairs(TKRVExpression& condition, const TKRVAO& left,
                                           const TKRVAO& right) const;

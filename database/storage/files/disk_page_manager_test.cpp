@@ -211,6 +211,30 @@ TEST(DiskPageManager, ShowsCommitsToOthersAndNothingElse) {
 }
 
 // What a process knew of a page must not outlive the page.
+TEST(DiskPageManager, LosesNoPagesThatWereAllocatedBeforehand) {
+  const TestFile file;
+  Create(file);
+  const Manager first = Open(file, {.multiUser = true}), second = Open(file, {.multiUser = true});
+  std::set<int32_t> pages;
+  for (int i = 0; i < 500; ++i) {
+    EXPECT_TRUE(pages.insert(AddPage(*first, 'a', 1)).second);
+    if (i % 50 == 0) {
+      EXPECT_TRUE(pages.insert(AddPage(*second, 'b', 2)).second);
+    }
+  }
+  first->ApplyChanges(1);
+  second->ApplyChanges(2);
+  // Two maps stand in front. Whatever was left over is taken before the file grows.
+  while (pages.size() < static_cast<size_t>(*pages.rbegin()) - 1) {
+    ASSERT_TRUE(pages.insert(AddPage(*second, 'c', 2)).second);
+    ASSERT_LT(pages.size(), 600u);
+  }
+  const int32_t last = *pages.rbegin();
+  for (int i = 0; i < 100; ++i) AddPage(*first, 'd', 1);
+  first->CancelChanges(1);
+  EXPECT_EQ(AddPage(*second, 'e', 2), last + 1);
+}
+
 TEST(DiskPageManager, EncryptsPagesThatUsedToBePlain) {
   const TestFile file;
   Create(file, {"open sesame"});
