@@ -65,7 +65,8 @@ TKRVLocalSession& TKRVSQLTables::GetTempSession() {
 void TKRVSQLTables::LockForReading(TKRVLocalCursor& cursor) {
   if (std::ranges::find(locked_, &cursor) != locked_.end()) return;
   if (!cursor.LockTable(TKRVTableLockType::Read, isChanging_ ? 0 : 900, 100)) {
-    throw TKRVTableInUse(EKRVException(errors::StatementTableLocked, "Table is locked"));
+    throw TKRVTableInUse(
+        EKRVException(errors::StatementTableLocked, GetCursorStatusText(csTableLocked)));
   }
   locked_.push_back(&cursor);
 }

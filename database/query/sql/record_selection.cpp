@@ -17,7 +17,7 @@ class TTableLock {
         stays_(cursor.Session->InTransaction && type == TKRVTableLockType::Transaction) {
     constexpr int kLockTries = 1125, kLockDelayMs = 80;
     if (!cursor.LockTable(type, kLockTries, kLockDelayMs)) {
-      throw EKRVException(errors::ScanTableLocked, "Table is locked");
+      throw EKRVException(errors::ScanTableLocked, GetCursorStatusText(csTableLocked));
     }
   }
   ~TTableLock() {

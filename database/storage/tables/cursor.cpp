@@ -59,7 +59,7 @@ std::string_view GetCursorStatusText(int32_t status) {
       "Cannot delete record in temporary mode",
       "Cannot cancel operation in temporary mode",
       "Record is locked",
-      "Table is locked",
+      "Table is locked. Somebody else has been using it for too long: try again later",
   };
   const auto i = static_cast<size_t>(-static_cast<int64_t>(status));
   return i < kTexts.size() ? kTexts[i] : std::string_view();

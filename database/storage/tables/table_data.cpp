@@ -36,7 +36,7 @@ class TKRVTableData::Reading {
 
   bool IsLocked() const { return isLocked_; }
   void Require(int32_t code) const {
-    if (!isLocked_) throw EKRVException(code, "Table is locked");
+    if (!isLocked_) throw EKRVException(code, GetCursorStatusText(csTableLocked));
   }
 
  private:
