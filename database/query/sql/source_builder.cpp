@@ -171,11 +171,12 @@ std::vector<TKRVJoinPair> TKRVTreeBuilder::TakeJoinPairs(TKRVExpression& conditi
 }
 
 // Three or more tables that inner joins combine can be joined in any order: they count as listed in
-// FROM, and their conditions as a part of WHERE. Nothing when FROM is of another kind.
-std::vector<TKRVAO::Ptr> TKRVTreeBuilder::BuildTablesOfInnerJoins(TKRVSelect& select) {
+// FROM, and their conditions as a part of `where`. Nothing when the references are of another kind.
+std::vector<TKRVAO::Ptr> TKRVTreeBuilder::BuildTablesOfInnerJoins(
+    std::span<TKRVTableReference> references, TKRVExpression& where) const {
   std::vector<TKRVTableReference*> tables;
   std::vector<TInnerJoin> joins;
-  for (TKRVTableReference& reference : select.TableRefs) {
+  for (TKRVTableReference& reference : references) {
     if (!ListInnerJoins(reference, tables, joins)) return {};
   }
   if (tables.size() < 3 || joins.empty()) return {};
@@ -190,8 +191,9 @@ std::vector<TKRVAO::Ptr> TKRVTreeBuilder::BuildTablesOfInnerJoins(TKRVSelect& se
   for (const TInnerJoin& join : joins) {
     conditions.AndWith(std::exchange(join.Join->OnCondition, {}));
   }
-  conditions.AndWith(std::move(select.WhereCondition));
-  select.WhereCondition = std::move(conditions);
+  conditions.AndWith(std::move(where));
+  conditions.TakeEqualitiesOutOfBranches();
+  where = std::move(conditions);
   return inputs;
 }
 
@@ -212,9 +214,9 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSource(TKRVSelect& select) {
   for (const TKRVTableReference& reference : select.TableRefs) {
     ListVisibleNames(reference, visibleNames_);
   }
-  TKRVExpression pending;
-  std::vector<Ptr> inputs = BuildTablesOfInnerJoins(select);
   select.WhereCondition.TakeEqualitiesOutOfBranches();
+  TKRVExpression pending;
+  std::vector<Ptr> inputs = BuildTablesOfInnerJoins(select.TableRefs, select.WhereCondition);
   if (inputs.empty()) inputs = BuildReferences(select, pending);
   Ptr source = JoinAll(std::move(inputs), select.WhereCondition);
   if (!pending.IsEmpty()) FailOn(pending, *source);
@@ -285,6 +287,16 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildReference(TKRVTableReference& reference, TKRVE
 
 TKRVAO::Ptr TKRVTreeBuilder::BuildJoin(TKRVTableReference& reference, TKRVExpression& where,
                                        TKRVExpression& pending) {
+  // Where WHERE has nothing to say, as below an outer join, inner joins can be put in order here.
+  TKRVExpression conditions;
+  std::vector<Ptr> inputs;
+  if (where.IsEmpty()) inputs = BuildTablesOfInnerJoins({&reference, 1}, conditions);
+  if (!inputs.empty()) {
+    Ptr rows = JoinAll(std::move(inputs), conditions);
+    conditions.Bind(rows->ScopeWith(outer_));
+    rows->TakeConditions(conditions);
+    return rows;
+  }
   const TKRVJoinType type = reference.JoinType;
   const bool isInner = type == TKRVJoinType::Inner || type == TKRVJoinType::Cross;
   // Below an outer join, a condition of WHERE could take rows away that the join has to keep.

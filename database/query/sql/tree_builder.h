@@ -1,6 +1,7 @@
 // The query planner: turns a query's syntax tree into a tree of operators.
 #pragma once
 
+#include <span>
 #include <string>
 #include <vector>
 
@@ -44,7 +45,8 @@ class TKRVTreeBuilder {
 
   // FROM and set operations (source_builder.cpp).
   Ptr BuildSource(TKRVSelect& select);
-  std::vector<Ptr> BuildTablesOfInnerJoins(TKRVSelect& select);
+  std::vector<Ptr> BuildTablesOfInnerJoins(std::span<TKRVTableReference> references,
+                                           TKRVExpression& where) const;
   std::vector<Ptr> BuildReferences(TKRVSelect& select, TKRVExpression& pending);
   const TKRVFieldLink* FindField(const TKRVAO& rows, const TKRVExprNodeField& field) const;
   std::vector<TKRVJoinPair> TakeJoinPairs(TKRVExpression& condition, const TKRVAO& left,
