@@ -11,6 +11,8 @@
 #include <cstdio>
 #include <utility>
 
+#include "file_replacement.h"
+
 namespace kerjet {
 namespace {
 
@@ -98,20 +100,12 @@ std::optional<String> ReadWholeFile(const char* path, size_t limit, FileStatus* 
 }
 
 bool ReplaceFile(const String& path, std::string_view contents, int64_t time) {
-  char suffix[32];
-  std::snprintf(suffix, sizeof suffix, ".%d.new", getpid());
-  const String temporary = path + suffix;
-  unlink(temporary.c_str());  // left by a process of the same number that died
-  KJFile file;
-  if (!file.Open(temporary.c_str(), KJFile::Mode::CreateNew)) return false;
+  using platform::FileReplacement;
+  if (!CreateFolderChain(FolderOf(path))) return false;
+  FileReplacement file(path.c_str(), FileReplacement::Devices::AreRefused);
+  file.Write(contents);
   const timespec times[2] = {{0, UTIME_OMIT}, {time / kNanoseconds, time % kNanoseconds}};
-  if (file.Write({reinterpret_cast<const uint8_t*>(contents.data()), contents.size()}) &&
-      futimens(file.Descriptor(), times) == 0 && file.Close() &&
-      rename(temporary.c_str(), path.c_str()) == 0) {
-    return true;
-  }
-  unlink(temporary.c_str());
-  return false;
+  return futimens(file.Descriptor(), times) == 0 && !file.Finish();
 }
 
 bool CreateFolderChain(std::string_view folder) {

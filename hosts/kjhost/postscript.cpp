@@ -1,13 +1,12 @@
-// kjhost print and kjhost download. Both make their output in memory, so a failure leaves no file.
+// kjhost print and kjhost download. Both make their output in memory, so a failure leaves the old file.
 #include <algorithm>
 #include <charconv>
-#include <filesystem>
-#include <fstream>
 #include <memory>
 #include <numeric>
 #include <sstream>
 #include <stdexcept>
 
+#include "file_replacement.h"
 #include "glyph_runs.h"
 #include "line_layout.h"
 #include "print_job.h"
@@ -78,14 +77,9 @@ KJFontDict* ExactFont(const FontHost& host, const std::string& name) {
 }
 
 void WriteFile(const std::string& path, const std::string& bytes) {
-  std::ofstream file(path, std::ios::binary);
-  if (!file) throw Failure("can't write " + path);
-  file << bytes;
-  file.close();
-  if (file) return;
-  if (std::error_code ignored; std::filesystem::is_regular_file(path, ignored))
-    std::filesystem::remove(path, ignored);
-  throw Failure("can't write " + path);
+  const auto error =
+      platform::ReplaceFile(path, bytes, platform::FileReplacement::Devices::AreWritten);
+  if (error) throw Failure("can't write " + path + ": " + error.message());
 }
 
 // As the font server would ask for a font that isn't CJK.

@@ -4,14 +4,16 @@
 #include "png_file.h"
 
 #include <png.h>
+#include <unistd.h>
 
 #include <cerrno>
 #include <csetjmp>
 #include <cstdio>
 #include <cstring>
-#include <filesystem>
 #include <memory>
 #include <stdexcept>
+
+#include "file_replacement.h"
 
 namespace {
 
@@ -147,23 +149,21 @@ Picture ReadPng(const std::string& path) {
 }
 
 void WritePng(const std::string& path, const Picture& picture) {
-  // A plain file is replaced only by a whole picture. A device, pipe or symbolic link is written
-  // in place: renaming would put a plain file where it stood.
-  std::error_code ignored;
-  const auto target = std::filesystem::symlink_status(path, ignored);
-  const bool inPlace = exists(target) && !is_regular_file(target);
-  const std::string partial = path + ".part";
-  File file = Open(inPlace ? path : partial, "wb");
+  using platform::FileReplacement;
+  FileReplacement replacement(path, FileReplacement::Devices::AreWritten);
   std::string message;
   const Writer writer(message);
   std::vector<uint8_t*> rows = Rows(picture);
   errno = 0;
-  bool written = WriteAll(writer, file.get(), picture, rows.data());
-  written = std::fclose(file.release()) == 0 && written;
-  if (written && (inPlace || std::rename(partial.c_str(), path.c_str()) == 0)) return;
-  if (errno != 0) message = std::strerror(errno);
-  if (!inPlace) std::remove(partial.c_str());
-  throw std::runtime_error(path + ": " + message);
+  if (File file(fdopen(dup(replacement.Descriptor()), "wb"), std::fclose); file) {
+    bool written = WriteAll(writer, file.get(), picture, rows.data());
+    written = std::fclose(file.release()) == 0 && written;
+    if (errno != 0) message = std::strerror(errno);
+    if (!written) throw std::runtime_error(path + ": " + message);
+  }
+  if (const std::error_code error = replacement.Finish()) {
+    throw std::runtime_error(path + ": " + error.message());
+  }
 }
 
 Picture WithDepth(Picture picture, int depth) {

@@ -3,6 +3,7 @@
 #include <cstdio>
 #include <memory>
 
+#include "file_replacement.h"
 #include "format_text.h"
 
 namespace kvx {
@@ -104,10 +105,7 @@ std::optional<std::string> ReadTextFile(const char* path) {
 }
 
 bool WriteTextFile(const char* path, const std::string& text) {
-  FILE* file = std::fopen(path, "w");
-  if (!file) return false;
-  const bool written = std::fwrite(text.data(), 1, text.size(), file) == text.size();
-  return std::fclose(file) == 0 && written;
+  return !platform::ReplaceFile(path, text, platform::FileReplacement::Devices::AreWritten);
 }
 
 void SyncSliders(const ControlTable& controls, const kvxMessenger& messenger) {

@@ -3,6 +3,7 @@
 #include <filesystem>
 
 #include "drive_path.h"
+#include "file_replacement.h"
 #include "ignoring_case.h"
 #include "machine_root.h"
 #include "text_file.h"
@@ -128,7 +129,7 @@ std::error_code ProfileFile::Save() const {
   }
   std::string text(hasByteOrderMark_ ? kByteOrderMark : "");
   for (const std::string& line : lines_) text.append(line).append(lineEnd_);
-  return ReplaceTextFile(hostPath_, text);
+  return ReplaceFile(hostPath_, text, FileReplacement::Devices::AreRefused);
 }
 
 void ProfileFile::FindSections() {

@@ -10,6 +10,7 @@
 #include <filesystem>
 
 #include "file_descriptor.h"
+#include "file_replacement.h"
 #include "machine_root.h"
 #include "registry_text.h"
 #include "text_file.h"
@@ -17,7 +18,9 @@
 namespace platform {
 namespace {
 
-std::string FilePath() { return MachineRoot() + "/registry.reg"; }
+constexpr char kFileName[] = "registry.reg";
+
+std::string FilePath() { return MachineRoot() + '/' + kFileName; }
 
 std::error_code Load(RegistryKeys& keys) {
   std::string text;
@@ -36,31 +39,13 @@ bool IsValidKey(std::string_view path) {
          std::ranges::any_of(kHives, [&](auto hive) { return EqualIgnoringCase(first, hive); });
 }
 
-// Whether this is one of the names that mkostemp makes of "XXXXXX": letters and digits at random. A
-// word, a number or both in their place ("backup", "old123") are somebody's own copy.
-bool IsRandomName(std::string_view name) {
-  constexpr std::string_view kSmall = "abcdefghijklmnopqrstuvwxyz",
-                             kCapital = "ABCDEFGHIJKLMNOPQRSTUVWXYZ", kDigits = "0123456789";
-  const auto consistsOf = [](std::string_view text, std::string_view characters) {
-    return text.find_first_not_of(characters) == text.npos;
-  };
-  const std::string_view word = name.substr(0, name.find_last_not_of(kDigits) + 1);
-  const bool isRandom = !word.empty() && !consistsOf(word, kCapital) &&
-                        ((word[0] >= '0' && word[0] <= '9') || !consistsOf(word.substr(1), kSmall));
-  return name.size() == 6 && isRandom && std::ranges::all_of(name, [](char c) {
-           return std::isalnum(static_cast<unsigned char>(c));
-         });
-}
-
 // Deletes the unfinished files of processes that were killed. The caller holds the lock, so nobody
 // is writing one.
 void RemoveUnfinishedFiles() {
   std::error_code error;
-  const std::string start = "registry.reg.";
   for (std::filesystem::directory_iterator entry(MachineRoot(), error), end; !error && entry != end;
        entry.increment(error)) {
-    const std::string name = entry->path().filename();
-    if (name.starts_with(start) && IsRandomName(std::string_view(name).substr(start.size())))
+    if (IsUnfinishedReplacement(entry->path().filename().native(), kFileName))
       unlink(entry->path().c_str());
   }
 }
@@ -221,7 +206,9 @@ std::error_code Registry::Flush() {
   const RegistryKeys stored = keys;
   for (const Change& change : pending_) change(keys);
   if (keys != stored)
-    if (const auto error = ReplaceTextFile(FilePath(), FormatRegistryText(keys))) return error;
+    if (const auto error =
+            ReplaceFile(FilePath(), FormatRegistryText(keys), FileReplacement::Devices::AreRefused))
+      return error;
   keys_ = std::move(keys);
   pending_.clear();
   readError_.clear();

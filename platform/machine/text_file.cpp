@@ -6,8 +6,6 @@
 
 #include <algorithm>
 #include <cerrno>
-#include <cstdio>
-#include <cstdlib>
 
 #include "file_descriptor.h"
 
@@ -27,22 +25,6 @@ std::error_code ReadTextFile(const std::string& path, std::string& text) {
   if (fstat(file.Get(), &status) != 0) return LastError();
   if (!S_ISREG(status.st_mode)) return std::make_error_code(std::errc::permission_denied);
   return file.ReadRest(text) ? std::error_code() : LastError();
-}
-
-std::error_code ReplaceTextFile(const std::string& path, std::string_view text) {
-  struct stat status;
-  const mode_t mode = stat(path.c_str(), &status) == 0 ? status.st_mode & 0777 : 0644;
-  if (!(mode & S_IWUSR)) return std::make_error_code(std::errc::permission_denied);
-
-  std::string beside = path + ".XXXXXX";
-  const FileDescriptor file(mkostemp(beside.data(), O_CLOEXEC));
-  if (!file) return LastError();
-  if (file.WriteAll(text) && fchmod(file.Get(), mode) == 0 &&
-      std::rename(beside.c_str(), path.c_str()) == 0)
-    return {};
-  const std::error_code error = LastError();
-  unlink(beside.c_str());
-  return error;
 }
 
 std::string_view TakeLine(std::string_view& text) {

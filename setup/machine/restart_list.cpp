@@ -8,6 +8,7 @@
 #include <set>
 #include <vector>
 
+#include "file_replacement.h"
 #include "file_system.h"
 #include "machine.h"
 #include "text_file.h"
@@ -82,7 +83,9 @@ struct Wininit {
   SystemError Write() const {
     std::string text;
     for (const std::string& line : lines) text += line + "\r\n";
-    return SystemErrorOf(platform::ReplaceTextFile(HostPath(kWininitFile), text).value());
+    return SystemErrorOf(platform::ReplaceFile(HostPath(kWininitFile), text,
+                                               platform::FileReplacement::Devices::AreRefused)
+                             .value());
   }
 };
 

@@ -16,9 +16,9 @@
 #include <iostream>
 #include <stdexcept>
 
+#include "file_replacement.h"
 #include "profile_file.h"
 #include "resource_module.h"
-#include "text_file.h"
 
 namespace {
 
@@ -85,7 +85,8 @@ int main(int argc, char** argv) try {
                  "Writes a language module of the setup program from a text file.\n";
     return 2;
   }
-  if (const auto error = platform::ReplaceTextFile(argv[2], ReadSource(argv[1]).Write()))
+  if (const auto error = platform::ReplaceFile(argv[2], ReadSource(argv[1]).Write(),
+                                               platform::FileReplacement::Devices::AreRefused))
     throw std::system_error(error, argv[2]);
 } catch (const std::exception& error) {
   std::cerr << "duvomodule: " << error.what() << '\n';

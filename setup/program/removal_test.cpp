@@ -117,7 +117,7 @@ TEST_F(Removal, GoesOnInPlaceWhereItsCopyHasNoRoom) {
 TEST_F(Removal, TheNextRunDeletesWhatKilledOnesLeft) {
   machine.Write("C/WINDOWS/TEMP/~drv0a1f.tmp/NqWin32.dll", "copy");
   machine.Write("C/WINDOWS/TEMP/~drvmine.tmp/file", "mine");
-  machine.Write("registry.reg.aX3k9Q", "REGEDIT4");
+  machine.Write("registry.reg.4711-0.new", "REGEDIT4");
   machine.Write("registry.reg.backup", "REGEDIT4");
   ASSERT_EQ(Install(), 0);
   EXPECT_EQ(Names("C/WINDOWS/TEMP"), "~drvmine.tmp ");

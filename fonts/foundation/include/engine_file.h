@@ -62,8 +62,8 @@ class KJFile {
 // Nothing when the file can't be read or is longer than `limit`.
 std::optional<String> ReadWholeFile(const char* path, size_t limit, FileStatus* status = nullptr);
 
-// Writes a file beside `path`, whose name begins like it, and renames that: readers see the old
-// contents or the new. The file gets `time` as that of its last write.
+// Readers see the old contents or the new. The file gets `time` as that of its last write. False
+// for a path that names a device, which stays what it is.
 bool ReplaceFile(const String& path, std::string_view contents, int64_t time);
 
 bool CreateFolderChain(std::string_view folder);

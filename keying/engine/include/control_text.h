@@ -20,7 +20,7 @@ std::string WriteSettings(const ControlTable& controls);
 // long for a script.
 std::optional<std::string> ReadTextFile(const char* path);
 
-// Writes a text over a file. False when it could not all be written.
+// Writes a text in place of a file. False when it could not all be written: the old file stays.
 bool WriteTextFile(const char* path, const std::string& text);
 
 // Moves the sliders and labels of the editing window to the values of the controls.

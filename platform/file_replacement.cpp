@@ -1,0 +1,109 @@
+// The new file is called NAME.PROCESS-COUNT.new, with numbers that make it unique.
+
+#include "file_replacement.h"
+
+#include <fcntl.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <cerrno>
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
+
+namespace platform {
+namespace {
+
+constexpr std::string_view kEnding = ".new";
+
+std::error_code LastError() { return {errno, std::generic_category()}; }
+
+std::string WithoutLinks(const std::string& path) {
+  const std::unique_ptr<char, void (*)(void*)> real(realpath(path.c_str(), nullptr), std::free);
+  return real ? real.get() : path;
+}
+
+// Root gives the new file the owner of the old one. Others may only keep the group, and those whose
+// group it isn't get no more than everybody.
+bool TakeRights(int file, const struct stat& old) {
+  mode_t mode = old.st_mode & 0777;
+  if (fchown(file, old.st_uid, old.st_gid) != 0 &&
+      fchown(file, static_cast<uid_t>(-1), old.st_gid) != 0) {
+    mode &= ~static_cast<mode_t>(S_IRWXG) | ((mode & S_IRWXO) << 3);
+  }
+  return fchmod(file, mode) == 0;
+}
+
+}  // namespace
+
+FileReplacement::FileReplacement(const std::string& path, Devices devices) {
+  errno = 0;
+  Open(path, devices);
+  if (!file_) error_ = LastError();
+}
+
+void FileReplacement::Open(const std::string& path, Devices devices) {
+  struct stat old, link;
+  const bool exists = stat(path.c_str(), &old) == 0;
+  const bool isLink = lstat(path.c_str(), &link) == 0 && S_ISLNK(link.st_mode);
+  if (exists ? !S_ISREG(old.st_mode) : isLink) {
+    if (exists && devices == Devices::AreRefused) {
+      errno = S_ISDIR(old.st_mode) ? EISDIR : EACCES;
+      return;
+    }
+    // A link to a file that isn't there makes that file.
+    file_ = FileDescriptor(open(path.c_str(), O_WRONLY | O_CREAT | O_CLOEXEC, 0666));
+    return;
+  }
+  if (exists && !(old.st_mode & S_IWUSR)) {
+    errno = EACCES;
+    return;
+  }
+  target_ = isLink ? WithoutLinks(path) : path;
+  const std::string start = target_ + '.' + std::to_string(getpid()) + '-';
+  for (int count = 0; !file_; ++count) {
+    unfinished_ = start + std::to_string(count) + std::string(kEnding);
+    file_ = FileDescriptor(
+        open(unfinished_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, exists ? 0600 : 0666));
+    if (!file_ && errno != EEXIST) return unfinished_.clear();
+  }
+  if (exists && !TakeRights(file_.Get(), old)) file_ = {};
+}
+
+FileReplacement::~FileReplacement() {
+  if (!unfinished_.empty()) unlink(unfinished_.c_str());
+}
+
+void FileReplacement::Write(std::string_view bytes) {
+  if (!error_ && !file_.WriteAll(bytes)) error_ = LastError();
+}
+
+std::error_code FileReplacement::Finish() {
+  if (file_ && close(file_.Release()) != 0 && !error_) error_ = LastError();
+  if (error_ || unfinished_.empty()) return error_;
+  if (std::rename(unfinished_.c_str(), target_.c_str()) != 0) return error_ = LastError();
+  unfinished_.clear();
+  return {};
+}
+
+std::error_code ReplaceFile(const std::string& path, std::string_view bytes,
+                            FileReplacement::Devices devices) {
+  FileReplacement file(path, devices);
+  file.Write(bytes);
+  return file.Finish();
+}
+
+bool IsUnfinishedReplacement(std::string_view name, std::string_view replaced) {
+  if (!name.starts_with(replaced) || !name.ends_with(kEnding)) return false;
+  name.remove_prefix(replaced.size());
+  name.remove_suffix(std::min(kEnding.size(), name.size()));
+  const size_t dash = name.find('-');
+  const auto isNumber = [](std::string_view text) {
+    return !text.empty() && text.find_first_not_of("0123456789") == text.npos;
+  };
+  return name.starts_with('.') && dash != name.npos && isNumber(name.substr(1, dash - 1)) &&
+         isNumber(name.substr(dash + 1));
+}
+
+}  // namespace platform

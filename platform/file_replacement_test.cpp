@@ -1,0 +1,103 @@
+#include "file_replacement.h"
+
+#include <fcntl.h>
+#include <gtest/gtest.h>
+#include <sys/stat.h>
+#include <unistd.h>
+
+#include <cstdlib>
+#include <filesystem>
+#include <fstream>
+#include <iterator>
+
+namespace platform {
+namespace {
+
+namespace fs = std::filesystem;
+using enum FileReplacement::Devices;
+
+class FileReplacementTest : public testing::Test {
+ protected:
+  FileReplacementTest() : folder_(testing::TempDir() + "replacement-XXXXXX") {
+    EXPECT_TRUE(mkdtemp(folder_.data()));
+  }
+  ~FileReplacementTest() override { fs::remove_all(folder_); }
+
+  std::string At(const char* name) const { return folder_ + '/' + name; }
+  std::string Put(const char* name, const char* text) const {
+    std::ofstream(At(name)) << text;
+    return At(name);
+  }
+  static std::string Read(const std::string& path) {
+    std::ifstream file(path);
+    return {std::istreambuf_iterator<char>(file), {}};
+  }
+  auto CountFiles() const { return std::distance(fs::directory_iterator(folder_), {}); }
+
+  std::string folder_;
+};
+
+TEST_F(FileReplacementTest, TheOldFileStaysUntilTheNewOneIsComplete) {
+  const std::string path = Put("a", "old");
+  chmod(path.c_str(), 0640);
+  {
+    FileReplacement given_up(path, AreRefused);
+    given_up.Write("half");
+    const std::string unfinished = [&] {
+      for (const auto& entry : fs::directory_iterator(folder_))
+        if (entry.path() != path) return entry.path().filename().string();
+      return std::string();
+    }();
+    EXPECT_TRUE(IsUnfinishedReplacement(unfinished, "a")) << unfinished;
+  }
+  EXPECT_EQ(Read(path), "old");
+  EXPECT_FALSE(ReplaceFile(path, "new", AreRefused));
+  EXPECT_EQ(Read(path), "new");
+  EXPECT_EQ(fs::status(path).permissions(), fs::perms(0640));
+  EXPECT_EQ(CountFiles(), 1);
+
+  for (const char* name : {"a", "a.new", "a.backup", "a.1-.new", "a.-1.new", "b.1-2.new", ".new"})
+    EXPECT_FALSE(IsUnfinishedReplacement(name, "a")) << name;
+}
+
+TEST_F(FileReplacementTest, LinksGoOnPointingToTheirFile) {
+  const std::string path = Put("a", "old"), link = At("link"), dangling = At("dangling");
+  fs::create_symlink("a", link);
+  fs::create_symlink("b", dangling);
+  EXPECT_FALSE(ReplaceFile(link, "new", AreRefused));
+  EXPECT_FALSE(ReplaceFile(dangling, "made", AreRefused));
+  EXPECT_TRUE(fs::is_symlink(link) && fs::is_symlink(dangling));
+  EXPECT_EQ(Read(path) + Read(At("b")), "newmade");
+}
+
+TEST_F(FileReplacementTest, WhatIsNoFileIsNeverReplaced) {
+  // A pipe stands for all devices: a test must not risk the machine's own.
+  const std::string pipe = At("pipe"), text = "into the pipe";
+  ASSERT_EQ(mkfifo(pipe.c_str(), 0600), 0);
+  EXPECT_EQ(ReplaceFile(pipe, text, AreRefused), std::errc::permission_denied);
+  EXPECT_EQ(ReplaceFile(folder_, text, AreWritten), std::errc::is_a_directory);
+
+  const FileDescriptor reader(open(pipe.c_str(), O_RDWR));
+  EXPECT_FALSE(ReplaceFile(pipe, text, AreWritten));
+  std::string read(text.size(), '\0');
+  EXPECT_EQ(::read(reader.Get(), read.data(), read.size()), static_cast<ssize_t>(text.size()));
+  EXPECT_EQ(read, text);
+  EXPECT_TRUE(fs::is_fifo(pipe));
+  EXPECT_EQ(CountFiles(), 1);
+}
+
+TEST_F(FileReplacementTest, AWriteProtectedFileAndAFullDiskChangeNothing) {
+  const std::string path = Put("a", "old");
+  chmod(path.c_str(), 0444);
+  EXPECT_EQ(ReplaceFile(path, "new", AreRefused), std::errc::permission_denied);
+  chmod(path.c_str(), 0644);
+  FileReplacement failing(path, AreRefused);
+  const FileDescriptor full(open("/dev/full", O_WRONLY));
+  ASSERT_GE(dup2(full.Get(), failing.Descriptor()), 0);
+  failing.Write("new");
+  EXPECT_EQ(failing.Finish(), std::errc::no_space_on_device);
+  EXPECT_EQ(Read(path), "old");
+}
+
+}  // namespace
+}  // namespace platform

@@ -1,0 +1,57 @@
+// Replaces a file whole. The new content is written beside the old file and takes its name when it
+// is complete, so that a reader, a full disk or a kill never meets half of it:
+//
+//   FileReplacement file(path, FileReplacement::Devices::AreRefused);
+//   file.Write(text);
+//   if (const std::error_code error = file.Finish()) ...
+//
+// An existing file keeps its owner and mode, and a link goes on pointing to it. One that its owner
+// may not write is refused.
+#pragma once
+
+#include <string>
+#include <string_view>
+#include <system_error>
+
+#include "file_descriptor.h"
+
+namespace platform {
+
+class FileReplacement {
+ public:
+  // What happens when the path names a device or a pipe, which must never be replaced by a file.
+  enum class Devices {
+    AreRefused,
+    AreWritten,  // for output whose place the user chose, such as /dev/stdout
+  };
+
+  // Errors are kept for Finish; what is written after one is ignored.
+  FileReplacement(const std::string& path, Devices devices);
+  ~FileReplacement();  // without Finish, the old file stays
+  FileReplacement(const FileReplacement&) = delete;
+  FileReplacement& operator=(const FileReplacement&) = delete;
+
+  void Write(std::string_view bytes);
+  int Descriptor() const { return file_.Get(); }  // of the new file; negative if it can't be made
+
+  std::error_code Finish();
+
+ private:
+  void Open(const std::string& path, Devices devices);
+  bool Create(std::string name);
+
+  FileDescriptor file_;
+  std::string target_;      // empty: written in place
+  std::string unfinished_;  // the new file's name until it is complete
+  std::error_code error_;
+};
+
+// Writes all at once.
+std::error_code ReplaceFile(const std::string& path, std::string_view bytes,
+                            FileReplacement::Devices devices);
+
+// Whether a killed process may have left `name` when it replaced the file `replaced` of the same
+// folder.
+bool IsUnfinishedReplacement(std::string_view name, std::string_view replaced);
+
+}  // namespace platform
