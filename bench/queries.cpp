@@ -2,8 +2,8 @@
 // same process. Both are timed by the processor, from the text to the last row; a ratio below 1
 // means that ours is faster.
 //
-//   build/bench/queries [ROWS [WORD]]    200000 rows; with a word, the queries that contain it, for
-//   longer
+//   build/bench/queries [ROWS [WORD]]    200000 rows; with a word, the queries that contain it,
+//                                         for longer
 
 #include <sqlite3.h>
 #include <unistd.h>

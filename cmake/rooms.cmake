@@ -2,7 +2,7 @@
 # folder from the top of the tree, and may be used before it is declared.
 
 include(GoogleTest)
-include(GNUInstallDirs)
+include(CMakePackageConfigHelpers)
 
 # The rooms are optimised as they ship; optimising the tests as much doubles the build.
 set(TEST_OPTIMISATION -O1)
@@ -37,13 +37,24 @@ function(record_walls folder public uses test_uses)
     "walls(\"${folder}\" \"${public}\" \"${uses}\" \"${test_uses}\")\n")
 endfunction()
 
+# Where a program or library that is installed looks for the others: in folders that follow, as seen
+# from its own. Without BUILD_WITH_INSTALL_RPATH, CMake pads the list in the build folder with empty
+# entries, which mean the current folder: whatever lies there would be loaded.
+function(find_libraries_in target)
+  set_target_properties(${target} PROPERTIES BUILD_WITH_INSTALL_RPATH TRUE INSTALL_RPATH "${ARGN}")
+endfunction()
+
 # Makes the executable `name` in build/tests a part of `./test`, each of its cases a test.
 function(register_tests name)
   target_link_libraries(${name} PRIVATE GTest::gmock GTest::gtest_main)
   target_compile_options(${name} PRIVATE ${TEST_OPTIMISATION})
   use_precompiled(${name} tests)
   set_target_properties(${name} PROPERTIES RUNTIME_OUTPUT_DIRECTORY ${PROJECT_BINARY_DIR}/tests)
-  gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60)
+  if(BUILD_TESTING)
+    gtest_discover_tests(${name} DISCOVERY_MODE PRE_TEST DISCOVERY_TIMEOUT 60 NO_PRETTY_VALUES)
+  else()
+    set_target_properties(${name} PROPERTIES EXCLUDE_FROM_ALL TRUE)
+  endif()
 endfunction()
 
 # room(FOLDER [USES room...] [TEST_USES room...] [LINKS library...] [DEFINES macro...]
@@ -141,6 +152,7 @@ function(shared_library name)
   target_link_libraries(${name} PRIVATE ${carried})
   target_link_options(${name} PRIVATE
     -Wl,--version-script=${exports} -Wl,--no-undefined -Wl,--gc-sections)
+  find_libraries_in(${name} $ORIGIN)
   install(TARGETS ${name} EXPORT Quennel INCLUDES DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
   add_dependencies(products ${name})
 endfunction()
@@ -160,6 +172,12 @@ function(program name folder)
   record_walls(${folder} "" "${PROGRAM_USES}" "${PROGRAM_TEST_USES}")
   add_executable(${name} ${sources})
   target_link_libraries(${name} PRIVATE ${used} ${PROGRAM_LINKS})
+  if(PROGRAM_LINKS)
+    file(RELATIVE_PATH libraries ${CMAKE_INSTALL_FULL_BINDIR} ${CMAKE_INSTALL_FULL_LIBDIR})
+    find_libraries_in(${name} $ORIGIN/${libraries})
+  else()
+    find_libraries_in(${name})
+  endif()
   install(TARGETS ${name})
   add_dependencies(products ${name})
 
@@ -208,6 +226,12 @@ function(finish_rooms)
   add_test(NAME Rooms.IncludeOnlyWhatTheyUse COMMAND ${CMAKE_COMMAND}
     -DWALLS=${PROJECT_BINARY_DIR}/walls.cmake -P ${PROJECT_SOURCE_DIR}/cmake/check_walls.cmake)
 
+  add_test(NAME Programs.LoadNoLibraryFromTheCurrentFolder COMMAND ${CMAKE_COMMAND}
+    -DBUILD=${PROJECT_BINARY_DIR} -P ${PROJECT_SOURCE_DIR}/cmake/check_library_paths.cmake)
+
+  set(version ${PROJECT_BINARY_DIR}/QuennelConfigVersion.cmake)
+  write_basic_package_version_file(${version} COMPATIBILITY SameMajorVersion)
   install(EXPORT Quennel NAMESPACE Quennel:: FILE QuennelConfig.cmake
     DESTINATION ${CMAKE_INSTALL_LIBDIR}/cmake/Quennel)
+  install(FILES ${version} DESTINATION ${CMAKE_INSTALL_LIBDIR}/cmake/Quennel)
 endfunction()

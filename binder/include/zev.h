@@ -87,15 +87,16 @@ typedef struct ZEVProcName {
 #define ZEV_OWN_NAMES(Interface)
 #endif
 
-#define ZEV_INTERFACE(Interface)                                                                 \
-  typedef struct _t_##Interface {                                                                \
-    Interface##_PROCS(ZEV_SLOT) ZEV_OWN_NAMES(Interface)                                         \
-  } _t_##Interface;                                                                              \
-  static inline int Fetch##Interface(ZEVGetProcAddress* getProcAddress, _t_##Interface* procs) { \
-    const char* interfaceName = #Interface;                                                      \
-    int missing = 0;                                                                             \
-    Interface##_PROCS(ZEV_FETCH_SLOT) if (missing) memset(procs, 0, sizeof *procs);              \
-    return !missing;                                                                             \
+#define ZEV_INTERFACE(Interface)                                                                \
+  typedef struct _t_##Interface {                                                               \
+    Interface##_PROCS(ZEV_SLOT) ZEV_OWN_NAMES(Interface)                                        \
+  } _t_##Interface;                                                                             \
+  __attribute__((unused)) static inline int Fetch##Interface(ZEVGetProcAddress* getProcAddress, \
+                                                             _t_##Interface* procs) {           \
+    const char* interfaceName = #Interface;                                                     \
+    int missing = 0;                                                                            \
+    Interface##_PROCS(ZEV_FETCH_SLOT) if (missing) memset(procs, 0, sizeof *procs);             \
+    return !missing;                                                                            \
   }
 
 /* ==== "ZEV": registering, and the state of the binder ==== */

@@ -10,12 +10,8 @@ namespace krv {
 namespace {
 
 [[noreturn]] void RaiseOutOfRange(TKRVExprOperator op) {
-  static constexpr std::string_view kNames[] = {"ABS",  "ACOS",  "ASIN", "ATAN",  "CEIL", "COS",
-                                                "EXP",  "FLOOR", "LOG",  "POWER", "RAND", "ROUND",
-                                                "SIGN", "SIN",   "SQR",  "SQRT"};
-  const size_t index = static_cast<size_t>(op) - static_cast<size_t>(TKRVExprOperator::Abs);
   throw EKRVException::CreateFmt(errors::ArithmeticOutOfRange,
-                                 "Result of function '%s' is out of range", kNames[index]);
+                                 "Result of function '%s' is out of range", OperatorToString(op));
 }
 
 bool IsInteger(const TKRVVariant& value) {

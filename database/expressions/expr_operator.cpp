@@ -43,6 +43,8 @@ std::string_view OperatorToString(TKRVExprOperator op) {
     set(CountAll, "COUNT(*)");
     return texts;
   }();
+  for (const TKRVMathFunction& function : kMathFunctions)
+    if (function.Operator == op) return KeywordText(function.Word);
   return kTexts[static_cast<size_t>(op)];
 }
 

@@ -1,6 +1,7 @@
 // Function calls. A rule answers null when its name doesn't stand there, and raises once it does
 // and the rest doesn't follow.
 
+#include <algorithm>
 #include <span>
 
 #include "expr_aggregate.h"
@@ -14,43 +15,8 @@ namespace krv {
 namespace {
 
 TKRVExprOperator MathFunctionOf(Keyword word) {
-  using enum TKRVExprOperator;
-  switch (word) {
-    case Keyword::Abs:
-      return Abs;
-    case Keyword::Acos:
-      return Acos;
-    case Keyword::Asin:
-      return Asin;
-    case Keyword::Atan:
-      return Atan;
-    case Keyword::Ceil:
-      return Ceil;
-    case Keyword::Cos:
-      return Cos;
-    case Keyword::Exp:
-      return Exp;
-    case Keyword::Floor:
-      return Floor;
-    case Keyword::Log:
-      return Log;
-    case Keyword::Power:
-      return Power;
-    case Keyword::Rand:
-      return Random;
-    case Keyword::Round:
-      return Round;
-    case Keyword::Sign:
-      return Sign;
-    case Keyword::Sin:
-      return Sin;
-    case Keyword::Sqr:
-      return Square;
-    case Keyword::Sqrt:
-      return SquareRoot;
-    default:
-      return None;
-  }
+  const auto* found = std::ranges::find(kMathFunctions, word, &TKRVMathFunction::Word);
+  return found == std::end(kMathFunctions) ? TKRVExprOperator::None : found->Operator;
 }
 
 }  // namespace

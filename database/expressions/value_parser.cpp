@@ -76,8 +76,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseText() {
   return nullptr;
 }
 
-// Reads factors for as long as they can make a sum of products. Concatenation: a factor was text,
-// or
+// Reads factors for as long as they can make a sum of products. Concatenation: a factor was text, or
 // "||" follows. Broken: a factor is missing, and the lexer stands on the operator before it.
 TKRVExpressionParser::TItemsEnd TKRVExpressionParser::ReadItems(std::vector<TItem>& items,
                                                                 Ptr first) {

@@ -24,6 +24,7 @@
 #include "olm_function.h"
 #include "olm_halftone.h"
 #include "olm_profile.h"
+#include "olm_records.h"
 #include "zev.h"
 
 #ifdef __cplusplus
@@ -38,30 +39,8 @@ OLM_EXPORT int32_t OLMGetVersion(void);
 OLM_EXPORT int32_t OLMInitialize(ZEVGetProcAddress* getProcAddress);
 OLM_EXPORT void OLMTerminate(void);
 
-/* ==== Records ==== */
-
-/* Points are rows: x' = a x + c y + tx, y' = b x + d y + ty. */
-typedef struct OLMMatrix {
-  float a, b, c, d, tx, ty;
-} OLMMatrix;
-typedef struct OLMPoint {
-  float x, y;
-} OLMPoint;
-/* x1 and y1 lie outside. */
-typedef struct OLMRect {
-  float x0, y0, x1, y1;
-} OLMRect;
-typedef struct OLMIntRect {
-  int32_t x0, y0, x1, y1;
-} OLMIntRect;
-typedef struct OLMDeviceRect {
-  int16_t x0, y0, x1, y1;
-} OLMDeviceRect;
-
 typedef struct OLMRasterDevice OLMRasterDevice;
 typedef struct OLMRun OLMRun; /* a region of device pixels */
-typedef struct OLMTextRun OLMTextRun;
-typedef struct OLMFloatTextRun OLMFloatTextRun;
 typedef struct OLMHintedPoint OLMHintedPoint;
 typedef struct OLMGradient OLMGradient;
 

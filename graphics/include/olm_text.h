@@ -12,7 +12,8 @@
 #ifndef OLM_TEXT_H
 #define OLM_TEXT_H
 
-#include "olm.h"
+#include "olm_records.h"
+#include "zev.h"
 
 #ifdef __cplusplus
 extern "C" {

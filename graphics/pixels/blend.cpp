@@ -191,54 +191,54 @@ void NonSeparable(PixelPlanes& source, const PixelPlanes& backdrop, const uint8_
 using BlendProcRow = std::array<BlendProc*, kBlendModes>;
 
 constexpr BlendProcRow kAdditive = {
-    nullptr,
-    Separable<MulF>,
-    Separable<ScreenF>,
-    Separable<DiffF>,
-    Separable<MinF>,
-    Separable<MaxF>,
-    Separable<DodgeF>,
-    Separable<BurnF>,
-    Separable<ExclF>,
-    Separable<HardLightF>,
-    Separable<OverlayF>,
-    Separable<SoftF>,
-    nullptr,
-    nullptr,
-    nullptr,
-    nullptr,
-    Separable<NoInk255F>,
+    nullptr,                // Normal
+    Separable<MulF>,        // Multiply
+    Separable<ScreenF>,     // Screen
+    Separable<DiffF>,       // Difference
+    Separable<MinF>,        // Darken
+    Separable<MaxF>,        // Lighten
+    Separable<DodgeF>,      // ColorDodge
+    Separable<BurnF>,       // ColorBurn
+    Separable<ExclF>,       // Exclusion
+    Separable<HardLightF>,  // HardLight
+    Separable<OverlayF>,    // Overlay
+    Separable<SoftF>,       // SoftLight
+    nullptr,                // Hue
+    nullptr,                // Saturation
+    nullptr,                // Color
+    nullptr,                // Luminosity
+    Separable<NoInk255F>,   // Overprint
 };
 constexpr BlendProcRow kSubtractive = {
-    nullptr,
-    Separable<ScreenF>,
-    Separable<MulF>,
-    nullptr,
-    Separable<MaxF>,
-    Separable<MinF>,
-    Separable<BurnF>,
-    Separable<DodgeF>,
-    nullptr,
-    Separable<HardLightF>,
-    Separable<OverlayF>,
-    Separable<InvSoftF>,
-    nullptr,
-    nullptr,
-    nullptr,
-    nullptr,
-    Separable<NoInk0F>,
+    nullptr,                // Normal
+    Separable<ScreenF>,     // Multiply
+    Separable<MulF>,        // Screen
+    nullptr,                // Difference
+    Separable<MaxF>,        // Darken
+    Separable<MinF>,        // Lighten
+    Separable<BurnF>,       // ColorDodge
+    Separable<DodgeF>,      // ColorBurn
+    nullptr,                // Exclusion
+    Separable<HardLightF>,  // HardLight
+    Separable<OverlayF>,    // Overlay
+    Separable<InvSoftF>,    // SoftLight
+    nullptr,                // Hue
+    nullptr,                // Saturation
+    nullptr,                // Color
+    nullptr,                // Luminosity
+    Separable<NoInk0F>,     // Overprint
 };
 
 template <bool kCmyk>
 constexpr BlendProcRow WithColorModes(BlendProcRow row) {
   if (kCmyk) {
-    row[3] = Separable<InvDiffF>;
-    row[8] = Separable<InvExclF>;
+    row[int(BlendMode::Difference)] = Separable<InvDiffF>;
+    row[int(BlendMode::Exclusion)] = Separable<InvExclF>;
   }
-  row[12] = NonSeparable<HueF, kCmyk>;
-  row[13] = NonSeparable<SatF, kCmyk>;
-  row[14] = NonSeparable<ColorF, kCmyk>;
-  row[15] = NonSeparable<LumF, kCmyk>;
+  row[int(BlendMode::Hue)] = NonSeparable<HueF, kCmyk>;
+  row[int(BlendMode::Saturation)] = NonSeparable<SatF, kCmyk>;
+  row[int(BlendMode::Color)] = NonSeparable<ColorF, kCmyk>;
+  row[int(BlendMode::Luminosity)] = NonSeparable<LumF, kCmyk>;
   return row;
 }
 

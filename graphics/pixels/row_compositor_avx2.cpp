@@ -7,7 +7,11 @@
 #include "pixel_lane.h"
 #include "row_compositor.h"
 
+#ifdef __clang__
+#pragma clang attribute push(__attribute__((target("avx2"))), apply_to = function)
+#else
 #pragma GCC target("avx2")
+#endif
 #include "composite_kernel.h"
 
 namespace olm {
@@ -54,3 +58,7 @@ CompositeKernel* Avx2CompositeKernel(int fromBytes, int toBytes, MixRule rule) {
 }
 
 }  // namespace olm
+
+#ifdef __clang__
+#pragma clang attribute pop
+#endif

@@ -5,6 +5,14 @@
 
 namespace olm {
 
+// Clients name the blend modes by the numbers of olm.h.
+static_assert(static_cast<int>(BlendMode::Multiply) == OLMBlendMultiply &&
+              static_cast<int>(BlendMode::ColorDodge) == OLMBlendColorDodge &&
+              static_cast<int>(BlendMode::Exclusion) == OLMBlendExclusion &&
+              static_cast<int>(BlendMode::SoftLight) == OLMBlendSoftLight &&
+              static_cast<int>(BlendMode::Hue) == OLMBlendHue &&
+              static_cast<int>(BlendMode::Overprint) == OLMBlendOverprint);
+
 GStatePort::GStatePort(PortType type, CallbackDataDestructor* destructor)
     : BasePort(type, destructor), options_(type == PortType::Raster ? kOptimizeTransforms : 0) {}
 

@@ -127,7 +127,7 @@ void RasterPort::SetViewportOrigin(int16_t x, int16_t y) {
 }
 
 RasterPort::RasterDrawScope::RasterDrawScope(RasterPort& port, int level) : port_(port) {
-  if (!port.usesDeviceManager_ && !port.deviceDCProc_ && !port.deviceNotifyProc_) return;
+  if (!port.usesDeviceManager_ && !port.deviceDCProc_) return;
   try {
     Begin(level);
   } catch (...) {
@@ -155,7 +155,6 @@ void RasterPort::RasterDrawScope::Begin(int level) {
       device->MoveBy(acquired_.back().dx, acquired_.back().dy);
       port_.pageIsAcquired_ = true;
     }
-    if (port_.deviceNotifyProc_) port_.deviceNotifyProc_(*device, port_.GetCallbackData());
   }
 }
 
@@ -388,7 +387,7 @@ bool RasterPort::Blit(const ImageObj& image, const FloatMatrix& matrix) {
   const Run* clip = state.GetClipRun();
   if (!clip || !clip->IsRect() || state.alpha != 1 || state.alphaServer || state.HasMaskPaints() ||
       state.transfer || state.overprint || state.blendMode != OLMBlendNormal ||
-      GetPortOptions() & kPaintNothing || deviceNotifyProc_ || deviceDCProc_)
+      GetPortOptions() & kPaintNothing || deviceDCProc_)
     return false;
   const RasDev* device = NthDevice(0, groupDepth_);
   if (!device || device->IsOfDesktop() || NthDevice(1, groupDepth_)) return false;

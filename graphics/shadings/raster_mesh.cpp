@@ -156,7 +156,8 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
       value = value > 0 ? value : 0;
       value = value < 255 ? value : 255;
       const auto words = reinterpret_cast<Bytes16>(__builtin_convertvector(value, FourWords));
-      const Bytes16 bytes = __builtin_shuffle(words, Bytes16{0, 4, 8, 12});
+      const Bytes16 bytes =
+          __builtin_shufflevector(words, words, 0, 4, 8, 12, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0);
       std::memcpy(pixels + 4 * i, &bytes, 4);
     });
   }

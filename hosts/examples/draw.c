@@ -2,7 +2,7 @@
 #include "page.h"
 
 int main(int argc, char** argv) {
-  ZEVGetProcAddress* find = ZEVInitialize(NULL, NULL, NULL);
+  ZEVGetProcAddress* find = ZEVInitialize(NULL, NULL, PrintError);
   const float blue[] = {0.1f, 0.3f, 0.7f};
   Page page;
   if (argc != 2 || !find || !OLMInitialize(find) || !OpenPage(&page, find, 160, 160, blue))

@@ -9,6 +9,9 @@ typedef struct Page {
   ZEVContainer *image, *port;
 } Page;
 
+/* The binder's error callback: what goes wrong in any of the libraries is told here. */
+static void PrintError(const char* text) { fprintf(stderr, "%s\n", text); }
+
 /* A New proc returns an object without a reference: whoever keeps it adds the first. */
 static ZEVContainer* Keep(const Page* page, ZEVContainer* object) {
   if (object) page->containers.AddRef(object);

@@ -11,7 +11,7 @@ int main(int argc, char** argv) {
   enum { kOne = 1 << 16 }; /* in 16.16 fixed point */
   const KJMemProcs memory = {Allocate, Free, NULL};
   const float black[] = {0, 0, 0};
-  ZEVGetProcAddress* find = ZEVInitialize(NULL, NULL, NULL);
+  ZEVGetProcAddress* find = ZEVInitialize(NULL, NULL, PrintError);
   Page page;
   if (argc != 2 || !find || !OLMInitialize(find) ||
       !KJInitialize(find, &memory, 0, KJScriptRoman) || !OpenPage(&page, find, 330, 60, black))
@@ -23,8 +23,10 @@ int main(int argc, char** argv) {
   int32_t count = sizeof text / 2;
   if (!font ||
       KJGetGlyphIDs(font, text, sizeof text - 1, KJGetPreDefinedEncoding(KJEncodingUTF16BigEndian),
-                    0, glyphs, &count) != KJStatusOk)
+                    0, glyphs, &count) != KJStatusOk) {
+    PrintError("The font DejaVuSerif isn't there or can't be read.");
     return 1;
+  }
 
   const OLMTextRun run = {.font = font,
                           .server = KJGetOLMFontServer(),

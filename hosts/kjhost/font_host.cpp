@@ -2,10 +2,12 @@
 
 #include <unistd.h>
 
+#include <algorithm>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
+#include <filesystem>
 
 namespace kjhost {
 namespace {
@@ -13,6 +15,27 @@ namespace {
 constexpr int32_t kAllSubfolders = 1000;
 constexpr KJMemProcs kMemory = {[](size_t size, void*) { return std::malloc(size); },
                                 [](void* block, void*) { std::free(block); }, nullptr};
+
+// Where the engine remembers what fonts it found in a folder: in the user's cache, since the folder
+// may be somebody else's. A user without one has the fonts read each time.
+std::string CachePath(const std::string& folder) {
+  const char* const cache = std::getenv("XDG_CACHE_HOME");
+  const char* const home = std::getenv("HOME");
+  std::filesystem::path path;
+  if (cache && *cache == '/') {
+    path = cache;
+  } else if (home && *home == '/') {
+    path = std::filesystem::path(home) / ".cache";
+  } else {
+    return "/dev/null";
+  }
+  path /= "kjhost";
+  std::error_code error;
+  std::filesystem::create_directories(path, error);
+  std::string name = std::filesystem::canonical(folder);
+  std::ranges::replace(name, '/', '%');
+  return path / name;
+}
 
 }  // namespace
 
@@ -32,7 +55,8 @@ FontHost::FontHost(Arguments folders) : FontHost() {
   if (!context_) throw Failure("the font engine did not start");
   for (const std::string& folder : folders) {
     const char* const list[] = {folder.c_str(), nullptr};
-    if (!KJAddFontsAndConfig(context_, kAllSubfolders, 0, list, nullptr)) {
+    const std::string cache = CachePath(folder);
+    if (!KJAddFontsAndConfig(context_, kAllSubfolders, 0, list, cache.c_str())) {
       throw Failure("can't add the fonts of " + folder);
     }
   }

@@ -37,12 +37,14 @@ FROM customers c INNER JOIN orders o ON c.id = o.customer GROUP BY c.city
 SQL
 
 show "Two programs take orders at once; a third reads the book:"
+writers=()
 for customer in 2 3; do
   for piece in 1 2 3 4 5; do
     echo "INSERT INTO orders (customer, item, pieces, price) VALUES ($customer, 'Cup', $piece, 4.50);"
   done | Pallix "$file" >/dev/null &
+  writers+=($!)
 done
-wait
+for writer in "${writers[@]}"; do wait "$writer"; done
 Pallix "$file" <<'SQL'
 SELECT item, COUNT(*) AS orders, SUM(pieces) AS pieces FROM orders GROUP BY item
 SQL

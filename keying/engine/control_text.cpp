@@ -1,5 +1,6 @@
 #include "control_text.h"
 
+#include <algorithm>
 #include <cstdio>
 #include <memory>
 
@@ -35,7 +36,32 @@ constexpr Control kSaved[] = {
   Algorithm, TrimLeft, TrimRight, TrimTop, TrimBottom, ControlsVersion, ReferenceWidth,
   ReferenceHeight, SampleX, SampleY, More, Mono, Garbage, Holdout, InvertMattes, NoOutputMatte
 };
+
+// The controls of a session, which no settings file has.
+constexpr Control kNotSaved[] = {
+  DynaProxy, ClassicAutoDensityColor, DisplayChannel, PushBuffer, EndianTest, Virgin,
+  SnailTrail, Proxy, Abort, OK, SliderBank, SuspendRendering, FrameOffset, ShadowResume,
+  CurrBuff2, Logging, Cancel, Guides, ClassicAutoGlossColor, InvertOverlay, MiniGUI, CurrBuff,
+  UpdateThumbs, Alt, InvertDisplay, PixelOrder, PluginStatus, DetailRectW, DetailRectH,
+  MouseTool, OverlayMode, unpublished, Split, SplitPercent, DetailRect, DetailRectX,
+  DetailRectY, OutlineView, Dirty, SampleRect, HideDisplay, ForegroundView, OverlayView,
+  Nothing, MatteView, CompositeView, FlareYesPoints, FlareNoPoints, RotoYesPoints, RotoNoPoints,
+  SampleDot, FrameStart, FrameCurrent, AutoCC, FrameFinish, ShowVTR, NodeView, Event,
+  InputFlagBits, GUI
+};
 // clang-format on
+constexpr Control kAll[] = {
+#define ONE(entry, key, ...) key,
+#define THREE(first, second, third, key, ...) key,
+#include "control_list.def"
+};
+static_assert(std::ranges::all_of(kAll,
+                                  [](Control control) {
+                                    return std::ranges::count(kSaved, control) +
+                                               std::ranges::count(kNotSaved, control) ==
+                                           1;
+                                  }),
+              "Each control of control_list.def stands in kSaved or in kNotSaved");
 
 // What the editing window shows of the controls, in the order in which it is told.
 struct Widget {

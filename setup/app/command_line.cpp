@@ -31,6 +31,9 @@ class CommandLineParser : public CBsrOptionParser {
       case '?':
         result.usageRequested = true;
         return true;
+      case '-':  // as programs of this system are asked: --help
+        result.usageRequested = MatchWord("help");
+        return result.usageRequested;
       case 'l':
         if (!MatchWord("us")) throw CBsrException(message::kBadOptionArgument);
         options_.setupLang = "us";

@@ -50,7 +50,6 @@ void CBsrApp::SelectUILanguage(std::string_view expectedName, uint16_t language)
       (code.empty() || !LoadLanguageModule(expectedName, code)))
     language_ = kEnglish | kDefaultSublanguage;
   SetWindowLanguage(LanguageCode(language_));
-  SetHelpFile("", false, language_);
 }
 
 bool CBsrApp::LoadLanguageModule(std::string_view expectedName, const std::string& code) {
@@ -72,15 +71,6 @@ bool CBsrApp::LoadLanguageModule(std::string_view expectedName, const std::strin
     reporter.ShowMessageBox(text + "\n\n" + GetText(kModuleIgnored));
     return false;
   }
-}
-
-void CBsrApp::SetHelpFile(std::string name, bool compressed, uint16_t language) {
-  if (name.empty()) name = Name16(ModuleFile());
-  if (FindPart(name, kName) == 0) name = AppendPath(PathPart(ModuleFile(), kParentFolder), name);
-  const char* extension = compressed ? ".chm" : ".hlp";
-  const std::string code = LanguageCode(language);
-  helpFile_ = name + code + extension;
-  if (code.empty() || !FileExists(helpFile_)) helpFile_ = name + LanguageCode(kEnglish) + extension;
 }
 
 }  // namespace dorwin

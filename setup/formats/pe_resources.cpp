@@ -5,10 +5,9 @@
 //   PE header     6: sections (2)   20: size of the optional header (2)   24: the optional header,
 //                    with the address of the resources at its offset 112 (128 in PE32+)
 //   section      12: address   16: size in the file   20: offset in the file       (40 bytes each)
-//   folder       12: named entries (2)   14: numbered entries (2)   16: entries of number and
-//   offset
-//                    (4 + 4). Three levels: type, number, language. The last leads to address,
-//                    size.
+//   folder       12: named entries (2)   14: numbered entries (2)   16: entries of number
+//                    and offset (4 + 4). Three levels: type, number, language. The last leads to
+//                    address and size.
 //   strings      block n holds the numbers 16(n-1) to 16n-1, each as length (2) and characters
 //   version node  0: size (2)   2: size of the value (2)   4: 1 if the value is text, counted in
 //                    characters   6: name; then the value and the child nodes, each aligned to 4

@@ -18,7 +18,7 @@ std::string Utf8Of(std::u16string_view text) {
   for (size_t i = 0; i < text.size(); ++i) {
     char32_t code = text[i];
     if (IsHalf(code, kHighHalf) && i + 1 < text.size() && IsHalf(text[i + 1], kLowHalf))
-      code = kPlane + ((code - kHighHalf) << 10) + (text[++i] - kLowHalf);
+      code = kPlane + ((code - kHighHalf) << 10) + (char32_t{text[++i]} - kLowHalf);
     else if (IsHalf(code, kHighHalf) || IsHalf(code, kLowHalf))
       code = kReplacement;
     int more = (code >= 0x80) + (code >= 0x800) + (code >= kPlane);

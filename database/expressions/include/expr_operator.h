@@ -5,6 +5,7 @@
 #include <string_view>
 
 #include "base_expression.h"
+#include "keywords.h"
 
 namespace krv {
 
@@ -81,6 +82,21 @@ enum class TKRVExprOperator : uint8_t {
   Square,
   SquareRoot,
 };
+
+// The functions of numbers. Those of texts and dates have a syntax of their own.
+struct TKRVMathFunction {
+  Keyword Word;
+  TKRVExprOperator Operator;
+};
+inline constexpr TKRVMathFunction kMathFunctions[] = {
+    {Keyword::Abs, TKRVExprOperator::Abs},     {Keyword::Acos, TKRVExprOperator::Acos},
+    {Keyword::Asin, TKRVExprOperator::Asin},   {Keyword::Atan, TKRVExprOperator::Atan},
+    {Keyword::Ceil, TKRVExprOperator::Ceil},   {Keyword::Cos, TKRVExprOperator::Cos},
+    {Keyword::Exp, TKRVExprOperator::Exp},     {Keyword::Floor, TKRVExprOperator::Floor},
+    {Keyword::Log, TKRVExprOperator::Log},     {Keyword::Power, TKRVExprOperator::Power},
+    {Keyword::Rand, TKRVExprOperator::Random}, {Keyword::Round, TKRVExprOperator::Round},
+    {Keyword::Sign, TKRVExprOperator::Sign},   {Keyword::Sin, TKRVExprOperator::Sin},
+    {Keyword::Sqr, TKRVExprOperator::Square},  {Keyword::Sqrt, TKRVExprOperator::SquareRoot}};
 
 // The operator as messages name it; "unknown" for those that no message names.
 std::string_view OperatorToString(TKRVExprOperator op);

@@ -19,7 +19,7 @@ constexpr char16_t Widen(unsigned char byte) {
 constexpr std::optional<char> Narrow(char32_t c) {
   if (c < 0x80 || (c >= 0xA0 && c < 0x100)) return static_cast<char>(c);
   for (unsigned i = 0; i < 32; ++i) {
-    if (kMiddle[i] == c) return static_cast<char>(0x80 + i);
+    if (char32_t{kMiddle[i]} == c) return static_cast<char>(0x80 + i);
   }
   return {};
 }

@@ -163,7 +163,7 @@ uint64_t GetTextPrefix(std::string_view text) {
 
 std::string GetTextAfterPrefix(std::string_view prefix) {
   // For each character, one of the next letter; 0 behind the last letter.
-  static constexpr auto kNextLetter = [] {
+  static const auto kNextLetter = [] {
     std::array<unsigned char, 256> next = {};
     for (unsigned c = 0; c < 256; ++c) {
       for (unsigned other = 1; other < 256; ++other) {

@@ -2,10 +2,9 @@
 // pages in an extent:
 //
 //   free-space map k   page k * 8D; bit i of its data tells about page k * 8D + i: 1 = used
-//   extent map k       page k * 4D * E, or the one behind it where a free-space map stands; two
-//   bits
-//                      for each of 4D extents: 3 = all pages used, 1 = some free, 0 = not looked
-//                      yet
+//   extent map k       page k * 4D * E, or the one behind it where a free-space map stands;
+//                      two bits for each of 4D extents: 3 = all pages used, 1 = some free, 0 = not
+//                      looked yet
 //
 // A search reads an extent map for an extent with free pages, then takes the first free page of the
 // free-space map that covers it. Bits of pages behind the last used one mean nothing: a process may

@@ -12,8 +12,27 @@
 
 namespace olm {
 
-inline constexpr int kBlendModes = 17;
-inline constexpr int kOverprintMode = 16;
+enum class BlendMode : int32_t {
+  Normal,
+  Multiply,
+  Screen,
+  Difference,
+  Darken,
+  Lighten,
+  ColorDodge,
+  ColorBurn,
+  Exclusion,
+  HardLight,
+  Overlay,
+  SoftLight,
+  Hue,
+  Saturation,
+  Color,
+  Luminosity,
+  Overprint,
+};
+inline constexpr int kOverprintMode = static_cast<int>(BlendMode::Overprint);
+inline constexpr int kBlendModes = kOverprintMode + 1;
 
 // Changes the components of `source` in place. `alpha` is the backdrop's; null: opaque.
 using BlendProc = void(PixelPlanes& source, const PixelPlanes& backdrop, const uint8_t* alpha,

@@ -16,6 +16,7 @@
 #include "image.h"
 #include "linearization_table.h"
 #include "olm_object.h"
+#include "olm.h"
 #include "olm_text.h"
 #include "paint_server.h"
 

@@ -3,31 +3,12 @@
 
 #include <cstdint>
 
+#include "blend.h"
 #include "linearization_table.h"
 #include "raster_device.h"
 #include "raster_paint.h"
 
 namespace olm {
-
-enum class BlendMode : int32_t {
-  Normal,
-  Multiply,
-  Screen,
-  Difference,
-  Darken,
-  Lighten,
-  ColorDodge,
-  ColorBurn,
-  Exclusion,
-  HardLight,
-  Overlay,
-  SoftLight,
-  Hue,
-  Saturation,
-  Color,
-  Luminosity,
-  Overprint,
-};
 
 // Port options that reach the painter.
 inline constexpr uint32_t kHighResDither = 0x20;

@@ -89,12 +89,9 @@ class RasterPort : public GStatePort {
   enum Phase : int32_t { kBefore = 0, kAfter = 1 };
   using CursorProc = void(int32_t phase, const Rect16* rect, void* callbackData);
   using DeviceDCProc = void(Phase phase, RasDev& device, RasterPort& port);
-  using DeviceNotifyProc = void(RasDev& device, void* callbackData);
   void SetCursorProc(CursorProc* proc) { cursorProc_ = proc; }
   // Acquires and releases the surface of each device of the page, around every operation.
   void SetDeviceDCProc(DeviceDCProc* proc) { deviceDCProc_ = proc; }
-  // Hears of each device of any level as an operation begins.
-  void SetDeviceNotifyProc(DeviceNotifyProc* proc) { deviceNotifyProc_ = proc; }
   // Where the port's (0, 0) lies on the screen. The DC proc may set it.
   void SetViewportOrigin(int16_t x, int16_t y);
 
@@ -199,7 +196,6 @@ class RasterPort : public GStatePort {
   std::shared_ptr<PatternCache> fillCache_;
   CursorProc* cursorProc_ = nullptr;
   DeviceDCProc* deviceDCProc_ = nullptr;
-  DeviceNotifyProc* deviceNotifyProc_ = nullptr;
 };
 
 // A group that the port opens for itself. Unless it is ended, it is dropped unpainted.

@@ -13,6 +13,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "olm.h"
 #include "olm_text.h"
 
 namespace olm {

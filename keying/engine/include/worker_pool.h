@@ -18,8 +18,8 @@
 
 // Bodies are compiled a second time, with all they call, for processors with wider vectors; which
 // one runs is decided when the library is loaded. Both make the same bytes. The thread sanitizer
-// can't be there that early.
-#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__)
+// can't be there that early, and Clang has no clones of templates.
+#if defined(__SANITIZE_THREAD__) || defined(__SANITIZE_ADDRESS__) || defined(__clang__)
 #define KVX_WIDE_VECTORS
 #else
 #define KVX_WIDE_VECTORS [[gnu::target_clones("default", "arch=x86-64-v3"), gnu::flatten]]

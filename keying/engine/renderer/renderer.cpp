@@ -64,7 +64,6 @@ bool kvxRenderer::Take(const KelImg* image, size_t slot) {
   if (!image || !IsHostSlot(slot) || !IsImage(*image)) return false;
   LogPrintf("loading %s", buffers_.names.GetName(slot));
   buffers_.Adopt(slot, *image);
-  buffers_.names.SetHostOwned(slot);
   buffers_.names.SetValid(slot);
   NotePixelsChanged();
   return true;

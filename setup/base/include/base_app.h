@@ -28,11 +28,6 @@ class CBsrApp {
   // back to English: silently when there is no module, with a message when it doesn't fit.
   void SelectUILanguage(std::string_view expectedName, uint16_t language);
 
-  // The help file in this language, else the English one. Without a name it is named after the
-  // program, and without a folder it lies beside it.
-  void SetHelpFile(std::string name, bool compressed, uint16_t language);
-  const std::string& HelpFilePath() const { return helpFile_; }
-
   CBsrReporter reporter;
 
  protected:
@@ -43,7 +38,6 @@ class CBsrApp {
   bool LoadLanguageModule(std::string_view expectedName, const std::string& code);
 
   uint16_t language_ = kEnglish | kDefaultSublanguage;
-  std::string helpFile_;
 };
 
 }  // namespace dorwin

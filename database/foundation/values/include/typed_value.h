@@ -88,45 +88,23 @@ class TKRVVariant {
   // The getters convert to the wanted type, and raise ValueIsNull for null. The setters convert to
   // the value's own type, which it keeps; only a value without type takes the setter's. Empty text
   // makes a null. Conversions to a narrower integer keep the low bits.
-  int8_t GetAsShortInt() const { return Get<int8_t>(BaseType::ShortInt); }
-  int16_t GetAsSmallInt() const { return Get<int16_t>(BaseType::SmallInt); }
   int32_t GetAsInteger() const { return Get<int32_t>(BaseType::Integer); }
   int64_t GetAsLargeInt() const { return Get<int64_t>(BaseType::LargeInt); }
-  uint8_t GetAsByte() const { return Get<uint8_t>(BaseType::Byte); }
-  uint16_t GetAsWord() const { return Get<uint16_t>(BaseType::Word); }
-  uint32_t GetAsCardinal() const { return Get<uint32_t>(BaseType::Cardinal); }
-  float GetAsSingle() const { return Get<float>(BaseType::Single); }
   double GetAsDouble() const { return Get<double>(BaseType::Float); }
   long double GetAsExtended() const;
   bool GetAsBoolean() const { return Get<int16_t>(BaseType::Logical) != 0; }
-  double GetAsCurrency() const { return Get<double>(BaseType::Currency); }
-  int32_t GetAsDate() const { return Get<int32_t>(BaseType::Date); }
-  int32_t GetAsTime() const { return Get<int32_t>(BaseType::Time); }
   TKRVTimeStamp GetAsTimeStamp() const { return Get<TKRVTimeStamp>(BaseType::DateTime); }
   TDateTime GetAsDateTime() const { return TimeStampToDateTime(GetAsTimeStamp()); }
-  TDateTime GetAsDateAsDateTime() const { return DateToDateTime(GetAsDate()); }
-  TDateTime GetAsTimeAsDateTime() const { return TimeToDateTime(GetAsTime()); }
   std::string GetAsString() const;
   std::u16string GetAsWideString() const;
 
-  void SetAsShortInt(int8_t value) { Set(BaseType::ShortInt, value); }
-  void SetAsSmallInt(int16_t value) { Set(BaseType::SmallInt, value); }
   void SetAsInteger(int32_t value) { Set(BaseType::Integer, value); }
   void SetAsLargeInt(int64_t value) { Set(BaseType::LargeInt, value); }
-  void SetAsByte(uint8_t value) { Set(BaseType::Byte, value); }
-  void SetAsWord(uint16_t value) { Set(BaseType::Word, value); }
-  void SetAsCardinal(uint32_t value) { Set(BaseType::Cardinal, value); }
-  void SetAsSingle(float value) { Set(BaseType::Single, value); }
   void SetAsDouble(double value) { Set(BaseType::Float, value); }
   void SetAsExtended(long double value);
   void SetAsBoolean(bool value) { Set(BaseType::Logical, static_cast<int16_t>(value ? -1 : 0)); }
-  void SetAsCurrency(double value) { Set(BaseType::Currency, value); }
-  void SetAsDate(int32_t day) { Set(BaseType::Date, day); }
-  void SetAsTime(int32_t milliseconds) { Set(BaseType::Time, milliseconds); }
   void SetAsTimeStamp(TKRVTimeStamp stamp) { Set(BaseType::DateTime, stamp); }
   void SetAsDateTime(TDateTime value) { SetAsTimeStamp(DateTimeToTimeStamp(value)); }
-  void SetAsDateFromDateTime(TDateTime value) { SetAsDate(DateTimeToDate(value)); }
-  void SetAsTimeFromDateTime(TDateTime value) { SetAsTime(DateTimeToTime(value)); }
   void SetAsString(std::string_view value);
   void SetAsWideString(std::u16string_view value);
 

@@ -56,13 +56,11 @@ class BufferNameTable {
   bool IsPresent(size_t slot) const { return Test(slot, kPresent); }
   bool IsClean(size_t slot) const { return Test(slot, kClean); }
   bool IsValid(size_t slot) const { return Test(slot, kValid); }
-  bool IsHostOwned(size_t slot) const { return Test(slot, kHostOwned); }
   bool IsFullResolution(size_t slot) const { return Test(slot, kFullResolution); }
 
   void SetPresent(size_t slot) { flags_[slot] |= kPresent; }
   void SetClean(size_t slot) { flags_[slot] |= kClean | kPresent; }
   void SetValid(size_t slot) { flags_[slot] |= kValid | kPresent; }
-  void SetHostOwned(size_t slot) { flags_[slot] |= kHostOwned; }
   void SetFullResolution(size_t slot) { flags_[slot] |= kFullResolution; }
   void ClearFlags(size_t slot) { flags_[slot] = 0; }
 
@@ -77,13 +75,7 @@ class BufferNameTable {
   const char* GetShortName(size_t slot) const;
 
  private:
-  enum Flag {
-    kPresent = 0x01,
-    kClean = 0x02,
-    kValid = 0x04,
-    kHostOwned = 0x08,
-    kFullResolution = 0x10
-  };
+  enum Flag { kPresent = 0x01, kClean = 0x02, kValid = 0x04, kFullResolution = 0x10 };
 
   bool Test(size_t slot, uint8_t flag) const { return flags_[slot] & flag; }
 
