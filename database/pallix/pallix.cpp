@@ -44,7 +44,7 @@ The first line of the output has the names of the fields; then each row is a lin
 separated by |, those that are NULL as <null>. Statements that change data say how many rows they
 affected. Other programs may use the database at the same time.
 
-The SQL dialect is described in docs/sql.md.
+The SQL dialect is described in sql.md, in docs/ or, installed, in share/doc/Quennel/.
 )";
 
 struct Options {
