@@ -8,6 +8,7 @@
 #include "code_pages.h"
 #include "font_server.h"
 #include "glyph_locations.h"
+#include "olm.h"
 #include "run_geometry.h"
 #include "zev_holders.h"
 
