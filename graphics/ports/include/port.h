@@ -15,8 +15,8 @@
 #include "graphics_state.h"
 #include "image.h"
 #include "linearization_table.h"
-#include "olm_object.h"
 #include "olm.h"
+#include "olm_object.h"
 #include "olm_text.h"
 #include "paint_server.h"
 
