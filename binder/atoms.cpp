@@ -12,7 +12,7 @@
 #include <mutex>
 
 #include "errors.h"
-#include "hash_chains.h"
+#include "hash_trees.h"
 #include "memory.h"
 #include "registry.h"
 
@@ -20,7 +20,7 @@ namespace binder {
 namespace {
 
 constinit std::mutex lock;
-constinit HashChains<ZEVStringAtom, 16384> table;
+constinit HashTrees<ZEVStringAtom, 16384> table;
 constinit uint32_t session = 0;  // counts the starts of the binder
 constinit bool isUp = false;
 
@@ -40,7 +40,7 @@ ZEVStringAtom* MakeAtom(const Name& name) {
     if (ZEVStringAtom* atom = FindAtom(name)) return atom;
   }
   void* block = Allocate(sizeof(ZEVStringAtom) + name.text.size() + 1);
-  auto* made = new (block) ZEVStringAtom{1, session, nullptr, name.hash, name.text.size()};
+  auto* made = new (block) ZEVStringAtom{1, session, {}, name.hash, name.text.size()};
   name.text.copy(made->text, name.text.size());
   made->text[name.text.size()] = 0;
 

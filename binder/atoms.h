@@ -12,8 +12,8 @@
 
 struct ZEVStringAtom {
   std::atomic<int32_t> references;
-  uint32_t session;  // see atoms.cpp
-  ZEVStringAtom* next;
+  uint32_t session;         // see atoms.cpp
+  ZEVStringAtom* links[2];  // in the table
   size_t hash;
   size_t length;
   char text[];  // ends with a zero

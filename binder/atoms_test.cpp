@@ -49,5 +49,20 @@ TEST(AtomLeak, IsReportedOnceAndLateReleasesAreHarmless) {
   EXPECT_EQ(reports.size(), 2u);
 }
 
+// Names in great number, made and dropped in another order.
+TEST_F(BinderTest, AMillionAtomsStayQuick) {
+  constexpr int kAtoms = 1 << 20;
+  std::vector<ZEVStringAtom*> atoms;
+  for (int i = 0; i < kAtoms; ++i)
+    atoms.push_back(strings.NewStringAtom(std::to_string(i).c_str()));
+  for (const int odd : {1, 0})
+    for (int i = 0; i < kAtoms; ++i) {
+      if (i % 2 != odd) continue;
+      ASSERT_EQ(strings.NewStringAtom(std::to_string(i).c_str()), atoms[i]);
+      strings.DeleteStringAtom(atoms[i]);
+      strings.DeleteStringAtom(atoms[i]);
+    }
+}
+
 }  // namespace
 }  // namespace binder

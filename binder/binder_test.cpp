@@ -54,6 +54,53 @@ TEST(Lifetime, HostsMemoryIsUsedAndGivenBack) {
   ZEVTerminate();
 }
 
+// What clients hold by plain pointers, dropped when the binder runs again: with the same memory it
+// ends as ever, with other memory it is left alone.
+TEST(Lifetime, LateReleasesAreHarmless) {
+  HostHeap heap;
+  const auto startWithHeap = [] {
+    return ZEVInitialize2(nullptr, nullptr, HostHeap::Allocate, HostReallocate, HostHeap::Free,
+                          HostBlockSize, nullptr);
+  };
+  for (const bool isSameMemory : {false, true}) {
+    int ends = 0;
+    const auto end = [](void* counter) { ++*static_cast<int*>(counter); };
+    ZEVGetProcAddress* find = startWithHeap();
+    const auto errors = Fetch<_t_ZEVErrorInterface>(find);
+    const auto buffers = Fetch<_t_ZEVSharedBuffInterface>(find);
+    const auto cache = Fetch<_t_ZEVCacheInterface>(find);
+    const auto progress = Fetch<_t_ZEVProgressInterface>(find);
+    const auto filters = Fetch<_t_ZEVFilterInterface>(find);
+
+    ZEVError* error = errors.NewError("late", "test", 1, &ends, end);
+    ZEVSharedBuff* buffer = buffers.NewBuffer(sizeof ends, &ends, end);
+    ZEVSharedBuff* own = buffers.NewBuffer(100, nullptr, nullptr);
+    ZEVCacheItem* item = cache.NewCacheID();
+    uint64_t start = 0;
+    cache.Attach(
+        item, &ends, 10, [](void* counter, uint8_t) { ++*static_cast<int*>(counter); }, &start);
+    ZEVProgress* update = progress.NewClientProgress(&ends, nullptr, end);
+    ZEVFilter *sink = nullptr, *filter = nullptr;
+    ZEVFilterChainState* state = nullptr;
+    filters.NewClientDataSink(&sink, &ends, nullptr, end);
+    filters.NewIdentityFilter(&filter, sink);
+    filters.GetChainState(&state, filter);
+
+    ZEVTerminate();
+    ASSERT_TRUE(isSameMemory ? startWithHeap() : ZEVInitialize(nullptr, nullptr, nullptr));
+    errors.Release(error);
+    buffers.Release(buffer);
+    buffers.Release(own);
+    cache.Release(item);
+    progress.Release(update);
+    filters.ResetChainState(state);
+    filters.Release(filter);
+    filters.Release(sink);
+    EXPECT_EQ(ends, isSameMemory ? 5 : 0);
+    ZEVTerminate();
+  }
+}
+
 TEST(Lifetime, AFailedStartLeavesNothingBehind) {
   HostHeap heap;
   static int left;

@@ -1,9 +1,10 @@
 // One recursive lock guards the cache: the growth callback, a purge and the clients' delete procs
 // run under it and may use the cache themselves.
 //
-// A purge sorts the items by their worth (build time per byte, less for those long unused) and
-// evicts the cheapest first. Releasing or marking an item during a purge also adjusts the purge's
-// cursor.
+// Items whose data may go are kept apart from those that are in use or empty, so that a purge never
+// looks at what it can't evict. It sorts the former by their worth (build time per byte, less for
+// those long unused) and evicts the cheapest first. Releasing or marking an item during a purge
+// also adjusts the purge's cursor.
 //
 // An item points to its own cache, so that it can be released after the binder has stopped or
 // restarted.
@@ -11,8 +12,8 @@
 #include "cache.h"
 
 #include <algorithm>
+#include <atomic>
 #include <chrono>
-#include <limits>
 #include <list>
 #include <mutex>
 #include <optional>
@@ -22,6 +23,7 @@
 
 #include "errors.h"
 #include "memory.h"
+#include "references.h"
 #include "registry.h"
 
 namespace binder {
@@ -31,16 +33,21 @@ struct Cache;
 struct ZEVCacheItem {
   using List = std::list<ZEVCacheItem, binder::Allocator<ZEVCacheItem>>;
 
-  binder::Cache* cache;
+  explicit ZEVCacheItem(binder::Cache* cache) : cache(cache) {}
+
+  binder::Cache* const cache;
   List::iterator self = {};
-  int32_t references = 1;
   void* data = nullptr;
   ZEVCacheDeleteProc* release = nullptr;
   size_t size = 0;
   int32_t noPurge = 0;   // the data stays while it is not 0
   uint32_t lastUse = 0;  // the cache's count of uses at that time
   float buildTime = 0;
-  float score = 0;  // of the last purge
+  float score = 0;        // of the last purge
+  bool isEnding = false;  // its client can't attach anything any more
+  binder::References references = {};
+
+  bool MayGo() const { return data && noPurge == 0; }
 };
 
 struct ZEVCachePurge {
@@ -51,7 +58,9 @@ struct ZEVCachePurge {
 namespace binder {
 
 struct Cache {
-  ZEVCacheItem::List items;
+  ZEVCacheItem::List idle;                 // of items whose data may go
+  ZEVCacheItem::List items;                // all others
+  const ZEVCacheItem* attached = nullptr;  // its data stays: the caller is about to use it
   size_t total = 0;
   uint32_t uses = 0;
   // The purge in progress, if any; its thread holds the lock. It is stored here because a purge may
@@ -64,47 +73,69 @@ namespace {
 constexpr size_t kTooMuch = 2000000;
 constexpr size_t kEnough = 1500000;
 
-constinit std::recursive_mutex lock;
+constinit std::recursive_timed_mutex lock;
 constinit Cache* cache = nullptr;  // null while the binder is down
 constinit ZEVCacheGrowth* reportGrowth = nullptr;
 
-using Guard = std::lock_guard<std::recursive_mutex>;
+using Guard = std::lock_guard<std::recursive_timed_mutex>;
 
 uint64_t Now() { return std::chrono::steady_clock::now().time_since_epoch().count(); }
 
 float Since(const uint64_t* start) { return start ? static_cast<float>(Now() - *start) : 0; }
 
-// The client's proc comes last, since it may release the item.
-void ThrowAway(ZEVCacheItem& item, bool purged) {
-  void* data = std::exchange(item.data, nullptr);
-  if (!data) return;
-  item.cache->total -= std::exchange(item.size, 0);
-  item.buildTime = 0;
-  item.release(data, purged);
+// ---- Purging ----
+
+void Score(ZEVCacheItem& item) {
+  const uint32_t age = std::max(item.cache->uses - item.lastUse, 1u);
+  item.score = item.buildTime / static_cast<float>(item.size) / static_cast<float>(age);
 }
 
-// ---- Purging ----
+// Puts an item into the list where it belongs now.
+void Settle(ZEVCacheItem& item, bool wasIdle) {
+  Cache& cache = *item.cache;
+  auto& purge = cache.purge;
+  const bool isIdle = item.MayGo();
+  if (isIdle == wasIdle) return;
+  if (!isIdle) {
+    if (purge && purge->next == item.self) ++purge->next;
+    cache.items.splice(cache.items.begin(), cache.idle, item.self);
+  } else if (!purge) {
+    cache.idle.splice(cache.idle.begin(), cache.items, item.self);
+  } else {  // the purge goes on with what is cheapest now
+    Score(item);
+    const auto dearer = std::find_if(purge->next, cache.idle.end(),
+                                     [&](const auto& other) { return other.score > item.score; });
+    cache.idle.splice(dearer, cache.items, item.self);
+    if (purge->next == dearer) purge->next = item.self;
+  }
+}
+
+// The client's proc comes last, since it may release the item.
+void ThrowAway(ZEVCacheItem& item, bool purged) {
+  if (!item.data) return;
+  const bool wasIdle = item.MayGo();
+  void* data = std::exchange(item.data, nullptr);
+  item.cache->total -= std::exchange(item.size, 0);
+  item.buildTime = 0;
+  Settle(item, wasIdle);
+  item.release(data, purged);
+}
 
 ZEVCachePurge* StartPurge() {
   std::unique_lock held(lock);
   Cache& purged = Required(cache);
   if (purged.purge) throw HVNException("multiple cache purge objects");
-  for (ZEVCacheItem& item : purged.items) {
-    const uint32_t age = std::max(purged.uses - item.lastUse, 1u);
-    item.score = item.data
-                     ? item.buildTime / static_cast<float>(item.size) / static_cast<float>(age)
-                     : std::numeric_limits<float>::max();
-  }
-  purged.items.sort([](const auto& a, const auto& b) { return a.score < b.score; });
-  purged.purge = {&purged, purged.items.begin()};
+  for (ZEVCacheItem& item : purged.idle) Score(item);
+  purged.idle.sort([](const auto& a, const auto& b) { return a.score < b.score; });
+  purged.purge = {&purged, purged.idle.begin()};
   held.release();  // until EndPurge
   return &*purged.purge;
 }
 
 bool PurgeNext(ZEVCachePurge& purge) {
-  const auto end = purge.cache->items.end();
-  while (purge.next != end && (purge.next->noPurge != 0 || !purge.next->data)) ++purge.next;
-  if (purge.next == end) return false;
+  const Cache& cache = *purge.cache;
+  if (purge.next != cache.idle.end() && &*purge.next == cache.attached) ++purge.next;
+  if (purge.next == cache.idle.end()) return false;
   ThrowAway(*purge.next, true);
   return true;
 }
@@ -125,9 +156,13 @@ void PurgeToEnough() {
 }
 
 // One thread at a time; `busy` is guarded by the lock of the cache, which the thread holds from its
-// purge to its end, so that no growth goes unseen in between.
+// purge to its end, so that no growth goes unseen in between. Who ends the thread may hold the lock
+// for good, so the thread doesn't wait for it blindly.
 struct Purger {
+  static constexpr std::chrono::milliseconds kPatience{10};
+
   std::thread thread;
+  std::atomic<bool> isEnding = false;
   bool busy = false;
 
   void Start() {
@@ -135,7 +170,9 @@ struct Purger {
     Join();
     busy = true;
     thread = std::thread([this] {
-      const Guard guard(lock);
+      std::unique_lock held(lock, std::defer_lock);
+      while (!held.try_lock_for(kPatience))
+        if (isEnding) return;
       PurgeToEnough();
       busy = false;
     });
@@ -143,7 +180,14 @@ struct Purger {
   void Join() {
     if (thread.joinable()) thread.join();
   }
-  ~Purger() { Join(); }
+  void End() {
+    isEnding = true;
+    if (thread.get_id() == std::this_thread::get_id())
+      thread.detach();  // a client's delete proc ends the program
+    Join();
+    isEnding = busy = false;
+  }
+  ~Purger() { End(); }
 };
 Purger purger;
 
@@ -152,7 +196,7 @@ void PurgeHere(size_t total) {
 }
 
 void PurgeOnThread(size_t total) {
-  if (total <= kTooMuch) return;
+  if (total <= kTooMuch || cache->idle.empty()) return;
   try {
     purger.Start();
   } catch (const std::system_error&) {  // no thread to be had
@@ -166,7 +210,7 @@ void PurgeOnThread(size_t total) {
 ZEVCacheItem* ZEVCacheNewCacheIDProc() {
   return ResultOr<ZEVCacheItem*>(nullptr, [] {
     ZEVCacheItem::List made;
-    made.push_front({.cache = &Required(cache)});
+    made.emplace_front(&Required(cache));
     ZEVCacheItem& item = made.front();
     item.self = made.begin();
     const Guard guard(lock);
@@ -177,14 +221,14 @@ ZEVCacheItem* ZEVCacheNewCacheIDProc() {
 void ZEVCacheAddRefProc(ZEVCacheItem* item) {
   if (!item) return;
   const Guard guard(lock);
-  ++item->references;
+  item->references.Add();
 }
 void ZEVCacheReleaseProc(ZEVCacheItem* item) {
   if (!item) return;
   const Guard guard(lock);
-  if (--item->references != 0) return;
+  if (!item->references.Drop()) return;
+  item->isEnding = true;
   ThrowAway(*item, false);
-  if (auto& purge = item->cache->purge; purge && purge->next == item->self) ++purge->next;
   item->cache->items.erase(item->self);
 }
 void* ZEVCacheAttachProc(ZEVCacheItem* item, void* data, size_t size, ZEVCacheDeleteProc* release,
@@ -194,17 +238,19 @@ void* ZEVCacheAttachProc(ZEVCacheItem* item, void* data, size_t size, ZEVCacheDe
     if (!data) ThrowMissingMethod();
     if (!release) throw HVNException("invalid null delete proc");
     const Guard guard(lock);
+    if (item->isEnding) throw HVNException("the cache item is being deleted");
     if (item->data) return item->data;
+    Cache& cache = *item->cache;
     item->data = data;
     item->release = release;
     item->size = std::max<size_t>(size, 1);
-    item->lastUse = ++item->cache->uses;
+    item->lastUse = ++cache.uses;
     item->buildTime = Since(start);
-    item->cache->total += item->size;
-    // The caller is about to use what it attached: it must not go at once.
-    ++item->noPurge;
-    if (reportGrowth) reportGrowth(item->cache->total);
-    --item->noPurge;
+    cache.total += item->size;
+    Settle(*item, false);
+    const ZEVCacheItem* outer = std::exchange(cache.attached, item);
+    if (reportGrowth) reportGrowth(cache.total);
+    cache.attached = outer;
     return data;
   });
 }
@@ -219,18 +265,19 @@ void ZEVCacheAddProc(ZEVCacheItem* item, size_t size, const uint64_t* start) {
 void* ZEVCacheMarkNoPurgeProc(ZEVCacheItem* item, uint64_t* now) {
   if (!item) return nullptr;
   const Guard guard(lock);
+  const bool wasIdle = item->MayGo();
   ++item->noPurge;
   item->lastUse = ++item->cache->uses;
+  Settle(*item, wasIdle);
   if (!item->data && now) *now = Now();
   return item->data;
 }
 void ZEVCacheMarkPurgeProc(ZEVCacheItem* item) {
   if (!item) return;
   const Guard guard(lock);
-  if (--item->noPurge != 0) return;
-  auto& purge = item->cache->purge;
-  if (purge && purge->next != item->cache->items.end() && purge->next->score > item->score)
-    purge->next = item->self;
+  const bool wasIdle = item->MayGo();
+  --item->noPurge;
+  Settle(*item, wasIdle);
 }
 uint32_t ZEVCacheGetCacheTimeProc(uint64_t* now) {
   *now = Now();
@@ -254,9 +301,10 @@ void StartCache(ZEVCacheGrowth* growth, bool multiThreaded) {
 }
 
 void StopCache() {
-  purger.Join();
+  purger.End();
   Cache* stopped = std::exchange(cache, nullptr);
-  if (stopped && stopped->items.empty()) Delete(stopped);
+  if (stopped && stopped->items.empty() && stopped->idle.empty() && !stopped->purge)
+    Delete(stopped);
 }
 
 bool RegisterCacheInterface() {

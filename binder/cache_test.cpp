@@ -106,6 +106,60 @@ TEST_F(CacheTest, AnItemMayBeReleasedWhileItIsPurged) {
   cache.DeleteCachePurge(purge);
 }
 
+// A delete proc that uses its own item must not end it twice.
+TEST_F(CacheTest, AnItemMayBeUsedWhileItEnds) {
+  static _t_ZEVCacheInterface* procs;
+  procs = &cache;
+  static int ends;
+  ends = 0;
+  ZEVCacheItem* item = cache.NewCacheID();
+  uint64_t start = 0;
+  const auto end = [](void* data, uint8_t) {
+    auto* own = static_cast<ZEVCacheItem*>(data);
+    uint64_t now = 0;
+    ++ends;
+    procs->AddRef(own);
+    EXPECT_EQ(procs->MarkNoPurge(own, &now), nullptr);
+    EXPECT_EQ(procs->Attach(
+                  own, own, 1, [](void*, uint8_t) {}, &now),
+              nullptr);
+    procs->MarkPurge(own);
+    procs->Release(own);
+  };
+  cache.Attach(item, item, 10, end, &start);
+  cache.Release(item);
+  EXPECT_EQ(ends, 1);
+}
+
+// What becomes free during a purge is met in its order; what is in use isn't even looked at.
+TEST_F(CacheTest, APurgeSeesWhatIsFreedMeanwhile) {
+  const Data& dear = Attach(100, 100 * kSecond);
+  const Data& cheap = Attach(100, kSecond);
+  const Data& middle = Attach(100, 2 * kSecond);
+  for (ZEVCacheItem* item : {items[1], items[2]}) cache.MarkNoPurge(item, nullptr);
+  ZEVCachePurge* purge = cache.NewCachePurge();
+  cache.MarkPurge(items[2]);
+  cache.MarkPurge(items[1]);
+  for (const Data* next : {&cheap, &middle, &dear}) {
+    EXPECT_EQ(next->purged, 0);
+    EXPECT_EQ(cache.PurgeNextBlock(purge), 1);
+    EXPECT_EQ(next->purged, 1);
+  }
+  cache.DeleteCachePurge(purge);
+}
+
+TEST_F(CacheTest, AProgramEndsWhateverItHolds) {
+  testing::FLAGS_gtest_death_test_style = "threadsafe";
+  const auto endWithALock = [this] {
+    cache.NewCachePurge();
+    Data data;
+    uint64_t start = 0;
+    cache.Attach(cache.NewCacheID(), &data, 3000000, Data::End, &start);
+    std::exit(3);
+  };
+  EXPECT_EXIT(endWithALock(), testing::ExitedWithCode(3), "");
+}
+
 TEST_F(CacheTest, AThreadPurgesWhatIsTooMuch) {
   for (int i = 0; i < 30; ++i) Attach(100000, kSecond);
   while (cache.CurrentCacheSize() > 2000000) std::this_thread::yield();

@@ -1,5 +1,6 @@
 #include "errors.h"
 
+#include <atomic>
 #include <new>
 
 #include "memory.h"
@@ -22,19 +23,19 @@ struct CoreErrors {
 constinit CoreErrors core;
 
 ZEVError* Share(ZEVError* error) {
-  if (error) error->references.fetch_add(1, std::memory_order_relaxed);
+  if (error) error->references.Add();
   return error;
 }
 
 void Drop(ZEVError* error) {
-  if (!error || error->references.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+  if (!error || !error->references.Drop()) return;
   if (error->release) error->release(error->info);
   Delete(error);
 }
 
 ZEVError* MakeError(const char* message, const char* component, int32_t id) {
   Atom text(message);
-  return New<ZEVError>(1, std::move(text), Atom(component), id, nullptr, nullptr);
+  return New<ZEVError>(std::move(text), Atom(component), id, nullptr, nullptr);
 }
 
 // ---- Procs ----

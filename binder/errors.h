@@ -2,21 +2,21 @@
 // null.
 #pragma once
 
-#include <atomic>
 #include <exception>
 #include <utility>
 
 #include "atoms.h"
+#include "references.h"
 #include "zev.h"
 #include "zev_errors.h"
 
 struct ZEVError {
-  std::atomic<int32_t> references = 1;
   binder::Atom message;
   binder::Atom component;
   int32_t id;
   void* info;
   ZEVDeleteProc* release;
+  binder::References references = {};
 };
 
 namespace binder {

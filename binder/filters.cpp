@@ -7,6 +7,7 @@
 
 #include "errors.h"
 #include "memory.h"
+#include "references.h"
 #include "registry.h"
 
 namespace {
@@ -30,26 +31,27 @@ struct Client {
 }  // namespace
 
 struct ZEVFilter {
-  int32_t references = 1;
   ZEVFilter* target = nullptr;  // one reference; null for a sink
   Client client;
+  binder::References references = {};
 };
 
 struct ZEVFilterChainState {
   ZEVFilter* last;  // one reference to each
   ZEVFilter* sink;
+  binder::References references = {};  // only ever one
 };
 
 namespace binder {
 namespace {
 
 ZEVFilter* Share(ZEVFilter* object) {
-  ++object->references;
+  object->references.Add();
   return object;
 }
 
 void Release(ZEVFilter* object) {
-  while (object && --object->references == 0) {
+  while (object && object->references.Drop()) {
     object->client.End();
     ZEVFilter* target = object->target;
     Delete(object);
@@ -69,7 +71,7 @@ ZEVFilter* LastFilter(ZEVFilter* filter) {
 
 ZEVFilter* NewSink(const Client& client) {
   try {
-    return New<ZEVFilter>(1, nullptr, client);
+    return New<ZEVFilter>(nullptr, client);
   } catch (...) {
     client.End();
     throw;
@@ -78,7 +80,7 @@ ZEVFilter* NewSink(const Client& client) {
 
 ZEVFilter* NewFilter(ZEVFilter* target, const Client& client) {
   try {
-    ZEVFilter* filter = New<ZEVFilter>(1, &Required(target), client);
+    ZEVFilter* filter = New<ZEVFilter>(&Required(target), client);
     Share(target);
     return filter;
   } catch (...) {
@@ -202,7 +204,7 @@ ZEVError* ZEVFilterGetChainStateV2Proc(ZEVFilterChainState** state, ZEVFilter* f
   return MakeInto(state, [&] { return GetChainState(filter); });
 }
 void ZEVFilterResetChainStateProc(ZEVFilterChainState* state) {
-  if (!state) return;
+  if (!state || !state->references.Drop()) return;
   SetTarget(state->last, state->sink);
   Release(state->last);
   Release(state->sink);

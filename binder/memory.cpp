@@ -24,6 +24,7 @@ constexpr std::array<VarSizePool, sizeof...(kNumbers)> MakePools(std::index_sequ
 constinit auto pools = MakePools(std::make_index_sequence<VarSizePool::kMaxPools>());
 constinit LargeBlocks largeBlocks;
 constinit HostMemory host;
+constinit uint32_t memoryInUse = 0;
 constinit BlockSource blockSource = kMallocSource;
 
 VarSizePool& PoolOfThisThread() {
@@ -117,9 +118,12 @@ void Free(void* block) {
 }
 
 void StartMemory(const HostMemory& hostMemory, const BlockSource& blocks) {
+  if (host != hostMemory) ++memoryInUse;
   host = hostMemory;
   blockSource = blocks;
 }
+
+uint32_t MemoryInUse() { return memoryInUse; }
 
 void StopMemory() {
   for (VarSizePool& pool : pools) pool.Forget();

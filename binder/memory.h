@@ -47,9 +47,13 @@ struct HostMemory {
   ZEVMemGetBlockSizeProc* blockSize = nullptr;
 
   explicit operator bool() const { return allocate && reallocate && free && blockSize; }
+  bool operator==(const HostMemory&) const = default;
 };
 
 void StartMemory(const HostMemory& host, const BlockSource& blocks);
+// Another number whenever the binder started with other procs of the host's than the last time:
+// what was allocated before can't be freed any more.
+uint32_t MemoryInUse();
 // Gives back what is kept for reuse. Blocks still in use stay with their holders, who may free them
 // at any time later.
 void StopMemory();

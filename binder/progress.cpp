@@ -1,17 +1,16 @@
 #include "progress.h"
 
-#include <atomic>
-
 #include "errors.h"
 #include "memory.h"
+#include "references.h"
 #include "registry.h"
 
 // Without procs it is the null progress.
 struct ZEVProgress {
-  std::atomic<int32_t> references = 1;
   void* user = nullptr;
   ZEVProgressClientUpdate* update = nullptr;
   ZEVDeleteProc* release = nullptr;
+  binder::References references = {};
 };
 
 namespace binder {
@@ -22,14 +21,13 @@ ZEVProgress* ZEVProgressNewNullProgressProc() {
 }
 ZEVProgress* ZEVProgressNewClientProgressProc(void* user, ZEVProgressClientUpdate* update,
                                               ZEVDeleteProc* release) {
-  return ResultOr<ZEVProgress*>(nullptr,
-                                [&] { return New<ZEVProgress>(1, user, update, release); });
+  return ResultOr<ZEVProgress*>(nullptr, [&] { return New<ZEVProgress>(user, update, release); });
 }
 void ZEVProgressAddRefProc(ZEVProgress* progress) {
-  if (progress) progress->references.fetch_add(1, std::memory_order_relaxed);
+  if (progress) progress->references.Add();
 }
 void ZEVProgressReleaseProc(ZEVProgress* progress) {
-  if (!progress || progress->references.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+  if (!progress || !progress->references.Drop()) return;
   if (progress->release) progress->release(progress->user);
   Delete(progress);
 }

@@ -7,7 +7,7 @@
 #include <mutex>
 
 #include "errors.h"
-#include "hash_chains.h"
+#include "hash_trees.h"
 #include "memory.h"
 
 namespace binder {
@@ -22,14 +22,14 @@ bool Same(const Name& name, const Atom& atom) {
 }
 
 struct Entry {
-  Entry* next;
   size_t hash;
   Atom interfaceName, method, proc;
   ZEVProc address;
+  Entry* links[2] = {};  // in the table
 };
 
 constinit std::mutex lock;
-constinit HashChains<Entry, 4096> registry;
+constinit HashTrees<Entry, 4096> registry;
 constinit std::atomic<int32_t> unregisterCount = 0;
 constinit bool isMultiThreaded = false;
 
@@ -46,7 +46,7 @@ void DeleteEntries(const Wanted& isWanted) {
   std::unique_lock held(lock);
   Entry* entry = registry.Take(isWanted);
   held.unlock();
-  while (entry) Delete(std::exchange(entry, entry->next));
+  while (entry) Delete(std::exchange(entry, entry->links[0]));
 }
 
 // ---- Procs ----
@@ -80,8 +80,8 @@ ZEVProc FindProc(const Name& interfaceName, const Name& method, const Name& proc
 bool AddProc(const char* interfaceName, const char* method, const char* proc, ZEVProc address) {
   return ResultOr(false, [&] {
     const Name names[] = {interfaceName, method, proc};
-    auto* entry = New<Entry>(nullptr, Hash(names[0], names[1], names[2]), Atom(names[0]),
-                             Atom(names[1]), Atom(names[2]), address);
+    auto* entry = New<Entry>(Hash(names[0], names[1], names[2]), Atom(names[0]), Atom(names[1]),
+                             Atom(names[2]), address);
     std::unique_lock held(lock);
     if (!FindEntry(names[0], names[1], names[2])) {
       registry.Insert(entry);

@@ -10,10 +10,10 @@ namespace {
 ZEVSharedBuff* ZEVSharedBuffNewBufferProc(size_t size, void* data, ZEVDeleteProc* release) {
   return ResultOr<ZEVSharedBuff*>(nullptr, [&] {
     if (!data && release) throw HVNException("NULL client buffer with non-NULL delete proc");
-    if (data) return New<ZEVSharedBuff>(1, size, data, release);
+    if (data) return New<ZEVSharedBuff>(size, data, release);
     void* bytes = Allocate(size);
     try {
-      return New<ZEVSharedBuff>(1, size, bytes, Free);
+      return New<ZEVSharedBuff>(size, bytes, Free);
     } catch (...) {
       Free(bytes);
       throw;
@@ -28,11 +28,11 @@ size_t ZEVSharedBuffGetSizeProc(ZEVSharedBuff* buffer) { return buffer ? buffer-
 }  // namespace
 
 void AddReference(ZEVSharedBuff* buffer) {
-  if (buffer) buffer->references.fetch_add(1, std::memory_order_relaxed);
+  if (buffer) buffer->references.Add();
 }
 
 void Release(ZEVSharedBuff* buffer) {
-  if (!buffer || buffer->references.fetch_sub(1, std::memory_order_acq_rel) != 1) return;
+  if (!buffer || !buffer->references.Drop()) return;
   if (buffer->release) buffer->release(buffer->data);
   Delete(buffer);
 }

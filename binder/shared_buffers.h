@@ -1,16 +1,16 @@
 // Counted blocks of bytes.
 #pragma once
 
-#include <atomic>
 #include <cstddef>
 
+#include "references.h"
 #include "zev.h"
 
 struct ZEVSharedBuff {
-  std::atomic<int32_t> references = 1;
   size_t size;
   void* data;
   ZEVDeleteProc* release;
+  binder::References references = {};
 };
 
 namespace binder {

@@ -31,5 +31,7 @@ struct OpenedFile {
 };
 // A file that can't be opened reads as empty and refuses to be written.
 OpenedFile NewFileStore(const char* name, const char* mode);
+// Writes what the open files have accepted: nobody can release them once the binder has stopped.
+void FlushFiles();
 
 }  // namespace binder

@@ -9,6 +9,7 @@
 #include "errors.h"
 #include "memory.h"
 #include "registry.h"
+#include "stores.h"
 
 namespace binder {
 namespace {
@@ -211,7 +212,10 @@ ZEVContainer* NewStreamContainer(Stream* stream, StreamKind kind) {
 
 void StartStreams() { names = New<Names>(); }
 
-void StopStreams() { Delete(std::exchange(names, nullptr)); }
+void StopStreams() {
+  FlushFiles();
+  Delete(std::exchange(names, nullptr));
+}
 
 bool RegisterStreamInterfaces() {
   return RegisterInterface("ZEVStreamFactoryInterface",

@@ -1,7 +1,10 @@
+#include <sys/resource.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <cstdio>
 #include <filesystem>
+#include <fstream>
 #include <numeric>
 
 #include "test_binder.h"
@@ -146,6 +149,45 @@ TEST_F(StreamTest, AFileReadsWritesAndGrows) {
   EXPECT_EQ(Write(appended, "x"), "");
   EXPECT_EQ(Mark(appended), 15) << "written at the end, wherever the stream was";
   EXPECT_EQ(Read(appended, 5), "");
+  std::filesystem::remove(name);
+}
+
+// A limit on the size of files stands for a full disk. What was accepted arrives once there is
+// room, and what was refused can be written again, in small records and in large ones.
+TEST_F(StreamTest, AFullDiskLosesNothingThatWasAccepted) {
+  const std::string name = testing::TempDir() + "zev_full_disk_" + std::to_string(getpid());
+  const auto limitFiles = [](rlim_t size) {
+    rlimit limit;
+    getrlimit(RLIMIT_FSIZE, &limit);
+    limit.rlim_cur = std::min(size, limit.rlim_max);
+    setrlimit(RLIMIT_FSIZE, &limit);
+  };
+  const auto former = std::signal(SIGXFSZ, SIG_IGN);
+  for (const char* mode : {"w", "a"})
+    for (const size_t record : {100, 3000, 10000}) {
+      std::filesystem::remove(name);
+      ZEVContainer* stream = NewFileStream(name, mode);
+      std::string expected;
+      int refused = 0;
+      limitFiles(15000);
+      for (char letter = 'a'; expected.size() < 30000;) {
+        const std::string text(record, letter);
+        if (Write(stream, text).empty()) {
+          expected += text;
+          letter = letter == 'z' ? 'a' : static_cast<char>(letter + 1);
+        } else if (++refused == 3) {
+          limitFiles(RLIM_INFINITY);
+        }
+      }
+      EXPECT_EQ(refused, 3);
+      Reports();
+      EXPECT_EQ(Mark(stream), static_cast<int32_t>(expected.size()));
+      EXPECT_EQ(Seek(stream, 0, ZEVSeekFromEnd), "");
+      std::ifstream file(name, std::ios::binary);
+      const std::string found(std::istreambuf_iterator<char>(file), {});
+      EXPECT_TRUE(found == expected) << mode << ' ' << record << ": " << found.size() << " bytes";
+    }
+  std::signal(SIGXFSZ, former);
   std::filesystem::remove(name);
 }
 

@@ -11,15 +11,38 @@
 namespace zev {
 namespace {
 
+// What every library needs of "ZEV". Of the procs listed in zev.h a binder may lack
+// ZEVAssertNoObjects, which does nothing.
+#define BASE_PROCS(PROC)                               \
+  PROC(ZEVRegisterProcAddress, ZEVRegisterProcAddress) \
+  PROC(ZEVReportError, ZEVReportError)                 \
+  PROC(ZEVUnregisterInterface, ZEVUnregisterInterface) \
+  PROC(ZEVGetUnregisterCount, ZEVGetUnregisterCount)   \
+  PROC(ZEVIsMultiThreaded, ZEVIsMultiThreaded)
+struct BaseProcs {
+  BASE_PROCS(ZEV_SLOT) static constexpr ZEVProcName kProcs[] = {BASE_PROCS(ZEV_PROC_NAME)};
+};
+
 struct Client {
   ZEVGetProcAddress* getProcAddress = nullptr;
-  _t_ZEV base{};
+  BaseProcs base{};
   std::span<LazyTerminate* const> objects;
   ClientForm form = ClientForm::Graphics;
   uint32_t starts = 0;
   bool started = false;  // from here on a missing proc is an error
 };
 constinit Client client;
+
+bool FetchBaseProcs(ZEVGetProcAddress* getProcAddress) {
+  ZEVProc procs[std::size(BaseProcs::kProcs)];
+  static_assert(sizeof procs == sizeof(BaseProcs));
+  for (size_t i = 0; i < std::size(procs); ++i) {
+    procs[i] = getProcAddress("ZEV", BaseProcs::kProcs[i].method, BaseProcs::kProcs[i].proc);
+    if (!procs[i]) return false;
+  }
+  std::memcpy(&client.base, procs, sizeof procs);
+  return true;
+}
 
 bool StartObjects() {
   for (size_t i = 0; i < client.objects.size(); ++i) {
@@ -44,7 +67,7 @@ bool StartObjects() {
 bool ZEVClientInitialize(ZEVGetProcAddress* getProcAddress, std::span<LazyTerminate* const> objects,
                          ClientForm form) {
   if (client.getProcAddress) return true;
-  if (!getProcAddress || !FetchZEV(getProcAddress, &client.base)) return false;
+  if (!getProcAddress || !FetchBaseProcs(getProcAddress)) return false;
   client.getProcAddress = getProcAddress;
   client.objects = objects;
   client.form = form;
@@ -54,7 +77,6 @@ bool ZEVClientInitialize(ZEVGetProcAddress* getProcAddress, std::span<LazyTermin
       GetInterfaceProcs<_t_ZEVStringInterface>() && GetInterfaceProcs<_t_ZEVMemoryInterface>()) {
     client.started = true;
     if (StartObjects()) return true;
-    DeleteMethodTables();
   }
   client.getProcAddress = nullptr;
   return false;
@@ -63,13 +85,11 @@ bool ZEVClientInitialize(ZEVGetProcAddress* getProcAddress, std::span<LazyTermin
 void ZEVClientTerminate() {
   if (!client.getProcAddress) return;
   for (size_t i = client.objects.size(); i > 0;) client.objects[--i]->Terminate();
-  DeleteMethodTables();
   client.getProcAddress = nullptr;
 }
 
 void ZEVClientUnload() {
   for (size_t i = client.objects.size(); i > 0;) client.objects[--i]->Unload();
-  ForgetMethodTables();
   client.getProcAddress = nullptr;
   cachedProcs<_t_ZEVContainerInterface>.procs.Release = [](ZEVContainer*) {};
   cachedProcs<_t_ZEVStringInterface>.procs.DeleteStringAtom = [](ZEVStringAtom*) {};

@@ -1,6 +1,7 @@
 #include <cstdint>
 #include <cstring>
-#include <new>
+#include <string>
+#include <utility>
 #include <vector>
 
 #include "binder_procs.h"
@@ -9,17 +10,15 @@
 
 namespace zev {
 
-// A block of the binder's memory, followed by the procs.
+// Never freed, and not the binder's memory: see the header.
 struct TZEVVTab {
   TZEVVTab* next;
-  ZEVStringAtomRef signature;  // compared by the address of its text
-  uint64_t stamp;              // BinderStamp when the procs were fetched
-  ZEVProc* Procs() { return reinterpret_cast<ZEVProc*>(this + 1); }
+  std::string signature;
+  std::vector<ZEVProc> procs;
+  uint64_t stamp;  // BinderStamp when they were fetched
 };
 
 namespace {
-
-constinit ZEVVTabList* usedLists = nullptr;
 
 using Procs = std::vector<ZEVProc, ZEVAllocator<ZEVProc>>;
 
@@ -43,11 +42,6 @@ const ZEVPrimaryInstance& PrimaryInstance(ZEVContainer* container) {
   void* instance = nullptr;
   Check(Containers().NGetInstance(&instance, container, implementation.get()));
   return instance;
-}
-
-void DeleteTable(TZEVVTab* table) {
-  table->~TZEVVTab();
-  ZEVClientFree(table);
 }
 
 }  // namespace
@@ -75,41 +69,18 @@ const void* GetMethodTable(ZEVVTabList& list, std::span<const ZEVProcName> names
 
   const uint64_t stamp = BinderStamp();
   for (TZEVVTab* table = list.first; table; table = table->next) {
-    if (table->signature.Text() != signature) continue;
+    if (table->signature != signature) continue;
     if (table->stamp != stamp) {
-      if (!FetchMethodTable(names, container, fallback, {table->Procs(), names.size()}))
-        return nullptr;
+      if (!FetchMethodTable(names, container, fallback, table->procs)) return nullptr;
       table->stamp = stamp;
     }
-    return table->Procs();
+    return table->procs.data();
   }
 
-  Procs procs(names.size());
+  std::vector<ZEVProc> procs(names.size());
   if (!FetchMethodTable(names, container, fallback, procs)) return nullptr;
-  ZEVStringAtomRef atom(signature);
-  void* block = ZEVClientAllocate(sizeof(TZEVVTab) + names.size() * sizeof(ZEVProc));
-  auto* table = new (block) TZEVVTab{list.first, std::move(atom), stamp};
-  std::memcpy(table->Procs(), procs.data(), procs.size() * sizeof(ZEVProc));
-  if (!list.first) {
-    list.next = usedLists;
-    usedLists = &list;
-  }
-  list.first = table;
-  return table->Procs();
-}
-
-void DeleteMethodTables() {
-  while (ZEVVTabList* list = usedLists) {
-    usedLists = list->next;
-    while (TZEVVTab* table = list->first) {
-      list->first = table->next;
-      DeleteTable(table);
-    }
-  }
-}
-
-void ForgetMethodTables() {
-  for (; usedLists; usedLists = usedLists->next) usedLists->first = nullptr;
+  list.first = new TZEVVTab{list.first, signature, std::move(procs), stamp};
+  return list.first->procs.data();
 }
 
 // Called for every handle that a client passes: the usual case must be short.

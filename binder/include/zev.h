@@ -452,7 +452,8 @@ typedef ZEVError* ZEVClientSeek(void* user, int32_t offset, int32_t origin);
 typedef ZEVError* ZEVNewPositionableMemoryStreamProc(ZEVContainer** stream);
 typedef ZEVError* ZEVNewPositionableBufferStreamProc(ZEVContainer** stream, ZEVSharedBuff* buffer);
 /* `mode` as for fopen. A file that can't be opened gives a stream that reads nothing and refuses to
- * be written. */
+ * be written. When a disk is full, writes fail until there is room; what was accepted before is not
+ * lost. */
 typedef ZEVError* ZEVNewPositionableFileStreamProc(ZEVContainer** stream, const char* name,
                                                    const char* mode);
 typedef ZEVError* ZEVNewClientSimpleStreamProc(ZEVContainer** stream, void* user,
@@ -604,7 +605,7 @@ typedef ZEVFilter* ZEVFilterAddRefProc(ZEVFilter* object); /* the same object */
 /* ==== Exports ====
  * Initialisations nest, each ended by one ZEVTerminate; only the first one's arguments count. One
  * thread initialises and terminates, while no other uses the binder. After the last ZEVTerminate
- * late releases of containers, atoms and blocks are harmless.
+ * late releases of whatever it made are harmless, also when it has been initialised again.
  */
 
 /* Where the binder's own memory pool takes its large chunks from. Threads call them one after the

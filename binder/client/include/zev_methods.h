@@ -1,8 +1,9 @@
 // The methods of containers, looked up once.
 //
 // Containers published under the same interfaces have the same signature, hence the same methods:
-// one table serves them all. When an interface was unregistered somewhere, the next use of a table
-// refills it in place, so that older holders go on through the new procs.
+// one table serves them all. When an interface was unregistered somewhere, or the glue has started
+// again, the next use of a table refills it in place, so that older holders go on through the new
+// procs. Tables are never freed: a holder may outlive the glue, and calls through its table then.
 #pragma once
 
 #include <iterator>
@@ -25,7 +26,6 @@ struct TZEVVTab;
 // The tables of one record of methods, one for each signature met so far, the newest first.
 struct ZEVVTabList {
   TZEVVTab* first = nullptr;
-  ZEVVTabList* next = nullptr;  // among the lists that have tables
 };
 
 // The record for `container`, as bytes. Throws HVNException "couldn't get signature" for null and
@@ -52,9 +52,5 @@ const Methods* GetMethodTable(ZEVContainer* container) {
 class ZEVStringAtomRef;
 void* GetContainerInstance(ZEVContainer* container, const ZEVStringAtomRef& implementation);
 void* FindContainerInstance(ZEVContainer* container, const ZEVStringAtomRef& implementation);
-
-// What ZEVClientTerminate and ZEVClientUnload do to all tables.
-void DeleteMethodTables();
-void ForgetMethodTables();
 
 }  // namespace zev
