@@ -74,7 +74,28 @@ ZEVContainer* OLMObject::GetContainer() const {
 // Also called by NewFullContainer when it fails, whoever still holds the object.
 void OLMObject::LoseContainer() {
   container_ = nullptr;
-  if (references_ == 0) delete this;
+  if (references_ == 0) End();
+}
+
+void OLMObject::End() const {
+  if (keepers_ == 0) {
+    delete this;
+  } else {
+    references_ = 1;
+    hasEnded_ = true;
+  }
+}
+
+void OLMObject::EndKept() const {
+  hasEnded_ = false;
+  Release();
+}
+
+void Operation::Refuse() {
+  // A silent error: it goes to the caller and to the host's callback, but no port keeps it and stops
+  // drawing for it.
+  throw CZEVError("The object is in the middle of an operation, which has called its client", "HVN",
+                  ZEVErrorSilent);
 }
 
 void OLMObject::HoldContainer() const {
@@ -85,7 +106,7 @@ void OLMObject::LetGo() const {
   if (container_) {
     zev::GetInterfaceProcs<_t_ZEVContainerInterface>()->Release(container_);
   } else {
-    delete this;
+    End();
   }
 }
 

@@ -211,6 +211,8 @@ std::span<const CoverageEntry> RunRowIterator::Next() {
 
 bool RunTranslate(Run& run, int dx, int dy) {
   if (run.IsEmpty()) return true;
+  constexpr int kFarthest = 65535;
+  if (std::min(dx, dy) < -kFarthest || std::max(dx, dy) > kFarthest) return false;
   const Rect16& from = run.bounds;
   const Rect32 to{from.left + dx, from.top + dy, from.right + dx, from.bottom + dy};
   if (to.left < -32768 || to.top < -32768 || to.right > 32767 || to.bottom > 32767) return false;

@@ -18,7 +18,8 @@ extern "C" {
 /* The result is the host's own business. */
 typedef int32_t OLMEPSPlayProc(void* data, ZEVContainer* port);
 
-/* `release` is called once, when the client ends. Any of the three may be null. */
+/* `release` is called once: when the client ends, or if this fails. Any of the three may be null.
+ * Artwork can't paint itself: that fails. */
 typedef ZEVContainer* OLMNewEPSClientProc(void* data, OLMEPSPlayProc* playEPS,
                                           OLMEPSPlayProc* playArtwork, ZEVDeleteProc* release);
 #define OLMNewEPSClientInterface_PROCS(PROC) PROC(NewEPSClient, OLMNewEPSClientProc)

@@ -27,7 +27,7 @@ typedef void OLMUtilsReleaseRunProc(OLMRun* run);
 typedef void OLMMonitorProc(void);
 typedef int32_t OLMUtilsRegisterMonitorProc(OLMMonitorProc* proc); /* 0 for a sixth */
 typedef int32_t OLMUtilsUnregisterMonitorProc(OLMMonitorProc* proc);
-/* A window port draws in another window from now on. */
+/* A window port draws in another window from now on. Does nothing to other ports. */
 typedef void OLMUtilsResetDrawWindowProc(ZEVContainer* port, void* window);
 
 /* An image in plain numbers. */

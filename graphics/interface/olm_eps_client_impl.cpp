@@ -12,7 +12,14 @@ namespace {
 
 ZEVContainer* OLMNewEPSClientProc(void* data, OLMEPSPlayProc* playEPS, OLMEPSPlayProc* playArtwork,
                                   ZEVDeleteProc* release) {
-  return Made([&] { return New<EPSClient>(data, playEPS, playArtwork, release); });
+  return Made([&] {
+    try {
+      return New<EPSClient>(data, playEPS, playArtwork, release);
+    } catch (...) {
+      if (release) release(data);
+      throw;
+    }
+  });
 }
 
 template <auto Play>

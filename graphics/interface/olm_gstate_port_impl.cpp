@@ -18,12 +18,12 @@ int32_t OLMGStatePortIsGStatePortProc(ZEVContainer* port) {
 // ---- Matrix ----
 
 const OLMMatrix* OLMGStatePortGetHVNMatrixProc(ZEVContainer* port) {
-  return StoredOr<const OLMMatrix*>(nullptr, port, [](GStatePort& p) {
+  return StoredOr<const OLMMatrix*>(nullptr, port, [](const GStatePort& p) {
     return reinterpret_cast<const OLMMatrix*>(&p.GetMatrix());
   });
 }
 void OLMGStatePortGetMatrixProc(ZEVContainer* port, OLMMatrix* matrix) {
-  Stored(port, [&](GStatePort& p) {
+  Stored(port, [&](const GStatePort& p) {
     const FloatMatrix& m = p.GetMatrix();
     Given(matrix) = {m.a, m.b, m.c, m.d, m.tx, m.ty};
   });
@@ -37,7 +37,7 @@ void OLMGStatePortSetMatrixProc(ZEVContainer* port, const OLMMatrix* matrix) {
 void OLMGStatePortGetStrokeParamsProc(ZEVContainer* port, float* lineWidth, float* dashPhase,
                                       int32_t* dashCount, const float** dashes, int32_t* lineCap,
                                       int32_t* lineJoin, float* miterLimit, int32_t* strokeAdjust) {
-  Stored(port, [&](GStatePort& p) {
+  Stored(port, [&](const GStatePort& p) {
     const StrokeParams& stroke = p.GetGState()->stroke;
     Put(lineWidth, stroke.lineWidth);
     Put(dashPhase, stroke.dashPhase);
@@ -51,7 +51,7 @@ void OLMGStatePortGetStrokeParamsProc(ZEVContainer* port, float* lineWidth, floa
 }
 void OLMGStatePortGetTransparencyGroupInfoProc(ZEVContainer* port, int32_t* depth,
                                                int32_t* isolated, int32_t* knockout) {
-  Stored(port, [&](GStatePort& p) {
+  Stored(port, [&](const GStatePort& p) {
     const BaseGState& state = *p.GetGState();
     Put(depth, state.groupDepth);
     Put(isolated, int32_t{(state.groupFlags & kGroupIsolated) != 0});
@@ -60,11 +60,11 @@ void OLMGStatePortGetTransparencyGroupInfoProc(ZEVContainer* port, int32_t* dept
 }
 ZEVContainer* OLMGStatePortGetColorServerProcV2(ZEVContainer* port) {
   return StoredOr<ZEVContainer*>(
-      nullptr, port, [](GStatePort& p) { return HandleOf(p.GetGState()->colorServer); });
+      nullptr, port, [](const GStatePort& p) { return HandleOf(p.GetGState()->colorServer); });
 }
 ZEVContainer* OLMGStatePortGetAlphaServerProcV2(ZEVContainer* port) {
   return StoredOr<ZEVContainer*>(
-      nullptr, port, [](GStatePort& p) { return HandleOf(p.GetGState()->alphaServer); });
+      nullptr, port, [](const GStatePort& p) { return HandleOf(p.GetGState()->alphaServer); });
 }
 
 // ---- Path ----

@@ -13,7 +13,7 @@ namespace {
 
 int32_t OLMPortGetPortTypeProc(ZEVContainer* port) {
   return StoredOr(int32_t{OLMNoType}, port,
-                  [](BasePort& p) { return static_cast<int32_t>(p.GetPortType()); });
+                  [](const BasePort& p) { return static_cast<int32_t>(p.GetPortType()); });
 }
 
 ZEVError* OLMPortGetZEVErrorProc(ZEVContainer* port) {
@@ -25,12 +25,15 @@ ZEVError* OLMPortGetZEVErrorProc(ZEVContainer* port) {
 }
 
 int32_t OLMPortGetErrorProc(ZEVContainer* port) {
-  return StoredOr(0, port, [](BasePort& p) { return int{p.GetZEVError().Error() != nullptr}; });
+  return StoredOr(0, port,
+                  [](const BasePort& p) { return int{p.GetZEVError().Error() != nullptr}; });
 }
 int32_t OLMPortPeekErrorProc(ZEVContainer* port) { return OLMPortGetErrorProc(port); }
 void OLMPortSetErrorProc(ZEVContainer*) {}
 
 uint32_t OLMPortOptionsProcV2(ZEVContainer* port, int32_t operation, uint32_t bits) {
+  if (operation == OLMOptionsRead)
+    return StoredOr(0u, port, [](const BasePort& p) { return p.GetPortOptions(); });
   return StoredOr(0u, port, [&](BasePort& p) { return p.PortOptions(operation, bits); });
 }
 uint32_t OLMPortOptionsProc(ZEVContainer* port, int32_t operation, uint32_t bits) {
@@ -47,11 +50,13 @@ void OLMPortSetTextGridSizeProc(ZEVContainer* port, int32_t size) {
 // ---- Plates ----
 
 int32_t OLMPortIsSpotColorPlateProc(ZEVContainer* port, const char* colorant) {
-  return StoredOr(0, port, [&](BasePort& p) { return int{p.IsSpotColorPlate(colorant, true)}; });
+  return StoredOr(0, port,
+                  [&](const BasePort& p) { return int{p.IsSpotColorPlate(colorant, true)}; });
 }
 int32_t OLMPortIsSpotColorCsProc(ZEVContainer* port, ZEVContainer* space) {
-  return StoredOr(0, port,
-                  [&](BasePort& p) { return int{p.IsSpotColorCs(ObjectOf<ColorSpace>(space))}; });
+  return StoredOr(0, port, [&](const BasePort& p) {
+    return int{p.IsSpotColorCs(ObjectOf<ColorSpace>(space))};
+  });
 }
 void OLMPortDefineSpotColorPlateProcV2(ZEVContainer* port, ZEVContainer* space) {
   Stored(port, [&](BasePort& p) { p.DefineSpotColorPlate(Required<ColorSpace>(space)); });

@@ -78,7 +78,7 @@ int32_t OLMRasterPortIsRasterPortProc(ZEVContainer* port) {
 // ---- State ----
 
 int32_t OLMRasterPortCurrentGStateLevelProc(ZEVContainer* port) {
-  return StoredOr(0, port, [](GStatePort& p) { return p.StateLevel(); });
+  return StoredOr(0, port, [](const GStatePort& p) { return p.StateLevel(); });
 }
 constexpr ::OLMRasterPortGRestoreAllProc& OLMRasterPortGRestoreAllProc =
     StoredCall<&GStatePort::GRestoreAll>;
@@ -92,7 +92,7 @@ void OLMRasterPortSetMatrixProc(ZEVContainer* port, const OLMMatrix* matrix) {
 
 template <auto Map>
 int32_t MapPoint(ZEVContainer* port, OLMPoint* point) {
-  return StoredOr(0, port, [&](GStatePort& p) {
+  return StoredOr(0, port, [&](const GStatePort& p) {
     FloatPoint mapped{Given(point).x, point->y};
     (p.*Map)(mapped);
     *point = {mapped.x, mapped.y};
@@ -107,7 +107,7 @@ void OLMRasterPortAttachCallbackDataProc(ZEVContainer* port, void* data) {
   Stored(port, [&](BasePort& p) { p.callbackData = data; });
 }
 void* OLMRasterPortGetCallbackDataProc(ZEVContainer* port) {
-  return StoredOr<void*>(nullptr, port, [](BasePort& p) { return p.GetCallbackData(); });
+  return StoredOr<void*>(nullptr, port, [](const BasePort& p) { return p.GetCallbackData(); });
 }
 void OLMRasterPortDefineSpotColorPlateProc(ZEVContainer* port, ZEVContainer* space) {
   Stored(port, [&](BasePort& p) { p.DefineSpotColorPlate(Required<ColorSpace>(space)); });

@@ -57,7 +57,10 @@ int32_t OLMUtilsUnregisterMonitorProc(OLMMonitorProc* proc) {
 }
 
 void OLMUtilsResetDrawWindowProc(ZEVContainer* port, void* window) {
-  Stored(port, [&](BasePort& p) { As<WindowPort>(p).Record().window = window; });
+  Stored(port, [&](BasePort& p) {
+    if (auto* drawsOnWindow = dynamic_cast<WindowPort*>(&p))
+      drawsOnWindow->Record().window = window;
+  });
 }
 
 int32_t OLMUtilsWinInitImageV3(void* deviceContext, void* bitmap, DCImageRecord* record) {

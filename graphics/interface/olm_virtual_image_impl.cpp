@@ -13,7 +13,8 @@ struct ClassOf<VirtualImageTileObj> : IsOf<ObjectClass::VirtualImageTile> {};
 
 namespace {
 
-// A client that is a set of callbacks.
+// A client that is a set of callbacks. It delivers the tiles of one picture at a time, so none of
+// them may ask for others.
 class VirtualImageClientObj : public VirtualImageClient {
  public:
   VirtualImageClientObj(void* data, OLMVirtualImageBeginCallback* begin,
@@ -25,14 +26,20 @@ class VirtualImageClientObj : public VirtualImageClient {
   }
 
   int32_t Begin(const Rect32& area) override {
+    const KeptAlive kept(*this);
+    const Operation beginning(*this);
     const OLMIntRect rect = {area.left, area.top, area.right, area.bottom};
     return begin_ ? begin_(data_, &rect) : 0;
   }
   Ref<VirtualImageTileObj> GetTile(const Rect32& area, bool exact) override {
+    const KeptAlive kept(*this);
+    const Operation fetching(*this);
     const OLMIntRect rect = {area.left, area.top, area.right, area.bottom};
     return Optional<VirtualImageTileObj>(getTile_ ? getTile_(data_, &rect, exact) : nullptr);
   }
   void End() override {
+    const KeptAlive kept(*this);
+    const Operation ending(*this);
     if (end_) end_(data_);
   }
 

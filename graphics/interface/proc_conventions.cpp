@@ -39,13 +39,9 @@ void ReportCurrentError() {
   }
 }
 
-void StoreCurrentError(ZEVContainer* port) {
+void StoreCurrentError(BasePort* port) {
   const CZEVError error = CurrentError();
-  try {
-    if (OLMObject* object = FindContainerImpl(port, ObjectClass::Port))
-      static_cast<BasePort*>(object)->RecordError(error);
-  } catch (...) {  // called when the library is down
-  }
+  if (port) port->RecordError(error);
 }
 
 ZEVError* StoreAndReturnCurrentError(BasePort* port) {

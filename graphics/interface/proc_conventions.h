@@ -11,6 +11,9 @@
 //     void OLMRasterPortInitClipProc(ZEVContainer* port) {
 //       Stored(port, [](GStatePort& p) { p.InitClip(); });
 //     }
+//
+// A proc that only looks at the port says so (const GStatePort&). Clients may call it at any time;
+// all others are refused while an operation on the port has called its client.
 #pragma once
 
 #include <concepts>
@@ -20,6 +23,7 @@
 #include "halftone.h"
 #include "image.h"
 #include "olm.h"
+#include "own_rounding.h"
 #include "port.h"
 
 namespace olm {
@@ -123,13 +127,15 @@ OLMRun* CopyForClient(const Run* run);
 
 CZEVError CurrentError();  // what was thrown, as an error of the binder's
 void ReportCurrentError();
-void StoreCurrentError(ZEVContainer* port);            // nowhere when the handle is no port's
-ZEVError* StoreAndReturnCurrentError(BasePort* port);  // `port` may be null
+// The port may be null: its handle was no port's, and the error has only been reported.
+void StoreCurrentError(BasePort* port);
+ZEVError* StoreAndReturnCurrentError(BasePort* port);
 
 // ---- The four ways ----
 
 template <typename Result, typename Body>
 Result Reported(Result failure, Body body) {
+  const OwnRounding rounding;
   try {
     return body();
   } catch (...) {
@@ -139,6 +145,7 @@ Result Reported(Result failure, Body body) {
 }
 template <typename Body>
 void Reported(Body body) {
+  const OwnRounding rounding;
   try {
     body();
   } catch (...) {
@@ -162,47 +169,77 @@ auto Ask(ZEVContainer* handle, Get get) {
 template <typename Result, typename Body, typename Port>
 std::type_identity<Port> ParameterOf(Result (Body::*)(Port&) const);
 
-template <typename Body>
-decltype(auto) CallPort(Body& body, BasePort& port) {
-  using Port = typename decltype(ParameterOf(&Body::operator()))::type;
-  if constexpr (std::same_as<Port, BasePort>) {
-    return body(port);
+template <typename Port>
+Port& PortAs(BasePort& port) {
+  if constexpr (std::convertible_to<BasePort*, Port*>) {
+    return port;
   } else {
     auto* wanted = dynamic_cast<Port*>(&port);
     if (!wanted) throw HVNException("ports of this kind can't do that");
-    return body(*wanted);
+    return *wanted;
   }
 }
 
+// The port of one call through a proc.
+class CalledPort {
+ public:
+  BasePort& Find(ZEVContainer* handle) {
+    port_ = &ObjectOf<BasePort>(handle);
+    kept_.Keep(*port_);
+    return *port_;
+  }
+  BasePort* get() const { return port_; }  // null until it was found
+
+  template <typename Body>
+  decltype(auto) Call(Body& body) {
+    using Port = typename decltype(ParameterOf(&Body::operator()))::type;
+    if constexpr (std::is_const_v<Port>) {
+      return body(PortAs<Port>(*port_));
+    } else {
+      const Operation operation(*port_);
+      return body(PortAs<Port>(*port_));
+    }
+  }
+
+ private:
+  OwnRounding rounding_;
+  BasePort* port_ = nullptr;
+  KeptAlive kept_;
+};
+
 template <typename Body>
-void Stored(ZEVContainer* port, Body body) {
+void Stored(ZEVContainer* handle, Body body) {
+  CalledPort port;
   try {
-    CallPort(body, ObjectOf<BasePort>(port));
+    port.Find(handle);
+    port.Call(body);
   } catch (...) {
-    StoreCurrentError(port);
+    StoreCurrentError(port.get());
   }
 }
 
 template <typename Result, typename Body>
-Result StoredOr(Result failure, ZEVContainer* port, Body body) {
+Result StoredOr(Result failure, ZEVContainer* handle, Body body) {
+  CalledPort port;
   try {
-    return CallPort(body, ObjectOf<BasePort>(port));
+    port.Find(handle);
+    return port.Call(body);
   } catch (...) {
-    StoreCurrentError(port);
+    StoreCurrentError(port.get());
     return failure;
   }
 }
 
 template <typename Body>
 ZEVError* Returned(ZEVContainer* handle, Body body) {
-  BasePort* port = nullptr;
+  CalledPort port;
   try {
-    port = &ObjectOf<BasePort>(handle);
-    if (port->GetZEVError().Error()) return port->GetZEVError().NewReference();
-    CallPort(body, *port);
+    const CZEVError& error = port.Find(handle).GetZEVError();
+    if (error.Error()) return error.NewReference();
+    port.Call(body);
     return nullptr;
   } catch (...) {
-    return StoreAndReturnCurrentError(port);
+    return StoreAndReturnCurrentError(port.get());
   }
 }
 

@@ -32,11 +32,15 @@ Ref<PaintServer> EPSClient::NewPaint(Ref<ImageObj> image, const FloatMatrix& mat
 }
 
 int32_t EPSClient::PlayEPS(ZEVContainer* port) const {
+  const KeptAlive kept(*this);
+  const Operation playing(*this);
   if (foreign_) return foreign_.Call<&_t_OLMEPSClientInterface::PlayEPS>(port);
   return playEPS_ ? playEPS_(data_, port) : 0;
 }
 
 int32_t EPSClient::PlayArtwork(ZEVContainer* port) const {
+  const KeptAlive kept(*this);
+  const Operation playing(*this);
   if (foreign_) return foreign_.Call<&_t_OLMEPSClientInterface::PlayArtwork>(port);
   return playArtwork_ ? playArtwork_(data_, port) : 0;
 }

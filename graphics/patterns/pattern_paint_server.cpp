@@ -64,6 +64,7 @@ PatternPaintServer::PatternPaintServer(Ref<EPSClient> client, const Rect32& boun
 }
 
 void PatternPaintServer::DrawCell(BasePort& port) {
+  const OpenedToClient opened(port);
   if (cell_)
     cell_->Play(PortClient(port.GetContainer()), nullptr);
   else

@@ -100,16 +100,14 @@ void GStatePort::GRestoreAll() {
   while (StateLevel() > floor_.states) GRestore();
 }
 
-SealedState::SealedState(GStatePort& port) : port_(port), outerFloor_(port.floor_) {
-  port.GSave();
+HeldStates::HeldStates(GStatePort& port) : port_(port), outerFloor_(port.floor_) {
   port.floor_ = {port.StateLevel(), port.OpenGroups()};
 }
 
-SealedState::~SealedState() {
+HeldStates::~HeldStates() {
   port_.DropGroupsAbove(port_.floor_.groups);
   port_.GRestoreAll();
   port_.floor_ = outerFloor_;
-  port_.GRestore();
 }
 
 void GStatePort::Translate(float x, float y) { State().Path().Translate(x, y); }
@@ -220,10 +218,12 @@ void GStatePort::SetMatrix(const FloatMatrix& matrix) {
   State().StrokeChanged();
 }
 
-const FloatMatrix& GStatePort::GetMatrix() { return State().Path().Matrix().Get(); }
+const FloatMatrix& GStatePort::GetMatrix() const { return State().Path().Matrix().Get(); }
 void GStatePort::InitClip() { State().ResetClip(); }
-void GStatePort::MapPoint(FloatPoint& point) { State().Path().Matrix().Map(point); }
-void GStatePort::InverseMapPoint(FloatPoint& point) { State().Path().InverseMatrix().Map(point); }
+void GStatePort::MapPoint(FloatPoint& point) const { State().Path().Matrix().Map(point); }
+void GStatePort::InverseMapPoint(FloatPoint& point) const {
+  State().Path().InverseMatrix().Map(point);
+}
 void GStatePort::IteratePathSegs(PathSegmentSink& sink) { State().Path().IterateSegments(sink); }
 
 }  // namespace olm

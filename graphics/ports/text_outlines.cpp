@@ -33,7 +33,9 @@ class TextOutlineIter {
   explicit operator bool() const { return iterator_; }
   uint32_t Status() const { return status_; }
   // True when no glyph is left.
-  bool AppendTo(const BasePort& port, bool whole) {
+  bool AppendTo(GStatePort& port, bool whole) {
+    const HeldStates held(port);
+    const OpenedToClient opened(port);
     return server_.AppendOutline(port.GetContainer(), iterator_, whole);
   }
 

@@ -11,6 +11,10 @@
 // So a getter can lend the handle of whatever the library holds, and an object that a New proc made
 // and nobody kept goes with the release that ends its container. Objects without a container go
 // with their last Ref. Counts are plain: one thread at a time uses the graphics manager.
+//
+// An operation may run a client's code in its middle: a cursor procedure, the tiles of an image,
+// the artwork of a pattern. Whatever that code does, the object that it was called from lasts until
+// the operation has ended (KeptAlive), and takes no other one meanwhile (Operation).
 #pragma once
 
 #include <concepts>
@@ -68,13 +72,71 @@ class OLMObject : public Allocated {
   void ReleaseToClient() const;
 
  private:
+  friend class KeptAlive;
+  friend class Operation;
+  friend class OpenedToClient;
+
   void HoldContainer() const;
   void LetGo() const;
   void LoseContainer();
+  void End() const;
+  void EndKept() const;
 
   mutable ZEVContainer* container_ = nullptr;
   mutable int32_t references_ = 0;
+  mutable int32_t keepers_ = 0;    // scopes of KeptAlive
+  mutable bool hasEnded_ = false;  // but for these, which have the only reference
+  mutable bool isInOperation_ = false;
   ObjectClass class_;
+};
+
+// Scope in which an object lives on when everybody lets it go.
+class KeptAlive {
+ public:
+  KeptAlive() = default;
+  explicit KeptAlive(const OLMObject& object) { Keep(object); }
+  KeptAlive(const KeptAlive&) = delete;
+  ~KeptAlive() {
+    if (object_ && --object_->keepers_ == 0 && object_->hasEnded_) object_->EndKept();
+  }
+
+  void Keep(const OLMObject& object) {  // only one
+    object_ = &object;
+    ++object.keepers_;
+  }
+
+ private:
+  const OLMObject* object_ = nullptr;
+};
+
+// Scope of an operation on an object that is kept alive. Another one, which only a client's code
+// can begin meanwhile, throws.
+class Operation {
+ public:
+  explicit Operation(const OLMObject& object) : object_(object) {
+    if (object.isInOperation_) Refuse();
+    object.isInOperation_ = true;
+  }
+  Operation(const Operation&) = delete;
+  ~Operation() { object_.isInOperation_ = false; }
+
+ private:
+  [[noreturn]] static void Refuse();
+
+  const OLMObject& object_;
+};
+
+// Scope within an operation in which the client is asked to use the object itself, and may.
+class OpenedToClient {
+ public:
+  explicit OpenedToClient(const OLMObject& object)
+      : object_(object), wasInOperation_(std::exchange(object.isInOperation_, false)) {}
+  OpenedToClient(const OpenedToClient&) = delete;
+  ~OpenedToClient() { object_.isInOperation_ = wasInOperation_; }
+
+ private:
+  const OLMObject& object_;
+  bool wasInOperation_;
 };
 
 // The object behind a handle. Throws the binder's error when the container holds none of the class.

@@ -19,6 +19,7 @@ class EPSClient : public OLMObject, public EPSPaintSource {
   static Ref<EPSClient> Of(ZEVContainer* handle);
   ZEVContainer* Handle() const;  // lent; the one that Of was given
 
+  // Both throw while the client is drawing already: its artwork paints itself.
   int32_t PlayEPS(ZEVContainer* port) const;
   int32_t PlayArtwork(ZEVContainer* port) const;
 

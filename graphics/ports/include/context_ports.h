@@ -14,15 +14,15 @@ class WindowPort : public RasterPort {
   WindowPort(SurfaceWindow* window, void* value);
 
   OLMWindowRecord& Record() { return record_; }
-  void* GetCallbackData() override { return callbackData ? callbackData : &record_; }
+  void* GetCallbackData() const override { return callbackData ? callbackData : &record_; }
 
  private:
   static void WindowDCCallback(Phase phase, RasDev& device, RasterPort& port);
   void AcquireContext(ContextSurface& surface);
   void ReleaseContext(ContextSurface& surface) noexcept;
 
-  OLMWindowRecord record_;
-  OwnedContext ownContext_;  // while it draws without a procedure
+  mutable OLMWindowRecord record_;  // the client may change it too
+  OwnedContext ownContext_;         // while it draws without a procedure
 };
 
 // A port on a context, which stays the caller's and is drawn on for as long as it is valid. The

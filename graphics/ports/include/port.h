@@ -49,7 +49,7 @@ class BasePort : public OLMObject, public PlateOwner {
   std::span<const Ref<ColorSpace>> SpotColors() const { return plates_; }
 
   virtual BaseGState* GetGState() { return nullptr; }
-  virtual void* GetCallbackData() { return callbackData; }
+  virtual void* GetCallbackData() const { return callbackData; }
 
   // ---- Composed of the others ----
   virtual void Rect(float x0, float y0, float x1, float y1);
@@ -165,6 +165,7 @@ class GStatePort : public BasePort {
   ~GStatePort() override;
 
   BaseGState* GetGState() override { return &State(); }
+  const BaseGState* GetGState() const { return &State(); }
   uint32_t PortOptions(int32_t request, uint32_t bits) override;
   uint32_t GetPortOptions() const override { return options_; }
 
@@ -219,10 +220,10 @@ class GStatePort : public BasePort {
 
   // ---- What only ports with a state can say ----
   virtual void SetMatrix(const FloatMatrix& matrix);
-  const FloatMatrix& GetMatrix();
+  const FloatMatrix& GetMatrix() const;
   void InitClip();
-  void MapPoint(FloatPoint& point);
-  void InverseMapPoint(FloatPoint& point);
+  void MapPoint(FloatPoint& point) const;
+  void InverseMapPoint(FloatPoint& point) const;
   void IteratePathSegs(PathSegmentSink& sink);
   virtual void SetXORMode(bool) {}
 
@@ -249,7 +250,7 @@ class GStatePort : public BasePort {
   bool DrawTextOutlines(const OLMTextRun* runs, const TextOutlines& how, OLMFixedPoint& origin);
 
  private:
-  friend class SealedState;
+  friend class HeldStates;
 
   void StrokeGlyphs(const OLMTextRun& run, uint32_t mode);
 
@@ -262,17 +263,27 @@ class GStatePort : public BasePort {
   uint32_t options_;
 };
 
-// Scope guard around drawing that may not pair its GSaves and groups, as a pattern's cell: it gets
-// a state of its own and can't end what was open before. What it leaves open is dropped.
-class SealedState {
+// Scope guard around drawing that may not pair its GSaves and groups: it can't end what was open
+// before, and what it leaves open is dropped.
+class HeldStates {
  public:
-  explicit SealedState(GStatePort& port);
-  SealedState(const SealedState&) = delete;
-  ~SealedState();
+  explicit HeldStates(GStatePort& port);
+  HeldStates(const HeldStates&) = delete;
+  ~HeldStates();
 
  private:
   GStatePort& port_;
   GStatePort::Levels outerFloor_;
+};
+
+// The same with a state of its own, as for a pattern's cell.
+class SealedState {
+ public:
+  explicit SealedState(GStatePort& port) : own_(port), held_(port) {}
+
+ private:
+  SavedState own_;
+  HeldStates held_;
 };
 
 }  // namespace olm

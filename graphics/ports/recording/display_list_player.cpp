@@ -242,6 +242,7 @@ void Player::PlayText(uint32_t word) {
 
 void DispListPort::Play(const PortClient& target, OLMCommentProc* comments) {
   const NestingGuard nesting;
+  const OpenedToClient opened(*this);  // what is recorded meanwhile doesn't disturb the player
   const int64_t recorded = stream_->End();
   RecordReader reader(*stream_);
   Player player(reader, recorded, *kept_, target, comments);

@@ -1,0 +1,43 @@
+// The floating-point mode of the graphics manager: numbers are rounded to nearest and nothing
+// traps, whatever the host has set for its thread. So the same calls always make the same pixels.
+#pragma once
+
+#ifdef __SSE__
+#include <xmmintrin.h>
+#else
+#include <cfenv>
+#endif
+
+namespace olm {
+
+// Scope in which that mode holds.
+class OwnRounding {
+ public:
+  OwnRounding(const OwnRounding&) = delete;
+
+#ifdef __SSE__
+  OwnRounding() : hosts_(_mm_getcsr()) {
+    if ((hosts_ & ~kPastExceptions) != kStandard) _mm_setcsr(kStandard);
+  }
+  ~OwnRounding() {
+    if ((hosts_ & ~kPastExceptions) != kStandard) _mm_setcsr(hosts_);
+  }
+
+ private:
+  static constexpr unsigned kPastExceptions = _MM_EXCEPT_MASK;
+  static constexpr unsigned kStandard = _MM_MASK_MASK | _MM_ROUND_NEAREST;
+
+  unsigned hosts_;
+#else
+  OwnRounding() {
+    std::feholdexcept(&hosts_);
+    std::fesetround(FE_TONEAREST);
+  }
+  ~OwnRounding() { std::fesetenv(&hosts_); }
+
+ private:
+  std::fenv_t hosts_;
+#endif
+};
+
+}  // namespace olm
