@@ -92,8 +92,8 @@ void OLMObject::EndKept() const {
 }
 
 void Operation::Refuse() {
-  // A silent error: it goes to the caller and to the host's callback, but no port keeps it and stops
-  // drawing for it.
+  // A silent error: it goes to the caller and to the host's callback, but no port keeps it and
+  // stops drawing for it.
   throw CZEVError("The object is in the middle of an operation, which has called its client", "HVN",
                   ZEVErrorSilent);
 }

@@ -15,9 +15,10 @@
  *     Getters lend what the object holds, handles and pointers alike, as long as the object lives.
  *   - No exception crosses these functions. What goes wrong with a port is kept in the port: see
  *     GetZEVError. Other procs hand the text to the host's error callback and answer 0 or null.
- *   - A callback may ask the port that has called it for anything that it is or has, and may release
- *     it. What would change it or draw on it fails until the operation is over, and does nothing to
- *     the port, unless the client is being asked to draw there: an outline, a pattern's cell.
+ *   - A callback may ask the port that has called it for anything that it is or has, and may
+ * release it. What would change it or draw on it fails until the operation is over, and does
+ * nothing to the port, unless the client is being asked to draw there: an outline, a pattern's
+ * cell.
  *   - Flags are 0 for no and anything else for yes. A null matrix is the identity.
  *   - One thread at a time uses the library.
  */
