@@ -591,6 +591,23 @@ TEST_F(Codes, CharacterSetsWithLongCodesReachAllThatAFontHas) {
   }
 }
 
+// The script of such a font is that of its codes, not of its first component.
+TEST_F(Codes, AComposedFontMayBeginWithLatin) {
+  StartWith({kDejaVuFolder + "/DejaVuSans.ttf"s, "/usr/share/fonts/truetype/wqy/wqy-microhei.ttc"});
+  const KJMatrix2x3* const matrices[] = {nullptr, nullptr};
+  for (const char* latin : {"DejaVuSans-GBK-EUC-H", "DejaVuSans-UniGB-UCS2-H", "DejaVuSans-GBK2K-H",
+                            "DejaVuSans-Identity-H"}) {
+    SCOPED_TRACE(latin);
+    const char* components[] = {latin, "WenQuanYiMicroHei", nullptr};
+    KJFontDict* font = KJComposeFont(context, "Composed", components, matrices, nullptr, 2);
+    ASSERT_NE(font, nullptr);
+    const Glyphs glyphs = Decode(font, u"A中文一");
+    EXPECT_EQ(std::ranges::count(glyphs, 0u), 0);
+    ExpectUnicodeBothWays(font, u"A中文一", glyphs);
+    KJDeleteFont(context, font);
+  }
+}
+
 TEST_F(Codes, AFontOfItsOwnCollectionTakesShiftJISByItsUnicodeSubtable) {
   if (!std::filesystem::exists(kNotoFile)) GTEST_SKIP() << "needs fonts-noto-cjk";
   StartWith({kNotoFile});

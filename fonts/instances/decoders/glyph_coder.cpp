@@ -131,8 +131,7 @@ CodeRun GlyphCoder::TranslateRearranged(uint32_t glyph, uint32_t flags) {
       return {};
     found = {Code::Head(own.Bytes()), own.equivalent};
   }
-  CodeRun run = codesCodePage_ == targetCodePage_ ? CodeRun(found.code)
-                                                  : Transcoded(found.code, codesCodePage_);
+  CodeRun run = fromComponentCodes_.Recode(found.code.Bytes());
   run.equivalent = found.substituted;
   return run;
 }

@@ -31,7 +31,6 @@ class GlyphCoder : public Allocated {
   // fonts, for UTF-16 targets, and without the CMap.
   const Revcmap* CodesOfCIDs() const { return codesOfCIDs_.get(); }
   CMapObj* CMapOfTarget() const { return cmapOfTarget_; }  // which that map reverses
-  int32_t TargetCodePage() const { return targetCodePage_; }
 
  private:
   using Adjustment = Code (GlyphCoder::*)(Code);
@@ -116,6 +115,7 @@ class GlyphCoder : public Allocated {
   HashMap<uint32_t, Code> rearrangedCodes_;
   std::shared_ptr<const KJEncoding> componentEncoding_;
   std::unique_ptr<GlyphCoder> component_;
+  Recoder fromComponentCodes_;  // to the target's
 };
 
 }  // namespace kerjet

@@ -247,7 +247,8 @@ void GlyphCoder::SetUpRearranged() {
   if (IsIdentityEncoding(*encoding)) encoding = GetPredefinedEncoding(KJEncodingUTF16BigEndian);
   componentEncoding_ = KeepEncoding(encoding);
   component_ = std::make_unique<GlyphCoder>(first, *componentEncoding_, false);
-  codesCodePage_ = component_->TargetCodePage();
+  fromComponentCodes_ =
+      Recoder(CharacterSet::Of(*componentEncoding_, first), CharacterSet::Of(target_, font_));
   if (first.technology() == Technology::CID && fontCMap != FindOwnCMap(first)) {
     ReverseCMap(fontCMap && !fontCMap->IsIdentity() ? fontCMap : nullptr, false);
   }
