@@ -15,7 +15,6 @@
 #include <string>
 
 #include "format_text.h"
-#include "frame_memory.h"
 #include "host_callbacks.h"
 #include "studio_shot.h"
 
@@ -80,8 +79,6 @@ int main(int argc, char** argv) {
   KelImg background =
       kvx::MakeKelImg(shot.background.pixels.data(), KEL_8_BIT, kWidth, kHeight, 3, 0, KEL_RGBA);
   ImageSlotArray images{&frame, nullptr, &background};
-  kvx::hostCallbacks.allocateBytes = AllocateFrameMemory;  // as kvxhost does
-  kvx::hostCallbacks.freeBytes = FreeFrameMemory;
   ControlBlock block;
   kvx::ControlTable controls(block);
   controls.ResetAll();

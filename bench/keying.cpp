@@ -14,7 +14,6 @@
 #include <thread>
 #include <vector>
 
-#include "frame_memory.h"
 #include "kvx32.h"
 #include "studio_shot.h"
 
@@ -95,8 +94,6 @@ int main() {
   std::ofstream(path, std::ios::binary)
       .write(reinterpret_cast<const char*>(frame.data()),
              static_cast<std::streamsize>(frame.size()));
-  KelAllocateBytesFunc(AllocateFrameMemory);
-  KelFreeBytesFunc(FreeFrameMemory);
 
   const int all = std::min(16, static_cast<int>(std::thread::hardware_concurrency()));
   std::vector<uint8_t> first(frame.size()), result(frame.size());

@@ -59,12 +59,19 @@ TEST_F(Kvxhost, DisplaySettingsLastAndAResetShotIsStillKeyed) {
   EXPECT_EQ(Ask("list [winfo ismapped .cmore] [getProxy] [getBGMode]"), "1 4 1");
 }
 
-TEST_F(Kvxhost, WithoutAShadowMatteNothingIsWritten) {
-  for (const bool isMade : {false, true}) {
-    Start("--set OutBuff=24 --set Shadow=1 -o keyed f0.png --set ScreenCorrect=" +
-          std::to_string(isMade));
-    EXPECT_EQ(ExitStatus(), !isMade);
-    EXPECT_EQ(std::filesystem::exists(Path("keyed/f0.png")), isMade);
+TEST_F(Kvxhost, WithoutTheImageThatIsWantedNothingIsWritten) {
+  const struct {
+    const char* settings;
+    bool isMade;
+  } cases[] = {{"OutBuff=24 --set Shadow=1", false},
+               {"OutBuff=24 --set Shadow=1 --set ScreenCorrect=1", true},
+               {"OutBuff=23 --set Composite=0", false},
+               {"OutBuff=23 --set BGMode=5", false},
+               {"OutBuff=23 --set BGMode=4", true}};
+  for (const auto& [settings, isMade] : cases) {
+    Start(std::string("-o keyed f0.png --set ") + settings);
+    EXPECT_EQ(ExitStatus(), !isMade) << settings;
+    EXPECT_EQ(std::filesystem::remove(Path("keyed/f0.png")), isMade) << settings;
   }
 }
 

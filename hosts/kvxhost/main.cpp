@@ -31,7 +31,8 @@ namespace fs = std::filesystem;
 
 namespace {
 
-constexpr int kOverImage = 2;  // of the control BGMode
+// What a composite is over: the control BGMode.
+enum { kOverSolidColor = 1, kOverImage = 2, kOverChecker = 4 };
 
 // The folder for the results. It is made before the work, so that no editing is done in vain; what
 // was made for it is removed again if it stays empty.
@@ -120,24 +121,44 @@ class Interruption {
     struct sigaction action = {};
     action.sa_handler = [](int signal) { signal_ = signal; };
     action.sa_flags = static_cast<int>(SA_RESETHAND);
-    for (const int signal : {SIGINT, SIGTERM, SIGHUP}) sigaction(signal, &action, nullptr);
+    for (size_t i = 0; i < std::size(kSignals); ++i) {
+      sigaction(kSignals[i], nullptr, &before_[i]);
+      // Whoever started the program may have switched it off, as nohup does.
+      if (before_[i].sa_handler != SIG_IGN) sigaction(kSignals[i], &action, nullptr);
+    }
   }
   Interruption(const Interruption&) = delete;
   Interruption& operator=(const Interruption&) = delete;
   ~Interruption() {
-    for (const int signal : {SIGINT, SIGTERM, SIGHUP}) std::signal(signal, SIG_DFL);
+    for (size_t i = 0; i < std::size(kSignals); ++i) sigaction(kSignals[i], &before_[i], nullptr);
   }
 
   static int Signal() { return signal_; }  // 0: none has come
 
  private:
+  static constexpr int kSignals[] = {SIGINT, SIGTERM, SIGHUP};
   static inline volatile std::sig_atomic_t signal_ = 0;
+  struct sigaction before_[std::size(kSignals)];
 };
 
-// After a render. The library puts out the frame in place of an image that it has not made.
-bool LacksShadowMatte(Shot& shot) {
-  return KelGetOutputBufferIndex(shot.controls) == kShadowMatte &&
-         (!shot.controls[KEL_SHADOW] || shot.controls[KEL_ALGORITHM] == kClassicAlgorithm);
+// After a render: what the settings lack to make the image that is wanted, or null. In its place the
+// library puts out the frame as it is.
+const char* WhyUnkeyed(Shot& shot) {
+  const bool classic = shot.controls[KEL_ALGORITHM] == kClassicAlgorithm;
+  switch (KelGetOutputBufferIndex(shot.controls)) {
+    case kShadowMatte:
+      if (shot.controls[KEL_SHADOW] && !classic) return nullptr;
+      return "a shadow matte needs ScreenCorrect=1 and Shadow=1, and not the classic algorithm";
+    case kComposite: {
+      const int background = KelInputIsEnabled(shot.controls, KEL_BACKGROUND);
+      if (classic || (shot.controls[KEL_COMPOSITE] && background >= kOverSolidColor &&
+                      background <= kOverChecker))
+        return nullptr;
+      return "a composite needs Composite=1 and a BGMode from 1 to 4";
+    }
+    default:
+      return nullptr;
+  }
 }
 
 // Returns the number of frames that were keyed: fewer than there are after an interruption.
@@ -157,10 +178,8 @@ size_t KeyFrames(Shot& shot, const std::vector<std::string>& frames,
     progress.Show(i, frames[i]);
     if (i > 0) shot.GoTo(i);
     Picture result = shot.Render();
-    if (LacksShadowMatte(shot))
-      throw UserError(
-          "nothing was keyed: a shadow matte needs ScreenCorrect=1 and Shadow=1, and "
-          "not the classic algorithm");
+    if (const char* reason = WhyUnkeyed(shot))
+      throw UserError(std::string("nothing was keyed: ") + reason);
     if (writers.size() == mostWriters) finishOne();
     writers.push_back(
         std::async(std::launch::async,

@@ -4,7 +4,6 @@
 #include <new>
 #include <utility>
 
-#include "frame_memory.h"
 #include "settings.h"
 #include "user_error.h"
 
@@ -39,8 +38,6 @@ int ChangeFrameForLibrary(ImageSlotArray, int offset) {
 
 void SetCallbacks(Shot& shot) {
   theShot = &shot;
-  KelAllocateBytesFunc(AllocateFrameMemory);
-  KelFreeBytesFunc(FreeFrameMemory);
   KelGlueVersionFunc([](int) { return "kvxhost"; });
   KelChangeFrameFunc(ChangeFrameForLibrary);
   KelGetCleanPlateFunc(LoadForLibrary<KEL_CLEAN_PLATE>);

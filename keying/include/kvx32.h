@@ -73,6 +73,8 @@ enum KelControl {
   KEL_BACKING_COLOR = 75, /* three entries in the range of the pixels: the two other channels, then
                              that of the backing; -1, -1, -1 until it is known: no keying then */
   KEL_SHADOW = 99,        /* 1: shadows are kept; a render clears it without screen correction */
+  KEL_COMPOSITE = 199,    /* 1: the composite can be made. 0: a render that is to put it out copies
+                             the frame instead */
   KEL_COLOR_INDEX = 120,  /* the channel of the backing: 0 blue, 1 green, 2 red; the other two come
                              in the order red, green, blue, or blue, green for a red backing */
   KEL_LOGGING = 130, /* 1: the library appends to its log, the file that the environment variable
@@ -170,8 +172,8 @@ int KelRender(ImageSlotArray images, ControlBlock controls);
  * printed on the standard error stream. */
 int KelOpenUI(ImageSlotArray images, ControlBlock controls);
 
-/* Callbacks. Each setter returns its argument; null switches a callback off, and gives the memory
- * callbacks back to the C library. */
+/* Callbacks. Each setter returns its argument; null switches a callback off. Without
+ * the two for memory the library uses its own, and keeps large blocks for the next frame. */
 
 typedef const char *(*KelGlueVersionFn)(int zero);
 /* Puts the images of the frame `offset` frames from the current one into the slots. 0: done. */

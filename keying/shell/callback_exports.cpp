@@ -29,12 +29,12 @@ KelLoadImageFn KelGetHoldoutFunc(KelLoadImageFn callback) {
 }
 
 KelAllocateBytesFn KelAllocateBytesFunc(KelAllocateBytesFn callback) {
-  hostCallbacks.allocateBytes = callback ? callback : kvx::DefaultAllocateBytes;
+  hostCallbacks.allocateBytes = callback ? callback : kvx::AllocateKeptBytes;
   return callback;
 }
 
 KelFreeBytesFn KelFreeBytesFunc(KelFreeBytesFn callback) {
-  hostCallbacks.freeBytes = callback ? callback : kvx::DefaultFreeBytes;
+  hostCallbacks.freeBytes = callback ? callback : kvx::FreeKeptBytes;
   return callback;
 }
 

@@ -2,24 +2,17 @@
 // render and not guarded.
 #pragma once
 
-#include <cstdlib>
+#include <cstddef>
 
 #include "kvx32.h"
 
 namespace kvx {
 
-// Whole large pages for large blocks: with small ones, to touch a block for the first time takes as
-// long as most passes.
 constexpr size_t kLargePage = 2 << 20;
-constexpr size_t LargePages(size_t bytes) {
-  return (bytes + kLargePage - 1) / kLargePage * kLargePage;
-}
-inline void* DefaultAllocateBytes(int count) {
-  const size_t bytes = static_cast<size_t>(count);
-  return bytes < kLargePage ? std::malloc(bytes)
-                            : std::aligned_alloc(kLargePage, LargePages(bytes));
-}
-inline void DefaultFreeBytes(void* bytes) { std::free(bytes); }
+
+// For hosts that bring no memory: large blocks are kept for the next frame.
+void* AllocateKeptBytes(int count);
+void FreeKeptBytes(void* memory);
 
 // Memory always has its two functions; any other pointer may be null.
 struct HostCallbacks {
@@ -29,8 +22,8 @@ struct HostCallbacks {
   KelLoadImageFn loadBackground = nullptr;
   KelLoadImageFn loadGarbage = nullptr;
   KelLoadImageFn loadHoldout = nullptr;
-  KelAllocateBytesFn allocateBytes = DefaultAllocateBytes;
-  KelFreeBytesFn freeBytes = DefaultFreeBytes;
+  KelAllocateBytesFn allocateBytes = AllocateKeptBytes;
+  KelFreeBytesFn freeBytes = FreeKeptBytes;
   KelAuxDisplayFn auxDisplay = nullptr;
 };
 

@@ -1,0 +1,80 @@
+// The library's own memory, for hosts that bring none. Each frame takes the same large blocks, and
+// the system clears fresh ones page by page, which costs more than most passes. So blocks that are
+// freed wait here for the next frame. There are never more of them than one frame has used.
+
+#include <sys/mman.h>
+
+#include <algorithm>
+#include <cstdlib>
+#include <mutex>
+#include <vector>
+
+#include "host_callbacks.h"
+
+namespace kvx {
+namespace {
+
+struct Block {
+  void* memory;
+  size_t bytes;
+  bool used;
+};
+
+class KeptBlocks {
+ public:
+  ~KeptBlocks() {
+    for (const Block& block : blocks_)
+      if (!block.used) std::free(block.memory);
+  }
+
+  void* Take(size_t bytes) {
+    const std::lock_guard lock(mutex_);
+    auto block = std::ranges::find_if(
+        blocks_, [bytes](const Block& kept) { return !kept.used && kept.bytes == bytes; });
+    if (block != blocks_.end()) {
+      block->used = true;
+      return block->memory;
+    }
+    // The frames have changed. One block of the old ones goes for each of the new.
+    block = std::ranges::find(blocks_, false, &Block::used);
+    if (block != blocks_.end()) {
+      std::free(block->memory);
+      blocks_.erase(block);
+    }
+    blocks_.reserve(blocks_.size() + 1);
+    void* const memory = std::aligned_alloc(kLargePage, bytes);
+    if (!memory) return nullptr;
+    madvise(memory, bytes, MADV_HUGEPAGE);
+    blocks_.push_back({memory, bytes, true});
+    return memory;
+  }
+
+  // False when the memory is none of these blocks.
+  bool GiveBack(void* memory) {
+    const std::lock_guard lock(mutex_);
+    const auto block = std::ranges::find(blocks_, memory, &Block::memory);
+    if (block == blocks_.end()) return false;
+    block->used = false;
+    return true;
+  }
+
+ private:
+  std::mutex mutex_;
+  std::vector<Block> blocks_;
+};
+
+KeptBlocks keptBlocks;
+
+}  // namespace
+
+void* AllocateKeptBytes(int count) {
+  const size_t bytes = static_cast<size_t>(count);
+  if (bytes < kLargePage) return std::malloc(bytes);
+  return keptBlocks.Take((bytes + kLargePage - 1) / kLargePage * kLargePage);
+}
+
+void FreeKeptBytes(void* memory) {
+  if (!keptBlocks.GiveBack(memory)) std::free(memory);
+}
+
+}  // namespace kvx
