@@ -4,6 +4,7 @@
 #pragma once
 
 #include <cstdint>
+#include <memory>
 #include <utility>
 
 #include "engine_memory.h"
@@ -46,6 +47,15 @@ class KJCacheBlock : public Allocated {
   int32_t locks_ = 1;
   OnPurge onPurge_;
 };
+
+// A block that a purge may take as soon as it is complete, and not before: the memory that its
+// constructor asks for can lead to a purge.
+template <typename T, typename... Arguments>
+std::unique_ptr<T> MakeUnlocked(Arguments&&... arguments) {
+  auto block = std::make_unique<T>(std::forward<Arguments>(arguments)...);
+  block->Unlock();
+  return block;
+}
 
 // Counts the deleted blocks of OnPurge::Delete.
 inline uint64_t CacheBlockGeneration() { return KJCacheBlock::generation_; }

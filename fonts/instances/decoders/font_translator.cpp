@@ -372,7 +372,7 @@ class FontTranslator final : public KJTranslator {
 
 std::unique_ptr<KJTranslator> NewTranslator(KJFontDict& font, const KJEncoding* target,
                                             bool option) {
-  return std::make_unique<FontTranslator>(
+  return MakeUnlocked<FontTranslator>(
       font, target ? *target : *GetPredefinedEncoding(KJEncodingPlatform), option);
 }
 

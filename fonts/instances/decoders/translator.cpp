@@ -90,18 +90,17 @@ class KJSimpleFromUniTranslator final : public FontlessTranslator {
 std::unique_ptr<FontlessTranslator> NewCodePageTranslator(int32_t codePage) {
   if (IsCJKScript(CodePageToScript(codePage))) {
     CMapObj* cmap = FindDefaultCMap(codePage);
-    return cmap ? std::make_unique<KJCIDTranslator>(*cmap) : nullptr;
+    return cmap ? MakeUnlocked<KJCIDTranslator>(*cmap) : nullptr;
   }
   const UnicodeTable* table = GetCodePageUnicodeTable(codePage);
   if (!table && !IsSymbolCodePage(codePage)) return nullptr;
-  return std::make_unique<KJSimpleFromUniTranslator>(table, codePage);
+  return MakeUnlocked<KJSimpleFromUniTranslator>(table, codePage);
 }
 
 }  // namespace
 
 KJTranslator::KJTranslator() : KJCacheBlock(OnPurge::Keep, kPurgeWeight) {
   translators.PushFront(this);
-  Unlock();
 }
 
 KJTranslator::~KJTranslator() { translators.Remove(this); }
@@ -112,7 +111,7 @@ CodeRun KJTranslator::TranslateGlyph(uint32_t, uint32_t) {
 
 std::unique_ptr<FontlessTranslator> NewCIDTranslator(Atom cmapName) {
   CMapObj* cmap = FindCMapObj(cmapName);
-  return cmap ? std::make_unique<KJCIDTranslator>(*cmap) : nullptr;
+  return cmap ? MakeUnlocked<KJCIDTranslator>(*cmap) : nullptr;
 }
 
 FontlessTranslator* GetSharedCIDTranslator(int32_t codePage) {

@@ -108,7 +108,7 @@ UniTranslatorPtr Share(std::unique_ptr<KJUniTranslator>& slot, Make make) {
 
 }  // namespace
 
-KJUniTranslator::KJUniTranslator() : KJCacheBlock(OnPurge::Keep, kPurgeWeight) { Unlock(); }
+KJUniTranslator::KJUniTranslator() : KJCacheBlock(OnPurge::Keep, kPurgeWeight) {}
 
 Conversion KJUniTranslator::Translate(CodeBytes source, std::span<uint8_t> output, uint32_t flags) {
   if (!IsUsable()) return {Status::NoDecoder};
@@ -135,7 +135,7 @@ UniTranslatorPtr NewCMapUnicodeTranslator(Atom cmapName) {
   CMapObj* source = FindCMapObj(cmapName);
   CMapObj* unicode = source ? FindUnicodeCMapOfCollection(*source) : nullptr;
   if (!unicode) return nullptr;
-  const auto make = [&] { return new KJCMapUniTranslator(*source, *unicode); };
+  const auto make = [&] { return MakeUnlocked<KJCMapUniTranslator>(*source, *unicode).release(); };
   const bool isShared = std::ranges::count(kSharedCMaps, cmapName.view(), &SharedCMap::name);
   return isShared ? Share(sharedTranslators->byCMap[cmapName], make) : UniTranslatorPtr(make());
 }
@@ -148,7 +148,8 @@ UniTranslatorPtr GetSharedUnicodeTranslator(int32_t codePage) {
   }
   const UnicodeTable* table = GetCodePageUnicodeTable(codePage);
   if (!table && !IsSymbolCodePage(codePage)) return nullptr;
-  return Share(sharedTranslators->byTable[table], [&] { return new KJSimpleUniTranslator(table); });
+  return Share(sharedTranslators->byTable[table],
+               [&] { return MakeUnlocked<KJSimpleUniTranslator>(table).release(); });
 }
 
 void FreeSharedUnicodeTranslators() { sharedTranslators.Reset(); }

@@ -60,7 +60,7 @@ class KJTranslator : public EngineObject, public KJCacheBlock {
   ListLinks<KJTranslator> listLinks;  // of the list of all translators
 
  protected:
-  KJTranslator();  // unlocked: a purge only takes what it can make again
+  KJTranslator();
 };
 
 // A translator from Unicode or from CIDs, which needs no font.

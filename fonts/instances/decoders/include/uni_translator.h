@@ -32,7 +32,7 @@ class KJUniTranslator : public KJCacheBlock {
   bool shared = false;  // it lives until the engine ends
 
  protected:
-  KJUniTranslator();  // unlocked: a purge only takes what it can make again
+  KJUniTranslator();
   virtual bool IsUsable() const { return true; }
 };
 
