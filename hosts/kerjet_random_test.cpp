@@ -163,6 +163,7 @@ class RandomCalls : public FontEngine {
       std::string answer = refuse ? RunWithRefusals(step) : step.run();
       if (fonts.size() > fontsBefore) answer += ' ' + NameOf(fonts.back(), "fullname");
       if (trace_) std::puts(answer.c_str());
+      if (step.Is("FontSetSeed")) answer.clear();  // depends on how much time there was
       answers.push_back(std::string(step.name) + ": " + answer);
       if (!step.Is("Group")) host->Pool<KJFontGroup>().clear();
     }
@@ -258,7 +259,9 @@ class RandomCalls : public FontEngine {
       last_write_time(Added(), last_write_time(Added()) + std::chrono::seconds(++changes_));
       // Until the change is noticed, answers depend on which files happen to be open.
       if (refusesAll && host->OneIn(4)) return;
-      for (KJFontContext* each : host->Pool<KJFontContext>()) KJGetFontSetSeed(each, 1, 0);
+      // On a busy machine one call may stop before the end of a folder, and the next goes on there.
+      for (int again = 0; again < 3; ++again)
+        for (KJFontContext* each : host->Pool<KJFontContext>()) KJGetFontSetSeed(each, 1, 0);
     });
     Add("DefKeyVal", [this] {
       const char* key = host->OneOf<const char*>({"fontname", "familyname", "ordering", "own key"});
