@@ -115,6 +115,16 @@ void VisitWininit(const Visitor& visit) {
     file.Write();
 }
 
+// What killed processes have left when they wrote WININIT.INI.
+void RemoveUnfinishedWininit() {
+  const std::string path = kWininitFile, folder = path.substr(0, path.rfind('\\') + 1);
+  std::vector<FolderEntry> entries;
+  ListFolder(folder, "*.*", entries);
+  for (const FolderEntry& entry : entries)
+    if (platform::IsUnfinishedReplacement(entry.name, path.substr(folder.size())))
+      RemoveFile(folder + entry.name);
+}
+
 void VisitBothLists(const Visitor& visit) {
   std::vector<Operation> operations = ReadRegistryList();
   visit(operations);
@@ -175,6 +185,7 @@ std::optional<std::string> RestartTargetOf(std::string_view source) {
 }
 
 bool ApplyRestartOperations() {
+  RemoveUnfinishedWininit();
   bool allReplaced = true;
   VisitBothLists([&](std::vector<Operation>& operations) {
     std::set<std::string, platform::LessIgnoringCase> busy;

@@ -117,10 +117,12 @@ TEST_F(Removal, GoesOnInPlaceWhereItsCopyHasNoRoom) {
 TEST_F(Removal, TheNextRunDeletesWhatKilledOnesLeft) {
   machine.Write("C/WINDOWS/TEMP/~drv0a1f.tmp/NqWin32.dll", "copy");
   machine.Write("C/WINDOWS/TEMP/~drvmine.tmp/file", "mine");
+  machine.Write("C/WINDOWS/WININIT.INI.123-0.new", "[rename]");
   machine.Write("registry.reg.4711-0.new", "REGEDIT4");
   machine.Write("registry.reg.backup", "REGEDIT4");
   ASSERT_EQ(Install(), 0);
   EXPECT_EQ(Names("C/WINDOWS/TEMP"), "~drvmine.tmp ");
+  EXPECT_EQ(Names("C/WINDOWS"), "INF SYSTEM SYSTEM32 TEMP ");
   EXPECT_EQ(Names(""), "C registry.lock registry.reg registry.reg.backup ");
 }
 
