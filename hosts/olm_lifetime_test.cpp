@@ -1,0 +1,110 @@
+// The library's start and end as clients meet them: objects that outlive it, starts that the binder or
+// the memory disturbs, and the state of the host's thread.
+
+#include <cfenv>
+#include <cstring>
+
+#include "olm_eps.h"
+#include "test_canvas.h"
+
+namespace {
+
+class Lifetime : public Canvas {
+ protected:
+  ZEVContainer* NewList() {
+    ZEVContainer* stream = nullptr;
+    Succeeds(streams.NewPositionableMemoryStream(&stream));
+    return Keep(OLMDisplayListPortInterface.NewPort(stream, 0, 0));
+  }
+};
+
+// Their methods are called once more as they end, and again when the library has been started anew.
+TEST_F(Lifetime, ObjectsMayOutliveTheLibrary) {
+  for (const bool startsAgain : {false, true}) {
+    ZEVContainer* list = NewList();
+    draw.Rect(list, 1, 0, 3, 1);
+    Succeeds(draw.Fill(list));
+    Keep(OLMMultiPlexPortInterface.NewPort(list));
+    const OLMRect bounds = {0, 0, 4, 1};
+    const OLMPoint steps = {4, 1};
+    Keep(OLMNewPaintInterface.NewPatternServer(list, nullptr, &bounds, &steps, nullptr, nullptr, 0,
+                                               0));
+    Keep(OLMNewPaintInterface.NewMeshShadingServer(
+        Space(OLMFamilyGray), OLMMeshFreeForm,
+        OLMNewDataSourceInterface.NewFloatStreamMeshDataSource(NewStream(std::vector<float>(12))),
+        nullptr, nullptr, nullptr, nullptr, 0, 0));
+    OLMTerminate();
+    if (startsAgain) {
+      Start();
+      draw.Rect(list, 4, 0, 5, 1);
+      Succeeds(draw.Fill(list));
+      NewPage(OLMFamilyGray, 6, 1);
+      OLMDisplayListPortInterface.PlayDisplayList(list, port, nullptr);
+      EXPECT_EQ(Picture(0), ".##.#.");
+    }
+    while (!held.empty()) containers.Release(held.back()), held.pop_back();
+    if (!startsAgain) Start();
+  }
+}
+
+TEST_F(Lifetime, TheLibraryAsksTheBinderOnlyForWhatItUses) {
+  static ZEVGetProcAddress* binder;
+  binder = find;
+  OLMTerminate();
+  EXPECT_TRUE(OLMInitialize([](const char* interfaceName, const char* method, const char* proc) {
+    return std::strcmp(proc, "ZEVAssertNoObjects") == 0 ? nullptr
+                                                        : binder(interfaceName, method, proc);
+  }));
+}
+
+TEST_F(Lifetime, AnEPSClientIsReleasedOnceWhereverMemoryEnds) {
+  bool isMade = false;
+  for (int room = 0; !isMade; ++room) {
+    int releases = 0, left = room;
+    isRefused = [&] { return left-- <= 0; };
+    ZEVContainer* client = OLMNewEPSClientInterface.NewEPSClient(
+        &releases, nullptr, nullptr, [](void* count) { ++*static_cast<int*>(count); });
+    isRefused = nullptr;
+    isMade = client;
+    if (client) containers.Release(client);
+    EXPECT_EQ(releases, 1) << room;
+  }
+}
+
+TEST_F(Lifetime, TheHostsRoundingModeReachesNoPixel) {
+  std::vector<Row> expected;
+  for (const int mode : {FE_TONEAREST, FE_UPWARD, FE_DOWNWARD}) {
+    std::fesetround(mode);
+    NewPage(OLMFamilyGray, 40, 40);
+    draw.PortOptions(port, OLMOptionsAdd, OLMOptionAntiAliasPaths);
+    RadialShadingCoords circles{};
+    circles.x0 = 13.3f, circles.y0 = 17.7f, circles.r0 = 2.1f;
+    circles.x1 = 20.1f, circles.y1 = 19.3f, circles.r1 = 17.9f;
+    Failure(draw.ShadingFill(
+        port, OLMNewPaintInterface.NewRadialShadingServer(
+                  Space(OLMFamilyGray), &circles, NewFunctionList({NewBlend({0.1f}, {0.9f}, 1.3f)}),
+                  nullptr, nullptr, nullptr, 0)));
+    draw.SetLineWidth(port, 3.3f);
+    draw.MoveTo(port, 1.1f, 2.3f);
+    draw.CurveTo(port, 11.7f, 39.1f, 27.9f, -13.3f, 38.7f, 31.9f);
+    Failure(draw.Stroke(port));
+    EXPECT_EQ(std::fegetround(), mode) << "the host keeps it";
+    std::fesetround(FE_TONEAREST);
+    std::vector<Row> rows;
+    for (int y = 0; y < 40; ++y) rows.push_back(RowOf(y));
+    if (expected.empty()) expected = rows;
+    EXPECT_TRUE(rows == expected);
+  }
+}
+
+TEST_F(Lifetime, ProcsMeetOtherPortsAndFarDistances) {
+  NewPage(OLMFamilyGray, 4, 1);
+  OLMUtilsInterface.ResetDrawWindow(port, &port);
+  EXPECT_FALSE(draw.GetError(port));
+  OLMRun* run = OLMRasterPortInterface.CurrentClipRun(port);
+  for (const int32_t far : {INT32_MAX, INT32_MIN})
+    EXPECT_FALSE(OLMUtilsInterface.TranslateRun(run, far, far, 1));
+  OLMUtilsInterface.ReleaseRun(run);
+}
+
+}  // namespace
