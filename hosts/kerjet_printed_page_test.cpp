@@ -109,8 +109,9 @@ class PrintedPage : public FontEngine {
     written = job->Finish();
     machine.Write(folder / "job.ps",
                   printer + written + "count 0 ne countdictstack 3 ne or {unbalanced} if\n");
-    const std::string command = "cd '" + folder.string() + "' && gs " + interpreterOptions +
-                                " -q -dBATCH -dNOPAUSE -dDisableFAPI -sDEVICE=pnggray -r72 "
+    const std::string command = "cd '" + folder.string() + "' && gs -dDisableFAPI " +
+                                interpreterOptions +
+                                " -q -dBATCH -dNOPAUSE -sDEVICE=pnggray -r72 "
                                 "-g612x792 -o page.png -c 'userdict /QUIET false put' -f job.ps "
                                 ">said 2>&1";
     EXPECT_EQ(std::system(command.c_str()), 0);
@@ -335,6 +336,27 @@ TEST_F(PrintedPage, TheJobsOwnFontIsNotTakenForThePrinters) {
     Show(font, "漢字", "KSCms-UHC-H");
     ExpectAsOnScreen(Print());
     EXPECT_EQ(written.find("/WenQuanYiMicroHei-Identity-H "), written.npos);
+  }
+}
+
+// The printer's font of the same name has all glyphs, the one that the first line sends has two.
+TEST_F(PrintedPage, ThePrintersFontIsNotHiddenByTheJobsOwn) {
+  StartWith({kChineseTrueType});
+  machine.Write(machine.Folder() / "cidfmap",
+                "/WenQuanYiMicroHei << /FileType /TrueType /SubfontID 0 /Path (" +
+                    std::string(kChineseTrueType) + ") /CSI [(Korea1) 2] >> ;\n");
+  interpreterOptions = "-dDisableFAPI=false -I. --permit-file-read=/usr/share/fonts/";
+  KJFontDict* font = Find("WenQuanYiMicroHei");
+  for (int32_t setting : {KJTTDownloadDefault, KJTTDownloadBitmaps}) {
+    SCOPED_TRACE(setting);
+    BeginPage({true, setting, KJPSDownloadDefault, 2});
+    job->residentFonts = {"WenQuanYiMicroHei-KSCms-UHC-H"};
+    Show(font, "中文");
+    Show(font, "漢字", "KSCms-UHC-H");
+    ExpectAsOnScreen(Print("", "",
+                           "Loading a TT font from " + std::string(kChineseTrueType) +
+                               " to emulate a CID font WenQuanYiMicroHei ... Done.\n"));
+    ExpectWritten({"/WenQuanYiMicroHei-KSCms-UHC-H"});
   }
 }
 
