@@ -31,13 +31,12 @@ class KJCMapUniTranslator final : public KJUniTranslator {
   KJCMapUniTranslator(CMapObj& source, CMapObj& unicode)
       : source_(source),
         unicode_(unicode),
-        keepsASCII_(source.KeepsASCII()),
         codePage_(source.HasUnicodeCodes() ? codepage::kUnicode
                                            : CodePageOfCMap(source.Name().view())),
         systemToUnicode_(SystemCharacterSetOfCMap(source.Name().view()), "UTF-16BE") {}
 
   TranslatedCode TranslateCode(CodeBytes text, bool allowEquivalents) override {
-    if (keepsASCII_ && text[0] >= ' ' && text[0] <= '~') return {Code::TwoBytes(text[0])};
+    if (text[0] >= ' ' && text[0] <= '~' && source_.KeepsASCII()) return {Code::TwoBytes(text[0])};
     const Locked<KJUniTranslator> lock(this);
     if (codePage_ && !toUnicode_) GetTranscoder(*codePage_, codepage::kUnicode, toUnicode_);
     const MappedCode mapped = source_.MapCode(text);
@@ -68,7 +67,6 @@ class KJCMapUniTranslator final : public KJUniTranslator {
 
   CMapObj& source_;
   CMapObj& unicode_;
-  const bool keepsASCII_;
   const std::optional<int32_t> codePage_;
   Transcoder toUnicode_;
   const SystemConverter systemToUnicode_;
