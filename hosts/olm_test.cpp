@@ -191,14 +191,14 @@ TEST_F(GraphicsManager, KeepsTheLatestColours) {
     return OLMNewPaintInterface.NewConstantServer(gray, &value);
   };
   ZEVContainer* first = newGray(0);
-  for (int i = 1; i < 8; ++i) {
-    EXPECT_NE(newGray(i / 10.0f), first);
+  for (int i = 1; i < 32; ++i) {
+    EXPECT_NE(newGray(i / 40.0f), first);
     EXPECT_EQ(newGray(0), first);
   }
-  ZEVContainer* second = newGray(0.1f);
+  ZEVContainer* second = newGray(1 / 40.0f);
   Keep(first);
   newGray(0.9f);  // takes the place of the one made first
-  EXPECT_EQ(newGray(0.1f), second);
+  EXPECT_EQ(newGray(1 / 40.0f), second);
   EXPECT_NE(newGray(0), first);
 }
 

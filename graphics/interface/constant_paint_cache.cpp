@@ -1,5 +1,6 @@
 #include "constant_paint_cache.h"
 
+#include <bit>
 #include <cstring>
 
 namespace olm {
@@ -8,16 +9,20 @@ constinit zev::Lasting<ConstantPaintCache> constantPaintCache;
 
 const Ref<ConstantPaintServer>& ConstantPaintCache::GetPaint(const Ref<ColorSpace>& space,
                                                              const float* values) {
-  Slot* oldest = slots_;  // a free one, if there is any
-  for (Slot& slot : slots_) {
-    if (slot.paint && slot.paint->GetColorSpace() == space) {
-      const std::span<const float> own = slot.paint->GetValues();
-      if (std::memcmp(own.data(), values, own.size_bytes()) == 0) return slot.paint;
-    }
-    if (slot.made < oldest->made) oldest = &slot;
+  uint32_t hash = 0;
+  for (int i = 0; i < space->NumComponents(); ++i)
+    hash = (hash ^ std::bit_cast<uint32_t>(values[i])) * 0x9E3779B1;
+  for (size_t i = 0; i < kPaints; ++i) {
+    const Ref<ConstantPaintServer>& paint = paints_[i];
+    if (hashes_[i] != hash || !paint || paint->GetColorSpace() != space) continue;
+    const std::span<const float> own = paint->GetValues();
+    if (std::memcmp(own.data(), values, own.size_bytes()) == 0) return paint;
   }
-  *oldest = {New<ConstantPaintServer>(space, values), ++made_};
-  return oldest->paint;
+  const size_t oldest = made_ % kPaints;
+  paints_[oldest] = New<ConstantPaintServer>(space, values);
+  hashes_[oldest] = hash;
+  ++made_;
+  return paints_[oldest];
 }
 
 }  // namespace olm

@@ -14,12 +14,10 @@ class ConstantPaintCache {
   const Ref<ConstantPaintServer>& GetPaint(const Ref<ColorSpace>& space, const float* values);
 
  private:
-  struct Slot {
-    Ref<ConstantPaintServer> paint;  // null: free
-    uint32_t made = 0;               // which paint this was, counted from 1
-  };
-  Slot slots_[8];
-  uint32_t made_ = 0;
+  static constexpr size_t kPaints = 32;
+  Ref<ConstantPaintServer> paints_[kPaints];  // in the order in which they were made, in a ring
+  uint32_t hashes_[kPaints] = {};             // of the values that the client gave
+  size_t made_ = 0;
 };
 
 // Made when first needed; one of the library's lazy objects.

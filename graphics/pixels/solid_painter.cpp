@@ -411,6 +411,7 @@ SolidPainter::SolidPainter(const PixelFormat& format, const uint8_t* components)
   for (int i = layout_.bytes; i + layout_.bytes <= 8; i += layout_.bytes)
     std::memcpy(color_ + i, color_, static_cast<size_t>(layout_.bytes));
   static_assert(kPatternBytes == sizeof pattern_);
+  if (layout_.bytes == 1 || layout_.bytes == 4) return;  // these repeat a byte or a word
   WithPixelSize(layout_.bytes, [&]<int kBytes>() {
     for (size_t i = 0; i < kPatternBytes; ++i) pattern_[i] = color_[i % kBytes];
   });

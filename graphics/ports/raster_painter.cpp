@@ -619,18 +619,36 @@ void RasterPass::PaintStretch(int x, int y, int count, const uint8_t* coverage,
   codec.Write(rows.Row(y), column, count, device, coverage, Phase(x, y));
 }
 
-// The commonest fill needs no pass: the colour that the device has painted last, Normal, under a
-// rectangular clip. False for any other.
-bool PaintWithKeptInk(RasDev& device, const Run* shape, const Run* clip, const PaintState& state,
-                      const PaintPort& port) {
+// A painter for the state's constant colour, which the device then keeps. Null when there is
+// nothing to paint.
+[[gnu::noinline]] const SolidPainter* MakePainter(RasDev& device, const PaintState& state,
+                                                  const PaintPort& port) {
+  RasterPipeline& pipeline = device.Pipeline();
+  PaintContext context;
+  context.port = port.plates;
+  context.deviceSpace = device.Image()->GetColorSpace();
+  context.colorGeneration = port.colorGeneration;
+  context.solid = &pipeline.solid;
+  Rect16 band = device.Bounds();
+  state.color.Server()->Prepare(band, {}, {}, context, false);
+  return band.IsEmpty() ? nullptr : &*pipeline.GetInk(state.transfer.get(), {}).painter;
+}
+
+// The commonest fill needs no pass: one colour, Normal, under a rectangular clip, on pixels of
+// whole bytes. False for any other.
+bool PaintInOneColor(RasDev& device, const Run* shape, const Run* clip, const PaintState& state,
+                     const PaintPort& port) {
   const ConstantPaintServer* color = state.color.Constant();
-  const SolidPainter* painter = device.Pipeline().KeptPainter(port.colorGeneration);
-  if (!color || !painter || !shape || !clip || !clip->IsRect() || device.Surface() ||
-      device.Group().knockout || device.HasBackdropAlpha() || state.softMask || state.masks ||
-      state.blendMode != OLMBlendNormal || state.overprint || state.xorMode ||
+  if (!color || !device.Pipeline().TakesPainters() || !shape || !clip || !clip->IsRect() ||
+      device.Surface() || device.Group().knockout || device.HasBackdropAlpha() || state.softMask ||
+      state.masks || state.blendMode != OLMBlendNormal || state.overprint || state.xorMode ||
       state.options & kPaintNothing || (port.linearization && port.linearization->IsValid()))
     return false;
-  if (Rect16 band; IntersectRect(device.Bounds(), clip->bounds, band))
+  Rect16 band;
+  if (!IntersectRect(device.Bounds(), clip->bounds, band)) return true;
+  const SolidPainter* painter = device.Pipeline().KeptPainter(port.colorGeneration);
+  if (!painter) painter = MakePainter(device, state, port);
+  if (painter)
     painter->PaintRun(device.Pipeline().Rows(), band, *shape,
                       AlphaByte(state.alpha, color->GetConstantAlpha()), !device.Group().isolated);
   return true;
@@ -647,7 +665,7 @@ bool PaintWithKeptInk(RasDev& device, const Run* shape, const Run* clip, const P
 void SetupRasterPaint(RasDev& device, const IRasterPaint& shape, const IRasterPaint& clip,
                       const IRasterPaint& further, const PaintState& state, const PaintPort& port) {
   if (further || !shape || !clip ||
-      !PaintWithKeptInk(device, shape.Server()->GetRun(), clip.Server()->GetRun(), state, port))
+      !PaintInOneColor(device, shape.Server()->GetRun(), clip.Server()->GetRun(), state, port))
     PaintInPass(device, shape, clip, further, state, port);
 }
 

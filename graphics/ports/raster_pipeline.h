@@ -40,6 +40,7 @@ class RasterPipeline : public Allocated {
   const Ink& GetInk(CTransfer* transfer, const DitherPhase& phase);
   // Puts the brush that a device context has for the ink's colour in place of its own.
   void TakeBrushOf(const ContextSurface& surface, int halftoneX, int halftoneY);
+  bool TakesPainters() const { return direct_; }
   // The painter that GetInk made for the colour of that generation, or null.
   const SolidPainter* KeptPainter(uint64_t generation) const {
     const bool isKept = direct_ && generation && generation == inkGeneration_;
