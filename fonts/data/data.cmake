@@ -12,7 +12,8 @@ add_custom_command(OUTPUT font_data.stamp DEPENDS ${make_data}
   COMMENT "Generating the font engine's data folder")
 add_custom_target(font_data DEPENDS font_data.stamp)
 add_dependencies(fonts_instances_unicode font_data)
-install(DIRECTORY ${data_folder} DESTINATION ${share})
+# Lists of fonts found are written there when the library runs.
+install(DIRECTORY ${data_folder} DESTINATION ${share} PATTERN "*.lst" EXCLUDE)
 
 set(tables_root ${CMAKE_CURRENT_BINARY_DIR}/tables.generated)
 set(tables single_byte_tables contextual_forms glyph_names preferred_glyph_names)
