@@ -148,6 +148,23 @@ TEST_F(ViewerTest, EachSamplingToolRecordsItsStepAndShowsItsBuffer) {
   EXPECT_EQ(Shown({50, 50}), "255 0 0");
 }
 
+TEST_F(ViewerTest, ToolsActOnceTheyCanAndSwitchNoShadowsOn) {
+  OpenKeyed();
+  Do("setShadow 0; setScreenCorrect 1; process");
+  Click(kRemoveNoise, {50, 50});
+  EXPECT_EQ(controls.GetShadow(), 0);
+
+  Do("setScreenCorrect 0; process");
+  const std::string lines = Do(".list size");
+  Click(kTintShadow, {50, 50});
+  EXPECT_EQ(Do(".list size"), lines) << "it needs the screen correction";
+
+  Click(kMatchColor, {110, 200});
+  EXPECT_FALSE(controls.HasColorMatch());
+  Click(kMatchColor, {50, 50});
+  EXPECT_THAT(Do(".list get 0 end"), HasSubstr("Conform colors"));
+}
+
 TEST_F(ViewerTest, SplitsShowTwoBuffers) {
   OpenKeyed();
   Do("setSplit 1; setSplitPercent 2500; display 0");
