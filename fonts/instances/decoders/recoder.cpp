@@ -1,5 +1,7 @@
 #include "recoder.h"
 
+#include <new>
+
 #include "cjk_codes.h"
 #include "cmap_choice.h"
 #include "translation_loop.h"
@@ -39,8 +41,9 @@ Recoder::Recoder(const CharacterSet& from, const CharacterSet& to) : isSame_(fro
   }
   const bool hasCMaps = (!from.cmapName || cmapToUnicode_) && (!to.cmapName || unicodeToCMap_);
   if (!hasCMaps || (from.cmapName && to.cmapName)) return;
-  GetTranscoder(from.cmapName ? codepage::kUnicode : from.codePage,
-                to.cmapName ? codepage::kUnicode : to.codePage, transcoder_);
+  const Status status = GetTranscoder(from.cmapName ? codepage::kUnicode : from.codePage,
+                                      to.cmapName ? codepage::kUnicode : to.codePage, transcoder_);
+  if (status == Status::Refused) throw std::bad_alloc();  // whoever keeps this tries again later
 }
 
 CodeRun Recoder::Recode(CodeBytes code) const {
