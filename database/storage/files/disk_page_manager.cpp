@@ -411,14 +411,16 @@ void TKRVDiskPageManager::InternalAddPage(TKRVPage& page) {
 void TKRVDiskPageManager::ReservePages() {
   constexpr size_t kMost = 64;
   HeaderUse use(*this, errors::HeaderLocked);
-  reserved_.push_back(freeSpace_.AllocatePage());
+  std::vector<int32_t> pages{freeSpace_.AllocatePage()};
   const size_t wanted = soleWriter_ ? 1 : std::clamp<size_t>(addedPages_ / 8, 1, kMost);
   // The file doesn't grow for pages that nobody may need.
-  while (reserved_.size() < wanted && header_.lastUsedPage + int64_t{2} < header_.pageCount) {
-    reserved_.push_back(freeSpace_.AllocatePage());
+  while (pages.size() < wanted && header_.lastUsedPage + int64_t{2} < header_.pageCount) {
+    pages.push_back(freeSpace_.AllocatePage());
   }
-  std::ranges::reverse(reserved_);
+  std::ranges::reverse(pages);
   use.Finish();
+  // Before the file says that they are used, another process may take them.
+  reserved_ = std::move(pages);
 }
 
 // Under the database lock.

@@ -40,6 +40,24 @@ char ContentOf(TKRVDiskPageManager& manager, int32_t pageNo, int32_t session = 0
   return static_cast<char>(manager.GetPage(session, pageNo, PageType::Records).Data()[0]);
 }
 
+// While it lives, no file can be written behind this size.
+class FileSizeLimit {
+ public:
+  explicit FileSizeLimit(rlim_t bytes) {
+    getrlimit(RLIMIT_FSIZE, &old_);
+    const rlimit low{bytes, old_.rlim_max};
+    setrlimit(RLIMIT_FSIZE, &low);
+  }
+  ~FileSizeLimit() {
+    setrlimit(RLIMIT_FSIZE, &old_);
+    signal(SIGXFSZ, handler_);
+  }
+
+ private:
+  const sighandler_t handler_ = signal(SIGXFSZ, SIG_IGN);
+  rlimit old_;
+};
+
 TEST(DiskPageManager, WritesTheFormatToTheByte) {
   const TestFile file;
   {
@@ -210,7 +228,6 @@ TEST(DiskPageManager, ShowsCommitsToOthersAndNothingElse) {
   EXPECT_EQ(ids, (std::set{1, 2, 3, 4, 5, 6, 7, 8, 9, 10}));
 }
 
-// What a process knew of a page must not outlive the page.
 TEST(DiskPageManager, LosesNoPagesThatWereAllocatedBeforehand) {
   const TestFile file;
   Create(file);
@@ -235,6 +252,21 @@ TEST(DiskPageManager, LosesNoPagesThatWereAllocatedBeforehand) {
   EXPECT_EQ(AddPage(*second, 'e', 2), last + 1);
 }
 
+TEST(DiskPageManager, DoesNotUsePagesWhoseAllocationFailed) {
+  const TestFile file;
+  Create(file);
+  const Manager first = Open(file, {.multiUser = true}), second = Open(file, {.multiUser = true});
+  AddPage(*first, 'a', 1);
+  first->ApplyChanges(1);
+  {
+    const FileSizeLimit limit(300);  // in front of the maps
+    EXPECT_NE(ErrorOf([&] { AddPage(*first, 'b', 1); }), 0);
+  }
+  const int32_t page = AddPage(*first, 'c', 1);
+  EXPECT_NE(AddPage(*second, 'd', 2), page);
+}
+
+// What a process knew of a page must not outlive the page.
 TEST(DiskPageManager, EncryptsPagesThatUsedToBePlain) {
   const TestFile file;
   Create(file, {"open sesame"});
@@ -327,14 +359,10 @@ TEST(DiskPageManager, AFailedCommitCanBeFinishedOrLeavesAMark) {
         page.Data()[0] = std::byte{'b'};
       }
       // The later ones of these pages can't be written for a while.
-      const auto handler = signal(SIGXFSZ, SIG_IGN);
-      rlimit old;
-      getrlimit(RLIMIT_FSIZE, &old);
-      const rlimit low{50000, old.rlim_max};
-      setrlimit(RLIMIT_FSIZE, &low);
-      EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(0); }), 10469);
-      setrlimit(RLIMIT_FSIZE, &old);
-      signal(SIGXFSZ, handler);
+      {
+        const FileSizeLimit limit(50000);
+        EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(0); }), 10469);
+      }
       EXPECT_TRUE(manager->HasUnfinishedCommit());
 
       if (!isFinished) manager->CancelChanges(0);
