@@ -2,6 +2,8 @@
 // .notdef and a sequence of a Macintosh mapping file one glyph. A character reaches its glyph by
 // the font's Unicode subtable, by glyph names, or by transcoding into the codes of another subtable
 // or of a CMap.
+#include <new>
+
 #include "character_boundaries.h"
 #include "cjk_codes.h"
 #include "cmap_choice.h"
@@ -53,7 +55,9 @@ class UniStringDecoder final : public FontDecoder {
   // ---- Set-up ----
 
   bool TranscodeTo(int32_t codePage) {
-    return GetTranscoder(encodingCodePage_, codePage, transcoder_) == Status::Ok;
+    const Status status = GetTranscoder(encodingCodePage_, codePage, transcoder_);
+    if (status == Status::Refused) throw std::bad_alloc();
+    return status == Status::Ok;
   }
 
   // A CJK font's Macintosh subtable has glyphs that only sequences reach.
