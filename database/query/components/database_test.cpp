@@ -3,7 +3,6 @@
 #include "database.h"
 
 #include <gtest/gtest.h>
-#include <sys/resource.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -18,6 +17,7 @@
 #include "page_header.h"
 #include "query.h"
 #include "table.h"
+#include "test_files.h"
 
 namespace krv {
 namespace {
@@ -219,25 +219,6 @@ TEST_F(DatabaseTest, IsRepairedWhereItLies) {
   database.SetDatabaseFileName(file);
   EXPECT_EQ(CountPeople(), 3);
 }
-
-// No file can grow beyond a size while this object lives, as on a full disk.
-class FileSizeLimit {
- public:
-  explicit FileSizeLimit(rlim_t size) : handler_(signal(SIGXFSZ, SIG_IGN)) {
-    getrlimit(RLIMIT_FSIZE, &before_);
-    const rlimit limit = {size, before_.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &limit);
-  }
-  ~FileSizeLimit() {
-    setrlimit(RLIMIT_FSIZE, &before_);
-    signal(SIGXFSZ, handler_);
-  }
-  FileSizeLimit(const FileSizeLimit&) = delete;
-
- private:
-  rlimit before_;
-  const sighandler_t handler_;
-};
 
 // What is compressed is written when the stream ends, where nothing can be raised.
 TEST_F(DatabaseTest, TellsWhenALargeObjectFoundNoRoom) {

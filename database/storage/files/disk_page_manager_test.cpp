@@ -1,8 +1,5 @@
 #include "disk_page_manager.h"
 
-#include <signal.h>
-#include <sys/resource.h>
-
 #include <fstream>
 #include <iterator>
 #include <set>
@@ -39,24 +36,6 @@ int32_t AddPage(TKRVDiskPageManager& manager, char content, int32_t session = 0)
 char ContentOf(TKRVDiskPageManager& manager, int32_t pageNo, int32_t session = 0) {
   return static_cast<char>(manager.GetPage(session, pageNo, PageType::Records).Data()[0]);
 }
-
-// While it lives, no file can be written behind this size.
-class FileSizeLimit {
- public:
-  explicit FileSizeLimit(rlim_t bytes) {
-    getrlimit(RLIMIT_FSIZE, &old_);
-    const rlimit low{bytes, old_.rlim_max};
-    setrlimit(RLIMIT_FSIZE, &low);
-  }
-  ~FileSizeLimit() {
-    setrlimit(RLIMIT_FSIZE, &old_);
-    signal(SIGXFSZ, handler_);
-  }
-
- private:
-  const sighandler_t handler_ = signal(SIGXFSZ, SIG_IGN);
-  rlimit old_;
-};
 
 TEST(DiskPageManager, WritesTheFormatToTheByte) {
   const TestFile file;
