@@ -288,6 +288,30 @@ TEST_F(Callbacks, ArtworkThatPaintsItselfEnds) {
   EXPECT_THAT(reports, testing::Contains(testing::HasSubstr("in the middle of an operation")));
 }
 
+TEST_F(Callbacks, ArtworkThatPaintsNewArtworkEnds) {
+  static std::function<int32_t(ZEVContainer*)> paintNewArtwork;
+  calls = 0;
+  paintNewArtwork = [&](ZEVContainer* cell) {
+    Call();
+    if (calls > 1000) return 0;  // it would go on for ever
+    const OLMIntRect bounds = {0, 0, 8, 5};
+    ZEVContainer* client = OLMNewEPSClientInterface.NewEPSClient(
+        nullptr, nullptr, [](void*, ZEVContainer* inner) { return paintNewArtwork(inner); },
+        nullptr);
+    draw.SetColorServer(cell, OLMNewPaintInterface.NewEPSServer(client, &bounds, nullptr), nullptr,
+                        0);
+    draw.Rect(cell, 1, 1, 6, 4);
+    errors.Release(draw.Fill(cell));
+    return 0;
+  };
+  NewPage(OLMFamilyGray, 12, 6);
+  paintNewArtwork(port);
+  EXPECT_GT(calls, 10);
+  EXPECT_LT(calls, 100);
+  EXPECT_TRUE(draw.GetError(port));
+  paintNewArtwork = nullptr;
+}
+
 TEST_F(Callbacks, OfWindowsMayDoAnythingToo) {
   SurfaceSetDesktop(12, 6, 24);
   static ZEVContainer* window;

@@ -14,6 +14,31 @@ constexpr double kMostDrawnTiles = 1 << 20;
 
 constinit uint64_t patternsMade = 0;
 
+// Scope of drawing the cells of one pattern, which may be painted with further patterns. Those that
+// blend or overprint can't be kept, since they meet another page each time: a few of them within
+// one another would draw for hours. And a client's artwork may make new artwork without end. So what
+// is drawn within one outermost pattern is limited, in depth and in all.
+class NestedCells {
+ public:
+  NestedCells(double tiles, const Rect16& area) {
+    constexpr int kMostNested = 32;
+    constexpr double kPixelsPerTile = 4096;  // that are filled in the time which a tile takes
+    constexpr double kMostPixels = 0x1p34;   // about a minute
+    if (depth_ == 0) pixels_ = 0;
+    if (depth_ > 0)
+      pixels_ +=
+          tiles * kPixelsPerTile + double(area.right - area.left) * double(area.bottom - area.top);
+    if (depth_ == kMostNested || pixels_ > kMostPixels) throw OLMInternalException();
+    ++depth_;
+  }
+  NestedCells(const NestedCells&) = delete;
+  ~NestedCells() { --depth_; }
+
+ private:
+  static inline int depth_ = 0;
+  static inline double pixels_ = 0;  // below the outermost
+};
+
 }  // namespace
 
 PatternPaintServer::PatternPaintServer(const FloatMatrix& matrix, const RectF& cellBounds,
@@ -87,13 +112,18 @@ void PatternPaintServer::DrawCells(const FloatMatrix& matrix, BasePort& target,
   if (!port) throw OLMInternalException();
   if (tiling_.initialColor) port->SetColorServer(tiling_.initialColor, {}, false);
   const FloatMatrix toDevice = FloatMatrix::Concat(Matrix(), matrix);
-  if (!HasSteps()) return DrawTile(toDevice, *port);
+  if (!HasSteps()) {
+    const NestedCells nested(1, area);
+    return DrawTile(toDevice, *port);
+  }
 
   const TileGrid grid(toDevice, tiling_.steps);
   const RectF cell = grid.ToDevice().TransformRectBounds(cellBounds_);
   const TileGrid::Area offsets{double(area.left) - cell.right, double(area.top) - cell.bottom,
                                double(area.right) - cell.left, double(area.bottom) - cell.top};
-  if (grid.CountIn(offsets) > kMostDrawnTiles) throw OLMInternalException();
+  const double tiles = grid.CountIn(offsets);
+  if (tiles > kMostDrawnTiles) throw OLMInternalException();
+  const NestedCells nested(tiles, area);
   const TileGrid::Culler culler(grid, cellBounds_, area);
   grid.ForEachIn(offsets, [&](double dx, double dy) {
     if (culler.Misses(dx, dy)) return;
