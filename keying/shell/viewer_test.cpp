@@ -110,6 +110,9 @@ TEST_F(ViewerTest, SamplingTheBackingKeysTheShot) {
   EXPECT_EQ(Shown({50, 50}), kBacking);
   Do("kvx_redo");
   EXPECT_EQ(Shown({50, 50}), "127 127 127");
+
+  Do("setSolidBGColor 10 200 30; process; kvx_undo; kvx_redo");
+  EXPECT_EQ(Shown({50, 50}), "10 200 30") << "what the key is judged over is no step";
 }
 
 TEST_F(ViewerTest, EachSamplingToolRecordsItsStepAndShowsItsBuffer) {

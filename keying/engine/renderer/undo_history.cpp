@@ -1,6 +1,7 @@
 #include "undo_history.h"
 
 #include <algorithm>
+#include <span>
 
 #include "controls.h"
 #include "kvx32.h"
@@ -25,7 +26,11 @@ bool IsHistoryControl(size_t entry) {
     // What the host gives and takes
     PixMax, FrameStart, FrameFinish, FrameOffset, OutBuff, NoOutputMatte};
   // clang-format on
-  return entry != kUnusedEntry && !std::ranges::count(kStateControls, static_cast<Control>(entry));
+  const auto hasEntry = [&](Control control) {
+    const ControlInfo& info = InfoOf(control);
+    return std::ranges::count(std::span(info.entries).first(info.count), entry) != 0;
+  };
+  return entry != kUnusedEntry && !std::ranges::any_of(kStateControls, hasEntry);
 }
 
 UndoHistory::UndoHistory(const int32_t* block) {
