@@ -10,6 +10,7 @@
 
 #include <algorithm>
 #include <cstring>
+#include <new>
 #include <numeric>
 
 #include "color_mgr.h"
@@ -92,7 +93,7 @@ struct Row {
 
 }  // namespace
 
-struct ColorConverter::Route : Allocated {
+struct ColorConverter::Route {
   Route(Ref<ColorSpace> from, const Ref<ColorSpace>& to, const PlateOwner* port, ChannelMask* mask,
         bool alpha);
 
@@ -213,9 +214,11 @@ void ColorConverter::Route::ChooseTransform(uint32_t options) {
 
 ColorConverter::ColorConverter(Ref<ColorSpace> source, Ref<ColorSpace> destination,
                                const PlateOwner* port, ChannelMask* channels, bool destinationAlpha)
-    : route_(new Route(std::move(source), destination, port, channels, destinationAlpha)) {}
+    : route_(new (place_) Route(std::move(source), destination, port, channels, destinationAlpha)) {
+  static_assert(sizeof(Route) <= sizeof place_ && alignof(Route) <= 8);
+}
 
-ColorConverter::~ColorConverter() { delete route_; }
+ColorConverter::~ColorConverter() { route_->~Route(); }
 
 bool ColorConverter::NeedsConversion() const { return route_->needed; }
 

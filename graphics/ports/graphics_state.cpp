@@ -120,8 +120,8 @@ RasterGState::RasterGState(RasterGState& source)
 }
 
 std::unique_ptr<BaseGState> RasterGState::Clone() {
-  // Clones share the clip's paint, so that its rows are indexed once for all of them.
-  if (clipValid_ && !clip_.get()->IsRect()) GetClipPaint();
+  // Clones share the clip's paint, so that it is made, and its rows are indexed, once for all.
+  if (clipValid_) GetClipPaint();
   return std::unique_ptr<BaseGState>(new RasterGState(*this));
 }
 

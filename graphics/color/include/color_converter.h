@@ -1,6 +1,7 @@
 // Turns colours of one space into colours of another, one by one or in rows.
 #pragma once
 
+#include <cstddef>
 #include <cstdint>
 
 #include "color_space.h"
@@ -49,6 +50,7 @@ class ColorConverter {
 
  private:
   struct Route;
+  alignas(8) std::byte place_[256];  // of the route: a new colour needs it only for a moment
   Route* route_;
 };
 
