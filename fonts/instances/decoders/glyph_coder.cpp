@@ -1,6 +1,7 @@
 #include "glyph_coder.h"
 
 #include <algorithm>
+#include <new>
 
 #include "character_properties.h"
 #include "cjk_codes.h"
@@ -26,8 +27,9 @@ CodeRun GlyphCoder::TranslateByCharacter(uint32_t glyph, uint32_t flags) {
   const KJEncoding& utf16 = *GetPredefinedEncoding(KJEncodingUTF16BigEndian);
   try {
     if (!utf16_) {
-      utf16_ = std::make_unique<GlyphCoder>(font_, utf16, option_);
       fromUTF16_ = Recoder(CharacterSet::Of(utf16, font_), characters);
+      utf16_ =
+          std::make_unique<GlyphCoder>(font_, utf16, option_);  // last: it says that all is made
     }
   } catch (const StatusError&) {
     hasUTF16_ = false;
@@ -110,8 +112,10 @@ std::optional<CodeRun> GlyphCoder::TranslateToUTF16(uint32_t glyph, uint32_t fla
 
 CodeRun GlyphCoder::Transcoded(Code code, int32_t codePage) {
   if (transcodedCodePage_ != codePage) {
+    transcodedCodePage_ = codepage::kNone;
+    if (GetTranscoder(codePage, targetCodePage_, transcoder_) == Status::Refused)
+      throw std::bad_alloc();
     transcodedCodePage_ = codePage;
-    GetTranscoder(codePage, targetCodePage_, transcoder_);
   }
   return TranscodeToRun(transcoder_, code.Bytes());
 }

@@ -56,7 +56,7 @@ Conversion Transcoder::Transcode(CodeBytes source, std::span<uint8_t> output,
   try {
     if (from_.cache) return FromCodeConvert(source, output, flags);
     return to_.cache ? FromUnicodeConvert(source, output, flags) : CopyConvert(source, output);
-  } catch (const std::exception&) {
+  } catch (const KJUException&) {
     return {Status::Refused};
   }
 }
@@ -71,7 +71,7 @@ size_t Transcoder::CharacterLength(CodeBytes text) const {
   if (!from_.cache) return std::clamp<size_t>(text.size(), 1, 2);
   try {
     return std::max<size_t>(from_.cache->Use().primary.CodeLength(text), 1);
-  } catch (const std::exception&) {
+  } catch (const KJUException&) {
     return 1;
   }
 }

@@ -77,7 +77,7 @@ KJFontDict* FontWithLetters(const KJFontContext* owner, int32_t script) {
   KJFontDict* best = nullptr;
   for (KJFontDict& font : AllFonts()) {
     if (font.context == owner && rank(font) > (best ? rank(*best) : 0) && IsUsableBaseFont(font) &&
-        Guarded([&] { return HasLetterOf(font, script); })) {
+        HasLetterOf(font, script)) {
       best = &font;
     }
   }
@@ -120,14 +120,15 @@ KJFontDict* DefaultFonts::FindMachineFont(int32_t script) {
   };
   if (known) return find(*known);
   const auto [letter, language] = LetterOfScript(script);
-  known = Atom();
+  Atom found;
   for (Atom name : InstalledFontsWithLetter(language, letter)) {
     KJFontDict* font = find(name);
-    if (!font || !Guarded([&] { return HasLetterOf(*font, script); })) continue;
-    known = name;
-    return font;
+    if (!font || !HasLetterOf(*font, script)) continue;
+    found = name;
+    break;
   }
-  return nullptr;
+  known = found;  // only now: want of memory may have ended the search
+  return find(found);
 }
 
 }  // namespace kerjet

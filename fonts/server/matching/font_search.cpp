@@ -2,6 +2,7 @@
 
 #include <algorithm>
 #include <limits>
+#include <new>
 
 #include "cmap_obj.h"
 #include "code_pages.h"
@@ -107,7 +108,7 @@ class FontSearch {
 
   Finding Run(std::span<const int32_t> steps) {
     for (int32_t step : steps) {
-      Finding found = Guarded([&] { return Completed(Try(step)); });
+      Finding found = Attempt(step);
       if (!found) continue;
       if (!found.step) found.step = step;
       return found;
@@ -137,6 +138,18 @@ class FontSearch {
   }
 
  private:
+  // A failed step finds nothing. A stand-in would keep the poorer base of a later step for good, so
+  // want of memory ends its search; it searches again at its next use.
+  Finding Attempt(int32_t step) {
+    try {
+      return Completed(Try(step));
+    } catch (const std::bad_alloc&) {
+      if (forShadow_) throw;
+    } catch (const std::exception&) {
+    }
+    return {};
+  }
+
   FontFilter Filter() const { return {Technology(param_.technology), param_.script, forShadow_}; }
 
   KJFontDict* FindFontByExactName(Text name, const FontFilter& filter) const {
@@ -306,7 +319,7 @@ class FontSearch {
       const std::optional<Panose> panose = table_.PanoseOf(font);
       const auto distance = panose ? PanoseDistanceOfFont(wanted, *panose) : std::nullopt;
       if (!distance || *distance > limit) continue;
-      if (isText && !Guarded([&] { return HasLetterOf(font, param_.script); })) continue;
+      if (isText && !HasLetterOf(font, param_.script)) continue;
       nearest = &font;
       limit = *distance - 1;
     }
@@ -329,7 +342,7 @@ class FontSearch {
     const auto firstWithLetters = [&](int32_t script) {
       const auto hasLetters = [&](KJFontDict& font) {
         return (script == KJScriptAny || font.script == script) && IsUsableBaseFont(font) &&
-               Guarded([&] { return HasLetterOf(font, KJScriptRoman); });
+               HasLetterOf(font, KJScriptRoman);
       };
       return FindFontByPredicate(context_, hasLetters);
     };

@@ -1,6 +1,7 @@
 #include "script_letters.h"
 
 #include <algorithm>
+#include <new>
 
 #include "char_measures.h"
 #include "code_pages.h"
@@ -54,13 +55,17 @@ ScriptLetter LetterOfScript(int32_t script) {
 
 // Fonts of symbols often have a glyph for the code of A, but under another name. The glyph names of
 // CJK fonts are mostly numbers.
-bool HasLetterOf(KJFontDict& font, int32_t script) {
+bool HasLetterOf(KJFontDict& font, int32_t script) try {
   const char16_t letter = LetterOfScript(script).letter;
   const bool tellsNames = letter == u'A' && !IsCJKScript(font.script);
   const Ref<FontProgram> program = tellsNames ? GetFontProgram(font) : nullptr;
   const Vector<std::string_view> names =
       program ? program->GlyphNames() : Vector<std::string_view>();
   return names.empty() ? GetCharBBox(font, letter).has_value() : std::ranges::count(names, "A") > 0;
+} catch (const std::bad_alloc&) {
+  throw;
+} catch (const std::exception&) {
+  return false;
 }
 
 }  // namespace kerjet

@@ -14,7 +14,7 @@ struct ScriptLetter {
 // Of Roman for a script out of range.
 ScriptLetter LetterOfScript(int32_t script);
 
-// Loads the font. Throws like FontInstanceCache.
+// Loads the font; a damaged one has no letters. Throws std::bad_alloc alone.
 bool HasLetterOf(KJFontDict& font, int32_t script);
 
 }  // namespace kerjet
