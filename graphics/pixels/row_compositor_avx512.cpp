@@ -8,9 +8,14 @@
 
 #include "row_compositor.h"
 
+#ifdef __clang__
+#pragma clang attribute push(__attribute__((target("avx512f,avx512bw,avx512dq,avx512vl"))), \
+                             apply_to = function)
+#else
 // The compiler's own header leaves vectors undefined on purpose, and the compiler warns of it.
 #pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
 #pragma GCC target("avx512f,avx512bw,avx512dq,avx512vl")
+#endif
 #include "composite_kernel.h"
 
 namespace olm {
@@ -75,3 +80,7 @@ CompositeKernel* Avx512CompositeKernel(int fromBytes, int toBytes, MixRule rule)
 }
 
 }  // namespace olm
+
+#ifdef __clang__
+#pragma clang attribute pop
+#endif

@@ -4,6 +4,14 @@
 
 #include "vector_width.h"
 
+// Compilers use narrower vectors even where they could use these, unless told. Clang knows the wish
+// as an option of the command line only.
+#ifdef __clang__
+#define OLM_PREFER_512_BITS
+#else
+#define OLM_PREFER_512_BITS ",prefer-vector-width=512"
+#endif
+
 namespace olm {
 
 template <auto kLoop, typename = decltype(kLoop)>
@@ -33,8 +41,7 @@ struct WideLoop<kLoop, Result (*)(Arguments...)> {
     return kLoop(arguments...);
   }
   [[gnu::noinline, gnu::flatten, gnu::aligned(64),
-    gnu::target(
-        "avx512f,avx512bw,avx512dq,avx512vl,bmi,bmi2,prefer-vector-width=512")]] static Result
+    gnu::target("avx512f,avx512bw,avx512dq,avx512vl,bmi,bmi2" OLM_PREFER_512_BITS)]] static Result
   In512Bits(Arguments... arguments) {
     return kLoop(arguments...);
   }
