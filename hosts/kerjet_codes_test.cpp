@@ -645,4 +645,19 @@ TEST_F(Codes, RefusedMemoryEndsInAStatus) {
   }
 }
 
+TEST_F(Codes, ATranslatorForgetsThatMemoryWasRefused) {
+  StartWithCodedFonts();
+  for (const char* name : {"UnicodeOnly", "GBK"}) {
+    KJTranslator* translator = KJNewTranslator(Find(name), OfCMap("EUC-H"));
+    for (long grants = 0; grants < 40; ++grants) {
+      PurgeAll();
+      memory.grantsLeft = grants;
+      CodeOf(translator, 1);
+      memory.grantsLeft = -1;
+      ASSERT_EQ(CodeOf(translator, 1), " ") << name << ", " << grants;
+    }
+    KJDeleteTranslator(translator);
+  }
+}
+
 }  // namespace
