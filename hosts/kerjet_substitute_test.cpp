@@ -227,6 +227,7 @@ TEST_F(Substitutes, WellKnownFontsAreReplacedByTheirMetricTwins) {
              DejaVu("Serif")});
   for (const auto& [missing, twin] : {std::pair{"Helvetica-Bold", "NimbusSans-Bold"},
                                       {"ArialMT", "NimbusSans-Regular"},
+                                      {"ABCDEF+ArialMT", "NimbusSans-Regular"},
                                       {"Times-Bold", "NimbusRoman-Bold"},
                                       {"CourierNewPSMT", "NimbusMonoPS-Regular"},
                                       {"Verdana-Bold", "DejaVuSans-Bold"},

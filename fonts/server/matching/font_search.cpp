@@ -24,6 +24,12 @@ using Text = std::string_view;
 
 constexpr KJPanoseRequest kDefaultPanoseRequest = {nullptr, 90};
 
+// Documents name the fonts that they embed in part like "ABCDEF+ArialMT".
+Text WithoutSubsetTag(Text name) {
+  constexpr size_t kTagLength = 6;
+  return name.find('+') == kTagLength ? name.substr(kTagLength + 1) : name;
+}
+
 std::span<const int32_t> StepsOf(KJFontPolicy policy) {
   size_t count = 0;
   while (count < kMaxPolicySteps && policy[count] != kjPolicyEnd) ++count;
@@ -292,7 +298,8 @@ class FontSearch {
     const KJPanoseRequest& request =
         param_.panoseRequest ? *param_.panoseRequest : kDefaultPanoseRequest;
     const std::optional<Panose> wanted =
-        request.panose ? CopyPanose(request.panose) : table_.Database().LookupPanoseByName(name_);
+        request.panose ? CopyPanose(request.panose)
+                       : table_.Database().LookupPanoseByName(WithoutSubsetTag(name_));
     if (!wanted) return {};
 
     const std::optional<Panose>& fallback = table_.matcher.DefaultPanose();
