@@ -17,7 +17,8 @@ constexpr uint32_t kStopAtUnmapped =
 constexpr uint32_t kAllowSequences = KJTranslateSequences;
 constexpr uint32_t kAllowDeprecated = KJTranslateDeprecated;
 
-// A small movable handle: the maps are shared, and stay loaded while a transcoder uses them.
+// A small movable handle: the maps are shared, and stay loaded while a transcoder uses them. They
+// are read again after a purge, so that each call may throw std::bad_alloc.
 class Transcoder {
  public:
   // False until GetTranscoder has set it up.
