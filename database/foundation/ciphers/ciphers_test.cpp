@@ -129,9 +129,7 @@ TEST(Ciphers, KeepTheLastBlockAsACheck) {
 TEST(Ciphers, RijndaelWritesTheSameWithAndWithoutInstructions) {
   std::vector<const TCipherClass*> fast;
   if (__builtin_cpu_supports("aes")) fast.push_back(&TCipher_RijndaelByInstructions);
-  if (__builtin_cpu_supports("vaes") && __builtin_cpu_supports("avx2")) {
-    fast.push_back(&TCipher_RijndaelByWideInstructions);
-  }
+  if (HasWideRijndael()) fast.push_back(&TCipher_RijndaelByWideInstructions);
   for (const TCipherClass* fastClass : fast) {
     for (const size_t keySize : {0, 16, 20, 32}) {
       const std::string key = Count(keySize);

@@ -4,6 +4,7 @@
 
 #include "rijndael.h"
 
+#include <cpuid.h>
 #include <immintrin.h>
 
 #include "byte_field.h"
@@ -231,7 +232,7 @@ class RijndaelByWideInstructions : public RijndaelByInstructions {
 };
 
 std::unique_ptr<TCipher> MakeFastest() {
-  if (__builtin_cpu_supports("vaes") && __builtin_cpu_supports("avx2")) {
+  if (HasWideRijndael()) {
     return TCipher_RijndaelByWideInstructions.Make();
   }
   return __builtin_cpu_supports("aes") ? TCipher_RijndaelByInstructions.Make()
@@ -239,6 +240,12 @@ std::unique_ptr<TCipher> MakeFastest() {
 }
 
 }  // namespace
+
+// Not every compiler's __builtin_cpu_supports knows "vaes".
+bool HasWideRijndael() {
+  unsigned a = 0, b = 0, c = 0, d = 0;
+  return __builtin_cpu_supports("avx2") && __get_cpuid_count(7, 0, &a, &b, &c, &d) && c & bit_VAES;
+}
 
 constinit const TCipherClass TCipher_RijndaelByTables = MakeCipherClass<RijndaelByTables>();
 constinit const TCipherClass TCipher_RijndaelByInstructions =

@@ -6,7 +6,8 @@
 namespace krv {
 
 extern const TCipherClass TCipher_RijndaelByTables;
-// Only where the processor has them: "aes", and for wide ones "vaes" and "avx2" too.
+// Only where the processor has them: "aes", and for the wide ones what HasWideRijndael asks for.
 extern const TCipherClass TCipher_RijndaelByInstructions, TCipher_RijndaelByWideInstructions;
+bool HasWideRijndael();
 
 }  // namespace krv
