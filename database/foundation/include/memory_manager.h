@@ -31,8 +31,8 @@ class TKRVMemoryManager {
   // Resizes a block; added bytes are zeros. Throws (ResizeFailed) when that fails.
   void ReallocMem(std::byte*& block, size_t size);
 
-  size_t GetMemSize(
-      const std::byte* block) const;  // as asked for; 0 for null; BlockSizeInvalidPointer
+  // As asked for; 0 for null; BlockSizeInvalidPointer.
+  size_t GetMemSize(const std::byte* block) const;
 
   // What the machine has left, or the limit when that is less.
   int64_t GetFreeMemorySize() const;

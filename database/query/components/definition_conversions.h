@@ -11,8 +11,8 @@ namespace krv {
 // The fields that a cursor shows.
 TFieldDefs EngineFieldDefsToFieldDefs(const TKRVFieldDefs& fields,
                                       const TKRVConstraintDefs& constraints);
-TKRVAdvFieldDefs FieldDefsToAdvFieldDefs(
-    const TFieldDefs& fields);  // FieldTypeUnknown for unknown types
+// FieldTypeUnknown for unknown types.
+TKRVAdvFieldDefs FieldDefsToAdvFieldDefs(const TFieldDefs& fields);
 TFieldDefs AdvFieldDefsToFieldDefs(const TKRVAdvFieldDefs& fields);
 
 TKRVAdvIndexDefs EngineIndexDefsToAdvIndexDefs(const TKRVIndexDefs& indexes);

@@ -23,8 +23,8 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   TKRVDiskDatabaseData(std::string_view fileName, const TKRVLocalSession& settings);
   ~TKRVDiskDatabaseData() override;
 
-  void ConnectSession(
-      TKRVLocalSession& session) override;  // OtherUserMode, PasswordWrong, TooManyConnections
+  // OtherUserMode, PasswordWrong, TooManyConnections.
+  void ConnectSession(TKRVLocalSession& session) override;
   void DisconnectSession(TKRVLocalSession& session) override;  // its transaction is rolled back
   void CreateDatabase() override;
   std::vector<std::string> GetTablesList() override;

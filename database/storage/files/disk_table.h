@@ -30,9 +30,8 @@ class TKRVDiskTableData : public TKRVTableData {
   void EmptyTable(TKRVCursor& cursor) override;
   void RenameTable(TKRVCursor& cursor, std::string_view newName) override;
 
-  void OpenCursor(
-      TKRVCursor& cursor) override;  // OpenTableMissing, ExclusiveAccessRefused;
-                                     // ExclusiveOpenLocked, OpenTableLocked as TKRVTableInUse
+  // OpenTableMissing, ExclusiveAccessRefused; ExclusiveOpenLocked, OpenTableLocked as TKRVTableInUse.
+  void OpenCursor(TKRVCursor& cursor) override;
   void CloseCursor(TKRVCursor& cursor) override;
   bool EndsWithLastCursor() const override { return true; }
 

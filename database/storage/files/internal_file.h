@@ -22,8 +22,8 @@ class TKRVInternalDBTransactedAccessFile {
   int32_t CreateFile(int32_t session);  // empty; returns the start page
   void DeleteFile(int32_t session);
 
-  std::vector<std::byte> ReadFile(
-      int32_t session) const;  // ReadBeyondFileEnd, LoadTableRoots for damaged files
+  // ReadBeyondFileEnd, LoadTableRoots for damaged files.
+  std::vector<std::byte> ReadFile(int32_t session) const;
 
   // Another one after every commit that changed the beginning of the file.
   int32_t GetChangeCounter(int32_t session) const {
@@ -48,9 +48,9 @@ class TKRVInternalDBDirectAccessFile {
 
   // The new pages belong to the system session: there is a file when that has committed.
   int32_t CreateFile(int32_t size);
-  void OpenFile(
-      int32_t startPage);  // FilePageTypeUnexpected, DatabaseFormatInvalid for what is none
-  void DeleteFile();       // when the system session commits
+  // FilePageTypeUnexpected, DatabaseFormatInvalid for what is none.
+  void OpenFile(int32_t startPage);
+  void DeleteFile();  // when the system session commits
 
   int32_t StartPage() const { return pages_.front(); }
   int32_t GetSize() const { return size_; }

@@ -19,8 +19,8 @@ struct TKRVSystemDirectory {
   int32_t sessions = -1;
 
   static void CreateFile(TKRVDiskPageManager& manager);  // SystemDirectoryMisplaced on another page
-  static TKRVSystemDirectory Load(
-      TKRVDiskPageManager& manager);  // DatabaseFormatInvalid when one is missing
+  // DatabaseFormatInvalid when one is missing.
+  static TKRVSystemDirectory Load(TKRVDiskPageManager& manager);
   void Save(TKRVDiskPageManager& manager) const;
 };
 

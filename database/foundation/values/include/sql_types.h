@@ -149,8 +149,8 @@ AdvancedType SQLNameToAdvancedType(std::string_view name);  // in any case; None
 BaseType AdvancedTypeToBaseType(AdvancedType type);         // None when unknown
 AdvancedType BaseTypeToAdvancedType(BaseType type);         // None when unknown
 TFieldType AdvancedTypeToFieldType(AdvancedType type);      // ftUnknown when unknown
-AdvancedType FieldTypeToAdvancedType(
-    TFieldType type);  // FieldTypeUnknown for a type the engine lacks
+// FieldTypeUnknown for a type the engine lacks.
+AdvancedType FieldTypeToAdvancedType(TFieldType type);
 std::string_view AdvancedTypeToSQLName(AdvancedType type);  // "Unknown" when unknown
 std::string_view BaseTypeToSQLName(BaseType type);          // "Unknown" when unknown
 

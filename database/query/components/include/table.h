@@ -79,8 +79,8 @@ class TKRVTable : public TKRVDataSet {
   void SetMasterFields(std::string_view names) { masterLink_.SetFieldNames(names); }
   TDataSource* GetDataSource() const override { return MasterSource(); }
 
-  int64_t GetLastAutoincValue(
-      std::string_view field);  // that this session drew; AutoincFieldUnknown when none
+  // The value that this session drew; AutoincFieldUnknown when none.
+  int64_t GetLastAutoincValue(std::string_view field);
   int64_t GetLastAutoincValue(size_t fieldIndex);
 
   // The table as a whole, while closed. None of these runs within a transaction, but for

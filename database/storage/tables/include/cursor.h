@@ -208,8 +208,8 @@ class TKRVLocalCursor : public TKRVCursor {
                    const TKRVConstraintDefs& constraints = {});
   void DeleteTable();
   void EmptyTable();
-  void RenameTable(
-      std::string_view newName);  // TableExists, RenameTableTaken for a name that is taken
+  // TableExists, RenameTableTaken for a name that is taken.
+  void RenameTable(std::string_view newName);
   // Both cursors have their tables open, exclusively. They end closed, and each table has the
   // other's name: so a rebuilt table takes the place of the old one in one step.
   void ExchangeNames(TKRVLocalCursor& other);
@@ -283,8 +283,8 @@ class TKRVLocalCursor : public TKRVCursor {
   void Remove();
   int64_t RemoveAll();  // whatever the filters say; nobody may be editing. Returns how many
   bool CheckConstraints(bool isInsert);
-  int64_t GetLastAutoincValue(
-      size_t field);  // that this session drew; AutoincFieldUnknown when none
+  // The value that this session drew; AutoincFieldUnknown when none.
+  int64_t GetLastAutoincValue(size_t field);
 
   // Adds a record, as it is, to a temporary table without indexes and BLOB fields. The cursor stays
   // where it is.
