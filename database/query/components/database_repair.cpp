@@ -101,7 +101,7 @@ bool TKRVDatabase::RepairDatabase(std::string& errors) {
   const std::string file = std::filesystem::is_symlink(fileName_)
                                ? std::filesystem::canonical(fileName_).string()
                                : fileName_;
-  const std::string copy = file + ".tmp";
+  const std::string copy = FreeFileName(file + ".tmp");
   const std::lock_guard lock(SessionListLock());
   const auto source = OpenForCopy();
   try {

@@ -186,10 +186,13 @@ TEST_F(DatabaseTest, IsRepaired) {
   int last = 0;
   database.OnRepairProgress = [&](TComponent&, int percent, bool&) { last = percent; };
   std::string errors;
+  std::ofstream(file + ".tmp") << "somebody's own";
   EXPECT_TRUE(database.RepairDatabase(errors)) << errors;
   EXPECT_EQ(errors, "");
   EXPECT_EQ(last, 100);
-  EXPECT_FALSE(std::filesystem::exists(file + ".tmp"));
+  EXPECT_EQ(std::filesystem::file_size(file + ".tmp"), 14u);
+  std::filesystem::remove(file + ".tmp");
+  EXPECT_FALSE(std::filesystem::exists(file + ".tmp2"));
   EXPECT_EQ(CountPeople(), 200);
   EXPECT_EQ(database.Settings.PageSize, 1024);
   AddPeople(1);  // the counter goes on
