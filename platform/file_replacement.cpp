@@ -35,6 +35,12 @@ bool TakeRights(int file, const struct stat& old) {
   return fchmod(file, mode) == 0;
 }
 
+bool IsStandardOutput(const struct stat& file) {
+  struct stat output;
+  return fstat(STDOUT_FILENO, &output) == 0 && output.st_dev == file.st_dev &&
+         output.st_ino == file.st_ino;
+}
+
 }  // namespace
 
 FileReplacement::FileReplacement(const std::string& path, Devices devices) {
@@ -47,6 +53,11 @@ void FileReplacement::Open(const std::string& path, Devices devices) {
   struct stat old, link;
   const bool exists = stat(path.c_str(), &old) == 0;
   const bool isLink = lstat(path.c_str(), &link) == 0 && S_ISLNK(link.st_mode);
+  if (exists && devices == Devices::AreWritten && IsStandardOutput(old)) {
+    // Also when it leads into a file: others have written there, and will.
+    file_ = FileDescriptor(fcntl(STDOUT_FILENO, F_DUPFD_CLOEXEC, 0));
+    return;
+  }
   if (exists ? !S_ISREG(old.st_mode) : isLink) {
     if (exists && devices == Devices::AreRefused) {
       errno = S_ISDIR(old.st_mode) ? EISDIR : EACCES;

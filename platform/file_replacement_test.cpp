@@ -5,6 +5,7 @@
 #include <sys/stat.h>
 #include <unistd.h>
 
+#include <cstdio>
 #include <cstdlib>
 #include <filesystem>
 #include <fstream>
@@ -84,6 +85,18 @@ TEST_F(FileReplacementTest, WhatIsNoFileIsNeverReplaced) {
   EXPECT_EQ(read, text);
   EXPECT_TRUE(fs::is_fifo(pipe));
   EXPECT_EQ(CountFiles(), 1);
+}
+
+TEST_F(FileReplacementTest, TheStandardOutputIsContinued) {
+  const std::string path = Put("a", "first ");
+  std::fflush(stdout);
+  const FileDescriptor terminal(dup(STDOUT_FILENO)), file(open(path.c_str(), O_WRONLY | O_APPEND));
+  dup2(file.Get(), STDOUT_FILENO);
+  const std::error_code error = ReplaceFile("/dev/stdout", "second ", AreWritten);
+  dup2(terminal.Get(), STDOUT_FILENO);
+  EXPECT_FALSE(error) << error.message();
+  EXPECT_TRUE(file.WriteAll("third"));
+  EXPECT_EQ(Read(path), "first second third");
 }
 
 TEST_F(FileReplacementTest, AWriteProtectedFileAndAFullDiskChangeNothing) {

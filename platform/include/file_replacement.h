@@ -22,7 +22,7 @@ class FileReplacement {
   // What happens when the path names a device or a pipe, which must never be replaced by a file.
   enum class Devices {
     AreRefused,
-    AreWritten,  // for output whose place the user chose, such as /dev/stdout
+    AreWritten,  // for output whose place the user chose. /dev/stdout is continued, file or not
   };
 
   // Errors are kept for Finish; what is written after one is ignored.
@@ -38,7 +38,6 @@ class FileReplacement {
 
  private:
   void Open(const std::string& path, Devices devices);
-  bool Create(std::string name);
 
   FileDescriptor file_;
   std::string target_;      // empty: written in place
