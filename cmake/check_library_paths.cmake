@@ -3,7 +3,7 @@
 #
 #   cmake -DBUILD=build -P cmake/check_library_paths.cmake
 cmake_minimum_required(VERSION 3.25)
-file(GLOB_RECURSE files LIST_DIRECTORIES false ${BUILD}/bin/* ${BUILD}/lib/*.so ${BUILD}/tests/*
+file(GLOB_RECURSE files LIST_DIRECTORIES false ${BUILD}/bin/* ${BUILD}/*.so ${BUILD}/tests/*
   ${BUILD}/tour/*)
 if(NOT files)
   message(FATAL_ERROR "Nothing is built in ${BUILD}")

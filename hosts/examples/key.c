@@ -36,9 +36,12 @@ int main(int argc, char** argv) {
   const int isKeyed = KelRender(images, controls);
   for (int slot = 0; slot < KEL_SLOTS; ++slot) KelDestroyImage(images[slot]);
 
-  FILE* file = argc == 2 && isKeyed ? fopen(argv[1], "wb") : NULL;
-  if (!file) return 1;
-  fprintf(file, "P6 %d %d 255\n", kSide, kSide);
-  fwrite(result, sizeof result, 1, file);
-  return fclose(file) != 0;
+  if (argc != 2 || !isKeyed) return 1;
+  FILE* file = fopen(argv[1], "wb");
+  if (!file || fprintf(file, "P6 %d %d 255\n", kSide, kSide) < 0 ||
+      fwrite(result, sizeof result, 1, file) != 1 || fclose(file) != 0) {
+    perror(argv[1]);
+    return 1;
+  }
+  return 0;
 }

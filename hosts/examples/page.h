@@ -9,7 +9,8 @@ typedef struct Page {
   ZEVContainer *image, *port;
 } Page;
 
-/* The binder's error callback: what goes wrong in any of the libraries is told here. */
+/* The binder's error callback: what goes wrong in any of the libraries is told here. A host without a
+   colour engine, as these are, hears "Missing Interface" once at the start, which is harmless. */
 static void PrintError(const char* text) { fprintf(stderr, "%s\n", text); }
 
 /* A New proc returns an object without a reference: whoever keeps it adds the first. */
@@ -49,12 +50,17 @@ static int OpenPage(Page* page, ZEVGetProcAddress* find, int width, int height, 
 /* Writes the page as a PPM file and lets go of it. 0 when drawing or writing failed. */
 static int ClosePage(Page* page, const char* path) {
   const OLMIntRect* bounds = page->images.GetBounds(page->image);
-  FILE* file = page->ports.GetZEVError(page->port) ? NULL : fopen(path, "wb");
+  const int isDrawn = !page->ports.GetZEVError(page->port);
+  FILE* file = isDrawn ? fopen(path, "wb") : NULL;
+  int isWritten = 0;
   if (file) {
     fprintf(file, "P6 %d %d 255\n", bounds->x1, bounds->y1);
     fwrite(page->images.PeekBaseAddr(page->image), 3 * bounds->x1, bounds->y1, file);
+    isWritten = !ferror(file);
+    isWritten &= fclose(file) == 0;
   }
+  if (isDrawn && !isWritten) perror(path);
   page->containers.Release(page->port);
   page->containers.Release(page->image);
-  return file && fclose(file) == 0;
+  return isWritten;
 }
