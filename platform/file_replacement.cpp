@@ -1,4 +1,5 @@
-// The new file is called NAME.PROCESS-COUNT.new, with numbers that make it unique.
+// The new file is called NAME.PROCESS-COUNT.new, with numbers that make it unique. Of a long NAME it
+// has the start, since no name may have more than 255 bytes.
 
 #include "file_replacement.h"
 
@@ -16,6 +17,7 @@ namespace platform {
 namespace {
 
 constexpr std::string_view kEnding = ".new";
+constexpr size_t kLongestStart = 200;
 
 std::error_code LastError() { return {errno, std::generic_category()}; }
 
@@ -72,7 +74,9 @@ void FileReplacement::Open(const std::string& path, Devices devices) {
     return;
   }
   target_ = isLink ? WithoutLinks(path) : path;
-  const std::string start = target_ + '.' + std::to_string(getpid()) + '-';
+  const size_t name = target_.rfind('/') + 1;  // 0 without a folder
+  const std::string start =
+      target_.substr(0, name + kLongestStart) + '.' + std::to_string(getpid()) + '-';
   for (int count = 0; !file_; ++count) {
     unfinished_ = start + std::to_string(count) + std::string(kEnding);
     file_ = FileDescriptor(

@@ -56,6 +56,9 @@ TEST_F(FileReplacementTest, TheOldFileStaysUntilTheNewOneIsComplete) {
   EXPECT_EQ(Read(path), "new");
   EXPECT_EQ(fs::status(path).permissions(), fs::perms(0640));
   EXPECT_EQ(CountFiles(), 1);
+  const std::string longest = At(std::string(255, 'n').c_str());
+  EXPECT_FALSE(ReplaceFile(longest, "long", AreRefused));
+  EXPECT_EQ(Read(longest), "long");
 
   for (const char* name : {"a", "a.new", "a.backup", "a.1-.new", "a.-1.new", "b.1-2.new", ".new"})
     EXPECT_FALSE(IsUnfinishedReplacement(name, "a")) << name;
