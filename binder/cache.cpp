@@ -73,11 +73,11 @@ namespace {
 constexpr size_t kTooMuch = 2000000;
 constexpr size_t kEnough = 1500000;
 
-constinit std::recursive_timed_mutex lock;
+constinit std::recursive_mutex lock;
 constinit Cache* cache = nullptr;  // null while the binder is down
 constinit ZEVCacheGrowth* reportGrowth = nullptr;
 
-using Guard = std::lock_guard<std::recursive_timed_mutex>;
+using Guard = std::lock_guard<std::recursive_mutex>;
 
 uint64_t Now() { return std::chrono::steady_clock::now().time_since_epoch().count(); }
 
@@ -159,7 +159,7 @@ void PurgeToEnough() {
 // purge to its end, so that no growth goes unseen in between. Who ends the thread may hold the lock
 // for good, so the thread doesn't wait for it blindly.
 struct Purger {
-  static constexpr std::chrono::milliseconds kPatience{10};
+  static constexpr std::chrono::milliseconds kPause{1};
 
   std::thread thread;
   std::atomic<bool> isEnding = false;
@@ -171,8 +171,10 @@ struct Purger {
     busy = true;
     thread = std::thread([this] {
       std::unique_lock held(lock, std::defer_lock);
-      while (!held.try_lock_for(kPatience))
+      while (!held.try_lock()) {
         if (isEnding) return;
+        std::this_thread::sleep_for(kPause);
+      }
       PurgeToEnough();
       busy = false;
     });
