@@ -85,7 +85,7 @@ class OLMObject : public Allocated {
   mutable ZEVContainer* container_ = nullptr;
   mutable int32_t references_ = 0;
   mutable int32_t keepers_ = 0;    // scopes of KeptAlive
-  mutable bool hasEnded_ = false;  // but for these, which have the only reference
+  mutable bool hasEnded_ = false;  // nobody but these scopes holds it any more
   mutable bool isInOperation_ = false;
   ObjectClass class_;
 };

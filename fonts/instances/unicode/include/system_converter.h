@@ -13,7 +13,7 @@ namespace kerjet {
 class SystemConverter {
  public:
   SystemConverter() = default;  // converts nothing
-  // Nor does one without both names.
+  // Converts nothing without both names.
   SystemConverter(const char* from, const char* to);
   SystemConverter(SystemConverter&& other) noexcept { *this = std::move(other); }
   SystemConverter& operator=(SystemConverter&& other) noexcept {
