@@ -356,6 +356,9 @@ TEST(Dash, ClosedPathsHaveNoSeam) {
 }
 
 // Lines and curves with gaps that can't be seen, beside the same without dashes.
+// How many sixteenths of a pixel are covered, from its character in PictureOf.
+int LevelOf(char pixel) { return pixel == '.' ? 0 : pixel == '#' ? 16 : pixel - 'a'; }
+
 TEST(Dash, HiddenGapsLeaveWideLinesWhole) {
   std::mt19937 random(8);
   const auto coordinate = [&] { return static_cast<float>(random() % 400); };
@@ -364,16 +367,23 @@ TEST(Dash, HiddenGapsLeaveWideLinesWhole) {
     stroke.SetLineWidth(5 + coordinate() / 8);
     stroke.SetLineCap(1);
     stroke.SetLineJoin(1);
-    DevicePath path = Lines({{coordinate(), coordinate()}, {coordinate(), coordinate()}});
-    path.CurveTo({coordinate(), coordinate()}, {coordinate(), coordinate()},
-                 {coordinate(), coordinate()});
+    std::array<FloatPoint, 5> p;  // drawn one by one: compilers order arguments differently
+    for (FloatPoint& point : p) point = {coordinate(), coordinate()};
+    const bool isCurved = round & 2;
+    DevicePath path = isCurved ? Lines({p[0], p[1]}) : Lines({p[0], p[1], p[2], p[3], p[4]});
+    if (isCurved) path.CurveTo(p[2], p[3], p[4]);
     if (round & 1) path.ClosePath();
     const std::string solid = Stroked(stroke, path, 400, 400, {.antiAlias = true});
     stroke.SetLineDash(0, std::array{1 + coordinate() / 100, 0.001f});
     const std::string dashed = Stroked(stroke, path, 400, 400, {.antiAlias = true});
-    int differ = 0;
-    for (size_t i = 0; i < solid.size(); ++i) differ += solid[i] != dashed[i];
-    EXPECT_LE(differ, 5) << round;
+    // A curve that is cut at other places may have its edge a fraction of a pixel beside.
+    int differ = 0, farthest = 0;
+    for (size_t i = 0; i < solid.size(); ++i) {
+      differ += solid[i] != dashed[i];
+      farthest = std::max(farthest, std::abs(LevelOf(solid[i]) - LevelOf(dashed[i])));
+    }
+    EXPECT_LE(differ, isCurved ? 400 : 5) << round;
+    EXPECT_LE(farthest, 8) << round;
   }
 }
 
