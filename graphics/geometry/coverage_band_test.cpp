@@ -1,0 +1,88 @@
+#include "coverage_band.h"
+
+#include <gtest/gtest.h>
+
+#include <random>
+
+#include "run_pixels.h"
+
+namespace olm {
+namespace {
+
+constexpr Rect16 kArea{-5, -5, 75, 75};
+constexpr int kWidth = 80;
+
+// Puts the bands together to a picture of the area.
+class Picture : public CoverageSink {
+ public:
+  void PutBand(const CoverageBand& band) override {
+    const Rect16& b = band.bounds;
+    ASSERT_FALSE(b.IsEmpty());
+    ASSERT_TRUE(Contains(clip, b));
+    EXPECT_GE(b.top, bottom_);
+    bottom_ = b.bottom;
+    for (int y = b.top; y < b.bottom; ++y) {
+      for (int x = b.left; x < b.right; ++x) {
+        pixels[size_t((y - kArea.top) * kWidth + x - kArea.left)] =
+            band.bytes ? band.bytes[size_t(y - b.top) * band.rowBytes + size_t(x - b.left)] : 255;
+      }
+    }
+    isRect = !band.bytes;
+  }
+
+  Rect16 clip;
+  std::vector<uint8_t> pixels = std::vector<uint8_t>(kWidth * kWidth);
+  bool isRect = false;
+
+ private:
+  int bottom_ = -32768;
+};
+
+TEST(CoverageBands, AreTheRunsPixels) {
+  std::mt19937 random(3);
+  ScanScratch scratch;
+  for (int i = 0; i < 3000; ++i) {
+    // Corners on quarters, halves or whole pixels, so that edges meet and rectangles occur.
+    const float step = std::array{0.25f, 0.5f, 1.0f, 0.01f}[random() % 4];
+    const float size = random() % 2 ? 70 : 8;
+    const auto coordinate = [&] {
+      return std::floor(float(random() % 1000) * size / 1000 / step) * step;
+    };
+    DevicePath path{TransformMatrix()};
+    if (random() % 4 == 0) {
+      const float left = coordinate(), top = coordinate(), right = coordinate(),
+                  bottom = coordinate();
+      path.MoveTo(left, top);
+      path.LineTo(right, top);
+      path.LineTo(right, bottom);
+      path.LineTo(left, bottom);
+    } else {
+      const size_t corners = 2 + random() % (random() % 4 ? 4 : 40);
+      path.MoveTo(coordinate(), coordinate());
+      for (size_t k = 1; k < corners; ++k) {
+        if (random() % 8 == 0)
+          path.MoveTo(coordinate(), coordinate());
+        else
+          path.LineTo(coordinate(), coordinate());
+      }
+    }
+    const FillRule rule = random() % 2 ? FillRule::NonZero : FillRule::EvenOdd;
+    Picture picture;
+    const auto bound = [&](int from) { return int16_t(from + int(random() % 40)); };
+    picture.clip = random() % 2 ? kArea : Rect16{bound(-5), bound(-5), bound(35), bound(35)};
+
+    const bool isScanned = ScanCoverage(path, rule, picture.clip, scratch, picture);
+    RunBuffer run;
+    run.SetFromPath(path, rule, picture.clip, scratch, true);
+    const RunRef visible = RunIntersect(*run.get(), *NewRectRun(picture.clip));
+    if (!isScanned) {
+      EXPECT_TRUE(visible->IsEmpty()) << i;
+      continue;
+    }
+    ASSERT_EQ(picture.pixels, PixelsOf(*visible, kArea)) << i;
+    ASSERT_EQ(picture.isRect, run.get()->IsRect() && !visible->IsEmpty()) << i;
+  }
+}
+
+}  // namespace
+}  // namespace olm

@@ -1,0 +1,38 @@
+// The coverage of an anti-aliased path as plain bytes, for shapes that are painted once. It is that
+// of the path's run (run_buffer.h), pixel for pixel.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+
+#include "path.h"
+#include "rect.h"
+#include "run_buffer.h"
+
+namespace olm {
+
+// A few rows of pixels. It lasts until the sink returns.
+struct CoverageBand {
+  // 64 bytes after each row can be read too.
+  static constexpr size_t kSlack = 64;
+
+  Rect16 bounds;         // within the clip
+  const uint8_t* bytes;  // 0 to 255 for each pixel from the top left one on; null: all are covered
+  size_t rowBytes;
+};
+
+class CoverageSink {
+ public:
+  virtual void PutBand(const CoverageBand& band) = 0;
+
+ protected:
+  ~CoverageSink() = default;
+};
+
+// Hands out the bands of a path from the top down; what lies between them is empty. A path whose run
+// is a plain rectangle is a single band without bytes. False, and no band, when the path can't be
+// anti-aliased: then only its run can be painted.
+bool ScanCoverage(const DevicePath& path, FillRule rule, const Rect16& clip, ScanScratch& scratch,
+                  CoverageSink& sink);
+
+}  // namespace olm
