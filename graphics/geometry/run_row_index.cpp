@@ -7,23 +7,28 @@ namespace {
 
 constexpr int kRowsPerMark = 4;
 
-bool CoversRow(std::span<const RunSpan> spans, int left, int right) {
-  const auto span = std::ranges::upper_bound(spans, left, {}, &RunSpan::end);
-  return span != spans.end() && span->start <= left && span->end >= right;
+// Calls visit(start, end) for the stretches of a row that are wholly inside.
+template <typename Visit>
+void ForInner(std::span<const RunSpan> spans, Visit visit) {
+  for (const RunSpan& span : spans) visit(span.start, span.end);
 }
 
-bool CoversRow(std::span<const CoverageEntry> entries, int left, int right) {
-  const auto next = std::ranges::upper_bound(entries, left, {}, &CoverageEntry::column);
-  if (next == entries.begin() || next == entries.end()) return false;
-  const CoverageEntry& entry = next[-1];
-  return entry.after == 255 && (entry.column < left || entry.at == 255) &&
-         next->column + (next->at == 255) >= right;
+template <typename Visit>
+void ForInner(std::span<const CoverageEntry> entries, Visit visit) {
+  for (size_t i = 0; i + 1 < entries.size(); ++i) {
+    const CoverageEntry &entry = entries[i], &next = entries[i + 1];
+    if (entry.after == 255) visit(entry.column + (entry.at != 255), next.column + (next.at == 255));
+  }
 }
 
 template <typename Rows>
 bool CoversRows(Rows rows, const Rect16& rect) {
-  for (int y = rect.top; y < rect.bottom; ++y)
-    if (!CoversRow(rows.Next(), rect.left, rect.right)) return false;
+  for (int y = rect.top; y < rect.bottom; ++y) {
+    bool covers = false;
+    ForInner(rows.Next(),
+             [&](int start, int end) { covers |= start <= rect.left && end >= rect.right; });
+    if (!covers) return false;
+  }
   return true;
 }
 
@@ -48,10 +53,36 @@ Rows RunRowIndex::From(int row) {
 template SpanRows RunRowIndex::From(int);
 template RunRowIterator RunRowIndex::From(int);
 
+template <typename Rows>
+void RunRowIndex::FindInner(int bottom) {
+  const int first = run_.bounds.top + static_cast<int>(inner_.size());
+  if (first >= bottom) return;
+  inner_.reserve(static_cast<size_t>(run_.bounds.bottom - run_.bounds.top));
+  Rows rows = From<Rows>(first);
+  for (int y = first; y < bottom; ++y) {
+    RunSpan widest{0, 0};
+    ForInner(rows.Next(), [&](int start, int end) {
+      if (start == end) return;
+      hasMoreInner_ |= widest.end > widest.start;
+      if (end - start > widest.end - widest.start)
+        widest = {static_cast<int16_t>(start), static_cast<int16_t>(end)};
+    });
+    inner_.push_back(widest);
+  }
+}
+
 bool RunRowIndex::Covers(const Rect16& rect) {
   if (!Contains(run_.bounds, rect)) return false;
-  return run_.kind == RunKind::Coverage ? CoversRows(From<RunRowIterator>(rect.top), rect)
-                                        : CoversRows(From<SpanRows>(rect.top), rect);
+  const bool isCoverage = run_.kind == RunKind::Coverage;
+  isCoverage ? FindInner<RunRowIterator>(rect.bottom) : FindInner<SpanRows>(rect.bottom);
+  const auto first = inner_.begin() + (rect.top - run_.bounds.top);
+  if (std::all_of(first, first + (rect.bottom - rect.top), [&](const RunSpan& inner) {
+        return inner.start <= rect.left && inner.end >= rect.right;
+      }))
+    return true;
+  if (!hasMoreInner_) return false;
+  return isCoverage ? CoversRows(From<RunRowIterator>(rect.top), rect)
+                    : CoversRows(From<SpanRows>(rect.top), rect);
 }
 
 }  // namespace olm

@@ -634,18 +634,26 @@ void RasterPass::PaintStretch(int x, int y, int count, const uint8_t* coverage,
   return band.IsEmpty() ? nullptr : &*pipeline.GetInk(state.transfer.get(), {}).painter;
 }
 
-// The commonest fill needs no pass: one colour, Normal, under a rectangular clip, on pixels of
-// whole bytes. False for any other.
-bool PaintInOneColor(RasDev& device, const Run* shape, const Run* clip, const PaintState& state,
-                     const PaintPort& port) {
+// The commonest fill needs no pass: one colour, Normal, on pixels of whole bytes. False for any
+// other.
+bool PaintInOneColor(RasDev& device, const Run* shape, const IRasterPaint& clip,
+                     const PaintState& state, const PaintPort& port) {
   const ConstantPaintServer* color = state.color.Constant();
-  if (!color || !device.Pipeline().TakesPainters() || !shape || !clip || !clip->IsRect() ||
-      device.Surface() || device.Group().knockout || device.HasBackdropAlpha() || state.softMask ||
-      state.masks || state.blendMode != OLMBlendNormal || state.overprint || state.xorMode ||
+  const Run* clipRun = clip.Server()->GetRun();
+  if (!color || !device.Pipeline().TakesPainters() || !shape || !clipRun || device.Surface() ||
+      device.Group().knockout || device.HasBackdropAlpha() || state.softMask || state.masks ||
+      state.blendMode != OLMBlendNormal || state.overprint || state.xorMode ||
       state.options & kPaintNothing || (port.linearization && port.linearization->IsValid()))
     return false;
   Rect16 band;
-  if (!IntersectRect(device.Bounds(), clip->bounds, band)) return true;
+  if (!IntersectRect(device.Bounds(), clipRun->bounds, band)) return true;
+  RunRef common;
+  if (!clipRun->IsRect()) {
+    RunRowIndex* index = clip.Server()->GetRunIndex();
+    if (!index) return false;
+    if (!IntersectRect(band, shape->bounds, band)) return true;
+    if (!index->Covers(band)) shape = (common = RunIntersect(*index, *shape)).get();
+  }
   const SolidPainter* painter = device.Pipeline().KeptPainter(port.colorGeneration);
   if (!painter) painter = MakePainter(device, state, port);
   if (painter)
@@ -665,7 +673,7 @@ bool PaintInOneColor(RasDev& device, const Run* shape, const Run* clip, const Pa
 void SetupRasterPaint(RasDev& device, const IRasterPaint& shape, const IRasterPaint& clip,
                       const IRasterPaint& further, const PaintState& state, const PaintPort& port) {
   if (further || !shape || !clip ||
-      !PaintInOneColor(device, shape.Server()->GetRun(), clip.Server()->GetRun(), state, port))
+      !PaintInOneColor(device, shape.Server()->GetRun(), clip, state, port))
     PaintInPass(device, shape, clip, further, state, port);
 }
 

@@ -24,8 +24,13 @@ class RunRowIndex : public Allocated {
   bool Covers(const Rect16& rect);
 
  private:
+  template <typename Rows>
+  void FindInner(int bottom);
+
   const Run& run_;
   std::tuple<Vector<SpanRows>, Vector<RunRowIterator>> marks_;  // a reader at every few rows
+  Vector<RunSpan> inner_;      // of each row the widest stretch that is wholly inside
+  bool hasMoreInner_ = false;  // some of these rows have several
 };
 
 RunRef RunIntersect(RunRowIndex& index, const Run& other);
