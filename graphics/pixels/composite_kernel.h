@@ -2,14 +2,18 @@
 // it brings an instruction set: a type `Isa` with
 //
 //     kPixels, Words, Halves     pixels in a vector; vectors of 32-bit and of 16-bit numbers
+//     Numbers, Floats            of signed numbers and of fractions, as many as words
 //     Load<n>, Store<n>          pixels of n bytes, four at the start of every 128-bit lane
 //     Widen                      a byte for each pixel, as words
 //     Shuffle                    bytes within each lane; a place of 0x80 gives 0
-//     MulHigh, IsZero, Divide
+//     MulHigh, IsZero
+//     PairLow, PairHigh          the bytes of two vectors by turns, of the first or last two pixels
+//     AddProducts                bytes times signed bytes, added up in pairs
+//     Pack                       half words to bytes, the first vector's before the second's
 //
-// Components are mixed as 16-bit numbers, the even bytes of a word and the odd ones apart. A
-// stretch that doesn't fill its last vector ends in one that overlaps, with no coverage for what is
-// done.
+// Colours that are rounded once are multiplied and added in one instruction, from the bytes of both
+// pixels by turns. Where each share is rounded by itself, the even bytes of a word and the odd ones
+// are 16-bit numbers. A row that doesn't fill its last vector ends in one that overlaps.
 #pragma once
 
 #include <array>
@@ -28,56 +32,46 @@ template <typename Isa, int kFrom, int kTo, MixRule kRule>
 class CompositeLoop {
   using Words = typename Isa::Words;
   using Halves = typename Isa::Halves;
+  using Numbers = typename Isa::Numbers;
+  using Floats = typename Isa::Floats;
   static constexpr int kPixels = Isa::kPixels;
 
  public:
   [[gnu::flatten]] static void Run(const CompositePlan& plan, const CompositeSpan& span) {
     if (span.count < kPixels) return RunShort(plan, span);
-    const CompositeLoop loop(plan);
-    const bool hasAlpha = plan.alphaPlace != CompositePlan::kNowhere;
-    const bool isCopy = !span.coverage && span.alpha == 255 && !hasAlpha;
-    const int last = span.count - kPixels;
-    const uint8_t *coverage = span.coverage, *below = span.backdropAlpha, *from = span.from;
-    const Words constant = Words{} + span.alpha;
-    const bool isFull = !coverage && span.alpha == 255;
-    uint8_t* to = span.to;
-    for (int rows = span.rows; rows > 0; --rows, to += span.toRowBytes, from += span.fromRowBytes) {
-      if (isCopy) {
-        for (int i = 0; i < last; i += kPixels)
-          loop.Copy(to + i * kTo, loop.Color(loop.Source(from + i * kFrom)));
-        loop.Copy(to + last * kTo, loop.Color(loop.Source(from + last * kFrom)));
-        continue;
-      }
-      if constexpr (kFrom == 0 && kRule == MixRule::OverAlpha) {
-        if (!coverage && !below) {
-          loop.PaintEvenly(to, span.count, constant);
-          continue;
-        }
-      }
-      const auto paint = [&](int i, Words open) {
-        const Words source = loop.Source(from + i * kFrom);
-        Words k = coverage ? Isa::Widen(coverage + i) : constant;
-        if (kFrom && hasAlpha) {
-          const Words alpha = Isa::Shuffle(source, loop.alphaPlaces_);
-          k = isFull ? alpha : Multiply(k, alpha);
-        }
-        loop.Mix(to + i * kTo, loop.Color(source), k & open, below ? below + i : nullptr);
-      };
-      int i = 0;
-      for (; i <= last; i += kPixels) paint(i, ~Words{});
-      if (i < last + kPixels) paint(last, Words(Counting() >= static_cast<uint32_t>(i - last)));
-    }
+    const bool hasAlpha = kFrom && plan.alphaPlace != CompositePlan::kNowhere;
+    const bool isFull = !span.coverage && span.alpha == 255;
+    if (isFull && !hasAlpha) return CompositeLoop(plan, 0).Copy(span);
+    const CompositeLoop loop(plan, kSigns);
+    if (isFull && !span.backdropAlpha) return loop.PaintByAlpha(span);
+    if (!span.coverage && !hasAlpha && !span.backdropAlpha) return loop.PaintEvenly(span);
+    loop.PaintCovered(span, hasAlpha);
   }
 
  private:
-  explicit CompositeLoop(const CompositePlan& plan)
+  static constexpr bool kRoundsTwice = kRule == MixRule::RoundTwice;
+  // Components that are mixed with one rounding count from -128 to 127: their highest bits are
+  // turned round.
+  static constexpr uint32_t kSigns = kRoundsTwice ? 0 : 0x80808080;
+
+  CompositeLoop(const CompositePlan& plan, uint32_t signs)
       : colorPlaces_(InLane() * (kFrom * 0x01010101u) + plan.colorPlaces),
         alphaPlaces_(InLane() * kFrom + plan.alphaPlace),
-        added_(Words{} + plan.addedBits),
+        added_(Words{} + ((plan.addedBits ^ signs) & ~plan.keptBits)),
         kept_(Words{} + plan.keptBits),
+        alphaBits_(Words{} + (255u << plan.alphaShift)),
+        oldAlphaPlaces_(InLane<4>() + (0x80808000 | plan.alphaShift / 8)),
         alphaShift_(plan.alphaShift),
         white_(plan.white),
         rampStep_(static_cast<uint16_t>(plan.gray - 256)) {}
+
+  // Keeps a constant in one of the 32 registers that come with vectors of 512 bits: the compiler
+  // would make what it knows anew for each vector.
+  template <typename Vector>
+  static Vector Held(Vector constant) {
+    if (kPixels == 16) asm("" : "+v"(constant));
+    return constant;
+  }
 
   // Fewer pixels than a vector holds go through copies that fill one.
   [[gnu::noinline]] static void RunShort(const CompositePlan& plan, const CompositeSpan& span) {
@@ -95,14 +89,103 @@ class CompositeLoop {
     }
   }
 
+  // ---- Loops ----
+
+  // Calls paint(to, old, from, i) for each vector of pixels, from column i on. The last one of a row
+  // may overlap the one before. Its old pixels are read before that is stored: they are painted
+  // once, and the processor needn't wait for the store.
+  template <typename Paint>
+  static void ForVectors(const CompositeSpan& span, Paint paint) {
+    const int last = span.count - kPixels;
+    const uint8_t* from = span.from;
+    uint8_t* to = span.to;
+    for (int rows = span.rows; rows > 0; --rows, to += span.toRowBytes, from += span.fromRowBytes) {
+      const Words oldLast = LoadDevice(to + last * kTo);
+      for (int i = 0; i < last; i += kPixels)
+        paint(to + i * kTo, LoadDevice(to + i * kTo), from + i * kFrom, i);
+      paint(to + last * kTo, oldLast, from + last * kFrom, last);
+    }
+  }
+
+  void Copy(const CompositeSpan& span) const {
+    ForVectors(span, [&](uint8_t* to, Words old, const uint8_t* from, int) {
+      StoreDevice(to, Color(Source(from), old));
+    });
+  }
+
+  void PaintByAlpha(const CompositeSpan& span) const {
+    const Weights places = PlacesOf(alphaPlaces_);
+    ForVectors(span, [&](uint8_t* to, Words old, const uint8_t* from, int) {
+      const Words source = Source(from);
+      old = Signed(old);
+      if constexpr (kRule == MixRule::OverAlpha) {
+        const Words k = Isa::Shuffle(source, alphaPlaces_);
+        if (!Isa::IsZero(k)) StoreDevice(to, OverAlpha(Color(source, old), old, k, nullptr));
+      } else {
+        StoreDevice(to, Weigh(Color(source, old), old, WeightsAt(places, source)));
+      }
+    });
+  }
+
+  // By the same alpha everywhere.
+  void PaintEvenly(const CompositeSpan& span) const {
+    const Words k = Words{} + span.alpha;
+    if constexpr (kRule == MixRule::OverAlpha) {
+      // The old pixels' alphas are mostly the same too: what depends on them is computed once for a
+      // stretch.
+      Words before = ~Words{}, alphaBits{};
+      Weights weights{};
+      ForVectors(span, [&](uint8_t* to, Words old, const uint8_t* from, int) {
+        old = Signed(old);
+        if (const Words now = old & alphaBits_; !Isa::IsZero(now ^ before)) {
+          before = now;
+          const Words alpha = Union(Isa::Shuffle(old, oldAlphaPlaces_) ^ 128, k);
+          weights = WeightsOf(Share(k, alpha));
+          alphaBits = alpha << alphaShift_;
+        }
+        const Words mixed = Weigh(Color(Source(from), old), old, weights);
+        StoreDevice(to, (mixed & ~alphaBits_) | alphaBits);
+      });
+    } else {
+      const Weights weights = WeightsOf(k);
+      ForVectors(span, [&](uint8_t* to, Words old, const uint8_t* from, int) {
+        old = Signed(old);
+        StoreDevice(to, OrRamp(Weigh(Color(Source(from), old), old, weights), old, k));
+      });
+    }
+  }
+
+  void PaintCovered(const CompositeSpan& span, bool hasAlpha) const {
+    const Words constant = Words{} + span.alpha;
+    const uint8_t *coverage = span.coverage, *below = span.backdropAlpha;
+    ForVectors(span, [&](uint8_t* to, Words old, const uint8_t* from, int i) {
+      const Words source = Source(from);
+      Words k = coverage ? Isa::Widen(coverage + i) : constant;
+      if (hasAlpha) k = Multiply(k, Isa::Shuffle(source, alphaPlaces_));
+      if (Isa::IsZero(k)) return;
+      old = Signed(old);
+      if constexpr (kRule == MixRule::OverAlpha)
+        StoreDevice(to, OverAlpha(Color(source, old), old, k, below ? below + i : nullptr));
+      else
+        StoreDevice(to, OrRamp(Weigh(Color(source, old), old, WeightsOf(k)), old, k));
+    });
+  }
+
   // ---- Bytes ----
 
-  static Words Counting() {
-    Words numbers{};
-    for (int i = 0; i < kPixels; ++i) numbers[i] = static_cast<uint32_t>(i);
-    return numbers;
+  // A value for each word: its place in its 128-bit lane, times `factor`.
+  template <uint32_t kFactor = 1>
+  static Words InLane() {
+    // A table, since the compiler doesn't fold a loop over the members of a wide vector.
+    static constexpr auto kNumbers = [] {
+      std::array<uint32_t, kPixels> numbers{};
+      for (uint32_t i = 0; i < kPixels; ++i) numbers[i] = i % 4 * kFactor;
+      return numbers;
+    }();
+    Words words;
+    std::memcpy(&words, &kNumbers, sizeof words);
+    return words;
   }
-  static Words InLane() { return Counting() & 3; }
 
   Words Source(const uint8_t* from) const {
     if constexpr (kFrom == 0)
@@ -110,8 +193,12 @@ class CompositeLoop {
     else
       return Isa::template Load<kFrom>(from);
   }
-  Words Color(Words source) const {
-    return kFrom ? Isa::Shuffle(source, colorPlaces_) | added_ : added_;
+  static Words Signed(Words pixels) { return kRoundsTwice ? pixels : pixels ^ kSigns; }
+  // As a pixel of the device, with the spare byte of the one that it covers.
+  Words Color(Words source, Words old) const {
+    Words color = kFrom ? Isa::Shuffle(source, colorPlaces_) ^ added_ : added_;
+    if (kTo == 4 && kRule != MixRule::OverAlpha) color |= old & kept_;
+    return color;
   }
 
   static Words LoadDevice(const uint8_t* to) {
@@ -120,12 +207,11 @@ class CompositeLoop {
       return packed;
     } else {
       constexpr uint32_t kPlaces = 0x03020100 | CompositePlan::kNowhere << 8 * kTo;
-      return Isa::Shuffle(packed, InLane() * (kTo * 0x01010101u) + kPlaces);
+      return Isa::Shuffle(packed, InLane<kTo * 0x01010101u>() + kPlaces);
     }
   }
   static void StoreDevice(uint8_t* to, Words pixels) {
     if constexpr (kTo < 4) {
-      // A table, since the compiler doesn't fold a loop over the members of a wide vector.
       static constexpr auto kPlaces = [] {
         std::array<uint8_t, sizeof(Words)> bytes{};
         for (size_t i = 0; i < bytes.size(); ++i) bytes[i] = i % 16 / kTo * 4 + i % 16 % kTo;
@@ -140,87 +226,77 @@ class CompositeLoop {
 
   // ---- Arithmetic; a weight is the lowest byte of a word ----
 
-  static Halves DivideBy255(Halves product) { return Isa::MulHigh(product + 128, Halves{} + 257); }
-  static Words Multiply(Words a, Words b) { return Words(DivideBy255(Halves(a) * Halves(b))); }
-  static Words Union(Words a, Words b) { return a + Multiply(a ^ 255, b); }
-
-  static Words Weigh(Words color, Words old, Words weight) {
-    const Halves share = Halves(weight | weight << 16), rest = share ^ 255;
-    const auto mix = [&](Halves x, Halves y) {
-      return kRule == MixRule::RoundTwice ? DivideBy255(x * share) + DivideBy255(y * rest)
-                                          : DivideBy255(x * share + y * rest);
-    };
-    return Words(mix(Halves(color) & 255, Halves(old) & 255) |
-                 mix(Halves(color) >> 8, Halves(old) >> 8) << 8);
+  Halves DivideBy255(Halves product) const { return Isa::MulHigh(product + half_, k257_); }
+  Words Multiply(Words a, Words b) const { return Words(DivideBy255(Halves(a) * Halves(b))); }
+  Words Union(Words a, Words b) const { return Multiply(a ^ 255, b ^ 255) ^ 255; }
+  // 255 part / total, rounded; 0 for nothing of nothing. A little more than a half keeps whole
+  // halves from falling short.
+  static Words Share(Words part, Words total) {
+    total = total > 1 ? total : 1;
+    const Floats parts = __builtin_convertvector(Numbers(part), Floats),
+                 totals = __builtin_convertvector(Numbers(total), Floats);
+    const Floats share = parts * (255 / totals) + 0.5001f;
+    return Words(__builtin_convertvector(share, Numbers));
   }
 
-  Words OverAlpha(Words color, Words old, Words k, const uint8_t* below) const {
-    const Words oldAlpha = old >> alphaShift_ & 255;
-    if (Isa::IsZero(oldAlpha ^ 255)) return Weigh(color, old, k);
-    const uint32_t alphaBits = 255u << alphaShift_;
-    if (!below && Isa::IsZero(oldAlpha))
-      return k == 0 ? old : (color & ~alphaBits) | k << alphaShift_;
-    const Words alpha = Union(oldAlpha, k);
-    Words total = below ? Union(Isa::Widen(below), alpha) : alpha;
-    total -= Words(total == 0);
-    const Words weight = Isa::Divide((k << 8) - k + (total >> 1), total);
-    return (Weigh(color, old, weight) & ~alphaBits) | alpha << alphaShift_;
+  // The weights of a vector of pixels as the arithmetic takes them. Where shares are rounded one by
+  // one: that of the colour for each half word, and that of the old pixel. Else both as neighbouring
+  // bytes for each component, of two pixels a lane and then of the other two.
+  struct Weights {
+    Words first, second;
+  };
+
+  // From where the weight of each pixel lies in its lane, for WeightsAt.
+  static Weights PlacesOf(Words places) {
+    if (kRoundsTwice) return {(places & 255) | places << 16 | 0x80008000, Words{}};
+    const Words firstPair = (InLane() >> 1) * 0x04040404;
+    return {Isa::Shuffle(places, firstPair), Isa::Shuffle(places, firstPair + 0x08080808)};
   }
-
-  // One colour over pixels that mostly have the same alpha as their neighbours: everything that
-  // depends on it is computed once for a stretch.
-  void PaintEvenly(uint8_t* to, int count, Words k) const {
-    const Words alphaBits = Words{} + (255u << alphaShift_);
-    Words oldBits = ~Words{}, newBits{};
-    Halves even{}, odd{}, rest{};
-    const auto mix = [&](uint8_t* pixels, Words open) {
-      const Words old = LoadDevice(pixels);
-      if (!Isa::IsZero((old & alphaBits) ^ oldBits)) {
-        oldBits = old & alphaBits;
-        const Words oldAlpha = oldBits >> alphaShift_, alpha = Union(oldAlpha, k);
-        const Words weight = Isa::Divide((k << 8) - k + (alpha >> 1), alpha - Words(alpha == 0));
-        const Halves share = Halves(weight | weight << 16);
-        newBits = alpha << alphaShift_;
-        even = (Halves(added_) & 255) * share;
-        odd = (Halves(added_) >> 8) * share;
-        rest = share ^ 255;
-      }
-      const Words mixed = Words(DivideBy255(even + (Halves(old) & 255) * rest) |
-                                DivideBy255(odd + (Halves(old) >> 8) * rest) << 8);
-      const Words painted = (mixed & ~alphaBits) | newBits;
-      StoreDevice(pixels, (painted & open) | (old & ~open));
-    };
-    int i = 0;
-    for (; i <= count - kPixels; i += kPixels) mix(to + i * kTo, ~Words{});
-    const int last = count - kPixels;
-    if (i < count) mix(to + last * kTo, Words(Counting() >= static_cast<uint32_t>(i - last)));
+  Weights WeightsAt(const Weights& places, Words bytes) const {
+    const Words first = Isa::Shuffle(bytes, places.first);
+    if (kRoundsTwice) return {first, first ^ full_};
+    return {first ^ full_, Isa::Shuffle(bytes, places.second) ^ full_};
   }
+  Weights WeightsOf(Words words) const { return WeightsAt(PlacesOf(InLane<4>()), words); }
 
-  // ---- One vector of pixels ----
-
-  void Copy(uint8_t* to, Words color) const {
-    if (kTo == 4 && kRule != MixRule::OverAlpha) color |= LoadDevice(to) & kept_;
-    StoreDevice(to, color);
-  }
-
-  void Mix(uint8_t* to, Words color, Words k, const uint8_t* below) const {
-    if (Isa::IsZero(k)) return;
-    if (Isa::IsZero(k ^ 255)) return Copy(to, color);
-    const Words old = LoadDevice(to);
-    if constexpr (kRule == MixRule::OverAlpha) {
-      StoreDevice(to, OverAlpha(color, old, k, below));
+  Words Weigh(Words color, Words old, const Weights& weights) const {
+    if constexpr (kRoundsTwice) {
+      const Halves share = Halves(weights.first), rest = Halves(weights.second);
+      const auto mix = [&](Halves x, Halves y) {
+        return DivideBy255(x * share) + DivideBy255(y * rest);
+      };
+      return Words(mix(Halves(color) & 255, Halves(old) & 255) |
+                   mix(Halves(color) >> 8, Halves(old) >> 8) << 8);
     } else {
-      if (kTo == 4) color |= old & kept_;  // a byte that is mixed with itself stays
-      Words mixed = Weigh(color, old, k);
-      if (kFrom == 0 && white_) {
-        const Halves gray = (Halves(k | k << 16) * rampStep_ - 1) >> 8;
-        mixed = old == white_ ? Words(gray | gray << 8) & white_ : mixed;
-      }
-      StoreDevice(to, mixed);
+      // Counting from -128 makes the sum smaller by 255 * 128. What is missing is 128 less than the
+      // highest bit: the half that rounds.
+      const auto mix = [&](Words pairs, Words shares) {
+        return Isa::MulHigh(Isa::AddProducts(shares, pairs) ^ highest_, k257_);
+      };
+      return Isa::Pack(mix(Isa::PairLow(color, old), weights.first),
+                       mix(Isa::PairHigh(color, old), weights.second));
     }
   }
 
-  Words colorPlaces_, alphaPlaces_, added_, kept_;
+  Words OverAlpha(Words color, Words old, Words k, const uint8_t* below) const {
+    const Words clear = Isa::Shuffle(old, oldAlphaPlaces_) ^ 127;
+    if (Isa::IsZero(clear)) return Weigh(color, old, WeightsOf(k));
+    const Words alpha = Multiply(clear, k ^ 255) ^ 255;
+    const Words weight = Share(k, below ? Union(Isa::Widen(below), alpha) : alpha);
+    return (Weigh(color, old, WeightsOf(weight)) & ~alphaBits_) | alpha << alphaShift_;
+  }
+
+  // Exactly white pixels take a gray from its ramp.
+  Words OrRamp(Words mixed, Words old, Words k) const {
+    if (kFrom != 0 || !white_) return mixed;
+    const Halves gray = (Halves(k | k << 16) * rampStep_ - 1) >> 8;
+    return old == white_ ? Words(gray | gray << 8) & white_ : mixed;
+  }
+
+  Words colorPlaces_, alphaPlaces_, added_, kept_, alphaBits_, oldAlphaPlaces_;
+  Words full_ = Held(Words{} + (kRoundsTwice ? 0x00FF00FF : 0xFF00FF00));
+  Halves half_ = Held(Halves{} + 128), highest_ = Held(Halves{} + 0x8000),
+         k257_ = Held(Halves{} + 257);
   int alphaShift_;
   uint32_t white_;
   uint16_t rampStep_;

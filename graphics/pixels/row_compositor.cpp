@@ -12,6 +12,8 @@ struct Sse4 {
   static constexpr int kPixels = 4;
   using Words = uint32_t __attribute__((vector_size(16)));
   using Halves = uint16_t __attribute__((vector_size(16)));
+  using Numbers = int32_t __attribute__((vector_size(16)));
+  using Floats = float __attribute__((vector_size(16)));
 
   template <int kBytes>
   static Words Load(const uint8_t* from) {
@@ -29,9 +31,16 @@ struct Sse4 {
     return Halves(_mm_mulhi_epu16(__m128i(a), __m128i(b)));
   }
   static bool IsZero(Words a) { return _mm_testz_si128(__m128i(a), __m128i(a)); }
-  static Words Divide(Words a, Words b) {  // exact for numbers of 16 bits
-    return Words(_mm_cvttps_epi32(_mm_cvtepi32_ps(__m128i(a)) / _mm_cvtepi32_ps(__m128i(b))));
+  static Words PairLow(Words a, Words b) {
+    return Words(_mm_unpacklo_epi8(__m128i(a), __m128i(b)));
   }
+  static Words PairHigh(Words a, Words b) {
+    return Words(_mm_unpackhi_epi8(__m128i(a), __m128i(b)));
+  }
+  static Halves AddProducts(Words a, Words b) {
+    return Halves(_mm_maddubs_epi16(__m128i(a), __m128i(b)));
+  }
+  static Words Pack(Halves a, Halves b) { return Words(_mm_packus_epi16(__m128i(a), __m128i(b))); }
 };
 
 uint32_t ByteAt(int place, uint32_t value) { return place < 0 ? 0 : value << 8 * place; }

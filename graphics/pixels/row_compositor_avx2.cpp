@@ -21,6 +21,8 @@ struct Avx2 {
   static constexpr int kPixels = 8;
   using Words = uint32_t __attribute__((vector_size(32)));
   using Halves = uint16_t __attribute__((vector_size(32)));
+  using Numbers = int32_t __attribute__((vector_size(32)));
+  using Floats = float __attribute__((vector_size(32)));
 
   template <int kBytes>
   static Words Load(const uint8_t* from) {
@@ -45,9 +47,17 @@ struct Avx2 {
     return Halves(_mm256_mulhi_epu16(__m256i(a), __m256i(b)));
   }
   static bool IsZero(Words a) { return _mm256_testz_si256(__m256i(a), __m256i(a)); }
-  static Words Divide(Words a, Words b) {
-    return Words(
-        _mm256_cvttps_epi32(_mm256_cvtepi32_ps(__m256i(a)) / _mm256_cvtepi32_ps(__m256i(b))));
+  static Words PairLow(Words a, Words b) {
+    return Words(_mm256_unpacklo_epi8(__m256i(a), __m256i(b)));
+  }
+  static Words PairHigh(Words a, Words b) {
+    return Words(_mm256_unpackhi_epi8(__m256i(a), __m256i(b)));
+  }
+  static Halves AddProducts(Words a, Words b) {
+    return Halves(_mm256_maddubs_epi16(__m256i(a), __m256i(b)));
+  }
+  static Words Pack(Halves a, Halves b) {
+    return Words(_mm256_packus_epi16(__m256i(a), __m256i(b)));
   }
 };
 

@@ -6,6 +6,7 @@
 #include <array>
 #include <cstring>
 
+#include "pixel_lane.h"
 #include "row_compositor.h"
 
 #ifdef __clang__
@@ -25,11 +26,13 @@ struct Avx512 {
   static constexpr int kPixels = 16;
   using Words = uint32_t __attribute__((vector_size(64)));
   using Halves = uint16_t __attribute__((vector_size(64)));
+  using Numbers = int32_t __attribute__((vector_size(64)));
+  using Floats = float __attribute__((vector_size(64)));
 
+  static __m256i LoadTwoLanes(const uint8_t* from) {
+    return _mm256_loadu_si256(reinterpret_cast<const __m256i_u*>(from));
+  }
   // Sixteen pixels of n bytes are 4 n words, of which each lane has n.
-  template <int kBytes>
-  static constexpr __mmask16 kWords = static_cast<__mmask16>((1 << 4 * kBytes) - 1);
-
   template <int kBytes>
   static Words Load(const uint8_t* from) {
     if constexpr (kBytes == 4) {
@@ -39,9 +42,14 @@ struct Avx512 {
       const __m512i places =
           _mm512_setr_epi32(0, 1, 2, 3, n, n + 1, n + 2, n + 3, 2 * n, 2 * n + 1, 2 * n + 2,
                             2 * n + 3, 3 * n, 3 * n + 1, 3 * n + 2, 15);
-      return Words(_mm512_permutexvar_epi32(places, _mm512_maskz_loadu_epi32(kWords<n>, from)));
+      __m512i packed;
+      if constexpr (n == 1) packed = _mm512_castsi128_si512(LoadLane<4>(from));
+      if constexpr (n >= 2) packed = _mm512_castsi256_si512(LoadTwoLanes(from));
+      if constexpr (n == 3) packed = _mm512_inserti32x4(packed, LoadLane<4>(from + 32), 2);
+      return Words(_mm512_permutexvar_epi32(places, packed));
     }
   }
+  // Not by a mask: the next vector would wait for bytes that it doesn't write.
   template <int kBytes>
   static void Store(uint8_t* to, Words pixels) {
     if constexpr (kBytes == 4) {
@@ -54,7 +62,11 @@ struct Avx512 {
       }();
       const __m512i packed =
           _mm512_permutexvar_epi32(_mm512_loadu_si512(kPlaces.data()), __m512i(pixels));
-      _mm512_mask_storeu_epi32(to, kWords<kBytes>, packed);
+      if constexpr (kBytes == 1)
+        StoreLane<4>(to, _mm512_castsi512_si128(packed));
+      else
+        _mm256_storeu_si256(reinterpret_cast<__m256i_u*>(to), _mm512_castsi512_si256(packed));
+      if constexpr (kBytes == 3) StoreLane<4>(to + 32, _mm512_extracti32x4_epi32(packed, 2));
     }
   }
   static Words Widen(const uint8_t* bytes) {
@@ -67,9 +79,17 @@ struct Avx512 {
     return Halves(_mm512_mulhi_epu16(__m512i(a), __m512i(b)));
   }
   static bool IsZero(Words a) { return _mm512_test_epi32_mask(__m512i(a), __m512i(a)) == 0; }
-  static Words Divide(Words a, Words b) {
-    return Words(
-        _mm512_cvttps_epi32(_mm512_cvtepi32_ps(__m512i(a)) / _mm512_cvtepi32_ps(__m512i(b))));
+  static Words PairLow(Words a, Words b) {
+    return Words(_mm512_unpacklo_epi8(__m512i(a), __m512i(b)));
+  }
+  static Words PairHigh(Words a, Words b) {
+    return Words(_mm512_unpackhi_epi8(__m512i(a), __m512i(b)));
+  }
+  static Halves AddProducts(Words a, Words b) {
+    return Halves(_mm512_maddubs_epi16(__m512i(a), __m512i(b)));
+  }
+  static Words Pack(Halves a, Halves b) {
+    return Words(_mm512_packus_epi16(__m512i(a), __m512i(b)));
   }
 };
 
