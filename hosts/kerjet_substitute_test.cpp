@@ -237,6 +237,28 @@ TEST_F(Substitutes, WellKnownFontsAreReplacedByTheirMetricTwins) {
   }
 }
 
+TEST_F(Substitutes, ASubsetIsShownInTheWholeFont) {
+  StartWith({DejaVu("Sans"), DejaVu("Sans-Bold")});
+  Install("cid.otf", "../more/cid.otf");
+  ASSERT_TRUE(AddFolder(Fonts() / "../more"));
+  for (const auto& [name, found] : {std::pair{"ABCDEF+DejaVuSans-Bold", "DejaVuSans-Bold"},
+                                    {"BAAAAA+ABCDEF+DejaVuSans-Bold", "DejaVuSans-Bold"},
+                                    {"ABCDEF+TestCID", "TestCID"},
+                                    {"Common+DejaVuSans-Bold", "DejaVuSans"}}) {
+    EXPECT_EQ(NameOf(KJFindOrFauxFont(context, name, nullptr, nullptr, &result)), found);
+    EXPECT_EQ(result.step == kjFindAliasedName, name[1] != 'o') << name;
+  }
+
+  // Its stand-in, found again under its own name, changes to the whole font when that comes.
+  KJFontDict* subset = Search("ABCDEF+DejaVuSansMono", {kjFindAliasedName, kjCopyAnyFont});
+  EXPECT_EQ(NameOf(subset), "ABCDEF+DejaVuSansMono");
+  EXPECT_EQ(Search("ABCDEF+DejaVuSansMono", {kjFindAliasedName}), subset);
+  Install(DejaVu("SansMono"));
+  Rescan();
+  EXPECT_EQ(ShapeOf(subset, 'i').advance, ShapeOf(Find("DejaVuSansMono"), 'i').advance);
+  EXPECT_EQ(KJGetShadowFont(subset), Find("DejaVuSansMono"));
+}
+
 TEST_F(Substitutes, FauxGlyphsAreNarrowedCentredAndSlanted) {
   StartWith({DejaVu("Sans")});
   KJFontDict* base = Find("DejaVuSans");

@@ -439,8 +439,9 @@ typedef struct KJFindOrFauxFontResult {
 
 /* The font of the first step that yields one, or null. The last three may be null: the default
  * policy is 0, 4, 1, 2, 6, 5, 6, 9, 10, with any technology and script. A `script` of KJScriptAny
- * is replaced by the one that the name tells. Fonts that are made belong to the context, and become
- * the genuine font, under the same handle, when the context gets one of their name. */
+ * is replaced by the one that the name tells. The name of a subset, as "ABCDEF+Sample", is searched
+ * without its tag when no font has it. Fonts that are made belong to the context, and become the
+ * genuine font, under the same handle, when the context gets one of their name. */
 KJ_EXPORT KJFontDict* KJFindOrFauxFont(KJFontContext* context, const char* name,
                                        const KJFontPolicy* policy, KJSearchParam* searchParam,
                                        KJFindOrFauxFontResult* result);

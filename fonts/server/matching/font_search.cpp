@@ -24,10 +24,14 @@ using Text = std::string_view;
 
 constexpr KJPanoseRequest kDefaultPanoseRequest = {nullptr, 90};
 
-// Documents name the fonts that they embed in part like "ABCDEF+ArialMT".
-Text WithoutSubsetTag(Text name) {
-  constexpr size_t kTagLength = 6;
-  return name.find('+') == kTagLength ? name.substr(kTagLength + 1) : name;
+// The name by which to search: the plain one of a subset, unless there is a font named like the
+// subset itself.
+Text NameToSearch(KJFontContext* context, Text name, bool genuineOnly) {
+  for (Text plain = WithoutSubsetTag(name); plain != name; plain = WithoutSubsetTag(name)) {
+    if (FindFontByPSName(context, name, {.genuineOnly = genuineOnly}).font) break;
+    name = plain;
+  }
+  return name;
 }
 
 std::span<const int32_t> StepsOf(KJFontPolicy policy) {
@@ -102,10 +106,11 @@ class FontSearch {
              bool forShadow)
       : table_(table),
         context_(context),
-        name_(name),
+        name_(NameToSearch(context, name, forShadow)),
+        subsetName_(name_ == name ? "" : name),
         param_(param),
         forShadow_(forShadow),
-        named_(ScriptOfPSName(context, name, Technology(param.technology))) {
+        named_(ScriptOfPSName(context, name_, Technology(param.technology))) {
     if (param_.script == KJScriptAny)
       param_.script = std::max<int32_t>(named_.script, KJScriptRoman);
   }
@@ -201,8 +206,9 @@ class FontSearch {
   // Makes the stand-in that a step planned.
   Finding Completed(Finding found) const {
     if (found.plan.base && !forShadow_) {
+      const String& asked = subsetName_.empty() ? name_ : subsetName_;
       found.match.font = &table_.NewStandIn(
-          context_, found.standInName.empty() ? name_ : found.standInName, found.plan);
+          context_, found.standInName.empty() ? asked : found.standInName, found.plan);
     }
     return found;
   }
@@ -298,8 +304,7 @@ class FontSearch {
     const KJPanoseRequest& request =
         param_.panoseRequest ? *param_.panoseRequest : kDefaultPanoseRequest;
     const std::optional<Panose> wanted =
-        request.panose ? CopyPanose(request.panose)
-                       : table_.Database().LookupPanoseByName(WithoutSubsetTag(name_));
+        request.panose ? CopyPanose(request.panose) : table_.Database().LookupPanoseByName(name_);
     if (!wanted) return {};
 
     const std::optional<Panose>& fallback = table_.matcher.DefaultPanose();
@@ -410,6 +415,7 @@ class FontSearch {
   ShadowFontTable& table_;
   KJFontContext* const context_;
   String name_;
+  const String subsetName_;  // the name asked for, when it is not the one to search by
   KJSearchParam param_;
   const bool forShadow_;
   const NameScript named_;
@@ -444,6 +450,15 @@ StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font) {
   if (base && !base->IsGenuine()) base = table.FindShadow(*base);
   if (!base || !IsUsableBaseFont(*base)) base = FirstGenuineFont(font.context, font.script);
   return {base, nullptr};
+}
+
+Text WithoutSubsetTag(Text name) {
+  constexpr size_t kTagLength = 6;
+  const bool isTagged = name.find('+') == kTagLength &&
+                        std::ranges::all_of(name.substr(0, kTagLength), [](char letter) {
+                          return letter >= 'A' && letter <= 'Z';
+                        });
+  return isTagged ? name.substr(kTagLength + 1) : name;
 }
 
 Atom FindCMapSuffix(Text name) {

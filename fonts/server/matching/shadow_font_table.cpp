@@ -40,6 +40,16 @@ bool WouldAccept(const KJFontDict& standIn, const KJFontDict& genuine) {
          (param.script == KJScriptAny || param.script == genuine.script);
 }
 
+// Whether this stand-in is for a subset of a font that is there as a whole, but isn't its shadow.
+bool HasOtherWholeFont(const KJFontDict& standIn, const KJFontDict* shadow) {
+  const std::string_view name = standIn.FontName().view(), plain = WithoutSubsetTag(name);
+  return plain != name &&
+         std::ranges::any_of(FontsNamed(FindAtom(plain)), [&](const KJFontDict* font) {
+           return font != shadow && font->IsGenuine() &&
+                  IsVisibleIn(font->context, standIn.context) && WouldAccept(standIn, *font);
+         });
+}
+
 }  // namespace
 
 void ShadowFontTable::Start() {
@@ -166,7 +176,8 @@ void ShadowFontTable::PrepareForGoneFonts() {
 void ShadowFontTable::FontSetChanged() {
   defaults.FillDefaultFonts();
   for (KJFontDict& font : AllFonts()) {
-    if (!font.IsGenuine() && font.Has(kFontUnusable)) RefreshLater(font);
+    if (font.IsGenuine()) continue;
+    if (font.Has(kFontUnusable) || HasOtherWholeFont(font, FindShadow(font))) RefreshLater(font);
   }
 }
 

@@ -28,6 +28,9 @@ KJFontDict* FindOrFauxFontFor(ShadowFontTable& table, KJFontContext* context, st
 // or null; the font itself must be unusable or a stand-in.
 StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font);
 
+// Documents name a font that they embed in part like "ABCDEF+ArialMT". Other names stay.
+std::string_view WithoutSubsetTag(std::string_view name);
+
 // The longest name of a known CMap that ends `name` after a "-"; or no atom.
 Atom FindCMapSuffix(std::string_view name);
 
