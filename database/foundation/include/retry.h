@@ -11,21 +11,25 @@ namespace krv {
 // spending it.
 extern std::function<void(std::chrono::microseconds)> SleepBetweenTries;
 
-// Calls `test` until it is true; false after `tries` times `delay` of waiting. Most locks are held
-// for microseconds, so the first pauses are short. Long pauses would leave a contended lock idle.
+// Calls `test` until it is true; false after `tries` times `delay`. The time counts, not the pauses
+// alone: on a busy machine these take longer than planned, and tests take time too. Most locks are
+// held for microseconds, so the first pauses are short. Long pauses would leave a contended lock
+// idle.
 template <class Test>
 bool RetryWithSleep(int tries, std::chrono::milliseconds delay, Test test) {
-  using std::chrono::microseconds;
+  using std::chrono::microseconds, std::chrono::steady_clock;
+  if (test()) return true;
   const microseconds limit = tries * microseconds(delay);
   const microseconds longest = std::min(microseconds(delay), microseconds(4000));
-  microseconds pause = std::min(longest, microseconds(20)), waited{0};
-  while (!test()) {
-    if (waited >= limit) return false;
+  const auto start = steady_clock::now();
+  microseconds pause = std::min(longest, microseconds(20)), slept{0};
+  while (slept < limit && steady_clock::now() - start < limit) {
     SleepBetweenTries(pause);
-    waited += pause;
+    if (test()) return true;
+    slept += pause;
     pause = std::min(longest, 2 * pause);
   }
-  return true;
+  return false;
 }
 
 }  // namespace krv
