@@ -153,7 +153,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParsePredicate(Ptr value, bool mayBeValu
   if (Accept(Keyword::In)) return ParseInList(std::move(value), isNegated);
   if (isNegated) FailExpecting(errors::ConditionExpected, "LIKE, BETWEEN or IN");
   // Such as "!=", which isn't an operator here.
-  if (Is(tktString))
+  if (Is(tktString) || Is(tktDot))
     Fail(errors::ConditionExpected, "Unexpected token '%s' found at line %d, column %d");
   GoTo(start);
   return nullptr;
@@ -161,10 +161,13 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParsePredicate(Ptr value, bool mayBeValu
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseOperand() {
   Ptr value = ParseValue();
-  if (!value)
-    FailAtValue(errors::ConditionExpected,
-                "Expression expected, but '%s' found at line %d, column %d");
+  if (!value) FailAtOperand();
   return value;
+}
+
+void TKRVExpressionParser::FailAtOperand() const {
+  FailAtValue(errors::ConditionExpected,
+              "Expression expected, but '%s' found at line %d, column %d");
 }
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseComparison(Ptr left, TKRVExprOperator op) {
@@ -214,14 +217,10 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseInList(Ptr value, bool isNegated) {
 }
 
 TKRVExprNode::Ptr TKRVExpressionParser::ParseExists() {
-  const size_t start = Lexer.GetPosition();
   NextToken();
   const bool isQuery =
       Is(Keyword::Select) || (Is(tktLeftParenthesis) && IsQueryExpression(Lexer.GetPosition() + 1));
-  if (!isQuery) {
-    GoTo(start);
-    return nullptr;
-  }
+  if (!isQuery) FailExpecting(errors::ConditionExpected, "SELECT");
   const bool hasParenthesis = Accept(tktLeftParenthesis);
   if (!host_)
     Fail(errors::FilterWithSubquery,

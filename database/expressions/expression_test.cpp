@@ -126,8 +126,6 @@ TEST_F(Expression, ComputesValues) {
       {"TRUE", "True"},
       // What follows the value stays.
       {"a b", "7 and then b"},
-      {"'x' || , 1", "x and then ||"},
-      {"a - 'x'", "7 and then -"},
       {"date", "no value"},
   };
   for (const auto& c : cases) {
@@ -302,6 +300,19 @@ TEST_F(Expression, ReportsErrorsWhereTheyAre) {
        "Boolean expression expected, but 'flag' found at line 1, column 1 - Native error: 30066"},
       {"a = 1 AND",
        "Boolean expression expected, but '' found at line 1, column 7 - Native error: 30066"},
+      {"a = 1 - FOO(2)",
+       "Expression expected, but 'FOO' found at line 1, column 9 - Native error: 30066"},
+      {"name = 'x' || (FOO(2))",
+       "Expression expected, but 'FOO' found at line 1, column 16 - Native error: 30066"},
+      {"a = 2 * 'x'", "Not numeric argument in numeric operator '*' - Native error: 30126"},
+      {"name = 'x' || LENGTH(name)",
+       "String argument expected for function '||', but 'LENGTH' found at line 1, column 15 - "
+       "Native error: 30092"},
+      {"UPPER(name)",
+       "Boolean expression expected, but 'UPPER' found at line 1, column 1 - Native error: 30066"},
+      {"EXISTS a",
+       "Token 'SELECT' expected, but 'a' found at line 1, column 8 - Native error: 30066"},
+      {"SUM(1 + COUNT(a)) = 3", "Function 'COUNT' cannot be used here - Native error: 30609"},
       {"a != 1", "Unexpected token '!' found at line 1, column 3 - Native error: 30066"},
       {"a IN (1, )",
        "Expression expected, but ')' found at line 1, column 10 - Native error: 30066"},
@@ -312,7 +323,7 @@ TEST_F(Expression, ReportsErrorsWhereTheyAre) {
       {"SUBSTRING('abc' 2) = 'x'",
        "Token ',' or 'from' expected, but '2' found at line 1, column 17 - Native error: 30100"},
       {"CAST(a AS FOO) = 1",
-       "Cannot convert an expression to specified type: 'Unknown' at line 1, column 11 - Native "
+       "Cannot convert an expression to specified type: 'FOO' at line 1, column 11 - Native "
        "error: 30077"},
       {"CAST(a AS BLOB) = 1",
        "Cannot convert an expression to specified type: 'BLOB' at line 1, column 11 - Native "

@@ -43,6 +43,10 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseAggregate() {
     default:
       return nullptr;
   }
+  if (isInAggregate_) {
+    throw EKRVException::CreateFmt(errors::AggregateMisplaced, "Function '%s' cannot be used here",
+                                   OperatorToString(op));
+  }
   NextToken();
   Expect(tktLeftParenthesis, errors::AggregateOpening);
   if (op == Count && IsSymbol("*")) {
@@ -51,12 +55,10 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseAggregate() {
     return std::make_unique<TKRVExprNodeAggregated>(CountAll, nullptr, false);
   }
   const bool distinct = Accept(Keyword::Distinct);
+  isInAggregate_ = true;
   Ptr argument = ParseValue();
+  isInAggregate_ = false;
   RequireArgument(argument, errors::AggregateArgument, OperatorToString(op));
-  if (argument->IsAggregated()) {
-    throw EKRVException::CreateFmt(errors::AggregateMisplaced, "Function '%s' cannot be used here",
-                                   OperatorToString(op));
-  }
   Expect(tktRightParenthesis, errors::AggregateClosing);
   return std::make_unique<TKRVExprNodeAggregated>(op, std::move(argument), distinct);
 }
@@ -257,7 +259,8 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseCast() {
     throw EKRVException::CreateFmt(
         errors::CastImpossible,
         "Cannot convert an expression to specified type: '%s' at line %d, column %d",
-        AdvancedTypeToSQLName(type), Token.LineNum, Token.ColumnNum);
+        type == AdvancedType::None ? Token.Text : AdvancedTypeToSQLName(type), Token.LineNum,
+        Token.ColumnNum);
   }
   NextToken();
   Ptr length;

@@ -105,7 +105,12 @@ void TKRVTokenReader::Fail(int code, std::string_view format) const {
 }
 
 void TKRVTokenReader::FailAtValue(int code, std::string_view format) const {
-  if (!Is(tktReservedWord)) Fail(code, format);
+  TToken next;
+  Lexer.PeekNextToken(next);
+  // A function's name isn't meant so, nor the FROM behind a comma too many.
+  const bool isColumn =
+      Is(tktReservedWord) && next.TokenType != tktLeftParenthesis && !IsName(next);
+  if (!isColumn) Fail(code, format);
   Fail(code, std::string(format) + ". It is a reserved word: a column of that name is written [" +
                  std::string(Token.Text) + "]");
 }

@@ -26,8 +26,9 @@ TKRVExprNode::Ptr MakeConstant(TKRVVariant value) {
 
 // A factor with what stands before it.
 struct TKRVExpressionParser::TItem {
-  char op;            // '+' before a sum's term, '*' or '/' before another factor of it
-  bool isNegated;     // by a minus
+  char op;         // '+' before a sum's term, '*' or '/' before another factor of it
+  bool isNegated;  // by a minus
+  bool isNumeric;
   bool joinsText;     // can be a part of a concatenation
   size_t opPosition;  // where the operator stands
   Ptr node;
@@ -77,7 +78,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseText() {
 }
 
 // Reads factors for as long as they can make a sum of products. Concatenation: a factor was text, or
-// "||" follows. Broken: a factor is missing, and the lexer stands on the operator before it.
+// "||" follows. Nothing: no factor starts here.
 TKRVExpressionParser::TItemsEnd TKRVExpressionParser::ReadItems(std::vector<TItem>& items,
                                                                 Ptr first) {
   char op = '+';
@@ -102,13 +103,13 @@ TKRVExpressionParser::TItemsEnd TKRVExpressionParser::ReadItems(std::vector<TIte
     }
     TFactor factor = first ? MakeFactor(std::move(first)) : ParseFactor();
     if (!factor.node) {
-      GoTo(opPosition);
-      return TItemsEnd::Broken;
+      if (signs == 0 && items.empty()) return TItemsEnd::Nothing;
+      FailAtOperand();
     }
     const bool isNumeric = factor.isNumeric;
     const bool joinsText =
         factor.isText && op == '+' && !isNegated && signs == (items.empty() ? 0 : 1);
-    items.push_back({op, isNegated, joinsText, opPosition, std::move(factor.node)});
+    items.push_back({op, isNegated, isNumeric, joinsText, opPosition, std::move(factor.node)});
     if (!isNumeric) return TItemsEnd::Concatenation;
   }
 }
@@ -142,20 +143,17 @@ TKRVExprNode::Ptr TKRVExpressionParser::MakeConcatenation(std::vector<TItem>& it
                                                           TItemsEnd end) {
   std::vector<Ptr> parts;
   for (TItem& item : items) {
-    if (!item.joinsText) {
-      GoTo(item.opPosition);
-      end = TItemsEnd::Broken;
-      break;
-    }
+    if (!item.joinsText) FailAtMixture(item);
     parts.push_back(std::move(item.node));
   }
   while (end == TItemsEnd::Concatenation && (parts.empty() || IsSymbol("||") || IsSymbol("+"))) {
-    const size_t opPosition = Lexer.GetPosition();
     if (!parts.empty()) NextToken();
+    const TToken start = Token;
     TFactor factor = ParseFactor();
     if (!factor.isText) {
-      GoTo(opPosition);
-      break;
+      if (parts.empty()) break;
+      if (!factor.node) FailAtOperand();
+      FailAtText(start);
     }
     parts.push_back(std::move(factor.node));
   }
@@ -164,6 +162,22 @@ TKRVExprNode::Ptr TKRVExpressionParser::MakeConcatenation(std::vector<TItem>& it
   auto joined = std::make_unique<TKRVExprNodeStringFunction>(TKRVExprOperator::Concatenate);
   joined->Children = std::move(parts);
   return joined;
+}
+
+// For a factor that can't be part of a concatenation: a text that an operator takes for a number, as
+// in 2 * 'x', or a number's function or product before "||".
+void TKRVExpressionParser::FailAtMixture(const TItem& item) {
+  GoTo(item.opPosition);
+  if (item.isNumeric) FailAtText(Token);
+  throw EKRVException::CreateFmt(errors::SubtractionImpossible,
+                                 "Not numeric argument in numeric operator '%s'", Token.Text);
+}
+
+void TKRVExpressionParser::FailAtText(const TToken& found) const {
+  throw EKRVException::CreateFmt(
+      errors::FunctionTextArgument,
+      "String argument expected for function '%s', but '%s' found at line %d, column %d",
+      OperatorToString(TKRVExprOperator::Concatenate), found.Text, found.LineNum, found.ColumnNum);
 }
 
 TKRVExpressionParser::TFactor TKRVExpressionParser::MakeFactor(Ptr primary) {
@@ -195,8 +209,8 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParsePrimary() {
     case tktLeftParenthesis: {
       if (IsQueryExpression(Lexer.GetPosition() + 1)) return ParseSubquery(true);
       NextToken();
-      Ptr value = ParseValue();
-      if (value) Expect(tktRightParenthesis, errors::ConditionClosing);
+      Ptr value = ParseOperand();
+      Expect(tktRightParenthesis, errors::ConditionClosing);
       return value;
     }
     default:

@@ -55,6 +55,7 @@ class TKRVExpressionParser : private TKRVTokenReader {
   Ptr ParseConditionPrimary(bool mayBeValue);
   Ptr ParsePredicate(Ptr value, bool mayBeValue);
   Ptr ParseOperand();  // a value that must be there
+  [[noreturn]] void FailAtOperand() const;
   Ptr ParseComparison(Ptr left, TKRVExprOperator op);
   Ptr ParseInList(Ptr value, bool isNegated);
   Ptr ParseExists();
@@ -69,10 +70,12 @@ class TKRVExpressionParser : private TKRVTokenReader {
   Ptr ParseValue(Ptr first = nullptr);  // goes on behind its first factor, when that is known
   Ptr ParseNumber();
   Ptr ParseText();
-  enum class TItemsEnd : uint8_t { Sum, Concatenation, Broken };
+  enum class TItemsEnd : uint8_t { Sum, Concatenation, Nothing };
   TItemsEnd ReadItems(std::vector<TItem>& items, Ptr first = nullptr);
   Ptr MakeSum(std::vector<TItem>& items) const;
   Ptr MakeConcatenation(std::vector<TItem>& items, TItemsEnd end);
+  [[noreturn]] void FailAtMixture(const TItem& item);
+  [[noreturn]] void FailAtText(const TToken& found) const;
   static TFactor MakeFactor(Ptr primary);
   TFactor ParseFactor();
   Ptr ParsePrimary();
@@ -95,6 +98,7 @@ class TKRVExpressionParser : private TKRVTokenReader {
   Ptr ParseMimeToBin();
 
   void RequireArgument(const Ptr& argument, int code, std::string_view function) const;
+  bool isInAggregate_ = false;
 
   TKRVExpressionHost* const host_;
   const TComparisonOptions options_;

@@ -42,17 +42,21 @@ std::unique_ptr<TKRVSQLCommand> TKRVDataParser::ParseInsert() {
 void TKRVDataParser::ParseColumns(TKRVSQLInsert& insert) {
   do {
     NextToken();
-    if (!IsName() && !Is(tktReservedWord)) {
-      Fail(2156, "Field name expected, but '%s' found at line %d, column %d");
-    }
-    insert.FieldNames.emplace_back(Token.Text);
-    NextToken();
+    insert.FieldNames.push_back(TakeFieldName());
   } while (Is(tktComma));
   if (!Accept(tktRightParenthesis)) {
     Fail(errors::InsertListSeparator,
          "')' or ',' symbol expected, but '%s' found at line %d, column %d");
   }
   RequireToken(errors::InsertListEndsEarly);
+}
+
+std::string TKRVDataParser::TakeFieldName() {
+  if (!IsName() && !Is(tktReservedWord))
+    Fail(2156, "Field name expected, but '%s' found at line %d, column %d");
+  std::string name(Token.Text);
+  NextToken();
+  return name;
 }
 
 void TKRVDataParser::ParseValues(TKRVSQLInsert& insert) {
@@ -100,14 +104,16 @@ std::unique_ptr<TKRVSQLCommand> TKRVDataParser::ParseUpdate() {
 
 // A column may be qualified by the name of the table.
 void TKRVDataParser::ParseAssignment(TKRVSQLUpdate& update) {
-  std::string field(Token.Text);
-  NextToken();
+  const TToken first = Token;
+  std::string field = TakeFieldName();
   if (Is(tktDot) && EqualIgnoringCase(field, update.Table.TableName)) {
     NextToken();
-    field = Token.Text;
-    NextToken();
+    field = TakeFieldName();
   }
-  if (!AcceptSymbol("=")) FailExpecting(errors::UpdateEqualsExpected, "=");
+  if (!AcceptSymbol("=")) {
+    if (IsReservedWord(first, Keyword::Where)) Token = first;  // it follows a comma too many
+    FailExpecting(errors::UpdateEqualsExpected, "=");
+  }
   TKRVExpression value = ParseValue();
   if (value.IsEmpty())
     Fail(errors::ParameterInvalid, "Error parsing parameter '%s' at line %d, column %d");

@@ -29,6 +29,7 @@ class TKRVDataParser : private TKRVStatementReader {
   void RequireToken(int code) const;
   void ParseTarget(TKRVTableName& table, int code, int memoryCode);
   void ParseColumns(TKRVSQLInsert& insert);
+  std::string TakeFieldName();
   void ParseValues(TKRVSQLInsert& insert);
   void ParseAssignment(TKRVSQLUpdate& update);
 };

@@ -169,11 +169,7 @@ TKRVDDLParser::CommandPtr TKRVDDLParser::ParseCreateIndex() {
   if (!Accept(Keyword::Index))
     Fail(Is(tktReservedWord) ? errors::IndexWordExpected : errors::IndexWordMissing,
          kIndexExpected);
-  if (!IsName() && !Is(tktReservedWord)) {
-    Fail(errors::IndexNameExpected, "index name expected, but '%s' found at line %d, column %d");
-  }
-  create->Index.Name = Token.Text;
-  NextToken();
+  TakeIndexName(create->Index);
   if (!Accept(Keyword::On)) {
     Fail(Is(tktReservedWord) ? errors::IndexOnExpected : errors::IndexOnMissing,
          "'ON' keyword expected, but '%s' found at line %d, column %d");
@@ -253,13 +249,17 @@ void TKRVDDLParser::ParseTableIndex(TSQLColumnList& columns) {
     Fail(Is(tktReservedWord) ? errors::IndexWordExpected : errors::IndexWordMissing,
          kIndexExpected);
   if (!Is(tktLeftParenthesis)) {
-    if (!IsName() && !Is(tktReservedWord)) {
-      Fail(errors::IndexNameExpected, "index name expected, but '%s' found at line %d, column %d");
-    }
-    index.Name = Token.Text;
-    NextToken();
+    TakeIndexName(index);
   }
   index.Columns = ParseIndexColumns();
+}
+
+// An index called ON needs brackets: without them it is a name that was left out.
+void TKRVDDLParser::TakeIndexName(TKRVIndexDef& index) {
+  if ((!IsName() && !Is(tktReservedWord)) || Is(Keyword::On))
+    Fail(errors::IndexNameExpected, "index name expected, but '%s' found at line %d, column %d");
+  index.Name = Token.Text;
+  NextToken();
 }
 
 std::vector<TKRVIndexColumn> TKRVDDLParser::ParseIndexColumns() {

@@ -32,6 +32,7 @@ class TKRVDDLParser : private TKRVStatementReader {
   TSQLColumnList ParseColumnList();
   void ParseTableKey(TSQLColumnList& columns);
   void ParseTableIndex(TSQLColumnList& columns);
+  void TakeIndexName(TKRVIndexDef& index);
   std::vector<TKRVIndexColumn> ParseIndexColumns();
   TKRVIndexColumn ParseIndexColumn();
   void ParseColumn(TSQLColumnList& columns);

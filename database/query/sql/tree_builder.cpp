@@ -199,7 +199,8 @@ TKRVAO::Ptr TKRVTreeBuilder::Order(Ptr rows, const SortSpecs& order, bool distin
     }
     if (!field) {
       throw EKRVException::CreateFmt(errors::OrderByFieldUnknown,
-                                     "Column '%s' from ORDER BY clause not found", name);
+                                     "Column '%s' from ORDER BY clause not found",
+                                     QualifiedName(specification.TableName, name));
     }
     columns.emplace_back(field - rows->Fields.data(), specification.Descending);
   }
