@@ -26,17 +26,6 @@ std::string WithoutLinks(const std::string& path) {
   return real ? real.get() : path;
 }
 
-// Root gives the new file the owner of the old one. Others may only keep the group, and those whose
-// group it isn't get no more than everybody.
-bool TakeRights(int file, const struct stat& old) {
-  mode_t mode = old.st_mode & 0777;
-  if (fchown(file, old.st_uid, old.st_gid) != 0 &&
-      fchown(file, static_cast<uid_t>(-1), old.st_gid) != 0) {
-    mode &= ~static_cast<mode_t>(S_IRWXG) | ((mode & S_IRWXO) << 3);
-  }
-  return fchmod(file, mode) == 0;
-}
-
 bool IsStandardOutput(const struct stat& file) {
   struct stat output;
   return fstat(STDOUT_FILENO, &output) == 0 && output.st_dev == file.st_dev &&
@@ -83,7 +72,7 @@ void FileReplacement::Open(const std::string& path, Devices devices) {
         open(unfinished_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, exists ? 0600 : 0666));
     if (!file_ && errno != EEXIST) return unfinished_.clear();
   }
-  if (exists && !TakeRights(file_.Get(), old)) file_ = {};
+  if (exists && !TakeRights(file_.Get(), target_)) file_ = {};
 }
 
 FileReplacement::~FileReplacement() {
@@ -107,6 +96,19 @@ std::error_code ReplaceFile(const std::string& path, std::string_view bytes,
   FileReplacement file(path, devices);
   file.Write(bytes);
   return file.Finish();
+}
+
+// Root gives the file the owner of the original. Others may only keep the group, and those whose
+// group it isn't get no more than everybody.
+bool TakeRights(int file, const std::string& original) {
+  struct stat status;
+  if (stat(original.c_str(), &status) != 0) return false;
+  mode_t mode = (status.st_mode & 0777) | S_IWUSR;
+  if (fchown(file, status.st_uid, status.st_gid) != 0 &&
+      fchown(file, static_cast<uid_t>(-1), status.st_gid) != 0) {
+    mode &= ~static_cast<mode_t>(S_IRWXG) | ((mode & S_IRWXO) << 3);
+  }
+  return fchmod(file, mode) == 0;
 }
 
 bool IsUnfinishedReplacement(std::string_view name, std::string_view replaced) {

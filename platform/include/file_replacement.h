@@ -49,6 +49,10 @@ class FileReplacement {
 std::error_code ReplaceFile(const std::string& path, std::string_view bytes,
                             FileReplacement::Devices devices);
 
+// Gives an open file the owner, group and mode of the file at `original`, as far as this user may;
+// its own user can always write it. False when it can't get the mode.
+bool TakeRights(int file, const std::string& original);
+
 // Whether a killed process may have left `name` when it replaced the file `replaced` of the same
 // folder.
 bool IsUnfinishedReplacement(std::string_view name, std::string_view replaced);

@@ -1,18 +1,23 @@
 // A damaged database, or one of an older format, is copied table by table into a new file. The old
 // file is replaced only when the copy is complete and on the disk.
 
-#include <sys/stat.h>
+#include <fcntl.h>
 #include <unistd.h>
 
 #include <algorithm>
+#include <cerrno>
 #include <filesystem>
 #include <fstream>
+#include <stdexcept>
+#include <system_error>
 #include <vector>
 
 #include "database.h"
 #include "database_data.h"
 #include "database_error.h"
 #include "database_session.h"
+#include "file_descriptor.h"
+#include "file_replacement.h"
 #include "krv_exception.h"
 #include "table_maintenance.h"
 
@@ -28,44 +33,25 @@ std::string FreeFileName(const std::string& name) {
   return free;
 }
 
-// A copy is for those who may use the original: for its owner and group too, where this user can
-// arrange that.
-void GiveRightsOf(const std::string& original, const std::string& copy) {
-  struct stat status {};
-  if (stat(original.c_str(), &status) != 0) return;
-  if (chown(copy.c_str(), status.st_uid, status.st_gid) != 0 &&
-      chown(copy.c_str(), static_cast<uid_t>(-1), status.st_gid) != 0) {
-    status.st_mode &= ~static_cast<mode_t>(S_IRWXG);  // they are another group's
-  }
-  chmod(copy.c_str(), (status.st_mode & 0777) | S_IWUSR);
-}
-
 // Puts the first `size` bytes of a file in front of `copy`: what a database was appended to.
 void PutInFront(const std::string& file, int64_t size, const std::string& copy) {
-  const std::string joined = copy + ".joined";
-  try {
-    std::ifstream original(file, std::ios::binary), database(copy, std::ios::binary);
-    std::ofstream out(joined, std::ios::binary);
-    std::vector<char> buffer(1 << 20);
-    const auto append = [&](std::istream& in, int64_t count) {
-      while (count > 0) {
-        in.read(buffer.data(), std::min<int64_t>(count, std::ssize(buffer)));
-        if (in.gcount() == 0) throw std::ios_base::failure("The file ends before");
-        out.write(buffer.data(), in.gcount());
-        count -= in.gcount();
-      }
-    };
-    out.exceptions(std::ios::failbit | std::ios::badbit);
-    GiveRightsOf(file, joined);
-    append(original, size);
-    append(database, static_cast<int64_t>(std::filesystem::file_size(copy)));
-    out.close();
-    std::filesystem::rename(joined, copy);
-  } catch (...) {
-    std::error_code ignored;
-    std::filesystem::remove(joined, ignored);
-    throw;
-  }
+  platform::FileReplacement joined(copy, platform::FileReplacement::Devices::AreRefused);
+  std::string buffer(1 << 20, '\0');
+  const auto append = [&](const std::string& source, int64_t count) {
+    std::ifstream in(source, std::ios::binary);
+    while (count > 0) {
+      in.read(buffer.data(), std::min<int64_t>(count, std::ssize(buffer)));
+      if (in.gcount() == 0) throw std::runtime_error("The end of '" + source + "' is missing");
+      joined.Write(std::string_view(buffer).substr(0, static_cast<size_t>(in.gcount())));
+      count -= in.gcount();
+    }
+  };
+  append(file, size);
+  append(copy, static_cast<int64_t>(std::filesystem::file_size(copy)));
+  const int unsaved = fsync(joined.Descriptor()) == 0 ? 0 : errno;
+  std::error_code error = joined.Finish();
+  if (!error) error = {unsaved, std::generic_category()};
+  if (error) throw std::system_error(error, copy);
 }
 
 }  // namespace
@@ -164,7 +150,9 @@ bool TKRVDatabase::CopyTables(TKRVLocalSession& source, const std::string& fileN
   dest.MaxConnections = settings ? settings->MaxConnections : source.MaxConnections;
   try {
     dest.CreateDatabase();
-    GiveRightsOf(source.DatabaseFileName, fileName);  // before there is anything to read
+    // Before there is anything to read. It is for those who may use the original.
+    const platform::FileDescriptor file(open(fileName.c_str(), O_WRONLY | O_CLOEXEC));
+    platform::TakeRights(file.Get(), source.DatabaseFileName);
     dest.SetConnected(true);
   } catch (const std::exception& error) {
     throw EKRVException::CreateFmt(errors::CopyDatabaseNotCreated, "Create database error: '%s'",

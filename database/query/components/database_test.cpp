@@ -362,8 +362,10 @@ TEST_F(DatabaseTest, IsRepairedBehindTheProgramItWasAppendedTo) {
   const std::string program = "#!/bin/sh\nexit 0\n" + std::string(5000, '#');
   const std::string bytes = program + read();
   std::ofstream(file, std::ios::binary) << bytes;
+  std::filesystem::permissions(file, std::filesystem::perms(0750));
   std::string errors;
   EXPECT_TRUE(database.RepairDatabase(errors)) << errors;
+  EXPECT_EQ(std::filesystem::status(file).permissions(), std::filesystem::perms(0750));
   EXPECT_EQ(read().substr(0, program.size()), program);
   EXPECT_EQ(CountPeople(), 30);
 }
