@@ -38,6 +38,14 @@ ln -s linked.png "$work/link"
 cmp "$work/a.png" "$work/linked.png"
 "$kjhost" --folder $dejavu draw DejaVuSans 20 AV -o /proc/self/fd/1 | cmp - "$work/a.png"
 
+# A damaged glyph fails alone, and is named.
+mkdir "$work/damaged"
+LC_ALL=C sed 's/\xF9\x50\x04/\x0C\x0C\x0C/' "$1/tests/fonts/bare.cff" >"$work/damaged/bare.cff"
+damaged() { "$kjhost" --folder "$work/damaged" draw TestBare 20 "$1" -o "$work/$1.png"; }
+damaged AA
+[[ $(damaged AVA 2>&1 || echo "status $?") == *"can't draw glyph 3 of TestBare"$'\nstatus 1' ]]
+cmp "$work/AA.png" "$work/AVA.png"
+
 "$kjhost" --folder $dejavu glyphs Missing A >/dev/null 2>"$work/error"
 [[ $(<"$work/error") == "kjhost: Missing not found, using DejaVuSerif" ]]
 

@@ -49,6 +49,7 @@ void Draw(const FontHost& host, Arguments arguments) {
   page->MoveTo(page.Port(), 0, 0);
   page.Show(RunOfGlyphs(font, size, glyphs, size, 2 * size));
   WritePng(arguments[4], page.ToPicture());
+  CheckGlyphs(font, glyphs, "draw", IsDrawn);
 }
 
 }  // namespace kjhost

@@ -80,6 +80,7 @@ void Glyphs(const FontHost& host, Arguments arguments) {
     std::cout << glyphs[i].glyph << '|' << Length(double(x) / kFixedOne) << '|'
               << Length((0.0 - glyphs[i].y) / kFixedOne) << '|' << Length(advances[i]) << '\n';
   }
+  CheckGlyphs(font, glyphs, "measure", IsMeasured);
 }
 
 }  // namespace kjhost

@@ -16,7 +16,16 @@ std::string Length(double units);
 // Throws Failure for a font whose glyphs can't be read.
 int32_t GlyphCountOf(KJFontDict* font);
 
-// The advance of each glyph by itself.
+// The advance of each glyph by itself; 0 for one that can't be measured, as the engine places it.
 std::vector<double> Advances(KJFontDict* font, const std::vector<KJGlyphEntry>& glyphs);
+
+// Both are false for a damaged glyph.
+bool IsMeasured(KJFontDict* font, KJGlyphEntry glyph);
+bool IsDrawn(KJFontDict* font, KJGlyphEntry glyph);
+
+// For the end of a verb, when the other glyphs are done: throws a Failure that names those for which
+// `succeeds` is false. `deed` is "draw" or "measure".
+void CheckGlyphs(KJFontDict* font, const std::vector<KJGlyphEntry>& glyphs, const char* deed,
+                 bool (*succeeds)(KJFontDict*, KJGlyphEntry));
 
 }  // namespace kjhost

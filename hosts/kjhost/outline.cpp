@@ -51,6 +51,7 @@ void Outline(const FontHost& host, Arguments arguments) {
     if (segment == KJSegmentGlyphEnd) ++glyph;
   }
   if (glyph != glyphs.end()) throw Failure("can't read the outlines of " + NameOf(font));
+  CheckGlyphs(font, glyphs, "draw", IsDrawn);
 }
 
 }  // namespace kjhost
