@@ -373,8 +373,8 @@ void RasterPort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t 
     BasePort::Image(std::move(image), matrix, flags);
 }
 
-// Copies an opaque image in the device's colours that lies on whole pixels. For a small one that
-// takes less time than setting up a paint and a path. False where anything else has a say.
+// Paints an image in the device's colours that lies on whole pixels. For a small one that takes less
+// time than setting up a paint and a path. False where anything else has a say.
 bool RasterPort::Blit(const ImageObj& image, const FloatMatrix& matrix) {
   const RasterGState& state = State();
   const FloatMatrix m = FloatMatrix::Concat(matrix, GetMatrix());
@@ -385,25 +385,31 @@ bool RasterPort::Blit(const ImageObj& image, const FloatMatrix& matrix) {
     return false;
 
   const Run* clip = state.GetClipRun();
-  if (!clip || !clip->IsRect() || state.alpha != 1 || state.alphaServer || state.HasMaskPaints() ||
-      state.transfer || state.overprint || state.blendMode != OLMBlendNormal ||
-      GetPortOptions() & kPaintNothing || deviceDCProc_)
+  if (!clip || !clip->IsRect() || state.alphaServer || state.HasMaskPaints() || state.transfer ||
+      state.overprint || state.blendMode != OLMBlendNormal || GetPortOptions() & kPaintNothing ||
+      deviceDCProc_)
     return false;
   const RasDev* device = NthDevice(0, groupDepth_);
   if (!device || device->IsOfDesktop() || NthDevice(1, groupDepth_)) return false;
   const ColorSpace& space = *image.GetColorSpace();
   if (!image.Pixels() || image.IsEPS() || image.GetChromaKey() || !image.Decode().empty() ||
-      space.HasAlpha() || space.GetFamily() > ColorFamily::Lab ||
-      !space.Equal(*device->Image()->GetColorSpace()))
+      !image.Matte().empty() || space.GetFamily() > ColorFamily::Lab ||
+      !space.SameColors(*device->Image()->GetColorSpace()))
     return false;
 
   const PixelRows& to = device->Pipeline().Rows();
   const PixelRows from = image.Rows();
   const int dx = static_cast<int>(m.tx), dy = static_cast<int>(m.ty);
-  Rect16 part;
-  IntersectRect(MovedRect(clip->bounds, -dx, -dy), from.bounds, part);
-  return TransferImage(to, from, part, part.left + dx, part.top + dy) ||
-         TransferPixels(to, from, *clip, to.bounds, dx, dy, 255);
+  const uint8_t alpha = UnitToByte(state.alpha);
+  if (alpha == 255 && !space.HasAlpha()) {
+    Rect16 part;
+    IntersectRect(MovedRect(clip->bounds, -dx, -dy), from.bounds, part);
+    if (TransferImage(to, from, part, part.left + dx, part.top + dy)) return true;
+  } else if (linearization.IsValid() || device->Group().knockout || device->HasBackdropAlpha() ||
+             GetPortOptions() & OLMOptionInterpolateImages) {
+    return false;
+  }
+  return TransferPixels(to, from, *clip, to.bounds, dx, dy, alpha, !device->Group().isolated);
 }
 
 // ---- Strokes that are too large for memory ----
