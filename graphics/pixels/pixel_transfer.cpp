@@ -2,8 +2,10 @@
 
 #include <algorithm>
 #include <cstring>
+#include <functional>
 
 #include "row_compositor.h"
+#include "wide_vectors.h"
 
 namespace olm {
 namespace {
@@ -12,6 +14,28 @@ namespace {
 bool IsScreenOrder(const PixelFormat& format) {
   return format.family == ColorFamily::RGB && format.bitsPerPixel == 32 &&
          format.encoding == kReversed;
+}
+
+constexpr size_t kChunk = 64;
+
+void CopyInChunks(uint8_t* to, size_t toRowBytes, const uint8_t* from, size_t fromRowBytes,
+                  size_t bytes, size_t rows) {
+  for (; rows > 0; --rows, to += toRowBytes, from += fromRowBytes) {
+    const size_t last = bytes - kChunk;
+    for (size_t i = 0; i < last; i += kChunk) std::memcpy(to + i, from + i, kChunk);
+    std::memcpy(to + last, from + last, kChunk);
+  }
+}
+
+// Rows of small images are too short for a call each. Those of one buffer may overlap.
+void CopyRows(uint8_t* to, size_t toRowBytes, const uint8_t* from, size_t fromRowBytes,
+              size_t bytes, size_t rows) {
+  const std::less<> isBefore;
+  const bool isApart =
+      isBefore(to + rows * toRowBytes, from) || isBefore(from + rows * fromRowBytes, to);
+  if (isApart && bytes >= kChunk)
+    return InWideVectors<CopyInChunks>(to, toRowBytes, from, fromRowBytes, bytes, rows);
+  for (; rows > 0; --rows, to += toRowBytes, from += fromRowBytes) std::memmove(to, from, bytes);
 }
 
 // One row of pixels that take less than a byte each, or several.
@@ -95,10 +119,8 @@ bool TransferImage(const PixelRows& to, const PixelRows& from, const Rect16& rec
     uint8_t* target = to.Row(part.top) + static_cast<size_t>(part.left - to.bounds.left) * bits / 8;
     const uint8_t* source =
         from.Row(part.top - dy) + static_cast<size_t>(part.left - dx - from.bounds.left) * bits / 8;
-    const size_t toRowBytes = to.rowBytes, fromRowBytes = from.rowBytes;
-    for (int rows = part.bottom - part.top; rows > 0;
-         --rows, target += toRowBytes, source += fromRowBytes)
-      std::memmove(target, source, bytes);
+    CopyRows(target, to.rowBytes, source, from.rowBytes, bytes,
+             static_cast<size_t>(part.bottom - part.top));
     return true;
   }
   for (int row = part.top; row < part.bottom; ++row)
