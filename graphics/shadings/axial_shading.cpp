@@ -10,9 +10,11 @@ namespace {
 constexpr double kShortestAxis = 0.0001;
 
 struct AxialFormula {
-  double first, step;
+  double atOrigin, perColumn, perRow;
+  double first = 0;
 
-  double At(int i) const { return first + i * step; }
+  void StartRow(int x, int y) { first = atOrigin + y * perRow + x * perColumn; }
+  double At(int i) const { return first + i * perColumn; }
 };
 
 class RasterAxialPaintServer : public RasterGradientPaintServer {
@@ -46,43 +48,79 @@ class RasterAxialPaintServer : public RasterGradientPaintServer {
   }
 
   void ComputeLine(int start, int end, double step) {
-    const size_t length = static_cast<size_t>(end - start);
+    lineStart_ = start;
+    const EntryArea area{start, 0, end - start, 1, nullptr};
+    const auto length = static_cast<size_t>(area.width);
+    lineEntries_.resize(static_cast<size_t>(area.Stride()));
+    FindBy(AxialFormula{atOrigin_, step, 0}, area.Into(lineEntries_.data()));
     lineBytes_.resize(length * (Pixel().bytes + 1) + RowRequest::kSlack);
-    ShadedRow line{start, 0, end - start, lineBytes_.data() + length, lineBytes_.data()};
-    Compute(line, atOrigin_, step);
-    line_ = line;
+    line_ = {start, 0, area.width, lineBytes_.data() + length, lineBytes_.data()};
+    PaintFromRamp(std::span(lineEntries_).first(length), MayBeOutside(), *line_);
   }
-  uint8_t* InLine(int place) const {
+  int32_t EntryInLine(int place) const {
+    return lineEntries_[static_cast<size_t>(place - lineStart_)];
+  }
+  uint8_t* PixelInLine(int place) const {
     return line_->pixels + static_cast<size_t>(place - line_->x) * Pixel().bytes;
   }
 
+  void FindEntries(const EntryArea& area) const override {
+    if (perColumn_ != 0 || !line_)
+      return FindBy(AxialFormula{atOrigin_, perColumn_, perRow_}, area);
+    int32_t* row = area.entries;
+    for (int y = area.y; y < area.y + area.rows; ++y, row += area.Stride())
+      std::fill_n(row, area.Stride(), EntryInLine(y));
+  }
+
   bool PaintDirect(const DirectTarget& target) override {
+    if (line_ && target.alpha == 255 && IsPlainRect(target) &&
+        linePixels_.Set(target.rows.format, OutputFormat(), line_->pixels, line_->count)) {
+      PutLine(target);
+      return true;
+    }
     return perRow_ == 0 ? RepeatRow(*line_, target)
                         : RasterGradientPaintServer::PaintDirect(target);
   }
 
+  void PutLine(const DirectTarget& target) const {
+    const Rect16& band = target.band;
+    const PixelTable& line = linePixels_.Table();
+    const int lineEnd = line_->x + line_->count;
+    if (perRow_ == 0) {
+      const int start = std::max<int>(band.left, line_->x),
+                end = std::min<int>(band.right, lineEnd);
+      for (int y = band.top; start < end && y < band.bottom; ++y)
+        line.Put(start - line_->x, PixelOn(target, start, y), end - start);
+      return;
+    }
+    const int end = std::min<int>(band.bottom, lineEnd);
+    for (int y = std::max<int>(band.top, line_->x); y < end; ++y)
+      line.Repeat(y - line_->x, PixelOn(target, band.left, y), band.right - band.left);
+  }
+
   void PaintPixels(ShadedRow& row) override {
-    if (!line_) return Compute(row, atOrigin_ + row.y * perRow_, perColumn_);
+    if (!line_) return RasterGradientPaintServer::PaintPixels(row);
     const int lineEnd = line_->x + line_->count;
     if (perRow_ == 0) {
       const int end = std::min(row.x + row.count, lineEnd);
       row.x = std::max(row.x, line_->x);
       row.count = std::max(end - row.x, 0);
-      if (row.count) row.pixels = InLine(row.x);
+      if (row.count) row.pixels = PixelInLine(row.x);
     } else if (row.y >= line_->x && row.y < lineEnd) {
-      Spread(InLine(row.y), row);
+      Spread(PixelInLine(row.y), row);
     } else {
       row.count = 0;
     }
   }
 
-  void Compute(ShadedRow& row, double atZero, double step) {
-    PaintBy(AxialFormula{atZero + row.x * step, step}, paint_.GetExtendMode(), false, row);
-  }
-
   const AxialShadingCoords& axis_;
   double atOrigin_ = 0, perColumn_ = 0, perRow_ = 0;
-  std::optional<ShadedRow> line_;  // every row, or else every column, when they are all the same
+  // Every row, or else every column, when they are all the same: its entries, and its pixels without
+  // those at either end that are outside.
+  int lineStart_ = 0;
+  Vector<int32_t> lineEntries_;
+  std::optional<ShadedRow> line_;
+  PagePixels linePixels_;  // the same for a page
   Vector<uint8_t> lineBytes_;
 };
 

@@ -1,19 +1,15 @@
 #include "color_ramp.h"
 
-#include <immintrin.h>
-
 #include <algorithm>
 #include <cmath>
 #include <cstring>
 
 #include "stitch_function.h"
-#include "vector_width.h"
 
 namespace olm {
 namespace {
 
 constexpr int kEntriesPerPiece = 256, kMostEntries = 4096;
-constexpr size_t kSlack = 64;  // after the last entry, for loads of whole vectors
 
 // Enough for the narrowest piece of a stitching function.
 int EntriesFor(const Function& function, float t0, float t1) {
@@ -26,68 +22,6 @@ int EntriesFor(const Function& function, float t0, float t1) {
   if (whole == 0) return kEntriesPerPiece;
   return std::clamp(FloorToInt(kEntriesPerPiece * whole / narrowest), kEntriesPerPiece,
                     kMostEntries);
-}
-
-// With a constant `kBytes` a pixel is one move; 0 stands for any size.
-template <size_t kBytes>
-void CopyEntries(const uint8_t* entries, size_t bytes, std::span<const int32_t> indexes,
-                 uint8_t* pixels) {
-  if (kBytes) bytes = kBytes;
-#pragma GCC unroll 4
-  for (const int32_t index : indexes) {
-    std::memcpy(pixels, entries + static_cast<size_t>(index) * bytes, bytes);
-    pixels += bytes;
-  }
-}
-
-// Neighbouring pixels mostly take neighbouring entries. Of entries that fill one vector, any vector
-// of pixels is made by one instruction. Where they lie farther apart, the next ones will, too.
-constexpr size_t kSteepStretch = 64;
-
-int32_t FirstEntry(std::span<const int32_t> indexes, size_t count) {
-  return std::max(std::min(indexes[0], indexes[count - 1]) - 1, 0);
-}
-
-[[gnu::target("avx512f")]] void CopyWordsIn512Bits(const uint8_t* entries, size_t,
-                                                   std::span<const int32_t> indexes,
-                                                   uint8_t* pixels) {
-  for (size_t count = 16; indexes.size() >= count; count = 16) {
-    const int32_t first = FirstEntry(indexes, count);
-    const __m512i places =
-        _mm512_sub_epi32(_mm512_loadu_si512(indexes.data()), _mm512_set1_epi32(first));
-    if (_mm512_cmplt_epu32_mask(places, _mm512_set1_epi32(16)) == 0xFFFF) {
-      const __m512i near = _mm512_loadu_si512(entries + 4 * first);
-      _mm512_storeu_si512(pixels, _mm512_maskz_permutexvar_epi32(0xFFFF, places, near));
-    } else {
-      count = std::min(indexes.size(), kSteepStretch);
-      CopyEntries<4>(entries, 4, indexes.first(count), pixels);
-    }
-    indexes = indexes.subspan(count);
-    pixels += 4 * count;
-  }
-  CopyEntries<4>(entries, 4, indexes, pixels);
-}
-
-[[gnu::target("avx2")]] void CopyWordsIn256Bits(const uint8_t* entries, size_t,
-                                                std::span<const int32_t> indexes, uint8_t* pixels) {
-  for (size_t count = 8; indexes.size() >= count; count = 8) {
-    const int32_t first = FirstEntry(indexes, count);
-    const __m256i places =
-        _mm256_sub_epi32(_mm256_loadu_si256(reinterpret_cast<const __m256i_u*>(indexes.data())),
-                         _mm256_set1_epi32(first));
-    if (_mm256_testz_si256(places, _mm256_set1_epi32(-8))) {
-      const __m256i near =
-          _mm256_loadu_si256(reinterpret_cast<const __m256i_u*>(entries + 4 * first));
-      _mm256_storeu_si256(reinterpret_cast<__m256i_u*>(pixels),
-                          _mm256_permutevar8x32_epi32(near, places));
-    } else {
-      count = std::min(indexes.size(), kSteepStretch);
-      CopyEntries<4>(entries, 4, indexes.first(count), pixels);
-    }
-    indexes = indexes.subspan(count);
-    pixels += 4 * count;
-  }
-  CopyEntries<4>(entries, 4, indexes, pixels);
 }
 
 }  // namespace
@@ -113,7 +47,7 @@ void RequireOutputsFor(const ColorSpace& space, std::span<const Ref<Function>> f
 ColorRamp::ColorRamp(const ShadingPixel& pixel, int entries)
     : pixel_(pixel),
       entries_(entries),
-      bytes_(static_cast<size_t>(entries + 1) * pixel.bytes + kSlack) {}
+      bytes_(static_cast<size_t>(entries + 1) * pixel.bytes + PixelTable::kSlack) {}
 
 ColorRamp::ColorRamp(std::span<const Ref<Function>> functions, const ColorSpace& space, float t0,
                      float t1) {
@@ -147,18 +81,6 @@ void ColorRamp::FromLinearLight(const GammaTable& gamma) {
 
 void ColorRamp::SetOutside(std::span<const uint8_t> pixel) {
   std::ranges::copy(pixel, &bytes_[static_cast<size_t>(entries_) * pixel_.bytes]);
-}
-
-void ColorRamp::Lookup(std::span<const int32_t> indexes, uint8_t* pixels) const {
-  static constexpr decltype(&CopyEntries<4>) kCopyWords[] = {CopyEntries<4>, CopyWordsIn256Bits,
-                                                             CopyWordsIn512Bits};
-  const size_t size = pixel_.bytes;
-  const auto copy = size == 4   ? kCopyWords[static_cast<size_t>(vectorWidth)]
-                    : size == 1 ? CopyEntries<1>
-                    : size == 2 ? CopyEntries<2>
-                    : size == 5 ? CopyEntries<5>
-                                : CopyEntries<0>;
-  copy(bytes_.data(), size, indexes, pixels);
 }
 
 }  // namespace olm

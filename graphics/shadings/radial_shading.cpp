@@ -16,65 +16,75 @@ constexpr double kTiny = 0.0001;
 constexpr double kOutside = std::numeric_limits<double>::quiet_NaN();
 
 // The pixels of a row in the shading's space, relative to the first centre.
-FunctionRow RowFrom(const RadialShadingCoords& circles, const ShadedRow& row,
-                    const FloatMatrix& fromDevice) {
-  FunctionRow points(row.x, row.y, fromDevice);
-  points.startX -= circles.x0;
-  points.startY -= circles.y0;
-  return points;
-}
+struct CenteredRow {
+  CenteredRow(const RadialShadingCoords& circles, const FloatMatrix& matrix)
+      : fromDevice(matrix), centerX(circles.x0), centerY(circles.y0) {}
 
-class RasterRadialPaintServer : public RasterGradientPaintServer {
+  void Start(int x, int y) {
+    const FunctionRow points(x, y, fromDevice);
+    startX = points.startX - centerX;
+    startY = points.startY - centerY;
+  }
+  double X(int i) const { return startX + i * double{fromDevice.a}; }
+  double Y(int i) const { return startY + i * double{fromDevice.b}; }
+
+  FloatMatrix fromDevice;
+  double centerX, centerY;
+  double startX = 0, startY = 0;
+};
+
+template <typename Formula>
+class RasterRadialPaintServer final : public RasterGradientPaintServer {
  public:
   explicit RasterRadialPaintServer(ShadingRadialPaintServer& paint)
-      : RasterGradientPaintServer(paint, paint.Coords().t0, paint.Coords().t1),
-        circles_(paint.Coords()) {}
+      : RasterGradientPaintServer(paint, paint.Coords().t0, paint.Coords().t1), shading_(paint) {}
 
- protected:
+ private:
   void SetUpPainting(const Rect16&, const FloatMatrix& toDevice) override {
-    fromDevice_ = toDevice;
-    fromDevice_.Invert();
+    FloatMatrix fromDevice = toDevice;
+    fromDevice.Invert();
+    formula_.emplace(shading_, fromDevice, LastIndex());
+  }
+  void FindEntries(const EntryArea& area) const override { FindBy(*formula_, area); }
+
+  ExtendMode FormulaMode() const override {
+    return Formula::kAppliesEnds ? std::max(paint_.GetExtendMode(), ExtendMode::Both)
+                                 : paint_.GetExtendMode();
+  }
+  bool MayBeOutside() const override {
+    return Formula::kAppliesEnds || RasterGradientPaintServer::MayBeOutside();
   }
 
-  const RadialShadingCoords& circles_;
-  FloatMatrix fromDevice_;
+  const ShadingRadialPaintServer& shading_;
+  std::optional<Formula> formula_;
 };
 
 // ---- One centre ----
 
 struct DistanceFormula {
-  FunctionRow points;
-  double base, scale;
+  static constexpr bool kAppliesEnds = false;
 
-  double At(int i) const {
-    const double x = points.startX + i * points.stepX, y = points.startY + i * points.stepY;
-    return (std::sqrt(x * x + y * y) - base) * scale;
-  }
-};
-
-class RasterConcentricRadialPaintServer : public RasterRadialPaintServer {
- public:
-  using RasterRadialPaintServer::RasterRadialPaintServer;
-
- private:
-  void SetUpPainting(const Rect16& area, const FloatMatrix& toDevice) override {
-    RasterRadialPaintServer::SetUpPainting(area, toDevice);
+  DistanceFormula(const ShadingRadialPaintServer& paint, const FloatMatrix& fromDevice,
+                  double lastIndex)
+      : points(paint.Coords(), fromDevice) {
     // The inner circle gives way by a pixel, so that rings that meet leave no gap.
-    double r0 = circles_.r0, r1 = circles_.r1;
-    (r0 <= r1 ? r0 : r1) -= std::hypot(fromDevice_.a, fromDevice_.b);
+    double r0 = paint.Coords().r0, r1 = paint.Coords().r1;
+    (r0 <= r1 ? r0 : r1) -= std::hypot(fromDevice.a, fromDevice.b);
     r0 = std::max(r0, 0.0);
     r1 = std::max(r1, 0.0);
-    const bool hasWidth = std::abs(r1 - r0) >= kTiny;
-    base_ = hasWidth ? r0 : 0;
-    scale_ = hasWidth ? LastIndex() / (r1 - r0) : 0;
+    if (!(std::abs(r1 - r0) >= kTiny)) return;
+    base = r0;
+    scale = lastIndex / (r1 - r0);
   }
 
-  void PaintPixels(ShadedRow& row) override {
-    PaintBy(DistanceFormula{RowFrom(circles_, row, fromDevice_), base_, scale_},
-            paint_.GetExtendMode(), false, row);
+  void StartRow(int x, int y) { points.Start(x, y); }
+  double At(int i) const {
+    const double x = points.X(i), y = points.Y(i);
+    return (std::sqrt(x * x + y * y) - base) * scale;
   }
 
-  double base_ = 0, scale_ = 0;
+  CenteredRow points;
+  double base = 0, scale = 0;
 };
 
 // ---- Two centres ----
@@ -89,51 +99,9 @@ struct Cone {
   bool fillsPlane;     // a circle is a point inside the other: every point has a root
 };
 
-struct ConeFormula {
-  ConeFormula(const Cone& circles, const FunctionRow& row, double lastIndex)
-      : cone(circles),
-        points(row),
-        scale(lastIndex),
-        perA(1 / cone.a),
-        floor(cone.fillsPlane ? 0 : -1),
-        belowStart(cone.fillsPlane ? 0 : kOutside),
-        beyondEnd(cone.fillsPlane ? 1 : kOutside) {}
-
-  double At(int i) const {
-    const double x = points.startX + i * points.stepX, y = points.startY + i * points.stepY;
-    const double b = x * cone.centersX + y * cone.centersY + cone.r0 * cone.growth;
-    const double discriminant = b * b - cone.a * (x * x + y * y - cone.r0 * cone.r0);
-    // Of a negative number this is no number, and so is everything below.
-    const double spread = std::sqrt(discriminant > floor ? discriminant : floor) * std::abs(perA);
-    const double larger = b * perA + spread, smaller = b * perA - spread;
-    double s = larger <= 0 ? belowStart : smaller >= 1 ? beyondEnd : kOutside;
-    s = (smaller >= cone.least) & (smaller <= cone.most) ? smaller : s;
-    s = (larger >= cone.least) & (larger <= cone.most) ? larger : s;
-    return s * scale;
-  }
-
-  Cone cone;
-  FunctionRow points;
-  double scale, perA, floor, belowStart, beyondEnd;
-};
-
-// The same for a = 0.
-struct LinearConeFormula {
-  Cone cone;
-  FunctionRow points;
-  double scale;
-
-  double At(int i) const {
-    const double x = points.startX + i * points.stepX, y = points.startY + i * points.stepY;
-    const double b = x * cone.centersX + y * cone.centersY + cone.r0 * cone.growth;
-    const double s = (x * x + y * y - cone.r0 * cone.r0) / (2 * b);
-    return ((s >= cone.least) & (s <= cone.most) ? s : kOutside) * scale;
-  }
-};
-
-// With `focusInside`, a point on the other circle is moved inside it, so that the shading fills the
-// plane.
-Cone ConeOf(const RadialShadingCoords& circles, ExtendMode mode, bool focusInside) {
+Cone ConeOf(const ShadingRadialPaintServer& paint) {
+  const RadialShadingCoords& circles = paint.Coords();
+  const ExtendMode mode = paint.GetExtendMode();
   constexpr double kEndless = 0x1p31, kNudge = 0.005;
   double r0 = std::max(circles.r0, 0.0f), r1 = std::max(circles.r1, 0.0f);
   const double dx = double{circles.x1} - circles.x0, dy = double{circles.y1} - circles.y0;
@@ -141,7 +109,8 @@ Cone ConeOf(const RadialShadingCoords& circles, ExtendMode mode, bool focusInsid
   const double distance = std::hypot(dx, dy);
   // Tolerances shrink with circles smaller than a unit, which the matrix may well enlarge.
   const double unit = std::min(std::max({r0, r1, distance}), 1.0);
-  if (focusInside && hasPoint) {
+  // The focus of a gradient is moved inside the other circle, so that the shading fills the plane.
+  if (paint.Gradient() && hasPoint) {
     if (std::abs(distance - r0) < kTiny * unit)
       r0 += kNudge * unit;
     else if (std::abs(distance - r1) < kTiny * unit)
@@ -164,24 +133,58 @@ Cone ConeOf(const RadialShadingCoords& circles, ExtendMode mode, bool focusInsid
   return cone;
 }
 
-class RasterOffsetRadialPaintServer : public RasterRadialPaintServer {
- public:
-  using RasterRadialPaintServer::RasterRadialPaintServer;
+// These apply the shading's ends themselves.
+struct ConeFormula {
+  static constexpr bool kAppliesEnds = true;
 
- private:
-  bool FillsPlane() const override { return HasBackground(); }
+  ConeFormula(const ShadingRadialPaintServer& paint, const FloatMatrix& fromDevice,
+              double lastIndex)
+      : cone(ConeOf(paint)),
+        points(paint.Coords(), fromDevice),
+        scale(lastIndex),
+        perA(1 / cone.a),
+        floor(cone.fillsPlane ? 0 : -1),
+        belowStart(cone.fillsPlane ? 0 : kOutside),
+        beyondEnd(cone.fillsPlane ? 1 : kOutside) {}
 
-  void PaintPixels(ShadedRow& row) override {
-    // The cone has applied the shading's ends already.
-    const ExtendMode mode = std::max(paint_.GetExtendMode(), ExtendMode::Both);
-    const FunctionRow points = RowFrom(circles_, row, fromDevice_);
-    if (cone_.a == 0)
-      PaintBy(LinearConeFormula{cone_, points, LastIndex()}, mode, true, row);
-    else
-      PaintBy(ConeFormula(cone_, points, LastIndex()), mode, true, row);
+  void StartRow(int x, int y) { points.Start(x, y); }
+  double At(int i) const {
+    const double x = points.X(i), y = points.Y(i);
+    const double b = x * cone.centersX + y * cone.centersY + cone.r0 * cone.growth;
+    const double discriminant = b * b - cone.a * (x * x + y * y - cone.r0 * cone.r0);
+    // Of a negative number this is no number, and so is everything below.
+    const double spread = std::sqrt(discriminant > floor ? discriminant : floor) * std::abs(perA);
+    const double larger = b * perA + spread, smaller = b * perA - spread;
+    double s = larger <= 0 ? belowStart : smaller >= 1 ? beyondEnd : kOutside;
+    s = (smaller >= cone.least) & (smaller <= cone.most) ? smaller : s;
+    s = (larger >= cone.least) & (larger <= cone.most) ? larger : s;
+    return s * scale;
   }
 
-  const Cone cone_ = ConeOf(circles_, paint_.GetExtendMode(), paint_.Gradient() != nullptr);
+  Cone cone;
+  CenteredRow points;
+  double scale, perA, floor, belowStart, beyondEnd;
+};
+
+// The same for a = 0.
+struct LinearConeFormula {
+  static constexpr bool kAppliesEnds = true;
+
+  LinearConeFormula(const ShadingRadialPaintServer& paint, const FloatMatrix& fromDevice,
+                    double lastIndex)
+      : cone(ConeOf(paint)), points(paint.Coords(), fromDevice), scale(lastIndex) {}
+
+  void StartRow(int x, int y) { points.Start(x, y); }
+  double At(int i) const {
+    const double x = points.X(i), y = points.Y(i);
+    const double b = x * cone.centersX + y * cone.centersY + cone.r0 * cone.growth;
+    const double s = (x * x + y * y - cone.r0 * cone.r0) / (2 * b);
+    return ((s >= cone.least) & (s <= cone.most) ? s : kOutside) * scale;
+  }
+
+  Cone cone;
+  CenteredRow points;
+  double scale;
 };
 
 RectF BoxOf(float x, float y, float radius) {
@@ -219,8 +222,9 @@ Ref<PaintServer> ShadingRadialPaintServer::ConvertToColorSpace(const Ref<ColorSp
 
 Ref<RasterPaintServer> ShadingRadialPaintServer::MakeRasterServer() {
   if (coords_.x0 == coords_.x1 && coords_.y0 == coords_.y1)
-    return New<RasterConcentricRadialPaintServer>(*this);
-  return New<RasterOffsetRadialPaintServer>(*this);
+    return New<RasterRadialPaintServer<DistanceFormula>>(*this);
+  if (ConeOf(*this).a == 0) return New<RasterRadialPaintServer<LinearConeFormula>>(*this);
+  return New<RasterRadialPaintServer<ConeFormula>>(*this);
 }
 
 }  // namespace olm

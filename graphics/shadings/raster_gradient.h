@@ -1,5 +1,6 @@
-// The raster server of axial and radial shadings. A row takes two short loops: one finds the
-// entries of the ramp for its pixels, by a formula of the subclass, and one copies them.
+// The raster server of axial and radial shadings. A rectangle takes two short loops: one finds the
+// entries of the ramp for its pixels, by a formula of the subclass, and one copies them, straight to
+// the page where the colours are opaque.
 #pragma once
 
 #include <cmath>
@@ -12,21 +13,42 @@ namespace olm {
 
 // How positions become entries: 0 is the first, `last` the last.
 struct RampRange {
-  float last;
-  float least, most;  // half an entry beyond a position's place; others are outside the shading
-  double period;      // not 0: positions repeat, or are reflected when it is longer than `last`
+  float last = 0;
+  float least = 0, most = 0;  // half an entry beyond a position's place; others are outside
+  double period = 0;  // not 0: positions repeat, or are reflected when it is longer than `last`
 };
 
-// `formula.At(i)` is the position of pixel i; one that is no number is outside.
+// Device pixels whose entries are wanted. Each row of entries has some more, so that it is made of
+// whole vectors.
+struct EntryArea {
+  static constexpr int kMultiple = 16;
+
+  int x, y, width, rows;
+  int32_t* entries;
+
+  static int StrideFor(int width) { return (width + kMultiple - 1) & -kMultiple; }
+  int Stride() const { return StrideFor(width); }
+  EntryArea Into(int32_t* place) const { return {x, y, width, rows, place}; }
+};
+
+// After `formula.StartRow(x, y)`, `formula.At(i)` is the position of pixel x + i; one that is no
+// number is outside.
 template <typename Formula>
-void FindEntries(Formula formula, RampRange range, int count, int32_t* entries) {
+void FindEntries(const Formula& given, const RampRange& givenRange, const EntryArea& area) {
+  Formula formula = given;
+  const RampRange range = givenRange;
   const auto find = [&](auto fold) {
-    for (int i = 0; i < count; ++i) {
-      const float position = static_cast<float>(fold(formula.At(i)) + 0.5);
-      const float atLeast = position > 0 ? position : 0;
-      const float held = atLeast < range.last ? atLeast : range.last;
-      const bool isInside = (position >= range.least) & (position <= range.most);
-      entries[i] = static_cast<int32_t>(isInside ? held : range.last + 1);
+    const int stride = area.Stride();
+    int32_t* entries = area.entries;
+    for (int row = 0; row < area.rows; ++row, entries += stride) {
+      formula.StartRow(area.x, area.y + row);
+      for (int i = 0; i < stride; ++i) {
+        const float position = static_cast<float>(fold(formula.At(i)) + 0.5);
+        const float atLeast = position > 0 ? position : 0;
+        const float held = atLeast < range.last ? atLeast : range.last;
+        const bool isInside = (position >= range.least) & (position <= range.most);
+        entries[i] = static_cast<int32_t>(isInside ? held : range.last + 1);
+      }
     }
   };
   if (range.period == 0) return find([](double position) { return position; });
@@ -46,33 +68,35 @@ class RasterGradientPaintServer : public RasterShadingPaintServer {
 
  protected:
   void SetUpColors(const PaintContext& context, ChannelMask& channels) override;
+  void PaintPixels(ShadedRow& row) override;
+  bool PaintDirect(const DirectTarget& target) override;
 
-  bool PaintDirect(const DirectTarget& target) override {
-    return FillsPlane() && PaintStrips(target);
+  virtual void FindEntries(const EntryArea& area) const = 0;
+  template <typename Formula>
+  void FindBy(const Formula& formula, const EntryArea& area) const {
+    InWideVectors<olm::FindEntries<Formula>>(formula, range_, area);
   }
-  // Whether no pixel is outside the shading.
-  virtual bool FillsPlane() const {
-    return paint_.GetExtendMode() >= ExtendMode::Both || HasBackground();
+  // How the formula's positions beyond the ends are taken. One that applies the shading's ends
+  // itself gives no number there.
+  virtual ExtendMode FormulaMode() const { return paint_.GetExtendMode(); }
+  virtual bool MayBeOutside() const { return paint_.GetExtendMode() < ExtendMode::Both; }
+
+  uint8_t* PixelOn(const DirectTarget& target, int x, int y) const {
+    return target.rows.Row(y) + static_cast<size_t>(x - target.rows.bounds.left) * Pixel().bytes;
   }
 
   double LastIndex() const { return Ramp().Entries() - 1; }
-  // `mayBeOutside`: whatever the mode, since some positions may be no numbers.
-  template <typename Formula>
-  void PaintBy(const Formula& formula, ExtendMode mode, bool mayBeOutside, ShadedRow& row) {
-    const size_t count = static_cast<size_t>(row.count);
-    if (entries_.size() < count) entries_.resize(count);
-    const bool reachesAll = mode >= ExtendMode::Both;
-    InWideVectors<FindEntries<Formula>>(formula, RangeFor(mode), row.count, entries_.data());
-    PaintFromRamp(std::span(entries_).first(count), mayBeOutside || !reachesAll, row);
-  }
 
   GradientPaintServer& paint_;
 
  private:
-  RampRange RangeFor(ExtendMode mode) const;
+  const PixelTable* RampOn(const DirectTarget& target);
 
   float t0_, t1_;
-  Vector<int32_t> entries_;
+  RampRange range_;
+  Vector<int32_t> entries_;  // of the row in hand
+  PagePixels pageRamp_;      // the ramp for pages with this layout
+  PixelLayout pageLayout_;
 };
 
 }  // namespace olm

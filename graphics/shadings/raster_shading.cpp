@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "pixel_transfer.h"
-#include "wide_vectors.h"
 
 namespace olm {
 namespace {
@@ -17,12 +16,6 @@ PixelLayout LayoutOf(const ShadingPixel& pixel) {
   for (int i = first; i < bytes; ++i) layout.component[i - first] = static_cast<int8_t>(i);
   if (first) (pixel.hasAlpha ? layout.alpha : layout.spare) = 0;
   return layout;
-}
-
-void FillWords(const uint8_t* pixel, uint8_t* pixels, int count) {
-  uint32_t word;
-  std::memcpy(&word, pixel, sizeof word);
-  for (int i = 0; i < count; ++i) std::memcpy(pixels + i * sizeof word, &word, sizeof word);
 }
 
 }  // namespace
@@ -164,7 +157,7 @@ void RasterShadingPaintServer::PaintFromRamp(std::span<const int32_t> indexes, b
     }
     row.hasHoles = !all;
   }
-  ramp_.Lookup(indexes, row.pixels);
+  ramp_.Pixels().Lookup({indexes.data(), 0, row.count, 1}, row.pixels, 0);
 }
 
 void RasterShadingPaintServer::Clear(ShadedRow& row) const {
@@ -183,27 +176,8 @@ bool RasterShadingPaintServer::RepeatRow(const ShadedRow& row, const DirectTarge
                         target.band, 0, 0, target.alpha, target.onOpaqueBackdrop);
 }
 
-bool RasterShadingPaintServer::PaintStrips(const DirectTarget& target) {
-  constexpr size_t kStripBytes = 8192;  // stays in the nearest cache, beside the page's rows
-  const Rect16& band = target.band;
-  if (asAlpha_ || bbox_ || !target.run.IsRect() || !Contains(target.run.bounds, band)) return false;
-  const int width = band.right - band.left, height = band.bottom - band.top;
-  const size_t rowBytes = static_cast<size_t>(width) * pixel_.bytes;
-  const int rows = std::clamp(static_cast<int>(kStripBytes / rowBytes), 1, height);
-  strip_.resize(static_cast<size_t>(rows) * rowBytes + RowRequest::kSlack);
-  Rect16 strip = band;
-  for (; strip.top < band.bottom; strip.top = strip.bottom) {
-    strip.bottom = static_cast<int16_t>(std::min(strip.top + rows, int{band.bottom}));
-    const PixelRows pixels{OutputFormat(), strip, strip_.data(), rowBytes};
-    for (int y = strip.top; y < strip.bottom; ++y) {
-      ShadedRow row{strip.left, y, width, pixels.Row(y), nullptr};
-      PaintPixels(row);
-    }
-    if (!TransferPixels(target.rows, pixels, target.run, strip, 0, 0, target.alpha,
-                        target.onOpaqueBackdrop))
-      return false;  // of the first strip already
-  }
-  return true;
+bool RasterShadingPaintServer::IsPlainRect(const DirectTarget& target) const {
+  return !asAlpha_ && !bbox_ && target.run.IsRect() && Contains(target.run.bounds, target.band);
 }
 
 PixelFormat RasterShadingPaintServer::OutputFormat() const {
@@ -214,12 +188,7 @@ PixelFormat RasterShadingPaintServer::OutputFormat() const {
 }
 
 void RasterShadingPaintServer::Spread(const uint8_t* pixel, const ShadedRow& row) const {
-  if (pixel_.bytes == sizeof(uint32_t))
-    return InWideVectors<FillWords>(pixel, row.pixels, row.count);
-  std::memcpy(row.pixels, pixel, pixel_.bytes);
-  const size_t size = static_cast<size_t>(row.count) * pixel_.bytes;
-  for (size_t done = pixel_.bytes; done < size; done *= 2)
-    std::memcpy(row.pixels + done, row.pixels, std::min(done, size - done));
+  PixelTable{pixel, pixel_.bytes}.Repeat(0, row.pixels, row.count);
 }
 
 }  // namespace olm

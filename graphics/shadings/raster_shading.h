@@ -50,8 +50,9 @@ class RasterShadingPaintServer : public RasterPaintServer {
   void Spread(const uint8_t* pixel, const ShadedRow& row) const;
   // For PaintDirect, where all rows are this one, which has no holes.
   bool RepeatRow(const ShadedRow& row, const DirectTarget& target) const;
-  // For PaintDirect on a rectangle that the shading fills: several rows at a time.
-  bool PaintStrips(const DirectTarget& target);
+  // For PaintDirect: whether the fill is a rectangle that nothing of the shading's own clips.
+  bool IsPlainRect(const DirectTarget& target) const;
+  PixelFormat OutputFormat() const;
   bool HasBackground() const { return !background_.empty(); }
 
   const ShadingPixel& Pixel() const { return pixel_; }
@@ -68,7 +69,6 @@ class RasterShadingPaintServer : public RasterPaintServer {
 
   void PrepareColors(const PaintContext& context, bool asAlpha);
   void ConvertBackground(const PaintContext& context);
-  PixelFormat OutputFormat() const;
   bool ClipRow(ShadedRow& row);
 
   ShadingPaintServer& shading_;
@@ -80,7 +80,6 @@ class RasterShadingPaintServer : public RasterPaintServer {
   ChannelMask channels_;
   Vector<uint8_t> background_;  // a pixel, or empty
   ColorRamp ramp_;
-  Vector<uint8_t> strip_;  // the rows that PaintStrips has in hand
 
   RunBuffer bbox_;  // on the device; empty when the band alone does the clipping
   std::optional<SpanRows> bboxRows_;

@@ -5,6 +5,7 @@
 #include <span>
 
 #include "color_converter.h"
+#include "pixel_table.h"
 #include "row_painter.h"
 
 namespace olm {
@@ -55,7 +56,7 @@ class ColorRamp {
 
   // Index Entries() stands for what lies outside the shading. It is all zeros until it is set.
   void SetOutside(std::span<const uint8_t> pixel);
-  void Lookup(std::span<const int32_t> indexes, uint8_t* pixels) const;
+  PixelTable Pixels() const { return {bytes_.data(), pixel_.bytes}; }
 
  private:
   ColorRamp(const ShadingPixel& pixel, int entries);
