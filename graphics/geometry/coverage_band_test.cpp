@@ -19,8 +19,8 @@ class Picture : public CoverageSink {
     const Rect16& b = band.bounds;
     ASSERT_FALSE(b.IsEmpty());
     ASSERT_TRUE(Contains(clip, b));
-    EXPECT_GE(b.top, bottom_);
-    bottom_ = b.bottom;
+    EXPECT_GE(b.top, top_);
+    top_ = b.top;
     for (int y = b.top; y < b.bottom; ++y) {
       for (int x = b.left; x < b.right; ++x) {
         pixels[size_t((y - kArea.top) * kWidth + x - kArea.left)] =
@@ -35,7 +35,7 @@ class Picture : public CoverageSink {
   bool isRect = false;
 
  private:
-  int bottom_ = -32768;
+  int top_ = -32768;
 };
 
 TEST(CoverageBands, AreTheRunsPixels) {

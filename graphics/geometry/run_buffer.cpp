@@ -33,11 +33,11 @@ void RunBuffer::SetFromPath(const DevicePath& path, FillRule rule, const Rect16&
   Reset();
   if (antiAlias) {
     if (const auto quarters = path.GetSupersampledPoints(clip)) {
-      Reset(ScanConvertPath(*quarters, rule, scratch));
+      Reset(ScanConvertToRun(SquarePath(*quarters), rule, scratch));
       return;
     }
   }
-  Reset(ScanConvertPath(path.GetFixedPoints(), rule, clip, scratch));
+  Reset(ScanConvertToRun(SquarePath(path.GetFixedPoints(), clip), rule, scratch));
 }
 
 void RunBuffer::Intersect(const Run& run) {

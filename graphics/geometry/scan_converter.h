@@ -1,19 +1,46 @@
-// Scan conversion: which pixels a path covers.
+// Scan conversion: which pixels a path covers, or with anti-aliasing which quarters of them.
 //
-// A pixel is inside when any part of its square lies inside the shape, with one exception: a row
-// that the shape only touches from above gets no pixels that the row above hasn't. So even a line
-// without any width covers the pixels that it passes through.
+// A square is inside when any part of it lies inside the shape, with one exception: a row that the
+// shape only touches from above gets no squares that the row above hasn't. So even a line without
+// any width covers the pixels that it passes through.
 #pragma once
 
-#include "coverage_rows.h"
-#include "run_buffer.h"
-#include "scan_edges.h"
+#include "coverage_band.h"
+#include "run.h"
 
 namespace olm {
 
-RunRef ScanConvertPath(std::span<const FixedPathPoint> points, FillRule rule, const Rect16& clip,
-                       ScanScratch& scratch);
-// The same in quarter pixels, which become coverage.
-RunRef ScanConvertPath(const DevicePath::QuarterPixels& path, FillRule rule, ScanScratch& scratch);
+// A path in squares.
+struct SquarePath {
+  explicit SquarePath(const DevicePath::QuarterPixels& path)
+      : points(path.points),
+        clip(path.clip),
+        shift(2),
+        offsetX(path.offsetX),
+        offsetY(path.offsetY) {}
+  SquarePath(std::span<const FixedPathPoint> points, const Rect16& clip)
+      : points(points), clip(clip), shift(0), offsetX(0), offsetY(0) {}
+
+  int16_t PixelX(int square) const { return static_cast<int16_t>((square >> shift) - offsetX); }
+  int16_t PixelY(int square) const { return static_cast<int16_t>((square >> shift) - offsetY); }
+
+  std::span<const FixedPathPoint> points;
+  Rect16 clip;
+  int shift;  // a pixel has 1 << shift squares in a row
+  int offsetX, offsetY;
+};
+
+enum class Columns {
+  Clipped,  // only those in the clip; what lies far apart comes in bands of its own
+  All,      // whole rows, one band after the other
+};
+
+// Hands out what a path covers, from the top down. Where squares are whole pixels, a band has a bit
+// for each of them, the first being the lowest. Returns the bounds of the path, in squares.
+Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch, Columns columns,
+                   CoverageSink& sink);
+
+// The run of a path: coverage, or for whole pixels spans.
+RunRef ScanConvertToRun(const SquarePath& path, FillRule rule, ScanScratch& scratch);
 
 }  // namespace olm

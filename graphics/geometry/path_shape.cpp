@@ -1,0 +1,44 @@
+#include "path_shape.h"
+
+#include <algorithm>
+
+namespace olm {
+
+std::span<const FixedPathPoint> SegmentPoints(std::span<const FixedPathPoint> points) {
+  while (!points.empty() && points.back().code == PathCode::Move)
+    points = points.first(points.size() - 1);
+  if (points.size() < 2) return {};
+  while (IsIdleMove(points, 0)) points = points.subspan(1);
+  return points;
+}
+
+Rect32 FixedBounds(std::span<const FixedPathPoint> points) {
+  Rect32 bounds{points[0].x, points[0].y, points[0].x, points[0].y};
+  for (size_t i = 1; i < points.size(); ++i) {
+    if (IsIdleMove(points, i)) continue;
+    const FixedPathPoint& point = points[i];
+    bounds = {std::min(bounds.left, point.x), std::min(bounds.top, point.y),
+              std::max(bounds.right, point.x), std::max(bounds.bottom, point.y)};
+  }
+  return bounds;
+}
+
+bool IsRectangle(std::span<const FixedPathPoint> points) {
+  const size_t count = points.size();
+  if (count > 6) return false;
+  const auto sameX = [&](size_t a, size_t b) { return points[a].x >> 16 == points[b].x >> 16; };
+  const auto sameY = [&](size_t a, size_t b) { return points[a].y >> 16 == points[b].y >> 16; };
+  if (count < 4)
+    return (count == 2 || (sameX(0, 2) && sameY(0, 2))) && (sameX(0, 1) || sameY(0, 1));
+  for (const FixedPathPoint& point : points.subspan(1)) {
+    if (point.code != PathCode::Line && point.code != PathCode::Close &&
+        point.code != PathCode::ImplicitClose)
+      return false;
+  }
+  for (size_t i = 4; i < count; ++i)
+    if (!sameX(i, 0) || !sameY(i, 0)) return false;
+  return (sameX(0, 1) && sameY(1, 2) && sameX(2, 3) && sameY(3, 0)) ||
+         (sameY(0, 1) && sameX(1, 2) && sameY(2, 3) && sameX(3, 0));
+}
+
+}  // namespace olm

@@ -1,0 +1,21 @@
+// What both scan converters ask of a path's points first.
+#pragma once
+
+#include <span>
+
+#include "path.h"
+#include "rect.h"
+
+namespace olm {
+
+// The points from the first to the last that belong to a segment; none without any segment.
+std::span<const FixedPathPoint> SegmentPoints(std::span<const FixedPathPoint> points);
+
+// Of all segments, control points included.
+Rect32 FixedBounds(std::span<const FixedPathPoint> points);
+
+// Whether squares of the size 1 see a path as a rectangle: its points lie in the squares of the
+// corners, and its lines stay within a row or a column.
+bool IsRectangle(std::span<const FixedPathPoint> points);
+
+}  // namespace olm

@@ -1,0 +1,15 @@
+// What scan conversion keeps between calls.
+#pragma once
+
+#include "run_buffer.h"
+#include "shape_lines.h"
+#include "tile_scanner.h"
+
+namespace olm {
+
+struct ScanScratch::Room {
+  ShapeLines lines;
+  TileRoom tiles;
+};
+
+}  // namespace olm

@@ -1,0 +1,412 @@
+// The loops of the tile scanner, written once for vectors of any width. Each source file that
+// includes it brings an instruction set: a type `Isa` with
+//
+//     Vector       of int32_t
+//     Above(n)     for each row the bits from column n on; none where n isn't a column of the tile
+//     IsZero
+//     Sum          adds the 128-bit parts of a tile as bytes, up to 255
+#pragma once
+
+#include <smmintrin.h>
+
+#include <algorithm>
+#include <bit>
+#include <cstring>
+#include <utility>
+
+#include "tile_scanner.h"
+
+namespace olm {
+
+// A number for each row of a tile.
+template <typename Vector>
+struct TileRows {
+  static constexpr int kParts = static_cast<int>(TileMemory::kTileBytes / sizeof(Vector));
+  using Stored [[gnu::may_alias]] = Vector;
+
+  Vector part[kParts];
+
+  // Written out part by part, since compilers keep what loops index in memory.
+  template <typename Operation, typename... Rows>
+  static TileRows Each(Operation operation, const Rows&... rows) {
+    if constexpr (kParts == 1)
+      return {{operation(rows.part[0]...)}};
+    else if constexpr (kParts == 2)
+      return {{operation(rows.part[0]...), operation(rows.part[1]...)}};
+    else
+      return {{operation(rows.part[0]...), operation(rows.part[1]...), operation(rows.part[2]...),
+               operation(rows.part[3]...)}};
+  }
+  static TileRows All(int32_t number) {
+    return Each([number] { return Vector{} + number; });
+  }
+  static TileRows Load(const void* from) {
+    const auto* at = static_cast<const Stored*>(from);
+    return Each([&at] { return Vector(*at++); });
+  }
+  void Store(void* to) const {
+    auto* at = static_cast<Stored*>(to);
+    for (const Vector& vector : part) *at++ = vector;
+  }
+
+  friend TileRows operator+(const TileRows& a, const TileRows& b) {
+    return Each([](Vector x, Vector y) { return x + y; }, a, b);
+  }
+  friend TileRows operator-(const TileRows& a, const TileRows& b) {
+    return Each([](Vector x, Vector y) { return x - y; }, a, b);
+  }
+  friend TileRows operator*(const TileRows& a, const TileRows& b) {
+    return Each([](Vector x, Vector y) { return x * y; }, a, b);
+  }
+  friend TileRows operator&(const TileRows& a, const TileRows& b) {
+    return Each([](Vector x, Vector y) { return x & y; }, a, b);
+  }
+  friend TileRows operator|(const TileRows& a, const TileRows& b) {
+    return Each([](Vector x, Vector y) { return x | y; }, a, b);
+  }
+  friend TileRows operator^(const TileRows& a, const TileRows& b) {
+    return Each([](Vector x, Vector y) { return x ^ y; }, a, b);
+  }
+  friend TileRows operator~(const TileRows& a) {
+    return Each([](Vector x) { return ~x; }, a);
+  }
+  friend TileRows operator<(const TileRows& a, const TileRows& b) {
+    return Each([](Vector x, Vector y) { return Vector(x < y); }, a, b);
+  }
+  friend TileRows operator>>(const TileRows& a, int count) {
+    return Each([count](Vector x) { return x >> count; }, a);
+  }
+  friend TileRows Least(const TileRows& a, const TileRows& b) {
+    return Each([](Vector x, Vector y) { return x < y ? x : y; }, a, b);
+  }
+  friend TileRows Most(const TileRows& a, const TileRows& b) {
+    return Each([](Vector x, Vector y) { return x < y ? y : x; }, a, b);
+  }
+  friend TileRows Choose(const TileRows& where, const TileRows& a, const TileRows& b) {
+    return Each([](Vector w, Vector x, Vector y) { return w ? x : y; }, where, a, b);
+  }
+};
+
+template <typename Isa>
+class TileScanner {
+  using Rows = TileRows<typename Isa::Vector>;
+
+  static constexpr int kColumns = 32, kRows = ShapeLines::kBandRows;
+  static constexpr int kPixels = kColumns / 4, kPixelRows = kRows / 4;
+  static constexpr size_t kTileBytes = TileMemory::kTileBytes;
+  static constexpr int kMostPlanes = 32;
+  // Lanes lie so that the four rows of a pixel have the same place in the 128-bit parts.
+  alignas(64) static constexpr int32_t kRowOfLane[kRows] = {0, 4, 8,  12, 1, 5, 9,  13,
+                                                            2, 6, 10, 14, 3, 7, 11, 15};
+  static constexpr int LaneOfRow(int row) { return (row & 3) * 4 + (row >> 2); }
+
+ public:
+  [[gnu::flatten]] static void Scan(const TileScan& scan, int planes) {
+    TileScanner(scan, planes).Run();
+  }
+
+ private:
+  TileScanner(const TileScan& scan, int planes)
+      : scan_(scan),
+        lines_(scan.lines),
+        rowOfLane_(Rows::Load(kRowOfLane)),
+        touched_(scan.room.touched.Get()),
+        crossed_(scan.room.crossed.Get()),
+        marked_(scan.room.marked.data()),
+        pixels_(scan.room.pixels.data()),
+        tiles_((lines_.area.right - lines_.area.left + kColumns - 1) / kColumns),
+        columns_(tiles_ * kColumns),
+        mostPlanes_(planes),
+        rowBytes_(static_cast<size_t>(tiles_ * (scan.countsQuarters ? kPixels : kColumns / 8)) +
+                  CoverageBand::kSlack) {}
+
+  void Run() {
+    const size_t bands = lines_.bands.size();
+    for (size_t i = 0; i < bands; ++i) {
+      const ShapeLines::Band& band = lines_.bands[i];
+      row_ = lines_.area.top + static_cast<int>(i) * kRows;
+      planes_ = PlanesFor(scan_.rule, std::min(lines_.turns, band.count));
+      if (mostPlanes_ == 1)
+        ReadBand<1>(i);
+      else
+        ReadBand<0>(i);
+    }
+  }
+
+  template <int kPlanes>
+  void ReadBand(size_t i) {
+    ShapeLines::Band& band = lines_.bands[i];
+    for (uint32_t k = band.crossings; k != ShapeLines::kNone;) {
+      ShapeLines::Crossing& line = lines_.crossings[k];
+      Cross<kPlanes>(line);
+      const uint32_t next = line.next;
+      line.end -= kRows;
+      if (line.end > 0) {
+        line.first = 0;
+        line.entry += kRows * line.slope;
+        line.begin = line.entry;
+        ShapeLines::Band& below = lines_.bands[i + 1];
+        line.next = std::exchange(below.crossings, k);
+        ++below.count;
+      }
+      k = next;
+    }
+    for (uint32_t k = band.touches; k != ShapeLines::kNone; k = lines_.touches[k].next)
+      Touch(lines_.touches[k]);
+    for (uint32_t k = band.tips; k != ShapeLines::kNone;) {
+      const ShapeLines::Touch tip = lines_.touches[k];
+      if (!IsCovered(tip)) {
+        if (tip.row < row_ + kRows)
+          Touch(tip);
+        else
+          lines_.AddTouch(&ShapeLines::Band::touches, tip.row, tip);
+      }
+      k = tip.next;
+    }
+    Resolve<kPlanes>();
+  }
+
+  void Mark(int first, int last) {
+    for (int tile = first; tile <= last; ++tile) marked_[tile / 64] |= uint64_t{1} << tile % 64;
+  }
+
+  template <int kPlanes>
+  void Cross(const ShapeLines::Crossing& line) {
+    const Rows slope = Rows::All(line.slope), begin = Rows::All(line.begin);
+    Rows entry = Rows::All(line.entry) + rowOfLane_ * slope;
+    const Rows exit = entry + slope;
+    const int rows = std::min(line.end, kRows);
+    const Fixed last = line.entry + rows * line.slope;
+    int firstTile = std::min(line.begin, last) >> 21, lastTile = std::max(line.begin, last) >> 21;
+    if (line.first || line.begin != line.entry)
+      entry = Choose(rowOfLane_ < Rows::All(line.first + 1), begin, entry);
+    Rows start = Least(entry, exit) >> 16, end = (Most(entry, exit) + Rows::All(0xFFFF)) >> 16;
+    const Rows isPassed =
+        (rowOfLane_ < Rows::All(line.end)) & (Rows::All(line.first - 1) < rowOfLane_);
+    if (firstTile < 0 || lastTile * kColumns >= columns_) {
+      const Rows none = Rows::All(0), all = Rows::All(columns_);
+      start = Least(Most(start, none), all);
+      end = Least(Most(end, none), all);
+      firstTile = std::clamp(firstTile, 0, tiles_);
+      lastTile = std::clamp(lastTile, 0, tiles_);
+    }
+
+    if (firstTile == lastTile) {
+      const Rows left = Rows::All(firstTile * kColumns);
+      const Rows behind = Above(start - left) & isPassed;
+      AddTouched(firstTile, behind & ~Above(end - left));
+      Turn<kPlanes>(firstTile, behind, line.turn);
+      marked_[firstTile / 64] |= uint64_t{1} << firstTile % 64;
+      return;
+    }
+    for (int tile = firstTile; tile <= lastTile; ++tile) {
+      const Rows left = Rows::All(tile * kColumns);
+      const Rows behind = Above(start - left) & isPassed;
+      const Rows isBefore = (start < left) & isPassed;
+      AddTouched(tile, (behind | isBefore) & ~(Above(end - left) | (end < left)));
+      Turn<kPlanes>(tile, behind, line.turn);
+    }
+    Mark(firstTile, lastTile);
+  }
+
+  static Rows Above(const Rows& n) {
+    return Rows::Each([](auto part) { return Isa::Above(part); }, n);
+  }
+  static bool IsZero(const Rows& rows) {
+    auto any = rows.part[0];
+    for (int i = 1; i < Rows::kParts; ++i) any |= rows.part[i];
+    return Isa::IsZero(any);
+  }
+
+  void AddTouched(int tile, const Rows& bits) {
+    std::byte* at = touched_ + static_cast<size_t>(tile) * kTileBytes;
+    (Rows::Load(at) | bits).Store(at);
+  }
+
+  std::byte* Planes(int tile) const {
+    return crossed_ + static_cast<size_t>(tile * mostPlanes_) * kTileBytes;
+  }
+
+  // Adds 1 to the winding numbers behind the line, or takes it away.
+  template <int kPlanes>
+  void Turn(int tile, Rows behind, int turn) {
+    if (turn == 0) return;
+    std::byte* at = Planes(tile);
+    if (kPlanes == 1) {
+      (Rows::Load(at) ^ behind).Store(at);
+      return;
+    }
+    const Rows isBack = Rows::All(turn >> 1);
+    for (int i = 0; i < planes_; ++i, at += kTileBytes) {
+      const Rows plane = Rows::Load(at);
+      (plane ^ behind).Store(at);
+      behind = (plane ^ isBack) & behind;
+      if (IsZero(behind)) break;
+    }
+  }
+
+  static uint32_t Between(int start, int end) {  // columns of a tile
+    const auto above = [](int n) {
+      return static_cast<uint32_t>(~uint64_t{0} << std::clamp(n, 0, kColumns));
+    };
+    return above(start) & ~above(end);
+  }
+
+  void Touch(const ShapeLines::Touch& touch) {
+    const int start = std::max(touch.start, 0), end = std::min(touch.end, columns_);
+    if (start >= end) return;
+    const int lane = LaneOfRow(touch.row - row_);
+    const int firstTile = start / kColumns, lastTile = (end - 1) / kColumns;
+    for (int tile = firstTile; tile <= lastTile; ++tile)
+      reinterpret_cast<uint32_t*>(touched_)[tile * kRows + lane] |=
+          Between(start - tile * kColumns, end - tile * kColumns);
+    Mark(firstTile, lastTile);
+  }
+
+  // Whether the row above a tip has all of its columns.
+  bool IsCovered(const ShapeLines::Touch& tip) const {
+    if (tip.row <= row_) return false;
+    const int lane = LaneOfRow(tip.row - 1 - row_);
+    const auto rowOf = [lane](const std::byte* tile) {
+      return reinterpret_cast<const uint32_t*>(tile)[lane];
+    };
+    uint32_t carry[kMostPlanes] = {};
+    for (int tile = 0; tile * kColumns < std::min(tip.end, columns_); ++tile) {
+      uint32_t bits = rowOf(touched_ + static_cast<size_t>(tile) * kTileBytes), carried = 0;
+      const std::byte* at = Planes(tile);
+      for (int i = 0; i < planes_; ++i, at += kTileBytes) {
+        const uint32_t plane = rowOf(at), sum = plane ^ carry[i] ^ carried;
+        carried = (plane & carry[i]) | (carried & (plane | carry[i]));
+        carry[i] = 0 - (sum >> 31);
+        bits |= sum;
+      }
+      if (Between(tip.start - tile * kColumns, tip.end - tile * kColumns) & ~bits) return false;
+    }
+    return true;
+  }
+
+  // Turns the tiles of the band into coverage and leaves them empty.
+  template <int kPlanes>
+  void Resolve() {
+    const Rows none = Rows::All(0);
+    Rows carry[kPlanes ? kPlanes : kMostPlanes];
+    for (int i = 0; i < planes_; ++i) carry[i] = none;
+    Rows isInside = none;
+    int begin = -1, next = 0;  // of the present stretch of tiles
+    for (int word = 0; word <= tiles_ / 64; ++word) {
+      for (uint64_t marks = std::exchange(marked_[word], 0); marks; marks &= marks - 1) {
+        const int tile = word * 64 + std::countr_zero(marks);
+        if (tile != next || begin < 0) begin = Fill(begin, next, tile, isInside);
+        std::byte *touched = touched_ + static_cast<size_t>(tile) * kTileBytes,
+                  *plane = Planes(tile);
+        Rows bits = Rows::Load(touched);
+        none.Store(touched);
+        if (kPlanes == 1) {
+          const Rows inside = Rows::Load(plane) ^ isInside;
+          none.Store(plane);
+          bits = bits | inside;
+          isInside = inside >> 31;
+        } else {
+          Rows carried = none;
+          isInside = none;
+          for (int i = 0; i < planes_; ++i, plane += kTileBytes) {
+            const Rows own = Rows::Load(plane), sum = own ^ carry[i] ^ carried;
+            none.Store(plane);
+            carried = (own & carry[i]) | (carried & (own | carry[i]));
+            carry[i] = sum >> 31;
+            isInside = isInside | carry[i];
+            bits = bits | sum;
+          }
+        }
+        next = tile;
+        if (tile < tiles_) Put(next++, bits);
+      }
+    }
+    if (begin < 0) return;
+    if (!IsZero(isInside)) begin = Fill(begin, next, tiles_, isInside), next = tiles_;
+    Paint(begin, next);
+  }
+
+  // Puts what lies between two marked tiles. Returns where the stretch of tiles begins that is to
+  // be painted: a long gap ends it.
+  int Fill(int begin, int from, int to, const Rows& isInside) {
+    if (IsZero(isInside)) {
+      constexpr int kFar = 4;
+      if (begin >= 0 && (scan_.wholeRows || to - from < kFar)) {
+        for (; from < to; ++from) Put(from, isInside);
+        return begin;
+      }
+      if (begin >= 0) Paint(begin, from);
+      return to;
+    }
+    if (begin < 0) begin = 0;
+    Put(from, isInside);
+    // The other tiles are the same.
+    const size_t rows = scan_.countsQuarters ? kPixelRows : kRows;
+    const size_t tileBytes = scan_.countsQuarters ? kPixels : kColumns / 8;
+    uint8_t* row = pixels_ + static_cast<size_t>(from) * tileBytes;
+    for (size_t i = 0; i < rows; ++i, row += rowBytes_)
+      std::memset(row, *row, static_cast<size_t>(to - from) * tileBytes);
+    return begin;
+  }
+
+  void Put(int tile, const Rows& bits) {
+    if (scan_.countsQuarters) return PutCoverage(tile, bits);
+    alignas(kTileBytes) uint32_t lanes[kRows];
+    bits.Store(lanes);
+    uint8_t* to = pixels_ + tile * (kColumns / 8);
+    for (int row = 0; row < kRows; ++row, to += rowBytes_)
+      std::memcpy(to, &lanes[LaneOfRow(row)], sizeof *lanes);
+  }
+
+  // The coverage of 8 pixels in 4 rows: 16 for each bit, but 255 for all.
+  void PutCoverage(int tile, const Rows& bits) {
+    const auto mask = [](int32_t value) { return Rows::All(value); };
+    const Rows pairs = bits - ((bits >> 1) & mask(0x55555555));
+    const Rows counts = (pairs & mask(0x33333333)) + ((pairs >> 2) & mask(0x33333333));
+    constexpr auto kOdd = static_cast<int32_t>(0xF0F0F0F0);
+    const __m128i odd = Isa::Sum(counts & mask(kOdd));
+    const __m128i even =
+        Isa::Sum(Rows::Each([](auto part) { return part << 4; }, counts) & mask(kOdd));
+    const __m128i upper = _mm_unpacklo_epi8(even, odd), lower = _mm_unpackhi_epi8(even, odd);
+    uint8_t* to = pixels_ + tile * kPixels;
+    const auto store = [&](__m128i pixels) {
+      _mm_storel_epi64(reinterpret_cast<__m128i*>(to), pixels);
+      to += rowBytes_;
+    };
+    store(upper);
+    store(_mm_unpackhi_epi64(upper, upper));
+    store(lower);
+    store(_mm_unpackhi_epi64(lower, lower));
+  }
+
+  void Paint(int begin, int end) {
+    const int width = scan_.countsQuarters ? kPixels : kColumns;
+    const int rows = scan_.countsQuarters ? kPixelRows : kRows;
+    const int left = scan_.x, top = scan_.y + (row_ - lines_.area.top) * rows / kRows;
+    const auto bound = [](int v) { return static_cast<int16_t>(v); };
+    Rect16 bounds;
+    if (!IntersectRect(
+            {bound(left + begin * width), bound(top), bound(left + end * width), bound(top + rows)},
+            scan_.visible, bounds))
+      return;
+    const int first = scan_.countsQuarters ? bounds.left - left : begin * (kColumns / 8);
+    scan_.sink.PutBand(
+        {bounds, pixels_ + first + static_cast<size_t>(bounds.top - top) * rowBytes_, rowBytes_});
+  }
+
+  const TileScan& scan_;
+  ShapeLines& lines_;
+  const Rows rowOfLane_;
+  std::byte* const touched_;
+  std::byte* const crossed_;
+  uint64_t* const marked_;
+  uint8_t* const pixels_;
+  const int tiles_, columns_;
+  const int mostPlanes_;
+  const size_t rowBytes_;
+  int row_ = 0;
+  int planes_ = 1;  // in this band
+};
+
+}  // namespace olm

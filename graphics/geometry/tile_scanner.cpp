@@ -1,0 +1,39 @@
+#include "tile_scanner.h"
+
+#include "vector_width.h"
+
+namespace olm {
+
+void TileMemory::Reserve(size_t tiles) {
+  if (tiles <= size_) return;
+  bytes_.clear();
+  bytes_.resize((tiles + 1) * kTileBytes);
+  size_ = tiles;
+  const auto address = reinterpret_cast<uintptr_t>(bytes_.data());
+  tiles_ = bytes_.data() + (-address & (kTileBytes - 1));
+}
+
+void ScanTiles(const TileScan& scan) {
+  constexpr int kColumns = 32;
+  // One more takes what lies to the right of all.
+  const auto tiles =
+      static_cast<size_t>((scan.lines.area.right - scan.lines.area.left) / kColumns + 2);
+  const int planes = PlanesFor(scan.rule, scan.lines.turns);
+  TileRoom& room = scan.room;
+  room.touched.Reserve(tiles);
+  room.crossed.Reserve(tiles * static_cast<size_t>(planes));
+  if (room.marked.size() <= tiles / 64) room.marked.resize(tiles / 64 + 1);
+  const size_t rows = scan.countsQuarters ? 4 : 16, rowBytes = scan.countsQuarters ? 8 : 4;
+  const size_t bytes = rows * (tiles * rowBytes + CoverageBand::kSlack);
+  if (room.pixels.size() < bytes) room.pixels.resize(bytes);
+  switch (vectorWidth) {
+    case VectorWidth::Bits512:
+      return ScanTilesAvx512(scan, planes);
+    case VectorWidth::Bits256:
+      return ScanTilesAvx2(scan, planes);
+    default:
+      return ScanTilesSse4(scan, planes);
+  }
+}
+
+}  // namespace olm

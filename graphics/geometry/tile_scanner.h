@@ -1,0 +1,71 @@
+// Which quarter pixels a shape covers, found tile by tile.
+//
+// A tile has a bit for each quarter of 8 by 4 pixels: 32 columns in each of 16 rows, which fit into
+// the widest vectors. The lines of a shape leave two things in the tiles that they pass: the bits
+// that they touch, and from where they cross a row on all bits behind, which tells inside from
+// outside:
+//
+//      touched        crossed         covered
+//      .##.....       .#######        .#######      one line, then
+//      ..#...#.   +   ..####..    =   ..#####.      two
+//
+// What lies behind the last tile of a crossing is known when the tiles are read from left to right.
+#pragma once
+
+#include <bit>
+#include <cstddef>
+#include <cstdint>
+
+#include "coverage_band.h"
+#include "shape_lines.h"
+
+namespace olm {
+
+// Zeros on the boundary that the widest vectors like.
+class TileMemory {
+ public:
+  static constexpr size_t kTileBytes = 4 * ShapeLines::kBandRows;
+
+  std::byte* Get() const { return tiles_; }
+  void Reserve(size_t tiles);
+
+ private:
+  Vector<std::byte> bytes_;
+  std::byte* tiles_ = nullptr;
+  size_t size_ = 0;
+};
+
+// What a scan works in. Between bands all but the pixels are zero.
+struct TileRoom {
+  TileMemory touched;
+  TileMemory crossed;       // winding numbers: for each tile a plane for each of their bits
+  Vector<uint64_t> marked;  // a bit for each tile in which one of these isn't zero
+  Vector<uint8_t> pixels;   // the band that is handed out
+};
+
+struct TileScan {
+  ShapeLines& lines;
+  TileRoom& room;
+  CoverageSink& sink;
+  Rect16 visible;  // pixels outside aren't handed out
+  int x, y;        // the pixel in which the area of the lines begins
+  FillRule rule;
+  bool countsQuarters;  // else each bit is a pixel
+  bool wholeRows;       // else what lies far apart comes in bands of its own
+};
+
+void ScanTiles(const TileScan& scan);
+
+// The versions that it chooses from. `planes`: the most that the winding numbers of a tile need.
+void ScanTilesSse4(const TileScan& scan, int planes);
+void ScanTilesAvx2(const TileScan& scan, int planes);
+void ScanTilesAvx512(const TileScan& scan, int planes);
+
+// How many bits winding numbers need where so many lines cross a row. Since a shape is closed, they
+// are at most half of that.
+constexpr int PlanesFor(FillRule rule, int lines) {
+  if (rule != FillRule::NonZero || lines < 4) return 1;
+  return static_cast<int>(std::bit_width(static_cast<unsigned>(lines) / 2));
+}
+
+}  // namespace olm
