@@ -1,14 +1,10 @@
-// The twin of an image paint: for one fill at a time it chains a reader, perhaps a reduced copy, a
-// sampler and a decoder, and answers rows with what comes out.
+// The twin of an image paint.
 #pragma once
 
-#include <memory>
 #include <optional>
 
 #include "image_paint_server.h"
-#include "image_sampler.h"
-#include "raster_paint.h"
-#include "sample_decoder.h"
+#include "image_painter.h"
 
 namespace olm {
 
@@ -20,29 +16,18 @@ class RasterImagePaintServer : public RasterPaintServer {
   const Ref<ColorSpace>& GetColorSpace() const override { return space_; }
   void Prepare(Rect16& device, const FloatMatrix& paintMatrix, const FloatMatrix& current,
                PaintContext& context, bool asAlpha) override;
-  bool PaintDirect(const DirectTarget& target) override;
-  void PaintRow(const RowRequest& request, RowResult& result) override;
-  void Finish() noexcept override;
+  bool PaintDirect(const DirectTarget& target) override { return painter_->PaintDirect(target); }
+  void PaintRow(const RowRequest& request, RowResult& result) override {
+    painter_->PaintRow(request, result);
+  }
+  void Finish() noexcept override { painter_.reset(); }
   bool AllowsOverPrint() const override { return allowsOverPrint_; }
 
  private:
-  void ChooseReader(PaintContext& context, bool asAlpha);
-  void Reduce(const Rect16& device);
-  void ChooseInterpolation(uint32_t options);
-  bool PaintInPlace(const DirectTarget& target);
-  void PaintSampled(const DirectTarget& target);
-
   const ImageObj& image_;
   Ref<ColorSpace> space_;
   bool allowsOverPrint_ = false;
-
-  // Between Prepare and Finish.
-  SampleAxis columns_, rows_;       // in the reader's grid
-  double scaleX_ = 1, scaleY_ = 1;  // device pixels for each of its samples
-  Vector<uint8_t> reduced_;
-  std::unique_ptr<ImageReader> reader_;
-  SampleDecoder decoder_;
-  std::optional<ImageSampler> sampler_;
+  std::optional<ImagePainter> painter_;  // between Prepare and Finish
 };
 
 }  // namespace olm

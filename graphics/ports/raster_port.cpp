@@ -7,8 +7,10 @@
 
 #include "context_surface.h"
 #include "device_manager.h"
+#include "image_paint_server.h"
 #include "pixel_transfer.h"
 #include "raster_pipeline.h"
+#include "row_compositor.h"
 
 namespace olm {
 
@@ -368,25 +370,35 @@ void RasterPort::PaintOnDevice(RasDev& device, const IRasterPaint& shape, const 
 
 // ---- Images ----
 
+namespace {
+
+// The four sides of a rectangle under a matrix.
+void AddOutline(const RectF& rect, const FloatMatrix& matrix, DevicePath& path) {
+  const FloatPoint start = matrix.TransformPoint({rect.left, rect.top});
+  path.MoveTo(start.x, start.y);
+  for (const FloatPoint corner :
+       {FloatPoint{rect.left, rect.bottom}, {rect.right, rect.bottom}, {rect.right, rect.top}}) {
+    const FloatPoint to = matrix.TransformPoint(corner);
+    path.LineTo(to.x, to.y);
+  }
+  path.ClosePath();
+}
+
+}  // namespace
+
 void RasterPort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t flags) {
-  if (flags & (OLMImageStencil | OLMImageMask) || !Blit(*image, matrix))
+  if (flags & (OLMImageStencil | OLMImageMask) || !PaintDirect(*image, matrix, flags))
     BasePort::Image(std::move(image), matrix, flags);
 }
 
-// Paints an image in the device's colours that lies on whole pixels. For a small one that takes less
-// time than setting up a paint and a path. False where anything else has a say.
-bool RasterPort::Blit(const ImageObj& image, const FloatMatrix& matrix) {
-  const RasterGState& state = State();
-  const FloatMatrix m = FloatMatrix::Concat(matrix, GetMatrix());
-  const auto isWhole = [](float value) {
-    return std::abs(value) <= 16383 && value == std::floor(value);
-  };
-  if (m.a != 1 || m.b != 0 || m.c != 0 || m.d != 1 || !isWhole(m.tx) || !isWhole(m.ty))
-    return false;
-
+// Paints an image in the device's colours straight from its pixels. For a small one that takes less
+// time than making a paint and a graphics state for it. False where anything else has a say.
+bool RasterPort::PaintDirect(const ImageObj& image, const FloatMatrix& matrix, uint32_t flags) {
+  RasterGState& state = State();
+  const uint32_t options = GetPortOptions();
   const Run* clip = state.GetClipRun();
   if (!clip || !clip->IsRect() || state.alphaServer || state.HasMaskPaints() || state.transfer ||
-      state.overprint || state.blendMode != OLMBlendNormal || GetPortOptions() & kPaintNothing ||
+      state.overprint || state.blendMode != OLMBlendNormal || options & kPaintNothing ||
       deviceDCProc_)
     return false;
   const RasDev* device = NthDevice(0, groupDepth_);
@@ -397,19 +409,43 @@ bool RasterPort::Blit(const ImageObj& image, const FloatMatrix& matrix) {
       !space.SameColors(*device->Image()->GetColorSpace()))
     return false;
 
+  const FloatMatrix m = FloatMatrix::Concat(matrix, GetMatrix());
+  const auto isWhole = [](float value) {
+    return std::abs(value) <= 16383 && value == std::floor(value);
+  };
+  const bool isMoved =
+      m.a == 1 && m.b == 0 && m.c == 0 && m.d == 1 && isWhole(m.tx) && isWhole(m.ty);
+  const int dx = isMoved ? static_cast<int>(m.tx) : 0, dy = isMoved ? static_cast<int>(m.ty) : 0;
+
   const PixelRows& to = device->Pipeline().Rows();
-  const PixelRows from = image.Rows();
-  const int dx = static_cast<int>(m.tx), dy = static_cast<int>(m.ty);
   const uint8_t alpha = UnitToByte(state.alpha);
-  if (alpha == 255 && !space.HasAlpha()) {
+  const bool isOpaque = alpha == 255 && !space.HasAlpha();
+  if (isMoved && isOpaque) {
+    const PixelRows from = image.Rows();
     Rect16 part;
     IntersectRect(MovedRect(clip->bounds, -dx, -dy), from.bounds, part);
     if (TransferImage(to, from, part, part.left + dx, part.top + dy)) return true;
-  } else if (linearization.IsValid() || device->Group().knockout || device->HasBackdropAlpha() ||
-             GetPortOptions() & OLMOptionInterpolateImages) {
-    return false;
   }
-  return TransferPixels(to, from, *clip, to.bounds, dx, dy, alpha, !device->Group().isolated);
+  if ((!isOpaque && linearization.IsValid()) || device->Group().knockout ||
+      device->HasBackdropAlpha() || !RowCompositor::Knows(to.format))
+    return false;
+  const bool onOpaqueBackdrop = !device->Group().isolated;
+  if (isMoved && !(options & OLMOptionInterpolateImages))
+    return TransferPixels(to, image.Rows(), *clip, to.bounds, dx, dy, alpha, onOpaqueBackdrop);
+
+  Rect16 band;
+  if (!IntersectRect(clip->bounds, device->Bounds(), band)) return true;
+  RunBuffer run;
+  {
+    DevicePath path(state.Path(), DevicePath::Share::Buffer);
+    path.NewPath();
+    AddOutline(RectCast<float>(image.Bounds()), matrix, path);
+    run.SetFromPath(path, FillRule::NonZero, band, scratch_, options & OLMOptionAntiAliasPaths);
+  }
+  if (run.get()->kind != RunKind::Spans) return false;
+  return !IntersectRect(run.get()->bounds, band, band) ||
+         PaintImageDirect(image, m, flags, options,
+                          {to, band, *run.get(), alpha, onOpaqueBackdrop, nullptr});
 }
 
 // ---- Strokes that are too large for memory ----

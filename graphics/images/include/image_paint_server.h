@@ -5,6 +5,7 @@
 
 #include "image.h"
 #include "paint_server.h"
+#include "raster_paint.h"
 
 namespace olm {
 
@@ -37,6 +38,12 @@ class EPSPaintSource {
 
 // The paint of any image: an ImagePaintServer, or that of its EPS client.
 Ref<PaintServer> NewImageServer(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t flags);
+
+// Paints an image in the device's colours without a paint for it, by a run of spans. `matrix` leads
+// from its bounds to the device, `options` are the port's. False, and nothing painted, when that
+// takes rows.
+bool PaintImageDirect(const ImageObj& image, const FloatMatrix& matrix, uint32_t flags,
+                      uint32_t options, const DirectTarget& target);
 
 // Whether a paint with these flags repeats the edge of its image in the pixels beyond it.
 bool ExtendsImage(uint32_t flags, uint32_t portOptions);

@@ -148,7 +148,7 @@ class RasterPort : public GStatePort {
   void PaintMembers(const std::function<void()>& paint);
   // The one road by which paths, runs and text are painted, inside a scope.
   void PaintShape(const Run& run);
-  bool Blit(const ImageObj& image, const FloatMatrix& matrix);
+  bool PaintDirect(const ImageObj& image, const FloatMatrix& matrix, uint32_t flags);
   bool IsSimplePatternPaint() const;
   void PaintPatternInGroup(const Run& run, const Rect16& area);
   void PaintRun(const Run& run, const Rect16& area, const PaintState& paint);

@@ -1,0 +1,247 @@
+#include "image_painter.h"
+
+#include <algorithm>
+#include <cmath>
+#include <cstring>
+
+#include "device_palette.h"
+#include "image_paint_server.h"
+#include "image_reduction.h"
+#include "olm.h"
+#include "pixel_transfer.h"
+#include "row_compositor.h"
+
+namespace olm {
+namespace {
+
+// A centre that lies on the border of two samples belongs to the second, however it was rounded.
+constexpr double kTieBreak = 1e-7;
+
+// The way back from the device into an image's grid. False when the matrix flattens the image.
+bool Invert(const FloatMatrix& m, const Rect32& bounds, SampleAxis& columns, SampleAxis& rows) {
+  const double determinant = double{m.a} * m.d - double{m.b} * m.c;
+  const auto axis = [&](double perColumn, double perRow, int first, int end) {
+    perColumn /= determinant;
+    perRow /= determinant;
+    return SampleAxis{(0.5 - m.tx) * perColumn + (0.5 - m.ty) * perRow - first + kTieBreak,
+                      perColumn, perRow, end - first};
+  };
+  columns = axis(m.d, -m.c, bounds.left, bounds.right);
+  rows = axis(-m.b, m.a, bounds.top, bounds.bottom);
+  return std::isfinite(columns.origin) && std::isfinite(rows.origin);
+}
+
+// Makes an axis count the samples of a reduced copy.
+void Rescale(SampleAxis& axis, int size) {
+  const double factor = static_cast<double>(size) / axis.size;
+  axis = {axis.origin * factor, axis.perColumn * factor, axis.perRow * factor, size};
+}
+
+// The samples that pixels of `band` can need. At least two where there are two, so that whether the
+// axis is interpolated does not depend on the band.
+std::pair<int, int> Reach(const SampleAxis& axis, const Rect16& band) {
+  constexpr int kMargin = 2;
+  const auto [least, most] =
+      std::minmax({axis.At(band.left, band.top), axis.At(band.right, band.top),
+                   axis.At(band.left, band.bottom), axis.At(band.right, band.bottom)});
+  const int first = std::clamp(FloorToInt(least - kMargin), 0, std::max(axis.size - 2, 0));
+  return {first, std::clamp(CeilToInt(most + kMargin), std::min(first + 2, axis.size), axis.size)};
+}
+
+void KeepPart(SampleAxis& axis, int first, int end) {
+  axis.origin -= first;
+  axis.size = end - first;
+}
+
+}  // namespace
+
+void ImagePainter::Prepare(Rect16& device, const FloatMatrix& matrix, PaintContext& context,
+                           bool asAlpha) {
+  if (!image_.Pixels()) throw OLMInternalException();
+  ChooseReader(context, asAlpha);
+  if (device.IsEmpty() || !Invert(matrix, image_.Bounds(), columns_, rows_)) {
+    device = {};
+    return;
+  }
+  scaleX_ = std::sqrt(double{matrix.a} * matrix.a + double{matrix.b} * matrix.b);
+  scaleY_ = std::sqrt(double{matrix.c} * matrix.c + double{matrix.d} * matrix.d);
+  if (context.options & OLMOptionSmoothImages) Reduce(device);
+  ChooseInterpolation(context.options);
+
+  const bool extends = ExtendsImage(flags_, context.options);
+  if (!extends && !columns_.interpolates && !rows_.interpolates) {
+    const RectF reach = matrix.TransformRectBounds(RectCast<float>(image_.Bounds()));
+    if (!IntersectRect(device, ToRect16(RoundOutward(reach)), device)) return;
+  }
+  sampler_.emplace(*reader_, columns_, rows_, device, extends);
+}
+
+void ImagePainter::ChooseReader(PaintContext& context, bool asAlpha) {
+  if (image_.GetColorSpace()->GetFamily() == ColorFamily::Indexed) {
+    reader_ =
+        SelectIndexedImageReaders(image_, MakeDevicePalette(image_, asAlpha ? nullptr : &context));
+  } else {
+    reader_ = SelectImageReaders(image_);
+    decoder_ = SampleDecoder(image_, reader_->Layout());
+  }
+}
+
+// Only the part of the copy that lies under `device` is made. Without memory for it the image is
+// painted as it is.
+void ImagePainter::Reduce(const Rect16& device) {
+  constexpr double kNearlyOwnSize = 0.99;
+  if (scaleX_ >= kNearlyOwnSize && scaleY_ >= kNearlyOwnSize) return;
+  const auto reducedSize = [](int size, double scale) {
+    return std::clamp(FloorToInt(static_cast<float>(size * scale)), 1, size);
+  };
+  const int width = reducedSize(columns_.size, scaleX_), height = reducedSize(rows_.size, scaleY_);
+  SampleAxis columns = columns_, rows = rows_;
+  Rescale(columns, width);
+  Rescale(rows, height);
+
+  const bool isBitmap = image_.BitsPerPixel() == 1 && width < columns_.size &&
+                        image_.GetColorSpace()->GetFamily() != ColorFamily::Indexed;
+  Rect32 part;
+  std::tie(part.left, part.right) = Reach(columns, device);
+  std::tie(part.top, part.bottom) = Reach(rows, device);
+  KeepPart(columns, part.left, part.right);
+  KeepPart(rows, part.top, part.bottom);
+  try {
+    reduced_ = isBitmap ? ReduceBitmap(reader_->Grid(), width, height, part)
+                        : ReduceImage(*reader_, width, height, part);
+    const PixelLayout layout = reader_->Layout();
+    reader_ = NewVerbatimReader({reduced_.data(), static_cast<size_t>(columns.size * layout.bytes),
+                                 columns.size, rows.size},
+                                layout);
+  } catch (const std::bad_alloc&) {
+    return;
+  }
+  scaleX_ *= static_cast<double>(columns_.size) / width;
+  scaleY_ *= static_cast<double>(rows_.size) / height;
+  columns_ = columns;
+  rows_ = rows;
+}
+
+// Unless the paint itself asks for it, only one device pixel at each border of two samples is
+// mixed.
+void ImagePainter::ChooseInterpolation(uint32_t options) {
+  constexpr double kEnlarged = 1.05;
+  if (decoder_.HasKey()) return;  // mixed samples would escape the key
+  const bool isAsked = flags_ & OLMImageInterpolate;
+  const bool isForced = options & OLMOptionInterpolateImages && (scaleX_ >= 1 || scaleY_ >= 1);
+  if (!isAsked && !isForced && !(options & OLMOptionSmoothImages)) return;
+  const auto choose = [&](SampleAxis& axis, double scale) {
+    axis.interpolates = (isForced || scale > kEnlarged) && axis.size > 1;
+    if (isAsked) return;
+    axis.windowStart = static_cast<float>(0.5 - 0.5 / scale);
+    axis.sharpness = static_cast<float>(scale);
+  };
+  choose(columns_, scaleX_);
+  choose(rows_, scaleY_);
+}
+
+bool ImagePainter::PaintDirect(const DirectTarget& target) {
+  if (decoder_.HasKey() || decoder_.ChangesSamples()) return false;
+  if (PaintInPlace(target)) return true;
+  if (target.ink || !RowCompositor::Knows(target.rows.format) || reader_->Layout().bytes > 4)
+    return false;
+  PaintSampled(target);
+  return true;
+}
+
+// From the image's own pixels, where they need no sampling.
+bool ImagePainter::PaintInPlace(const DirectTarget& target) {
+  int dx, dy;
+  if (!sampler_->IsTranslation(dx, dy) || !reduced_.empty() ||
+      image_.GetColorSpace()->GetFamily() == ColorFamily::Indexed)
+    return false;
+  PixelRows pixels = image_.Rows();
+  pixels.format.inverted = false;
+  dx = -dx - pixels.bounds.left;  // from here on: from the image's bounds to the device
+  dy = -dy - pixels.bounds.top;
+  if (target.ink) return image_.BitsPerPixel() == 8 && PaintThroughMask(target, pixels, dx, dy);
+
+  const Rect16& band = target.band;
+  if (target.run.IsRect() && target.alpha == 255 && !pixels.format.hasAlpha &&
+      TransferImage(target.rows, pixels, MovedRect(band, -dx, -dy), band.left, band.top))
+    return true;
+  return PaintFromPixels(target, pixels, dx, dy);
+}
+
+void ImagePainter::PaintSampled(const DirectTarget& target) {
+  const PixelRows& rows = target.rows;
+  const PixelLayout device = PixelLayout::Of(rows.format);
+  const PixelLayout& source = reader_->Layout();
+  const auto pixelAt = [&](int x, int y) {
+    return rows.Row(y) + (x - rows.bounds.left) * device.bytes;
+  };
+  RowCompositor compositor(device, rows.format.components,
+                           RuleFor(device, target.onOpaqueBackdrop));
+  compositor.SetSource(source);
+
+  if (!target.run.IsRect() || !sampler_->HasBlocks()) {
+    SpanRows spans(target.run, target.band.top);
+    for (int y = target.band.top; y < target.band.bottom; ++y) {
+      for (const RunSpan& span : spans.Next()) {
+        int x = std::max(span.start, target.band.left);
+        int count = std::min(span.end, target.band.right) - x;
+        if (const uint8_t* pixels = sampler_->Row(y, x, count))
+          compositor.Paint(
+              {.to = pixelAt(x, y), .from = pixels, .alpha = target.alpha, .count = count});
+      }
+    }
+    return;
+  }
+
+  const Rect16 whole = sampler_->TrimBlock(target.band);
+  if (whole.IsEmpty()) return;
+  if (source == device && source.alpha < 0 && target.alpha == 255)
+    return sampler_->ReadBlock(whole, pixelAt(whole.left, whole.top), rows.rowBytes);
+  // Blocks that stay in the processor's nearest cache.
+  constexpr int kBlockBytes = 16384;
+  const int count = whole.right - whole.left, rowBytes = count * source.bytes;
+  const int height = std::clamp(kBlockBytes / rowBytes, 1, whole.bottom - whole.top);
+  const std::unique_ptr<void, void (*)(void*)> buffer(
+      Allocate(static_cast<size_t>(height * rowBytes)), Free);
+  auto* pixels = static_cast<uint8_t*>(buffer.get());
+  for (Rect16 block = whole; block.top < whole.bottom; block.top = block.bottom) {
+    block.bottom = static_cast<int16_t>(std::min<int>(block.top + height, whole.bottom));
+    sampler_->ReadBlock(block, pixels, static_cast<size_t>(rowBytes));
+    compositor.Paint({.to = pixelAt(block.left, block.top),
+                      .from = pixels,
+                      .alpha = target.alpha,
+                      .count = count,
+                      .rows = block.bottom - block.top,
+                      .toRowBytes = rows.rowBytes,
+                      .fromRowBytes = static_cast<size_t>(rowBytes)});
+  }
+}
+
+void ImagePainter::PaintRow(const RowRequest& request, RowResult& result) {
+  const uint8_t* pixels = sampler_->Row(request.y, result.x, result.count);
+  if (!pixels) return;
+  const PixelLayout& layout = reader_->Layout();
+  if (decoder_.HasKey() && decoder_.FindKeyed(pixels, result.count, request.mask))
+    result.mask = request.mask;
+  if (decoder_.ChangesSamples()) {
+    std::memcpy(request.color, pixels, static_cast<size_t>(result.count * layout.bytes));
+    decoder_.Decode(request.color, result.count);
+    pixels = request.color;
+  }
+  result.SetPixels(pixels, layout);
+  const ColorSpace& space = *image_.GetColorSpace();
+  if (space.NumColorComponents() > kMaxComponents) result.pixelLayout = nullptr;  // in order
+}
+
+bool PaintImageDirect(const ImageObj& image, const FloatMatrix& matrix, uint32_t flags,
+                      uint32_t options, const DirectTarget& target) {
+  ImagePainter painter(image, flags);
+  PaintContext context;
+  context.options = options;
+  Rect16 band = target.band;
+  painter.Prepare(band, matrix, context, false);
+  return band.IsEmpty() || painter.PaintDirect({target.rows, band, target.run, target.alpha,
+                                                target.onOpaqueBackdrop, target.ink});
+}
+
+}  // namespace olm

@@ -1,0 +1,44 @@
+// Makes the pixels of an image as it lies under a matrix. For one fill it chains a reader, perhaps a
+// reduced copy, a sampler and a decoder.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "image_sampler.h"
+#include "raster_paint.h"
+#include "sample_decoder.h"
+
+namespace olm {
+
+class ImagePainter {
+ public:
+  // `flags` are OLMImage... of olm.h. The image must stay as it is.
+  ImagePainter(const ImageObj& image, uint32_t flags) : image_(image), flags_(flags) {}
+
+  // Comes first, once. `matrix` leads from the image's bounds to the device; of the context only the
+  // options count, and for an Indexed image what its colours are converted by. `asAlpha`: they stay
+  // those of the palette. Cuts `device` to what can be painted, which may be nothing.
+  void Prepare(Rect16& device, const FloatMatrix& matrix, PaintContext& context, bool asAlpha);
+  // See RasterPaintServer.
+  bool PaintDirect(const DirectTarget& target);
+  void PaintRow(const RowRequest& request, RowResult& result);
+
+ private:
+  void ChooseReader(PaintContext& context, bool asAlpha);
+  void Reduce(const Rect16& device);
+  void ChooseInterpolation(uint32_t options);
+  bool PaintInPlace(const DirectTarget& target);
+  void PaintSampled(const DirectTarget& target);
+
+  const ImageObj& image_;
+  uint32_t flags_;
+  SampleAxis columns_, rows_;       // in the reader's grid
+  double scaleX_ = 1, scaleY_ = 1;  // device pixels for each of its samples
+  Vector<uint8_t> reduced_;
+  std::unique_ptr<ImageReader> reader_;
+  SampleDecoder decoder_;
+  std::optional<ImageSampler> sampler_;
+};
+
+}  // namespace olm
