@@ -217,8 +217,10 @@ void RasterPatternPaintServer::PrepareTiles(const TileGrid& grid, const Rect32& 
     port->SetStrokeAdjust(false);
     pattern_.DrawTile(toCell, *port);
     ThrowErrorOf(*port);
-    if (step) RepairTileEdges(raster_, *step, toCell);
-    drawn = std::allocate_shared<DrawnCell>(Allocator<DrawnCell>(), std::move(image_), keepsShape);
+    const auto made =
+        std::allocate_shared<DrawnCell>(Allocator<DrawnCell>(), std::move(image_), keepsShape);
+    if (step && !made->isOpaque && RepairTileEdges(raster_, *step, toCell)) made->Examine();
+    drawn = made;
     if (cache) cache->Add(KeyOf(toCell, {}, keepsShape, context), drawn);
   }
   tiler_.emplace(std::move(drawn), cell, grid, band);

@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "olm_errors.h"
+#include "pixel_transfer.h"
 #include "run_buffer.h"
 
 namespace olm {
@@ -166,9 +167,14 @@ bool Tiler::PaintDirect(const DirectTarget& target) {
   constexpr int kWideCell = 64;  // in pixels: narrower ones are quicker as strips
   // Only the rows know how much of each a shape wants.
   if (Format().hasShape || !target.run.IsRect()) return false;
-  if (!columnsOverlap_ && place_.bottom - place_.top <= grid_.RowStep() &&
-      place_.right - place_.left >= std::min(kWideCell, band_.right - band_.left))
-    return PaintWholeTiles(target);
+  if (CanPaintInTurn(target)) {
+    if (!PixelTransfer::Knows(target.rows.format, Format())) return false;
+    if (place_.right - place_.left >= std::min(kWideCell, band_.right - band_.left))
+      PaintWholeTiles(target);
+    else
+      PaintRowsOfTiles(target);
+    return true;
+  }
   for (int y = band_.top; y < band_.bottom;) {
     const PixelRows block = Block(y);
     if (!PaintFromPixels(target, block, 0, 0)) return false;  // the first, if any
@@ -177,19 +183,87 @@ bool Tiler::PaintDirect(const DirectTarget& target) {
   return true;
 }
 
-// Of an upright grid whose tiles lie apart: each is painted straight from the cell.
-bool Tiler::PaintWholeTiles(const DirectTarget& target) const {
+// Upright tiles that lie apart, or of which the next hides what it overlaps, need not be merged.
+bool Tiler::CanPaintInTurn(const DirectTarget& target) const {
+  return grid_.IsUpright() && ((cell_->isOpaque && target.alpha == 255) ||
+                               (!columnsOverlap_ && place_.bottom - place_.top <= grid_.RowStep()));
+}
+
+// Each straight from the cell.
+void Tiler::PaintWholeTiles(const DirectTarget& target) const {
   PixelRows pixels = cell_->pixels;
   if (cell_->isOpaque) IgnoreAlpha(pixels.format);
+  const PixelTransfer transfer(target.rows.format, pixels.format, target.onOpaqueBackdrop);
   const TileGrid::Area offsets{double(band_.left) - place_.right, double(band_.top) - place_.bottom,
                                double(band_.right) - place_.left,
                                double(band_.bottom) - place_.top};
-  bool isAccepted = true;
   grid_.ForEachIn(offsets, [&](double dx, double dy) {
-    isAccepted &= PaintFromPixels(target, pixels, int(place_.left + Round(dx)) - pixels.bounds.left,
-                                  int(place_.top + Round(dy)) - pixels.bounds.top);
+    const int left = int(place_.left + Round(dx)) - pixels.bounds.left;
+    const int top = int(place_.top + Round(dy)) - pixels.bounds.top;
+    Rect16 area;
+    if (IntersectRect(MovedRect(pixels.bounds, left, top), target.band, area))
+      transfer.Paint(target.rows, pixels, area, left, top, target.alpha);
   });
-  return isAccepted;
+}
+
+// A row of tiles at a time.
+void Tiler::PaintRowsOfTiles(const DirectTarget& target) const {
+  const int height = place_.bottom - place_.top;
+  const auto forEachRow = [&](auto visit) {
+    grid_.ForEachRow(double(band_.top) - place_.bottom, double(band_.bottom) - place_.top,
+                     [&](double dy) {
+                       const int top = static_cast<int>(place_.top + Round(dy));
+                       const int start = std::max<int>(top, band_.top);
+                       const int end = std::min<int>(top + height, band_.bottom);
+                       if (start < end) visit(top, start, end);
+                     });
+  };
+  int first = height, last = 0;  // of the cell's rows that show
+  forEachRow([&](int top, int start, int end) {
+    first = std::min(first, start - top);
+    last = std::max(last, end - top);
+  });
+  if (first >= last) return;
+
+  const ByteBlock strips = RepeatRows(first, last);
+  PixelRows rows{Format(), band_, strips.get(), StripBytes()};
+  if (cell_->isOpaque && place_.right - place_.left >= grid_.ColumnStep()) IgnoreAlpha(rows.format);
+  const PixelTransfer transfer(target.rows.format, rows.format, target.onOpaqueBackdrop);
+  forEachRow([&](int top, int start, int end) {
+    const Rect16 area{band_.left, static_cast<int16_t>(start), band_.right,
+                      static_cast<int16_t>(end)};
+    transfer.Paint(target.rows, rows, area, 0, top + first - band_.top, target.alpha);
+  });
+}
+
+// Some rows of the cell, repeated across the band, where tiles hide or miss one another.
+ByteBlock Tiler::RepeatRows(int first, int end) const {
+  const int width = band_.right - band_.left, cellWidth = place_.right - place_.left;
+  const double step = grid_.ColumnStep();
+  const size_t rowBytes = StripBytes(), rows = static_cast<size_t>(end - first);
+  ByteBlock strips = NewByteBlock(rowBytes * rows);
+  if (!cell_->isOpaque || cellWidth < step) std::memset(strips.get(), 0, rowBytes * rows);
+
+  // What repeats at whole pixels is put together once.
+  const bool isPeriodic = !columnsOverlap_ && step == std::floor(step);
+  const int period = isPeriodic && step < width ? static_cast<int>(step) : width;
+  const PixelRows& cell = cell_->pixels;
+  grid_.ForEachColumn(
+      double(band_.left) - place_.right, double(band_.left) + period - place_.left, [&](double dx) {
+        const int left = static_cast<int>(place_.left + Round(dx)) - band_.left;
+        const int start = std::max(left, 0), stop = std::min(left + cellWidth, period);
+        if (start >= stop) return;
+        const uint8_t* from =
+            cell.base + static_cast<size_t>(first) * cell.rowBytes + (start - left) * pixelBytes_;
+        uint8_t* to = strips.get() + start * pixelBytes_;
+        for (size_t row = 0; row < rows; ++row, from += cell.rowBytes, to += rowBytes)
+          std::memcpy(to, from, (stop - start) * pixelBytes_);
+      });
+  const size_t bytes = width * pixelBytes_;
+  for (size_t done = period * pixelBytes_; done < bytes; done *= 2)
+    for (uint8_t* row = strips.get(); row < strips.get() + rows * rowBytes; row += rowBytes)
+      std::memcpy(row + done, row, std::min(done, bytes - done));
+  return strips;
 }
 
 // Whole rows of the band from `y` on: as many as lie together, at least one. They are valid until
@@ -223,12 +297,13 @@ PixelRows Tiler::Block(int y) {
 
 // ---- Seams ----
 
-void RepairTileEdges(const PixelRows& cell, const RectF& step, const FloatMatrix& toCell) {
+bool RepairTileEdges(const PixelRows& cell, const RectF& step, const FloatMatrix& toCell) {
   constexpr int kMostClearEnds = 4;
   const RunBuffer buffer(step, toCell);
   const Run* run = buffer.get();
   Rect16 area;
-  if (!run || run->kind != RunKind::Spans || !IntersectRect(run->bounds, cell.bounds, area)) return;
+  if (!run || run->kind != RunKind::Spans || !IntersectRect(run->bounds, cell.bounds, area))
+    return false;
 
   // The step's area is convex: one span a row. An empty one stands above it and one below.
   Vector<RunSpan> spans(area.bottom - area.top + 2, RunSpan{0, 0});
@@ -248,7 +323,8 @@ void RepairTileEdges(const PixelRows& cell, const RectF& step, const FloatMatrix
     clearEnds += *pixel(start, i) == 0 && *pixel(start + 1, i) == 0;
     clearEnds += *pixel(end - 1, i) == 0 && *pixel(end - 2, i) == 0;
   }
-  if (clearEnds > kMostClearEnds) return;
+  if (clearEnds > kMostClearEnds) return false;
+  bool hasChanged = false;
 
   for (size_t i = 1; i + 1 < spans.size(); ++i) {
     const auto [start, end] = spans[i];
@@ -258,11 +334,13 @@ void RepairTileEdges(const PixelRows& cell, const RectF& step, const FloatMatrix
     for (int x = start; x < end; ++x) {
       if (x == insideStart && insideStart < insideEnd) x = insideEnd;
       uint8_t* bytes = pixel(x, i);
-      if (bytes[0] == 0) continue;
+      if (bytes[0] == 0 || bytes[0] == 255) continue;
       if (cell.format.hasShape) bytes[1] = AlphaWithoutShape(cell, x, area.top + int(i) - 1);
       bytes[0] = 255;
+      hasChanged = true;
     }
   }
+  return hasChanged;
 }
 
 }  // namespace olm

@@ -40,7 +40,10 @@ class Tiler {
   void PlanStrips();
   const uint8_t* StripOf(int cellRow);
   const uint8_t* UprightRow(int x, int y, int count, uint8_t* buffer);
-  bool PaintWholeTiles(const DirectTarget& target) const;
+  bool CanPaintInTurn(const DirectTarget& target) const;
+  void PaintWholeTiles(const DirectTarget& target) const;
+  void PaintRowsOfTiles(const DirectTarget& target) const;
+  ByteBlock RepeatRows(int first, int end) const;
   PixelRows Block(int y);
 
   std::shared_ptr<const DrawnCell> cell_;
@@ -62,6 +65,7 @@ class Tiler {
 
 // Anti-aliased tiles that abut show seams, since they are placed on whole pixels. This makes the
 // border of `step`, a rectangle of pattern space, opaque, unless the cell is transparent along it.
-void RepairTileEdges(const PixelRows& cell, const RectF& step, const FloatMatrix& toCell);
+// False when no pixel has changed.
+bool RepairTileEdges(const PixelRows& cell, const RectF& step, const FloatMatrix& toCell);
 
 }  // namespace olm

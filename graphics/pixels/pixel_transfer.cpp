@@ -62,41 +62,48 @@ void CopyBits(uint8_t* to, size_t toBit, const uint8_t* from, size_t fromBit, si
 
 }  // namespace
 
+bool PixelTransfer::Knows(const PixelFormat& to, const PixelFormat& from) {
+  return to.family == from.family && RowCompositor::Knows(to) && RowCompositor::Knows(from);
+}
+
+static MixRule ChooseRule(const PixelFormat& to, const PixelLayout& toLayout,
+                          const PixelFormat& from, bool onOpaqueBackdrop) {
+  const MixRule rule = RuleFor(toLayout, onOpaqueBackdrop);
+  return rule == MixRule::RoundTwice && from.hasAlpha && IsScreenOrder(from) && IsScreenOrder(to)
+             ? MixRule::RoundOnce
+             : rule;
+}
+
+PixelTransfer::PixelTransfer(const PixelFormat& to, const PixelLayout& toLayout,
+                             const PixelFormat& from, bool onOpaqueBackdrop)
+    : toBytes_(to.bitsPerPixel / 8),
+      fromBytes_(from.bitsPerPixel / 8),
+      compositor_(toLayout, to.components, ChooseRule(to, toLayout, from, onOpaqueBackdrop)) {
+  compositor_.SetSource(PixelLayout::Of(from));
+}
+
+PixelTransfer::PixelTransfer(const PixelFormat& to, const PixelFormat& from, bool onOpaqueBackdrop)
+    : PixelTransfer(to, PixelLayout::Of(to), from, onOpaqueBackdrop) {}
+
 bool TransferPixels(const PixelRows& to, const PixelRows& from, const Run& run, const Rect16& rect,
                     int dx, int dy, uint8_t alpha, bool onOpaqueBackdrop) {
-  if (run.kind != RunKind::Spans || to.format.family != from.format.family ||
-      !RowCompositor::Knows(to.format) || !RowCompositor::Knows(from.format))
-    return false;
+  if (run.kind != RunKind::Spans || !PixelTransfer::Knows(to.format, from.format)) return false;
   Rect16 part;
   if (!IntersectRect(MovedRect(from.bounds, dx, dy), rect, part) ||
       !IntersectRect(part, to.bounds, part) || !IntersectRect(part, run.bounds, part))
     return true;
 
-  const PixelLayout target = PixelLayout::Of(to.format), source = PixelLayout::Of(from.format);
-  MixRule rule = RuleFor(target, onOpaqueBackdrop);
-  if (rule == MixRule::RoundTwice && from.format.hasAlpha && IsScreenOrder(from.format) &&
-      IsScreenOrder(to.format))
-    rule = MixRule::RoundOnce;
-  RowCompositor compositor(target, to.format.components, rule);
-  compositor.SetSource(source);
-  const auto paint = [&](int y, int start, int end, int rows) {
-    compositor.Paint({.to = to.Row(y) + (start - to.bounds.left) * target.bytes,
-                      .from = from.Row(y - dy) + (start - dx - from.bounds.left) * source.bytes,
-                      .alpha = alpha,
-                      .count = end - start,
-                      .rows = rows,
-                      .toRowBytes = to.rowBytes,
-                      .fromRowBytes = from.rowBytes});
-  };
+  const PixelTransfer transfer(to.format, from.format, onOpaqueBackdrop);
   if (run.IsRect()) {
-    paint(part.top, part.left, part.right, part.bottom - part.top);
+    transfer.Paint(to, from, part, dx, dy, alpha);
     return true;
   }
   SpanRows spans(run, part.top);
   for (int y = part.top; y < part.bottom; ++y) {
     for (const RunSpan& span : spans.Next()) {
-      const int start = std::max(span.start, part.left), end = std::min(span.end, part.right);
-      if (start < end) paint(y, start, end, 1);
+      const Rect16 stretch{std::max(span.start, part.left), static_cast<int16_t>(y),
+                           std::min(span.end, part.right), static_cast<int16_t>(y + 1)};
+      if (!stretch.IsEmpty()) transfer.Paint(to, from, stretch, dx, dy, alpha);
     }
   }
   return true;

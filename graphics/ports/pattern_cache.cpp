@@ -1,13 +1,16 @@
 #include "pattern_cache.h"
 
 #include <algorithm>
+#include <cstring>
+
+#include "wide_vectors.h"
 
 namespace olm {
 namespace {
 
 constexpr size_t kMostEntries = 64;  // they are searched one by one
 
-DrawnCell::Row Examine(const uint8_t* pixels, int width, size_t pixelBytes) {
+DrawnCell::Row ExamineRow(const uint8_t* pixels, int width, size_t pixelBytes) {
   DrawnCell::Row row{0, width, true};
   while (row.end > 0 && pixels[(row.end - 1) * pixelBytes] == 0) --row.end;
   while (row.first < row.end && pixels[row.first * pixelBytes] == 0) ++row.first;
@@ -16,17 +19,37 @@ DrawnCell::Row Examine(const uint8_t* pixels, int width, size_t pixelBytes) {
   return row;
 }
 
+// Whether the first byte of all pixels, of four bytes each, is 255.
+bool AreOpaque(const uint8_t* pixels, size_t count) {
+  uint32_t common = 255;
+  for (size_t i = 0; i < count; ++i) {
+    uint32_t pixel;
+    std::memcpy(&pixel, pixels + 4 * i, 4);
+    common &= pixel;
+  }
+  return common == 255;
+}
+
 }  // namespace
 
 DrawnCell::DrawnCell(Ref<ImageObj> drawn, bool keepsShape)
     : image(std::move(drawn)), pixels(image->Rows()) {
   pixels.format.hasShape = keepsShape;
+  Examine();
+}
+
+void DrawnCell::Examine() {
   const Rect16& bounds = pixels.bounds;
-  const int width = bounds.right - bounds.left;
-  rows.reserve(bounds.bottom - bounds.top);
-  for (int y = bounds.top; y < bounds.bottom; ++y) {
-    const Row row = Examine(pixels.Row(y), width, pixels.format.bitsPerPixel / 8u);
-    rows.push_back(row);
+  const int width = bounds.right - bounds.left, height = bounds.bottom - bounds.top;
+  const size_t pixelBytes = pixels.format.bitsPerPixel / 8u;
+  isOpaque = pixelBytes == 4 && pixels.rowBytes == 4 * static_cast<size_t>(width) &&
+             InWideVectors<AreOpaque>(pixels.base, static_cast<size_t>(width * height));
+  rows.assign(static_cast<size_t>(height), {0, width, true});
+  if (isOpaque) return;
+  isOpaque = true;
+  for (int y = 0; y < height; ++y) {
+    Row& row = rows[static_cast<size_t>(y)];
+    row = ExamineRow(pixels.Row(bounds.top + y), width, pixelBytes);
     isOpaque &= row.isOpaque && row.end - row.first == width;
   }
 }

@@ -6,6 +6,8 @@
 #pragma once
 
 #include <cstddef>
+#include <cstdint>
+#include <memory>
 #include <new>
 #include <string>
 #include <vector>
@@ -33,5 +35,14 @@ using Allocator = zev::BlockAllocator<T, Allocate, Free>;
 template <typename T>
 using Vector = std::vector<T, Allocator<T>>;
 using String = std::basic_string<char, std::char_traits<char>, Allocator<char>>;
+
+// Bytes that are written before they are read: unlike those of a Vector they begin as anything.
+struct BlockFreer {
+  void operator()(void* block) const noexcept { Free(block); }
+};
+using ByteBlock = std::unique_ptr<uint8_t[], BlockFreer>;
+inline ByteBlock NewByteBlock(size_t size) {
+  return ByteBlock(static_cast<uint8_t*>(Allocate(size)));
+}
 
 }  // namespace olm

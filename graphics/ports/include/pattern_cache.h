@@ -14,8 +14,9 @@ struct DrawnCell {
     bool isOpaque;   // between them
   };
 
-  // Examines the pixels, which must not change afterwards.
   DrawnCell(Ref<ImageObj> image, bool keepsShape);
+  // Looks at the pixels again, which have changed. They must not once the cell is in use.
+  void Examine();
 
   Ref<ImageObj> image;
   PixelRows pixels;
