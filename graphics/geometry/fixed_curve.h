@@ -11,38 +11,32 @@ inline Fixed SlopeOf(FixedPoint from, FixedPoint to) {
   return DevFixedDiv(to.x - from.x, to.y - from.y);
 }
 
-// The lines of a curve, a part after the other.
-class CurveLines {
- public:
-  // So many lines that none strays further than 1/16 of a pixel from the curve: a quarter of what
-  // anti-aliasing tells apart. Curves outside the clip become one line, for there only the height
-  // of what returns counts.
-  CurveLines(FixedPoint from, const FixedPathPoint (&points)[3], const Rect16& clip,
-             int squaresPerPixel);
+// How many lines a curve takes, given its four points, so that none strays further than 1/16 of a
+// pixel from it: a quarter of what anti-aliasing tells apart. Curves outside the clip become one
+// line, for there only the height of what returns counts.
+int CountCurveLines(const FixedPathPoint* points, const Rect16& clip, int squaresPerPixel);
 
-  // Calls lineTo(point, slope) for each of them.
-  template <typename LineTo>
-  void ForEach(LineTo lineTo) {
-    for (int first = 0; first < count_; first += kMost) {
-      const int lines = std::min(count_ - first, kMost);
-      Compute(first, lines);
-      for (int i = 0; i < lines; ++i) lineTo(FixedPoint{x_[i + 1], y_[i + 1]}, slope_[i]);
-    }
-  }
-
-  struct Polynomial {
-    double a, b, c, d;
-  };
-
- private:
-  void Compute(int first, int lines);
-
+// The lines of a curve, so many at once.
+struct CurveLines {
   static constexpr int kMost = 32;
-  Polynomial curve_[2];  // x and y
-  FixedPoint end_;
-  int count_;
-  Fixed x_[kMost + 1], y_[kMost + 1];  // the ends of the lines, behind where the first one begins
-  Fixed slope_[kMost];
+
+  // Computes those from `first` on, of `count` in all.
+  void Compute(const FixedPathPoint* points, int first, int count);
+
+  Fixed x[kMost + 1], y[kMost + 1];  // where the first one begins, and where each ends
+  Fixed slope[kMost];
 };
+
+// Calls lineTo(point, slope) for each line of a curve.
+template <typename LineTo>
+void ForCurveLines(const FixedPathPoint* points, int count, LineTo lineTo) {
+  CurveLines lines;
+  for (int first = 0; first < count; first += CurveLines::kMost) {
+    lines.Compute(points, first, count);
+    const int end = std::min(count - first, CurveLines::kMost);
+    for (int i = 0; i < end; ++i)
+      lineTo(FixedPoint{lines.x[i + 1], lines.y[i + 1]}, lines.slope[i]);
+  }
+}
 
 }  // namespace olm

@@ -13,9 +13,6 @@ constexpr int Row(Fixed y) { return y >> 16; }
 constexpr int End(Fixed x) { return (x + kFraction) >> 16; }
 constexpr bool IsOnBoundary(Fixed v) { return !(v & kFraction); }
 
-// Places around those of a chain that are read or written with them, four or a band at a time.
-constexpr size_t kSpare = ShapeLines::kBandRows + 4;
-
 using Four = uint32_t __attribute__((vector_size(16), aligned(4)));
 
 // Writes so many places, each a slope further than the one before, and up to 3 more behind them.
@@ -52,6 +49,14 @@ void ShapeLines::Build(std::span<const FixedPathPoint> points, FillRule rule, co
   const auto place = [this](FixedPoint p) {
     return FixedPoint{p.x - area.left * kFixedOne, p.y - area.top * kFixedOne};
   };
+  // How many lines a curve takes is known late. So that nothing waits, all are asked first.
+  curves_.clear();
+  for (size_t i = 1; i + 2 < points.size(); ++i) {
+    if (points[i].code != PathCode::Curve) continue;
+    curves_.push_back(CountCurveLines(&points[i - 1], clip, squaresPerPixel));
+    i += 2;
+  }
+  const int* lines = curves_.data();
   StartSubpath(place({points[0].x, points[0].y}));
   for (size_t i = 1; i < points.size(); ++i) {
     const FixedPoint point = place({points[i].x, points[i].y});
@@ -61,9 +66,8 @@ void ShapeLines::Build(std::span<const FixedPathPoint> points, FillRule rule, co
           i = points.size();
           break;
         }
-        CurveLines({points[i - 1].x, points[i - 1].y}, {points[i], points[i + 1], points[i + 2]},
-                   clip, squaresPerPixel)
-            .ForEach([&](FixedPoint to, Fixed slope) { LineTo(place(to), slope); });
+        ForCurveLines(&points[i - 1], *lines++,
+                      [&](FixedPoint to, Fixed slope) { LineTo(place(to), slope); });
         i += 2;
         break;
       case PathCode::ImplicitClose:
@@ -128,6 +132,7 @@ void ShapeLines::LineTo(FixedPoint to, Fixed slope) {
   FixedPoint from = last_;
   isEmpty_ = false;
   last_ = to;
+  if (GoesOn(from, to, slope)) return;
   if (outline_ && (IsOnBoundary(from.x) || IsOnBoundary(to.x))) {
     // A line along the boundary of two pixels belongs to the right one.
     ++from.x;
@@ -147,6 +152,38 @@ void ShapeLines::LineTo(FixedPoint to, Fixed slope) {
 }
 
 // ---- Chains ----
+
+// Most lines lead from within a row to within another, on the way of the line before. True when this
+// is such a one, which then belongs to the chain.
+inline bool ShapeLines::GoesOn(FixedPoint from, FixedPoint to, Fixed slope) {
+  const int row = Row(from.y), endRow = Row(to.y), rows = (endRow - row) * direction_;
+  if (rows <= 0 || endRow < firstRow_ || endRow >= endRow_ || slope == 0 || outline_ ||
+      IsOnBoundary(from.y) || IsOnBoundary(to.y))
+    return false;
+  Reserve(static_cast<size_t>(rows));
+  if (direction_ > 0) {
+    const Fixed exit = from.x + DevFixedMul((row + 1) * kFixedOne - from.y, slope);
+    const Fixed foot = exit + (rows - 1) * slope;
+    Fixed* next = places_.data() + down_;
+    LeaveRow(row, next[-1], exit);
+    PutForward(next, rows, exit, slope);
+    down_ += static_cast<size_t>(rows);
+    chain_.end = endRow;
+    reach_ = {std::min(foot, to.x), std::max(foot, to.x)};
+  } else {
+    const Fixed exit = to.x + DevFixedMul((endRow + 1) * kFixedOne - to.y, slope);
+    const Fixed foot = exit + (rows - 1) * slope;
+    Fixed* first = places_.data() + places_.size() - up_;
+    LeaveRow(row, foot, first[1]);
+    PutBackward(first, rows, foot, slope);
+    first[-rows] = to.x;
+    up_ += static_cast<size_t>(rows);
+    chain_.top = endRow;
+    reach_ = {to.x, to.x};
+  }
+  bottom_.isOpen = false;
+  return true;
+}
 
 // Returns where the slope of the line leads it in the end.
 Fixed ShapeLines::CrossRows(FixedPoint from, FixedPoint to, Fixed slope) {
@@ -228,9 +265,8 @@ Fixed ShapeLines::CrossRows(FixedPoint from, FixedPoint to, Fixed slope) {
   return foot;
 }
 
-void ShapeLines::Reserve(size_t more) {
-  const size_t needed = down_ + up_ + more + 2 * kSpare, before = places_.size();
-  if (needed <= before) return;
+void ShapeLines::Grow(size_t needed) {
+  const size_t before = places_.size();
   places_.resize(2 * needed);
   if (before > 0)
     std::copy_backward(places_.begin() + static_cast<ptrdiff_t>(before - up_),
@@ -281,14 +317,6 @@ void ShapeLines::TouchRow(int row, const Reach& reach) {
   if (row < firstRow_ || row >= endRow_) return;
   const int start = reach.least >> 16, end = End(reach.most);
   if (start < end) AddTouch(&Band::touches, row, {row, start, end, kNone});
-}
-
-// What a chain crosses from a to b needs no further mark, if the path has gone no further there.
-void ShapeLines::LeaveRow(int row, Fixed a, Fixed b) {
-  if (reach_.least >> 16 >= std::min(a, b) >> 16 && End(reach_.most) <= End(std::max(a, b))) return;
-  reach_.Add(a);
-  reach_.Add(b);
-  TouchRow(row, reach_);
 }
 
 void ShapeLines::AddTouch(uint32_t Band::*list, int bandOfRow, const Touch& touch) {

@@ -13,6 +13,7 @@
 // place tell whether it lies inside.
 #pragma once
 
+#include <algorithm>
 #include <climits>
 #include <cstdint>
 #include <span>
@@ -64,13 +65,22 @@ class ShapeLines {
   bool touchesTop;  // a tip lies in the first row of the clip
 
  private:
+  static constexpr size_t kSpare = kBandRows + 4;
+
   void StartSubpath(FixedPoint start);
   void EndSubpath();
   void LineTo(FixedPoint to, Fixed slope);
+  bool GoesOn(FixedPoint from, FixedPoint to, Fixed slope);
   Fixed CrossRows(FixedPoint from, FixedPoint to, Fixed slope);
   void WatchBottom(FixedPoint from, FixedPoint to, Fixed foot);
 
-  void Reserve(size_t more);  // places
+  // Makes room for more places, and for those around them that are read or written with them, four
+  // or a band at a time.
+  void Reserve(size_t more) {
+    const size_t needed = down_ + up_ + more + 2 * kSpare;
+    if (needed > places_.size()) Grow(needed);
+  }
+  void Grow(size_t needed);
   void StartChain(int direction, int row);
   void EndChain();
   void AddChain();
@@ -83,7 +93,15 @@ class ShapeLines {
     void Add(Fixed x) { least = std::min(least, x), most = std::max(most, x); }
   };
   void TouchRow(int row, const Reach& reach);
-  void LeaveRow(int row, Fixed a, Fixed b);
+  // What a chain crosses from a to b needs no further mark, if the path has gone no further there.
+  void LeaveRow(int row, Fixed a, Fixed b) {
+    const Fixed least = std::min(a, b), most = std::max(a, b);
+    if (reach_.least >> 16 >= least >> 16 && (reach_.most + 0xFFFF) >> 16 <= (most + 0xFFFF) >> 16)
+      return;
+    reach_.Add(a);
+    reach_.Add(b);
+    TouchRow(row, reach_);
+  }
 
   // The lowest end of a chain that lies on a boundary of rows, with what runs along it.
   struct Bottom {
@@ -113,6 +131,7 @@ class ShapeLines {
     int top, end, turn;
   };
   Vector<Column> columns_;
+  Vector<int> curves_;  // the lines of each
 };
 
 }  // namespace olm
