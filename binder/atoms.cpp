@@ -15,6 +15,7 @@
 #include "hash_trees.h"
 #include "memory.h"
 #include "registry.h"
+#include "single_thread.h"
 
 namespace binder {
 namespace {
@@ -29,7 +30,7 @@ ZEVStringAtom* FindAtom(const Name& name) {
   ZEVStringAtom* atom = table.Find(name.hash, [&](const ZEVStringAtom& other) {
     return name.text == std::string_view(other.text, other.length);
   });
-  if (atom) atom->references.fetch_add(1, std::memory_order_relaxed);
+  if (atom) AddTo(atom->references, 1, std::memory_order_relaxed);
   return atom;
 }
 
@@ -56,12 +57,14 @@ ZEVStringAtom* MakeAtom(const Name& name) {
 }
 
 void ShareAtom(ZEVStringAtom* atom) {
-  if (atom) atom->references.fetch_add(1, std::memory_order_relaxed);
+  if (atom) AddTo(atom->references, 1, std::memory_order_relaxed);
 }
 
 void DropAtom(ZEVStringAtom* atom) {
   if (!atom) return;
   int32_t references = atom->references.load(std::memory_order_relaxed);
+  if (references > 1 && HasOneThread())
+    return atom->references.store(references - 1, std::memory_order_relaxed);
   while (references > 1)
     if (atom->references.compare_exchange_weak(references, references - 1,
                                                std::memory_order_release))

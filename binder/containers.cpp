@@ -7,6 +7,7 @@
 
 #include "memory.h"
 #include "registry.h"
+#include "spin_lock.h"
 
 namespace {
 
@@ -15,8 +16,8 @@ using Vector = std::vector<T, binder::Allocator<T>>;
 
 struct Instance {
   binder::Atom implementation;
-  ZEVDeleteProc* release;  // may be null
-  void* object;
+  ZEVDeleteProc* release = nullptr;
+  void* object = nullptr;
 
   void End() {
     if (ZEVDeleteProc* end = std::exchange(release, nullptr)) end(object);
@@ -46,7 +47,7 @@ constinit uint32_t sessions = 0;
 
 // A free list of containers with one interface and one instance, which is the usual kind.
 struct Spares {
-  std::mutex lock;
+  SpinLock lock;
   ZEVContainer* containers[32] = {};
   size_t count = 0;
 };
@@ -68,14 +69,14 @@ bool KeepSpare(ZEVContainer* container) {
 // ---- References ----
 
 void AddReference(ZEVContainer* container) {
-  container->references.fetch_add(1, std::memory_order_relaxed);
+  AddTo(container->references, 1, std::memory_order_relaxed);
 }
 
 // A container that nobody adopted ends with its first release.
 void Release(ZEVContainer* container) {
   const uint32_t now = session.load(std::memory_order_relaxed);
   if (!container || !now || container->session != now) return;
-  if (container->references.fetch_sub(1, std::memory_order_acq_rel) > 1) return;
+  if (AddTo(container->references, -1, std::memory_order_acq_rel) > 1) return;
   // An object may use its own handle while it ends, which must not end it again.
   container->references.store(std::numeric_limits<int32_t>::max() / 2, std::memory_order_relaxed);
   for (size_t i = container->instances.size(); i > 0;) container->instances[--i].End();
@@ -90,29 +91,40 @@ void AddInstance(ZEVContainer* container, const Instance& instance) {
   container->primary.instance = instance.object;
 }
 
+// With room for one interface and one instance, which are still to be named.
+ZEVContainer* NewSpare() {
+  ZEVContainer* container = NewContainer();
+  try {
+    container->interfaces.resize(1);
+    container->instances.resize(1);
+  } catch (...) {
+    Delete(container);
+    throw;
+  }
+  return container;
+}
+
+// A spare container mostly has the right names already, since programs make many objects of a kind.
 ZEVContainer* NewFullContainer(void* object, ZEVStringAtom* implementation, ZEVDeleteProc* release,
                                ZEVStringAtom* interfaceName) {
-  Instance instance{Atom::Share(implementation), release, object};
-  Atom name = Atom::Share(interfaceName);
   ZEVContainer* container = TakeSpare();
   if (!container) {
     try {
-      container = NewContainer();
-      container->interfaces.reserve(1);
-      container->instances.reserve(1);
+      container = NewSpare();
     } catch (...) {
-      Delete(container);
-      instance.End();
+      if (release) release(object);
       throw;
     }
-    container->interfaces.emplace_back();
-    container->instances.emplace_back();
   }
-  container->references = 0;
+  Atom& name = container->interfaces[0];
+  Instance& instance = container->instances[0];
+  if (name.get() != interfaceName) container->signature = name = Atom::Share(interfaceName);
+  if (instance.implementation.get() != implementation)
+    instance.implementation = Atom::Share(implementation);
+  instance.release = release;
+  instance.object = object;
+  container->references.store(0, std::memory_order_relaxed);
   container->primary = {instance.implementation.Text(), name.Text(), object};
-  container->signature = name;
-  container->interfaces[0] = std::move(name);
-  container->instances[0] = std::move(instance);
   return container;
 }
 
@@ -181,7 +193,7 @@ int32_t ZEVAddRefContainerV2Proc(ZEVContainer* container) {
   return container != nullptr;
 }
 void ZEVDecrementWithoutDeleteProc(ZEVContainer* container) {
-  if (container) container->references.fetch_sub(1, std::memory_order_acq_rel);
+  if (container) AddTo(container->references, -1, std::memory_order_acq_rel);
 }
 ZEVError* ZEVRegisterInterfaceV2Proc(ZEVContainer* container, ZEVStringAtom* interfaceName) {
   return ErrorOf(
@@ -270,7 +282,7 @@ ContainerRef::ContainerRef(ZEVContainer* container) : container_(&Required(conta
 ContainerRef::~ContainerRef() { Release(container_); }
 
 ZEVContainer* ContainerRef::Yield() {
-  container_->references.fetch_sub(1, std::memory_order_acq_rel);
+  AddTo(container_->references, -1, std::memory_order_acq_rel);
   return std::exchange(container_, nullptr);
 }
 

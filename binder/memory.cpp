@@ -12,6 +12,7 @@
 #include "errors.h"
 #include "large_blocks.h"
 #include "registry.h"
+#include "single_thread.h"
 
 namespace binder {
 namespace {
@@ -28,6 +29,7 @@ constinit uint32_t memoryInUse = 0;
 constinit BlockSource blockSource = kMallocSource;
 
 VarSizePool& PoolOfThisThread() {
+  if (HasOneThread()) return pools[0];
   static constinit std::atomic<uint32_t> threads = 0;
   static constinit thread_local uint32_t number = 0;  // from 1; 0: none yet
   if (!number) number = 1 + threads.fetch_add(1, std::memory_order_relaxed) % pools.size();

@@ -7,19 +7,19 @@
 #include <limits>
 
 #include "memory.h"
+#include "single_thread.h"
 
 namespace binder {
 
 class References {
  public:
-  void Add() { count_.fetch_add(1, std::memory_order_relaxed); }
+  void Add() { AddTo(count_, 1, std::memory_order_relaxed); }
 
   // True when this was the last one: the object ends now. What the client's procs add and drop
   // while it ends doesn't end it again. An object of other memory than today's is never ended,
   // since neither its own memory nor what its client kept there can be given back.
   bool Drop() {
-    if (memory_ != MemoryInUse() || count_.fetch_sub(1, std::memory_order_acq_rel) != 1)
-      return false;
+    if (memory_ != MemoryInUse() || AddTo(count_, -1, std::memory_order_acq_rel) != 1) return false;
     count_.store(std::numeric_limits<int32_t>::max() / 2, std::memory_order_relaxed);
     return true;
   }

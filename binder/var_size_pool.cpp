@@ -16,19 +16,19 @@
 namespace binder {
 
 struct VarSizePool::Header {
-  uint16_t previous;         // units of the block before; 0: this is the first
-  uint16_t units;            // of this block, header included; 0: end of the chunk
-  uint16_t sizeAndUse;       // bytes of data, a multiple of 4; bit 0: free
-  uint16_t pool : 4;         // written when the block is given out, and read without a lock
-  uint16_t generation : 12;  // of the pool, in the same way
+  uint16_t previous;    // units of the block before; 0: this is the first
+  uint16_t units;       // of this block, header included; 0: end of the chunk
+  uint16_t sizeAndUse;  // bytes of data, a multiple of 4; bit 0: free, bit 1: set aside
+  uint16_t owner;       // the pool's, written when the block is cut, and read without a lock
 
-  static constexpr uint16_t kFree = 1;
-  static constexpr uint16_t kGenerations = 1 << 12;
+  static constexpr uint16_t kFree = 1, kAside = 2;
 
+  static size_t Rounded(size_t size) { return (std::max(size, kMinSize) + 3) & ~size_t{3}; }
+  static size_t UnitsFor(size_t size) { return (size + sizeof(Header) + kUnit - 1) / kUnit; }
   static Header* Of(const void* data) { return static_cast<Header*>(const_cast<void*>(data)) - 1; }
   void* Data() { return this + 1; }
   size_t Room() const { return std::min(units * kUnit - sizeof(Header), kMaxSize); }
-  size_t Size() const { return sizeAndUse & ~size_t{kFree}; }
+  size_t Size() const { return sizeAndUse & ~size_t{kFree | kAside}; }
   bool IsFree() const { return sizeAndUse & kFree; }
   Header* Next() { return At(units); }
   Header* Previous() { return At(-ptrdiff_t{previous}); }
@@ -55,51 +55,81 @@ struct VarSizePool::Chunk {
     void* place = source.Take(kBytes, sizeof(Chunk) + sizeof(Header), origin);
     return place ? new (place) Chunk{origin} : nullptr;
   }
+  Chunk*& Next() { return *reinterpret_cast<Chunk**>(this + 1); }  // in a list of needless ones
   // Makes one free block of the chunk, in no list.
   Header* Clear() {
     auto* first = reinterpret_cast<Header*>(this + 1);
-    *first = {0, kUnits, kMaxSize, 0, 0};
-    *first->Next() = {kUnits, 0, 0, 0, 0};
+    *first = {0, kUnits, kMaxSize, 0};
+    *first->Next() = {kUnits, 0, 0, 0};
     return first;
   }
 };
 
-// Called twice below, but the first call is the one that every block takes.
-[[gnu::always_inline]] inline void* VarSizePool::Cut(size_t size, Chunk* chunk) {
-  size = (std::max(size, kMinSize) + 3) & ~size_t{3};
-  const size_t units = (size + sizeof(Header) + kUnit - 1) / kUnit;
+VarSizePool::NeedlessChunks::~NeedlessChunks() {
+  while (Chunk* chunk = first) {
+    first = chunk->Next();
+    chunk->origin.GiveBack();
+  }
+}
 
+inline void* VarSizePool::Reuse(size_t size) {
+  size = Header::Rounded(size);
+  const size_t units = Header::UnitsFor(size);
+  if (units >= kAsideLists) return nullptr;
   const std::lock_guard guard(lock_);
-  Header* block = nullptr;
-  if (!chunk && (block = FindFree(units)))
-    Remove(block);
-  else if (chunk || (chunk = std::exchange(spare_, nullptr)))
-    block = chunk->Clear();
-  else
-    return nullptr;
+  if (!aside_[units]) return nullptr;
+  Header* block = TakeAside(units);
+  block->sizeAndUse = std::max(size, block->Size());
+  ++usedCount_;
+  return block->Data();
+}
 
-  constexpr size_t kSmallest = (kMinSize + sizeof(Header) + kUnit - 1) / kUnit;
-  if (const size_t rest = block->units - units; rest >= kSmallest) {
+[[gnu::noinline]] void* VarSizePool::Cut(size_t size, Chunk* chunk) {
+  size = Header::Rounded(size);
+  const size_t units = Header::UnitsFor(size);
+
+  NeedlessChunks needless;
+  const std::lock_guard guard(lock_);
+  Header* block = chunk ? chunk->Clear() : TakeFree(units, needless);
+  if (!block) return nullptr;
+  chunkCount_ += chunk != nullptr;
+
+  if (const size_t rest = block->units - units; rest >= Header::UnitsFor(kMinSize)) {
     Header* remainder = block->At(units);
-    *remainder = {static_cast<uint16_t>(units), static_cast<uint16_t>(rest), 0, 0, 0};
+    *remainder = {static_cast<uint16_t>(units), static_cast<uint16_t>(rest), 0, 0};
     remainder->sizeAndUse = remainder->Room();
     remainder->Next()->previous = remainder->units;
-    Insert(remainder);
     block->units = units;
+    Merge(remainder, needless);
   } else {
     size = std::max(size, block->Size());
   }
   block->sizeAndUse = size;
-  block->pool = number_;
-  block->generation = generation_;
+  block->owner = owner_;
+  ++usedCount_;
   return block->Data();
 }
 
-inline VarSizePool::Chunk* VarSizePool::Merge(Header* block) {
-  const std::lock_guard guard(lock_);
-  if (block->generation != generation_) return nullptr;
-  if (block->IsFree()) throw corrupt_heap();
+// The shortest of all free blocks that are long enough, or the spare chunk.
+inline VarSizePool::Header* VarSizePool::TakeFree(size_t units, NeedlessChunks& needless) {
+  Header* block = FindFree(units);
+  if (const uint64_t fits = units < kAsideLists ? asideLengths_ & (~uint64_t{0} << units) : 0) {
+    const size_t shortest = static_cast<size_t>(std::countr_zero(fits));
+    if (!block || shortest < block->units) return TakeAside(shortest);
+  }
+  if (!block && asideCount_ > 0) {
+    MergeAside(needless);
+    block = FindFree(units);
+  }
+  if (block) {
+    Remove(block);
+    return block;
+  }
+  Chunk* spare = std::exchange(spare_, nullptr);
+  return spare ? spare->Clear() : nullptr;
+}
 
+void VarSizePool::Merge(Header* block, NeedlessChunks& needless) {
   const uint16_t units = block->units;
   if (Header* next = block->Next(); next->IsFree()) {
     Remove(next);
@@ -114,37 +144,92 @@ inline VarSizePool::Chunk* VarSizePool::Merge(Header* block) {
   next->previous = block->units;
   if (block->units != units) block->sizeAndUse = block->Room();
 
-  if (block->previous || next->units) {
-    Insert(block);
-    return nullptr;
+  if (block->previous || next->units) return Insert(block);
+  Chunk* chunk = Chunk::Of(block);
+  if (!spare_) {
+    spare_ = chunk;
+  } else {
+    chunk->Next() = needless.first;
+    needless.first = chunk;
+    --chunkCount_;
   }
-  if (spare_) return Chunk::Of(block);
-  spare_ = Chunk::Of(block);
-  return nullptr;
+}
+
+inline VarSizePool::Header* VarSizePool::TakeAside(size_t units) {
+  Header* block = Header::Of(aside_[units]);
+  Unlink(aside_[units], block);
+  block->sizeAndUse &= ~Header::kAside;
+  if (!aside_[units]) asideLengths_ &= ~(uint64_t{1} << units);
+  --asideCount_;
+  return block;
+}
+
+void VarSizePool::MergeAside(NeedlessChunks& needless) {
+  while (asideLengths_)
+    Merge(TakeAside(static_cast<size_t>(std::countr_zero(asideLengths_))), needless);
+}
+
+[[gnu::noinline]] void VarSizePool::MergeAside() {
+  NeedlessChunks needless;
+  const std::lock_guard guard(lock_);
+  MergeAside(needless);
 }
 
 // The host's procs run without the lock: they may use the pool themselves.
 void* VarSizePool::Allocate(size_t size, const BlockSource& source) {
+  if (void* data = Reuse(size)) return data;
   if (void* data = Cut(size, nullptr)) return data;
   // A host without memory may have freed blocks of this pool instead.
   return Cut(size, Chunk::New(source));
 }
 
+inline void VarSizePool::CheckInUse(const Header* block) const {
+  if (block->sizeAndUse & (Header::kFree | Header::kAside)) throw corrupt_heap();
+}
+
 void VarSizePool::Free(void* data) {
-  if (Chunk* unused = Merge(Header::Of(data))) unused->origin.GiveBack();
+  Header* block = Header::Of(data);
+  const size_t units = block->units;
+  if (units >= kAsideLists) return FreeLong(block);
+  {
+    const std::lock_guard guard(lock_);
+    if (block->owner != owner_) return;
+    CheckInUse(block);
+    Link(aside_[units], block);
+    block->sizeAndUse |= Header::kAside;
+    asideLengths_ |= uint64_t{1} << units;
+    ++asideCount_;
+    --usedCount_;
+    if (!ShouldMergeAside()) return;
+  }
+  MergeAside();
+}
+
+[[gnu::noinline]] void VarSizePool::FreeLong(Header* block) {
+  NeedlessChunks needless;
+  const std::lock_guard guard(lock_);
+  if (block->owner != owner_) return;
+  CheckInUse(block);
+  Merge(block, needless);
+  --usedCount_;
+  if (ShouldMergeAside()) MergeAside(needless);
 }
 
 size_t VarSizePool::BlockSize(const void* block) { return Header::Of(block)->Size(); }
 
-size_t VarSizePool::NumberOf(const void* block) { return Header::Of(block)->pool; }
+size_t VarSizePool::NumberOf(const void* block) { return Header::Of(block)->owner % kMaxPools; }
 
 bool VarSizePool::IsOurs(const void* block) { return Header::Of(block)->units; }
 
 void VarSizePool::GiveBackSpare() {
-  std::unique_lock held(lock_);
+  NeedlessChunks needless;
+  const std::lock_guard guard(lock_);
+  MergeAside(needless);
   Chunk* chunk = std::exchange(spare_, nullptr);
-  held.unlock();
-  if (chunk) chunk->origin.GiveBack();
+  if (!chunk) return;
+  chunk->Next() = needless.first;
+  needless.first = chunk;
+  --chunkCount_;
 }
 
 void VarSizePool::Forget() {
@@ -153,7 +238,11 @@ void VarSizePool::Forget() {
   groups_ = 0;
   std::ranges::fill(lengths_, 0);
   std::ranges::fill(free_, nullptr);
-  generation_ = (generation_ + 1) % Header::kGenerations;
+  std::ranges::fill(aside_, nullptr);
+  asideLengths_ = 0;
+  asideCount_ = 0;
+  usedCount_ = chunkCount_ = 0;
+  owner_ += kMaxPools;
 }
 
 // The shortest free block of at least `units`.
@@ -171,9 +260,7 @@ VarSizePool::Header* VarSizePool::FindFree(size_t units) const {
 
 void VarSizePool::Insert(Header* block) {
   const size_t units = block->units;
-  FreeBlock*& first = free_[units];
-  first = new (block->Data()) FreeBlock{first, nullptr};
-  if (first->next) first->next->previous = first;
+  Link(free_[units], block);
   block->sizeAndUse |= Header::kFree;
   lengths_[units / 64] |= uint64_t{1} << units % 64;
   groups_ |= uint64_t{1} << units / 64;
@@ -181,17 +268,28 @@ void VarSizePool::Insert(Header* block) {
 
 void VarSizePool::Remove(Header* block) {
   const size_t units = block->units;
-  auto* links = static_cast<FreeBlock*>(block->Data());
-  // Someone wrote past the end of a block, or into one that was free.
-  if (units >= kLists || (links->previous ? links->previous->next : free_[units]) != links ||
-      (links->next && links->next->previous != links))
-    throw corrupt_heap();
-  (links->previous ? links->previous->next : free_[units]) = links->next;
-  if (links->next) links->next->previous = links->previous;
+  if (units >= kLists) throw corrupt_heap();
+  Unlink(free_[units], block);
   block->sizeAndUse &= ~Header::kFree;
   if (free_[units]) return;
   lengths_[units / 64] &= ~(uint64_t{1} << units % 64);
   if (!lengths_[units / 64]) groups_ &= ~(uint64_t{1} << units / 64);
+}
+
+// Both notice when someone wrote past the end of a block, or into one that was free.
+inline void VarSizePool::Link(FreeBlock*& first, Header* block) {
+  if (first && first->previous) throw corrupt_heap();
+  first = new (block->Data()) FreeBlock{first, nullptr};
+  if (first->next) first->next->previous = first;
+}
+
+inline void VarSizePool::Unlink(FreeBlock*& first, Header* block) {
+  auto* links = static_cast<FreeBlock*>(block->Data());
+  if ((links->previous ? links->previous->next : first) != links ||
+      (links->next && links->next->previous != links))
+    throw corrupt_heap();
+  (links->previous ? links->previous->next : first) = links->next;
+  if (links->next) links->next->previous = links->previous;
 }
 
 }  // namespace binder

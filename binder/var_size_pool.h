@@ -2,6 +2,10 @@
 //
 // Free neighbours merge. One chunk that is wholly free is kept for reuse, further ones go back to
 // where they came from. Any thread may use a pool; a block tells which pool it came from.
+//
+// Programs free a few blocks and soon ask for as many of the same lengths. So short blocks are set
+// aside when they are freed, and merge only when there are many, when nothing else fits, or when
+// nothing is in use any more and chunks could go back.
 #pragma once
 
 #include <cstddef>
@@ -23,7 +27,7 @@ class VarSizePool {
   };
 
   static constexpr size_t kMaxPools = 16;
-  constexpr explicit VarSizePool(uint16_t number) : number_(number) {}
+  constexpr explicit VarSizePool(uint16_t number) : owner_(number) {}
 
   // Null when the source is exhausted. `size` is at most kMaxSize.
   void* Allocate(size_t size, const BlockSource& source);
@@ -35,7 +39,7 @@ class VarSizePool {
   static size_t NumberOf(const void* block);
   static bool IsOurs(const void* block);  // false for a LargeBlocks block
 
-  void GiveBackSpare();
+  void GiveBackSpare();  // after all that is free has merged
   // Gives the spare chunk back and forgets the others: blocks in use stay with their holders.
   void Forget();
 
@@ -49,17 +53,47 @@ class VarSizePool {
   static constexpr size_t kUnit = 16;
   static constexpr size_t kLists = 4096;
 
+  static constexpr size_t kAsideLists = 64;  // blocks below this length may be set aside
+  static constexpr size_t kMostAside = 64;
+
+  // Chunks that have become needless. They go back when the list ends, which must be after the
+  // lock, because the host's procs may use the pool themselves.
+  struct NeedlessChunks {
+    Chunk* first = nullptr;
+    ~NeedlessChunks();
+  };
+
+  // A block that was set aside, or null.
+  void* Reuse(size_t size);
   // A block out of a new chunk, or without one out of what is free: null when nothing fits.
   void* Cut(size_t size, Chunk* chunk);
-  // Makes a block free, and hands its chunk over when that has become needless.
-  Chunk* Merge(Header* block);
+  void FreeLong(Header* block);
+  void MergeAside();
+
+  // Under the lock
+  void CheckInUse(const Header* block) const;
+  // Makes a block free that is in no list.
+  void Merge(Header* block, NeedlessChunks& needless);
+  bool ShouldMergeAside() const {
+    return asideCount_ >= kMostAside || (usedCount_ == 0 && chunkCount_ > 1);
+  }
+  void MergeAside(NeedlessChunks& needless);
+  Header* TakeAside(size_t units);
+  Header* TakeFree(size_t units, NeedlessChunks& needless);
   Header* FindFree(size_t units) const;
   void Insert(Header* block);
   void Remove(Header* block);
+  static void Link(FreeBlock*& first, Header* block);
+  static void Unlink(FreeBlock*& first, Header* block);
 
-  const uint16_t number_;
-  uint16_t generation_ = 0;  // counts the calls of Forget
+  // The pool's number in the lowest bits, above it how often Forget was called.
+  uint16_t owner_;
   SpinLock lock_;
+  uint32_t asideCount_ = 0;
+  size_t usedCount_ = 0;   // blocks in use
+  size_t chunkCount_ = 0;  // those that can't go back yet, and the spare one
+  uint64_t asideLengths_ = 0;
+  FreeBlock* aside_[kAsideLists] = {};
   uint64_t groups_ = 0;
   uint64_t lengths_[kLists / 64] = {};
   FreeBlock* free_[kLists] = {};

@@ -87,6 +87,18 @@ TEST_F(VarSizePoolTest, MergesWhatIsFreedInAnyOrder) {
   EXPECT_EQ(heap.taken, heap.returned + 1) << "all but the spare chunk are back";
 }
 
+TEST_F(VarSizePoolTest, ShortBlocksThatWereFreedMakeRoomForLongOnes) {
+  std::vector<void*> blocks;
+  void* last = Allocate(40);
+  while (void* block = pool.Allocate(40, kExhaustedSource)) blocks.push_back(block);
+  for (void* block : blocks) pool.Free(block);
+  EXPECT_EQ(pool.Allocate(65024, kExhaustedSource), nullptr);
+  void* longest = pool.Allocate(64000, kExhaustedSource);
+  EXPECT_TRUE(longest);
+  for (void* block : {longest, last}) pool.Free(block);
+  EXPECT_TRUE(pool.Allocate(65024, kExhaustedSource));
+}
+
 TEST_F(VarSizePoolTest, NoticesDamage) {
   void* blocks[] = {Allocate(40), Allocate(40), Allocate(40)};
   pool.Free(blocks[0]);

@@ -76,6 +76,8 @@ bool ZEVClientInitialize(ZEVGetProcAddress* getProcAddress, std::span<LazyTermin
   if (GetInterfaceProcs<_t_ZEVContainerInterface>() && GetInterfaceProcs<_t_ZEVErrorInterface>() &&
       GetInterfaceProcs<_t_ZEVStringInterface>() && GetInterfaceProcs<_t_ZEVMemoryInterface>()) {
     client.started = true;
+    primaryInstanceOffset =
+        GetInterfaceProcs<_t_ZEVContainerInterface>()->GetOffsetToPrimaryInstance(nullptr);
     if (StartObjects()) return true;
   }
   client.getProcAddress = nullptr;

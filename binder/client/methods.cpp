@@ -24,26 +24,6 @@ using Procs = std::vector<ZEVProc, ZEVAllocator<ZEVProc>>;
 
 const _t_ZEVContainerInterface& Containers() { return BinderProcs<_t_ZEVContainerInterface>(); }
 
-// The offset of the primary instance in a container, asked of the binder once, to spare a call.
-constinit ptrdiff_t primaryOffset = -1;
-void FindPrimaryOffset() {
-  if (primaryOffset < 0) primaryOffset = Containers().GetOffsetToPrimaryInstance(nullptr);
-}
-
-const ZEVPrimaryInstance& PrimaryInstance(ZEVContainer* container) {
-  FindPrimaryOffset();
-  return *reinterpret_cast<const ZEVPrimaryInstance*>(reinterpret_cast<const char*>(container) +
-                                                      primaryOffset);
-}
-
-[[gnu::noinline]] void* AskForInstance(ZEVContainer* container,
-                                       const ZEVStringAtomRef& implementation) {
-  FindPrimaryOffset();
-  void* instance = nullptr;
-  Check(Containers().NGetInstance(&instance, container, implementation.get()));
-  return instance;
-}
-
 }  // namespace
 
 bool FetchMethodTable(std::span<const ZEVProcName> names, ZEVContainer* container,
@@ -83,14 +63,10 @@ const void* GetMethodTable(ZEVVTabList& list, std::span<const ZEVProcName> names
   return list.first->procs.data();
 }
 
-// Called for every handle that a client passes: the usual case must be short.
 void* GetContainerInstance(ZEVContainer* container, const ZEVStringAtomRef& implementation) {
-  if (container && primaryOffset >= 0) {
-    const ZEVPrimaryInstance& primary = PrimaryInstance(container);
-    if (primary.implementation && primary.implementation == implementation.Text())
-      return primary.instance;
-  }
-  return AskForInstance(container, implementation);
+  void* instance = nullptr;
+  Check(Containers().NGetInstance(&instance, container, implementation.get()));
+  return instance;
 }
 
 void* FindContainerInstance(ZEVContainer* container, const ZEVStringAtomRef& implementation) {

@@ -6,6 +6,7 @@
 // procs. Tables are never freed: a holder may outlive the glue, and calls through its table then.
 #pragma once
 
+#include <cstddef>
 #include <iterator>
 #include <span>
 
@@ -45,6 +46,15 @@ const Methods* GetMethodTable(ZEVContainer* container) {
   static_assert(sizeof(Methods) == std::size(Methods::kProcs) * sizeof(ZEVProc));
   return static_cast<const Methods*>(
       GetMethodTable(methodTables<Methods>, Methods::kProcs, container, methodFallback<Methods>));
+}
+
+// Where a container has its primary instance; asked of the binder when the glue starts.
+constinit inline ptrdiff_t primaryInstanceOffset = 0;
+
+// What a container tells without a call.
+inline const ZEVPrimaryInstance& PrimaryInstance(ZEVContainer* container) {
+  return *reinterpret_cast<const ZEVPrimaryInstance*>(reinterpret_cast<const char*>(container) +
+                                                      primaryInstanceOffset);
 }
 
 // The object that a container holds under an implementation name. Get throws the binder's error
