@@ -8,6 +8,7 @@
 
 #include "composite_converter.h"
 #include "composite_paint_server.h"
+#include "constant_paint_server.h"
 #include "image_paint_server.h"
 #include "stitch_function.h"
 #include "virtual_image_iterator.h"

@@ -8,6 +8,7 @@
 #include "color_mgr.h"
 #include "composite_color_space.h"
 #include "composite_paint_server.h"
+#include "constant_paint_server.h"
 #include "image_paint_server.h"
 #include "interp_function.h"
 #include "stitch_function.h"

@@ -9,28 +9,21 @@ namespace {
 
 constinit bool fromBinder = false;
 
+// The glue has fetched them when it started, and they outlast its end.
+const _t_ZEVMemoryInterface& BinderMemory() {
+  return zev::cachedProcs<_t_ZEVMemoryInterface>.procs;
+}
+
 }  // namespace
 
 void UseBinderMemory() { fromBinder = true; }
 
 void* Allocate(size_t size) {
-  void* block;
-  if (fromBinder) {
-    const auto* memory = zev::GetInterfaceProcs<_t_ZEVMemoryInterface>();
-    block = memory ? memory->Alloc(size) : nullptr;
-  } else {
-    block = std::malloc(size ? size : 1);
-  }
+  void* block = fromBinder ? BinderMemory().Alloc(size) : std::malloc(size ? size : 1);
   if (!block) throw std::bad_alloc();
   return block;
 }
 
-void Free(void* block) noexcept {
-  if (!fromBinder) {
-    std::free(block);
-  } else if (const auto* memory = zev::GetInterfaceProcs<_t_ZEVMemoryInterface>()) {
-    memory->Free(block);
-  }
-}
+void Free(void* block) noexcept { fromBinder ? BinderMemory().Free(block) : std::free(block); }
 
 }  // namespace olm

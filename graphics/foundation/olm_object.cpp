@@ -1,5 +1,7 @@
 #include "olm_object.h"
 
+#include <algorithm>
+
 #include "zev_holders.h"
 
 namespace olm {
@@ -51,11 +53,18 @@ const Atoms& RequireAtoms() {
 constinit OLMAtoms olmAtoms;
 
 bool OLMAtoms::Initialize() {
-  atoms.Emplace();
+  const Atoms& made = atoms.Emplace();
+  std::ranges::transform(made.implementation, implementationNames, &zev::ZEVStringAtomRef::Text);
   return true;
 }
-void OLMAtoms::Terminate() { atoms.Terminate(); }
-void OLMAtoms::Unload() { atoms.Unload(); }
+void OLMAtoms::Terminate() {
+  std::ranges::fill(implementationNames, nullptr);
+  atoms.Terminate();
+}
+void OLMAtoms::Unload() {
+  std::ranges::fill(implementationNames, nullptr);
+  atoms.Unload();
+}
 
 ZEVContainer* OLMObject::GetContainer() const {
   if (!container_) {
@@ -115,7 +124,7 @@ void OLMObject::ReleaseToClient() const {
     zev::GetInterfaceProcs<_t_ZEVContainerInterface>()->DecrementWithoutDelete(container_);
 }
 
-OLMObject* GetContainerImpl(ZEVContainer* container, ObjectClass objectClass) {
+OLMObject* AskForContainerImpl(ZEVContainer* container, ObjectClass objectClass) {
   return static_cast<OLMObject*>(zev::GetContainerInstance(
       container, RequireAtoms().implementation[static_cast<size_t>(objectClass)]));
 }

@@ -40,9 +40,4 @@ Fixed FloatToFixed(float x) {
 int32_t CeilToInt(double x) { return FloorToInt(std::ceil(x)); }
 int32_t RoundToInt(double x) { return FloorToInt(x + 0.5); }
 
-uint8_t UnitToByte(float x) {
-  if (!(x > 0)) return 0;
-  return x >= 1 ? 255 : static_cast<uint8_t>(255.0 * static_cast<double>(x) + 0.5);
-}
-
 }  // namespace olm

@@ -108,7 +108,7 @@ void DevicePath::NewPath() {
 
 // Leaves out what changes nothing: a move that another follows, a line that goes nowhere. A line of
 // no length right after a move is a dot and stays.
-void DevicePath::AppendPoint(const PathPoint& point) {
+[[gnu::always_inline]] inline void DevicePath::AppendPoint(const PathPoint& point) {
   Vector<PathPoint>& points = buffer_->points;
   if (points.size() > pathMark_) {
     PathPoint& last = points.back();
@@ -134,12 +134,13 @@ void DevicePath::AppendPoint(const PathPoint& point) {
   points.push_back(point);
 }
 
-const PathPoint& DevicePath::CurrentPoint() const {
+inline const PathPoint& DevicePath::CurrentPoint() const {
   if (IsEmpty()) throw OLMInternalException();
   return buffer_->points.back();
 }
 
-void DevicePath::AddPoint(float x, float y, PathCode code, bool transform) {
+[[gnu::always_inline]] inline void DevicePath::Add(float x, float y, PathCode code,
+                                                   bool transform) {
   if (code == PathCode::Move)
     CloseOpenSubpath();
   else
@@ -150,6 +151,12 @@ void DevicePath::AddPoint(float x, float y, PathCode code, bool transform) {
   subpathOpen_ = true;
   if (code == PathCode::Move) subpathStart_ = point;
 }
+
+void DevicePath::AddPoint(float x, float y, PathCode code, bool transform) {
+  Add(x, y, code, transform);
+}
+void DevicePath::MoveTo(float x, float y) { Add(x, y, PathCode::Move, true); }
+void DevicePath::LineTo(float x, float y) { Add(x, y, PathCode::Line, true); }
 
 void DevicePath::RMoveTo(float dx, float dy) {
   const PathPoint& from = CurrentPoint();
@@ -190,7 +197,7 @@ void DevicePath::ClosePath() {
   subpathOpen_ = false;
 }
 
-std::optional<PathPoint> DevicePath::ImplicitClose() const {
+inline std::optional<PathPoint> DevicePath::ImplicitClose() const {
   if (!subpathOpen_ || IsEmpty()) return {};
   const PathPoint& last = buffer_->points.back();
   if (last.code == PathCode::Move || (last.x == subpathStart_.x && last.y == subpathStart_.y))
@@ -208,8 +215,6 @@ void DevicePath::CloseOpenSubpath() {
 std::span<const PathPoint> DevicePath::Points() const {
   return std::span(std::as_const(buffer_->points)).subspan(pathMark_);
 }
-
-bool DevicePath::IsEmpty() const { return buffer_->points.size() <= pathMark_; }
 
 bool DevicePath::GetLastPoint(FloatPoint& point) const {
   if (IsEmpty()) return false;

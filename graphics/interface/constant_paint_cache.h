@@ -2,7 +2,7 @@
 // ask for them again.
 #pragma once
 
-#include "paint_server.h"
+#include "constant_paint_server.h"
 #include "zev_holders.h"
 
 namespace olm {

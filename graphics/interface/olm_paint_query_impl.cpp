@@ -1,5 +1,6 @@
 // Questions about paints.
 
+#include "constant_paint_server.h"
 #include "eps_paint_server.h"
 #include "function_shading.h"
 #include "gradient_paint_server.h"

@@ -62,7 +62,8 @@ struct ClassOf<HalftoneList> : IsOf<ObjectClass::HalftoneList> {};
 // The object behind a handle, which need not have a reference. Throws for null and for other kinds.
 template <typename T>
 T& ObjectOf(ZEVContainer* handle) {
-  if (!handle) throw HVNException("invalid container");
+  if (!handle) [[unlikely]]
+    throw HVNException("invalid container");
   return static_cast<T&>(*GetContainerImpl(handle, ClassOf<T>::value));
 }
 

@@ -1,87 +1,89 @@
 // A constant colour is converted once for a device and stays there while the port's colour is the
 // same one.
 
-#include <algorithm>
-#include <cstring>
+#include "constant_paint_server.h"
 
-#include "raster_paint.h"
+#include <algorithm>
+
 #include "zev_holders.h"
 
 namespace olm {
 
 ConstantPaintServer::ConstantPaintServer(Ref<ColorSpace> space, const float* values)
     : PaintServer(PaintKind::Constant, space),
-      values_(static_cast<size_t>(space->NumComponents())) {
-  space->ClampToRange(values, values_.data());
+      hasAlpha_(space->HasAlpha()),
+      count_(static_cast<size_t>(space->NumComponents())),
+      rasterServer_(*this) {
+  if (count_ > std::size(few_)) more_.resize(count_);
+  space->ClampToRange(values, more_.empty() ? few_ : more_.data());
 }
-
-std::span<const float> ConstantPaintServer::GetColorValues() const {
-  return std::span(values_).subspan(HasAlpha());
-}
-float ConstantPaintServer::GetConstantAlpha() const { return HasAlpha() ? values_[0] : 1.0f; }
 
 bool ConstantPaintServer::SameColor(const ConstantPaintServer& other) const {
-  const std::span<const float> a = GetColorValues(), b = other.GetColorValues();
   return GetColorSpace() == other.GetColorSpace() &&
-         std::memcmp(a.data(), b.data(), a.size_bytes()) == 0;
+         std::ranges::equal(GetColorValues(), other.GetColorValues());
 }
 
-bool ConstantPaintServer::HasAlpha() const { return GetColorSpace()->HasAlpha(); }
 bool ConstantPaintServer::UsesTransparency() const {
-  return HasAlpha() && values_[0] > 0 && values_[0] < 1;
+  return GetConstantAlpha() > 0 && GetConstantAlpha() < 1;
 }
 bool ConstantPaintServer::HasIntermediateValues() const {
   const bool plainGray = GetColorSpace()->GetFamily() == ColorFamily::Gray && !HasAlpha();
-  return !plainGray || (values_[0] != 0 && values_[0] != 1);
+  return !plainGray || (GetValues()[0] != 0 && GetValues()[0] != 1);
 }
+
+// ---- As pixels ----
 
 namespace {
 
-class RasterConstantPaintServer : public RasterPaintServer {
- public:
-  using RasterPaintServer::RasterPaintServer;
-
-  void Prepare(Rect16& device, const FloatMatrix&, const FloatMatrix&, PaintContext& context,
-               bool asAlpha) override {
-    if (asAlpha) return;
-    const auto& paint = static_cast<const ConstantPaintServer&>(*Paint());
-    context.usesAlpha |= paint.HasAlpha();
-    context.usesTransparency |= paint.UsesTransparency();
-    if (context.solid->generation != context.colorGeneration) Convert(paint, context);
-    if (context.solid->channels.onlyNone) device.right = device.left;
-  }
-
-  // As a soft mask a constant lets everything pass by its value.
-  void PaintRow(const RowRequest& request, RowResult& result) override {
-    const auto& paint = static_cast<const ConstantPaintServer&>(*Paint());
-    request.color[0] = UnitToByte(paint.GetColorValues()[0]);
-    result.colorStride = 0;
-  }
-
- private:
-  static void Convert(const ConstantPaintServer& paint, PaintContext& context) {
-    SolidColor solid;
-    const ColorConverter converter(paint.GetColorSpace(), context.deviceSpace, context.port,
-                                   &solid.channels);
-    converter.ConvertOneToBytes(paint.GetColorValues().data(), solid.components);
-    // Process colours paint every channel, except by the overprint mode of CMYK.
-    const ColorSpace& deviceSpace = *context.deviceSpace;
-    solid.channels.converted = true;
-    solid.channels.overprintMode =
-        solid.channels.paintsAll && deviceSpace.GetBaseFamily() == ColorFamily::CMYK &&
-        (deviceSpace.GetOPM() || (paint.GetColorSpace()->GetOPM() && !converter.NeedsConversion()));
-    solid.generation = context.colorGeneration;
-    *context.solid = solid;
-  }
-};
-
-constinit zev::Lasting<Ref<PaintServer>> defaultColorServer;
+SolidColor Convert(const ConstantPaintServer& paint, const PaintContext& context) {
+  const ColorSpace &space = *paint.GetColorSpace(), &deviceSpace = *context.deviceSpace;
+  SolidColor solid;
+  solid.generation = context.colorGeneration;
+  const bool isConverted = ConvertOneColorToBytes(paint.GetColorSpace(), context.deviceSpace,
+                                                  paint.GetColorValues().data(), solid.components,
+                                                  context.port, solid.channels);
+  // Process colours paint every channel, except by the overprint mode of CMYK.
+  solid.channels.converted = true;
+  solid.channels.overprintMode = solid.channels.paintsAll &&
+                                 deviceSpace.GetBaseFamily() == ColorFamily::CMYK &&
+                                 (deviceSpace.GetOPM() || (space.GetOPM() && !isConverted));
+  return solid;
+}
 
 }  // namespace
 
 Ref<RasterPaintServer> ConstantPaintServer::MakeRasterServer() {
-  return New<RasterConstantPaintServer>(Ref<PaintServer>(this));
+  return Ref<RasterPaintServer>(&rasterServer_);
 }
+
+// The first reference is the paint's own: the server ends with it.
+ConstantPaintServer::RasterServer::RasterServer(const ConstantPaintServer& paint)
+    : RasterPaintServer(nullptr), paint_(paint) {
+  AddRef();
+}
+
+void ConstantPaintServer::RasterServer::Prepare(Rect16& device, const FloatMatrix&,
+                                                const FloatMatrix&, PaintContext& context,
+                                                bool asAlpha) {
+  if (asAlpha) return;
+  context.usesAlpha |= paint_.HasAlpha();
+  context.usesTransparency |= paint_.UsesTransparency();
+  if (context.solid->generation != context.colorGeneration)
+    *context.solid = Convert(paint_, context);
+  if (context.solid->channels.onlyNone) device.right = device.left;
+}
+
+// As a soft mask a constant lets everything pass by its value.
+void ConstantPaintServer::RasterServer::PaintRow(const RowRequest& request, RowResult& result) {
+  request.color[0] = UnitToByte(paint_.GetColorValues()[0]);
+  result.colorStride = 0;
+}
+
+namespace {
+
+constinit zev::Lasting<Ref<PaintServer>> defaultColorServer;
+
+}  // namespace
 
 const Ref<PaintServer>& GetDefaultColorServer() {
   if (!defaultColorServer.get()) {

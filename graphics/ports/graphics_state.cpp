@@ -3,6 +3,7 @@
 #include <cmath>
 #include <utility>
 
+#include "constant_paint_server.h"
 #include "olm.h"
 
 namespace olm {

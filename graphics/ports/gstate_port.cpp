@@ -20,11 +20,6 @@ GStatePort::~GStatePort() {
   while (!states_.empty()) states_.pop_back();  // each state borrows from the one before
 }
 
-BaseGState& GStatePort::State() const {
-  if (states_.empty()) throw OLMInternalException();
-  return *states_.back();
-}
-
 void GStatePort::PushState(std::unique_ptr<BaseGState> state) {
   states_.push_back(std::move(state));
 }
@@ -45,38 +40,45 @@ uint32_t GStatePort::PortOptions(int32_t request, uint32_t bits) {
 // ---- Path ----
 
 void GStatePort::NewPath() {
-  State().Path().NewPath();
-  State().PathChanged();
+  BaseGState& state = State();
+  state.Path().NewPath();
+  state.PathChanged();
 }
 
 void GStatePort::MoveTo(float x, float y) {
-  State().Path().MoveTo(x, y);
-  State().PathChanged();
+  BaseGState& state = State();
+  state.Path().MoveTo(x, y);
+  state.PathChanged();
 }
 
 void GStatePort::RMoveTo(float dx, float dy) {
-  State().Path().RMoveTo(dx, dy);
-  State().PathChanged();
+  BaseGState& state = State();
+  state.Path().RMoveTo(dx, dy);
+  state.PathChanged();
 }
 
 void GStatePort::LineTo(float x, float y) {
-  State().Path().LineTo(x, y);
-  State().PathChanged();
+  BaseGState& state = State();
+  state.Path().LineTo(x, y);
+  state.PathChanged();
 }
 
 void GStatePort::CurveTo(float x1, float y1, float x2, float y2, float x3, float y3) {
-  State().Path().CurveTo({x1, y1}, {x2, y2}, {x3, y3});
-  State().PathChanged();
+  BaseGState& state = State();
+  state.Path().CurveTo({x1, y1}, {x2, y2}, {x3, y3});
+  state.PathChanged();
 }
 
 void GStatePort::CurveToV(float x2, float y2, float x3, float y3) {
-  State().Path().CurveToV({x2, y2}, {x3, y3});
-  State().PathChanged();
+  BaseGState& state = State();
+  state.Path().CurveToV({x2, y2}, {x3, y3});
+  state.PathChanged();
 }
 
 void GStatePort::ClosePath() {
-  State().Path().ClosePath();
-  State().PathChanged();
+  BaseGState& state = State();
+  state.Path().ClosePath();
+  state.PathChanged();
 }
 
 // No graphics state holds hinted points.

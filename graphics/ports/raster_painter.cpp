@@ -12,6 +12,7 @@
 #include <optional>
 
 #include "alpha_tables.h"
+#include "constant_paint_server.h"
 #include "context_surface.h"
 #include "olm.h"
 #include "raster_pipeline.h"

@@ -5,6 +5,7 @@
 #include <vector>
 
 #include "alpha_tables.h"
+#include "constant_paint_server.h"
 #include "interp_function.h"
 
 namespace olm {

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <new>
 
+#include "constant_paint_server.h"
 #include "context_surface.h"
 #include "device_manager.h"
 #include "image_paint_server.h"

@@ -4,6 +4,7 @@
 
 #include <string>
 
+#include "constant_paint_server.h"
 #include "device_manager.h"
 
 namespace olm {

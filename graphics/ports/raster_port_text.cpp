@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "constant_paint_server.h"
 #include "glyph_maps.h"
 #include "image_paint_server.h"
 #include "raster_port.h"

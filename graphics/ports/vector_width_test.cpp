@@ -7,6 +7,7 @@
 
 #include <vector>
 
+#include "constant_paint_server.h"
 #include "gradient_paint_server.h"
 #include "raster_port.h"
 

@@ -25,6 +25,7 @@
 #include "olm_errors.h"
 #include "olm_memory.h"
 #include "zev_client.h"
+#include "zev_methods.h"
 
 namespace olm {
 
@@ -139,8 +140,21 @@ class OpenedToClient {
   bool wasInOperation_;
 };
 
+// The implementation names of the classes, as the binder keeps them: it has one copy of a text, so
+// that a container's class shows by the address. Null while the library is down.
+constinit inline const char* implementationNames[kObjectClasses] = {};
+
 // The object behind a handle. Throws the binder's error when the container holds none of the class.
-OLMObject* GetContainerImpl(ZEVContainer* container, ObjectClass objectClass);
+OLMObject* AskForContainerImpl(ZEVContainer* container, ObjectClass objectClass);
+inline OLMObject* GetContainerImpl(ZEVContainer* container, ObjectClass objectClass) {
+  if (container) [[likely]] {
+    const ZEVPrimaryInstance& primary = zev::PrimaryInstance(container);
+    if (primary.implementation == implementationNames[static_cast<size_t>(objectClass)] &&
+        primary.instance) [[likely]]
+      return static_cast<OLMObject*>(primary.instance);
+  }
+  return AskForContainerImpl(container, objectClass);
+}
 // Null in that case, and for null.
 OLMObject* FindContainerImpl(ZEVContainer* container, ObjectClass objectClass);
 

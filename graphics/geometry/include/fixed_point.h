@@ -63,6 +63,9 @@ inline int32_t FloorToInt(double x) {
 int32_t CeilToInt(double x);
 int32_t RoundToInt(double x);  // floor(x + 0.5)
 // A value of 0..1 as a byte: floor(255 x + 0.5), held within 0..255.
-uint8_t UnitToByte(float x);
+inline uint8_t UnitToByte(float x) {
+  if (!(x > 0)) return 0;
+  return x >= 1 ? 255 : static_cast<uint8_t>(255.0 * static_cast<double>(x) + 0.5);
+}
 
 }  // namespace olm

@@ -94,8 +94,8 @@ class DevicePath : public Allocated {
   // ---- Building; points in user space, unless said otherwise ----
   // All but MoveTo throw OLMInternalException on an empty path.
   void NewPath();
-  void MoveTo(float x, float y) { AddPoint(x, y, PathCode::Move, true); }
-  void LineTo(float x, float y) { AddPoint(x, y, PathCode::Line, true); }
+  void MoveTo(float x, float y);
+  void LineTo(float x, float y);
   void RMoveTo(float dx, float dy);
   void CurveTo(FloatPoint control1, FloatPoint control2, FloatPoint to);
   void CurveToV(FloatPoint control2,
@@ -104,7 +104,7 @@ class DevicePath : public Allocated {
   void AddPoint(float x, float y, PathCode code, bool transform);  // else in device space
 
   // ---- Reading; changes nothing that a client can see ----
-  bool IsEmpty() const;
+  bool IsEmpty() const { return buffer_->points.size() <= pathMark_; }
   std::span<const PathPoint> Points() const;   // as built, open subpaths unclosed
   bool GetLastPoint(FloatPoint& point) const;  // in device space
   // Of all segments, control points included; false without any.
@@ -129,6 +129,7 @@ class DevicePath : public Allocated {
   float StrokeCurveTolerance() const { return strokeCurveTolerance_; }
 
  private:
+  void Add(float x, float y, PathCode code, bool transform);
   void AppendPoint(const PathPoint& point);
   void CloseOpenSubpath();
   const PathPoint& CurrentPoint() const;

@@ -73,8 +73,8 @@ class PaintServer : public OLMObject {
   // The paints that a composite is made of. Ports paint those of a CompositeOfPaints one by one.
   virtual std::span<const Ref<PaintServer>> Members() const { return {}; }
 
-  // The twin that makes pixels of this paint, which it keeps alive. OLMInternalException for paints
-  // that cannot be rasterised.
+  // The twin that makes pixels of this paint; IRasterPaint keeps both alive. OLMInternalException
+  // for paints that cannot be rasterised.
   virtual Ref<RasterPaintServer> MakeRasterServer();
 
  protected:
@@ -85,26 +85,6 @@ class PaintServer : public OLMObject {
   uint32_t flags_;
   FloatMatrix matrix_;
   Ref<ColorSpace> space_;
-};
-
-// One colour. The alpha, if the space has one, comes first.
-class ConstantPaintServer : public PaintServer {
- public:
-  ConstantPaintServer(Ref<ColorSpace> space, const float* values);
-
-  std::span<const float> GetValues() const { return values_; }  // held within the space's range
-  std::span<const float> GetColorValues() const;                // without the alpha
-  float GetConstantAlpha() const;                               // 1 without one
-  // The same space object and the same values.
-  bool SameColor(const ConstantPaintServer& other) const;
-
-  bool HasAlpha() const override;
-  bool UsesTransparency() const override;
-  bool HasIntermediateValues() const override;
-  Ref<RasterPaintServer> MakeRasterServer() override;
-
- private:
-  Vector<float> values_;
 };
 
 // Black in device gray: the paint of every new graphics state.

@@ -18,6 +18,7 @@
 namespace olm {
 
 class BasePort;
+class ConstantPaintServer;
 class PatternCache;
 class RasDev;
 class SolidPainter;
@@ -187,6 +188,13 @@ class IRasterPaint {
   IRasterPaint() = default;
   explicit IRasterPaint(Ref<PaintServer> paint);
   explicit IRasterPaint(Ref<RasterPaintServer> server) : server_(std::move(server)) {}
+  IRasterPaint(const IRasterPaint&) = default;
+  IRasterPaint(IRasterPaint&&) = default;
+  IRasterPaint& operator=(IRasterPaint other) noexcept {
+    std::swap(paint_, other.paint_);
+    std::swap(server_, other.server_);
+    return *this;
+  }
 
   // Paints a run, which must stay as it is meanwhile, and finds any of its rows at once.
   static IRasterPaint OfRun(const Run& run);
@@ -202,16 +210,12 @@ class IRasterPaint {
   explicit operator bool() const { return server_.get(); }
   const Ref<PaintServer>& Paint() const { return paint_; }
   RasterPaintServer* Server() const { return server_.get(); }
-  // A constant paint, or null.
-  const ConstantPaintServer* Constant() const {
-    return paint_ && paint_->Kind() == PaintKind::Constant
-               ? static_cast<const ConstantPaintServer*>(paint_.get())
-               : nullptr;
-  }
+  // A constant paint, or null. In constant_paint_server.h.
+  inline const ConstantPaintServer* Constant() const;
 
  private:
   Ref<PaintServer> paint_;
-  Ref<RasterPaintServer> server_;
+  Ref<RasterPaintServer> server_;  // may be a part of the paint, and goes first
 };
 
 // Paints a run for the length of one fill, without taking memory. Copies must not outlive it.

@@ -228,7 +228,11 @@ class GStatePort : public BasePort {
   virtual void SetXORMode(bool) {}
 
  protected:
-  BaseGState& State() const;  // OLMInternalException before the first
+  BaseGState& State() const {
+    if (states_.empty()) [[unlikely]]
+      throw OLMInternalException();
+    return *states_.back();
+  }
   void PushState(std::unique_ptr<BaseGState> state);
 
   // How many states and groups lie out of reach of GRestore and EndTransparencyGroup.

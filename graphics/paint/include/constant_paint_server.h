@@ -1,0 +1,59 @@
+// One colour: the paint that clients make most often, many for a single shape. So it is one block of
+// memory, its raster server included.
+#pragma once
+
+#include <cstddef>
+#include <span>
+
+#include "paint_server.h"
+#include "raster_paint.h"
+
+namespace olm {
+
+// The alpha, if the space has one, comes first.
+class ConstantPaintServer final : public PaintServer {
+ public:
+  ConstantPaintServer(Ref<ColorSpace> space, const float* values);
+
+  std::span<const float> GetValues() const {  // held within the space's range
+    return {more_.empty() ? few_ : more_.data(), count_};
+  }
+  std::span<const float> GetColorValues() const {  // without the alpha
+    return GetValues().subspan(hasAlpha_);
+  }
+  float GetConstantAlpha() const { return hasAlpha_ ? GetValues()[0] : 1.0f; }  // 1 without one
+  // The same space object and the same values.
+  bool SameColor(const ConstantPaintServer& other) const;
+
+  bool HasAlpha() const override { return hasAlpha_; }
+  bool UsesTransparency() const override;
+  bool HasIntermediateValues() const override;
+  Ref<RasterPaintServer> MakeRasterServer() override;
+
+ private:
+  class RasterServer final : public RasterPaintServer {
+   public:
+    explicit RasterServer(const ConstantPaintServer& paint);
+    const Ref<ColorSpace>& GetColorSpace() const override { return paint_.GetColorSpace(); }
+    void Prepare(Rect16& device, const FloatMatrix&, const FloatMatrix&, PaintContext& context,
+                 bool asAlpha) override;
+    void PaintRow(const RowRequest& request, RowResult& result) override;
+
+   private:
+    const ConstantPaintServer& paint_;
+  };
+
+  bool hasAlpha_;
+  size_t count_;
+  float few_[5];        // the values, unless there are more
+  Vector<float> more_;  // then they are here
+  RasterServer rasterServer_;
+};
+
+inline const ConstantPaintServer* IRasterPaint::Constant() const {
+  return paint_ && paint_->Kind() == PaintKind::Constant
+             ? static_cast<const ConstantPaintServer*>(paint_.get())
+             : nullptr;
+}
+
+}  // namespace olm
