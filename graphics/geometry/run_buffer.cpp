@@ -48,6 +48,22 @@ void RunBuffer::Intersect(const Run& run) {
   own_ = RunIntersect(*before, run);
 }
 
+bool FindWholePixels(FloatPoint corner, FloatPoint opposite, bool antiAlias, Rect16& pixels) {
+  FixedPoint a, b;
+  if (corner.x == opposite.x || corner.y == opposite.y ||
+      !DevFloatToFixedPoint(corner.x, corner.y, a) ||
+      !DevFloatToFixedPoint(opposite.x, opposite.y, b) ||
+      (antiAlias && (a.x | a.y | b.x | b.y) & (kFixedOne - 1)))
+    return false;
+  const auto first = [](Fixed v, Fixed w) { return static_cast<int16_t>(std::min(v, w) >> 16); };
+  const auto end = [first](Fixed v, Fixed w) {
+    return std::max(static_cast<int16_t>((std::max(v, w) + kFixedOne - 1) >> 16),
+                    static_cast<int16_t>(first(v, w) + 1));
+  };
+  pixels = {first(a.x, b.x), first(a.y, b.y), end(a.x, b.x), end(a.y, b.y)};
+  return true;
+}
+
 RunRef CoverageMaskToRun(const uint8_t* mask, const Rect16& bounds) {
   CoverageRunBuilder run(bounds.top);
   const int width = bounds.right - bounds.left;

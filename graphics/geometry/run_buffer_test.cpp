@@ -56,6 +56,26 @@ TEST(Fill, RectanglesCoverEveryPixelTheyTouch) {
             (Rect16{0, 0, 7, 6}));
 }
 
+TEST(Fill, WholePixelsAreThoseOfTheScan) {
+  std::mt19937 random(1);
+  // In eighths and a little beside, so that all kinds of borders come up.
+  const auto place = [&] {
+    return static_cast<float>(random() % 200) / 8 + (random() % 4 ? 0 : 1e-5f) - 9;
+  };
+  int found = 0;
+  for (int round = 0; round < 4000; ++round) {
+    const FloatPoint a{place(), place()}, b{place(), place()};
+    const bool antiAlias = round % 4 == 0;
+    Rect16 pixels;
+    if (!FindWholePixels(a, b, antiAlias, pixels)) continue;
+    ++found;
+    const Filled filled(Polygon({a, {a.x, b.y}, b, {b.x, a.y}}), FillRule::NonZero, antiAlias);
+    ASSERT_TRUE(filled.Get().IsRect());
+    ASSERT_EQ(filled.Get().bounds, pixels) << a.x << " " << a.y << " " << b.x << " " << b.y;
+  }
+  EXPECT_GT(found, 2900);
+}
+
 TEST(Fill, ATouchedRowAddsNothingToTheOneAbove) {
   EXPECT_EQ(PictureOf(Filled(Polygon({{0, 0}, {8, 0}, {4, 4}})).Get(), 9, 6),
             "########.\n"

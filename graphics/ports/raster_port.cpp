@@ -385,6 +385,18 @@ void AddOutline(const RectF& rect, const FloatMatrix& matrix, DevicePath& path) 
   path.ClosePath();
 }
 
+// The same rectangle's pixels, if it stays upright on the device and covers them wholly.
+bool FindUprightPixels(const RectF& rect, const FloatMatrix& matrix,
+                       const TransformMatrix& toDevice, bool antiAlias, Rect16& pixels) {
+  if (matrix.b != 0 || matrix.c != 0 || toDevice.Get().b != 0 || toDevice.Get().c != 0)
+    return false;
+  FloatPoint start = matrix.TransformPoint({rect.left, rect.top}),
+             end = matrix.TransformPoint({rect.right, rect.bottom});
+  toDevice.Map(start);
+  toDevice.Map(end);
+  return FindWholePixels(start, end, antiAlias, pixels);
+}
+
 }  // namespace
 
 void RasterPort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t flags) {
@@ -436,17 +448,23 @@ bool RasterPort::PaintDirect(const ImageObj& image, const FloatMatrix& matrix, u
 
   Rect16 band;
   if (!IntersectRect(clip->bounds, device->Bounds(), band)) return true;
+  const auto paint = [&](const Run& run) {
+    return !IntersectRect(run.bounds, band, band) ||
+           PaintImageDirect(image, m, flags, options,
+                            {to, band, run, alpha, onOpaqueBackdrop, nullptr});
+  };
+  const RectF bounds = RectCast<float>(image.Bounds());
+  const bool antiAlias = options & OLMOptionAntiAliasPaths;
+  if (Rect16 pixels; FindUprightPixels(bounds, matrix, state.Path().Matrix(), antiAlias, pixels))
+    return paint({0, RunKind::Spans, pixels, Run::kHeaderSize});
   RunBuffer run;
   {
     DevicePath path(state.Path(), DevicePath::Share::Buffer);
     path.NewPath();
-    AddOutline(RectCast<float>(image.Bounds()), matrix, path);
-    run.SetFromPath(path, FillRule::NonZero, band, scratch_, options & OLMOptionAntiAliasPaths);
+    AddOutline(bounds, matrix, path);
+    run.SetFromPath(path, FillRule::NonZero, band, scratch_, antiAlias);
   }
-  if (run.get()->kind != RunKind::Spans) return false;
-  return !IntersectRect(run.get()->bounds, band, band) ||
-         PaintImageDirect(image, m, flags, options,
-                          {to, band, *run.get(), alpha, onOpaqueBackdrop, nullptr});
+  return run.get()->kind == RunKind::Spans && paint(*run.get());
 }
 
 // ---- Strokes that are too large for memory ----

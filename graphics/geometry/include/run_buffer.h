@@ -59,6 +59,10 @@ class RunBuffer {
   const Run* borrowed_ = nullptr;
 };
 
+// The pixels that RunBuffer gives a rectangle between two corners on the device, when they are a
+// rectangle wholly covered. False where the path must be scanned.
+bool FindWholePixels(FloatPoint corner, FloatPoint opposite, bool antiAlias, Rect16& pixels);
+
 // A coverage run of a mask of bytes, one for every pixel of the bounds, rows without padding.
 RunRef CoverageMaskToRun(const uint8_t* mask, const Rect16& bounds);
 
