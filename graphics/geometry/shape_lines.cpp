@@ -1,6 +1,7 @@
 #include "shape_lines.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "fixed_curve.h"
 
@@ -12,35 +13,66 @@ constexpr int Row(Fixed y) { return y >> 16; }
 constexpr int End(Fixed x) { return (x + kFraction) >> 16; }
 constexpr bool IsOnBoundary(Fixed v) { return !(v & kFraction); }
 
+using Four = uint32_t __attribute__((vector_size(16), aligned(4)));
+
+// Writes so many places, each a slope further than the one before, and up to 3 more behind them.
+void PutForward(Fixed* to, int count, Fixed first, Fixed slope) {
+  const auto step = static_cast<uint32_t>(slope);
+  Four next = static_cast<uint32_t>(first) + Four{0, 1, 2, 3} * step;
+  for (int i = 0; i < count; i += 4, next += 4 * step) std::memcpy(to + i, &next, sizeof next);
+}
+// The same from the last one on, and up to 3 more before them.
+void PutBackward(Fixed* last, int count, Fixed value, Fixed slope) {
+  const auto step = static_cast<uint32_t>(slope);
+  Four next = static_cast<uint32_t>(value) - Four{3, 2, 1, 0} * step;
+  for (int i = 0; i < count; i += 4, next -= 4 * step)
+    std::memcpy(last - i - 3, &next, sizeof next);
+}
+
 }  // namespace
+
+// ---- The path ----
 
 void ShapeLines::Build(std::span<const FixedPathPoint> points, FillRule rule, const Rect16& clip,
                        const Rect32& within, int squaresPerPixel) {
   area = within;
-  clip_ = clip;
+  firstRow_ = clip.top - area.top;
+  endRow_ = clip.bottom - area.top;
   outline_ = rule == FillRule::Outline;
-  crossings.clear();
+  chains.clear();
   touches.clear();
   columns_.clear();
-  turns = 0;
+  down_ = up_ = kSpare;
+  direction_ = 0;
   touchesTop = false;
   bands.assign(static_cast<size_t>((area.bottom - area.top) / kBandRows + 1), Band());
-  StartSubpath({points[0].x, points[0].y});
+  const auto place = [this](FixedPoint p) {
+    return FixedPoint{p.x - area.left * kFixedOne, p.y - area.top * kFixedOne};
+  };
+  // How many lines a curve takes is known late. So that nothing waits, all are asked first.
+  curves_.clear();
+  for (size_t i = 1; i + 2 < points.size(); ++i) {
+    if (points[i].code != PathCode::Curve) continue;
+    curves_.push_back(CountCurveLines(&points[i - 1], clip, squaresPerPixel));
+    i += 2;
+  }
+  const int* lines = curves_.data();
+  StartSubpath(place({points[0].x, points[0].y}));
   for (size_t i = 1; i < points.size(); ++i) {
-    const FixedPoint point{points[i].x, points[i].y};
+    const FixedPoint point = place({points[i].x, points[i].y});
     switch (points[i].code) {
       case PathCode::Curve:
         if (i + 2 >= points.size()) {
           i = points.size();
           break;
         }
-        CutCurve(last_, {points[i], points[i + 1], points[i + 2]}, clip_, squaresPerPixel,
-                 [this](FixedPoint to) { LineTo(to); });
+        ForCurveLines(&points[i - 1], *lines++,
+                      [&](FixedPoint to, Fixed slope) { LineTo(place(to), slope); });
         i += 2;
         break;
       case PathCode::ImplicitClose:
         if (!outline_) {
-          LineTo(point);
+          LineTo(point, SlopeOf(last_, point));
           break;
         }
         [[fallthrough]];
@@ -49,12 +81,12 @@ void ShapeLines::Build(std::span<const FixedPathPoint> points, FillRule rule, co
         StartSubpath(point);
         break;
       case PathCode::Close:
-        LineTo(point);
+        LineTo(point, SlopeOf(last_, point));
         EndSubpath();
         StartSubpath(point);
         break;
       default:
-        LineTo(point);
+        LineTo(point, SlopeOf(last_, point));
     }
   }
   EndSubpath();
@@ -63,141 +95,208 @@ void ShapeLines::Build(std::span<const FixedPathPoint> points, FillRule rule, co
 
 void ShapeLines::StartSubpath(FixedPoint start) {
   start_ = last_ = start;
-  first_ = {false, start.x, start.x, false};
+  reach_ = {};
+  first_ = {false, {start.x, start.x}, false};
   bottom_.isOpen = false;
   turn_ = 0;
   isEmpty_ = true;
   crosses_ = false;
-  least_ = INT32_MAX;
-  most_ = INT32_MIN;
 }
 
 void ShapeLines::EndSubpath() {
-  if (!outline_ && last_ != start_) LineTo(start_);
-  if (isEmpty_ || outline_) return;
-  const int row = Row(start_.y);
+  if (!outline_ && last_ != start_) LineTo(start_, SlopeOf(last_, start_));
+  if (isEmpty_) return;
+  const int row = Row(last_.y);
+  if (direction_ < 0) {
+    const Fixed* first = places_.data() + places_.size() - up_;
+    LeaveRow(row, first[0], first[1]);
+  } else {
+    // A point covers a column, too.
+    if (!crosses_ && reach_.least >> 16 == End(reach_.most)) ++reach_.most;
+    TouchRow(row, reach_);
+  }
+  EndChain();
+  if (outline_) return;
   if (turn_ == 0 && IsOnBoundary(start_.y)) {  // flat
     first_.isBeside = false;
     AddTip(first_, row);
-  } else if (!crosses_ && least_ <= most_ && least_ >> 16 == End(most_)) {
-    TouchRow(row, least_, most_ + 1);  // a point covers a column, too
   } else if (bottom_.isOpen && first_.isOpen) {
-    bottom_.Extend(first_.least);
-    bottom_.Extend(first_.most);
+    bottom_.reach.Add(first_.reach.least);
+    bottom_.reach.Add(first_.reach.most);
     bottom_.isBeside |= first_.isBeside;
     AddTip(bottom_, row);
   }
 }
 
-void ShapeLines::LineTo(FixedPoint to) {
-  FixedPoint from = last_, end = to;
+void ShapeLines::LineTo(FixedPoint to, Fixed slope) {
+  FixedPoint from = last_;
   isEmpty_ = false;
   last_ = to;
-  if (outline_ && (IsOnBoundary(from.x) || IsOnBoundary(end.x))) {
+  if (GoesOn(from, to, slope)) return;
+  if (outline_ && (IsOnBoundary(from.x) || IsOnBoundary(to.x))) {
     // A line along the boundary of two pixels belongs to the right one.
     ++from.x;
-    ++end.x;
+    ++to.x;
   }
-  const int row = Row(end.y);
-  Fixed foot = from.y < end.y ? end.x : from.x;
-  if (Row(from.y) != row) {
+  Fixed foot = from.y < to.y ? to.x : from.x;
+  if (Row(from.y) == Row(to.y)) {
+    if (outline_ || from.y != to.y || !IsOnBoundary(to.y)) {
+      reach_.Add(from.x);
+      reach_.Add(to.x);
+    }
+  } else {
     crosses_ = true;
-    foot = CrossRows(from, end);
-  } else if (outline_ || from.y != end.y || !IsOnBoundary(end.y)) {
-    least_ = std::min({least_, from.x, end.x});
-    most_ = std::max({most_, from.x, end.x});
-    TouchRow(row, from.x, end.x);
+    foot = CrossRows(from, to, slope);
   }
   if (!outline_) WatchBottom(from, to, foot);
 }
 
-// Notices the places where a chain ends on the boundary of two rows.
-void ShapeLines::WatchBottom(FixedPoint from, FixedPoint to, Fixed foot) {
-  if (from.y == to.y) {
-    if (bottom_.isOpen)
-      bottom_.Extend(to.x);
-    else if (turn_ == 0)
-      first_.Extend(to.x);
-    return;
+// ---- Chains ----
+
+// Most lines lead from within a row to within another, on the way of the line before. True when this
+// is such a one, which then belongs to the chain.
+inline bool ShapeLines::GoesOn(FixedPoint from, FixedPoint to, Fixed slope) {
+  const int row = Row(from.y), endRow = Row(to.y), rows = (endRow - row) * direction_;
+  if (rows <= 0 || endRow < firstRow_ || endRow >= endRow_ || slope == 0 || outline_ ||
+      IsOnBoundary(from.y) || IsOnBoundary(to.y))
+    return false;
+  Reserve(static_cast<size_t>(rows));
+  if (direction_ > 0) {
+    const Fixed exit = from.x + DevFixedMul((row + 1) * kFixedOne - from.y, slope);
+    const Fixed foot = exit + (rows - 1) * slope;
+    Fixed* next = places_.data() + down_;
+    if (!Leans(next[-1], exit, slope)) return false;
+    LeaveRow(row, next[-1], exit);
+    PutForward(next, rows, exit, slope);
+    down_ += static_cast<size_t>(rows);
+    chain_.end = endRow;
+    reach_ = {std::min(foot, to.x), std::max(foot, to.x)};
+  } else {
+    const Fixed exit = to.x + DevFixedMul((endRow + 1) * kFixedOne - to.y, slope);
+    const Fixed foot = exit + (rows - 1) * slope;
+    Fixed* first = places_.data() + places_.size() - up_;
+    if (!Leans(foot, first[1], slope)) return false;
+    LeaveRow(row, foot, first[1]);
+    PutBackward(first, rows, foot, slope);
+    first[-rows] = to.x;
+    up_ += static_cast<size_t>(rows);
+    chain_.top = endRow;
+    reach_ = {to.x, to.x};
   }
-  const int turn = from.y < to.y ? 1 : -1;
-  turns += turn != turn_;
-  if (turn < 0 && IsOnBoundary(from.y)) {
-    const bool isBeside = to.x > from.x;
-    if (bottom_.isOpen) {
-      bottom_.isBeside |= isBeside;
-      bottom_.Extend(foot);
-      AddTip(bottom_, Row(from.y));
-    } else if (turn_ == 0) {
-      first_.isOpen = true;
-      first_.Extend(foot);
-      first_.isBeside = isBeside;
+  lean_ = slope;
+  bottom_.isOpen = false;
+  return true;
+}
+
+// Returns where the slope of the line leads it in the end.
+Fixed ShapeLines::CrossRows(FixedPoint from, FixedPoint to, Fixed slope) {
+  const bool isDown = from.y < to.y;
+  const FixedPoint upper = isDown ? from : to, lower = isDown ? to : from;
+  const int top = std::max(Row(upper.y), firstRow_), bottom = std::min(Row(lower.y), endRow_ - 1);
+  if (top > bottom) {
+    EndChain();
+    reach_ = {};
+    return lower.x;
+  }
+  const bool isCutAbove = top > Row(upper.y), isCutBelow = bottom < Row(lower.y);
+  const bool endsInRow = !isCutBelow && (outline_ || !IsOnBoundary(lower.y));
+  const Fixed begin =
+      isCutAbove ? upper.x + DevFixedMul(top * kFixedOne - upper.y, slope) : upper.x;
+  if (isDown ? isCutAbove : isCutBelow) reach_ = {};      // it was outside
+  const int end = bottom + isCutBelow, rows = end - top;  // those that it crosses
+  if (rows == 0) {                                        // the clip has only its last one
+    if (isDown) reach_ = {};
+    if (endsInRow) {
+      reach_.Add(begin);
+      reach_.Add(lower.x);
     }
-  }
-  turn_ = turn;
-  bottom_ = {turn > 0 && IsOnBoundary(to.y), to.x, to.x, from.x > to.x};
-  bottom_.Extend(foot);
-}
-
-// What touches a row from above is mostly covered there.
-void ShapeLines::AddTip(const Bottom& bottom, int row) {
-  if (bottom.isBeside && bottom.least == bottom.most) return;
-  if (row < clip_.top || row >= clip_.bottom) return;
-  touchesTop |= row == clip_.top;
-  const int start = bottom.least >> 16;
-  AddTouch(&Band::tips, row - 1,
-           {row, start - area.left, std::max(start + 1, End(bottom.most)) - area.left, kNone});
-}
-
-void ShapeLines::TouchRow(int row, Fixed a, Fixed b) {
-  if (row < clip_.top || row >= clip_.bottom) return;
-  const int start = std::min(a, b) >> 16, end = End(std::max(a, b));
-  if (start < end) AddTouch(&Band::touches, row, {row, start - area.left, end - area.left, kNone});
-}
-
-void ShapeLines::AddTouch(uint32_t Band::*list, int bandOfRow, const Touch& touch) {
-  const int band = std::max(bandOfRow - area.top, 0) / kBandRows;
-  uint32_t& first = bands[static_cast<size_t>(band)].*list;
-  touches.push_back(touch);
-  touches.back().next = std::exchange(first, static_cast<uint32_t>(touches.size() - 1));
-}
-
-// Returns where its slope leads it in the end.
-Fixed ShapeLines::CrossRows(FixedPoint from, FixedPoint to) {
-  const bool down = from.y < to.y;
-  const FixedPoint upper = down ? from : to;
-  const FixedPoint lower = down ? to : from;
-  const int top = std::max<int>(Row(upper.y), clip_.top);
-  const int bottom = std::min<int>(Row(lower.y), clip_.bottom - 1);
-  if (top > bottom) return lower.x;
-  const bool cutAbove = top > Row(upper.y), cutBelow = bottom < Row(lower.y);
-  const bool endsInRow = !cutBelow && (outline_ || !IsOnBoundary(lower.y));
-  // From row to row x grows by the slope.
-  const Fixed slope = DevFixedDiv(lower.x - upper.x, lower.y - upper.y);
-  const Fixed begin = cutAbove ? upper.x + DevFixedMul(top * kFixedOne - upper.y, slope) : upper.x;
-  const int end = bottom + cutBelow;
-  if (top == end) {
-    if (endsInRow) TouchRow(top, begin, lower.x);
+    if (!isDown) {
+      TouchRow(top, reach_);
+      reach_ = {};
+    }
+    EndChain();
     return begin;
   }
   const Fixed exit =
-      cutAbove ? begin + slope : begin + DevFixedMul((top + 1) * kFixedOne - upper.y, slope);
-  const Fixed foot = exit + (end - top - 1) * slope;
-  if (endsInRow) TouchRow(bottom, foot, lower.x);
-  const int turn = outline_ ? 0 : down ? 1 : -1;
-  if (slope == 0 && begin == exit && IsOnBoundary(begin) && turn)
-    columns_.push_back({begin, top, end + endsInRow, turn});
-  AddCrossing(top, end, begin, exit, slope, turn);
+      isCutAbove ? begin + slope : begin + DevFixedMul((top + 1) * kFixedOne - upper.y, slope);
+  const Fixed foot = exit + (rows - 1) * slope;
+  if (slope == 0 && begin == exit && IsOnBoundary(begin) && !outline_)
+    columns_.push_back({begin, top, end + endsInRow, isDown ? 1 : -1});
+
+  Reserve(static_cast<size_t>(rows) + 1);
+  if (isDown) {
+    if (direction_ <= 0 || !Leans(places_[down_ - 1], exit, slope)) {
+      StartChain(1, top);
+      places_[down_++] = begin;
+    }
+    if (slope != 0) lean_ = slope;
+    Fixed* next = places_.data() + down_;
+    LeaveRow(top, next[-1], exit);
+    PutForward(next, rows, exit, slope);
+    down_ += static_cast<size_t>(rows);
+    chain_.end = end;
+    reach_ = {};
+    if (endsInRow) {
+      reach_.Add(foot);
+      reach_.Add(lower.x);
+    } else {
+      EndChain();
+    }
+    return foot;
+  }
+
+  Fixed* const behind = places_.data() + places_.size();
+  const Fixed* const first = behind - up_;
+  if (endsInRow && direction_ < 0 && Leans(foot, first[1], slope)) {
+    LeaveRow(bottom, foot, first[1]);
+  } else {
+    if (endsInRow) {
+      reach_.Add(foot);
+      reach_.Add(lower.x);
+    }
+    if (!isCutBelow) TouchRow(bottom, reach_);
+    StartChain(-1, end);
+    ++up_;
+  }
+  if (slope != 0) lean_ = slope;
+  PutBackward(behind - up_, rows, foot, slope);
+  up_ += static_cast<size_t>(rows);
+  behind[-static_cast<ptrdiff_t>(up_)] = begin;
+  chain_.top = top;
+  reach_ = {};
+  if (isCutAbove || (!outline_ && IsOnBoundary(upper.y)))
+    EndChain();
+  else
+    reach_.Add(upper.x);
   return foot;
 }
 
-void ShapeLines::AddCrossing(int top, int end, Fixed begin, Fixed exit, Fixed slope, int turn) {
-  const int skipped = top - area.top, row = skipped % kBandRows, left = area.left * kFixedOne;
-  Band& band = bands[static_cast<size_t>(skipped / kBandRows)];
+void ShapeLines::Grow(size_t needed) {
+  const size_t before = places_.size();
+  places_.resize(2 * needed);
+  if (before > 0)
+    std::copy_backward(places_.begin() + static_cast<ptrdiff_t>(before - up_),
+                       places_.begin() + static_cast<ptrdiff_t>(before), places_.end());
+}
+
+void ShapeLines::StartChain(int direction, int row) {
+  EndChain();
+  direction_ = direction;
+  lean_ = 0;
+  chain_ = {row, row, outline_ ? 0 : direction, kNone, static_cast<ptrdiff_t>(down_)};
+}
+
+void ShapeLines::EndChain() {
+  if (direction_ < 0) chain_.place = -static_cast<ptrdiff_t>(up_);
+  if (direction_ != 0) AddChain();
+  direction_ = 0;
+}
+
+void ShapeLines::AddChain() {
+  Band& band = bands[static_cast<size_t>(chain_.top / kBandRows)];
   ++band.count;
-  crossings.push_back({row, row + end - top, begin - left, exit - (row + 1) * slope - left, slope,
-                       turn,
-                       std::exchange(band.crossings, static_cast<uint32_t>(crossings.size()))});
+  chain_.next = std::exchange(band.chains, static_cast<uint32_t>(chains.size()));
+  chains.push_back(chain_);
 }
 
 // Lines along the boundary of two columns touch neither. Where two of them enclose nothing, the
@@ -209,10 +308,67 @@ void ShapeLines::JoinColumns(bool evenOdd) {
     for (size_t k = i + 1; k < columns_.size(); ++k) {
       const Column& b = columns_[k];
       if (a.x != b.x || b.top >= a.end) break;
-      if (evenOdd || a.turn != b.turn)
-        AddCrossing(b.top, std::min(a.end, b.end), a.x, a.x + 1, 0, 0);
+      if (!evenOdd && a.turn == b.turn) continue;
+      const int end = std::min(a.end, b.end);
+      Reserve(static_cast<size_t>(end - b.top) + 1);
+      chain_ = {b.top, end, 0, kNone, static_cast<ptrdiff_t>(down_)};
+      AddChain();
+      for (int row = b.top; row <= end; ++row) places_[down_++] = a.x + (row & 1);
     }
   }
+}
+
+// ---- Rows ----
+
+void ShapeLines::TouchRow(int row, const Reach& reach) {
+  if (row < firstRow_ || row >= endRow_) return;
+  const int start = reach.least >> 16, end = End(reach.most);
+  if (start < end) AddTouch(&Band::touches, row, {row, start, end, kNone});
+}
+
+void ShapeLines::AddTouch(uint32_t Band::*list, int bandOfRow, const Touch& touch) {
+  uint32_t& first = bands[static_cast<size_t>(std::max(bandOfRow, 0) / kBandRows)].*list;
+  touches.push_back(touch);
+  touches.back().next = std::exchange(first, static_cast<uint32_t>(touches.size() - 1));
+}
+
+// Notices the places where a chain ends on the boundary of two rows.
+void ShapeLines::WatchBottom(FixedPoint from, FixedPoint to, Fixed foot) {
+  if (from.y == to.y) {
+    if (bottom_.isOpen)
+      bottom_.reach.Add(to.x);
+    else if (turn_ == 0)
+      first_.reach.Add(to.x);
+    return;
+  }
+  const int turn = from.y < to.y ? 1 : -1;
+  if (turn < 0 && IsOnBoundary(from.y)) {
+    const bool isBeside = to.x > from.x;
+    if (bottom_.isOpen) {
+      bottom_.isBeside |= isBeside;
+      bottom_.reach.Add(foot);
+      AddTip(bottom_, Row(from.y));
+    } else if (turn_ == 0) {
+      first_.isOpen = true;
+      first_.reach.Add(foot);
+      first_.isBeside = isBeside;
+    }
+  }
+  turn_ = turn;
+  bottom_.isOpen = turn > 0 && IsOnBoundary(to.y);
+  if (bottom_.isOpen) {
+    bottom_.reach = {std::min(to.x, foot), std::max(to.x, foot)};
+    bottom_.isBeside = from.x > to.x;
+  }
+}
+
+// What touches a row from above is mostly covered there.
+void ShapeLines::AddTip(const Bottom& bottom, int row) {
+  if (bottom.isBeside && bottom.reach.least == bottom.reach.most) return;
+  if (row < firstRow_ || row >= endRow_) return;
+  touchesTop |= row == firstRow_;
+  const int start = bottom.reach.least >> 16;
+  AddTouch(&Band::tips, row - 1, {row, start, std::max(start + 1, End(bottom.reach.most)), kNone});
 }
 
 }  // namespace olm

@@ -1,15 +1,21 @@
-// The outline of a path as straight lines, sorted into bands of rows: what the tile scanner reads.
+// The outline of a path as chains of lines, sorted into bands of rows: what the tile scanner reads.
 //
-// Rows and columns are quarters of pixels. A line is kept as what it crosses and what it touches:
+// Rows and columns are squares: pixels, or quarters of them. A chain goes only down or only up, and
+// only to the left or to the right. It is kept as the places where it crosses the boundaries of
+// rows:
 //
-//      \        the row in which it begins: crossed, from `begin` to `exit`
-//       \       rows that it passes: crossed, each `slope` further than the one above
-//        \      the row in which it ends: only touched
+//      row 0       /       begins in this row: its first place is where it begins
+//      row 1      /        x[1], then x[2]
+//      row 2      \        x[2], then x[3]
+//      row 3       \_      ends in this row, which it doesn't cross
 //
-// So a chain of lines that goes down crosses the lower boundary of each row once, wherever its
-// corners lie, and the crossings to the left of a place tell whether it lies inside.
+// What it reaches in a row lies between the two places; the little that may lie outside, where the
+// path has corners or ends, is kept as touches. So the chains that cross a row to the left of a
+// place tell whether it lies inside.
 #pragma once
 
+#include <algorithm>
+#include <climits>
 #include <cstdint>
 #include <span>
 
@@ -23,23 +29,22 @@ class ShapeLines {
   static constexpr int kBandRows = 16;
   static constexpr uint32_t kNone = UINT32_MAX;  // the end of a list
 
-  struct Crossing {
-    int32_t first, end;  // rows of the band; those below follow in the next ones
-    Fixed begin;         // x where the first row is entered, from the left end of the area
-    Fixed entry, slope;  // where the band's row 0 would be entered, and from row to row
-    int32_t turn;        // 1 down, -1 up; 0 covers what it passes, but encloses nothing
-    uint32_t next;       // in the list of a band
+  struct Chain {
+    int32_t top, end;  // rows from the top of the area
+    int32_t turn;      // 1 down, -1 up; 0 covers what it passes, but encloses nothing
+    uint32_t next;     // in the list of a band
+    ptrdiff_t place;   // of its first one, from the first of those that go down or from the end
   };
   struct Touch {
-    int32_t row, start, end;  // columns from the left end of the area
+    int32_t row, start, end;  // a row from the top of the area; columns from its left end
     uint32_t next;
   };
   // Lists of what begins in the band.
   struct Band {
-    uint32_t crossings = kNone, touches = kNone;
-    int count = 0;  // of the crossings
+    uint32_t chains = kNone, touches = kNone;
     // What touches a row from above, which counts where the row above has nothing.
     uint32_t tips = kNone;
+    int count = 0;  // of the chains
   };
 
   // Takes apart a path. Rows outside the clip are left out; `area` holds what is left.
@@ -48,48 +53,95 @@ class ShapeLines {
 
   void AddTouch(uint32_t Band::*list, int bandOfRow, const Touch& touch);
 
+  // Where a chain enters its rows, and where it leaves the last one. A band's worth before and
+  // behind can be read, too.
+  const Fixed* Places(const Chain& chain) const {
+    return (chain.place < 0 ? places_.data() + places_.size() : places_.data()) + chain.place;
+  }
+
   Rect32 area;  // its rows begin with those of a pixel
-  Vector<Crossing> crossings;
+  Vector<Chain> chains;
   Vector<Touch> touches;
   Vector<Band> bands;
-  int turns;        // at most so many lines cross a row
   bool touchesTop;  // a tip lies in the first row of the clip
 
  private:
+  static constexpr size_t kSpare = kBandRows + 4;
+
   void StartSubpath(FixedPoint start);
   void EndSubpath();
-  void LineTo(FixedPoint to);
-  void TouchRow(int row, Fixed a, Fixed b);
-  Fixed CrossRows(FixedPoint from, FixedPoint to);
+  void LineTo(FixedPoint to, Fixed slope);
+  bool GoesOn(FixedPoint from, FixedPoint to, Fixed slope);
+  Fixed CrossRows(FixedPoint from, FixedPoint to, Fixed slope);
   void WatchBottom(FixedPoint from, FixedPoint to, Fixed foot);
-  void AddCrossing(int top, int end, Fixed begin, Fixed exit, Fixed slope, int turn);
+
+  // Makes room for more places, and for those around them that are read or written with them, four
+  // or a band at a time.
+  void Reserve(size_t more) {
+    const size_t needed = down_ + up_ + more + 2 * kSpare;
+    if (needed > places_.size()) Grow(needed);
+  }
+  void Grow(size_t needed);
+  // Whether a line that enters the row of a corner at a and leaves it at b goes on to the side to
+  // which the chain leads.
+  bool Leans(Fixed a, Fixed b, Fixed slope) const {
+    constexpr Fixed kRounding = 2;
+    const Fixed lean = slope != 0 ? slope : lean_;
+    return (lean_ == 0 || (lean ^ lean_) >= 0) && (lean < 0 || b >= a - kRounding) &&
+           (lean > 0 || b <= a + kRounding);
+  }
+  void StartChain(int direction, int row);
+  void EndChain();
+  void AddChain();
   void JoinColumns(bool evenOdd);
+
+  // ---- What the path reaches in the present row ----
+  struct Reach {
+    Fixed least = INT_MAX, most = INT_MIN;
+
+    void Add(Fixed x) { least = std::min(least, x), most = std::max(most, x); }
+  };
+  void TouchRow(int row, const Reach& reach);
+  // What a chain crosses from a to b needs no further mark, if the path has gone no further there.
+  void LeaveRow(int row, Fixed a, Fixed b) {
+    const Fixed least = std::min(a, b), most = std::max(a, b);
+    if (reach_.least >> 16 >= least >> 16 && (reach_.most + 0xFFFF) >> 16 <= (most + 0xFFFF) >> 16)
+      return;
+    reach_.Add(a);
+    reach_.Add(b);
+    TouchRow(row, reach_);
+  }
 
   // The lowest end of a chain that lies on a boundary of rows, with what runs along it.
   struct Bottom {
     bool isOpen;
-    Fixed least, most;
+    Reach reach;
     bool isBeside;  // a line comes from the right, and so covers the column behind the boundary
-
-    void Extend(Fixed x) { least = std::min(least, x), most = std::max(most, x); }
   };
   void AddTip(const Bottom& bottom, int row);
 
-  Rect16 clip_;
+  int firstRow_, endRow_;  // of the clip
   bool outline_;
+  Vector<Fixed> places_;  // of chains that go down from the start on, of the others from the end
+  size_t down_, up_;      // how many are used
+  Chain chain_;
+  int direction_;  // of the chain to which the next line may belong: 1 down, -1 up, 0 none
+  Fixed lean_;     // the slope of one of its lines: all lead to the same side
+
   // The present subpath.
   FixedPoint start_, last_;
+  Reach reach_;
   Bottom bottom_, first_;  // where it is now, and where it began
   int turn_;               // of the last line that isn't flat; 0: none yet
   bool isEmpty_, crosses_;
-  Fixed least_, most_;  // while it stays in one row
 
-  // Crossings along the boundary of two columns.
+  // Lines along the boundary of two columns.
   struct Column {
     Fixed x;
     int top, end, turn;
   };
   Vector<Column> columns_;
+  Vector<int> curves_;  // the lines of each
 };
 
 }  // namespace olm

@@ -3,8 +3,9 @@
 //
 //     Vector       of int32_t
 //     Above(n)     for each row the bits from column n on; none where n isn't a column of the tile
-//     IsZero
-//     Sum          adds the 128-bit parts of a tile as bytes, up to 255
+//     IsZero, Least, Most
+//     PutSums      adds the four words of each 128-bit part of a tile as bytes, up to 255, and writes
+//                  them row by row: in turn one of `even` and one of `odd`
 #pragma once
 
 #include <smmintrin.h>
@@ -43,6 +44,13 @@ struct TileRows {
   static TileRows Load(const void* from) {
     const auto* at = static_cast<const Stored*>(from);
     return Each([&at] { return Vector(*at++); });
+  }
+  static TileRows Read(const void* from) {  // from wherever
+    struct [[gnu::packed, gnu::may_alias]] Anywhere {
+      Vector vector;
+    };
+    const auto* at = static_cast<const Anywhere*>(from);
+    return Each([&at] { return (at++)->vector; });
   }
   void Store(void* to) const {
     auto* at = static_cast<Stored*>(to);
@@ -87,6 +95,15 @@ struct TileRows {
   }
 };
 
+inline int LeastOf(__m128i v) {
+  v = _mm_min_epi32(v, _mm_shuffle_epi32(v, 0x4E));
+  return _mm_cvtsi128_si32(_mm_min_epi32(v, _mm_shuffle_epi32(v, 0xB1)));
+}
+inline int MostOf(__m128i v) {
+  v = _mm_max_epi32(v, _mm_shuffle_epi32(v, 0x4E));
+  return _mm_cvtsi128_si32(_mm_max_epi32(v, _mm_shuffle_epi32(v, 0xB1)));
+}
+
 template <typename Isa>
 class TileScanner {
   using Rows = TileRows<typename Isa::Vector>;
@@ -95,10 +112,9 @@ class TileScanner {
   static constexpr int kPixels = kColumns / 4, kPixelRows = kRows / 4;
   static constexpr size_t kTileBytes = TileMemory::kTileBytes;
   static constexpr int kMostPlanes = 32;
-  // Lanes lie so that the four rows of a pixel have the same place in the 128-bit parts.
-  alignas(64) static constexpr int32_t kRowOfLane[kRows] = {0, 4, 8,  12, 1, 5, 9,  13,
-                                                            2, 6, 10, 14, 3, 7, 11, 15};
-  static constexpr int LaneOfRow(int row) { return (row & 3) * 4 + (row >> 2); }
+  static constexpr int kNowhere = 1 << 30;  // no column
+  alignas(64) static constexpr int32_t kCounting[kRows] = {0, 1, 2,  3,  4,  5,  6,  7,
+                                                           8, 9, 10, 11, 12, 13, 14, 15};
 
  public:
   [[gnu::flatten]] static void Scan(const TileScan& scan, int planes) {
@@ -109,7 +125,7 @@ class TileScanner {
   TileScanner(const TileScan& scan, int planes)
       : scan_(scan),
         lines_(scan.lines),
-        rowOfLane_(Rows::Load(kRowOfLane)),
+        counting_(Rows::Load(kCounting)),
         touched_(scan.room.touched.Get()),
         crossed_(scan.room.crossed.Get()),
         marked_(scan.room.marked.data()),
@@ -123,30 +139,25 @@ class TileScanner {
   void Run() {
     const size_t bands = lines_.bands.size();
     for (size_t i = 0; i < bands; ++i) {
-      const ShapeLines::Band& band = lines_.bands[i];
-      row_ = lines_.area.top + static_cast<int>(i) * kRows;
-      planes_ = PlanesFor(scan_.rule, std::min(lines_.turns, band.count));
+      ShapeLines::Band& band = lines_.bands[i];
+      row_ = static_cast<int>(i) * kRows;
+      planes_ = PlanesFor(scan_.rule, band.count);
       if (mostPlanes_ == 1)
-        ReadBand<1>(i);
+        ReadBand<1>(band, i);
       else
-        ReadBand<0>(i);
+        ReadBand<0>(band, i);
     }
   }
 
   template <int kPlanes>
-  void ReadBand(size_t i) {
-    ShapeLines::Band& band = lines_.bands[i];
-    for (uint32_t k = band.crossings; k != ShapeLines::kNone;) {
-      ShapeLines::Crossing& line = lines_.crossings[k];
-      Cross<kPlanes>(line);
-      const uint32_t next = line.next;
-      line.end -= kRows;
-      if (line.end > 0) {
-        line.first = 0;
-        line.entry += kRows * line.slope;
-        line.begin = line.entry;
+  void ReadBand(ShapeLines::Band& band, size_t i) {
+    for (uint32_t k = band.chains; k != ShapeLines::kNone;) {
+      ShapeLines::Chain& chain = lines_.chains[k];
+      Cross<kPlanes>(chain);
+      const uint32_t next = chain.next;
+      if (chain.end > row_ + kRows) {
         ShapeLines::Band& below = lines_.bands[i + 1];
-        line.next = std::exchange(below.crossings, k);
+        chain.next = std::exchange(below.chains, k);
         ++below.count;
       }
       k = next;
@@ -171,40 +182,45 @@ class TileScanner {
   }
 
   template <int kPlanes>
-  void Cross(const ShapeLines::Crossing& line) {
-    const Rows slope = Rows::All(line.slope), begin = Rows::All(line.begin);
-    Rows entry = Rows::All(line.entry) + rowOfLane_ * slope;
-    const Rows exit = entry + slope;
-    const int rows = std::min(line.end, kRows);
-    const Fixed last = line.entry + rows * line.slope;
-    int firstTile = std::min(line.begin, last) >> 21, lastTile = std::max(line.begin, last) >> 21;
-    if (line.first || line.begin != line.entry)
-      entry = Choose(rowOfLane_ < Rows::All(line.first + 1), begin, entry);
+  void Cross(const ShapeLines::Chain& chain) {
+    const Fixed* places = lines_.Places(chain) + (row_ - chain.top);
+    const Rows entry = Rows::Read(places), exit = Rows::Read(places + 1);
+    const Rows isCrossed =
+        (counting_ < Rows::All(chain.end - row_)) & (Rows::All(chain.top - row_ - 1) < counting_);
     Rows start = Least(entry, exit) >> 16, end = (Most(entry, exit) + Rows::All(0xFFFF)) >> 16;
-    const Rows isPassed =
-        (rowOfLane_ < Rows::All(line.end)) & (Rows::All(line.first - 1) < rowOfLane_);
-    if (firstTile < 0 || lastTile * kColumns >= columns_) {
-      const Rows none = Rows::All(0), all = Rows::All(columns_);
-      start = Least(Most(start, none), all);
-      end = Least(Most(end, none), all);
+
+    // Chains lead to one side, but for the rounding of their slopes.
+    constexpr Fixed kRounding = 4;
+    const Fixed from = places[std::max(chain.top - row_, 0)],
+                to = places[std::min(chain.end - row_, kRows)];
+    int firstTile = (std::min(from, to) - kRounding) >> 16 >> 5,
+        lastTile = (std::max(from, to) + kRounding) >> 16 >> 5;
+    if (firstTile < 0 || lastTile >= tiles_) {
+      // Columns outside the area count as its ends.
+      const auto held = [this](const Rows& x) {
+        return Least(Most(x, Rows::All(0)), Rows::All(columns_));
+      };
+      start = held(start);
+      end = held(end);
       firstTile = std::clamp(firstTile, 0, tiles_);
       lastTile = std::clamp(lastTile, 0, tiles_);
     }
+    start = Choose(isCrossed, start, Rows::All(kNowhere));
 
     if (firstTile == lastTile) {
       const Rows left = Rows::All(firstTile * kColumns);
-      const Rows behind = Above(start - left) & isPassed;
+      const Rows behind = Above(start - left);
       AddTouched(firstTile, behind & ~Above(end - left));
-      Turn<kPlanes>(firstTile, behind, line.turn);
+      Turn<kPlanes>(firstTile, behind, chain.turn);
       marked_[firstTile / 64] |= uint64_t{1} << firstTile % 64;
       return;
     }
     for (int tile = firstTile; tile <= lastTile; ++tile) {
       const Rows left = Rows::All(tile * kColumns);
-      const Rows behind = Above(start - left) & isPassed;
-      const Rows isBefore = (start < left) & isPassed;
+      const Rows behind = Above(start - left);
+      const Rows isBefore = start < left;
       AddTouched(tile, (behind | isBefore) & ~(Above(end - left) | (end < left)));
-      Turn<kPlanes>(tile, behind, line.turn);
+      Turn<kPlanes>(tile, behind, chain.turn);
     }
     Mark(firstTile, lastTile);
   }
@@ -255,7 +271,7 @@ class TileScanner {
   void Touch(const ShapeLines::Touch& touch) {
     const int start = std::max(touch.start, 0), end = std::min(touch.end, columns_);
     if (start >= end) return;
-    const int lane = LaneOfRow(touch.row - row_);
+    const int lane = touch.row - row_;
     const int firstTile = start / kColumns, lastTile = (end - 1) / kColumns;
     for (int tile = firstTile; tile <= lastTile; ++tile)
       reinterpret_cast<uint32_t*>(touched_)[tile * kRows + lane] |=
@@ -266,7 +282,7 @@ class TileScanner {
   // Whether the row above a tip has all of its columns.
   bool IsCovered(const ShapeLines::Touch& tip) const {
     if (tip.row <= row_) return false;
-    const int lane = LaneOfRow(tip.row - 1 - row_);
+    const int lane = tip.row - 1 - row_;
     const auto rowOf = [lane](const std::byte* tile) {
       return reinterpret_cast<const uint32_t*>(tile)[lane];
     };
@@ -356,7 +372,7 @@ class TileScanner {
     bits.Store(lanes);
     uint8_t* to = pixels_ + tile * (kColumns / 8);
     for (int row = 0; row < kRows; ++row, to += rowBytes_)
-      std::memcpy(to, &lanes[LaneOfRow(row)], sizeof *lanes);
+      std::memcpy(to, &lanes[row], sizeof *lanes);
   }
 
   // The coverage of 8 pixels in 4 rows: 16 for each bit, but 255 for all.
@@ -365,25 +381,15 @@ class TileScanner {
     const Rows pairs = bits - ((bits >> 1) & mask(0x55555555));
     const Rows counts = (pairs & mask(0x33333333)) + ((pairs >> 2) & mask(0x33333333));
     constexpr auto kOdd = static_cast<int32_t>(0xF0F0F0F0);
-    const __m128i odd = Isa::Sum(counts & mask(kOdd));
-    const __m128i even =
-        Isa::Sum(Rows::Each([](auto part) { return part << 4; }, counts) & mask(kOdd));
-    const __m128i upper = _mm_unpacklo_epi8(even, odd), lower = _mm_unpackhi_epi8(even, odd);
-    uint8_t* to = pixels_ + tile * kPixels;
-    const auto store = [&](__m128i pixels) {
-      _mm_storel_epi64(reinterpret_cast<__m128i*>(to), pixels);
-      to += rowBytes_;
-    };
-    store(upper);
-    store(_mm_unpackhi_epi64(upper, upper));
-    store(lower);
-    store(_mm_unpackhi_epi64(lower, lower));
+    const Rows odd = counts & mask(kOdd);
+    const Rows even = Rows::Each([](auto part) { return part << 4; }, counts) & mask(kOdd);
+    Isa::PutSums(even, odd, pixels_ + tile * kPixels, rowBytes_);
   }
 
   void Paint(int begin, int end) {
     const int width = scan_.countsQuarters ? kPixels : kColumns;
     const int rows = scan_.countsQuarters ? kPixelRows : kRows;
-    const int left = scan_.x, top = scan_.y + (row_ - lines_.area.top) * rows / kRows;
+    const int left = scan_.x, top = scan_.y + row_ * rows / kRows;
     const auto bound = [](int v) { return static_cast<int16_t>(v); };
     Rect16 bounds;
     if (!IntersectRect(
@@ -397,7 +403,7 @@ class TileScanner {
 
   const TileScan& scan_;
   ShapeLines& lines_;
-  const Rows rowOfLane_;
+  const Rows counting_;
   std::byte* const touched_;
   std::byte* const crossed_;
   uint64_t* const marked_;

@@ -28,9 +28,29 @@ struct Avx2 {
     return Vector(_mm256_sllv_epi32(_mm256_set1_epi32(-1), __m256i(n)));
   }
   static bool IsZero(Vector v) { return _mm256_testz_si256(__m256i(v), __m256i(v)); }
-  static __m128i Sum(const TileRows<Vector>& rows) {
-    const __m256i half = _mm256_adds_epu8(__m256i(rows.part[0]), __m256i(rows.part[1]));
-    return _mm_adds_epu8(_mm256_castsi256_si128(half), _mm256_extracti128_si256(half, 1));
+  static int Least(const TileRows<Vector>& rows) {
+    const __m256i least = _mm256_min_epi32(__m256i(rows.part[0]), __m256i(rows.part[1]));
+    return LeastOf(
+        _mm_min_epi32(_mm256_castsi256_si128(least), _mm256_extracti128_si256(least, 1)));
+  }
+  static int Most(const TileRows<Vector>& rows) {
+    const __m256i most = _mm256_max_epi32(__m256i(rows.part[0]), __m256i(rows.part[1]));
+    return MostOf(_mm_max_epi32(_mm256_castsi256_si128(most), _mm256_extracti128_si256(most, 1)));
+  }
+  static void PutSums(const TileRows<Vector>& even, const TileRows<Vector>& odd, uint8_t* to,
+                      size_t rowBytes) {
+    for (int i = 0; i < 2; ++i) {
+      const auto a = __m256i(even.part[i]), b = __m256i(odd.part[i]);
+      const __m256i pairs =
+          _mm256_adds_epu8(_mm256_unpacklo_epi32(a, b), _mm256_unpackhi_epi32(a, b));
+      const __m256i sums = _mm256_adds_epu8(pairs, _mm256_shuffle_epi32(pairs, 0x4E));
+      const __m256i pixels = _mm256_unpacklo_epi8(sums, _mm256_shuffle_epi32(sums, 0xF5));
+      for (const __m128i row :
+           {_mm256_castsi256_si128(pixels), _mm256_extracti128_si256(pixels, 1)}) {
+        _mm_storel_epi64(reinterpret_cast<__m128i*>(to), row);
+        to += rowBytes;
+      }
+    }
   }
 };
 

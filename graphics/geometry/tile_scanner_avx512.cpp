@@ -31,11 +31,28 @@ struct Avx512 {
     return Vector(_mm512_sllv_epi32(_mm512_set1_epi32(-1), __m512i(n)));
   }
   static bool IsZero(Vector v) { return _mm512_test_epi32_mask(__m512i(v), __m512i(v)) == 0; }
-  static __m128i Sum(const TileRows<Vector>& rows) {
-    const auto whole = __m512i(rows.part[0]);
-    const __m256i half =
-        _mm256_adds_epu8(_mm512_castsi512_si256(whole), _mm512_extracti64x4_epi64(whole, 1));
-    return _mm_adds_epu8(_mm256_castsi256_si128(half), _mm256_extracti128_si256(half, 1));
+  static int Least(const TileRows<Vector>& rows) {
+    return _mm512_reduce_min_epi32(__m512i(rows.part[0]));
+  }
+  static int Most(const TileRows<Vector>& rows) {
+    return _mm512_reduce_max_epi32(__m512i(rows.part[0]));
+  }
+  static void PutSums(const TileRows<Vector>& even, const TileRows<Vector>& odd, uint8_t* to,
+                      size_t rowBytes) {
+    // First both kinds side by side: two words of each remain.
+    const auto a = __m512i(even.part[0]), b = __m512i(odd.part[0]);
+    const __m512i pairs =
+        _mm512_adds_epu8(_mm512_unpacklo_epi32(a, b), _mm512_unpackhi_epi32(a, b));
+    const __m512i sums = _mm512_adds_epu8(pairs, _mm512_shuffle_epi32(pairs, _MM_PERM_BADC));
+    const __m512i pixels = _mm512_unpacklo_epi8(sums, _mm512_shuffle_epi32(sums, _MM_PERM_DDBB));
+    const auto store = [&](__m128i row) {
+      _mm_storel_epi64(reinterpret_cast<__m128i*>(to), row);
+      to += rowBytes;
+    };
+    store(_mm512_castsi512_si128(pixels));
+    store(_mm512_extracti32x4_epi32(pixels, 1));
+    store(_mm512_extracti32x4_epi32(pixels, 2));
+    store(_mm512_extracti32x4_epi32(pixels, 3));
   }
 };
 

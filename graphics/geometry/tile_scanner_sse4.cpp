@@ -17,9 +17,29 @@ struct Sse4 {
     return -Vector(power) & Vector((n & 31) == n);
   }
   static bool IsZero(Vector v) { return _mm_testz_si128(__m128i(v), __m128i(v)); }
-  static __m128i Sum(const TileRows<Vector>& rows) {
-    const auto add = [](Vector a, Vector b) { return _mm_adds_epu8(__m128i(a), __m128i(b)); };
-    return _mm_adds_epu8(add(rows.part[0], rows.part[1]), add(rows.part[2], rows.part[3]));
+  static int Least(const TileRows<Vector>& rows) {
+    const auto least = [](Vector a, Vector b) {
+      return Vector(_mm_min_epi32(__m128i(a), __m128i(b)));
+    };
+    return LeastOf(
+        __m128i(least(least(rows.part[0], rows.part[1]), least(rows.part[2], rows.part[3]))));
+  }
+  static int Most(const TileRows<Vector>& rows) {
+    const auto most = [](Vector a, Vector b) {
+      return Vector(_mm_max_epi32(__m128i(a), __m128i(b)));
+    };
+    return MostOf(
+        __m128i(most(most(rows.part[0], rows.part[1]), most(rows.part[2], rows.part[3]))));
+  }
+  static void PutSums(const TileRows<Vector>& even, const TileRows<Vector>& odd, uint8_t* to,
+                      size_t rowBytes) {
+    for (int i = 0; i < 4; ++i, to += rowBytes) {
+      const auto a = __m128i(even.part[i]), b = __m128i(odd.part[i]);
+      const __m128i pairs = _mm_adds_epu8(_mm_unpacklo_epi32(a, b), _mm_unpackhi_epi32(a, b));
+      const __m128i sums = _mm_adds_epu8(pairs, _mm_shuffle_epi32(pairs, 0x4E));
+      _mm_storel_epi64(reinterpret_cast<__m128i*>(to),
+                       _mm_unpacklo_epi8(sums, _mm_shuffle_epi32(sums, 0xF5)));
+    }
   }
 };
 
