@@ -10,14 +10,18 @@
 //     PairLow, PairHigh          the bytes of two vectors by turns, of the first or last two pixels
 //     AddProducts                bytes times signed bytes, added up in pairs
 //     Pack                       half words to bytes, the first vector's before the second's
+//     Part                       so many pixels at the start of a vector: Load, Store and Widen take
+//                                one as a last argument and leave other bytes alone. Void without
 //
 // Colours that are rounded once are multiplied and added in one instruction, from the bytes of both
 // pixels by turns. Where each share is rounded by itself, the even bytes of a word and the odd ones
-// are 16-bit numbers. A row that doesn't fill its last vector ends in one that overlaps.
+// are 16-bit numbers. A row that doesn't fill its last vector ends in a part of one, or in one that
+// overlaps.
 #pragma once
 
 #include <array>
 #include <cstring>
+#include <type_traits>
 
 #include "row_compositor.h"
 
@@ -35,14 +39,17 @@ class CompositeLoop {
   using Numbers = typename Isa::Numbers;
   using Floats = typename Isa::Floats;
   static constexpr int kPixels = Isa::kPixels;
+  static constexpr bool kHasParts = !std::is_void_v<typename Isa::Part>;
 
  public:
   [[gnu::flatten]] static void Run(const CompositePlan& plan, const CompositeSpan& span) {
-    if (span.count < kPixels) return RunShort(plan, span);
+    if (!kHasParts && span.count < kPixels) return RunShort(plan, span);
     const bool hasAlpha = kFrom && plan.alphaPlace != CompositePlan::kNowhere;
     const bool isFull = !span.coverage && span.alpha == 255;
     if (isFull && !hasAlpha) return CompositeLoop(plan, 0).Copy(span);
     const CompositeLoop loop(plan, kSigns);
+    if constexpr (kFrom == 0)
+      if (span.coverage && !span.backdropAlpha && !plan.keptBits) return loop.PaintShape(span);
     if (isFull && !span.backdropAlpha) return loop.PaintByAlpha(span);
     if (!span.coverage && !hasAlpha && !span.backdropAlpha) return loop.PaintEvenly(span);
     loop.PaintCovered(span, hasAlpha);
@@ -78,9 +85,9 @@ class CompositeLoop {
     const auto count = static_cast<size_t>(span.count);
     uint8_t to[4 * kPixels] = {}, from[4 * kPixels] = {};
     uint8_t coverage[kPixels] = {}, below[kPixels] = {};
-    if (span.coverage) std::memcpy(coverage, span.coverage, count);
     if (span.backdropAlpha) std::memcpy(below, span.backdropAlpha, count);
     for (size_t row = 0; row < static_cast<size_t>(span.rows); ++row) {
+      if (span.coverage) std::memcpy(coverage, span.coverage + row * span.coverageRowBytes, count);
       std::memcpy(to, span.to + row * span.toRowBytes, count * kTo);
       if (kFrom) std::memcpy(from, span.from + row * span.fromRowBytes, count * kFrom);
       Run(plan, {to, from, span.coverage ? coverage : nullptr, span.backdropAlpha ? below : nullptr,
@@ -91,38 +98,61 @@ class CompositeLoop {
 
   // ---- Loops ----
 
-  // Calls paint(to, old, from, i) for each vector of pixels, from column i on. The last one of a row
-  // may overlap the one before. Its old pixels are read before that is stored: they are painted
-  // once, and the processor needn't wait for the store.
+  // A vector of pixels of the device, with what lies in the same place of the span's other rows.
+  struct Place {
+    uint8_t* to;
+    Words old;
+    const uint8_t *from, *coverage;
+    int column;
+  };
+
+  // Calls paint(place) for each vector of pixels. The last one of a row may be a part, which is then
+  // a second argument, or overlap the one before. In that case its old pixels are read before that is
+  // stored: they are painted once, and the processor needn't wait for the store.
   template <typename Paint>
   static void ForVectors(const CompositeSpan& span, Paint paint) {
-    const int last = span.count - kPixels;
-    const uint8_t* from = span.from;
+    const uint8_t *from = span.from, *coverage = span.coverage;
     uint8_t* to = span.to;
-    for (int rows = span.rows; rows > 0; --rows, to += span.toRowBytes, from += span.fromRowBytes) {
-      const Words oldLast = LoadDevice(to + last * kTo);
-      for (int i = 0; i < last; i += kPixels)
-        paint(to + i * kTo, LoadDevice(to + i * kTo), from + i * kFrom, i);
-      paint(to + last * kTo, oldLast, from + last * kFrom, last);
+    for (int rows = span.rows; rows > 0; --rows) {
+      const auto load = [&](int i, auto... part) { return LoadDevice(to + i * kTo, part...); };
+      const auto place = [&](int i, Words old) {
+        return Place{to + i * kTo, old, from + i * kFrom, coverage + i, i};
+      };
+      int i = 0;
+      if constexpr (kHasParts) {
+        for (; i <= span.count - kPixels; i += kPixels) paint(place(i, load(i)));
+        if (i < span.count) {
+          const typename Isa::Part part(span.count - i);
+          paint(place(i, load(i, part)), part);
+        }
+      } else {
+        const int last = span.count - kPixels;
+        const Words oldLast = load(last);
+        for (; i < last; i += kPixels) paint(place(i, load(i)));
+        paint(place(last, oldLast));
+      }
+      to += span.toRowBytes;
+      from += span.fromRowBytes;
+      coverage += span.coverageRowBytes;
     }
   }
 
   void Copy(const CompositeSpan& span) const {
-    ForVectors(span, [&](uint8_t* to, Words old, const uint8_t* from, int) {
-      StoreDevice(to, Color(Source(from), old));
+    ForVectors(span, [&](const Place& at, auto... part) {
+      StoreDevice(at.to, Color(Source(at.from, part...), at.old), part...);
     });
   }
 
   void PaintByAlpha(const CompositeSpan& span) const {
     const Weights places = PlacesOf(alphaPlaces_);
-    ForVectors(span, [&](uint8_t* to, Words old, const uint8_t* from, int) {
-      const Words source = Source(from);
-      old = Signed(old);
+    ForVectors(span, [&](const Place& at, auto... part) {
+      const Words source = Source(at.from, part...), old = Signed(at.old);
       if constexpr (kRule == MixRule::OverAlpha) {
         const Words k = Isa::Shuffle(source, alphaPlaces_);
-        if (!Isa::IsZero(k)) StoreDevice(to, OverAlpha(Color(source, old), old, k, nullptr));
+        if (Isa::IsZero(k)) return;
+        StoreDevice(at.to, OverAlpha(Color(source, old), old, k, nullptr), part...);
       } else {
-        StoreDevice(to, Weigh(Color(source, old), old, WeightsAt(places, source)));
+        StoreDevice(at.to, Weigh(Color(source, old), old, WeightsAt(places, source)), part...);
       }
     });
   }
@@ -135,63 +165,121 @@ class CompositeLoop {
       // stretch.
       Words before = ~Words{}, alphaBits{};
       Weights weights{};
-      ForVectors(span, [&](uint8_t* to, Words old, const uint8_t* from, int) {
-        old = Signed(old);
+      ForVectors(span, [&](const Place& at, auto... part) {
+        const Words old = Signed(at.old);
         if (const Words now = old & alphaBits_; !Isa::IsZero(now ^ before)) {
           before = now;
           const Words alpha = Union(Isa::Shuffle(old, oldAlphaPlaces_) ^ 128, k);
           weights = WeightsOf(Share(k, alpha));
           alphaBits = alpha << alphaShift_;
         }
-        const Words mixed = Weigh(Color(Source(from), old), old, weights);
-        StoreDevice(to, (mixed & ~alphaBits_) | alphaBits);
+        const Words mixed = Weigh(Color(Source(at.from, part...), old), old, weights);
+        StoreDevice(at.to, (mixed & ~alphaBits_) | alphaBits, part...);
       });
     } else {
       const Weights weights = WeightsOf(k);
-      ForVectors(span, [&](uint8_t* to, Words old, const uint8_t* from, int) {
-        old = Signed(old);
-        StoreDevice(to, OrRamp(Weigh(Color(Source(from), old), old, weights), old, k));
+      ForVectors(span, [&](const Place& at, auto... part) {
+        const Words old = Signed(at.old);
+        const Words mixed = Weigh(Color(Source(at.from, part...), old), old, weights);
+        StoreDevice(at.to, OrRamp(mixed, old, k), part...);
       });
+    }
+  }
+
+  // One colour by each pixel's own coverage: edges, and the inside of shapes between them.
+  // Neighbouring rows mostly agree on what is which, so that a look at several saves branches.
+  void PaintShape(const CompositeSpan& span) const {
+    constexpr int kRows = 4;
+    int row = 0;
+    for (; row <= span.rows - kRows; row += kRows) PaintShapeRows<kRows>(span, row);
+    for (; row < span.rows; ++row) PaintShapeRows<1>(span, row);
+  }
+
+  template <int kRows>
+  void PaintShapeRows(const CompositeSpan& span, int row) const {
+    const auto first = static_cast<size_t>(row);
+    uint8_t* const to = span.to + first * span.toRowBytes;
+    const uint8_t* const coverage = span.coverage + first * span.coverageRowBytes;
+    const Words alpha = Words{} + span.alpha, solid = Signed(added_);
+    const bool isOpaque = span.alpha == 255;
+    // `open`: the pixels that aren't painted yet.
+    const auto paint = [&](int i, Words open, auto... part) {
+      Words k[kRows], any{}, all = ~Words{};
+      for (size_t y = 0; y < kRows; ++y) {
+        k[y] = Isa::Widen(coverage + y * span.coverageRowBytes + i, part...) & open;
+        any |= k[y];
+        all &= k[y];
+      }
+      if (Isa::IsZero(any)) return;
+      const bool isSolid = isOpaque && Isa::IsZero(all ^ 255);
+      for (size_t y = 0; y < kRows; ++y) {
+        uint8_t* const pixels = to + y * span.toRowBytes + i * kTo;
+        if (isSolid) {
+          StoreDevice(pixels, solid, part...);
+          continue;
+        }
+        if (!isOpaque) k[y] = Multiply(k[y], alpha);
+        const Words old = Signed(LoadDevice(pixels, part...));
+        if constexpr (kRule == MixRule::OverAlpha)
+          StoreDevice(pixels, OverAlpha(added_, old, k[y], nullptr, part...), part...);
+        else
+          StoreDevice(pixels, OrRamp(Weigh(added_, old, WeightsOf(k[y])), old, k[y]), part...);
+      }
+    };
+    int i = 0;
+    for (; i <= span.count - kPixels; i += kPixels) paint(i, ~Words{});
+    if (i == span.count) return;
+    if constexpr (kHasParts) {
+      paint(i, ~Words{}, typename Isa::Part(span.count - i));
+    } else {
+      const int last = span.count - kPixels;
+      paint(last, Words(Counting() >= static_cast<uint32_t>(i - last)));
     }
   }
 
   void PaintCovered(const CompositeSpan& span, bool hasAlpha) const {
     const Words constant = Words{} + span.alpha;
-    const uint8_t *coverage = span.coverage, *below = span.backdropAlpha;
-    ForVectors(span, [&](uint8_t* to, Words old, const uint8_t* from, int i) {
-      const Words source = Source(from);
-      Words k = coverage ? Isa::Widen(coverage + i) : constant;
+    const bool isThinned = span.coverage && span.alpha < 255;
+    const uint8_t* below = span.backdropAlpha;
+    ForVectors(span, [&](const Place& at, auto... part) {
+      const Words source = Source(at.from, part...);
+      Words k = span.coverage ? Isa::Widen(at.coverage, part...) : constant;
+      if (isThinned) k = Multiply(k, constant);
       if (hasAlpha) k = Multiply(k, Isa::Shuffle(source, alphaPlaces_));
       if (Isa::IsZero(k)) return;
-      old = Signed(old);
-      if constexpr (kRule == MixRule::OverAlpha)
-        StoreDevice(to, OverAlpha(Color(source, old), old, k, below ? below + i : nullptr));
-      else
-        StoreDevice(to, OrRamp(Weigh(Color(source, old), old, WeightsOf(k)), old, k));
+      const Words old = Signed(at.old), color = Color(source, old);
+      if constexpr (kRule == MixRule::OverAlpha) {
+        const uint8_t* belowHere = below ? below + at.column : nullptr;
+        StoreDevice(at.to, OverAlpha(color, old, k, belowHere, part...), part...);
+      } else {
+        StoreDevice(at.to, OrRamp(Weigh(color, old, WeightsOf(k)), old, k), part...);
+      }
     });
   }
 
   // ---- Bytes ----
 
-  // A value for each word: its place in its 128-bit lane, times `factor`.
-  template <uint32_t kFactor = 1>
+  // A value for each word: its place among each so many, times `factor`.
+  template <uint32_t kFactor = 1, uint32_t kAmong = 4>
   static Words InLane() {
     // A table, since the compiler doesn't fold a loop over the members of a wide vector.
     static constexpr auto kNumbers = [] {
       std::array<uint32_t, kPixels> numbers{};
-      for (uint32_t i = 0; i < kPixels; ++i) numbers[i] = i % 4 * kFactor;
+      for (uint32_t i = 0; i < kPixels; ++i) numbers[i] = i % kAmong * kFactor;
       return numbers;
     }();
     Words words;
     std::memcpy(&words, &kNumbers, sizeof words);
     return words;
   }
+  static Words Counting() { return InLane<1, kPixels>(); }
 
-  Words Source(const uint8_t* from) const {
+  template <typename... Part>
+  Words Source(const uint8_t* from, Part... part) const {
     if constexpr (kFrom == 0)
       return Words{};
     else
-      return Isa::template Load<kFrom>(from);
+      return Isa::template Load<kFrom>(from, part...);
   }
   static Words Signed(Words pixels) { return kRoundsTwice ? pixels : pixels ^ kSigns; }
   // As a pixel of the device, with the spare byte of the one that it covers.
@@ -201,8 +289,9 @@ class CompositeLoop {
     return color;
   }
 
-  static Words LoadDevice(const uint8_t* to) {
-    const Words packed = Isa::template Load<kTo>(to);
+  template <typename... Part>
+  static Words LoadDevice(const uint8_t* to, Part... part) {
+    const Words packed = Isa::template Load<kTo>(to, part...);
     if constexpr (kTo == 4) {
       return packed;
     } else {
@@ -210,7 +299,8 @@ class CompositeLoop {
       return Isa::Shuffle(packed, InLane<kTo * 0x01010101u>() + kPlaces);
     }
   }
-  static void StoreDevice(uint8_t* to, Words pixels) {
+  template <typename... Part>
+  static void StoreDevice(uint8_t* to, Words pixels, Part... part) {
     if constexpr (kTo < 4) {
       static constexpr auto kPlaces = [] {
         std::array<uint8_t, sizeof(Words)> bytes{};
@@ -221,7 +311,7 @@ class CompositeLoop {
       std::memcpy(&places, &kPlaces, sizeof places);
       pixels = Isa::Shuffle(pixels, places);
     }
-    Isa::template Store<kTo>(to, pixels);
+    Isa::template Store<kTo>(to, pixels, part...);
   }
 
   // ---- Arithmetic; a weight is the lowest byte of a word ----
@@ -278,11 +368,12 @@ class CompositeLoop {
     }
   }
 
-  Words OverAlpha(Words color, Words old, Words k, const uint8_t* below) const {
+  template <typename... Part>
+  Words OverAlpha(Words color, Words old, Words k, const uint8_t* below, Part... part) const {
     const Words clear = Isa::Shuffle(old, oldAlphaPlaces_) ^ 127;
-    if (Isa::IsZero(clear)) return Weigh(color, old, WeightsOf(k));
+    if (Isa::IsZero(clear & Words(k != 0))) return Weigh(color, old, WeightsOf(k));
     const Words alpha = Multiply(clear, k ^ 255) ^ 255;
-    const Words weight = Share(k, below ? Union(Isa::Widen(below), alpha) : alpha);
+    const Words weight = Share(k, below ? Union(Isa::Widen(below, part...), alpha) : alpha);
     return (Weigh(color, old, WeightsOf(weight)) & ~alphaBits_) | alpha << alphaShift_;
   }
 
@@ -304,10 +395,11 @@ class CompositeLoop {
 
 template <typename Isa, int kFrom, int kTo>
 CompositeKernel* KernelByRule(MixRule rule) {
-  if constexpr (kTo % 2 == 0) {  // only such pixels have an alpha
+  constexpr bool kMayHaveAlpha = kTo % 2 == 0;
+  if constexpr (kMayHaveAlpha)
     if (rule == MixRule::OverAlpha) return CompositeLoop<Isa, kFrom, kTo, MixRule::OverAlpha>::Run;
+  if constexpr (kMayHaveAlpha || kFrom == 0)
     if (rule == MixRule::RoundOnce) return CompositeLoop<Isa, kFrom, kTo, MixRule::RoundOnce>::Run;
-  }
   return CompositeLoop<Isa, kFrom, kTo, MixRule::RoundTwice>::Run;
 }
 

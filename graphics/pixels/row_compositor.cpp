@@ -14,6 +14,7 @@ struct Sse4 {
   using Halves = uint16_t __attribute__((vector_size(16)));
   using Numbers = int32_t __attribute__((vector_size(16)));
   using Floats = float __attribute__((vector_size(16)));
+  using Part = void;
 
   template <int kBytes>
   static Words Load(const uint8_t* from) {
@@ -68,11 +69,10 @@ void RowCompositor::Start(int sourceBytes) {
   if (sourceBytes == sourceBytes_) return;
   sourceBytes_ = sourceBytes;
   for4_ = for8_ = Sse4CompositeKernel(sourceBytes, device_.bytes, rule_);
-  if (vectorWidth >= VectorWidth::Bits256)
+  if (vectorWidth == VectorWidth::Bits256)
     for8_ = Avx2CompositeKernel(sourceBytes, device_.bytes, rule_);
-  for16_ = vectorWidth >= VectorWidth::Bits512
-               ? Avx512CompositeKernel(sourceBytes, device_.bytes, rule_)
-               : for8_;
+  if (vectorWidth == VectorWidth::Bits512)  // for any number of pixels
+    for4_ = for8_ = Avx512CompositeKernel(sourceBytes, device_.bytes, rule_);
 }
 
 void RowCompositor::SetSource(const PixelLayout& source) {

@@ -23,6 +23,7 @@ struct Avx2 {
   using Halves = uint16_t __attribute__((vector_size(32)));
   using Numbers = int32_t __attribute__((vector_size(32)));
   using Floats = float __attribute__((vector_size(32)));
+  using Part = void;
 
   template <int kBytes>
   static Words Load(const uint8_t* from) {

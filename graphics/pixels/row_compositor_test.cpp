@@ -81,6 +81,7 @@ TEST_P(RowCompositorByWidth, GivesTheBytesOfTheRowPainters) {
         compositor.SetSource(PixelLayout::Of(from));
         compositor.Paint({actual.data(), source.data(), hasCoverage ? coverage.data() : nullptr,
                           hasBelow ? below.data() : nullptr, alpha, count});
+        if (hasCoverage) MultiplyAlphaRow(coverage.data(), 1, &alpha, 0, coverage.data(), count);
 
         PixelPlanes color, device;
         const PixelCodec codec(to, false);

@@ -27,10 +27,10 @@ struct CompositeSpan {
   const uint8_t* from = nullptr;           // not read for one colour
   const uint8_t* coverage = nullptr;       // a byte for each pixel, or null
   const uint8_t* backdropAlpha = nullptr;  // for OverAlpha: of what lies below the group, or null
-  uint8_t alpha = 255;                     // in place of a null coverage
+  uint8_t alpha = 255;                     // of every pixel, besides its coverage
   int count;
-  int rows = 1;  // more only without coverage and backdrop alpha
-  size_t toRowBytes = 0, fromRowBytes = 0;
+  int rows = 1;  // more only without backdrop alpha
+  size_t toRowBytes = 0, fromRowBytes = 0, coverageRowBytes = 0;
 };
 
 // How a kernel finds the bytes of pixels. Inside it every pixel is a word in the device's order.
@@ -64,9 +64,7 @@ class RowCompositor {
   // For one gray on RGB: exactly white pixels take it from the ramp of SolidPainter.
   void SetGrayRamp(uint8_t gray);
 
-  void Paint(const CompositeSpan& span) const {
-    (span.count >= 16 ? for16_ : span.count >= 8 ? for8_ : for4_)(plan_, span);
-  }
+  void Paint(const CompositeSpan& span) const { (span.count >= 8 ? for8_ : for4_)(plan_, span); }
 
  private:
   void Start(int sourceBytes);
@@ -76,7 +74,7 @@ class RowCompositor {
   MixRule rule_;
   int sourceBytes_ = -1;  // what the kernels were chosen for
   CompositePlan plan_;
-  CompositeKernel *for4_ = nullptr, *for8_ = nullptr, *for16_ = nullptr;  // from so many pixels on
+  CompositeKernel *for4_ = nullptr, *for8_ = nullptr;  // from so many pixels on
 };
 
 }  // namespace olm
