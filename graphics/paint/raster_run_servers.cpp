@@ -245,7 +245,7 @@ bool PaintThroughMask(const DirectTarget& target, const PixelRows& mask, int dx,
   target.ink->PaintCoverage(
       {target.rows.Row(band.top) + column, target.rows.rowBytes},
       {mask.Row(band.top - dy) + (band.left - dx - mask.bounds.left), mask.rowBytes},
-      band.right - band.left, band.bottom - band.top, target.onOpaqueBackdrop);
+      band.right - band.left, band.bottom - band.top);
   return true;
 }
 

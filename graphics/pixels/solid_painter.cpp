@@ -1,7 +1,8 @@
-// The loops are templates over the size of a pixel and the rule of mixing. A pixel is mixed as one
-// vector: its bytes widened to 16 bits, weighted, and narrowed again. Where two pixels fit into
-// eight bytes they are mixed together. Long stretches go by patterns of bytes that take the
-// processor's widest vectors.
+// Coverage that comes as bytes goes through a RowCompositor. The loops here are for runs. They are
+// templates over the size of a pixel and the rule of mixing. A pixel is mixed as one vector: its
+// bytes widened to 16 bits, weighted, and narrowed again. Where two pixels fit into eight bytes they
+// are mixed together. Long stretches go by patterns of bytes that take the processor's widest
+// vectors.
 
 #include "solid_painter.h"
 
@@ -9,7 +10,6 @@
 #include <cstring>
 
 #include "alpha_tables.h"
-#include "row_compositor.h"
 #include "wide_spans.h"
 
 namespace olm {
@@ -99,9 +99,8 @@ struct SolidKernels {
   template <int kBytes>
   struct TwiceWithRamp {
     TwiceWithRamp(const SolidPainter& painter, unsigned k) : twice(painter, k) {
-      white = Bits(Load<kBytes>(painter.white_));
-      const Bytes8 places = Load<8>(painter.rampBytes_);
-      ramp = places & painter.ramp_[k];
+      white = Bits(Load<8>(painter.white_));
+      ramp = Load<8>(painter.rampBytes_) & painter.Ramp(k);
     }
 
     template <int kCount>
@@ -172,9 +171,9 @@ struct SolidKernels {
     void Fill(MixPattern&) const {}
     bool MixWide(uint8_t* pixels, size_t bytes, const MixPattern&) const {
       if (kBytes > 4) return false;
-      solid.PaintOverAlpha({.to = pixels,
-                            .alpha = static_cast<uint8_t>(k),
-                            .count = static_cast<int>(bytes / kBytes)});
+      solid.edges_.Paint({.to = pixels,
+                          .alpha = static_cast<uint8_t>(k),
+                          .count = static_cast<int>(bytes / kBytes)});
       return true;
     }
 
@@ -195,22 +194,35 @@ struct SolidKernels {
     return kPatternBytes % kBytes == 0 && count * kBytes >= kWideWords * 4;
   }
 
+  // Fills stretches.
   template <int kBytes>
-  static void Fill(const SolidPainter& painter, uint8_t* pixels, int count) {
-    if constexpr (kBytes == 1) {
-      std::memset(pixels, painter.color_[0], static_cast<size_t>(count));
-    } else {
-      if (kBytes == 4 && count >= kWideWords)
-        return FillWords(pixels, static_cast<size_t>(count), painter.Word());
-      if (IsLong<kBytes>(count))
-        return FillPatterns(pixels, static_cast<size_t>(count) * kBytes, painter.pattern_);
-      const Bytes8 pixel = Load<8>(painter.color_);
-      constexpr int kStep = kPixels<kBytes>;
-      for (; count >= kStep; count -= kStep, pixels += kBytes * kStep)
-        Store<kBytes * kStep>(pixels, pixel);
-      for (; count > 0; --count, pixels += kBytes) Store<kBytes>(pixels, pixel);
+  class Filler {
+   public:
+    // `longest`: of the stretches to come, in pixels.
+    Filler(const SolidPainter& painter, int longest) : color_(Load<8>(painter.color_)) {
+      if (kBytes == 1 || kBytes == 4 || !IsLong<kBytes>(longest)) return;
+      for (size_t i = 0; i < kPatternBytes; ++i) pattern_[i] = color_[i % kBytes];
     }
-  }
+
+    void operator()(uint8_t* pixels, int count) const {
+      if constexpr (kBytes == 1) {
+        std::memset(pixels, color_[0], static_cast<size_t>(count));
+      } else {
+        if (kBytes == 4 && count >= kWideWords)
+          return FillWords(pixels, static_cast<size_t>(count), static_cast<uint32_t>(Bits(color_)));
+        if (IsLong<kBytes>(count))
+          return FillPatterns(pixels, static_cast<size_t>(count) * kBytes, pattern_);
+        constexpr int kStep = kPixels<kBytes>;
+        for (; count >= kStep; count -= kStep, pixels += kBytes * kStep)
+          Store<kBytes * kStep>(pixels, color_);
+        for (; count > 0; --count, pixels += kBytes) Store<kBytes>(pixels, color_);
+      }
+    }
+
+   private:
+    Bytes8 color_;
+    uint8_t pattern_[kPatternBytes];
+  };
 
   // Mixes stretches by one coverage.
   template <int kBytes, typename Rule>
@@ -281,6 +293,7 @@ struct SolidKernels {
   static void PaintCoverageRun(const SolidPainter& painter, const PixelRows& rows,
                                const Rect16& band, const Run& run, uint8_t alpha) {
     const int width = band.right - band.left;
+    const Filler<kBytes> fill(painter, width);
     const Mixer<kBytes, Rule<kBytes>> inside(painter, alpha, alpha == 255 ? 0 : width);
     RunRowIterator iterator(run, band.top);
     for (int y = band.top; y < band.bottom; ++y) {
@@ -302,7 +315,7 @@ struct SolidKernels {
         if (start >= end) continue;
         uint8_t* pixels = row + start * kBytes;
         if (entry.after == 255 && alpha == 255)
-          Fill<kBytes>(painter, pixels, end - start);
+          fill(pixels, end - start);
         else if (entry.after == 255)
           inside(pixels, end - start);
         else
@@ -317,30 +330,30 @@ struct SolidKernels {
 
   template <int kBytes>
   static void PaintRun(const SolidPainter& painter, const PixelRows& rows, const Rect16& band,
-                       const Run& run, uint8_t alpha, bool onOpaqueBackdrop) {
-    const bool hasAlpha = painter.layout_.alpha >= 0, overAlpha = hasAlpha && !onOpaqueBackdrop;
+                       const Run& run, uint8_t alpha) {
+    const int width = band.right - band.left;
+    const bool hasAlpha = painter.layout_.alpha >= 0;
+    const bool overAlpha = hasAlpha && !painter.onOpaqueBackdrop_;
     const auto mix = [&]<typename Rule>(const Rule*) {
-      ForSpans<kBytes>(rows, band, run,
-                       Mixer<kBytes, Rule>(painter, alpha, band.right - band.left));
+      ForSpans<kBytes>(rows, band, run, Mixer<kBytes, Rule>(painter, alpha, width));
     };
     if (run.kind == RunKind::Coverage) {
       if (overAlpha)
         PaintCoverageRun<kBytes, OverAlpha>(painter, rows, band, run, alpha);
       else
         PaintCoverageRun<kBytes, ForEdges>(painter, rows, band, run, alpha);
-    } else if (kBytes == 4 && alpha == 255 && run.IsRect() && band.right - band.left >= 8) {
+    } else if (kBytes == 4 && alpha == 255 && run.IsRect() && width >= 8) {
       FillWords(rows.Row(band.top) + (band.left - rows.bounds.left) * kBytes,
-                static_cast<size_t>(band.right - band.left), painter.Word(),
+                static_cast<size_t>(width), painter.Word(),
                 static_cast<size_t>(band.bottom - band.top), rows.rowBytes);
     } else if (alpha == 255) {
-      ForSpans<kBytes>(rows, band, run,
-                       [&](uint8_t* pixels, int count) { Fill<kBytes>(painter, pixels, count); });
+      ForSpans<kBytes>(rows, band, run, Filler<kBytes>(painter, width));
     } else if (overAlpha && kBytes <= 4 && run.IsRect()) {
-      painter.PaintOverAlpha({.to = rows.Row(band.top) + (band.left - rows.bounds.left) * kBytes,
-                              .alpha = alpha,
-                              .count = band.right - band.left,
-                              .rows = band.bottom - band.top,
-                              .toRowBytes = rows.rowBytes});
+      painter.edges_.Paint({.to = rows.Row(band.top) + (band.left - rows.bounds.left) * kBytes,
+                            .alpha = alpha,
+                            .count = width,
+                            .rows = band.bottom - band.top,
+                            .toRowBytes = rows.rowBytes});
     } else if (overAlpha) {
       mix(static_cast<const OverAlpha<kBytes>*>(nullptr));
     } else if (hasAlpha) {
@@ -352,18 +365,24 @@ struct SolidKernels {
     }
   }
 
+  // Pixel by pixel, where no compositor does it.
   template <int kBytes>
-  static void PaintCoverage(const SolidPainter& painter, uint8_t* pixels, const uint8_t* coverage,
-                            int count, bool onOpaqueBackdrop) {
+  static void PaintCoverage(const SolidPainter& painter, const CompositeSpan& span) {
     const auto paint = [&]<typename Rule>(const Rule*) {
-      for (int i = 0; i < count; ++i, pixels += kBytes) {
-        if (coverage[i] == 255)
-          Store<kBytes>(pixels, Load<8>(painter.color_));
-        else if (coverage[i])
-          Rule(painter, coverage[i]).template Mix<1>(pixels);
+      for (size_t y = 0; y < static_cast<size_t>(span.rows); ++y) {
+        uint8_t* pixels = span.to + y * span.toRowBytes;
+        const uint8_t* coverage =
+            span.coverage ? span.coverage + y * span.coverageRowBytes : nullptr;
+        for (int i = 0; i < span.count; ++i, pixels += kBytes) {
+          const unsigned k = coverage ? MulAlpha(coverage[i], span.alpha) : span.alpha;
+          if (k == 255)
+            Store<kBytes>(pixels, Load<8>(painter.color_));
+          else if (k)
+            Rule(painter, k).template Mix<1>(pixels);
+        }
       }
     };
-    if (painter.layout_.alpha >= 0 && onOpaqueBackdrop)
+    if (painter.layout_.alpha >= 0 && painter.onOpaqueBackdrop_)
       paint(static_cast<const Once<kBytes>*>(nullptr));
     else if (painter.layout_.alpha >= 0)
       paint(static_cast<const OverAlpha<kBytes>*>(nullptr));
@@ -399,60 +418,72 @@ bool SolidPainter::Knows(const PixelFormat& format) {
   return !format.hasShape && PixelLayout::Of(format).bytes > 0;
 }
 
-SolidPainter::SolidPainter(const PixelFormat& format, const uint8_t* components)
+SolidPainter::SolidPainter(const PixelFormat& format, const uint8_t* components,
+                           bool onOpaqueBackdrop)
     : layout_(PixelLayout::Of(format)),
       components_(format.components),
-      invertsAll_(format.components == 1 || (format.components == 3 && !format.hasAlpha)) {
-  for (int c = 0; c < format.components; ++c)
-    color_[layout_.component[c]] =
-        static_cast<uint8_t>(format.inverted ? 255 - components[c] : components[c]);
-  if (layout_.alpha >= 0) color_[layout_.alpha] = 255;
-  if (!format.hasAlpha && format.components >= 3) SetGrayRamp(format, components);
-  for (int i = layout_.bytes; i + layout_.bytes <= 8; i += layout_.bytes)
-    std::memcpy(color_ + i, color_, static_cast<size_t>(layout_.bytes));
-  static_assert(kPatternBytes == sizeof pattern_);
-  if (layout_.bytes == 1 || layout_.bytes == 4) return;  // these repeat a byte or a word
-  WithPixelSize(layout_.bytes, [&]<int kBytes>() {
-    for (size_t i = 0; i < kPatternBytes; ++i) pattern_[i] = color_[i % kBytes];
-  });
+      inverted_(format.inverted),
+      isInk_(format.family == ColorFamily::CMYK),
+      onOpaqueBackdrop_(onOpaqueBackdrop),
+      mayHaveRamp_(!format.hasAlpha && format.components >= 3),
+      edges_(layout_, components_,
+             layout_.alpha < 0 && layout_.bytes > 1 ? MixRule::RoundOnce
+                                                    : RuleFor(layout_, onOpaqueBackdrop)) {
+  if (mayHaveRamp_) {
+    for (int c = 0; c < components_; ++c) {
+      white_[layout_.component[c]] = isInk_ ? 0 : 255;
+      rampBytes_[layout_.component[c]] = isInk_ && c < 3 ? 0 : 255;
+    }
+  }
+  SetColor(components);
 }
 
-// In CMYK the counter starts at white and goes up to the gray's black.
-void SolidPainter::SetGrayRamp(const PixelFormat& format, const uint8_t* components) {
-  if (components[0] != components[1] || components[0] != components[2]) return;
-  hasRamp_ = true;
-  const bool cmyk = format.family == ColorFamily::CMYK;
-  const int gray = cmyk ? std::min(255, components[0] + components[3]) : components[0];
-  for (int k = 0; k < 256; ++k)
-    ramp_[k] = cmyk ? static_cast<uint8_t>(gray * (k + 1) >> 8) : GrayOverWhite(gray, k);
-  for (int c = 0; c < format.components; ++c) {
-    white_[layout_.component[c]] = cmyk ? 0 : 255;
-    rampBytes_[layout_.component[c]] = cmyk && c < 3 ? 0 : 255;
-  }
+void SolidPainter::SetColor(const uint8_t* components) {
+  const uint8_t flip = inverted_ ? 255 : 0;
+  for (int c = 0; c < components_; ++c) color_[layout_.component[c]] = components[c] ^ flip;
+  if (layout_.alpha >= 0) color_[layout_.alpha] = 255;
+  for (int i = layout_.bytes; i + layout_.bytes <= 8; i += layout_.bytes)
+    std::memcpy(color_ + i, color_, static_cast<size_t>(layout_.bytes));
+  hasRamp_ = mayHaveRamp_ && components[0] == components[1] && components[0] == components[2];
+  if (hasRamp_)
+    gray_ =
+        static_cast<uint8_t>(isInk_ ? std::min(255, components[0] + components[3]) : components[0]);
+  if (layout_.bytes <= 4) edges_.SetColorPixel(Word());
 }
 
 void SolidPainter::PaintRun(const PixelRows& rows, const Rect16& band, const Run& run,
-                            uint8_t alpha, bool onOpaqueBackdrop) const {
+                            uint8_t alpha) const {
   Rect16 part;
   if (alpha == 0 || !IntersectRect(band, run.bounds, part)) return;
   WithPixelSize(layout_.bytes, [&]<int kBytes>() {
-    SolidKernels::PaintRun<kBytes>(*this, rows, part, run, alpha, onOpaqueBackdrop);
+    SolidKernels::PaintRun<kBytes>(*this, rows, part, run, alpha);
   });
 }
 
-void SolidPainter::PaintOverAlpha(const CompositeSpan& span) const {
-  RowCompositor compositor(layout_, components_, MixRule::OverAlpha);
-  compositor.SetColorPixel(Word());
-  compositor.Paint(span);
+void SolidPainter::PaintBand(const PixelRows& rows, const CoverageBand& band, uint8_t alpha) const {
+  const Rect16& bounds = band.bounds;
+  const CompositeSpan span{
+      .to = rows.Row(bounds.top) + (bounds.left - rows.bounds.left) * layout_.bytes,
+      .coverage = band.bytes,
+      .alpha = alpha,
+      .count = bounds.right - bounds.left,
+      .rows = bounds.bottom - bounds.top,
+      .toRowBytes = rows.rowBytes,
+      .coverageRowBytes = band.rowBytes};
+  if (layout_.bytes <= 4)
+    edges_.Paint(span);
+  else  // with an alpha, for which all coverage counts the same
+    SolidKernels::PaintCoverage<5>(*this, span);
 }
 
 void SolidPainter::InvertRun(const PixelRows& rows, const Rect16& band, const Run& run) const {
   Rect16 part;
   if (!IntersectRect(band, run.bounds, part)) return;
+  const bool invertsAll = components_ == 1 || (components_ == 3 && layout_.alpha < 0);
   WithPixelSize(layout_.bytes, [&]<int kBytes>() {
     Bytes8 bits{};
     for (int at = 0; at < kBytes; ++at)
-      if (at != layout_.alpha && at != layout_.spare) bits[at] = invertsAll_ ? 255 : color_[at];
+      if (at != layout_.alpha && at != layout_.spare) bits[at] = invertsAll ? 255 : color_[at];
     SolidKernels::ForSpans<kBytes>(rows, part, run, [&](uint8_t* pixels, int count) {
       for (; count > 0; --count, pixels += kBytes)
         Store<kBytes>(pixels, Load<kBytes>(pixels) ^ bits);
@@ -461,25 +492,22 @@ void SolidPainter::InvertRun(const PixelRows& rows, const Rect16& band, const Ru
 }
 
 void SolidPainter::PaintCoverage(Rows<uint8_t> pixels, Rows<const uint8_t> coverage, int width,
-                                 int height, bool onOpaqueBackdrop) const {
-  const auto forRows = [&](auto paint) {
-    for (size_t y = 0; y < static_cast<size_t>(height); ++y)
-      paint(pixels.first + y * pixels.rowBytes, coverage.first + y * coverage.rowBytes);
-  };
+                                 int height) const {
+  const CompositeSpan span{.to = pixels.first,
+                           .coverage = coverage.first,
+                           .count = width,
+                           .rows = height,
+                           .toRowBytes = pixels.rowBytes,
+                           .coverageRowBytes = coverage.rowBytes};
   const bool hasInkRamp = hasRamp_ && components_ == 4;
   if (layout_.bytes > 4 || hasInkRamp || width < 4) {
-    return WithPixelSize(layout_.bytes, [&]<int kBytes>() {
-      forRows([&](uint8_t* to, const uint8_t* by) {
-        SolidKernels::PaintCoverage<kBytes>(*this, to, by, width, onOpaqueBackdrop);
-      });
-    });
+    return WithPixelSize(layout_.bytes,
+                         [&]<int kBytes>() { SolidKernels::PaintCoverage<kBytes>(*this, span); });
   }
-  RowCompositor compositor(layout_, components_, RuleFor(layout_, onOpaqueBackdrop));
+  RowCompositor compositor(layout_, components_, RuleFor(layout_, onOpaqueBackdrop_));
   compositor.SetColorPixel(Word());
-  if (hasRamp_) compositor.SetGrayRamp(ramp_[255]);
-  forRows([&](uint8_t* to, const uint8_t* by) {
-    compositor.Paint({.to = to, .coverage = by, .count = width});
-  });
+  if (hasRamp_) compositor.SetGrayRamp(gray_);
+  compositor.Paint(span);
 }
 
 }  // namespace olm

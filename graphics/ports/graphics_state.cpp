@@ -96,10 +96,9 @@ void BaseGState::SetOptions(uint32_t options) {
 // ---- With a clip ----
 
 RasterGState::RasterGState(const TransformMatrix& matrix, ScanScratch& scratch)
-    : BaseGState(matrix),
-      scratch_(scratch),
-      clip_(NewRectRun(kWholeRange)),
-      colorPaint_(colorServer) {}
+    : BaseGState(matrix), scratch_(scratch), clip_(NewRectRun(kWholeRange)) {
+  paint_.color = IRasterPaint(colorServer);
+}
 
 RasterGState::RasterGState(RasterGState& source)
     : BaseGState(source),
@@ -111,10 +110,8 @@ RasterGState::RasterGState(RasterGState& source)
       clipValid_(source.clipValid_),
       fillValid_(source.fillValid_),
       strokeValid_(source.strokeValid_),
-      colorPaint_(source.colorPaint_),
-      alphaPaint_(source.alphaPaint_),
-      clipPaint_(source.clipPaint_),
-      masks_(source.masks_) {
+      paint_(source.paint_),
+      clipPaint_(source.clipPaint_) {
   clip_.Borrow(source.clip_);
   fill_.Borrow(source.fill_);
   strokeRun_.Borrow(source.strokeRun_);
@@ -127,26 +124,26 @@ std::unique_ptr<BaseGState> RasterGState::Clone() {
 }
 
 void RasterGState::SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
-  const bool isSame = CanServeAgain(colorPaint_, paint);
+  const bool isSame = CanServeAgain(paint_.color, paint);
   IRasterPaint raster;
   // A composite of paints has no twin: the port paints its members.
   if (!isSame && paint && paint->Kind() != PaintKind::CompositeOfPaints)
     raster = IRasterPaint(paint);
   BaseGState::SetColorServer(std::move(paint), matrix, flag);
-  if (!isSame) colorPaint_ = std::move(raster);
+  if (!isSame) paint_.color = std::move(raster);
 }
 
 void RasterGState::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
   IRasterPaint raster;
-  if (paint) raster = CanServeAgain(alphaPaint_, paint) ? alphaPaint_ : IRasterPaint(paint);
+  if (paint) raster = CanServeAgain(paint_.softMask, paint) ? paint_.softMask : IRasterPaint(paint);
   BaseGState::SetAlphaServer(std::move(paint), matrix, flag);
-  alphaPaint_ = std::move(raster);
+  paint_.softMask = std::move(raster);
 }
 
 void RasterGState::SetColorRasterPaint(const IRasterPaint& paint, const FloatMatrix& matrix,
                                        bool flag) {
   BaseGState::SetColorServer(paint.Paint(), matrix, flag);
-  colorPaint_ = paint;
+  paint_.color = paint;
 }
 
 // Runs that were limited to the old clip are of no use in a wider one.
@@ -154,7 +151,7 @@ void RasterGState::ResetClip() {
   clipPaint_ = {};
   clip_.Reset(NewRectRun(kWholeRange));
   clipValid_ = true;
-  masks_ = nullptr;
+  paint_.masks = nullptr;
   PathChanged();
 }
 
@@ -235,31 +232,27 @@ void RasterGState::ClipWithRun(const Run& run) {
 void RasterGState::PushMaskPaint(const IRasterPaint& paint) {
   Ref<MaskPaint> mask(new MaskPaint);
   mask->paint = paint;
-  mask->next = std::move(masks_);
-  masks_ = std::move(mask);
+  mask->next = std::move(paint_.masks);
+  paint_.masks = std::move(mask);
 }
 
 void RasterGState::PopMaskPaint() {
-  if (masks_) masks_ = Ref<MaskPaint>(masks_->next);
+  if (paint_.masks) paint_.masks = Ref<MaskPaint>(paint_.masks->next);
 }
 
-PaintState RasterGState::GetPaintState() const {
-  return {
-      .options = options_,
-      .color = colorPaint_,
-      .colorMatrix = patternMatrix,
-      .colorAlphaIsShape = colorServerFlag,
-      .softMask = alphaPaint_,
-      .softMaskMatrix = alphaMatrix,
-      .softMaskIsShape = alphaServerFlag,
-      .masks = masks_,
-      .transfer = transfer,
-      .alpha = alpha,
-      .alphaIsShape = alphaIsShape,
-      .overprint = overprint,
-      .xorMode = xorMode,
-      .blendMode = blendMode,
-  };
+const PaintState& RasterGState::GetPaintState() {
+  paint_.options = options_;
+  paint_.colorMatrix = patternMatrix;
+  paint_.colorAlphaIsShape = colorServerFlag;
+  paint_.softMaskMatrix = alphaMatrix;
+  paint_.softMaskIsShape = alphaServerFlag;
+  if (paint_.transfer != transfer) paint_.transfer = transfer;
+  paint_.alpha = alpha;
+  paint_.alphaIsShape = alphaIsShape;
+  paint_.overprint = overprint;
+  paint_.xorMode = xorMode;
+  paint_.blendMode = blendMode;
+  return paint_;
 }
 
 }  // namespace olm

@@ -46,7 +46,7 @@ RasDev::RasDev(Ref<RasDev> parent, Ref<ImageObj> image, GroupFlags flags)
 void RasDev::SetUp() {
   if (!image_ || (!image_->Pixels() && !IsOfDesktop())) throw OLMInternalException();
   const PixelRows rows = RowsOf(*image_, group_);
-  pipeline_ = RasterPipeline::Make(rows, IsHighResolution());
+  pipeline_ = RasterPipeline::Make(rows, IsHighResolution(), !group_.isolated);
   if (!pipeline_) throw OLMInternalException();
   bounds_ = rows.bounds;
   if (!image_->Pixels())
@@ -86,7 +86,8 @@ bool RasDev::Reset(Ref<ImageObj> image) {
   if (rows.format.family != old.family || rows.format.hasAlpha != old.hasAlpha ||
       !rows.format.palette != !old.palette)
     return false;
-  std::unique_ptr<RasterPipeline> pipeline = RasterPipeline::Make(rows, IsHighResolution());
+  std::unique_ptr<RasterPipeline> pipeline =
+      RasterPipeline::Make(rows, IsHighResolution(), !group_.isolated);
   if (!pipeline) return false;
   pipeline_ = std::move(pipeline);
   image_ = std::move(image);

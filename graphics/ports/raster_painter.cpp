@@ -14,6 +14,7 @@
 #include "alpha_tables.h"
 #include "constant_paint_server.h"
 #include "context_surface.h"
+#include "coverage_band.h"
 #include "olm.h"
 #include "raster_pipeline.h"
 #include "row_compositor.h"
@@ -79,7 +80,7 @@ class CoverageRow {
     return bytes_;
   }
   const uint8_t* BytesOrNull() const { return constant_ ? nullptr : bytes_; }
-  uint8_t Constant() const { return value_; }  // where there are no bytes
+  uint8_t Constant() const { return constant_ ? value_ : 255; }  // beside the bytes
   bool IsNothing() const { return constant_ && value_ == 0; }
 
  private:
@@ -354,7 +355,7 @@ bool RasterPass::PaintRunDirect(const Run& run) {
     if (invert)
       ink_->painter->InvertRun(pipeline_.Rows(), band_, run);
     else
-      ink_->painter->PaintRun(pipeline_.Rows(), band_, run, alpha_, !rules_.isolated);
+      ink_->painter->PaintRun(pipeline_.Rows(), band_, run, alpha_);
     return true;
   }
   if (run.kind == RunKind::Coverage || (alpha_ < 255 && !invert)) return false;
@@ -635,17 +636,44 @@ void RasterPass::PaintStretch(int x, int y, int count, const uint8_t* coverage,
   return band.IsEmpty() ? nullptr : &*pipeline.GetInk(state.transfer.get(), {}).painter;
 }
 
-// The commonest fill needs no pass: one colour, Normal, on pixels of whole bytes. False for any
-// other.
+// The commonest fill needs no pass: one colour, Normal, on pixels of whole bytes.
+bool IsPlain(const RasDev& device, const PaintState& state, const PaintPort& port) {
+  return state.color.Constant() && device.Pipeline().TakesPainters() && !device.Surface() &&
+         !device.Group().knockout && !device.HasBackdropAlpha() && !state.softMask &&
+         !state.masks && state.blendMode == OLMBlendNormal && !state.overprint && !state.xorMode &&
+         !(state.options & kPaintNothing) && !(port.linearization && port.linearization->IsValid());
+}
+
+// Such a fill.
+class PlainFill final : public CoverageSink {
+ public:
+  PlainFill(RasDev& device, const PaintState& state, const PaintPort& port)
+      : pixels_(device.Pipeline().Rows()),
+        painter_(device.Pipeline().KeptPainter(port.colorGeneration)),
+        alpha_(AlphaByte(state.alpha, state.color.Constant()->GetConstantAlpha())) {
+    if (!painter_) painter_ = MakePainter(device, state, port);
+  }
+
+  bool PaintsNothing() const { return !painter_ || alpha_ == 0; }
+  void PaintRun(const Run& run, const Rect16& band) const {
+    painter_->PaintRun(pixels_, band, run, alpha_);
+  }
+  void PutBand(const CoverageBand& band) override {
+    if (band.bytes) return painter_->PaintBand(pixels_, band, alpha_);
+    PaintRun({0, RunKind::Spans, band.bounds, Run::kHeaderSize}, band.bounds);
+  }
+
+ private:
+  const PixelRows& pixels_;
+  const SolidPainter* painter_;
+  const uint8_t alpha_;
+};
+
+// False when the fill needs a pass.
 bool PaintInOneColor(RasDev& device, const Run* shape, const IRasterPaint& clip,
                      const PaintState& state, const PaintPort& port) {
-  const ConstantPaintServer* color = state.color.Constant();
   const Run* clipRun = clip.Server()->GetRun();
-  if (!color || !device.Pipeline().TakesPainters() || !shape || !clipRun || device.Surface() ||
-      device.Group().knockout || device.HasBackdropAlpha() || state.softMask || state.masks ||
-      state.blendMode != OLMBlendNormal || state.overprint || state.xorMode ||
-      state.options & kPaintNothing || (port.linearization && port.linearization->IsValid()))
-    return false;
+  if (!shape || !clipRun || !IsPlain(device, state, port)) return false;
   Rect16 band;
   if (!IntersectRect(device.Bounds(), clipRun->bounds, band)) return true;
   RunRef common;
@@ -655,11 +683,8 @@ bool PaintInOneColor(RasDev& device, const Run* shape, const IRasterPaint& clip,
     if (!IntersectRect(band, shape->bounds, band)) return true;
     if (!index->Covers(band)) shape = (common = RunIntersect(*index, *shape)).get();
   }
-  const SolidPainter* painter = device.Pipeline().KeptPainter(port.colorGeneration);
-  if (!painter) painter = MakePainter(device, state, port);
-  if (painter)
-    painter->PaintRun(device.Pipeline().Rows(), band, *shape,
-                      AlphaByte(state.alpha, color->GetConstantAlpha()), !device.Group().isolated);
+  const PlainFill fill(device, state, port);
+  if (!fill.PaintsNothing()) fill.PaintRun(*shape, band);
   return true;
 }
 
@@ -676,6 +701,28 @@ void SetupRasterPaint(RasDev& device, const IRasterPaint& shape, const IRasterPa
   if (further || !shape || !clip ||
       !PaintInOneColor(device, shape.Server()->GetRun(), clip, state, port))
     PaintInPass(device, shape, clip, further, state, port);
+}
+
+bool PaintPathInOneColor(RasDev& device, const DevicePath& path, FillRule rule,
+                         const IRasterPaint& clip, ScanScratch& scratch, const PaintState& state,
+                         const PaintPort& port) {
+  const Run* clipRun = clip.Server()->GetRun();
+  if (!(state.options & OLMOptionAntiAliasPaths) || !clipRun || !IsPlain(device, state, port))
+    return false;
+  Rect16 band;
+  if (!IntersectRect(device.Bounds(), clipRun->bounds, band)) return true;
+  if (!clipRun->IsRect()) {
+    RunRowIndex* index = clip.Server()->GetRunIndex();
+    RectF bounds;
+    if (!index || !path.GetBounds(bounds)) return false;
+    Rect32 touched = RoundOutward(bounds);
+    ++touched.right;  // what ends on the boundary of two pixels may touch the next
+    ++touched.bottom;
+    if (!IntersectRect(band, ToRect16(touched), band)) return true;
+    if (!index->Covers(band)) return false;
+  }
+  PlainFill fill(device, state, port);
+  return fill.PaintsNothing() || ScanCoverage(path, rule, band, scratch, fill);
 }
 
 }  // namespace olm

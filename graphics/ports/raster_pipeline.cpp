@@ -4,25 +4,29 @@
 
 namespace olm {
 
-std::unique_ptr<RasterPipeline> RasterPipeline::Make(const PixelRows& rows, bool highResolution) {
+std::unique_ptr<RasterPipeline> RasterPipeline::Make(const PixelRows& rows, bool highResolution,
+                                                     bool onOpaqueBackdrop) {
   constexpr int kFarthest = 16383;
   const Rect16& bounds = rows.bounds;
   if (!PixelCodec::IsSupported(rows.format) || bounds.IsEmpty() || bounds.left < -kFarthest ||
       bounds.top < -kFarthest || bounds.right > kFarthest || bounds.bottom > kFarthest)
     return nullptr;
-  return std::unique_ptr<RasterPipeline>(new RasterPipeline(rows, highResolution));
+  return std::unique_ptr<RasterPipeline>(
+      new RasterPipeline(rows, highResolution, onOpaqueBackdrop));
 }
 
-RasterPipeline::RasterPipeline(const PixelRows& rows, bool highResolution)
+RasterPipeline::RasterPipeline(const PixelRows& rows, bool highResolution, bool onOpaqueBackdrop)
     : rows_(rows),
       direct_(SolidPainter::Knows(rows.format)),
       highResolution_(highResolution),
+      onOpaqueBackdrop_(onOpaqueBackdrop),
       codec_(new PixelCodec(rows.format, highResolution)) {}
 
 void RasterPipeline::SetRows(const PixelRows& rows) {
   rows_ = rows;
   direct_ = SolidPainter::Knows(rows.format);
   codec_.reset(new PixelCodec(rows.format, highResolution_));
+  ink_.painter.reset();
   inkGeneration_ = 0;
 }
 
@@ -53,8 +57,10 @@ const RasterPipeline::Ink& RasterPipeline::GetInk(CTransfer* transfer, const Dit
     const uint8_t* table = transfer ? transfer->Table(c) : nullptr;
     ink_.components[c] = table ? table[solid.components[c]] : solid.components[c];
   }
-  if (direct_)
-    ink_.painter.emplace(rows_.format, ink_.components);
+  if (ink_.painter)
+    ink_.painter->SetColor(ink_.components);
+  else if (direct_)
+    ink_.painter.emplace(rows_.format, ink_.components, onOpaqueBackdrop_);
   else if (!rows_.format.hasShape)
     ink_.brush = codec_->MakeBrush(ink_.components, phase);
   inkPhase_ = phase;

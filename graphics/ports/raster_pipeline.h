@@ -14,7 +14,9 @@ namespace olm {
 class RasterPipeline : public Allocated {
  public:
   // Null for pixels that no device can have.
-  static std::unique_ptr<RasterPipeline> Make(const PixelRows& rows, bool highResolution);
+  // `onOpaqueBackdrop`: the pixels are those of a group that isn't isolated.
+  static std::unique_ptr<RasterPipeline> Make(const PixelRows& rows, bool highResolution,
+                                              bool onOpaqueBackdrop = false);
 
   const PixelRows& Rows() const { return rows_; }
   // Other pixels of the same format.
@@ -48,11 +50,12 @@ class RasterPipeline : public Allocated {
   }
 
  private:
-  RasterPipeline(const PixelRows& rows, bool highResolution);
+  RasterPipeline(const PixelRows& rows, bool highResolution, bool onOpaqueBackdrop);
 
   PixelRows rows_;
   bool direct_;  // a SolidPainter can paint them
   bool highResolution_;
+  bool onOpaqueBackdrop_;
   std::unique_ptr<PixelCodec> codec_;
 
   Ink ink_;

@@ -293,9 +293,21 @@ void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
       return StrokeInPieces(state, area);
     }
   } else if (!run) {
+    if (FillPath(rule)) return;
     run = state.GetFillRun(rule, &area, false);
   }
   if (run) PaintShape(*run);
+}
+
+bool RasterPort::FillPath(FillRule rule) {
+  RasterGState& state = State();
+  RasDev* device = NthDevice(0, groupDepth_);
+  if (!device || usesDeviceManager_ || NthDevice(1, groupDepth_) || state.HasFillRun(rule) ||
+      !PaintPathInOneColor(*device, state.Path(), rule, state.GetClipPaint(), scratch_,
+                           state.GetPaintState(), ForPainter()))
+    return false;
+  state.FilledWithoutRun(rule);
+  return true;
 }
 
 // The first member knocks out as any colour does; the others add their inks to it.
@@ -317,8 +329,12 @@ void RasterPort::PaintShape(const Run& run) {
   const bool isPlain = State().colorServer->Kind() == PaintKind::Constant && !State().alphaServer;
   if (!isPlain && !CutToReach(area)) return;
   if (!IsSimplePatternPaint()) return PaintPatternInGroup(run, area);
+  if (isPlain) {
+    const CursorGuard cursor(*this, groupDepth_, area);
+    return PaintRun(run, area, State().GetPaintState());
+  }
   PaintState paint = State().GetPaintState();
-  if (!isPlain && TryVirtualImagePaints(paint, run, area)) return;
+  if (TryVirtualImagePaints(paint, run, area)) return;
   const CursorGuard cursor(*this, groupDepth_, area);
   PaintRun(run, area, paint);
 }
@@ -356,17 +372,19 @@ void RasterPort::PaintRun(const Run& run, const Rect16& area, const PaintState& 
 }
 
 void RasterPort::PaintOnDevice(RasDev& device, const IRasterPaint& shape, const PaintState& paint) {
-  RasterGState& state = State();
-  const PaintPort port{.plates = this,
-                       .target = this,
-                       .patternCache = &patternCache_,
-                       .fillCache = fillCache_.get(),
-                       .linearization = &linearization,
-                       .colorGeneration = colorGeneration_,
-                       .currentMatrix = state.Path().Matrix().Get(),
-                       .halftoneX = halftoneX_,
-                       .halftoneY = halftoneY_};
-  SetupRasterPaint(device, shape, state.GetClipPaint(), {}, paint, port);
+  SetupRasterPaint(device, shape, State().GetClipPaint(), {}, paint, ForPainter());
+}
+
+PaintPort RasterPort::ForPainter() {
+  return {.plates = this,
+          .target = this,
+          .patternCache = &patternCache_,
+          .fillCache = fillCache_.get(),
+          .linearization = &linearization,
+          .colorGeneration = colorGeneration_,
+          .currentMatrix = GetMatrix(),
+          .halftoneX = halftoneX_,
+          .halftoneY = halftoneY_};
 }
 
 // ---- Images ----

@@ -12,12 +12,12 @@
 #include <cstdint>
 #include <cstring>
 
+#include "coverage_band.h"
 #include "pixel_layout.h"
+#include "row_compositor.h"
 #include "run.h"
 
 namespace olm {
-
-struct CompositeSpan;
 
 // What a gray becomes over exact white at a coverage: 16 bits that start at white and go down.
 constexpr uint8_t GrayOverWhite(int gray, int coverage) {
@@ -29,13 +29,15 @@ class SolidPainter {
   // False for formats that this class doesn't know: packed pixels, and those that keep a shape.
   static bool Knows(const PixelFormat& format);
 
-  // The components as the device counts them, without alpha.
-  SolidPainter(const PixelFormat& format, const uint8_t* components);
+  // The components as the device counts them, without alpha. `onOpaqueBackdrop`: the pixels' alpha is
+  // that of a group over an opaque page.
+  SolidPainter(const PixelFormat& format, const uint8_t* components, bool onOpaqueBackdrop = false);
+  void SetColor(const uint8_t* components);
 
   // Paints the part of a run that lies in `band`, which must lie in the rows' bounds.
-  // `onOpaqueBackdrop`: the pixels' alpha is that of a group over an opaque page.
-  void PaintRun(const PixelRows& rows, const Rect16& band, const Run& run, uint8_t alpha,
-                bool onOpaqueBackdrop = false) const;
+  void PaintRun(const PixelRows& rows, const Rect16& band, const Run& run, uint8_t alpha) const;
+  // Paints a band of a path, which must lie in the rows' bounds, as the path's run is painted.
+  void PaintBand(const PixelRows& rows, const CoverageBand& band, uint8_t alpha) const;
 
   // Inverts pixels instead: all bits of their colour, or on CMYK and beside an alpha those that are
   // set in the painter's. Only for runs without partial coverage.
@@ -43,7 +45,7 @@ class SolidPainter {
 
   // Paints pixels of a row by a byte of coverage each. Rounds like a constant alpha.
   void PaintCoverage(uint8_t* pixels, const uint8_t* coverage, int count) const {
-    PaintCoverage({pixels, 0}, {coverage, 0}, count, 1, false);
+    PaintCoverage({pixels, 0}, {coverage, 0}, count, 1);
   }
   // The same for several rows.
   template <typename Byte>
@@ -51,8 +53,8 @@ class SolidPainter {
     Byte* first;
     size_t rowBytes;
   };
-  void PaintCoverage(Rows<uint8_t> pixels, Rows<const uint8_t> coverage, int width, int height,
-                     bool onOpaqueBackdrop) const;
+  void PaintCoverage(Rows<uint8_t> pixels, Rows<const uint8_t> coverage, int width,
+                     int height) const;
 
  private:
   friend struct SolidKernels;
@@ -62,19 +64,22 @@ class SolidPainter {
     std::memcpy(&word, color_, sizeof word);
     return word;
   }
-  void PaintOverAlpha(const CompositeSpan& span) const;  // pixels of up to four bytes
-  void SetGrayRamp(const PixelFormat& format, const uint8_t* components);
+  // What gray becomes over exact white at a coverage. In CMYK white is no ink, and the gray's black
+  // goes up.
+  uint8_t Ramp(unsigned k) const {
+    return isInk_ ? static_cast<uint8_t>(gray_ * (k + 1) >> 8)
+                  : GrayOverWhite(gray_, static_cast<int>(k));
+  }
 
   PixelLayout layout_;
   int components_;
-  bool invertsAll_;
+  bool inverted_, isInk_, onOpaqueBackdrop_;
+  bool mayHaveRamp_, hasRamp_ = false;
+  uint8_t gray_ = 0;                  // of the ramp
+  uint8_t white_[8] = {};             // one pixel
+  uint8_t rampBytes_[8] = {};         // 255 where the ramp's value goes
   alignas(8) uint8_t color_[8] = {};  // a pixel; twice when two fit
-  uint8_t pattern_[96];               // as many as fit, for long stretches
-  // The ramp: what gray becomes over white at each coverage.
-  bool hasRamp_ = false;
-  uint8_t ramp_[256];
-  uint8_t white_[8] = {};
-  uint8_t rampBytes_[8] = {};  // 255 where the ramp's value goes
+  RowCompositor edges_;               // for coverage of a run's edges
 };
 
 }  // namespace olm

@@ -75,6 +75,12 @@ class RasterGState : public BaseGState {
 
   // Null when the clip isn't valid. `unclipped`: of the whole path, not only inside the clip.
   const Run* GetFillRun(FillRule rule, const Rect16* within, bool unclipped);
+  bool HasFillRun(FillRule rule) const { return fillValid_ && !pathChanged_ && rule == fillRule_; }
+  // In place of GetFillRun, for a fill that goes without the run.
+  void FilledWithoutRun(FillRule rule) {
+    fillRule_ = rule;
+    fillValid_ = false;
+  }
   FillRule LatestFillRule() const { return fillRule_; }
   const Run* GetStrokeRun(const Rect16* within, bool unclipped);
   // Whether nothing of the path, or of its stroke, lies in a part of the clip's bounds: a quick
@@ -91,11 +97,11 @@ class RasterGState : public BaseGState {
   void SetColorRasterPaint(const IRasterPaint& paint, const FloatMatrix& matrix, bool flag);
   void PushMaskPaint(const IRasterPaint& paint);
   void PopMaskPaint();
-  bool HasMaskPaints() const { return masks_.get(); }
-  void DropMaskPaints() { masks_ = nullptr; }
+  bool HasMaskPaints() const { return paint_.masks.get(); }
+  void DropMaskPaints() { paint_.masks = nullptr; }
 
-  // For the run painter.
-  PaintState GetPaintState() const;
+  // For the run painter. The state's own, until the next call.
+  const PaintState& GetPaintState();
   StrokeOptions GetStrokeOptions() const;
 
   bool xorMode = false;
@@ -109,9 +115,8 @@ class RasterGState : public BaseGState {
   FillRule fillRule_ = FillRule::NonZero;
   bool fillUnclipped_ = false, strokeUnclipped_ = false;
   bool clipValid_ = true, fillValid_ = false, strokeValid_ = false;
-  IRasterPaint colorPaint_, alphaPaint_;
+  PaintState paint_;        // its paints and masks; the rest is filled in when it is asked for
   IRasterPaint clipPaint_;  // empty until it is asked for
-  Ref<MaskPaint> masks_;
 };
 
 }  // namespace olm

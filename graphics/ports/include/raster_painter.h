@@ -7,6 +7,7 @@
 #include "linearization_table.h"
 #include "raster_device.h"
 #include "raster_paint.h"
+#include "run_buffer.h"
 
 namespace olm {
 
@@ -84,5 +85,11 @@ uint64_t NewColorGeneration();
 // Paints the colour of `state` where `shape`, `clip` and, unless it is empty, `further` all are.
 void SetupRasterPaint(RasDev& device, const IRasterPaint& shape, const IRasterPaint& clip,
                       const IRasterPaint& further, const PaintState& state, const PaintPort& port);
+
+// Fills a path without making its run. False, and nothing painted, when that is needed: for all but
+// one anti-aliased colour that nothing cuts or mixes, as PaintInOneColor says.
+bool PaintPathInOneColor(RasDev& device, const DevicePath& path, FillRule rule,
+                         const IRasterPaint& clip, ScanScratch& scratch, const PaintState& state,
+                         const PaintPort& port);
 
 }  // namespace olm

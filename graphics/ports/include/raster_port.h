@@ -153,6 +153,9 @@ class RasterPort : public GStatePort {
   void PaintPatternInGroup(const Run& run, const Rect16& area);
   void PaintRun(const Run& run, const Rect16& area, const PaintState& paint);
   void PaintOnDevice(RasDev& device, const IRasterPaint& shape, const PaintState& paint);
+  PaintPort ForPainter();
+  // Fills the path without making its run. False, and nothing painted, when the run is needed.
+  bool FillPath(FillRule rule);
   static bool CanStrokeInPieces(const RasterGState& state);
   void StrokeInPieces(RasterGState& state, const Rect16& area);
 
