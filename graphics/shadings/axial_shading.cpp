@@ -17,6 +17,64 @@ struct AxialFormula {
   double At(int i) const { return first + i * perColumn; }
 };
 
+// How far positions lie from that of the first pixel, in 65536ths.
+struct AxialSteps {
+  static constexpr int kCount = 256;
+  static constexpr double kUnit = 0x1p16, kFarthest = 0x1p14;  // so that sums have 32 bits
+
+  AxialSteps(double step, int width) : areUsable(std::abs(step) < kFarthest / kCount) {
+    const int count = areUsable ? std::min(EntryArea::StrideFor(width), kCount) : 0;
+    for (int i = 0; i < count; ++i) offsets[i] = static_cast<int32_t>(i * step * kUnit);
+  }
+
+  bool areUsable;
+  int32_t offsets[kCount];
+};
+
+// The entries that FindEntries finds, without a period. Integers are some 65536ths off: where one
+// lies that near to the border of two entries, the formula decides for its stretch.
+void FindLinearEntries(const AxialFormula& given, const AxialSteps& steps,
+                       const RampRange& givenRange, const EntryArea& area) {
+  AxialFormula formula = given;
+  const RampRange range = givenRange;
+  const int32_t last = static_cast<int32_t>(range.last);
+  const bool endsBefore = range.least == 0, endsAfter = std::isfinite(range.most);
+  // Two sums that were rounded towards 0 are less than 2 off. The formula's positions end in single
+  // precision, which takes what lies closely below a border for the next entry.
+  const uint32_t below = 2 + 1 + static_cast<uint32_t>(last) / 512, doubtful = below + 1;
+
+  int32_t* entries = area.entries;
+  for (int row = 0; row < area.rows; ++row) {
+    formula.StartRow(area.x, area.y + row);
+    for (int done = 0; done < area.Stride(); done += AxialSteps::kCount) {
+      const int count = std::min(area.Stride() - done, AxialSteps::kCount);
+      const double first = formula.At(done) + 0.5;
+      uint32_t nearest = 0;  // to a border, of the fractions in the upper half of a word
+      if (std::abs(first) < AxialSteps::kFarthest) {
+        nearest = ~0u;
+        const int32_t base = static_cast<int32_t>(first * AxialSteps::kUnit);
+        const auto find = [&](auto entryAt) {
+          for (int i = 0; i < count; ++i) {
+            const int32_t position = base + steps.offsets[i];
+            entries[i] = entryAt(position >> 16);
+            nearest = std::min(nearest, (static_cast<uint32_t>(position) + below) << 16);
+          }
+        };
+        if (endsBefore || endsAfter)
+          find([=](int32_t entry) {
+            const bool isOutside = (endsBefore & (entry < 0)) | (endsAfter & (entry > last));
+            return isOutside ? last + 1 : std::clamp(entry, 0, last);
+          });
+        else
+          find([=](int32_t entry) { return std::min(std::max(entry, 0), last); });
+      }
+      if (nearest <= doubtful << 16)
+        for (int i = 0; i < count; ++i) entries[i] = range.EntryAt(formula.At(done + i));
+      entries += count;
+    }
+  }
+}
+
 class RasterAxialPaintServer : public RasterGradientPaintServer {
  public:
   explicit RasterAxialPaintServer(ShadingAxialPaintServer& paint)
@@ -45,6 +103,8 @@ class RasterAxialPaintServer : public RasterGradientPaintServer {
       ComputeLine(area.left, area.right, perColumn_);
     else if (perColumn_ == 0)
       ComputeLine(area.top, area.bottom, perRow_);
+    else
+      steps_.emplace(perColumn_, area.right - area.left);
   }
 
   void ComputeLine(int start, int end, double step) {
@@ -65,8 +125,11 @@ class RasterAxialPaintServer : public RasterGradientPaintServer {
   }
 
   void FindEntries(const EntryArea& area) const override {
-    if (perColumn_ != 0 || !line_)
-      return FindBy(AxialFormula{atOrigin_, perColumn_, perRow_}, area);
+    const AxialFormula formula{atOrigin_, perColumn_, perRow_};
+    if (!line_) {
+      if (!steps_->areUsable || Range().period != 0) return FindBy(formula, area);
+      return InWideVectors<FindLinearEntries>(formula, *steps_, Range(), area);
+    }
     int32_t* row = area.entries;
     for (int y = area.y; y < area.y + area.rows; ++y, row += area.Stride())
       std::fill_n(row, area.Stride(), EntryInLine(y));
@@ -115,6 +178,7 @@ class RasterAxialPaintServer : public RasterGradientPaintServer {
 
   const AxialShadingCoords& axis_;
   double atOrigin_ = 0, perColumn_ = 0, perRow_ = 0;
+  std::optional<AxialSteps> steps_;
   // Every row, or else every column, when they are all the same: its entries, and its pixels without
   // those at either end that are outside.
   int lineStart_ = 0;

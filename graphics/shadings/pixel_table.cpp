@@ -62,11 +62,16 @@ struct Words512 {
     const __m512i near = _mm512_sub_epi32(_mm512_loadu_si512(places), _mm512_set1_epi32(first));
     const uint8_t* from = table.first + 4 * static_cast<size_t>(first);
     __m512i colors;
-    if (_mm512_cmplt_epu32_mask(near, _mm512_set1_epi32(kPixels)) == 0xFFFF) {
+    if (_mm512_cmpge_epu32_mask(near, _mm512_set1_epi32(kPixels)) == 0) {
       colors = _mm512_maskz_permutexvar_epi32(0xFFFF, near, _mm512_loadu_si512(from));
-    } else if (_mm512_cmplt_epu32_mask(near, _mm512_set1_epi32(4 * kPixels)) == 0xFFFF) {
-      const __mmask16 isFarther = _mm512_test_epi32_mask(near, _mm512_set1_epi32(2 * kPixels));
-      colors = _mm512_mask_blend_epi32(isFarther, Of32(from, near), Of32(from + 128, near));
+    } else if (_mm512_cmpge_epu32_mask(near, _mm512_set1_epi32(8 * kPixels)) == 0) {
+      const __mmask16 odd = _mm512_test_epi32_mask(near, _mm512_set1_epi32(2 * kPixels));
+      colors = _mm512_mask_blend_epi32(odd, Of32(from, near), Of32(from + 128, near));
+      const __mmask16 high = _mm512_test_epi32_mask(near, _mm512_set1_epi32(4 * kPixels));
+      if (high)
+        colors = _mm512_mask_blend_epi32(
+            high, colors,
+            _mm512_mask_blend_epi32(odd, Of32(from + 256, near), Of32(from + 384, near)));
     } else {
       return false;
     }

@@ -16,6 +16,15 @@ struct RampRange {
   float last = 0;
   float least = 0, most = 0;  // half an entry beyond a position's place; others are outside
   double period = 0;  // not 0: positions repeat, or are reflected when it is longer than `last`
+
+  // Without the period.
+  int32_t EntryAt(double exact) const {
+    const float position = static_cast<float>(exact + 0.5);
+    const float atLeast = position > 0 ? position : 0;
+    const float held = atLeast < last ? atLeast : last;
+    const bool isInside = (position >= least) & (position <= most);
+    return static_cast<int32_t>(isInside ? held : last + 1);
+  }
 };
 
 // Device pixels whose entries are wanted. Each row of entries has some more, so that it is made of
@@ -42,13 +51,7 @@ void FindEntries(const Formula& given, const RampRange& givenRange, const EntryA
     int32_t* entries = area.entries;
     for (int row = 0; row < area.rows; ++row, entries += stride) {
       formula.StartRow(area.x, area.y + row);
-      for (int i = 0; i < stride; ++i) {
-        const float position = static_cast<float>(fold(formula.At(i)) + 0.5);
-        const float atLeast = position > 0 ? position : 0;
-        const float held = atLeast < range.last ? atLeast : range.last;
-        const bool isInside = (position >= range.least) & (position <= range.most);
-        entries[i] = static_cast<int32_t>(isInside ? held : range.last + 1);
-      }
+      for (int i = 0; i < stride; ++i) entries[i] = range.EntryAt(fold(formula.At(i)));
     }
   };
   if (range.period == 0) return find([](double position) { return position; });
@@ -72,6 +75,7 @@ class RasterGradientPaintServer : public RasterShadingPaintServer {
   bool PaintDirect(const DirectTarget& target) override;
 
   virtual void FindEntries(const EntryArea& area) const = 0;
+  const RampRange& Range() const { return range_; }
   template <typename Formula>
   void FindBy(const Formula& formula, const EntryArea& area) const {
     InWideVectors<olm::FindEntries<Formula>>(formula, range_, area);
