@@ -20,6 +20,13 @@ void PutIntoWords(const float* values, int count, float least, float scale, uint
   }
 }
 
+// A number of inputs or of outputs.
+size_t Checked(uint32_t values) {
+  constexpr uint32_t kMostValues = 0xFFFF;
+  if (values == 0 || values > kMostValues) throw OLMInternalException();
+  return values;
+}
+
 }  // namespace
 
 void FunctionRun::PutAll(int output, const float* values) const {
@@ -41,21 +48,13 @@ FunctionRow::FunctionRow(int x, int y, const FloatMatrix& m)
       stepY(m.b) {}
 
 Function::Function(FunctionType type, const FunctionSignature& signature)
-    : OLMObject(ObjectClass::Function), type_(type), outputs_(static_cast<int>(signature.outputs)) {
-  constexpr uint32_t kMostValues = 0xFFFF;
-  if (signature.inputs == 0 || signature.outputs == 0 || signature.inputs > kMostValues ||
-      signature.outputs > kMostValues)
-    throw OLMInternalException();
-  domain_ = CopyOr(signature.domain, 2 * size_t{signature.inputs}, {0, 1});
-  if (signature.range) range_.assign(signature.range, signature.range + 2 * outputs_);
-}
-
-Vector<float> Function::CopyOr(const float* values, size_t count,
-                               std::initializer_list<float> pattern) {
-  if (values) return {values, values + count};
-  Vector<float> copy(count);
-  for (size_t i = 0; i < count; ++i) copy[i] = pattern.begin()[i % pattern.size()];
-  return copy;
+    : OLMObject(ObjectClass::Function),
+      type_(type),
+      inputs_(static_cast<int>(signature.inputs)),
+      outputs_(static_cast<int>(signature.outputs)),
+      domain_(signature.domain, 2 * Checked(signature.inputs), {0, 1}),
+      range_(signature.range, signature.range ? 2 * Checked(signature.outputs) : 0) {
+  Checked(signature.outputs);
 }
 
 void Function::EvaluateRun(const FunctionRun& run, float start, float step) const {
@@ -95,7 +94,7 @@ Ref<Function> Function::BuildTable(std::span<const float> range, ConstBlender& b
                 (color[j] - range[2 * j]) / (range[2 * j + 1] - range[2 * j]));
   }
   return New<SampledFunction>(
-      FunctionSignature{1, domain_.data(), static_cast<uint32_t>(size), range.data()},
+      FunctionSignature{1, Domain().data(), static_cast<uint32_t>(size), range.data()},
       OLMSampledFunctionParams{SampledFunction::kLinear, nullptr, nullptr, &kEntries},
       New<SampleFunctionDataSource>(std::move(bytes), 8));
 }

@@ -1,6 +1,7 @@
 #include "interp_function.h"
 
 #include <cmath>
+#include <cstring>
 
 #include "wide_vectors.h"
 
@@ -17,13 +18,47 @@ void Interpolate(const float* powers, int count, float c0, float c1, float least
     values[i] = std::min(std::max(least, c0 + powers[i] * (c1 - c0)), most);
 }
 
+// The way of one output from its value to a byte.
+struct Channel {
+  float c0, c1, least, most, mapLeast, mapScale;
+
+  uint32_t LevelAt(float power) const {
+    const float value = std::min(std::max(least, c0 + power * (c1 - c0)), most);
+    return FunctionRun::ToLevel((value - mapLeast) * mapScale);
+  }
+};
+
+// All outputs of pixels of four bytes at once, for the exponent 1. What the outputs leave of a word
+// stays as it is.
+template <int kOutputs>
+void InterpolateWords(double start, double step, int count, const Channel* given, uint8_t* pixels) {
+  constexpr uint32_t kOthers = kOutputs < 4 ? ~0u << 8 * kOutputs % 32 : 0;
+  Channel channels[kOutputs];
+  std::copy_n(given, kOutputs, channels);
+  const auto put = [&](int i) {
+    const float power = static_cast<float>(start + step * i);
+    uint32_t word;
+    std::memcpy(&word, pixels + 4 * i, sizeof word);
+    word &= kOthers;
+    for (int j = 0; j < kOutputs; ++j) word |= channels[j].LevelAt(power) << 8 * j;
+    std::memcpy(pixels + 4 * i, &word, sizeof word);
+  };
+  // Whole vectors, of which the last may put some pixels again.
+  constexpr int kTogether = 16;
+  for (int i = 0; count >= kTogether; i = std::min(i + kTogether, count - kTogether)) {
+    for (int k = 0; k < kTogether; ++k) put(i + k);
+    if (i == count - kTogether) return;
+  }
+  for (int i = 0; i < count; ++i) put(i);
+}
+
 }  // namespace
 
 InterpFunction::InterpFunction(const FunctionSignature& signature,
                                const OLMInterpFunctionParams& params)
     : Function(FunctionType::Exponential, signature),
-      c0_(CopyOr(params.c0, signature.outputs, {0})),
-      c1_(CopyOr(params.c1, signature.outputs, {1})),
+      c0_(params.c0, signature.outputs, {0}),
+      c1_(params.c1, signature.outputs, {1}),
       exponent_(params.exponent) {}
 
 float InterpFunction::Power(double x) const {
@@ -54,18 +89,46 @@ int InterpFunction::Powers(double start, double step, std::span<float> powers) c
 // Gradients are made of these runs, so they go in stretches that the compiler can vectorise.
 void InterpFunction::EvaluateRun(const FunctionRun& run, float start, float step) const {
   constexpr int kStretch = FunctionRun::kStretch;
-  float powers[kStretch], values[kStretch];
+  const bool fillsWords = exponent_ == 1 && run.stride == 4 && DimOut() >= 3;
   for (int first = 0; first < run.count; first += kStretch) {
-    const int wanted = std::min(run.count - first, kStretch);
-    const int count =
-        Powers(start + double{step} * first, step, {powers, static_cast<size_t>(wanted)});
-    for (int j = 0; j < DimOut(); ++j) {
-      InWideVectors<Interpolate>(powers, count, c0_[j], c1_[j], ClampOutput(j, -HUGE_VALF),
-                                 ClampOutput(j, HUGE_VALF), values);
-      run.Part(first, count).PutAll(j, values);
-    }
-    if (count < wanted) return;
+    const FunctionRun part = run.Part(first, std::min(run.count - first, kStretch));
+    const double from = start + double{step} * first;
+    if (fillsWords)
+      PutWords(part, from, step);
+    else if (!PutOutputs(part, from, step))
+      return;
   }
+}
+
+// One output after the other. False where the power is undefined.
+bool InterpFunction::PutOutputs(const FunctionRun& run, double start, double step) const {
+  float powers[FunctionRun::kStretch], values[FunctionRun::kStretch];
+  const int count = Powers(start, step, {powers, static_cast<size_t>(run.count)});
+  for (int j = 0; j < DimOut(); ++j) {
+    InWideVectors<Interpolate>(powers, count, c0_[j], c1_[j], ClampOutput(j, -HUGE_VALF),
+                               ClampOutput(j, HUGE_VALF), values);
+    run.Part(0, count).PutAll(j, values);
+  }
+  return count == run.count;
+}
+
+void InterpFunction::PutWords(const FunctionRun& run, double start, double step) const {
+  Channel channels[4] = {};
+  for (int j = 0; j < DimOut(); ++j)
+    channels[j] = {c0_[j],
+                   c1_[j],
+                   ClampOutput(j, -HUGE_VALF),
+                   ClampOutput(j, HUGE_VALF),
+                   run.outputMap ? run.outputMap[2 * j] : 0,
+                   run.outputMap ? run.outputMap[2 * j + 1] : 1};
+  if (DimOut() == 4)
+    return InWideVectors<InterpolateWords<4>>(start, step, run.count, channels, run.bytes);
+  // The word of the last pixel may reach beyond the run.
+  const int last = run.count - 1;
+  InWideVectors<InterpolateWords<3>>(start, step, last, channels, run.bytes);
+  const float power = static_cast<float>(start + step * last);
+  for (int j = 0; j < 3; ++j)
+    run.bytes[4 * last + j] = static_cast<uint8_t>(channels[j].LevelAt(power));
 }
 
 bool InterpFunction::Equal(const Function& other) const {

@@ -66,10 +66,13 @@ SampledFunction::SampledFunction(const FunctionSignature& signature,
   size_.assign(params.size, params.size + DimIn());
   if (std::ranges::count(size_, 0u)) throw OLMInternalException();
 
-  encode_ = CopyOr(params.encode, Domain().size(), {0});
-  if (!params.encode)
-    for (size_t i = 0; i < size_.size(); ++i) encode_[2 * i + 1] = static_cast<float>(size_[i] - 1);
-  decode_ = CopyOr(params.decode ? params.decode : Range().data(), Range().size(), {});
+  if (params.encode)
+    encode_.assign(params.encode, params.encode + Domain().size());
+  else
+    for (const uint32_t size : size_)
+      encode_.insert(encode_.end(), {0, static_cast<float>(size - 1)});
+  const float* decode = params.decode ? params.decode : Range().data();
+  decode_.assign(decode, decode + Range().size());
   if (samples_)
     largestSample_ =
         static_cast<float>((uint64_t{1} << std::clamp(samples_->BitsPerSample(), 1u, 32u)) - 1);

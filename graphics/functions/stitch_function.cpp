@@ -13,15 +13,22 @@ constexpr size_t kMostPieces = 1 << 20;
 // How many pixels the roundings of a run's pieces may add up to.
 constexpr int kMostDrift = 32;
 
+size_t CountOf(const Ref<FunctionList>& list) {
+  if (!list || list->Objects().empty())
+    throw HVNException("StitchFunction: Must have function list to construct stitch function.");
+  return list->Objects().size();
+}
+
 }  // namespace
 
 StitchFunction::StitchFunction(const FunctionSignature& signature, Ref<FunctionList> list,
                                const float* bounds, const float* encode)
-    : Function(FunctionType::Stitching, signature), list_(std::move(list)) {
-  if (!list_ || list_->Objects().empty())
-    throw HVNException("StitchFunction: Must have function list to construct stitch function.");
-  pieces_ = list_->Objects();
-  for (const Ref<Function>& piece : pieces_) {
+    : Function(FunctionType::Stitching, signature),
+      list_(std::move(list)),
+      pieces_(CountOf(list_)),
+      bounds_(bounds, bounds ? pieces_ - 1 : 0),
+      encode_(encode, 2 * pieces_, {0, 1}) {
+  for (const Ref<Function>& piece : Pieces()) {
     CheckPiece(*piece);
     ++allPieces_;
     if (piece->Type() != FunctionType::Stitching) continue;
@@ -30,9 +37,7 @@ StitchFunction::StitchFunction(const FunctionSignature& signature, Ref<FunctionL
     nesting_ = std::max(nesting_, nested.nesting_ + 1);
   }
   if (nesting_ > kDeepestNesting || allPieces_ > kMostPieces) throw OLMInternalException();
-  if (!bounds && pieces_.size() > 1) throw OLMInternalException();
-  bounds_ = CopyOr(bounds, pieces_.size() - 1, {});
-  encode_ = CopyOr(encode, 2 * pieces_.size(), {0, 1});
+  if (!bounds && pieces_ > 1) throw OLMInternalException();
 }
 
 void StitchFunction::CheckPiece(const Function& piece) const {
@@ -50,15 +55,16 @@ void StitchFunction::CheckPiece(const Function& piece) const {
 }
 
 size_t StitchFunction::PieceAt(float x) const {
-  const auto above = std::ranges::find_if(bounds_, [x](float bound) { return x < bound; });
-  return static_cast<size_t>(above - bounds_.begin());
+  size_t piece = 0;
+  while (piece + 1 < pieces_ && !(x < bounds_[piece])) ++piece;
+  return piece;
 }
 
 float StitchFunction::Encoded(size_t piece, float x) const {
   const float start = Start(piece), end = End(piece);
-  const float* encode = &encode_[2 * piece];
-  if (start == end) return encode[0];
-  return encode[0] + (x - start) * (encode[1] - encode[0]) / (end - start);
+  const float first = encode_[2 * piece], last = encode_[2 * piece + 1];
+  if (start == end) return first;
+  return first + (x - start) * (last - first) / (end - start);
 }
 
 FunctionError StitchFunction::Evaluate(const float* in, float* out) const {
@@ -66,13 +72,14 @@ FunctionError StitchFunction::Evaluate(const float* in, float* out) const {
   const size_t piece = PieceAt(x);
   const float t = Encoded(piece, x);
   // The pieces' ranges lie within this function's.
-  return pieces_[piece]->Evaluate(&t, out);
+  return Pieces()[piece]->Evaluate(&t, out);
 }
 
 void StitchFunction::EvaluateRun(const FunctionRun& run, float start, float step) const {
   if (!(step > 0) || run.count <= 0) return Function::EvaluateRun(run, start, step);
 
-  const size_t last = bounds_.size();
+  const std::span<const Ref<Function>> pieces = Pieces();
+  const size_t last = pieces_ - 1;
   size_t piece = PieceAt(start);
   bool firstIsEmpty = piece > 0 && start == Domain()[0] && start == bounds_[0];
   int done = 0;
@@ -88,8 +95,8 @@ void StitchFunction::EvaluateRun(const FunctionRun& run, float start, float step
     // The piece is stretched over its pixels, unless the run ends well before it does.
     const float from = Encoded(piece, t);
     const int pixels = wanted > length + 1 ? wanted : length;
-    pieces_[piece]->EvaluateRun(run.Part(done, length), from,
-                                (encode_[2 * piece + 1] - from) / static_cast<float>(pixels));
+    pieces[piece]->EvaluateRun(run.Part(done, length), from,
+                               (encode_[2 * piece + 1] - from) / static_cast<float>(pixels));
     done += length;
   }
 
@@ -97,25 +104,25 @@ void StitchFunction::EvaluateRun(const FunctionRun& run, float start, float step
   // shading repeats these two pixels.
   const bool reachesEnd = start + static_cast<float>(run.count + 1) * step > Domain()[1];
   if (piece <= last && reachesEnd && End(piece - 1) < Domain()[1] + step)
-    pieces_[last]->EvaluateRun(run.Part(run.count - 1, 1), encode_.back(), 1);
-  if (firstIsEmpty) pieces_[0]->EvaluateRun(run.Part(0, 1), encode_.front(), 1);
+    pieces[last]->EvaluateRun(run.Part(run.count - 1, 1), encode_[2 * last + 1], 1);
+  if (firstIsEmpty) pieces[0]->EvaluateRun(run.Part(0, 1), encode_[0], 1);
 }
 
 Ref<Function> StitchFunction::BuildTable(std::span<const float> range,
                                          ConstBlender& blender) const {
   auto tables = New<FunctionList>();
-  for (size_t i = 0; i < pieces_.size(); ++i) {
+  for (size_t i = 0; i < pieces_; ++i) {
     blender.SelectPiece(i);
     // A blender that evaluates pieces itself knows one level of them.
     Ref<Function> table = blender.TakesFunctionInput()
-                              ? pieces_[i]->Function::BuildTable(range, blender)
-                              : pieces_[i]->BuildTable(range, blender);
+                              ? Pieces()[i]->Function::BuildTable(range, blender)
+                              : Pieces()[i]->BuildTable(range, blender);
     if (!table) return nullptr;
     tables->Add(std::move(table));
   }
   const FunctionSignature signature{static_cast<uint32_t>(DimIn()), Domain().data(),
                                     static_cast<uint32_t>(range.size() / 2)};
-  return New<StitchFunction>(signature, std::move(tables), bounds_.data(), encode_.data());
+  return New<StitchFunction>(signature, std::move(tables), Bounds().data(), Encode().data());
 }
 
 bool StitchFunction::Equal(const Function& other) const {
@@ -123,7 +130,7 @@ bool StitchFunction::Equal(const Function& other) const {
   if (!Function::Equal(other)) return false;
   const auto& stitch = static_cast<const StitchFunction&>(other);
   return bounds_ == stitch.bounds_ && encode_ == stitch.encode_ &&
-         std::ranges::equal(pieces_, stitch.pieces_,
+         std::ranges::equal(Pieces(), stitch.Pieces(),
                             [](const auto& a, const auto& b) { return a->Equal(*b); });
 }
 

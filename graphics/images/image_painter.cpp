@@ -7,6 +7,7 @@
 #include "device_palette.h"
 #include "image_paint_server.h"
 #include "image_reduction.h"
+#include "nearest_painter.h"
 #include "olm.h"
 #include "pixel_transfer.h"
 #include "row_compositor.h"
@@ -29,6 +30,26 @@ bool Invert(const FloatMatrix& m, const Rect32& bounds, SampleAxis& columns, Sam
   columns = axis(m.d, -m.c, bounds.left, bounds.right);
   rows = axis(-m.b, m.a, bounds.top, bounds.bottom);
   return std::isfinite(columns.origin) && std::isfinite(rows.origin);
+}
+
+bool CutToImage(Rect16& device, const ImageObj& image, const FloatMatrix& matrix) {
+  const RectF reach = matrix.TransformRectBounds(RectCast<float>(image.Bounds()));
+  return IntersectRect(device, ToRect16(RoundOutward(reach)), device);
+}
+
+// For device pixels that show the image's pixels (x + dx, y + dy).
+bool PaintMoved(const DirectTarget& target, const ImageObj& image, int dx, int dy) {
+  PixelRows pixels = image.Rows();
+  pixels.format.inverted = false;
+  dx = -dx - pixels.bounds.left;  // from here on: from the image's bounds to the device
+  dy = -dy - pixels.bounds.top;
+  if (target.ink) return image.BitsPerPixel() == 8 && PaintThroughMask(target, pixels, dx, dy);
+
+  const Rect16& band = target.band;
+  if (target.run.IsRect() && target.alpha == 255 && !pixels.format.hasAlpha &&
+      TransferImage(target.rows, pixels, MovedRect(band, -dx, -dy), band.left, band.top))
+    return true;
+  return PaintFromPixels(target, pixels, dx, dy);
 }
 
 // Makes an axis count the samples of a reduced copy.
@@ -68,12 +89,10 @@ void ImagePainter::Prepare(Rect16& device, const FloatMatrix& matrix, PaintConte
   if (context.options & OLMOptionSmoothImages) Reduce(device);
   ChooseInterpolation(context.options);
 
-  const bool extends = ExtendsImage(flags_, context.options);
-  if (!extends && !columns_.interpolates && !rows_.interpolates) {
-    const RectF reach = matrix.TransformRectBounds(RectCast<float>(image_.Bounds()));
-    if (!IntersectRect(device, ToRect16(RoundOutward(reach)), device)) return;
-  }
-  sampler_.emplace(*reader_, columns_, rows_, device, extends);
+  extends_ = ExtendsImage(flags_, context.options) || columns_.interpolates || rows_.interpolates;
+  if (!extends_ && !CutToImage(device, image_, matrix)) return;
+  band_ = device;
+  sampler_.emplace(*reader_, columns_, rows_, device, extends_);
 }
 
 void ImagePainter::ChooseReader(PaintContext& context, bool asAlpha) {
@@ -152,68 +171,31 @@ bool ImagePainter::PaintDirect(const DirectTarget& target) {
 // From the image's own pixels, where they need no sampling.
 bool ImagePainter::PaintInPlace(const DirectTarget& target) {
   int dx, dy;
-  if (!sampler_->IsTranslation(dx, dy) || !reduced_.empty() ||
-      image_.GetColorSpace()->GetFamily() == ColorFamily::Indexed)
-    return false;
-  PixelRows pixels = image_.Rows();
-  pixels.format.inverted = false;
-  dx = -dx - pixels.bounds.left;  // from here on: from the image's bounds to the device
-  dy = -dy - pixels.bounds.top;
-  if (target.ink) return image_.BitsPerPixel() == 8 && PaintThroughMask(target, pixels, dx, dy);
-
-  const Rect16& band = target.band;
-  if (target.run.IsRect() && target.alpha == 255 && !pixels.format.hasAlpha &&
-      TransferImage(target.rows, pixels, MovedRect(band, -dx, -dy), band.left, band.top))
-    return true;
-  return PaintFromPixels(target, pixels, dx, dy);
+  return reduced_.empty() && image_.GetColorSpace()->GetFamily() != ColorFamily::Indexed &&
+         IsTranslation(columns_, rows_, band_, dx, dy) && PaintMoved(target, image_, dx, dy);
 }
 
 void ImagePainter::PaintSampled(const DirectTarget& target) {
   const PixelRows& rows = target.rows;
+  const bool isUpright = columns_.perRow == 0 && rows_.perColumn == 0;
+  if (target.run.IsRect() && isUpright && reader_->IsVerbatim() && !sampler_->Interpolates())
+    return PaintNearest(target, reader_->Grid(), reader_->Layout(), columns_, rows_, extends_);
+
   const PixelLayout device = PixelLayout::Of(rows.format);
-  const PixelLayout& source = reader_->Layout();
-  const auto pixelAt = [&](int x, int y) {
-    return rows.Row(y) + (x - rows.bounds.left) * device.bytes;
-  };
   RowCompositor compositor(device, rows.format.components,
                            RuleFor(device, target.onOpaqueBackdrop));
-  compositor.SetSource(source);
-
-  if (!target.run.IsRect() || !sampler_->HasBlocks()) {
-    SpanRows spans(target.run, target.band.top);
-    for (int y = target.band.top; y < target.band.bottom; ++y) {
-      for (const RunSpan& span : spans.Next()) {
-        int x = std::max(span.start, target.band.left);
-        int count = std::min(span.end, target.band.right) - x;
-        if (const uint8_t* pixels = sampler_->Row(y, x, count))
-          compositor.Paint(
-              {.to = pixelAt(x, y), .from = pixels, .alpha = target.alpha, .count = count});
-      }
+  compositor.SetSource(reader_->Layout());
+  SpanRows spans(target.run, target.band.top);
+  for (int y = target.band.top; y < target.band.bottom; ++y) {
+    for (const RunSpan& span : spans.Next()) {
+      int x = std::max(span.start, target.band.left);
+      int count = std::min(span.end, target.band.right) - x;
+      if (const uint8_t* pixels = sampler_->Row(y, x, count))
+        compositor.Paint({.to = rows.Row(y) + (x - rows.bounds.left) * device.bytes,
+                          .from = pixels,
+                          .alpha = target.alpha,
+                          .count = count});
     }
-    return;
-  }
-
-  const Rect16 whole = sampler_->TrimBlock(target.band);
-  if (whole.IsEmpty()) return;
-  if (source == device && source.alpha < 0 && target.alpha == 255)
-    return sampler_->ReadBlock(whole, pixelAt(whole.left, whole.top), rows.rowBytes);
-  // Blocks that stay in the processor's nearest cache.
-  constexpr int kBlockBytes = 16384;
-  const int count = whole.right - whole.left, rowBytes = count * source.bytes;
-  const int height = std::clamp(kBlockBytes / rowBytes, 1, whole.bottom - whole.top);
-  const std::unique_ptr<void, void (*)(void*)> buffer(
-      Allocate(static_cast<size_t>(height * rowBytes)), Free);
-  auto* pixels = static_cast<uint8_t*>(buffer.get());
-  for (Rect16 block = whole; block.top < whole.bottom; block.top = block.bottom) {
-    block.bottom = static_cast<int16_t>(std::min<int>(block.top + height, whole.bottom));
-    sampler_->ReadBlock(block, pixels, static_cast<size_t>(rowBytes));
-    compositor.Paint({.to = pixelAt(block.left, block.top),
-                      .from = pixels,
-                      .alpha = target.alpha,
-                      .count = count,
-                      .rows = block.bottom - block.top,
-                      .toRowBytes = rows.rowBytes,
-                      .fromRowBytes = static_cast<size_t>(rowBytes)});
   }
 }
 
@@ -235,13 +217,30 @@ void ImagePainter::PaintRow(const RowRequest& request, RowResult& result) {
 
 bool PaintImageDirect(const ImageObj& image, const FloatMatrix& matrix, uint32_t flags,
                       uint32_t options, const DirectTarget& target) {
+  Rect16 band = target.band;
+  const auto part = [&]() -> DirectTarget {
+    return {target.rows, band, target.run, target.alpha, target.onOpaqueBackdrop, target.ink};
+  };
+  const PixelRows pixels = image.Rows();
+  if (matrix.b == 0 && matrix.c == 0 && !(flags & OLMImageInterpolate) &&
+      !(options & (OLMOptionSmoothImages | OLMOptionInterpolateImages)) && target.run.IsRect() &&
+      RowCompositor::Knows(pixels.format)) {
+    SampleAxis columns, rows;
+    const bool extends = ExtendsImage(flags, options);
+    if (!Invert(matrix, image.Bounds(), columns, rows) ||
+        (!extends && !CutToImage(band, image, matrix)))
+      return true;
+    if (int dx, dy; IsTranslation(columns, rows, band, dx, dy))
+      return PaintMoved(part(), image, dx, dy);
+    PaintNearest(part(), {pixels.base, pixels.rowBytes, columns.size, rows.size},
+                 PixelLayout::Of(pixels.format), columns, rows, extends);
+    return true;
+  }
   ImagePainter painter(image, flags);
   PaintContext context;
   context.options = options;
-  Rect16 band = target.band;
   painter.Prepare(band, matrix, context, false);
-  return band.IsEmpty() || painter.PaintDirect({target.rows, band, target.run, target.alpha,
-                                                target.onOpaqueBackdrop, target.ink});
+  return band.IsEmpty() || painter.PaintDirect(part());
 }
 
 }  // namespace olm

@@ -33,6 +33,8 @@ class ImagePainter {
 
   const ImageObj& image_;
   uint32_t flags_;
+  Rect16 band_;                     // what is painted at most
+  bool extends_ = false;            // beyond the image its edge is repeated
   SampleAxis columns_, rows_;       // in the reader's grid
   double scaleX_ = 1, scaleY_ = 1;  // device pixels for each of its samples
   Vector<uint8_t> reduced_;

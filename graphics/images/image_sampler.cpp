@@ -16,47 +16,13 @@
 namespace olm {
 namespace {
 
-constexpr int kFractionBits = 15;
-constexpr int kWeightBits = 11, kWeightOne = 1 << kWeightBits;
+constexpr int kFractionBits = SamplePositions::kFractionBits;
+constexpr int kWeightBits = SamplePositions::kWeightBits;
 constexpr int kStretch = 256;
-constexpr int kRowsForShuffle = 16;  // from here on a ColumnShuffle is worth working out
-
-// The position at column x of a row, in fixed point and held within the image.
-class Positions {
- public:
-  Positions(const SampleAxis& axis, int y)
-      : start_((axis.RowStart(y) - (axis.interpolates ? 0.5 : 0)) * kOne),
-        step_(axis.perColumn * kOne),
-        limit_(axis.interpolates ? (axis.size - 1) * kOne : axis.size * kOne - 1),
-        windowStart_(axis.windowStart * kOne),
-        gain_(axis.interpolates ? axis.sharpness * kWeightOne / kOne : 0) {}
-
-  int32_t At(int x) const {
-    const double position = start_ + x * step_;
-    const double atLeast = position > 0 ? position : 0;  // also for NaN
-    return static_cast<int32_t>(atLeast < limit_ ? atLeast : limit_);
-  }
-  // Of the sample after the one at a position.
-  int32_t Weight(int32_t position) const {
-    const float weight = (static_cast<float>(position & (kOne - 1)) - windowStart_) * gain_;
-    const float atLeast = weight > 0 ? weight : 0;
-    return static_cast<int32_t>(atLeast < kWeightOne - 1 ? atLeast : kWeightOne - 1);
-  }
-
- private:
-  static constexpr int kOne = 1 << kFractionBits;
-  double start_, step_, limit_;
-  float windowStart_, gain_;
-};
-
-void LocateNearest(const SampleAxis& axis, int y, int x, int count, int32_t* __restrict samples) {
-  const Positions positions(axis, y);
-  for (int i = 0; i < count; ++i) samples[i] = positions.At(x + i) >> kFractionBits;
-}
 
 void LocateBetween(const SampleAxis& axis, int y, int x, int count, int32_t* __restrict before,
                    int32_t* __restrict after, int32_t* __restrict weights) {
-  const Positions positions(axis, y);
+  const SamplePositions positions(axis, y);
   const int last = axis.size - 1;
   for (int i = 0; i < count; ++i) {
     const int32_t position = positions.At(x + i);
@@ -116,16 +82,6 @@ ImageSampler::ImageSampler(const ImageReader& reader, const SampleAxis& columns,
       isUnitStep_(isUpright_ && columns.perColumn == 1 && !Interpolates()),
       bytes_(reader.Layout().bytes) {}
 
-bool ImageSampler::IsTranslation(int& dx, int& dy) const {
-  const auto holds = [&](int x, int y) { return columns_.Holds(x, y) && rows_.Holds(x, y); };
-  if (!isUnitStep_ || rows_.perRow != 1 || !holds(band_.left, band_.top) ||
-      !holds(band_.right - 1, band_.bottom - 1))
-    return false;
-  dx = static_cast<int>(columns_.At(band_.left, 0)) - band_.left;
-  dy = static_cast<int>(rows_.At(0, band_.top)) - band_.top;
-  return true;
-}
-
 const uint8_t* ImageSampler::Row(int y, int& x, int& count) {
   if (!extends_) Trim(y, x, count);
   if (count <= 0) return nullptr;
@@ -145,37 +101,8 @@ void ImageSampler::Trim(int y, int& x, int& count) const {
 
 // ---- Upright images ----
 
-Rect16 ImageSampler::TrimBlock(Rect16 block) const {
-  if (extends_) return block;
-  while (!block.IsEmpty() && !columns_.Holds(block.left, 0)) ++block.left;
-  while (!block.IsEmpty() && !columns_.Holds(block.right - 1, 0)) --block.right;
-  while (!block.IsEmpty() && !rows_.Holds(0, block.top)) ++block.top;
-  while (!block.IsEmpty() && !rows_.Holds(0, block.bottom - 1)) --block.bottom;
-  return block;
-}
-
-void ImageSampler::ReadBlock(const Rect16& block, uint8_t* to, size_t rowBytes) {
-  LocateColumns();
-  const int32_t* columns = before_.data() + (block.left - band_.left);
-  const int count = block.right - block.left;
-  if (reader_.IsVerbatim() && shuffle_.Count() == 0 && band_.bottom - band_.top >= kRowsForShuffle)
-    shuffle_ = ColumnShuffle({columns, static_cast<size_t>(count)}, columns_.size, bytes_);
-  const int shuffled = shuffle_.Count();
-  int before = -1;
-  for (int y = block.top; y < block.bottom; ++y, to += rowBytes) {
-    const int row = Positions(rows_, y).At(0) >> kFractionBits;
-    if (row == std::exchange(before, row)) {
-      std::memcpy(to, to - rowBytes, static_cast<size_t>(count * bytes_));
-      continue;
-    }
-    shuffle_.Read(reader_.Grid().Row(row), to);
-    if (shuffled < count)
-      reader_.ReadColumns(row, columns + shuffled, count - shuffled, to + shuffled * bytes_);
-  }
-}
-
 const uint8_t* ImageSampler::UprightRow(int y, int x, int count) {
-  const Positions down(rows_, y);
+  const SamplePositions down(rows_, y);
   const int32_t position = down.At(0);
   const int row = position >> kFractionBits, weight = down.Weight(position);
   uint8_t* to = pixels_.data() + (x - band_.left) * bytes_;

@@ -4,25 +4,10 @@
 
 #include <cstdint>
 
-#include "column_shuffle.h"
 #include "image_reader.h"
+#include "sample_axis.h"
 
 namespace olm {
-
-// One coordinate in the image, as it depends on the place on the device.
-struct SampleAxis {
-  double origin = 0;  // of the centre of device pixel (0, 0)
-  double perColumn = 0, perRow = 0;
-  int size = 1;
-  bool interpolates = false;
-  // Of the way between two samples only a window mixes them: from `windowStart` on, `sharpness`
-  // times as steeply.
-  float windowStart = 0, sharpness = 1;
-
-  double RowStart(int y) const { return origin + y * perRow; }
-  double At(int x, int y) const { return RowStart(y) + x * perColumn; }
-  bool Holds(int x, int y) const { return (At(x, y) >= 0) & (At(x, y) < size); }
-};
 
 class ImageSampler {
  public:
@@ -32,19 +17,9 @@ class ImageSampler {
                const Rect16& band, bool extends);
 
   bool Interpolates() const { return columns_.interpolates || rows_.interpolates; }
-  // Whether device pixel (x, y) shows the image's pixel (x + dx, y + dy), all over the band.
-  bool IsTranslation(int& dx, int& dy) const;
-
   // Pixels in the reader's layout, valid until the next call. Narrows the row to where the image
   // is; the count becomes 0 when it is nowhere.
   const uint8_t* Row(int y, int& x, int& count);
-
-  // Whether the nearest samples of an upright image are taken, so that rows can be read in blocks.
-  bool HasBlocks() const { return isUpright_ && !Interpolates(); }
-  // The part of a rectangle that the image paints.
-  Rect16 TrimBlock(Rect16 block) const;
-  // The pixels of a block that has been trimmed. All blocks must have the same columns.
-  void ReadBlock(const Rect16& block, uint8_t* to, size_t rowBytes);
 
  private:
   // Columns of the band that a buffer holds, and for which row of the image and weight.
@@ -79,7 +54,6 @@ class ImageSampler {
   Vector<uint8_t> pixels_;  // a row of the band
   Held held_;
   Vector<uint8_t> neighbours_;
-  ColumnShuffle shuffle_;  // for ReadBlock
   // Of upright images, for each column of the band: the samples to its left and right.
   Vector<int32_t> before_, after_;
   Vector<int16_t> weights_;  // of the right one, for each byte

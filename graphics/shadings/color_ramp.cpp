@@ -63,7 +63,6 @@ ColorRamp::ColorRamp(std::span<const Ref<Function>> functions, const ColorSpace&
 }
 
 ColorRamp ColorRamp::Converted(ColorConverter& converter, const ShadingPixel& pixel) const {
-  if (!converter.NeedsConversion()) return *this;
   ColorRamp ramp(pixel, entries_);
   converter.ConvertRow(bytes_.data(), ramp.bytes_.data(), entries_, pixel_.HasLeadingByte());
   if (pixel.hasAlpha)

@@ -97,12 +97,15 @@ void RasterShadingPaintServer::BuildColorRamp(float t0, float t1, const PaintCon
   const Ref<ColorSpace>& space = shading_.GetColorSpace();
   if (!shading_.ramp_.Entries()) shading_.ramp_ = ColorRamp(shading_.Functions(), *space, t0, t1);
   ColorConverter converter(space, outputSpace_, context.port, &channels, pixel_.HasLeadingByte());
-  SetRamp(shading_.ramp_.Converted(converter, pixel_));
+  if (converter.NeedsConversion()) return SetRamp(shading_.ramp_.Converted(converter, pixel_));
+  ramp_ = &shading_.ramp_;
+  shading_.ramp_.SetOutside(background_);
 }
 
 void RasterShadingPaintServer::SetRamp(ColorRamp ramp) {
-  ramp_ = std::move(ramp);
-  ramp_.SetOutside(background_);
+  ownRamp_ = std::move(ramp);
+  ownRamp_.SetOutside(background_);
+  ramp_ = &ownRamp_;
 }
 
 // ---- Rows ----
@@ -144,7 +147,7 @@ void RasterShadingPaintServer::PaintRow(const RowRequest& request, RowResult& re
 void RasterShadingPaintServer::PaintFromRamp(std::span<const int32_t> indexes, bool mayBeOutside,
                                              ShadedRow& row) const {
   if (background_.empty() && mayBeOutside) {
-    const int32_t outside = ramp_.Entries();
+    const int32_t outside = ramp_->Entries();
     while (!indexes.empty() && indexes.back() == outside)
       indexes = indexes.first(indexes.size() - 1);
     for (; !indexes.empty() && indexes.front() == outside; ++row.x) indexes = indexes.subspan(1);
@@ -157,7 +160,7 @@ void RasterShadingPaintServer::PaintFromRamp(std::span<const int32_t> indexes, b
     }
     row.hasHoles = !all;
   }
-  ramp_.Pixels().Lookup({indexes.data(), 0, row.count, 1}, row.pixels, 0);
+  ramp_->Pixels().Lookup({indexes.data(), 0, row.count, 1}, row.pixels, 0);
 }
 
 void RasterShadingPaintServer::Clear(ShadedRow& row) const {

@@ -56,7 +56,7 @@ class RasterShadingPaintServer : public RasterPaintServer {
   bool HasBackground() const { return !background_.empty(); }
 
   const ShadingPixel& Pixel() const { return pixel_; }
-  const ColorRamp& Ramp() const { return ramp_; }
+  const ColorRamp& Ramp() const { return *ramp_; }
 
  private:
   struct ColorKey {
@@ -78,8 +78,9 @@ class RasterShadingPaintServer : public RasterPaintServer {
   ShadingPixel pixel_;
   PixelLayout layout_;  // of the same pixel; of no bytes when it has too many components
   ChannelMask channels_;
-  Vector<uint8_t> background_;  // a pixel, or empty
-  ColorRamp ramp_;
+  Vector<uint8_t> background_;       // a pixel, or empty
+  const ColorRamp* ramp_ = nullptr;  // the shading's, or the next
+  ColorRamp ownRamp_;
 
   RunBuffer bbox_;  // on the device; empty when the band alone does the clipping
   std::optional<SpanRows> bboxRows_;

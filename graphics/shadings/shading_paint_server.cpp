@@ -8,7 +8,7 @@ ShadingPaintServer::ShadingPaintServer(PaintKind kind, ShadingType type,
       type_(type),
       parameters_(std::move(parameters)) {
   if (!parameters_.functions) parameters_.functions = New<FunctionList>();
-  functions_ = parameters_.functions->Objects();
+  functions_ = parameters_.functions->Objects().size();
   bounds_ = {-4000000, -4000000, 4000000, 4000000};
   if (parameters_.bbox) bounds_ = GetBoundingBox(*parameters_.bbox);
 }
@@ -23,11 +23,11 @@ Ref<PaintServer> ShadingPaintServer::ConvertToColorSpace(const Ref<ColorSpace>&,
 
 std::optional<ShadingParameters> ShadingPaintServer::ConvertedParameters(
     const Ref<ColorSpace>& target, ConstBlender& blender) const {
-  if (functions_.size() > 1) return std::nullopt;
+  if (functions_ > 1) return std::nullopt;
   ShadingParameters converted{target, nullptr,          Matrix(),
                               {},     parameters_.bbox, parameters_.antiAlias};
-  if (!functions_.empty()) {
-    Ref<Function> table = functions_.front()->BuildTable(target->GetFullRange(), blender);
+  if (functions_ == 1) {
+    Ref<Function> table = Functions().front()->BuildTable(target->GetFullRange(), blender);
     if (!table) return std::nullopt;
     converted.functions = New<FunctionList>(std::move(table));
   }

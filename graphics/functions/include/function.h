@@ -8,6 +8,7 @@
 #include <cstdint>
 #include <span>
 
+#include "few_numbers.h"
 #include "matrix.h"
 #include "olm_object.h"
 
@@ -93,7 +94,7 @@ class ConstBlender {
 class Function : public OLMObject {
  public:
   FunctionType Type() const { return type_; }
-  int DimIn() const { return static_cast<int>(domain_.size() / 2); }
+  int DimIn() const { return inputs_; }
   int DimOut() const { return outputs_; }
   std::span<const float> Domain() const { return domain_; }  // a (least, most) pair for each input
   std::span<const float> Range() const { return range_; }    // the same for outputs; may be empty
@@ -124,18 +125,15 @@ class Function : public OLMObject {
     return Clamp(value, domain_[2 * input], domain_[2 * input + 1]);
   }
   float ClampOutput(int output, float value) const {
-    if (range_.empty()) return value;
+    if (Range().empty()) return value;
     return Clamp(value, range_[2 * output], range_[2 * output + 1]);
   }
 
-  // A copy of `count` values; without them, `pattern` repeated.
-  static Vector<float> CopyOr(const float* values, size_t count,
-                              std::initializer_list<float> pattern);
-
  private:
   FunctionType type_;
-  int outputs_;
-  Vector<float> domain_, range_;
+  int inputs_, outputs_;
+  FewNumbers<2> domain_;
+  FewNumbers<8> range_;
 };
 
 // Null equals null.
@@ -144,15 +142,19 @@ inline bool FunctionEqual(const Function* a, const Function* b) {
 }
 
 // Functions in the order in which they came; the same one may come again. Clients can add to a list
-// at any time, so whoever has checked its functions keeps a copy of them.
+// at any time, but take none away: whoever has checked the functions remembers how many there were.
 class FunctionList : public OLMObject {
  public:
   explicit FunctionList(Ref<Function> first = nullptr) : OLMObject(ObjectClass::FunctionList) {
     if (first) Add(std::move(first));
   }
 
-  void Add(Ref<Function> function) { functions_.push_back(std::move(function)); }
-  const Vector<Ref<Function>>& Objects() const { return functions_; }
+  void Add(Ref<Function> function) {
+    if (functions_.empty()) functions_.reserve(4);
+    functions_.push_back(std::move(function));
+  }
+  std::span<const Ref<Function>> Objects() const { return functions_; }
+  std::span<const Ref<Function>> First(size_t count) const { return Objects().first(count); }
 
  private:
   Vector<Ref<Function>> functions_;

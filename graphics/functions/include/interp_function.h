@@ -20,10 +20,12 @@ class InterpFunction : public Function {
   bool Equal(const Function& other) const override;
 
  private:
+  bool PutOutputs(const FunctionRun& run, double start, double step) const;
+  void PutWords(const FunctionRun& run, double start, double step) const;
   float Power(double x) const;
   int Powers(double start, double step, std::span<float> powers) const;  // how many are defined
 
-  Vector<float> c0_, c1_;
+  FewNumbers<4> c0_, c1_;
   float exponent_;
 };
 

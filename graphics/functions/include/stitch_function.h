@@ -14,7 +14,7 @@ class StitchFunction : public Function {
                  const float* encode);
 
   const Ref<FunctionList>& GetFunctionList() const { return list_; }
-  std::span<const Ref<Function>> Pieces() const { return pieces_; }
+  std::span<const Ref<Function>> Pieces() const { return list_->First(pieces_); }
   std::span<const float> Bounds() const { return bounds_; }
   std::span<const float> Encode() const { return encode_; }
 
@@ -29,12 +29,13 @@ class StitchFunction : public Function {
   void CheckPiece(const Function& piece) const;
   size_t PieceAt(float x) const;
   float Start(size_t piece) const { return piece == 0 ? Domain()[0] : bounds_[piece - 1]; }
-  float End(size_t piece) const { return piece == bounds_.size() ? Domain()[1] : bounds_[piece]; }
+  float End(size_t piece) const { return piece + 1 == pieces_ ? Domain()[1] : bounds_[piece]; }
   float Encoded(size_t piece, float x) const;
 
   Ref<FunctionList> list_;
-  Vector<Ref<Function>> pieces_;
-  Vector<float> bounds_, encode_;
+  size_t pieces_;  // of the list, to which clients may add others
+  FewNumbers<3> bounds_;
+  FewNumbers<8> encode_;
   int nesting_ = 0;       // levels of stitching functions below this one
   size_t allPieces_ = 0;  // on all levels, a shared one as often as it is named
 };

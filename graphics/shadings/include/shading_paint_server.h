@@ -36,7 +36,9 @@ class ShadingPaintServer : public PaintServer {
   // The function list is never null here. `antiAlias` is false once the shading has been painted.
   const ShadingParameters& Parameters() const { return parameters_; }
   // What the list held when the shading was made.
-  std::span<const Ref<Function>> Functions() const { return functions_; }
+  std::span<const Ref<Function>> Functions() const {
+    return parameters_.functions->First(functions_);
+  }
 
   bool HasAlpha() const override { return GetColorSpace()->HasAlpha(); }
 
@@ -60,7 +62,7 @@ class ShadingPaintServer : public PaintServer {
 
   ShadingType type_;
   ShadingParameters parameters_;
-  Vector<Ref<Function>> functions_;
+  size_t functions_;
   ColorRamp ramp_;  // in the shading's own space; sampled by the first fill
 };
 

@@ -1,0 +1,55 @@
+// The loops of ColumnPicker for processors with AVX-512. Whatever other files use too must be
+// included before the instruction set is switched on.
+
+#include <immintrin.h>
+
+#include <algorithm>
+#include <cstring>
+
+#include "column_picker.h"
+
+#ifdef __clang__
+#pragma clang attribute push(__attribute__((target("avx512f,avx512bw,avx512dq,avx512vl"))), \
+                             apply_to = function)
+#else
+// The compiler's own header leaves vectors undefined on purpose, and the compiler warns of it.
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+#pragma GCC target("avx512f,avx512bw,avx512dq,avx512vl")
+#endif
+#include "column_loops.h"
+
+namespace olm {
+namespace {
+
+struct Avx512 {
+  static constexpr int kPixels = 16;
+  using Words = uint32_t __attribute__((vector_size(64)));
+
+  using Part = __mmask64;
+  static Part First(int bytes) { return bytes == 64 ? ~Part{0} : (Part{1} << bytes) - 1; }
+  static Words Load(const uint8_t* from, Part part) {
+    return Words(_mm512_maskz_loadu_epi8(part, from));
+  }
+  static Words Permute(Words a, Words places) {
+    return Words(_mm512_permutexvar_epi32(__m512i(places), __m512i(a)));
+  }
+  static Words Permute(Words a, Words b, Words places) {
+    return Words(_mm512_permutex2var_epi32(__m512i(a), __m512i(places), __m512i(b)));
+  }
+};
+
+}  // namespace
+
+void ReadColumnsAvx512(const ColumnPicks& picks, std::span<const int32_t> rows, uint8_t* to,
+                       size_t rowBytes) {
+  if (picks.pixelBytes == 3)
+    ReadColumnsOf<Avx512, 3>(picks, rows, to, rowBytes);
+  else
+    ReadColumnsOf<Avx512, 4>(picks, rows, to, rowBytes);
+}
+
+}  // namespace olm
+
+#ifdef __clang__
+#pragma clang attribute pop
+#endif

@@ -1,0 +1,71 @@
+#include "nearest_painter.h"
+
+#include <algorithm>
+#include <memory>
+
+#include "column_picker.h"
+#include "row_compositor.h"
+#include "wide_vectors.h"
+
+namespace olm {
+namespace {
+
+// Cuts off what lies beyond the image.
+void Trim(Rect16& band, const SampleAxis& columns, const SampleAxis& rows) {
+  while (!band.IsEmpty() && !columns.Holds(band.left, 0)) ++band.left;
+  while (!band.IsEmpty() && !columns.Holds(band.right - 1, 0)) --band.right;
+  while (!band.IsEmpty() && !rows.Holds(0, band.top)) ++band.top;
+  while (!band.IsEmpty() && !rows.Holds(0, band.bottom - 1)) --band.bottom;
+}
+
+}  // namespace
+
+void PaintNearest(const DirectTarget& target, const SampleGrid& grid, const PixelLayout& layout,
+                  const SampleAxis& columns, const SampleAxis& rows, bool extends) {
+  Rect16 band = target.band;
+  if (!extends) Trim(band, columns, rows);
+  if (band.IsEmpty()) return;
+
+  const int width = band.right - band.left, height = band.bottom - band.top;
+  Vector<int32_t> places(static_cast<size_t>(width + height));
+  const std::span<int32_t> columnPlaces(places.data(), static_cast<size_t>(width)),
+      rowPlaces = std::span(places).subspan(columnPlaces.size());
+  // Down the image, rows are what columns are across it.
+  SampleAxis down = rows;
+  down.perColumn = rows.perRow;
+  InWideVectors<LocateNearest>(columns, 0, band.left, width, columnPlaces.data());
+  InWideVectors<LocateNearest>(down, 0, band.top, height, rowPlaces.data());
+  const ColumnPicker picker(grid, layout.bytes, columnPlaces);
+
+  const PixelRows& to = target.rows;
+  const PixelLayout device = PixelLayout::Of(to.format);
+  uint8_t* first = to.Row(band.top) + (band.left - to.bounds.left) * device.bytes;
+  if (layout == device && layout.alpha < 0 && layout.bytes != 3 && target.alpha == 255)
+    return picker.Read(rowPlaces, first, to.rowBytes);
+
+  PixelLayout source = layout;
+  source.bytes = picker.PixelBytes();
+  RowCompositor compositor(device, to.format.components, RuleFor(device, target.onOpaqueBackdrop));
+  compositor.SetSource(source);
+  // Blocks that stay in the processor's nearest cache.
+  constexpr int kBlockBytes = 16384;
+  const int rowBytes = width * source.bytes;
+  const int most = std::clamp(kBlockBytes / rowBytes, 1, height);
+  const std::unique_ptr<void, void (*)(void*)> buffer(
+      Allocate(static_cast<size_t>(most * rowBytes)), Free);
+  auto* pixels = static_cast<uint8_t*>(buffer.get());
+  for (int y = 0; y < height; y += most) {
+    const int count = std::min(most, height - y);
+    picker.Read(rowPlaces.subspan(static_cast<size_t>(y), static_cast<size_t>(count)), pixels,
+                static_cast<size_t>(rowBytes));
+    compositor.Paint({.to = first + static_cast<size_t>(y) * to.rowBytes,
+                      .from = pixels,
+                      .alpha = target.alpha,
+                      .count = width,
+                      .rows = count,
+                      .toRowBytes = to.rowBytes,
+                      .fromRowBytes = static_cast<size_t>(rowBytes)});
+  }
+}
+
+}  // namespace olm

@@ -1,0 +1,77 @@
+// One coordinate in an image, as it depends on the place on the device.
+#pragma once
+
+#include <cstdint>
+
+#include "rect.h"
+
+namespace olm {
+
+struct SampleAxis {
+  double origin = 0;  // of the centre of device pixel (0, 0)
+  double perColumn = 0, perRow = 0;
+  int size = 1;
+  bool interpolates = false;
+  // Of the way between two samples only a window mixes them: from `windowStart` on, `sharpness`
+  // times as steeply.
+  float windowStart = 0, sharpness = 1;
+
+  double RowStart(int y) const { return origin + y * perRow; }
+  double At(int x, int y) const { return RowStart(y) + x * perColumn; }
+  bool Holds(int x, int y) const { return (At(x, y) >= 0) & (At(x, y) < size); }
+};
+
+// Whether the image lies on the device pixel by pixel, so that (x, y) shows its pixel
+// (x + dx, y + dy), and covers all of `band`.
+inline bool IsTranslation(const SampleAxis& columns, const SampleAxis& rows, const Rect16& band,
+                          int& dx, int& dy) {
+  const auto holds = [&](int x, int y) { return columns.Holds(x, y) && rows.Holds(x, y); };
+  if (columns.perColumn != 1 || columns.perRow != 0 || rows.perColumn != 0 || rows.perRow != 1 ||
+      columns.interpolates || rows.interpolates || !holds(band.left, band.top) ||
+      !holds(band.right - 1, band.bottom - 1))
+    return false;
+  dx = static_cast<int>(columns.At(band.left, 0)) - band.left;
+  dy = static_cast<int>(rows.At(0, band.top)) - band.top;
+  return true;
+}
+
+// The position at column x of a row, in fixed point and held within the image.
+class SamplePositions {
+ public:
+  static constexpr int kFractionBits = 15;
+  static constexpr int kWeightBits = 11, kWeightOne = 1 << kWeightBits;
+
+  SamplePositions(const SampleAxis& axis, int y)
+      : start_((axis.RowStart(y) - (axis.interpolates ? 0.5 : 0)) * kOne),
+        step_(axis.perColumn * kOne),
+        limit_(axis.interpolates ? (axis.size - 1) * kOne : axis.size * kOne - 1),
+        windowStart_(axis.windowStart * kOne),
+        gain_(axis.interpolates ? axis.sharpness * kWeightOne / kOne : 0) {}
+
+  int32_t At(int x) const {
+    const double position = start_ + x * step_;
+    const double atLeast = position > 0 ? position : 0;  // also for NaN
+    return static_cast<int32_t>(atLeast < limit_ ? atLeast : limit_);
+  }
+  // Of the sample after the one at a position.
+  int32_t Weight(int32_t position) const {
+    const float weight = (static_cast<float>(position & (kOne - 1)) - windowStart_) * gain_;
+    const float atLeast = weight > 0 ? weight : 0;
+    return static_cast<int32_t>(atLeast < kWeightOne - 1 ? atLeast : kWeightOne - 1);
+  }
+
+ private:
+  static constexpr int kOne = 1 << kFractionBits;
+  double start_, step_, limit_;
+  float windowStart_, gain_;
+};
+
+// Of each column from x on the nearest sample; for InWideVectors.
+inline void LocateNearest(const SampleAxis& axis, int y, int x, int count,
+                          int32_t* __restrict samples) {
+  const SamplePositions positions(axis, y);
+  for (int i = 0; i < count; ++i)
+    samples[i] = positions.At(x + i) >> SamplePositions::kFractionBits;
+}
+
+}  // namespace olm
