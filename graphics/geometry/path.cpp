@@ -222,20 +222,32 @@ bool DevicePath::GetLastPoint(FloatPoint& point) const {
   return true;
 }
 
-bool DevicePath::GetBounds(RectF& bounds) const {
-  const std::span<const PathPoint> points = Points();
-  size_t first = 0;
-  while (first < points.size() && IsIdleMove(points, first)) ++first;
-  if (first == points.size()) return false;
-  bounds = {points[first].x, points[first].y, points[first].x, points[first].y};
-  for (size_t i = first; i < points.size(); ++i) {
+namespace {
+
+// Of all segments, as (left, top, right, bottom); false without any.
+inline bool FindBounds(std::span<const PathPoint> points, __m128& bounds) {
+  size_t i = 0;
+  while (i < points.size() && IsIdleMove(points, i)) ++i;
+  if (i == points.size()) return false;
+  const auto place = [&] {
+    return _mm_castsi128_ps(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(&points[i])));
+  };
+  __m128 least = place(), most = least;
+  while (++i < points.size()) {
     if (IsIdleMove(points, i)) continue;
-    const PathPoint& point = points[i];
-    bounds.left = std::min(bounds.left, point.x);
-    bounds.top = std::min(bounds.top, point.y);
-    bounds.right = std::max(bounds.right, point.x);
-    bounds.bottom = std::max(bounds.bottom, point.y);
+    least = _mm_min_ps(place(), least);  // without heed of NaN
+    most = _mm_max_ps(place(), most);
   }
+  bounds = _mm_movelh_ps(least, most);
+  return true;
+}
+
+}  // namespace
+
+bool DevicePath::GetBounds(RectF& bounds) const {
+  __m128 found;
+  if (!FindBounds(Points(), found)) return false;
+  _mm_storeu_ps(&bounds.left, found);
   return true;
 }
 
@@ -331,12 +343,10 @@ void ToFixed(std::span<const PathPoint> points, const std::optional<PathPoint>& 
 // clamping. Both coordinates go at once, since anti-aliased fills do this for every point. False
 // for NaN.
 bool ToQuarters(std::span<const PathPoint> points, const std::optional<PathPoint>& close, int x,
-                int y, Vector<FixedPathPoint>& fixed) {
+                int y, FixedPathPoint* fixed) {
   constexpr int64_t kBeyondSingle = (1 << 29) - 1;  // bits that single precision doesn't have
   using Bits = int64_t __attribute__((vector_size(16)));
   const __m128d offset = {static_cast<double>(x), static_cast<double>(y)};
-  fixed.resize(points.size() + close.has_value());
-  FixedPathPoint* next = fixed.data();
   const auto put = [offset](const PathPoint& point, FixedPathPoint* to) {
     const __m128d exact = __m128d{point.x, point.y} + offset;
     Bits bits = reinterpret_cast<Bits>(exact);
@@ -347,8 +357,8 @@ bool ToQuarters(std::span<const PathPoint> points, const std::optional<PathPoint
     return _mm_cmpunord_pd(exact, exact);
   };
   __m128d isNoNumber{};
-  for (const PathPoint& point : points) isNoNumber = _mm_or_pd(isNoNumber, put(point, next++));
-  if (close) put(*close, next);  // a point that was there before
+  for (const PathPoint& point : points) isNoNumber = _mm_or_pd(isNoNumber, put(point, fixed++));
+  if (close) put(*close, fixed);  // a point that was there before
   return _mm_movemask_pd(isNoNumber) == 0;
 }
 
@@ -363,16 +373,20 @@ std::span<const FixedPathPoint> DevicePath::GetFixedPoints() const {
 
 std::optional<DevicePath::QuarterPixels> DevicePath::GetSupersampledPoints(
     const Rect16& clip) const {
-  constexpr int kFarthest = 32767, kMostPixels = 4095 * 2 + 1;
-  RectF bounds;
-  if (!GetBounds(bounds)) return {};
+  constexpr float kFarthest = 32767;
+  constexpr int kMostPixels = 4095 * 2 + 1;
+  const std::span<const PathPoint> points = Points();
+  __m128 bounds;
+  if (!FindBounds(points, bounds)) return {};
+  // False for NaN.
+  const __m128 isNear = _mm_and_ps(_mm_cmpge_ps(bounds, _mm_set1_ps(-kFarthest)),
+                                   _mm_cmplt_ps(bounds, _mm_set1_ps(kFarthest - 1)));
+  if (_mm_movemask_ps(isNear) != 0xF) return {};
   // Up to the pixel that the far sides touch.
-  const Rect32 pixels{FloorToInt(bounds.left), FloorToInt(bounds.top),
-                      FloorToInt(std::min(bounds.right, 1e9f)) + 1,
-                      FloorToInt(std::min(bounds.bottom, 1e9f)) + 1};
-  if (pixels.left < -kFarthest || pixels.top < -kFarthest || pixels.right >= kFarthest ||
-      pixels.bottom >= kFarthest)
-    return {};
+  Rect32 pixels;
+  _mm_storeu_si128(
+      reinterpret_cast<__m128i*>(&pixels),
+      _mm_add_epi32(_mm_cvttps_epi32(_mm_floor_ps(bounds)), _mm_setr_epi32(0, 0, 1, 1)));
   if (pixels.right - pixels.left > kMostPixels || pixels.bottom - pixels.top > kMostPixels)
     return {};
   Rect32 common;
@@ -380,12 +394,17 @@ std::optional<DevicePath::QuarterPixels> DevicePath::GetSupersampledPoints(
 
   const int x = -4095 - pixels.left, y = -4095 - pixels.top;
   const auto quarter = [](int pixel) { return static_cast<int16_t>(pixel * 4); };
-  if (!ToQuarters(Points(), ImplicitClose(), x, y, buffer_->fixed)) {
-    ToFixed(Points(), ImplicitClose(), buffer_->fixed, [x, y](const PathPoint& point) {
+  const std::optional<PathPoint> close = ImplicitClose();
+  Vector<FixedPathPoint>& fixed = buffer_->fixed;
+  size_t count = points.size() + close.has_value();
+  if (fixed.size() < count) fixed.resize(count);
+  if (!ToQuarters(points, close, x, y, fixed.data())) {
+    ToFixed(points, close, fixed, [x, y](const PathPoint& point) {
       return FloatPoint{AddRoundingDown(point.x, x) * 4, AddRoundingDown(point.y, y) * 4};
     });
+    count = fixed.size();
   }
-  return QuarterPixels{.points = buffer_->fixed,
+  return QuarterPixels{.points = std::span(fixed).first(count),
                        .clip = {quarter(common.left + x), quarter(common.top + y),
                                 quarter(common.right + x), quarter(common.bottom + y)},
                        .offsetX = x,
