@@ -1,5 +1,7 @@
 #include "constant_paint_cache.h"
 
+#include <smmintrin.h>
+
 #include <algorithm>
 #include <bit>
 #include <cstdint>
@@ -15,20 +17,34 @@ bool HasValues(const ConstantPaintServer& paint, const float* values) {
                             std::bit_cast<uint32_t, float>, std::bit_cast<uint32_t, float>);
 }
 
+// A bit for each of the hashes that is the wanted one. Without branches: which it is changes with
+// every call.
+uint32_t Matches(std::span<const uint32_t, 32> hashes, uint32_t hash) {
+  const __m128i wanted = _mm_set1_epi32(static_cast<int>(hash));
+  const auto four = [&](size_t i) {
+    const void* at = &hashes[4 * i];
+    return _mm_cmpeq_epi32(_mm_load_si128(static_cast<const __m128i*>(at)), wanted);
+  };
+  const auto sixteen = [&](size_t i) {
+    return static_cast<uint32_t>(_mm_movemask_epi8(_mm_packs_epi16(
+        _mm_packs_epi32(four(i), four(i + 1)), _mm_packs_epi32(four(i + 2), four(i + 3)))));
+  };
+  return sixteen(0) | sixteen(4) << 16;
+}
+
 }  // namespace
 
-const Ref<ConstantPaintServer>& ConstantPaintCache::GetPaint(const Ref<ColorSpace>& space,
+const Ref<ConstantPaintServer>& ConstantPaintCache::GetPaint(ColorSpace& space,
                                                              const float* values) {
   uint32_t hash = 0;
-  for (int i = 0; i < space->NumComponents(); ++i)
+  for (int i = 0; i < space.NumComponents(); ++i)
     hash = (hash ^ std::bit_cast<uint32_t>(values[i])) * 0x9E3779B1;
-  const uint32_t *found = hashes_, *const end = std::end(hashes_);
-  while ((found = std::find(found, end, hash)) != end) {
-    const Ref<ConstantPaintServer>& paint = paints_[found++ - hashes_];
-    if (paint && paint->GetColorSpace() == space && HasValues(*paint, values)) return paint;
+  for (uint32_t matches = Matches(hashes_, hash); matches; matches &= matches - 1) {
+    const Ref<ConstantPaintServer>& paint = paints_[std::countr_zero(matches)];
+    if (paint && paint->GetColorSpace().get() == &space && HasValues(*paint, values)) return paint;
   }
   const size_t oldest = made_ % kPaints;
-  paints_[oldest] = New<ConstantPaintServer>(space, values);
+  paints_[oldest] = New<ConstantPaintServer>(Ref<ColorSpace>(&space), values);
   hashes_[oldest] = hash;
   ++made_;
   return paints_[oldest];

@@ -19,7 +19,7 @@ ZEVContainer* OLMNewConstantServerProcV2(ZEVContainer* space, const float* value
   return Reported<ZEVContainer*>(nullptr, [&] {
     ConstantPaintCache* cache = constantPaintCache.get();
     if (!cache) cache = &constantPaintCache.Emplace();
-    return HandleOf(cache->GetPaint(Required<ColorSpace>(space), &Given(values)));
+    return HandleOf(cache->GetPaint(ObjectOf<ColorSpace>(space), &Given(values)));
   });
 }
 

@@ -33,24 +33,17 @@ bool ConstantPaintServer::HasIntermediateValues() const {
 
 // ---- As pixels ----
 
-namespace {
-
-SolidColor Convert(const ConstantPaintServer& paint, const PaintContext& context) {
-  const ColorSpace &space = *paint.GetColorSpace(), &deviceSpace = *context.deviceSpace;
-  SolidColor solid;
-  solid.generation = context.colorGeneration;
-  const bool isConverted = ConvertOneColorToBytes(paint.GetColorSpace(), context.deviceSpace,
-                                                  paint.GetColorValues().data(), solid.components,
-                                                  context.port, solid.channels);
+void ConstantPaintServer::Convert(const Ref<ColorSpace>& deviceSpace, const PlateOwner* port,
+                                  SolidColor& color) const {
+  ChannelMask& channels = color.channels = {};
+  const bool isConverted = ConvertOneColorToBytes(
+      GetColorSpace(), deviceSpace, GetColorValues().data(), color.components, port, channels);
   // Process colours paint every channel, except by the overprint mode of CMYK.
-  solid.channels.converted = true;
-  solid.channels.overprintMode = solid.channels.paintsAll &&
-                                 deviceSpace.GetBaseFamily() == ColorFamily::CMYK &&
-                                 (deviceSpace.GetOPM() || (space.GetOPM() && !isConverted));
-  return solid;
+  channels.converted = true;
+  channels.overprintMode = channels.paintsAll &&
+                           deviceSpace->GetBaseFamily() == ColorFamily::CMYK &&
+                           (deviceSpace->GetOPM() || (GetColorSpace()->GetOPM() && !isConverted));
 }
-
-}  // namespace
 
 Ref<RasterPaintServer> ConstantPaintServer::MakeRasterServer() {
   return Ref<RasterPaintServer>(&rasterServer_);
@@ -68,9 +61,12 @@ void ConstantPaintServer::RasterServer::Prepare(Rect16& device, const FloatMatri
   if (asAlpha) return;
   context.usesAlpha |= paint_.HasAlpha();
   context.usesTransparency |= paint_.UsesTransparency();
-  if (context.solid->generation != context.colorGeneration)
-    *context.solid = Convert(paint_, context);
-  if (context.solid->channels.onlyNone) device.right = device.left;
+  SolidColor& solid = *context.solid;
+  if (solid.generation != context.colorGeneration) {
+    paint_.Convert(context.deviceSpace, context.port, solid);
+    solid.generation = context.colorGeneration;
+  }
+  if (solid.channels.onlyNone) device.right = device.left;
 }
 
 // As a soft mask a constant lets everything pass by its value.

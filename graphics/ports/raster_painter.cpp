@@ -626,14 +626,12 @@ void RasterPass::PaintStretch(int x, int y, int count, const uint8_t* coverage,
 [[gnu::noinline]] const SolidPainter* MakePainter(RasDev& device, const PaintState& state,
                                                   const PaintPort& port) {
   RasterPipeline& pipeline = device.Pipeline();
-  PaintContext context;
-  context.port = port.plates;
-  context.deviceSpace = device.Image()->GetColorSpace();
-  context.colorGeneration = port.colorGeneration;
-  context.solid = &pipeline.solid;
-  Rect16 band = device.Bounds();
-  state.color.Server()->Prepare(band, {}, {}, context, false);
-  return band.IsEmpty() ? nullptr : &*pipeline.GetInk(state.transfer.get(), {}).painter;
+  SolidColor& solid = pipeline.solid;
+  if (solid.generation != port.colorGeneration) {
+    state.color.Constant()->Convert(device.Image()->GetColorSpace(), port.plates, solid);
+    solid.generation = port.colorGeneration;
+  }
+  return solid.channels.onlyNone ? nullptr : &*pipeline.GetInk(state.transfer.get(), {}).painter;
 }
 
 // The commonest fill needs no pass: one colour, Normal, on pixels of whole bytes.

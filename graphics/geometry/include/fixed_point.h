@@ -64,8 +64,8 @@ int32_t CeilToInt(double x);
 int32_t RoundToInt(double x);  // floor(x + 0.5)
 // A value of 0..1 as a byte: floor(255 x + 0.5), held within 0..255.
 inline uint8_t UnitToByte(float x) {
-  if (!(x > 0)) return 0;
-  return x >= 1 ? 255 : static_cast<uint8_t>(255.0 * static_cast<double>(x) + 0.5);
+  const float held = std::min(x > 0 ? x : 0.0f, 1.0f);
+  return static_cast<uint8_t>(static_cast<int>(255.0 * static_cast<double>(held) + 0.5));
 }
 
 }  // namespace olm

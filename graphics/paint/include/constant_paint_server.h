@@ -24,6 +24,8 @@ class ConstantPaintServer final : public PaintServer {
   float GetConstantAlpha() const { return hasAlpha_ ? GetValues()[0] : 1.0f; }  // 1 without one
   // The same space object and the same values.
   bool SameColor(const ConstantPaintServer& other) const;
+  // Writes all but the generation. `port` may be null.
+  void Convert(const Ref<ColorSpace>& deviceSpace, const PlateOwner* port, SolidColor& color) const;
 
   bool HasAlpha() const override { return hasAlpha_; }
   bool UsesTransparency() const override;
