@@ -41,7 +41,7 @@ void FindLinearEntries(const AxialFormula& given, const AxialSteps& steps,
   const bool endsBefore = range.least == 0, endsAfter = std::isfinite(range.most);
   // Two sums that were rounded towards 0 are less than 2 off. The formula's positions end in single
   // precision, which takes what lies closely below a border for the next entry.
-  const uint32_t below = 2 + 1 + static_cast<uint32_t>(last) / 512, doubtful = below + 1;
+  const uint32_t below = 2 + 1 + static_cast<uint32_t>(last) / 256, doubtful = below + 1;
 
   int32_t* entries = area.entries;
   for (int row = 0; row < area.rows; ++row) {
