@@ -27,7 +27,7 @@ class Picture : public CoverageSink {
             band.bytes ? band.bytes[size_t(y - b.top) * band.rowBytes + size_t(x - b.left)] : 255;
       }
     }
-    isRect = !band.bytes;
+    isRect = band.isRectangle;
   }
 
   Rect16 clip;

@@ -44,6 +44,7 @@ void ShapeLines::Build(std::span<const FixedPathPoint> points, FillRule rule, co
   columns_.clear();
   down_ = up_ = kSpare;
   direction_ = 0;
+  turns = 0;
   touchesTop = false;
   bands.assign(static_cast<size_t>((area.bottom - area.top) / kBandRows + 1), Band());
   const auto place = [this](FixedPoint p) {
@@ -342,6 +343,7 @@ void ShapeLines::WatchBottom(FixedPoint from, FixedPoint to, Fixed foot) {
     return;
   }
   const int turn = from.y < to.y ? 1 : -1;
+  turns += turn != turn_;
   if (turn < 0 && IsOnBoundary(from.y)) {
     const bool isBeside = to.x > from.x;
     if (bottom_.isOpen) {

@@ -63,6 +63,7 @@ class ShapeLines {
   Vector<Chain> chains;
   Vector<Touch> touches;
   Vector<Band> bands;
+  int turns;  // how often the path begins to go down or up: at most so many chains cross a row
   bool touchesTop;  // a tip lies in the first row of the clip
 
  private:

@@ -141,8 +141,8 @@ class TileScanner {
     for (size_t i = 0; i < bands; ++i) {
       ShapeLines::Band& band = lines_.bands[i];
       row_ = static_cast<int>(i) * kRows;
-      planes_ = PlanesFor(scan_.rule, band.count);
-      if (mostPlanes_ == 1)
+      planes_ = PlanesFor(scan_.rule, std::min(lines_.turns, band.count));
+      if (planes_ == 1)
         ReadBand<1>(band, i);
       else
         ReadBand<0>(band, i);
@@ -340,29 +340,37 @@ class TileScanner {
     }
     if (begin < 0) return;
     if (!IsZero(isInside)) begin = Fill(begin, next, tiles_, isInside), next = tiles_;
-    Paint(begin, next);
+    if (begin < next) Paint(begin, next);
   }
 
-  // Puts what lies between two marked tiles. Returns where the stretch of tiles begins that is to
-  // be painted: a long gap ends it.
+  // Puts what lies between two marked tiles, where all columns are the same. Returns where the
+  // stretch of tiles begins that is still to be painted: a long gap ends it, a long inner part is
+  // painted by itself.
   int Fill(int begin, int from, int to, const Rows& isInside) {
-    if (IsZero(isInside)) {
-      constexpr int kFar = 4;
-      if (begin >= 0 && (scan_.wholeRows || to - from < kFar)) {
-        for (; from < to; ++from) Put(from, isInside);
-        return begin;
-      }
-      if (begin >= 0) Paint(begin, from);
+    constexpr int kFar = 4, kWide = 32;
+    const bool isOutside = IsZero(isInside);
+    if (begin < 0 && isOutside) return to;
+    if (begin < 0) begin = 0;
+    if (!scan_.wholeRows && isOutside && to - from >= kFar) {
+      Paint(begin, from);
       return to;
     }
-    if (begin < 0) begin = 0;
+    if (!scan_.wholeRows && to - from >= kWide && IsZero(~isInside)) {
+      if (begin < from) Paint(begin, from);
+      Paint(from, to, Part::Inner);
+      return to;
+    }
     Put(from, isInside);
-    // The other tiles are the same.
     const size_t rows = scan_.countsQuarters ? kPixelRows : kRows;
     const size_t tileBytes = scan_.countsQuarters ? kPixels : kColumns / 8;
+    const size_t bytes = static_cast<size_t>(to - from) * tileBytes;
     uint8_t* row = pixels_ + static_cast<size_t>(from) * tileBytes;
-    for (size_t i = 0; i < rows; ++i, row += rowBytes_)
-      std::memset(row, *row, static_cast<size_t>(to - from) * tileBytes);
+    // What this writes too much is written again, or lies behind the row.
+    for (size_t i = 0; i < rows; ++i, row += rowBytes_) {
+      const __m128i same = _mm_set1_epi8(static_cast<char>(*row));
+      for (size_t k = 0; k < bytes; k += sizeof same)
+        _mm_storeu_si128(reinterpret_cast<__m128i*>(row + k), same);
+    }
     return begin;
   }
 
@@ -386,7 +394,9 @@ class TileScanner {
     Isa::PutSums(even, odd, pixels_ + tile * kPixels, rowBytes_);
   }
 
-  void Paint(int begin, int end) {
+  enum class Part { Any, Inner };  // wholly covered
+
+  void Paint(int begin, int end, Part part = Part::Any) {
     const int width = scan_.countsQuarters ? kPixels : kColumns;
     const int rows = scan_.countsQuarters ? kPixelRows : kRows;
     const int left = scan_.x, top = scan_.y + row_ * rows / kRows;
@@ -397,6 +407,7 @@ class TileScanner {
             scan_.visible, bounds))
       return;
     const int first = scan_.countsQuarters ? bounds.left - left : begin * (kColumns / 8);
+    if (part == Part::Inner) return scan_.sink.PutBand({bounds, nullptr, 0});
     scan_.sink.PutBand(
         {bounds, pixels_ + first + static_cast<size_t>(bounds.top - top) * rowBytes_, rowBytes_});
   }

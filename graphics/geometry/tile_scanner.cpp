@@ -18,7 +18,7 @@ void ScanTiles(const TileScan& scan) {
   // One more takes what lies to the right of all.
   const auto tiles =
       static_cast<size_t>((scan.lines.area.right - scan.lines.area.left) / kColumns + 2);
-  const int planes = PlanesFor(scan.rule, static_cast<int>(scan.lines.chains.size()));
+  const int planes = PlanesFor(scan.rule, scan.lines.turns);
   TileRoom& room = scan.room;
   room.touched.Reserve(tiles);
   room.crossed.Reserve(tiles * static_cast<size_t>(planes));

@@ -657,8 +657,10 @@ class PlainFill final : public CoverageSink {
     painter_->PaintRun(pixels_, band, run, alpha_);
   }
   void PutBand(const CoverageBand& band) override {
-    if (band.bytes) return painter_->PaintBand(pixels_, band, alpha_);
-    PaintRun({0, RunKind::Spans, band.bounds, Run::kHeaderSize}, band.bounds);
+    if (band.isRectangle || (!band.bytes && alpha_ == 255))
+      PaintRun({0, RunKind::Spans, band.bounds, Run::kHeaderSize}, band.bounds);
+    else
+      painter_->PaintBand(pixels_, band, alpha_);
   }
 
  private:

@@ -19,6 +19,7 @@ struct CoverageBand {
   Rect16 bounds;         // within the clip
   const uint8_t* bytes;  // 0 to 255 for each pixel from the top left one on; null: all are covered
   size_t rowBytes;
+  bool isRectangle = false;  // this is the whole shape, whose run is a plain rectangle
 };
 
 class CoverageSink {
@@ -29,9 +30,9 @@ class CoverageSink {
   ~CoverageSink() = default;
 };
 
-// Hands out the bands of a path from the top down; what lies between them is empty. A path whose run
-// is a plain rectangle is a single band without bytes. False, and no band, when the path can't be
-// anti-aliased: then only its run can be painted.
+// Hands out the bands of a path from the top down, and those of the same rows from left to right;
+// what lies between them is empty. False, and no band, when the path can't be anti-aliased: then
+// only its run can be painted.
 bool ScanCoverage(const DevicePath& path, FillRule rule, const Rect16& clip, ScanScratch& scratch,
                   CoverageSink& sink);
 
