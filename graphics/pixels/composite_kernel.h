@@ -106,30 +106,26 @@ class CompositeLoop {
     int column;
   };
 
-  // Calls paint(place) for each vector of pixels. The last one of a row may be a part, which is then
-  // a second argument, or overlap the one before. In that case its old pixels are read before that is
-  // stored: they are painted once, and the processor needn't wait for the store.
+  // Calls paint(place) for each vector of pixels. The last one of a row may overlap the one before.
+  // Its old pixels are read before that is stored: they are painted once, and the processor needn't
+  // wait for the store. Only where one vector is too many, a part of one is a second argument: what
+  // lies behind it may be the next row, which would wait for it.
   template <typename Paint>
   static void ForVectors(const CompositeSpan& span, Paint paint) {
     const uint8_t *from = span.from, *coverage = span.coverage;
     uint8_t* to = span.to;
+    const int last = span.count - kPixels;
     for (int rows = span.rows; rows > 0; --rows) {
-      const auto load = [&](int i, auto... part) { return LoadDevice(to + i * kTo, part...); };
       const auto place = [&](int i, Words old) {
         return Place{to + i * kTo, old, from + i * kFrom, coverage + i, i};
       };
-      int i = 0;
-      if constexpr (kHasParts) {
-        for (; i <= span.count - kPixels; i += kPixels) paint(place(i, load(i)));
-        if (i < span.count) {
-          const typename Isa::Part part(span.count - i);
-          paint(place(i, load(i, part)), part);
-        }
-      } else {
-        const int last = span.count - kPixels;
-        const Words oldLast = load(last);
-        for (; i < last; i += kPixels) paint(place(i, load(i)));
+      if (last >= 0) {
+        const Words oldLast = LoadDevice(to + last * kTo);
+        for (int i = 0; i < last; i += kPixels) paint(place(i, LoadDevice(to + i * kTo)));
         paint(place(last, oldLast));
+      } else if constexpr (kHasParts) {
+        const typename Isa::Part part(span.count);
+        paint(place(0, LoadDevice(to, part)), part);
       }
       to += span.toRowBytes;
       from += span.fromRowBytes;
