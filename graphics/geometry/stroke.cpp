@@ -146,28 +146,30 @@ void StrokeParams::Stroke(const DevicePath& path, const Rect16& clip, OLMFloatPa
   stroker.End();
 }
 
-void StrokeParams::StrokeToRun(RunBuffer& run, const DevicePath& path, const Rect16& clip,
-                               ScanScratch& scratch, const StrokeOptions& options) const {
-  const bool isThin = IsThin(path.Matrix(), options);
+StrokeParams::Shape StrokeParams::GetShape(const DevicePath& path, const Rect16& clip,
+                                           const StrokeOptions& options) const {
   if (!machinery_->outline) machinery_->outline.emplace(TransformMatrix());
   DevicePath& outline = *machinery_->outline;
   outline.NewPath();
   StrokeOutPoints sink(outline);
-  if (!isThin) {
+  if (!IsThin(path.Matrix(), options)) {
     Stroke(path, clip, sink, options, false, SIZE_MAX);
-    run.SetFromPath(outline, FillRule::NonZero, clip, scratch, options.antiAlias);
-    return;
+    return {outline, FillRule::NonZero};
   }
   const FloatMatrix& matrix = path.Matrix().Get();
-  const bool isDashed = IsDashVisible(matrix);
-  if (isDashed) {
-    FloatDasher& dasher = machinery_->dasher;
-    dasher.Begin(dashes, dashPhase, path.InverseMatrix().Get(), GrowClip(clip, lineWidth, matrix),
-                 sink);
-    path.IteratePoints(dasher);
-    dasher.End();
-  }
-  run.SetFromPath(isDashed ? outline : path, FillRule::Outline, clip, scratch, options.antiAlias);
+  if (!IsDashVisible(matrix)) return {path, FillRule::Outline};
+  FloatDasher& dasher = machinery_->dasher;
+  dasher.Begin(dashes, dashPhase, path.InverseMatrix().Get(), GrowClip(clip, lineWidth, matrix),
+               sink);
+  path.IteratePoints(dasher);
+  dasher.End();
+  return {outline, FillRule::Outline};
+}
+
+void StrokeParams::StrokeToRun(RunBuffer& run, const DevicePath& path, const Rect16& clip,
+                               ScanScratch& scratch, const StrokeOptions& options) const {
+  const Shape shape = GetShape(path, clip, options);
+  run.SetFromPath(shape.path, shape.rule, clip, scratch, options.antiAlias);
 }
 
 void StrokeParams::StrokePathInPlace(DevicePath& path, const StrokeOptions& options) const {

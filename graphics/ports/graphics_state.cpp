@@ -190,9 +190,7 @@ const Run* RasterGState::GetStrokeRun(const Rect16* within, bool unclipped) {
 }
 
 bool RasterGState::Misses(const Rect16& part, FillRule rule, bool byStroke) const {
-  const bool hasRun =
-      byStroke ? strokeValid_ && !strokeChanged_ : fillValid_ && !pathChanged_ && rule == fillRule_;
-  if (hasRun) return false;
+  if (byStroke ? HasStrokeRun() : HasFillRun(rule)) return false;
   RunBuffer run;
   if (byStroke)
     stroke.StrokeToRun(run, path_, part, scratch_, GetStrokeOptions());

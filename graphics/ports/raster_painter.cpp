@@ -703,12 +703,15 @@ void SetupRasterPaint(RasDev& device, const IRasterPaint& shape, const IRasterPa
     PaintInPass(device, shape, clip, further, state, port);
 }
 
+bool PaintsInOneColor(RasDev& device, const PaintState& state, const PaintPort& port) {
+  return state.options & OLMOptionAntiAliasPaths && IsPlain(device, state, port);
+}
+
 bool PaintPathInOneColor(RasDev& device, const DevicePath& path, FillRule rule,
                          const IRasterPaint& clip, ScanScratch& scratch, const PaintState& state,
                          const PaintPort& port) {
   const Run* clipRun = clip.Server()->GetRun();
-  if (!(state.options & OLMOptionAntiAliasPaths) || !clipRun || !IsPlain(device, state, port))
-    return false;
+  if (!clipRun || !PaintsInOneColor(device, state, port)) return false;
   Rect16 band;
   if (!IntersectRect(device.Bounds(), clipRun->bounds, band)) return true;
   if (!clipRun->IsRect()) {

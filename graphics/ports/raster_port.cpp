@@ -287,6 +287,7 @@ void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
   if (!VisibleArea(area) || (usesDeviceManager_ && !CutToReach(area))) return;
   if (stroke) {
     try {
+      if (StrokePath(area)) return;
       run = state.GetStrokeRun(&area, false);
     } catch (const std::bad_alloc&) {
       if (!CanStrokeInPieces(state)) throw;
@@ -301,13 +302,27 @@ void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
 
 bool RasterPort::FillPath(FillRule rule) {
   RasterGState& state = State();
-  RasDev* device = NthDevice(0, groupDepth_);
-  if (!device || usesDeviceManager_ || NthDevice(1, groupDepth_) || state.HasFillRun(rule) ||
-      !PaintPathInOneColor(*device, state.Path(), rule, state.GetClipPaint(), scratch_,
-                           state.GetPaintState(), ForPainter()))
-    return false;
+  if (state.HasFillRun(rule) || !FillWithoutRun(state.Path(), rule)) return false;
   state.FilledWithoutRun(rule);
   return true;
+}
+
+bool RasterPort::StrokePath(const Rect16& area) {
+  const RasterGState& state = State();
+  RasDev* device = NthDevice(0, groupDepth_);
+  if (!device || state.HasStrokeRun() ||
+      !PaintsInOneColor(*device, State().GetPaintState(), ForPainter()))
+    return false;
+  const StrokeParams::Shape shape = state.GetStrokeShape(area);
+  return FillWithoutRun(shape.path, shape.rule);
+}
+
+bool RasterPort::FillWithoutRun(const DevicePath& path, FillRule rule) {
+  RasterGState& state = State();
+  RasDev* device = NthDevice(0, groupDepth_);
+  return device && !usesDeviceManager_ && !NthDevice(1, groupDepth_) &&
+         PaintPathInOneColor(*device, path, rule, state.GetClipPaint(), scratch_,
+                             state.GetPaintState(), ForPainter());
 }
 
 // The first member knocks out as any colour does; the others add their inks to it.

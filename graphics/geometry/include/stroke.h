@@ -42,6 +42,12 @@ class StrokeParams {
   float dashPhase = 0;
   Vector<float> dashes;  // empty: no dashing
 
+  // What the stroke of a path covers, as a shape to fill. It lasts until the next stroke.
+  struct Shape {
+    const DevicePath& path;
+    FillRule rule;
+  };
+  Shape GetShape(const DevicePath& path, const Rect16& clip, const StrokeOptions& options) const;
   // The pixels of the stroke of a path.
   void StrokeToRun(RunBuffer& run, const DevicePath& path, const Rect16& clip, ScanScratch& scratch,
                    const StrokeOptions& options) const;

@@ -83,6 +83,10 @@ class RasterGState : public BaseGState {
   }
   FillRule LatestFillRule() const { return fillRule_; }
   const Run* GetStrokeRun(const Rect16* within, bool unclipped);
+  bool HasStrokeRun() const { return strokeValid_ && !strokeChanged_; }
+  StrokeParams::Shape GetStrokeShape(const Rect16& within) const {
+    return stroke.GetShape(path_, within, GetStrokeOptions());
+  }
   // Whether nothing of the path, or of its stroke, lies in a part of the clip's bounds: a quick
   // look before the run of the whole path is made. Once that is there, the answer is no.
   bool Misses(const Rect16& part, FillRule rule, bool stroke) const;

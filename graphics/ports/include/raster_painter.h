@@ -86,8 +86,11 @@ uint64_t NewColorGeneration();
 void SetupRasterPaint(RasDev& device, const IRasterPaint& shape, const IRasterPaint& clip,
                       const IRasterPaint& further, const PaintState& state, const PaintPort& port);
 
+// Whether shapes are painted in one anti-aliased colour that nothing cuts or mixes.
+bool PaintsInOneColor(RasDev& device, const PaintState& state, const PaintPort& port);
+
 // Fills a path without making its run. False, and nothing painted, when that is needed: for all but
-// one anti-aliased colour that nothing cuts or mixes, as PaintInOneColor says.
+// such a colour, and where the clip cuts the path otherwise than as a rectangle.
 bool PaintPathInOneColor(RasDev& device, const DevicePath& path, FillRule rule,
                          const IRasterPaint& clip, ScanScratch& scratch, const PaintState& state,
                          const PaintPort& port);

@@ -154,8 +154,10 @@ class RasterPort : public GStatePort {
   void PaintRun(const Run& run, const Rect16& area, const PaintState& paint);
   void PaintOnDevice(RasDev& device, const IRasterPaint& shape, const PaintState& paint);
   PaintPort ForPainter();
-  // Fills the path without making its run. False, and nothing painted, when the run is needed.
+  // The path, or its stroke, without making a run. False, and nothing painted, when that is needed.
   bool FillPath(FillRule rule);
+  bool StrokePath(const Rect16& area);
+  bool FillWithoutRun(const DevicePath& path, FillRule rule);
   static bool CanStrokeInPieces(const RasterGState& state);
   void StrokeInPieces(RasterGState& state, const Rect16& area);
 
