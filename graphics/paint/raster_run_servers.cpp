@@ -146,13 +146,13 @@ class RasterMaskPaintServer : public RasterPaintServer {
   PixelRows rows_;
 };
 
-// Pixels of an image, which paint themselves where they lie.
-class RasterPixelsPaintServer : public RasterPaintServer {
+class RasterDAZPaintServer : public RasterPaintServer {
  public:
-  RasterPixelsPaintServer(Ref<ImageObj> image, bool keepsShape)
-      : RasterPaintServer(nullptr), image_(std::move(image)), rows_(image_->Rows()) {
-    rows_.format.hasShape = keepsShape;
-    layout_ = PixelLayout::Of(rows_.format);
+  explicit RasterDAZPaintServer(Ref<ImageObj> image)
+      : RasterPaintServer(nullptr),
+        image_(std::move(image)),
+        rows_(image_->Rows()),
+        layout_(PixelLayout::Of(rows_.format)) {
     if (!layout_.bytes || !rows_.base) throw OLMInternalException();
   }
 
@@ -161,41 +161,12 @@ class RasterPixelsPaintServer : public RasterPaintServer {
                bool) override {
     IntersectRect(device, rows_.bounds, device);
     context.usesAlpha = context.usesTransparency = true;
-  }
-
- protected:
-  const uint8_t* Pixels(const RowRequest& request) const {
-    return rows_.Row(request.y) + (request.x - rows_.bounds.left) * layout_.bytes;
-  }
-
-  Ref<ImageObj> image_;
-  PixelRows rows_;
-  PixelLayout layout_;
-};
-
-class RasterTransparencyGroupPaintServer : public RasterPixelsPaintServer {
- public:
-  using RasterPixelsPaintServer::RasterPixelsPaintServer;
-  bool PaintDirect(const DirectTarget& target) override {
-    return PaintFromPixels(target, rows_, 0, 0);
-  }
-  void PaintRow(const RowRequest& request, RowResult& result) override {
-    result.SetPixels(Pixels(request), layout_);
-  }
-};
-
-class RasterDAZPaintServer : public RasterPixelsPaintServer {
- public:
-  explicit RasterDAZPaintServer(Ref<ImageObj> image)
-      : RasterPixelsPaintServer(std::move(image), false) {}
-  void Prepare(Rect16& device, const FloatMatrix& paintMatrix, const FloatMatrix& current,
-               PaintContext& context, bool asAlpha) override {
-    RasterPixelsPaintServer::Prepare(device, paintMatrix, current, context, asAlpha);
     gamma_ = context.gamma;
     isDeviceFamily_ = context.deviceSpace->GetBaseFamily() == rows_.format.family;
   }
   void PaintRow(const RowRequest& request, RowResult& result) override {
-    result.SetPixels(gamma_ ? FromLinear(Pixels(request), request) : Pixels(request), layout_);
+    const uint8_t* pixels = rows_.Row(request.y) + (request.x - rows_.bounds.left) * layout_.bytes;
+    result.SetPixels(gamma_ ? FromLinear(pixels, request) : pixels, layout_);
     if (isDeviceFamily_) result.format = RowFormat::DevicePixels;
   }
 
@@ -209,6 +180,9 @@ class RasterDAZPaintServer : public RasterPixelsPaintServer {
     return request.color;
   }
 
+  Ref<ImageObj> image_;
+  PixelRows rows_;
+  PixelLayout layout_;
   const GammaTable* gamma_ = nullptr;
   bool isDeviceFamily_ = true;
 };
@@ -263,11 +237,6 @@ RasterPaintServer* PlaceRunServer(const Run& run, std::span<std::byte, 112> plac
 
 IRasterPaint IRasterPaint::OfMask(Ref<ImageObj> mask) {
   return IRasterPaint(Ref<RasterPaintServer>(New<RasterMaskPaintServer>(std::move(mask))));
-}
-
-IRasterPaint IRasterPaint::OfGroup(Ref<ImageObj> image, bool keepsShape) {
-  return IRasterPaint(Ref<RasterPaintServer>(
-      New<RasterTransparencyGroupPaintServer>(std::move(image), keepsShape)));
 }
 
 IRasterPaint IRasterPaint::OfDevice(Ref<ImageObj> image) {

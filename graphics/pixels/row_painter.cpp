@@ -192,26 +192,71 @@ void RemoveBackdrop(PixelPlanes& group, const PixelPlanes& backdrop, const uint8
   }
 }
 
-static void RemoveFromWords(uint8_t* __restrict group, const uint8_t* backdrop, int count) {
-  for (int i = 0; i < count; ++i) {
-    uint32_t own, below;
-    std::memcpy(&own, group + 4 * i, 4);
-    std::memcpy(&below, backdrop + 4 * i, 4);
-    const int32_t alpha = own & 255, a = alpha ? alpha : 255;
-    // Exact: the numerator has no more bits than a float.
-    const auto share =
-        static_cast<int32_t>(static_cast<float>(((255 - a) << 15) + a / 2) / static_cast<float>(a));
-    uint32_t pixel = own & 255;
-    for (int shift = 8; shift < 32; shift += 8) {
-      const int32_t color = own >> shift & 255, under = below >> shift & 255;
-      const int32_t pure = std::min(std::max(color + (share * (color - under) >> 15), 0), 255);
-      pixel |= static_cast<uint32_t>(pure) << shift;
-    }
-    std::memcpy(group + 4 * i, &pixel, 4);
-  }
+namespace {
+
+constexpr int kBlock = 16;  // pixels at a time
+using Words = uint32_t __attribute__((vector_size(4 * kBlock)));
+using Numbers = int32_t __attribute__((vector_size(4 * kBlock)));
+using Floats = float __attribute__((vector_size(4 * kBlock)));
+
+// Folds the vector, which is shorter than what the compiler makes of a loop.
+bool IsZero(const Words& words) {
+  const auto half = __builtin_shufflevector(words, words, 0, 1, 2, 3, 4, 5, 6, 7) |
+                    __builtin_shufflevector(words, words, 8, 9, 10, 11, 12, 13, 14, 15);
+  const auto quarter = __builtin_shufflevector(half, half, 0, 1, 2, 3) |
+                       __builtin_shufflevector(half, half, 4, 5, 6, 7);
+  uint64_t parts[2];
+  std::memcpy(parts, &quarter, sizeof parts);
+  return (parts[0] | parts[1]) == 0;
 }
-void RemoveOpaqueBackdrop(uint8_t* group, const uint8_t* backdrop, int count) {
-  InWideVectors<RemoveFromWords>(group, backdrop, count);
+
+// Where all alphas are 0 or 255 there is nothing to do.
+template <bool kReversed>
+void RemoveFromBlock(uint8_t* group, const uint8_t* backdrop) {
+  Words own, below;
+  std::memcpy(&own, group, sizeof own);
+  if (IsZero((own + 1) & 0xFE)) return;
+  std::memcpy(&below, backdrop, sizeof below);
+  Numbers a = Numbers(own & 255);
+  a = a == 0 ? Numbers{} + 255 : a;
+  // Exact: the numerator has no more bits than a float.
+  const Numbers share =
+      __builtin_convertvector(__builtin_convertvector(((255 - a) << 15) + (a >> 1), Floats) /
+                                  __builtin_convertvector(a, Floats),
+                              Numbers);
+  Words pixel = own & 255;
+  for (int shift = 8; shift < 32; shift += 8) {
+    const Numbers color = Numbers(own >> shift & 255);
+    const Numbers under = Numbers(below >> (kReversed ? 24 - shift : shift) & 255);
+    Numbers pure = color + (share * (color - under) >> 15);
+    pure = pure < 0 ? Numbers{} : pure;
+    pure = pure > 255 ? Numbers{} + 255 : pure;
+    pixel |= Words(pure) << shift;
+  }
+  std::memcpy(group, &pixel, sizeof pixel);
+}
+
+template <bool kReversed>
+void RemoveFromWords(uint8_t* group, const uint8_t* backdrop, int count) {
+  int i = 0;
+  for (; i <= count - kBlock; i += kBlock)
+    RemoveFromBlock<kReversed>(group + 4 * i, backdrop + 4 * i);
+  if (i == count) return;
+  uint8_t own[4 * kBlock] = {}, below[4 * kBlock] = {};
+  const size_t rest = 4 * static_cast<size_t>(count - i);
+  std::memcpy(own, group + 4 * i, rest);
+  std::memcpy(below, backdrop + 4 * i, rest);
+  RemoveFromBlock<kReversed>(own, below);
+  std::memcpy(group + 4 * i, own, rest);
+}
+
+}  // namespace
+
+void RemoveOpaqueBackdrop(uint8_t* group, const uint8_t* backdrop, bool isReversed, int count) {
+  if (isReversed)
+    InWideVectors<RemoveFromWords<true>>(group, backdrop, count);
+  else
+    InWideVectors<RemoveFromWords<false>>(group, backdrop, count);
 }
 
 void MultiplyAlphaRow(const uint8_t* a, int aStride, const uint8_t* b, int bStride, uint8_t* to,

@@ -6,9 +6,9 @@
 
 #include "alpha_tables.h"
 #include "context_surface.h"
+#include "pixel_transfer.h"
 #include "raster_pipeline.h"
 #include "row_compositor.h"
-#include "wide_vectors.h"
 
 namespace olm {
 namespace {
@@ -95,29 +95,115 @@ bool HasPartialAlpha(const uint8_t* pixels, const PixelLayout& layout, int count
   return partial & 0xFE;
 }
 
-// The same for pixels of an alpha and three components.
-bool HasPartialAlphaInWords(const uint8_t* pixels, int count) {
-  uint32_t partial = 0;
-  for (int i = 0; i < count; ++i) {
-    uint32_t pixel;
-    std::memcpy(&pixel, pixels + 4 * i, 4);
-    partial |= pixel + 1;
+// How a page of four bytes a pixel keeps the colours of a group's.
+enum class PageOrder : uint8_t { Same, Reversed, Other };
+
+PageOrder OrderOf(const PixelLayout& page, const PixelLayout& group) {
+  if (page.bytes != 4) return PageOrder::Other;
+  const auto has = [&](int first, int step) {
+    return page.component[0] == first && page.component[1] == first + step &&
+           page.component[2] == first + 2 * step;
+  };
+  return has(group.component[0], 1)        ? PageOrder::Same
+         : has(3 - group.component[0], -1) ? PageOrder::Reversed
+                                           : PageOrder::Other;
+}
+
+// A finished group as the colour that its parent is painted with. The backdrop's share is taken out
+// of the group's own pixels just before each is painted: then they, and the parent's, are still in
+// the processor's cache.
+class GroupPaintServer : public RasterPaintServer {
+ public:
+  GroupPaintServer(RasDev& group, const GammaTable* gamma)
+      : RasterPaintServer(nullptr),
+        group_(&group),
+        gamma_(gamma),
+        rows_(group.Pipeline().Rows()),
+        layout_(PixelLayout::Of(rows_.format)) {}
+
+  const Ref<ColorSpace>& GetColorSpace() const override { return group_->Image()->GetColorSpace(); }
+
+  void Prepare(Rect16& device, const FloatMatrix&, const FloatMatrix&, PaintContext& context,
+               bool) override {
+    IntersectRect(device, rows_.bounds, device);
+    context.usesAlpha = context.usesTransparency = true;
+    if (group_->Group().isolated) return;
+    const PixelFormat& below = group_->Parent()->Pipeline().Rows().format;
+    copier_ = ColorCopier(below, rows_.format);
+    order_ = OrderOf(PixelLayout::Of(below), layout_);
   }
-  return partial & 0xFE;
+
+  bool PaintDirect(const DirectTarget& target) override {
+    if (group_->Group().isolated) return PaintFromPixels(target, rows_, 0, 0);
+    if (!PixelTransfer::Knows(target.rows.format, rows_.format)) return false;
+    constexpr size_t kStripBytes = 0x8000;
+    const int height = static_cast<int>(kStripBytes / rows_.rowBytes) + 1;
+    DirectTarget strip = target;
+    for (int top = target.band.top; top < target.band.bottom; top += height) {
+      strip.band.top = static_cast<int16_t>(top);
+      strip.band.bottom = static_cast<int16_t>(std::min(top + height, +target.band.bottom));
+      RemoveBackdrop(strip.band);
+      PaintFromPixels(strip, rows_, 0, 0);
+    }
+    return true;
+  }
+
+  void PaintRow(const RowRequest& request, RowResult& result) override {
+    const auto bound = [](int value) { return static_cast<int16_t>(value); };
+    RemoveBackdrop({bound(request.x), bound(request.y), bound(request.x + request.width),
+                    bound(request.y + 1)});
+    result.SetPixels(PixelAt(rows_, request.x, request.y), layout_);
+  }
+
+ private:
+  void RemoveBackdrop(const Rect16& part);
+  void RemoveFromWords(const PixelRows& below, const Rect16& area) const;
+
+  Ref<RasDev> group_;
+  const GammaTable* gamma_;
+  PixelRows rows_;
+  PixelLayout layout_;
+  std::optional<RowCompositor> copier_;  // from the parent's pixels
+  PageOrder order_ = PageOrder::Other;
+};
+
+void GroupPaintServer::RemoveBackdrop(const Rect16& part) {
+  if (group_->Group().isolated) return;
+  RasDev& parent = *group_->Parent();
+  const PixelRows below = BackdropRows(parent);
+  Rect16 area;  // a window may have moved since the group began
+  if (!IntersectRect(part, below.bounds, area)) return;
+  if (copier_ && layout_.bytes == 4 && !gamma_ && !group_->HasBackdropAlpha())
+    return RemoveFromWords(below, area);
+  const PixelCodec& codec = group_->Pipeline().Codec();
+  ForStretches(area, [&](int x, int y, int count) {
+    const int column = x - rows_.bounds.left;
+    if (!HasPartialAlpha(PixelAt(rows_, x, y), layout_, count)) return;
+    PixelPlanes own, backdrop;
+    codec.Read(rows_.Row(y), column, count, own);
+    parent.Pipeline().Codec().Read(below.Row(y), x - below.bounds.left, count, backdrop);
+    olm::RemoveBackdrop(own, backdrop, group_->BackdropAlpha(x, y), gamma_, rows_.format.components,
+                        count);
+    codec.Write(rows_.Row(y), column, count, own, nullptr, {});
+  });
 }
 
 // The usual group, of three components over an opaque page, needn't be taken apart.
-void RemoveFromWords(const PixelRows& rows, const PixelRows& below, const RowCompositor& copier,
-                     const Rect16& area) {
+void GroupPaintServer::RemoveFromWords(const PixelRows& below, const Rect16& area) const {
   constexpr int kStretch = 64;
-  uint8_t backdrop[4 * kStretch] = {};
+  const int width = area.right - area.left;
   for (int y = area.top; y < area.bottom; ++y) {
-    for (int x = area.left; x < area.right; x += kStretch) {
-      const int count = std::min(area.right - x, kStretch);
-      uint8_t* own = PixelAt(rows, x, y);
-      if (!InWideVectors<HasPartialAlphaInWords>(own, count)) continue;
-      copier.Paint({.to = backdrop, .from = PixelAt(below, x, y), .count = count});
-      RemoveOpaqueBackdrop(own, backdrop, count);
+    uint8_t* own = PixelAt(rows_, area.left, y);
+    const uint8_t* page = PixelAt(below, area.left, y);
+    if (order_ != PageOrder::Other) {
+      RemoveOpaqueBackdrop(own, page, order_ == PageOrder::Reversed, width);
+      continue;
+    }
+    uint8_t backdrop[4 * kStretch] = {};
+    for (int x = 0; x < width; x += kStretch) {
+      const int count = std::min(width - x, kStretch);
+      copier_->Paint({.to = backdrop, .from = PixelAt(below, area.left + x, y), .count = count});
+      RemoveOpaqueBackdrop(own + 4 * x, backdrop, false, count);
     }
   }
 }
@@ -151,28 +237,8 @@ Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSp
   return group;
 }
 
-void RemoveGroupBackdrop(RasDev& group, const GammaTable* gamma) {
-  if (group.Group().isolated) return;
-  RasDev& parent = *group.Parent();
-  const PixelAccess access(parent, group.Bounds(), PageUse::Mixes);
-  const PixelRows below = BackdropRows(parent);
-  const PixelRows& rows = group.Pipeline().Rows();
-  const PixelCodec& codec = group.Pipeline().Codec();
-  const PixelLayout layout = PixelLayout::Of(rows.format);
-  Rect16 area;  // a window may have moved since the group began
-  IntersectRect(rows.bounds, below.bounds, area);
-  if (const auto copier = ColorCopier(below.format, rows.format);
-      copier && layout.bytes == 4 && !gamma && !group.HasBackdropAlpha())
-    return RemoveFromWords(rows, below, *copier, area);
-  ForStretches(area, [&](int x, int y, int count) {
-    const int column = x - rows.bounds.left;
-    if (!HasPartialAlpha(PixelAt(rows, x, y), layout, count)) return;
-    PixelPlanes own, backdrop;
-    codec.Read(rows.Row(y), column, count, own);
-    parent.Pipeline().Codec().Read(below.Row(y), x - below.bounds.left, count, backdrop);
-    RemoveBackdrop(own, backdrop, group.BackdropAlpha(x, y), gamma, rows.format.components, count);
-    codec.Write(rows.Row(y), column, count, own, nullptr, {});
-  });
+IRasterPaint GroupPaint(RasDev& group, const GammaTable* gamma) {
+  return IRasterPaint(Ref<RasterPaintServer>(New<GroupPaintServer>(group, gamma)));
 }
 
 }  // namespace olm

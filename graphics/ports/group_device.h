@@ -6,7 +6,7 @@
 #pragma once
 
 #include "raster_device.h"
-#include "row_painter.h"
+#include "raster_paint.h"
 
 namespace olm {
 
@@ -14,7 +14,8 @@ namespace olm {
 Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSpace>& space,
                            bool isolated, bool knockout);
 
-// Leaves the group's own colours in its pixels. `gamma`: they were mixed in linear light.
-void RemoveGroupBackdrop(RasDev& group, const GammaTable* gamma);
+// The finished group, as the colour that its parent is to be painted with once. `gamma`: its
+// colours were mixed in linear light.
+IRasterPaint GroupPaint(RasDev& group, const GammaTable* gamma);
 
 }  // namespace olm

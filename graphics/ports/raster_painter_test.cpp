@@ -6,6 +6,7 @@
 
 #include "alpha_tables.h"
 #include "constant_paint_server.h"
+#include "group_device.h"
 #include "interp_function.h"
 
 namespace olm {
@@ -237,8 +238,13 @@ Ref<Function> Square() {
 TEST(RunPainter, PixelsThatPaintThemselves) {
   // Half of 155, 55 and 5 under what white leaves.
   const Bytes half = {205, 155, 130};
-  EXPECT_EQ(OverWhite(IRasterPaint::OfGroup(ImageOf({128, 155, 55, 5}, true), false)), half);
-  EXPECT_EQ(OverWhite(IRasterPaint::OfGroup(ImageOf({128, 128, 155, 55, 5}, true), true)), half);
+  const auto group = [](const Ref<ImageObj>& image, bool keepsShape) {
+    const auto device =
+        New<RasDev>(Device(ColorFamily::RGB, 24), image, GroupFlags{.keepsShape = keepsShape});
+    return GroupPaint(*device, nullptr);
+  };
+  EXPECT_EQ(OverWhite(group(ImageOf({128, 155, 55, 5}, true), false)), half);
+  EXPECT_EQ(OverWhite(group(ImageOf({128, 128, 155, 55, 5}, true), true)), half);
   EXPECT_EQ(OverWhite(IRasterPaint::OfDevice(ImageOf({128, 155, 55, 5}, true))), half);
   EXPECT_EQ(OverWhite(IRasterPaint::OfDevice(ImageOf({5, 55, 155, 128}, true, kReversed))), half);
   EXPECT_EQ(OverWhite(IRasterPaint::OfDevice(ImageOf({0, 155, 55, 5}, false))),

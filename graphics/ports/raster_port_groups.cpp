@@ -60,8 +60,7 @@ void RasterPort::EndGroup(bool alphaIsShape) {
     Rect16 area;
     if (!IntersectRect(group->Bounds(), visible, area)) continue;
     const CursorGuard cursor(*this, groupDepth_ - 1, area);
-    RemoveGroupBackdrop(*group, isLinear ? &linearization.Samples() : nullptr);
-    paint.color = IRasterPaint::OfGroup(group->Image(), group->Group().keepsShape);
+    paint.color = GroupPaint(*group, isLinear ? &linearization.Samples() : nullptr);
     const Run rect{0, RunKind::Spans, area, Run::kHeaderSize};
     PaintOnDevice(*group->Parent(), IRasterPaintRun(rect), paint);
   }

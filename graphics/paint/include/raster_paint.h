@@ -200,9 +200,6 @@ class IRasterPaint {
   static IRasterPaint OfRun(const Run& run);
   // Paints through a mask of bytes, one for every pixel of the bounds.
   static IRasterPaint OfMask(Ref<ImageObj> mask);
-  // Paints the pixels of a finished transparency group. Each starts with its alpha; before that
-  // comes its shape, if the group kept one.
-  static IRasterPaint OfGroup(Ref<ImageObj> image, bool keepsShape);
   // Paints an image's own pixels where they lie. They were made for the device, in linear light if
   // the port blends so, and are converted only for one of another family.
   static IRasterPaint OfDevice(Ref<ImageObj> image);
