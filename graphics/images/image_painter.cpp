@@ -179,7 +179,7 @@ void ImagePainter::PaintSampled(const DirectTarget& target) {
   const PixelRows& rows = target.rows;
   const bool isUpright = columns_.perRow == 0 && rows_.perColumn == 0;
   if (target.run.IsRect() && isUpright && reader_->IsVerbatim() && !sampler_->Interpolates())
-    return PaintNearest(target, reader_->Grid(), reader_->Layout(), columns_, rows_, extends_);
+    return PaintUpright(target, reader_->Grid(), reader_->Layout(), columns_, rows_, extends_);
 
   const PixelLayout device = PixelLayout::Of(rows.format);
   RowCompositor compositor(device, rows.format.components,
@@ -215,6 +215,20 @@ void ImagePainter::PaintRow(const RowRequest& request, RowResult& result) {
   if (space.NumColorComponents() > kMaxComponents) result.pixelLayout = nullptr;  // in order
 }
 
+namespace {
+
+// Whether samples may be mixed with others.
+bool TakesNeighbours(uint32_t flags, uint32_t options) {
+  return flags & OLMImageInterpolate ||
+         options & (OLMOptionSmoothImages | OLMOptionInterpolateImages);
+}
+
+}  // namespace
+
+bool PaintsByCentres(uint32_t flags, uint32_t options) {
+  return !ExtendsImage(flags, options) && !TakesNeighbours(flags, options);
+}
+
 bool PaintImageDirect(const ImageObj& image, const FloatMatrix& matrix, uint32_t flags,
                       uint32_t options, const DirectTarget& target) {
   Rect16 band = target.band;
@@ -222,18 +236,22 @@ bool PaintImageDirect(const ImageObj& image, const FloatMatrix& matrix, uint32_t
     return {target.rows, band, target.run, target.alpha, target.onOpaqueBackdrop, target.ink};
   };
   const PixelRows pixels = image.Rows();
-  if (matrix.b == 0 && matrix.c == 0 && !(flags & OLMImageInterpolate) &&
-      !(options & (OLMOptionSmoothImages | OLMOptionInterpolateImages)) && target.run.IsRect() &&
+  const bool isUpright = matrix.b == 0 && matrix.c == 0,
+             byCentres = PaintsByCentres(flags, options);
+  if (target.run.IsRect() && !TakesNeighbours(flags, options) && (isUpright || byCentres) &&
       RowCompositor::Knows(pixels.format)) {
     SampleAxis columns, rows;
-    const bool extends = ExtendsImage(flags, options);
     if (!Invert(matrix, image.Bounds(), columns, rows) ||
-        (!extends && !CutToImage(band, image, matrix)))
+        (byCentres && !CutToImage(band, image, matrix)))
       return true;
+    const SampleGrid grid{pixels.base, pixels.rowBytes, columns.size, rows.size};
+    const PixelLayout layout = PixelLayout::Of(pixels.format);
     if (int dx, dy; IsTranslation(columns, rows, band, dx, dy))
       return PaintMoved(part(), image, dx, dy);
-    PaintNearest(part(), {pixels.base, pixels.rowBytes, columns.size, rows.size},
-                 PixelLayout::Of(pixels.format), columns, rows, extends);
+    if (isUpright)
+      PaintUpright(part(), grid, layout, columns, rows, !byCentres);
+    else
+      PaintSlanted(part(), grid, layout, columns, rows);
     return true;
   }
   ImagePainter painter(image, flags);

@@ -6,6 +6,9 @@
 #include <algorithm>
 #include <concepts>
 #include <cstring>
+#include <type_traits>
+
+#include "wide_vectors.h"
 
 namespace olm {
 namespace {
@@ -16,6 +19,77 @@ struct Stored {
   void operator()(const uint8_t* row, ptrdiff_t x, uint8_t* to) const {
     std::memcpy(to, row + x * kBytes, kBytes);
   }
+};
+
+// ---- Stored pixels that lie scattered: their places are computed by vectors ----
+
+constexpr int kStretch = 256;
+
+// Both answer with the farthest place.
+int32_t PlaceLine(const SampleLine& line, int first, int count, int32_t rowBytes,
+                  int32_t pixelBytes, int32_t* __restrict places) {
+  constexpr int kShift = SampleLine::kFractionBits;
+  const int64_t dx = line.dx, dy = line.dy, x = line.x + first * dx, y = line.y + first * dy;
+  int32_t farthest = 0;
+  for (int i = 0; i < count; ++i) {
+    places[i] = static_cast<int32_t>((y + i * dy) >> kShift) * rowBytes +
+                static_cast<int32_t>((x + i * dx) >> kShift) * pixelBytes;
+    farthest = std::max(farthest, places[i]);
+  }
+  return farthest;
+}
+int32_t PlacePoints(const int32_t* columns, const int32_t* rows, int count, int32_t rowBytes,
+                    int32_t pixelBytes, int32_t* __restrict places) {
+  int32_t farthest = 0;
+  for (int i = 0; i < count; ++i) {
+    places[i] = rows[i] * rowBytes + columns[i] * pixelBytes;
+    farthest = std::max(farthest, places[i]);
+  }
+  return farthest;
+}
+
+template <int kBytes>
+class ScatteredPixels {
+ public:
+  explicit ScatteredPixels(const SampleGrid& grid)
+      : base_(grid.base),
+        rowBytes_(static_cast<int32_t>(grid.rowBytes)),
+        last_((grid.height - 1) * rowBytes_ + (grid.width - 1) * kBytes) {}
+
+  // Whether places are numbers of 32 bits.
+  static bool CanPlace(const SampleGrid& grid) {
+    return static_cast<uint64_t>(grid.height) * grid.rowBytes < uint64_t{1} << 31;
+  }
+
+  void ReadLine(const SampleLine& line, int count, uint8_t* to) {
+    for (int first = 0; first < count; first += kStretch) {
+      const int part = std::min(count - first, kStretch);
+      Read(InWideVectors<PlaceLine>(line, first, part, rowBytes_, kBytes, places_), part,
+           to + first * kBytes, kBytes);
+    }
+  }
+  void ReadPoints(const int32_t* columns, const int32_t* rows, int count, uint8_t* to, int stride) {
+    for (int first = 0; first < count; first += kStretch) {
+      const int part = std::min(count - first, kStretch);
+      Read(InWideVectors<PlacePoints>(columns + first, rows + first, part, rowBytes_, kBytes,
+                                      places_),
+           part, to + first * stride, stride);
+    }
+  }
+
+ private:
+  // Pixels of three bytes are copied as four where both sides have a byte to spare.
+  void Read(int32_t farthest, int count, uint8_t* to, int stride) const {
+    constexpr int kCopied = kBytes == 3 ? 4 : kBytes;
+    const int wide = kBytes != 3 ? count : farthest < last_ ? count - 1 : 0;
+#pragma GCC unroll 8
+    for (int i = 0; i < wide; ++i, to += stride) std::memcpy(to, base_ + places_[i], kCopied);
+    for (int i = wide; i < count; ++i, to += stride) std::memcpy(to, base_ + places_[i], kBytes);
+  }
+
+  const uint8_t* base_;
+  int32_t rowBytes_, last_;  // the place of the image's last pixel
+  int32_t places_[kStretch];
 };
 
 // Stored pixels of three bytes are copied as four where both sides have a byte to spare.
@@ -54,39 +128,31 @@ class ReaderOf final : public ImageReader {
   }
 
   void ReadLine(SampleLine line, int count, uint8_t* to) const override {
+    if constexpr (kIsStored) {
+      if (ScatteredPixels<Fetch::bytes>::CanPlace(Grid()))
+        return ScatteredPixels<Fetch::bytes>(Grid()).ReadLine(line, count, to);
+    }
     constexpr int kShift = SampleLine::kFractionBits;
     const Fetch fetch = fetch_;
-    const uint8_t* base = Grid().base;
-    const auto rowBytes = static_cast<int64_t>(Grid().rowBytes);
-    const auto read = [&](int pixels, auto one) {
-#pragma GCC unroll 4
-      for (int i = 0; i < pixels; ++i, to += fetch.bytes, line.x += line.dx, line.y += line.dy)
-        one(base + (line.y >> kShift) * rowBytes, line.x >> kShift);
-    };
-    if constexpr (std::same_as<Fetch, Stored<3>>) {
-      const int64_t lastY = line.y + (count - 1) * line.dy, lastX = line.x + (count - 1) * line.dx;
-      if (std::max(line.y, lastY) >> kShift < Grid().height - 1 ||
-          std::max(line.x, lastX) >> kShift < Grid().width - 1)
-        read(std::exchange(count, 1) - 1,
-             [&](const uint8_t* row, int64_t x) { std::memcpy(to, row + 3 * x, 4); });
-    }
-    read(count, [&](const uint8_t* row, int64_t x) { fetch(row, x, to); });
+    for (int i = 0; i < count; ++i, to += fetch.bytes, line.x += line.dx, line.y += line.dy)
+      fetch(Grid().Row(static_cast<int>(line.y >> kShift)), line.x >> kShift, to);
   }
 
   void ReadPoints(const int32_t* columns, const int32_t* rows, int count, uint8_t* to,
                   int stride) const override {
+    if constexpr (kIsStored) {
+      if (ScatteredPixels<Fetch::bytes>::CanPlace(Grid()))
+        return ScatteredPixels<Fetch::bytes>(Grid()).ReadPoints(columns, rows, count, to, stride);
+    }
     const Fetch fetch = fetch_;
     const SampleGrid grid = Grid();
-    if constexpr (std::same_as<Fetch, Stored<3>>) {
-      const int lastRow = grid.height - 1;
-      for (; count > 1 && *rows < lastRow; --count, to += stride)
-        std::memcpy(to, grid.Row(*rows++) + 3 * ptrdiff_t{*columns++}, 4);
-    }
 #pragma GCC unroll 4
     for (int i = 0; i < count; ++i, to += stride) fetch(grid.Row(rows[i]), columns[i], to);
   }
 
  private:
+  static constexpr bool kIsStored = std::is_empty_v<Fetch>;  // a Stored<n>
+
   Fetch fetch_;
   Vector<uint8_t> table_;  // what the fetch looks into, if anything
 };
@@ -263,6 +329,20 @@ std::unique_ptr<ImageReader> SelectIndexedImageReaders(const ImageObj& image, Pa
       return NewLookUpReader<8>(grid, bits, std::move(palette));
   }
   throw OLMInternalException();
+}
+
+void ReadStoredLine(const SampleGrid& grid, int pixelBytes, const SampleLine& line, int count,
+                    uint8_t* to) {
+  switch (pixelBytes) {
+    case 1:
+      return ScatteredPixels<1>(grid).ReadLine(line, count, to);
+    case 2:
+      return ScatteredPixels<2>(grid).ReadLine(line, count, to);
+    case 3:
+      return ScatteredPixels<3>(grid).ReadLine(line, count, to);
+    default:
+      return ScatteredPixels<4>(grid).ReadLine(line, count, to);
+  }
 }
 
 uint8_t WidenSample(const ImageObj& image, int c, unsigned value) {

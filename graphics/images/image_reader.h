@@ -8,6 +8,7 @@
 
 #include "image.h"
 #include "pixel_layout.h"
+#include "sample_axis.h"
 
 namespace olm {
 
@@ -30,12 +31,6 @@ inline int ComponentPlace(const PixelLayout& layout, int c) {
 struct Palette {
   PixelLayout layout;
   Vector<uint8_t> entries;
-};
-
-// Positions along a straight line, with 32 bits of fraction.
-struct SampleLine {
-  static constexpr int kFractionBits = 32;
-  int64_t x, y, dx, dy;
 };
 
 class ImageReader : public Allocated {
@@ -68,6 +63,10 @@ std::unique_ptr<ImageReader> SelectImageReaders(const ImageObj& image);
 std::unique_ptr<ImageReader> SelectIndexedImageReaders(const ImageObj& image, Palette palette);
 // Of pixels that another reader made.
 std::unique_ptr<ImageReader> NewVerbatimReader(const SampleGrid& grid, const PixelLayout& layout);
+
+// What ReadLine of such a reader does, for pixels of 1 to 4 bytes.
+void ReadStoredLine(const SampleGrid& grid, int pixelBytes, const SampleLine& line, int count,
+                    uint8_t* to);
 
 // A stored value of colour component `c` as it is read: widened to 8 bits.
 uint8_t WidenSample(const ImageObj& image, int c, unsigned value);

@@ -169,25 +169,10 @@ void ImageSampler::SlantedRow(int y, int x, int count, uint8_t* to) {
   int first = x, inside = Interpolates() ? 0 : count;
   if (extends_) Trim(y, first, inside);
   SampleLine line;
-  if (!FindLine(y, first, inside, line)) return locate(x, x + count);
+  if (!FindLine(columns_, rows_, y, first, inside, line)) return locate(x, x + count);
   locate(x, first);
   reader_.ReadLine(line, inside, to + (first - x) * bytes_);
   locate(first + inside, x + count);
-}
-
-// For pixels that lie in the image. False for fewer than two, and when the steps, as they are
-// rounded, would lead outside it.
-bool ImageSampler::FindLine(int y, int x, int count, SampleLine& line) const {
-  if (count < 2) return false;
-  constexpr double kOne = int64_t{1} << SampleLine::kFractionBits;
-  const auto find = [&](const SampleAxis& axis, int64_t& start, int64_t& step) {
-    if (!(std::abs(axis.perColumn) < axis.size)) return false;
-    start = static_cast<int64_t>(axis.At(x, y) * kOne);
-    step = static_cast<int64_t>(axis.perColumn * kOne);
-    const int64_t last = (start + (count - 1) * step) >> SampleLine::kFractionBits;
-    return last >= 0 && last < axis.size;
-  };
-  return find(columns_, line.x, line.dx) && find(rows_, line.y, line.dy);
 }
 
 void ImageSampler::SlantedStretch(int y, int x, int count, uint8_t* to) {

@@ -40,7 +40,6 @@ class ImageSampler {
   void LocateColumns();
   const int32_t* WidenedRow(int row, int otherRow, int x, int count);
   void SlantedRow(int y, int x, int count, uint8_t* to);
-  bool FindLine(int y, int x, int count, SampleLine& line) const;
   void SlantedStretch(int y, int x, int count, uint8_t* to);
 
   const ImageReader& reader_;

@@ -1,6 +1,7 @@
 #include "nearest_painter.h"
 
 #include <algorithm>
+#include <cstring>
 #include <memory>
 
 #include "column_picker.h"
@@ -18,9 +19,24 @@ void Trim(Rect16& band, const SampleAxis& columns, const SampleAxis& rows) {
   while (!band.IsEmpty() && !rows.Holds(0, band.bottom - 1)) --band.bottom;
 }
 
+// Narrows the columns from `first` to `end` of a row to those whose centre the axis holds.
+void Narrow(const SampleAxis& axis, int y, int& first, int& end) {
+  const auto holds = [&](int x) { return axis.At(x, y) >= 0 && axis.At(x, y) < axis.size; };
+  if (axis.perColumn != 0) {
+    // A column more on either side than rounding can take away.
+    const double start = -axis.RowStart(y) / axis.perColumn,
+                 behind = start + axis.size / axis.perColumn;
+    const double least = std::min(start, behind) - 1, most = std::max(start, behind) + 2;
+    if (least > first) first = least < end ? static_cast<int>(least) : end;
+    if (most < end) end = most > first ? static_cast<int>(most) : first;
+  }
+  while (first < end && !holds(first)) ++first;
+  while (first < end && !holds(end - 1)) --end;
+}
+
 }  // namespace
 
-void PaintNearest(const DirectTarget& target, const SampleGrid& grid, const PixelLayout& layout,
+void PaintUpright(const DirectTarget& target, const SampleGrid& grid, const PixelLayout& layout,
                   const SampleAxis& columns, const SampleAxis& rows, bool extends) {
   Rect16 band = target.band;
   if (!extends) Trim(band, columns, rows);
@@ -65,6 +81,41 @@ void PaintNearest(const DirectTarget& target, const SampleGrid& grid, const Pixe
                       .rows = count,
                       .toRowBytes = to.rowBytes,
                       .fromRowBytes = static_cast<size_t>(rowBytes)});
+  }
+}
+
+void PaintSlanted(const DirectTarget& target, const SampleGrid& grid, const PixelLayout& layout,
+                  const SampleAxis& columns, const SampleAxis& rows) {
+  const Rect16& band = target.band;
+  const PixelRows& to = target.rows;
+  const PixelLayout device = PixelLayout::Of(to.format);
+  RowCompositor compositor(device, to.format.components, RuleFor(device, target.onOpaqueBackdrop));
+  compositor.SetSource(layout);
+  // The device keeps its spare bytes.
+  const bool isCopy =
+      layout == device && layout.alpha < 0 && layout.spare < 0 && target.alpha == 255;
+  Vector<uint8_t> buffer(isCopy ? 0 : static_cast<size_t>((band.right - band.left) * layout.bytes));
+
+  for (int y = band.top; y < band.bottom; ++y) {
+    int x = band.left, end = band.right;
+    Narrow(columns, y, x, end);
+    Narrow(rows, y, x, end);
+    if (x >= end) continue;
+    uint8_t* const pixels = to.Row(y) + (x - to.bounds.left) * device.bytes;
+    uint8_t* const read = isCopy ? pixels : buffer.data();
+    SampleLine line;
+    if (FindLine(columns, rows, y, x, end - x, line)) {
+      ReadStoredLine(grid, layout.bytes, line, end - x, read);
+    } else {
+      const SamplePositions across(columns, y), down(rows, y);
+      for (int i = 0; x + i < end; ++i)
+        std::memcpy(read + i * layout.bytes,
+                    grid.Row(down.At(x + i) >> SamplePositions::kFractionBits) +
+                        (across.At(x + i) >> SamplePositions::kFractionBits) * layout.bytes,
+                    static_cast<size_t>(layout.bytes));
+    }
+    if (!isCopy)
+      compositor.Paint({.to = pixels, .from = read, .alpha = target.alpha, .count = end - x});
   }
 }
 

@@ -1,4 +1,4 @@
-// Paints the nearest pixels of an upright image.
+// Paints the nearest pixels of an image.
 #pragma once
 
 #include "image_reader.h"
@@ -7,9 +7,14 @@
 
 namespace olm {
 
-// Pixels of 1 to 4 bytes on others of their colour family, by a run that is a rectangle. With
-// `extends`, what lies beyond the image repeats its edge. The axes must be upright.
-void PaintNearest(const DirectTarget& target, const SampleGrid& grid, const PixelLayout& layout,
+// An upright one, of pixels of 1 to 4 bytes on others of their colour family, by a run that is a
+// rectangle. With `extends`, what lies beyond the image repeats its edge.
+void PaintUpright(const DirectTarget& target, const SampleGrid& grid, const PixelLayout& layout,
                   const SampleAxis& columns, const SampleAxis& rows, bool extends);
+
+// The same for any other image, without what lies beyond it: where a device pixel's centre lies in the
+// image, and in the target's band.
+void PaintSlanted(const DirectTarget& target, const SampleGrid& grid, const PixelLayout& layout,
+                  const SampleAxis& columns, const SampleAxis& rows);
 
 }  // namespace olm

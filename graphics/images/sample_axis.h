@@ -1,6 +1,7 @@
 // One coordinate in an image, as it depends on the place on the device.
 #pragma once
 
+#include <cmath>
 #include <cstdint>
 
 #include "rect.h"
@@ -33,6 +34,28 @@ inline bool IsTranslation(const SampleAxis& columns, const SampleAxis& rows, con
   dx = static_cast<int>(columns.At(band.left, 0)) - band.left;
   dy = static_cast<int>(rows.At(0, band.top)) - band.top;
   return true;
+}
+
+// Positions along a straight line, with 32 bits of fraction.
+struct SampleLine {
+  static constexpr int kFractionBits = 32;
+  int64_t x, y, dx, dy;
+};
+
+// The line of `count` pixels of a row from (x, y) on, which must lie in the image. False for fewer
+// than two, and when the steps, as they are rounded, would lead outside it.
+inline bool FindLine(const SampleAxis& columns, const SampleAxis& rows, int y, int x, int count,
+                     SampleLine& line) {
+  if (count < 2) return false;
+  constexpr double kOne = int64_t{1} << SampleLine::kFractionBits;
+  const auto find = [&](const SampleAxis& axis, int64_t& start, int64_t& step) {
+    if (!(std::abs(axis.perColumn) < axis.size)) return false;
+    start = static_cast<int64_t>(axis.At(x, y) * kOne);
+    step = static_cast<int64_t>(axis.perColumn * kOne);
+    const int64_t last = (start + (count - 1) * step) >> SampleLine::kFractionBits;
+    return last >= 0 && last < axis.size;
+  };
+  return find(columns, line.x, line.dx) && find(rows, line.y, line.dy);
 }
 
 // The position at column x of a row, in fixed point and held within the image.

@@ -486,6 +486,9 @@ bool RasterPort::PaintDirect(const ImageObj& image, const FloatMatrix& matrix, u
            PaintImageDirect(image, m, flags, options,
                             {to, band, run, alpha, onOpaqueBackdrop, nullptr});
   };
+  // Paths end at 16383.
+  if (PaintsByCentres(flags, options) && IntersectRect(band, {-16383, -16383, 16383, 16383}, band))
+    return paint({0, RunKind::Spans, band, Run::kHeaderSize});
   const RectF bounds = RectCast<float>(image.Bounds());
   const bool antiAlias = options & OLMOptionAntiAliasPaths;
   if (Rect16 pixels; FindUprightPixels(bounds, matrix, state.Path().Matrix(), antiAlias, pixels))

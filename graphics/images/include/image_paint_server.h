@@ -44,6 +44,8 @@ Ref<PaintServer> NewImageServer(Ref<ImageObj> image, const FloatMatrix& matrix, 
 // takes rows.
 bool PaintImageDirect(const ImageObj& image, const FloatMatrix& matrix, uint32_t flags,
                       uint32_t options, const DirectTarget& target);
+// Whether the run may be any that holds the image: then pixels are painted whose centre lies in it.
+bool PaintsByCentres(uint32_t flags, uint32_t options);
 
 // Whether a paint with these flags repeats the edge of its image in the pixels beyond it.
 bool ExtendsImage(uint32_t flags, uint32_t portOptions);
