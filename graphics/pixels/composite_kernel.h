@@ -22,8 +22,10 @@
 #include <array>
 #include <cstring>
 #include <type_traits>
+#include <utility>
 
 #include "row_compositor.h"
+#include "wide_spans.h"
 
 namespace olm {
 
@@ -60,6 +62,13 @@ class CompositeLoop {
   // Components that are mixed with one rounding count from -128 to 127: their highest bits are
   // turned round.
   static constexpr uint32_t kSigns = kRoundsTwice ? 0 : 0x80808080;
+
+  // The weights of a vector of pixels as the arithmetic takes them. Where shares are rounded one by
+  // one: that of the colour for each half word, and that of the old pixel. Else both as neighbouring
+  // bytes for each component, of two pixels a lane and then of the other two.
+  struct Weights {
+    Words first, second;
+  };
 
   CompositeLoop(const CompositePlan& plan, uint32_t signs)
       : colorPlaces_(InLane() * (kFrom * 0x01010101u) + plan.colorPlaces),
@@ -153,83 +162,131 @@ class CompositeLoop {
     });
   }
 
-  // By the same alpha everywhere.
-  void PaintEvenly(const CompositeSpan& span) const {
-    const Words k = Words{} + span.alpha;
-    if constexpr (kRule == MixRule::OverAlpha) {
-      // The old pixels' alphas are mostly the same too: what depends on them is computed once for a
-      // stretch.
-      Words before = ~Words{}, alphaBits{};
-      Weights weights{};
-      ForVectors(span, [&](const Place& at, auto... part) {
-        const Words old = Signed(at.old);
-        if (const Words now = old & alphaBits_; !Isa::IsZero(now ^ before)) {
+  // By the same alpha everywhere. The old pixels' alphas are mostly the same too: what depends on
+  // them is computed once for a stretch.
+  struct EvenMix {
+    EvenMix(const CompositeLoop& loop, uint8_t alpha)
+        : loop(loop), k(Words{} + alpha), weights(loop.WeightsOf(k)) {}
+
+    Words operator()(Words color, Words old) {
+      if constexpr (kRule != MixRule::OverAlpha) {
+        return loop.OrRamp(loop.Weigh(color, old, weights), old, k);
+      } else {
+        if (const Words now = old & loop.alphaBits_; !Isa::IsZero(now ^ before)) {
           before = now;
-          const Words alpha = Union(Isa::Shuffle(old, oldAlphaPlaces_) ^ 128, k);
-          weights = WeightsOf(Share(k, alpha));
-          alphaBits = alpha << alphaShift_;
+          const Words alpha = loop.Union(Isa::Shuffle(old, loop.oldAlphaPlaces_) ^ 128, k);
+          weights = loop.WeightsOf(Share(k, alpha));
+          alphaBits = alpha << loop.alphaShift_;
         }
-        const Words mixed = Weigh(Color(Source(at.from, part...), old), old, weights);
-        StoreDevice(at.to, (mixed & ~alphaBits_) | alphaBits, part...);
-      });
-    } else {
-      const Weights weights = WeightsOf(k);
-      ForVectors(span, [&](const Place& at, auto... part) {
-        const Words old = Signed(at.old);
-        const Words mixed = Weigh(Color(Source(at.from, part...), old), old, weights);
-        StoreDevice(at.to, OrRamp(mixed, old, k), part...);
-      });
+        return (loop.Weigh(color, old, weights) & ~loop.alphaBits_) | alphaBits;
+      }
     }
+
+    const CompositeLoop& loop;
+    const Words k;
+    Weights weights;
+    Words before = ~Words{}, alphaBits{};
+  };
+
+  void PaintEvenly(const CompositeSpan& span) const {
+    EvenMix mix(*this, span.alpha);
+    ForVectors(span, [&](const Place& at, auto... part) {
+      const Words old = Signed(at.old);
+      StoreDevice(at.to, mix(Color(Source(at.from, part...), old), old), part...);
+    });
   }
 
   // One colour by each pixel's own coverage: edges, and the inside of shapes between them.
   // Neighbouring rows mostly agree on what is which, so that a look at several saves branches.
   void PaintShape(const CompositeSpan& span) const {
-    constexpr int kRows = 4;
-    int row = 0;
-    for (; row <= span.rows - kRows; row += kRows) PaintShapeRows<kRows>(span, row);
-    for (; row < span.rows; ++row) PaintShapeRows<1>(span, row);
+    EvenMix even(*this, span.alpha);
+    CompositeSpan rows = span;
+    const auto paint = [&]<int kRows>(std::integral_constant<int, kRows>) {
+      for (; rows.rows >= kRows; rows.rows -= kRows) {
+        PaintShapeRows<kRows>(rows, even);
+        rows.to += kRows * span.toRowBytes;
+        rows.coverage += kRows * span.coverageRowBytes;
+      }
+    };
+    paint(std::integral_constant<int, 4>());
+    paint(std::integral_constant<int, 1>());
   }
 
   template <int kRows>
-  void PaintShapeRows(const CompositeSpan& span, int row) const {
-    const auto first = static_cast<size_t>(row);
-    uint8_t* const to = span.to + first * span.toRowBytes;
-    const uint8_t* const coverage = span.coverage + first * span.coverageRowBytes;
-    const Words alpha = Words{} + span.alpha, solid = Signed(added_);
-    const bool isOpaque = span.alpha == 255;
-    // `open`: the pixels that aren't painted yet.
-    const auto paint = [&](int i, Words open, auto... part) {
-      Words k[kRows], any{}, all = ~Words{};
+  void PaintShapeRows(const CompositeSpan& span, EvenMix& even) const {
+    // The coverage of a vector of pixels in each row.
+    struct Shares {
+      Words rows[kRows], any{}, all = ~Words{};
+    };
+    const auto load = [&](int i, auto... part) {
+      Shares k;
       for (size_t y = 0; y < kRows; ++y) {
-        k[y] = Isa::Widen(coverage + y * span.coverageRowBytes + i, part...) & open;
-        any |= k[y];
-        all &= k[y];
+        k.rows[y] = Isa::Widen(span.coverage + y * span.coverageRowBytes + i, part...);
+        k.any |= k.rows[y];
+        k.all &= k.rows[y];
       }
-      if (Isa::IsZero(any)) return;
-      const bool isSolid = isOpaque && Isa::IsZero(all ^ 255);
+      return k;
+    };
+    const auto mix = [&](int i, const Shares& shares, auto... part) {
       for (size_t y = 0; y < kRows; ++y) {
-        uint8_t* const pixels = to + y * span.toRowBytes + i * kTo;
-        if (isSolid) {
-          StoreDevice(pixels, solid, part...);
-          continue;
-        }
-        if (!isOpaque) k[y] = Multiply(k[y], alpha);
-        const Words old = Signed(LoadDevice(pixels, part...));
+        uint8_t* const to = span.to + y * span.toRowBytes + i * kTo;
+        const Words old = Signed(LoadDevice(to, part...));
+        const Words k = span.alpha == 255 ? shares.rows[y] : Multiply(shares.rows[y], even.k);
         if constexpr (kRule == MixRule::OverAlpha)
-          StoreDevice(pixels, OverAlpha(added_, old, k[y], nullptr, part...), part...);
+          StoreDevice(to, OverAlpha(added_, old, k, nullptr, part...), part...);
         else
-          StoreDevice(pixels, OrRamp(Weigh(added_, old, WeightsOf(k[y])), old, k[y]), part...);
+          StoreDevice(to, OrRamp(Weigh(added_, old, WeightsOf(k)), old, k), part...);
       }
     };
-    int i = 0;
-    for (; i <= span.count - kPixels; i += kPixels) paint(i, ~Words{});
+
+    // Whether the next pixels, four vectors of them, are all covered.
+    const auto areInside = [&](int i) {
+      Words all = ~Words{}, row;
+      for (size_t y = 0; y < kRows; ++y) {
+        std::memcpy(&row, span.coverage + y * span.coverageRowBytes + i, sizeof row);
+        all &= row;
+      }
+      return Isa::IsZero(~all);
+    };
+
+    int i = 0, inside = 0;  // of the pixels before i
+    for (; i <= span.count - kPixels; i += kPixels) {
+      const Shares k = load(i);
+      if (Isa::IsZero(k.all ^ 255)) {
+        inside += kPixels;
+        for (; i <= span.count - 5 * kPixels && areInside(i + kPixels); i += 4 * kPixels)
+          inside += 4 * kPixels;
+        continue;
+      }
+      if (inside) PaintInside<kRows>(span, i - std::exchange(inside, 0), i, even);
+      if (!Isa::IsZero(k.any)) mix(i, k);
+    }
+    if (inside) PaintInside<kRows>(span, i - inside, i, even);
     if (i == span.count) return;
     if constexpr (kHasParts) {
-      paint(i, ~Words{}, typename Isa::Part(span.count - i));
+      const typename Isa::Part part(span.count - i);
+      mix(i, load(i, part), part);
     } else {
       const int last = span.count - kPixels;
-      paint(last, Words(Counting() >= static_cast<uint32_t>(i - last)));
+      Shares k = load(last);
+      const Words isOpen = Words(Counting() >= static_cast<uint32_t>(i - last));
+      for (Words& row : k.rows) row &= isOpen;
+      mix(last, k);
+    }
+  }
+
+  // Whole vectors from one column to another.
+  template <int kRows>
+  void PaintInside(const CompositeSpan& span, int start, int end, EvenMix& even) const {
+    constexpr int kLong = 64;
+    const Words solid = Signed(added_);
+    uint8_t* to = span.to + start * kTo;
+    const auto count = static_cast<size_t>(end - start);
+    if (kTo == 4 && span.alpha == 255 && count >= kLong)
+      return FillWords(to, count, solid[0], kRows, span.toRowBytes);
+    for (int y = 0; y < kRows; ++y, to += span.toRowBytes) {
+      for (size_t i = 0; i < count * kTo; i += kPixels * kTo)
+        StoreDevice(to + i, span.alpha == 255 ? solid : even(added_, Signed(LoadDevice(to + i))));
     }
   }
 
@@ -324,13 +381,6 @@ class CompositeLoop {
     const Floats share = parts * (255 / totals) + 0.5001f;
     return Words(__builtin_convertvector(share, Numbers));
   }
-
-  // The weights of a vector of pixels as the arithmetic takes them. Where shares are rounded one by
-  // one: that of the colour for each half word, and that of the old pixel. Else both as neighbouring
-  // bytes for each component, of two pixels a lane and then of the other two.
-  struct Weights {
-    Words first, second;
-  };
 
   // From where the weight of each pixel lies in its lane, for WeightsAt.
   static Weights PlacesOf(Words places) {
