@@ -134,11 +134,15 @@ class TileScanner {
         columns_(tiles_ * kColumns),
         mostPlanes_(planes),
         rowBytes_(static_cast<size_t>(tiles_ * (scan.countsQuarters ? kPixels : kColumns / 8)) +
-                  CoverageBand::kSlack) {}
+                  CoverageBand::kSlack),
+        bandRows_(scan.countsQuarters ? kPixelRows : kRows),
+        isNarrow_(tiles_ <= TileScan::kNarrow),
+        band_(pixels_) {}
 
   void Run() {
     const size_t bands = lines_.bands.size();
     for (size_t i = 0; i < bands; ++i) {
+      if (isNarrow_) band_ = pixels_ + i % TileScan::kStacked * bandRows_ * rowBytes_;
       ShapeLines::Band& band = lines_.bands[i];
       row_ = static_cast<int>(i) * kRows;
       planes_ = PlanesFor(scan_.rule, std::min(lines_.turns, band.count));
@@ -146,6 +150,10 @@ class TileScanner {
         ReadBand<1>(band, i);
       else
         ReadBand<0>(band, i);
+      if (isNarrow_ && (i + 1 == bands || (i + 1) % TileScan::kStacked == 0)) {
+        const size_t first = i / TileScan::kStacked * TileScan::kStacked;
+        Paint(0, tiles_, static_cast<int>(first), static_cast<int>(i + 1 - first));
+      }
     }
   }
 
@@ -174,7 +182,10 @@ class TileScanner {
       }
       k = tip.next;
     }
-    Resolve<kPlanes>();
+    if (isNarrow_)
+      ResolveAll<kPlanes>();
+    else
+      ResolveMarked<kPlanes>();
   }
 
   void Mark(int first, int last) {
@@ -301,46 +312,68 @@ class TileScanner {
     return true;
   }
 
-  // Turns the tiles of the band into coverage and leaves them empty.
+  // ---- From tiles to pixels; the tiles are left empty ----
+
+  // What lies inside in the columns so far: the winding numbers behind them.
   template <int kPlanes>
-  void Resolve() {
-    const Rows none = Rows::All(0);
+  struct Inside {
+    explicit Inside(int planes) {
+      for (int i = 0; i < planes; ++i) carry[i] = Rows::All(0);
+    }
     Rows carry[kPlanes ? kPlanes : kMostPlanes];
-    for (int i = 0; i < planes_; ++i) carry[i] = none;
-    Rows isInside = none;
+    Rows any = Rows::All(0);
+  };
+
+  template <int kPlanes>
+  Rows TakeTile(int tile, Inside<kPlanes>& inside) {
+    const Rows none = Rows::All(0);
+    std::byte *touched = touched_ + static_cast<size_t>(tile) * kTileBytes, *plane = Planes(tile);
+    Rows bits = Rows::Load(touched);
+    none.Store(touched);
+    if (kPlanes == 1) {
+      const Rows crossed = Rows::Load(plane) ^ inside.any;
+      none.Store(plane);
+      inside.any = crossed >> 31;
+      return bits | crossed;
+    }
+    Rows carried = none;
+    inside.any = none;
+    for (int i = 0; i < planes_; ++i, plane += kTileBytes) {
+      Rows& carry = inside.carry[i];
+      const Rows own = Rows::Load(plane), sum = own ^ carry ^ carried;
+      none.Store(plane);
+      carried = (own & carry) | (carried & (own | carry));
+      carry = sum >> 31;
+      inside.any = inside.any | carry;
+      bits = bits | sum;
+    }
+    return bits;
+  }
+
+  template <int kPlanes>
+  void ResolveAll() {
+    Inside<kPlanes> inside(planes_);
+    for (int tile = 0; tile < tiles_; ++tile) Put(tile, TakeTile(tile, inside));
+    TakeTile(tiles_, inside);
+    for (int word = 0; word <= tiles_ / 64; ++word) marked_[word] = 0;
+  }
+
+  template <int kPlanes>
+  void ResolveMarked() {
+    Inside<kPlanes> inside(planes_);
     int begin = -1, next = 0;  // of the present stretch of tiles
     for (int word = 0; word <= tiles_ / 64; ++word) {
       for (uint64_t marks = std::exchange(marked_[word], 0); marks; marks &= marks - 1) {
         const int tile = word * 64 + std::countr_zero(marks);
-        if (tile != next || begin < 0) begin = Fill(begin, next, tile, isInside);
-        std::byte *touched = touched_ + static_cast<size_t>(tile) * kTileBytes,
-                  *plane = Planes(tile);
-        Rows bits = Rows::Load(touched);
-        none.Store(touched);
-        if (kPlanes == 1) {
-          const Rows inside = Rows::Load(plane) ^ isInside;
-          none.Store(plane);
-          bits = bits | inside;
-          isInside = inside >> 31;
-        } else {
-          Rows carried = none;
-          isInside = none;
-          for (int i = 0; i < planes_; ++i, plane += kTileBytes) {
-            const Rows own = Rows::Load(plane), sum = own ^ carry[i] ^ carried;
-            none.Store(plane);
-            carried = (own & carry[i]) | (carried & (own | carry[i]));
-            carry[i] = sum >> 31;
-            isInside = isInside | carry[i];
-            bits = bits | sum;
-          }
-        }
+        if (tile != next || begin < 0) begin = Fill(begin, next, tile, inside.any);
+        const Rows bits = TakeTile(tile, inside);
         next = tile;
         if (tile < tiles_) Put(next++, bits);
       }
     }
     if (begin < 0) return;
-    if (!IsZero(isInside)) begin = Fill(begin, next, tiles_, isInside), next = tiles_;
-    if (begin < next) Paint(begin, next);
+    if (!IsZero(inside.any)) begin = Fill(begin, next, tiles_, inside.any), next = tiles_;
+    if (begin < next) PaintBand(begin, next);
   }
 
   // Puts what lies between two marked tiles, where all columns are the same. Returns where the
@@ -352,21 +385,20 @@ class TileScanner {
     if (begin < 0 && isOutside) return to;
     if (begin < 0) begin = 0;
     if (!scan_.wholeRows && isOutside && to - from >= kFar) {
-      Paint(begin, from);
+      PaintBand(begin, from);
       return to;
     }
     if (!scan_.wholeRows && to - from >= kWide && IsZero(~isInside)) {
-      if (begin < from) Paint(begin, from);
-      Paint(from, to, Part::Inner);
+      if (begin < from) PaintBand(begin, from);
+      PaintBand(from, to, Part::Inner);
       return to;
     }
     Put(from, isInside);
-    const size_t rows = scan_.countsQuarters ? kPixelRows : kRows;
     const size_t tileBytes = scan_.countsQuarters ? kPixels : kColumns / 8;
     const size_t bytes = static_cast<size_t>(to - from) * tileBytes;
-    uint8_t* row = pixels_ + static_cast<size_t>(from) * tileBytes;
+    uint8_t* row = band_ + static_cast<size_t>(from) * tileBytes;
     // What this writes too much is written again, or lies behind the row.
-    for (size_t i = 0; i < rows; ++i, row += rowBytes_) {
+    for (size_t i = 0; i < bandRows_; ++i, row += rowBytes_) {
       const __m128i same = _mm_set1_epi8(static_cast<char>(*row));
       for (size_t k = 0; k < bytes; k += sizeof same)
         _mm_storeu_si128(reinterpret_cast<__m128i*>(row + k), same);
@@ -378,7 +410,7 @@ class TileScanner {
     if (scan_.countsQuarters) return PutCoverage(tile, bits);
     alignas(kTileBytes) uint32_t lanes[kRows];
     bits.Store(lanes);
-    uint8_t* to = pixels_ + tile * (kColumns / 8);
+    uint8_t* to = band_ + tile * (kColumns / 8);
     for (int row = 0; row < kRows; ++row, to += rowBytes_)
       std::memcpy(to, &lanes[row], sizeof *lanes);
   }
@@ -391,23 +423,26 @@ class TileScanner {
     constexpr auto kOdd = static_cast<int32_t>(0xF0F0F0F0);
     const Rows odd = counts & mask(kOdd);
     const Rows even = Rows::Each([](auto part) { return part << 4; }, counts) & mask(kOdd);
-    Isa::PutSums(even, odd, pixels_ + tile * kPixels, rowBytes_);
+    Isa::PutSums(even, odd, band_ + tile * kPixels, rowBytes_);
   }
 
   enum class Part { Any, Inner };  // wholly covered
 
-  void Paint(int begin, int end, Part part = Part::Any) {
+  void PaintBand(int begin, int end, Part part = Part::Any) {
+    Paint(begin, end, row_ / kRows, 1, part);
+  }
+  void Paint(int begin, int end, int firstBand, int bands, Part part = Part::Any) {
     const int width = scan_.countsQuarters ? kPixels : kColumns;
-    const int rows = scan_.countsQuarters ? kPixelRows : kRows;
-    const int left = scan_.x, top = scan_.y + row_ * rows / kRows;
+    const int rows = static_cast<int>(bandRows_);
+    const int left = scan_.x, top = scan_.y + firstBand * rows;
     const auto bound = [](int v) { return static_cast<int16_t>(v); };
     Rect16 bounds;
-    if (!IntersectRect(
-            {bound(left + begin * width), bound(top), bound(left + end * width), bound(top + rows)},
-            scan_.visible, bounds))
+    if (!IntersectRect({bound(left + begin * width), bound(top), bound(left + end * width),
+                        bound(top + bands * rows)},
+                       scan_.visible, bounds))
       return;
-    const int first = scan_.countsQuarters ? bounds.left - left : begin * (kColumns / 8);
     if (part == Part::Inner) return scan_.sink.PutBand({bounds, nullptr, 0});
+    const int first = scan_.countsQuarters ? bounds.left - left : begin * (kColumns / 8);
     scan_.sink.PutBand(
         {bounds, pixels_ + first + static_cast<size_t>(bounds.top - top) * rowBytes_, rowBytes_});
   }
@@ -421,7 +456,9 @@ class TileScanner {
   uint8_t* const pixels_;
   const int tiles_, columns_;
   const int mostPlanes_;
-  const size_t rowBytes_;
+  const size_t rowBytes_, bandRows_;  // of pixels
+  const bool isNarrow_;
+  uint8_t* band_;  // the pixels of the present band
   int row_ = 0;
   int planes_ = 1;  // in this band
 };

@@ -24,7 +24,8 @@ void ScanTiles(const TileScan& scan) {
   room.crossed.Reserve(tiles * static_cast<size_t>(planes));
   if (room.marked.size() <= tiles / 64) room.marked.resize(tiles / 64 + 1);
   const size_t rows = scan.countsQuarters ? 4 : 16, rowBytes = scan.countsQuarters ? 8 : 4;
-  const size_t bytes = rows * (tiles * rowBytes + CoverageBand::kSlack);
+  const size_t bands = tiles <= TileScan::kNarrow + 2 ? TileScan::kStacked : 1;
+  const size_t bytes = bands * rows * (tiles * rowBytes + CoverageBand::kSlack);
   if (room.pixels.size() < bytes) room.pixels.resize(bytes);
   switch (vectorWidth) {
     case VectorWidth::Bits512:

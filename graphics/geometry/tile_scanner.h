@@ -44,6 +44,10 @@ struct TileRoom {
 };
 
 struct TileScan {
+  // Shapes that are few tiles wide are handed out in taller pieces: so many bands at once.
+  static constexpr int kNarrow = 4;
+  static constexpr size_t kStacked = 16;
+
   ShapeLines& lines;
   TileRoom& room;
   CoverageSink& sink;
