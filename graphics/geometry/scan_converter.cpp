@@ -65,8 +65,11 @@ Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch, 
   const Rect16& clip = path.clip;
   ScanScratch::Room& room = scratch.Get();
   // Lines may also touch what follows the bounds.
-  Rect32 area{left, std::max<int>(top, clip.top), (fixed.right >> 16) + 1,
-              std::min<int>((fixed.bottom >> 16) + 1, clip.bottom)};
+  Rect32& area = room.lines.area;
+  area.left = left;
+  area.top = std::max<int>(top, clip.top);
+  area.right = (fixed.right >> 16) + 1;
+  area.bottom = std::min<int>((fixed.bottom >> 16) + 1, clip.bottom);
   const int part = (1 << path.shift) - 1;
   Rect16 visible{path.PixelX(clip.left), path.PixelY(clip.top), path.PixelX(clip.right),
                  path.PixelY(clip.bottom)};
@@ -85,13 +88,13 @@ Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch, 
 
   area.left &= ~part;
   area.top &= ~part;
-  room.lines.Build(points, rule, clip, area, 1 << path.shift);
+  room.lines.Build(points, rule, clip, 1 << path.shift);
   if (room.lines.touchesTop && top < area.top) {
     // Whether that counts depends on the row above.
     Rect16 taller = clip;
     taller.top = static_cast<int16_t>(taller.top - part - 1);
     area.top = taller.top;
-    room.lines.Build(points, rule, taller, area, 1 << path.shift);
+    room.lines.Build(points, rule, taller, 1 << path.shift);
   }
   TileScan scan{.lines = room.lines,
                 .room = room.tiles,

@@ -34,8 +34,7 @@ void PutBackward(Fixed* last, int count, Fixed value, Fixed slope) {
 // ---- The path ----
 
 void ShapeLines::Build(std::span<const FixedPathPoint> points, FillRule rule, const Rect16& clip,
-                       const Rect32& within, int squaresPerPixel) {
-  area = within;
+                       int squaresPerPixel) {
   firstRow_ = clip.top - area.top;
   endRow_ = clip.bottom - area.top;
   outline_ = rule == FillRule::Outline;
@@ -95,7 +94,9 @@ void ShapeLines::Build(std::span<const FixedPathPoint> points, FillRule rule, co
 }
 
 void ShapeLines::StartSubpath(FixedPoint start) {
-  start_ = last_ = start;
+  // Part by part: what is written so can't be copied at once without a wait.
+  start_.x = last_.x = start.x;
+  start_.y = last_.y = start.y;
   reach_ = {};
   first_ = {false, {start.x, start.x}, false};
   bottom_.isOpen = false;
@@ -108,14 +109,9 @@ void ShapeLines::EndSubpath() {
   if (!outline_ && last_ != start_) LineTo(start_, SlopeOf(last_, start_));
   if (isEmpty_) return;
   const int row = Row(last_.y);
-  if (direction_ < 0) {
-    const Fixed* first = places_.data() + places_.size() - up_;
-    LeaveRow(row, first[0], first[1]);
-  } else {
-    // A point covers a column, too.
-    if (!crosses_ && reach_.least >> 16 == End(reach_.most)) ++reach_.most;
-    TouchRow(row, reach_);
-  }
+  if (!crosses_ && reach_.least >> 16 == End(reach_.most))
+    ++reach_.most;  // a point covers a column
+  LeaveRow(row);
   EndChain();
   if (outline_) return;
   if (turn_ == 0 && IsOnBoundary(start_.y)) {  // flat
@@ -139,15 +135,16 @@ void ShapeLines::LineTo(FixedPoint to, Fixed slope) {
     ++from.x;
     ++to.x;
   }
+  const int rows = std::abs(Row(to.y) - Row(from.y));
   Fixed foot = from.y < to.y ? to.x : from.x;
-  if (Row(from.y) == Row(to.y)) {
+  if (rows == 0) {
     if (outline_ || from.y != to.y || !IsOnBoundary(to.y)) {
       reach_.Add(from.x);
       reach_.Add(to.x);
     }
   } else {
     crosses_ = true;
-    foot = CrossRows(from, to, slope);
+    foot = CrossRows(from, to, slope, rows >= kLong);
   }
   if (!outline_) WatchBottom(from, to, foot);
 }
@@ -158,8 +155,8 @@ void ShapeLines::LineTo(FixedPoint to, Fixed slope) {
 // is such a one, which then belongs to the chain.
 inline bool ShapeLines::GoesOn(FixedPoint from, FixedPoint to, Fixed slope) {
   const int row = Row(from.y), endRow = Row(to.y), rows = (endRow - row) * direction_;
-  if (rows <= 0 || endRow < firstRow_ || endRow >= endRow_ || slope == 0 || outline_ ||
-      IsOnBoundary(from.y) || IsOnBoundary(to.y))
+  if (rows <= 0 || rows >= kLong || endRow < firstRow_ || endRow >= endRow_ || slope == 0 ||
+      outline_ || IsOnBoundary(from.y) || IsOnBoundary(to.y))
     return false;
   Reserve(static_cast<size_t>(rows));
   if (direction_ > 0) {
@@ -170,7 +167,7 @@ inline bool ShapeLines::GoesOn(FixedPoint from, FixedPoint to, Fixed slope) {
     LeaveRow(row, next[-1], exit);
     PutForward(next, rows, exit, slope);
     down_ += static_cast<size_t>(rows);
-    chain_.end = endRow;
+    end_ = endRow;
     reach_ = {std::min(foot, to.x), std::max(foot, to.x)};
   } else {
     const Fixed exit = to.x + DevFixedMul((endRow + 1) * kFixedOne - to.y, slope);
@@ -181,7 +178,7 @@ inline bool ShapeLines::GoesOn(FixedPoint from, FixedPoint to, Fixed slope) {
     PutBackward(first, rows, foot, slope);
     first[-rows] = to.x;
     up_ += static_cast<size_t>(rows);
-    chain_.top = endRow;
+    top_ = endRow;
     reach_ = {to.x, to.x};
   }
   lean_ = slope;
@@ -190,7 +187,7 @@ inline bool ShapeLines::GoesOn(FixedPoint from, FixedPoint to, Fixed slope) {
 }
 
 // Returns where the slope of the line leads it in the end.
-Fixed ShapeLines::CrossRows(FixedPoint from, FixedPoint to, Fixed slope) {
+Fixed ShapeLines::CrossRows(FixedPoint from, FixedPoint to, Fixed slope, bool isLong) {
   const bool isDown = from.y < to.y;
   const FixedPoint upper = isDown ? from : to, lower = isDown ? to : from;
   const int top = std::max(Row(upper.y), firstRow_), bottom = std::min(Row(lower.y), endRow_ - 1);
@@ -224,6 +221,19 @@ Fixed ShapeLines::CrossRows(FixedPoint from, FixedPoint to, Fixed slope) {
   if (slope == 0 && begin == exit && IsOnBoundary(begin) && !outline_)
     columns_.push_back({begin, top, end + endsInRow, isDown ? 1 : -1});
 
+  if (isLong) {
+    LeaveRow(Row(from.y));
+    EndChain();
+    Chain& line = AddChain(top, end, isDown ? 1 : -1);
+    line.isLine = true;
+    line.reached = end + endsInRow;
+    line.begin = begin;
+    line.exit = exit;
+    line.slope = slope;
+    line.last = lower.x;
+    return foot;
+  }
+
   Reserve(static_cast<size_t>(rows) + 1);
   if (isDown) {
     if (direction_ <= 0 || !Leans(places_[down_ - 1], exit, slope)) {
@@ -235,7 +245,7 @@ Fixed ShapeLines::CrossRows(FixedPoint from, FixedPoint to, Fixed slope) {
     LeaveRow(top, next[-1], exit);
     PutForward(next, rows, exit, slope);
     down_ += static_cast<size_t>(rows);
-    chain_.end = end;
+    end_ = end;
     reach_ = {};
     if (endsInRow) {
       reach_.Add(foot);
@@ -263,7 +273,7 @@ Fixed ShapeLines::CrossRows(FixedPoint from, FixedPoint to, Fixed slope) {
   PutBackward(behind - up_, rows, foot, slope);
   up_ += static_cast<size_t>(rows);
   behind[-static_cast<ptrdiff_t>(up_)] = begin;
-  chain_.top = top;
+  top_ = top;
   reach_ = {};
   if (isCutAbove || (!outline_ && IsOnBoundary(upper.y)))
     EndChain();
@@ -284,20 +294,26 @@ void ShapeLines::StartChain(int direction, int row) {
   EndChain();
   direction_ = direction;
   lean_ = 0;
-  chain_ = {row, row, outline_ ? 0 : direction, kNone, static_cast<ptrdiff_t>(down_)};
+  top_ = end_ = row;
+  place_ = static_cast<ptrdiff_t>(down_);
 }
 
 void ShapeLines::EndChain() {
-  if (direction_ < 0) chain_.place = -static_cast<ptrdiff_t>(up_);
-  if (direction_ != 0) AddChain();
+  if (direction_ == 0) return;
+  AddChain(top_, end_, direction_).place = direction_ > 0 ? place_ : -static_cast<ptrdiff_t>(up_);
   direction_ = 0;
 }
 
-void ShapeLines::AddChain() {
-  Band& band = bands[static_cast<size_t>(chain_.top / kBandRows)];
+// The record is filled where it lies: a copy would wait for its parts.
+ShapeLines::Chain& ShapeLines::AddChain(int top, int end, int turn) {
+  Band& band = bands[static_cast<size_t>(top / kBandRows)];
   ++band.count;
-  chain_.next = std::exchange(band.chains, static_cast<uint32_t>(chains.size()));
-  chains.push_back(chain_);
+  Chain& chain = chains.emplace_back();
+  chain.top = top;
+  chain.end = chain.reached = end;
+  chain.turn = outline_ ? 0 : turn;
+  chain.next = std::exchange(band.chains, static_cast<uint32_t>(chains.size() - 1));
+  return chain;
 }
 
 // Lines along the boundary of two columns touch neither. Where two of them enclose nothing, the
@@ -312,8 +328,7 @@ void ShapeLines::JoinColumns(bool evenOdd) {
       if (!evenOdd && a.turn == b.turn) continue;
       const int end = std::min(a.end, b.end);
       Reserve(static_cast<size_t>(end - b.top) + 1);
-      chain_ = {b.top, end, 0, kNone, static_cast<ptrdiff_t>(down_)};
-      AddChain();
+      AddChain(b.top, end, 0).place = static_cast<ptrdiff_t>(down_);
       for (int row = b.top; row <= end; ++row) places_[down_++] = a.x + (row & 1);
     }
   }
@@ -324,13 +339,27 @@ void ShapeLines::JoinColumns(bool evenOdd) {
 void ShapeLines::TouchRow(int row, const Reach& reach) {
   if (row < firstRow_ || row >= endRow_) return;
   const int start = reach.least >> 16, end = End(reach.most);
-  if (start < end) AddTouch(&Band::touches, row, {row, start, end, kNone});
+  if (start < end) AddTouch(&Band::touches, row, row, start, end);
 }
 
-void ShapeLines::AddTouch(uint32_t Band::*list, int bandOfRow, const Touch& touch) {
+// Marks what a chain has reached in the row where it ends, and what follows there.
+void ShapeLines::LeaveRow(int row) {
+  if (reach_.least > reach_.most) return;
+  const Fixed* first = places_.data() + places_.size() - up_;
+  if (direction_ < 0)
+    LeaveRow(row, first[0], first[1]);
+  else
+    TouchRow(row, reach_);
+  reach_ = {};
+}
+
+void ShapeLines::AddTouch(uint32_t Band::*list, int bandOfRow, int row, int start, int end) {
   uint32_t& first = bands[static_cast<size_t>(std::max(bandOfRow, 0) / kBandRows)].*list;
-  touches.push_back(touch);
-  touches.back().next = std::exchange(first, static_cast<uint32_t>(touches.size() - 1));
+  Touch& touch = touches.emplace_back();
+  touch.row = row;
+  touch.start = start;
+  touch.end = end;
+  touch.next = std::exchange(first, static_cast<uint32_t>(touches.size() - 1));
 }
 
 // Notices the places where a chain ends on the boundary of two rows.
@@ -370,7 +399,7 @@ void ShapeLines::AddTip(const Bottom& bottom, int row) {
   if (row < firstRow_ || row >= endRow_) return;
   touchesTop |= row == firstRow_;
   const int start = bottom.reach.least >> 16;
-  AddTouch(&Band::tips, row - 1, {row, start, std::max(start + 1, End(bottom.reach.most)), kNone});
+  AddTouch(&Band::tips, row - 1, row, start, std::max(start + 1, End(bottom.reach.most)));
 }
 
 }  // namespace olm

@@ -29,11 +29,16 @@ class ShapeLines {
   static constexpr int kBandRows = 16;
   static constexpr uint32_t kNone = UINT32_MAX;  // the end of a list
 
+  // A long line is a chain by itself: its places follow from its slope, and it keeps what it reaches
+  // in the row where it ends.
   struct Chain {
-    int32_t top, end;  // rows from the top of the area
-    int32_t turn;      // 1 down, -1 up; 0 covers what it passes, but encloses nothing
-    uint32_t next;     // in the list of a band
-    ptrdiff_t place;   // of its first one, from the first of those that go down or from the end
+    int32_t top, end, reached;  // rows from the top of the area: crossed up to `end`
+    int32_t turn;               // 1 down, -1 up; 0 covers what it passes, but encloses nothing
+    uint32_t next = kNone;      // in the list of a band
+    bool isLine = false;
+    ptrdiff_t place = 0;  // of its first one, from the first of those that go down or from the end
+    Fixed begin = 0, exit = 0, slope = 0;  // of a line, which leaves its first row at `exit`
+    Fixed last = 0;                        // where it ends
   };
   struct Touch {
     int32_t row, start, end;  // a row from the top of the area; columns from its left end
@@ -47,11 +52,11 @@ class ShapeLines {
     int count = 0;  // of the chains
   };
 
-  // Takes apart a path. Rows outside the clip are left out; `area` holds what is left.
+  // Takes apart a path. Rows outside the clip are left out; `area` must hold the others.
   void Build(std::span<const FixedPathPoint> points, FillRule rule, const Rect16& clip,
-             const Rect32& area, int squaresPerPixel);
+             int squaresPerPixel);
 
-  void AddTouch(uint32_t Band::*list, int bandOfRow, const Touch& touch);
+  void AddTouch(uint32_t Band::*list, int bandOfRow, int row, int start, int end);
 
   // Where a chain enters its rows, and where it leaves the last one. A band's worth before and
   // behind can be read, too.
@@ -67,13 +72,14 @@ class ShapeLines {
   bool touchesTop;  // a tip lies in the first row of the clip
 
  private:
+  static constexpr int kLong = 8;  // rows, for a line of its own
   static constexpr size_t kSpare = kBandRows + 4;
 
   void StartSubpath(FixedPoint start);
   void EndSubpath();
   void LineTo(FixedPoint to, Fixed slope);
   bool GoesOn(FixedPoint from, FixedPoint to, Fixed slope);
-  Fixed CrossRows(FixedPoint from, FixedPoint to, Fixed slope);
+  Fixed CrossRows(FixedPoint from, FixedPoint to, Fixed slope, bool isLong);
   void WatchBottom(FixedPoint from, FixedPoint to, Fixed foot);
 
   // Makes room for more places, and for those around them that are read or written with them, four
@@ -93,7 +99,7 @@ class ShapeLines {
   }
   void StartChain(int direction, int row);
   void EndChain();
-  void AddChain();
+  Chain& AddChain(int top, int end, int turn);
   void JoinColumns(bool evenOdd);
 
   // ---- What the path reaches in the present row ----
@@ -103,6 +109,7 @@ class ShapeLines {
     void Add(Fixed x) { least = std::min(least, x), most = std::max(most, x); }
   };
   void TouchRow(int row, const Reach& reach);
+  void LeaveRow(int row);
   // What a chain crosses from a to b needs no further mark, if the path has gone no further there.
   void LeaveRow(int row, Fixed a, Fixed b) {
     const Fixed least = std::min(a, b), most = std::max(a, b);
@@ -125,7 +132,9 @@ class ShapeLines {
   bool outline_;
   Vector<Fixed> places_;  // of chains that go down from the start on, of the others from the end
   size_t down_, up_;      // how many are used
-  Chain chain_;
+  // The present chain.
+  int top_, end_;
+  ptrdiff_t place_;
   int direction_;  // of the chain to which the next line may belong: 1 down, -1 up, 0 none
   Fixed lean_;     // the slope of one of its lines: all lead to the same side
 

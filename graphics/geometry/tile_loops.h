@@ -163,7 +163,7 @@ class TileScanner {
       ShapeLines::Chain& chain = lines_.chains[k];
       Cross<kPlanes>(chain);
       const uint32_t next = chain.next;
-      if (chain.end > row_ + kRows) {
+      if (chain.reached > row_ + kRows) {
         ShapeLines::Band& below = lines_.bands[i + 1];
         chain.next = std::exchange(below.chains, k);
         ++below.count;
@@ -178,7 +178,7 @@ class TileScanner {
         if (tip.row < row_ + kRows)
           Touch(tip);
         else
-          lines_.AddTouch(&ShapeLines::Band::touches, tip.row, tip);
+          lines_.AddTouch(&ShapeLines::Band::touches, tip.row, tip.row, tip.start, tip.end);
       }
       k = tip.next;
     }
@@ -194,16 +194,38 @@ class TileScanner {
 
   template <int kPlanes>
   void Cross(const ShapeLines::Chain& chain) {
-    const Fixed* places = lines_.Places(chain) + (row_ - chain.top);
-    const Rows entry = Rows::Read(places), exit = Rows::Read(places + 1);
-    const Rows isCrossed =
-        (counting_ < Rows::All(chain.end - row_)) & (Rows::All(chain.top - row_ - 1) < counting_);
+    // Where it enters the rows and leaves them, and the first and the last place of all.
+    const int above = row_ - chain.top, first = std::max(-above, 0),
+              last = std::min(chain.reached - row_, kRows);
+    Rows entry, exit;
+    Fixed from, to;
+    if (chain.isLine) {
+      const Rows slope = Rows::All(chain.slope);
+      from = chain.exit + (above - 1) * chain.slope;
+      to = from + last * chain.slope;
+      entry = Rows::All(from) + counting_ * slope;
+      exit = entry + slope;
+      if (above <= 0) {
+        from = chain.begin;
+        entry = Choose(counting_ < Rows::All(first + 1), Rows::All(from), entry);
+      }
+      if (chain.end < row_ + last) {
+        to = chain.last;
+        exit = Choose(counting_ < Rows::All(last - 1), exit, Rows::All(to));
+      }
+    } else {
+      const Fixed* places = lines_.Places(chain) + above;
+      entry = Rows::Read(places);
+      exit = Rows::Read(places + 1);
+      from = places[first];
+      to = places[last];
+    }
+    const Rows isReached = (counting_ < Rows::All(last)) & (Rows::All(first - 1) < counting_);
+    const Rows isCrossed = counting_ < Rows::All(chain.end - row_);
     Rows start = Least(entry, exit) >> 16, end = (Most(entry, exit) + Rows::All(0xFFFF)) >> 16;
 
     // Chains lead to one side, but for the rounding of their slopes.
     constexpr Fixed kRounding = 4;
-    const Fixed from = places[std::max(chain.top - row_, 0)],
-                to = places[std::min(chain.end - row_, kRows)];
     int firstTile = (std::min(from, to) - kRounding) >> 16 >> 5,
         lastTile = (std::max(from, to) + kRounding) >> 16 >> 5;
     if (firstTile < 0 || lastTile >= tiles_) {
@@ -216,13 +238,13 @@ class TileScanner {
       firstTile = std::clamp(firstTile, 0, tiles_);
       lastTile = std::clamp(lastTile, 0, tiles_);
     }
-    start = Choose(isCrossed, start, Rows::All(kNowhere));
+    start = Choose(isReached, start, Rows::All(kNowhere));
 
     if (firstTile == lastTile) {
       const Rows left = Rows::All(firstTile * kColumns);
       const Rows behind = Above(start - left);
       AddTouched(firstTile, behind & ~Above(end - left));
-      Turn<kPlanes>(firstTile, behind, chain.turn);
+      Turn<kPlanes>(firstTile, behind & isCrossed, chain.turn);
       marked_[firstTile / 64] |= uint64_t{1} << firstTile % 64;
       return;
     }
@@ -231,7 +253,7 @@ class TileScanner {
       const Rows behind = Above(start - left);
       const Rows isBefore = start < left;
       AddTouched(tile, (behind | isBefore) & ~(Above(end - left) | (end < left)));
-      Turn<kPlanes>(tile, behind, chain.turn);
+      Turn<kPlanes>(tile, behind & isCrossed, chain.turn);
     }
     Mark(firstTile, lastTile);
   }
