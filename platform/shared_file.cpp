@@ -11,7 +11,9 @@
 #include "shared_file.h"
 
 #include <fcntl.h>
+#include <linux/magic.h>
 #include <sys/stat.h>
+#include <sys/vfs.h>
 #include <unistd.h>
 
 #include <algorithm>
@@ -61,6 +63,23 @@ std::optional<SharedFile::ByteRange> FindLock(int handle, int64_t position, int6
   const int64_t end = range.l_len == 0 ? INT64_MAX : range.l_start + range.l_len;
   return SharedFile::ByteRange{std::max<int64_t>(range.l_start, position),
                                std::min(end, position + count)};
+}
+
+// Where mappings show what write() changes. Network file systems and those of programs may not.
+bool IsOnLocalDisk(int handle) {
+  struct statfs system;
+  if (fstatfs(handle, &system) != 0) return false;
+  switch (system.f_type) {
+    case EXT4_SUPER_MAGIC:
+    case XFS_SUPER_MAGIC:
+    case BTRFS_SUPER_MAGIC:
+    case F2FS_SUPER_MAGIC:
+    case TMPFS_MAGIC:
+    case OVERLAYFS_SUPER_MAGIC:
+      return true;
+    default:
+      return false;
+  }
 }
 
 bool HasLock(int handle, int64_t position, int64_t count) {
@@ -166,6 +185,12 @@ void SharedFile::Write(std::span<const std::byte> data, int64_t position) const 
     if (count < 0) Fail(errno, "write");
     done += static_cast<size_t>(count);
   }
+}
+
+std::unique_ptr<FileMapping> SharedFile::Map(int64_t position, size_t size) const {
+  if (access_ == Access::Read || !IsOnLocalDisk(handle_)) return nullptr;
+  auto mapping = std::make_unique<FileMapping>(handle_, position, size);
+  return mapping->Bytes().empty() ? nullptr : std::move(mapping);
 }
 
 int64_t SharedFile::GetSize() const {

@@ -136,6 +136,8 @@ class DiskProcesses : public testing::Test {
   void ShareTables(bool asThreads);
   void ComeAndGo(bool asThreads);
   void MoveMoney(bool asThreads);
+  void ReadWhileOthersWrite(
+      const std::function<void(Cursor& log, const std::atomic<int>& committed)>& read);
 
   static TKRVBTreeRecordIndex& IndexOf(TKRVLocalCursor& cursor) {
     return cursor.TableData()->Indexes->GetIndex(cursor.IndexDefs[0].ObjectID);
@@ -580,9 +582,18 @@ TEST_F(DiskProcesses, EditTheRecordAsTheLastOneLeftIt) {
   cursor.Cancel(false);
 }
 
-// Who walks through a table sees each record whole, and as the last commit left it.
-TEST_F(DiskProcesses, WalkWhileOthersWrite) {
-  constexpr int kRecords = 300, kCommits = 150;
+// Texts of records in the order of the index: "0007/12", changed by commit 12.
+std::string PlaceOf(int record) {
+  const std::string number = std::to_string(record);
+  return std::string(4 - number.size(), '0') + number + "/";
+}
+
+constexpr int kWritten = 300;
+
+// Calls `read` again and again, while another process changes all records with each commit.
+void DiskProcesses::ReadWhileOthersWrite(
+    const std::function<void(Cursor& log, const std::atomic<int>& committed)>& read) {
+  constexpr int kCommits = 150;
   CreateDatabase();
   const auto open = [this](TKRVLocalSession& session) {
     Name(session, true);
@@ -593,7 +604,7 @@ TEST_F(DiskProcesses, WalkWhileOthersWrite) {
     open(session);
     CreateTable(session, "Log");
     Cursor log(session, "Log");
-    for (int i = 0; i < kRecords; ++i) log.Insert(0, "0");
+    for (int i = 0; i < kWritten; ++i) log.Insert(0, PlaceOf(i) + "0");
   }
   const Shared<std::atomic<int>> committed;
   const pid_t writer = Start([&] {
@@ -602,11 +613,12 @@ TEST_F(DiskProcesses, WalkWhileOthersWrite) {
     Cursor log(session, "Log");
     for (int commit = 1; commit <= kCommits; ++commit) {
       session.StartTransaction();
+      int place = 0;
       for (log.SetToBegin(); log.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) {
         std::copy_n(log.RecordBuffer, log.RecordSize(), log.OldRecordBuffer);
         log.Edit();
         log.Set(1, commit);
-        log.Set(2, std::to_string(commit));
+        log.Set(2, PlaceOf(place++) + std::to_string(commit));
         log.Post(false);
         if (log.StatusCode != csOk) throw std::runtime_error("not changed");
       }
@@ -617,18 +629,52 @@ TEST_F(DiskProcesses, WalkWhileOthersWrite) {
   TKRVLocalSession session;
   open(session);
   Cursor log(session, "Log");
-  while (*committed < kCommits) {
+  while (*committed < kCommits && !HasFatalFailure()) read(log, *committed);
+  EXPECT_EQ(WaitFor(writer), 0);
+}
+
+// Everybody sees each record whole, and as the last commit left it.
+
+TEST_F(DiskProcesses, WalkWhileOthersWrite) {
+  ReadWhileOthersWrite([](Cursor& log, const std::atomic<int>& committed) {
     int count = 0;
     log.SetToBegin();
-    for (int before = *committed; log.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) {
-      ++count;
+    for (int before = committed; log.GetRecord(TKRVGetMode::Next) == TKRVGetResult::Ok;) {
       ASSERT_GE(log.Integer(1), before);
-      ASSERT_EQ(log.Text(2), std::to_string(log.Integer(1)));
-      before = *committed;
+      ASSERT_EQ(log.Text(2), PlaceOf(count++) + std::to_string(log.Integer(1)));
+      before = committed;
     }
-    ASSERT_EQ(count, kRecords);
-  }
-  EXPECT_EQ(WaitFor(writer), 0);
+    ASSERT_EQ(count, kWritten);
+  });
+}
+
+TEST_F(DiskProcesses, SearchWhileOthersWrite) {
+  std::mt19937 random(1);
+  ReadWhileOthersWrite([&](Cursor& log, const std::atomic<int>& committed) {
+    log.SetIndexName("ByText");
+    const OwnedRecord key = log.AllocRecordBuffer();
+    for (int round = 0; round < 100; ++round) {
+      const int place = static_cast<int>(random() % (kWritten - 1));
+      log.RecordBuffer = key.get();
+      log.InitRecord(key.get());
+      log.Set(2, PlaceOf(place));
+      log.RecordBuffer = log.buffer.get();
+      int before = committed;
+      const auto check = [&](int expected) {
+        ASSERT_GE(log.Integer(1), before);
+        ASSERT_EQ(log.Text(2), PlaceOf(expected) + std::to_string(log.Integer(1)));
+        before = committed;
+      };
+      ASSERT_TRUE(log.FindKey(TKRVKeyRelation::Greater, key.get(), 1));
+      check(place);
+      ASSERT_EQ(log.GetRecord(TKRVGetMode::Current), TKRVGetResult::Ok);
+      check(place);
+      ASSERT_EQ(log.GetRecNo(), place + 1);
+      ASSERT_EQ(log.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+      check(place + 1);
+      ASSERT_EQ(log.GetRecordCount(), kWritten);
+    }
+  });
 }
 
 TEST_F(DiskProcesses, LookOnWhileASingleUserWrites) {

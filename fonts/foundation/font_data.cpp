@@ -5,10 +5,7 @@
 
 namespace kerjet {
 
-FontData::~FontData() {
-  KJFree(block_);
-  if (mapping_) UnmapFile(mapping_);
-}
+FontData::~FontData() { KJFree(block_); }
 
 std::span<uint8_t> FontData::Reserve(size_t size) {
   block_ = Allocate(size);
@@ -23,11 +20,10 @@ Ref<FontData> FontData::Load(const char* path, size_t largestCopy) {
   const size_t size = file.StatusAtOpen().length;
   auto data = Ref<FontData>::Adopt(new FontData);
   if (size > largestCopy) {
-    if (void* mapping = MapFile(file.Descriptor(), size)) {
-      data->mapping_ = mapping;
-      data->bytes_ = {static_cast<const uint8_t*>(mapping), size};
-      return data;
-    }
+    data->mapping_.emplace(file.Descriptor(), 0, size);
+    const std::span mapped = data->mapping_->Bytes();
+    data->bytes_ = {reinterpret_cast<const uint8_t*>(mapped.data()), mapped.size()};
+    if (!mapped.empty()) return data;
   }
   return file.Read(data->Reserve(size)) == size ? data : nullptr;
 }

@@ -11,10 +11,13 @@
 #include <cstddef>
 #include <cstdint>
 #include <map>
+#include <memory>
 #include <mutex>
 #include <span>
 #include <string>
 #include <vector>
+
+#include "file_mapping.h"
 
 namespace platform {
 
@@ -45,6 +48,10 @@ class SharedFile {
   // Returns how many bytes there were, fewer than asked for only at the end of the file.
   size_t Read(std::span<std::byte> buffer, int64_t position) const;
   void Write(std::span<const std::byte> data, int64_t position) const;
+
+  // A place that is read often: what any process writes there shows at once. Null when the file is
+  // only open for reading, or on a file system that may show it later.
+  std::unique_ptr<FileMapping> Map(int64_t position, size_t size) const;
 
   int64_t GetSize() const;
   // Growing takes the space on the disk at once where the file system can: later writes there don't

@@ -5,6 +5,7 @@
 #include <chrono>
 #include <cstddef>
 #include <cstdint>
+#include <memory>
 #include <span>
 #include <string>
 #include <vector>
@@ -35,6 +36,10 @@ class TKRVDatabaseFile {
   // All or nothing: the caller's `errorCode` is raised when there are fewer bytes.
   void ReadBuffer(std::span<std::byte> buffer, int32_t errorCode, int64_t position);
   void WriteBuffer(std::span<const std::byte> data, int32_t errorCode, int64_t position);
+
+  std::unique_ptr<platform::FileMapping> Map(int64_t position, size_t size) const {
+    return file_.Map(position, size);
+  }
 
   int64_t GetSize();           // DatabaseFileSizeUnknown
   void SetSize(int64_t size);  // DatabaseFileNotTruncated; growing reserves the space

@@ -105,6 +105,9 @@ TKRVDiskPageManager::TKRVDiskPageManager(OpenedFile opened)
       exclusive_(opened.exclusive),
       password_(std::move(opened.password)),
       cipher_(password_.Text),
+      mappedCommit_(multiUser_
+                        ? file_->Map(start_ + DatabaseHeader::kCommitCounterOffset, kLastCommitSize)
+                        : nullptr),
       header_(opened.header),
       storedHeader_(opened.header),
       isKnownDamaged_(opened.header.commitState != DatabaseHeader::Consistent),
@@ -350,23 +353,28 @@ void TKRVDiskPageManager::CancelChanges(int32_t session) {
   use.Finish();
 }
 
+// Between two commits, the header says which one was the last.
+TKRVDiskPageManager::LastCommit TKRVDiskPageManager::ReadLastCommit() {
+  std::array<std::byte, kLastCommitSize> bytes = {};
+  if (mappedCommit_) std::memcpy(bytes.data(), mappedCommit_->Bytes().data(), kLastCommitSize);
+  // When the file was cut short, the mapping has zeros, and reading says what is wrong.
+  if (bytes[4] == std::byte{0})
+    file_->ReadBuffer(bytes, errors::LoadDatabaseHeader,
+                      start_ + DatabaseHeader::kCommitCounterOffset);
+  return {Load<int32_t>(bytes.data()), std::to_integer<uint8_t>(bytes[4])};
+}
+
 void TKRVDiskPageManager::CheckForCommitsOfOthers() {
   if (soleWriter_ || exclusive_) return;
-  std::array<std::byte, 4> counter;
-  file_->ReadBuffer(counter, errors::LoadDatabaseHeader,
-                    start_ + DatabaseHeader::kCommitCounterOffset);
-  if (Load<int32_t>(counter.data()) == knownCommits_) return;
-  knownCommits_ = Load<int32_t>(counter.data());
+  const int32_t counter = ReadLastCommit().counter;
+  if (counter == knownCommits_) return;
+  knownCommits_ = counter;
   ++generation_;
 }
 
-// Between two commits, the header says which one was the last.
-TKRVDiskPageManager::MemoryOnly::MemoryOnly(TKRVDiskPageManager& manager) : manager_(manager) {
-  std::array<std::byte, 5> last;  // commit counter and state
-  manager.file_->ReadBuffer(last, errors::LoadDatabaseHeader,
-                            manager.start_ + DatabaseHeader::kCommitCounterOffset);
-  manager.memoryOnly_ = Load<int32_t>(last.data()) == manager.knownCommits_ &&
-                        last[4] == std::byte{DatabaseHeader::Consistent};
+bool TKRVDiskPageManager::KnowsLastCommit() {
+  const LastCommit last = ReadLastCommit();
+  return last.counter == knownCommits_ && last.state == DatabaseHeader::Consistent;
 }
 
 void TKRVDiskPageManager::RefreshIfChanged(TKRVPage& page) {

@@ -74,20 +74,6 @@ class TKRVDiskPageManager : public TKRVPageManager {
     const std::unique_ptr<HeaderUse> use_;
   };
 
-  // Scope guard for reading without any lock, while memory has all pages as they were last
-  // committed. False when it may not; a page that isn't there ends the attempt with NotInMemory.
-  class MemoryOnly {
-   public:
-    explicit MemoryOnly(TKRVDiskPageManager& manager);
-    ~MemoryOnly() { manager_.memoryOnly_ = false; }
-    MemoryOnly(const MemoryOnly&) = delete;
-    explicit operator bool() const { return manager_.memoryOnly_; }
-
-   private:
-    TKRVDiskPageManager& manager_;
-  };
-  struct NotInMemory {};
-
   int32_t GetPageCount() override;
   void RemovePage(int32_t session, int32_t pageNo) override;
   void ApplyChanges(int32_t session) override;
@@ -123,12 +109,20 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void PrepareWrites(std::span<TKRVPage* const> pages) override;
   void InternalWritePage(TKRVPage& page) override;
   void RefreshIfChanged(TKRVPage& page) override;
+  bool KnowsLastCommit() override;
 
  private:
   friend class TKRVDatabaseFreeSpaceManager;
   struct OpenedFile;
 
   explicit TKRVDiskPageManager(OpenedFile opened);
+
+  struct LastCommit {
+    int32_t counter;
+    uint8_t state;
+  };
+  static constexpr size_t kLastCommitSize = 5;
+  LastCommit ReadLastCommit();
 
   int64_t GetPagePosition(int64_t pageNo, size_t offset = 0) const;
   void ReadHeader();
@@ -153,9 +147,10 @@ class TKRVDiskPageManager : public TKRVPageManager {
   const int64_t nextObjectID_, firstPage_;
   const bool readOnly_, multiUser_, exclusive_;
   bool soleWriter_ = false;
-  bool memoryOnly_ = false;
   const TKRVPassword password_;
   DatabaseCipher cipher_;
+  // Several users ask for the last commit with each record that they read.
+  const std::unique_ptr<platform::FileMapping> mappedCommit_;
 
   DatabaseHeader header_, storedHeader_;  // in memory, and as the file has it
   // A file that needs repair may be used all the same. One that another process damages meanwhile

@@ -370,19 +370,6 @@ TKRVLockAnswer TKRVDiskTableData::LockTable(int32_t session, TKRVTableLockType t
   if (mayHaveChanged) pages.CheckForCommitsOfOthers();
   return TKRVLockAnswer::Locked;
 }
-std::optional<TKRVGetResult> TKRVDiskTableData::StepInMemory(TKRVCursor& cursor, bool forward) {
-  TKRVDiskPageManager& pages = database_.Pages();
-  if (!pages.IsMultiUser() || deferredBy_ != kNoSession) return {};
-  const TKRVDiskPageManager::MemoryOnly memoryOnly(pages);
-  if (!memoryOnly) return {};
-  try {
-    ReadMostUpdated(cursor.Session->SessionID);
-    return Records->RecordCount == 0 ? TKRVGetResult::Eof
-                                     : Step(cursor, forward, cursor.RecordBuffer);
-  } catch (const TKRVDiskPageManager::NotInMemory&) {
-    return {};
-  }
-}
 void TKRVDiskTableData::AwaitTable(int32_t session, TKRVTableLockType type) {
   database_.Locks().Await(session, type, *locksFile_);
 }

@@ -50,7 +50,7 @@ class TKRVDiskTableData : public TKRVTableData {
   TKRVPageManager& Pages() override { return database_.Pages(); }
   TKRVBlobStore* Blobs() override { return Fields.HasBlobFields() ? &*blobs_ : nullptr; }
   void AfterChange(TKRVCursor& cursor) override;
-  std::optional<TKRVGetResult> StepInMemory(TKRVCursor& cursor, bool forward) override;
+  bool HasDeferredCounters() const override { return deferredBy_ != kNoSession; }
   void AwaitTable(int32_t session, TKRVTableLockType type) override;
   void EndWait(int32_t session) override;
   void StructureChanged(int32_t session) override;

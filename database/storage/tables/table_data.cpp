@@ -182,28 +182,73 @@ void TKRVTableData::ChangeStructure(TKRVCursor& cursor, auto change) {
 
 // Reading
 
+// Runs `read` without a lock, on what memory has of the last commit. False when that isn't enough:
+// then `read` has to begin anew, with the table locked.
+bool TKRVTableData::ReadInMemory(const TKRVCursor& cursor, auto read) {
+  // A filter may run other code, which needs the file.
+  if (!Database.MultiUser || cursor.IsFiltered() || HasDeferredCounters()) return false;
+  // An attempt that fails costs about as much as the lock. In a table that memory doesn't hold,
+  // where one search after the other fails, most don't try.
+  constexpr int kMostSkipped = 15;
+  if (readsToSkip_ > 0) {
+    --readsToSkip_;
+    return false;
+  }
+  const TKRVPageManager::MemoryOnly memoryOnly(Pages());
+  if (!memoryOnly) return false;
+  try {
+    read();
+    failedReads_ = 0;
+    return true;
+  } catch (const TKRVPageManager::NotInMemory&) {
+    readsToSkip_ = failedReads_;
+    failedReads_ = std::min(failedReads_ + 1, kMostSkipped);
+    return false;
+  }
+}
+
+// What `read` finds in the table as it was last committed. It may run twice.
+auto TKRVTableData::WhileReading(TKRVCursor& cursor, int32_t refusal, auto read) {
+  const std::lock_guard lock(Database.Lock());
+  const int32_t session = cursor.Session->SessionID;
+  decltype(read()) result;
+  const auto readLast = [&] {
+    TakeOver(session);
+    result = read();
+  };
+  if (ReadInMemory(cursor, readLast)) return result;
+  const Reading reading(*this, session);
+  reading.Require(refusal);
+  readLast();
+  return result;
+}
+
 TKRVGetResult TKRVTableData::GetRecord(TKRVCursor& cursor, TKRVGetMode mode) {
   const std::lock_guard lock(Database.Lock());
   const int32_t session = cursor.Session->SessionID;
-  if (Database.MultiUser && mode != TKRVGetMode::Current && !cursor.NeedsRecordBitmap() &&
-      !cursor.IsIndexSelected())
-    if (const auto result = StepInMemory(cursor, mode == TKRVGetMode::Next)) return *result;
+  TKRVGetResult result;
+  const auto read = [&] {
+    if (mode != TKRVGetMode::Current || cursor.NeedsRecordBitmap()) TakeOver(session);
+    result = Records->RecordCount == 0 ? TKRVGetResult::Eof
+             : mode == TKRVGetMode::Current
+                 ? ReadCurrent(cursor)
+                 : Step(cursor, mode == TKRVGetMode::Next, cursor.RecordBuffer);
+  };
+  if (ReadInMemory(cursor, read)) return result;
   const Reading reading(*this, session);
   if (!reading.IsLocked()) return TKRVGetResult::NotFound;
-  if (mode != TKRVGetMode::Current || cursor.NeedsRecordBitmap()) TakeOver(session);
-  if (Records->RecordCount == 0) return TKRVGetResult::Eof;
+  read();
+  return result;
+}
 
-  if (mode == TKRVGetMode::Current) {
-    if (cursor.Bof || cursor.Eof ||
-        !Records->ReadRecord(session, cursor.CurrentRecordID, cursor.RecordBuffer))
-      return TKRVGetResult::NotFound;
-    cursor.CurrentRecordID.Write(cursor.RecordBuffer + cursor.DataSize);
-    return !cursor.NeedsRecordBitmap() || cursor.scan_->Accepts(cursor.RecordBuffer)
-               ? TKRVGetResult::Ok
-               : TKRVGetResult::NotFound;
-  }
-
-  return Step(cursor, mode == TKRVGetMode::Next, cursor.RecordBuffer);
+TKRVGetResult TKRVTableData::ReadCurrent(TKRVCursor& cursor) {
+  if (cursor.Bof || cursor.Eof ||
+      !Records->ReadRecord(cursor.Session->SessionID, cursor.CurrentRecordID, cursor.RecordBuffer))
+    return TKRVGetResult::NotFound;
+  cursor.CurrentRecordID.Write(cursor.RecordBuffer + cursor.DataSize);
+  return !cursor.NeedsRecordBitmap() || cursor.scan_->Accepts(cursor.RecordBuffer)
+             ? TKRVGetResult::Ok
+             : TKRVGetResult::NotFound;
 }
 
 TKRVGetResult TKRVTableData::Step(TKRVCursor& cursor, bool forward, std::byte* record) {
@@ -275,92 +320,80 @@ bool TKRVTableData::Locate(TKRVCursor& cursor, TKRVBaseExpression& condition) {
 
 bool TKRVTableData::FindKey(TKRVCursor& cursor, TKRVKeyRelation relation, const std::byte* key,
                             int32_t fieldCount) {
-  const std::lock_guard lock(Database.Lock());
   if (!cursor.IsIndexSelected())
     throw EKRVException(errors::KeyBufferWithoutIndex,
                         "No active index is set for Key search. Set Table.IndexName to the index "
                         "on search fields.");
-  const Reading reading(*this, cursor.Session->SessionID);
-  reading.Require(errors::UpdateTableLocked);
-  TakeOver(cursor.Session->SessionID);
-  TKRVBTreeRecordIndex& index = Indexes->GetIndex(cursor.IndexID());
-  const size_t all = index.ColumnCount();
-  const size_t columns = fieldCount > 0 ? std::min<size_t>(fieldCount, all) : all;
-  const TKRVIndexBound bound = {relation, key, columns};
-  // The nearest key: the last one of those before.
-  const bool isAfter =
-      relation != TKRVKeyRelation::Less && relation != TKRVKeyRelation::LessOrEqual;
-  if (cursor.NeedsRecordBitmap()) {
-    TKRVScan scan(*this, cursor, nullptr, bound);
-    return FindFirst(cursor, scan, isAfter);
-  }
-  TKRVKeyPath path;
-  if (!index.Seek(cursor.Session->SessionID, bound, isAfter, path)) return false;
-  TKRVBookmark place;
-  place.RecordID = index.RecordAt(cursor.Session->SessionID, path);
-  if (!Records->ReadRecord(cursor.Session->SessionID, place.RecordID, cursor.RecordBuffer))
-    throw EKRVException(errors::ChangedRecordUnreadable, "Cannot retreive record for index");
-  place.RecordID.Write(cursor.RecordBuffer + cursor.DataSize);
-  cursor.SetBookmark(place);
-  return true;
-}
-
-auto TKRVTableData::WhileCounting(TKRVCursor& cursor, auto count) {
-  const std::lock_guard lock(Database.Lock());
-  const Reading reading(*this, cursor.Session->SessionID);
-  reading.Require(errors::EditRecordTableLocked);
-  TakeOver(cursor.Session->SessionID);
-  return count();
+  return WhileReading(cursor, errors::UpdateTableLocked, [&] {
+    TKRVBTreeRecordIndex& index = Indexes->GetIndex(cursor.IndexID());
+    const size_t all = index.ColumnCount();
+    const size_t columns = fieldCount > 0 ? std::min<size_t>(fieldCount, all) : all;
+    const TKRVIndexBound bound = {relation, key, columns};
+    // The nearest key: the last one of those before.
+    const bool isAfter =
+        relation != TKRVKeyRelation::Less && relation != TKRVKeyRelation::LessOrEqual;
+    if (cursor.NeedsRecordBitmap()) {
+      TKRVScan scan(*this, cursor, nullptr, bound);
+      return FindFirst(cursor, scan, isAfter);
+    }
+    TKRVKeyPath path;
+    if (!index.Seek(cursor.Session->SessionID, bound, isAfter, path)) return false;
+    TKRVBookmark place;
+    place.RecordID = index.RecordAt(cursor.Session->SessionID, path);
+    if (!Records->ReadRecord(cursor.Session->SessionID, place.RecordID, cursor.RecordBuffer))
+      throw EKRVException(errors::ChangedRecordUnreadable, "Cannot retreive record for index");
+    place.RecordID.Write(cursor.RecordBuffer + cursor.DataSize);
+    cursor.SetBookmark(place);
+    return true;
+  });
 }
 
 int64_t TKRVTableData::GetRecordCount(TKRVCursor& cursor) {
-  return WhileCounting(cursor, [&] {
+  return WhileReading(cursor, errors::EditRecordTableLocked, [&] {
     return cursor.NeedsRecordBitmap() ? cursor.scan_->Count() : Records->RecordCount;
   });
 }
 
 int64_t TKRVTableData::EstimateRecordCount(TKRVCursor& cursor) {
-  return WhileCounting(cursor, [&] { return cursor.scan_->Estimate(); });
+  return WhileReading(cursor, errors::EditRecordTableLocked,
+                      [&] { return cursor.scan_->Estimate(); });
 }
 
 std::optional<int64_t> TKRVTableData::CountInIndex(TKRVCursor& cursor) {
-  return WhileCounting(cursor, [&] { return cursor.scan_->CountInIndex(); });
+  return WhileReading(cursor, errors::EditRecordTableLocked,
+                      [&] { return cursor.scan_->CountInIndex(); });
 }
 
 int64_t TKRVTableData::GetRecNo(TKRVCursor& cursor) {
-  const std::lock_guard lock(Database.Lock());
-  const int32_t session = cursor.Session->SessionID;
-  if (cursor.Bof || cursor.Eof) return -1;
-  const Reading reading(*this, session);
-  reading.Require(errors::ReadRecordTableLocked);
-  TakeOver(session);
-  if (cursor.NeedsRecordBitmap()) return cursor.scan_->GetRecNo(cursor.GetBookmark());
-  if (!cursor.IsIndexSelected()) return Records->GetPhysicalRecNo(session, cursor.CurrentRecordID);
-  const OwnedRecord record = AllocBytes(Fields.Defs.GetMemoryRecordSize());
-  if (!Records->ReadRecord(session, cursor.CurrentRecordID, record.get())) return -1;
-  return Indexes->GetIndex(cursor.IndexID())
-      .GetRecNo(session, cursor.CurrentRecordID, record.get());
+  return WhileReading(cursor, errors::ReadRecordTableLocked, [&]() -> int64_t {
+    if (cursor.Bof || cursor.Eof) return -1;
+    const int32_t session = cursor.Session->SessionID;
+    if (cursor.NeedsRecordBitmap()) return cursor.scan_->GetRecNo(cursor.GetBookmark());
+    if (!cursor.IsIndexSelected())
+      return Records->GetPhysicalRecNo(session, cursor.CurrentRecordID);
+    const OwnedRecord record = AllocBytes(Fields.Defs.GetMemoryRecordSize());
+    if (!Records->ReadRecord(session, cursor.CurrentRecordID, record.get())) return -1;
+    return Indexes->GetIndex(cursor.IndexID())
+        .GetRecNo(session, cursor.CurrentRecordID, record.get());
+  });
 }
 
 void TKRVTableData::SetRecNo(TKRVCursor& cursor, int64_t number) {
-  const std::lock_guard lock(Database.Lock());
-  const int32_t session = cursor.Session->SessionID;
-  const Reading reading(*this, session);
-  reading.Require(errors::DeleteRecordTableLocked);
-  TakeOver(session);
-  const int64_t count = cursor.NeedsRecordBitmap() ? cursor.scan_->Count() : Records->RecordCount;
-  if (count == 0) return;
-  number = std::clamp<int64_t>(number, 1, count);
+  const auto id =
+      WhileReading(cursor, errors::DeleteRecordTableLocked, [&]() -> std::optional<TKRVRecordID> {
+        const int32_t session = cursor.Session->SessionID;
+        const int64_t count =
+            cursor.NeedsRecordBitmap() ? cursor.scan_->Count() : Records->RecordCount;
+        if (count == 0) return {};
+        const int64_t wanted = std::clamp<int64_t>(number, 1, count);
+        if (cursor.NeedsRecordBitmap()) return cursor.scan_->SeekRecNo(wanted);
+        if (cursor.IsIndexSelected())
+          return Indexes->GetIndex(cursor.IndexID()).SeekRecNo(session, wanted);
+        return Records->SeekPhysicalRecNo(session, wanted);
+      });
+  if (!id) return;
   TKRVBookmark place;
-  if (cursor.NeedsRecordBitmap()) {
-    place.RecordID = cursor.scan_->SeekRecNo(number);
-  } else if (cursor.IsIndexSelected()) {
-    place.RecordID = Indexes->GetIndex(cursor.IndexID()).SeekRecNo(session, number);
-  } else {
-    const auto id = Records->SeekPhysicalRecNo(session, number);
-    if (!id) return;
-    place.RecordID = *id;
-  }
+  place.RecordID = *id;
   cursor.SetBookmark(place);
 }
 
@@ -446,7 +479,6 @@ bool TKRVTableData::WaitForEditor(int32_t session, TKRVRecordID record) {
 TKRVLockAnswer TKRVTableData::LockTable(int32_t, TKRVTableLockType) {
   return TKRVLockAnswer::Locked;
 }
-std::optional<TKRVGetResult> TKRVTableData::StepInMemory(TKRVCursor&, bool) { return {}; }
 void TKRVTableData::AwaitTable(int32_t, TKRVTableLockType) {}
 void TKRVTableData::EndWait(int32_t) {}
 void TKRVTableData::UnlockTable(int32_t, TKRVTableLockType, bool) {}

@@ -57,8 +57,13 @@ bool TKRVScan::Accepts(const std::byte* record) {
 // The way to the records
 
 void TKRVScan::Plan(bool mayReadKeys) {
-  listedIn_.reset();
+  plannedIn_ = -1;  // until it is done
+  MakePlan(mayReadKeys);
   plannedIn_ = table_.Epoch();
+}
+
+void TKRVScan::MakePlan(bool mayReadKeys) {
+  listedIn_.reset();
   single_ = {};
   order_ = cursor_.IsIndexSelected() ? &table_.Indexes->GetIndex(cursor_.IndexID()) : nullptr;
   low_ = BoundOf(cursor_.low_, true);

@@ -71,6 +71,7 @@ class TKRVScan {
 
   int32_t Session() const;
   void Plan(bool mayReadKeys = false);
+  void MakePlan(bool mayReadKeys);
   bool PlanExactKeys();
   size_t ReadBatchInStorage(std::byte* records, size_t count);
   size_t ReadBatchInList(std::byte* records, size_t count);

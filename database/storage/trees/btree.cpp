@@ -15,6 +15,21 @@ const std::byte* AsBytes(const int32_t& pageNo) {
   return reinterpret_cast<const std::byte*>(&pageNo);
 }
 
+// Notices when the links that somebody follows, those of a damaged tree, form a ring.
+class RingGuard {
+ public:
+  void Pass(int32_t pageNo) {
+    if (pageNo == remembered_) TKRVBTreePage::FailCorrupt();
+    if (++passed_ < next_) return;
+    remembered_ = pageNo;
+    next_ *= 2;
+  }
+
+ private:
+  int32_t remembered_ = -1;  // after 1, 2, 4 … pages the last one
+  int64_t passed_ = 0, next_ = 1;
+};
+
 }  // namespace
 
 void TKRVBTree::Create(int32_t session) {
@@ -230,10 +245,10 @@ bool TKRVBTree::Follow(int32_t session, TKRVKeyPath& path) const {
 
 int64_t TKRVBTree::CountBefore(int32_t session, const TKRVKeyPath& path) const {
   int64_t count = path.Leaf().Position;
-  int32_t budget = pages_.GetPageCount();  // the links of a damaged tree may form a ring
+  RingGuard guard;
   for (int32_t pageNo = LeafAt(session, path).PrevPageNo(); pageNo != -1;) {
     const TKRVBTreePage leaf = Load(session, pageNo);
-    if (--budget <= 0) TKRVBTreePage::FailCorrupt();
+    guard.Pass(pageNo);
     count += static_cast<int64_t>(leaf.Count());
     pageNo = leaf.PrevPageNo();
   }
@@ -242,10 +257,10 @@ int64_t TKRVBTree::CountBefore(int32_t session, const TKRVKeyPath& path) const {
 
 bool TKRVBTree::SeekNumber(int32_t session, int64_t before, TKRVKeyPath& path) const {
   if (before < 0 || !First(session, path)) return false;
-  int32_t budget = pages_.GetPageCount();
+  RingGuard guard;
   for (int32_t pageNo = path.Leaf().PageNo; pageNo != -1;) {
     const TKRVBTreePage leaf = Load(session, pageNo);
-    if (--budget < 0) TKRVBTreePage::FailCorrupt();
+    guard.Pass(pageNo);
     const auto count = static_cast<int64_t>(leaf.Count());
     if (before < count) {
       path.Clear();

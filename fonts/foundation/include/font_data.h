@@ -2,9 +2,11 @@
 #pragma once
 
 #include <cstdint>
+#include <optional>
 #include <span>
 
 #include "engine_file.h"
+#include "file_mapping.h"
 #include "kerjet.h"
 #include "ref_counted.h"
 
@@ -32,7 +34,7 @@ class FontData : public RefCounted {
 
   std::span<const uint8_t> bytes_;
   void* block_ = nullptr;
-  void* mapping_ = nullptr;
+  std::optional<platform::FileMapping> mapping_;
   Vector<uint8_t> given_;
 };
 

@@ -113,6 +113,22 @@ class TKRVPageManager {
     return HeldPage(page);
   }
 
+  // Scope guard for reading without any lock, while memory has all pages as they were last
+  // committed. False when it may not; a page that isn't there ends the attempt with NotInMemory.
+  class MemoryOnly {
+   public:
+    explicit MemoryOnly(TKRVPageManager& manager) : manager_(manager) {
+      manager.memoryOnly_ = manager.KnowsLastCommit();
+    }
+    ~MemoryOnly() { manager_.memoryOnly_ = false; }
+    MemoryOnly(const MemoryOnly&) = delete;
+    explicit operator bool() const { return manager_.memoryOnly_; }
+
+   private:
+    TKRVPageManager& manager_;
+  };
+  struct NotInMemory {};
+
   // Gives the page back when the session commits.
   virtual void RemovePage(int32_t session, int32_t pageNo);
 
@@ -128,6 +144,10 @@ class TKRVPageManager {
 
  protected:
   TKRVPageManager(size_t pageSize, size_t headerSize);
+
+  // Whether nobody has committed since pages were last known to be current.
+  virtual bool KnowsLastCommit() { return false; }
+  bool memoryOnly_ = false;
 
   // The storage behind the pages.
   virtual void InternalAddPage(TKRVPage& page) = 0;  // sets PageNo, and a buffer of zeros

@@ -155,8 +155,8 @@ class TKRVTableData {
   // To the next record. The caller has whatever lock that takes.
   TKRVGetResult Step(TKRVCursor& cursor, bool forward, std::byte* record);
 
-  // The same in storage order without a lock, where that can be done. Nothing happened otherwise.
-  virtual std::optional<TKRVGetResult> StepInMemory(TKRVCursor& cursor, bool forward);
+  // Whether StoreDeferredCounters has something to do.
+  virtual bool HasDeferredCounters() const { return false; }
 
   // Between the tries of one who waits for a table's lock, and at the end.
   virtual void AwaitTable(int32_t session, TKRVTableLockType type);
@@ -194,13 +194,15 @@ class TKRVTableData {
   };
 
   bool WaitFor(int tries, int delayMs, auto lock);
+  bool ReadInMemory(const TKRVCursor& cursor, auto read);
+  auto WhileReading(TKRVCursor& cursor, int32_t refusal, auto read);
+  TKRVGetResult ReadCurrent(TKRVCursor& cursor);
 
   std::unique_ptr<TKRVLocalBLOBStream> OpenBlob(TKRVCursor& cursor, size_t field,
                                                 TKRVBlobOpenMode mode, const std::byte* slot);
 
   // Takes notice of what other processes changed.
   void TakeOver(int32_t session);
-  auto WhileCounting(TKRVCursor& cursor, auto count);
 
   void Change(TKRVCursor& cursor, auto change);
   void ChangeStructure(TKRVCursor& cursor, auto change);
@@ -209,6 +211,7 @@ class TKRVTableData {
 
   PendingBlobs pendingBlobs_;
   int32_t epoch_ = 0;
+  int failedReads_ = 0, readsToSkip_ = 0;  // in memory
 };
 
 }  // namespace krv

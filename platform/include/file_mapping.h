@@ -1,0 +1,37 @@
+// Read-only mappings of files that survive the truncation of the file, which is how `cp` and many
+// editors overwrite one. What the file no longer holds reads as zeros.
+//
+// While a mapping exists the process handles SIGBUS here, and every signal that isn't about one of
+// them goes on to the handler that the host had set.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+
+namespace platform {
+
+class FileMapping {
+ public:
+  FileMapping() = default;
+  // What others write into the file shows at once, unless it lies on a network. Empty when the file
+  // can't be mapped.
+  FileMapping(int descriptor, int64_t position, size_t size);
+  ~FileMapping();
+  FileMapping(const FileMapping&) = delete;
+  FileMapping& operator=(const FileMapping&) = delete;
+
+  std::span<const std::byte> Bytes() const { return bytes_; }
+
+  struct Pages {  // as the signal handler finds them
+    std::byte* start = nullptr;
+    size_t size = 0;
+    Pages* next = nullptr;
+  };
+
+ private:
+  std::span<const std::byte> bytes_;
+  Pages pages_;
+};
+
+}  // namespace platform
