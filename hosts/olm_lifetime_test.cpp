@@ -3,6 +3,7 @@
 
 #include <cfenv>
 #include <cstring>
+#include <set>
 
 #include "olm_eps.h"
 #include "test_canvas.h"
@@ -16,6 +17,26 @@ class Lifetime : public Canvas {
     Succeeds(streams.NewPositionableMemoryStream(&stream));
     return Keep(OLMDisplayListPortInterface.NewPort(stream, 0, 0));
   }
+
+  // One of a host's two memories, which knows its own blocks.
+  template <int kNumber>
+  struct Heap {
+    static ZEVGetProcAddress* StartBinder() {
+      return ZEVInitialize2(nullptr, nullptr, Allocate, Reallocate, Free, malloc_usable_size,
+                            [](const char* text) { reports.push_back(text); });
+    }
+    static void* Allocate(size_t size) { return *blocks.insert(std::malloc(size)).first; }
+    static void* Reallocate(void* block, size_t size) {
+      blocks.erase(block);
+      return *blocks.insert(std::realloc(block, size)).first;
+    }
+    static void Free(void* block) {
+      if (!block) return;
+      EXPECT_EQ(blocks.erase(block), 1u) << "a block of other memory";
+      std::free(block);
+    }
+    static inline std::set<void*> blocks;
+  };
 };
 
 // Their methods are called once more as they end, and again when the library has been started anew.
@@ -45,6 +66,39 @@ TEST_F(Lifetime, ObjectsMayOutliveTheLibrary) {
     while (!held.empty()) containers.Release(held.back()), held.pop_back();
     if (!startsAgain) Start();
   }
+}
+
+// Gradients, devices and runs, which clients hold by plain pointers: the binder starts again with
+// other memory, which must leave them alone, and then with their own, which takes them back.
+TEST_F(Lifetime, PointersMayOutliveTheirMemory) {
+  const auto restart = [&](auto startBinder) {
+    OLMTerminate();
+    ZEVTerminate();
+    find = startBinder();
+    Start();
+  };
+  restart(Heap<0>::StartBinder);
+  OLMGradient* gradient = OLMUtilsInterface.OLMGradientNew(0, 2, OLMGradientExtendBoth);
+  const float black = 0;
+  OLMUtilsInterface.OLMGradientSetColorStop(gradient, 0, 0, 0.5f, Space(OLMFamilyGray), &black);
+  OLMRasterDevice* device = OLMRasterDeviceInterface.NewRasterDev(NewGrayImage(4, 4), 1);
+  OLMRun* run = OLMRasterPortInterface.CurrentClipRun(NewPort(NewGrayImage(4, 4)));
+  ASSERT_TRUE(gradient && device && run);
+
+  for (const bool isOwnMemory : {false, true}) {
+    restart(isOwnMemory ? Heap<0>::StartBinder : Heap<1>::StartBinder);
+    const size_t blocks = Heap<0>::blocks.size();
+    if (isOwnMemory) {
+      OLMUtilsInterface.OLMGradientAddRef(gradient);
+      OLMRasterDeviceInterface.AddRef(device);
+    }
+    OLMUtilsInterface.OLMGradientRelease(gradient);
+    OLMRasterDeviceInterface.Release(device);
+    OLMUtilsInterface.ReleaseRun(run);
+    EXPECT_EQ(Heap<0>::blocks.size() < blocks, isOwnMemory);
+  }
+  OLMTerminate();
+  ZEVTerminate();
 }
 
 TEST_F(Lifetime, TheLibraryAsksTheBinderOnlyForWhatItUses) {

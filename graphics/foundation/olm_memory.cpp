@@ -26,4 +26,7 @@ void* Allocate(size_t size) {
 
 void Free(void* block) noexcept { fromBinder ? BinderMemory().Free(block) : std::free(block); }
 
+MemoryMark::MemoryMark() : free_(fromBinder ? BinderMemory().Free : std::free) {}
+bool MemoryMark::IsCurrent() const { return free_ == MemoryMark().free_; }
+
 }  // namespace olm

@@ -29,14 +29,14 @@ constexpr auto& OLMUtilsIntersectRunsProc =
     CombineRuns<static_cast<RunRef (*)(const Run&, const Run&)>(RunIntersect)>;
 constexpr auto& OLMUtilsUnionRunsProc = CombineRuns<RunUnion>;
 
-void OLMUtilsReleaseRunProc(OLMRun* run) { Free(run); }
+void OLMUtilsReleaseRunProc(OLMRun* run) { ReleaseClientRun(run); }
 
 OLMRun* OLMUtilsTranslateRunProc(OLMRun* run, int32_t dx, int32_t dy, int32_t copy) {
   return Reported<OLMRun*>(nullptr, [&]() -> OLMRun* {
     const Run& given = RunOf(run);
     OLMRun* moved = copy ? CopyForClient(&given) : run;
     if (RunTranslate(*reinterpret_cast<Run*>(moved), dx, dy)) return moved;
-    if (copy) Free(moved);
+    if (copy) ReleaseClientRun(moved);
     return nullptr;
   });
 }

@@ -8,9 +8,22 @@
 
 namespace olm {
 
+// The mark follows the run in its block, so that clients may also free that through the binder.
 OLMRun* CopyForClient(const Run* run) {
   if (!run) return nullptr;
-  return static_cast<OLMRun*>(std::memcpy(Allocate(run->byteSize), run, run->byteSize));
+  const MemoryMark mark;
+  auto* copy = static_cast<std::byte*>(Allocate(run->byteSize + sizeof mark));
+  std::memcpy(copy, run, run->byteSize);
+  std::memcpy(copy + run->byteSize, &mark, sizeof mark);
+  return reinterpret_cast<OLMRun*>(copy);
+}
+
+void ReleaseClientRun(OLMRun* run) {
+  if (!run) return;
+  const Run& copy = *reinterpret_cast<Run*>(run);
+  MemoryMark mark;
+  std::memcpy(&mark, copy.Bytes() + copy.byteSize, sizeof mark);
+  if (mark.IsCurrent()) Free(run);
 }
 
 CZEVError CurrentError() {

@@ -121,8 +121,9 @@ inline Rect16 RectOf(const OLMDeviceRect* rect) {
   return {Given(rect).x0, rect->y0, rect->x1, rect->y1};
 }
 
-// A block of the binder's, which the client frees; null for null.
+// The client's own, which ReleaseClientRun frees at any later time. Both take null.
 OLMRun* CopyForClient(const Run* run);
+void ReleaseClientRun(OLMRun* run);
 
 // ---- Failures; only inside a catch clause ----
 
@@ -136,7 +137,7 @@ ZEVError* StoreAndReturnCurrentError(BasePort* port);
 
 template <typename Result, typename Body>
 Result Reported(Result failure, Body body) {
-  const OwnRounding rounding;
+  const platform::OwnRounding rounding;
   try {
     return body();
   } catch (...) {
@@ -146,7 +147,7 @@ Result Reported(Result failure, Body body) {
 }
 template <typename Body>
 void Reported(Body body) {
-  const OwnRounding rounding;
+  const platform::OwnRounding rounding;
   try {
     body();
   } catch (...) {
@@ -203,7 +204,7 @@ class CalledPort {
   }
 
  private:
-  OwnRounding rounding_;
+  platform::OwnRounding rounding_;
   BasePort* port_ = nullptr;
   KeptAlive kept_;
 };

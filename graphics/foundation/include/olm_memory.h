@@ -21,6 +21,18 @@ void Free(void* block) noexcept;
 
 void UseBinderMemory();
 
+// Marks whose memory an object came from. Clients may drop what they hold by plain pointers after
+// the binder was started again with other memory, which can't take back the object nor its members:
+// then it is never ended.
+class MemoryMark {
+ public:
+  MemoryMark();
+  bool IsCurrent() const;
+
+ private:
+  void (*free_)(void*);
+};
+
 // Base of classes whose objects live in this memory.
 class Allocated {
  public:

@@ -41,7 +41,7 @@ class RasDev : public Allocated {
 
   void AddRef() { ++references_; }
   void Release() {
-    if (--references_ <= 0) delete this;
+    if (--references_ <= 0 && memory_.IsCurrent()) delete this;
   }
 
   // Draw into other pixels from now on. False, and nothing changed, when the image has another
@@ -86,6 +86,7 @@ class RasDev : public Allocated {
   void SetUp();
   Rect16 ReachOnSurface() const;
 
+  const MemoryMark memory_;
   DeviceKind kind_;
   GroupFlags group_;
   Rect16 bounds_;

@@ -41,7 +41,7 @@ struct OLMGradient : olm::Allocated {
 
   void AddRef() const { ++references_; }
   void Release() const {
-    if (--references_ == 0) delete this;
+    if (--references_ == 0 && memory_.IsCurrent()) delete this;
   }
 
   int32_t Kind() const { return kind_; }
@@ -77,6 +77,7 @@ struct OLMGradient : olm::Allocated {
   }
 
  private:
+  const olm::MemoryMark memory_;
   mutable int32_t references_ = 0;
   int32_t kind_;
   olm::ExtendMode extendMode_;

@@ -1,4 +1,4 @@
-// The floating-point mode of the graphics manager: numbers are rounded to nearest and nothing
+// The floating-point mode of a library that a host calls: numbers are rounded to nearest and nothing
 // traps, whatever the host has set for its thread. So the same calls always make the same pixels.
 #pragma once
 
@@ -8,7 +8,7 @@
 #include <cfenv>
 #endif
 
-namespace olm {
+namespace platform {
 
 // Scope in which that mode holds.
 class OwnRounding {
@@ -40,4 +40,4 @@ class OwnRounding {
 #endif
 };
 
-}  // namespace olm
+}  // namespace platform
