@@ -160,12 +160,15 @@ typedef struct KJInitConfig {
 /*
  * Starts nest, each ended by one KJTerminate; only the first one's arguments count. Every start
  * reads the raster settings in section "DAZ" of the file "DAZ.INI" in the current folder.
+ *
+ * The last KJTerminate gives all memory back. While the engine is down, calls with its old handles
+ * do nothing, and playing a display list with text fails. After the next start they must not be used.
  */
 KJ_EXPORT KJBool KJInitialize(ZEVGetProcAddress* getProcAddress, const KJMemProcs* memory,
                               uint32_t flags, int32_t defaultScript);
 KJ_EXPORT KJBool KJInitAndConfig(ZEVGetProcAddress* getProcAddress, const KJMemProcs* memory,
                                  uint32_t flags, int32_t defaultScript, const KJInitConfig* config);
-KJ_EXPORT void KJTerminate(void);  /* the last one gives all memory back */
+KJ_EXPORT void KJTerminate(void);
 KJ_EXPORT int32_t KJVersion(void); /* 264724 */
 
 /* How anti-aliased text is shaded. "gammaWorkaround" (can't be read) chooses between two sets of

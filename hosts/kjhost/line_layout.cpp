@@ -8,6 +8,16 @@
 #include "glyph_runs.h"
 
 namespace kjhost {
+namespace {
+
+// In ems.
+std::optional<double> AdvanceOf(KJFontDict* font, KJGlyphEntry glyph) {
+  KJFixedPoint end = {0, 0};
+  const KJStatus status = KJGetGlyphLocations(font, &glyph, 1, nullptr, nullptr, &end, false);
+  return status == KJStatusOk ? std::optional(FromFixed(end.x)) : std::nullopt;
+}
+
+}  // namespace
 
 std::string Length(double units) {
   char text[32];
@@ -20,17 +30,6 @@ int32_t GlyphCountOf(KJFontDict* font) {
   if (!count) throw Failure("can't read the glyphs of " + NameOf(font));
   return *count;
 }
-
-namespace {
-
-// In ems.
-std::optional<double> AdvanceOf(KJFontDict* font, KJGlyphEntry glyph) {
-  KJFixedPoint end = {0, 0};
-  const KJStatus status = KJGetGlyphLocations(font, &glyph, 1, nullptr, nullptr, &end, false);
-  return status == KJStatusOk ? std::optional(FromFixed(end.x)) : std::nullopt;
-}
-
-}  // namespace
 
 std::vector<double> Advances(KJFontDict* font, const std::vector<KJGlyphEntry>& glyphs) {
   // The engine counts in 65536ths of an em. Advances are whole font units; rounding to those keeps

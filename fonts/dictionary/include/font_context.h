@@ -25,6 +25,14 @@ class KJBaseFontContextObj : public Allocated {
 inline constinit KJFontContext* systemFontContext = nullptr;
 inline KJFontContext* GetSystemFontContext() { return systemFontContext; }
 
+inline bool IsEngineStarted() { return systemFontContext != nullptr; }
+
+// The handle; null while the engine is down, since then every handle is stale.
+template <typename T>
+T* Live(T* handle) {
+  return IsEngineStarted() ? handle : nullptr;
+}
+
 inline KJFontContext* ContextOrSystem(KJFontContext* context) {
   return context ? context : systemFontContext;
 }

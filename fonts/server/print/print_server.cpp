@@ -78,6 +78,7 @@ PackedTextRun PlaceAndPack(const OLMTextRun& run, const OLMMatrix& device, Fixed
 }
 
 uint8_t DownloadRunsProc(OLMTextRun** blocks, int32_t count, ZEVContainer* controller) {
+  if (!IsEngineStarted()) return false;
   const std::span<OLMTextRun*> runs(blocks, blocks ? std::max(count, 0) : 0);
   const bool shown = Guarded([&] {
     if (std::ranges::count(runs, nullptr)) return false;

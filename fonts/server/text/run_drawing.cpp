@@ -221,7 +221,7 @@ uint8_t FontServerGetGlyphMaps(void** lock, const OLMTextRun* run, const OLMMatr
 }
 
 void FontServerReleaseGlyphMaps(void* lock, const OLMTextRun*) {
-  ReleaseFontInst(static_cast<FontInstanceCache*>(lock));
+  ReleaseFontInst(static_cast<FontInstanceCache*>(Live(lock)));
 }
 
 // ---- Bounds ----
@@ -303,7 +303,7 @@ uint8_t FontServerNewOutlineIter(const OLMTextRun* run, OLMFixedPoint* origin, v
 
 uint8_t FontServerAppendOutline(ZEVContainer* port, void* iterator, uint8_t whole) {
   using Port = _t_OLMPortInterface;
-  if (!port || !iterator) return true;
+  if (!port || !Live(iterator)) return true;
   return OrElse<uint8_t>(true, [&] {
     const zev::TZEVContainerBase<Port> path(port);
     if (!path) return true;
@@ -334,7 +334,7 @@ uint8_t FontServerAppendOutline(ZEVContainer* port, void* iterator, uint8_t whol
 }
 
 uint8_t FontServerDeleteOutlineIter(const OLMTextRun*, void* iterator) {
-  delete static_cast<KJFloatOutlineIter*>(iterator);
+  delete static_cast<KJFloatOutlineIter*>(Live(iterator));
   return true;
 }
 

@@ -55,14 +55,14 @@ void FontServerCopyTextRun(const OLMFontServer*, const OLMTextRun* run, const OL
   *copy = Guarded([&]() -> OLMTextRun* {
     auto* font = static_cast<KJFontDict*>(run->font);
     const auto* encoding = static_cast<const KJEncoding*>(run->encoding);
-    if (!font || !font->IsUsable() || !encoding || encoding->IsPredefined()) return nullptr;
+    if (!Live(font) || !font->IsUsable() || !encoding || encoding->IsPredefined()) return nullptr;
     return new RunCopy(*run);
   });
   *use = *copy ? *copy : run;
 }
 
 void FontServerFreeTextRunCopy(const OLMFontServer*, void*, OLMTextRun* copy) {
-  delete static_cast<RunCopy*>(copy);
+  delete static_cast<RunCopy*>(Live(copy));
 }
 
 uint8_t FontServerSplitTextRun(const OLMTextRun* run, OLMFixedPoint* origin, void** list) try {
@@ -97,11 +97,12 @@ uint8_t FontServerNextSplitRun(void* list, OLMTextRun** run, uint32_t* glyph) {
   return true;
 }
 
-void FontServerFreeSplitRuns(void* list) { delete static_cast<SplitRunList*>(list); }
+void FontServerFreeSplitRuns(void* list) { delete static_cast<SplitRunList*>(Live(list)); }
 
 uint8_t FontServerNewTextRun(void* font, const OLMFixedMatrix* matrix, uint8_t wantDesign,
                              int32_t designCount, uint32_t glyph, OLMTextRun** run) {
-  *run = Guarded([&] {
+  *run = Guarded([&]() -> OLMTextRun* {
+    if (!IsEngineStarted()) return nullptr;
     OLMTextRun model{};
     model.font = font;
     model.matrix = *matrix;
@@ -116,6 +117,6 @@ uint8_t FontServerNewTextRun(void* font, const OLMFixedMatrix* matrix, uint8_t w
   return *run != nullptr;
 }
 
-void FontServerFreeTextRun(OLMTextRun* run) { delete static_cast<OneGlyphRun*>(run); }
+void FontServerFreeTextRun(OLMTextRun* run) { delete static_cast<OneGlyphRun*>(Live(run)); }
 
 }  // namespace kerjet

@@ -137,9 +137,10 @@ class FontInstanceCache final : public KJCacheBlock {
   Vector<Vector<uint32_t>> arena_;                      // blocks that maps are cut from
 };
 
-// Refreshes the font if that is due. Throws StatusError (BadFont) for null and for an unusable one.
+// Refreshes the font if that is due. Throws StatusError (BadFont) for null, for an unusable one, and
+// while the engine is down.
 inline KJFontDict& UsableFont(KJFontDict* font) {
-  if (!font || !font->IsUsable()) throw StatusError(Status::BadFont);
+  if (!Live(font) || !font->IsUsable()) throw StatusError(Status::BadFont);
   return *font;
 }
 
