@@ -263,31 +263,14 @@ void ColorConverter::ConvertOne(const float* in, float* out) const {
   std::copy_n(route.needed ? whole : in, route.outputs, out);
 }
 
-namespace {
-
 void ToBytes(const ColorSpace& space, const float* color, uint8_t* out) {
   for (int c = 0; c < space.NumColorComponents(); ++c) out[c] = ToByte(space, c, color[c]);
 }
-
-}  // namespace
 
 void ColorConverter::ConvertOneToBytes(const float* in, uint8_t* out) const {
   float color[kMostColorants];
   ConvertOne(in, color);
   ToBytes(*route_->output, color, out);
-}
-
-// Called for every new colour of a drawing, most of which are in the device's own space.
-bool ConvertOneColorToBytes(const Ref<ColorSpace>& source, const Ref<ColorSpace>& destination,
-                            const float* in, uint8_t* out, const PlateOwner* port,
-                            ChannelMask& channels) {
-  if (source->GetFamily() != ColorFamily::Indexed && source->SameColors(*destination)) {
-    ToBytes(*destination, in, out);
-    return false;
-  }
-  const ColorConverter converter(source, destination, port, &channels);
-  converter.ConvertOneToBytes(in, out);
-  return converter.NeedsConversion();
 }
 
 void ConvertOneColorWithAlpha(const Ref<ColorSpace>& source, const Ref<ColorSpace>& destination,

@@ -70,7 +70,7 @@ ZEVContainer* OLMObject::GetContainer() const {
   if (!container_) {
     const size_t names = static_cast<size_t>(class_);
     ZEVContainer* container = nullptr;
-    zev::Check(zev::GetInterfaceProcs<_t_ZEVContainerInterface>()->NewFullContainer(
+    zev::Check(zev::EssentialProcs<_t_ZEVContainerInterface>().NewFullContainer(
         &container, const_cast<OLMObject*>(this), RequireAtoms().implementation[names].get(),
         [](void* object) { static_cast<OLMObject*>(object)->LoseContainer(); },
         RequireAtoms().interfaceName[names].get()));
@@ -108,12 +108,12 @@ void Operation::Refuse() {
 }
 
 void OLMObject::HoldContainer() const {
-  zev::GetInterfaceProcs<_t_ZEVContainerInterface>()->AddRef(container_);
+  zev::EssentialProcs<_t_ZEVContainerInterface>().AddRef(container_);
 }
 
 void OLMObject::LetGo() const {
   if (container_) {
-    zev::GetInterfaceProcs<_t_ZEVContainerInterface>()->Release(container_);
+    zev::EssentialProcs<_t_ZEVContainerInterface>().Release(container_);
   } else {
     End();
   }
@@ -121,7 +121,7 @@ void OLMObject::LetGo() const {
 
 void OLMObject::ReleaseToClient() const {
   if (--references_ == 0)
-    zev::GetInterfaceProcs<_t_ZEVContainerInterface>()->DecrementWithoutDelete(container_);
+    zev::EssentialProcs<_t_ZEVContainerInterface>().DecrementWithoutDelete(container_);
 }
 
 OLMObject* AskForContainerImpl(ZEVContainer* container, ObjectClass objectClass) {

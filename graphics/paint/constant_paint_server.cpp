@@ -4,6 +4,7 @@
 #include "constant_paint_server.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "zev_holders.h"
 
@@ -16,6 +17,9 @@ ConstantPaintServer::ConstantPaintServer(Ref<ColorSpace> space, const float* val
       rasterServer_(*this) {
   if (count_ > std::size(few_)) more_.resize(count_);
   space->ClampToRange(values, more_.empty() ? few_ : more_.data());
+  isInBytes_ = space->GetFamily() != ColorFamily::Indexed &&
+               space->NumColorComponents() <= std::ssize(bytes_);
+  if (isInBytes_) ToBytes(*space, GetColorValues().data(), bytes_);
 }
 
 bool ConstantPaintServer::SameColor(const ConstantPaintServer& other) const {
@@ -36,8 +40,14 @@ bool ConstantPaintServer::HasIntermediateValues() const {
 void ConstantPaintServer::Convert(const Ref<ColorSpace>& deviceSpace, const PlateOwner* port,
                                   SolidColor& color) const {
   ChannelMask& channels = color.channels = {};
-  const bool isConverted = ConvertOneColorToBytes(
-      GetColorSpace(), deviceSpace, GetColorValues().data(), color.components, port, channels);
+  bool isConverted = false;
+  if (isInBytes_ && GetColorSpace()->SameColors(*deviceSpace)) {
+    std::memcpy(color.components, bytes_, sizeof bytes_);
+  } else {
+    const ColorConverter converter(GetColorSpace(), deviceSpace, port, &channels);
+    converter.ConvertOneToBytes(GetColorValues().data(), color.components);
+    isConverted = converter.NeedsConversion();
+  }
   // Process colours paint every channel, except by the overprint mode of CMYK.
   channels.converted = true;
   channels.overprintMode = channels.paintsAll &&

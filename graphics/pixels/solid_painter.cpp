@@ -439,11 +439,14 @@ SolidPainter::SolidPainter(const PixelFormat& format, const uint8_t* components,
 }
 
 void SolidPainter::SetColor(const uint8_t* components) {
-  const uint8_t flip = inverted_ ? 255 : 0;
-  for (int c = 0; c < components_; ++c) color_[layout_.component[c]] = components[c] ^ flip;
-  if (layout_.alpha >= 0) color_[layout_.alpha] = 255;
-  for (int i = layout_.bytes; i + layout_.bytes <= 8; i += layout_.bytes)
-    std::memcpy(color_ + i, color_, static_cast<size_t>(layout_.bytes));
+  // Put together before it is stored: single bytes would have to reach memory before a whole pixel
+  // can be read.
+  const unsigned flip = inverted_ ? 255 : 0;
+  uint64_t pixel = layout_.alpha < 0 ? 0 : uint64_t{255} << 8 * layout_.alpha, pixels = 0;
+  for (int c = 0; c < components_; ++c)
+    pixel |= uint64_t{components[c] ^ flip} << 8 * layout_.component[c];
+  for (int i = 0; i + layout_.bytes <= 8; i += layout_.bytes) pixels |= pixel << 8 * i;
+  std::memcpy(color_, &pixels, sizeof color_);
   hasRamp_ = mayHaveRamp_ && components[0] == components[1] && components[0] == components[2];
   if (hasRamp_)
     gray_ =

@@ -52,9 +52,10 @@ std::unique_ptr<BaseGState> BaseGState::Clone() {
   return std::unique_ptr<BaseGState>(new BaseGState(*this));
 }
 
-void BaseGState::SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
+void BaseGState::SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix,
+                                bool flag) {
   if (!paint) throw OLMBadParamException();
-  colorServer = std::move(paint);
+  colorServer = paint;
   patternMatrix = matrix;
   colorServerFlag = flag;
 }
@@ -123,13 +124,14 @@ std::unique_ptr<BaseGState> RasterGState::Clone() {
   return std::unique_ptr<BaseGState>(new RasterGState(*this));
 }
 
-void RasterGState::SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
+void RasterGState::SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix,
+                                  bool flag) {
   const bool isSame = CanServeAgain(paint_.color, paint);
   IRasterPaint raster;
   // A composite of paints has no twin: the port paints its members.
   if (!isSame && paint && paint->Kind() != PaintKind::CompositeOfPaints)
     raster = IRasterPaint(paint);
-  BaseGState::SetColorServer(std::move(paint), matrix, flag);
+  BaseGState::SetColorServer(paint, matrix, flag);
   if (!isSame) paint_.color = std::move(raster);
 }
 

@@ -160,8 +160,9 @@ void GStatePort::SetBlendingMode(int32_t mode) {
 void GStatePort::SetFlat(float flatness) { State().flatness = flatness; }
 void GStatePort::SetSmoothness(float smoothness) { State().smoothness = smoothness; }
 
-void GStatePort::SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
-  State().SetColorServer(std::move(paint), matrix, flag);
+void GStatePort::SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix,
+                                bool flag) {
+  State().SetColorServer(paint, matrix, flag);
 }
 void GStatePort::SetAlpha(float alpha, bool isShape) {
   State().alpha = alpha;

@@ -135,7 +135,7 @@ void BasePort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t fl
   if (flags & kMasks)
     SetAlphaServer(std::move(paint), {}, flags & OLMImageAlphaIsShape);
   else
-    SetColorServer(std::move(paint), {}, flags & OLMImageAlphaIsShape);
+    SetColorServer(paint, {}, flags & OLMImageAlphaIsShape);
   NewPath();
   const FloatPoint start = matrix.TransformPoint({bounds.left, bounds.top});
   MoveTo(start.x, start.y);

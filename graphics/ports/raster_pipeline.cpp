@@ -1,5 +1,7 @@
 #include "raster_pipeline.h"
 
+#include <cstring>
+
 #include "context_surface.h"
 
 namespace olm {
@@ -53,10 +55,9 @@ const RasterPipeline::Ink& RasterPipeline::GetInk(CTransfer* transfer, const Dit
                                      phase.row == inkPhase_.row && phase.on == inkPhase_.on);
   if (inkGeneration_ && inkGeneration_ == solid.generation && samePhase) return ink_;
 
-  for (int c = 0; c < 4; ++c) {
-    const uint8_t* table = transfer ? transfer->Table(c) : nullptr;
-    ink_.components[c] = table ? table[solid.components[c]] : solid.components[c];
-  }
+  std::memcpy(ink_.components, solid.components, sizeof ink_.components);
+  for (int c = 0; transfer && c < 4; ++c)
+    if (const uint8_t* table = transfer->Table(c)) ink_.components[c] = table[solid.components[c]];
   if (ink_.painter)
     ink_.painter->SetColor(ink_.components);
   else if (direct_)

@@ -221,9 +221,10 @@ bool IsSameColor(const PaintServer* a, const PaintServer* b) {
 }  // namespace
 
 // Devices keep the colour they have converted while the generation stays.
-void RasterPort::SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
+void RasterPort::SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix,
+                                bool flag) {
   if (!IsSameColor(paint.get(), State().colorServer.get())) colorGeneration_ = NewColorGeneration();
-  GStatePort::SetColorServer(std::move(paint), matrix, flag);
+  GStatePort::SetColorServer(paint, matrix, flag);
 }
 
 void RasterPort::SetXORMode(bool on) { State().xorMode = on; }

@@ -96,6 +96,13 @@ const Procs* GetInterfaceProcs() {
   return cached.stamp ? &cached.procs : nullptr;
 }
 
+// The same without a look at the registry, for the interfaces that the glue can't start without:
+// containers, errors, strings and memory. For what is done with every object.
+template <typename Procs>
+const Procs& EssentialProcs() {
+  return cachedProcs<Procs>.procs;
+}
+
 // ---- Publishing ----
 
 // One proc of an interface that the library offers. The macro takes the pairs of an X_PROCS list

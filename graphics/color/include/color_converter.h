@@ -54,11 +54,8 @@ class ColorConverter {
   Route* route_;
 };
 
-// One colour as bytes, without alpha on both sides. Answers whether it needed a conversion; else
-// `channels` stays as it is.
-bool ConvertOneColorToBytes(const Ref<ColorSpace>& source, const Ref<ColorSpace>& destination,
-                            const float* in, uint8_t* out, const PlateOwner* port,
-                            ChannelMask& channels);
+// The colour components as bytes of the same space. Not for Indexed spaces.
+void ToBytes(const ColorSpace& space, const float* color, uint8_t* out);
 
 // All components of one colour. An alpha passes through, and is 1 where the source has none.
 void ConvertOneColorWithAlpha(const Ref<ColorSpace>& source, const Ref<ColorSpace>& destination,

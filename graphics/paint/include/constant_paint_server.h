@@ -45,7 +45,8 @@ class ConstantPaintServer final : public PaintServer {
     const ConstantPaintServer& paint_;
   };
 
-  bool hasAlpha_;
+  bool hasAlpha_, isInBytes_;
+  uint8_t bytes_[4] = {};  // the colour in bytes of its own space, for devices that have this space
   size_t count_;
   float few_[5];        // the values, unless there are more
   Vector<float> more_;  // then they are here

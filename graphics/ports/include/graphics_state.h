@@ -26,7 +26,7 @@ class BaseGState : public Allocated {
   void PathChanged() { pathChanged_ = strokeChanged_ = true; }
   void StrokeChanged() { strokeChanged_ = true; }
 
-  virtual void SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag);
+  virtual void SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix, bool flag);
   // Null removes it. OLMInternalException for spaces other than Gray and Separation.
   virtual void SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag);
   virtual void ResetClip() {}
@@ -64,12 +64,12 @@ class BaseGState : public Allocated {
 };
 
 // With a clip, and the runs of the current path kept until it changes.
-class RasterGState : public BaseGState {
+class RasterGState final : public BaseGState {
  public:
   RasterGState(const TransformMatrix& matrix, ScanScratch& scratch);
   std::unique_ptr<BaseGState> Clone() override;
 
-  void SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) override;
+  void SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix, bool flag) override;
   void SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) override;
   void ResetClip() override;
 

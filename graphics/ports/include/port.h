@@ -91,7 +91,8 @@ class BasePort : public OLMObject, public PlateOwner {
   virtual void SetBlendingMode(int32_t mode) = 0;
   virtual void SetFlat(float flatness) = 0;
   virtual void SetSmoothness(float smoothness) = 0;
-  virtual void SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) = 0;
+  virtual void SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix,
+                              bool flag) = 0;
   virtual void SetAlpha(float alpha, bool isShape) = 0;
   virtual void SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) = 0;
   virtual void SetHalftone(Ref<OLMObject> halftone) = 0;
@@ -198,7 +199,7 @@ class GStatePort : public BasePort {
   void SetBlendingMode(int32_t mode) override;
   void SetFlat(float flatness) override;
   void SetSmoothness(float smoothness) override;
-  void SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) override;
+  void SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix, bool flag) override;
   void SetAlpha(float alpha, bool isShape) override;
   void SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) override;
   void SetHalftone(Ref<OLMObject> halftone) override;

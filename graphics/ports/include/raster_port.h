@@ -28,7 +28,7 @@ class RasterPort : public GStatePort {
   void GRestore() override;
   void SetTransfer(Ref<Function> first, Ref<Function> second, Ref<Function> third,
                    Ref<Function> fourth) override;
-  void SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) override;
+  void SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix, bool flag) override;
   void SetXORMode(bool on) override;
 
   void Fill() override;

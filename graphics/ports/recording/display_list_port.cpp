@@ -175,8 +175,9 @@ Ref<PaintServer> DispListPort::RecordColor(Ref<PaintServer> paint, const FloatMa
   return RecordPaint(std::move(paint), matrix, flag, 0);
 }
 
-void DispListPort::SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
-  RecordColor(std::move(paint), matrix, flag);
+void DispListPort::SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix,
+                                  bool flag) {
+  RecordColor(paint, matrix, flag);
 }
 
 void DispListPort::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {

@@ -104,7 +104,8 @@ class ForwardingPort final : public MultiPlexPort {
   void SetBlendingMode(int32_t mode) override { Forward<&Methods::SetBlendingMode>(mode); }
   void SetFlat(float flatness) override { Forward<&Methods::SetFlat>(flatness); }
   void SetSmoothness(float smoothness) override { Forward<&Methods::SetSmoothness>(smoothness); }
-  void SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) override {
+  void SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix,
+                      bool flag) override {
     Forward<&Methods::SetColorServer>(Lend(paint), Lend(matrix), flag);
   }
   void SetAlpha(float alpha, bool isShape) override { Forward<&Methods::SetAlpha>(alpha, isShape); }

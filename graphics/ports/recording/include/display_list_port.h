@@ -68,7 +68,7 @@ class DispListPort : public BasePort {
   void SetBlendingMode(int32_t mode) override;
   void SetFlat(float flatness) override;
   void SetSmoothness(float smoothness) override;
-  void SetColorServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) override;
+  void SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix, bool flag) override;
   void SetAlpha(float alpha, bool isShape) override;
   void SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) override;
   void SetHalftone(Ref<OLMObject> halftone) override;
