@@ -207,6 +207,17 @@ std::span<const CoverageEntry> RunRowIterator::Next() {
   return entries_;
 }
 
+void SpreadCoverage(std::span<const CoverageEntry> entries, int start, int end, uint8_t* coverage) {
+  coverage -= start;
+  for (size_t i = 0; i < entries.size(); ++i) {
+    const CoverageEntry& entry = entries[i];
+    if (entry.column >= start && entry.column < end) coverage[entry.column] = entry.at;
+    const int from = std::max<int>(entry.column + 1, start);
+    const int to = i + 1 < entries.size() ? std::min<int>(entries[i + 1].column, end) : from;
+    if (from < to) std::memset(coverage + from, entry.after, static_cast<size_t>(to - from));
+  }
+}
+
 // ---- Moving ----
 
 bool RunTranslate(Run& run, int dx, int dy) {

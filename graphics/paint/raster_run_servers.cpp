@@ -110,14 +110,7 @@ class RasterRun3PaintServer : public RasterRunPaintServer {
     if (start >= end) return;
     result.x = start;
     result.count = end - start;
-    uint8_t* coverage = request.color - start;
-    for (size_t i = 0; i < entries.size(); ++i) {
-      const CoverageEntry& entry = entries[i];
-      if (entry.column >= start && entry.column < end) coverage[entry.column] = entry.at;
-      const int from = std::max<int>(entry.column + 1, start);
-      const int to = i + 1 < entries.size() ? std::min<int>(entries[i + 1].column, end) : from;
-      if (from < to) std::memset(coverage + from, entry.after, static_cast<size_t>(to - from));
-    }
+    SpreadCoverage(entries, start, end, request.color);
   }
 
  private:

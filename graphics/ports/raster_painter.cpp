@@ -340,13 +340,15 @@ bool RasterPass::PaintDirect() {
 bool RasterPass::OfferDirect(const IRasterPaint& paint, const SolidPainter* ink) {
   const Run rect{0, RunKind::Spans, band_, Run::kHeaderSize};
   const Run* run = &rect;
+  RunRowIndex* index = nullptr;
   if (runCount_ > 0) {
     run = runs_[0]->Server()->GetRun();
-    if (runCount_ > 1 || !run || run->kind != RunKind::Spans || runs_[0]->Server()->GetRunIndex())
-      return false;
+    index = runs_[0]->Server()->GetRunIndex();
+    if (runCount_ > 1 || !run) return false;
+    if ((run->kind != RunKind::Spans || index) && !paint.Server()->TakesCoverage()) return false;
   }
   return paint.Server()->PaintDirect(
-      {pipeline_.Rows(), band_, *run, alpha_, !rules_.isolated, ink});
+      {pipeline_.Rows(), band_, *run, alpha_, !rules_.isolated, ink, index});
 }
 
 bool RasterPass::PaintRunDirect(const Run& run) {

@@ -131,18 +131,32 @@ class RasterAxialPaintServer : public RasterGradientPaintServer {
       return InWideVectors<FindLinearEntries>(formula, *steps_, Range(), area);
     }
     int32_t* row = area.entries;
-    for (int y = area.y; y < area.y + area.rows; ++y, row += area.Stride())
-      std::fill_n(row, area.Stride(), EntryInLine(y));
+    for (int y = area.y; y < area.y + area.rows; ++y, row += area.Stride()) {
+      if (perRow_ == 0)
+        std::copy_n(&lineEntries_[static_cast<size_t>(area.x - lineStart_)], area.width, row);
+      else
+        std::fill_n(row, area.width, EntryInLine(y));
+    }
   }
 
   bool PaintDirect(const DirectTarget& target) override {
-    if (line_ && target.alpha == 255 && IsPlainRect(target) &&
+    const bool isRect = target.run.IsRect() && Contains(target.run.bounds, target.band);
+    if (line_ && isRect && target.alpha == 255 && !ClipsItself() &&
         linePixels_.Set(target.rows.format, OutputFormat(), line_->pixels, line_->count)) {
       PutLine(target);
       return true;
     }
-    return perRow_ == 0 ? RepeatRow(*line_, target)
-                        : RasterGradientPaintServer::PaintDirect(target);
+    const bool isRepeated = perRow_ == 0 && target.run.kind == RunKind::Spans && !target.index;
+    return isRepeated ? RepeatRow(*line_, target) : RasterGradientPaintServer::PaintDirect(target);
+  }
+
+  PixelRows FindColors(const EntryArea& area, uint8_t* place) const override {
+    if (!line_ || HasHoles()) return RasterGradientPaintServer::FindColors(area, place);
+    PixelRows pixels = RowsOf(area, perRow_ == 0 ? PixelInLine(area.x) : place);
+    if (perRow_ == 0) pixels.rowBytes = 0;
+    for (int y = area.y; perRow_ != 0 && y < area.y + area.rows; ++y)
+      Spread(PixelInLine(y), {area.x, y, area.width, pixels.Row(y), nullptr});
+    return pixels;
   }
 
   void PutLine(const DirectTarget& target) const {

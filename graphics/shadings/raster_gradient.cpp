@@ -4,9 +4,15 @@
 #include <limits>
 
 #include "pixel_transfer.h"
+#include "row_compositor.h"
+#include "run_row_index.h"
 
 namespace olm {
 namespace {
+
+constexpr int kTilePixels = 2048;  // which stay in the nearest cache, beside the page's rows
+constexpr size_t kMostBytes = 4;   // of pixels that are painted directly
+constexpr int32_t kNowhere = -1;   // no entry
 
 RampRange RangeFor(ExtendMode mode, float last) {
   constexpr float kEndless = std::numeric_limits<float>::infinity();
@@ -31,6 +37,90 @@ int FindPlace(const int32_t* entries, int i, int count, int32_t wanted, bool isW
   while (i < count && (entries[i] == wanted) != isWanted) ++i;
   return i;
 }
+
+// Calls paint(left, top, width, rows) for tiles that go down in columns, until it answers false.
+template <typename Paint>
+bool ForTiles(const Rect16& band, Paint paint) {
+  for (int left = band.left, width; left < band.right; left += width) {
+    width = std::min(band.right - left, kTilePixels);
+    const int mostRows = kTilePixels / EntryArea::StrideFor(width);
+    for (int top = band.top, rows; top < band.bottom; top += rows) {
+      rows = std::min(band.bottom - top, mostRows);
+      if (!paint(left, top, width, rows)) return false;
+    }
+  }
+  return true;
+}
+
+// Paints the pixels of a target that a coverage run covers, from the top down.
+class CoveredRows {
+ public:
+  CoveredRows(const DirectTarget& target, const PixelLayout& source)
+      : target_(target),
+        layout_(PixelLayout::Of(target.rows.format)),
+        compositor_(layout_, target.rows.format.components,
+                    RuleFor(layout_, target.onOpaqueBackdrop)),
+        rows_(target.index ? target.index->From<RunRowIterator>(target.band.top)
+                           : RunRowIterator(target.run, target.band.top)) {
+    compositor_.SetSource(source);
+  }
+
+  // The columns from `left` to `right` that the next rows cover: the first, and that after the last.
+  std::pair<int, int> Reach(int left, int right, int rows) const {
+    RunRowIterator next = rows_;
+    int first = right, end = left;
+    while (rows-- > 0) {
+      const std::span<const CoverageEntry> entries = next.Next();
+      if (entries.empty()) continue;
+      first = std::min<int>(first, entries.front().column);
+      end = std::max<int>(end, entries.back().column + 1);
+    }
+    return {std::max(first, left), std::min(end, right)};
+  }
+
+  void Skip(int rows) {
+    while (rows-- > 0) rows_.Next();
+  }
+  // Pixels with the entry `outside` stay as they are.
+  void Paint(const PixelRows& colors, const EntryArea& area, int32_t outside) {
+    const Rect16& tile = colors.bounds;
+    const auto bytes = static_cast<size_t>(colors.format.bitsPerPixel / 8);
+    for (int y = tile.top; y < tile.bottom; ++y) {
+      const std::span<const CoverageEntry> entries = rows_.Next();
+      if (entries.empty()) continue;
+      const int start = std::max<int>(tile.left, entries.front().column);
+      const int end = std::min<int>(tile.right, entries.back().column + 1);
+      if (start >= end) continue;
+      if (entries.data() != spread_) Spread(entries, start, end);
+      if (outside != kNowhere) {
+        const int32_t* places = area.entries + (y - area.y) * area.Stride() + (start - area.x);
+        for (int i = 0; i < end - start; ++i)
+          coverage_[i] = places[i] == outside ? 0 : coverage_[i];
+        spread_ = nullptr;
+      }
+      compositor_.Paint(
+          {.to = target_.rows.Row(y) + (start - target_.rows.bounds.left) * layout_.bytes,
+           .from = colors.Row(y) + static_cast<size_t>(start - tile.left) * bytes,
+           .coverage = coverage_,
+           .count = end - start});
+    }
+  }
+
+ private:
+  void Spread(std::span<const CoverageEntry> entries, int start, int end) {
+    SpreadCoverage(entries, start, end, coverage_);
+    if (target_.alpha != 255)
+      MultiplyAlphaRow(coverage_, 1, &target_.alpha, 0, coverage_, end - start);
+    spread_ = entries.data();
+  }
+
+  const DirectTarget& target_;
+  PixelLayout layout_;
+  RowCompositor compositor_;
+  RunRowIterator rows_;
+  const CoverageEntry* spread_ = nullptr;  // rows that are the same are stored once
+  uint8_t coverage_[kTilePixels + RowRequest::kSlack];
+};
 
 }  // namespace
 
@@ -81,53 +171,76 @@ const PixelTable* RasterGradientPaintServer::RampOn(const DirectTarget& target) 
   return &pageRamp_.Table();
 }
 
-bool RasterGradientPaintServer::PaintDirect(const DirectTarget& target) {
-  constexpr int kTilePixels = 2048;  // which stay in the nearest cache, beside the page's rows
-  constexpr size_t kMostBytes = 4;   // of pixels that are painted directly
-  const size_t bytes = Pixel().bytes;
-  if (!IsPlainRect(target) || bytes > kMostBytes) return false;
-  const bool hasHoles = MayBeOutside() && !HasBackground();
-  const PixelTable* onPage = RampOn(target);
-  if (hasHoles && !onPage) return false;
+// What is outside the shading stays as it is, unless there is a background.
+void RasterGradientPaintServer::PaintOnPage(const EntryArea& area, const PixelTable& ramp,
+                                            const DirectTarget& target) const {
+  FindEntries(area);
+  uint8_t* pixels = PixelOn(target, area.x, area.y);
+  const size_t rowBytes = target.rows.rowBytes;
+  if (!HasHoles())
+    return ramp.Lookup({area.entries, area.Stride(), area.width, area.rows}, pixels, rowBytes);
   const int32_t outside = Ramp().Entries();
+  const int32_t* row = area.entries;
+  for (int y = 0; y < area.rows; ++y, row += area.Stride(), pixels += rowBytes) {
+    for (int end = 0; end < area.width;) {
+      const int start = FindPlace(row, end, area.width, outside, false);
+      end = FindPlace(row, start, area.width, outside, true);
+      if (start < end)
+        ramp.Lookup({row + start, 0, end - start, 1}, pixels + start * Pixel().bytes, 0);
+    }
+  }
+}
+
+PixelRows RasterGradientPaintServer::FindColors(const EntryArea& area, uint8_t* place) const {
+  const PixelRows pixels = RowsOf(area, place);
+  FindEntries(area);
+  Ramp().Pixels().Lookup({area.entries, area.Stride(), area.width, area.rows}, place,
+                         pixels.rowBytes);
+  return pixels;
+}
+
+bool RasterGradientPaintServer::PaintDirect(const DirectTarget& target) {
+  if (ClipsItself() || Pixel().bytes > kMostBytes || !RowCompositor::Knows(target.rows.format))
+    return false;
+  if (target.run.kind == RunKind::Coverage) {
+    PaintCovered(target);
+    return true;
+  }
+  const Rect16& band = target.band;
+  if (!target.run.IsRect() || !Contains(target.run.bounds, band)) return false;
+  const PixelTable* onPage = RampOn(target);
+  if (!onPage && HasHoles()) return false;
 
   alignas(64) int32_t entries[kTilePixels];
   alignas(64) uint8_t colors[kTilePixels * kMostBytes];
-  const PixelRows& page = target.rows;
-  const Rect16& band = target.band;
-  for (int left = band.left, width; left < band.right; left += width) {
-    width = std::min(band.right - left, kTilePixels);
-    const int mostRows = kTilePixels / EntryArea::StrideFor(width);
-    for (int top = band.top, rows; top < band.bottom; top += rows) {
-      rows = std::min(band.bottom - top, mostRows);
-      const EntryArea area{left, top, width, rows, entries};
-      FindEntries(area);
-      if (!onPage) {
-        const size_t rowBytes = static_cast<size_t>(width) * bytes;
-        Ramp().Pixels().Lookup({entries, area.Stride(), width, rows}, colors, rowBytes);
-        const Rect16 tile = ToRect16({left, top, left + width, top + rows});
-        if (!TransferPixels(page, {OutputFormat(), tile, colors, rowBytes}, target.run, tile, 0, 0,
-                            target.alpha, target.onOpaqueBackdrop))
-          return false;  // of the first tile already
-        continue;
-      }
-      uint8_t* pixels = PixelOn(target, left, top);
-      if (!hasHoles) {
-        onPage->Lookup({entries, area.Stride(), width, rows}, pixels, page.rowBytes);
-        continue;
-      }
-      const int32_t* row = entries;
-      for (int y = 0; y < rows; ++y, row += area.Stride(), pixels += page.rowBytes) {
-        for (int end = 0; end < width;) {
-          const int start = FindPlace(row, end, width, outside, false);
-          end = FindPlace(row, start, width, outside, true);
-          if (start < end)
-            onPage->Lookup({row + start, 0, end - start, 1}, pixels + start * bytes, 0);
-        }
-      }
+  return ForTiles(band, [&](int left, int top, int width, int rows) {
+    const EntryArea area{left, top, width, rows, entries};
+    if (onPage) {
+      PaintOnPage(area, *onPage, target);
+      return true;
     }
-  }
-  return true;
+    const Rect16 tile = ToRect16({left, top, left + width, top + rows});
+    return TransferPixels(target.rows, FindColors(area, colors), target.run, tile, 0, 0,
+                          target.alpha, target.onOpaqueBackdrop);
+  });
+}
+
+// Goes by a run of coverage.
+void RasterGradientPaintServer::PaintCovered(const DirectTarget& target) {
+  alignas(64) int32_t entries[kTilePixels];
+  alignas(64) uint8_t colors[kTilePixels * kMostBytes];
+  const int32_t outside = HasHoles() ? Ramp().Entries() : kNowhere;
+  std::optional<CoveredRows> covered;
+  ForTiles(target.band, [&](int left, int top, int width, int rows) {
+    if (top == target.band.top) covered.emplace(target, Layout());
+    const auto [start, end] = covered->Reach(left, left + width, rows);
+    const EntryArea area{start, top, std::max(end - start, 0), rows, entries};
+    if (area.width == 0)
+      covered->Skip(rows);
+    else
+      covered->Paint(FindColors(area, colors), area, outside);
+    return true;
+  });
 }
 
 }  // namespace olm

@@ -73,8 +73,15 @@ class RasterGradientPaintServer : public RasterShadingPaintServer {
   void SetUpColors(const PaintContext& context, ChannelMask& channels) override;
   void PaintPixels(ShadedRow& row) override;
   bool PaintDirect(const DirectTarget& target) override;
+  bool TakesCoverage() const override { return true; }
 
   virtual void FindEntries(const EntryArea& area) const = 0;
+  // The pixels of an area, in `place` or where they are kept. With holes its entries are found, too.
+  virtual PixelRows FindColors(const EntryArea& area, uint8_t* place) const;
+  PixelRows RowsOf(const EntryArea& area, uint8_t* pixels) const {
+    return {OutputFormat(), ToRect16({area.x, area.y, area.x + area.width, area.y + area.rows}),
+            pixels, static_cast<size_t>(area.width) * Pixel().bytes};
+  }
   const RampRange& Range() const { return range_; }
   template <typename Formula>
   void FindBy(const Formula& formula, const EntryArea& area) const {
@@ -89,12 +96,16 @@ class RasterGradientPaintServer : public RasterShadingPaintServer {
     return target.rows.Row(y) + static_cast<size_t>(x - target.rows.bounds.left) * Pixel().bytes;
   }
 
+  // Whether some pixels stay as they are.
+  bool HasHoles() const { return MayBeOutside() && !HasBackground(); }
   double LastIndex() const { return Ramp().Entries() - 1; }
 
   GradientPaintServer& paint_;
 
  private:
   const PixelTable* RampOn(const DirectTarget& target);
+  void PaintOnPage(const EntryArea& area, const PixelTable& ramp, const DirectTarget& target) const;
+  void PaintCovered(const DirectTarget& target);
 
   float t0_, t1_;
   RampRange range_;

@@ -173,14 +173,10 @@ void RasterShadingPaintServer::Clear(ShadedRow& row) const {
 }
 
 bool RasterShadingPaintServer::RepeatRow(const ShadedRow& row, const DirectTarget& target) const {
-  if (asAlpha_ || bbox_) return false;
+  if (ClipsItself()) return false;
   const Rect16 bounds = ToRect16({row.x, target.band.top, row.x + row.count, target.band.bottom});
   return TransferPixels(target.rows, {OutputFormat(), bounds, row.pixels, 0}, target.run,
                         target.band, 0, 0, target.alpha, target.onOpaqueBackdrop);
-}
-
-bool RasterShadingPaintServer::IsPlainRect(const DirectTarget& target) const {
-  return !asAlpha_ && !bbox_ && target.run.IsRect() && Contains(target.run.bounds, target.band);
 }
 
 PixelFormat RasterShadingPaintServer::OutputFormat() const {

@@ -50,12 +50,13 @@ class RasterShadingPaintServer : public RasterPaintServer {
   void Spread(const uint8_t* pixel, const ShadedRow& row) const;
   // For PaintDirect, where all rows are this one, which has no holes.
   bool RepeatRow(const ShadedRow& row, const DirectTarget& target) const;
-  // For PaintDirect: whether the fill is a rectangle that nothing of the shading's own clips.
-  bool IsPlainRect(const DirectTarget& target) const;
+  // Whether rows need more than their colours: soft masks, and shadings within a bounding box.
+  bool ClipsItself() const { return asAlpha_ || bbox_; }
   PixelFormat OutputFormat() const;
   bool HasBackground() const { return !background_.empty(); }
 
   const ShadingPixel& Pixel() const { return pixel_; }
+  const PixelLayout& Layout() const { return layout_; }
   const ColorRamp& Ramp() const { return *ramp_; }
 
  private:

@@ -53,6 +53,9 @@ struct CoverageEntry {
   bool operator==(const CoverageEntry&) const = default;
 };
 
+// The coverage of the columns from `start` to `end`, which must lie within the entries' columns.
+void SpreadCoverage(std::span<const CoverageEntry> entries, int start, int end, uint8_t* coverage);
+
 // The rows of a span list or of a plain rectangle from `row` on, one after the other.
 class SpanRows {
  public:

@@ -125,14 +125,16 @@ struct PaintContext {
   ChannelMask channels;
 };
 
-// A whole fill that needs no rows: Normal, by a run of spans, without gamma or transfer functions.
+// A whole fill that needs no rows: Normal, without gamma or transfer functions, by a run of spans, or
+// by any run for paints that take coverage.
 struct DirectTarget {
   const PixelRows& rows;  // the device's
   Rect16 band;
   const Run& run;
   uint8_t alpha;
-  bool onOpaqueBackdrop;    // the pixels are those of a group that isn't isolated
-  const SolidPainter* ink;  // for masks and soft masks: the colour to paint through them
+  bool onOpaqueBackdrop;              // the pixels are those of a group that isn't isolated
+  const SolidPainter* ink = nullptr;  // for masks and soft masks: the colour to paint through them
+  RunRowIndex* index = nullptr;       // of the run, if there is one
 };
 
 // Paints the target's ink through a byte for each pixel; that of (x, y) lies at (x - dx, y - dy) in
@@ -165,6 +167,7 @@ class RasterPaintServer : public Allocated {
                        PaintContext& context, bool asAlpha) = 0;
   // True when the server has painted the fill. A colour is asked only if it needs no conversion.
   virtual bool PaintDirect(const DirectTarget&) { return false; }
+  virtual bool TakesCoverage() const { return false; }
   virtual void PaintRow(const RowRequest& request, RowResult& result) = 0;
   virtual void Finish() noexcept {}  // after each Prepare, however the fill ended
   // With overprint, components without ink leave the page as it is.
