@@ -181,21 +181,39 @@ void ImagePainter::PaintSampled(const DirectTarget& target) {
   if (target.run.IsRect() && isUpright && reader_->IsVerbatim() && !sampler_->Interpolates())
     return PaintUpright(target, reader_->Grid(), reader_->Layout(), columns_, rows_, extends_);
 
-  const PixelLayout device = PixelLayout::Of(rows.format);
-  RowCompositor compositor(device, rows.format.components,
-                           RuleFor(device, target.onOpaqueBackdrop));
-  compositor.SetSource(reader_->Layout());
+  const RowCompositor compositor = MakeCompositor(target);
   SpanRows spans(target.run, target.band.top);
   for (int y = target.band.top; y < target.band.bottom; ++y) {
     for (const RunSpan& span : spans.Next()) {
       int x = std::max(span.start, target.band.left);
       int count = std::min(span.end, target.band.right) - x;
       if (const uint8_t* pixels = sampler_->Row(y, x, count))
-        compositor.Paint({.to = rows.Row(y) + (x - rows.bounds.left) * device.bytes,
-                          .from = pixels,
-                          .alpha = target.alpha,
-                          .count = count});
+        compositor.Paint(
+            {.to = rows.Pixel(x, y), .from = pixels, .alpha = target.alpha, .count = count});
     }
+  }
+}
+
+RowCompositor ImagePainter::MakeCompositor(const DirectTarget& target) const {
+  const PixelFormat& format = target.rows.format;
+  const PixelLayout device = PixelLayout::Of(format);
+  RowCompositor compositor(device, format.components, RuleFor(device, target.onOpaqueBackdrop));
+  compositor.SetSource(reader_->Layout());
+  return compositor;
+}
+
+void ImagePainter::PaintBand(const DirectTarget& target, const RowCompositor& compositor,
+                             const CoverageBand& band) {
+  const Rect16& bounds = band.bounds;
+  const uint8_t* coverage = band.bytes;
+  for (int y = bounds.top; y < bounds.bottom; ++y) {
+    const int count = bounds.right - bounds.left;
+    compositor.Paint({.to = target.rows.Pixel(bounds.left, y),
+                      .from = sampler_->RowPart(y, bounds.left, count),
+                      .coverage = coverage,
+                      .alpha = target.alpha,
+                      .count = count});
+    if (coverage) coverage += band.rowBytes;
   }
 }
 
@@ -259,6 +277,52 @@ bool PaintImageDirect(const ImageObj& image, const FloatMatrix& matrix, uint32_t
   context.options = options;
   painter.Prepare(band, matrix, context, false);
   return band.IsEmpty() || painter.PaintDirect(part());
+}
+
+namespace {
+
+class CoveredImage final : public CoverageSink {
+ public:
+  CoveredImage(ImagePainter& painter, const DirectTarget& target)
+      : painter_(painter), target_(target), compositor_(painter.MakeCompositor(target)) {}
+
+  void PutBand(const CoverageBand& band) override {
+    if (band.isRectangle)
+      rectangle = band.bounds;
+    else
+      painter_.PaintBand(target_, compositor_, band);
+  }
+
+  Rect16 rectangle{};  // to be painted as such
+
+ private:
+  ImagePainter& painter_;
+  const DirectTarget& target_;
+  const RowCompositor compositor_;
+};
+
+}  // namespace
+
+bool PaintImageInPath(const ImageObj& image, const FloatMatrix& matrix, uint32_t flags,
+                      uint32_t options, const DirectTarget& target, const DevicePath& path,
+                      ScanScratch& scratch) {
+  if (image.GetColorSpace()->NumComponents() > 4) return false;  // too long for a compositor
+  ImagePainter painter(image, flags);
+  PaintContext context;
+  context.options = options;
+  Rect16 band = target.band;
+  painter.Prepare(band, matrix, context, false);
+  if (band.IsEmpty()) return true;
+  CoveredImage covered(painter, target);
+  if (!ScanCoverage(path, FillRule::NonZero, band, scratch, covered)) return false;
+  const Rect16& rectangle = covered.rectangle;
+  return rectangle.IsEmpty() || PaintImageDirect(image, matrix, flags, options,
+                                                 {target.rows,
+                                                  rectangle,
+                                                  {0, RunKind::Spans, rectangle, Run::kHeaderSize},
+                                                  target.alpha,
+                                                  target.onOpaqueBackdrop,
+                                                  nullptr});
 }
 
 }  // namespace olm

@@ -5,8 +5,10 @@
 #include <memory>
 #include <optional>
 
+#include "coverage_band.h"
 #include "image_sampler.h"
 #include "raster_paint.h"
+#include "row_compositor.h"
 #include "sample_decoder.h"
 
 namespace olm {
@@ -23,6 +25,11 @@ class ImagePainter {
   // See RasterPaintServer.
   bool PaintDirect(const DirectTarget& target);
   void PaintRow(const RowRequest& request, RowResult& result);
+  // Paints a part of the outline of an image that extends.
+  void PaintBand(const DirectTarget& target, const RowCompositor& compositor,
+                 const CoverageBand& band);
+  // For pixels of the reader's.
+  RowCompositor MakeCompositor(const DirectTarget& target) const;
 
  private:
   void ChooseReader(PaintContext& context, bool asAlpha);

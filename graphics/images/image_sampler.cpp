@@ -83,20 +83,29 @@ ImageSampler::ImageSampler(const ImageReader& reader, const SampleAxis& columns,
       bytes_(reader.Layout().bytes) {}
 
 const uint8_t* ImageSampler::Row(int y, int& x, int& count) {
-  if (!extends_) Trim(y, x, count);
+  if (!extends_) {
+    int end = x + count;
+    NarrowToHeld(columns_, y, x, end);
+    NarrowToHeld(rows_, y, x, end);
+    count = end - x;
+  }
   if (count <= 0) return nullptr;
-  // With room for a last pixel that is stored as a whole word.
-  if (pixels_.empty()) pixels_.resize(static_cast<size_t>((band_.right - band_.left) * bytes_ + 4));
+  MakeRoom();
   if (isUpright_) return UprightRow(y, x, count);
-  SlantedRow(y, x, count, pixels_.data());
+  SlantedRow(y, x, count, x, x + count, pixels_.data());
   return pixels_.data();
 }
 
-void ImageSampler::Trim(int y, int& x, int& count) const {
-  const SampleAxis columns = columns_, rows = rows_;
-  const auto holds = [&](int at) { return columns.Holds(at, y) & rows.Holds(at, y); };
-  while (count > 0 && !holds(x + count - 1)) --count;
-  while (count > 0 && !holds(x)) ++x, --count;
+const uint8_t* ImageSampler::RowPart(int y, int x, int count) {
+  MakeRoom();
+  if (isUpright_) return UprightRow(y, x, count);
+  SlantedRow(y, x, count, band_.left, band_.right, pixels_.data());
+  return pixels_.data();
+}
+
+// With room for a last pixel that is stored as a whole word.
+void ImageSampler::MakeRoom() {
+  if (pixels_.empty()) pixels_.resize(static_cast<size_t>((band_.right - band_.left) * bytes_ + 4));
 }
 
 // ---- Upright images ----
@@ -160,19 +169,24 @@ const int32_t* ImageSampler::WidenedRow(int row, int otherRow, int x, int count)
 
 // ---- Rotated and skewed images ----
 
-// The nearest samples inside the image are stepped to; the rest is located pixel by pixel.
-void ImageSampler::SlantedRow(int y, int x, int count, uint8_t* to) {
+// The nearest samples inside the image are stepped to, from the first of a whole row on, which goes
+// from `first` to `end`; the rest is located pixel by pixel.
+void ImageSampler::SlantedRow(int y, int x, int count, int first, int end, uint8_t* to) {
   const auto locate = [&](int from, int end) {
     for (; from < end; from += kStretch)
       SlantedStretch(y, from, std::min(end - from, kStretch), to + (from - x) * bytes_);
   };
-  int first = x, inside = Interpolates() ? 0 : count;
-  if (extends_) Trim(y, first, inside);
+  if (Interpolates()) return locate(x, x + count);
+  NarrowToHeld(columns_, y, first, end);
+  NarrowToHeld(rows_, y, first, end);
   SampleLine line;
-  if (!FindLine(columns_, rows_, y, first, inside, line)) return locate(x, x + count);
-  locate(x, first);
-  reader_.ReadLine(line, inside, to + (first - x) * bytes_);
-  locate(first + inside, x + count);
+  if (!FindLine(columns_, rows_, y, first, end - first, line)) return locate(x, x + count);
+  const int from = std::clamp(first, x, x + count), behind = std::clamp(end, from, x + count);
+  line.x += (from - first) * line.dx;
+  line.y += (from - first) * line.dy;
+  locate(x, from);
+  reader_.ReadLine(line, behind - from, to + (from - x) * bytes_);
+  locate(behind, x + count);
 }
 
 void ImageSampler::SlantedStretch(int y, int x, int count, uint8_t* to) {

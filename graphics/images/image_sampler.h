@@ -20,6 +20,8 @@ class ImageSampler {
   // Pixels in the reader's layout, valid until the next call. Narrows the row to where the image
   // is; the count becomes 0 when it is nowhere.
   const uint8_t* Row(int y, int& x, int& count);
+  // The same of a part of a row, where all of the band's row would be painted: with `extends`.
+  const uint8_t* RowPart(int y, int x, int count);
 
  private:
   // Columns of the band that a buffer holds, and for which row of the image and weight.
@@ -35,11 +37,11 @@ class ImageSampler {
     Vector<int32_t> samples;
   };
 
-  void Trim(int y, int& x, int& count) const;
+  void MakeRoom();
   const uint8_t* UprightRow(int y, int x, int count);
   void LocateColumns();
   const int32_t* WidenedRow(int row, int otherRow, int x, int count);
-  void SlantedRow(int y, int x, int count, uint8_t* to);
+  void SlantedRow(int y, int x, int count, int first, int end, uint8_t* to);
   void SlantedStretch(int y, int x, int count, uint8_t* to);
 
   const ImageReader& reader_;

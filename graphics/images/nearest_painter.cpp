@@ -19,21 +19,6 @@ void Trim(Rect16& band, const SampleAxis& columns, const SampleAxis& rows) {
   while (!band.IsEmpty() && !rows.Holds(0, band.bottom - 1)) --band.bottom;
 }
 
-// Narrows the columns from `first` to `end` of a row to those whose centre the axis holds.
-void Narrow(const SampleAxis& axis, int y, int& first, int& end) {
-  const auto holds = [&](int x) { return axis.At(x, y) >= 0 && axis.At(x, y) < axis.size; };
-  if (axis.perColumn != 0) {
-    // A column more on either side than rounding can take away.
-    const double start = -axis.RowStart(y) / axis.perColumn,
-                 behind = start + axis.size / axis.perColumn;
-    const double least = std::min(start, behind) - 1, most = std::max(start, behind) + 2;
-    if (least > first) first = least < end ? static_cast<int>(least) : end;
-    if (most < end) end = most > first ? static_cast<int>(most) : first;
-  }
-  while (first < end && !holds(first)) ++first;
-  while (first < end && !holds(end - 1)) --end;
-}
-
 }  // namespace
 
 void PaintUpright(const DirectTarget& target, const SampleGrid& grid, const PixelLayout& layout,
@@ -98,8 +83,8 @@ void PaintSlanted(const DirectTarget& target, const SampleGrid& grid, const Pixe
 
   for (int y = band.top; y < band.bottom; ++y) {
     int x = band.left, end = band.right;
-    Narrow(columns, y, x, end);
-    Narrow(rows, y, x, end);
+    NarrowToHeld(columns, y, x, end);
+    NarrowToHeld(rows, y, x, end);
     if (x >= end) continue;
     uint8_t* const pixels = to.Row(y) + (x - to.bounds.left) * device.bytes;
     uint8_t* const read = isCopy ? pixels : buffer.data();

@@ -1,6 +1,7 @@
 // One coordinate in an image, as it depends on the place on the device.
 #pragma once
 
+#include <algorithm>
 #include <cmath>
 #include <cstdint>
 
@@ -34,6 +35,20 @@ inline bool IsTranslation(const SampleAxis& columns, const SampleAxis& rows, con
   dx = static_cast<int>(columns.At(band.left, 0)) - band.left;
   dy = static_cast<int>(rows.At(0, band.top)) - band.top;
   return true;
+}
+
+// Narrows the columns from `first` to `end` of a row to those whose centre the axis holds.
+inline void NarrowToHeld(const SampleAxis& axis, int y, int& first, int& end) {
+  if (axis.perColumn != 0) {
+    // A column more on either side than rounding can take away.
+    const double start = -axis.RowStart(y) / axis.perColumn,
+                 behind = start + axis.size / axis.perColumn;
+    const double least = std::min(start, behind) - 1, most = std::max(start, behind) + 2;
+    if (least > first) first = least < end ? static_cast<int>(least) : end;
+    if (most < end) end = most > first ? static_cast<int>(most) : first;
+  }
+  while (first < end && !axis.Holds(first, y)) ++first;
+  while (first < end && !axis.Holds(end - 1, y)) --end;
 }
 
 // Positions along a straight line, with 32 bits of fraction.

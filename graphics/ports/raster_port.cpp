@@ -494,13 +494,19 @@ bool RasterPort::PaintDirect(const ImageObj& image, const FloatMatrix& matrix, u
   const bool antiAlias = options & OLMOptionAntiAliasPaths;
   if (Rect16 pixels; FindUprightPixels(bounds, matrix, state.Path().Matrix(), antiAlias, pixels))
     return paint({0, RunKind::Spans, pixels, Run::kHeaderSize});
-  RunBuffer run;
-  {
-    DevicePath path(state.Path(), DevicePath::Share::Buffer);
-    path.NewPath();
-    AddOutline(bounds, matrix, path);
-    run.SetFromPath(path, FillRule::NonZero, band, scratch_, antiAlias);
+  DevicePath path(state.Path(), DevicePath::Share::Buffer);
+  path.NewPath();
+  AddOutline(bounds, matrix, path);
+  if (antiAlias) {
+    // Soft edges are mixed.
+    RectF reach;
+    return !linearization.IsValid() && path.GetBounds(reach) &&
+           (!IntersectRect(band, ToRect16(RoundOutward(reach)), band) ||
+            PaintImageInPath(image, m, flags, options,
+                             {to, band, *clip, alpha, onOpaqueBackdrop, nullptr}, path, scratch_));
   }
+  RunBuffer run;
+  run.SetFromPath(path, FillRule::NonZero, band, scratch_, false);
   return run.get()->kind == RunKind::Spans && paint(*run.get());
 }
 

@@ -6,6 +6,7 @@
 #include "image.h"
 #include "paint_server.h"
 #include "raster_paint.h"
+#include "run_buffer.h"
 
 namespace olm {
 
@@ -44,6 +45,11 @@ Ref<PaintServer> NewImageServer(Ref<ImageObj> image, const FloatMatrix& matrix, 
 // takes rows.
 bool PaintImageDirect(const ImageObj& image, const FloatMatrix& matrix, uint32_t flags,
                       uint32_t options, const DirectTarget& target);
+// The same by the anti-aliased coverage of a path, with options that make images extend. The target's
+// run isn't used.
+bool PaintImageInPath(const ImageObj& image, const FloatMatrix& matrix, uint32_t flags,
+                      uint32_t options, const DirectTarget& target, const DevicePath& path,
+                      ScanScratch& scratch);
 // Whether the run may be any that holds the image: then pixels are painted whose centre lies in it.
 bool PaintsByCentres(uint32_t flags, uint32_t options);
 

@@ -42,6 +42,10 @@ struct PixelRows {
   size_t rowBytes = 0;
 
   uint8_t* Row(int y) const { return base + static_cast<size_t>(y - bounds.top) * rowBytes; }
+  // Of pixels of whole bytes.
+  uint8_t* Pixel(int x, int y) const {
+    return Row(y) + (x - bounds.left) * (format.bitsPerPixel / 8);
+  }
 };
 
 }  // namespace olm
