@@ -67,7 +67,7 @@ void ShapeLines::Build(std::span<const FixedPathPoint> points, FillRule rule, co
           break;
         }
         ForCurveLines(&points[i - 1], *lines++,
-                      [&](FixedPoint to, Fixed slope) { LineTo(place(to), slope); });
+                      [&](FixedPoint to, Fixed slope) { LineTo(place(to), slope, kLongInCurve); });
         i += 2;
         break;
       case PathCode::ImplicitClose:
@@ -125,11 +125,11 @@ void ShapeLines::EndSubpath() {
   }
 }
 
-void ShapeLines::LineTo(FixedPoint to, Fixed slope) {
+void ShapeLines::LineTo(FixedPoint to, Fixed slope, int longFrom) {
   FixedPoint from = last_;
   isEmpty_ = false;
   last_ = to;
-  if (GoesOn(from, to, slope)) return;
+  if (GoesOn(from, to, slope, longFrom)) return;
   if (outline_ && (IsOnBoundary(from.x) || IsOnBoundary(to.x))) {
     // A line along the boundary of two pixels belongs to the right one.
     ++from.x;
@@ -144,7 +144,7 @@ void ShapeLines::LineTo(FixedPoint to, Fixed slope) {
     }
   } else {
     crosses_ = true;
-    foot = CrossRows(from, to, slope, rows >= kLong);
+    foot = CrossRows(from, to, slope, rows >= longFrom);
   }
   if (!outline_) WatchBottom(from, to, foot);
 }
@@ -153,9 +153,9 @@ void ShapeLines::LineTo(FixedPoint to, Fixed slope) {
 
 // Most lines lead from within a row to within another, on the way of the line before. True when this
 // is such a one, which then belongs to the chain.
-inline bool ShapeLines::GoesOn(FixedPoint from, FixedPoint to, Fixed slope) {
+inline bool ShapeLines::GoesOn(FixedPoint from, FixedPoint to, Fixed slope, int longFrom) {
   const int row = Row(from.y), endRow = Row(to.y), rows = (endRow - row) * direction_;
-  if (rows <= 0 || rows >= kLong || endRow < firstRow_ || endRow >= endRow_ || slope == 0 ||
+  if (rows <= 0 || rows >= longFrom || endRow < firstRow_ || endRow >= endRow_ || slope == 0 ||
       outline_ || IsOnBoundary(from.y) || IsOnBoundary(to.y))
     return false;
   Reserve(static_cast<size_t>(rows));

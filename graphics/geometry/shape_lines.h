@@ -72,13 +72,14 @@ class ShapeLines {
   bool touchesTop;  // a tip lies in the first row of the clip
 
  private:
-  static constexpr int kLong = 8;  // rows, for a line of its own
+  // Lines of so many rows are kept as lines. Those of a curve are better joined to chains.
+  static constexpr int kLong = 8, kLongInCurve = 32;
   static constexpr size_t kSpare = kBandRows + 4;
 
   void StartSubpath(FixedPoint start);
   void EndSubpath();
-  void LineTo(FixedPoint to, Fixed slope);
-  bool GoesOn(FixedPoint from, FixedPoint to, Fixed slope);
+  void LineTo(FixedPoint to, Fixed slope, int longFrom = kLong);
+  bool GoesOn(FixedPoint from, FixedPoint to, Fixed slope, int longFrom);
   Fixed CrossRows(FixedPoint from, FixedPoint to, Fixed slope, bool isLong);
   void WatchBottom(FixedPoint from, FixedPoint to, Fixed foot);
 
