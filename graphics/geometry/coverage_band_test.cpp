@@ -84,5 +84,27 @@ TEST(CoverageBands, AreTheRunsPixels) {
   }
 }
 
+// A sink that gives up leaves nothing behind for the next shape.
+TEST(CoverageBands, AFailureSpoilsNoOtherShape) {
+  class FullSink : public CoverageSink {
+    void PutBand(const CoverageBand&) override { throw std::bad_alloc(); }
+  };
+  // Its parts lie so far apart that they are handed out one by one.
+  DevicePath shape{TransformMatrix()};
+  for (const float x : {1.0f, 60.0f}) {
+    shape.MoveTo(x, 1);
+    shape.LineTo(x + 5, 3.5f);
+    shape.LineTo(x + 2.5f, 40);
+  }
+  ScanScratch scratch, fresh;
+  FullSink full;
+  EXPECT_THROW(ScanCoverage(shape, FillRule::NonZero, kArea, scratch, full), std::bad_alloc);
+  Picture picture, expected;
+  picture.clip = expected.clip = kArea;
+  ScanCoverage(shape, FillRule::NonZero, kArea, scratch, picture);
+  ScanCoverage(shape, FillRule::NonZero, kArea, fresh, expected);
+  EXPECT_EQ(picture.pixels, expected.pixels);
+}
+
 }  // namespace
 }  // namespace olm

@@ -96,16 +96,15 @@ Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch, 
     area.top = taller.top;
     room.lines.Build(points, rule, taller, 1 << path.shift);
   }
-  TileScan scan{.lines = room.lines,
-                .room = room.tiles,
-                .sink = sink,
-                .visible = visible,
-                .x = path.PixelX(area.left),
-                .y = path.PixelY(area.top),
-                .rule = rule,
-                .countsQuarters = path.shift > 0,
-                .wholeRows = columns == Columns::All};
-  ScanTiles(scan);
+  ScanTiles({.lines = room.lines,
+             .room = room.tiles,
+             .sink = sink,
+             .visible = visible,
+             .x = path.PixelX(area.left),
+             .y = path.PixelY(area.top),
+             .rule = rule,
+             .countsQuarters = path.shift > 0,
+             .wholeRows = columns == Columns::All});
   return bounds;
 }
 

@@ -24,6 +24,8 @@ template <typename Vector>
 struct TileRows {
   static constexpr int kParts = static_cast<int>(TileMemory::kTileBytes / sizeof(Vector));
   using Stored [[gnu::may_alias]] = Vector;
+  // Numbers of rows that aren't crossed may leave the range.
+  using Wrapping [[gnu::vector_size(sizeof(Vector))]] = uint32_t;
 
   Vector part[kParts];
 
@@ -58,13 +60,13 @@ struct TileRows {
   }
 
   friend TileRows operator+(const TileRows& a, const TileRows& b) {
-    return Each([](Vector x, Vector y) { return x + y; }, a, b);
+    return Each([](Vector x, Vector y) { return Vector(Wrapping(x) + Wrapping(y)); }, a, b);
   }
   friend TileRows operator-(const TileRows& a, const TileRows& b) {
-    return Each([](Vector x, Vector y) { return x - y; }, a, b);
+    return Each([](Vector x, Vector y) { return Vector(Wrapping(x) - Wrapping(y)); }, a, b);
   }
   friend TileRows operator*(const TileRows& a, const TileRows& b) {
-    return Each([](Vector x, Vector y) { return x * y; }, a, b);
+    return Each([](Vector x, Vector y) { return Vector(Wrapping(x) * Wrapping(y)); }, a, b);
   }
   friend TileRows operator&(const TileRows& a, const TileRows& b) {
     return Each([](Vector x, Vector y) { return x & y; }, a, b);
@@ -201,8 +203,13 @@ class TileScanner {
     Fixed from, to;
     if (chain.isLine) {
       const Rows slope = Rows::All(chain.slope);
-      from = chain.exit + (above - 1) * chain.slope;
-      to = from + last * chain.slope;
+      const auto placeIn = [&chain](int row) {  // behind the first
+        return static_cast<Fixed>(static_cast<uint32_t>(chain.exit) +
+                                  static_cast<uint32_t>(row - 1) *
+                                      static_cast<uint32_t>(chain.slope));
+      };
+      from = placeIn(above);
+      to = placeIn(above + last);
       entry = Rows::All(from) + counting_ * slope;
       exit = entry + slope;
       if (above <= 0) {

@@ -1,17 +1,37 @@
 #include "tile_scanner.h"
 
+#include <algorithm>
+
 #include "vector_width.h"
 
 namespace olm {
 
 void TileMemory::Reserve(size_t tiles) {
   if (tiles <= size_) return;
+  size_ = 0;
   bytes_.clear();
   bytes_.resize((tiles + 1) * kTileBytes);
   size_ = tiles;
   const auto address = reinterpret_cast<uintptr_t>(bytes_.data());
   tiles_ = bytes_.data() + (-address & (kTileBytes - 1));
 }
+
+void TileMemory::Clear() { std::ranges::fill(bytes_, std::byte{}); }
+
+namespace {
+
+void Choose(const TileScan& scan, int planes) {
+  switch (vectorWidth) {
+    case VectorWidth::Bits512:
+      return ScanTilesAvx512(scan, planes);
+    case VectorWidth::Bits256:
+      return ScanTilesAvx2(scan, planes);
+    default:
+      return ScanTilesSse4(scan, planes);
+  }
+}
+
+}  // namespace
 
 void ScanTiles(const TileScan& scan) {
   constexpr int kColumns = 32;
@@ -27,13 +47,13 @@ void ScanTiles(const TileScan& scan) {
   const size_t bands = tiles <= TileScan::kNarrow + 2 ? TileScan::kStacked : 1;
   const size_t bytes = bands * rows * (tiles * rowBytes + CoverageBand::kSlack);
   if (room.pixels.size() < bytes) room.pixels.resize(bytes);
-  switch (vectorWidth) {
-    case VectorWidth::Bits512:
-      return ScanTilesAvx512(scan, planes);
-    case VectorWidth::Bits256:
-      return ScanTilesAvx2(scan, planes);
-    default:
-      return ScanTilesSse4(scan, planes);
+  try {
+    Choose(scan, planes);
+  } catch (...) {  // out of memory, in the middle of a band
+    room.touched.Clear();
+    room.crossed.Clear();
+    std::ranges::fill(room.marked, 0);
+    throw;
   }
 }
 

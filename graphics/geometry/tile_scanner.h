@@ -28,6 +28,7 @@ class TileMemory {
 
   std::byte* Get() const { return tiles_; }
   void Reserve(size_t tiles);
+  void Clear();
 
  private:
   Vector<std::byte> bytes_;
@@ -58,6 +59,7 @@ struct TileScan {
   bool wholeRows;       // else what lies far apart comes in bands of its own
 };
 
+// What the sink throws leaves the room as it was.
 void ScanTiles(const TileScan& scan);
 
 // The versions that it chooses from. `planes`: the most that the winding numbers of a tile need.
