@@ -98,11 +98,11 @@ TEST(CoverageBands, AFailureSpoilsNoOtherShape) {
   }
   ScanScratch scratch, fresh;
   FullSink full;
-  EXPECT_THROW(ScanCoverage(shape, FillRule::NonZero, kArea, scratch, full), std::bad_alloc);
+  EXPECT_THROW(ScanCoverage(shape, FillRule::EvenOdd, kArea, scratch, full), std::bad_alloc);
   Picture picture, expected;
   picture.clip = expected.clip = kArea;
-  ScanCoverage(shape, FillRule::NonZero, kArea, scratch, picture);
-  ScanCoverage(shape, FillRule::NonZero, kArea, fresh, expected);
+  ScanCoverage(shape, FillRule::EvenOdd, kArea, scratch, picture);
+  ScanCoverage(shape, FillRule::EvenOdd, kArea, fresh, expected);
   EXPECT_EQ(picture.pixels, expected.pixels);
 }
 
