@@ -243,6 +243,15 @@ std::vector<int32_t> TKRVInternalDBDirectAccessFile::FindLockedElsewhere(int32_t
   return found;
 }
 
+bool TKRVInternalDBDirectAccessFile::IsInFirstPage(int32_t end) const {
+  return kHeaderSize + static_cast<size_t>(end) <= manager_.PageDataSize();
+}
+
+bool TKRVInternalDBDirectAccessFile::IsUsedElsewhere(int32_t end) const {
+  return manager_.IsPageByteLockedElsewhere(
+      StartPage(), 0, PageHeader::kSize + kHeaderSize + static_cast<size_t>(end));
+}
+
 bool TKRVInternalDBDirectAccessFile::AreLockedElsewhere(int32_t position, int32_t count) const {
   return !ForEachPart(position, count, [&](int32_t page, size_t offset, size_t size, size_t) {
     return !manager_.IsPageByteLockedElsewhere(page, offset, size);

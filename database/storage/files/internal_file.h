@@ -83,6 +83,11 @@ class TKRVInternalDBDirectAccessFile {
     return manager_.IsPageByteLockedElsewhere(StartPage(), 0, 2);
   }
 
+  // Whether another process has any lock before the byte `end`, the whole file and a request
+  // included. Only for files that have these bytes in their first page.
+  bool IsUsedElsewhere(int32_t end) const;
+  bool IsInFirstPage(int32_t end) const;
+
   TKRVDiskPageManager& Manager() const { return manager_; }
 
  private:

@@ -80,7 +80,7 @@ TKRVDatabaseTableLockManager::Table& TKRVDatabaseTableLockManager::TableOf(
     const TKRVTableLocksFile& file) {
   const auto found = tables_.find(file.StartPage());
   if (found != tables_.end()) return found->second;
-  return tables_.emplace(file.StartPage(), Table{file, {}}).first->second;
+  return tables_.emplace(file.StartPage(), Table{file, {}, 0}).first->second;
 }
 
 TKRVLockAnswer TKRVDatabaseTableLockManager::LockTable(int32_t session, Type type,
@@ -152,13 +152,20 @@ bool TKRVDatabaseTableLockManager::TryLockTable(Table& table, int32_t session, T
 // The fast path of short read locks, without the lock of the whole file: a writer either holds
 // that, or has locked its own byte, or will see this one. False when there may be a writer; then
 // the slow path decides.
-bool TKRVDatabaseTableLockManager::TryReadLock(const Table& table, int32_t session) const {
+bool TKRVDatabaseTableLockManager::TryReadLock(Table& table, int32_t session) const {
   if (IsRequested(table, session)) return false;
   const TKRVInternalDBDirectAccessFile& file = table.file.file_;
   const int32_t sessions = table.file.Sessions();
   const int32_t byte = table.file.ByteOf(Type::Read, session);
   if (!file.LockBytes(byte)) return false;
   const int32_t firstWriter = table.file.ByteOf(Type::Write, 0);
+  // When no other process uses the table, one look at all locks tells.
+  if (table.locksAmongOthers > 0) {
+    --table.locksAmongOthers;
+  } else if (file.IsInFirstPage(firstWriter + sessions)) {
+    if (!file.IsUsedElsewhere(firstWriter + sessions)) return true;
+    table.locksAmongOthers = 100;
+  }
   if (!file.IsFileLockedOrRequestedElsewhere() && !file.AreLockedElsewhere(firstWriter, sessions))
     return true;
   file.UnlockBytes(byte);

@@ -92,6 +92,7 @@ class TKRVDatabaseTableLockManager {
   struct Table {
     TKRVTableLocksFile file;  // of its own: locks of a transaction outlive the table's cursors
     std::map<int32_t, Held> sessions;
+    int locksAmongOthers = 0;  // to come, before it is worth while to hope that the others are gone
   };
 
   struct Request {  // to let a writer go first
@@ -116,7 +117,7 @@ class TKRVDatabaseTableLockManager {
   bool HasLocks(int32_t session) const;
   bool MustYield(Table& table, int32_t session);
   bool TryLockTable(Table& table, int32_t session, TKRVTableLockType type);
-  bool TryReadLock(const Table& table, int32_t session) const;
+  bool TryReadLock(Table& table, int32_t session) const;
   bool IsRequested(const Table& table, int32_t session) const;
   bool TryLockRecord(Table& table, int32_t session, TKRVRecordID record);
   static void ShowRecord(const Table& table, int32_t session, Held& held);
