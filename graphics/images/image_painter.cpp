@@ -175,10 +175,15 @@ bool ImagePainter::PaintInPlace(const DirectTarget& target) {
          IsTranslation(columns_, rows_, band_, dx, dy) && PaintMoved(target, image_, dx, dy);
 }
 
+// Whether stored pixels are shown in rows and columns.
+bool ImagePainter::IsUprightAndNearest() const {
+  return columns_.perRow == 0 && rows_.perColumn == 0 && reader_->IsVerbatim() &&
+         !sampler_->Interpolates();
+}
+
 void ImagePainter::PaintSampled(const DirectTarget& target) {
   const PixelRows& rows = target.rows;
-  const bool isUpright = columns_.perRow == 0 && rows_.perColumn == 0;
-  if (target.run.IsRect() && isUpright && reader_->IsVerbatim() && !sampler_->Interpolates())
+  if (target.run.IsRect() && IsUprightAndNearest())
     return PaintUpright(target, reader_->Grid(), reader_->Layout(), columns_, rows_, extends_);
 
   const RowCompositor compositor = MakeCompositor(target);
@@ -205,6 +210,15 @@ RowCompositor ImagePainter::MakeCompositor(const DirectTarget& target) const {
 void ImagePainter::PaintBand(const DirectTarget& target, const RowCompositor& compositor,
                              const CoverageBand& band) {
   const Rect16& bounds = band.bounds;
+  if (IsUprightAndNearest()) {
+    const DirectTarget part{target.rows,
+                            bounds,
+                            {0, RunKind::Spans, bounds, Run::kHeaderSize},
+                            target.alpha,
+                            target.onOpaqueBackdrop,
+                            nullptr};
+    return PaintUpright(part, reader_->Grid(), reader_->Layout(), columns_, rows_, true, &band);
+  }
   const uint8_t* coverage = band.bytes;
   for (int y = bounds.top; y < bounds.bottom; ++y) {
     const int count = bounds.right - bounds.left;

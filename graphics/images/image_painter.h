@@ -36,6 +36,7 @@ class ImagePainter {
   void Reduce(const Rect16& device);
   void ChooseInterpolation(uint32_t options);
   bool PaintInPlace(const DirectTarget& target);
+  bool IsUprightAndNearest() const;
   void PaintSampled(const DirectTarget& target);
 
   const ImageObj& image_;

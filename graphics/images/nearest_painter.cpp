@@ -22,7 +22,8 @@ void Trim(Rect16& band, const SampleAxis& columns, const SampleAxis& rows) {
 }  // namespace
 
 void PaintUpright(const DirectTarget& target, const SampleGrid& grid, const PixelLayout& layout,
-                  const SampleAxis& columns, const SampleAxis& rows, bool extends) {
+                  const SampleAxis& columns, const SampleAxis& rows, bool extends,
+                  const CoverageBand* coverage) {
   Rect16 band = target.band;
   if (!extends) Trim(band, columns, rows);
   if (band.IsEmpty()) return;
@@ -41,13 +42,15 @@ void PaintUpright(const DirectTarget& target, const SampleGrid& grid, const Pixe
   const PixelRows& to = target.rows;
   const PixelLayout device = PixelLayout::Of(to.format);
   uint8_t* first = to.Row(band.top) + (band.left - to.bounds.left) * device.bytes;
-  if (layout == device && layout.alpha < 0 && layout.bytes != 3 && target.alpha == 255)
+  if (!coverage && layout == device && layout.alpha < 0 && layout.bytes != 3 && target.alpha == 255)
     return picker.Read(rowPlaces, first, to.rowBytes);
 
   PixelLayout source = layout;
   source.bytes = picker.PixelBytes();
   RowCompositor compositor(device, to.format.components, RuleFor(device, target.onOpaqueBackdrop));
   compositor.SetSource(source);
+  const uint8_t* const covers = coverage ? coverage->bytes : nullptr;
+  const size_t coverageRowBytes = covers ? coverage->rowBytes : 0;
   // Blocks that stay in the processor's nearest cache.
   constexpr int kBlockBytes = 16384;
   const int rowBytes = width * source.bytes;
@@ -61,11 +64,13 @@ void PaintUpright(const DirectTarget& target, const SampleGrid& grid, const Pixe
                 static_cast<size_t>(rowBytes));
     compositor.Paint({.to = first + static_cast<size_t>(y) * to.rowBytes,
                       .from = pixels,
+                      .coverage = covers + static_cast<size_t>(y) * coverageRowBytes,
                       .alpha = target.alpha,
                       .count = width,
                       .rows = count,
                       .toRowBytes = to.rowBytes,
-                      .fromRowBytes = static_cast<size_t>(rowBytes)});
+                      .fromRowBytes = static_cast<size_t>(rowBytes),
+                      .coverageRowBytes = coverageRowBytes});
   }
 }
 

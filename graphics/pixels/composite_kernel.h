@@ -301,6 +301,7 @@ class CompositeLoop {
       if (hasAlpha) k = Multiply(k, Isa::Shuffle(source, alphaPlaces_));
       if (Isa::IsZero(k)) return;
       const Words old = Signed(at.old), color = Color(source, old);
+      if (Isa::IsZero(k ^ 255)) return StoreDevice(at.to, Signed(color), part...);
       if constexpr (kRule == MixRule::OverAlpha) {
         const uint8_t* belowHere = below ? below + at.column : nullptr;
         StoreDevice(at.to, OverAlpha(color, old, k, belowHere, part...), part...);
