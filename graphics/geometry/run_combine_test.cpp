@@ -4,6 +4,7 @@
 #include <random>
 
 #include "run_pixels.h"
+#include "run_row_index.h"
 
 namespace olm {
 namespace {
@@ -86,6 +87,29 @@ TEST(CombineRuns, PixelByPixel) {
     }
     const bool isCopy = a->bounds.IsEmpty() || b->bounds.IsEmpty();
     ASSERT_TRUE(isCopy || both->kind != RunKind::Bitmap);
+  }
+}
+
+TEST(RunRowIndex, NarrowsPixelsAsAnIntersectionDoes) {
+  constexpr size_t kWidth = kArea.right - kArea.left;
+  RandomRuns runs;
+  for (int round = 0; round < 4000; ++round) {
+    const RunRef clip = runs.Next(), shape = runs.Next();
+    if (clip->kind == RunKind::Bitmap) continue;
+    RunRowIndex index(*clip);
+    std::vector<uint8_t> pixels = PixelsOf(*shape, kArea);
+    index.Narrow(kArea, pixels.data(), kWidth);
+    ASSERT_EQ(pixels, PixelsOf(*RunIntersect(*clip, *shape), kArea)) << "round " << round;
+
+    const std::vector<uint8_t> inside = PixelsOf(*clip, kArea);
+    for (int x = 0; x < 30; x += 7) {
+      const Rect16 rect{int16_t(x - 10), int16_t(x / 2 - 8), int16_t(x - 7), int16_t(x / 2 - 6)};
+      bool isWhole = true;
+      for (int y = rect.top; y < rect.bottom; ++y)
+        for (int i = rect.left; i < rect.right; ++i)
+          isWhole &= inside[size_t(y - kArea.top) * kWidth + size_t(i - kArea.left)] == 255;
+      ASSERT_EQ(index.Covers(rect), isWhole) << "round " << round;
+    }
   }
 }
 

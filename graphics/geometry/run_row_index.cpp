@@ -1,6 +1,9 @@
 #include "run_row_index.h"
 
 #include <algorithm>
+#include <cstring>
+
+#include "alpha_tables.h"
 
 namespace olm {
 namespace {
@@ -18,6 +21,41 @@ void ForInner(std::span<const CoverageEntry> entries, Visit visit) {
   for (size_t i = 0; i + 1 < entries.size(); ++i) {
     const CoverageEntry &entry = entries[i], &next = entries[i + 1];
     if (entry.after == 255) visit(entry.column + (entry.at != 255), next.column + (next.at == 255));
+  }
+}
+
+// Calls visit(start, end, coverage) for all of a row that isn't empty.
+template <typename Visit>
+void ForStretches(std::span<const RunSpan> spans, Visit visit) {
+  for (const RunSpan& span : spans) visit(span.start, span.end, 255);
+}
+
+template <typename Visit>
+void ForStretches(std::span<const CoverageEntry> entries, Visit visit) {
+  for (size_t i = 0; i < entries.size(); ++i) {
+    const CoverageEntry& entry = entries[i];
+    visit(entry.column, entry.column + 1, entry.at);
+    if (i + 1 < entries.size()) visit(entry.column + 1, entries[i + 1].column, entry.after);
+  }
+}
+
+template <typename Rows>
+void NarrowRows(Rows rows, const Rect16& area, uint8_t* coverage, size_t rowBytes) {
+  const int width = area.right - area.left;
+  for (int y = area.top; y < area.bottom; ++y, coverage += rowBytes) {
+    int done = 0;
+    const auto clear = [&](int end) {
+      std::memset(coverage + done, 0, static_cast<size_t>(end - done));
+    };
+    ForStretches(rows.Next(), [&](int from, int to, uint8_t factor) {
+      const int start = std::max(from - area.left, done), end = std::min(to - area.left, width);
+      if (start >= end) return;
+      if (start > done) clear(start);
+      if (factor != 255)
+        for (int i = start; i < end; ++i) coverage[i] = MulAlpha(coverage[i], factor);
+      done = end;
+    });
+    if (done < width) clear(width);
   }
 }
 
@@ -83,6 +121,13 @@ bool RunRowIndex::Covers(const Rect16& rect) {
   if (!hasMoreInner_) return false;
   return isCoverage ? CoversRows(From<RunRowIterator>(rect.top), rect)
                     : CoversRows(From<SpanRows>(rect.top), rect);
+}
+
+void RunRowIndex::Narrow(const Rect16& area, uint8_t* coverage, size_t rowBytes) {
+  if (run_.kind == RunKind::Coverage)
+    NarrowRows(From<RunRowIterator>(area.top), area, coverage, rowBytes);
+  else
+    NarrowRows(From<SpanRows>(area.top), area, coverage, rowBytes);
 }
 
 }  // namespace olm

@@ -44,12 +44,11 @@ uint8_t* PixelAt(const PixelRows& rows, int x, int y) {
   return rows.Row(y) + (x - rows.bounds.left) * (rows.format.bitsPerPixel / 8);
 }
 
-void CopyBackdropColors(RasDev& parent, RasDev& group) {
+void CopyBackdropColors(RasDev& parent, RasDev& group, const Rect16& area) {
   const PixelRows from = BackdropRows(parent);
   const PixelRows& to = group.Pipeline().Rows();
-  const Rect16& area = to.bounds;
   if (const auto copier = ColorCopier(from.format, to.format)) {
-    copier->Paint({.to = to.base,
+    copier->Paint({.to = PixelAt(to, area.left, area.top),
                    .from = PixelAt(from, area.left, area.top),
                    .count = area.right - area.left,
                    .rows = area.bottom - area.top,
@@ -62,8 +61,16 @@ void CopyBackdropColors(RasDev& parent, RasDev& group) {
     parent.Pipeline().Codec().Read(from.Row(y), x - from.bounds.left, count, planes);
     std::memset(planes.alpha, 0, sizeof planes.alpha);
     std::memset(planes.shape, 0, sizeof planes.shape);
-    group.Pipeline().Codec().Write(to.Row(y), x - area.left, count, planes, nullptr, {});
+    group.Pipeline().Codec().Write(to.Row(y), x - to.bounds.left, count, planes, nullptr, {});
   });
+}
+
+void ClearPixels(const PixelRows& rows, const Rect16& area) {
+  const size_t bytes = static_cast<size_t>(area.right - area.left) * rows.format.bitsPerPixel / 8;
+  if (bytes == rows.rowBytes)
+    std::memset(rows.Row(area.top), 0, bytes * static_cast<size_t>(area.bottom - area.top));
+  else
+    for (int y = area.top; y < area.bottom; ++y) std::memset(PixelAt(rows, area.left, y), 0, bytes);
 }
 
 // The parent's own alpha together with that of what lies below the parent.
@@ -223,18 +230,50 @@ Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSp
   const auto image = New<ImageObj>(
       colors, ImageLayout{.bounds = RectCast<int32_t>(area),
                           .bitsPerPixel = 8 * (colors->NumComponents() + flags.keepsShape)});
-  if (flags.isolated) image->InitBuffer(0);
   auto group = New<RasDev>(Ref<RasDev>(&parent), image, flags);
-  if (flags.isolated) return group;
+  group->BeginUnready();
+  if (flags.isolated || (!parent.HasAlpha() && !parent.Surface() && !knockout)) return group;
 
   const PixelAccess access(parent, area, PageUse::Mixes);
-  CopyBackdropColors(parent, *group);
+  group->MakeReady(area);
   CopyBackdropAlpha(parent, *group);
   if (knockout) {
     const uint8_t* pixels = group->Pipeline().Rows().base;
     group->backdrop.pixels.assign(pixels, pixels + image->PixelBytes());
   }
   return group;
+}
+
+// Starts a little more than is asked for, in one rectangle: the next shape often lies beside this.
+void RasDev::StartPixels(const Rect16& area) {
+  constexpr int kColumns = 64, kRows = 16;
+  const auto bound = [](int value) { return static_cast<int16_t>(value); };
+  Rect16 wanted{bound(area.left & -kColumns), bound(area.top & -kRows),
+                bound((area.right + kColumns - 1) & -kColumns),
+                bound((area.bottom + kRows - 1) & -kRows)};
+  if (!IntersectRect(wanted, bounds_, wanted)) return;
+  const Rect16 old = ready_;
+  if (!old.IsEmpty()) wanted = UnionRect(wanted, old);
+
+  const PixelRows& rows = pipeline_->Rows();
+  const auto start = [&](const Rect16& part) {
+    if (part.IsEmpty()) return;
+    if (group_.isolated) return ClearPixels(rows, part);
+    parent_->MakeReady(part);
+    Rect16 shown;  // other pixels may have come into the parent's place
+    if (!IntersectRect(part, parent_->Pipeline().Rows().bounds, shown) || shown != part)
+      ClearPixels(rows, part);
+    if (!shown.IsEmpty()) CopyBackdropColors(*parent_, *this, shown);
+  };
+  if (old.IsEmpty()) {
+    start(wanted);
+  } else {
+    start({wanted.left, wanted.top, wanted.right, old.top});
+    start({wanted.left, old.bottom, wanted.right, wanted.bottom});
+    start({wanted.left, old.top, old.left, old.bottom});
+    start({old.right, old.top, wanted.right, old.bottom});
+  }
+  ready_ = wanted;
 }
 
 IRasterPaint GroupPaint(RasDev& group, const GammaTable* gamma) {

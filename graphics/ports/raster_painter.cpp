@@ -671,6 +671,46 @@ class PlainFill final : public CoverageSink {
   const uint8_t alpha_;
 };
 
+// Such a fill at the edge of a clip that is no rectangle.
+class ClippedFill final : public CoverageSink {
+ public:
+  ClippedFill(PlainFill& fill, RunRowIndex& clip) : fill_(fill), clip_(clip) {}
+
+  void PutBand(const CoverageBand& band) override {
+    if (clip_.Covers(band.bounds)) return fill_.PutBand(band);
+    if (band.isRectangle) {
+      const Run rect{0, RunKind::Spans, band.bounds, Run::kHeaderSize};
+      return fill_.PaintRun(*RunIntersect(clip_, rect), band.bounds);
+    }
+    constexpr size_t kStripBytes = 0x4000;
+    const size_t width = static_cast<size_t>(band.bounds.right - band.bounds.left);
+    const size_t rowBytes = width + CoverageBand::kSlack;
+    const int height = std::min(static_cast<int>(kStripBytes / rowBytes) + 1,
+                                band.bounds.bottom - band.bounds.top);
+    coverage_.resize(std::max(coverage_.size(), rowBytes * static_cast<size_t>(height)));
+    CoverageBand strip{band.bounds, coverage_.data(), rowBytes};
+    const uint8_t* from = band.bytes;
+    for (int top = band.bounds.top; top < band.bounds.bottom; top += height) {
+      strip.bounds.top = static_cast<int16_t>(top);
+      strip.bounds.bottom = static_cast<int16_t>(std::min(top + height, +band.bounds.bottom));
+      uint8_t* to = coverage_.data();
+      for (int y = top; y < strip.bounds.bottom; ++y, to += rowBytes) {
+        if (from)
+          std::memcpy(to, std::exchange(from, from + band.rowBytes), width);
+        else
+          std::memset(to, 255, width);
+      }
+      clip_.Narrow(strip.bounds, coverage_.data(), rowBytes);
+      fill_.PutBand(strip);
+    }
+  }
+
+ private:
+  PlainFill& fill_;
+  RunRowIndex& clip_;
+  Vector<uint8_t> coverage_;
+};
+
 // False when the fill needs a pass.
 bool PaintInOneColor(RasDev& device, const Run* shape, const IRasterPaint& clip,
                      const PaintState& state, const PaintPort& port) {
@@ -678,13 +718,14 @@ bool PaintInOneColor(RasDev& device, const Run* shape, const IRasterPaint& clip,
   if (!shape || !clipRun || !IsPlain(device, state, port)) return false;
   Rect16 band;
   if (!IntersectRect(device.Bounds(), clipRun->bounds, band)) return true;
+  if (!IntersectRect(band, shape->bounds, band)) return true;
   RunRef common;
   if (!clipRun->IsRect()) {
     RunRowIndex* index = clip.Server()->GetRunIndex();
     if (!index) return false;
-    if (!IntersectRect(band, shape->bounds, band)) return true;
     if (!index->Covers(band)) shape = (common = RunIntersect(*index, *shape)).get();
   }
+  device.MakeReady(band);
   const PlainFill fill(device, state, port);
   if (!fill.PaintsNothing()) fill.PaintRun(*shape, band);
   return true;
@@ -716,18 +757,22 @@ bool PaintPathInOneColor(RasDev& device, const DevicePath& path, FillRule rule,
   if (!clipRun || !PaintsInOneColor(device, state, port)) return false;
   Rect16 band;
   if (!IntersectRect(device.Bounds(), clipRun->bounds, band)) return true;
-  if (!clipRun->IsRect()) {
-    RunRowIndex* index = clip.Server()->GetRunIndex();
+  RunRowIndex* index = clipRun->IsRect() ? nullptr : clip.Server()->GetRunIndex();
+  if (!index && !clipRun->IsRect()) return false;
+  Rect16 touched = band;
+  if (index || !Contains(device.Ready(), band)) {
     RectF bounds;
-    if (!index || !path.GetBounds(bounds)) return false;
-    Rect32 touched = RoundOutward(bounds);
-    ++touched.right;  // what ends on the boundary of two pixels may touch the next
-    ++touched.bottom;
-    if (!IntersectRect(band, ToRect16(touched), band)) return true;
-    if (!index->Covers(band)) return false;
+    if (!path.GetBounds(bounds)) return false;
+    ++bounds.right;  // what ends on the boundary of two pixels may touch the next
+    ++bounds.bottom;
+    if (!IntersectRect(band, ToRect16(RoundOutward(bounds)), touched)) return true;
+    device.MakeReady(touched);
   }
   PlainFill fill(device, state, port);
-  return fill.PaintsNothing() || ScanCoverage(path, rule, band, scratch, fill);
+  if (fill.PaintsNothing()) return true;
+  if (!index || index->Covers(touched)) return ScanCoverage(path, rule, band, scratch, fill);
+  ClippedFill clipped(fill, *index);
+  return ScanCoverage(path, rule, band, scratch, clipped);
 }
 
 }  // namespace olm

@@ -106,17 +106,19 @@ void RasterPort::SetDstProfile(Ref<ColorProfile> profile, int index) {
 Ref<ImageObj> RasterPort::GetImage(int index, int level, bool* keepsShape) {
   if (level < 0) level = groupDepth_;
   const RasterDrawScope scope(*this, level);
-  const RasDev* device = NthDevice(index, level);
+  RasDev* device = NthDevice(index, level);
   if (!device) return nullptr;
+  device->MakeReady(device->Bounds());
   if (keepsShape) *keepsShape = device->Group().keepsShape;
   return device->Image();
 }
 
 Ref<ImageObj> RasterPort::GetImageData(int index, const Rect32& rect) {
   const RasterDrawScope scope(*this, groupDepth_);
-  const RasDev* device = NthDevice(index, groupDepth_);
+  RasDev* device = NthDevice(index, groupDepth_);
   Rect32 common;
   if (!device || !IntersectRect(RectCast<int32_t>(device->Reach()), rect, common)) return nullptr;
+  device->MakeReady(device->Bounds());
   if (ContextSurface* surface = device->Surface())
     return surface->ReadBack(ToRect16(common), *device->Image());
   return device->Image();
@@ -448,7 +450,7 @@ bool RasterPort::PaintDirect(const ImageObj& image, const FloatMatrix& matrix, u
       state.overprint || state.blendMode != OLMBlendNormal || options & kPaintNothing ||
       deviceDCProc_)
     return false;
-  const RasDev* device = NthDevice(0, groupDepth_);
+  RasDev* device = NthDevice(0, groupDepth_);
   if (!device || device->IsOfDesktop() || NthDevice(1, groupDepth_)) return false;
   const ColorSpace& space = *image.GetColorSpace();
   if (!image.Pixels() || image.IsEPS() || image.GetChromaKey() || !image.Decode().empty() ||
@@ -467,6 +469,9 @@ bool RasterPort::PaintDirect(const ImageObj& image, const FloatMatrix& matrix, u
   const PixelRows& to = device->Pipeline().Rows();
   const uint8_t alpha = UnitToByte(state.alpha);
   const bool isOpaque = alpha == 255 && !space.HasAlpha();
+  if (Rect16 part;
+      isMoved && IntersectRect(MovedRect(ToRect16(image.Bounds()), dx, dy), clip->bounds, part))
+    device->MakeReady(part);
   if (isMoved && isOpaque) {
     const PixelRows from = image.Rows();
     Rect16 part;
@@ -483,8 +488,9 @@ bool RasterPort::PaintDirect(const ImageObj& image, const FloatMatrix& matrix, u
   Rect16 band;
   if (!IntersectRect(clip->bounds, device->Bounds(), band)) return true;
   const auto paint = [&](const Run& run) {
-    return !IntersectRect(run.bounds, band, band) ||
-           PaintImageDirect(image, m, flags, options,
+    if (!IntersectRect(run.bounds, band, band)) return true;
+    device->MakeReady(band);
+    return PaintImageDirect(image, m, flags, options,
                             {to, band, run, alpha, onOpaqueBackdrop, nullptr});
   };
   // Paths end at 16383.

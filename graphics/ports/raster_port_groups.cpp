@@ -59,6 +59,11 @@ void RasterPort::EndGroup(bool alphaIsShape) {
   for (int i = 0; RasDev* group = NthDevice(i, groupDepth_); ++i) {
     Rect16 area;
     if (!IntersectRect(group->Bounds(), visible, area)) continue;
+    // A mask may show other samples in a part of the area than in all of it.
+    if (paint.softMask || paint.masks)
+      group->MakeReady(area);
+    else if (!IntersectRect(group->Ready(), area, area))
+      continue;
     const CursorGuard cursor(*this, groupDepth_ - 1, area);
     paint.color = GroupPaint(*group, isLinear ? &linearization.Samples() : nullptr);
     const Run rect{0, RunKind::Spans, area, Run::kHeaderSize};

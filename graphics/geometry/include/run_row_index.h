@@ -22,6 +22,8 @@ class RunRowIndex : public Allocated {
 
   // Whether every pixel of a rectangle is wholly inside the run.
   bool Covers(const Rect16& rect);
+  // Multiplies coverage, a byte for each pixel of `area`, by that of the run.
+  void Narrow(const Rect16& area, uint8_t* coverage, size_t rowBytes);
 
  private:
   template <typename Rows>

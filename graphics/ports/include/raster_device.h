@@ -65,6 +65,15 @@ class RasDev : public Allocated {
   const uint8_t* BackdropAlpha(int x, int y) const;  // null without any
   const uint8_t* InitialRow(int y) const;            // likewise
 
+  // The pixels of a group get their first values where they are about to be painted or read: most
+  // groups are far larger than what is in them. Everything that touches pixels calls this first,
+  // or has a PixelAccess.
+  void MakeReady(const Rect16& area) {
+    if (!Contains(ready_, area)) StartPixels(area);
+  }
+  const Rect16& Ready() const { return ready_; }
+  void BeginUnready() { ready_ = {}; }  // the pixels have no values yet
+
   const Ref<ImageObj>& Image() const { return image_; }
   const Rect16& Bounds() const { return bounds_; }
   RasDev* Parent() const { return parent_.get(); }
@@ -85,11 +94,13 @@ class RasDev : public Allocated {
 
   void SetUp();
   Rect16 ReachOnSurface() const;
+  void StartPixels(const Rect16& area);  // group_device.cpp
 
   const MemoryMark memory_;
   DeviceKind kind_;
   GroupFlags group_;
   Rect16 bounds_;
+  Rect16 ready_ = kWholeRange;
   int32_t references_ = 0;
   Ref<ImageObj> image_;
   Ref<RasDev> parent_;
@@ -104,6 +115,7 @@ class RasDev : public Allocated {
 class PixelAccess {
  public:
   PixelAccess(RasDev& device, const Rect16& area, PageUse use) {
+    device.MakeReady(area);
     if (device.Surface()) Open(device, area, use);
   }
   PixelAccess(const PixelAccess&) = delete;
