@@ -506,10 +506,11 @@ bool RasterPort::PaintDirect(const ImageObj& image, const FloatMatrix& matrix, u
   if (antiAlias) {
     // Soft edges are mixed.
     RectF reach;
-    return !linearization.IsValid() && path.GetBounds(reach) &&
-           (!IntersectRect(band, ToRect16(RoundOutward(reach)), band) ||
-            PaintImageInPath(image, m, flags, options,
-                             {to, band, *clip, alpha, onOpaqueBackdrop, nullptr}, path, scratch_));
+    if (linearization.IsValid() || !path.GetBounds(reach)) return false;
+    if (!IntersectRect(band, ToRect16(RoundOutward(reach)), band)) return true;
+    device->MakeReady(band);
+    return PaintImageInPath(image, m, flags, options,
+                            {to, band, *clip, alpha, onOpaqueBackdrop, nullptr}, path, scratch_);
   }
   RunBuffer run;
   run.SetFromPath(path, FillRule::NonZero, band, scratch_, false);
