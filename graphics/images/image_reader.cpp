@@ -29,11 +29,14 @@ constexpr int kStretch = 256;
 int32_t PlaceLine(const SampleLine& line, int first, int count, int32_t rowBytes,
                   int32_t pixelBytes, int32_t* __restrict places) {
   constexpr int kShift = SampleLine::kFractionBits;
-  const int64_t dx = line.dx, dy = line.dy, x = line.x + first * dx, y = line.y + first * dy;
+  // Without a sign, which shifts would have to repeat: no position is negative.
+  const auto dx = static_cast<uint64_t>(line.dx), dy = static_cast<uint64_t>(line.dy);
+  auto x = static_cast<uint64_t>(line.x + first * line.dx),
+       y = static_cast<uint64_t>(line.y + first * line.dy);
   int32_t farthest = 0;
-  for (int i = 0; i < count; ++i) {
-    places[i] = static_cast<int32_t>((y + i * dy) >> kShift) * rowBytes +
-                static_cast<int32_t>((x + i * dx) >> kShift) * pixelBytes;
+  for (int i = 0; i < count; ++i, x += dx, y += dy) {
+    places[i] = static_cast<int32_t>(y >> kShift) * rowBytes +
+                static_cast<int32_t>(x >> kShift) * pixelBytes;
     farthest = std::max(farthest, places[i]);
   }
   return farthest;
@@ -141,7 +144,8 @@ class ReaderOf final : public ImageReader {
   void ReadPoints(const int32_t* columns, const int32_t* rows, int count, uint8_t* to,
                   int stride) const override {
     if constexpr (kIsStored) {
-      if (ScatteredPixels<Fetch::bytes>::CanPlace(Grid()))
+      constexpr int kWorthVectors = 8;
+      if (count >= kWorthVectors && ScatteredPixels<Fetch::bytes>::CanPlace(Grid()))
         return ScatteredPixels<Fetch::bytes>(Grid()).ReadPoints(columns, rows, count, to, stride);
     }
     const Fetch fetch = fetch_;

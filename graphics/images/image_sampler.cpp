@@ -192,8 +192,15 @@ void ImageSampler::SlantedRow(int y, int x, int count, int first, int end, uint8
 void ImageSampler::SlantedStretch(int y, int x, int count, uint8_t* to) {
   int32_t left[kStretch], top[kStretch];
   if (!Interpolates()) {
-    InWideVectors<LocateNearest>(columns_, y, x, count, left);
-    InWideVectors<LocateNearest>(rows_, y, x, count, top);
+    constexpr int kWorthVectors = 8;
+    const auto locate = [&](const SampleAxis& axis, int32_t* samples) {
+      if (count < kWorthVectors)
+        LocateNearest(axis, y, x, count, samples);
+      else
+        InWideVectors<LocateNearest>(axis, y, x, count, samples);
+    };
+    locate(columns_, left);
+    locate(rows_, top);
     return reader_.ReadPoints(left, top, count, to, bytes_);
   }
   int32_t right[kStretch], bottom[kStretch], across[kStretch], down[kStretch];

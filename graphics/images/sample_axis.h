@@ -41,8 +41,8 @@ inline bool IsTranslation(const SampleAxis& columns, const SampleAxis& rows, con
 inline void NarrowToHeld(const SampleAxis& axis, int y, int& first, int& end) {
   if (axis.perColumn != 0) {
     // A column more on either side than rounding can take away.
-    const double start = -axis.RowStart(y) / axis.perColumn,
-                 behind = start + axis.size / axis.perColumn;
+    const double columns = 1 / axis.perColumn, start = -axis.RowStart(y) * columns,
+                 behind = start + axis.size * columns;
     const double least = std::min(start, behind) - 1, most = std::max(start, behind) + 2;
     if (least > first) first = least < end ? static_cast<int>(least) : end;
     if (most < end) end = most > first ? static_cast<int>(most) : first;
