@@ -78,8 +78,7 @@ class CompositeLoop {
         alphaBits_(Words{} + (255u << plan.alphaShift)),
         oldAlphaPlaces_(InLane<4>() + (0x80808000 | plan.alphaShift / 8)),
         alphaShift_(plan.alphaShift),
-        white_(plan.white),
-        rampStep_(static_cast<uint16_t>(plan.gray - 256)) {}
+        ramp_(plan.ramp) {}
 
   // Keeps a constant in one of the 32 registers that come with vectors of 512 bits: the compiler
   // would make what it knows anew for each vector.
@@ -424,11 +423,12 @@ class CompositeLoop {
     return (Weigh(color, old, WeightsOf(weight)) & ~alphaBits_) | alpha << alphaShift_;
   }
 
-  // Exactly white pixels take a gray from its ramp.
+  // Exactly white pixels take a gray from its ramp, but for those that take all of the colour.
   Words OrRamp(Words mixed, Words old, Words k) const {
-    if (kFrom != 0 || !white_) return mixed;
-    const Halves gray = (Halves(k | k << 16) * rampStep_ - 1) >> 8;
-    return old == white_ ? Words(gray | gray << 8) & white_ : mixed;
+    if (kFrom != 0 || !kRoundsTwice || ramp_.bytes == 0) return mixed;
+    const Halves gray = (Halves(k | k << 16) * ramp_.step + ramp_.start) >> 8;
+    const Words isOnRamp = Words(old == ramp_.white) & Words(k != 255);
+    return isOnRamp ? Words(gray | gray << 8) & ramp_.bytes : mixed;
   }
 
   Words colorPlaces_, alphaPlaces_, added_, kept_, alphaBits_, oldAlphaPlaces_;
@@ -436,8 +436,7 @@ class CompositeLoop {
   Halves half_ = Held(Halves{} + 128), highest_ = Held(Halves{} + 0x8000),
          k257_ = Held(Halves{} + 257);
   int alphaShift_;
-  uint32_t white_;
-  uint16_t rampStep_;
+  CompositePlan::Ramp ramp_;
 };
 
 template <typename Isa, int kFrom, int kTo>

@@ -65,7 +65,8 @@ RowCompositor::RowCompositor(const PixelLayout& device, int components, MixRule 
 void RowCompositor::Start(int sourceBytes) {
   plan_ = {.addedBits = ByteAt(device_.alpha, 255),
            .keptBits = ByteAt(device_.spare, 255),
-           .alphaShift = device_.alpha < 0 ? 0 : 8 * device_.alpha};
+           .alphaShift = device_.alpha < 0 ? 0 : 8 * device_.alpha,
+           .ramp = {}};
   if (sourceBytes == sourceBytes_) return;
   sourceBytes_ = sourceBytes;
   for4_ = for8_ = Sse4CompositeKernel(sourceBytes, device_.bytes, rule_);
@@ -97,9 +98,13 @@ void RowCompositor::SetColorPixel(uint32_t pixel) {
   plan_.keptBits = 0;
 }
 
-void RowCompositor::SetGrayRamp(uint8_t gray) {
-  plan_.gray = gray;
-  for (int c = 0; c < components_; ++c) plan_.white |= ByteAt(device_.component[c], 255);
+void RowCompositor::SetGrayRamp(uint8_t gray, bool isInk) {
+  uint32_t color = 0;
+  for (int c = 0; c < components_; ++c) color |= ByteAt(device_.component[c], 255);
+  if (isInk)
+    plan_.ramp = {.bytes = ByteAt(device_.component[3], 255), .start = gray, .step = gray};
+  else
+    plan_.ramp = {color, color, 65535, static_cast<uint16_t>(gray - 256)};
 }
 
 }  // namespace olm

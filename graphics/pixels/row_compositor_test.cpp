@@ -103,7 +103,7 @@ TEST_P(RowCompositorByWidth, GivesTheBytesOfTheRowPainters) {
   }
 }
 
-// Single pixels are painted without the compositor.
+// A row may end in a part of a vector, and one pixel is such a part.
 TEST_P(RowCompositorByWidth, OneColorGivesTheSameInRowsAsPixelByPixel) {
   std::mt19937 random(2);
   const uint8_t colors[][4] = {{200, 100, 30, 9}, {77, 77, 77, 0}};

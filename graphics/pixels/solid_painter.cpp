@@ -1,13 +1,12 @@
-// Coverage that comes as bytes goes through a RowCompositor. The loops here are for runs. They are
-// templates over the size of a pixel and the rule of mixing. A pixel is mixed as one vector: its
-// bytes widened to 16 bits, weighted, and narrowed again. Where two pixels fit into eight bytes they
-// are mixed together. Long stretches go by patterns of bytes that take the processor's widest
-// vectors.
+// Colour is mixed by a RowCompositor, a row or a rectangle at a time. Only pixels of five bytes, which
+// it doesn't know, go one by one: as one vector, whose bytes are widened to 16 bits, weighted, and
+// narrowed again. Fills that mix nothing are loops over the size of a pixel.
 
 #include "solid_painter.h"
 
 #include <algorithm>
 #include <cstring>
+#include <utility>
 
 #include "alpha_tables.h"
 #include "wide_spans.h"
@@ -31,226 +30,84 @@ template <int kBytes>
 void Store(uint8_t* to, Bytes8 bytes) {
   std::memcpy(to, &bytes, kBytes);
 }
-uint64_t Bits(Bytes8 bytes) {
-  uint64_t bits;
-  std::memcpy(&bits, &bytes, sizeof bits);
-  return bits;
+
+// The rows of a bitmap run from `row` on.
+class BitRows {
+ public:
+  BitRows(const Run& run, int row) : bitmap_(GetBitmapRows(run)), left_(run.bounds.left) {
+    bitmap_.bits += static_cast<size_t>(row - run.bounds.top) * bitmap_.rowBytes;
+  }
+  struct Row {
+    const uint8_t* bits;
+    int left;
+  };
+  Row Next() { return {std::exchange(bitmap_.bits, bitmap_.bits + bitmap_.rowBytes), left_}; }
+
+ private:
+  BitmapRows bitmap_;
+  int left_;
+};
+
+// Each writes the coverage of a row's pixels from `left` to `right`, which lie in the run's bounds.
+void Expand(BitRows::Row row, int left, int right, uint8_t* bytes) {
+  for (int i = left - row.left; i < right - row.left; ++i)
+    *bytes++ = row.bits[i >> 3] & 0x80 >> (i & 7) ? 255 : 0;
 }
 
-// How many pixels are mixed at once.
-template <int kBytes>
-constexpr int kPixels = 8 / kBytes;
+void Cover(int start, int end, uint8_t coverage, int left, int right, uint8_t* bytes) {
+  start = std::max(start, left);
+  end = std::min(end, right);
+  if (start < end) std::memset(bytes + (start - left), coverage, static_cast<size_t>(end - start));
+}
+
+void Expand(std::span<const RunSpan> spans, int left, int right, uint8_t* bytes) {
+  std::memset(bytes, 0, static_cast<size_t>(right - left));
+  for (const RunSpan& span : spans) Cover(span.start, span.end, 255, left, right, bytes);
+}
+
+void Expand(std::span<const CoverageEntry> entries, int left, int right, uint8_t* bytes) {
+  std::memset(bytes, 0, static_cast<size_t>(right - left));
+  for (size_t i = 0; i < entries.size(); ++i) {
+    const CoverageEntry& entry = entries[i];
+    if (entry.column >= left && entry.column < right) bytes[entry.column - left] = entry.at;
+    if (entry.after && i + 1 < entries.size())
+      Cover(entry.column + 1, entries[i + 1].column, entry.after, left, right, bytes);
+  }
+}
 
 }  // namespace
 
 struct SolidKernels {
-  // ---- Rules: Mix changes kCount neighbouring pixels by the same coverage ----
-
-  // MixWide answers false when the stretch must go pixel by pixel.
-  struct Patterned {
-    static bool MixWide(uint8_t* pixels, size_t bytes, const MixPattern& pattern) {
-      MixPatterns(pixels, bytes, pattern);
-      return true;
-    }
-  };
-
-  template <int kBytes>
-  struct Once : Patterned {
-    Once(const SolidPainter& painter, unsigned k)
-        : color(Widen(Load<8>(painter.color_)) * static_cast<uint16_t>(k) + 128),
-          keep(static_cast<uint16_t>(255 - k)) {}
-
-    template <int kCount>
-    void Mix(uint8_t* pixels) const {
-      Store<kBytes * kCount>(pixels,
-                             DivideBy255(Widen(Load<kBytes * kCount>(pixels)) * keep + color));
-    }
-    void Fill(MixPattern& pattern) const {
-      pattern.keep = keep;
-      for (size_t i = 0; i < kPatternBytes; ++i) pattern.weight[i] = color[i % kBytes];
-      std::memset(pattern.add, 0, kPatternBytes);
-    }
-
-    Words8 color;
-    uint16_t keep;
-  };
-
-  template <int kBytes>
-  struct Twice : Patterned {
-    Twice(const SolidPainter& painter, unsigned k)
-        : color(DivideBy255(Widen(Load<8>(painter.color_)) * static_cast<uint16_t>(k) + 128)),
-          keep(static_cast<uint16_t>(255 - k)) {}
-
-    template <int kCount>
-    void Mix(uint8_t* pixels) const {
-      Store<kBytes * kCount>(
-          pixels, color + DivideBy255(Widen(Load<kBytes * kCount>(pixels)) * keep + 128));
-    }
-    void Fill(MixPattern& pattern) const {
-      pattern.keep = keep;
-      for (size_t i = 0; i < kPatternBytes; ++i) pattern.add[i] = color[i % kBytes];
-      std::fill_n(pattern.weight, kPatternBytes, uint16_t{128});
-    }
-
-    Bytes8 color;
-    uint16_t keep;
-  };
-
-  template <int kBytes>
-  struct TwiceWithRamp {
-    TwiceWithRamp(const SolidPainter& painter, unsigned k) : twice(painter, k) {
-      white = Bits(Load<8>(painter.white_));
-      ramp = Load<8>(painter.rampBytes_) & painter.Ramp(k);
-    }
-
-    template <int kCount>
-    void Mix(uint8_t* pixels) const {
-      for (int i = 0; i < kCount; ++i, pixels += kBytes) {
-        if (Bits(Load<kBytes>(pixels)) == white)
-          Store<kBytes>(pixels, ramp);
-        else
-          twice.template Mix<1>(pixels);
-      }
-    }
-    // Over a white page the ramp's gray is all there is to write.
-    void Fill(MixPattern& pattern) const {
-      for (size_t i = 0; i < kPatternBytes; ++i) {
-        pattern.weight[i] = static_cast<uint8_t>(white >> (i % kBytes * 8));
-        pattern.add[i] = ramp[i % kBytes];
-      }
-    }
-    bool MixWide(uint8_t* pixels, size_t bytes, const MixPattern& pattern) const {
-      uint8_t whites[kPatternBytes];
-      std::copy_n(pattern.weight, kPatternBytes, whites);
-      while (bytes > 0) {
-        const size_t part = std::min(bytes, kPatternBytes);
-        if (std::memcmp(pixels, whites, part) == 0) {
-          std::memcpy(pixels, pattern.add, part);
-        } else {
-          for (size_t i = 0; i < part; i += kBytes) Mix<1>(pixels + i);
-        }
-        pixels += part;
-        bytes -= part;
-      }
-      return true;
-    }
-
-    Twice<kBytes> twice;
-    uint64_t white;
-    Bytes8 ramp;
-  };
-
-  // Over an opaque pixel this is the first rule, with an alpha of 255 on both sides.
-  template <int kBytes>
-  struct OverAlpha {
-    OverAlpha(const SolidPainter& painter, unsigned coverage)
-        : once(painter, coverage),
-          color(Widen(Load<8>(painter.color_))),
-          solid(painter),
-          alphaAt(painter.layout_.alpha),
-          k(coverage) {}
-
-    template <int kCount>
-    void Mix(uint8_t* pixels) const {
-      bool areOpaque = true;
-      for (int i = 0; i < kCount; ++i) areOpaque &= pixels[i * kBytes + alphaAt] == 255;
-      if (areOpaque) {
-        once.template Mix<kCount>(pixels);
-        return;
-      }
-      if (k == 0) return;
-      for (int i = 0; i < kCount; ++i, pixels += kBytes) {
-        const unsigned old = pixels[alphaAt], alpha = old + MulAlpha(255 - old, k);
-        const uint16_t part = AlphaDivTable[k][alpha];
-        Store<kBytes>(pixels,
-                      DivideBy255(Widen(Load<kBytes>(pixels)) * static_cast<uint16_t>(255 - part) +
-                                  color * part + 128));
-        pixels[alphaAt] = static_cast<uint8_t>(alpha);
-      }
-    }
-    void Fill(MixPattern&) const {}
-    bool MixWide(uint8_t* pixels, size_t bytes, const MixPattern&) const {
-      if (kBytes > 4) return false;
-      solid.edges_.Paint({.to = pixels,
-                          .alpha = static_cast<uint8_t>(k),
-                          .count = static_cast<int>(bytes / kBytes)});
-      return true;
-    }
-
-    Once<kBytes> once;
-    Words8 color;
-    const SolidPainter& solid;
-    int alphaAt;
-    unsigned k;
-  };
-
-  // ---- Stretches of a row ----
-
-  static constexpr int kWideWords = 24;  // from here on a call is worth it
-
-  // Whether a stretch is worth a call of the loops with wide vectors.
-  template <int kBytes>
-  static bool IsLong(int count) {
-    return kPatternBytes % kBytes == 0 && count * kBytes >= kWideWords * 4;
-  }
-
   // Fills stretches.
   template <int kBytes>
   class Filler {
    public:
     // `longest`: of the stretches to come, in pixels.
-    Filler(const SolidPainter& painter, int longest) : color_(Load<8>(painter.color_)) {
-      if (kBytes == 1 || kBytes == 4 || !IsLong<kBytes>(longest)) return;
+    Filler(const SolidPainter& painter, int longest)
+        : word_(painter.Word()), color_(Load<8>(painter.color_)) {
+      if (kBytes == 1 || kBytes >= 4 || longest < kLong) return;
       for (size_t i = 0; i < kPatternBytes; ++i) pattern_[i] = color_[i % kBytes];
     }
 
     void operator()(uint8_t* pixels, int count) const {
+      const auto size = static_cast<size_t>(count);
       if constexpr (kBytes == 1) {
-        std::memset(pixels, color_[0], static_cast<size_t>(count));
+        std::memset(pixels, color_[0], size);
       } else {
-        if (kBytes == 4 && count >= kWideWords)
-          return FillWords(pixels, static_cast<size_t>(count), static_cast<uint32_t>(Bits(color_)));
-        if (IsLong<kBytes>(count))
-          return FillPatterns(pixels, static_cast<size_t>(count) * kBytes, pattern_);
-        constexpr int kStep = kPixels<kBytes>;
-        for (; count >= kStep; count -= kStep, pixels += kBytes * kStep)
-          Store<kBytes * kStep>(pixels, color_);
+        if (kBytes <= 4 && count >= kLong)
+          return kBytes == 4 ? FillWords(pixels, size, word_)
+                             : FillPatterns(pixels, size * kBytes, pattern_);
         for (; count > 0; --count, pixels += kBytes) Store<kBytes>(pixels, color_);
       }
     }
 
    private:
+    static constexpr int kLong = 24;  // from here on a call is worth it
+
+    uint32_t word_;
     Bytes8 color_;
     uint8_t pattern_[kPatternBytes];
   };
-
-  // Mixes stretches by one coverage.
-  template <int kBytes, typename Rule>
-  class Mixer {
-   public:
-    // `longest`: of the stretches to come, in pixels.
-    Mixer(const SolidPainter& painter, unsigned k, int longest)
-        : rule_(painter, k), wide_(IsLong<kBytes>(longest)) {
-      if (wide_) rule_.Fill(pattern_);
-    }
-
-    void operator()(uint8_t* pixels, int count) const {
-      if (wide_ && IsLong<kBytes>(count) &&
-          rule_.MixWide(pixels, static_cast<size_t>(count) * kBytes, pattern_))
-        return;
-      constexpr int kStep = kPixels<kBytes>;
-      for (; count >= kStep; count -= kStep, pixels += kBytes * kStep)
-        rule_.template Mix<kStep>(pixels);
-      for (; count > 0; --count, pixels += kBytes) rule_.template Mix<1>(pixels);
-    }
-
-   private:
-    Rule rule_;
-    bool wide_;
-    MixPattern pattern_;
-  };
-
-  // ---- Runs ----
 
   template <int kBytes, typename Span>
   static void ForSpans(const PixelRows& rows, const Rect16& band, const Run& run,
@@ -289,107 +146,30 @@ struct SolidKernels {
     }
   }
 
-  template <int kBytes, template <int> typename Rule>
-  static void PaintCoverageRun(const SolidPainter& painter, const PixelRows& rows,
-                               const Rect16& band, const Run& run, uint8_t alpha) {
-    const int width = band.right - band.left;
-    const Filler<kBytes> fill(painter, width);
-    const Mixer<kBytes, Rule<kBytes>> inside(painter, alpha, alpha == 255 ? 0 : width);
-    RunRowIterator iterator(run, band.top);
-    for (int y = band.top; y < band.bottom; ++y) {
-      const std::span<const CoverageEntry> entries = iterator.Next();
-      uint8_t* row = rows.Row(y) - rows.bounds.left * kBytes;
-      for (size_t i = 0; i < entries.size(); ++i) {
-        const CoverageEntry& entry = entries[i];
-        const int column = entry.column;
-        if (entry.at && column >= band.left && column < band.right) {
-          const unsigned k = MulAlpha(entry.at, alpha);
-          if (k == 255)
-            Store<kBytes>(row + column * kBytes, Load<8>(painter.color_));
-          else
-            Rule<kBytes>(painter, k).template Mix<1>(row + column * kBytes);
-        }
-        if (!entry.after || i + 1 == entries.size()) continue;
-        const int start = std::max<int>(column + 1, band.left);
-        const int end = std::min<int>(entries[i + 1].column, band.right);
-        if (start >= end) continue;
-        uint8_t* pixels = row + start * kBytes;
-        if (entry.after == 255 && alpha == 255)
-          fill(pixels, end - start);
-        else if (entry.after == 255)
-          inside(pixels, end - start);
-        else
-          Mixer<kBytes, Rule<kBytes>>(painter, MulAlpha(entry.after, alpha), end - start)(
-              pixels, end - start);
-      }
-    }
-  }
-
-  template <int kBytes>
-  using ForEdges = std::conditional_t<kBytes == 1, Twice<kBytes>, Once<kBytes>>;
-
-  template <int kBytes>
-  static void PaintRun(const SolidPainter& painter, const PixelRows& rows, const Rect16& band,
-                       const Run& run, uint8_t alpha) {
-    const int width = band.right - band.left;
-    const bool hasAlpha = painter.layout_.alpha >= 0;
-    const bool overAlpha = hasAlpha && !painter.onOpaqueBackdrop_;
-    const auto mix = [&]<typename Rule>(const Rule*) {
-      ForSpans<kBytes>(rows, band, run, Mixer<kBytes, Rule>(painter, alpha, width));
+  // Pixels of five bytes, of which one is an alpha.
+  static void PaintLongPixels(const SolidPainter& painter, const CompositeSpan& span) {
+    constexpr int kBytes = 5;
+    const Words8 color = Widen(Load<8>(painter.color_));
+    const int alphaAt = painter.layout_.alpha;
+    const auto mix = [&](uint8_t* pixel, unsigned k) {
+      const auto share = static_cast<uint16_t>(k), rest = static_cast<uint16_t>(255 - k);
+      Store<kBytes>(pixel, DivideBy255(Widen(Load<kBytes>(pixel)) * rest + color * share + 128));
     };
-    if (run.kind == RunKind::Coverage) {
-      if (overAlpha)
-        PaintCoverageRun<kBytes, OverAlpha>(painter, rows, band, run, alpha);
-      else
-        PaintCoverageRun<kBytes, ForEdges>(painter, rows, band, run, alpha);
-    } else if (kBytes == 4 && alpha == 255 && run.IsRect() && width >= 8) {
-      FillWords(rows.Row(band.top) + (band.left - rows.bounds.left) * kBytes,
-                static_cast<size_t>(width), painter.Word(),
-                static_cast<size_t>(band.bottom - band.top), rows.rowBytes);
-    } else if (alpha == 255) {
-      ForSpans<kBytes>(rows, band, run, Filler<kBytes>(painter, width));
-    } else if (overAlpha && kBytes <= 4 && run.IsRect()) {
-      painter.edges_.Paint({.to = rows.Row(band.top) + (band.left - rows.bounds.left) * kBytes,
-                            .alpha = alpha,
-                            .count = width,
-                            .rows = band.bottom - band.top,
-                            .toRowBytes = rows.rowBytes});
-    } else if (overAlpha) {
-      mix(static_cast<const OverAlpha<kBytes>*>(nullptr));
-    } else if (hasAlpha) {
-      mix(static_cast<const Once<kBytes>*>(nullptr));
-    } else if (painter.hasRamp_) {
-      mix(static_cast<const TwiceWithRamp<kBytes>*>(nullptr));
-    } else {
-      mix(static_cast<const Twice<kBytes>*>(nullptr));
-    }
-  }
-
-  // Pixel by pixel, where no compositor does it.
-  template <int kBytes>
-  static void PaintCoverage(const SolidPainter& painter, const CompositeSpan& span) {
-    const auto paint = [&]<typename Rule>(const Rule*) {
-      for (size_t y = 0; y < static_cast<size_t>(span.rows); ++y) {
-        uint8_t* pixels = span.to + y * span.toRowBytes;
-        const uint8_t* coverage =
-            span.coverage ? span.coverage + y * span.coverageRowBytes : nullptr;
-        for (int i = 0; i < span.count; ++i, pixels += kBytes) {
-          const unsigned k = coverage ? MulAlpha(coverage[i], span.alpha) : span.alpha;
-          if (k == 255)
-            Store<kBytes>(pixels, Load<8>(painter.color_));
-          else if (k)
-            Rule(painter, k).template Mix<1>(pixels);
+    for (size_t y = 0; y < static_cast<size_t>(span.rows); ++y) {
+      uint8_t* pixel = span.to + y * span.toRowBytes;
+      const uint8_t* coverage = span.coverage ? span.coverage + y * span.coverageRowBytes : nullptr;
+      for (int i = 0; i < span.count; ++i, pixel += kBytes) {
+        const unsigned k = coverage ? MulAlpha(coverage[i], span.alpha) : span.alpha;
+        const unsigned old = pixel[alphaAt], alpha = old + MulAlpha(255 - old, k);
+        if (k == 0) continue;
+        if (painter.onOpaqueBackdrop_ || old == 255) {
+          mix(pixel, k);
+        } else {
+          mix(pixel, AlphaDivTable[k][alpha]);
+          pixel[alphaAt] = static_cast<uint8_t>(alpha);
         }
       }
-    };
-    if (painter.layout_.alpha >= 0 && painter.onOpaqueBackdrop_)
-      paint(static_cast<const Once<kBytes>*>(nullptr));
-    else if (painter.layout_.alpha >= 0)
-      paint(static_cast<const OverAlpha<kBytes>*>(nullptr));
-    else if (painter.hasRamp_)
-      paint(static_cast<const TwiceWithRamp<kBytes>*>(nullptr));
-    else
-      paint(static_cast<const Twice<kBytes>*>(nullptr));
+    }
   }
 };
 
@@ -429,12 +209,6 @@ SolidPainter::SolidPainter(const PixelFormat& format, const uint8_t* components,
       edges_(layout_, components_,
              layout_.alpha < 0 && layout_.bytes > 1 ? MixRule::RoundOnce
                                                     : RuleFor(layout_, onOpaqueBackdrop)) {
-  if (mayHaveRamp_) {
-    for (int c = 0; c < components_; ++c) {
-      white_[layout_.component[c]] = isInk_ ? 0 : 255;
-      rampBytes_[layout_.component[c]] = isInk_ && c < 3 ? 0 : 255;
-    }
-  }
   SetColor(components);
 }
 
@@ -454,29 +228,86 @@ void SolidPainter::SetColor(const uint8_t* components) {
   if (layout_.bytes <= 4) edges_.SetColorPixel(Word());
 }
 
+// By a constant alpha, or by coverage that comes in rows.
+void SolidPainter::Mix(const CompositeSpan& span) const {
+  if (layout_.bytes > 4) return SolidKernels::PaintLongPixels(*this, span);
+  if (layout_.alpha >= 0) return edges_.Paint(span);
+  constexpr int kLong = 64;
+  if (layout_.bytes == 1 && !span.coverage && span.count >= kLong) {
+    for (size_t y = 0; y < static_cast<size_t>(span.rows); ++y)
+      MixBytes(span.to + y * span.toRowBytes, static_cast<size_t>(span.count), color_[0],
+               span.alpha);
+    return;
+  }
+  RowCompositor compositor(layout_, components_, MixRule::RoundTwice);
+  compositor.SetColorPixel(Word());
+  if (hasRamp_) compositor.SetGrayRamp(gray_, isInk_);
+  compositor.Paint(span);
+}
+
 void SolidPainter::PaintRun(const PixelRows& rows, const Rect16& band, const Run& run,
                             uint8_t alpha) const {
   Rect16 part;
   if (alpha == 0 || !IntersectRect(band, run.bounds, part)) return;
-  WithPixelSize(layout_.bytes, [&]<int kBytes>() {
-    SolidKernels::PaintRun<kBytes>(*this, rows, part, run, alpha);
-  });
+  const int width = part.right - part.left, height = part.bottom - part.top;
+  uint8_t* const to = rows.Row(part.top) + (part.left - rows.bounds.left) * layout_.bytes;
+  if (run.kind == RunKind::Coverage) return PaintBytes<RunRowIterator>(rows, part, run, alpha);
+  if (alpha == 255) {
+    if (run.IsRect() && layout_.bytes == 4 && width >= 8)
+      return FillWords(to, static_cast<size_t>(width), Word(), static_cast<size_t>(height),
+                       rows.rowBytes);
+    return WithPixelSize(layout_.bytes, [&]<int kBytes>() {
+      SolidKernels::ForSpans<kBytes>(rows, part, run, SolidKernels::Filler<kBytes>(*this, width));
+    });
+  }
+  if (run.IsRect())
+    return Mix(
+        {.to = to, .alpha = alpha, .count = width, .rows = height, .toRowBytes = rows.rowBytes});
+  if (run.kind == RunKind::Bitmap) return PaintBytes<BitRows>(rows, part, run, alpha);
+  PaintBytes<SpanRows>(rows, part, run, alpha);
+}
+
+// A few rows of the run at a time become a band of bytes.
+template <typename RunRows>
+void SolidPainter::PaintBytes(const PixelRows& rows, const Rect16& part, const Run& run,
+                              uint8_t alpha) const {
+  constexpr int kRows = 4, kColumns = 1024;
+  uint8_t bytes[kRows][kColumns + CoverageBand::kSlack];
+  CoverageBand band{part, bytes[0], sizeof bytes[0]};
+  Rect16& bounds = band.bounds;
+  for (; bounds.left < part.right; bounds.left = bounds.right) {
+    bounds.right = static_cast<int16_t>(std::min<int>(bounds.left + kColumns, part.right));
+    RunRows reader(run, part.top);
+    for (bounds.top = part.top; bounds.top < part.bottom; bounds.top = bounds.bottom) {
+      bounds.bottom = static_cast<int16_t>(std::min<int>(bounds.top + kRows, part.bottom));
+      for (int y = bounds.top; y < bounds.bottom; ++y)
+        Expand(reader.Next(), bounds.left, bounds.right, bytes[y - bounds.top]);
+      if (run.kind == RunKind::Coverage)
+        PaintBand(rows, band, alpha);
+      else
+        Mix(SpanOf(rows, band, alpha));
+    }
+  }
+}
+
+CompositeSpan SolidPainter::SpanOf(const PixelRows& rows, const CoverageBand& band,
+                                   uint8_t alpha) const {
+  const Rect16& bounds = band.bounds;
+  return {.to = rows.Row(bounds.top) + (bounds.left - rows.bounds.left) * layout_.bytes,
+          .coverage = band.bytes,
+          .alpha = alpha,
+          .count = bounds.right - bounds.left,
+          .rows = bounds.bottom - bounds.top,
+          .toRowBytes = rows.rowBytes,
+          .coverageRowBytes = band.rowBytes};
 }
 
 void SolidPainter::PaintBand(const PixelRows& rows, const CoverageBand& band, uint8_t alpha) const {
-  const Rect16& bounds = band.bounds;
-  const CompositeSpan span{
-      .to = rows.Row(bounds.top) + (bounds.left - rows.bounds.left) * layout_.bytes,
-      .coverage = band.bytes,
-      .alpha = alpha,
-      .count = bounds.right - bounds.left,
-      .rows = bounds.bottom - bounds.top,
-      .toRowBytes = rows.rowBytes,
-      .coverageRowBytes = band.rowBytes};
+  const CompositeSpan span = SpanOf(rows, band, alpha);
   if (layout_.bytes <= 4)
     edges_.Paint(span);
-  else  // with an alpha, for which all coverage counts the same
-    SolidKernels::PaintCoverage<5>(*this, span);
+  else
+    SolidKernels::PaintLongPixels(*this, span);
 }
 
 void SolidPainter::InvertRun(const PixelRows& rows, const Rect16& band, const Run& run) const {
@@ -496,21 +327,12 @@ void SolidPainter::InvertRun(const PixelRows& rows, const Rect16& band, const Ru
 
 void SolidPainter::PaintCoverage(Rows<uint8_t> pixels, Rows<const uint8_t> coverage, int width,
                                  int height) const {
-  const CompositeSpan span{.to = pixels.first,
-                           .coverage = coverage.first,
-                           .count = width,
-                           .rows = height,
-                           .toRowBytes = pixels.rowBytes,
-                           .coverageRowBytes = coverage.rowBytes};
-  const bool hasInkRamp = hasRamp_ && components_ == 4;
-  if (layout_.bytes > 4 || hasInkRamp || width < 4) {
-    return WithPixelSize(layout_.bytes,
-                         [&]<int kBytes>() { SolidKernels::PaintCoverage<kBytes>(*this, span); });
-  }
-  RowCompositor compositor(layout_, components_, RuleFor(layout_, onOpaqueBackdrop_));
-  compositor.SetColorPixel(Word());
-  if (hasRamp_) compositor.SetGrayRamp(gray_);
-  compositor.Paint(span);
+  Mix({.to = pixels.first,
+       .coverage = coverage.first,
+       .count = width,
+       .rows = height,
+       .toRowBytes = pixels.rowBytes,
+       .coverageRowBytes = coverage.rowBytes});
 }
 
 }  // namespace olm

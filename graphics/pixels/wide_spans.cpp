@@ -2,21 +2,14 @@
 
 #include <cstring>
 
+#include "alpha_tables.h"
 #include "wide_vectors.h"
 
 namespace olm {
 namespace {
 
-void MixEach(uint8_t* to, size_t bytes, const MixPattern& pattern) {
-  const uint16_t keep = pattern.keep;
-  const auto mix = [&](size_t count) {
-    for (size_t i = 0; i < count; ++i) {
-      const uint16_t t = static_cast<uint16_t>(to[i] * keep + pattern.weight[i]);
-      to[i] = static_cast<uint8_t>(pattern.add[i] + (static_cast<uint16_t>(t + (t >> 8)) >> 8));
-    }
-  };
-  for (; bytes >= kPatternBytes; bytes -= kPatternBytes, to += kPatternBytes) mix(kPatternBytes);
-  mix(bytes);
+void MixEach(uint8_t* to, size_t count, uint8_t added, uint8_t keep) {
+  for (size_t i = 0; i < count; ++i) to[i] = static_cast<uint8_t>(added + MulAlpha(to[i], keep));
 }
 
 void RepeatPattern(uint8_t* to, size_t bytes, const uint8_t* pattern) {
@@ -44,8 +37,8 @@ void RepeatWord(uint8_t* to, size_t count, uint32_t word, size_t rows, size_t ro
 
 }  // namespace
 
-void MixPatterns(uint8_t* to, size_t bytes, const MixPattern& pattern) {
-  InWideVectors<MixEach>(to, bytes, pattern);
+void MixBytes(uint8_t* to, size_t count, uint8_t color, uint8_t alpha) {
+  InWideVectors<MixEach>(to, count, MulAlpha(color, alpha), static_cast<uint8_t>(255 - alpha));
 }
 void FillPatterns(uint8_t* to, size_t bytes, const uint8_t* pattern) {
   InWideVectors<RepeatPattern>(to, bytes, pattern);

@@ -9,14 +9,8 @@ namespace olm {
 // Bytes that repeat with every pixel of 1, 2, 3 or 4 bytes repeat with this length too.
 inline constexpr size_t kPatternBytes = 96;
 
-// to = add + (to * keep + weight) / 255 for each byte, rounded by the weight's 128.
-struct MixPattern {
-  alignas(32) uint16_t weight[kPatternBytes];
-  alignas(32) uint8_t add[kPatternBytes];
-  uint16_t keep;
-};
-
-void MixPatterns(uint8_t* to, size_t bytes, const MixPattern& pattern);
+// Mixes bytes with a colour, whose share and the old share are rounded each by itself.
+void MixBytes(uint8_t* to, size_t count, uint8_t color, uint8_t alpha);
 void FillPatterns(uint8_t* to, size_t bytes, const uint8_t* pattern);
 // Rows of at least 8 words.
 void FillWords(uint8_t* to, size_t count, uint32_t word, size_t rows = 1, size_t rowBytes = 0);

@@ -42,8 +42,14 @@ struct CompositePlan {
   uint32_t addedBits = 0;           // the device's alpha, opaque; or all of a single colour
   uint32_t keptBits = 0;            // the device's spare byte
   int alphaShift = 0;               // of the device's alpha, in bits
-  uint32_t white = 0;               // not 0: these pixels take a gray from its ramp
-  uint8_t gray = 0;
+
+  // What gray becomes over exact white: by its coverage the highest byte of start + coverage * step.
+  struct Ramp {
+    uint32_t white = 0;
+    uint32_t bytes = 0;  // where the gray goes; 0: there is no ramp
+    uint16_t start = 0, step = 0;
+  };
+  Ramp ramp;
 };
 using CompositeKernel = void(const CompositePlan& plan, const CompositeSpan& span);
 
@@ -61,8 +67,8 @@ class RowCompositor {
   void SetColor(const uint8_t* components);
   // One colour as a whole pixel of the device, spare byte and all.
   void SetColorPixel(uint32_t pixel);
-  // For one gray on RGB: exactly white pixels take it from the ramp of SolidPainter.
-  void SetGrayRamp(uint8_t gray);
+  // For one gray: exactly white pixels take it from the ramp of SolidPainter.
+  void SetGrayRamp(uint8_t gray, bool isInk);
 
   void Paint(const CompositeSpan& span) const { (span.count >= 8 ? for8_ : for4_)(plan_, span); }
 

@@ -64,20 +64,16 @@ class SolidPainter {
     std::memcpy(&word, color_, sizeof word);
     return word;
   }
-  // What gray becomes over exact white at a coverage. In CMYK white is no ink, and the gray's black
-  // goes up.
-  uint8_t Ramp(unsigned k) const {
-    return isInk_ ? static_cast<uint8_t>(gray_ * (k + 1) >> 8)
-                  : GrayOverWhite(gray_, static_cast<int>(k));
-  }
+  void Mix(const CompositeSpan& span) const;
+  CompositeSpan SpanOf(const PixelRows& rows, const CoverageBand& band, uint8_t alpha) const;
+  template <typename RunRows>
+  void PaintBytes(const PixelRows& rows, const Rect16& part, const Run& run, uint8_t alpha) const;
 
   PixelLayout layout_;
   int components_;
   bool inverted_, isInk_, onOpaqueBackdrop_;
   bool mayHaveRamp_, hasRamp_ = false;
   uint8_t gray_ = 0;                  // of the ramp
-  uint8_t white_[8] = {};             // one pixel
-  uint8_t rampBytes_[8] = {};         // 255 where the ramp's value goes
   alignas(8) uint8_t color_[8] = {};  // a pixel; twice when two fit
   RowCompositor edges_;               // for coverage of a run's edges
 };
