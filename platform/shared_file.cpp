@@ -193,6 +193,12 @@ std::unique_ptr<FileMapping> SharedFile::Map(int64_t position, size_t size) cons
   return mapping->Bytes().empty() ? nullptr : std::move(mapping);
 }
 
+uint64_t SharedFile::GetNumber() const {
+  struct stat status;
+  if (fstat(handle_, &status) != 0) Fail(errno, "number");
+  return status.st_ino;
+}
+
 int64_t SharedFile::GetSize() const {
   struct stat status;
   if (fstat(handle_, &status) != 0) Fail(errno, "size");

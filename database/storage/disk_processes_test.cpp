@@ -136,6 +136,7 @@ class DiskProcesses : public testing::Test {
   void ShareTables(bool asThreads);
   void ComeAndGo(bool asThreads);
   void MoveMoney(bool asThreads);
+  void ChangeTwoFiles(bool asThreads);
   void ReadWhileOthersWrite(
       const std::function<void(Cursor& log, const std::atomic<int>& committed)>& read);
 
@@ -534,6 +535,89 @@ void DiskProcesses::MoveMoney(bool asThreads) {
 }
 TEST_F(DiskProcesses, MoveMoneyInAnyOrder) { MoveMoney(false); }
 TEST_F(DiskProcesses, MoveMoneyInAnyOrderAsThreadsToo) { MoveMoney(true); }
+
+// Each transaction changes a record in two files, in either order: of those who wait for each other
+// one is sent back at once here, too.
+void DiskProcesses::ChangeTwoFiles(bool asThreads) {
+  constexpr int kWorkers = 4, kRounds = 25;
+  constexpr int32_t kWaitInCircle = 20273;
+  struct Results {
+    std::atomic<int> changes[2];
+    std::atomic<int> refused, longestMs;
+  };
+  const Shared<Results> results;
+  const TestFile second;
+  const auto connect = [&](TKRVLocalSession& session, int which) {
+    Name(session, true);
+    if (which == 1) {
+      session.DatabaseName = "second";
+      session.DatabaseFileName = second.path;
+    }
+  };
+  for (const int which : {0, 1}) {
+    TKRVLocalSession session;
+    connect(session, which);
+    session.CreateDatabase();
+    session.SetConnected(true);
+    CreateTable(session, "Counts");
+    Cursor(session, "Counts").Insert(0, "changes");
+  }
+  RunAll(asThreads, kWorkers, [&](int worker) {
+    std::array<TKRVLocalSession, 2> sessions;
+    std::vector<std::unique_ptr<Cursor>> counts;
+    for (const int which : {0, 1}) {
+      connect(sessions[which], which);
+      sessions[which].SetConnected(true);
+      counts.push_back(std::make_unique<Cursor>(sessions[which], "Counts"));
+    }
+    for (int done = 0; done < kRounds;) {
+      const auto start = std::chrono::steady_clock::now();
+      const int first = (worker + done) % 2;
+      try {
+        for (TKRVLocalSession& session : sessions) session.StartTransaction();
+        for (const int which : {first, 1 - first}) {
+          Cursor& count = *counts[which];
+          do {
+            count.SetToBegin();
+            count.GetRecord(TKRVGetMode::Next);
+            std::copy_n(count.RecordBuffer, count.RecordSize(), count.OldRecordBuffer);
+            count.Edit();  // another one may have changed it since it was read
+          } while (count.StatusCode == csUpdateOfModified);
+          if (count.StatusCode != csOk) throw std::runtime_error("not changed");
+          count.Set(1, count.Integer(1) + 1);
+          count.Post(false);
+          std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+        for (const int which : {0, 1}) {
+          sessions[which].Commit();
+          ++results->changes[which];
+        }
+        ++done;
+      } catch (const EKRVException& failure) {
+        if (failure.NativeError != kWaitInCircle) throw;
+        ++results->refused;
+        for (TKRVLocalSession& session : sessions)
+          if (session.InTransaction) session.Rollback();
+      }
+      const auto took = std::chrono::duration_cast<std::chrono::milliseconds>(
+          std::chrono::steady_clock::now() - start);
+      results->longestMs = std::max<int>(results->longestMs, static_cast<int>(took.count()));
+    }
+  });
+  for (const int which : {0, 1}) {
+    TKRVLocalSession session;
+    connect(session, which);
+    session.SetConnected(true);
+    Cursor count(session, "Counts");
+    ASSERT_EQ(count.GetRecord(TKRVGetMode::Next), TKRVGetResult::Ok);
+    EXPECT_EQ(count.Integer(1), results->changes[which]);
+  }
+  std::cout << "longest transaction " << results->longestMs << " ms, " << results->refused
+            << " undone because others waited for them" << std::endl;
+  EXPECT_LT(results->longestMs, 20000);
+}
+TEST_F(DiskProcesses, ChangeTwoFilesInAnyOrder) { ChangeTwoFiles(false); }
+TEST_F(DiskProcesses, ChangeTwoFilesInAnyOrderAsThreadsToo) { ChangeTwoFiles(true); }
 
 // Who waits for a record to edit it learns what the one before made of it.
 TEST_F(DiskProcesses, EditTheRecordAsTheLastOneLeftIt) {

@@ -53,6 +53,8 @@ class SharedFile {
   // only open for reading, or on a file system that may show it later.
   std::unique_ptr<FileMapping> Map(int64_t position, size_t size) const;
 
+  uint64_t GetNumber() const;  // tells the file from the others of its file system
+
   int64_t GetSize() const;
   // Growing takes the space on the disk at once where the file system can: later writes there don't
   // fail for want of it.

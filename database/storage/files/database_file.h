@@ -41,6 +41,8 @@ class TKRVDatabaseFile {
     return file_.Map(position, size);
   }
 
+  uint64_t GetNumber() const { return file_.GetNumber(); }
+
   int64_t GetSize();           // DatabaseFileSizeUnknown
   void SetSize(int64_t size);  // DatabaseFileNotTruncated; growing reserves the space
   void FlushFileBuffers();     // DatabaseFileNotFlushed

@@ -5,6 +5,7 @@
 #include "disk_table.h"
 #include "file_databases.h"
 #include "krv_exception.h"
+#include "waits_across_files.h"
 
 namespace krv {
 
@@ -61,9 +62,11 @@ void TKRVDiskDatabaseData::OpenFile(TKRVLocalSession& session) {
   MultiUser = !alone;
   ReadOnly = mode.readOnly || (!pages_->IsMultiUser() && !alone);
   pages_->SetSoleWriter(alone && !ReadOnly);
+  if (pages_->IsMultiUser()) TKRVWaitsAcrossFiles::AddFile(locks_, *pages_);
 }
 
 void TKRVDiskDatabaseData::CloseFile() {
+  TKRVWaitsAcrossFiles::RemoveFile(locks_);
   tables_.clear();
   tableList_.reset();
   sessionsFile_.reset();

@@ -17,6 +17,7 @@
 #include <utility>
 
 #include "krv_exception.h"
+#include "waits_across_files.h"
 
 namespace krv {
 namespace {
@@ -53,6 +54,18 @@ constexpr bool Covers(Type strong, Type weak) {
         !kExcludes[requested][static_cast<size_t>(strong)])
       return false;
   return true;
+}
+
+// Who had to give up mostly begins anew at once. Until then it leaves tables to those who wait for
+// them: they look for the lock only every few milliseconds, and would meet it in a circle again.
+constexpr auto kLongestGivingWay = std::chrono::milliseconds(20);
+thread_local std::chrono::steady_clock::time_point givesWayUntil;
+
+[[noreturn]] void FailInCircle() {
+  givesWayUntil = std::chrono::steady_clock::now() + kLongestGivingWay;
+  throw EKRVException(errors::WaitInCircle,
+                      "This transaction and another one wait for each other's tables. Undo this "
+                      "one with ROLLBACK and run it again");
 }
 
 class FileLock {
@@ -92,12 +105,14 @@ TKRVLockAnswer TKRVDatabaseTableLockManager::LockTable(int32_t session, Type typ
   const std::lock_guard guard(mutex_);
   Table& table = TableOf(file);
   Held& held = table.sessions[session];
+  held.user = std::this_thread::get_id();
   if (held.Has(type)) {
     if (type == Type::Edit) return TKRVLockAnswer::Refused;
     ++held.counts[static_cast<size_t>(type)];
     return TKRVLockAnswer::Locked;
   }
-  if (TryLockTable(table, session, type)) return TKRVLockAnswer::Locked;
+  if (!GivesWay(table, session, type) && TryLockTable(table, session, type))
+    return TKRVLockAnswer::Locked;
   ForgetUnused();
   return TKRVLockAnswer::Busy;
 }
@@ -174,6 +189,22 @@ bool TKRVDatabaseTableLockManager::TryReadLock(Table& table, int32_t session) co
 
 // Waiting
 
+bool TKRVDatabaseTableLockManager::GivesWay(const Table& table, int32_t session, Type type) const {
+  using std::chrono::steady_clock;
+  if (givesWayUntil == steady_clock::time_point() || type == Type::Open || type == Type::Read)
+    return false;
+  if (steady_clock::now() > givesWayUntil) {
+    givesWayUntil = {};
+    return false;
+  }
+  const int32_t page = table.file.StartPage();
+  return table.file.Waits().IsAwaitedElsewhere(page) ||
+         std::ranges::any_of(waiting_, [&](const auto& waiting) {
+           return waiting.first != session && waiting.second.wait &&
+                  waiting.second.wait->locksPage == page;
+         });
+}
+
 // Whether another session of this process waits until the readers of the table are done.
 bool TKRVDatabaseTableLockManager::IsRequested(const Table& table, int32_t session) const {
   return std::ranges::any_of(waiting_, [&](const auto& waiting) {
@@ -181,12 +212,14 @@ bool TKRVDatabaseTableLockManager::IsRequested(const Table& table, int32_t sessi
   });
 }
 
+bool TKRVDatabaseTableLockManager::Held::HasLocks() const {
+  return record || std::any_of(counts.begin() + 1, counts.end(), std::identity());
+}
+
 bool TKRVDatabaseTableLockManager::HasLocks(int32_t session) const {
   return std::ranges::any_of(tables_, [session](const auto& table) {
     const auto held = table.second.sessions.find(session);
-    if (held == table.second.sessions.end()) return false;
-    const auto& counts = held->second.counts;
-    return held->second.record || std::any_of(counts.begin() + 1, counts.end(), std::identity());
+    return held != table.second.sessions.end() && held->second.HasLocks();
   });
 }
 
@@ -224,6 +257,24 @@ auto TKRVDatabaseTableLockManager::FindHolders(int32_t session, TKRVTableWait wa
   return holders;
 }
 
+auto TKRVDatabaseTableLockManager::FindHolders(int32_t session, TKRVTableWait wait,
+                                               TKRVDiskPageManager& pages) -> std::vector<Holder> {
+  TKRVTableLocksFile file(pages);
+  try {
+    file.OpenFile(wait.locksPage);
+  } catch (const EKRVException&) {
+    return {};  // the wait is over, and the table deleted
+  }
+  return FindHolders(session, wait, file);
+}
+
+std::optional<TKRVTableWait> TKRVDatabaseTableLockManager::FindWait(
+    int32_t session, const TKRVTableWaits& waits) const {
+  const auto own = waiting_.find(session);
+  return own != waiting_.end() && own->second.wait ? own->second.wait
+                                                   : waits.FindElsewhere(session);
+}
+
 // Follows who waits for whom, from the holders of what `session` waits for. Sessions with higher
 // IDs aren't followed: each circle is found by the highest one in it, and by no other.
 bool TKRVDatabaseTableLockManager::IsInCircle(int32_t session, std::vector<Holder> holders,
@@ -234,23 +285,54 @@ bool TKRVDatabaseTableLockManager::IsInCircle(int32_t session, std::vector<Holde
     holders.pop_back();
     if (holder == session) return true;
     if (holder > session || !seen.insert(holder).second) continue;
-    std::optional<TKRVTableWait> wait;
-    if (const auto own = waiting_.find(holder); own != waiting_.end()) wait = own->second.wait;
-    if (!wait) wait = file.Waits().FindElsewhere(holder);
-    if (!wait) continue;
-    TKRVTableLocksFile next(file.file_.Manager());
-    try {
-      next.OpenFile(wait->locksPage);
-    } catch (const EKRVException&) {
-      continue;  // the wait is over, and the table deleted
-    }
-    std::ranges::copy(FindHolders(holder, *wait, next), std::back_inserter(holders));
+    if (const auto wait = FindWait(holder, file.Waits()))
+      std::ranges::copy(FindHolders(holder, *wait, file.file_.Manager()),
+                        std::back_inserter(holders));
   }
   return false;
 }
 
+std::optional<std::thread::id> TKRVDatabaseTableLockManager::UserOf(int32_t session) {
+  const std::lock_guard guard(mutex_);
+  for (const auto& [page, table] : tables_) {
+    const auto held = table.sessions.find(session);
+    if (held != table.sessions.end() && held->second.HasLocks()) return held->second.user;
+  }
+  return {};
+}
+
+std::vector<int32_t> TKRVDatabaseTableLockManager::SessionsOf(std::thread::id thread) {
+  const std::lock_guard guard(mutex_);
+  std::set<int32_t> found;
+  for (const auto& [page, table] : tables_)
+    for (const auto& [session, held] : table.sessions)
+      if (held.user == thread && held.HasLocks()) found.insert(session);
+  return {found.begin(), found.end()};
+}
+
+bool TKRVDatabaseTableLockManager::IsWaiting(int32_t session, TKRVDiskPageManager& pages) {
+  const std::lock_guard guard(mutex_);
+  return FindWait(session, TKRVTableWaits(pages)).has_value();
+}
+
+std::vector<int32_t> TKRVDatabaseTableLockManager::FindBlockers(int32_t session,
+                                                                TKRVDiskPageManager& pages) {
+  const std::lock_guard guard(mutex_);
+  std::vector<int32_t> sessions;
+  if (const auto wait = FindWait(session, TKRVTableWaits(pages)))
+    for (const Holder& holder : FindHolders(session, *wait, pages))
+      sessions.push_back(holder.session);
+  return sessions;
+}
+
 void TKRVDatabaseTableLockManager::Await(int32_t session, Type type,
                                          const TKRVTableLocksFile& file) {
+  AwaitInFile(session, type, file);
+  if (TKRVWaitsAcrossFiles::Await(*this, session)) FailInCircle();
+}
+
+void TKRVDatabaseTableLockManager::AwaitInFile(int32_t session, Type type,
+                                               const TKRVTableLocksFile& file) {
   const std::lock_guard guard(mutex_);
   const TKRVTableWait wait{file.StartPage(), type};
   Waiting& waiting = waiting_.try_emplace(session, Waiting{{}, file, {}}).first->second;
@@ -278,13 +360,11 @@ void TKRVDatabaseTableLockManager::Await(int32_t session, Type type,
 
   // Not everything is seen at the same moment. A circle that is real is still there the next time.
   waiting.circles = IsInCircle(session, holders, file) ? waiting.circles + 1 : 0;
-  if (waiting.circles > 1)
-    throw EKRVException(errors::WaitInCircle,
-                        "This transaction and another one wait for each other's tables. Undo this "
-                        "one with ROLLBACK and run it again");
+  if (waiting.circles > 1) FailInCircle();
 }
 
 void TKRVDatabaseTableLockManager::EndWait(int32_t session) {
+  TKRVWaitsAcrossFiles::EndWait();
   const std::lock_guard guard(mutex_);
   const auto found = waiting_.find(session);
   if (found == waiting_.end()) return;

@@ -8,6 +8,7 @@
 #include <map>
 #include <mutex>
 #include <optional>
+#include <thread>
 #include <vector>
 
 #include "internal_file.h"
@@ -75,11 +76,20 @@ class TKRVDatabaseTableLockManager {
   bool LockModifiedTables(int32_t session);
   void ReleaseTransactionLocks(int32_t session);
 
+  // What circles over several files are found by. Of this process: the thread that last took a lock
+  // for the session, if that has any, and the sessions that the thread did that for.
+  std::optional<std::thread::id> UserOf(int32_t session);
+  std::vector<int32_t> SessionsOf(std::thread::id thread);
+  // Of all processes: whether the session waits for a table, and the sessions that keep it waiting.
+  bool IsWaiting(int32_t session, TKRVDiskPageManager& pages);
+  std::vector<int32_t> FindBlockers(int32_t session, TKRVDiskPageManager& pages);
+
  private:
   struct Held {
     std::array<int, 7> counts = {};    // by type
     std::array<bool, 7> hasByte = {};  // in the file; other locks are covered by one that has
     std::optional<TKRVRecordID> record;
+    std::thread::id user;       // the last that took a lock
     bool isOnlyEditor = false;  // no other session edits the table, or can begin to
     // Since when the session, about to read, lets a waiting writer go first.
     std::optional<std::chrono::steady_clock::time_point> yieldsSince;
@@ -87,6 +97,7 @@ class TKRVDatabaseTableLockManager {
     bool Has(TKRVTableLockType type) const { return counts[static_cast<size_t>(type)] > 0; }
     bool Covers(TKRVTableLockType type) const;
     bool HasUncovered() const;  // without a byte
+    bool HasLocks() const;      // besides those of an open table
     bool IsEmpty() const { return !record && counts == std::array<int, 7>{}; }
   };
   struct Table {
@@ -113,11 +124,15 @@ class TKRVDatabaseTableLockManager {
   Table& TableOf(const TKRVTableLocksFile& file);
   std::vector<Holder> FindHolders(int32_t session, TKRVTableWait wait,
                                   const TKRVTableLocksFile& file);
+  std::optional<TKRVTableWait> FindWait(int32_t session, const TKRVTableWaits& waits) const;
+  std::vector<Holder> FindHolders(int32_t session, TKRVTableWait wait, TKRVDiskPageManager& pages);
   bool IsInCircle(int32_t session, std::vector<Holder> holders, const TKRVTableLocksFile& file);
+  void AwaitInFile(int32_t session, TKRVTableLockType type, const TKRVTableLocksFile& file);
   bool HasLocks(int32_t session) const;
   bool MustYield(Table& table, int32_t session);
   bool TryLockTable(Table& table, int32_t session, TKRVTableLockType type);
   bool TryReadLock(Table& table, int32_t session) const;
+  bool GivesWay(const Table& table, int32_t session, TKRVTableLockType type) const;
   bool IsRequested(const Table& table, int32_t session) const;
   bool TryLockRecord(Table& table, int32_t session, TKRVRecordID record);
   static void ShowRecord(const Table& table, int32_t session, Held& held);

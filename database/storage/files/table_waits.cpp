@@ -2,19 +2,31 @@
 //
 //   kWaits + (session << 34) + (start page of the locks file << 3) + type of the lock
 //
+// and when its user waits as a session of another file:
+//
+//   kOtherFiles + (session << 34) + (mark of that file << 27) + session there
+//
 // Who asks finds the lock, wherever it is in the session's range. It ends with the process.
 
 #include "table_waits.h"
+
+#include <algorithm>
 
 namespace krv {
 namespace {
 
 constexpr int64_t kWaits = int64_t{1} << 61;
-constexpr int kTypeBits = 3, kSessionBits = 34;
+constexpr int64_t kOtherFiles = int64_t{3} << 61;
+constexpr int kTypeBits = 3, kSessionBits = 34, kOtherSessionBits = 27;
 
 int64_t PositionOf(int32_t session, TKRVTableWait wait) {
   return kWaits + (int64_t{session} << kSessionBits) + (int64_t{wait.locksPage} << kTypeBits) +
          static_cast<int64_t>(wait.type);
+}
+
+int64_t PositionOf(int32_t session, TKRVWaitInOtherFile wait) {
+  return kOtherFiles + (int64_t{session} << kSessionBits) +
+         (int64_t{wait.file} << kOtherSessionBits) + wait.session;
 }
 
 }  // namespace
@@ -27,6 +39,13 @@ void TKRVTableWaits::End(int32_t session, TKRVTableWait wait) const {
   file_.UnlockByte(PositionOf(session, wait));
 }
 
+bool TKRVTableWaits::IsAwaitedElsewhere(int32_t locksPage) const {
+  constexpr int64_t kPages = (int64_t{1} << (kSessionBits - kTypeBits)) - 1;
+  return std::ranges::any_of(file_.FindLocksElsewhere(kWaits, kWaits), [&](const auto& lock) {
+    return (lock.start >> kTypeBits & kPages) == locksPage;
+  });
+}
+
 std::optional<TKRVTableWait> TKRVTableWaits::FindElsewhere(int32_t session) const {
   const int64_t first = kWaits + (int64_t{session} << kSessionBits);
   const auto found = file_.FindLocksElsewhere(first, int64_t{1} << kSessionBits);
@@ -34,6 +53,23 @@ std::optional<TKRVTableWait> TKRVTableWaits::FindElsewhere(int32_t session) cons
   const int64_t told = found.front().start - first;
   return TKRVTableWait{static_cast<int32_t>(told >> kTypeBits),
                        static_cast<TKRVTableLockType>(told & ((1 << kTypeBits) - 1))};
+}
+
+void TKRVTableWaits::TellOfOtherFile(int32_t session, TKRVWaitInOtherFile wait) const {
+  file_.LockByte(PositionOf(session, wait));
+}
+
+void TKRVTableWaits::EndOfOtherFile(int32_t session, TKRVWaitInOtherFile wait) const {
+  file_.UnlockByte(PositionOf(session, wait));
+}
+
+std::optional<TKRVWaitInOtherFile> TKRVTableWaits::FindInOtherFile(int32_t session) const {
+  const int64_t first = kOtherFiles + (int64_t{session} << kSessionBits);
+  const auto found = file_.FindLocksElsewhere(first, int64_t{1} << kSessionBits);
+  if (found.empty()) return std::nullopt;
+  const int64_t told = found.front().start - first;
+  return TKRVWaitInOtherFile{static_cast<uint32_t>(told >> kOtherSessionBits),
+                             static_cast<int32_t>(told & ((1 << kOtherSessionBits) - 1))};
 }
 
 }  // namespace krv

@@ -17,6 +17,15 @@ struct TKRVTableWait {
   bool operator==(const TKRVTableWait&) const = default;
 };
 
+// A session whose user waits in another file that the same processes have open.
+struct TKRVWaitInOtherFile {
+  uint32_t file;  // MarkOfFile
+  int32_t session;
+};
+
+// A few bits that tell the files of one process apart.
+constexpr uint32_t MarkOfFile(uint64_t number) { return number % 127; }
+
 // A session waits for one lock at a time.
 class TKRVTableWaits {
  public:
@@ -25,6 +34,12 @@ class TKRVTableWaits {
   void Tell(int32_t session, TKRVTableWait wait) const;
   void End(int32_t session, TKRVTableWait wait) const;
   std::optional<TKRVTableWait> FindElsewhere(int32_t session) const;  // of another process
+  bool IsAwaitedElsewhere(int32_t locksPage) const;
+
+  // The same for sessions of this file whose user waits in another one.
+  void TellOfOtherFile(int32_t session, TKRVWaitInOtherFile wait) const;
+  void EndOfOtherFile(int32_t session, TKRVWaitInOtherFile wait) const;
+  std::optional<TKRVWaitInOtherFile> FindInOtherFile(int32_t session) const;
 
  private:
   TKRVDatabaseFile& file_;
