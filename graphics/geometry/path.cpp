@@ -14,6 +14,15 @@ namespace {
 constexpr size_t kFirstPoints = 128;
 constexpr size_t kMostKept = 1 << 14;  // points that an emptied buffer has room for
 
+// push_back, whose code for growing is not repeated wherever a point is added.
+[[gnu::noinline]] void Grow(Vector<PathPoint>& points) { points.reserve(2 * points.size() + 16); }
+inline void Put(Vector<PathPoint>& points, const PathPoint& point) {
+  if (points.size() == points.capacity()) [[unlikely]]
+    Grow(points);
+  if (points.size() == points.capacity()) __builtin_unreachable();
+  points.push_back(point);
+}
+
 std::shared_ptr<PathBuff> NewPathBuff() {
   auto buffer = std::allocate_shared<PathBuff>(Allocator<PathBuff>());
   buffer->points.reserve(kFirstPoints);
@@ -131,7 +140,7 @@ void DevicePath::NewPath() {
         break;
     }
   }
-  points.push_back(point);
+  Put(points, point);
 }
 
 inline const PathPoint& DevicePath::CurrentPoint() const {
@@ -184,9 +193,11 @@ void DevicePath::AppendCurve(FloatPoint control1, FloatPoint control2, FloatPoin
       near(control2.y, to.y)) {
     AppendPoint({to.x, to.y, PathCode::Line});
   } else {
-    buffer_->points.insert(buffer_->points.end(), {{control1.x, control1.y, PathCode::Curve},
-                                                   {control2.x, control2.y, PathCode::Curve},
-                                                   {to.x, to.y, PathCode::Curve}});
+    Vector<PathPoint>& points = buffer_->points;
+    if (points.capacity() - points.size() < 3)
+      Grow(points);  // all three, or none for want of memory
+    for (const FloatPoint point : {control1, control2, to})
+      Put(points, {point.x, point.y, PathCode::Curve});
   }
   subpathOpen_ = true;
 }
@@ -206,7 +217,7 @@ inline std::optional<PathPoint> DevicePath::ImplicitClose() const {
 }
 
 void DevicePath::CloseOpenSubpath() {
-  if (const std::optional<PathPoint> close = ImplicitClose()) buffer_->points.push_back(*close);
+  if (const std::optional<PathPoint> close = ImplicitClose()) Put(buffer_->points, *close);
   subpathOpen_ = false;
 }
 
@@ -362,6 +373,14 @@ bool ToQuarters(std::span<const PathPoint> points, const std::optional<PathPoint
   return _mm_movemask_pd(isNoNumber) == 0;
 }
 
+[[gnu::noinline]] void ToClippedQuarters(std::span<const PathPoint> points,
+                                         const std::optional<PathPoint>& close, int x, int y,
+                                         Vector<FixedPathPoint>& fixed) {
+  ToFixed(points, close, fixed, [x, y](const PathPoint& point) {
+    return FloatPoint{AddRoundingDown(point.x, x) * 4, AddRoundingDown(point.y, y) * 4};
+  });
+}
+
 }  // namespace
 
 std::span<const FixedPathPoint> DevicePath::GetFixedPoints() const {
@@ -399,9 +418,7 @@ std::optional<DevicePath::QuarterPixels> DevicePath::GetSupersampledPoints(
   size_t count = points.size() + close.has_value();
   if (fixed.size() < count) fixed.resize(count);
   if (!ToQuarters(points, close, x, y, fixed.data())) {
-    ToFixed(points, close, fixed, [x, y](const PathPoint& point) {
-      return FloatPoint{AddRoundingDown(point.x, x) * 4, AddRoundingDown(point.y, y) * 4};
-    });
+    ToClippedQuarters(points, close, x, y, fixed);
     count = fixed.size();
   }
   return QuarterPixels{.points = std::span(fixed).first(count),

@@ -185,27 +185,27 @@ Port& PortAs(BasePort& port) {
 // The port of one call through a proc.
 class CalledPort {
  public:
-  BasePort& Find(ZEVContainer* handle) {
-    port_ = &ObjectOf<BasePort>(handle);
-    kept_.Keep(*port_);
-    return *port_;
+  BasePort& Find(ZEVContainer* handle) { return Keep(ObjectOf<BasePort>(handle)); }
+  BasePort& Keep(BasePort& port) {
+    kept_.Keep(port);
+    return port;
   }
-  BasePort* get() const { return port_; }  // null until it was found
+  // Null until it was found.
+  BasePort* get() const { return static_cast<BasePort*>(const_cast<OLMObject*>(kept_.get())); }
 
   template <typename Body>
-  decltype(auto) Call(Body& body) {
+  static decltype(auto) Call(BasePort& port, Body& body) {
     using Port = typename decltype(ParameterOf(&Body::operator()))::type;
     if constexpr (std::is_const_v<Port>) {
-      return body(PortAs<Port>(*port_));
+      return body(PortAs<Port>(port));
     } else {
-      const Operation operation(*port_);
-      return body(PortAs<Port>(*port_));
+      const Operation operation(port);
+      return body(PortAs<Port>(port));
     }
   }
 
  private:
   platform::OwnRounding rounding_;
-  BasePort* port_ = nullptr;
   KeptAlive kept_;
 };
 
@@ -213,8 +213,7 @@ template <typename Body>
 void Stored(ZEVContainer* handle, Body body) {
   CalledPort port;
   try {
-    port.Find(handle);
-    port.Call(body);
+    CalledPort::Call(port.Find(handle), body);
   } catch (...) {
     StoreCurrentError(port.get());
   }
@@ -224,8 +223,7 @@ template <typename Result, typename Body>
 Result StoredOr(Result failure, ZEVContainer* handle, Body body) {
   CalledPort port;
   try {
-    port.Find(handle);
-    return port.Call(body);
+    return CalledPort::Call(port.Find(handle), body);
   } catch (...) {
     StoreCurrentError(port.get());
     return failure;
@@ -236,9 +234,9 @@ template <typename Body>
 ZEVError* Returned(ZEVContainer* handle, Body body) {
   CalledPort port;
   try {
-    const CZEVError& error = port.Find(handle).GetZEVError();
-    if (error.Error()) return error.NewReference();
-    port.Call(body);
+    BasePort& found = port.Find(handle);
+    if (const CZEVError& error = found.GetZEVError(); error.Error()) return error.NewReference();
+    CalledPort::Call(found, body);
     return nullptr;
   } catch (...) {
     return StoreAndReturnCurrentError(port.get());
@@ -255,9 +253,25 @@ template <typename Port, typename Result, typename... Parameters>
 std::type_identity<Port> OwnerOf(Result (Port::*)(Parameters...));
 
 template <auto Method, typename... Arguments>
-void StoredCall(ZEVContainer* port, Arguments... arguments) {
+[[gnu::noinline]] void StoredCallOfAny(ZEVContainer* port, Arguments... arguments) {
   using Port = typename decltype(OwnerOf(Method))::type;
   Stored(port, [&](Port& p) { (p.*Method)(arguments...); });
+}
+// The same for every point of a path: a handle that shows its port takes no call to find it.
+template <auto Method, typename... Arguments>
+void StoredCall(ZEVContainer* handle, Arguments... arguments) {
+  OLMObject* object = PeekContainerImpl(handle, ObjectClass::Port);
+  if (!object) [[unlikely]]
+    return StoredCallOfAny<Method>(handle, arguments...);
+  using Port = typename decltype(OwnerOf(Method))::type;
+  CalledPort port;
+  BasePort& found = port.Keep(static_cast<BasePort&>(*object));
+  try {
+    const Operation operation(found);
+    (PortAs<Port>(found).*Method)(arguments...);
+  } catch (...) {
+    StoreCurrentError(&found);
+  }
 }
 template <auto Method, typename... Arguments>
 ZEVError* ReturnedCall(ZEVContainer* port, Arguments... arguments) {

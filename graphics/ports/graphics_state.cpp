@@ -126,13 +126,12 @@ std::unique_ptr<BaseGState> RasterGState::Clone() {
 
 void RasterGState::SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix,
                                   bool flag) {
-  const bool isSame = CanServeAgain(paint_.color, paint);
-  IRasterPaint raster;
+  if (CanServeAgain(paint_.color, paint)) return BaseGState::SetColorServer(paint, matrix, flag);
   // A composite of paints has no twin: the port paints its members.
-  if (!isSame && paint && paint->Kind() != PaintKind::CompositeOfPaints)
-    raster = IRasterPaint(paint);
+  const bool hasTwin = paint && paint->Kind() != PaintKind::CompositeOfPaints;
+  IRasterPaint raster = hasTwin ? IRasterPaint(paint) : IRasterPaint();
   BaseGState::SetColorServer(paint, matrix, flag);
-  if (!isSame) paint_.color = std::move(raster);
+  paint_.color = std::move(raster);
 }
 
 void RasterGState::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {

@@ -200,11 +200,6 @@ void RasterPort::DefineSpotColorPlate(Ref<ColorSpace> space) {
   GStatePort::DefineSpotColorPlate(std::move(space));
 }
 
-void RasterPort::GRestore() {
-  colorGeneration_ = NewColorGeneration();
-  GStatePort::GRestore();
-}
-
 void RasterPort::SetTransfer(Ref<Function> first, Ref<Function> second, Ref<Function> third,
                              Ref<Function> fourth) {
   colorGeneration_ = NewColorGeneration();
@@ -223,6 +218,14 @@ bool IsSameColor(const PaintServer* a, const PaintServer* b) {
 }  // namespace
 
 // Devices keep the colour they have converted while the generation stays.
+void RasterPort::GRestore() {
+  const Ref<PaintServer> color = State().colorServer;
+  const Ref<CTransfer> transfer = State().transfer;
+  GStatePort::GRestore();
+  if (!IsSameColor(color.get(), State().colorServer.get()) || transfer != State().transfer)
+    colorGeneration_ = NewColorGeneration();
+}
+
 void RasterPort::SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix,
                                 bool flag) {
   if (!IsSameColor(paint.get(), State().colorServer.get())) colorGeneration_ = NewColorGeneration();

@@ -16,18 +16,23 @@ class OwnRounding {
   OwnRounding(const OwnRounding&) = delete;
 
 #ifdef __SSE__
-  OwnRounding() : hosts_(_mm_getcsr()) {
-    if ((hosts_ & ~kPastExceptions) != kStandard) _mm_setcsr(kStandard);
+  OwnRounding() {
+    const unsigned mode = _mm_getcsr();
+    if ((mode & ~kPastExceptions) != kStandard) [[unlikely]] {
+      hosts_ = mode;
+      _mm_setcsr(kStandard);
+    }
   }
   ~OwnRounding() {
-    if ((hosts_ & ~kPastExceptions) != kStandard) _mm_setcsr(hosts_);
+    if (hosts_) [[unlikely]]
+      _mm_setcsr(hosts_);
   }
 
  private:
   static constexpr unsigned kPastExceptions = _MM_EXCEPT_MASK;
   static constexpr unsigned kStandard = _MM_MASK_MASK | _MM_ROUND_NEAREST;
 
-  unsigned hosts_;
+  unsigned hosts_ = 0;  // 0: the same mode, as it mostly is
 #else
   OwnRounding() {
     std::feholdexcept(&hosts_);

@@ -105,6 +105,7 @@ class KeptAlive {
     object_ = &object;
     ++object.keepers_;
   }
+  const OLMObject* get() const { return object_; }
 
  private:
   const OLMObject* object_ = nullptr;
@@ -144,16 +145,21 @@ class OpenedToClient {
 // that a container's class shows by the address. Null while the library is down.
 constinit inline const char* implementationNames[kObjectClasses] = {};
 
+// The object that a container shows without a call, as those of the library do; else null.
+inline OLMObject* PeekContainerImpl(ZEVContainer* container, ObjectClass objectClass) {
+  if (!container) [[unlikely]]
+    return nullptr;
+  const ZEVPrimaryInstance& primary = zev::PrimaryInstance(container);
+  const bool isOfClass =
+      primary.implementation == implementationNames[static_cast<size_t>(objectClass)];
+  return isOfClass ? static_cast<OLMObject*>(primary.instance) : nullptr;
+}
+
 // The object behind a handle. Throws the binder's error when the container holds none of the class.
 OLMObject* AskForContainerImpl(ZEVContainer* container, ObjectClass objectClass);
 inline OLMObject* GetContainerImpl(ZEVContainer* container, ObjectClass objectClass) {
-  if (container) [[likely]] {
-    const ZEVPrimaryInstance& primary = zev::PrimaryInstance(container);
-    if (primary.implementation == implementationNames[static_cast<size_t>(objectClass)] &&
-        primary.instance) [[likely]]
-      return static_cast<OLMObject*>(primary.instance);
-  }
-  return AskForContainerImpl(container, objectClass);
+  OLMObject* object = PeekContainerImpl(container, objectClass);
+  return object ? object : AskForContainerImpl(container, objectClass);
 }
 // Null in that case, and for null.
 OLMObject* FindContainerImpl(ZEVContainer* container, ObjectClass objectClass);
