@@ -32,7 +32,12 @@ class Player {
  public:
   Player(RecordReader& reader, int64_t recorded, const KeptObjects& kept, const PortClient& target,
          OLMCommentProc* comments)
-      : reader_(reader), recorded_(recorded), kept_(kept), target_(target), comments_(comments) {}
+      : reader_(reader),
+        recorded_(recorded),
+        kept_(kept),
+        target_(target),
+        own_(static_cast<BasePort*>(FindContainerImpl(target.get(), ObjectClass::Port))),
+        comments_(comments) {}
 
   void PlayRecord(uint32_t word);
 
@@ -44,14 +49,33 @@ class Player {
                reader_.Read<std::array<Field, kCount>>());
   }
 
-  // The same for this record and the like ones that follow it.
-  template <auto Method, size_t kCount>
+  // Calls a method of a port of the library's own without its proc, which would look for the port
+  // each time. False for other ports, and when it failed: the proc then says why.
+  template <typename Call>
+  bool CallOwn(Call call) {
+    if (!own_) return false;
+    try {
+      const Operation operation(*own_);
+      call(*own_);
+      return true;
+    } catch (...) {
+      return false;
+    }
+  }
+
+  // A part of a path, and the like ones that follow it.
+  template <auto Method, auto OwnMethod, size_t kCount>
   void PassSegments(uint32_t word) {
-    Pass<Method, float, kCount>();
-    reader_.ReadRepeats<std::array<float, kCount>>(
-        word, recorded_, [target = target_](auto payload) {
-          std::apply([&](auto... fields) { target.Call<Method>(fields...); }, payload);
-        });
+    const auto pass = [this](const std::array<float, kCount>& payload) {
+      std::apply(
+          [&](auto... fields) {
+            if (!CallOwn([&](BasePort& port) { (port.*OwnMethod)(fields...); }))
+              target_.Call<Method>(fields...);
+          },
+          payload);
+    };
+    pass(reader_.Read<std::array<float, kCount>>());
+    reader_.ReadRepeats<std::array<float, kCount>>(word, recorded_, pass);
   }
 
   bool ReadFlag() { return reader_.Read<int32_t>() != 0; }
@@ -82,6 +106,7 @@ class Player {
   int64_t recorded_;  // the end of the list when playing began
   const KeptObjects& kept_;
   const PortClient target_;
+  BasePort* const own_;  // the same port, if it is one of the library's own
   OLMCommentProc* comments_;
 
   // Payloads of varying length; the memory serves record after record.
@@ -97,10 +122,10 @@ class Player {
     case Opcode::Comment: return PlayComment();
     case Opcode::NewPath: return target_.Call<&Methods::NewPath>();
     case Opcode::ClosePath: return target_.Call<&Methods::ClosePath>();
-    case Opcode::MoveTo: return Pass<&Methods::MoveTo, float, 2>();
+    case Opcode::MoveTo: return PassSegments<&Methods::MoveTo, &BasePort::MoveTo, 2>(word);
     case Opcode::RMoveTo: return Pass<&Methods::RMoveTo, float, 2>();
-    case Opcode::LineTo: return PassSegments<&Methods::LineTo, 2>(word);
-    case Opcode::CurveTo: return PassSegments<&Methods::CurveTo, 6>(word);
+    case Opcode::LineTo: return PassSegments<&Methods::LineTo, &BasePort::LineTo, 2>(word);
+    case Opcode::CurveTo: return PassSegments<&Methods::CurveTo, &BasePort::CurveTo, 6>(word);
     case Opcode::CurveToV: return Pass<&Methods::CurveToV, float, 4>();
     case Opcode::HintedMoveTo: return target_.Call<&Methods::HintedMoveTo>(ReadHintedPoint(bytes_[0]));
     case Opcode::HintedLineTo: return target_.Call<&Methods::HintedLineTo>(ReadHintedPoint(bytes_[0]));
@@ -180,6 +205,11 @@ void Player::PlayPaint(uint32_t word) {
   const int32_t flag = reader_.Read<int32_t>() & 1;
   const OLMMatrix matrix = ReadMatrix(word);
   const auto id = reader_.Read<uint32_t>();
+  if (id && !(word & (kHasSnapshot | kAlphaServer))) {
+    const Ref<PaintServer> color = kept_.paints.At(id);
+    const FloatMatrix m{matrix.a, matrix.b, matrix.c, matrix.d, matrix.tx, matrix.ty};
+    if (CallOwn([&](BasePort& port) { port.SetColorServer(color, m, flag); })) return;
+  }
   ZEVContainer* paint = kept_.paints.HandleOf(id);
   Ref<PaintServer> snapshot;
   if (word & kHasSnapshot) {

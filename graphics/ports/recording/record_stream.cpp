@@ -79,7 +79,9 @@ size_t RecordReader::ReadSome(std::span<std::byte> bytes) {
   size_t done = 0;
   while (done < bytes.size()) {
     if (Available() == 0) {
+      if (bufferEnd_ == endedAt_ && stream_.End() <= endedAt_) break;
       const size_t count = stream_.ReadAt(bufferEnd_, buffer_);
+      if (count < sizeof buffer_) endedAt_ = bufferEnd_ + static_cast<int64_t>(count);
       if (count == 0) break;
       next_ = buffer_;
       end_ = buffer_ + count;

@@ -126,6 +126,7 @@ class RecordReader {
   const std::byte* next_ = buffer_;
   const std::byte* end_ = buffer_;
   int64_t bufferEnd_ = 0;  // the position in the stream that `end_` stands for
+  int64_t endedAt_ = -1;   // where the stream had ended, until more is recorded
   std::byte buffer_[4096];
 };
 
