@@ -77,6 +77,9 @@ class CompositeLoop {
         kept_(Words{} + plan.keptBits),
         alphaBits_(Words{} + (255u << plan.alphaShift)),
         oldAlphaPlaces_(InLane<4>() + (0x80808000 | plan.alphaShift / 8)),
+        newAlphaPlaces_(InLane<4>() << plan.alphaShift | (CompositePlan::kNowhere & ~alphaBits_)),
+        alphaStep_(Words{} + (0x81u << plan.alphaShift)),
+        extremes_(Words{} + (0xFEu << plan.alphaShift)),
         alphaShift_(plan.alphaShift),
         ramp_(plan.ramp) {}
 
@@ -417,10 +420,19 @@ class CompositeLoop {
   template <typename... Part>
   Words OverAlpha(Words color, Words old, Words k, const uint8_t* below, Part... part) const {
     const Words clear = Isa::Shuffle(old, oldAlphaPlaces_) ^ 127;
-    if (Isa::IsZero(clear & Words(k != 0))) return Weigh(color, old, WeightsOf(k));
+    // Pages are mostly opaque, and new groups empty: one look finds both.
+    if (Isa::IsZero((old + alphaStep_) & extremes_)) {
+      const Words painted = Words(k != 0);
+      if (Isa::IsZero(clear & painted)) return Weigh(color, old, WeightsOf(k));
+      if (!below && Isa::IsZero((clear ^ 255) & painted)) {
+        const Words pixels = (Signed(color) & ~alphaBits_) | Isa::Shuffle(k, newAlphaPlaces_);
+        return (pixels & painted) | (Signed(old) & ~painted);
+      }
+    }
     const Words alpha = Multiply(clear, k ^ 255) ^ 255;
     const Words weight = Share(k, below ? Union(Isa::Widen(below, part...), alpha) : alpha);
-    return (Weigh(color, old, WeightsOf(weight)) & ~alphaBits_) | alpha << alphaShift_;
+    return (Weigh(color, old, WeightsOf(weight)) & ~alphaBits_) |
+           Isa::Shuffle(alpha, newAlphaPlaces_);
   }
 
   // Exactly white pixels take a gray from its ramp, but for those that take all of the colour.
@@ -431,7 +443,9 @@ class CompositeLoop {
     return isOnRamp ? Words(gray | gray << 8) & ramp_.bytes : mixed;
   }
 
-  Words colorPlaces_, alphaPlaces_, added_, kept_, alphaBits_, oldAlphaPlaces_;
+  Words colorPlaces_, alphaPlaces_, added_, kept_, alphaBits_, oldAlphaPlaces_, newAlphaPlaces_;
+  Words alphaStep_,
+      extremes_;  // a step leads from the alphas 255 and 0, without their sign, to 0 and 1
   Words full_ = Held(Words{} + (kRoundsTwice ? 0x00FF00FF : 0xFF00FF00));
   Halves half_ = Held(Halves{} + 128), highest_ = Held(Halves{} + 0x8000),
          k257_ = Held(Halves{} + 257);
