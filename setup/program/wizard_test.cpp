@@ -228,6 +228,30 @@ TEST_F(Wizard, InstallsInTkWithReturnAlone) {
   EXPECT_EQ(machine.Read(kRuntime), Versioned(10));
 }
 
+TEST_F(Wizard, ALetterOfTwoButtonsLeadsToEachInTurn) {
+  const platform::TestDisplay display;
+  if (!display) GTEST_SKIP() << "needs Xvfb";
+  platform::TestWish wish(display, "dorwin32");
+  Add("RaVeDiv.exe", Versioned(10));
+  environment = {"DISPLAY=" + display.Name(), "ASAN_OPTIONS=detect_leaks=0"};
+  Configure("Gui=1");
+  const pid_t child = Start({});
+  const auto texts = [&] {
+    return wish.Send(
+        "lmap w [winfo children .window0.page] {expr {[winfo class $w] eq {TButton} ? "
+        "[$w cget -text] : {}}}");
+  };
+  AwaitEndOr(child, [&] { return wish.IsApplicationThere(); });
+  wish.Send("pressMarked 0 n");
+  AwaitEndOr(child, [&] { return texts().find("Browse") != std::string::npos; });
+  std::string reached;
+  for (int i = 0; i < 3; ++i)
+    reached += wish.Send("pressMarked 0 b; update; [focus] cget -text") + ' ';
+  EXPECT_EQ(reached, "Browse... < Back Browse... ");
+  kill(child, SIGKILL);
+  waitpid(child, nullptr, 0);
+}
+
 TEST_F(Wizard, ClosingTheWindowStopsTheEngineOnlyWhereASecondRunCanGoOn) {
   const platform::TestDisplay display;
   if (!display) GTEST_SKIP() << "needs Xvfb";

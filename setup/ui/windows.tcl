@@ -219,14 +219,18 @@ proc pressDefault {level} {
   }
 }
 
-# Alt and a letter press the control that has this letter underlined.
+# Alt and a letter press the control that has this letter underlined, or lead to the next of several.
 proc pressMarked {level key} {
+  set marked {}
   foreach w [winfo children .window$level.page] {
-    if {[winfo class $w] in {TButton TCheckbutton TRadiobutton} &&
+    if {[winfo class $w] in {TButton TCheckbutton TRadiobutton} && [winfo ismapped $w] &&
+        [$w instate !disabled] &&
         [string equal -nocase $key [string index [$w cget -text] [$w cget -underline]]]} {
-      return [$w invoke]
+      lappend marked $w
     }
   }
+  if {[llength $marked] == 1} {return [$marked invoke]}
+  if {$marked ne {}} {focus [lindex [concat $marked $marked] [lsearch $marked [focus]]+1]}
 }
 
 proc topWindow {} {lindex [list . {*}[lsort [lsearch -all -inline [winfo children .] .window*]]] end}
