@@ -135,6 +135,16 @@ TEST_F(Kvxhost, AClientThatDestroysTheWindowEndsTheWindowOnly) {
   ExpectNothingWritten();
 }
 
+TEST_F(Kvxhost, ALostDisplayEndsTheWindowOnly) {
+  for (const char* dialog : {"", "ctrl+s"}) {
+    Open();
+    if (*dialog) Press(dialog);
+    EXPECT_TRUE(display_.Xdotool("search --name corvane windowkill"));
+    ExpectNothingWritten();
+    EXPECT_THAT(Read("said"), HasSubstr("the connection to the display was lost"));
+  }
+}
+
 TEST_F(Kvxhost, TheCloseButtonCancelsEvenWhileTheFileDialogIsOpen) {
   Open();
   Press("ctrl+s");

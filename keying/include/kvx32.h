@@ -168,8 +168,8 @@ int KelRender(ImageSlotArray images, ControlBlock controls);
 
 /* Opens the window on the X display and returns when the user has closed it. After OK it returns 1:
  * the block holds the new controls and the output, if there is one, the keyed current frame. In
- * every other case it returns 0, and the block is as it was. Why a window could not be opened is
- * printed on the standard error stream. */
+ * every other case it returns 0, and the block is as it was. Why a window could not be opened, or
+ * that the connection to the display was lost, is printed on the standard error stream. */
 int KelOpenUI(ImageSlotArray images, ControlBlock controls);
 
 /* Callbacks. Each setter returns its argument; null switches a callback off. Without

@@ -3,6 +3,7 @@
 #include <tcl.h>
 
 #include <array>
+#include <stdexcept>
 #include <utility>
 
 #include "control_commands.h"
@@ -62,13 +63,15 @@ EditingWindow::EditingWindow(ControlTable& controls, KelImg** images)
 
 EditingWindow::~EditingWindow() {
   // Scripts that run when widgets die may call commands, whose objects go before the interpreter.
-  window_.Evaluate("destroy .");
+  window_.Destroy();
   Tcl_CancelIdleCall(DestroyMainWindowOnOK, this);
   Tcl_CancelIdleCall(DestroyMainWindowOnCancel, this);
 }
 
 bool EditingWindow::Run() {
   window_.MainLoop();
+  if (!accepted_ && window_.HasLostDisplay())
+    throw std::runtime_error("the connection to the display was lost");
   return accepted_;
 }
 

@@ -224,6 +224,18 @@ TEST_F(EditingWindowTest, QueriesAnswer) {
   for (const auto& [script, answer] : cases) EXPECT_EQ(Do(script), answer);
 }
 
+TEST_F(EditingWindowTest, AfterALostDisplayTheNextWindowConnectsAnew) {
+  for (int i = 0; i < 2; ++i) {
+    Open();
+    ASSERT_EQ(std::system("xdotool search --name corvane windowkill"), 0);
+    EXPECT_THROW(window->Run(), std::runtime_error);
+    window.reset();
+  }
+  Open();
+  Do("update; image create photo .after; .cdisplay create line 0 0 9 9");
+  EXPECT_TRUE(window->GetWindow().IsOpen());
+}
+
 TEST_F(EditingWindowTest, ASettingsFileCanNeitherEndNorReachTheWindow) {
   OpenKeyed();
   Do("proc tk_messageBox {args} {set ::told $args}");

@@ -27,7 +27,8 @@ int KelOpenUI(ImageSlotArray images, ControlBlock block) {
   } catch (const std::bad_alloc&) {
     std::puts("can't allocate kvx");
   } catch (const std::exception& error) {
-    std::fprintf(stderr, "kvx32: can't open the editing window: %s\n", error.what());
+    std::fprintf(stderr, "kvx32: %s the editing window: %s\n",
+                 opened ? "had to close" : "can't open", error.what());
   }
 
   if (!accepted) {

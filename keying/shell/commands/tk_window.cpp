@@ -22,9 +22,14 @@ Tcl_Obj* Word(std::string_view text) {
 TkWindow::TkWindow() {
   // Tk takes the name under which `send` finds the application from its command line.
   Tcl_SetVar(Handle(), "argv", "-name corvane", TCL_GLOBAL_ONLY);
+  if (const std::string display = connection_.NameForTk(); !display.empty()) {
+    for (const char* word : {"-display", display.c_str()})
+      Tcl_SetVar(Handle(), "argv", word, TCL_GLOBAL_ONLY | TCL_APPEND_VALUE | TCL_LIST_ELEMENT);
+  }
   if (Tcl_Init(Handle()) != TCL_OK || Tk_Init(Handle()) != TCL_OK)
     throw std::runtime_error(Tcl_GetStringResult(Handle()));
   main_ = Tk_MainWindow(Handle());
+  connection_.Watch(Tk_Display(main_));
   // Other programs can destroy the window. Its widgets then are errors to the X server, and Xlib
   // would end the host's process for the first of them.
   errors_ = Tk_CreateErrorHandler(
@@ -38,7 +43,7 @@ TkWindow::TkWindow() {
 }
 
 TkWindow::~TkWindow() {
-  if (main_) Tk_DestroyWindow(main_);
+  Destroy();
   // Tk talks to the X server while it looks for events: else the window would stay on the screen.
   while (Tcl_DoOneEvent(TCL_WINDOW_EVENTS | TCL_DONT_WAIT)) {
   }
@@ -52,8 +57,17 @@ void TkWindow::OnStructureEvent(void* data, XEvent* event) {
   Tcl_CancelEval(window.Handle(), nullptr, nullptr, TCL_CANCEL_UNWIND);
 }
 
+void TkWindow::OnLoss(void* data) {
+  Tcl_CancelEval(static_cast<TkWindow*>(data)->Handle(), nullptr, nullptr, TCL_CANCEL_UNWIND);
+  Tcl_ThreadAlert(Tcl_GetCurrentThread());  // or the main loop might wait for an event
+}
+
 void TkWindow::MainLoop() {
-  while (main_) Tcl_DoOneEvent(TCL_ALL_EVENTS);
+  while (IsOpen()) Tcl_DoOneEvent(TCL_ALL_EVENTS);
+}
+
+void TkWindow::Destroy() {
+  if (main_) Tk_DestroyWindow(main_);
 }
 
 ScriptHost::Result TkWindow::Evaluate(const std::string& script) {

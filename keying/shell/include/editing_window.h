@@ -23,7 +23,7 @@ class EditingWindow {
   ~EditingWindow();
 
   // Handles events until the window is gone. True when the user's OK ended it and the result could
-  // be rendered into the output.
+  // be rendered into the output. Throws std::runtime_error when the display was lost before.
   bool Run();
 
   TkWindow& GetWindow() { return window_; }

@@ -11,6 +11,7 @@
 #include <string>
 #include <string_view>
 
+#include "display_connection.h"
 #include "tcl_interp.h"
 
 struct Tk_Window_;
@@ -38,9 +39,12 @@ class TkWindow : public TclInterp {
   TkWindow();
   ~TkWindow() override;
 
-  bool IsOpen() const { return main_ != nullptr; }
-  // Handles events until the main window is gone.
+  bool IsOpen() const { return main_ && !connection_.IsLost(); }
+  bool HasLostDisplay() const { return connection_.IsLost(); }
+  // Handles events until the main window or its display is gone.
   void MainLoop();
+  // Destroys the main window, which runs scripts of its widgets.
+  void Destroy();
 
   Result Evaluate(const std::string& script) override;
   // Runs one command. Nothing in its words is interpreted; a failure is logged.
@@ -58,8 +62,10 @@ class TkWindow : public TclInterp {
 
  private:
   static void OnStructureEvent(void* window, _XEvent* event);
+  static void OnLoss(void* window);
   void Invoke(std::span<Tcl_Obj* const> words);
 
+  DisplayConnection connection_{OnLoss, this};
   Tk_Window_* main_ = nullptr;
   Tk_ErrorHandler_* errors_ = nullptr;
 };
