@@ -521,6 +521,19 @@ TEST_F(Codes, SingleByteCodePagesAgreeWithIconv) {
 
 // An encoding is only a road to Unicode: in every font that can serve it, a text shows the glyphs
 // of its UTF-16, and its characters survive the way there and back.
+TEST_F(Codes, CharactersBeyondTheBasicPlaneAreSurrogatePairs) {
+  StartWith({Path(kDejaVuFolder) / "DejaVuSans.ttf", kNotoFile});
+  for (const auto& [name, text, glyphs] :
+       {std::tuple{"DejaVuSans", u"\U0001F600\U0001D538"s, Glyphs{5857, 5495}},
+        std::tuple{kNoto, u"\U00020BB7"s, Glyphs{59625}}}) {
+    ExpectBothWays(Find(name), Predefined(KJEncodingUTF16BigEndian), U(text), glyphs);
+    ExpectBothWays(Find(name), Predefined(KJEncodingUTF16LittleEndian), Swapped(U(text)), glyphs);
+  }
+  // Neither half has a glyph, nor have a pair that the font lacks and one half in a text.
+  EXPECT_EQ(Decode(Find("DejaVuSans"), u"\U00020BB7"s), Glyphs{0});
+  EXPECT_EQ(Decode(Find("DejaVuSans"), std::u16string{0xD83D, u'A', 0xDE00}), (Glyphs{0, 36, 0}));
+}
+
 TEST_F(Codes, EveryEncodingShowsWhatUTF16Shows) {
   StartWithCodedFonts();
   const Path installed = machine.Folder() / "installed";

@@ -262,12 +262,27 @@ std::optional<CmapChoice> ChooseCmapSubtable(KJFontDict& font, const KJEncoding&
   return SubtableChooser(font).Choose(encoding);
 }
 
-std::unique_ptr<CmapSubtable> CopyCmapSubtable(KJFontDict& font, CmapIds ids) {
-  if (!font.fontRecord.isSfnt) return nullptr;
-  const Ref<FontData> file = OpenFontData(font.fontRecord);
-  if (!file) return nullptr;
+namespace {
+
+// What `read` makes of the font's 'cmap' table; nothing without one.
+template <typename Read>
+auto ReadCmapTable(KJFontDict& font, Read read) -> decltype(read(platform::ByteView())) {
+  const Ref<FontData> file = font.fontRecord.isSfnt ? OpenFontData(font.fontRecord) : nullptr;
+  if (!file) return {};
   const Sfnt sfnt(platform::ByteView(file->Bytes()), font.fontRecord.offset);
-  return CopyCmapSubtable(sfnt.Table("cmap"_tag), ids);
+  return read(sfnt.Table("cmap"_tag));
+}
+
+}  // namespace
+
+std::unique_ptr<CmapSubtable> CopyCmapSubtable(KJFontDict& font, CmapIds ids) {
+  return ReadCmapTable(font,
+                       [&](platform::ByteView table) { return CopyCmapSubtable(table, ids); });
+}
+
+SupplementaryCharacters SupplementaryCharactersOf(KJFontDict& font) {
+  return ReadCmapTable(font,
+                       [](platform::ByteView table) { return SupplementaryCharacters(table); });
 }
 
 std::unique_ptr<CmapSubtable> CopyUnicodeSubtable(KJFontDict& font) {

@@ -72,6 +72,16 @@ Vector<CmapRecord> ReadCmapRecords(ByteView table) {
   return records;
 }
 
+ByteView FindCmapSubtable(ByteView table, bool (*matches)(const CmapRecord&)) {
+  ByteView found;
+  ForEachSubtable(table, [&](const CmapRecord& record, ByteView bytes) {
+    if (!matches(record)) return false;
+    found = bytes;
+    return true;
+  });
+  return found;
+}
+
 std::unique_ptr<CmapSubtable> CopyCmapSubtable(ByteView table, CmapIds ids) {
   const auto matches = [](int32_t wanted, int32_t id) {
     return wanted == CmapIds::kAny || wanted == id;

@@ -10,6 +10,7 @@
 #include "cmap_subtable.h"
 #include "cmap_text.h"
 #include "revcmap.h"
+#include "supplementary_characters.h"
 #include "test_cmaps.h"
 
 namespace kerjet {
@@ -262,6 +263,27 @@ TEST(CmapSubtables, DamagedOnesGiveNothingOrFewerGlyphs) {
   const auto cut = Subtable({kFormat4.begin(), kFormat4.end() - 1});
   EXPECT_EQ(cut->GlyphOf(0x3A8), 9);
   EXPECT_EQ(cut->GlyphOf(0x3A9), 0);
+}
+
+// A group that begins below, one that overlaps it, glyphs past the last possible one, and a group
+// that is cut off.
+TEST(CmapSubtables, SupplementaryCharactersWithstandDamage) {
+  const auto bytes =
+      BigEndianWords({0, 1,      3, 10,    0, 12,     12, 0, 0, 0, 0, 0,  0, 9,  // to the count
+                      0, 0xFFFF, 1, 1,     0, 7,      1,  0, 1, 3, 0, 20,        //
+                      1, 0x100,  1, 0x101, 0, 0xFFFF, 2,  0, 2, 0, 0, 5,  3});
+  SupplementaryCharacters characters{ByteView(bytes)};
+  const std::pair<uint32_t, int> kGlyphs[] = {{0xFFFF, 0},   {0x10000, 8}, {0x10001, 9},
+                                              {0x10002, 22}, {0x10004, 0}, {0x10100, 0xFFFF},
+                                              {0x10101, 0},  {0x20000, 5}, {0x30000, 0}};
+  for (const auto& [character, glyph] : kGlyphs) {
+    EXPECT_EQ(characters.GlyphOf(character), glyph) << character;
+    if (glyph) {
+      EXPECT_EQ(characters.CharacterOf(glyph), character);
+    }
+  }
+  EXPECT_EQ(characters.CharacterOf(0), 0u);
+  EXPECT_EQ(SupplementaryCharacters().GlyphOf(0x10000), 0);
 }
 
 TEST(Revcmaps, OfTablesPreferLowPrintableCodes) {

@@ -81,6 +81,13 @@ CodeRun GlyphCoder::InTargetOrder(Code code) const {
   return ByteOrderOf(target_) == ByteOrder::LowFirst ? code.Swapped() : code;
 }
 
+// Of a character beyond U+FFFF.
+CodeRun GlyphCoder::InUTF16(char32_t character) const {
+  CodeRun run = InTargetOrder(Code::TwoBytes(0xD7C0 + (character >> 10)));
+  run.Append(InTargetOrder(Code::TwoBytes(0xDC00 | (character & 0x3FF))).Bytes());
+  return run;
+}
+
 std::optional<CodeRun> GlyphCoder::TranslateToUTF16(uint32_t glyph, uint32_t flags) {
   const bool equivalents = flags & KJTranslateEquivalents;
   const uint32_t index = numbering_.IndexOf(glyph);
@@ -90,6 +97,10 @@ std::optional<CodeRun> GlyphCoder::TranslateToUTF16(uint32_t glyph, uint32_t fla
   if (!found.code && macCodes_) {
     found = macCodes_->GetCode(macCodesAreByIndex_ ? index : glyph, equivalents);
     codePage = ScriptToCodePage(font_.script, CodePageKind::Macintosh);
+  }
+  if (!found.code && font_.fontRecord.isSfnt && index <= UINT16_MAX) {
+    if (!supplementary_) supplementary_ = SupplementaryCharactersOf(font_);
+    if (const char32_t character = supplementary_->CharacterOf(index)) return InUTF16(character);
   }
   const bool isLayoutCode = adjust_ == &GlyphCoder::ByteToUnicodeByCodePage;
   if (!found.code || isLayoutCode) return std::nullopt;

@@ -11,6 +11,7 @@
 #include "font_glyphs.h"
 #include "recoder.h"
 #include "revcmap.h"
+#include "supplementary_characters.h"
 #include "system_code_page.h"
 #include "transcoder.h"
 #include "translator.h"
@@ -64,6 +65,7 @@ class GlyphCoder : public Allocated {
   ReverseCode FindCode(uint32_t glyph, bool allowEquivalents);
   CodeRun Decomposed(Code value, uint32_t glyph);
   CodeRun InTargetOrder(Code code) const;
+  CodeRun InUTF16(char32_t character) const;
 
   Code StripSymbolHighByte(Code code);
   Code ZeroHighByte(Code code);
@@ -91,6 +93,7 @@ class GlyphCoder : public Allocated {
   // For UTF-16: the Macintosh codes of the CJK glyphs that Unicode writes as sequences.
   std::unique_ptr<Revcmap> macCodes_;
   bool macCodesAreByIndex_ = false;
+  std::optional<SupplementaryCharacters> supplementary_;  // read when no map knows a glyph
 
   Adjustment adjust_ = nullptr;
   uint8_t symbolHighByte_ = 0;

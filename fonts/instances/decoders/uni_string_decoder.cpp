@@ -1,5 +1,5 @@
-// The decoder of UTF-16 text. It takes a cluster at a time, so that a surrogate pair gives one
-// .notdef and a sequence of a Macintosh mapping file one glyph. A character reaches its glyph by
+// The decoder of UTF-16 text. It takes a cluster at a time, so that a surrogate pair and a sequence
+// of a Macintosh mapping file give one glyph each. A character reaches its glyph by
 // the font's Unicode subtable, by glyph names, or by transcoding into the codes of another subtable
 // or of a CMap.
 #include <new>
@@ -42,8 +42,10 @@ class UniStringDecoder final : public FontDecoder {
         text.size() < 4 || !(MayJoinCluster(first) || MayJoinCluster(UnitAt(text, 2, order_)));
     const size_t length = standsAlone ? 2 : GetFirstClusterLength(text, order_);
     const bool verticalForm = length > 2 && UnitAt(text, length - 2, order_) == kVerticalFormTag;
-    return {(this->*decode_)({text.first(length), first, verticalForm}),
-            static_cast<uint32_t>(length)};
+    const Cluster cluster = {text.first(length), first, verticalForm};
+    uint32_t glyph = IsHighSurrogate(first) ? DecodePair(cluster) : 0;
+    if (!glyph) glyph = (this->*decode_)(cluster);
+    return {glyph, static_cast<uint32_t>(length)};
   }
 
   bool UsesCMap() const override { return FontDecoder::UsesCMap() || codePageCMap_; }
@@ -150,6 +152,16 @@ class UniStringDecoder final : public FontDecoder {
     return transcoder_.TranscodeCharacter(cluster.bytes);
   }
 
+  // 0 where the cluster is more than a pair, or the font lacks its character.
+  uint32_t DecodePair(const Cluster& cluster) {
+    if (cluster.bytes.size() != (cluster.verticalForm ? 6 : 4)) return 0;
+    const char16_t low = UnitAt(cluster.bytes, 2, order_);
+    if (!IsLowSurrogate(low)) return 0;
+    if (!supplementary_) supplementary_ = SupplementaryCharactersOf(font_);
+    return FinishGlyph(supplementary_->GlyphOf(CharacterOfPair(cluster.first, low)),
+                       cluster.verticalForm);
+  }
+
   uint32_t DecodeNothing(const Cluster&) { return 0; }
 
   uint32_t DecodeUnicodeCmap(const Cluster& cluster) {
@@ -247,6 +259,7 @@ class UniStringDecoder final : public FontDecoder {
   Transcoder transcoder_;
   Recoder toFontCodes_;  // of a rearranged font
   std::unique_ptr<CmapSubtable> macSubtable_;
+  std::optional<SupplementaryCharacters> supplementary_;  // read when a text has one
   CMapObj* codePageCMap_ = nullptr;
 };
 

@@ -10,6 +10,7 @@
 #include "cmap_subtable.h"
 #include "encoding.h"
 #include "font_dict.h"
+#include "supplementary_characters.h"
 
 namespace kerjet {
 
@@ -53,6 +54,8 @@ struct CmapChoice {
   bool throughCMap = false;  // the text is in the encoding's CMap, and must be translated
 };
 std::optional<CmapChoice> ChooseCmapSubtable(KJFontDict& font, const KJEncoding& encoding);
+
+SupplementaryCharacters SupplementaryCharactersOf(KJFontDict& font);
 
 // These give null when the font has no such subtable.
 std::unique_ptr<CmapSubtable> CopyCmapSubtable(KJFontDict& font, CmapIds ids);

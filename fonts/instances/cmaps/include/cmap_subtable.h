@@ -14,7 +14,7 @@
 
 namespace kerjet {
 
-// The formats from this one on have codes of 32 bits, which the engine does not read.
+// The formats from this one on have codes of 32 bits. Of them only supplementary_characters.h reads.
 constexpr int kFirstLongCmapFormat = 8;
 
 // A record of a font's "availablecmaps".
@@ -82,6 +82,9 @@ class CmapSubtable : public Allocated {
   ByteTrie<uint16_t> glyphs_;
   Vector<Segment> segments_;
 };
+
+// The bytes of the first subtable that `matches`, from its format on; empty when there is none.
+platform::ByteView FindCmapSubtable(platform::ByteView table, bool (*matches)(const CmapRecord&));
 
 // The first readable subtable with these identifiers (CmapIds::kAny matches any), or null.
 std::unique_ptr<CmapSubtable> CopyCmapSubtable(platform::ByteView table, CmapIds ids);
