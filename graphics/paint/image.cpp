@@ -1,5 +1,7 @@
 #include "image.h"
 
+#include <sys/mman.h>
+
 #include <algorithm>
 #include <cstring>
 #include <limits>
@@ -17,6 +19,16 @@ bool FitsPixel(const ColorSpace& space, int bits) {
   const int n = components == 3 && bits == 32 ? 4 : components;
   if (space.HasAlpha()) return bits == 8 * n || bits == 8 * n + 8;
   return bits == n || bits == 2 * n || bits == 4 * n || bits == 8 * n || (n == 3 && bits == 16);
+}
+
+// Asks for memory in large pages. On a large image each row lies on small ones of its own, and drawing
+// across rows would wait for their addresses to be translated.
+void UseLargePages(std::byte* pixels, size_t size) {
+  constexpr size_t kSmallPage = 0x1000, kWorthwhile = 0x400000;
+  if (size < kWorthwhile) return;
+  const auto start = (reinterpret_cast<uintptr_t>(pixels) + kSmallPage - 1) & -kSmallPage;
+  const auto end = (reinterpret_cast<uintptr_t>(pixels) + size) & -kSmallPage;
+  madvise(reinterpret_cast<void*>(start), end - start, MADV_HUGEPAGE);  // may well be refused
 }
 
 template <typename T>
@@ -57,6 +69,7 @@ ImageObj::ImageObj(Ref<ColorSpace> space, const ImageLayout& layout)
   if (zev::BinderStamp()) {
     shared_ = zev::TZEVSharedBuffer(PixelBytes());
     pixels_ = shared_.data();
+    UseLargePages(pixels_, PixelBytes());
   } else {
     own_.resize(PixelBytes());
     pixels_ = own_.data();
