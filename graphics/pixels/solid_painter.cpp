@@ -5,6 +5,7 @@
 #include "solid_painter.h"
 
 #include <algorithm>
+#include <bit>
 #include <cstring>
 #include <utility>
 
@@ -20,15 +21,22 @@ using Words8 = uint16_t __attribute__((vector_size(16)));
 Words8 Widen(Bytes8 bytes) { return __builtin_convertvector(bytes, Words8); }
 Bytes8 DivideBy255(Words8 t) { return __builtin_convertvector((t + (t >> 8)) >> 8, Bytes8); }
 
+// A pixel of up to five bytes. Its parts are joined in a register: to read what was just written in
+// parts would take a processor ten times as long.
 template <int kBytes>
 Bytes8 Load(const uint8_t* from) {
-  Bytes8 bytes{};
-  std::memcpy(&bytes, from, kBytes);
-  return bytes;
+  constexpr int kFirst = std::bit_floor(static_cast<unsigned>(kBytes));
+  uint64_t bytes = 0;
+  std::memcpy(&bytes, from, kFirst);
+  if (kBytes > kFirst) bytes |= uint64_t{from[kFirst]} << 8 * kFirst;
+  return std::bit_cast<Bytes8>(bytes);
 }
 template <int kBytes>
-void Store(uint8_t* to, Bytes8 bytes) {
-  std::memcpy(to, &bytes, kBytes);
+void Store(uint8_t* to, Bytes8 pixel) {
+  constexpr int kFirst = std::bit_floor(static_cast<unsigned>(kBytes));
+  const auto bytes = std::bit_cast<uint64_t>(pixel);
+  std::memcpy(to, &bytes, kFirst);
+  if (kBytes > kFirst) to[kFirst] = static_cast<uint8_t>(bytes >> 8 * kFirst);
 }
 
 // The rows of a bitmap run from `row` on.
@@ -149,25 +157,33 @@ struct SolidKernels {
   // Pixels of five bytes, of which one is an alpha.
   static void PaintLongPixels(const SolidPainter& painter, const CompositeSpan& span) {
     constexpr int kBytes = 5;
-    const Words8 color = Widen(Load<8>(painter.color_));
-    const int alphaAt = painter.layout_.alpha;
-    const auto mix = [&](uint8_t* pixel, unsigned k) {
-      const auto share = static_cast<uint16_t>(k), rest = static_cast<uint16_t>(255 - k);
-      Store<kBytes>(pixel, DivideBy255(Widen(Load<kBytes>(pixel)) * rest + color * share + 128));
+    const Bytes8 color = Load<8>(painter.color_);
+    const Words8 wide = Widen(color);
+    const int alphaShift = 8 * painter.layout_.alpha;
+    const auto mix = [&](Bytes8 old, unsigned k) {
+      return DivideBy255(Widen(old) * static_cast<uint16_t>(255 - k) +
+                         wide * static_cast<uint16_t>(k) + 128);
     };
     for (size_t y = 0; y < static_cast<size_t>(span.rows); ++y) {
       uint8_t* pixel = span.to + y * span.toRowBytes;
       const uint8_t* coverage = span.coverage ? span.coverage + y * span.coverageRowBytes : nullptr;
       for (int i = 0; i < span.count; ++i, pixel += kBytes) {
         const unsigned k = coverage ? MulAlpha(coverage[i], span.alpha) : span.alpha;
-        const unsigned old = pixel[alphaAt], alpha = old + MulAlpha(255 - old, k);
         if (k == 0) continue;
-        if (painter.onOpaqueBackdrop_ || old == 255) {
-          mix(pixel, k);
-        } else {
-          mix(pixel, AlphaDivTable[k][alpha]);
-          pixel[alphaAt] = static_cast<uint8_t>(alpha);
+        if (k == 255) {
+          Store<kBytes>(pixel, color);
+          continue;
         }
+        const Bytes8 old = Load<kBytes>(pixel);
+        const unsigned oldAlpha = std::bit_cast<uint64_t>(old) >> alphaShift & 255;
+        if (painter.onOpaqueBackdrop_ || oldAlpha == 255) {
+          Store<kBytes>(pixel, mix(old, k));
+          continue;
+        }
+        const unsigned alpha = oldAlpha + MulAlpha(255 - oldAlpha, k);
+        const auto mixed = std::bit_cast<uint64_t>(mix(old, AlphaDivTable[k][alpha]));
+        Store<kBytes>(pixel, std::bit_cast<Bytes8>((mixed & ~(uint64_t{255} << alphaShift)) |
+                                                   uint64_t{alpha} << alphaShift));
       }
     }
   }
