@@ -60,6 +60,8 @@ const struct Placement {
     {"enlarged, bilinear", 2.7, 0, 0, OLMImageInterpolate, CAIRO_FILTER_BILINEAR},
     {"reduced, nearest", 0.43, 0, 0, 0, CAIRO_FILTER_NEAREST},
     {"reduced, averaged", 0.43, 0, OLMOptionSmoothImages, 0, CAIRO_FILTER_GOOD},
+    {"enlarged, soft edges", 2.7, 0, OLMOptionAntiAliasPaths, 0, CAIRO_FILTER_NEAREST},
+    {"rotated, soft edges", 1, 0.4, OLMOptionAntiAliasPaths, 0, CAIRO_FILTER_NEAREST},
     {"rotated, nearest", 1, 0.4, 0, 0, CAIRO_FILTER_NEAREST},
     {"rotated, bilinear", 1.2, 0.4, 0, OLMImageInterpolate, CAIRO_FILTER_BILINEAR},
 };
@@ -95,7 +97,7 @@ void CompareImage(const Placement& place, int size, int bits, bool hasAlpha,
 int main(int count, char** arguments) {
   if (count > 1) wantedRows = arguments[1];
   PrintReportHead();
-  for (const int size : {64, 1000}) {
+  for (const int size : {16, 64, 1000}) {
     for (const Placement& place : kPlacements) {
       CompareImage(place, size, 32, false);
       CompareImage(place, size, 24, false);

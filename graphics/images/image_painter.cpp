@@ -273,9 +273,7 @@ bool PaintImageDirect(const ImageObj& image, const FloatMatrix& matrix, uint32_t
   if (target.run.IsRect() && !TakesNeighbours(flags, options) && (isUpright || byCentres) &&
       RowCompositor::Knows(pixels.format)) {
     SampleAxis columns, rows;
-    if (!Invert(matrix, image.Bounds(), columns, rows) ||
-        (byCentres && !CutToImage(band, image, matrix)))
-      return true;
+    if (!Invert(matrix, image.Bounds(), columns, rows)) return true;
     const SampleGrid grid{pixels.base, pixels.rowBytes, columns.size, rows.size};
     const PixelLayout layout = PixelLayout::Of(pixels.format);
     if (int dx, dy; IsTranslation(columns, rows, band, dx, dy))

@@ -5,6 +5,7 @@
 #include <cstring>
 #include <numbers>
 
+#include "image_outline.h"
 #include "image_paint_server.h"
 #include "zev_client.h"
 
@@ -137,15 +138,7 @@ void BasePort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t fl
   else
     SetColorServer(paint, {}, flags & OLMImageAlphaIsShape);
   NewPath();
-  const FloatPoint start = matrix.TransformPoint({bounds.left, bounds.top});
-  MoveTo(start.x, start.y);
-  for (const FloatPoint corner : {FloatPoint{bounds.left, bounds.bottom},
-                                  {bounds.right, bounds.bottom},
-                                  {bounds.right, bounds.top}}) {
-    const FloatPoint to = matrix.TransformPoint(corner);
-    LineTo(to.x, to.y);
-  }
-  ClosePath();
+  AddOutline(bounds, matrix, *this);
   Fill();
 }
 

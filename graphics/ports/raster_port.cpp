@@ -8,10 +8,7 @@
 #include "constant_paint_server.h"
 #include "context_surface.h"
 #include "device_manager.h"
-#include "image_paint_server.h"
-#include "pixel_transfer.h"
 #include "raster_pipeline.h"
-#include "row_compositor.h"
 
 namespace olm {
 
@@ -406,118 +403,6 @@ PaintPort RasterPort::ForPainter() {
           .currentMatrix = GetMatrix(),
           .halftoneX = halftoneX_,
           .halftoneY = halftoneY_};
-}
-
-// ---- Images ----
-
-namespace {
-
-// The four sides of a rectangle under a matrix.
-void AddOutline(const RectF& rect, const FloatMatrix& matrix, DevicePath& path) {
-  const FloatPoint start = matrix.TransformPoint({rect.left, rect.top});
-  path.MoveTo(start.x, start.y);
-  for (const FloatPoint corner :
-       {FloatPoint{rect.left, rect.bottom}, {rect.right, rect.bottom}, {rect.right, rect.top}}) {
-    const FloatPoint to = matrix.TransformPoint(corner);
-    path.LineTo(to.x, to.y);
-  }
-  path.ClosePath();
-}
-
-// The same rectangle's pixels, if it stays upright on the device and covers them wholly.
-bool FindUprightPixels(const RectF& rect, const FloatMatrix& matrix,
-                       const TransformMatrix& toDevice, bool antiAlias, Rect16& pixels) {
-  if (matrix.b != 0 || matrix.c != 0 || toDevice.Get().b != 0 || toDevice.Get().c != 0)
-    return false;
-  FloatPoint start = matrix.TransformPoint({rect.left, rect.top}),
-             end = matrix.TransformPoint({rect.right, rect.bottom});
-  toDevice.Map(start);
-  toDevice.Map(end);
-  return FindWholePixels(start, end, antiAlias, pixels);
-}
-
-}  // namespace
-
-void RasterPort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t flags) {
-  if (flags & (OLMImageStencil | OLMImageMask) || !PaintDirect(*image, matrix, flags))
-    BasePort::Image(std::move(image), matrix, flags);
-}
-
-// Paints an image in the device's colours straight from its pixels. For a small one that takes less
-// time than making a paint and a graphics state for it. False where anything else has a say.
-bool RasterPort::PaintDirect(const ImageObj& image, const FloatMatrix& matrix, uint32_t flags) {
-  RasterGState& state = State();
-  const uint32_t options = GetPortOptions();
-  const Run* clip = state.GetClipRun();
-  if (!clip || !clip->IsRect() || state.alphaServer || state.HasMaskPaints() || state.transfer ||
-      state.overprint || state.blendMode != OLMBlendNormal || options & kPaintNothing ||
-      deviceDCProc_)
-    return false;
-  RasDev* device = NthDevice(0, groupDepth_);
-  if (!device || device->IsOfDesktop() || NthDevice(1, groupDepth_)) return false;
-  const ColorSpace& space = *image.GetColorSpace();
-  if (!image.Pixels() || image.IsEPS() || image.GetChromaKey() || !image.Decode().empty() ||
-      !image.Matte().empty() || space.GetFamily() > ColorFamily::Lab ||
-      !space.SameColors(*device->Image()->GetColorSpace()))
-    return false;
-
-  const FloatMatrix m = FloatMatrix::Concat(matrix, GetMatrix());
-  const auto isWhole = [](float value) {
-    return std::abs(value) <= 16383 && value == std::floor(value);
-  };
-  const bool isMoved =
-      m.a == 1 && m.b == 0 && m.c == 0 && m.d == 1 && isWhole(m.tx) && isWhole(m.ty);
-  const int dx = isMoved ? static_cast<int>(m.tx) : 0, dy = isMoved ? static_cast<int>(m.ty) : 0;
-
-  const PixelRows& to = device->Pipeline().Rows();
-  const uint8_t alpha = UnitToByte(state.alpha);
-  const bool isOpaque = alpha == 255 && !space.HasAlpha();
-  if (Rect16 part;
-      isMoved && IntersectRect(MovedRect(ToRect16(image.Bounds()), dx, dy), clip->bounds, part))
-    device->MakeReady(part);
-  if (isMoved && isOpaque) {
-    const PixelRows from = image.Rows();
-    Rect16 part;
-    IntersectRect(MovedRect(clip->bounds, -dx, -dy), from.bounds, part);
-    if (TransferImage(to, from, part, part.left + dx, part.top + dy)) return true;
-  }
-  if ((!isOpaque && linearization.IsValid()) || device->Group().knockout ||
-      device->HasBackdropAlpha() || !RowCompositor::Knows(to.format))
-    return false;
-  const bool onOpaqueBackdrop = !device->Group().isolated;
-  if (isMoved && !(options & OLMOptionInterpolateImages))
-    return TransferPixels(to, image.Rows(), *clip, to.bounds, dx, dy, alpha, onOpaqueBackdrop);
-
-  Rect16 band;
-  if (!IntersectRect(clip->bounds, device->Bounds(), band)) return true;
-  const auto paint = [&](const Run& run) {
-    if (!IntersectRect(run.bounds, band, band)) return true;
-    device->MakeReady(band);
-    return PaintImageDirect(image, m, flags, options,
-                            {to, band, run, alpha, onOpaqueBackdrop, nullptr});
-  };
-  // Paths end at 16383.
-  if (PaintsByCentres(flags, options) && IntersectRect(band, {-16383, -16383, 16383, 16383}, band))
-    return paint({0, RunKind::Spans, band, Run::kHeaderSize});
-  const RectF bounds = RectCast<float>(image.Bounds());
-  const bool antiAlias = options & OLMOptionAntiAliasPaths;
-  if (Rect16 pixels; FindUprightPixels(bounds, matrix, state.Path().Matrix(), antiAlias, pixels))
-    return paint({0, RunKind::Spans, pixels, Run::kHeaderSize});
-  DevicePath path(state.Path(), DevicePath::Share::Buffer);
-  path.NewPath();
-  AddOutline(bounds, matrix, path);
-  if (antiAlias) {
-    // Soft edges are mixed.
-    RectF reach;
-    if (linearization.IsValid() || !path.GetBounds(reach)) return false;
-    if (!IntersectRect(band, ToRect16(RoundOutward(reach)), band)) return true;
-    device->MakeReady(band);
-    return PaintImageInPath(image, m, flags, options,
-                            {to, band, *clip, alpha, onOpaqueBackdrop, nullptr}, path, scratch_);
-  }
-  RunBuffer run;
-  run.SetFromPath(path, FillRule::NonZero, band, scratch_, false);
-  return run.get()->kind == RunKind::Spans && paint(*run.get());
 }
 
 // ---- Strokes that are too large for memory ----

@@ -50,7 +50,8 @@ bool PaintImageDirect(const ImageObj& image, const FloatMatrix& matrix, uint32_t
 bool PaintImageInPath(const ImageObj& image, const FloatMatrix& matrix, uint32_t flags,
                       uint32_t options, const DirectTarget& target, const DevicePath& path,
                       ScanScratch& scratch);
-// Whether the run may be any that holds the image: then pixels are painted whose centre lies in it.
+// Whether the run may be the rectangle around the image: then pixels are painted whose centre lies in
+// it.
 bool PaintsByCentres(uint32_t flags, uint32_t options);
 
 // Whether a paint with these flags repeats the edge of its image in the pixels beyond it.

@@ -148,7 +148,6 @@ class RasterPort : public GStatePort {
   void PaintMembers(const std::function<void()>& paint);
   // The one road by which paths, runs and text are painted, inside a scope.
   void PaintShape(const Run& run);
-  bool PaintDirect(const ImageObj& image, const FloatMatrix& matrix, uint32_t flags);
   bool IsSimplePatternPaint() const;
   void PaintPatternInGroup(const Run& run, const Rect16& area);
   void PaintRun(const Run& run, const Rect16& area, const PaintState& paint);
@@ -160,6 +159,12 @@ class RasterPort : public GStatePort {
   bool FillWithoutRun(const DevicePath& path, FillRule rule);
   static bool CanStrokeInPieces(const RasterGState& state);
   void StrokeInPieces(RasterGState& state, const Rect16& area);
+
+  // ---- raster_port_images.cpp ----
+  RasDev* FindPlainDevice(const ImageObj& image);
+  bool PaintDirect(const ImageObj& image, const FloatMatrix& matrix, uint32_t flags);
+  bool PaintInOutline(const ImageObj& image, const FloatMatrix& matrix, const FloatMatrix& toDevice,
+                      uint32_t flags, uint8_t alpha, RasDev& device);
 
   // ---- raster_port_text.cpp ----
   struct Text;

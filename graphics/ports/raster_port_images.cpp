@@ -1,0 +1,140 @@
+// Images on a raster port. Most are in the device's colours and nothing else has a say in how they are
+// painted: those go straight from their pixels to the device's. For a small one that takes less time
+// than making a paint and a graphics state for it, which is how all others are painted.
+
+#include <cmath>
+#include <optional>
+
+#include "image_outline.h"
+#include "image_paint_server.h"
+#include "pixel_transfer.h"
+#include "raster_pipeline.h"
+#include "raster_port.h"
+#include "row_compositor.h"
+
+namespace olm {
+namespace {
+
+struct Move {
+  int x, y;
+};
+
+// What a matrix moves by, if it does nothing else and leads from pixels to pixels.
+std::optional<Move> FindMove(const FloatMatrix& m) {
+  const auto isWhole = [](float value) {
+    return std::abs(value) <= 16383 && value == std::floor(value);
+  };
+  if (m.a != 1 || m.b != 0 || m.c != 0 || m.d != 1 || !isWhole(m.tx) || !isWhole(m.ty)) return {};
+  return Move{static_cast<int>(m.tx), static_cast<int>(m.ty)};
+}
+
+// The pixels of a rectangle that stays upright on the device, if it covers them wholly.
+bool FindUprightPixels(const RectF& rect, const FloatMatrix& matrix,
+                       const TransformMatrix& toDevice, bool antiAlias, Rect16& pixels) {
+  if (matrix.b != 0 || matrix.c != 0 || toDevice.Get().b != 0 || toDevice.Get().c != 0)
+    return false;
+  FloatPoint start = matrix.TransformPoint({rect.left, rect.top}),
+             end = matrix.TransformPoint({rect.right, rect.bottom});
+  toDevice.Map(start);
+  toDevice.Map(end);
+  return FindWholePixels(start, end, antiAlias, pixels);
+}
+
+Run RectRun(const Rect16& bounds) { return {0, RunKind::Spans, bounds, Run::kHeaderSize}; }
+
+}  // namespace
+
+void RasterPort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t flags) {
+  if (flags & (OLMImageStencil | OLMImageMask) || !PaintDirect(*image, matrix, flags))
+    BasePort::Image(std::move(image), matrix, flags);
+}
+
+// The device, if it can take the image's pixels as they are, under a rectangular clip. Null where
+// anything else has a say.
+RasDev* RasterPort::FindPlainDevice(const ImageObj& image) {
+  const RasterGState& state = State();
+  const Run* clip = state.GetClipRun();
+  if (!clip || !clip->IsRect() || state.alphaServer || state.HasMaskPaints() || state.transfer ||
+      state.overprint || state.blendMode != OLMBlendNormal || GetPortOptions() & kPaintNothing ||
+      deviceDCProc_)
+    return nullptr;
+  RasDev* device = NthDevice(0, groupDepth_);
+  if (!device || device->IsOfDesktop() || NthDevice(1, groupDepth_)) return nullptr;
+  const ColorSpace& space = *image.GetColorSpace();
+  const bool isPlain = image.Pixels() && !image.IsEPS() && !image.GetChromaKey() &&
+                       image.Decode().empty() && image.Matte().empty() &&
+                       space.GetFamily() <= ColorFamily::Lab &&
+                       space.SameColors(*device->Image()->GetColorSpace());
+  return isPlain ? device : nullptr;
+}
+
+// False, and nothing painted, when the image needs a paint.
+bool RasterPort::PaintDirect(const ImageObj& image, const FloatMatrix& matrix, uint32_t flags) {
+  RasDev* device = FindPlainDevice(image);
+  if (!device) return false;
+  const RasterGState& state = State();
+  const Run& clip = *state.GetClipRun();
+  const PixelRows& to = device->Pipeline().Rows();
+  const uint8_t alpha = UnitToByte(state.alpha);
+  const bool isOpaque = alpha == 255 && !image.GetColorSpace()->HasAlpha();
+  const bool mixesPlainly = !device->Group().knockout && !device->HasBackdropAlpha() &&
+                            (isOpaque || !linearization.IsValid());
+  const FloatMatrix m = FloatMatrix::Concat(matrix, GetMatrix());
+  if (const std::optional<Move> move = FindMove(m)) {
+    const PixelRows from = image.Rows();
+    Rect16 part;
+    if (!IntersectRect(MovedRect(from.bounds, move->x, move->y), clip.bounds, part)) return true;
+    device->MakeReady(part);
+    if (isOpaque &&
+        TransferImage(to, from, MovedRect(part, -move->x, -move->y), part.left, part.top))
+      return true;
+    if (mixesPlainly && !(GetPortOptions() & OLMOptionInterpolateImages))
+      return TransferPixels(to, from, clip, to.bounds, move->x, move->y, alpha,
+                            !device->Group().isolated);
+  }
+  return mixesPlainly && RowCompositor::Knows(to.format) &&
+         PaintInOutline(image, matrix, m, flags, alpha, *device);
+}
+
+// `toDevice`: the matrix, then the port's.
+bool RasterPort::PaintInOutline(const ImageObj& image, const FloatMatrix& matrix,
+                                const FloatMatrix& toDevice, uint32_t flags, uint8_t alpha,
+                                RasDev& device) {
+  RasterGState& state = State();
+  const uint32_t options = GetPortOptions();
+  const RectF bounds = RectCast<float>(image.Bounds());
+  Rect16 band;
+  if (!IntersectRect(state.GetClipRun()->bounds, device.Bounds(), band)) return true;
+  const auto targetOf = [&](const Run& run) -> DirectTarget {
+    device.MakeReady(band);
+    return {device.Pipeline().Rows(), band, run, alpha, !device.Group().isolated, nullptr};
+  };
+  const auto paint = [&](const Run& run) {
+    return !IntersectRect(run.bounds, band, band) ||
+           PaintImageDirect(image, toDevice, flags, options, targetOf(run));
+  };
+
+  if (PaintsByCentres(flags, options)) {
+    constexpr Rect16 kPaths = {-16383, -16383, 16383, 16383};  // where they end
+    const Rect16 reach = ToRect16(RoundOutward(toDevice.TransformRectBounds(bounds)));
+    return !IntersectRect(band, kPaths, band) || paint(RectRun(reach));
+  }
+  const bool antiAlias = options & OLMOptionAntiAliasPaths;
+  if (Rect16 pixels; FindUprightPixels(bounds, matrix, state.Path().Matrix(), antiAlias, pixels))
+    return paint(RectRun(pixels));
+  DevicePath path(state.Path(), DevicePath::Share::Buffer);
+  path.NewPath();
+  AddOutline(bounds, matrix, path);
+  if (antiAlias) {
+    RectF reach;
+    if (linearization.IsValid() || !path.GetBounds(reach)) return false;  // soft edges are mixed
+    return !IntersectRect(band, ToRect16(RoundOutward(reach)), band) ||
+           PaintImageInPath(image, toDevice, flags, options, targetOf(RectRun(band)), path,
+                            scratch_);
+  }
+  RunBuffer run;
+  run.SetFromPath(path, FillRule::NonZero, band, scratch_, false);
+  return run.get()->kind == RunKind::Spans && paint(*run.get());
+}
+
+}  // namespace olm
