@@ -198,6 +198,7 @@ constexpr int kBlock = 16;  // pixels at a time
 using Words = uint32_t __attribute__((vector_size(4 * kBlock)));
 using Numbers = int32_t __attribute__((vector_size(4 * kBlock)));
 using Floats = float __attribute__((vector_size(4 * kBlock)));
+using Doubles = double __attribute__((vector_size(8 * kBlock)));
 
 // Folds the vector, which is shorter than what the compiler makes of a loop.
 bool IsZero(const Words& words) {
@@ -210,20 +211,34 @@ bool IsZero(const Words& words) {
   return (parts[0] | parts[1]) == 0;
 }
 
+// The backdrop's share for each part of the group's, as in RemoveBackdrop. The quotients are exact:
+// a number of type F holds all bits of the numerator.
+template <typename F>
+Numbers Divide(const Numbers& a, const Numbers& b) {
+  return __builtin_convertvector(__builtin_convertvector(a, F) / __builtin_convertvector(b, F),
+                                 Numbers);
+}
+
 // Where all alphas are 0 or 255 there is nothing to do.
 template <bool kReversed>
-void RemoveFromBlock(uint8_t* group, const uint8_t* backdrop) {
+void RemoveFromBlock(uint8_t* group, const uint8_t* backdrop, const uint8_t* backdropAlpha) {
   Words own, below;
   std::memcpy(&own, group, sizeof own);
   if (IsZero((own + 1) & 0xFE)) return;
   std::memcpy(&below, backdrop, sizeof below);
   Numbers a = Numbers(own & 255);
   a = a == 0 ? Numbers{} + 255 : a;
-  // Exact: the numerator has no more bits than a float.
-  const Numbers share =
-      __builtin_convertvector(__builtin_convertvector(((255 - a) << 15) + (a >> 1), Floats) /
-                                  __builtin_convertvector(a, Floats),
-                              Numbers);
+  const Numbers part = ((255 - a) << 15) + (a >> 1);
+  Numbers share;
+  if (backdropAlpha) {
+    uint8_t __attribute__((vector_size(kBlock))) bytes;
+    std::memcpy(&bytes, backdropAlpha, sizeof bytes);
+    const Numbers b = __builtin_convertvector(bytes, Numbers);
+    share = Divide<Doubles>(b == 255 ? part : ((255 - a) * b << 15) + (a * 255 >> 1),
+                            b == 255 ? a : a * 255);
+  } else {
+    share = Divide<Floats>(part, a);
+  }
   Words pixel = own & 255;
   for (int shift = 8; shift < 32; shift += 8) {
     const Numbers color = Numbers(own >> shift & 255);
@@ -237,26 +252,30 @@ void RemoveFromBlock(uint8_t* group, const uint8_t* backdrop) {
 }
 
 template <bool kReversed>
-void RemoveFromWords(uint8_t* group, const uint8_t* backdrop, int count) {
+void RemoveFromWords(uint8_t* group, const uint8_t* backdrop, const uint8_t* backdropAlpha,
+                     int count) {
   int i = 0;
   for (; i <= count - kBlock; i += kBlock)
-    RemoveFromBlock<kReversed>(group + 4 * i, backdrop + 4 * i);
+    RemoveFromBlock<kReversed>(group + 4 * i, backdrop + 4 * i,
+                               backdropAlpha ? backdropAlpha + i : nullptr);
   if (i == count) return;
-  uint8_t own[4 * kBlock] = {}, below[4 * kBlock] = {};
-  const size_t rest = 4 * static_cast<size_t>(count - i);
-  std::memcpy(own, group + 4 * i, rest);
-  std::memcpy(below, backdrop + 4 * i, rest);
-  RemoveFromBlock<kReversed>(own, below);
-  std::memcpy(group + 4 * i, own, rest);
+  uint8_t own[4 * kBlock] = {}, below[4 * kBlock] = {}, alpha[kBlock] = {};
+  const size_t rest = static_cast<size_t>(count - i);
+  std::memcpy(own, group + 4 * i, 4 * rest);
+  std::memcpy(below, backdrop + 4 * i, 4 * rest);
+  if (backdropAlpha) std::memcpy(alpha, backdropAlpha + i, rest);
+  RemoveFromBlock<kReversed>(own, below, backdropAlpha ? alpha : nullptr);
+  std::memcpy(group + 4 * i, own, 4 * rest);
 }
 
 }  // namespace
 
-void RemoveOpaqueBackdrop(uint8_t* group, const uint8_t* backdrop, bool isReversed, int count) {
+void RemoveBackdropFromWords(uint8_t* group, const uint8_t* backdrop, const uint8_t* backdropAlpha,
+                             bool isReversed, int count) {
   if (isReversed)
-    InWideVectors<RemoveFromWords<true>>(group, backdrop, count);
+    InWideVectors<RemoveFromWords<true>>(group, backdrop, backdropAlpha, count);
   else
-    InWideVectors<RemoveFromWords<false>>(group, backdrop, count);
+    InWideVectors<RemoveFromWords<false>>(group, backdrop, backdropAlpha, count);
 }
 
 void MultiplyAlphaRow(const uint8_t* a, int aStride, const uint8_t* b, int bStride, uint8_t* to,

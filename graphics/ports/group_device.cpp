@@ -9,6 +9,8 @@
 #include "pixel_transfer.h"
 #include "raster_pipeline.h"
 #include "row_compositor.h"
+#include "row_painter.h"
+#include "wide_vectors.h"
 
 namespace olm {
 namespace {
@@ -73,26 +75,39 @@ void ClearPixels(const PixelRows& rows, const Rect16& area) {
     for (int y = area.top; y < area.bottom; ++y) std::memset(PixelAt(rows, area.left, y), 0, bytes);
 }
 
+void TakeAlpha(const uint8_t* pixels, int shift, uint8_t* to, int count) {
+  for (int i = 0; i < count; ++i) {
+    uint32_t pixel;
+    std::memcpy(&pixel, pixels + 4 * i, 4);
+    to[i] = static_cast<uint8_t>(pixel >> shift);
+  }
+}
+void UniteAlpha(const uint8_t* below, uint8_t* to, int count) {
+  for (int i = 0; i < count; ++i) to[i] = UnionAlpha(to[i], below[i]);
+}
+
+bool AreOpaque(const uint8_t* alphas, size_t count) {
+  uint8_t common = 255;
+  for (size_t i = 0; i < count; ++i) common &= alphas[i];
+  return common == 255;
+}
+
 // The parent's own alpha together with that of what lies below the parent.
-void CopyBackdropAlpha(RasDev& parent, RasDev& group) {
-  const bool isOpaque = !parent.Group().isolated && !parent.HasBackdropAlpha();
-  if (!parent.HasAlpha() || isOpaque) return;
+void CopyBackdropAlpha(RasDev& parent, RasDev& group, const Rect16& area) {
   const PixelRows from = BackdropRows(parent);
   const PixelLayout layout = PixelLayout::Of(from.format);
-  const Rect16& area = group.Bounds();
-  const int width = area.right - area.left;
-  group.backdrop.alpha.resize(static_cast<size_t>(width) *
-                              static_cast<size_t>(area.bottom - area.top));
-  uint8_t* to = group.backdrop.alpha.data();
-  for (int y = area.top; y < area.bottom; ++y, to += width) {
-    const uint8_t* own = PixelAt(from, area.left, y) + layout.alpha;
-    const uint8_t* below = parent.BackdropAlpha(area.left, y);
-    for (int i = 0; i < width; ++i)
-      to[i] = below ? UnionAlpha(own[i * layout.bytes], below[i]) : own[i * layout.bytes];
+  const int width = area.right - area.left, groupWidth = group.Bounds().right - group.Bounds().left;
+  uint8_t* to = group.backdrop.alpha.data() + (area.top - group.Bounds().top) * groupWidth +
+                (area.left - group.Bounds().left);
+  for (int y = area.top; y < area.bottom; ++y, to += groupWidth) {
+    const uint8_t* own = PixelAt(from, area.left, y);
+    if (layout.bytes == 4)
+      InWideVectors<TakeAlpha>(own, 8 * layout.alpha, to, width);
+    else
+      for (int i = 0; i < width; ++i) to[i] = own[i * layout.bytes + layout.alpha];
+    if (const uint8_t* below = parent.BackdropAlpha(area.left, y))
+      InWideVectors<UniteAlpha>(below, to, width);
   }
-  // An opaque backdrop has faster roads.
-  if (std::ranges::count(group.backdrop.alpha, 255) == std::ssize(group.backdrop.alpha))
-    group.backdrop.alpha.clear();
 }
 
 // Whether any alpha is neither 0 nor 255.
@@ -180,8 +195,7 @@ void GroupPaintServer::RemoveBackdrop(const Rect16& part) {
   const PixelRows below = BackdropRows(parent);
   Rect16 area;  // a window may have moved since the group began
   if (!IntersectRect(part, below.bounds, area)) return;
-  if (copier_ && layout_.bytes == 4 && !gamma_ && !group_->HasBackdropAlpha())
-    return RemoveFromWords(below, area);
+  if (copier_ && layout_.bytes == 4 && !gamma_) return RemoveFromWords(below, area);
   const PixelCodec& codec = group_->Pipeline().Codec();
   ForStretches(area, [&](int x, int y, int count) {
     const int column = x - rows_.bounds.left;
@@ -195,22 +209,23 @@ void GroupPaintServer::RemoveBackdrop(const Rect16& part) {
   });
 }
 
-// The usual group, of three components over an opaque page, needn't be taken apart.
+// The usual group, of three components, needn't be taken apart.
 void GroupPaintServer::RemoveFromWords(const PixelRows& below, const Rect16& area) const {
   constexpr int kStretch = 64;
   const int width = area.right - area.left;
   for (int y = area.top; y < area.bottom; ++y) {
     uint8_t* own = PixelAt(rows_, area.left, y);
-    const uint8_t* page = PixelAt(below, area.left, y);
+    const uint8_t* alpha = group_->BackdropAlpha(area.left, y);
     if (order_ != PageOrder::Other) {
-      RemoveOpaqueBackdrop(own, page, order_ == PageOrder::Reversed, width);
+      RemoveBackdropFromWords(own, PixelAt(below, area.left, y), alpha,
+                              order_ == PageOrder::Reversed, width);
       continue;
     }
     uint8_t backdrop[4 * kStretch] = {};
     for (int x = 0; x < width; x += kStretch) {
       const int count = std::min(width - x, kStretch);
       copier_->Paint({.to = backdrop, .from = PixelAt(below, area.left + x, y), .count = count});
-      RemoveOpaqueBackdrop(own + 4 * x, backdrop, false, count);
+      RemoveBackdropFromWords(own + 4 * x, backdrop, alpha ? alpha + x : nullptr, false, count);
     }
   }
 }
@@ -232,11 +247,22 @@ Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSp
                           .bitsPerPixel = 8 * (colors->NumComponents() + flags.keepsShape)});
   auto group = New<RasDev>(Ref<RasDev>(&parent), image, flags);
   group->BeginUnready();
-  if (flags.isolated || (!parent.HasAlpha() && !parent.Surface() && !knockout)) return group;
+  if (flags.isolated) return group;
+
+  const bool isOnOpaque =
+      !parent.HasAlpha() || (!parent.Group().isolated && !parent.HasBackdropAlpha());
+  Vector<uint8_t>& alpha = group->backdrop.alpha;
+  if (!isOnOpaque)
+    alpha.resize(static_cast<size_t>(area.right - area.left) *
+                 static_cast<size_t>(area.bottom - area.top));
+  // What isn't ready of the parent is empty.
+  const bool canWait = isOnOpaque || !Contains(parent.Ready(), area);
+  if (canWait && !parent.Surface() && !knockout) return group;
 
   const PixelAccess access(parent, area, PageUse::Mixes);
   group->MakeReady(area);
-  CopyBackdropAlpha(parent, *group);
+  // An opaque backdrop has faster roads.
+  if (InWideVectors<AreOpaque>(alpha.data(), alpha.size())) alpha.clear();
   if (knockout) {
     const uint8_t* pixels = group->Pipeline().Rows().base;
     group->backdrop.pixels.assign(pixels, pixels + image->PixelBytes());
@@ -263,7 +289,9 @@ void RasDev::StartPixels(const Rect16& area) {
     Rect16 shown;  // other pixels may have come into the parent's place
     if (!IntersectRect(part, parent_->Pipeline().Rows().bounds, shown) || shown != part)
       ClearPixels(rows, part);
-    if (!shown.IsEmpty()) CopyBackdropColors(*parent_, *this, shown);
+    if (shown.IsEmpty()) return;
+    CopyBackdropColors(*parent_, *this, shown);
+    if (HasBackdropAlpha()) CopyBackdropAlpha(*parent_, *this, shown);
   };
   if (old.IsEmpty()) {
     start(wanted);

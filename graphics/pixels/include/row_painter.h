@@ -61,9 +61,10 @@ void PaintRowAlphaShape(const RowRules& rules, PixelPlanes& color, const uint8_t
 void RemoveBackdrop(PixelPlanes& group, const PixelPlanes& backdrop, const uint8_t* backdropAlpha,
                     const GammaTable* gamma, int components, int count);
 
-// The same for pixels of an alpha and three components, over an opaque backdrop of four bytes a
-// pixel in the same order, or all four reversed.
-void RemoveOpaqueBackdrop(uint8_t* group, const uint8_t* backdrop, bool isReversed, int count);
+// The same for pixels of an alpha and three components, over a backdrop of four bytes a pixel in the
+// same order, or all four reversed.
+void RemoveBackdropFromWords(uint8_t* group, const uint8_t* backdrop, const uint8_t* backdropAlpha,
+                             bool isReversed, int count);
 
 // to = a b / 255. A stride of 0 repeats one byte.
 void MultiplyAlphaRow(const uint8_t* a, int aStride, const uint8_t* b, int bStride, uint8_t* to,
