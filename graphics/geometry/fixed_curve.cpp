@@ -25,7 +25,7 @@ void ComputeLines(const FixedPathPoint* p, int first, int count, CurveLines* lin
   const int end = std::min(count - first, CurveLines::kMost);
   for (int begin = 0; begin < end; begin += kGroup) {
     for (int i = begin; i < begin + kGroup; ++i) {
-      const double t = (first + i + 1) / static_cast<double>(count);
+      const double t = std::min(first + i + 1, count) / static_cast<double>(count);
       lines->x[i + 1] = x.At(t);
       lines->y[i + 1] = y.At(t);
     }

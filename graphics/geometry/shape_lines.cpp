@@ -345,11 +345,12 @@ void ShapeLines::TouchRow(int row, const Reach& reach) {
 // Marks what a chain has reached in the row where it ends, and what follows there.
 void ShapeLines::LeaveRow(int row) {
   if (reach_.least > reach_.most) return;
-  const Fixed* first = places_.data() + places_.size() - up_;
-  if (direction_ < 0)
+  if (direction_ < 0) {
+    const Fixed* first = places_.data() + places_.size() - up_;
     LeaveRow(row, first[0], first[1]);
-  else
+  } else {
     TouchRow(row, reach_);
+  }
   reach_ = {};
 }
 
