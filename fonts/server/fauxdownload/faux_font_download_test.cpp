@@ -25,12 +25,14 @@ class FauxDownload : public TestFonts {
     ShadowFontTable::Start();
   }
   ~FauxDownload() override {
+    systemFontContext = nullptr;
     ShadowFontTable::Stop();
     DeleteAllFonts();
     DeleteDecodersAndTranslators();
   }
 
   KJFontDict& Faux(KJFontDict& base, uint32_t flags, int16_t widthOfA, const char* name = "Faux") {
+    systemFontContext = base.context;  // fonts are usable only while the engine runs
     std::array<int16_t, kCodeCount> widths{};
     widths['A'] = widths['a'] = widths[kEuroCode] = widthOfA;
     KJFauxInfo info = {flags,         100,     700,
