@@ -153,26 +153,27 @@ class RasterAxialPaintServer : public RasterGradientPaintServer {
   PixelRows FindColors(const EntryArea& area, uint8_t* place) const override {
     if (!line_ || HasHoles()) return RasterGradientPaintServer::FindColors(area, place);
     PixelRows pixels = RowsOf(area, perRow_ == 0 ? PixelInLine(area.x) : place);
-    if (perRow_ == 0) pixels.rowBytes = 0;
-    for (int y = area.y; perRow_ != 0 && y < area.y + area.rows; ++y)
-      Spread(PixelInLine(y), {area.x, y, area.width, pixels.Row(y), nullptr});
+    if (perRow_ == 0)
+      pixels.rowBytes = 0;
+    else
+      PixelTable{PixelInLine(area.y), Pixel().bytes}.PutDown(
+          0, {place, pixels.rowBytes, area.width, area.rows});
     return pixels;
   }
 
   void PutLine(const DirectTarget& target) const {
-    const Rect16& band = target.band;
-    const PixelTable& line = linePixels_.Table();
-    const int lineEnd = line_->x + line_->count;
-    if (perRow_ == 0) {
-      const int start = std::max<int>(band.left, line_->x),
-                end = std::min<int>(band.right, lineEnd);
-      for (int y = band.top; start < end && y < band.bottom; ++y)
-        line.Put(start - line_->x, PixelOn(target, start, y), end - start);
-      return;
-    }
-    const int end = std::min<int>(band.bottom, lineEnd);
-    for (int y = std::max<int>(band.top, line_->x); y < end; ++y)
-      line.Repeat(y - line_->x, PixelOn(target, band.left, y), band.right - band.left);
+    Rect16 part = target.band;
+    int16_t &start = perRow_ == 0 ? part.left : part.top,
+            &end = perRow_ == 0 ? part.right : part.bottom;
+    start = static_cast<int16_t>(std::max<int>(start, line_->x));
+    end = static_cast<int16_t>(std::min<int>(end, line_->x + line_->count));
+    if (start >= end) return;
+    const PixelBlock to{PixelOn(target, part.left, part.top), target.rows.rowBytes,
+                        part.right - part.left, part.bottom - part.top};
+    if (perRow_ == 0)
+      linePixels_.Table().PutAcross(start - line_->x, to);
+    else
+      linePixels_.Table().PutDown(start - line_->x, to);
   }
 
   void PaintPixels(ShadedRow& row) override {

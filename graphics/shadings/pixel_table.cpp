@@ -138,34 +138,42 @@ void CopyRows(PixelTable table, const TableIndexes& indexes, uint8_t* pixels, si
   CopyRows<CopyWordsNear<Words256>>(table, indexes, pixels, rowBytes);
 }
 
-template <bool kRepeats>
-void PutWords(const uint8_t* from, uint32_t keptBits, uint8_t* pixels, int count) {
-  for (int i = 0; i < count; ++i) {
-    uint32_t color, old;
-    std::memcpy(&color, kRepeats ? from : from + i * sizeof color, sizeof color);
-    std::memcpy(&old, pixels + i * sizeof old, sizeof old);
-    color |= old & keptBits;
-    std::memcpy(pixels + i * sizeof color, &color, sizeof color);
+// Every row gets the same words, or one word each.
+template <bool kOneEach>
+void PutWords(const uint8_t* from, uint32_t keptBits, const PixelBlock& to) {
+  const auto [first, rowBytes, width, rows] = to;
+  uint8_t* pixels = first;
+  for (int row = 0; row < rows; ++row, pixels += rowBytes) {
+    for (int i = 0; i < width; ++i) {
+      uint32_t color, old;
+      std::memcpy(&color, from + (kOneEach ? row : i) * sizeof color, sizeof color);
+      std::memcpy(&old, pixels + i * sizeof old, sizeof old);
+      color |= old & keptBits;
+      std::memcpy(pixels + i * sizeof color, &color, sizeof color);
+    }
   }
 }
 
 }  // namespace
 
-void PixelTable::Put(int start, uint8_t* pixels, int count) const {
+void PixelTable::PutAcross(int start, const PixelBlock& to) const {
   const uint8_t* from = first + static_cast<size_t>(start) * bytes;
-  if (keptBits) return InWideVectors<PutWords<false>>(from, keptBits, pixels, count);
-  std::memcpy(pixels, from, static_cast<size_t>(count) * bytes);
+  if (keptBits) return InWideVectors<PutWords<false>>(from, keptBits, to);
+  for (int row = 0; row < to.rows; ++row)
+    std::memcpy(to.first + row * to.rowBytes, from, static_cast<size_t>(to.width) * bytes);
 }
 
-void PixelTable::Repeat(int index, uint8_t* pixels, int count) const {
-  if (count <= 0) return;
-  const uint8_t* from = first + static_cast<size_t>(index) * bytes;
-  if (bytes == sizeof(uint32_t))
-    return InWideVectors<PutWords<true>>(from, keptBits, pixels, count);
-  std::memcpy(pixels, from, bytes);
-  const size_t size = static_cast<size_t>(count) * bytes;
-  for (size_t done = bytes; done < size; done *= 2)
-    std::memcpy(pixels + done, pixels, std::min(done, size - done));
+void PixelTable::PutDown(int start, const PixelBlock& to) const {
+  if (to.width <= 0) return;
+  const uint8_t* from = first + static_cast<size_t>(start) * bytes;
+  if (bytes == sizeof(uint32_t)) return InWideVectors<PutWords<true>>(from, keptBits, to);
+  const size_t size = static_cast<size_t>(to.width) * bytes;
+  uint8_t* pixels = to.first;
+  for (int row = 0; row < to.rows; ++row, pixels += to.rowBytes, from += bytes) {
+    std::memcpy(pixels, from, bytes);
+    for (size_t done = bytes; done < size; done *= 2)
+      std::memcpy(pixels + done, pixels, std::min(done, size - done));
+  }
 }
 
 void PixelTable::Lookup(const TableIndexes& indexes, uint8_t* pixels, size_t rowBytes) const {

@@ -187,7 +187,7 @@ PixelFormat RasterShadingPaintServer::OutputFormat() const {
 }
 
 void RasterShadingPaintServer::Spread(const uint8_t* pixel, const ShadedRow& row) const {
-  PixelTable{pixel, pixel_.bytes}.Repeat(0, row.pixels, row.count);
+  PixelTable{pixel, pixel_.bytes}.PutDown(0, {row.pixels, 0, row.count, 1});
 }
 
 }  // namespace olm

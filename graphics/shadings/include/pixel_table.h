@@ -17,11 +17,19 @@ struct TableIndexes {
   int width, rows;
 };
 
+// Where pixels are painted.
+struct PixelBlock {
+  uint8_t* first;
+  size_t rowBytes;
+  int width, rows;
+};
+
 struct PixelTable {
   static constexpr size_t kSlack = 512;  // bytes after the last pixel, for loads of whole vectors
 
-  void Put(int start, uint8_t* pixels, int count) const;     // as they lie, from `start` on
-  void Repeat(int index, uint8_t* pixels, int count) const;  // one, again and again
+  // From `start` on, a pixel for each column of all rows, or for each row.
+  void PutAcross(int start, const PixelBlock& to) const;
+  void PutDown(int start, const PixelBlock& to) const;
   void Lookup(const TableIndexes& indexes, uint8_t* pixels, size_t rowBytes) const;
 
   const uint8_t* first = nullptr;
