@@ -41,4 +41,24 @@ bool IsRectangle(std::span<const FixedPathPoint> points) {
          (sameY(0, 1) && sameX(1, 2) && sameY(2, 3) && sameX(3, 0));
 }
 
+bool IsWholeRectangle(std::span<const PathPoint> points, Rect16& rect) {
+  constexpr float kFar = 4095;
+  if (points.size() < 4 || points.size() > 6) return false;
+  const PathPoint &a = points[0], &b = points[1], &c = points[2], &d = points[3];
+  const bool isUpright = (a.x == b.x && b.y == c.y && c.x == d.x && d.y == a.y) ||
+                         (a.y == b.y && b.x == c.x && c.y == d.y && d.x == a.x);
+  if (!isUpright || a.code != PathCode::Move || b.code != PathCode::Line ||
+      c.code != PathCode::Line || d.code != PathCode::Line)
+    return false;
+  for (const PathPoint& point : points.subspan(4))
+    if (point.x != a.x || point.y != a.y || point.code == PathCode::Move) return false;
+
+  const RectF bounds{std::min(a.x, c.x), std::min(a.y, c.y), std::max(a.x, c.x),
+                     std::max(a.y, c.y)};
+  if (bounds.left < -kFar || bounds.top < -kFar || bounds.right > kFar || bounds.bottom > kFar)
+    return false;
+  rect = RectCast<int16_t>(bounds);
+  return RectCast<float>(rect) == bounds && !rect.IsEmpty();
+}
+
 }  // namespace olm
