@@ -19,6 +19,7 @@
 // overlaps.
 #pragma once
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <type_traits>
@@ -45,7 +46,8 @@ class CompositeLoop {
 
  public:
   [[gnu::flatten]] static void Run(const CompositePlan& plan, const CompositeSpan& span) {
-    if (!kHasParts && span.count < kPixels) return RunShort(plan, span);
+    if constexpr (!kHasParts)
+      if (span.count < kPixels) return RunShort(plan, span);
     const bool hasAlpha = kFrom && plan.alphaPlace != CompositePlan::kNowhere;
     const bool isFull = !span.coverage && span.alpha == 255;
     if (isFull && !hasAlpha) return CompositeLoop(plan, 0).Copy(span);
@@ -91,20 +93,53 @@ class CompositeLoop {
     return constant;
   }
 
-  // Fewer pixels than a vector holds go through copies that fill one.
+  // Fewer pixels than a vector holds go through copies that fill one, some rows at a time.
   [[gnu::noinline]] static void RunShort(const CompositePlan& plan, const CompositeSpan& span) {
-    const auto count = static_cast<size_t>(span.count);
-    uint8_t to[4 * kPixels] = {}, from[4 * kPixels] = {};
-    uint8_t coverage[kPixels] = {}, below[kPixels] = {};
-    if (span.backdropAlpha) std::memcpy(below, span.backdropAlpha, count);
-    for (size_t row = 0; row < static_cast<size_t>(span.rows); ++row) {
-      if (span.coverage) std::memcpy(coverage, span.coverage + row * span.coverageRowBytes, count);
-      std::memcpy(to, span.to + row * span.toRowBytes, count * kTo);
-      if (kFrom) std::memcpy(from, span.from + row * span.fromRowBytes, count * kFrom);
-      Run(plan, {to, from, span.coverage ? coverage : nullptr, span.backdropAlpha ? below : nullptr,
-                 span.alpha, kPixels});
-      std::memcpy(span.to + row * span.toRowBytes, to, count * kTo);
+    constexpr int kRows = 16;
+    uint8_t to[kRows][kPixels * kTo] = {}, from[kRows][kPixels * std::max(kFrom, 1)] = {};
+    uint8_t coverage[kRows][kPixels] = {}, below[kPixels] = {};
+    if (span.backdropAlpha) CopyFew<1>(below, span.backdropAlpha, span.count);
+    CompositeSpan part = span;
+    for (; part.rows > 0; part.rows -= kRows) {
+      const int rows = std::min(part.rows, kRows);
+      for (int y = 0; y < rows; ++y) {
+        const auto row = static_cast<size_t>(y);
+        CopyFew<kTo>(to[y], part.to + row * span.toRowBytes, span.count);
+        if constexpr (kFrom > 0)
+          CopyFew<kFrom>(from[y], part.from + row * span.fromRowBytes, span.count);
+        if (span.coverage)
+          CopyFew<1>(coverage[y], part.coverage + row * span.coverageRowBytes, span.count);
+      }
+      Run(plan, {.to = to[0],
+                 .from = from[0],
+                 .coverage = span.coverage ? coverage[0] : nullptr,
+                 .backdropAlpha = span.backdropAlpha ? below : nullptr,
+                 .alpha = span.alpha,
+                 .count = kPixels,
+                 .rows = rows,
+                 .toRowBytes = sizeof to[0],
+                 .fromRowBytes = sizeof from[0],
+                 .coverageRowBytes = sizeof coverage[0]});
+      for (int y = 0; y < rows; ++y, part.to += span.toRowBytes)
+        CopyFew<kTo>(part.to, to[y], span.count);
+      part.from += kFrom ? kRows * span.fromRowBytes : 0;
+      part.coverage += span.coverage ? kRows * span.coverageRowBytes : 0;
     }
+  }
+
+  // In pieces of a fixed size, which take no calls.
+  template <int kBytes>
+  static void CopyFew(uint8_t* to, const uint8_t* from, int count) {
+    int i = 0;
+    const auto copy = [&]<int kCount>(std::integral_constant<int, kCount>) {
+      if (!(count & kCount)) return;
+      std::memcpy(to + i * kBytes, from + i * kBytes, kCount * kBytes);
+      i += kCount;
+    };
+    static_assert(kPixels <= 8);
+    if constexpr (kPixels == 8) copy(std::integral_constant<int, 4>());
+    copy(std::integral_constant<int, 2>());
+    copy(std::integral_constant<int, 1>());
   }
 
   // ---- Loops ----

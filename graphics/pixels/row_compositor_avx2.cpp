@@ -1,6 +1,7 @@
 // The kernels of RowCompositor for processors with AVX2. Whatever other files use too must be
 // included before the instruction set is switched on.
 
+#include <algorithm>
 #include <array>
 #include <cstring>
 #include <type_traits>
