@@ -375,12 +375,17 @@ void ColorConverter::ConvertRow(const uint8_t* source, uint8_t* destination, int
   if (route.lookup.empty()) {
     uint8_t all[256];
     std::iota(std::begin(all), std::end(all), 0);
-    Vector<uint8_t> lookup(std::size(all) * bytes);
+    Vector<uint8_t> lookup(std::size(all) * bytes + 1);
     route.ConvertPixels({all, 1, std::size(all)}, lookup.data());
     route.lookup = std::move(lookup);
   }
   const Row table{route.lookup.data(), bytes, 256};
-  CopyPixels([=](size_t i) { return table(*row(i)); }, destination, bytes, bytes, count);
+  const auto entry = [=](size_t i) { return table(*row(i)); };
+  if (bytes != 3) return CopyPixels(entry, destination, bytes, bytes, count);
+  // As words, whose last byte the next pixel covers. The table has a byte more for that.
+  const auto pixels = static_cast<size_t>(std::max(count, 0));
+  for (size_t i = 0; i + 1 < pixels; ++i) std::memcpy(destination + 3 * i, entry(i), 4);
+  if (pixels > 0) std::memcpy(destination + 3 * (pixels - 1), entry(pixels - 1), 3);
 }
 
 }  // namespace olm

@@ -39,6 +39,7 @@ inline bool IsTranslation(const SampleAxis& columns, const SampleAxis& rows, con
 
 // Narrows the columns from `first` to `end` of a row to those whose centre the axis holds.
 inline void NarrowToHeld(const SampleAxis& axis, int y, int& first, int& end) {
+  if (first >= end || (axis.Holds(first, y) && axis.Holds(end - 1, y))) return;
   if (axis.perColumn != 0) {
     // A column more on either side than rounding can take away.
     const double columns = 1 / axis.perColumn, start = -axis.RowStart(y) * columns,

@@ -63,6 +63,7 @@ RowCompositor::RowCompositor(const PixelLayout& device, int components, MixRule 
     : device_(device), components_(components), rule_(rule) {}
 
 void RowCompositor::Start(int sourceBytes) {
+  source_ = {};
   plan_ = {.addedBits = ByteAt(device_.alpha, 255),
            .keptBits = ByteAt(device_.spare, 255),
            .alphaShift = device_.alpha < 0 ? 0 : 8 * device_.alpha,
@@ -77,7 +78,9 @@ void RowCompositor::Start(int sourceBytes) {
 }
 
 void RowCompositor::SetSource(const PixelLayout& source) {
+  if (source == source_) return;  // as the row before
   Start(source.bytes);
+  source_ = source;
   const auto place = [](int at, int8_t from) {
     return ByteAt(at, 0x80 | static_cast<uint32_t>(from));  // takes kNowhere's bit away
   };

@@ -78,6 +78,7 @@ class RowCompositor {
   PixelLayout device_;
   int components_;
   MixRule rule_;
+  PixelLayout source_;    // what SetSource was given, if it came last
   int sourceBytes_ = -1;  // what the kernels were chosen for
   CompositePlan plan_;
   CompositeKernel *for4_ = nullptr, *for8_ = nullptr;  // from so many pixels on
