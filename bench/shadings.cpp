@@ -1,6 +1,7 @@
 // Smooth shadings over a whole 32-bit image, beside cairo. Each row is one shading at one size:
 // microseconds for each library, how many times as fast ours is (the aim is 1 or more), and how far
-// the two pictures differ. "fresh" makes the paint anew for every fill.
+// the two pictures differ. "fresh" makes the paint anew for every fill; "circle" fills a circle with
+// soft edges instead of the page.
 #include <cstring>
 #include <utility>
 #include <vector>
@@ -181,28 +182,55 @@ cairo_pattern_t* NewCairos(const Shading& shading, double side) {
 
 // ---- Comparing ----
 
-void Compare(const Shading& shading, int side, bool fresh) {
+enum class Way { Kept, Fresh, Circle };
+constexpr const char* kWayNames[] = {"kept", "fresh", "circle"};
+
+// Hands four curves to the procs of either library.
+template <typename Move, typename Curve>
+void TraceCircle(float side, Move moveTo, Curve curveTo) {
+  const float middle = side / 2, r = 0.45f * side, k = 0.5523f * r;
+  moveTo(middle + r, middle);
+  float x = 1, y = 0;
+  for (int quarter = 0; quarter < 4; ++quarter) {
+    const float nextX = -y, nextY = x;
+    curveTo(middle + r * x - k * y, middle + r * y + k * x, middle + r * nextX + k * nextY,
+            middle + r * nextY - k * nextX, middle + r * nextX, middle + r * nextY);
+    x = nextX, y = nextY;
+  }
+}
+
+void Compare(const Shading& shading, int side, Way way) {
   Pages pages(side);
+  const float length = static_cast<float>(side);
+  ports.PortOptions(pages.port, OLMOptionsAdd, OLMOptionAntiAliasPaths);
   ZEVContainer* space = Keep(
       ProcsOf(FetchOLMNewColorSpaceInterface).NewBaseColorSpace(OLMFamilyRGB, shading.alpha, 0));
-  ZEVContainer* paint = Keep(NewOurs(shading, space, static_cast<float>(side)));
+  ZEVContainer* paint = Keep(NewOurs(shading, space, length));
   cairo_pattern_t* pattern = NewCairos(shading, side);
   const auto paintOurs = [&] {
-    ports.SetColorServer(
-        pages.port, fresh ? NewOurs(shading, space, static_cast<float>(side)) : paint, nullptr, 0);
-    ports.FillClip(pages.port);
+    ports.SetColorServer(pages.port, way == Way::Fresh ? NewOurs(shading, space, length) : paint,
+                         nullptr, 0);
+    if (way != Way::Circle) return void(ports.FillClip(pages.port));
+    TraceCircle(
+        length, [&](float x, float y) { ports.MoveTo(pages.port, x, y); },
+        [&](auto... points) { ports.CurveTo(pages.port, points...); });
+    ports.Fill(pages.port);
   };
   const auto paintCairos = [&] {
-    if (fresh) cairo_pattern_destroy(std::exchange(pattern, NewCairos(shading, side)));
+    if (way == Way::Fresh) cairo_pattern_destroy(std::exchange(pattern, NewCairos(shading, side)));
     cairo_set_source(pages.context, pattern);
-    cairo_paint(pages.context);
+    if (way != Way::Circle) return cairo_paint(pages.context);
+    TraceCircle(
+        length, [&](float x, float y) { cairo_move_to(pages.context, x, y); },
+        [&](auto... points) { cairo_curve_to(pages.context, points...); });
+    cairo_fill(pages.context);
   };
   paintOurs();
   paintCairos();
   const double difference = pages.Difference();
   const double ours = Measure(paintOurs, 1), theirs = Measure(paintCairos, 1);
   std::printf("%-20s %5d %-6s %10.1f %10.1f %7.2fx %10.2f\n", shading.name, side,
-              fresh ? "fresh" : "kept", ours, theirs, theirs / ours, difference);
+              kWayNames[static_cast<int>(way)], ours, theirs, theirs / ours, difference);
   cairo_pattern_destroy(pattern);
 }
 
@@ -214,8 +242,7 @@ int main(int count, char** arguments) {
               "cairo us", "faster", "difference");
   for (const Shading& shading : kShadings) {
     if (count > 1 && !std::strstr(shading.name, arguments[1])) continue;
-    Compare(shading, 64, false);
-    Compare(shading, 64, true);
-    Compare(shading, 1000, true);
+    for (const Way way : {Way::Kept, Way::Fresh, Way::Circle}) Compare(shading, 64, way);
+    for (const Way way : {Way::Fresh, Way::Circle}) Compare(shading, 1000, way);
   }
 }
