@@ -12,9 +12,22 @@ namespace {
 // Port options for strokes; StrokeOptions says what they do.
 constexpr uint32_t kNoHairlines = 0x400, kHintedHairlines = 0x20000;
 
-// The raster twins of constants and patterns keep nothing from fill to fill that could go stale.
+// The raster twins of constants and patterns keep nothing from fill to fill that could go stale, and
+// those of shadings look whether it has.
 bool CanServeAgain(const IRasterPaint& twin, const Ref<PaintServer>& paint) {
-  return paint && twin.Paint() == paint && (twin.Constant() || paint->Kind() == PaintKind::Pattern);
+  if (!paint || twin.Paint() != paint) return false;
+  switch (paint->Kind()) {
+    case PaintKind::Constant:
+    case PaintKind::Pattern:
+    case PaintKind::FunctionShading:
+    case PaintKind::AxialShading:
+    case PaintKind::RadialShading:
+    case PaintKind::MeshShading:
+    case PaintKind::LatticeShading:
+      return true;
+    default:
+      return false;
+  }
 }
 
 }  // namespace

@@ -206,10 +206,11 @@ void RasterPort::SetTransfer(Ref<Function> first, Ref<Function> second, Ref<Func
 namespace {
 
 bool IsSameColor(const PaintServer* a, const PaintServer* b) {
-  if (!a || !b || a->Kind() != PaintKind::Constant || b->Kind() != PaintKind::Constant)
-    return false;
-  return a == b || static_cast<const ConstantPaintServer*>(a)->SameColor(
-                       *static_cast<const ConstantPaintServer*>(b));
+  if (!a || !b) return false;
+  if (a == b) return true;
+  return a->Kind() == PaintKind::Constant && b->Kind() == PaintKind::Constant &&
+         static_cast<const ConstantPaintServer*>(a)->SameColor(
+             *static_cast<const ConstantPaintServer*>(b));
 }
 
 }  // namespace
