@@ -356,6 +356,7 @@ void TKRVAOJoin::StartWalk() {
 void TKRVAOJoin::FindRun() {
   if (runOf_ == outerRow_) return;
   runOf_ = outerRow_;
+  if (!batched_ && LeavesPrefixes(outer_->Keys)) return FindRunByPrefix();
   const TRow row = outer_->Store.Visit(outerRow_);
   const TRowStore& inner = inner_->Store;
   const auto compareWith = [&](size_t i) {
@@ -374,6 +375,19 @@ void TKRVAOJoin::FindRun() {
     while (run_.End < inner.Count() && compareWith(run_.End) < 0) ++run_.End;
     run_.First = run_.End;
     while (run_.End < inner.Count() && compareWith(run_.End) == 0) ++run_.End;
+  }
+}
+
+// The same for two sorted inputs whose keys are their prefixes.
+void TKRVAOJoin::FindRunByPrefix() {
+  const uint64_t key = outer_->Store.PrefixOf(outerRow_);
+  const TRowStore& inner = inner_->Store;
+  if (key == 0) {
+    run_.First = run_.End;
+  } else if (run_.Count() == 0 || inner.PrefixOf(run_.First) != key) {
+    while (run_.End < inner.Count() && inner.PrefixOf(run_.End) < key) ++run_.End;
+    run_.First = run_.End;
+    while (run_.End < inner.Count() && inner.PrefixOf(run_.End) == key) ++run_.End;
   }
 }
 

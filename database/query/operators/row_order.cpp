@@ -54,9 +54,11 @@ class TSorter {
   // By the columns from number `column` on.
   void Sort(std::span<TSortedRow> rows, size_t column, size_t from = 0) {
     if (column == columns_.size()) return;
-    if (rows.size() < kFew) return SortByComparison(rows, column);
     const TSortColumn& first = columns_[column];
-    for (TSortedRow& row : rows) row.prefix = GetPrefix(row.row, first, from);
+    const bool areFew = rows.size() < kFew;
+    if (!areFew || IsWholePrefix(first.type))
+      for (TSortedRow& row : rows) row.prefix = GetPrefix(row.row, first, from);
+    if (areFew) return SortByComparison(rows, column);
     SortByPrefix(rows, spare_);
     ForEachRun(rows, [&](std::span<TSortedRow> run) {
       if (AreEqual(run, first)) {
@@ -117,6 +119,10 @@ int CompareRows(TRow left, std::span<const TSortColumn> leftColumns, TRow right,
     if (order != 0) return l.descending ? -order : order;
   }
   return 0;
+}
+
+bool LeavesPrefixes(std::span<const TSortColumn> columns) {
+  return columns.size() == 1 && !columns[0].descending && IsWholePrefix(columns[0].type);
 }
 
 bool HasNull(TRow row, std::span<const TSortColumn> columns) {

@@ -65,6 +65,7 @@ class TKRVAOJoin final : public TKRVAO {
   // Walking.
   void StartWalk();
   void FindRun();
+  void FindRunByPrefix();
   void FindPairs();
   std::optional<size_t> NextInnerRow();
   bool ShowLonelyInnerRow(size_t end);

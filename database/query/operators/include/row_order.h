@@ -27,6 +27,7 @@ using TRow = const std::byte* const*;
 // Below 0, 0 or above 0. The columns pair up and are of the same types.
 int CompareRows(TRow left, std::span<const TSortColumn> leftColumns, TRow right,
                 std::span<const TSortColumn> rightColumns);
+bool LeavesPrefixes(std::span<const TSortColumn> columns);
 bool HasNull(TRow row, std::span<const TSortColumn> columns);
 
 struct TSortedRow {
@@ -34,7 +35,8 @@ struct TSortedRow {
   uint64_t prefix = 0;  // of a value: a number that is cheaper to compare
 };
 
-// Rows that are equal keep their order.
+// Rows that are equal keep their order. Sorted by one column whose values fit into prefixes, they
+// keep these: 0 for null, and equal ones for equal values.
 void SortRows(std::span<TSortedRow> rows, std::span<const TSortColumn> columns);
 
 }  // namespace krv

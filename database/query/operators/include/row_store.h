@@ -34,6 +34,7 @@ class TRowStore {
   }
 
   void Sort(std::span<const TSortColumn> columns) { SortRows(rows_, columns); }
+  uint64_t PrefixOf(size_t number) const { return rows_[number].prefix; }  // as sorting left it
   void Truncate(size_t count) {
     if (count < rows_.size()) rows_.resize(count);
   }
