@@ -14,6 +14,7 @@
 #include <optional>
 #include <ranges>
 
+#include "integer_field.h"
 #include "prefix_sort.h"
 
 namespace krv {
@@ -80,6 +81,11 @@ void TJoinLinks::AddLinks(TKRVExprNode& condition, TWay& way) const {
 void TJoinLinks::Find(const std::vector<TKRVExprNode*>& conditions) {
   ways_.assign(1, {});
   for (TKRVExprNode* condition : conditions) AddLinks(*condition, ways_[0]);
+  isOneEquality_ = conditions.size() == 1 && ways_[0].size() == 1 &&
+                   conditions[0]->Operator == TKRVExprOperator::Equal &&
+                   std::ranges::all_of(ways_[0][0].Operands, [](const TKRVExprNode* operand) {
+                     return IsIntegerType(AdvancedTypeToBaseType(operand->GetDataType()));
+                   });
   if (!ways_[0].empty()) return;
   for (TKRVExprNode* condition : conditions) {
     if (condition->Operator != TKRVExprOperator::Or) continue;
@@ -252,14 +258,49 @@ class TJoinLinks::TWayMatcher {
   std::vector<TKRVVariant> texts_;  // of the points, sorted, where text is bounded
 };
 
-bool TJoinLinks::FindPairs(const TJoinSide& outer, TRowRange outerRows, TRowRange innerRows,
-                           std::vector<TPair>& pairs) const {
+// The inner rows are chained by hashes of their keys, in rising order.
+bool TJoinLinks::FindEqualIntegers(const TJoinSide& outer, TRowRange outerRows, TRowRange innerRows,
+                                   std::vector<TPair>& pairs) const {
+  const size_t outerSide = &outer == sides_[0] ? 0 : 1, innerSide = 1 - outerSide;
+  const auto keyOf = [&](size_t side, size_t row) -> std::optional<int64_t> {
+    sides_[side]->Show(sides_[side]->Store[row]);
+    const TKRVVariant& value = ways_[0][0].Operands[side]->GetValue();
+    if (value.IsNull()) return {};
+    if (IsIntegerType(value.DataType())) return LoadInteger(value.DataType(), value.Data().data());
+    throw EKRVException(errors::ExpressionTypeUnknown, "Cannot determine expression type");
+  };
+  constexpr uint32_t kEnd = UINT32_MAX;
+  constexpr uint64_t kGoldenRatio = 0x9E3779B97F4A7C15;
+  const int shift = std::countl_zero(innerRows.Count()) - 1;
+  std::vector<uint32_t> first((UINT64_MAX >> shift) + 1, kEnd), next(innerRows.Count());
+  std::vector<int64_t> keys(innerRows.Count());
+  const auto chainOf = [&](int64_t key) -> uint32_t& {
+    return first[static_cast<uint64_t>(key) * kGoldenRatio >> shift];
+  };
+  for (size_t i = innerRows.Count(); i-- > 0;) {
+    const std::optional<int64_t> key = keyOf(innerSide, innerRows.First + i);
+    if (!key) continue;
+    keys[i] = *key;
+    next[i] = std::exchange(chainOf(*key), static_cast<uint32_t>(i));
+  }
+  for (size_t row = outerRows.First; row < outerRows.End; ++row) {
+    const std::optional<int64_t> key = keyOf(outerSide, row);
+    if (!key) continue;
+    for (uint32_t i = chainOf(*key); i != kEnd; i = next[i])
+      if (keys[i] == *key) pairs.push_back({uint64_t{row} << 32 | (innerRows.First + i)});
+    if (pairs.size() > kMostPairs) return false;
+  }
+  return true;
+}
+
+auto TJoinLinks::FindPairs(const TJoinSide& outer, TRowRange outerRows, TRowRange innerRows,
+                           std::vector<TPair>& pairs) const -> TFound {
   // A pair that is found costs about as much as this many that are tried.
   constexpr size_t kCostOfPair = 4;
-  constexpr size_t kMostPairs = size_t{1} << 25;
   const size_t all = outerRows.Count() * innerRows.Count();
-  if (IsEmpty() || all <= kCostOfPair * (outerRows.Count() + innerRows.Count())) return false;
-  if (std::max(outerRows.End, innerRows.End) > UINT32_MAX) return false;
+  if (IsEmpty() || all <= kCostOfPair * (outerRows.Count() + innerRows.Count()))
+    return TFound::Nothing;
+  if (std::max(outerRows.End, innerRows.End) > UINT32_MAX) return TFound::Nothing;
 
   pairs.clear();
   const bool isLeftOuter = &outer == sides_[0];
@@ -269,19 +310,23 @@ bool TJoinLinks::FindPairs(const TJoinSide& outer, TRowRange outerRows, TRowRang
     pairs.push_back({isLeftOuter ? left << 32 | right : right << 32 | left});
   };
   try {
+    if (isOneEquality_) {
+      return FindEqualIntegers(outer, outerRows, innerRows, pairs) ? TFound::AllAndOnly
+                                                                   : TFound::Nothing;
+    }
     for (const TWay& way : ways_) {
       const size_t most = std::min(all / kCostOfPair, kMostPairs) - pairs.size();
-      if (!TWayMatcher(*this, way, rows).ForEachPair(most, add)) return false;
+      if (!TWayMatcher(*this, way, rows).ForEachPair(most, add)) return TFound::Nothing;
     }
   } catch (const EKRVException&) {
     // Another condition may guard the operand that failed: only the conditions in order tell.
-    return false;
+    return TFound::Nothing;
   }
   std::vector<TPair> spare;
   SortByPrefix(std::span(pairs), spare);
   const auto repeated = std::ranges::unique(pairs, {}, &TPair::prefix);
   pairs.erase(repeated.begin(), repeated.end());
-  return true;
+  return TFound::Likely;
 }
 
 }  // namespace krv

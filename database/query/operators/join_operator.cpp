@@ -347,6 +347,8 @@ bool TKRVAOJoin::ReadBatch() {
 
 void TKRVAOJoin::StartWalk() {
   outerRow_ = pairsEnd_ = lonelyChecked_ = 0;
+  found_ = {};
+  isConditionMet_ = false;
   run_ = {};
   runOf_ = kNone;
   isOuterShown_ = false;
@@ -398,12 +400,13 @@ void TKRVAOJoin::FindPairs() {
     return CompareRows(rows[row], outer_->Keys, rows[outerRow_], outer_->Keys) == 0;
   };
   for (pairsEnd_ = outerRow_ + 1; pairsEnd_ < rows.Count() && hasSameKey(pairsEnd_);) ++pairsEnd_;
-  hasPairs_ = links_.FindPairs(*outer_, {outerRow_, pairsEnd_}, run_, pairs_);
+  found_ = links_.FindPairs(*outer_, {outerRow_, pairsEnd_}, run_, pairs_);
   nextPair_ = 0;
 }
 
 std::optional<size_t> TKRVAOJoin::NextInnerRow() {
-  if (!hasPairs_) return innerRow_ < run_.End ? std::optional(innerRow_++) : std::nullopt;
+  if (found_ == TJoinLinks::TFound::Nothing)
+    return innerRow_ < run_.End ? std::optional(innerRow_++) : std::nullopt;
   if (nextPair_ == pairs_.size() || pairs_[nextPair_].Outer() != outerRow_) return {};
   return pairs_[nextPair_++].Inner();
 }
@@ -436,15 +439,17 @@ bool TKRVAOJoin::MakeRow() {
       outerHasPartner_ = false;
       innerRow_ = run_.First;
     }
+    const bool arePartners = found_ == TJoinLinks::TFound::AllAndOnly;
     while (const std::optional<size_t> row = NextInnerRow()) {
       inner_->Show(inner_->Store[*row]);
-      if (!on_.IsEmpty() && !on_.IsTrue()) continue;
+      if (!arePartners && !on_.IsEmpty() && !on_.IsTrue()) continue;
+      isConditionMet_ = arePartners && on_.IsEmpty();
       outerHasPartner_ = true;
       if (isAntiJoin_) break;
       if (!innerHasPartner_.empty()) innerHasPartner_[*row] = true;
       return true;
     }
-    isOuterShown_ = false;
+    isOuterShown_ = isConditionMet_ = false;
     ++outerRow_;
     if (outer_->KeepsAll && !outerHasPartner_) {
       inner_->Show(nullptr);

@@ -1,7 +1,6 @@
 #include "match_keys.h"
 
 #include <algorithm>
-#include <bit>
 #include <cmath>
 #include <limits>
 
@@ -34,10 +33,7 @@ double GetMatchPosition(const TKRVVariant& value) {
 uint64_t GetMatchHash(const TKRVVariant& value) {
   if (value.IsWideString()) return HashWideText(value.Data().data(), value.Data().size());
   if (value.IsString()) return HashText(value.Text());
-  constexpr uint64_t kGoldenRatio = 0x9E3779B97F4A7C15;
-  const auto bits = std::bit_cast<uint64_t>(GetMatchPosition(value));
-  const uint64_t mixed = (bits ^ bits >> 32) * kGoldenRatio;
-  return mixed ^ mixed >> 32;
+  return HashMatchPosition(GetMatchPosition(value));
 }
 
 }  // namespace krv

@@ -5,6 +5,7 @@
 #include <iterator>
 
 #include "bits_array.h"
+#include "integer_field.h"
 #include "match_keys.h"
 
 namespace krv {
@@ -34,8 +35,15 @@ void TRestriction::AddValue(const TKRVVariant& value) {
 bool TRestriction::Admits(const std::byte* record) {
   if (filter_.empty()) return true;
   if (IsBitSet(column_.FieldNo, record)) return false;
-  value_.SetReference({record + column_.Offset, column_.Size}, column_.Type);
-  return filter_[GetMatchHash(value_) & (filter_.size() - 1)];
+  const std::byte* const field = record + column_.Offset;
+  uint64_t hash;
+  if (IsIntegerType(column_.Type)) {
+    hash = HashMatchPosition(static_cast<double>(LoadInteger(column_.Type, field)));
+  } else {
+    value_.SetReference({field, column_.Size}, column_.Type);
+    hash = GetMatchHash(value_);
+  }
+  return filter_[hash & (filter_.size() - 1)];
 }
 
 double TScanCondition::GetRestrictedShare() const {

@@ -2,6 +2,7 @@
 // those that an index leads to are a sorted list instead of a set.
 
 #include <algorithm>
+#include <array>
 #include <cstring>
 
 #include "table_data.h"
@@ -30,7 +31,19 @@ std::optional<size_t> TKRVScan::ReadBatch(std::byte* records, size_t count) {
 size_t TKRVScan::ReadBatchInStorage(std::byte* records, size_t count) {
   constexpr size_t kMostAhead = 64;
   const size_t stride = cursor_.RecordSize();
-  const bool isFiltered = cursor_.IsFiltered();
+  std::array<TKRVBaseExpression*, 3> conditions = {cursor_.filter_.get(), cursor_.sqlFilter_,
+                                                   condition_};
+  const auto end = std::remove_if(conditions.begin(), conditions.end(), [](const auto* condition) {
+    return !condition || condition->IsEmpty();
+  });
+  const auto passes = [&](const std::byte* record) {
+    return std::all_of(conditions.begin(), end,
+                       [record](TKRVBaseExpression* condition) {
+                         condition->AssignRecordBuffer(record);
+                         return condition->IsTrue();
+                       }) &&
+           (!cursor_.filterCallback_ || cursor_.filterCallback_(record));
+  };
   size_t found = 0;
   // The more records fail, the more are read ahead.
   for (size_t least = 1; found < count; least = std::min(2 * least, kMostAhead)) {
@@ -42,10 +55,7 @@ size_t TKRVScan::ReadBatchInStorage(std::byte* records, size_t count) {
     const std::byte* record = nullptr;
     for (size_t i = 0; i < read && found < count; ++i) {
       record = ahead_.data() + i * stride;
-      if (isFiltered) {
-        BindTo(record);
-        if (!Passes(record)) continue;
-      }
+      if (!passes(record)) continue;
       std::memcpy(records + found++ * stride, record, cursor_.FullRecordSize());
     }
     cursor_.SetBookmark({.RecordID = TKRVRecordID::Read(record + size_)});

@@ -34,9 +34,14 @@ class TJoinLinks {
     size_t Outer() const { return prefix >> 32; }
     size_t Inner() const { return prefix & UINT32_MAX; }
   };
-  // Gives them in rising order. False when trying all pairs is as good.
-  bool FindPairs(const TJoinSide& outer, TRowRange outerRows, TRowRange innerRows,
-                 std::vector<TPair>& pairs) const;
+  enum class TFound : uint8_t {
+    Nothing,    // trying all pairs is as good
+    Likely,     // the conditions tell which of the pairs are partners
+    AllAndOnly  // all pairs make all conditions true
+  };
+  // Gives them in rising order.
+  TFound FindPairs(const TJoinSide& outer, TRowRange outerRows, TRowRange innerRows,
+                   std::vector<TPair>& pairs) const;
 
  private:
   // "left Comparison right", each operand reading only its side.
@@ -55,6 +60,10 @@ class TJoinLinks {
   class TWayMatcher;
   struct TBound;
 
+  static constexpr size_t kMostPairs = size_t{1} << 25;
+
+  bool FindEqualIntegers(const TJoinSide& outer, TRowRange outerRows, TRowRange innerRows,
+                         std::vector<TPair>& pairs) const;
   void AddLinks(TKRVExprNode& condition, TWay& way) const;
   void AddLink(TKRVExprNode& first, TKRVExprOperator comparison, TKRVExprNode& second,
                bool ignoresCase, TWay& way) const;
@@ -67,6 +76,7 @@ class TJoinLinks {
 
   const std::array<const TJoinSide*, 2> sides_;
   std::vector<TWay> ways_;
+  bool isOneEquality_ = false;  // of integers, and there is no other condition
 };
 
 }  // namespace krv

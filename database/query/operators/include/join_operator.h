@@ -95,7 +95,7 @@ class TKRVAOJoin final : public TKRVAO {
   size_t innerRow_ = 0;  // the next one to try
 
   size_t pairsEnd_ = 0;  // the first outer row for which FindPairs has not been asked
-  bool hasPairs_ = false;
+  TJoinLinks::TFound found_ = {};
   std::vector<TJoinLinks::TPair> pairs_;
   size_t nextPair_ = 0;
 

@@ -4,6 +4,7 @@
 // are still evaluated on what is found.
 #pragma once
 
+#include <bit>
 #include <cstdint>
 
 #include "typed_value.h"
@@ -21,6 +22,13 @@ TValueKind KindOfValues(BaseType type);
 double GetMatchPosition(const TKRVVariant& value);
 // Equal values of one kind have the same hash.
 uint64_t GetMatchHash(const TKRVVariant& value);
+// The same of a value other than text, by its position.
+inline uint64_t HashMatchPosition(double position) {
+  constexpr uint64_t kGoldenRatio = 0x9E3779B97F4A7C15;
+  const auto bits = std::bit_cast<uint64_t>(position);
+  const uint64_t mixed = (bits ^ bits >> 32) * kGoldenRatio;
+  return mixed ^ mixed >> 32;
+}
 
 // The hash of several values: that of those before, 0 at first, with that of one more.
 inline uint64_t CombineMatchHashes(uint64_t before, uint64_t next) {

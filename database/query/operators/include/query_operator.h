@@ -76,7 +76,7 @@ class TKRVAO : public TKRVRowSource {
   virtual void First() = 0;
   bool Next() {
     while (MakeRow()) {
-      if (condition_.IsEmpty() || condition_.IsTrue()) return true;
+      if (isConditionMet_ || condition_.IsEmpty() || condition_.IsTrue()) return true;
     }
     return false;
   }
@@ -132,6 +132,7 @@ class TKRVAO : public TKRVRowSource {
   void SetRecords(std::vector<size_t> sizes);
 
   TKRVExpression condition_;
+  bool isConditionMet_ = false;  // MakeRow knows that the current row meets it
   std::vector<const std::byte*> row_;
   std::vector<size_t> recordSizes_;
 };
