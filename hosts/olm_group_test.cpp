@@ -139,6 +139,26 @@ TEST_F(Groups, AnIsolatedOneHasItsOwnColorsAndOnlyItsBounds) {
   ExpectNear(RowOf(0), {77, 77, 77, 77, 77, 77, 255, 255, 255}, 1);
 }
 
+// Groups share their memory with earlier ones, and little of it is touched.
+TEST_F(Groups, GiveAClientPixelsThatStayItsOwn) {
+  constexpr float kSide = 200;
+  const OLMRect bounds = {0, 0, kSide, kSide};
+  const auto paint = [&](float gray) {
+    Succeeds(draw.StartTransparencyGroup(port, &bounds, nullptr, 1, 0));
+    SetColor({gray, gray, gray});
+    FillRect(0, 0, 20, 20);
+  };
+  NewPage(OLMFamilyRGB, kSide, kSide);
+  for (const float gray : {0.2f, 0.4f}) paint(gray), End();
+  paint(0.6f);
+  ZEVContainer* pixels = Keep(OLMRasterPortInterface.GetImage(port, 0, -1, nullptr));
+  End();
+  for (const float gray : {0.8f, 1.0f}) paint(gray), End();
+  EXPECT_EQ(At(pixels, 4 * 19, 19), 255);
+  EXPECT_EQ(At(pixels, 4 * 19 + 1, 19), 153);
+  for (const int at : {30, 199}) EXPECT_EQ(At(pixels, 4 * at, at), 0);
+}
+
 TEST_F(Groups, OutlastTheirStateAndNeedNotBeOpen) {
   NewPage(OLMFamilyGray, 2, 1);
   End();

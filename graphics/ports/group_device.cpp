@@ -233,7 +233,7 @@ void GroupPaintServer::RemoveFromWords(const PixelRows& below, const Rect16& are
 }  // namespace
 
 Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSpace>& space,
-                           bool isolated, bool knockout) {
+                           bool isolated, bool knockout, GroupPixels& pixels) {
   const GroupFlags& outer = parent.Group();
   const GroupFlags flags{.isolated = isolated || (outer.knockout && outer.isolated),
                          .knockout = knockout,
@@ -242,9 +242,13 @@ Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSp
   const bool takesSpace =
       flags.isolated && space && deviceSpace->GetFamily() != ColorFamily::Separation;
   const Ref<ColorSpace> colors = (takesSpace ? space : deviceSpace)->WithAlpha(true);
-  const auto image = New<ImageObj>(
-      colors, ImageLayout{.bounds = RectCast<int32_t>(area),
-                          .bitsPerPixel = 8 * (colors->NumComponents() + flags.keepsShape)});
+  const ImageLayout layout{.bounds = RectCast<int32_t>(area),
+                           .bitsPerPixel = 8 * (colors->NumComponents() + flags.keepsShape)};
+  const size_t rowBytes =
+      (static_cast<size_t>((area.right - area.left) * layout.bitsPerPixel) + 31) / 32 * 4;
+  zev::TZEVSharedBuffer kept = pixels.Take(rowBytes * static_cast<size_t>(area.bottom - area.top));
+  const auto image =
+      kept.data() ? New<ImageObj>(colors, layout, std::move(kept)) : New<ImageObj>(colors, layout);
   auto group = New<RasDev>(Ref<RasDev>(&parent), image, flags);
   group->BeginUnready();
   if (flags.isolated) return group;
@@ -264,8 +268,8 @@ Ref<RasDev> NewGroupDevice(RasDev& parent, const Rect16& area, const Ref<ColorSp
   // An opaque backdrop has faster roads.
   if (InWideVectors<AreOpaque>(alpha.data(), alpha.size())) alpha.clear();
   if (knockout) {
-    const uint8_t* pixels = group->Pipeline().Rows().base;
-    group->backdrop.pixels.assign(pixels, pixels + image->PixelBytes());
+    const uint8_t* start = group->Pipeline().Rows().base;
+    group->backdrop.pixels.assign(start, start + image->PixelBytes());
   }
   return group;
 }

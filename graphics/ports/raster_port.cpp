@@ -106,6 +106,7 @@ Ref<ImageObj> RasterPort::GetImage(int index, int level, bool* keepsShape) {
   RasDev* device = NthDevice(index, level);
   if (!device) return nullptr;
   device->MakeReady(device->Bounds());
+  hasLentGroups_ |= level > 0;
   if (keepsShape) *keepsShape = device->Group().keepsShape;
   return device->Image();
 }
@@ -116,6 +117,7 @@ Ref<ImageObj> RasterPort::GetImageData(int index, const Rect32& rect) {
   Rect32 common;
   if (!device || !IntersectRect(RectCast<int32_t>(device->Reach()), rect, common)) return nullptr;
   device->MakeReady(device->Bounds());
+  hasLentGroups_ |= groupDepth_ > 0;
   if (ContextSurface* surface = device->Surface())
     return surface->ReadBack(ToRect16(common), *device->Image());
   return device->Image();

@@ -28,8 +28,8 @@ void RasterPort::StartGroup(const Rect16& area, const Ref<ColorSpace>& space, ui
     for (int i = 0; RasDev* device = NthDevice(i, groupDepth_); ++i) {
       Rect16 common;
       if (IntersectRect(device->Reach(), area, common))
-        groups.push_back(
-            NewGroupDevice(*device, common, space, flags & kGroupIsolated, flags & kGroupKnockout));
+        groups.push_back(NewGroupDevice(*device, common, space, flags & kGroupIsolated,
+                                        flags & kGroupKnockout, groupPixels_));
     }
   }
   devices_.reserve(devices_.size() + groups.size());
@@ -72,8 +72,13 @@ void RasterPort::EndGroup(bool alphaIsShape) {
 }
 
 void RasterPort::LeaveGroupLevel() noexcept {
-  while (const RasDev* group = NthDevice(0, groupDepth_)) RemoveDevice(group);
-  --groupDepth_;
+  while (const RasDev* device = NthDevice(0, groupDepth_)) {
+    const bool isGroup = device->Parent();  // else a client has added it
+    const Ref<ImageObj> image = device->Image();
+    RemoveDevice(device);
+    if (isGroup && !hasLentGroups_) groupPixels_.Keep(*image);
+  }
+  if (--groupDepth_ == 0) hasLentGroups_ = false;
 }
 
 RasterPort::GroupGuard::GroupGuard(RasterPort& port, const Rect16& area,

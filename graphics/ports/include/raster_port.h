@@ -3,6 +3,7 @@
 
 #include <functional>
 
+#include "group_pixels.h"
 #include "pattern_cache.h"
 #include "port.h"
 #include "raster_device.h"
@@ -194,6 +195,8 @@ class RasterPort : public GStatePort {
   ScanScratch scratch_;
   Vector<DeviceEntry> devices_;
   int groupDepth_ = 0;
+  GroupPixels groupPixels_;
+  bool hasLentGroups_ = false;  // a client may hold the pixels of an open group
   bool usesDeviceManager_ = false;
   bool pageIsAcquired_ = false;
   uint64_t colorGeneration_ = NewColorGeneration();

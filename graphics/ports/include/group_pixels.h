@@ -1,0 +1,22 @@
+// The pixels of ended transparency groups, which a port keeps for the next ones: memory that comes
+// new from the system takes far longer to be touched first than a group takes to be painted.
+#pragma once
+
+#include <array>
+
+#include "image.h"
+
+namespace olm {
+
+class GroupPixels {
+ public:
+  // A buffer of at least so many bytes, whatever they hold; an empty one when none is kept.
+  zev::TZEVSharedBuffer Take(size_t size);
+  // Of an image that nobody else uses.
+  void Keep(const ImageObj& image) noexcept;
+
+ private:
+  std::array<zev::TZEVSharedBuffer, 4> kept_;  // the latest first
+};
+
+}  // namespace olm
