@@ -178,6 +178,19 @@ TEST_F(Shadings, ConvertToTheDeviceAndMixByTheirAlpha) {
   EXPECT_NEAR(At(page, 150, 0), 119, 10);
 }
 
+TEST_F(Shadings, LeaveTheSpareByteOfAPixelAlone) {
+  UsePage(rgb, 32);
+  ZEVContainer* colors = NewFunctionList({NewBlend({1, 0, 0}, {0, 0, 1})});
+  for (const auto& [x1, y1] : {std::pair{kSide, 0}, {0, kSide}, {kSide, kSide / 2}}) {
+    Paint(Axial({0, 0, float(x1), float(y1), 0, 1, 1, 1}, colors, rgb), 0x5A);
+    const Bytes pixels = Pixels();
+    for (size_t i = 0; i < pixels.size(); i += 4) {
+      ASSERT_EQ(pixels[i], 0x5A) << x1 << ' ' << y1 << ' ' << i;
+      ASSERT_NEAR(pixels[i + 1] + pixels[i + 3], 255, 1) << x1 << ' ' << y1 << ' ' << i;
+    }
+  }
+}
+
 TEST_F(Shadings, OverprintLeavesOtherInks) {
   ZEVContainer* cmyk = NewSpace(OLMFamilyCMYK);
   UsePage(cmyk, 32);

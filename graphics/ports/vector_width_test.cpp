@@ -76,7 +76,7 @@ class Drawing {
                                    ColorSpace::NewBase(ColorFamily::RGB, false), colors[i]);
           // Long, so that neighbours have neighbouring colours, and then short.
           const float length = focus > 0 ? 25 : 600;
-          port_->SetAlpha(0.7f, false);
+          port_->SetAlpha(focus > 0 ? 0.7f : 1, false);
           port_->SetColorServer(GradientPaintServer::OfGradient(gradient, {.matrix = {},
                                                                            .originX = 60,
                                                                            .originY = 30,
@@ -85,6 +85,10 @@ class Drawing {
                                                                            .focalDistance = focus}),
                                 {}, false);
           port_->FillClip();
+          port_->MoveTo(20, 3.5f);
+          port_->LineTo(140, 40);
+          port_->LineTo(30, 85.3f);
+          port_->Fill();
         }
       }
     }
