@@ -395,6 +395,7 @@ std::optional<DevicePath::QuarterPixels> DevicePath::GetSupersampledPoints(
   constexpr float kFarthest = 32767;
   constexpr int kMostPixels = 4095 * 2 + 1;
   const std::span<const PathPoint> points = Points();
+  // Vectors of left, top, right and bottom.
   __m128 bounds;
   if (!FindBounds(points, bounds)) return {};
   // False for NaN.
@@ -402,17 +403,21 @@ std::optional<DevicePath::QuarterPixels> DevicePath::GetSupersampledPoints(
                                    _mm_cmplt_ps(bounds, _mm_set1_ps(kFarthest - 1)));
   if (_mm_movemask_ps(isNear) != 0xF) return {};
   // Up to the pixel that the far sides touch.
-  Rect32 pixels;
-  _mm_storeu_si128(
-      reinterpret_cast<__m128i*>(&pixels),
-      _mm_add_epi32(_mm_cvttps_epi32(_mm_floor_ps(bounds)), _mm_setr_epi32(0, 0, 1, 1)));
-  if (pixels.right - pixels.left > kMostPixels || pixels.bottom - pixels.top > kMostPixels)
-    return {};
-  Rect32 common;
-  if (!IntersectRect(pixels, {clip.left, clip.top, clip.right, clip.bottom}, common)) return {};
+  const __m128i pixels =
+      _mm_add_epi32(_mm_cvttps_epi32(_mm_floor_ps(bounds)), _mm_setr_epi32(0, 0, 1, 1));
+  const auto sizes = [](__m128i rect) {  // in the lower half
+    return _mm_sub_epi32(_mm_unpackhi_epi64(rect, rect), rect);
+  };
+  const auto inLowerHalf = [](__m128i conditions) { return _mm_movemask_epi8(conditions) & 0xFF; };
+  if (inLowerHalf(_mm_cmpgt_epi32(sizes(pixels), _mm_set1_epi32(kMostPixels)))) return {};
+  const __m128i clipped =
+      _mm_cvtepi16_epi32(_mm_loadl_epi64(reinterpret_cast<const __m128i*>(&clip)));
+  const __m128i common =
+      _mm_blend_epi16(_mm_max_epi32(pixels, clipped), _mm_min_epi32(pixels, clipped), 0xF0);
+  if (inLowerHalf(_mm_cmpgt_epi32(sizes(common), _mm_setzero_si128())) != 0xFF) return {};
 
-  const int x = -4095 - pixels.left, y = -4095 - pixels.top;
-  const auto quarter = [](int pixel) { return static_cast<int16_t>(pixel * 4); };
+  const __m128i offsets = _mm_sub_epi32(_mm_set1_epi32(-4095), _mm_unpacklo_epi64(pixels, pixels));
+  const int x = _mm_extract_epi32(offsets, 0), y = _mm_extract_epi32(offsets, 1);
   const std::optional<PathPoint> close = ImplicitClose();
   Vector<FixedPathPoint>& fixed = buffer_->fixed;
   size_t count = points.size() + close.has_value();
@@ -421,11 +426,10 @@ std::optional<DevicePath::QuarterPixels> DevicePath::GetSupersampledPoints(
     ToClippedQuarters(points, close, x, y, fixed);
     count = fixed.size();
   }
-  return QuarterPixels{.points = std::span(fixed).first(count),
-                       .clip = {quarter(common.left + x), quarter(common.top + y),
-                                quarter(common.right + x), quarter(common.bottom + y)},
-                       .offsetX = x,
-                       .offsetY = y};
+  QuarterPixels quarters{std::span(fixed).first(count), {}, x, y};
+  const __m128i corners = _mm_slli_epi32(_mm_add_epi32(common, offsets), 2);
+  _mm_storel_epi64(reinterpret_cast<__m128i*>(&quarters.clip), _mm_packs_epi32(corners, corners));
+  return quarters;
 }
 
 }  // namespace olm
