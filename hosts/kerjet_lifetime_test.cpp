@@ -86,6 +86,43 @@ TEST_F(FontLifetime, TextMayOutliveTheEngine) {
   OLMTerminate();
 }
 
+// Decoders, translators and the maps of code pages go with their engine.
+TEST_F(FontLifetime, TheNextEngineDrawsTextInEveryEncodingAsTheFirst) {
+  for (const char* file : {"truetype.ttf", "type1.pfb", "cid.otf"}) Install(file);
+  std::string drawn[2];
+  for (std::string& pixels : drawn) {
+    ASSERT_TRUE(Start(kCMapsOnly) && AddFolder(Fonts()));
+    KJEncoding* shiftJIS = KJNewEncoding();
+    KJSetTrueTypeEncodingCodePage(shiftJIS, 932);
+    KJEncoding* ofCMap = KJNewEncoding();
+    KJSetCIDEncoding(ofCMap, "90ms-RKSJ-H", true);
+    const std::pair<const char*, const KJEncoding*> texts[] = {
+        {"TestType1-BoldIt", KJGetPreDefinedEncoding(KJEncodingWindows)},
+        {"TestTrueType", KJGetPreDefinedEncoding(KJEncodingMacintosh)},
+        {"TestCID", shiftJIS},
+        {"TestCID", ofCMap}};
+    for (const auto& [name, encoding] : texts) {
+      KJFontDict* font = Find(name);
+      KJNewTranslator(font, encoding);  // left to the engine
+      const uint8_t text = 'A';
+      KJGlyphEntry glyph{};
+      int32_t count = 1;
+      ASSERT_EQ(KJGetGlyphIDs(font, &text, 1, encoding, 0, &glyph, &count), KJStatusOk) << name;
+      const KJMatrix tenPixels = {ToFixed(10), 0, 0, ToFixed(10)};
+      void* lock = nullptr;
+      ASSERT_EQ(KJGetGlyphMaps(font, &glyph, 1, &tenPixels, nullptr, KJMapsGrey, nullptr, nullptr,
+                               nullptr, &lock),
+                KJStatusOk);
+      const auto* map = static_cast<const KJGlyphMap*>(glyph.spare);
+      EXPECT_TRUE(glyph.glyph && map->rows) << name;
+      pixels.append(reinterpret_cast<const char*>(map + 1), map->rowBytes * map->rows);
+      KJReleaseGlyphMapLocks(lock);
+    }
+    Stop();
+  }
+  EXPECT_EQ(drawn[0], drawn[1]);
+}
+
 TEST_F(FontLifetime, TheHostsRoundingModeReachesNoAnswer) {
   Install(DejaVuSans());
   Install("sans_masters.pfb");

@@ -70,7 +70,8 @@ constexpr MappingFile kMappingFiles[] = {
 };
 
 // One cache for each mapping file, and the last for Unicode2.
-std::array<TransMapCache*, std::size(kMappingFiles) + 1> caches;
+constinit EngineLocal<std::array<std::unique_ptr<TransMapCache>, std::size(kMappingFiles) + 1>>
+    caches;
 Unicode2Filler fillUnicode2 = nullptr;
 
 size_t IndexOf(int32_t codePage) {
@@ -192,16 +193,11 @@ bool TransMapCache::Purge() { return std::exchange(maps_, nullptr) != nullptr; }
 Locked<TransMapCache> GetTransMapCache(int32_t codePage) {
   const size_t index = IndexOf(codePage);
   if (index == std::size(kMappingFiles) && codePage != kUnicode2) return {};
-  TransMapCache*& cache = caches[index];
-  if (!cache) {
-    cache = new TransMapCache(codePage);
-    cache->Unlock();
-  }
-  return Locked<TransMapCache>(cache);
+  std::unique_ptr<TransMapCache>& cache = (*caches)[index];
+  if (!cache) cache = MakeUnlocked<TransMapCache>(codePage);
+  return Locked<TransMapCache>(cache.get());
 }
 
-void DeleteTransMapCaches() {
-  for (TransMapCache*& cache : caches) delete std::exchange(cache, nullptr);
-}
+void DeleteTransMapCaches() { caches.Reset(); }
 
 }  // namespace kerjet

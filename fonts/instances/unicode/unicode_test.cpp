@@ -11,6 +11,7 @@
 #include "character_boundaries.h"
 #include "character_properties.h"
 #include "code_pages.h"
+#include "engine_memory.h"
 #include "glyph_names.h"
 #include "system_code_page.h"
 #include "transcoder.h"
@@ -220,6 +221,13 @@ TEST_F(UnicodeLibrary, Transcodes) {
     const Transcoded got = Transcode(from, to, source, kAllowSequences);
     EXPECT_EQ(got.result.status, Status::Ok) << from << " to " << to;
     EXPECT_EQ(got.text, result) << from << " to " << to;
+  }
+}
+
+TEST_F(UnicodeLibrary, ReadsItsMapsAgainOnceTheEnginesMemoryIsGone) {
+  for (int start = 0; start < 2; ++start) {
+    EXPECT_EQ(Transcode(kWestern, kShiftJIS, "a\xA7").text, "a\x81\x98");
+    TerminateEngineMemory();
   }
 }
 
