@@ -23,10 +23,8 @@
 #include <array>
 #include <cstring>
 #include <type_traits>
-#include <utility>
 
 #include "row_compositor.h"
-#include "wide_spans.h"
 
 namespace olm {
 
@@ -276,29 +274,22 @@ class CompositeLoop {
       }
     };
 
-    // Whether the next pixels, four vectors of them, are all covered.
-    const auto areInside = [&](int i) {
-      Words all = ~Words{}, row;
+    const auto fill = [&](int i) {
+      const Words solid = Signed(added_);
       for (size_t y = 0; y < kRows; ++y) {
-        std::memcpy(&row, span.coverage + y * span.coverageRowBytes + i, sizeof row);
-        all &= row;
+        uint8_t* const to = span.to + y * span.toRowBytes + i * kTo;
+        StoreDevice(to, span.alpha == 255 ? solid : even(added_, Signed(LoadDevice(to))));
       }
-      return Isa::IsZero(~all);
     };
 
-    int i = 0, inside = 0;  // of the pixels before i
+    int i = 0;
     for (; i <= span.count - kPixels; i += kPixels) {
       const Shares k = load(i);
-      if (Isa::IsZero(k.all ^ 255)) {
-        inside += kPixels;
-        for (; i <= span.count - 5 * kPixels && areInside(i + kPixels); i += 4 * kPixels)
-          inside += 4 * kPixels;
-        continue;
-      }
-      if (inside) PaintInside<kRows>(span, i - std::exchange(inside, 0), i, even);
-      if (!Isa::IsZero(k.any)) mix(i, k);
+      if (Isa::IsZero(k.all ^ 255))
+        fill(i);
+      else if (!Isa::IsZero(k.any))
+        mix(i, k);
     }
-    if (inside) PaintInside<kRows>(span, i - inside, i, even);
     if (i == span.count) return;
     if constexpr (kHasParts) {
       const typename Isa::Part part(span.count - i);
@@ -309,21 +300,6 @@ class CompositeLoop {
       const Words isOpen = Words(Counting() >= static_cast<uint32_t>(i - last));
       for (Words& row : k.rows) row &= isOpen;
       mix(last, k);
-    }
-  }
-
-  // Whole vectors from one column to another.
-  template <int kRows>
-  void PaintInside(const CompositeSpan& span, int start, int end, EvenMix& even) const {
-    constexpr int kLong = 64;
-    const Words solid = Signed(added_);
-    uint8_t* to = span.to + start * kTo;
-    const auto count = static_cast<size_t>(end - start);
-    if (kTo == 4 && span.alpha == 255 && count >= kLong)
-      return FillWords(to, count, solid[0], kRows, span.toRowBytes);
-    for (int y = 0; y < kRows; ++y, to += span.toRowBytes) {
-      for (size_t i = 0; i < count * kTo; i += kPixels * kTo)
-        StoreDevice(to + i, span.alpha == 255 ? solid : even(added_, Signed(LoadDevice(to + i))));
     }
   }
 

@@ -7,11 +7,9 @@
 #include <array>
 #include <cstring>
 #include <type_traits>
-#include <utility>
 
 #include "pixel_lane.h"
 #include "row_compositor.h"
-#include "wide_spans.h"
 
 #ifdef __clang__
 #pragma clang attribute push(__attribute__((target("avx512f,avx512bw,avx512dq,avx512vl"))), \

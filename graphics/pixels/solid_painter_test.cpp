@@ -2,9 +2,11 @@
 
 #include <gtest/gtest.h>
 
+#include <random>
 #include <vector>
 
 #include "alpha_tables.h"
+#include "vector_width.h"
 
 namespace olm {
 namespace {
@@ -71,6 +73,51 @@ TEST(SolidPainter, StaysInTheBand) {
   Bytes expected(24);
   expected[15] = expected[16] = expected[20] = 255;
   EXPECT_EQ(canvas.bytes, expected);
+}
+
+TEST(SolidPainter, BandsOfAnySizeChangeTheirOwnPixels) {
+  const uint8_t color[4] = {200, 100, 50, 25};
+  const PixelFormat cmyk{.family = ColorFamily::CMYK, .components = 4, .bitsPerPixel = 32};
+  std::mt19937 random(4);
+  for (int width = 0; width <= static_cast<int>(WidestVectors()); ++width) {
+    vectorWidth = static_cast<VectorWidth>(width);
+    for (const PixelFormat& format : {PixelFormat{}, Rgb(24), Rgb(32), cmyk}) {
+      const PixelLayout layout = PixelLayout::Of(format);
+      const SolidPainter painter(format, color);
+      for (int round = 0; round < 200; ++round) {
+        Canvas canvas(format, {0, 0, 60, 12});
+        for (uint8_t& byte : canvas.bytes) byte = static_cast<uint8_t>(random());
+        const Bytes before = canvas.bytes;
+        // Stretches of nothing, of everything and of any coverage.
+        Bytes coverage(12 * 60 + CoverageBand::kSlack);
+        for (size_t i = 0; i < coverage.size(); ++i) {
+          const bool isEdge = (i / 20 + static_cast<size_t>(round)) % 3 == 0;
+          coverage[i] = static_cast<uint8_t>(isEdge ? random() : i / 20 % 2 ? 255 : 0);
+        }
+        const auto end = [&](unsigned start, unsigned most) {
+          return static_cast<int16_t>(start + 1 + random() % most);
+        };
+        const Rect16 bounds{3, 2, end(3, 50), end(2, 9)};
+        const uint8_t alpha = round % 2 ? 255 : 100;
+        painter.PaintBand(canvas, {bounds, coverage.data(), 60}, alpha);
+
+        Bytes expected = before;
+        for (int y = bounds.top; y < bounds.bottom; ++y) {
+          for (int x = bounds.left; x < bounds.right; ++x) {
+            const unsigned k = MulAlpha(coverage[(y - bounds.top) * 60 + x - bounds.left], alpha);
+            uint8_t* const pixel = &expected[(y * 60 + x) * layout.bytes];
+            uint8_t share[4] = {};
+            for (int c = 0; c < format.components; ++c) share[layout.component[c]] = color[c];
+            for (int i = 0; i < layout.bytes; ++i)
+              pixel[i] = layout.bytes == 1 ? MulAlpha(share[i], k) + MulAlpha(pixel[i], 255 - k)
+                                           : MixAlpha(share[i], pixel[i], k);
+          }
+        }
+        ASSERT_EQ(canvas.bytes, expected) << format.bitsPerPixel << " bits, width " << width;
+      }
+    }
+  }
+  vectorWidth = WidestVectors();
 }
 
 TEST(SolidPainter, PixelsWithAlphaTakeTheColorUndiluted) {
