@@ -163,24 +163,36 @@ void PaintRowAlphaShape(const RowRules& rules, PixelPlanes& color, const uint8_t
   }
 }
 
+// The backdrop's share for each part of the group's, with so many bits of fraction. The quotients
+// are exact.
+static void FindShares(const uint8_t* alphas, const uint8_t* backdropAlpha, int bits,
+                       int32_t* __restrict shares, int count) {
+  for (int i = 0; i < count; ++i) {
+    const int32_t alpha = alphas[i], a = alpha == 0 ? 255 : alpha;
+    const int32_t b = backdropAlpha ? backdropAlpha[i] : 255;
+    const int32_t part =
+        b == 255 ? ((255 - a) << bits) + a / 2 : ((255 - a) * b << bits) + a * 255 / 2;
+    shares[i] = static_cast<int32_t>(static_cast<double>(part) / (b == 255 ? a : a * 255));
+  }
+}
+
+static void TakeOut(uint8_t* __restrict color, const uint8_t* below, const int32_t* shares,
+                    int count) {
+  for (int i = 0; i < count; ++i) {
+    const int32_t own = color[i] + (shares[i] * (color[i] - below[i]) >> 15);
+    color[i] = static_cast<uint8_t>(std::min(std::max(own, 0), 255));
+  }
+}
+
 void RemoveBackdrop(PixelPlanes& group, const PixelPlanes& backdrop, const uint8_t* backdropAlpha,
                     const GammaTable* gamma, int components, int count) {
-  // The backdrop's share for each part of the group's, with so many bits of fraction.
-  const int bits = gamma ? 7 : 15;
   int32_t shares[PixelPlanes::kWidth];
-  for (int i = 0; i < count; ++i) {
-    const int32_t a = group.alpha[i], b = backdropAlpha ? backdropAlpha[i] : 255;
-    shares[i] = a == 0 || a == 255 ? 0
-                : b == 255         ? (((255 - a) << bits) + a / 2) / a
-                                   : (((255 - a) * b << bits) + a * 255 / 2) / (a * 255);
-  }
+  InWideVectors<FindShares>(group.alpha, backdropAlpha, gamma ? 7 : 15, shares, count);
   for (int c = 0; c < components; ++c) {
     uint8_t* color = group.component[c];
     const uint8_t* below = backdrop.component[c];
     if (!gamma) {
-      for (int i = 0; i < count; ++i)
-        color[i] = static_cast<uint8_t>(
-            std::clamp(color[i] + (shares[i] * (color[i] - below[i]) >> 15), 0, 255));
+      InWideVectors<TakeOut>(color, below, shares, count);
       continue;
     }
     for (int i = 0; i < count; ++i) {

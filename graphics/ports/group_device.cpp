@@ -110,10 +110,10 @@ void CopyBackdropAlpha(RasDev& parent, RasDev& group, const Rect16& area) {
   }
 }
 
-// Whether any alpha is neither 0 nor 255.
-bool HasPartialAlpha(const uint8_t* pixels, const PixelLayout& layout, int count) {
-  unsigned partial = 0;
-  for (int i = 0; i < count; ++i) partial |= pixels[i * layout.bytes + layout.alpha] + 1u;
+// Whether any is neither 0 nor 255.
+bool ArePartial(const uint8_t* alphas, int count) {
+  uint8_t partial = 0;
+  for (int i = 0; i < count; ++i) partial |= static_cast<uint8_t>(alphas[i] + 1);
   return partial & 0xFE;
 }
 
@@ -199,9 +199,9 @@ void GroupPaintServer::RemoveBackdrop(const Rect16& part) {
   const PixelCodec& codec = group_->Pipeline().Codec();
   ForStretches(area, [&](int x, int y, int count) {
     const int column = x - rows_.bounds.left;
-    if (!HasPartialAlpha(PixelAt(rows_, x, y), layout_, count)) return;
     PixelPlanes own, backdrop;
     codec.Read(rows_.Row(y), column, count, own);
+    if (!InWideVectors<ArePartial>(own.alpha, count)) return;
     parent.Pipeline().Codec().Read(below.Row(y), x - below.bounds.left, count, backdrop);
     olm::RemoveBackdrop(own, backdrop, group_->BackdropAlpha(x, y), gamma_, rows_.format.components,
                         count);
