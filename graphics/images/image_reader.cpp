@@ -65,6 +65,14 @@ class ScatteredPixels {
   }
 
   void ReadLine(const SampleLine& line, int count, uint8_t* to) {
+    constexpr int kWorthVectors = 20, kShift = SampleLine::kFractionBits;
+    if (count < kWorthVectors) {
+      int64_t x = line.x, y = line.y;
+      for (int i = 0; i < count; ++i, x += line.dx, y += line.dy)
+        std::memcpy(to + i * kBytes, base_ + (y >> kShift) * rowBytes_ + (x >> kShift) * kBytes,
+                    kBytes);
+      return;
+    }
     for (int first = 0; first < count; first += kStretch) {
       const int part = std::min(count - first, kStretch);
       Read(InWideVectors<PlaceLine>(line, first, part, rowBytes_, kBytes, places_), part,
@@ -130,15 +138,16 @@ class ReaderOf final : public ImageReader {
     for (int i = 0; i < count; ++i, to += fetch.bytes) fetch(row, columns[i], to);
   }
 
-  void ReadLine(SampleLine line, int count, uint8_t* to) const override {
+  void ReadLine(const SampleLine& line, int count, uint8_t* to) const override {
     if constexpr (kIsStored) {
       if (ScatteredPixels<Fetch::bytes>::CanPlace(Grid()))
         return ScatteredPixels<Fetch::bytes>(Grid()).ReadLine(line, count, to);
     }
     constexpr int kShift = SampleLine::kFractionBits;
     const Fetch fetch = fetch_;
-    for (int i = 0; i < count; ++i, to += fetch.bytes, line.x += line.dx, line.y += line.dy)
-      fetch(Grid().Row(static_cast<int>(line.y >> kShift)), line.x >> kShift, to);
+    int64_t x = line.x, y = line.y;
+    for (int i = 0; i < count; ++i, to += fetch.bytes, x += line.dx, y += line.dy)
+      fetch(Grid().Row(static_cast<int>(y >> kShift)), x >> kShift, to);
   }
 
   void ReadPoints(const int32_t* columns, const int32_t* rows, int count, uint8_t* to,

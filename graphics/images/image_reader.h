@@ -43,7 +43,7 @@ class ImageReader : public Allocated {
 
   virtual void ReadRow(int y, int x, int count, uint8_t* to) const = 0;
   virtual void ReadColumns(int y, const int32_t* columns, int count, uint8_t* to) const = 0;
-  virtual void ReadLine(SampleLine line, int count, uint8_t* to) const = 0;
+  virtual void ReadLine(const SampleLine& line, int count, uint8_t* to) const = 0;
   // The pixels are written `stride` bytes apart.
   virtual void ReadPoints(const int32_t* columns, const int32_t* rows, int count, uint8_t* to,
                           int stride) const = 0;
