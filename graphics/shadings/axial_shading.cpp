@@ -1,7 +1,6 @@
 // Along an axis the position on the ramp is linear in the device's coordinates.
 
 #include <cmath>
-#include <cstring>
 
 #include "raster_gradient.h"
 
@@ -33,59 +32,45 @@ struct AxialSteps {
 };
 
 // The entries that FindEntries finds, without a period. Integers are some 65536ths off: where one
-// lies that near to the border of two entries, the formula decides for some rows.
+// lies that near to the border of two entries, the formula decides for its stretch.
 void FindLinearEntries(const AxialFormula& given, const AxialSteps& steps,
                        const RampRange& givenRange, const EntryArea& area) {
-  constexpr int kLanes = EntryArea::kMultiple;
-  using Lanes = int32_t __attribute__((vector_size(4 * kLanes)));
-  using Fractions = uint32_t __attribute__((vector_size(4 * kLanes)));
   AxialFormula formula = given;
   const RampRange range = givenRange;
-  const int32_t lastEntry = static_cast<int32_t>(range.last);
-  const Lanes zero{}, last = zero + lastEntry, outside = last + 1;
+  const int32_t last = static_cast<int32_t>(range.last);
   const bool endsBefore = range.least == 0, endsAfter = std::isfinite(range.most);
   // Two sums that were rounded towards 0 are less than 2 off. The formula's positions end in single
   // precision, which takes what lies closely below a border for the next entry.
-  const uint32_t below = 2 + 1 + static_cast<uint32_t>(lastEntry) / 256;
+  const uint32_t below = 2 + 1 + static_cast<uint32_t>(last) / 256, doubtful = below + 1;
 
-  const int stride = area.Stride(), columns = std::min(stride, AxialSteps::kCount);
-  const int rowsTogether = AxialSteps::kCount / columns;
-  for (int top = 0; top < area.rows; top += rowsTogether) {
-    const int bottom = std::min(top + rowsTogether, area.rows);
-    for (int left = 0; left < stride; left += columns) {
-      const int right = std::min(left + columns, stride);
-      Fractions nearest = ~Fractions{};  // to a border, in the upper half of a word
-      bool isFar = false;
-      for (int row = top; row < bottom; ++row) {
-        formula.StartRow(area.x, area.y + row);
-        const double first = formula.At(left) + 0.5;
-        isFar |= !(std::abs(first) < AxialSteps::kFarthest);
-        const int32_t base = isFar ? 0 : static_cast<int32_t>(first * AxialSteps::kUnit);
-        int32_t* entries = area.entries + row * stride;
-        for (int i = left; i < right; i += kLanes) {
-          Lanes position;
-          std::memcpy(&position, steps.offsets + (i - left), sizeof position);
-          position += base;
-          const Fractions fraction = (Fractions(position) + below) << 16;
-          nearest = fraction < nearest ? fraction : nearest;
-          const Lanes entry = position >> 16;
-          Lanes held = entry > zero ? entry : zero;
-          held = held < last ? held : last;
-          if (endsBefore) held = entry < zero ? outside : held;
-          if (endsAfter) held = entry > last ? outside : held;
-          std::memcpy(entries + i, &held, sizeof held);
-        }
+  int32_t* entries = area.entries;
+  for (int row = 0; row < area.rows; ++row) {
+    formula.StartRow(area.x, area.y + row);
+    for (int done = 0; done < area.Stride(); done += AxialSteps::kCount) {
+      const int count = std::min(area.Stride() - done, AxialSteps::kCount);
+      const double first = formula.At(done) + 0.5;
+      uint32_t nearest = 0;  // to a border, of the fractions in the upper half of a word
+      if (std::abs(first) < AxialSteps::kFarthest) {
+        nearest = ~0u;
+        const int32_t base = static_cast<int32_t>(first * AxialSteps::kUnit);
+        const auto find = [&](auto entryAt) {
+          for (int i = 0; i < count; ++i) {
+            const int32_t position = base + steps.offsets[i];
+            entries[i] = entryAt(position >> 16);
+            nearest = std::min(nearest, (static_cast<uint32_t>(position) + below) << 16);
+          }
+        };
+        if (endsBefore || endsAfter)
+          find([=](int32_t entry) {
+            const bool isOutside = (endsBefore & (entry < 0)) | (endsAfter & (entry > last));
+            return isOutside ? last + 1 : std::clamp(entry, 0, last);
+          });
+        else
+          find([=](int32_t entry) { return std::min(std::max(entry, 0), last); });
       }
-      const Lanes doubts = nearest <= (below + 1) << 16;
-      uint64_t pairs[kLanes / 2], any = isFar;
-      std::memcpy(pairs, &doubts, sizeof doubts);
-      for (const uint64_t pair : pairs) any |= pair;
-      if (!any) continue;
-      for (int row = top; row < bottom; ++row) {
-        formula.StartRow(area.x, area.y + row);
-        int32_t* entries = area.entries + row * stride;
-        for (int i = left; i < right; ++i) entries[i] = range.EntryAt(formula.At(i));
-      }
+      if (nearest <= doubtful << 16)
+        for (int i = 0; i < count; ++i) entries[i] = range.EntryAt(formula.At(done + i));
+      entries += count;
     }
   }
 }
