@@ -1,7 +1,4 @@
-// The tile scanner for processors with AVX2: a tile is two vectors. Whatever other files use too
-// must be included before the instruction set is switched on.
-
-#include <immintrin.h>
+// The tile scanner for processors with AVX2: a tile is two vectors.
 
 #include <algorithm>
 #include <bit>
@@ -11,12 +8,10 @@
 
 #include "tile_scanner.h"
 
-#ifdef __clang__
-#pragma clang attribute push(__attribute__((target("avx2"))), apply_to = function)
-#else
-#pragma GCC target("avx2")
-#endif
+// clang-format off: in this order
+#include "begin_avx2.h"
 #include "tile_loops.h"
+// clang-format on
 
 namespace olm {
 namespace {
@@ -60,6 +55,4 @@ void ScanTilesAvx2(const TileScan& scan, int planes) { TileScanner<Avx2>::Scan(s
 
 }  // namespace olm
 
-#ifdef __clang__
-#pragma clang attribute pop
-#endif
+#include "end_instruction_set.h"

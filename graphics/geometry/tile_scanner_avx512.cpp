@@ -1,7 +1,4 @@
-// The tile scanner for processors with AVX-512: a tile is one vector. Whatever other files use too
-// must be included before the instruction set is switched on.
-
-#include <immintrin.h>
+// The tile scanner for processors with AVX-512: a tile is one vector.
 
 #include <algorithm>
 #include <bit>
@@ -11,15 +8,10 @@
 
 #include "tile_scanner.h"
 
-#ifdef __clang__
-#pragma clang attribute push(__attribute__((target("avx512f,avx512bw,avx512dq,avx512vl"))), \
-                             apply_to = function)
-#else
-// The compiler's own header leaves vectors undefined on purpose, and the compiler warns of it.
-#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
-#pragma GCC target("avx512f,avx512bw,avx512dq,avx512vl")
-#endif
+// clang-format off: in this order
+#include "begin_avx512.h"
 #include "tile_loops.h"
+// clang-format on
 
 namespace olm {
 namespace {
@@ -62,6 +54,4 @@ void ScanTilesAvx512(const TileScan& scan, int planes) { TileScanner<Avx512>::Sc
 
 }  // namespace olm
 
-#ifdef __clang__
-#pragma clang attribute pop
-#endif
+#include "end_instruction_set.h"

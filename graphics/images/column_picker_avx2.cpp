@@ -1,19 +1,14 @@
-// The loops of ColumnPicker for processors with AVX2. Whatever other files use too must be
-// included before the instruction set is switched on.
-
-#include <immintrin.h>
+// The loops of ColumnPicker for processors with AVX2.
 
 #include <algorithm>
 #include <cstring>
 
 #include "column_picker.h"
 
-#ifdef __clang__
-#pragma clang attribute push(__attribute__((target("avx2"))), apply_to = function)
-#else
-#pragma GCC target("avx2")
-#endif
+// clang-format off: in this order
+#include "begin_avx2.h"
 #include "column_loops.h"
+// clang-format on
 
 namespace olm {
 namespace {
@@ -48,6 +43,4 @@ void ReadColumnsAvx2(const ColumnPicks& picks, std::span<const int32_t> rows, ui
 
 }  // namespace olm
 
-#ifdef __clang__
-#pragma clang attribute pop
-#endif
+#include "end_instruction_set.h"

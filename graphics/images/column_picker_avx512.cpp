@@ -1,22 +1,14 @@
-// The loops of ColumnPicker for processors with AVX-512. Whatever other files use too must be
-// included before the instruction set is switched on.
-
-#include <immintrin.h>
+// The loops of ColumnPicker for processors with AVX-512.
 
 #include <algorithm>
 #include <cstring>
 
 #include "column_picker.h"
 
-#ifdef __clang__
-#pragma clang attribute push(__attribute__((target("avx512f,avx512bw,avx512dq,avx512vl"))), \
-                             apply_to = function)
-#else
-// The compiler's own header leaves vectors undefined on purpose, and the compiler warns of it.
-#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
-#pragma GCC target("avx512f,avx512bw,avx512dq,avx512vl")
-#endif
+// clang-format off: in this order
+#include "begin_avx512.h"
 #include "column_loops.h"
+// clang-format on
 
 namespace olm {
 namespace {
@@ -50,6 +42,4 @@ void ReadColumnsAvx512(const ColumnPicks& picks, std::span<const int32_t> rows, 
 
 }  // namespace olm
 
-#ifdef __clang__
-#pragma clang attribute pop
-#endif
+#include "end_instruction_set.h"

@@ -172,9 +172,9 @@ const int32_t* ImageSampler::WidenedRow(int row, int otherRow, int x, int count)
 // The nearest samples inside the image are stepped to, from the first of a whole row on, which goes
 // from `first` to `end`; the rest is located pixel by pixel.
 void ImageSampler::SlantedRow(int y, int x, int count, int first, int end, uint8_t* to) {
-  const auto locate = [&](int from, int end) {
-    for (; from < end; from += kStretch)
-      SlantedStretch(y, from, std::min(end - from, kStretch), to + (from - x) * bytes_);
+  const auto locate = [&](int from, int last) {
+    for (; from < last; from += kStretch)
+      SlantedStretch(y, from, std::min(last - from, kStretch), to + (from - x) * bytes_);
   };
   if (Interpolates()) return locate(x, x + count);
   NarrowToHeld(columns_, y, first, end);

@@ -1,5 +1,4 @@
-// The kernels of RowCompositor for processors with AVX2. Whatever other files use too must be
-// included before the instruction set is switched on.
+// The kernels of RowCompositor for processors with AVX2.
 
 #include <algorithm>
 #include <array>
@@ -9,12 +8,10 @@
 #include "pixel_lane.h"
 #include "row_compositor.h"
 
-#ifdef __clang__
-#pragma clang attribute push(__attribute__((target("avx2"))), apply_to = function)
-#else
-#pragma GCC target("avx2")
-#endif
+// clang-format off: in this order
+#include "begin_avx2.h"
 #include "composite_kernel.h"
+// clang-format on
 
 namespace olm {
 namespace {
@@ -72,6 +69,4 @@ CompositeKernel* Avx2CompositeKernel(int fromBytes, int toBytes, MixRule rule) {
 
 }  // namespace olm
 
-#ifdef __clang__
-#pragma clang attribute pop
-#endif
+#include "end_instruction_set.h"

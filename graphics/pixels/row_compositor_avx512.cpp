@@ -1,7 +1,4 @@
-// The kernels of RowCompositor for processors with AVX-512. Whatever other files use too must be
-// included before the instruction set is switched on.
-
-#include <immintrin.h>
+// The kernels of RowCompositor for processors with AVX-512.
 
 #include <algorithm>
 #include <array>
@@ -11,15 +8,10 @@
 #include "pixel_lane.h"
 #include "row_compositor.h"
 
-#ifdef __clang__
-#pragma clang attribute push(__attribute__((target("avx512f,avx512bw,avx512dq,avx512vl"))), \
-                             apply_to = function)
-#else
-// The compiler's own header leaves vectors undefined on purpose, and the compiler warns of it.
-#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
-#pragma GCC target("avx512f,avx512bw,avx512dq,avx512vl")
-#endif
+// clang-format off: in this order
+#include "begin_avx512.h"
 #include "composite_kernel.h"
+// clang-format on
 
 namespace olm {
 namespace {
@@ -121,6 +113,4 @@ CompositeKernel* Avx512CompositeKernel(int fromBytes, int toBytes, MixRule rule)
 
 }  // namespace olm
 
-#ifdef __clang__
-#pragma clang attribute pop
-#endif
+#include "end_instruction_set.h"

@@ -1,0 +1,13 @@
+// From here on code is compiled for processors with AVX-512, up to end_instruction_set.h. Whatever
+// other files use too must be included before: the linker keeps one copy of an inline function, and
+// takes it from anywhere.
+#include <immintrin.h>
+
+#ifdef __clang__
+#pragma clang attribute push(__attribute__((target("avx512f,avx512bw,avx512dq,avx512vl"))), \
+                             apply_to = function)
+#else
+// The compiler's own header leaves vectors undefined on purpose, and the compiler warns of it.
+#pragma GCC diagnostic ignored "-Wmaybe-uninitialized"
+#pragma GCC target("avx512f,avx512bw,avx512dq,avx512vl")
+#endif
