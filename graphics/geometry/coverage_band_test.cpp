@@ -106,5 +106,23 @@ TEST(CoverageBands, AFailureSpoilsNoOtherShape) {
   EXPECT_EQ(picture.pixels, expected.pixels);
 }
 
+// Whether a tip covers the row that it touches depends on columns beyond the clip.
+TEST(CoverageBands, ATipThatLeavesTheClipCountsAsInTheWholeShape) {
+  constexpr Rect16 kClip{14, 2, 44, 52};
+  DevicePath path{TransformMatrix()};
+  path.MoveTo(36, 24);
+  path.LineTo(52, 18);
+  path.LineTo(36, 48);
+  path.LineTo(64, 9);
+  path.LineTo(52, 24);
+  ScanScratch scratch;
+  Picture picture;
+  picture.clip = kClip;
+  ASSERT_TRUE(ScanCoverage(path, FillRule::EvenOdd, kClip, scratch, picture));
+  RunBuffer run;
+  run.SetFromPath(path, FillRule::EvenOdd, kArea, scratch, true);
+  EXPECT_EQ(picture.pixels, PixelsOf(*RunIntersect(*run.get(), *NewRectRun(kClip)), kArea));
+}
+
 }  // namespace
 }  // namespace olm

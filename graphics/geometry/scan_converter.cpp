@@ -89,6 +89,12 @@ Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch, 
   area.left &= ~part;
   area.top &= ~part;
   room.lines.Build(points, rule, clip, 1 << path.shift);
+  if (room.lines.leavesColumns) {
+    // Whether that counts depends on the other columns.
+    area.left = left & ~part;
+    area.right = (fixed.right >> 16) + 1;
+    room.lines.Build(points, rule, clip, 1 << path.shift);
+  }
   if (room.lines.touchesTop && top < area.top) {
     // Whether that counts depends on the row above.
     Rect16 taller = clip;

@@ -44,7 +44,7 @@ void ShapeLines::Build(std::span<const FixedPathPoint> points, FillRule rule, co
   down_ = up_ = kSpare;
   direction_ = 0;
   turns = 0;
-  touchesTop = false;
+  touchesTop = leavesColumns = false;
   bands.assign(static_cast<size_t>((area.bottom - area.top) / kBandRows + 1), Band());
   const auto place = [this](FixedPoint p) {
     return FixedPoint{p.x - area.left * kFixedOne, p.y - area.top * kFixedOne};
@@ -399,8 +399,10 @@ void ShapeLines::AddTip(const Bottom& bottom, int row) {
   if (bottom.isBeside && bottom.reach.least == bottom.reach.most) return;
   if (row < firstRow_ || row >= endRow_) return;
   touchesTop |= row == firstRow_;
-  const int start = bottom.reach.least >> 16;
-  AddTouch(&Band::tips, row - 1, row, start, std::max(start + 1, End(bottom.reach.most)));
+  const int start = bottom.reach.least >> 16, end = std::max(start + 1, End(bottom.reach.most));
+  const int columns = area.right - area.left;
+  leavesColumns |= start < columns && end > 0 && (start < 0 || end > columns);
+  AddTouch(&Band::tips, row - 1, row, start, end);
 }
 
 }  // namespace olm

@@ -69,7 +69,8 @@ class ShapeLines {
   Vector<Touch> touches;
   Vector<Band> bands;
   int turns;  // how often the path begins to go down or up: at most so many chains cross a row
-  bool touchesTop;  // a tip lies in the first row of the clip
+  bool touchesTop;     // a tip lies in the first row of the clip
+  bool leavesColumns;  // a tip lies in the area's columns only in part
 
  private:
   // Lines of so many rows are kept as lines. Those of a curve are better joined to chains.
