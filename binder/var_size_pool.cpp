@@ -155,18 +155,24 @@ void VarSizePool::Merge(Header* block, NeedlessChunks& needless) {
   }
 }
 
+// A damaged list is given up, so that its blocks are lost but the others serve on.
 inline VarSizePool::Header* VarSizePool::TakeAside(size_t units) {
-  Header* block = Header::Of(aside_[units]);
-  Unlink(aside_[units], block);
-  block->sizeAndUse &= ~Header::kAside;
+  FreeBlock *first = aside_[units], *next = first->next;
+  const bool isDamaged = first->previous || (next && next->previous != first);
+  aside_[units] = isDamaged ? nullptr : next;
   if (!aside_[units]) asideLengths_ &= ~(uint64_t{1} << units);
+  if (isDamaged) throw corrupt_heap();
+  if (next) next->previous = nullptr;
   --asideCount_;
+  Header* block = Header::Of(first);
+  block->sizeAndUse &= ~Header::kAside;
   return block;
 }
 
 void VarSizePool::MergeAside(NeedlessChunks& needless) {
   while (asideLengths_)
     Merge(TakeAside(static_cast<size_t>(std::countr_zero(asideLengths_))), needless);
+  asideCount_ = 0;  // those of damaged lists were still counted
 }
 
 [[gnu::noinline]] void VarSizePool::MergeAside() {
@@ -225,6 +231,10 @@ void VarSizePool::GiveBackSpare() {
   NeedlessChunks needless;
   const std::lock_guard guard(lock_);
   MergeAside(needless);
+  DropSpare(needless);
+}
+
+void VarSizePool::DropSpare(NeedlessChunks& needless) {
   Chunk* chunk = std::exchange(spare_, nullptr);
   if (!chunk) return;
   chunk->Next() = needless.first;
@@ -233,8 +243,13 @@ void VarSizePool::GiveBackSpare() {
 }
 
 void VarSizePool::Forget() {
-  GiveBackSpare();
+  NeedlessChunks needless;
   const std::lock_guard guard(lock_);
+  try {
+    MergeAside(needless);
+  } catch (const corrupt_heap&) {  // damaged chunks stay with those who damaged them
+  }
+  DropSpare(needless);
   groups_ = 0;
   std::ranges::fill(lengths_, 0);
   std::ranges::fill(free_, nullptr);
@@ -268,28 +283,23 @@ void VarSizePool::Insert(Header* block) {
 
 void VarSizePool::Remove(Header* block) {
   const size_t units = block->units;
-  if (units >= kLists) throw corrupt_heap();
-  Unlink(free_[units], block);
+  auto* links = static_cast<FreeBlock*>(block->Data());
+  // Someone wrote past the end of a block, or into one that was free.
+  if (units >= kLists || (links->previous ? links->previous->next : free_[units]) != links ||
+      (links->next && links->next->previous != links))
+    throw corrupt_heap();
+  (links->previous ? links->previous->next : free_[units]) = links->next;
+  if (links->next) links->next->previous = links->previous;
   block->sizeAndUse &= ~Header::kFree;
   if (free_[units]) return;
   lengths_[units / 64] &= ~(uint64_t{1} << units % 64);
   if (!lengths_[units / 64]) groups_ &= ~(uint64_t{1} << units / 64);
 }
 
-// Both notice when someone wrote past the end of a block, or into one that was free.
 inline void VarSizePool::Link(FreeBlock*& first, Header* block) {
   if (first && first->previous) throw corrupt_heap();
   first = new (block->Data()) FreeBlock{first, nullptr};
   if (first->next) first->next->previous = first;
-}
-
-inline void VarSizePool::Unlink(FreeBlock*& first, Header* block) {
-  auto* links = static_cast<FreeBlock*>(block->Data());
-  if ((links->previous ? links->previous->next : first) != links ||
-      (links->next && links->next->previous != links))
-    throw corrupt_heap();
-  (links->previous ? links->previous->next : first) = links->next;
-  if (links->next) links->next->previous = links->previous;
 }
 
 }  // namespace binder

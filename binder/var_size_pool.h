@@ -70,7 +70,7 @@ class VarSizePool {
   void FreeLong(Header* block);
   void MergeAside();
 
-  // Under the lock
+  // The rest is for callers who hold the lock.
   void CheckInUse(const Header* block) const;
   // Makes a block free that is in no list.
   void Merge(Header* block, NeedlessChunks& needless);
@@ -78,13 +78,13 @@ class VarSizePool {
     return asideCount_ >= kMostAside || (usedCount_ == 0 && chunkCount_ > 1);
   }
   void MergeAside(NeedlessChunks& needless);
+  void DropSpare(NeedlessChunks& needless);
   Header* TakeAside(size_t units);
   Header* TakeFree(size_t units, NeedlessChunks& needless);
   Header* FindFree(size_t units) const;
   void Insert(Header* block);
   void Remove(Header* block);
   static void Link(FreeBlock*& first, Header* block);
-  static void Unlink(FreeBlock*& first, Header* block);
 
   // The pool's number in the lowest bits, above it how often Forget was called.
   uint16_t owner_;

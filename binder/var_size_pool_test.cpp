@@ -107,6 +107,11 @@ TEST_F(VarSizePoolTest, NoticesDamage) {
   void* written[2] = {elsewhere, elsewhere};
   std::memcpy(blocks[0], written, sizeof written);  // after it was freed
   EXPECT_THROW(pool.Free(blocks[1]), VarSizePool::corrupt_heap);
+  EXPECT_THROW(Allocate(40), VarSizePool::corrupt_heap);
+  EXPECT_TRUE(Allocate(40)) << "a damaged list is given up";
+  pool.Free(blocks[2]);
+  std::memcpy(blocks[2], written, sizeof written);
+  pool.Forget();
 }
 
 TEST_F(VarSizePoolTest, LateFreesAreHarmless) {
