@@ -77,6 +77,35 @@ void CompareGroup(int size, bool isolated, float shapeAlpha) {
       });
 }
 
+// Groups of the page's size within one another, around one shape.
+void CompareNestedGroups(int size, int depth, double radius) {
+  Pages pages(size);
+  draw.PortOptions(pages.port, OLMOptionsAdd, OLMOptionAntiAliasPaths);
+  SetColors(pages, kRed);
+  const OLMRect bounds = {0, 0, float(size), float(size)};
+  const double middle = size / 2.0;
+  Report(
+      std::to_string(depth) + (radius < 0.1 ? " groups around a small shape" : " groups"), size,
+      pages,
+      [&] {
+        for (int i = 0; i < depth; ++i)
+          draw.StartTransparencyGroup(pages.port, &bounds, nullptr, 1, 0);
+        OurPolygon(pages, 8, middle, middle, radius * size);
+        draw.Fill(pages.port);
+        for (int i = 0; i < depth; ++i) draw.EndTransparencyGroup(pages.port);
+      },
+      [&] {
+        for (int i = 0; i < depth; ++i) cairo_push_group(pages.context);
+        cairo_set_source_rgb(pages.context, kRed[0], kRed[1], kRed[2]);
+        TheirPolygon(pages, 8, middle, middle, radius * size);
+        cairo_fill(pages.context);
+        for (int i = 0; i < depth; ++i) {
+          cairo_pop_group_to_source(pages.context);
+          cairo_paint(pages.context);
+        }
+      });
+}
+
 // ---- Small shapes ----
 
 void AntiAlias(const Pages& pages) {
@@ -250,6 +279,7 @@ int main(int count, char** arguments) {
     CompareClipped(size);
     for (const bool isolated : {true, false})
       for (const float shapeAlpha : {1.0f, 0.6f}) CompareGroup(size, isolated, shapeAlpha);
+    for (const double radius : {0.02, 0.4}) CompareNestedGroups(size, 3, radius);
   }
   for (const int size : {64, 256, 1000})
     for (const double alpha : {1.0, 0.5}) CompareOnAlpha(size, alpha);
