@@ -161,7 +161,7 @@ class CompositeLoop {
     const int last = span.count - kPixels;
     for (int rows = span.rows; rows > 0; --rows) {
       const auto place = [&](int i, Words old) {
-        return Place{to + i * kTo, old, from + i * kFrom, coverage + i, i};
+        return Place{to + i * kTo, old, from + i * kFrom, coverage ? coverage + i : nullptr, i};
       };
       if (last >= 0) {
         const Words oldLast = LoadDevice(to + last * kTo);
