@@ -12,8 +12,10 @@ bool TKRVFieldLink::IsIn(std::string_view table, bool byHiddenName) const {
   return isNameHidden == byHiddenName && EqualIgnoringCase(table, TableName);
 }
 
+// Most names differ in length already.
 bool TKRVFieldLink::IsCalled(std::string_view name) const {
-  return EqualIgnoringCase(name, FieldName) || EqualIgnoringCase(name, SourceName);
+  return (name.size() == FieldName.size() && EqualIgnoringCase(name, FieldName)) ||
+         (name.size() == SourceName.size() && EqualIgnoringCase(name, SourceName));
 }
 
 EKRVException CannotCompareFields(int32_t code, const TKRVFieldLink& left,
