@@ -82,7 +82,10 @@ Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch, 
     visible.right = path.PixelX(area.right + part);
   }
   if (rule != FillRule::Outline && IsRectangle(points)) {
-    PutRectangle(bounds, path, visible, room.tiles.pixels, sink);
+    // What the clip cuts off above and below doesn't count: the rest may lie on whole pixels.
+    const Rect32 squares{bounds.left, std::max<int>(bounds.top, clip.top), bounds.right,
+                         std::min<int>(bounds.bottom, clip.bottom)};
+    PutRectangle(squares, path, visible, room.tiles.pixels, sink);
     return bounds;
   }
 
