@@ -1,4 +1,4 @@
-// What both scan converters ask of a path's points first.
+// What scan conversion asks of a path's points first.
 #pragma once
 
 #include <span>

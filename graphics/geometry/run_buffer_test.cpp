@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <random>
 
@@ -149,6 +150,25 @@ TEST(Fill, OutlinesCoverOnlyTheirSegments) {
       "......#.\n"
       "......#.\n"
       "........\n");
+}
+
+// Also where the slope is too large for a fixed-point number.
+TEST(Fill, FlatLinesChangeTheirRowWhereTheyCrossIt) {
+  const DevicePath lines[] = {Polygon({{0, 4.95f}, {8000, 5.05f}}),
+                              Polygon({{8000, 5.05f}, {0, 4.95f}})};
+  for (const DevicePath& line : lines) {
+    for (const FillRule rule : {FillRule::NonZero, FillRule::Outline}) {
+      for (const bool antiAlias : {false, true}) {
+        const Filled filled(line, rule, antiAlias);
+        for (const auto [x, upper, lower] : {std::array{3990, 1, 0}, std::array{4010, 0, 1}}) {
+          const auto left = static_cast<int16_t>(x), right = static_cast<int16_t>(x + 1);
+          const std::vector<uint8_t> pixels = PixelsOf(filled.Get(), {left, 4, right, 6});
+          EXPECT_EQ(pixels[0] > 0, upper) << x;
+          EXPECT_EQ(pixels[1] > 0, lower) << x;
+        }
+      }
+    }
+  }
 }
 
 TEST(Fill, AntiAliasedRectangles) {

@@ -1,8 +1,8 @@
 // Scan conversion: which pixels a path covers, or with anti-aliasing which quarters of them.
 //
-// A square is inside when any part of it lies inside the shape, with one exception: a row that the
-// shape only touches from above gets no squares that the row above hasn't. So even a line without
-// any width covers the pixels that it passes through.
+// A square is covered when any part of it lies inside the shape or on one of its lines, so that even
+// a line without any width covers the squares that it passes through. Where the shape ends on the
+// boundary of two rows, it covers squares of the lower one only if the upper one lacks some there.
 #pragma once
 
 #include "coverage_band.h"

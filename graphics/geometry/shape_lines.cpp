@@ -12,6 +12,8 @@ constexpr int kFraction = 0xFFFF;
 constexpr int Row(Fixed y) { return y >> 16; }
 constexpr int End(Fixed x) { return (x + kFraction) >> 16; }
 constexpr bool IsOnBoundary(Fixed v) { return !(v & kFraction); }
+// Whether a slope is one of the two at which SlopeOf saturates.
+constexpr bool IsSaturated(Fixed slope) { return slope == INT_MAX || slope == INT_MIN; }
 
 using Four = uint32_t __attribute__((vector_size(16), aligned(4)));
 
@@ -130,6 +132,8 @@ void ShapeLines::LineTo(FixedPoint to, Fixed slope, int longFrom) {
   isEmpty_ = false;
   last_ = to;
   if (GoesOn(from, to, slope, longFrom)) return;
+  if (IsSaturated(slope) && Row(from.y) != Row(to.y)) [[unlikely]]
+    return StepTo(from, to);
   if (outline_ && (IsOnBoundary(from.x) || IsOnBoundary(to.x))) {
     // A line along the boundary of two pixels belongs to the right one.
     ++from.x;
@@ -149,6 +153,18 @@ void ShapeLines::LineTo(FixedPoint to, Fixed slope, int longFrom) {
   if (!outline_) WatchBottom(from, to, foot);
 }
 
+// A line too flat for its slope to tell where it changes the row: a step there passes the same
+// squares.
+[[gnu::noinline]] void ShapeLines::StepTo(FixedPoint from, FixedPoint to) {
+  const Fixed boundary = std::max(Row(from.y), Row(to.y)) * kFixedOne;
+  const auto x =
+      static_cast<Fixed>(from.x + int64_t{to.x - from.x} * (boundary - from.y) / (to.y - from.y));
+  last_ = from;
+  LineTo({x, from.y}, 0);
+  LineTo({x, to.y}, 0);
+  LineTo(to, 0);
+}
+
 // ---- Chains ----
 
 // Most lines lead from within a row to within another, on the way of the line before. True when this
@@ -156,7 +172,7 @@ void ShapeLines::LineTo(FixedPoint to, Fixed slope, int longFrom) {
 inline bool ShapeLines::GoesOn(FixedPoint from, FixedPoint to, Fixed slope, int longFrom) {
   const int row = Row(from.y), endRow = Row(to.y), rows = (endRow - row) * direction_;
   if (rows <= 0 || rows >= longFrom || endRow < firstRow_ || endRow >= endRow_ || slope == 0 ||
-      outline_ || IsOnBoundary(from.y) || IsOnBoundary(to.y))
+      IsSaturated(slope) || outline_ || IsOnBoundary(from.y) || IsOnBoundary(to.y))
     return false;
   Reserve(static_cast<size_t>(rows));
   if (direction_ > 0) {

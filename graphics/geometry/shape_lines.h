@@ -80,6 +80,7 @@ class ShapeLines {
   void StartSubpath(FixedPoint start);
   void EndSubpath();
   void LineTo(FixedPoint to, Fixed slope, int longFrom = kLong);
+  void StepTo(FixedPoint from, FixedPoint to);
   bool GoesOn(FixedPoint from, FixedPoint to, Fixed slope, int longFrom);
   Fixed CrossRows(FixedPoint from, FixedPoint to, Fixed slope, bool isLong);
   void WatchBottom(FixedPoint from, FixedPoint to, Fixed foot);

@@ -14,7 +14,7 @@ struct Sse4 {
   static Vector Above(Vector n) {
     const Vector exponent = (n + 127) << 23;
     const __m128i power = _mm_cvttps_epi32(_mm_castsi128_ps(__m128i(exponent)));
-    return -Vector(power) & Vector((n & 31) == n);
+    return Vector(_mm_sub_epi32(_mm_setzero_si128(), power)) & Vector((n & 31) == n);
   }
   static bool IsZero(Vector v) { return _mm_testz_si128(__m128i(v), __m128i(v)); }
   static int Least(const TileRows<Vector>& rows) {
