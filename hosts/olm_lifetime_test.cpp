@@ -4,6 +4,7 @@
 #include <cfenv>
 #include <cstring>
 #include <set>
+#include <utility>
 
 #include "olm_eps.h"
 #include "test_canvas.h"
@@ -34,6 +35,9 @@ class Lifetime : public Canvas {
       if (!block) return;
       EXPECT_EQ(blocks.erase(block), 1u) << "a block of other memory";
       std::free(block);
+    }
+    static void FreeAll() {
+      for (void* block : std::exchange(blocks, {})) std::free(block);
     }
     static inline std::set<void*> blocks;
   };
@@ -84,6 +88,7 @@ TEST_F(Lifetime, PointersMayOutliveTheirMemory) {
   OLMRasterDevice* device = OLMRasterDeviceInterface.NewRasterDev(NewGrayImage(4, 4), 1);
   OLMRun* run = OLMRasterPortInterface.CurrentClipRun(NewPort(NewGrayImage(4, 4)));
   ASSERT_TRUE(gradient && device && run);
+  while (!held.empty()) containers.Release(held.back()), held.pop_back();
 
   for (const bool isOwnMemory : {false, true}) {
     restart(isOwnMemory ? Heap<0>::StartBinder : Heap<1>::StartBinder);
@@ -99,6 +104,8 @@ TEST_F(Lifetime, PointersMayOutliveTheirMemory) {
   }
   OLMTerminate();
   ZEVTerminate();
+  Heap<0>::FreeAll();  // objects with handles of an earlier binder are never ended
+  Heap<1>::FreeAll();
 }
 
 TEST_F(Lifetime, TheLibraryAsksTheBinderOnlyForWhatItUses) {
