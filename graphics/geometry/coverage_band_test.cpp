@@ -84,6 +84,38 @@ TEST(CoverageBands, AreTheRunsPixels) {
   }
 }
 
+// A clip only cuts: what it shows is the same as without it.
+TEST(CoverageBands, AreTheSameUnderAnyClip) {
+  std::mt19937 random(5);
+  const auto below = [&](int n) { return static_cast<int>(random() % unsigned(n)); };
+  ScanScratch scratch;
+  for (int i = 0; i < 500; ++i) {
+    const auto coordinate = [&] { return static_cast<float>(below(200000)) / 1000 - 60; };
+    DevicePath path{TransformMatrix()};
+    path.MoveTo(coordinate(), coordinate());
+    for (int k = 2 + below(6); k > 0; --k) {
+      if (below(2))
+        path.LineTo(coordinate(), coordinate());
+      else
+        path.CurveTo({coordinate(), coordinate()}, {coordinate(), coordinate()},
+                     {coordinate(), coordinate()});
+    }
+    Picture whole, part;
+    whole.clip = kArea;
+    const int left = below(40), top = below(40);
+    part.clip = {int16_t(left), int16_t(top), int16_t(left + 1 + below(30)),
+                 int16_t(top + 1 + below(30))};
+    ScanCoverage(path, FillRule::NonZero, whole.clip, scratch, whole);
+    ScanCoverage(path, FillRule::NonZero, part.clip, scratch, part);
+    for (int y = part.clip.top; y < part.clip.bottom; ++y) {
+      for (int x = part.clip.left; x < part.clip.right; ++x) {
+        const size_t at = size_t((y - kArea.top) * kWidth + x - kArea.left);
+        ASSERT_EQ(part.pixels[at], whole.pixels[at]) << i << " at " << x << ',' << y;
+      }
+    }
+  }
+}
+
 // A sink that gives up leaves nothing behind for the next shape.
 TEST(CoverageBands, AFailureSpoilsNoOtherShape) {
   class FullSink : public CoverageSink {

@@ -214,8 +214,11 @@ Fixed ShapeLines::CrossRows(FixedPoint from, FixedPoint to, Fixed slope, bool is
   }
   const bool isCutAbove = top > Row(upper.y), isCutBelow = bottom < Row(lower.y);
   const bool endsInRow = !isCutBelow && (outline_ || !IsOnBoundary(lower.y));
+  // The same places wherever the clip cuts the line.
+  const int firstRow = Row(upper.y);
+  const Fixed firstExit = upper.x + DevFixedMul((firstRow + 1) * kFixedOne - upper.y, slope);
   const Fixed begin =
-      isCutAbove ? upper.x + DevFixedMul(top * kFixedOne - upper.y, slope) : upper.x;
+      isCutAbove ? static_cast<Fixed>(firstExit + int64_t{slope} * (top - firstRow - 1)) : upper.x;
   if (isDown ? isCutAbove : isCutBelow) reach_ = {};      // it was outside
   const int end = bottom + isCutBelow, rows = end - top;  // those that it crosses
   if (rows == 0) {                                        // the clip has only its last one
@@ -231,8 +234,7 @@ Fixed ShapeLines::CrossRows(FixedPoint from, FixedPoint to, Fixed slope, bool is
     EndChain();
     return begin;
   }
-  const Fixed exit =
-      isCutAbove ? begin + slope : begin + DevFixedMul((top + 1) * kFixedOne - upper.y, slope);
+  const Fixed exit = isCutAbove ? begin + slope : firstExit;
   const Fixed foot = exit + (rows - 1) * slope;
   if (slope == 0 && begin == exit && IsOnBoundary(begin) && !outline_)
     columns_.push_back({begin, top, end + endsInRow, isDown ? 1 : -1});
