@@ -90,7 +90,11 @@ TEST(CoverageBands, AreTheSameUnderAnyClip) {
   const auto below = [&](int n) { return static_cast<int>(random() % unsigned(n)); };
   ScanScratch scratch;
   for (int i = 0; i < 500; ++i) {
-    const auto coordinate = [&] { return static_cast<float>(below(200000)) / 1000 - 60; };
+    // Most of a tall path lies above the clip.
+    const float size = i % 2 ? 200 : 8000;
+    const auto coordinate = [&] {
+      return static_cast<float>(below(100000)) * size / 100000 - size * 0.8f + 100;
+    };
     DevicePath path{TransformMatrix()};
     path.MoveTo(coordinate(), coordinate());
     for (int k = 2 + below(6); k > 0; --k) {
