@@ -171,6 +171,28 @@ TEST(Fill, FlatLinesChangeTheirRowWhereTheyCrossIt) {
   }
 }
 
+// Thousands of them in one place take no longer than as many elsewhere.
+TEST(Fill, ShapesAtopEachOtherAreLikeFewer) {
+  const auto squares = [](int count) {
+    DevicePath path{TransformMatrix()};
+    for (int i = 0; i < count; ++i) {
+      path.MoveTo(1, 1);
+      path.LineTo(5, 1);
+      path.LineTo(5, 900);
+      path.LineTo(1, 900);
+    }
+    return path;
+  };
+  const DevicePath few = squares(3), many = squares(5001);
+  for (const FillRule rule : {FillRule::EvenOdd, FillRule::NonZero}) {
+    for (const bool antiAlias : {false, true}) {
+      const Rect16 area{0, 0, 8, 902};
+      EXPECT_EQ(PixelsOf(Filled(many, rule, antiAlias).Get(), area),
+                PixelsOf(Filled(few, rule, antiAlias).Get(), area));
+    }
+  }
+}
+
 TEST(Fill, AntiAliasedRectangles) {
   const Filled whole(Polygon({{0, 0}, {10, 0}, {10, 10}, {0, 10}}), FillRule::NonZero, true);
   EXPECT_TRUE(whole.Get().IsRect());

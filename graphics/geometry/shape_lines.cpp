@@ -338,17 +338,22 @@ ShapeLines::Chain& ShapeLines::AddChain(int top, int end, int turn) {
 // column behind them is covered all the same: no shape disappears for want of a width.
 void ShapeLines::JoinColumns(bool evenOdd) {
   std::ranges::sort(columns_, {}, [](const Column& c) { return int64_t{c.x} * kFixedOne + c.top; });
-  for (size_t i = 0; i + 1 < columns_.size(); ++i) {
-    const Column& a = columns_[i];
-    for (size_t k = i + 1; k < columns_.size(); ++k) {
-      const Column& b = columns_[k];
-      if (a.x != b.x || b.top >= a.end) break;
-      if (!evenOdd && a.turn == b.turn) continue;
-      const int end = std::min(a.end, b.end);
-      Reserve(static_cast<size_t>(end - b.top) + 1);
-      AddChain(b.top, end, 0).place = static_cast<ptrdiff_t>(down_);
-      for (int row = b.top; row <= end; ++row) places_[down_++] = a.x + (row & 1);
-    }
+  // Along the present boundary: how far the lines so far lead that go down and up, and how far rows
+  // are joined.
+  int downEnd = 0, upEnd = 0, joined = 0;
+  const Column* last = nullptr;
+  for (const Column& column : columns_) {
+    if (last && last->x != column.x) downEnd = upEnd = joined = 0;
+    last = &column;
+    const int opposite = evenOdd ? std::max(downEnd, upEnd) : column.turn > 0 ? upEnd : downEnd;
+    const int top = std::max(column.top, joined), end = std::min(column.end, opposite);
+    int& own = column.turn > 0 ? downEnd : upEnd;
+    own = std::max(own, column.end);
+    if (top >= end) continue;
+    Chain& line = AddChain(top, end, 0);
+    line.isLine = true;
+    line.begin = line.exit = line.last = column.x + 1;  // within the column
+    joined = end;
   }
 }
 
