@@ -130,6 +130,7 @@ class TileScanner {
         counting_(Rows::Load(kCounting)),
         touched_(scan.room.touched.Get()),
         crossed_(scan.room.crossed.Get()),
+        windings_(scan.room.windings.Get()),
         marked_(scan.room.marked.data()),
         pixels_(scan.room.pixels.data()),
         tiles_((lines_.area.right - lines_.area.left + kColumns - 1) / kColumns),
@@ -174,6 +175,7 @@ class TileScanner {
     }
     for (uint32_t k = band.touches; k != ShapeLines::kNone; k = lines_.touches[k].next)
       Touch(lines_.touches[k]);
+    wound_ = 0;
     for (uint32_t k = band.tips; k != ShapeLines::kNone;) {
       const ShapeLines::Touch tip = lines_.touches[k];
       if (!IsCovered(tip)) {
@@ -319,22 +321,35 @@ class TileScanner {
     Mark(firstTile, lastTile);
   }
 
+  // The winding numbers with which the rows of a tile begin, found as far to the right as asked for.
+  const std::byte* Windings(int tile) {
+    std::byte* at = windings_ + static_cast<size_t>(wound_) * kTileBytes;
+    for (; wound_ < tile; ++wound_, at += kTileBytes) {
+      Rows number = Rows::Load(at);
+      const std::byte* plane = Planes(wound_);
+      for (int i = 0; i < planes_; ++i, plane += kTileBytes)
+        number = number + ((Rows::Load(plane) >> 31) & Rows::All(static_cast<int32_t>(1u << i)));
+      number.Store(at + kTileBytes);
+    }
+    return windings_ + static_cast<size_t>(tile) * kTileBytes;
+  }
+
   // Whether the row above a tip has all of its columns.
-  bool IsCovered(const ShapeLines::Touch& tip) const {
+  bool IsCovered(const ShapeLines::Touch& tip) {
     if (tip.row <= row_) return false;
     const int lane = tip.row - 1 - row_;
     const auto rowOf = [lane](const std::byte* tile) {
       return reinterpret_cast<const uint32_t*>(tile)[lane];
     };
-    uint32_t carry[kMostPlanes] = {};
-    for (int tile = 0; tile * kColumns < std::min(tip.end, columns_); ++tile) {
+    const int end = std::min(tip.end, columns_);
+    for (int tile = std::max(tip.start, 0) / kColumns; tile * kColumns < end; ++tile) {
       uint32_t bits = rowOf(touched_ + static_cast<size_t>(tile) * kTileBytes), carried = 0;
+      const uint32_t winding = rowOf(Windings(tile));
       const std::byte* at = Planes(tile);
       for (int i = 0; i < planes_; ++i, at += kTileBytes) {
-        const uint32_t plane = rowOf(at), sum = plane ^ carry[i] ^ carried;
-        carried = (plane & carry[i]) | (carried & (plane | carry[i]));
-        carry[i] = 0 - (sum >> 31);
-        bits |= sum;
+        const uint32_t plane = rowOf(at), carry = 0 - (winding >> i & 1);
+        bits |= plane ^ carry ^ carried;
+        carried = (plane & carry) | (carried & (plane | carry));
       }
       if (Between(tip.start - tile * kColumns, tip.end - tile * kColumns) & ~bits) return false;
     }
@@ -481,6 +496,7 @@ class TileScanner {
   const Rows counting_;
   std::byte* const touched_;
   std::byte* const crossed_;
+  std::byte* const windings_;
   uint64_t* const marked_;
   uint8_t* const pixels_;
   const int tiles_, columns_;
@@ -490,6 +506,7 @@ class TileScanner {
   uint8_t* band_;  // the pixels of the present band
   int row_ = 0;
   int planes_ = 1;  // in this band
+  int wound_ = 0;   // the last tile whose winding numbers are known
 };
 
 }  // namespace olm

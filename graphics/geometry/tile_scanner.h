@@ -36,10 +36,11 @@ class TileMemory {
   size_t size_ = 0;
 };
 
-// What a scan works in. Between bands all but the pixels are zero.
+// What a scan works in. Between bands what is touched, crossed and marked is zero.
 struct TileRoom {
   TileMemory touched;
   TileMemory crossed;       // winding numbers: for each tile a plane for each of their bits
+  TileMemory windings;      // for each row of a tile that with which it begins; 0 in the first tile
   Vector<uint64_t> marked;  // a bit for each tile in which one of these isn't zero
   Vector<uint8_t> pixels;   // the band that is handed out
 };
