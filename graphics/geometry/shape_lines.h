@@ -36,7 +36,7 @@ class ShapeLines {
     int32_t turn;               // 1 down, -1 up; 0 covers what it passes, but encloses nothing
     uint32_t next = kNone;      // in the list of a band
     bool isLine = false;
-    ptrdiff_t place = 0;  // of its first one, from the first of those that go down or from the end
+    ptrdiff_t place = 0;  // the index of its first place; below 0 it counts from the end of all
     Fixed begin = 0, exit = 0, slope = 0;  // of a line, which leaves its first row at `exit`
     Fixed last = 0;                        // where it ends
   };

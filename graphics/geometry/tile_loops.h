@@ -110,7 +110,7 @@ template <typename Isa>
 class TileScanner {
   using Rows = TileRows<typename Isa::Vector>;
 
-  static constexpr int kColumns = 32, kRows = ShapeLines::kBandRows;
+  static constexpr int kColumns = TileMemory::kColumns, kRows = ShapeLines::kBandRows;
   static constexpr int kPixels = kColumns / 4, kPixelRows = kRows / 4;
   static constexpr size_t kTileBytes = TileMemory::kTileBytes;
   static constexpr int kMostPlanes = 32;

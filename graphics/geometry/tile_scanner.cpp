@@ -34,10 +34,9 @@ void Choose(const TileScan& scan, int planes) {
 }  // namespace
 
 void ScanTiles(const TileScan& scan) {
-  constexpr int kColumns = 32;
   // One more takes what lies to the right of all.
-  const auto tiles =
-      static_cast<size_t>((scan.lines.area.right - scan.lines.area.left) / kColumns + 2);
+  const auto tiles = static_cast<size_t>(
+      (scan.lines.area.right - scan.lines.area.left) / TileMemory::kColumns + 2);
   const int planes = PlanesFor(scan.rule, scan.lines.turns);
   TileRoom& room = scan.room;
   room.touched.Reserve(tiles);

@@ -24,7 +24,8 @@ namespace olm {
 // Zeros on the boundary that the widest vectors like.
 class TileMemory {
  public:
-  static constexpr size_t kTileBytes = 4 * ShapeLines::kBandRows;
+  static constexpr int kColumns = 32;  // of a tile: one bit each
+  static constexpr size_t kTileBytes = kColumns / 8 * ShapeLines::kBandRows;
 
   std::byte* Get() const { return tiles_; }
   void Reserve(size_t tiles);
