@@ -7,6 +7,7 @@
 
 #include "entry_writer.h"
 #include "scan_converter.h"
+#include "tile_scanner.h"
 
 namespace olm {
 namespace {
@@ -78,38 +79,20 @@ class CoverageRows : public CoverageSink {
   bool isRect_ = false;
 };
 
-class SpanRowsOfBits : public CoverageSink {
+class PixelRows : public CoverageSink, public SpanSink {
  public:
-  void PutBand(const CoverageBand& band) override {
-    const Rect16& bounds = band.bounds;
-    if (!band.bytes) {
-      rect_ = NewRectRun(bounds);
-      return;
+  void PutBand(const CoverageBand& band) override { rect_ = NewRectRun(band.bounds); }
+
+  // Empty rows at the top and the bottom don't belong to the run.
+  void PutRow(int y, std::span<const RunSpan> spans) override {
+    if (spans.empty()) return;
+    if (!run_) {
+      run_.emplace(y);
+      next_ = y;
     }
-    const size_t width = static_cast<size_t>(bounds.right - bounds.left);
-    for (int y = bounds.top; y < bounds.bottom; ++y) {
-      const uint8_t* bits = band.bytes + static_cast<size_t>(y - bounds.top) * band.rowBytes;
-      spans_.clear();
-      uint64_t before = 0;  // the last pixel of the word before, which the changes begin with
-      const auto change = [&](size_t x) {
-        const auto column = static_cast<int16_t>(bounds.left + static_cast<int>(x));
-        if (isOpen_)
-          spans_.back().end = column;
-        else
-          spans_.push_back({column, column});
-        isOpen_ = !isOpen_;
-      };
-      for (size_t x = 0; x < width; x += 64) {
-        uint64_t word;
-        std::memcpy(&word, bits + x / 8, sizeof word);
-        if (width - x < 64) word &= (uint64_t{1} << (width - x)) - 1;
-        for (uint64_t changes = word ^ (word << 1 | before); changes; changes &= changes - 1)
-          change(x + static_cast<size_t>(std::countr_zero(changes)));
-        before = word >> 63;
-      }
-      if (isOpen_) change(width);
-      AddRow(y);
-    }
+    for (; next_ < y; ++next_) run_->AddRow({});
+    run_->AddRow(spans);
+    ++next_;
   }
 
   RunRef Finish(int left, int right) {
@@ -118,34 +101,22 @@ class SpanRowsOfBits : public CoverageSink {
   }
 
  private:
-  // Empty rows at the top and the bottom don't belong to the run.
-  void AddRow(int y) {
-    if (spans_.empty()) return;
-    if (!run_) {
-      run_.emplace(y);
-      next_ = y;
-    }
-    for (; next_ < y; ++next_) run_->AddRow({});
-    run_->AddRow(spans_);
-    ++next_;
-  }
-
   std::optional<SpanRunBuilder> run_;
   int next_ = 0;
-  Vector<RunSpan> spans_;
-  bool isOpen_ = false;
   RunRef rect_;
 };
 
 }  // namespace
 
 RunRef ScanConvertToRun(const SquarePath& path, FillRule rule, ScanScratch& scratch) {
-  const auto scan = [&](auto&& rows) {
-    const Rect32 bounds = ScanConvert(path, rule, scratch, Columns::All, rows);
+  const auto scan = [&](auto&& rows, SpanSink* spans) {
+    const Rect32 bounds = ScanConvert(path, rule, scratch, Columns::All, rows, spans);
     const int part = (1 << path.shift) - 1;
     return rows.Finish(path.PixelX(bounds.left - 1), path.PixelX(bounds.right + 1 + part));
   };
-  return path.shift > 0 ? scan(CoverageRows(path.PixelY(path.clip.top))) : scan(SpanRowsOfBits());
+  if (path.shift > 0) return scan(CoverageRows(path.PixelY(path.clip.top)), nullptr);
+  PixelRows rows;
+  return scan(rows, &rows);
 }
 
 }  // namespace olm

@@ -54,7 +54,7 @@ void PutRectangle(const Rect32& squares, const SquarePath& path, const Rect16& v
 }  // namespace
 
 Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch, Columns columns,
-                   CoverageSink& sink) {
+                   CoverageSink& sink, SpanSink* spans) {
   const std::span<const FixedPathPoint> points = SegmentPoints(path.points);
   if (points.empty()) return {};
   const Rect32 fixed = FixedBounds(points);
@@ -108,11 +108,11 @@ Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch, 
   ScanTiles({.lines = room.lines,
              .room = room.tiles,
              .sink = sink,
+             .spans = spans,
              .visible = visible,
              .x = path.PixelX(area.left),
              .y = path.PixelY(area.top),
              .rule = rule,
-             .countsQuarters = path.shift > 0,
              .wholeRows = columns == Columns::All});
   return bounds;
 }

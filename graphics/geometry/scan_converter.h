@@ -35,10 +35,12 @@ enum class Columns {
   All,      // whole rows, one band after the other
 };
 
-// Hands out what a path covers, from the top down. Where squares are whole pixels, a band has a bit
-// for each of them, the first being the lowest. Returns the bounds of the path, in squares.
+class SpanSink;
+
+// Hands out what a path covers, from the top down. Where squares are whole pixels, `spans` takes the
+// rows, and `sink` only rectangles. Returns the bounds of the path, in squares.
 Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch, Columns columns,
-                   CoverageSink& sink);
+                   CoverageSink& sink, SpanSink* spans = nullptr);
 
 // The run of a path: coverage, or for whole pixels spans.
 RunRef ScanConvertToRun(const SquarePath& path, FillRule rule, ScanScratch& scratch);

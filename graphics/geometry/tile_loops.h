@@ -136,16 +136,14 @@ class TileScanner {
         tiles_((lines_.area.right - lines_.area.left + kColumns - 1) / kColumns),
         columns_(tiles_ * kColumns),
         mostPlanes_(planes),
-        rowBytes_(static_cast<size_t>(tiles_ * (scan.countsQuarters ? kPixels : kColumns / 8)) +
-                  CoverageBand::kSlack),
-        bandRows_(scan.countsQuarters ? kPixelRows : kRows),
-        isNarrow_(tiles_ <= TileScan::kNarrow),
+        rowBytes_(static_cast<size_t>(tiles_ * kPixels) + CoverageBand::kSlack),
+        isNarrow_(tiles_ <= TileScan::kNarrow && !scan.spans),
         band_(pixels_) {}
 
   void Run() {
     const size_t bands = lines_.bands.size();
     for (size_t i = 0; i < bands; ++i) {
-      if (isNarrow_) band_ = pixels_ + i % TileScan::kStacked * bandRows_ * rowBytes_;
+      if (isNarrow_) band_ = pixels_ + i % TileScan::kStacked * kPixelRows * rowBytes_;
       ShapeLines::Band& band = lines_.bands[i];
       row_ = static_cast<int>(i) * kRows;
       planes_ = PlanesFor(scan_.rule, std::min(lines_.turns, band.count));
@@ -186,7 +184,9 @@ class TileScanner {
       }
       k = tip.next;
     }
-    if (isNarrow_)
+    if (scan_.spans)
+      ResolveRows<kPlanes>();
+    else if (isNarrow_)
       ResolveAll<kPlanes>();
     else
       ResolveMarked<kPlanes>();
@@ -420,6 +420,48 @@ class TileScanner {
     if (begin < next) PaintBand(begin, next);
   }
 
+  // In whole pixels: notes for each row where it changes between covered and not.
+  template <int kPlanes>
+  void ResolveRows() {
+    const size_t most = scan_.room.changes.size() / kRows;
+    int16_t* ends[kRows];
+    for (size_t row = 0; row < kRows; ++row) ends[row] = scan_.room.changes.data() + row * most;
+    const auto note = [&](const Rows& changes, int x) {
+      if (IsZero(changes)) return;
+      alignas(kTileBytes) uint32_t bits[kRows];
+      changes.Store(bits);
+      for (int row = 0; row < kRows; ++row)
+        for (uint32_t rest = bits[row]; rest; rest &= rest - 1)
+          *ends[row]++ = static_cast<int16_t>(x + std::countr_zero(rest));
+    };
+    Inside<kPlanes> inside(planes_);
+    Rows last = Rows::All(0);  // whether the column before is covered
+    const Rows first = Rows::All(1);
+    int next = 0;
+    for (int word = 0; word <= tiles_ / 64; ++word) {
+      for (uint64_t marks = std::exchange(marked_[word], 0); marks; marks &= marks - 1) {
+        const int tile = word * 64 + std::countr_zero(marks);
+        if (tile > next) {
+          note((last ^ inside.any) & first, scan_.x + next * kColumns);
+          last = inside.any;
+        }
+        const Rows bits = TakeTile(tile, inside);
+        note(bits ^ ((bits + bits) | (last & first)), scan_.x + tile * kColumns);
+        last = bits >> 31;
+        next = tile + 1;
+      }
+    }
+    note((last ^ inside.any) & first, scan_.x + next * kColumns);
+    note(inside.any & first, scan_.visible.right);
+    for (int row = 0; row < kRows; ++row) {
+      const int y = scan_.y + row_ + row;
+      const int16_t* begin = scan_.room.changes.data() + static_cast<size_t>(row) * most;
+      if (y >= scan_.visible.top && y < scan_.visible.bottom)
+        scan_.spans->PutRow(y, {reinterpret_cast<const RunSpan*>(begin),
+                                static_cast<size_t>(ends[row] - begin) / 2});
+    }
+  }
+
   // Puts what lies between two marked tiles, where all columns are the same. Returns where the
   // stretch of tiles begins that is still to be painted: a long gap ends it, a long inner part is
   // painted by itself.
@@ -438,11 +480,10 @@ class TileScanner {
       return to;
     }
     Put(from, isInside);
-    const size_t tileBytes = scan_.countsQuarters ? kPixels : kColumns / 8;
-    const size_t bytes = static_cast<size_t>(to - from) * tileBytes;
-    uint8_t* row = band_ + static_cast<size_t>(from) * tileBytes;
+    const size_t bytes = static_cast<size_t>(to - from) * kPixels;
+    uint8_t* row = band_ + static_cast<size_t>(from) * kPixels;
     // What this writes too much is written again, or lies behind the row.
-    for (size_t i = 0; i < bandRows_; ++i, row += rowBytes_) {
+    for (size_t i = 0; i < kPixelRows; ++i, row += rowBytes_) {
       const __m128i same = _mm_set1_epi8(static_cast<char>(*row));
       for (size_t k = 0; k < bytes; k += sizeof same)
         _mm_storeu_si128(reinterpret_cast<__m128i*>(row + k), same);
@@ -450,17 +491,8 @@ class TileScanner {
     return begin;
   }
 
-  void Put(int tile, const Rows& bits) {
-    if (scan_.countsQuarters) return PutCoverage(tile, bits);
-    alignas(kTileBytes) uint32_t lanes[kRows];
-    bits.Store(lanes);
-    uint8_t* to = band_ + tile * (kColumns / 8);
-    for (int row = 0; row < kRows; ++row, to += rowBytes_)
-      std::memcpy(to, &lanes[row], sizeof *lanes);
-  }
-
   // The coverage of 8 pixels in 4 rows: 16 for each bit, but 255 for all.
-  void PutCoverage(int tile, const Rows& bits) {
+  void Put(int tile, const Rows& bits) {
     const auto mask = [](int32_t value) { return Rows::All(value); };
     const Rows pairs = bits - ((bits >> 1) & mask(0x55555555));
     const Rows counts = (pairs & mask(0x33333333)) + ((pairs >> 2) & mask(0x33333333));
@@ -476,17 +508,15 @@ class TileScanner {
     Paint(begin, end, row_ / kRows, 1, part);
   }
   void Paint(int begin, int end, int firstBand, int bands, Part part = Part::Any) {
-    const int width = scan_.countsQuarters ? kPixels : kColumns;
-    const int rows = static_cast<int>(bandRows_);
-    const int left = scan_.x, top = scan_.y + firstBand * rows;
+    const int left = scan_.x, top = scan_.y + firstBand * kPixelRows;
     const auto bound = [](int v) { return static_cast<int16_t>(v); };
     Rect16 bounds;
-    if (!IntersectRect({bound(left + begin * width), bound(top), bound(left + end * width),
-                        bound(top + bands * rows)},
+    if (!IntersectRect({bound(left + begin * kPixels), bound(top), bound(left + end * kPixels),
+                        bound(top + bands * kPixelRows)},
                        scan_.visible, bounds))
       return;
     if (part == Part::Inner) return scan_.sink.PutBand({bounds, nullptr, 0});
-    const int first = scan_.countsQuarters ? bounds.left - left : begin * (kColumns / 8);
+    const int first = bounds.left - left;
     scan_.sink.PutBand(
         {bounds, pixels_ + first + static_cast<size_t>(bounds.top - top) * rowBytes_, rowBytes_});
   }
@@ -501,7 +531,7 @@ class TileScanner {
   uint8_t* const pixels_;
   const int tiles_, columns_;
   const int mostPlanes_;
-  const size_t rowBytes_, bandRows_;  // of pixels
+  const size_t rowBytes_;  // of pixels
   const bool isNarrow_;
   uint8_t* band_;  // the pixels of the present band
   int row_ = 0;

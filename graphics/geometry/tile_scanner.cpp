@@ -43,10 +43,12 @@ void ScanTiles(const TileScan& scan) {
   room.windings.Reserve(tiles);
   room.crossed.Reserve(tiles * static_cast<size_t>(planes));
   if (room.marked.size() <= tiles / 64) room.marked.resize(tiles / 64 + 1);
-  const size_t rows = scan.countsQuarters ? 4 : 16, rowBytes = scan.countsQuarters ? 8 : 4;
   const size_t bands = tiles <= TileScan::kNarrow + 2 ? TileScan::kStacked : 1;
-  const size_t bytes = bands * rows * (tiles * rowBytes + CoverageBand::kSlack);
-  if (room.pixels.size() < bytes) room.pixels.resize(bytes);
+  constexpr size_t kRows = 4, kTileBytes = 8;
+  const size_t bytes = bands * kRows * (tiles * kTileBytes + CoverageBand::kSlack);
+  if (!scan.spans && room.pixels.size() < bytes) room.pixels.resize(bytes);
+  const size_t changes = ShapeLines::kBandRows * tiles * (kColumns + 1);
+  if (scan.spans && room.changes.size() < changes) room.changes.resize(changes);
   try {
     Choose(scan, planes);
   } catch (...) {  // out of memory, in the middle of a band

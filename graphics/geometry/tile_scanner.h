@@ -37,6 +37,15 @@ class TileMemory {
   size_t size_ = 0;
 };
 
+// Takes rows of whole pixels, from the top down: spans in ascending order, with a gap between any two.
+class SpanSink {
+ public:
+  virtual void PutRow(int y, std::span<const RunSpan> spans) = 0;
+
+ protected:
+  ~SpanSink() = default;
+};
+
 // What a scan works in. Between bands what is touched, crossed and marked is zero.
 struct TileRoom {
   TileMemory touched;
@@ -44,6 +53,7 @@ struct TileRoom {
   TileMemory windings;      // for each row of a tile that with which it begins; 0 in the first tile
   Vector<uint64_t> marked;  // a bit for each tile in which one of these isn't zero
   Vector<uint8_t> pixels;   // the band that is handed out
+  Vector<int16_t> changes;  // in whole pixels: where each row begins and ends to be covered
 };
 
 struct TileScan {
@@ -54,11 +64,11 @@ struct TileScan {
   ShapeLines& lines;
   TileRoom& room;
   CoverageSink& sink;
-  Rect16 visible;  // pixels outside aren't handed out
-  int x, y;        // the pixel in which the area of the lines begins
+  SpanSink* spans;  // not null: each bit is a pixel, and rows go there, as far as they reach
+  Rect16 visible;   // pixels outside aren't handed out
+  int x, y;         // the pixel in which the area of the lines begins
   FillRule rule;
-  bool countsQuarters;  // else each bit is a pixel
-  bool wholeRows;       // else what lies far apart comes in bands of its own
+  bool wholeRows;  // else what lies far apart comes in bands of its own
 };
 
 // What the sink throws leaves the room as it was.
