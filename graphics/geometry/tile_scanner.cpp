@@ -47,7 +47,7 @@ void ScanTiles(const TileScan& scan) {
   constexpr size_t kRows = 4, kTileBytes = 8;
   const size_t bytes = bands * kRows * (tiles * kTileBytes + CoverageBand::kSlack);
   if (!scan.spans && room.pixels.size() < bytes) room.pixels.resize(bytes);
-  const size_t changes = ShapeLines::kBandRows * tiles * (TileMemory::TileMemory::kColumns + 1);
+  const size_t changes = ShapeLines::kBandRows * tiles * (TileMemory::kColumns + 1);
   if (scan.spans && room.changes.size() < changes) room.changes.resize(changes);
   try {
     Choose(scan, planes);
