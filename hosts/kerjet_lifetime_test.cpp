@@ -17,6 +17,9 @@ class FontLifetime : public FontEngine {
 // A display list keeps what the engine made for its text, and is played and released after the
 // engine has ended; so is whatever else the graphics manager may hold.
 TEST_F(FontLifetime, TextMayOutliveTheEngine) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "here the engine's end frees no block that is still in use, to show leaks";
+#endif
   Install("truetype.ttf");
   ASSERT_TRUE(Start() && AddFolder(Fonts()) && OLMInitialize(binder));
   const OLMFontServer& server = *KJGetOLMFontServer();
@@ -118,6 +121,8 @@ TEST_F(FontLifetime, TheNextEngineDrawsTextInEveryEncodingAsTheFirst) {
       pixels.append(reinterpret_cast<const char*>(map + 1), map->rowBytes * map->rows);
       KJReleaseGlyphMapLocks(lock);
     }
+    KJDeleteEncoding(shiftJIS);
+    KJDeleteEncoding(ofCMap);
     Stop();
   }
   EXPECT_EQ(drawn[0], drawn[1]);
