@@ -111,6 +111,7 @@ class TileScanner {
   using Rows = TileRows<typename Isa::Vector>;
 
   static constexpr int kColumns = TileMemory::kColumns, kRows = ShapeLines::kBandRows;
+  static constexpr int kColumnBits = std::countr_zero(unsigned{kColumns});
   static constexpr int kPixels = kColumns / 4, kPixelRows = kRows / 4;
   static constexpr size_t kTileBytes = TileMemory::kTileBytes;
   static constexpr int kMostPlanes = 32;
@@ -235,8 +236,8 @@ class TileScanner {
 
     // Chains lead to one side, but for the rounding of their slopes.
     constexpr Fixed kRounding = 4;
-    int firstTile = (std::min(from, to) - kRounding) >> 16 >> 5,
-        lastTile = (std::max(from, to) + kRounding) >> 16 >> 5;
+    int firstTile = (std::min(from, to) - kRounding) >> 16 >> kColumnBits,
+        lastTile = (std::max(from, to) + kRounding) >> 16 >> kColumnBits;
     if (firstTile < 0 || lastTile >= tiles_) {
       // Columns outside the area count as its ends.
       const auto held = [this](const Rows& x) {

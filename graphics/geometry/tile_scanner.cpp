@@ -44,8 +44,8 @@ void ScanTiles(const TileScan& scan) {
   room.crossed.Reserve(tiles * static_cast<size_t>(planes));
   if (room.marked.size() <= tiles / 64) room.marked.resize(tiles / 64 + 1);
   const size_t bands = tiles <= TileScan::kNarrow + 2 ? TileScan::kStacked : 1;
-  constexpr size_t kRows = 4, kTileBytes = 8;
-  const size_t bytes = bands * kRows * (tiles * kTileBytes + CoverageBand::kSlack);
+  constexpr size_t kPixelRows = ShapeLines::kBandRows / 4, kPixels = TileMemory::kColumns / 4;
+  const size_t bytes = bands * kPixelRows * (tiles * kPixels + CoverageBand::kSlack);
   if (!scan.spans && room.pixels.size() < bytes) room.pixels.resize(bytes);
   const size_t changes = ShapeLines::kBandRows * tiles * (TileMemory::kColumns + 1);
   if (scan.spans && room.changes.size() < changes) room.changes.resize(changes);

@@ -46,9 +46,9 @@ void CopyWords(const PixelTable& table, const int32_t* places, int count, uint8_
   }
 }
 
-// Neighbouring pixels mostly lie near one another in the table, too. Of those that fill one vector
-// there, or some, any vector of pixels is made by few instructions. CopyNear returns false where they lie
-// farther apart.
+// Neighbouring pixels mostly take entries that lie near one another in the table, too. CopyNear loads
+// that piece of it into one or a few vectors and picks all the pixels from there by permutation. It
+// returns false where their entries lie farther apart.
 int FirstPlace(const int32_t* places, int count) {
   return std::max(std::min(places[0], places[count - 1]) - 1, 0);
 }
