@@ -268,6 +268,64 @@ TEST_F(Patterns, SoftMasksAreLuminosityOverTheirBackdrop) {
   }
 }
 
+// Directly, and from display lists that copy the image or hold it.
+TEST_F(Patterns, AnImageMaskAndTheSoftMaskBothCount) {
+  ZEVContainer* image = NewGrayImage(2, 1);
+  static_cast<uint8_t*>(OLMImageInterface.PeekBaseAddr(image))[0] = 0;
+  const float half = 0.5f;
+  for (const bool copies : {false, true})
+    for (const auto& [flag, picture] : {std::pair(OLMImageStencil, "7."), {OLMImageMask, ".7"}}) {
+      ZEVContainer *page = NewGrayImage(2, 1), *played = NewGrayImage(2, 1), *stream = nullptr;
+      streams.NewPositionableMemoryStream(&stream);
+      ZEVContainer* list = Keep(OLMDisplayListPortInterface.NewPort(stream, copies, false));
+      for (ZEVContainer* target : {NewPort(page), list}) {
+        p.SetAlphaServer(target, paints.NewConstantServer(NewSpace(OLMFamilyGray), &half), nullptr,
+                         0);
+        EXPECT_FALSE(p.Image(target, image, nullptr, flag));
+      }
+      OLMDisplayListPortInterface.PlayDisplayList(list, NewPort(played), nullptr);
+      EXPECT_EQ(Picture(page), picture);
+      EXPECT_EQ(Picture(played), picture);
+    }
+}
+
+// The client of a virtual image in the mask counts how often that is drawn.
+TEST_F(Patterns, ASoftMaskIsDrawnAFewTimesForManyFills) {
+  static int timesDrawn;
+  timesDrawn = 0;
+  ZEVContainer *group = NewCell(), *page = NewGrayImage(64, 64), *source = NewGrayImage(64, 64);
+  const OLMIntRect corner = {0, 0, 1, 1};
+  ZEVContainer* client = Keep(OLMNewVirtualImageInterface.NewVirtualImageClient(
+      nullptr, [](void*, const OLMIntRect*) -> int32_t { return ++timesDrawn; },
+      [](void*, const OLMIntRect*, int32_t) -> ZEVContainer* { return nullptr; }, nullptr,
+      nullptr));
+  ZEVContainer* counter = Keep(OLMNewVirtualImageInterface.NewVirtualImage(
+      client, NewSpace(OLMFamilyGray), &corner, 8, 0, 0, 0, nullptr, nullptr, nullptr, nullptr));
+  const OLMMatrix everywhere = {64, 0, 0, 64, 0, 0};
+  EXPECT_FALSE(p.Image(group, source, nullptr, 0));
+  EXPECT_FALSE(p.Image(group, counter, &everywhere, 0));
+  const OLMRect bounds = {0, 0, 64, 64};
+  const float black = 0;
+  port = NewPort(page);
+  p.SetAlphaServer(port,
+                   paints.NewSoftMaskServer(group, nullptr, &bounds, 0, NewSpace(OLMFamilyGray),
+                                            &black, nullptr),
+                   nullptr, 0);
+  const auto expectAfterFills = [&](int gray) {
+    for (float y = 0; y < 64; y += 4)
+      for (float x = 0; x < 64; x += 4) Fill(port, {x, y, x + 4, y + 4});
+    EXPECT_EQ(At(page, 9, 9), gray);
+  };
+  expectAfterFills(0);
+  EXPECT_LT(timesDrawn, 10);
+  // What the client draws into the mask's image, or records, shows at once.
+  OLMImageInterface.InitBuffer(source, 0);
+  OLMImageInterface.InitBuffer(page, 255);
+  expectAfterFills(255);
+  Fill(group, 0.5f, {0, 0, 64, 64});
+  expectAfterFills(127);
+}
+
 TEST_F(Patterns, EPSShowsItsPreviewOrElseItsArtwork) {
   static int releases;
   releases = 0;

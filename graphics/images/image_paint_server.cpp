@@ -1,5 +1,6 @@
 #include "image_paint_server.h"
 
+#include "content_digest.h"
 #include "olm.h"
 #include "raster_image_paint_server.h"
 
@@ -25,6 +26,14 @@ bool ImagePaintServer::HasIntermediateValues() const {
   const std::span<const float> decode = image_->Decode();
   return !decode.empty() && !(decode[0] == 0 && decode[1] == 1) &&
          !(decode[0] == 1 && decode[1] == 0);
+}
+
+void ImagePaintServer::AddContent(ContentDigest& digest) const {
+  if (!digest.IsNew(image_.get())) return;
+  if (image_->Pixels())
+    digest.AddPixels({image_->Pixels(), image_->PixelBytes()});
+  else
+    digest.AddAnswers();
 }
 
 Ref<RasterPaintServer> ImagePaintServer::MakeRasterServer() {

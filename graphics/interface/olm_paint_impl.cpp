@@ -206,7 +206,9 @@ ZEVContainer* OLMNewMeshShadingFloatServerProc(ZEVContainer* space, int32_t type
 
 ZEVContainer* OLMNewImageServerProcV2(ZEVContainer* image, const OLMMatrix* matrix,
                                       uint32_t flags) {
-  return Made([&] { return NewImageServer(Required<ImageObj>(image), MatrixOf(matrix), flags); });
+  return Made([&] {  // a client's paint replaces the soft mask
+    return NewImageServer(Required<ImageObj>(image), MatrixOf(matrix), flags & ~OLMImageMask);
+  });
 }
 
 ZEVContainer* OLMNewCompositeServerProcV3(ZEVContainer* images, const OLMMatrix* matrix) {

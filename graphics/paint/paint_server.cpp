@@ -1,5 +1,6 @@
 #include "paint_server.h"
 
+#include "content_digest.h"
 #include "raster_paint.h"
 
 namespace olm {
@@ -25,6 +26,18 @@ void PaintServer::DrawCell(BasePort&) { throw OLMInternalException(); }
 
 void PaintServer::DrawCells(const FloatMatrix&, BasePort&, const Rect16&) {
   throw OLMInternalException();
+}
+
+void PaintServer::AddContent(ContentDigest& digest) const {
+  switch (kind_) {
+    case PaintKind::Constant:
+    case PaintKind::FunctionShading:
+    case PaintKind::AxialShading:
+    case PaintKind::RadialShading:
+      return;
+    default:
+      digest.AddAnswers();
+  }
 }
 
 Ref<RasterPaintServer> PaintServer::MakeRasterServer() { throw OLMInternalException(); }

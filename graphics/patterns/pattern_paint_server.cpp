@@ -2,6 +2,7 @@
 
 #include <cmath>
 
+#include "content_digest.h"
 #include "raster_pattern_paint_server.h"
 #include "tile_grid.h"
 
@@ -86,6 +87,13 @@ PatternPaintServer::PatternPaintServer(Ref<EPSClient> client, const Rect32& boun
                                        const FloatMatrix& matrix)
     : PatternPaintServer(matrix, RectCast<float>(bounds), 0) {
   epsClient_ = std::move(client);
+}
+
+void PatternPaintServer::AddContent(ContentDigest& digest) const {
+  if (cell_)
+    cell_->AddContent(digest);
+  else
+    digest.AddAnswers();
 }
 
 void PatternPaintServer::DrawCell(BasePort& port) {

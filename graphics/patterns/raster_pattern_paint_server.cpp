@@ -1,9 +1,12 @@
 #include "raster_pattern_paint_server.h"
 
+#include <algorithm>
+#include <cmath>
 #include <cstring>
 
 #include "color_converter.h"
 #include "color_mgr.h"
+#include "content_digest.h"
 #include "wide_vectors.h"
 
 namespace olm {
@@ -34,6 +37,19 @@ bool IsWorthTiling(const Rect32& cell, const Rect16& band, size_t cacheLimit) {
   const double area = AreaOf(cell), wanted = AreaOf(band);
   return area < kSmallArea || area * kCacheBytesPerPixel <= static_cast<double>(cacheLimit) ||
          (area - wanted <= kMostExcess && area <= kMostRatio * wanted);
+}
+
+// Patterns in the cells of patterns start on quarters of a pixel. Each cell may show the next from
+// another part of a pixel on: exactly placed, the cells to draw would double with each level.
+float RoundNestedOffset(float offset) { return std::floor(4 * offset + 0.5f) / 4; }
+
+// Answers what was taken from the offset.
+int TakeWholePixels(float& offset) {
+  constexpr float kFarthest = 0x3000;
+  if (!(std::abs(offset) <= kFarthest)) return 0;
+  const float whole = std::floor(offset);
+  offset -= whole;
+  return static_cast<int>(whole);
 }
 
 // What the cell did wrong in a call without a result has stayed in its port.
@@ -76,21 +92,26 @@ void RasterPatternPaintServer::Prepare(Rect16& device, const FloatMatrix& paintM
   if (pattern_.HasSteps()) {
     const TileGrid grid(toDevice, pattern_.GetTiling().steps);
     const Rect32 cell = RoundOutward(grid.ToDevice().TransformRectBounds(pattern_.CellBounds()));
+    ExamineContent(context, AreaOf(cell));
     if (cell.IsEmpty() || grid.StepArea() == 0)
       device = {};
-    else if (IsWorthTiling(cell, device, CacheLimit(context)))
+    else if (IsWorthTiling(cell, device,
+                           content_ && context.patternCache ? context.patternCache->Limit() : 0))
       PrepareTiles(grid, cell, device, context);
     else
-      PrepareDirect(matrix, device, context);
+      PrepareDirect(matrix, device, context.device->Bounds(), context);
     return;
   }
 
   // Beside a single cell a colour paints nothing, and a mask has its backdrop.
   const Rect32 cell = RoundOutward(toDevice.TransformRectBounds(pattern_.CellBounds()));
-  Rect16 area;
+  Rect16 area, reach;
   IntersectRect(ToRect16(cell), device, area);
+  IntersectRect(ToRect16(cell), context.device->Bounds(), reach);
   if (!asAlpha || cell.IsEmpty()) device = area;
-  if (!area.IsEmpty()) PrepareDirect(matrix, area, context);
+  if (area.IsEmpty()) return;
+  ExamineContent(context, AreaOf(area));
+  PrepareDirect(matrix, area, reach, context);
 }
 
 void RasterPatternPaintServer::ChooseColorSpace(const PaintContext& context) {
@@ -127,28 +148,59 @@ Ref<RasterPort> RasterPatternPaintServer::OpenRaster(const Rect16& bounds,
   return port;
 }
 
-void RasterPatternPaintServer::PrepareDirect(const FloatMatrix& matrix, const Rect16& area,
+namespace {
+
+// An area of `reach` around the one that is wanted, many times as large as what was drawn before:
+// so all of the reach is drawn after a few fills, wherever they lie.
+Rect16 GrownArea(const Rect16& wanted, const Rect16& drawn, const Rect16& reach) {
+  const int margin = 2 * std::max(drawn.right - drawn.left, drawn.bottom - drawn.top);
+  const auto bound = [](int value) {
+    return static_cast<int16_t>(std::clamp(value, -0x8000, 0x7FFF));
+  };
+  const Rect16 grown{bound(wanted.left - margin), bound(wanted.top - margin),
+                     bound(wanted.right + margin), bound(wanted.bottom + margin)};
+  Rect16 area;
+  IntersectRect(grown, reach, area);
+  return Contains(area, wanted) ? area : wanted;
+}
+
+}  // namespace
+
+void RasterPatternPaintServer::PrepareDirect(FloatMatrix matrix, Rect16 area, Rect16 reach,
                                              const PaintContext& context) {
-  const bool keepsShape = !asAlpha_ && context.device->Group().keepsShape;
-  // Outside of other patterns the next fill would hardly ask for the same area.
-  PatternCache* cache = context.fillCache ? CacheFor(context) : nullptr;
-  if (cache) {
-    if (const auto drawn = cache->Find(KeyOf(matrix, area, keepsShape, context))) {
-      image_ = drawn->image;
-      raster_ = drawn->pixels;
-      layout_ = PixelLayout::Of(raster_.format);
-      return;
-    }
+  int dx = 0, dy = 0;
+  if (context.fillCache) {
+    matrix.tx = RoundNestedOffset(matrix.tx);
+    matrix.ty = RoundNestedOffset(matrix.ty);
+    dx = TakeWholePixels(matrix.tx);
+    dy = TakeWholePixels(matrix.ty);
+    area = MovedRect(area, -dx, -dy);
+    reach = MovedRect(reach, -dx, -dy);
   }
-  const Ref<RasterPort> port = OpenRaster(area, context, keepsShape);
-  // Without a clip, all of a large cell's outline would be scanned for each small fill.
-  const Run visible{0, RunKind::Spans, area, Run::kHeaderSize};
-  port->RunClip(&visible);
-  pattern_.DrawCells(matrix, *port, area);
-  ThrowErrorOf(*port);
-  if (cache)
-    cache->Add(KeyOf(matrix, area, keepsShape, context),
-               std::allocate_shared<DrawnCell>(Allocator<DrawnCell>(), image_, keepsShape));
+  const bool keepsShape = !asAlpha_ && context.device->Group().keepsShape;
+  PatternCache* cache = CacheFor(context, context.areaCache);
+  std::shared_ptr<const DrawnCell> drawn =
+      cache ? cache->Find(KeyOf(matrix, true, keepsShape, context)) : nullptr;
+  if (!drawn || !Contains(drawn->pixels.bounds, area)) {
+    if (drawn) {
+      const Rect16 grown = GrownArea(area, drawn->pixels.bounds, reach);
+      const auto pixelBytes = static_cast<size_t>(space_->NumComponents() + keepsShape);
+      if (AreaOf(grown) * static_cast<double>(pixelBytes) <= static_cast<double>(cache->Limit()))
+        area = grown;
+    }
+    const Ref<RasterPort> port = OpenRaster(area, context, keepsShape);
+    // Without a clip, all of a large cell's outline would be scanned for each small fill.
+    const Run visible{0, RunKind::Spans, area, Run::kHeaderSize};
+    port->RunClip(&visible);
+    pattern_.DrawCells(matrix, *port, area);
+    ThrowErrorOf(*port);
+    drawn = std::allocate_shared<DrawnCell>(Allocator<DrawnCell>(), image_, keepsShape);
+    if (cache) cache->Add(KeyOf(matrix, true, keepsShape, context), drawn);
+  }
+  image_ = drawn->image;
+  raster_ = drawn->pixels;
+  raster_.bounds = MovedRect(raster_.bounds, dx, dy);
+  layout_ = PixelLayout::Of(raster_.format);
 }
 
 // One step from the cell's corner, if the cell fills it: only then do tiles meet all around.
@@ -165,31 +217,40 @@ std::optional<RectF> RasterPatternPaintServer::StepToRepair(const PaintContext& 
   return step;
 }
 
-// Other paints and text may change by themselves.
-size_t RasterPatternPaintServer::CacheLimit(const PaintContext& context) const {
-  if (!pattern_.GetCell()->Uses().onlyPlainColors) return 0;
-  return context.patternCache ? context.patternCache->Limit() : 0;
+// Within the fill of an outer pattern nothing can change.
+void RasterPatternPaintServer::ExamineContent(const PaintContext& context, double pixels) {
+  // That many bytes are read in the time that it takes to draw a pixel, or to play a recorded byte.
+  constexpr double kPerPixel = 16, kPerRecordedByte = 64, kMostBytes = 0x10000000;
+  content_.reset();
+  if (!pattern_.GetCell()) return;  // artwork of an EPS client is drawn anew each time
+  const auto recorded = static_cast<double>(pattern_.GetCell()->RecordedBytes());
+  ContentDigest digest(
+      static_cast<size_t>(std::min(kPerPixel * pixels + kPerRecordedByte * recorded, kMostBytes)));
+  if (!context.fillCache) pattern_.AddContent(digest);
+  // A client is asked once, for as long as the paint stays set.
+  if (digest.HasAnswers()) digest.Add(context.paintSetting);
+  if (digest.IsWhole()) content_ = digest.Value();
 }
 
-// Artwork of an EPS client is drawn anew each time.
-PatternCache* RasterPatternPaintServer::CacheFor(const PaintContext& context) const {
-  if (!pattern_.GetCell()) return nullptr;
+PatternCache* RasterPatternPaintServer::CacheFor(const PaintContext& context,
+                                                 PatternCache* ofPort) const {
+  if (!content_) return nullptr;
   if (context.fillCache) return context.fillCache;
-  return CacheLimit(context) > 0 ? context.patternCache : nullptr;
+  return ofPort && ofPort->Limit() > 0 ? ofPort : nullptr;
 }
 
-PatternCache::Key RasterPatternPaintServer::KeyOf(const FloatMatrix& toCell, const Rect16& area,
+PatternCache::Key RasterPatternPaintServer::KeyOf(const FloatMatrix& toCell, bool isArea,
                                                   bool keepsShape,
                                                   const PaintContext& context) const {
   return {.pattern = pattern_.Serial(),
-          .recordedBytes = pattern_.GetCell()->RecordedBytes(),
+          .content = *content_,
           .toCell = toCell,
-          .area = area,
-          .deviceSpace = context.deviceSpace,
+          .deviceSpace = deviceSpace_,
           .processSpace = context.target->GetProcessColorSpace(),
           .plates = context.target->SpotColors().size(),
           .options = context.options,
           .colorMgrRevision = GetColorMgr() ? GetColorMgr()->Revision() : 0,
+          .isArea = isArea,
           .keepsShape = keepsShape,
           .asAlpha = asAlpha_};
 }
@@ -204,14 +265,18 @@ void RasterPatternPaintServer::PrepareTiles(const TileGrid& grid, const Rect32& 
   FloatMatrix toCell = grid.ToDevice();
   toCell.tx = static_cast<float>(double{toCell.tx} - cell.left + bounds.left);
   toCell.ty = static_cast<float>(double{toCell.ty} - cell.top + bounds.top);
+  if (context.fillCache) {
+    toCell.tx = RoundNestedOffset(toCell.tx);
+    toCell.ty = RoundNestedOffset(toCell.ty);
+  }
 
   // Without the shape, the repair could not tell the edge of a tile from a translucent colour.
   const std::optional<RectF> step = StepToRepair(context);
   const bool keepsShape =
       (!asAlpha_ && context.device->Group().keepsShape) || (step && pattern_.UsesTransparency());
-  PatternCache* cache = CacheFor(context);
+  PatternCache* cache = CacheFor(context, context.patternCache);
   std::shared_ptr<const DrawnCell> drawn =
-      cache ? cache->Find(KeyOf(toCell, {}, keepsShape, context)) : nullptr;
+      cache ? cache->Find(KeyOf(toCell, false, keepsShape, context)) : nullptr;
   if (!drawn) {
     const Ref<RasterPort> port = OpenRaster(bounds, context, keepsShape);
     port->SetStrokeAdjust(false);
@@ -219,9 +284,10 @@ void RasterPatternPaintServer::PrepareTiles(const TileGrid& grid, const Rect32& 
     ThrowErrorOf(*port);
     const auto made =
         std::allocate_shared<DrawnCell>(Allocator<DrawnCell>(), std::move(image_), keepsShape);
+    made->Examine();
     if (step && !made->isOpaque && RepairTileEdges(raster_, *step, toCell)) made->Examine();
     drawn = made;
-    if (cache) cache->Add(KeyOf(toCell, {}, keepsShape, context), drawn);
+    if (cache) cache->Add(KeyOf(toCell, false, keepsShape, context), drawn);
   }
   tiler_.emplace(std::move(drawn), cell, grid, band);
   layout_ = PixelLayout::Of(tiler_->Format());

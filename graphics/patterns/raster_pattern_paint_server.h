@@ -32,13 +32,15 @@ class RasterPatternPaintServer : public RasterPaintServer {
  private:
   void ChooseColorSpace(const PaintContext& context);
   Ref<RasterPort> OpenRaster(const Rect16& bounds, const PaintContext& context, bool keepsShape);
-  size_t CacheLimit(const PaintContext& context) const;       // 0 when the cell can't be kept
-  PatternCache* CacheFor(const PaintContext& context) const;  // null when nothing can
-  PatternCache::Key KeyOf(const FloatMatrix& toCell, const Rect16& area, bool keepsShape,
+  void ExamineContent(const PaintContext& context, double pixels);
+  // The fill's or the given one; null when nothing can be kept.
+  PatternCache* CacheFor(const PaintContext& context, PatternCache* ofPort) const;
+  PatternCache::Key KeyOf(const FloatMatrix& toCell, bool isArea, bool keepsShape,
                           const PaintContext& context) const;
   void PrepareTiles(const TileGrid& grid, const Rect32& cell, const Rect16& band,
                     const PaintContext& context);
-  void PrepareDirect(const FloatMatrix& matrix, const Rect16& area, const PaintContext& context);
+  // `reach`: the pixels that later fills might show.
+  void PrepareDirect(FloatMatrix matrix, Rect16 area, Rect16 reach, const PaintContext& context);
   std::optional<RectF> StepToRepair(const PaintContext& context) const;
   void PaintMaskRow(const RowRequest& request);  // into `mask`
   void ApplyTransfer(std::span<uint8_t> values) const;
@@ -51,8 +53,9 @@ class RasterPatternPaintServer : public RasterPaintServer {
   Ref<ColorSpace> deviceSpace_;  // that it was chosen for
 
   // From Prepare to Finish.
-  Ref<ImageObj> image_;  // while it is drawn, and in direct mode
-  PixelRows raster_;     // its pixels
+  std::optional<uint64_t> content_;  // the digest of what the cell shows, if that can be told
+  Ref<ImageObj> image_;              // while it is drawn, and in direct mode
+  PixelRows raster_;                 // its pixels
   std::optional<Tiler> tiler_;
   PixelLayout layout_;  // of the rows of either mode
 };

@@ -30,6 +30,18 @@ bool CanServeAgain(const IRasterPaint& twin, const Ref<PaintServer>& paint) {
   }
 }
 
+void CheckMaskColors(const PaintServer& mask) {
+  if (const Ref<ColorSpace>& space = mask.GetColorSpace();
+      space && space->GetFamily() != ColorFamily::Gray &&
+      space->GetFamily() != ColorFamily::Separation)
+    throw OLMInternalException();
+}
+
+// What BasePort::Image makes of an image that is painted as a mask.
+bool IsStencil(const PaintServer& mask) {
+  return mask.Kind() == PaintKind::Image && mask.Flags() & OLMImageMask;
+}
+
 }  // namespace
 
 // ---- What every port with a state has ----
@@ -74,12 +86,7 @@ void BaseGState::SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix
 }
 
 void BaseGState::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
-  if (paint) {
-    if (const Ref<ColorSpace>& space = paint->GetColorSpace();
-        space && space->GetFamily() != ColorFamily::Gray &&
-        space->GetFamily() != ColorFamily::Separation)
-      throw OLMInternalException();
-  }
+  if (paint) CheckMaskColors(*paint);
   alphaServer = std::move(paint);
   alphaMatrix = matrix;
   alphaServerFlag = flag;
@@ -87,10 +94,6 @@ void BaseGState::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matri
 
 FloatMatrix BaseGState::ColorPaintMatrix() const {
   return FloatMatrix::Concat(colorServer->Matrix(), patternMatrix);
-}
-
-FloatMatrix BaseGState::AlphaPaintMatrix() const {
-  return FloatMatrix::Concat(alphaServer->Matrix(), alphaMatrix);
 }
 
 void BaseGState::SetStrokeParams(const FloatMatrix& matrix) {
@@ -139,6 +142,7 @@ std::unique_ptr<BaseGState> RasterGState::Clone() {
 
 void RasterGState::SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix,
                                   bool flag) {
+  paint_.colorSetting = NewColorGeneration();
   if (CanServeAgain(paint_.color, paint)) return BaseGState::SetColorServer(paint, matrix, flag);
   // A composite of paints has no twin: the port paints its members.
   const bool hasTwin = paint && paint->Kind() != PaintKind::CompositeOfPaints;
@@ -148,10 +152,19 @@ void RasterGState::SetColorServer(const Ref<PaintServer>& paint, const FloatMatr
 }
 
 void RasterGState::SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) {
+  if (paint && IsStencil(*paint)) {
+    CheckMaskColors(*paint);
+    paint_.stencil = {IRasterPaint(std::move(paint)), matrix, flag};
+    return;
+  }
   IRasterPaint raster;
-  if (paint) raster = CanServeAgain(paint_.softMask, paint) ? paint_.softMask : IRasterPaint(paint);
+  if (paint && CanServeAgain(paint_.softMask.paint, paint))
+    raster = paint_.softMask.paint;
+  else if (paint)
+    raster = IRasterPaint(paint);
   BaseGState::SetAlphaServer(std::move(paint), matrix, flag);
-  paint_.softMask = std::move(raster);
+  paint_.softMask = {std::move(raster), matrix, flag, NewColorGeneration()};
+  paint_.stencil = {};
 }
 
 void RasterGState::SetColorRasterPaint(const IRasterPaint& paint, const FloatMatrix& matrix,
@@ -256,8 +269,6 @@ const PaintState& RasterGState::GetPaintState() {
   paint_.options = options_;
   paint_.colorMatrix = patternMatrix;
   paint_.colorAlphaIsShape = colorServerFlag;
-  paint_.softMaskMatrix = alphaMatrix;
-  paint_.softMaskIsShape = alphaServerFlag;
   if (paint_.transfer != transfer) paint_.transfer = transfer;
   paint_.alpha = alpha;
   paint_.alphaIsShape = alphaIsShape;

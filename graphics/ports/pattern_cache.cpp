@@ -8,7 +8,7 @@
 namespace olm {
 namespace {
 
-constexpr size_t kMostEntries = 64;  // they are searched one by one
+constexpr size_t kMostEntries = 512;  // they are searched one by one
 
 DrawnCell::Row ExamineRow(const uint8_t* pixels, int width, size_t pixelBytes) {
   DrawnCell::Row row{0, width, true};
@@ -35,7 +35,6 @@ bool AreOpaque(const uint8_t* pixels, size_t count) {
 DrawnCell::DrawnCell(Ref<ImageObj> drawn, bool keepsShape)
     : image(std::move(drawn)), pixels(image->Rows()) {
   pixels.format.hasShape = keepsShape;
-  Examine();
 }
 
 void DrawnCell::Examine() {
@@ -67,6 +66,10 @@ std::shared_ptr<const DrawnCell> PatternCache::Find(const Key& key) {
 }
 
 void PatternCache::Add(Key key, std::shared_ptr<const DrawnCell> cell) {
+  if (const auto old = std::ranges::find(entries_, key, &Entry::key); old != entries_.end()) {
+    bytes_ -= old->cell->image->PixelBytes();
+    entries_.erase(old);
+  }
   const size_t bytes = cell->image->PixelBytes();
   if (bytes > limit_ && least_ == 0) return;
   entries_.push_back({std::move(key), std::move(cell)});

@@ -127,13 +127,15 @@ Ref<ImageObj> Inverted(const ImageObj& image) {
 }  // namespace
 
 void BasePort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t flags) {
-  constexpr uint32_t kMasks = OLMImageStencil | OLMImageMask;
+  const bool isMask = flags & (OLMImageStencil | OLMImageMask);
   if (flags & OLMImageStencil) image = Inverted(*image);
   const RectF bounds = RectCast<float>(image->Bounds());
-  Ref<PaintServer> paint = NewImageServer(std::move(image), matrix, flags & ~kMasks);
+  // By this flag the state that gets the mask knows that it doesn't replace the soft mask.
+  flags = isMask ? flags | OLMImageMask : flags;
+  Ref<PaintServer> paint = NewImageServer(std::move(image), matrix, flags);
 
   const SavedState saved(*this);
-  if (flags & kMasks)
+  if (isMask)
     SetAlphaServer(std::move(paint), {}, flags & OLMImageAlphaIsShape);
   else
     SetColorServer(paint, {}, flags & OLMImageAlphaIsShape);

@@ -133,6 +133,7 @@ class RasterPass {
 
   // ---- Straight into the pixels ----
   bool PaintDirect();
+  const IRasterPaint* OnlyMask() const;
   bool OfferDirect(const IRasterPaint& paint, const SolidPainter* ink);
   bool PaintRunDirect(const Run& run);
   template <typename PaintSpan>
@@ -214,9 +215,11 @@ void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
     if (!Prepare(mask->paint, {}, {}, true)) return;
   // From here on it is about the colour.
   const bool hasSoftEdges = std::exchange(context_.usesTransparency, false);
-  if (state_.softMask &&
-      !Prepare(state_.softMask, state_.softMaskMatrix, port_.currentMatrix, true))
-    return;
+  for (const SoftMask* mask : {&state_.softMask, &state_.stencil})
+    if (context_.paintSetting = mask->setting;
+        *mask && !Prepare(mask->paint, mask->matrix, port_.currentMatrix, true))
+      return;
+  context_.paintSetting = state_.colorSetting;
   if (!Prepare(state_.color, state_.colorMatrix, port_.currentMatrix, false)) return;
   if (!constant_ && !ChooseConverter()) return;
   if (!ChooseRules(context_.usesTransparency || alpha_ < 255)) return;
@@ -224,10 +227,10 @@ void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
 
   const bool readsPage =
       hasSoftEdges || context_.usesTransparency || alpha_ < 255 || rules_.blend || rules_.overprint;
-  if (!readsPage && !state_.softMask) rules_.gamma = nullptr;  // nothing is mixed
-  const PageUse use = readsPage                           ? PageUse::Mixes
-                      : state_.xorMode || state_.softMask ? PageUse::Combines
-                                                          : PageUse::Replaces;
+  if (!readsPage && !state_.HasSoftMask()) rules_.gamma = nullptr;  // nothing is mixed
+  const PageUse use = readsPage                                ? PageUse::Mixes
+                      : state_.xorMode || state_.HasSoftMask() ? PageUse::Combines
+                                                               : PageUse::Replaces;
   const PixelAccess access(device_, band_, use);
   pipeline_.SetHighResolution(state_.options & kHighResDither || device_.IsHighResolution());
   if (constant_) {
@@ -247,6 +250,7 @@ void RasterPass::FillContext() {
   context_.port = port_.plates;
   context_.target = port_.target;
   context_.patternCache = port_.patternCache;
+  context_.areaCache = port_.areaCache;
   context_.fillCache = port_.fillCache;
   context_.device = &device_;
   context_.deviceSpace = device_.Image()->GetColorSpace();
@@ -314,10 +318,9 @@ bool RasterPass::ChooseRules(bool transparency) {
 bool RasterPass::PaintDirect() {
   if (!IsPlainNormal() || format_.hasShape || rules_.knockout || device_.HasBackdropAlpha())
     return false;
-  if (state_.softMask || state_.masks) {
-    const bool isOnly = !state_.masks || (!state_.softMask && !state_.masks->next);
-    return isOnly && ink_ && ink_->painter &&
-           OfferDirect(state_.masks ? state_.masks->paint : state_.softMask, &*ink_->painter);
+  if (state_.HasSoftMask() || state_.masks) {
+    const IRasterPaint* mask = OnlyMask();
+    return mask && ink_ && ink_->painter && OfferDirect(*mask, &*ink_->painter);
   }
   if (!constant_) return !changesColor_ && OfferDirect(state_.color, nullptr);
 
@@ -335,6 +338,13 @@ bool RasterPass::PaintDirect() {
     run = next;
   }
   return PaintRunDirect(*run);
+}
+
+// Null when there are several.
+const IRasterPaint* RasterPass::OnlyMask() const {
+  if (!state_.HasSoftMask()) return state_.masks->next ? nullptr : &state_.masks->paint;
+  if (state_.masks || (state_.softMask && state_.stencil)) return nullptr;
+  return state_.softMask ? &state_.softMask.paint : &state_.stencil.paint;
 }
 
 bool RasterPass::OfferDirect(const IRasterPaint& paint, const SolidPainter* ink) {
@@ -403,9 +413,10 @@ void RasterPass::PaintRows() {
   const int width = band_.right - band_.left;
   // Colours and soft masks come in pixels of their own space, with room for an alpha and a shape.
   int pixelBytes = std::max({format_.components + 2, sourceComponents_ + 3, 4});
-  if (state_.softMask && state_.softMask.Server()->GetColorSpace())
-    pixelBytes =
-        std::max(pixelBytes, state_.softMask.Server()->GetColorSpace()->NumComponents() + 2);
+  for (const SoftMask* mask : {&state_.softMask, &state_.stencil})
+    if (const Ref<ColorSpace>* space = *mask ? &mask->paint.Server()->GetColorSpace() : nullptr;
+        space && *space)
+      pixelBytes = std::max(pixelBytes, (*space)->NumComponents() + 2);
   const size_t plane = static_cast<size_t>(width) + RowRequest::kSlack;
   const size_t pixels = static_cast<size_t>(width * pixelBytes) + RowRequest::kSlack;
   scratch_.resize(4 * plane + (constant_ ? 1 : 3) * pixels);
@@ -461,7 +472,8 @@ void RasterPass::PaintRow(int y) {
     if (!Mask(*runs_[i], true, y)) return;
   for (const MaskPaint* mask = state_.masks.get(); mask; mask = mask->next.get())
     if (!Mask(mask->paint, true, y)) return;
-  if (state_.softMask && !Mask(state_.softMask, state_.softMaskIsShape, y)) return;
+  for (const SoftMask* mask : {&state_.softMask, &state_.stencil})
+    if (*mask && !Mask(mask->paint, mask->isShape, y)) return;
   if (!constant_ && !FetchColor(y)) return;
   if (coverage_.IsNothing() && !format_.hasShape) return;
 
@@ -577,7 +589,7 @@ void RasterPass::LoadColor(PixelPlanes& planes, int first, int count) const {
 // False when there are none.
 bool RasterPass::SmoothEdges(const uint8_t* coverage, int count, const PixelPlanes& device,
                              PixelPlanes& smooth, uint8_t* isSmooth) const {
-  if (format_.bitsPerPixel != 16 || format_.components != 3 || !ink_ || state_.softMask)
+  if (format_.bitsPerPixel != 16 || format_.components != 3 || !ink_ || state_.HasSoftMask())
     return false;
   const uint8_t gray = ink_->components[0];
   if (gray != ink_->components[1] || gray != ink_->components[2]) return false;
@@ -639,7 +651,7 @@ void RasterPass::PaintStretch(int x, int y, int count, const uint8_t* coverage,
 // The commonest fill needs no pass: one colour, Normal, on pixels of whole bytes.
 bool IsPlain(const RasDev& device, const PaintState& state, const PaintPort& port) {
   return state.color.Constant() && device.Pipeline().TakesPainters() && !device.Surface() &&
-         !device.Group().knockout && !device.HasBackdropAlpha() && !state.softMask &&
+         !device.Group().knockout && !device.HasBackdropAlpha() && !state.HasSoftMask() &&
          !state.masks && state.blendMode == OLMBlendNormal && !state.overprint && !state.xorMode &&
          !(state.options & kPaintNothing) && !(port.linearization && port.linearization->IsValid());
 }

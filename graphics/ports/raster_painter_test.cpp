@@ -123,7 +123,7 @@ TEST(RunPainter, RowsAgreeWithRuns) {
     Painter painter(Constant(ColorFamily::RGB, {0.9f, 0.2f, 0.6f}));
     painter.state.options = kNoDither;
     painter.Paint(*direct, *edge, *all);
-    painter.state.softMask = Constant(ColorFamily::Gray, {1});
+    painter.state.softMask.paint = Constant(ColorFamily::Gray, {1});
     painter.Paint(*rows, *edge, *all);
     const Bytes expected = FirstRow(*direct, bits), actual = FirstRow(*rows, bits);
     for (int i = 0; i < bits; ++i) EXPECT_NEAR(actual[i], expected[i], 1) << bits << " at " << i;
@@ -152,7 +152,7 @@ TEST(RunPainter, MasksBlendAndTransfer) {
 
   state = {};
   state.color = Constant(ColorFamily::Gray, {1});
-  state.softMask = Constant(ColorFamily::Gray, {0.5f});
+  state.softMask.paint = Constant(ColorFamily::Gray, {0.5f});
   EXPECT_EQ(gray(state), 192);
 
   state.softMask = {};

@@ -347,7 +347,7 @@ void RasterPort::PaintShape(const Run& run) {
   Rect16 area;
   if (!VisibleArea(area) || !IntersectRect(run.bounds, area, area)) return;
   // Tiles are drawn and fetched for all of the area, whether a device shows it or not.
-  const bool isPlain = State().colorServer->Kind() == PaintKind::Constant && !State().alphaServer;
+  const bool isPlain = State().colorServer->Kind() == PaintKind::Constant && !State().HasSoftMask();
   if (!isPlain && !CutToReach(area)) return;
   if (!IsSimplePatternPaint()) return PaintPatternInGroup(run, area);
   if (isPlain) {
@@ -400,6 +400,7 @@ PaintPort RasterPort::ForPainter() {
   return {.plates = this,
           .target = this,
           .patternCache = &patternCache_,
+          .areaCache = &areaCache_,
           .fillCache = fillCache_.get(),
           .linearization = &linearization,
           .colorGeneration = colorGeneration_,
@@ -414,7 +415,7 @@ PaintPort RasterPort::ForPainter() {
 bool RasterPort::CanStrokeInPieces(const RasterGState& state) {
   return state.colorServer->Kind() == PaintKind::Constant &&
          !state.colorServer->UsesTransparency() && !state.xorMode && state.alpha == 1.0f &&
-         !state.alphaServer && state.blendMode == OLMBlendNormal && !state.HasMaskPaints();
+         !state.HasSoftMask() && state.blendMode == OLMBlendNormal && !state.HasMaskPaints();
 }
 
 void RasterPort::StrokeInPieces(RasterGState& state, const Rect16& area) {

@@ -52,7 +52,7 @@ void RasterPort::EndGroup(bool alphaIsShape) {
   Rect16 visible;
   if (!VisibleArea(visible)) return;
   PaintState paint = State().GetPaintState();
-  if (!FetchVirtualSoftMask(paint, visible)) return;
+  if (!FetchVirtualSoftMasks(paint, visible)) return;
   paint.colorAlphaIsShape = alphaIsShape;
   const bool isLinear = linearization.IsValid() && paint.blendMode == OLMBlendNormal &&
                         !(paint.options & kNoGammaForTransparency);
@@ -60,7 +60,7 @@ void RasterPort::EndGroup(bool alphaIsShape) {
     Rect16 area;
     if (!IntersectRect(group->Bounds(), visible, area)) continue;
     // A mask may show other samples in a part of the area than in all of it.
-    if (paint.softMask || paint.masks)
+    if (paint.HasSoftMask() || paint.masks)
       group->MakeReady(area);
     else if (!IntersectRect(group->Ready(), area, area))
       continue;

@@ -54,7 +54,7 @@ void RasterPort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t 
 RasDev* RasterPort::FindPlainDevice(const ImageObj& image) {
   const RasterGState& state = State();
   const Run* clip = state.GetClipRun();
-  if (!clip || !clip->IsRect() || state.alphaServer || state.HasMaskPaints() || state.transfer ||
+  if (!clip || !clip->IsRect() || state.HasSoftMask() || state.HasMaskPaints() || state.transfer ||
       state.overprint || state.blendMode != OLMBlendNormal || GetPortOptions() & kPaintNothing ||
       deviceDCProc_)
     return nullptr;

@@ -209,7 +209,7 @@ void RasterPort::PaintGlyphs(const GlyphMaps& glyphs) {
     if (!IntersectRect(glyphs.Bounds(), area, area)) return;
     PaintState paint = state.GetPaintState();
     paint.color = IRasterPaint::OfDevice(glyphs.ToColors(area));
-    if (!FetchVirtualSoftMask(paint, area)) return;
+    if (!FetchVirtualSoftMasks(paint, area)) return;
     const CursorGuard cursor(*this, groupDepth_, area);
     return PaintRun(*NewRectRun(area), area, paint);
   }

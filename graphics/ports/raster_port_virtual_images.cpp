@@ -48,19 +48,21 @@ IRasterPaint WithPixels(const ImagePaintServer& paint, Ref<ImageObj> pixels) {
 }  // namespace
 
 bool RasterPort::TryVirtualImagePaints(PaintState& paint, const Run& run, const Rect16& area) {
-  return PaintVirtualImage(paint, run, area) || !FetchVirtualSoftMask(paint, area);
+  return PaintVirtualImage(paint, run, area) || !FetchVirtualSoftMasks(paint, area);
 }
 
-bool RasterPort::FetchVirtualSoftMask(PaintState& paint, const Rect16& area) {
-  const ImagePaintServer* mask = VirtualPaintOf(paint.softMask);
-  if (!mask) return true;
-  Rect32 needed;
-  if (!FindNeeded(*mask, FloatMatrix::Concat(State().AlphaPaintMatrix(), GetMatrix()),
-                  paint.options, area, needed))
-    return false;
-  Ref<ImageObj> pixels = ReadVirtualImage(mask->Image(), needed);
-  if (!pixels) return false;
-  paint.softMask = WithPixels(*mask, std::move(pixels));
+bool RasterPort::FetchVirtualSoftMasks(PaintState& paint, const Rect16& area) {
+  for (SoftMask* softMask : {&paint.softMask, &paint.stencil}) {
+    const ImagePaintServer* mask = VirtualPaintOf(softMask->paint);
+    if (!mask) continue;
+    const FloatMatrix matrix = FloatMatrix::Concat(mask->Matrix(), softMask->matrix);
+    Rect32 needed;
+    if (!FindNeeded(*mask, FloatMatrix::Concat(matrix, GetMatrix()), paint.options, area, needed))
+      return false;
+    Ref<ImageObj> pixels = ReadVirtualImage(mask->Image(), needed);
+    if (!pixels) return false;
+    softMask->paint = WithPixels(*mask, std::move(pixels));
+  }
   return true;
 }
 
@@ -87,8 +89,8 @@ bool RasterPort::PaintVirtualImage(PaintState& paint, const Run& run, const Rect
     PortOptions(OLMOptionsClear, OLMOptionAntiAliasPaths | OLMOptionExtendImages);
 
   // In a knockout group, what two tiles have in common is painted once.
-  const bool isOpaque = paint.alpha == 1 && !color->HasAlpha() && !paint.softMask && !paint.masks &&
-                        paint.blendMode == OLMBlendNormal;
+  const bool isOpaque = paint.alpha == 1 && !color->HasAlpha() && !paint.HasSoftMask() &&
+                        !paint.masks && paint.blendMode == OLMBlendNormal;
   const Ref<ColorSpace>& space = color->GetColorSpace();
   std::optional<GroupGuard> group;
   if (!isOpaque && tiles.MayOverlap() && space->GetFamily() != ColorFamily::DeviceN)

@@ -19,6 +19,7 @@ class ImagePaintServer : public PaintServer {
 
   bool HasAlpha() const override { return GetColorSpace()->HasAlpha(); }
   bool HasIntermediateValues() const override;  // false for black and white that isn't smoothed
+  void AddContent(ContentDigest& digest) const override;
   // Its Prepare throws OLMInternalException for an image without pixels, and for a layout that
   // can't be read.
   Ref<RasterPaintServer> MakeRasterServer() override;

@@ -10,6 +10,7 @@
 namespace olm {
 
 class BasePort;
+class ContentDigest;
 class RasterPaintServer;
 
 enum class PaintKind : int32_t {
@@ -70,6 +71,8 @@ class PaintServer : public OLMObject {
   virtual void DrawCells(const FloatMatrix& matrix, BasePort& port, const Rect16& area);
   // Draws one cell as it was recorded, under the port's matrix. The same for other paints.
   virtual void DrawCell(BasePort& port);
+  // Adds what the paint shows, as far as that can change.
+  virtual void AddContent(ContentDigest& digest) const;
   // The paints that a composite is made of. Ports paint those of a CompositeOfPaints one by one.
   virtual std::span<const Ref<PaintServer>> Members() const { return {}; }
 

@@ -107,11 +107,13 @@ struct SolidColor {
 struct PaintContext {
   const PlateOwner* port = nullptr;
   BasePort* target = nullptr;  // the same port, with its plates, for paints that draw through ports
-  PatternCache* patternCache = nullptr;  // of that port
+  PatternCache* patternCache = nullptr;  // of that port, for cells that are repeated
+  PatternCache* areaCache = nullptr;     // likewise, for areas that were drawn as they lie
   PatternCache* fillCache = nullptr;     // if that port draws the cell of another pattern
   RasDev* device = nullptr;              // what is painted on
   Ref<ColorSpace> deviceSpace;
-  uint32_t options = 0;  // of the port
+  uint32_t options = 0;       // of the port
+  uint64_t paintSetting = 0;  // another number each time that the prepared paint is set
   uint64_t colorGeneration = 0;
   SolidColor* solid = nullptr;
   const GammaTable* gamma = nullptr;  // of a port that blends in linear light

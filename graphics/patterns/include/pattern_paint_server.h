@@ -48,6 +48,7 @@ class PatternPaintServer : public PaintServer {
   bool UsesOverPrint() const override { return !cell_ || cell_->Uses().overprint; }
   bool Equal(const PaintServer& other) const override { return this == &other; }
 
+  void AddContent(ContentDigest& digest) const override;
   void DrawCell(BasePort& port) override;
   void DrawCells(const FloatMatrix& matrix, BasePort& port, const Rect16& area) override;
   // One cell, clipped to its bounds, which `toDevice` places. The port's state stays as it is.

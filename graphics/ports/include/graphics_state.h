@@ -34,7 +34,6 @@ class BaseGState : public Allocated {
 
   // The paint's own matrix, then the one that was given with it.
   FloatMatrix ColorPaintMatrix() const;
-  FloatMatrix AlphaPaintMatrix() const;  // of a state that has an alpha server
   // The line that makes the glyphs of a run bolder. `matrix` is the run's.
   void SetStrokeParams(const FloatMatrix& matrix);
 
@@ -70,6 +69,8 @@ class RasterGState final : public BaseGState {
   std::unique_ptr<BaseGState> Clone() override;
 
   void SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix, bool flag) override;
+  // An image paint with the flag OLMImageMask is a stencil: it joins the alpha server until that is
+  // set or the state restored.
   void SetAlphaServer(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag) override;
   void ResetClip() override;
 
@@ -103,6 +104,7 @@ class RasterGState final : public BaseGState {
   void PopMaskPaint();
   bool HasMaskPaints() const { return paint_.masks.get(); }
   void DropMaskPaints() { paint_.masks = nullptr; }
+  bool HasSoftMask() const { return paint_.HasSoftMask(); }
 
   // For the run painter. The state's own, until the next call.
   const PaintState& GetPaintState();

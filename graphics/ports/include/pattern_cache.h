@@ -15,13 +15,13 @@ struct DrawnCell {
   };
 
   DrawnCell(Ref<ImageObj> image, bool keepsShape);
-  // Looks at the pixels again, which have changed. They must not once the cell is in use.
+  // Fills in the rest, for cells that are repeated. The pixels must not change any more.
   void Examine();
 
   Ref<ImageObj> image;
   PixelRows pixels;
   Vector<Row> rows;
-  bool isOpaque = true;  // everywhere
+  bool isOpaque = false;  // everywhere
 };
 
 // Holds the cells that were used last, up to a limit in bytes. It holds no reference to patterns.
@@ -30,16 +30,16 @@ class PatternCache {
   // `least`: so many cells are held whatever their size.
   explicit PatternCache(size_t limit = 0x100000, size_t least = 0) : limit_(limit), least_(least) {}
 
-  // All that the pixels of a cell of plain colours depend on.
+  // All that the pixels of a cell depend on, but for the area that was drawn.
   struct Key {
     uint64_t pattern;  // its serial number
-    int64_t recordedBytes;
+    uint64_t content;  // a digest
     FloatMatrix toCell;
-    Rect16 area;  // where tiles were drawn side by side; empty for a single cell
     Ref<ColorSpace> deviceSpace, processSpace;
     size_t plates;
     uint32_t options;
     uint32_t colorMgrRevision;
+    bool isArea;  // of the device, rather than a cell to be repeated
     bool keepsShape, asAlpha;
 
     bool operator==(const Key&) const = default;
@@ -49,6 +49,7 @@ class PatternCache {
   void SetLimit(size_t bytes);
 
   std::shared_ptr<const DrawnCell> Find(const Key& key);  // null when it isn't there
+  // In the place of one with the same key.
   void Add(Key key, std::shared_ptr<const DrawnCell> cell);
 
  private:

@@ -49,15 +49,25 @@ struct MaskPaint : Allocated {
   int32_t references_ = 0;
 };
 
+// A paint whose values are the strength of what is painted through it.
+struct SoftMask {
+  IRasterPaint paint;  // may be empty
+  FloatMatrix matrix;  // as given with the paint
+  bool isShape = false;
+  uint64_t setting = 0;  // another number each time that a mask is set
+
+  explicit operator bool() const { return static_cast<bool>(paint); }
+};
+
 // How a graphics state colours what is painted.
 struct PaintState {
   uint32_t options = 0;            // of the port
   IRasterPaint color;              // never empty when something is painted
+  uint64_t colorSetting = 0;       // another number each time that a colour is set
   FloatMatrix colorMatrix;         // as given with the paint; without the paint's own
   bool colorAlphaIsShape = false;  // what the colour leaves out counts as untouched
-  IRasterPaint softMask;           // may be empty
-  FloatMatrix softMaskMatrix;
-  bool softMaskIsShape = false;
+  SoftMask softMask;
+  SoftMask stencil;  // an image that the colour is painted through, besides the soft mask
   Ref<MaskPaint> masks;
   Ref<CTransfer> transfer;
   float alpha = 1;
@@ -65,13 +75,15 @@ struct PaintState {
   bool overprint = false;
   bool xorMode = false;
   int32_t blendMode = 0;  // BlendMode; others paint as Normal
+
+  bool HasSoftMask() const { return softMask || stencil; }
 };
 
 // What the painter hears from the port.
 struct PaintPort {
   const PlateOwner* plates = nullptr;
   BasePort* target = nullptr;
-  PatternCache *patternCache = nullptr, *fillCache = nullptr;
+  PatternCache *patternCache = nullptr, *areaCache = nullptr, *fillCache = nullptr;
   const LinearizationTable* linearization = nullptr;
   uint64_t colorGeneration = 0;  // another one whenever the state's colour may be another
   FloatMatrix currentMatrix;

@@ -182,7 +182,7 @@ class RasterPort : public GStatePort {
   // nothing is left to paint, the last answers false then.
   bool TryVirtualImagePaints(PaintState& paint, const Run& run, const Rect16& area);
   bool PaintVirtualImage(PaintState& paint, const Run& run, const Rect16& area);
-  bool FetchVirtualSoftMask(PaintState& paint, const Rect16& area);
+  bool FetchVirtualSoftMasks(PaintState& paint, const Rect16& area);
 
   // ---- raster_port_groups.cpp ----
   class GroupGuard;
@@ -204,6 +204,7 @@ class RasterPort : public GStatePort {
   int16_t halftoneX_ = 0, halftoneY_ = 0;
   int16_t viewportX_ = 0, viewportY_ = 0;
   PatternCache patternCache_;
+  PatternCache areaCache_{0x4000000};
   // While cells are drawn for a fill, nothing that they show can change. Patterns in them are drawn
   // once for all the ports that do so, which share this cache.
   std::shared_ptr<PatternCache> fillCache_;

@@ -4,6 +4,7 @@
 
 #include <cstring>
 
+#include "content_digest.h"
 #include "kept_objects.h"
 #include "paint_snapshots.h"
 #include "record_format.h"
@@ -28,6 +29,13 @@ DispListPort::~DispListPort() {
 }
 
 int64_t DispListPort::RecordedBytes() const { return stream_->End(); }
+
+void DispListPort::AddContent(ContentDigest& digest) const {
+  if (!digest.IsNew(this)) return;
+  digest.Add(static_cast<uint64_t>(RecordedBytes()));
+  if (hasText_) digest.AddAnswers();
+  for (const PaintServer* paint : changingPaints_) paint->AddContent(digest);
+}
 
 template <typename... Fields>
 void DispListPort::Record(Opcode opcode, const Fields&... fields) {
@@ -146,10 +154,15 @@ void DispListPort::SetTransfer(Ref<Function> first, Ref<Function> second, Ref<Fu
 
 // ---- Paints ----
 
+uint32_t DispListPort::KeepPaint(const Ref<PaintServer>& paint) {
+  const uint32_t id = kept_->paints.Keep(paint);
+  if (paint && paint->Kind() != PaintKind::Constant) changingPaints_.push_back(paint.get());
+  return id;
+}
+
 Ref<PaintServer> DispListPort::RecordPaint(Ref<PaintServer> paint, const FloatMatrix& matrix,
                                            bool flag, uint32_t bits) {
   const uint32_t fields[] = {flag};
-  usage_.onlyPlainColors &= !paint || paint->Kind() == PaintKind::Constant;
   if (snapshotPaints_ && paint && paint->Kind() == PaintKind::Image) {
     ImageSnapshot snapshot(stream_, *paint);
     const uint32_t id = kept_->paints.Keep(snapshot.Paint());
@@ -159,7 +172,7 @@ Ref<PaintServer> DispListPort::RecordPaint(Ref<PaintServer> paint, const FloatMa
     return snapshot.Paint();
   }
   if (snapshotPaints_ && paint) SnapshotMeshData(*paint);
-  const uint32_t id = kept_->paints.Keep(paint);
+  const uint32_t id = KeepPaint(paint);
   RecordWithMatrix(Opcode::SetPaint, bits, fields, matrix);
   stream_->Write(id);
   return paint;
@@ -207,13 +220,12 @@ void DispListPort::StartTransparencyGroup(const RectF& bounds, Ref<ColorSpace> s
 }
 
 void DispListPort::ShadingFill(Ref<PaintServer> paint) {
-  usage_.onlyPlainColors = false;
   if (snapshotPaints_) {  // only the record of a colour can carry samples
     GSave();
     paint = RecordColor(std::move(paint), {}, false);
     GRestore();
   }
-  Record(Opcode::ShadingFill, kept_->paints.Keep(std::move(paint)));
+  Record(Opcode::ShadingFill, KeepPaint(paint));
 }
 
 // ---- Text ----
@@ -244,7 +256,7 @@ void DispListPort::RecordText(const OLMTextRun* runs, const FloatMatrix& matrix,
         use, kept_->fonts.Keep({use->font, use->encoding, use->server, std::move(owned)}));
   }
   if (recorded.empty()) return;
-  usage_.onlyPlainColors = false;
+  hasText_ = true;
 
   const uint32_t fields[] = {mode, static_cast<uint32_t>(recorded.size())};
   RecordWithMatrix(Opcode::Text, bits, fields, matrix);

@@ -22,7 +22,6 @@ class DispListPort : public BasePort {
     bool intermediateValues = false;
     bool nonNormalBlend = false;
     bool overprint = false;
-    bool onlyPlainColors = true;  // no text and no other paint, which might change by itself
   };
 
   // With `snapshotPaints` the samples of images and meshes are copied as they are recorded.
@@ -36,6 +35,8 @@ class DispListPort : public BasePort {
 
   const Usage& Uses() const { return usage_; }
   int64_t RecordedBytes() const;
+  // Adds what playing the list would show, as far as that can change.
+  void AddContent(ContentDigest& digest) const;
 
   uint32_t PortOptions(int32_t, uint32_t) override { return 0; }
   uint32_t GetPortOptions() const override { return 0; }
@@ -94,6 +95,7 @@ class DispListPort : public BasePort {
   void RecordWithMatrix(Opcode opcode, uint32_t bits, std::span<const uint32_t> fields,
                         const FloatMatrix& matrix);
   void RecordHinted(Opcode opcode, std::initializer_list<const OLMHintedPoint*> points);
+  uint32_t KeepPaint(const Ref<PaintServer>& paint);
   // The paint that was recorded: `paint` or its snapshot.
   Ref<PaintServer> RecordPaint(Ref<PaintServer> paint, const FloatMatrix& matrix, bool flag,
                                uint32_t bits);
@@ -103,6 +105,8 @@ class DispListPort : public BasePort {
   Ref<RecordStream> stream_;
   std::unique_ptr<KeptObjects> kept_;
   Usage usage_;
+  Vector<const PaintServer*> changingPaints_;  // held by `kept_`
+  bool hasText_ = false;
   bool snapshotPaints_;
   bool dropComments_;
 };
