@@ -1,5 +1,4 @@
-// Reals are floats on the stack and doubles within an operator; integers wrap at 32 bits. The
-// rounding operators count what lies within a millionth of an integer as that integer.
+// Reals are floats on the stack and doubles within an operator; integers wrap at 32 bits.
 
 #include "calculator.h"
 
@@ -8,13 +7,11 @@
 #include <cmath>
 #include <cstring>
 #include <functional>
-#include <numbers>
+
+#include "calculator_math.h"
 
 namespace olm {
 namespace {
-
-constexpr double kRadiansPerDegree = std::numbers::pi / 180;
-constexpr double kAlmostOne = 0.999999;
 
 double ValueOf(CalculatorItem number) {
   return number.type == OLMItemInteger ? number.value.integer : double{number.value.real};
@@ -24,13 +21,12 @@ bool IsNumber(CalculatorItem item) {
 }
 int32_t Truncate(double x) { return FloorToInt(std::trunc(x)); }  // saturates
 
-constexpr CalculatorItem kEndOfBlock = {-1, {}};
 constexpr CalculatorItem kUnknownOperator = {OLMItemOperator, {.integer = -1}};
 
 // Appends a block and its procedures, and answers where it starts.
 int32_t Append(const OLMCalculatorBlock& block, Vector<CalculatorItem>& code) {
   const size_t start = code.size();
-  code.resize(start + block.count + 1, kEndOfBlock);
+  code.resize(start + block.count + 1, {kEndOfBlock, {}});
   for (size_t at = start; const OLMCalculatorItem& given : ItemsOf(block)) {
     CalculatorItem item = kUnknownOperator;
     if (given.type == OLMItemProcedure)
@@ -143,14 +139,11 @@ void Calculator::Sign(int32_t code) {
 
 void Calculator::Round(int32_t code) {
   if (size_ > 0 && stack_[size_ - 1].type == OLMItemInteger) return;
-  const double x = PopReal();
-  const auto floor = [](double y) { return y < 0 ? y - kAlmostOne : y; };
-  if (code == OLMOpCeiling)
-    PushReal(Truncate(x < 0 ? x : x + kAlmostOne));
-  else if (code == OLMOpRound)
-    PushReal(Truncate(floor(x + 0.5)));
+  const int32_t rounded = Truncate(BeforeTruncation(code, PopReal()));
+  if (code == OLMOpCeiling || code == OLMOpRound)
+    PushReal(rounded);
   else
-    PushInteger(Truncate(code == OLMOpFloor ? floor(x) : x));
+    PushInteger(rounded);
 }
 
 void Calculator::Divide(int32_t code) {
@@ -172,8 +165,7 @@ void Calculator::Power() {
 void Calculator::Atan() {
   const double denominator = PopReal(), numerator = PopReal();
   if (numerator == 0 && denominator == 0) return Fail(FunctionError::UndefinedResult);
-  const double degrees = std::atan2(numerator, denominator) / kRadiansPerDegree;
-  PushReal(degrees < 0 ? degrees + 360 : degrees);
+  PushReal(AngleOf(numerator, denominator));
 }
 
 void Calculator::Sqrt() {
@@ -246,8 +238,8 @@ void Calculator::Operate(int32_t code) {
     case OLMOpExp: return Power();
     case OLMOpLn: return PushReal(std::log(double{PopReal()}));
     case OLMOpLog: return PushReal(std::log10(double{PopReal()}));
-    case OLMOpSin: return PushReal(std::sin(PopReal() * kRadiansPerDegree));
-    case OLMOpCos: return PushReal(std::cos(PopReal() * kRadiansPerDegree));
+    case OLMOpSin: return PushReal(SineOf(PopReal()));
+    case OLMOpCos: return PushReal(CosineOf(PopReal()));
     case OLMOpAtan: return Atan();
 
     case OLMOpAnd: return Logic(std::bit_and());
@@ -284,8 +276,8 @@ void Calculator::Operate(int32_t code) {
 }
 
 [[gnu::flatten]] void Calculator::Run(int32_t block) {
-  for (const Item* item = code_ + block;
-       item->type != kEndOfBlock.type && error_ == FunctionError::None; ++item) {
+  for (const Item* item = code_ + block; item->type != kEndOfBlock && error_ == FunctionError::None;
+       ++item) {
     if (item->type == OLMItemOperator)
       Operate(item->value.integer);
     else

@@ -24,11 +24,15 @@ struct CalculatorItem {
   } value;
 };
 
+inline constexpr int32_t kEndOfBlock = -1;  // in place of a type
+
 // A program as one array: each block ends with a mark, and its procedures follow it.
 Vector<CalculatorItem> Flatten(const OLMCalculatorBlock& program);
 
 class Calculator {
  public:
+  static constexpr int kCapacity = 100;  // of the stack
+
   explicit Calculator(const CalculatorItem* code) : code_(code) {}
 
   void PushReal(double value);
@@ -38,7 +42,6 @@ class Calculator {
 
  private:
   using Item = CalculatorItem;
-  static constexpr int kCapacity = 100;
 
   void Fail(FunctionError error);
   void Push(Item item);

@@ -1,14 +1,18 @@
 #include "pc_function.h"
 
 #include <algorithm>
+#include <array>
 
 #include "calculator.h"
+#include "wide_program.h"
 
 namespace olm {
 namespace {
 
 constexpr int kDeepestNesting = 255;
 constexpr size_t kMostItems = 1 << 20;
+constexpr int kFewPoints = 8;       // which are sooner done one by one
+constexpr int kMostWideInputs = 2;  // of the functions that are asked for runs and rows
 
 struct ProgramSize {
   size_t blocks = 0, items = 0;
@@ -45,6 +49,7 @@ PCFunction::PCFunction(const FunctionSignature& signature, const OLMCalculatorBl
   items_.reserve(size.items);
   Copy(*program);
   code_ = Flatten(GetProgram());
+  if (DimIn() <= kMostWideInputs) wide_ = WideProgram::Compile(code_.data(), DimIn(), DimOut());
 }
 
 PCFunction::~PCFunction() = default;
@@ -67,6 +72,45 @@ FunctionError PCFunction::Evaluate(const float* in, float* out) const {
   if (error != FunctionError::None)
     for (int j = 0; j < DimOut(); ++j) out[j] = Range()[2 * j];
   return error;
+}
+
+// Each point gets what Evaluate has for it.
+template <typename PointAt>
+void PCFunction::EvaluateMany(const FunctionRun& run, PointAt pointAt) const {
+  WideProgram::Runner runner(*wide_);
+  Vector<float> out(static_cast<size_t>(DimOut()));
+  for (int first = 0; first < run.count; first += WideProgram::kPoints) {
+    const FunctionRun part = run.Part(first, std::min(run.count - first, WideProgram::kPoints));
+    for (int k = 0; k < WideProgram::kPoints; ++k) {
+      const std::array<float, kMostWideInputs> in = pointAt(first + std::min(k, part.count - 1));
+      for (int i = 0; i < DimIn(); ++i) runner.Input(i)[k] = ClampInput(i, in[i]);
+    }
+    runner.Run();
+    for (int j = 0; j < DimOut(); ++j) {
+      WideProgram::Lanes values;
+      for (int k = 0; k < WideProgram::kPoints; ++k)
+        values[k] = ClampOutput(j, runner.Output(j)[k]);
+      part.PutAll(j, values);
+    }
+    for (int k = 0; k < part.count; ++k) {
+      if (runner.Doubtful()[k] == 0) continue;
+      Evaluate(pointAt(first + k).data(), out.data());
+      for (int j = 0; j < DimOut(); ++j) part.Put(k, j, out[j]);
+    }
+  }
+}
+
+void PCFunction::EvaluateRun(const FunctionRun& run, float start, float step) const {
+  if (!wide_ || run.count < kFewPoints) return Function::EvaluateRun(run, start, step);
+  EvaluateMany(run, [=](int i) { return std::array{start + static_cast<float>(i) * step, 0.0f}; });
+}
+
+void PCFunction::EvaluateRow(const FunctionRun& run, const FunctionRow& row) const {
+  if (!wide_ || run.count < kFewPoints) return Function::EvaluateRow(run, row);
+  EvaluateMany(run, [&](int i) {
+    const FloatPoint point = row.At(i);
+    return std::array{point.x, point.y};
+  });
 }
 
 bool PCFunction::Equal(const Function& other) const {
