@@ -237,10 +237,10 @@ void SolidPainter::SetColor(const uint8_t* components) {
     pixel |= uint64_t{components[c] ^ flip} << 8 * layout_.component[c];
   for (int i = 0; i + layout_.bytes <= 8; i += layout_.bytes) pixels |= pixel << 8 * i;
   std::memcpy(color_, &pixels, sizeof color_);
-  hasRamp_ = mayHaveRamp_ && components[0] == components[1] && components[0] == components[2];
-  if (hasRamp_)
-    gray_ =
-        static_cast<uint8_t>(isInk_ ? std::min(255, components[0] + components[3]) : components[0]);
+  // Of inks the ramp is that of black alone.
+  hasRamp_ = mayHaveRamp_ && components[0] == components[1] && components[0] == components[2] &&
+             (!isInk_ || components[0] == 0);
+  if (hasRamp_) gray_ = components[isInk_ ? 3 : 0];
   if (layout_.bytes <= 4) edges_.SetColorPixel(Word());
 }
 

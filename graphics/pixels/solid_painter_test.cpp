@@ -64,6 +64,21 @@ TEST(SolidPainter, CoverageOnEveryPixelSize) {
   }
 }
 
+// Through an alpha, and through a mask of bytes.
+TEST(SolidPainter, GraysOfThreeInksKeepThem) {
+  const PixelFormat cmyk{.family = ColorFamily::CMYK, .components = 4, .bitsPerPixel = 32};
+  for (const Bytes& color : {Bytes{153, 153, 153, 0}, {204, 204, 204, 204}, {0, 0, 0, 153}}) {
+    const SolidPainter painter(cmyk, color.data());
+    Canvas byAlpha(cmyk, {0, 0, 70, 1}), byMask(cmyk, {0, 0, 70, 1});
+    painter.PaintRun(byAlpha, byAlpha.bounds, *NewRectRun(byAlpha.bounds), 128);
+    const Bytes mask(70 + CoverageBand::kSlack, 128);
+    painter.PaintCoverage(byMask.base, mask.data(), 70);
+    EXPECT_EQ(byAlpha.bytes, byMask.bytes);
+    for (size_t i = 0; i < byAlpha.bytes.size(); ++i)
+      EXPECT_NEAR(byAlpha.bytes[i], color[i % 4] / 2, 1) << i;
+  }
+}
+
 TEST(SolidPainter, StaysInTheBand) {
   const uint8_t white[4] = {255, 255, 255, 255};
   Canvas canvas({}, {0, 0, 12, 2});
