@@ -77,22 +77,25 @@ TEST_F(DeviceContexts, EveryDepthIsPaintedWhereItShouldBe) {
   }
 }
 
-TEST_F(DeviceContexts, DisplaysDitherSolidColorsAndPrintersDoNot) {
-  const struct {
-    int depth;
-    const SurfaceDevice* device;
-    SurfaceColor color, low, high;
-    size_t highs;
-  } kCases[] = {
-      {1, nullptr, 0x404040, kBlack, kWhite, 16},     {4, nullptr, 0xAAAAAA, 0xC0C0C0, kWhite, 0},
-      {4, nullptr, 0xAA0000, 0x800000, kRed, 32},     {4, nullptr, 0x550055, 0x800080, kWhite, 0},
-      {8, nullptr, 0x334D66, 0x333366, 0x336666, 32}, {8, &kPrinter, 0x334A66, 0x333366, kWhite, 0},
-  };
-  for (const auto& c : kCases) {
-    SurfaceContext* context = NewContext(c.depth, c.device);
-    EXPECT_TRUE(Fill(PortOn(context), c.color, {0, 0, 24, 16}));
-    EXPECT_EQ(Cell(context).count(c.high), c.highs) << std::hex << c.color;
-    EXPECT_EQ(Cell(context).count(c.low), 64 - c.highs) << std::hex << c.color;
+// Each display has its brushes; printers dither as images are dithered.
+TEST_F(DeviceContexts, SolidColorsAreRightOnAverage) {
+  for (const SurfaceDevice* device : {static_cast<const SurfaceDevice*>(nullptr), &kPrinter}) {
+    for (const int depth : {1, 4, 8, 16}) {
+      for (const SurfaceColor color : {0x404040u, 0x707070u, 0xA0A0A0u, 0xE0E0E0u, 0xAA0000u,
+                                       0x550055u, 0x205060u, 0xC08020u, 0x334D66u}) {
+        if (depth == 1 && color % 0x10101 != 0) continue;  // no gray
+        if (depth == 8 && color == 0xAA0000) continue;  // for displays with half steps
+        SurfaceContext* context = NewContext(depth, device);
+        EXPECT_TRUE(Fill(PortOn(context), color, {0, 0, 24, 16}));
+        const std::multiset<SurfaceColor> cell = Cell(context);
+        for (int shift = 0; shift < 24; shift += 8) {
+          double sum = 0;
+          for (const SurfaceColor shown : cell) sum += shown >> shift & 255;
+          EXPECT_NEAR(sum / 64, color >> shift & 255, 14)
+              << depth << " bits, " << std::hex << color << (device ? ", printer" : "");
+        }
+      }
+    }
   }
 }
 

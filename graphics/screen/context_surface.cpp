@@ -132,28 +132,24 @@ Ref<ImageObj> ContextSurface::ReadBack(const Rect16& area, const ImageObj& model
 
 std::optional<Brush> ContextSurface::SolidBrush(const uint8_t* components, int x, int y,
                                                 int halftoneX, int halftoneY) const {
-  const auto solid = [](unsigned pixel) { return Brush([=](int, int) { return pixel; }); };
-  if (format_.bitsPerPixel == 16)
-    return solid((components[0] >> 3) << 10 | (components[1] >> 3) << 5 | components[2] >> 3);
+  if (!isDisplay_ || (format_.bitsPerPixel > 1 && !hasPalette_)) return std::nullopt;
+  const auto brush = [&](const BrushPattern& pattern, const uint8_t* pixels) {
+    return Brush([&](int column, int row) {
+      return pixels[pattern.At(x + column - halftoneX, y + row - halftoneY)];
+    });
+  };
   if (format_.bitsPerPixel == 1) {
-    if (!isDisplay_) return std::nullopt;  // a printer screens its grays itself
-    const BrushPattern pattern = WinSolidColor1(components[0]);
-    return Brush([&](int column, int row) { return pattern.At(x + column, y + row); });
+    constexpr uint8_t kBlackAndWhite[] = {0, 1};
+    return brush(WinSolidColor1(components[0]), kBlackAndWhite);
   }
-  if (!hasPalette_) return std::nullopt;
-
-  const SurfacePalette& palette = DefaultColorTable(format_.bitsPerPixel);
   const Rgb color{components[0], components[1], components[2]};
-  if (!isDisplay_)
-    return solid(NearestPaletteIndex(palette, MakeColor(color[0], color[1], color[2])));
   const BrushPattern pattern =
       format_.bitsPerPixel == 4 ? WinSolidColor4(color) : WinSolidColor8Palette(color);
+  const SurfacePalette& palette = DefaultColorTable(format_.bitsPerPixel);
   uint8_t pixels[8];
   for (size_t i = 0; i < pattern.colors.size(); ++i)
     pixels[i] = NearestPaletteIndex(palette, pattern.colors[i]);
-  return Brush([&](int column, int row) {
-    return pixels[pattern.At(x + column + halftoneX, y + row + halftoneY)];
-  });
+  return brush(pattern, pixels);
 }
 
 }  // namespace olm

@@ -23,16 +23,6 @@ constexpr Thresholds k256Levels = {
      60, 187,  28, 155,  52, 179,  20, 147,
     251, 124, 219,  92, 243, 116, 211,  84,
 };
-constexpr Thresholds k170Steps = {
-      0,  85,  21, 106,   5,  90,  27, 112,
-    128,  43, 149,  64, 133,  48, 154,  69,
-     32, 117,  11,  96,  37, 122,  16, 101,
-    159,  74, 138,  53, 165,  80, 143,  58,
-      8,  93,  29, 114,   3,  88,  24, 109,
-    135,  50, 157,  72, 130,  45, 151,  66,
-     40, 125,  19, 104,  35, 120,  13,  98,
-    167,  82, 146,  61, 162,  77, 141,  56,
-};
 constexpr Thresholds k26Steps = {
       0,  13,   3,  16,   1,  14,   4,  17,
      20,   7,  23,  10,  20,   7,  24,  11,
@@ -51,8 +41,8 @@ constexpr Thresholds Scaled(int step) {
     scaled[i] = static_cast<uint8_t>((2 * k256Levels[i] * step + 255) / 510);
   return scaled;
 }
-constexpr Thresholds k85Steps = Scaled(85), k51Steps = Scaled(51), k25Steps = Scaled(25),
-                     k17Steps = Scaled(17);
+constexpr Thresholds k128Steps = Scaled(128), k64Steps = Scaled(64), k51Steps = Scaled(51),
+                     k25Steps = Scaled(25), k17Steps = Scaled(17);
 
 SurfaceColor ColorOf(const Rgb& color) { return MakeColor(color[0], color[1], color[2]); }
 Rgb Gray(int level) { return {level, level, level}; }
@@ -100,17 +90,17 @@ BrushPattern EightColors(const Rgb& base, int step, const Rgb& remainder,
 
 BrushPattern WinSolidColor1(int gray) { return TwoColors(Gray(0), Gray(255), gray, k256Levels); }
 
-// The 16 colours count as if their dark ones lay at a third of full light, and light gray at two.
+// The 16 colours have components of 0, 128 and 255, and there is a light gray.
 BrushPattern WinSolidColor4(const Rgb& color) {
-  constexpr int kThird = 85, kDark = 128;
-  if (IsGray(color)) {
-    constexpr int kGrays[] = {0, kDark, 192, 255, 255};
-    const int third = color[0] / kThird;
-    return TwoColors(Gray(kGrays[third]), Gray(kGrays[third + 1]), color[0] % kThird, k85Steps);
-  }
-  if (std::ranges::max(color) <= kThird) return EightColors({}, kDark, color, k85Steps);
+  constexpr int kDark = 128, kLightGray = 192;
+  const int most = std::ranges::max(color);
+  if (IsGray(color) && most > kLightGray)
+    return TwoColors(Gray(kLightGray), Gray(255), most - kLightGray, k64Steps);
+  if (IsGray(color) && most > kDark)
+    return TwoColors(Gray(kDark), Gray(kLightGray), most - kDark, k64Steps);
+  if (most <= kDark) return EightColors({}, kDark, color, k128Steps);
   if (const int c = OnlyComponent(color); c >= 0)
-    return TwoColors(Primary(c, kDark), Primary(c, 255), color[c] - kThird, k170Steps);
+    return TwoColors(Primary(c, kDark), Primary(c, 255), color[c] - kDark, k128Steps);
   return EightColors({}, 255, color, k256Levels);
 }
 
