@@ -238,6 +238,16 @@ TEST_F(Shadings, Radial) {
   EXPECT_EQ(At(page, 50, 40), kPaper);
 }
 
+// Whatever they extend to. A background is painted as beside any other shading.
+TEST_F(Shadings, TwoEqualCirclesPaintNothing) {
+  for (const float radius : {0.0f, 20.0f}) {
+    for (const int32_t extend : {0, 1}) {
+      Paint(Radial({60, 60, radius, 60, 60, radius, 0, 1, extend, extend}));
+      for (int i = 0; i < 120 * 120; ++i) ASSERT_EQ(At(page, i % 120, i / 120), kPaper) << radius;
+    }
+  }
+}
+
 // The published formula: the largest s whose circle passes through the point, if the shading goes
 // that far and the radius isn't negative. Nothing outside.
 std::optional<double> RadialAt(const RadialShadingCoords& c, double x, double y) {

@@ -221,7 +221,9 @@ Ref<PaintServer> ShadingRadialPaintServer::ConvertToColorSpace(const Ref<ColorSp
 }
 
 Ref<RasterPaintServer> ShadingRadialPaintServer::MakeRasterServer() {
-  if (coords_.x0 == coords_.x1 && coords_.y0 == coords_.y1)
+  // Between circles that are the same there is nothing: by the linear formula no point has a colour.
+  const bool areSameSize = std::max(coords_.r0, 0.0f) == std::max(coords_.r1, 0.0f);
+  if (coords_.x0 == coords_.x1 && coords_.y0 == coords_.y1 && !areSameSize)
     return New<RasterRadialPaintServer<DistanceFormula>>(*this);
   if (ConeOf(*this).a == 0) return New<RasterRadialPaintServer<LinearConeFormula>>(*this);
   return New<RasterRadialPaintServer<ConeFormula>>(*this);
