@@ -167,12 +167,6 @@ struct GrayToCmyk {
     d[3] = static_cast<uint8_t>(255 - *s);
   }
 };
-struct GrayToLab {
-  static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables&) {
-    d[0] = *s;
-    d[1] = d[2] = 128;
-  }
-};
 struct RgbToGrayBytes {
   static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables&) {
     *d = static_cast<uint8_t>((s[1] * 151 + s[0] * 77 + s[2] * 28) >> 8);
@@ -203,9 +197,6 @@ struct RgbToLabBytes {
     for (int c = 1; c < 3; ++c) d[c] = UnitToByte((lab[c] + 128) / 255);
   }
 };
-struct LabToGray {
-  static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables&) { *d = *s; }
-};
 struct LabToRgbBytes {
   static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables&) {
     const GammaTables& gamma = GammaTables::Get();
@@ -215,8 +206,9 @@ struct LabToRgbBytes {
 };
 struct CmykToGray {
   static void Convert(const uint8_t* s, uint8_t* d, const UcrBgTables&) {
-    const auto ink = [&](int c) { return std::min(s[c] + s[3], 255); };
-    *d = static_cast<uint8_t>((65280 - 77 * ink(0) - 151 * ink(1) - 28 * ink(2)) >> 8);
+    // In 65536ths, the weights that single colours have.
+    const int gray = (255 << 16) - 19661 * s[0] - 38666 * s[1] - 7209 * s[2] - (s[3] << 16);
+    *d = static_cast<uint8_t>((std::max(gray, 0) + 0x8000) >> 16);
   }
 };
 struct CmykToRgb {
@@ -232,6 +224,8 @@ struct ThroughRgb {
     FromRgb::Convert(rgb, d, tables);
   }
 };
+using GrayToLab = ThroughRgb<GrayToRgb, RgbToLabBytes>;
+using LabToGray = ThroughRgb<LabToRgbBytes, RgbToGrayBytes>;
 using LabToCmyk = ThroughRgb<LabToRgbBytes, RgbToCmykBytes>;
 using CmykToLab = ThroughRgb<CmykToRgb, RgbToLabBytes>;
 

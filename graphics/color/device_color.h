@@ -1,5 +1,5 @@
 // The fixed formulas between gray, RGB, CMYK and Lab, for single colours and for rows of bytes. The
-// two don't agree to the last bit, and Lab rows from and to gray take the lightness as it is.
+// two may differ by a step.
 #pragma once
 
 #include <cstdint>

@@ -3,6 +3,7 @@
 #include <gtest/gtest.h>
 
 #include <cmath>
+#include <random>
 #include <vector>
 
 namespace olm {
@@ -56,7 +57,6 @@ TEST(DeviceColor, Rows) {
   EXPECT_EQ(Row(kCmyk, {100, 0, 200, 100}, 4, kRgb, 3), (Bytes{55, 155, 0}));
   EXPECT_EQ(Row(kCmyk, {0, 0, 0, 0}, 4, kGray, 1), Bytes{255});
   EXPECT_EQ(Row(kLab, {255, 128, 128}, 3, kRgb, 3), (Bytes{255, 255, 255}));
-  EXPECT_EQ(Row(kLab, {77, 1, 2}, 3, kGray, 1), Bytes{77});
   EXPECT_EQ(GetDeviceRowProc(kRgb, kRgb), nullptr);
   EXPECT_EQ(GetDeviceRowProc(kRgb, ColorFamily::DeviceN), nullptr);
 }
@@ -71,6 +71,36 @@ TEST(DeviceColor, LabRowsAgreeWithSingleColors) {
     float out[3];
     ConvertDeviceColor(kLab, kRgb, in, out, {});
     for (size_t c = 0; c < 3; ++c) ASSERT_NEAR(rgb[i + c], 255 * out[c], 0.501) << i;
+  }
+}
+
+TEST(DeviceColor, RowsAgreeWithSingleColors) {
+  const auto toBytes = [](ColorFamily family, const float* color, uint8_t* bytes) {
+    for (int c = 0; c < DeviceComponents(family); ++c) {
+      const float level = family != kLab ? color[c] * 255 : c ? color[c] + 128 : color[c] * 2.55f;
+      bytes[c] = static_cast<uint8_t>(std::clamp(level + 0.5f, 0.0f, 255.0f));
+    }
+  };
+  std::mt19937 random(5);
+  for (const ColorFamily from : {kGray, kRgb, kCmyk, kLab}) {
+    for (const ColorFamily to : {kGray, kRgb, kCmyk, kLab}) {
+      for (int round = 0; round < 2000 && from != to; ++round) {
+        const int components = DeviceComponents(from);
+        Bytes in(static_cast<size_t>(components));
+        float color[4], out[4];
+        for (int c = 0; c < components; ++c) {
+          const uint8_t byte = in[static_cast<size_t>(c)] = static_cast<uint8_t>(random());
+          color[c] = from != kLab ? byte / 255.0f : c ? byte - 128.0f : byte / 2.55f;
+        }
+        ConvertDeviceColor(from, to, color, out, {});
+        uint8_t single[4];
+        toBytes(to, out, single);
+        const Bytes row = Row(from, in, components, to, DeviceComponents(to));
+        for (size_t c = 0; c < row.size(); ++c)
+          ASSERT_NEAR(row[c], single[c], 1) << static_cast<int>(from) << static_cast<int>(to) << ' '
+                                            << testing::PrintToString(in);
+      }
+    }
   }
 }
 
