@@ -86,6 +86,10 @@ void RasterPatternPaintServer::Prepare(Rect16& device, const FloatMatrix& paintM
   context.usesAlpha = context.usesTransparency = true;
   asAlpha_ = asAlpha;
   ChooseColorSpace(context);
+  // What the cell draws goes through the functions then, unless it has its own.
+  const BaseGState* outer = context.target && !asAlpha ? context.target->GetGState() : nullptr;
+  transfer_ = outer ? outer->transfer : nullptr;
+  if (transfer_) std::ranges::fill(context.transfer, nullptr);
   const FloatMatrix matrix = FloatMatrix::Concat(paintMatrix, current);
   const FloatMatrix toDevice = FloatMatrix::Concat(pattern_.Matrix(), matrix);
 
@@ -136,6 +140,7 @@ Ref<RasterPort> RasterPatternPaintServer::OpenRaster(const Rect16& bounds,
       New<RasDev>(Ref<RasDev>(context.device), image_, GroupFlags{.keepsShape = keepsShape}),
       nullptr);
   if (auto* outer = dynamic_cast<RasterPort*>(context.target)) port->DrawCellFor(*outer);
+  port->GetGState()->transfer = transfer_;
   port->PortOptions(OLMOptionsSet, context.options);
   port->shadingBounds = RectCast<float>(bounds);
   if (!asAlpha_ && context.target) {
@@ -247,6 +252,7 @@ PatternCache::Key RasterPatternPaintServer::KeyOf(const FloatMatrix& toCell, boo
           .toCell = toCell,
           .deviceSpace = deviceSpace_,
           .processSpace = context.target->GetProcessColorSpace(),
+          .transfer = transfer_,
           .plates = context.target->SpotColors().size(),
           .options = context.options,
           .colorMgrRevision = GetColorMgr() ? GetColorMgr()->Revision() : 0,

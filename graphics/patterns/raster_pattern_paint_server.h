@@ -51,6 +51,7 @@ class RasterPatternPaintServer : public RasterPaintServer {
   bool asAlpha_ = false;
   Ref<ColorSpace> space_;        // of the raster: with alpha
   Ref<ColorSpace> deviceSpace_;  // that it was chosen for
+  Ref<CTransfer> transfer_;      // of the port that is painted on; null for a mask
 
   // From Prepare to Finish.
   std::optional<uint64_t> content_;  // the digest of what the cell shows, if that can be told

@@ -309,15 +309,13 @@ void PixelCodec::Write(uint8_t* row, int x, int count, const PixelPlanes& planes
 
 Brush PixelCodec::MakeBrush(const uint8_t* components, DitherPhase phase) const {
   Brush brush;
-  // Dithered pixels of 16 bits lie in pairs, the second first.
-  const int swap = format_.bitsPerPixel == 16 && phase.on;
   const bool isGray = components[0] == components[1] && components[0] == components[2];
   const int halfGray = components[0] >> 1;
   const bool hasGrays =
       packed_->palette && isGray && packed_->palette->HasGrays(halfGray, *packed_->grayCell);
   for (int y = 0; y < 8; ++y) {
     for (int x = 0; x < 4; ++x) {
-      const int row = phase.row + y, column = phase.column + (x ^ swap);
+      const int row = phase.row + y, column = phase.column + x;
       brush.pixel_[y][x] = brush.pixel_[y][x + 4] = static_cast<uint16_t>(
           hasGrays
               ? packed_->palette->FindGray(halfGray + (*packed_->grayCell)[row & 7][column & 3])

@@ -235,11 +235,7 @@ void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
   pipeline_.SetHighResolution(state_.options & kHighResDither || device_.IsHighResolution());
   if (constant_) {
     const Rect16& bounds = device_.Bounds();
-    // Counted from the device's left edge the phase runs the other way, but not in 16-bit colour.
-    const int column =
-        format_.bitsPerPixel == 16 ? -port_.halftoneX : port_.halftoneX - bounds.left;
-    const DitherPhase phase{column, bounds.top - port_.halftoneY, Phase(0, 0).on};
-    ink_ = &pipeline_.GetInk(state_.transfer.get(), phase);
+    ink_ = &pipeline_.GetInk(state_.transfer.get(), Phase(bounds.left, bounds.top));
     if (const ContextSurface* surface = device_.Surface())
       pipeline_.TakeBrushOf(*surface, port_.halftoneX, port_.halftoneY);
   }

@@ -39,7 +39,8 @@ void RasterPort::StartGroup(const Rect16& area, const Ref<ColorSpace>& space, ui
   for (Ref<RasDev>& group : groups) AddDevice(std::move(group));
 }
 
-// The group is painted with the alpha, blend mode, masks and clip of the state outside it.
+// The group is painted with the alpha, blend mode, masks and clip of the state outside it. What is in
+// it has been through transfer functions already.
 void RasterPort::EndGroup(bool alphaIsShape) {
   if (groupDepth_ == 0) return;
   struct Leaving {
@@ -54,6 +55,7 @@ void RasterPort::EndGroup(bool alphaIsShape) {
   PaintState paint = State().GetPaintState();
   if (!FetchVirtualSoftMasks(paint, visible)) return;
   paint.colorAlphaIsShape = alphaIsShape;
+  paint.transfer = nullptr;
   const bool isLinear = linearization.IsValid() && paint.blendMode == OLMBlendNormal &&
                         !(paint.options & kNoGammaForTransparency);
   for (int i = 0; RasDev* group = NthDevice(i, groupDepth_); ++i) {

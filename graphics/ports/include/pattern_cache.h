@@ -4,6 +4,7 @@
 #include <memory>
 
 #include "image.h"
+#include "raster_painter.h"
 
 namespace olm {
 
@@ -36,6 +37,7 @@ class PatternCache {
     uint64_t content;  // a digest
     FloatMatrix toCell;
     Ref<ColorSpace> deviceSpace, processSpace;
+    Ref<CTransfer> transfer;
     size_t plates;
     uint32_t options;
     uint32_t colorMgrRevision;

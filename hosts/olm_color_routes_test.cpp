@@ -1,0 +1,189 @@
+// A colour is the same on the page whichever way it is painted, on every kind of page.
+
+#include "test_canvas.h"
+
+namespace {
+
+class ColorRoutes : public Canvas {
+ protected:
+  static constexpr int kSide = 16;
+  // Odd, so that screens which count from the wrong place show.
+  static constexpr OLMIntRect kBounds = {-3, 1, kSide - 3, kSide + 1};
+  static constexpr OLMRect kWhole = {-3, 1, kSide - 3, kSide + 1};
+
+  struct Color {
+    int32_t family;
+    std::vector<float> values;  // in 255ths
+  };
+  struct Page {
+    const char* name;
+    int32_t family;
+    int bits;
+    uint32_t encoding;
+  };
+  struct Way {
+    const char* name;
+    std::function<void()> paint;
+  };
+
+  static constexpr Page kPages[] = {
+      {"gray", OLMFamilyGray, 8, 0},
+      {"RGB", OLMFamilyRGB, 24, 0},
+      {"CMYK", OLMFamilyCMYK, 32, 0},
+      {"1 bit", OLMFamilyGray, 1, 0},
+      {"2 bits", OLMFamilyGray, 2, 0},
+      {"4 bits", OLMFamilyGray, 4, 0},
+      {"5-5-5", OLMFamilyRGB, 16, 0},
+      {"5-6-5", OLMFamilyRGB, 16, OLMEncoding565 | OLMEncodingReversed},
+  };
+
+  void New(const Page& kind) {
+    page = Keep(OLMNewImageInterface.NewAlloc(Space(kind.family), &kBounds, kind.bits, 0,
+                                              kind.encoding, nullptr, nullptr, nullptr, nullptr));
+    OLMImageInterface.InitBuffer(page, kind.family == OLMFamilyCMYK ? 0 : 255);
+    port = NewPort(page);
+    OLMRasterPortInterface.SetHalftoneOrigin(port, 1, 2);
+    draw.PortOptions(port, OLMOptionsAdd, OLMOptionAntiAliasPaths);
+  }
+  Row Pixels() {
+    Row pixels;
+    for (int y = 0; y < kSide; ++y) {
+      const Row row = RowOf(y);
+      pixels.insert(pixels.end(), row.begin(), row.end());
+    }
+    return pixels;
+  }
+
+  static std::vector<float> Units(const Color& color) {
+    const std::vector<float>& v = color.values;
+    if (color.family == OLMFamilyLab) return {v[0] / 2.55f, v[1] - 128, v[2] - 128};
+    std::vector<float> units;
+    for (const float value : v) units.push_back(value / 255);
+    return units;
+  }
+  void SetPaint(ZEVContainer* paint) { draw.SetColorServer(port, paint, nullptr, 0); }
+  void Fill(ZEVContainer* on) {
+    draw.Rect(on, kWhole.x0, kWhole.y0, kWhole.x1, kWhole.y1);
+    Succeeds(draw.Fill(on));
+  }
+  ZEVContainer* Constant(const Color& color) {
+    return OLMNewPaintInterface.NewConstantServer(Space(color.family), Units(color).data());
+  }
+  ZEVContainer* Recorded(const Color& color, ZEVContainer* transfer = nullptr) {
+    ZEVContainer* stream = nullptr;
+    streams.NewPositionableMemoryStream(&stream);
+    ZEVContainer* list = Keep(OLMDisplayListPortInterface.NewPort(stream, false, false));
+    if (transfer) draw.SetTransfer(list, transfer, transfer, transfer, transfer);
+    draw.SetColorServer(list, Constant(color), nullptr, 0);
+    Fill(list);
+    return list;
+  }
+  void InGroup(bool isolated, const std::function<void()>& paint) {
+    Succeeds(draw.StartTransparencyGroup(port, &kWhole, nullptr, isolated, 0));
+    paint();
+    Succeeds(draw.EndTransparencyGroup(port));
+  }
+
+  std::vector<Way> WaysFor(const Color& color) {
+    const auto fill = [=, this] {
+      SetPaint(Constant(color));
+      Fill(port);
+    };
+    const auto image = [=, this] {
+      Bytes pixels;
+      for (int i = 0; i < kSide * kSide; ++i)
+        pixels.insert(pixels.end(), color.values.begin(), color.values.end());
+      const OLMMatrix place = {1, 0, 0, 1, kWhole.x0, kWhole.y0};
+      Succeeds(draw.Image(port,
+                          NewImage(Space(color.family), kSide, kSide, pixels,
+                                   {.bits = 8 * static_cast<int>(color.values.size())}),
+                          &place, 0));
+    };
+    return {
+        {"stroke",
+         [=, this] {
+           SetPaint(Constant(color));
+           draw.SetLineWidth(port, 2 * kSide);
+           draw.MoveTo(port, kWhole.x0 - 9, kWhole.y0 + 8);
+           draw.LineTo(port, kWhole.x1 + 9, kWhole.y0 + 8);
+           Succeeds(draw.Stroke(port));
+         }},
+        {"image", image},
+        {"axial shading",
+         [=, this] {
+           const AxialShadingCoords axis = {0, 0, 9, 5, 0, 1, 1, 1};
+           SetPaint(OLMNewPaintInterface.NewAxialShadingServer(
+               Space(color.family), &axis, NewFunctionList({NewBlend(Units(color), Units(color))}),
+               nullptr, nullptr, nullptr, 0));
+           Fill(port);
+         }},
+        {"pattern",
+         [=, this] {
+           const OLMPoint steps = {kSide, kSide};
+           SetPaint(OLMNewPaintInterface.NewPatternServer(Recorded(color), nullptr, &kWhole, &steps,
+                                                          nullptr, nullptr, 0, 0));
+           Fill(port);
+         }},
+        {"display list",
+         [=, this] {
+           OLMDisplayListPortInterface.PlayDisplayList(Recorded(color), port, nullptr);
+         }},
+        {"soft mask",
+         [=, this] {
+           const float white = 1;
+           draw.SetAlphaServer(port,
+                               OLMNewPaintInterface.NewConstantServer(Space(OLMFamilyGray), &white),
+                               nullptr, 0);
+           fill();
+         }},
+        {"group", [=, this] { InGroup(false, fill); }},
+        {"isolated group", [=, this] { InGroup(true, fill); }},
+        {"image in groups", [=, this] { InGroup(true, [&] { InGroup(false, image); }); }},
+    };
+  }
+};
+
+TEST_F(ColorRoutes, AllEndInTheSamePixels) {
+  const Color colors[] = {{OLMFamilyGray, {128}},
+                          {OLMFamilyGray, {30}},
+                          {OLMFamilyRGB, {200, 100, 31}},
+                          {OLMFamilyRGB, {90, 90, 90}},
+                          {OLMFamilyCMYK, {0, 217, 0, 128}},
+                          {OLMFamilyCMYK, {153, 153, 153, 0}},
+                          {OLMFamilyCMYK, {153, 153, 153, 40}},
+                          {OLMFamilyLab, {128, 200, 90}}};
+  ZEVContainer* square = NewBlend({0}, {1}, 2);
+  for (const Page& kind : kPages) {
+    for (const Color& color : colors) {
+      for (ZEVContainer* transfer : {static_cast<ZEVContainer*>(nullptr), square}) {
+        const auto painted = [&](const std::function<void()>& paint) {
+          New(kind);
+          if (transfer) draw.SetTransfer(port, transfer, transfer, transfer, transfer);
+          paint();
+          return Pixels();
+        };
+        const Row filled = painted([&] {
+          SetPaint(Constant(color));
+          Fill(port);
+        });
+        for (const Way& way : WaysFor(color)) {
+          const Row pixels = painted(way.paint);
+          int differing = 0, most = 0;
+          for (size_t i = 0; i < pixels.size(); ++i) {
+            differing += pixels[i] != filled[i];
+            most = std::max(most, std::abs(pixels[i] - filled[i]));
+          }
+          // Rows of bytes may round otherwise than single colours; a screen shows that here and there.
+          EXPECT_TRUE(kind.bits % 8 == 0 && kind.bits != 16 ? most <= 2
+                                                            : differing <= kSide * kSide / 16)
+              << kind.name << ", " << color.family << ' ' << testing::PrintToString(color.values)
+              << ", " << way.name << (transfer ? ", transfer" : "") << ": " << pixels[0] << ' '
+              << pixels[1] << ' ' << pixels.back() << " not " << filled[0] << ' ' << filled[1]
+              << ' ' << filled.back() << ", " << differing << " differ by up to " << most;
+        }
+      }
+    }
+  }
+}
+
+}  // namespace
