@@ -84,7 +84,7 @@ TEST_F(DeviceContexts, SolidColorsAreRightOnAverage) {
       for (const SurfaceColor color : {0x404040u, 0x707070u, 0xA0A0A0u, 0xE0E0E0u, 0xAA0000u,
                                        0x550055u, 0x205060u, 0xC08020u, 0x334D66u}) {
         if (depth == 1 && color % 0x10101 != 0) continue;  // no gray
-        if (depth == 8 && color == 0xAA0000) continue;  // for displays with half steps
+        if (depth == 8 && color == 0xAA0000) continue;     // for displays with half steps
         SurfaceContext* context = NewContext(depth, device);
         EXPECT_TRUE(Fill(PortOn(context), color, {0, 0, 24, 16}));
         const std::multiset<SurfaceColor> cell = Cell(context);
