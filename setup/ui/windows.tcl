@@ -13,7 +13,9 @@ foreach font {TkDefaultFont TkTextFont} {font configure $font -family Helvetica 
 font create ValueFont -family Helvetica -size -11 -weight bold
 ttk::style configure TButton -padding {1 1}
 ttk::style configure TLabelframe -labeloutside false -labelmargins {8 0 0 0}
-foreach style {TCheckbutton TRadiobutton} {ttk::style configure $style -padding 0}
+# Room above the text, for the accents of its capitals.
+set accent 2
+foreach style {TCheckbutton TRadiobutton} {ttk::style configure $style -padding [list 0 $accent 0 0]}
 
 # Tk's own texts, as on the buttons of message boxes. It has none in Japanese.
 foreach {english japanese} {&Yes はい(&Y) &No いいえ(&N) &OK OK(&OK) &Abort 中止(&A) &Retry 再試行(&R) &Ignore 無視(&I)} {
@@ -121,11 +123,9 @@ proc addControl {level index kind id x y width height} {
   set place [list -x $x -y $y -width $width -height $height]
   switch $kind {
     text - right {
-      # Room above the first line, for the accents of its capitals.
-      set accent 2
-      ttk::label $w -wraplength $width -padding [list 0 $accent 0 0] -borderwidth 0 \
+      ttk::label $w -wraplength $width -padding [list 0 $::accent 0 0] -borderwidth 0 \
           -anchor [expr {$kind eq "right" ? "ne" : "nw"}]
-      set place [list -x $x -y [expr {$y - $accent}] -width $width]
+      set place [list -x $x -y [expr {$y - $::accent}] -width $width]
     }
     line {ttk::separator $w}
     group {ttk::labelframe $w}
@@ -148,7 +148,7 @@ proc addControl {level index kind id x y width height} {
         ttk::radiobutton $w -variable ::controls($level,$index,value) -value 1
       }
       $w configure -command [list postValue $level $index check $id]
-      set place [list -x $x -y [expr {$y + $height / 2}] -anchor w]
+      set place [list -x $x -y [expr {$y + ($height - $::accent) / 2}] -anchor w]
     }
     edit {
       ttk::entry $w -textvariable ::controls($level,$index,value)
