@@ -74,8 +74,8 @@ void CBsrProgramFolder::DeleteShortcutsInto(const std::string& folder, Which whi
     const std::string path = AppendPath(folder_, link.name);
     if (link.kind != FileKind::Regular) continue;
     const std::string target = platform::ProfileFile(path).Get("Shortcut", "Target").value_or("");
-    const bool below = platform::StartsWithIgnoringCase(FullPath(target), FullPath(folder) + '\\');
-    if (below && (which == Which::All || !FileExists(target))) RemoveFile(path);
+    if (IsInFolder(target, folder) && (which == Which::All || !FileExists(target)))
+      RemoveFile(path);
   }
 }
 

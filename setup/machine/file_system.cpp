@@ -114,6 +114,13 @@ bool IsOnSystemDrive(std::string_view path) {
          platform::StartsWithIgnoringCase(path, "C:/");
 }
 
+bool IsInFolder(std::string_view path, std::string_view folder) {
+  std::string start = FullPath(folder);
+  if (!start.ends_with('\\')) start += '\\';
+  const std::string full = FullPath(path);
+  return full.size() > start.size() && platform::StartsWithIgnoringCase(full, start);
+}
+
 std::string HostPath(std::string_view path) { return Locate(path).host; }
 
 SystemError GetFileInfo(std::string_view path, FileInfo& info) {
@@ -198,7 +205,8 @@ SystemError MakeFolder(std::string_view path) {
 SystemError RemoveEmptyFolder(std::string_view path) {
   const Place place = Locate(path);
   if (const SystemError error = CheckRemoval(place); Failed(error)) return error;
-  return FullPath(path) == "C:\\" ? AccessDenied : Result(rmdir(place.host.c_str()));
+  // The drive itself is never empty.
+  return FullPath(path) == "C:\\" ? FolderNotEmpty : Result(rmdir(place.host.c_str()));
 }
 
 SystemError ListFolder(std::string_view folder, std::string_view pattern,

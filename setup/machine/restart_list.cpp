@@ -29,9 +29,7 @@ struct Operation {
   bool finished = false;       // to be taken from its list
 
   const std::string& Affected() const { return target.empty() ? source : target; }
-  bool IsIn(std::string_view folder) const {
-    return platform::StartsWithIgnoringCase(FullPath(Affected()), FullPath(folder) + '\\');
-  }
+  bool IsIn(std::string_view folder) const { return IsInFolder(Affected(), folder); }
 };
 
 using Visitor = std::function<void(std::vector<Operation>&)>;
@@ -125,6 +123,23 @@ void RemoveUnfinishedWininit() {
       RemoveFile(folder + entry.name);
 }
 
+// Whether this is a deletion that only makes room for the move after it. It is left to that move:
+// should the new file be missing, the old one stays.
+bool MakesRoom(const std::vector<Operation>& operations, size_t place) {
+  return operations[place].target.empty() && place + 1 < operations.size() &&
+         EqualIgnoringCase(operations[place + 1].target, operations[place].source);
+}
+
+// True when the operation is done or has become pointless, and false when a later start may do it.
+bool CarryOut(const Operation& operation) {
+  const auto& [source, target, finished] = operation;
+  if (!target.empty())
+    return !Failed(MoveFile(source, target, IfExists::Replace)) || !FileExists(source);
+  if (!FolderExists(source)) return !Failed(RemoveFile(source)) || !FileExists(source);
+  const SystemError error = RemoveEmptyFolder(source);
+  return !Failed(error) || error == SystemError::FolderNotEmpty;
+}
+
 void VisitBothLists(const Visitor& visit) {
   std::vector<Operation> operations = ReadRegistryList();
   visit(operations);
@@ -188,26 +203,22 @@ bool ApplyRestartOperations() {
   RemoveUnfinishedWininit();
   bool allReplaced = true;
   VisitBothLists([&](std::vector<Operation>& operations) {
-    std::set<std::string, platform::LessIgnoringCase> busy;
+    // The files whose change has to wait. What is listed for them later waits too.
+    std::set<std::string, platform::LessIgnoringCase> held;
     for (size_t i = 0; i < operations.size(); ++i) {
+      if (MakesRoom(operations, i)) continue;
       auto& [source, target, finished] = operations[i];
       const std::string& affected = operations[i].Affected();
-      if (IsInUse(affected)) busy.insert(affected);
       const bool refused = !IsOnSystemDrive(source) || !IsOnSystemDrive(affected);
-      const bool holdsBusyFile =
+      const bool holdsWaitingFile =
           target.empty() &&
-          std::any_of(operations.begin(), operations.begin() + i,
+          std::any_of(operations.begin(), operations.begin() + static_cast<ptrdiff_t>(i),
                       [&](auto& other) { return !other.finished && other.IsIn(source); });
-      finished = refused || (!busy.contains(affected) && !holdsBusyFile);
+      finished = refused || (!held.contains(affected) && !holdsWaitingFile && !IsInUse(affected) &&
+                             CarryOut(operations[i]));
+      if (!finished) held.insert(affected);
       if (!finished && !target.empty()) allReplaced = false;
-      if (!finished || refused) continue;
-
-      // A deletion that only makes room for the move after it is left to that move: should the new
-      // file be missing, the old one stays.
-      if (!target.empty())
-        MoveFile(source, target, IfExists::Replace);
-      else if (i + 1 == operations.size() || !EqualIgnoringCase(operations[i + 1].target, source))
-        FolderExists(source) ? RemoveEmptyFolder(source) : RemoveFile(source);
+      if (i > 0 && MakesRoom(operations, i - 1)) operations[i - 1].finished = finished;
     }
   });
   return allReplaced;

@@ -172,6 +172,11 @@ TEST_F(Silent, On98AFileInUseWaitsInWininit) {
       EXPECT_EQ(machine.Read(runtime), Versioned(10));
     }
   }
+  // A change that fails at the restart waits for the next one.
+  fs::permissions(machine.Root() / runtime.parent_path(), fs::perms{0555});
+  Restart();
+  EXPECT_EQ(machine.Read(runtime), Versioned(10));
+  fs::permissions(machine.Root() / runtime.parent_path(), fs::perms{0755});
   Restart();
   EXPECT_EQ(machine.Read(runtime), Versioned(12));
   EXPECT_EQ(machine.Read("C/WINDOWS/WININIT.INI"), "[rename]\r\n[other]\r\nkey=1\r\n");

@@ -25,6 +25,9 @@ std::string FullPath(std::string_view path);
 // Whether the path, as it is written, is a full path on C:.
 bool IsOnSystemDrive(std::string_view path);
 
+// Whether the path leads through the folder, which may be a drive's root. Looks at no file.
+bool IsInFolder(std::string_view path, std::string_view folder);
+
 // Empty when the path is refused.
 std::string HostPath(std::string_view path);
 

@@ -29,9 +29,9 @@ bool HasRestartOperationIn(std::string_view folder);
 // Nothing when neither waits for it.
 std::optional<std::string> RestartTargetOf(std::string_view source);
 
-// Does what a start of the machine does with both lists. What concerns a file in use stays listed,
-// and so does the deletion of its folder.
-// False when a file still waits to be replaced.
+// Does what a start of the machine does with both lists. What can't be done, as with a file in use,
+// stays listed until it can, and so does the deletion of that file's folder. False when a file still
+// waits to be replaced.
 bool ApplyRestartOperations();
 
 }  // namespace dorwin
