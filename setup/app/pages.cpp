@@ -4,6 +4,7 @@
 //   welcome  [languages]  [destination]  [components]  summary  finish
 
 #include <algorithm>
+#include <cstdlib>
 #include <functional>
 
 #include "machine.h"
@@ -24,17 +25,20 @@ bool Confirm(int text) {
   return ShowMessage({GetText(text), Icon::Question, MessageBox::Buttons::YesNo}) == Answer::Yes;
 }
 
-// A page with Back and Next in the order above.
+constexpr DialogId kOrder[] = {DialogId::Welcome,    DialogId::Languages, DialogId::Destination,
+                               DialogId::Components, DialogId::Summary,   DialogId::Finish};
+
+// A page with Back and Next in this order.
 class SequencePage : public CDlgPage {
  protected:
   using CDlgPage::CDlgPage;
 
   // Passing the destination, asked for or not, prepares the installation.
+  template <DialogId kPage>
   void Leave(int button) {
-    constexpr DialogId kOrder[] = {DialogId::Welcome,    DialogId::Languages, DialogId::Destination,
-                                   DialogId::Components, DialogId::Summary,   DialogId::Finish};
+    static_assert(std::ranges::count(kOrder, kPage) == 1, "kOrder lacks the page.");
     const DialogId* const destination = std::ranges::find(kOrder, DialogId::Destination);
-    const DialogId* const from = std::ranges::find(kOrder, dialog.id);
+    const DialogId* const from = std::ranges::find(kOrder, kPage);
     const DialogId* to = from;
     do to += button == control::kBack ? -1 : 1;
     while (!IsShown(*to));
@@ -61,7 +65,7 @@ class WelcomePage : public SequencePage {
     CheckAdministrator();
     if (!IsShown(DialogId::Languages))
       for (LanguageEntry& language : engine_.languages) language.selected |= language.preselected;
-    Leave(button);
+    Leave<DialogId::Welcome>(button);
   }
 };
 
@@ -85,7 +89,8 @@ class LanguagesPage : public SequencePage {
     const bool hasSystemLanguage = std::ranges::any_of(engine_.languages, [&](auto& language) {
       return language.id == app_.systemLanguage && (language.selected || !language.preselected);
     });
-    if (hasSystemLanguage || Confirm(message::kSystemLanguageNotSelected)) Leave(button);
+    if (hasSystemLanguage || Confirm(message::kSystemLanguageNotSelected))
+      Leave<DialogId::Languages>(button);
   }
 
  private:
@@ -105,7 +110,7 @@ class DestinationPage : public SequencePage {
     if (button == control::kBrowse)
       entered = BrowseForFolder("", entered).value_or(entered);
     else if (button == control::kBack || Accept(entered))
-      Leave(button);
+      Leave<DialogId::Destination>(button);
   }
 
  private:
@@ -119,7 +124,11 @@ class DestinationPage : public SequencePage {
       return false;
     }
     options_.installFolder = folder;
-    return FolderExists(folder) || Confirm(message::kCreateFolderQuestion);
+    if (!FolderExists(folder) && folder != app_.agreedFolder) {
+      if (!Confirm(message::kCreateFolderQuestion)) return false;
+      app_.agreedFolder = folder;
+    }
+    return true;
   }
 };
 
@@ -136,7 +145,7 @@ class ComponentsPage : public SequencePage {
     options_.chosenTools = 0;
     for (const auto& [bit, box] : kBoxes)
       if (dialog[box].checked) options_.chosenTools |= bit;
-    Leave(button);
+    Leave<DialogId::Components>(button);
   }
 
  private:
@@ -156,7 +165,9 @@ class WorkingPage : public SequencePage {
       : SequencePage(id, window), view_(dialog[control::kProgress]) {
     engine_.summary = &view_;
   }
-  ~WorkingPage() override { engine_.summary = nullptr; }
+  ~WorkingPage() override {
+    if (engine_.summary == &view_) engine_.summary = nullptr;  // the next page may have its own
+  }
 
   // After an aborted run, Next stays disabled.
   void RunEngine(const std::function<int()>& run) {
@@ -192,10 +203,14 @@ class SummaryPage : public WorkingPage {
   }
 
   void OnButton(int button) override {
-    if (button == control::kBack || done_)
-      Leave(button);
-    else
-      RunEngine([this] { return engine_.RunInstall(); });
+    if (button == control::kBack || done_) return Leave<DialogId::Summary>(button);
+    auto machine = app_.TakeMachine();
+    if (!machine) return;
+    if (!app_.AdoptInstallFolder()) return RunEngine([this] { return engine_.RunInstall(); });
+    // The user sees the summary again, and may think about it.
+    machine.reset();
+    app_.TellInstallFolder();
+    window_.SwitchToPage(DialogId::Summary);
   }
 };
 
@@ -206,6 +221,9 @@ class UninstallPage : public WorkingPage {
   void OnButton(int) override {
     if (done_) return window_.Exit();
     CheckAdministrator();
+    const auto machine = app_.TakeMachine();
+    if (!machine) return;
+    ReadInstallFolders(options_);
     RunEngine([this] { return engine_.RunUninstall(); });
     if (done_) dialog[control::kNext].text = GetText(message::kFinish);
   }
@@ -232,6 +250,8 @@ class FinishPage : public CDlgPage {
  private:
   // The host goes on running: the machine's start is its restart list.
   void Restart() {
+    const auto machine = app_.TakeMachine();
+    if (!machine) return;
     if (!ApplyRestartOperations())
       ShowMessage({GetText(message::kCannotShutDown), Icon::Warning});
     else if (app_.status == status::kRestartRequired)
@@ -255,6 +275,8 @@ class FinishPage : public CDlgPage {
 
 std::unique_ptr<CDlgPage> CreatePage(DialogId id, CWndMain& window) {
   switch (id) {
+    case DialogId::Welcome:
+      return std::make_unique<WelcomePage>(window);
     case DialogId::Languages:
       return std::make_unique<LanguagesPage>(window);
     case DialogId::Destination:
@@ -267,9 +289,15 @@ std::unique_ptr<CDlgPage> CreatePage(DialogId id, CWndMain& window) {
       return std::make_unique<FinishPage>(window);
     case DialogId::Uninstall:
       return std::make_unique<UninstallPage>(window);
-    default:
-      return std::make_unique<WelcomePage>(window);
+    case DialogId::NextDisk:
+    case DialogId::Restart:
+    case DialogId::Exit:
+    case DialogId::Overwrite:
+    case DialogId::LockedFile:
+    case DialogId::Waiting:
+      break;  // questions.h asks these
   }
+  std::abort();
 }
 
 }  // namespace dorwin

@@ -1,10 +1,14 @@
 #include "setup_app.h"
 
 #include <algorithm>
+#include <chrono>
 #include <iostream>
+#include <thread>
+#include <utility>
 
 #include "command_line.h"
 #include "file_copy.h"
+#include "install_record.h"
 #include "machine.h"
 #include "main_window.h"
 #include "paths.h"
@@ -52,15 +56,14 @@ bool CSetupApp::InitInstance() {
   if (storesStatus_) WriteSetupStatus(status);
   // Going on would remove the package of the default id, which may not be the one that was meant.
   if (options.removeMode && !line.valid) return end(status::kBadCommandLine);
-  if (!line.isTemporaryCopy) ApplyRestartOperations();
 
   engine.emplace(options);
   engine->languages.front().selected = true;
+  restartDone_ = line.isTemporaryCopy;
+  if (!restartDone_) StartOnMachine();
   if (!options.removeMode) {
     if (!ReadSetupIni(options, engine->files)) return end(status::kBadConfiguration);
     ApplySetupSettings(options, engine->files, engine->languages);
-  } else if (!line.isTemporaryCopy) {
-    RelaunchFromTemp();
   }
 
   systemLanguage = PrimaryLanguage(ReadSystemLanguage());
@@ -68,6 +71,37 @@ bool CSetupApp::InitInstance() {
   SelectUILanguage(kInternalName, options.setupLanguageId);
   installFolderExists = ReadInstallFolders(options);
   return true;
+}
+
+// A run is the start that changes of files in use wait for. While another run has the machine, this
+// is left until the work begins, and a removal is done by this very process.
+void CSetupApp::StartOnMachine() {
+  MachineLock machine;
+  if (!machine.TryTake()) return;
+  ApplyRestartOperations();
+  restartDone_ = true;
+  if (options.removeMode) RelaunchFromTemp();
+}
+
+std::optional<MachineLock> CSetupApp::TakeMachine() {
+  using namespace std::chrono_literals;
+  using Clock = std::chrono::steady_clock;
+  constexpr std::chrono::milliseconds kUnnoticed = 300ms, kLongestSilentWait = 45s;
+  MachineLock machine;
+  const auto start = Clock::now();
+  for (bool told = false; !machine.TryTake(); std::this_thread::sleep_for(50ms)) {
+    const auto waited = Clock::now() - start;
+    if (waited < kUnnoticed) continue;
+    if (options.gui) {
+      if (!WaitForOtherSetup([&] { return machine.TryTake(); })) return std::nullopt;
+      break;
+    }
+    if (waited > kLongestSilentWait) throw CBsrException(status::kMachineBusy);
+    if (options.errorMessages && !std::exchange(told, true))
+      std::cerr << GetText(message::kWaitingForOtherSetup) << std::endl;
+  }
+  if (!std::exchange(restartDone_, true)) ApplyRestartOperations();
+  return machine;
 }
 
 // Replaces the process by a copy of the program, which can delete the installed one. Returns where
@@ -95,12 +129,15 @@ void CSetupApp::RelaunchFromTemp() {
 void CSetupApp::RunSilent() {
   try {
     CheckAdministrator();
+    const auto machine = TakeMachine();
+    ReadInstallFolders(options);
     if (options.removeMode) {
       status = engine->RunUninstall();
       return;
     }
     for (LanguageEntry& language : engine->languages) language.selected |= language.preselected;
-    Prepare();
+    engine->TryFolders();
+    engine->PrepareInstall();
     engine->PlanInstall(options.offeredTools);
     status = engine->RunInstall();
   } catch (const CBsrException& error) {
@@ -138,8 +175,29 @@ void CSetupApp::ReportSetupError(const CBsrException& error) {
 bool CSetupApp::AskExit() const { return aborted || AskExitSetup(); }
 
 void CSetupApp::Prepare() {
+  bool adopted = false;
+  // The work itself will check the folders that can't be tried now.
+  if (MachineLock machine; machine.TryTake()) {
+    adopted = AdoptInstallFolder();
+    engine->TryFolders();
+  }
+  if (adopted) TellInstallFolder();
   engine->PrepareInstall();
-  Succeeds([this] { WriteInstallFolders(options); });
+}
+
+bool CSetupApp::AdoptInstallFolder() {
+  SetupOptions stored = options;
+  if (!ReadInstallFolders(stored) || !OthersAreInstalled("") ||
+      platform::EqualIgnoringCase(stored.installFolder, options.installFolder))
+    return false;
+  options.installFolder = stored.installFolder;
+  options.companyFolder = stored.companyFolder;
+  return true;
+}
+
+void CSetupApp::TellInstallFolder() const {
+  ShowMessage({FormatText(GetText(message::kInstalledElsewhere), {options.installFolder}),
+               MessageBox::Icon::Information});
 }
 
 }  // namespace dorwin

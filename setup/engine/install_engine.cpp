@@ -11,6 +11,7 @@
 #include "network_server.h"
 #include "paths.h"
 #include "restart_changes.h"
+#include "restart_list.h"
 #include "settings_transfer.h"
 #include "setup_registry.h"
 #include "shortcuts.h"
@@ -55,17 +56,20 @@ void RetireKeyProfile() {
 InstallEngine::InstallEngine(const SetupOptions& options)
     : files(BuildFileTable(options.removeMode)),
       languages(BuildLanguageTable()),
-      options_(options) {}
+      options_(options),
+      wasInstalled_(IsInstalled(options.appId)) {}
 
-InstallEngine::~InstallEngine() {
-  RemoveTempFiles();
-  UndoPreparation();
-}
+InstallEngine::~InstallEngine() { RemoveTempFiles(); }
 
 int InstallEngine::RunInstall() {
-  createdFolders_.clear();  // they are the installation's from now on
   // The record comes first, so that a removal finds what a killed run has left.
+  RecordFoldersAbove(options_.installFolder);
+  RecordFoldersAbove(options_.companyFolder);
+  if (IsFirstInstallation()) RecordFoundSupportFiles();
+  Succeeds([this] { WriteInstallFolders(options_); });
   WriteSetupValues(options_, installTime_, languages);
+  MakeFolders();
+  createdFolders_.clear();  // they are the installation's from now on
   log_.OpenLog(options_.installFolder);
   const int failure = RunAbortable([this] {
     Say("");
@@ -86,14 +90,22 @@ int InstallEngine::RunInstall() {
   return restartRequired_ ? status::kRestartRequired : status::kSuccess;
 }
 
+// What waits for its deletion is the rest of an earlier installation.
+void InstallEngine::RecordFoundSupportFiles() {
+  for (const std::string& path : SupportFiles(options_.installFolder))
+    if (FileExists(path) && !RestartTargetOf(path)) foundFiles_.Add(PathPart(path, kFileName));
+}
+
 // Only the files that the package holds: another one of such a name isn't the setup's. If this
 // can't be stored, there are no server files to install.
 void InstallEngine::RecordServerFiles(ServerFileNames& serverFiles) {
   const std::string own = PathPart(ModuleFile(), kParentFolder);
   for (const auto* names : {&serverFiles.servers, &serverFiles.hlm})
     for (const std::string& name : *names) {
+      const std::string source = AppendPath(own, name);
       const std::string target = AppendPath(options_.installFolder, kServerFolder, name);
-      if (serverFiles_.Contains(name) || !FileExists(AppendPath(own, name))) continue;
+      if (serverFiles_.Contains(name) || !FileExists(source) || IsSameFile(source, target))
+        continue;
       if (!FileExists(target) || Record(Attempt([&] { log_.SetAsideForeign(target); })))
         serverFiles_.Add(name);
     }

@@ -19,15 +19,13 @@ namespace dorwin {
 
 using namespace message;
 
+void InstallEngine::TryFolders() {
+  MakeFolders();
+  UndoFolders();
+}
+
 void InstallEngine::PrepareInstall() {
   RemoveTempFiles();
-  UndoPreparation();
-  RequireFolder(options_.installFolder);
-  RequireFolder(options_.companyFolder);
-  for (const char* name : {kBinFolder, kHelpFolder, kServerFolder, kSetupFolder})
-    RequireFolder(AppendPath(options_.installFolder, name));
-  RequireFolder(AppendPath(options_.companyFolder, kCompanySystemFolder));
-
   log_.Restart();
   installTime_ = log_.WriteTimeStamp();
   CreateTempFolder();
@@ -36,19 +34,27 @@ void InstallEngine::PrepareInstall() {
   CheckFreeSpace(options_.installFolder, 5000, kNoSpaceForProductFiles);
 }
 
+void InstallEngine::MakeFolders() try {
+  RequireFolder(options_.installFolder);
+  RequireFolder(options_.companyFolder);
+  for (const char* name : {kBinFolder, kHelpFolder, kServerFolder, kSetupFolder})
+    RequireFolder(AppendPath(options_.installFolder, name));
+  RequireFolder(AppendPath(options_.companyFolder, kCompanySystemFolder));
+} catch (const CBsrException&) {
+  UndoFolders();
+  throw;
+}
+
 void InstallEngine::RequireFolder(const std::string& folder) {
-  const bool allowed = IsOnSystemDrive(folder);
-  std::vector<std::string> missing;
-  for (std::string path = FullPath(folder); allowed && path.size() > 3 && !FolderExists(path);
-       path = PathPart(path, kParentFolder))
-    missing.push_back(path);
+  const std::vector<std::string> missing = MissingFolders(folder);
   createdFolders_.insert(createdFolders_.end(), missing.rbegin(), missing.rend());
-  if (!allowed || !Succeeds([&] { CreateFolderChain(folder); }) || !FolderExists(folder))
+  if (!IsOnSystemDrive(folder) || !Succeeds([&] { CreateFolderChain(folder); }) ||
+      !FolderExists(folder))
     throw CBsrException(status::kCannotCreateFolder, folder);
 }
 
-// Deletes the folders that PrepareInstall created, so far as they are empty.
-void InstallEngine::UndoPreparation() {
+// Deletes the folders that MakeFolders created, so far as they are empty.
+void InstallEngine::UndoFolders() {
   for (; !createdFolders_.empty(); createdFolders_.pop_back())
     RemoveEmptyFolder(createdFolders_.back());
 }
@@ -72,28 +78,49 @@ void InstallEngine::CheckFreeSpace(const std::string& folder, int kilobytes, int
 void InstallEngine::CopySupportFiles(const ServerFileNames& serverFiles) {
   const std::string own = PathPart(ModuleFile(), kParentFolder);
   const auto installed = [&](const char* name) { return AppendPath(options_.installFolder, name); };
-  CopySupportFile(kKeyProfile, PathPart(options_.configurationFile, kParentFolder),
-                  tempFolder_.Path());
+  const auto copyIfAny = [&](const std::string& name, const std::string& from,
+                             const std::string& to) {
+    const std::string source = AppendPath(from, name);
+    if (FileExists(source)) CopySupportFile(source, platform::UpperCase(AppendPath(to, name)));
+  };
+  copyIfAny(kKeyProfile, PathPart(options_.configurationFile, kParentFolder), tempFolder_.Path());
   // Whatever this program is called, the uninstall entry names its copy.
   const std::string program = AppendPath(installed(kSetupFolder), kProgramFile);
-  Record(Attempt([&] { CInstallFile::CopyExpanded(ModuleFile(), program); }));
+  CopySupportFile(ModuleFile(), program);
   CancelDeleteAtRestart(program);
   for (const LanguageEntry& language : languages) {
     if (!language.selected) continue;
-    CopySupportFile(LanguageModulePath(kInternalName, language.code, false), own,
-                    installed(kSetupFolder));
-    CopySupportFile(HelpFileName(language.code), own, installed(kHelpFolder));
+    const std::string module = LanguageModulePath(kInternalName, language.code, false);
+    copyIfAny(module, own, installed(kSetupFolder));
+    copyIfAny(HelpFileName(language.code), own, installed(kHelpFolder));
   }
   for (const auto* names : {&serverFiles.servers, &serverFiles.hlm})
     for (const std::string& name : *names)
-      if (serverFiles_.Contains(name)) CopySupportFile(name, own, installed(kServerFolder));
+      if (serverFiles_.Contains(name)) copyIfAny(name, own, installed(kServerFolder));
 }
 
-void InstallEngine::CopySupportFile(const std::string& name, const std::string& from,
-                                    const std::string& to) {
-  const std::string source = AppendPath(from, name);
-  const std::string target = platform::UpperCase(AppendPath(to, name));
-  if (FileExists(source)) Record(Attempt([&] { CInstallFile::CopyExpanded(source, target); }));
+void InstallEngine::CopySupportFile(const std::string& source, const std::string& target) {
+  Record(Attempt([&] {
+    TakeName(target, source);
+    CInstallFile::CopyExpanded(source, target);
+  }));
+}
+
+// Sets a file aside that was there before the setup. One that lies in its place already, because the
+// package was unpacked there, is used where it is and stays the user's.
+void InstallEngine::TakeName(const std::string& target, const std::string& source) {
+  const std::string name = PathPart(target, kFileName);
+  if (IsSameFile(source, target)) {
+    const bool isPackage = IsSameFile(PathPart(options_.configurationFile, kParentFolder),
+                                      PathPart(source, kParentFolder));
+    if (isPackage) foundFiles_.Add(name);
+  } else if (foundFiles_.Contains(name)) {
+    if (FileExists(target)) log_.SetAsideForeign(target);
+    foundFiles_.Remove(name);
+  } else {
+    return;
+  }
+  CInstallFile::CommitOwners();
 }
 
 void InstallEngine::CopyToTemp() {

@@ -11,7 +11,6 @@
 #include "machine.h"
 #include "paths.h"
 #include "product.h"
-#include "setup_log.h"
 #include "setup_options.h"
 #include "setup_registry.h"
 #include "texts.h"
@@ -40,6 +39,10 @@ std::string Without(const std::string& list, const std::string& name) {
 // The start of the ".HLP" names of older versions, which end with a language's code.
 constexpr std::pair<const char*, const char*> kOldHelpFiles[] = {
     {kBinFolder, "NQSVM"}, {kServerFolder, "NQSV"}, {kSetupFolder, "README"}};
+
+// Its values are named by the folders that the setup has made above its own.
+constexpr char kMadeFoldersKey[] =
+    "HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS\\DUVO-KEY\\Setup\\Folders";
 
 // What follows a file's name while it is set aside.
 constexpr char kSetAside[] = ".before-setup";
@@ -75,21 +78,37 @@ std::vector<std::string> RecordedNames::List() const {
   return Split(MachineRegistry().GetText(kSetupKey, valueName_).value_or(""));
 }
 
+// A backup keeps the first name too until the setup's file replaces it. A read-only file would never
+// be replaced, so it gives that name up at once.
 std::string SetAside(const std::string& path) {
   std::string kept = path + kSetAside;
-  if (Failed(BackUpFile(path, kept)) && !IsSameFile(path, kept))
-    throw CInstallException(InstallCode::CannotRename, path);
+  const bool isKept = IsSameFile(path, kept);  // by a run that was killed
+  FileInfo info;
+  SystemError error = SystemError::None;
+  if (!Failed(GetFileInfo(path, info)) && info.readOnly)
+    error = MoveFile(path, kept, isKept ? IfExists::Replace : IfExists::Fail);
+  else if (!isKept)
+    error = BackUpFile(path, kept);
+  if (Failed(error)) throw CInstallException(InstallCode::CannotRename, path);
   return kept;
 }
 
-void GiveBack(const std::string& folder) {
-  std::vector<FolderEntry> entries;
-  ListFolder(folder, std::string("*") + kSetAside, entries);
-  for (const FolderEntry& entry : entries) {
-    const std::string kept = AppendPath(folder, entry.name);
-    const std::string path = kept.substr(0, kept.size() - std::string_view(kSetAside).size());
-    if (!FileExists(path) || IsSameFile(path, kept)) MoveFile(kept, path, IfExists::Replace);
+std::vector<std::string> FilesSetAside(const std::string& installFolder) {
+  std::vector<std::string> paths;
+  for (const char* name : {kHelpFolder, kServerFolder, kSetupFolder}) {
+    const std::string folder = AppendPath(installFolder, name);
+    std::vector<FolderEntry> entries;
+    ListFolder(folder, std::string("*") + kSetAside, entries);
+    for (const FolderEntry& entry : entries)
+      paths.push_back(AppendPath(
+          folder, entry.name.substr(0, entry.name.size() - std::string_view(kSetAside).size())));
   }
+  return paths;
+}
+
+void GiveBack(const std::string& path) {
+  const std::string kept = path + kSetAside;
+  if (!FileExists(path) || IsSameFile(path, kept)) MoveFile(kept, path, IfExists::Replace);
 }
 
 std::vector<std::string> SupportFiles(const std::string& installFolder) {
@@ -104,11 +123,36 @@ std::vector<std::string> SupportFiles(const std::string& installFolder) {
     add(kHelpFolder, HelpFileName(language.code));
     add(kSetupFolder, LanguageModulePath(kInternalName, language.code, false));
   }
-  const std::string log = SetupLog::PathIn(installFolder);
-  if (SetupLog::IsOwn(log)) paths.push_back(log);
   add(kSetupFolder, kProgramFile);
   return paths;
 }
+
+std::vector<std::string> MissingFolders(const std::string& folder) {
+  constexpr size_t kDriveRoot = std::string_view("C:\\").size();
+  std::vector<std::string> missing;
+  if (!IsOnSystemDrive(folder)) return missing;
+  for (std::string path = FullPath(folder); path.size() > kDriveRoot && !FolderExists(path);
+       path = PathPart(path, kParentFolder))
+    missing.push_back(path);
+  return missing;
+}
+
+void RecordFoldersAbove(const std::string& folder) {
+  const std::string programs = ProgramFilesFolder();
+  for (const std::string& missing : MissingFolders(PathPart(FullPath(folder), kParentFolder)))
+    if (!EqualIgnoringCase(missing, programs))
+      MachineRegistry().SetText(kMadeFoldersKey, missing, "");
+}
+
+std::vector<std::string> RecordedFolders() {
+  std::vector<std::string> folders;
+  for (const platform::RegistryValue& value : MachineRegistry().Values(kMadeFoldersKey))
+    folders.push_back(value.name);
+  std::ranges::sort(folders, std::greater(), &std::string::size);
+  return folders;
+}
+
+bool IsFirstInstallation() { return !MachineRegistry().HasKey(ApplicationKey("")); }
 
 bool IsInstalled(const std::string& appId) {
   return MachineRegistry().HasKey(ApplicationKey(appId)) ||

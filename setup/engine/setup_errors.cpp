@@ -18,7 +18,8 @@ std::string MessageOf(const CBsrException& error, std::string (*lookUp)(int)) {
                                                {status::kCannotCreateFolder, kUnableToCreateFolder},
                                                {status::kRegistryError, kCannotWriteRegistry},
                                                {status::kCannotCreateGroup, kCannotCreateGroup},
-                                               {status::kNoTempFolder, kNoTempFolder}};
+                                               {status::kNoTempFolder, kNoTempFolder},
+                                               {status::kMachineBusy, kOtherSetupBusy}};
   if (error.code == status::kNoSpace) return {};
   for (const auto& [code, text] : kMessages)
     if (code == error.code) return FormatText(lookUp(text), {error.arguments[0]});

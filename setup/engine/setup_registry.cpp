@@ -23,11 +23,15 @@ std::string StoredFolder(const char* valueName, const char* defaultName) {
   settings.SelectLocation(CBsrSettings::Location::General, CBsrSettings::Access::Read);
   std::string folder;
   if (Succeeds([&] { folder = settings.ReadString(valueName); }) && !folder.empty()) return folder;
-  folder = MachineRegistry().GetText(platform::kWindowsVersionKey, "ProgramFilesDir").value_or("");
+  folder = ProgramFilesFolder();
   return AppendPath(folder.empty() ? WindowsFolder() : folder, defaultName);
 }
 
 }  // namespace
+
+std::string ProgramFilesFolder() {
+  return MachineRegistry().GetText(platform::kWindowsVersionKey, "ProgramFilesDir").value_or("");
+}
 
 std::string ApplicationKey(const std::string& appId) {
   return AppendPath(kSetupKey, "Applications", appId);

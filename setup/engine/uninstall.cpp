@@ -37,6 +37,10 @@ bool RemoveOwnProgram(const std::string& path) {
 
 int InstallEngine::RunUninstall() {
   return RunAbortable([this] {
+    if (wasInstalled_ && !IsInstalled(options_.appId)) {  // another run was faster
+      BeginStep(kUninstallingFiles);
+      return Say(kDone);
+    }
     const bool known = IsOnSystemDrive(options_.installFolder) &&
                        FolderExists(options_.installFolder) && IsInstalled(options_.appId);
     if (!known) Say(kUninstallCorrupt);
@@ -67,11 +71,12 @@ int InstallEngine::RunUninstall() {
       return;
     }
     RemoveSupportFiles();
+    const std::vector<std::string> foldersAbove = RecordedFolders();
     GuardedStep(kUninstallingRegistry, kNoText, status::kRegistryError,
                 [&] { RemoveApplicationKeys(options_.appId, true); });
     bool foldersGone = false;
     GuardedStep(kUninstallingFolders, kNoText, status::kRegistryError,
-                [&] { foldersGone = RemoveFolders(); });
+                [&] { foldersGone = RemoveFolders(foldersAbove); });
     if (!foldersGone && !incomplete) Say(kNotAllRemoved);
   });
 }
@@ -143,23 +148,32 @@ InstallCode InstallEngine::UninstallOneFile(size_t index, CInstallFile& file) {
 // A file in use goes at the next start.
 void InstallEngine::RemoveSupportFiles() {
   RemoveFile(AppendPath(WindowsFolder(), kKeyProfile));
-  for (const std::string& path : SupportFiles(options_.installFolder)) {
+  std::vector<std::string> paths = SupportFiles(options_.installFolder);
+  const std::string log = SetupLog::PathIn(options_.installFolder);
+  if (SetupLog::IsOwn(log)) paths.insert(paths.begin(), log);
+  for (const std::string& path : paths) {
     RemoveFile(path + kUnfinishedCopy);
-    if (!FileExists(path)) continue;
+    if (!FileExists(path) || foundFiles_.Contains(PathPart(path, kFileName))) continue;
     SetReadOnly(path, false);
     if (Failed(RemoveFile(path)) && !RemoveOwnProgram(path))
       Succeeds([&] { ScheduleDeleteAtRestart(path); });
   }
   // The names that are given back are no longer those of the setup's files.
+  const std::vector<std::string> foreign = FilesSetAside(options_.installFolder);
   serverFiles_.Clear();
+  for (const std::string& path : foreign) foundFiles_.Add(PathPart(path, kFileName));
   if (Failed(CommitRegistry())) return;
-  for (const char* folder : {kServerFolder, kSetupFolder})
-    GiveBack(AppendPath(options_.installFolder, folder));
+  for (const std::string& path : foreign) GiveBack(path);
 }
 
 // Deletes the folders that are empty. One that holds a file which waits for the next start follows
-// it then. False when any remains.
-bool InstallEngine::RemoveFolders() {
+// it then. False when any remains of the installation's own; those above may be in use by others.
+bool InstallEngine::RemoveFolders(const std::vector<std::string>& foldersAbove) {
+  const auto remove = [](const std::string& folder) {
+    if (!FolderExists(folder) || !Failed(RemoveEmptyFolder(folder))) return true;
+    if (HasRestartOperationIn(folder)) ScheduleDeleteAtRestart(folder);
+    return false;
+  };
   std::vector<std::string> folders;
   for (const char* name : {kServerFolder, kHelpFolder, kBinFolder, kSetupFolder, ""})
     folders.push_back(JoinParts(options_.installFolder, name));
@@ -167,11 +181,9 @@ bool InstallEngine::RemoveFolders() {
     for (const char* name : {kCompanySystemFolder, ""})
       folders.push_back(JoinParts(options_.companyFolder, name));
   bool allGone = true;
-  for (const std::string& folder : folders) {
-    if (!FolderExists(folder) || !Failed(RemoveEmptyFolder(folder))) continue;
-    allGone = false;
-    if (HasRestartOperationIn(folder)) ScheduleDeleteAtRestart(folder);
-  }
+  for (const std::string& folder : folders)
+    if (FullPath(folder) != "C:\\") allGone &= remove(folder);
+  for (const std::string& folder : foldersAbove) remove(folder);
   return allGone;
 }
 

@@ -52,7 +52,11 @@ bool FailsAtOnce(pid_t child) {
 
 }  // namespace
 
-std::string ProgramPath() { return platform::DrivePathOf("/proc/self/exe"); }
+std::string ProgramPath() {
+  // Another run may replace the program's file later, and the host then gives it another name.
+  static const std::string path = platform::DrivePathOf("/proc/self/exe");
+  return path;
+}
 
 std::string GetCommandTail(std::span<const std::string> arguments) {
   std::string line;

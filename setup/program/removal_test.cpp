@@ -51,6 +51,75 @@ TEST_F(Removal, TakesOnlyWhatTheSetupPutThere) {
   EXPECT_THAT(Text(kRestartKey, "PendingFileRenameOperations"), Not(HasSubstr("Projects")));
 }
 
+TEST_F(Removal, GivesTheUsersFilesTheirNamesBackAsTheyWere) {
+  machine.Write(package / "DUVOKEY.INI", "[VaRur:one]\nServerFile=D:\\my.key\n");
+  machine.Write(package / "my.key", "key");
+  machine.Write(package / "ViRudUs.chm", "help");
+  InstallInto("C:\\Projects");
+  const std::string names[] = {"Server/my.key", "Setup/SETUP.LOG", "Setup/DORWIN32.EXE",
+                               "Help/VIRUDUS.CHM"};
+  for (const fs::perms mode : {fs::perms{0644}, fs::perms{0444}}) {
+    for (const std::string& name : names) {
+      machine.Write("C/Projects/" + name, "mine");
+      fs::permissions(machine.Root() / "C/Projects" / name, mode);
+    }
+    for (int run = 0; run < 2; ++run) EXPECT_EQ(Install(), 0);
+    for (const std::string& name : names) EXPECT_NE(machine.Read("C/Projects/" + name), "mine");
+    EXPECT_EQ(Remove(), 0);
+    for (const std::string& name : names) {
+      EXPECT_EQ(machine.Read("C/Projects/" + name), "mine") << name;
+      EXPECT_EQ(fs::status(machine.Root() / "C/Projects" / name).permissions(), mode) << name;
+      fs::remove(machine.Root() / "C/Projects" / name);
+    }
+    InstallInto("C:\\Projects");
+  }
+}
+
+TEST_F(Removal, LeavesAPackageThatWasUnpackedIntoTheInstallFolder) {
+  machine.Write(package / "ViRudUs.chm", "help");
+  for (const std::string folder : {"Setup", "Help"}) {
+    Configure();
+    const fs::path unpacked = machine.Root() / "C/Keys" / folder;
+    fs::create_directories(unpacked);
+    fs::copy(package, unpacked);
+    program = unpacked / "DORWIN32.EXE";
+    const std::string before = Names("C/Keys/" + folder);
+    InstallInto("C:\\Keys");
+    ASSERT_EQ(Run(), 0) << output;
+    EXPECT_EQ(Remove(), 0) << output;
+    EXPECT_EQ(Names("C/Keys") + Names("C/Keys/" + folder), folder + ' ' + before);
+    fs::remove_all(machine.Root() / "C/Keys");
+  }
+}
+
+TEST_F(Removal, TakesTheFoldersAlongThatItMadeAboveItsOwn) {
+  for (const bool isShared : {false, true}) {
+    InstallInto("C:\\Programme\\Tools\\Keys");
+    ASSERT_EQ(Install(), 0);
+    if (isShared) machine.Write("C/Programme/other/file", "");
+    EXPECT_EQ(Run({"/R:" + kIdA}, "press 1005\npress 1005\n"), 0);
+    EXPECT_THAT(output, Not(HasSubstr("Not all")));
+    EXPECT_EQ(Names("C"), isShared ? "Documents and Settings Program Files Programme WINDOWS "
+                                   : "Documents and Settings Program Files WINDOWS ");
+  }
+  EXPECT_EQ(Names("C/Programme"), "other ");
+}
+
+TEST_F(Removal, LeavesNothingWhereTheDriveItselfIsTheInstallFolder) {
+  Add("RaVeDiv.exe", Versioned(10));
+  InstallInto("C:\\");
+  ASSERT_EQ(Install("[Tools]\nShortcuts=1"), 0);
+  EXPECT_TRUE(machine.Has("C/Bin/RaVeDiv.exe") && machine.Has(kGroup / "Server Monitor.lnk"));
+  {
+    const auto user = Use("C/Bin/RaVeDiv.exe");
+    EXPECT_EQ(Remove(), 0);
+  }
+  EXPECT_FALSE(machine.Has(kGroup));
+  Run({"no such configuration"});
+  EXPECT_EQ(Names("C"), "Documents and Settings Program Files WINDOWS ");
+  EXPECT_EQ(Text(kRestartKey, "PendingFileRenameOperations"), "<missing>");
+}
+
 TEST_F(Removal, LeavesARuntimeThatWasThereBefore) {
   machine.Write(kRuntime, Versioned(12));
   ASSERT_EQ(Install(), 0);

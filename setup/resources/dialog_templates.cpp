@@ -1,6 +1,7 @@
 #include "dialog_templates.h"
 
 #include <algorithm>
+#include <cstdlib>
 
 #include "texts.h"
 
@@ -222,15 +223,45 @@ DialogTemplate LockedFileDialog() {
   return {225, 130, "File is locked", std::move(controls)};
 }
 
+DialogTemplate WaitingDialog() {
+  std::vector<Control> controls = {
+      {Icon, kUnnumbered, {10, 11, 20, 20}},
+      {Text, kHeading, {42, 10, 186, 42}},
+      {DefaultButton, ButtonOf(Answer::Cancel), {178, 58, 50, 14}, "Cancel"},
+  };
+  return {237, 80, "Please Wait", std::move(controls)};
+}
+
 DialogTemplate EnglishTemplate(DialogId id) {
-  constexpr std::pair<DialogId, DialogTemplate (*)()> kMakers[] = {
-      {DialogId::NextDisk, NextDiskDialog},   {DialogId::Restart, RestartDialog},
-      {DialogId::Exit, ExitDialog},           {DialogId::Destination, DestinationPage},
-      {DialogId::Components, ComponentsPage}, {DialogId::Welcome, WelcomePage},
-      {DialogId::Summary, SummaryPage},       {DialogId::Finish, FinishPage},
-      {DialogId::Uninstall, UninstallPage},   {DialogId::Overwrite, OverwriteDialog},
-      {DialogId::Languages, LanguagesPage},   {DialogId::LockedFile, LockedFileDialog}};
-  return std::ranges::find(kMakers, id, [](auto& maker) { return maker.first; })->second();
+  switch (id) {
+    case DialogId::NextDisk:
+      return NextDiskDialog();
+    case DialogId::Restart:
+      return RestartDialog();
+    case DialogId::Exit:
+      return ExitDialog();
+    case DialogId::Destination:
+      return DestinationPage();
+    case DialogId::Components:
+      return ComponentsPage();
+    case DialogId::Welcome:
+      return WelcomePage();
+    case DialogId::Summary:
+      return SummaryPage();
+    case DialogId::Finish:
+      return FinishPage();
+    case DialogId::Uninstall:
+      return UninstallPage();
+    case DialogId::Overwrite:
+      return OverwriteDialog();
+    case DialogId::Languages:
+      return LanguagesPage();
+    case DialogId::LockedFile:
+      return LockedFileDialog();
+    case DialogId::Waiting:
+      return WaitingDialog();
+  }
+  std::abort();
 }
 
 }  // namespace

@@ -206,6 +206,15 @@ constexpr std::pair<int, const char*> kTexts[] = {
     {5110, "Unhandled Setup error (%ld)!"},
     {5111, "Unknown severe error (%ld)"},
     {5112, "DUVO-KEY Help"},
+    {5113,
+     "Another setup program is changing the software on this computer.\nSetup will go on as soon as "
+     "the other one has finished."},
+    {5114,
+     "Another setup program is still changing the software on this computer.\nPlease try again "
+     "later."},
+    {5115,
+     "Other DUVO-KEY software has meanwhile been installed in\n   %s\nSetup will use this folder "
+     "too."},
     // Lines of the log
     {5400, "SETUP.LOG"},
     {5401, "OS: Windows 3.x with Win32s"},

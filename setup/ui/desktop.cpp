@@ -66,9 +66,10 @@ OpenWindow::~OpenWindow() {
 
 void OpenWindow::Replace(Dialog& dialog) { windows[level_] = &dialog; }
 
-OpenWindow::Command OpenWindow::Wait() {
+OpenWindow::Command OpenWindow::Wait(std::optional<std::chrono::milliseconds> limit) {
   while (Front* front = ReadyFront()) {
-    const Event event = front->Wait(*windows[level_]);
+    const Event event = front->Wait(*windows[level_], limit);
+    if (event.kind == Event::Kind::Timeout) return {Command::Nothing};
     if (event.kind == Event::Kind::Escape) return {Command::Escape};
     if (event.kind == Event::Kind::Close) return {Command::Close};
     if (event.kind == Event::Kind::EndOfInput)

@@ -1,6 +1,7 @@
 // What shows windows to the user and reports what the user does.
 #pragma once
 
+#include <chrono>
 #include <memory>
 #include <optional>
 #include <span>
@@ -11,7 +12,7 @@
 namespace dorwin {
 
 struct Event {
-  enum class Kind { Press, Check, Text, Escape, Close, EndOfInput };
+  enum class Kind { Press, Check, Text, Escape, Close, EndOfInput, Timeout };
   Kind kind;
   int control = 0;
   bool checked = false;
@@ -26,8 +27,9 @@ class Front {
   virtual void SetLanguage(const std::string& code) = 0;
   // Makes the screen agree with these windows, the main one first.
   virtual void Show(std::span<Dialog* const> windows) = 0;
-  // The next event of the top window. It may name a control that is missing or disabled.
-  virtual Event Wait(const Dialog& top) = 0;
+  // The next event of the top window. It may name a control that is missing or disabled. With a
+  // limit, Timeout when there is none so long.
+  virtual Event Wait(const Dialog& top, std::optional<std::chrono::milliseconds> limit) = 0;
   // Lets the windows react without waiting. True when the user asked to close the main one.
   virtual bool Pump() = 0;
   // Nothing at the end of the input.

@@ -54,6 +54,16 @@ bool AskExitSetup() {
   return RunModal(dialog) == Answer::Cancel;
 }
 
+bool WaitForOtherSetup(const std::function<bool()>& isOver) {
+  constexpr std::chrono::milliseconds kInterval(200);
+  Dialog dialog(DialogId::Waiting);
+  dialog[control::kHeading].text = GetText(message::kWaitingForOtherSetup);
+  OpenWindow window(dialog);
+  while (window.Wait(kInterval).kind == OpenWindow::Command::Nothing)
+    if (isOver()) return true;
+  return false;
+}
+
 Answer AskLockedFile(const std::string& path) {
   Dialog dialog(DialogId::LockedFile);
   std::string& heading = dialog[control::kHeading].text;

@@ -9,12 +9,21 @@
 // A dialog takes "press ID", "check ID 0|1", "text ID [TEXT]" and "close"; a message box takes
 // "answer N" and "close". After any other line the window is printed again.
 //
+// While another setup works, its window ends by itself. Lines that aren't meant for this window are
+// kept for the next one, so a script needn't know whether there was a wait.
+//
 // The folder browser is printed as "dialog 0": the folder, a button for its parent and for each of
 // its subfolders, OK (1) and Cancel (2).
 
+#include <poll.h>
+#include <unistd.h>
+
 #include <algorithm>
+#include <cstdio>
+#include <deque>
 #include <iostream>
 #include <sstream>
+#include <utility>
 #include <vector>
 
 #include "file_system.h"
@@ -45,16 +54,32 @@ struct Input {
   std::string rest;
 };
 
-std::optional<Input> Prompt() {
-  std::cout << "?" << std::endl;
+std::deque<std::string> keptLines;
+
+std::optional<std::string> ReadLine() {
   std::string line;
-  if (!std::getline(std::cin, line)) return std::nullopt;
+  if (!keptLines.empty()) {
+    line = std::move(keptLines.front());
+    keptLines.pop_front();
+  } else if (!std::getline(std::cin, line)) {
+    return std::nullopt;
+  }
+  return line;
+}
+
+Input Parse(std::string line) {
   if (line.ends_with('\r')) line.pop_back();
   std::istringstream words(line);
   Input input;
   if (int number; words >> input.verb >> number) input.number = number;
   std::getline(words.ignore(), input.rest);
   return input;
+}
+
+std::optional<Input> Prompt() {
+  std::cout << "?" << std::endl;
+  const auto line = ReadLine();
+  return line ? std::optional(Parse(*line)) : std::nullopt;
 }
 
 bool Offers(MessageBox::Buttons buttons, Answer answer) {
@@ -101,7 +126,9 @@ class TextFront : public Front {
   void SetLanguage(const std::string&) override {}
   void Show(std::span<Dialog* const>) override {}
   bool Pump() override { return false; }
-  Event Wait(const Dialog& top) override { return WaitIn(static_cast<int>(top.id), top.controls); }
+  Event Wait(const Dialog& top, std::optional<std::chrono::milliseconds> limit) override {
+    return limit ? WaitUntil(top, *limit) : WaitIn(static_cast<int>(top.id), top.controls);
+  }
 
   std::string ChooseFolder(const std::string& title, const std::string& start) override {
     using enum Event::Kind;
@@ -132,10 +159,36 @@ class TextFront : public Front {
       std::cerr << "Say: answer " << kChoices[static_cast<int>(box.buttons)] << ".\n";
     }
   }
+
+ private:
+  // Prints the window the first time only.
+  Event WaitUntil(const Dialog& top, std::chrono::milliseconds limit) {
+    if (std::exchange(shown_, top.serial) != top.serial) {
+      PrintDialog(static_cast<int>(top.id), top.controls);
+      std::cout << "?" << std::endl;
+    }
+    pollfd input = {inputEnded_ ? -1 : STDIN_FILENO, POLLIN, 0};
+    if (poll(&input, 1, static_cast<int>(limit.count())) <= 0) return {Event::Kind::Timeout};
+    std::string line;
+    inputEnded_ = !std::getline(std::cin, line);
+    if (inputEnded_) return {Event::Kind::Timeout};
+    const auto [verb, number, rest] = Parse(line);
+    if (verb == "close") return {Event::Kind::Close};
+    if (verb == "press" && std::ranges::count(top.controls, number, &Control::id) > 0)
+      return {Event::Kind::Press, *number};
+    keptLines.push_back(std::move(line));
+    return {Event::Kind::Timeout};
+  }
+
+  uint64_t shown_ = 0;  // the window that WaitUntil has printed
+  bool inputEnded_ = false;
 };
 
 }  // namespace
 
-std::unique_ptr<Front> StartTextFront() { return std::make_unique<TextFront>(); }
+std::unique_ptr<Front> StartTextFront() {
+  std::setvbuf(stdin, nullptr, _IONBF, 0);  // a line that was read ahead would be hidden from poll
+  return std::make_unique<TextFront>();
+}
 
 }  // namespace dorwin

@@ -71,10 +71,18 @@ class TkFront : public Front {
     }
   }
 
-  Event Wait(const Dialog& top) override {
+  Event Wait(const Dialog& top, std::optional<std::chrono::milliseconds> limit) override {
+    bool expired = false;
+    const auto expire = [](ClientData flag) { *static_cast<bool*>(flag) = true; };
+    const std::unique_ptr<void, void (*)(void*)> timer(
+        limit ? Tcl_CreateTimerHandler(static_cast<int>(limit->count()), expire, &expired)
+              : nullptr,
+        [](void* token) { Tcl_DeleteTimerHandler(static_cast<Tcl_TimerToken>(token)); });
     for (;;) {
-      while (posted_.empty() && Tk_GetNumMainWindows() > 0) Tcl_DoOneEvent(TCL_ALL_EVENTS);
-      if (posted_.empty()) return {Event::Kind::EndOfInput};
+      while (posted_.empty() && !expired && Tk_GetNumMainWindows() > 0)
+        Tcl_DoOneEvent(TCL_ALL_EVENTS);
+      if (posted_.empty())
+        return {Tk_GetNumMainWindows() > 0 ? Event::Kind::Timeout : Event::Kind::EndOfInput};
       const auto [serial, event] = posted_.front();
       posted_.pop_front();
       if (serial != top.serial) continue;

@@ -8,6 +8,7 @@
 
 #include "base_app.h"
 #include "install_engine.h"
+#include "machine_lock.h"
 #include "setup_options.h"
 
 namespace dorwin {
@@ -27,8 +28,17 @@ class CSetupApp : public CBsrApp {
   void ReportSetupError(const CBsrException& error);
   // Asks whether to leave, unless the user has aborted already.
   bool AskExit() const;
-  // The engine's preparation; the folders are stored once it has succeeded.
+  // Makes this the only run that changes the machine while the result lives. Where another run has
+  // the machine, it tells that and waits: nothing when the user gives up, and after a while, in a run
+  // without window, a CBsrException with status::kMachineBusy.
+  std::optional<MachineLock> TakeMachine();
+  // Checks the destination, and whether there is room.
   void Prepare();
+  // All applications share one install folder. This takes over that of an application which another
+  // run has installed since this wizard was opened, and returns whether it was another one. The
+  // machine is this run's own.
+  bool AdoptInstallFolder();
+  void TellInstallFolder() const;
 
   SetupOptions options;
   std::optional<InstallEngine> engine;  // once the command line is known
@@ -36,9 +46,11 @@ class CSetupApp : public CBsrApp {
   bool aborted = false;
   uint16_t systemLanguage = 0;       // its primary id
   bool installFolderExists = false;  // at the start of the run
+  std::string agreedFolder;          // that the user wants to be made
 
  private:
   bool InitInstance();
+  void StartOnMachine();
   void RelaunchFromTemp();
   void RunTextMode() override { RunSilent(); }
   void RunSilent();
@@ -47,6 +59,7 @@ class CSetupApp : public CBsrApp {
 
   std::vector<std::string> arguments_;
   bool storesStatus_ = false;  // as `SetupStatus`; only an installation does
+  bool restartDone_ = false;   // this run has worked off what waited for the machine's start
 };
 
 }  // namespace dorwin

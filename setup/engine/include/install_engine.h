@@ -1,6 +1,9 @@
 // Installs and removes the package. An installation is PrepareInstall, PlanInstall and RunInstall,
 // in this order; the wizard may go back and repeat any of them.
 //
+// TryFolders, RunInstall and RunUninstall change the machine, so the caller holds its lock
+// (machine_lock.h) meanwhile. The others may ask the user something, and need no lock.
+//
 // Each step is told in the summary view, if there is one, and in the log. An error at a file is put
 // to the user, or takes a fixed answer when messages are off. A file whose error is ignored is
 // rolled back, and the run goes on. So it does after a failed step, such as making the shortcuts.
@@ -36,8 +39,10 @@ class InstallEngine {
   std::vector<LanguageEntry> languages;
   CBsrProgressView* summary = nullptr;
 
-  // Creates the folders and a temporary one, and checks the free space. Throws CBsrException with a
-  // status. What it created goes again unless RunInstall follows.
+  // Whether the folders can be made: makes them, and takes them away again. These two throw
+  // CBsrException with a status.
+  void TryFolders();
+  // Creates the temporary folder and checks the free space.
   void PrepareInstall();
   // Selects among the listed files by system, tools and languages, and tells the plan.
   void PlanInstall(unsigned tools);
@@ -45,7 +50,7 @@ class InstallEngine {
   // These two return the status of a run that came to its end: the install code of the last file
   // that failed, else the code of the first step that failed, else (after installing) that a
   // restart is required, else success. An aborted run throws CBsrException: with status::kAborted
-  // if the user did it.
+  // if the user did it. Removing what another run has removed since this one started is a success.
   int RunInstall();
   int RunUninstall();
 
@@ -79,12 +84,15 @@ class InstallEngine {
   void TellComponents();
 
   // install_preparation.cpp
+  void RecordFoundSupportFiles();
+  void MakeFolders();
   void RequireFolder(const std::string& folder);
-  void UndoPreparation();
+  void UndoFolders();
   void CreateTempFolder();
   void CheckFreeSpace(const std::string& folder, int kilobytes, int text);
   void CopySupportFiles(const ServerFileNames& serverFiles);
-  void CopySupportFile(const std::string& name, const std::string& from, const std::string& to);
+  void CopySupportFile(const std::string& source, const std::string& target);
+  void TakeName(const std::string& target, const std::string& source);
   void CopyToTemp();
   bool CheckTempModules();
   bool CheckInstalledModules();
@@ -110,14 +118,15 @@ class InstallEngine {
   bool UninstallFiles();
   InstallCode UninstallOneFile(size_t index, CInstallFile& file);
   void RemoveSupportFiles();
-  bool RemoveFolders();
+  bool RemoveFolders(const std::vector<std::string>& foldersAbove);
 
   const SetupOptions& options_;
+  const bool wasInstalled_;  // when this run started
   SetupLog log_;
   unsigned tools_ = 0;
   std::string installTime_;
   TempFolder tempFolder_;
-  std::vector<std::string> createdFolders_;  // by PrepareInstall
+  std::vector<std::string> createdFolders_;  // by MakeFolders
   std::string diskPath_;                     // of the current disk
   const RecordedNames foundFiles_{kFoundFilesValue}, serverFiles_{kServerFilesValue};
   InstallCode lastInstallError_ = InstallCode::None;

@@ -5,9 +5,10 @@
 // stored before the file is touched, so that a removal finds what a killed run has left. A file
 // that was there before, and was kept, is used but not owned: it is recorded as found, and stays.
 //
-// The setup's own program, texts and help are known by their names. The network server's key files
-// can have any name, so these are recorded too. Where the setup needs a name that somebody else's
-// file has, that file is set aside until the removal.
+// The setup's own program, texts and help are known by their names; files of such names that were
+// there before the first installation are recorded as found. The network server's key files can have
+// any name, so these are recorded too. Where the setup needs a name that somebody else's file has,
+// that file is set aside until the removal.
 #pragma once
 
 #include <string>
@@ -36,12 +37,26 @@ inline constexpr char kServerFilesValue[] = "ServerFiles";
 // Gives a file that isn't the setup's a second name, so that the setup can take the first. Returns
 // the new path, or throws CInstallException.
 std::string SetAside(const std::string& path);
-// Gives all such files of the folder their names again, unless these are taken still.
-void GiveBack(const std::string& folder);
+// The first names of all such files in the installation's folders.
+std::vector<std::string> FilesSetAside(const std::string& installFolder);
+// Gives a file its first name again, unless that is taken still.
+void GiveBack(const std::string& path);
 
 // The paths that the setup's files beside those of the table may have, also those of older
-// versions. The installed program comes last: it is what a removal is started with.
+// versions, but not its log. The installed program comes last: it is what a removal is started with.
 std::vector<std::string> SupportFiles(const std::string& installFolder);
+
+// Of the folder and those above it the ones that don't exist, the deepest first. None for a folder
+// that isn't on C:.
+std::vector<std::string> MissingFolders(const std::string& folder);
+// Records the missing folders above this one, which an installation is about to make, except for the
+// system's own folder of programs. Stored by the next commit.
+void RecordFoldersAbove(const std::string& folder);
+// The deepest first.
+std::vector<std::string> RecordedFolders();
+
+// Whether no application has a record: what exists is not the setup's.
+bool IsFirstInstallation();
 
 // Whether the application has a record, an uninstall entry or a file.
 bool IsInstalled(const std::string& appId);

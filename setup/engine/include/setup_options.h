@@ -83,6 +83,7 @@ enum : int {
   kNoSpace = -12,
   kNoTempFolder = -13,
   kRestartRequired = -14,
+  kMachineBusy = -15,
   kCannotStartCopy = -400,
 };
 }  // namespace status

@@ -27,6 +27,9 @@ bool WriteSetupStatus(int status);
 inline constexpr char kInstallFolderName[] = "Install Folder";
 inline constexpr char kCompanyFolderName[] = "Company Folder";
 
+// The system's folder for programs; empty where it names none.
+std::string ProgramFilesFolder();
+
 // The stored folders, else the defaults. True when the install folder exists on C:.
 bool ReadInstallFolders(SetupOptions& options);
 void WriteInstallFolders(const SetupOptions& options);

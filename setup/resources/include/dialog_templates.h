@@ -6,6 +6,7 @@
 
 namespace dorwin {
 
+// A new one that a `switch` forgets is an error of the compiler.
 enum class DialogId {
   NextDisk = 132,
   Restart = 133,
@@ -19,6 +20,7 @@ enum class DialogId {
   Overwrite = 1114,
   Languages = 1115,
   LockedFile = 1116,
+  Waiting = 1117,
 };
 
 // The numbers of controls. Buttons that end a dialog may carry the number of their Answer instead.

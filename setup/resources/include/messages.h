@@ -128,6 +128,9 @@ enum : int {
   kInternalError = 5109,
   kUnhandledError = 5110,
   kHelpShortcut = 5112,
+  kWaitingForOtherSetup = 5113,
+  kOtherSetupBusy = 5114,
+  kInstalledElsewhere = 5115,
 
   kLogName = 5400,
   kLogSystemWin32s = 5401,

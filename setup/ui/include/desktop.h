@@ -2,6 +2,7 @@
 // else Tk where there is a display, else none. The front starts when it is first needed.
 #pragma once
 
+#include <chrono>
 #include <optional>
 #include <string>
 
@@ -28,13 +29,14 @@ class OpenWindow {
   void Replace(Dialog& dialog);
 
   struct Command {
-    enum Kind { Button, Escape, Close, EndOfInput };
+    enum Kind { Button, Escape, Close, EndOfInput, Nothing };
     Kind kind;
     int button = 0;
   };
   // Waits for a button or the wish to close. What the user types and ticks meanwhile goes into the
-  // dialog. Without a front the input has ended.
-  Command Wait();
+  // dialog. Without a front the input has ended. With a limit, Nothing is the answer when neither
+  // comes in time.
+  Command Wait(std::optional<std::chrono::milliseconds> limit = {});
 
  private:
   size_t level_;

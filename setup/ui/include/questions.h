@@ -1,6 +1,7 @@
 // The modal dialogs that ask something in the middle of a run. Closing one answers it with Cancel.
 #pragma once
 
+#include <functional>
 #include <string>
 
 #include "dialog_templates.h"
@@ -19,6 +20,10 @@ bool AskRestart();
 
 // True when the user wants to leave the setup.
 bool AskExitSetup();
+
+// Tells that another run of the setup is at work, until `isOver`, which is asked several times a
+// second, returns true. False when the user gives up first.
+bool WaitForOtherSetup(const std::function<bool()>& isOver);
 
 // Retry, Ignore (replace at the next start), Abort or Cancel.
 Answer AskLockedFile(const std::string& path);
