@@ -207,7 +207,8 @@ constexpr std::pair<int, const char*> kTexts[] = {
     {5111, "Unknown severe error (%ld)"},
     {5112, "DUVO-KEY Help"},
     {5113,
-     "Another setup program is changing the software on this computer.\nSetup will go on as soon as "
+     "Another setup program is changing the software on this computer.\nSetup will go on as soon "
+     "as "
      "the other one has finished."},
     {5114,
      "Another setup program is still changing the software on this computer.\nPlease try again "
