@@ -1,6 +1,10 @@
 // Work that must not be left half done, though the user presses Ctrl-C or closes the terminal:
-// while an object of this class lives, its thread isn't ended or stopped by signals that ask for
-// it. They have their effect afterwards.
+// while an object of this class lives, the process isn't ended by signals that ask for it, nor are
+// its handlers for them called. They have their effect afterwards. In a process with one thread,
+// SIGQUIT and Ctrl-Z wait as well.
+//
+// Handlers that the program sets meanwhile stay, and get their signals from then on. Signals that
+// it ignores are none of this class's business.
 #pragma once
 
 #include <csignal>
@@ -15,7 +19,8 @@ class TerminationDelay {
   TerminationDelay& operator=(const TerminationDelay&) = delete;
 
  private:
-  sigset_t before_;
+  const bool isOnlyThread_;
+  sigset_t before_;  // what it blocked
 };
 
 }  // namespace platform
