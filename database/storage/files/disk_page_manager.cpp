@@ -69,7 +69,9 @@ class TKRVDiskPageManager::HeaderUse {
   }
 
   void Finish() {
-    if (locked_) manager_.WriteFreeSpace();
+    if (!locked_) return;
+    manager_.WriteFreeSpace();
+    manager_.CutTail();
   }
 
  private:
@@ -189,6 +191,7 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
                                    "Invalid file format. '%s' is not a database", fileName);
   std::array<std::byte, DatabaseLayout::kFirstPage> bytes;
   file.ReadBuffer(bytes, errors::LoadDatabaseHeader, opened.start);
+  const int64_t fileSize = file.GetSize();
   file.UnlockByte(lock);
 
   const std::span all(bytes);
@@ -208,6 +211,9 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
   if (lockAreaSize < 5)
     throw EKRVException(errors::DatabaseFormatInvalid, "Invalid database format");
   opened.nextObjectID = DatabaseLayout::kLockArea + lockAreaSize;
+  const int64_t usedPages = opened.header.lastUsedPage + int64_t{1};
+  const int64_t firstPage = opened.start + opened.nextObjectID + 4;
+  mode.needsRepair |= fileSize < firstPage + usedPages * opened.header.pageSize;
   return std::unique_ptr<TKRVDiskPageManager>(new TKRVDiskPageManager(std::move(opened)));
 }
 
@@ -278,9 +284,11 @@ int32_t TKRVDiskPageManager::GetPageCount() {
 }
 
 void TKRVDiskPageManager::TruncateFreeTail() {
-  HeaderUse use(*this, errors::HeaderLocked);
+  HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
   RemoveTailPages(header_.pageCount - header_.lastUsedPage - int64_t{1});
   use.Finish();
+  const int64_t end = GetPagePosition(header_.pageCount);
+  if (file_->GetSize() > end) file_->SetSize(end);  // failed, and now says why
 }
 
 int64_t TKRVDiskPageManager::PagesInFile() const {
@@ -289,18 +297,32 @@ int64_t TKRVDiskPageManager::PagesInFile() const {
 
 void TKRVDiskPageManager::ExtendFile(int64_t pages) {
   // A header that promises pages which the file doesn't have would make it grow beyond all measure.
-  if (header_.lastUsedPage >= PagesInFile())
-    throw EKRVException(errors::DatabaseFormatInvalid, "Invalid database format");
+  const int64_t pagesInFile = PagesInFile();
+  if (header_.lastUsedPage >= pagesInFile)
+    throw EKRVException(errors::DatabaseFormatInvalid,
+                        "The database is damaged: its file ends before the last page. A repair of "
+                        "the database saves what is there");
   const int64_t count = header_.pageCount + pages;
   if (count > INT32_MAX) throw EKRVException(errors::PageNotAllocated, "Invalid page number");
-  file_->SetSize(GetPagePosition(count));
+  if (count > pagesInFile) file_->SetSize(GetPagePosition(count));
   header_.pageCount = static_cast<int32_t>(count);
 }
 
 void TKRVDiskPageManager::RemoveTailPages(int64_t pages) {
   if (pages <= 0 || pages > header_.pageCount) return;
   header_.pageCount -= static_cast<int32_t>(pages);
-  if (header_.pageCount < PagesInFile()) file_->SetSize(GetPagePosition(header_.pageCount));
+  isTailToCut_ = true;
+}
+
+// Once the file's header counts them no more: a header that promises pages which the file doesn't
+// have is worse than pages without use. So it is no failure either when they have to stay.
+void TKRVDiskPageManager::CutTail() {
+  if (!std::exchange(isTailToCut_, false)) return;
+  try {
+    const int64_t end = GetPagePosition(header_.pageCount);
+    if (file_->GetSize() > end) file_->SetSize(end);
+  } catch (const EKRVException&) {
+  }
 }
 
 // Commits
@@ -339,10 +361,12 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
   WriteHeader();
   if (unfinished_->session == session) unfinished_.reset();
   knownCommits_ = header_.commitCounter;
+  CutTail();
 }
 
 void TKRVDiskPageManager::CancelChanges(int32_t session) {
   if (!HasChanges(session)) return;
+  const platform::TerminationDelay untilDone;
   if (unfinished_ && unfinished_->session == session) {
     unfinished_.reset();
     isKnownDamaged_ = true;

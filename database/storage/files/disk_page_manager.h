@@ -31,11 +31,12 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   // How to open a file, and after that how it was opened.
   struct OpenMode {
-    bool multiUser = false;    // others may write it too; cleared for a write-protected file
-    bool exclusive = false;    // others may not even open it
-    bool readOnly = false;     // set when the file can't be written
-    bool isInUse = false;      // found: a single user came to a file that others have open
-    bool needsRepair = false;  // found: a commit was interrupted, or the format is old
+    bool multiUser = false;  // others may write it too; cleared for a write-protected file
+    bool exclusive = false;  // others may not even open it
+    bool readOnly = false;   // set when the file can't be written
+    bool isInUse = false;    // found: a single user came to a file that others have open
+    // Found: a commit was interrupted, pages are missing, or the format is old.
+    bool needsRepair = false;
   };
   // Throws for a wrong password (PasswordWrong) and for a file that is no database
   // (SignatureMissing, DatabaseFormatInvalid).
@@ -141,12 +142,14 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void WriteMapPage(TKRVPage& page);
   void ExtendFile(int64_t pages);
   void RemoveTailPages(int64_t pages);
+  void CutTail();
 
   const std::unique_ptr<TKRVDatabaseFile> file_;
   const int64_t start_;  // of the database in the file
   const int64_t nextObjectID_, firstPage_;
   const bool readOnly_, multiUser_, exclusive_;
   bool soleWriter_ = false;
+  bool isTailToCut_ = false;
   const TKRVPassword password_;
   DatabaseCipher cipher_;
   // Several users ask for the last commit with each record that they read.
