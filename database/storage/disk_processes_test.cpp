@@ -3,6 +3,7 @@
 #include <signal.h>
 #include <sys/mman.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
 #include <sys/wait.h>
 #include <unistd.h>
 
@@ -12,9 +13,11 @@
 #include <chrono>
 #include <cstdlib>
 #include <filesystem>
+#include <fstream>
 #include <functional>
 #include <iostream>
 #include <map>
+#include <memory>
 #include <numeric>
 #include <random>
 #include <thread>
@@ -546,7 +549,17 @@ void DiskProcesses::ChangeTwoFiles(bool asThreads) {
     std::atomic<int> refused, longestMs;
   };
   const Shared<Results> results;
-  const TestFile second;
+  // A second file whose number has the same rest by 127: locks have little room to tell which it is.
+  const auto restOf = [](const TestFile& made) {
+    std::ofstream(made.path).flush();
+    struct stat status = {};
+    stat(made.path.c_str(), &status);
+    return status.st_ino % 127;
+  };
+  std::vector<std::unique_ptr<TestFile>> tried;
+  do tried.push_back(std::make_unique<TestFile>());
+  while (restOf(*tried.back()) != restOf(file) && tried.size() < 1000);
+  const TestFile& second = *tried.back();
   const auto connect = [&](TKRVLocalSession& session, int which) {
     Name(session, true);
     if (which == 1) {

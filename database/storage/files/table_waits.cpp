@@ -4,7 +4,10 @@
 //
 // and when its user waits as a session of another file:
 //
-//   kOtherFiles + (session << 34) + (mark of that file << 27) + session there
+//   kOtherFiles + (session << 34) + (mark of that file % 127 << 27) + session there
+//
+// Behind that byte, it locks as many more as the mark has times 127, plus 1. Processes with an older
+// library lock the byte alone, and look at no more.
 //
 // Who asks finds the lock, wherever it is in the session's range. It ends with the process.
 
@@ -24,10 +27,14 @@ int64_t PositionOf(int32_t session, TKRVTableWait wait) {
          static_cast<int64_t>(wait.type);
 }
 
+constexpr int64_t kPlacedMarks = 127;  // those that a place can tell
+
 int64_t PositionOf(int32_t session, TKRVWaitInOtherFile wait) {
   return kOtherFiles + (int64_t{session} << kSessionBits) +
-         (int64_t{wait.file} << kOtherSessionBits) + wait.session;
+         (wait.file % kPlacedMarks << kOtherSessionBits) + wait.session;
 }
+
+int64_t LengthOf(TKRVWaitInOtherFile wait) { return wait.file / kPlacedMarks + 2; }
 
 }  // namespace
 
@@ -56,20 +63,27 @@ std::optional<TKRVTableWait> TKRVTableWaits::FindElsewhere(int32_t session) cons
 }
 
 void TKRVTableWaits::TellOfOtherFile(int32_t session, TKRVWaitInOtherFile wait) const {
-  file_.LockByte(PositionOf(session, wait));
+  file_.LockByte(PositionOf(session, wait), LengthOf(wait));
 }
 
 void TKRVTableWaits::EndOfOtherFile(int32_t session, TKRVWaitInOtherFile wait) const {
-  file_.UnlockByte(PositionOf(session, wait));
+  file_.UnlockByte(PositionOf(session, wait), LengthOf(wait));
 }
 
 std::optional<TKRVWaitInOtherFile> TKRVTableWaits::FindInOtherFile(int32_t session) const {
   const int64_t first = kOtherFiles + (int64_t{session} << kSessionBits);
   const auto found = file_.FindLocksElsewhere(first, int64_t{1} << kSessionBits);
   if (found.empty()) return std::nullopt;
-  const int64_t told = found.front().start - first;
-  return TKRVWaitInOtherFile{static_cast<uint32_t>(told >> kOtherSessionBits),
-                             static_cast<int32_t>(told & ((1 << kOtherSessionBits) - 1))};
+  const auto [start, end] = found.front();
+  const int64_t place = (start - first) >> kOtherSessionBits, length = end - start;
+  return TKRVWaitInOtherFile{
+      .file = place + (length > 1 ? (length - 2) * kPlacedMarks : 0),
+      .session = static_cast<int32_t>((start - first) & ((1 << kOtherSessionBits) - 1)),
+      .isWholeMark = length > 1};
+}
+
+bool TKRVWaitInOtherFile::IsIn(uint64_t number) const {
+  return isWholeMark ? file == MarkOfFile(number) : file == MarkOfFile(number) % kPlacedMarks;
 }
 
 }  // namespace krv

@@ -17,14 +17,19 @@ struct TKRVTableWait {
   bool operator==(const TKRVTableWait&) const = default;
 };
 
+// Tells the files of a process apart, as far as locks have room for their numbers.
+constexpr int64_t MarkOfFile(uint64_t number) {
+  return static_cast<int64_t>(number % (uint64_t{127} << 26));
+}
+
 // A session whose user waits in another file that the same processes have open.
 struct TKRVWaitInOtherFile {
-  uint32_t file;  // MarkOfFile
+  int64_t file;  // MarkOfFile
   int32_t session;
-};
+  bool isWholeMark = true;  // an older library tells only a part of it
 
-// A few bits that tell the files of one process apart.
-constexpr uint32_t MarkOfFile(uint64_t number) { return number % 127; }
+  bool IsIn(uint64_t number) const;  // whether it may be the file with that number
+};
 
 // A session waits for one lock at a time.
 class TKRVTableWaits {

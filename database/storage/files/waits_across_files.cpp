@@ -68,8 +68,10 @@ std::optional<TPlace> FindWait(const TState& state, const TPlace& holder) {
   }
   const auto other = holder.file->Waits().FindInOtherFile(holder.session);
   if (!other) return {};
-  const auto file = std::ranges::find(state.files, other->file,
-                                      [](const TFile& open) { return MarkOfFile(open.number); });
+  // Files of different file systems may have one number.
+  const auto file = std::ranges::find_if(state.files, [&](const TFile& open) {
+    return other->IsIn(open.number) && open.locks->IsWaiting(other->session, *open.pages);
+  });
   return file == state.files.end() ? std::nullopt : std::optional(TPlace{&*file, other->session});
 }
 
