@@ -80,7 +80,10 @@ void CloseAll();
 // none.
 std::string SessionNameFor(const TComponent* owner);
 
-// Held while sessions and their databases change: one thread at a time opens or closes one.
+// Held while sessions and their databases change: one thread at a time opens or closes one, and then
+// waits for that database's lock. So whoever works in a locked database, as the handler of a filter
+// does, must not ask for this lock while another thread may have it: a filter needs its other data
+// sets open before it is used.
 std::recursive_mutex& SessionListLock();
 
 }  // namespace krv
