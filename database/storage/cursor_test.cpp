@@ -291,7 +291,10 @@ TEST_P(CursorTest, OpensBlobsAsTheyAreNow) {
   mine.CloseAllBlobs();
   ASSERT_TRUE(theirs.Find("name", {"Ann"}));
   theirs.Delete();
-  EXPECT_EQ(mine.OpenBlob(3, TKRVBlobOpenMode::Read), nullptr);
+  EXPECT_KRV_ERROR(mine.OpenBlob(3, TKRVBlobOpenMode::Read), 20277, "Error reading record");
+  // Another record in its place doesn't lend it its value.
+  theirs.Insert("Carl", "2");
+  EXPECT_KRV_ERROR(mine.OpenBlob(3, TKRVBlobOpenMode::Read), 20277, "Error reading record");
 }
 
 TEST_P(CursorTest, ChangesTables) {
@@ -611,6 +614,44 @@ TEST_P(CursorTest, WalksOnWhileRecordsChange) {
 }
 
 // What a cursor knows of its records ends with what it rests on: an index, or a transaction.
+// In the order of an index, the walk goes on from the key that it read last.
+TEST_P(CursorTest, WalksOnFromARecordThatOthersDeleteOrMove) {
+  CreatePeople();
+  enum Filter { None, Searched, Counted };
+  for (const bool isDeleted : {true, false})
+    for (const Filter filter : {None, Searched, Counted})
+      for (const TKRVGetMode mode : {TKRVGetMode::Next, TKRVGetMode::Prior}) {
+        SCOPED_TRACE(testing::Message() << isDeleted << filter << static_cast<int>(mode));
+        People mine(session_), theirs(session_);
+        mine.RemoveAll();
+        for (const char* name : {"Ed", "Ann", "Di", "Cy", "Bo", "Flo"}) mine.Insert(name, "30");
+        mine.SetIndexName("byName");
+        if (filter != None)
+          mine.SetFilter(mine.Where("age", TKRVKeyRelation::GreaterOrEqual, "20"));
+        std::vector<std::string> names;
+        mode == TKRVGetMode::Next ? mine.SetToBegin() : mine.SetToEnd();
+        while (mine.GetRecord(mode) == TKRVGetResult::Ok) {
+          names.push_back(mine.Get(1));
+          if (names.size() != 3) continue;
+          ASSERT_TRUE(theirs.Find("name", {names.back()}));
+          if (isDeleted) {
+            theirs.Delete();
+          } else {
+            theirs.EditRecord();
+            theirs.Set(1, mode == TKRVGetMode::Next ? "Aaron" : "Zoe");
+            theirs.Post(false);
+          }
+          ASSERT_EQ(theirs.StatusCode, csOk);
+          if (filter == Counted) {
+            EXPECT_EQ(mine.GetRecordCount(), isDeleted ? 5 : 6);
+          }
+        }
+        std::vector<std::string> expected = {"Ann", "Bo", "Cy", "Di", "Ed", "Flo"};
+        if (mode == TKRVGetMode::Prior) std::ranges::reverse(expected);
+        EXPECT_EQ(names, expected);
+      }
+}
+
 TEST_P(CursorTest, GoesOnWhenOthersChangeIndexes) {
   CreatePeople();
   People mine(session_), theirs(session_);

@@ -211,9 +211,7 @@ TGetResult TKRVDataSet::GetRecord(std::byte* buffer, TGetMode mode) {
   }
 }
 
-void TKRVDataSet::InternalSetToRecord(const std::byte* buffer) {
-  cursor_->SetBookmark({.RecordID = TKRVRecordID::Read(buffer + cursor_->DataSize)});
-}
+void TKRVDataSet::InternalSetToRecord(const std::byte* buffer) { cursor_->StandOn(buffer); }
 
 TBookmark TKRVDataSet::GetBookmarkData(const std::byte* buffer) {
   const std::byte* id = buffer + cursor_->DataSize;
@@ -430,7 +428,6 @@ TKRVLocalBLOBStream* TKRVDataSet::OpenBlob(size_t column, std::byte* record,
 
 void TKRVDataSet::ReadBlob(size_t column, std::byte* record, TKRVVariant& value) {
   TKRVLocalBLOBStream* stream = OpenBlob(column, record, TKRVBlobOpenMode::Read);
-  if (!stream) return value.SetNull();
   value.SetData(LoadBytes(stream->GetSize(), *stream, errors::LoadBlobField),
                 cursor_->FieldDefs[column].Type);
   cursor_->CloseBlob(stream);
@@ -448,19 +445,7 @@ void TKRVDataSet::WriteBlob(size_t column, std::byte* record, const TKRVVariant&
 std::unique_ptr<TKRVStream> TKRVDataSet::CreateBlobStream(TField& field, TBlobStreamMode mode) {
   if (mode != bmRead && ReadOnly)
     throw EKRVException(errors::BlobWriteReadOnlyDataSet, "Dataset is in read only mode");
-  auto stream = std::make_unique<TKRVBLOBStream>(*this, field, mode);
-  if (!stream->IsOpen() && State() == dsBrowse && !refreshing_) {
-    // Another user deleted the record.
-    refreshing_ = true;
-    try {
-      Refresh();
-    } catch (...) {
-      refreshing_ = false;
-      throw;
-    }
-    refreshing_ = false;
-  }
-  return stream;
+  return std::make_unique<TKRVBLOBStream>(*this, field, mode);
 }
 
 // Filters

@@ -15,7 +15,6 @@ constexpr int64_t kRecordsPerCommit = 10000;
 
 void CopyBlob(TKRVLocalCursor& source, size_t field, TKRVLocalCursor& dest, size_t destField) {
   TKRVLocalBLOBStream* from = source.OpenBlob(field, TKRVBlobOpenMode::Read);
-  if (!from) return dest.SetFieldData(destField, nullptr, dest.RecordBuffer);
   try {
     TKRVLocalBLOBStream* to = dest.OpenBlob(destField, TKRVBlobOpenMode::Write, true);
     to->LoadFromStream(*from);

@@ -173,6 +173,12 @@ void TKRVCursor::SetProjection(std::span<const std::string> names,
   projectionSet_ = true;
 }
 
+void TKRVCursor::StandOn(const std::byte* record) {
+  const auto id = TKRVRecordID::Read(record + DataSize);
+  SetBookmark({.RecordID = id});
+  if (scan_) scan_->StandOn(id, record);
+}
+
 // Conditions
 
 void TKRVCursor::InvalidateRecordBitmap() {

@@ -26,7 +26,7 @@ TKRVLocalBLOBStream* TKRVLocalCursor::OpenBlob(size_t field, TKRVBlobOpenMode mo
 
   const bool isShared = Session->MultiUser;
   if (isShared && !table.WaitForTable(Session->SessionID, TKRVTableLockType::Read, 2250, 40))
-    return nullptr;
+    throw EKRVException(errors::ReadRecordTableLocked, GetCursorStatusText(csTableLocked));
   const auto release = [&] {
     if (isShared) table.UnlockTable(Session->SessionID, TKRVTableLockType::Read, false);
   };
@@ -35,10 +35,13 @@ TKRVLocalBLOBStream* TKRVLocalCursor::OpenBlob(size_t field, TKRVBlobOpenMode mo
     // Since a browsed record was read, others may have deleted it, or replaced the value.
     const bool isBrowsed = !isInsert && !isEdit;
     const std::byte* const stored = isBrowsed ? ReadStored() : nullptr;
+    if (isBrowsed &&
+        !(stored && (!RecordBuffer || table.IsSameRecord(*Session, RecordBuffer, stored))))
+      throw EKRVException(errors::BlobRecordGone,
+                          "Error reading record - record was deleted by other process");
     if (stored && RecordBuffer && mode == TKRVBlobOpenMode::Read)
       table.TakeBlob(RecordBuffer, stored, fieldNo);
-    if (stored || !isBrowsed)
-      opened = blobStreams_.emplace_back(table.OpenBlob(*this, fieldNo, mode)).get();
+    opened = blobStreams_.emplace_back(table.OpenBlob(*this, fieldNo, mode)).get();
   } catch (...) {
     release();
     throw;

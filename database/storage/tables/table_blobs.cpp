@@ -1,6 +1,8 @@
 #include <algorithm>
 #include <cstring>
+#include <ranges>
 
+#include "btree_record_index.h"
 #include "compressed_blob_stream.h"
 #include "record_fields.h"
 #include "table_data.h"
@@ -156,6 +158,25 @@ std::unique_ptr<TKRVLocalBLOBStream> TKRVTableData::OpenBlob(TKRVCursor& cursor,
       std::make_unique<TKRVCompressedBLOBStream>(*image.Stream, slot == nullptr, descriptor);
   return std::make_unique<TKRVLocalBLOBStream>(std::move(image.Stream), std::move(data), fieldNo,
                                                mode);
+}
+
+// A key that no two records share tells. Without one, the record must be as it was.
+bool TKRVTableData::IsSameRecord(const TKRVLocalSession& session, const std::byte* record,
+                                 const std::byte* stored) {
+  const auto isSame = [&](size_t i) {
+    const TKRVFieldDef& field = Fields.Defs[i];
+    return IsBaseBlobType(field.Type) ||
+           (IsBitSet(i, record) == IsBitSet(i, stored) &&
+            std::memcmp(record + field.MemoryOffset, stored + field.MemoryOffset,
+                        field.RecordSize) == 0);
+  };
+  const auto fields = std::views::iota(size_t{0}, Fields.Defs.GetCount());
+  if (std::ranges::all_of(fields, isSame)) return true;
+  return std::ranges::any_of(Indexes->Defs, [&](const TKRVIndexDef& def) {
+    if (!(def.Unique || def.Primary) || !def.IsFor(session.SessionID)) return false;
+    const TKRVBTreeRecordIndex& index = Indexes->GetIndex(def.ObjectID);
+    return index.CompareKeys(record, stored, index.ColumnCount()) == 0;
+  });
 }
 
 // The record refers to the same value as the stored one, unless it has a new one of its own.

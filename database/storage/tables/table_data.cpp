@@ -34,7 +34,6 @@ class TKRVTableData::Reading {
   Reading(const Reading&) = delete;
   Reading& operator=(const Reading&) = delete;
 
-  bool IsLocked() const { return isLocked_; }
   void Require(int32_t code) const {
     if (!isLocked_) throw EKRVException(code, GetCursorStatusText(csTableLocked));
   }
@@ -236,7 +235,8 @@ TKRVGetResult TKRVTableData::GetRecord(TKRVCursor& cursor, TKRVGetMode mode) {
   };
   if (ReadInMemory(cursor, read)) return result;
   const Reading reading(*this, session);
-  if (!reading.IsLocked()) return TKRVGetResult::NotFound;
+  // Without an error, a walk would seem to have come to its end.
+  reading.Require(errors::ReadRecordTableLocked);
   read();
   return result;
 }
@@ -246,6 +246,7 @@ TKRVGetResult TKRVTableData::ReadCurrent(TKRVCursor& cursor) {
       !Records->ReadRecord(cursor.Session->SessionID, cursor.CurrentRecordID, cursor.RecordBuffer))
     return TKRVGetResult::NotFound;
   cursor.CurrentRecordID.Write(cursor.RecordBuffer + cursor.DataSize);
+  cursor.scan_->StandOn(cursor.CurrentRecordID, cursor.RecordBuffer);
   return !cursor.NeedsRecordBitmap() || cursor.scan_->Accepts(cursor.RecordBuffer)
              ? TKRVGetResult::Ok
              : TKRVGetResult::NotFound;
@@ -304,9 +305,14 @@ bool TKRVTableData::FindFirst(TKRVCursor& cursor, TKRVScan& scan, bool forward) 
   if (Records->RecordCount == 0 ||
       scan.Step(place, forward, cursor.RecordBuffer) != TKRVGetResult::Ok)
     return false;
-  cursor.SetBookmark(place);
-  place.RecordID.Write(cursor.RecordBuffer + cursor.DataSize);
+  StandOnRecord(cursor, place.RecordID);
   return true;
+}
+
+// RecordBuffer has the record.
+void TKRVTableData::StandOnRecord(TKRVCursor& cursor, TKRVRecordID id) {
+  id.Write(cursor.RecordBuffer + cursor.DataSize);
+  cursor.StandOn(cursor.RecordBuffer);
 }
 
 bool TKRVTableData::Locate(TKRVCursor& cursor, TKRVBaseExpression& condition) {
@@ -338,12 +344,10 @@ bool TKRVTableData::FindKey(TKRVCursor& cursor, TKRVKeyRelation relation, const 
     }
     TKRVKeyPath path;
     if (!index.Seek(cursor.Session->SessionID, bound, isAfter, path)) return false;
-    TKRVBookmark place;
-    place.RecordID = index.RecordAt(cursor.Session->SessionID, path);
-    if (!Records->ReadRecord(cursor.Session->SessionID, place.RecordID, cursor.RecordBuffer))
+    const TKRVRecordID id = index.RecordAt(cursor.Session->SessionID, path);
+    if (!Records->ReadRecord(cursor.Session->SessionID, id, cursor.RecordBuffer))
       throw EKRVException(errors::ChangedRecordUnreadable, "Cannot retreive record for index");
-    place.RecordID.Write(cursor.RecordBuffer + cursor.DataSize);
-    cursor.SetBookmark(place);
+    StandOnRecord(cursor, id);
     return true;
   });
 }

@@ -15,7 +15,10 @@ TKRVScan::TKRVScan(TKRVTableData& table, TKRVCursor& cursor, TKRVBaseExpression*
       condition_(condition),
       key_(key),
       size_(table.Fields.Defs.GetMemoryRecordSize()),
-      record_(AllocBytes(size_ + TKRVRecordID::kSize + 1)) {}
+      record_(AllocBytes(size_ + TKRVRecordID::kSize + 1)),
+      here_(AllocBytes(size_ + TKRVRecordID::kSize + 1)) {
+  TKRVRecordID{-1, 0xFFFF}.Write(here_.get() + size_);
+}
 
 std::recursive_mutex& TKRVScan::Lock() const { return table_.Database.Lock(); }
 
@@ -204,7 +207,10 @@ TKRVGetResult TKRVScan::Step(TKRVBookmark& place, bool forward, std::byte* recor
   place = next;
   place.Bof = result == TKRVGetResult::Bof;
   place.Eof = result == TKRVGetResult::Eof;
-  if (result == TKRVGetResult::Ok) std::memcpy(record, record_.get(), size_);
+  if (result == TKRVGetResult::Ok) {
+    std::memcpy(record, record_.get(), size_);
+    record_.swap(here_);
+  }
   return result;
 }
 
@@ -238,25 +244,36 @@ TKRVGetResult TKRVScan::StepInStorage(TKRVBookmark& place, bool forward) {
   }
 }
 
-// To the first entry that may be the one wanted. The record at `place` has been read.
-bool TKRVScan::FindStart(const TKRVBookmark& place, bool forward, TKRVKeyPath& path) {
+void TKRVScan::StandOn(TKRVRecordID id, const std::byte* record) {
+  std::memcpy(here_.get(), record, size_);
+  id.Write(here_.get() + size_);
+}
+
+// The record as the cursor's user has read it, else as it is stored. Null when it is gone.
+const std::byte* TKRVScan::FindKeyAt(TKRVRecordID id) {
+  if (TKRVRecordID::Read(here_.get() + size_) == id) return here_.get();
+  return Read(id) ? record_.get() : nullptr;
+}
+
+// To the first entry that may be the one wanted. `key` is the record at `place`.
+bool TKRVScan::FindStart(const TKRVBookmark& place, const std::byte* key, bool forward,
+                         TKRVKeyPath& path) {
   TKRVBTreeRecordIndex& index = *path_.Index;
   const TKRVIndexBound& start = forward ? path_.Low : path_.High;
   if (place.Bof || place.Eof) return index.Seek(Session(), start, forward, path);
   if (start.Relation != TKRVKeyRelation::Any) {
-    const int order = index.CompareKeys(record_.get(), start.Record, start.Columns);
+    const int order = index.CompareKeys(key, start.Record, start.Columns);
     const bool isStrict =
         start.Relation == (forward ? TKRVKeyRelation::Greater : TKRVKeyRelation::Less);
     if ((forward ? order < 0 : order > 0) || (order == 0 && isStrict))
       return index.Seek(Session(), start, forward, path);
   }
   if (cursor_.distinctKeyCount_ > 0) {
-    const TKRVIndexBound beyond = {forward ? TKRVKeyRelation::Greater : TKRVKeyRelation::Less,
-                                   record_.get(), static_cast<size_t>(cursor_.distinctKeyCount_)};
+    const TKRVIndexBound beyond = {forward ? TKRVKeyRelation::Greater : TKRVKeyRelation::Less, key,
+                                   static_cast<size_t>(cursor_.distinctKeyCount_)};
     return index.Seek(Session(), beyond, forward, path);
   }
-  if (!index.FindPosition(Session(), place.RecordID, record_.get(), path)) return false;
-  return forward ? index.Tree.Next(Session(), path) : index.Tree.Prior(Session(), path);
+  return index.FindNext(Session(), place.RecordID, key, forward, path);
 }
 
 TKRVGetResult TKRVScan::StepInIndex(TKRVBookmark& place, bool forward) {
@@ -271,14 +288,17 @@ TKRVGetResult TKRVScan::StepInIndex(TKRVBookmark& place, bool forward) {
   // Mostly the last step ended here, and what it knew still holds.
   TKRVIndexPositionCache& cache = *cursor_.positionCache_;
   TKRVKeyPath& path = cache.Path;
-  const bool isKnown =
-      !place.Bof && !place.Eof && !isDistinct && cache.IsAt(index.ID, version, place.RecordID);
+  const bool isAtEnd = place.Bof || place.Eof;
+  const bool isKnown = !isAtEnd && !isDistinct && cache.IsAt(index.ID, version, place.RecordID);
   cache.IndexID = -1;
-  if (!isKnown && !place.Bof && !place.Eof && !Read(place.RecordID)) return TKRVGetResult::NotFound;
-  for (bool found = isKnown ? next(path) : FindStart(place, forward, path); found;
+  const TKRVRecordID here = place.RecordID;
+  const std::byte* const key = isAtEnd || isKnown ? nullptr : FindKeyAt(place.RecordID);
+  if (!key && !isAtEnd && !isKnown) return TKRVGetResult::NotFound;
+  for (bool found = isKnown ? next(path) : FindStart(place, key, forward, path); found;
        found = next(path)) {
     ReadAt(index, path, place);
     if (!index.IsInside(record_.get(), end)) break;
+    if (!isAtEnd && place.RecordID == here) continue;  // it has moved a little
     if (!Passes(record_.get())) continue;
     if (isDistinct && !forward && !ToFirstOfEqual(place, path)) continue;
     cache.IndexID = index.ID;
@@ -457,16 +477,24 @@ TKRVRecordID TKRVScan::ReadNumber(int64_t number) {
 }
 
 TKRVGetResult TKRVScan::StepInSet(TKRVBookmark& place, bool forward) {
+  const TKRVGetResult end = forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
+  const bool isAtEnd = place.Bof || place.Eof;
+  const TKRVRecordID here = place.RecordID;
   std::optional<int64_t> from;
-  if (!place.Bof && !place.Eof) {
+  if (!isAtEnd && !order_) {
     from = NumberOf(place.RecordID);
-    if (*from < 0) return TKRVGetResult::NotFound;
+  } else if (!isAtEnd) {
+    const std::byte* const key = FindKeyAt(place.RecordID);
+    if (!key) return TKRVGetResult::NotFound;
+    TKRVKeyPath path;
+    if (!order_->FindNext(Session(), place.RecordID, key, forward, path)) return end;
+    from = path.ToNumber(order_->Tree.GetKeysPerPage()) + (forward ? -1 : 1);
   }
   do {
     from = set_.FindSetBit(forward, from);
-    if (!from) return forward ? TKRVGetResult::Eof : TKRVGetResult::Bof;
+    if (!from) return end;
     place.RecordID = ReadNumber(*from);
-  } while (!isTested_ && !Passes(record_.get()));
+  } while ((!isAtEnd && place.RecordID == here) || (!isTested_ && !Passes(record_.get())));
   return TKRVGetResult::Ok;
 }
 
@@ -516,6 +544,7 @@ TKRVRecordID TKRVScan::SeekRecNo(int64_t number) {
 // Places in an index move with every change, numbers of records don't.
 
 void TKRVScan::RecordStored(int64_t before, TKRVRecordID id, const std::byte* record) {
+  StandOn(id, record);
   if (!isComplete_ || order_ || version_ != before) return;
   try {
     const int64_t number = table_.Records->RecordIDToRecordNo(id);

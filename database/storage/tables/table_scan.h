@@ -30,6 +30,10 @@ class TKRVScan {
 
   std::recursive_mutex& Lock() const;  // of the database
 
+  // The cursor stands on this record, as its user has read it. Steps go on from its key, even when
+  // others have deleted the record since, or given it another key.
+  void StandOn(TKRVRecordID id, const std::byte* record);
+
   // The cursor's conditions have changed.
   void Reset() {
     plannedIn_ = -1;
@@ -105,7 +109,8 @@ class TKRVScan {
   TKRVGetResult StepInSet(TKRVBookmark& place, bool forward);
   bool StepToSingle(const AccessPath& way, TKRVBookmark& place, bool forward,
                     TKRVGetResult& result);
-  bool FindStart(const TKRVBookmark& place, bool forward, TKRVKeyPath& path);
+  const std::byte* FindKeyAt(TKRVRecordID id);
+  bool FindStart(const TKRVBookmark& place, const std::byte* key, bool forward, TKRVKeyPath& path);
   bool ToFirstOfEqual(TKRVBookmark& place, TKRVKeyPath& path);
   bool Read(TKRVRecordID id);
   void ReadAt(const TKRVBTreeRecordIndex& index, const TKRVKeyPath& path, TKRVBookmark& place);
@@ -144,6 +149,7 @@ class TKRVScan {
 
   const size_t size_;   // of a record
   OwnedRecord record_;  // the one being looked at, with its ID behind it
+  OwnedRecord here_;    // the one on which the cursor stands, likewise
 
   // Numbers of records, or of places in the index (TKRVKeyPath::ToNumber).
   TKRVBitsArray set_;

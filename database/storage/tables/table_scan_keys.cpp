@@ -99,7 +99,7 @@ size_t TKRVScan::ReadKeysOf(const AccessPath& range, std::byte* records, size_t 
   TKRVKeyPath path;
   bool hasEntry =
       std::exchange(isInKeyRange_, false)
-          ? index.FindBehind(Session(), TKRVRecordID::Read(record + size_), record, path)
+          ? index.FindNext(Session(), TKRVRecordID::Read(record + size_), record, true, path)
           : index.Seek(Session(), range.Low, true, path);
   size_t found = 0;
   for (; hasEntry; hasEntry = index.Tree.Next(Session(), path)) {

@@ -200,6 +200,11 @@ bool TKRVBTree::FindBehind(int32_t session, const TKRVBTreeProbe& probe, TKRVKey
   return path.Leaf().Position < path.Leaf().Count || Next(session, path);
 }
 
+bool TKRVBTree::FindBefore(int32_t session, const TKRVBTreeProbe& probe, TKRVKeyPath& path) const {
+  Descend(session, probe, false, path);
+  return Prior(session, path);
+}
+
 bool TKRVBTree::Seek(int32_t session, TKRVKeyRelation relation, bool first,
                      const TKRVBTreeProbe& probe, TKRVKeyPath& path) const {
   using enum TKRVKeyRelation;

@@ -165,11 +165,11 @@ bool TKRVBTreeRecordIndex::FindPosition(int32_t session, TKRVRecordID id, const 
   return Tree.Find(session, probe, path);
 }
 
-bool TKRVBTreeRecordIndex::FindBehind(int32_t session, TKRVRecordID id, const std::byte* record,
-                                      TKRVKeyPath& path) const {
+bool TKRVBTreeRecordIndex::FindNext(int32_t session, TKRVRecordID id, const std::byte* record,
+                                    bool forward, TKRVKeyPath& path) const {
   TKRVBTreeProbe probe = ProbeOf(record, ColumnCount());
   probe.ID = &id;
-  return Tree.FindBehind(session, probe, path);
+  return forward ? Tree.FindBehind(session, probe, path) : Tree.FindBefore(session, probe, path);
 }
 
 TKRVRecordID TKRVBTreeRecordIndex::RecordAt(int32_t session, const TKRVKeyPath& path) const {

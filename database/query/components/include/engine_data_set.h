@@ -179,7 +179,6 @@ class TKRVDataSet : public TDataSet {
   std::exception_ptr blobFailure_;     // of a BLOB stream that ended while the record is edited
   std::byte* filterBuffer_ = nullptr;  // within OnFilterRecord
   std::vector<size_t> indexFields_;
-  bool refreshing_ = false;
 };
 
 }  // namespace krv

@@ -13,12 +13,10 @@ class TKRVLocalBLOBStream;
 class TKRVBLOBStream : public TKRVStream {
  public:
   // Throws when writing to a data set that is read-only (BlobStreamReadOnlyDataSet) or isn't being
-  // edited (BlobWriteNotEditing). bmWrite starts with an empty value.
+  // edited (BlobWriteNotEditing), and when another user has deleted the record (BlobRecordGone).
+  // bmWrite starts with an empty value.
   TKRVBLOBStream(TKRVDataSet& dataSet, TField& field, TBlobStreamMode mode);
   ~TKRVBLOBStream() override;
-
-  // False when another user deleted the record; there is nothing to read then.
-  bool IsOpen() const { return engineStream_ != nullptr; }
 
   int64_t GetSize() override;
   void SetSize(int64_t size) override;

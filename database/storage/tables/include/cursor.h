@@ -106,6 +106,9 @@ class TKRVCursor {
     Bof = mark.Bof;
     Eof = mark.Eof;
   }
+  // Goes to a record that was read, with its ID behind it. In the order of an index, steps go on
+  // from its key, also when another user has deleted or changed the record since.
+  void StandOn(const std::byte* record);
 
   int32_t StatusCode = csOk;
   std::string StatusText;
@@ -291,8 +294,8 @@ class TKRVLocalCursor : public TKRVCursor {
   void AppendRecord(const std::byte* record);
 
   // A BLOB field of RecordBuffer, counted in FieldDefs. The cursor owns the stream until CloseBlob,
-  // which stores what was written in RecordBuffer. Null when another user deleted the record;
-  // BlobStreamReadOnly when the field is already open for writing.
+  // which stores what was written in RecordBuffer. BlobRecordGone when another user has deleted the
+  // record, BlobStreamReadOnly when the field is already open for writing.
   TKRVLocalBLOBStream* OpenBlob(size_t field, TKRVBlobOpenMode mode, bool isInsert = false,
                                 bool isEdit = false);
   // For whoever scans, and so keeps the record from changing: the field is one of the table's, and

@@ -99,6 +99,10 @@ class TKRVTableData {
   void ReadField(TKRVCursor& cursor, const std::byte* record, size_t field, TKRVVariant& value);
   void ReadLargeObject(TKRVCursor& cursor, const std::byte* slot, size_t field, TKRVVariant& value);
   void TakeBlob(std::byte* record, const std::byte* stored, size_t field);
+  // Whether `stored` is the record that was read as `record`, perhaps changed since, and not another
+  // one that has its place now.
+  bool IsSameRecord(const TKRVLocalSession& session, const std::byte* record,
+                    const std::byte* stored);
   void CloseBlob(std::byte* record, TKRVLocalBLOBStream& stream);
   void DropPendingBlobs(std::byte* record);
   void ApplyBlobDefaults(TKRVCursor& cursor, std::byte* record);
@@ -208,6 +212,7 @@ class TKRVTableData {
   void ChangeStructure(TKRVCursor& cursor, auto change);
   bool RemoveIndex(int32_t session, const TKRVIndexDef& index);
   bool FindFirst(TKRVCursor& cursor, TKRVScan& scan, bool forward);
+  void StandOnRecord(TKRVCursor& cursor, TKRVRecordID id);
 
   PendingBlobs pendingBlobs_;
   int32_t epoch_ = 0;

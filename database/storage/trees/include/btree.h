@@ -40,8 +40,10 @@ class TKRVBTree {
   bool Last(int32_t session, TKRVKeyPath& path) const;
   bool Next(int32_t session, TKRVKeyPath& path) const;
   bool Prior(int32_t session, TKRVKeyPath& path) const;
-  // The first entry behind a probe with an ID, which need not be in the tree.
+  // The entries around a probe with an ID, which need not be in the tree: the first one behind it,
+  // and the last one before it.
   bool FindBehind(int32_t session, const TKRVBTreeProbe& probe, TKRVKeyPath& path) const;
+  bool FindBefore(int32_t session, const TKRVBTreeProbe& probe, TKRVKeyPath& path) const;
   // The first entry, or the last one, whose key stands so to the probe.
   bool Seek(int32_t session, TKRVKeyRelation relation, bool first, const TKRVBTreeProbe& probe,
             TKRVKeyPath& path) const;

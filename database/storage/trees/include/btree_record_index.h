@@ -66,8 +66,9 @@ class TKRVBTreeRecordIndex {
   bool Seek(int32_t session, const TKRVIndexBound& bound, bool first, TKRVKeyPath& path) const;
   bool FindPosition(int32_t session, TKRVRecordID id, const std::byte* record,
                     TKRVKeyPath& path) const;
-  bool FindBehind(int32_t session, TKRVRecordID id, const std::byte* record,
-                  TKRVKeyPath& path) const;
+  // The next or prior entry, seen from where this one is or would be.
+  bool FindNext(int32_t session, TKRVRecordID id, const std::byte* record, bool forward,
+                TKRVKeyPath& path) const;
   const TKRVRecordKeyRef& Keys() const { return keys_; }
   TKRVRecordID RecordAt(int32_t session, const TKRVKeyPath& path) const;
 
