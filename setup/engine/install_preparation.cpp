@@ -118,6 +118,7 @@ void InstallEngine::TakeName(const std::string& target, const std::string& sourc
     if (FileExists(target)) log_.SetAsideForeign(target);
     foundFiles_.Remove(name);
   } else {
+    SetReadOnly(target, false);  // an earlier version of the setup's own
     return;
   }
   CInstallFile::CommitOwners();

@@ -81,7 +81,10 @@ std::vector<std::string> RecordedNames::List() const {
 // A backup keeps the first name too until the setup's file replaces it. A read-only file would never
 // be replaced, so it gives that name up at once.
 std::string SetAside(const std::string& path) {
-  std::string kept = path + kSetAside;
+  // In the spelling that the file has, which is that in which it will get its name back.
+  const std::string host = HostPath(path);
+  std::string kept =
+      AppendPath(PathPart(path, kParentFolder), host.substr(host.rfind('/') + 1)) + kSetAside;
   const bool isKept = IsSameFile(path, kept);  // by a run that was killed
   FileInfo info;
   SystemError error = SystemError::None;

@@ -30,8 +30,9 @@ bool SetupLog::IsOwn(const std::string& path) {
 bool SetupLog::OpenLog(const std::string& installFolder) {
   if (file_) return true;
   const std::string path = PathIn(installFolder);
-  const bool mayWrite =
-      !FileExists(path) || IsOwn(path) || Succeeds([&] { SetAsideForeign(path); });
+  const bool isOwn = IsOwn(path);
+  if (isOwn) SetReadOnly(path, false);
+  const bool mayWrite = !FileExists(path) || isOwn || Succeeds([&] { SetAsideForeign(path); });
   opened_ = true;
   return mayWrite &&
          !Failed(OpenFile(path, FileAccess::ReadWrite, Disposition::CreateAlways, file_)) &&

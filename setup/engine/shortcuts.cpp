@@ -22,13 +22,20 @@ struct Shortcut {
 constexpr Shortcut kPrograms[] = {{kMonitorShortcut, kBinFolder, "RaVeDiv.exe"},
                                   {kServerShortcut, kServerFolder, "ZoVaV32.exe"}};
 
+// In the folders that hold such targets, and not in the whole install folder: this may be a drive.
+void DeleteOwnShortcuts(CBsrProgramFolder& group, const std::string& installFolder,
+                        CBsrProgramFolder::Which which) {
+  for (const char* folder : {kBinFolder, kHelpFolder, kServerFolder, kSetupFolder})
+    group.DeleteShortcutsInto(AppendPath(installFolder, folder), which);
+}
+
 }  // namespace
 
 void CreateShortcuts(const std::string& installFolder) {
   CBsrProgramFolder group;
   if (!group.EnterSubfolder(kProductName) && !group.CreateSubfolder(kProductName))
     throw CBsrException(status::kCannotCreateGroup);
-  group.DeleteShortcutsInto(installFolder, CBsrProgramFolder::Which::All);
+  DeleteOwnShortcuts(group, installFolder, CBsrProgramFolder::Which::All);
 
   bool complete = true;
   const auto create = [&](const std::string& name, const char* subfolder, const std::string& file) {
@@ -47,7 +54,7 @@ void RemoveShortcuts(const std::string& installFolder, bool anythingShared) {
   CBsrProgramFolder group;
   if (!group.EnterSubfolder(kProductName)) return;
   using enum CBsrProgramFolder::Which;
-  group.DeleteShortcutsInto(installFolder, anythingShared ? Broken : All);
+  DeleteOwnShortcuts(group, installFolder, anythingShared ? Broken : All);
   group.RemoveIfEmpty();
 }
 

@@ -56,15 +56,20 @@ TEST_F(Removal, GivesTheUsersFilesTheirNamesBackAsTheyWere) {
   machine.Write(package / "my.key", "key");
   machine.Write(package / "ViRudUs.chm", "help");
   InstallInto("C:\\Projects");
-  const std::string names[] = {"Server/my.key", "Setup/SETUP.LOG", "Setup/DORWIN32.EXE",
+  const std::string names[] = {"Server/MY.KEY", "Setup/SETUP.LOG", "Setup/DORWIN32.EXE",
                                "Help/VIRUDUS.CHM"};
   for (const fs::perms mode : {fs::perms{0644}, fs::perms{0444}}) {
     for (const std::string& name : names) {
       machine.Write("C/Projects/" + name, "mine");
       fs::permissions(machine.Root() / "C/Projects" / name, mode);
     }
-    for (int run = 0; run < 2; ++run) EXPECT_EQ(Install(), 0);
-    for (const std::string& name : names) EXPECT_NE(machine.Read("C/Projects/" + name), "mine");
+    for (int run = 0; run < 2; ++run) {
+      EXPECT_EQ(Install(), 0);
+      for (const std::string& name : names) {
+        EXPECT_NE(machine.Read("C/Projects/" + name), "mine");
+        fs::permissions(machine.Root() / "C/Projects" / name, mode);
+      }
+    }
     EXPECT_EQ(Remove(), 0);
     for (const std::string& name : names) {
       EXPECT_EQ(machine.Read("C/Projects/" + name), "mine") << name;
@@ -108,13 +113,14 @@ TEST_F(Removal, TakesTheFoldersAlongThatItMadeAboveItsOwn) {
 TEST_F(Removal, LeavesNothingWhereTheDriveItselfIsTheInstallFolder) {
   Add("RaVeDiv.exe", Versioned(10));
   InstallInto("C:\\");
+  machine.Write(kGroup / "mine.lnk", "[Shortcut]\nTarget=C:\\WINDOWS\\notes.txt");
   ASSERT_EQ(Install("[Tools]\nShortcuts=1"), 0);
   EXPECT_TRUE(machine.Has("C/Bin/RaVeDiv.exe") && machine.Has(kGroup / "Server Monitor.lnk"));
   {
     const auto user = Use("C/Bin/RaVeDiv.exe");
     EXPECT_EQ(Remove(), 0);
   }
-  EXPECT_FALSE(machine.Has(kGroup));
+  EXPECT_EQ(Names(kGroup), "mine.lnk ");
   Run({"no such configuration"});
   EXPECT_EQ(Names("C"), "Documents and Settings Program Files WINDOWS ");
   EXPECT_EQ(Text(kRestartKey, "PendingFileRenameOperations"), "<missing>");
