@@ -12,7 +12,7 @@ bool ScanCoverage(const DevicePath& path, FillRule rule, const Rect16& clip, Sca
     return true;
   }
   const auto quarters = path.GetSupersampledPoints(clip);
-  if (quarters) ScanConvert(SquarePath(*quarters), rule, scratch, Columns::Clipped, sink);
+  if (quarters) ScanConvert(SquarePath(*quarters), rule, scratch, {}, sink);
   return quarters.has_value();
 }
 

@@ -120,6 +120,44 @@ TEST(CoverageBands, AreTheSameUnderAnyClip) {
   }
 }
 
+// Runs that are painted hold only the clip's columns, and wide stretches of them are skipped.
+TEST(CoverageBands, ARunOfTheClipIsTheSameThere) {
+  std::mt19937 random(7);
+  ScanScratch scratch;
+  for (int i = 0; i < 400; ++i) {
+    const auto coordinate = [&](int size) {
+      return static_cast<float>(static_cast<int>(random() % unsigned(8 * size)) - 2 * size) / 4;
+    };
+    DevicePath path{TransformMatrix()};
+    for (int k = 0; k < 8; ++k) {
+      const FloatPoint p{coordinate(2000), coordinate(60)};
+      k % 4 ? path.LineTo(p.x, p.y) : path.MoveTo(p.x, p.y);
+    }
+    const auto rule = i % 2 ? FillRule::EvenOdd : FillRule::NonZero;
+    const Rect16 clip{int16_t(100 + random() % 100), int16_t(random() % 30),
+                      int16_t(300 + random() % 500), int16_t(40 + random() % 30)};
+    for (const bool antiAlias : {false, true}) {
+      RunBuffer whole, part;
+      whole.SetFromPath(path, rule, kWholeRange, scratch, antiAlias);
+      part.SetFromPath(path, rule, clip, scratch, antiAlias, Columns::Clipped);
+      ASSERT_TRUE(part.get()->bounds.IsEmpty() || Contains(clip, part.get()->bounds)) << i;
+      ASSERT_EQ(PixelsOf(*part.get(), clip), PixelsOf(*whole.get(), clip)) << i;
+    }
+  }
+}
+
+TEST(CoverageBands, ReachTheLastColumns) {
+  constexpr Rect16 kClip{32700, 0, 32767, 8};
+  DevicePath path{TransformMatrix()};
+  path.MoveTo(32705, 0);
+  path.LineTo(32765, 0);
+  path.LineTo(32765, 8);
+  ScanScratch scratch;
+  RunBuffer run;
+  run.SetFromPath(path, FillRule::NonZero, kClip, scratch, true);
+  EXPECT_EQ(PixelsOf(*run.get(), {32764, 1, 32765, 7}), std::vector<uint8_t>(6, 255));
+}
+
 // A sink that gives up leaves nothing behind for the next shape.
 TEST(CoverageBands, AFailureSpoilsNoOtherShape) {
   class FullSink : public CoverageSink {

@@ -51,8 +51,12 @@ int CountCurveLines(const FixedPathPoint* p, const Rect16& clip, int squaresPerP
               right = std::max(std::max(p[0].x, p[1].x), std::max(p[2].x, p[3].x)),
               top = std::min(std::min(p[0].y, p[1].y), std::min(p[2].y, p[3].y)),
               bottom = std::max(std::max(p[0].y, p[1].y), std::max(p[2].y, p[3].y));
-  const bool isOutside = (left >> 16 >= clip.right) | ((right + 0xFFFF) >> 16 <= clip.left) |
-                         (top >> 16 >= clip.bottom) | (bottom >> 16 < clip.top);
+  // Beside the clip only the rows matter that a curve crosses, and whether it begins and ends going
+  // down or up: that is the same for one line unless the curve goes beyond its ends.
+  const bool isLevel = (std::min(p[0].y, p[3].y) == top) & (std::max(p[0].y, p[3].y) == bottom);
+  const bool isBeside = (left >> 16 >= clip.right) | ((right + 0xFFFF) >> 16 <= clip.left);
+  const bool isOutside =
+      (isBeside & isLevel) | (top >> 16 >= clip.bottom) | (bottom >> 16 < clip.top);
   constexpr double kNearness = 16;
   const double bend = std::max(Polynomial(p[0].x, p[1].x, p[2].x, p[3].x).Bend(),
                                Polynomial(p[0].y, p[1].y, p[2].y, p[3].y).Bend()) /

@@ -29,15 +29,15 @@ void RunBuffer::Reset(RunRef run) {
 }
 
 void RunBuffer::SetFromPath(const DevicePath& path, FillRule rule, const Rect16& clip,
-                            ScanScratch& scratch, bool antiAlias) {
+                            ScanScratch& scratch, bool antiAlias, Columns columns) {
   Reset();
   if (antiAlias) {
     if (const auto quarters = path.GetSupersampledPoints(clip)) {
-      Reset(ScanConvertToRun(SquarePath(*quarters), rule, scratch));
+      Reset(ScanConvertToRun(SquarePath(*quarters), rule, scratch, columns));
       return;
     }
   }
-  Reset(ScanConvertToRun(SquarePath(path.GetFixedPoints(), clip), rule, scratch));
+  Reset(ScanConvertToRun(SquarePath(path.GetFixedPoints(), clip), rule, scratch, columns));
 }
 
 void RunBuffer::Intersect(const Run& run) {

@@ -26,19 +26,20 @@ class CoverageRows : public CoverageSink {
     if (row_ < bounds.top) run_.AddRow({}, bounds.top - row_);
     row_ = bounds.bottom;
     isRect_ = band.rowBytes == 0;
-    if (isRect_) return AddRow(bounds, band.bytes, rows);
+    if (isRect_) return AddRow(band, band.bytes, rows);
     for (int y = 0; y < rows; ++y)
-      AddRow(bounds, band.bytes + static_cast<size_t>(y) * band.rowBytes, 1);
+      AddRow(band, band.bytes + static_cast<size_t>(y) * band.rowBytes, 1);
   }
 
-  // The run is a little wider than what it covers: from left to right.
-  RunRef Finish(int left, int right) {
+  // The run is a little wider than what it covers: from left to right. One that was cut there stays
+  // coverage: rectangles are mixed into the page in another way, and would show where it was cut.
+  RunRef Finish(int left, int right, bool isCut) {
     if (rect_) return std::move(rect_);
     RunRef run = run_.Finish();
     if (run->kind != RunKind::Coverage) return run;
     run->link = isRect_;
     if (isRect_) return run;
-    if (IsWhole(*run)) return NewRectRun(run->bounds);
+    if (!isCut && IsWhole(*run)) return NewRectRun(run->bounds);
     run->bounds.left = static_cast<int16_t>(left);
     run->bounds.right = static_cast<int16_t>(right);
     return run;
@@ -53,24 +54,38 @@ class CoverageRows : public CoverageSink {
     return row.size() == 2 && row[0] == CoverageEntry{run.bounds.left, 255, 255} && row[1].at == 0;
   }
 
-  void AddRow(const Rect16& bounds, const uint8_t* bytes, int rows) {
-    const int width = bounds.right - bounds.left;
-    EntryWriter entries(run_.NextEntries(static_cast<size_t>(width) + 1));
+  void AddRow(const CoverageBand& band, const uint8_t* bytes, int rows) {
+    const int left = band.bounds.left, right = band.bounds.right;
+    EntryWriter entries(run_.NextEntries(static_cast<size_t>(right - left) + 1));
+    bytes -= left;
+    int next = left;
+    uint8_t last = 0;
+    for (const CoverageBand::Repeat& repeat : band.repeats) {
+      AddChanges(bytes, next, repeat.from, last, entries);
+      last = bytes[repeat.from - 1];
+      next = repeat.to;
+    }
+    AddChanges(bytes, next, right, last, entries);
+    entries.Set(right, 0);
+    run_.AddRow(entries.Entries(), rows);
+  }
+
+  // `last` is the coverage before the first column.
+  static void AddChanges(const uint8_t* bytes, int from, int to, uint8_t last,
+                         EntryWriter& entries) {
     constexpr int kStep = 16;
-    __m128i before = _mm_setzero_si128();
-    for (int x = 0; x < width; x += kStep) {
+    __m128i before = _mm_set1_epi8(static_cast<char>(last));
+    for (int x = from; x < to; x += kStep) {
       const __m128i pixels = _mm_loadu_si128(reinterpret_cast<const __m128i*>(bytes + x));
-      const __m128i left = _mm_alignr_epi8(pixels, before, kStep - 1);
-      auto changes = ~static_cast<unsigned>(_mm_movemask_epi8(_mm_cmpeq_epi8(pixels, left)));
-      changes &= (1u << std::min(width - x, kStep)) - 1;
+      const __m128i shifted = _mm_alignr_epi8(pixels, before, kStep - 1);
+      auto changes = ~static_cast<unsigned>(_mm_movemask_epi8(_mm_cmpeq_epi8(pixels, shifted)));
+      changes &= (1u << std::min(to - x, kStep)) - 1;
       for (; changes; changes &= changes - 1) {
         const int column = x + std::countr_zero(changes);
-        entries.Set(bounds.left + column, bytes[column]);
+        entries.Set(column, bytes[column]);
       }
       before = pixels;
     }
-    entries.Set(bounds.right, 0);
-    run_.AddRow(entries.Entries(), rows);
   }
 
   CoverageRunBuilder run_;
@@ -95,7 +110,7 @@ class PixelRows : public CoverageSink, public SpanSink {
     ++next_;
   }
 
-  RunRef Finish(int left, int right) {
+  RunRef Finish(int left, int right, bool) {
     if (rect_) return std::move(rect_);
     return run_ ? run_->Finish(left, right) : NewEmptyRun();
   }
@@ -108,11 +123,20 @@ class PixelRows : public CoverageSink, public SpanSink {
 
 }  // namespace
 
-RunRef ScanConvertToRun(const SquarePath& path, FillRule rule, ScanScratch& scratch) {
+RunRef ScanConvertToRun(const SquarePath& path, FillRule rule, ScanScratch& scratch,
+                        Columns columns) {
   const auto scan = [&](auto&& rows, SpanSink* spans) {
-    const Rect32 bounds = ScanConvert(path, rule, scratch, Columns::All, rows, spans);
+    const Rect32 bounds =
+        ScanConvert(path, rule, scratch, {.columns = columns, .inOneBand = true}, rows, spans);
     const int part = (1 << path.shift) - 1;
-    return rows.Finish(path.PixelX(bounds.left - 1), path.PixelX(bounds.right + 1 + part));
+    int left = bounds.left - 1, right = bounds.right + 1 + part;
+    const bool isCut =
+        columns == Columns::Clipped && !Contains(RectCast<int32_t>(path.clip), bounds);
+    if (columns == Columns::Clipped) {
+      left = std::max<int>(left, path.clip.left);
+      right = std::min<int>(right, path.clip.right);
+    }
+    return rows.Finish(path.PixelX(left), path.PixelX(right), isCut);
   };
   if (path.shift > 0) return scan(CoverageRows(path.PixelY(path.clip.top)), nullptr);
   PixelRows rows;

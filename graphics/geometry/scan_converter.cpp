@@ -53,8 +53,8 @@ void PutRectangle(const Rect32& squares, const SquarePath& path, const Rect16& v
 
 }  // namespace
 
-Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch, Columns columns,
-                   CoverageSink& sink, SpanSink* spans) {
+Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch,
+                   const ScanRows& rows, CoverageSink& sink, SpanSink* spans) {
   const std::span<const FixedPathPoint> points = SegmentPoints(path.points);
   if (points.empty()) return {};
   const Rect32 fixed = FixedBounds(points);
@@ -74,7 +74,7 @@ Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch, 
   Rect16 visible{path.PixelX(clip.left), path.PixelY(clip.top), path.PixelX(clip.right),
                  path.PixelY(clip.bottom)};
   if (area.top >= area.bottom || area.left >= clip.right || area.right <= clip.left) return bounds;
-  if (columns == Columns::Clipped) {
+  if (rows.columns == Columns::Clipped) {
     area.left = std::max<int>(area.left, clip.left);
     area.right = std::min<int>(area.right, clip.right);
   } else {
@@ -92,12 +92,6 @@ Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch, 
   area.left &= ~part;
   area.top &= ~part;
   room.lines.Build(points, rule, clip, 1 << path.shift);
-  if (room.lines.leavesColumns) {
-    // Whether that counts depends on the other columns.
-    area.left = left & ~part;
-    area.right = (fixed.right >> 16) + 1;
-    room.lines.Build(points, rule, clip, 1 << path.shift);
-  }
   if (room.lines.touchesTop && top < area.top) {
     // Whether that counts depends on the row above.
     Rect16 taller = clip;
@@ -113,7 +107,7 @@ Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch, 
              .x = path.PixelX(area.left),
              .y = path.PixelY(area.top),
              .rule = rule,
-             .wholeRows = columns == Columns::All});
+             .inOneBand = rows.inOneBand});
   return bounds;
 }
 

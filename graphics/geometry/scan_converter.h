@@ -30,19 +30,21 @@ struct SquarePath {
   int offsetX, offsetY;
 };
 
-enum class Columns {
-  Clipped,  // only those in the clip; what lies far apart comes in bands of its own
-  All,      // whole rows, one band after the other
-};
-
 class SpanSink;
+
+// What is handed out of the rows.
+struct ScanRows {
+  Columns columns = Columns::Clipped;
+  bool inOneBand = false;  // else what lies far apart comes in bands of its own
+};
 
 // Hands out what a path covers, from the top down. Where squares are whole pixels, `spans` takes the
 // rows, and `sink` only rectangles. Returns the bounds of the path, in squares.
-Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch, Columns columns,
-                   CoverageSink& sink, SpanSink* spans = nullptr);
+Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch,
+                   const ScanRows& rows, CoverageSink& sink, SpanSink* spans = nullptr);
 
 // The run of a path: coverage, or for whole pixels spans.
-RunRef ScanConvertToRun(const SquarePath& path, FillRule rule, ScanScratch& scratch);
+RunRef ScanConvertToRun(const SquarePath& path, FillRule rule, ScanScratch& scratch,
+                        Columns columns);
 
 }  // namespace olm

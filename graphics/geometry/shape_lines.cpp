@@ -421,10 +421,11 @@ void ShapeLines::WatchBottom(FixedPoint from, FixedPoint to, Fixed foot) {
 void ShapeLines::AddTip(const Bottom& bottom, int row) {
   if (bottom.isBeside && bottom.reach.least == bottom.reach.most) return;
   if (row < firstRow_ || row >= endRow_) return;
-  touchesTop |= row == firstRow_;
-  const int start = bottom.reach.least >> 16, end = std::max(start + 1, End(bottom.reach.most));
   const int columns = area.right - area.left;
-  leavesColumns |= start < columns && end > 0 && (start < 0 || end > columns);
+  const int start = bottom.reach.least >> 16, end = std::max(start + 1, End(bottom.reach.most));
+  if (start >= columns || end <= 0) return;
+  touchesTop |= row == firstRow_;
+  leavesColumns |= start < 0 || end > columns;
   AddTouch(&Band::tips, row - 1, row, start, end);
 }
 

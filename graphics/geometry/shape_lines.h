@@ -47,8 +47,9 @@ class ShapeLines {
   // Lists of what begins in the band.
   struct Band {
     uint32_t chains = kNone, touches = kNone;
-    // What touches a row from above, which counts where the row above has nothing.
-    uint32_t tips = kNone;
+    // What touches a row from above. It counts where the row above lacks some of its columns, and
+    // never for another tip. `lowTips` are those of the band above that count in this one.
+    uint32_t tips = kNone, lowTips = kNone;
     int count = 0;  // of the chains
   };
 

@@ -167,9 +167,10 @@ StrokeParams::Shape StrokeParams::GetShape(const DevicePath& path, const Rect16&
 }
 
 void StrokeParams::StrokeToRun(RunBuffer& run, const DevicePath& path, const Rect16& clip,
-                               ScanScratch& scratch, const StrokeOptions& options) const {
+                               ScanScratch& scratch, const StrokeOptions& options,
+                               Columns columns) const {
   const Shape shape = GetShape(path, clip, options);
-  run.SetFromPath(shape.path, shape.rule, clip, scratch, options.antiAlias);
+  run.SetFromPath(shape.path, shape.rule, clip, scratch, options.antiAlias, columns);
 }
 
 void StrokeParams::StrokePathInPlace(DevicePath& path, const StrokeOptions& options) const {

@@ -133,6 +133,7 @@ class TileScanner {
         crossed_(scan.room.crossed.Get()),
         windings_(scan.room.windings.Get()),
         marked_(scan.room.marked.data()),
+        reach_(scan.lines.leavesColumns ? &scan.room.reach : nullptr),
         pixels_(scan.room.pixels.data()),
         tiles_((lines_.area.right - lines_.area.left + kColumns - 1) / kColumns),
         columns_(tiles_ * kColumns),
@@ -161,6 +162,8 @@ class TileScanner {
 
   template <int kPlanes>
   void ReadBand(ShapeLines::Band& band, size_t i) {
+    if (reach_) reach_->Begin();
+    scan_.room.repeats.clear();
     for (uint32_t k = band.chains; k != ShapeLines::kNone;) {
       ShapeLines::Chain& chain = lines_.chains[k];
       Cross<kPlanes>(chain);
@@ -172,25 +175,36 @@ class TileScanner {
       }
       k = next;
     }
-    for (uint32_t k = band.touches; k != ShapeLines::kNone; k = lines_.touches[k].next)
-      Touch(lines_.touches[k]);
-    wound_ = 0;
-    for (uint32_t k = band.tips; k != ShapeLines::kNone;) {
-      const ShapeLines::Touch tip = lines_.touches[k];
-      if (!IsCovered(tip)) {
-        if (tip.row < row_ + kRows)
-          Touch(tip);
-        else
-          lines_.AddTouch(&ShapeLines::Band::touches, tip.row, tip.row, tip.start, tip.end);
-      }
-      k = tip.next;
+    for (uint32_t k = band.touches; k != ShapeLines::kNone; k = lines_.touches[k].next) {
+      const ShapeLines::Touch& touch = lines_.touches[k];
+      if (reach_) reach_->AddTouch(touch.row - row_, touch.start, touch.end);
+      Touch(touch);
     }
+    TouchTips(band);
     if (scan_.spans)
       ResolveRows<kPlanes>();
     else if (isNarrow_)
       ResolveAll<kPlanes>();
     else
       ResolveMarked<kPlanes>();
+  }
+
+  void TouchTips(ShapeLines::Band& band) {
+    wound_ = 0;
+    uint32_t counting = band.lowTips;
+    for (uint32_t k = band.tips; k != ShapeLines::kNone;) {
+      ShapeLines::Touch& tip = lines_.touches[k];
+      const uint32_t next = tip.next;
+      if (!IsCovered(tip)) {
+        uint32_t& first = tip.row < row_ + kRows
+                              ? counting
+                              : lines_.bands[static_cast<size_t>(tip.row / kRows)].lowTips;
+        tip.next = std::exchange(first, k);
+      }
+      k = next;
+    }
+    for (; counting != ShapeLines::kNone; counting = lines_.touches[counting].next)
+      Touch(lines_.touches[counting]);
   }
 
   void Mark(int first, int last) {
@@ -234,6 +248,8 @@ class TileScanner {
     const Rows isCrossed = counting_ < Rows::All(chain.end - row_);
     Rows start = Least(entry, exit) >> 16, end = (Most(entry, exit) + Rows::All(0xFFFF)) >> 16;
 
+    if (reach_) NoteReach(chain, start, end, first, last);
+
     // Chains lead to one side, but for the rounding of their slopes.
     constexpr Fixed kRounding = 4;
     int firstTile = (std::min(from, to) - kRounding) >> 16 >> kColumnBits,
@@ -266,6 +282,18 @@ class TileScanner {
       Turn<kPlanes>(tile, behind & isCrossed, chain.turn);
     }
     Mark(firstTile, lastTile);
+  }
+
+  void NoteReach(const ShapeLines::Chain& chain, const Rows& start, const Rows& end, int first,
+                 int last) {
+    alignas(kTileBytes) BandReach::Reach reach;
+    start.Store(reach.start);
+    end.Store(reach.end);
+    reach.first = first;
+    reach.reached = last;
+    reach.crossed = chain.end - row_;
+    reach.turn = chain.turn;
+    reach_->Add(reach);
   }
 
   static Rows Above(const Rows& n) {
@@ -354,7 +382,8 @@ class TileScanner {
       }
       if (Between(tip.start - tile * kColumns, tip.end - tile * kColumns) & ~bits) return false;
     }
-    return true;
+    return (tip.start >= 0 && tip.end <= columns_) ||
+           reach_->Covers(lane, tip.start, tip.end, scan_.rule);
   }
 
   // ---- From tiles to pixels; the tiles are left empty ----
@@ -421,6 +450,13 @@ class TileScanner {
     if (begin < next) PaintBand(begin, next);
   }
 
+  // The last tile may reach further than what can be seen.
+  static std::span<const RunSpan> CutAt(int16_t right, std::span<RunSpan> spans) {
+    while (!spans.empty() && spans.back().start >= right) spans = spans.first(spans.size() - 1);
+    if (!spans.empty()) spans.back().end = std::min(spans.back().end, right);
+    return spans;
+  }
+
   // In whole pixels: notes for each row where it changes between covered and not.
   template <int kPlanes>
   void ResolveRows() {
@@ -456,10 +492,11 @@ class TileScanner {
     note(inside.any & first, scan_.visible.right);
     for (int row = 0; row < kRows; ++row) {
       const int y = scan_.y + row_ + row;
-      const int16_t* begin = scan_.room.changes.data() + static_cast<size_t>(row) * most;
-      if (y >= scan_.visible.top && y < scan_.visible.bottom)
-        scan_.spans->PutRow(y, {reinterpret_cast<const RunSpan*>(begin),
-                                static_cast<size_t>(ends[row] - begin) / 2});
+      if (y < scan_.visible.top || y >= scan_.visible.bottom) continue;
+      int16_t* const begin = scan_.room.changes.data() + static_cast<size_t>(row) * most;
+      const std::span spans(reinterpret_cast<RunSpan*>(begin),
+                            static_cast<size_t>(ends[row] - begin) / 2);
+      scan_.spans->PutRow(y, CutAt(scan_.visible.right, spans));
     }
   }
 
@@ -471,16 +508,22 @@ class TileScanner {
     const bool isOutside = IsZero(isInside);
     if (begin < 0 && isOutside) return to;
     if (begin < 0) begin = 0;
-    if (!scan_.wholeRows && isOutside && to - from >= kFar) {
+    if (!scan_.inOneBand && isOutside && to - from >= kFar) {
       PaintBand(begin, from);
       return to;
     }
-    if (!scan_.wholeRows && to - from >= kWide && IsZero(~isInside)) {
+    if (!scan_.inOneBand && to - from >= kWide && IsZero(~isInside)) {
       if (begin < from) PaintBand(begin, from);
       PaintBand(from, to, Part::Inner);
       return to;
     }
     Put(from, isInside);
+    if (scan_.inOneBand && to - from >= kFar) {
+      const int end = std::min<int>(scan_.x + to * kPixels, scan_.visible.right);
+      scan_.room.repeats.push_back(
+          {static_cast<int16_t>(scan_.x + (from + 1) * kPixels), static_cast<int16_t>(end)});
+      return begin;
+    }
     const size_t bytes = static_cast<size_t>(to - from) * kPixels;
     uint8_t* row = band_ + static_cast<size_t>(from) * kPixels;
     // What this writes too much is written again, or lies behind the row.
@@ -510,16 +553,16 @@ class TileScanner {
   }
   void Paint(int begin, int end, int firstBand, int bands, Part part = Part::Any) {
     const int left = scan_.x, top = scan_.y + firstBand * kPixelRows;
-    const auto bound = [](int v) { return static_cast<int16_t>(v); };
-    Rect16 bounds;
-    if (!IntersectRect({bound(left + begin * kPixels), bound(top), bound(left + end * kPixels),
-                        bound(top + bands * kPixelRows)},
-                       scan_.visible, bounds))
+    Rect32 common;  // tiles may end beyond the last column that a device can have
+    if (!IntersectRect(
+            {left + begin * kPixels, top, left + end * kPixels, top + bands * kPixelRows},
+            RectCast<int32_t>(scan_.visible), common))
       return;
+    const auto bounds = RectCast<int16_t>(common);
     if (part == Part::Inner) return scan_.sink.PutBand({bounds, nullptr, 0});
     const int first = bounds.left - left;
-    scan_.sink.PutBand(
-        {bounds, pixels_ + first + static_cast<size_t>(bounds.top - top) * rowBytes_, rowBytes_});
+    scan_.sink.PutBand({bounds, pixels_ + first + static_cast<size_t>(bounds.top - top) * rowBytes_,
+                        rowBytes_, false, scan_.room.repeats});
   }
 
   const TileScan& scan_;
@@ -529,6 +572,7 @@ class TileScanner {
   std::byte* const crossed_;
   std::byte* const windings_;
   uint64_t* const marked_;
+  BandReach* const reach_;  // null: no tip leaves the tiles
   uint8_t* const pixels_;
   const int tiles_, columns_;
   const int mostPlanes_;

@@ -16,6 +16,7 @@
 #include <cstddef>
 #include <cstdint>
 
+#include "band_reach.h"
 #include "coverage_band.h"
 #include "shape_lines.h"
 
@@ -52,7 +53,9 @@ struct TileRoom {
   TileMemory crossed;       // winding numbers: for each tile a plane for each of their bits
   TileMemory windings;      // for each row of a tile that with which it begins; 0 in the first tile
   Vector<uint64_t> marked;  // a bit for each tile in which one of these isn't zero
+  BandReach reach;          // of a band with tips that leave the tiles
   Vector<uint8_t> pixels;   // the band that is handed out
+  Vector<CoverageBand::Repeat> repeats;  // in that band
   Vector<int16_t> changes;  // in whole pixels: where each row begins and ends to be covered
 };
 
@@ -68,7 +71,7 @@ struct TileScan {
   Rect16 visible;   // pixels outside aren't handed out
   int x, y;         // the pixel in which the area of the lines begins
   FillRule rule;
-  bool wholeRows;  // else what lies far apart comes in bands of its own
+  bool inOneBand;  // else what lies far apart comes in bands of its own
 };
 
 // What the sink throws leaves the room as it was.

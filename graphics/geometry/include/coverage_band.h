@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <span>
 
 #include "path.h"
 #include "rect.h"
@@ -20,6 +21,12 @@ struct CoverageBand {
   const uint8_t* bytes;  // 0 to 255 for each pixel from the top left one on; null: all are covered
   size_t rowBytes;
   bool isRectangle = false;  // this is the whole shape, whose run is a plain rectangle
+
+  // Columns in which each row goes on as in the one before them, and whose bytes aren't there.
+  struct Repeat {
+    int16_t from, to;
+  };
+  std::span<const Repeat> repeats = {};  // only of bands that become a run
 };
 
 class CoverageSink {

@@ -16,6 +16,12 @@ enum class FillRule : uint8_t {
   Outline,  // only the pixels that the segments pass through
 };
 
+// How a clip limits the run of a path. Its rows always do.
+enum class Columns : uint8_t {
+  All,      // the run has whole rows: what clients see
+  Clipped,  // only what lies in the clip: what painting needs
+};
+
 // Scratch memory of scan conversion, kept between calls to avoid allocations.
 class ScanScratch {
  public:
@@ -50,7 +56,7 @@ class RunBuffer {
   // The run of a path: plain spans, or with anti-aliasing coverage in 17 steps. The buffer is left
   // empty when it fails.
   void SetFromPath(const DevicePath& path, FillRule rule, const Rect16& clip, ScanScratch& scratch,
-                   bool antiAlias);
+                   bool antiAlias, Columns columns = Columns::All);
 
   void Intersect(const Run& run);
 

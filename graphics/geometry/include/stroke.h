@@ -50,7 +50,7 @@ class StrokeParams {
   Shape GetShape(const DevicePath& path, const Rect16& clip, const StrokeOptions& options) const;
   // The pixels of the stroke of a path.
   void StrokeToRun(RunBuffer& run, const DevicePath& path, const Rect16& clip, ScanScratch& scratch,
-                   const StrokeOptions& options) const;
+                   const StrokeOptions& options, Columns columns = Columns::All) const;
   // The path becomes the outline of its stroke. Emptied when that fails.
   void StrokePathInPlace(DevicePath& path, const StrokeOptions& options) const;
   // The outline in device space, in small shapes that may overlap. Each begins with a move.

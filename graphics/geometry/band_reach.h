@@ -1,0 +1,47 @@
+// What a shape covers in the rows of a band, in all columns. The tiles know only those that can be
+// seen; whether a tip covers the row that it touches may depend on others.
+#pragma once
+
+#include "run_buffer.h"
+#include "shape_lines.h"
+
+namespace olm {
+
+class BandReach {
+ public:
+  static constexpr int kRows = ShapeLines::kBandRows;
+
+  // Where a chain touches each row of the band that it reaches: those from `first` on.
+  struct Reach {
+    int32_t start[kRows], end[kRows];
+    int first, reached, crossed;  // rows up to here are reached, and crossed
+    int turn;
+  };
+
+  void Begin();
+  void Add(const Reach& reach) { chains_.push_back(reach); }
+  void AddTouch(int row, int start, int end) { touches_.push_back({row, start, end}); }
+
+  // Whether the shape covers all columns of a row from start to end.
+  bool Covers(int row, int start, int end, FillRule rule);
+
+ private:
+  struct Piece {
+    int32_t start, end, turn;
+  };
+  struct Touch {
+    int32_t row, start, end;
+  };
+  struct Row {
+    bool isKnown = false;
+    Vector<Piece> covered;  // one after the other, with a gap between any two
+  };
+  void FindCovered(int row, FillRule rule);
+
+  Vector<Reach> chains_;
+  Vector<Touch> touches_;
+  Vector<Piece> pieces_;
+  Row rows_[kRows];
+};
+
+}  // namespace olm
