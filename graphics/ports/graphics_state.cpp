@@ -3,6 +3,7 @@
 #include <cmath>
 #include <utility>
 
+#include "clip_path.h"
 #include "constant_paint_server.h"
 #include "olm.h"
 
@@ -121,6 +122,8 @@ RasterGState::RasterGState(RasterGState& source)
     : BaseGState(source),
       xorMode(source.xorMode),
       scratch_(source.scratch_),
+      clipPath_(source.clipPath_),
+      clipReach_(source.clipReach_),
       fillRule_(source.fillRule_),
       fillUnclipped_(source.fillUnclipped_),
       strokeUnclipped_(source.strokeUnclipped_),
@@ -176,6 +179,7 @@ void RasterGState::SetColorRasterPaint(const IRasterPaint& paint, const FloatMat
 // Runs that were limited to the old clip are of no use in a wider one.
 void RasterGState::ResetClip() {
   clipPaint_ = {};
+  clipPath_ = nullptr;
   clip_.Reset(NewRectRun(kWholeRange));
   clipValid_ = true;
   paint_.masks = nullptr;
@@ -190,9 +194,8 @@ const Run* RasterGState::GetFillRun(FillRule rule, const Rect16* within, bool un
   if (fillValid_ && !pathChanged_ && rule == fillRule_ && (!unclipped || fillUnclipped_))
     return fill_.get();
   fillValid_ = false;
-  Rect16 bounds = unclipped ? kWholeRange : clip_.get()->bounds;
-  if (within) IntersectRect(bounds, *within, bounds);
-  fill_.SetFromPath(path_, rule, bounds, scratch_, options_ & OLMOptionAntiAliasPaths);
+  fill_.SetFromPath(path_, rule, RunBounds(within, unclipped), scratch_,
+                    options_ & OLMOptionAntiAliasPaths, within ? Columns::Clipped : Columns::All);
   fillRule_ = rule;
   fillUnclipped_ = unclipped;
   fillValid_ = true;
@@ -207,22 +210,31 @@ const Run* RasterGState::GetStrokeRun(const Rect16* within, bool unclipped) {
   }
   if (strokeValid_ && !strokeChanged_ && (!unclipped || strokeUnclipped_)) return strokeRun_.get();
   strokeValid_ = false;
-  Rect16 bounds = unclipped ? kWholeRange : clip_.get()->bounds;
-  if (within) IntersectRect(bounds, *within, bounds);
-  stroke.StrokeToRun(strokeRun_, path_, bounds, scratch_, GetStrokeOptions());
+  stroke.StrokeToRun(strokeRun_, path_, RunBounds(within, unclipped), scratch_, GetStrokeOptions(),
+                     within ? Columns::Clipped : Columns::All);
   strokeUnclipped_ = unclipped;
   strokeValid_ = true;
   strokeChanged_ = false;
   return strokeRun_.get();
 }
 
+// What the run of a path has to hold.
+Rect16 RasterGState::RunBounds(const Rect16* within, bool unclipped) {
+  Rect16 bounds = unclipped ? kWholeRange
+                  : within  ? clip_.get()->bounds
+                            : GetWholeClipRun()->bounds;
+  if (within) IntersectRect(bounds, *within, bounds);
+  return bounds;
+}
+
 bool RasterGState::Misses(const Rect16& part, FillRule rule, bool byStroke) const {
   if (byStroke ? HasStrokeRun() : HasFillRun(rule)) return false;
   RunBuffer run;
   if (byStroke)
-    stroke.StrokeToRun(run, path_, part, scratch_, GetStrokeOptions());
+    stroke.StrokeToRun(run, path_, part, scratch_, GetStrokeOptions(), Columns::Clipped);
   else
-    run.SetFromPath(path_, rule, part, scratch_, options_ & OLMOptionAntiAliasPaths);
+    run.SetFromPath(path_, rule, part, scratch_, options_ & OLMOptionAntiAliasPaths,
+                    Columns::Clipped);
   return RunIntersect(*run.get(), *NewRectRun(part))->IsEmpty();
 }
 
@@ -237,14 +249,61 @@ const IRasterPaint& RasterGState::GetClipPaint() {
   return clipPaint_;
 }
 
-const Run* RasterGState::ClipToRun(FillRule rule, bool byStroke) {
-  const Run* run = byStroke ? GetStrokeRun(nullptr, false) : GetFillRun(rule, nullptr, false);
-  if (run) ClipWithRun(*run);
-  return run;
+// ---- Clips. Of those that reach beyond the devices only what these can show is made ----
+
+const Run* RasterGState::GetWholeClipRun() {
+  return clipValid_ && clipPath_ ? &clipPath_->Whole(scratch_) : GetClipRun();
+}
+
+void RasterGState::CompleteClip() {
+  clip_.SetCopy(clipPath_->Whole(scratch_));
+  clipPath_ = nullptr;
+  clipPaint_ = {};
+}
+
+void RasterGState::ClipToPath(FillRule rule, bool byStroke, const Rect16& reach) {
+  ReachTo(reach);
+  if (clipValid_ && reach != kWholeRange && (byStroke || ReachesBeyond(reach)))
+    return ClipToFarPath(rule, byStroke, reach);
+  const Rect16 visible = clip_.get()->bounds, *within = clipPath_ ? &visible : nullptr;
+  const Run* run = byStroke ? GetStrokeRun(within, false) : GetFillRun(rule, within, false);
+  if (!run) return;
+  IntersectClip(*run);
+  clipPath_ = nullptr;  // nothing is left beyond the devices
+  if (within) fillValid_ = strokeValid_ = false;
+}
+
+// What ends on the boundary of two pixels may touch the next.
+bool RasterGState::ReachesBeyond(const Rect16& area) const {
+  RectF bounds;
+  if (!path_.GetBounds(bounds)) return false;
+  const bool isWithin = Contains(RectCast<float>(area), bounds);
+  return !isWithin || (clipPath_ && (bounds.right == area.right || bounds.bottom == area.bottom));
+}
+
+void RasterGState::ClipToFarPath(FillRule rule, bool byStroke, const Rect16& reach) {
+  const ClipPath::Shape shape{rule, byStroke ? &stroke : nullptr, GetStrokeOptions()};
+  std::shared_ptr<ClipPath> outer = clipPath_;
+  if (!outer) outer = std::allocate_shared<ClipPath>(Allocator<ClipPath>(), *clip_.get());
+  auto path = std::allocate_shared<ClipPath>(Allocator<ClipPath>(), std::move(outer), path_, shape);
+  RunBuffer visible(NewEmptyRun());
+  if (Rect16 area; IntersectRect(clip_.get()->bounds, reach, area))
+    shape.ToRun(visible, path_, area, scratch_, Columns::Clipped);
+  IntersectClip(*visible.get());
+  clipPath_ = std::move(path);
+  clipReach_ = reach;
+  if (!byStroke) FilledWithoutRun(rule);
 }
 
 void RasterGState::ClipWithRun(const Run& run) {
   if (!clip_) throw OLMInternalException();
+  if (clipValid_ && run.IsRect() && Contains(run.bounds, kWholeRange)) return;
+  if (!run.bounds.IsEmpty()) ReachTo(run.bounds);
+  IntersectClip(run);
+  clipPath_ = nullptr;
+}
+
+void RasterGState::IntersectClip(const Run& run) {
   clipValid_ = false;
   const IRasterPaint old = std::exchange(clipPaint_, {});
   if (RunRowIndex* index = old ? old.Server()->GetRunIndex() : nullptr)

@@ -268,8 +268,14 @@ void RasterPort::FillClip() {
   Paint(&everything, FillRule::NonZero, false);
 }
 
-bool RasterPort::VisibleArea(Rect16& area) const {
-  const Run* clip = State().GetClipRun();
+const Run* RasterPort::VisibleClip() {
+  RasterGState& state = State();
+  for (const DeviceEntry& entry : devices_) state.ReachTo(entry.device->Bounds());
+  return state.GetClipRun();
+}
+
+bool RasterPort::VisibleArea(Rect16& area) {
+  const Run* clip = VisibleClip();
   return clip && IntersectRect(clip->bounds, bounds_, area);
 }
 
@@ -455,12 +461,20 @@ void RasterPort::StrokeInPieces(RasterGState& state, const Rect16& area) {
 
 // ---- Clipping ----
 
-void RasterPort::Clip() { State().ClipToRun(FillRule::NonZero, false); }
-void RasterPort::EOClip() { State().ClipToRun(FillRule::EvenOdd, false); }
+// Those of the device manager move under the port.
+Rect16 RasterPort::DeviceReach() const {
+  if (usesDeviceManager_ || devices_.empty()) return kWholeRange;
+  Rect16 reach = devices_[0].device->Bounds();
+  for (const DeviceEntry& entry : devices_) reach = UnionRect(reach, entry.device->Bounds());
+  return reach;
+}
+
+void RasterPort::Clip() { State().ClipToPath(FillRule::NonZero, false, DeviceReach()); }
+void RasterPort::EOClip() { State().ClipToPath(FillRule::EvenOdd, false, DeviceReach()); }
 
 void RasterPort::StrokePathClip() {
   const PathConsumer consumer(State());
-  State().ClipToRun(FillRule::NonZero, true);
+  State().ClipToPath(FillRule::NonZero, true, DeviceReach());
 }
 
 void RasterPort::RunClip(const Run* run) {
@@ -477,7 +491,7 @@ const Run* RasterPort::CurrentFillRun() { return CurrentFillRun(State().LatestFi
 const Run* RasterPort::CurrentStrokeRun(bool clipped) {
   return State().GetStrokeRun(nullptr, !clipped);
 }
-const Run* RasterPort::CurrentClipRun() { return State().GetClipRun(); }
+const Run* RasterPort::CurrentClipRun() { return State().GetWholeClipRun(); }
 
 namespace {
 
@@ -530,7 +544,7 @@ HitResult RasterPort::InCache(const Rect16& rect, const Run& run) {
 // takes no more than the run inside the rectangle.
 HitResult RasterPort::HitPath(const Rect16& rect, FillRule rule, bool stroke) {
   RasterGState& state = State();
-  const Run* clip = state.GetClipRun();
+  const Run* clip = state.GetWholeClipRun();
   Rect16 part;
   if (!clip || !IntersectRect(rect, clip->bounds, part) || state.Misses(part, rule, stroke))
     return HitResult::Outside;

@@ -53,7 +53,7 @@ void RasterPort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t 
 // anything else has a say.
 RasDev* RasterPort::FindPlainDevice(const ImageObj& image) {
   const RasterGState& state = State();
-  const Run* clip = state.GetClipRun();
+  const Run* clip = VisibleClip();
   if (!clip || !clip->IsRect() || state.HasSoftMask() || state.HasMaskPaints() || state.transfer ||
       state.overprint || state.blendMode != OLMBlendNormal || GetPortOptions() & kPaintNothing ||
       deviceDCProc_)

@@ -188,6 +188,67 @@ TEST(RasterPort, CachedStrokesAndClipsPaintAgain) {
   }
 }
 
+// The port itself makes only what its page shows of a clip.
+TEST(RasterPort, AClipBeyondThePageIsKnownWhole) {
+  const auto clipBy = [](RasterPort& port, float left, float right) {
+    port.MoveTo(left, -20);
+    port.LineTo(right, -20);
+    port.LineTo(right, 50);
+    port.LineTo((left + right) / 2, 30);
+    port.LineTo(left, 50);
+    port.Clip();
+    port.NewPath();
+  };
+  for (const bool antiAlias : {false, true}) {
+    Page small, large(300, 60);
+    for (Page* page : {&small, &large}) {
+      RasterPort& port = *page->port;
+      if (antiAlias) port.PortOptions(OLMOptionsAdd, OLMOptionAntiAliasPaths);
+      clipBy(port, -100, 200.5f);
+      port.GSave();
+      clipBy(port, 2.25f, 250);
+    }
+    EXPECT_EQ(small.port->ClipClassDev({20, -15, 190, 25}),
+              antiAlias ? ClipResult::Partly : ClipResult::Inside);
+    EXPECT_EQ(small.port->ClipClassDev({210, -15, 220, 25}), ClipResult::Outside);
+    small.port->Rect(0, 0, 300, 60);
+    EXPECT_EQ(small.port->InFill({30, 20, 40, 30}, FillRule::NonZero), HitResult::Part);
+    small.port->NewPath();
+
+    // What a client keeps of it serves on any page.
+    std::vector<std::byte> bytes(small.port->CurrentClipCacheSize());
+    small.port->CurrentClipCache(bytes.data());
+    Page copy(300, 60);
+    copy.port->RunClip(reinterpret_cast<const olm::Run*>(bytes.data()));
+    copy.port->FillClip();
+    large.port->FillClip();
+    EXPECT_EQ(copy.Draw(), large.Draw());
+
+    small.port->GRestore();
+    small.port->FillClip();
+    EXPECT_EQ(small.Draw().find_first_not_of("#\n"), std::string::npos);
+  }
+}
+
+TEST(RasterPort, AClipReachesADeviceThatMoves) {
+  Page page(4, 2);
+  const auto device = New<RasDev>(DeviceKind::LowResMemory, page.image);
+  page.port = New<RasterPort>(device, nullptr);
+  page.port->PortOptions(OLMOptionsAdd, OLMOptionAntiAliasPaths);
+  page.port->Rect(-10, -10, 53, 10);
+  page.port->Clip();
+  page.port->NewPath();
+  const ImageLayout layout{.bounds = {50, 0, 58, 2}, .bitsPerPixel = 8};
+  const auto elsewhere = New<ImageObj>(ColorSpace::DeviceGray(), layout);
+  elsewhere->InitBuffer(255);
+  ASSERT_TRUE(device->Reset(elsewhere));
+  page.port->Rect(0, 0, 100, 2);
+  page.port->Fill();
+  const PixelRows rows = elsewhere->Rows();
+  EXPECT_EQ(rows.Row(0)[2], 0);
+  EXPECT_EQ(rows.Row(0)[3], 255);
+}
+
 // Shared buffers come from the binder.
 struct WithBinder : testing::Test {
   WithBinder() { EXPECT_TRUE(zev::ZEVClientInitialize(ZEVInitialize(nullptr, nullptr, nullptr))); }

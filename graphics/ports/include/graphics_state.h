@@ -10,6 +10,8 @@
 
 namespace olm {
 
+class ClipPath;
+
 // The flags of a transparency group.
 inline constexpr uint32_t kGroupIsolated = 0x1, kGroupKnockout = 0x2;
 
@@ -91,11 +93,18 @@ class RasterGState final : public BaseGState {
   // Whether nothing of the path, or of its stroke, lies in a part of the clip's bounds: a quick
   // look before the run of the whole path is made. Once that is there, the answer is no.
   bool Misses(const Rect16& part, FillRule rule, bool stroke) const;
+
+  // The clip, or null when it isn't valid. What lies beyond the devices may be missing.
   const Run* GetClipRun() const { return clipValid_ ? clip_.get() : nullptr; }
   const IRasterPaint& GetClipPaint();  // of a valid clip
+  const Run* GetWholeClipRun();
+  // Makes sure that the clip is there in an area, which a device shows.
+  void ReachTo(const Rect16& area) {
+    if (clipPath_ && !Contains(clipReach_, area)) CompleteClip();
+  }
 
-  // Clips by the current path, its stroke, or a run.
-  const Run* ClipToRun(FillRule rule, bool stroke);
+  // Clips by the current path, its stroke, or a run. `reach` holds all devices.
+  void ClipToPath(FillRule rule, bool stroke, const Rect16& reach);
   void ClipWithRun(const Run& run);
   void InvalidateClip() { clipValid_ = false; }  // nothing is painted in this state any more
 
@@ -116,7 +125,15 @@ class RasterGState final : public BaseGState {
   RasterGState(RasterGState& source);
 
  private:
+  bool ReachesBeyond(const Rect16& area) const;  // the path
+  Rect16 RunBounds(const Rect16* within, bool unclipped);
+  void ClipToFarPath(FillRule rule, bool stroke, const Rect16& reach);
+  void CompleteClip();
+  void IntersectClip(const Run& run);
+
   ScanScratch& scratch_;
+  std::shared_ptr<ClipPath> clipPath_;  // null: clip_ is the whole clip
+  Rect16 clipReach_;                    // else only what lies in here
   RunBuffer clip_, fill_, strokeRun_;
   FillRule fillRule_ = FillRule::NonZero;
   bool fillUnclipped_ = false, strokeUnclipped_ = false;

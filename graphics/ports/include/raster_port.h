@@ -138,7 +138,9 @@ class RasterPort : public GStatePort {
   // The devices of a level in the order in which they are painted; null past the last.
   RasDev* NthDevice(int index, int level);
   RasterGState& State() const;
-  bool VisibleArea(Rect16& area) const;  // the clip's bounds on the devices; false: there is none
+  const Run* VisibleClip();        // as far as the devices reach; null without a clip
+  bool VisibleArea(Rect16& area);  // the clip's bounds on the devices; false: there is none
+  Rect16 DeviceReach() const;      // holds all devices
   // Cuts an area to what the devices of the open level can show now; false when nothing is left.
   bool CutToReach(Rect16& area);
 
