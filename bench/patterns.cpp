@@ -146,6 +146,58 @@ void CompareMask(const char* name, int side, bool hasGround) {
   Compare(name, side, ours, cairos, &pages);
 }
 
+// Small fills under one mask, which cairo too draws once.
+void CompareFillsUnderMask(int fills, int objects) {
+  constexpr int kSide = 800;
+  constexpr float kBox = 10;
+  Pages pages(kSide);
+  ports.PortOptions(pages.port, OLMOptionsAdd, OLMOptionAntiAliasPaths);
+  const auto forBoxes = [](int count, auto box) {
+    for (int i = 0; i < count; ++i) box(float(i * 37 % kSide), float(i * 101 % kSide));
+  };
+  const OLMRect bounds = {0, 0, kSide, kSide};
+  constexpr float kBlack[] = {0, 0, 0}, kBlue[] = {0.1f, 0.3f, 0.8f};
+  ZEVContainer* cell = NewList();
+  ports.SetColorServer(cell, newPaint.NewConstantServer(pages.rgb, kFigure), nullptr, 0);
+  forBoxes(objects, [&](float x, float y) {
+    ports.Rect(cell, x, y, x + kBox, y + kBox);
+    ports.Fill(cell);
+  });
+  ports.SetColorServer(pages.port, newPaint.NewConstantServer(pages.rgb, kBlue), nullptr, 0);
+  const auto ours = [&] {
+    ZEVContainer* mask =
+        Keep(newPaint.NewSoftMaskServer(cell, nullptr, &bounds, 0, pages.rgb, kBlack, nullptr));
+    ports.SetAlphaServer(pages.port, mask, nullptr, 0);
+    forBoxes(fills, [&](float x, float y) {
+      ports.Rect(pages.port, x, y, x + kBox, y + kBox);
+      ports.Fill(pages.port);
+    });
+  };
+  const auto cairos = [&] {
+    cairo_surface_t* mask = cairo_image_surface_create(CAIRO_FORMAT_A8, kSide, kSide);
+    cairo_t* context = cairo_create(mask);
+    cairo_set_operator(context, CAIRO_OPERATOR_SOURCE);
+    cairo_set_source_rgba(context, 0, 0, 0, kFigure[0]);
+    forBoxes(objects, [&](float x, float y) {
+      cairo_rectangle(context, x, y, kBox, kBox);
+      cairo_fill(context);
+    });
+    cairo_destroy(context);
+    cairo_set_source_rgb(pages.context, kBlue[0], kBlue[1], kBlue[2]);
+    forBoxes(fills, [&](float x, float y) {
+      cairo_save(pages.context);
+      cairo_rectangle(pages.context, x, y, kBox, kBox);
+      cairo_clip(pages.context);
+      cairo_mask_surface(pages.context, mask, 0, 0);
+      cairo_restore(pages.context);
+    });
+    cairo_surface_destroy(mask);
+  };
+  const std::string name =
+      std::to_string(fills) + " fills, mask of " + std::to_string(objects) + " objects";
+  Compare(name.c_str(), kSide, ours, cairos, &pages);
+}
+
 // `shapes` polygons in changing colours.
 void CompareList(const char* name, int shapes, int corners, float radius) {
   constexpr int kSide = 256;
@@ -186,6 +238,7 @@ int main(int count, char** arguments) {
     CompareMask("soft mask", side, true);
     CompareMask("soft mask, half empty", side, false);
   }
+  for (const int objects : {1, 1000}) CompareFillsUnderMask(100, objects);
   CompareList("list of tiny triangles", 1000, 3, 3);
   CompareList("list of long paths", 20, 500, 20);
   CompareList("list of large shapes", 50, 12, 80);
