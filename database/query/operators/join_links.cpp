@@ -208,14 +208,15 @@ class TJoinLinks::TWayMatcher {
     const TJoinSide& side = *sides_[pointSide_];
     for (size_t row = rows_[pointSide_].First; row < rows_[pointSide_].End; ++row) {
       side.Show(side.Store[row]);
-      if (const TKRVVariant* text = ValueOf(*bounds_[0], pointSide_)) texts_.push_back(*text);
+      const TKRVVariant* const text = ValueOf(*bounds_[0], pointSide_);
+      if (text) texts_.emplace_back(*text).ReadLargeObjectAsText();
     }
     std::ranges::sort(texts_, IsTextBefore);
   }
 
   // A text that no point has lies between two ranks.
   double PositionOf(const TKRVVariant& value) const {
-    if (!value.IsString()) return GetMatchPosition(value);
+    if (KindOfValues(value.DataType()) != TValueKind::Text) return GetMatchPosition(value);
     const auto next = std::ranges::lower_bound(texts_, value, IsTextBefore);
     const bool isMissing = next == texts_.end() || IsTextBefore(value, *next);
     return static_cast<double>(next - texts_.begin()) - (isMissing ? 0.5 : 0);

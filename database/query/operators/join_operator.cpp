@@ -130,12 +130,14 @@ void TKRVAOJoin::DropRowsWithoutPartner(TJoinSide& side, const TKRVExpression& c
   }
 }
 
-// An OR over both sides stays, but each of them can already drop rows that no branch admits.
+// An OR over both sides stays, but each of them can already drop rows that no branch admits. The
+// input is asked once: each join below hands the conditions on, and would double the work.
 void TKRVAOJoin::GiveConditions(TJoinSide& side, TKRVExpression& conditions) {
-  side.Input->TakeConditions(conditions);
-  TKRVExpression derived = conditions.DeriveConditions(
-      [&](TKRVExprNode& condition) { return condition.AppliesTo(*side.Input); });
-  side.Input->TakeConditions(derived);
+  const auto isOwn = [&](TKRVExprNode& condition) { return condition.AppliesTo(*side.Input); };
+  TKRVExpression own = conditions.TakeConditions(isOwn);
+  own.AndWith(conditions.DeriveConditions(isOwn));
+  if (!own.IsEmpty()) side.Input->TakeConditions(own);
+  conditions.AndWith(std::move(own));
 }
 
 void TKRVAOJoin::TakeConditions(TKRVExpression& conditions) {

@@ -45,7 +45,8 @@ std::vector<TJoinLinks::TBound> TJoinLinks::ListBounds(size_t target, const TWay
   }
   for (const TLink& link : way) {
     const TKRVExprNodeField* const field = link.Operands[target]->AsField();
-    if (!field) continue;
+    // A scan can't look into a memo before it has passed.
+    if (!field || IsBaseBlobType(field->GetColumn()->Type)) continue;
     bounds.push_back({to.Input->FindOrigin(to.InInput(*field->GetColumn())),
                       link.RelationFrom(target), link.Kind, link.IgnoresCase,
                       link.Operands[1 - target]});

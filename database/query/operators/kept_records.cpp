@@ -31,6 +31,7 @@ bool AreHashedAlike(BaseType a, BaseType b) {
 // The hash that every value of `type` has which equals `value`; nothing when there is no such hash.
 std::optional<uint64_t> GetHashAs(BaseType type, const TKRVVariant& value) {
   if (AreHashedAlike(type, value.DataType())) return GetMatchHash(value);
+  if (IsBaseBlobType(type)) return {};
   // Several texts may spell one date, and several fractions share a text.
   const bool isAmbiguous =
       IsBaseStringType(type) ? !value.IsNumeric() : IsBaseNumericType(type) && !IsIntegerType(type);

@@ -134,8 +134,10 @@ void TRecordLayout::Put(std::byte* record, size_t number, const TKRVVariant& giv
 
   if (IsBaseBlobType(column.Type)) {
     const uint64_t place = objects_.values.size();
-    objects_.values.push_back(given);
-    if (!given.IsBlob()) objects_.values.back().ConvertToType(column.Type);
+    TKRVVariant& object = objects_.values.emplace_back(given);
+    // Large objects of unknown content stay as they are.
+    const bool isUnknown = given.DataType() == BaseType::Blob || column.Type == BaseType::Blob;
+    if (!given.IsBlob() || !isUnknown) object.ConvertToType(column.Type);
     TLargeObjectCell cell{&objectColumns_[number], {}};
     std::memcpy(cell.reference, &place, sizeof place);
     std::memcpy(to, &cell, kCellSize);

@@ -11,7 +11,8 @@ namespace krv {
 
 TValueKind KindOfValues(BaseType type) {
   if (IsBaseNumericType(type)) return TValueKind::Number;
-  if (IsBaseStringType(type)) return TValueKind::Text;
+  if (IsBaseStringType(type) || type == BaseType::Memo || type == BaseType::WideMemo)
+    return TValueKind::Text;
   if (type == BaseType::Date || type == BaseType::DateTime) return TValueKind::Date;
   return type == BaseType::Time ? TValueKind::Time : TValueKind::None;
 }
@@ -31,8 +32,11 @@ double GetMatchPosition(const TKRVVariant& value) {
 }
 
 uint64_t GetMatchHash(const TKRVVariant& value) {
-  if (value.IsWideString()) return HashWideText(value.Data().data(), value.Data().size());
-  if (value.IsString()) return HashText(value.Text());
+  const std::span<const std::byte> data = value.Data();
+  if (value.IsWideString() || value.DataType() == BaseType::WideMemo)
+    return HashWideText(data.data(), data.size());
+  if (KindOfValues(value.DataType()) == TValueKind::Text)
+    return HashText({reinterpret_cast<const char*>(data.data()), data.size()});
   return HashMatchPosition(GetMatchPosition(value));
 }
 

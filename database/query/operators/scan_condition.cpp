@@ -19,7 +19,9 @@ TRestriction::~TRestriction() { std::erase(condition_.restrictions_, this); }
 
 void TRestriction::AddComparison(size_t fieldNo, TKRVKeyRelation relation, const TKRVVariant& value,
                                  bool ignoreCase) {
-  alternatives_.back().push_back({fieldNo, relation, &keys_.emplace_back(value), ignoreCase});
+  TKRVVariant& key = keys_.emplace_back(value);
+  key.ReadLargeObjectAsText();
+  alternatives_.back().push_back({fieldNo, relation, &key, ignoreCase});
 }
 
 void TRestriction::StartValues(const TKRVColumn& column, size_t count) {

@@ -94,15 +94,15 @@ TEST(DenseKeys, JoinKeepsBothEndsOfTheRange) {
 
 INSTANTIATE_TEST_SUITE_P(
     Families, MatchingTypes,
-    testing::Values(TFamily{{"SMALLINT", "LARGEINT", "SINGLE", "FLOAT", "EXTENDED", "MONEY"},
-                            {"7", "0", "0.1", "NULL", "-2.5", "19.99", "3", "100"}},
-                    TFamily{{"CHAR(30)", "VARCHAR(30)", "WIDECHAR(30)", "WIDESTRING(30)"},
-                            {"'b'", "'customer no 1'", "'Customer no 1'", "'\xE9'", "NULL",
-                             "'\x80'", "'customer no 2'", "'e'", "'a '", "'a'"}},
-                    TFamily{{"DATE", "DATETIME"},
-                            {"'2020-01-01'", "'2020-01-02'",
-                             "CAST('2020-01-02 10:00:00' AS DATETIME)", "NULL", "'1800-05-05'",
-                             "CAST('2021-03-04 00:00:01' AS DATETIME)", "'2020-01-03'"}}));
+    testing::Values(
+        TFamily{{"SMALLINT", "LARGEINT", "SINGLE", "FLOAT", "EXTENDED", "MONEY"},
+                {"7", "0", "0.1", "NULL", "-2.5", "19.99", "3", "100"}},
+        TFamily{{"CHAR(30)", "VARCHAR(30)", "WIDECHAR(30)", "WIDESTRING(30)", "MEMO", "WIDEMEMO"},
+                {"'b'", "'customer no 1'", "'Customer no 1'", "'\xE9'", "NULL", "'\x80'",
+                 "'customer no 2'", "'e'", "'a '", "'a'"}},
+        TFamily{{"DATE", "DATETIME"},
+                {"'2020-01-01'", "'2020-01-02'", "CAST('2020-01-02 10:00:00' AS DATETIME)", "NULL",
+                 "'1800-05-05'", "CAST('2021-03-04 00:00:01' AS DATETIME)", "'2020-01-03'"}}));
 
 }  // namespace
 }  // namespace krv

@@ -281,6 +281,13 @@ void TKRVSelectParser::ParseClausesOf(TKRVSelect& select) {
 // False when no reference begins here.
 bool TKRVSelectParser::ParseTableReference(TKRVTableReference& reference) {
   const TNesting nesting(*this);
+  if (!ParseFactor(reference)) return false;
+  ParseJoins(reference);
+  return true;
+}
+
+// A table, a query in parentheses, or joins in parentheses.
+bool TKRVSelectParser::ParseFactor(TKRVTableReference& reference) {
   if (Is(Keyword::Select)) {
     reference.Subquery = ParseQuery();
   } else if (Is(tktLeftParenthesis)) {
@@ -302,7 +309,6 @@ bool TKRVSelectParser::ParseTableReference(TKRVTableReference& reference) {
   } else {
     return false;
   }
-  ParseJoins(reference);
   return true;
 }
 
@@ -339,7 +345,9 @@ void TKRVSelectParser::ParseJoins(TKRVTableReference& reference) {
     }
 
     auto right = std::make_unique<TKRVTableReference>();
-    if (!ParseTableReference(*right)) Fail(errors::JoinTableExpected, kTableNameExpected);
+    // Nothing has to follow the table of a NATURAL JOIN, so further joins are joined to both.
+    const bool hasTable = natural ? ParseFactor(*right) : ParseTableReference(*right);
+    if (!hasTable) Fail(errors::JoinTableExpected, kTableNameExpected);
     auto left = std::make_unique<TKRVTableReference>(std::move(reference));
     reference = {};
     reference.Left = std::move(left);

@@ -69,6 +69,7 @@ class TKRVSelectParser : private TKRVStatementReader {
   void ParseFrom(TKRVSelect& select);
   void ParseClausesOf(TKRVSelect& select);
   bool ParseTableReference(TKRVTableReference& reference);
+  bool ParseFactor(TKRVTableReference& reference);
   void ParseJoins(TKRVTableReference& reference);
   std::vector<TKRVFieldReference> ParseFieldList();
   std::vector<TKRVSortSpecification> ParseOrderBy();

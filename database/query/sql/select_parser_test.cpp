@@ -123,6 +123,8 @@ TEST(SelectParser, UnderstandsQueries) {
       {"SELECT * FROM a JOIN b ON a.x = b.x LEFT JOIN c USING (k)",
        "FROM [[a INNER b ON] LEFT c USING k]"},
       {"SELECT * FROM a CROSS JOIN b JOIN c ON b.x = c.x", "FROM [a CROSS [b INNER c ON]]"},
+      {"SELECT * FROM a NATURAL LEFT JOIN b NATURAL JOIN c JOIN d ON d.x = a.x",
+       "FROM [[[a NATURAL LEFT b] NATURAL INNER c] INNER d ON]"},
       {"SELECT * FROM (a NATURAL FULL OUTER JOIN b) x", "FROM [a NATURAL FULL b]=x"},
       {"SELECT * FROM (SELECT a FROM t UNION SELECT a FROM u) s, SELECT b FROM v",
        "FROM {(a FROM t) UNION (a FROM u)}=s {b FROM v}"},

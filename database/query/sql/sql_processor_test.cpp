@@ -235,6 +235,20 @@ TEST_F(Sql, JoinsTables) {
   });
 }
 
+// The work must not double with each table.
+TEST_F(Sql, JoinsVeryManyTables) {
+  constexpr int kTables = 60;
+  for (const std::string join : {"INNER", "LEFT", "RIGHT", "FULL"}) {
+    std::string tables = "customers a0", cities = "a0.city = 'Rome'";
+    for (int i = 1; i < kTables; ++i) {
+      const std::string name = "a" + std::to_string(i);
+      tables += " " + join + " JOIN customers " + name + " ON " + name + ".id = a0.id";
+      cities += " OR " + name + ".city = 'Rome'";
+    }
+    EXPECT_EQ(RunSQL("SELECT a59.name FROM " + tables + " WHERE " + cities), "Ben") << join;
+  }
+}
+
 TEST_F(Sql, GroupsRows) {
   Check({
       {"SELECT COUNT(*), SUM(total), MIN(total), MAX(total), AVG(total) FROM orders",
@@ -392,6 +406,14 @@ TEST_F(Sql, TreatsLargeObjectsAsValues) {
       {"SELECT a.id, b.id x FROM texts a JOIN texts b ON a.m = b.m AND a.b = b.b WHERE a.id < b.id",
        "1|3"},
       {"SELECT COUNT(*) FROM texts a JOIN texts b USING (m)", "5"},
+      {"CREATE TABLE wide (w WIDEMEMO); INSERT INTO wide SELECT m FROM texts WHERE id > 1; "
+       "SELECT COUNT(*) FROM (SELECT m FROM texts UNION SELECT w FROM wide) d",
+       "2"},
+      {"SELECT COUNT(*) FROM (SELECT w FROM wide EXCEPT SELECT m FROM texts) d", "0"},
+      {"SELECT COUNT(*) FROM (SELECT m FROM texts WHERE id = 1 INTERSECT SELECT w FROM wide) d",
+       "1"},
+      {"SELECT COUNT(*) AS n FROM (SELECT m FROM texts UNION ALL SELECT w FROM wide) d GROUP BY m",
+       "3; 2"},
       {"SELECT a.id, b.note FROM orders a NATURAL LEFT JOIN (SELECT note, id AS other FROM orders) "
        "b "
        "WHERE a.id < 3",

@@ -190,7 +190,8 @@ std::optional<bool> TKRVSQLSubquery::LookUp(const TKRVVariant& probe) {
   const TKRVColumn& column = rows_->Fields[0].Column;
   const TValueKind kind = KindOfValues(column.Type);
   const TTableColumn origin = rows_->FindOrigin(column);
-  if (kind == TValueKind::None || kind != KindOfValues(probe.DataType()) || !origin.Table)
+  if (kind == TValueKind::None || kind != KindOfValues(probe.DataType()) || !origin.Table ||
+      IsBaseBlobType(column.Type))
     return {};
   if (!isCorrelated && !origin.Table->HasIndexLedBy(origin.FieldNo)) return {};
   const double rows = rows_->Estimate().Rows;

@@ -12,7 +12,7 @@
 namespace krv {
 
 // Values of one kind compare by what they are, whatever their exact types. Text is narrow or wide,
-// and a date may have a time of day.
+// in a memo or not, and a date may have a time of day.
 enum class TValueKind : uint8_t { None, Number, Text, Date, Time };
 TValueKind KindOfValues(BaseType type);
 
