@@ -9,7 +9,7 @@
 namespace dorwin {
 
 // A root that can't even be opened can't be changed either: the run goes on, and its work fails with
-// a message of its own.
+// a message of its own. It also goes on where the host has no such locks, as on some network drives.
 bool MachineLock::TryTake() {
   platform::FileDescriptor root(
       open(platform::MachineRoot().c_str(), O_RDONLY | O_DIRECTORY | O_CLOEXEC));

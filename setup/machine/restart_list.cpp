@@ -207,18 +207,19 @@ bool ApplyRestartOperations() {
     std::set<std::string, platform::LessIgnoringCase> held;
     for (size_t i = 0; i < operations.size(); ++i) {
       if (MakesRoom(operations, i)) continue;
-      auto& [source, target, finished] = operations[i];
-      const std::string& affected = operations[i].Affected();
-      const bool refused = !IsOnSystemDrive(source) || !IsOnSystemDrive(affected);
+      Operation& operation = operations[i];
+      const std::string& affected = operation.Affected();
+      const bool isReplacement = !operation.target.empty();
+      const bool refused = !IsOnSystemDrive(operation.source) || !IsOnSystemDrive(affected);
       const bool holdsWaitingFile =
-          target.empty() &&
+          !isReplacement &&
           std::any_of(operations.begin(), operations.begin() + static_cast<ptrdiff_t>(i),
-                      [&](auto& other) { return !other.finished && other.IsIn(source); });
-      finished = refused || (!held.contains(affected) && !holdsWaitingFile && !IsInUse(affected) &&
-                             CarryOut(operations[i]));
-      if (!finished) held.insert(affected);
-      if (!finished && !target.empty()) allReplaced = false;
-      if (i > 0 && MakesRoom(operations, i - 1)) operations[i - 1].finished = finished;
+                      [&](auto& other) { return !other.finished && other.IsIn(affected); });
+      operation.finished = refused || (!held.contains(affected) && !holdsWaitingFile &&
+                                       !IsInUse(affected) && CarryOut(operation));
+      if (!operation.finished) held.insert(affected);
+      if (!operation.finished && isReplacement) allReplaced = false;
+      if (i > 0 && MakesRoom(operations, i - 1)) operations[i - 1].finished = operation.finished;
     }
   });
   return allReplaced;
