@@ -78,8 +78,8 @@ class ColorRoutes : public Canvas {
     Fill(list);
     return list;
   }
-  void InGroup(bool isolated, const std::function<void()>& paint) {
-    Succeeds(draw.StartTransparencyGroup(port, &kWhole, nullptr, isolated, 0));
+  void InGroup(bool isolated, const std::function<void()>& paint, ZEVContainer* space = nullptr) {
+    Succeeds(draw.StartTransparencyGroup(port, &kWhole, space, isolated, 0));
     paint();
     Succeeds(draw.EndTransparencyGroup(port));
   }
@@ -99,7 +99,7 @@ class ColorRoutes : public Canvas {
                                    {.bits = 8 * static_cast<int>(color.values.size())}),
                           &place, 0));
     };
-    return {
+    std::vector<Way> ways = {
         {"stroke",
          [=, this] {
            SetPaint(Constant(color));
@@ -140,6 +140,14 @@ class ColorRoutes : public Canvas {
         {"isolated group", [=, this] { InGroup(true, fill); }},
         {"image in groups", [=, this] { InGroup(true, [&] { InGroup(false, image); }); }},
     };
+    if (color.family != OLMFamilyCMYK) {  // which RGB doesn't keep
+      ways.push_back({"group in RGB", [=, this] { InGroup(true, fill, Space(OLMFamilyRGB)); }});
+      ways.push_back({"image in groups in RGB", [=, this] {
+                        InGroup(
+                            true, [&] { InGroup(false, image); }, Space(OLMFamilyRGB));
+                      }});
+    }
+    return ways;
   }
 };
 

@@ -16,6 +16,7 @@
 #include "context_surface.h"
 #include "coverage_band.h"
 #include "olm.h"
+#include "page_transfer.h"
 #include "raster_pipeline.h"
 #include "row_compositor.h"
 #include "row_painter.h"
@@ -170,6 +171,7 @@ class RasterPass {
   int runCount_ = 0;
 
   std::optional<ColorConverter> converter_;
+  std::optional<PageTransfer> transfer_;
   std::optional<RowCompositor> compositor_;
   int sourceComponents_ = 0;
   bool changesColor_ = false;  // by the converter or by transfer functions
@@ -235,7 +237,7 @@ void RasterPass::Paint(const IRasterPaint& shape, const IRasterPaint& clip,
   pipeline_.SetHighResolution(state_.options & kHighResDither || device_.IsHighResolution());
   if (constant_) {
     const Rect16& bounds = device_.Bounds();
-    ink_ = &pipeline_.GetInk(state_.transfer.get(), Phase(bounds.left, bounds.top));
+    ink_ = &pipeline_.GetInk(device_, state_.transfer.get(), Phase(bounds.left, bounds.top));
     if (const ContextSurface* surface = device_.Surface())
       pipeline_.TakeBrushOf(*surface, port_.halftoneX, port_.halftoneY);
   }
@@ -256,7 +258,7 @@ void RasterPass::FillContext() {
   if (port_.linearization && port_.linearization->IsValid())
     context_.gamma = &port_.linearization->Samples();
   if (state_.transfer)
-    for (int c = 0; c < format_.components; ++c) context_.transfer[c] = state_.transfer->Table(c);
+    for (int c = 0; c < kMaxComponents; ++c) context_.transfer[c] = state_.transfer->Table(c);
 }
 
 bool RasterPass::HasTransfer() const {
@@ -282,7 +284,8 @@ bool RasterPass::ChooseConverter() {
     if (!converter_->NeedsConversion()) converter_.reset();
     if (!context_.channels.converted) context_.channels = channels;
   }
-  changesColor_ = converter_ || HasTransfer();
+  if (HasTransfer()) transfer_.emplace(device_);
+  changesColor_ = converter_ || transfer_;
   return !context_.channels.onlyNone;
 }
 
@@ -558,12 +561,9 @@ void RasterPass::TakeComponents(const RowResult& row) {
     pixels_ = convertedRow_;
   }
   layout_ = PackedLayout(components);
-  if (!HasTransfer()) return;
-  for (int c = 0; c < components; ++c) {
-    const uint8_t* table = context_.transfer[c];
-    for (int i = c; i < count * components; i += components)
-      convertedRow_[i] = table ? table[pixels_[i]] : pixels_[i];
-  }
+  if (!transfer_) return;
+  if (pixels_ != convertedRow_) std::copy_n(pixels_, count * components, convertedRow_);
+  transfer_->Apply(context_.transfer, convertedRow_, count);
   pixels_ = convertedRow_;
 }
 
@@ -641,7 +641,8 @@ void RasterPass::PaintStretch(int x, int y, int count, const uint8_t* coverage,
     state.color.Constant()->Convert(device.Image()->GetColorSpace(), port.plates, solid);
     solid.generation = port.colorGeneration;
   }
-  return solid.channels.onlyNone ? nullptr : &*pipeline.GetInk(state.transfer.get(), {}).painter;
+  return solid.channels.onlyNone ? nullptr
+                                 : &*pipeline.GetInk(device, state.transfer.get(), {}).painter;
 }
 
 // The commonest fill needs no pass: one colour, Normal, on pixels of whole bytes.

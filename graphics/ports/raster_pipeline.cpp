@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "context_surface.h"
+#include "page_transfer.h"
 
 namespace olm {
 
@@ -50,14 +51,18 @@ void RasterPipeline::SetHighResolution(bool on) {
   SetRows(rows_);
 }
 
-const RasterPipeline::Ink& RasterPipeline::GetInk(CTransfer* transfer, const DitherPhase& phase) {
+const RasterPipeline::Ink& RasterPipeline::GetInk(const RasDev& device, CTransfer* transfer,
+                                                  const DitherPhase& phase) {
   const bool samePhase = direct_ || (phase.column == inkPhase_.column &&
                                      phase.row == inkPhase_.row && phase.on == inkPhase_.on);
   if (inkGeneration_ && inkGeneration_ == solid.generation && samePhase) return ink_;
 
   std::memcpy(ink_.components, solid.components, sizeof ink_.components);
-  for (int c = 0; transfer && c < 4; ++c)
-    if (const uint8_t* table = transfer->Table(c)) ink_.components[c] = table[solid.components[c]];
+  if (transfer) {
+    PageTransfer::Tables tables;
+    for (int c = 0; c < kMaxComponents; ++c) tables[c] = transfer->Table(c);
+    PageTransfer(device).Apply(tables, ink_.components, 1);
+  }
   if (ink_.painter)
     ink_.painter->SetColor(ink_.components);
   else if (direct_)

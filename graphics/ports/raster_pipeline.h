@@ -38,8 +38,8 @@ class RasterPipeline : public Allocated {
     std::optional<SolidPainter> painter;  // for pixels of whole bytes
     Brush brush;                          // for others
   };
-  // `phase` is that of the device's top left pixel.
-  const Ink& GetInk(CTransfer* transfer, const DitherPhase& phase);
+  // `device` is the pipeline's own; `phase` is that of its top left pixel.
+  const Ink& GetInk(const RasDev& device, CTransfer* transfer, const DitherPhase& phase);
   // Puts the brush that a device context has for the ink's colour in place of its own.
   void TakeBrushOf(const ContextSurface& surface, int halftoneX, int halftoneY);
   bool TakesPainters() const { return direct_; }

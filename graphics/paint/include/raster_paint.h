@@ -117,7 +117,8 @@ struct PaintContext {
   uint64_t colorGeneration = 0;
   SolidColor* solid = nullptr;
   const GammaTable* gamma = nullptr;  // of a port that blends in linear light
-  // The state's transfer table for each component of the device, or null. The painter applies them.
+  // The state's transfer table for each component of the page, or null. The painter applies them,
+  // unless a paint has and clears them here.
   const uint8_t* transfer[kMaxComponents] = {};
 
   // Set by Prepare.
