@@ -169,11 +169,12 @@ class WorkingPage : public SequencePage {
     if (engine_.summary == &view_) engine_.summary = nullptr;  // the next page may have its own
   }
 
-  // After an aborted run, Next stays disabled.
-  void RunEngine(const std::function<int()>& run) {
+  // After an aborted run, Next stays disabled. The machine is free again before an error is shown.
+  void RunEngine(MachineLock machine, const std::function<int()>& run) {
     SetBusy(true);
     app_.aborted = false;
     try {
+      const MachineLock whileRunning = std::move(machine);
       app_.status = run();
       done_ = true;
     } catch (const CBsrException& error) {
@@ -206,7 +207,8 @@ class SummaryPage : public WorkingPage {
     if (button == control::kBack || done_) return Leave<DialogId::Summary>(button);
     auto machine = app_.TakeMachine();
     if (!machine) return;
-    if (!app_.AdoptInstallFolder()) return RunEngine([this] { return engine_.RunInstall(); });
+    if (!app_.AdoptInstallFolder())
+      return RunEngine(std::move(*machine), [this] { return engine_.RunInstall(); });
     // The user sees the summary again, and may think about it.
     machine.reset();
     app_.TellInstallFolder();
@@ -221,10 +223,10 @@ class UninstallPage : public WorkingPage {
   void OnButton(int) override {
     if (done_) return window_.Exit();
     CheckAdministrator();
-    const auto machine = app_.TakeMachine();
+    auto machine = app_.TakeMachine();
     if (!machine) return;
     ReadInstallFolders(options_);
-    RunEngine([this] { return engine_.RunUninstall(); });
+    RunEngine(std::move(*machine), [this] { return engine_.RunUninstall(); });
     if (done_) dialog[control::kNext].text = GetText(message::kFinish);
   }
 };
@@ -250,9 +252,11 @@ class FinishPage : public CDlgPage {
  private:
   // The host goes on running: the machine's start is its restart list.
   void Restart() {
-    const auto machine = app_.TakeMachine();
+    auto machine = app_.TakeMachine();
     if (!machine) return;
-    if (!ApplyRestartOperations())
+    const bool allReplaced = ApplyRestartOperations();
+    machine.reset();
+    if (!allReplaced)
       ShowMessage({GetText(message::kCannotShutDown), Icon::Warning});
     else if (app_.status == status::kRestartRequired)
       app_.status = status::kSuccess;
