@@ -129,7 +129,7 @@ void CSetupApp::RelaunchFromTemp() {
 void CSetupApp::RunSilent() {
   try {
     CheckAdministrator();
-    const auto machine = TakeMachine();
+    silentRun_ = TakeMachine();
     ReadInstallFolders(options);
     if (options.removeMode) {
       status = engine->RunUninstall();
@@ -141,6 +141,7 @@ void CSetupApp::RunSilent() {
     engine->PlanInstall(options.offeredTools);
     status = engine->RunInstall();
   } catch (const CBsrException& error) {
+    silentRun_.reset();
     ReportSetupError(error);
   }
 }

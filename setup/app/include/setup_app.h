@@ -60,6 +60,8 @@ class CSetupApp : public CBsrApp {
   std::vector<std::string> arguments_;
   bool storesStatus_ = false;  // as `SetupStatus`; only an installation does
   bool restartDone_ = false;   // this run has worked off what waited for the machine's start
+  // Until the status is stored too: a removal that waits for this run deletes it with the rest.
+  std::optional<MachineLock> silentRun_;
 };
 
 }  // namespace dorwin
