@@ -5,17 +5,9 @@
 namespace krv {
 
 TKRVAOConverted::TKRVAOConverted(Ptr input, const std::vector<TKRVColumn>& columns,
-                                 const std::vector<BaseType>& types)
+                                 const std::vector<TColumnType>& types)
     : input_(std::move(input)), columns_(columns) {
-  for (size_t i = 0; i < columns.size(); ++i) {
-    constexpr size_t kTextLength = 4096;
-    const bool keepsLength = columns[i].Type == types[i] ||
-                             (IsBaseStringType(columns[i].Type) && IsBaseStringType(types[i]));
-    const size_t length = keepsLength                  ? columns[i].Length
-                          : IsBaseStringType(types[i]) ? kTextLength
-                                                       : 0;
-    layout_.AddColumn(BaseTypeToAdvancedType(types[i]), length);
-  }
+  for (const auto& [type, length] : types) layout_.AddColumn(type, length);
   std::vector<size_t> sizes = input_->RecordSizes();
   const size_t last = sizes.size();
   sizes.push_back(0);

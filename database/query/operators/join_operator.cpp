@@ -32,6 +32,7 @@ BaseType GetKeyType(BaseType a, BaseType b) {
 void MakeUniqueFieldNames(std::span<TKRVFieldLink> fields, size_t knownUnique) {
   for (size_t i = knownUnique; i < fields.size(); ++i) {
     std::string& name = fields[i].FieldName;
+    if (fields[i].IsReplaced()) continue;
     const auto isTaken = [&] {
       return std::ranges::any_of(fields.first(i), [&](const TKRVFieldLink& earlier) {
         return earlier.FieldName.size() == name.size() &&
@@ -85,12 +86,17 @@ TKRVAOJoin::TKRVAOJoin(Ptr left, Ptr right, TKRVJoinType type,
 // `others` are the partners of the columns.
 void TKRVAOJoin::SetKeys(TJoinSide& side, const std::vector<TKRVColumn>& columns,
                          const std::vector<TKRVColumn>& others) {
-  std::vector<BaseType> types;
+  constexpr size_t kTextLength = 4096;
+  std::vector<TColumnType> types;
   bool isConverted = false;
   for (size_t i = 0; i < columns.size(); ++i) {
     const BaseType type = columns[i].Type;
     const BaseType common = GetKeyType(type, others[i].Type);
-    types.push_back(common);
+    const bool keepsLength = type == common || (IsBaseStringType(type) && IsBaseStringType(common));
+    const size_t length = keepsLength                ? columns[i].Length
+                          : IsBaseStringType(common) ? kTextLength
+                                                     : 0;
+    types.push_back({BaseTypeToAdvancedType(common), length});
     isConverted |= common != type;
   }
   if (!isConverted) {

@@ -59,6 +59,14 @@ std::span<const std::byte> TRecordKey::Make(const std::byte* record, size_t size
   return key_;
 }
 
+TColumnType CombineTypes(const TColumnType& left, const TColumnType& right) {
+  constexpr size_t kLongestNumber = 26;
+  const size_t length = std::max(left.Length, right.Length);
+  if (left.Type == right.Type) return {left.Type, length};
+  const AdvancedType type = GetHoldingDataType(left.Type, right.Type);
+  return {type, IsAdvancedStringType(type) ? std::max(length, kLongestNumber) : length};
+}
+
 void TRecordLayout::TObjects::ReadLargeObject(const TKRVColumn&, const std::byte* field,
                                               TKRVVariant& value) {
   uint64_t number;

@@ -60,7 +60,19 @@ TKRVScope TKRVAO::ScopeWith(const TKRVScope& outer) {
   return scope;
 }
 
+void TKRVAO::ReplaceField(size_t number, const TKRVColumn& common) {
+  TKRVFieldLink own = Fields[number];
+  own.FieldName.clear();
+  Fields[number].Column = common;
+  Fields[number].TableName.clear();
+  Fields[number].Alias.clear();
+  // What was common already has no table by whose name it could be found.
+  if (!own.TableName.empty() || !own.Alias.empty())
+    Fields.insert(Fields.begin() + static_cast<ptrdiff_t>(number) + 1, std::move(own));
+}
+
 void TKRVAO::SetAlias(const std::string& alias) {
+  std::erase_if(Fields, &TKRVFieldLink::IsReplaced);
   for (TKRVFieldLink& field : Fields) {
     field.TableName.clear();
     field.Alias = alias;

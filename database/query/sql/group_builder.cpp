@@ -55,7 +55,7 @@ TKRVGroupKey TKRVTreeBuilder::MakeGroupKey(const TKRVFieldReference& field, TKRV
         "Invalid field for GROUP BY. Table name = '%s', FieldName = '%s', i = %d, FieldExists = %d",
         field.TableName, field.FieldName, &field - select.GroupByFields.data(), 0);
   }
-  return {column->FieldName, *column, {}};
+  return {column->ShownName(), *column, {}};
 }
 
 // Outside aggregates, only what the rows of a group have in common has a value.

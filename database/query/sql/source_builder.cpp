@@ -2,6 +2,7 @@
 #include <utility>
 
 #include "code_page.h"
+#include "common_columns_operator.h"
 #include "derived_operator.h"
 #include "join_order.h"
 #include "krv_exception.h"
@@ -29,7 +30,8 @@ std::vector<TKRVJoinPair> PairCommonFields(const TKRVAO& left, const TKRVAO& rig
   std::vector<TKRVJoinPair> pairs;
   for (const TKRVFieldLink& r : right.Fields) {
     for (const TKRVFieldLink& l : left.Fields) {
-      if (EqualIgnoringCase(l.FieldName, r.FieldName)) pairs.push_back({l.Column, r.Column});
+      if (!r.IsReplaced() && EqualIgnoringCase(l.FieldName, r.FieldName))
+        pairs.push_back({l.Column, r.Column});
     }
   }
   return pairs;
@@ -100,17 +102,11 @@ bool CanBeKeys(BaseType left, BaseType right) {
   return !holdBytes || (left == right && !IsBaseBlobType(left));
 }
 
-// What a column of a set operation becomes that has one type on the left and another on the right.
+// A column of a set operation may have one type on the left and another on the right.
 void Combine(TKRVOutputColumn& left, TKRVOutputColumn& right) {
-  constexpr size_t kLongestNumber = 26;
-  const AdvancedType type =
-      left.Type == right.Type ? left.Type : GetHoldingDataType(left.Type, right.Type);
+  const auto [type, length] = CombineTypes({left.Type, left.Length}, {right.Type, right.Length});
   if (type == AdvancedType::None)
     throw CannotCompareFields(errors::NaturalJoinNotComparable, left.Source, right.Source);
-  size_t length = std::max(left.Length, right.Length);
-  if (left.Type != right.Type && IsAdvancedStringType(type)) {
-    length = std::max(length, kLongestNumber);
-  }
   left.Type = right.Type = type;
   left.Length = right.Length = length;
 }
@@ -134,10 +130,17 @@ const TKRVFieldLink* TKRVTreeBuilder::FindField(const TKRVAO& rows,
   return std::ranges::any_of(outer_, knows) ? nullptr : hidden;
 }
 
-// Takes out the comparisons "left column = right column". A name that both sides have is ambiguous.
-std::vector<TKRVJoinPair> TKRVTreeBuilder::TakeJoinPairs(TKRVExpression& condition,
-                                                         const TKRVAO& left,
-                                                         const TKRVAO& right) const {
+// Takes out the comparisons "left column = right column". A name that both sides have is ambiguous,
+// unless it is that of a pair of `common` columns.
+std::vector<TKRVJoinPair> TKRVTreeBuilder::TakeJoinPairs(
+    TKRVExpression& condition, const TKRVAO& left, const TKRVAO& right,
+    std::span<const TKRVJoinPair> common) const {
+  const auto isCommon = [&](const TKRVFieldLink* l, const TKRVFieldLink* r) {
+    return l && r && std::ranges::any_of(common, [&](const TKRVJoinPair& pair) {
+             return left.NumberOf(pair.left) == l - left.Fields.data() &&
+                    right.NumberOf(pair.right) == r - right.Fields.data();
+           });
+  };
   std::vector<TKRVJoinPair> pairs;
   condition.TakeConditions([&](TKRVExprNode& node) {
     if (node.Operator != TKRVExprOperator::Equal) return false;
@@ -148,6 +151,7 @@ std::vector<TKRVJoinPair> TKRVTreeBuilder::TakeJoinPairs(TKRVExpression& conditi
       if (!operands[i]) return false;
       found[i][0] = FindField(left, *operands[i]);
       found[i][1] = FindField(right, *operands[i]);
+      if (isCommon(found[i][0], found[i][1])) found[i][1] = nullptr;
     }
     for (size_t i = 0; i < 2; ++i) {
       const TKRVFieldLink* const* other = found[1 - i];
@@ -311,20 +315,27 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildJoin(TKRVTableReference& reference, TKRVExpres
   std::vector<TKRVJoinPair> pairs;
   if (reference.Natural) {
     pairs = PairCommonFields(*left, *right);
-  } else if (type != TKRVJoinType::Cross) {
-    pairs = reference.UsingFields.empty() ? TakeJoinPairs(on, *left, *right)
-                                          : PairNamedFields(reference.UsingFields, *left, *right);
+  } else if (!reference.UsingFields.empty()) {
+    pairs = PairNamedFields(reference.UsingFields, *left, *right);
+  }
+  // By their numbers in the join's rows.
+  const auto numbersOf = [&](const TKRVJoinPair& pair) {
+    return TColumnNumbers{left->NumberOf(pair.left),
+                          left->Fields.size() + right->NumberOf(pair.right)};
+  };
+  std::vector<TColumnNumbers> common, compared;
+  std::ranges::transform(pairs, std::back_inserter(common), numbersOf);
+  if (!reference.Natural && type != TKRVJoinType::Cross) {
+    if (pairs.empty()) pairs = TakeJoinPairs(on, *left, *right);
     if (isInner) {
-      const auto further = TakeJoinPairs(where, *left, *right);
+      const auto further =
+          TakeJoinPairs(where, *left, *right, std::span(pairs).first(common.size()));
       pairs.insert(pairs.end(), further.begin(), further.end());
     }
   }
-  // The numbers of the columns, in the join's rows, that are compared pair by pair.
-  std::vector<std::pair<size_t, size_t>> compared;
   std::erase_if(pairs, [&](const TKRVJoinPair& pair) {
     if (CanBeKeys(pair.left.Type, pair.right.Type)) return false;
-    compared.emplace_back(left->NumberOf(pair.left),
-                          left->Fields.size() + right->NumberOf(pair.right));
+    compared.push_back(numbersOf(pair));
     return true;
   });
   auto join =
@@ -340,6 +351,32 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildJoin(TKRVTableReference& reference, TKRVExpres
     on.Bind(join->ScopeWith(outer_));
     join->SetPartnerCondition(std::move(on));
   }
+  const bool mayLackLeft = type == TKRVJoinType::Right || type == TKRVJoinType::Full;
+  if (common.empty() || !mayLackLeft) return join;
+  // Without a condition that names the columns of both sides, the right ones can stand for both.
+  return UniteColumns(std::move(join), std::move(common),
+                      type == TKRVJoinType::Full || !compared.empty());
+}
+
+// The left column of each pair shows the common value, which is the right one where the left side
+// is missing. `needsRecord`: the right one may be missing as well.
+TKRVAO::Ptr TKRVTreeBuilder::UniteColumns(Ptr join, std::vector<TColumnNumbers> pairs,
+                                          bool needsRecord) {
+  std::vector<TKRVColumn> left, values;
+  for (const auto& [l, r] : pairs) {
+    left.push_back(join->Fields[l].Column);
+    values.push_back(join->Fields[r].Column);
+  }
+  if (needsRecord) {
+    auto united = std::make_unique<TKRVAOCommonColumns>(std::move(join), left, values);
+    for (size_t i = 0; i < pairs.size(); ++i) values[i] = united->Converted(i);
+    join = std::move(united);
+  }
+  // From the back, since replaced columns move those behind them.
+  std::vector<std::pair<size_t, TKRVColumn>> common;
+  for (size_t i = 0; i < pairs.size(); ++i) common.emplace_back(pairs[i].first, values[i]);
+  std::ranges::sort(common, std::greater(), &std::pair<size_t, TKRVColumn>::first);
+  for (const auto& [number, value] : common) join->ReplaceField(number, value);
   return join;
 }
 

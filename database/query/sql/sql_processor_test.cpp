@@ -235,6 +235,31 @@ TEST_F(Sql, JoinsTables) {
   });
 }
 
+TEST_F(Sql, MakesOneColumnOfThoseThatUsingJoins) {
+  RunSQL(
+      "CREATE TABLE o (cust INTEGER, n INTEGER); INSERT INTO o VALUES (10, 1); "
+      "CREATE TABLE c (cust LARGEINT, s MEMO); INSERT INTO c VALUES (10, 'a'); "
+      "INSERT INTO c VALUES (20, 'b'); "
+      "CREATE TABLE e (cust SMALLINT, s VARCHAR(3)); INSERT INTO e VALUES (20, 'b'); "
+      "INSERT INTO e VALUES (30, 'x')");
+  Check({
+      {"SELECT cust, n FROM o RIGHT JOIN c USING (cust) WHERE cust = 20", "20|."},
+      {"SELECT cust, o.cust, c.cust FROM o FULL JOIN c USING (cust) WHERE cust = 20", "20|.|20"},
+      {"SELECT cust FROM o FULL JOIN c USING (cust) WHERE o.cust IS NULL", "20"},
+      {"SELECT * FROM c FULL JOIN e USING (cust)", "10|a|.|.; 20|b|20|b; 30|.|30|x"},
+      {"SELECT cust, e.s FROM o RIGHT JOIN c USING (cust) JOIN e USING (cust)", "20|b"},
+      {"SELECT cust, n FROM o FULL JOIN c USING (cust) FULL JOIN e USING (cust) ORDER BY cust DESC",
+       "30|.; 20|.; 10|1"},
+      {"SELECT cust, COUNT(*) AS k FROM o NATURAL FULL JOIN c GROUP BY cust", "10|1; 20|1"},
+      {"SELECT s, e.cust FROM c RIGHT JOIN e USING (s)", "b|20; x|30"},
+      {"SELECT s FROM c FULL JOIN e USING (s) WHERE s > 'a'", "b; x"},
+      {"SELECT x.cust FROM (o FULL JOIN c USING (cust)) x", "10; 20"},
+      {"SELECT cust, t FROM c NATURAL LEFT JOIN o NATURAL LEFT JOIN (SELECT cust, s AS t FROM e) f",
+       "10|.; 20|b"},
+      {"SELECT a.cust FROM o a JOIN o b USING (cust) WHERE b.cust = cust", "10"},
+  });
+}
+
 // The work must not double with each table.
 TEST_F(Sql, JoinsVeryManyTables) {
   constexpr int kTables = 60;

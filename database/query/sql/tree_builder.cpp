@@ -140,7 +140,8 @@ std::vector<TKRVOutputColumn> TKRVTreeBuilder::MakeOutput(TKRVSelect& select, TK
     const size_t before = columns.size();
     for (const bool byHiddenName : {false, true}) {
       for (const TKRVFieldLink& field : rows.Fields) {
-        if (field.IsIn(table, byHiddenName)) add(field.FieldName, field, {});
+        const bool isShown = !table.empty() || !field.IsReplaced();
+        if (isShown && field.IsIn(table, byHiddenName)) add(field.ShownName(), field, {});
       }
       if (columns.size() > before) break;
     }

@@ -50,10 +50,13 @@ class TKRVTreeBuilder {
   std::vector<Ptr> BuildReferences(TKRVSelect& select, TKRVExpression& pending);
   const TKRVFieldLink* FindField(const TKRVAO& rows, const TKRVExprNodeField& field) const;
   std::vector<TKRVJoinPair> TakeJoinPairs(TKRVExpression& condition, const TKRVAO& left,
-                                          const TKRVAO& right) const;
+                                          const TKRVAO& right,
+                                          std::span<const TKRVJoinPair> common = {}) const;
   Ptr JoinAll(std::vector<Ptr> inputs, TKRVExpression& where) const;
   Ptr BuildReference(TKRVTableReference& reference, TKRVExpression& where, TKRVExpression& pending);
   Ptr BuildJoin(TKRVTableReference& reference, TKRVExpression& where, TKRVExpression& pending);
+  using TColumnNumbers = std::pair<size_t, size_t>;  // of a left and a right column
+  static Ptr UniteColumns(Ptr join, std::vector<TColumnNumbers> pairs, bool needsRecord);
   // An ON condition that can't be used.
   [[noreturn]] void FailOn(const TKRVExpression& condition, TKRVAO& rows) const;
   Ptr BuildSetOperation(TKRVQueryExpression& query);

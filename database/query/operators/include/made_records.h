@@ -14,6 +14,14 @@
 
 namespace krv {
 
+struct TColumnType {
+  AdvancedType Type;
+  size_t Length;  // of text and bytes
+};
+// What a column becomes that has one type in some rows and another in others. Its type is None when
+// none holds the values of both.
+TColumnType CombineTypes(const TColumnType& left, const TColumnType& right);
+
 class TRecordLayout {
  public:
   TRecordLayout() = default;

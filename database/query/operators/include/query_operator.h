@@ -22,7 +22,7 @@ namespace krv {
 
 // A column of an operator's rows.
 struct TKRVFieldLink {
-  std::string FieldName;         // unique among the operator's columns
+  std::string FieldName;         // unique among the operator's columns; empty when replaced
   std::string SourceName;        // its name in the table that it comes from
   std::string TableName, Alias;  // of that table; either may qualify the column
   TKRVColumn Column;
@@ -34,6 +34,10 @@ struct TKRVFieldLink {
   // Any column is in the table "".
   bool IsIn(std::string_view table, bool byHiddenName) const;
   bool IsCalled(std::string_view name) const;
+
+  // USING or NATURAL has put a common column in its place: only its table's name leads to it.
+  bool IsReplaced() const { return FieldName.empty(); }
+  const std::string& ShownName() const { return IsReplaced() ? SourceName : FieldName; }
 };
 
 // The error of a join or a set operation that pairs columns whose values can't be compared.
@@ -108,6 +112,8 @@ class TKRVAO : public TKRVRowSource {
   // This operator's rows, and then those of the enclosing queries.
   TKRVScope ScopeWith(const TKRVScope& outer);
 
+  // Puts a common column in the place of one that USING or NATURAL has joined to another.
+  void ReplaceField(size_t number, const TKRVColumn& common);
   // Gives all columns to one table of that name, as the alias of a derived table does.
   void SetAlias(const std::string& alias);
   // The first column that fits, or null. Qualified by `table` unless that is empty.

@@ -9,17 +9,20 @@
 
 namespace krv {
 
-class TKRVAOConverted final : public TKRVAO {
+class TKRVAOConverted : public TKRVAO {
  public:
   TKRVAOConverted(Ptr input, const std::vector<TKRVColumn>& columns,
-                  const std::vector<BaseType>& types);
+                  const std::vector<TColumnType>& types);
 
   const TKRVColumn& Converted(size_t number) const { return layout_.Column(number); }
   TKRVColumn Original(size_t number) const { return input_->ColumnIn(*this, 0, columns_[number]); }
 
   void TakeConditions(TKRVExpression& conditions) override { input_->TakeConditions(conditions); }
   void Bind(const TKRVScope& outer) override { input_->Bind(outer); }
-  void First() override { input_->First(); }
+  void First() override {
+    layout_.ForgetLargeObjects();
+    input_->First();
+  }
   bool IsFiltered() const override { return input_->IsFiltered(); }
   TRowEstimate Estimate() override { return input_->Estimate(); }
   TTableColumn FindOrigin(const TKRVColumn& column) override {
@@ -33,9 +36,8 @@ class TKRVAOConverted final : public TKRVAO {
  protected:
   bool MakeRow() override;
 
- private:
   const Ptr input_;
-  const std::vector<TKRVColumn> columns_;
+  const std::vector<TKRVColumn> columns_;  // of the input
   TRecordLayout layout_;
   std::vector<std::byte> record_;
 };
