@@ -109,10 +109,12 @@ std::optional<MachineLock> CSetupApp::TakeMachine() {
 void CSetupApp::RelaunchFromTemp() {
   const std::string program = AppendPath(FolderOrWindows(kTempFolder), kProgramFile);
   if (IsSameFile(program, ModuleFile())) return;  // this is the copy, started by hand
-  // The next start deletes the copies, also those of a run that is killed here.
+  // The next start deletes the copies, also those of a run that is killed here. A file that waits for
+  // no deletion is somebody else's, perhaps of a package that was unpacked there.
   const auto copy = [](const std::string& from, const std::string& to, CopyMode mode) {
-    Succeeds([&] { ScheduleDeleteAtRestart(to); });
-    return CopyFile(from, to, mode) == CopyResult::Done;
+    return (!FileExists(to) || RestartTargetOf(to)) &&
+           Succeeds([&] { ScheduleDeleteAtRestart(to); }) &&
+           CopyFile(from, to, mode) == CopyResult::Done;
   };
   if (!copy(ModuleFile(), program, CopyMode::PrivateProgram)) return;
   for (const LanguageEntry& language : engine->languages) {

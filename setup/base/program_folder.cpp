@@ -28,6 +28,11 @@ bool IsPlainName(const std::string& name) {
   return !name.empty() && name != "." && name != ".." && std::ranges::none_of(name, isRefused);
 }
 
+// Empty for a file that is no shortcut.
+std::string TargetOf(const std::string& shortcut) {
+  return platform::ProfileFile(shortcut).Get("Shortcut", "Target").value_or("");
+}
+
 }  // namespace
 
 void CBsrProgramFolder::ResetFolder() {
@@ -51,7 +56,14 @@ bool CBsrProgramFolder::EnterSubfolder(const std::string& name) {
 
 bool CBsrProgramFolder::CreateShortcut(const std::string& name, const std::string& workingFolder,
                                        const std::string& target) {
-  const std::string path = AppendPath(folder_, name + ".lnk"), beside = path + kUnfinishedCopy;
+  std::string path = AppendPath(folder_, name + ".lnk");
+  const auto isTaken = [&] {
+    const std::string other = TargetOf(path);
+    return FileExists(path) && (other.empty() || FileExists(other));
+  };
+  for (int number = 2; isTaken(); ++number)
+    path = AppendPath(folder_, name + " (" + std::to_string(number) + ").lnk");
+  const std::string beside = path + kUnfinishedCopy;
   platform::FileDescriptor file;
   lastResult_ = IsPlainName(name)
                     ? OpenFile(beside, FileAccess::ReadWrite, Disposition::CreateAlways, file)
@@ -73,9 +85,10 @@ void CBsrProgramFolder::DeleteShortcutsInto(const std::string& folder, Which whi
   for (const FolderEntry& link : links) {
     const std::string path = AppendPath(folder_, link.name);
     if (link.kind != FileKind::Regular) continue;
-    const std::string target = platform::ProfileFile(path).Get("Shortcut", "Target").value_or("");
-    if (IsInFolder(target, folder) && (which == Which::All || !FileExists(target)))
-      RemoveFile(path);
+    const std::string target = TargetOf(path);
+    if (!IsInFolder(target, folder) || (which == Which::Broken && FileExists(target))) continue;
+    SetReadOnly(path, false);
+    RemoveFile(path);
   }
 }
 

@@ -26,11 +26,13 @@ using enum InstallCode;
 
 constexpr int kNoText = 0;
 
-// A copy of the setup that this very process runs is moved out of the way of its folder.
+// A copy of the setup that this very process runs is moved out of the way of its folder, unless
+// somebody else's file is there.
 bool RemoveOwnProgram(const std::string& path) {
   const std::string aside = AppendPath(FolderOrWindows(kTempFolder), kProgramFile);
-  return IsSameFile(path, ModuleFile()) && !Failed(MoveFile(path, aside, IfExists::Replace)) &&
-         Succeeds([&] { ScheduleDeleteAtRestart(aside); });
+  return IsSameFile(path, ModuleFile()) && (!FileExists(aside) || RestartTargetOf(aside)) &&
+         Succeeds([&] { ScheduleDeleteAtRestart(aside); }) &&
+         !Failed(MoveFile(path, aside, IfExists::Replace));
 }
 
 }  // namespace

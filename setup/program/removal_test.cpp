@@ -55,6 +55,8 @@ TEST_F(Removal, GivesTheUsersFilesTheirNamesBackAsTheyWere) {
   machine.Write(package / "DUVOKEY.INI", "[VaRur:one]\nServerFile=D:\\my.key\n");
   machine.Write(package / "my.key", "key");
   machine.Write(package / "ViRudUs.chm", "help");
+  machine.Write("C/WINDOWS/TEMP/DORWIN32.EXE", "mine");
+  machine.Write(kGroup / "DUVO-KEY Help (English).lnk", "mine");
   InstallInto("C:\\Projects");
   const std::string names[] = {"Server/MY.KEY", "Setup/SETUP.LOG", "Setup/DORWIN32.EXE",
                                "Help/VIRUDUS.CHM"};
@@ -64,7 +66,8 @@ TEST_F(Removal, GivesTheUsersFilesTheirNamesBackAsTheyWere) {
       fs::permissions(machine.Root() / "C/Projects" / name, mode);
     }
     for (int run = 0; run < 2; ++run) {
-      EXPECT_EQ(Install(), 0);
+      EXPECT_EQ(Install("[Tools]\nShortcuts=1"), 0);
+      EXPECT_EQ(Names(kGroup), "DUVO-KEY Help (English) (2).lnk DUVO-KEY Help (English).lnk ");
       for (const std::string& name : names) {
         EXPECT_NE(machine.Read("C/Projects/" + name), "mine");
         fs::permissions(machine.Root() / "C/Projects" / name, mode);
@@ -77,6 +80,10 @@ TEST_F(Removal, GivesTheUsersFilesTheirNamesBackAsTheyWere) {
       fs::remove(machine.Root() / "C/Projects" / name);
     }
     InstallInto("C:\\Projects");
+    Run({"no such configuration"});
+    EXPECT_EQ(machine.Read("C/WINDOWS/TEMP/DORWIN32.EXE"), "mine");
+    EXPECT_EQ(Names(kGroup), "DUVO-KEY Help (English).lnk ");
+    EXPECT_EQ(machine.Read(kGroup / "DUVO-KEY Help (English).lnk"), "mine");
   }
 }
 

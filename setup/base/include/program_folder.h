@@ -19,6 +19,8 @@ class CBsrProgramFolder {
   bool CreateSubfolder(const std::string& name);
   bool EnterSubfolder(const std::string& name);
 
+  // Replaces a shortcut of this name that leads nowhere. Beside any other file of the name, the new
+  // shortcut gets a number.
   bool CreateShortcut(const std::string& name, const std::string& workingFolder,
                       const std::string& target);
   SystemError GetLastResult() const { return lastResult_; }
