@@ -120,6 +120,28 @@ TEST_F(Patterns, AntiAliasedTilesHaveNoSeams) {
   }
 }
 
+// Of small cells the edges are a large part: they must neither swell nor fade.
+TEST_F(Patterns, SmallTilesHaveTheInkOfTheirCell) {
+  const std::pair<std::vector<OLMRect>, float> kCells[] = {
+      {{{0, 0, 8, 4}}, 0.5f},                 // reaches two edges
+      {{{0, 0, 3, 3}, {5, 5, 8, 8}}, 0.28f},  // two corners
+      {{{2, 2, 6, 6}}, 0.25f},
+  };
+  for (const auto& [boxes, ink] : kCells)
+    for (const float scale : {0.47f, 0.72f, 1.31f})
+      for (const float slope : {0.0f, 0.5f}) {
+        ZEVContainer* cell = NewCell();
+        for (const OLMRect& box : boxes) Fill(cell, 0, box);
+        const OLMMatrix matrix = {scale, slope * scale, -slope * scale, scale, 0.3f, 0.6f};
+        ZEVContainer* page =
+            Page(NewPattern(cell, {0, 0, 8, 8}, {8, 8}, matrix), 100, 100, OLMOptionAntiAliasPaths);
+        float painted = 0;
+        for (int i = 0; i < 100 * 100; ++i)
+          painted += 1 - static_cast<float>(At(page, i % 100, i / 100)) / 255;
+        EXPECT_NEAR(painted / 10000, ink, 0.08f) << scale << " " << slope;
+      }
+}
+
 TEST_F(Patterns, UncoloredCellsTakeThePatternsColor) {
   ZEVContainer* cell = NewCell();
   Fill(cell, {0, 0, 1, 1});
@@ -385,6 +407,27 @@ TEST_F(Patterns, PatternsInPatternsTakeTheTimeOfTheirNumber) {
     for (int i = 0; i < 100 * 100; ++i) black += At(page, i % 100, i / 100) == 0;
     EXPECT_EQ(black, steps.x ? 2500 : 25);
   }
+}
+
+// Each level shows the one below from two parts of a pixel on.
+TEST_F(Patterns, ShiftedPatternsInPatternsDoNotMultiply) {
+  for (const uint32_t options : {0u, uint32_t{OLMOptionAntiAliasPaths}})
+    for (const OLMPoint& steps : {OLMPoint{60, 60}, {0, 0}}) {
+      ZEVContainer* cell = NewCell();
+      Fill(cell, 0, {0, 0, 60, 60});
+      ZEVContainer* pattern = NewPattern(cell, {0, 0, 60, 60}, {60, 60});
+      for (int level = 0; level < 28; ++level) {
+        cell = NewCell();
+        for (const float left : {0.0f, 30.0f}) {
+          const OLMMatrix shifted = {1, 0, 0, 1, left * 0.37f / static_cast<float>(level + 1), 0};
+          p.SetColorServer(cell, pattern, &shifted, 0);
+          Fill(cell, {left, 0, left + 30, 60});
+        }
+        pattern = NewPattern(cell, {0, 0, 60, 60}, steps);
+      }
+      EXPECT_LT(At(Page(pattern, 100, 100, options), 45, 45), 255);
+      EXPECT_FALSE(p.GetError(port));
+    }
 }
 
 // ---- PaintImage ----

@@ -114,6 +114,16 @@ void PatternPaintServer::DrawTile(const FloatMatrix& toDevice, GStatePort& port)
   DrawCell(port);
 }
 
+void PatternPaintServer::DrawPixelTiles(const PixelTiles& tiles, GStatePort& port,
+                                        const Rect32& area) {
+  const PixelTiles::Axis &columns = tiles.Columns(), &rows = tiles.Rows();
+  rows.ForEachIn(area.top - rows.after, area.bottom + rows.before, [&](int top, int bottom) {
+    columns.ForEachIn(
+        area.left - columns.after, area.right + columns.before,
+        [&](int left, int right) { DrawTile(tiles.MatrixOf(left, right, top, bottom), port); });
+  });
+}
+
 void PatternPaintServer::DrawCells(const FloatMatrix& matrix, BasePort& target,
                                    const Rect16& area) {
   auto* port = dynamic_cast<GStatePort*>(&target);
@@ -132,6 +142,9 @@ void PatternPaintServer::DrawCells(const FloatMatrix& matrix, BasePort& target,
   const double tiles = grid.CountIn(offsets);
   if (tiles > kMostDrawnTiles) throw OLMInternalException();
   const NestedCells nested(tiles, area);
+  if (UsesPixelTiles(grid, port->GetPortOptions()))
+    return DrawPixelTiles(PixelTiles(grid, cellBounds_, tiling_.steps), *port,
+                          RectCast<int32_t>(area));
   const TileGrid::Culler culler(grid, cellBounds_, area);
   grid.ForEachIn(offsets, [&](double dx, double dy) {
     if (culler.Misses(dx, dy)) return;

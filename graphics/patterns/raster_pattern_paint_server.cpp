@@ -90,20 +90,33 @@ void RasterPatternPaintServer::Prepare(Rect16& device, const FloatMatrix& paintM
   const BaseGState* outer = context.target && !asAlpha ? context.target->GetGState() : nullptr;
   transfer_ = outer ? outer->transfer : nullptr;
   if (transfer_) std::ranges::fill(context.transfer, nullptr);
-  const FloatMatrix matrix = FloatMatrix::Concat(paintMatrix, current);
+  FloatMatrix matrix = FloatMatrix::Concat(paintMatrix, current);
+  if (context.fillCache) {
+    matrix.tx = RoundNestedOffset(matrix.tx);
+    matrix.ty = RoundNestedOffset(matrix.ty);
+  }
   const FloatMatrix toDevice = FloatMatrix::Concat(pattern_.Matrix(), matrix);
 
   if (pattern_.HasSteps()) {
     const TileGrid grid(toDevice, pattern_.GetTiling().steps);
-    const Rect32 cell = RoundOutward(grid.ToDevice().TransformRectBounds(pattern_.CellBounds()));
-    ExamineContent(context, AreaOf(cell));
-    if (cell.IsEmpty() || grid.StepArea() == 0)
+    Rect32 cell = RoundOutward(grid.ToDevice().TransformRectBounds(pattern_.CellBounds()));
+    if (cell.IsEmpty() || grid.StepArea() == 0) {
       device = {};
-    else if (IsWorthTiling(cell, device,
-                           content_ && context.patternCache ? context.patternCache->Limit() : 0))
-      PrepareTiles(grid, cell, device, context);
-    else
+      return;
+    }
+    std::optional<PixelTiles> onPixels;
+    if (UsesPixelTiles(grid, context.options)) {
+      onPixels.emplace(grid, pattern_.CellBounds(), pattern_.GetTiling().steps);
+      cell = {0, 0, onPixels->Columns().SizeOfBoth(), onPixels->Rows().SizeOfBoth()};
+    }
+    ExamineContent(context, AreaOf(cell));
+    const size_t cacheLimit = content_ && context.patternCache ? context.patternCache->Limit() : 0;
+    if (!IsWorthTiling(cell, device, cacheLimit))
       PrepareDirect(matrix, device, context.device->Bounds(), context);
+    else if (onPixels)
+      PreparePixelTiles(*onPixels, grid, device, context);
+    else
+      PrepareTiles(grid, cell, device, context);
     return;
   }
 
@@ -155,18 +168,21 @@ Ref<RasterPort> RasterPatternPaintServer::OpenRaster(const Rect16& bounds,
 
 namespace {
 
-// An area of `reach` around the one that is wanted, many times as large as what was drawn before:
-// so all of the reach is drawn after a few fills, wherever they lie.
-Rect16 GrownArea(const Rect16& wanted, const Rect16& drawn, const Rect16& reach) {
-  const int margin = 2 * std::max(drawn.right - drawn.left, drawn.bottom - drawn.top);
-  const auto bound = [](int value) {
-    return static_cast<int16_t>(std::clamp(value, -0x8000, 0x7FFF));
+// An area of `reach` with the one that is wanted, of about so many pixels if that is more.
+Rect16 GrownArea(const Rect16& wanted, double pixels, const Rect16& reach) {
+  if (!Contains(reach, wanted)) return wanted;
+  if (2 * pixels >= AreaOf(reach)) return reach;
+  const int side = static_cast<int>(std::sqrt(pixels));
+  const auto grow = [&](int16_t& start, int16_t& end, int first, int last) {
+    const int size = std::min(std::max(side, end - start), last - first);
+    const int from = std::clamp((start + end - size) / 2, first, last - size);
+    start = static_cast<int16_t>(std::min<int>(start, from));
+    end = static_cast<int16_t>(std::max<int>(end, from + size));
   };
-  const Rect16 grown{bound(wanted.left - margin), bound(wanted.top - margin),
-                     bound(wanted.right + margin), bound(wanted.bottom + margin)};
-  Rect16 area;
-  IntersectRect(grown, reach, area);
-  return Contains(area, wanted) ? area : wanted;
+  Rect16 area = wanted;
+  grow(area.left, area.right, reach.left, reach.right);
+  grow(area.top, area.bottom, reach.top, reach.bottom);
+  return area;
 }
 
 }  // namespace
@@ -175,8 +191,6 @@ void RasterPatternPaintServer::PrepareDirect(FloatMatrix matrix, Rect16 area, Re
                                              const PaintContext& context) {
   int dx = 0, dy = 0;
   if (context.fillCache) {
-    matrix.tx = RoundNestedOffset(matrix.tx);
-    matrix.ty = RoundNestedOffset(matrix.ty);
     dx = TakeWholePixels(matrix.tx);
     dy = TakeWholePixels(matrix.ty);
     area = MovedRect(area, -dx, -dy);
@@ -187,10 +201,16 @@ void RasterPatternPaintServer::PrepareDirect(FloatMatrix matrix, Rect16 area, Re
   std::shared_ptr<const DrawnCell> drawn =
       cache ? cache->Find(KeyOf(matrix, true, keepsShape, context)) : nullptr;
   if (!drawn || !Contains(drawn->pixels.bounds, area)) {
+    // A larger area is drawn each time that the drawings beside the kept one have cost as much as that.
+    // So they stay few, and the larger areas never take much more time than what was asked for.
+    bool isKept = cache;
     if (drawn) {
-      const Rect16 grown = GrownArea(area, drawn->pixels.bounds, reach);
+      drawn->costBeside += AreaOf(area) + PlayingCost();
+      isKept = drawn->costBeside >= drawn->cost;
       const auto pixelBytes = static_cast<size_t>(space_->NumComponents() + keepsShape);
-      if (AreaOf(grown) * static_cast<double>(pixelBytes) <= static_cast<double>(cache->Limit()))
+      const Rect16 grown = GrownArea(area, drawn->cost + drawn->costBeside, reach);
+      if (isKept &&
+          AreaOf(grown) * static_cast<double>(pixelBytes) <= static_cast<double>(cache->Limit()))
         area = grown;
     }
     const Ref<RasterPort> port = OpenRaster(area, context, keepsShape);
@@ -199,8 +219,11 @@ void RasterPatternPaintServer::PrepareDirect(FloatMatrix matrix, Rect16 area, Re
     port->RunClip(&visible);
     pattern_.DrawCells(matrix, *port, area);
     ThrowErrorOf(*port);
-    drawn = std::allocate_shared<DrawnCell>(Allocator<DrawnCell>(), image_, keepsShape);
-    if (cache) cache->Add(KeyOf(matrix, true, keepsShape, context), drawn);
+    const auto made = std::allocate_shared<DrawnCell>(Allocator<DrawnCell>(), image_, keepsShape);
+    if (asAlpha_) made->pixels = TakeMaskValues();
+    made->cost = AreaOf(area) + PlayingCost();
+    drawn = made;
+    if (isKept) cache->Add(KeyOf(matrix, true, keepsShape, context), drawn);
   }
   image_ = drawn->image;
   raster_ = drawn->pixels;
@@ -208,29 +231,50 @@ void RasterPatternPaintServer::PrepareDirect(FloatMatrix matrix, Rect16 area, Re
   layout_ = PixelLayout::Of(raster_.format);
 }
 
-// One step from the cell's corner, if the cell fills it: only then do tiles meet all around.
-std::optional<RectF> RasterPatternPaintServer::StepToRepair(const PaintContext& context) const {
-  if (!(context.options & OLMOptionAntiAliasPaths)) return std::nullopt;
+// How many pixels can be drawn in the time that it takes to play the cell outside the clip.
+double RasterPatternPaintServer::PlayingCost() const {
+  constexpr double kOfAnyCell = 1000, kPerRecordedByte = 0.7;
+  const DispListPort* cell = pattern_.GetCell().get();
+  return kOfAnyCell + kPerRecordedByte * (cell ? static_cast<double>(cell->RecordedBytes()) : 0);
+}
+
+// Only if the cell fills a step do tiles meet all around.
+bool RasterPatternPaintServer::TilesMeet(const PaintContext& context) const {
+  constexpr double kRoundingError = 1e-5;
   const RectF& cell = pattern_.CellBounds();
   const FloatPoint steps = pattern_.GetTiling().steps;
-  const RectF step{steps.x > 0 ? cell.left : cell.right + steps.x,
-                   steps.y > 0 ? cell.top : cell.bottom + steps.y,
-                   steps.x > 0 ? cell.left + steps.x : cell.right,
-                   steps.y > 0 ? cell.top + steps.y : cell.bottom};
-  RectF common;
-  if (!IntersectRect(step, cell, common) || common != step) return std::nullopt;
-  return step;
+  const auto covers = [](double size, double step) {
+    return size >= std::abs(step) * (1 - kRoundingError);
+  };
+  return context.options & OLMOptionAntiAliasPaths &&
+         covers(double{cell.right} - cell.left, steps.x) &&
+         covers(double{cell.bottom} - cell.top, steps.y);
+}
+
+Ref<ImageObj> RasterPatternPaintServer::DrawFilledCell(const Rect16& bounds,
+                                                       const FloatMatrix& toCell) const {
+  const RectF& cell = pattern_.CellBounds();
+  const auto image =
+      New<ImageObj>(ColorSpace::DeviceGray()->WithAlpha(true),
+                    ImageLayout{.bounds = RectCast<int32_t>(bounds), .bitsPerPixel = 16});
+  image->InitBuffer(0);
+  const auto port = New<RasterPort>(image);
+  port->PortOptions(OLMOptionsAdd, OLMOptionAntiAliasPaths);
+  port->SetMatrix(toCell);
+  port->Rect(cell.left, cell.top, cell.right, cell.bottom);
+  port->Clip();
+  port->Rect(cell.left, cell.top, cell.right, cell.bottom);
+  port->Fill();
+  return image;
 }
 
 // Within the fill of an outer pattern nothing can change.
 void RasterPatternPaintServer::ExamineContent(const PaintContext& context, double pixels) {
-  // That many bytes are read in the time that it takes to draw a pixel, or to play a recorded byte.
-  constexpr double kPerPixel = 16, kPerRecordedByte = 64, kMostBytes = 0x10000000;
+  constexpr double kBytesReadPerPixel = 24, kMostBytes = 0x10000000;
   content_.reset();
   if (!pattern_.GetCell()) return;  // artwork of an EPS client is drawn anew each time
-  const auto recorded = static_cast<double>(pattern_.GetCell()->RecordedBytes());
   ContentDigest digest(
-      static_cast<size_t>(std::min(kPerPixel * pixels + kPerRecordedByte * recorded, kMostBytes)));
+      static_cast<size_t>(std::min(kBytesReadPerPixel * (pixels + PlayingCost()), kMostBytes)));
   if (!context.fillCache) pattern_.AddContent(digest);
   // A client is asked once, for as long as the paint stays set.
   if (digest.HasAnswers()) digest.Add(context.paintSetting);
@@ -271,31 +315,76 @@ void RasterPatternPaintServer::PrepareTiles(const TileGrid& grid, const Rect32& 
   FloatMatrix toCell = grid.ToDevice();
   toCell.tx = static_cast<float>(double{toCell.tx} - cell.left + bounds.left);
   toCell.ty = static_cast<float>(double{toCell.ty} - cell.top + bounds.top);
-  if (context.fillCache) {
-    toCell.tx = RoundNestedOffset(toCell.tx);
-    toCell.ty = RoundNestedOffset(toCell.ty);
-  }
 
   // Without the shape, the repair could not tell the edge of a tile from a translucent colour.
-  const std::optional<RectF> step = StepToRepair(context);
-  const bool keepsShape =
-      (!asAlpha_ && context.device->Group().keepsShape) || (step && pattern_.UsesTransparency());
+  const bool mayRepair = TilesMeet(context);
+  const bool keepsShape = (!asAlpha_ && context.device->Group().keepsShape) ||
+                          (mayRepair && pattern_.UsesTransparency());
   PatternCache* cache = CacheFor(context, context.patternCache);
   std::shared_ptr<const DrawnCell> drawn =
       cache ? cache->Find(KeyOf(toCell, false, keepsShape, context)) : nullptr;
   if (!drawn) {
     const Ref<RasterPort> port = OpenRaster(bounds, context, keepsShape);
-    port->SetStrokeAdjust(false);
     pattern_.DrawTile(toCell, *port);
     ThrowErrorOf(*port);
     const auto made =
         std::allocate_shared<DrawnCell>(Allocator<DrawnCell>(), std::move(image_), keepsShape);
     made->Examine();
-    if (step && !made->isOpaque && RepairTileEdges(raster_, *step, toCell)) made->Examine();
+    if (mayRepair && !made->isOpaque &&
+        RepairTileEdges(raster_, DrawFilledCell(bounds, toCell)->Rows(), grid))
+      made->Examine();
     drawn = made;
     if (cache) cache->Add(KeyOf(toCell, false, keepsShape, context), drawn);
   }
   tiler_.emplace(std::move(drawn), cell, grid, band);
+  layout_ = PixelLayout::Of(tiler_->Format());
+}
+
+// Of tiles on whole pixels there are up to two widths and two heights. They are drawn into one raster:
+// the smaller ones left and on top.
+void RasterPatternPaintServer::PreparePixelTiles(const PixelTiles& tiles, const TileGrid& grid,
+                                                 const Rect16& band, const PaintContext& context) {
+  const PixelTiles::Axis &columns = tiles.Columns(), &rows = tiles.Rows();
+  const auto piecesOf = [](const PixelTiles::Axis& axis, int from, int to) {
+    Vector<Tiler::Piece> pieces;
+    axis.ForEachIn(from, to, [&](int start, int end) {
+      pieces.push_back({start, end, end - start > axis.least ? axis.least : 0});
+    });
+    return pieces;
+  };
+  const bool keepsShape = !asAlpha_ && context.device->Group().keepsShape;
+  PatternCache* cache = CacheFor(context, context.patternCache);
+  // Its pixels don't depend on where the tiles lie.
+  FloatMatrix key = grid.ToDevice();
+  key.tx = key.ty = 0;
+  std::shared_ptr<const DrawnCell> drawn =
+      cache ? cache->Find(KeyOf(key, false, keepsShape, context)) : nullptr;
+  if (!drawn) {
+    const Rect32 bounds{0, 0, columns.SizeOfBoth(), rows.SizeOfBoth()};
+    const Ref<RasterPort> port = OpenRaster(ToRect16(bounds), context, keepsShape);
+    const auto draw = [&](int left, int right, int top, int bottom) {
+      if (left == right || top == bottom) return;
+      const Rect32 place{left, top, right, bottom};
+      const SavedState saved(*port);
+      port->RunClip(NewRectRun(ToRect16(place)).get());
+      const TileGrid alike(tiles.MatrixOf(left, right, top, bottom), pattern_.GetTiling().steps);
+      pattern_.DrawPixelTiles(PixelTiles(alike, pattern_.CellBounds(), pattern_.GetTiling().steps),
+                              *port, place);
+    };
+    for (const bool isLow : {false, true})
+      for (const bool isWide : {false, true})
+        if ((!isWide || columns.hasTwoSizes) && (!isLow || rows.hasTwoSizes))
+          draw(isWide ? columns.least : 0, isWide ? bounds.right : columns.least,
+               isLow ? rows.least : 0, isLow ? bounds.bottom : rows.least);
+    ThrowErrorOf(*port);
+    const auto made =
+        std::allocate_shared<DrawnCell>(Allocator<DrawnCell>(), std::move(image_), keepsShape);
+    made->Examine();
+    drawn = made;
+    if (cache) cache->Add(KeyOf(key, false, keepsShape, context), drawn);
+  }
+  tiler_.emplace(std::move(drawn), piecesOf(columns, band.left, band.right),
+                 piecesOf(rows, band.top, band.bottom), grid, band);
   layout_ = PixelLayout::Of(tiler_->Format());
 }
 
@@ -312,65 +401,64 @@ bool RasterPatternPaintServer::PaintDirect(const DirectTarget& target) {
   return tiler_ ? tiler_->PaintDirect(target) : PaintFromPixels(target, raster_, 0, 0);
 }
 
-// In strips that stay in the processor's cache.
-bool RasterPatternPaintServer::PaintMaskDirect(const DirectTarget& target) {
-  constexpr int kStripBytes = 0x4000;
-  if (tiler_ || !target.run.IsRect()) return false;
-  const int width = target.band.right - target.band.left, height = kStripBytes / width + 1;
-  Vector<uint8_t> values(std::min(height, target.band.bottom - target.band.top) * width +
-                         RowRequest::kSlack);
-  const bool isOneStretch = raster_.bounds == target.band && raster_.rowBytes == 2 * size_t(width);
-  DirectTarget strip = target;
-  for (int top = target.band.top; top < target.band.bottom; top += height) {
-    strip.band.top = static_cast<int16_t>(top);
-    strip.band.bottom = static_cast<int16_t>(std::min(top + height, +target.band.bottom));
-    const PixelRows mask{{}, strip.band, values.data(), static_cast<size_t>(width)};
-    if (isOneStretch) {
-      const int count = width * (strip.band.bottom - top);
-      InWideVectors<LuminosityOver>(backdrop_, raster_.Row(top), values.data(), count);
-      ApplyTransfer({values.data(), static_cast<size_t>(count)});
-    } else {
-      for (int y = top; y < strip.band.bottom; ++y)
-        PaintMaskRow({.x = strip.band.left, .y = y, .width = width, .mask = mask.Row(y)});
+// Turns the raster's pixels into a byte each, in place.
+PixelRows RasterPatternPaintServer::TakeMaskValues() const {
+  constexpr int kStretch = 1024;
+  uint8_t values[kStretch];
+  const int width = raster_.bounds.right - raster_.bounds.left;
+  for (int y = raster_.bounds.top; y < raster_.bounds.bottom; ++y) {
+    uint8_t* row = raster_.Row(y);
+    for (int x = 0; x < width; x += kStretch) {
+      const int count = std::min(width - x, kStretch);
+      InWideVectors<LuminosityOver>(backdrop_, row + 2 * x, values, count);
+      ApplyTransfer({values, static_cast<size_t>(count)});
+      std::memcpy(row + x, values, static_cast<size_t>(count));
     }
-    if (!PaintThroughMask(strip, mask, 0, 0)) return false;  // the first, if any
   }
-  return true;
+  return {{}, raster_.bounds, raster_.base, raster_.rowBytes};
+}
+
+bool RasterPatternPaintServer::PaintMaskDirect(const DirectTarget& target) {
+  return !tiler_ && target.run.IsRect() && Contains(raster_.bounds, target.band) &&
+         PaintThroughMask(target, raster_, 0, 0);
 }
 
 void RasterPatternPaintServer::PaintRow(const RowRequest& request, RowResult& result) {
-  if (asAlpha_) {
-    PaintMaskRow(request);
-    result.color = request.mask;
-    return;
-  }
+  if (asAlpha_ && !tiler_) return PaintMaskRow(request, result);
   result.SetPixels(tiler_
                        ? tiler_->Row(request.x, request.y, request.width, request.color)
                        : raster_.Row(request.y) + (request.x - raster_.bounds.left) * layout_.bytes,
                    layout_);
+  if (!asAlpha_) return;
+  const uint8_t* pixels = result.pixels;
+  if (layout_.shape >= 0) {
+    for (int i = 0; i < request.width; ++i)
+      std::memmove(request.color + 2 * i, pixels + 3 * i + 1, 2);
+    pixels = request.color;
+  }
+  InWideVectors<LuminosityOver>(backdrop_, pixels, request.mask, request.width);
+  ApplyTransfer({request.mask, static_cast<size_t>(request.width)});
+  result = RowResult(request);
+  result.color = request.mask;
 }
 
-void RasterPatternPaintServer::PaintMaskRow(const RowRequest& request) {
-  uint8_t* values = request.mask;
+// Beside the raster the mask has its backdrop.
+void RasterPatternPaintServer::PaintMaskRow(const RowRequest& request, RowResult& result) const {
   const Rect16& drawn = raster_.bounds;
-  if (tiler_) {
-    const uint8_t* pixels = tiler_->Row(request.x, request.y, request.width, request.color);
-    if (tiler_->Format().hasShape) {
-      for (int i = 0; i < request.width; ++i)
-        std::memmove(request.color + 2 * i, pixels + 3 * i + 1, 2);
-      pixels = request.color;
-    }
-    InWideVectors<LuminosityOver>(backdrop_, pixels, values, request.width);
-  } else {
-    const int first = std::max<int>(request.x, drawn.left);
-    const int end = std::min<int>(request.x + request.width, drawn.right);
-    const int count = request.y >= drawn.top && request.y < drawn.bottom ? end - first : 0;
-    if (count < request.width) std::memset(values, backdrop_, request.width);
-    if (count > 0)
-      InWideVectors<LuminosityOver>(backdrop_, raster_.Row(request.y) + 2 * (first - drawn.left),
-                                    values + (first - request.x), count);
+  const int first = std::max<int>(request.x, drawn.left);
+  const int end = std::min<int>(request.x + request.width, drawn.right);
+  const int count = request.y >= drawn.top && request.y < drawn.bottom ? end - first : 0;
+  if (count == request.width) {
+    result.color = raster_.Row(request.y) + (first - drawn.left);
+    return;
   }
-  ApplyTransfer({values, static_cast<size_t>(request.width)});
+  uint8_t backdrop = backdrop_;
+  ApplyTransfer({&backdrop, 1});
+  std::memset(request.mask, backdrop, static_cast<size_t>(request.width));
+  if (count > 0)
+    std::memcpy(request.mask + (first - request.x), raster_.Row(request.y) + (first - drawn.left),
+                static_cast<size_t>(count));
+  result.color = request.mask;
 }
 
 void RasterPatternPaintServer::ApplyTransfer(std::span<uint8_t> values) const {

@@ -39,10 +39,15 @@ class RasterPatternPaintServer : public RasterPaintServer {
                           const PaintContext& context) const;
   void PrepareTiles(const TileGrid& grid, const Rect32& cell, const Rect16& band,
                     const PaintContext& context);
+  void PreparePixelTiles(const PixelTiles& tiles, const TileGrid& grid, const Rect16& band,
+                         const PaintContext& context);
   // `reach`: the pixels that later fills might show.
   void PrepareDirect(FloatMatrix matrix, Rect16 area, Rect16 reach, const PaintContext& context);
-  std::optional<RectF> StepToRepair(const PaintContext& context) const;
-  void PaintMaskRow(const RowRequest& request);  // into `mask`
+  double PlayingCost() const;
+  bool TilesMeet(const PaintContext& context) const;
+  Ref<ImageObj> DrawFilledCell(const Rect16& bounds, const FloatMatrix& toCell) const;
+  PixelRows TakeMaskValues() const;
+  void PaintMaskRow(const RowRequest& request, RowResult& result) const;
   void ApplyTransfer(std::span<uint8_t> values) const;
   bool PaintMaskDirect(const DirectTarget& target);
 

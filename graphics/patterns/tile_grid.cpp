@@ -1,6 +1,13 @@
 #include "tile_grid.h"
 
+#include "olm.h"
+
 namespace olm {
+namespace {
+
+constexpr double kFarthestOffset = 0x10000;  // beyond any device
+
+}  // namespace
 
 TileGrid::TileGrid(const FloatMatrix& toDevice, FloatPoint steps) : toDevice_(toDevice) {
   constexpr double kLeastDistance = 0.5;  // in pixels, between two columns or rows of tiles
@@ -19,6 +26,10 @@ void TileGrid::SetSteps(FloatPoint steps) {
   acrossY_ = steps.x * toDevice_.b;
   downX_ = steps.y * toDevice_.c;
   downY_ = steps.y * toDevice_.d;
+  if (acrossX_ == 0 && downY_ == 0) {  // a quarter turn
+    std::swap(acrossX_, downX_);
+    std::swap(acrossY_, downY_);
+  }
   determinant_ = acrossX_ * downY_ - acrossY_ * downX_;
   if (!std::isfinite(determinant_)) determinant_ = 0;
 }
@@ -37,6 +48,19 @@ double TileGrid::CountIn(const Area& offsets) const {
   const double width = offsets.right - offsets.left, height = offsets.bottom - offsets.top;
   const double perRow = std::min(width / std::abs(acrossX_), height / std::abs(acrossY_)) + 1;
   return (rows.last - rows.first + 1) * perRow;
+}
+
+std::array<TileGrid::Offset, 8> TileGrid::Neighbours() const {
+  std::array<Offset, 8> offsets;
+  size_t next = 0;
+  const auto rounded = [](double value) {
+    return static_cast<int>(std::clamp(std::round(value), -kFarthestOffset, kFarthestOffset));
+  };
+  for (int j = -1; j <= 1; ++j)
+    for (int i = -1; i <= 1; ++i)
+      if (i || j)
+        offsets[next++] = {rounded(i * acrossX_ + j * downX_), rounded(i * acrossY_ + j * downY_)};
+  return offsets;
 }
 
 TileGrid::Culler::Culler(const TileGrid& grid, const RectF& cell, const Rect16& area) {
@@ -63,6 +87,62 @@ bool TileGrid::Culler::Misses(double dx, double dy) const {
     const double offset = axis.x * dx + axis.y * dy;
     return offset < axis.least || offset > axis.most;
   });
+}
+
+// ---- On whole pixels ----
+
+bool UsesPixelTiles(const TileGrid& grid, uint32_t portOptions) {
+  return portOptions & OLMOptionAntiAliasPaths && grid.IsUpright() && grid.StepArea() != 0;
+}
+
+namespace {
+
+// Where a rectangle lies on one axis of the device, which an upright matrix leads to.
+PixelTiles::Stretch Mapped(double perX, double perY, double offset, const Rect<double>& rect) {
+  const auto [lowX, highX] = std::minmax({perX * rect.left, perX * rect.right});
+  const auto [lowY, highY] = std::minmax({perY * rect.top, perY * rect.bottom});
+  return {offset + lowX + lowY, offset + highX + highY};
+}
+
+Rect<double> StepIn(const RectF& cell, FloatPoint steps) {
+  return {cell.left, cell.top, double{cell.left} + std::abs(steps.x),
+          double{cell.top} + std::abs(steps.y)};
+}
+
+}  // namespace
+
+PixelTiles::Axis::Axis(Stretch first, Stretch cell)
+    : origin(first.start), step(first.end - first.start) {
+  // What is so near to a whole number of pixels doesn't get away from it on any device.
+  constexpr double kRoundingError = 0x1p-17, kSliver = 0x1p-6;
+  if (const double whole = std::round(step); std::abs(step - whole) <= step * kRoundingError)
+    step = whole;
+  const auto pixelsOf = [](double reach) {
+    return static_cast<int>(std::clamp(std::ceil(reach - kSliver), 0.0, kFarthest));
+  };
+  least = static_cast<int>(std::min(step, kFarthest));
+  hasTwoSizes = step != least;
+  before = pixelsOf(first.start - cell.start);
+  after = pixelsOf(cell.end - first.end);
+}
+
+PixelTiles::PixelTiles(const TileGrid& grid, const RectF& cell, FloatPoint steps)
+    : toDevice_(grid.ToDevice()),
+      columns_(Mapped(toDevice_.a, toDevice_.c, toDevice_.tx, StepIn(cell, steps)),
+               Mapped(toDevice_.a, toDevice_.c, toDevice_.tx, RectCast<double>(cell))),
+      rows_(Mapped(toDevice_.b, toDevice_.d, toDevice_.ty, StepIn(cell, steps)),
+            Mapped(toDevice_.b, toDevice_.d, toDevice_.ty, RectCast<double>(cell))) {}
+
+FloatMatrix PixelTiles::MatrixOf(int left, int right, int top, int bottom) const {
+  const FloatMatrix& m = toDevice_;
+  const double x = (right - left) / columns_.step, y = (bottom - top) / rows_.step;
+  const auto scaled = [](float value, double factor) { return static_cast<float>(value * factor); };
+  return {scaled(m.a, x),
+          scaled(m.b, y),
+          scaled(m.c, x),
+          scaled(m.d, y),
+          static_cast<float>(left + (m.tx - columns_.origin) * x),
+          static_cast<float>(top + (m.ty - rows_.origin) * y)};
 }
 
 }  // namespace olm

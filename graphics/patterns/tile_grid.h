@@ -3,6 +3,7 @@
 #pragma once
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstdint>
 
@@ -27,6 +28,12 @@ class TileGrid {
   // Of an upright grid.
   double ColumnStep() const { return std::abs(acrossX_); }
   double RowStep() const { return std::abs(downY_); }
+
+  // Where the tiles around tile (0, 0) lie from it, on whole pixels.
+  struct Offset {
+    int x, y;
+  };
+  std::array<Offset, 8> Neighbours() const;
 
   // A slanted tile may miss an area although its bounding box meets it. This tests the two
   // separating axes that the tile's own sides give.
@@ -92,6 +99,58 @@ class TileGrid {
 
   FloatMatrix toDevice_;
   double acrossX_, acrossY_, downX_, downY_, determinant_;
+};
+
+// Whether tiles are put on whole pixels: where shapes may cover pixels in part.
+bool UsesPixelTiles(const TileGrid& grid, uint32_t portOptions);
+
+// Upright tiles that begin and end on whole pixels: each is stretched, by less than a pixel, from where
+// it begins to where the next does. So no seam shows between tiles that are filled to their edges, and
+// each has the ink of its cell, however small it is.
+class PixelTiles {
+ public:
+  static constexpr double kFarthest = 0x1p29;  // in pixels
+  struct Stretch {
+    double start, end;
+  };
+  // The columns of tiles, or the rows.
+  struct Axis {
+    double origin, step;  // where a tile begins, before it is rounded, and the next
+    int least;            // the size of the smaller tiles, in pixels
+    bool hasTwoSizes;     // the others have one pixel more
+    int before, after;    // pixels that the cell reaches beyond its step
+
+    Axis(Stretch first, Stretch cell);  // the step of tile 0, and the cell around it
+    int SizeOfBoth() const { return hasTwoSizes ? 2 * least + 1 : least; }
+
+    // Calls visit(start, end) for each tile whose step meets [from, to).
+    template <typename Visit>
+    void ForEachIn(int from, int to, Visit visit) const {
+      double i = std::floor((from - origin) / step) - 1;
+      for (int start = Place(i), end; start < to; start = end) {
+        end = Place(++i);
+        if (start < end && end > from) visit(start, end);
+      }
+    }
+
+   private:
+    int Place(double i) const {
+      return static_cast<int>(
+          std::clamp(std::floor(origin + i * step + 0.5), -kFarthest, kFarthest));
+    }
+  };
+
+  // Of a grid that is upright. The steps begin in a corner of the cell.
+  PixelTiles(const TileGrid& grid, const RectF& cell, FloatPoint steps);
+
+  const Axis& Columns() const { return columns_; }
+  const Axis& Rows() const { return rows_; }
+  // To the device, for the tile that takes these pixels.
+  FloatMatrix MatrixOf(int left, int right, int top, int bottom) const;
+
+ private:
+  FloatMatrix toDevice_;
+  Axis columns_, rows_;
 };
 
 }  // namespace olm

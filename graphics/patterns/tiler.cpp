@@ -74,6 +74,17 @@ Tiler::Tiler(std::shared_ptr<const DrawnCell> cell, Rect32 place, const TileGrid
     throw OLMInternalException();
 }
 
+Tiler::Tiler(std::shared_ptr<const DrawnCell> cell, Vector<Piece> columns,
+             std::span<const Piece> rows, const TileGrid& grid, const Rect16& band)
+    : cell_(std::move(cell)),
+      grid_(grid),
+      band_(band),
+      pixelBytes_(Format().bitsPerPixel / 8u),
+      columnsOverlap_(false),
+      lieSideBySide_(true),
+      columns_(std::move(columns)),
+      rows_(rows.begin(), rows.end()) {}
+
 // ---- Rows ----
 
 // Puts a row of the tile that begins at `left` on `to`, which holds `count` pixels from `x` on.
@@ -95,12 +106,26 @@ size_t Tiler::StripBytes() const {
   return (band_.right - band_.left) * pixelBytes_ + RowRequest::kSlack;
 }
 
+void Tiler::StartStrips() {
+  stripOfRow_.resize(cell_->rows.size());
+  strips_.reserve(StripBytes() * std::min(cell_->rows.size(), cellRowAt_.size()));
+}
+
 void Tiler::PlanStrips() {
   if (!cellRowAt_.empty()) return;
+  if (lieSideBySide_) {
+    cellRowAt_.assign(band_.bottom - band_.top, kNoRow);
+    for (const auto& [start, end, from] : rows_)
+      for (int y = std::max<int>(start, band_.top); y < std::min<int>(end, band_.bottom); ++y)
+        cellRowAt_[y - band_.top] = from + (y - start);
+    return StartStrips();
+  }
   const double from = double(band_.left) - place_.right, to = double(band_.right) - place_.left;
   columns_.reserve(static_cast<size_t>((to - from) / grid_.ColumnStep()) + 1);
-  grid_.ForEachColumn(from, to,
-                      [&](double dx) { columns_.push_back(int(place_.left + Round(dx))); });
+  grid_.ForEachColumn(from, to, [&](double dx) {
+    const int left = static_cast<int>(place_.left + Round(dx));
+    columns_.push_back({left, left + place_.right - place_.left, 0});
+  });
 
   const Vector<DrawnCell::Row>& rows = cell_->rows;
   cellRowAt_.assign(band_.bottom - band_.top, kNoRow);
@@ -112,8 +137,7 @@ void Tiler::PlanStrips() {
                        if (int& at = cellRowAt_[top + row]; rows[row].end > 0)
                          at = at == kNoRow ? row : kSeveralRows;
                    });
-  stripOfRow_.resize(rows.size());
-  strips_.reserve(StripBytes() * std::min(rows.size(), cellRowAt_.size()));
+  StartStrips();
 }
 
 const uint8_t* Tiler::StripOf(int cellRow) {
@@ -123,11 +147,14 @@ const uint8_t* Tiler::StripOf(int cellRow) {
 
   const size_t start = strips_.size();
   strips_.insert(strips_.end(), bytes, 0);
-  for (const int left : columns_)
-    Stamp(cellRow, left, band_.left, band_.right - band_.left, &strips_[start]);
+  for (const auto& [left, right, from] : columns_) {
+    const int x = std::max<int>(left, band_.left), end = std::min<int>(right, band_.right);
+    Stamp(cellRow, left - from, x, end - x, &strips_[start + (x - band_.left) * pixelBytes_]);
+  }
   const DrawnCell::Row& row = cell_->rows[cellRow];
-  strip = {static_cast<int>(start / bytes),
-           row.isOpaque && row.end - row.first >= grid_.ColumnStep()};
+  const Rect16& cell = cell_->pixels.bounds;
+  const double needed = lieSideBySide_ ? cell.right - cell.left : grid_.ColumnStep();
+  strip = {static_cast<int>(start / bytes), row.isOpaque && row.end - row.first >= needed};
   return &strips_[start];
 }
 
@@ -167,6 +194,12 @@ bool Tiler::PaintDirect(const DirectTarget& target) {
   constexpr int kWideCell = 64;  // in pixels: narrower ones are quicker as strips
   // Only the rows know how much of each a shape wants.
   if (Format().hasShape || !target.run.IsRect()) return false;
+  if (lieSideBySide_ &&
+      columns_.size() * kWideCell <= size_t(band_.right - band_.left + kWideCell)) {
+    if (!PixelTransfer::Knows(target.rows.format, Format())) return false;
+    PaintPieces(target);
+    return true;
+  }
   if (CanPaintInTurn(target)) {
     if (!PixelTransfer::Knows(target.rows.format, Format())) return false;
     if (place_.right - place_.left >= std::min(kWideCell, band_.right - band_.left))
@@ -185,8 +218,9 @@ bool Tiler::PaintDirect(const DirectTarget& target) {
 
 // Upright tiles that lie apart, or of which the next hides what it overlaps, need not be merged.
 bool Tiler::CanPaintInTurn(const DirectTarget& target) const {
-  return grid_.IsUpright() && ((cell_->isOpaque && target.alpha == 255) ||
-                               (!columnsOverlap_ && place_.bottom - place_.top <= grid_.RowStep()));
+  return grid_.IsUpright() && !lieSideBySide_ &&
+         ((cell_->isOpaque && target.alpha == 255) ||
+          (!columnsOverlap_ && place_.bottom - place_.top <= grid_.RowStep()));
 }
 
 // Each straight from the cell.
@@ -204,6 +238,23 @@ void Tiler::PaintWholeTiles(const DirectTarget& target) const {
     if (IntersectRect(MovedRect(pixels.bounds, left, top), target.band, area))
       transfer.Paint(target.rows, pixels, area, left, top, target.alpha);
   });
+}
+
+void Tiler::PaintPieces(const DirectTarget& target) const {
+  PixelRows pixels = cell_->pixels;
+  if (cell_->isOpaque) IgnoreAlpha(pixels.format);
+  const PixelTransfer transfer(target.rows.format, pixels.format, target.onOpaqueBackdrop);
+  const auto bound = [](int value) { return static_cast<int16_t>(value); };
+  for (const Piece& row : rows_)
+    for (const Piece& column : columns_) {
+      Rect16 area{bound(std::max<int>(column.start, band_.left)),
+                  bound(std::max<int>(row.start, band_.top)),
+                  bound(std::min<int>(column.end, band_.right)),
+                  bound(std::min<int>(row.end, band_.bottom))};
+      if (IntersectRect(area, target.band, area))
+        transfer.Paint(target.rows, pixels, area, column.start - column.from - pixels.bounds.left,
+                       row.start - row.from - pixels.bounds.top, target.alpha);
+    }
 }
 
 // A row of tiles at a time.
@@ -297,50 +348,70 @@ PixelRows Tiler::Block(int y) {
 
 // ---- Seams ----
 
-bool RepairTileEdges(const PixelRows& cell, const RectF& step, const FloatMatrix& toCell) {
-  constexpr int kMostClearEnds = 4;
-  const RunBuffer buffer(step, toCell);
-  const Run* run = buffer.get();
-  Rect16 area;
-  if (!run || run->kind != RunKind::Spans || !IntersectRect(run->bounds, cell.bounds, area))
-    return false;
+namespace {
 
-  // The step's area is convex: one span a row. An empty one stands above it and one below.
-  Vector<RunSpan> spans(area.bottom - area.top + 2, RunSpan{0, 0});
-  SpanRows rows(*run, area.top);
-  for (size_t i = 1; i + 1 < spans.size(); ++i)
-    if (const std::span<const RunSpan> row = rows.Next(); !row.empty())
-      spans[i] = {std::max(row.front().start, area.left), std::min(row.back().end, area.right)};
+// A drawn cell beside the same cell filled all over.
+class CellEdges {
+ public:
+  CellEdges(const PixelRows& cell, const PixelRows& filled)
+      : cell_(cell),
+        filled_(filled),
+        cellBytes_(cell.format.bitsPerPixel / 8u),
+        filledBytes_(filled.format.bitsPerPixel / 8u) {}
 
-  const size_t pixelBytes = cell.format.bitsPerPixel / 8u;
-  const auto pixel = [&](int x, size_t i) {
-    return cell.Row(area.top + static_cast<int>(i) - 1) + (x - cell.bounds.left) * pixelBytes;
+  uint8_t* Pixel(int x, int y) const { return cell_.Row(y) + Column(x) * cellBytes_; }
+  // How much of the pixel lies in the cell; 0 beside the raster.
+  int Most(int x, int y) const {
+    const Rect16& bounds = cell_.bounds;
+    const bool isInside =
+        x >= bounds.left && x < bounds.right && y >= bounds.top && y < bounds.bottom;
+    return isInside ? filled_.Row(y)[Column(x) * filledBytes_] : 0;
+  }
+  // Whether the cell is filled up to this pixel. Of those around it the one that has most of the cell
+  // tells: what is drawn along the edge alone doesn't reach it.
+  bool IsFilled(int x, int y) const {
+    int bestX = x, bestY = y;
+    for (int i = 0; i < 9; ++i)
+      if (const int nearX = x - 1 + i % 3, nearY = y - 1 + i / 3;
+          Most(nearX, nearY) > Most(bestX, bestY))
+        bestX = nearX, bestY = nearY;
+    return HasMost(x, y) && HasMost(bestX, bestY);
+  }
+
+ private:
+  size_t Column(int x) const { return static_cast<size_t>(x - cell_.bounds.left); }
+  // Where two boxes meet on a pixel, they leave up to a quarter of it.
+  bool HasMost(int x, int y) const { return 4 * *Pixel(x, y) >= 3 * Most(x, y) - 4; }
+
+  const PixelRows &cell_, &filled_;
+  size_t cellBytes_, filledBytes_;
+};
+
+}  // namespace
+
+bool RepairTileEdges(const PixelRows& cell, const PixelRows& filled, const TileGrid& grid) {
+  constexpr int kLeastShare = 16;  // of the pixel, by which a neighbour has a say
+  const CellEdges edges(cell, filled);
+  const std::array<TileGrid::Offset, 8> neighbours = grid.Neighbours();
+  const auto isSeam = [&](int x, int y) {
+    const uint8_t shape = *edges.Pixel(x, y);
+    return shape != 0 && shape != 255 && edges.Most(x, y) < 255 && edges.IsFilled(x, y) &&
+           std::ranges::all_of(neighbours, [&](const TileGrid::Offset& offset) {
+             const int nextX = x - offset.x, nextY = y - offset.y;
+             return edges.Most(nextX, nextY) < kLeastShare || edges.IsFilled(nextX, nextY);
+           });
   };
-  int clearEnds = 0;
-  for (size_t i = 1; i + 1 < spans.size(); ++i) {
-    const auto [start, end] = spans[i];
-    if (end - start < 2) continue;
-    clearEnds += *pixel(start, i) == 0 && *pixel(start + 1, i) == 0;
-    clearEnds += *pixel(end - 1, i) == 0 && *pixel(end - 2, i) == 0;
+  Vector<std::pair<uint8_t*, uint8_t>> seams;  // with the alpha beside the shape
+  for (int y = cell.bounds.top; y < cell.bounds.bottom; ++y)
+    for (int x = cell.bounds.left; x < cell.bounds.right; ++x)
+      if (isSeam(x, y))
+        seams.emplace_back(edges.Pixel(x, y),
+                           cell.format.hasShape ? AlphaWithoutShape(cell, x, y) : 0);
+  for (const auto& [pixel, alpha] : seams) {
+    pixel[0] = 255;
+    if (cell.format.hasShape) pixel[1] = alpha;
   }
-  if (clearEnds > kMostClearEnds) return false;
-  bool hasChanged = false;
-
-  for (size_t i = 1; i + 1 < spans.size(); ++i) {
-    const auto [start, end] = spans[i];
-    // The inside has neighbours of the area on all four sides.
-    const int insideStart = std::max({start + 1, +spans[i - 1].start, +spans[i + 1].start});
-    const int insideEnd = std::min({end - 1, +spans[i - 1].end, +spans[i + 1].end});
-    for (int x = start; x < end; ++x) {
-      if (x == insideStart && insideStart < insideEnd) x = insideEnd;
-      uint8_t* bytes = pixel(x, i);
-      if (bytes[0] == 0 || bytes[0] == 255) continue;
-      if (cell.format.hasShape) bytes[1] = AlphaWithoutShape(cell, x, area.top + int(i) - 1);
-      bytes[0] = 255;
-      hasChanged = true;
-    }
-  }
-  return hasChanged;
+  return !seams.empty();
 }
 
 }  // namespace olm

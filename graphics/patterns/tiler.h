@@ -19,6 +19,14 @@ class Tiler {
   Tiler(std::shared_ptr<const DrawnCell> cell, Rect32 place, const TileGrid& grid,
         const Rect16& band);
 
+  // Of tiles that lie side by side: a stretch of the device's columns, or rows, shows the cell's from
+  // `from` on.
+  struct Piece {
+    int start, end, from;
+  };
+  Tiler(std::shared_ptr<const DrawnCell> cell, Vector<Piece> columns, std::span<const Piece> rows,
+        const TileGrid& grid, const Rect16& band);
+
   const PixelFormat& Format() const { return cell_->pixels.format; }
 
   // The pixels from (x, y) on, in `buffer` or in the tiler's own memory.
@@ -38,9 +46,11 @@ class Tiler {
   void Stamp(int cellRow, int64_t left, int x, int count, uint8_t* to) const;
   size_t StripBytes() const;
   void PlanStrips();
+  void StartStrips();
   const uint8_t* StripOf(int cellRow);
   const uint8_t* UprightRow(int x, int y, int count, uint8_t* buffer);
   bool CanPaintInTurn(const DirectTarget& target) const;
+  void PaintPieces(const DirectTarget& target) const;
   void PaintWholeTiles(const DirectTarget& target) const;
   void PaintRowsOfTiles(const DirectTarget& target) const;
   ByteBlock RepeatRows(int first, int end) const;
@@ -53,19 +63,21 @@ class Tiler {
   size_t pixelBytes_;
   MergeProc* merge_;
   bool columnsOverlap_;  // or might: the grid isn't upright
+  bool lieSideBySide_ = false;
 
   // On an upright grid every row of tiles is the same, so each row of the cell is repeated across
   // the band once, when it is first needed.
-  Vector<int> columns_;    // where the tiles begin
+  Vector<Piece> columns_;
+  Vector<Piece> rows_;     // of tiles that lie side by side
   Vector<int> cellRowAt_;  // for each row of the band: the cell's row there, kNoRow or kSeveralRows
   Vector<Strip> stripOfRow_;
   Vector<uint8_t> strips_;
   Vector<uint8_t> row_;  // for Block
 };
 
-// Anti-aliased tiles that abut show seams, since they are placed on whole pixels. This makes the
-// border of `step`, a rectangle of pattern space, opaque, unless the cell is transparent along it.
-// False when no pixel has changed.
-bool RepairTileEdges(const PixelRows& cell, const RectF& step, const FloatMatrix& toCell);
+// Slanted tiles that abut show seams, since they are placed on whole pixels and cover those of their
+// edges in part. This makes them opaque where the cells on both sides are filled up to the edge. `filled` has the same
+// cell, filled all over. False when no pixel has changed.
+bool RepairTileEdges(const PixelRows& cell, const PixelRows& filled, const TileGrid& grid);
 
 }  // namespace olm

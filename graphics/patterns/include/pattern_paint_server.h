@@ -11,6 +11,8 @@
 
 namespace olm {
 
+class PixelTiles;
+
 class PatternPaintServer : public PaintServer {
  public:
   struct Tiling {
@@ -51,6 +53,8 @@ class PatternPaintServer : public PaintServer {
   void AddContent(ContentDigest& digest) const override;
   void DrawCell(BasePort& port) override;
   void DrawCells(const FloatMatrix& matrix, BasePort& port, const Rect16& area) override;
+  // The same for tiles on whole pixels.
+  void DrawPixelTiles(const PixelTiles& tiles, GStatePort& port, const Rect32& area);
   // One cell, clipped to its bounds, which `toDevice` places. The port's state stays as it is.
   void DrawTile(const FloatMatrix& toDevice, GStatePort& port);
 

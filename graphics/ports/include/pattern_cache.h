@@ -21,6 +21,9 @@ struct DrawnCell {
 
   Ref<ImageObj> image;
   PixelRows pixels;
+  // Of an area: what it took to draw it, and what was drawn beside it since, in pixels.
+  double cost = 0;
+  mutable double costBeside = 0;
   Vector<Row> rows;
   bool isOpaque = false;  // everywhere
 };
