@@ -56,7 +56,8 @@ DOUBLE_NAMES = {
     "Delta": (0x2206, 0x0394), "Omega": (0x2126, 0x03A9), "angleleft": (0x2329, 0x3008),
     "angleright": (0x232A, 0x3009), "fraction": (0x2044, 0x2215), "hyphen": (0x002D, 0x00AD),
     "macron": (0x00AF, 0x02C9), "mu": (0x00B5, 0x03BC), "periodcentered": (0x00B7, 0x2219),
-    "space": (0x0020, 0x00A0), "suchthat": (0x220B, 0x220D),
+    "space": (0x0020, 0x00A0), "suchthat": (0x220B, 0x220D), "Tcommaaccent": (0x0162, 0x021A),
+    "tcommaaccent": (0x0163, 0x021B),
 }
 
 # PANOSE numbers of the regular, bold, italic and bold italic face of families that documents ask
@@ -188,10 +189,12 @@ def make_folder(root):
     for page in WINDOWS_PAGES:
         write(unicode / f"Mappings/Win/CP{page}.TXT", mapping_file(mappings(f"cp{page}")))
     write(unicode / "Mappings/Quennel/Japanese83pv.txt", mapping_file(japanese_83pv()))
-    for name, encoding in (("symbol.txt", "symbol"), ("zdingbat.txt", "dingbats")):
+    # Encode's table leaves out the ornamental brackets.
+    brackets = "".join(f"{0x2768 + i:04X}\t{0x80 + i:X}\n" for i in range(14))
+    for name, encoding, extra in (("symbol.txt", "symbol", ""), ("zdingbat.txt", "dingbats", brackets)):
         write(unicode / "Mappings/Quennel" / name, "".join(
             f"{units[0]:04X}\t{code.hex().upper()}\n" for code, units in mappings(encoding)
-            if unicodedata.category(chr(units[0])) != "Cc"))
+            if unicodedata.category(chr(units[0])) != "Cc") + extra)
 
     # The engine reads codes of one and two bytes that map to CIDs.
     cmaps = root / "Fonts/Reqrd/CMaps"

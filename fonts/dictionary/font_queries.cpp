@@ -27,7 +27,16 @@ bool IsSymbolFamily(KJFontDict& font) {
   return name == "Symbol" || name == "SymbolMT";
 }
 
-bool IsDingbatsFamily(const KJFontDict& font) { return font.FontName().view() == "ZapfDingbats"; }
+bool IsDingbatsFamily(KJFontDict& font) {
+  if (font.FontName().view() == "ZapfDingbats") return true;
+  if (font.technology() != Technology::Type1) return false;
+  // Others number any glyphs, and go on from here.
+  const Ref<AtomArrayObj> names = font.Get<AtomArrayObj>(key::charstringnames);
+  const auto has = [&](std::string_view name) {
+    return std::ranges::count(names->items, name, &Atom::view);
+  };
+  return names && has("a1") && has("a206") && !has("a207");
+}
 
 bool IsDynaFontWinName(const KJFontDict& font) {
   constexpr std::string_view kNames[] = {"DFGyoSho-Lt-WIN-RKSJ-H", "DFKaiSho-Md-WIN-RKSJ-H",

@@ -8,8 +8,8 @@
 
 namespace kerjet {
 
-bool IsSymbolFamily(KJFontDict& font);  // also a faux font on such a base
-bool IsDingbatsFamily(const KJFontDict& font);
+bool IsSymbolFamily(KJFontDict& font);    // also a faux font on such a base
+bool IsDingbatsFamily(KJFontDict& font);  // by its name, or by the names "a1" to "a206"
 bool IsDynaFontWinName(const KJFontDict& font);
 
 // The flags with which the font's "codepages" list the code page; nothing when they don't.

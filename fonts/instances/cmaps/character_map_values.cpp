@@ -7,6 +7,7 @@
 #include <algorithm>
 
 #include "cmap_choice.h"
+#include "glyph_names.h"
 #include "metric_tables.h"
 #include "sfnt.h"
 
@@ -90,12 +91,18 @@ void AddCodePagesOfOs2(uint32_t bits, CodePageList& list) {
   }
 }
 
-// A Type 1 font with an encoding of its own is a text font only if it has letters.
+// A Type 1 font with an encoding of its own is a text font only if it has letters. Greek ones don't
+// count, which the Symbol font has too.
 bool IsType1SymbolFont(KJFontDict& font) {
-  if (font.technology() != Technology::Type1) return false;
+  if (font.technology() != Technology::Type1 || font.script != script::kRoman) return false;
   if (font.GetInt(key::usesstandardencoding).value_or(0)) return false;
+  const std::unique_ptr<CmapSubtable> unicode = CopyUnicodeSubtable(font);
+  if (unicode && (unicode->GlyphOf('a') || unicode->GlyphOf('A'))) return false;
   const Ref<AtomArrayObj> names = font.Get<AtomArrayObj>(key::charstringnames);
-  return names && !std::ranges::count(names->items, "a", &Atom::view);
+  return names && std::ranges::none_of(names->items, [](Atom name) {
+           const char16_t value = GlyphNameToUnicode(name.view());
+           return value == 'a' || value == 'A';
+         });
 }
 
 Ref<DictVal> MakeCodePages(KJFontDict& font) {

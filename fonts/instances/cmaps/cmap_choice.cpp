@@ -230,9 +230,9 @@ int32_t GetEncodingCodePage(const KJEncoding& encoding, KJFontDict* font, int32_
     return codepage::kMacJapanese83pv;
   }
   if ((codePage == codepage::kWestern || codePage == codepage::kMacRoman) &&
-      font->script == script::kRoman && (IsSymbolFamily(*font) || IsDingbatsFamily(*font)) &&
-      !HasCodePage(*font, codepage::kWestern)) {
-    return IsSymbolFamily(*font) ? codepage::kSymbolFont : codepage::kDingbatsFont;
+      font->script == script::kRoman && !HasCodePage(*font, codepage::kWestern)) {
+    if (IsSymbolFamily(*font)) return codepage::kSymbolFont;
+    if (IsDingbatsFamily(*font)) return codepage::kDingbatsFont;
   }
   return codePage;
 }

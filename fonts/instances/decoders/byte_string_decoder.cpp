@@ -18,17 +18,15 @@
 namespace kerjet {
 namespace {
 
-// What a code gives that the system can't convert. Fonts keep a blank glyph there.
-constexpr uint16_t kUnconvertedGlyph = 1;
-
-// Tried when a value has no glyph: mostly the horizontal forms of vertical punctuation.
+// Tried when a value has no glyph: mostly the horizontal forms of vertical punctuation, and the
+// values that Windows has for signs of the Macintosh.
 constexpr CodePair kUnicodeFallbacks[] = {
-    {0x0303, 0x007E}, {0x201A, 0xFF0C}, {0x2035, 0xFF40}, {0x2212, 0xFF0D}, {0x22EE, 0x2026},
-    {0x22EF, 0x2026}, {0x302C, 0x3002}, {0xFE30, 0x2025}, {0xFE31, 0x2015}, {0xFE32, 0x2010},
-    {0xFE33, 0xFF3F}, {0xFE35, 0xFF08}, {0xFE36, 0xFF09}, {0xFE37, 0xFF5B}, {0xFE38, 0xFF5D},
-    {0xFE39, 0x3014}, {0xFE3A, 0x3015}, {0xFE3B, 0x3010}, {0xFE3C, 0x3011}, {0xFE3D, 0x300A},
-    {0xFE3E, 0x300B}, {0xFE3F, 0x3008}, {0xFE40, 0x3009}, {0xFE41, 0x300C}, {0xFE42, 0x300D},
-    {0xFE43, 0x300E}, {0xFE44, 0x300F},
+    {0x0303, 0x007E}, {0x2016, 0x2225}, {0x201A, 0xFF0C}, {0x2035, 0xFF40}, {0x2212, 0xFF0D},
+    {0x22EE, 0x2026}, {0x22EF, 0x2026}, {0x301C, 0xFF5E}, {0x302C, 0x3002}, {0xFE30, 0x2025},
+    {0xFE31, 0x2015}, {0xFE32, 0x2010}, {0xFE33, 0xFF3F}, {0xFE35, 0xFF08}, {0xFE36, 0xFF09},
+    {0xFE37, 0xFF5B}, {0xFE38, 0xFF5D}, {0xFE39, 0x3014}, {0xFE3A, 0x3015}, {0xFE3B, 0x3010},
+    {0xFE3C, 0x3011}, {0xFE3D, 0x300A}, {0xFE3E, 0x300B}, {0xFE3F, 0x3008}, {0xFE40, 0x3009},
+    {0xFE41, 0x300C}, {0xFE42, 0x300D}, {0xFE43, 0x300E}, {0xFE44, 0x300F},
 };
 
 // The glyph that a name like "g123" stands for; 0 for other names.
@@ -37,6 +35,13 @@ uint32_t NumberedGlyph(std::string_view name) {
   uint16_t glyph = 0;
   const char* end = name.data() + name.size();
   return std::from_chars(name.data() + 1, end, glyph).ptr == end ? glyph : 0;
+}
+
+// The engine's encodings for the text strings of PDF files. They are no code page, and their names
+// tell the characters.
+bool IsPDFDocText(const KJEncoding& encoding) {
+  return IsPredefinedEncoding(encoding, KJEncodingPDFDoc) ||
+         IsPredefinedEncoding(encoding, KJEncodingPDFDocBuiltin);
 }
 
 class ByteStringDecoder final : public FontDecoder {
@@ -48,6 +53,8 @@ class ByteStringDecoder final : public FontDecoder {
     if (IsForeignCMapText(encoding, font_)) {
       cmap_ = FindCMapObj(encoding.cmapName);
       decode_ = &Self::CutByCMap;
+    } else if (IsPDFDocText(encoding) && font_.technology() != Technology::Type1) {
+      FillTable([&](uint8_t byte) { return GlyphOfName(encoding.glyphNames[byte].view()); });
     } else if (encoding.codePage == kNoCodePage) {
       SetUp(encoding);
     } else if (const KJEncoding* same = EncodingOfCodePage(font_, encoding.codePage)) {
@@ -66,7 +73,7 @@ class ByteStringDecoder final : public FontDecoder {
     return decoded;
   }
   const GlyphTable* CodeTable() const override { return table_ ? &*table_ : nullptr; }
-  bool UsesCMap() const override { return FontDecoder::UsesCMap() || IsCJKScript(textScript_); }
+  bool UsesCMap() const override { return FontDecoder::UsesCMap() || translator_; }
 
  private:
   using Self = ByteStringDecoder;
@@ -111,8 +118,13 @@ class ByteStringDecoder final : public FontDecoder {
     if (builtIn) {
       names = font_.Get<AtomArrayObj>(key::defaulttype1encoding);
       table_ = ByteMap(key::kj_defaulttype1bytemap);
-    } else {
-      names = MakeRef<AtomArrayObj>(encoding.glyphNames);
+      // OpenType fonts often come without an encoding of their own, and can't keep it.
+      builtIn =
+          !table_ || !std::ranges::all_of(*table_, [&](auto glyph) { return IsMissing(glyph); });
+    }
+    if (!builtIn) {
+      names = encoding.glyphNames.empty() ? GlyphNameVector(NameVector::WinAnsi)
+                                          : MakeRef<AtomArrayObj>(encoding.glyphNames);
       font_.DefineVal(key::kj_currentencodingvector, names, true);
       font_.UndefKey(key::kj_currenttype1bytemap);
       table_ = ByteMap(key::kj_currenttype1bytemap);
@@ -177,7 +189,8 @@ class ByteStringDecoder final : public FontDecoder {
       const bool isMacText =
           encoding.kind == EncodingKind::Macintosh && ids.IsWindows(CmapIds::kShiftJIS);
       decode_ = isMacText ? &Self::Decode83pv : &Self::DecodeLeadAware;
-      if (isIdentity_) DecodeCIDsThrough(FindOwnCMap(font_));
+      if (isIdentity_) return DecodeCIDsThrough(FindOwnCMap(font_));
+      GoByCharactersUnlessOf(textScript_, encoding);
     } else if (choice->throughCMap && ids.IsUnicode()) {
       TranslateToUnicode(encoding);
     } else {
@@ -204,9 +217,19 @@ class ByteStringDecoder final : public FontDecoder {
       cmap_ = Required(FindCMapObj(encoding.cmapName));
       reverseCMap_ = NewRevcmapCMap(*Required(FindOwnCMap(font_)));
       decode_ = &Self::DecodeRKSJThroughCMap;
+    } else if (ids.IsMacintoshCJK()) {
+      GoByCharactersUnlessOf(ids.encoding, encoding);
     } else if (bidiCharSet_ && !ids.IsUnicode()) {
       SetUpBidi();
     }
+  }
+
+  // The codes of a CMap mean nothing to a subtable of another script's.
+  void GoByCharactersUnlessOf(int32_t script, const KJEncoding& encoding) {
+    const bool isCMapText = characters_ && encoding.cmapName;
+    if (!isCMapText || CodePageToScript(characters_.codePage) == script) return;
+    cmap_ = Required(FindCMapObj(encoding.cmapName));
+    decode_ = &Self::CutByCMap;
   }
 
   void SetUpBidi() {
@@ -251,10 +274,15 @@ class ByteStringDecoder final : public FontDecoder {
     });
   }
 
-  void SetUpSystemFont() override {
-    if (IsSingleByteScript(script_)) return FillTable([](uint8_t byte) { return byte; });
+  void SetUpSystemFont(const KJEncoding& encoding) override {
+    if (IsSingleByteScript(script_)) {
+      const bool isFontCode = !characters_ || characters_.codePage == fontCodePage_;
+      return FillTable([&](uint8_t byte) -> uint32_t {
+        return isFontCode ? byte : GlyphOfCode({&byte, 1});
+      });
+    }
     decode_ = &Self::DecodeRawCodes;
-    if (!isIdentity_) return;
+    if (!isIdentity_) return GoByCharactersUnlessOf(script_, encoding);
     reverseCMap_ = NewRevcmapCMap(*Required(FindOwnCMap(font_)));
     decode_ = &Self::DecodeIdentityRaw;
   }
@@ -294,8 +322,7 @@ class ByteStringDecoder final : public FontDecoder {
     const bool isMacintosh = encoding.kind == EncodingKind::Macintosh;
     if (encoding.cmapName) {
       translator_ = Required(NewCMapUnicodeTranslator(encoding.cmapName));
-      // Only the codes of a code page can be handed to the system when the CMaps don't know them.
-      if (IsCodePageCMap(encoding.cmapName.view())) textScript_ = script_;
+      UseSystemFor(CodePageOfCMap(encoding.cmapName.view()).value_or(codepage::kNone));
       decode_ = &Self::DecodeTranslated;
     } else if (IsCJKScript(script_) ||
                (IsSingleByteScript(script_) && (script_ != script::kRoman || isMacintosh))) {
@@ -308,9 +335,15 @@ class ByteStringDecoder final : public FontDecoder {
 
   void TranslateFromCodePage(int32_t codePage) {
     translator_ = Required(GetSharedUnicodeTranslator(codePage));
-    textScript_ = CodePageToScript(codePage);
+    UseSystemFor(codePage);
     tryVerticalRows_ = codePage == codepage::kMacJapanese;
     decode_ = &Self::DecodeTranslated;
+  }
+
+  // The system is asked for codes that the mapping files lack. It has the code pages of Windows.
+  void UseSystemFor(int32_t codePage) {
+    if (GetCodePageKind(codePage) == CodePageKind::Windows)
+      textScript_ = CodePageToScript(codePage);
   }
 
   template <typename GlyphOfByte>
@@ -458,7 +491,7 @@ class ByteStringDecoder final : public FontDecoder {
   Decoded LookUpBySystem(CodeBytes text) {
     const Code code = system_->Cut(text);
     const Code value = system_->ToUnicode(code);
-    return Taking(code, value ? subtable_->GlyphOf(value.Value()) : kUnconvertedGlyph);
+    return Taking(code, value ? subtable_->GlyphOf(value.Value()) : 0);
   }
 
   Decoded DecodeBySystem(CodeBytes text) {
@@ -468,7 +501,7 @@ class ByteStringDecoder final : public FontDecoder {
 
   Decoded DecodeTranslated(CodeBytes text) {
     const Decoded decoded = LookUpTranslated(text, false);
-    if (!tryVerticalRows_ || decoded.glyph > kUnconvertedGlyph) return decoded;
+    if (!tryVerticalRows_ || decoded.glyph) return decoded;
     const Code horizontal = HorizontalShiftJISCode(Code::Head(text));
     return horizontal ? LookUpTranslated(horizontal.Bytes(), true) : decoded;
   }
@@ -476,21 +509,21 @@ class ByteStringDecoder final : public FontDecoder {
   // `isVertical`: the text is the horizontal code of a character whose vertical form is wanted.
   Decoded LookUpTranslated(CodeBytes text, bool isVertical) {
     const TranslatedCode translated = translator_->TranslateCode(text, true);
-    char16_t value = translated.value.Value();
+    const char16_t value = translated.value.Value();
     bool verticalForm = isVertical || translated.fromEquivalenceMap;
-    if (script_ == script::kJapanese) value = JapaneseSubstitute(value);
-    Decoded found = {value ? IndexOfUnit(value) : 0u, translated.used};
+    uint32_t index = value ? IndexOfUnit(value) : 0;
+    if (!index && script_ == script::kJapanese) index = IndexOfUnit(JapaneseSubstitute(value));
 
-    // The CMaps of the translators know less than the code pages do.
-    if (!found.glyph && !tryVerticalRows_ && IsCJKScript(textScript_)) {
+    if (!value && IsCJKScript(textScript_)) {
       if (!system_) system_.emplace(CharSetOfScript(textScript_));
-      found = LookUpBySystem(text);
+      const Decoded bySystem = LookUpBySystem(text.first(translated.used));
+      if (bySystem.used == translated.used) index = bySystem.glyph;
     }
-    if (const char16_t fallback = found.glyph ? 0 : Replacement(kUnicodeFallbacks, value)) {
-      found = {subtable_->GlyphOf(fallback), translated.used};
+    if (const char16_t fallback = index ? 0 : Replacement(kUnicodeFallbacks, value)) {
+      index = subtable_->GlyphOf(fallback);
       verticalForm |= value >> 8 == 0xFE;
     }
-    return {FinishGlyph(found.glyph, verticalForm), found.used};
+    return {FinishGlyph(index, verticalForm), translated.used};
   }
 
   const CharacterSet characters_;  // of the text

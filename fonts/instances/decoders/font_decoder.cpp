@@ -42,8 +42,10 @@ bool IsForeignToMacJapanese(const KJEncoding& encoding, CmapIds ids) {
 }
 
 bool IsForeignCMapText(const KJEncoding& encoding, KJFontDict& font) {
-  return encoding.usesCMap && encoding.cmapName && !IsCJKScript(font.script) &&
-         font.technology() <= Technology::TrueType && CharacterSet::OfCMap(encoding.cmapName);
+  const Technology technology = font.technology();
+  const bool hasCIDs = technology == Technology::CID || technology == Technology::Rearranged;
+  return encoding.usesCMap && encoding.cmapName && !IsCJKScript(font.script) && !hasCIDs &&
+         CharacterSet::OfCMap(encoding.cmapName);
 }
 
 FontDecoder::FontDecoder(const DecoderKey& key, const KJEncoding& encoding)
@@ -68,7 +70,7 @@ void FontDecoder::SetUp(const KJEncoding& encoding) {
     case Technology::CID:
       return SetUpCID(encoding);
     case Technology::System:
-      return SetUpSystemFont();
+      return SetUpSystemFont(encoding);
     case Technology::Rearranged:
       return SetUpRearranged(encoding);
     default:

@@ -51,7 +51,7 @@ class FontDecoder : public StringDecoder {
   virtual void SetUpType1(const KJEncoding& encoding) = 0;
   virtual void SetUpTrueType(const KJEncoding& encoding) = 0;
   virtual void SetUpCID(const KJEncoding& encoding) = 0;
-  virtual void SetUpSystemFont() = 0;
+  virtual void SetUpSystemFont(const KJEncoding& encoding) = 0;
   virtual void SetUpRearranged(const KJEncoding& encoding) = 0;
 
   // False when `subtable` is null. A Unicode subtable brings the currency fallback with it.

@@ -19,10 +19,11 @@ std::unique_ptr<UnicodeType1Decoder> UnicodeType1Decoder::Of(KJFontDict& font) {
   const Ref<AtomArrayObj> names = font.Get<AtomArrayObj>(key::charstringnames);
   if (!names) return nullptr;
   auto decoder = std::make_unique<UnicodeType1Decoder>();
-  for (size_t glyph = 0; glyph < std::min<size_t>(names->items.size(), kNoGlyph); ++glyph) {
-    for (int pass = 0; const char16_t value = GlyphNameToUnicode(names->items[glyph].view(), pass);
-         ++pass) {
-      decoder->glyphs_.SetIfAbsent(Code::TwoBytes(value), glyph);
+  const size_t count = std::min<size_t>(names->items.size(), kNoGlyph);
+  for (int pass : {0, 1}) {
+    for (size_t glyph = 0; glyph < count; ++glyph) {
+      const char16_t value = GlyphNameToUnicode(names->items[glyph].view(), pass);
+      if (value) decoder->glyphs_.SetIfAbsent(Code::TwoBytes(value), glyph);
     }
   }
   return decoder;

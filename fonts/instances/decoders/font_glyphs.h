@@ -12,7 +12,8 @@
 
 namespace kerjet {
 
-// From Unicode to glyphs by the glyphs' names. Where names share a value the first glyph has it.
+// From Unicode to glyphs by the glyphs' names. Where names share a value the first glyph has it; a
+// name's second value serves where no other name has that.
 class UnicodeType1Decoder : public Allocated {
  public:
   // Null when the font has no glyph names.

@@ -57,12 +57,16 @@ Recoder RecoderOf(const Job& job, const StringDecoder& from, const StringDecoder
     return decoder.EncodingCodePage() == codepage::kSymbolFont ||
            decoder.EncodingCodePage() == codepage::kDingbatsFont;
   };
-  // The codes of a pi font are not the characters that its code page says.
+  // The codes of a pi font are not the characters that its code page says. Those of Unicode and of
+  // CMaps are.
   const bool isPiFont = job.font.script == script::kRoman &&
                         !HasCodePage(job.font, codepage::kWestern) && !isSymbolic(from) &&
                         !isSymbolic(to);
-  const bool isAllUnicode = IsUnicodeText(job.source) && IsUnicodeText(job.target);
-  if ((isPiFont && !isAllUnicode) || job.IsSystemFont()) return {};
+  const auto hasCharacters = [](const KJEncoding& encoding) {
+    return IsUnicodeText(encoding) || (encoding.usesCMap && encoding.cmapName);
+  };
+  const bool isCharacterText = hasCharacters(job.source) && hasCharacters(job.target);
+  if ((isPiFont || job.IsSystemFont()) && !isCharacterText) return {};
   return {CharacterSet::Of(job.source, job.font), CharacterSet::Of(job.target, job.font)};
 }
 

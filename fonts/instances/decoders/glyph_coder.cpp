@@ -133,21 +133,21 @@ CodeRun GlyphCoder::Transcoded(Code code, int32_t codePage) {
 
 CodeRun GlyphCoder::TranslateRearranged(uint32_t glyph, uint32_t flags) {
   const uint16_t componentGlyph = glyph & 0xFFFF;
-  ReverseCode found;
+  CodeRun own;
   if (const auto known = rearrangedCodes_.find(glyph); known != rearrangedCodes_.end()) {
-    found.code = known->second;
+    own = known->second;
   } else if (codes_ && glyph == componentGlyph) {
-    found = codes_->GetCode(componentGlyph, flags & KJTranslateEquivalents);
+    const ReverseCode found = codes_->GetCode(componentGlyph, flags & KJTranslateEquivalents);
+    own = CodeRun(found.code, found.substituted);
   }
-  if (!found.code) {
-    const CodeRun own = component_->Translate(componentGlyph, flags & KJTranslateEquivalents);
+  if (!own) {
+    own = component_->Translate(componentGlyph, flags & KJTranslateEquivalents);
     if (!own ||
         GetStringDecoder(font_, componentEncoding_.get())->Decode(own.Bytes()).glyph != glyph)
       return {};
-    found = {Code::Head(own.Bytes()), own.equivalent};
   }
-  CodeRun run = fromComponentCodes_.Recode(found.code.Bytes());
-  run.equivalent = found.substituted;
+  CodeRun run = fromComponentCodes_.Recode(own.Bytes());
+  run.equivalent = own.equivalent;
   return run;
 }
 

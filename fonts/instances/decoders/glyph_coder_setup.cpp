@@ -253,15 +253,20 @@ void GlyphCoder::SetUpRearranged() {
     ReverseCMap(fontCMap && !fontCMap->IsIdentity() ? fontCMap : nullptr, false);
   }
 
-  // Every code of the font is tried. Of those that share a glyph the first wins, or where they are
-  // Unicode values the most natural.
-  const bool areUnicode = fontCMap && fontCMap->IsIdentity();
+  // Every code of the font is tried. Of those that share a glyph, the one with the most natural
+  // character wins, or else the first.
+  const Recoder toUnicode(CharacterSet::Of(*componentEncoding_, first), {codepage::kUnicode});
+  const auto preferenceOf = [&](Code code) {
+    const CodeRun character = toUnicode.Recode(code.Bytes());
+    return character.Bytes().size() == 2
+               ? GetUnicodePreference(UnitAt(character.Bytes(), 0, ByteOrder::HighFirst))
+               : 0;
+  };
   const auto record = [&](Code code) {
     const Decoded decoded = program->MapCode(code.Bytes(), false, font_);
     if (!decoded.glyph || decoded.used != code.Length()) return;
-    Code& held = rearrangedCodes_.emplace(decoded.glyph, code).first->second;
-    if (areUnicode && GetUnicodePreference(code.Value()) > GetUnicodePreference(held.Value()))
-      held = code;
+    const auto [held, isNew] = rearrangedCodes_.emplace(decoded.glyph, code);
+    if (!isNew && preferenceOf(code) > preferenceOf(held->second)) held->second = code;
   };
   for (unsigned value = 0; value <= UINT8_MAX; ++value) record(Code::OneByte(value));
   for (unsigned value = 0; fontCMap && value <= UINT16_MAX; ++value) {

@@ -119,6 +119,15 @@ Status GetGlyphIDs(KJFontDict& font, CodeBytes text, const KJEncoding* encoding,
   return count > entries.size() ? Status::TooSmall : Status::Ok;
 }
 
+Boundaries GetCodeBoundaries(KJFontDict& font, CodeBytes text, const KJEncoding& encoding,
+                             bool firstOnly, std::span<int32_t> offsets) {
+  if (text.empty()) return {};
+  const Locked<StringDecoder> decoder = GetStringDecoder(font, &encoding);
+  return CollectBoundaries(text.size(), firstOnly, offsets, [&](size_t offset) {
+    return offset + decoder->Decode(text.subspan(offset)).used;
+  });
+}
+
 void StartDecoders() {
   SetCharacterMapValueMakers();
   SetUnicode2Filler(FillUnicode2Map);

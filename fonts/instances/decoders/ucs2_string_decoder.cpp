@@ -90,7 +90,7 @@ class Ucs2StringDecoder final : public FontDecoder {
     decode_ = &Self::DecodeUnicodeCID;
   }
 
-  void SetUpSystemFont() override {
+  void SetUpSystemFont(const KJEncoding&) override {
     if (FindUnicodeCMap(font_, UnicodeCMapForm::Horizontal)) return SetUpByWayOfCIDs();
     fromUnicode_ = Required(GetSharedCIDTranslator(fontCodePage_));
     decode_ = &Self::DecodeByCIDTranslator;

@@ -79,7 +79,7 @@ class UniStringDecoder final : public FontDecoder {
     UseMacintoshSubtable();
     glyphsByName_ = UnicodeType1Decoder::Of(font_);
     decode_ = &Self::DecodeUnicodeThenName;
-    if (fontCodePage_ != codepage::kDingbatsFont) return;
+    if (fontCodePage_ != codepage::kDingbatsFont || subtable_) return;
     Required(TranscodeTo(codepage::kDingbatsFont));
     decode_ = &Self::DecodeUnicodeDingbats;
   }
@@ -124,7 +124,7 @@ class UniStringDecoder final : public FontDecoder {
     decode_ = &Self::DecodeUnicodeViaCMaps;
   }
 
-  void SetUpSystemFont() override {
+  void SetUpSystemFont(const KJEncoding&) override {
     CMapObj* fontCMap = IsCJKScript(script_) ? FindOwnCMap(font_) : nullptr;
     CMapObj* codePageCMap = FindCMapForCodePage(font_, fontCodePage_, false, /*strict=*/true);
     Required(TranscodeTo(fontCodePage_));
@@ -151,6 +151,11 @@ class UniStringDecoder final : public FontDecoder {
   Code Transcoded(const Cluster& cluster) const {
     return transcoder_.TranscodeCharacter(cluster.bytes);
   }
+  // What the Unicode subtable lacks may be a sequence of the Macintosh. For a single character the
+  // other subtable has at best a sign that holds it, as a circled one does.
+  bool AsksMacintosh(const Cluster& cluster) const {
+    return macSubtable_ && !(subtable_ && cluster.IsOneUnit());
+  }
 
   // 0 where the cluster is more than a pair, or the font lacks its character.
   uint32_t DecodePair(const Cluster& cluster) {
@@ -171,7 +176,7 @@ class UniStringDecoder final : public FontDecoder {
 
   uint32_t DecodeUnicodeThenName(const Cluster& cluster) {
     if (const uint32_t glyph = DecodeUnicodeCmap(cluster)) return glyph;
-    if (const Code code = macSubtable_ ? Transcoded(cluster) : Code()) {
+    if (const Code code = AsksMacintosh(cluster) ? Transcoded(cluster) : Code()) {
       return DecodeByCmap(*macSubtable_, code, cluster.verticalForm);
     }
     if (!cluster.IsOneUnit()) return notdefGlyph_;
@@ -230,7 +235,8 @@ class UniStringDecoder final : public FontDecoder {
   uint32_t DecodeUnicodeViaCMaps(const Cluster& cluster) {
     if (const uint32_t glyph = DecodeUnicodeCmap(cluster)) return glyph;
     if (const uint32_t cid = CIDInFont(CIDOf(cluster))) return cid;
-    if (macSubtable_) return DecodeByCmap(*macSubtable_, Transcoded(cluster), cluster.verticalForm);
+    if (AsksMacintosh(cluster))
+      return DecodeByCmap(*macSubtable_, Transcoded(cluster), cluster.verticalForm);
     return codePageCMap_ ? CIDInFont(codePageCMap_->MapCode(Transcoded(cluster).Bytes()).CID()) : 0;
   }
 

@@ -119,24 +119,6 @@ class ClusterScanner {
   ClusterAnalysis analysis_;
 };
 
-// `endOf(offset)` gives the end of the character that starts at the offset.
-template <typename EndOf>
-Boundaries Collect(size_t length, bool firstOnly, std::span<int32_t> offsets, EndOf endOf) {
-  Boundaries found;
-  const auto record = [&](size_t offset) {
-    if (found.count < offsets.size()) offsets[found.count] = static_cast<int32_t>(offset);
-    ++found.count;
-  };
-  record(0);
-  for (size_t offset = 0; offset < length;) {
-    offset = endOf(offset);
-    record(offset);
-    if (firstOnly) break;
-  }
-  if (found.count > offsets.size()) found.status = Status::TooSmall;
-  return found;
-}
-
 bool IsDoubleByte(int32_t codePage) { return IsCJKScript(CodePageToScript(codePage)); }
 
 }  // namespace
@@ -150,7 +132,7 @@ Boundaries FindCharacterBoundaries(int32_t codePage, CodeBytes text, ClusterAnal
     Transcoder transcoder;
     const Status status = GetTranscoder(codePage, codepage::kUnicode, transcoder);
     if (status != Status::Ok) return {status};
-    return Collect(text.size(), firstOnly, offsets, [&](size_t offset) {
+    return CollectBoundaries(text.size(), firstOnly, offsets, [&](size_t offset) {
       return offset + transcoder.CharacterLength(text.subspan(offset));
     });
   }
@@ -160,13 +142,15 @@ Boundaries FindCharacterBoundaries(int32_t codePage, CodeBytes text, ClusterAnal
     const ByteOrder order =
         codePage == codepage::kUnicode ? ByteOrder::HighFirst : ByteOrder::LowFirst;
     const ClusterScanner scanner(*table, text, order, analysis);
-    return Collect(evenLength, firstOnly && analysis == ClusterAnalysis::Simple, offsets,
-                   [&](size_t offset) { return 2 * scanner.ClusterEnd(offset / 2); });
+    return CollectBoundaries(evenLength, firstOnly && analysis == ClusterAnalysis::Simple, offsets,
+                             [&](size_t offset) { return 2 * scanner.ClusterEnd(offset / 2); });
   }
   if (GetCodePageKind(codePage) == CodePageKind::Unicode) {
-    return Collect(evenLength, firstOnly, offsets, [](size_t offset) { return offset + 2; });
+    return CollectBoundaries(evenLength, firstOnly, offsets,
+                             [](size_t offset) { return offset + 2; });
   }
-  return Collect(text.size(), firstOnly, offsets, [](size_t offset) { return offset + 1; });
+  return CollectBoundaries(text.size(), firstOnly, offsets,
+                           [](size_t offset) { return offset + 1; });
 }
 
 size_t GetFirstClusterLength(CodeBytes text, ByteOrder order) {

@@ -21,6 +21,18 @@ std::span<T> ArrayOf(T* items, int32_t count) {
 
 int32_t HostCount(size_t count) { return static_cast<int32_t>(std::min<size_t>(count, INT32_MAX)); }
 
+// The code page by which a text is cut into characters. None where only the font's decoder knows:
+// for most CMaps, and for the codes of a font or of a host.
+int32_t CodePageOfText(const KJEncoding& encoding, int32_t script, ClusterAnalysis analysis) {
+  if (encoding.kind != EncodingKind::Custom || encoding.codePage != kNoCodePage)
+    return GetEncodingCodePage(encoding, nullptr, script);
+  if (!encoding.usesCMap) return codepage::kNone;
+  const std::string_view name = encoding.cmapName.view();
+  const bool isUTF16 = name.find("-UTF16-") != name.npos;
+  if (isUTF16 && analysis == ClusterAnalysis::Full) return codepage::kUnicode;
+  return CMapNameToCodePage(name).value_or(codepage::kNone);
+}
+
 // Runs `translate(source, output)` and reports its counts.
 template <typename Translate>
 KJStatus Convert(const uint8_t* source, int32_t* sourceLength, uint8_t* output, int32_t* outputSize,
@@ -73,10 +85,17 @@ KJStatus KJGetCharacterBoundaries(KJFontDict* font, const KJEncoding* encoding, 
     if (script == script::kNone && !encoding->UsesCodePage()) return Status::NoDecoder;
     if (!(flags & (KJBoundariesSimple | KJBoundariesFull))) return Status::Absent;
     if (!count) return Status::Refused;
-    const Boundaries found = FindCharacterBoundaries(
-        GetEncodingCodePage(*encoding, nullptr, script), ArrayOf(text, length),
-        flags & KJBoundariesSimple ? ClusterAnalysis::Simple : ClusterAnalysis::Full,
-        flags & KJBoundariesFirstOnly, ArrayOf(offsets, *count));
+    const ClusterAnalysis analysis =
+        flags & KJBoundariesSimple ? ClusterAnalysis::Simple : ClusterAnalysis::Full;
+    const bool firstOnly = flags & KJBoundariesFirstOnly;
+    const int32_t codePage = CodePageOfText(*encoding, script, analysis);
+    if (codePage == codepage::kNone && !(font && font->IsUsable())) return Status::BadFont;
+    const Boundaries found =
+        codePage == codepage::kNone
+            ? GetCodeBoundaries(*font, ArrayOf(text, length), *encoding, firstOnly,
+                                ArrayOf(offsets, *count))
+            : FindCharacterBoundaries(codePage, ArrayOf(text, length), analysis, firstOnly,
+                                      ArrayOf(offsets, *count));
     *count = HostCount(found.count);
     return found.status;
   });

@@ -111,28 +111,26 @@ bool RearrangedProgram::ChooseEncodings(KJFontDict& font) {
   return true;
 }
 
-Code RearrangedProgram::FirstCode(CodeBytes text) const {
-  const Code head = Code::Head(text);
-  if (!head.IsTwoBytes() || (cmap_ && cmap_->InCodeSpace(head.Value()))) return head;
-  return Code::OneByte(head.First());
+CodeBytes RearrangedProgram::FirstCode(CodeBytes text) const {
+  return text.first(cmap_ ? cmap_->MapCode(text).length : std::min<size_t>(text.size(), 1));
 }
 
 Decoded RearrangedProgram::MapCode(CodeBytes text, bool vertical, KJFontDict&) {
-  const Code code = FirstCode(text);
-  return {code ? GlyphOfCode(code, vertical) : 0, static_cast<uint32_t>(code.Length())};
+  const CodeBytes code = FirstCode(text);
+  return {code.empty() ? 0 : GlyphOfCode(code, vertical), static_cast<uint32_t>(code.size())};
 }
 
-uint32_t RearrangedProgram::GlyphOfCode(Code code, bool vertical) {
+uint32_t RearrangedProgram::GlyphOfCode(CodeBytes code, bool vertical) {
   if (ranges_) {
-    const RangeTree& tree = code.IsTwoBytes() ? ranges_->twoByteMap : ranges_->oneByteMap;
-    const std::optional<RangeValue> target = tree.Lookup(code.Value());
-    if (!target) return GlyphByCode(0, code.Bytes(), vertical);
+    const RangeTree& tree = code.size() == 2 ? ranges_->twoByteMap : ranges_->oneByteMap;
+    const std::optional<RangeValue> target =
+        code.size() <= 2 ? tree.Lookup(Code::Head(code).Value()) : std::nullopt;
+    if (!target) return GlyphByCode(0, code, vertical);
     const uint32_t glyph = GlyphOfTarget(*target, vertical);
     return glyph ? ComponentGlyphID(target->fontNumber, glyph) : 0;
   }
   for (size_t i = 0; i < components_.size(); ++i) {
-    if (const uint32_t glyph = GlyphByCode(i, code.Bytes(), vertical))
-      return ComponentGlyphID(i, glyph);
+    if (const uint32_t glyph = GlyphByCode(i, code, vertical)) return ComponentGlyphID(i, glyph);
   }
   return 0;
 }

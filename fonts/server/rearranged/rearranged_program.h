@@ -27,8 +27,8 @@ class RearrangedProgram final : public RearrangedComponents {
   // The codes that the font's file moves to other components; null for a composed font.
   const CMapTrees* Ranges() const { return ranges_.get(); }
 
-  Code FirstCode(CodeBytes text) const;
-  uint32_t GlyphOfCode(Code code, bool vertical);  // 0 when no component has one
+  CodeBytes FirstCode(CodeBytes text) const;            // of up to four bytes
+  uint32_t GlyphOfCode(CodeBytes code, bool vertical);  // 0 when no component has one
 
  private:
   // How a component reads the codes that are sent to it.

@@ -51,7 +51,7 @@ CMapTrees DecodedRanges(RearrangedProgram& program, uint32_t from, uint32_t to) 
   CMapTrees trees;
   if (from > to) return trees;
   const auto add = [&](Code code, RangeTree& tree) {
-    const uint32_t glyph = program.GlyphOfCode(code, /*vertical=*/false);
+    const uint32_t glyph = program.GlyphOfCode(code.Bytes(), /*vertical=*/false);
     const uint32_t component = ComponentOfGlyph(glyph);
     if (!glyph || component < from || component > to) return;
     RangeValue target = {code.Value(), static_cast<uint8_t>(code.Length())};
@@ -63,9 +63,10 @@ CMapTrees DecodedRanges(RearrangedProgram& program, uint32_t from, uint32_t to) 
   for (unsigned lead = 0; lead <= UINT8_MAX; ++lead) {
     bool isLead = false;
     for (unsigned trail = 0; trail <= UINT8_MAX; ++trail) {
-      const Code code = program.FirstCode(Code::TwoBytes(lead << 8 | trail).Bytes());
-      if (code.IsTwoBytes()) add(code, trees.twoByteMap);
-      isLead |= code.IsTwoBytes();
+      const Code code = Code::TwoBytes(lead << 8 | trail);
+      if (program.FirstCode(code.Bytes()).size() < 2) continue;
+      add(code, trees.twoByteMap);
+      isLead = true;
     }
     if (!isLead) add(Code::OneByte(lead), trees.oneByteMap);
   }

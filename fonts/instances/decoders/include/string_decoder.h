@@ -8,6 +8,7 @@
 #include <span>
 
 #include "cache_block.h"
+#include "character_boundaries.h"
 #include "cmap_subtable.h"
 #include "code.h"
 #include "encoding.h"
@@ -66,6 +67,11 @@ Locked<StringDecoder> GetStringDecoder(KJFontDict& font, const KJEncoding* encod
 // TooSmall when that is more than fit. Throws as GetStringDecoder.
 Status GetGlyphIDs(KJFontDict& font, CodeBytes text, const KJEncoding* encoding, bool vertical,
                    std::span<KJGlyphEntry> entries, size_t& count);
+
+// The byte offsets at which the codes of a text start, then the end of the last. Throws as
+// GetStringDecoder.
+Boundaries GetCodeBoundaries(KJFontDict& font, CodeBytes text, const KJEncoding& encoding,
+                             bool firstOnly, std::span<int32_t> offsets);
 
 // Vertical text asks the OpenType layout room, whose start-up step installs this procedure, for a
 // glyph's 'vert' form. Both glyphs are indices, also in CID-keyed fonts; a glyph without such a

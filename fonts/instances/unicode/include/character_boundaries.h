@@ -21,7 +21,26 @@ struct Boundaries {
 };
 
 // Writes the byte offsets at which characters start, then the end of the last, as far as `offsets`
-// has room. The full analysis of UTF-16 ignores `firstOnly`.
+// has room. `endOf(offset)` gives the end of the character that starts there.
+template <typename EndOf>
+Boundaries CollectBoundaries(size_t length, bool firstOnly, std::span<int32_t> offsets,
+                             EndOf endOf) {
+  Boundaries found;
+  const auto record = [&](size_t offset) {
+    if (found.count < offsets.size()) offsets[found.count] = static_cast<int32_t>(offset);
+    ++found.count;
+  };
+  record(0);
+  for (size_t offset = 0; offset < length;) {
+    offset = endOf(offset);
+    record(offset);
+    if (firstOnly) break;
+  }
+  if (found.count > offsets.size()) found.status = Status::TooSmall;
+  return found;
+}
+
+// The same for the text of a code page. The full analysis of UTF-16 ignores `firstOnly`.
 Boundaries FindCharacterBoundaries(int32_t codePage, CodeBytes text, ClusterAnalysis analysis,
                                    bool firstOnly, std::span<int32_t> offsets);
 
