@@ -231,6 +231,9 @@ TEST_F(Codes, EveryKindOfSubtableServesEveryEncoding) {
       {"MacNamed", KJEncodingMacintosh, "A\x8A", u"Aä"},
       {"UnicodeOnly", KJEncodingWindows, "A\xE4", u"Aä"},
       {"UnicodeOnly", KJEncodingMacintosh, "A\x8A", u"Aä"},
+      {"UnicodeOnly", KJEncodingPDFDoc, "A\xE4", u"Aä"},
+      {"UniNamed", KJEncodingFont, "A\xB2", u"A²"},
+      {"UniNamed", KJEncodingFontBuiltin, "A\xB2", u"A²"},
   };
   for (const auto& [name, encoding, text, characters] : kCases) {
     ExpectBothWays(Find(name), Predefined(encoding), text, {2, 3}, characters);
@@ -241,6 +244,9 @@ TEST_F(Codes, EveryKindOfSubtableServesEveryEncoding) {
   ExpectBothWays(Find("MacJapanese"), OfCMap("EUC-H"), "\xA4\xA2\xA1\xA2", {3, 4}, u"あ、");
   for (const char* name : {"MacJapanese", "ShiftJIS2"})
     ExpectBothWays(Find(name), OfCMap("Identity-H"), U(std::u16string{843, 634}), {3, 4});
+  ExpectBothWays(Find("ShiftJIS2"), OfCMap("UniJIS-UCS2-H"), U(u"Aあ"), {2, 3}, u"Aあ");
+  ExpectBothWays(Find("UniNamed"), OfCodePage(1252), "A\xB2", {2, 3}, u"A²");
+  ExpectBothWays(Find("UniNamed"), OfCMap("UniJIS-UCS2-H"), U(u"AΩ"), {2, 4}, u"AΩ");
   ExpectUnicodeBothWays(Find("MacNamed"), u"Ł", {4});  // has a name but no code
   ExpectBothWays(Find("GBK"), Predefined(KJEncodingWindows), "\x81\x40", {4}, u"丂");
   ExpectBothWays(Find("Pi"), Predefined(KJEncodingWindows), "Aa", {2, 3});
@@ -253,6 +259,8 @@ TEST_F(Codes, MissingGlyphsAreFoundByTheirKin) {
   EXPECT_EQ(Decode(Find("Pi"), U(u"\u0161a"), Predefined(KJEncodingUCS2BigEndian)), (Glyphs{0, 3}));
   EXPECT_EQ(Decode(Find("UnicodeOnly"), u"\u03A9"), Glyphs{4});
   EXPECT_EQ(Decode(Find("Unicode-JP"), u"¥"), Glyphs{5});
+  EXPECT_EQ(Decode(Find("MacNamed"), u"Ț"), Glyphs{5});  // by its old name
+  EXPECT_EQ(Decode(Find("CircledSun"), u"日㊐"), (Glyphs{0, 3}));
   EXPECT_EQ(Decode(Find("Unicode-JP"), "\xFA\x40", nullptr), Glyphs{6});
 
   // The vertical comma of Macintosh Japanese.
@@ -282,6 +290,44 @@ TEST_F(Codes, UTF16GoesByClustersAndUCS2ByUnits) {
   EXPECT_EQ(KJGetCharacterBoundaries(nullptr, nullptr, BytesOf(text), 6, offsets, &count,
                                      KJBoundariesFull),
             KJStatusNoDecoder);
+}
+
+// 我们说 in a Japanese font: its own Shift-JIS would cut and read that otherwise.
+TEST_F(Codes, ACMapSaysWhatItsTextMeansInAnyFont) {
+  StartWithCodedFonts();
+  const struct {
+    const char* cmap;
+    std::string text;
+    std::u16string characters;
+    std::vector<int32_t> boundaries;
+  } kCases[] = {
+      {"GBK-EUC-H", "A\xCE\xD2\xC3\xC7\xCB\xB5", u"A我们说", {0, 1, 3, 5, 7}},
+      {"GBK2K-H", "A\x81\x30\x84\x38\xCE\xD2", u"A©我", {0, 1, 5, 7}},
+      {"KSC-Johab-H", "A\xD0\x65", u"A한", {0, 1, 3}},
+      {"UniGB-UCS2-H", U(u"A我"), u"A我", {0, 2, 4}},
+      {"UniGB-UTF16-H", U(u"A\U00020BB7我"), u"A\U00020BB7我", {0, 2, 6, 8}},
+  };
+  const KJEncoding* utf16 = Predefined(KJEncodingUTF16BigEndian);
+  for (const auto& [cmap, text, characters, boundaries] : kCases) {
+    for (const char* name : {"Unicode-JP", "ShiftJIS4", "UnicodeOnly"}) {
+      SCOPED_TRACE(cmap + " "s + name);
+      KJFontDict* font = Find(name);
+      Glyphs glyphs(boundaries.size() - 1);
+      glyphs[0] = 2;
+      EXPECT_EQ(Decode(font, text, OfCMap(cmap)), glyphs);
+      KJTranslator* toUnicode = KJNewTranslator(font, utf16);
+      EXPECT_EQ(Translate(toUnicode, text, OfCMap(cmap)).text, U(characters));
+      KJDeleteTranslator(toUnicode);
+
+      std::vector<int32_t> offsets(text.size() + 1);
+      int32_t count = offsets.size();
+      EXPECT_EQ(KJGetCharacterBoundaries(font, OfCMap(cmap), BytesOf(text), text.size(),
+                                         offsets.data(), &count, KJBoundariesSimple),
+                KJStatusOk);
+      offsets.resize(count);
+      EXPECT_EQ(offsets, boundaries);
+    }
+  }
 }
 
 TEST_F(Codes, Type1FontsGoByGlyphNames) {
@@ -316,7 +362,6 @@ TEST_F(Codes, Type1FontsGoByGlyphNames) {
 TEST_F(Codes, DingbatsGoByTheirBuiltInEncoding) {
   StartWith({"/usr/share/fonts/type1/urw-base35/D050000L.t1"});
   KJFontDict* font = Find("D050000L");
-  ASSERT_TRUE(KJDefKeyVal(font, "fontname", "ZapfDingbats"));
   const Glyphs glyphs = Decode(font, "!4", Predefined(KJEncodingFont));
   ASSERT_EQ(std::ranges::count(glyphs, Decode(font, u"A").at(0)), 0);
   ExpectBothWays(font, Predefined(KJEncodingUTF16BigEndian), U(u"✁✔"), glyphs);
@@ -601,6 +646,21 @@ TEST_F(Codes, CharacterSetsWithLongCodesReachAllThatAFontHas) {
     ExpectBothWays(font, OfCMap("GBK2K-H"), "A\x81\x30\x84\x38\xD6\xD0\x83\x36\x84\x33",
                    Decode(font, u"A©中한"), u"A©中한");
     ExpectBothWays(font, OfCMap("KSC-Johab-H"), "\xD9\xE6\xD0\x65", Decode(font, u"€한"), u"€한");
+  }
+}
+
+// A glyph may also be that of a radical or of a compatibility character.
+TEST_F(Codes, AComposedFontGivesTheUsualCharacters) {
+  StartWith({kDejaVuFolder + "/DejaVuSans.ttf"s, kNotoFile});
+  const KJMatrix2x3* const matrices[] = {nullptr, nullptr};
+  for (const char* latin : {"DejaVuSans-UniJIS-UCS2-H", "DejaVuSans-UniJIS-UTF16-H",
+                            "DejaVuSans-KSCms-UHC-H", "DejaVuSans-Identity-H"}) {
+    SCOPED_TRACE(latin);
+    const char* components[] = {latin, kNoto, nullptr};
+    KJFontDict* font = KJComposeFont(context, "Composed", components, matrices, nullptr, 2);
+    ASSERT_NE(font, nullptr);
+    ExpectUnicodeBothWays(font, u"A一來", Decode(font, u"A一來"));
+    KJDeleteFont(context, font);
   }
 }
 

@@ -105,6 +105,14 @@ bool IsType1SymbolFont(KJFontDict& font) {
          });
 }
 
+// East Asian fonts often have the characters of Western text without saying so.
+bool HasWesternCharacters(KJFontDict& font) {
+  constexpr ptrdiff_t kMostOfThem = 180;  // of some 220
+  const std::unique_ptr<CmapSubtable> unicode = CopyUnicodeSubtable(font);
+  const auto has = [&](uint16_t value) { return unicode->GlyphOf(value) != 0; };
+  return unicode && std::ranges::count_if(Win1252Table(), has) > kMostOfThem;
+}
+
 Ref<DictVal> MakeCodePages(KJFontDict& font) {
   if (Ref<DictVal> shared = ValueOfSameFontFile(font, key::codepages)) return shared;
   const FontTables tables(font.fontRecord);
@@ -126,6 +134,7 @@ Ref<DictVal> MakeCodePages(KJFontDict& font) {
   list.AddScript(font.script);
   if (const std::optional<Os2Table> os2 = Os2Table::Read(tables.sfnt)) {
     AddCodePagesOfOs2(os2->codePages, list);
+    if (font.script != script::kRoman && HasWesternCharacters(font)) list.Add(kWestern);
   }
   return list.Finish();
 }

@@ -103,6 +103,11 @@ class ByteStringDecoder final : public FontDecoder {
   }
 
   void SetUpType1(const KJEncoding& encoding) override {
+    // Names serve one-byte codes only, and CJK text has others.
+    if (IsCJKScript(script_) && encoding.kind != EncodingKind::Custom &&
+        UseSubtable(CopyUnicodeSubtable(font_))) {
+      return TranslateFromCodePage(encodingCodePage_);
+    }
     Ref<AtomArrayObj> names;
     bool builtIn = encoding.glyphNames.empty();
     if (!builtIn && encoding.keepsBuiltIn) {

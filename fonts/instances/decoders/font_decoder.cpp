@@ -44,7 +44,8 @@ bool IsForeignToMacJapanese(const KJEncoding& encoding, CmapIds ids) {
 bool IsForeignCMapText(const KJEncoding& encoding, KJFontDict& font) {
   const Technology technology = font.technology();
   const bool hasCIDs = technology == Technology::CID || technology == Technology::Rearranged;
-  return encoding.usesCMap && encoding.cmapName && !IsCJKScript(font.script) && !hasCIDs &&
+  const bool hasOwnCMaps = hasCIDs || (technology != Technology::Type1 && IsCJKScript(font.script));
+  return encoding.usesCMap && encoding.cmapName && !hasOwnCMaps &&
          CharacterSet::OfCMap(encoding.cmapName);
 }
 

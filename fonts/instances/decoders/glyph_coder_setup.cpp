@@ -165,6 +165,9 @@ void GlyphCoder::SetUpSystemFontForUnicode() {
 
 void GlyphCoder::SetUpForBytes(const KJEncoding& encoding) {
   switch (font_.technology()) {
+    case Technology::Type1:
+      Required(ReverseSubtable(CopyUnicodeSubtable(font_), true));
+      return SetUpFromUnicode(encoding);
     case Technology::TrueType:
       return SetUpTrueTypeForBytes(encoding);
     case Technology::CID:

@@ -2,7 +2,7 @@
 """Writes what the tests of decoders and translators read: make_coded_fonts.py FOLDER
 
 NAME.ttf    a TrueType font with one kind of cmap subtable; its glyphs are empty
-NAME.otf    a CFF font whose glyphs are named by their Unicode values
+NAME.otf    a CFF font without an encoding, whose glyphs are named by their Unicode values
 NAME.cmap   for an installed font, a line "value glyph" for each character, as fontTools reads it
 """
 
@@ -39,6 +39,7 @@ FONTS = {
     "Osaka": (3, 1, 4, JAPANESE, [0x20, 0x41, 0x253C]),
     "ArabicOnly": (3, 1, 4, 6, [0x20, 0x41, 0x627, 0x628]),
     "AllOfCJK": (3, 1, 4, KOREAN, [0x20, 0x41, 0xAC00, 0x4E2D]),
+    "CircledSun": (3, 1, 4, KOREAN, [0x20, 0x41, 0x3290]),
 }
 
 INSTALLED = {
@@ -51,7 +52,7 @@ INSTALLED = {
 def coded_font(name, platform, encoding, subtable_format, code_page_bit, codes):
     glyphs = [".notdef"] + [f"glyph{number}" for number in range(1, 10)]
     if name == "MacNamed":
-        glyphs[1:5] = ["space", "A", "adieresis", "Lslash"]
+        glyphs[1:6] = ["space", "A", "adieresis", "Lslash", "Tcommaaccent"]
     builder = FontBuilder(1000, isTTF=True)
     builder.setupGlyphOrder(glyphs)
     builder.setupCharacterMap({})
@@ -73,6 +74,9 @@ def coded_font(name, platform, encoding, subtable_format, code_page_bit, codes):
         builder.font["name"].setName("한글", 1, 3, 1, 0x412)
         tables.insert(0, cmap_subtable(1, 3, 6, {0x41: ".notdef"}))
         tables.append(cmap_subtable(3, 3, 4, {0x41: "glyph2"}))
+    if name == "CircledSun":
+        # Its Macintosh subtable has the sign for the plain character too, which the font lacks.
+        tables.append(cmap_subtable(1, 3, 2, {0x41: "glyph2", 0xECED: "glyph3"}))
     builder.font["cmap"].tables = tables
     return builder.font
 
@@ -91,6 +95,7 @@ def font_with_names_by_value():
     builder.setupCharacterMap({0x20: "space", 0x41: "uni0041", 0xB2: "uni00B2", 0x3A9: "uni03A9", 0xFB01: "fi"})
     pen = T2CharStringPen(500, None)
     builder.setupCFF("UniNamed", {}, {glyph: pen.getCharString() for glyph in glyphs}, {})
+    builder.font["CFF "].cff.topDictIndex[0].Encoding = [".notdef"] * 256
     builder.setupHorizontalMetrics({glyph: (500, 0) for glyph in glyphs})
     builder.setupHorizontalHeader()
     builder.setupNameTable({"familyName": "UniNamed", "styleName": "Regular", "psName": "UniNamed"})

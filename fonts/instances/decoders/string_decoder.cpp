@@ -123,9 +123,17 @@ Boundaries GetCodeBoundaries(KJFontDict& font, CodeBytes text, const KJEncoding&
                              bool firstOnly, std::span<int32_t> offsets) {
   if (text.empty()) return {};
   const Locked<StringDecoder> decoder = GetStringDecoder(font, &encoding);
-  return CollectBoundaries(text.size(), firstOnly, offsets, [&](size_t offset) {
-    return offset + decoder->Decode(text.subspan(offset)).used;
-  });
+  const auto collect = [&](auto lengthOf) {
+    return CollectBoundaries(text.size(), firstOnly, offsets, [&](size_t offset) {
+      return offset + lengthOf(text.subspan(offset));
+    });
+  };
+  if (decoder->CodeTable()) return collect([](CodeBytes) { return 1; });
+  // Where a CMap cuts the text, there is no need to look for glyphs.
+  CMapObj* cmap =
+      encoding.usesCMap && !IsIdentityEncoding(encoding) ? FindCMapObj(encoding.cmapName) : nullptr;
+  if (cmap) return collect([&](CodeBytes rest) { return cmap->MapCode(rest).length; });
+  return collect([&](CodeBytes rest) { return decoder->Decode(rest).used; });
 }
 
 void StartDecoders() {
