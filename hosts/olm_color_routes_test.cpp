@@ -194,4 +194,28 @@ TEST_F(ColorRoutes, AllEndInTheSamePixels) {
   }
 }
 
+// A cell's own functions take the place of those outside.
+TEST_F(ColorRoutes, WhatIsPaintedGoesThroughOneTransferFunction) {
+  ZEVContainer *square = NewBlend({0}, {1}, 2), *same = NewBlend({0}, {1});
+  const OLMPoint steps = {kSide, kSide};
+  const struct {
+    ZEVContainer *outside, *inCell;
+    int gray;
+  } cases[] = {
+      {square, nullptr, 64}, {nullptr, square, 64}, {square, square, 64}, {square, same, 128}};
+  for (const auto& c : cases) {
+    ZEVContainer* paint = Keep(
+        OLMNewPaintInterface.NewPatternServer(Recorded({OLMFamilyGray, {128}}, c.inCell), nullptr,
+                                              &kWhole, &steps, nullptr, nullptr, 0, 0));
+    New(kPages[0]);
+    if (c.outside) draw.SetTransfer(port, c.outside, nullptr, nullptr, nullptr);
+    SetPaint(paint);
+    Fill(port);
+    EXPECT_THAT(Pixels(), testing::Each(c.gray));
+    if (c.outside) draw.SetTransfer(port, nullptr, nullptr, nullptr, nullptr);
+    Fill(port);  // the cell isn't kept for other functions
+    EXPECT_THAT(Pixels(), testing::Each(c.inCell == square ? 64 : 128));
+  }
+}
+
 }  // namespace

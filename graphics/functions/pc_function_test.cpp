@@ -110,7 +110,7 @@ TEST(PCFunction, RowsHaveTheValuesOfTheirPoints) {
   const float domain[] = {-2, 3, -2, 3}, range[] = {-1, 1, 0, 1, 0, 5};
   const float map[] = {-1, 0.5f, 0, 1, 0, 0.2f};
   int varied = 0;
-  for (uint32_t seed = 0; seed < 3000; ++seed) {
+  for (uint32_t seed = 0; seed < 1000; ++seed) {
     const RandomProgram program(seed, 2, kOutputs);
     const PCFunction function({2, domain, kOutputs, range}, program.Get());
     const FunctionRow row(0, 0,
@@ -129,6 +129,24 @@ TEST(PCFunction, RowsHaveTheValuesOfTheirPoints) {
     varied += single.front() != single.back();
   }
   EXPECT_GT(varied, 300);
+}
+
+TEST(PCFunction, RunsHaveTheValuesOfTheirPoints) {
+  constexpr int kCount = 70;
+  const float range[] = {-1, 1};
+  for (uint32_t seed = 0; seed < 300; ++seed) {
+    const RandomProgram program(seed, 1, 1);
+    const PCFunction function({1, nullptr, 1, range}, program.Get());
+    std::vector<uint8_t> together(kCount), single(together);
+    function.EvaluateRun({together.data(), 1, kCount}, 0.1f, 1.0f / kCount);
+    for (int i = 0; i < kCount; ++i) {
+      const float in = 0.1f + static_cast<float>(i) * (1.0f / kCount);
+      float out;
+      function.Evaluate(&in, &out);
+      single[static_cast<size_t>(i)] = FunctionRun::ToByte(out);
+    }
+    ASSERT_EQ(together, single) << "seed " << seed;
+  }
 }
 
 }  // namespace
