@@ -65,7 +65,7 @@ void RgbToCmyk(const float* rgb, float* cmyk, const UcrBgTables& tables) {
     return;
   }
   black = black > 0 ? std::min(black, 1.0f) : 0;  // also of NaN: it becomes an index
-  const int index = static_cast<int>(black * 255);
+  const int index = static_cast<int>(black * 255 + 0.5f);
   const float removed = tables.ucr ? tables.ucr[index] / 255.0f : black;
   for (int c = 0; c < 3; ++c) cmyk[c] = std::clamp(1 - rgb[c] - removed, 0.0f, 1.0f);
   cmyk[3] = tables.bg ? tables.bg[index] / 255.0f : black;

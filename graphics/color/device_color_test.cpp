@@ -2,6 +2,7 @@
 
 #include <gtest/gtest.h>
 
+#include <array>
 #include <cmath>
 #include <random>
 #include <vector>
@@ -21,11 +22,11 @@ void ExpectColor(ColorFamily from, const Color& in, ColorFamily to, const Color&
   for (size_t c = 0; c < expected.size(); ++c) EXPECT_NEAR(out[c], expected[c], 1e-4) << c;
 }
 
-Bytes Row(ColorFamily from, const Bytes& in, int sourceBytes, ColorFamily to,
-          int destinationBytes) {
+Bytes Row(ColorFamily from, const Bytes& in, int sourceBytes, ColorFamily to, int destinationBytes,
+          const UcrBgTables& tables = {}) {
   Bytes out(in.size() / sourceBytes * destinationBytes, 99);
   GetDeviceRowProc(from, to)(in.data(), sourceBytes, out.data(), destinationBytes,
-                             static_cast<int>(in.size()) / sourceBytes, {});
+                             static_cast<int>(in.size()) / sourceBytes, tables);
   return out;
 }
 
@@ -81,6 +82,12 @@ TEST(DeviceColor, RowsAgreeWithSingleColors) {
       bytes[c] = static_cast<uint8_t>(std::clamp(level + 0.5f, 0.0f, 255.0f));
     }
   };
+  std::array<int16_t, 256> ucr;
+  Bytes bg(256);
+  for (size_t i = 0; i < 256; ++i) {
+    ucr[i] = static_cast<int16_t>(i * i / 300);
+    bg[i] = static_cast<uint8_t>(i < 40 ? 0 : i * 7);  // with leaps
+  }
   std::mt19937 random(5);
   for (const ColorFamily from : {kGray, kRgb, kCmyk, kLab}) {
     for (const ColorFamily to : {kGray, kRgb, kCmyk, kLab}) {
@@ -92,10 +99,12 @@ TEST(DeviceColor, RowsAgreeWithSingleColors) {
           const uint8_t byte = in[static_cast<size_t>(c)] = static_cast<uint8_t>(random());
           color[c] = from != kLab ? byte / 255.0f : c ? byte - 128.0f : byte / 2.55f;
         }
-        ConvertDeviceColor(from, to, color, out, {});
+        const bool byTables = from == kRgb && to == kCmyk && round % 2;
+        const UcrBgTables tables = byTables ? UcrBgTables{ucr.data(), bg.data()} : UcrBgTables{};
+        ConvertDeviceColor(from, to, color, out, tables);
         uint8_t single[4];
         toBytes(to, out, single);
-        const Bytes row = Row(from, in, components, to, DeviceComponents(to));
+        const Bytes row = Row(from, in, components, to, DeviceComponents(to), tables);
         for (size_t c = 0; c < row.size(); ++c)
           ASSERT_NEAR(row[c], single[c], 1) << static_cast<int>(from) << static_cast<int>(to) << ' '
                                             << testing::PrintToString(in);
