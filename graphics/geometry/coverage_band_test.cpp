@@ -120,7 +120,8 @@ TEST(CoverageBands, AreTheSameUnderAnyClip) {
   }
 }
 
-// Runs that are painted hold only the clip's columns, and wide stretches of them are skipped.
+// Runs that are painted hold only the clip's columns. What is the same in many columns or rows is
+// found once.
 TEST(CoverageBands, ARunOfTheClipIsTheSameThere) {
   std::mt19937 random(7);
   ScanScratch scratch;
@@ -128,14 +129,18 @@ TEST(CoverageBands, ARunOfTheClipIsTheSameThere) {
     const auto coordinate = [&](int size) {
       return static_cast<float>(static_cast<int>(random() % unsigned(8 * size)) - 2 * size) / 4;
     };
+    const bool hasBoxes = i % 3 == 0;
     DevicePath path{TransformMatrix()};
-    for (int k = 0; k < 8; ++k) {
-      const FloatPoint p{coordinate(2000), coordinate(60)};
-      k % 4 ? path.LineTo(p.x, p.y) : path.MoveTo(p.x, p.y);
+    for (int k = 0; k < 3; ++k) {
+      const FloatPoint a{coordinate(1000), coordinate(200)}, b{coordinate(1000), coordinate(200)};
+      path.MoveTo(a.x, a.y);
+      path.LineTo(b.x, hasBoxes ? a.y : coordinate(200));
+      path.LineTo(b.x, b.y);
+      path.LineTo(hasBoxes ? a.x : coordinate(1000), b.y);
     }
     const auto rule = i % 2 ? FillRule::EvenOdd : FillRule::NonZero;
-    const Rect16 clip{int16_t(100 + random() % 100), int16_t(random() % 30),
-                      int16_t(300 + random() % 500), int16_t(40 + random() % 30)};
+    const Rect16 clip{int16_t(100 + random() % 100), int16_t(random() % 100),
+                      int16_t(300 + random() % 500), int16_t(120 + random() % 100)};
     for (const bool antiAlias : {false, true}) {
       RunBuffer whole, part;
       whole.SetFromPath(path, rule, kWholeRange, scratch, antiAlias);

@@ -25,20 +25,19 @@ class CoverageRows : public CoverageSink {
     }
     if (row_ < bounds.top) run_.AddRow({}, bounds.top - row_);
     row_ = bounds.bottom;
-    isRect_ = band.rowBytes == 0;
-    if (isRect_) return AddRow(band, band.bytes, rows);
+    if (band.rowBytes == 0) return AddRow(band, band.bytes, rows);
     for (int y = 0; y < rows; ++y)
       AddRow(band, band.bytes + static_cast<size_t>(y) * band.rowBytes, 1);
   }
 
   // The run is a little wider than what it covers: from left to right. One that was cut there stays
   // coverage: rectangles are mixed into the page in another way, and would show where it was cut.
-  RunRef Finish(int left, int right, bool isCut) {
+  RunRef Finish(int left, int right, bool isRectangle, bool isCut) {
     if (rect_) return std::move(rect_);
     RunRef run = run_.Finish();
     if (run->kind != RunKind::Coverage) return run;
-    run->link = isRect_;
-    if (isRect_) return run;
+    run->link = isRectangle;
+    if (isRectangle) return run;
     if (!isCut && IsWhole(*run)) return NewRectRun(run->bounds);
     run->bounds.left = static_cast<int16_t>(left);
     run->bounds.right = static_cast<int16_t>(right);
@@ -91,7 +90,6 @@ class CoverageRows : public CoverageSink {
   CoverageRunBuilder run_;
   int row_;
   RunRef rect_;
-  bool isRect_ = false;
 };
 
 class PixelRows : public CoverageSink, public SpanSink {
@@ -110,7 +108,7 @@ class PixelRows : public CoverageSink, public SpanSink {
     ++next_;
   }
 
-  RunRef Finish(int left, int right, bool) {
+  RunRef Finish(int left, int right, bool, bool) {
     if (rect_) return std::move(rect_);
     return run_ ? run_->Finish(left, right) : NewEmptyRun();
   }
@@ -126,7 +124,7 @@ class PixelRows : public CoverageSink, public SpanSink {
 RunRef ScanConvertToRun(const SquarePath& path, FillRule rule, ScanScratch& scratch,
                         Columns columns) {
   const auto scan = [&](auto&& rows, SpanSink* spans) {
-    const Rect32 bounds =
+    const auto [bounds, isRectangle] =
         ScanConvert(path, rule, scratch, {.columns = columns, .inOneBand = true}, rows, spans);
     const int part = (1 << path.shift) - 1;
     int left = bounds.left - 1, right = bounds.right + 1 + part;
@@ -136,7 +134,7 @@ RunRef ScanConvertToRun(const SquarePath& path, FillRule rule, ScanScratch& scra
       left = std::max<int>(left, path.clip.left);
       right = std::min<int>(right, path.clip.right);
     }
-    return rows.Finish(path.PixelX(left), path.PixelX(right), isCut);
+    return rows.Finish(path.PixelX(left), path.PixelX(right), isRectangle, isCut);
   };
   if (path.shift > 0) return scan(CoverageRows(path.PixelY(path.clip.top)), nullptr);
   PixelRows rows;

@@ -53,8 +53,8 @@ void PutRectangle(const Rect32& squares, const SquarePath& path, const Rect16& v
 
 }  // namespace
 
-Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch,
-                   const ScanRows& rows, CoverageSink& sink, SpanSink* spans) {
+ScannedShape ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch,
+                         const ScanRows& rows, CoverageSink& sink, SpanSink* spans) {
   const std::span<const FixedPathPoint> points = SegmentPoints(path.points);
   if (points.empty()) return {};
   const Rect32 fixed = FixedBounds(points);
@@ -73,7 +73,8 @@ Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch,
   const int part = (1 << path.shift) - 1;
   Rect16 visible{path.PixelX(clip.left), path.PixelY(clip.top), path.PixelX(clip.right),
                  path.PixelY(clip.bottom)};
-  if (area.top >= area.bottom || area.left >= clip.right || area.right <= clip.left) return bounds;
+  if (area.top >= area.bottom || area.left >= clip.right || area.right <= clip.left)
+    return {bounds};
   if (rows.columns == Columns::Clipped) {
     area.left = std::max<int>(area.left, clip.left);
     area.right = std::min<int>(area.right, clip.right);
@@ -86,7 +87,7 @@ Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch,
     const Rect32 squares{bounds.left, std::max<int>(bounds.top, clip.top), bounds.right,
                          std::min<int>(bounds.bottom, clip.bottom)};
     PutRectangle(squares, path, visible, room.tiles.pixels, sink);
-    return bounds;
+    return {bounds, true};
   }
 
   area.left &= ~part;
@@ -108,7 +109,7 @@ Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch,
              .y = path.PixelY(area.top),
              .rule = rule,
              .inOneBand = rows.inOneBand});
-  return bounds;
+  return {bounds};
 }
 
 }  // namespace olm

@@ -38,10 +38,15 @@ struct ScanRows {
   bool inOneBand = false;  // else what lies far apart comes in bands of its own
 };
 
+struct ScannedShape {
+  Rect32 bounds;  // of the path, in squares
+  bool isRectangle = false;
+};
+
 // Hands out what a path covers, from the top down. Where squares are whole pixels, `spans` takes the
-// rows, and `sink` only rectangles. Returns the bounds of the path, in squares.
-Rect32 ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch,
-                   const ScanRows& rows, CoverageSink& sink, SpanSink* spans = nullptr);
+// rows, and `sink` only rectangles.
+ScannedShape ScanConvert(const SquarePath& path, FillRule rule, ScanScratch& scratch,
+                         const ScanRows& rows, CoverageSink& sink, SpanSink* spans = nullptr);
 
 // The run of a path: coverage, or for whole pixels spans.
 RunRef ScanConvertToRun(const SquarePath& path, FillRule rule, ScanScratch& scratch,

@@ -131,7 +131,7 @@ class TileScanner {
         counting_(Rows::Load(kCounting)),
         touched_(scan.room.touched.Get()),
         crossed_(scan.room.crossed.Get()),
-        windings_(scan.room.windings.Get()),
+        covered_(scan.room.covered.Get()),
         marked_(scan.room.marked.data()),
         reach_(scan.lines.leavesColumns ? &scan.room.reach : nullptr),
         pixels_(scan.room.pixels.data()),
@@ -144,34 +144,64 @@ class TileScanner {
 
   void Run() {
     const size_t bands = lines_.bands.size();
-    for (size_t i = 0; i < bands; ++i) {
-      if (isNarrow_) band_ = pixels_ + i % TileScan::kStacked * kPixelRows * rowBytes_;
+    size_t stacked = 0;  // the first band whose pixels wait to be painted with others
+    for (size_t i = 0, same; i < bands; i += same) {
+      if (isNarrow_) band_ = pixels_ + (i - stacked) * kPixelRows * rowBytes_;
       ShapeLines::Band& band = lines_.bands[i];
       row_ = static_cast<int>(i) * kRows;
+      same = SameBands(i);
+      sameBands_ = static_cast<int>(same);
       planes_ = PlanesFor(scan_.rule, std::min(lines_.turns, band.count));
       if (planes_ == 1)
-        ReadBand<1>(band, i);
+        ReadBand<1>(band, i + same);
       else
-        ReadBand<0>(band, i);
-      if (isNarrow_ && (i + 1 == bands || (i + 1) % TileScan::kStacked == 0)) {
-        const size_t first = i / TileScan::kStacked * TileScan::kStacked;
-        Paint(0, tiles_, static_cast<int>(first), static_cast<int>(i + 1 - first));
-      }
+        ReadBand<0>(band, i + same);
+      if (!isNarrow_) continue;
+      if (same > 1 && i > stacked) PaintStacked(stacked, i);
+      if (same > 1)
+        PaintBand(0, tiles_);
+      else if (i + 1 == bands || i + 1 - stacked == TileScan::kStacked)
+        PaintStacked(stacked, i + 1);
+      else
+        continue;
+      stacked = i + same;
     }
   }
 
+  // How many bands from this one on have all rows in common: only upright lines cross them.
+  size_t SameBands(size_t i) const {
+    const auto isPlain = [](const ShapeLines::Band& band) {
+      return band.touches == ShapeLines::kNone && band.tips == ShapeLines::kNone &&
+             band.lowTips == ShapeLines::kNone;
+    };
+    const ShapeLines::Band& band = lines_.bands[i];
+    if (band.chains == ShapeLines::kNone || !isPlain(band)) return 1;
+    size_t end = lines_.bands.size();
+    for (uint32_t k = band.chains; k != ShapeLines::kNone; k = lines_.chains[k].next) {
+      const ShapeLines::Chain& chain = lines_.chains[k];
+      if (!chain.isLine || chain.slope != 0 || chain.begin != chain.exit || chain.top > row_)
+        return 1;
+      end = std::min(end, static_cast<size_t>(chain.end / kRows));
+    }
+    size_t next = i + 1;
+    while (next < end && lines_.bands[next].chains == ShapeLines::kNone &&
+           isPlain(lines_.bands[next]))
+      ++next;
+    return next - i;
+  }
+
+  // `below`: the next band that isn't the same.
   template <int kPlanes>
-  void ReadBand(ShapeLines::Band& band, size_t i) {
+  void ReadBand(ShapeLines::Band& band, size_t below) {
     if (reach_) reach_->Begin();
     scan_.room.repeats.clear();
     for (uint32_t k = band.chains; k != ShapeLines::kNone;) {
       ShapeLines::Chain& chain = lines_.chains[k];
       Cross<kPlanes>(chain);
       const uint32_t next = chain.next;
-      if (chain.reached > row_ + kRows) {
-        ShapeLines::Band& below = lines_.bands[i + 1];
-        chain.next = std::exchange(below.chains, k);
-        ++below.count;
+      if (chain.reached > static_cast<int>(below) * kRows) {
+        chain.next = std::exchange(lines_.bands[below].chains, k);
+        ++lines_.bands[below].count;
       }
       k = next;
     }
@@ -180,7 +210,8 @@ class TileScanner {
       if (reach_) reach_->AddTouch(touch.row - row_, touch.start, touch.end);
       Touch(touch);
     }
-    TouchTips(band);
+    if (band.tips != ShapeLines::kNone || band.lowTips != ShapeLines::kNone)
+      TouchTips<kPlanes>(band);
     if (scan_.spans)
       ResolveRows<kPlanes>();
     else if (isNarrow_)
@@ -189,12 +220,16 @@ class TileScanner {
       ResolveMarked<kPlanes>();
   }
 
-  void TouchTips(ShapeLines::Band& band) {
-    wound_ = 0;
+  template <int kPlanes>
+  void TouchTips(const ShapeLines::Band& band) {
+    Inside<kPlanes> inside(planes_);
+    int known = 0;  // tiles whose covered columns are known
     uint32_t counting = band.lowTips;
     for (uint32_t k = band.tips; k != ShapeLines::kNone;) {
       ShapeLines::Touch& tip = lines_.touches[k];
       const uint32_t next = tip.next;
+      for (; known < tiles_ && known * kColumns < tip.end; ++known)
+        ReadTile<false>(known, inside).Store(covered_ + static_cast<size_t>(known) * kTileBytes);
       if (!IsCovered(tip)) {
         uint32_t& first = tip.row < row_ + kRows
                               ? counting
@@ -350,43 +385,19 @@ class TileScanner {
     Mark(firstTile, lastTile);
   }
 
-  // The winding numbers with which the rows of a tile begin, found as far to the right as asked for.
-  const std::byte* Windings(int tile) {
-    std::byte* at = windings_ + static_cast<size_t>(wound_) * kTileBytes;
-    for (; wound_ < tile; ++wound_, at += kTileBytes) {
-      Rows number = Rows::Load(at);
-      const std::byte* plane = Planes(wound_);
-      for (int i = 0; i < planes_; ++i, plane += kTileBytes)
-        number = number + ((Rows::Load(plane) >> 31) & Rows::All(static_cast<int32_t>(1u << i)));
-      number.Store(at + kTileBytes);
-    }
-    return windings_ + static_cast<size_t>(tile) * kTileBytes;
-  }
-
   // Whether the row above a tip has all of its columns.
-  bool IsCovered(const ShapeLines::Touch& tip) {
+  bool IsCovered(const ShapeLines::Touch& tip) const {
     if (tip.row <= row_) return false;
-    const int lane = tip.row - 1 - row_;
-    const auto rowOf = [lane](const std::byte* tile) {
-      return reinterpret_cast<const uint32_t*>(tile)[lane];
-    };
-    const int end = std::min(tip.end, columns_);
+    const int lane = tip.row - 1 - row_, end = std::min(tip.end, columns_);
     for (int tile = std::max(tip.start, 0) / kColumns; tile * kColumns < end; ++tile) {
-      uint32_t bits = rowOf(touched_ + static_cast<size_t>(tile) * kTileBytes), carried = 0;
-      const uint32_t winding = rowOf(Windings(tile));
-      const std::byte* at = Planes(tile);
-      for (int i = 0; i < planes_; ++i, at += kTileBytes) {
-        const uint32_t plane = rowOf(at), carry = 0 - (winding >> i & 1);
-        bits |= plane ^ carry ^ carried;
-        carried = (plane & carry) | (carried & (plane | carry));
-      }
+      const uint32_t bits = reinterpret_cast<const uint32_t*>(covered_)[tile * kRows + lane];
       if (Between(tip.start - tile * kColumns, tip.end - tile * kColumns) & ~bits) return false;
     }
     return (tip.start >= 0 && tip.end <= columns_) ||
            reach_->Covers(lane, tip.start, tip.end, scan_.rule);
   }
 
-  // ---- From tiles to pixels; the tiles are left empty ----
+  // ---- From tiles to pixels ----
 
   // What lies inside in the columns so far: the winding numbers behind them.
   template <int kPlanes>
@@ -398,15 +409,16 @@ class TileScanner {
     Rows any = Rows::All(0);
   };
 
-  template <int kPlanes>
-  Rows TakeTile(int tile, Inside<kPlanes>& inside) {
+  // The columns that are covered. A tile that is taken is left empty.
+  template <bool kTakes = true, int kPlanes>
+  Rows ReadTile(int tile, Inside<kPlanes>& inside) {
     const Rows none = Rows::All(0);
     std::byte *touched = touched_ + static_cast<size_t>(tile) * kTileBytes, *plane = Planes(tile);
     Rows bits = Rows::Load(touched);
-    none.Store(touched);
+    if (kTakes) none.Store(touched);
     if (kPlanes == 1) {
       const Rows crossed = Rows::Load(plane) ^ inside.any;
-      none.Store(plane);
+      if (kTakes) none.Store(plane);
       inside.any = crossed >> 31;
       return bits | crossed;
     }
@@ -415,7 +427,7 @@ class TileScanner {
     for (int i = 0; i < planes_; ++i, plane += kTileBytes) {
       Rows& carry = inside.carry[i];
       const Rows own = Rows::Load(plane), sum = own ^ carry ^ carried;
-      none.Store(plane);
+      if (kTakes) none.Store(plane);
       carried = (own & carry) | (carried & (own | carry));
       carry = sum >> 31;
       inside.any = inside.any | carry;
@@ -427,8 +439,8 @@ class TileScanner {
   template <int kPlanes>
   void ResolveAll() {
     Inside<kPlanes> inside(planes_);
-    for (int tile = 0; tile < tiles_; ++tile) Put(tile, TakeTile(tile, inside));
-    TakeTile(tiles_, inside);
+    for (int tile = 0; tile < tiles_; ++tile) Put(tile, ReadTile(tile, inside));
+    ReadTile(tiles_, inside);
     for (int word = 0; word <= tiles_ / 64; ++word) marked_[word] = 0;
   }
 
@@ -440,7 +452,7 @@ class TileScanner {
       for (uint64_t marks = std::exchange(marked_[word], 0); marks; marks &= marks - 1) {
         const int tile = word * 64 + std::countr_zero(marks);
         if (tile != next || begin < 0) begin = Fill(begin, next, tile, inside.any);
-        const Rows bits = TakeTile(tile, inside);
+        const Rows bits = ReadTile(tile, inside);
         next = tile;
         if (tile < tiles_) Put(next++, bits);
       }
@@ -482,7 +494,7 @@ class TileScanner {
           note((last ^ inside.any) & first, scan_.x + next * kColumns);
           last = inside.any;
         }
-        const Rows bits = TakeTile(tile, inside);
+        const Rows bits = ReadTile(tile, inside);
         note(bits ^ ((bits + bits) | (last & first)), scan_.x + tile * kColumns);
         last = bits >> 31;
         next = tile + 1;
@@ -490,12 +502,13 @@ class TileScanner {
     }
     note((last ^ inside.any) & first, scan_.x + next * kColumns);
     note(inside.any & first, scan_.visible.right);
-    for (int row = 0; row < kRows; ++row) {
+    for (int row = 0; row < kRows * sameBands_; ++row) {
       const int y = scan_.y + row_ + row;
       if (y < scan_.visible.top || y >= scan_.visible.bottom) continue;
-      int16_t* const begin = scan_.room.changes.data() + static_cast<size_t>(row) * most;
+      const auto lane = static_cast<size_t>(row % kRows);
+      int16_t* const begin = scan_.room.changes.data() + lane * most;
       const std::span spans(reinterpret_cast<RunSpan*>(begin),
-                            static_cast<size_t>(ends[row] - begin) / 2);
+                            static_cast<size_t>(ends[lane] - begin) / 2);
       scan_.spans->PutRow(y, CutAt(scan_.visible.right, spans));
     }
   }
@@ -549,9 +562,13 @@ class TileScanner {
   enum class Part { Any, Inner };  // wholly covered
 
   void PaintBand(int begin, int end, Part part = Part::Any) {
-    Paint(begin, end, row_ / kRows, 1, part);
+    Paint(begin, end, row_ / kRows, sameBands_, part == Part::Inner ? nullptr : band_,
+          sameBands_ > 1 ? 0 : rowBytes_);
   }
-  void Paint(int begin, int end, int firstBand, int bands, Part part = Part::Any) {
+  void PaintStacked(size_t first, size_t end) {
+    Paint(0, tiles_, static_cast<int>(first), static_cast<int>(end - first), pixels_, rowBytes_);
+  }
+  void Paint(int begin, int end, int firstBand, int bands, const uint8_t* pixels, size_t rowBytes) {
     const int left = scan_.x, top = scan_.y + firstBand * kPixelRows;
     Rect32 common;  // tiles may end beyond the last column that a device can have
     if (!IntersectRect(
@@ -559,10 +576,9 @@ class TileScanner {
             RectCast<int32_t>(scan_.visible), common))
       return;
     const auto bounds = RectCast<int16_t>(common);
-    if (part == Part::Inner) return scan_.sink.PutBand({bounds, nullptr, 0});
-    const int first = bounds.left - left;
-    scan_.sink.PutBand({bounds, pixels_ + first + static_cast<size_t>(bounds.top - top) * rowBytes_,
-                        rowBytes_, false, scan_.room.repeats});
+    if (!pixels) return scan_.sink.PutBand({bounds, nullptr, 0});
+    pixels += bounds.left - left + static_cast<size_t>(bounds.top - top) * rowBytes;
+    scan_.sink.PutBand({bounds, pixels, rowBytes, false, scan_.room.repeats});
   }
 
   const TileScan& scan_;
@@ -570,7 +586,7 @@ class TileScanner {
   const Rows counting_;
   std::byte* const touched_;
   std::byte* const crossed_;
-  std::byte* const windings_;
+  std::byte* const covered_;
   uint64_t* const marked_;
   BandReach* const reach_;  // null: no tip leaves the tiles
   uint8_t* const pixels_;
@@ -580,8 +596,8 @@ class TileScanner {
   const bool isNarrow_;
   uint8_t* band_;  // the pixels of the present band
   int row_ = 0;
-  int planes_ = 1;  // in this band
-  int wound_ = 0;   // the last tile whose winding numbers are known
+  int planes_ = 1;     // in this band
+  int sameBands_ = 1;  // from it on
 };
 
 }  // namespace olm

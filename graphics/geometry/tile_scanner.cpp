@@ -40,7 +40,7 @@ void ScanTiles(const TileScan& scan) {
   const int planes = PlanesFor(scan.rule, scan.lines.turns);
   TileRoom& room = scan.room;
   room.touched.Reserve(tiles);
-  room.windings.Reserve(tiles);
+  room.covered.Reserve(tiles);
   room.crossed.Reserve(tiles * static_cast<size_t>(planes));
   if (room.marked.size() <= tiles / 64) room.marked.resize(tiles / 64 + 1);
   const size_t bands = tiles <= TileScan::kNarrow + 2 ? TileScan::kStacked : 1;

@@ -51,7 +51,7 @@ class SpanSink {
 struct TileRoom {
   TileMemory touched;
   TileMemory crossed;       // winding numbers: for each tile a plane for each of their bits
-  TileMemory windings;      // for each row of a tile that with which it begins; 0 in the first tile
+  TileMemory covered;       // what tips ask for: the band without them
   Vector<uint64_t> marked;  // a bit for each tile in which one of these isn't zero
   BandReach reach;          // of a band with tips that leave the tiles
   Vector<uint8_t> pixels;   // the band that is handed out
