@@ -3,7 +3,7 @@
 #include <cmath>
 #include <utility>
 
-#include "clip_path.h"
+#include "clip.h"
 #include "constant_paint_server.h"
 #include "olm.h"
 
@@ -114,7 +114,8 @@ void BaseGState::SetOptions(uint32_t options) {
 // ---- With a clip ----
 
 RasterGState::RasterGState(const TransformMatrix& matrix, ScanScratch& scratch)
-    : BaseGState(matrix), scratch_(scratch), clip_(NewRectRun(kWholeRange)) {
+    : BaseGState(matrix), scratch_(scratch) {
+  ResetClip();
   paint_.color = IRasterPaint(colorServer);
 }
 
@@ -122,24 +123,20 @@ RasterGState::RasterGState(RasterGState& source)
     : BaseGState(source),
       xorMode(source.xorMode),
       scratch_(source.scratch_),
-      clipPath_(source.clipPath_),
-      clipReach_(source.clipReach_),
+      clip_(source.clip_),
+      clipPart_(source.clipPart_),
       fillRule_(source.fillRule_),
       fillUnclipped_(source.fillUnclipped_),
       strokeUnclipped_(source.strokeUnclipped_),
       clipValid_(source.clipValid_),
       fillValid_(source.fillValid_),
       strokeValid_(source.strokeValid_),
-      paint_(source.paint_),
-      clipPaint_(source.clipPaint_) {
-  clip_.Borrow(source.clip_);
+      paint_(source.paint_) {
   fill_.Borrow(source.fill_);
   strokeRun_.Borrow(source.strokeRun_);
 }
 
 std::unique_ptr<BaseGState> RasterGState::Clone() {
-  // Clones share the clip's paint, so that it is made, and its rows are indexed, once for all.
-  if (clipValid_) GetClipPaint();
   return std::unique_ptr<BaseGState>(new RasterGState(*this));
 }
 
@@ -178,9 +175,8 @@ void RasterGState::SetColorRasterPaint(const IRasterPaint& paint, const FloatMat
 
 // Runs that were limited to the old clip are of no use in a wider one.
 void RasterGState::ResetClip() {
-  clipPaint_ = {};
-  clipPath_ = nullptr;
-  clip_.Reset(NewRectRun(kWholeRange));
+  clip_ = std::allocate_shared<Clip>(Allocator<Clip>(), NewRectRun(kWholeRange));
+  clipPart_ = clip_->Whole(scratch_);
   clipValid_ = true;
   paint_.masks = nullptr;
   PathChanged();
@@ -221,7 +217,7 @@ const Run* RasterGState::GetStrokeRun(const Rect16* within, bool unclipped) {
 // What the run of a path has to hold.
 Rect16 RasterGState::RunBounds(const Rect16* within, bool unclipped) {
   Rect16 bounds = unclipped ? kWholeRange
-                  : within  ? clip_.get()->bounds
+                  : within  ? GetClipRun()->bounds
                             : GetWholeClipRun()->bounds;
   if (within) IntersectRect(bounds, *within, bounds);
   return bounds;
@@ -244,72 +240,41 @@ StrokeOptions RasterGState::GetStrokeOptions() const {
           .hint = (options_ & kHintedHairlines) != 0};
 }
 
-const IRasterPaint& RasterGState::GetClipPaint() {
-  if (!clipPaint_) clipPaint_ = IRasterPaint::OfRun(*clip_.get());
-  return clipPaint_;
+// ---- The clip ----
+
+bool RasterGState::HasClipIn(const Rect16& area) const {
+  return clipPart_ && Contains(clipPart_->Reach(), area);
 }
 
-// ---- Clips. Of those that reach beyond the devices only what these can show is made ----
+void RasterGState::PrepareClip(const Rect16& area, const Rect16& devices) {
+  if (!HasClipIn(area)) clipPart_ = clip_->Within(area, devices, scratch_);
+}
+
+const Run* RasterGState::GetClipRun() const { return clipValid_ ? &clipPart_->GetRun() : nullptr; }
+const IRasterPaint& RasterGState::GetClipPaint() const { return clipPart_->Paint(); }
 
 const Run* RasterGState::GetWholeClipRun() {
-  return clipValid_ && clipPath_ ? &clipPath_->Whole(scratch_) : GetClipRun();
+  return clipValid_ ? &clip_->Whole(scratch_)->GetRun() : nullptr;
 }
 
-void RasterGState::CompleteClip() {
-  clip_.SetCopy(clipPath_->Whole(scratch_));
-  clipPath_ = nullptr;
-  clipPaint_ = {};
-}
-
-void RasterGState::ClipToPath(FillRule rule, bool byStroke, const Rect16& reach) {
-  ReachTo(reach);
-  if (clipValid_ && reach != kWholeRange && (byStroke || ReachesBeyond(reach)))
-    return ClipToFarPath(rule, byStroke, reach);
-  const Rect16 visible = clip_.get()->bounds, *within = clipPath_ ? &visible : nullptr;
-  const Run* run = byStroke ? GetStrokeRun(within, false) : GetFillRun(rule, within, false);
-  if (!run) return;
-  IntersectClip(*run);
-  clipPath_ = nullptr;  // nothing is left beyond the devices
-  if (within) fillValid_ = strokeValid_ = false;
-}
-
-// What ends on the boundary of two pixels may touch the next.
-bool RasterGState::ReachesBeyond(const Rect16& area) const {
-  RectF bounds;
-  if (!path_.GetBounds(bounds)) return false;
-  const bool isWithin = Contains(RectCast<float>(area), bounds);
-  return !isWithin || (clipPath_ && (bounds.right == area.right || bounds.bottom == area.bottom));
-}
-
-void RasterGState::ClipToFarPath(FillRule rule, bool byStroke, const Rect16& reach) {
-  const ClipPath::Shape shape{rule, byStroke ? &stroke : nullptr, GetStrokeOptions()};
-  std::shared_ptr<ClipPath> outer = clipPath_;
-  if (!outer) outer = std::allocate_shared<ClipPath>(Allocator<ClipPath>(), *clip_.get());
-  auto path = std::allocate_shared<ClipPath>(Allocator<ClipPath>(), std::move(outer), path_, shape);
-  RunBuffer visible(NewEmptyRun());
-  if (Rect16 area; IntersectRect(clip_.get()->bounds, reach, area))
-    shape.ToRun(visible, path_, area, scratch_, Columns::Clipped);
-  IntersectClip(*visible.get());
-  clipPath_ = std::move(path);
-  clipReach_ = reach;
+void RasterGState::ClipToPath(FillRule rule, bool byStroke) {
+  if (!clipValid_) return;
+  clipValid_ = false;  // if this fails, rather nothing is painted than everything
+  const Clip::Shape shape{rule, byStroke ? &stroke : nullptr, GetStrokeOptions()};
+  clip_ = std::allocate_shared<Clip>(Allocator<Clip>(), clip_, path_, shape);
+  clipPart_ = nullptr;
+  clipValid_ = true;
   if (!byStroke) FilledWithoutRun(rule);
 }
 
-void RasterGState::ClipWithRun(const Run& run) {
-  if (!clip_) throw OLMInternalException();
+void RasterGState::ClipWithRun(const Run& run, const Rect16& devices) {
   if (clipValid_ && run.IsRect() && Contains(run.bounds, kWholeRange)) return;
-  if (!run.bounds.IsEmpty()) ReachTo(run.bounds);
-  IntersectClip(run);
-  clipPath_ = nullptr;
-}
-
-void RasterGState::IntersectClip(const Run& run) {
   clipValid_ = false;
-  const IRasterPaint old = std::exchange(clipPaint_, {});
-  if (RunRowIndex* index = old ? old.Server()->GetRunIndex() : nullptr)
-    clip_.Reset(RunIntersect(*index, run));
-  else
-    clip_.Intersect(run);
+  RunRef common = run.bounds.IsEmpty()
+                      ? NewEmptyRun()
+                      : clip_->Within(run.bounds, devices, scratch_)->Intersect(run);
+  clip_ = std::allocate_shared<Clip>(Allocator<Clip>(), std::move(common));
+  clipPart_ = clip_->Whole(scratch_);
   clipValid_ = true;
 }
 

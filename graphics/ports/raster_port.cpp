@@ -268,9 +268,25 @@ void RasterPort::FillClip() {
   Paint(&everything, FillRule::NonZero, false);
 }
 
+// Those of the device manager move under the port, and stay where they are only within a scope.
+Rect16 RasterPort::DeviceReach() {
+  Rect16 reach = kWholeRange;
+  if (usesDeviceManager_) {
+    if (pageIsAcquired_ || groupDepth_ > 0) CutToReach(reach);
+    return reach;
+  }
+  for (size_t i = 0; i < devices_.size(); ++i) {
+    const Rect16& bounds = devices_[i].device->Bounds();
+    reach = i == 0 ? bounds : UnionRect(reach, bounds);
+  }
+  return reach;
+}
+
 const Run* RasterPort::VisibleClip() {
   RasterGState& state = State();
-  for (const DeviceEntry& entry : devices_) state.ReachTo(entry.device->Bounds());
+  const Rect16 devices = DeviceReach();
+  if (devices.IsEmpty() || !state.HasClip()) return nullptr;
+  state.PrepareClip(devices, devices);
   return state.GetClipRun();
 }
 
@@ -294,6 +310,7 @@ void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
     return PaintMembers([&] { Paint(run, rule, stroke); });
 
   const RasterDrawScope scope(*this, groupDepth_);
+  if (!run && !stroke && FillPath(rule)) return;
   Rect16 area;
   // A window port's own bounds are all of device space.
   if (!VisibleArea(area) || (usesDeviceManager_ && !CutToReach(area))) return;
@@ -306,7 +323,6 @@ void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
       return StrokeInPieces(state, area);
     }
   } else if (!run) {
-    if (FillPath(rule)) return;
     run = state.GetFillRun(rule, &area, false);
   }
   if (run) PaintShape(*run);
@@ -321,19 +337,32 @@ bool RasterPort::FillPath(FillRule rule) {
 
 bool RasterPort::StrokePath(const Rect16& area) {
   const RasterGState& state = State();
-  RasDev* device = NthDevice(0, groupDepth_);
-  if (!device || state.HasStrokeRun() ||
-      !PaintsInOneColor(*device, State().GetPaintState(), ForPainter()))
-    return false;
+  if (state.HasStrokeRun() || !FindDeviceForPaths()) return false;
   const StrokeParams::Shape shape = state.GetStrokeShape(area);
   return FillWithoutRun(shape.path, shape.rule);
 }
 
+RasDev* RasterPort::FindDeviceForPaths() {
+  RasDev* device = usesDeviceManager_ ? nullptr : NthDevice(0, groupDepth_);
+  const bool isPlain = device && !NthDevice(1, groupDepth_) &&
+                       PaintsInOneColor(*device, State().GetPaintState(), ForPainter());
+  return isPlain ? device : nullptr;
+}
+
 bool RasterPort::FillWithoutRun(const DevicePath& path, FillRule rule) {
   RasterGState& state = State();
-  RasDev* device = NthDevice(0, groupDepth_);
-  return device && !usesDeviceManager_ && !NthDevice(1, groupDepth_) &&
-         PaintPathInOneColor(*device, path, rule, state.GetClipPaint(), scratch_,
+  RasDev* device = FindDeviceForPaths();
+  if (!device || !state.HasClip()) return false;
+  if (!state.HasClipIn(device->Bounds())) {
+    RectF bounds;
+    Rect16 touched;
+    if (!path.GetBounds(bounds)) return false;
+    ++bounds.right;  // what ends on the boundary of two pixels may touch the next
+    ++bounds.bottom;
+    if (!IntersectRect(device->Bounds(), ToRect16(RoundOutward(bounds)), touched)) return true;
+    state.PrepareClip(touched, DeviceReach());
+  }
+  return PaintPathInOneColor(*device, path, rule, state.GetClipPaint(), scratch_,
                              state.GetPaintState(), ForPainter());
 }
 
@@ -461,25 +490,17 @@ void RasterPort::StrokeInPieces(RasterGState& state, const Rect16& area) {
 
 // ---- Clipping ----
 
-// Those of the device manager move under the port.
-Rect16 RasterPort::DeviceReach() const {
-  if (usesDeviceManager_ || devices_.empty()) return kWholeRange;
-  Rect16 reach = devices_[0].device->Bounds();
-  for (const DeviceEntry& entry : devices_) reach = UnionRect(reach, entry.device->Bounds());
-  return reach;
-}
-
-void RasterPort::Clip() { State().ClipToPath(FillRule::NonZero, false, DeviceReach()); }
-void RasterPort::EOClip() { State().ClipToPath(FillRule::EvenOdd, false, DeviceReach()); }
+void RasterPort::Clip() { State().ClipToPath(FillRule::NonZero, false); }
+void RasterPort::EOClip() { State().ClipToPath(FillRule::EvenOdd, false); }
 
 void RasterPort::StrokePathClip() {
   const PathConsumer consumer(State());
-  State().ClipToPath(FillRule::NonZero, true, DeviceReach());
+  State().ClipToPath(FillRule::NonZero, true);
 }
 
 void RasterPort::RunClip(const Run* run) {
   if (!run) throw CZEVError("RunClip called with NULL run", "");
-  State().ClipWithRun(*run);
+  State().ClipWithRun(*run, DeviceReach());
 }
 
 // ---- Runs and their bytes ----

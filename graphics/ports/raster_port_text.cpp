@@ -103,7 +103,7 @@ void RasterPort::TextClip(const OLMTextRun* runs, const FloatMatrix& matrix, uin
 
 HitResult RasterPort::InShow(const Rect16& rect, const OLMTextRun* runs, uint32_t flags) {
   Text text{runs, {}, flags & (OLMShowFill | OLMShowStroke), {}, {}};
-  if (!FindStart(text) || !State().GetClipRun()) return HitResult::Outside;
+  if (!FindStart(text) || !State().HasClip()) return HitResult::Outside;
   const auto hitOutlines = [&](uint32_t mode) {
     const SavedState saved(*this);
     DrawOutlines(text, mode, false);
@@ -150,7 +150,7 @@ bool RasterPort::FindStart(Text& text) const {
 
 void RasterPort::PaintText(Text& text) {
   const RasterDrawScope scope(*this, groupDepth_);
-  if (!State().GetClipRun()) return;
+  if (!State().HasClip()) return;
   if (text.mode & OLMShowFill) {
     uint32_t options = GlyphOptionsOf(GetPortOptions());
     if (text.mode & OLMShowSolidHint && IsBlackOrWhite(*State().colorServer))
@@ -165,7 +165,7 @@ void RasterPort::PaintText(Text& text) {
 }
 
 void RasterPort::ClipToText(Text& text) {
-  if (!State().GetClipRun()) return;
+  if (!State().HasClip()) return;
   try {
     GlyphMaps glyphs;
     if (!CollectGlyphs(text, GlyphOptionsOf(GetPortOptions()), glyphs))

@@ -10,7 +10,8 @@
 
 namespace olm {
 
-class ClipPath;
+class Clip;
+class ClipPart;
 
 // The flags of a transparency group.
 inline constexpr uint32_t kGroupIsolated = 0x1, kGroupKnockout = 0x2;
@@ -94,18 +95,18 @@ class RasterGState final : public BaseGState {
   // look before the run of the whole path is made. Once that is there, the answer is no.
   bool Misses(const Rect16& part, FillRule rule, bool stroke) const;
 
-  // The clip, or null when it isn't valid. What lies beyond the devices may be missing.
-  const Run* GetClipRun() const { return clipValid_ ? clip_.get() : nullptr; }
-  const IRasterPaint& GetClipPaint();  // of a valid clip
+  bool HasClip() const { return clipValid_; }  // else nothing is painted
+  // Before anything is painted: makes the clip in an area. `devices` holds all that show it.
+  void PrepareClip(const Rect16& area, const Rect16& devices);
+  bool HasClipIn(const Rect16& area) const;
+  // The clip in the area that was prepared; null when it isn't valid.
+  const Run* GetClipRun() const;
+  const IRasterPaint& GetClipPaint() const;  // of a valid clip
   const Run* GetWholeClipRun();
-  // Makes sure that the clip is there in an area, which a device shows.
-  void ReachTo(const Rect16& area) {
-    if (clipPath_ && !Contains(clipReach_, area)) CompleteClip();
-  }
 
-  // Clips by the current path, its stroke, or a run. `reach` holds all devices.
-  void ClipToPath(FillRule rule, bool stroke, const Rect16& reach);
-  void ClipWithRun(const Run& run);
+  // Clips by the current path, its stroke, or a run.
+  void ClipToPath(FillRule rule, bool stroke);
+  void ClipWithRun(const Run& run, const Rect16& devices);
   void InvalidateClip() { clipValid_ = false; }  // nothing is painted in this state any more
 
   void SetColorRasterPaint(const IRasterPaint& paint, const FloatMatrix& matrix, bool flag);
@@ -125,21 +126,16 @@ class RasterGState final : public BaseGState {
   RasterGState(RasterGState& source);
 
  private:
-  bool ReachesBeyond(const Rect16& area) const;  // the path
   Rect16 RunBounds(const Rect16* within, bool unclipped);
-  void ClipToFarPath(FillRule rule, bool stroke, const Rect16& reach);
-  void CompleteClip();
-  void IntersectClip(const Run& run);
 
   ScanScratch& scratch_;
-  std::shared_ptr<ClipPath> clipPath_;  // null: clip_ is the whole clip
-  Rect16 clipReach_;                    // else only what lies in here
-  RunBuffer clip_, fill_, strokeRun_;
+  std::shared_ptr<Clip> clip_;
+  std::shared_ptr<ClipPart> clipPart_;  // the part that was prepared
+  RunBuffer fill_, strokeRun_;
   FillRule fillRule_ = FillRule::NonZero;
   bool fillUnclipped_ = false, strokeUnclipped_ = false;
   bool clipValid_ = true, fillValid_ = false, strokeValid_ = false;
-  PaintState paint_;        // its paints and masks; the rest is filled in when it is asked for
-  IRasterPaint clipPaint_;  // empty until it is asked for
+  PaintState paint_;  // its paints and masks; the rest is filled in when it is asked for
 };
 
 }  // namespace olm

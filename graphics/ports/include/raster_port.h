@@ -138,9 +138,9 @@ class RasterPort : public GStatePort {
   // The devices of a level in the order in which they are painted; null past the last.
   RasDev* NthDevice(int index, int level);
   RasterGState& State() const;
-  const Run* VisibleClip();        // as far as the devices reach; null without a clip
+  const Run* VisibleClip();        // where the devices show it; null without a clip
   bool VisibleArea(Rect16& area);  // the clip's bounds on the devices; false: there is none
-  Rect16 DeviceReach() const;      // holds all devices
+  Rect16 DeviceReach();            // holds all devices; empty when none shows anything
   // Cuts an area to what the devices of the open level can show now; false when nothing is left.
   bool CutToReach(Rect16& area);
 
@@ -159,6 +159,7 @@ class RasterPort : public GStatePort {
   // The path, or its stroke, without making a run. False, and nothing painted, when that is needed.
   bool FillPath(FillRule rule);
   bool StrokePath(const Rect16& area);
+  RasDev* FindDeviceForPaths();  // null: they need a run
   bool FillWithoutRun(const DevicePath& path, FillRule rule);
   static bool CanStrokeInPieces(const RasterGState& state);
   void StrokeInPieces(RasterGState& state, const Rect16& area);

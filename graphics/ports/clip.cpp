@@ -1,0 +1,97 @@
+#include "clip.h"
+
+namespace olm {
+namespace {
+
+std::shared_ptr<ClipPart> NewPart(RunRef run, const Rect16& reach) {
+  return std::allocate_shared<ClipPart>(Allocator<ClipPart>(), std::move(run), reach);
+}
+
+// The first paint under a clip often is the only one. If it is small, the clip is made a little
+// beyond it, for others beside it.
+Rect16 FirstReach(const Rect16& area, const Rect16& devices) {
+  constexpr int kAround = 32, kManyTimes = 4;
+  const Rect32 around{area.left - kAround, area.top - kAround, area.right + kAround,
+                      area.bottom + kAround};
+  Rect16 reach;
+  const bool isSmall = (around.bottom - around.top) * kManyTimes < devices.bottom - devices.top;
+  return isSmall && IntersectRect(ToRect16(around), devices, reach) ? reach : devices;
+}
+
+}  // namespace
+
+const IRasterPaint& ClipPart::Paint() {
+  if (!paint_) paint_ = IRasterPaint::OfRun(*run_);
+  return paint_;
+}
+
+RunRef ClipPart::Intersect(const Run& run) const {
+  RunRowIndex* index = paint_ ? paint_.Server()->GetRunIndex() : nullptr;
+  return index ? RunIntersect(*index, run) : RunIntersect(*run_, run);
+}
+
+Clip::Clip(RunRef whole) : whole_(NewPart(std::move(whole), kWholeRange)), part_(whole_) {}
+
+Clip::Clip(std::shared_ptr<Clip> outer, DevicePath& path, const Shape& shape)
+    : outer_(std::move(outer)), shape_(shape) {
+  path_.emplace(path, DevicePath::Share::Nothing);
+  if (shape.stroke) shape_.stroke = &stroke_.emplace(*shape.stroke);
+}
+
+// One after the other: each would otherwise end the next from within, as deep as clips are nested.
+Clip::~Clip() {
+  while (outer_ && outer_.use_count() == 1) outer_ = std::move(outer_->outer_);
+}
+
+const std::shared_ptr<ClipPart>& Clip::Whole(ScanScratch& scratch) {
+  Vector<Clip*> unmade;
+  for (Clip* clip = this; !clip->whole_; clip = clip->outer_.get()) unmade.push_back(clip);
+  for (; !unmade.empty(); unmade.pop_back()) {
+    Clip& clip = *unmade.back();
+    clip.whole_ = clip.Make(*clip.outer_->whole_, kWholeRange, Columns::All, scratch);
+  }
+  return whole_;
+}
+
+const std::shared_ptr<ClipPart>& Clip::Within(const Rect16& area, const Rect16& devices,
+                                              ScanScratch& scratch) {
+  const auto holds = [](const Clip& clip, const Rect16& reach) {
+    return clip.part_ && Contains(clip.part_->Reach(), reach);
+  };
+  if (holds(*this, area)) return part_;
+  if (!Contains(devices, area)) return part_ = Whole(scratch);
+  struct Unmade {
+    Clip* clip;
+    Rect16 reach;
+  };
+  Vector<Unmade> unmade;
+  Rect16 reach = FirstReach(area, devices);
+  for (Clip* clip = this; !holds(*clip, reach); clip = clip->outer_.get()) {
+    if (clip->part_) reach = devices;  // nothing is made a third time
+    unmade.push_back({clip, reach});
+  }
+  for (; !unmade.empty(); unmade.pop_back()) {
+    const auto [clip, own] = unmade.back();
+    clip->part_ = clip->Make(*clip->outer_->part_, own, Columns::Clipped, scratch);
+  }
+  return part_;
+}
+
+// All of a stroke's outline is made: what is left out of it moves the rest by a trifle.
+std::shared_ptr<ClipPart> Clip::Make(ClipPart& outer, const Rect16& reach, Columns columns,
+                                     ScanScratch& scratch) const {
+  Rect16 area;
+  if (!IntersectRect(outer.GetRun().bounds, reach, area)) return NewPart(NewEmptyRun(), reach);
+  RunBuffer run;
+  const bool antiAlias = shape_.options.antiAlias;
+  if (shape_.stroke) {
+    const StrokeParams::Shape outline =
+        shape_.stroke->GetShape(*path_, kWholeRange, shape_.options);
+    run.SetFromPath(outline.path, outline.rule, area, scratch, antiAlias, columns);
+  } else {
+    run.SetFromPath(*path_, shape_.rule, area, scratch, antiAlias, columns);
+  }
+  return NewPart(outer.Intersect(*run.get()), reach);
+}
+
+}  // namespace olm

@@ -1,0 +1,63 @@
+// The clip of a graphics state: everything, a run, or what a path leaves of another clip.
+//
+// Many clips are far larger than what is painted under them, most of all when somebody zooms into a
+// drawing. So a path is kept as it is until something is painted, and then only that part of the clip
+// is made which the paint or the devices need. Clients that ask for the clip get all of it.
+#pragma once
+
+#include <memory>
+#include <optional>
+
+#include "path.h"
+#include "raster_paint.h"
+#include "run_buffer.h"
+#include "stroke.h"
+
+namespace olm {
+
+// A clip as far as it reaches: beyond, something may be missing.
+class ClipPart {
+ public:
+  ClipPart(RunRef run, const Rect16& reach) : reach_(reach), run_(std::move(run)) {}
+  const Rect16& Reach() const { return reach_; }
+  const Run& GetRun() const { return *run_; }
+  const IRasterPaint& Paint();  // with an index of the rows, once for all states
+  RunRef Intersect(const Run& run) const;
+
+ private:
+  Rect16 reach_;
+  RunRef run_;
+  IRasterPaint paint_;  // empty until it is asked for
+};
+
+class Clip {
+ public:
+  // How a path becomes a run.
+  struct Shape {
+    FillRule rule;
+    const StrokeParams* stroke;  // null: the path is filled
+    StrokeOptions options;
+  };
+
+  explicit Clip(RunRef whole);
+  Clip(std::shared_ptr<Clip> outer, DevicePath& path, const Shape& shape);
+  ~Clip();
+
+  const std::shared_ptr<ClipPart>& Whole(ScanScratch& scratch);
+  // A part that holds the area, which lies within the devices, or else the whole clip.
+  const std::shared_ptr<ClipPart>& Within(const Rect16& area, const Rect16& devices,
+                                          ScanScratch& scratch);
+
+ private:
+  std::shared_ptr<ClipPart> Make(ClipPart& outer, const Rect16& reach, Columns columns,
+                                 ScanScratch& scratch) const;
+
+  std::shared_ptr<ClipPart> whole_, part_;  // null until they are asked for
+  // Until the whole clip is made:
+  std::shared_ptr<Clip> outer_;
+  std::optional<DevicePath> path_;
+  std::optional<StrokeParams> stroke_;
+  Shape shape_{};
+};
+
+}  // namespace olm
