@@ -165,8 +165,7 @@ TEST_F(DiskProcesses, LoseNothingThatWasCommittedWhenKilled) {
   const int kills = wanted ? std::atoi(wanted) : 60;
   const Shared<std::atomic<int>> committed;
   std::mt19937 random(1);
-  int interrupted = 0, checked = 0;
-  bool isFresh = true;
+  int interrupted = 0;
 
   // By turns alone with the file and as one of many, who keep the free space up to date at once.
   const auto write = [&](bool multiUser) {
@@ -187,32 +186,40 @@ TEST_F(DiskProcesses, LoseNothingThatWasCommittedWhenKilled) {
     }
   };
 
+  // By the state in the file's header.
+  const auto isBeingWritten = [this] {
+    constexpr int kStatePlace = 42, kWriting = 1;
+    return std::ifstream(file.path).seekg(kStatePlace).get() == kWriting;
+  };
+
+  {
+    CreateDatabase();
+    TKRVLocalSession session;
+    Name(session, false);
+    session.SetConnected(true);
+    CreateTable(session, "Batches");
+  }
   for (int round = 0; round < kills; ++round) {
-    if (isFresh) {
-      CreateDatabase();
-      TKRVLocalSession session;
-      Name(session, false);
-      session.SetConnected(true);
-      CreateTable(session, "Batches");
-      *committed = 0;
-      isFresh = false;
-    }
-    const pid_t child = Start([&] { write(round % 2 == 1); });
+    const pid_t child = Start([&] {
+      // With a second thread, which would take the signal.
+      std::jthread other;
+      if (round % 2 == 0) other = std::jthread([] { pause(); });
+      write(round % 4 > 1);
+    });
     std::this_thread::sleep_for(std::chrono::microseconds(random() % 4000));
     const bool isAsked = round % 3 == 0;  // to end, as by Ctrl-C
+    for (int looks = 0; looks < 100000 && !isBeingWritten(); ++looks) {
+    }
     kill(child, isAsked ? SIGTERM : SIGKILL);
     ASSERT_TRUE(WIFSIGNALED(WaitFor(child)));
+    const bool isInterrupted = isBeingWritten();
+    ASSERT_FALSE(isInterrupted && isAsked);
+    interrupted += isInterrupted;
 
     TKRVLocalSession session;
     Name(session, false);
     session.SetConnected(true);
-    if (session.NeedsRepair) {
-      ASSERT_FALSE(isAsked);
-      ++interrupted;
-      isFresh = true;
-      continue;
-    }
-    ++checked;
+    ASSERT_FALSE(session.NeedsRepair);
     // The last commit may have reached the file without being counted any more.
     std::map<std::string, int> texts;
     Cursor cursor(session, "Batches");
@@ -230,9 +237,7 @@ TEST_F(DiskProcesses, LoseNothingThatWasCommittedWhenKilled) {
     ASSERT_NO_THROW(IndexOf(cursor).Tree.CheckIntegrity(0));
     *committed = last;
   }
-  std::cout << kills << " kills: " << checked << " files whole, " << interrupted
-            << " asked for repair" << std::endl;
-  EXPECT_GT(checked, 0);
+  std::cout << kills << " kills, " << interrupted << " in the middle of a commit" << std::endl;
 }
 
 // A file that may not grow any more, as on a full disk: whatever fails leaves nothing behind, and

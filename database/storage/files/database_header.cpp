@@ -21,7 +21,8 @@
 //       38     4  commit counter
 //       42     1  commit state
 //       43     1  encrypted: 0, or 0xFF (any but 0)
-//       44    32  0
+//       44     8  place of the commit's journal in the file, or 0
+//       52    24  0
 
 #include "database_header.h"
 
@@ -57,6 +58,7 @@ DatabaseHeader DatabaseHeader::Read(std::span<const std::byte, kSize> bytes) {
       .commitCounter = Load<int32_t>(bytes, 38),
       .commitState = Load<uint8_t>(bytes, 42),
       .encrypted = bytes[43] != std::byte{0},
+      .journal = Load<int64_t>(bytes, 44),
   };
   if (Load<int16_t>(bytes, 16) != static_cast<int16_t>(kSize) ||
       !AreSizesPossible(header.pageSize, header.pagesPerExtent) || header.pageCount < 0 ||
@@ -83,6 +85,7 @@ void DatabaseHeader::Write(std::span<std::byte, kSize> bytes) const {
   Store(bytes, 38, commitCounter);
   Store(bytes, 42, commitState);
   bytes[43] = encrypted ? std::byte{0xFF} : std::byte{0};
+  Store(bytes, 44, journal);
 }
 
 PasswordCheck PasswordCheck::Read(std::span<const std::byte, kSize> bytes) {

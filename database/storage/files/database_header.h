@@ -27,6 +27,7 @@ struct DatabaseHeader {
   int32_t commitCounter = 0;
   uint8_t commitState = Consistent;
   bool encrypted = false;
+  int64_t journal = 0;  // place of the old content, while a commit is written; 0: there is none
 
   static constexpr int64_t kCommitCounterOffset = 38;
 

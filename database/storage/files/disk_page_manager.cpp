@@ -112,7 +112,9 @@ TKRVDiskPageManager::TKRVDiskPageManager(OpenedFile opened)
                         : nullptr),
       header_(opened.header),
       storedHeader_(opened.header),
-      isKnownDamaged_(opened.header.commitState != DatabaseHeader::Consistent),
+      isKnownDamaged_(opened.header.commitState != DatabaseHeader::Consistent &&
+                      opened.header.journal == 0),
+      journal_(*file_),
       knownCommits_(opened.header.commitCounter),
       encrypted_(opened.header.encrypted ? kPreparedPages * opened.header.pageSize : 0),
       freeSpace_(*this, header_) {
@@ -196,8 +198,8 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
 
   const std::span all(bytes);
   opened.header = DatabaseHeader::Read(all.first<DatabaseHeader::kSize>());
-  mode.needsRepair = opened.header.commitState != DatabaseHeader::Consistent ||
-                     opened.header.version < DatabaseHeader::kOldVersion;
+  mode.isUnfinished = opened.header.commitState != DatabaseHeader::Consistent;
+  mode.needsRepair = opened.header.version < DatabaseHeader::kOldVersion;
   const auto check =
       PasswordCheck::Read(all.subspan<DatabaseLayout::kPasswordCheck, PasswordCheck::kSize>());
   if (opened.header.encrypted) {
@@ -218,10 +220,11 @@ std::unique_ptr<TKRVDiskPageManager> TKRVDiskPageManager::OpenDatabaseFile(
 }
 
 TKRVDiskPageManager::~TKRVDiskPageManager() {
-  if (!reserved_.empty()) {
+  if (hasJournalRoom_ || !reserved_.empty()) {
     try {
       HeaderUse use(*this, errors::HeaderLocked);
       ReturnReservedPages();
+      isTailToCut_ |= hasJournalRoom_;
       use.Finish();
     } catch (const EKRVException&) {
       // They stay marked as used: space is lost, no data.
@@ -271,9 +274,13 @@ void TKRVDiskPageManager::WriteHeader() {
 }
 
 // Ordered for a crash between the writes of maps and header. Bits of pages behind the last used one
-// mean nothing, so the header is written first when the file grows, and last when it shrinks.
+// mean nothing, so the header is written first when the file grows, and last when it shrinks. Only
+// new maps must be there before the header counts them.
 void TKRVDiskPageManager::WriteFreeSpace() {
-  if (header_.lastUsedPage > storedHeader_.lastUsedPage) WriteHeader();
+  if (header_.lastUsedPage > storedHeader_.lastUsedPage) {
+    freeSpace_.WriteMaps(storedHeader_.lastUsedPage);
+    WriteHeader();
+  }
   freeSpace_.WriteMaps();
   if (header_ != storedHeader_) WriteHeader();
 }
@@ -285,6 +292,7 @@ int32_t TKRVDiskPageManager::GetPageCount() {
 
 void TKRVDiskPageManager::TruncateFreeTail() {
   HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
+  RequireFinished();
   RemoveTailPages(header_.pageCount - header_.lastUsedPage - int64_t{1});
   use.Finish();
   const int64_t end = GetPagePosition(header_.pageCount);
@@ -317,7 +325,7 @@ void TKRVDiskPageManager::RemoveTailPages(int64_t pages) {
 // Once the file's header counts them no more: a header that promises pages which the file doesn't
 // have is worse than pages without use. So it is no failure either when they have to stay.
 void TKRVDiskPageManager::CutTail() {
-  if (!std::exchange(isTailToCut_, false)) return;
+  if (header_.journal != 0 || !std::exchange(isTailToCut_, false)) return;
   try {
     const int64_t end = GetPagePosition(header_.pageCount);
     if (file_->GetSize() > end) file_->SetSize(end);
@@ -331,16 +339,14 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
   if (!HasChanges(session)) return;
   const platform::TerminationDelay untilDone;
   HeaderUse use(*this, errors::NextPageHeaderLocked, HeaderUse::Always);
-  if (header_.commitState != DatabaseHeader::Consistent && !isKnownDamaged_ && !unfinished_)
-    throw EKRVException(errors::CommitUnfinished,
-                        "A program ended while it changed the database, which now needs repair. "
-                        "Close the database everywhere and open it again");
+  RequireFinished();
   if (header_.commitCounter != knownCommits_) ++generation_;
 
   // A file that some interrupted commit left damaged stays marked so, unless this is the rest of
   // it.
   const bool isRest = unfinished_ && unfinished_->session == session;
   const uint8_t state = isRest ? unfinished_->stateBefore : header_.commitState;
+  if (!isRest) header_.journal = state == DatabaseHeader::Consistent ? KeepOldContent(session) : 0;
   header_.commitState = DatabaseHeader::Writing;
   WriteHeader();
   if (!unfinished_) unfinished_ = {session, state};
@@ -356,12 +362,87 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
     // commit.
     writePages();
   }
-  header_.commitCounter = static_cast<int32_t>(static_cast<uint32_t>(header_.commitCounter) + 1);
+  CountCommit();
   header_.commitState = state;
+  header_.journal = 0;
   WriteHeader();
   if (unfinished_->session == session) unfinished_.reset();
   knownCommits_ = header_.commitCounter;
   CutTail();
+}
+
+void TKRVDiskPageManager::CountCommit() {
+  header_.commitCounter = static_cast<int32_t>(static_cast<uint32_t>(header_.commitCounter) + 1);
+}
+
+// Whether another process ended in the middle of a commit since this one opened the file. Then
+// nothing may be written any more: what that commit overwrote can still be put back.
+bool TKRVDiskPageManager::IsLeftUnfinished() const {
+  return header_.commitState != DatabaseHeader::Consistent && !isKnownDamaged_ && !unfinished_;
+}
+
+void TKRVDiskPageManager::RequireFinished() const {
+  if (IsLeftUnfinished())
+    throw EKRVException(errors::CommitUnfinished,
+                        "A program ended while it changed the database, which now needs repair. "
+                        "Close the database everywhere and open it again");
+}
+
+// Writes the journal behind all pages, and returns its place. On a full disk there is none: a commit
+// that needs no new page must still be possible.
+int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
+  constexpr std::array<std::byte, 4> kInUse = {};  // a change counter
+  constexpr int64_t kMostRoom = 4 << 20;           // that stays for the next journal
+  constexpr size_t kMostTogether = 64;             // pages that are read at once
+  const PendingCommit commit = GetPendingCommit(session);
+  std::vector<int32_t> freed(commit.removed.begin(), commit.removed.end());
+  freed.insert(freed.end(), reserved_.begin(), reserved_.end());
+  const int64_t place = GetPagePosition(header_.pageCount);
+  try {
+    std::vector<int32_t> pages = freeSpace_.ListMaps(freed);
+    for (const TKRVPage* page : commit.changed)
+      if (!page->IsNew) pages.push_back(page->PageNo);
+    std::ranges::sort(pages);
+
+    journal_.Begin(place);
+    for (size_t first = 0, end = 0; first < pages.size(); first = end) {
+      for (end = first + 1; end < pages.size() && end - first < kMostTogether; ++end)
+        if (pages[end] != pages[end - 1] + 1) break;
+      journal_.Keep(GetPagePosition(pages[first]), (end - first) * PageSize());
+    }
+    for (const int32_t pageNo : commit.removed)
+      journal_.Keep(GetPagePosition(pageNo, kCounterOffset), kInUse);
+    // The last part: with it the file is whole.
+    std::array<std::byte, DatabaseHeader::kSize> header;
+    storedHeader_.Write(header);
+    journal_.Keep(start_, header);
+    isTailToCut_ |= journal_.Finish() > kMostRoom;
+    hasJournalRoom_ = true;
+    return place;
+  } catch (const EKRVException&) {
+    isTailToCut_ = true;
+    return 0;
+  }
+}
+
+bool TKRVDiskPageManager::TakeBackUnfinishedCommit() {
+  const platform::TerminationDelay untilDone;
+  HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
+  using enum TKRVCommitJournal::Result;
+  const auto result = header_.commitState == DatabaseHeader::Consistent
+                          ? NotWhole  // somebody else was quicker
+                          : TKRVCommitJournal::Restore(*file_, header_.journal);
+  if (result != NotWhole) {
+    ReadHeader();
+    // For those who only read the file, and may have seen some of the commit.
+    CountCommit();
+    if (result == AfterRestart) header_.commitState = DatabaseHeader::Writing;
+    WriteHeader();
+    ForgetCommittedPages();
+    knownCommits_ = header_.commitCounter;
+  }
+  isKnownDamaged_ = header_.commitState != DatabaseHeader::Consistent;
+  return !isKnownDamaged_;
 }
 
 void TKRVDiskPageManager::CancelChanges(int32_t session) {
@@ -369,7 +450,11 @@ void TKRVDiskPageManager::CancelChanges(int32_t session) {
   const platform::TerminationDelay untilDone;
   if (unfinished_ && unfinished_->session == session) {
     unfinished_.reset();
-    isKnownDamaged_ = true;
+    try {
+      TakeBackUnfinishedCommit();
+    } catch (const EKRVException&) {
+      // It is left to whoever opens the file next.
+    }
   }
   HeaderUse use(*this, errors::CommitStateLocked);
   ReturnReservedPages();
@@ -443,6 +528,7 @@ void TKRVDiskPageManager::InternalAddPage(TKRVPage& page) {
 void TKRVDiskPageManager::ReservePages() {
   constexpr size_t kMost = 64;
   HeaderUse use(*this, errors::HeaderLocked);
+  RequireFinished();
   std::vector<int32_t> pages{freeSpace_.AllocatePage()};
   const size_t wanted = soleWriter_ ? 1 : std::clamp<size_t>(addedPages_ / 8, 1, kMost);
   // The file doesn't grow for pages that nobody may need.
@@ -458,12 +544,14 @@ void TKRVDiskPageManager::ReservePages() {
 // Under the database lock.
 void TKRVDiskPageManager::ReturnReservedPages() {
   addedPages_ = 0;
+  if (IsLeftUnfinished()) return reserved_.clear();
   std::ranges::reverse(reserved_);
   for (; !reserved_.empty(); reserved_.pop_back()) freeSpace_.FreePage(reserved_.back());
 }
 
 void TKRVDiskPageManager::InternalRemovePage(int32_t pageNo) {
   HeaderUse use(*this, errors::CommitStateLocked);
+  if (IsLeftUnfinished()) return;
   std::array<std::byte, 4> freed;
   Store(freed.data(), PageHeader::kFreed);
   file_->WriteBuffer(freed, errors::SavePageCounter, GetPagePosition(pageNo, kCounterOffset));

@@ -1,7 +1,8 @@
 // The pages of a database file, shared with other processes.
 //
 // A commit writes the session's pages between two writes of the header, which say that a commit is
-// under way and that it is done: a process that ends in between leaves a file that asks for repair.
+// under way and that it is done. Before, it keeps the old content of the pages in a journal: when a
+// process ends in between, who opens the file next takes the commit back.
 #pragma once
 
 #include <cstddef>
@@ -12,6 +13,7 @@
 #include <string>
 #include <vector>
 
+#include "commit_journal.h"
 #include "database_file.h"
 #include "database_header.h"
 #include "free_space.h"
@@ -31,12 +33,12 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   // How to open a file, and after that how it was opened.
   struct OpenMode {
-    bool multiUser = false;  // others may write it too; cleared for a write-protected file
-    bool exclusive = false;  // others may not even open it
-    bool readOnly = false;   // set when the file can't be written
-    bool isInUse = false;    // found: a single user came to a file that others have open
-    // Found: a commit was interrupted, pages are missing, or the format is old.
-    bool needsRepair = false;
+    bool multiUser = false;     // others may write it too; cleared for a write-protected file
+    bool exclusive = false;     // others may not even open it
+    bool readOnly = false;      // set when the file can't be written
+    bool isInUse = false;       // found: a single user came to a file that others have open
+    bool isUnfinished = false;  // found: a commit was interrupted
+    bool needsRepair = false;   // found: pages are missing, or the format is old
   };
   // Throws for a wrong password (PasswordWrong) and for a file that is no database
   // (SignatureMissing, DatabaseFormatInvalid).
@@ -80,8 +82,11 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void ApplyChanges(int32_t session) override;
   void CancelChanges(int32_t session) override;
   // A commit failed after it had begun to write. The file is whole again when the same session
-  // commits once more; after a rollback it needs repair.
+  // commits once more, or rolls back; but on a full disk a rollback may leave it to a repair.
   bool HasUnfinishedCommit() const { return unfinished_.has_value(); }
+  // Puts back what an interrupted commit has overwritten. For whoever opens the file while nobody
+  // else uses it. False when the file needs a repair.
+  bool TakeBackUnfinishedCommit();
   void TruncateFreeTail();  // gives all free pages at the end of the file back
 
   // IDs for tables, fields, indexes and constraints. A read-only file can't remember them: there
@@ -144,6 +149,11 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void RemoveTailPages(int64_t pages);
   void CutTail();
 
+  void CountCommit();
+  bool IsLeftUnfinished() const;
+  void RequireFinished() const;
+  int64_t KeepOldContent(int32_t session);
+
   const std::unique_ptr<TKRVDatabaseFile> file_;
   const int64_t start_;  // of the database in the file
   const int64_t nextObjectID_, firstPage_;
@@ -165,6 +175,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
     uint8_t stateBefore;
   };
   std::optional<UnfinishedCommit> unfinished_;
+  TKRVCommitJournal journal_;
+  bool hasJournalRoom_ = false;          // behind the pages of the file
   int32_t knownCommits_;                 // the commit counter that pages in memory belong to
   std::optional<int32_t> lastObjectID_;  // of a read-only file
   std::vector<TKRVPage*> prepared_;      // pages on their way to the file

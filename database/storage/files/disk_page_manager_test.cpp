@@ -306,7 +306,7 @@ TEST(DiskPageManager, AnInterruptedCommitStaysKnown) {
   for (int i = 0; i < 2; ++i) {
     OpenMode mode;
     const Manager manager = TKRVDiskPageManager::OpenDatabaseFile(file.path, {}, mode);
-    EXPECT_TRUE(mode.needsRepair);
+    EXPECT_TRUE(mode.isUnfinished);
     AddPage(*manager, 'b');
     manager->ApplyChanges(0);
   }
@@ -319,7 +319,8 @@ TEST(DiskPageManager, ChangesNothingBehindAnInterruptedCommitOfOthers) {
   AddPage(*manager, 'a');
   manager->ApplyChanges(0);
   std::fstream(file.path, std::ios::binary | std::ios::in | std::ios::out).seekp(42).put(1);
-  AddPage(*manager, 'b');
+  EXPECT_EQ(ErrorOf([&] { AddPage(*manager, 'b'); }), 20274);
+  manager->RemovePage(0, 2);
   EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(0); }), 20274);
   manager->CancelChanges(0);
   EXPECT_EQ(ContentOf(*manager, 2), 'a');
@@ -352,7 +353,7 @@ TEST(DiskPageManager, AFailedCommitCanBeFinishedOrLeavesAMark) {
     }
     OpenMode mode;
     TKRVDiskPageManager::OpenDatabaseFile(file.path, {}, mode);
-    EXPECT_EQ(mode.needsRepair, !isFinished);
+    EXPECT_EQ(mode.isUnfinished, !isFinished);
   }
 }
 
@@ -398,7 +399,9 @@ TEST(DiskPageManager, DoesNotBelieveInPagesThatTheFileLacks) {
     std::memcpy(&bad[30], &c.pageCount, 4);
     std::memcpy(&bad[34], &c.lastUsed, 4);
     std::ofstream(file.path, std::ios::binary) << bad;
-    const Manager manager = Open(file);
+    OpenMode mode;
+    const Manager manager = TKRVDiskPageManager::OpenDatabaseFile(file.path, {}, mode);
+    EXPECT_EQ(mode.needsRepair, c.error != 0);
     manager->SetSoleWriter(true);
     const auto change = [&] {
       for (int i = 0; i < 300; ++i) AddPage(*manager, 'b');

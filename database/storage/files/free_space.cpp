@@ -103,10 +103,24 @@ TKRVDatabaseFreeSpaceManager::Map& TKRVDatabaseFreeSpaceManager::ExtentMapOf(int
   return Load(ExtentMapPage(pageNo / pagesPerExtentMap_), PageType::ExtentMap, errorCode);
 }
 
-void TKRVDatabaseFreeSpaceManager::WriteMaps() {
+std::vector<int32_t> TKRVDatabaseFreeSpaceManager::ListMaps(std::span<const int32_t> freed) const {
+  std::vector<int32_t> maps;
+  const auto add = [&maps](int64_t page) {
+    if (std::ranges::find(maps, page) == maps.end()) maps.push_back(static_cast<int32_t>(page));
+  };
+  for (const auto& [pageNo, map] : maps_)
+    if (map.changed) add(pageNo);
+  for (const int32_t page : freed) {
+    add(page / pagesPerMap_ * pagesPerMap_);
+    add(ExtentMapPage(page / pagesPerExtentMap_));
+  }
+  return maps;
+}
+
+void TKRVDatabaseFreeSpaceManager::WriteMaps(int64_t behind) {
   // Those behind the last used page went with the end of the file, and are made anew when it grows.
   for (auto& [pageNo, map] : maps_)
-    if (map.changed && pageNo < header_.lastUsedPage) {
+    if (map.changed && pageNo > behind && pageNo < header_.lastUsedPage) {
       manager_.WriteMapPage(map.page);
       map.changed = false;
     }

@@ -6,6 +6,8 @@
 #include <cstdint>
 #include <map>
 #include <random>
+#include <span>
+#include <vector>
 
 #include "page_manager.h"
 
@@ -32,7 +34,10 @@ class TKRVDatabaseFreeSpaceManager {
   void CheckNotFreeSpacePage(int32_t pageNo) const;
   bool IsFreeSpacePage(int32_t pageNo) const;
 
-  void WriteMaps();
+  // The maps that WriteMaps will write when these pages have been freed.
+  std::vector<int32_t> ListMaps(std::span<const int32_t> freed) const;
+
+  void WriteMaps(int64_t behind = -1);  // only those behind this page
   void ForgetMaps() { maps_.clear(); }
 
  private:

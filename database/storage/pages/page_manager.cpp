@@ -368,6 +368,17 @@ void TKRVPageManager::Uncache(TKRVPage* page) {
   --cachedPages_;
 }
 
+void TKRVPageManager::ForgetCommittedPages() {
+  for (TKRVPage* page = oldest_; page;) {
+    TKRVPage* const next = page->Newer;
+    if (page->UseCount == 0) {
+      Uncache(page);
+      Drop(page);
+    }
+    page = next;
+  }
+}
+
 void TKRVPageManager::MakeRoom() {
   // Two rounds: the first may find every page touched.
   for (size_t tries = 2 * cachedPages_; cachedPages_ >= maxCachedPages_ && tries > 0; --tries) {

@@ -162,6 +162,19 @@ class TKRVPageManager {
   // passes here once after generation_ has changed.
   virtual void RefreshIfChanged(TKRVPage&) {}
 
+  // What a commit of the session will write where the storage has something: pages that it has
+  // changed, among new ones, and the numbers of those that it gives up.
+  struct PendingCommit {
+    std::span<const TKRVPage* const> changed;
+    std::span<const int32_t> removed;
+  };
+  PendingCommit GetPendingCommit(int32_t session) {
+    const SessionPages& changes = PagesOf(session);
+    return {changes.dirty, changes.removed};
+  }
+
+  void ForgetCommittedPages();  // the storage has others now
+
   // Makes sure that the page has a buffer of its own. A new one has undefined content.
   void AllocBuffer(TKRVPage& page) const;
 

@@ -1,0 +1,128 @@
+//    0  8  "KRVUNDO1"
+//    8  8  size of the parts, all together
+//   16  4  their CRC32
+//   20 36  ID of the system's start in which it was written, as text
+//   56     the parts: position in the file (8 bytes), size (4 bytes), content
+
+#include "commit_journal.h"
+
+#include <algorithm>
+#include <array>
+#include <cstring>
+#include <fstream>
+#include <string>
+#include <string_view>
+
+#include "crc32.h"
+#include "krv_exception.h"
+#include "little_endian.h"
+
+namespace krv {
+namespace {
+
+constexpr std::string_view kSignature = "KRVUNDO1";
+constexpr size_t kStartIDSize = 36, kStartIDPlace = 20;
+constexpr size_t kHeaderSize = kStartIDPlace + kStartIDSize, kPartHeaderSize = 12;
+constexpr size_t kChunkSize = 1 << 20;
+
+const std::string& GetStartID() {
+  static const std::string id = [] {
+    std::string text;
+    std::ifstream("/proc/sys/kernel/random/boot_id") >> text;
+    text.resize(kStartIDSize);
+    return text;
+  }();
+  return id;
+}
+
+}  // namespace
+
+void TKRVCommitJournal::Begin(int64_t place) {
+  place_ = place;
+  written_ = 0;
+  crc_ = 0;
+  buffer_.assign(kHeaderSize, std::byte{0});
+}
+
+std::span<std::byte> TKRVCommitJournal::AddPart(int64_t position, size_t size) {
+  if (buffer_.size() >= kChunkSize) WriteOut();
+  const size_t at = buffer_.size();
+  buffer_.resize(at + kPartHeaderSize + size);
+  Store(&buffer_[at], position);
+  Store(&buffer_[at + 8], static_cast<uint32_t>(size));
+  return std::span(buffer_).subspan(at + kPartHeaderSize);
+}
+
+void TKRVCommitJournal::Keep(int64_t position, size_t size) {
+  file_.ReadBuffer(AddPart(position, size), errors::LoadPage, position);
+}
+
+void TKRVCommitJournal::Keep(int64_t position, std::span<const std::byte> content) {
+  std::ranges::copy(content, AddPart(position, content.size()).begin());
+}
+
+void TKRVCommitJournal::WriteOut() {
+  crc_ = CRC32(crc_, std::span(buffer_).subspan(written_ == 0 ? kHeaderSize : 0));
+  file_.WriteBuffer(buffer_, errors::SavePage, place_ + written_);
+  written_ += static_cast<int64_t>(buffer_.size());
+  buffer_.clear();
+}
+
+int64_t TKRVCommitJournal::Finish() {
+  std::array<std::byte, kHeaderSize> header = {};
+  const auto fillIn = [&](int64_t size, uint32_t crc) {
+    std::memcpy(header.data(), kSignature.data(), kSignature.size());
+    Store(header, 8, size - static_cast<int64_t>(kHeaderSize));
+    Store(header, 16, crc);
+    std::memcpy(&header[kStartIDPlace], GetStartID().data(), kStartIDSize);
+  };
+  if (written_ == 0) {  // as a rule: one write for all
+    fillIn(static_cast<int64_t>(buffer_.size()), CRC32(0, std::span(buffer_).subspan(kHeaderSize)));
+    std::ranges::copy(header, buffer_.begin());
+    file_.WriteBuffer(buffer_, errors::SavePage, place_);
+    return static_cast<int64_t>(buffer_.size());
+  }
+  WriteOut();
+  fillIn(written_, crc_);
+  file_.WriteBuffer(header, errors::SavePage, place_);
+  return written_;
+}
+
+TKRVCommitJournal::Result TKRVCommitJournal::Restore(TKRVDatabaseFile& file, int64_t place) {
+  const int64_t fileSize = file.GetSize();
+  int64_t at = place + static_cast<int64_t>(kHeaderSize);
+  if (place <= 0 || at > fileSize) return Result::NotWhole;
+  std::vector<std::byte> header(kHeaderSize), content;
+  file.ReadBuffer(header, errors::LoadPage, place);
+  const auto size = Load<int64_t>(header, 8);
+  if (std::memcmp(header.data(), kSignature.data(), kSignature.size()) != 0 || size < 0 ||
+      size > fileSize - at)
+    return Result::NotWhole;
+
+  const int64_t end = at + size;
+  uint32_t crc = 0;
+  for (int64_t from = at; from < end; from += static_cast<int64_t>(content.size())) {
+    content.resize(static_cast<size_t>(std::min<int64_t>(kChunkSize, end - from)));
+    file.ReadBuffer(content, errors::LoadPage, from);
+    crc = CRC32(crc, content);
+  }
+  if (crc != Load<uint32_t>(header, 16)) return Result::NotWhole;
+
+  while (end - at >= static_cast<int64_t>(kPartHeaderSize)) {
+    content.resize(kPartHeaderSize);
+    file.ReadBuffer(content, errors::LoadPage, at);
+    at += static_cast<int64_t>(kPartHeaderSize);
+    const auto position = Load<int64_t>(content, 0);
+    const int64_t partSize = Load<uint32_t>(content, 8);
+    if (position < 0 || partSize > end - at || position > place - partSize) return Result::NotWhole;
+    content.resize(static_cast<size_t>(partSize));
+    file.ReadBuffer(content, errors::LoadPage, at);
+    file.WriteBuffer(content, errors::SavePage, position);
+    at += partSize;
+  }
+  return std::memcmp(&header[kStartIDPlace], GetStartID().data(), kStartIDSize) == 0
+             ? Result::Restored
+             : Result::AfterRestart;
+}
+
+}  // namespace krv

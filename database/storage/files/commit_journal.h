@@ -1,0 +1,47 @@
+// The old content of what a commit is about to overwrite. When a process ends in the middle of a
+// commit, the next one that opens the file puts it back.
+//
+//   journal.Begin(place);
+//   journal.Keep(position, size);  // for everything that the commit writes in use by others
+//   journal.Finish();              // from here on the commit can be taken back
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <span>
+#include <vector>
+
+#include "database_file.h"
+
+namespace krv {
+
+class TKRVCommitJournal {
+ public:
+  explicit TKRVCommitJournal(TKRVDatabaseFile& file) : file_(file) {}
+
+  // The journal begins at `place` of the file, behind all that will be kept.
+  void Begin(int64_t place);
+  void Keep(int64_t position, size_t size);  // as it is in the file
+  void Keep(int64_t position, std::span<const std::byte> content);
+  int64_t Finish();  // returns the size of the journal
+
+  enum class Result {
+    NotWhole,     // nothing was put back
+    Restored,     // the file is as it was before the commit
+    AfterRestart  // likewise, but the system has gone down since, perhaps with other writes
+  };
+  // Puts the parts back in the order in which they were kept.
+  static Result Restore(TKRVDatabaseFile& file, int64_t place);
+
+ private:
+  std::span<std::byte> AddPart(int64_t position, size_t size);
+  void WriteOut();
+
+  TKRVDatabaseFile& file_;
+  int64_t place_ = 0;              // of the journal
+  int64_t written_ = 0;            // bytes of it that are in the file
+  uint32_t crc_ = 0;               // of these
+  std::vector<std::byte> buffer_;  // those that follow
+};
+
+}  // namespace krv
