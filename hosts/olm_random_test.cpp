@@ -120,7 +120,7 @@ class RandomDrawing : public GraphicsManager {
   }
 
   ZEVContainer* Cell(int depth) {
-    ZEVContainer* cell = NewList(OneIn(2) && MayTakeSnapshots());
+    ZEVContainer* cell = NewList(OneIn(2));
     Draw(cell, 6, depth + 1);
     return cell;
   }
@@ -360,8 +360,6 @@ class RandomDrawing : public GraphicsManager {
         OLMOptionAntiAliasPaths | OLMOptionSmoothImages | OLMOptionInterpolateImages};
     return kOptions[seed % std::size(kOptions)];
   }
-  // Of a snapshot only the part that shows is fetched, and smoothing averages that part.
-  bool MayTakeSnapshots() const { return !(Options() & OLMOptionSmoothImages); }
   ZEVContainer* Prepared(ZEVContainer* port) {
     constexpr uint8_t kMaps[] = {OLMGlyphMaps1Bit, OLMGlyphMaps4Bit, OLMGlyphMaps8Bit,
                                  OLMGlyphMaps32Bit, OLMGlyphMapsUseOutlines};
@@ -407,8 +405,7 @@ class RandomDrawing : public GraphicsManager {
 
 TEST_F(RandomDrawing, PlayingAListGivesThePixelsOfDrawingDirectly) {
   ForEachSeed([&](const Format& format) {
-    ZEVContainer *list = NewList(MayTakeSnapshots()),
-                 *multiplex = Keep(OLMMultiPlexPortInterface.NewPort(list));
+    ZEVContainer *list = NewList(true), *multiplex = Keep(OLMMultiPlexPortInterface.NewPort(list));
     OLMMultiPlexPortInterface.AppendPort(multiplex, Keep(OLMResourcePortInterface.NewPort()));
     Draw(multiplex);
     ZEVContainer* played = NewPage(format);
@@ -468,7 +465,7 @@ TEST_F(RandomDrawing, AbsurdNumbersDoNoHarm) {
 TEST_F(RandomDrawing, AWantOfMemoryEndsInAnError) {
   ForEachSeed([&](const Format& format) {
     hasStrokes = seed % 3 == 0;
-    ZEVContainer* list = NewList(MayTakeSnapshots());
+    ZEVContainer* list = NewList(true);
     Draw(list);
     const auto play = [&](ZEVContainer* port) {
       OLMDisplayListPortInterface.PlayDisplayList(list, port, nullptr);
@@ -603,9 +600,13 @@ TEST_F(RandomDrawing, AnImageInTilesIsPaintedLikeTheWhole) {
         images.GetBitsPerPixel(picture), 7, 5, images.GetEncoding(picture),
         images.GetDecode(picture), images.GetChromaKey(picture), nullptr, nullptr));
     const auto painted = [&](ZEVContainer* image) {
-      ZEVContainer *page = NewPage(format), *port = NewPort(page);
+      ZEVContainer *page = NewPage(format), *port = Prepared(NewPort(page));
       p.SetAlpha(port, seed % 2 ? 1 : 0.5f, 0);
       errors.Release(p.Image(port, image, &matrix, 0));
+      p.SetColorServer(port, paints.NewImageServer(image, &matrix, seed % 4 / 2 * OLMImageExtend),
+                       nullptr, 0);
+      p.Rect(port, 5, 5, 45, 30);
+      errors.Release(p.Fill(port));
       return page;
     };
     ExpectSame(painted(picture), painted(inTiles), format);

@@ -1,6 +1,7 @@
 #include "virtual_image_iterator.h"
 
 #include <algorithm>
+#include <cstring>
 
 #include "pixel_transfer.h"
 
@@ -70,19 +71,36 @@ Ref<VirtualImageTileObj> VirtualImageIterator::NextOfClient() {
   return tile;
 }
 
-Ref<ImageObj> ReadVirtualImage(const Ref<ImageObj>& image, const Rect32& area) {
+namespace {
+
+// The bytes that hold the pixels of an area.
+void FillArea(const PixelRows& rows, const Rect32& area, uint8_t value) {
+  const auto bits = static_cast<size_t>(rows.format.bitsPerPixel);
+  const size_t first = static_cast<size_t>(area.left - rows.bounds.left) * bits / 8;
+  const size_t end = (static_cast<size_t>(area.right - rows.bounds.left) * bits + 7) / 8;
+  for (int y = area.top; y < area.bottom; ++y) std::memset(rows.Row(y) + first, value, end - first);
+}
+
+}  // namespace
+
+Ref<ImageObj> ReadVirtualImage(const Ref<ImageObj>& image, const Rect32& area,
+                               Vector<Rect32>* supplied) {
   VirtualImageIterator tiles(image, area);
-  Ref<ImageObj> first = tiles.Next();
-  if (!first || Contains(first->Bounds(), area)) return first;
-  ImageLayout layout = first->Layout();
-  layout.bounds = area;
+  Ref<ImageObj> tile = tiles.Next();
+  if (tile && supplied) supplied->push_back(tile->Bounds());
+  if (!tile || tile->Bounds() == image->Bounds()) return tile;
+  ImageLayout layout = tile->Layout();
+  layout.bounds = image->Bounds();
   layout.rowBytes = 0;
-  const auto whole = New<ImageObj>(first->GetColorSpace(), layout);
+  const auto whole = New<ImageObj>(tile->GetColorSpace(), layout);
   const PixelRows rows = whole->Rows();
-  whole->InitBuffer(rows.format.inverted ? 255 : 0);
-  for (Ref<ImageObj> tile = std::move(first); tile; tile = tiles.Next()) {
-    const Rect16 bounds = tile->Bounds16();
-    TransferImage(rows, tile->Rows(), bounds, bounds.left, bounds.top);
+  FillArea(rows, area, rows.format.inverted ? 255 : 0);
+  while (tile) {
+    if (Rect32 part; IntersectRect(tile->Bounds(), area, part))
+      TransferImage(rows, tile->Rows(), ToRect16(part), static_cast<int16_t>(part.left),
+                    static_cast<int16_t>(part.top));
+    tile = tiles.Next();
+    if (tile && supplied) supplied->push_back(tile->Bounds());
   }
   return whole;
 }

@@ -390,9 +390,7 @@ void RasterPort::PaintShape(const Run& run) {
     return PaintRun(run, area, State().GetPaintState());
   }
   PaintState paint = State().GetPaintState();
-  if (TryVirtualImagePaints(paint, run, area)) return;
-  const CursorGuard cursor(*this, groupDepth_, area);
-  PaintRun(run, area, paint);
+  PaintWithVirtualImages(paint, run, area);
 }
 
 // Cells that blend or overprint must meet the page itself, not a raster of their own.

@@ -45,8 +45,11 @@ Run RectRun(const Rect16& bounds) { return {0, RunKind::Spans, bounds, Run::kHea
 }  // namespace
 
 void RasterPort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t flags) {
-  if (flags & (OLMImageStencil | OLMImageMask) || !PaintDirect(*image, matrix, flags))
-    BasePort::Image(std::move(image), matrix, flags);
+  const bool isMask = flags & (OLMImageStencil | OLMImageMask);
+  if (!isMask && (image->IsVirtual() ? PaintVirtualImage(image, matrix, flags)
+                                     : PaintDirect(*image, matrix, flags)))
+    return;
+  BasePort::Image(std::move(image), matrix, flags);
 }
 
 // The device, if it can take the image's pixels as they are, under a rectangular clip. Null where

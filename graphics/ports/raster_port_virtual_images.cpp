@@ -1,8 +1,10 @@
-// Paints over virtual images, whose pixels come from a client as they are needed. A colour is
-// painted tile by tile, unless one tile holds all that shows; a soft mask is put together first.
+// Paints over virtual images, whose pixels come from a client as they are needed. The tiles that show
+// are put together first, so that no border of theirs can be seen; for a large image that is done for one
+// part of the device after another.
 // What was fetched serves one operation: the state keeps the virtual paint.
 
 #include <algorithm>
+#include <cmath>
 
 #include "image_paint_server.h"
 #include "olm.h"
@@ -23,19 +25,35 @@ const ImagePaintServer* VirtualPaintOf(const IRasterPaint& paint) {
 // none.
 bool FindNeeded(const ImagePaintServer& paint, const FloatMatrix& toDevice, uint32_t options,
                 const Rect16& area, Rect32& needed) {
+  constexpr int kNeighbours = 2,
+                kReducedNeighbours = 4;  // pixels of the image, and of its reduced copy
   const Rect32& bounds = paint.Image()->Bounds();
   FloatMatrix fromDevice = toDevice;
   fromDevice.Invert();
-  const bool isScaled = toDevice.a != 1 || toDevice.b != 0 || toDevice.c != 0 || toDevice.d != 1;
-  const float margin = isScaled ? 1 : 0;
+  const bool isMoved = toDevice.a == 1 && toDevice.b == 0 && toDevice.c == 0 && toDevice.d == 1 &&
+                       toDevice.tx == std::floor(toDevice.tx) &&
+                       toDevice.ty == std::floor(toDevice.ty) &&
+                       !(options & (OLMOptionSmoothImages | OLMOptionInterpolateImages));
+  // A pixel of the reduced copy is made of so many columns or rows, and the corners of a device pixel lie
+  // so far apart.
+  const auto marginOf = [&](float scale, float extent) {
+    if (isMoved) return 0.0f;
+    const bool isReduced = options & OLMOptionSmoothImages && scale < 1;
+    return kNeighbours + (isReduced ? kReducedNeighbours * std::max(1 / scale, extent) : 0);
+  };
+  const RectF pixel = fromDevice.TransformRectBounds({0, 0, 1, 1});
+  const float marginX = marginOf(std::hypot(toDevice.a, toDevice.b), pixel.right - pixel.left);
+  const float marginY = marginOf(std::hypot(toDevice.c, toDevice.d), pixel.bottom - pixel.top);
   const RectF under = fromDevice.TransformRectBounds(RectCast<float>(area));
   Rect32 wanted = RoundOutward(
-      {under.left - margin, under.top - margin, under.right + margin, under.bottom + margin});
-  if (ExtendsImage(paint.Flags(), options) || paint.Flags() & OLMImageInterpolate) {
-    constexpr int kEdge = 2;  // samples: one alone would not be interpolated
-    wanted = {
-        std::min(wanted.left, bounds.right - kEdge), std::min(wanted.top, bounds.bottom - kEdge),
-        std::max(wanted.right, bounds.left + kEdge), std::max(wanted.bottom, bounds.top + kEdge)};
+      {under.left - marginX, under.top - marginY, under.right + marginX, under.bottom + marginY});
+  if (ExtendsImage(paint.Flags(), options) || paint.Flags() & OLMImageInterpolate ||
+      options & OLMOptionSmoothImages) {
+    // Of an edge at least two samples: one alone would not be interpolated.
+    const Rect32 edges = RoundOutward({bounds.right - marginX - 2, bounds.bottom - marginY - 2,
+                                       bounds.left + marginX + 2, bounds.top + marginY + 2});
+    wanted = {std::min(wanted.left, edges.left), std::min(wanted.top, edges.top),
+              std::max(wanted.right, edges.right), std::max(wanted.bottom, edges.bottom)};
   }
   return IntersectRect(wanted, bounds, needed);
 }
@@ -45,10 +63,62 @@ IRasterPaint WithPixels(const ImagePaintServer& paint, Ref<ImageObj> pixels) {
       Ref<PaintServer>(New<ImagePaintServer>(std::move(pixels), paint.Matrix(), paint.Flags())));
 }
 
+// Whether the tiles leave something of an area out.
+bool HaveGaps(const Vector<Rect32>& tiles, const Rect32& area) {
+  RunRef covered = NewEmptyRun();
+  for (const Rect32& tile : tiles)
+    if (Rect32 part; IntersectRect(tile, area, part))
+      covered = RunUnion(*covered, *NewRectRun(ToRect16(part)));
+  return !covered->IsRect() || covered->bounds != ToRect16(area);
+}
+
+// What of a shape on the device shows one of the tiles.
+RunRef CutToTiles(const Run& shape, const Vector<Rect32>& tiles, const FloatMatrix& toDevice) {
+  RunRef shown = NewEmptyRun();
+  for (const Rect32& tile : tiles)
+    shown = RunUnion(*shown, *RunBuffer(RectCast<float>(tile), toDevice).get());
+  return RunIntersect(shape, *shown);
+}
+
+// What an image takes in memory, with whole rows.
+double BytesOf(const ImageObj& image, const Rect32& needed) {
+  const Rect32& bounds = image.Bounds();
+  return (double(needed.bottom) - needed.top) * (double(bounds.right) - bounds.left) *
+         image.BitsPerPixel() / 8;
+}
+
+constexpr double kMostBytes = 0x4000000;
+
 }  // namespace
 
-bool RasterPort::TryVirtualImagePaints(PaintState& paint, const Run& run, const Rect16& area) {
-  return PaintVirtualImage(paint, run, area) || !FetchVirtualSoftMasks(paint, area);
+// Painted like any other image, if it isn't too large.
+bool RasterPort::PaintVirtualImage(const Ref<ImageObj>& image, const FloatMatrix& matrix,
+                                   uint32_t flags) {
+  const FloatMatrix toDevice = FloatMatrix::Concat(matrix, GetMatrix());
+  const RectF reach = toDevice.TransformRectBounds(RectCast<float>(image->Bounds()));
+  Vector<Rect32> tiles;
+  Rect32 needed;
+  Ref<ImageObj> pixels;
+  {
+    const RasterDrawScope scope(*this, groupDepth_);
+    Rect16 area;
+    if (!VisibleArea(area) || !CutToReach(area) ||
+        !IntersectRect(ToRect16(RoundOutward(reach)), area, area) ||
+        !FindNeeded(*New<ImagePaintServer>(image, matrix, flags), toDevice, GetPortOptions(), area,
+                    needed))
+      return true;
+    if (BytesOf(*image, needed) > kMostBytes) return false;
+    pixels = ReadVirtualImage(image, needed, &tiles);
+  }
+  if (!pixels) return true;
+  if (!HaveGaps(tiles, needed)) {
+    Image(pixels, matrix, flags);
+    return true;
+  }
+  const SavedState saved(*this);
+  RunClip(CutToTiles(*NewRectRun(kWholeRange), tiles, toDevice).get());
+  Image(pixels, matrix, flags);
+  return true;
 }
 
 bool RasterPort::FetchVirtualSoftMasks(PaintState& paint, const Rect16& area) {
@@ -66,42 +136,37 @@ bool RasterPort::FetchVirtualSoftMasks(PaintState& paint, const Rect16& area) {
   return true;
 }
 
-bool RasterPort::PaintVirtualImage(PaintState& paint, const Run& run, const Rect16& area) {
-  const ImagePaintServer* color = VirtualPaintOf(paint.color);
-  if (!color) return false;
-  const FloatMatrix matrix = State().ColorPaintMatrix();
-  Rect32 needed;
-  if (!FindNeeded(*color, FloatMatrix::Concat(matrix, GetMatrix()), paint.options, area, needed))
-    return true;
-  VirtualImageIterator tiles(color->Image(), needed);
-  Ref<ImageObj> tile = tiles.Next();
-  if (!tile) return true;
-  if (Contains(tile->Bounds(), needed)) {
-    paint.color = WithPixels(*color, std::move(tile));
-    return false;
+void RasterPort::PaintWithVirtualImages(PaintState& paint, const Run& run, const Rect16& area) {
+  constexpr int kLeastSide = 64;  // of an area that is halved
+  RunRef cut;
+  const Run* shape = &run;
+  if (const ImagePaintServer* color = VirtualPaintOf(paint.color)) {
+    const Ref<ImageObj>& image = color->Image();
+    const FloatMatrix toDevice = FloatMatrix::Concat(State().ColorPaintMatrix(), GetMatrix());
+    Rect32 needed;
+    if (!FindNeeded(*color, toDevice, paint.options, area, needed)) return;
+    const int width = area.right - area.left, height = area.bottom - area.top;
+    if (BytesOf(*image, needed) > kMostBytes && std::max(width, height) >= 2 * kLeastSide) {
+      Rect16 halves[] = {area, area};
+      if (width > height)
+        halves[0].right = halves[1].left = static_cast<int16_t>(area.left + width / 2);
+      else
+        halves[0].bottom = halves[1].top = static_cast<int16_t>(area.top + height / 2);
+      for (const Rect16& half : halves) {
+        PaintState part = paint;
+        PaintWithVirtualImages(part, *RunIntersect(run, *NewRectRun(half)), half);
+      }
+      return;
+    }
+    Vector<Rect32> tiles;
+    Ref<ImageObj> pixels = ReadVirtualImage(image, needed, &tiles);
+    if (!pixels) return;
+    if (HaveGaps(tiles, needed)) shape = (cut = CutToTiles(run, tiles, toDevice)).get();
+    paint.color = WithPixels(*color, std::move(pixels));
   }
-
-  const SavedState saved(*this);
-  RunClip(&run);
-  // Anti-aliased edges would show as seams between the tiles.
-  const KeptOptions kept(*this);
-  if (paint.options & OLMOptionAntiAliasPaths)
-    PortOptions(OLMOptionsClear, OLMOptionAntiAliasPaths | OLMOptionExtendImages);
-
-  // In a knockout group, what two tiles have in common is painted once.
-  const bool isOpaque = paint.alpha == 1 && !color->HasAlpha() && !paint.HasSoftMask() &&
-                        !paint.masks && paint.blendMode == OLMBlendNormal;
-  const Ref<ColorSpace>& space = color->GetColorSpace();
-  std::optional<GroupGuard> group;
-  if (!isOpaque && tiles.MayOverlap() && space->GetFamily() != ColorFamily::DeviceN)
-    group.emplace(*this, area, space, kGroupKnockout);
-
-  const bool alphaIsShape = paint.colorAlphaIsShape || color->Flags() & OLMImageAlphaIsShape;
-  const uint32_t flags = (color->Flags() & (OLMImageExtend | OLMImageInterpolate)) |
-                         (alphaIsShape && !group ? OLMImageAlphaIsShape : 0);
-  for (; tile; tile = tiles.Next()) Image(tile, matrix, flags);
-  if (group) group->End(alphaIsShape);
-  return true;
+  if (!FetchVirtualSoftMasks(paint, area)) return;
+  const CursorGuard cursor(*this, groupDepth_, area);
+  PaintRun(*shape, area, paint);
 }
 
 }  // namespace olm

@@ -36,8 +36,10 @@ class VirtualImageIterator {
 // A tile of `image` as an ordinary image. Throws as Next does.
 Ref<ImageObj> ImageOfTile(const ImageObj& image, const VirtualImageTileObj& tile);
 
-// The pixels of an area in one image, which may be larger than the area. What the client doesn't
-// supply reads as 0. Null when it supplies nothing.
-Ref<ImageObj> ReadVirtualImage(const Ref<ImageObj>& image, const Rect32& area);
+// An image with the bounds of the whole, of which it has the pixels of an area, and takes memory for the
+// rows of that. What the client doesn't supply reads as 0; `supplied` gets the tiles that came. Null when
+// none did.
+Ref<ImageObj> ReadVirtualImage(const Ref<ImageObj>& image, const Rect32& area,
+                               Vector<Rect32>* supplied = nullptr);
 
 }  // namespace olm

@@ -181,10 +181,10 @@ class RasterPort : public GStatePort {
   void DrawOutlines(Text& text, uint32_t mode, bool paints);
 
   // ---- raster_port_virtual_images.cpp ----
-  // These put pixels in the place of the virtual images in `paint`. The first two answer true when
-  // nothing is left to paint, the last answers false then.
-  bool TryVirtualImagePaints(PaintState& paint, const Run& run, const Rect16& area);
-  bool PaintVirtualImage(PaintState& paint, const Run& run, const Rect16& area);
+  // False, and nothing painted, when it must be done in parts.
+  bool PaintVirtualImage(const Ref<ImageObj>& image, const FloatMatrix& matrix, uint32_t flags);
+  void PaintWithVirtualImages(PaintState& paint, const Run& run, const Rect16& area);
+  // Puts pixels in the place of virtual images. False when nothing is left to paint.
   bool FetchVirtualSoftMasks(PaintState& paint, const Rect16& area);
 
   // ---- raster_port_groups.cpp ----
