@@ -235,8 +235,9 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseExists() {
 void TKRVExpressionParser::RequireArgument(const Ptr& argument, int code,
                                            std::string_view function) const {
   if (argument) return;
-  throw EKRVException::CreateFmt(code, "Argument expected for function '%s' at line %d, column %d",
-                                 function, Token.LineNum, Token.ColumnNum);
+  throw EKRVException::CreateFmt(
+      code, "Argument expected for function '%s' at line %d, column %d" + HintAtBrackets(),
+      function, Token.LineNum, Token.ColumnNum);
 }
 
 }  // namespace krv

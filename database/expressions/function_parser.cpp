@@ -161,6 +161,8 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseStringFunction() {
   NextToken();
   Expect(tktLeftParenthesis, errors::NowOpening);
   Ptr text = ParseText();
+  if (!text && Is(tktReservedWord))
+    RequireArgument(text, errors::FunctionTextArgument, OperatorToString(op));
   if (!Is(tktRightParenthesis)) FailExpecting(errors::NowClosing, ")");
   if (!text) {
     throw EKRVException::CreateFmt(
@@ -280,7 +282,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseCase() {
   const bool isSearched = Is(Keyword::When);
   std::vector<Ptr> parts;
   const auto add = [this, &parts](Ptr part, int code, std::string_view message) {
-    if (!part) Fail(code, message);
+    if (!part) FailAtValue(code, message);
     parts.push_back(std::move(part));
   };
 

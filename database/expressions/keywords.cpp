@@ -9,8 +9,16 @@ namespace {
 
 constexpr std::string_view kTexts[] = {
 #define KRV_KEYWORD(name, text) text,
-    KRV_KEYWORDS(KRV_KEYWORD)
+    KRV_KEYWORDS(KRV_KEYWORD, KRV_KEYWORD)
 #undef KRV_KEYWORD
+};
+constexpr bool kAreFunctions[] = {
+#define KRV_WORD(name, text) false,
+#define KRV_FUNCTION(name, text) true,
+    KRV_KEYWORDS(KRV_WORD, KRV_FUNCTION)
+#undef KRV_WORD
+#undef KRV_FUNCTION
+        false,  // no keyword
 };
 constexpr size_t kCount = std::size(kTexts);
 static_assert(kCount == static_cast<size_t>(Keyword::None));
@@ -60,6 +68,8 @@ Keyword FindKeyword(std::string_view word) {
   }
   return Keyword::None;
 }
+
+bool IsFunctionName(Keyword keyword) { return kAreFunctions[static_cast<size_t>(keyword)]; }
 
 std::string_view KeywordText(Keyword keyword) { return kTexts[static_cast<size_t>(keyword)]; }
 

@@ -66,6 +66,7 @@ class TTokenizer {
       ++next_;
       if (!lexer_.tokens_.empty()) break;
     }
+    if (!lexer_.tokens_.empty()) TakeForName(lexer_.tokens_.back());
     CheckEnd();
     return !lexer_.tokens_.empty();
   }
@@ -179,7 +180,16 @@ class TTokenizer {
           ClassifyWord();
         }
     }
+    if (!lexer_.tokens_.empty() && token_.TokenType != tktLeftParenthesis)
+      TakeForName(lexer_.tokens_.back());
     lexer_.tokens_.push_back(token_);
+  }
+
+  // For a word that no parenthesis follows.
+  static void TakeForName(TToken& word) {
+    if (!IsFunctionName(word.ReservedWord)) return;
+    word.ReservedWord = Keyword::None;
+    word.TokenType = tktString;
   }
 
   void TakeSymbol(TTokenType type, size_t length) {

@@ -36,6 +36,13 @@ bool TKRVTokenReader::IsName(const TToken& token) {
   return kOperatorCharacters.find(token.Text.front()) == std::string_view::npos;
 }
 
+bool TKRVTokenReader::IsNameBehindAs() const {
+  if (!Is(Keyword::From)) return IsName() || Is(tktReservedWord);
+  TToken next;
+  Lexer.PeekNextToken(next);
+  return next.TokenType == tktComma || IsReservedWord(next, Keyword::From);
+}
+
 bool TKRVTokenReader::Accept(Keyword word) {
   if (!Is(word)) return false;
   NextToken();
@@ -104,15 +111,19 @@ void TKRVTokenReader::Fail(int code, std::string_view format) const {
   throw EKRVException::CreateFmt(code, format, Token.Text, Token.LineNum, Token.ColumnNum);
 }
 
-void TKRVTokenReader::FailAtValue(int code, std::string_view format) const {
+std::string TKRVTokenReader::HintAtBrackets() const {
   TToken next;
   Lexer.PeekNextToken(next);
   // A function's name isn't meant so, nor the FROM behind a comma too many.
   const bool isColumn =
       Is(tktReservedWord) && next.TokenType != tktLeftParenthesis && !IsName(next);
-  if (!isColumn) Fail(code, format);
-  Fail(code, std::string(format) + ". It is a reserved word: a column of that name is written [" +
-                 std::string(Token.Text) + "]");
+  if (!isColumn) return {};
+  return ". It is a reserved word: a column of that name is written [" + std::string(Token.Text) +
+         "]";
+}
+
+void TKRVTokenReader::FailAtValue(int code, std::string_view format) const {
+  Fail(code, std::string(format) + HintAtBrackets());
 }
 
 void TKRVTokenReader::FailAt(int code, std::string_view format) const {

@@ -6,19 +6,21 @@
 
 namespace krv {
 
+// Those that F marks are functions: without a parenthesis behind it such a word is a name, so that a
+// new function takes no column's name away. Whatever is only ever written with one belongs there.
 // clang-format off
-#define KRV_KEYWORDS(X) \
+#define KRV_KEYWORDS(X, F) \
   X(Absolute, "ABSOLUTE") X(Action, "ACTION") X(Add, "ADD") X(All, "ALL") X(Allocate, "ALLOCATE") \
   X(Alter, "ALTER") X(And, "AND") X(Any, "ANY") X(Are, "ARE") X(As, "AS") X(Asc, "ASC") \
-  X(Assertion, "ASSERTION") X(At, "AT") X(Authorization, "AUTHORIZATION") X(Avg, "AVG") \
-  X(Begin, "BEGIN") X(Between, "BETWEEN") X(Bit, "BIT") X(BitLength, "BIT_LENGTH") \
+  X(Assertion, "ASSERTION") X(At, "AT") X(Authorization, "AUTHORIZATION") F(Avg, "AVG") \
+  X(Begin, "BEGIN") X(Between, "BETWEEN") X(Bit, "BIT") F(BitLength, "BIT_LENGTH") \
   X(Both, "BOTH") X(By, "BY") X(Cascade, "CASCADE") X(Cascaded, "CASCADED") X(Case, "CASE") \
-  X(Cast, "CAST") X(Catalog, "CATALOG") X(Char, "CHAR") X(Character, "CHARACTER") \
-  X(CharLength, "CHAR_LENGTH") X(CharacterLength, "CHARACTER_LENGTH") X(Check, "CHECK") \
-  X(Close, "CLOSE") X(Coalesce, "COALESCE") X(Collate, "COLLATE") X(Collation, "COLLATION") \
+  F(Cast, "CAST") X(Catalog, "CATALOG") X(Char, "CHAR") X(Character, "CHARACTER") \
+  F(CharLength, "CHAR_LENGTH") F(CharacterLength, "CHARACTER_LENGTH") X(Check, "CHECK") \
+  X(Close, "CLOSE") F(Coalesce, "COALESCE") X(Collate, "COLLATE") X(Collation, "COLLATION") \
   X(Column, "COLUMN") X(Commit, "COMMIT") X(Connect, "CONNECT") X(Connection, "CONNECTION") \
   X(Constraint, "CONSTRAINT") X(Constraints, "CONSTRAINTS") X(Continue, "CONTINUE") \
-  X(Convert, "CONVERT") X(Corresponding, "CORRESPONDING") X(Count, "COUNT") X(Create, "CREATE") \
+  F(Convert, "CONVERT") X(Corresponding, "CORRESPONDING") F(Count, "COUNT") X(Create, "CREATE") \
   X(Cross, "CROSS") X(Current, "CURRENT") X(CurrentDate, "CURRENT_DATE") \
   X(CurrentTime, "CURRENT_TIME") X(CurrentTimestamp, "CURRENT_TIMESTAMP") \
   X(CurrentUser, "CURRENT_USER") X(Cursor, "CURSOR") X(Date, "DATE") X(Day, "DAY") \
@@ -29,7 +31,7 @@ namespace krv {
   X(Domain, "DOMAIN") X(Double, "DOUBLE") X(Drop, "DROP") X(Else, "ELSE") X(End, "END") \
   X(EndExec, "END-EXEC") X(Escape, "ESCAPE") X(Except, "EXCEPT") X(Exception, "EXCEPTION") \
   X(Exec, "EXEC") X(Execute, "EXECUTE") X(Exists, "EXISTS") X(External, "EXTERNAL") \
-  X(Extract, "EXTRACT") X(False, "FALSE") X(Fetch, "FETCH") X(First, "FIRST") X(Float, "FLOAT") \
+  F(Extract, "EXTRACT") X(False, "FALSE") X(Fetch, "FETCH") X(First, "FIRST") X(Float, "FLOAT") \
   X(For, "FOR") X(Foreign, "FOREIGN") X(Found, "FOUND") X(From, "FROM") X(Full, "FULL") \
   X(Get, "GET") X(Global, "GLOBAL") X(Go, "GO") X(Goto, "GOTO") X(Grant, "GRANT") \
   X(Group, "GROUP") X(Having, "HAVING") X(Hour, "HOUR") X(Identity, "IDENTITY") \
@@ -38,14 +40,14 @@ namespace krv {
   X(Int, "INT") X(Integer, "INTEGER") X(Intersect, "INTERSECT") X(Interval, "INTERVAL") \
   X(Into, "INTO") X(Is, "IS") X(Isolation, "ISOLATION") X(Join, "JOIN") X(Key, "KEY") \
   X(Language, "LANGUAGE") X(Last, "LAST") X(Leading, "LEADING") X(Left, "LEFT") X(Level, "LEVEL") \
-  X(Like, "LIKE") X(Local, "LOCAL") X(Lower, "LOWER") X(Match, "MATCH") X(Max, "MAX") \
-  X(Memory, "MEMORY") X(Min, "MIN") X(Minus, "MINUS") X(Minute, "MINUTE") X(Module, "MODULE") \
+  X(Like, "LIKE") X(Local, "LOCAL") F(Lower, "LOWER") X(Match, "MATCH") F(Max, "MAX") \
+  X(Memory, "MEMORY") F(Min, "MIN") X(Minus, "MINUS") X(Minute, "MINUTE") X(Module, "MODULE") \
   X(Month, "MONTH") X(Names, "NAMES") X(National, "NATIONAL") X(Natural, "NATURAL") \
-  X(NChar, "NCHAR") X(Next, "NEXT") X(No, "NO") X(Not, "NOT") X(Null, "NULL") X(NullIf, "NULLIF") \
-  X(Numeric, "NUMERIC") X(OctetLength, "OCTET_LENGTH") X(Of, "OF") X(On, "ON") X(Only, "ONLY") \
+  X(NChar, "NCHAR") X(Next, "NEXT") X(No, "NO") X(Not, "NOT") X(Null, "NULL") F(NullIf, "NULLIF") \
+  X(Numeric, "NUMERIC") F(OctetLength, "OCTET_LENGTH") X(Of, "OF") X(On, "ON") X(Only, "ONLY") \
   X(Open, "OPEN") X(Option, "OPTION") X(Or, "OR") X(Order, "ORDER") X(Outer, "OUTER") \
   X(Output, "OUTPUT") X(Overlaps, "OVERLAPS") X(Pad, "PAD") X(Partial, "PARTIAL") \
-  X(Position, "POSITION") X(Precision, "PRECISION") X(Prepare, "PREPARE") X(Preserve, "PRESERVE") \
+  F(Position, "POSITION") X(Precision, "PRECISION") X(Prepare, "PREPARE") X(Preserve, "PRESERVE") \
   X(Primary, "PRIMARY") X(Prior, "PRIOR") X(Privileges, "PRIVILEGES") X(Procedure, "PROCEDURE") \
   X(Public, "PUBLIC") X(Read, "READ") X(Real, "REAL") X(References, "REFERENCES") \
   X(Relative, "RELATIVE") X(Restrict, "RESTRICT") X(Revoke, "REVOKE") X(Right, "RIGHT") \
@@ -53,35 +55,35 @@ namespace krv {
   X(Second, "SECOND") X(Section, "SECTION") X(Select, "SELECT") X(Session, "SESSION") \
   X(SessionUser, "SESSION_USER") X(Set, "SET") X(Size, "SIZE") X(Smallint, "SMALLINT") \
   X(Some, "SOME") X(Space, "SPACE") X(Sql, "SQL") X(SqlCode, "SQLCODE") X(SqlError, "SQLERROR") \
-  X(SqlState, "SQLSTATE") X(Substring, "SUBSTRING") X(Sum, "SUM") X(SystemUser, "SYSTEM_USER") \
+  X(SqlState, "SQLSTATE") F(Substring, "SUBSTRING") F(Sum, "SUM") X(SystemUser, "SYSTEM_USER") \
   X(Table, "TABLE") X(Temporary, "TEMPORARY") X(Then, "THEN") X(Time, "TIME") \
   X(Timestamp, "TIMESTAMP") X(TimezoneHour, "TIMEZONE_HOUR") X(TimezoneMinute, "TIMEZONE_MINUTE") \
   X(To, "TO") X(Top, "TOP") X(Trailing, "TRAILING") X(Transaction, "TRANSACTION") \
-  X(Translate, "TRANSLATE") X(Translation, "TRANSLATION") X(Trim, "TRIM") X(True, "TRUE") \
+  F(Translate, "TRANSLATE") X(Translation, "TRANSLATION") F(Trim, "TRIM") X(True, "TRUE") \
   X(Union, "UNION") X(Unique, "UNIQUE") X(Unknown, "UNKNOWN") X(Update, "UPDATE") \
-  X(Upper, "UPPER") X(Usage, "USAGE") X(User, "USER") X(Using, "USING") X(Value, "VALUE") \
+  F(Upper, "UPPER") X(Usage, "USAGE") X(User, "USER") X(Using, "USING") X(Value, "VALUE") \
   X(Values, "VALUES") X(Varchar, "VARCHAR") X(Varying, "VARYING") X(View, "VIEW") X(When, "WHEN") \
   X(Whenever, "WHENEVER") X(Where, "WHERE") X(With, "WITH") X(Work, "WORK") X(Write, "WRITE") \
   X(Year, "YEAR") X(Zone, "ZONE") X(Password, "PASSWORD") X(BlobBlockSize, "BLOBBLOCKSIZE") \
   X(BlobCompressionMode, "BLOBCOMPRESSIONMODE") \
-  X(BlobCompressionAlgorithm, "BLOBCOMPRESSIONALGORITHM") X(LastAutoInc, "LASTAUTOINC") \
-  X(Modify, "MODIFY") X(New, "NEW") X(Index, "INDEX") X(NoCase, "NOCASE") X(LTrim, "LTRIM") \
-  X(RTrim, "RTRIM") X(Pos, "POS") X(Length, "LENGTH") X(SysDate, "SYSDATE") X(Now, "NOW") \
-  X(ToDate, "TODATE") X(ToString, "TOSTRING") X(AutoIndexes, "AUTOINDEXES") \
+  X(BlobCompressionAlgorithm, "BLOBCOMPRESSIONALGORITHM") F(LastAutoInc, "LASTAUTOINC") \
+  X(Modify, "MODIFY") X(New, "NEW") X(Index, "INDEX") X(NoCase, "NOCASE") F(LTrim, "LTRIM") \
+  F(RTrim, "RTRIM") F(Pos, "POS") F(Length, "LENGTH") X(SysDate, "SYSDATE") X(Now, "NOW") \
+  F(ToDate, "TODATE") F(ToString, "TOSTRING") X(AutoIndexes, "AUTOINDEXES") \
   X(NoAutoIndexes, "NOAUTOINDEXES") X(Increment, "INCREMENT") X(LastValue, "LASTVALUE") \
   X(MaxValue, "MAXVALUE") X(MinValue, "MINVALUE") X(Cycled, "CYCLED") X(NoMaxValue, "NOMAXVALUE") \
   X(NoMinValue, "NOMINVALUE") X(NoCycled, "NOCYCLED") X(InitialValue, "INITIALVALUE") \
   X(Rename, "RENAME") X(Start, "START") X(Flush, "FLUSH") X(AutoInc, "AUTOINC") \
-  X(MimeToBin, "MIMETOBIN") X(RowNum, "ROWNUM") X(If, "IF") X(Truncate, "TRUNCATE") X(Abs, "ABS") \
-  X(Acos, "ACOS") X(Asin, "ASIN") X(Atan, "ATAN") X(Ceil, "CEIL") X(Cos, "COS") X(Exp, "EXP") \
-  X(Floor, "FLOOR") X(Log, "LOG") X(Power, "POWER") X(Rand, "RAND") X(Round, "ROUND") \
-  X(Sign, "SIGN") X(Sin, "SIN") X(Sqr, "SQR") X(Sqrt, "SQRT")
+  F(MimeToBin, "MIMETOBIN") X(RowNum, "ROWNUM") X(If, "IF") X(Truncate, "TRUNCATE") F(Abs, "ABS") \
+  F(Acos, "ACOS") F(Asin, "ASIN") F(Atan, "ATAN") F(Ceil, "CEIL") F(Cos, "COS") F(Exp, "EXP") \
+  F(Floor, "FLOOR") F(Log, "LOG") F(Power, "POWER") F(Rand, "RAND") F(Round, "ROUND") \
+  F(Sign, "SIGN") F(Sin, "SIN") F(Sqr, "SQR") F(Sqrt, "SQRT")
 // clang-format on
 
 // A word's value is its number in the table, which never changes.
 enum class Keyword : int16_t {
 #define KRV_KEYWORD(name, text) name,
-  KRV_KEYWORDS(KRV_KEYWORD)
+  KRV_KEYWORDS(KRV_KEYWORD, KRV_KEYWORD)
 #undef KRV_KEYWORD
       None,  // no keyword
 };
@@ -89,6 +91,8 @@ enum class Keyword : int16_t {
 // The keyword that `word` is in any mix of cases, or None. ABSOLUTE is never found: it stands in
 // the table for its number only and can name a column.
 Keyword FindKeyword(std::string_view word);
+
+bool IsFunctionName(Keyword keyword);
 
 // In capitals.
 std::string_view KeywordText(Keyword keyword);

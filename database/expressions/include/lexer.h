@@ -23,9 +23,9 @@ enum TTokenType : uint8_t {
   tktWideString,       // the same with a character that code page 1252 lacks
   tktBracketedString,  // name in square brackets
   tktInt,
-  tktFloat,  // a number with a point or an exponent
-  tktReservedWord,
-  tktParameter,  // :name or ?
+  tktFloat,         // a number with a point or an exponent
+  tktReservedWord,  // not the name of a function without its parenthesis: that is a tktString
+  tktParameter,     // :name or ?
   tktLeftParenthesis,
   tktRightParenthesis,
   tktComma,

@@ -2,6 +2,7 @@
 // share.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 #include "lexer.h"
@@ -28,6 +29,9 @@ class TKRVTokenReader {
   bool IsSymbol(std::string_view text) const { return Is(tktString) && Token.Text == text; }
   bool IsName() const { return IsName(Token); }
   static bool IsName(const TToken& token);  // in any kind of quotes or none; no reserved word
+  // The same behind AS, where a reserved word can only be meant as a name: but not the FROM of a
+  // statement without that name.
+  bool IsNameBehindAs() const;
   // Whether the text from `position`, which stands behind a parenthesis, is a SELECT or several
   // that are combined, rather than a value or a table that begins with one.
   bool IsQueryExpression(size_t position) const;
@@ -45,8 +49,10 @@ class TKRVTokenReader {
   // `format` takes the token's text, line and column; FailAt only the line and column.
   [[noreturn]] void Fail(int code, std::string_view format) const;
   [[noreturn]] void FailAt(int code, std::string_view format) const;
-  // Where a value should stand. A reserved word there is often meant as the name of a column.
+  // Where a value should stand. A reserved word there is often meant as the name of a column, which
+  // the hint then says; else the hint is empty.
   [[noreturn]] void FailAtValue(int code, std::string_view format) const;
+  std::string HintAtBrackets() const;
 
   // Scope guard that limits recursion: throws (NestingTooDeep) when constructs are nested too
   // deeply.

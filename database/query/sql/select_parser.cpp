@@ -48,10 +48,10 @@ std::vector<std::string> TKRVStatementReader::ParseFieldNameList() {
   do {
     if (!IsName()) {
       if (names.empty()) {
-        Fail(errors::ColumnWordExpected,
-             "Field name expected, but expression '%s...' found at line %d, column %d");
+        FailAtValue(errors::ColumnWordExpected,
+                    "Field name expected, but expression '%s...' found at line %d, column %d");
       }
-      Fail(errors::UnexpectedWordInSelect, kUnexpectedToken);
+      FailAtValue(errors::UnexpectedWordInSelect, kUnexpectedToken);
     }
     names.emplace_back(Token.Text);
     NextToken();
@@ -61,7 +61,7 @@ std::vector<std::string> TKRVStatementReader::ParseFieldNameList() {
 
 bool TKRVStatementReader::ParseAlias(std::string& name) {
   if (Accept(Keyword::As)) {
-    if (!IsName()) {
+    if (!IsNameBehindAs()) {
       Fail(errors::TableAliasExpected,
            "Field pseudonym expected, but '%s' found at line %d, column %d");
     }
@@ -222,11 +222,12 @@ void TKRVSelectParser::ParseSelectList(TKRVSelect& select) {
       FailAtValue(errors::SelectExpressionExpected,
                   "Expression expected, but '%s' found at line %d, column %d");
     }
-    if (Accept(Keyword::As) && !IsName()) {
+    const bool isNamed = Accept(Keyword::As);
+    if (isNamed && !IsNameBehindAs()) {
       Fail(errors::ColumnAliasExpected,
            "Field pseudonym expected, but '%s' found at line %d, column %d");
     }
-    if (IsName()) {
+    if (isNamed || IsName()) {
       item.Pseudonym = Token.Text;
       NextToken();
     }
@@ -373,9 +374,11 @@ std::vector<TKRVFieldReference> TKRVSelectParser::ParseFieldList() {
     const TKRVExpression value = ParseValue();
     const TKRVExprNodeField* field = value.AsField();
     if (!field) {
+      constexpr std::string_view kMessage =
+          "Field name expected, but expression '%s...' found at line %d, column %d";
+      if (value.IsEmpty()) FailAtValue(errors::FieldExpectedNotExpression, kMessage);
       Token = start;
-      Fail(errors::FieldExpectedNotExpression,
-           "Field name expected, but expression '%s...' found at line %d, column %d");
+      Fail(errors::FieldExpectedNotExpression, kMessage);
     }
     fields.push_back({field->TableName, field->FieldName});
   } while (Accept(tktComma));
