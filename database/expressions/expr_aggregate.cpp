@@ -12,7 +12,17 @@ TKRVExprNodeAggregated::TGroup& TKRVExprNodeAggregated::At(size_t group) {
   return groups_[group];
 }
 
+// As a column of the argument's type would hold the value: equal ones have the same bytes there,
+// though an expression may give whole numbers and fractions, or narrow and wide text, by turns.
 bool TKRVExprNodeAggregated::IsNew(size_t group, const TKRVVariant& value) {
+  if (value.DataType() != keyType_) {
+    if (keyType_ == BaseType::None) keyType_ = AdvancedTypeToBaseType(Children[0]->GetDataType());
+    if (value.DataType() != keyType_) {
+      TKRVVariant converted = value;
+      converted.ConvertToType(keyType_);
+      return IsNew(group, converted);
+    }
+  }
   const auto data = value.Data();
   key_.resize(sizeof group);
   std::memcpy(key_.data(), &group, sizeof group);
@@ -35,12 +45,15 @@ void TKRVExprNodeAggregated::AddNumber(TGroup& group, const TKRVVariant& value) 
   // An expression may give whole numbers and fractions by turns.
   if (IsIntegerType(type) && (total.IsNull() || total.DataType() == BaseType::LargeInt)) {
     int64_t sum = total.IsNull() ? 0 : total.As<int64_t>();
-    if (__builtin_add_overflow(sum, LoadInteger(type, value.Data().data()), &sum)) {
+    if (!__builtin_add_overflow(sum, LoadInteger(type, value.Data().data()), &sum)) {
+      total.Put(BaseType::LargeInt, sum);
+    } else if (Operator == TKRVExprOperator::Average) {
+      total.Put(BaseType::Float, total.GetAsDouble() + value.GetAsDouble());
+    } else {
       throw EKRVException::CreateFmt(errors::AggregateOutOfRange,
                                      "Result of function '%s' is out of range",
                                      OperatorToString(Operator));
     }
-    total.Put(BaseType::LargeInt, sum);
   } else if (type == BaseType::Extended || total.DataType() == BaseType::Extended) {
     total.Add(value);
   } else {
@@ -95,7 +108,7 @@ const TKRVVariant& TKRVExprNodeAggregated::GetValue() {
   switch (Operator) {
     case TKRVExprOperator::Count:
     case TKRVExprOperator::CountAll:
-      value_.Put(BaseType::Integer, static_cast<int32_t>(group.count));
+      value_.Put(BaseType::LargeInt, group.count);
       return value_;
     case TKRVExprOperator::Average:
       if (group.total.IsNull()) {
@@ -123,7 +136,7 @@ AdvancedType TKRVExprNodeAggregated::GetDataType() const {
     case TKRVExprOperator::Maximum:
       return Children[0]->GetDataType();
     default:
-      return AdvancedType::Integer;
+      return AdvancedType::LargeInt;
   }
 }
 

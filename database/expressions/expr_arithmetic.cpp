@@ -1,8 +1,9 @@
 #include <cmath>
-#include <limits>
 #include <random>
+#include <ranges>
 
 #include "expr_values.h"
+#include "integer_field.h"
 #include "krv_exception.h"
 
 namespace krv {
@@ -12,10 +13,6 @@ namespace {
 [[noreturn]] void RaiseOutOfRange(TKRVExprOperator op) {
   throw EKRVException::CreateFmt(errors::ArithmeticOutOfRange,
                                  "Result of function '%s' is out of range", OperatorToString(op));
-}
-
-bool IsInteger(const TKRVVariant& value) {
-  return value.DataType() == BaseType::Integer && !value.IsNull();
 }
 
 int32_t DrawRandom(int32_t limit) {
@@ -32,11 +29,10 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
     case Sum:
       value_.ReadLargeObjectAsText();
       for (size_t i = 1; i < Children.size(); ++i) {
-        const TKRVVariant& term = Children[i]->GetValue();
-        if (IsInteger(value_) && IsInteger(term)) {
-          value_.Put(BaseType::Integer, value_.As<uint32_t>() + term.As<uint32_t>());  // wraps
+        if (Children[i]->Operator == Negate) {
+          value_.Subtract(Children[i]->Children[0]->GetValue());
         } else {
-          AddTerm(value_, term);
+          AddTerm(value_, Children[i]->GetValue());
         }
       }
       break;
@@ -63,12 +59,13 @@ const TKRVVariant& TKRVExprNodeArithmetic::GetValue() {
 
 void TKRVExprNodeArithmetic::ComputeFunction() {
   using enum TKRVExprOperator;
+  const bool isRounding = Operator == Ceil || Operator == Floor || Operator == Round;
+  if (isRounding && IsIntegerType(value_.DataType())) return;
   const double x = value_.GetAsDouble();
-  const auto putInteger = [this](double result) {
-    const bool fits = result >= std::numeric_limits<int32_t>::min() &&
-                      result <= std::numeric_limits<int32_t>::max();
-    if (!fits) RaiseOutOfRange(Operator);
-    value_.Put(BaseType::Integer, static_cast<int32_t>(result));
+  const auto putWhole = [this](double result) {
+    constexpr double kLimit = 9223372036854775808.0;
+    if (!(result >= -kLimit && result < kLimit)) RaiseOutOfRange(Operator);
+    value_.Put(BaseType::LargeInt, static_cast<int64_t>(result));
   };
   const auto putFloat = [this](double result) {
     if (!std::isfinite(result)) RaiseOutOfRange(Operator);
@@ -96,15 +93,15 @@ void TKRVExprNodeArithmetic::ComputeFunction() {
       return exponent.IsNull() ? value_.SetNull() : putFloat(std::pow(x, exponent.GetAsDouble()));
     }
     case Ceil:
-      return putInteger(std::ceil(x));
+      return putWhole(std::ceil(x));
     case Floor:
-      return putInteger(std::floor(x));
+      return putWhole(std::floor(x));
     case Round:
-      return putInteger(std::nearbyint(x));  // ties go to the even neighbour
+      return putWhole(std::nearbyint(x));  // ties go to the even neighbour
     case Sign:
-      return putInteger((x > 0) - (x < 0));
+      return value_.Put(BaseType::Integer, (x > 0) - (x < 0));
     case Random:
-      return putInteger(DrawRandom(value_.GetAsInteger()));
+      return value_.Put(BaseType::Integer, DrawRandom(value_.GetAsInteger()));
     default:
       throw EKRVException::CreateFmt(errors::ArithmeticOperatorUnknown, "Unknown operator: '%s'",
                                      OperatorToString(Operator));
@@ -119,19 +116,34 @@ AdvancedType TKRVExprNodeArithmetic::GetDataType() const {
       return GetComputedDataType(Children[0]->GetDataType());
     case Ceil:
     case Floor:
-    case Random:
     case Round:
+      return AdvancedType::LargeInt;
+    case Random:
     case Sign:
       return AdvancedType::Integer;
-    case Negate:
-      return GetNegatedDataType(GetChildrenType());
     case Sum:
+      return GetSumType();
+    case Negate:
     case Multiply:
     case Divide:
       return GetComputedDataType(GetChildrenType());
     default:
       return AdvancedType::Float;
   }
+}
+
+AdvancedType TKRVExprNodeArithmetic::GetSumType() const {
+  AdvancedType type = Children[0]->GetDataType();
+  for (const Ptr& child : Children | std::views::drop(1)) {
+    const bool isTaken = child->Operator == TKRVExprOperator::Negate;
+    const AdvancedType other = (isTaken ? child->Children[0] : child)->GetDataType();
+    const BaseType base = AdvancedTypeToBaseType(type), otherBase = AdvancedTypeToBaseType(other);
+    const BaseType difference = GetDifferenceType(base, otherBase);
+    const bool isDifference = isTaken && IsBaseDateTimeType(base) && IsBaseDateTimeType(otherBase);
+    type = isDifference && difference != BaseType::None ? BaseTypeToAdvancedType(difference)
+                                                        : GetCommonType(type, other);
+  }
+  return GetComputedDataType(type);
 }
 
 bool TKRVExprNodeArithmetic::IsFixed() const {

@@ -42,16 +42,22 @@ bool TKRVExprNode::AppliesTo(TKRVRowSource& rows) const {
 
 AdvancedType TKRVExprNode::GetDataType() const { return GetChildrenType(); }
 
-AdvancedType TKRVExprNode::GetChildrenType() const {
-  AdvancedType type = Children.empty() ? AdvancedType::None : Children[0]->GetDataType();
-  for (size_t i = 1; i < Children.size() && type != AdvancedType::None; ++i) {
-    const AdvancedType other = Children[i]->GetDataType();
-    // Whatever is joined to a memo makes a longer one.
-    const bool hasMemo = IsAdvancedBlobType(type) || IsAdvancedBlobType(other);
-    type = hasMemo ? GetHoldingDataType(type, other) : GetCommonAdvancedDataType(type, other);
-  }
-  if (type == AdvancedType::None)
+AdvancedType TKRVExprNode::GetCommonType(AdvancedType type, AdvancedType other) {
+  // Whatever is joined to a memo makes a longer one.
+  const bool hasMemo = IsAdvancedBlobType(type) || IsAdvancedBlobType(other);
+  const AdvancedType common =
+      hasMemo ? GetHoldingDataType(type, other) : GetCommonAdvancedDataType(type, other);
+  if (common == AdvancedType::None)
     throw EKRVException(errors::ExpressionTypeUnknown, "Cannot determine expression type");
+  return common;
+}
+
+AdvancedType TKRVExprNode::GetChildrenType() const {
+  if (Children.empty())
+    throw EKRVException(errors::ExpressionTypeUnknown, "Cannot determine expression type");
+  AdvancedType type = Children[0]->GetDataType();
+  for (size_t i = 1; i < Children.size(); ++i)
+    type = GetCommonType(type, Children[i]->GetDataType());
   return type;
 }
 

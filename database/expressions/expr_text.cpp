@@ -74,9 +74,8 @@ void TKRVExprNodeStringFunction::CutSubstring() {
   text.ReadLargeObjectAsText();
   const TKRVVariant& first = Children[1]->GetValue();
   if (first.IsNull()) return value_.Clear(BaseType::String);
-  const int64_t start = std::max(first.GetAsInteger(), 1);
-  const int64_t count =
-      Children.size() > 2 ? std::max(Children[2]->GetValue().GetAsInteger(), 0) : INT32_MAX;
+  const int64_t start = std::max(GetCount(first), 1);
+  const int64_t count = Children.size() > 2 ? GetCount(Children[2]->GetValue()) : INT32_MAX;
   value_.Clear(text.IsWideString() ? BaseType::WideString : BaseType::String);
   if (text.IsNull()) return;
   const auto cut = [&](auto whole) {

@@ -27,6 +27,7 @@ class TKRVExprNodeArithmetic final : public TKRVExprNode {
 
  private:
   void ComputeFunction();  // of value_
+  AdvancedType GetSumType() const;
 
   TKRVVariant value_;
 };
@@ -132,6 +133,9 @@ size_t GetTextLength(std::span<const TKRVExprNode::Ptr> nodes);
 
 // Adds a term of a sum or a concatenation. Memos are text there.
 void AddTerm(TKRVVariant& value, const TKRVVariant& term);
+
+// A number of characters. More than a text can have are as good as endless.
+int32_t GetCount(const TKRVVariant& value);
 
 // What a node that gives a length says before there are rows; nothing unless it is a constant.
 std::optional<size_t> GetConstantLength(TKRVExprNode& node);

@@ -209,13 +209,13 @@ TEST_F(Expression, Aggregates) {
     const char* fives;  // the same of a group of fives
     AdvancedType type;
   } cases[] = {
-      {"COUNT(*)", "4", "4", AdvancedType::Integer},
-      {"COUNT(a)", "3", "4", AdvancedType::Integer},
-      {"COUNT(DISTINCT a)", "2", "1", AdvancedType::Integer},
+      {"COUNT(*)", "4", "4", AdvancedType::LargeInt},
+      {"COUNT(a)", "3", "4", AdvancedType::LargeInt},
+      {"COUNT(DISTINCT a)", "2", "1", AdvancedType::LargeInt},
       {"SUM(a)", "4000000001", "20", AdvancedType::LargeInt},
       {"SUM(a * 0.5 + 1)", "2000000004.5", "14", AdvancedType::Float},
       {"AVG(a * 1.0) * 3", "4000000001", "15", AdvancedType::Float},
-      {"MIN(a) + MAX(a)", "2000000001", "10", AdvancedType::Integer},
+      {"MIN(a) + MAX(a)", "2000000001", "10", AdvancedType::LargeInt},
   };
   for (const auto& c : cases) {
     TKRVExpression expression = Parse(c.text, false);
@@ -271,8 +271,10 @@ TEST_F(Expression, KnowsTheColumnThatHoldsItsValues) {
       {"CASE a WHEN 1 THEN CAST(a AS SHORTINT) ELSE CAST(a AS WORD) END", AdvancedType::Integer, 0},
       {"TOSTRING([date], 'MONTH')", AdvancedType::String, 9},
       {"LENGTH(name)", AdvancedType::Integer, 0},
-      {"-CAST(a AS BYTE)", AdvancedType::Integer, 0},
-      {"CAST(a AS WORD) - CAST(b AS WORD)", AdvancedType::Integer, 0},
+      {"-CAST(a AS BYTE)", AdvancedType::LargeInt, 0},
+      {"CAST(a AS WORD) - CAST(b AS WORD)", AdvancedType::LargeInt, 0},
+      {"[date] - [date]", AdvancedType::LargeInt, 0},
+      {"[date] - NOW + 1", AdvancedType::Float, 0},
   };
   for (const auto& c : cases) {
     TKRVExpression expression = Parse(c.text, false);

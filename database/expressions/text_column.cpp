@@ -91,9 +91,13 @@ void AddTerm(TKRVVariant& value, const TKRVVariant& term) {
   value.Add(text);
 }
 
+int32_t GetCount(const TKRVVariant& value) {
+  return static_cast<int32_t>(std::clamp<int64_t>(value.GetAsLargeInt(), 0, INT32_MAX));
+}
+
 std::optional<size_t> GetConstantLength(TKRVExprNode& node) {
   if (!node.AsConst()) return {};
-  return std::max(node.GetValue().GetAsInteger(), 0);
+  return GetCount(node.GetValue());
 }
 
 }  // namespace krv

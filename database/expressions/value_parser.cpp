@@ -3,6 +3,7 @@
 // complete: nothing is read twice.
 
 #include <charconv>
+#include <utility>
 
 #include "expr_conditions.h"
 #include "expr_values.h"
@@ -101,14 +102,22 @@ TKRVExpressionParser::TItemsEnd TKRVExpressionParser::ReadItems(std::vector<TIte
     for (; !first && (IsSymbol("-") || IsSymbol("+")); ++signs, NextToken()) {
       isNegated ^= IsSymbol("-");
     }
-    TFactor factor = first ? MakeFactor(std::move(first)) : ParseFactor();
+    const bool hasMinus = isNegated;
+    TFactor factor;
+    if (first) {
+      factor = MakeFactor(std::move(first));
+    } else if (isNegated && Is(tktInt)) {
+      factor = MakeFactor(ParseLiteral(std::exchange(isNegated, false)));
+    } else {
+      factor = ParseFactor();
+    }
     if (!factor.node) {
       if (signs == 0 && items.empty()) return TItemsEnd::Nothing;
       FailAtOperand();
     }
     const bool isNumeric = factor.isNumeric;
     const bool joinsText =
-        factor.isText && op == '+' && !isNegated && signs == (items.empty() ? 0 : 1);
+        factor.isText && op == '+' && !hasMinus && signs == (items.empty() ? 0 : 1);
     items.push_back({op, isNegated, isNumeric, joinsText, opPosition, std::move(factor.node)});
     if (!isNumeric) return TItemsEnd::Concatenation;
   }
@@ -189,7 +198,7 @@ TKRVExpressionParser::TFactor TKRVExpressionParser::ParseFactor() {
   if (Ptr primary = ParsePrimary()) return MakeFactor(std::move(primary));
   if (Ptr function = ParseNumericFunction()) return {std::move(function), true, false};
   if (Ptr function = ParseStringFunction()) return {std::move(function), false, true};
-  if (Ptr function = ParseDateFunction()) return {std::move(function), false, true};
+  if (Ptr function = ParseDateFunction()) return {std::move(function), true, true};
   return {};
 }
 
@@ -224,7 +233,7 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParsePrimary() {
   return ParseCast();
 }
 
-TKRVExprNode::Ptr TKRVExpressionParser::ParseLiteral() {
+TKRVExprNode::Ptr TKRVExpressionParser::ParseLiteral(bool isNegative) {
   TKRVVariant value;
   const char* const end = Token.Text.data() + Token.Text.size();
   switch (Token.TokenType) {
@@ -233,13 +242,15 @@ TKRVExprNode::Ptr TKRVExpressionParser::ParseLiteral() {
       value.SetAsString(Token.Text);  // empty text stays null
       break;
     case tktInt: {
-      int64_t number = 0;
-      const auto parsed = std::from_chars(Token.Text.data(), end, number);
-      if (parsed.ec != std::errc()) {
+      // The lowest number has no positive counterpart.
+      uint64_t magnitude = 0;
+      const auto parsed = std::from_chars(Token.Text.data(), end, magnitude);
+      if (parsed.ec != std::errc() || magnitude > uint64_t{INT64_MAX} + isNegative) {
         Fail(errors::ConversionFailedForValue,
              "'%s' is out of range for LARGEINT at line %d, column %d");
       }
-      if (number < INT32_MAX) {
+      const auto number = static_cast<int64_t>(isNegative ? 0 - magnitude : magnitude);
+      if (IsBetween(int64_t{INT32_MIN}, number, int64_t{INT32_MAX})) {
         value.Put(BaseType::Integer, static_cast<int32_t>(number));
       } else {
         value.Put(BaseType::LargeInt, number);

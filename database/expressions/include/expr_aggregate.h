@@ -64,6 +64,7 @@ class TKRVExprNodeAggregated final : public TKRVExprNode {
   std::vector<TGroup> groups_;
   TKeyTable seen_;              // of DISTINCT: values behind the numbers of their groups
   std::vector<std::byte> key_;  // the last one
+  BaseType keyType_ = BaseType::None;
   size_t selected_ = 0;
   TKRVVariant value_;
 };

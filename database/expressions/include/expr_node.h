@@ -82,7 +82,8 @@ class TKRVExprNode {
   }
 
  protected:
-  // The common type of all children.
+  // The common type of two values, or of all children; throws (ExpressionTypeUnknown) without one.
+  static AdvancedType GetCommonType(AdvancedType type, AdvancedType other);
   AdvancedType GetChildrenType() const;
 
   virtual Ptr CopyWith(std::vector<Ptr> /*children*/) const { return nullptr; }

@@ -79,7 +79,7 @@ class TKRVExpressionParser : private TKRVTokenReader {
   static TFactor MakeFactor(Ptr primary);
   TFactor ParseFactor();
   Ptr ParsePrimary();
-  Ptr ParseLiteral();
+  Ptr ParseLiteral(bool isNegative = false);  // behind a minus, which a whole number takes
   Ptr ParseBooleanLiteral();
   Ptr ParseNull();
   Ptr ParseField();

@@ -40,8 +40,11 @@ TKRVVariant::TKRVVariant(TKRVVariant&& other) noexcept : type_(BaseType::None) {
 
 TKRVVariant& TKRVVariant::operator=(const TKRVVariant& other) {
   if (this == &other) return *this;
+  // The commonest sizes, without a call.
   if (!other.null_ && other.size_ == sizeof(int32_t)) {
-    Put(other.type_, other.As<int32_t>());  // the commonest size, without a call
+    Put(other.type_, other.As<int32_t>());
+  } else if (!other.null_ && other.size_ == sizeof(int64_t)) {
+    Put(other.type_, other.As<int64_t>());
   } else if (!other.null_) {
     if (other.size_) std::memcpy(Resize(other.size_), other.Bytes(), other.size_);
     size_ = other.size_;

@@ -49,8 +49,9 @@ TEST(TypedValue, ConvertsWhatItIsGivenToItsOwnType) {
   EXPECT_KRV_ERROR(integer.GetAsInteger(), 30016, "Value is Null");
 
   TKRVVariant small(ShortInt);
-  small.SetAsInteger(300);
-  EXPECT_EQ(Show(small), "SHORTINT 44") << "the low byte";
+  small.SetAsInteger(-128);
+  EXPECT_EQ(Show(small), "SHORTINT -128");
+  EXPECT_KRV_ERROR(small.SetAsInteger(300), 30610, "300 is out of range for SHORTINT");
 
   TKRVVariant untyped;
   untyped.SetAsString("text");
@@ -83,7 +84,8 @@ TEST(TypedValue, ConvertsBetweenTypes) {
       {Text("-12345678901234.56"), Currency, "CURRENCY -12345678901234.56"},
       {Text("2004-01-31"), Date, "DATE 2004-01-31"},
       {Text("2004-01-31 12:00"), DateTime, "DATETIME 2004-01-31 12:00:00"},
-      {Make(Cardinal, 4000000000u), Integer, "INTEGER -294967296"},
+      {Make(Cardinal, 4000000000u), LargeInt, "LARGEINT 4000000000"},
+      {Text("-0.0"), Float, "FLOAT 0"},
       {Make(Single, 0.1f), String, "STRING 0.1"},
       {Double(0.1 + 0.2), String, "STRING 0.3"},
       {Double(-1e300), String, "STRING -1E300"},
@@ -115,16 +117,21 @@ TEST(TypedValue, RefusesWhatCannotBeConverted) {
   } cases[] = {{Text("abc"), Integer, 30051},
                {Text("12x"), Float, 30051},
                {Text("nan"), Float, 30051},
-               {Text("5000000000"), Integer, 30051},
+               {Text("5000000000"), Integer, 30610},
+               {Text("99999999999999999999"), LargeInt, 30610},
+               {Make(Cardinal, 4000000000u), Integer, 30610},
+               {Int(-1), Word, 30610},
+               {Double(1e300), Single, 30610},
                {Text("31.1.2004"), Date, 30051},
-               {Double(1e30), LargeInt, 30051},
+               {Double(1e30), LargeInt, 30610},
                {Int(1), Bytes, 30052},
                {Int(1), Blob, 30052},
                {Make(Logical, int16_t{-1}), Date, 30052},
                {Make(Currency, 1.0), Time, 30052}};
   for (const auto& c : cases) {
     TKRVVariant value = c.value;
-    EXPECT_KRV_ERROR(value.ConvertToType(c.type), c.code, "Cannot cast from '");
+    EXPECT_KRV_ERROR(value.ConvertToType(c.type), c.code,
+                     c.code == 30610 ? "" : "Cannot cast from '");
     EXPECT_EQ(Show(value), Show(c.value)) << "unchanged";
     value.SetDataType(c.type);
     EXPECT_TRUE(value.IsNull());
@@ -174,9 +181,9 @@ TEST(TypedValue, Computes) {
   } cases[] = {
       {Int(7), '+', Double(0.5), "FLOAT 7.5"},
       {Double(0.5), '+', Int(7), "FLOAT 7.5"},
-      {Int(INT32_MAX), '+', Int(1), "INTEGER -2147483648"},
-      {Int(INT32_MAX), '*', Int(INT32_MAX), "INTEGER 1"},
-      {Make(Byte, uint8_t{200}), '+', Make(Byte, uint8_t{100}), "INTEGER 300"},
+      {Int(INT32_MAX), '+', Int(1), "LARGEINT 2147483648"},
+      {Int(INT32_MAX), '*', Int(INT32_MAX), "LARGEINT 4611686014132420609"},
+      {Make(Byte, uint8_t{200}), '+', Make(Byte, uint8_t{100}), "LARGEINT 300"},
       {null, '+', Int(5), "INTEGER 5"},
       {Int(5), '+', null, "INTEGER null"},
       {Text("ab"), '+', null, "STRING ab"},
@@ -184,7 +191,10 @@ TEST(TypedValue, Computes) {
       {null, '/', Int(5), "INTEGER null"},
       {Text("ab"), '+', Int(5), "STRING ab5"},
       {Int(5), '+', Text("a", WideString), "WIDESTRING 5a"},
-      {Int(7), '/', Int(2), "INTEGER 3"},
+      {Int(7), '/', Int(2), "LARGEINT 3"},
+      {Int(7), '-', Make(Cardinal, 4000000000u), "LARGEINT -3999999993"},
+      {Text("ab"), '-', null, "STRING ab"},
+      {null, '-', Int(5), "LARGEINT -5"},
       {Double(7), '/', Int(2), "FLOAT 3.5"},
       {Int(3), '*', Make(Currency, 11.5), "CURRENCY 34.5"},
       {Make(Currency, 11.5), '*', Int(3), "CURRENCY 34.5"},
@@ -196,10 +206,17 @@ TEST(TypedValue, Computes) {
        "DATETIME 0001-01-11 01:00:00"},
       {Make(DateTime, TKRVTimeStamp{731611, 21600000}), '+', Double(-0.75),
        "DATETIME 2004-01-30 12:00:00"},
+      {Make(Date, 731611), '-', Make(Date, 731580), "LARGEINT 31"},
+      {Make(DateTime, TKRVTimeStamp{731611, 21600000}), '-', Make(Date, 731612), "FLOAT -0.75"},
+      {Make(Time, 3600000), '-', Make(Time, 7200000), "LARGEINT -3600000"},
+      {Make(Date, 731611), '-', Make(Time, 3600000), "DATETIME 2004-01-30 23:00:00"},
+      {Make(Time, 82800000), '+', Int(7200000), "TIME 01:00:00"},
+      {Make(Date, 731611), '-', Int(31), "DATE 2003-12-31"},
   };
   for (const auto& c : cases) {
     TKRVVariant value = c.left;
     if (c.operation == '+') value.Add(c.right);
+    if (c.operation == '-') value.Subtract(c.right);
     if (c.operation == '*') value.Multiply(c.right);
     if (c.operation == '/') value.Divide(c.right);
     EXPECT_EQ(Show(value), c.result) << Show(c.left) << c.operation << Show(c.right);
@@ -208,22 +225,28 @@ TEST(TypedValue, Computes) {
 
 TEST(TypedValue, RefusesWhatCannotBeComputed) {
   EXPECT_KRV_ERROR(Int(1).Divide(Int(0)), 30128, "Division error: Division by zero");
-  EXPECT_KRV_ERROR(Int(INT32_MIN).Divide(Int(-1)), 30128, "Division error: Integer overflow");
+  const TKRVVariant lowest = Make(LargeInt, INT64_MIN);
+  EXPECT_KRV_ERROR(TKRVVariant(lowest).Add(Int(-1)), 30124, "Integer overflow");
+  EXPECT_KRV_ERROR(TKRVVariant(lowest).Subtract(Int(1)), 30124, "Integer overflow");
+  EXPECT_KRV_ERROR(TKRVVariant(lowest).Multiply(Int(2)), 30126, "Integer overflow");
+  EXPECT_KRV_ERROR(TKRVVariant(lowest).Divide(Int(-1)), 30128, "Division error: Integer overflow");
+  EXPECT_KRV_ERROR(Make(Date, 731611).Add(Int(3000000)), 30124, "Date out of range");
+  EXPECT_KRV_ERROR(Make(Time, 1).Subtract(Make(Date, 1)), 30124, "Cannot take DATE from TIME");
   EXPECT_KRV_ERROR(Double(1e300).Divide(Double(1e-300)), 30128, "Division error: Floating");
   EXPECT_KRV_ERROR(Double(1e300).Multiply(Double(1e300)), 30126, "Floating point overflow");
   EXPECT_KRV_ERROR(Text("a").Multiply(Int(1)), 30126,
                    "Not numeric argument in numeric operator '*'");
   EXPECT_KRV_ERROR(Make(Logical, int16_t{1}).Add(Make(Date, 1)), 30124, "Not numeric argument");
   EXPECT_KRV_ERROR(Text("a").Negate(), 30123, "Cannot invert value with not numeric type 'STRING'");
-  EXPECT_KRV_ERROR(Int(INT32_MIN).Negate(), 30123, "Integer overflow");
+  EXPECT_KRV_ERROR(TKRVVariant(lowest).Negate(), 30123, "Integer overflow");
 }
 
 TEST(TypedValue, NegatesUnsignedNumbersWithoutWrapping) {
   const struct {
     TKRVVariant value;
     const char* negative;
-  } cases[] = {{Int(5), "INTEGER -5"},
-               {Make(Byte, uint8_t{200}), "INTEGER -200"},
+  } cases[] = {{Int(INT32_MIN), "LARGEINT 2147483648"},
+               {Make(Byte, uint8_t{200}), "LARGEINT -200"},
                {Make(Cardinal, 4000000000u), "LARGEINT -4000000000"},
                {Make(Logical, int16_t{1}), "LOGICAL False"},
                {TKRVVariant(Float), "FLOAT null"}};

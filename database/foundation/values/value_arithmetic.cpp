@@ -52,11 +52,11 @@ BaseType HoldingType(BaseType left, BaseType right) {
   return isLong(left) || isLong(right) ? BaseType::Extended : BaseType::Float;
 }
 
-// Whole numbers narrower than INTEGER are computed as INTEGER.
-BaseType AtLeastInteger(BaseType type) {
-  using enum BaseType;
-  return type == ShortInt || type == SmallInt || type == Byte || type == Word ? Integer : type;
+constexpr bool IsWhole(BaseType type) {
+  return IsBetween(BaseType::ShortInt, type, BaseType::Cardinal);
 }
+
+BaseType ComputedType(BaseType type) { return IsWhole(type) ? BaseType::LargeInt : type; }
 
 enum class Operation { Add, Multiply, Divide };
 
@@ -67,24 +67,25 @@ constexpr struct {
                    {"*", errors::SubtractionImpossible},
                    {"/", errors::MultiplicationImpossible}};
 
+constexpr std::string_view kIntegerOverflow = "Integer overflow";
+
 EKRVException DivisionError(std::string_view reason) {
   return EKRVException::CreateFmt(errors::DivisionImpossible, "Division error: %s", reason);
 }
 
-template <std::integral T>
-T Calculate(Operation operation, T left, T right) {
-  // Sums and products wrap; they are computed unsigned, since signed overflow is undefined.
-  if (operation == Operation::Add) {
-    return static_cast<T>(static_cast<uint64_t>(left) + static_cast<uint64_t>(right));
+int64_t Calculate(Operation operation, int64_t left, int64_t right) {
+  int64_t result = 0;
+  if (operation == Operation::Divide) {
+    if (right == 0) throw DivisionError("Division by zero");
+    if (left == INT64_MIN && right == -1) throw DivisionError(kIntegerOverflow);
+    return left / right;
   }
-  if (operation == Operation::Multiply) {
-    return static_cast<T>(static_cast<uint64_t>(left) * static_cast<uint64_t>(right));
-  }
-  if (right == 0) throw DivisionError("Division by zero");
-  if (std::is_signed_v<T> && left == std::numeric_limits<T>::min() && right == static_cast<T>(-1)) {
-    throw DivisionError("Integer overflow");
-  }
-  return static_cast<T>(left / right);
+  const bool hasOverflow = operation == Operation::Add
+                               ? __builtin_add_overflow(left, right, &result)
+                               : __builtin_mul_overflow(left, right, &result);
+  if (hasOverflow)
+    throw EKRVException(kOperations[static_cast<size_t>(operation)].error, kIntegerOverflow);
+  return result;
 }
 
 // Negative zero becomes zero: the two are equal, but would differ in hash tables keyed by bytes.
@@ -104,19 +105,57 @@ T Calculate(Operation operation, T left, T right) {
   return result;
 }
 
+// Only the days of the years 1 to 9999 can be written.
+int32_t CheckDay(Operation operation, int64_t day) {
+  static const int64_t kLastDay = *DayFromCalendar({9999, 12, 31});
+  if (IsBetween(int64_t{1}, day, kLastDay)) return static_cast<int32_t>(day);
+  throw EKRVException(kOperations[static_cast<size_t>(operation)].error, "Date out of range");
+}
+
+// A clock goes on at midnight.
+int32_t ToTimeOfDay(int64_t time) {
+  time %= kMillisecondsPerDay;
+  return static_cast<int32_t>(time < 0 ? time + kMillisecondsPerDay : time);
+}
+
 TKRVTimeStamp Calculate(Operation operation, TKRVTimeStamp left, TKRVTimeStamp right) {
   left = ToClockTime(left);
   right = ToClockTime(right);
   // A time alone has no day to add to the other's.
   if (left.Date == kEmptyDate) std::swap(left, right);
+  const int64_t time = Calculate(operation, int64_t{left.Time}, int64_t{right.Time});
+  if (left.Date == kEmptyDate) return {kEmptyDate, ToTimeOfDay(time)};
   const bool timeAlone = operation == Operation::Add && right.Date == kEmptyDate;
-  int32_t day = timeAlone ? left.Date : Calculate(operation, left.Date, right.Date);
-  int32_t time = Calculate(operation, left.Time, right.Time);
-  day = Calculate(Operation::Add, day, time / kMillisecondsPerDay);
-  time %= kMillisecondsPerDay;
-  const bool isDayBefore = day > 0 && time < 0;
-  return isDayBefore ? TKRVTimeStamp{day - 1, time + kMillisecondsPerDay}
-                     : TKRVTimeStamp{day, time};
+  const int64_t day =
+      timeAlone ? left.Date : Calculate(operation, int64_t{left.Date}, int64_t{right.Date});
+  const int32_t timeOfDay = ToTimeOfDay(time);
+  return {CheckDay(operation, day + (time - timeOfDay) / kMillisecondsPerDay), timeOfDay};
+}
+
+// What lies between two moments, in the unit in which it can be added again.
+TKRVVariant Difference(const TKRVVariant& left, const TKRVVariant& right) {
+  TKRVVariant result;
+  const BaseType type = GetDifferenceType(left.DataType(), right.DataType());
+  if (type == BaseType::LargeInt) {
+    result.Put(type, int64_t{left.As<int32_t>()} - right.As<int32_t>());
+    return result;
+  }
+  const TKRVTimeStamp from = ToClockTime(left.GetAsTimeStamp());
+  const TKRVTimeStamp to = ToClockTime(right.GetAsTimeStamp());
+  const bool isTimeAlone = to.Date == kEmptyDate;
+  if (type == BaseType::None || (from.Date == kEmptyDate && !isTimeAlone)) {
+    throw EKRVException::CreateFmt(errors::AdditionImpossible, "Cannot take %s from %s",
+                                   BaseTypeToSQLName(right.DataType()),
+                                   BaseTypeToSQLName(left.DataType()));
+  }
+  if (isTimeAlone && from.Date != kEmptyDate) {
+    result.Put(BaseType::DateTime, Calculate(Operation::Add, from, {kEmptyDate, -to.Time}));
+    return result;
+  }
+  const int64_t days = int64_t{from.Date} - to.Date;
+  result.Put(BaseType::Float, static_cast<double>(days) +
+                                  static_cast<double>(from.Time - to.Time) / kMillisecondsPerDay);
+  return result;
 }
 
 template <class T>
@@ -137,10 +176,11 @@ void Join(TKRVVariant& value, const TKRVVariant& other) {
 
 // Neither value is null.
 void Combine(Operation operation, TKRVVariant& value, const TKRVVariant& given) {
-  if (value.DataType() == BaseType::Integer && given.DataType() == BaseType::Integer) {
-    return CalculateIn<int32_t>(operation, value, given);
+  if (IsWhole(value.DataType()) && IsWhole(given.DataType())) {
+    return value.Put(BaseType::LargeInt,
+                     Calculate(operation, ReadInteger(value), ReadInteger(given)));
   }
-  const BaseType common = AtLeastInteger(GetCommonBaseDataType(value.DataType(), given.DataType()));
+  const BaseType common = ComputedType(GetCommonBaseDataType(value.DataType(), given.DataType()));
   const auto fail = [&] {
     const auto& [sign, code] = kOperations[static_cast<size_t>(operation)];
     return EKRVException::CreateFmt(code, "Not numeric argument in numeric operator '%s'", sign);
@@ -158,14 +198,14 @@ void Combine(Operation operation, TKRVVariant& value, const TKRVVariant& given) 
     case BaseType::WideChar:
     case BaseType::WideString:
       return Join(value, other);
-    case BaseType::Integer:
-    case BaseType::Date:
-    case BaseType::Time:
-      return CalculateIn<int32_t>(operation, value, other);
     case BaseType::LargeInt:
       return CalculateIn<int64_t>(operation, value, other);
-    case BaseType::Cardinal:
-      return CalculateIn<uint32_t>(operation, value, other);
+    case BaseType::Date:
+      return value.Put(common, CheckDay(operation, Calculate(operation, ReadInteger(value),
+                                                             ReadInteger(other))));
+    case BaseType::Time:
+      return value.Put(common,
+                       ToTimeOfDay(Calculate(operation, ReadInteger(value), ReadInteger(other))));
     case BaseType::Single:
       return CalculateIn<float>(operation, value, other);
     case BaseType::Float:
@@ -181,13 +221,6 @@ void Combine(Operation operation, TKRVVariant& value, const TKRVVariant& given) 
     default:
       throw fail();
   }
-}
-
-template <std::signed_integral T>
-T Negative(T value) {
-  if (value == std::numeric_limits<T>::min())
-    throw EKRVException(errors::NegationImpossible, "Integer overflow");
-  return static_cast<T>(-value);
 }
 
 }  // namespace
@@ -259,14 +292,17 @@ AdvancedType GetHoldingDataType(AdvancedType left, AdvancedType right) {
   return GetCommonAdvancedDataType(left, right);
 }
 
-AdvancedType GetComputedDataType(AdvancedType type) {
-  const BaseType base = AdvancedTypeToBaseType(type);
-  return AtLeastInteger(base) == base ? type : AdvancedType::Integer;
+BaseType GetDifferenceType(BaseType left, BaseType right) {
+  if (!IsBaseDateTimeType(left) || !IsBaseDateTimeType(right)) {
+    return ComputedType(GetCommonBaseDataType(left, right));
+  }
+  if (left == right && left != BaseType::DateTime) return BaseType::LargeInt;
+  if (right == BaseType::Time) return BaseType::DateTime;
+  return left == BaseType::Time ? BaseType::None : BaseType::Float;
 }
 
-AdvancedType GetNegatedDataType(AdvancedType type) {
-  const bool isCardinal = AdvancedTypeToBaseType(type) == BaseType::Cardinal;
-  return isCardinal ? AdvancedType::LargeInt : GetComputedDataType(type);
+AdvancedType GetComputedDataType(AdvancedType type) {
+  return IsWhole(AdvancedTypeToBaseType(type)) ? AdvancedType::LargeInt : type;
 }
 
 void TKRVVariant::Add(const TKRVVariant& other) {
@@ -277,6 +313,23 @@ void TKRVVariant::Add(const TKRVVariant& other) {
   } else {
     Combine(Operation::Add, *this, other);
   }
+}
+
+void TKRVVariant::Subtract(const TKRVVariant& other) {
+  if (!null_ && !other.null_ && IsWhole(type_) && IsWhole(other.type_)) {
+    int64_t difference = 0;
+    if (__builtin_sub_overflow(ReadInteger(*this), ReadInteger(other), &difference))
+      throw EKRVException(errors::AdditionImpossible, kIntegerOverflow);
+    return Put(BaseType::LargeInt, difference);
+  }
+  if (other.IsDateTime() && (null_ || IsDateTime())) {
+    if (null_ || other.null_) return Clear(GetDifferenceType(type_, other.type_));
+    *this = Difference(*this, other);
+    return;
+  }
+  TKRVVariant negative = other;
+  negative.Negate();
+  Add(negative);
 }
 
 void TKRVVariant::Multiply(const TKRVVariant& other) {
@@ -291,19 +344,13 @@ void TKRVVariant::Divide(const TKRVVariant& other) {
 
 void TKRVVariant::Negate() {
   if (null_) return;
+  if (IsWhole(type_)) {
+    int64_t negative = 0;
+    if (__builtin_sub_overflow(int64_t{0}, ReadInteger(*this), &negative))
+      throw EKRVException(errors::NegationImpossible, kIntegerOverflow);
+    return Put(BaseType::LargeInt, negative);
+  }
   switch (type_) {
-    case BaseType::ShortInt:
-    case BaseType::SmallInt:
-    case BaseType::Byte:
-    case BaseType::Word:
-      return Put(BaseType::Integer, -GetAsInteger());
-    case BaseType::Integer:
-    case BaseType::Date:
-      return Put(type_, Negative(As<int32_t>()));
-    case BaseType::LargeInt:
-      return Put(type_, Negative(As<int64_t>()));
-    case BaseType::Cardinal:
-      return Put(BaseType::LargeInt, -int64_t{As<uint32_t>()});
     case BaseType::Single:
       return Put(type_, 0 - As<float>());
     case BaseType::Float:

@@ -8,6 +8,7 @@
 #include <concepts>
 #include <limits>
 #include <string>
+#include <utility>
 
 #include "code_page.h"
 
@@ -15,8 +16,10 @@ namespace krv {
 
 namespace {
 
-// "This value can't be converted"; the caller says it with the names of the types.
+// "This value can't be converted", and "the type can't hold this number". The caller says it with
+// the names of the types.
 struct NoConversion {};
+struct OutOfRange {};
 
 // The values of text: without blanks around and without a leading plus.
 std::string_view NumberText(std::string_view text) {
@@ -31,7 +34,9 @@ int64_t IntegerFromText(std::string_view text) {
   text = NumberText(text);
   int64_t value = 0;
   const auto [end, error] = std::from_chars(text.data(), text.data() + text.size(), value);
-  if (error != std::errc() || end != text.data() + text.size()) throw NoConversion();
+  if (end != text.data() + text.size()) throw NoConversion();
+  if (error == std::errc::result_out_of_range) throw OutOfRange();
+  if (error != std::errc()) throw NoConversion();
   return value;
 }
 
@@ -47,7 +52,7 @@ long double FloatFromText(std::string_view text) {
 
 int64_t Truncate(long double value) {
   constexpr long double kLimit = 9223372036854775808.0L;
-  if (!(value >= -kLimit && value < kLimit)) throw NoConversion();
+  if (!(value >= -kLimit && value < kLimit)) throw OutOfRange();
   return static_cast<int64_t>(value);
 }
 
@@ -207,15 +212,11 @@ int64_t IntegerOf(const TKRVVariant& value) {
   return ReadInteger(value);
 }
 
-// For the types of 32 bits and less. Numbers lose their high bits there, but text has to be in
-// range.
-int32_t NarrowIntegerOf(const TKRVVariant& value) {
+template <std::integral T>
+T IntegerAs(const TKRVVariant& value) {
   const int64_t number = IntegerOf(value);
-  if (IsText(KindOf(value.DataType())) &&
-      !IsBetween(int64_t{INT32_MIN}, number, int64_t{UINT32_MAX})) {
-    throw NoConversion();
-  }
-  return static_cast<int32_t>(number);
+  if (!std::in_range<T>(number)) throw OutOfRange();
+  return static_cast<T>(number);
 }
 
 long double FloatOf(const TKRVVariant& value) {
@@ -225,8 +226,17 @@ long double FloatOf(const TKRVVariant& value) {
   return ReadFloat(value);
 }
 
+// A negative zero becomes zero: the two are equal, but would differ in hash tables keyed by bytes.
+template <std::floating_point T>
+T FloatAs(const TKRVVariant& value) {
+  const long double number = FloatOf(value);
+  const T result = static_cast<T>(number) + 0;
+  if (std::isinf(result) && std::isfinite(number)) throw OutOfRange();
+  return result;
+}
+
 int32_t DayOf(const TKRVVariant& value) {
-  if (!IsText(KindOf(value.DataType()))) return static_cast<int32_t>(IntegerOf(value));
+  if (!IsText(KindOf(value.DataType()))) return IntegerAs<int32_t>(value);
   const auto day = DateFromText(TextOf(value));
   if (!day) throw NoConversion();
   return *day;
@@ -240,8 +250,8 @@ int32_t TimeOf(const TKRVVariant& value) {
     if (!time) throw NoConversion();
     return *time;
   }
-  const int64_t number = IntegerOf(value);
-  return static_cast<int32_t>(kind == Kind::Integer ? number : number % kMillisecondsPerDay);
+  if (kind == Kind::Integer) return IntegerAs<int32_t>(value);
+  return static_cast<int32_t>(IntegerOf(value) % kMillisecondsPerDay);
 }
 
 TKRVTimeStamp StampOf(const TKRVVariant& value) {
@@ -252,7 +262,7 @@ TKRVTimeStamp StampOf(const TKRVVariant& value) {
     if (!stamp) throw NoConversion();
     return *stamp;
   }
-  TKRVTimeStamp stamp{static_cast<int32_t>(IntegerOf(value)), 0};
+  TKRVTimeStamp stamp{IntegerAs<int32_t>(value), 0};
   if (kind != Kind::Float) return stamp;
   const long double number = ReadFloat(value);
   stamp.Time =
@@ -307,35 +317,41 @@ TKRVVariant Convert(const TKRVVariant& value, BaseType type) {
       PutText(value, type, result);
       break;
     case BaseType::ShortInt:
-    case BaseType::Byte:
-      result.Put(type, static_cast<int8_t>(NarrowIntegerOf(value)));
+      result.Put(type, IntegerAs<int8_t>(value));
       break;
     case BaseType::SmallInt:
-    case BaseType::Word:
-      result.Put(type, static_cast<int16_t>(NarrowIntegerOf(value)));
+      result.Put(type, IntegerAs<int16_t>(value));
       break;
     case BaseType::Integer:
-    case BaseType::Cardinal:
-      result.Put(type, NarrowIntegerOf(value));
+      result.Put(type, IntegerAs<int32_t>(value));
       break;
     case BaseType::LargeInt:
       result.Put(type, IntegerOf(value));
       break;
+    case BaseType::Byte:
+      result.Put(type, IntegerAs<uint8_t>(value));
+      break;
+    case BaseType::Word:
+      result.Put(type, IntegerAs<uint16_t>(value));
+      break;
+    case BaseType::Cardinal:
+      result.Put(type, IntegerAs<uint32_t>(value));
+      break;
     case BaseType::Single:
-      result.Put(type, static_cast<float>(FloatOf(value)));
+      result.Put(type, FloatAs<float>(value));
       break;
     case BaseType::Float:
-      result.Put(type, static_cast<double>(FloatOf(value)));
+      result.Put(type, FloatAs<double>(value));
       break;
     case BaseType::Currency: {
-      const long double number = FloatOf(value);
+      const double number = FloatAs<double>(value);
       const Kind kind = KindOf(value.DataType());
-      result.Put(type, IsText(kind) || kind == Kind::Stamp ? RoundCurrency(number)
-                                                           : static_cast<double>(number));
+      result.Put(type,
+                 IsText(kind) || kind == Kind::Stamp ? RoundCurrency(FloatOf(value)) : number);
       break;
     }
     case BaseType::Extended: {
-      const long double number = FloatOf(value);
+      const auto number = FloatAs<long double>(value);
       PutBytes(result, type, &number, 10);
       break;
     }
@@ -414,6 +430,9 @@ TKRVVariant ConvertValue(const TKRVVariant& value, BaseType type) {
     return Convert(value, type);
   } catch (const NoConversion&) {
     throw fail(errors::ConversionFailedForValue);
+  } catch (const OutOfRange&) {
+    throw EKRVException::CreateFmt(errors::ValueOutOfRange, "%s is out of range for %s",
+                                   TextOf(value), BaseTypeToSQLName(type));
   }
 }
 

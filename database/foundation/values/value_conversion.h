@@ -10,8 +10,8 @@
 namespace krv {
 
 // `value`, which isn't null, as a value of another type. Throws when this value can't be converted,
-// such as text that is no number (ConversionFailedForValue), and when the two types never can
-// (ConversionImpossible).
+// such as text that is no number (ConversionFailedForValue) or a number that the type can't hold
+// (ValueOutOfRange), and when the two types never can (ConversionImpossible).
 TKRVVariant ConvertValue(const TKRVVariant& value, BaseType type);
 
 inline long double LoadExtended(const std::byte* bytes) {

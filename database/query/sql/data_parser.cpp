@@ -1,5 +1,7 @@
 #include "data_parser.h"
 
+#include <algorithm>
+
 #include "krv_exception.h"
 #include "sql_query.h"
 
@@ -42,13 +44,23 @@ std::unique_ptr<TKRVSQLCommand> TKRVDataParser::ParseInsert() {
 void TKRVDataParser::ParseColumns(TKRVSQLInsert& insert) {
   do {
     NextToken();
-    insert.FieldNames.push_back(TakeFieldName());
+    AddFieldName(insert.FieldNames, TakeFieldName());
   } while (Is(tktComma));
   if (!Accept(tktRightParenthesis)) {
     Fail(errors::InsertListSeparator,
          "')' or ',' symbol expected, but '%s' found at line %d, column %d");
   }
   RequireToken(errors::InsertListEndsEarly);
+}
+
+void TKRVDataParser::AddFieldName(std::vector<std::string>& names, std::string name) const {
+  const auto isSame = [&](const std::string& other) { return EqualIgnoringCase(other, name); };
+  if (std::ranges::any_of(names, isSame)) {
+    throw EKRVException::CreateFmt(errors::FieldNamedTwice,
+                                   "Field '%s' is named twice, before line %d, column %d", name,
+                                   Token.LineNum, Token.ColumnNum);
+  }
+  names.push_back(std::move(name));
 }
 
 std::string TKRVDataParser::TakeFieldName() {
@@ -68,7 +80,7 @@ void TKRVDataParser::ParseValues(TKRVSQLInsert& insert) {
     RequireToken(errors::InsertValueEndsEarly);
     TKRVExpression value = ParseValue();
     if (value.IsEmpty())
-      Fail(errors::ParameterInvalid, "Error parsing parameter '%s' at line %d, column %d");
+      FailAtValue(errors::ParameterInvalid, "Error parsing parameter '%s' at line %d, column %d");
     insert.Values.push_back(std::move(value));
   } while (Is(tktComma));
   if (!insert.FieldNames.empty() && insert.FieldNames.size() != insert.Values.size()) {
@@ -116,8 +128,8 @@ void TKRVDataParser::ParseAssignment(TKRVSQLUpdate& update) {
   }
   TKRVExpression value = ParseValue();
   if (value.IsEmpty())
-    Fail(errors::ParameterInvalid, "Error parsing parameter '%s' at line %d, column %d");
-  update.FieldNames.push_back(std::move(field));
+    FailAtValue(errors::ParameterInvalid, "Error parsing parameter '%s' at line %d, column %d");
+  AddFieldName(update.FieldNames, std::move(field));
   update.Values.push_back(std::move(value));
 }
 

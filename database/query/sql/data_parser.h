@@ -30,6 +30,7 @@ class TKRVDataParser : private TKRVStatementReader {
   void ParseTarget(TKRVTableName& table, int code, int memoryCode);
   void ParseColumns(TKRVSQLInsert& insert);
   std::string TakeFieldName();
+  void AddFieldName(std::vector<std::string>& names, std::string name) const;
   void ParseValues(TKRVSQLInsert& insert);
   void ParseAssignment(TKRVSQLUpdate& update);
 };

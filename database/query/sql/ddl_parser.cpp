@@ -426,12 +426,13 @@ TKRVVariant TKRVDDLParser::ParseConstant() {
   TKRVVariant value(BaseType::String);
   if (Is(tktWideString)) {
     value = *Token.ParamValue;
+  } else if (Is(tktInt) || Is(tktFloat)) {
+    value.SetAsString((isNegated ? "-" : "") + std::string(Token.Text));
+    value.ConvertToType(Is(tktInt) ? BaseType::LargeInt : BaseType::Float);
   } else {
     value.SetAsString(Token.Text);
+    if (isNegated) value.Negate();
   }
-  if (Is(tktInt)) value.ConvertToType(BaseType::LargeInt);
-  if (Is(tktFloat)) value.ConvertToType(BaseType::Float);
-  if (isNegated) value.Negate();
   NextToken();
   return value;
 }
@@ -441,12 +442,12 @@ int64_t TKRVDDLParser::ParseInteger() {
   const bool isNegated = AcceptSymbol("-");
   if (!Is(tktInt)) Fail(errors::ColumnOptionNumberExpected, kMessage);
   int64_t value = 0;
-  const std::string_view text = Token.Text;
+  const std::string text = (isNegated ? "-" : "") + std::string(Token.Text);
   if (std::from_chars(text.data(), text.data() + text.size(), value).ec != std::errc()) {
     Fail(errors::ColumnOptionOutOfRange, kMessage);
   }
   NextToken();
-  return isNegated ? -value : value;
+  return value;
 }
 
 }  // namespace krv

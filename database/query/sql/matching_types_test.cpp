@@ -21,8 +21,8 @@ class MatchingTypes : public testing::TestWithParam<TFamily>, public TTestSQL {
     const std::vector<std::string>& values = GetParam().values;
     std::string script = "CREATE TABLE " + name + " (id INTEGER, x " + type + ")";
     for (size_t i = 0; i < rows; ++i) {
-      script += "; INSERT INTO " + name + " VALUES (" + std::to_string(i) + ", " +
-                values[i % values.size()] + ")";
+      script += "; INSERT INTO " + name + " VALUES (" + std::to_string(i) + ", CAST(" +
+                values[i % values.size()] + " AS " + type + "))";
     }
     ASSERT_EQ(RunSQL(script), std::to_string(rows) + " rows") << Message();
   }

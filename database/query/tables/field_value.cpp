@@ -1,5 +1,8 @@
 #include "field_value.h"
 
+#include <cmath>
+#include <string>
+
 #include "record_fields.h"
 
 namespace krv {
@@ -26,6 +29,30 @@ void CheckLength(const TKRVVariant& value, const TKRVFieldDef& field) {
                                  length, field.Name, field.Length);
 }
 
+// What a fraction of binary digits adds to a whole number isn't shown, and doesn't count:
+// 0.29 * 100 is 29. Other fractions are refused.
+const TKRVVariant& WithoutFraction(const TKRVVariant& value, const TKRVFieldDef& field,
+                                   TKRVVariant& whole) {
+  const auto isWhole = [](BaseType type) {
+    return IsBetween(BaseType::ShortInt, type, BaseType::Cardinal);
+  };
+  if (value.IsNull() || !isWhole(field.Type) || !value.IsNumeric() || isWhole(value.DataType())) {
+    return value;
+  }
+  constexpr long double kShownDigits = 1e15L;  // longer numbers are shown without their fraction
+  const long double number = value.GetAsExtended(), rounded = std::nearbyint(number);
+  if (number == rounded) return value;
+  const std::string text = value.GetAsString();
+  const bool isShown = rounded == 0 || text.find('.') != std::string::npos;
+  if (isShown && std::abs(number) < kShownDigits) {
+    throw EKRVException::CreateFmt(errors::FractionInWholeNumber,
+                                   "%s is no whole number, which field '%s' of type %s needs", text,
+                                   field.Name, BaseTypeToSQLName(field.Type));
+  }
+  whole.SetAsExtended(rounded);
+  return whole;
+}
+
 // The error names the field, since a statement may store many values.
 [[noreturn]] void RaiseNamingField(const EKRVException& error, BaseType type,
                                    const TKRVFieldDef& field) {
@@ -41,8 +68,9 @@ void CheckLength(const TKRVVariant& value, const TKRVFieldDef& field) {
 
 void ConvertToField(TKRVVariant& value, const TKRVFieldDef& field) {
   const BaseType type = value.DataType();
+  TKRVVariant whole;
   try {
-    value = ConvertToFieldType(value, field);
+    value = ConvertToFieldType(WithoutFraction(value, field, whole), field);
   } catch (const EKRVException& error) {
     RaiseNamingField(error, type, field);
   }
@@ -64,8 +92,9 @@ void AssignValueToField(TKRVLocalCursor& cursor, size_t field, const TKRVVariant
   const bool isLarge =
       field < cursor.FieldDefs.GetCount() && IsBaseBlobType(cursor.FieldDefs[field].Type);
   if (!isLarge || value.IsNull()) {
+    TKRVVariant whole;
     try {
-      cursor.SetFieldValue(value, field);
+      cursor.SetFieldValue(WithoutFraction(value, cursor.FieldDefs[field], whole), field);
     } catch (const EKRVException& error) {
       RaiseNamingField(error, value.DataType(), cursor.FieldDefs[field]);
     }

@@ -1,7 +1,6 @@
 #include "record_fields.h"
 
 #include <algorithm>
-#include <cmath>
 #include <cstring>
 
 #include "code_page.h"
@@ -13,15 +12,6 @@ namespace {
 
 bool IsNarrowText(BaseType type) {
   return type == BaseType::Memo || (IsBaseStringType(type) && !IsBaseWideStringType(type));
-}
-
-// Numbers lose their high bits in a smaller type.
-bool IsCut(const TKRVVariant& number, const TKRVVariant& converted) {
-  const BaseType type = converted.DataType();
-  if (IsBetween(BaseType::ShortInt, type, BaseType::Cardinal)) {
-    return converted.GetAsLargeInt() != number.GetAsLargeInt();
-  }
-  return type == BaseType::Single && std::isinf(converted.GetAsDouble());
 }
 
 void CheckCharacters(const TKRVVariant& value, const TKRVFieldDef& field) {
@@ -52,14 +42,15 @@ void ReferToField(const std::byte* record, size_t fieldNo, const TKRVFieldDef& f
 
 TKRVVariant ConvertToFieldType(const TKRVVariant& value, const TKRVFieldDef& field) {
   TKRVVariant converted = value;
-  converted.ConvertToType(field.Type);
-  if (value.IsNull() || value.DataType() == field.Type) return converted;
-  CheckCharacters(value, field);
-  if (IsCut(value, converted)) {
+  try {
+    converted.ConvertToType(field.Type);
+  } catch (const EKRVException& error) {
+    if (error.NativeError != errors::ValueOutOfRange) throw;
     throw EKRVException::CreateFmt(errors::ValueOutOfRange,
                                    "%s is out of range for field '%s' of type %s",
                                    value.GetAsString(), field.Name, BaseTypeToSQLName(field.Type));
   }
+  if (!value.IsNull() && value.DataType() != field.Type) CheckCharacters(value, field);
   return converted;
 }
 

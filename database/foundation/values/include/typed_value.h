@@ -87,7 +87,8 @@ class TKRVVariant {
 
   // The getters convert to the wanted type, and raise ValueIsNull for null. The setters convert to
   // the value's own type, which it keeps; only a value without type takes the setter's. Empty text
-  // makes a null. Conversions to a narrower integer keep the low bits.
+  // makes a null. Conversions to whole numbers drop a fraction, and raise ValueOutOfRange when the
+  // type can't hold the number.
   int32_t GetAsInteger() const { return Get<int32_t>(BaseType::Integer); }
   int64_t GetAsLargeInt() const { return Get<int64_t>(BaseType::LargeInt); }
   double GetAsDouble() const { return Get<double>(BaseType::Float); }
@@ -108,12 +109,14 @@ class TKRVVariant {
   void SetAsString(std::string_view value);
   void SetAsWideString(std::u16string_view value);
 
-  // Arithmetic in place, in the common type of both (GetCommonBaseDataType); integers have at least
-  // 32 bits, wrap at their width and divide as integers, text is joined by Add. Nulls: x + null =
-  // null, but text stays text; null + x = x; a product or quotient with null is null.
+  // Arithmetic in place, in the common type of both (GetCommonBaseDataType); whole numbers of any
+  // width are computed in 64 bits and divide as such, text is joined by Add. Nulls: x + null = null,
+  // but text stays text; null + x = x; a product or quotient with null is null.
   // AdditionImpossible, SubtractionImpossible and MultiplicationImpossible for types that don't
-  // compute, DivisionImpossible for a division by zero or one that overflows.
+  // compute and for results that their type can't hold, DivisionImpossible for a quotient.
   void Add(const TKRVVariant& other);
+  // Adds the negative value; for the difference of two moments see GetDifferenceType.
+  void Subtract(const TKRVVariant& other);
   void Multiply(const TKRVVariant& other);
   void Divide(const TKRVVariant& other);
   void Negate();  // NegationImpossible for types that don't compute
@@ -122,6 +125,10 @@ class TKRVVariant {
   // two texts are compared over the length of the shorter. TypesNotComparable for types that don't
   // compare.
   int Compare(const TKRVVariant& other, bool ignoreCase = false, bool partial = false) const;
+
+  // The same, ignoring the case of all letters. The order that ignores case knows that of few, since
+  // indexes are stored in it: here texts may be equal that don't lie together in it.
+  int CompareInAnyCase(const TKRVVariant& other, bool partial = false) const;
 
   // The form in which definitions store a value; a null has no bytes but keeps its type.
   void SaveToStream(TKRVStream& stream) const;
@@ -179,11 +186,11 @@ AdvancedType GetCommonAdvancedDataType(AdvancedType left, AdvancedType right,
 // text. None when there is no such type.
 AdvancedType GetHoldingDataType(AdvancedType left, AdvancedType right);
 
-// The type of a sum, product or quotient of values whose common type is `type`: whole numbers
-// narrower than INTEGER are computed as INTEGER.
+// The type of what is computed from values of `type`: LARGEINT for whole numbers of any width.
 AdvancedType GetComputedDataType(AdvancedType type);
 
-// The type of a negated value: as computed, but LARGEINT for a CARDINAL.
-AdvancedType GetNegatedDataType(AdvancedType type);
+// The type of left - right. Between two dates lie whole days, between two times milliseconds, and
+// else days with a fraction; a time taken from a date leaves a moment.
+BaseType GetDifferenceType(BaseType left, BaseType right);
 
 }  // namespace krv
