@@ -87,7 +87,7 @@ const TKRVVariant& TKRVExprNodeCast::GetValue() {
   value_.ConvertToType(AdvancedTypeToBaseType(type_));
   if (!IsAdvancedStringType(type_) || value_.IsNull()) return value_;
   const size_t maxLength =
-      Children.size() > 1 ? std::max(Children[1]->GetValue().GetAsInteger(), 0) : kLongestCast;
+      Children.size() > 1 ? static_cast<size_t>(GetCount(Children[1]->GetValue())) : kLongestCast;
   if (static_cast<size_t>(value_.GetStringLength()) > maxLength) {
     if (value_.IsWideString()) {
       value_.SetAsWideString(value_.GetAsWideString().substr(0, maxLength));
@@ -115,7 +115,7 @@ const TKRVVariant& TKRVExprNodeCase::GetValue() {
   const TKRVVariant* input = isSearched_ ? nullptr : &Children[0]->GetValue();
   for (size_t i = FirstWhen(); i < end; i += 2) {
     // Here a null equals a null.
-    const bool matches = input ? input->Compare(Children[i]->GetValue(), true) == 0
+    const bool matches = input ? input->CompareInAnyCase(Children[i]->GetValue()) == 0
                                : Children[i]->GetTruth() == TTruth::True;
     if (matches) return Children[i + 1]->GetValue();
   }

@@ -110,8 +110,9 @@ TTruth TKRVExprNodeComparison::GetTruth() {
   if (left.IsNull()) return TTruth::False;
   const TKRVVariant& right = Children[1]->GetValue();
   if (right.IsNull()) return TTruth::False;
-  return ToTruth(
-      Holds(Operator, left.Compare(right, Options.CaseInsensitive, Options.PartialCompare)));
+  return ToTruth(Holds(Operator, Options.CaseInsensitive
+                                     ? left.CompareInAnyCase(right, Options.PartialCompare)
+                                     : left.Compare(right, false, Options.PartialCompare)));
 }
 
 TTruth TKRVExprNodeQuantified::GetTruth() {

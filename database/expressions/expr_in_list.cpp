@@ -40,7 +40,7 @@ bool TKRVExprNodeInList::Contains(const TKRVVariant& value) const {
   }
   return std::ranges::any_of(Children | std::views::drop(1), [&](const Ptr& child) {
     const TKRVVariant& item = child->GetValue();
-    return !item.IsNull() && value.Compare(item, true) == 0;
+    return !item.IsNull() && value.CompareInAnyCase(item) == 0;
   });
 }
 

@@ -164,6 +164,8 @@ class TLister {
       relation = TKRVKeyRelation::GreaterOrEqual;
     }
     if (isInOneCase && relation == TKRVKeyRelation::Less) relation = TKRVKeyRelation::LessOrEqual;
+    const bool isWide = isInOneCase && IsBaseWideStringType(column.Type);
+    if (isWide && relation != TKRVKeyRelation::Equal) return false;  // of letters put elsewhere
     const bool dropsFraction = !isInOneCase && DropsFraction(column.Type, key.DataType());
     if (!ConvertToKey(column, relation, key)) {
       // No record can equal the value; scanning the neighbouring key is still cheaper than a full
@@ -172,6 +174,17 @@ class TLister {
         found.push_back({column.FieldNo, relation, &keys_.emplace_front(std::move(key)), false});
       }
       return false;
+    }
+    if (isWide) {
+      const std::u16string first = key.GetAsWideString();
+      const auto last = GetLastOfAnyCase(first);
+      if (!last) return false;
+      if (*last != first) {
+        relation = TKRVKeyRelation::GreaterOrEqual;
+        TKRVVariant& end = keys_.emplace_front(key);
+        end.SetAsWideString(*last);
+        found.push_back({column.FieldNo, TKRVKeyRelation::LessOrEqual, &end, true});
+      }
     }
     found.push_back({column.FieldNo, relation, &keys_.emplace_front(std::move(key)),
                      ignoreCase || isInOneCase});

@@ -1,4 +1,4 @@
-// The characters of code page 1252, and small and capital letters of UTF-16 text.
+// The characters of code page 1252, and the small and capital letters that the order of text knows.
 #pragma once
 
 #include <optional>
@@ -24,7 +24,8 @@ constexpr std::optional<char> Narrow(char32_t c) {
   return {};
 }
 
-// Case is known of Latin, Greek and Cyrillic letters.
+// Case as the order of text knows it, which is part of the database file: that of Latin, plain Greek
+// and Russian letters. letter_cases.h knows all.
 constexpr char16_t LowerOf(char16_t c) {
   const auto in = [c](char16_t first, char16_t last) { return first <= c && c <= last; };
   const auto next = static_cast<char16_t>(c + 1);

@@ -4,6 +4,7 @@
 #include <array>
 
 #include "characters.h"
+#include "letter_cases.h"
 #include "sql_types.h"
 
 namespace krv {
@@ -62,6 +63,13 @@ std::optional<char32_t> TakeUtf8(std::string_view& utf8) {
   if (c < kLeast[size]) return {};
   utf8.remove_prefix(size);
   return c;
+}
+
+std::u16string ChangeLetters(std::u16string_view text, char32_t (*change)(char32_t)) {
+  std::u16string result;
+  result.reserve(text.size());
+  for (size_t i = 0; i < text.size(); ++i) result += ChangeUnit(text, i, change);
+  return result;
 }
 
 }  // namespace
@@ -162,17 +170,8 @@ std::optional<std::u16string> WideTextFromUtf8(std::string_view utf8) {
 std::string UpperCase(std::string_view text) { return Translate(text, kUpper); }
 std::string LowerCase(std::string_view text) { return Translate(text, kLower); }
 
-std::u16string UpperCase(std::u16string_view text) {
-  std::u16string result(text);
-  std::ranges::transform(result, result.begin(), UpperOf);
-  return result;
-}
-
-std::u16string LowerCase(std::u16string_view text) {
-  std::u16string result(text);
-  std::ranges::transform(result, result.begin(), LowerOf);
-  return result;
-}
+std::u16string UpperCase(std::u16string_view text) { return ChangeLetters(text, ToCapitalLetter); }
+std::u16string LowerCase(std::u16string_view text) { return ChangeLetters(text, ToSmallLetter); }
 
 bool EqualIgnoringCase(std::string_view left, std::string_view right) {
   return std::ranges::equal(left, right, [](char a, char b) {

@@ -8,8 +8,10 @@
 #include <cstdint>
 #include <cstring>
 #include <functional>
+#include <vector>
 
 #include "characters.h"
+#include "letter_cases.h"
 
 namespace krv {
 
@@ -141,6 +143,70 @@ bool MatchLike(Text text, Text pattern, auto isSame) {
   return pattern.find_first_not_of('%', next) == Text::npos;
 }
 
+constexpr char16_t kFinalSigma = 0x3C2, kDottedI = 0x130, kDotlessI = 0x131, kLongS = 0x17F;
+
+// One character for all that differ only in case. A letter whose cases the order knows keeps those,
+// so that indexes go on finding it; only the final sigma joins them.
+char32_t Fold(char32_t c) {
+  if (c < 0x80) return LowerOf(static_cast<char16_t>(c));
+  const char32_t folded = ToSmallLetter(ToCapitalLetter(c));
+  if (c > 0xFFFF || c == kFinalSigma) return folded;
+  const auto common = static_cast<char16_t>(folded);
+  return LowerOf(UpperOf(common)) != UpperOf(common) ? LowerOf(static_cast<char16_t>(c)) : folded;
+}
+
+// The letters whose other forms the order that ignores case puts elsewhere.
+class TornLetters {
+ public:
+  static const TornLetters& Get() {
+    static const TornLetters letters;
+    return letters;
+  }
+
+  // Whether Fold makes a character also of letters that lie elsewhere.
+  bool HasForms(std::u16string_view text, size_t place) const {
+    return IsLongLetter(text, place) || forms_[Fold(text[place])];
+  }
+  // The same of a change to capitals or small letters. Not counted are those letters that lie among
+  // the accents of the one that they become.
+  bool HasSources(std::u16string_view text, size_t place) const {
+    return IsLongLetter(text, place) || sources_[text[place]];
+  }
+
+ private:
+  static constexpr size_t kShortLetters = 0x10000;
+
+  TornLetters() : forms_(kShortLetters), sources_(kShortLetters) {
+    for (char32_t c = 0x80; c < kShortLetters; ++c) {
+      const auto isElsewhere = [own = LowerOf(static_cast<char16_t>(c))](char32_t other) {
+        return LowerOf(static_cast<char16_t>(other)) != own;
+      };
+      if (isElsewhere(Fold(c))) forms_[Fold(c)] = true;
+      if (c == kDottedI || c == kDotlessI || c == kLongS) continue;
+      for (const char32_t changed : {ToCapitalLetter(c), ToSmallLetter(c)})
+        if (isElsewhere(changed)) sources_[changed] = true;
+    }
+  }
+
+  static bool IsLongLetter(std::u16string_view text, size_t place) {
+    return (text[place] & 0xFC00) == 0xDC00 &&
+           (ChangeUnit(text, place, ToCapitalLetter) != text[place] ||
+            ChangeUnit(text, place, ToSmallLetter) != text[place]);
+  }
+
+  std::vector<bool> forms_, sources_;
+};
+
+// UTF-16 text at any address, up to its first zero character.
+class WideTextAt {
+ public:
+  WideTextAt(const std::byte* text, size_t size) : character_(WideCharactersOf(text, size)) {}
+  char16_t operator[](size_t place) const { return character_(place); }
+
+ private:
+  decltype(WideCharactersOf(nullptr, 0)) character_;
+};
+
 }  // namespace
 
 int CompareText(std::string_view left, std::string_view right, bool ignoreCase) {
@@ -192,6 +258,33 @@ int CompareWideText(std::u16string_view left, std::u16string_view right, bool ig
                          ignoreCase);
 }
 
+bool IsSameInAnyCase(const std::byte* left, size_t leftSize, const std::byte* right,
+                     size_t rightSize) {
+  const WideTextAt a(left, leftSize), b(right, rightSize);
+  for (size_t i = 0;; ++i) {
+    if (a[i] != b[i] && ChangeUnit(a, i, Fold) != ChangeUnit(b, i, Fold)) return false;
+    if (a[i] == 0) return true;
+  }
+}
+
+bool IsTogetherInOrder(std::u16string_view text) {
+  const TornLetters& torn = TornLetters::Get();
+  for (size_t i = 0; i < text.size(); ++i)
+    if (torn.HasForms(text, i)) return false;
+  return true;
+}
+
+std::optional<std::u16string> GetLastOfAnyCase(std::u16string_view text) {
+  const TornLetters& torn = TornLetters::Get();
+  std::u16string last(text);
+  for (size_t i = 0; i < text.size(); ++i) {
+    if (torn.HasSources(text, i)) return {};
+    if (LowerOf(text[i]) == u'i') last[i] = kDotlessI;
+    if (LowerOf(text[i]) == u's') last[i] = kLongS;
+  }
+  return last;
+}
+
 uint64_t HashText(std::string_view text) {
   return std::hash<std::string_view>()(text.substr(0, text.find('\0')));
 }
@@ -219,7 +312,7 @@ bool MatchLikePattern(std::string_view text, std::string_view pattern, bool igno
 
 bool MatchLikePatternWide(std::u16string_view text, std::u16string_view pattern, bool ignoreCase) {
   if (!ignoreCase) return MatchLike(text, pattern, std::ranges::equal_to());
-  return MatchLike(text, pattern, [](char16_t a, char16_t b) { return LowerOf(a) == LowerOf(b); });
+  return MatchLike(text, pattern, [](char16_t a, char16_t b) { return Fold(a) == Fold(b); });
 }
 
 }  // namespace krv

@@ -168,4 +168,20 @@ int TKRVVariant::Compare(const TKRVVariant& other, bool ignoreCase, bool partial
   return ConvertValue(*this, common).Compare(ConvertValue(other, common), ignoreCase, partial);
 }
 
+int TKRVVariant::CompareInAnyCase(const TKRVVariant& other, bool partial) const {
+  const int order = Compare(other, true, partial);
+  const auto isWide = [](const TKRVVariant& value) {
+    return value.IsWideString() || value.DataType() == BaseType::WideMemo;
+  };
+  if (order == 0 || null_ || other.null_ || !(isWide(*this) || isWide(other))) return order;
+  if (!IsWideString() || !other.IsWideString()) {
+    if (!IsBaseStringType(GetCommonBaseDataType(type_, other.type_, true))) return order;
+    return ConvertValue(*this, BaseType::WideString)
+        .CompareInAnyCase(ConvertValue(other, BaseType::WideString), partial);
+  }
+  auto a = Data(), b = other.Data();
+  if (partial) a = a.first(std::min(a.size(), b.size()) - 2), b = b.first(a.size());
+  return IsSameInAnyCase(a.data(), a.size(), b.data(), b.size()) ? 0 : order;
+}
+
 }  // namespace krv

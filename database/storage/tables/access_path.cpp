@@ -7,6 +7,7 @@
 
 #include <algorithm>
 
+#include "collation.h"
 #include "record_fields.h"
 #include "table_data.h"
 
@@ -36,6 +37,11 @@ bool FitsColumn(const TKRVFieldDef& field, const TKRVIndexColumn& column,
   if (family == Family::Text && comparison.IgnoreCase && !column.CaseInsensitive) return false;
   TKRVVariant converted = value;
   converted.SetDataType(field.Type);
+  // The order that ignores case knows that of few letters.
+  if (comparison.IgnoreCase && converted.IsWideString() &&
+      !IsTogetherInOrder(converted.GetAsWideString())) {
+    return false;
+  }
   return !converted.IsNull() && converted.Data().size() <= static_cast<size_t>(field.MemorySize) &&
          converted.Compare(value) == 0;
 }

@@ -19,7 +19,9 @@ bool FieldSearch::IsTrue() {
     if (value.DataType() != BaseType::Blob) value.ReadLargeObjectAsText();
     // The field may go on after the text that is looked for, not the other way round.
     if (options_.PartialKey && value.GetStringLength() < test.value.GetStringLength()) return false;
-    const int order = value.Compare(test.value, options_.CaseInsensitive, options_.PartialKey);
+    const int order = options_.CaseInsensitive
+                          ? value.CompareInAnyCase(test.value, options_.PartialKey)
+                          : value.Compare(test.value, false, options_.PartialKey);
     using enum TKRVKeyRelation;
     switch (test.relation) {
       case Less:

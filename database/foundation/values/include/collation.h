@@ -4,6 +4,7 @@
 
 #include <cstddef>
 #include <cstdint>
+#include <optional>
 #include <string>
 #include <string_view>
 
@@ -32,6 +33,19 @@ std::string GetTextAfterPrefix(std::string_view prefix);
 int CompareWideText(const std::byte* left, size_t leftSize, const std::byte* right,
                     size_t rightSize, bool ignoreCase = false);
 int CompareWideText(std::u16string_view left, std::u16string_view right, bool ignoreCase = false);
+
+// The order knows the case of Latin, plain Greek and Russian letters only, since indexes are stored
+// in it. These know that of all letters.
+
+// Whether two texts of UTF-16 are the same but for case. The signs of kelvin and the like, which
+// some texts have in place of a letter, stay characters of their own.
+bool IsSameInAnyCase(const std::byte* left, size_t leftSize, const std::byte* right,
+                     size_t rightSize);
+// Whether all texts that are the same but for case lie together in the order that ignores case.
+bool IsTogetherInOrder(std::u16string_view text);
+// For a text in capitals or in small letters: the last one, in the order that ignores case, of those
+// of which it is made. The first is the text itself. Nothing when others lie between them.
+std::optional<std::u16string> GetLastOfAnyCase(std::u16string_view text);
 
 // Texts that compare as equal when case counts have the same hash, whether narrow or wide.
 uint64_t HashText(std::string_view text);

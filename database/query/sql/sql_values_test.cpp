@@ -1,0 +1,169 @@
+// What statements compute, store and find: whole numbers, moments, names and the case of letters.
+
+#include <gtest/gtest.h>
+
+#include <string>
+
+#include "test_sql.h"
+
+namespace krv {
+namespace {
+
+struct TCase {
+  const char* script;
+  const char* result;
+};
+
+class SqlValues : public testing::Test, protected TTestSQL {
+ protected:
+  SqlValues() {
+    Processor.Encoding = TTextEncoding::Utf8;
+    EXPECT_EQ(RunSQL("CREATE TABLE one (id INTEGER); INSERT INTO one VALUES (1)"), "1 rows");
+  }
+  void Check(std::initializer_list<TCase> cases) {
+    for (const TCase& c : cases) EXPECT_EQ(RunSQL(c.script), c.result) << c.script << Message();
+  }
+};
+
+TEST_F(SqlValues, WholeNumbersAreComputedIn64Bits) {
+  Check({
+      {"CREATE TABLE c (qty INTEGER, price INTEGER, small SMALLINT, part BYTE, total LARGEINT);"
+       "INSERT INTO c VALUES (3000, 1999900, -32768, 255, -9223372036854775808);"
+       "SELECT qty * price, price * price * 2, small - part, small * small * 4, -total / 2 FROM c "
+       "WHERE qty * price > 5999699999",
+       "error 30123"},
+      {"SELECT qty * price, price * price * 2, small - part, small * small * 4, total + price "
+       "FROM c WHERE qty * price > 5999699999",
+       "5999700000|7999200020000|-33023|4294967296|-9223372036852775908"},
+      {"UPDATE c SET total = qty * price; SELECT total, SQR(price), ABS(-qty * price) FROM c",
+       "5999700000|3999600010000|5999700000"},
+      {"SELECT ROUND(total + 0.5), CEIL(total), FLOOR(9007199254740993) FROM c",
+       "5999700000|5999700000|9007199254740993"},
+      {"SELECT total * total FROM c", "error 30126"},
+      {"SELECT SQR(total) FROM c", "error 30126"},
+      {"SELECT 9223372036854775807 + qty FROM c", "error 30124"},
+      {"SELECT -9223372036854775808 - qty FROM c", "error 30124"},
+      {"SELECT SUM(total + 9000000000000000000) + SUM(total) FROM c", "9000000011999400000"},
+      {"UPDATE c SET qty = qty * price", "error 30610"},
+      {"UPDATE c SET part = part + 1", "error 30610"},
+      {"SELECT CAST(qty AS BYTE) FROM c", "error 30610"},
+      {"SELECT CAST(-1 AS CARDINAL) FROM c", "error 30610"},
+      {"SELECT SUBSTRING('abc', 2, 9000000000) FROM c", "bc"},
+  });
+}
+
+TEST_F(SqlValues, ColumnsTakeNoFractionAndNoSecondValue) {
+  Check({
+      {"CREATE TABLE t (id INTEGER, m MONEY); INSERT INTO t (id) VALUES (2.7)", "error 30617"},
+      {"INSERT INTO t VALUES (0.29 * 100, 2.7); INSERT INTO t VALUES (POWER(10, 2), 1);"
+       "SELECT * FROM t",
+       "29|2.7; 100|1"},
+      {"UPDATE t SET id = m", "error 30617"},
+      {"INSERT INTO t (id) SELECT m FROM t WHERE m > 1", "error 30617"},
+      {"INSERT INTO t (id, ID) VALUES (1, 2)", "error 30618"},
+      {"INSERT INTO t (id, m, id) SELECT id, m, id FROM t", "error 30618"},
+      {"UPDATE t SET id = 1, m = 2, t.id = 3", "error 30618"},
+      {"SELECT CAST(2.7 AS INTEGER) FROM one", "2"},
+  });
+}
+
+TEST_F(SqlValues, DistinctCountsEqualNumbersOfTwoTypesOnce) {
+  Check({
+      {"CREATE TABLE d (a SMALLINT, b LARGEINT, f FLOAT);"
+       "INSERT INTO d VALUES (7, 7, 7); INSERT INTO d VALUES (8, 7, 7);"
+       "INSERT INTO d VALUES (NULL, 7, -0.0); INSERT INTO d VALUES (7, 0, 0)",
+       "4 rows"},
+      {"SELECT COUNT(DISTINCT x), SUM(DISTINCT x), AVG(DISTINCT x) FROM "
+       "(SELECT CASE WHEN a = 7 THEN a ELSE b END AS x FROM d) s",
+       "1|7|7"},
+      {"SELECT SUM(DISTINCT CASE WHEN a = 7 THEN a ELSE b END) FROM d", "7"},
+      {"SELECT COUNT(DISTINCT CASE WHEN a = 8 THEN f ELSE b END) FROM d", "2"},
+      {"SELECT COUNT(DISTINCT (a + b)), COUNT(DISTINCT f) FROM d", "3|2"},
+  });
+}
+
+TEST_F(SqlValues, BetweenMomentsLieDaysOrMilliseconds) {
+  Check({
+      {"CREATE TABLE m (a DATE, b DATE, s DATETIME, t TIME);"
+       "INSERT INTO m VALUES ('2024-03-01', '2024-02-01', '2024-03-02 12:00:00', '23:30:00');"
+       "SELECT a - b, s - a, a - s, t - t + 5, (a - b) / 7, b + (a - b) FROM m",
+       "29|1.5|-1.5|5|4|2024-03-01"},
+      {"SELECT a - 29, s - 1, s - t, t + 3600000, b + t FROM m",
+       "2024-02-01|2024-03-01 12:00:00|2024-03-01 12:30:00|00:30:00|2024-02-01 23:30:00"},
+      {"SELECT TODATE('05.03.2024', 'DD.MM.YYYY') - TODATE('01.03.2024', 'DD.MM.YYYY'),"
+       "CURRENT_DATE + 7 - CURRENT_DATE FROM m",
+       "4|7"},
+      {"SELECT COUNT(*) FROM m WHERE a < CURRENT_DATE - 30 AND t + 3600000 = '00:30:00'", "1"},
+      {"SELECT CASE WHEN a > b THEN a - b ELSE 0 END AS days INTO r FROM m; SELECT days + 1 FROM r",
+       "30"},
+      {"SELECT t - a FROM m", "error 30124"},
+      {"SELECT 5 - a FROM m", "error 30123"},
+      {"SELECT a + 3000000 FROM m", "error 30124"},
+  });
+}
+
+TEST_F(SqlValues, WordsAreNamesWhereTheyCanBeNothingElse) {
+  Check({
+      {"CREATE TABLE w ([Level] INTEGER, Log INTEGER, Count INTEGER, Year INTEGER);"
+       "INSERT INTO w (Level, Log, Count, Year) VALUES (1, 2, 3, 4)",
+       "1 rows"},
+      {"SELECT [Level] AS Hour, Log AS Date, Count, Log Sum FROM w AS User WHERE User.Year = 4 AND "
+       "Log + Count = 5 ORDER BY Hour",
+       "1|2|3|2"},
+      {"SELECT Log, COUNT(*), MAX (Count) AS First FROM w GROUP BY Log HAVING Log = 2", "2|1|3"},
+      {"SELECT Log AS FROM w", "error 30162"},
+  });
+  EXPECT_EQ(Names("SELECT [Level] AS Hour, Log AS Order, Count AS From FROM w"), "Hour|Order|From");
+  for (const char* script :
+       {"SELECT Year FROM w", "SELECT MAX(Year) FROM w", "SELECT UPPER(Year) FROM w",
+        "SELECT Log FROM w GROUP BY Year", "SELECT * FROM w JOIN w x USING (Year)",
+        "SELECT CASE WHEN Log = 2 THEN Year END FROM w", "SELECT ROUND(Year) FROM w"}) {
+    EXPECT_TRUE(RunSQL(script).starts_with("error"));
+    EXPECT_NE(Message().find("written [Year]"), std::string::npos) << script << "\n" << Message();
+  }
+}
+
+// With an index and without one.
+TEST_F(SqlValues, CaseIsThatOfAllLetters) {
+  Check(
+      {{"CREATE TABLE g (w WIDESTRING(20)); CREATE TABLE texts (w WIDEMEMO)", "0 rows"},
+       {"SELECT COUNT(*) FROM one WHERE UPPER('ᾳ ґ ș ế ա ა ǆ 𐐨 ß ς') = 'ᾼ Ґ Ș Ế Ա Ა Ǆ 𐐀 ß Σ' "
+        "AND "
+        "LOWER('ᾼ Ґ Ș Ế Ա Ა Ǆ 𐐀 ẞ Σ İ') = 'ᾳ ґ ș ế ա ა ǆ 𐐨 ß σ i'",
+        "1"}});
+  const char* const words[] = {"Ελλάδα", "ΕΛΛΆΔΑ", "οδός",   "ΟΔΌΣ", "Țară", "țARĂ",
+                               "ґанок",  "Ґанок",  "việt",   "VIỆT", "Հայ",  "ՀԱՅ",
+                               "ışık",   "IŞIK",   "kiss",   "KISS", "kiſs", "𐐨a",
+                               "𐐀A",     "москва", "МОСКВА", "ẞ",    "ß",    "Kelvin"};
+  for (const std::string word : words) {
+    RunSQL("INSERT INTO g VALUES ('" + word + "'); INSERT INTO texts VALUES ('" + word + "')");
+  }
+  for (int i = 0; i < 200; ++i) RunSQL("INSERT INTO g VALUES ('filler " + std::to_string(i) + "')");
+  const auto findAll = [&] {
+    std::string found;
+    for (const std::string word : words) {
+      const std::string text = "'" + word + "'";
+      for (const std::string& condition :
+           {"w IN (" + text + ")", "UPPER(w) = UPPER(" + text + ")",
+            "LOWER(w) = LOWER(" + text + ")", "w BETWEEN " + text + " AND " + text,
+            "UPPER(w) > UPPER(" + text + ")"}) {
+        found += RunSQL("SELECT COUNT(*) FROM g WHERE " + condition) + " ";
+      }
+    }
+    return found;
+  };
+  const std::string found = findAll();
+  EXPECT_EQ(found.find("error"), std::string::npos) << Message();
+  RunSQL("CREATE INDEX i ON g (w NOCASE)");
+  EXPECT_EQ(findAll(), found);
+  Check({
+      {"SELECT COUNT(*) FROM g WHERE w IN ('ΕΛΛΆΔΑ')", "2"},
+      {"SELECT COUNT(*) FROM texts WHERE w IN ('ΟΔΌΣ', 'Việt')", "4"},
+      {"SELECT CASE w WHEN 'ґАНОК' THEN 1 END FROM texts WHERE w LIKE '_анок'", "1; 1"},
+      {"SELECT COUNT(*) FROM g a JOIN texts b ON UPPER(a.w) = UPPER(b.w) WHERE b.w = 'Țară'", "2"},
+      {"SELECT COUNT(*) FROM (SELECT UPPER(w) AS u FROM texts GROUP BY u) x", "13"},
+  });
+}
+
+}  // namespace
+}  // namespace krv
