@@ -5,8 +5,10 @@
 #include <cstring>
 #include <deque>
 #include <numeric>
+#include <utility>
 
 #include "bits_array.h"
+#include "code_page.h"
 #include "engine_error.h"
 #include "field_value.h"
 #include "krv_exception.h"
@@ -62,6 +64,72 @@ void CopyAsItIs(const std::byte* record, const TKRVFieldDef& from, std::byte* ta
   std::byte* const place = target + to.MemoryOffset;
   std::memcpy(place, record + from.MemoryOffset, from.MemorySize);
   std::fill(place + from.MemorySize, place + to.MemorySize, std::byte{0});
+}
+
+// Tables in memory have no rollback. A statement that fails there changes its records back, the last
+// one first, so that no key is there twice on the way.
+class TUndoInMemory {
+ public:
+  // `fields` are those that an UPDATE changes.
+  TUndoInMemory(TOpenTable& table, std::vector<size_t> fields)
+      : table_(table),
+        isNeeded_(EqualIgnoringCase(table.Cursor.Session->DatabaseName, "MEMORY")),
+        fields_(std::move(fields)),
+        rows_(table.Cursor, {}) {
+    rows_.Record = table.Record.Bytes();
+    if (!isNeeded_) return;
+    for (const size_t field : fields_)
+      columns_.emplace_back(std::string_view(), table.Cursor.FieldDefs[field].Name).Bind({&rows_});
+  }
+
+  void BeforeUpdate() {
+    if (!isNeeded_) return;
+    before_.clear();
+    for (TKRVExprNodeField& column : columns_) before_.push_back(column.GetValue());
+  }
+  void Updated() { Add(std::move(before_)); }
+  void Inserted() { Add({}); }
+
+  void Undo() {
+    TKRVLocalCursor& cursor = table_.Cursor;
+    for (; !changes_.empty(); changes_.pop_back()) {
+      const auto& [id, values] = changes_.back();
+      cursor.SetBookmark({.RecordID = id});
+      if (cursor.GetRecord(TKRVGetMode::Current) != TKRVGetResult::Ok) continue;
+      if (values.empty()) {
+        cursor.Remove();
+        continue;
+      }
+      if (cursor.OldRecordBuffer)
+        std::memcpy(cursor.OldRecordBuffer, table_.Record.Bytes(), cursor.BufferSize);
+      for (size_t i = 0; i < fields_.size(); ++i)
+        AssignValueToField(cursor, fields_[i], values[i], false);
+      cursor.Replace();
+      if (cursor.StatusCode != csOk) cursor.CloseAllBlobs();
+    }
+  }
+
+ private:
+  void Add(std::vector<TKRVVariant> before) {
+    if (isNeeded_) changes_.emplace_back(table_.Cursor.GetBookmark().RecordID, std::move(before));
+  }
+
+  TOpenTable& table_;
+  const bool isNeeded_;
+  const std::vector<size_t> fields_;
+  TKRVTableRows rows_;
+  std::deque<TKRVExprNodeField> columns_;
+  std::vector<TKRVVariant> before_;
+  std::vector<std::pair<TKRVRecordID, std::vector<TKRVVariant>>> changes_;
+};
+
+void ChangeOrUndo(TUndoInMemory& undo, const std::function<void()>& work) {
+  try {
+    work();
+  } catch (...) {
+    undo.Undo();
+    throw;
+  }
 }
 
 }  // namespace
@@ -136,7 +204,8 @@ void TKRVSQLInsert::InsertRows(TOpenTable& target, TKRVLocalCursor& source,
     }
   };
   const bool copiesWhole = HaveOneLayout(source, target.Cursor, fields);
-  while ((rows.Record = next())) {
+  TUndoInMemory undo(target, {});
+  const auto insert = [&] {
     if (copiesWhole) {
       std::memcpy(target.Record.Bytes(), rows.Record, source.DataSize);
       // In a table, the spare bits of the null bitmap are set.
@@ -147,8 +216,12 @@ void TKRVSQLInsert::InsertRows(TOpenTable& target, TKRVLocalCursor& source,
     }
     target.Cursor.Add();
     CheckCursor(target.Cursor);
+    undo.Inserted();
     ++RowsAffected;
-  }
+  };
+  ChangeOrUndo(undo, [&] {
+    while ((rows.Record = next())) insert();
+  });
 }
 
 void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
@@ -174,7 +247,9 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
   const auto compute = [&] {
     for (TKRVExpression& value : Values) computed.push_back(value.GetValue());
   };
+  TUndoInMemory undo(*table, fields);
   const auto change = [&](size_t number) {
+    undo.BeforeUpdate();
     if (!readsOtherRecords) {
       computed.clear();
       compute();
@@ -186,12 +261,13 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
     }
     cursor.Replace();
     CheckCursor(cursor);
+    undo.Updated();
   };
   AsOneChange(tables, cursor, [&] {
     computed.clear();
-    RowsAffected = TKRVRecordSelection(*table, Condition, Pseudonym,
-                                       readsOtherRecords ? compute : std::function<void()>())
-                       .ForEach(change);
+    TKRVRecordSelection records(*table, Condition, Pseudonym,
+                                readsOtherRecords ? compute : std::function<void()>());
+    ChangeOrUndo(undo, [&] { RowsAffected = records.ForEach(change); });
   });
   cursor.OldRecordBuffer = nullptr;
 }

@@ -67,6 +67,24 @@ TEST_F(SqlValues, ColumnsTakeNoFractionAndNoSecondValue) {
   });
 }
 
+// The tables of these tests are in memory, where nothing is rolled back.
+TEST_F(SqlValues, AFailedStatementLeavesATableInMemoryAsItWas) {
+  const char* const rows = "1|a|x; 2|b|y; 3|c|z";
+  Check({
+      {"CREATE TABLE u (id INTEGER PRIMARY KEY, s VARCHAR(3), m MEMO);"
+       "INSERT INTO u VALUES (1, 'a', 'x'); INSERT INTO u VALUES (2, 'b', 'y');"
+       "INSERT INTO u VALUES (3, 'c', 'z'); SELECT * FROM u",
+       rows},
+      {"UPDATE u SET m = m || 'new', s = s || 'new', id = id + 7 / (3 - id)", "error 30612"},
+      {"SELECT * FROM u", rows},
+      {"UPDATE u SET m = m || 'new', id = id + 9 / (3 - id)", "error 30128"},
+      {"SELECT * FROM u", rows},
+      {"INSERT INTO u SELECT 8 / id, s, m FROM u", "error -8"},
+      {"SELECT * FROM u", rows},
+      {"SELECT id FROM u WHERE id > 2", "3"},
+  });
+}
+
 TEST_F(SqlValues, DistinctCountsEqualNumbersOfTwoTypesOnce) {
   Check({
       {"CREATE TABLE d (a SMALLINT, b LARGEINT, f FLOAT);"
@@ -127,8 +145,8 @@ TEST_F(SqlValues, WordsAreNamesWhereTheyCanBeNothingElse) {
 TEST_F(SqlValues, CaseIsThatOfAllLetters) {
   Check(
       {{"CREATE TABLE g (w WIDESTRING(20)); CREATE TABLE texts (w WIDEMEMO)", "0 rows"},
-       {"SELECT COUNT(*) FROM one WHERE UPPER('ᾳ ґ ș ế ա ა ǆ 𐐨 ß ς') = 'ᾼ Ґ Ș Ế Ա Ა Ǆ 𐐀 ß Σ' "
-        "AND "
+       {"SELECT COUNT(*) FROM one WHERE "
+        "UPPER('ᾳ ґ ș ế ա ა ǆ 𐐨 ß ς') = 'ᾼ Ґ Ș Ế Ա Ა Ǆ 𐐀 ß Σ' AND "
         "LOWER('ᾼ Ґ Ș Ế Ա Ა Ǆ 𐐀 ẞ Σ İ') = 'ᾳ ґ ș ế ա ა ǆ 𐐨 ß σ i'",
         "1"}});
   const char* const words[] = {"Ελλάδα", "ΕΛΛΆΔΑ", "οδός",   "ΟΔΌΣ", "Țară", "țARĂ",
