@@ -160,8 +160,16 @@ void TDataSet::GotoBookmark(const TBookmark& bookmark) {
   if (bookmark.empty()) return;
   CheckBrowseMode();
   NotifyWhileOpen(BeforeScroll);
+  const bool hadRecord = hasRecord_;
   InternalGotoBookmark(bookmark);
   Resync();
+  if (hadRecord && !hasRecord_) {
+    // It was deleted, and nothing tells where it was. The record before is still in its buffer.
+    hasRecord_ = true;
+    UpdateCursorPos();
+    Resync();
+    DatabaseError("Record not found", this);
+  }
   Notify(AfterScroll);
 }
 

@@ -101,7 +101,7 @@ class TDataSet : public TComponent {
   bool Eof() const { return eof_; }
   bool IsEmpty() const { return !hasRecord_; }
   TBookmark GetBookmark();
-  void GotoBookmark(const TBookmark& bookmark);
+  void GotoBookmark(const TBookmark& bookmark);  // the place stays when that record is gone
   void Refresh();
 
   void Insert();

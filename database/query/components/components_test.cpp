@@ -452,6 +452,10 @@ TEST_F(TableTest, KnowsBookmarks) {
   EXPECT_FALSE(table.BookmarkValid(last));
   table.GotoBookmark(first);
   EXPECT_EQ(table.FieldByName("Id").AsInteger(), 1);
+  table.SetIndexName("ByYear");
+  table.GotoBookmark(first);
+  EXPECT_THROW(table.GotoBookmark(last), EDatabaseError);
+  EXPECT_EQ(table.FieldByName("Id").AsInteger(), 1);
 }
 
 TEST_F(TableTest, IsRestructuredWithItsData) {

@@ -38,7 +38,8 @@ TKRVLocalBLOBStream* TKRVLocalCursor::OpenBlob(size_t field, TKRVBlobOpenMode mo
     if (isBrowsed &&
         !(stored && (!RecordBuffer || table.IsSameRecord(*Session, RecordBuffer, stored))))
       throw EKRVException(errors::BlobRecordGone,
-                          "Error reading record - record was deleted by other process");
+                          stored ? "Error reading record - record was modified by other process"
+                                 : "Error reading record - record was deleted by other process");
     if (stored && RecordBuffer && mode == TKRVBlobOpenMode::Read)
       table.TakeBlob(RecordBuffer, stored, fieldNo);
     opened = blobStreams_.emplace_back(table.OpenBlob(*this, fieldNo, mode)).get();
