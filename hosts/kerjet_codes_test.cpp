@@ -693,6 +693,7 @@ TEST_F(Codes, AFontOfItsOwnCollectionTakesShiftJISByItsUnicodeSubtable) {
            nullptr, Predefined(KJEncodingMacintosh), OfCodePage(932), OfCMap("90ms-RKSJ-H")}) {
     ExpectBothWays(font, encoding, shiftJIS, glyphs, u"A日本語あ");
   }
+  ExpectBothWays(font, Predefined(KJEncodingPDFDoc), "A\xE9\x93", Decode(font, u"Aéﬁ"), u"Aéﬁ");
   ExpectBothWays(font, OfCodePage(936), "\xC8\xD5\xB1\xBE", {glyphs[1], glyphs[2]}, u"日本");
   ExpectBothWays(font, OfCMap("EUC-H"), "A\xC6\xFC\xCB\xDC\xB8\xEC\xA4\xA2", glyphs, u"A日本語あ");
   ExpectBothWays(font, OfCMap("Identity-H"), U(std::u16string(glyphs.begin(), glyphs.end())),

@@ -295,6 +295,11 @@ class ByteStringDecoder final : public FontDecoder {
   void SetUpRearranged(const KJEncoding& encoding) override {
     Required(UseRearrangedProgram());
     CMapObj* fontCMap = FindOwnCMap(font_, vertical_);
+    const bool isCodePage =
+        encoding.kind != EncodingKind::Custom || encoding.codePage != kNoCodePage;
+    if (fontCMap && isCodePage && GetCodePageUnicodeTable(characters_.codePage)) {
+      return FillTable([this](uint8_t byte) { return GlyphOfCode({&byte, 1}); });
+    }
     cmap_ = FindCMapOfText(font_, encoding, vertical_);
     if (!cmap_ && !encoding.cmapName && fontCMap && rearranged_->FirstFont()) {
       cmap_ = FindOwnCMap(*rearranged_->FirstFont(), vertical_);
@@ -311,10 +316,12 @@ class ByteStringDecoder final : public FontDecoder {
     CMapObj* codes = Required(fontCMap)->IsIdentity()
                          ? FindUnicodeCMap(font_, UnicodeCMapForm::ForReversing)
                          : fontCMap;
+    decode_ = &Self::DecodeRearrangedText;
+    // The CIDs of another collection are other characters.
+    if (characters_ && (!codes || codes->Ordering() != cmap_->Ordering())) return;
     reverseCMap_ = NewRevcmapCMap(*Required(codes), /*keepDuplicates=*/true);
     SetRearrangedFlags(*fontCMap);
     userCodesArePrivateUse_ = fontCMap->IsIdentity() && script_ == script::kJapanese;
-    decode_ = &Self::DecodeRearrangedViaUnicode;
   }
 
   // The text is made of CIDs, which `cmap` turns back into the codes of the subtable.
@@ -480,7 +487,11 @@ class ByteStringDecoder final : public FontDecoder {
     return {DecodeByCmap(code), 2};
   }
 
-  Decoded DecodeRearrangedViaUnicode(CodeBytes text) {
+  // In the codes of another CMap than the font's.
+  Decoded DecodeRearrangedText(CodeBytes text) {
+    const Decoded cut = CutByCMap(text);
+    const uint32_t glyph = GlyphOfCode(text.first(cut.used));
+    if (glyph || !reverseCMap_) return {glyph, cut.used};
     const Decoded decoded = DecodeRearrangedViaCID(text);
     const uint16_t code = Code::Head(text).Value();
     if (decoded.glyph || !userCodesArePrivateUse_ || !IsShiftJISUserCode(code)) return decoded;
@@ -517,7 +528,8 @@ class ByteStringDecoder final : public FontDecoder {
     const char16_t value = translated.value.Value();
     bool verticalForm = isVertical || translated.fromEquivalenceMap;
     uint32_t index = value ? IndexOfUnit(value) : 0;
-    if (!index && script_ == script::kJapanese) index = IndexOfUnit(JapaneseSubstitute(value));
+    if (value && !index && script_ == script::kJapanese)
+      index = IndexOfUnit(JapaneseSubstitute(value));
 
     if (!value && IsCJKScript(textScript_)) {
       if (!system_) system_.emplace(CharSetOfScript(textScript_));

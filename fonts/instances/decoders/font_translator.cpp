@@ -309,8 +309,11 @@ class FontTranslator final : public KJTranslator {
     GlyphCoder& coder = Coder();
     const Job job = {*font_, *encoding, *target_, coder, flags};
     const bool isCJK = IsCJKScript(font_->script);
-    // A CJK font without CMaps for its collection has only its glyphs to go by.
-    if (target_->IsUTF16() || encoding->IsUTF16() || (isCJK && !coder.CodesOfCIDs())) {
+    // A CJK font without CMaps for its collection has only its glyphs to go by, and so has text
+    // whose codes are names.
+    const bool hasNames = encoding->kind == EncodingKind::Custom && !encoding->glyphNames.empty();
+    const bool hasCIDs = coder.CodesOfCIDs() && (!hasNames || encoding->cmapName);
+    if (target_->IsUTF16() || encoding->IsUTF16() || (isCJK && !hasCIDs)) {
       return TranslateEach(source, output, flags, GlyphPath(job));
     }
     if (!isCJK) return TranslateEach(source, output, flags, DirectPath(job));

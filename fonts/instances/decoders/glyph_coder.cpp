@@ -46,7 +46,7 @@ CodeRun GlyphCoder::TranslateByCharacter(uint32_t glyph, uint32_t flags) {
 CodeRun GlyphCoder::TranslateByMaps(uint32_t glyph, uint32_t flags) {
   const bool asUCS2 = flags & (KJTranslateAsUCS2 | KJTranslateDecompose);
   if (asUCS2 && !IsUnicodeText(target_)) throw StatusError(Status::NoTranslator);
-  if (font_.technology() == Technology::Rearranged) return TranslateRearranged(glyph, flags);
+  if (component_) return TranslateRearranged(glyph, flags);
   if (systemFontCMap_) {
     const MappedCode mapped = systemFontCMap_->MapCode(Code::Shortest(glyph).Bytes());
     if (!mapped.HasCID())

@@ -144,8 +144,7 @@ TEST(GlyphNames, GiveUnicodeValues) {
   for (const auto& [name, value] : kCases) EXPECT_EQ(GlyphNameToUnicode(name), value) << name;
   EXPECT_EQ(GlyphNameToUnicode("Delta", 1), 0x394);
   EXPECT_EQ(GlyphNameToUnicode("Delta", 2), 0);
-  EXPECT_EQ(GlyphNameToUnicode("tcommaaccent", 1),
-            0x21B);  // which old fonts know by this name only
+  EXPECT_EQ(GlyphNameToUnicode("tcommaaccent", 1), 0x21B);
   EXPECT_STREQ(UnicodeToGlyphName(0x394), "Delta");
   EXPECT_STREQ(UnicodeToGlyphName(0xA0), "nobreakspace");
   EXPECT_STREQ(UnicodeToGlyphName(0x410), "afii10017");

@@ -112,7 +112,8 @@ bool RearrangedProgram::ChooseEncodings(KJFontDict& font) {
 }
 
 CodeBytes RearrangedProgram::FirstCode(CodeBytes text) const {
-  return text.first(cmap_ ? cmap_->MapCode(text).length : std::min<size_t>(text.size(), 1));
+  if (text.empty()) return text;
+  return text.first(cmap_ ? cmap_->MapCode(text).length : 1);
 }
 
 Decoded RearrangedProgram::MapCode(CodeBytes text, bool vertical, KJFontDict&) {
