@@ -660,6 +660,7 @@ TEST_F(Codes, AComposedFontGivesTheUsualCharacters) {
     KJFontDict* font = KJComposeFont(context, "Composed", components, matrices, nullptr, 2);
     ASSERT_NE(font, nullptr);
     ExpectUnicodeBothWays(font, u"A一來", Decode(font, u"A一來"));
+    ExpectBothWays(font, OfCMap("GBK-EUC-H"), "A\xD2\xBB", Decode(font, u"A一"), u"A一");
     KJDeleteFont(context, font);
   }
 }

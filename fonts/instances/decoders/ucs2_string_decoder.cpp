@@ -147,6 +147,9 @@ class Ucs2StringDecoder final : public FontDecoder {
   }
 
   uint32_t DecodeRearrangedViaUnicode(char16_t value) {
+    if (!IsShiftedUserCode(value)) {
+      if (const uint32_t found = GlyphOfCharacters(Code::TwoBytes(value).Bytes())) return found;
+    }
     const uint32_t glyph = DecodeRearrangedViaCID(Code::TwoBytes(value).Bytes()).glyph;
     if (glyph || script_ != script::kJapanese || !IsShiftedUserCode(value)) return glyph;
     return DecodeByProgram(value + kUserCodeShift);
