@@ -25,8 +25,8 @@ const IRasterPaint& ClipPart::Paint() {
   return paint_;
 }
 
-RunRef ClipPart::Intersect(const Run& run) const {
-  RunRowIndex* index = paint_ ? paint_.Server()->GetRunIndex() : nullptr;
+RunRef ClipPart::Intersect(const Run& run) {
+  RunRowIndex* index = Paint().Server()->GetRunIndex();
   return index ? RunIntersect(*index, run) : RunIntersect(*run_, run);
 }
 

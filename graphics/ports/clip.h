@@ -22,7 +22,7 @@ class ClipPart {
   const Rect16& Reach() const { return reach_; }
   const Run& GetRun() const { return *run_; }
   const IRasterPaint& Paint();  // with an index of the rows, once for all states
-  RunRef Intersect(const Run& run) const;
+  RunRef Intersect(const Run& run);
 
  private:
   Rect16 reach_;
