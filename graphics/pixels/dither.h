@@ -19,11 +19,10 @@ const DitherCell* SelectDitherMatrix(const PixelFormat& format, bool highResolut
 const DitherCell* SelectIndexedDitherMatrix(const PixelFormat& format);
 
 // Components of 16-bit pixels, already raised by a threshold of their own.
-// Level n begins at 8 n + (n - 1)/4, and with six bits at 4 n + (n - 2)/16.
+// Level n begins at 8 n + (n - 1)/4, and with six bits at 4 n + (n - 1)/16: no threshold lifts a
+// component that comes from such pixels to another level.
 constexpr uint16_t QuantizeTo5Bits(uint16_t value) { return uint16_t(4 * value + 4) / 33; }
-constexpr uint16_t QuantizeTo6Bits(uint16_t value) {
-  return value < 4 ? 0 : uint16_t(16 * value + 17) / 65;
-}
+constexpr uint16_t QuantizeTo6Bits(uint16_t value) { return uint16_t(16 * value + 16) / 65; }
 inline constexpr uint8_t kDither5Offsets[4][4] = {
     {0, 4, 1, 5}, {6, 2, 7, 3}, {1, 5, 0, 4}, {7, 3, 6, 2}};
 inline constexpr uint8_t kDither6Offsets[4][4] = {
