@@ -168,7 +168,18 @@ class TileScanner {
     }
   }
 
-  // How many bands from this one on have all rows in common: only upright lines cross them.
+  // Whether a line crosses all rows from the present one on in the same way: upright, or outside of
+  // the tiles.
+  bool IsSteady(const ShapeLines::Chain& line) const {
+    if (!line.isLine || line.top > row_) return false;
+    if (line.slope == 0) return line.begin == line.exit;
+    const auto placeIn = [&line](int row) { return line.exit + int64_t{row - 1} * line.slope; };
+    const int64_t from = line.top == row_ ? line.begin : placeIn(row_ - line.top),
+                  to = placeIn(line.end - line.top);
+    return std::max(from, to) <= 0 || std::min(from, to) >= int64_t{columns_} * kFixedOne;
+  }
+
+  // How many bands from this one on have all rows in common: only steady lines cross them.
   size_t SameBands(size_t i) const {
     const auto isPlain = [](const ShapeLines::Band& band) {
       return band.touches == ShapeLines::kNone && band.tips == ShapeLines::kNone &&
@@ -179,8 +190,7 @@ class TileScanner {
     size_t end = lines_.bands.size();
     for (uint32_t k = band.chains; k != ShapeLines::kNone; k = lines_.chains[k].next) {
       const ShapeLines::Chain& chain = lines_.chains[k];
-      if (!chain.isLine || chain.slope != 0 || chain.begin != chain.exit || chain.top > row_)
-        return 1;
+      if (!IsSteady(chain)) return 1;
       end = std::min(end, static_cast<size_t>(chain.end / kRows));
     }
     size_t next = i + 1;
