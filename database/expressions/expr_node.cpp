@@ -77,10 +77,8 @@ const TKRVVariant& TKRVExprNodeField::GetValue() {
   const std::byte* record = *column_.Record;
   if (!record || IsBitSet(column_.FieldNo, record)) {
     value_.Clear(column_.Type);
-  } else if (IsBaseBlobType(column_.Type)) {
-    column_.Rows->ReadLargeObject(column_, record + column_.Offset, value_);
   } else {
-    value_.SetReference({record + column_.Offset, column_.Size}, column_.Type);
+    column_.Read(record + column_.Offset, value_);
   }
   return value_;
 }

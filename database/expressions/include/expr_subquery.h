@@ -1,6 +1,8 @@
 // What expressions need of a nested SELECT. The statements of the query engine implement it.
 #pragma once
 
+#include <span>
+
 #include "expr_node.h"
 
 namespace krv {
@@ -13,6 +15,11 @@ class TKRVExprNodeSubquery : public TKRVExprNode {
   TKRVExprNodeSubquery() : TKRVExprNode(TKRVExprOperator::None) {}
 
   bool IsSubquery() const final { return true; }
+
+  // Whether it stands for one value, and not for all of its rows.
+  virtual bool IsOneValue() const { return false; }
+  // What it reads of the rows of its own scope. Known after Bind.
+  virtual std::span<const TKRVColumn> GetOwnColumns() const { return {}; }
 
   virtual bool HasRows() = 0;
   // Of the only field, each at least once.

@@ -27,6 +27,9 @@ struct TKRVColumn {
   size_t Length = 0;              // declared characters of text, or bytes; else 0
   TKRVRowSource* Rows = nullptr;  // reads the large objects
 
+  // The value of which a record has `field`; it is not null.
+  inline void Read(const std::byte* field, TKRVVariant& value) const;
+
   // Set by each reader of the column, so that a table can skip fetching the columns that nobody
   // reads.
   bool* IsNeeded = nullptr;
@@ -52,6 +55,14 @@ class TKRVRowSource {
   virtual void ReadLargeObject(const TKRVColumn& column, const std::byte* field,
                                TKRVVariant& value) = 0;
 };
+
+void TKRVColumn::Read(const std::byte* field, TKRVVariant& value) const {
+  if (IsBaseBlobType(Type)) {
+    Rows->ReadLargeObject(*this, field, value);
+  } else {
+    value.SetReference({field, Size}, Type);
+  }
+}
 
 // The records of a table, as a scan reads them.
 class TKRVScanRows : public TKRVRowSource {

@@ -36,11 +36,28 @@ bool IsLowerBound(TKRVKeyRelation relation) {
 
 }  // namespace
 
+const TKRVVariant& TJoinLinks::TRowValues::GetValue() {
+  const auto known = values_.find(side_.Shown);
+  if (known != values_.end()) return known->second;
+  return values_.emplace(side_.Shown, operand_.GetValue()).first->second;
+}
+
+unsigned TJoinLinks::SidesReadBy(const TKRVExprNodeSubquery& subquery) const {
+  unsigned sides = 0;
+  for (const TKRVColumn& column : subquery.GetOwnColumns())
+    sides |= sides_[0]->Has(column) ? kLeftSide : kRightSide;
+  return sides;
+}
+
 // What can't be evaluated for one side alone, or not twice with the same result, reads both.
 unsigned TJoinLinks::SidesReadBy(TKRVExprNode& node) const {
   if (const TKRVExprNodeField* field = node.AsField()) {
     if (field->IsFixed()) return 0;
     return sides_[0]->Has(*field->GetColumn()) ? kLeftSide : kRightSide;
+  }
+  if (node.IsSubquery()) {
+    const auto& subquery = static_cast<TKRVExprNodeSubquery&>(node);
+    return subquery.IsOneValue() ? SidesReadBy(subquery) : kBothSides;
   }
   if (!node.IsRepeatable()) return kBothSides;
   unsigned sides = 0;
@@ -65,6 +82,23 @@ void TJoinLinks::AddLink(TKRVExprNode& first, TKRVExprOperator comparison, TKRVE
   }
 }
 
+// "tested IN (SELECT …)".
+void TJoinLinks::AddMembership(TKRVExprNode& tested, TKRVExprNode& list, TWay& way) const {
+  auto* const subquery = dynamic_cast<TKRVExprNodeSubquery*>(&list);
+  if (!subquery || subquery->IsOneValue()) return;
+  const unsigned testedReads = SidesReadBy(tested), subqueryReads = SidesReadBy(*subquery);
+  if ((testedReads ^ subqueryReads) != kBothSides || testedReads == 0 || subqueryReads == 0) return;
+  const TValueKind kind = KindOfValues(AdvancedTypeToBaseType(tested.GetDataType()));
+  if (kind == TValueKind::None ||
+      kind != KindOfValues(AdvancedTypeToBaseType(subquery->GetDataType())))
+    return;
+  const bool isTestedLeft = testedReads == kLeftSide;
+  way.push_back({{isTestedLeft ? &tested : subquery, isTestedLeft ? subquery : &tested},
+                 TKRVExprOperator::In,
+                 kind,
+                 false});
+}
+
 void TJoinLinks::AddLinks(TKRVExprNode& condition, TWay& way) const {
   using enum TKRVExprOperator;
   const auto& operands = condition.Children;
@@ -73,6 +107,8 @@ void TJoinLinks::AddLinks(TKRVExprNode& condition, TWay& way) const {
   } else if (condition.Operator == Between) {
     AddLink(*operands[0], GreaterOrEqual, *operands[1], true, way);
     AddLink(*operands[0], LessOrEqual, *operands[2], true, way);
+  } else if (condition.Operator == In) {
+    AddMembership(*operands[0], *operands[1], way);
   } else if (RelationOf(condition.Operator) != TKRVKeyRelation::Any) {
     AddLink(*operands[0], condition.Operator, *operands[1], false, way);
   }
@@ -86,7 +122,11 @@ void TJoinLinks::Find(const std::vector<TKRVExprNode*>& conditions) {
                    std::ranges::all_of(ways_[0][0].Operands, [](const TKRVExprNode* operand) {
                      return IsIntegerType(AdvancedTypeToBaseType(operand->GetDataType()));
                    });
-  if (!ways_[0].empty()) return;
+  if (ways_[0].empty()) FindAlternatives(conditions);
+  KeepValuesOfSubqueries();
+}
+
+void TJoinLinks::FindAlternatives(const std::vector<TKRVExprNode*>& conditions) {
   for (TKRVExprNode* condition : conditions) {
     if (condition->Operator != TKRVExprOperator::Or) continue;
     ways_.clear();
@@ -96,6 +136,25 @@ void TJoinLinks::Find(const std::vector<TKRVExprNode*>& conditions) {
   ways_.clear();
 }
 
+void TJoinLinks::KeepValuesOfSubqueries() {
+  const auto hasSubquery = [](const TKRVExprNode& node, auto&& self) -> bool {
+    return node.IsSubquery() || std::ranges::any_of(node.Children, [&](const auto& child) {
+             return self(*child, self);
+           });
+  };
+  values_.clear();
+  for (TWay& way : ways_) {
+    for (TLink& link : way) {
+      if (link.Comparison == TKRVExprOperator::In) continue;
+      for (const size_t side : {0, 1}) {
+        TKRVExprNode*& operand = link.Operands[side];
+        if (!hasSubquery(*operand, hasSubquery)) continue;
+        operand = values_.emplace_back(std::make_unique<TRowValues>(*operand, *sides_[side])).get();
+      }
+    }
+  }
+}
+
 class TJoinLinks::TWayMatcher {
  public:
   // `rows`: of the left and the right side.
@@ -103,8 +162,13 @@ class TJoinLinks::TWayMatcher {
       : sides_(links.sides_), rows_(rows), pointSide_(rows[1].Count() < rows[0].Count()) {
     for (const TLink& link : way) {
       if (link.Comparison == TKRVExprOperator::Equal) equal_.push_back(&link);
+      if (link.Comparison == TKRVExprOperator::In) membership_ = &link;
     }
-    ChooseBounds(way);
+    if (membership_) {
+      pointSide_ = FindRows(*membership_, 0) ? 1 : 0;
+    } else {
+      ChooseBounds(way);
+    }
     if (!bounds_.empty() && bounds_[0]->Kind == TValueKind::Text) RankTexts();
   }
 
@@ -116,16 +180,27 @@ class TJoinLinks::TWayMatcher {
     std::vector<std::pair<size_t, std::span<const TPoint>>> matches;
     matches.reserve(std::min(rows_[side].Count(), rows_[pointSide_].Count()));
     size_t count = 0;
+    const auto addPointsIn = [&](size_t row, const TInterval& interval) {
+      const std::span<const TPoint> near = directory.Find(interval.first.prefix);
+      const auto first = std::lower_bound(near.begin(), near.end(), interval.first);
+      auto end = first;
+      while (end != near.end() && !(interval.second < *end)) ++end;
+      if (first != end) count += matches.emplace_back(row, std::span(first, end)).second.size();
+      return count <= most;
+    };
     for (size_t row = rows_[side].First; row < rows_[side].End; ++row) {
       const auto interval = GetInterval(side, row);
       if (!interval) continue;
-      const std::span<const TPoint> near = directory.Find(interval->first.prefix);
-      const auto first = std::lower_bound(near.begin(), near.end(), interval->first);
-      auto end = first;
-      while (end != near.end() && !(interval->second < *end)) ++end;
-      if (first == end) continue;
-      count += matches.emplace_back(row, std::span(first, end)).second.size();
-      if (count > most) return false;
+      if (!membership_) {
+        if (!addPointsIn(row, *interval)) return false;
+        continue;
+      }
+      for (const TKRVVariant& value : FindRows(*membership_, side)->GetValues()) {
+        TInterval ofValue = *interval;
+        ofValue.first.prefix = ofValue.second.prefix =
+            CombineMatchHashes(interval->first.prefix, GetMemberHash(value));
+        if (!addPointsIn(row, ofValue)) return false;
+      }
     }
     for (const auto& [row, partners] : matches) {
       for (const TPoint& point : partners) side == 0 ? add(row, point.row) : add(point.row, row);
@@ -142,6 +217,8 @@ class TJoinLinks::TWayMatcher {
       return std::pair(prefix, position) < std::pair(other.prefix, other.position);
     }
   };
+
+  using TInterval = std::pair<TPoint, TPoint>;
 
   // The points in order, and where those begin whose hashes have the same first bits.
   class TDirectory {
@@ -191,6 +268,16 @@ class TJoinLinks::TWayMatcher {
     }
   }
 
+  // The subquery of an IN, if that side has it.
+  static TKRVExprNodeSubquery* FindRows(const TLink& link, size_t side) {
+    auto* const subquery = dynamic_cast<TKRVExprNodeSubquery*>(link.Operands[side]);
+    return subquery && !subquery->IsOneValue() ? subquery : nullptr;
+  }
+  // IN finds a NULL among the rows.
+  static uint64_t GetMemberHash(const TKRVVariant& value) {
+    return value.IsNull() ? 0 : GetMatchHash(value);
+  }
+
   // Null for NULL, for which no comparison is true.
   static const TKRVVariant* ValueOf(const TLink& link, size_t side) {
     const TKRVVariant& value = link.Operands[side]->GetValue();
@@ -223,7 +310,7 @@ class TJoinLinks::TWayMatcher {
   }
 
   // The lowest and highest point that a row matches; of the side of the points, twice its own.
-  std::optional<std::pair<TPoint, TPoint>> GetInterval(size_t side, size_t row) const {
+  std::optional<TInterval> GetInterval(size_t side, size_t row) const {
     sides_[side]->Show(sides_[side]->Store[row]);
     uint64_t hash = 0;
     for (const TLink* link : equal_) {
@@ -231,6 +318,8 @@ class TJoinLinks::TWayMatcher {
       if (!value) return {};
       hash = CombineMatchHashes(hash, GetMatchHash(*value));
     }
+    if (membership_ && side == pointSide_)
+      hash = CombineMatchHashes(hash, GetMemberHash(membership_->Operands[side]->GetValue()));
     constexpr double kInfinity = std::numeric_limits<double>::infinity();
     TPoint low{hash, -kInfinity, row}, high{hash, kInfinity, row};
     for (const TLink* link : bounds_) {
@@ -256,6 +345,7 @@ class TJoinLinks::TWayMatcher {
   const std::array<TRowRange, 2> rows_;
   size_t pointSide_;
   std::vector<const TLink*> equal_, bounds_;
+  const TLink* membership_ = nullptr;
   std::vector<TKRVVariant> texts_;  // of the points, sorted, where text is bounded
 };
 

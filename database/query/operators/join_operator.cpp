@@ -277,6 +277,7 @@ void TKRVAOJoin::First() {
 }
 
 void TKRVAOJoin::Read(TJoinSide& side) {
+  links_.ForgetValues(side);
   side.Store.Read(*side.Input);
   side.Store.Sort(side.Keys);
 }
@@ -337,6 +338,7 @@ bool TKRVAOJoin::ReadBatch() {
   constexpr size_t kLargest = size_t{1} << 16, kCostOfLookUp = 8;
   TRowStore& rows = outer_->Store;
   rows.Clear();
+  links_.ForgetValues(*outer_);
   while (hasBatches_ && rows.Count() < batchSize_ && outer_->Input->Next())
     rows.Add(*outer_->Input);
   if (rows.Count() == 0) return false;

@@ -44,6 +44,7 @@ std::vector<TJoinLinks::TBound> TJoinLinks::ListBounds(size_t target, const TWay
                       .Column = &from.KeyColumns[i]});
   }
   for (const TLink& link : way) {
+    if (link.Comparison == TKRVExprOperator::In) continue;
     const TKRVExprNodeField* const field = link.Operands[target]->AsField();
     // A scan can't look into a memo before it has passed.
     if (!field || IsBaseBlobType(field->GetColumn()->Type)) continue;

@@ -148,7 +148,7 @@ std::optional<TKeptRecords::TNumbers> TKeptRecords::FindByEqualities() {
 bool TKeptRecords::ReadField(const std::byte* record, size_t field, TKRVVariant& value) const {
   if (IsBitSet(field, record)) return false;
   const TKRVColumn& column = rows_.Fields[field].Column;
-  value.SetReference({record + column.Offset, column.Size}, column.Type);
+  column.Read(record + column.Offset, value);
   return true;
 }
 

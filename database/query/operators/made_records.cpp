@@ -113,11 +113,7 @@ void TRecordLayout::Copy(std::byte* record, size_t number, const TKRVColumn& sou
     std::memcpy(to, field, sizeof(int32_t));  // the commonest case, without a call
   } else if (column.Type != source.Type || column.Size < source.Size) {
     TKRVVariant value;
-    if (IsBaseBlobType(source.Type)) {
-      source.Rows->ReadLargeObject(source, field, value);
-    } else {
-      value.SetReference({field, source.Size}, source.Type);
-    }
+    source.Read(field, value);
     Put(record, number, value);
   } else if (IsBaseStringType(column.Type)) {
     // What a record has behind a text may be left from another one.

@@ -42,7 +42,7 @@ bool TRestriction::Admits(const std::byte* record) {
   if (IsIntegerType(column_.Type)) {
     hash = HashMatchPosition(static_cast<double>(LoadInteger(column_.Type, field)));
   } else {
-    value_.SetReference({field, column_.Size}, column_.Type);
+    column_.Read(field, value_);
     hash = GetMatchHash(value_);
   }
   return filter_[hash & (filter_.size() - 1)];

@@ -260,6 +260,32 @@ TEST_F(Sql, MakesOneColumnOfThoseThatUsingJoins) {
   });
 }
 
+// A subquery that reads one side of a join is evaluated for each row of that side, not for each pair.
+TEST_F(Sql, JoinsTheLastOrderOfEachCustomer) {
+  std::string script = "CREATE TABLE c (id INTEGER, m MEMO, last INTEGER);";
+  for (int i = 0; i < 13; ++i) {
+    script += i == 0
+                  ? "INSERT INTO c (id) VALUES (1);"
+                  : "INSERT INTO c (id) SELECT id + " + std::to_string(1 << (i - 1)) + " FROM c;";
+  }
+  RunSQL(script + "UPDATE c SET m = CAST(id / 4 AS VARCHAR(9)), last = id / 4");
+  const std::string last = "(SELECT MAX(p.id) FROM c p WHERE p.last = a.id)";
+  const std::string lastMemo = "(SELECT MAX(p.id) FROM c p WHERE p.m = a.m AND p.id > a.id)";
+  const std::string counts = "SELECT COUNT(*), COUNT(b.id), SUM(b.id) FROM c a";
+  for (const std::string join : {" INNER JOIN c b ON ", ", c b WHERE "}) {
+    EXPECT_EQ(RunSQL(counts + join + "b.id = " + last), "1024|1024|2102269") << join;
+    EXPECT_EQ(RunSQL(counts + join + "b.id IN " + last), "1024|1024|2102269") << join;
+    EXPECT_EQ(RunSQL(counts + join + "b.id = 1 + " + last + " AND b.id > 8"), "1022|1022|2099188");
+    EXPECT_EQ(RunSQL("SELECT COUNT(*) FROM c a" + join + "b.id = " + lastMemo), "3071") << join;
+  }
+  EXPECT_EQ(RunSQL(counts + " LEFT JOIN c b ON b.id = " + last), "4096|1024|2102269");
+  EXPECT_EQ(RunSQL(counts + " LEFT JOIN c b ON b.id IN " + last), "4096|1024|2102269");
+  // IN finds a NULL among the rows.
+  EXPECT_EQ(RunSQL("SELECT a.id, b.id FROM customers a JOIN orders b ON b.customer IN "
+                   "(SELECT o.customer FROM orders o WHERE o.id = a.id + 2)"),
+            "1|3; 2|4; 3|5");
+}
+
 // The work must not double with each table.
 TEST_F(Sql, JoinsVeryManyTables) {
   constexpr int kTables = 60;

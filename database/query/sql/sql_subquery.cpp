@@ -190,15 +190,16 @@ std::optional<bool> TKRVSQLSubquery::LookUp(const TKRVVariant& probe) {
   const TKRVColumn& column = rows_->Fields[0].Column;
   const TValueKind kind = KindOfValues(column.Type);
   const TTableColumn origin = rows_->FindOrigin(column);
-  if (kind == TValueKind::None || kind != KindOfValues(probe.DataType()) || !origin.Table ||
-      IsBaseBlobType(column.Type))
+  if (kind == TValueKind::None || kind != KindOfValues(probe.DataType()) || !origin.Table)
     return {};
   if (!isCorrelated && !origin.Table->HasIndexLedBy(origin.FieldNo)) return {};
   const double rows = rows_->Estimate().Rows;
   if (!isCorrelated && ++lookUps_ * kCostOfLookUp > rows) return {};
   TRestriction restriction(origin.Table->ScanCondition(), 1 / std::max(rows, 1.0));
-  restriction.StartAlternative();
-  restriction.AddComparison(origin.FieldNo, TKRVKeyRelation::Equal, probe, false);
+  if (!IsBaseBlobType(column.Type)) {
+    restriction.StartAlternative();
+    restriction.AddComparison(origin.FieldNo, TKRVKeyRelation::Equal, probe, false);
+  }
   if (isCorrelated) {
     restriction.StartValues(origin.Table->Fields[origin.FieldNo].Column, 1);
     restriction.AddValue(probe);

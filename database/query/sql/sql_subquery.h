@@ -28,6 +28,11 @@ class TKRVSQLSubquery final : public TKRVExprNodeSubquery {
         singleField_(singleField),
         singleRow_(singleRow) {}
 
+  bool IsOneValue() const override { return singleRow_; }
+  std::span<const TKRVColumn> GetOwnColumns() const override {
+    if (around_.Watches.empty()) return {};
+    return around_.Watches[0]->Columns;
+  }
   const TKRVVariant& GetValue() override;
   bool HasRows() override;
   const std::vector<TKRVVariant>& GetValues() override {

@@ -8,8 +8,11 @@
 #include <array>
 #include <cstdint>
 #include <list>
+#include <memory>
+#include <unordered_map>
 #include <vector>
 
+#include "expr_subquery.h"
 #include "join_side.h"
 #include "match_keys.h"
 #include "scan_condition.h"
@@ -23,6 +26,10 @@ class TJoinLinks {
   // Looks for links in conditions that are bound to the join's rows, and that all partners fulfil.
   void Find(const std::vector<TKRVExprNode*>& conditions);
   bool IsEmpty() const { return ways_.empty(); }
+  // The stored rows of that side are going to be others.
+  void ForgetValues(const TJoinSide& side) {
+    for (const auto& values : values_) values->Forget(side);
+  }
 
   // Asks the tables behind `target` only for records that can be partners of the stored rows of the
   // other side, by links and by the join's columns. These rows are `share` of all that it has.
@@ -44,7 +51,26 @@ class TJoinLinks {
                    std::vector<TPair>& pairs) const;
 
  private:
-  // "left Comparison right", each operand reading only its side.
+  // The values of an operand that has a subquery, which is too costly to be evaluated again and
+  // again: by the row that its side shows.
+  class TRowValues final : public TKRVExprNode {
+   public:
+    TRowValues(TKRVExprNode& operand, const TJoinSide& side)
+        : TKRVExprNode(TKRVExprOperator::None), operand_(operand), side_(side) {}
+    void Forget(const TJoinSide& side) {
+      if (&side == &side_) values_.clear();
+    }
+    const TKRVVariant& GetValue() override;
+    AdvancedType GetDataType() const override { return operand_.GetDataType(); }
+
+   private:
+    TKRVExprNode& operand_;
+    const TJoinSide& side_;
+    std::unordered_map<TRow, TKRVVariant> values_;
+  };
+
+  // "left Comparison right", each operand reading only its side. The comparison may be IN, with a
+  // subquery on one side.
   struct TLink {
     std::array<TKRVExprNode*, 2> Operands;
     TKRVExprOperator Comparison;
@@ -67,7 +93,11 @@ class TJoinLinks {
   void AddLinks(TKRVExprNode& condition, TWay& way) const;
   void AddLink(TKRVExprNode& first, TKRVExprOperator comparison, TKRVExprNode& second,
                bool ignoresCase, TWay& way) const;
+  void AddMembership(TKRVExprNode& tested, TKRVExprNode& list, TWay& way) const;
+  void FindAlternatives(const std::vector<TKRVExprNode*>& conditions);
+  void KeepValuesOfSubqueries();
   unsigned SidesReadBy(TKRVExprNode& node) const;
+  unsigned SidesReadBy(const TKRVExprNodeSubquery& subquery) const;
   std::vector<TBound> ListBounds(size_t target, const TWay& way) const;
   static bool AddEnclosingRange(TRestriction& restriction, const TJoinSide& source,
                                 const std::vector<TBound>& bounds);
@@ -76,7 +106,8 @@ class TJoinLinks {
 
   const std::array<const TJoinSide*, 2> sides_;
   std::vector<TWay> ways_;
-  bool isOneEquality_ = false;  // of integers, and there is no other condition
+  std::vector<std::unique_ptr<TRowValues>> values_;  // that the links have as operands
+  bool isOneEquality_ = false;                       // of integers, and there is no other condition
 };
 
 }  // namespace krv

@@ -18,10 +18,12 @@ struct TJoinSide {
   std::vector<TSortColumn> Keys;        // the join's columns in the input's rows, in common types
   std::vector<TKRVColumn> KeyColumns;   // the same in their own types
   std::span<const std::byte*> Records;  // this side's part of the join's row
+  mutable TRow Shown = nullptr;         // the row that these come from
   bool KeepsAll;                        // rows without a partner are rows of the join
 
   // Makes a row, or with null the missing partner, this side's part of the join's row.
   void Show(TRow row) const {
+    Shown = row;
     for (size_t i = 0; i < Records.size(); ++i) Records[i] = row ? row[i] : nullptr;
   }
 
