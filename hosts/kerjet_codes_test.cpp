@@ -307,7 +307,6 @@ TEST_F(Codes, ACMapSaysWhatItsTextMeansInAnyFont) {
       {"UniGB-UCS2-H", U(u"A我"), u"A我", {0, 2, 4}},
       {"UniGB-UTF16-H", U(u"A\U00020BB7我"), u"A\U00020BB7我", {0, 2, 6, 8}},
   };
-  const KJEncoding* utf16 = Predefined(KJEncodingUTF16BigEndian);
   for (const auto& [cmap, text, characters, boundaries] : kCases) {
     for (const char* name : {"Unicode-JP", "ShiftJIS4", "UnicodeOnly"}) {
       SCOPED_TRACE(cmap + " "s + name);
@@ -315,9 +314,13 @@ TEST_F(Codes, ACMapSaysWhatItsTextMeansInAnyFont) {
       Glyphs glyphs(boundaries.size() - 1);
       glyphs[0] = 2;
       EXPECT_EQ(Decode(font, text, OfCMap(cmap)), glyphs);
-      KJTranslator* toUnicode = KJNewTranslator(font, utf16);
-      EXPECT_EQ(Translate(toUnicode, text, OfCMap(cmap)).text, U(characters));
-      KJDeleteTranslator(toUnicode);
+      const bool hasPair = characters.size() > glyphs.size();
+      for (int32_t number : {KJEncodingUTF16BigEndian, KJEncodingUCS2BigEndian}) {
+        if (hasPair && number == KJEncodingUCS2BigEndian) continue;
+        KJTranslator* toUnicode = KJNewTranslator(font, Predefined(number));
+        EXPECT_EQ(Translate(toUnicode, text, OfCMap(cmap)).text, U(characters)) << number;
+        KJDeleteTranslator(toUnicode);
+      }
 
       std::vector<int32_t> offsets(text.size() + 1);
       int32_t count = offsets.size();
