@@ -262,7 +262,9 @@ void TKRVDiskPageManager::ReadHeader() {
 // Trims the page count to the file's size: a process may have died between truncating the file and
 // updating the header.
 void TKRVDiskPageManager::LimitPageCount() {
-  const int64_t pages = std::max<int64_t>(PagesInFile(), header_.lastUsedPage + int64_t{1});
+  if (header_.pageCount <= seenPages_) return;
+  seenPages_ = PagesInFile();
+  const int64_t pages = std::max<int64_t>(seenPages_, header_.lastUsedPage + int64_t{1});
   header_.pageCount = static_cast<int32_t>(std::min<int64_t>(header_.pageCount, pages));
 }
 
@@ -399,16 +401,25 @@ int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
   freed.insert(freed.end(), reserved_.begin(), reserved_.end());
   const int64_t place = GetPagePosition(header_.pageCount);
   try {
-    std::vector<int32_t> pages = freeSpace_.ListMaps(freed);
+    struct ChangedPage {
+      int32_t number;
+      size_t size;  // up to the last byte that changes
+    };
+    std::vector<ChangedPage> pages;
+    for (const int32_t map : freeSpace_.ListMaps(freed)) pages.push_back({map, PageSize()});
     for (const TKRVPage* page : commit.changed)
-      if (!page->IsNew) pages.push_back(page->PageNo);
-    std::ranges::sort(pages);
+      if (!page->IsNew)
+        pages.push_back({page->PageNo, header_.encrypted ? PageSize() : page->ChangedEnd});
+    std::ranges::sort(pages, {}, &ChangedPage::number);
 
     journal_.Begin(place);
-    for (size_t first = 0, end = 0; first < pages.size(); first = end) {
-      for (end = first + 1; end < pages.size() && end - first < kMostTogether; ++end)
-        if (pages[end] != pages[end - 1] + 1) break;
-      journal_.Keep(GetPagePosition(pages[first]), (end - first) * PageSize());
+    // Neighbours are read together.
+    for (size_t first = 0, last = 0; first < pages.size(); first = ++last) {
+      while (last + 1 < pages.size() && pages[last + 1].number == pages[last].number + 1 &&
+             last + 1 - first < kMostTogether)
+        ++last;
+      journal_.Keep(GetPagePosition(pages[first].number),
+                    (last - first) * PageSize() + pages[last].size);
     }
     for (const int32_t pageNo : commit.removed)
       journal_.Keep(GetPagePosition(pageNo, kCounterOffset), kInUse);

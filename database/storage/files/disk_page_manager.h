@@ -160,6 +160,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   const bool readOnly_, multiUser_, exclusive_;
   bool soleWriter_ = false;
   bool isTailToCut_ = false;
+  int64_t seenPages_ = 0;  // that the file had when it was last asked
   const TKRVPassword password_;
   DatabaseCipher cipher_;
   // Several users ask for the last commit with each record that they read.
