@@ -30,8 +30,13 @@ void TileGrid::SetSteps(FloatPoint steps) {
     std::swap(acrossX_, downX_);
     std::swap(acrossY_, downY_);
   }
-  determinant_ = acrossX_ * downY_ - acrossY_ * downX_;
-  if (!std::isfinite(determinant_)) determinant_ = 0;
+  // A singular matrix stays one when its numbers are rounded.
+  constexpr double kRoundingError = 0x1p-20;
+  const double one = acrossX_ * downY_, other = acrossY_ * downX_;
+  determinant_ = one - other;
+  if (!(std::abs(determinant_) > kRoundingError * (std::abs(one) + std::abs(other))) ||
+      !std::isfinite(determinant_))
+    determinant_ = 0;
 }
 
 // An offset (x, y) lies in row (x, y) x across / (down x across), with x the cross product.
