@@ -4,7 +4,8 @@
 
 namespace olm {
 
-void BandReach::Begin() {
+void BandReach::Begin(int columns) {
+  columns_ = columns;
   chains_.clear();
   touches_.clear();
   for (Row& row : rows_) row.isKnown = false;
@@ -19,11 +20,19 @@ bool BandReach::Covers(int row, int start, int end, FillRule rule) {
 
 void BandReach::FindCovered(int row, FillRule rule) {
   pieces_.clear();
+  // What begins in the tiles counts as one piece: most does.
+  Piece inner{0, columns_, 0};
+  const auto add = [&](const Piece& piece) {
+    if (piece.start < 0 || piece.start >= columns_) return pieces_.push_back(piece);
+    inner.end = std::max(inner.end, piece.end);
+    inner.turn += piece.turn;
+  };
   for (const Reach& chain : chains_)
     if (row >= chain.first && row < chain.reached)
-      pieces_.push_back({chain.start[row], chain.end[row], row < chain.crossed ? chain.turn : 0});
+      add({chain.start[row], chain.end[row], row < chain.crossed ? chain.turn : 0});
   for (const Touch& touch : touches_)
-    if (touch.row == row) pieces_.push_back({touch.start, touch.end, 0});
+    if (touch.row == row) add({touch.start, touch.end, 0});
+  pieces_.push_back(inner);
   std::ranges::sort(pieces_, {}, &Piece::start);
 
   Vector<Piece>& covered = rows_[row].covered;

@@ -18,11 +18,12 @@ class BandReach {
     int turn;
   };
 
-  void Begin();
+  // The tiles have so many columns.
+  void Begin(int columns);
   void Add(const Reach& reach) { chains_.push_back(reach); }
   void AddTouch(int row, int start, int end) { touches_.push_back({row, start, end}); }
 
-  // Whether the shape covers all columns of a row from start to end.
+  // Whether the shape covers all columns of a row from start to end. Those in the tiles are covered.
   bool Covers(int row, int start, int end, FillRule rule);
 
  private:
@@ -38,6 +39,7 @@ class BandReach {
   };
   void FindCovered(int row, FillRule rule);
 
+  int columns_ = 0;
   Vector<Reach> chains_;
   Vector<Touch> touches_;
   Vector<Piece> pieces_;

@@ -133,7 +133,6 @@ class TileScanner {
         crossed_(scan.room.crossed.Get()),
         covered_(scan.room.covered.Get()),
         marked_(scan.room.marked.data()),
-        reach_(scan.lines.leavesColumns ? &scan.room.reach : nullptr),
         pixels_(scan.room.pixels.data()),
         tiles_((lines_.area.right - lines_.area.left + kColumns - 1) / kColumns),
         columns_(tiles_ * kColumns),
@@ -203,7 +202,8 @@ class TileScanner {
   // `below`: the next band that isn't the same.
   template <int kPlanes>
   void ReadBand(ShapeLines::Band& band, size_t below) {
-    if (reach_) reach_->Begin();
+    reach_ = lines_.leavesColumns && band.tips != ShapeLines::kNone ? &scan_.room.reach : nullptr;
+    if (reach_) reach_->Begin(columns_);
     scan_.room.repeats.clear();
     for (uint32_t k = band.chains; k != ShapeLines::kNone;) {
       ShapeLines::Chain& chain = lines_.chains[k];
@@ -238,9 +238,12 @@ class TileScanner {
     for (uint32_t k = band.tips; k != ShapeLines::kNone;) {
       ShapeLines::Touch& tip = lines_.touches[k];
       const uint32_t next = tip.next;
-      for (; known < tiles_ && known * kColumns < tip.end; ++known)
-        ReadTile<false>(known, inside).Store(covered_ + static_cast<size_t>(known) * kTileBytes);
-      if (!IsCovered(tip)) {
+      const auto coveredIn = [&](int tile) {
+        for (; known <= tile; ++known)
+          ReadTile<false>(known, inside).Store(covered_ + static_cast<size_t>(known) * kTileBytes);
+        return reinterpret_cast<const uint32_t*>(covered_) + tile * kRows;
+      };
+      if (!IsCovered(tip, coveredIn)) {
         uint32_t& first = tip.row < row_ + kRows
                               ? counting
                               : lines_.bands[static_cast<size_t>(tip.row / kRows)].lowTips;
@@ -395,12 +398,13 @@ class TileScanner {
     Mark(firstTile, lastTile);
   }
 
-  // Whether the row above a tip has all of its columns.
-  bool IsCovered(const ShapeLines::Touch& tip) const {
+  // Whether the row above a tip has all of its columns. `coveredIn` has those of each row of a tile.
+  template <typename CoveredIn>
+  bool IsCovered(const ShapeLines::Touch& tip, CoveredIn coveredIn) const {
     if (tip.row <= row_) return false;
     const int lane = tip.row - 1 - row_, end = std::min(tip.end, columns_);
     for (int tile = std::max(tip.start, 0) / kColumns; tile * kColumns < end; ++tile) {
-      const uint32_t bits = reinterpret_cast<const uint32_t*>(covered_)[tile * kRows + lane];
+      const uint32_t bits = coveredIn(tile)[lane];
       if (Between(tip.start - tile * kColumns, tip.end - tile * kColumns) & ~bits) return false;
     }
     return (tip.start >= 0 && tip.end <= columns_) ||
@@ -598,7 +602,6 @@ class TileScanner {
   std::byte* const crossed_;
   std::byte* const covered_;
   uint64_t* const marked_;
-  BandReach* const reach_;  // null: no tip leaves the tiles
   uint8_t* const pixels_;
   const int tiles_, columns_;
   const int mostPlanes_;
@@ -606,8 +609,9 @@ class TileScanner {
   const bool isNarrow_;
   uint8_t* band_;  // the pixels of the present band
   int row_ = 0;
-  int planes_ = 1;     // in this band
-  int sameBands_ = 1;  // from it on
+  BandReach* reach_ = nullptr;  // of this band; null: no tip leaves the tiles
+  int planes_ = 1;              // in this band
+  int sameBands_ = 1;           // from it on
 };
 
 }  // namespace olm
