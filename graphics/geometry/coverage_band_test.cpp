@@ -203,5 +203,26 @@ TEST(CoverageBands, ATipThatLeavesTheClipCountsAsInTheWholeShape) {
   EXPECT_EQ(picture.pixels, PixelsOf(*RunIntersect(*run.get(), *NewRectRun(kClip)), kArea));
 }
 
+// Two lines along the boundary of two columns, one of which begins above the clip.
+TEST(CoverageBands, LinesAlongColumnsCountWhereverTheClipBegins) {
+  constexpr Rect16 kClip{5, 9, 8, 21};
+  DevicePath path{TransformMatrix()};
+  path.MoveTo(6, 9.5f);
+  path.LineTo(6, 10);
+  path.LineTo(5.5f, 8.75f);
+  path.LineTo(6, 8.75f);
+  path.MoveTo(9.75f, 9.5f);
+  path.LineTo(5.5f, 13.75f);
+  path.LineTo(5.5f, 5);
+  path.MoveTo(11.75f, 9.5f);
+  path.LineTo(0.25f, 13.25f);
+  path.LineTo(0.25f, 5.5f);
+  ScanScratch scratch;
+  RunBuffer whole, part;
+  whole.SetFromPath(path, FillRule::EvenOdd, kArea, scratch, false);
+  part.SetFromPath(path, FillRule::EvenOdd, kClip, scratch, false);
+  EXPECT_EQ(PixelsOf(*part.get(), kClip), PixelsOf(*whole.get(), kClip));
+}
+
 }  // namespace
 }  // namespace olm

@@ -221,7 +221,9 @@ Fixed ShapeLines::CrossRows(FixedPoint from, FixedPoint to, Fixed slope, bool is
       isCutAbove ? static_cast<Fixed>(firstExit + int64_t{slope} * (top - firstRow - 1)) : upper.x;
   if (isDown ? isCutAbove : isCutBelow) reach_ = {};      // it was outside
   const int end = bottom + isCutBelow, rows = end - top;  // those that it crosses
-  if (rows == 0) {                                        // the clip has only its last one
+  if (slope == 0 && IsOnBoundary(begin) && !outline_)
+    columns_.push_back({begin, top, end + endsInRow, isDown ? 1 : -1});
+  if (rows == 0) {  // the clip has only its last one
     if (isDown) reach_ = {};
     if (endsInRow) {
       reach_.Add(begin);
@@ -236,8 +238,6 @@ Fixed ShapeLines::CrossRows(FixedPoint from, FixedPoint to, Fixed slope, bool is
   }
   const Fixed exit = isCutAbove ? begin + slope : firstExit;
   const Fixed foot = exit + (rows - 1) * slope;
-  if (slope == 0 && begin == exit && IsOnBoundary(begin) && !outline_)
-    columns_.push_back({begin, top, end + endsInRow, isDown ? 1 : -1});
 
   if (isLong) {
     LeaveRow(Row(from.y));
