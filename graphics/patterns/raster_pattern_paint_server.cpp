@@ -43,6 +43,24 @@ bool IsWorthTiling(const Rect32& cell, const Rect16& band, size_t cacheLimit) {
 // another part of a pixel on: exactly placed, the cells to draw would double with each level.
 float RoundNestedOffset(float offset) { return std::floor(4 * offset + 0.5f) / 4; }
 
+// Hosts that paint each object under a matrix of its own set a mask with the way back from there. Without
+// the last bits that comes to the same matrix each time.
+FloatMatrix WithoutRoundingErrors(const FloatMatrix& matrix) {
+  constexpr float kLastBits = 0x1p-17;
+  int exponent;
+  std::frexp(
+      std::max({std::abs(matrix.a), std::abs(matrix.b), std::abs(matrix.c), std::abs(matrix.d)}),
+      &exponent);
+  const float unit = std::ldexp(kLastBits, exponent);
+  const auto scale = [&](float value) { return std::round(value / unit) * unit; };
+  const auto offset = [](float value) {
+    constexpr float kSteps = 64;  // of a pixel
+    return std::round(value * kSteps) / kSteps;
+  };
+  return {scale(matrix.a), scale(matrix.b),   scale(matrix.c),
+          scale(matrix.d), offset(matrix.tx), offset(matrix.ty)};
+}
+
 // Answers what was taken from the offset.
 int TakeWholePixels(float& offset) {
   constexpr float kFarthest = 0x3000;
@@ -95,6 +113,7 @@ void RasterPatternPaintServer::Prepare(Rect16& device, const FloatMatrix& paintM
     matrix.tx = RoundNestedOffset(matrix.tx);
     matrix.ty = RoundNestedOffset(matrix.ty);
   }
+  if (!pattern_.HasSteps()) matrix = WithoutRoundingErrors(matrix);
   const FloatMatrix toDevice = FloatMatrix::Concat(pattern_.Matrix(), matrix);
 
   if (pattern_.HasSteps()) {
