@@ -76,6 +76,8 @@ void TJoinLinks::AddLink(TKRVExprNode& first, TKRVExprOperator comparison, TKRVE
     const TValueKind kind = KindOfValues(AdvancedTypeToBaseType(first.GetDataType()));
     if (kind == TValueKind::None) return;
     if (kind != KindOfValues(AdvancedTypeToBaseType(second.GetDataType()))) return;
+    // Texts that are equal but for their case have other hashes.
+    if (ignoresCase && kind == TValueKind::Text && comparison == TKRVExprOperator::Equal) return;
     way.push_back({{&first, &second}, comparison, kind, ignoresCase});
   } catch (const EKRVException&) {
     // An operand without a type is no link. Evaluating it tells whether it is an error.
@@ -127,10 +129,18 @@ void TJoinLinks::Find(const std::vector<TKRVExprNode*>& conditions) {
 }
 
 void TJoinLinks::FindAlternatives(const std::vector<TKRVExprNode*>& conditions) {
+  using enum TKRVExprOperator;
   for (TKRVExprNode* condition : conditions) {
-    if (condition->Operator != TKRVExprOperator::Or) continue;
     ways_.clear();
-    for (const auto& operand : condition->Children) AddLinks(*operand, ways_.emplace_back());
+    const auto& operands = condition->Children;
+    if (condition->Operator == Or) {
+      for (const auto& operand : operands) AddLinks(*operand, ways_.emplace_back());
+    } else if (condition->Operator == In && !operands[1]->IsSubquery()) {
+      for (const auto& item : operands | std::views::drop(1))
+        AddLink(*operands[0], Equal, *item, true, ways_.emplace_back());
+    } else {
+      continue;
+    }
     if (std::ranges::none_of(ways_, &TWay::empty)) return;
   }
   ways_.clear();

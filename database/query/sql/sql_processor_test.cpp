@@ -280,6 +280,7 @@ TEST_F(Sql, JoinsTheLastOrderOfEachCustomer) {
   }
   EXPECT_EQ(RunSQL(counts + " LEFT JOIN c b ON b.id = " + last), "4096|1024|2102269");
   EXPECT_EQ(RunSQL(counts + " LEFT JOIN c b ON b.id IN " + last), "4096|1024|2102269");
+  EXPECT_EQ(RunSQL("SELECT COUNT(*) FROM c a JOIN c b ON b.id IN (a.id, a.last)"), "8189");
   // IN finds a NULL among the rows.
   EXPECT_EQ(RunSQL("SELECT a.id, b.id FROM customers a JOIN orders b ON b.customer IN "
                    "(SELECT o.customer FROM orders o WHERE o.id = a.id + 2)"),
