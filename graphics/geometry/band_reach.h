@@ -1,5 +1,7 @@
-// What a shape covers in the rows of a band, in all columns. The tiles know only those that can be
-// seen; whether a tip covers the row that it touches may depend on others.
+// What a shape covers in the rows of a band, also in columns that can't be seen.
+//
+// A tip is where a shape ends on the boundary of two rows. It covers the lower one unless the upper one
+// has all of its columns, and some of these may lie beyond the clip, where there are no tiles.
 #pragma once
 
 #include "run_buffer.h"

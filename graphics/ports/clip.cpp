@@ -33,7 +33,7 @@ RunRef ClipPart::Intersect(const Run& run) {
 Clip::Clip(RunRef whole) : whole_(NewPart(std::move(whole), kWholeRange)), part_(whole_) {}
 
 Clip::Clip(std::shared_ptr<Clip> outer, DevicePath& path, const Shape& shape)
-    : outer_(std::move(outer)), shape_(shape) {
+    : outer_(std::move(outer)), shape_(shape), depth_(outer_->depth_ + 1) {
   path_.emplace(path, DevicePath::Share::Nothing);
   if (shape.stroke) shape_.stroke = &stroke_.emplace(*shape.stroke);
 }

@@ -40,8 +40,11 @@ class Clip {
   };
 
   explicit Clip(RunRef whole);
+  // What the path leaves of the outer clip. Both are kept, so these must not become too many.
   Clip(std::shared_ptr<Clip> outer, DevicePath& path, const Shape& shape);
   ~Clip();
+
+  int Depth() const { return depth_; }  // how many clips it keeps
 
   const std::shared_ptr<ClipPart>& Whole(ScanScratch& scratch);
   // A part that holds the area, which lies within the devices, or else the whole clip.
@@ -53,11 +56,12 @@ class Clip {
                                  ScanScratch& scratch) const;
 
   std::shared_ptr<ClipPart> whole_, part_;  // null until they are asked for
-  // Until the whole clip is made:
+  // What it is made of, unless it began as a run:
   std::shared_ptr<Clip> outer_;
   std::optional<DevicePath> path_;
   std::optional<StrokeParams> stroke_;
   Shape shape_{};
+  int depth_ = 0;
 };
 
 }  // namespace olm

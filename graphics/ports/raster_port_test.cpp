@@ -230,6 +230,23 @@ TEST(RasterPort, AClipBeyondThePageIsKnownWhole) {
   }
 }
 
+TEST(RasterPort, ClipsWithoutEndStayRight) {
+  Page page;
+  for (int i = 0; i < 2500; ++i) {
+    page.port->Rect(-100, i % 2 ? -100 : 1, i % 2 ? 3 : 100, 100);
+    page.port->Clip();
+    page.port->NewPath();
+  }
+  page.port->FillClip();
+  EXPECT_EQ(page.Draw(),
+            "........\n"
+            "###.....\n"
+            "###.....\n"
+            "###.....\n"
+            "###.....\n"
+            "###.....\n");
+}
+
 TEST(RasterPort, AClipReachesADeviceThatMoves) {
   Page page(4, 2);
   const auto device = New<RasDev>(DeviceKind::LowResMemory, page.image);
