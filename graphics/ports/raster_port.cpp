@@ -337,16 +337,17 @@ bool RasterPort::FillPath(FillRule rule) {
 
 bool RasterPort::StrokePath(const Rect16& area) {
   const RasterGState& state = State();
-  if (state.HasStrokeRun() || !FindDeviceForPaths()) return false;
+  RasDev* device = FindDeviceForPaths();
+  if (!device || state.HasStrokeRun() ||
+      !PaintsInOneColor(*device, State().GetPaintState(), ForPainter()))
+    return false;
   const StrokeParams::Shape shape = state.GetStrokeShape(area);
   return FillWithoutRun(shape.path, shape.rule);
 }
 
 RasDev* RasterPort::FindDeviceForPaths() {
   RasDev* device = usesDeviceManager_ ? nullptr : NthDevice(0, groupDepth_);
-  const bool isPlain = device && !NthDevice(1, groupDepth_) &&
-                       PaintsInOneColor(*device, State().GetPaintState(), ForPainter());
-  return isPlain ? device : nullptr;
+  return device && !NthDevice(1, groupDepth_) ? device : nullptr;
 }
 
 bool RasterPort::FillWithoutRun(const DevicePath& path, FillRule rule) {
@@ -354,6 +355,7 @@ bool RasterPort::FillWithoutRun(const DevicePath& path, FillRule rule) {
   RasDev* device = FindDeviceForPaths();
   if (!device || !state.HasClip()) return false;
   if (!state.HasClipIn(device->Bounds())) {
+    if (!PaintsInOneColor(*device, state.GetPaintState(), ForPainter())) return false;
     RectF bounds;
     Rect16 touched;
     if (!path.GetBounds(bounds)) return false;
