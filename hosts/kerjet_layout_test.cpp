@@ -100,6 +100,11 @@ TEST_F(Layout, Substitutes) {
       {"calt", -1, {B, Top, A, Top, C, A, C}, {B, Top, A2, Top, C, A, C}, {0, 0, 1, 0, 0, 0, 0}},
       {"calt", -1, {C, F, I, F, I}, {C, FI, F, I}, {0, 16, 32, 0, 0}},
       {"ss01", -1, {A, 999}, {C, 999}, {1, 0}},
+      // Marks between the letters, all or those of other kinds, stay behind the ligature.
+      {"liga", -1, {F, Top, I}, {F, Top, I}, {0, 0, 0}},
+      {"rlig", -1, {F, Top, Bottom, I, Top, A}, {FI, Top, Bottom, Top, A}, {16, 0, 0, 32, 0, 0}},
+      {"ss02", -1, {F, Bottom, I, F, Top, I}, {FI, Bottom, F, Top, I}, {16, 0, 32, 0, 0, 0}},
+      {"ss03", -1, {F, Bottom, I, F, Top, I}, {F, Bottom, I, FI, Top}, {0, 0, 0, 16, 0, 32}},
   };
   for (const auto& c : cases) {
     KJOTRequest request = Request(KJOTSubstitution, c.tags);
@@ -182,6 +187,7 @@ TEST_F(Layout, Positions) {
       {"markmkmk", {A, Top, Top, Bottom}, {0, 150, 150, 150}, {0, -700, -900, 100}},
       {"markcpsp", {A, Top}, {10, 160}, {-20, -720}},
       {"mark", {FI, Top}, {0, 300}, {0, -750}},
+      {"mark", {A, Top, Bottom, A, C}, {0, 150, 150, 500, 1000}, {0, -700, 100, 0, 0}},
   };
   for (const auto& c : cases) {
     EXPECT_EQ(Apply(Request(KJOTPositioning, c.tags), c.input), KJStatusOk) << c.tags;
@@ -200,14 +206,57 @@ TEST_F(Layout, Positions) {
   EXPECT_EQ(Apply(Request(KJOTPositioning, "liga"), {A}), KJStatusAbsent);
 }
 
+TEST_F(Layout, MarksStandOnTheirLetterOfALigature) {
+  const struct {
+    Glyphs input;
+    Numbers x;
+  } cases[] = {
+      {{F, Top, I, Top}, {0, 0, 300}},
+      {{F, I, Top}, {0, 300}},
+      {{F, Top, I}, {0, 0}},
+  };
+  for (const auto& c : cases) {
+    EXPECT_EQ(Apply(Request(KJOTSubstitution, "rlig"), c.input), KJStatusOk);
+    EXPECT_EQ(Apply(Request(KJOTPositioning, "markmkmk"), Ids()), KJStatusOk);
+    for (size_t i = 0; i < c.x.size(); ++i) EXPECT_EQ(run[i].x, c.x[i] * kOne) << i;
+  }
+}
+
+TEST_F(Layout, OnlyTheAdvanceAlongTheTextCounts) {
+  const KJOTRequest request = Request(KJOTPositioning, "valt");
+  EXPECT_EQ(Apply(request, {A, B}), KJStatusOk);
+  EXPECT_EQ((Numbers{run[1].x / kOne, run[1].y / kOne}), (Numbers{530, 0}));
+
+  std::vector<KJGlyphEntry> column(2);
+  column[0].glyph = A;
+  column[1].glyph = B;
+  column[1].y = 1000 * kOne;
+  int32_t count = 2;
+  const KJMatrix matrix = {1000 * kOne, 0, 0, 1000 * kOne};
+  EXPECT_EQ(KJOTFeature(font, &request, column.data(), &count, nullptr, &matrix), KJStatusOk);
+  EXPECT_EQ((Numbers{column[1].x / kOne, column[1].y / kOne}), (Numbers{0, 800}));
+}
+
+TEST_F(Layout, ALetterCarriesAnyNumberOfMarks) {
+  Glyphs text(100'000, Top);
+  text.front() = A;
+  text[text.size() / 2] = Bottom;
+  EXPECT_EQ(Apply(Request(KJOTPositioning, "markkern"), text, 1, int32_t(text.size())), KJStatusOk);
+  EXPECT_EQ(run.back().x, run[1].x);
+  text.front() = F;
+  text.back() = I;
+  EXPECT_EQ(Apply(Request(KJOTSubstitution, "rlig"), text, 1, int32_t(text.size())), KJStatusOk);
+  EXPECT_EQ(run.size(), text.size() - 1);
+}
+
 TEST_F(Layout, ListsFeaturesAndAlternates) {
   EXPECT_EQ(KJOTAvailableFeatures(font, KJOTPositioning, "kern", nullptr, nullptr), KJStatusOk);
   EXPECT_EQ(KJOTAvailableFeatures(font, KJOTSubstitution, "kern", nullptr, nullptr),
             KJStatusAbsent);
-  char tags[4 * 8 + 1] = "zeromark";
-  int32_t count = 8;
+  char tags[4 * 9 + 1] = "zeromark";
+  int32_t count = 9;
   EXPECT_EQ(KJOTAvailableFeatures(font, KJOTPositioning, nullptr, tags, &count), KJStatusOk);
-  EXPECT_STREQ(tags, "zeromarkcpspcursdisthangkernmkmk");
+  EXPECT_STREQ(tags, "zeromarkcpspcursdisthangkernmkmkvalt");
   EXPECT_EQ(KJOTAvailableFeatures(font, KJOTSubstitution, nullptr, tags, &count), KJStatusTooSmall);
   EXPECT_EQ(count, 0);
   EXPECT_STREQ(tags, "");

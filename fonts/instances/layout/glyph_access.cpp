@@ -29,7 +29,11 @@ struct FeatureRow {
 };
 
 // Nothing when the lookup is of a kind that can't be read backwards.
-std::optional<Vector<Mapping>> MappingsOf(const Lookup& lookup, WorkBudget& budget) {
+std::optional<Vector<Mapping>> MappingsOf(const Lookup& lookup, const GDEFTable& classes,
+                                          WorkBudget& budget) {
+  const auto ignores = [&](uint32_t glyph) {
+    return lookup.Ignores(glyph, classes.ClassFlag(glyph));
+  };
   Vector<Mapping> mappings;
   HashSet<uint16_t> taken;  // by an earlier subtable
   for (size_t s = 0; s < lookup.SubtableCount(); ++s) {
@@ -40,6 +44,7 @@ std::optional<Vector<Mapping>> MappingsOf(const Lookup& lookup, WorkBudget& budg
     if (subtable.Format() < 1 || subtable.Format() > (single ? 2 : 1)) return std::nullopt;
     ForEachCovered(subtable.Coverage(), [&](uint16_t glyph, uint32_t index) {
       budget.Spend();
+      if (ignores(glyph)) return;
       if ((single || alternate) && !taken.insert(glyph).second) return;
       if (single) {
         const uint16_t output = SingleSubstitute(subtable, glyph, index).value_or(glyph);
@@ -55,10 +60,11 @@ std::optional<Vector<Mapping>> MappingsOf(const Lookup& lookup, WorkBudget& budg
         }
         const Ligature ligature(array.Table(i));
         budget.Spend(ligature.laterComponents.Size());
-        mappings.push_back({ligature.glyph, {glyph}, KJOTValueDefault});
+        Mapping mapping{ligature.glyph, {glyph}, KJOTValueDefault};
         for (size_t k = 0; k < ligature.laterComponents.Size(); ++k) {
-          mappings.back().input.push_back(ligature.laterComponents[k]);
+          mapping.input.push_back(ligature.laterComponents[k]);
         }
+        if (std::ranges::none_of(mapping.input, ignores)) mappings.push_back(std::move(mapping));
       }
     });
   }
@@ -100,8 +106,9 @@ FeatureRow BuildRow(const LayoutTable& table, KJFontDict& font, uint32_t tag) {
     std::ranges::sort(lookups);
     lookups.erase(std::unique(lookups.begin(), lookups.end()), lookups.end());
     WorkBudget budget(0);
+    const GDEFTable classes(table.Program());
     for (uint16_t index : lookups) {
-      auto mappings = MappingsOf(table.GetLookup(index), budget);
+      auto mappings = MappingsOf(table.GetLookup(index, classes), classes, budget);
       if (!mappings) return {tag, {}, {}};
       budget.Spend(row.mappings.size());
       MergeLookup(row.mappings, std::move(*mappings));

@@ -14,6 +14,8 @@
 #include "layout_run.h"
 
 #include <algorithm>
+#include <bit>
+#include <utility>
 
 #include "font_limits.h"
 
@@ -21,6 +23,39 @@ namespace kerjet {
 namespace {
 
 enum Sequence { kBacktrack, kInput, kLookahead };
+
+struct PlaceInRun {
+  size_t at;
+  LigaturePlace place;
+};
+
+// Substitution and positioning are calls of their own, and between them the host keeps nothing but
+// glyphs. So the runs with marks on ligatures are remembered here, by a digest of font and glyphs.
+struct RememberedRuns {
+  void Store(uint64_t digest, Vector<PlaceInRun> places) {
+    constexpr size_t kMostPlaces = 1 << 16;
+    runs.erase(digest);  // the latest run counts
+    if (places.empty()) return;
+    if ((placeCount += places.size()) > kMostPlaces) {
+      runs.clear();
+      placeCount = places.size();
+    }
+    runs.emplace(digest, std::move(places));
+  }
+
+  HashMap<uint64_t, Vector<PlaceInRun>> runs;
+  size_t placeCount = 0;  // stored since `runs` was empty
+};
+constinit EngineLocal<RememberedRuns> rememberedRuns;
+
+uint64_t DigestOf(const FontProgram& program, const GlyphBuffer& glyphs) {
+  constexpr uint64_t kMultiplier = 0x9E3779B97F4A7C15;
+  uint64_t digest = reinterpret_cast<uintptr_t>(&program);
+  for (size_t i = 0; i < glyphs.Size(); ++i) {
+    digest = (std::rotl(digest, 23) ^ glyphs[i].glyph) * kMultiplier;
+  }
+  return digest;
+}
 
 }  // namespace
 
@@ -75,29 +110,70 @@ LayoutRun::LayoutRun(const LayoutTable& table, std::span<const KJGlyphEntry> run
     : table_(table), classes_(table.Program()), budget_(run.size()) {
   for (uint32_t i = 0; i < run.size(); ++i) {
     const uint32_t glyph = table.Program().IndexOfGlyph(run[i].glyph);
-    glyphs_.Insert(i, {glyph, i, classes_.ClassFlag(glyph), false});
+    glyphs_.Insert(i, {glyph, i, classes_.ClassFlag(glyph)});
+  }
+  if (!rememberedRuns.IfMade()) return;
+  const auto known = rememberedRuns->runs.find(DigestOf(table.Program(), glyphs_));
+  if (known == rememberedRuns->runs.end()) return;
+  for (const auto& [at, place] : known->second) {
+    if (at >= glyphs_.Size()) continue;
+    glyphs_[at].place = place;
+    ligatures_ = std::max(ligatures_, place.ligature);
   }
 }
 
-std::optional<size_t> LayoutRun::Next(size_t at, size_t end, uint8_t ignored) {
-  while (++at < end) {
-    budget_.Spend();
-    if (!(glyphs_[at].classFlag & ignored)) return at;
+void LayoutRun::RememberMarksOnLigatures() const {
+  Vector<PlaceInRun> places;
+  for (size_t i = 0; ligatures_ > 0 && i < glyphs_.Size(); ++i) {
+    if (glyphs_[i].place.ligature) places.push_back({i, glyphs_[i].place});
   }
-  return std::nullopt;
+  const bool hasMarks =
+      std::ranges::any_of(places, [](const PlaceInRun& p) { return p.place.IsMark(); });
+  if (hasMarks || rememberedRuns.IfMade()) {
+    rememberedRuns->Store(DigestOf(table_.Program(), glyphs_),
+                          hasMarks ? std::move(places) : Vector<PlaceInRun>());
+  }
 }
 
-std::optional<size_t> LayoutRun::Previous(size_t at, uint8_t ignored) {
-  while (at-- > 0) {
-    budget_.Spend();
-    if (!(glyphs_[at].classFlag & ignored)) return at;
+size_t LayoutRun::After(const Site& site, size_t distance) {
+  while (after_.size() < distance) {
+    size_t at = after_.empty() ? site.at : after_.back();
+    if (at != kNoGlyph) {
+      do {
+        budget_.Spend();
+        ++at;
+      } while (at < glyphs_.Size() && IsIgnored(site.lookup, at));
+    }
+    after_.push_back(at < glyphs_.Size() ? at : kNoGlyph);
   }
-  return std::nullopt;
+  return after_[distance - 1];
+}
+
+size_t LayoutRun::Before(const Site& site, size_t distance) {
+  while (before_.size() < distance) {
+    size_t at = before_.empty() ? site.at : before_.back();
+    if (at != kNoGlyph) {
+      do {
+        budget_.Spend();
+        --at;  // from 0 to kNoGlyph
+      } while (at != kNoGlyph && IsIgnored(site.lookup, at));
+    }
+    before_.push_back(at);
+  }
+  return before_[distance - 1];
+}
+
+bool LayoutRun::Joins(const Site& site, size_t at) const {
+  const LigaturePlace &first = glyphs_[site.at].place, &other = glyphs_[at].place;
+  if (first.IsMark()) {
+    return other.ligature == first.ligature && other.component == first.component;
+  }
+  return !other.IsMark() || other.ligature == first.ligature;
 }
 
 void LayoutRun::ApplyLookups(std::span<const PlannedLookup> plan) {
   for (const PlannedLookup& planned : plan) {
-    const Lookup lookup = table_.GetLookup(planned.index);
+    const Lookup lookup = table_.GetLookup(planned.index, classes_);
     value_ = planned.value;
     size_t at = 0;
     while (at < glyphs_.Size() && !finished_) {
@@ -107,20 +183,20 @@ void LayoutRun::ApplyLookups(std::span<const PlannedLookup> plan) {
       // Counted from the run's end, the range's end isn't moved by substitutions.
       const size_t beyond = glyphs_.Size() - end;
       while (at + beyond < glyphs_.Size() && !finished_) {
-        at = ApplyLookup(lookup, {at, glyphs_.Size() - beyond, 0, 0}).value_or(at + 1);
+        at = ApplyLookup({lookup, at, glyphs_.Size() - beyond}).value_or(at + 1);
       }
     }
   }
 }
 
-Applied LayoutRun::ApplyLookup(const Lookup& lookup, Site site) {
-  site.ignored = lookup.IgnoredClasses();
-  site.hangsFromLast = lookup.HangsFromLast();
+Applied LayoutRun::ApplyLookup(const Site& site) {
   budget_.Spend();
-  if (glyphs_[site.at].classFlag & site.ignored) return std::nullopt;
-  for (size_t i = 0; i < lookup.SubtableCount(); ++i) {
+  if (IsIgnored(site.lookup, site.at)) return std::nullopt;
+  after_.clear();
+  before_.clear();
+  for (size_t i = 0; i < site.lookup.SubtableCount(); ++i) {
     budget_.Spend();
-    if (const Applied next = ApplySubtable(lookup.GetSubtable(i), site)) return next;
+    if (const Applied next = ApplySubtable(site.lookup.GetSubtable(i), site)) return next;
   }
   return std::nullopt;
 }
@@ -128,24 +204,24 @@ Applied LayoutRun::ApplyLookup(const Lookup& lookup, Site site) {
 // Calls matches(sequence, word, glyph).
 template <typename Matches>
 Applied LayoutRun::ApplyRule(const Rule& rule, const Site& site, Matches matches) {
-  // The position of the sequence's last glyph.
-  const auto follow = [&](Sequence sequence, const WordArray& words, size_t from) {
-    std::optional<size_t> at = from;
-    for (size_t i = 0; at && i < words.Size(); ++i) {
-      at = sequence == kBacktrack
-               ? Previous(*at, site.ignored)
-               : Next(*at, sequence == kInput ? site.end : glyphs_.Size(), site.ignored);
-      if (at && !matches(sequence, words[i], glyphs_[*at].glyph)) at.reset();
+  const size_t later = rule.laterInput.Size();
+  const auto matchesAll = [&](Sequence sequence, const WordArray& words) {
+    for (size_t i = 0; i < words.Size(); ++i) {
+      budget_.Spend();
+      const size_t at = sequence == kBacktrack ? Before(site, i + 1)
+                        : sequence == kInput   ? After(site, i + 1)
+                                               : After(site, later + i + 1);
+      if (at == kNoGlyph || !matches(sequence, words[i], glyphs_[at].glyph)) return false;
+      if (sequence == kInput && (at >= site.end || !Joins(site, at))) return false;
     }
-    return at;
+    return true;
   };
   budget_.Spend();
-  const auto last = follow(kInput, rule.laterInput, site.at);
-  if (!last || !follow(kBacktrack, rule.backtrack, site.at) ||
-      !follow(kLookahead, rule.lookahead, *last)) {
+  if (!matchesAll(kInput, rule.laterInput) || !matchesAll(kBacktrack, rule.backtrack) ||
+      !matchesAll(kLookahead, rule.lookahead)) {
     return std::nullopt;
   }
-  return ApplyRecords(rule, site, *last + 1);
+  return ApplyRecords(rule, site, (later ? After(site, later) : site.at) + 1);
 }
 
 // Runs the rule's lookups on the input sequence, which ends before `end`; answers its new end.
@@ -154,12 +230,12 @@ size_t LayoutRun::ApplyRecords(const Rule& rule, const Site& site, size_t end) {
   const size_t beyond = glyphs_.Size() - end;
   for (size_t i = 0; i < rule.records.Size() && site.at < end && !finished_; i += 2) {
     budget_.Spend();
-    std::optional<size_t> at = site.at;
-    for (size_t steps = rule.records[i]; at && steps > 0; --steps) {
-      at = Next(*at, end, site.ignored);
-    }
-    if (!at || rule.records[i + 1] >= table_.LookupCount()) continue;
-    ApplyLookup(table_.GetLookup(rule.records[i + 1]), {*at, end, 0, site.depth + 1});
+    // An earlier record may have changed what follows.
+    after_.clear();
+    const size_t at = rule.records[i] ? After(site, rule.records[i]) : site.at;
+    if (at >= end || rule.records[i + 1] >= table_.LookupCount()) continue;
+    const Lookup lookup = table_.GetLookup(rule.records[i + 1], classes_);
+    ApplyLookup({lookup, at, end, site.depth + 1});
     end = glyphs_.Size() - beyond;
   }
   return end;

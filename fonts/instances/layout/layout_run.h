@@ -11,11 +11,23 @@
 
 namespace kerjet {
 
+// A ligature and the marks on it share a number, and each mark knows its letter.
+struct LigaturePlace {
+  bool IsMark() const { return component > 0; }
+
+  uint32_t ligature = 0;    // 0: neither
+  uint16_t component = 0;   // from 1, in the order of the letters; 0: the ligature itself
+  uint16_t components = 1;  // of the glyph itself
+};
+
+constexpr size_t kNoGlyph = SIZE_MAX;  // as a position
+
 struct RunGlyph {
   uint32_t glyph;
   uint32_t origin;  // the input position of the glyph that it came from
   uint8_t classFlag;
-  bool inserted;  // a later glyph of a multiple substitution
+  bool inserted = false;  // a later glyph of a multiple substitution
+  LigaturePlace place{};
 };
 
 // A gap buffer, so that edits from the start of a long run to its end take linear time.
@@ -38,11 +50,10 @@ class GlyphBuffer {
 
 // Where a lookup is tried.
 struct Site {
+  const Lookup& lookup;
   size_t at;
   size_t end;  // the input sequence stays below; a lookahead may go on
-  uint8_t ignored;
-  int depth;
-  bool hangsFromLast = false;  // Lookup::HangsFromLast
+  int depth = 0;
 };
 
 // Where the lookup goes on, when a subtable applied.
@@ -53,6 +64,8 @@ class LayoutRun {
   void ApplyLookups(std::span<const PlannedLookup> plan);
 
   const GlyphBuffer& Glyphs() const { return glyphs_; }
+  // Lets later calls for the run know which letters its marks stand on.
+  void RememberMarksOnLigatures() const;
 
  protected:
   // `run` holds glyph ids.
@@ -62,9 +75,14 @@ class LayoutRun {
   virtual Applied ApplySubtable(const Subtable& subtable, const Site& site) = 0;
 
   Applied ApplyContext(const Subtable& subtable, bool chaining, const Site& site);
-  // The nearest glyph that isn't ignored, below `end` or before `at`.
-  std::optional<size_t> Next(size_t at, size_t end, uint8_t ignored);
-  std::optional<size_t> Previous(size_t at, uint8_t ignored);
+
+  // The glyphs around the site that its lookup doesn't ignore, by their distance from 1 on. They are
+  // found once for all of its rules, since a letter may carry any number of marks.
+  size_t After(const Site& site, size_t distance);
+  size_t Before(const Site& site, size_t distance);
+  // Whether the glyph may be matched together with that of the site: marks on different letters of
+  // a ligature may not.
+  bool Joins(const Site& site, size_t at) const;
 
   const LayoutTable& table_;
   const GDEFTable classes_;
@@ -72,14 +90,20 @@ class LayoutRun {
   WorkBudget budget_;
   int32_t value_ = KJOTValueDefault;  // of the feature whose lookup runs
   bool finished_ = false;             // set by a subtable to end all lookups
+  uint32_t ligatures_ = 0;            // the highest LigaturePlace::ligature
 
  private:
   struct Rule;
 
-  Applied ApplyLookup(const Lookup& lookup, Site site);
+  bool IsIgnored(const Lookup& lookup, size_t at) const {
+    return lookup.Ignores(glyphs_[at].glyph, glyphs_[at].classFlag);
+  }
+  Applied ApplyLookup(const Site& site);
   template <typename Matches>
   Applied ApplyRule(const Rule& rule, const Site& site, Matches matches);
   size_t ApplyRecords(const Rule& rule, const Site& site, size_t end);
+
+  Vector<size_t> after_, before_;
 };
 
 }  // namespace kerjet

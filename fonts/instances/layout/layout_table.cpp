@@ -7,7 +7,13 @@
 //   feature list  count | {tag (4), feature}...
 //   feature       parameters | count | lookup index...
 //   lookup list   count | lookup...
-//   lookup        type | flag | count | subtable...
+//   lookup        type | flag | count | subtable... | mark set, if the flag says so
+//
+// The flag's bits 1 to 3 ignore classes of glyphs, and marks other than those of the set or, without
+// one, of the attachment class in its high byte are ignored as well. Of GDEF, layout reads:
+//
+//   header        version (4) | glyph classes | - | - | mark attachment classes | mark sets
+//   mark sets     format | count | coverage (4)...
 #include "layout_table.h"
 
 #include <algorithm>
@@ -163,14 +169,37 @@ uint16_t ClassOf(ByteView classDefinition, uint32_t glyph) {
 }
 
 GDEFTable::GDEFTable(const FontProgram& program) {
-  const ByteView table = program.Tables().Table("GDEF"_tag);
-  if (!table.Empty()) classes_ = Follow(table, 4);
+  table_ = program.Tables().Table("GDEF"_tag);
+  if (!table_.Empty()) classes_ = Follow(table_, 4);
 }
 
 uint8_t GDEFTable::ClassFlag(uint32_t glyph) const {
   constexpr uint8_t kFlagOfClass[] = {0, kBaseGlyph, kLigatureGlyph, kMarkGlyph};
   const uint16_t number = ClassOf(classes_, glyph);
   return number < std::size(kFlagOfClass) ? kFlagOfClass[number] : 0;
+}
+
+ByteView GDEFTable::MarkSet(size_t index) const {
+  constexpr uint32_t kFirstVersionWithMarkSets = 0x10002;
+  if (table_.Empty() || table_.U32(0) < kFirstVersionWithMarkSets) return {};
+  const ByteView sets = Follow(table_, 12);
+  if (sets.Empty() || index >= sets.U16(2)) return {};
+  const uint32_t offset = sets.U32(4 + 4 * index);
+  return offset ? sets.From(offset) : ByteView();
+}
+
+Lookup::Lookup(ByteView lookup, uint16_t extensionType, const GDEFTable& classes)
+    : type_(lookup.U16(0)),
+      flags_(lookup.U16(2)),
+      extensionType_(extensionType),
+      subtables_(lookup, 4),
+      classes_(classes) {
+  if (flags_ & kHasMarkSet) markSet_ = classes.MarkSet(lookup.U16(subtables_.End()));
+}
+
+bool Lookup::IsSelectedMark(uint32_t glyph) const {
+  if (flags_ & kHasMarkSet) return CoverageIndex(markSet_, glyph).has_value();
+  return classes_.MarkAttachmentClass(glyph) == flags_ >> 8;
 }
 
 Subtable Lookup::GetSubtable(size_t index) const {

@@ -78,11 +78,12 @@ enum GlyphClassFlag : uint8_t { kBaseGlyph = 2, kLigatureGlyph = 4, kMarkGlyph =
 class GDEFTable {
  public:
   explicit GDEFTable(const FontProgram& program);
-  bool HasGlyphClasses() const { return !classes_.Empty(); }
   uint8_t ClassFlag(uint32_t glyph) const;  // 0 for other glyphs
+  uint16_t MarkAttachmentClass(uint32_t glyph) const { return ClassOf(Follow(table_, 10), glyph); }
+  ByteView MarkSet(size_t index) const;  // a coverage table; empty when there is no such set
 
  private:
-  ByteView classes_;
+  ByteView table_, classes_;
 };
 
 struct Subtable {
@@ -95,21 +96,31 @@ struct Subtable {
 
 class Lookup {
  public:
-  Lookup(ByteView lookup, uint16_t extensionType)
-      : type_(lookup.U16(0)),
-        flags_(lookup.U16(2)),
-        extensionType_(extensionType),
-        subtables_(lookup, 4) {}
+  // `classes` must outlive the lookup.
+  Lookup(ByteView lookup, uint16_t extensionType, const GDEFTable& classes);
 
-  uint8_t IgnoredClasses() const { return flags_ & (kBaseGlyph | kLigatureGlyph | kMarkGlyph); }
+  // Whether the lookup steps over the glyph as if it weren't there.
+  bool Ignores(uint32_t glyph, uint8_t classFlag) const {
+    return classFlag & flags_ || IgnoresMark(glyph, classFlag);
+  }
+  // Whether it does so because the lookup is for other marks.
+  bool IgnoresMark(uint32_t glyph, uint8_t classFlag) const {
+    return classFlag == kMarkGlyph && flags_ & kSelectsMarks && !IsSelectedMark(glyph);
+  }
   // Of a chain of joined glyphs the last stands on the baseline, not the first.
   bool HangsFromLast() const { return flags_ & 1; }
   uint32_t SubtableCount() const { return subtables_.Size(); }
   Subtable GetSubtable(size_t index) const;  // an extension gives the subtable it points to
 
  private:
+  static constexpr uint16_t kHasMarkSet = 0x10, kSelectsMarks = 0xFF10;
+
+  bool IsSelectedMark(uint32_t glyph) const;
+
   uint16_t type_, flags_, extensionType_;
   WordArray subtables_;
+  const GDEFTable& classes_;
+  ByteView markSet_;
 };
 
 struct Feature {
@@ -134,7 +145,9 @@ class LayoutTable final : public DictVal {
   LangSys SelectLangSys(const char* script, const char* language, KJFontDict& font) const;
 
   uint32_t LookupCount() const { return Lookups().Size(); }
-  Lookup GetLookup(size_t index) const { return {Lookups().Table(index), extensionType_}; }
+  Lookup GetLookup(size_t index, const GDEFTable& classes) const {
+    return {Lookups().Table(index), extensionType_, classes};
+  }
 
   // A font may have its vertical forms in a 'mort' table: ascending pairs of glyph and form. They
   // serve where GSUB, which may then be empty, has no 'vert'.

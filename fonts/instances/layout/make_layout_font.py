@@ -36,6 +36,9 @@ feature locl { script latn; language TRK; sub i by i.sc; } locl;
 feature calt { lookupflag IgnoreMarks; sub b a' c by a.2; sub c f' i' by f_i; } calt;
 feature ss01 { lookup AB { sub a by b; } AB; lookup BC { sub b by c; } BC; } ss01;
 feature vert { sub b by a.1; } vert;
+feature rlig { lookupflag IgnoreMarks; sub f i by f_i; } rlig;
+feature ss02 { lookupflag MarkAttachmentType [m]; sub f i by f_i; } ss02;
+feature ss03 { lookupflag UseMarkFilteringSet [n]; sub f i by f_i; } ss03;
 
 feature kern {
   lookupflag IgnoreMarks;
@@ -43,6 +46,7 @@ feature kern {
   pos [b c] [a c] -20;
 } kern;
 feature cpsp { pos a <10 20 30 0 <device 10 1> <device NULL> <device NULL> <device NULL>>; } cpsp;
+feature valt { pos a <0 0 30 -200>; } valt;
 feature dist { pos a b' 70 c; } dist;
 feature curs {
   pos cursive a <anchor NULL> <anchor 450 30>;

@@ -46,6 +46,7 @@ enum class Attachment : uint8_t { None, Mark, Cursive };
 struct Adjustment {
   Offset placement, advance;  // y up
   Attachment attachment = Attachment::None;
+  size_t letter = kNoGlyph;  // the nearest earlier glyph that is no mark
   size_t parent = 0;         // an earlier glyph, from whose position the placement counts
   bool liftsParent = false;  // this glyph keeps its height, and the placement moves the parent's
 };
@@ -72,12 +73,20 @@ class PositioningRun final : public LayoutRun {
         adjustments_(run.size()),
         matrix_(matrix),
         unitsPerEm_(table.Program().UnitsPerEm()),
-        size_(static_cast<int>(std::hypot(matrix.c, matrix.d) / kFixedOne)) {}
+        size_(static_cast<int>(std::hypot(matrix.c, matrix.d) / kFixedOne)) {
+    for (size_t i = 1; i < run.size(); ++i) {
+      const bool isMark = glyphs_[i - 1].classFlag == kMarkGlyph;
+      adjustments_[i].letter = isMark ? adjustments_[i - 1].letter : i - 1;
+    }
+  }
 
   // Coordinates wrap around, so only the distances between neighbours need to fit 16.16.
   void Move(std::span<KJGlyphEntry> run) const {
     const Vector<double> lifts = Lifts();
     const Vector<double> steps = Steps(run);
+    const bool isVertical = GoesDown(run);
+    const Vector<Offset> markRooms =
+        placesMarks_ && !isVertical ? MarkRooms(run, steps) : Vector<Offset>(run.size());
     Vector<Offset> moved(run.size());
     Offset given, shift;
     KJFixedPoint previous{};
@@ -85,16 +94,19 @@ class PositioningRun final : public LayoutRun {
       given = given + Offset{Distance(previous.x, run[i].x), Distance(previous.y, run[i].y)};
       previous = {run[i].x, run[i].y};
       const Adjustment& adjustment = adjustments_[i];
+      Offset advance =
+          InRun(isVertical ? Offset{0, adjustment.advance.y} : Offset{adjustment.advance.x, 0});
+      if (placesMarks_ && glyphs_[i].classFlag == kMarkGlyph) advance = Offset{} - markRooms[i];
       // Right to left, a glyph stands at the end of its advance.
-      const bool isLeftward = steps[i] < 0;
-      if (isLeftward) shift = shift - InRun({adjustment.advance.x, 0});
+      const bool isLeftward = !isVertical && steps[i] < 0;
+      if (isLeftward) shift = shift - advance;
       const bool free = adjustment.attachment == Attachment::None;
       moved[i] = (free ? given + shift + InRun({0, lifts[i]}) : moved[adjustment.parent]) +
                  InRun(adjustment.placement);
       if (adjustment.attachment == Attachment::Cursive) {
-        shift = shift + AlongBaseline(moved[i] - given - shift);
+        shift = shift + Along(isVertical, moved[i] - given - shift);
       }
-      shift = shift + InRun({isLeftward ? 0 : adjustment.advance.x, adjustment.advance.y});
+      if (!isLeftward) shift = shift + advance;
       run[i].x = static_cast<Fixed>(std::llround(moved[i].x));
       run[i].y = static_cast<Fixed>(std::llround(moved[i].y));
     }
@@ -126,6 +138,43 @@ class PositioningRun final : public LayoutRun {
     return steps;
   }
 
+  // Marks stand on letters and take no room, though many fonts give them an advance. This is what
+  // that added to the positions behind each; nothing where an earlier call has placed the mark.
+  Vector<Offset> MarkRooms(std::span<const KJGlyphEntry> run, std::span<const double> steps) const {
+    const FontProgram& program = table_.Program();
+    const AdvanceTable& advances = program.HorizontalMetrics();
+    Vector<Offset> rooms(run.size());
+    if (advances.Empty()) return rooms;
+    // From the glyph to the next, if that is the advance of the one or, to the left, of the other.
+    const auto roomAfter = [&](size_t i) -> std::optional<Offset> {
+      const Offset room = {Distance(run[i].x, run[i + 1].x), Distance(run[i].y, run[i + 1].y)};
+      const bool isLeftward = steps[i] < 0;
+      const double units = advances.Advance(glyphs_[isLeftward ? i + 1 : i].glyph);
+      const Offset own = InRun({isLeftward ? -units : units, 0}), rest = room - own;
+      constexpr double kRounding = 0.125;  // of an advance, as hints change it
+      const bool isOwn = std::hypot(rest.x, rest.y) <= kRounding * std::hypot(own.x, own.y);
+      return isOwn ? std::optional(room) : std::nullopt;
+    };
+    for (size_t i = 0; i < run.size(); ++i) {
+      if (glyphs_[i].classFlag != kMarkGlyph) continue;
+      const auto before = i > 0 ? roomAfter(i - 1) : Offset{};
+      const auto after = i + 1 < run.size() ? roomAfter(i) : Offset{};
+      if (before && after) rooms[i] = steps[i] < 0 ? Offset{} - *before : *after;
+    }
+    return rooms;
+  }
+
+  // Fonts give advances in both directions, of which only that of the text counts.
+  bool GoesDown(std::span<const KJGlyphEntry> run) const {
+    double along = 0, down = 0;
+    for (size_t i = 1; i < run.size(); ++i) {
+      const double x = Distance(run[i - 1].x, run[i].x), y = Distance(run[i - 1].y, run[i].y);
+      along += std::abs(x * matrix_.d - y * matrix_.c);
+      down += std::abs(y * matrix_.a - x * matrix_.b);
+    }
+    return down > along;
+  }
+
   static double Distance(Fixed from, Fixed to) { return static_cast<Fixed>(int64_t{to} - from); }
 
   Offset InRun(Offset units) const {
@@ -133,8 +182,9 @@ class PositioningRun final : public LayoutRun {
     return {matrix_.a * x + matrix_.c * y, matrix_.b * x + matrix_.d * y};
   }
 
-  Offset AlongBaseline(Offset offset) const {
-    const double a = matrix_.a, b = matrix_.b;
+  // The part of an offset that moves what follows in the run.
+  Offset Along(bool isVertical, Offset offset) const {
+    const double a = isVertical ? matrix_.c : matrix_.a, b = isVertical ? matrix_.d : matrix_.b;
     if (a == 0 && b == 0) return {};
     const double share = (offset.x * a + offset.y * b) / (a * a + b * b);
     return {share * a, share * b};
@@ -145,6 +195,7 @@ class PositioningRun final : public LayoutRun {
       return ApplyContext(subtable, subtable.type == kChainingPositioning, site);
     }
     if (subtable.type < kSingleAdjustment || subtable.type > kMarkToMark) return {};
+    if (subtable.type >= kMarkToBase) placesMarks_ = true;
     const uint16_t formats = subtable.type <= kPairAdjustment ? 2 : 1;
     if (subtable.Format() < 1 || subtable.Format() > formats) return {};
     const auto covered = CoverageIndex(subtable.Coverage(), glyphs_[site.at].glyph);
@@ -193,12 +244,12 @@ class PositioningRun final : public LayoutRun {
   }
 
   Applied Pair(const Subtable& subtable, uint32_t covered, const Site& site) {
-    const auto next = Next(site.at, site.end, site.ignored);
-    if (!next) return {};
+    const size_t next = After(site, 1);
+    if (next >= site.end) return {};
     const ByteView data = subtable.data;
     const uint16_t format1 = data.U16(4), format2 = data.U16(6);
     const auto valuesSize = static_cast<uint32_t>(ValueSize(format1) + ValueSize(format2));
-    const uint32_t second = glyphs_[*next].glyph;
+    const uint32_t second = glyphs_[next].glyph;
     ByteView parent = data, values;
     if (subtable.Format() == 1) {
       const WordArray sets(data, 8);
@@ -215,9 +266,9 @@ class PositioningRun final : public LayoutRun {
       values = data.From(16 + (class1 * data.U16(14) + class2) * valuesSize);
     }
     ApplyGPOSValueRecord(format1, values, parent, site.at);
-    ApplyGPOSValueRecord(format2, values.From(ValueSize(format1)), parent, *next);
+    ApplyGPOSValueRecord(format2, values.From(ValueSize(format1)), parent, next);
     // A second glyph without a value of its own may begin the next pair.
-    return format2 ? *next + 1 : *next;
+    return format2 ? next + 1 : next;
   }
 
   void Attach(size_t at, ByteView anchor, Attachment how, size_t parent, ByteView parentAnchor) {
@@ -228,28 +279,24 @@ class PositioningRun final : public LayoutRun {
   }
 
   Applied Cursive(const Subtable& subtable, uint32_t covered, const Site& site) {
-    const auto next = Next(site.at, site.end, site.ignored);
-    if (!next) return {};
-    const auto nextCovered = CoverageIndex(subtable.Coverage(), glyphs_[*next].glyph);
+    const size_t next = After(site, 1);
+    if (next >= site.end) return {};
+    const auto nextCovered = CoverageIndex(subtable.Coverage(), glyphs_[next].glyph);
     if (!nextCovered || std::max(covered, *nextCovered) >= subtable.data.U16(4)) return {};
     const ByteView exit = Follow(subtable.data, 8 + 4 * size_t{covered});
     const ByteView entry = Follow(subtable.data, 6 + 4 * size_t{*nextCovered});
     if (exit.Empty() || entry.Empty()) return {};
-    Attach(*next, entry, Attachment::Cursive, site.at, exit);
-    adjustments_[*next].liftsParent = site.hangsFromLast;
-    return *next;
+    Attach(next, entry, Attachment::Cursive, site.at, exit);
+    adjustments_[next].liftsParent = site.lookup.HangsFromLast();
+    return next;
   }
 
   Applied Mark(const Subtable& subtable, uint32_t covered, const Site& site) {
     const ByteView data = subtable.data;
-    const auto indexOfBase = [&](std::optional<size_t> at) {
-      return at ? CoverageIndex(Follow(data, 4), glyphs_[*at].glyph) : std::nullopt;
-    };
-    auto base = Previous(site.at, site.ignored);
-    if (!indexOfBase(base) && subtable.type != kMarkToMark) {
-      base = Previous(site.at, site.ignored | kMarkGlyph);  // a base may carry several marks
-    }
-    const auto baseIndex = indexOfBase(base);
+    const size_t base =
+        subtable.type == kMarkToMark ? MarkBelow(site) : adjustments_[site.at].letter;
+    if (base == kNoGlyph) return {};
+    const auto baseIndex = CoverageIndex(Follow(data, 4), glyphs_[base].glyph);
     if (!baseIndex) return {};
 
     const ByteView marks = Follow(data, 8);
@@ -259,18 +306,37 @@ class PositioningRun final : public LayoutRun {
     if (markClass >= classCount) throw platform::DamagedData();
     size_t row = *baseIndex;
     if (subtable.type == kMarkToLigature) {
-      // Components were neighbours, so a mark after the ligature belongs to the last of them.
       bases = WordArray(bases, 0).Table(row);
-      if (bases.U16(0) == 0) return {};
-      row = bases.U16(0) - 1u;
+      const size_t components = bases.U16(0);
+      if (components == 0) return {};
+      // A mark that came behind the whole ligature stands on its last letter.
+      const LigaturePlace &place = glyphs_[site.at].place, &ligature = glyphs_[base].place;
+      const bool isWithin = place.IsMark() && place.ligature == ligature.ligature;
+      row = (isWithin ? std::min<size_t>(place.component, components) : components) - 1;
     }
     const ByteView baseAnchor = Follow(bases, 2 + 2 * (row * classCount + markClass));
     if (baseAnchor.Empty()) return {};
-    Attach(site.at, Follow(marks, 4 + 4 * size_t{covered}), Attachment::Mark, *base, baseAnchor);
+    Attach(site.at, Follow(marks, 4 + 4 * size_t{covered}), Attachment::Mark, base, baseAnchor);
     return site.at + 1;
   }
 
+  // The mark before the one at the site, or kNoGlyph when that stands on another letter.
+  size_t MarkBelow(const Site& site) {
+    size_t below = site.at;
+    do {
+      budget_.Spend();
+      if (below-- == 0) return kNoGlyph;
+    } while (site.lookup.IgnoresMark(glyphs_[below].glyph, glyphs_[below].classFlag));
+    const LigaturePlace &place = glyphs_[site.at].place, &other = glyphs_[below].place;
+    const bool isSameLetter =
+        place.ligature == other.ligature
+            ? place.component == other.component
+            : (place.ligature && !place.IsMark()) || (other.ligature && !other.IsMark());
+    return isSameLetter ? below : kNoGlyph;
+  }
+
   Vector<Adjustment> adjustments_;
+  bool placesMarks_ = false;
   KJMatrix matrix_;
   double unitsPerEm_;
   int size_;

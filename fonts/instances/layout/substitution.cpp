@@ -89,9 +89,9 @@ class SubstitutionRun final : public LayoutRun {
     if (glyphs_.Size() + sequence.Size() > lengthLimit_) throw platform::DamagedData();
     budget_.Spend(sequence.Size());
     Replace(at, sequence[0], sequence.Size() == 1 ? KJOTSubstituted : KJOTExpanded);
+    const auto [glyph, origin, classFlag, inserted, place] = glyphs_[at];
     for (size_t i = 1; i < sequence.Size(); ++i) {
-      glyphs_.Insert(at + i,
-                     {sequence[i], glyphs_[at].origin, classes_.ClassFlag(sequence[i]), true});
+      glyphs_.Insert(at + i, {sequence[i], origin, classes_.ClassFlag(sequence[i]), true, place});
     }
     return at + sequence.Size();
   }
@@ -101,17 +101,54 @@ class SubstitutionRun final : public LayoutRun {
       const Ligature ligature(ligatures.Table(i));
       const size_t later = ligature.laterComponents.Size();
       size_t matched = 0;
-      while (matched < later && site.at + matched + 1 < site.end &&
-             glyphs_[site.at + matched + 1].glyph == ligature.laterComponents[matched]) {
+      while (matched < later) {
+        const size_t at = After(site, matched + 1);
+        if (at >= site.end || glyphs_[at].glyph != ligature.laterComponents[matched] ||
+            !Joins(site, at)) {
+          break;
+        }
         ++matched;
       }
       budget_.Spend(matched + 1);
       if (matched < later) continue;
-      for (size_t k = 1; k <= later; ++k) Report(site.at + k, KJOTAbsorbed);
-      glyphs_.Erase(site.at + 1, later);
-      return Replace(site.at, ligature.glyph, later ? KJOTLigature : KJOTSubstituted);
+      if (later == 0) return Replace(site.at, ligature.glyph, KJOTSubstituted);
+      PlaceMarks(site, later);
+      const size_t last = After(site, later);
+      for (size_t k = later; k > 0; --k) {
+        Report(After(site, k), KJOTAbsorbed);
+        glyphs_.Erase(After(site, k), 1);
+      }
+      Replace(site.at, ligature.glyph, KJOTLigature);
+      return last + 1 - later;
     }
     return {};
+  }
+
+  // The marks between the letters of a ligature stay behind it, and so do those that follow. Each
+  // keeps its letter, which may itself be a ligature. A letter that took up marks alone stays one,
+  // and marks that became one stay where they were.
+  void PlaceMarks(const Site& site, size_t later) {
+    const auto isMark = [&](size_t at) { return glyphs_[at].classFlag == kMarkGlyph; };
+    size_t marks = 0;
+    for (size_t k = 1; k <= later; ++k) marks += isMark(After(site, k));
+    if (marks == later) return;
+
+    const uint32_t number = ++ligatures_;
+    size_t letters = 0, at = site.at;  // letters before the one at `at`
+    for (size_t k = 1; k <= later + 1; ++k) {
+      const LigaturePlace letter = glyphs_[at].place;
+      const size_t next = k <= later ? After(site, k) : glyphs_.Size();
+      while (++at < next) {
+        LigaturePlace& mark = glyphs_[at].place;
+        const bool isOwn = mark.IsMark() && mark.ligature == letter.ligature;
+        if (k > later && !isOwn) break;  // marks behind the last letter stand on it anyway
+        const size_t within =
+            isOwn ? std::min(mark.component, letter.components) : letter.components;
+        mark = {number, static_cast<uint16_t>(letters + within)};
+      }
+      letters += letter.components;
+    }
+    glyphs_[site.at].place = {number, 0, static_cast<uint16_t>(letters)};
   }
 
   size_t lengthLimit_;
@@ -182,6 +219,7 @@ Status ApplyGSUBFeatures(KJGlyphEntry* run, int32_t& count, int32_t& capacity, K
     capacity = static_cast<int32_t>(glyphs.Size());
     return Status::TooSmall;
   }
+  work.RememberMarksOnLigatures();
   const FontProgram& program = table->Program();
   const Vector<KJGlyphEntry> before(input.begin(), input.end());
   for (size_t i = 0; i < glyphs.Size(); ++i) {
