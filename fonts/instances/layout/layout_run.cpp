@@ -224,10 +224,11 @@ Applied LayoutRun::ApplyRule(const Rule& rule, const Site& site, Matches matches
   return ApplyRecords(rule, site, (later ? After(site, later) : site.at) + 1);
 }
 
-// Runs the rule's lookups on the input sequence, which ends before `end`; answers its new end.
+// Runs the rule's lookups on the input sequence, which ends before `end`; answers its new end. Each
+// begins in the sequence, and may take up glyphs behind it.
 size_t LayoutRun::ApplyRecords(const Rule& rule, const Site& site, size_t end) {
   if (site.depth >= kMaxLookupDepth) throw platform::DamagedData();
-  const size_t beyond = glyphs_.Size() - end;
+  const size_t beyond = glyphs_.Size() - end, beyondSite = glyphs_.Size() - site.end;
   for (size_t i = 0; i < rule.records.Size() && site.at < end && !finished_; i += 2) {
     budget_.Spend();
     // An earlier record may have changed what follows.
@@ -235,8 +236,8 @@ size_t LayoutRun::ApplyRecords(const Rule& rule, const Site& site, size_t end) {
     const size_t at = rule.records[i] ? After(site, rule.records[i]) : site.at;
     if (at >= end || rule.records[i + 1] >= table_.LookupCount()) continue;
     const Lookup lookup = table_.GetLookup(rule.records[i + 1], classes_);
-    ApplyLookup({lookup, at, end, site.depth + 1});
-    end = glyphs_.Size() - beyond;
+    ApplyLookup({lookup, at, glyphs_.Size() - beyondSite, site.depth + 1});
+    end = std::max(glyphs_.Size(), at + beyond) - beyond;
   }
   return end;
 }
