@@ -56,6 +56,7 @@ bool IsDuplicate(const KJFontDict& font) {
            (font.technology() == Technology::System || other->technology() == font.technology());
   };
   if (std::ranges::any_of(FontsNamed(font.FontName()), isRival)) return true;
+  if (font.technology() != Technology::System) return false;
   const auto hasTheStyle = [&](const KJFontDict* member) {
     return member->styleName == font.styleName && isRival(member);
   };

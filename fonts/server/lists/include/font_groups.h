@@ -26,9 +26,9 @@ class KJFontGroup {
 // By width, weight and angle class, then by style name, in which numbers count by their value.
 int CompareFamilyMembers(const KJFontDict& a, const KJFontDict& b);
 
-// False, and the font stays out, when its context lists an equal font already: one of its
-// technology with the same PostScript name, or family and style. A system face gives way to any
-// technology.
+// False, and the font stays out, when its context lists one of its technology with the same
+// PostScript name already. A system face gives way to any technology, and also to a font of its
+// family and style, since it has no PostScript name of its own.
 bool AddToFontGroups(KJFontDict& font);
 void RemoveFromFontGroups(const KJFontDict& font) noexcept;
 void RemoveEmptyFontGroups() noexcept;
