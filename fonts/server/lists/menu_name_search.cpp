@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "byte_view.h"
+#include "face_style.h"
 #include "font_list.h"
 #include "ignoring_case.h"
 
@@ -19,15 +20,31 @@ bool HasScript(const MenuQuery& query, int32_t script) {
   return query.script == KJScriptAny || query.script == script;
 }
 
+// Whether the maker calls the face his regular or bold one, whatever its weight. The word for the
+// slant may follow.
+bool IsCalledSo(const KJFontDict& font, const KJStyleRequest& style) {
+  std::string_view name = font.styleName.view();
+  name = name.substr(0, name.find(' '));
+  return name == (style.bold ? "Bold" : "Regular") ||
+         (!style.bold && style.italic && (name == "Italic" || name == "Oblique"));
+}
+
+// Of the fonts that match, the one called "Regular" or "Bold", as the style asks; else the one
+// whose style is the nearest. Of equals the first.
 template <typename Predicate>
-KJFontDict* FirstListedFont(KJFontContext* context, Predicate matches) {
+KJFontDict* BestListedFont(KJFontContext* context, const KJStyleRequest& style, Predicate matches) {
+  const FaceStyle wanted = StyleOfRequest(style);
+  KJFontDict* best = nullptr;
+  std::pair<bool, int32_t> least;
   for (KJFontDict& font : AllFonts()) {
-    if (IsVisibleIn(font.context, context) && font.IsUsable() && font.IsGenuine() &&
-        !font.Has(kFontUnlisted) && matches(font)) {
-      return &font;
-    }
+    if (!IsVisibleIn(font.context, context) || font.Has(kFontUnlisted)) continue;
+    const std::pair distance(!IsCalledSo(font, style), StyleDistance(wanted, StyleOf(font)));
+    if ((best && distance >= least) || !font.IsUsable() || !font.IsGenuine() || !matches(font))
+      continue;
+    best = &font;
+    least = distance;
   }
-  return nullptr;
+  return best;
 }
 
 template <typename Predicate>
@@ -70,13 +87,13 @@ KJFontDict* FindFontByMenuName(KJFontContext* context, const MenuQuery& query) {
   const int32_t style = StyleBits(query.style);
   if (query.name.empty()) return nullptr;
   if (query.platform == KJPlatformWindows || query.platform == KJPlatformAny) {
-    KJFontDict* found = FirstListedFont(context, [&](KJFontDict& font) {
+    KJFontDict* found = BestListedFont(context, query.style, [&](KJFontDict& font) {
       return font.script == query.script && StyleBits(font) == style &&
              GetFaceName(font.fontRecord) == query.name;
     });
     if (found) return found;
   }
-  return FirstListedFont(context, [&](KJFontDict& font) {
+  return BestListedFont(context, query.style, [&](KJFontDict& font) {
     const bool hasStyle = StyleBits(font) == style;
     // A Macintosh menu name tells the style itself.
     return (hasStyle || style == 0) && HasMenuName(font, [&](const MenuName& menu) {
@@ -97,7 +114,7 @@ Atom FindNameByMenuRecord(KJFontContext* context, Technology technology, const M
     return menu.platform == KJPlatformWindows && menu.nameId == kFamilyNameId &&
            HasScript(query, menu.script) && menu.text == query.name;
   };
-  const KJFontDict* found = FirstListedFont(context, [&](KJFontDict& font) {
+  const KJFontDict* found = BestListedFont(context, query.style, [&](KJFontDict& font) {
     return (technology == Technology::Any || technology == font.technology()) &&
            HasScript(query, font.script) && font.fontRecord.isCFF &&
            HasMenuName(font, isTheFamily) && font.GetInt(key::stylebits) == StyleBits(query.style);

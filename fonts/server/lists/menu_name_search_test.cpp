@@ -43,6 +43,25 @@ TEST_F(MenuNames, FindFontsByNameAndStyle) {
   EXPECT_EQ(FindFontByMenuName(regular.context, {"Test TrueType"}), nullptr);
 }
 
+TEST_F(MenuNames, OfAFamilyTheFaceCalledSoWinsThenTheNearestWeight) {
+  const struct {
+    const char* style;
+    uint16_t weight;
+  } faces[] = {{"Medium", 450}, {"Regular", 300}, {"Thin", 100}, {"Black", 900}, {"Heavy", 650}};
+  KJFontContext* context = nullptr;
+  for (const auto& [style, weight] : faces) {
+    KJFontDict& font = Listed("truetype.ttf");
+    font.styleName = InternString(style);
+    font.weight = weight;
+    context = font.context;
+  }
+  const auto find = [&](KJBool bold) {
+    return FindFontByMenuName(context, {"Test TrueType", {bold, false}})->styleName.view();
+  };
+  EXPECT_EQ(find(false), "Regular");
+  EXPECT_EQ(find(true), "Heavy");
+}
+
 TEST_F(MenuNames, TheSearchByMenuRecordTakesOnlyCffFontsOfTheStyle) {
   KJFontContext* context = Listed("opentype.otf").context;
   Listed("truetype.ttf");

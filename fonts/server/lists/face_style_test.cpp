@@ -1,0 +1,46 @@
+#include "face_style.h"
+
+#include <gtest/gtest.h>
+
+namespace kerjet {
+namespace {
+
+TEST(FaceStyles, AreToldByTheWordsOfAPostScriptName) {
+  const struct {
+    const char* name;
+    FaceStyle style;
+  } cases[] = {
+      {"Sample", {}},
+      {"Sample-Regular", {}},
+      {"Sample-BoldItalicMT", {700, 5, true}},
+      {"Sample,BoldItalic", {700, 5, true}},
+      {"Sample-SemiboldIt", {600, 5, true}},
+      {"Sample-LightObl", {300, 5, true}},
+      {"SampleStd-BdCn", {700, 3, false}},
+      {"Sample-Narrow-Bold", {700, 4, false}},
+      {"SampleNarrow,Italic", {400, 4, true}},
+      {"SampleLight-Italic", {300, 5, true}},
+      {"Sample-Black", {900, 5, false}},
+      {"Blackletter-Regular", {}},
+      {"SampleGothic-W7", {700, 5, false}},
+      {"SampleMincho-W3-90ms-RKSJ-H", {}},
+      {"", {}},
+  };
+  for (const auto& [name, style] : cases) {
+    const FaceStyle told = StyleOfPSName(name);
+    EXPECT_TRUE(told == style) << name << ": " << told.weight << ", " << told.width << ", "
+                               << told.italic;
+  }
+}
+
+TEST(FaceStyles, TheNearestIsOfTheSameBoldnessThenSlantThenWidth) {
+  const FaceStyle wanted = {700, 3, true};
+  const FaceStyle byDistance[] = {wanted,         {800, 3, true},  {600, 3, true},
+                                  {700, 5, true}, {700, 3, false}, {400, 3, true}};
+  for (size_t i = 1; i < std::size(byDistance); ++i) {
+    EXPECT_LT(StyleDistance(wanted, byDistance[i - 1]), StyleDistance(wanted, byDistance[i])) << i;
+  }
+}
+
+}  // namespace
+}  // namespace kerjet

@@ -1,0 +1,31 @@
+// The style of a face, and the one measure of how well a face answers the style that was asked for.
+#pragma once
+
+#include <cstdint>
+#include <string_view>
+
+#include "font_dict.h"
+
+namespace kerjet {
+
+struct FaceStyle {
+  int32_t weight = 400;  // 100 (thin) to 900 (black); bold from 600 on
+  int32_t width = 5;     // 1 (most condensed) to 9 (most expanded)
+  bool italic = false;
+
+  bool IsBold() const;
+  bool operator==(const FaceStyle&) const = default;
+};
+
+FaceStyle StyleOf(const KJFontDict& font);
+FaceStyle StyleOfRequest(const KJStyleRequest& request);
+// What the words of a PostScript name tell, as in "Sample-SemiboldIt", "SampleNarrow,Bold" or
+// "SampleGothic-W7". A name without such words is that of a plain face.
+FaceStyle StyleOfPSName(std::string_view name);
+
+// 0 for the very style. Another slant, and bold for plain or the reverse, count more than all the
+// rest; then each step of the weight and, less, of the width. Of two weights as near, the heavier
+// one is nearer.
+int32_t StyleDistance(const FaceStyle& wanted, const FaceStyle& face);
+
+}  // namespace kerjet
