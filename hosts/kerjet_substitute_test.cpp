@@ -237,6 +237,36 @@ TEST_F(Substitutes, WellKnownFontsAreReplacedByTheirMetricTwins) {
   }
 }
 
+// Whatever step finds them.
+TEST_F(Substitutes, StandInsHaveTheStyleAskedFor) {
+  const Path folder = nimbusSans.parent_path();
+  for (const char* family : {"NimbusSans-", "NimbusRoman-"}) {
+    for (const char* style : {"Regular", "Bold", "Italic", "BoldItalic"})
+      Install(folder / (family + std::string(style) + ".otf"));
+  }
+  StartWith({folder / "NimbusSansNarrow-Bold.otf", DejaVu("Serif"), DejaVu("Sans-Bold")});
+  const auto shownIn = [&](KJFontDict* font) {
+    KJFontDict* shadow = KJGetShadowFont(font);
+    return NameOf(shadow ? shadow : font);
+  };
+  for (const auto& [missing, found] : {std::pair{"Arial-Black", "NimbusSans-Bold"},
+                                       {"HelveticaNeue-BoldItalic", "NimbusSans-BoldItalic"},
+                                       {"ArialNarrow-Bold", "NimbusSansNarrow-Bold"},
+                                       {"Missing", "NimbusRoman-Regular"},
+                                       {"Missing-SemiboldIt", "NimbusRoman-BoldItalic"},
+                                       {"Missing,Italic", "NimbusRoman-Italic"}}) {
+    EXPECT_EQ(shownIn(KJFindOrFauxFont(context, missing, nullptr, nullptr, nullptr)), found)
+        << missing;
+  }
+  EXPECT_EQ(shownIn(Faux("Fitted", KJFauxBold)), "NimbusSans-Bold");
+  EXPECT_EQ(shownIn(Faux("Fitted", KJFauxSerif | KJFauxItalic)), "NimbusRoman-Italic");
+
+  KJFontDict* gone = Find("NimbusSans-BoldItalic");
+  remove(Fonts() / "NimbusSans-BoldItalic.otf");
+  Rescan();
+  EXPECT_EQ(shownIn(gone), "NimbusSans-Bold");
+}
+
 TEST_F(Substitutes, ASubsetIsShownInTheWholeFont) {
   StartWith({DejaVu("Sans"), DejaVu("Sans-Bold")});
   Install("cid.otf", "../more/cid.otf");
@@ -244,7 +274,7 @@ TEST_F(Substitutes, ASubsetIsShownInTheWholeFont) {
   for (const auto& [name, found] : {std::pair{"ABCDEF+DejaVuSans-Bold", "DejaVuSans-Bold"},
                                     {"BAAAAA+ABCDEF+DejaVuSans-Bold", "DejaVuSans-Bold"},
                                     {"ABCDEF+TestCID", "TestCID"},
-                                    {"Common+DejaVuSans-Bold", "DejaVuSans"}}) {
+                                    {"Common+DejaVuSans-Bold", "DejaVuSans-Bold"}}) {
     EXPECT_EQ(NameOf(KJFindOrFauxFont(context, name, nullptr, nullptr, &result)), found);
     EXPECT_EQ(result.step == kjFindAliasedName, name[1] != 'o') << name;
   }

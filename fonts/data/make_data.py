@@ -212,6 +212,8 @@ def panose_numbers():
     for faces, *lists in STANDARD_FONTS:
         for names in lists:
             numbers.update(zip(names.split(), faces, strict=True))
+            # By its family's name the engine knows a face that isn't listed.
+            numbers.setdefault(names.partition("-")[0].partition(" ")[0], faces[0])
     for faces, families in WINDOWS_FAMILIES:
         for family in families.split():
             for digits, style in zip(faces, ("", "Bold", "Italic", "BoldItalic")):

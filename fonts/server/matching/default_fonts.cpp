@@ -4,6 +4,7 @@
 
 #include "engine_settings.h"
 #include "engine_status.h"
+#include "face_style.h"
 #include "genuine_fonts.h"
 #include "installed_fonts_handler.h"
 #include "script_letters.h"
@@ -68,15 +69,15 @@ FontNames CandidatesOf(int32_t script) {
   }
 }
 
-// The best of the owner's fonts that have letters of the script: one that is made for it, and
-// plain.
+// The best of the owner's fonts that have letters of the script: one that is made for it, and the
+// plainest.
 KJFontDict* FontWithLetters(const KJFontContext* owner, int32_t script) {
   const auto rank = [&](const KJFontDict& font) {
-    return 1 + 2 * (font.script == script) + !(font.IsBold() || font.IsItalic());
+    return std::pair(font.script != script, StyleDistance({}, StyleOf(font)));
   };
   KJFontDict* best = nullptr;
   for (KJFontDict& font : AllFonts()) {
-    if (font.context == owner && rank(font) > (best ? rank(*best) : 0) && IsUsableBaseFont(font) &&
+    if (font.context == owner && (!best || rank(font) < rank(*best)) && IsUsableBaseFont(font) &&
         HasLetterOf(font, script)) {
       best = &font;
     }

@@ -7,6 +7,7 @@
 #include "cmap_obj.h"
 #include "code_pages.h"
 #include "default_search.h"
+#include "face_choice.h"
 #include "genuine_fonts.h"
 #include "logical_font.h"
 #include "population.h"
@@ -57,11 +58,8 @@ String ResolveFontAlias(Text name) {
 
 bool IsIdentityCMap(Atom name) { return name == atom::kIdentityH || name == atom::kIdentityV; }
 
-// The style in which the system's menus list a font of that family; nothing for other fonts.
-std::optional<KJStyleRequest> GetWindowsStyle(const KJFontDict& font, Text family) {
-  const std::optional<KJLogFont>& face = font.fontRecord.logFont;
-  if (!face || GetFaceName(font.fontRecord) != family) return std::nullopt;
-  return KJStyleRequest{face->weight > kRegularWeight, face->italic != 0};
+bool IsOfSystemFamily(const KJFontDict& font, Text family) {
+  return font.fontRecord.logFont && GetFaceName(font.fontRecord) == family;
 }
 
 // Adds the font that the type-manager driver has of that name to the system context. The driver
@@ -76,6 +74,16 @@ KJFontDict* AddFontOfTypeManager(Text baseName, Atom cmapName) {
   KJFontDict* font = AddFontFromRecord(found->record, found->names);
   if (font) SetFontChangeFlag(FontChange::Forced);
   return font;
+}
+
+// What the name of a missing font and the parameters of the search tell of its style.
+FaceStyle StyleOfSearch(Text name, const KJSearchParam& param) {
+  FaceStyle style = StyleOfPSName(name);
+  const uint32_t flags = param.fauxInfo ? param.fauxInfo->flags : 0;
+  const bool isBold = (param.style && param.style->bold) || (flags & KJFauxBold);
+  if (isBold && !style.IsBold()) style.weight = kBoldWeight;
+  if ((param.style && param.style->italic) || (flags & KJFauxItalic)) style.italic = true;
+  return style;
 }
 
 // What a step yields: a font as it is, or the plan of a stand-in.
@@ -103,12 +111,13 @@ class FontSearch {
  public:
   // With `forShadow` only genuine fonts are found, and stand-ins are planned but not made.
   FontSearch(ShadowFontTable& table, KJFontContext* context, Text name, const KJSearchParam& param,
-             bool forShadow)
+             const FaceStyle& style, bool forShadow)
       : table_(table),
         context_(context),
         name_(NameToSearch(context, name, forShadow)),
         subsetName_(name_ == name ? "" : name),
         param_(param),
+        style_(style),
         forShadow_(forShadow),
         named_(ScriptOfPSName(context, name_, Technology(param.technology))) {
     if (param_.script == KJScriptAny)
@@ -250,21 +259,20 @@ class FontSearch {
       return Finding(font).ReportedAs(kjFindAliasedName);
     }
 
-    for (int agreements : {2, 1, 0}) {
-      const auto agrees = [&](const KJFontDict& font) {
-        const auto style = GetWindowsStyle(font, name_);
-        return style &&
-               (!style->bold == !wanted.bold) + (!style->italic == !wanted.italic) == agreements;
-      };
-      KJFontDict* font = FindFontByPredicate(context_, agrees, Filter());
-      if (!font) continue;
-      if (agreements == 2) return font;
-      if (param_.script != KJScriptRoman || !context_) break;
-      Finding faux = MakeStyledFauxFromSimilar(*font, wanted);
-      faux.standInName = styledName;
-      return std::move(faux).ReportedAs(kjFauxRoman);
-    }
-    return {};
+    const FaceStyle style = StyleOfRequest(wanted);
+    KJFontDict* nearest = nullptr;
+    const auto isNearer = [&](const KJFontDict& font) {
+      return IsOfSystemFamily(font, name_) &&
+             (!nearest ||
+              StyleDistance(style, StyleOf(font)) < StyleDistance(style, StyleOf(*nearest)));
+    };
+    while (KJFontDict* font = FindFontByPredicate(context_, isNearer, Filter())) nearest = font;
+    if (!nearest) return {};
+    if (nearest->IsBold() == style.IsBold() && nearest->IsItalic() == style.italic) return nearest;
+    if (param_.script != KJScriptRoman || !context_) return {};
+    Finding faux = MakeStyledFauxFromSimilar(*nearest, wanted);
+    faux.standInName = styledName;
+    return std::move(faux).ReportedAs(kjFauxRoman);
   }
 
   static StandInPlan MakeStyledFauxFromSimilar(KJFontDict& similar, const KJStyleRequest& wanted) {
@@ -287,7 +295,7 @@ class FontSearch {
 
   Finding MakeRomanFaux(KJFauxInfo info, KJFontDict* imposedBase = nullptr) const {
     if (param_.script != KJScriptRoman) return {};
-    KJFontDict* base = imposedBase ? imposedBase : FindFauxBaseFont(context_, info.flags);
+    KJFontDict* base = imposedBase ? imposedBase : InStyle(FindFauxBaseFont(context_, info.flags));
     if (!base) return {};
     if (imposedBase) info.flags |= KJFauxKeepBaseMetrics;
     RomanFauxHandler::Recipe recipe(info, imposedBase != nullptr);
@@ -303,43 +311,35 @@ class FontSearch {
     }
     const KJPanoseRequest& request =
         param_.panoseRequest ? *param_.panoseRequest : kDefaultPanoseRequest;
-    const std::optional<Panose> wanted =
-        request.panose ? CopyPanose(request.panose) : table_.Database().LookupPanoseByName(name_);
-    if (!wanted) return {};
-
-    const std::optional<Panose>& fallback = table_.matcher.DefaultPanose();
-    for (const KJFontContext* owner : {context_, GetSystemFontContext()}) {
-      KJFontDict* font = FindFontByPanose(owner, *wanted, table_.matcher.Limit(request.threshold));
-      if (!font && fallback) {
-        font = FindFontByPanose(owner, *fallback, std::numeric_limits<int32_t>::max());
-      }
-      if (!font) continue;
-      Finding found = StandInPlan{font, nullptr};
-      found.reportedBase = font;
-      return found;
+    std::optional<Panose> design;
+    FaceStyle style = style_;
+    if (request.panose) {
+      design = CopyPanose(request.panose);
+      if (style == FaceStyle()) style = StyleOfPanose(*design);
+    } else if (!(design = table_.Database().LookupPanoseByName(name_))) {
+      design = table_.Database().LookupPanoseOfFamily(name_);
+      if (design) design = WithStyle(*design, style);
     }
-    return {};
+    if (!design) return {};
+
+    const auto find = [&](const Panose& wanted, int32_t limit) {
+      return FindFaceByDesign(table_, context_, wanted, style, Filter(), limit);
+    };
+    const std::optional<Panose>& fallback = table_.matcher.DefaultPanose();
+    KJFontDict* font = find(*design, table_.matcher.Limit(request.threshold));
+    if (!font && fallback) font = find(*fallback, std::numeric_limits<int32_t>::max());
+    if (!font) return {};
+    Finding found = StandInPlan{font, nullptr};
+    found.reportedBase = font;
+    return found;
   }
 
-  // The nearest within `limit`; of equals the first.
-  KJFontDict* FindFontByPanose(const KJFontContext* owner, const Panose& wanted,
-                               int32_t limit) const {
-    const bool isText = wanted[0] != kPictorialFamily;
-    KJFontDict* nearest = nullptr;
-    for (KJFontDict& font : AllFonts()) {
-      if (font.context != owner || !IsUsableBaseFont(font) || !Filter().Accepts(font)) continue;
-      const std::optional<Panose> panose = table_.PanoseOf(font);
-      const auto distance = panose ? PanoseDistanceOfFont(wanted, *panose) : std::nullopt;
-      if (!distance || *distance > limit) continue;
-      if (isText && !HasLetterOf(font, param_.script)) continue;
-      nearest = &font;
-      limit = *distance - 1;
-    }
-    return nearest;
+  KJFontDict* InStyle(KJFontDict* font) const {
+    return FindFaceInStyle(table_, context_, font, style_);
   }
 
   Finding Replacement(KJFontDict* font) const {
-    Finding found = font;
+    Finding found = InStyle(font);
     found.isSubstitute = !name_.empty();
     return found;
   }
@@ -417,6 +417,7 @@ class FontSearch {
   String name_;
   const String subsetName_;  // the name asked for, when it is not the one to search by
   KJSearchParam param_;
+  const FaceStyle style_;  // of the missing font
   const bool forShadow_;
   const NameScript named_;
 };
@@ -428,7 +429,8 @@ KJFontDict* FindOrFauxFontFor(ShadowFontTable& table, KJFontContext* context, Te
                               KJFindOrFauxFontResult& result) {
   const auto steps = StepsOf(policy && *policy ? *policy : kDefaultPolicy);
   if (!context && std::ranges::any_of(steps, NeedsContext)) return nullptr;
-  FontSearch search(table, context, name, searchParam ? *searchParam : kDefaultSearchParam, false);
+  const KJSearchParam& param = searchParam ? *searchParam : kDefaultSearchParam;
+  FontSearch search(table, context, name, param, StyleOfSearch(name, param), false);
   if (searchParam && searchParam->script == KJScriptAny)
     searchParam->script = search.ScriptOfName();
   const Finding found = search.Run(steps);
@@ -442,13 +444,18 @@ StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font) {
     param.technology = int32_t(font.technology());
     param.script = font.script;
   }
-  Finding found = FontSearch(table, font.context, font.FontName().view(), param, true)
+  // A font whose file is gone still tells its own style.
+  const FaceStyle style =
+      font.IsGenuine() ? StyleOf(font) : StyleOfSearch(font.FontName().view(), param);
+  Finding found = FontSearch(table, font.context, font.FontName().view(), param, style, true)
                       .Run(StepsOf(*font.GetPolicy(true)));
   if (found.plan.base) return std::move(found.plan);
 
   KJFontDict* base = found.match.font;
   if (base && !base->IsGenuine()) base = table.FindShadow(*base);
-  if (!base || !IsUsableBaseFont(*base)) base = FirstGenuineFont(font.context, font.script);
+  if (!base || !IsUsableBaseFont(*base)) {
+    base = FindFaceInStyle(table, font.context, FirstGenuineFont(font.context, font.script), style);
+  }
   return {base, nullptr};
 }
 

@@ -12,6 +12,11 @@ namespace {
 
 constexpr uint8_t kAny = 0, kNoFit = 1;
 constexpr uint8_t kLatinText = 2, kLastFamily = 127, kLargestDigit = 31;
+// Digits of text faces: where they stand, and some of their values.
+constexpr size_t kSerifStyle = 1, kWeight = 2, kProportion = 3, kLetterform = 7;
+constexpr uint8_t kFirstSans = 11;
+constexpr uint8_t kExtended = 5, kCondensed = 6, kMonospaced = 9;
+constexpr uint8_t kUpright = 2, kFirstOblique = 9;
 constexpr int32_t kNoFitPenalty = 10, kLargestShapePenalty = 6, kSerifToSansPenalty = 9;
 constexpr int32_t kUntoldPenalty = kLargestShapePenalty / 2;
 constexpr int32_t kDefaultThreshold = 60;
@@ -34,7 +39,6 @@ constexpr Family kFamilies[] = {
 
 // For 2 <= low < high.
 int32_t SerifStylePenalty(int low, int high) {
-  constexpr int kFirstSans = 11;
   // Of (2, 3), (2, 4), (3, 4), (2, 5) and so on.
   constexpr uint8_t kFirstPairs[] = {1, 3, 4, 4, 3, 1, 6, 6, 2, 3, 5, 5};
   const size_t pair = (high - 3) * (high - 2) / 2 + low - 2;
@@ -80,6 +84,43 @@ std::optional<int32_t> PanoseDistance(const Panose& a, const Panose& b) {
 
 bool HasClassDigits(const Panose& panose) {
   return std::any_of(panose.begin() + 1, panose.end(), [](uint8_t digit) { return digit != kAny; });
+}
+
+FaceStyle StyleOfPanose(const Panose& panose) {
+  // By digit. The maker of a regular face may call it thin or medium.
+  constexpr int16_t kWeights[] = {400, 400, 200, 300, 400, 400, 400, 700, 700, 800, 900, 900};
+  FaceStyle style;
+  if (panose[0] != kLatinText) return style;
+  if (panose[kWeight] < std::size(kWeights)) style.weight = kWeights[panose[kWeight]];
+  if (panose[kProportion] == kExtended) style.width = 7;
+  if (panose[kProportion] == kCondensed) style.width = 3;
+  style.italic = panose[kLetterform] >= kFirstOblique;
+  return style;
+}
+
+Panose WithStyle(Panose panose, const FaceStyle& style) {
+  constexpr uint8_t kDigits[] = {2, 2, 3, 3, 5, 6, 7, 8, 9, 10};  // by hundreds of the weight
+  if (panose[0] != kLatinText) return panose;
+  const FaceStyle old = StyleOfPanose(panose);
+  if (old.weight != style.weight) panose[kWeight] = kDigits[std::clamp(style.weight, 0, 900) / 100];
+  if (old.italic != style.italic) panose[kLetterform] = style.italic ? kFirstOblique : kUpright;
+  if (panose[kProportion] != kMonospaced && style.width < FaceStyle().width)
+    panose[kProportion] = kCondensed;
+  return panose;
+}
+
+Panose WithStyleOf(Panose panose, const Panose& other) {
+  if (panose[0] != kLatinText || other[0] != kLatinText) return panose;
+  for (size_t digit : {kWeight, kLetterform}) panose[digit] = other[digit];
+  return panose;
+}
+
+bool IsSameKindOfFace(const Panose& a, const Panose& b) {
+  const auto agree = [&](size_t digit, uint8_t first) {
+    return a[digit] <= kNoFit || b[digit] <= kNoFit || (a[digit] >= first) == (b[digit] >= first);
+  };
+  return a[0] == b[0] && (a[0] != kLatinText ||
+                          (agree(kSerifStyle, kFirstSans) && agree(kProportion, kMonospaced)));
 }
 
 std::optional<int32_t> PanoseDistanceOfFont(const Panose& request, const Panose& font) {

@@ -73,4 +73,16 @@ std::optional<Panose> PanoseDatabase::LookupPanoseByName(std::string_view name) 
   return std::nullopt;
 }
 
+std::optional<Panose> PanoseDatabase::LookupPanoseOfFamily(std::string_view name) const {
+  constexpr size_t kShortestFamily = 4;
+  const auto beginsWord = [&](size_t at) {
+    return !(name[at] >= 'a' && name[at] <= 'z') && name[at - 1] >= 'a' && name[at - 1] <= 'z';
+  };
+  for (size_t end = name.size(); end-- > kShortestFamily;) {
+    const auto panose = beginsWord(end) ? LookupPanoseByName(name.substr(0, end)) : std::nullopt;
+    if (panose) return panose;
+  }
+  return std::nullopt;
+}
+
 }  // namespace kerjet

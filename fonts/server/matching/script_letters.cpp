@@ -4,6 +4,7 @@
 #include <new>
 
 #include "char_measures.h"
+#include "cmap_choice.h"
 #include "code_pages.h"
 #include "font_program.h"
 
@@ -66,6 +67,28 @@ bool HasLetterOf(KJFontDict& font, int32_t script) try {
   throw;
 } catch (const std::exception&) {
   return false;
+}
+
+// The segments of a subtable may have a few codes without a glyph. A font without a subtable has
+// about as many characters as glyphs.
+CharacterCount CountCharacters(KJFontDict& font) try {
+  constexpr int kLatinEnd = 0x250;
+  CharacterCount count;
+  if (const auto subtable = CopyUnicodeSubtable(font)) {
+    for (const CmapSubtable::Segment& run : subtable->Segments()) {
+      count.all += run.last - run.first + 1;
+      count.latin += std::max(std::min<int>(run.last + 1, kLatinEnd) - run.first, 0);
+    }
+  }
+  if (count.all == 0) {
+    count.all = font.GetInt(key::numglyphs).value_or(0);
+    count.latin = std::min<size_t>(count.all, kLatinEnd);
+  }
+  return count;
+} catch (const std::bad_alloc&) {
+  throw;
+} catch (const std::exception&) {
+  return {};
 }
 
 }  // namespace kerjet

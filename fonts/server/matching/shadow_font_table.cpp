@@ -229,6 +229,14 @@ std::optional<Panose> ShadowFontTable::PanoseOf(KJFontDict& font) {
   return known && IsValidPanose(*known) ? known : std::nullopt;
 }
 
+CharacterCount ShadowFontTable::CharactersOf(KJFontDict& font) {
+  const auto known = characters_.find(&font);
+  if (known != characters_.end()) return known->second;
+  const CharacterCount count = CountCharacters(font);
+  characters_[&font] = count;
+  return count;
+}
+
 const PanoseDatabase& ShadowFontTable::Database() {
   if (!database_) database_ = PanoseDatabase::OfSharedFolders();
   return *database_;

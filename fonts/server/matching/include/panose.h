@@ -6,6 +6,7 @@
 #include <optional>
 #include <span>
 
+#include "face_style.h"
 #include "kerjet.h"
 
 namespace kerjet {
@@ -19,6 +20,15 @@ Panose CopyPanose(const uint8_t* digits);
 bool IsValidPanose(const Panose& panose);
 // Many fonts name at most their family, which says nothing about their look.
 bool HasClassDigits(const Panose& panose);
+
+// What the digits of a text face tell of its style; of any other font, a plain one.
+FaceStyle StyleOfPanose(const Panose& panose);
+// The number of the face of that style in the family of a text face.
+Panose WithStyle(Panose panose, const FaceStyle& style);
+// The number with the weight and slant of the other, if both are text faces.
+Panose WithStyleOf(Panose panose, const Panose& other);
+// False when one has serifs, or one width for all letters, and the other hasn't.
+bool IsSameKindOfFace(const Panose& a, const Panose& b);
 
 // Nothing when the two can't be compared, as those of different families.
 std::optional<int32_t> PanoseDistance(const Panose& a, const Panose& b);

@@ -80,7 +80,8 @@ class RomanFauxHandler final : public FittedHandler {
   DesignVector defaultDesign_{};
 };
 
-// The best of the well-known fonts for the flags of a KJFauxInfo; null when none is there.
+// The best of the well-known fonts for the flags of a KJFauxInfo, which is the plain face of its
+// family (face_choice.h finds the others); null when none is there.
 KJFontDict* FindFauxBaseFont(KJFontContext* context, uint32_t flags);
 
 // The flags, stem, heights and angle that a font's glyphs show; the other fields are 0. What can't

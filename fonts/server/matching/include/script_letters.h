@@ -2,6 +2,8 @@
 // other scripts lack.
 #pragma once
 
+#include <cstddef>
+
 #include "font_dict.h"
 
 namespace kerjet {
@@ -16,5 +18,11 @@ ScriptLetter LetterOfScript(int32_t script);
 
 // Loads the font; a damaged one has no letters. Throws std::bad_alloc alone.
 bool HasLetterOf(KJFontDict& font, int32_t script);
+
+// How many characters a font has, of the Basic Multilingual Plane and of the Latin alphabet alone.
+struct CharacterCount {
+  size_t all = 0, latin = 0;
+};
+CharacterCount CountCharacters(KJFontDict& font);
 
 }  // namespace kerjet

@@ -11,6 +11,7 @@
 #include "engine_observer.h"
 #include "font_search.h"
 #include "panose_database.h"
+#include "script_letters.h"
 
 namespace kerjet {
 
@@ -31,11 +32,15 @@ class ShadowFontTable final : public ShadowFonts {
   void AdoptNewFont(KJFontDict& font, const FontRecord&, const FontNameRecord&) override;
   void FontDestroyed(KJFontDict& font) noexcept;
   void FontSetChanged();
-  void FontDetached(const KJFontDict& font) noexcept { withoutPanose_.erase(&font); }
+  void FontDetached(const KJFontDict& font) noexcept {
+    withoutPanose_.erase(&font);
+    characters_.erase(&font);
+  }
 
   // From the font, or from the database if the font doesn't tell; only a valid one.
   std::optional<Panose> PanoseOf(KJFontDict& font);
   const PanoseDatabase& Database();  // read on first use
+  CharacterCount CharactersOf(KJFontDict& font);
 
   DefaultFonts defaults;
   PanoseMatcherState matcher;
@@ -50,6 +55,7 @@ class ShadowFontTable final : public ShadowFonts {
   HashMap<const KJFontDict*, KJFontDict*> shadows_;             // by stand-in
   HashMap<const KJFontDict*, Vector<KJFontDict*>> dependents_;  // by shadow; no list is empty
   HashSet<const KJFontDict*> withoutPanose_;                    // their files need no second look
+  HashMap<const KJFontDict*, CharacterCount> characters_;       // once asked for
   std::optional<PanoseDatabase> database_;
 };
 
