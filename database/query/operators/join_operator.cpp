@@ -136,10 +136,23 @@ void TKRVAOJoin::DropRowsWithoutPartner(TJoinSide& side, const TKRVExpression& c
   }
 }
 
+// A bare name that both sides have means the column that the join's rows show by it.
+bool TKRVAOJoin::ReadsOnly(TKRVExprNode& node, const TJoinSide& side) const {
+  const TKRVExprNodeField* const field = node.AsField();
+  if (field && !field->IsFixed()) {
+    const TKRVFieldLink* const link = FindField(field->TableName, field->FieldName);
+    return link && side.Has(link->Column);
+  }
+  return std::ranges::all_of(node.Children,
+                             [&](const auto& child) { return ReadsOnly(*child, side); });
+}
+
 // An OR over both sides stays, but each of them can already drop rows that no branch admits. The
 // input is asked once: each join below hands the conditions on, and would double the work.
-void TKRVAOJoin::GiveConditions(TJoinSide& side, TKRVExpression& conditions) {
-  const auto isOwn = [&](TKRVExprNode& condition) { return condition.AppliesTo(*side.Input); };
+void TKRVAOJoin::GiveConditions(TJoinSide& side, TKRVExpression& conditions) const {
+  const auto isOwn = [&](TKRVExprNode& condition) {
+    return condition.AppliesTo(*side.Input) && ReadsOnly(condition, side);
+  };
   TKRVExpression own = conditions.TakeConditions(isOwn);
   own.AndWith(conditions.DeriveConditions(isOwn));
   if (!own.IsEmpty()) side.Input->TakeConditions(own);

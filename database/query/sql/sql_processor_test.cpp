@@ -224,6 +224,11 @@ TEST_F(Sql, JoinsTables) {
        ".|1; Anna|10; Anna|20.5; Ben|5; Cleo|.; Dan|.; .|7"},
       {"SELECT a.name, b.name FROM customers a JOIN customers b ON a.id < b.id AND a.id > 2",
        "Cleo|Dan"},
+      // A name that both have is the first one's, in every clause.
+      {"SELECT id, o.id FROM customers c RIGHT JOIN orders o ON c.id = o.customer WHERE id = 1",
+       "1|1; 1|2"},
+      {"SELECT id, o.id FROM customers c LEFT JOIN orders o ON c.id = o.customer AND id > 1",
+       "1|.; 2|3; 3|.; 4|."},
       {"SELECT COUNT(*) FROM customers, orders", "20"},
       {"SELECT name FROM customers NATURAL JOIN (SELECT id FROM orders) x", "Anna; Ben; Cleo; Dan"},
       {"SELECT c.name FROM customers c JOIN orders o USING (id) WHERE o.customer = 2", "Cleo"},

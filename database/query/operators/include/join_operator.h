@@ -50,7 +50,8 @@ class TKRVAOJoin final : public TKRVAO {
   void SetKeys(TJoinSide& side, const std::vector<TKRVColumn>& columns,
                const std::vector<TKRVColumn>& others);
   void DropRowsWithoutPartner(TJoinSide& side, const TKRVExpression& conditions);
-  static void GiveConditions(TJoinSide& side, TKRVExpression& conditions);
+  bool ReadsOnly(TKRVExprNode& node, const TJoinSide& side) const;
+  void GiveConditions(TJoinSide& side, TKRVExpression& conditions) const;
   void FindAntiJoin();
   bool ChoosesOuterByCount() const;
   void TakeFirstRows(int64_t wanted);
