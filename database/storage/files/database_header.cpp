@@ -4,7 +4,9 @@
 //        0    76  header
 //       76   280  password check
 //      356    20  lock area: its size (2 bytes), then zeros. Byte 3 is locked by who creates,
-//                 deletes, renames or opens a table, byte 4 by who reads or writes the header
+//                 deletes, renames or opens a table, byte 4 by who reads or writes the header,
+//                 byte 5 too by who commits, and byte 6 by who has yet to finish a commit that
+//                 failed
 //      376     4  the last object ID given out; its first byte is locked meanwhile
 //      380        page 0
 //

@@ -44,19 +44,25 @@ void CheckCipherType(TKRVCipherType type) {
 // changed; without it the changes are dropped. Nested guards join the outermost.
 class TKRVDiskPageManager::HeaderUse {
  public:
-  enum Lock { ForOthers, Always };
+  enum Lock { ForOthers, Always, ForCommit };
 
   HeaderUse(TKRVDiskPageManager& manager, int32_t errorCode, Lock lock = ForOthers)
       : manager_(manager),
-        locked_(manager.headerUses_ == 0 && (lock == Always || !manager.soleWriter_)) {
+        locked_(manager.headerUses_ == 0 && (lock != ForOthers || !manager.soleWriter_)),
+        byteCount_(lock == ForCommit ? 2 : 1) {
     if (locked_) {
       const int64_t byte = manager.start_ + DatabaseLayout::kDatabaseLock;
-      if (!RetryAreaLock([&] { return manager.file_->LockByte(byte); }))
+      if (!RetryAreaLock([&] { return manager.file_->LockByte(byte, byteCount_); }))
         throw EKRVException(errorCode, "Database is locked");
       try {
         if (!manager.soleWriter_) manager.ReadHeader();
+        // With the commit's lock, this would look like a commit that goes on.
+        if (lock != ForCommit && manager.multiUser_ && manager.IsLeftUnfinished() &&
+            !manager.file_->IsLockedElsewhere(manager.start_ + DatabaseLayout::kFailedCommitLock,
+                                              1))
+          manager.RestoreFromJournal();
       } catch (...) {
-        manager.file_->UnlockByte(byte);
+        manager.file_->UnlockByte(byte, byteCount_);
         throw;
       }
     }
@@ -65,7 +71,8 @@ class TKRVDiskPageManager::HeaderUse {
 
   ~HeaderUse() {
     --manager_.headerUses_;
-    if (locked_) manager_.file_->UnlockByte(manager_.start_ + DatabaseLayout::kDatabaseLock);
+    if (locked_)
+      manager_.file_->UnlockByte(manager_.start_ + DatabaseLayout::kDatabaseLock, byteCount_);
   }
 
   void Finish() {
@@ -77,6 +84,7 @@ class TKRVDiskPageManager::HeaderUse {
  private:
   TKRVDiskPageManager& manager_;
   const bool locked_;
+  const int64_t byteCount_;
 };
 
 TKRVDiskPageManager::NoCommits::NoCommits(TKRVDiskPageManager& manager)
@@ -340,7 +348,14 @@ void TKRVDiskPageManager::CutTail() {
 void TKRVDiskPageManager::ApplyChanges(int32_t session) {
   if (!HasChanges(session)) return;
   const platform::TerminationDelay untilDone;
-  HeaderUse use(*this, errors::NextPageHeaderLocked, HeaderUse::Always);
+  CheckForCommitsOfOthers();
+  std::optional<HeaderUse> use(std::in_place, *this, errors::NextPageHeaderLocked,
+                               HeaderUse::ForCommit);
+  if (IsLeftUnfinished()) {  // since a moment ago
+    use.reset();
+    CheckForCommitsOfOthers();
+    use.emplace(*this, errors::NextPageHeaderLocked, HeaderUse::ForCommit);
+  }
   RequireFinished();
   if (header_.commitCounter != knownCommits_) ++generation_;
 
@@ -357,17 +372,24 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
     TKRVPageManager::ApplyChanges(session);
     freeSpace_.WriteMaps();
   };
+  const int64_t failedLock = start_ + DatabaseLayout::kFailedCommitLock;
   try {
-    writePages();
-  } catch (const std::exception&) {
-    // Try once more: the failure may have been transient, and others must not build on half a
-    // commit.
-    writePages();
+    try {
+      writePages();
+    } catch (const std::exception&) {
+      // Try once more: the failure may have been transient, and others must not build on half a
+      // commit.
+      writePages();
+    }
+    CountCommit();
+    header_.commitState = state;
+    header_.journal = 0;
+    WriteHeader();
+  } catch (...) {
+    file_->LockByte(failedLock);
+    throw;
   }
-  CountCommit();
-  header_.commitState = state;
-  header_.journal = 0;
-  WriteHeader();
+  if (isRest) file_->UnlockByte(failedLock);
   if (unfinished_->session == session) unfinished_.reset();
   knownCommits_ = header_.commitCounter;
   CutTail();
@@ -377,8 +399,8 @@ void TKRVDiskPageManager::CountCommit() {
   header_.commitCounter = static_cast<int32_t>(static_cast<uint32_t>(header_.commitCounter) + 1);
 }
 
-// Whether another process ended in the middle of a commit since this one opened the file. Then
-// nothing may be written any more: what that commit overwrote can still be put back.
+// Whether another process ended in the middle of a commit since this one opened the file, and left
+// no journal that could be put back. Then nothing may be written any more.
 bool TKRVDiskPageManager::IsLeftUnfinished() const {
   return header_.commitState != DatabaseHeader::Consistent && !isKnownDamaged_ && !unfinished_;
 }
@@ -437,8 +459,15 @@ int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
 }
 
 bool TKRVDiskPageManager::TakeBackUnfinishedCommit() {
+  const HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
+  RestoreFromJournal();
+  isKnownDamaged_ = header_.commitState != DatabaseHeader::Consistent;
+  return !isKnownDamaged_;
+}
+
+// Under the database lock.
+void TKRVDiskPageManager::RestoreFromJournal() {
   const platform::TerminationDelay untilDone;
-  HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
   using enum TKRVCommitJournal::Result;
   const auto result = header_.commitState == DatabaseHeader::Consistent
                           ? NotWhole  // somebody else was quicker
@@ -452,8 +481,6 @@ bool TKRVDiskPageManager::TakeBackUnfinishedCommit() {
     ForgetCommittedPages();
     knownCommits_ = header_.commitCounter;
   }
-  isKnownDamaged_ = header_.commitState != DatabaseHeader::Consistent;
-  return !isKnownDamaged_;
 }
 
 void TKRVDiskPageManager::CancelChanges(int32_t session) {
@@ -466,6 +493,7 @@ void TKRVDiskPageManager::CancelChanges(int32_t session) {
     } catch (const EKRVException&) {
       // It is left to whoever opens the file next.
     }
+    file_->UnlockByte(start_ + DatabaseLayout::kFailedCommitLock);
   }
   HeaderUse use(*this, errors::CommitStateLocked);
   ReturnReservedPages();
@@ -481,12 +509,21 @@ TKRVDiskPageManager::LastCommit TKRVDiskPageManager::ReadLastCommit() {
   if (bytes[4] == std::byte{0})
     file_->ReadBuffer(bytes, errors::LoadDatabaseHeader,
                       start_ + DatabaseHeader::kCommitCounterOffset);
-  return {Load<int32_t>(bytes.data()), std::to_integer<uint8_t>(bytes[4])};
+  return {Load<int32_t>(bytes.data()), std::to_integer<uint8_t>(bytes[4]),
+          Load<int64_t>(&bytes[6])};
 }
 
 void TKRVDiskPageManager::CheckForCommitsOfOthers() {
   if (soleWriter_ || exclusive_) return;
-  const int32_t counter = ReadLastCommit().counter;
+  LastCommit last = ReadLastCommit();
+  // A commit that is being written changes other tables than those that the caller has locked, as
+  // long as its process lives.
+  if (multiUser_ && headerUses_ == 0 && last.state == DatabaseHeader::Writing &&
+      last.journal != 0 && !file_->IsLockedElsewhere(start_ + DatabaseLayout::kCommitLock, 2)) {
+    const HeaderUse takesItBack(*this, errors::HeaderLocked);
+    last = ReadLastCommit();
+  }
+  const int32_t counter = last.counter;
   if (counter == knownCommits_) return;
   knownCommits_ = counter;
   ++generation_;

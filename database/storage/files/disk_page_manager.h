@@ -63,7 +63,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   // Pages are only read under a lock that keeps others from committing changes of them: one that
   // is written meanwhile could come half old, half new. Each time such a lock was taken, this finds
-  // out whether pages in memory may be outdated.
+  // out whether pages in memory may be outdated. What a process that ended in the middle of a commit
+  // has left of that is taken back first.
   void CheckForCommitsOfOthers();
 
   // Scope guard that holds off all commits, for readers that have no table lock. Hold it only
@@ -126,8 +127,9 @@ class TKRVDiskPageManager : public TKRVPageManager {
   struct LastCommit {
     int32_t counter;
     uint8_t state;
+    int64_t journal;
   };
-  static constexpr size_t kLastCommitSize = 5;
+  static constexpr size_t kLastCommitSize = 14;
   LastCommit ReadLastCommit();
 
   int64_t GetPagePosition(int64_t pageNo, size_t offset = 0) const;
@@ -153,6 +155,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool IsLeftUnfinished() const;
   void RequireFinished() const;
   int64_t KeepOldContent(int32_t session);
+  void RestoreFromJournal();
 
   const std::unique_ptr<TKRVDatabaseFile> file_;
   const int64_t start_;  // of the database in the file

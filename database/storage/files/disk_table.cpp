@@ -367,7 +367,12 @@ TKRVLockAnswer TKRVDiskTableData::LockTable(int32_t session, TKRVTableLockType t
     if (answer != TKRVLockAnswer::Locked) return answer;
   }
   // What others committed before they let it go must be seen.
-  if (mayHaveChanged) pages.CheckForCommitsOfOthers();
+  try {
+    if (mayHaveChanged) pages.CheckForCommitsOfOthers();
+  } catch (const EKRVException&) {
+    UnlockTable(session, type, false);
+    throw;
+  }
   return TKRVLockAnswer::Locked;
 }
 void TKRVDiskTableData::AwaitTable(int32_t session, TKRVTableLockType type) {
