@@ -70,9 +70,14 @@ TEST_F(FontServer, MapsOrOutlinesAreChosenBySizeAndOptions) {
 
   EXPECT_EQ(GetMaps(Run("AAA", 12), 0, 2), OLMGlyphMapsNeedRoom);
   EXPECT_EQ(placed.size(), 3u);
-  const OLMTextRun run = Run("A", 12);
-  glyphs[0].glyph = 99;  // unknown
-  EXPECT_EQ(GetMaps(run, 0), OLMGlyphMapsUseOutlines);
+  EXPECT_EQ(GetMaps(Run("A", 32000), OLMGlyphsNoOutlines), OLMGlyphMapsFailed);
+}
+
+TEST_F(FontServer, AGlyphThatCantBeDrawnFailsAlone) {
+  const OLMTextRun run = Run("AAA", 12);
+  glyphs[1].glyph = 99;  // unknown
+  EXPECT_EQ(GetMaps(run, 0), OLMGlyphMaps1Bit);
+  EXPECT_EQ(placed.size(), 2u);
 }
 
 TEST_F(FontServer, MapsArePlacedClippedAndAdvanced) {

@@ -2,8 +2,9 @@
 
 #include <algorithm>
 #include <cstdlib>
-#include <new>
 #include <utility>
+
+#include "engine_status.h"
 
 namespace kerjet {
 
@@ -11,7 +12,7 @@ void GlyphBitmap::Reset(int64_t newLeft, int64_t newTop, int64_t newWidth, int64
   constexpr int64_t kMostPixels = int64_t{1} << 28;
   if (std::abs(newLeft) > INT16_MAX || std::abs(newTop) > INT16_MAX || newWidth > INT16_MAX ||
       height > INT16_MAX || newWidth * height > kMostPixels) {
-    throw std::bad_alloc();
+    throw StatusError(Status::Refused);
   }
   const auto newRowBytes = static_cast<int32_t>((newWidth + 31) / 32 * 4);
   bits.assign(newRowBytes * height, 0);

@@ -77,7 +77,11 @@ class FDLSupportTT final : public FDLSupport, private ScaledGlyphSource {
     try {
       const FixedMatrix matrix = {IntToFixed(units), 0, 0, IntToFixed(units)};
       const Locked instance = GetFontInst(font_.Font(), &matrix);
-      MeasureOrNothing([&] { return make(*instance), 0; });
+      try {
+        make(*instance);
+      } catch (const StatusError&) {
+      } catch (const platform::DamagedData&) {
+      }
       const GlyphMetrics metrics = MeasureOrNothing([&] { return font_.Metrics(glyph); });
       advance = FixedMulSat(metrics.advance.x, IntToFixed(units));
       return true;

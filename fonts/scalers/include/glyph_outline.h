@@ -33,8 +33,8 @@ struct GlyphBitmap {
   int32_t rows = 0;
   Vector<uint8_t> bits;
 
-  // Makes it blank. Throws std::bad_alloc, also for a size that the
-  // header of a glyph map can't tell or that no glyph deserves.
+  // Makes it blank. Throws StatusError (Refused) for a size that the header of a glyph map can't
+  // tell or that no glyph deserves, as one with a point far off would need.
   void Reset(int64_t newLeft, int64_t newTop, int64_t newWidth, int64_t height);
   void Clear() { Reset(0, 0, 0, 0); }
 

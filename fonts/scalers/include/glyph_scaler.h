@@ -1,5 +1,6 @@
 // Scales, hints and scan-converts the glyphs of one TrueType, CFF, Type 1 or CID-keyed font, by way
-// of FreeType. Any call may throw std::bad_alloc; the scaler is usable afterwards.
+// of FreeType. Any call may throw std::bad_alloc, and rendering as GlyphBitmap::Reset does; the
+// scaler is usable afterwards.
 #pragma once
 
 #include <cstdint>

@@ -110,13 +110,49 @@ const OLMGlyphMap* Served(const KJGlyphMap* map) {
   return reinterpret_cast<const OLMGlyphMap*>(&map->rowBytes);
 }
 
+// Makes the maps of a run. A glyph that can't be drawn has none, and the others don't suffer for it.
+class RunMaps {
+ public:
+  RunMaps(FontInstanceCache& instance, bool hasOutlines)
+      : instance_(instance), hasOutlines_(hasOutlines) {}
+
+  // Null without a map. Throws when the glyph's outline may do instead, as for one with a point so
+  // far off that no map holds it.
+  const KJGlyphMap* Make(const KJGlyphEntry& entry) {
+    try {
+      const KJGlyphMap* map = instance_.MakeGlyphMap(entry.glyph, entry.x, NibbleOrder::HighFirst);
+      anyFits_ = true;
+      return map;
+    } catch (const StatusError& error) {
+      const bool isTooLarge = error.status == Status::Refused;
+      if (hasOutlines_ && (isTooLarge || error.status == Status::NotDrawn))
+        throw StatusError(Status::NotDrawn);
+      anyTooLarge_ |= isTooLarge;
+    } catch (const platform::DamagedData&) {
+    }
+    return nullptr;
+  }
+
+  // When no glyph fits into a map, it is the text that is too large.
+  void Finish() const {
+    if (anyTooLarge_ && !anyFits_) throw StatusError(Status::Refused);
+  }
+
+ private:
+  FontInstanceCache& instance_;
+  bool hasOutlines_;
+  bool anyFits_ = false, anyTooLarge_ = false;
+};
+
 // Answers how many maps touch `clip`.
 size_t PlaceMaps(FontInstanceCache& instance, std::span<const KJGlyphEntry> glyphs,
-                 const OLMDeviceRect& clip, OLMPlacedGlyphMap* placed) {
+                 bool hasOutlines, const OLMDeviceRect& clip, OLMPlacedGlyphMap* placed) {
   const FixedPoint rounding = instance.Raster().PhaseRounding();
+  RunMaps maps(instance, hasOutlines);
   size_t count = 0;
   for (const KJGlyphEntry& entry : glyphs) {
-    const KJGlyphMap* map = instance.MakeGlyphMap(entry.glyph, entry.x, NibbleOrder::HighFirst);
+    const KJGlyphMap* map = maps.Make(entry);
+    if (!map) continue;
     const int64_t x = ((int64_t{entry.x} + rounding.x) >> 16) - map->xOffset;
     const int64_t y = ((int64_t{entry.y} + rounding.y) >> 16) - map->yOffset;
     if (x < clip.x1 && y < clip.y1 && x + 8 * map->rowBytes > clip.x0 && y + map->rows > clip.y0 &&
@@ -124,6 +160,7 @@ size_t PlaceMaps(FontInstanceCache& instance, std::span<const KJGlyphEntry> glyp
       placed[count++] = {static_cast<int16_t>(x), static_cast<int16_t>(y), Served(map)};
     }
   }
+  maps.Finish();
   return count;
 }
 
@@ -131,12 +168,17 @@ size_t PlaceMaps(FontInstanceCache& instance, std::span<const KJGlyphEntry> glyp
 size_t PlaceReducedMaps(FontInstanceCache& instance, std::span<const KJGlyphEntry> glyphs,
                         const DoubleMatrix& remainder, OLMPlacedGlyphMap* placed) {
   const DoubleMatrix back = remainder.Inverted();
+  RunMaps maps(instance, false);
+  size_t count = 0;
   for (const KJGlyphEntry& entry : glyphs) {
-    const KJGlyphMap* map = instance.MakeGlyphMap(entry.glyph, entry.x, NibbleOrder::HighFirst);
+    const KJGlyphMap* map = maps.Make(entry);
+    if (!map) continue;
     const DoublePoint at = back.TransformPoint(DoublePoint::FromFixed({entry.x, entry.y}));
-    *placed++ = {ToCoordinate(at.x - map->xOffset), ToCoordinate(at.y - map->yOffset), Served(map)};
+    placed[count++] = {ToCoordinate(at.x - map->xOffset), ToCoordinate(at.y - map->yOffset),
+                       Served(map)};
   }
-  return glyphs.size();
+  maps.Finish();
+  return count;
 }
 
 // The box around the glyphs' boxes, each transformed by `boxMatrix` and put at its place as
@@ -200,7 +242,7 @@ uint8_t FontServerGetGlyphMaps(void** lock, const OLMTextRun* run, const OLMMatr
     *remainder = rest.ToFloats();
     *count = static_cast<int32_t>(PlaceReducedMaps(*instance, glyphs, rest, maps));
   } else {
-    *count = static_cast<int32_t>(PlaceMaps(*instance, glyphs, *clip, maps));
+    *count = static_cast<int32_t>(PlaceMaps(*instance, glyphs, choice.hasOutlines, *clip, maps));
   }
   if (options & OLMGlyphsAdvance) *origin = EndAsOrigin(end);
 
