@@ -134,6 +134,42 @@ TEST_F(SqlFiles, LoseAllRowsAtOnce) {
   EXPECT_LT(std::filesystem::file_size(path_), size * 5 / 4) << "the old pages serve again";
 }
 
+// Whatever brought a number into the table, and whatever has become of its row.
+TEST_F(SqlFiles, GiveNoNumberOutTwice) {
+  const std::string insert = "INSERT INTO t (a) VALUES (0);", alter = "ALTER TABLE t ADD (b BYTE);";
+  struct {
+    std::string options, script, expected;
+  } const cases[] = {
+      {"", "UPDATE t SET id = 9 WHERE id = 1;" + insert, "2; 3; 9; 10"},
+      {"", "DELETE FROM t WHERE id = 3;" + alter + insert, "1; 2; 4"},
+      {"", "START TRANSACTION; UPDATE t SET id = 9 WHERE id = 1; ROLLBACK;" + insert, "1; 2; 3; 4"},
+      {"(INCREMENT -1)", "DELETE FROM t WHERE id = -3;" + alter + insert, "-4; -2; -1"},
+      {"(INCREMENT -1)", "UPDATE t SET id = -9 WHERE id = -1;" + insert, "-10; -9; -3; -2"},
+      {"(INCREMENT -1, INITIALVALUE 5, MINVALUE 2)", insert, "error -8"},
+      // 3 is free, and next, after a round that began with 4.
+      {"(MINVALUE 1, MAXVALUE 4, CYCLED)",
+       insert + "DELETE FROM t WHERE id < 4;" + insert + insert + alter + insert, "1; 2; 3; 4"},
+  };
+  TUser me(path_), other(path_);
+  for (const std::string memory : {"", "MEMORY "}) {
+    for (const auto& [options, script, expected] : cases) {
+      if (!memory.empty() && script.find("ROLLBACK") != script.npos) continue;
+      const auto run = [&](TUser& user, std::string text) {
+        for (size_t at = 0; (at = text.find(" t ", at)) != text.npos; at += memory.size() + 3)
+          text.insert(at + 1, memory);
+        return user.Run(text);
+      };
+      run(me, "CREATE TABLE t (id AUTOINC " + options + " PRIMARY KEY, a INTEGER);" + insert +
+                  insert + insert);
+      const std::string result = run(other, script);
+      EXPECT_EQ(result.starts_with("error") ? result : run(me, "SELECT id FROM t ORDER BY id"),
+                expected)
+          << memory << options << script;
+      run(me, "DROP TABLE t ;");
+    }
+  }
+}
+
 TEST_F(SqlFiles, ReadLargeObjectsOfAnyRow) {
   TUser user(path_);
   user.Run(

@@ -106,6 +106,10 @@ void TCursorRecords::CopyField(size_t field, TKRVLocalCursor& dest, size_t destF
   AssignValueToField(dest, destField, value, true);
 }
 
+void TCursorRecords::ContinueCounters(TKRVLocalCursor& dest, const std::vector<int>& destFields) {
+  dest.ContinueCounters(cursor_, destFields);
+}
+
 bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector<int>& destFields,
                  const TKRVCopyOptions& options, std::string& log) {
   const int span = options.ProgressTo - options.ProgressFrom;
@@ -177,6 +181,7 @@ bool CopyRecords(TRecordSource& source, TKRVLocalCursor& dest, const std::vector
         {count, number - 1});
     complete = false;
   }
+  if (!isEnded) source.ContinueCounters(dest, destFields);
   transaction.Commit();
   return complete;
 }

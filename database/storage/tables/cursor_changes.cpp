@@ -236,6 +236,10 @@ void TKRVLocalCursor::AppendRecord(const std::byte* record) {
   Table(errors::CursorClosed).AppendRecord(*this, record);
 }
 
+void TKRVLocalCursor::ContinueCounters(const TKRVLocalCursor& source, std::span<const int> fields) {
+  Table(errors::CursorClosed).ContinueCounters(*this, source.Table(errors::CursorClosed), fields);
+}
+
 int64_t TKRVLocalCursor::GetLastAutoincValue(size_t field) {
   return Table(errors::CursorClosed).Fields.GetLastAutoincValue(*Session, field);
 }

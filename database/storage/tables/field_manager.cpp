@@ -22,6 +22,27 @@ int64_t MaxNumber(const TKRVFieldDef& def) {
   return static_cast<int64_t>((uint64_t{1} << bits) - 1);
 }
 
+// What a counter gives out. A maximum of 0 is none; a minimum bounds only those that count down,
+// unless it is 0.
+struct CountingRange {
+  int64_t step, least, most;
+
+  explicit CountingRange(const TKRVFieldDef& def)
+      : step(def.AutoincIncrement == 0 ? 1 : def.AutoincIncrement),
+        least(IsSigned(def.Type) ? -MaxNumber(def) - 1 : 0),
+        most(MaxNumber(def)) {
+    if (def.AutoincMaxValue != 0) most = std::min(most, def.AutoincMaxValue);
+    if (!IsUp() && def.AutoincMinValue != 0) least = std::max(least, def.AutoincMinValue);
+  }
+  bool IsUp() const { return step > 0; }
+  bool Has(int64_t value) const { return IsUp() ? value <= most : value >= least; }
+  // Where one that cycles begins anew.
+  int64_t Restart(const TKRVFieldDef& def) const {
+    if (IsUp()) return def.AutoincMinValue;
+    return most < MaxNumber(def) ? most : def.AutoincInitialValue + step;
+  }
+};
+
 }  // namespace
 
 void TKRVBaseFieldManager::SetDefs(const TKRVFieldDefs& defs) {
@@ -31,6 +52,7 @@ void TKRVBaseFieldManager::SetDefs(const TKRVFieldDefs& defs) {
   InitAutoincCounters();
 
   blobFields_.clear();
+  countedFields_.clear();
   runs_ = {{0, 0, NullBitmapSize(Defs.GetCount())}};
   for (size_t i = 0; i < Defs.GetCount(); ++i) {
     const TKRVFieldDef& def = Defs[i];
@@ -42,6 +64,7 @@ void TKRVBaseFieldManager::SetDefs(const TKRVFieldDefs& defs) {
     else
       runs_.push_back({memory, stored, static_cast<size_t>(def.RecordSize)});
     if (IsBaseBlobType(def.Type)) blobFields_.push_back(i);
+    if (IsAdvancedAutoincType(def.Declared)) countedFields_.push_back(i);
   }
 }
 
@@ -53,18 +76,41 @@ void TKRVBaseFieldManager::InitAutoincCounters() {
 
 int64_t TKRVBaseFieldManager::GetNextAutoincValue(size_t field) {
   const TKRVFieldDef& def = Defs[field];
-  int64_t& counter = AutoincCounters[field];
-  const int64_t most =
-      def.AutoincMaxValue == 0 ? MaxNumber(def) : std::min(def.AutoincMaxValue, MaxNumber(def));
+  const CountingRange range(def);
   int64_t next;
-  const int64_t step = def.AutoincIncrement == 0 ? 1 : def.AutoincIncrement;
-  if (__builtin_add_overflow(counter, step, &next) || next > most) {
+  if (__builtin_add_overflow(AutoincCounters[field], range.step, &next) || !range.Has(next)) {
     if (!def.AutoincCycled)
       throw EKRVException::CreateFmt(errors::AutoincExhausted,
-                                     "Autoinc max value exceeded for field '%s'", def.Name);
-    next = def.AutoincMinValue;
+                                     "Autoinc %s value exceeded for field '%s'",
+                                     range.IsUp() ? "max" : "min", def.Name);
+    next = range.Restart(def);
   }
-  return counter = next;
+  return AutoincCounters[field] = next;
+}
+
+bool TKRVBaseFieldManager::CountOn(size_t field, int64_t value) {
+  const TKRVFieldDef& def = Defs[field];
+  const CountingRange range(def);
+  int64_t& counter = AutoincCounters[field];
+  if (range.IsUp() ? value <= counter : value >= counter) return false;
+  // One that cycles never gives such a value out, and would begin anew where it already was.
+  if (def.AutoincCycled && !range.Has(value)) return false;
+  counter = value;
+  return true;
+}
+
+void TKRVBaseFieldManager::ContinueCounter(size_t field, const TKRVBaseFieldManager& source,
+                                           size_t sourceField) {
+  const TKRVFieldDef &from = source.Defs[sourceField], &to = Defs[field];
+  if (!IsAdvancedAutoincType(from.Declared) || !IsAdvancedAutoincType(to.Declared)) return;
+  const int64_t last = source.AutoincCounters[sourceField];
+  const CountingRange before(from), now(to);
+  // One that has begun anew stands before records that it has numbered; the others are past them.
+  if (from.AutoincCycled && to.AutoincCycled && before.IsUp() == now.IsUp() && now.Has(last)) {
+    AutoincCounters[field] = last;
+  } else {
+    CountOn(field, last);
+  }
 }
 
 void TKRVBaseFieldManager::ApplyDefaults(std::byte* record) const {
@@ -74,20 +120,27 @@ void TKRVBaseFieldManager::ApplyDefaults(std::byte* record) const {
 }
 
 void TKRVBaseFieldManager::ApplyAutoincValues(TKRVBaseSession& session, std::byte* record) {
-  for (size_t i = 0; i < Defs.GetCount(); ++i) {
+  for (const size_t i : countedFields_) {
     const TKRVFieldDef& def = Defs[i];
-    if (!IsAdvancedAutoincType(def.Declared)) continue;
     std::byte* const field = record + def.MemoryOffset;
     if (IsBitSet(i, record)) {
       const int64_t value = GetNextAutoincValue(i);
       std::memcpy(field, &value, def.MemorySize);
       SetBitValue(false, i, record);
-    } else {
-      const int64_t value = ReadNumber(field, def);
-      if (value <= AutoincCounters[i]) continue;
-      AutoincCounters[i] = value;
+    } else if (!CountOn(i, ReadNumber(field, def))) {
+      continue;
     }
     session.SequenceValues[def.ObjectID] = AutoincCounters[i];
+  }
+}
+
+void TKRVBaseFieldManager::CountChangedValues(const std::byte* before, const std::byte* record) {
+  for (const size_t i : countedFields_) {
+    if (IsBitSet(i, record)) continue;
+    const TKRVFieldDef& def = Defs[i];
+    const int64_t value = ReadNumber(record + def.MemoryOffset, def);
+    if (IsBitSet(i, before) || value != ReadNumber(before + def.MemoryOffset, def))
+      CountOn(i, value);
   }
 }
 

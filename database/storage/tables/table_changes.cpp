@@ -66,6 +66,7 @@ void TKRVTableData::UpdateRecord(TKRVCursor& cursor, const std::byte* stored) {
     BlobChange blobs(*this, session, record, stored);
     Indexes->UpdateRecordKeys(session, stored, record, id);
     Records->UpdateRecord(session, record, id);
+    Fields.CountChangedValues(stored, record);
     AfterChange(cursor);
     blobs.Finish();
   });
@@ -102,6 +103,16 @@ int64_t TKRVTableData::DeleteAllRecords(TKRVCursor& cursor) {
     AfterChange(cursor);
   });
   return count;
+}
+
+void TKRVTableData::ContinueCounters(TKRVCursor& cursor, const TKRVTableData& source,
+                                     std::span<const int> fields) {
+  const std::lock_guard lock(Database.Lock());
+  Change(cursor, [&](int32_t) {
+    for (size_t i = 0; i < fields.size(); ++i)
+      if (fields[i] >= 0) Fields.ContinueCounter(static_cast<size_t>(fields[i]), source.Fields, i);
+    AfterChange(cursor);
+  });
 }
 
 TKRVBookmark TKRVTableData::FindNeighbour(TKRVCursor& cursor) {

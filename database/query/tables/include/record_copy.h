@@ -37,6 +37,8 @@ class TRecordSource {
   virtual std::string_view FieldName(size_t field) const = 0;
   // Into the cursor's record buffer.
   virtual void CopyField(size_t field, TKRVLocalCursor& dest, size_t destField) = 0;
+  // After the last record: numbers of deleted records aren't given out again.
+  virtual void ContinueCounters(TKRVLocalCursor&, const std::vector<int>& /*destFields*/) {}
 };
 
 // The fields of an open cursor, BLOBs included.
@@ -49,6 +51,7 @@ class TCursorRecords : public TRecordSource {
   bool Next() override;
   std::string_view FieldName(size_t field) const override;
   void CopyField(size_t field, TKRVLocalCursor& dest, size_t destField) override;
+  void ContinueCounters(TKRVLocalCursor& dest, const std::vector<int>& destFields) override;
 
  private:
   TKRVLocalCursor& cursor_;

@@ -286,6 +286,9 @@ class TKRVLocalCursor : public TKRVCursor {
   void Remove();
   int64_t RemoveAll();  // whatever the filters say; nobody may be editing. Returns how many
   bool CheckConstraints(bool isInsert);
+  // For a table whose records come from `source`: autoincrement fields count on where its fields
+  // stand. Field n of it became field `fields[n]`, or none when that is -1.
+  void ContinueCounters(const TKRVLocalCursor& source, std::span<const int> fields);
   // The value that this session drew; AutoincFieldUnknown when none.
   int64_t GetLastAutoincValue(size_t field);
 

@@ -24,13 +24,19 @@ class TKRVBaseFieldManager {
   bool HasBlobFields() const { return !blobFields_.empty(); }
   const std::vector<size_t>& BlobFields() const { return blobFields_; }
 
-  // Throws (AutoincExhausted) when the maximum is passed, unless the field cycles.
+  // Throws (AutoincExhausted) when the last value is passed, unless the field cycles.
   int64_t GetNextAutoincValue(size_t field);
+  // Pulls a counter along to a value that came in otherwise, so that it isn't given out again.
+  // False when the counter, in its direction, is already there.
+  bool CountOn(size_t field, int64_t value);
+  // Of a table whose records are copied: its last value may have been a deleted record's.
+  void ContinueCounter(size_t field, const TKRVBaseFieldManager& source, size_t sourceField);
 
   void ApplyDefaults(std::byte* record) const;  // but those of BLOB fields
   // Autoincrement fields that are NULL get their next value; a value that is there pulls the
   // counter along. The session remembers either.
   void ApplyAutoincValues(TKRVBaseSession& session, std::byte* record);
+  void CountChangedValues(const std::byte* before, const std::byte* record);
   int64_t GetLastAutoincValue(const TKRVBaseSession& session,
                               size_t field) const;  // AutoincFieldUnknown
 
@@ -48,7 +54,7 @@ class TKRVBaseFieldManager {
     size_t memory, stored, size;
   };
   std::vector<Run> runs_;
-  std::vector<size_t> blobFields_;
+  std::vector<size_t> blobFields_, countedFields_;
 };
 
 }  // namespace krv

@@ -88,6 +88,9 @@ class TKRVTableData {
   void UpdateRecord(TKRVCursor& cursor, const std::byte* stored);
   void DeleteRecord(TKRVCursor& cursor, const std::byte* stored);  // the cursor stays in the gap
   int64_t DeleteAllRecords(TKRVCursor& cursor);                    // returns how many there were
+  // See TKRVLocalCursor.
+  void ContinueCounters(TKRVCursor& cursor, const TKRVTableData& source,
+                        std::span<const int> fields);
   // Where a cursor should go when its record is deleted: to the next one, else the prior one, else
   // before all.
   TKRVBookmark FindNeighbour(TKRVCursor& cursor);
