@@ -95,6 +95,10 @@ void TKRVLocalSession::FlushBuffers() {
   if (databaseData_) databaseData_->FlushBuffers();
 }
 
+void TKRVLocalSession::MarkComplete() {
+  if (databaseData_) databaseData_->MarkComplete();
+}
+
 void TKRVLocalSession::TruncateDatabaseFile() {
   if (databaseData_) databaseData_->TruncateFreeTail();
 }

@@ -489,6 +489,21 @@ TEST_F(TableTest, IsRestructuredWithItsData) {
   EXPECT_EQ(table.Fields().size(), 4u);
 }
 
+TEST_F(TableTest, KeepsTheDataOfAFieldThatTakesTheNameOfADroppedOne) {
+  table.Close();
+  table.RestructureFieldDefs.Delete("Notes");
+  table.RestructureFieldDefs[1].Name = "Year";
+  table.RestructureFieldDefs[2].Name = "Name";
+  std::string log;
+  EXPECT_TRUE(table.RestructureTable(log)) << log;
+  table.RestructureIndexDefs.pop_back();
+  table.RestructureFieldDefs.Delete("Name");
+  table.RestructureFieldDefs[1].Name = "Name";
+  EXPECT_TRUE(table.RestructureTable(log)) << log;
+  table.Open();
+  EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");
+}
+
 TEST_F(TableTest, IsImportedAndCopied) {
   MemoryTable import("Import");
   std::string log;

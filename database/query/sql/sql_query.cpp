@@ -5,7 +5,6 @@
 #include "code_page.h"
 #include "table_maintenance.h"
 #include "tree_builder.h"
-#include "unique_name.h"
 
 namespace krv {
 
@@ -94,32 +93,16 @@ void TKRVSQLQuery::WriteInto(TKRVSQLTables& tables, const TKRVIntoTable& into) {
   ResultReadOnly = !RequestLive;
 }
 
-// The rows are all there before the table is made, which may replace one that they come from. That
-// one stays until the new table is complete.
+// The rows are all there before the table is made, which may replace one that they come from.
 void TKRVSQLQuery::CopyResult(TKRVLocalSession& from, TKRVLocalSession& session,
                               const std::string& target,
                               const TKRVSQLContext::TProgress& progress) const {
-  const bool replaces = session.TableExists(target);
-  const std::string name = replaces ? MakeUniqueName("TEMPORARY_TABLE_") : target;
-  TKRVLocalCursor table(session, name);
   TKRVTableCopyOptions options;
+  options.Overwrite = true;
   options.Progress = progress;
   std::string log;
-  try {
-    if (!CopyTable(from, result_->Name(), session, name, options, log))
-      throw std::runtime_error(log);
-    if (replaces) {
-      TKRVLocalCursor old(session, target);
-      old.Exclusive = table.Exclusive = true;
-      old.Open();
-      table.Open();
-      old.ExchangeNames(table);
-      table.DeleteTable();
-    }
-  } catch (...) {
-    if (session.TableExists(name)) TKRVLocalCursor(session, name).DeleteTable();
-    throw;
-  }
+  if (!CopyTable(from, result_->Name(), session, target, options, log))
+    throw std::runtime_error(log);
 }
 
 TKRVLocalCursor* TKRVSQLQuery::GetResultCursor() {

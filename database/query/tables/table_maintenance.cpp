@@ -1,6 +1,7 @@
 #include "table_maintenance.h"
 
 #include <numeric>
+#include <optional>
 
 #include "cursor.h"
 #include "database_data.h"
@@ -10,14 +11,7 @@ namespace krv {
 
 namespace {
 
-std::string FreeTableName(TKRVLocalSession& session, std::string_view prefix) {
-  for (;;) {
-    std::string name = MakeUniqueName(prefix);
-    if (!session.TableExists(name)) return name;
-  }
-}
-
-// What programs left that were killed while they restructured a table.
+// What programs left that were killed while they built a table.
 void DeleteUnfinishedTables(TKRVLocalSession& session) {
   for (const std::string& name : session.DatabaseData()->GetTablesList()) {
     if (!name.starts_with(TKRVLocalSession::kUnfinishedTable)) continue;
@@ -28,6 +22,83 @@ void DeleteUnfinishedTables(TKRVLocalSession& session) {
     }
   }
 }
+
+// A table that nobody sees until it is complete. Then it gets its name in one step, also that of one
+// whose place it takes.
+class TUnfinishedTable {
+ public:
+  TUnfinishedTable(TKRVLocalSession& session, std::string_view name,
+                   const TKRVTableStructure& structure)
+      : cursor_(session, FreeName(session, name)), name_(name) {
+    cursor_.Exclusive = true;
+    while (!Create(structure)) {
+    }
+  }
+  // Deletes it, or the table whose place it took.
+  ~TUnfinishedTable() {
+    try {
+      if (!isDone_) Delete();
+    } catch (const std::exception&) {
+      // The next one who builds a table does it.
+    }
+  }
+  TUnfinishedTable(const TUnfinishedTable&) = delete;
+
+  TKRVLocalCursor& Cursor() { return cursor_; }
+
+  void TakeName() {
+    if (!cursor_.Session->TableExists(name_)) {
+      cursor_.RenameTable(name_);
+      isDone_ = true;
+      return;
+    }
+    TKRVLocalCursor old(*cursor_.Session, name_);
+    old.Exclusive = true;
+    old.Open();
+    TakePlaceOf(old);
+  }
+  void TakePlaceOf(TKRVLocalCursor& old) { old.ExchangeNames(cursor_); }
+
+  void Delete() {
+    isDone_ = true;
+    try {
+      cursor_.DeleteTable();
+    } catch (const std::exception&) {
+      if (!IsGone()) throw;
+    }
+  }
+
+ private:
+  static std::string FreeName(TKRVLocalSession& session, std::string_view name) {
+    DeleteUnfinishedTables(session);
+    constexpr size_t kLongestStart = 200;  // of 255 characters
+    const std::string start =
+        TKRVLocalSession::kUnfinishedTable + std::string(name.substr(0, kLongestStart)) + "_";
+    for (;;) {
+      std::string free = MakeUniqueName(start);
+      if (!session.TableExists(free)) return free;
+    }
+  }
+
+  bool IsGone() const { return !cursor_.Session->TableExists(cursor_.TableName); }
+
+  // False when somebody who builds another table took it for a leftover, before it was open.
+  bool Create(const TKRVTableStructure& structure) {
+    CreateTable(*cursor_.Session, cursor_.TableName, structure, name_);
+    try {
+      cursor_.Open();
+    } catch (const EKRVException&) {
+      if (IsGone()) return false;
+      cursor_.DeleteTable();
+      throw;
+    }
+    return true;
+  }
+
+  TKRVLocalCursor cursor_;
+  const std::string name_;
+  bool isDone_ = false;
+};
 
 // Others don't change a table while it is copied: the copy has no half of their transactions.
 class ReadLock {
@@ -49,6 +120,22 @@ class ReadLock {
  private:
   TKRVLocalCursor& cursor_;
 };
+
+// Where the data of each old field go. One that was dropped has a namesake only if that is new: a
+// field that was renamed so brings its own data.
+std::vector<int> MatchFields(const TKRVFieldDefs& old, const TKRVAdvFieldDefs& wanted) {
+  std::vector<int> fields;
+  for (const TKRVFieldDef& field : old) {
+    int match = wanted.IndexOfObjectID(field.ObjectID);
+    if (match < 0) {
+      const TKRVAdvFieldDef* const namesake = wanted.FindByName(field.Name);
+      const bool isNew = namesake && old.IndexOfObjectID(namesake->ObjectID) < 0;
+      if (isNew) match = wanted.IndexOfName(field.Name);
+    }
+    fields.push_back(match);
+  }
+  return fields;
+}
 
 }  // namespace
 
@@ -74,23 +161,37 @@ bool CopyTable(TKRVLocalSession& source, std::string_view name, TKRVLocalSession
     return fail(EKRVException::CreateFmt(errors::CopyTableExists, "Table '%s.%s' already exists",
                                          file, newName));
   }
-  try {
-    CreateTable(dest, newName, structure);
-  } catch (const std::exception& error) {
-    if (options.IgnoreErrors && IsWriteFailure(error)) throw;
-    return fail(EKRVException::CreateFmt(errors::CopyTableNotCreated,
-                                         "Create table '%s.%s' error: '%s'", file, newName,
-                                         std::string_view(error.what())));
-  }
+  std::optional<TUnfinishedTable> table;
+  const auto tryTo = [&](auto work) {
+    try {
+      work();
+      return true;
+    } catch (const std::exception& error) {
+      if (options.IgnoreErrors && IsWriteFailure(error)) throw;
+      return fail(EKRVException::CreateFmt(errors::CopyTableNotCreated,
+                                           "Create table '%s.%s' error: '%s'", file, newName,
+                                           std::string_view(error.what())));
+    }
+  };
+  if (!tryTo([&] { table.emplace(dest, newName, structure); })) return false;
 
-  TKRVLocalCursor to(dest, newName);
-  to.Exclusive = true;
-  to.Open();
+  bool isEnded = false;
+  TKRVCopyOptions copy = options;
+  if (options.Progress) {
+    copy.Progress = [&](int percent) {
+      isEnded = !options.Progress(percent);
+      return !isEnded;
+    };
+  }
   std::vector<int> destFields(from.FieldDefs.GetCount());
   std::iota(destFields.begin(), destFields.end(), 0);
-  const ReadLock unchanged(from);
-  TCursorRecords records(from);
-  return CopyRecords(records, to, destFields, options, log);
+  bool complete;
+  {
+    const ReadLock unchanged(from);
+    TCursorRecords records(from);
+    complete = CopyRecords(records, table->Cursor(), destFields, copy, log);
+  }
+  return !isEnded && tryTo([&] { table->TakeName(); }) && complete;
 }
 
 bool RestructureTable(TKRVLocalSession& session, std::string_view name,
@@ -101,62 +202,31 @@ bool RestructureTable(TKRVLocalSession& session, std::string_view name,
                                    "Cannot perform '%s' operation on a database in transaction",
                                    "RestructureTable");
   }
-  // The new table is built under another name and takes the old one's when it is complete.
-  DeleteUnfinishedTables(session);
-  const std::string otherName = FreeTableName(
-      session, TKRVLocalSession::kUnfinishedTable + ("OLD_" + std::string(name) + "_"));
-  TKRVLocalCursor other(session, otherName);
-  other.Exclusive = true;
-  // Until it is open, somebody who restructures another table may take it for a leftover.
-  const auto isGone = [&] { return !session.TableExists(otherName); };
-  const auto isCreated = [&] {
-    CreateTable(session, otherName, wanted, name);
-    try {
-      other.Open();
-    } catch (const EKRVException&) {
-      if (isGone()) return false;
-      other.DeleteTable();
-      throw;
-    }
-    return true;
-  };
+  std::optional<TUnfinishedTable> table;
   try {
-    while (!isCreated()) {
-    }
+    table.emplace(session, name, wanted);
   } catch (const std::exception& error) {
     log += FormatText("Error restructuring table. Cannot create table due to error: %s\r\n",
                       {std::string_view(error.what())});
     return false;
   }
-
-  bool complete = false;
-  try {
-    TKRVLocalCursor from(session, name);
-    from.Exclusive = true;
-    from.Open();
-    std::vector<int> destFields;
-    for (const TKRVFieldDef& field : from.FieldDefs) {
-      const int sameField = wanted.Fields.IndexOfObjectID(field.ObjectID);
-      destFields.push_back(sameField >= 0 ? sameField : wanted.Fields.IndexOfName(field.Name));
-    }
-    {
-      TCursorRecords records(from);
-      complete = CopyRecords(records, other, destFields, options, log);
-    }
-    if (complete) from.ExchangeNames(other);
-  } catch (...) {
-    other.DeleteTable();
-    throw;
+  TKRVLocalCursor from(session, name);
+  from.Exclusive = true;
+  from.Open();
+  {
+    TCursorRecords records(from);
+    const std::vector<int> destFields = MatchFields(from.FieldDefs, wanted.Fields);
+    if (!CopyRecords(records, table->Cursor(), destFields, options, log)) return false;
   }
+  table->TakePlaceOf(from);
   try {
-    other.DeleteTable();  // the old one, or what there is of the new one
+    table->Delete();
   } catch (const std::exception& error) {
-    if (isGone()) return complete;
     log += FormatText("Error restructuring table. Cannot delete table due to error: %s\r\n",
                       {std::string_view(error.what())});
     return false;
   }
-  return complete;
+  return true;
 }
 
 }  // namespace krv

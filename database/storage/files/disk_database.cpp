@@ -15,7 +15,8 @@ TKRVDiskDatabaseData::TKRVDiskDatabaseData(std::string_view fileName,
       password_(settings.Password),
       pageSize_(settings.PageSize),
       pagesPerExtent_(settings.ExtentPageCount),
-      maxConnections_(settings.MaxConnections) {}
+      maxConnections_(settings.MaxConnections),
+      startsIncomplete_(settings.StartsIncomplete) {}
 
 TKRVDiskDatabaseData::~TKRVDiskDatabaseData() { CloseFile(); }
 
@@ -35,6 +36,7 @@ void TKRVDiskDatabaseData::CreateDatabase() {
         kMostConnections);
   const auto pages =
       TKRVDiskPageManager::CreateDatabaseFile(Name, password_, pagesPerExtent_, pageSize_);
+  if (startsIncomplete_) pages->SetComplete(false);
   TKRVSystemDirectory::CreateFile(*pages);
   TKRVSystemDirectory directory;
   directory.sessions = TKRVActiveSessionsFile(*pages).CreateFile(maxConnections_);
@@ -179,7 +181,7 @@ TKRVDiskDatabaseData::TablesLock::~TablesLock() {
 
 void TKRVDiskDatabaseData::TablesLock::Commit() const {
   try {
-    List().Save();
+    if (List().Save() > 1) database_.pages_->SecureNextCommit();
     database_.pages_->ApplyChanges(kSystemSession);
   } catch (...) {
     if (!database_.pages_->HasUnfinishedCommit()) Cancel();
@@ -212,7 +214,9 @@ void TKRVDiskDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor
   first.Close();
   second.Close();
   tables.List().ExchangeNames(first.TableName, second.TableName);
+  pages_->SecureNextCommit();
   tables.Commit();
+  FlushBuffers();  // before pages of the table that was replaced serve again
 }
 
 std::unique_ptr<TKRVTableData> TKRVDiskDatabaseData::CreateTableData(std::string_view name) {

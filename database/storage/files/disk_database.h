@@ -27,6 +27,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
   void ConnectSession(TKRVLocalSession& session) override;
   void DisconnectSession(TKRVLocalSession& session) override;  // its transaction is rolled back
   void CreateDatabase() override;
+  void MarkComplete() override { Pages().SetComplete(true); }
   std::vector<std::string> GetTablesList() override;
   int64_t StartInFile() const override { return pages_ ? pages_->StartInFile() : 0; }
   int32_t GetNextObjectID() override { return Pages().GetNextObjectID(); }
@@ -72,6 +73,7 @@ class TKRVDiskDatabaseData : public TKRVDatabaseData {
 
   TKRVPassword password_;
   int32_t pageSize_, pagesPerExtent_, maxConnections_;
+  const bool startsIncomplete_;
   bool multiUserWanted_ = false;  // by the sessions; an exclusive one has the file alone anyway
   bool needsRepair_ = false;
 

@@ -367,10 +367,13 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
   header_.commitState = DatabaseHeader::Writing;
   WriteHeader();
   if (!unfinished_) unfinished_ = {session, state};
+  const bool isSecured = std::exchange(isNextSecured_, false) && !isKnownDamaged_;
   const auto writePages = [&] {
+    if (isSecured) file_->FlushFileBuffers();
     ReturnReservedPages();
     TKRVPageManager::ApplyChanges(session);
     freeSpace_.WriteMaps();
+    if (isSecured) file_->FlushFileBuffers();
   };
   const int64_t failedLock = start_ + DatabaseLayout::kFailedCommitLock;
   try {
@@ -481,6 +484,13 @@ void TKRVDiskPageManager::RestoreFromJournal() {
     ForgetCommittedPages();
     knownCommits_ = header_.commitCounter;
   }
+}
+
+void TKRVDiskPageManager::SetComplete(bool complete) {
+  HeaderUse use(*this, errors::HeaderLocked, HeaderUse::Always);
+  header_.commitState = complete ? DatabaseHeader::Consistent : DatabaseHeader::Writing;
+  isKnownDamaged_ = !complete;
+  use.Finish();
 }
 
 void TKRVDiskPageManager::CancelChanges(int32_t session) {

@@ -81,6 +81,10 @@ class TKRVDiskPageManager : public TKRVPageManager {
   int32_t GetPageCount() override;
   void RemovePage(int32_t session, int32_t pageNo) override;
   void ApplyChanges(int32_t session) override;
+  // Pages reach the disk in any order, unless somebody asks for more. The next commit changes what
+  // whole tables rest on: each of its steps is on the disk before the next one begins, so that it
+  // can be taken back also when the system goes down.
+  void SecureNextCommit() { isNextSecured_ = true; }
   void CancelChanges(int32_t session) override;
   // A commit failed after it had begun to write. The file is whole again when the same session
   // commits once more, or rolls back; but on a full disk a rollback may leave it to a repair.
@@ -88,7 +92,8 @@ class TKRVDiskPageManager : public TKRVPageManager {
   // Puts back what an interrupted commit has overwritten. For whoever opens the file while nobody
   // else uses it. False when the file needs a repair.
   bool TakeBackUnfinishedCommit();
-  void TruncateFreeTail();  // gives all free pages at the end of the file back
+  void SetComplete(bool complete);  // a file that isn't asks for a repair, whatever is committed
+  void TruncateFreeTail();          // gives all free pages at the end of the file back
 
   // IDs for tables, fields, indexes and constraints. A read-only file can't remember them: there
   // they count on from a random number and are unique in this manager.
@@ -164,6 +169,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   bool soleWriter_ = false;
   bool isTailToCut_ = false;
   int64_t seenPages_ = 0;  // that the file had when it was last asked
+  bool isNextSecured_ = false;
   const TKRVPassword password_;
   DatabaseCipher cipher_;
   // Several users ask for the last commit with each record that they read.

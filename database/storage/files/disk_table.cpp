@@ -197,6 +197,7 @@ void TKRVDiskTableData::StructureChanged(int32_t session) {
     structureChangedBy_ = session;
   }
   WriteMetadata(session);
+  database_.Pages().SecureNextCommit();
 }
 
 void TKRVDiskTableData::CommitChanges(int32_t session, bool inTransaction) {
@@ -342,6 +343,7 @@ void TKRVDiskTableData::EmptyTable(TKRVCursor& cursor) {
   Records->Clear(session);
   WriteMostUpdated(session);
   savepoint.Keep();
+  database_.Pages().SecureNextCommit();
   CommitChanges(session, cursor.Session->InTransaction);
 }
 

@@ -95,10 +95,10 @@ std::vector<std::byte> TKRVInternalDBTransactedAccessFile::ReadFile(int32_t sess
                       "Table file decompression error. Probably table is corrupted");
 }
 
-void TKRVInternalDBTransactedAccessFile::WriteFile(int32_t session,
-                                                   std::span<const std::byte> content,
-                                                   TKRVCompressionAlgorithm algorithm,
-                                                   uint8_t mode) {
+size_t TKRVInternalDBTransactedAccessFile::WriteFile(int32_t session,
+                                                     std::span<const std::byte> content,
+                                                     TKRVCompressionAlgorithm algorithm,
+                                                     uint8_t mode) {
   std::optional<std::vector<std::byte>> compressed;
   std::span<const std::byte> rest = content;
   if (algorithm != TKRVCompressionAlgorithm::None) {
@@ -110,7 +110,8 @@ void TKRVInternalDBTransactedAccessFile::WriteFile(int32_t session,
                           algorithm};
 
   HeldPage page = manager_.GetPage(session, startPage_, type_);
-  for (size_t start = kHeaderSize;; start = 0) {
+  size_t pages = 1;
+  for (size_t start = kHeaderSize;; start = 0, ++pages) {
     const size_t count = std::min(rest.size(), manager_.PageDataSize() - start);
     page.SetModified(0, start + count);
     if (start > 0) header.Write(page.Data());
@@ -118,11 +119,11 @@ void TKRVInternalDBTransactedAccessFile::WriteFile(int32_t session,
     rest = rest.subspan(count);
     const int32_t next = PageHeader::ReadNextPage(page.Header());
     if (rest.empty()) {
-      if (next == -1) return;
+      if (next == -1) return pages;
       page.SetModified();
       PageHeader::WriteNextPage(page.Header(), -1);
       RemoveChain(manager_, session, next, type_);
-      return;
+      return pages;
     }
     HeldPage following =
         next == -1 ? manager_.AddPage(session, type_) : manager_.GetPage(session, next, type_);

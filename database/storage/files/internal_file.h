@@ -29,9 +29,10 @@ class TKRVInternalDBTransactedAccessFile {
   int32_t GetChangeCounter(int32_t session) const {
     return PageHeader::ReadChangeCounter(manager_.GetPage(session, startPage_, type_).Header());
   }
-  void WriteFile(int32_t session, std::span<const std::byte> content,
-                 TKRVCompressionAlgorithm algorithm = TKRVCompressionAlgorithm::None,
-                 uint8_t mode = 0);
+  // Returns how many pages it takes.
+  size_t WriteFile(int32_t session, std::span<const std::byte> content,
+                   TKRVCompressionAlgorithm algorithm = TKRVCompressionAlgorithm::None,
+                   uint8_t mode = 0);
 
  private:
   TKRVPageManager& manager_;

@@ -125,7 +125,7 @@ void TKRVTableListFile::Load() {
   }
 }
 
-void TKRVTableListFile::Save() {
+size_t TKRVTableListFile::Save() {
   std::vector<std::byte> content(tables_.size() * kTableEntry);
   for (size_t i = 0; i < tables_.size(); ++i) {
     const TKRVTableInfo& table = tables_[i];
@@ -137,7 +137,7 @@ void TKRVTableListFile::Save() {
     Store(entry + 264, table.mostUpdatedPage);
     Store(entry + 268, table.locksPage);
   }
-  file_.WriteFile(kSystemSession, content);
+  return file_.WriteFile(kSystemSession, content);
 }
 
 const TKRVTableInfo* TKRVTableListFile::FindTable(std::string_view name) const {

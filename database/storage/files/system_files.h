@@ -69,7 +69,7 @@ class TKRVTableListFile {
 
   int32_t CreateFile() { return file_.CreateFile(kSystemSession); }
   void Load();
-  void Save();
+  size_t Save();  // returns how many pages it takes
 
   const std::vector<TKRVTableInfo>& Tables() const { return tables_; }
   const TKRVTableInfo* FindTable(std::string_view name) const;  // null when there is none

@@ -15,7 +15,8 @@ struct TKRVTableCopyOptions : TKRVCopyOptions {
 };
 
 // Copies a table into another database, or under another name. With IgnoreErrors, what can't be
-// copied is left out and named in `log`. False when anything was, or when the copy was ended.
+// copied is left out and named in `log`. False when anything was, or when the copy was ended. The new
+// table is there once it is complete; until then the one that it replaces stays.
 bool CopyTable(TKRVLocalSession& source, std::string_view name, TKRVLocalSession& dest,
                std::string_view newName, const TKRVTableCopyOptions& options, std::string& log);
 

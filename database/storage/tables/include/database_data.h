@@ -44,6 +44,7 @@ class TKRVDatabaseData {
   bool HasSessions() const { return !sessions_.empty(); }
 
   virtual void CreateDatabase() {}
+  virtual void MarkComplete() {}
   virtual std::vector<std::string> GetTablesList();
   virtual int64_t StartInFile() const { return 0; }  // behind data that isn't the database's
   bool TableExists(std::string_view name);

@@ -61,8 +61,11 @@ class TKRVLocalSession : public TKRVBaseSession {
   bool GetConnected() const { return databaseData_ != nullptr; }
 
   // Creates the file; the session stays disconnected. Throws (DatabaseAlreadyOpen) when the
-  // database is open.
+  // database is open. One that starts incomplete asks for a repair until it is marked as complete:
+  // a copy that was interrupted is no backup.
   void CreateDatabase();
+  bool StartsIncomplete = false;
+  void MarkComplete();
 
   // Names that begin with this character are of tables that are still being built. They aren't
   // listed; one whose builder died may be deleted.

@@ -1,0 +1,136 @@
+// Databases after the power went. The system writes what programs gave it in any order, but for what
+// they waited for: here the writes are recorded, and some of them get lost.
+
+#include <gtest/gtest.h>
+#include <sys/syscall.h>
+#include <unistd.h>
+
+#include <algorithm>
+#include <fstream>
+#include <iterator>
+#include <random>
+#include <string>
+#include <vector>
+
+#include "database.h"
+#include "query.h"
+#include "test_files.h"
+
+namespace {
+
+struct Write {
+  bool isSync;  // everything before it is on the disk
+  size_t place;
+  std::string bytes;
+};
+bool isRecording = false;
+std::vector<Write> writes;
+
+}  // namespace
+
+// In place of the C library's.
+extern "C" ssize_t pwrite(int file, const void* bytes, size_t size, off_t place) {
+  if (isRecording)
+    writes.push_back(
+        {false, static_cast<size_t>(place), std::string(static_cast<const char*>(bytes), size)});
+  return syscall(SYS_pwrite64, file, bytes, size, place);
+}
+extern "C" int fdatasync(int) {
+  if (isRecording) writes.push_back({true, 0, {}});
+  return 0;
+}
+
+namespace krv {
+namespace {
+
+class PowerLoss : public testing::Test {
+ protected:
+  PowerLoss() {
+    database.SetDatabaseName("Company");
+    database.SilentMode = true;
+    database.OnNeedRepair = [](TKRVDatabase&, bool& repair) { repair = true; };
+  }
+
+  void Run(const std::string& file, const std::string& script) {
+    database.SetDatabaseFileName(file);
+    TKRVQuery query;
+    query.SetDatabaseName("Company");
+    query.SetSQL(script);
+    query.ExecSQL();
+    query.Close();
+    database.Close();
+  }
+  std::string Read(const std::string& file, const std::string& select) {
+    database.SetDatabaseFileName(file);
+    TKRVQuery query;
+    query.SetDatabaseName("Company");
+    query.SetSQL(select);
+    query.Open();
+    std::string row;
+    for (const auto& field : query.Fields()) row += field->AsString() + " ";
+    query.Close();
+    database.Close();
+    return row;
+  }
+
+  // What the disk may have when the power goes after `count` writes.
+  std::string Lose(std::string image, size_t count) {
+    const auto end = writes.begin() + static_cast<ptrdiff_t>(count);
+    const auto sync = std::find_if(std::make_reverse_iterator(end), writes.rend(),
+                                   [](const Write& write) { return write.isSync; });
+    const auto safe = static_cast<size_t>(writes.rend() - sync);
+    std::bernoulli_distribution arrives(std::uniform_real_distribution(0.1, 0.9)(random));
+    for (size_t i = 0; i < count; ++i) {
+      const auto& [isSync, place, bytes] = writes[i];
+      if (isSync || (i >= safe && !arrives(random))) continue;
+      image.resize(std::max(image.size(), place + bytes.size()));
+      image.replace(place, bytes.size(), bytes);
+    }
+    return image;
+  }
+
+  TKRVDatabase database;
+  std::mt19937 random;
+};
+
+// With so many tables, their list takes several pages, which don't reach the disk together.
+TEST_F(PowerLoss, LeavesTheRowsOfTablesThatAreChanged) {
+  const TestFile file, lost;
+  database.SetDatabaseFileName(file.path);
+  database.CreateDatabase();
+  std::string script = "CREATE TABLE t (id AUTOINC PRIMARY KEY, name VARCHAR(9), note MEMO);";
+  for (int i = 0; i < 20; ++i) script += "CREATE TABLE o" + std::to_string(i) + " (a INTEGER);";
+  script += "START TRANSACTION;";
+  for (int i = 0; i < 200; ++i)
+    script += "INSERT INTO t (name, note) VALUES ('name', 'some text');";
+  Run(file.path, script + "COMMIT FLUSH");
+  const std::string check = "SELECT COUNT(*), SUM(id), COUNT(name), MIN(note) FROM t";
+  const std::string rows = Read(file.path, check);
+
+  for (const char* change :
+       {"ALTER TABLE t ADD (x INTEGER); INSERT INTO o1 SELECT id FROM t",
+        "SELECT * INTO t FROM t; INSERT INTO o1 SELECT id FROM t",
+        "DROP TABLE o2; CREATE INDEX i ON t (name); RENAME TABLE o3 TO other"}) {
+    std::ifstream before(file.path, std::ios::binary);
+    const std::string image(std::istreambuf_iterator<char>(before), {});
+    writes.clear();
+    isRecording = true;
+    Run(file.path, change);
+    isRecording = false;
+    ASSERT_GT(writes.size(), 10u) << change;
+    for (int trial = 0; trial < 40; ++trial) {
+      const size_t count = std::uniform_int_distribution<size_t>(1, writes.size())(random);
+      std::ofstream(lost.path, std::ios::binary) << Lose(image, count);
+      std::string found;
+      try {
+        found = Read(lost.path, check);
+      } catch (const std::exception& error) {
+        found = error.what();
+      }
+      EXPECT_EQ(found, rows) << change << ", after " << count << " of " << writes.size();
+    }
+  }
+}
+
+}  // namespace
+}  // namespace krv
