@@ -1,5 +1,5 @@
-// A damaged database, or one of an older format, is copied table by table into a new file. The old
-// file is replaced only when the copy is complete and on the disk.
+// A backup is a copy, table by table, and so is the repair of a damaged database or one of an older
+// format. The file whose name it gets is replaced only when the copy is complete and on the disk.
 
 #include <fcntl.h>
 #include <unistd.h>
@@ -19,6 +19,7 @@
 #include "file_descriptor.h"
 #include "file_replacement.h"
 #include "krv_exception.h"
+#include "shared_file.h"
 #include "table_maintenance.h"
 
 namespace krv {
@@ -32,6 +33,29 @@ std::string FreeFileName(const std::string& name) {
     free = name + std::to_string(number);
   return free;
 }
+
+// The file behind a link, which goes on pointing there. It needn't exist.
+std::string WithoutLinks(std::filesystem::path file) {
+  constexpr int kMostLinks = 40;  // in a row, for the system too
+  for (int i = 0; i < kMostLinks && std::filesystem::is_symlink(file); ++i)
+    file = file.parent_path() / std::filesystem::read_symlink(file);
+  return file;
+}
+
+// A file that is written beside the one whose place it takes in the end; otherwise it goes.
+class NewFile {
+ public:
+  explicit NewFile(const std::string& target)
+      : Target(WithoutLinks(target)), Name(FreeFileName(Target + ".tmp")) {}
+  ~NewFile() {
+    std::error_code isGone;
+    std::filesystem::remove(Name, isGone);
+  }
+  NewFile(const NewFile&) = delete;
+
+  const std::string Target, Name;
+  void TakePlace() { std::filesystem::rename(Name, Target); }
+};
 
 // Puts the first `size` bytes of a file in front of `copy`: what a database was appended to.
 void PutInFront(const std::string& file, int64_t size, const std::string& copy) {
@@ -52,6 +76,11 @@ void PutInFront(const std::string& file, int64_t size, const std::string& copy) 
   std::error_code error = joined.Finish();
   if (!error) error = {unsaved, std::generic_category()};
   if (error) throw std::system_error(error, copy);
+}
+
+[[noreturn]] void RaiseNotCreated(const std::exception& error) {
+  throw EKRVException::CreateFmt(errors::CopyDatabaseNotCreated, "Create database error: '%s'",
+                                 std::string_view(error.what()));
 }
 
 }  // namespace
@@ -83,38 +112,28 @@ void TKRVDatabase::RepairBeforeUse() {
 }
 
 bool TKRVDatabase::RepairDatabase(std::string& errors) {
-  // A link goes on pointing to the repaired file.
-  const std::string file = std::filesystem::is_symlink(fileName_)
-                               ? std::filesystem::canonical(fileName_).string()
-                               : fileName_;
-  const std::string copy = FreeFileName(file + ".tmp");
   const std::lock_guard lock(SessionListLock());
   const auto source = OpenForCopy();
-  try {
-    TKRVProgressReport report(*this, BeforeRepair, OnRepairProgress, AfterRepair,
-                              "Repairing Database...", SilentMode);
-    const auto progress = [&report](int percent) { return report.Show(percent); };
-    if (!CopyTables(*source, copy, {}, progress, true, errors)) {
-      if (errors.empty()) errors = "Unknown error";
-      std::filesystem::remove(copy);
-      return false;
-    }
-    const int64_t start = source->DatabaseData()->StartInFile();
-    if (start > 0) PutInFront(file, start, copy);
-    if (!errors.empty()) {
-      const std::string kept = FreeFileName(file + ".damaged");
-      std::error_code hasNoLinks;  // some file systems, as those of memory sticks
-      std::filesystem::create_hard_link(file, kept, hasNoLinks);
-      if (hasNoLinks) std::filesystem::copy_file(file, kept);
-      errors += "The old file is kept as '" + kept + "'.\r\n";
-    }
-    // The old file is still open, so that nobody begins to work on it now.
-    std::filesystem::rename(copy, file);
-  } catch (...) {
-    std::error_code ignored;
-    std::filesystem::remove(copy, ignored);
-    throw;
+  NewFile copy(fileName_);
+  const std::string& file = copy.Target;
+  TKRVProgressReport report(*this, BeforeRepair, OnRepairProgress, AfterRepair,
+                            "Repairing Database...", SilentMode);
+  const auto progress = [&report](int percent) { return report.Show(percent); };
+  if (!CopyTables(*source, copy.Name, {}, progress, true, errors)) {
+    if (errors.empty()) errors = "Unknown error";
+    return false;
   }
+  const int64_t start = source->DatabaseData()->StartInFile();
+  if (start > 0) PutInFront(file, start, copy.Name);
+  if (!errors.empty()) {
+    const std::string kept = FreeFileName(file + ".damaged");
+    std::error_code hasNoLinks;  // some file systems, as those of memory sticks
+    std::filesystem::create_hard_link(file, kept, hasNoLinks);
+    if (hasNoLinks) std::filesystem::copy_file(file, kept);
+    errors += "The old file is kept as '" + kept + "'.\r\n";
+  }
+  // The old file is still open, so that nobody begins to work on it now.
+  copy.TakePlace();
   return true;
 }
 
@@ -123,7 +142,21 @@ bool TKRVDatabase::CopyDatabase(const std::string& fileName,
                                 const std::function<bool(int percent)>& progress, bool ignoreErrors,
                                 std::string& errors) {
   const std::lock_guard lock(SessionListLock());
-  return CopyTables(*OpenForCopy(), fileName, settings, progress, ignoreErrors, errors);
+  const auto source = OpenForCopy();
+  NewFile copy(fileName);
+  // Nobody may use a file that is replaced; the original is in use.
+  platform::SharedFile old;
+  try {
+    if (std::filesystem::exists(copy.Target)) {
+      old.Open(copy.Target, platform::SharedFile::Access::Read,
+               platform::SharedFile::Others::Nothing);
+    }
+  } catch (const std::system_error& error) {
+    RaiseNotCreated(error);
+  }
+  if (!CopyTables(*source, copy.Name, settings, progress, ignoreErrors, errors)) return false;
+  copy.TakePlace();
+  return true;
 }
 
 std::unique_ptr<TKRVLocalSession> TKRVDatabase::OpenForCopy() {
@@ -148,6 +181,7 @@ bool TKRVDatabase::CopyTables(TKRVLocalSession& source, const std::string& fileN
   dest.PageSize = settings ? settings->PageSize : source.PageSize;
   dest.ExtentPageCount = settings ? settings->ExtentPageCount : source.ExtentPageCount;
   dest.MaxConnections = settings ? settings->MaxConnections : source.MaxConnections;
+  dest.StartsIncomplete = true;
   try {
     dest.CreateDatabase();
     // Before there is anything to read. It is for those who may use the original.
@@ -155,8 +189,7 @@ bool TKRVDatabase::CopyTables(TKRVLocalSession& source, const std::string& fileN
     platform::TakeRights(file.Get(), source.DatabaseFileName);
     dest.SetConnected(true);
   } catch (const std::exception& error) {
-    throw EKRVException::CreateFmt(errors::CopyDatabaseNotCreated, "Create database error: '%s'",
-                                   std::string_view(error.what()));
+    RaiseNotCreated(error);
   }
 
   const std::vector<std::string> tables = source.GetTablesList();
@@ -189,6 +222,8 @@ bool TKRVDatabase::CopyTables(TKRVLocalSession& source, const std::string& fileN
   if (copied == 0 && count > 0) return false;
   if (progress) progress(100);
   dest.TruncateDatabaseFile();
+  dest.FlushBuffers();
+  dest.MarkComplete();
   dest.FlushBuffers();
   return true;
 }

@@ -481,6 +481,50 @@ TEST_F(DatabaseTest, IsCopiedIntoAFileWithOtherSettings) {
   EXPECT_EQ(copy.Settings.Password.Text, "secret");
 }
 
+TEST_F(DatabaseTest, ReplacesABackupOnceTheNewOneIsComplete) {
+  database.CreateDatabase();
+  AddPeople(30);
+  database.Close();
+  const std::string backup = folder / "backup.krv", link = folder / "link.krv";
+  std::filesystem::create_symlink("backup.krv", link);
+  std::string errors;
+  EXPECT_TRUE(database.CopyDatabase(link, {}, {}, false, errors)) << errors;
+  AddPeople(10);
+  database.Close();
+
+  TKRVDatabase copy;
+  copy.SetDatabaseName("Copy");
+  copy.SetDatabaseFileName(backup);
+  EXPECT_EQ(CountPeople("Copy"), 30);
+  EXPECT_KRV_ERROR(database.CopyDatabase(link, {}, {}, false, errors), 30449,
+                   "Create database error");
+  copy.Close();
+
+  // What a killed program would leave is no backup.
+  const std::string killed = folder / "killed.krv";
+  const auto interrupt = [&](int) {
+    std::filesystem::copy_file(backup + ".tmp", killed);
+    return false;
+  };
+  EXPECT_FALSE(database.CopyDatabase(link, {}, interrupt, false, errors));
+  EXPECT_FALSE(std::filesystem::exists(backup + ".tmp"));
+  EXPECT_EQ(CountPeople("Copy"), 30);
+  copy.Close();
+  bool isAsked = false;
+  copy.OnNeedRepair = [&](TKRVDatabase&, bool&) { isAsked = true; };
+  copy.SetDatabaseFileName(killed);
+  copy.Open();
+  EXPECT_TRUE(isAsked);
+  copy.Close();
+
+  isAsked = false;
+  EXPECT_TRUE(database.CopyDatabase(link, {}, {}, false, errors)) << errors;
+  EXPECT_TRUE(std::filesystem::is_symlink(link));
+  copy.SetDatabaseFileName(backup);
+  EXPECT_EQ(CountPeople("Copy"), 40);
+  EXPECT_FALSE(isAsked);
+}
+
 TEST_F(DatabaseTest, TakesRowsAndTransactionsFromAQuery) {
   database.CreateDatabase();
   AddPeople(3);

@@ -86,9 +86,10 @@ class TKRVDatabase : public TComponent {
   // was replaced.
   bool RepairDatabase(std::string& errors);
 
-  // Copies all tables into a new file. Without `settings` it gets those of this one. With
-  // `ignoreErrors`, `errors` collects what couldn't be read; otherwise the first failure is raised.
-  // False when `progress` ended it, or no table could be copied.
+  // Copies all tables into a new file, which takes the place of one of that name once it is complete
+  // and on the disk; a link goes on pointing there. Without `settings` it gets those of this one.
+  // With `ignoreErrors`, `errors` collects what couldn't be read; otherwise the first failure is
+  // raised. False when `progress` ended it, or no table could be copied.
   bool CopyDatabase(const std::string& fileName,
                     const std::optional<TKRVDatabaseSettings>& settings,
                     const std::function<bool(int percent)>& progress, bool ignoreErrors,
