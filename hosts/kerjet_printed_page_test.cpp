@@ -239,14 +239,18 @@ TEST_F(PrintedPage, WhatAResidentFontHasNoCodeForIsDownloaded) {
 TEST_F(PrintedPage, AConditionalDownloadGivesWayToThePrintersFont) {
   StartWith({"cid_type1.ps"});
   KJFontDict* font = Find("TestCIDType1");
-  for (const bool printerHasIt : {false, true}) {
+  // In another collection, the same codes lead to other characters.
+  std::string otherCollection = PrintersCIDFont();
+  otherCollection.replace(otherCollection.find("(Japan1)"), 8, "(Korea1)");
+  for (const std::string& printersFont : {std::string(), otherCollection, PrintersCIDFont()}) {
+    const bool printerHasIt = printersFont == PrintersCIDFont();
     BeginPage({true, KJTTDownloadDefault, KJPSDownloadDefault, 2});
     Show(font, "A", "83pv-RKSJ-H");
     Show(font, "VA V", "83pv-RKSJ-H");
     job->PurgeResources(KJPurgeUndefine);
     Show(font, "V", "83pv-RKSJ-H");
     Show(font, "AV", "UniJIS-UCS2-V", OLMRunVertical);
-    ExpectAsOnScreen(Print(printerHasIt ? PrintersCIDFont() : "",
+    ExpectAsOnScreen(Print(printersFont,
                            "FontDirectory /TestCIDType1-83pv-RKSJ-H-Identity-H known =",
                            printerHasIt ? "false\n" : "true\n"));
   }
