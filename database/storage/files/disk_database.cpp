@@ -57,10 +57,8 @@ void TKRVDiskDatabaseData::OpenFile(TKRVLocalSession& session) {
   tableList_ = std::make_unique<TKRVTableListFile>(*pages_, directory.tableList);
 
   multiUserWanted_ = mode.multiUser;
-  // What a killed process left of a commit is taken back by the next one that comes, if it is alone.
-  bool isWhole = !mode.isUnfinished;
-  if (!isWhole && !mode.readOnly)
-    sessionsFile_->RunAlone([&] { isWhole = pages_->TakeBackUnfinishedCommit(); });
+  // What a killed process left of a commit is taken back by the next one that comes.
+  const bool isWhole = !mode.isUnfinished || (!mode.readOnly && pages_->TakeBackUnfinishedCommit());
   needsRepair_ = mode.needsRepair || !isWhole;
   // Whether this process is the only writer. If an earlier process still has the file open, this
   // one only reads, and leaves the session slots to that one.

@@ -57,9 +57,7 @@ class TKRVDiskPageManager::HeaderUse {
       try {
         if (!manager.soleWriter_) manager.ReadHeader();
         // With the commit's lock, this would look like a commit that goes on.
-        if (lock != ForCommit && manager.multiUser_ && manager.IsLeftUnfinished() &&
-            !manager.file_->IsLockedElsewhere(manager.start_ + DatabaseLayout::kFailedCommitLock,
-                                              1))
+        if (lock != ForCommit && manager.multiUser_ && manager.IsLeftUnfinished())
           manager.RestoreFromJournal();
       } catch (...) {
         manager.file_->UnlockByte(byte, byteCount_);
@@ -472,9 +470,12 @@ bool TKRVDiskPageManager::TakeBackUnfinishedCommit() {
 void TKRVDiskPageManager::RestoreFromJournal() {
   const platform::TerminationDelay untilDone;
   using enum TKRVCommitJournal::Result;
-  const auto result = header_.commitState == DatabaseHeader::Consistent
-                          ? NotWhole  // somebody else was quicker
-                          : TKRVCommitJournal::Restore(*file_, header_.journal);
+  // Somebody else may have been quicker, or may yet finish the commit.
+  const int64_t failedLock = start_ + DatabaseLayout::kFailedCommitLock;
+  const auto result =
+      header_.commitState == DatabaseHeader::Consistent || file_->IsLockedElsewhere(failedLock, 1)
+          ? NotWhole
+          : TKRVCommitJournal::Restore(*file_, header_.journal);
   if (result != NotWhole) {
     ReadHeader();
     // For those who only read the file, and may have seen some of the commit.

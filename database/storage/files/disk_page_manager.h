@@ -89,8 +89,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   // A commit failed after it had begun to write. The file is whole again when the same session
   // commits once more, or rolls back; but on a full disk a rollback may leave it to a repair.
   bool HasUnfinishedCommit() const { return unfinished_.has_value(); }
-  // Puts back what an interrupted commit has overwritten. For whoever opens the file while nobody
-  // else uses it. False when the file needs a repair.
+  // Puts back what an interrupted commit has overwritten. False when the file needs a repair.
   bool TakeBackUnfinishedCommit();
   void SetComplete(bool complete);  // a file that isn't asks for a repair, whatever is committed
   void TruncateFreeTail();          // gives all free pages at the end of the file back

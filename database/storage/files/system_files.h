@@ -5,7 +5,6 @@
 #pragma once
 
 #include <cstdint>
-#include <functional>
 #include <string>
 #include <string_view>
 #include <vector>
@@ -38,10 +37,6 @@ class TKRVActiveSessionsFile {
 
   int32_t Connect();  // TooManyConnections when no slot is free
   void Disconnect(int32_t sessionID);
-
-  // Runs `work` unless a session of another process is connected; none can connect meanwhile.
-  // Returns whether it ran.
-  bool RunAlone(const std::function<void()>& work);
 
   // For single-user mode: no other session can connect until the file is closed. False when one is
   // connected.
