@@ -222,6 +222,7 @@ SolidPainter::SolidPainter(const PixelFormat& format, const uint8_t* components,
       isInk_(format.family == ColorFamily::CMYK),
       onOpaqueBackdrop_(onOpaqueBackdrop),
       mayHaveRamp_(!format.hasAlpha && format.components >= 3),
+      mix_(layout_, components_, RuleFor(layout_, onOpaqueBackdrop)),
       edges_(layout_, components_,
              layout_.alpha < 0 && layout_.bytes > 1 ? MixRule::RoundOnce
                                                     : RuleFor(layout_, onOpaqueBackdrop)) {
@@ -237,17 +238,18 @@ void SolidPainter::SetColor(const uint8_t* components) {
     pixel |= uint64_t{components[c] ^ flip} << 8 * layout_.component[c];
   for (int i = 0; i + layout_.bytes <= 8; i += layout_.bytes) pixels |= pixel << 8 * i;
   std::memcpy(color_, &pixels, sizeof color_);
+  if (layout_.bytes > 4) return;
+  edges_.SetColorPixel(Word());
+  mix_.SetColorPixel(Word());
   // Of inks the ramp is that of black alone.
-  hasRamp_ = mayHaveRamp_ && components[0] == components[1] && components[0] == components[2] &&
-             (!isInk_ || components[0] == 0);
-  if (hasRamp_) gray_ = components[isInk_ ? 3 : 0];
-  if (layout_.bytes <= 4) edges_.SetColorPixel(Word());
+  if (mayHaveRamp_ && components[0] == components[1] && components[0] == components[2] &&
+      (!isInk_ || components[0] == 0))
+    mix_.SetGrayRamp(components[isInk_ ? 3 : 0], isInk_);
 }
 
-// By a constant alpha, or by coverage that comes in rows.
+// By a constant alpha, by coverage that comes in rows, or both.
 void SolidPainter::Mix(const CompositeSpan& span) const {
   if (layout_.bytes > 4) return SolidKernels::PaintLongPixels(*this, span);
-  if (layout_.alpha >= 0) return edges_.Paint(span);
   constexpr int kLong = 64;
   if (layout_.bytes == 1 && !span.coverage && span.count >= kLong) {
     for (size_t y = 0; y < static_cast<size_t>(span.rows); ++y)
@@ -255,10 +257,7 @@ void SolidPainter::Mix(const CompositeSpan& span) const {
                span.alpha);
     return;
   }
-  RowCompositor compositor(layout_, components_, MixRule::RoundTwice);
-  compositor.SetColorPixel(Word());
-  if (hasRamp_) compositor.SetGrayRamp(gray_, isInk_);
-  compositor.Paint(span);
+  mix_.Paint(span);
 }
 
 void SolidPainter::PaintRun(const PixelRows& rows, const Rect16& band, const Run& run,
@@ -320,10 +319,10 @@ CompositeSpan SolidPainter::SpanOf(const PixelRows& rows, const CoverageBand& ba
 
 void SolidPainter::PaintBand(const PixelRows& rows, const CoverageBand& band, uint8_t alpha) const {
   const CompositeSpan span = SpanOf(rows, band, alpha);
-  if (layout_.bytes <= 4)
+  if (alpha == 255 && layout_.bytes <= 4)
     edges_.Paint(span);
   else
-    SolidKernels::PaintLongPixels(*this, span);
+    Mix(span);
 }
 
 void SolidPainter::InvertRun(const PixelRows& rows, const Rect16& band, const Run& run) const {

@@ -124,8 +124,9 @@ TEST(SolidPainter, BandsOfAnySizeChangeTheirOwnPixels) {
             uint8_t share[4] = {};
             for (int c = 0; c < format.components; ++c) share[layout.component[c]] = color[c];
             for (int i = 0; i < layout.bytes; ++i)
-              pixel[i] = layout.bytes == 1 ? MulAlpha(share[i], k) + MulAlpha(pixel[i], 255 - k)
-                                           : MixAlpha(share[i], pixel[i], k);
+              pixel[i] = layout.bytes == 1 || alpha < 255
+                             ? MulAlpha(share[i], k) + MulAlpha(pixel[i], 255 - k)
+                             : MixAlpha(share[i], pixel[i], k);
           }
         }
         ASSERT_EQ(canvas.bytes, expected) << format.bitsPerPixel << " bits, width " << width;
@@ -172,6 +173,14 @@ TEST(SolidPainter, ConstantAlpha) {
       EXPECT_EQ(canvas.bytes[3 + 2 * spare], ramp);
       EXPECT_EQ(canvas.bytes[1 + spare], MulAlpha(90, alpha) + MulAlpha(255, 255 - alpha));
       EXPECT_EQ(canvas.bytes[6 + 3 * spare], 255);
+      // A window may show nothing of a shape but its inside, where the page has edges as well.
+      const Bytes covered(2 + CoverageBand::kSlack, 255);
+      Canvas edged(format, canvas.bounds, 255);
+      if (spare) edged.bytes[0] = edged.bytes[4] = edged.bytes[8] = 0;
+      edged.bytes[spare] = 254;
+      SolidPainter(format, gray)
+          .PaintBand(edged, {run->bounds, covered.data(), 2}, static_cast<uint8_t>(alpha));
+      EXPECT_EQ(edged.bytes, canvas.bytes);
 
       Canvas other(format, {0, 0, 1, 1}, 33);
       SolidPainter(format, color).PaintRun(other, other.bounds, *run, static_cast<uint8_t>(alpha));

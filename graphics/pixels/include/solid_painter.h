@@ -2,10 +2,10 @@
 //
 // Pixels that are covered in part are mixed by one of three rules, which differ by a single step in
 // places and are kept apart:
-//   - coverage of a run's edges rounds once;
-//   - a constant alpha, coverage that comes in rows, and any on 8-bit gray, round the colour's
-//     share and the old share each by itself, and gray over exact white comes from a ramp of its
-//     own;
+//   - in an opaque colour the coverage of a run's edges rounds once;
+//   - a constant alpha, also at such edges, coverage that comes in rows, and any on 8-bit gray, round
+//     the colour's share and the old share each by itself, and gray over exact white comes from a
+//     ramp of its own;
 //   - pixels with an alpha take the colour by its part of what the pixel then holds.
 #pragma once
 
@@ -72,10 +72,10 @@ class SolidPainter {
   PixelLayout layout_;
   int components_;
   bool inverted_, isInk_, onOpaqueBackdrop_;
-  bool mayHaveRamp_, hasRamp_ = false;
-  uint8_t gray_ = 0;                  // of the ramp
+  bool mayHaveRamp_;                  // over white
   alignas(8) uint8_t color_[8] = {};  // a pixel; twice when two fit
-  RowCompositor edges_;               // for coverage of a run's edges
+  RowCompositor mix_;
+  RowCompositor edges_;  // for coverage of a run's edges in an opaque colour
 };
 
 }  // namespace olm
