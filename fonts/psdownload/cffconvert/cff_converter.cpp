@@ -58,12 +58,17 @@ size_t CffConverter::CffConvCountNewGlyphs(const GlyphList& glyphs,
                                            const DownloadProgress& progress) const {
   const SourceFont& font = parts_->font;
   BitSet counted = progress.sentGlyphs;
+  // Parts of accented glyphs were sent unasked, under the font's own names.
+  const auto isNew = [&](size_t glyph, std::string_view name) {
+    return counted.Insert(glyph) && (font.cidKeyed || !progress.extraGlyphs.Has(glyph) ||
+                                     font.GlyphName(glyph, name) != font.GlyphName(glyph));
+  };
   size_t count = 0;
   for (size_t glyph = 0; glyphs.wholeFont && glyph < font.glyphCount; ++glyph)
-    count += counted.Insert(glyph);
-  for (uint32_t glyph : glyphs.ids) {
-    if (glyph < font.glyphCount) {
-      count += counted.Insert(glyph);
+    count += isNew(glyph, {});
+  for (size_t i = 0; i < glyphs.ids.size(); ++i) {
+    if (glyphs.ids[i] < font.glyphCount) {
+      count += isNew(glyphs.ids[i], glyphs.Name(i));
     } else if (!font.cidKeyed) {
       CffConvFail(CffConvFault::NoSuchGlyph);
     }

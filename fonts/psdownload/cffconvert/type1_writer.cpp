@@ -1,5 +1,9 @@
 // A name-keyed font as a Type 1 font program, and later additions to its CharStrings. Private and
 // CharStrings stay writable for those, and CharStrings has room for every glyph from the start.
+//
+// An accented glyph finds its parts by their standard names, but a caller may have glyphs sent under
+// others. progress.sentGlyphs marks those that were asked for, extraGlyphs those that the printer
+// has under the font's own names; a glyph may have to go under both.
 
 #include <algorithm>
 #include <charconv>
@@ -12,6 +16,8 @@ namespace kerjet {
 namespace {
 
 using enum CffKey;
+
+constexpr size_t kStandardGlyphs = 149;  // in StandardEncoding
 
 std::string_view TakeWord(std::string_view& text) {
   constexpr std::string_view kSpace = " \t\r\n";
@@ -48,7 +54,8 @@ class Type1Writer {
     CffWriteFontDict();
     BeginPrivatePart();
     CffWritePrivate();
-    out_.CffOutLine("2 index /CharStrings %lu dict dup begin", font_.glyphCount);
+    const size_t secondNames = download_.glyphs.names.empty() ? 0 : kStandardGlyphs;
+    out_.CffOutLine("2 index /CharStrings %lu dict dup begin", font_.glyphCount + secondNames);
     WriteGlyph(0, {});
     CffWriteGlyphs();
     out_.CffOutLine("end\r\nend\r\nput\r\nput\r\ndup/FontName get exch definefont pop");
@@ -238,12 +245,13 @@ class Type1Writer {
     if (glyph >= font_.glyphCount) CffConvFail(CffConvFault::NoSuchGlyph);
     DownloadProgress& progress = download_.progress;
     if (!progress.sentGlyphs.Insert(glyph)) return;
+    const bool isOwnName = font_.GlyphName(glyph, name) == font_.GlyphName(glyph);
+    if (isOwnName && !progress.extraGlyphs.Insert(glyph)) return;
     const AccentCodes accents = WriteEntry(glyph, name);
     if (!accents || download_.glyphs.wholeFont) return;
     for (uint8_t code : *accents) {
       const uint32_t component = font_.GlyphByName(CffStandardEncodingName(code)).value_or(0);
-      BitSet& sent = options_.componentMap ? progress.extraGlyphs : progress.sentGlyphs;
-      if (component != 0 && sent.Insert(component)) WriteEntry(component, {});
+      if (component != 0 && progress.extraGlyphs.Insert(component)) WriteEntry(component, {});
     }
   }
 

@@ -160,7 +160,6 @@ CffConvOptions ConverterOptions(const PSFontRecord& record, std::string_view fon
   return {.uniqueIDMode = record.uniqueIDMode,
           .uniqueID = record.uniqueID,
           .perGlyph = record.perGlyph,
-          .componentMap = record.componentMap,
           .fsType = record.fsType,
           .fontName = String(fontName),
           .encodingText = String(encodingText),

@@ -175,6 +175,21 @@ TEST(Type1Download, AddsOnlyNewGlyphsWithTheirComponentsAndCodes) {
   EXPECT_EQ(download.Send({8}), ConversionFailed);
 }
 
+TEST(Type1Download, AccentedGlyphsFindTheirPartsWhateverNamesTheCallerGives) {
+  constexpr uint32_t kA = 1, kAacute = 7;
+  for (const bool partFirst : {true, false}) {
+    Download download(CffAsType1, ReadFontFile("type1_glyphs.cff"));
+    const auto sendA = [&] { ASSERT_EQ(download.Send({kA}, {"G1"}), Success); };
+    if (partFirst) sendA();
+    ASSERT_EQ(download.Send({kAacute}, {"G7"}), Success);
+    if (!partFirst) sendA();
+    EXPECT_EQ(
+        RunPostScript(download.job.text,
+                      "[/G1 /G7 /A /acute] {/F findfont /CharStrings get exch known =} forall"),
+        "true\ntrue\ntrue\ntrue\n");
+  }
+}
+
 TEST(Type1Download, AFailedCallIsForgotten) {
   Download download(CffAsType1, ReadFontFile("operators.cff"), kOldPrinter);
   download.job.sendsProcSets = false;

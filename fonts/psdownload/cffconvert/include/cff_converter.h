@@ -33,8 +33,6 @@ struct CffConvOptions {
   bool hex = false;    // no binary data
   bool eexec = false;  // of a Type 1 font's private part
   int fontType = 1;    // 2 keeps the Type 2 charstrings; not with global subroutines or CIDs
-  // Accent components are sent under their standard names even if sent before under another.
-  bool componentMap = false;
   bool notdefEncoding = false;    // the caller fills the Encoding
   bool sharedOtherSubrs = false;  // those of ProcSet::Cff
   // A CIDFont's data goes into an eexec string, so that the download may stand inside a procedure.

@@ -29,9 +29,8 @@ struct PSFontRecord : FontRequestData {
 
   UniqueIDMode uniqueIDMode = UniqueIDMode::None;
   int32_t uniqueID = 0;
-  bool perGlyph = true;        // these three as in CffConvOptions
+  bool perGlyph = true;        // these two as in CffConvOptions
   bool notdefEncoding = true;  // the Encoding is filled from the codes of each call
-  bool componentMap = false;
   std::optional<int32_t> fsType;
   String designPositions;  // PostScript arrays, for a multiple-master font
   String designMap;
