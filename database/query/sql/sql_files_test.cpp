@@ -143,6 +143,7 @@ TEST_F(SqlFiles, GiveNoNumberOutTwice) {
       {"", "UPDATE t SET id = 9 WHERE id = 1;" + insert, "2; 3; 9; 10"},
       {"", "DELETE FROM t WHERE id = 3;" + alter + insert, "1; 2; 4"},
       {"", "START TRANSACTION; UPDATE t SET id = 9 WHERE id = 1; ROLLBACK;" + insert, "1; 2; 3; 4"},
+      {"UNIQUE", "UPDATE t SET id = NULL WHERE id = 2;" + alter + insert, ".; 1; 3; 4"},
       {"(INCREMENT -1)", "DELETE FROM t WHERE id = -3;" + alter + insert, "-4; -2; -1"},
       {"(INCREMENT -1)", "UPDATE t SET id = -9 WHERE id = -1;" + insert, "-10; -9; -3; -2"},
       {"(INCREMENT -1, INITIALVALUE 5, MINVALUE 2)", insert, "error -8"},
@@ -159,8 +160,9 @@ TEST_F(SqlFiles, GiveNoNumberOutTwice) {
           text.insert(at + 1, memory);
         return user.Run(text);
       };
-      run(me, "CREATE TABLE t (id AUTOINC " + options + " PRIMARY KEY, a INTEGER);" + insert +
-                  insert + insert);
+      run(me, "CREATE TABLE t (id AUTOINC " + options +
+                  (options == "UNIQUE" ? "" : " PRIMARY KEY") + ", a INTEGER);" + insert + insert +
+                  insert);
       const std::string result = run(other, script);
       EXPECT_EQ(result.starts_with("error") ? result : run(me, "SELECT id FROM t ORDER BY id"),
                 expected)

@@ -1,10 +1,12 @@
 #include "record_copy.h"
 
+#include <algorithm>
 #include <cmath>
 
 #include "cursor_record.h"
 #include "engine_error.h"
 #include "field_value.h"
+#include "table_data.h"
 
 namespace krv {
 
@@ -103,10 +105,15 @@ void TCursorRecords::CopyField(size_t field, TKRVLocalCursor& dest, size_t destF
     }
     value = ReadBlob(cursor_, field);
   }
+  if (value.IsNull() && IsAdvancedAutoincType(cursor_.FieldDefs[field].Declared)) {
+    std::vector<size_t>& kept = dest.TableData()->Fields.KeptNulls;
+    if (std::ranges::find(kept, destField) == kept.end()) kept.push_back(destField);
+  }
   AssignValueToField(dest, destField, value, true);
 }
 
 void TCursorRecords::ContinueCounters(TKRVLocalCursor& dest, const std::vector<int>& destFields) {
+  dest.TableData()->Fields.KeptNulls.clear();
   dest.ContinueCounters(cursor_, destFields);
 }
 

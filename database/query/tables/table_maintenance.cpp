@@ -47,15 +47,12 @@ class TUnfinishedTable {
   TKRVLocalCursor& Cursor() { return cursor_; }
 
   void TakeName() {
-    if (!cursor_.Session->TableExists(name_)) {
-      cursor_.RenameTable(name_);
-      isDone_ = true;
-      return;
-    }
     TKRVLocalCursor old(*cursor_.Session, name_);
     old.Exclusive = true;
-    old.Open();
+    if (cursor_.Session->TableExists(name_)) old.Open();
+    const bool isFirst = !old.IsOpen();
     TakePlaceOf(old);
+    isDone_ = isFirst;
   }
   void TakePlaceOf(TKRVLocalCursor& old) { old.ExchangeNames(cursor_); }
 

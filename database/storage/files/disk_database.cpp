@@ -209,6 +209,11 @@ TKRVTableData* TKRVDiskDatabaseData::FindTableToOpen(std::string_view name) {
 void TKRVDiskDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second) {
   const std::lock_guard lock(lock_);
   const TablesLock tables(*this);
+  if (!first.IsOpen()) {
+    second.Close();
+    tables.List().RenameTable(second.TableName, first.TableName);
+    return tables.Commit();
+  }
   first.Close();
   second.Close();
   tables.List().ExchangeNames(first.TableName, second.TableName);

@@ -66,6 +66,7 @@ void TKRVDatabaseData::FreeTableData(TKRVTableData* table) {
 
 void TKRVDatabaseData::ExchangeNames(TKRVLocalCursor& first, TKRVLocalCursor& second) {
   const std::lock_guard lock(lock_);
+  if (!first.IsOpen()) return second.RenameTable(first.TableName);
   first.Close();
   second.Close();
   std::swap(FindTableData(first.TableName)->Name, FindTableData(second.TableName)->Name);

@@ -124,6 +124,7 @@ void TKRVBaseFieldManager::ApplyAutoincValues(TKRVBaseSession& session, std::byt
     const TKRVFieldDef& def = Defs[i];
     std::byte* const field = record + def.MemoryOffset;
     if (IsBitSet(i, record)) {
+      if (std::ranges::find(KeptNulls, i) != KeptNulls.end()) continue;
       const int64_t value = GetNextAutoincValue(i);
       std::memcpy(field, &value, def.MemorySize);
       SetBitValue(false, i, record);

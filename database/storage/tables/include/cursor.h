@@ -213,8 +213,8 @@ class TKRVLocalCursor : public TKRVCursor {
   void EmptyTable();
   // TableExists, RenameTableTaken for a name that is taken.
   void RenameTable(std::string_view newName);
-  // Both cursors have their tables open, exclusively. They end closed, and each table has the
-  // other's name: so a rebuilt table takes the place of the old one in one step.
+  // Both have their tables open, exclusively, and end closed; each table has the other's name: so a
+  // rebuilt one takes the place of the old one in one step. Without a table, a closed cursor will do.
   void ExchangeNames(TKRVLocalCursor& other);
 
   void Open();  // before the first record; CursorTableMissing when there is no such table

@@ -33,6 +33,8 @@ class TKRVBaseFieldManager {
   void ContinueCounter(size_t field, const TKRVBaseFieldManager& source, size_t sourceField);
 
   void ApplyDefaults(std::byte* record) const;  // but those of BLOB fields
+  // Fields whose NULL is copied from a record that has it, and gets no value.
+  std::vector<size_t> KeptNulls;
   // Autoincrement fields that are NULL get their next value; a value that is there pulls the
   // counter along. The session remembers either.
   void ApplyAutoincValues(TKRVBaseSession& session, std::byte* record);
