@@ -63,6 +63,18 @@ TEST_F(InstalledFonts, ComeBackFromTheirOwnMenuNames) {
   }
 }
 
+TEST_F(InstalledFonts, AreKernedByTheMetricsFilesBesideThem) {
+  KJFontInst* instance = KJCreateFontInstance(Find("C059-Roman"), nullptr, nullptr, nullptr, 0);
+  ASSERT_TRUE(instance);
+  const uint8_t text[] = "AV";
+  const uint32_t glyphs[] = {KJGet1GlyphID(instance, text, 1, nullptr),
+                             KJGet1GlyphID(instance, text + 1, 1, nullptr)};
+  KJFixed adjustment = 0;
+  EXPECT_EQ(KJGet1Kern(instance, glyphs, 2, &adjustment, nullptr), 1);
+  EXPECT_LT(adjustment, 0);
+  KJDeleteFontInstance(instance);
+}
+
 TEST_F(InstalledFonts, AStandInHasLettersOfTheScript) {
   const struct {
     int32_t script;

@@ -4,6 +4,8 @@
 #include "file_replacement.h"
 
 #include <fcntl.h>
+#include <signal.h>
+#include <sys/file.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -11,6 +13,7 @@
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
+#include <filesystem>
 #include <memory>
 
 namespace platform {
@@ -72,6 +75,7 @@ void FileReplacement::Open(const std::string& path, Devices devices) {
         open(unfinished_.c_str(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, exists ? 0600 : 0666));
     if (!file_ && errno != EEXIST) return unfinished_.clear();
   }
+  flock(file_.Get(), LOCK_EX | LOCK_NB);  // tells RemoveAbandonedReplacements, as long as we live
   if (exists && !TakeRights(file_.Get(), target_)) file_ = {};
 }
 
@@ -121,6 +125,24 @@ bool IsUnfinishedReplacement(std::string_view name, std::string_view replaced) {
   };
   return name.starts_with('.') && dash != name.npos && isNumber(name.substr(1, dash - 1)) &&
          isNumber(name.substr(dash + 1));
+}
+
+void RemoveAbandonedReplacements(const std::string& path) {
+  const std::filesystem::path target = WithoutLinks(path);
+  const std::string name = target.filename();
+  std::error_code error;
+  for (std::filesystem::directory_iterator
+           entry(target.has_parent_path() ? target.parent_path() : ".", error),
+       end;
+       !error && entry != end; entry.increment(error)) {
+    const std::string found = entry->path().filename();
+    if (!IsUnfinishedReplacement(found, name)) continue;
+    // The number may be that of a living process in another container, which holds the lock.
+    const long process = std::strtol(found.c_str() + name.size() + 1, nullptr, 10);
+    if (kill(static_cast<pid_t>(process), 0) == 0 || errno != ESRCH) continue;
+    const FileDescriptor file(open(entry->path().c_str(), O_RDONLY | O_NONBLOCK | O_CLOEXEC));
+    if (file && flock(file.Get(), LOCK_EX | LOCK_NB) == 0) unlink(entry->path().c_str());
+  }
 }
 
 }  // namespace platform

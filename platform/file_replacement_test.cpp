@@ -2,7 +2,9 @@
 
 #include <fcntl.h>
 #include <gtest/gtest.h>
+#include <signal.h>
 #include <sys/stat.h>
+#include <sys/wait.h>
 #include <unistd.h>
 
 #include <cstdio>
@@ -62,6 +64,31 @@ TEST_F(FileReplacementTest, TheOldFileStaysUntilTheNewOneIsComplete) {
 
   for (const char* name : {"a", "a.new", "a.backup", "a.1-.new", "a.-1.new", "b.1-2.new", ".new"})
     EXPECT_FALSE(IsUnfinishedReplacement(name, "a")) << name;
+}
+
+TEST_F(FileReplacementTest, OnlyWhatKilledProcessesLeftIsRemoved) {
+  const std::string path = Put("a", "old");
+  int ready[2];
+  ASSERT_EQ(pipe(ready), 0);
+  const pid_t child = fork();
+  if (child == 0) {
+    FileReplacement killed(path, AreRefused);
+    if (write(ready[1], "", 1) != 1) _exit(1);
+    pause();
+  }
+  char byte;
+  ASSERT_EQ(read(ready[0], &byte, 1), 1);
+  FileReplacement mine(path, AreRefused);
+  Put("a.backup", "");
+  RemoveAbandonedReplacements(path);
+  EXPECT_EQ(CountFiles(), 4);
+  kill(child, SIGKILL);
+  waitpid(child, nullptr, 0);
+  RemoveAbandonedReplacements(path);
+  EXPECT_EQ(CountFiles(), 3);
+  EXPECT_FALSE(mine.Finish());
+  close(ready[0]);
+  close(ready[1]);
 }
 
 TEST_F(FileReplacementTest, LinksGoOnPointingToTheirFile) {

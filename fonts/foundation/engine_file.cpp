@@ -102,6 +102,7 @@ std::optional<String> ReadWholeFile(const char* path, size_t limit, FileStatus* 
 bool ReplaceFile(const String& path, std::string_view contents, int64_t time) {
   using platform::FileReplacement;
   if (!CreateFolderChain(FolderOf(path))) return false;
+  platform::RemoveAbandonedReplacements(path.c_str());
   FileReplacement file(path.c_str(), FileReplacement::Devices::AreRefused);
   file.Write(contents);
   const timespec times[2] = {{0, UTIME_OMIT}, {time / kNanoseconds, time % kNanoseconds}};

@@ -56,5 +56,8 @@ bool TakeRights(int file, const std::string& original);
 // Whether a killed process may have left `name` when it replaced the file `replaced` of the same
 // folder.
 bool IsUnfinishedReplacement(std::string_view name, std::string_view replaced);
+// Deletes what killed processes left when they replaced the file at `path`. Replacements that are
+// being written, by processes of this machine or of others, stay.
+void RemoveAbandonedReplacements(const std::string& path);
 
 }  // namespace platform

@@ -187,6 +187,16 @@ ScannedFont SystemFace(const Face& face, const FileStatus& status) {
   return font;
 }
 
+// Those beside a Type 1 font have its kerning. Fontconfig doesn't list them.
+void AddMetricsFiles(const FontHandler& handler, FontScan& scan, std::string_view fontPath) {
+  const std::string_view stem = fontPath.substr(0, fontPath.rfind('.'));
+  for (const char* ending : {".afm", ".AFM", ".pfm", ".PFM"}) {
+    const String path = String(stem) + ending;
+    const auto status = GetFileStatus(path.c_str());
+    if (status && !status->isFolder) scan.AddFile(handler, path, *status);
+  }
+}
+
 }  // namespace
 
 WinTTFontHandler::~WinTTFontHandler() { ReplaceFontSet(nullptr); }
@@ -210,6 +220,7 @@ void WinTTFontHandler::Scan(FontScan& scan) {
       }
       continue;
     }
+    if (first.kind == FaceKind::PostScript) AddMetricsFiles(*this, scan, first.path);
     const auto fonts = scan.AddFile(*this, first.path, *status, first.family);
     // Fonts and faces pair off only when none of a collection's members was left out.
     if (fonts.size() != ofFile.size()) continue;
