@@ -1,6 +1,10 @@
 // What a host's callbacks may do: anything, without harm. In every place where the library calls
 // its client, the client uses, changes and releases the objects that are at work.
 
+#include <cstring>
+#include <span>
+#include <utility>
+
 #include "surfaces.h"
 #include "test_canvas.h"
 #include "test_square_font.h"
@@ -134,6 +138,51 @@ class Callbacks : public Canvas {
 
   SquareFont font;
   OLMFontServer server{};
+};
+
+// A client's positionable stream that tells of each call. It owns itself: after its close nothing
+// may call it.
+struct TellingStream {
+  static ZEVContainer* New(const _t_ZEVStreamFactoryInterface& streams, std::function<void()> tell,
+                           std::vector<std::byte> bytes = {}) {
+    auto* self = new TellingStream{std::move(tell), std::move(bytes)};
+    ZEVContainer* stream = nullptr;
+    EXPECT_FALSE(streams.NewClientPositionableStream(&stream, self, Read, Write, nullptr, nullptr,
+                                                     nullptr, Mark, Seek, Close));
+    return stream;
+  }
+
+  std::function<void()> tell;
+  std::vector<std::byte> bytes;
+  size_t position = 0;
+
+ private:
+  static TellingStream& Called(void* user) {
+    auto& self = *static_cast<TellingStream*>(user);
+    self.tell();
+    return self;
+  }
+  static ZEVError* Read(void* user, uint32_t* count, void* buffer, uint32_t length) {
+    TellingStream& self = Called(user);
+    *count = static_cast<uint32_t>(std::min<size_t>(length, self.bytes.size() - self.position));
+    std::memcpy(buffer, &self.bytes[self.position], *count);
+    self.position += *count;
+    return nullptr;
+  }
+  static ZEVError* Write(void* user, const void* buffer, uint32_t length) {
+    TellingStream& self = Called(user);
+    self.bytes.resize(std::max(self.bytes.size(), self.position + length));
+    std::memcpy(&self.bytes[self.position], buffer, length);
+    self.position += length;
+    return nullptr;
+  }
+  static ZEVError* Mark(void* user, int32_t* position) {
+    return *position = static_cast<int32_t>(Called(user).position), nullptr;
+  }
+  static ZEVError* Seek(void* user, int32_t offset, int32_t) {
+    return Called(user).position = static_cast<size_t>(offset), nullptr;
+  }
+  static void Close(void* user) { delete static_cast<TellingStream*>(user); }
 };
 
 // The operations that call their client.
@@ -310,6 +359,82 @@ TEST_F(Callbacks, ArtworkThatPaintsNewArtworkEnds) {
   EXPECT_LT(calls, 100);
   EXPECT_TRUE(draw.GetError(port));
   paintNewArtwork = nullptr;
+}
+
+// A mesh is read when its paint is made, when a list copies it, and, with a background, when it is
+// painted: each time the client paints with the mesh, lets lists copy it, and drops it.
+TEST_F(Callbacks, OfMeshStreamsMayUseTheMesh) {
+  // A triangle that covers the page: flag, x, y and gray of each corner.
+  const std::vector<float> corners = {0, 0, 0, 0.5f, 0, 40, 0, 0.5f, 0, 0, 40, 0.5f};
+  const std::span<const std::byte> bytes = std::as_bytes(std::span(corners));
+  const float background = 1;
+  for (const bool releases : {false, true}) {
+    SCOPED_TRACE(releases);
+    Quiet();
+    NewPage(OLMFamilyGray, 12, 6);
+    ZEVContainer* mesh = OLMNewDataSourceInterface.NewFloatStreamMeshDataSource(
+        TellingStream::New(streams, [] { Call(); }, {bytes.begin(), bytes.end()}));
+    containers.AddRef(mesh);
+    const auto newPaint = [&](const float* beyond) {
+      return OLMNewPaintInterface.NewMeshShadingServer(Space(OLMFamilyGray), OLMMeshFreeForm, mesh,
+                                                       nullptr, nullptr, beyond, nullptr, 0, 0);
+    };
+    ZEVContainer* paint = newPaint(&background);
+    containers.AddRef(paint);
+    const auto copy = [&] {
+      ZEVContainer* stream = nullptr;
+      Succeeds(streams.NewPositionableMemoryStream(&stream));
+      ZEVContainer* list = Keep(OLMDisplayListPortInterface.NewPort(stream, 1, 0));
+      draw.SetColorServer(list, paint, nullptr, 0);
+    };
+    act = [&] {
+      Disturb(port);
+      if (mesh) copy();
+      EXPECT_FALSE(mesh && newPaint(nullptr));
+      if (!releases) return;
+      for (ZEVContainer** handle : {&mesh, &paint})
+        if (ZEVContainer* last = std::exchange(*handle, nullptr)) containers.Release(last);
+    };
+    calls = 0;
+    FillWith(paint);
+    EXPECT_GT(calls, 1);
+    EXPECT_EQ(Picture(2), ".+++++++++..");
+    EXPECT_THAT(reports, testing::Contains(testing::HasSubstr("in the middle of an operation")));
+    if (releases) continue;
+
+    calls = 0;
+    copy();
+    EXPECT_GT(calls, 1);
+    const int used = std::exchange(calls, 0);
+    EXPECT_GT(used, 0);
+    Quiet();
+    FillWith(newPaint(nullptr));
+    EXPECT_EQ(calls, 0) << "the list has a copy";
+    EXPECT_EQ(Picture(2), ".+++++++++..");
+    containers.Release(mesh), containers.Release(paint);
+  }
+}
+
+// What is recorded in the middle of the list's own stream is refused or kept, but never torn.
+TEST_F(Callbacks, OfAListsStreamMayUseTheList) {
+  NewPage(OLMFamilyGray, 12, 6);
+  ZEVContainer* list = nullptr;
+  const auto use = [&] {
+    if (!list || calls++ > 100) return;
+    draw.Rect(list, 2, 1, 7, 3);
+    errors.Release(draw.Fill(list));
+    OLMDisplayListPortInterface.PlayDisplayList(list, port, nullptr);
+  };
+  list = OLMDisplayListPortInterface.NewPort(TellingStream::New(streams, use), 0, 0);
+  containers.AddRef(list);
+  for (int i = 0; i < 100; ++i) {
+    draw.Rect(list, 2, 1, 7, 3);
+    errors.Release(draw.Fill(list));
+  }
+  OLMDisplayListPortInterface.PlayDisplayList(list, port, nullptr);
+  EXPECT_GT(calls, 0);
+  EXPECT_EQ(Picture(2), "..#####.....");
+  containers.Release(list);
 }
 
 TEST_F(Callbacks, OfWindowsMayDoAnythingToo) {

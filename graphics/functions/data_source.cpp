@@ -152,7 +152,7 @@ void MeshDataSource::ReadValues(std::span<float> values) {
 
 void MeshDataSource::CopyStreamInto(zev::CZEVPositionableStream destination) {
   if (!stream_ || copied_) return;
-  Rewind();
+  const Pass pass(*this);
   SeekToStart(destination);
   while (Refill())
     zev::Check(destination.Call<&SimpleStream::Write>(unread_.data(),

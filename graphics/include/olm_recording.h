@@ -18,7 +18,19 @@ extern "C" {
  * A display list records what is drawn on it into a positionable stream, from where that stands,
  * and plays the stream from its start onto other ports. It keeps alive the paints and other objects
  * that it was given; the stream names them by numbers that mean nothing without this port. The
- * stream is up to date after every PlayDisplayList and when the port has ended.
+ * stream is up to date after every PlayDisplayList and when the port has ended. A stream of the host's
+ * own can't use the list that it is called for.
+ *
+ * A port of the host's own hears other calls than were made on the list:
+ *
+ *     ShowFloat    Show
+ *     Image        GSave, SetColorServer with the image as a paint, the path of its outline, Fill,
+ *                  GRestore; for the two kinds of mask SetAlphaServer instead: who ignores soft masks
+ *                  paints a filled square
+ *     Rect         MoveTo, three times LineTo, ClosePath
+ *     Rotate       Concat
+ *
+ * PortOptions, SetTextGridSize, SetLinearizationFunction and SetBlendingGamma are not recorded.
  */
 
 /* `data` is lent for the call. */

@@ -77,7 +77,7 @@ const Mesh& ShadingTrianglePaintServer::GetMesh() {
   if (mesh_) return *mesh_;
   Mesh mesh;
   mesh.values = Functions().empty() ? static_cast<size_t>(GetColorSpace()->NumComponents()) : 1;
-  source_->Rewind();
+  const MeshDataSource::Pass pass(*source_);
   Decode(mesh);
   return mesh_.emplace(std::move(mesh));
 }

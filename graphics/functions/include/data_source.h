@@ -76,7 +76,18 @@ class MeshDataSource : public ObjDataSource {
   const MeshPacking& Packing() const { return packing_; }                // empty for floats
   std::span<const float> ComponentDecode() const;
 
-  void Rewind();  // before each pass
+  // One reading of the data from their start. A client's stream may use the library from its
+  // procs; what would read the same mesh there throws HVNException.
+  class Pass {
+   public:
+    explicit Pass(MeshDataSource& mesh) : kept_(mesh), reading_(mesh) { mesh.Rewind(); }
+
+   private:
+    KeptAlive kept_;
+    Operation reading_;
+  };
+
+  // The rest only within a pass.
   void AlignToByte() { heldBits_ = 0; }
   uint32_t ReadFlag();  // from the next byte boundary; kEndOfMesh at the end
   // These two throw OLMInternalException when the data end in the middle, and for floats that are
@@ -93,6 +104,7 @@ class MeshDataSource : public ObjDataSource {
  private:
   bool IsPacked() const { return !packing_.decode.empty(); }
   void SetPacking(std::optional<MeshPacking> packing);
+  void Rewind();
   bool Refill();
   std::optional<uint32_t> ReadBits(uint32_t count);
   // A stored float, or `bits` bits decoded by pair number `pair`. False at the end of the data.

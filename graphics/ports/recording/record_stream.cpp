@@ -22,18 +22,19 @@ void RecordStream::Seek(int64_t position) {
 void RecordStream::WriteAt(int64_t position, const void* bytes, size_t length) {
   if (length > INT32_MAX || position + length > INT32_MAX)
     throw HVNException("the display list is longer than a stream can be");
+  const ClientCall call(*this);
   Seek(position);
   zev::Check(stream_.Call<&_t_ZEVSimpleStreamInterface::Write>(bytes, length));
 }
 
 void RecordStream::Flush() {
-  if (buffered_ == 0) return;
+  if (buffered_ == 0 && !IsInCall()) return;
   WriteAt(flushed_, buffer_, buffered_);
   flushed_ += std::exchange(buffered_, 0);
 }
 
 void RecordStream::WriteBytes(const void* bytes, size_t length) {
-  if (length > kBufferSize - buffered_) Flush();
+  if (buffered_ + length > room_) Flush();
   if (length > kBufferSize) {
     WriteAt(flushed_, bytes, length);
     flushed_ += length;
@@ -50,12 +51,14 @@ void RecordStream::Overwrite(int64_t position, const void* bytes, size_t length)
 
 void RecordStream::AppendFrom(int64_t position) {
   Flush();
+  const ClientCall call(*this);
   Seek(position);
   flushed_ = position;
 }
 
 size_t RecordStream::ReadAt(int64_t position, std::span<std::byte> bytes) {
   Flush();
+  const ClientCall call(*this);
   Seek(position);
   size_t done = 0;
   while (done < bytes.size()) {

@@ -2,7 +2,8 @@
 //
 // The stream has one position, but a list may be written, played and asked for the samples of an
 // image all at once. So writer and readers each know their own place and seek there whenever they
-// touch the stream. What the stream's procs return is thrown as CZEVError.
+// touch the stream. What the stream's procs return is thrown as CZEVError. They can't use the list
+// themselves: that would move the stream under them, and throws HVNException.
 #pragma once
 
 #include <cstring>
@@ -29,7 +30,7 @@ class RecordStream : public Allocated {
   void Write(const Fields&... fields) {
     constexpr size_t kSize = (sizeof fields + ...);
     static_assert(((sizeof fields % 4 == 0) && ...) && kSize <= kBufferSize);
-    if (kSize > kBufferSize - buffered_) Flush();
+    if (buffered_ + kSize > room_) Flush();
     std::byte* place = buffer_ + buffered_;
     ((std::memcpy(place, &fields, sizeof fields), place += sizeof fields), ...);
     buffered_ += kSize;
@@ -46,12 +47,28 @@ class RecordStream : public Allocated {
  private:
   static constexpr size_t kBufferSize = 1024;
 
+  // Scope of calls of the client's stream. Without room, whoever writes comes to Flush.
+  class ClientCall {
+   public:
+    explicit ClientCall(RecordStream& stream) : stream_(stream) {
+      if (stream.IsInCall()) throw HVNException("the stream of a display list can't use the list");
+      stream.room_ = 0;
+    }
+    ClientCall(const ClientCall&) = delete;
+    ~ClientCall() { stream_.room_ = kBufferSize; }
+
+   private:
+    RecordStream& stream_;
+  };
+  bool IsInCall() const { return room_ == 0; }
+
   void Seek(int64_t position);
   void WriteAt(int64_t position, const void* bytes, size_t length);
 
   zev::CZEVPositionableStream stream_;
   int64_t flushed_ = 0;  // where the buffered bytes belong
   size_t buffered_ = 0;
+  size_t room_ = kBufferSize;
   int32_t references_ = 0;
   std::byte buffer_[kBufferSize];
 };
