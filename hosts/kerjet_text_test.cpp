@@ -112,6 +112,49 @@ TEST_F(FontServer, APurgeOnDemandSparesTheGlyphThatIsBeingDrawn) {
   }
 }
 
+// The same picture in units of a pixel and of a thousandth of one, whose numbers leave 16.16 bits.
+TEST_F(FontServer, FloatTextMayBeOfAnySizeAtAnyPlace) {
+  ASSERT_TRUE(OLMInitialize(binder));
+  const auto shown = [&](float unit, uint32_t flags, uint32_t mode, uint32_t options) {
+    RasterPage page(binder, 90, 40);
+    page->PortOptions(page.Port(), OLMOptionsAdd, options);
+    page->Scale(page.Port(), unit, unit);
+    glyphs = GlyphsOfText(font, "AAA");
+    for (size_t i = 0; i < glyphs.size(); ++i) {
+      glyphs[i].x = std::bit_cast<int32_t>((50 + 10 * static_cast<float>(i)) / unit);
+      glyphs[i].y = std::bit_cast<int32_t>(35 / unit);
+    }
+    OLMFloatTextRun run{};
+    run.font = font;
+    run.server = &server;
+    run.data = glyphs.data();
+    run.dataLength = static_cast<int32_t>(glyphs.size() * sizeof glyphs[0]);
+    run.matrix = {30 / unit, 0, 0, 30 / unit, 0, 0};
+    run.flags = OLMRunGlyphEntries | flags;
+    if (!(flags & OLMRunAbsolute)) run.originX = 40 / unit, run.originY = 35 / unit;
+    page->MoveTo(page.Port(), 0, 0);
+    ZEVError* error = page->ShowFloat(page.Port(), &run, mode, nullptr);
+    if (mode & OLMShowClip && !error) page->FillClip(page.Port());
+    int ink = 0;
+    std::string rows;
+    for (int y = 0; y < 40; ++y)
+      for (int x = 0; x < 90; ++x) {
+        const int coverage = 255 - page.Row(y)[3 * x];
+        ink += coverage / 255;
+        rows += char('0' + (coverage + 32) / 64);
+      }
+    EXPECT_TRUE(error || ink > 300) << ink;
+    return error ? "an error" : rows;
+  };
+  for (const uint32_t flags : {OLMRunRelative, OLMRunAbsolute | OLMRunFloatPositions})
+    for (const uint32_t mode : {OLMShowFill, OLMShowClip})
+      for (const uint32_t options : {0, int{OLMOptionTextAsOutlines}})
+        EXPECT_EQ(shown(0.001f, flags, mode, options), shown(1, flags, mode, options))
+            << flags << ' ' << mode << ' ' << options;
+  EXPECT_EQ(shown(0.001f, OLMRunRelative, OLMShowStroke, 0), "an error");
+  OLMTerminate();
+}
+
 TEST_F(FontServer, BoundsAreToldOnTheDeviceAndInEms) {
   const OLMMatrix device = {2, 0, 0, 2, 0.5f, 0.5f};
   const auto boundsOf = [&](const OLMTextRun& run) {

@@ -1,6 +1,7 @@
 #include "port.h"
 
 #include <algorithm>
+#include <bit>
 #include <cmath>
 #include <cstring>
 #include <numbers>
@@ -34,7 +35,8 @@ void BasePort::RecordError(const CZEVError& error) {
 void BasePort::DefineSpotColorPlate(Ref<ColorSpace> space) {
   constexpr size_t kMostPlates = 60;
   if (space->GetFamily() < ColorFamily::Separation) return SetProcessColorSpace(std::move(space));
-  if (space->GetFamily() > ColorFamily::Separation) throw OLMInternalException();
+  if (space->GetFamily() > ColorFamily::Separation)
+    throw OLMInternalException("a plate must be a Separation or a process space");
   if (space->ColorantNames().empty()) return;
   const String& name = space->ColorantNames()[0];
   if (name == "All" || name == "None" || plates_.size() >= kMostPlates) return;
@@ -83,11 +85,12 @@ Ref<ColorSpace> BasePort::GetColorantColorSpace(const char* colorant) const {
   }
   for (const Ref<ColorSpace>& plate : plates_)
     if (HasColorant(*plate, colorant)) return plate;
-  throw OLMInternalException();
+  throw OLMInternalException("the port has no such colorant");
 }
 
 bool BasePort::IsSpotColorCs(const ColorSpace& space) const {
-  if (space.GetFamily() == ColorFamily::DeviceN) throw OLMInternalException();
+  if (space.GetFamily() == ColorFamily::DeviceN)
+    throw OLMInternalException("DeviceN spaces are no plates");
   if (space.GetFamily() != ColorFamily::Separation) return false;
   const std::span<const String> names = space.ColorantNames();
   return IsSpotColorPlate(names.empty() ? nullptr : names[0].c_str(), space.IsSpotColor());
@@ -144,30 +147,99 @@ void BasePort::Image(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t fl
   Fill();
 }
 
+// ---- Text in floats ----
+//
+// Font servers take numbers of 16.16 bits. Text that reaches farther is handed to them smaller, by a
+// power of 2, and the text's matrix makes up for it.
+
+namespace {
+
+// Those of the run's glyphs that carry positions.
+std::span<const OLMGlyphEntry> PlacedGlyphsOf(const OLMFloatTextRun& run) {
+  constexpr uint32_t kPlaced = OLMRunGlyphEntries | OLMRunAbsolute;
+  if ((run.flags & kPlaced) != kPlaced || !run.data || run.dataLength <= 0) return {};
+  return {static_cast<const OLMGlyphEntry*>(run.data),
+          static_cast<size_t>(run.dataLength) / sizeof(OLMGlyphEntry)};
+}
+
+float PositionOf(OLMFixed value, bool isFloat) {
+  return isFloat ? std::bit_cast<float>(value) : static_cast<float>(value) / kFixedOne;
+}
+
+// How far a run's numbers reach, and with `advances` the run itself, if no glyph is wider than its
+// size.
+double ReachOf(const OLMFloatTextRun& run, bool advances) {
+  const OLMMatrix& m = run.matrix;
+  const double size = std::max(std::abs(double{m.a}) + std::abs(double{m.c}),
+                               std::abs(double{m.b}) + std::abs(double{m.d}));
+  const size_t glyphBytes = run.flags & OLMRunGlyphEntries ? sizeof(OLMGlyphEntry) : 1;
+  const size_t glyphs = static_cast<size_t>(std::max(run.dataLength, 0)) / glyphBytes;
+  double reach = size * static_cast<double>(advances ? std::max<size_t>(glyphs, 1) : 1);
+  for (const OLMGlyphEntry& entry : PlacedGlyphsOf(run))
+    for (const OLMFixed value : {entry.x, entry.y})
+      reach = std::max<double>(
+          reach, size + std::abs(PositionOf(value, run.flags & OLMRunFloatPositions)));
+  return reach + std::max(std::abs(run.originX), std::abs(run.originY));
+}
+
+// The power of 2 that brings the text into the reach of 16.16 numbers: 1 for most.
+float ScaleIntoReach(const OLMFloatTextRun* runs, bool advances) {
+  constexpr double kFarthest = 32767;
+  double reach = 0;
+  for (const OLMFloatTextRun* run = runs; run; run = run->next) reach += ReachOf(*run, advances);
+  if (reach <= kFarthest) return 1;
+  if (!(reach < 0x1p60)) throw HVNException("text is too large or lies too far from the origin");
+  return static_cast<float>(std::exp2(-std::ceil(std::log2(reach / kFarthest))));
+}
+
+void ScalePositions(Vector<OLMGlyphEntry>& entries, bool areFloats, float scale) {
+  for (OLMGlyphEntry& entry : entries)
+    for (OLMFixed* value : {&entry.x, &entry.y}) {
+      const float scaled = PositionOf(*value, areFloats) * scale;
+      *value = areFloats ? std::bit_cast<OLMFixed>(scaled) : FloatToFixed(scaled);
+    }
+}
+
+}  // namespace
+
 void BasePort::ShowFloat(const OLMFloatTextRun* runs, const FloatMatrix& matrix, uint32_t mode) {
+  // The matrix would make lines wider, too.
+  const bool strokes = mode & OLMShowStroke;
+  const float scale = ScaleIntoReach(runs, !strokes);
+  if (scale != 1 && strokes)
+    throw HVNException("text can be stroked only within 32,767 units of the origin");
+  const auto toFixed = [&](float value) { return FloatToFixed(value * scale); };
+
   Vector<OLMTextRun> fixedRuns;
   Vector<Vector<OLMFixed>> designVectors;
+  Vector<Vector<OLMGlyphEntry>> movedEntries;
   for (const OLMFloatTextRun* run = runs; run; run = run->next) {
     Vector<OLMFixed>& design = designVectors.emplace_back();
     for (int i = 0; run->designVector && i < run->designCount; ++i)
       design.push_back(FloatToFixed(run->designVector[i]));
+    const void* data = run->data;
+    if (const auto given = PlacedGlyphsOf(*run); scale != 1 && !given.empty()) {
+      auto& entries = movedEntries.emplace_back(given.begin(), given.end());
+      ScalePositions(entries, run->flags & OLMRunFloatPositions, scale);
+      data = entries.data();
+    }
     const OLMMatrix& m = run->matrix;
     fixedRuns.push_back({.next = nullptr,
                          .font = run->font,
                          .encoding = run->encoding,
                          .server = run->server,
-                         .data = run->data,
+                         .data = data,
                          .dataLength = run->dataLength,
-                         .matrix = {FloatToFixed(m.a), FloatToFixed(m.b), FloatToFixed(m.c),
-                                    FloatToFixed(m.d), 0, 0},
+                         .matrix = {toFixed(m.a), toFixed(m.b), toFixed(m.c), toFixed(m.d), 0, 0},
                          .designVector = design.empty() ? nullptr : design.data(),
                          .designCount = static_cast<int32_t>(design.size()),
                          .flags = run->flags,
-                         .originX = FloatToFixed(run->originX),
-                         .originY = FloatToFixed(run->originY)});
+                         .originX = toFixed(run->originX),
+                         .originY = toFixed(run->originY)});
   }
   for (size_t i = 1; i < fixedRuns.size(); ++i) fixedRuns[i - 1].next = &fixedRuns[i];
-  if (!fixedRuns.empty()) Show(fixedRuns.data(), matrix, mode);
+  if (fixedRuns.empty()) return;
+  Show(fixedRuns.data(), FloatMatrix::Concat({1 / scale, 0, 0, 1 / scale, 0, 0}, matrix), mode);
 }
 
 }  // namespace olm
