@@ -172,9 +172,9 @@ KJ_EXPORT void KJTerminate(void);
 KJ_EXPORT int32_t KJVersion(void); /* 264724 */
 
 /* How anti-aliased text is shaded. "gammaWorkaround" (can't be read) chooses between two sets of
- * gamma curves for all of it: by 0, the default, small text comes out much darker than elsewhere,
- * by 1 only a little. "gamma" (0 to 15) and "colorFilter" (0 to 2) are for 32-bit glyph maps. A
- * change flushes the glyph caches. */
+ * gamma curves: 0, the default, is best, with GrayStemColor=1 in section "DAZ" of "DAZ.INI", or small
+ * text comes out too dark; by 1 larger text is too light. "gamma" (0 to 15) and "colorFilter" (0 to
+ * 2) are for 32-bit glyph maps. A change flushes the glyph caches. */
 KJ_EXPORT KJStatus KJRasterDevSetVal(const char* name, const int32_t* value);
 KJ_EXPORT KJStatus KJRasterDevGetVal(const char* name, int32_t* value);
 

@@ -15,6 +15,8 @@
  *     Getters lend what the object holds, handles and pointers alike, as long as the object lives.
  *   - No exception crosses these functions. What goes wrong with a port is kept in the port: see
  *     GetZEVError. Other procs hand the text to the host's error callback and answer 0 or null.
+ *     Where an error is only "Unknown Hovan Error", a second text tells the callback what was
+ *     refused.
  *   - A callback may ask the port that has called it for anything that it is or has, and may
  * release it. What would change it or draw on it fails until the operation is over, and does
  * nothing to the port, unless the client is being asked to draw there: an outline, a pattern's
@@ -207,6 +209,16 @@ ZEV_INTERFACE(OLMColorSpaceListInterface)
 /* ==== "OLMNewImageInterface" and "OLMImageInterface" ====
  * A rectangle of samples. The top row comes first; packed pixels start with the highest bits.
  *
+ * Bits per pixel      images               pages, which a port draws on
+ *     Gray            1 2 4 8              1 2 4 8
+ *     RGB             3 6 12 16 24 32      16 24 32
+ *     CMYK            4 8 16 32            32
+ *     Lab             3 6 12 16 24 32      24 32
+ *     any with alpha  8 for each component, the alpha included
+ *     others          1, 2, 4 or 8 for each component
+ *
+ * The bounds of an image lie between -32,768 and 32,767, those of a page between -16,383 and 16,383.
+ *
  * AlphaLast moves the alpha, or the spare byte, behind the colour; Reversed then turns the whole
  * pixel round. The bytes of 32-bit RGB lie in memory as
  *
@@ -357,7 +369,8 @@ typedef ZEVContainer* OLMNewLatticeShadingServerProcV2(ZEVContainer* space, ZEVC
                                                        const float* background, const OLMRect* bbox,
                                                        int32_t antiAlias, int32_t clientWord);
 /* Repeats what a display list has within `bounds`, by `steps`; without them there is one cell. At
- * most 20 tiles may begin within a cell. With a space and values the cell starts in that colour.
+ * most 20 tiles may begin within a cell. With a space and values the cell starts in that colour:
+ * that is how a pattern without colours of its own is painted. `type` is the client's, for queries.
  * The cell is drawn for each fill, under the matrix that the port then has. */
 enum {
   OLMPatternInverted = 1, /* with the next: dark is opaque */
@@ -368,11 +381,15 @@ typedef ZEVContainer* OLMNewPatternServerProcV6(ZEVContainer* cell, const OLMMat
                                                 ZEVContainer* space, const float* values,
                                                 int32_t type, uint32_t flags);
 /* For SetAlphaServer: the luminosity of a display list, drawn over `backdrop`, a colour of `space`,
- * then put through `transfer`, which may be null. */
+ * then put through `transfer`, which may be null. White is opaque.
+ *
+ * A mask of the drawing's alpha is the luminosity of the same drawing all in white, over black: begin
+ * the list with SetTransfer, four times a function that always answers 1. */
 typedef ZEVContainer* OLMNewSoftMaskServerProc(ZEVContainer* group, const OLMMatrix* matrix,
                                                const OLMRect* bounds, uint32_t flags,
                                                ZEVContainer* space, const float* backdrop,
                                                ZEVContainer* transfer);
+/* `matrix` as that of a port's Image. A gray image is a soft mask, too: 1 is opaque. */
 typedef ZEVContainer* OLMNewImageServerProcV2(ZEVContainer* image, const OLMMatrix* matrix,
                                               uint32_t flags);
 /* The stops run from the origin over `length`, at minus `angle` degrees. A radial gradient starts
@@ -503,6 +520,10 @@ typedef void OLMPortSetAlphaProc(ZEVContainer* port, float alpha, int32_t isShap
 typedef void OLMPortSetAlphaServerProcV4(ZEVContainer* port, ZEVContainer* paint,
                                          const OLMMatrix* matrix, int32_t isShape);
 typedef void OLMPortRemoveAlphaServerProc(ZEVContainer* port);
+/* What is drawn until the end of the group becomes one picture, which is then painted with the alpha,
+ * the soft mask and the blend mode of this call; within the group they start anew, with 1, none and
+ * Normal. `bounds`, in user space, must be given: nothing outside is painted. A null space is the
+ * page's. The end brings back the state of the start. */
 typedef ZEVError* OLMPortStartTransparencyGroupProcV2(ZEVContainer* port, const OLMRect* bounds,
                                                       ZEVContainer* space, int32_t isolated,
                                                       int32_t knockout);
@@ -532,12 +553,15 @@ typedef ZEVError* OLMPortFillProcV2(ZEVContainer* port);
 typedef ZEVError* OLMPortEOFillProcV2(ZEVContainer* port);
 typedef ZEVError* OLMPortFillClipProcV2(ZEVContainer* port); /* the whole clip */
 typedef ZEVError* OLMPortStrokeProcV2(ZEVContainer* port);
+/* `matrix` leads from the image's pixels to user space: without one, each pixel covers one unit. To
+ * fill the unit square of a page whose y grows upwards it is 1/width 0 0 -1/height 0 1. */
 typedef ZEVError* OLMPortImageProcV2(ZEVContainer* port, ZEVContainer* image,
                                      const OLMMatrix* matrix, uint32_t flags);
 typedef ZEVError* OLMPortShowProcV3(ZEVContainer* port, const OLMTextRun* run, uint32_t mode,
                                     const OLMMatrix* matrix);
 typedef ZEVError* OLMPortTextClipProcV2(ZEVContainer* port, const OLMTextRun* run, uint32_t mode,
                                         const OLMMatrix* matrix);
+/* Text of any size at any place, but strokes reach only 32,767 units from the origin. */
 typedef ZEVError* OLMPortShowFloatProcV3(ZEVContainer* port, const OLMFloatTextRun* run,
                                          uint32_t mode, const OLMMatrix* matrix);
 typedef ZEVError* OLMPortShadingFillProcV2(ZEVContainer* port, ZEVContainer* paint);
@@ -738,6 +762,9 @@ ZEV_INTERFACE(OLMRasterDeviceInterface)
 
 /* ==== "OLMNewRasterPortInterface" ====
  * `error` receives null, or an error that the caller releases.
+ *
+ * User space begins as the pixels of the page, with y growing downwards. A new port paints black, with
+ * hard edges: PortOptions turns anti-aliasing on.
  */
 typedef ZEVContainer* OLMRasterPortNewImagePortV3Proc(ZEVContainer* image, ZEVError** error);
 typedef ZEVContainer* OLMRasterPortNewWindowPortV3Proc(void* window, void* value, ZEVError** error);

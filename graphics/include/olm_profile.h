@@ -61,6 +61,9 @@ typedef ZEVContainer* OLMNewColorProfileFromTEQTransProcV2(int32_t intent, TEQTr
                                                            TEQTransform* relative,
                                                            TEQTransform* absolute,
                                                            TEQTransform* saturation);
+/* The same for colours that come from the profile, with or without black-point compensation. Without
+ * it, as with NewICCProfile, the black of a press is dark grey on a display: pure K of a common
+ * profile becomes 55 of 255, with it and TEQRelative 35, and all four inks together 0. */
 typedef ZEVContainer* OLMNewColorProfileICCProfileBPCProc(int32_t intent, TEQProfile* first,
                                                           TEQProfile* second,
                                                           int32_t blackPointCompensation);

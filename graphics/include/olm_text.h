@@ -55,7 +55,7 @@ struct OLMTextRun {
   const OLMFontServer* server;
   const void* data;
   int32_t dataLength;     /* in bytes */
-  OLMFixedMatrix matrix;  /* from glyph space to user space */
+  OLMFixedMatrix matrix;  /* from glyphs, of size 1, to user space: s 0 0 s; y upwards: s 0 0 -s */
   OLMFixed* designVector; /* of a multiple-master font: a value for each axis */
   int32_t designCount;    /* 0: there is none */
   uint32_t flags;
