@@ -93,6 +93,49 @@ TEST_F(GraphicsManager, KeepsTheErrorOfAPort) {
   EXPECT_EQ(At(image, 0, 0), 0);
 }
 
+// The error itself is the binder's unknown one; the text after it is for the host's author.
+TEST_F(GraphicsManager, SaysWhatItRefuses) {
+  Start();
+  ZEVContainer* gray = NewSpace(OLMFamilyGray);
+  const auto newImage = [&](OLMIntRect bounds, int32_t bits) {
+    return OLMNewImageInterface.NewAlloc(gray, &bounds, bits, 0, 0, nullptr, nullptr, nullptr,
+                                         nullptr);
+  };
+  const struct {
+    std::function<void()> refused;
+    const char* reason;
+  } cases[] = {
+      {[&] {
+         EXPECT_FALSE(newImage({0, 0, 4, 4}, 7));
+       },
+       "bits per pixel"},
+      {[&] {
+         EXPECT_FALSE(newImage({0, 0, 40000, 4}, 8));
+       },
+       "bounds"},
+      {[&] { EXPECT_EQ(OLMUtilsInterface.SetUncalProfile(0, nullptr), 0); }, "colour engine"},
+      {[&] {
+         ZEVError* error = nullptr;
+         EXPECT_FALSE(
+             OLMNewRasterPortInterface.NewImagePort(Keep(newImage({0, 0, 16384, 1}, 8)), &error));
+         EXPECT_EQ(TextOf(error), "Unknown Hovan Error");
+         errors.Release(error);
+       },
+       "16,383 pixels"},
+      {[&] {
+         ZEVContainer* port = NewPort(NewGrayImage(4, 4));
+         OLMPortInterface.LineTo(port, 1, 1);
+         EXPECT_TRUE(OLMPortInterface.GetError(port));
+       },
+       "MoveTo"},
+  };
+  for (const auto& [refused, reason] : cases) {
+    reports.clear();
+    refused();
+    EXPECT_THAT(reports, ElementsAre("Unknown Hovan Error", testing::HasSubstr(reason)));
+  }
+}
+
 #define EARLIER(Interface, Method, Proc) reinterpret_cast<Proc*>(find(#Interface, #Method, #Proc))
 
 TEST_F(GraphicsManager, EarlierProcsDrawAsThePresentOnes) {

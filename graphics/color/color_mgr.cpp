@@ -95,7 +95,7 @@ void XFormCache::Add(Key key, Ref<ColorTransform> transform) {
 void ColorMgr::SetUncalProfile(ColorFamily family, Ref<ColorProfile> profile) {
   if (family < ColorFamily::Gray || family > ColorFamily::Lab ||
       (profile && profile->GetColorSpaceFamily() != family))
-    throw OLMInternalException();
+    throw OLMInternalException("an uncalibrated profile must be of its family, one of Gray to Lab");
   uncalibrated_[static_cast<size_t>(family)] = std::move(profile);
   ++revision_;
 }
@@ -142,6 +142,10 @@ void CreateColorMgr() {
 void DestroyColorMgr() { delete std::exchange(manager, nullptr); }
 
 ColorMgr* GetColorMgr() { return manager; }
-ColorMgr& RequireColorMgr() { return manager ? *manager : throw OLMInternalException(); }
+ColorMgr& RequireColorMgr() {
+  return manager ? *manager
+                 : throw OLMInternalException(
+                       "this needs a colour engine, which the host registers before OLMInitialize");
+}
 
 }  // namespace olm

@@ -35,7 +35,8 @@ void Read(const zev::CZEVPositionableStream& stream, size_t count, Vector<uint8_
     uint32_t got = 0;
     zev::Check(stream.Call<&_t_ZEVSimpleStreamInterface::Read>(&got, &bytes[before],
                                                                static_cast<uint32_t>(wanted)));
-    if (got == 0 || got > wanted) throw OLMInternalException();
+    if (got == 0 || got > wanted)
+      throw OLMInternalException("the stream's data are no ICC profile, or end too early");
     bytes.resize(before + got);
     count -= got;
   }
@@ -100,7 +101,7 @@ ColorProfile::ColorProfile(int32_t intent, OLMTEQProfile first, OLMTEQProfile se
       blackPoint_(blackPoint),
       first_(std::move(first)),
       second_(std::move(second)) {
-  if (!first_) throw OLMInternalException();
+  if (!first_) throw OLMInternalException("the ICC profile is missing");
   SetFamily(FamilyOfSignature(SignatureOf(second_ ? second_ : first_)));
 }
 
@@ -110,7 +111,8 @@ ColorProfile::ColorProfile(int32_t intent, const std::array<OLMTEQTransform, 4>&
     if (!transforms[code]) continue;
     const auto [from, to] = SignaturesOf(transforms[code]);
     const bool toDevice = from == TEQSpaceXYZ;
-    if (!toDevice && (to != TEQSpaceXYZ || code != TEQPerceptual)) throw OLMInternalException();
+    if (!toDevice && (to != TEQSpaceXYZ || code != TEQPerceptual))
+      throw OLMInternalException("these transforms don't lead from XYZ to a device or back");
     const ColorFamily family = FamilyOfSignature(toDevice ? to : from);
     if (components_ == 0) SetFamily(family);
     if (toDevice)
@@ -118,12 +120,13 @@ ColorProfile::ColorProfile(int32_t intent, const std::array<OLMTEQTransform, 4>&
     else
       source_ = transforms[code];
   }
-  if (components_ == 0) throw OLMInternalException();
+  if (components_ == 0)
+    throw OLMInternalException("the colour engine knows no components for the profile");
 }
 
 ColorProfile::ColorProfile(int32_t intent, OPPProfile** cell, bool owns)
     : OLMObject(ObjectClass::ColorProfile), intent_(intent), oppCell_(cell) {
-  if (!cell || !*cell) throw OLMInternalException();
+  if (!cell || !*cell) throw OLMInternalException("the profile's cell is empty");
   const auto& procs = RequireOPP<_t_OPPProfileInterface>();
   const OLMTEQProfile process = OLMTEQProfile::Make([&](TEQProfile** out) {
     if (procs.GetProcessProfileData(*cell, out)) *out = nullptr;  // spots only
@@ -142,7 +145,8 @@ Ref<ColorProfile> ColorProfile::FromData(int32_t intent,
   Read(stream, 4, bytes);
   size_t size = 0;
   for (const uint8_t byte : bytes) size = size << 8 | byte;
-  if (size < 4) throw OLMInternalException();
+  if (size < 4)
+    throw OLMInternalException("the stream's data are no ICC profile, or end too early");
   Read(stream, size - 4, bytes);
   return New<ColorProfile>(intent, OLMTEQProfile::Make(engine.MakeRAMProfile, bytes.data()));
 }
@@ -161,13 +165,13 @@ bool ColorProfile::Equal(const ColorProfile& other) const {
 // ---- Transforms ----
 
 const OLMTEQTransform& ColorProfile::GetSrcTEQTrans() const {
-  if (!source_) throw OLMInternalException();
+  if (!source_) throw OLMInternalException("the profile has no transform to XYZ");
   return source_;
 }
 
 const OLMTEQTransform& ColorProfile::GetTEQTrans(int32_t intent) const {
   const std::optional<OLMTEQTransform>& transform = byIntent_[IntentCode(intent)];
-  if (!transform) throw OLMInternalException();
+  if (!transform) throw OLMInternalException("the profile has no transform for this intent");
   return *transform;
 }
 
@@ -176,7 +180,7 @@ void ColorProfile::SetTEQTrans(int32_t intent, OLMTEQTransform transform) {
 }
 
 const OLMTEQTransform& ColorProfile::GetSimulationTransform(int32_t intent) {
-  if (!second_) throw OLMInternalException();
+  if (!second_) throw OLMInternalException("the profile is none for proofs");
   if (!byIntent_[IntentCode(intent)]) {
     const OLMTEQTransform show =
         MakeColorTransform(first_, second_, intent_, BlackPointMode::NotGiven);

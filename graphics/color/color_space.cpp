@@ -23,17 +23,19 @@ bool IsDeviceFamily(ColorFamily family) {
   return family >= ColorFamily::Gray && family <= ColorFamily::Lab;
 }
 
-void Require(bool condition) {
-  if (!condition) throw OLMInternalException();
+void Require(bool condition, const char* reason) {
+  if (!condition) throw OLMInternalException(reason);
 }
 
 // What Separations and DeviceN spaces may resolve to.
 void RequireAlternate(const Ref<ColorSpace>& alternate) {
-  Require(alternate && IsDeviceFamily(alternate->GetFamily()) && !alternate->HasAlpha());
+  Require(alternate && IsDeviceFamily(alternate->GetFamily()) && !alternate->HasAlpha(),
+          "the alternate space must be one of Gray to Lab without alpha");
 }
 
 void RequireTint(const Function& tint, int in, const ColorSpace& alternate) {
-  Require(tint.DimIn() == in && tint.DimOut() == alternate.NumComponents());
+  Require(tint.DimIn() == in && tint.DimOut() == alternate.NumComponents(),
+          "a tint transform needs an input for each ink and an output for each component");
 }
 
 template <typename T>
@@ -45,7 +47,8 @@ void Assign(Vector<T>& to, std::span<const T> from) {
 template <typename T>
 void Sample(const Function* function, float least, Vector<T>& table) {
   if (!function) return;
-  Require(function->DimIn() == 1 && function->DimOut() == 1);
+  Require(function->DimIn() == 1 && function->DimOut() == 1,
+          "undercolour removal and black generation need functions of one input and one output");
   table.resize(256);
   for (int i = 0; i < 256; ++i) {
     const float in = static_cast<float>(i / 255.0);
@@ -76,7 +79,7 @@ ColorSpace::ColorSpace(ColorFamily family, int colorComponents, bool alpha)
 ColorSpace::~ColorSpace() = default;
 
 Ref<ColorSpace> ColorSpace::NewBase(ColorFamily family, bool alpha, bool overprintMode) {
-  Require(IsDeviceFamily(family));
+  Require(IsDeviceFamily(family), "the base families are Gray, RGB, CMYK and Lab");
   static constexpr int kComponents[] = {1, 3, 4, 3};
   Ref<ColorSpace> space(new ColorSpace(family, kComponents[static_cast<int>(family)], alpha));
   space->overprintMode_ = overprintMode && family == ColorFamily::CMYK;
@@ -84,7 +87,7 @@ Ref<ColorSpace> ColorSpace::NewBase(ColorFamily family, bool alpha, bool overpri
 }
 
 Ref<ColorSpace> ColorSpace::NewUcrBg(ColorFamily family, Ref<Function> ucr, Ref<Function> bg) {
-  Require(family == ColorFamily::RGB);
+  Require(family == ColorFamily::RGB, "undercolour removal and black generation are for RGB");
   Ref<ColorSpace> space = NewBase(family, false);
   Sample(ucr.get(), -1, space->ucrTable_);
   Sample(bg.get(), 0, space->bgTable_);
@@ -94,7 +97,7 @@ Ref<ColorSpace> ColorSpace::NewUcrBg(ColorFamily family, Ref<Function> ucr, Ref<
 }
 
 Ref<ColorSpace> ColorSpace::NewCal(Ref<ColorProfile> profile, bool alpha, bool overprintMode) {
-  Require(profile.get());
+  Require(profile.get(), "the profile of the space is missing");
   const ColorFamily family = profile->GetColorSpaceFamily();
   Ref<ColorSpace> space(new ColorSpace(family, profile->GetNumComponents(), alpha));
   space->overprintMode_ = overprintMode && family == ColorFamily::CMYK;
@@ -122,7 +125,8 @@ Ref<ColorSpace> ColorSpace::NewSeparation(const char* name, Ref<ColorSpace> alte
                                           bool alpha, float solidity) {
   RequireAlternate(alternate);
   const size_t count = static_cast<size_t>(alternate->NumComponents());
-  Require(alternateColor.empty() || alternateColor.size() >= count);
+  Require(alternateColor.empty() || alternateColor.size() >= count,
+          "the alternate colour has too few components");
   if (!alternateColor.empty()) alternateColor = alternateColor.first(count);
   return MakeSeparation(name, std::move(alternate), alternateColor, nullptr, isSpot, alpha,
                         solidity);
@@ -132,14 +136,14 @@ Ref<ColorSpace> ColorSpace::NewSeparation2(const char* name, Ref<ColorSpace> alt
                                            Ref<Function> tint, bool isSpot, bool alpha,
                                            float solidity) {
   RequireAlternate(alternate);
-  Require(tint.get());
+  Require(tint.get(), "the tint transform is missing");
   RequireTint(*tint, 1, *alternate);
   return MakeSeparation(name, std::move(alternate), {}, std::move(tint), isSpot, alpha, solidity);
 }
 
 Ref<ColorSpace> ColorSpace::NewSeparation3(Ref<ColorSpace> process, int index, bool alpha) {
   RequireAlternate(process);
-  Require(index >= 0 && index < process->NumComponents());
+  Require(index >= 0 && index < process->NumComponents(), "the process space has no such ink");
   Vector<float> full(static_cast<size_t>(process->NumComponents()));
   full[index] = 1;
   const char* name = ProcessColorantName(process->GetFamily(), index);
@@ -152,9 +156,10 @@ Ref<ColorSpace> ColorSpace::NewDeviceN(std::span<const char* const> names,
                                        Ref<ColorSpace> alternate, Ref<Function> tint,
                                        Ref<ColorSpaceList> list, bool alpha) {
   RequireAlternate(alternate);
-  Require(tint.get());
+  Require(tint.get(), "the tint transform is missing");
   const int count = tint->DimIn();
-  Require(count > 0 && names.size() >= static_cast<size_t>(count));
+  Require(count > 0 && names.size() >= static_cast<size_t>(count),
+          "a DeviceN space needs a name for each ink");
   RequireTint(*tint, count, *alternate);
   Ref<ColorSpace> space(new ColorSpace(ColorFamily::DeviceN, count, alpha));
   for (int i = 0; i < count; ++i) space->colorantNames_.emplace_back(names[i] ? names[i] : "");
@@ -167,9 +172,10 @@ Ref<ColorSpace> ColorSpace::NewDeviceN(std::span<const char* const> names,
 Ref<ColorSpace> ColorSpace::NewDeviceN2(std::span<const char* const> names,
                                         Ref<ColorProfile> profile, Ref<ColorSpaceList> list,
                                         bool alpha) {
-  Require(profile.get());
+  Require(profile.get(), "the profile of the space is missing");
   const int count = profile->GetNumComponents();
-  Require(count > 0 && names.size() >= static_cast<size_t>(count));
+  Require(count > 0 && names.size() >= static_cast<size_t>(count),
+          "a DeviceN space needs a name for each ink");
   Ref<ColorSpace> space(new ColorSpace(ColorFamily::DeviceN, count, alpha));
   for (int i = 0; i < count; ++i) space->colorantNames_.emplace_back(names[i] ? names[i] : "");
   space->profile_ = std::move(profile);
@@ -181,10 +187,12 @@ Ref<ColorSpace> ColorSpace::NewDeviceN2(std::span<const char* const> names,
 // the alpha or the filler lies, kReversed turns the whole entry round.
 Ref<ColorSpace> ColorSpace::NewIndexed(Ref<ColorSpace> base, const std::byte* table, int entries,
                                        int entryBytes, uint32_t encoding) {
-  Require(base && base->GetFamily() != ColorFamily::Indexed);
+  Require(base && base->GetFamily() != ColorFamily::Indexed,
+          "an Indexed space needs a base, which isn't Indexed itself");
   const int components = base->NumComponents();
   const bool padded = components == 3 && entryBytes == 4;
-  Require(entryBytes == components + padded && entries > 0 && entries <= 0xFFFF);
+  Require(entryBytes == components + padded && entries > 0 && entries <= 0xFFFF,
+          "an Indexed space needs 1 to 65,535 entries, each with a byte for each component");
 
   Ref<ColorSpace> space(new ColorSpace(ColorFamily::Indexed, 1, false));
   space->range_ = {0, static_cast<float>(entries - 1)};
@@ -312,7 +320,8 @@ void ColorSpace::ClampToRange(const float* in, float* out) const {
 std::span<const float> ColorSpace::TintTable() const {
   const int count = base_->NumComponents();
   if (!tintTable_.empty()) return tintTable_;
-  Require(tint_ || !alternateColor_.empty());
+  Require(tint_ || !alternateColor_.empty(),
+          "a Separation without an alternate colour can't be converted");
   Vector<float> table(static_cast<size_t>(256 * count));
   for (int i = 0; i < 256; ++i) {
     const float tint = static_cast<float>(i / 255.0);
@@ -334,7 +343,7 @@ std::span<const float> ColorSpace::TintTable() const {
 }
 
 const std::byte* ColorSpace::IndexedEntry(int index) const {
-  Require(!indexedTable_.empty());
+  Require(!indexedTable_.empty(), "an Indexed space without a table can't be converted");
   return &indexedTable_[static_cast<size_t>(std::clamp(index, 0, indexedEntries_ - 1)) *
                         indexedEntryBytes_];
 }
@@ -347,14 +356,17 @@ void ColorSpace::ConvertToBase(const float* in, float* out, const ColorSpace& ta
       return;
     }
     case ColorFamily::DeviceN:
-      if (!tint_) throw OLMInternalException();  // its profile needs a colour engine
+      if (!tint_)
+        throw OLMInternalException(
+            "a colour of this Separation can't be converted without a colour engine");  // its profile needs a colour engine
       tint_->Evaluate(in, out);
       return;
     case ColorFamily::Indexed: {
       const std::byte* entry = IndexedEntry(RoundToInt(in[0]));
       const int alpha = base_->HasAlpha();
       float color[TEQMostChannels];
-      Require(base_->NumColorComponents() <= std::ssize(color));
+      Require(base_->NumColorComponents() <= std::ssize(color),
+              "the colour has too many components");
       for (int c = 0; c < base_->NumColorComponents(); ++c) {
         color[c] = static_cast<float>(entry[componentOrder_[c + alpha]]) / 255.0f;
         if (const std::span<const float> range = base_->GetRange(); !range.empty()) {

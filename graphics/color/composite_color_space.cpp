@@ -12,7 +12,8 @@ constinit zev::Lasting<Ref<ColorSpace>> latest;
 bool IsSeparation(const ColorSpace& space) { return space.GetFamily() == ColorFamily::Separation; }
 
 const ColorProfile& ProfileOf(const ColorSpace& space) {
-  if (!space.GetEffectiveProfile()) throw OLMInternalException();
+  if (!space.GetEffectiveProfile())
+    throw OLMInternalException("the process space of spot inks needs a profile");
   return *space.GetEffectiveProfile();
 }
 
@@ -33,7 +34,7 @@ OPPOwner<OPPTable> MakeTintTable(const Ref<ColorSpace>& spot, uint32_t signature
 }
 
 OPPOwner<OPPSpotColor> MakeSpotColor(const Ref<ColorSpace>& space) {
-  if (space->ColorantNames().empty()) throw OLMInternalException();
+  if (space->ColorantNames().empty()) throw OLMInternalException("a spot ink needs a name");
   const auto& procs = RequireOPP<_t_OPPSpotColorInterface>();
   OPPOwner<OPPSpotColor> spot = OwnOPP(procs.NewSpotColor(), procs.DeleteSpotColor);
   CheckEngine(procs.SetName(spot.get(), space->ColorantNames()[0].c_str(), 0));
@@ -48,7 +49,8 @@ OPPOwner<OPPSpotColor> MakeSpotColor(const Ref<ColorSpace>& space) {
     CheckEngine(procs.SetAlternateSpace(spot.get(), signature));
     CheckEngine(procs.SetIndexTable(spot.get(), MakeTintTable(space, signature).get()));
   } else {
-    if (space->AlternateColor().empty()) throw OLMInternalException();
+    if (space->AlternateColor().empty())
+      throw OLMInternalException("a spot ink needs an alternate colour");
     CheckEngine(procs.SetAltSpaceAndColors(spot.get(), signature, space->AlternateColor().data()));
   }
   return spot;
@@ -63,7 +65,7 @@ Ref<ColorProfile> MakeInkProfile(std::span<const Ref<ColorSpace>> spaces) {
     const ColorProfile& profile = ProfileOf(*spaces.front());
     process = profile.GetProfileRef();
     intent = profile.GetIntent();
-    if (!process) throw OLMInternalException();
+    if (!process) throw OLMInternalException("the process space of spot inks needs an ICC profile");
   }
   Vector<OPPOwner<OPPSpotColor>> owners;
   Vector<OPPSpotColor*> spots;
@@ -95,7 +97,7 @@ Vector<Ref<ColorSpace>> Arranged(std::span<const Ref<ColorSpace>> given) {
   }
   if (spaces.empty() || !IsSeparation(*spaces.back()) ||
       (spaces.size() > 1 && !IsSeparation(*spaces[1])))
-    throw OLMInternalException();
+    throw OLMInternalException("a composite is one of Separations, and at most one process space");
   return spaces;
 }
 
@@ -111,7 +113,9 @@ Ref<ColorSpace> MakeCompositeColorSpace(std::span<const Ref<ColorSpace>> given) 
   if (std::ranges::any_of(spaces, isProcessColorant)) {
     const Ref<ColorSpace>& process = spaces.front()->GetBase();
     for (const Ref<ColorSpace>& space : spaces)
-      if (!isProcessColorant(space) || space->GetBase() != process) throw OLMInternalException();
+      if (!isProcessColorant(space) || space->GetBase() != process)
+        throw OLMInternalException(
+            "inks of a process space can be put together only with others of the same space");
     return process;
   }
 
@@ -121,7 +125,7 @@ Ref<ColorSpace> MakeCompositeColorSpace(std::span<const Ref<ColorSpace>> given) 
     list->Add(space);
     for (const String& name : space->ColorantNames()) names.push_back(name.c_str());
   }
-  if (names.size() > TEQMostChannels) throw OLMInternalException();
+  if (names.size() > TEQMostChannels) throw OLMInternalException("a composite has too many inks");
   return latest.Emplace(ColorSpace::NewDeviceN2(names, MakeInkProfile(spaces), list, false));
 }
 
@@ -132,12 +136,12 @@ CompositeChannels CompositeChannelIndex(const ColorSpace& member, const ColorSpa
   if (!IsSeparation(space)) return {.subtractive = !IsAdditive(space.GetFamily())};
   if (space.ProcessIndex() >= 0 && composite.GetFamily() == space.GetBase()->GetFamily())
     return {.first = space.ProcessIndex()};
-  if (space.ColorantNames().empty()) throw OLMInternalException();
+  if (space.ColorantNames().empty()) throw OLMInternalException("a spot ink needs a name");
   const String& name = space.ColorantNames()[0];
   if (name == "All") return {.isAll = true};
   const std::span<const String> names = composite.ColorantNames();
   const auto found = std::ranges::find(names, name);
-  if (found == names.end()) throw OLMInternalException();
+  if (found == names.end()) throw OLMInternalException("the composite has no such ink");
   return {.first = static_cast<int>(found - names.begin())};
 }
 

@@ -31,7 +31,7 @@ ColorFamily FamilyOfSignature(uint32_t signature) {
     case TEQSpaceXYZ:
       return ColorFamily::Lab;
     default:
-      throw OLMInternalException();
+      throw OLMInternalException("the colour engine has a profile of an unknown colour space");
   }
 }
 

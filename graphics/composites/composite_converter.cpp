@@ -22,7 +22,7 @@ CompositeConverter::CompositeConverter(Ref<ColorSpace> inks, const ProcessTarget
       countsInk_(levels_.size(), true) {
   const Ref<ColorProfile>& profile = inks_->GetEffectiveProfile();
   if (!profile || !profile->IsOPP() || target_->GetFamily() > ColorFamily::Lab)
-    throw OLMInternalException();
+    throw OLMInternalException("the inks of a composite need a colour engine, and profiles");
   const ColorMgr::SpotMode spotMode{*inks_, target_};
   transform_ =
       RequireColorMgr().GetTransform(profile, target_->GetEffectiveProfile(), target.options,

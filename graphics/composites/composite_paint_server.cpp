@@ -113,12 +113,13 @@ CompositePaintServer::CompositePaintServer(std::span<const Ref<ImageObj>> images
   Vector<int> uses(static_cast<size_t>(GetColorSpace()->NumComponents()));
   for (const Ref<ImageObj>& image : images) {
     const PaintServer& member = *members_.emplace_back(New<ImagePaintServer>(image, matrix, 0));
-    if (member.HasAlpha() != HasAlpha()) throw OLMInternalException();
+    if (member.HasAlpha() != HasAlpha())
+      throw OLMInternalException("the images of a composite must all have an alpha, or none");
     const int first = CompositeChannelIndex(*member.GetColorSpace(), *GetColorSpace()).first;
     for (int c = 0; c < member.GetColorSpace()->NumColorComponents(); ++c) ++uses[first + c];
   }
   if (!std::ranges::all_of(uses, [](int count) { return count == 1; }))
-    throw OLMInternalException();
+    throw OLMInternalException("each ink of a composite needs exactly one image");
   bounds_ = members_.front()->GetBoundingBox(kEverywhere);
 }
 
@@ -129,21 +130,24 @@ CompositePaintServer::CompositePaintServer(Ref<PaintServer> first, Ref<ColorSpac
 }
 
 void CompositePaintServer::AddMember(Ref<PaintServer> paint) {
-  if (!paint->GetColorSpace() || paint->GetColorSpace()->HasAlpha()) throw OLMInternalException();
+  if (!paint->GetColorSpace() || paint->GetColorSpace()->HasAlpha())
+    throw OLMInternalException("a paint with alpha can't be part of a composite");
   const auto isProcess = [](const PaintServer& member) {
     return member.GetColorSpace()->GetFamily() != ColorFamily::Separation;
   };
   int components = paint->GetColorSpace()->NumComponents();
   for (const Ref<PaintServer>& member : members_) {
-    if (isProcess(*member) && isProcess(*paint)) throw OLMInternalException();
+    if (isProcess(*member) && isProcess(*paint))
+      throw OLMInternalException("a composite can have only one paint in process colours");
     components += member->GetColorSpace()->NumComponents();
   }
-  if (components > TEQMostChannels) throw OLMInternalException();
+  if (components > TEQMostChannels) throw OLMInternalException("a composite has too many inks");
   members_.push_back(std::move(paint));
 }
 
 Ref<RasterPaintServer> CompositePaintServer::MakeRasterServer() {
-  if (Kind() != PaintKind::CompositeOfImages) throw OLMInternalException();
+  if (Kind() != PaintKind::CompositeOfImages)
+    throw OLMInternalException("paints can't be added to a composite of images");
   return New<RasterCompositePaintServer>(*this);
 }
 

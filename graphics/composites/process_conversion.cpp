@@ -43,7 +43,8 @@ class CompositeVirtualImageClient : public VirtualImageClient {
       const auto tile = part->VirtualClient()->GetTile(bounds.value_or(area), exact || bounds);
       if (!tile && !bounds) return nullptr;
       if (!tile || tile->GetBounds() != bounds.value_or(tile->GetBounds()))
-        throw OLMInternalException();
+        throw OLMInternalException(
+            "a virtual image's client gave no tile, or not the one that was asked for");
       bounds = tile->GetBounds();
       part = ImageOfTile(*part, *tile);
     }
@@ -229,7 +230,7 @@ Ref<PaintServer> ConvertToProcess(const PaintServer& composite, const ProcessTar
     else if (auto* shading = dynamic_cast<ShadingPaintServer*>(member.get()))
       shadings.push_back(shading);
     else
-      throw OLMInternalException();
+      throw OLMInternalException("only images and shadings can be put together as process colours");
   }
   if (!images.empty()) return shadings.empty() ? ConvertImages(images, converter) : nullptr;
   if (!shadings.empty()) return ConvertShadings(shadings, converter);

@@ -4,8 +4,9 @@
 
 namespace olm {
 
-OLMBaseException::OLMBaseException()
+OLMBaseException::OLMBaseException(const char* reason)
     : CZEVError(zev::BinderStamp() ? CZEVError(int32_t{0})
-                                   : CZEVError(static_cast<ZEVError*>(nullptr))) {}
+                                   : CZEVError(static_cast<ZEVError*>(nullptr))),
+      reason_(reason) {}
 
 }  // namespace olm

@@ -69,7 +69,9 @@ void MeshDataSource::SetPacking(std::optional<MeshPacking> packing) {
   if (packing->decode.size() < 4 || packing->bitsPerCoordinate == 0 ||
       packing->bitsPerCoordinate > 32 || packing->bitsPerComponent > 32 ||
       packing->bitsPerFlag > 32)
-    throw OLMInternalException();
+    throw OLMInternalException(
+        "the values of a mesh need 1 to 32 bits for coordinates, at most 32 for others, and their "
+        "decode pairs");
   packing_ = std::move(*packing);
 }
 
@@ -126,7 +128,8 @@ bool MeshDataSource::ReadPackedFloat(uint32_t bits, size_t pair, float& value) {
 
 inline bool MeshDataSource::ReadFloat(uint32_t bits, size_t pair, float& value) {
   if (!(IsPacked() ? ReadPackedFloat(bits, pair, value) : ReadStoredFloat(value))) return false;
-  if (!std::isfinite(value)) throw OLMInternalException();
+  if (!std::isfinite(value))
+    throw OLMInternalException("a mesh has a number that is infinite or none");
   return true;
 }
 
@@ -140,14 +143,17 @@ uint32_t MeshDataSource::ReadFlag() {
 std::optional<FloatPoint> MeshDataSource::ReadPoint() {
   FloatPoint point;
   if (!ReadFloat(packing_.bitsPerCoordinate, 0, point.x)) return std::nullopt;
-  if (!ReadFloat(packing_.bitsPerCoordinate, 1, point.y)) throw OLMInternalException();
+  if (!ReadFloat(packing_.bitsPerCoordinate, 1, point.y))
+    throw OLMInternalException("a mesh ends in the middle of a point");
   return point;
 }
 
 void MeshDataSource::ReadValues(std::span<float> values) {
-  if (IsPacked() && 2 * values.size() > ComponentDecode().size()) throw OLMInternalException();
+  if (IsPacked() && 2 * values.size() > ComponentDecode().size())
+    throw OLMInternalException("a mesh has fewer decode pairs than colour components");
   for (size_t i = 0; i < values.size(); ++i)
-    if (!ReadFloat(packing_.bitsPerComponent, 2 + i, values[i])) throw OLMInternalException();
+    if (!ReadFloat(packing_.bitsPerComponent, 2 + i, values[i]))
+      throw OLMInternalException("a mesh ends in the middle of a colour");
 }
 
 void MeshDataSource::CopyStreamInto(zev::CZEVPositionableStream destination) {

@@ -23,7 +23,8 @@ void PutIntoWords(const float* values, int count, float least, float scale, uint
 // A number of inputs or of outputs.
 size_t Checked(uint32_t values) {
   constexpr uint32_t kMostValues = 0xFFFF;
-  if (values == 0 || values > kMostValues) throw OLMInternalException();
+  if (values == 0 || values > kMostValues)
+    throw OLMInternalException("a function has no inputs or outputs, or too many");
   return values;
 }
 

@@ -20,10 +20,10 @@ struct ProgramSize {
 
 void Measure(const OLMCalculatorBlock* block, int depth, ProgramSize& size) {
   if (!block || (block->count && !block->items) || depth > kDeepestNesting)
-    throw OLMInternalException();
+    throw OLMInternalException("a calculator program lacks a procedure or is nested too deep");
   ++size.blocks;
   size.items += block->count;
-  if (size.items > kMostItems) throw OLMInternalException();
+  if (size.items > kMostItems) throw OLMInternalException("a calculator program is too long");
   for (const OLMCalculatorItem& item : ItemsOf(*block))
     if (item.type == OLMItemProcedure) Measure(item.value.procedure, depth + 1, size);
 }
@@ -42,7 +42,7 @@ bool SameBlock(const OLMCalculatorBlock& first, const OLMCalculatorBlock& second
 
 PCFunction::PCFunction(const FunctionSignature& signature, const OLMCalculatorBlock* program)
     : Function(FunctionType::Calculator, signature) {
-  if (Range().empty()) throw OLMInternalException();
+  if (Range().empty()) throw OLMInternalException("a calculator function needs a range");
   ProgramSize size;
   Measure(program, 0, size);
   blocks_.reserve(size.blocks);

@@ -62,9 +62,11 @@ SampledFunction::SampledFunction(const FunctionSignature& signature,
       order_(params.order),
       source_(std::move(source)),
       samples_(dynamic_cast<const SampleFunctionDataSource*>(source_.get())) {
-  if (Range().empty() || !params.size || DimIn() > kMostInputs) throw OLMInternalException();
+  if (Range().empty() || !params.size || DimIn() > kMostInputs)
+    throw OLMInternalException("a sampled function needs a range, its sizes and at most 8 inputs");
   size_.assign(params.size, params.size + DimIn());
-  if (std::ranges::count(size_, 0u)) throw OLMInternalException();
+  if (std::ranges::count(size_, 0u))
+    throw OLMInternalException("a sampled function has no samples along an input");
 
   if (params.encode)
     encode_.assign(params.encode, params.encode + Domain().size());

@@ -36,12 +36,16 @@ StitchFunction::StitchFunction(const FunctionSignature& signature, Ref<FunctionL
     allPieces_ += nested.allPieces_;
     nesting_ = std::max(nesting_, nested.nesting_ + 1);
   }
-  if (nesting_ > kDeepestNesting || allPieces_ > kMostPieces) throw OLMInternalException();
-  if (!bounds && pieces_ > 1) throw OLMInternalException();
+  if (nesting_ > kDeepestNesting || allPieces_ > kMostPieces)
+    throw OLMInternalException("stitching functions are nested too deep or have too many parts");
+  if (!bounds && pieces_ > 1)
+    throw OLMInternalException("the bounds of a stitching function are missing");
 }
 
 void StitchFunction::CheckPiece(const Function& piece) const {
-  if (piece.DimIn() != 1 || piece.DimOut() != DimOut()) throw OLMInternalException();
+  if (piece.DimIn() != 1 || piece.DimOut() != DimOut())
+    throw OLMInternalException(
+        "the parts of a stitching function need one input, and all as many outputs as the whole");
   if (piece.Domain()[0] > Domain()[0] || piece.Domain()[1] < Domain()[1])
     throw HVNException("StitchFunction: invalid function domain.");
   if (Range().empty()) return;

@@ -144,7 +144,7 @@ void DevicePath::NewPath() {
 }
 
 inline const PathPoint& DevicePath::CurrentPoint() const {
-  if (IsEmpty()) throw OLMInternalException();
+  if (IsEmpty()) throw OLMInternalException("a path begins with MoveTo: there is no current point");
   return buffer_->points.back();
 }
 

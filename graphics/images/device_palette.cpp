@@ -29,7 +29,7 @@ Palette MakeDevicePalette(const ImageObj& image, PaintContext* context) {
   const ColorSpace& space = *image.GetColorSpace();
   const Ref<ColorSpace>& base = space.GetBase();
   if (space.HasAlpha() || image.BitsPerPixel() > 8 || space.IndexedEntries() < 1)
-    throw OLMInternalException();
+    throw OLMInternalException("an Indexed image needs a table, at most 8 bits and no alpha");
   const int values = 1 << image.BitsPerPixel();
   const std::span<const uint8_t> order = space.ComponentOrder();
   const ImageObj::ChromaKey* key = image.GetChromaKey();

@@ -17,7 +17,8 @@ const Ref<ColorSpace>& ColorsOf(const ImageObj& image) {
 ImagePaintServer::ImagePaintServer(Ref<ImageObj> image, const FloatMatrix& matrix, uint32_t flags)
     : PaintServer(PaintKind::Image, ColorsOf(*image), matrix, flags & ~uint32_t{OLMImageStencil}),
       image_(std::move(image)) {
-  if (image_->BitsPerPixel() == 1 && ColorsOf(*image_)->HasAlpha()) throw OLMInternalException();
+  if (image_->BitsPerPixel() == 1 && ColorsOf(*image_)->HasAlpha())
+    throw OLMInternalException("an image of 1 bit can't have an alpha");
   bounds_ = matrix.TransformRectBounds(RectCast<float>(image_->Bounds()));
 }
 

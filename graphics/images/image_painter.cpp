@@ -78,7 +78,7 @@ void KeepPart(SampleAxis& axis, int first, int end) {
 
 void ImagePainter::Prepare(Rect16& device, const FloatMatrix& matrix, PaintContext& context,
                            bool asAlpha) {
-  if (!image_.Pixels()) throw OLMInternalException();
+  if (!image_.Pixels()) throw OLMInternalException("the image has no pixels");
   ChooseReader(context, asAlpha);
   if (device.IsEmpty() || !Invert(matrix, image_.Bounds(), columns_, rows_)) {
     device = {};

@@ -261,7 +261,7 @@ std::unique_ptr<ImageReader> NewLookUpReader(const SampleGrid& grid, int bits, P
     case 8:
       return make.template operator()<8>();
   }
-  throw OLMInternalException();
+  throw OLMInternalException("an image can't be painted with this many bits per pixel");
 }
 
 SampleGrid GridOf(const ImageObj& image) {
@@ -320,7 +320,8 @@ std::unique_ptr<ImageReader> SelectImageReaders(const ImageObj& image) {
   const int sampleBits = bits / components;
   const bool isPacked = bits % components == 0 && (sampleBits <= 2 || sampleBits == 4);
   const bool needsOrder = space.GetFamily() == ColorFamily::DeviceN && (reversed || alphaLast);
-  if (!isPacked || space.HasAlpha() || needsOrder) throw OLMInternalException();
+  if (!isPacked || space.HasAlpha() || needsOrder)
+    throw OLMInternalException("an image can't be painted with this encoding of its pixels");
   if (components > 1)
     return NewReader(grid, InOrder(space), Packed{components, sampleBits, Widen(1, sampleBits)});
   Palette grays{InOrder(space), {}};
@@ -341,7 +342,7 @@ std::unique_ptr<ImageReader> SelectIndexedImageReaders(const ImageObj& image, Pa
     case 8:
       return NewLookUpReader<8>(grid, bits, std::move(palette));
   }
-  throw OLMInternalException();
+  throw OLMInternalException("an image can't be painted with this many bits per pixel");
 }
 
 void ReadStoredLine(const SampleGrid& grid, int pixelBytes, const SampleLine& line, int count,

@@ -33,7 +33,7 @@ Ref<ImageObj> VirtualImageIterator::Next() {
 }
 
 Ref<ImageObj> ImageOfTile(const ImageObj& image, const VirtualImageTileObj& tile) {
-  if (!tile.GetBuffer().data()) throw OLMBadParamException();
+  if (!tile.GetBuffer().data()) throw OLMBadParamException("a virtual image's tile has no pixels");
   ImageLayout layout = image.Layout();
   layout.bounds = tile.GetBounds();
   layout.rowBytes = tile.GetByteWidth();

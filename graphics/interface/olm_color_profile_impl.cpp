@@ -13,7 +13,10 @@ namespace {
 
 template <typename Record>
 ZEVContainer* NewCalibrated(const Record* cal) {
-  return Made([&] { return cal ? New<ColorProfile>(*cal) : throw OLMInternalException(); });
+  return Made([&] {
+    return cal ? New<ColorProfile>(*cal)
+               : throw OLMInternalException("the calibration record is missing");
+  });
 }
 constexpr ::OLMNewColorProfileRGBProcV3& OLMNewColorProfileRGBProcV3 = NewCalibrated;
 constexpr ::OLMNewColorProfileGrayProcV3& OLMNewColorProfileGrayProcV3 = NewCalibrated;

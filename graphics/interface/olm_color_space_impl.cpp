@@ -198,7 +198,7 @@ int32_t OLMColorSpaceConvertColorsV2(ZEVContainer* space, ZEVContainer* destinat
         outSpare > 1 || pixels < 0)
       return 0;
     if (!pixels) return 1;
-    if (!in || !out) throw OLMBadParamException();
+    if (!in || !out) throw OLMBadParamException("the colours to convert are missing");
     ColorConverter converter(from, to, nullptr, nullptr, outSpare);
     converter.ConvertRow(static_cast<const uint8_t*>(in), static_cast<uint8_t*>(out), pixels,
                          inSpare);

@@ -16,7 +16,8 @@ zev::TZEVSharedBuffer BufferOf(ZEVSharedBuff* buffer) {
 
 MeshPacking PackingOf(uint8_t bitsPerCoordinate, const float* decode, uint8_t bitsPerComponent,
                       const float* componentDecode, uint32_t components, uint32_t bitsPerFlag) {
-  if (!decode || !componentDecode) throw OLMInternalException();
+  if (!decode || !componentDecode)
+    throw OLMInternalException("the decode pairs of the mesh are missing");
   MeshPacking packing{bitsPerCoordinate, bitsPerComponent, bitsPerFlag, {decode, decode + 4}};
   packing.decode.insert(packing.decode.end(), componentDecode,
                         componentDecode + 2 * size_t{components});
@@ -81,7 +82,7 @@ void OLMDataSourceGetSampleFunctionDataSourceParametersProc(ZEVContainer* source
 
 const MeshDataSource& MeshOf(ZEVContainer* source, DataSourceKind kind) {
   const auto& mesh = As<MeshDataSource>(ObjectOf<ObjDataSource>(source));
-  if (mesh.Kind() != kind) throw OLMInternalException();
+  if (mesh.Kind() != kind) throw OLMInternalException("the mesh is of another type");
   return mesh;
 }
 

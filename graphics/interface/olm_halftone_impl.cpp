@@ -80,7 +80,7 @@ int32_t OLMHalftoneGetTypeProc(ZEVContainer* halftone) {
 
 const HalftoneParameters& ParametersOf(ZEVContainer* halftone, HalftoneType type) {
   const HalftoneParameters& parameters = ObjectOf<Halftone>(halftone).Parameters();
-  if (parameters.type != type) throw OLMInternalException();
+  if (parameters.type != type) throw OLMInternalException("the halftone is of another type");
   return parameters;
 }
 

@@ -197,7 +197,8 @@ ZEVContainer* OLMNewMeshShadingFloatServerProc(ZEVContainer* space, int32_t type
                                                const OLMRect* bbox, int32_t noBackground) {
   if (floats && !IsKnownMeshType(type)) return nullptr;
   return Made([&] {
-    if (!floats || type == OLMMeshFreeForm) throw OLMBadParamException();
+    if (!floats || type == OLMMeshFreeForm)
+      throw OLMBadParamException("floats in a buffer can only be patches");
     return New<ShadingPatchPaintServer>(
         ShadingOf(space, functions, matrix, background, bbox, false), ShadingType{type},
         NewFloatStreamMesh(zev::TZEVSharedBuffer::Share(floats)), 0, noBackground);

@@ -177,7 +177,8 @@ void OLMPaintGetTriangleShadingParametersProc(ZEVContainer* paint, ZEVContainer*
                                               int32_t* clientWord) {
   Put(mesh, nullptr);
   const auto getMesh = [&](const ShadingTrianglePaintServer& server) {
-    if (server.Kind() != PaintKind::MeshShading) throw OLMInternalException();
+    if (server.Kind() != PaintKind::MeshShading)
+      throw OLMInternalException("the paint is no mesh shading");
     Put(type, static_cast<int32_t>(server.GetShadingType()));
     Put(mesh, HandleOf(server.Source()));
     Put(clientWord, server.ClientWord());
@@ -209,7 +210,7 @@ uint32_t OLMPaintNumCompositePaintServersProc(ZEVContainer* paint) {
 }
 ZEVContainer* OLMPaintGetPaintServerFromCompositeProc(ZEVContainer* paint, uint32_t index) {
   return Ask<PaintServer>(paint, [&](PaintServer& p) {
-    if (p.Members().empty()) throw OLMInternalException();
+    if (p.Members().empty()) throw OLMInternalException("the paint is no composite of paints");
     return index < p.Members().size() ? HandleOf(p.Members()[index]) : nullptr;
   });
 }

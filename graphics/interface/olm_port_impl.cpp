@@ -124,7 +124,7 @@ constexpr ::OLMPortSetStrokeAdjustProc& OLMPortSetStrokeAdjustProc =
     StoredCall<&BasePort::SetStrokeAdjust>;
 void OLMPortSetLineDashProc(ZEVContainer* port, float phase, int32_t count, const float* dashes) {
   Stored(port, [&](BasePort& p) {
-    if (count < 0) throw OLMBadParamException();
+    if (count < 0) throw OLMBadParamException("the count of dashes is negative");
     if (count > 0) Given(dashes);
     p.SetLineDash(phase, {dashes, static_cast<size_t>(count)});
   });

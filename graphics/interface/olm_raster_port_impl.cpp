@@ -33,7 +33,9 @@ ZEVContainer* Publish(Ref<RasterPort> port) { return port ? HandOver(std::move(p
 template <auto Make, typename Source, typename... More>
 ZEVContainer* NewPortV3(Source* source, ZEVError** error, More... more) {
   try {
-    if (!source || !error) throw OLMBadParamException();
+    if (!source || !error)
+      throw OLMBadParamException(
+          "the image, window or context, or the place for the error, is missing");
     *error = nullptr;
     return Publish(Make(source, more...));
   } catch (...) {
@@ -241,7 +243,7 @@ size_t OLMRasterPortCurrentFillCacheSizeProc(ZEVContainer* port, uint32_t flags)
 }
 void OLMRasterPortCurrentFillCacheProc(ZEVContainer* port, uint32_t flags, void* bytes) {
   Stored(port, [&](RasterPort& p) {
-    if (!bytes) throw OLMBadParamException();
+    if (!bytes) throw OLMBadParamException("the place for the bytes is missing");
     p.CurrentFillCache(RuleOf(flags & OLMCacheEvenOdd), flags & OLMCacheWithinClip, bytes);
   });
 }
@@ -251,7 +253,7 @@ size_t OLMRasterPortCurrentStrokeCacheSizeProc(ZEVContainer* port, int32_t withi
 }
 void OLMRasterPortCurrentStrokeCacheProc(ZEVContainer* port, int32_t withinClip, void* bytes) {
   Stored(port, [&](RasterPort& p) {
-    if (!bytes) throw OLMBadParamException();
+    if (!bytes) throw OLMBadParamException("the place for the bytes is missing");
     p.CurrentStrokeCache(withinClip, bytes);
   });
 }
@@ -260,7 +262,7 @@ size_t OLMRasterPortCurrentClipCacheSizeProc(ZEVContainer* port) {
 }
 void OLMRasterPortCurrentClipCacheProc(ZEVContainer* port, void* bytes) {
   Stored(port, [&](RasterPort& p) {
-    if (!bytes) throw OLMBadParamException();
+    if (!bytes) throw OLMBadParamException("the place for the bytes is missing");
     p.CurrentClipCache(bytes);
   });
 }

@@ -16,7 +16,7 @@ namespace {
 // ---- Runs ----
 
 const Run& RunOf(const OLMRun* run) {
-  if (!run) throw OLMBadParamException();
+  if (!run) throw OLMBadParamException("the run is missing");
   return *reinterpret_cast<const Run*>(run);
 }
 
@@ -89,7 +89,8 @@ int32_t OLMUtilsPaintImageV2(ZEVContainer* paint, ZEVContainer* space, const OLM
   });
 }
 int32_t OLMUtilsPaintImage() {
-  return Reported(0, []() -> int { throw OLMInternalException(); });
+  return Reported(
+      0, []() -> int { throw OLMInternalException("PaintImage of version 1 isn't available"); });
 }
 
 // ---- Gradients ----

@@ -29,6 +29,9 @@ void ReleaseClientRun(OLMRun* run) {
 CZEVError CurrentError() {
   try {
     throw;
+  } catch (const OLMBaseException& failure) {
+    if (failure.Reason()) zev::ZEVClientReportError(failure.Reason());
+    return failure;
   } catch (const CZEVError& failure) {
     return failure;
   } catch (const std::bad_alloc&) {

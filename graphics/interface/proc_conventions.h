@@ -105,7 +105,7 @@ void Put(T* output, std::type_identity_t<T> value) {
 template <typename Derived, typename Base>
 Derived& As(Base& object) {
   auto* derived = dynamic_cast<Derived*>(&object);
-  if (!derived) throw OLMInternalException();
+  if (!derived) throw OLMInternalException("an object of another type is needed here");
   return *derived;
 }
 

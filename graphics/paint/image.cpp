@@ -54,14 +54,16 @@ ImageObj::ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, NoPixels)
     chromaKey_ = {chromaKeyBytes_.data(), chromaKeyBytes_.data() + layout.chromaKeyLow.size()};
   }
   const Rect32& b = bounds_;
-  if (!space_ || b.IsEmpty() || !Fits16(b.left) || !Fits16(b.top) || !Fits16(b.right) ||
-      !Fits16(b.bottom) || !FitsPixel(*space_, bitsPerPixel_))
-    throw OLMBadParamException();
+  if (!space_) throw OLMBadParamException("an image needs a colour space");
+  if (b.IsEmpty() || !Fits16(b.left) || !Fits16(b.top) || !Fits16(b.right) || !Fits16(b.bottom))
+    throw OLMBadParamException("the bounds of an image are empty or leave -32,768 to 32,767");
+  if (!FitsPixel(*space_, bitsPerPixel_))
+    throw OLMBadParamException("images of this colour space can't have so many bits per pixel");
   const size_t rowBits = static_cast<size_t>(b.right - b.left) * static_cast<size_t>(bitsPerPixel_);
   if (rowBytes_ == 0)
     rowBytes_ = (rowBits + 31) / 32 * 4;
   else if (rowBytes_ < (rowBits + 7) / 8)
-    throw OLMBadParamException();
+    throw OLMBadParamException("the rows of an image are longer than its byteWidth");
 }
 
 ImageObj::ImageObj(Ref<ColorSpace> space, const ImageLayout& layout)
@@ -79,13 +81,13 @@ ImageObj::ImageObj(Ref<ColorSpace> space, const ImageLayout& layout)
 ImageObj::ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, zev::TZEVSharedBuffer pixels)
     : ImageObj(std::move(space), layout, NoPixels{}) {
   if (!pixels.data() && !(layout.rowBytes & ImageLayout::kNoBufferNeeded))
-    throw OLMBadParamException();
+    throw OLMBadParamException("the pixels of an image are missing");
   // Buffers over memory that a client manages itself state a size of 0 or 1. The last row need not
   // be padded.
   const size_t width = static_cast<size_t>(bounds_.right - bounds_.left);
   const size_t lastRow = (width * static_cast<size_t>(bitsPerPixel_) + 7) / 8;
   if (pixels.size() > 1 && pixels.size() < PixelBytes() - rowBytes_ + lastRow)
-    throw OLMBadParamException();
+    throw OLMBadParamException("the pixels of an image are fewer than its bounds");
   shared_ = std::move(pixels);
   pixels_ = shared_.data();
 }
@@ -93,7 +95,7 @@ ImageObj::ImageObj(Ref<ColorSpace> space, const ImageLayout& layout, zev::TZEVSh
 ImageObj::ImageObj(Ref<VirtualImageClient> client, Ref<ColorSpace> space, const ImageLayout& layout,
                    TileSize tiles)
     : ImageObj(std::move(space), layout, NoPixels{}) {
-  if (!client) throw OLMBadParamException();
+  if (!client) throw OLMBadParamException("a virtual image needs a client");
   virtualClient_ = std::move(client);
   tiles_ = tiles;
 }

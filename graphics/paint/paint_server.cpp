@@ -40,6 +40,8 @@ void PaintServer::AddContent(ContentDigest& digest) const {
   }
 }
 
-Ref<RasterPaintServer> PaintServer::MakeRasterServer() { throw OLMInternalException(); }
+Ref<RasterPaintServer> PaintServer::MakeRasterServer() {
+  throw OLMInternalException("this paint can't be painted with");
+}
 
 }  // namespace olm

@@ -12,7 +12,7 @@ EPSPaintServer::EPSPaintServer(Ref<EPSClient> client, Ref<ImageObj> image, const
       client_(std::move(client)),
       image_(std::move(image)),
       epsMatrix_(epsMatrix) {
-  if (!bounds && !image_) throw OLMBadParamException();
+  if (!bounds && !image_) throw OLMBadParamException("EPS artwork needs bounds or an image");
   epsBounds_ = bounds ? *bounds : image_->Bounds();
 }
 

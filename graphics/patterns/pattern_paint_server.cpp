@@ -29,7 +29,8 @@ class NestedCells {
     if (depth_ > 0)
       pixels_ +=
           tiles * kPixelsPerTile + double(area.right - area.left) * double(area.bottom - area.top);
-    if (depth_ == kMostNested || pixels_ > kMostPixels) throw OLMInternalException();
+    if (depth_ == kMostNested || pixels_ > kMostPixels)
+      throw OLMInternalException("patterns within patterns are too deep, or draw too many pixels");
     ++depth_;
   }
   NestedCells(const NestedCells&) = delete;
@@ -53,7 +54,8 @@ PatternPaintServer::PatternPaintServer(const FloatMatrix& matrix, const RectF& c
 PatternPaintServer::PatternPaintServer(Ref<DispListPort> cell, const FloatMatrix& matrix,
                                        const RectF& cellBounds, uint32_t flags, Tiling tiling)
     : PatternPaintServer(matrix, cellBounds, flags) {
-  if (cellBounds.IsEmpty()) throw OLMInternalException();
+  if (cellBounds.IsEmpty())
+    throw OLMInternalException("the cell of a pattern or soft mask has empty bounds");
   cell_ = std::move(cell);
   tiling_ = std::move(tiling);
   if (tiling_.steps.x == 0 || tiling_.steps.y == 0) {
@@ -63,7 +65,8 @@ PatternPaintServer::PatternPaintServer(Ref<DispListPort> cell, const FloatMatrix
   }
   const double across = std::ceil((cellBounds.right - cellBounds.left) / std::abs(tiling_.steps.x));
   const double down = std::ceil((cellBounds.bottom - cellBounds.top) / std::abs(tiling_.steps.y));
-  if (!(across * down <= kMostOriginsInCell)) throw OLMInternalException();
+  if (!(across * down <= kMostOriginsInCell))
+    throw OLMInternalException("the steps of a pattern are too small for its cell");
   bounds_ = kTiledBounds;
 }
 
@@ -72,9 +75,11 @@ PatternPaintServer::PatternPaintServer(Ref<DispListPort> group, const FloatMatri
     : PatternPaintServer(matrix, bounds, flags) {
   cell_ = std::move(group);
   mask_ = std::move(mask);
-  if (mask_.space->NumComponents() > std::ssize(mask_.backdrop)) throw OLMBadParamException();
+  if (mask_.space->NumComponents() > std::ssize(mask_.backdrop))
+    throw OLMBadParamException("a soft mask's space has more than four components");
   if (!mask_.transfer) return;
-  if (mask_.transfer->DimIn() != 1) throw OLMBadParamException();
+  if (mask_.transfer->DimIn() != 1)
+    throw OLMBadParamException("a soft mask's transfer function must have one input");
   Vector<float> outputs(static_cast<size_t>(mask_.transfer->DimOut()));
   for (int i = 0; i < 256; ++i) {
     const float input = static_cast<float>(i) * (1.0f / 255);
@@ -140,7 +145,8 @@ void PatternPaintServer::DrawCells(const FloatMatrix& matrix, BasePort& target,
   const TileGrid::Area offsets{double(area.left) - cell.right, double(area.top) - cell.bottom,
                                double(area.right) - cell.left, double(area.bottom) - cell.top};
   const double tiles = grid.CountIn(offsets);
-  if (tiles > kMostDrawnTiles) throw OLMInternalException();
+  if (tiles > kMostDrawnTiles)
+    throw OLMInternalException("too many tiles of a pattern are to be drawn");
   const NestedCells nested(tiles, area);
   if (UsesPixelTiles(grid, port->GetPortOptions()))
     return DrawPixelTiles(PixelTiles(grid, cellBounds_, tiling_.steps), *port,

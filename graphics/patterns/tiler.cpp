@@ -71,7 +71,7 @@ Tiler::Tiler(std::shared_ptr<const DrawnCell> cell, Rect32 place, const TileGrid
       columnsOverlap_(!grid.IsUpright() || place.right - place.left > grid.ColumnStep()) {
   constexpr double kMostTileRowsOnPixel = 256;
   if (!((place.bottom - place.top) / grid.StepArea() <= kMostTileRowsOnPixel))
-    throw OLMInternalException();
+    throw OLMInternalException("too many tiles of a pattern lie on one pixel");
 }
 
 Tiler::Tiler(std::shared_ptr<const DrawnCell> cell, Vector<Piece> columns,

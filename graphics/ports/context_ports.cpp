@@ -21,7 +21,8 @@ void WindowPort::WindowDCCallback(Phase phase, RasDev& device, RasterPort& port)
 
 void WindowPort::AcquireContext(ContextSurface& surface) {
   // There is one screen device, and a callback of the client's has interrupted another window.
-  if (surface.Context()) throw OLMInternalException();
+  if (surface.Context())
+    throw OLMInternalException("a callback draws in a window while another is being painted");
   void* context = nullptr;
   if (record_.contextProc)
     record_.contextProc(OLMContextAcquire, record_.window, &context, nullptr, record_.contextData);
@@ -63,7 +64,7 @@ void PlatformBlitToDC(RasterPort& port, SurfaceContext* context, const BlitOptio
   bool keepsShape = false;
   port.GetImage(0, -1, &keepsShape);
   const Ref<ImageObj> image = port.GetImageData(0, RectCast<int32_t>(kWholeRange));
-  if (!image) throw OLMInternalException();
+  if (!image) throw OLMInternalException("the port has no pixels to show");
   PixelRows rows = image->Rows();
   rows.format.hasShape = keepsShape;
   BlitToContext(rows, image->GetColorSpace(), context, options);

@@ -82,7 +82,8 @@ bool GlyphMaps::CollectRun(const OLMTextRun& run, const GlyphRequest& request,
       throw HVNException("the font of a text can't be drawn");
   }
   locks_.push_back({token, &run});
-  if (count < 0 || count > std::ssize(room)) throw OLMInternalException();
+  if (count < 0 || count > std::ssize(room))
+    throw OLMInternalException("the font server answered with a wrong count of glyphs");
   if (status & OLMGlyphMapsReduced) {
     isReduced_ = true;
     remainder_ = {remainder.a, remainder.b, remainder.c, remainder.d, remainder.tx, remainder.ty};

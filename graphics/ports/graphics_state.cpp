@@ -35,7 +35,7 @@ void CheckMaskColors(const PaintServer& mask) {
   if (const Ref<ColorSpace>& space = mask.GetColorSpace();
       space && space->GetFamily() != ColorFamily::Gray &&
       space->GetFamily() != ColorFamily::Separation)
-    throw OLMInternalException();
+    throw OLMInternalException("a soft mask must be gray or a Separation");
 }
 
 // What BasePort::Image makes of an image that is painted as a mask.
@@ -80,7 +80,7 @@ std::unique_ptr<BaseGState> BaseGState::Clone() {
 
 void BaseGState::SetColorServer(const Ref<PaintServer>& paint, const FloatMatrix& matrix,
                                 bool flag) {
-  if (!paint) throw OLMBadParamException();
+  if (!paint) throw OLMBadParamException("the paint is missing");
   colorServer = paint;
   patternMatrix = matrix;
   colorServerFlag = flag;

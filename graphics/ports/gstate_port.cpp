@@ -31,7 +31,7 @@ uint32_t GStatePort::PortOptions(int32_t request, uint32_t bits) {
                        : request == OLMOptionsClear ? before & ~bits
                                                     : before;
   if (now & OLMOptionForFontServer && !(now & OLMOptionTextAsOutlines))
-    throw OLMBadParamException();
+    throw OLMBadParamException("OLMOptionForFontServer needs OLMOptionTextAsOutlines");
   options_ = now;
   if (!states_.empty()) State().SetOptions(now);
   return before;
@@ -82,11 +82,15 @@ void GStatePort::ClosePath() {
 }
 
 // No graphics state holds hinted points.
-void GStatePort::HintedMoveTo(const OLMHintedPoint&) { throw OLMInternalException(); }
-void GStatePort::HintedLineTo(const OLMHintedPoint&) { throw OLMInternalException(); }
+void GStatePort::HintedMoveTo(const OLMHintedPoint&) {
+  throw OLMInternalException("hinted points aren't supported by this port");
+}
+void GStatePort::HintedLineTo(const OLMHintedPoint&) {
+  throw OLMInternalException("hinted points aren't supported by this port");
+}
 void GStatePort::HintedCurveTo(const OLMHintedPoint&, const OLMHintedPoint&,
                                const OLMHintedPoint&) {
-  throw OLMInternalException();
+  throw OLMInternalException("hinted points aren't supported by this port");
 }
 
 // ---- State ----
@@ -189,7 +193,7 @@ void GStatePort::Stroke() {
 }
 
 void GStatePort::ShadingFill(Ref<PaintServer> paint) {
-  if (!paint) throw OLMBadParamException();
+  if (!paint) throw OLMBadParamException("the paint is missing");
   const SavedState saved(*this);
   SetColorServer(paint, {}, false);
   const RectF bounds = paint->GetReach(

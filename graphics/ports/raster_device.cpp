@@ -44,10 +44,15 @@ RasDev::RasDev(Ref<RasDev> parent, Ref<ImageObj> image, GroupFlags flags)
 }
 
 void RasDev::SetUp() {
-  if (!image_ || (!image_->Pixels() && !IsOfDesktop())) throw OLMInternalException();
+  if (!image_ || (!image_->Pixels() && !IsOfDesktop()))
+    throw OLMInternalException("the page has no pixels");
   const PixelRows rows = RowsOf(*image_, group_);
   pipeline_ = RasterPipeline::Make(rows, IsHighResolution(), !group_.isolated);
-  if (!pipeline_) throw OLMInternalException();
+  if (!pipeline_)
+    throw OLMInternalException(
+        RasterPipeline::Reaches(rows.bounds)
+            ? "a page can't have pixels of this colour space, size and encoding"
+            : "a page can't reach farther than 16,383 pixels from the origin");
   bounds_ = rows.bounds;
   if (!image_->Pixels())
     surface_ = std::make_unique<ContextSurface>(rows.format, kind_ == DeviceKind::Printer);
@@ -117,7 +122,7 @@ bool RasDev::ResetLite(const Rect16& bounds, zev::TZEVSharedBuffer pixels, size_
 void RasDev::SetProfile(Ref<ColorProfile> profile) {
   const ColorSpace& space = *image_->GetColorSpace();
   if (!profile || profile->GetColorSpaceFamily() != space.GetBaseFamily())
-    throw OLMInternalException();
+    throw OLMInternalException("a profile must be of the family of the page's colours");
   Ref<ColorSpace> calibrated = ColorSpace::NewCal(profile, space.HasAlpha(), space.GetOPM());
   if (space.GetFamily() == ColorFamily::Indexed)
     calibrated =

@@ -7,12 +7,15 @@
 
 namespace olm {
 
+bool RasterPipeline::Reaches(const Rect16& bounds) {
+  constexpr int kFarthest = 16383;
+  return bounds.left >= -kFarthest && bounds.top >= -kFarthest && bounds.right <= kFarthest &&
+         bounds.bottom <= kFarthest;
+}
+
 std::unique_ptr<RasterPipeline> RasterPipeline::Make(const PixelRows& rows, bool highResolution,
                                                      bool onOpaqueBackdrop) {
-  constexpr int kFarthest = 16383;
-  const Rect16& bounds = rows.bounds;
-  if (!PixelCodec::IsSupported(rows.format) || bounds.IsEmpty() || bounds.left < -kFarthest ||
-      bounds.top < -kFarthest || bounds.right > kFarthest || bounds.bottom > kFarthest)
+  if (!PixelCodec::IsSupported(rows.format) || rows.bounds.IsEmpty() || !Reaches(rows.bounds))
     return nullptr;
   return std::unique_ptr<RasterPipeline>(
       new RasterPipeline(rows, highResolution, onOpaqueBackdrop));

@@ -25,7 +25,7 @@ RasterPort::RasterPort(Ref<ImageObj> image) : GStatePort(PortType::Raster, nullp
 
 RasterPort::RasterPort(std::span<const Ref<ImageObj>> composite)
     : GStatePort(PortType::Raster, nullptr) {
-  if (composite.empty()) throw OLMInternalException();
+  if (composite.empty()) throw OLMInternalException("the list of images is empty");
   for (const Ref<ImageObj>& image : composite) {
     auto device = New<RasDev>(DeviceKind::LowResMemory, image);
     if (devices_.empty())
@@ -96,7 +96,7 @@ RasDev* RasterPort::NthDevice(int index, int level) {
 void RasterPort::SetDstProfile(Ref<ColorProfile> profile, int index) {
   const RasterDrawScope scope(*this, groupDepth_);
   RasDev* device = NthDevice(index, groupDepth_);
-  if (!device) throw OLMInternalException();
+  if (!device) throw OLMInternalException("the port has no image of this index");
   device->SetProfile(std::move(profile));
 }
 

@@ -16,7 +16,7 @@ inline FloatPoint ToFloat(OLMFixedPoint point) {
 inline OLMMatrix ToRecord(const FloatMatrix& m) { return {m.a, m.b, m.c, m.d, m.tx, m.ty}; }
 
 inline const OLMFontServer& ServerOf(const OLMTextRun& run) {
-  if (!run.server) throw OLMBadParamException();
+  if (!run.server) throw OLMBadParamException("the text run has no font server");
   return *run.server;
 }
 

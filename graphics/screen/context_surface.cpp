@@ -64,7 +64,10 @@ SurfacePixels ContextSurface::Describe(uint8_t* base, size_t rowBytes, const Rec
 }
 
 PixelRows ContextSurface::Open(const Rect16& area, PageUse use) {
-  if (isPrinter_ && use == PageUse::Mixes) throw OLMInternalException();
+  if (isPrinter_ && use == PageUse::Mixes)
+    throw OLMInternalException(
+        "what isn't a display can't be read, as anti-aliasing, alpha, masks, blend modes and "
+        "groups need");
   isCopyBlank_ = false;
   if (SurfaceMapping mapping; SurfaceMapPixels(context_, &mapping)) {
     // Several of the context's colours may be read back as one index, and painting with that index
@@ -116,7 +119,7 @@ void ContextSurface::WritePaintedSpans() const {
 }
 
 Ref<ImageObj> ContextSurface::ReadBack(const Rect16& area, const ImageObj& model) {
-  if (isPrinter_) throw OLMInternalException();
+  if (isPrinter_) throw OLMInternalException("what isn't a display can't be read");
   const auto image =
       New<ImageObj>(model.GetColorSpace(), ImageLayout{.bounds = RectCast<int32_t>(area),
                                                        .bitsPerPixel = model.BitsPerPixel(),
@@ -124,7 +127,8 @@ Ref<ImageObj> ContextSurface::ReadBack(const Rect16& area, const ImageObj& model
                                                        .decode = model.Decode()});
   image->InitBuffer(0);
   const SurfacePixels pixels = Describe(image->Rows().base, image->RowBytes(), area);
-  if (!SurfaceReadPixels(context_, {area.left, area.top}, &pixels)) throw OLMInternalException();
+  if (!SurfaceReadPixels(context_, {area.left, area.top}, &pixels))
+    throw OLMInternalException("the pixels of the device context can't be read");
   return readBack_ = image;
 }
 

@@ -9,7 +9,7 @@ constexpr size_t kEntryBytes = 4;
 constexpr float kInvertedDecode[] = {1, 0};
 
 OwnedContext Own(SurfaceContext* context) {
-  if (!context) throw OLMInternalException();
+  if (!context) throw OLMInternalException("the device context is missing");
   return OwnedContext(context);
 }
 
@@ -41,7 +41,7 @@ OwnedContext ContextOfBitmap(SurfaceBitmap* bitmap) {
 
 SurfaceInfo InfoOf(SurfaceContext* context) {
   SurfaceInfo info;
-  if (!SurfaceGetInfo(context, &info)) throw OLMInternalException();
+  if (!SurfaceGetInfo(context, &info)) throw OLMInternalException("the device context isn't valid");
   return info;
 }
 
@@ -51,7 +51,8 @@ DCImageRecord DescribeDC(SurfaceContext* context, SurfaceBitmap* bitmap) {
     const SurfaceInfo info = InfoOf(context);
     pixels = {nullptr, 0, info.width, info.height, info.depth, {}};
   }
-  if (bitmap && !SurfaceGetBitmapPixels(bitmap, &pixels)) throw OLMInternalException();
+  if (bitmap && !SurfaceGetBitmapPixels(bitmap, &pixels))
+    throw OLMInternalException("the bitmap isn't valid");
 
   const Rect16 bounds = ToRect16({0, 0, pixels.width, pixels.height});
   DCImageRecord record{};

@@ -15,14 +15,14 @@ namespace {
 
 constexpr SurfaceColor kWhite = MakeColor(255, 255, 255);
 
-void Require(bool condition) {
-  if (!condition) throw OLMInternalException();
+void Require(bool condition, const char* reason) {
+  if (!condition) throw OLMInternalException(reason);
 }
 
 class SavedContext {
  public:
   explicit SavedContext(SurfaceContext* context) : context_(context) {
-    Require(SurfaceSave(context));
+    Require(SurfaceSave(context), "the device context isn't valid");
   }
   ~SavedContext() { SurfaceRestore(context_); }
 
@@ -147,7 +147,8 @@ void BlitToContext(const PixelRows& rows, const Ref<ColorSpace>& space, SurfaceC
   const SurfaceRect to = Destination(rows.bounds, options.matrix);
   if (to.left == to.right || to.top == to.bottom) return;
   const auto stretch = [&](const SurfacePixels& pixels, int32_t operation, int32_t mode) {
-    Require(SurfaceStretchPixels(context, &to, &pixels, operation, mode));
+    Require(SurfaceStretchPixels(context, &to, &pixels, operation, mode),
+            "the device context takes no pixels");
   };
 
   if (IsContextFormat(rows.format) && !space->GetProfile() && !(options.flags & kBlitAsMask)) {
@@ -163,7 +164,8 @@ void BlitToContext(const PixelRows& rows, const Ref<ColorSpace>& space, SurfaceC
   FlatImage image(rows, space, options.flags & kBlitInverted);
   if (options.flags & kBlitAsMask) {
     const int bits = rows.format.bitsPerPixel;
-    Require(space->GetFamily() == ColorFamily::Gray && (bits == 1 || bits == 8 || bits == 16));
+    Require(space->GetFamily() == ColorFamily::Gray && (bits == 1 || bits == 8 || bits == 16),
+            "a mask has 1, 8 or 16 bits of gray");
     image.KeepBlackOnly();
     SurfaceSelectBrush(context, options.brush);
     return stretch(image.Colors(), SurfaceBrushWhereBlack, SurfaceWhiteOnBlack);

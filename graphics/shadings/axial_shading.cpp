@@ -211,7 +211,7 @@ ShadingAxialPaintServer::ShadingAxialPaintServer(ShadingParameters parameters,
     : GradientPaintServer(PaintKind::AxialShading, ShadingType::Axial, std::move(parameters),
                           std::move(gradient), coords.extendBefore, coords.extendAfter),
       coords_(coords) {
-  if (!(coords.t1 >= coords.t0)) throw OLMInternalException();
+  if (!(coords.t1 >= coords.t0)) throw OLMInternalException("a shading's t1 is less than its t0");
   coords_.extendBefore = coords.extendBefore != 0;
   coords_.extendAfter = coords.extendAfter != 0;
 

@@ -41,7 +41,9 @@ ShadingPixel::ShadingPixel(const ColorSpace& space)
 void RequireOutputsFor(const ColorSpace& space, std::span<const Ref<Function>> functions) {
   int64_t outputs = 0;
   for (const Ref<Function>& function : functions) outputs += function->DimOut();
-  if (outputs != space.NumComponents()) throw OLMInternalException();
+  if (outputs != space.NumComponents())
+    throw OLMInternalException(
+        "a shading's functions must have one output for each component of its space");
 }
 
 ColorRamp::ColorRamp(const ShadingPixel& pixel, int entries)
@@ -54,12 +56,14 @@ ColorRamp::ColorRamp(std::span<const Ref<Function>> functions, const ColorSpace&
   RequireOutputsFor(space, functions);
   *this = ColorRamp(ShadingPixel(space), EntriesFor(*functions.front(), t0, t1));
   const float step = (t1 - t0) / static_cast<float>(entries_);
-  ForEachFunction(functions, pixel_.RunAt(bytes_.data(), entries_),
-                  [&](const Function& function, const FunctionRun& run) {
-                    const std::span<const float> domain = function.Domain();
-                    if (!(domain[0] <= t0 && domain[1] >= t1)) throw OLMInternalException();
-                    function.EvaluateRun(run, t0, step);
-                  });
+  ForEachFunction(
+      functions, pixel_.RunAt(bytes_.data(), entries_),
+      [&](const Function& function, const FunctionRun& run) {
+        const std::span<const float> domain = function.Domain();
+        if (!(domain[0] <= t0 && domain[1] >= t1))
+          throw OLMInternalException("a shading's functions aren't defined from t0 to t1");
+        function.EvaluateRun(run, t0, step);
+      });
 }
 
 ColorRamp ColorRamp::Converted(ColorConverter& converter, const ShadingPixel& pixel) const {

@@ -57,14 +57,16 @@ ShadingFunctionPaintServer::ShadingFunctionPaintServer(ShadingParameters paramet
     : ShadingPaintServer(PaintKind::FunctionShading, ShadingType::Function, std::move(parameters)),
       domain_(domain),
       domainMatrix_(domainMatrix) {
-  if (!(domain.left <= domain.right && domain.top <= domain.bottom)) throw OLMInternalException();
-  if (Functions().empty()) throw OLMBadParamException();
+  if (!(domain.left <= domain.right && domain.top <= domain.bottom))
+    throw OLMInternalException("the domain of a function shading is inside out");
+  if (Functions().empty()) throw OLMBadParamException("a function shading needs functions");
   RequireOutputsFor(*GetColorSpace(), Functions());
   for (const Ref<Function>& function : Functions()) {
     const std::span<const float> own = function->Domain();
     if (function->DimIn() != 2 || own[0] > domain.left || own[1] < domain.right ||
         own[2] > domain.top || own[3] < domain.bottom)
-      throw OLMInternalException();
+      throw OLMInternalException(
+          "a function shading needs functions of two inputs that are defined in all of its domain");
   }
   LimitTo(domainMatrix.TransformRectBounds(domain));
 }

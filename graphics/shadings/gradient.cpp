@@ -91,10 +91,10 @@ void OLMGradient::SetColorStop(int32_t index, float position, float midpoint, Re
 }
 
 void OLMGradient::CheckPositions() const {
-  if (stops_.size() < 2) throw OLMInternalException();
+  if (stops_.size() < 2) throw OLMInternalException("a gradient needs two colour stops");
   for (size_t i = 0; i < stops_.size(); ++i)
     if (!stops_[i].space || (i > 0 && !(stops_[i].position >= stops_[i - 1].position)))
-      throw OLMInternalException();
+      throw OLMInternalException("a gradient's colour stops are missing or go back");
 }
 
 Ref<ColorSpace> OLMGradient::GetCommonColorSpace() const {

@@ -42,7 +42,7 @@ GradientPaintServer::GradientPaintServer(PaintKind kind, ShadingType type,
       extendMode_(gradient_      ? gradient_->GetExtendMode()
                   : extendBefore ? (extendAfter ? ExtendMode::Both : ExtendMode::Before)
                                  : (extendAfter ? ExtendMode::After : ExtendMode::None)) {
-  if (!gradient_ && Functions().empty()) throw OLMInternalException();
+  if (!gradient_ && Functions().empty()) throw OLMInternalException("a shading needs functions");
 }
 
 bool GradientPaintServer::HasAlpha() const {

@@ -109,7 +109,9 @@ void ShadingFreePaintServer::Decode(Mesh& mesh) const {
   MeshDataSource& source = *Source();
   for (uint32_t flag; (flag = source.ReadFlag()) != MeshDataSource::kEndOfMesh;) {
     if (!ReadVertex(source, mesh)) return;
-    if (flag > 2 || (flag > 0 && mesh.triangles.empty())) throw OLMInternalException();
+    if (flag > 2 || (flag > 0 && mesh.triangles.empty()))
+      throw OLMInternalException(
+          "a mesh has an unknown edge flag, or starts with one that continues a triangle");
     const auto vertex = static_cast<uint32_t>(mesh.points.size() - 1);
     if (flag > 0) {
       const std::array<uint32_t, 3> last = mesh.triangles.back();
@@ -118,7 +120,8 @@ void ShadingFreePaintServer::Decode(Mesh& mesh) const {
     }
     for (int i = 0; i < 2; ++i) {
       source.ReadFlag();  // of no meaning here
-      if (!ReadVertex(source, mesh)) throw OLMInternalException();
+      if (!ReadVertex(source, mesh))
+        throw OLMInternalException("a mesh ends in the middle of a triangle");
     }
     mesh.triangles.push_back({vertex, vertex + 1, vertex + 2});
   }
@@ -132,7 +135,7 @@ ShadingLatticePaintServer::ShadingLatticePaintServer(ShadingParameters parameter
     : ShadingTrianglePaintServer(PaintKind::LatticeShading, ShadingType::Lattice,
                                  std::move(parameters), std::move(source), clientWord),
       verticesPerRow_(verticesPerRow) {
-  if (verticesPerRow < 1) throw OLMInternalException();
+  if (verticesPerRow < 1) throw OLMInternalException("the rows of a lattice need vertices");
   ComputeBounds();
 }
 
@@ -156,7 +159,7 @@ ShadingPatchPaintServer::ShadingPatchPaintServer(ShadingParameters parameters, S
                                  std::move(source), clientWord),
       coversAll_(coversAll) {
   if (type != ShadingType::CoonsPatches && type != ShadingType::TensorPatches)
-    throw OLMInternalException();
+    throw OLMInternalException("this type of mesh shading is unknown");
   ComputeBounds();
 }
 
@@ -169,11 +172,14 @@ void ShadingPatchPaintServer::Decode(Mesh& mesh) const {
   for (uint32_t flag; (flag = source.ReadFlag()) != MeshDataSource::kEndOfMesh;) {
     std::optional<FloatPoint> point = source.ReadPoint();
     if (!point) return;
-    if (flag > 3 || (flag > 0 && mesh.points.empty())) throw OLMInternalException();
+    if (flag > 3 || (flag > 0 && mesh.points.empty()))
+      throw OLMInternalException(
+          "a mesh has an unknown edge flag, or starts with one that continues a patch");
     const size_t end = mesh.points.size() + StoredPoints();
     if (flag > 0) ShareSide(flag, mesh);
     for (mesh.points.push_back(*point); mesh.points.size() < end; mesh.points.push_back(*point))
-      if (!(point = source.ReadPoint())) throw OLMInternalException();
+      if (!(point = source.ReadPoint()))
+        throw OLMInternalException("a mesh ends in the middle of a patch");
     if (StoredPoints() == kBorderPoints) AddInnerPoints(mesh.points);
     ReadColors(source, flag > 0 ? 2 : 4, mesh);
   }

@@ -20,12 +20,12 @@ void ForgetTEQInterface();
 template <typename Procs>
 const Procs& RequireOPP() {
   const Procs* procs = zev::GetInterfaceProcs<Procs>();
-  if (!procs) throw OLMInternalException();
+  if (!procs) throw OLMInternalException("the colour engine lacks an interface");
   return *procs;
 }
 
 inline void CheckEngine(TEQStatus status) {
-  if (status) throw OLMInternalException();
+  if (status) throw OLMInternalException("the colour engine refused a call or a profile");
 }
 
 // One reference to an object of the engine, or none. It keeps the procs that count, so it can be
@@ -62,7 +62,11 @@ class EngineRef {
   }
 
   Object* get() const { return object_; }
-  Object* Required() const { return object_ ? object_ : throw OLMInternalException(); }
+  Object* Required() const {
+    return object_ ? object_
+                   : throw OLMInternalException(
+                         "a profile or transform of the colour engine is missing");
+  }
   Object* Yield() { return std::exchange(object_, nullptr); }  // the reference is the caller's now
   explicit operator bool() const { return object_; }
   bool operator==(const EngineRef& other) const { return object_ == other.object_; }

@@ -12,16 +12,28 @@ using zev::CZEVError;
 using zev::HVNException;
 
 // Carries the binder's core error 0, whose text reaches the host as the exception is made. Without
-// a binder it carries none.
+// a binder it carries none. `reason`, a literal, says to the host's author what was refused; the
+// procs report it as well.
 class OLMBaseException : public CZEVError {
  public:
-  OLMBaseException();
+  explicit OLMBaseException(const char* reason = nullptr);
+  const char* what() const noexcept override { return reason_ ? reason_ : CZEVError::what(); }
+  const char* Reason() const { return reason_; }
+
+ private:
+  const char* reason_;
 };
 
 // Something that this object or this state does not support.
-class OLMInternalException : public OLMBaseException {};
+class OLMInternalException : public OLMBaseException {
+ public:
+  using OLMBaseException::OLMBaseException;
+};
 
 // An argument that makes no sense.
-class OLMBadParamException : public OLMBaseException {};
+class OLMBadParamException : public OLMBaseException {
+ public:
+  using OLMBaseException::OLMBaseException;
+};
 
 }  // namespace olm

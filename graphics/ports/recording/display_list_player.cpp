@@ -18,7 +18,8 @@ using Methods = OLMPortMethods;
 class NestingGuard {
  public:
   NestingGuard() {
-    if (depth_ == kMostNested) throw OLMInternalException();
+    if (depth_ == kMostNested)
+      throw OLMInternalException("display lists play one another without end");
     ++depth_;
   }
   ~NestingGuard() { --depth_; }
@@ -165,7 +166,7 @@ class Player {
     case Opcode::SetStrokeAdjust: return target_.Call<&Methods::SetStrokeAdjust>(ReadFlag());
       // clang-format on
   }
-  throw OLMInternalException();
+  throw OLMInternalException("a record of the display list is damaged");
 }
 
 void Player::PlayComment() {
@@ -177,9 +178,11 @@ void Player::PlayComment() {
 const OLMHintedPoint* Player::ReadHintedPoint(Vector<std::byte>& bytes) {
   reader_.ReadArray(bytes, reader_.Read<int32_t>());
   HintedPointHeader header;
-  if (bytes.size() < sizeof header) throw OLMInternalException();
+  if (bytes.size() < sizeof header)
+    throw OLMInternalException("a record of the display list is damaged");
   std::memcpy(&header, bytes.data(), sizeof header);
-  if (header.PointBytes() != std::ssize(bytes)) throw OLMInternalException();
+  if (header.PointBytes() != std::ssize(bytes))
+    throw OLMInternalException("a record of the display list is damaged");
   return reinterpret_cast<const OLMHintedPoint*>(bytes.data());
 }
 
@@ -217,7 +220,7 @@ void Player::PlayPaint(uint32_t word) {
     paint = snapshot->GetContainer();
   }
   if (word & kAlphaServer) return target_.Call<&Methods::SetAlphaServer>(paint, &matrix, flag);
-  if (!paint) throw OLMInternalException();
+  if (!paint) throw OLMInternalException("a record of the display list is damaged");
   target_.Call<&Methods::SetColorServer>(paint, &matrix, flag);
 }
 
@@ -238,7 +241,7 @@ void Player::PlayTransfer() {
 void Player::PlayText(uint32_t word) {
   const auto mode = reader_.Read<uint32_t>();
   const auto count = reader_.Read<int32_t>();
-  if (count <= 0) throw OLMInternalException();
+  if (count <= 0) throw OLMInternalException("a record of the display list is damaged");
   const OLMMatrix matrix = ReadMatrix(word);
 
   runs_.clear();

@@ -52,7 +52,8 @@ void DispListPort::RecordWithMatrix(Opcode opcode, uint32_t bits, std::span<cons
 
 void DispListPort::AddComment(int32_t kind, const void* data, size_t length) {
   if (dropComments_) return;
-  if (length > INT32_MAX || (length > 0 && !data)) throw OLMBadParamException();
+  if (length > INT32_MAX || (length > 0 && !data))
+    throw OLMBadParamException("the data of a comment are missing or too long");
   Record(Opcode::Comment, kind, static_cast<int32_t>(length));
   stream_->WriteBytes(data, length);
 }
@@ -76,7 +77,8 @@ namespace {
 int32_t BytesOf(const OLMHintedPoint* point) {
   HintedPointHeader header;
   std::memcpy(&header, point, sizeof header);
-  if (header.entries < 0 || header.PointBytes() > INT32_MAX) throw OLMBadParamException();
+  if (header.entries < 0 || header.PointBytes() > INT32_MAX)
+    throw OLMBadParamException("a hinted point has a wrong size");
   return static_cast<int32_t>(header.PointBytes());
 }
 
@@ -180,7 +182,7 @@ Ref<PaintServer> DispListPort::RecordPaint(Ref<PaintServer> paint, const FloatMa
 
 Ref<PaintServer> DispListPort::RecordColor(Ref<PaintServer> paint, const FloatMatrix& matrix,
                                            bool flag) {
-  if (!paint) throw OLMBadParamException();
+  if (!paint) throw OLMBadParamException("the paint is missing");
   usage_.alpha |= paint->HasAlpha();
   usage_.transparency |= paint->UsesTransparency();
   usage_.intermediateValues |= paint->HasIntermediateValues();
@@ -235,7 +237,7 @@ namespace {
 void CheckRun(const OLMTextRun* run) {
   if (!run || !run->server || run->dataLength < 0 || (run->dataLength > 0 && !run->data) ||
       run->designCount < 0 || (run->designCount > 0 && !run->designVector))
-    throw OLMBadParamException();
+    throw OLMBadParamException("a text run lacks its font server, its data or its design vector");
 }
 
 }  // namespace

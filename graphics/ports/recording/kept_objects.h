@@ -21,7 +21,8 @@ class KeptTable {
   }
   // Valid until the next Keep. OLMInternalException for an id that was never given.
   const Entry& At(uint32_t id) const {
-    if (id - 1 >= entries_.size()) throw OLMInternalException();
+    if (id - 1 >= entries_.size())
+      throw OLMInternalException("a record of the display list is damaged");
     return entries_[id - 1];
   }
 

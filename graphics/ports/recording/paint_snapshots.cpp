@@ -110,7 +110,7 @@ void DLPortVirtualImageClient::WriteTiles(const Ref<ImageObj>& original, ImageOb
 
 void DLPortVirtualImageClient::SkipTiles(RecordReader& reader) const {
   if (reader.Position() != headerPosition_ || reader.Read<TileHeader>() != header_)
-    throw OLMInternalException();
+    throw OLMInternalException("a record of the display list is damaged");
   reader.Seek(header_.end);
 }
 
@@ -122,7 +122,8 @@ Ref<VirtualImageTileObj> DLPortVirtualImageClient::ReadRows(const Tile& tile,
   const size_t rowBytes = PackedRowBytes(bounds, bitsPerPixel_), size = rowBytes * Height(bounds);
   zev::TZEVSharedBuffer buffer(size);
   const int64_t position = tile.position + rowBytes * (bounds.top - tile.bounds.top);
-  if (stream_->ReadAt(position, {buffer.data(), size}) < size) throw OLMInternalException();
+  if (stream_->ReadAt(position, {buffer.data(), size}) < size)
+    throw OLMInternalException("the display list's stream is shorter than what was recorded");
   return New<VirtualImageTileObj>(std::move(buffer), bounds, static_cast<uint32_t>(rowBytes));
 }
 
@@ -171,7 +172,7 @@ ImageSnapshot::ImageSnapshot(Ref<RecordStream> stream, const PaintServer& imageP
       original_(static_cast<const ImagePaintServer&>(imagePaint).Image()) {
   const ImageObj& image = *original_;
   const Rect32& bounds = image.Bounds();
-  if (!image.IsVirtual() && !image.Pixels()) throw OLMBadParamException();
+  if (!image.IsVirtual() && !image.Pixels()) throw OLMBadParamException("the image has no pixels");
   if (!image.IsVirtual() && PackedRowBytes(image) * Height(bounds) <= kMostInlineBytes) {
     copy_ = CopyOf(image, image.Pixels(), image.RowBytes());
   } else {
@@ -192,11 +193,11 @@ void ImageSnapshot::WriteSamples() {
 
 Ref<PaintServer> ReadImageSnapshot(RecordReader& reader, const Ref<PaintServer>& recorded) {
   const auto* paint = dynamic_cast<const ImagePaintServer*>(recorded.get());
-  if (!paint) throw OLMInternalException();
+  if (!paint) throw OLMInternalException("a record of the display list is damaged");
   const ImageObj& image = *paint->Image();
   if (image.IsVirtual()) {
     const auto* client = dynamic_cast<DLPortVirtualImageClient*>(image.VirtualClient().get());
-    if (!client) throw OLMInternalException();
+    if (!client) throw OLMInternalException("a record of the display list is damaged");
     client->SkipTiles(reader);
     return recorded;
   }

@@ -102,13 +102,15 @@ bool RecordReader::RefillForRecordWord(uint32_t& word) {
   const size_t count = ReadSome(std::as_writable_bytes(std::span(&word, 1)));
   if (count == sizeof word) return true;
   if (count > 0) throw CZEVError(ZEVErrorUnknown);
-  if (Position() < stream_.End()) throw OLMInternalException();
+  if (Position() < stream_.End())
+    throw OLMInternalException("the display list's stream is shorter than what was recorded");
   return false;
 }
 
 void RecordReader::ReadAcrossBuffers(void* field, size_t size) {
   if (ReadSome({static_cast<std::byte*>(field), size}) == size) return;
-  if (Position() < stream_.End()) throw OLMInternalException();
+  if (Position() < stream_.End())
+    throw OLMInternalException("the display list's stream is shorter than what was recorded");
   throw CZEVError(ZEVErrorSilent);
 }
 

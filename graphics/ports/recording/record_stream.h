@@ -122,13 +122,14 @@ class RecordReader {
   template <typename T>
   void ReadArray(Vector<T>& array, int64_t count) {
     constexpr int64_t kStep = 0x10000;
-    if (count < 0) throw OLMInternalException();
+    if (count < 0) throw OLMInternalException("a record of the display list is damaged");
     array.clear();
     while (count > 0) {
       const size_t done = array.size(), step = std::min(count, kStep);
       array.resize(done + step);
       const std::span<std::byte> place = std::as_writable_bytes(std::span(array).subspan(done));
-      if (ReadSome(place) < place.size()) throw OLMInternalException();
+      if (ReadSome(place) < place.size())
+        throw OLMInternalException("a record of the display list is damaged");
       count -= step;
     }
   }
