@@ -115,7 +115,7 @@ TEST_F(FontServer, APurgeOnDemandSparesTheGlyphThatIsBeingDrawn) {
 // The same picture in units of a pixel and of a thousandth of one, whose numbers leave 16.16 bits.
 TEST_F(FontServer, FloatTextMayBeOfAnySizeAtAnyPlace) {
   ASSERT_TRUE(OLMInitialize(binder));
-  const auto shown = [&](float unit, uint32_t flags, uint32_t mode, uint32_t options) {
+  const auto shown = [&](float unit, int flags, uint32_t mode, uint32_t options) {
     RasterPage page(binder, 90, 40);
     page->PortOptions(page.Port(), OLMOptionsAdd, options);
     page->Scale(page.Port(), unit, unit);
@@ -130,7 +130,7 @@ TEST_F(FontServer, FloatTextMayBeOfAnySizeAtAnyPlace) {
     run.data = glyphs.data();
     run.dataLength = static_cast<int32_t>(glyphs.size() * sizeof glyphs[0]);
     run.matrix = {30 / unit, 0, 0, 30 / unit, 0, 0};
-    run.flags = OLMRunGlyphEntries | flags;
+    run.flags = static_cast<uint32_t>(OLMRunGlyphEntries | flags);
     if (!(flags & OLMRunAbsolute)) run.originX = 40 / unit, run.originY = 35 / unit;
     page->MoveTo(page.Port(), 0, 0);
     ZEVError* error = page->ShowFloat(page.Port(), &run, mode, nullptr);
@@ -146,7 +146,7 @@ TEST_F(FontServer, FloatTextMayBeOfAnySizeAtAnyPlace) {
     EXPECT_TRUE(error || ink > 300) << ink;
     return error ? "an error" : rows;
   };
-  for (const uint32_t flags : {OLMRunRelative, OLMRunAbsolute | OLMRunFloatPositions})
+  for (const int flags : {int{OLMRunRelative}, OLMRunAbsolute | OLMRunFloatPositions})
     for (const uint32_t mode : {OLMShowFill, OLMShowClip})
       for (const uint32_t options : {0, int{OLMOptionTextAsOutlines}})
         EXPECT_EQ(shown(0.001f, flags, mode, options), shown(1, flags, mode, options))

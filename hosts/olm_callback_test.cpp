@@ -387,13 +387,15 @@ TEST_F(Callbacks, OfMeshStreamsMayUseTheMesh) {
       ZEVContainer* list = Keep(OLMDisplayListPortInterface.NewPort(stream, 1, 0));
       draw.SetColorServer(list, paint, nullptr, 0);
     };
+    bool isActing = false;
     act = [&] {
+      if (std::exchange(isActing, true)) return;
       Disturb(port);
-      if (mesh) copy();
-      EXPECT_FALSE(mesh && newPaint(nullptr));
-      if (!releases) return;
-      for (ZEVContainer** handle : {&mesh, &paint})
-        if (ZEVContainer* last = std::exchange(*handle, nullptr)) containers.Release(last);
+      if (mesh) copy(), Keep(newPaint(nullptr));
+      if (releases)
+        for (ZEVContainer** handle : {&mesh, &paint})
+          if (ZEVContainer* last = std::exchange(*handle, nullptr)) containers.Release(last);
+      isActing = false;
     };
     calls = 0;
     FillWith(paint);
@@ -404,10 +406,9 @@ TEST_F(Callbacks, OfMeshStreamsMayUseTheMesh) {
 
     calls = 0;
     copy();
-    EXPECT_GT(calls, 1);
-    const int used = std::exchange(calls, 0);
-    EXPECT_GT(used, 0);
+    EXPECT_GT(std::exchange(calls, 0), 1);
     Quiet();
+    NewPage(OLMFamilyGray, 12, 6);
     FillWith(newPaint(nullptr));
     EXPECT_EQ(calls, 0) << "the list has a copy";
     EXPECT_EQ(Picture(2), ".+++++++++..");
@@ -415,7 +416,7 @@ TEST_F(Callbacks, OfMeshStreamsMayUseTheMesh) {
   }
 }
 
-// What is recorded in the middle of the list's own stream is refused or kept, but never torn.
+// What the list's own stream does to the list is refused, and leaves no half of a record.
 TEST_F(Callbacks, OfAListsStreamMayUseTheList) {
   NewPage(OLMFamilyGray, 12, 6);
   ZEVContainer* list = nullptr;

@@ -77,7 +77,7 @@ class MeshDataSource : public ObjDataSource {
   std::span<const float> ComponentDecode() const;
 
   // One reading of the data from their start. A client's stream may use the library from its
-  // procs; what would read the same mesh there throws HVNException.
+  // procs; what would read the same mesh there is refused, as by any Operation.
   class Pass {
    public:
     explicit Pass(MeshDataSource& mesh) : kept_(mesh), reading_(mesh) { mesh.Rewind(); }

@@ -3,7 +3,7 @@
 // The stream has one position, but a list may be written, played and asked for the samples of an
 // image all at once. So writer and readers each know their own place and seek there whenever they
 // touch the stream. What the stream's procs return is thrown as CZEVError. They can't use the list
-// themselves: that would move the stream under them, and throws HVNException.
+// themselves, which would move the stream under them.
 #pragma once
 
 #include <cstring>
@@ -51,7 +51,8 @@ class RecordStream : public Allocated {
   class ClientCall {
    public:
     explicit ClientCall(RecordStream& stream) : stream_(stream) {
-      if (stream.IsInCall()) throw HVNException("the stream of a display list can't use the list");
+      if (stream.IsInCall())  // silent: the list can be drawn on afterwards
+        throw CZEVError("The stream of a display list can't use the list", "HVN", ZEVErrorSilent);
       stream.room_ = 0;
     }
     ClientCall(const ClientCall&) = delete;
