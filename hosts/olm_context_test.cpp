@@ -122,6 +122,30 @@ TEST_F(DeviceContexts, OnlyDisplaysMixWithWhatIsThere) {
     EXPECT_EQ(ColorAt(context, 5, 9), device ? kRed : 0x7F0000);
   }
 
+  // Printers refuse what needs their pixels back, and say so.
+  const OLMRect all = {0, 0, 24, 16};
+  const float half = 0.5f;
+  const std::function<void(ZEVContainer*)> mixes[] = {
+      [&](ZEVContainer* port) { OLMPortInterface.SetBlendingMode(port, OLMBlendMultiply); },
+      [&](ZEVContainer* port) {
+        OLMPortInterface.SetAlphaServer(
+            port, OLMNewPaintInterface.NewConstantServer(NewSpace(OLMFamilyGray), &half), nullptr,
+            0);
+      },
+      [&](ZEVContainer* port) {
+        errors.Release(OLMPortInterface.StartTransparencyGroup(port, &all, nullptr, 0, 0));
+      },
+  };
+  for (const auto& mix : mixes) {
+    reports.clear();
+    ZEVContainer* port = PortOn(NewContext(24, &kPrinter));
+    mix(port);
+    Fill(port, kBlack, all);
+    errors.Release(OLMPortInterface.EndTransparencyGroup(port));
+    EXPECT_TRUE(OLMPortInterface.GetError(port)) << &mix - mixes;
+    EXPECT_THAT(reports, testing::Contains(testing::HasSubstr("what isn't a display")));
+  }
+
   const SurfaceDevice plotter = {SurfacePrinter, 300, 300, 0};
   ZEVError* error = nullptr;
   EXPECT_FALSE(OLMNewRasterPortInterface.NewBitmapPort(NewContext(1, &plotter), nullptr, &error));

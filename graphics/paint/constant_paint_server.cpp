@@ -68,7 +68,11 @@ ConstantPaintServer::RasterServer::RasterServer(const ConstantPaintServer& paint
 void ConstantPaintServer::RasterServer::Prepare(Rect16& device, const FloatMatrix&,
                                                 const FloatMatrix&, PaintContext& context,
                                                 bool asAlpha) {
-  if (asAlpha) return;
+  if (asAlpha) {
+    const float value = paint_.GetColorValues()[0];
+    context.usesTransparency |= value > 0 && value < 1;
+    return;
+  }
   context.usesAlpha |= paint_.HasAlpha();
   context.usesTransparency |= paint_.UsesTransparency();
   SolidColor& solid = *context.solid;
