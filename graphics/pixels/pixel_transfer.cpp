@@ -10,12 +10,6 @@
 namespace olm {
 namespace {
 
-// The order blue, green, red, alpha, in which screens keep their pixels.
-bool IsScreenOrder(const PixelFormat& format) {
-  return format.family == ColorFamily::RGB && format.bitsPerPixel == 32 &&
-         format.encoding == kReversed;
-}
-
 constexpr size_t kChunk = 64;
 
 void CopyInChunks(uint8_t* to, size_t toRowBytes, const uint8_t* from, size_t fromRowBytes,
@@ -66,19 +60,11 @@ bool PixelTransfer::Knows(const PixelFormat& to, const PixelFormat& from) {
   return to.family == from.family && RowCompositor::Knows(to) && RowCompositor::Knows(from);
 }
 
-static MixRule ChooseRule(const PixelFormat& to, const PixelLayout& toLayout,
-                          const PixelFormat& from, bool onOpaqueBackdrop) {
-  const MixRule rule = RuleFor(toLayout, onOpaqueBackdrop);
-  return rule == MixRule::RoundTwice && from.hasAlpha && IsScreenOrder(from) && IsScreenOrder(to)
-             ? MixRule::RoundOnce
-             : rule;
-}
-
 PixelTransfer::PixelTransfer(const PixelFormat& to, const PixelLayout& toLayout,
                              const PixelFormat& from, bool onOpaqueBackdrop)
     : toBytes_(to.bitsPerPixel / 8),
       fromBytes_(from.bitsPerPixel / 8),
-      compositor_(toLayout, to.components, ChooseRule(to, toLayout, from, onOpaqueBackdrop)) {
+      compositor_(toLayout, to.components, RuleFor(toLayout, onOpaqueBackdrop)) {
   compositor_.SetSource(PixelLayout::Of(from));
 }
 
