@@ -348,6 +348,28 @@ TEST_F(Patterns, ASoftMaskIsDrawnAFewTimesForManyFills) {
   expectAfterFills(127);
 }
 
+// Maps keep coordinates of hundreds of thousands, far from their origin.
+TEST_F(Patterns, ASoftMaskLiesWhereItsGroupWouldBePainted) {
+  constexpr float kFar = 300000, kScale = 0.7012345f;
+  const OLMMatrix toPage = {kScale, 0, 0, kScale, -kFar * kScale, -kFar * kScale};
+  const OLMRect box = {kFar + 10, kFar + 10, kFar + 40, kFar + 50};
+  const OLMRect bounds = {kFar, kFar, kFar + 80, kFar + 80};
+  const float black = 0;
+  ZEVContainer *group = NewCell(), *direct = NewGrayImage(56, 56), *masked = NewGrayImage(56, 56);
+  Fill(group, 1, box);
+  port = NewPort(direct);
+  p.Concat(port, &toPage);
+  Fill(port, 0, box);
+  port = NewPort(masked);
+  p.Concat(port, &toPage);
+  p.SetAlphaServer(port,
+                   Keep(paints.NewSoftMaskServer(group, nullptr, &bounds, 0,
+                                                 NewSpace(OLMFamilyGray), &black, nullptr)),
+                   nullptr, 0);
+  Fill(port, 0, bounds);
+  EXPECT_EQ(Picture(masked), Picture(direct));
+}
+
 TEST_F(Patterns, EPSShowsItsPreviewOrElseItsArtwork) {
   static int releases;
   releases = 0;

@@ -44,21 +44,24 @@ bool IsWorthTiling(const Rect32& cell, const Rect16& band, size_t cacheLimit) {
 float RoundNestedOffset(float offset) { return std::floor(4 * offset + 0.5f) / 4; }
 
 // Hosts that paint each object under a matrix of its own set a mask with the way back from there. Without
-// the last bits that comes to the same matrix each time.
-FloatMatrix WithoutRoundingErrors(const FloatMatrix& matrix) {
-  constexpr float kLastBits = 0x1p-17;
+// the last bits that comes to the same matrix each time. `shown` moves by less than a 32nd of a pixel: the
+// farther it lies from the origin, the fewer bits can go.
+FloatMatrix WithoutRoundingErrors(const FloatMatrix& matrix, const RectF& shown) {
+  constexpr double kSteps = 64;  // of a pixel
+  constexpr double kLastBits = 0x1p-17, kFloatBits = 0x1p-24;
+  const double farthest = std::max({std::abs(shown.left), std::abs(shown.right),
+                                    std::abs(shown.top), std::abs(shown.bottom), 1.0f});
   int exponent;
   std::frexp(
       std::max({std::abs(matrix.a), std::abs(matrix.b), std::abs(matrix.c), std::abs(matrix.d)}),
       &exponent);
-  const float unit = std::ldexp(kLastBits, exponent);
-  const auto scale = [&](float value) { return std::round(value / unit) * unit; };
-  const auto offset = [](float value) {
-    constexpr float kSteps = 64;  // of a pixel
-    return std::round(value * kSteps) / kSteps;
+  const double unit = std::clamp(std::exp2(std::floor(-std::log2(kSteps * farthest))),
+                                 std::ldexp(kFloatBits, exponent), std::ldexp(kLastBits, exponent));
+  const auto rounded = [](float value, double step) {
+    return static_cast<float>(std::round(value / step) * step);
   };
-  return {scale(matrix.a), scale(matrix.b),   scale(matrix.c),
-          scale(matrix.d), offset(matrix.tx), offset(matrix.ty)};
+  return {rounded(matrix.a, unit), rounded(matrix.b, unit),        rounded(matrix.c, unit),
+          rounded(matrix.d, unit), rounded(matrix.tx, 1 / kSteps), rounded(matrix.ty, 1 / kSteps)};
 }
 
 // Answers what was taken from the offset.
@@ -113,7 +116,9 @@ void RasterPatternPaintServer::Prepare(Rect16& device, const FloatMatrix& paintM
     matrix.tx = RoundNestedOffset(matrix.tx);
     matrix.ty = RoundNestedOffset(matrix.ty);
   }
-  if (!pattern_.HasSteps()) matrix = WithoutRoundingErrors(matrix);
+  if (!pattern_.HasSteps())
+    matrix =
+        WithoutRoundingErrors(matrix, pattern_.Matrix().TransformRectBounds(pattern_.CellBounds()));
   const FloatMatrix toDevice = FloatMatrix::Concat(pattern_.Matrix(), matrix);
 
   if (pattern_.HasSteps()) {
