@@ -12,7 +12,8 @@ namespace olm {
 namespace {
 
 constexpr size_t kFirstPoints = 128;
-constexpr size_t kMostKept = 1 << 14;  // points that an emptied buffer has room for
+// Points that an emptied buffer has room for: always, and as long as paths use a part of it.
+constexpr size_t kMostKept = 1 << 14, kMostKeptInUse = 1 << 20;
 
 // push_back, whose code for growing is not repeated wherever a point is added.
 [[gnu::noinline]] void Grow(Vector<PathPoint>& points) { points.reserve(2 * points.size() + 16); }
@@ -106,10 +107,13 @@ void DevicePath::Scale(float sx, float sy) {
 // ---- Building ----
 
 void DevicePath::NewPath() {
+  const size_t used = buffer_->points.size(), room = buffer_->points.capacity();
   buffer_->points.resize(baseMark_);
   pathMark_ = baseMark_;
   subpathOpen_ = false;
-  if (buffer_->points.capacity() <= kMostKept || baseMark_ > kMostKept / 4) return;
+  if (room <= kMostKept || baseMark_ > kMostKept / 4) return;
+  const bool isInUse = used == baseMark_ || used > room / 8;
+  if (isInUse && room <= kMostKeptInUse) return;
   buffer_->points.shrink_to_fit();
   buffer_->fixed.clear();
   buffer_->fixed.shrink_to_fit();
