@@ -229,6 +229,22 @@ TEST_F(Images, APartOfAReducedImageIsThatPartOfTheWhole) {
   EXPECT_EQ(drawn(3), drawn(36));
 }
 
+// A rectangular clip lets images go straight to the page.
+TEST_F(Images, ASlantedImageLooksTheSameUnderAnyClip) {
+  const auto drawn = [&](bool hasHole) {
+    NewPage(OLMFamilyGray, 12, 14);
+    SetOptions(OLMOptionAntiAliasPaths | OLMOptionSmoothImages);
+    draw.Rect(port, 0, 0, 12, 14);
+    if (hasHole) draw.Rect(port, 0, 12, 1, 13);
+    draw.EOClip(port);
+    Paint(Gray(8, Bytes(64, 0)), {1, 0.25f, 0, 1, 2, 1});  // a corner ends where column 10 begins
+    Row pixels;
+    for (int y = 0; y < 14; ++y) std::ranges::copy(RowOf(y), std::back_inserter(pixels));
+    return pixels;
+  };
+  EXPECT_EQ(drawn(false), drawn(true));
+}
+
 TEST_F(Images, MasksPaintTheColorOfThePort) {
   NewPage(OLMFamilyGray, 4, 3);
   ZEVContainer* bits = Gray(4, {0b01100000}, {1});

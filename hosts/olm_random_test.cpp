@@ -378,12 +378,15 @@ class RandomDrawing : public GraphicsManager {
     return page;
   }
 
-  // Compares the rows of `part` with those of the page.
+  // Compares the rows of `part` with those of the page, but for the byte that fills up a pixel.
   void ExpectSame(ZEVContainer* page, ZEVContainer* part, const Format& format) {
+    const bool isFilledUp = format.bits == 32 && format.family == OLMFamilyRGB && !format.hasAlpha;
+    const int filler = format.encoding & OLMEncodingReversed ? 3 : 0;
     const OLMIntRect& bounds = *OLMImageInterface.GetBounds(part);
     int count = 0, worst = 0, firstByte = 0, firstRow = 0;
     for (int y = bounds.y0; y < bounds.y1; ++y) {
       for (int x = 0; x < kWidth * format.bits / 8; ++x) {
+        if (isFilledUp && x % 4 == filler) continue;
         const int difference = std::abs(At(page, x, y) - At(part, x, y - bounds.y0));
         if (difference > 0 && count++ == 0) firstByte = x, firstRow = y;
         worst = std::max(worst, difference);

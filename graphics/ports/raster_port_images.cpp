@@ -131,6 +131,8 @@ bool RasterPort::PaintInOutline(const ImageObj& image, const FloatMatrix& matrix
   if (antiAlias) {
     RectF reach;
     if (linearization.IsValid() || !path.GetBounds(reach)) return false;  // soft edges are mixed
+    ++reach.right;  // what ends on the boundary of two pixels may touch the next
+    ++reach.bottom;
     return !IntersectRect(band, ToRect16(RoundOutward(reach)), band) ||
            PaintImageInPath(image, toDevice, flags, options, targetOf(RectRun(band)), path,
                             scratch_);
