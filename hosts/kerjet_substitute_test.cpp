@@ -129,7 +129,7 @@ TEST_F(Substitutes, LettersCountForMoreThanTheScript) {
   EXPECT_EQ(result.script, KJScriptJapanese);
 }
 
-TEST_F(Substitutes, ACMapInTheNameTellsTheScript) {
+TEST_F(Substitutes, TheNameTellsTheScript) {
   Install("cid.otf");
   Install(DejaVu("Serif"));
   ASSERT_TRUE(Start(kCMapsOnly) && AddFolder(Fonts()));
@@ -138,6 +138,7 @@ TEST_F(Substitutes, ACMapInTheNameTellsTheScript) {
   EXPECT_STREQ(result.cmapName, "90ms-RKSJ-V");
   EXPECT_EQ(result.cmapValue, 1);
   EXPECT_EQ(NameOf(KJFindOrFauxFont(context, "Missing", nullptr, nullptr, nullptr)), "DejaVuSerif");
+  EXPECT_EQ(NameOf(KJFindOrFauxFont(context, "MS-Mincho", nullptr, nullptr, nullptr)), "TestCID");
 
   const struct {
     const char* name;
@@ -252,6 +253,7 @@ TEST_F(Substitutes, StandInsHaveTheStyleAskedFor) {
   for (const auto& [missing, found] : {std::pair{"Arial-Black", "NimbusSans-Bold"},
                                        {"HelveticaNeue-BoldItalic", "NimbusSans-BoldItalic"},
                                        {"ArialNarrow-Bold", "NimbusSansNarrow-Bold"},
+                                       {"Times New Roman,Bold", "NimbusRoman-Bold"},
                                        {"Missing", "NimbusRoman-Regular"},
                                        {"Missing-SemiboldIt", "NimbusRoman-BoldItalic"},
                                        {"Missing,Italic", "NimbusRoman-Italic"}}) {

@@ -87,6 +87,13 @@ KJFontDict* FontWithLetters(const KJFontContext* owner, int32_t script) {
 
 }  // namespace
 
+int32_t ScriptOfWellKnownFont(std::string_view name) {
+  for (int32_t script = 0; script < KJScriptCount; ++script) {
+    if (std::ranges::count(CandidatesOf(script), name)) return script;
+  }
+  return KJScriptRoman;
+}
+
 void DefaultFonts::Forget(const KJFontDict& font) noexcept {
   std::ranges::replace(fonts_, &font, nullptr);
 }

@@ -4,13 +4,13 @@
 
 #include "font_groups.h"
 #include "genuine_fonts.h"
-#include "script_letters.h"
 #include "shadow_font_table.h"
 
 namespace kerjet {
 namespace {
 
 constexpr int32_t kResemblance = 90;  // the largest distance of faces that look about alike
+constexpr Panose kBookFace = {2, 2, 6, 3, 5, 4, 5, 2, 3, 4};
 
 // Whole steps of the weight: what differs by less is the same style under another number.
 int32_t StyleSteps(const FaceStyle& wanted, const FaceStyle& face) {
@@ -44,11 +44,13 @@ class NearestFace {
 
     const int32_t otherKind =
         request_.design && panose && !IsSameKindOfFace(*request_.design, *panose);
+    // A resemblance that nobody asked for needn't be exact, so that more characters count.
+    const int32_t precision = request_.isOfThisDesign ? 1 : kResemblance / 3;
     const Rank rank(request_.isOfThisDesign * otherKind, steps, otherKind, font.context != context_,
-                    DistanceBesidesStyle(panose).value_or(*distance));
+                    DistanceBesidesStyle(panose).value_or(*distance) / precision);
     if (best_ && rank > rank_) return;
-    if (isText && !HasLetterOf(font, script_)) return;
     if (best_ && rank == rank_ && CharactersOf(font) <= CharactersOf(*best_)) return;
+    if (isText && !table_.HasLetter(font, script_)) return;
     best_ = &font;
     rank_ = rank;
   }
@@ -119,7 +121,8 @@ KJFontDict* FindFaceInStyle(ShadowFontTable& table, KJFontContext* context, KJFo
     }
   }
   if (steps(*best) == 0) return best;
-  const FaceRequest request = {style, table.PanoseOf(*base), false, kResemblance};
+  FaceRequest request = {style, table.PanoseOf(*base), false, kResemblance};
+  if (!request.design && base->script == KJScriptRoman) request.design = kBookFace;
   KJFontDict* other = FindNearestFace(table, context, request, {.script = base->script});
   return other && steps(*other) < steps(*best) ? other : best;
 }

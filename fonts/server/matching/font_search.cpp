@@ -81,8 +81,10 @@ FaceStyle StyleOfSearch(Text name, const KJSearchParam& param) {
   FaceStyle style = StyleOfPSName(name);
   const uint32_t flags = param.fauxInfo ? param.fauxInfo->flags : 0;
   const bool isBold = (param.style && param.style->bold) || (flags & KJFauxBold);
+  const bool isSlanted = param.fauxInfo && param.fauxInfo->italicAngle < 0;
   if (isBold && !style.IsBold()) style.weight = kBoldWeight;
-  if ((param.style && param.style->italic) || (flags & KJFauxItalic)) style.italic = true;
+  if ((param.style && param.style->italic) || (flags & KJFauxItalic) || isSlanted)
+    style.italic = true;
   return style;
 }
 
@@ -109,19 +111,20 @@ struct Finding {
 
 class FontSearch {
  public:
-  // With `forShadow` only genuine fonts are found, and stand-ins are planned but not made.
+  // With `forShadow` only genuine fonts are found, and stand-ins are planned but not made. Without a
+  // known style the name and the parameters tell that of the missing font.
   FontSearch(ShadowFontTable& table, KJFontContext* context, Text name, const KJSearchParam& param,
-             const FaceStyle& style, bool forShadow)
+             std::optional<FaceStyle> knownStyle, bool forShadow)
       : table_(table),
         context_(context),
         name_(NameToSearch(context, name, forShadow)),
         subsetName_(name_ == name ? "" : name),
         param_(param),
-        style_(style),
+        knownStyle_(knownStyle),
         forShadow_(forShadow),
         named_(ScriptOfPSName(context, name_, Technology(param.technology))) {
-    if (param_.script == KJScriptAny)
-      param_.script = std::max<int32_t>(named_.script, KJScriptRoman);
+    if (param_.script == KJScriptAny) param_.script = named_.script;
+    if (param_.script == KJScriptAny) param_.script = ScriptOfWellKnownFont(name_);
   }
 
   int32_t ScriptOfName() const { return named_.script; }
@@ -312,13 +315,12 @@ class FontSearch {
     const KJPanoseRequest& request =
         param_.panoseRequest ? *param_.panoseRequest : kDefaultPanoseRequest;
     std::optional<Panose> design;
-    FaceStyle style = style_;
+    FaceStyle style = Style();
     if (request.panose) {
       design = CopyPanose(request.panose);
       if (style == FaceStyle()) style = StyleOfPanose(*design);
     } else if (!(design = table_.Database().LookupPanoseByName(name_))) {
-      design = table_.Database().LookupPanoseOfFamily(name_);
-      if (design) design = WithStyle(*design, style);
+      design = table_.Database().LookupPanoseOfFamily(name_, style);
     }
     if (!design) return {};
 
@@ -334,8 +336,10 @@ class FontSearch {
     return found;
   }
 
+  FaceStyle Style() const { return knownStyle_ ? *knownStyle_ : StyleOfSearch(name_, param_); }
+
   KJFontDict* InStyle(KJFontDict* font) const {
-    return FindFaceInStyle(table_, context_, font, style_);
+    return font ? FindFaceInStyle(table_, context_, font, Style()) : nullptr;
   }
 
   Finding Replacement(KJFontDict* font) const {
@@ -354,7 +358,7 @@ class FontSearch {
     const auto firstWithLetters = [&](int32_t script) {
       const auto hasLetters = [&](KJFontDict& font) {
         return (script == KJScriptAny || font.script == script) && IsUsableBaseFont(font) &&
-               HasLetterOf(font, KJScriptRoman);
+               table_.HasLetter(font, KJScriptRoman);
       };
       return FindFontByPredicate(context_, hasLetters);
     };
@@ -417,7 +421,7 @@ class FontSearch {
   String name_;
   const String subsetName_;  // the name asked for, when it is not the one to search by
   KJSearchParam param_;
-  const FaceStyle style_;  // of the missing font
+  const std::optional<FaceStyle> knownStyle_;
   const bool forShadow_;
   const NameScript named_;
 };
@@ -430,7 +434,7 @@ KJFontDict* FindOrFauxFontFor(ShadowFontTable& table, KJFontContext* context, Te
   const auto steps = StepsOf(policy && *policy ? *policy : kDefaultPolicy);
   if (!context && std::ranges::any_of(steps, NeedsContext)) return nullptr;
   const KJSearchParam& param = searchParam ? *searchParam : kDefaultSearchParam;
-  FontSearch search(table, context, name, param, StyleOfSearch(name, param), false);
+  FontSearch search(table, context, name, param, std::nullopt, false);
   if (searchParam && searchParam->script == KJScriptAny)
     searchParam->script = search.ScriptOfName();
   const Finding found = search.Run(steps);
@@ -444,9 +448,9 @@ StandInPlan FindShadowFor(ShadowFontTable& table, KJFontDict& font) {
     param.technology = int32_t(font.technology());
     param.script = font.script;
   }
-  // A font whose file is gone still tells its own style.
-  const FaceStyle style =
-      font.IsGenuine() ? StyleOf(font) : StyleOfSearch(font.FontName().view(), param);
+  // A font whose file is gone still tells its own style, and a stand-in that of its last base.
+  FaceStyle style = StyleOfSearch(font.FontName().view(), param);
+  if (font.IsGenuine() || style == FaceStyle()) style = StyleOf(font);
   Finding found = FontSearch(table, font.context, font.FontName().view(), param, style, true)
                       .Run(StepsOf(*font.GetPolicy(true)));
   if (found.plan.base) return std::move(found.plan);

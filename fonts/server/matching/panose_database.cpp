@@ -8,6 +8,8 @@
 //   entry        u16  offset of its name in the block, 0 if unused; 10 PANOSE digits
 #include "panose_database.h"
 
+#include <utility>
+
 #include "byte_view.h"
 #include "engine_file.h"
 #include "shared_folders.h"
@@ -73,14 +75,18 @@ std::optional<Panose> PanoseDatabase::LookupPanoseByName(std::string_view name) 
   return std::nullopt;
 }
 
-std::optional<Panose> PanoseDatabase::LookupPanoseOfFamily(std::string_view name) const {
+std::optional<Panose> PanoseDatabase::LookupPanoseOfFamily(std::string_view name,
+                                                           const FaceStyle& style) const {
   constexpr size_t kShortestFamily = 4;
-  const auto beginsWord = [&](size_t at) {
-    return !(name[at] >= 'a' && name[at] <= 'z') && name[at - 1] >= 'a' && name[at - 1] <= 'z';
-  };
-  for (size_t end = name.size(); end-- > kShortestFamily;) {
-    const auto panose = beginsWord(end) ? LookupPanoseByName(name.substr(0, end)) : std::nullopt;
-    if (panose) return panose;
+  const auto isSmall = [](char c) { return c >= 'a' && c <= 'z'; };
+  String family(name);
+  std::erase(family, ' ');
+  for (char next = '\0'; family.size() >= kShortestFamily; family.pop_back()) {
+    const bool isWhole = !isSmall(std::exchange(next, family.back())) && isSmall(family.back());
+    if (!isWhole) continue;
+    auto panose = style.IsBold() ? LookupPanoseByName(family + "-Bold") : std::nullopt;
+    if (!panose) panose = LookupPanoseByName(family);
+    if (panose) return WithStyle(*panose, style);
   }
   return std::nullopt;
 }

@@ -217,9 +217,10 @@ void ShadowFontTable::AdoptNewFont(KJFontDict& font, const FontRecord& record,
 
 std::optional<Panose> ShadowFontTable::PanoseOf(KJFontDict& font) {
   Ref<DictVal> value = font.GetDictVal(key::PANOSE, false);
-  if (!value && !withoutPanose_.contains(&font)) {
+  if (const auto known = known_.find(&font);
+      !value && (known == known_.end() || !known->second.hasNoPanose)) {
     value = font.GetDictVal(key::PANOSE);
-    if (!value) withoutPanose_.insert(&font);
+    if (!value) known_[&font].hasNoPanose = true;
   }
   if (value && value->GetDataLength() == sizeof(Panose)) {
     const Panose panose = CopyPanose(value->As<uint8_t>().data());
@@ -229,12 +230,23 @@ std::optional<Panose> ShadowFontTable::PanoseOf(KJFontDict& font) {
   return known && IsValidPanose(*known) ? known : std::nullopt;
 }
 
+// Reading a font may detach it, so its entry is looked up again.
 CharacterCount ShadowFontTable::CharactersOf(KJFontDict& font) {
-  const auto known = characters_.find(&font);
-  if (known != characters_.end()) return known->second;
+  if (const auto& known = known_[&font].characters) return *known;
   const CharacterCount count = CountCharacters(font);
-  characters_[&font] = count;
+  known_[&font].characters = count;
   return count;
+}
+
+bool ShadowFontTable::HasLetter(KJFontDict& font, int32_t script) {
+  const size_t index = script >= 0 && script < KJScriptCount ? script : KJScriptRoman;
+  if (const KnownFont& known = known_[&font]; known.scriptsAsked[index])
+    return known.scriptsShown[index];
+  const bool hasLetter = HasLetterOf(font, index);
+  KnownFont& known = known_[&font];
+  known.scriptsAsked[index] = true;
+  known.scriptsShown[index] = hasLetter;
+  return hasLetter;
 }
 
 const PanoseDatabase& ShadowFontTable::Database() {

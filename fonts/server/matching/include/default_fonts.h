@@ -3,10 +3,14 @@
 
 #include <array>
 #include <optional>
+#include <string_view>
 
 #include "font_dict.h"
 
 namespace kerjet {
+
+// The script of a font that is known from other systems, as "MS-Gothic"; Roman for any other name.
+int32_t ScriptOfWellKnownFont(std::string_view name);
 
 class DefaultFonts {
  public:

@@ -17,10 +17,9 @@ class PanoseDatabase {
 
   // Nothing also where the file is damaged.
   std::optional<Panose> LookupPanoseByName(std::string_view name) const;
-  // The same for a font that the file doesn't name, if it names a plain face of its family: that of
-  // "Sample" serves "Sample-Black" and "SamplePro-LightIt". The style is still that of the plain
-  // face.
-  std::optional<Panose> LookupPanoseOfFamily(std::string_view name) const;
+  // For a font that the file doesn't name, the number of that style in its family: "Sample" and
+  // "Sample-Bold" serve "Sample-Black" and "Sample Pro-LightIt" too.
+  std::optional<Panose> LookupPanoseOfFamily(std::string_view name, const FaceStyle& style) const;
 
  private:
   String file_;

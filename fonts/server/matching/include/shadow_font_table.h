@@ -4,6 +4,7 @@
 // font of its name comes. The table also holds what else the search for substitutes remembers.
 #pragma once
 
+#include <bitset>
 #include <optional>
 #include <string_view>
 
@@ -32,20 +33,26 @@ class ShadowFontTable final : public ShadowFonts {
   void AdoptNewFont(KJFontDict& font, const FontRecord&, const FontNameRecord&) override;
   void FontDestroyed(KJFontDict& font) noexcept;
   void FontSetChanged();
-  void FontDetached(const KJFontDict& font) noexcept {
-    withoutPanose_.erase(&font);
-    characters_.erase(&font);
-  }
+  void FontDetached(const KJFontDict& font) noexcept { known_.erase(&font); }
 
   // From the font, or from the database if the font doesn't tell; only a valid one.
   std::optional<Panose> PanoseOf(KJFontDict& font);
   const PanoseDatabase& Database();  // read on first use
+  // As in script_letters.h, but asked of the font's file only once.
   CharacterCount CharactersOf(KJFontDict& font);
+  bool HasLetter(KJFontDict& font, int32_t script);
 
   DefaultFonts defaults;
   PanoseMatcherState matcher;
 
  private:
+  // What needn't be read from a font's file again.
+  struct KnownFont {
+    bool hasNoPanose = false;
+    std::optional<CharacterCount> characters;
+    std::bitset<KJScriptCount> scriptsAsked, scriptsShown;
+  };
+
   void Link(KJFontDict& font, const StandInPlan& plan);
   void Unlink(const KJFontDict& font) noexcept;
   void Reattach(KJFontDict& font, StandInPlan plan);
@@ -54,8 +61,7 @@ class ShadowFontTable final : public ShadowFonts {
 
   HashMap<const KJFontDict*, KJFontDict*> shadows_;             // by stand-in
   HashMap<const KJFontDict*, Vector<KJFontDict*>> dependents_;  // by shadow; no list is empty
-  HashSet<const KJFontDict*> withoutPanose_;                    // their files need no second look
-  HashMap<const KJFontDict*, CharacterCount> characters_;       // once asked for
+  HashMap<const KJFontDict*, KnownFont> known_;
   std::optional<PanoseDatabase> database_;
 };
 
