@@ -13,11 +13,11 @@ uint32_t GlyphCountOf(KJFontDict& font) { return font.GetInt(key::numglyphs).val
 
 namespace {
 
-Vector<String> MakeGlyphNames(KJFontDict& font) {
+Vector<String> MakeGlyphNames(KJFontDict& font, uint32_t glyphCount) {
   if (font.technology() == Technology::CID) return {};
   const Ref<FontProgram> program = GetFontProgram(font);
   Vector<std::string_view> own = program ? program->GlyphNames() : Vector<std::string_view>();
-  own.resize(GlyphCountOf(font));
+  own.resize(glyphCount);
   const size_t notdef = font.GetInt(key::notdefglyphid).value_or(0);
 
   Vector<String> names(own.size());
@@ -41,12 +41,13 @@ Vector<String> MakeGlyphNames(KJFontDict& font) {
 
 }  // namespace
 
-Ref<GlyphNameTable> PrinterGlyphNames(KJFontDict& font) {
+Ref<GlyphNameTable> PrinterGlyphNames(KJFontDict& font, uint32_t glyphCount) {
   const Atom key = InternString("kj_printerGlyphNames");
   Ref<GlyphNameTable> table = font.Get<GlyphNameTable>(key);
-  if (!table) {
+  // While memory was short, the font may have told another count.
+  if (!table || (!table->names.empty() && table->names.size() != glyphCount)) {
     table = MakeRef<GlyphNameTable>();
-    table->names = MakeGlyphNames(font);
+    table->names = MakeGlyphNames(font, glyphCount);
     font.DefineVal(key, table, true);
   }
   return table;
@@ -92,7 +93,7 @@ KJPSFontStream::KJPSFontStream(KJFontDict& font, const ControllerRef& controller
                                const StreamRole& role)
     : bridge_(NewFDLSupport({font, controller, options, role})), glyphCount_(GlyphCountOf(font)) {
   bridge_->noProcSets = sender == ProcSetSender::Caller;
-  if (Kind() != PSFontKind::CID) glyphNames_ = PrinterGlyphNames(font);
+  if (Kind() != PSFontKind::CID) glyphNames_ = PrinterGlyphNames(font, glyphCount_);
 }
 
 KJPSFontStream::~KJPSFontStream() = default;

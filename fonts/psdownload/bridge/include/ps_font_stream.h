@@ -39,7 +39,8 @@ uint32_t GlyphCountOf(KJFontDict& font);  // 256 for a font that doesn't tell
 struct GlyphNameTable final : DictVal {
   Vector<String> names;
 };
-Ref<GlyphNameTable> PrinterGlyphNames(KJFontDict& font);  // kept as a value of the font
+// For the count that GlyphCountOf told. Kept as a value of the font.
+Ref<GlyphNameTable> PrinterGlyphNames(KJFontDict& font, uint32_t glyphCount);
 
 // The KJPSFormat... that a controller's TrueType setting asks for.
 int32_t FormatOfSetting(int32_t ttFontDownload);
