@@ -215,7 +215,7 @@ ZEV_INTERFACE(OLMColorSpaceListInterface)
  *     CMYK            4 8 16 32            32
  *     Lab             3 6 12 16 24 32      24 32
  *     any with alpha  8 for each component, the alpha included
- *     others          1, 2, 4 or 8 for each component
+ *     others          1 2 4 8 a component  Separation 8, Indexed 1 2 4 8, DeviceN none
  *
  * The bounds of an image lie between -32,768 and 32,767, those of a page between -16,383 and 16,383.
  *
