@@ -30,8 +30,9 @@ const char* const kUsage =
 Two settings rescue most real shots:
   --set ScreenCorrect=1                    evens out a creased or unevenly lit backing
   --set Cleanup=1 --set CleanUp=300 --set CUThreshold=150
-                                           removes what is left of it. CleanUp goes from 0 to 500;
-                                           CUThreshold protects hair, and goes up to the frames' range
+                                           removes what is left of it. CleanUp goes from 0 to 500.
+                                           CUThreshold protects hair; it is in the range of the
+                                           frames: 150 for those of 8 bits is 38550 for 16
 )";
 
 namespace {

@@ -4,6 +4,7 @@
 #include "controls.h"
 
 #include <algorithm>
+#include <cmath>
 #include <limits>
 
 namespace kvx {
@@ -34,9 +35,21 @@ constexpr int32_t Saturate(int64_t number) {
                                                   std::numeric_limits<int32_t>::max()));
 }
 
-// How much larger the stored value of a scaled control is than for 8-bit pictures. Pictures of real
-// numbers have a full scale of 1: their values are kept as they are.
-int32_t Scale(const ControlTable& table) { return std::max(table.GetPixMaxRaw() / 255, 1); }
+// The controls whose stored values are components of pixels. They change with the pixels' range.
+constexpr Control kPixelValues[] = {Control::BackingColor,
+                                    Control::Tolerance,
+                                    Control::Reflected,
+                                    Control::ClassicReflected,
+                                    Control::ShadowTint,
+                                    Control::SolidBGColor,
+                                    Control::ShadowLo,
+                                    Control::ShadowHi,
+                                    Control::CUThreshold,
+                                    Control::ClassicCUThreshold,
+                                    Control::FGSample,
+                                    Control::BGSample,
+                                    Control::ClassicAutoGlossColor,
+                                    Control::ClassicAutoDensityColor};
 
 }  // namespace
 
@@ -67,7 +80,7 @@ void ControlTable::Set(Control control, const Triple& values) {
   Triple stored = values;
   if (info.kind == ControlKind::Negated) stored[0] = Saturate(-int64_t{values[0]});
   if (info.kind == ControlKind::Scaled) {
-    for (int32_t& value : stored) value = Saturate(int64_t{value} * Scale(*this));
+    for (int32_t& value : stored) value = Saturate(int64_t{value} * GetScale());
   }
   if (info.kind != ControlKind::Plain) {
     const bool changes =
@@ -82,9 +95,29 @@ Triple ControlTable::Get(Control control) const {
   Triple values = GetRaw(control);
   if (info.kind == ControlKind::Negated) values[0] = Saturate(-int64_t{values[0]});
   if (info.kind == ControlKind::Scaled) {
-    for (int32_t& value : values) value /= Scale(*this);
+    for (int32_t& value : values) value /= GetScale();
   }
   return values;
+}
+
+// Pictures of real numbers have a full scale of 1: their values are kept as they are.
+int32_t ControlTable::GetScale() const { return std::max(GetPixMaxRaw() / 255, 1); }
+
+Triple ControlTable::Storable(Triple values) const {
+  for (int32_t& value : values) value -= value % GetScale();
+  return values;
+}
+
+void ControlTable::FitPixelValues(int32_t full) {
+  const int32_t old = GetPixMax();
+  SetPixMax(full);
+  if (old == full || old <= 0 || full <= 0) return;
+  for (const Control control : kPixelValues) {
+    Triple values = GetRaw(control);
+    if (values == kUnsetColor) continue;
+    for (int32_t& value : values) value = ToInt(std::round(double(value) * full / old));
+    SetRaw(control, values);
+  }
 }
 
 void ControlTable::SetRaw(Control control, const Triple& values) {
@@ -103,7 +136,7 @@ void ControlTable::Reset(Control control) {
   const ControlInfo& info = InfoOf(control);
   Triple values = info.defaults;
   if (info.kind == ControlKind::Scaled) {
-    for (int32_t& value : values) value = Saturate(int64_t{value} * Scale(*this));
+    for (int32_t& value : values) value = Saturate(int64_t{value} * GetScale());
   }
   SetRaw(control, values);
 }

@@ -1,12 +1,14 @@
 // The library's own memory, for hosts that bring none. Each frame takes the same large blocks, and
 // the system clears fresh ones page by page, which costs more than most passes. So blocks that are
-// freed wait here for the next frame. There are never more of them than one frame has used.
+// freed wait here for the next frame. There are never more of them than one frame has used, and they
+// outlast a frame only when it is as large as the one before: a single large one leaves nothing behind.
 
 #include <sys/mman.h>
 
 #include <algorithm>
 #include <cstdlib>
 #include <mutex>
+#include <utility>
 #include <vector>
 
 #include "host_callbacks.h"
@@ -18,6 +20,7 @@ struct Block {
   void* memory;
   size_t bytes;
   bool used;
+  bool servedFrame;  // the one that EndFrame() will end
 };
 
 class KeptBlocks {
@@ -32,7 +35,7 @@ class KeptBlocks {
     auto block = std::ranges::find_if(
         blocks_, [bytes](const Block& kept) { return !kept.used && kept.bytes == bytes; });
     if (block != blocks_.end()) {
-      block->used = true;
+      block->used = block->servedFrame = true;
       return block->memory;
     }
     // The frames have changed. One block of the old ones goes for each of the new.
@@ -45,7 +48,7 @@ class KeptBlocks {
     void* const memory = std::aligned_alloc(kLargePage, bytes);
     if (!memory) return nullptr;
     madvise(memory, bytes, MADV_HUGEPAGE);
-    blocks_.push_back({memory, bytes, true});
+    blocks_.push_back({memory, bytes, true, true});
     return memory;
   }
 
@@ -58,9 +61,24 @@ class KeptBlocks {
     return true;
   }
 
+  void EndFrame() {
+    const std::lock_guard lock(mutex_);
+    size_t largest = 0;
+    for (const Block& block : blocks_)
+      if (block.servedFrame) largest = std::max(largest, block.bytes);
+    const bool isAsBefore = std::exchange(largestOfFrame_, largest) == largest;
+    std::erase_if(blocks_, [isAsBefore](Block& block) {
+      const bool goes = !block.used && !(isAsBefore && block.servedFrame);
+      if (goes) std::free(block.memory);
+      block.servedFrame = block.used;
+      return goes;
+    });
+  }
+
  private:
   std::mutex mutex_;
   std::vector<Block> blocks_;
+  size_t largestOfFrame_ = 0;
 };
 
 KeptBlocks keptBlocks;
@@ -76,5 +94,7 @@ void* AllocateKeptBytes(int count) {
 void FreeKeptBytes(void* memory) {
   if (!keptBlocks.GiveBack(memory)) std::free(memory);
 }
+
+void EndKeptFrame() { keptBlocks.EndFrame(); }
 
 }  // namespace kvx

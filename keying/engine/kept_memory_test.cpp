@@ -1,8 +1,28 @@
 #include <gtest/gtest.h>
+#include <malloc.h>
 
 #include "host_callbacks.h"
 
 namespace kvx {
+
+size_t BytesInUse() { return mallinfo2().hblkhd + mallinfo2().uordblks; }
+
+TEST(KeptMemory, OutlastsFramesOfOneSizeOnly) {
+  const size_t before = BytesInUse();
+  const auto keptAfterFrame = [before](int blockBytes) {
+    void* const block = AllocateKeptBytes(blockBytes);
+    EXPECT_TRUE(block);
+    FreeKeptBytes(block);
+    EndKeptFrame();
+    return BytesInUse() - before > (1 << 20);
+  };
+  EXPECT_FALSE(keptAfterFrame(64 << 20));
+  EXPECT_TRUE(keptAfterFrame(64 << 20));
+  EXPECT_TRUE(keptAfterFrame(64 << 20));
+  EXPECT_FALSE(keptAfterFrame(4 << 20));
+  EXPECT_TRUE(keptAfterFrame(4 << 20));
+  EXPECT_FALSE(keptAfterFrame(100));
+}
 
 TEST(KeptMemory, LargeBlocksServeTheNextFrame) {
   constexpr int kLarge = 5 << 20;

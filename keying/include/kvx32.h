@@ -169,11 +169,12 @@ int KelRender(ImageSlotArray images, ControlBlock controls);
 /* Opens the window on the X display and returns when the user has closed it. After OK it returns 1:
  * the block holds the new controls and the output, if there is one, the keyed current frame. In
  * every other case it returns 0, and the block is as it was. Why a window could not be opened, or
- * that the connection to the display was lost, is printed on the standard error stream. */
+ * that the connection to the display was lost, is printed on the standard error stream. To type accents
+ * with dead keys or an input method, the host must have called setlocale(LC_CTYPE, ""). */
 int KelOpenUI(ImageSlotArray images, ControlBlock controls);
 
 /* Callbacks. Each setter returns its argument; null switches a callback off. Without
- * the two for memory the library uses its own, and keeps large blocks for the next frame. */
+ * the two for memory the library uses its own, and keeps large blocks between frames of one size. */
 
 typedef const char *(*KelGlueVersionFn)(int zero);
 /* Puts the images of the frame `offset` frames from the current one into the slots. 0: done. */

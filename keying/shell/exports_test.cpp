@@ -4,10 +4,13 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <clocale>
 #include <cstdio>
 #include <cstdlib>
 #include <fstream>
+#include <thread>
+#include <vector>
 
 #include "controls.h"
 #include "host_callbacks.h"
@@ -203,6 +206,17 @@ TEST_F(RenderTest, BothDepthsGiveTheSamePicture) {
   for (KelImg* image : deep) KelDestroyImage(image);
 }
 
+TEST_F(ExportsTest, AShortSettingsFileForEightBitsServesDeepFrames) {
+  controls.SetBackingColor(30, 40, 200);
+  controls.SetReflected(128, 128, 128);
+  controls.FitPixelValues(65535);
+  EXPECT_EQ(Execute("setPixMax 255\nsetCUThreshold 150\n"), 0);
+  controls.FitPixelValues(65535);
+  EXPECT_EQ(controls.GetCUThreshold(), 150 * 257);
+  EXPECT_THAT(controls.GetReflectedRaw(), testing::Each(128 * 257));
+  EXPECT_THAT(controls.GetBackingColorRaw(), testing::ElementsAre(30 * 257, 40 * 257, 200 * 257));
+}
+
 TEST_F(ExportsTest, TheHostKeepsItsLocale) {
   const std::string before = std::setlocale(LC_ALL, nullptr);
   for (const char* name : {"C", "C.UTF-8"}) {
@@ -211,6 +225,24 @@ TEST_F(ExportsTest, TheHostKeepsItsLocale) {
     EXPECT_EQ(Execute("setHue 1"), 0);
     EXPECT_STREQ(std::setlocale(LC_ALL, nullptr), name);
   }
+  // Also while threads load settings.
+  std::atomic<bool> isLoading = true;
+  std::thread host([&] {
+    while (isLoading) ASSERT_STREQ(std::setlocale(LC_ALL, nullptr), "C.UTF-8");
+  });
+  const std::string path = testing::TempDir() + "locale_test.settings";
+  std::ofstream(path) << "setHue 1";
+  std::vector<std::thread> loaders;
+  for (int thread = 0; thread < 2; ++thread) {
+    loaders.emplace_back([&path] {
+      ControlBlock own;
+      KelInitControls(own);
+      for (int i = 0; i < 20; ++i) EXPECT_EQ(KelExecuteCommands(nullptr, own, path.c_str()), 0);
+    });
+  }
+  for (std::thread& loader : loaders) loader.join();
+  isLoading = false;
+  host.join();
   unsetenv("LC_ALL");
   std::setlocale(LC_ALL, before.c_str());
 }

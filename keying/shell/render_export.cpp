@@ -2,6 +2,7 @@
 
 #include "controls.h"
 #include "guarded.h"
+#include "host_callbacks.h"
 #include "kvx32.h"
 #include "log.h"
 #include "renderer.h"
@@ -47,6 +48,7 @@ int KelRender(ImageSlotArray images, ControlBlock block) {
   controls.SetOK(0);
   controls.SetGUI(0);
   const int result = kvx::Guarded(0, [&] { return Render(images, controls); });
+  kvx::EndKeptFrame();
   controls.SetVirgin(1);  // the render may have cleared it
   controls.SetCurrBuff(display);
   controls.SetProxy(proxy);

@@ -31,6 +31,8 @@ int KelOpenUI(ImageSlotArray images, ControlBlock block) {
                  opened ? "had to close" : "can't open", error.what());
   }
 
+  kvx::EndKeptFrame();
+
   if (!accepted) {
     std::ranges::copy(backup, block);
     if (opened && kvx::hostCallbacks.changeFrame) kvx::hostCallbacks.changeFrame(images, 0);

@@ -156,6 +156,10 @@ TEST_F(AutoSetupTest, WithoutBoundsTheClearRegionIsTheUsualOne) {
     EXPECT_EQ(controls.GetOuterMatteDensity(), 100 - grown);
     EXPECT_EQ(controls.GetOuterBlackGlossRaw(), -2 + grown);
   }
+  controls.FitPixelValues(65535);
+  ColorClearRegionSetup({}, {}, true, controls);
+  EXPECT_THAT(controls.GetToleranceRaw(), ElementsAre(6 * 257, 6 * 257, 10 * 257))
+      << "in steps that settings files hold";
 }
 
 // Whether the clear region takes a colour in, by the vote of its second channel.

@@ -163,8 +163,12 @@ void ColorClearRegionSetup(const std::vector<ClearPoint>& yes, const std::vector
   const ClearParameters p = fit(0, 1, false);
 
   const int more = growing ? 1 : -1;
-  controls.SetToleranceRaw(ToInt(p.tolerance * fullScale) + more,
-                           ToInt(q.tolerance * fullScale) + more, controls.GetToleranceRaw()[2]);
+  // In steps that a settings file can hold.
+  const int step = controls.GetScale();
+  const auto tolerance = [&](const ClearParameters& found) {
+    return (ToInt(found.tolerance * fullScale / step) + more) * step;
+  };
+  controls.SetToleranceRaw(tolerance(p), tolerance(q), controls.GetToleranceRaw()[2]);
   controls.SetOuterMatteDensityFromDouble(100 * q.density - more);
   controls.SetOuterBlackGlossRawFromDouble(100 * q.gloss + more);
   controls.SetOuterMatteDensity2FromDouble(100 * p.density - more);

@@ -16,6 +16,8 @@ namespace kvx {
 
 using Triple = std::array<int32_t, 3>;
 
+constexpr Triple kUnsetColor{-1, -1, -1};  // no backing or sample yet
+
 // Every control, as the number of its (first) entry.
 enum class Control : uint8_t {
 #define ONE(entry, key, ...) key = entry,
@@ -72,11 +74,20 @@ class ControlTable {
   void SetRaw(Control control, const Triple& values);
   Triple GetRaw(Control control) const;
 
+  // How much larger the stored value of a scaled control is than its command value.
+  int32_t GetScale() const;
+
+  // The largest stored value of a scaled control, up to `values`, that a settings file can hold.
+  Triple Storable(Triple values) const;
+
+  // Sets PixMax, the largest component of a pixel. What is stored in pixels' components keeps its meaning.
+  void FitPixelValues(int32_t full);
+
   // Back to the factory setting. Dirty stays as it is.
   void Reset(Control control);
 
   // Whether a backing colour has been chosen. Nothing is keyed without one.
-  bool HasBacking() const { return GetBackingColorRaw() != Triple{-1, -1, -1}; }
+  bool HasBacking() const { return GetBackingColorRaw() != kUnsetColor; }
   // Whether both samples for a colour match are taken. The next render makes it.
   bool HasColorMatch() const { return GetFGSample()[2] != -1 && GetBGSample()[2] != -1; }
   bool IsClassic() const { return GetAlgorithm() == kClassicAlgorithm; }

@@ -10,9 +10,11 @@ namespace kvx {
 
 constexpr size_t kLargePage = 2 << 20;
 
-// For hosts that bring no memory: large blocks are kept for the next frame.
+// For hosts that bring no memory: large blocks are kept for the next frame. EndKeptFrame follows each
+// frame and frees what the next one probably won't need.
 void* AllocateKeptBytes(int count);
 void FreeKeptBytes(void* memory);
+void EndKeptFrame();
 
 // Memory always has its two functions; any other pointer may be null.
 struct HostCallbacks {

@@ -20,24 +20,6 @@ bool AreAlike(const KelImg& a, const KelImg& b) {
   return a.width == b.width && a.height == b.height && a.type == b.type && a.order == b.order;
 }
 
-bool IsUnset(const Triple& color) { return color == Triple{-1, -1, -1}; }
-
-// The controls whose stored values are components of pixels. They change with the pixels' range.
-constexpr Control kPixelValues[] = {Control::BackingColor,
-                                    Control::Tolerance,
-                                    Control::Reflected,
-                                    Control::ClassicReflected,
-                                    Control::ShadowTint,
-                                    Control::SolidBGColor,
-                                    Control::ShadowLo,
-                                    Control::ShadowHi,
-                                    Control::CUThreshold,
-                                    Control::ClassicCUThreshold,
-                                    Control::FGSample,
-                                    Control::BGSample,
-                                    Control::ClassicAutoGlossColor,
-                                    Control::ClassicAutoDensityColor};
-
 }  // namespace
 
 kvxRenderer::kvxRenderer(ControlTable& controls, KelImg** images, ScriptHost* window)
@@ -82,7 +64,7 @@ void kvxRenderer::LoadInput(const KelImg* image, size_t slot) {
   planes_.SetSize(width_, height_);
   std::array<int32_t, KEL_CONTROLS> before;
   std::copy_n(controls_.GetBlock(), KEL_CONTROLS, before.begin());
-  if (IsUnset(controls_.GetBackingColorRaw())) {
+  if (!controls_.HasBacking()) {
     StartShot(*image);
   } else {
     ContinueShot();
@@ -142,7 +124,7 @@ void kvxRenderer::StartShot(const KelImg& foreground) {
   controls_.SetInnerShrink(kernel);
   controls_.SetCurrBuff(kForeground);
   ResetCrop();
-  FitPixelValues(full);
+  controls_.FitPixelValues(full);
   controls_.SetPixelOrder(foreground.order);
   controls_.SetKernelRadius(2);
   messenger_.Send("sync_auto_KernelRadius %d", std::max(2, kernel));
@@ -150,7 +132,7 @@ void kvxRenderer::StartShot(const KelImg& foreground) {
   controls_.SetReferenceHeight(height_ * 1000);
   messenger_.Send("helpabout_proc");
   messenger_.Send("kvx_load_prefs [getPrefsPath]/interface.prefs");
-  controls_.SetSolidBGColorRaw(half, half, half);
+  controls_.SetRaw(Control::SolidBGColor, controls_.Storable({half, half, half}));
   controls_.SetReflectedRaw(half, half, half);
   controls_.SetClassicReflectedRaw(half, half, half);
   controls_.SetClassicAutoDensityColorRaw(full, full, full);
@@ -193,19 +175,7 @@ void kvxRenderer::FitControls() {
   LogPrintf("old max pix value: %d ", old);
   LogPrintf("new max pix value: %d ", full);
   if (old <= 0) LogPrintf("invalid max pix value: %d ", old);
-  FitPixelValues(full);
-}
-
-void kvxRenderer::FitPixelValues(int full) {
-  const int old = controls_.GetPixMax();
-  controls_.SetPixMax(full);
-  if (old == full || old <= 0) return;
-  for (const Control control : kPixelValues) {
-    Triple values = controls_.GetRaw(control);
-    if (IsUnset(values)) continue;  // no backing or sample yet
-    for (int32_t& value : values) value = ToInt(std::round(double(value) * full / old));
-    controls_.SetRaw(control, values);
-  }
+  controls_.FitPixelValues(full);
 }
 
 void kvxRenderer::ResetCrop() {

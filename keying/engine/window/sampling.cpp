@@ -351,7 +351,7 @@ const char* WindowOperations::Sampler::PickSolidBackground() {
   if (background_.image->type == KEL_8_BIT) {
     controls_.SetSolidBGColor(r, g, b);
   } else {
-    controls_.SetSolidBGColorRaw(r, g, b);
+    controls_.SetRaw(SolidBGColor, controls_.Storable({r, g, b}));
   }
   renderer_.InvalidateFrom(kComposite);
   return nullptr;

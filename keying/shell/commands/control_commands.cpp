@@ -42,6 +42,9 @@ void DefineControlCommands(TclInterp& tcl, ControlTable& controls) {
       call.result = ValuesText(controls, info.Id());
     });
   }
+  // A short settings file names few of the values that depend on it.
+  tcl.Define("setPixMax", "value",
+             [&controls](CommandCall& call) { controls.FitPixelValues(call.Int(0)); });
 }
 
 }  // namespace kvx

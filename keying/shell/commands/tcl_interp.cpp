@@ -11,6 +11,16 @@
 namespace kvx {
 namespace {
 
+// Tcl's start sets the locale of the process. So it starts while the library is loaded, when most hosts
+// have no other threads yet, and the host gets its locale back.
+const struct TclStart {
+  TclStart() {
+    const std::string before = std::setlocale(LC_ALL, nullptr);
+    Tcl_FindExecutable("dummy");
+    std::setlocale(LC_ALL, before.c_str());
+  }
+} tclStart;
+
 // Runs one of Tcl's two conversions between its own encoding and the system's.
 std::string Recode(decltype(Tcl_UtfToExternalDString) convert, const char* text) {
   Tcl_DString converted;
@@ -48,17 +58,20 @@ std::string PathText(const std::string& path) {
   return Recode(Tcl_ExternalToUtfDString, path.c_str());
 }
 
-ScriptLocale::ScriptLocale() : before_(std::setlocale(LC_ALL, nullptr)) {
-  std::setlocale(LC_CTYPE, "");
-  std::setlocale(LC_NUMERIC, "C");
+ScriptLocale::ScriptLocale() : before_(uselocale(nullptr)), own_(duplocale(before_)) {
+  // Each step leaves the locale as it was where it fails, as for a language that isn't installed.
+  for (const auto& [part, name] : {std::pair(LC_CTYPE_MASK, ""), std::pair(LC_NUMERIC_MASK, "C")}) {
+    if (const locale_t changed = newlocale(part, name, own_)) own_ = changed;
+  }
+  if (own_) uselocale(own_);
 }
 
-ScriptLocale::~ScriptLocale() { std::setlocale(LC_ALL, before_.c_str()); }
-
-TclInterp::TclInterp() : tcl_(nullptr, Tcl_DeleteInterp) {
-  [[maybe_unused]] static const bool started = (Tcl_FindExecutable("dummy"), true);
-  tcl_.reset(Tcl_CreateInterp());
+ScriptLocale::~ScriptLocale() {
+  uselocale(before_);
+  if (own_) freelocale(own_);
 }
+
+TclInterp::TclInterp() : tcl_(Tcl_CreateInterp(), Tcl_DeleteInterp) {}
 
 void TclInterp::Define(const std::string& name, const char* usage, Command command) {
   const size_t least = *usage ? 1 + std::ranges::count(std::string_view(usage), ' ') : 0;

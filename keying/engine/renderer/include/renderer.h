@@ -149,7 +149,6 @@ class kvxRenderer {
 
   bool Take(const KelImg* image, size_t slot);
   void StartShot(const KelImg& foreground);
-  void FitPixelValues(int full);  // the new full scale
   void ContinueShot();
 
   // renderer_buffers.cpp

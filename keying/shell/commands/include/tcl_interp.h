@@ -1,6 +1,8 @@
 // A Tcl interpreter whose commands are C++ functions. It belongs to the thread that made it.
 #pragma once
 
+#include <locale.h>
+
 #include <deque>
 #include <functional>
 #include <memory>
@@ -38,8 +40,8 @@ class CommandCall {
 // A path of the file system as scripts spell it.
 std::string PathText(const std::string& path);
 
-// The locale that Tcl needs: the user's characters, and numbers with a point. The library's host
-// gets its own back when the last interpreter goes.
+// The locale that Tcl needs, for the thread that makes it: the user's characters, and numbers with a
+// point. The thread gets its own back at the end; others never notice.
 class ScriptLocale {
  public:
   ScriptLocale();
@@ -48,7 +50,7 @@ class ScriptLocale {
   ScriptLocale& operator=(const ScriptLocale&) = delete;
 
  private:
-  std::string before_;
+  locale_t before_, own_;
 };
 
 class TclInterp : public ScriptHost {
