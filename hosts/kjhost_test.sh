@@ -32,6 +32,19 @@ refused draw DejaVuSans 12 A -o "$work/no/a.png"
 size=$(od -An -tu4 --endian=big -j16 -N8 "$work/a.png" | xargs)
 [[ $size == "68 60" ]] || { echo "The picture measures $size." >&2 && exit 1; }
 
+# A font isn't overwritten by its own picture, nor by its PostScript, under whatever name.
+mkdir "$work/fonts"
+cp $dejavu/DejaVuSans.ttf "$work/fonts/"
+ln -s fonts/DejaVuSans.ttf "$work/picture.png"
+for verb in 'draw DejaVuSans 20 A' 'print DejaVuSans 20 A' 'download DejaVuSans'; do
+  for output in fonts/DejaVuSans.ttf picture.png; do
+    if "$kjhost" --folder "$work/fonts" $verb -o "$work/$output" 2>"$work/error"; then
+      echo "Overwrites the font: $verb -o $output" >&2 && exit 1
+    fi
+  done
+done
+cmp $dejavu/DejaVuSans.ttf "$work/fonts/DejaVuSans.ttf"
+
 # A link or a pipe is written through, not replaced.
 ln -s linked.png "$work/link"
 "$kjhost" --folder $dejavu draw DejaVuSans 20 AV -o "$work/link"

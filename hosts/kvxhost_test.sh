@@ -29,6 +29,14 @@ complains 'missing.png: No such file' -o new "$shot" missing.png
 complains 'gif.png: not a PNG picture' -o new gif.png
 complains 'would be overwritten' -o . "$shot"
 complains 'would overwrite each other' -o new "$shot" "small/$shot"
+# Nor may a result go there through links.
+mkdir linked
+ln -s "../$shot" "linked/$shot"
+complains 'would be overwritten' -o linked "$shot"
+ln -sf nowhere.png "linked/$shot"
+ln -s nowhere.png linked/second.png
+cp "$shot" second.png
+complains 'would overwrite each other' -o linked "$shot" second.png
 complains "there is no control 'Foo'; there are PixMax" -o new --set Foo=1 "$shot"
 complains "there is no control 'hue'; there is Hue" -o new --set hue=1 "$shot"
 complains 'BackingColor takes three values' -o new --set BackingColor=1 "$shot"

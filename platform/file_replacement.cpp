@@ -102,6 +102,26 @@ std::error_code ReplaceFile(const std::string& path, std::string_view bytes,
   return file.Finish();
 }
 
+std::string FileIdentity(const std::string& path) {
+  const auto numbers = [](const char* existing) -> std::string {
+    struct stat file;
+    if (stat(existing, &file) != 0) return {};
+    return std::to_string(file.st_dev) + ':' + std::to_string(file.st_ino);
+  };
+  if (std::string identity = numbers(path.c_str()); !identity.empty()) return identity;
+  // A link may lead to a file that isn't there.
+  constexpr int kMostLinks = 40;  // as many as the system follows
+  std::filesystem::path place = path;
+  std::error_code isNoLink;
+  for (int links = 0; links < kMostLinks; ++links) {
+    const std::filesystem::path target = std::filesystem::read_symlink(place, isNoLink);
+    if (isNoLink) break;
+    place = place.parent_path() / target;
+  }
+  const std::filesystem::path folder = place.parent_path();
+  return numbers(folder.empty() ? "." : folder.c_str()) + '/' + place.filename().string();
+}
+
 // Root gives the file the owner of the original. Others may only keep the group, and those whose
 // group it isn't get no more than everybody.
 bool TakeRights(int file, const std::string& original) {

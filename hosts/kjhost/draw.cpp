@@ -37,6 +37,7 @@ void Draw(const FontHost& host, Arguments arguments) {
   if (arguments.size() != 5 || arguments[3] != "-o")
     throw Failure("draw takes a font, a size, a text and -o OUT.png");
   const double size = SizeOfArgument(arguments[1]);
+  host.CheckOutput(arguments[4]);
   KJFontDict* font = host.FindFontOrSubstitute(arguments[0]);
   const std::vector<KJGlyphEntry> glyphs = GlyphsOfText(font, arguments[2]);
   const std::vector<double> advances = Advances(font, glyphs);

@@ -3,11 +3,14 @@
 #include <unistd.h>
 
 #include <algorithm>
+#include <array>
 #include <cerrno>
 #include <cstdio>
 #include <cstdlib>
 #include <cstring>
 #include <filesystem>
+
+#include "file_replacement.h"
 
 namespace kjhost {
 namespace {
@@ -92,6 +95,19 @@ KJFontDict* FontHost::FindFontOrSubstitute(const std::string& postScriptName) co
   std::fprintf(stderr, "kjhost: %s not found, using %s\n", postScriptName.c_str(),
                NameOf(shadow ? shadow : font).c_str());
   return font;
+}
+
+void FontHost::CheckOutput(const std::string& path) const {
+  if (!std::filesystem::is_regular_file(path)) return;
+  const std::string output = platform::FileIdentity(path);
+  for (KJFontDict* font : AllFonts()) {
+    using Files = std::array<const char*, 3>;  // outlines, metrics where they lie apart, and null
+    const Files files = ValueOf<Files>(font, "fullpath").value_or(Files{});
+    for (const char* file : files) {
+      if (file && platform::FileIdentity(file) == output)
+        throw Failure(path + " is the file of the font " + NameOf(font) + ": choose another name");
+    }
+  }
 }
 
 }  // namespace kjhost

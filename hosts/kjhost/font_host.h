@@ -36,6 +36,9 @@ class FontHost {
   // The same, but a missing font is replaced, with a line on stderr.
   KJFontDict* FindFontOrSubstitute(const std::string& postScriptName) const;
 
+  // Throws Failure when output to that path would overwrite one of the fonts.
+  void CheckOutput(const std::string& path) const;
+
  private:
   FontHost() = default;
 

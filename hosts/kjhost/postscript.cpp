@@ -128,6 +128,7 @@ void Print(const FontHost& host, Arguments arguments) {
     WrongUsage(error.what());
   }
   KJFontDict* font = ExactFont(host, arguments[0]);
+  host.CheckOutput(options.path);
 
   PrintJob job(host.Binder(), options.device);
   std::istringstream lines(arguments[2]);
@@ -145,6 +146,7 @@ void Download(const FontHost& host, Arguments arguments) {
   const Options options(arguments.subspan(1));
   const std::string& name = arguments[0];
   KJFontDict* font = ExactFont(host, name);
+  host.CheckOutput(options.path);
   for (uint32_t glyph : options.glyphs) {
     if (glyph >= static_cast<uint32_t>(GlyphCountOf(font)))
       throw Failure(name + " has no glyph " + std::to_string(glyph));

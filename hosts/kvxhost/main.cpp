@@ -9,12 +9,13 @@
 
 #include <algorithm>
 #include <chrono>
+#include <clocale>
 #include <csignal>
 #include <cstdio>
 #include <deque>
 #include <filesystem>
 #include <future>
-#include <set>
+#include <map>
 #include <span>
 #include <string>
 #include <string_view>
@@ -22,6 +23,7 @@
 #include <vector>
 
 #include "backing.h"
+#include "file_replacement.h"
 #include "options.h"
 #include "settings.h"
 #include "shot.h"
@@ -59,22 +61,21 @@ class ResultFolder {
 
 // Where each frame's result goes. Nothing may overwrite an input or another result.
 std::vector<std::string> PlanResults(const Options& options) {
-  const fs::path folder = fs::canonical(options.folder);
-
   std::vector<std::string> results;
-  std::set<fs::path> taken;
+  std::map<std::string, std::string> taken;  // by the file's identity
   for (const std::string& frame : options.frames) {
-    const fs::path name = fs::path(frame).filename();
-    if (!taken.insert(folder / name).second) {
-      throw UserError("two frames are named " + name.string() +
-                      ": their results would overwrite each other");
+    results.push_back((options.folder / fs::path(frame).filename()).string());
+    const auto [other, isNew] = taken.emplace(platform::FileIdentity(results.back()), frame);
+    if (!isNew) {
+      throw UserError("the results of " + other->second + " and " + frame +
+                      " would overwrite each other");
     }
-    results.push_back((options.folder / name).string());
   }
   std::vector<std::string> sources = options.frames;
   sources.insert(sources.end(), options.inputs.begin(), options.inputs.end());
+  sources.push_back(options.settings);
   for (const std::string& source : sources) {
-    if (!source.empty() && taken.contains(fs::weakly_canonical(source))) {
+    if (!source.empty() && taken.contains(platform::FileIdentity(source))) {
       throw UserError(source + " would be overwritten by a result: choose another folder");
     }
   }
@@ -279,6 +280,7 @@ void Run(const Options& options) {
 }  // namespace
 
 int main(int count, char** words) {
+  std::setlocale(LC_CTYPE, "");  // for what is typed into the editing window
   const std::span<char*> arguments(words + 1, words + count);
   if (arguments.empty() || std::ranges::count(arguments, std::string_view("--help"))) {
     std::fputs(kUsage, arguments.empty() ? stderr : stdout);

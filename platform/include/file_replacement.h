@@ -49,6 +49,10 @@ class FileReplacement {
 std::error_code ReplaceFile(const std::string& path, std::string_view bytes,
                             FileReplacement::Devices devices);
 
+// The same text for all names of a file: other paths, links, and hard links. Also for one that isn't there
+// yet. Whoever writes a result compares it with that of what it reads.
+std::string FileIdentity(const std::string& path);
+
 // Gives an open file the owner, group and mode of the file at `original`, as far as this user may;
 // its own user can always write it. False when it can't get the mode.
 bool TakeRights(int file, const std::string& original);

@@ -85,6 +85,8 @@ int main(int argc, char** argv) try {
                  "Writes a language module of the setup program from a text file.\n";
     return 2;
   }
+  if (platform::FileIdentity(argv[1]) == platform::FileIdentity(argv[2]))
+    throw std::runtime_error(std::string(argv[1]) + " would be overwritten by the module");
   if (const auto error = platform::ReplaceFile(argv[2], ReadSource(argv[1]).Write(),
                                                platform::FileReplacement::Devices::AreRefused))
     throw std::system_error(error, argv[2]);
