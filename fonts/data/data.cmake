@@ -2,18 +2,15 @@
 # and the tables that are compiled into the room of Unicode.
 set(make_data ${CMAKE_CURRENT_LIST_DIR}/make_data.py)
 
-# The library looks for share/kerjet beside its own folder.
-cmake_path(GET CMAKE_INSTALL_LIBDIR PARENT_PATH above_libraries)
-cmake_path(APPEND above_libraries share OUTPUT_VARIABLE share)
-set(data_folder ${PROJECT_BINARY_DIR}/${share}/kerjet)
+# The library finds share/kerjet in a folder above its own (data_folder.h).
+set(data_folder ${PROJECT_BINARY_DIR}/share/kerjet)
 add_custom_command(OUTPUT font_data.stamp DEPENDS ${make_data}
   COMMAND ${make_data} folder ${data_folder}
   COMMAND ${CMAKE_COMMAND} -E touch font_data.stamp
   COMMENT "Generating the font engine's data folder")
 add_custom_target(font_data DEPENDS font_data.stamp)
 add_dependencies(fonts_instances_unicode font_data)
-# Lists of fonts found are written there when the library runs.
-install(DIRECTORY ${data_folder} DESTINATION ${share} PATTERN "*.lst" EXCLUDE)
+install(DIRECTORY ${data_folder} DESTINATION share)
 
 set(tables_root ${CMAKE_CURRENT_BINARY_DIR}/tables.generated)
 set(tables single_byte_tables contextual_forms glyph_names preferred_glyph_names)

@@ -2,6 +2,7 @@
 
 #include <dlfcn.h>
 #include <link.h>
+#include <sys/stat.h>
 
 #include <climits>
 #include <cstdlib>
@@ -26,13 +27,20 @@ struct ModulePath {
 
 ModulePath modulePath;
 
-std::string_view Parent(std::string_view path) { return path.substr(0, path.rfind('/')); }
+// Distributions put libraries one folder deeper than "lib": lib/x86_64-linux-gnu.
+constexpr int kMostLevels = 3;
 
 }  // namespace
 
 String DataFolder() {
-  if (modulePath.text[0] == '\0') return {};
-  return String(Parent(Parent(modulePath.text))) + "/share/kerjet";
+  std::string_view above = modulePath.text;
+  for (int level = 0; level < kMostLevels && !above.empty(); ++level) {
+    above = above.substr(0, above.rfind('/'));
+    String folder = String(above) + "/share/kerjet";
+    struct stat status;
+    if (stat(folder.c_str(), &status) == 0 && S_ISDIR(status.st_mode)) return folder;
+  }
+  return {};
 }
 
 }  // namespace kerjet

@@ -30,7 +30,7 @@ bool FolderExists(std::string_view path) {
 KJCacheFile::KJCacheFile(String path)
     : KJCacheBlock(OnPurge::Keep, 1),
       path_(std::move(path)),
-      makesFolder_(!FolderExists(path_) || path_ == InstalledFontsCachePath()) {}
+      makesFolder_(!FolderExists(path_) || path_ == UserCachePath("VeriVar")) {}
 
 const KJCacheFile::Contents& KJCacheFile::Load() {
   if (!contents_.text.empty()) return contents_;
@@ -75,7 +75,7 @@ void FlushAllCacheFiles() noexcept {
 
 void DeleteAllCacheFiles() noexcept { cacheFiles.Reset(); }
 
-String InstalledFontsCachePath() {
+String UserCachePath(std::string_view part) {
   const char* cache = std::getenv("XDG_CACHE_HOME");
   const char* home = std::getenv("HOME");
   String folder;
@@ -86,7 +86,7 @@ String InstalledFontsCachePath() {
   } else {
     return {};
   }
-  return JoinPath(JoinPath(folder, "Quennel/VeriVar"), kFontListFileName);
+  return JoinPath(JoinPath(JoinPath(folder, "Quennel"), part), kFontListFileName);
 }
 
 }  // namespace kerjet

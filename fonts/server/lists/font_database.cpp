@@ -4,6 +4,7 @@
 
 #include "cache_file.h"
 #include "cmap_obj.h"
+#include "data_folder.h"
 #include "engine_observer.h"
 #include "engine_settings.h"
 #include "engine_status.h"
@@ -39,10 +40,18 @@ FontFolderMonitor* MonitorOf(KJFontContext& context) {
   return local ? &local->monitor : nullptr;
 }
 
+// The file that keeps what is learnt of a folder's fonts.
+String CachePathOf(std::string_view folder) {
+  // The folder that comes with the library belongs to its package, which wouldn't remove the file.
+  const String data = DataFolder();
+  if (!data.empty() && folder.starts_with(JoinPath(data, ""))) return UserCachePath("Fonts");
+  return JoinPath(folder, kFontListFileName);
+}
+
 WatchedFolder& Watch(FontFolderMonitor& monitor, std::string_view folder, const char* cachePath,
                      int32_t depth, uint32_t flags) {
   String path = FullPath(folder);
-  String cache = cachePath ? FullPath(cachePath) : JoinPath(path, kFontListFileName);
+  String cache = cachePath ? FullPath(cachePath) : CachePathOf(path);
   return monitor.AddFolder(std::move(path), std::move(cache), depth, flags);
 }
 
@@ -113,7 +122,7 @@ void PopulateSystemFontContext(const KJInitConfig& config) {
     for (const String& shared : SharedFolders(SharedFolder::Fonts))
       watch(shared, kSharedFolderDepth);
   }
-  system.installedCachePath = cachePath ? FullPath(cachePath) : InstalledFontsCachePath();
+  system.installedCachePath = cachePath ? FullPath(cachePath) : UserCachePath("VeriVar");
 
   PopulateFontContext(system, ScanAllSources(system), Population::Add);
   UpdateFontSet(system);

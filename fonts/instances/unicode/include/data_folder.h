@@ -8,8 +8,8 @@
 
 namespace kerjet {
 
-// "share/kerjet" beside the folder that holds the library: the same in the build tree and when
-// installed. Empty when the library can't tell its own path.
+// "share/kerjet" of the prefix that holds the library: in the first folder above the library's own that
+// has it, the same in the build tree and when installed. Empty when there is none.
 String DataFolder();
 
 }  // namespace kerjet

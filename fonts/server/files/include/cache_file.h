@@ -45,7 +45,8 @@ Locked<KJCacheFile> GetCacheFile(const String& fullPath);  // one object a path
 void FlushAllCacheFiles() noexcept;
 void DeleteAllCacheFiles() noexcept;
 
-// The cache file of the installed fonts, in the user's cache folder; empty when there is none.
-String InstalledFontsCachePath();
+// A cache file in the user's cache folder, for fonts in folders that aren't the user's: "VeriVar" for
+// the installed ones, "Fonts" for those that come with the library. Empty when there is no such folder.
+String UserCachePath(std::string_view part);
 
 }  // namespace kerjet
