@@ -4,11 +4,7 @@
 include(GoogleTest)
 include(CMakePackageConfigHelpers)
 
-# The rooms are optimised as they ship; optimising the tests as much doubles the build.
-set(TEST_OPTIMISATION -O1)
-if(SANITIZERS)
-  set(TEST_OPTIMISATION -Og)
-endif()
+include(${CMAKE_CURRENT_LIST_DIR}/optimisation.cmake)
 include(${CMAKE_CURRENT_LIST_DIR}/precompiled.cmake)
 
 # What `./run` needs: programs, libraries, their data and the scenes, but no tests.
@@ -57,15 +53,16 @@ function(register_tests name)
   endif()
 endfunction()
 
-# room(FOLDER [USES room...] [TEST_USES room...] [LINKS library...] [DEFINES macro...]
+# room(FOLDER [PIXELS] [USES room...] [TEST_USES room...] [LINKS library...] [DEFINES macro...]
 #      [OPTIONS flag...])
 #
 # A folder with one job. Its .cpp files become a static library named after the folder
 # ("database/storage" is database_storage), its x_test.cpp files the tests of that library
 # (database_storage_tests), its include/ what other rooms see of it. It may include from the rooms
-# that it USES, its tests also from TEST_USES. A room may consist of headers only.
+# that it USES, its tests also from TEST_USES. A room may consist of headers only. PIXELS gives it the
+# optimisation that loops over pixels need.
 function(room folder)
-  cmake_parse_arguments(ROOM "" "" "USES;TEST_USES;LINKS;DEFINES;OPTIONS" ${ARGN})
+  cmake_parse_arguments(ROOM "PIXELS" "" "USES;TEST_USES;LINKS;DEFINES;OPTIONS" ${ARGN})
   string(REPLACE "/" "_" name ${folder})
   set(path ${PROJECT_SOURCE_DIR}/${folder})
   find_sources(${folder})
@@ -78,6 +75,11 @@ function(room folder)
     add_library(${name} STATIC ${sources})
     target_include_directories(${name} PUBLIC ${path}/include PRIVATE ${path})
     target_compile_definitions(${name} PRIVATE ${ROOM_DEFINES})
+    if(ROOM_PIXELS)
+      target_compile_options(${name} PRIVATE ${PIXEL_OPTIMISATION})
+    endif()
+    list(FILTER sources INCLUDE REGEX ${VECTOR_FILES})
+    set_property(SOURCE ${sources} PROPERTY COMPILE_OPTIONS ${VECTOR_OPTIMISATION})
     if(ROOM_OPTIONS)
       target_compile_options(${name} PRIVATE ${ROOM_OPTIONS})
     else()
@@ -103,7 +105,7 @@ endfunction()
 # public_headers(FOLDER [USES room...] [CXX header...])
 #
 # A folder of the headers that hosts see, used like a room. They are installed, and a test checks
-# that each is C99, or C++20 for those named behind CXX.
+# that each is C99, or C++11 for those named behind CXX.
 function(public_headers folder)
   cmake_parse_arguments(HEADERS "" "" "USES;CXX" ${ARGN})
   string(REPLACE "/" "_" name ${folder})
@@ -123,7 +125,7 @@ function(public_headers folder)
     get_filename_component(file ${header} NAME)
     set(language -x c -std=c99)
     if(file IN_LIST HEADERS_CXX)
-      set(language -x c++ -std=c++20)
+      set(language -x c++ -std=c++11)
     endif()
     add_test(NAME ${file}.CompilesAlone COMMAND_EXPAND_LISTS
       COMMAND ${CMAKE_CXX_COMPILER} ${language} -Wall -Wextra -Werror -fsyntax-only
@@ -132,12 +134,13 @@ function(public_headers folder)
   endforeach()
 endfunction()
 
-# shared_library(NAME ROOMS room... EXPORTS FILE)
+# shared_library(NAME ROOMS room... EXPORTS FILE [HOSTS_LINK library...])
 #
 # A deliverable that hosts load: libNAME.so. All code of ROOMS goes in, and of the rooms that these
 # use what is called. The version script FILE names its exports; everything else stays inside.
+# The library itself doesn't link those of HOSTS_LINK, but each host of the installed one does.
 function(shared_library name)
-  cmake_parse_arguments(LIB "" "EXPORTS" "ROOMS" ${ARGN})
+  cmake_parse_arguments(LIB "" "EXPORTS" "ROOMS;HOSTS_LINK" ${ARGN})
   set(exports ${PROJECT_SOURCE_DIR}/${LIB_EXPORTS})
   if(NOT EXISTS ${exports} OR IS_DIRECTORY ${exports})
     message(FATAL_ERROR "The export list of ${name}, '${LIB_EXPORTS}', is missing.")
@@ -152,6 +155,9 @@ function(shared_library name)
   target_link_libraries(${name} PRIVATE ${carried})
   target_link_options(${name} PRIVATE
     -Wl,--version-script=${exports} -Wl,--no-undefined -Wl,--gc-sections)
+  foreach(library ${LIB_HOSTS_LINK})
+    target_link_libraries(${name} INTERFACE $<INSTALL_INTERFACE:Quennel::${library}>)
+  endforeach()
   find_libraries_in(${name} $ORIGIN)
   install(TARGETS ${name} EXPORT Quennel INCLUDES DESTINATION ${CMAKE_INSTALL_INCLUDEDIR})
   add_dependencies(products ${name})

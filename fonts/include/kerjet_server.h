@@ -8,9 +8,9 @@
 // The order of the operations is part of the interface. No exception leaves one.
 #pragma once
 
-#include <bit>
 #include <cstddef>
 #include <cstdint>
+#include <cstring>
 
 #include "kerjet.h"
 
@@ -27,14 +27,17 @@ struct KJFloatMatrix2x3 {
 };
 
 inline KJFloatPoint KJFloatPosition(const KJGlyphEntry& entry) {
-  return {std::bit_cast<float>(entry.x), std::bit_cast<float>(entry.y)};
+  KJFloatPoint position;
+  std::memcpy(&position.x, &entry.x, sizeof position.x);
+  std::memcpy(&position.y, &entry.y, sizeof position.y);
+  return position;
 }
 inline void KJSetFloatPosition(KJGlyphEntry& entry, KJFloatPoint position) {
-  entry.x = std::bit_cast<KJFixed>(position.x);
-  entry.y = std::bit_cast<KJFixed>(position.y);
+  std::memcpy(&entry.x, &position.x, sizeof entry.x);
+  std::memcpy(&entry.y, &position.y, sizeof entry.y);
 }
 
-inline constexpr uint32_t KJNoInterface = 0x80000004;
+constexpr uint32_t KJNoInterface = 0x80000004;
 
 class IzpkUnknown {
  public:

@@ -62,7 +62,6 @@ HeldPage TKRVPageManager::AddPage(int32_t session, PageType type) {
   MakeRoomForOne(changes.dirty);
   MakeRoomForOne(changes.added);
   std::unique_ptr<TKRVPage> page = NewPage();
-  page->SessionID = session;
   InternalAddPage(*page);
   if (page->PageNo == -1) throw EKRVException(errors::PageNotAllocated, "Invalid page number");
   changes.added.push_back(page->PageNo);
@@ -74,7 +73,7 @@ HeldPage TKRVPageManager::AddPage(int32_t session, PageType type) {
     Uncache(old);
     Drop(old);
   }
-  page->ChangedBy = session;
+  page->SessionID = page->ChangedBy = session;
   page->SavedIn = undo_.savepoint;
   page->ChangedEnd = pageSize_;
   page->IsNew = true;

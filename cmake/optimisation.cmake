@@ -1,0 +1,23 @@
+# The levels of optimisation that some code needs, whatever the build's own. Distributions configure
+# their packages without a build type and with -O2, with which loops over pixels take three times as long.
+
+# Builds for debugging say so by their type, or by a flag where there is none.
+set(for_debugging $<CONFIG:Debug>)
+if(CMAKE_BUILD_TYPE STREQUAL "None" AND CMAKE_CXX_FLAGS MATCHES ".*-O([^ ]*)" AND CMAKE_MATCH_1 MATCHES "^[0g]$")
+  set(for_debugging 1)
+endif()
+
+# For rooms that compute pixels. Release has it for all.
+set(PIXEL_OPTIMISATION "$<$<NOT:$<OR:${for_debugging},$<CONFIG:Release>,$<BOOL:${SANITIZERS}>>>:-O3>")
+
+# For files with vectors of an instruction set that not every processor has. Without optimisation GCC 12
+# fails to compile some of them, and calls between their functions disagree about where vectors are.
+set(VECTOR_OPTIMISATION "$<${for_debugging}:-O2>")
+set(VECTOR_FILES "_(sse4|avx2|avx512)\\.cpp$")
+
+# For tests: optimising them as much as the rooms doubles the build.
+if(SANITIZERS)
+  set(TEST_OPTIMISATION -Og)
+else()
+  set(TEST_OPTIMISATION "$<$<NOT:${for_debugging}>:-O1>")
+endif()
