@@ -4,6 +4,9 @@
 //
 // Another thread may read the stand-in as the current handler and set it again later. Then it is
 // called without a delay, and gives place to the handler that it stood for.
+//
+// Threads that work by turns without a pause could delay a signal for good. So once it has come, a
+// thread that begins waits until the others are done and the signal has been sent.
 
 #include "termination_delay.h"
 
@@ -11,11 +14,14 @@
 #include <sys/syscall.h>
 #include <unistd.h>
 
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
+#include <condition_variable>
 #include <cstring>
 #include <initializer_list>
 #include <mutex>
+#include <utility>
 
 namespace platform {
 namespace {
@@ -42,7 +48,10 @@ struct DelayedSignal {
 };
 
 std::mutex mutex;  // for all but what the stand-in uses
+// Never destroyed: the program may end while threads wait.
+std::condition_variable& delaysEnded = *new std::condition_variable;
 int delays = 0;
+thread_local int delaysOfThread = 0;
 std::atomic<pid_t> delayedProcess = 0;  // a child doesn't inherit the delay, only the handlers
 constinit DelayedSignal signals[] = {{SIGINT}, {SIGTERM}, {SIGHUP}};  // each costs two system calls
 
@@ -65,12 +74,19 @@ const Action* Keep(DelayedSignal& signal, const Action& action) {
   return &signal.known->action;
 }
 
+bool IsIgnored(const Action& action) {
+  return !(action.sa_flags & SA_SIGINFO) && action.sa_handler == SIG_IGN;
+}
+
 void Replace(DelayedSignal& signal) {
   Action standIn = {}, before;
+  // An ignored signal stays so all the time: a program that another thread starts inherits that.
+  if (!signal.isReplaced && sigaction(signal.number, nullptr, &before) == 0 && IsIgnored(before))
+    return;
   standIn.sa_sigaction = StandIn;
   standIn.sa_flags = SA_SIGINFO | SA_RESTART | SA_ONSTACK;
   sigaction(signal.number, &standIn, &before);
-  signal.isReplaced = (before.sa_flags & SA_SIGINFO) || before.sa_handler != SIG_IGN;
+  signal.isReplaced = !IsIgnored(before);
   if (!signal.isReplaced)
     sigaction(signal.number, &before, nullptr);
   else if (!IsStandIn(before))
@@ -119,6 +135,19 @@ void StandIn(int number, siginfo_t* info, void*) {
   errno = error;
 }
 
+bool IsNoted(const DelayedSignal& signal) { return signal.note != DelayedSignal::None; }
+
+// A child has only the thread that made it, and none of the signals.
+void TakeOverInChild() {
+  const bool wasDelayed = std::exchange(delays, delaysOfThread) > 0;
+  delayedProcess = delays > 0 ? getpid() : 0;
+  for (DelayedSignal& signal : signals) {
+    if (wasDelayed && delays == 0 && signal.isReplaced) PutBack(signal);
+    signal.note = DelayedSignal::None;
+  }
+  mutex.unlock();
+}
+
 }  // namespace
 
 TerminationDelay::TerminationDelay() : isOnlyThread_(__libc_single_threaded) {
@@ -130,7 +159,11 @@ TerminationDelay::TerminationDelay() : isOnlyThread_(__libc_single_threaded) {
     pthread_sigmask(SIG_BLOCK, &delayed, &before_);
     return;
   }
-  const std::lock_guard guard(mutex);
+  [[maybe_unused]] static const int forks =
+      pthread_atfork([] { mutex.lock(); }, [] { mutex.unlock(); }, TakeOverInChild);
+  std::unique_lock guard(mutex);
+  if (delaysOfThread++ == 0)
+    delaysEnded.wait(guard, [] { return delays == 0 || std::ranges::none_of(signals, IsNoted); });
   if (delays++ > 0) return;
   delayedProcess = getpid();
   for (DelayedSignal& signal : signals) Replace(signal);
@@ -141,13 +174,18 @@ TerminationDelay::~TerminationDelay() {
     pthread_sigmask(SIG_SETMASK, &before_, nullptr);
     return;
   }
-  const std::lock_guard guard(mutex);
-  if (--delays > 0) return;
-  for (const DelayedSignal& signal : signals)
-    if (signal.isReplaced) PutBack(signal);
-  delayedProcess = 0;
+  {
+    const std::lock_guard guard(mutex);
+    --delaysOfThread;
+    if (--delays > 0) return;
+    for (const DelayedSignal& signal : signals)
+      if (signal.isReplaced) PutBack(signal);
+    delayedProcess = 0;
+  }
+  // Without the lock: a handler may end the program, which closes its files first.
   for (DelayedSignal& signal : signals)
     if (TakeNote(signal)) Send(signal);
+  delaysEnded.notify_all();
 }
 
 }  // namespace platform

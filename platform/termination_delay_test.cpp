@@ -6,6 +6,7 @@
 
 #include <atomic>
 #include <thread>
+#include <vector>
 
 namespace platform {
 namespace {
@@ -116,6 +117,51 @@ TEST(TerminationDelay, LeavesHandlersThatAreSetMeanwhile) {
     usleep(1000000);
   });
   EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGTERM) << status;
+}
+
+TEST(TerminationDelay, EndsThoughThreadsWorkWithoutAPause) {
+  const int status = RunProcess([] {
+    std::vector<std::jthread> threads;
+    for (int i = 0; i < 4; ++i)
+      threads.emplace_back([i] {
+        usleep(1000 * i);
+        for (int round = 0; round < 500; ++round) {
+          const TerminationDelay delay;
+          usleep(4000);
+        }
+      });
+    usleep(20000);
+    kill(getpid(), SIGTERM);
+  });
+  EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGTERM) << status;
+}
+
+TEST(TerminationDelay, HoldsInAChildThatWasMadeMeanwhile) {
+  const int status = RunProcess([] {
+    std::atomic<bool> isDelayed = false;
+    std::jthread other([&] {
+      const TerminationDelay delay;
+      isDelayed = true;
+      usleep(100000);
+    });
+    while (!isDelayed) usleep(100);
+    const pid_t child = fork();
+    if (child == 0) {
+      SetHandler(SIGTERM, Count);
+      {
+        const TerminationDelay delay;
+        kill(getpid(), SIGTERM);
+        usleep(1000);
+        if (calls != 0) _exit(1);
+      }
+      AwaitCalls(1);
+      _exit(calls == 1 ? 0 : 2);
+    }
+    int result = 0;
+    waitpid(child, &result, 0);
+    if (result != 0) _exit(3);
+  });
+  EXPECT_EQ(status, 0);
 }
 
 }  // namespace

@@ -49,6 +49,7 @@ class TKRVDatabaseFile {
 
   // Locks of bytes between all who have the file open, this object included. On a file system
   // without such locks, where processes can't be kept apart, everything is granted.
+  bool HasLocks() const { return !locksUnsupported_; }  // as found by those that were tried
   bool LockByte(int64_t position, int64_t count = 1);
   bool UnlockByte(int64_t position, int64_t count = 1);
   bool IsLockedElsewhere(int64_t position, int64_t count);  // by another object

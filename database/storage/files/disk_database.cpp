@@ -131,6 +131,7 @@ void TKRVDiskDatabaseData::Commit(int32_t session, bool flushBuffers) {
     throw EKRVException(errors::CommitLocksFailed,
                         "Cannot commit changes. Locks of modified tables failed");
   const std::lock_guard lock(lock_);
+  if (flushBuffers && Pages().HasChanges(session)) Pages().SecureNextCommit();
   Pages().ApplyChanges(session);
   TKRVDatabaseData::Commit(session, flushBuffers);
   if (flushBuffers) FlushBuffers();
@@ -182,7 +183,7 @@ void TKRVDiskDatabaseData::TablesLock::Commit() const {
     if (List().Save() > 1) database_.pages_->SecureNextCommit();
     database_.pages_->ApplyChanges(kSystemSession);
   } catch (...) {
-    if (!database_.pages_->HasUnfinishedCommit()) Cancel();
+    if (database_.pages_->CanRollBack()) Cancel();
     throw;
   }
 }

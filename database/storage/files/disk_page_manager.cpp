@@ -57,7 +57,8 @@ class TKRVDiskPageManager::HeaderUse {
       try {
         if (!manager.soleWriter_) manager.ReadHeader();
         // With the commit's lock, this would look like a commit that goes on.
-        if (lock != ForCommit && manager.multiUser_ && manager.IsLeftUnfinished())
+        if (lock != ForCommit && manager.multiUser_ && !manager.readOnly_ &&
+            manager.IsLeftUnfinished())
           manager.RestoreFromJournal();
       } catch (...) {
         manager.file_->UnlockByte(byte, byteCount_);
@@ -321,6 +322,7 @@ void TKRVDiskPageManager::ExtendFile(int64_t pages) {
   const int64_t count = header_.pageCount + pages;
   if (count > INT32_MAX) throw EKRVException(errors::PageNotAllocated, "Invalid page number");
   if (count > pagesInFile) file_->SetSize(GetPagePosition(count));
+  seenPages_ = std::max(pagesInFile, count);
   header_.pageCount = static_cast<int32_t>(count);
 }
 
@@ -355,6 +357,7 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
     use.emplace(*this, errors::NextPageHeaderLocked, HeaderUse::ForCommit);
   }
   RequireFinished();
+  RequireNoRollbackOfOthers(session);
   if (header_.commitCounter != knownCommits_) ++generation_;
 
   // A file that some interrupted commit left damaged stays marked so, unless this is the rest of
@@ -413,6 +416,14 @@ void TKRVDiskPageManager::RequireFinished() const {
                         "Close the database everywhere and open it again");
 }
 
+// Taking a failed commit back would take along what other sessions of this process did since.
+void TKRVDiskPageManager::RequireNoRollbackOfOthers(int32_t session) const {
+  if (unfinished_ && unfinished_->session != session && CanRollBack())
+    throw EKRVException(errors::CommitUnfinished,
+                        "Another user of this program has a transaction that couldn't be written "
+                        "whole. It has to be committed again or rolled back first");
+}
+
 // Writes the journal behind all pages, and returns its place. On a full disk there is none: a commit
 // that needs no new page must still be possible.
 int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
@@ -423,6 +434,8 @@ int64_t TKRVDiskPageManager::KeepOldContent(int32_t session) {
   std::vector<int32_t> freed(commit.removed.begin(), commit.removed.end());
   freed.insert(freed.end(), reserved_.begin(), reserved_.end());
   const int64_t place = GetPagePosition(header_.pageCount);
+  // Behind pages that are missing, the journal would make the file seem whole.
+  if (header_.lastUsedPage >= seenPages_) return 0;
   try {
     struct ChangedPage {
       int32_t number;
@@ -470,12 +483,13 @@ bool TKRVDiskPageManager::TakeBackUnfinishedCommit() {
 void TKRVDiskPageManager::RestoreFromJournal() {
   const platform::TerminationDelay untilDone;
   using enum TKRVCommitJournal::Result;
-  // Somebody else may have been quicker, or may yet finish the commit.
+  // Somebody else may have been quicker, or may yet finish the commit. Without locks that can't be
+  // told.
   const int64_t failedLock = start_ + DatabaseLayout::kFailedCommitLock;
-  const auto result =
-      header_.commitState == DatabaseHeader::Consistent || file_->IsLockedElsewhere(failedLock, 1)
-          ? NotWhole
-          : TKRVCommitJournal::Restore(*file_, header_.journal);
+  const auto result = header_.commitState == DatabaseHeader::Consistent || !file_->HasLocks() ||
+                              file_->IsLockedElsewhere(failedLock, 1)
+                          ? NotWhole
+                          : TKRVCommitJournal::Restore(*file_, header_.journal);
   if (result != NotWhole) {
     ReadHeader();
     // For those who only read the file, and may have seen some of the commit.
@@ -529,7 +543,7 @@ void TKRVDiskPageManager::CheckForCommitsOfOthers() {
   LastCommit last = ReadLastCommit();
   // A commit that is being written changes other tables than those that the caller has locked, as
   // long as its process lives.
-  if (multiUser_ && headerUses_ == 0 && last.state == DatabaseHeader::Writing &&
+  if (multiUser_ && !readOnly_ && headerUses_ == 0 && last.state == DatabaseHeader::Writing &&
       last.journal != 0 && !file_->IsLockedElsewhere(start_ + DatabaseLayout::kCommitLock, 2)) {
     const HeaderUse takesItBack(*this, errors::HeaderLocked);
     last = ReadLastCommit();
@@ -538,6 +552,9 @@ void TKRVDiskPageManager::CheckForCommitsOfOthers() {
   if (counter == knownCommits_) return;
   knownCommits_ = counter;
   ++generation_;
+  // Who can't take a commit back may have read pages of one that somebody else took back since, and
+  // their change counters come again.
+  if (readOnly_) ForgetCommittedPages();
 }
 
 bool TKRVDiskPageManager::KnowsLastCommit() {
@@ -576,6 +593,7 @@ void TKRVDiskPageManager::RemovePage(int32_t session, int32_t pageNo) {
 }
 
 void TKRVDiskPageManager::InternalAddPage(TKRVPage& page) {
+  RequireNoRollbackOfOthers(page.SessionID);
   AllocBuffer(page);
   std::memset(page.Buffer, 0, PageSize());
   if (reserved_.empty()) ReservePages();

@@ -86,9 +86,9 @@ class TKRVDiskPageManager : public TKRVPageManager {
   // can be taken back also when the system goes down.
   void SecureNextCommit() { isNextSecured_ = true; }
   void CancelChanges(int32_t session) override;
-  // A commit failed after it had begun to write. The file is whole again when the same session
-  // commits once more, or rolls back; but on a full disk a rollback may leave it to a repair.
-  bool HasUnfinishedCommit() const { return unfinished_.has_value(); }
+  // When a commit fails after it has begun to write, the file is whole again once the same session
+  // commits once more or rolls back. On a full disk there may be no journal: then only the former.
+  bool CanRollBack() const { return !unfinished_ || header_.journal != 0; }
   // Puts back what an interrupted commit has overwritten. False when the file needs a repair.
   bool TakeBackUnfinishedCommit();
   void SetComplete(bool complete);  // a file that isn't asks for a repair, whatever is committed
@@ -158,6 +158,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   void CountCommit();
   bool IsLeftUnfinished() const;
   void RequireFinished() const;
+  void RequireNoRollbackOfOthers(int32_t session) const;
   int64_t KeepOldContent(int32_t session);
   void RestoreFromJournal();
 

@@ -343,18 +343,56 @@ TEST(DiskPageManager, AFailedCommitCanBeFinishedOrLeavesAMark) {
         const FileSizeLimit limit(50000);
         EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(0); }), 10469);
       }
-      EXPECT_TRUE(manager->HasUnfinishedCommit());
+      EXPECT_FALSE(manager->CanRollBack());
 
       if (!isFinished) manager->CancelChanges(0);
       AddPage(*manager, 'c');
       manager->ApplyChanges(0);
-      EXPECT_FALSE(manager->HasUnfinishedCommit());
+      EXPECT_TRUE(manager->CanRollBack());
       EXPECT_EQ(ContentOf(*manager, 21), isFinished ? 'b' : 'a');
     }
     OpenMode mode;
     TKRVDiskPageManager::OpenDatabaseFile(file.path, {}, mode);
     EXPECT_EQ(mode.isUnfinished, !isFinished);
   }
+}
+
+TEST(DiskPageManager, AFailedCommitIsTakenBackWhole) {
+  const TestFile file, killed;
+  {
+    const Manager manager = Create(file);
+    AddPage(*manager, 'a');
+    AddPage(*manager, 'a');
+    manager->ApplyChanges(0);
+  }
+  const Manager manager = Open(file, {.multiUser = true}), other = Open(file, {.multiUser = true});
+  for (const int32_t page : {2, 3}) {
+    const HeldPage changed = manager->GetPage(1, page, PageType::Records);
+    changed.SetModified();
+    changed.Data()[0] = std::byte{'b'};
+  }
+  {
+    const HeldPage inUse = manager->GetPage(1, 3, PageType::Records);
+    EXPECT_EQ(ErrorOf([&] { manager->ApplyChanges(1); }), 20086);
+  }
+  std::filesystem::copy_file(file.path, killed.path,
+                             std::filesystem::copy_options::overwrite_existing);
+  EXPECT_TRUE(manager->CanRollBack());
+  // The rollback would take their pages along.
+  EXPECT_EQ(ErrorOf([&] { AddPage(*manager, 'c', 2); }), 20274);
+  EXPECT_EQ(ErrorOf([&] { AddPage(*other, 'c', 3); }), 20274);
+  manager->CancelChanges(1);
+  AddPage(*manager, 'c', 2);
+  manager->ApplyChanges(2);
+  EXPECT_EQ(ContentOf(*manager, 2), 'a');
+
+  // Who may only read doesn't try to mend what a killed process left.
+  const Manager reader = Open(killed, {.multiUser = true, .readOnly = true});
+  reader->CheckForCommitsOfOthers();
+  EXPECT_GT(reader->GetPageCount(), 0);
+  const Manager writer = Open(killed, {.multiUser = true});
+  writer->CheckForCommitsOfOthers();
+  EXPECT_EQ(ContentOf(*writer, 2), 'a');
 }
 
 TEST(DiskPageManager, FindsADatabaseBehindOtherData) {
@@ -410,6 +448,23 @@ TEST(DiskPageManager, DoesNotBelieveInPagesThatTheFileLacks) {
     };
     EXPECT_EQ(ErrorOf(change), c.error);
     EXPECT_LT(ContentOf(file).size(), size_t{2000000});
+  }
+}
+
+TEST(DiskPageManager, AFileThatWasCutShortAsksForRepairAlsoAfterCommits) {
+  const TestFile file;
+  {
+    const Manager manager = Create(file);
+    for (int i = 0; i < 50; ++i) AddPage(*manager, 'a');
+    manager->ApplyChanges(0);
+  }
+  std::filesystem::resize_file(file.path, 100000);
+  for (int i = 0; i < 2; ++i) {
+    OpenMode mode;
+    const Manager manager = TKRVDiskPageManager::OpenDatabaseFile(file.path, {}, mode);
+    EXPECT_TRUE(mode.needsRepair);
+    manager->GetPage(0, 2, PageType::Records).SetModified();
+    manager->ApplyChanges(0);
   }
 }
 

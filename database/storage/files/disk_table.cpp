@@ -205,8 +205,7 @@ void TKRVDiskTableData::CommitChanges(int32_t session, bool inTransaction) {
     TKRVTableData::CommitChanges(session, inTransaction);
   } catch (...) {
     // Roll back, so that a change reported as failed doesn't slip into the next commit.
-    if (!inTransaction && !database_.Pages().HasUnfinishedCommit())
-      RollbackChanges(session, inTransaction);
+    if (!inTransaction && database_.Pages().CanRollBack()) RollbackChanges(session, inTransaction);
     throw;
   }
   if (inTransaction || structureChangedBy_ != session) return;

@@ -62,6 +62,7 @@ HeldPage TKRVPageManager::AddPage(int32_t session, PageType type) {
   MakeRoomForOne(changes.dirty);
   MakeRoomForOne(changes.added);
   std::unique_ptr<TKRVPage> page = NewPage();
+  page->SessionID = session;
   InternalAddPage(*page);
   if (page->PageNo == -1) throw EKRVException(errors::PageNotAllocated, "Invalid page number");
   changes.added.push_back(page->PageNo);
@@ -73,7 +74,7 @@ HeldPage TKRVPageManager::AddPage(int32_t session, PageType type) {
     Uncache(old);
     Drop(old);
   }
-  page->SessionID = page->ChangedBy = session;
+  page->ChangedBy = session;
   page->SavedIn = undo_.savepoint;
   page->ChangedEnd = pageSize_;
   page->IsNew = true;

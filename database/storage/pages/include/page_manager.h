@@ -150,7 +150,8 @@ class TKRVPageManager {
   bool memoryOnly_ = false;
 
   // The storage behind the pages.
-  virtual void InternalAddPage(TKRVPage& page) = 0;  // sets PageNo, and a buffer of zeros
+  // For the page's session. Sets PageNo, and a buffer of zeros.
+  virtual void InternalAddPage(TKRVPage& page) = 0;
   virtual void InternalRemovePage(int32_t pageNo) = 0;
   virtual void InternalReadPage(TKRVPage& page) = 0;  // sets the buffer
   // A commit writes its pages one by one, but tells of a few of them beforehand, each once.
