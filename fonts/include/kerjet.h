@@ -374,9 +374,9 @@ enum {
   kjFindStyleLinked = 3,    /* the face of the system's family of that name that has `style` */
   kjFindAnyTechnology = 4,  /* as kjFindPSName, in `altTechnology` */
   kjFauxRoman = 5,          /* (c) a faux font made by `fauxInfo` */
-  kjFindPanose = 6,         /* (c) a substitute: the nearest font by PANOSE number */
-  kjFindScriptDefault = 9,  /* the script's default font itself */
-  kjFindAnyFont = 10,       /* any font itself, preferably of the script */
+  kjFindPanose = 6,         /* (c) a substitute: the nearest font by style and PANOSE number */
+  kjFindScriptDefault = 9,  /* the script's default font itself, in the style of the name */
+  kjFindAnyFont = 10,       /* any font itself, preferably of the script and that style */
   kjSyntheticBold = 11,     /* (c) `baseName` made bold */
   kjSyntheticStyle = 12,    /* (c) `baseName` made `style` */
   kjCopyAnyTechnology = 13, /* (c) these three make a substitute of what 4, 9 and 10 find */

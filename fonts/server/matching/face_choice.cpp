@@ -97,11 +97,28 @@ KJFontDict* FindNearestFace(ShadowFontTable& table, KJFontContext* context,
   return nearest.Font();
 }
 
+// Of equals `face` itself.
+KJFontDict& NearestOfFamily(KJFontContext* context, KJFontDict& face, const FaceStyle& style) {
+  KJFontDict* best = &face;
+  const KJFontGroup* family =
+      FindGroup(GroupSet::Family, context, face.familyName, face.technology());
+  if (!family) return face;
+  for (KJFontDict* font : family->members) {
+    if (font->script == face.script && IsUsableBaseFont(*font) &&
+        StyleDistance(style, StyleOf(*font)) < StyleDistance(style, StyleOf(*best))) {
+      best = font;
+    }
+  }
+  return *best;
+}
+
 }  // namespace
 
 KJFontDict* FindFaceByDesign(ShadowFontTable& table, KJFontContext* context, const Panose& design,
                              const FaceStyle& style, const FontFilter& filter, int32_t limit) {
-  return FindNearestFace(table, context, {style, design, true, limit}, filter);
+  KJFontDict* font = FindNearestFace(table, context, {style, design, true, limit}, filter);
+  if (!font || design[0] == kPictorialFamily || StyleSteps(style, StyleOf(*font)) == 0) return font;
+  return &NearestOfFamily(context, *font, style);  // whose number may be beyond the limit
 }
 
 KJFontDict* FindFaceInStyle(ShadowFontTable& table, KJFontContext* context, KJFontDict* base,
@@ -110,16 +127,7 @@ KJFontDict* FindFaceInStyle(ShadowFontTable& table, KJFontContext* context, KJFo
   const auto steps = [&](const KJFontDict& font) { return StyleSteps(style, StyleOf(font)); };
   if (steps(*base) == 0) return base;
 
-  KJFontDict* best = base;
-  if (const KJFontGroup* family =
-          FindGroup(GroupSet::Family, context, base->familyName, base->technology())) {
-    for (KJFontDict* font : family->members) {
-      if (font->script == base->script && IsUsableBaseFont(*font) &&
-          StyleDistance(style, StyleOf(*font)) < StyleDistance(style, StyleOf(*best))) {
-        best = font;
-      }
-    }
-  }
+  KJFontDict* const best = &NearestOfFamily(context, *base, style);
   if (steps(*best) == 0) return best;
   FaceRequest request = {style, table.PanoseOf(*base), false, kResemblance};
   if (!request.design && base->script == KJScriptRoman) request.design = kBookFace;
