@@ -346,8 +346,10 @@ void TKRVSelectParser::ParseJoins(TKRVTableReference& reference) {
     }
 
     auto right = std::make_unique<TKRVTableReference>();
-    // Nothing has to follow the table of a NATURAL JOIN, so further joins are joined to both.
-    const bool hasTable = natural ? ParseFactor(*right) : ParseTableReference(*right);
+    // No condition has to follow the table of a NATURAL or a CROSS JOIN, so further joins are joined
+    // to both.
+    const bool isComplete = natural || type == TKRVJoinType::Cross;
+    const bool hasTable = isComplete ? ParseFactor(*right) : ParseTableReference(*right);
     if (!hasTable) Fail(errors::JoinTableExpected, kTableNameExpected);
     auto left = std::make_unique<TKRVTableReference>(std::move(reference));
     reference = {};

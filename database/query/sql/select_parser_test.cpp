@@ -122,7 +122,7 @@ TEST(SelectParser, UnderstandsQueries) {
        "FROM t WHERE BY a BY b HAVING and then extra"},
       {"SELECT * FROM a JOIN b ON a.x = b.x LEFT JOIN c USING (k)",
        "FROM [[a INNER b ON] LEFT c USING k]"},
-      {"SELECT * FROM a CROSS JOIN b JOIN c ON b.x = c.x", "FROM [a CROSS [b INNER c ON]]"},
+      {"SELECT * FROM a CROSS JOIN b JOIN c ON b.x = c.x", "FROM [[a CROSS b] INNER c ON]"},
       {"SELECT * FROM a NATURAL LEFT JOIN b NATURAL JOIN c JOIN d ON d.x = a.x",
        "FROM [[[a NATURAL LEFT b] NATURAL INNER c] INNER d ON]"},
       {"SELECT * FROM (a NATURAL FULL OUTER JOIN b) x", "FROM [a NATURAL FULL b]=x"},
