@@ -18,12 +18,13 @@ class TKRVExprNodeInList final : public TKRVExprNodeCondition {
   }
 
  private:
-  enum class Kind : uint8_t { Other, Whole, Text };
+  enum class Kind : uint8_t { Other, Whole, NarrowText, WideText };
   static Kind KindOf(const TKRVVariant& value);
   bool Contains(const TKRVVariant& value) const;
 
   std::vector<TKRVVariant> sorted_;  // the items, when there are many of one kind
   Kind kind_ = Kind::Other;
+  std::vector<std::u16string> folded_;  // many texts, for values of another kind of text; sorted
 };
 
 }  // namespace krv

@@ -267,6 +267,12 @@ bool IsSameInAnyCase(const std::byte* left, size_t leftSize, const std::byte* ri
   }
 }
 
+std::u16string FoldCase(std::u16string_view text) {
+  std::u16string folded(text.substr(0, text.find(u'\0')));
+  for (size_t i = 0; i < folded.size(); ++i) folded[i] = ChangeUnit(text, i, Fold);
+  return folded;
+}
+
 bool IsTogetherInOrder(std::u16string_view text) {
   const TornLetters& torn = TornLetters::Get();
   for (size_t i = 0; i < text.size(); ++i)

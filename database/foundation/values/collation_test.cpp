@@ -73,6 +73,22 @@ TEST(Collation, TakesOnlyEqualCharactersForEqual) {
   }
 }
 
+TEST(Collation, FoldsWhatIsEqualButForCase) {
+  for (char32_t c = 1; c < 0x10000; ++c) {
+    const std::u16string text(1, static_cast<char16_t>(c)), folded = FoldCase(text);
+    for (const std::u16string& other : {UpperCase(text), LowerCase(text), folded}) {
+      if (CompareWideText(text, other, true) == 0) EXPECT_EQ(FoldCase(other), folded) << int(c);
+    }
+  }
+  for (int a = 1; a < 256; ++a) {
+    for (int b = 1; b < 256; ++b) {
+      const std::string x = Character(a), y = Character(b);
+      EXPECT_EQ(FoldCase(WidenText(x)) == FoldCase(WidenText(y)), CompareText(x, y, true) == 0)
+          << a << " and " << b;
+    }
+  }
+}
+
 TEST(Like, MatchesPatterns) {
   const struct {
     const char* text;

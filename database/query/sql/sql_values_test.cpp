@@ -177,6 +177,7 @@ TEST_F(SqlValues, CaseIsThatOfAllLetters) {
   Check({
       {"SELECT COUNT(*) FROM g WHERE w IN ('ΕΛΛΆΔΑ')", "2"},
       {"SELECT COUNT(*) FROM texts WHERE w IN ('ΟΔΌΣ', 'Việt')", "4"},
+      {"SELECT COUNT(*) FROM texts WHERE w IN ('ΟΔΌΣ', 'Việt', '1', '2', '3', '4', '5', '6')", "4"},
       {"SELECT CASE w WHEN 'ґАНОК' THEN 1 END FROM texts WHERE w LIKE '_анок'", "1; 1"},
       {"SELECT COUNT(*) FROM g a JOIN texts b ON UPPER(a.w) = UPPER(b.w) WHERE b.w = 'Țară'", "2"},
       {"SELECT COUNT(*) FROM (SELECT UPPER(w) AS u FROM texts GROUP BY u) x", "13"},

@@ -41,6 +41,8 @@ int CompareWideText(std::u16string_view left, std::u16string_view right, bool ig
 // some texts have in place of a letter, stay characters of their own.
 bool IsSameInAnyCase(const std::byte* left, size_t leftSize, const std::byte* right,
                      size_t rightSize);
+// What all texts that are the same but for case have in common, and no other text.
+std::u16string FoldCase(std::u16string_view text);
 // Whether all texts that are the same but for case lie together in the order that ignores case.
 bool IsTogetherInOrder(std::u16string_view text);
 // For a text in capitals or in small letters: the last one, in the order that ignores case, of those
