@@ -66,14 +66,16 @@ void CopyAsItIs(const std::byte* record, const TKRVFieldDef& from, std::byte* ta
   std::fill(place + from.MemorySize, place + to.MemorySize, std::byte{0});
 }
 
-// Tables in memory have no rollback. A statement that fails there changes its records back, the last
-// one first, so that no key is there twice on the way.
-class TUndoInMemory {
+// Tables in memory have no rollback, and that of a transaction takes back all its statements. One
+// that fails there changes its records back, the last one first, so that no key is there twice on the
+// way.
+class TStatementUndo {
  public:
   // `fields` are those that an UPDATE changes.
-  TUndoInMemory(TOpenTable& table, std::vector<size_t> fields)
+  TStatementUndo(TOpenTable& table, std::vector<size_t> fields)
       : table_(table),
-        isNeeded_(EqualIgnoringCase(table.Cursor.Session->DatabaseName, "MEMORY")),
+        isNeeded_(table.Cursor.Session->InTransaction ||
+                  EqualIgnoringCase(table.Cursor.Session->DatabaseName, "MEMORY")),
         fields_(std::move(fields)),
         rows_(table.Cursor, {}) {
     rows_.Record = table.Record.Bytes();
@@ -123,7 +125,7 @@ class TUndoInMemory {
   std::vector<std::pair<TKRVRecordID, std::vector<TKRVVariant>>> changes_;
 };
 
-void ChangeOrUndo(TUndoInMemory& undo, const std::function<void()>& work) {
+void ChangeOrUndo(TStatementUndo& undo, const std::function<void()>& work) {
   try {
     work();
   } catch (...) {
@@ -204,7 +206,7 @@ void TKRVSQLInsert::InsertRows(TOpenTable& target, TKRVLocalCursor& source,
     }
   };
   const bool copiesWhole = HaveOneLayout(source, target.Cursor, fields);
-  TUndoInMemory undo(target, {});
+  TStatementUndo undo(target, {});
   const auto insert = [&] {
     if (copiesWhole) {
       std::memcpy(target.Record.Bytes(), rows.Record, source.DataSize);
@@ -247,7 +249,7 @@ void TKRVSQLUpdate::Execute(TKRVSQLTables& tables) {
   const auto compute = [&] {
     for (TKRVExpression& value : Values) computed.push_back(value.GetValue());
   };
-  TUndoInMemory undo(*table, fields);
+  TStatementUndo undo(*table, fields);
   const auto change = [&](size_t number) {
     undo.BeforeUpdate();
     if (!readsOtherRecords) {

@@ -65,6 +65,21 @@ TEST_F(SqlFiles, ChangeATableWithoutBlockingThoseItWaitsFor) {
   }
 }
 
+TEST_F(SqlFiles, KeepNothingOfAStatementThatFailsInATransaction) {
+  TUser me(path_);
+  const std::string rows = me.Run(
+      "CREATE TABLE a (id INTEGER PRIMARY KEY, m MEMO); INSERT INTO a VALUES (1, 'x');"
+      "INSERT INTO a VALUES (2, 'y'); START TRANSACTION; INSERT INTO a VALUES (3, 'z');"
+      "SELECT * FROM a");
+  EXPECT_EQ(rows, "1|x; 2|y; 3|z");
+  for (const char* change : {"UPDATE a SET m = m || 'new', id = id + 9 / (3 - id)",
+                             "INSERT INTO a SELECT 8 / id, m FROM a"}) {
+    EXPECT_TRUE(me.Run(change).starts_with("error")) << change;
+    EXPECT_EQ(me.Run("SELECT * FROM a"), rows) << change;
+  }
+  EXPECT_EQ(me.Run("COMMIT; SELECT * FROM a WHERE id > 0"), rows);
+}
+
 // As long as the program keeps the query.
 TEST_F(SqlFiles, LeaveTheTablesToOthersOnceTheyAreDone) {
   TUser me(path_), other(path_);
