@@ -778,7 +778,8 @@ typedef struct KJOTRequest {
 /* Applies features to `*count` glyphs. Substitution changes ids and `*count`; new glyphs take the
    position of the one they came from. When `*capacity` (null: `*count`) entries are too few, it is
    set to the need. Positioning moves glyphs that stand where their advances put them; `matrix`
-   (null: 1) maps ems to the run's coordinates.
+   (null: 1) maps ems to the run's coordinates. Marks on a ligature find their letter in a run whose
+   glyphs are as substitution left them, and with "mark" and "mkmk" marks take no room.
    KJStatusAbsent: the font has none of the features. A font with its vertical forms in a 'mort'
    table answers so too, but a request that begins with "vert" is carried out. */
 KJ_EXPORT KJStatus KJOTFeature(KJFontDict* font, const KJOTRequest* request, KJGlyphEntry* run,
