@@ -116,6 +116,12 @@ double StrokeParams::HiddenGap(const FloatMatrix& matrix) const {
   return std::max(speck, 2 * std::sqrt(speck * (lineWidth - speck)));
 }
 
+FloatPoint StrokeParams::Reach(const FloatMatrix& matrix) const {
+  constexpr float kThinnest = 2;  // hairlines, and lines that are adjusted to the pixels
+  const RectF around = GrowClip({}, lineWidth * miterLimit, matrix);
+  return {around.right + kThinnest, around.bottom + kThinnest};
+}
+
 // path ──> dasher, if need be ──> stroker ──> sink
 void StrokeParams::Stroke(const DevicePath& path, const Rect16& clip, OLMFloatPathPointStream& sink,
                           const StrokeOptions& options, bool closeShapes, size_t longest) const {

@@ -240,6 +240,15 @@ StrokeOptions RasterGState::GetStrokeOptions() const {
           .hint = (options_ & kHintedHairlines) != 0};
 }
 
+Rect16 RasterGState::PathReach(bool byStroke) const {
+  RectF bounds;
+  if (!path_.GetBounds(bounds)) return {};
+  const FloatPoint line = byStroke ? stroke.Reach(path_.Matrix().Get()) : FloatPoint();
+  // What ends on the boundary of two pixels may touch the next.
+  return ToRect16(RoundOutward(RectF{bounds.left - line.x, bounds.top - line.y,
+                                     bounds.right + line.x + 1, bounds.bottom + line.y + 1}));
+}
+
 // ---- The clip ----
 
 bool RasterGState::HasClipIn(const Rect16& area) const {

@@ -282,17 +282,18 @@ Rect16 RasterPort::DeviceReach() {
   return reach;
 }
 
-const Run* RasterPort::VisibleClip() {
+const Run* RasterPort::VisibleClip(const Rect16& within) {
   RasterGState& state = State();
   const Rect16 devices = DeviceReach();
-  if (devices.IsEmpty() || !state.HasClip()) return nullptr;
-  state.PrepareClip(devices, devices);
+  Rect16 part;
+  if (!state.HasClip() || !IntersectRect(devices, within, part)) return nullptr;
+  state.PrepareClip(part, devices);
   return state.GetClipRun();
 }
 
-bool RasterPort::VisibleArea(Rect16& area) {
-  const Run* clip = VisibleClip();
-  return clip && IntersectRect(clip->bounds, bounds_, area);
+bool RasterPort::VisibleArea(Rect16& area, const Rect16& within) {
+  const Run* clip = VisibleClip(within);
+  return clip && IntersectRect(clip->bounds, bounds_, area) && IntersectRect(area, within, area);
 }
 
 bool RasterPort::CutToReach(Rect16& area) {
@@ -312,8 +313,9 @@ void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
   const RasterDrawScope scope(*this, groupDepth_);
   if (!run && !stroke && FillPath(rule)) return;
   Rect16 area;
+  const Rect16 within = run ? run->bounds : PathReach(stroke);
   // A window port's own bounds are all of device space.
-  if (!VisibleArea(area) || (usesDeviceManager_ && !CutToReach(area))) return;
+  if (!VisibleArea(area, within) || (usesDeviceManager_ && !CutToReach(area))) return;
   if (stroke) {
     try {
       if (StrokePath(area)) return;
@@ -328,9 +330,21 @@ void RasterPort::Paint(const Run* run, FillRule rule, bool stroke) {
   if (run) PaintShape(*run);
 }
 
+// Where the clip is known already, there is no need to look.
+Rect16 RasterPort::PathReach(bool stroke) {
+  const RasterGState& state = State();
+  return state.HasClipIn(DeviceReach()) ? kWholeRange : state.PathReach(stroke);
+}
+
 bool RasterPort::FillPath(FillRule rule) {
   RasterGState& state = State();
-  if (state.HasFillRun(rule) || !FillWithoutRun(state.Path(), rule)) return false;
+  RasDev* device = FindDeviceForPaths();
+  if (!device || !state.HasClip() || state.HasFillRun(rule)) return false;
+  Rect16 touched = device->Bounds();
+  const bool isReady = state.HasClipIn(touched),
+             isVisible = isReady || IntersectRect(touched, state.PathReach(false), touched);
+  if (isVisible && !isReady) state.PrepareClip(touched, DeviceReach());
+  if (isVisible && !PaintPath(*device, state.Path(), rule)) return false;
   state.FilledWithoutRun(rule);
   return true;
 }
@@ -342,7 +356,7 @@ bool RasterPort::StrokePath(const Rect16& area) {
       !PaintsInOneColor(*device, State().GetPaintState(), ForPainter()))
     return false;
   const StrokeParams::Shape shape = state.GetStrokeShape(area);
-  return FillWithoutRun(shape.path, shape.rule);
+  return PaintPath(*device, shape.path, shape.rule);
 }
 
 RasDev* RasterPort::FindDeviceForPaths() {
@@ -350,21 +364,9 @@ RasDev* RasterPort::FindDeviceForPaths() {
   return device && !NthDevice(1, groupDepth_) ? device : nullptr;
 }
 
-bool RasterPort::FillWithoutRun(const DevicePath& path, FillRule rule) {
+bool RasterPort::PaintPath(RasDev& device, const DevicePath& path, FillRule rule) {
   RasterGState& state = State();
-  RasDev* device = FindDeviceForPaths();
-  if (!device || !state.HasClip()) return false;
-  if (!state.HasClipIn(device->Bounds())) {
-    if (!PaintsInOneColor(*device, state.GetPaintState(), ForPainter())) return false;
-    RectF bounds;
-    Rect16 touched;
-    if (!path.GetBounds(bounds)) return false;
-    ++bounds.right;  // what ends on the boundary of two pixels may touch the next
-    ++bounds.bottom;
-    if (!IntersectRect(device->Bounds(), ToRect16(RoundOutward(bounds)), touched)) return true;
-    state.PrepareClip(touched, DeviceReach());
-  }
-  return PaintPathInOneColor(*device, path, rule, state.GetClipPaint(), scratch_,
+  return PaintPathInOneColor(device, path, rule, state.GetClipPaint(), scratch_,
                              state.GetPaintState(), ForPainter());
 }
 
@@ -382,7 +384,7 @@ void RasterPort::PaintMembers(const std::function<void()>& paint) {
 
 void RasterPort::PaintShape(const Run& run) {
   Rect16 area;
-  if (!VisibleArea(area) || !IntersectRect(run.bounds, area, area)) return;
+  if (!VisibleArea(area, run.bounds)) return;
   // Tiles are drawn and fetched for all of the area, whether a device shows it or not.
   const bool isPlain = State().colorServer->Kind() == PaintKind::Constant && !State().HasSoftMask();
   if (!isPlain && !CutToReach(area)) return;

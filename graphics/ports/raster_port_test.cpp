@@ -230,6 +230,34 @@ TEST(RasterPort, AClipBeyondThePageIsKnownWhole) {
   }
 }
 
+// It is made around what is painted first, and then for all of the page.
+TEST(RasterPort, AClipIsThereWhereverSomethingIsPainted) {
+  const auto draw = [](bool isKnown, bool strokes) {
+    Page page(40, 400);
+    RasterPort& port = *page.port;
+    port.PortOptions(OLMOptionsAdd, OLMOptionAntiAliasPaths);
+    port.MoveTo(20, -5);
+    port.LineTo(45, 200);
+    port.LineTo(20, 405);
+    port.LineTo(-5, 200);
+    port.Clip();
+    port.NewPath();
+    if (isKnown) port.CurrentClipRun();
+    port.GetGState()->stroke.SetLineWidth(12);
+    for (const float y : {350.f, 20.f, 200.f}) {
+      port.GSave();
+      port.MoveTo(-10, y);
+      port.LineTo(20, y + 15);
+      port.LineTo(50, y);
+      strokes ? port.Stroke() : port.Fill();
+      port.GRestore();
+    }
+    const PixelRows rows = page.image->Rows();
+    return std::vector(rows.base, rows.base + rows.rowBytes * 400);
+  };
+  for (const bool strokes : {false, true}) EXPECT_EQ(draw(false, strokes), draw(true, strokes));
+}
+
 TEST(RasterPort, ClipsWithoutEndStayRight) {
   Page page;
   for (int i = 0; i < 2500; ++i) {

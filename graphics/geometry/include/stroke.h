@@ -42,6 +42,8 @@ class StrokeParams {
   float dashPhase = 0;
   Vector<float> dashes;  // empty: no dashing
 
+  // How far the stroke of a path may reach beyond it in device space.
+  FloatPoint Reach(const FloatMatrix& matrix) const;
   // What the stroke of a path covers, as a shape to fill. It lasts until the next stroke.
   struct Shape {
     const DevicePath& path;

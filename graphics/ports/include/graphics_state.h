@@ -119,6 +119,8 @@ class RasterGState final : public BaseGState {
   // For the run painter. The state's own, until the next call.
   const PaintState& GetPaintState();
   StrokeOptions GetStrokeOptions() const;
+  // Holds all pixels that the path touches, or its stroke.
+  Rect16 PathReach(bool byStroke) const;
 
   bool xorMode = false;
 

@@ -138,9 +138,11 @@ class RasterPort : public GStatePort {
   // The devices of a level in the order in which they are painted; null past the last.
   RasDev* NthDevice(int index, int level);
   RasterGState& State() const;
-  const Run* VisibleClip();        // where the devices show it; null without a clip
-  bool VisibleArea(Rect16& area);  // the clip's bounds on the devices; false: there is none
-  Rect16 DeviceReach();            // holds all devices; empty when none shows anything
+  // The clip where the devices show it, at least within an area; null when there is none.
+  const Run* VisibleClip(const Rect16& within = kWholeRange);
+  // Its bounds on the devices, in that area; false: nothing is visible.
+  bool VisibleArea(Rect16& area, const Rect16& within = kWholeRange);
+  Rect16 DeviceReach();  // holds all devices; empty when none shows anything
   // Cuts an area to what the devices of the open level can show now; false when nothing is left.
   bool CutToReach(Rect16& area);
 
@@ -160,7 +162,8 @@ class RasterPort : public GStatePort {
   bool FillPath(FillRule rule);
   bool StrokePath(const Rect16& area);
   RasDev* FindDeviceForPaths();  // null: they need a run
-  bool FillWithoutRun(const DevicePath& path, FillRule rule);
+  bool PaintPath(RasDev& device, const DevicePath& path, FillRule rule);
+  Rect16 PathReach(bool stroke);  // holds what is painted of the path, or of its stroke
   static bool CanStrokeInPieces(const RasterGState& state);
   void StrokeInPieces(RasterGState& state, const Rect16& area);
 
