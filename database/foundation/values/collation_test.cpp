@@ -77,7 +77,9 @@ TEST(Collation, FoldsWhatIsEqualButForCase) {
   for (char32_t c = 1; c < 0x10000; ++c) {
     const std::u16string text(1, static_cast<char16_t>(c)), folded = FoldCase(text);
     for (const std::u16string& other : {UpperCase(text), LowerCase(text), folded}) {
-      if (CompareWideText(text, other, true) == 0) EXPECT_EQ(FoldCase(other), folded) << int(c);
+      if (CompareWideText(text, other, true) == 0) {
+        EXPECT_EQ(FoldCase(other), folded) << int(c);
+      }
     }
   }
   for (int a = 1; a < 256; ++a) {
