@@ -8,7 +8,8 @@ if(CMAKE_BUILD_TYPE STREQUAL "None" AND CMAKE_CXX_FLAGS MATCHES ".*-O([^ ]*)" AN
 endif()
 
 # For rooms that compute pixels. Release has it for all.
-set(PIXEL_OPTIMISATION "$<$<NOT:$<OR:${for_debugging},$<CONFIG:Release>,$<BOOL:${SANITIZERS}>>>:-O3>")
+string(REPLACE "," "_" sanitizers "${SANITIZERS}")  # a comma would part the arguments
+set(PIXEL_OPTIMISATION "$<$<NOT:$<OR:${for_debugging},$<CONFIG:Release>,$<BOOL:${sanitizers}>>>:-O3>")
 
 # For files with vectors of an instruction set that not every processor has. Without optimisation GCC 12
 # fails to compile some of them, and calls between their functions disagree about where vectors are.
