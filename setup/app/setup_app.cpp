@@ -57,7 +57,9 @@ bool CSetupApp::InitInstance() {
   // Going on would remove the package of the default id, which may not be the one that was meant.
   if (options.removeMode && !line.valid) return end(status::kBadCommandLine);
 
-  engine.emplace(options);
+  // The copy is started only for an application that is installed, and another run may have removed
+  // that since.
+  engine.emplace(options, line.isTemporaryCopy || IsInstalled(options.appId));
   engine->languages.front().selected = true;
   restartDone_ = line.isTemporaryCopy;
   if (!restartDone_) StartOnMachine();
@@ -80,7 +82,7 @@ void CSetupApp::StartOnMachine() {
   if (!machine.TryTake()) return;
   ApplyRestartOperations();
   restartDone_ = true;
-  if (options.removeMode) RelaunchFromTemp();
+  if (options.removeMode && IsInstalled(options.appId)) RelaunchFromTemp();
 }
 
 std::optional<MachineLock> CSetupApp::TakeMachine() {

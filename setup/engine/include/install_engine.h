@@ -29,8 +29,9 @@ struct ServerFileNames;
 
 class InstallEngine {
  public:
-  // The options must outlive the engine; it sees their changes.
-  explicit InstallEngine(const SetupOptions& options);
+  // The options must outlive the engine; it sees their changes. `wasInstalled` tells whether the
+  // application was there when the run started.
+  InstallEngine(const SetupOptions& options, bool wasInstalled);
   InstallEngine(const InstallEngine&) = delete;
   InstallEngine& operator=(const InstallEngine&) = delete;
   ~InstallEngine();
@@ -121,7 +122,7 @@ class InstallEngine {
   bool RemoveFolders(const std::vector<std::string>& foldersAbove);
 
   const SetupOptions& options_;
-  const bool wasInstalled_;  // when this run started
+  const bool wasInstalled_;
   SetupLog log_;
   unsigned tools_ = 0;
   std::string installTime_;
