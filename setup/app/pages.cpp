@@ -208,7 +208,10 @@ class SummaryPage : public WorkingPage {
     auto machine = app_.TakeMachine();
     if (!machine) return;
     if (!app_.AdoptInstallFolder())
-      return RunEngine(std::move(*machine), [this] { return engine_.RunInstall(); });
+      return RunEngine(std::move(*machine), [this] {
+        engine_.TryFolders();  // another run may have kept the machine when they were chosen
+        return engine_.RunInstall();
+      });
     // The user sees the summary again, and may think about it.
     machine.reset();
     app_.TellInstallFolder();

@@ -53,11 +53,11 @@ void RetireKeyProfile() {
 
 }  // namespace
 
-InstallEngine::InstallEngine(const SetupOptions& options)
+InstallEngine::InstallEngine(const SetupOptions& options, bool wasInstalled)
     : files(BuildFileTable(options.removeMode)),
       languages(BuildLanguageTable()),
       options_(options),
-      wasInstalled_(IsInstalled(options.appId)) {}
+      wasInstalled_(wasInstalled) {}
 
 InstallEngine::~InstallEngine() { RemoveTempFiles(); }
 
@@ -65,7 +65,8 @@ int InstallEngine::RunInstall() {
   // The record comes first, so that a removal finds what a killed run has left.
   RecordFoldersAbove(options_.installFolder);
   RecordFoldersAbove(options_.companyFolder);
-  if (IsFirstInstallation()) RecordFoundSupportFiles();
+  if (IsFirstInstallation() || !IsStoredInstallFolder(options_.installFolder))
+    RecordFoundSupportFiles();
   Succeeds([this] { WriteInstallFolders(options_); });
   WriteSetupValues(options_, installTime_, languages);
   MakeFolders();
@@ -90,7 +91,8 @@ int InstallEngine::RunInstall() {
   return restartRequired_ ? status::kRestartRequired : status::kSuccess;
 }
 
-// What waits for its deletion is the rest of an earlier installation.
+// For a folder that is new to the setup. What waits for its deletion is the rest of an earlier
+// installation.
 void InstallEngine::RecordFoundSupportFiles() {
   for (const std::string& path : SupportFiles(options_.installFolder))
     if (FileExists(path) && !RestartTargetOf(path)) foundFiles_.Add(PathPart(path, kFileName));
@@ -106,8 +108,8 @@ void InstallEngine::RecordServerFiles(ServerFileNames& serverFiles) {
       const std::string target = AppendPath(options_.installFolder, kServerFolder, name);
       if (serverFiles_.Contains(name) || !FileExists(source) || IsSameFile(source, target))
         continue;
-      if (!FileExists(target) || Record(Attempt([&] { log_.SetAsideForeign(target); })))
-        serverFiles_.Add(name);
+      if (FileExists(target)) foundFiles_.Add(name);
+      serverFiles_.Add(name);
     }
   if (!Record(Attempt(CInstallFile::CommitOwners))) serverFiles = {};
 }

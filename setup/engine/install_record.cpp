@@ -97,14 +97,22 @@ std::string SetAside(const std::string& path) {
 }
 
 std::vector<std::string> FilesSetAside(const std::string& installFolder) {
+  // The user may have files with such an ending too.
+  std::vector<std::string> names = RecordedNames(kFoundFilesValue).List();
+  names.push_back(GetProgramText(message::kLogName));
+  for (const std::string& path : SupportFiles(installFolder))
+    names.push_back(PathPart(path, kFileName));
   std::vector<std::string> paths;
   for (const char* name : {kHelpFolder, kServerFolder, kSetupFolder}) {
     const std::string folder = AppendPath(installFolder, name);
     std::vector<FolderEntry> entries;
     ListFolder(folder, std::string("*") + kSetAside, entries);
-    for (const FolderEntry& entry : entries)
-      paths.push_back(AppendPath(
-          folder, entry.name.substr(0, entry.name.size() - std::string_view(kSetAside).size())));
+    for (const FolderEntry& entry : entries) {
+      const std::string first =
+          entry.name.substr(0, entry.name.size() - std::string_view(kSetAside).size());
+      if (std::ranges::any_of(names, [&](auto& known) { return EqualIgnoringCase(known, first); }))
+        paths.push_back(AppendPath(folder, first));
+    }
   }
   return paths;
 }
@@ -119,7 +127,8 @@ std::vector<std::string> SupportFiles(const std::string& installFolder) {
   const auto add = [&](const char* folder, const std::string& name) {
     paths.push_back(AppendPath(installFolder, folder, name));
   };
-  for (const std::string& name : RecordedNames(kServerFilesValue).List()) add(kServerFolder, name);
+  for (const std::string& name : RecordedNames(kServerFilesValue).List())
+    add(kServerFolder, platform::UpperCase(name));  // as they are copied
   for (const Language& language : kLanguages) {
     for (const auto& [folder, start] : kOldHelpFiles)
       add(folder, std::string(start) + language.code + ".HLP");

@@ -87,6 +87,12 @@ bool ReadInstallFolders(SetupOptions& options) {
   return IsOnSystemDrive(options.installFolder) && FolderExists(options.installFolder);
 }
 
+bool IsStoredInstallFolder(const std::string& folder) {
+  SetupOptions stored;
+  ReadInstallFolders(stored);
+  return platform::EqualIgnoringCase(FullPath(stored.installFolder), FullPath(folder));
+}
+
 void WriteInstallFolders(const SetupOptions& options) try {
   CBsrSettings settings;
   settings.SelectLocation(CBsrSettings::Location::General, CBsrSettings::Access::ReadWrite);

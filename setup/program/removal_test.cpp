@@ -30,9 +30,11 @@ TEST_F(Removal, TakesOnlyWhatTheSetupPutThere) {
   machine.Write(package / "my.key", "key");
   InstallInto("C:\\Projects");
   const std::vector<fs::path> foreign = {
-      "C/Projects/Server/thesis.doc", "C/Projects/Bin/a.dll",       "C/Projects/Setup/notes.txt",
-      "C/WINDOWS/SYSTEM/mine.dll",    kGroup / "mine/old.lnk",      kGroup / "mine.lnk",
-      "C/Projects/Server/my.key",     "C/Projects/Setup/SETUP.LOG", "C/Projects/Bin/RaVeDiv.tmp"};
+      "C/Projects/Server/thesis.doc", "C/Projects/Bin/a.dll",
+      "C/Projects/Setup/notes.txt",   "C/WINDOWS/SYSTEM/mine.dll",
+      kGroup / "mine/old.lnk",        kGroup / "mine.lnk",
+      "C/Projects/Server/my.key",     "C/Projects/Setup/SETUP.LOG",
+      "C/Projects/Bin/RaVeDiv.tmp",   "C/Projects/Server/old.before-setup"};
   for (const fs::path& file : foreign) machine.Write(file, "mine");
   for (int run = 0; run < 2; ++run) ASSERT_EQ(Install("[Tools]\nShortcuts=1"), 0) << Log();
   EXPECT_EQ(machine.Read("C/Projects/Server/my.key"), "key");
@@ -46,7 +48,7 @@ TEST_F(Removal, TakesOnlyWhatTheSetupPutThere) {
   EXPECT_THAT(output, HasSubstr("Not all files/folders could be removed."));
   for (const fs::path& file : foreign) EXPECT_EQ(machine.Read(file), "mine") << file;
   EXPECT_EQ(Names("C/Projects") + Names("C/Projects/Server") + Names("C/Projects/Setup"),
-            "Bin Server Setup my.key thesis.doc SETUP.LOG notes.txt ");
+            "Bin Server Setup my.key old.before-setup thesis.doc SETUP.LOG notes.txt ");
   EXPECT_EQ(Names(kGroup), "mine mine.lnk ");
   EXPECT_THAT(Text(kRestartKey, "PendingFileRenameOperations"), Not(HasSubstr("Projects")));
 }
@@ -85,6 +87,17 @@ TEST_F(Removal, GivesTheUsersFilesTheirNamesBackAsTheyWere) {
     EXPECT_EQ(Names(kGroup), "DUVO-KEY Help (English).lnk ");
     EXPECT_EQ(machine.Read(kGroup / "DUVO-KEY Help (English).lnk"), "mine");
   }
+}
+
+TEST_F(Removal, LosesNeitherOfTwoFilesWhoseNamesDifferInCaseOnly) {
+  machine.Write(package / "DUVOKEY.INI", "[VaRur:one]\nServerFile=D:\\my.key\n");
+  machine.Write(package / "my.key", "key");
+  machine.Write(kInstalled / "Server/my.key", "one");
+  machine.Write(kInstalled / "Server/MY.KEY", "two");
+  for (int run = 0; run < 2; ++run) EXPECT_EQ(Install(), 0);
+  EXPECT_EQ(Remove(), 0);
+  EXPECT_EQ(machine.Read(kInstalled / "Server/my.key"), "one");
+  EXPECT_EQ(machine.Read(kInstalled / "Server/MY.KEY.before-setup"), "two");
 }
 
 TEST_F(Removal, LeavesAPackageThatWasUnpackedIntoTheInstallFolder) {

@@ -189,6 +189,18 @@ TEST_F(Wizard, BrowsesForTheFolder) {
   EXPECT_TRUE(machine.Has("C/Apps/Keys/Setup/SETUP.LOG"));
 }
 
+TEST_F(Wizard, KeepsTheFilesOfAFolderThatFollowsOneDeletedByHand) {
+  machine.Write(package / "ViRudUs.chm", "help");
+  ASSERT_EQ(Install(), 0);
+  fs::remove_all(machine.Root() / kInstalled);
+  const std::string mine[] = {"C/Mine/Setup/DORWIN32.EXE", "C/Mine/Help/VIRUDUS.CHM"};
+  for (const std::string& file : mine) machine.Write(file, "mine");
+  EXPECT_EQ(Drive(kNext + "text 1022 C:\\Mine\n" + kNext + kNext + kNext + kFinish + kOk), 0);
+  EXPECT_EQ(machine.Read(mine[1]), "help");
+  EXPECT_EQ(Remove(), 0);
+  for (const std::string& file : mine) EXPECT_EQ(machine.Read(file), "mine") << file;
+}
+
 TEST_F(Wizard, SpeaksTheLanguageOfItsModuleAndLogsInEnglish) {
   fs::copy(MODULE_FOLDER, package);
   environment = {"LANG=de_DE.UTF-8"};

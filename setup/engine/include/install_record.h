@@ -6,9 +6,9 @@
 // that was there before, and was kept, is used but not owned: it is recorded as found, and stays.
 //
 // The setup's own program, texts and help are known by their names; files of such names that were
-// there before the first installation are recorded as found. The network server's key files can have
-// any name, so these are recorded too. Where the setup needs a name that somebody else's file has,
-// that file is set aside until the removal.
+// there before the first installation into their folder are recorded as found. The network server's
+// key files can have any name, so these are recorded too. Where the setup needs a name that somebody
+// else's file has, that file is set aside until the removal.
 #pragma once
 
 #include <string>

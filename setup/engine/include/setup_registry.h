@@ -32,6 +32,7 @@ std::string ProgramFilesFolder();
 
 // The stored folders, else the defaults. True when the install folder exists on C:.
 bool ReadInstallFolders(SetupOptions& options);
+bool IsStoredInstallFolder(const std::string& folder);
 void WriteInstallFolders(const SetupOptions& options);
 
 // Deletes the record of the application and its uninstall entry; with the last application also the
