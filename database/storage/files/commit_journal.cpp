@@ -90,8 +90,8 @@ int64_t TKRVCommitJournal::Finish() {
 
 TKRVCommitJournal::Result TKRVCommitJournal::Restore(TKRVDatabaseFile& file, int64_t place) {
   const int64_t fileSize = file.GetSize();
+  if (place <= 0 || place > fileSize - static_cast<int64_t>(kHeaderSize)) return Result::NotWhole;
   int64_t at = place + static_cast<int64_t>(kHeaderSize);
-  if (place <= 0 || at > fileSize) return Result::NotWhole;
   std::vector<std::byte> header(kHeaderSize), content;
   file.ReadBuffer(header, errors::LoadPage, place);
   const auto size = Load<int64_t>(header, 8);

@@ -302,11 +302,17 @@ TEST(DiskPageManager, AnInterruptedCommitStaysKnown) {
     AddPage(*manager, 'a');
     manager->ApplyChanges(0);
   }
-  std::fstream(file.path, std::ios::binary | std::ios::in | std::ios::out).seekp(42).put(1);
-  for (int i = 0; i < 2; ++i) {
+  const std::string good = ContentOf(file);
+  // Places of the journal: none, and some where there is none.
+  for (const int64_t place : {int64_t{0}, int64_t{380}, INT64_MAX, INT64_MIN}) {
+    std::string bad = good;
+    bad[42] = 1;
+    std::memcpy(&bad[44], &place, 8);
+    std::ofstream(file.path, std::ios::binary) << bad;
     OpenMode mode;
     const Manager manager = TKRVDiskPageManager::OpenDatabaseFile(file.path, {}, mode);
     EXPECT_TRUE(mode.isUnfinished);
+    EXPECT_FALSE(manager->TakeBackUnfinishedCommit());
     AddPage(*manager, 'b');
     manager->ApplyChanges(0);
   }
