@@ -117,7 +117,11 @@ void TKRVDiskDatabaseData::DisconnectSession(TKRVLocalSession& session) {
                           }) ||
       std::ranges::any_of(tables_,
                           [&](const auto& table) { return table->IsChangedBesides(session); });
-  if (!isShared) Rollback(session.SessionID);
+  try {
+    if (!isShared) Rollback(session.SessionID);
+  } catch (const EKRVException&) {
+    // A commit failed, and the disk doesn't let it be taken back: whoever opens the file next does.
+  }
   session.InTransaction = false;
   if (pages_->IsMultiUser()) sessionsFile_->Disconnect(session.SessionID);
   if (sessions_.empty()) CloseFile();

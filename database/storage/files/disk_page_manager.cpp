@@ -345,8 +345,13 @@ void TKRVDiskPageManager::CutTail() {
 
 // Commits
 
+// Also when all pages have been written, and only the header failed.
+bool TKRVDiskPageManager::HasToFinish(int32_t session) const {
+  return HasChanges(session) || (unfinished_ && unfinished_->session == session);
+}
+
 void TKRVDiskPageManager::ApplyChanges(int32_t session) {
-  if (!HasChanges(session)) return;
+  if (!HasToFinish(session)) return;
   const platform::TerminationDelay untilDone;
   CheckForCommitsOfOthers();
   std::optional<HeaderUse> use(std::in_place, *this, errors::NextPageHeaderLocked,
@@ -366,7 +371,13 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
   const uint8_t state = isRest ? unfinished_->stateBefore : header_.commitState;
   if (!isRest) header_.journal = state == DatabaseHeader::Consistent ? KeepOldContent(session) : 0;
   header_.commitState = DatabaseHeader::Writing;
-  WriteHeader();
+  try {
+    WriteHeader();
+  } catch (...) {
+    header_.commitState = storedHeader_.commitState;
+    header_.journal = storedHeader_.journal;
+    throw;
+  }
   if (!unfinished_) unfinished_ = {session, state};
   const bool isSecured = std::exchange(isNextSecured_, false) && !isKnownDamaged_;
   const auto writePages = [&] {
@@ -377,6 +388,7 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
     if (isSecured) file_->FlushFileBuffers();
   };
   const int64_t failedLock = start_ + DatabaseLayout::kFailedCommitLock;
+  const int64_t journal = header_.journal;
   try {
     try {
       writePages();
@@ -390,6 +402,8 @@ void TKRVDiskPageManager::ApplyChanges(int32_t session) {
     header_.journal = 0;
     WriteHeader();
   } catch (...) {
+    header_.commitState = DatabaseHeader::Writing;
+    header_.journal = journal;
     file_->LockByte(failedLock);
     throw;
   }
@@ -418,6 +432,11 @@ void TKRVDiskPageManager::RequireFinished() const {
 
 // Taking a failed commit back would take along what other sessions of this process did since.
 void TKRVDiskPageManager::RequireNoRollbackOfOthers(int32_t session) const {
+  if (unfinished_ && unfinished_->isBeingTakenBack)
+    throw EKRVException(
+        errors::CommitUnfinished,
+        "A change could neither be written to the database nor be taken back. Close "
+        "the database and open it again");
   if (unfinished_ && unfinished_->session != session && CanRollBack())
     throw EKRVException(errors::CommitUnfinished,
                         "Another user of this program has a transaction that couldn't be written "
@@ -509,15 +528,12 @@ void TKRVDiskPageManager::SetComplete(bool complete) {
 }
 
 void TKRVDiskPageManager::CancelChanges(int32_t session) {
-  if (!HasChanges(session)) return;
+  if (!HasToFinish(session)) return;
   const platform::TerminationDelay untilDone;
   if (unfinished_ && unfinished_->session == session) {
+    unfinished_->isBeingTakenBack = true;
+    TakeBackUnfinishedCommit();
     unfinished_.reset();
-    try {
-      TakeBackUnfinishedCommit();
-    } catch (const EKRVException&) {
-      // It is left to whoever opens the file next.
-    }
     file_->UnlockByte(start_ + DatabaseLayout::kFailedCommitLock);
   }
   HeaderUse use(*this, errors::CommitStateLocked);

@@ -157,6 +157,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
 
   void CountCommit();
   bool IsLeftUnfinished() const;
+  bool HasToFinish(int32_t session) const;
   void RequireFinished() const;
   void RequireNoRollbackOfOthers(int32_t session) const;
   int64_t KeepOldContent(int32_t session);
@@ -183,6 +184,7 @@ class TKRVDiskPageManager : public TKRVPageManager {
   struct UnfinishedCommit {
     int32_t session;
     uint8_t stateBefore;
+    bool isBeingTakenBack = false;  // perhaps in part: then nothing else may follow
   };
   std::optional<UnfinishedCommit> unfinished_;
   TKRVCommitJournal journal_;
