@@ -70,7 +70,7 @@ void TKRVTreeBuilder::CheckGrouped(const TKRVSelect& select, TKRVAOGroupBy& grou
           errors::ColumnNotGrouped,
           "Field is not included in GROUP BY list. Table name = '%s', Field name = '%s', "
           "FieldNo = %d, Found field name = '%s'",
-          item.TableName, item.FieldName, column - source.Fields.data(), column->FieldName);
+          item.TableName, item.FieldName, column - source.Fields.data(), column->ShownName());
     }
     item.Expression.ForEachNode([&](TKRVExprNode& node) {
       const TKRVExprNodeField* field = node.AsField();

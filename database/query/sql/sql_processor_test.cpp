@@ -262,6 +262,8 @@ TEST_F(Sql, MakesOneColumnOfThoseThatUsingJoins) {
       {"SELECT cust, t FROM c NATURAL LEFT JOIN o NATURAL LEFT JOIN (SELECT cust, s AS t FROM e) f",
        "10|.; 20|b"},
       {"SELECT a.cust FROM o a JOIN o b USING (cust) WHERE b.cust = cust", "10"},
+      {"SELECT cust FROM o RIGHT JOIN c USING (cust) ORDER BY o.cust", "20; 10"},
+      {"SELECT TOP 1 * FROM o FULL JOIN e USING (cust) ORDER BY o.cust DESC, e.cust", "10|1|.|."},
   });
 }
 

@@ -53,6 +53,8 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSelect(TKRVSelect& select, const SortSpecs& or
 
   if (isOneTable && !isGrouped) CheckQualifiers(select, *rows);
   std::vector<TKRVOutputColumn> columns = MakeOutput(select, *rows);
+  const size_t shown = columns.size();
+  if (!select.Distinct) AddReplacedColumns(select.SortSpecs, *rows, columns);
   auto projection = std::make_unique<TKRVAOTableExpr>(std::move(rows), std::move(columns));
   projection->TakeLateConditions(std::move(late));
   rows = std::move(projection);
@@ -68,6 +70,7 @@ TKRVAO::Ptr TKRVTreeBuilder::BuildSelect(TKRVSelect& select, const SortSpecs& or
     rows = std::make_unique<TKRVAOSQLTopRowCount>(std::move(rows), select.TopCount,
                                                   select.TopFirstRow);
   }
+  if (rows->Fields.size() > shown) rows = KeepFirstColumns(std::move(rows), shown);
   return takesOrderOfAll ? std::move(rows) : Order(std::move(rows), orderOfAll);
 }
 
@@ -176,6 +179,31 @@ std::vector<TKRVOutputColumn> TKRVTreeBuilder::MakeOutput(TKRVSelect& select, TK
     }
   }
   return columns;
+}
+
+// The order may name a table's own column where the select list has only the common one, which USING
+// or NATURAL has put in its place. Such columns are added without a name that a statement could use.
+void TKRVTreeBuilder::AddReplacedColumns(const SortSpecs& order, const TKRVAO& rows,
+                                         std::vector<TKRVOutputColumn>& columns) {
+  for (const TKRVSortSpecification& specification : order) {
+    if (specification.TableName.empty()) continue;
+    const TKRVFieldLink* const field =
+        rows.FindField(specification.TableName, specification.FieldName);
+    if (!field || !field->IsReplaced()) continue;
+    const bool isSelected = std::ranges::any_of(columns, [&](const TKRVOutputColumn& column) {
+      return column.Expression.IsEmpty() && column.Source.IsReplaced() &&
+             rows.NumberOf(column.Source.Column) == field - rows.Fields.data();
+    });
+    if (isSelected) continue;
+    DescribeOutput(columns.emplace_back(std::string(columns.size(), '\0'), *field));
+  }
+}
+
+TKRVAO::Ptr TKRVTreeBuilder::KeepFirstColumns(Ptr rows, size_t count) {
+  std::vector<TKRVOutputColumn> columns;
+  for (size_t i = 0; i < count; ++i)
+    DescribeOutput(columns.emplace_back(rows->Fields[i].FieldName, rows->Fields[i]));
+  return std::make_unique<TKRVAOTableExpr>(std::move(rows), std::move(columns));
 }
 
 // With `orderByAll`, distinct rows are ordered by all columns that the order doesn't name. Only the

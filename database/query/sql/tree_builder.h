@@ -34,6 +34,9 @@ class TKRVTreeBuilder {
   bool Knows(TKRVExprNode& condition, TKRVAO& rows) const;
   void CheckQualifiers(const TKRVSelect& select, TKRVAO& rows) const;
   std::vector<TKRVOutputColumn> MakeOutput(TKRVSelect& select, TKRVAO& rows) const;
+  static void AddReplacedColumns(const SortSpecs& order, const TKRVAO& rows,
+                                 std::vector<TKRVOutputColumn>& columns);
+  static Ptr KeepFirstColumns(Ptr rows, size_t count);
   Ptr Order(Ptr rows, const SortSpecs& order, bool distinct = false, bool orderByAll = false,
             int64_t limit = -1) const;
 
