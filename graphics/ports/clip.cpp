@@ -48,7 +48,11 @@ const std::shared_ptr<ClipPart>& Clip::Whole(ScanScratch& scratch) {
   for (Clip* clip = this; !clip->whole_; clip = clip->outer_.get()) unmade.push_back(clip);
   for (; !unmade.empty(); unmade.pop_back()) {
     Clip& clip = *unmade.back();
-    clip.whole_ = clip.Make(*clip.outer_->whole_, kWholeRange, Columns::All, scratch);
+    clip.part_ = clip.whole_ = clip.Make(*clip.outer_->whole_, kWholeRange, Columns::All, scratch);
+    // There is nothing more to make.
+    clip.path_.reset();
+    clip.outer_ = nullptr;
+    clip.depth_ = 0;
   }
   return whole_;
 }

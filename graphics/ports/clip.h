@@ -56,7 +56,7 @@ class Clip {
                                  ScanScratch& scratch) const;
 
   std::shared_ptr<ClipPart> whole_, part_;  // null until they are asked for
-  // What it is made of, unless it began as a run:
+  // What it is made of, until all of it is there:
   std::shared_ptr<Clip> outer_;
   std::optional<DevicePath> path_;
   std::optional<StrokeParams> stroke_;

@@ -270,9 +270,7 @@ void RasterGState::ClipToPath(FillRule rule, bool byStroke) {
   if (!clipValid_) return;
   clipValid_ = false;  // if this fails, rather nothing is painted than everything
   constexpr int kDeepest = 1000;
-  if (clip_->Depth() >= kDeepest)
-    clip_ =
-        std::allocate_shared<Clip>(Allocator<Clip>(), CopyRun(clip_->Whole(scratch_)->GetRun()));
+  if (clip_->Depth() >= kDeepest) clip_->Whole(scratch_);  // which needs the others no more
   const Clip::Shape shape{rule, byStroke ? &stroke : nullptr, GetStrokeOptions()};
   clip_ = std::allocate_shared<Clip>(Allocator<Clip>(), clip_, path_, shape);
   clipPart_ = nullptr;
