@@ -120,6 +120,23 @@ TEST_F(Patterns, AntiAliasedTilesHaveNoSeams) {
   }
 }
 
+// Tiles of 2.6 pixels take 3 in places, and what their cells show beyond grows with them.
+TEST_F(Patterns, ABandShowsWhatReachesIntoItFromOtherTiles) {
+  ZEVContainer* cell = NewCell();
+  p.SetBlendingMode(cell, OLMBlendMultiply);  // so that cells are drawn on the page itself
+  Fill(cell, 0.5f, {0, 0, 1, 12});
+  ZEVContainer* pattern = NewPattern(cell, {0, 0, 2, 12}, {2, 2.6f});
+  const std::string whole = Picture(Page(pattern, 2, 40, OLMOptionAntiAliasPaths));
+  for (float y = 0; y < 40; ++y) {
+    ZEVContainer* band = NewGrayImage(2, 40);
+    port = NewPort(band);
+    p.PortOptions(port, OLMOptionsAdd, OLMOptionAntiAliasPaths);
+    p.SetColorServer(port, pattern, nullptr, 0);
+    Fill(port, {0, y, 2, y + 1});
+    EXPECT_EQ(Picture(band).substr(size_t(y) * 3, 2), whole.substr(size_t(y) * 3, 2)) << y;
+  }
+}
+
 // Of small cells the edges are a large part: they must neither swell nor fade.
 TEST_F(Patterns, SmallTilesHaveTheInkOfTheirCell) {
   const std::pair<std::vector<OLMRect>, float> kCells[] = {

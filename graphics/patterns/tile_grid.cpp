@@ -127,8 +127,10 @@ PixelTiles::Axis::Axis(Stretch first, Stretch cell)
   };
   least = static_cast<int>(std::min(step, kFarthest));
   hasTwoSizes = step != least;
-  before = pixelsOf(first.start - cell.start);
-  after = pixelsOf(cell.end - first.end);
+  // What reaches beyond the step is stretched with the tile.
+  const double most = hasTwoSizes ? (least + 1.0) / step : 1;
+  before = pixelsOf((first.start - cell.start) * most);
+  after = pixelsOf((cell.end - first.end) * most);
 }
 
 PixelTiles::PixelTiles(const TileGrid& grid, const RectF& cell, FloatPoint steps)
