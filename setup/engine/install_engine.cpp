@@ -74,7 +74,8 @@ int InstallEngine::RunInstall() {
   log_.OpenLog(options_.installFolder);
   const int failure = RunAbortable([this] {
     Say("");
-    if (tempFolder_.Path().empty()) CreateTempFolder();  // an earlier run has removed it
+    // An earlier run has removed it, or the system has while the wizard stood open.
+    if (!FolderExists(tempFolder_.Path())) CreateTempFolder();
     ServerFileNames serverFiles = CollectServerFiles(
         AppendPath(PathPart(options_.configurationFile, kParentFolder), kKeyProfile));
     RecordServerFiles(serverFiles);

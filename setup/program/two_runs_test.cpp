@@ -109,6 +109,8 @@ TEST_F(TwoRuns, TheWizardFollowsAnInstallationThatIsElsewhereByNow) {
   AwaitOutput("dialog 1117");
   SetText(kProductKey + "\\General\\CurrentVersion", "Install Folder", "C:\\Mine");
   SetText(kProductKey + "\\Setup\\Files", "NQU32.EXE", kIdB);
+  for (const auto& entry : fs::directory_iterator(machine.Root() / "C/WINDOWS/TEMP"))
+    fs::remove_all(entry);  // as systems do with what is old there
   atWork = {};
   EXPECT_EQ(Finish(wizard), 0) << output;
   EXPECT_THAT(output, HasSubstr("meanwhile been installed in\n|    C:\\Mine\n"));
