@@ -304,6 +304,7 @@ TEST_F(Codes, ACMapSaysWhatItsTextMeansInAnyFont) {
       {"GBK-EUC-H", "A\xCE\xD2\xC3\xC7\xCB\xB5", u"A我们说", {0, 1, 3, 5, 7}},
       {"GBK2K-H", "A\x81\x30\x84\x38\xCE\xD2", u"A©我", {0, 1, 5, 7}},
       {"KSC-Johab-H", "A\xD0\x65", u"A한", {0, 1, 3}},
+      {"HKscs-B5-H", "A\x9D\xF2", u"A\U000282E2", {0, 1, 3}},
       {"UniGB-UCS2-H", U(u"A我"), u"A我", {0, 2, 4}},
       {"UniGB-UTF16-H", U(u"A\U00020BB7我"), u"A\U00020BB7我", {0, 2, 6, 8}},
   };
@@ -650,6 +651,10 @@ TEST_F(Codes, CharacterSetsWithLongCodesReachAllThatAFontHas) {
                    Decode(font, u"A©中한"), u"A©中한");
     ExpectBothWays(font, OfCMap("KSC-Johab-H"), "\xD9\xE6\xD0\x65", Decode(font, u"€한"), u"€한");
   }
+  KJFontDict* font = Find(kNoto);
+  const Glyphs glyphs = Decode(font, u"\U000282E2");
+  ASSERT_NE(glyphs, Glyphs{0});
+  ExpectBothWays(font, OfCMap("HKscs-B5-H"), "\x9D\xF2", glyphs);
 }
 
 // A glyph may also be that of a radical or of a compatibility character.

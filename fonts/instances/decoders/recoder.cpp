@@ -7,6 +7,13 @@
 #include "translation_loop.h"
 
 namespace kerjet {
+namespace {
+
+// Whether this UTF-16 text is one character beyond U+FFFF.
+bool IsSurrogatePair(CodeBytes text) { return text.size() == 4 && (text[0] & 0xFC) == 0xD8; }
+
+}  // namespace
+
 CharacterSet CharacterSet::Of(const KJEncoding& encoding, KJFontDict& font) {
   const bool usesCMap = encoding.usesCMap || font.technology() == Technology::CID ||
                         font.technology() == Technology::Rearranged;
@@ -32,7 +39,10 @@ CharacterSet CharacterSet::OfCMap(Atom name) {
 
 Recoder::Recoder(const CharacterSet& from, const CharacterSet& to) : isSame_(from && from == to) {
   if (isSame_ || !from || !to) return;
-  if (from.cmapName) cmapToUnicode_ = NewCMapUnicodeTranslator(from.cmapName);
+  if (from.cmapName) {
+    cmapToUnicode_ = NewCMapUnicodeTranslator(from.cmapName);
+    systemToUnicode_ = SystemConverter(SystemCharacterSetOfCMap(from.cmapName.view()), "UTF-16BE");
+  }
   if (to.cmapName) {
     unicodeToCMap_ = NewCIDTranslator(to.cmapName);
     CMapObj* target = FindCMapObj(to.cmapName);
@@ -49,7 +59,9 @@ Recoder::Recoder(const CharacterSet& from, const CharacterSet& to) : isSame_(fro
 CodeRun Recoder::Recode(CodeBytes code) const {
   if (isSame_) return CodeRun(code);
   CodeRun run(code);
-  if (cmapToUnicode_) {
+  if (const CodeRun pair = ToSurrogates(code)) {
+    run = pair;
+  } else if (cmapToUnicode_) {
     const TranslatedCode translated = cmapToUnicode_->TranslateCode(code, true);
     run = CodeRun(translated.value, translated.substituted);
   }
@@ -61,13 +73,22 @@ CodeRun Recoder::Recode(CodeBytes code) const {
   return unicodeToCMap_ && run ? ToTargetCMap(run.Bytes()) : run;
 }
 
+// The CMaps of a collection have private-use values, or none, for many characters beyond U+FFFF.
+CodeRun Recoder::ToSurrogates(CodeBytes code) const {
+  uint8_t units[4];
+  const CodeBytes text(units, systemToUnicode_.Convert(code, units));
+  return IsSurrogatePair(text) ? CodeRun(text) : CodeRun();
+}
+
 CodeRun Recoder::ToTargetCMap(CodeBytes character) const {
-  if (character.size() != 2) return {};
+  const bool isPair = IsSurrogatePair(character);
+  if (character.size() != 2 && !isPair) return {};
   const char16_t value = UnitAt(character, 0, ByteOrder::HighFirst);
   if (keepsASCII_ && value < 0x80) return Code::OneByte(value);
   uint8_t code[CodeRun::kCapacity];
   const size_t length = unicodeToSystem_.Convert(character, code);
-  return length ? CodeRun(CodeBytes(code, length)) : unicodeToCMap_->CodeOfUnicode(value);
+  if (length) return CodeRun(CodeBytes(code, length));
+  return isPair ? CodeRun() : unicodeToCMap_->CodeOfUnicode(value);
 }
 
 }  // namespace kerjet

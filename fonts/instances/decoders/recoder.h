@@ -37,12 +37,14 @@ class Recoder {
   CodeRun Recode(CodeBytes code) const;
 
  private:
+  CodeRun ToSurrogates(CodeBytes code) const;
   CodeRun ToTargetCMap(CodeBytes character) const;
 
   bool isSame_ = false;
   // Between two code pages, or between one of them and UTF-16 on the way to or from a CMap.
   Transcoder transcoder_;
   UniTranslatorPtr cmapToUnicode_;
+  SystemConverter systemToUnicode_;  // from the character set that the source CMap serves
   std::unique_ptr<FontlessTranslator> unicodeToCMap_;
   bool keepsASCII_ = false;          // the target CMap
   SystemConverter unicodeToSystem_;  // to the character set that the target CMap serves
