@@ -138,7 +138,10 @@ TEST_F(Substitutes, TheNameTellsTheScript) {
   EXPECT_STREQ(result.cmapName, "90ms-RKSJ-V");
   EXPECT_EQ(result.cmapValue, 1);
   EXPECT_EQ(NameOf(KJFindOrFauxFont(context, "Missing", nullptr, nullptr, nullptr)), "DejaVuSerif");
-  EXPECT_EQ(NameOf(KJFindOrFauxFont(context, "MS-Mincho", nullptr, nullptr, nullptr)), "TestCID");
+  for (const char* name :
+       {"MS-Mincho", "MS-Gothic,Bold", "HeiseiMin-W3", "ABCDEF+KozGoPr6N-Medium"})
+    EXPECT_EQ(NameOf(KJFindOrFauxFont(context, name, nullptr, nullptr, nullptr)), "TestCID")
+        << name;
 
   const struct {
     const char* name;
@@ -232,6 +235,8 @@ TEST_F(Substitutes, WellKnownFontsAreReplacedByTheirMetricTwins) {
                                       {"Times-Bold", "NimbusRoman-Bold"},
                                       {"CourierNewPSMT", "NimbusMonoPS-Regular"},
                                       {"Verdana-Bold", "DejaVuSans-Bold"},
+                                      {"SegoeUI-Semibold", "DejaVuSans-Bold"},
+                                      {"MyriadPro-Bold", "NimbusSans-Bold"},
                                       {"Symbol", "StandardSymbolsPS"}}) {
     KJFontDict* font = KJFindOrFauxFont(context, missing, nullptr, nullptr, nullptr);
     EXPECT_EQ(NameOf(KJGetShadowFont(font)), twin) << missing;

@@ -114,14 +114,15 @@ STANDARD_FONTS = [
 ]
 # Documents name the faces of these "Family", "Family-Bold" or "Family,Bold" and so on; some end in
 # "MT".
-WINDOWS_FAMILIES = [
-    (SANS, "Arial MicrosoftSansSerif"), (NARROW_SANS, "ArialNarrow"),
-    (SCREEN_SANS, "Verdana Tahoma TrebuchetMS Trebuchet SegoeUI LucidaSansUnicode"),
+FAMILIES = [
+    (SANS, "Arial MicrosoftSansSerif Myriad MyriadPro Frutiger Univers Optima GillSans"),
+    (NARROW_SANS, "ArialNarrow Impact"), (GEOMETRIC_SANS, "CenturyGothic Futura"),
+    (SCREEN_SANS, "Verdana Tahoma TrebuchetMS Trebuchet SegoeUI LucidaSansUnicode LucidaGrande"),
     (ROUNDED_SANS, "Calibri Candara Corbel ComicSansMS"),
     (SERIF, "TimesNewRoman TimesNewRomanPS"), (BOOK_SERIF, "PalatinoLinotype BookAntiqua Garamond"),
     (SCREEN_SERIF, "Georgia Cambria Constantia CenturySchoolbook"),
-    (LIGHT_SERIF, "BookmanOldStyle"),
-    (MONOSPACED, "CourierNew CourierNewPS"), (SCREEN_MONOSPACED, "Consolas LucidaConsole"),
+    (LIGHT_SERIF, "BookmanOldStyle"), (MONOSPACED, "CourierNew CourierNewPS"),
+    (SCREEN_MONOSPACED, "Consolas LucidaConsole LetterGothic Menlo Monaco AndaleMono"),
 ]
 
 # Prints "code round-trips unit..." for each one-byte code, and each two-byte code whose first byte
@@ -214,7 +215,7 @@ def panose_numbers():
             numbers.update(zip(names.split(), faces, strict=True))
             # By its family's name the engine knows a face that isn't listed.
             numbers.setdefault(names.partition("-")[0].partition(" ")[0], faces[0])
-    for faces, families in WINDOWS_FAMILIES:
+    for faces, families in FAMILIES:
         for family in families.split():
             for digits, style in zip(faces, ("", "Bold", "Italic", "BoldItalic")):
                 for separator in "-,":

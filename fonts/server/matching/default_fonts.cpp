@@ -50,6 +50,54 @@ constexpr std::string_view kSimplifiedChinese[] = {
 constexpr std::string_view kTraditionalChinese[] = {
     "DFKaiShu-SB-Estd-BF", "MingLiU", "PMingLiU", "MingLi", "PMingLi", "NotoSansCJKtc-Regular",
     "WenQuanYiMicroHei", "WenQuanYiZenHei", "NotoSerifCJKtc-Regular"};
+constexpr std::string_view kJapaneseSerif[] = {"NotoSerifCJKjp-Regular", "IPAexMincho",
+    "IPAPMincho", "IPAMincho", "TakaoPMincho", "BIZUDPMincho-Regular"};
+constexpr std::string_view kKoreanSerif[] = {"NotoSerifCJKkr-Regular", "NanumMyeongjo", "UnBatang",
+    "Baekmuk-Batang"};
+constexpr std::string_view kSimplifiedChineseSerif[] = {"NotoSerifCJKsc-Regular", "UMingCN"};
+constexpr std::string_view kTraditionalChineseSerif[] = {"NotoSerifCJKtc-Regular", "UMingTW",
+    "TW-Sung-98_1"};
+
+// Parts of the names of East Asian fonts, without blanks and hyphens and in small letters. The first
+// that is found tells the script.
+constexpr std::pair<std::string_view, int32_t> kEastAsianWords[] = {
+    {"cjkjp", KJScriptJapanese}, {"cjkkr", KJScriptKorean}, {"cjksc", KJScriptSimplifiedChinese},
+    {"cjktc", KJScriptTraditionalChinese}, {"cjkhk", KJScriptTraditionalChinese},
+    {"mincho", KJScriptJapanese}, {"msgothic", KJScriptJapanese}, {"mspgothic", KJScriptJapanese},
+    {"msuigothic", KJScriptJapanese}, {"meiryo", KJScriptJapanese}, {"yugothic", KJScriptJapanese},
+    {"heiseimin", KJScriptJapanese}, {"heiseikaku", KJScriptJapanese},
+    {"heiseimaru", KJScriptJapanese}, {"hiramin", KJScriptJapanese}, {"hirakaku", KJScriptJapanese},
+    {"hiramaru", KJScriptJapanese}, {"hiraginosansgb", KJScriptSimplifiedChinese},
+    {"hiragino", KJScriptJapanese}, {"kozmin", KJScriptJapanese}, {"kozgo", KJScriptJapanese},
+    {"ryumin", KJScriptJapanese}, {"gothicbbb", KJScriptJapanese}, {"futomin", KJScriptJapanese},
+    {"futogo", KJScriptJapanese}, {"jun101", KJScriptJapanese}, {"shingo", KJScriptJapanese},
+    {"udgothic", KJScriptJapanese}, {"udpgothic", KJScriptJapanese},
+    {"kyokasho", KJScriptJapanese}, {"ipagothic", KJScriptJapanese}, {"takao", KJScriptJapanese},
+    {"batang", KJScriptKorean}, {"gungsuh", KJScriptKorean}, {"gulim", KJScriptKorean},
+    {"dotum", KJScriptKorean}, {"malgun", KJScriptKorean}, {"myeongjo", KJScriptKorean},
+    {"myungjo", KJScriptKorean}, {"hygothic", KJScriptKorean}, {"applegothic", KJScriptKorean},
+    {"sdgothic", KJScriptKorean}, {"nanum", KJScriptKorean},
+    {"dfkai", KJScriptTraditionalChinese}, {"mingliu", KJScriptTraditionalChinese},
+    {"mingstd", KJScriptTraditionalChinese}, {"fanheiti", KJScriptTraditionalChinese},
+    {"jhenghei", KJScriptTraditionalChinese}, {"msunglight", KJScriptTraditionalChinese},
+    {"msungstd", KJScriptTraditionalChinese}, {"mheimedium", KJScriptTraditionalChinese},
+    {"mheistd", KJScriptTraditionalChinese}, {"pingfangtc", KJScriptTraditionalChinese},
+    {"pingfanghk", KJScriptTraditionalChinese}, {"lisong", KJScriptTraditionalChinese},
+    {"lihei", KJScriptTraditionalChinese}, {"heititc", KJScriptTraditionalChinese},
+    {"songtitc", KJScriptTraditionalChinese}, {"kaititc", KJScriptTraditionalChinese},
+    {"simsun", KJScriptSimplifiedChinese}, {"simhei", KJScriptSimplifiedChinese},
+    {"simkai", KJScriptSimplifiedChinese}, {"simfang", KJScriptSimplifiedChinese},
+    {"kaiti", KJScriptSimplifiedChinese}, {"fangsong", KJScriptSimplifiedChinese},
+    {"yahei", KJScriptSimplifiedChinese}, {"dengxian", KJScriptSimplifiedChinese},
+    {"stsong", KJScriptSimplifiedChinese}, {"stzhongsong", KJScriptSimplifiedChinese},
+    {"songstd", KJScriptSimplifiedChinese}, {"songti", KJScriptSimplifiedChinese},
+    {"heiti", KJScriptSimplifiedChinese}, {"stxihei", KJScriptSimplifiedChinese},
+    {"pingfang", KJScriptSimplifiedChinese}, {"wenquanyi", KJScriptSimplifiedChinese}};
+// Of these, the ones of fonts whose strokes have serifs.
+constexpr std::string_view kEastAsianSerifWords[] = {
+    "serif", "mincho", "heiseimin", "hiramin", "hiraginomin", "kozmin", "ryumin", "futomin",
+    "kyokasho", "batang", "gungsuh", "myeongjo", "myungjo", "song", "sung", "ming", "simsun", "kai",
+    "simfang"};
 // clang-format on
 
 FontNames CandidatesOf(int32_t script) {
@@ -67,6 +115,29 @@ FontNames CandidatesOf(int32_t script) {
     default:
       return {};
   }
+}
+
+FontNames SerifCandidatesOf(int32_t script) {
+  switch (script) {
+    case KJScriptJapanese:
+      return kJapaneseSerif;
+    case KJScriptKorean:
+      return kKoreanSerif;
+    case KJScriptSimplifiedChinese:
+      return kSimplifiedChineseSerif;
+    case KJScriptTraditionalChinese:
+      return kTraditionalChineseSerif;
+    default:
+      return {};
+  }
+}
+
+String PlainLetters(std::string_view name) {
+  String letters;
+  for (char c : name) {
+    if (c != ' ' && c != '-') letters += c >= 'A' && c <= 'Z' ? char(c - 'A' + 'a') : c;
+  }
+  return letters;
 }
 
 // The best of the owner's fonts that have letters of the script: one that is made for it, and the
@@ -91,7 +162,17 @@ int32_t ScriptOfWellKnownFont(std::string_view name) {
   for (int32_t script = 0; script < KJScriptCount; ++script) {
     if (std::ranges::count(CandidatesOf(script), name)) return script;
   }
-  return KJScriptRoman;
+  const String letters = PlainLetters(name);
+  const auto word = std::ranges::find_if(
+      kEastAsianWords, [&](const auto& row) { return letters.find(row.first) != letters.npos; });
+  return word == std::end(kEastAsianWords) ? KJScriptRoman : word->second;
+}
+
+bool IsEastAsianSerifName(std::string_view name) {
+  const String letters = PlainLetters(name);
+  return std::ranges::any_of(kEastAsianSerifWords, [&](std::string_view word) {
+    return letters.find(word) != letters.npos;
+  });
 }
 
 void DefaultFonts::Forget(const KJFontDict& font) noexcept {
@@ -109,6 +190,12 @@ KJFontDict* DefaultFonts::FindScriptDefault(KJFontContext* context, int32_t scri
   if (KJFontDict* font = Get(script); font && font->IsUsable()) return font;
   if (KJFontDict* font = FirstFontNamed(context, CandidatesOf(script))) return font;
   return script == KJScriptRoman ? FindMachineFont(script) : FindFontWithLetters(context, script);
+}
+
+KJFontDict* DefaultFonts::FindSerifDefault(KJFontContext* context, int32_t script) {
+  KJFontDict* const font = Get(script);
+  const bool isHostsChoice = font && font != FirstFontNamed(nullptr, CandidatesOf(script));
+  return isHostsChoice ? nullptr : FirstFontNamed(context, SerifCandidatesOf(script));
 }
 
 KJFontDict* DefaultFonts::FindFontWithLetters(KJFontContext* context, int32_t script) {

@@ -349,7 +349,10 @@ class FontSearch {
   }
 
   Finding FindScriptDefault() const {
-    return Replacement(table_.defaults.FindScriptDefault(context_, param_.script));
+    KJFontDict* serif = IsEastAsianSerifName(name_)
+                            ? table_.defaults.FindSerifDefault(context_, param_.script)
+                            : nullptr;
+    return Replacement(serif ? serif : table_.defaults.FindScriptDefault(context_, param_.script));
   }
 
   // Text would be unreadable in a font of symbols or of another script, so one with letters is

@@ -79,10 +79,13 @@ std::optional<Panose> PanoseDatabase::LookupPanoseOfFamily(std::string_view name
                                                            const FaceStyle& style) const {
   constexpr size_t kShortestFamily = 4;
   const auto isSmall = [](char c) { return c >= 'a' && c <= 'z'; };
+  const auto isCapital = [](char c) { return c >= 'A' && c <= 'Z'; };
   String family(name);
   std::erase(family, ' ');
   for (char next = '\0'; family.size() >= kShortestFamily; family.pop_back()) {
-    const bool isWhole = !isSmall(std::exchange(next, family.back())) && isSmall(family.back());
+    // A word ends before a capital, as in "FamilyBold"; a name like "SegoeUI" before a hyphen.
+    const char follower = std::exchange(next, family.back());
+    const bool isWhole = !isSmall(follower) && (isSmall(family.back()) || !isCapital(follower));
     if (!isWhole) continue;
     auto panose = style.IsBold() ? LookupPanoseByName(family + "-Bold") : std::nullopt;
     if (!panose) panose = LookupPanoseByName(family);

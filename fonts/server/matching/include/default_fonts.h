@@ -9,8 +9,11 @@
 
 namespace kerjet {
 
-// The script of a font that is known from other systems, as "MS-Gothic"; Roman for any other name.
+// The script of a font that is known from other systems, as "MS-Gothic" or "HeiseiMin-W3"; Roman for
+// any other name.
 int32_t ScriptOfWellKnownFont(std::string_view name);
+// Whether the name of an East Asian font, as "MS-Mincho", tells that its strokes have serifs.
+bool IsEastAsianSerifName(std::string_view name);
 
 class DefaultFonts {
  public:
@@ -27,6 +30,9 @@ class DefaultFonts {
   // The default, else a well-known font of the context, else one with letters of the script. For
   // Roman the latter is the machine's serif font. Null when there is none of these.
   KJFontDict* FindScriptDefault(KJFontContext* context, int32_t script);
+  // A well-known East Asian font whose strokes have serifs. Null when there is none, when the host has
+  // chosen the script's default, and for any other script.
+  KJFontDict* FindSerifDefault(KJFontContext* context, int32_t script);
   // Of the context, else of the system context.
   KJFontDict* FindFontWithLetters(KJFontContext* context, int32_t script);
 
