@@ -37,12 +37,17 @@ class Layout : public FontEngine {
   // At `size` units an em, each glyph where its advance puts it: to the left if `step` is -1.
   KJStatus Apply(const KJOTRequest& request, const Glyphs& glyphs, int size = 1000,
                  int32_t room = 32, int step = 1) {
-    run.assign(std::max(size_t(room), glyphs.size()), {});
-    for (size_t i = 0; i < glyphs.size(); ++i) {
-      run[i].glyph = glyphs[i];
-      run[i].x = static_cast<KJFixed>(step * int64_t(i) * kAdvance * size * kOne / 1000);
+    run.assign(glyphs.size(), {});
+    for (size_t i = 0; i < glyphs.size(); ++i) run[i].glyph = glyphs[i];
+    return ApplyToRun(request, size, room, step);
+  }
+  KJStatus ApplyToRun(const KJOTRequest& request, int size = 1000, int32_t room = 32,
+                      int step = 1) {
+    auto count = static_cast<int32_t>(run.size());
+    run.resize(std::max(size_t(room), run.size()));
+    for (int32_t i = 0; i < count; ++i) {
+      run[size_t(i)].x = static_cast<KJFixed>(step * int64_t(i) * kAdvance * size * kOne / 1000);
     }
-    auto count = static_cast<int32_t>(glyphs.size());
     capacity = room;
     const KJMatrix matrix = {size * kOne, 0, 0, size * kOne};
     const KJStatus status = KJOTFeature(font, &request, run.data(), &count, &capacity, &matrix);
@@ -105,6 +110,8 @@ TEST_F(Layout, Substitutes) {
       {"rlig", -1, {F, Top, Bottom, I, Top, A}, {FI, Top, Bottom, Top, A}, {16, 0, 0, 32, 0, 0}},
       {"ss02", -1, {F, Bottom, I, F, Top, I}, {FI, Bottom, F, Top, I}, {16, 0, 32, 0, 0, 0}},
       {"ss03", -1, {F, Bottom, I, F, Top, I}, {F, Bottom, I, FI, Top}, {0, 0, 0, 16, 0, 32}},
+      // The first mark becomes one that the lookup ignores, and still counts as what was matched.
+      {"ss04", -1, {A, Top, Top, Top}, {A, Bottom, Bottom, Top}, {0, 1, 1, 0}},
   };
   for (const auto& c : cases) {
     KJOTRequest request = Request(KJOTSubstitution, c.tags);
@@ -215,10 +222,17 @@ TEST_F(Layout, MarksStandOnTheirLetterOfALigature) {
       {{F, I, Top}, {0, 300}},
       {{F, Top, I}, {0, 0}},
   };
+  // The host may substitute all of its lines before it places the first.
+  std::vector<std::vector<KJGlyphEntry>> lines;
   for (const auto& c : cases) {
     EXPECT_EQ(Apply(Request(KJOTSubstitution, "rlig"), c.input), KJStatusOk);
-    EXPECT_EQ(Apply(Request(KJOTPositioning, "markmkmk"), Ids()), KJStatusOk);
-    for (size_t i = 0; i < c.x.size(); ++i) EXPECT_EQ(run[i].x, c.x[i] * kOne) << i;
+    lines.push_back(run);
+  }
+  for (size_t line = 0; line < lines.size(); ++line) {
+    run = lines[line];
+    EXPECT_EQ(ApplyToRun(Request(KJOTPositioning, "markmkmk")), KJStatusOk);
+    const Numbers& x = cases[line].x;
+    for (size_t i = 0; i < x.size(); ++i) EXPECT_EQ(run[i].x, x[i] * kOne) << line << ", " << i;
   }
 }
 

@@ -639,7 +639,7 @@ KJ_EXPORT KJStatus KJGetHintedGlyphLocations(KJFontDict* font, KJGlyphEntry* gly
  */
 typedef struct KJGlyphMap {
   int16_t xOffset, yOffset; /* from the top left pixel to the glyph's origin */
-  uint16_t rowBytes, rows;  /* a glyph without ink has no rows */
+  uint16_t rowBytes, rows;  /* no rows: without ink, or damaged among sound ones */
 } KJGlyphMap;
 
 /* Sets the `spare` of each glyph to the KJGlyphMap that suits the fraction of its x. The origin's
@@ -778,8 +778,8 @@ typedef struct KJOTRequest {
 /* Applies features to `*count` glyphs. Substitution changes ids and `*count`; new glyphs take the
    position of the one they came from. When `*capacity` (null: `*count`) entries are too few, it is
    set to the need. Positioning moves glyphs that stand where their advances put them; `matrix`
-   (null: 1) maps ems to the run's coordinates. Marks on a ligature find their letter in a run whose
-   glyphs are as substitution left them, and with "mark" and "mkmk" marks take no room.
+   (null: 1) maps ems to the run's coordinates. Marks on a ligature find their letter by the `spare`
+   that substitution sets in the entries (null at first); with "mark" and "mkmk" marks take no room.
    KJStatusAbsent: the font has none of the features. A font with its vertical forms in a 'mort'
    table answers so too, but a request that begins with "vert" is carried out. */
 KJ_EXPORT KJStatus KJOTFeature(KJFontDict* font, const KJOTRequest* request, KJGlyphEntry* run,

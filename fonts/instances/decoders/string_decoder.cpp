@@ -94,11 +94,16 @@ Locked<StringDecoder> GetStringDecoder(KJFontDict& font, const KJEncoding* encod
 
 Status GetGlyphIDs(KJFontDict& font, CodeBytes text, const KJEncoding* encoding, bool vertical,
                    std::span<KJGlyphEntry> entries, size_t& count) {
+  // What layout or glyph maps left in the entry belongs to its former glyph.
+  const auto put = [&](size_t at, uint32_t glyph) {
+    entries[at].glyph = glyph;
+    entries[at].spare = nullptr;
+  };
   const Locked<StringDecoder> decoder = GetStringDecoder(font, encoding, vertical);
   if (const GlyphTable* table = decoder->CodeTable()) {
     count = text.size();
     if (count > entries.size()) return Status::TooSmall;
-    for (size_t i = 0; i < count; ++i) entries[i].glyph = (*table)[text[i]];
+    for (size_t i = 0; i < count; ++i) put(i, (*table)[text[i]]);
     return Status::Ok;
   }
 
@@ -111,7 +116,7 @@ Status GetGlyphIDs(KJFontDict& font, CodeBytes text, const KJEncoding* encoding,
       continue;
     }
     const Decoded decoded = decoder->Decode(text);
-    if (found < entries.size()) entries[found].glyph = decoded.glyph;
+    if (found < entries.size()) put(found, decoded.glyph);
     ++found;
     text = text.subspan(decoded.used);
   }

@@ -14,7 +14,7 @@
 #include "layout_run.h"
 
 #include <algorithm>
-#include <bit>
+#include <numeric>
 #include <utility>
 
 #include "font_limits.h"
@@ -24,40 +24,36 @@ namespace {
 
 enum Sequence { kBacktrack, kInput, kLookahead };
 
-struct PlaceInRun {
-  size_t at;
-  LigaturePlace place;
-};
+// A place in 64 bits: mark | ligature, 15 bits | component or components, 16 | glyph, 16 | the lowest
+// 16. These are odd, which no map of a glyph has for an address.
+constexpr uint64_t kIsPlace = 0x4C47, kIsMark = uint64_t{1} << 63;
+constexpr uint32_t kLigatureNumbers = 0x7FFF;  // far more than meet in one place of a run
 
-// Substitution and positioning are calls of their own, and between them the host keeps nothing but
-// glyphs. So the runs with marks on ligatures are remembered here, by a digest of font and glyphs.
-struct RememberedRuns {
-  void Store(uint64_t digest, Vector<PlaceInRun> places) {
-    constexpr size_t kMostPlaces = 1 << 16;
-    runs.erase(digest);  // the latest run counts
-    if (places.empty()) return;
-    if ((placeCount += places.size()) > kMostPlaces) {
-      runs.clear();
-      placeCount = places.size();
-    }
-    runs.emplace(digest, std::move(places));
-  }
-
-  HashMap<uint64_t, Vector<PlaceInRun>> runs;
-  size_t placeCount = 0;  // stored since `runs` was empty
-};
-constinit EngineLocal<RememberedRuns> rememberedRuns;
-
-uint64_t DigestOf(const FontProgram& program, const GlyphBuffer& glyphs) {
-  constexpr uint64_t kMultiplier = 0x9E3779B97F4A7C15;
-  uint64_t digest = reinterpret_cast<uintptr_t>(&program);
-  for (size_t i = 0; i < glyphs.Size(); ++i) {
-    digest = (std::rotl(digest, 23) ^ glyphs[i].glyph) * kMultiplier;
-  }
-  return digest;
+uint64_t PlaceBits(uint64_t ligature, uint64_t components, uint32_t glyph) {
+  return ligature << 48 | components << 32 | uint64_t{glyph & 0xFFFF} << 16 | kIsPlace;
 }
 
 }  // namespace
+
+const void* SpareOfPlace(const LigaturePlace& place, uint32_t glyph) {
+  if (place.ligature == 0) return nullptr;
+  const uint32_t number = (place.ligature - 1) % kLigatureNumbers + 1;
+  const uint64_t bits = place.IsMark() ? kIsMark | PlaceBits(number, place.component, glyph)
+                                       : PlaceBits(number, place.components, glyph);
+  return reinterpret_cast<const void*>(bits);
+}
+
+LigaturePlace PlaceOfSpare(const void* spare, uint32_t glyph) {
+  const auto bits = reinterpret_cast<uintptr_t>(spare);
+  const uint32_t ligature = bits >> 48 & kLigatureNumbers;
+  const auto components = static_cast<uint16_t>(bits >> 32);
+  if (ligature == 0 || components == 0 ||
+      (bits & ~kIsMark) != PlaceBits(ligature, components, glyph)) {
+    return {};
+  }
+  return bits & kIsMark ? LigaturePlace{ligature, components, 1}
+                        : LigaturePlace{ligature, 0, components};
+}
 
 void GlyphBuffer::MoveGap(size_t to) {
   for (; gapStart_ < to; ++gapStart_) glyphs_[gapStart_] = glyphs_[gapStart_ + gapSize_];
@@ -110,28 +106,9 @@ LayoutRun::LayoutRun(const LayoutTable& table, std::span<const KJGlyphEntry> run
     : table_(table), classes_(table.Program()), budget_(run.size()) {
   for (uint32_t i = 0; i < run.size(); ++i) {
     const uint32_t glyph = table.Program().IndexOfGlyph(run[i].glyph);
-    glyphs_.Insert(i, {glyph, i, classes_.ClassFlag(glyph)});
-  }
-  if (!rememberedRuns.IfMade()) return;
-  const auto known = rememberedRuns->runs.find(DigestOf(table.Program(), glyphs_));
-  if (known == rememberedRuns->runs.end()) return;
-  for (const auto& [at, place] : known->second) {
-    if (at >= glyphs_.Size()) continue;
-    glyphs_[at].place = place;
+    const LigaturePlace place = PlaceOfSpare(run[i].spare, glyph);
+    glyphs_.Insert(i, {glyph, i, classes_.ClassFlag(glyph), false, place});
     ligatures_ = std::max(ligatures_, place.ligature);
-  }
-}
-
-void LayoutRun::RememberMarksOnLigatures() const {
-  Vector<PlaceInRun> places;
-  for (size_t i = 0; ligatures_ > 0 && i < glyphs_.Size(); ++i) {
-    if (glyphs_[i].place.ligature) places.push_back({i, glyphs_[i].place});
-  }
-  const bool hasMarks =
-      std::ranges::any_of(places, [](const PlaceInRun& p) { return p.place.IsMark(); });
-  if (hasMarks || rememberedRuns.IfMade()) {
-    rememberedRuns->Store(DigestOf(table_.Program(), glyphs_),
-                          hasMarks ? std::move(places) : Vector<PlaceInRun>());
   }
 }
 
@@ -221,23 +198,44 @@ Applied LayoutRun::ApplyRule(const Rule& rule, const Site& site, Matches matches
       !matchesAll(kLookahead, rule.lookahead)) {
     return std::nullopt;
   }
-  return ApplyRecords(rule, site, (later ? After(site, later) : site.at) + 1);
+  const size_t end = (later ? After(site, later) : site.at) + 1;
+  if (rule.records.Size() == 0) return end;
+  Vector<size_t> input = {site.at};
+  input.insert(input.end(), after_.begin(), after_.begin() + ptrdiff_t(later));
+  return ApplyRecords(rule, site, std::move(input));
 }
 
-// Runs the rule's lookups on the input sequence, which ends before `end`; answers its new end. Each
-// begins in the sequence, and may take up glyphs behind it.
-size_t LayoutRun::ApplyRecords(const Rule& rule, const Site& site, size_t end) {
+// Runs the rule's lookups on the input sequence; answers its new end. Each begins in the sequence, and
+// may take up glyphs behind it. The sequence stays as it was matched, even if the glyphs that replace
+// some of it would be ignored, but for the glyphs that a lookup adds or takes up behind its own.
+size_t LayoutRun::ApplyRecords(const Rule& rule, const Site& site, Vector<size_t> input) {
   if (site.depth >= kMaxLookupDepth) throw platform::DamagedData();
-  const size_t beyond = glyphs_.Size() - end, beyondSite = glyphs_.Size() - site.end;
-  for (size_t i = 0; i < rule.records.Size() && site.at < end && !finished_; i += 2) {
+  const size_t beyondSite = glyphs_.Size() - site.end;
+  size_t end = input.back() + 1;
+  for (size_t i = 0; i < rule.records.Size() && !finished_; i += 2) {
     budget_.Spend();
-    // An earlier record may have changed what follows.
-    after_.clear();
-    const size_t at = rule.records[i] ? After(site, rule.records[i]) : site.at;
-    if (at >= end || rule.records[i + 1] >= table_.LookupCount()) continue;
+    const size_t number = rule.records[i], before = glyphs_.Size();
+    if (number >= input.size() || input[number] + beyondSite >= before) continue;
+    if (rule.records[i + 1] >= table_.LookupCount()) continue;
+    const size_t at = input[number];
     const Lookup lookup = table_.GetLookup(rule.records[i + 1], classes_);
-    ApplyLookup({lookup, at, glyphs_.Size() - beyondSite, site.depth + 1});
-    end = std::max(glyphs_.Size(), at + beyond) - beyond;
+    ApplyLookup({lookup, at, before - beyondSite, site.depth + 1});
+    if (glyphs_.Size() == before) continue;
+
+    budget_.Spend(input.size());
+    const size_t oldEnd = end;
+    end = std::max(end + glyphs_.Size(), at + before) - before;
+    const auto next = input.begin() + ptrdiff_t(number) + 1;
+    if (end > oldEnd) {
+      const auto added = input.insert(next, end - oldEnd, 0);
+      std::iota(added, added + ptrdiff_t(end - oldEnd), at + 1);
+      for (auto rest = added + ptrdiff_t(end - oldEnd); rest != input.end(); ++rest)
+        *rest += end - oldEnd;
+    } else {
+      const auto taken = std::min(ptrdiff_t(oldEnd - end), input.end() - next);
+      for (auto rest = input.erase(next, next + taken); rest != input.end(); ++rest)
+        *rest -= oldEnd - end;
+    }
   }
   return end;
 }

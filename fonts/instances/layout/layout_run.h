@@ -20,6 +20,11 @@ struct LigaturePlace {
   uint16_t components = 1;  // of the glyph itself
 };
 
+// Substitution and positioning are calls of their own, between which the entries of the run carry the
+// places in their `spare`. What it holds otherwise, or of a glyph that was replaced since, is no place.
+const void* SpareOfPlace(const LigaturePlace& place, uint32_t glyph);
+LigaturePlace PlaceOfSpare(const void* spare, uint32_t glyph);
+
 constexpr size_t kNoGlyph = SIZE_MAX;  // as a position
 
 struct RunGlyph {
@@ -64,8 +69,6 @@ class LayoutRun {
   void ApplyLookups(std::span<const PlannedLookup> plan);
 
   const GlyphBuffer& Glyphs() const { return glyphs_; }
-  // Lets later calls for the run know which letters its marks stand on.
-  void RememberMarksOnLigatures() const;
 
  protected:
   // `run` holds glyph ids.
@@ -101,7 +104,7 @@ class LayoutRun {
   Applied ApplyLookup(const Site& site);
   template <typename Matches>
   Applied ApplyRule(const Rule& rule, const Site& site, Matches matches);
-  size_t ApplyRecords(const Rule& rule, const Site& site, size_t end);
+  size_t ApplyRecords(const Rule& rule, const Site& site, Vector<size_t> input);
 
   Vector<size_t> after_, before_;
 };

@@ -39,6 +39,11 @@ feature vert { sub b by a.1; } vert;
 feature rlig { lookupflag IgnoreMarks; sub f i by f_i; } rlig;
 feature ss02 { lookupflag MarkAttachmentType [m]; sub f i by f_i; } ss02;
 feature ss03 { lookupflag UseMarkFilteringSet [n]; sub f i by f_i; } ss03;
+lookup LOWER { sub m by n; } LOWER;
+feature ss04 {
+  lookupflag UseMarkFilteringSet [m];
+  sub a m' lookup LOWER m' lookup LOWER;
+} ss04;
 
 feature kern {
   lookupflag IgnoreMarks;

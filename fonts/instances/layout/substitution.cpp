@@ -219,7 +219,6 @@ Status ApplyGSUBFeatures(KJGlyphEntry* run, int32_t& count, int32_t& capacity, K
     capacity = static_cast<int32_t>(glyphs.Size());
     return Status::TooSmall;
   }
-  work.RememberMarksOnLigatures();
   const FontProgram& program = table->Program();
   const Vector<KJGlyphEntry> before(input.begin(), input.end());
   for (size_t i = 0; i < glyphs.Size(); ++i) {
@@ -228,6 +227,7 @@ Status ApplyGSUBFeatures(KJGlyphEntry* run, int32_t& count, int32_t& capacity, K
     if (glyphs[i].glyph != program.IndexOfGlyph(run[i].glyph)) {
       run[i].glyph = program.GlyphOfIndex(glyphs[i].glyph);
     }
+    run[i].spare = SpareOfPlace(glyphs[i].place, glyphs[i].glyph);
   }
   if (request.resultFlags) std::ranges::copy(work.results, request.resultFlags);
   count = static_cast<int32_t>(glyphs.Size());
