@@ -12,7 +12,7 @@
 
 namespace {
 
-using testing::ElementsAre;
+using testing::ElementsAre, testing::Gt, testing::IsEmpty, testing::Ne, testing::Pair;
 
 constexpr OLMMatrix kIdentity = {1, 0, 0, 1, 0, 0};
 
@@ -78,6 +78,20 @@ TEST_F(FontServer, AGlyphThatCantBeDrawnFailsAlone) {
   glyphs[1].glyph = 99;  // unknown
   EXPECT_EQ(GetMaps(run, 0), OLMGlyphMaps1Bit);
   EXPECT_EQ(placed.size(), 2u);
+
+  const KJMatrix size = {ToFixed(12), 0, 0, ToFixed(12)};
+  const auto makeMaps = [&](KJGlyphEntry* first, int32_t count) {
+    void* lock = nullptr;
+    const KJStatus status = KJGetGlyphMaps(font, first, count, &size, nullptr, KJMapsGrey, nullptr,
+                                           nullptr, nullptr, &lock);
+    std::vector<int> rows;
+    for (int32_t i = 0; lock && i < count; ++i)
+      rows.push_back(static_cast<const KJGlyphMap*>(first[i].spare)->rows);
+    KJReleaseGlyphMapLocks(lock);
+    return std::pair(status, rows);
+  };
+  EXPECT_THAT(makeMaps(glyphs.data(), 3), Pair(KJStatusOk, ElementsAre(Gt(0), 0, Gt(0))));
+  EXPECT_THAT(makeMaps(&glyphs[1], 1), Pair(Ne(KJStatusOk), IsEmpty()));
 }
 
 TEST_F(FontServer, MapsArePlacedClippedAndAdvanced) {

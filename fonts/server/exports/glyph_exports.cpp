@@ -1,6 +1,7 @@
 // The exports that place, measure and draw glyphs.
 
 #include <algorithm>
+#include <exception>
 
 #include "export_guard.h"
 #include "font_inst.h"
@@ -40,6 +41,26 @@ KJStatus LocateGlyphs(KJFontDict* font, KJGlyphEntry* glyphs, int32_t count, con
   });
 }
 
+// A glyph that can't be drawn has no ink, and the others don't suffer for it. The call fails when all
+// of them do.
+void MakeMaps(FontInstanceCache& instance, std::span<KJGlyphEntry> glyphs) {
+  static constexpr KJGlyphMap kNoInk{};
+  size_t made = 0;
+  std::exception_ptr failure;
+  for (KJGlyphEntry& entry : glyphs) {
+    entry.spare = &kNoInk;
+    try {
+      entry.spare = instance.MakeGlyphMap(entry.glyph, entry.x, NibbleOrder::LowFirst);
+      ++made;
+    } catch (const StatusError&) {
+      failure = std::current_exception();
+    } catch (const platform::DamagedData&) {
+      failure = std::current_exception();
+    }
+  }
+  if (failure && made == 0) std::rethrow_exception(failure);
+}
+
 bool IsRearranged(const KJFontDict* font) {
   return Live(font) && font->technology() == Technology::Rearranged;
 }
@@ -73,8 +94,7 @@ KJStatus KJGetGlyphMaps(KJFontDict* font, KJGlyphEntry* glyphs, int32_t count,
   return ExportedStatus([&] {
     KJFontDict& usable = UsableFont(font);
     Locked instance = GetFontInst(usable, matrix, designVector, ModeOfKind(kind));
-    for (KJGlyphEntry& entry : ArrayOf(glyphs, count))
-      entry.spare = instance->MakeGlyphMap(entry.glyph, entry.x, NibbleOrder::LowFirst);
+    MakeMaps(*instance, ArrayOf(glyphs, count));
     Put(depth, instance->Raster().depth);
     Put(roundX, instance->Raster().PhaseRounding().x);
     Put(roundY, instance->Raster().PhaseRounding().y);
