@@ -9,7 +9,10 @@
  *   4. calls KelRender for every frame,
  *   5. releases the records with KelDestroyImage.
  * Callbacks and the log are shared by the whole process: set the callbacks before the first render,
- * and render one frame at a time. */
+ * and render one frame at a time.
+ *
+ * Loading the library sets the locale of the process for a moment. A host whose numbers have a decimal
+ * comma loads it before it starts threads that print or read numbers. */
 #ifndef KVX32_H
 #define KVX32_H
 

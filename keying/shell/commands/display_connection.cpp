@@ -31,6 +31,20 @@ int DropRequests(Display* display) {
 
 }  // namespace
 
+PipeSignalBlock::PipeSignalBlock() {
+  sigemptyset(&pipe_);
+  sigaddset(&pipe_, SIGPIPE);
+  pthread_sigmask(SIG_BLOCK, &pipe_, &before_);
+}
+
+PipeSignalBlock::~PipeSignalBlock() {
+  if (sigismember(&before_, SIGPIPE)) return;
+  constexpr timespec kNoWait{};
+  while (sigtimedwait(&pipe_, nullptr, &kNoWait) == SIGPIPE) {
+  }
+  pthread_sigmask(SIG_UNBLOCK, &pipe_, nullptr);
+}
+
 DisplayConnection::DisplayConnection(OnLoss* onLoss, void* client)
     : onLoss_(onLoss), client_(client), outer_(innermost) {
   if (!outer_) hostsHandler = XSetIOErrorHandler(OnError);

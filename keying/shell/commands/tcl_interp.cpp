@@ -1,5 +1,6 @@
 #include "tcl_interp.h"
 
+#include <signal.h>
 #include <tcl.h>
 
 #include <algorithm>
@@ -11,13 +12,16 @@
 namespace kvx {
 namespace {
 
-// Tcl's start sets the locale of the process. So it starts while the library is loaded, when most hosts
-// have no other threads yet, and the host gets its locale back.
+// Tcl's start sets the locale of the process and ignores SIGPIPE. So it starts while the library is loaded,
+// when most hosts have no other threads yet, and the host gets both back.
 const struct TclStart {
   TclStart() {
-    const std::string before = std::setlocale(LC_ALL, nullptr);
-    Tcl_FindExecutable("dummy");
-    std::setlocale(LC_ALL, before.c_str());
+    const std::string locale = std::setlocale(LC_ALL, nullptr);
+    struct sigaction onBrokenPipe;
+    sigaction(SIGPIPE, nullptr, &onBrokenPipe);
+    Tcl_FindExecutable(nullptr);  // a host that uses Tcl itself has told it the program's name
+    std::setlocale(LC_ALL, locale.c_str());
+    sigaction(SIGPIPE, &onBrokenPipe, nullptr);
   }
 } tclStart;
 

@@ -5,11 +5,25 @@
 // used again: it stays in Tk's list, and the next window names the same display in another way.
 #pragma once
 
+#include <signal.h>
+
 #include <string>
 
 struct _XDisplay;
 
 namespace kvx {
+
+// Keeps SIGPIPE from the thread, which a write to a lost connection raises. The host may not ignore it.
+class PipeSignalBlock {
+ public:
+  PipeSignalBlock();
+  ~PipeSignalBlock();
+  PipeSignalBlock(const PipeSignalBlock&) = delete;
+  PipeSignalBlock& operator=(const PipeSignalBlock&) = delete;
+
+ private:
+  sigset_t pipe_, before_;
+};
 
 // Lives around all that a window does on the display. Those of nested windows share it.
 class DisplayConnection {
@@ -32,6 +46,7 @@ class DisplayConnection {
   static int OnError(_XDisplay* display);
   static void OnExit(_XDisplay* display, void*);
 
+  PipeSignalBlock pipeSignalBlock_;
   OnLoss* onLoss_;
   void* client_;
   bool isLost_ = false;
