@@ -128,7 +128,12 @@ KJFontDict* FindFaceInStyle(ShadowFontTable& table, KJFontContext* context, KJFo
   if (steps(*base) == 0) return base;
 
   KJFontDict* const best = &NearestOfFamily(context, *base, style);
-  if (steps(*best) == 0) return best;
+  const FaceStyle found = StyleOf(*best);
+  // Few fonts for other scripts tell their look, so that a mere shade of the weight could bring a
+  // handwriting.
+  const bool isNear = base->script != KJScriptRoman && found.IsBold() == style.IsBold() &&
+                      found.italic == style.italic;
+  if (steps(*best) == 0 || isNear) return best;
   FaceRequest request = {style, table.PanoseOf(*base), false, kResemblance};
   if (!request.design && base->script == KJScriptRoman) request.design = kBookFace;
   KJFontDict* other = FindNearestFace(table, context, request, {.script = base->script});
