@@ -221,11 +221,12 @@ TEST_F(Layout, MarksStandOnTheirLetterOfALigature) {
       {{F, Top, I, Top}, {0, 0, 300}},
       {{F, I, Top}, {0, 300}},
       {{F, Top, I}, {0, 0}},
+      {{C, Top}, {0, 500, 1000, 150}},  // of several glyphs for one, on the first
   };
   // The host may substitute all of its lines before it places the first.
   std::vector<std::vector<KJGlyphEntry>> lines;
   for (const auto& c : cases) {
-    EXPECT_EQ(Apply(Request(KJOTSubstitution, "rlig"), c.input), KJStatusOk);
+    EXPECT_EQ(Apply(Request(KJOTSubstitution, "rligccmp"), c.input), KJStatusOk);
     lines.push_back(run);
   }
   for (size_t line = 0; line < lines.size(); ++line) {

@@ -24,9 +24,9 @@ namespace {
 
 enum Sequence { kBacktrack, kInput, kLookahead };
 
-// A place in 64 bits: mark | ligature, 15 bits | component or components, 16 | glyph, 16 | the lowest
-// 16. These are odd, which no map of a glyph has for an address.
-constexpr uint64_t kIsPlace = 0x4C47, kIsMark = uint64_t{1} << 63;
+// A place in 64 bits: mark | ligature, 15 bits | component or components, 16 | glyph, 16 | kIsPlace and
+// kFollows, 16. It is odd, as no address of a glyph's map is.
+constexpr uint64_t kIsPlace = 0x4C47, kFollows = 0x10, kIsMark = uint64_t{1} << 63;
 constexpr uint32_t kLigatureNumbers = 0x7FFF;  // far more than meet in one place of a run
 
 uint64_t PlaceBits(uint64_t ligature, uint64_t components, uint32_t glyph) {
@@ -36,23 +36,24 @@ uint64_t PlaceBits(uint64_t ligature, uint64_t components, uint32_t glyph) {
 }  // namespace
 
 const void* SpareOfPlace(const LigaturePlace& place, uint32_t glyph) {
-  if (place.ligature == 0) return nullptr;
-  const uint32_t number = (place.ligature - 1) % kLigatureNumbers + 1;
+  if (place.ligature == 0 && !place.follows) return nullptr;
+  const uint32_t number = place.ligature ? (place.ligature - 1) % kLigatureNumbers + 1 : 0;
   const uint64_t bits = place.IsMark() ? kIsMark | PlaceBits(number, place.component, glyph)
                                        : PlaceBits(number, place.components, glyph);
-  return reinterpret_cast<const void*>(bits);
+  return reinterpret_cast<const void*>(place.follows ? bits | kFollows : bits);
 }
 
 LigaturePlace PlaceOfSpare(const void* spare, uint32_t glyph) {
   const auto bits = reinterpret_cast<uintptr_t>(spare);
   const uint32_t ligature = bits >> 48 & kLigatureNumbers;
   const auto components = static_cast<uint16_t>(bits >> 32);
-  if (ligature == 0 || components == 0 ||
-      (bits & ~kIsMark) != PlaceBits(ligature, components, glyph)) {
+  const bool follows = bits & kFollows;
+  if ((ligature == 0 && !follows) || components == 0 ||
+      (bits & ~kIsMark & ~kFollows) != PlaceBits(ligature, components, glyph)) {
     return {};
   }
-  return bits & kIsMark ? LigaturePlace{ligature, components, 1}
-                        : LigaturePlace{ligature, 0, components};
+  return bits & kIsMark ? LigaturePlace{ligature, components, 1, follows}
+                        : LigaturePlace{ligature, 0, components, follows};
 }
 
 void GlyphBuffer::MoveGap(size_t to) {

@@ -18,6 +18,7 @@ struct LigaturePlace {
   uint32_t ligature = 0;    // 0: neither
   uint16_t component = 0;   // from 1, in the order of the letters; 0: the ligature itself
   uint16_t components = 1;  // of the glyph itself
+  bool follows = false;     // a later glyph of a multiple substitution; marks stand on the first
 };
 
 // Substitution and positioning are calls of their own, between which the entries of the run carry the

@@ -46,7 +46,7 @@ enum class Attachment : uint8_t { None, Mark, Cursive };
 struct Adjustment {
   Offset placement, advance;  // y up
   Attachment attachment = Attachment::None;
-  size_t letter = kNoGlyph;  // the nearest earlier glyph that is no mark
+  size_t letter = kNoGlyph;  // the nearest earlier glyph that marks stand on
   size_t parent = 0;         // an earlier glyph, from whose position the placement counts
   bool liftsParent = false;  // this glyph keeps its height, and the placement moves the parent's
 };
@@ -75,8 +75,9 @@ class PositioningRun final : public LayoutRun {
         unitsPerEm_(table.Program().UnitsPerEm()),
         size_(static_cast<int>(std::hypot(matrix.c, matrix.d) / kFixedOne)) {
     for (size_t i = 1; i < run.size(); ++i) {
-      const bool isMark = glyphs_[i - 1].classFlag == kMarkGlyph;
-      adjustments_[i].letter = isMark ? adjustments_[i - 1].letter : i - 1;
+      const auto isMark = [&](size_t at) { return glyphs_[at].classFlag == kMarkGlyph; };
+      const bool isLater = glyphs_[i - 1].place.follows && i > 1 && !isMark(i - 2);
+      adjustments_[i].letter = isMark(i - 1) || isLater ? adjustments_[i - 1].letter : i - 1;
     }
   }
 

@@ -89,7 +89,9 @@ class SubstitutionRun final : public LayoutRun {
     if (glyphs_.Size() + sequence.Size() > lengthLimit_) throw platform::DamagedData();
     budget_.Spend(sequence.Size());
     Replace(at, sequence[0], sequence.Size() == 1 ? KJOTSubstituted : KJOTExpanded);
-    const auto [glyph, origin, classFlag, inserted, place] = glyphs_[at];
+    const uint32_t origin = glyphs_[at].origin;
+    LigaturePlace place = glyphs_[at].place;
+    place.follows = true;
     for (size_t i = 1; i < sequence.Size(); ++i) {
       glyphs_.Insert(at + i, {sequence[i], origin, classes_.ClassFlag(sequence[i]), true, place});
     }
