@@ -137,6 +137,38 @@ TEST_F(Patterns, ABandShowsWhatReachesIntoItFromOtherTiles) {
   }
 }
 
+// The second tile begins on row 27, but for a rounding error.
+TEST_F(Patterns, ATileLeavesThePixelsOfTheOneBeforeAlone) {
+  ZEVContainer* cell = NewCell();
+  p.SetBlendingMode(cell, OLMBlendMultiply);  // so that cells are drawn on the page itself
+  Fill(cell, 0, {-10, 0, 30, 60});
+  ZEVContainer* pattern =
+      NewPattern(cell, {-0.75f, 9.625f, 24.75f, 40}, {24.25f, 36.5f}, {1, 0, 0, 2.75f, 10.625f, 1});
+  ZEVContainer* page = Page(pattern, 20, 41, OLMOptionAntiAliasPaths);
+  EXPECT_EQ(At(page, 15, 26), 255);
+  EXPECT_EQ(At(page, 15, 27), 0);
+}
+
+// Tiles of 13.7 by 9.3 pixels have four sizes, of which a small fill may show one.
+TEST_F(Patterns, SmallFillsShowTheSizesOfTheWholePage) {
+  ZEVContainer* cell = NewCell();
+  Fill(cell, 0.25f, {0, 0, 10, 10});
+  Fill(cell, 0.75f, {3, 2, 6, 8});
+  ZEVContainer* pattern =
+      NewPattern(cell, {0, 0, 10, 10}, {10, 10}, {1.37f, 0, 0, 0.93f, 0.3f, 0.6f});
+  const std::string whole = Picture(Page(pattern, 90, 90, OLMOptionAntiAliasPaths));
+  for (const uint32_t cacheBytes : {0, 1 << 20}) {
+    ZEVContainer* pieces = NewGrayImage(90, 90);
+    port = NewPort(pieces);
+    p.PortOptions(port, OLMOptionsAdd, OLMOptionAntiAliasPaths);
+    OLMRasterPortInterface.SetPatternCache(port, cacheBytes, 0, 1);
+    p.SetColorServer(port, pattern, nullptr, 0);
+    for (float y = 0; y < 90; y += 9)
+      for (float x = 0; x < 90; x += 15) Fill(port, {x, y, x + 15, y + 9});
+    EXPECT_EQ(Picture(pieces), whole);
+  }
+}
+
 // Of small cells the edges are a large part: they must neither swell nor fade.
 TEST_F(Patterns, SmallTilesHaveTheInkOfTheirCell) {
   const std::pair<std::vector<OLMRect>, float> kCells[] = {

@@ -110,12 +110,18 @@ void PatternPaintServer::DrawCell(BasePort& port) {
 }
 
 void PatternPaintServer::DrawTile(const FloatMatrix& toDevice, GStatePort& port) {
+  DrawTile(toDevice, toDevice, cellBounds_, port);
+}
+
+void PatternPaintServer::DrawTile(const FloatMatrix& toDevice, const FloatMatrix& clipToDevice,
+                                  const RectF& clip, GStatePort& port) {
   const SealedState sealed(port);
-  port.SetMatrix(toDevice);
+  port.SetMatrix(clipToDevice);
   port.NewPath();
-  port.Rect(cellBounds_.left, cellBounds_.top, cellBounds_.right, cellBounds_.bottom);
+  port.Rect(clip.left, clip.top, clip.right, clip.bottom);
   port.Clip();
   port.NewPath();
+  port.SetMatrix(toDevice);
   DrawCell(port);
 }
 
@@ -124,8 +130,11 @@ void PatternPaintServer::DrawPixelTiles(const PixelTiles& tiles, GStatePort& por
   const PixelTiles::Axis &columns = tiles.Columns(), &rows = tiles.Rows();
   rows.ForEachIn(area.top - rows.after, area.bottom + rows.before, [&](int top, int bottom) {
     columns.ForEachIn(
-        area.left - columns.after, area.right + columns.before,
-        [&](int left, int right) { DrawTile(tiles.MatrixOf(left, right, top, bottom), port); });
+        area.left - columns.after, area.right + columns.before, [&](int left, int right) {
+          const FloatMatrix toDevice = tiles.MatrixOf(left, right, top, bottom);
+          DrawTile(toDevice, {},
+                   PixelTiles::WithoutSlivers(toDevice.TransformRectBounds(cellBounds_)), port);
+        });
   });
 }
 

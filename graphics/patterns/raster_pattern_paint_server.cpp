@@ -1,6 +1,7 @@
 #include "raster_pattern_paint_server.h"
 
 #include <algorithm>
+#include <array>
 #include <cmath>
 #include <cstring>
 
@@ -368,23 +369,33 @@ void RasterPatternPaintServer::PrepareTiles(const TileGrid& grid, const Rect32& 
 // the smaller ones left and on top.
 void RasterPatternPaintServer::PreparePixelTiles(const PixelTiles& tiles, const TileGrid& grid,
                                                  const Rect16& band, const PaintContext& context) {
-  const PixelTiles::Axis &columns = tiles.Columns(), &rows = tiles.Rows();
-  const auto piecesOf = [](const PixelTiles::Axis& axis, int from, int to) {
+  const bool keepsShape = !asAlpha_ && context.device->Group().keepsShape;
+  PatternCache* cache = CacheFor(context, context.patternCache);
+  // The smaller and the larger size, or 0. What isn't kept needs only those that the fill shows.
+  using Sizes = std::array<int, 2>;
+  const auto sizesOf = [&](const PixelTiles::Axis& axis, int from, int to) {
+    Sizes shown{};
+    if (!cache)
+      axis.ForEachIn(from, to,
+                     [&](int start, int end) { shown[end - start > axis.least] = end - start; });
+    return shown != Sizes{} ? shown : Sizes{axis.least, axis.hasTwoSizes ? axis.least + 1 : 0};
+  };
+  const Sizes widths = sizesOf(tiles.Columns(), band.left, band.right);
+  const Sizes heights = sizesOf(tiles.Rows(), band.top, band.bottom);
+  const auto piecesOf = [](const PixelTiles::Axis& axis, const Sizes& sizes, int from, int to) {
     Vector<Tiler::Piece> pieces;
     axis.ForEachIn(from, to, [&](int start, int end) {
-      pieces.push_back({start, end, end - start > axis.least ? axis.least : 0});
+      pieces.push_back({start, end, end - start > axis.least ? sizes[0] : 0});
     });
     return pieces;
   };
-  const bool keepsShape = !asAlpha_ && context.device->Group().keepsShape;
-  PatternCache* cache = CacheFor(context, context.patternCache);
   // Its pixels don't depend on where the tiles lie.
   FloatMatrix key = grid.ToDevice();
   key.tx = key.ty = 0;
   std::shared_ptr<const DrawnCell> drawn =
       cache ? cache->Find(KeyOf(key, false, keepsShape, context)) : nullptr;
   if (!drawn) {
-    const Rect32 bounds{0, 0, columns.SizeOfBoth(), rows.SizeOfBoth()};
+    const Rect32 bounds{0, 0, widths[0] + widths[1], heights[0] + heights[1]};
     const Ref<RasterPort> port = OpenRaster(ToRect16(bounds), context, keepsShape);
     const auto draw = [&](int left, int right, int top, int bottom) {
       if (left == right || top == bottom) return;
@@ -397,9 +408,8 @@ void RasterPatternPaintServer::PreparePixelTiles(const PixelTiles& tiles, const 
     };
     for (const bool isLow : {false, true})
       for (const bool isWide : {false, true})
-        if ((!isWide || columns.hasTwoSizes) && (!isLow || rows.hasTwoSizes))
-          draw(isWide ? columns.least : 0, isWide ? bounds.right : columns.least,
-               isLow ? rows.least : 0, isLow ? bounds.bottom : rows.least);
+        draw(isWide ? widths[0] : 0, isWide ? bounds.right : widths[0], isLow ? heights[0] : 0,
+             isLow ? bounds.bottom : heights[0]);
     ThrowErrorOf(*port);
     const auto made =
         std::allocate_shared<DrawnCell>(Allocator<DrawnCell>(), std::move(image_), keepsShape);
@@ -407,8 +417,8 @@ void RasterPatternPaintServer::PreparePixelTiles(const PixelTiles& tiles, const 
     drawn = made;
     if (cache) cache->Add(KeyOf(key, false, keepsShape, context), drawn);
   }
-  tiler_.emplace(std::move(drawn), piecesOf(columns, band.left, band.right),
-                 piecesOf(rows, band.top, band.bottom), grid, band);
+  tiler_.emplace(std::move(drawn), piecesOf(tiles.Columns(), widths, band.left, band.right),
+                 piecesOf(tiles.Rows(), heights, band.top, band.bottom), grid, band);
   layout_ = PixelLayout::Of(tiler_->Format());
 }
 

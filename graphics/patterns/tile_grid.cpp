@@ -102,6 +102,8 @@ bool UsesPixelTiles(const TileGrid& grid, uint32_t portOptions) {
 
 namespace {
 
+constexpr double kSliver = 0x1p-6;  // of a pixel, that a cell may reach beyond its step unseen
+
 // Where a rectangle lies on one axis of the device, which an upright matrix leads to.
 PixelTiles::Stretch Mapped(double perX, double perY, double offset, const Rect<double>& rect) {
   const auto [lowX, highX] = std::minmax({perX * rect.left, perX * rect.right});
@@ -116,10 +118,19 @@ Rect<double> StepIn(const RectF& cell, FloatPoint steps) {
 
 }  // namespace
 
+RectF PixelTiles::WithoutSlivers(const RectF& cell) {
+  const auto edge = [](float place) {
+    const float whole = std::round(place);
+    return std::abs(place - whole) <= 2 * kSliver ? whole : place;
+  };
+  const RectF rest{edge(cell.left), edge(cell.top), edge(cell.right), edge(cell.bottom)};
+  return rest.IsEmpty() ? cell : rest;
+}
+
 PixelTiles::Axis::Axis(Stretch first, Stretch cell)
     : origin(first.start), step(first.end - first.start) {
   // What is so near to a whole number of pixels doesn't get away from it on any device.
-  constexpr double kRoundingError = 0x1p-17, kSliver = 0x1p-6;
+  constexpr double kRoundingError = 0x1p-17;
   if (const double whole = std::round(step); std::abs(step - whole) <= step * kRoundingError)
     step = whole;
   const auto pixelsOf = [](double reach) {

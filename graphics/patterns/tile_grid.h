@@ -147,6 +147,9 @@ class PixelTiles {
   const Axis& Rows() const { return rows_; }
   // To the device, for the tile that takes these pixels.
   FloatMatrix MatrixOf(int left, int right, int top, int bottom) const;
+  // A cell on the device ends on whole pixels where it all but does: a rounding error beyond them would
+  // paint a part of the next tile's pixels.
+  static RectF WithoutSlivers(const RectF& cell);
 
  private:
   FloatMatrix toDevice_;

@@ -62,6 +62,9 @@ class PatternPaintServer : public PaintServer {
 
  private:
   PatternPaintServer(const FloatMatrix& matrix, const RectF& cellBounds, uint32_t flags);
+  // Clipped to another rectangle, which has a matrix of its own.
+  void DrawTile(const FloatMatrix& toDevice, const FloatMatrix& clipToDevice, const RectF& clip,
+                GStatePort& port);
 
   uint64_t serial_;
   RectF cellBounds_;
