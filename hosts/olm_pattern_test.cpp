@@ -506,6 +506,7 @@ TEST_F(Patterns, ShiftedPatternsInPatternsDoNotMultiply) {
 struct Bands {
   std::vector<std::string> events;
   std::vector<uint8_t> pixels;  // of the latest
+  double height = 0;            // of the latest, in user space
   int pixelBytes = 1, answer = 0;
 };
 
@@ -516,9 +517,10 @@ class BandedPainting : public Patterns {
     bands.events.clear();
     return OLMUtilsInterface.PaintImage(
         paint, space, &area, resolution, budget, mode, &bands, nullptr,
-        [](double, double y, double, double, int32_t columns, int32_t rows, const void* pixels,
-           int32_t, const OLMOutline* outline, int32_t, void* client) {
+        [](double, double y, double, double height, int32_t columns, int32_t rows,
+           const void* pixels, int32_t, const OLMOutline* outline, int32_t, void* client) {
           auto& got = *static_cast<Bands*>(client);
+          got.height = height;
           got.events.push_back(std::to_string(int(y)) + "+" + std::to_string(rows));
           for (; outline; outline = outline->next) {
             std::string& text = got.events.emplace_back();
@@ -545,6 +547,12 @@ TEST_F(BandedPainting, BandsFollowTheBudget) {
   EXPECT_THAT(bands.pixels, testing::Each(128));
   EXPECT_EQ(Render(paint, space, 10 * kRow, 2), 0);
   EXPECT_THAT(bands.events, ElementsAre("20+10", "29+10", "38+7", "end"));
+  // For no more than a fifth of a row the last band is stretched.
+  EXPECT_EQ(Render(paint, space, 10 * kRow, 2, 72, {10, 20, 40, 39.125f}), 0);
+  EXPECT_THAT(bands.events, ElementsAre("20+10", "29+10", "end"));
+  EXPECT_EQ(bands.height, 10.125);
+  EXPECT_EQ(Render(paint, space, 10 * kRow, 2, 72, {10, 20, 40, 39.25f}), 0);
+  EXPECT_THAT(bands.events, ElementsAre("20+10", "29+10", "38+2", "end"));
 
   for (const auto& [budget, resolution] : {std::pair(kRow, 72), {0, 72}, {9999, 0}, {-1, 99999}}) {
     EXPECT_EQ(Render(paint, space, budget, 2, resolution), 1);

@@ -622,9 +622,9 @@ TEST_F(RandomDrawing, PaintImageGivesTheSamePixelsWhateverItsBudget) {
     ZEVContainer* paint = Paint(1);
     if (!paint) return;
     Keep(paint);
+    const OLMRect area = {0, 0, kWidth, kHeight};
     const auto alphasWithin = [&](uint32_t budget) {
       std::vector<uint8_t> delivered;
-      const OLMRect area = {0, 0, kWidth, kHeight};
       const auto take = [](double, double, double, double, int32_t columns, int32_t count,
                            const void* pixels, int32_t, const OLMOutline*, int32_t,
                            void* client) -> int32_t {
@@ -638,9 +638,15 @@ TEST_F(RandomDrawing, PaintImageGivesTheSamePixelsWhateverItsBudget) {
       return delivered;
     };
     // Large and small fills place the tiles of a pattern in different ways.
-    if (OLMPaintInterface.GetType(paint) != OLMPaintPattern) {
-      EXPECT_TRUE(alphasWithin(1 << 20) == alphasWithin(2000));
-    }
+    if (OLMPaintInterface.GetType(paint) == OLMPaintPattern) return;
+    std::vector<uint8_t> whole = alphasWithin(1 << 20), inBands = alphasWithin(2000);
+    // No band is begun for the last fifth of a row or less.
+    OLMRect box;
+    OLMPaintInterface.GetBoundingBox(paint, &area, &box);
+    const float height = box.y1 - box.y0;
+    if (inBands.size() < whole.size() && height - std::floor(height) <= 0.2f)
+      whole.resize(whole.size() - static_cast<size_t>(std::ceil(box.x1 - box.x0)));
+    EXPECT_TRUE(whole == inBands);
   });
 }
 
