@@ -191,11 +191,13 @@ const uint8_t* Tiler::Row(int x, int y, int count, uint8_t* buffer) {
 // ---- The whole band at once ----
 
 bool Tiler::PaintDirect(const DirectTarget& target) {
-  constexpr int kWideCell = 64;  // in pixels: narrower ones are quicker as strips
+  constexpr int kWideCell = 64;      // in pixels: narrower ones are quicker as strips,
+  constexpr size_t kFewPieces = 16;  // unless there are only so many
   // Only the rows know how much of each a shape wants.
   if (Format().hasShape || !target.run.IsRect()) return false;
   if (lieSideBySide_ &&
-      columns_.size() * kWideCell <= size_t(band_.right - band_.left + kWideCell)) {
+      (columns_.size() * rows_.size() <= kFewPieces ||
+       columns_.size() * kWideCell <= size_t(band_.right - band_.left + kWideCell))) {
     if (!PixelTransfer::Knows(target.rows.format, Format())) return false;
     PaintPieces(target);
     return true;
