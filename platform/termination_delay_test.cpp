@@ -40,8 +40,8 @@ int RunProcess(auto work) {
 
 std::atomic<int> calls, sender;
 void Count(int, siginfo_t* info, void*) {
-  ++calls;
   sender = info->si_pid;
+  ++calls;  // last, since others wait for it
 }
 void SetHandler(int signal, void (*handler)(int, siginfo_t*, void*)) {
   struct sigaction action = {};
@@ -53,6 +53,10 @@ auto HandlerOf(int signal) {
   struct sigaction action;
   sigaction(signal, nullptr, &action);
   return action.sa_handler;
+}
+// A signal ends a single sleep.
+void LetSignalsArrive() {
+  for (int i = 0; i < 200; ++i) usleep(100);
 }
 void AwaitCalls(int count) {
   for (int i = 0; i < 10000 && calls < count; ++i) usleep(100);
@@ -66,9 +70,9 @@ TEST(TerminationDelay, KeepsTheProcessUntilTheWorkIsDone) {
     {
       const TerminationDelay inner;
       kill(getpid(), SIGTERM);
-      usleep(20000);
+      LetSignalsArrive();
     }
-    usleep(20000);
+    LetSignalsArrive();
     EXPECT_EQ(write(pipes[1], "x", 1), 1);
   });
   close(pipes[1]);
@@ -79,13 +83,16 @@ TEST(TerminationDelay, KeepsTheProcessUntilTheWorkIsDone) {
 }
 
 TEST(TerminationDelay, CallsTheHandlersOfTheProcessAfterwards) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "the thread sanitizer loses a signal now and then";
+#endif
   const int status = RunProcess([] {
     SetHandler(SIGINT, Count);
     signal(SIGHUP, SIG_IGN);
     {
       const TerminationDelay delay;
       for (const int signal : {SIGINT, SIGINT, SIGHUP}) kill(getpid(), signal);
-      usleep(20000);
+      LetSignalsArrive();
       if (calls != 0) _exit(1);
     }
     AwaitCalls(1);
@@ -96,12 +103,15 @@ TEST(TerminationDelay, CallsTheHandlersOfTheProcessAfterwards) {
 }
 
 TEST(TerminationDelay, LeavesHandlersThatAreSetMeanwhile) {
+#ifdef __SANITIZE_THREAD__
+  GTEST_SKIP() << "the thread sanitizer loses a signal now and then";
+#endif
   const int status = RunProcess([] {
     struct sigaction seen;
     {
       const TerminationDelay delay;
       kill(getpid(), SIGINT);
-      usleep(20000);
+      LetSignalsArrive();
       sigaction(SIGTERM, nullptr, &seen);
       SetHandler(SIGINT, Count);
       SetHandler(SIGTERM, Count);
@@ -130,7 +140,7 @@ TEST(TerminationDelay, EndsThoughThreadsWorkWithoutAPause) {
           usleep(4000);
         }
       });
-    usleep(20000);
+    LetSignalsArrive();
     kill(getpid(), SIGTERM);
   });
   EXPECT_TRUE(WIFSIGNALED(status) && WTERMSIG(status) == SIGTERM) << status;

@@ -8,6 +8,9 @@ namespace kvx {
 size_t BytesInUse() { return mallinfo2().hblkhd + mallinfo2().uordblks; }
 
 TEST(KeptMemory, OutlastsFramesOfOneSizeOnly) {
+#if defined(__SANITIZE_ADDRESS__) || defined(__SANITIZE_THREAD__)
+  GTEST_SKIP() << "sanitizers have memory of their own";
+#endif
   const size_t before = BytesInUse();
   const auto keptAfterFrame = [before](int blockBytes) {
     void* const block = AllocateKeptBytes(blockBytes);
