@@ -85,6 +85,8 @@ void KJFontDict::FillAsCopy(KJFontDict& source) {
   source.RefreshIfDue();
   static_cast<FontFields&>(*this) = FontFields(source);
   Set(kFontUnreferenced, false);
+  // The host may purge while it is asked for memory.
+  const Locked own(this), other(&source);
   source.entries_.ForEach(
       [this](const EntryTree::Entry& entry) { entries_.Insert(entry.key).value = entry.value; });
 }
@@ -140,7 +142,7 @@ bool KJFontDict::GetVal(Atom key, void* buffer, size_t length) {
 }
 
 void KJFontDict::DefineVal(Atom key, Ref<DictVal> value, bool recomputable) {
-  Touch();
+  const Locked lock(this);
   entries_.Insert(key).value = {std::move(value), recomputable};
 }
 

@@ -225,7 +225,16 @@ TEST_F(ExportsTest, TheHostKeepsItsLocale) {
     EXPECT_EQ(Execute("setHue 1"), 0);
     EXPECT_STREQ(std::setlocale(LC_ALL, nullptr), name);
   }
-  // Also while threads load settings.
+  unsetenv("LC_ALL");
+  std::setlocale(LC_ALL, before.c_str());
+}
+
+TEST_F(ExportsTest, TheHostKeepsItsLocaleWhileThreadsLoadSettings) {
+#ifdef __SANITIZE_ADDRESS__
+  GTEST_SKIP() << "Tcl keeps some bytes of each thread that has used it";
+#endif
+  const std::string before = std::setlocale(LC_ALL, nullptr);
+  ASSERT_TRUE(std::setlocale(LC_ALL, "C.UTF-8"));
   std::atomic<bool> isLoading = true;
   std::thread host([&] {
     while (isLoading) ASSERT_STREQ(std::setlocale(LC_ALL, nullptr), "C.UTF-8");
@@ -243,7 +252,6 @@ TEST_F(ExportsTest, TheHostKeepsItsLocale) {
   for (std::thread& loader : loaders) loader.join();
   isLoading = false;
   host.join();
-  unsetenv("LC_ALL");
   std::setlocale(LC_ALL, before.c_str());
 }
 
