@@ -81,20 +81,15 @@ const std::shared_ptr<ClipPart>& Clip::Within(const Rect16& area, const Rect16& 
   return part_;
 }
 
-// All of a stroke's outline is made: what is left out of it moves the rest by a trifle.
 std::shared_ptr<ClipPart> Clip::Make(ClipPart& outer, const Rect16& reach, Columns columns,
                                      ScanScratch& scratch) const {
   Rect16 area;
   if (!IntersectRect(outer.GetRun().bounds, reach, area)) return NewPart(NewEmptyRun(), reach);
   RunBuffer run;
-  const bool antiAlias = shape_.options.antiAlias;
-  if (shape_.stroke) {
-    const StrokeParams::Shape outline =
-        shape_.stroke->GetShape(*path_, kWholeRange, shape_.options);
-    run.SetFromPath(outline.path, outline.rule, area, scratch, antiAlias, columns);
-  } else {
-    run.SetFromPath(*path_, shape_.rule, area, scratch, antiAlias, columns);
-  }
+  if (shape_.stroke)
+    shape_.stroke->StrokeToRun(run, *path_, area, scratch, shape_.options, columns);
+  else
+    run.SetFromPath(*path_, shape_.rule, area, scratch, shape_.options.antiAlias, columns);
   return NewPart(outer.Intersect(*run.get()), reach);
 }
 

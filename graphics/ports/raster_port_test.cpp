@@ -258,6 +258,30 @@ TEST(RasterPort, AClipIsThereWhereverSomethingIsPainted) {
   for (const bool strokes : {false, true}) EXPECT_EQ(draw(false, strokes), draw(true, strokes));
 }
 
+TEST(RasterPort, AStrokeClipIsTheStroke) {
+  // A dashed circle whose outline has far more points beyond the page than on it.
+  Page stroke(40, 40), clip(40, 40);
+  for (const bool isClip : {false, true}) {
+    RasterPort& port = *(isClip ? clip : stroke).port;
+    port.PortOptions(OLMOptionsAdd, OLMOptionAntiAliasPaths);
+    constexpr float kDashes[] = {5, 0.6f}, kRadius = 13000;
+    port.SetLineDash(0, kDashes);
+    port.SetLineWidth(20);
+    port.MoveTo(20, 20);
+    port.CurveTo(20, 20 + 4 * kRadius / 3, 20 - 2 * kRadius, 20 + 4 * kRadius / 3, 20 - 2 * kRadius,
+                 20);
+    port.CurveTo(20 - 2 * kRadius, 20 - 4 * kRadius / 3, 20, 20 - 4 * kRadius / 3, 20, 20);
+    if (isClip) {
+      port.StrokePathClip();
+      port.FillClip();
+    } else {
+      port.Stroke();
+    }
+  }
+  EXPECT_NE(stroke.Draw().find("++++"), std::string::npos);  // gaps
+  EXPECT_EQ(clip.Draw(), stroke.Draw());
+}
+
 TEST(RasterPort, ClipsWithoutEndStayRight) {
   Page page;
   for (int i = 0; i < 2500; ++i) {
