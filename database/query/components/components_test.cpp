@@ -666,6 +666,30 @@ TEST(Table, ImportsAForeignDataSetWithItsIndexes) {
   import.DeleteTable();
 }
 
+TEST_F(TableTest, StaysWhenAnImportInItsPlaceIsNotComplete) {
+  class Unreadable : public ForeignPicture {
+    bool GetFieldData(const TField&, TKRVVariant&) override { throw EDatabaseError("no"); }
+  } unreadable;
+  unreadable.Open();
+  table.Close();
+  std::string log;
+  EXPECT_FALSE(table.ImportTable(unreadable, log));
+  EXPECT_NE(log.find("'People' is as it was"), std::string::npos) << log;
+
+  ForeignPicture picture;
+  picture.Open();
+  table.OnImportProgress = [](TComponent&, int, bool& goOn) { goOn = false; };
+  EXPECT_FALSE(table.ImportTable(picture, log));
+  table.Open();
+  EXPECT_EQ(table.Names(), "Anna Bert Carl Dora ");
+  table.Close();
+
+  table.OnImportProgress = nullptr;
+  EXPECT_TRUE(table.ImportTable(picture, log));
+  table.Open();
+  EXPECT_EQ(table.FieldByName("Image").AsString(), "dot");
+}
+
 TEST(Table, RefusesImpossibleDefinitions) {
   MemoryTable table("Wrong");
   EXPECT_THROW(TKRVTable().Open(), EDatabaseError) << "without a database";

@@ -4,6 +4,7 @@
 #include "database_session.h"
 #include "definition_conversions.h"
 #include "table.h"
+#include "unfinished_table.h"
 
 namespace krv {
 
@@ -92,20 +93,23 @@ void TKRVTable::CheckNoTransaction(int32_t code, std::string_view operation) con
                                  operation);
 }
 
-void TKRVTable::CreateTable() {
-  CheckInactive();
-  CheckTableName();
-  const DatabaseUse use(*this);
+TKRVTableStructure TKRVTable::CompleteDefs() {
   for (const auto& field : Fields()) {
     if (field->FieldKind != TFieldKind::fkData || FieldDefs.Find(field->FieldName)) continue;
     FieldDefs.push_back({field->FieldName, field->DataType, field->Size, field->Required});
   }
   if (!AdvFieldDefs.IsEmpty()) FieldDefs = AdvFieldDefsToFieldDefs(AdvFieldDefs);
   if (!AdvIndexDefs.empty()) IndexDefs = AdvIndexDefsToIndexDefs(AdvIndexDefs);
-  krv::CreateTable(
-      Handle(), tableName_,
-      AdvDefsToStructure(AdvFieldDefs.IsEmpty() ? FieldDefsToAdvFieldDefs(FieldDefs) : AdvFieldDefs,
-                         AdvIndexDefs.empty() ? IndexDefsToAdvIndexDefs(IndexDefs) : AdvIndexDefs));
+  return AdvDefsToStructure(
+      AdvFieldDefs.IsEmpty() ? FieldDefsToAdvFieldDefs(FieldDefs) : AdvFieldDefs,
+      AdvIndexDefs.empty() ? IndexDefsToAdvIndexDefs(IndexDefs) : AdvIndexDefs);
+}
+
+void TKRVTable::CreateTable() {
+  CheckInactive();
+  CheckTableName();
+  const DatabaseUse use(*this);
+  krv::CreateTable(Handle(), tableName_, CompleteDefs());
 }
 
 void TKRVTable::DeleteTable() {
@@ -205,33 +209,50 @@ bool TKRVTable::ImportTable(TDataSet& source, std::string& log, const TIndexDefs
   IndexDefs = ofEngine ? TIndexDefs() : ChooseImportedIndexes(sourceIndexes, log);
   AdvFieldDefs = ofEngine ? ofEngine->AdvFieldDefs : TKRVAdvFieldDefs();
   AdvIndexDefs = ofEngine ? ofEngine->AdvIndexDefs : TKRVAdvIndexDefs();
+  CheckTableName();
   const DatabaseUse use(*this);
+  const auto fail = [&](std::string_view format, std::string_view reason) {
+    log += FormatText(format, {reason});
+    return false;
+  };
+  constexpr std::string_view kNotCreated =
+      "Error importing table. Cannot create table due to error: %s\r\n";
+  std::optional<TUnfinishedTable> table;
   try {
-    CreateTable();
+    table.emplace(Handle(), tableName_, CompleteDefs());
     ClearAdvDefs();
   } catch (const std::exception& error) {
     ClearAdvDefs();
-    log += FormatText("Error importing table. Cannot create table due to error: %s\r\n",
-                      {std::string_view(error.what())});
-    return false;
+    return fail(kNotCreated, error.what());
   }
 
   TKRVProgressReport report(*this, BeforeImport, OnImportProgress, AfterImport, "Import Table...",
                             Database().SilentMode);
+  bool isEnded = false;
   TKRVCopyOptions options;
   options.IgnoreErrors = true;
-  options.Progress = [&report](int percent) { return report.Show(percent); };
-  TKRVLocalCursor cursor = MakeCursor();
-  cursor.Open();
+  options.Progress = [&](int percent) {
+    isEnded = !report.Show(percent);
+    return !isEnded;
+  };
   std::vector<int> destFields;
   for (const auto& field : source.Fields()) {
-    destFields.push_back(cursor.FieldDefs.IndexOfName(field->FieldName));
+    destFields.push_back(table->Cursor().FieldDefs.IndexOfName(field->FieldName));
   }
   std::string errors;
   DataSetRecords records(source);
-  CopyRecords(records, cursor, destFields, options, errors);
+  const bool isWhole = CopyRecords(records, table->Cursor(), destFields, options, errors);
   if (!errors.empty()) {
-    log += FormatText("Error importing table. Cannot copy data due to error: %s\r\n", {errors});
+    fail("Error importing table. Cannot copy data due to error: %s\r\n", errors);
+  }
+  if (isEnded) return false;
+  if (!isWhole && Handle().TableExists(tableName_)) {
+    return fail("The table '%s' is as it was before\r\n", tableName_);
+  }
+  try {
+    table->TakeName();
+  } catch (const std::exception& error) {
+    return fail(kNotCreated, error.what());
   }
   return log.size() == before;
 }

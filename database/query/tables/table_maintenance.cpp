@@ -5,97 +5,11 @@
 
 #include "cursor.h"
 #include "database_data.h"
-#include "unique_name.h"
+#include "unfinished_table.h"
 
 namespace krv {
 
 namespace {
-
-// What programs left that were killed while they built a table.
-void DeleteUnfinishedTables(TKRVLocalSession& session) {
-  for (const std::string& name : session.DatabaseData()->GetTablesList()) {
-    if (!name.starts_with(TKRVLocalSession::kUnfinishedTable)) continue;
-    try {
-      TKRVLocalCursor(session, name).DeleteTable();
-    } catch (const EKRVException&) {
-      // Somebody is at work on it.
-    }
-  }
-}
-
-// A table that nobody sees until it is complete. Then it gets its name in one step, also that of one
-// whose place it takes.
-class TUnfinishedTable {
- public:
-  TUnfinishedTable(TKRVLocalSession& session, std::string_view name,
-                   const TKRVTableStructure& structure)
-      : cursor_(session, FreeName(session, name)), name_(name) {
-    cursor_.Exclusive = true;
-    while (!Create(structure)) {
-    }
-  }
-  // Deletes it, or the table whose place it took.
-  ~TUnfinishedTable() {
-    try {
-      if (!isDone_) Delete();
-    } catch (const std::exception&) {
-      // The next one who builds a table does it.
-    }
-  }
-  TUnfinishedTable(const TUnfinishedTable&) = delete;
-
-  TKRVLocalCursor& Cursor() { return cursor_; }
-
-  void TakeName() {
-    TKRVLocalCursor old(*cursor_.Session, name_);
-    old.Exclusive = true;
-    if (cursor_.Session->TableExists(name_)) old.Open();
-    const bool isFirst = !old.IsOpen();
-    TakePlaceOf(old);
-    isDone_ = isFirst;
-  }
-  void TakePlaceOf(TKRVLocalCursor& old) { old.ExchangeNames(cursor_); }
-
-  void Delete() {
-    isDone_ = true;
-    try {
-      cursor_.DeleteTable();
-    } catch (const std::exception&) {
-      if (!IsGone()) throw;
-    }
-  }
-
- private:
-  static std::string FreeName(TKRVLocalSession& session, std::string_view name) {
-    DeleteUnfinishedTables(session);
-    constexpr size_t kLongestStart = 200;  // of 255 characters
-    const std::string start =
-        TKRVLocalSession::kUnfinishedTable + std::string(name.substr(0, kLongestStart)) + "_";
-    for (;;) {
-      std::string free = MakeUniqueName(start);
-      if (!session.TableExists(free)) return free;
-    }
-  }
-
-  bool IsGone() const { return !cursor_.Session->TableExists(cursor_.TableName); }
-
-  // False when somebody who builds another table took it for a leftover, before it was open.
-  bool Create(const TKRVTableStructure& structure) {
-    CreateTable(*cursor_.Session, cursor_.TableName, structure, name_);
-    try {
-      cursor_.Open();
-    } catch (const EKRVException&) {
-      if (IsGone()) return false;
-      cursor_.DeleteTable();
-      throw;
-    }
-    return true;
-  }
-
-  TKRVLocalCursor cursor_;
-  const std::string name_;
-  bool isDone_ = false;
-};
 
 // Others don't change a table while it is copied: the copy has no half of their transactions.
 class ReadLock {

@@ -103,7 +103,8 @@ class TKRVTable : public TKRVDataSet {
   // Takes the structure in RestructureFieldDefs and RestructureIndexDefs, and keeps the data.
   bool RestructureTable(std::string& log);
   // Becomes a copy of another data set, whatever its kind. `sourceIndexes` are those of a source
-  // that is not the engine's.
+  // that is not the engine's. A table that is there already is replaced once the copy is complete; it
+  // stays when records are left out.
   bool ImportTable(TDataSet& source, std::string& log, const TIndexDefs& sourceIndexes = {});
   // Into the table's own database when `fileName` is empty, else into that file or into "MEMORY".
   bool CopyTable(std::string_view newName, const std::string& fileName,
@@ -143,6 +144,7 @@ class TKRVTable : public TKRVDataSet {
   };
 
   void CheckTableName() const;
+  TKRVTableStructure CompleteDefs();  // what CreateTable goes by
   void CheckNoTransaction(int32_t code, std::string_view operation) const;
   TKRVLocalCursor MakeCursor() const;
   void SetIndex(std::string_view name, std::string_view fields);

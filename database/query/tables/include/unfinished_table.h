@@ -1,0 +1,37 @@
+// A table that nobody sees until it is complete. Then it gets its name in one step, also that of one
+// whose place it takes.
+#pragma once
+
+#include <string>
+#include <string_view>
+
+#include "cursor.h"
+#include "table_structure.h"
+
+namespace krv {
+
+class TUnfinishedTable {
+ public:
+  // Makes it, empty, with the errors of CreateTable.
+  TUnfinishedTable(TKRVLocalSession& session, std::string_view name,
+                   const TKRVTableStructure& structure);
+  // Deletes it, or the table whose place it took.
+  ~TUnfinishedTable();
+  TUnfinishedTable(const TUnfinishedTable&) = delete;
+
+  TKRVLocalCursor& Cursor() { return cursor_; }
+
+  void TakeName();  // that it was made for
+  void TakePlaceOf(TKRVLocalCursor& old) { old.ExchangeNames(cursor_); }
+  void Delete();
+
+ private:
+  bool IsGone() const { return !cursor_.Session->TableExists(cursor_.TableName); }
+  bool Create(const TKRVTableStructure& structure);
+
+  TKRVLocalCursor cursor_;
+  const std::string name_;
+  bool isDone_ = false;
+};
+
+}  // namespace krv
