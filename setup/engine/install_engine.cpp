@@ -53,11 +53,10 @@ void RetireKeyProfile() {
 
 }  // namespace
 
-InstallEngine::InstallEngine(const SetupOptions& options, bool wasInstalled)
+InstallEngine::InstallEngine(const SetupOptions& options)
     : files(BuildFileTable(options.removeMode)),
       languages(BuildLanguageTable()),
-      options_(options),
-      wasInstalled_(wasInstalled) {}
+      options_(options) {}
 
 InstallEngine::~InstallEngine() { RemoveTempFiles(); }
 
@@ -65,8 +64,7 @@ int InstallEngine::RunInstall() {
   // The record comes first, so that a removal finds what a killed run has left.
   RecordFoldersAbove(options_.installFolder);
   RecordFoldersAbove(options_.companyFolder);
-  if (IsFirstInstallation() || !IsStoredInstallFolder(options_.installFolder))
-    RecordFoundSupportFiles();
+  AdoptOlderSupportFiles(options_.installFolder);
   Succeeds([this] { WriteInstallFolders(options_); });
   WriteSetupValues(options_, installTime_, languages);
   MakeFolders();
@@ -92,13 +90,6 @@ int InstallEngine::RunInstall() {
   return restartRequired_ ? status::kRestartRequired : status::kSuccess;
 }
 
-// For a folder that is new to the setup. What waits for its deletion is the rest of an earlier
-// installation.
-void InstallEngine::RecordFoundSupportFiles() {
-  for (const std::string& path : SupportFiles(options_.installFolder))
-    if (FileExists(path) && !RestartTargetOf(path)) foundFiles_.Add(PathPart(path, kFileName));
-}
-
 // Only the files that the package holds: another one of such a name isn't the setup's. If this
 // can't be stored, there are no server files to install.
 void InstallEngine::RecordServerFiles(ServerFileNames& serverFiles) {
@@ -109,7 +100,6 @@ void InstallEngine::RecordServerFiles(ServerFileNames& serverFiles) {
       const std::string target = AppendPath(options_.installFolder, kServerFolder, name);
       if (serverFiles_.Contains(name) || !FileExists(source) || IsSameFile(source, target))
         continue;
-      if (FileExists(target)) foundFiles_.Add(name);
       serverFiles_.Add(name);
     }
   if (!Record(Attempt(CInstallFile::CommitOwners))) serverFiles = {};

@@ -85,9 +85,7 @@ void InstallEngine::CopySupportFiles(const ServerFileNames& serverFiles) {
   };
   copyIfAny(kKeyProfile, PathPart(options_.configurationFile, kParentFolder), tempFolder_.Path());
   // Whatever this program is called, the uninstall entry names its copy.
-  const std::string program = AppendPath(installed(kSetupFolder), kProgramFile);
-  CopySupportFile(ModuleFile(), program);
-  CancelDeleteAtRestart(program);
+  CopySupportFile(ModuleFile(), AppendPath(installed(kSetupFolder), kProgramFile));
   for (const LanguageEntry& language : languages) {
     if (!language.selected) continue;
     const std::string module = LanguageModulePath(kInternalName, language.code, false);
@@ -104,22 +102,23 @@ void InstallEngine::CopySupportFile(const std::string& source, const std::string
     TakeName(target, source);
     CInstallFile::CopyExpanded(source, target);
   }));
+  CancelDeleteAtRestart(target);  // it was meant for the old file
 }
 
-// Sets a file aside that was there before the setup. One that lies in its place already, because the
-// package was unpacked there, is used where it is and stays the user's.
+// Sets a file of the user aside. One that lies in its place already, because the package was unpacked
+// there, is used where it is and stays the user's.
 void InstallEngine::TakeName(const std::string& target, const std::string& source) {
-  const std::string name = PathPart(target, kFileName);
   if (IsSameFile(source, target)) {
     const bool isPackage = IsSameFile(PathPart(options_.configurationFile, kParentFolder),
                                       PathPart(source, kParentFolder));
-    if (isPackage) foundFiles_.Add(name);
-  } else if (foundFiles_.Contains(name)) {
-    if (FileExists(target)) log_.SetAsideForeign(target);
-    foundFiles_.Remove(name);
+    if (!isPackage) return;
+    ForgetSupportFile(target);
   } else {
-    SetReadOnly(target, false);  // an earlier version of the setup's own
-    return;
+    if (IsOwnSupportFile(target))
+      SetReadOnly(target, false);
+    else if (FileExists(target))
+      log_.SetAsideForeign(target);
+    RecordSupportFile(target, source);
   }
   CInstallFile::CommitOwners();
 }

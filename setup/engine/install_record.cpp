@@ -4,6 +4,7 @@
 
 #include <algorithm>
 
+#include "file_copy.h"
 #include "file_system.h"
 #include "file_table.h"
 #include "install_exception.h"
@@ -11,6 +12,7 @@
 #include "machine.h"
 #include "paths.h"
 #include "product.h"
+#include "restart_list.h"
 #include "setup_options.h"
 #include "setup_registry.h"
 #include "texts.h"
@@ -44,8 +46,21 @@ constexpr std::pair<const char*, const char*> kOldHelpFiles[] = {
 constexpr char kMadeFoldersKey[] =
     "HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS\\DUVO-KEY\\Setup\\Folders";
 
+// Its values are named by the paths of the support files. Each holds the digest of what the setup has
+// put there, and before it that of the file which this was to replace, if that was the setup's too.
+constexpr char kSupportFilesKey[] =
+    "HKEY_LOCAL_MACHINE\\Software\\DUVO-SYSTEMS\\DUVO-KEY\\Setup\\SupportFiles";
+
 // What follows a file's name while it is set aside.
 constexpr char kSetAside[] = ".before-setup";
+
+// The digest of a support file; empty unless it is recorded.
+std::string RecordedDigest(const std::string& path) {
+  const auto recorded = MachineRegistry().GetText(kSupportFilesKey, FullPath(path));
+  const std::string digest = recorded ? CopyDigest(path) : "";
+  return !digest.empty() && (' ' + *recorded + ' ').find(' ' + digest + ' ') != digest.npos ? digest
+                                                                                            : "";
+}
 
 bool OwnsAnyFile(auto isOwner) {
   return std::ranges::any_of(MachineRegistry().Values(kSharedFilesKey), [&](const auto& list) {
@@ -68,14 +83,44 @@ void RecordedNames::Remove(const std::string& name) const {
                              [name](const std::string& list) { return Without(list, name); });
 }
 
-void RecordedNames::Clear() const { MachineRegistry().DeleteValue(kSetupKey, valueName_); }
-
 bool RecordedNames::Contains(const std::string& name) const {
   return std::ranges::any_of(List(), [&](auto& other) { return EqualIgnoringCase(other, name); });
 }
 
 std::vector<std::string> RecordedNames::List() const {
   return Split(MachineRegistry().GetText(kSetupKey, valueName_).value_or(""));
+}
+
+void AdoptOlderSupportFiles(const std::string& installFolder) {
+  platform::Registry& registry = MachineRegistry();
+  if (registry.HasKey(kSupportFilesKey)) return;
+  const bool isOlder = registry.HasKey(ApplicationKey("")) && IsStoredInstallFolder(installFolder);
+  registry.CreateKey(kSupportFilesKey);
+  const RecordedNames found(kFoundFilesValue);
+  if (!isOlder) return;
+  for (const std::string& path : SupportFiles(installFolder))
+    if (FileExists(path) && !found.Contains(PathPart(path, kFileName)))
+      registry.SetText(kSupportFilesKey, FullPath(path), CopyDigest(path));
+}
+
+// What waits for its deletion is the rest of an earlier installation.
+bool IsOwnSupportFile(const std::string& path) {
+  return !RecordedDigest(path).empty() || RestartTargetOf(path);
+}
+
+void RecordSupportFile(const std::string& path, const std::string& source) {
+  MachineRegistry().SetText(kSupportFilesKey, FullPath(path),
+                            RecordedDigest(path) + ' ' + CopyDigest(source, CopyMode::Expanded));
+}
+
+void ForgetSupportFile(const std::string& path) {
+  MachineRegistry().DeleteValue(kSupportFilesKey, FullPath(path));
+}
+
+// The key stays: it tells that there is a record.
+void ForgetSupportFiles() {
+  for (const platform::RegistryValue& value : MachineRegistry().Values(kSupportFilesKey))
+    MachineRegistry().DeleteValue(kSupportFilesKey, value.name);
 }
 
 // A backup keeps the first name too until the setup's file replaces it. A read-only file would never
@@ -85,7 +130,9 @@ std::string SetAside(const std::string& path) {
   const std::string host = HostPath(path);
   std::string kept =
       AppendPath(PathPart(path, kParentFolder), host.substr(host.rfind('/') + 1)) + kSetAside;
-  const bool isKept = IsSameFile(path, kept);  // by a run that was killed
+  // An earlier file of the user may be kept already, and this one by a run that was killed.
+  while (FileExists(kept) && !IsSameFile(path, kept)) kept += kSetAside;
+  const bool isKept = FileExists(kept);
   FileInfo info;
   SystemError error = SystemError::None;
   if (!Failed(GetFileInfo(path, info)) && info.readOnly)
@@ -98,8 +145,7 @@ std::string SetAside(const std::string& path) {
 
 std::vector<std::string> FilesSetAside(const std::string& installFolder) {
   // The user may have files with such an ending too.
-  std::vector<std::string> names = RecordedNames(kFoundFilesValue).List();
-  names.push_back(GetProgramText(message::kLogName));
+  std::vector<std::string> names = {GetProgramText(message::kLogName)};
   for (const std::string& path : SupportFiles(installFolder))
     names.push_back(PathPart(path, kFileName));
   std::vector<std::string> paths;
@@ -163,8 +209,6 @@ std::vector<std::string> RecordedFolders() {
   std::ranges::sort(folders, std::greater(), &std::string::size);
   return folders;
 }
-
-bool IsFirstInstallation() { return !MachineRegistry().HasKey(ApplicationKey("")); }
 
 bool IsInstalled(const std::string& appId) {
   return MachineRegistry().HasKey(ApplicationKey(appId)) ||

@@ -39,12 +39,10 @@ bool RemoveOwnProgram(const std::string& path) {
 
 int InstallEngine::RunUninstall() {
   return RunAbortable([this] {
-    if (wasInstalled_ && !IsInstalled(options_.appId)) {  // another run was faster
-      BeginStep(kUninstallingFiles);
-      return Say(kDone);
-    }
-    const bool known = IsOnSystemDrive(options_.installFolder) &&
-                       FolderExists(options_.installFolder) && IsInstalled(options_.appId);
+    // Another run may have removed it, even while this one waited.
+    if (IsRegistryWritable() && !IsInstalled(options_.appId)) return Say(kNotInstalled);
+    const bool known =
+        IsOnSystemDrive(options_.installFolder) && FolderExists(options_.installFolder);
     if (!known) Say(kUninstallCorrupt);
     BeginStep(kUninstallingFiles);
     if (!known) throw CBsrException(kUninstallCorrupt);
@@ -150,22 +148,21 @@ InstallCode InstallEngine::UninstallOneFile(size_t index, CInstallFile& file) {
 // A file in use goes at the next start.
 void InstallEngine::RemoveSupportFiles() {
   RemoveFile(AppendPath(WindowsFolder(), kKeyProfile));
+  AdoptOlderSupportFiles(options_.installFolder);
   std::vector<std::string> paths = SupportFiles(options_.installFolder);
   const std::string log = SetupLog::PathIn(options_.installFolder);
   if (SetupLog::IsOwn(log)) paths.insert(paths.begin(), log);
   for (const std::string& path : paths) {
     RemoveFile(path + kUnfinishedCopy);
-    if (!FileExists(path) || foundFiles_.Contains(PathPart(path, kFileName))) continue;
+    if (!FileExists(path) || (path != log && !IsOwnSupportFile(path))) continue;
     SetReadOnly(path, false);
     if (Failed(RemoveFile(path)) && !RemoveOwnProgram(path))
       Succeeds([&] { ScheduleDeleteAtRestart(path); });
   }
-  // The names that are given back are no longer those of the setup's files.
-  const std::vector<std::string> foreign = FilesSetAside(options_.installFolder);
-  serverFiles_.Clear();
-  for (const std::string& path : foreign) foundFiles_.Add(PathPart(path, kFileName));
+  // From here on a file of these names is the user's, even one with the same content.
+  ForgetSupportFiles();
   if (Failed(CommitRegistry())) return;
-  for (const std::string& path : foreign) GiveBack(path);
+  for (const std::string& path : FilesSetAside(options_.installFolder)) GiveBack(path);
 }
 
 // Deletes the folders that are empty. One that holds a file which waits for the next start follows

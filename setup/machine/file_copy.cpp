@@ -2,6 +2,7 @@
 
 #include <sys/sendfile.h>
 #include <sys/stat.h>
+#include <zlib.h>
 
 #include "file_system.h"
 #include "mapped_file.h"
@@ -65,6 +66,24 @@ CopyResult CopyFile(std::string_view source, std::string_view target, CopyMode m
     return CopyResult::Done;
   RemoveFile(beside);
   return CopyResult::Failed;
+}
+
+std::string CopyDigest(std::string_view source, CopyMode mode) {
+  FileDescriptor file;
+  if (Failed(OpenFile(source, FileAccess::Read, Disposition::OpenExisting, file))) return {};
+  const MappedFile content(file);
+  uLong sum = 0;
+  uint64_t size = 0;
+  const auto add = [&](std::string_view block) {
+    sum = crc32_z(sum, reinterpret_cast<const Bytef*>(block.data()), block.size());
+    size += block.size();
+    return true;
+  };
+  const bool whole = mode == CopyMode::Expanded && IsCompressed(file)
+                         ? ExpandSzdd(content.View(), add)
+                         : add(content.View().Text());
+  if (!whole || Failed(content.Error())) return {};
+  return std::to_string(sum) + ':' + std::to_string(size);
 }
 
 }  // namespace dorwin

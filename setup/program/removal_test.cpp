@@ -42,7 +42,6 @@ TEST_F(Removal, TakesOnlyWhatTheSetupPutThere) {
               machine.Has(kGroup / "Server Monitor.lnk"));
   EXPECT_EQ(Text(kProductKey + "\\General\\CurrentVersion", "Install Folder"), "C:\\Projects");
   machine.Write("C/Projects/Help/VIRUDDE.CHM.part", "cut");
-  machine.Write("C/Projects/Setup/READMEDE.HLP", "old");
 
   EXPECT_EQ(Run({"/R:" + kIdA}, "press 1005\npress 1005\n"), 0);
   EXPECT_THAT(output, HasSubstr("Not all files/folders could be removed."));
@@ -86,6 +85,56 @@ TEST_F(Removal, GivesTheUsersFilesTheirNamesBackAsTheyWere) {
     EXPECT_EQ(machine.Read("C/WINDOWS/TEMP/DORWIN32.EXE"), "mine");
     EXPECT_EQ(Names(kGroup), "DUVO-KEY Help (English).lnk ");
     EXPECT_EQ(machine.Read(kGroup / "DUVO-KEY Help (English).lnk"), "mine");
+  }
+}
+
+// The second text is for what the user makes of the file that the setup has put there.
+TEST_F(Removal, KeepsWhatTheUserPutsUnderTheSetupsNamesLater) {
+  machine.Write(package / "DUVOKEY.INI", "[VaRur:one]\nServerFile=D:\\my.key\n");
+  const std::pair<const char*, const char*> files[] = {{"my.key", "Server/MY.KEY"},
+                                                       {"ViRudUs.chm", "Help/VIRUDUS.CHM"}};
+  for (const bool isThereFirst : {false, true}) {
+    const auto pack = [&](const std::string& content) {
+      for (const auto& [source, target] : files) machine.Write(package / source, content);
+    };
+    for (const auto& [source, target] : files) fs::remove(package / source);
+    if (isThereFirst) pack("first");
+    ASSERT_EQ(Install(), 0);
+    for (const auto& [source, target] : files) machine.Write(kInstalled / target, "mine");
+    for (const char* version : {"second", "second", "third"}) {
+      pack(version);
+      ASSERT_EQ(Install(), 0);
+      for (const auto& [source, target] : files) {
+        EXPECT_EQ(machine.Read(kInstalled / target), version);
+        EXPECT_EQ(machine.Read((kInstalled / target) += ".before-setup"), "mine");
+      }
+    }
+    machine.Write(kInstalled / "Server/MY.KEY", "also mine");
+    ASSERT_EQ(Install(), 0);
+    EXPECT_EQ(machine.Read(kInstalled / "Server/MY.KEY.before-setup.before-setup"), "also mine");
+    machine.Write(kInstalled / "Setup/READMEDE.HLP", "mine");
+    EXPECT_EQ(Remove(), 0);
+    EXPECT_EQ(
+        Names(kInstalled) + Names(kInstalled / "Server") + Names(kInstalled / "Help") +
+            Names(kInstalled / "Setup"),
+        "Help Server Setup MY.KEY MY.KEY.before-setup.before-setup VIRUDUS.CHM READMEDE.HLP ");
+    fs::remove_all(machine.Root() / kInstalled);
+  }
+}
+
+TEST_F(Removal, TakesTheSupportFilesOfVersionsThatDidNotRecordThem) {
+  ASSERT_EQ(Install(), 0);
+  for (const bool isUpdated : {false, true}) {
+    ASSERT_EQ(Install(), 0);
+    platform::Registry registry;
+    ASSERT_TRUE(registry.DeleteKey(kProductKey + "\\Setup\\SupportFiles"));
+    ASSERT_FALSE(registry.Flush());
+    machine.Write(kInstalled / "Setup/READMEDE.HLP", "old");
+    if (isUpdated) {
+      EXPECT_EQ(Install(), 0);
+    }
+    EXPECT_EQ(Remove(), 0);
+    EXPECT_FALSE(machine.Has(kInstalled));
   }
 }
 
@@ -160,9 +209,10 @@ TEST_F(Removal, LeavesARuntimeThatWasThereBefore) {
   EXPECT_FALSE(machine.Has(kRuntime));
 }
 
-TEST_F(Removal, OfAnApplicationThatIsNotInstalledFails) {
+TEST_F(Removal, OfAnApplicationThatIsNotInstalledSaysSo) {
   ASSERT_EQ(Install("", kIdA), 0);
-  EXPECT_EQ(Remove(kIdB), 255);
+  EXPECT_EQ(Run({"/R:" + kIdB}, "press 1005\npress 1005\n"), 0);
+  EXPECT_THAT(output, HasSubstr("| This software is not installed on this computer."));
   EXPECT_EQ(Status(), "0");
   SetText(kProductKey + "\\Setup", "SetupStatus", "208");
   Run({"/?"});
@@ -178,7 +228,7 @@ TEST_F(Removal, KeepsWhatAnotherApplicationNeeds) {
   EXPECT_EQ(Remove(kIdA), 0);
   EXPECT_FALSE(machine.Has(kRuntime));
   EXPECT_TRUE(machine.Has(kInstalled / "Setup/DORWIN32.EXE"));
-  EXPECT_EQ(Remove(kIdB), 0);
+  for (int run = 0; run < 2; ++run) EXPECT_EQ(Remove(kIdB), 0);
   EXPECT_FALSE(machine.Has(kInstalled) || HasKey(kProductKey));
 }
 
@@ -192,6 +242,20 @@ TEST_F(Removal, WithTheRuntimeInUseForgetsTheDriver) {
   EXPECT_FALSE(HasKey(kServices + "\\DUVOKEY"));
   Run({"no such configuration"});
   EXPECT_EQ(Names(kSystem) + Names(kSystem / "DRIVERS"), "DRIVERS ");
+}
+
+TEST_F(Removal, OfAHelpFileInUseIsForgottenWithTheNextInstallation) {
+  machine.Write(package / "ViRudUs.chm", "help");
+  ASSERT_EQ(Install(), 0);
+  {
+    const auto reader = Use(kInstalled / "Help/VIRUDUS.CHM");
+    EXPECT_EQ(Remove(), 0);
+    EXPECT_EQ(Install(), 0);
+  }
+  Run({"no such configuration"});
+  EXPECT_TRUE(machine.Has(kInstalled / "Help/VIRUDUS.CHM"));
+  EXPECT_EQ(Remove(), 0);
+  EXPECT_FALSE(machine.Has(kInstalled));
 }
 
 TEST_F(Removal, GoesOnInPlaceWhereItsCopyHasNoRoom) {

@@ -93,10 +93,7 @@ TEST_F(TwoRuns, RemovingWhatIsGoneByNowSucceeds) {
   ASSERT_FALSE(registry.Flush());
   atWork = {};
   EXPECT_EQ(Finish(wizard), 0);
-  EXPECT_THAT(output, HasSubstr("| Uninstalling files ... done.\n"));
-  // It may also have gone while the program made way for its copy.
-  EXPECT_EQ(Run({"/X", "/RS:" + kIdA}), 0);
-  EXPECT_EQ(Remove(), 255);
+  EXPECT_THAT(output, HasSubstr("There is nothing to remove."));
 }
 
 TEST_F(TwoRuns, TheWizardFollowsAnInstallationThatIsElsewhereByNow) {

@@ -216,6 +216,7 @@ constexpr std::pair<int, const char*> kTexts[] = {
     {5115,
      "Other DUVO-KEY software has meanwhile been installed in\n   %s\nSetup will use this folder "
      "too."},
+    {5116, "This software is not installed on this computer.\nThere is nothing to remove."},
     // Lines of the log
     {5400, "SETUP.LOG"},
     {5401, "OS: Windows 3.x with Win32s"},

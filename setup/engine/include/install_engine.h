@@ -29,9 +29,8 @@ struct ServerFileNames;
 
 class InstallEngine {
  public:
-  // The options must outlive the engine; it sees their changes. `wasInstalled` tells whether the
-  // application was there when the run started.
-  InstallEngine(const SetupOptions& options, bool wasInstalled);
+  // The options must outlive the engine; it sees their changes.
+  explicit InstallEngine(const SetupOptions& options);
   InstallEngine(const InstallEngine&) = delete;
   InstallEngine& operator=(const InstallEngine&) = delete;
   ~InstallEngine();
@@ -51,7 +50,7 @@ class InstallEngine {
   // These two return the status of a run that came to its end: the install code of the last file
   // that failed, else the code of the first step that failed, else (after installing) that a
   // restart is required, else success. An aborted run throws CBsrException: with status::kAborted
-  // if the user did it. Removing what another run has removed since this one started is a success.
+  // if the user did it. Removing what isn't installed is a success.
   int RunInstall();
   int RunUninstall();
 
@@ -85,7 +84,6 @@ class InstallEngine {
   void TellComponents();
 
   // install_preparation.cpp
-  void RecordFoundSupportFiles();
   void MakeFolders();
   void RequireFolder(const std::string& folder);
   void UndoFolders();
@@ -122,7 +120,6 @@ class InstallEngine {
   bool RemoveFolders(const std::vector<std::string>& foldersAbove);
 
   const SetupOptions& options_;
-  const bool wasInstalled_;
   SetupLog log_;
   unsigned tools_ = 0;
   std::string installTime_;

@@ -5,10 +5,10 @@
 // stored before the file is touched, so that a removal finds what a killed run has left. A file
 // that was there before, and was kept, is used but not owned: it is recorded as found, and stays.
 //
-// The setup's own program, texts and help are known by their names; files of such names that were
-// there before the first installation into their folder are recorded as found. The network server's
-// key files can have any name, so these are recorded too. Where the setup needs a name that somebody
-// else's file has, that file is set aside until the removal.
+// The setup's own program, texts and help and the network server's key files are support files. What
+// the setup put into each is recorded, so a file that the user has made or changed under such a name
+// is the user's at any time. Where the setup needs the name, that file is set aside until the
+// removal.
 #pragma once
 
 #include <string>
@@ -23,7 +23,6 @@ class RecordedNames {
 
   void Add(const std::string& name) const;
   void Remove(const std::string& name) const;
-  void Clear() const;
   bool Contains(const std::string& name) const;
   std::vector<std::string> List() const;
 
@@ -33,6 +32,16 @@ class RecordedNames {
 
 inline constexpr char kFoundFilesValue[] = "FoundFiles";
 inline constexpr char kServerFilesValue[] = "ServerFiles";
+
+// For the start of an installation or removal: one by a version that kept no record of its support
+// files is taken to own those there are, except for what it found.
+void AdoptOlderSupportFiles(const std::string& installFolder);
+// Whether the setup has put this file there, as it is.
+bool IsOwnSupportFile(const std::string& path);
+// To be stored before the file is replaced by a copy of the source: until then both are the setup's.
+void RecordSupportFile(const std::string& path, const std::string& source);
+void ForgetSupportFile(const std::string& path);
+void ForgetSupportFiles();
 
 // Gives a file that isn't the setup's a second name, so that the setup can take the first. Returns
 // the new path, or throws CInstallException.
@@ -54,9 +63,6 @@ std::vector<std::string> MissingFolders(const std::string& folder);
 void RecordFoldersAbove(const std::string& folder);
 // The deepest first.
 std::vector<std::string> RecordedFolders();
-
-// Whether no application has a record: what exists is not the setup's.
-bool IsFirstInstallation();
 
 // Whether the application has a record, an uninstall entry or a file.
 bool IsInstalled(const std::string& appId);

@@ -2,6 +2,7 @@
 // its time and mode, and then takes the target's name in one step.
 #pragma once
 
+#include <string>
 #include <string_view>
 
 namespace dorwin {
@@ -23,5 +24,9 @@ enum class CopyResult { Done, SourceUnreadable, TargetRefused, Failed };
 // Copying a file onto itself is done at once. After a failure the target is as it was.
 CopyResult CopyFile(std::string_view source, std::string_view target,
                     CopyMode mode = CopyMode::Plain);
+
+// Tells what is in the copy that the mode makes of a file: its checksum and size, without blanks.
+// Empty when the file can't be read.
+std::string CopyDigest(std::string_view source, CopyMode mode = CopyMode::Plain);
 
 }  // namespace dorwin

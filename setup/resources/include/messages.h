@@ -131,6 +131,7 @@ enum : int {
   kWaitingForOtherSetup = 5113,
   kOtherSetupBusy = 5114,
   kInstalledElsewhere = 5115,
+  kNotInstalled = 5116,
 
   kLogName = 5400,
   kLogSystemWin32s = 5401,
