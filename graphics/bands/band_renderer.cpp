@@ -84,7 +84,7 @@ void BandRenderer::RenderBand(int firstRow) {
   // The box of a shading lies in its own space, and that is what the client receives.
   if (request_.paint->IsShading()) {
     FloatMatrix inverse = request_.paint->Matrix();
-    inverse.Invert();
+    if (!inverse.Invert()) return;  // a flat shading shows nothing
     port_->Concat(inverse);
   }
   port_->ShadingFill(request_.paint);

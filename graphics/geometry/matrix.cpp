@@ -35,16 +35,22 @@ void FloatMatrix::Rotate(float degrees) {
            ty};
 }
 
-void FloatMatrix::Invert() {
-  const double det = static_cast<double>(a) * d - static_cast<double>(c) * b;
-  if (det == 0 || std::isnan(det)) return;
+bool FloatMatrix::Invert() {
+  // Less than this part of the two products is what rounding left of nothing.
+  constexpr double kNegligible = 0x1p-22;
+  const double ad = double{a} * d, cb = double{c} * b, det = ad - cb;
+  if (!(std::abs(det) > kNegligible * (std::abs(ad) + std::abs(cb)))) return false;
   const double ia = d / det, ib = -b / det, ic = -c / det, id = a / det;
-  *this = {static_cast<float>(ia),
-           static_cast<float>(ib),
-           static_cast<float>(ic),
-           static_cast<float>(id),
-           static_cast<float>(-ia * tx - ic * ty),
-           static_cast<float>(-ib * tx - id * ty)};
+  const FloatMatrix inverse = {static_cast<float>(ia),
+                               static_cast<float>(ib),
+                               static_cast<float>(ic),
+                               static_cast<float>(id),
+                               static_cast<float>(-ia * tx - ic * ty),
+                               static_cast<float>(-ib * tx - id * ty)};
+  for (const float value : {inverse.a, inverse.b, inverse.c, inverse.d, inverse.tx, inverse.ty})
+    if (!std::isfinite(value)) return false;
+  *this = inverse;
+  return true;
 }
 
 FloatPoint FloatMatrix::TransformPoint(FloatPoint p) const {
@@ -119,8 +125,7 @@ void TransformMatrix::Scale(float sx, float sy) {
   ChooseProc();
 }
 void TransformMatrix::Invert() {
-  matrix_.Invert();
-  ChooseProc();
+  if (matrix_.Invert()) ChooseProc();
 }
 
 TransformMatrix TransformMatrix::Concat(const TransformMatrix& m, const FloatMatrix& n) {

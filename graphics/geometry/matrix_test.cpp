@@ -53,11 +53,16 @@ TEST(FixedPoint, FromFloat) {
 
 TEST(Matrix, OperationsHappenBeforeTheMatrix) {
   FloatMatrix m{2, 0, 0, 4, 6, 8};
-  m.Invert();
+  EXPECT_TRUE(m.Invert());
   EXPECT_EQ(m, (FloatMatrix{0.5f, 0, 0, 0.25f, -3, -2}));
-  FloatMatrix singular{1, 2, 2, 4, 0, 0};
-  singular.Invert();
-  EXPECT_EQ(singular, (FloatMatrix{1, 2, 2, 4, 0, 0}));
+  // Flat, flat but for rounding, and too small for an inverse.
+  for (const FloatMatrix& singular : {FloatMatrix{1, 2, 2, 4, 0, 0},
+                                      {0.1f, 0.7f, 0.3f, 2.1f, 5, 6},
+                                      {1e-30f, 0, 0, 1e-30f, 1e10f, 0}}) {
+    FloatMatrix same = singular;
+    EXPECT_FALSE(same.Invert());
+    EXPECT_EQ(same, singular);
+  }
 
   FloatMatrix steps{2, 0, 0, 2, 0, 0};
   steps.Translate(5, 0);

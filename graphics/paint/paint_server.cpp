@@ -16,7 +16,7 @@ RectF PaintServer::GetReach(const RectF& rect) const {
   RectF own = rect;
   if (rect != kUnbounded) {  // that is everything in any space, also under a matrix without inverse
     FloatMatrix toShading = matrix_;
-    toShading.Invert();
+    if (!toShading.Invert()) return {};  // a flat shading shows nothing
     own = toShading.TransformRectBounds(rect);
   }
   return matrix_.TransformRectBounds(GetBoundingBox(own));

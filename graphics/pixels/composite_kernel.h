@@ -450,8 +450,9 @@ class CompositeLoop {
   Words OrRamp(Words mixed, Words old, Words k) const {
     if (kFrom != 0 || !kRoundsTwice || ramp_.bytes == 0) return mixed;
     const Halves gray = (Halves(k | k << 16) * ramp_.step + ramp_.start) >> 8;
-    const Words isOnRamp = Words(old == ramp_.white) & Words(k != 255);
-    return isOnRamp ? Words(gray | gray << 8) & ramp_.bytes : mixed;
+    const Words isOnRamp = Words((old & ramp_.colors) == ramp_.white) & Words(k != 255);
+    const Words onRamp = (Words(gray | gray << 8) & ramp_.bytes) | (mixed & ~ramp_.colors);
+    return isOnRamp ? onRamp : mixed;
   }
 
   Words colorPlaces_, alphaPlaces_, added_, kept_, alphaBits_, oldAlphaPlaces_, newAlphaPlaces_;

@@ -105,9 +105,9 @@ void RowCompositor::SetGrayRamp(uint8_t gray, bool isInk) {
   uint32_t color = 0;
   for (int c = 0; c < components_; ++c) color |= ByteAt(device_.component[c], 255);
   if (isInk)
-    plan_.ramp = {.bytes = ByteAt(device_.component[3], 255), .start = gray, .step = gray};
+    plan_.ramp = {color, 0, ByteAt(device_.component[3], 255), gray, gray};
   else
-    plan_.ramp = {color, color, 65535, static_cast<uint16_t>(gray - 256)};
+    plan_.ramp = {color, color, color, 65535, static_cast<uint16_t>(gray - 256)};
 }
 
 }  // namespace olm

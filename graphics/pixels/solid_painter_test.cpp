@@ -165,7 +165,8 @@ TEST(SolidPainter, ConstantAlpha) {
     const int spare = format.bitsPerPixel == 32;
     for (int alpha = 1; alpha < 255; alpha += 3) {
       Canvas canvas(format, {0, 0, 3, 1}, 255);
-      if (spare) canvas.bytes[0] = canvas.bytes[4] = canvas.bytes[8] = 0;
+      const auto filler = static_cast<uint8_t>(alpha);  // of no meaning
+      if (spare) canvas.bytes[0] = canvas.bytes[4] = canvas.bytes[8] = filler;
       canvas.bytes[spare] = 254;  // the first pixel isn't white
       const RunRef run = NewRectRun({0, 0, 2, 1});
       SolidPainter(format, gray).PaintRun(canvas, canvas.bounds, *run, static_cast<uint8_t>(alpha));
@@ -176,7 +177,7 @@ TEST(SolidPainter, ConstantAlpha) {
       // A window may show nothing of a shape but its inside, where the page has edges as well.
       const Bytes covered(2 + CoverageBand::kSlack, 255);
       Canvas edged(format, canvas.bounds, 255);
-      if (spare) edged.bytes[0] = edged.bytes[4] = edged.bytes[8] = 0;
+      if (spare) edged.bytes[0] = edged.bytes[4] = edged.bytes[8] = filler;
       edged.bytes[spare] = 254;
       SolidPainter(format, gray)
           .PaintBand(edged, {run->bounds, covered.data(), 2}, static_cast<uint8_t>(alpha));

@@ -232,8 +232,9 @@ void RasterPort::DrawOutlines(Text& text, uint32_t mode, bool paints) {
               OLMOptionAntiAliasPaths);
   const FloatMatrix toDevice = FloatMatrix::Concat(text.textMatrix, GetMatrix());
   FloatMatrix fromDevice = toDevice;
-  fromDevice.Invert();
-  OLMFixedPoint origin = ToFixed(fromDevice.TransformPoint(text.start.value_or(FloatPoint())));
+  const bool isFlat = !fromDevice.Invert();  // as of a font of size 0
+  const FloatPoint start = text.start.value_or(FloatPoint());
+  OLMFixedPoint origin = isFlat ? OLMFixedPoint{} : ToFixed(fromDevice.TransformPoint(start));
   Rect16 visible;
   VisibleArea(visible);
   DrawTextOutlines(text.runs,
@@ -244,7 +245,10 @@ void RasterPort::DrawOutlines(Text& text, uint32_t mode, bool paints) {
                     .triesDeviceSpace = !(options & OLMOptionOutlinesInTextSpace),
                     .cull = visible},
                    origin);
-  if (!text.end) text.end = toDevice.TransformPoint(ToFloat(origin));
+  if (text.end) return;
+  text.end = toDevice.TransformPoint(ToFloat(origin));
+  if (isFlat)
+    text.end = FloatPoint{text.end->x - toDevice.tx + start.x, text.end->y - toDevice.ty + start.y};
 }
 
 }  // namespace olm

@@ -29,7 +29,7 @@ bool FindNeeded(const ImagePaintServer& paint, const FloatMatrix& toDevice, uint
                 kReducedNeighbours = 4;  // pixels of the image, and of its reduced copy
   const Rect32& bounds = paint.Image()->Bounds();
   FloatMatrix fromDevice = toDevice;
-  fromDevice.Invert();
+  if (!fromDevice.Invert()) return false;
   const bool isMoved = toDevice.a == 1 && toDevice.b == 0 && toDevice.c == 0 && toDevice.d == 1 &&
                        toDevice.tx == std::floor(toDevice.tx) &&
                        toDevice.ty == std::floor(toDevice.ty) &&

@@ -82,9 +82,7 @@ class RasterAxialPaintServer : public RasterGradientPaintServer {
         axis_(paint.Coords()) {}
 
  private:
-  void SetUpPainting(const Rect16& area, const FloatMatrix& toDevice) override {
-    FloatMatrix m = toDevice;
-    m.Invert();
+  void SetUpPainting(const Rect16& area, const FloatMatrix&, const FloatMatrix& m) override {
     const double dx = double{axis_.x1} - axis_.x0, dy = double{axis_.y1} - axis_.y0;
     const double squaredLength = dx * dx + dy * dy;
     if (squaredLength < kShortestAxis * kShortestAxis) {

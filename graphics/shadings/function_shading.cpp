@@ -17,13 +17,14 @@ class RasterFunctionPaintServer : public RasterShadingPaintServer {
     return paint_.GetColorSpace();
   }
   void SetUpColors(const PaintContext&, ChannelMask&) override {}
-  void SetUpPainting(const Rect16&, const FloatMatrix& toDevice) override {
+  void SetUpPainting(const Rect16&, const FloatMatrix& toDevice, const FloatMatrix&) override {
     toDomain_ = FloatMatrix::Concat(paint_.DomainMatrix(), toDevice);
-    toDomain_.Invert();
+    isFlat_ = !toDomain_.Invert();
   }
 
   void PaintPixels(ShadedRow& row) override {
     Clear(row);
+    if (isFlat_) return;
     // The domain is convex, so a row crosses it once.
     FunctionRow points(row.x, row.y, toDomain_);
     const auto isInside = [&, &domain = paint_.Domain()](int pixel) {
@@ -47,6 +48,7 @@ class RasterFunctionPaintServer : public RasterShadingPaintServer {
 
   ShadingFunctionPaintServer& paint_;
   FloatMatrix toDomain_;
+  bool isFlat_ = false;  // the domain has no area on the device
 };
 
 }  // namespace

@@ -40,9 +40,7 @@ class RasterRadialPaintServer final : public RasterGradientPaintServer {
       : RasterGradientPaintServer(paint, paint.Coords().t0, paint.Coords().t1), shading_(paint) {}
 
  private:
-  void SetUpPainting(const Rect16&, const FloatMatrix& toDevice) override {
-    FloatMatrix fromDevice = toDevice;
-    fromDevice.Invert();
+  void SetUpPainting(const Rect16&, const FloatMatrix&, const FloatMatrix& fromDevice) override {
     formula_.emplace(shading_, fromDevice, LastIndex());
   }
   void FindEntries(const EntryArea& area) const override { FindBy(*formula_, area); }

@@ -86,7 +86,7 @@ class RasterMeshPaintServer : public RasterShadingPaintServer {
     }
   }
 
-  void SetUpPainting(const Rect16& band, const FloatMatrix& toDevice) override {
+  void SetUpPainting(const Rect16& band, const FloatMatrix& toDevice, const FloatMatrix&) override {
     const bool isKnown = scanner_ && toDevice == toDevice_;
     if (isKnown && Contains(area_, band)) return;
     const Rect16 area = isKnown ? GrownArea(area_, band) : band;

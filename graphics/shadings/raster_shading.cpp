@@ -47,7 +47,8 @@ void RasterShadingPaintServer::Prepare(Rect16& device, const FloatMatrix& paintM
 
   PrepareColors(context, asAlpha);
   if (!asAlpha) context.channels = channels_;
-  if (channels_.onlyNone) device = {};
+  FloatMatrix fromDevice = toDevice;
+  if (channels_.onlyNone || !fromDevice.Invert()) device = {};
 
   bboxRows_.reset();
   bbox_.Reset();
@@ -57,7 +58,7 @@ void RasterShadingPaintServer::Prepare(Rect16& device, const FloatMatrix& paintM
     if (bbox_.get()->IsRect()) bbox_.Reset();
     context.usesAlpha = true;
   }
-  if (!device.IsEmpty()) SetUpPainting(device, toDevice);
+  if (!device.IsEmpty()) SetUpPainting(device, toDevice, fromDevice);
 }
 
 void RasterShadingPaintServer::PrepareColors(const PaintContext& context, bool asAlpha) {

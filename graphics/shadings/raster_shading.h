@@ -34,8 +34,9 @@ class RasterShadingPaintServer : public RasterPaintServer {
   // Brings colours into the output space. Called only when that or the port's plates may have
   // changed since the last fill.
   virtual void SetUpColors(const PaintContext& context, ChannelMask& channels) = 0;
-  // `toDevice` leads there from the shading's space.
-  virtual void SetUpPainting(const Rect16& area, const FloatMatrix& toDevice) = 0;
+  // The matrices lead from the shading's space and back to it.
+  virtual void SetUpPainting(const Rect16& area, const FloatMatrix& toDevice,
+                             const FloatMatrix& fromDevice) = 0;
   virtual void PaintPixels(ShadedRow& row) = 0;
 
   void ForgetColors() { colorsFor_.reset(); }  // the next fill sets them up in any case

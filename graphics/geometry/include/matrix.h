@@ -23,7 +23,8 @@ struct FloatMatrix {
   void Translate(float x, float y);
   void Scale(float sx, float sy);
   void Rotate(float degrees);
-  void Invert();  // a singular matrix stays as it is
+  // False, and unchanged, for a matrix that flattens the plane as far as floats can tell.
+  [[nodiscard]] bool Invert();
 
   FloatPoint TransformPoint(FloatPoint point) const;
   FloatPoint TransformDistance(FloatPoint vector) const;  // without tx and ty
@@ -54,7 +55,7 @@ class TransformMatrix {
 
   void Translate(float x, float y);
   void Scale(float sx, float sy);
-  void Invert();
+  void Invert();  // a matrix without inverse stays as it is
 
   // `n`, then `m`: the other way round than FloatMatrix::Concat.
   static TransformMatrix Concat(const TransformMatrix& m, const FloatMatrix& n);

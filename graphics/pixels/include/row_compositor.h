@@ -45,6 +45,7 @@ struct CompositePlan {
 
   // What gray becomes over exact white: by its coverage the highest byte of start + coverage * step.
   struct Ramp {
+    uint32_t colors = 0;  // the bytes that must be white: all but a spare one
     uint32_t white = 0;
     uint32_t bytes = 0;  // where the gray goes; 0: there is no ramp
     uint16_t start = 0, step = 0;
