@@ -225,8 +225,9 @@ std::string TDateFormater::DateTimeToText(TDateTime value) const {
   return text;
 }
 
-TDateTime TDateFormater::TextToDateTime(std::string_view text) const {
+TKRVTimeStamp TDateFormater::TextToMoment(std::string_view text) const {
   int y = 0, m = 0, d = 0, hour = 0, minute = 0, second = 0;
+  enum { kUnknown, kMorning, kAfternoon } half = kUnknown;
   TFieldReader reader(text);
   for (const TDateFormatToken& token : tokens_) {
     switch (token.Kind) {
@@ -274,13 +275,14 @@ TDateTime TDateFormater::TextToDateTime(std::string_view text) const {
         second = reader.ShortNumber();
         break;
       case kAMPM: {
-        const std::string_view half = reader.Take(2);
-        if (std::ranges::equal(half, std::string_view("PM"), {}, ToUpper)) {
-          hour += 12;
-        } else if (!std::ranges::equal(half, std::string_view("AM"), {}, ToUpper)) {
+        const std::string_view word = reader.Take(2);
+        const auto is = [&](std::string_view name) {
+          return std::ranges::equal(word, name, {}, ToUpper);
+        };
+        half = is("AM") ? kMorning : is("PM") ? kAfternoon : kUnknown;
+        if (half == kUnknown)
           throw EKRVException::CreateFmt(errors::DatePartInvalid,
-                                         "AM/PM word expected, but '%s' found", half);
-        }
+                                         "AM/PM word expected, but '%s' found", word);
         break;
       }
       default:
@@ -289,20 +291,22 @@ TDateTime TDateFormater::TextToDateTime(std::string_view text) const {
     }
   }
 
-  // Without a whole date it is day 0 of date-time numbers.
-  TDateTime date = 0;
-  if (y != 0 && m != 0 && d != 0) {
-    const std::optional<int32_t> day = DayFromCalendar({y, m, d});
-    if (!day)
-      throw EKRVException::CreateFmt(errors::DatePartInvalid, "'%s' is not a valid date", text);
-    date = DateToDateTime(*day);
-  }
+  const auto fail = [&](std::string_view format) {
+    return EKRVException::CreateFmt(errors::DatePartInvalid, format, text);
+  };
+  if (half != kUnknown && hour == 12) hour = 0;  // noon and midnight begin their half of the day
+  if (half == kAfternoon) hour += 12;
   const bool isTime =
       hour >= 0 && hour < 24 && minute >= 0 && minute < 60 && second >= 0 && second < 60;
-  if (!isTime)
-    throw EKRVException::CreateFmt(errors::DatePartInvalid, "'%s' is not a valid time", text);
-  const TDateTime time = TimeToDateTime(((hour * 60 + minute) * 60 + second) * 1000);
-  return date < 0 ? date - time : date + time;
+  if (!isTime) throw fail("'%s' is not a valid time");
+  const int32_t time = ((hour * 60 + minute) * 60 + second) * 1000;
+  if (ResultType() == AdvancedType::Time) return {kEmptyDate, time};
+
+  if (y == 0 || m == 0 || d == 0)
+    throw fail("Cannot read a whole date from '%s': year, month and day are needed, as numbers");
+  const std::optional<int32_t> day = DayFromCalendar({y, m, d});
+  if (!day) throw fail("'%s' is not a valid date");
+  return {*day, time};
 }
 
 int TDateFormater::MaxTextLength() const {

@@ -22,9 +22,9 @@ class TDateFormater {
   // single or double quotes.
   explicit TDateFormater(std::string_view picture);
 
-  // Raises an EKRVException when the text has no number where the picture asks for one, or when
-  // the numbers make no date or time. Without a whole date it is 30 December 1899.
-  TDateTime TextToDateTime(std::string_view text) const;
+  // DatePartInvalid when the text has no number where the picture asks for one, or when the numbers
+  // make no time or no whole date. With a picture of time words alone, Date is kEmptyDate.
+  TKRVTimeStamp TextToMoment(std::string_view text) const;
   std::string DateTimeToText(TDateTime value) const;
 
   // The longest text that DateTimeToText gives.

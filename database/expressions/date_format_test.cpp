@@ -32,27 +32,36 @@ TEST(DateFormat, WritesDates) {
 }
 
 TEST(DateFormat, ReadsDates) {
-  const CalendarDate noDate{1899, 12, 30};
   const struct {
     const char* picture;
     const char* text;
-    TDateTime moment;
+    const char* moment;
   } cases[] = {
-      {"MM/DD/YY", "05/03/07", At({2007, 5, 3})},    {"MM/DD/YY", "05/03/45", At({1945, 5, 3})},
-      {"YYYY Q DD", "2024 3 15", At({2024, 7, 15})}, {"YYYY Q", "2024 3", At(noDate)},
-      {"D.M.YYYY", "7.8.2024", At({2024, 8, 7})},    {"D.M.YYYY", "17.12.2024", At({2024, 12, 17})},
-      {"HH24:NN", "23:59", At(noDate, 23, 59)},      {"HH:NN AMPM", "00:30 pm", At(noDate, 12, 30)},
+      {"MM/DD/YY", "05/03/07", "2007-05-03"},
+      {"MM/DD/YY", "05/03/45", "1945-05-03"},
+      {"YYYY Q DD", "2024 3 15", "2024-07-15"},
+      {"D.M.YYYY", "7.8.2024", "2024-08-07"},
+      {"D.M.YYYY", "17.12.2024", "2024-12-17"},
+      {"YYYY-MM-DD HH24:NN", "1899-12-30 01:00", "1899-12-30 01:00:00"},
+      {"HH24:NN", "23:59", "23:59:00"},
+      {"HH24:NN", "00:00", "00:00:00"},
+      {"HH:NN AMPM", "00:30 pm", "12:30:00"},
+      {"HH:NN AMPM", "12:30 PM", "12:30:00"},
+      {"HH:NN AMPM", "12:30 am", "00:30:00"},
+      {"AMPM HH", "PM 3", "15:00:00"},
   };
   for (const auto& c : cases) {
-    EXPECT_DOUBLE_EQ(TDateFormater(c.picture).TextToDateTime(c.text), c.moment) << c.text;
+    EXPECT_EQ(TimeStampToText(TDateFormater(c.picture).TextToMoment(c.text)), c.moment) << c.text;
   }
   const struct {
     const char* picture;
     const char* text;
-  } bad[] = {{"HH:NN AMPM", "12:30 PM"}, {"HH AMPM", "10 XM"},     {"YYYY", "20x4"},
-             {"YYYY-MM", "2024"},        {"YYYYMMDD", "20230229"}, {"NN", "60"}};
+  } bad[] = {
+      {"HH:NN AMPM", "13:30 PM"}, {"HH AMPM", "10 XM"},           {"YYYY", "20x4"},
+      {"YYYY-MM", "2024"},        {"YYYYMMDD", "20230229"},       {"NN", "60"},
+      {"YYYY Q", "2024 3"},       {"DD MON YYYY", "03 Mar 2024"}, {"YYYY-MM-DD", "0000-00-00"}};
   for (const auto& c : bad) {
-    EXPECT_THROW(TDateFormater(c.picture).TextToDateTime(c.text), EKRVException) << c.text;
+    EXPECT_THROW(TDateFormater(c.picture).TextToMoment(c.text), EKRVException) << c.text;
   }
 }
 

@@ -37,14 +37,14 @@ const TKRVVariant& TKRVExprNodeDateFunction::GetValue() {
       value_.Clear(BaseType::DateTime);
       const TKRVVariant& text = Children[0]->GetValue();
       if (text.IsNull()) break;
-      const TDateTime moment = formatter_.TextToDateTime(text.GetAsString());
-      const TKRVTimeStamp stamp = DateTimeToTimeStamp(moment);
-      if (stamp.Time == 0) {
-        value_.Put(BaseType::Date, stamp.Date);
-      } else if (stamp.Date == DateTimeToDate(0)) {
-        value_.Put(BaseType::Time, stamp.Time);
+      const TKRVTimeStamp moment = formatter_.TextToMoment(text.GetAsString());
+      const AdvancedType type = formatter_.ResultType();
+      if (type == AdvancedType::Date) {
+        value_.Put(BaseType::Date, moment.Date);
+      } else if (type == AdvancedType::Time) {
+        value_.Put(BaseType::Time, moment.Time);
       } else {
-        value_.Put(BaseType::DateTime, stamp);
+        value_.Put(BaseType::DateTime, moment);
       }
       break;
     }

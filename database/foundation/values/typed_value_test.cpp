@@ -96,7 +96,7 @@ TEST(TypedValue, ConvertsBetweenTypes) {
       {Make(DateTime, noon), Time, "TIME 12:00:00"},
       {Make(Date, 731611), Integer, "INTEGER 731611"},
       {Make(Date, kEmptyDate), String, "STRING "},
-      {Make(Time, 0), String, "STRING "},
+      {Make(Time, 0), String, "STRING 00:00:00"},
       {Make(Time, 1000), DateTime, "DATETIME 00:00:01"},
       {Make(Logical, int16_t{-1}), Integer, "INTEGER 1"},
       {Text("abc"), Memo, "MEMO abc"},

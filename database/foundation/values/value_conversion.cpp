@@ -182,14 +182,10 @@ std::string TextOf(const TKRVVariant& value) {
       const auto day = value.As<int32_t>();
       return day == kEmptyDate ? "" : DateToText(day);
     }
-    case Kind::Time: {
-      const auto time = value.As<int32_t>();
-      return time == 0 ? "" : TimeToText(time);
-    }
-    case Kind::Stamp: {
-      const auto stamp = value.As<TKRVTimeStamp>();
-      return stamp == TKRVTimeStamp{kEmptyDate, 0} ? "" : TimeStampToText(stamp);
-    }
+    case Kind::Time:
+      return TimeToText(value.As<int32_t>());
+    case Kind::Stamp:
+      return TimeStampToText(value.As<TKRVTimeStamp>());
     case Kind::Logical:
       return value.As<int16_t>() ? "True" : "False";
     case Kind::None:
