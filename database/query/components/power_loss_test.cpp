@@ -1,5 +1,6 @@
-// Databases after the power went. The system writes what programs gave it in any order, but for what
-// they waited for: here the writes are recorded, and some of them get lost.
+// Databases after the power went, and after a program was killed. The system writes what programs gave
+// it in any order, but for what they waited for: here the writes are recorded, and some of them get
+// lost. Of a killed program, none does that it had made.
 
 #include <gtest/gtest.h>
 #include <sys/syscall.h>
@@ -7,6 +8,7 @@
 
 #include <algorithm>
 #include <fstream>
+#include <functional>
 #include <iterator>
 #include <random>
 #include <string>
@@ -74,15 +76,21 @@ class PowerLoss : public testing::Test {
   }
 
   // What the disk may have when the power goes after `count` writes.
-  std::string Lose(std::string image, size_t count) {
+  std::string Lose(const std::string& image, size_t count) {
     const auto end = writes.begin() + static_cast<ptrdiff_t>(count);
     const auto sync = std::find_if(std::make_reverse_iterator(end), writes.rend(),
                                    [](const Write& write) { return write.isSync; });
     const auto safe = static_cast<size_t>(writes.rend() - sync);
     std::bernoulli_distribution arrives(std::uniform_real_distribution(0.1, 0.9)(random));
+    return Apply(image, count, [&](size_t i) { return i < safe || arrives(random); });
+  }
+
+  // The image with those of the first `count` writes that are kept.
+  static std::string Apply(std::string image, size_t count,
+                           const std::function<bool(size_t)>& keeps) {
     for (size_t i = 0; i < count; ++i) {
       const auto& [isSync, place, bytes] = writes[i];
-      if (isSync || (i >= safe && !arrives(random))) continue;
+      if (isSync || !keeps(i)) continue;
       image.resize(std::max(image.size(), place + bytes.size()));
       image.replace(place, bytes.size(), bytes);
     }
@@ -128,6 +136,38 @@ TEST_F(PowerLoss, LeavesTheRowsOfTablesThatAreChanged) {
         found = error.what();
       }
       EXPECT_EQ(found, rows) << change << ", after " << count << " of " << writes.size();
+    }
+  }
+}
+
+// A program that is killed leaves a file that needs no repair.
+TEST_F(PowerLoss, IsNoneWhenAProgramIsKilledAtAnyWrite) {
+  const TestFile file, killed;
+  database.SetDatabaseFileName(file.path);
+  database.CreateDatabase();
+  database.SilentMode = false;
+  database.MultiUser = true;
+  database.OnNeedRepair = [](TKRVDatabase&, bool&) { ADD_FAILURE() << "needs a repair"; };
+  std::string script = "CREATE TABLE t (id AUTOINC PRIMARY KEY, name VARCHAR(9), note MEMO);";
+  for (int i = 0; i < 60; ++i) script += "INSERT INTO t (name, note) VALUES ('name', 'some text');";
+  Run(file.path, script);
+  const std::string check = "SELECT COUNT(*), SUM(id), COUNT(name), MIN(note) FROM t";
+  const std::string rows = Read(file.path, check);
+
+  for (const char* change :
+       {"ALTER TABLE t ADD (x INTEGER)", "SELECT * INTO t FROM t", "CREATE INDEX i ON t (name)",
+        "DROP INDEX t.i; CREATE TABLE u (a MEMO); RENAME TABLE u TO v; DROP TABLE v"}) {
+    std::ifstream before(file.path, std::ios::binary);
+    const std::string image(std::istreambuf_iterator<char>(before), {});
+    writes.clear();
+    isRecording = true;
+    Run(file.path, change);
+    isRecording = false;
+    for (size_t count = 0; count <= writes.size(); ++count) {
+      SCOPED_TRACE(std::string(change) + ", after write " + std::to_string(count));
+      std::ofstream(killed.path, std::ios::binary)
+          << Apply(image, count, [](size_t) { return true; });
+      EXPECT_EQ(Read(killed.path, check), rows);
     }
   }
 }
